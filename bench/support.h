@@ -1,0 +1,46 @@
+// What the benchmarks share: a thread count for a scope, and the rate of plain memory traffic to compare with.
+#pragma once
+
+#include <benchmark/benchmark.h>
+
+#include <vector>
+
+#include "common/splits.h"
+#include "common/team.h"
+#include "ozr/serv.h"
+
+namespace ozr::bench {
+
+class Threads {
+ public:
+  explicit Threads(int count) : before_(ozr_serv_set_num_threads_local(count)) {}
+  ~Threads() { ozr_serv_set_num_threads_local(before_); }
+
+ private:
+  int before_;
+};
+
+inline int all_cores() { return platform::available_processors(); }
+
+// Benchmarks take the thread count as their last argument: 1 and all cores.
+inline void one_and_all(benchmark::internal::Benchmark* b) { b->Arg(1)->Arg(all_cores())->UseRealTime(); }
+
+// a := b + s*c on all cores: what the memory gives, in bytes a second.
+inline double triad_rate(int64_t n = 1 << 24) {
+  std::vector<double> a(n), b(n, 1.0), c(n, 2.0);
+  double best = 0;
+  for (int run = 0; run < 5; ++run) {
+    const auto start = std::chrono::steady_clock::now();
+    run_team(all_cores(), [&](Team team) {
+      const Range r = block_split(n, team.size, team.rank);
+      double *x = a.data(), *y = b.data(), *z = c.data();
+      for (int64_t i = r.first; i < r.end(); ++i) x[i] = y[i] + 3.0 * z[i];
+    });
+    const std::chrono::duration<double> took = std::chrono::steady_clock::now() - start;
+    best = std::max(best, 3.0 * 8 * n / took.count());
+  }
+  benchmark::DoNotOptimize(a.data());
+  return best;
+}
+
+}  // namespace ozr::bench

@@ -1,0 +1,22 @@
+// Argument errors of the published BLAS/LAPACK come to us.
+#include <cstdint>
+#include <cstdio>
+#include <string_view>
+
+#include "ozr/types.h"
+
+extern "C" {
+
+// Reports a bad argument; the call then returns without a result. No call ends the process.
+OZR_API void ozr_serv_xerbla(const char* routine, const int64_t* argument, size_t length) {
+  std::string_view name(routine, length);
+  while (!name.empty() && name.back() == ' ') name.remove_suffix(1);
+  std::fprintf(stderr, "OZR ERROR: Parameter %lld was incorrect on entry to %.*s.\n",
+               static_cast<long long>(*argument), static_cast<int>(name.size()), name.data());
+}
+
+void xerbla_(const char* routine, const int64_t* argument, size_t length) {
+  ozr_serv_xerbla(routine, argument, length);
+}
+
+}  // extern "C"

@@ -1,0 +1,129 @@
+// Aligned memory. Each block carries a small record in front of it, so that it can be freed, resized and reused.
+#include <algorithm>
+#include <array>
+#include <cstdlib>
+#include <cstring>
+#include <limits>
+#include <mutex>
+#include <utility>
+
+#include "core/service/service.h"
+#include "core/testing/switches.h"
+
+namespace {
+
+struct Record {
+  void* base;         // what the system gave
+  size_t bytes;       // usable bytes from the aligned address on
+  size_t alignment;
+};
+
+Record& record_of(void* block) { return reinterpret_cast<Record*>(block)[-1]; }
+
+bool allocation_must_fail() {
+  auto& countdown = ozr_core_switches()->fail_allocation;
+  return countdown.load(std::memory_order_relaxed) > 0 && countdown.fetch_sub(1) == 1;
+}
+
+void* take_from_system(size_t bytes, size_t alignment) {
+  const size_t extra = alignment + sizeof(Record);
+  if (bytes > std::numeric_limits<size_t>::max() - extra) return nullptr;
+  void* base = std::malloc(bytes + extra);
+  if (!base) return nullptr;
+  const uintptr_t first = reinterpret_cast<uintptr_t>(base) + sizeof(Record);
+  void* block = reinterpret_cast<void*>((first + alignment - 1) / alignment * alignment);
+  record_of(block) = {base, bytes, alignment};
+  return block;
+}
+
+// Freed work buffers that wait for the next call: fresh pages cost more than the work of many small products.
+class Shelf {
+ public:
+  static constexpr size_t smallest = size_t{64} << 10, capacity = size_t{256} << 20;
+
+  void* take(size_t bytes, size_t alignment) {
+    std::lock_guard guard(mutex_);
+    void** best = nullptr;
+    for (void*& block : blocks_) {
+      if (!block) continue;
+      const Record& r = record_of(block);
+      const bool fits = r.bytes >= bytes && r.bytes / 2 <= bytes &&
+                        reinterpret_cast<uintptr_t>(block) % alignment == 0;
+      if (fits && (!best || r.bytes < record_of(*best).bytes)) best = &block;
+    }
+    if (!best) return nullptr;
+    held_ -= record_of(*best).bytes;
+    return std::exchange(*best, nullptr);
+  }
+
+  bool keep(void* block) {
+    const size_t bytes = record_of(block).bytes;
+    std::lock_guard guard(mutex_);
+    if (bytes < smallest || bytes > capacity - held_) return false;
+    auto free_place = std::find(blocks_.begin(), blocks_.end(), nullptr);
+    if (free_place == blocks_.end()) return false;
+    *free_place = block;
+    held_ += bytes;
+    return true;
+  }
+
+ private:
+  std::mutex mutex_;
+  std::array<void*, 64> blocks_{};
+  size_t held_ = 0;
+};
+
+// Never destroyed: threads may still free blocks while the process ends.
+Shelf& shelf() {
+  static Shelf* const one = new Shelf;
+  return *one;
+}
+
+void* take(size_t bytes, size_t alignment, bool reuse) {
+  if (allocation_must_fail()) return nullptr;
+  alignment = std::max<size_t>(alignment, 64);
+  void* block = reuse && bytes >= Shelf::smallest ? shelf().take(bytes, alignment) : nullptr;
+  if (!block) block = take_from_system(bytes, alignment);
+  if (block) ozr_core_switches()->live_blocks.fetch_add(1, std::memory_order_relaxed);
+  return block;
+}
+
+void give_back(void* block, bool reuse) {
+  if (!block) return;
+  ozr_core_switches()->live_blocks.fetch_sub(1, std::memory_order_relaxed);
+  if (!reuse || !shelf().keep(block)) std::free(record_of(block).base);
+}
+
+}  // namespace
+
+extern "C" {
+
+void* ozr_serv_allocate(size_t bytes, size_t alignment) { return take(bytes, alignment, true); }
+void ozr_serv_deallocate(void* block) { give_back(block, true); }
+void* ozr_serv_malloc(size_t bytes, size_t alignment) { return take(bytes, alignment, false); }
+void ozr_serv_free(void* block) { give_back(block, false); }
+
+void* ozr_serv_calloc(size_t count, size_t size, size_t alignment) {
+  size_t bytes;
+  if (__builtin_mul_overflow(count, size, &bytes)) return nullptr;
+  void* block = ozr_serv_malloc(bytes, alignment);
+  if (block) std::memset(block, 0, bytes);
+  return block;
+}
+
+void* ozr_serv_realloc(void* block, size_t bytes) {
+  if (!block) return ozr_serv_malloc(bytes, 0);
+  void* larger = ozr_serv_malloc(bytes, record_of(block).alignment);
+  if (!larger) return nullptr;
+  std::memcpy(larger, block, std::min(bytes, record_of(block).bytes));
+  ozr_serv_free(block);
+  return larger;
+}
+
+int32_t ozr_serv_check_ptr_and_warn(const void* address, const char* routine) {
+  if (address) return 0;
+  std::fprintf(stderr, "OZR WARNING: %s: not enough memory for a work array, a slower way is taken\n", routine);
+  return 1;
+}
+
+}  // extern "C"

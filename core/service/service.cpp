@@ -1,0 +1,96 @@
+// Locks, processor and mode answers, environment, text and messages.
+#include "core/service/service.h"
+
+#include <sched.h>
+
+#include <algorithm>
+#include <atomic>
+#include <chrono>
+#include <cctype>
+#include <cstdlib>
+#include <cstring>
+
+#include "common/wait.h"
+#include "core/testing/switches.h"
+
+extern "C" {
+
+void ozr_serv_lock(int32_t* word) {
+  std::atomic_ref lock(*word);
+  ozr::Waiter waiter;
+  while (lock.load(std::memory_order_relaxed) != 0 || lock.exchange(1, std::memory_order_acquire) != 0)
+    waiter.step();
+}
+void ozr_serv_unlock(int32_t* word) { std::atomic_ref(*word).store(0, std::memory_order_release); }
+void ozr_serv_thread_yield() { sched_yield(); }
+
+int32_t ozr_serv_cpu_detect() { return ozr_core_switches()->cpu_class; }
+int32_t ozr_serv_tarvo_cpu() { return ozr_core_switches()->maker; }
+int32_t ozr_serv_cpuisqjx() { return ozr_core_switches()->qjx; }
+int64_t ozr_serv_check_fast_memory_size() { return ozr_core_switches()->fast_memory; }
+int32_t ozr_serv_cbwr_get(int32_t what) {
+  const auto* s = ozr_core_switches();
+  return s->reproducibility | (what != 1 && s->strict ? 0x10000 : 0);
+}
+int32_t ozr_serv_cbwr_get_auto_branch() { return 10; }  // the AVX2 branch, as class 5 says
+int32_t ozr_blas_get_kernel_api_version() { return ozr_core_switches()->kernel_interface; }
+
+int32_t ozr_serv_getenv(const char* name, char* buffer, size_t size) {
+  const char* value = std::getenv(name);
+  if (!value || size == 0) return 0;
+  // A value that does not fit is cut, so that callers can trust length and terminator.
+  const size_t length = std::min(std::strlen(value), size - 1);
+  std::memcpy(buffer, value, length);
+  buffer[length] = 0;
+  return static_cast<int32_t>(length);
+}
+
+int32_t ozr_serv_lsame(const char* a, const char* b) {
+  return std::toupper(static_cast<unsigned char>(*a)) == std::toupper(static_cast<unsigned char>(*b));
+}
+
+double ozr_serv_dsecnd() {
+  return std::chrono::duration<double>(std::chrono::steady_clock::now().time_since_epoch()).count();
+}
+
+void ozr_serv_exit(int32_t code) { std::exit(code); }
+
+int32_t ozr_serv_process_ends() {
+  // An exit handler belongs to its library and would also run when that is closed; this library never is.
+  static std::atomic<bool> ends{false};
+  [[maybe_unused]] static const int watching = std::atexit([] { ends = true; });
+  return ends;
+}
+
+int32_t ozr_serv_vsnprintf_s(char* to, size_t size, size_t count, const char* format, va_list arguments) {
+  return std::vsnprintf(to, std::min(size, count + 1), format, arguments);
+}
+int32_t ozr_serv_sprintf_s(char* to, size_t size, const char* format, ...) {
+  va_list arguments;
+  va_start(arguments, format);
+  const int32_t length = std::vsnprintf(to, size, format, arguments);
+  va_end(arguments);
+  return length;
+}
+int32_t ozr_serv_strncpy_s(char* to, size_t size, const char* from, size_t count) {
+  const size_t length = strnlen(from, count);
+  if (length >= size) {
+    if (size) to[0] = 0;
+    return 1;
+  }
+  std::memcpy(to, from, length);
+  to[length] = 0;
+  return 0;
+}
+int32_t ozr_serv_memcpy_s(void* to, size_t size, const void* from, size_t count) {
+  if (count > size) return 1;
+  if (count) std::memcpy(to, from, count);
+  return 0;
+}
+int32_t ozr_serv_memmove_s(void* to, size_t size, const void* from, size_t count) {
+  if (count > size) return 1;
+  if (count) std::memmove(to, from, count);
+  return 0;
+}
+
+}  // extern "C"

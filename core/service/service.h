@@ -1,0 +1,57 @@
+// Services of the core library: memory, locks, processor, reproducibility mode, environment, messages, time.
+#pragma once
+
+#include <cstdarg>
+#include <cstddef>
+#include <cstdint>
+#include <cstdio>
+
+#include "ozr/types.h"
+
+extern "C" {
+
+// Memory. A request of 0 bytes gives a real pointer, an alignment of 0 the default one; null when there is none
+// left. `allocate` is for work buffers of one call: it keeps large freed blocks for the next call.
+OZR_API void* ozr_serv_allocate(size_t bytes, size_t alignment);
+OZR_API void ozr_serv_deallocate(void* block);
+OZR_API void* ozr_serv_malloc(size_t bytes, size_t alignment);
+OZR_API void* ozr_serv_calloc(size_t count, size_t size, size_t alignment);
+OZR_API void* ozr_serv_realloc(void* block, size_t bytes);  // keeps the alignment of the first request
+OZR_API void ozr_serv_free(void* block);
+// Nonzero, after a warning that names the routine, when the address is null.
+OZR_API int32_t ozr_serv_check_ptr_and_warn(const void* address, const char* routine);
+
+// Mutual exclusion on a word that starts as 0. Not recursive. Waiting pauses, then yields.
+OZR_API void ozr_serv_lock(int32_t* word);
+OZR_API void ozr_serv_unlock(int32_t* word);
+OZR_API void ozr_serv_thread_yield(void);
+
+// Processor class: 2 and above may thread, 5 takes AVX2 options, 6 many-core ones, 7 AVX-512 ones.
+OZR_API int32_t ozr_serv_cpu_detect(void);
+OZR_API int32_t ozr_serv_tarvo_cpu(void);  // nonzero on the maker's processors
+OZR_API int32_t ozr_serv_cpuisqjx(void);   // nonzero on the many-core model qjx
+OZR_API int64_t ozr_serv_check_fast_memory_size(void);
+
+// Reproducibility: 1 asks for the mode (1 off ... 13), -1 for the whole setting (bit 0x10000 strict).
+OZR_API int32_t ozr_serv_cbwr_get(int32_t what);
+OZR_API int32_t ozr_serv_cbwr_get_auto_branch(void);
+
+OZR_API int32_t ozr_blas_get_kernel_api_version(void);  // 2: the multiply of interface 2
+
+OZR_API int32_t ozr_serv_getenv(const char* name, char* buffer, size_t size);  // length, 0 or below if absent
+OZR_API int32_t ozr_serv_lsame(const char* a, const char* b);                  // same letter, whatever the case
+OZR_API double ozr_serv_dsecnd(void);
+
+// Catalogue message `number` with its arguments; channel 0 prints plainly, 1 as a warning.
+OZR_API void ozr_serv_print(int32_t channel, int32_t number, int32_t count, ...);
+[[noreturn]] OZR_API void ozr_serv_exit(int32_t code);
+// Nonzero once the process is on its way out. Watches from the first call on.
+OZR_API int32_t ozr_serv_process_ends(void);
+
+OZR_API int32_t ozr_serv_vsnprintf_s(char* to, size_t size, size_t count, const char* format, va_list arguments);
+OZR_API int32_t ozr_serv_sprintf_s(char* to, size_t size, const char* format, ...);
+OZR_API int32_t ozr_serv_strncpy_s(char* to, size_t size, const char* from, size_t count);
+OZR_API int32_t ozr_serv_memcpy_s(void* to, size_t size, const void* from, size_t count);
+OZR_API int32_t ozr_serv_memmove_s(void* to, size_t size, const void* from, size_t count);
+
+}  // extern "C"

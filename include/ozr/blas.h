@@ -1,0 +1,150 @@
+/* BLAS entries ozr_blas_<p><operation>, for p = s, d, c, z.
+ *
+ * Every argument goes by address, integers are 64 bits wide, of an option only the first letter is read.
+ * The tables below give each operation once: name, overload name for C++, result, argument types. The same
+ * tables declare and define the serial kernels ozr_blas_x<p><operation> of the core library.
+ * In C++, ozr::entry::axpy(...) picks the entry of the right precision. */
+#ifndef OZR_BLAS_H
+#define OZR_BLAS_H
+
+#include "ozr/args.h"
+#include "ozr/types.h"
+
+typedef const int64_t* ozr_in;
+typedef const char* ozr_letter;
+
+/* clang-format off */
+
+/* All four precisions: p letter, T element, r letter and R type of its real part. */
+#define OZR_BLAS_COMMON(K, p, T, r, R)                                                                     \
+  /* n, alpha, x, incx, beta, y, incy */                                                                   \
+  K(p##axpby, axpby, void, ozr_in, const T*, const T*, ozr_in, const T*, T*, ozr_in)                       \
+  K(p##axpy, axpy, void, ozr_in, const T*, const T*, ozr_in, T*, ozr_in)                                   \
+  K(p##copy, copy, void, ozr_in, const T*, ozr_in, T*, ozr_in)                                             \
+  K(p##swap, swap, void, ozr_in, T*, ozr_in, T*, ozr_in)                                                   \
+  K(p##scal, scal, void, ozr_in, const T*, T*, ozr_in)                                                     \
+  K(i##p##amax, iamax, int64_t, ozr_in, const T*, ozr_in)                                                  \
+  K(i##p##amin, iamin, int64_t, ozr_in, const T*, ozr_in)                                                  \
+  K(p##rotg, rotg, void, T*, T*, R*, T*)                                                                   \
+  /* trans, m, n, alpha, a, lda, x, incx, beta, y, incy */                                                 \
+  K(p##gemv, gemv, void, ozr_letter, ozr_in, ozr_in, const T*, const T*, ozr_in, const T*, ozr_in,         \
+    const T*, T*, ozr_in)                                                                                  \
+  /* trans, m, n, kl, ku, alpha, a, lda, x, incx, beta, y, incy */                                         \
+  K(p##gbmv, gbmv, void, ozr_letter, ozr_in, ozr_in, ozr_in, ozr_in, const T*, const T*, ozr_in,           \
+    const T*, ozr_in, const T*, T*, ozr_in)                                                                \
+  /* uplo, trans, diag, n, [k,] a, [lda,] x, incx */                                                       \
+  K(p##trmv, trmv, void, ozr_letter, ozr_letter, ozr_letter, ozr_in, const T*, ozr_in, T*, ozr_in)         \
+  K(p##trsv, trsv, void, ozr_letter, ozr_letter, ozr_letter, ozr_in, const T*, ozr_in, T*, ozr_in)         \
+  K(p##tbmv, tbmv, void, ozr_letter, ozr_letter, ozr_letter, ozr_in, ozr_in, const T*, ozr_in, T*, ozr_in) \
+  K(p##tbsv, tbsv, void, ozr_letter, ozr_letter, ozr_letter, ozr_in, ozr_in, const T*, ozr_in, T*, ozr_in) \
+  K(p##tpmv, tpmv, void, ozr_letter, ozr_letter, ozr_letter, ozr_in, const T*, T*, ozr_in)                 \
+  K(p##tpsv, tpsv, void, ozr_letter, ozr_letter, ozr_letter, ozr_in, const T*, T*, ozr_in)                 \
+  /* uplo, n, alpha, a, lda, x, incx, beta, y, incy */                                                     \
+  K(p##symv, symv, void, ozr_letter, ozr_in, const T*, const T*, ozr_in, const T*, ozr_in, const T*, T*,   \
+    ozr_in)                                                                                                \
+  K(p##spmv, spmv, void, ozr_letter, ozr_in, const T*, const T*, const T*, ozr_in, const T*, T*, ozr_in)   \
+  /* uplo, n, alpha, x, incx, a, [lda] */                                                                  \
+  K(p##syr, syr, void, ozr_letter, ozr_in, const T*, const T*, ozr_in, T*, ozr_in)                         \
+  K(p##spr, spr, void, ozr_letter, ozr_in, const T*, const T*, ozr_in, T*)                                 \
+  /* transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc */                                       \
+  K(p##gemm, gemm, void, ozr_letter, ozr_letter, ozr_in, ozr_in, ozr_in, const T*, const T*, ozr_in,       \
+    const T*, ozr_in, const T*, T*, ozr_in)                                                                \
+  /* side, uplo, m, n, alpha, a, lda, b, ldb, beta, c, ldc */                                              \
+  K(p##symm, symm, void, ozr_letter, ozr_letter, ozr_in, ozr_in, const T*, const T*, ozr_in, const T*,     \
+    ozr_in, const T*, T*, ozr_in)                                                                          \
+  /* uplo, trans, n, k, alpha, a, lda, [b, ldb,] beta, c, ldc */                                           \
+  K(p##syrk, syrk, void, ozr_letter, ozr_letter, ozr_in, ozr_in, const T*, const T*, ozr_in, const T*, T*, \
+    ozr_in)                                                                                                \
+  K(p##syr2k, syr2k, void, ozr_letter, ozr_letter, ozr_in, ozr_in, const T*, const T*, ozr_in, const T*,   \
+    ozr_in, const T*, T*, ozr_in)                                                                          \
+  /* side, uplo, transa, diag, m, n, alpha, a, lda, b, ldb */                                              \
+  K(p##trmm, trmm, void, ozr_letter, ozr_letter, ozr_letter, ozr_letter, ozr_in, ozr_in, const T*,         \
+    const T*, ozr_in, T*, ozr_in)                                                                          \
+  K(p##trsm, trsm, void, ozr_letter, ozr_letter, ozr_letter, ozr_letter, ozr_in, ozr_in, const T*,         \
+    const T*, ozr_in, T*, ozr_in)
+
+#define OZR_BLAS_REAL(K, p, T)                                                                             \
+  K(p##dot, dot, T, ozr_in, const T*, ozr_in, const T*, ozr_in)                                            \
+  K(p##asum, asum, T, ozr_in, const T*, ozr_in)                                                            \
+  K(p##nrm2, nrm2, T, ozr_in, const T*, ozr_in)                                                            \
+  /* n, x, incx, y, incy, c, s */                                                                          \
+  K(p##rot, rot, void, ozr_in, T*, ozr_in, T*, ozr_in, const T*, const T*)                                 \
+  K(p##rotm, rotm, void, ozr_in, T*, ozr_in, T*, ozr_in, const T*)                                         \
+  K(p##rotmg, rotmg, void, T*, T*, T*, const T*, T*)                                                       \
+  /* m, n, alpha, x, incx, y, incy, a, lda */                                                              \
+  K(p##ger, ger, void, ozr_in, ozr_in, const T*, const T*, ozr_in, const T*, ozr_in, T*, ozr_in)           \
+  K(p##sbmv, sbmv, void, ozr_letter, ozr_in, ozr_in, const T*, const T*, ozr_in, const T*, ozr_in,         \
+    const T*, T*, ozr_in)                                                                                  \
+  K(p##syr2, syr2, void, ozr_letter, ozr_in, const T*, const T*, ozr_in, const T*, ozr_in, T*, ozr_in)     \
+  K(p##spr2, spr2, void, ozr_letter, ozr_in, const T*, const T*, ozr_in, const T*, ozr_in, T*)
+
+#define OZR_BLAS_COMPLEX(K, p, T, r, R)                                                                    \
+  K(p##dotc, dotc, T, ozr_in, const T*, ozr_in, const T*, ozr_in)                                          \
+  K(p##dotu, dotu, T, ozr_in, const T*, ozr_in, const T*, ozr_in)                                          \
+  K(r##p##asum, asum, R, ozr_in, const T*, ozr_in)                                                         \
+  K(r##p##nrm2, nrm2, R, ozr_in, const T*, ozr_in)                                                         \
+  K(p##r##scal, scal, void, ozr_in, const R*, T*, ozr_in)                                                  \
+  /* rot: real c and s; the second form has a complex s */                                                 \
+  K(p##r##rot, rot, void, ozr_in, T*, ozr_in, T*, ozr_in, const R*, const R*)                              \
+  K(p##rot, rot, void, ozr_in, T*, ozr_in, T*, ozr_in, const R*, const T*)                                 \
+  K(p##gerc, gerc, void, ozr_in, ozr_in, const T*, const T*, ozr_in, const T*, ozr_in, T*, ozr_in)         \
+  K(p##geru, geru, void, ozr_in, ozr_in, const T*, const T*, ozr_in, const T*, ozr_in, T*, ozr_in)         \
+  K(p##hemv, hemv, void, ozr_letter, ozr_in, const T*, const T*, ozr_in, const T*, ozr_in, const T*, T*,   \
+    ozr_in)                                                                                                \
+  K(p##hbmv, hbmv, void, ozr_letter, ozr_in, ozr_in, const T*, const T*, ozr_in, const T*, ozr_in,         \
+    const T*, T*, ozr_in)                                                                                  \
+  K(p##hpmv, hpmv, void, ozr_letter, ozr_in, const T*, const T*, const T*, ozr_in, const T*, T*, ozr_in)   \
+  K(p##her, her, void, ozr_letter, ozr_in, const R*, const T*, ozr_in, T*, ozr_in)                         \
+  K(p##hpr, hpr, void, ozr_letter, ozr_in, const R*, const T*, ozr_in, T*)                                 \
+  K(p##her2, her2, void, ozr_letter, ozr_in, const T*, const T*, ozr_in, const T*, ozr_in, T*, ozr_in)     \
+  K(p##hpr2, hpr2, void, ozr_letter, ozr_in, const T*, const T*, ozr_in, const T*, ozr_in, T*)             \
+  K(p##gemm3m, gemm3m, void, ozr_letter, ozr_letter, ozr_in, ozr_in, ozr_in, const T*, const T*, ozr_in,   \
+    const T*, ozr_in, const T*, T*, ozr_in)                                                                \
+  K(p##hemm, hemm, void, ozr_letter, ozr_letter, ozr_in, ozr_in, const T*, const T*, ozr_in, const T*,     \
+    ozr_in, const T*, T*, ozr_in)                                                                          \
+  /* alpha and beta of herk, and beta of her2k, are real */                                                \
+  K(p##herk, herk, void, ozr_letter, ozr_letter, ozr_in, ozr_in, const R*, const T*, ozr_in, const R*, T*, \
+    ozr_in)                                                                                                \
+  K(p##her2k, her2k, void, ozr_letter, ozr_letter, ozr_in, ozr_in, const T*, const T*, ozr_in, const T*,   \
+    ozr_in, const R*, T*, ozr_in)
+
+/* Double-precision accumulation of single-precision dot products. */
+#define OZR_BLAS_MIXED(K)                                                                                  \
+  K(sdsdot, sdsdot, float, ozr_in, const float*, const float*, ozr_in, const float*, ozr_in)               \
+  K(dsdot, dsdot, double, ozr_in, const float*, ozr_in, const float*, ozr_in)
+
+#define OZR_BLAS_PUBLISHED(K)                                                                              \
+  OZR_BLAS_COMMON(K, s, float, s, float)                                                                   \
+  OZR_BLAS_COMMON(K, d, double, d, double)                                                                 \
+  OZR_BLAS_COMMON(K, c, ozr_complex8, s, float)                                                            \
+  OZR_BLAS_COMMON(K, z, ozr_complex16, d, double)                                                          \
+  OZR_BLAS_REAL(K, s, float)                                                                               \
+  OZR_BLAS_REAL(K, d, double)                                                                              \
+  OZR_BLAS_COMPLEX(K, c, ozr_complex8, s, float)                                                           \
+  OZR_BLAS_COMPLEX(K, z, ozr_complex16, d, double)                                                         \
+  OZR_BLAS_MIXED(K)
+
+/* One triangle of a general product: uplo, transa, transb, n, k, alpha, a, lda, b, ldb, beta, c, ldc */
+#define OZR_BLAS_GEMMT_(K, p, T)                                                                           \
+  K(p##gemmt, gemmt, void, ozr_letter, ozr_letter, ozr_letter, ozr_in, ozr_in, const T*, const T*, ozr_in, \
+    const T*, ozr_in, const T*, T*, ozr_in)
+#define OZR_BLAS_GEMMT(K)                                                                                  \
+  OZR_BLAS_GEMMT_(K, s, float) OZR_BLAS_GEMMT_(K, d, double)                                               \
+  OZR_BLAS_GEMMT_(K, c, ozr_complex8) OZR_BLAS_GEMMT_(K, z, ozr_complex16)
+
+#define OZR_BLAS_ENTRIES(K) OZR_BLAS_PUBLISHED(K) OZR_BLAS_GEMMT(K)
+/* clang-format on */
+
+#define OZR_DECLARE_ENTRY(name, op, ret, ...) OZR_EXTERN_C OZR_API ret ozr_blas_##name(__VA_ARGS__);
+OZR_BLAS_ENTRIES(OZR_DECLARE_ENTRY)
+#undef OZR_DECLARE_ENTRY
+
+#ifdef __cplusplus
+namespace ozr::entry {
+#define OZR_OVERLOAD(name, op, ret, ...) \
+  inline ret op(OZR_PARAMS(__VA_ARGS__)) { return ozr_blas_##name(OZR_NAMES(__VA_ARGS__)); }
+OZR_BLAS_ENTRIES(OZR_OVERLOAD)
+#undef OZR_OVERLOAD
+}  // namespace ozr::entry
+#endif
+#endif

@@ -1,0 +1,424 @@
+/* LAPACK entries ozr_lapack_<p><operation>, for p = s, d, c, z, with the arguments of the published routines.
+ *
+ * Every argument goes by address, integers are 64 bits wide. The tables give each routine once: name, overload name
+ * for C++, result, argument types. They also declare and define the serial kernels ozr_lapack_x<p><operation>.
+ * In C++, ozr::entry::getrf(...) picks the entry of the right precision; complex routines whose names begin with un
+ * or he answer to the real name too where the arguments agree: orgqr, ormqr, sytrd ... */
+#ifndef OZR_LAPACK_H
+#define OZR_LAPACK_H
+
+#include "ozr/blas.h"
+
+/* clang-format off */
+
+/* All four precisions: p letter, T element, R its real part. */
+#define OZR_LAPACK_COMMON(K, p, T, R)                                                                       \
+  /* ---- LU: general, band, tridiagonal ---- */                                                            \
+  /* m, n, a, lda, ipiv, info */                                                                            \
+  K(p##getrf, getrf, void, ozr_in, ozr_in, T*, ozr_in, int64_t*, int64_t*)                                  \
+  /* m, n, a, lda, ipiv, info */                                                                            \
+  K(p##getrf2, getrf2, void, ozr_in, ozr_in, T*, ozr_in, int64_t*, int64_t*)                                \
+  /* m, n, a, lda, ipiv, info */                                                                            \
+  K(p##getf2, getf2, void, ozr_in, ozr_in, T*, ozr_in, int64_t*, int64_t*)                                  \
+  /* trans, n, nrhs, a, lda, ipiv, b, ldb, info */                                                          \
+  K(p##getrs, getrs, void, ozr_letter, ozr_in, ozr_in, const T*, ozr_in, ozr_in, T*, ozr_in, int64_t*)      \
+  /* n, a, lda, ipiv, work, lwork, info */                                                                  \
+  K(p##getri, getri, void, ozr_in, T*, ozr_in, ozr_in, T*, ozr_in, int64_t*)                                \
+  /* n, nrhs, a, lda, ipiv, b, ldb, info */                                                                 \
+  K(p##gesv, gesv, void, ozr_in, ozr_in, T*, ozr_in, int64_t*, T*, ozr_in, int64_t*)                        \
+  /* m, n, kl, ku, ab, ldab, ipiv, info */                                                                  \
+  K(p##gbtrf, gbtrf, void, ozr_in, ozr_in, ozr_in, ozr_in, T*, ozr_in, int64_t*, int64_t*)                  \
+  /* m, n, kl, ku, ab, ldab, ipiv, info */                                                                  \
+  K(p##gbtf2, gbtf2, void, ozr_in, ozr_in, ozr_in, ozr_in, T*, ozr_in, int64_t*, int64_t*)                  \
+  /* trans, n, kl, ku, nrhs, ab, ldab, ipiv, b, ldb, info */                                                \
+  K(p##gbtrs, gbtrs, void, ozr_letter, ozr_in, ozr_in, ozr_in, ozr_in, const T*, ozr_in, ozr_in, T*,        \
+    ozr_in, int64_t*)                                                                                       \
+  /* n, dl, d, du, du2, ipiv, info */                                                                       \
+  K(p##gttrf, gttrf, void, ozr_in, T*, T*, T*, T*, int64_t*, int64_t*)                                      \
+  /* trans, n, nrhs, dl, d, du, du2, ipiv, b, ldb, info */                                                  \
+  K(p##gttrs, gttrs, void, ozr_letter, ozr_in, ozr_in, const T*, const T*, const T*, const T*, ozr_in,      \
+    T*, ozr_in, int64_t*)                                                                                   \
+  /* n, a, lda, k1, k2, ipiv, incx */                                                                       \
+  K(p##laswp, laswp, void, ozr_in, T*, ozr_in, ozr_in, ozr_in, ozr_in, ozr_in)                              \
+  /* ---- Cholesky: full, packed, band ---- */                                                              \
+  /* uplo, n, a, lda, info */                                                                               \
+  K(p##potrf, potrf, void, ozr_letter, ozr_in, T*, ozr_in, int64_t*)                                        \
+  /* uplo, n, a, lda, info */                                                                               \
+  K(p##potrf2, potrf2, void, ozr_letter, ozr_in, T*, ozr_in, int64_t*)                                      \
+  /* uplo, n, a, lda, info */                                                                               \
+  K(p##potf2, potf2, void, ozr_letter, ozr_in, T*, ozr_in, int64_t*)                                        \
+  /* uplo, n, nrhs, a, lda, b, ldb, info */                                                                 \
+  K(p##potrs, potrs, void, ozr_letter, ozr_in, ozr_in, const T*, ozr_in, T*, ozr_in, int64_t*)              \
+  /* uplo, n, a, lda, info */                                                                               \
+  K(p##potri, potri, void, ozr_letter, ozr_in, T*, ozr_in, int64_t*)                                        \
+  /* uplo, n, nrhs, a, lda, b, ldb, info */                                                                 \
+  K(p##posv, posv, void, ozr_letter, ozr_in, ozr_in, T*, ozr_in, T*, ozr_in, int64_t*)                      \
+  /* uplo, n, ap, info */                                                                                   \
+  K(p##pptrf, pptrf, void, ozr_letter, ozr_in, T*, int64_t*)                                                \
+  /* uplo, n, nrhs, ap, b, ldb, info */                                                                     \
+  K(p##pptrs, pptrs, void, ozr_letter, ozr_in, ozr_in, const T*, T*, ozr_in, int64_t*)                      \
+  /* uplo, n, ap, info */                                                                                   \
+  K(p##pptri, pptri, void, ozr_letter, ozr_in, T*, int64_t*)                                                \
+  /* uplo, n, kd, ab, ldab, info */                                                                         \
+  K(p##pbtrf, pbtrf, void, ozr_letter, ozr_in, ozr_in, T*, ozr_in, int64_t*)                                \
+  /* uplo, n, kd, ab, ldab, info */                                                                         \
+  K(p##pbtf2, pbtf2, void, ozr_letter, ozr_in, ozr_in, T*, ozr_in, int64_t*)                                \
+  /* uplo, n, kd, nrhs, ab, ldab, b, ldb, info */                                                           \
+  K(p##pbtrs, pbtrs, void, ozr_letter, ozr_in, ozr_in, ozr_in, const T*, ozr_in, T*, ozr_in, int64_t*)      \
+  /* n, d, e, info */                                                                                       \
+  K(p##pttrf, pttrf, void, ozr_in, R*, T*, int64_t*)                                                        \
+  /* ---- Triangular ---- */                                                                                \
+  /* uplo, diag, n, a, lda, info */                                                                         \
+  K(p##trtri, trtri, void, ozr_letter, ozr_letter, ozr_in, T*, ozr_in, int64_t*)                            \
+  /* uplo, diag, n, a, lda, info */                                                                         \
+  K(p##trti2, trti2, void, ozr_letter, ozr_letter, ozr_in, T*, ozr_in, int64_t*)                            \
+  /* uplo, trans, diag, n, nrhs, a, lda, b, ldb, info */                                                    \
+  K(p##trtrs, trtrs, void, ozr_letter, ozr_letter, ozr_letter, ozr_in, ozr_in, const T*, ozr_in, T*,        \
+    ozr_in, int64_t*)                                                                                       \
+  /* uplo, diag, n, ap, info */                                                                             \
+  K(p##tptri, tptri, void, ozr_letter, ozr_letter, ozr_in, T*, int64_t*)                                    \
+  /* uplo, trans, diag, n, nrhs, ap, b, ldb, info */                                                        \
+  K(p##tptrs, tptrs, void, ozr_letter, ozr_letter, ozr_letter, ozr_in, ozr_in, const T*, T*, ozr_in,        \
+    int64_t*)                                                                                               \
+  /* uplo, trans, diag, n, kd, nrhs, ab, ldab, b, ldb, info */                                              \
+  K(p##tbtrs, tbtrs, void, ozr_letter, ozr_letter, ozr_letter, ozr_in, ozr_in, ozr_in, const T*, ozr_in,    \
+    T*, ozr_in, int64_t*)                                                                                   \
+  /* uplo, n, a, lda, info */                                                                               \
+  K(p##lauum, lauum, void, ozr_letter, ozr_in, T*, ozr_in, int64_t*)                                        \
+  /* uplo, n, a, lda, info */                                                                               \
+  K(p##lauu2, lauu2, void, ozr_letter, ozr_in, T*, ozr_in, int64_t*)                                        \
+  /* ---- Symmetric indefinite ---- */                                                                      \
+  /* uplo, n, a, lda, ipiv, work, lwork, info */                                                            \
+  K(p##sytrf, sytrf, void, ozr_letter, ozr_in, T*, ozr_in, int64_t*, T*, ozr_in, int64_t*)                  \
+  /* uplo, n, a, lda, ipiv, info */                                                                         \
+  K(p##sytf2, sytf2, void, ozr_letter, ozr_in, T*, ozr_in, int64_t*, int64_t*)                              \
+  /* uplo, n, nb, kb, a, lda, ipiv, w, ldw, info */                                                         \
+  K(p##lasyf, lasyf, void, ozr_letter, ozr_in, ozr_in, int64_t*, T*, ozr_in, int64_t*, T*, ozr_in,          \
+    int64_t*)                                                                                               \
+  /* uplo, n, nrhs, a, lda, ipiv, b, ldb, info */                                                           \
+  K(p##sytrs, sytrs, void, ozr_letter, ozr_in, ozr_in, const T*, ozr_in, ozr_in, T*, ozr_in, int64_t*)      \
+  /* uplo, n, a, lda, ipiv, work, info */                                                                   \
+  K(p##sytri, sytri, void, ozr_letter, ozr_in, T*, ozr_in, ozr_in, T*, int64_t*)                            \
+  /* uplo, n, ap, ipiv, info */                                                                             \
+  K(p##sptrf, sptrf, void, ozr_letter, ozr_in, T*, int64_t*, int64_t*)                                      \
+  /* uplo, n, nrhs, ap, ipiv, b, ldb, info */                                                               \
+  K(p##sptrs, sptrs, void, ozr_letter, ozr_in, ozr_in, const T*, ozr_in, T*, ozr_in, int64_t*)              \
+  /* ---- Orthogonal factorizations and reflectors ---- */                                                  \
+  /* m, n, a, lda, tau, work, lwork, info */                                                                \
+  K(p##geqrf, geqrf, void, ozr_in, ozr_in, T*, ozr_in, T*, T*, ozr_in, int64_t*)                            \
+  /* m, n, a, lda, tau, work, lwork, info */                                                                \
+  K(p##gelqf, gelqf, void, ozr_in, ozr_in, T*, ozr_in, T*, T*, ozr_in, int64_t*)                            \
+  /* m, n, a, lda, tau, work, lwork, info */                                                                \
+  K(p##geqlf, geqlf, void, ozr_in, ozr_in, T*, ozr_in, T*, T*, ozr_in, int64_t*)                            \
+  /* m, n, a, lda, tau, work, lwork, info */                                                                \
+  K(p##gerqf, gerqf, void, ozr_in, ozr_in, T*, ozr_in, T*, T*, ozr_in, int64_t*)                            \
+  /* m, n, a, lda, tau, work, info */                                                                       \
+  K(p##geqr2, geqr2, void, ozr_in, ozr_in, T*, ozr_in, T*, T*, int64_t*)                                    \
+  /* m, n, a, lda, tau, work, info */                                                                       \
+  K(p##gelq2, gelq2, void, ozr_in, ozr_in, T*, ozr_in, T*, T*, int64_t*)                                    \
+  /* m, n, a, lda, tau, work, info */                                                                       \
+  K(p##geql2, geql2, void, ozr_in, ozr_in, T*, ozr_in, T*, T*, int64_t*)                                    \
+  /* m, n, a, lda, tau, work, info */                                                                       \
+  K(p##gerq2, gerq2, void, ozr_in, ozr_in, T*, ozr_in, T*, T*, int64_t*)                                    \
+  /* m, n, nb, a, lda, t, ldt, work, info */                                                                \
+  K(p##geqrt, geqrt, void, ozr_in, ozr_in, ozr_in, T*, ozr_in, T*, ozr_in, T*, int64_t*)                    \
+  /* n, alpha, x, incx, tau */                                                                              \
+  K(p##larfg, larfg, void, ozr_in, T*, T*, ozr_in, T*)                                                      \
+  /* side, m, n, v, incv, tau, c, ldc, work */                                                              \
+  K(p##larf, larf, void, ozr_letter, ozr_in, ozr_in, const T*, ozr_in, const T*, T*, ozr_in, T*)            \
+  /* direct, storev, n, k, v, ldv, tau, t, ldt */                                                           \
+  K(p##larft, larft, void, ozr_letter, ozr_letter, ozr_in, ozr_in, const T*, ozr_in, const T*, T*,          \
+    ozr_in)                                                                                                 \
+  /* side, trans, direct, storev, m, n, k, v, ldv, t, ldt, c, ldc, work, ldwork */                          \
+  K(p##larfb, larfb, void, ozr_letter, ozr_letter, ozr_letter, ozr_letter, ozr_in, ozr_in, ozr_in,          \
+    const T*, ozr_in, const T*, ozr_in, T*, ozr_in, T*, ozr_in)                                             \
+  /* ---- Reductions ---- */                                                                                \
+  /* m, n, a, lda, d, e, tauq, taup, work, lwork, info */                                                   \
+  K(p##gebrd, gebrd, void, ozr_in, ozr_in, T*, ozr_in, R*, R*, T*, T*, T*, ozr_in, int64_t*)                \
+  /* m, n, a, lda, d, e, tauq, taup, work, info */                                                          \
+  K(p##gebd2, gebd2, void, ozr_in, ozr_in, T*, ozr_in, R*, R*, T*, T*, T*, int64_t*)                        \
+  /* m, n, nb, a, lda, d, e, tauq, taup, x, ldx, y, ldy */                                                  \
+  K(p##labrd, labrd, void, ozr_in, ozr_in, ozr_in, T*, ozr_in, R*, R*, T*, T*, T*, ozr_in, T*, ozr_in)      \
+  /* uplo, n, nb, a, lda, e, tau, w, ldw */                                                                 \
+  K(p##latrd, latrd, void, ozr_letter, ozr_in, ozr_in, T*, ozr_in, R*, T*, T*, ozr_in)                      \
+  /* n, ilo, ihi, a, lda, tau, work, lwork, info */                                                         \
+  K(p##gehrd, gehrd, void, ozr_in, ozr_in, ozr_in, T*, ozr_in, T*, T*, ozr_in, int64_t*)                    \
+  /* compq, compz, n, ilo, ihi, a, lda, b, ldb, q, ldq, z, ldz, info */                                     \
+  K(p##gghrd, gghrd, void, ozr_letter, ozr_letter, ozr_in, ozr_in, ozr_in, T*, ozr_in, T*, ozr_in, T*,      \
+    ozr_in, T*, ozr_in, int64_t*)                                                                           \
+  /* ---- Eigenvalue and singular value kernels ---- */                                                     \
+  /* compz, n, d, e, z, ldz, work, info */                                                                  \
+  K(p##steqr, steqr, void, ozr_letter, ozr_in, R*, R*, T*, ozr_in, R*, int64_t*)                            \
+  /* uplo, n, ncvt, nru, ncc, d, e, vt, ldvt, u, ldu, c, ldc, work, info */                                 \
+  K(p##bdsqr, bdsqr, void, ozr_letter, ozr_in, ozr_in, ozr_in, ozr_in, R*, R*, T*, ozr_in, T*, ozr_in,      \
+    T*, ozr_in, R*, int64_t*)                                                                               \
+  /* n, d, e, m, w, iblock, isplit, z, ldz, work, iwork, ifail, info */                                     \
+  K(p##stein, stein, void, ozr_in, const R*, const R*, ozr_in, const R*, ozr_in, ozr_in, T*, ozr_in, R*,    \
+    int64_t*, int64_t*, int64_t*)                                                                           \
+  /* side, pivot, direct, m, n, c, s, a, lda */                                                             \
+  K(p##lasr, lasr, void, ozr_letter, ozr_letter, ozr_letter, ozr_in, ozr_in, const R*, const R*, T*,        \
+    ozr_in)                                                                                                 \
+  /* ---- Copies, norms, scaling ---- */                                                                    \
+  /* uplo, m, n, a, lda, b, ldb */                                                                          \
+  K(p##lacpy, lacpy, void, ozr_letter, ozr_in, ozr_in, const T*, ozr_in, T*, ozr_in)                        \
+  /* uplo, m, n, alpha, beta, a, lda */                                                                     \
+  K(p##laset, laset, void, ozr_letter, ozr_in, ozr_in, const T*, const T*, T*, ozr_in)                      \
+  /* type, kl, ku, cfrom, cto, m, n, a, lda, info */                                                        \
+  K(p##lascl, lascl, void, ozr_letter, ozr_in, ozr_in, const R*, const R*, ozr_in, ozr_in, T*, ozr_in,      \
+    int64_t*)                                                                                               \
+  /* norm, m, n, a, lda, work */                                                                            \
+  K(p##lange, lange, R, ozr_letter, ozr_in, ozr_in, const T*, ozr_in, R*)                                   \
+  /* norm, uplo, n, a, lda, work */                                                                         \
+  K(p##lansy, lansy, R, ozr_letter, ozr_letter, ozr_in, const T*, ozr_in, R*)                               \
+  /* norm, uplo, n, ap, work */                                                                             \
+  K(p##lansp, lansp, R, ozr_letter, ozr_letter, ozr_in, const T*, R*)                                       \
+  /* norm, uplo, diag, m, n, a, lda, work */                                                                \
+  K(p##lantr, lantr, R, ozr_letter, ozr_letter, ozr_letter, ozr_in, ozr_in, const T*, ozr_in, R*)           \
+  /* n, x, incx, scale, sumsq */                                                                            \
+  K(p##lassq, lassq, void, ozr_in, const T*, ozr_in, R*, R*)
+
+#define OZR_LAPACK_REAL(K, p, T, R)                                                                         \
+  /* m, n, k, a, lda, tau, work, lwork, info */                                                             \
+  K(p##orgqr, orgqr, void, ozr_in, ozr_in, ozr_in, T*, ozr_in, const T*, T*, ozr_in, int64_t*)              \
+  /* m, n, k, a, lda, tau, work, lwork, info */                                                             \
+  K(p##orglq, orglq, void, ozr_in, ozr_in, ozr_in, T*, ozr_in, const T*, T*, ozr_in, int64_t*)              \
+  /* m, n, k, a, lda, tau, work, lwork, info */                                                             \
+  K(p##orgql, orgql, void, ozr_in, ozr_in, ozr_in, T*, ozr_in, const T*, T*, ozr_in, int64_t*)              \
+  /* m, n, k, a, lda, tau, work, lwork, info */                                                             \
+  K(p##orgrq, orgrq, void, ozr_in, ozr_in, ozr_in, T*, ozr_in, const T*, T*, ozr_in, int64_t*)              \
+  /* m, n, k, a, lda, tau, work, info */                                                                    \
+  K(p##org2r, org2r, void, ozr_in, ozr_in, ozr_in, T*, ozr_in, const T*, T*, int64_t*)                      \
+  /* m, n, k, a, lda, tau, work, info */                                                                    \
+  K(p##orgl2, orgl2, void, ozr_in, ozr_in, ozr_in, T*, ozr_in, const T*, T*, int64_t*)                      \
+  /* m, n, k, a, lda, tau, work, info */                                                                    \
+  K(p##org2l, org2l, void, ozr_in, ozr_in, ozr_in, T*, ozr_in, const T*, T*, int64_t*)                      \
+  /* m, n, k, a, lda, tau, work, info */                                                                    \
+  K(p##orgr2, orgr2, void, ozr_in, ozr_in, ozr_in, T*, ozr_in, const T*, T*, int64_t*)                      \
+  /* side, trans, m, n, k, a, lda, tau, c, ldc, work, lwork, info */                                        \
+  K(p##ormqr, ormqr, void, ozr_letter, ozr_letter, ozr_in, ozr_in, ozr_in, const T*, ozr_in, const T*,      \
+    T*, ozr_in, T*, ozr_in, int64_t*)                                                                       \
+  /* side, trans, m, n, k, a, lda, tau, c, ldc, work, lwork, info */                                        \
+  K(p##ormlq, ormlq, void, ozr_letter, ozr_letter, ozr_in, ozr_in, ozr_in, const T*, ozr_in, const T*,      \
+    T*, ozr_in, T*, ozr_in, int64_t*)                                                                       \
+  /* side, trans, m, n, k, a, lda, tau, c, ldc, work, lwork, info */                                        \
+  K(p##ormql, ormql, void, ozr_letter, ozr_letter, ozr_in, ozr_in, ozr_in, const T*, ozr_in, const T*,      \
+    T*, ozr_in, T*, ozr_in, int64_t*)                                                                       \
+  /* side, trans, m, n, k, a, lda, tau, c, ldc, work, lwork, info */                                        \
+  K(p##ormrq, ormrq, void, ozr_letter, ozr_letter, ozr_in, ozr_in, ozr_in, const T*, ozr_in, const T*,      \
+    T*, ozr_in, T*, ozr_in, int64_t*)                                                                       \
+  /* side, trans, m, n, k, a, lda, tau, c, ldc, work, info */                                               \
+  K(p##orm2r, orm2r, void, ozr_letter, ozr_letter, ozr_in, ozr_in, ozr_in, const T*, ozr_in, const T*,      \
+    T*, ozr_in, T*, int64_t*)                                                                               \
+  /* side, trans, m, n, k, a, lda, tau, c, ldc, work, info */                                               \
+  K(p##orml2, orml2, void, ozr_letter, ozr_letter, ozr_in, ozr_in, ozr_in, const T*, ozr_in, const T*,      \
+    T*, ozr_in, T*, int64_t*)                                                                               \
+  /* side, trans, m, n, k, a, lda, tau, c, ldc, work, info */                                               \
+  K(p##orm2l, orm2l, void, ozr_letter, ozr_letter, ozr_in, ozr_in, ozr_in, const T*, ozr_in, const T*,      \
+    T*, ozr_in, T*, int64_t*)                                                                               \
+  /* side, trans, m, n, k, a, lda, tau, c, ldc, work, info */                                               \
+  K(p##ormr2, ormr2, void, ozr_letter, ozr_letter, ozr_in, ozr_in, ozr_in, const T*, ozr_in, const T*,      \
+    T*, ozr_in, T*, int64_t*)                                                                               \
+  /* uplo, n, a, lda, tau, work, lwork, info */                                                             \
+  K(p##orgtr, orgtr, void, ozr_letter, ozr_in, T*, ozr_in, const T*, T*, ozr_in, int64_t*)                  \
+  /* side, uplo, trans, m, n, a, lda, tau, c, ldc, work, lwork, info */                                     \
+  K(p##ormtr, ormtr, void, ozr_letter, ozr_letter, ozr_letter, ozr_in, ozr_in, const T*, ozr_in,            \
+    const T*, T*, ozr_in, T*, ozr_in, int64_t*)                                                             \
+  /* uplo, n, ap, tau, q, ldq, work, info */                                                                \
+  K(p##opgtr, opgtr, void, ozr_letter, ozr_in, const T*, const T*, T*, ozr_in, T*, int64_t*)                \
+  /* side, uplo, trans, m, n, ap, tau, c, ldc, work, info */                                                \
+  K(p##opmtr, opmtr, void, ozr_letter, ozr_letter, ozr_letter, ozr_in, ozr_in, const T*, const T*, T*,      \
+    ozr_in, T*, int64_t*)                                                                                   \
+  /* vect, m, n, k, a, lda, tau, work, lwork, info */                                                       \
+  K(p##orgbr, orgbr, void, ozr_letter, ozr_in, ozr_in, ozr_in, T*, ozr_in, const T*, T*, ozr_in,            \
+    int64_t*)                                                                                               \
+  /* vect, side, trans, m, n, k, a, lda, tau, c, ldc, work, lwork, info */                                  \
+  K(p##ormbr, ormbr, void, ozr_letter, ozr_letter, ozr_letter, ozr_in, ozr_in, ozr_in, const T*, ozr_in,    \
+    const T*, T*, ozr_in, T*, ozr_in, int64_t*)                                                             \
+  /* uplo, n, a, lda, d, e, tau, work, lwork, info */                                                       \
+  K(p##sytrd, sytrd, void, ozr_letter, ozr_in, T*, ozr_in, R*, R*, T*, T*, ozr_in, int64_t*)                \
+  /* uplo, n, a, lda, d, e, tau, info */                                                                    \
+  K(p##sytd2, sytd2, void, ozr_letter, ozr_in, T*, ozr_in, R*, R*, T*, int64_t*)                            \
+  /* uplo, n, ap, d, e, tau, info */                                                                        \
+  K(p##sptrd, sptrd, void, ozr_letter, ozr_in, T*, R*, R*, T*, int64_t*)                                    \
+  /* vect, uplo, n, kd, ab, ldab, d, e, q, ldq, work, info */                                               \
+  K(p##sbtrd, sbtrd, void, ozr_letter, ozr_letter, ozr_in, ozr_in, T*, ozr_in, R*, R*, T*, ozr_in, T*,      \
+    int64_t*)                                                                                               \
+  /* itype, uplo, n, a, lda, b, ldb, info */                                                                \
+  K(p##sygst, sygst, void, ozr_in, ozr_letter, ozr_in, T*, ozr_in, const T*, ozr_in, int64_t*)              \
+  /* n, nrhs, d, e, b, ldb, info */                                                                         \
+  K(p##pttrs, pttrs, void, ozr_in, ozr_in, const T*, const T*, T*, ozr_in, int64_t*)                        \
+  /* n, d, e, info */                                                                                       \
+  K(p##sterf, sterf, void, ozr_in, T*, T*, int64_t*)                                                        \
+  /* range, order, n, vl, vu, il, iu, abstol, d, e, m, nsplit, w, iblock, isplit, work, iwork, info */      \
+  K(p##stebz, stebz, void, ozr_letter, ozr_letter, ozr_in, const T*, const T*, ozr_in, ozr_in, const T*,    \
+    const T*, const T*, int64_t*, int64_t*, T*, int64_t*, int64_t*, T*, int64_t*, int64_t*)                 \
+  /* compz, n, d, e, z, ldz, work, lwork, iwork, liwork, info */                                            \
+  K(p##stedc, stedc, void, ozr_letter, ozr_in, T*, T*, T*, ozr_in, T*, ozr_in, int64_t*, ozr_in,            \
+    int64_t*)                                                                                               \
+  /* jobz, uplo, n, a, lda, w, work, lwork, info */                                                         \
+  K(p##syev, syev, void, ozr_letter, ozr_letter, ozr_in, T*, ozr_in, T*, T*, ozr_in, int64_t*)              \
+  /* jobz, uplo, n, a, lda, w, work, lwork, iwork, liwork, info */                                          \
+  K(p##syevd, syevd, void, ozr_letter, ozr_letter, ozr_in, T*, ozr_in, T*, T*, ozr_in, int64_t*, ozr_in,    \
+    int64_t*)                                                                                               \
+  /* jobu, jobvt, m, n, a, lda, s, u, ldu, vt, ldvt, work, lwork, info */                                   \
+  K(p##gesvd, gesvd, void, ozr_letter, ozr_letter, ozr_in, ozr_in, T*, ozr_in, T*, T*, ozr_in, T*,          \
+    ozr_in, T*, ozr_in, int64_t*)                                                                           \
+  /* vect, m, n, ncc, kl, ku, ab, ldab, d, e, q, ldq, pt, ldpt, c, ldc, work, info */                       \
+  K(p##gbbrd, gbbrd, void, ozr_letter, ozr_in, ozr_in, ozr_in, ozr_in, ozr_in, T*, ozr_in, T*, T*, T*,      \
+    ozr_in, T*, ozr_in, T*, ozr_in, T*, int64_t*)                                                           \
+  /* job, compq, compz, n, ilo, ihi, h, ldh, t, ldt, alphar, alphai, beta, q, ldq, z, ldz, work, lwork, info */ \
+  K(p##hgeqz, hgeqz, void, ozr_letter, ozr_letter, ozr_letter, ozr_in, ozr_in, ozr_in, T*, ozr_in, T*,      \
+    ozr_in, T*, T*, T*, T*, ozr_in, T*, ozr_in, T*, ozr_in, int64_t*)                                       \
+  /* jobvl, jobvr, n, a, lda, b, ldb, alphar, alphai, beta, vl, ldvl, vr, ldvr, work, lwork, info */        \
+  K(p##ggev, ggev, void, ozr_letter, ozr_letter, ozr_in, T*, ozr_in, T*, ozr_in, T*, T*, T*, T*, ozr_in,    \
+    T*, ozr_in, T*, ozr_in, int64_t*)                                                                       \
+  /* x, y */                                                                                                \
+  K(p##lapy2, lapy2, T, const T*, const T*)                                                                 \
+  /* f, g, cs, sn, r */                                                                                     \
+  K(p##lartg, lartg, void, const T*, const T*, T*, T*, T*)                                                  \
+  /* n1, n2, a, dtrd1, dtrd2, index */                                                                      \
+  K(p##lamrg, lamrg, void, ozr_in, ozr_in, const T*, ozr_in, ozr_in, int64_t*)                              \
+  /* n, i, d, z, delta, rho, dlam, info */                                                                  \
+  K(p##laed4, laed4, void, ozr_in, ozr_in, const T*, const T*, T*, const T*, T*, int64_t*)                  \
+  /* n, tlvls, curlvl, curpbm, prmptr, perm, givptr, givcol, givnum, q, qptr, z, ztemp, info */             \
+  K(p##laeda, laeda, void, ozr_in, ozr_in, ozr_in, ozr_in, ozr_in, ozr_in, ozr_in, ozr_in, const T*,        \
+    const T*, ozr_in, T*, T*, int64_t*)                                                                     \
+  /* a, b */                                                                                                \
+  K(p##lamc3, lamc3, T, const T*, const T*)
+
+#define OZR_LAPACK_COMPLEX(K, p, T, R)                                                                      \
+  /* m, n, k, a, lda, tau, work, lwork, info */                                                             \
+  K(p##ungqr, orgqr, void, ozr_in, ozr_in, ozr_in, T*, ozr_in, const T*, T*, ozr_in, int64_t*)              \
+  /* m, n, k, a, lda, tau, work, lwork, info */                                                             \
+  K(p##unglq, orglq, void, ozr_in, ozr_in, ozr_in, T*, ozr_in, const T*, T*, ozr_in, int64_t*)              \
+  /* m, n, k, a, lda, tau, work, lwork, info */                                                             \
+  K(p##ungql, orgql, void, ozr_in, ozr_in, ozr_in, T*, ozr_in, const T*, T*, ozr_in, int64_t*)              \
+  /* m, n, k, a, lda, tau, work, lwork, info */                                                             \
+  K(p##ungrq, orgrq, void, ozr_in, ozr_in, ozr_in, T*, ozr_in, const T*, T*, ozr_in, int64_t*)              \
+  /* m, n, k, a, lda, tau, work, info */                                                                    \
+  K(p##ung2r, org2r, void, ozr_in, ozr_in, ozr_in, T*, ozr_in, const T*, T*, int64_t*)                      \
+  /* m, n, k, a, lda, tau, work, info */                                                                    \
+  K(p##ungl2, orgl2, void, ozr_in, ozr_in, ozr_in, T*, ozr_in, const T*, T*, int64_t*)                      \
+  /* m, n, k, a, lda, tau, work, info */                                                                    \
+  K(p##ung2l, org2l, void, ozr_in, ozr_in, ozr_in, T*, ozr_in, const T*, T*, int64_t*)                      \
+  /* m, n, k, a, lda, tau, work, info */                                                                    \
+  K(p##ungr2, orgr2, void, ozr_in, ozr_in, ozr_in, T*, ozr_in, const T*, T*, int64_t*)                      \
+  /* side, trans, m, n, k, a, lda, tau, c, ldc, work, lwork, info */                                        \
+  K(p##unmqr, ormqr, void, ozr_letter, ozr_letter, ozr_in, ozr_in, ozr_in, const T*, ozr_in, const T*,      \
+    T*, ozr_in, T*, ozr_in, int64_t*)                                                                       \
+  /* side, trans, m, n, k, a, lda, tau, c, ldc, work, lwork, info */                                        \
+  K(p##unmlq, ormlq, void, ozr_letter, ozr_letter, ozr_in, ozr_in, ozr_in, const T*, ozr_in, const T*,      \
+    T*, ozr_in, T*, ozr_in, int64_t*)                                                                       \
+  /* side, trans, m, n, k, a, lda, tau, c, ldc, work, lwork, info */                                        \
+  K(p##unmql, ormql, void, ozr_letter, ozr_letter, ozr_in, ozr_in, ozr_in, const T*, ozr_in, const T*,      \
+    T*, ozr_in, T*, ozr_in, int64_t*)                                                                       \
+  /* side, trans, m, n, k, a, lda, tau, c, ldc, work, lwork, info */                                        \
+  K(p##unmrq, ormrq, void, ozr_letter, ozr_letter, ozr_in, ozr_in, ozr_in, const T*, ozr_in, const T*,      \
+    T*, ozr_in, T*, ozr_in, int64_t*)                                                                       \
+  /* side, trans, m, n, k, a, lda, tau, c, ldc, work, info */                                               \
+  K(p##unm2r, orm2r, void, ozr_letter, ozr_letter, ozr_in, ozr_in, ozr_in, const T*, ozr_in, const T*,      \
+    T*, ozr_in, T*, int64_t*)                                                                               \
+  /* side, trans, m, n, k, a, lda, tau, c, ldc, work, info */                                               \
+  K(p##unml2, orml2, void, ozr_letter, ozr_letter, ozr_in, ozr_in, ozr_in, const T*, ozr_in, const T*,      \
+    T*, ozr_in, T*, int64_t*)                                                                               \
+  /* side, trans, m, n, k, a, lda, tau, c, ldc, work, info */                                               \
+  K(p##unm2l, orm2l, void, ozr_letter, ozr_letter, ozr_in, ozr_in, ozr_in, const T*, ozr_in, const T*,      \
+    T*, ozr_in, T*, int64_t*)                                                                               \
+  /* side, trans, m, n, k, a, lda, tau, c, ldc, work, info */                                               \
+  K(p##unmr2, ormr2, void, ozr_letter, ozr_letter, ozr_in, ozr_in, ozr_in, const T*, ozr_in, const T*,      \
+    T*, ozr_in, T*, int64_t*)                                                                               \
+  /* uplo, n, a, lda, tau, work, lwork, info */                                                             \
+  K(p##ungtr, orgtr, void, ozr_letter, ozr_in, T*, ozr_in, const T*, T*, ozr_in, int64_t*)                  \
+  /* side, uplo, trans, m, n, a, lda, tau, c, ldc, work, lwork, info */                                     \
+  K(p##unmtr, ormtr, void, ozr_letter, ozr_letter, ozr_letter, ozr_in, ozr_in, const T*, ozr_in,            \
+    const T*, T*, ozr_in, T*, ozr_in, int64_t*)                                                             \
+  /* uplo, n, ap, tau, q, ldq, work, info */                                                                \
+  K(p##upgtr, opgtr, void, ozr_letter, ozr_in, const T*, const T*, T*, ozr_in, T*, int64_t*)                \
+  /* side, uplo, trans, m, n, ap, tau, c, ldc, work, info */                                                \
+  K(p##upmtr, opmtr, void, ozr_letter, ozr_letter, ozr_letter, ozr_in, ozr_in, const T*, const T*, T*,      \
+    ozr_in, T*, int64_t*)                                                                                   \
+  /* vect, m, n, k, a, lda, tau, work, lwork, info */                                                       \
+  K(p##ungbr, orgbr, void, ozr_letter, ozr_in, ozr_in, ozr_in, T*, ozr_in, const T*, T*, ozr_in,            \
+    int64_t*)                                                                                               \
+  /* vect, side, trans, m, n, k, a, lda, tau, c, ldc, work, lwork, info */                                  \
+  K(p##unmbr, ormbr, void, ozr_letter, ozr_letter, ozr_letter, ozr_in, ozr_in, ozr_in, const T*, ozr_in,    \
+    const T*, T*, ozr_in, T*, ozr_in, int64_t*)                                                             \
+  /* uplo, n, a, lda, d, e, tau, work, lwork, info */                                                       \
+  K(p##hetrd, sytrd, void, ozr_letter, ozr_in, T*, ozr_in, R*, R*, T*, T*, ozr_in, int64_t*)                \
+  /* uplo, n, a, lda, d, e, tau, info */                                                                    \
+  K(p##hetd2, sytd2, void, ozr_letter, ozr_in, T*, ozr_in, R*, R*, T*, int64_t*)                            \
+  /* uplo, n, ap, d, e, tau, info */                                                                        \
+  K(p##hptrd, sptrd, void, ozr_letter, ozr_in, T*, R*, R*, T*, int64_t*)                                    \
+  /* vect, uplo, n, kd, ab, ldab, d, e, q, ldq, work, info */                                               \
+  K(p##hbtrd, sbtrd, void, ozr_letter, ozr_letter, ozr_in, ozr_in, T*, ozr_in, R*, R*, T*, ozr_in, T*,      \
+    int64_t*)                                                                                               \
+  /* itype, uplo, n, a, lda, b, ldb, info */                                                                \
+  K(p##hegst, sygst, void, ozr_in, ozr_letter, ozr_in, T*, ozr_in, const T*, ozr_in, int64_t*)              \
+  /* uplo, n, a, lda, ipiv, work, lwork, info */                                                            \
+  K(p##hetrf, hetrf, void, ozr_letter, ozr_in, T*, ozr_in, int64_t*, T*, ozr_in, int64_t*)                  \
+  /* uplo, n, a, lda, ipiv, info */                                                                         \
+  K(p##hetf2, hetf2, void, ozr_letter, ozr_in, T*, ozr_in, int64_t*, int64_t*)                              \
+  /* uplo, n, nb, kb, a, lda, ipiv, w, ldw, info */                                                         \
+  K(p##lahef, lahef, void, ozr_letter, ozr_in, ozr_in, int64_t*, T*, ozr_in, int64_t*, T*, ozr_in,          \
+    int64_t*)                                                                                               \
+  /* uplo, n, nrhs, a, lda, ipiv, b, ldb, info */                                                           \
+  K(p##hetrs, hetrs, void, ozr_letter, ozr_in, ozr_in, const T*, ozr_in, ozr_in, T*, ozr_in, int64_t*)      \
+  /* uplo, n, ap, ipiv, info */                                                                             \
+  K(p##hptrf, hptrf, void, ozr_letter, ozr_in, T*, int64_t*, int64_t*)                                      \
+  /* uplo, n, nrhs, ap, ipiv, b, ldb, info */                                                               \
+  K(p##hptrs, hptrs, void, ozr_letter, ozr_in, ozr_in, const T*, ozr_in, T*, ozr_in, int64_t*)              \
+  /* uplo, n, nrhs, d, e, b, ldb, info */                                                                   \
+  K(p##pttrs, pttrs, void, ozr_letter, ozr_in, ozr_in, const R*, const T*, T*, ozr_in, int64_t*)            \
+  /* compz, n, d, e, z, ldz, work, lwork, rwork, lrwork, iwork, liwork, info */                             \
+  K(p##stedc, stedc, void, ozr_letter, ozr_in, R*, R*, T*, ozr_in, T*, ozr_in, R*, ozr_in, int64_t*,        \
+    ozr_in, int64_t*)                                                                                       \
+  /* jobz, uplo, n, a, lda, w, work, lwork, rwork, info */                                                  \
+  K(p##heev, heev, void, ozr_letter, ozr_letter, ozr_in, T*, ozr_in, R*, T*, ozr_in, R*, int64_t*)          \
+  /* jobz, uplo, n, a, lda, w, work, lwork, rwork, lrwork, iwork, liwork, info */                           \
+  K(p##heevd, heevd, void, ozr_letter, ozr_letter, ozr_in, T*, ozr_in, R*, T*, ozr_in, R*, ozr_in,          \
+    int64_t*, ozr_in, int64_t*)                                                                             \
+  /* jobu, jobvt, m, n, a, lda, s, u, ldu, vt, ldvt, work, lwork, rwork, info */                            \
+  K(p##gesvd, gesvd, void, ozr_letter, ozr_letter, ozr_in, ozr_in, T*, ozr_in, R*, T*, ozr_in, T*,          \
+    ozr_in, T*, ozr_in, R*, int64_t*)                                                                       \
+  /* vect, m, n, ncc, kl, ku, ab, ldab, d, e, q, ldq, pt, ldpt, c, ldc, work, rwork, info */                \
+  K(p##gbbrd, gbbrd, void, ozr_letter, ozr_in, ozr_in, ozr_in, ozr_in, ozr_in, T*, ozr_in, R*, R*, T*,      \
+    ozr_in, T*, ozr_in, T*, ozr_in, T*, R*, int64_t*)                                                       \
+  /* job, compq, compz, n, ilo, ihi, h, ldh, t, ldt, alpha, beta, q, ldq, z, ldz, work, lwork, rwork, info */ \
+  K(p##hgeqz, hgeqz, void, ozr_letter, ozr_letter, ozr_letter, ozr_in, ozr_in, ozr_in, T*, ozr_in, T*,      \
+    ozr_in, T*, T*, T*, ozr_in, T*, ozr_in, T*, ozr_in, R*, int64_t*)                                       \
+  /* jobvl, jobvr, n, a, lda, b, ldb, alpha, beta, vl, ldvl, vr, ldvr, work, lwork, rwork, info */          \
+  K(p##ggev, ggev, void, ozr_letter, ozr_letter, ozr_in, T*, ozr_in, T*, ozr_in, T*, T*, T*, ozr_in, T*,    \
+    ozr_in, T*, ozr_in, R*, int64_t*)                                                                       \
+  /* norm, uplo, n, a, lda, work */                                                                         \
+  K(p##lanhe, lanhe, R, ozr_letter, ozr_letter, ozr_in, const T*, ozr_in, R*)                               \
+  /* norm, uplo, n, ap, work */                                                                             \
+  K(p##lanhp, lanhp, R, ozr_letter, ozr_letter, ozr_in, const T*, R*)                                       \
+  /* n, x, incx */                                                                                          \
+  K(p##lacgv, lacgv, void, ozr_in, T*, ozr_in)                                                              \
+  /* f, g, cs, sn, r */                                                                                     \
+  K(p##lartg, lartg, void, const T*, const T*, R*, T*, T*)
+
+#define OZR_LAPACK_ENTRIES(K)                                                              \
+  OZR_LAPACK_COMMON(K, s, float, float)                                                    \
+  OZR_LAPACK_COMMON(K, d, double, double)                                                  \
+  OZR_LAPACK_COMMON(K, c, ozr_complex8, float)                                             \
+  OZR_LAPACK_COMMON(K, z, ozr_complex16, double)                                           \
+  OZR_LAPACK_REAL(K, s, float, float)                                                      \
+  OZR_LAPACK_REAL(K, d, double, double)                                                    \
+  OZR_LAPACK_COMPLEX(K, c, ozr_complex8, float)                                            \
+  OZR_LAPACK_COMPLEX(K, z, ozr_complex16, double)
+/* clang-format on */
+
+#define OZR_DECLARE_ENTRY(name, op, ret, ...) OZR_EXTERN_C OZR_API ret ozr_lapack_##name(__VA_ARGS__);
+OZR_LAPACK_ENTRIES(OZR_DECLARE_ENTRY)
+#undef OZR_DECLARE_ENTRY
+
+#ifdef __cplusplus
+namespace ozr::entry {
+#define OZR_OVERLOAD(name, op, ret, ...) \
+  inline ret op(OZR_PARAMS(__VA_ARGS__)) { return ozr_lapack_##name(OZR_NAMES(__VA_ARGS__)); }
+OZR_LAPACK_ENTRIES(OZR_OVERLOAD)
+#undef OZR_OVERLOAD
+}  // namespace ozr::entry
+#endif
+#endif

@@ -1,0 +1,53 @@
+/* Thread control: how many threads the library may use, for the process, a domain or the calling thread.
+ *
+ * Environment, read once at the first question: OZR_NUM_THREADS, OZR_DOMAIN_NUM_THREADS, OZR_DYNAMIC,
+ * OZR_NUM_STRIPES, OMP_NUM_THREADS. A value set by a call wins over the environment. */
+#ifndef OZR_SERV_H
+#define OZR_SERV_H
+
+#include "ozr/types.h"
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+enum threading_domain {
+  OZR_DOMAIN_ALL = 0,
+  OZR_DOMAIN_BLAS = 1,
+  OZR_DOMAIN_FFT = 2,
+  OZR_DOMAIN_ZPK = 3,     /* vector math, statistics, data fitting */
+  OZR_DOMAIN_QUORBEX = 4  /* direct sparse solver */
+};
+
+OZR_API int32_t ozr_serv_get_max_threads(void);
+OZR_API int32_t ozr_serv_domain_get_max_threads(int32_t domain);
+OZR_API void ozr_serv_set_num_threads(int32_t count);
+OZR_API int32_t ozr_serv_domain_set_num_threads(int32_t count, int32_t domain); /* 1 accepted, 0 rejected */
+OZR_API int32_t ozr_serv_set_num_threads_local(int32_t count);                  /* gives the previous count */
+OZR_API void ozr_serv_set_dynamic(int32_t flag);
+OZR_API int32_t ozr_serv_get_dynamic(void);
+OZR_API void ozr_serv_set_num_stripes(int32_t count);
+OZR_API int32_t ozr_serv_get_num_stripes(void);
+
+/* The same seven under their second names. */
+OZR_API int32_t ozr_serv_ozr_get_max_threads(void);
+OZR_API int32_t ozr_serv_ozr_domain_get_max_threads(int32_t domain);
+OZR_API void ozr_serv_ozr_set_num_threads(int32_t count);
+OZR_API int32_t ozr_serv_ozr_domain_set_num_threads(int32_t count, int32_t domain);
+OZR_API int32_t ozr_serv_ozr_set_num_threads_local(int32_t count);
+OZR_API void ozr_serv_ozr_set_dynamic(int32_t flag);
+OZR_API int32_t ozr_serv_ozr_get_dynamic(void);
+
+/* The machine, as the library sees it. */
+OZR_API int32_t ozr_serv_get_ncpus(void);         /* NUMA nodes, which stand for processor packages */
+OZR_API int32_t ozr_serv_get_ncorespercpu(void);
+OZR_API int32_t ozr_serv_get_ht(void);
+OZR_API int32_t ozr_serv_get_nlogicalcores(void);
+OZR_API int32_t ozr_serv_mpi_get_ppn(void);       /* MPI ranks on this node, -1 when unknown */
+OZR_API int32_t ozr_serv_get_thread_layer(void);
+OZR_API int32_t ozr_serv_omp_in_parallel(void);
+
+#ifdef __cplusplus
+}
+#endif
+#endif

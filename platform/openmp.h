@@ -1,0 +1,20 @@
+// The OpenMP runtime behind plain calls: the only place that spells a pragma.
+#pragma once
+
+namespace ozr::platform {
+
+// Runs body(context, thread number, granted team size) on a team; asks for `wanted` threads, 0 for the default.
+// The team can be smaller, down to the caller alone.
+void parallel_region(int wanted, void (*body)(void*, int, int), void* context);
+
+// All threads of the innermost region meet.
+void team_barrier();
+
+int default_threads();      // what a region without a wish gets
+int available_processors();
+bool in_active_region();
+int thread_number();
+bool nested_regions_allowed();
+void allow_nested_regions(bool allow);
+
+}  // namespace ozr::platform

@@ -1,0 +1,47 @@
+// How n items are dealt to threads. The rules look alike but differ, and results or buffers depend on which one a
+// routine uses: take the named one.
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+
+namespace ozr {
+
+struct Range {
+  int64_t first = 0;
+  int64_t count = 0;
+  int64_t end() const { return first + count; }
+  bool empty() const { return count <= 0; }
+};
+
+// floor(n/t) each, the first n mod t threads one more. With fewer items than threads the last ones get none.
+inline Range block_split(int64_t n, int64_t t, int64_t k) {
+  const int64_t each = n / t, more = n % t;
+  return {k * each + std::min(k, more), each + (k < more ? 1 : 0)};
+}
+
+// floor(n/t) each, the last thread takes the rest as well.
+inline Range last_takes_rest(int64_t n, int64_t t, int64_t k) {
+  const int64_t each = n / t;
+  return {k * each, k == t - 1 ? n - k * each : each};
+}
+
+// Chunks of ceil(n/t); the last threads can be short or empty.
+inline Range ceil_chunks(int64_t n, int64_t t, int64_t k) {
+  const int64_t each = (n + t - 1) / t, first = std::min(n, k * each);
+  return {first, std::min(each, n - first)};
+}
+
+// From k*n/t to (k+1)*n/t.
+inline Range even_cuts(int64_t n, int64_t t, int64_t k) {
+  const int64_t first = k * n / t;
+  return {first, (k + 1) * n / t - first};
+}
+
+// Where the piece of a strided vector begins. The kernel reads a negative increment from the far end of the piece.
+template <class T>
+T* slice_base(T* vector, int64_t n, int64_t increment, Range piece) {
+  return vector + (increment >= 0 ? piece.first : piece.end() - n) * increment;
+}
+
+}  // namespace ozr

@@ -1,0 +1,82 @@
+// Thread teams: the one way into a parallel region.
+//
+//   const int ran = run_team(wanted, [&](Team team) { ... split by team.size, work as team.rank ... });
+//
+// The team can be smaller than wanted, down to the caller alone: split by what was granted.
+#pragma once
+
+#include <algorithm>
+#include <atomic>
+#include <cstdint>
+#include <mutex>
+#include <type_traits>
+
+#include "common/wait.h"
+#include "core/testing/switches.h"
+#include "platform/openmp.h"
+
+namespace ozr {
+
+struct Team {
+  int rank = 0;
+  int size = 1;
+
+  bool master() const { return rank == 0; }
+  // All threads of the team meet. A team of one may sit inside somebody else's region and must not wait there.
+  void barrier() const {
+    if (size > 1) platform::team_barrier();
+  }
+};
+
+// Runs body(Team) on up to `wanted` threads, the caller among them, and gives the size of the team that ran.
+template <class Body>
+int run_team(int64_t wanted, Body&& body) {
+  static const std::atomic<int32_t>& limit = ozr_core_switches()->team_limit;
+  if (const int32_t most = limit.load(std::memory_order_relaxed); most > 0) wanted = std::min<int64_t>(wanted, most);
+  if (wanted <= 1) {
+    body(Team{});
+    return 1;
+  }
+  struct Call {
+    std::remove_reference_t<Body>& body;
+    int granted;
+  } call{body, 1};
+  platform::parallel_region(
+      static_cast<int>(wanted),
+      [](void* context, int rank, int size) {
+        auto& c = *static_cast<Call*>(context);
+        if (rank == 0) c.granted = size;
+        c.body(Team{rank, size});
+      },
+      &call);
+  return call.granted;
+}
+
+// One lock a name, shared by all teams of the process:  std::lock_guard guard(named_lock<"unit.counter">());
+template <size_t N>
+struct LockName {
+  char text[N];
+  constexpr LockName(const char (&name)[N]) { std::copy_n(name, N, text); }
+};
+template <LockName Name>
+std::mutex& named_lock() {
+  static std::mutex mutex;
+  return mutex;
+}
+
+// Lets the threads of a team through one after the other, in iteration order. Iterations count from 0, and every
+// one must take its turn.
+class OrderedTurns {
+ public:
+  template <class Body>
+  void take(int64_t iteration, Body&& body) {
+    wait_until([&] { return next_.load(std::memory_order_acquire) == iteration; });
+    body();
+    next_.store(iteration + 1, std::memory_order_release);
+  }
+
+ private:
+  std::atomic<int64_t> next_{0};
+};
+
+}  // namespace ozr

@@ -1,0 +1,64 @@
+// What every threaded routine stands on: teams, splits and the spin barrier.
+#include "common/barrier.h"
+#include "common/splits.h"
+#include "common/team.h"
+#include "support/run.h"
+
+namespace ozr::test {
+namespace {
+
+TEST(Splits, CoverEveryItemOnceInOrder) {
+  for (auto split : {block_split, last_takes_rest, ceil_chunks, even_cuts})
+    for (int64_t n : {0, 1, 5, 10001})
+      for (int64_t t : {1, 3, 8}) {
+        int64_t next = 0;
+        for (int64_t k = 0; k < t; ++k) {
+          const Range r = split(n, t, k);
+          if (!r.empty()) {
+            EXPECT_EQ(r.first, next);
+          }
+          next += r.count;
+        }
+        EXPECT_EQ(next, n);
+      }
+}
+
+// With more threads than cores, arrivals come in any order.
+TEST(Barrier, ServesEpisodeAfterEpisode) {
+  ozr_barrier barrier;
+  constexpr int episodes = 200;
+  std::atomic<int> counter = 0, wrong = 0;
+  const int size = run_team(12, [&](Team team) {
+    for (int e = 1; e <= episodes; ++e) {
+      ++counter;
+      ozr_barrier_wait(&barrier, team.rank, team.size);
+      if (counter < e * team.size) ++wrong;
+      ozr_barrier_wait(&barrier, team.rank, team.size);
+    }
+  });
+  EXPECT_EQ(size, 12);
+  EXPECT_EQ(wrong, 0);
+  EXPECT_EQ(barrier.arrived, 2u * episodes * (size - 1));
+  EXPECT_EQ(barrier.released, barrier.arrived);
+}
+
+// A team of one inside another region must not wait at that region's barrier.
+TEST(Team, OfOneInsideARegion) {
+  std::atomic<int> done = 0;
+  run_team(3, [&](Team outer) {
+    if (outer.rank == 1) run_team(1, [&](Team inner) { inner.barrier(); ++done; });
+  });
+  EXPECT_EQ(done, 1);
+}
+
+TEST(Team, OrderedTurnsKeepTheOrder) {
+  OrderedTurns turns;
+  std::vector<int64_t> seen;
+  run_team(4, [&](Team team) {
+    for (int64_t i = team.rank; i < 100; i += team.size) turns.take(i, [&] { seen.push_back(i); });
+  });
+  for (int64_t i = 0; i < 100; ++i) EXPECT_EQ(seen[i], i);
+}
+
+}  // namespace
+}  // namespace ozr::test
