@@ -3,12 +3,11 @@
 #include <cstdio>
 #include <string_view>
 
-#include "ozr/types.h"
+#include "core/service/service.h"
 
 extern "C" {
 
-// Reports a bad argument; the call then returns without a result. No call ends the process.
-OZR_API void ozr_serv_xerbla(const char* routine, const int64_t* argument, size_t length) {
+void ozr_serv_xerbla(const char* routine, const int64_t* argument, size_t length) {
   std::string_view name(routine, length);
   while (!name.empty() && name.back() == ' ') name.remove_suffix(1);
   std::fprintf(stderr, "OZR ERROR: Parameter %lld was incorrect on entry to %.*s.\n",

@@ -44,6 +44,8 @@ OZR_API double ozr_serv_dsecnd(void);
 
 // Catalogue message `number` with its arguments; channel 0 prints plainly, 1 as a warning.
 OZR_API void ozr_serv_print(int32_t channel, int32_t number, int32_t count, ...);
+// Reports argument `*position` of the routine as wrong, and returns: the call then ends without a result.
+OZR_API void ozr_serv_xerbla(const char* routine, const int64_t* position, size_t length);
 [[noreturn]] OZR_API void ozr_serv_exit(int32_t code);
 // Nonzero once the process is on its way out. Watches from the first call on.
 OZR_API int32_t ozr_serv_process_ends(void);

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <algorithm>
+#include <cmath>
 #include <cstdint>
 
 namespace ozr {
@@ -18,6 +19,22 @@ struct Range {
 inline Range block_split(int64_t n, int64_t t, int64_t k) {
   const int64_t each = n / t, more = n % t;
   return {k * each + std::min(k, more), each + (k < more ? 1 : 0)};
+}
+
+// The same in whole blocks of `block` items; only the last block can be short.
+inline Range block_split(int64_t n, int64_t t, int64_t k, int64_t block) {
+  const Range blocks = block_split((n + block - 1) / block, t, k);
+  const int64_t first = std::min(n, blocks.first * block);
+  return {first, std::min(n, blocks.end() * block) - first};
+}
+
+// Columns 0 .. n-1 of a triangle, so that each thread gets about the same area.
+inline Range triangle_split(int64_t n, int64_t t, int64_t k, bool upper) {
+  const auto cut = [&](int64_t i) -> int64_t {  // columns before piece i
+    if (upper) return std::llround(n * std::sqrt(static_cast<double>(i) / t));
+    return n - std::llround(n * std::sqrt(static_cast<double>(t - i) / t));
+  };
+  return {cut(k), cut(k + 1) - cut(k)};
 }
 
 // floor(n/t) each, the last thread takes the rest as well.

@@ -8,7 +8,11 @@ namespace ozr::test {
 namespace {
 
 TEST(Splits, CoverEveryItemOnceInOrder) {
-  for (auto split : {block_split, last_takes_rest, ceil_chunks, even_cuts})
+  using Split = Range (*)(int64_t, int64_t, int64_t);
+  const Split in_blocks = [](int64_t n, int64_t t, int64_t k) { return block_split(n, t, k, 16); };
+  const Split upper = [](int64_t n, int64_t t, int64_t k) { return triangle_split(n, t, k, true); };
+  const Split lower = [](int64_t n, int64_t t, int64_t k) { return triangle_split(n, t, k, false); };
+  for (Split split : {Split(block_split), last_takes_rest, ceil_chunks, even_cuts, in_blocks, upper, lower})
     for (int64_t n : {0, 1, 5, 10001})
       for (int64_t t : {1, 3, 8}) {
         int64_t next = 0;

@@ -1,0 +1,74 @@
+// The tuning table. What it does not name is answered by the published LAPACK, or by a safe default.
+#include "core/lapack/tuning.h"
+
+#include <algorithm>
+#include <atomic>
+#include <map>
+#include <mutex>
+#include <string>
+#include <string_view>
+
+#include "core/service/service.h"
+
+extern "C" int64_t ilaenv_(const int64_t*, const char*, const char*, const int64_t*, const int64_t*, const int64_t*,
+                           const int64_t*, size_t, size_t);
+
+namespace {
+
+struct Rule {
+  int32_t query;
+  std::string_view routine;  // without the precision letter
+  int64_t answer;
+};
+
+// Measured on 8 cores with 2 MB of cache each; any value of at least 1 (queries 1, 2, 7) gives right results.
+constexpr Rule rules[] = {
+    {3, "GETRF", 0},  // the team road from the smallest size on
+};
+
+std::mutex override_lock;
+std::map<std::pair<int32_t, std::string>, int64_t>& overrides() {
+  static auto* const answers = new std::map<std::pair<int32_t, std::string>, int64_t>;
+  return *answers;
+}
+std::atomic<bool> overridden{false};
+
+}  // namespace
+
+extern "C" {
+
+void ozr_core_set_tuning(int32_t query, const char* routine, int64_t answer) {
+  std::lock_guard guard(override_lock);
+  overrides()[{query, routine}] = answer;
+  overridden = true;
+}
+void ozr_core_clear_tuning() {
+  std::lock_guard guard(override_lock);
+  overrides().clear();
+  overridden = false;
+}
+
+int64_t ozr_lapack_ilaenv(const int64_t* query, const char* name, const char* options, const int64_t* n1,
+                          const int64_t* n2, const int64_t* n3, const int64_t* n4, size_t name_length,
+                          size_t options_length) {
+  const std::string_view full(name, name_length);
+  if (full == "CPU") return ozr_serv_cpu_detect();
+  const std::string_view routine = full.substr(std::min<size_t>(1, full.size()));
+  const auto q = static_cast<int32_t>(*query);
+  if (overridden) {
+    std::lock_guard guard(override_lock);
+    if (auto found = overrides().find({q, std::string(routine)}); found != overrides().end()) return found->second;
+  }
+  for (const Rule& rule : rules)
+    if (rule.query == q && rule.routine == routine) return rule.answer;
+  if (q == 7) {  // as many threads as the caller has: its last size that applies
+    for (const int64_t* n : {n4, n3, n2, n1})
+      if (*n > 0) return *n;
+    return 1;
+  }
+  if (q < 1 || q > 3) return 0;
+  const int64_t published = ilaenv_(query, name, options, n1, n2, n3, n4, name_length, options_length);
+  return q == 3 ? std::max<int64_t>(published, 0) : std::max<int64_t>(published, 1);
+}
+
+}  // extern "C"

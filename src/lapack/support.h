@@ -1,0 +1,53 @@
+// What every threaded LAPACK routine uses: tuning answers, argument reports, option letters, workspace answers.
+#pragma once
+
+#include <cmath>
+#include <cstring>
+#include <limits>
+#include <string>
+
+#include "common/builds.h"
+#include "common/road.h"
+#include "common/splits.h"
+#include "common/team.h"
+#include "common/work.h"
+#include "core/lapack/kernels.h"
+#include "core/lapack/tuning.h"
+#include "ozr/serv.h"
+
+namespace ozr::lapack {
+
+// The routine's name in messages and tuning questions: name<T>("GETRF") is "DGETRF" for double.
+template <class T>
+std::string name(const char* routine) {
+  return static_cast<char>(letter<T> - 'a' + 'A') + std::string(routine);
+}
+
+template <class T>
+int64_t tuning(int64_t query, const char* routine, const char* options, int64_t n1 = -1, int64_t n2 = -1,
+               int64_t n3 = -1, int64_t n4 = -1) {
+  const std::string full = name<T>(routine);
+  return ozr_lapack_ilaenv(&query, full.data(), options, &n1, &n2, &n3, &n4, full.size(), std::strlen(options));
+}
+
+// Reports argument -info of the routine when info is negative; true then, and the routine returns.
+template <class T>
+bool rejected(const char* routine, int64_t info) {
+  if (info >= 0) return false;
+  const int64_t position = -info;
+  const std::string full = name<T>(routine);
+  ozr_serv_xerbla(full.data(), &position, full.size());
+  return true;
+}
+
+inline bool is(ozr_letter option, char wanted) { return (*option | 32) == (wanted | 32); }
+
+// A size as an element of work: rounded up, so that reading it back never gives too little.
+template <class T>
+T work_size(int64_t size) {
+  auto stored = static_cast<real_t<T>>(size);
+  if (static_cast<long double>(stored) < size) stored = std::nextafter(stored, std::numeric_limits<real_t<T>>::max());
+  return T(stored);
+}
+
+}  // namespace ozr::lapack
