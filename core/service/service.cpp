@@ -12,6 +12,7 @@
 
 #include "common/wait.h"
 #include "core/testing/switches.h"
+#include "ozr/serv.h"
 
 extern "C" {
 
@@ -48,6 +49,8 @@ int32_t ozr_serv_getenv(const char* name, char* buffer, size_t size) {
 int32_t ozr_serv_lsame(const char* a, const char* b) {
   return std::toupper(static_cast<unsigned char>(*a)) == std::toupper(static_cast<unsigned char>(*b));
 }
+
+int32_t ozr_serv_progress(const int32_t*, const int32_t*, const char*, size_t) { return 0; }
 
 double ozr_serv_dsecnd() {
   return std::chrono::duration<double>(std::chrono::steady_clock::now().time_since_epoch()).count();

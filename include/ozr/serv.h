@@ -47,6 +47,10 @@ OZR_API int32_t ozr_serv_mpi_get_ppn(void);       /* MPI ranks on this node, -1 
 OZR_API int32_t ozr_serv_get_thread_layer(void);
 OZR_API int32_t ozr_serv_omp_in_parallel(void);
 
+/* Long factorizations call this between steps. The library's own says 0; a program may define one with this name,
+ * and bit 0 of its answer stops the work: info is -1002 then. `stage` names the routine, as in "DPOTRF". */
+OZR_API int32_t ozr_serv_progress(const int32_t* thread, const int32_t* step, const char* stage, size_t length);
+
 #ifdef __cplusplus
 }
 #endif

@@ -40,6 +40,16 @@ bool rejected(const char* routine, int64_t info) {
   return true;
 }
 
+// Reports the step that a long factorization has reached. True when the program asks it to stop: info is then
+// `stopped_by_request`.
+inline constexpr int64_t stopped_by_request = -1002;
+template <class T>
+bool must_stop(const char* routine, int64_t step, int thread = 0) {
+  const std::string full = name<T>(routine);
+  const int32_t thread_number = thread, step_number = static_cast<int32_t>(step);
+  return ozr_serv_progress(&thread_number, &step_number, full.data(), full.size()) & 1;
+}
+
 inline bool is(ozr_letter option, char wanted) { return (*option | 32) == (wanted | 32); }
 
 // A size as an element of work: rounded up, so that reading it back never gives too little.
