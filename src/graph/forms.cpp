@@ -1,0 +1,160 @@
+#include "graph/forms.h"
+
+#include <limits>
+
+#include "core/graph/balance.h"
+#include "graph/transposed_copy.h"
+#include "ozr/serv.h"
+
+namespace ozr::graph {
+namespace {
+
+constexpr int64_t parts_per_thread = 8;
+
+template <class C>
+int32_t count_rows(graph_matrix_handle& matrix) {
+  const Form& columns = matrix.csc;
+  Array counts = Array::owned(ozr_serv_calloc(matrix.nrows + 1, sizeof(C), alignment),
+                              sizeof(C) == 4 ? OZR_GRAPH_INDEX32 : OZR_GRAPH_INDEX64);
+  if (!counts) return OZR_GRAPH_NO_MEMORY;
+  C* row_ptr = counts.as<C>();
+  if (columns.ptr) {
+    const int64_t end = columns.ptr.index_at(matrix.ncols);
+    for (int64_t k = columns.ptr.index_at(0); k < end; ++k) ++row_ptr[columns.idx.index_at(k) + 1];
+  }
+  for (int64_t i = 0; i < matrix.nrows; ++i) row_ptr[i + 1] += row_ptr[i];
+  matrix.csr.nempty = kernel::count_empty(matrix.nrows, row_ptr);
+  matrix.csr.ptr = std::move(counts);
+  return OZR_GRAPH_SUCCESS;
+}
+
+int32_t store_partition(Form& form, int64_t n, int64_t threads) {
+  Partition parts;
+  int64_t nempty;
+  const int32_t status = make_partition(n, form.ptr, threads, parts, nempty);
+  if (status != OZR_GRAPH_SUCCESS) return status;
+  form.parts = std::move(parts);
+  form.nempty = nempty;
+  return OZR_GRAPH_SUCCESS;
+}
+
+// Half the index traffic for the products that follow.
+int32_t store_narrow_indices(graph_matrix_handle& matrix) {
+  constexpr int64_t most = std::numeric_limits<int32_t>::max();
+  Form& rows = matrix.csr;
+  if (rows.idx.type() != OZR_GRAPH_INDEX64 || rows.narrow_idx || matrix.nrows >= most || matrix.ncols > most)
+    return OZR_GRAPH_SUCCESS;
+  const int64_t count = rows.ptr.index_at(0) + matrix.nnz;
+  Array narrow = Array::owned(ozr_serv_malloc(count * sizeof(int32_t), alignment), OZR_GRAPH_INDEX32);
+  if (!narrow) return OZR_GRAPH_NO_MEMORY;
+  std::copy_n(rows.idx.as<int64_t>(), count, narrow.as<int32_t>());
+  rows.narrow_idx = std::move(narrow);
+  return OZR_GRAPH_SUCCESS;
+}
+
+}  // namespace
+
+int32_t make_partition(int64_t n, const Array& ptr, int64_t threads, Partition& parts, int64_t& nempty) {
+  parts.count = parts_per_thread * threads;
+  parts.bounds = WorkArray<int64_t>(parts.count + 1);
+  if (!parts.bounds) return OZR_GRAPH_NO_MEMORY;
+  const int32_t failed = ozr_graph_create_balancing_thr(n, static_cast<int32_t>(parts.count), ptr.data(), ptr.type(),
+                                                        parts.bounds.data(), &nempty);
+  return failed ? OZR_GRAPH_INTERNAL_ERROR : OZR_GRAPH_SUCCESS;
+}
+
+int32_t ozr_graph_compute_csr_ia_and_nempty_rows_thr(graph_matrix_handle* matrix) {
+  if (!matrix) return OZR_GRAPH_NULL_HANDLE;
+  if (matrix->csr.ptr && matrix->csr.nempty != -1) return OZR_GRAPH_SUCCESS;
+  if (!matrix->csc.usable(matrix->nnz)) return OZR_GRAPH_INVALID_VALUE;
+  const bool narrow = matrix->nnz <= std::numeric_limits<int32_t>::max();
+  return narrow ? count_rows<int32_t>(*matrix) : count_rows<int64_t>(*matrix);
+}
+
+}  // namespace ozr::graph
+
+using namespace ozr::graph;
+
+extern "C" {
+
+int32_t ozr_graph_create_balancing_thr(int64_t n, int32_t nparts, const void* ptr, int32_t ptr_type, int64_t* bounds,
+                                       int64_t* nempty) {
+  *nempty = 0;
+  if (!is_index_type(ptr_type)) return -1;
+  const bool by_entries = ozr_serv_tarvo_cpu() != 0;
+  const auto cut = [&](const auto* before) {
+    *nempty = ozr::kernel::count_empty(n, before);
+    if (by_entries) return ozr::kernel::balance_work(n, nparts, before, bounds);
+    for (int32_t part = 0; part < nparts; ++part) bounds[part] = n / nparts * part;
+    bounds[nparts] = n;
+  };
+  if (ptr_type == OZR_GRAPH_INDEX32) cut(static_cast<const int32_t*>(ptr));
+  else cut(static_cast<const int64_t*>(ptr));
+  return OZR_GRAPH_SUCCESS;
+}
+
+int32_t ozr_graph_swap_with_transpose_thr(graph_matrix_handle* matrix) {
+  std::swap(matrix->nrows, matrix->ncols);
+  std::swap(matrix->csr, matrix->csc);
+  return OZR_GRAPH_SUCCESS;
+}
+
+int32_t ozr_graph_create_transposed_format_thr(graph_matrix_handle* matrix, int32_t direction, int32_t wide_indices,
+                                               int32_t structure_only) {
+  if (!matrix) return OZR_GRAPH_NULL_HANDLE;
+  if (direction != 0 && direction != 1) return OZR_GRAPH_INVALID_VALUE;
+  const bool by_rows = direction == 0;
+  const Form& source = by_rows ? matrix->csr : matrix->csc;
+  Form& target = by_rows ? matrix->csc : matrix->csr;
+  if (by_rows && wide_indices == 1 && source.idx.type() == OZR_GRAPH_INDEX32) return OZR_GRAPH_INVALID_VALUE;
+  if (target.usable(matrix->nnz)) return OZR_GRAPH_SUCCESS;
+  if (!source.ptr || !source.usable(matrix->nnz, structure_only == 1) || !is_index_type(source.ptr.type()) ||
+      !is_index_type(source.idx.type()))
+    return OZR_GRAPH_INVALID_VALUE;
+
+  const Array& idx = by_rows && source.narrow_idx && wide_indices == 0 ? source.narrow_idx : source.idx;
+  TransposedCopy* copy = extract_create_transposed_format_thr_funcptr(source.ptr.type(), idx.type(),
+                                                                      source.values.type(), structure_only);
+  const int64_t source_rows = by_rows ? matrix->nrows : matrix->ncols;
+  const int64_t source_columns = by_rows ? matrix->ncols : matrix->nrows;
+  void *new_ptr = nullptr, *new_idx = nullptr, *new_values = nullptr;
+  const int32_t status = copy(source_rows, source_columns, source.ptr.data(), idx.data(), source.values.data(),
+                              &new_ptr, &new_idx, &new_values);
+  if (status != OZR_GRAPH_SUCCESS) return status;
+  const int32_t idx_type = idx.type();
+  target.drop_derived();
+  target.ptr = Array::owned(new_ptr, source.ptr.type());
+  target.idx = Array::owned(new_idx, idx_type);
+  target.values = Array::owned(new_values, source.values.type());
+  return OZR_GRAPH_SUCCESS;
+}
+
+int32_t ozr_graph_transpose_internal(graph_matrix_handle* c, graph_matrix_handle* mask, int32_t accumulate,
+                                     graph_matrix_handle* a, graph_descriptor* descriptor) {
+  if (!c || !a) return OZR_GRAPH_NULL_HANDLE;
+  if (a->nrows == 0) return OZR_GRAPH_INVALID_VALUE;
+  if ((mask && mask->nrows != 0) || accumulate != 0 || c != a) return OZR_GRAPH_NOT_SUPPORTED;
+  const bool has_rows = a->csr.usable(a->nnz);
+  if (!has_rows && !a->csc.usable(a->nnz)) return OZR_GRAPH_INVALID_VALUE;
+  const bool structure_only = is_set(descriptor, &graph_descriptor::first_input, structure_only_bit);
+  const int32_t status = ozr_graph_create_transposed_format_thr(a, has_rows ? 0 : 1, 0, structure_only);
+  return status == OZR_GRAPH_SUCCESS ? ozr_graph_swap_with_transpose_thr(a) : status;
+}
+
+int32_t ozr_graph_optimize_mxv_thr(graph_matrix_handle* matrix) {
+  const int64_t threads = ozr_serv_get_max_threads();
+  int32_t status = OZR_GRAPH_SUCCESS;
+  if (matrix->csr.ptr && matrix->csr.usable(matrix->nnz)) {
+    status = store_narrow_indices(*matrix);
+    if (status == OZR_GRAPH_SUCCESS) status = store_partition(matrix->csr, matrix->nrows, threads);
+  }
+  if (status == OZR_GRAPH_SUCCESS && matrix->csc.ptr && matrix->csc.usable(matrix->nnz))
+    status = store_partition(matrix->csc, matrix->ncols, threads);
+  return status;
+}
+
+int32_t ozr_graph_optimize_mxv_internal(graph_matrix_handle* matrix) {
+  return matrix ? ozr_graph_optimize_mxv_thr(matrix) : OZR_GRAPH_NULL_HANDLE;
+}
+
+}  // extern "C"

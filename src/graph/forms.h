@@ -1,0 +1,29 @@
+// The two storage forms of a matrix: one built from the other, exchanged for the transpose, cut into parts.
+#pragma once
+
+#include "graph/records.h"
+
+namespace ozr::graph {
+
+// Makes the parts that a product with a vector is dealt out by, eight a thread, and counts the empty rows.
+// Gives a graph_status_code.
+int32_t make_partition(int64_t n, const Array& ptr, int64_t threads, Partition& parts, int64_t& nempty);
+
+// Gives a matrix that has compressed columns only its row pointers and its count of empty rows.
+int32_t ozr_graph_compute_csr_ia_and_nempty_rows_thr(graph_matrix_handle* matrix);
+
+// Shows a matrix as its transpose for a scope.
+class TransposedView {
+ public:
+  TransposedView(graph_matrix_handle* matrix, bool wanted) : matrix_(wanted ? matrix : nullptr) { swap(); }
+  ~TransposedView() { swap(); }
+  TransposedView(const TransposedView&) = delete;
+
+ private:
+  void swap() {
+    if (matrix_) ozr_graph_swap_with_transpose_thr(matrix_);
+  }
+  graph_matrix_handle* matrix_;
+};
+
+}  // namespace ozr::graph

@@ -1,0 +1,102 @@
+// Graph objects: who owns which array, what a setter makes stale, and the answers to wrong arguments.
+#include "support/run.h"
+
+#include "graph/support.h"
+
+namespace ozr::test {
+namespace {
+
+int64_t live_blocks() { return ozr_core_switches()->live_blocks; }
+
+TEST(GraphObjects, BuildsTheOtherFormAndFreesOnlyItsOwn) {
+  const int64_t before = live_blocks();
+  std::vector<int32_t> start = {0, 2, 2, 5}, column = {1, 3, 0, 1, 2};
+  std::vector<float> value = {1, 2, 3, 4, 5};
+  {
+    const Matrix a;
+    ASSERT_EQ(0, ozr_graph_matrix_set_csr_internal(a, 3, 4, start.data(), 1, column.data(), 1, value.data(), 3));
+    int64_t nrows, ncols;
+    void *ptr, *idx, *values;
+    int32_t ptr_type, idx_type, value_type;
+    ASSERT_EQ(0, ozr_graph_matrix_get_csc_internal(a, &nrows, &ncols, &ptr, &ptr_type, &idx, &idx_type, &values,
+                                                   &value_type));
+    EXPECT_EQ(std::vector<int32_t>({0, 1, 3, 4, 5}), copy_of<int32_t>(ptr, 5));
+    EXPECT_EQ(std::vector<int32_t>({2, 0, 2, 2, 0}), copy_of<int32_t>(idx, 5));
+    EXPECT_EQ(std::vector<float>({3, 1, 4, 5, 2}), copy_of<float>(values, 5));
+    EXPECT_EQ(3, value_type);
+
+    // New values make the columns that were built from the old ones stale.
+    std::vector<float> doubled = {2, 4, 6, 8, 10};
+    ASSERT_EQ(0, ozr_graph_matrix_set_csr_internal(a, 3, 4, nullptr, 0, nullptr, 0, doubled.data(), 3));
+    ASSERT_EQ(0, ozr_graph_matrix_get_csc_internal(a, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, &values,
+                                                   nullptr));
+    EXPECT_EQ(std::vector<float>({6, 2, 8, 10, 4}), copy_of<float>(values, 5));
+
+    // Twice, and across a transposition: old parts and copies must go, the caller's arrays stay.
+    for (int i = 0; i < 2; ++i) ASSERT_EQ(0, ozr_graph_optimize_mxv_internal(a));
+    ASSERT_EQ(0, ozr_graph_transpose_internal(a, nullptr, 0, a, nullptr));
+    ASSERT_EQ(0, ozr_graph_matrix_get_csc_internal(a, &nrows, &ncols, &ptr, nullptr, nullptr, nullptr, nullptr,
+                                                   nullptr));
+    EXPECT_EQ(4, nrows);
+    EXPECT_EQ(3, ncols);
+    EXPECT_EQ(start.data(), ptr);
+  }
+  EXPECT_EQ(before, live_blocks());
+}
+
+TEST(GraphObjects, KeepsBothFormsOfTheUser) {
+  std::vector<int64_t> start = {0, 1, 2}, index = {0, 1};
+  std::vector<double> rows = {1, 2}, columns = {1, 2};
+  const Matrix a;
+  ASSERT_EQ(0, ozr_graph_matrix_set_csr_internal(a, 2, 2, start.data(), 2, index.data(), 2, rows.data(), 4));
+  ASSERT_EQ(0, ozr_graph_matrix_set_csc_internal(a, 2, 2, start.data(), 2, index.data(), 2, columns.data(), 4));
+  void* values = nullptr;
+  ASSERT_EQ(0, ozr_graph_matrix_get_csr_internal(a, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, &values,
+                                                 nullptr));
+  EXPECT_EQ(rows.data(), values);
+}
+
+TEST(GraphObjects, AnswersWrongArguments) {
+  const Matrix a;
+  const Vector v;
+  const Descriptor d;
+  int64_t size;
+  uint8_t flag;
+  std::vector<int32_t> some(4);
+  void* p = some.data();
+  graph_matrix_handle* gone = nullptr;
+  const struct {
+    int32_t expected, got;
+  } cases[] = {
+      {1, ozr_graph_matrix_destroy_internal(&gone)},
+      {3, ozr_graph_matrix_destroy_internal(nullptr)},
+      {1, ozr_graph_matrix_set_csr_internal(nullptr, 1, 1, p, 1, p, 1, p, 1)},
+      {3, ozr_graph_matrix_set_csr_internal(a, 0, 1, p, 1, p, 1, p, 1)},
+      {3, ozr_graph_matrix_set_csr_internal(a, 1, 1, p, 7, p, 1, p, 1)},
+      {5, ozr_graph_matrix_get_property_internal(a, OZR_GRAPH_IS_DENSE, &flag)},
+      {3, ozr_graph_matrix_get_property_internal(a, OZR_GRAPH_NNZ, nullptr)},
+      {3, ozr_graph_vector_set_dense_internal(v, 4, nullptr, 1)},
+      {5, ozr_graph_vector_get_dense_internal(v, &size, nullptr, nullptr)},
+      {3, ozr_graph_vector_set_sparse_internal(v, 4, 5, p, 1, p, 1)},
+      {3, ozr_graph_vector_set_sparse_internal(v, 4, 2, nullptr, 1, p, 1)},
+      {5, ozr_graph_descriptor_set_field_internal(d, OZR_GRAPH_SECOND_INPUT, OZR_GRAPH_STRUCTURE_ONLY)},
+      {0, ozr_graph_descriptor_set_field_internal(d, OZR_GRAPH_OUTPUT, OZR_GRAPH_KEEP_MASK_STRUCTURE)},
+  };
+  for (const auto& c : cases) EXPECT_EQ(c.expected, c.got) << "case " << &c - cases;
+}
+
+TEST(GraphObjects, SurvivesFailingAllocations) {
+  std::vector<int32_t> start = {0, 1, 2}, column = {1, 0};
+  std::vector<float> value = {1, 2};
+  const int64_t before = live_blocks();
+  for (int64_t which = 1; which <= 5; ++which) {
+    const Matrix a;
+    ASSERT_EQ(0, ozr_graph_matrix_set_csr_internal(a, 2, 2, start.data(), 1, column.data(), 1, value.data(), 3));
+    const Switch fail(&core::Switches::fail_allocation, which);
+    EXPECT_EQ(2, ozr_graph_create_transposed_format_thr(a, 0, 0, 0)) << which;
+  }
+  EXPECT_EQ(before, live_blocks());
+}
+
+}  // namespace
+}  // namespace ozr::test
