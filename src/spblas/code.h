@@ -1,0 +1,56 @@
+// The option letters of the sparse BLAS, read once for all formats.
+#pragma once
+
+#include <cstdint>
+
+#include "common/builds.h"
+
+namespace ozr::spblas {
+
+// op: n the matrix, t its transpose, c its conjugate transpose, s its conjugate.
+// type: g general, s symmetric, h Hermitian, a antisymmetric, t triangular, d diagonal; 0: not a type.
+// triangle: l, u, the stored one.  diagonal: n stored, u ones.
+struct Code {
+  char op = 'n', type = 'g', triangle = 'l', diagonal = 'n';
+};
+
+// The same product or solve, said of the transpose of the stored matrix.
+constexpr Code of_transpose(Code code) {
+  const char op = code.op;
+  code.op = op == 'n' ? 't' : op == 't' ? 'n' : op == 'c' ? 's' : 'c';
+  code.triangle = code.triangle == 'l' ? 'u' : 'l';
+  return code;
+}
+
+inline bool is(char letter, char capital) { return letter == capital || letter == capital + ('a' - 'A'); }
+
+// Every letter but N and T means the conjugate transpose.
+template <class T>
+char operation(const char* transa) {
+  return is(*transa, 'N') ? 'n' : is(*transa, 'T') || !is_complex<T> ? 't' : 'c';
+}
+inline char lower_or_upper(char letter) { return is(letter, 'L') ? 'l' : 'u'; }
+inline char stored_or_ones(char letter) { return is(letter, 'N') ? 'n' : 'u'; }
+
+inline char matrix_type(char letter) {
+  for (const char type : {'G', 'S', 'H', 'T', 'A', 'D'})
+    if (is(letter, type)) return type + ('a' - 'A');
+  return 0;
+}
+
+// The four characters of `matdescra` for the compressed and coordinate formats.
+template <class T>
+Code product_code(const char* transa, const char* matdescra) {
+  return {operation<T>(transa), matrix_type(matdescra[0]), lower_or_upper(matdescra[1]),
+          stored_or_ones(matdescra[2])};
+}
+template <class T>
+Code solve_code(const char* transa, const char* matdescra) {
+  return {operation<T>(transa), is(matdescra[0], 'T') ? 't' : 'd', lower_or_upper(matdescra[1]),
+          stored_or_ones(matdescra[2])};
+}
+
+// Indices from 0 go with dense operands by rows, indices from 1 with dense operands by columns.
+inline bool from_zero(const char* matdescra) { return is(matdescra[3], 'C'); }
+
+}  // namespace ozr::spblas

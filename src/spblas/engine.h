@@ -1,0 +1,226 @@
+// The serial engine of all formats: products and solves over the stored entries of some lines of a matrix.
+//
+// A format is a small class that gives its entries line by line:
+//   static constexpr bool line_is_row;        // line l holds row l, and no other line does
+//   int64_t lines() const;
+//   int64_t row(int64_t line) const;
+//   void entries(int64_t line, f) const;      // calls f(column, value), both indices from 0
+//
+// An entry (i, j, v) can do two things in a product: its own part adds v*x(j) to y(i), its mirrored part v*x(i) to
+// y(j). A Plan says which, so five loops serve every operation, type, triangle and diagonal.
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+
+#include "common/builds.h"
+#include "common/splits.h"
+#include "spblas/code.h"
+
+namespace ozr::spblas {
+
+// A value as it is or conjugated, without a branch in the loop.
+template <class T>
+struct Conjugation {
+  real_t<T> sign = 1;
+  explicit Conjugation(bool on = false) : sign(on ? -1 : 1) {}
+  T operator()(T v) const {
+    if constexpr (is_complex<T>) return T(v.real(), sign * v.imag());
+    else return v;
+  }
+};
+
+template <class T>
+struct Plan {
+  bool own, mirrored, whole;  // whole: both triangles count, the diagonal is nothing special
+  int side = 0;               // off the diagonal counts what lies below (1), above (-1), nothing (0)
+  bool ones = false;          // the diagonal is all ones; it is stored otherwise
+  Conjugation<T> conjugate_own, conjugate_mirrored;
+  T own_factor, mirrored_factor, diagonal_factor, beta;
+
+  Plan(Code code, T alpha, T beta_)
+      : own(true), mirrored(false), whole(code.type == 'g'), own_factor(alpha), mirrored_factor(alpha),
+        diagonal_factor(alpha), beta(beta_) {
+    const bool transposed = code.op == 't' || code.op == 'c', conjugated = code.op == 's' || code.op == 'c';
+    conjugate_own = conjugate_mirrored = Conjugation<T>(conjugated);
+    if (code.type != 'd') side = code.triangle == 'l' ? 1 : -1;
+    ones = code.diagonal == 'u';
+    switch (code.type) {
+      case 'g':
+      case 't':
+        own = !transposed;
+        mirrored = transposed;
+        break;
+      case 's': mirrored = true; break;
+      case 'h':  // equal to its conjugate transpose
+        mirrored = true;
+        conjugate_own = Conjugation<T>(code.op == 't' || code.op == 's');
+        conjugate_mirrored = Conjugation<T>(code.op == 'n' || code.op == 'c');
+        break;
+      case 'a':
+        mirrored = true;
+        (transposed ? own_factor : mirrored_factor) = -alpha;
+        diagonal_factor = T(0);
+        ones = false;
+        break;
+    }
+  }
+  // Each line writes only its own row of the result, so lines can be dealt out freely.
+  bool rows_apart() const { return own && !mirrored; }
+};
+
+// Dense operands: element (i, c) of column c. One vector is a column.
+template <class T, bool by_rows>
+struct View {
+  T* data;
+  int64_t ld = 0;
+  T& operator()(int64_t i, int64_t c) const { return by_rows ? data[i * ld + c] : data[i + c * ld]; }
+  static constexpr bool shared = false;
+  View from_column(int64_t c) const { return {&(*this)(0, c), ld}; }
+  void add(int64_t i, int64_t c, T v) const { (*this)(i, c) += v; }
+};
+
+// How many columns a loop treats at once: a fixed number, which stays in registers, or the few that are left over.
+template <int count>
+struct Columns {
+  static constexpr int most = count;
+  constexpr operator int() const { return count; }
+};
+template <int limit>
+struct FewColumns {
+  static constexpr int most = limit;
+  int count;
+  operator int() const { return count; }
+};
+
+template <class T> inline constexpr int block_columns = 64 / sizeof(T);  // one cache line by rows
+
+template <bool own, bool mirrored, bool whole, class T, class Matrix, class Width, class X, class Y>
+void product_loop(const Plan<T>& plan, const Matrix& a, Range lines, Width width, X x, Y y) {
+  for (int64_t line = lines.first; line < lines.end(); ++line) {
+    const int64_t i = a.row(line);
+    T sum[Width::most] = {}, spread[Width::most], diagonal = 0;
+    if constexpr (mirrored)
+      for (int c = 0; c < width; ++c) spread[c] = plan.mirrored_factor * x(i, c);
+    a.entries(line, [&](int64_t j, T v) __attribute__((always_inline)) {
+      if constexpr (!whole) {
+        if (i == j) diagonal += v;
+        if ((i - j) * plan.side <= 0) return;
+      }
+      if constexpr (own) {
+        const T value = plan.conjugate_own(v);
+        for (int c = 0; c < width; ++c) sum[c] += value * x(j, c);
+      }
+      if constexpr (mirrored) {
+        const T value = plan.conjugate_mirrored(v);
+        for (int c = 0; c < width; ++c) y.add(j, c, value * spread[c]);
+      }
+    });
+    if constexpr (!whole) {
+      // Where lines are not rows, the caller adds the ones.
+      diagonal = plan.ones ? T(Matrix::line_is_row ? 1 : 0) : plan.conjugate_own(diagonal);
+      diagonal *= plan.diagonal_factor;
+    }
+    for (int c = 0; c < width; ++c) {
+      T value = 0;
+      if constexpr (own) value = plan.own_factor * sum[c];
+      if constexpr (!whole) value += diagonal * x(i, c);
+      if constexpr (own && !mirrored && Matrix::line_is_row && !Y::shared) {
+        T& to = y(i, c);
+        to = plan.beta == T(0) ? value : plan.beta * to + value;
+      } else if constexpr (own || !whole) {
+        y.add(i, c, value);
+      }
+    }
+  }
+}
+
+// y := beta*y + alpha*(what these lines give) where rows are apart; else y += that, and plan.beta is not looked at.
+template <class T, class Matrix, class Width, class X, class Y>
+void product(const Plan<T>& plan, const Matrix& a, Range lines, Width width, X x, Y y) {
+  if (plan.whole) {
+    if (plan.own) product_loop<true, false, true>(plan, a, lines, width, x, y);
+    else product_loop<false, true, true>(plan, a, lines, width, x, y);
+  } else if (plan.own) {
+    if (plan.mirrored) product_loop<true, true, false>(plan, a, lines, width, x, y);
+    else product_loop<true, false, false>(plan, a, lines, width, x, y);
+  } else {
+    product_loop<false, true, false>(plan, a, lines, width, x, y);
+  }
+}
+
+// The same for many columns. A few lines at a time meet all columns, so that their entries are read from memory once.
+template <class T, class Matrix, bool by_rows>
+void product_columns(const Plan<T>& plan, const Matrix& a, Range lines, Range columns, View<const T, by_rows> x,
+                     View<T, by_rows> y) {
+  constexpr int block = block_columns<T>;
+  const int64_t tile = columns.count <= block ? lines.count : 32;
+  for (Range part{lines.first, 0}; part.first < lines.end(); part.first += tile) {
+    part.count = std::min(tile, lines.end() - part.first);
+    for (int64_t c = columns.first; c < columns.end(); c += block) {
+      const int count = static_cast<int>(std::min<int64_t>(block, columns.end() - c));
+      if (count == block) product(plan, a, part, Columns<block>(), x.from_column(c), y.from_column(c));
+      else product(plan, a, part, FewColumns<block>{count}, x.from_column(c), y.from_column(c));
+    }
+  }
+}
+
+template <class T, bool by_rows>
+void scale(T beta, View<T, by_rows> y, Range rows, Range columns) {
+  if (beta == T(1)) return;
+  const auto scale_one = [&](int64_t i, int64_t c) { y(i, c) = beta == T(0) ? T(0) : beta * y(i, c); };
+  if constexpr (by_rows) {
+    for (int64_t i = rows.first; i < rows.end(); ++i)
+      for (int64_t c = columns.first; c < columns.end(); ++c) scale_one(i, c);
+  } else {
+    for (int64_t c = columns.first; c < columns.end(); ++c)
+      for (int64_t i = rows.first; i < rows.end(); ++i) scale_one(i, c);
+  }
+}
+
+// y := inverse(op(A)) * y, in place. Lines must be rows. A triangle is gone through from its pointed end; the plain
+// one gathers what is known into the next row, the transposed one spreads each new row over the rest.
+template <bool spread, class T, class Matrix, class Width, class Y>
+void solve_loop(Code code, const Matrix& a, Width width, Y y) {
+  const int side = code.type == 'd' ? 0 : code.triangle == 'l' ? 1 : -1;
+  const bool ones = code.diagonal == 'u', forward = (side > 0) != spread;
+  const Conjugation<T> conjugate(code.op == 's' || code.op == 'c');
+  const int64_t n = a.lines();
+  for (int64_t step = 0; step < n; ++step) {
+    const int64_t i = forward ? step : n - 1 - step;
+    T value[Width::most], diagonal = 0;
+    for (int c = 0; c < width; ++c) value[c] = y(i, c);
+    if (!spread || !ones)
+      a.entries(i, [&](int64_t j, T v) __attribute__((always_inline)) {
+        if (i == j) diagonal += v;
+        if (spread || (i - j) * side <= 0) return;
+        v = conjugate(v);
+        for (int c = 0; c < width; ++c) value[c] -= v * y(j, c);
+      });
+    for (int c = 0; c < width; ++c) y(i, c) = value[c] = ones ? value[c] : value[c] / conjugate(diagonal);
+    if constexpr (spread)
+      a.entries(i, [&](int64_t j, T v) __attribute__((always_inline)) {
+        if ((i - j) * side <= 0) return;
+        v = conjugate(v);
+        for (int c = 0; c < width; ++c) y(j, c) -= v * value[c];
+      });
+  }
+}
+
+template <class T, class Matrix, class Width, class Y>
+void solve(Code code, const Matrix& a, Width width, Y y) {
+  if (code.op == 't' || code.op == 'c') solve_loop<true, T>(code, a, width, y);
+  else solve_loop<false, T>(code, a, width, y);
+}
+
+template <class T, class Matrix, bool by_rows>
+void solve_columns(Code code, const Matrix& a, Range columns, View<T, by_rows> y) {
+  constexpr int block = block_columns<T>;
+  for (int64_t c = columns.first; c < columns.end(); c += block) {
+    const int count = static_cast<int>(std::min<int64_t>(block, columns.end() - c));
+    if (count == block) solve<T>(code, a, Columns<block>(), y.from_column(c));
+    else solve<T>(code, a, FewColumns<block>{count}, y.from_column(c));
+  }
+}
+
+}  // namespace ozr::spblas
