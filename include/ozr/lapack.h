@@ -407,10 +407,48 @@
   OZR_LAPACK_REAL(K, d, double, double)                                                    \
   OZR_LAPACK_COMPLEX(K, c, ozr_complex8, float)                                            \
   OZR_LAPACK_COMPLEX(K, z, ozr_complex16, double)
+
+/* Routines without a published counterpart. */
+#define OZR_LAPACK_OWN_COMMON(K, p, T, R)                                                                   \
+  /* n, dl, d, du, info: LU of a tridiagonal matrix without pivoting */                                     \
+  K(p##dttrfb, dttrfb, void, ozr_in, T*, T*, T*, int64_t*)                                                  \
+  /* trans, n, nrhs, dl, d, du, b, ldb, info: solves with the factor of dttrfb */                           \
+  K(p##dttrsb, dttrsb, void, ozr_letter, ozr_in, ozr_in, const T*, const T*, const T*, T*, ozr_in,          \
+    int64_t*)                                                                                               \
+  /* uplo, trans, n, ap, i, j, rows, cols, a, lda, info: a block at (i, j) into the packed triangle ... */  \
+  K(p##tppack, tppack, void, ozr_letter, ozr_letter, ozr_in, T*, ozr_in, ozr_in, ozr_in, ozr_in, const T*,  \
+    ozr_in, int64_t*)                                                                                       \
+  /* ... and back */                                                                                        \
+  K(p##tpunpack, tpunpack, void, ozr_letter, ozr_letter, ozr_in, const T*, ozr_in, ozr_in, ozr_in, ozr_in,  \
+    T*, ozr_in, int64_t*)                                                                                   \
+  /* Batches of nm small matrices in compact format; scalars by value, arrays of the real type.             \
+   * layout, m, n, ap, ldap, info, format, nm: LU without pivoting */                                       \
+  K(p##getrfnp_compact, p##getrfnp_compact, void, int32_t, int64_t, int64_t, R*, int64_t, int64_t*, int32_t,\
+    int64_t)                                                                                                \
+  /* layout, n, ap, ldap, work, lwork, info, format, nm: inverses from that LU */                           \
+  K(p##getrinp_compact, p##getrinp_compact, void, int32_t, int64_t, R*, int64_t, R*, int64_t, int64_t*,     \
+    int32_t, int64_t)                                                                                       \
+  /* layout, uplo, n, ap, ldap, info, format, nm: Cholesky */                                               \
+  K(p##potrf_compact, p##potrf_compact, void, int32_t, int32_t, int64_t, R*, int64_t, int64_t*, int32_t,    \
+    int64_t)
+
+#define OZR_LAPACK_OWN_COMPLEX(K, p, T, R)                                                                  \
+  /* trans, n, nrhs, a, lda, x, ldx, scale, cnorm, w, smin, tscal: systems (A - w(k)*I) x = scale(k)*b */   \
+  K(p##latrsm_uxny, latrsm_uxny, void, ozr_letter, ozr_in, ozr_in, const T*, ozr_in, T*, ozr_in, R*,        \
+    const R*, const T*, const R*, const R*)
+
+#define OZR_LAPACK_OWN(K)                                                                                   \
+  OZR_LAPACK_OWN_COMMON(K, s, float, float)                                                                 \
+  OZR_LAPACK_OWN_COMMON(K, d, double, double)                                                               \
+  OZR_LAPACK_OWN_COMMON(K, c, ozr_complex8, float)                                                          \
+  OZR_LAPACK_OWN_COMMON(K, z, ozr_complex16, double)                                                        \
+  OZR_LAPACK_OWN_COMPLEX(K, c, ozr_complex8, float)                                                         \
+  OZR_LAPACK_OWN_COMPLEX(K, z, ozr_complex16, double)
 /* clang-format on */
 
 #define OZR_DECLARE_ENTRY(name, op, ret, ...) OZR_EXTERN_C OZR_API ret ozr_lapack_##name(__VA_ARGS__);
 OZR_LAPACK_ENTRIES(OZR_DECLARE_ENTRY)
+OZR_LAPACK_OWN(OZR_DECLARE_ENTRY)
 #undef OZR_DECLARE_ENTRY
 
 #ifdef __cplusplus
@@ -418,6 +456,7 @@ namespace ozr::entry {
 #define OZR_OVERLOAD(name, op, ret, ...) \
   inline ret op(OZR_PARAMS(__VA_ARGS__)) { return ozr_lapack_##name(OZR_NAMES(__VA_ARGS__)); }
 OZR_LAPACK_ENTRIES(OZR_OVERLOAD)
+OZR_LAPACK_OWN(OZR_OVERLOAD)
 #undef OZR_OVERLOAD
 }  // namespace ozr::entry
 #endif

@@ -1,0 +1,67 @@
+// lacpy and laset: copies and sets a matrix or one of its triangles, each thread its own columns.
+#include "lapack/support.h"
+#include "lapack/threads.h"
+
+namespace ozr::lapack {
+namespace {
+
+constexpr int64_t serial_elements = 10000;
+constexpr int64_t elements_a_thread = serial_elements / 2;
+
+// Calls column(j, rows) for the part of each column that `uplo` selects, the diagonal included.
+template <class Column>
+void on_columns(ozr_letter uplo, int64_t m, int64_t n, int64_t threads, Column column) {
+  const bool upper = is(uplo, 'U'), lower = is(uplo, 'L');
+  run_team(threads, [&](Team team) {
+    if (upper) {
+      on_triangle_columns(n, team, [&](int64_t j) { column(j, Range{0, std::min(j + 1, m)}); });
+    } else if (lower) {
+      on_triangle_columns(std::min(m, n), team, [&](int64_t j) { column(j, Range{j, m - j}); });
+    } else {
+      const Range r = block_split(n, team.size, team.rank);
+      for (int64_t j = r.first; j < r.end(); ++j) column(j, Range{0, m});
+    }
+  });
+}
+
+int64_t copy_threads(int64_t m, int64_t n) {
+  return m * n > serial_elements ? threads_for(m * n, elements_a_thread) : 1;
+}
+
+template <class T>
+bool apart(const T* a, int64_t elements_of_a, const T* b, int64_t elements_of_b) {
+  const std::less_equal<const T*> before;
+  return before(a + elements_of_a, b) || before(b + elements_of_b, a);
+}
+
+template <class T>
+void lacpy(ozr_letter uplo, ozr_in m, ozr_in n, const T* a, ozr_in lda, T* b, ozr_in ldb) {
+  if (*m <= 0 || *n <= 0) return;
+  const int64_t threads = copy_threads(*m, *n);
+  if (threads <= 1 || !apart(a, *lda * *n, b, *ldb * *n)) return kernel::lacpy(uplo, m, n, a, lda, b, ldb);
+  OZR_ROAD("lapack.lacpy.columns");
+  on_columns(uplo, *m, *n, threads, [&](int64_t j, Range rows) {
+    std::copy_n(a + j * *lda + rows.first, rows.count, b + j * *ldb + rows.first);
+  });
+}
+
+template <class T>
+void laset(ozr_letter uplo, ozr_in m, ozr_in n, const T* alpha, const T* beta, T* a, ozr_in lda) {
+  if (*m <= 0 || *n <= 0) return;
+  const int64_t threads = copy_threads(*m, *n);
+  if (threads <= 1) return kernel::laset(uplo, m, n, alpha, beta, a, lda);
+  OZR_ROAD("lapack.laset.columns");
+  on_columns(uplo, *m, *n, threads, [&](int64_t j, Range rows) {
+    std::fill_n(a + j * *lda + rows.first, rows.count, *alpha);
+    if (j < *m) a[j * *lda + j] = *beta;
+  });
+}
+
+}  // namespace
+
+#define EXPORT(p, T)                                                                                             \
+  OZR_EXPORT(void, ozr_lapack_##p##lacpy, lacpy<T>, ozr_letter, ozr_in, ozr_in, const T*, ozr_in, T*, ozr_in)    \
+  OZR_EXPORT(void, ozr_lapack_##p##laset, laset<T>, ozr_letter, ozr_in, ozr_in, const T*, const T*, T*, ozr_in)
+OZR_FOR_ELEMENTS(EXPORT)
+
+}  // namespace ozr::lapack

@@ -1,0 +1,234 @@
+// lange, lansy, lanhe: the largest element, the one, infinity and Frobenius norms; a NaN anywhere gives NaN.
+//
+// All loops work in double precision on squares or moduli of scaled elements. The scale is 1; only when that result
+// has left the safe range is the norm formed again with a power of two that brings it back.
+#include "lapack/support.h"
+#include "lapack/threads.h"
+
+#include <array>
+#include <bit>
+
+namespace ozr::lapack {
+namespace {
+
+constexpr int64_t serial_columns = 128;
+constexpr int64_t elements_a_thread = 8192;
+constexpr int most_threads = 256;  // a partial result each, on the stack
+
+enum class Norm { largest, columns, rows, frobenius, none };
+
+Norm which(ozr_letter norm) {
+  if (is(norm, 'M')) return Norm::largest;
+  if (*norm == '1' || is(norm, 'O')) return Norm::columns;
+  if (is(norm, 'I')) return Norm::rows;
+  if (is(norm, 'F') || is(norm, 'E')) return Norm::frobenius;
+  return Norm::none;
+}
+
+// ---- Loops over one column ----
+
+template <class T>
+double square(T x, double scale) {
+  const double re = std::real(x) * scale;
+  if constexpr (!is_complex<T>) return re * re;
+  const double im = std::imag(x) * scale;
+  return re * re + im * im;
+}
+template <class T>
+double modulus(T x, double scale) {
+  if constexpr (is_complex<T>) return std::sqrt(square(x, scale));
+  else return std::abs(x) * scale;
+}
+
+// Numbers that are not negative compare like their bits, and NaN is above them all.
+template <class T>
+OZR_HOT double largest_square(const T* x, int64_t n, double scale) {
+  int64_t most = 0;
+  for (int64_t i = 0; i < n; ++i) {
+    const int64_t bits = std::bit_cast<int64_t>(square(x[i], scale)) & INT64_MAX;
+    most = bits > most ? bits : most;
+  }
+  return std::bit_cast<double>(most);
+}
+
+// Sums run in lanes, which the compiler may not make by itself.
+constexpr int lanes = 16;
+inline double total(const double (&part)[lanes]) {
+  double sum = 0;
+  for (double p : part) sum += p;
+  return sum;
+}
+template <class T>
+OZR_HOT double sum_of_squares(const T* x, int64_t n, double scale) {
+  double part[lanes] = {};
+  int64_t i = 0;
+  for (; i + lanes <= n; i += lanes)
+    for (int l = 0; l < lanes; ++l) part[l] += square(x[i + l], scale);
+  for (; i < n; ++i) part[0] += square(x[i], scale);
+  return total(part);
+}
+template <class T>
+OZR_HOT double sum_of_moduli(const T* x, int64_t n, double scale) {
+  double part[lanes] = {};
+  int64_t i = 0;
+  for (; i + lanes <= n; i += lanes)
+    for (int l = 0; l < lanes; ++l) part[l] += modulus(x[i + l], scale);
+  for (; i < n; ++i) part[0] += modulus(x[i], scale);
+  return total(part);
+}
+template <class T>
+OZR_HOT void add_moduli(const T* x, int64_t n, double scale, real_t<T>* sums) {
+  for (int64_t i = 0; i < n; ++i) sums[i] += static_cast<real_t<T>>(modulus(x[i], scale));
+}
+
+// ---- Frames ----
+
+// The larger one; a NaN stays.
+inline double larger(double a, double b) { return b > a || b != b ? b : a; }
+
+// part(team) on every thread, merged in thread order so that equal calls give equal results.
+template <class Part, class Merge>
+double merged(int64_t threads, Part part, Merge merge) {
+  std::array<double, most_threads> parts;
+  const int ran = run_team(std::min<int64_t>(threads, most_threads), [&](Team team) { parts[team.rank] = part(team); });
+  double result = 0;
+  for (int t = 0; t < ran; ++t) result = merge(result, parts[t]);
+  return result;
+}
+inline double add(double a, double b) { return a + b; }
+
+template <class R>
+double largest_of(const R* sums, Range r) {
+  double most = 0;
+  for (int64_t i = r.first; i < r.end(); ++i) most = larger(most, sums[i]);
+  return most;
+}
+
+// Runs norm(scale) with a scale that neither overflows nor loses small elements. Squares of floats need none.
+template <class T, class Compute>
+double in_safe_range(Compute norm) {
+  if constexpr (std::is_same_v<real_t<T>, float>) return norm(1.0);
+  constexpr double up = 0x1p600, down = 0x1p-600;
+  const double plain = norm(1.0);
+  if (plain == std::numeric_limits<double>::infinity()) return norm(down) / down;
+  return plain < 0x1p-400 ? norm(up) / up : plain;
+}
+
+int64_t norm_threads(int64_t m, int64_t n) { return n < serial_columns ? 1 : threads_for(m * n, elements_a_thread); }
+
+template <class T>
+struct General {
+  Norm kind;
+  int64_t m, n;
+  const T* a;
+  int64_t lda;
+  real_t<T>* work;
+  int64_t threads;
+
+  double operator()(double scale) const {
+    const auto over_columns = [&](auto column, auto merge) {
+      return merged(threads, [&](Team team) {
+        double result = 0;
+        const Range r = block_split(n, team.size, team.rank);
+        for (int64_t j = r.first; j < r.end(); ++j) result = merge(result, column(a + j * lda, m, scale));
+        return result;
+      }, merge);
+    };
+    switch (kind) {
+      case Norm::largest: return std::sqrt(over_columns(largest_square<T>, larger));
+      case Norm::columns: return over_columns(sum_of_moduli<T>, larger);
+      case Norm::frobenius: return std::sqrt(over_columns(sum_of_squares<T>, add));
+      default: return rows(scale);
+    }
+  }
+
+  double rows(double scale) const {
+    return merged(threads, [&](Team team) {
+      const Range r = block_split(m, team.size, team.rank, 16);  // whole cache lines of `work`
+      std::fill_n(work + r.first, r.count, 0);
+      for (int64_t j = 0; j < n; ++j) add_moduli(a + j * lda + r.first, r.count, scale, work + r.first);
+      return largest_of(work, r);
+    }, larger);
+  }
+};
+
+template <class T, bool hermitian>
+struct Symmetric {
+  Norm kind;
+  bool upper;
+  int64_t n;
+  const T* a;
+  int64_t lda;
+  real_t<T>* work;
+  int64_t threads;
+
+  auto diagonal(int64_t j) const {  // a Hermitian one is real, whatever the imaginary part says
+    if constexpr (hermitian) return std::real(a[j + j * lda]);
+    else return a[j + j * lda];
+  }
+  const T* beside(int64_t j) const { return a + j * lda + (upper ? 0 : j + 1); }  // column j without its diagonal
+  int64_t height(int64_t j) const { return upper ? j : n - 1 - j; }
+
+  double operator()(double scale) const {
+    const auto over_columns = [&](auto column, double times, auto merge) {
+      return merged(threads, [&](Team team) {
+        double result = 0;
+        on_triangle_columns(n, team, [&](int64_t j) {
+          result = merge(result, times * column(beside(j), height(j), scale));
+          result = merge(result, square(diagonal(j), scale));
+        });
+        return result;
+      }, merge);
+    };
+    switch (kind) {
+      case Norm::largest: return std::sqrt(over_columns(largest_square<T>, 1, larger));
+      case Norm::frobenius: return std::sqrt(over_columns(sum_of_squares<T>, 2, add));
+      default: return sums(scale);
+    }
+  }
+
+  // Each thread completes the sums of its own rows: their stored columns, then their parts of the other columns.
+  double sums(double scale) const {
+    return merged(threads, [&](Team team) {
+      const Range r = block_split(n, team.size, team.rank, 16);
+      for (int64_t j = r.first; j < r.end(); ++j)
+        work[j] = static_cast<real_t<T>>(modulus(diagonal(j), scale) + sum_of_moduli(beside(j), height(j), scale));
+      for (int64_t k = upper ? r.first + 1 : 0; k < (upper ? n : r.end() - 1); ++k) {
+        const int64_t first = upper ? r.first : std::max(r.first, k + 1), end = upper ? std::min(r.end(), k) : r.end();
+        add_moduli(a + k * lda + first, end - first, scale, work + first);
+      }
+      return largest_of(work, r);
+    }, larger);
+  }
+};
+
+template <class T>
+real_t<T> lange(ozr_letter norm, ozr_in m, ozr_in n, const T* a, ozr_in lda, real_t<T>* work) {
+  if (*m <= 0 || *n <= 0 || which(norm) == Norm::none) return 0;
+  return static_cast<real_t<T>>(in_safe_range<T>(General<T>{which(norm), *m, *n, a, *lda, work, norm_threads(*m, *n)}));
+}
+
+template <class T, bool hermitian>
+real_t<T> lansy(ozr_letter norm, ozr_letter uplo, ozr_in n, const T* a, ozr_in lda, real_t<T>* work) {
+  if (*n <= 0 || which(norm) == Norm::none) return 0;
+  return static_cast<real_t<T>>(in_safe_range<T>(
+      Symmetric<T, hermitian>{which(norm), is(uplo, 'U'), *n, a, *lda, work, norm_threads(*n, *n)}));
+}
+template <class T> constexpr auto symmetric = lansy<T, false>;
+template <class T> constexpr auto hermitian = lansy<T, true>;
+
+}  // namespace
+
+#define EXPORT_LANGE(p, T) \
+  OZR_EXPORT(real_t<T>, ozr_lapack_##p##lange, lange<T>, ozr_letter, ozr_in, ozr_in, const T*, ozr_in, real_t<T>*)
+#define EXPORT_LANSY(p, T)                                                                                \
+  OZR_EXPORT(real_t<T>, ozr_lapack_##p##lansy, symmetric<T>, ozr_letter, ozr_letter, ozr_in, const T*,    \
+             ozr_in, real_t<T>*)
+#define EXPORT_LANHE(p, T)                                                                                \
+  OZR_EXPORT(real_t<T>, ozr_lapack_##p##lanhe, hermitian<T>, ozr_letter, ozr_letter, ozr_in, const T*,    \
+             ozr_in, real_t<T>*)
+OZR_FOR_ELEMENTS(EXPORT_LANGE)
+OZR_FOR_ELEMENTS(EXPORT_LANSY)
+OZR_FOR_COMPLEX(EXPORT_LANHE)
+
+}  // namespace ozr::lapack

@@ -1,0 +1,151 @@
+// Interchanges, copies and norms on teams of several sizes against the serial kernels.
+#include "core/lapack/kernels.h"
+#include "support/matrices.h"
+#include "support/run.h"
+
+#include <functional>
+
+namespace ozr::test {
+namespace {
+
+template <class T> class LapackAux : public ::testing::Test {};
+TYPED_TEST_SUITE(LapackAux, Elements);
+
+constexpr int team_sizes[] = {1, 2, 4, 7};
+
+struct Interchanges { int64_t rows, columns, k1, k2, incx; bool threaded; };
+
+TYPED_TEST(LapackAux, InterchangesMatchTheKernel) {
+  using T = TypeParam;
+  for (const Interchanges& c : {Interchanges{90, 301, 3, 90, 1, true}, {90, 301, 1, 89, -1, true},
+                                {90, 301, 2, 61, 3, true}, {90, 301, 5, 71, -2, true}, {90, 128, 1, 90, 1, false},
+                                {90, 301, 7, 6, 1, false}}) {
+    const auto a = random_matrix<T>(c.rows, c.columns, 1, 3);
+    std::vector<int64_t> pivots(c.rows * std::abs(c.incx));
+    std::mt19937_64 generator(2);
+    for (int64_t& p : pivots) p = 1 + static_cast<int64_t>(generator() % c.rows);
+    auto expected = a;  // one row pair after the other
+    const auto step = [&](int64_t i) {
+      const int64_t p = pivots[c.k1 - 1 + (i - c.k1) * std::abs(c.incx)];
+      for (int64_t j = 0; j < c.columns; ++j) std::swap(expected(i - 1, j), expected(p - 1, j));
+    };
+    if (c.incx > 0) for (int64_t i = c.k1; i <= c.k2; ++i) step(i);
+    else for (int64_t i = c.k2; i >= c.k1; --i) step(i);
+    for (int threads : team_sizes) {
+      const Threads use(threads);
+      const Road road("lapack.laswp.columns");
+      auto b = a;
+      entry::laswp(&c.columns, b.ptr(), &b.ld, &c.k1, &c.k2, pivots.data(), &c.incx);
+      EXPECT_EQ(b.data, expected.data) << c.incx << " on " << threads;
+      EXPECT_EQ(road.runs(), c.threaded && threads > 1);
+    }
+  }
+}
+
+TYPED_TEST(LapackAux, WrongPivotLeavesTheMatrix) {
+  const int64_t n = 300, rows = 50, k1 = 1, one = 1;
+  std::vector<int64_t> pivots(rows, 2);
+  const auto a = random_matrix<TypeParam>(rows, n, 1);
+  const Threads use(4);
+  for (int64_t wrong : {int64_t{0}, rows + 1}) {
+    pivots[40] = wrong;
+    auto b = a;
+    ::testing::internal::CaptureStderr();
+    entry::laswp(&n, b.ptr(), &b.ld, &k1, &rows, pivots.data(), &one);
+    EXPECT_NE(::testing::internal::GetCapturedStderr().find("Parameter 6"), std::string::npos);
+    EXPECT_EQ(b.data, a.data);
+  }
+}
+
+TYPED_TEST(LapackAux, CopiesAndSetsMatchTheKernel) {
+  using T = TypeParam;
+  const T alpha = T(2), beta = T(-3);
+  const int64_t shapes[][2] = {{151, 173}, {301, 67}, {67, 301}, {100, 100}};
+  for (const auto& [m, n] : shapes)
+    for (char uplo : {'U', 'l', 'A'}) {
+      const auto a = random_matrix<T>(m, n, 1, 2), b0 = random_matrix<T>(m, n, 2, 5);
+      auto copied = b0, set = b0;
+      kernel::lacpy(&uplo, &m, &n, a.ptr(), &a.ld, copied.ptr(), &copied.ld);
+      kernel::laset(&uplo, &m, &n, &alpha, &beta, set.ptr(), &set.ld);
+      for (int threads : team_sizes) {
+        const Threads use(threads);
+        const Road copies("lapack.lacpy.columns"), sets("lapack.laset.columns");
+        auto b = b0;
+        entry::lacpy(&uplo, &m, &n, a.ptr(), &a.ld, b.ptr(), &b.ld);
+        EXPECT_EQ(b.data, copied.data) << uplo << m << "x" << n << " on " << threads;
+        b = b0;
+        entry::laset(&uplo, &m, &n, &alpha, &beta, b.ptr(), &b.ld);
+        EXPECT_EQ(b.data, set.data) << uplo << m << "x" << n << " on " << threads;
+        EXPECT_EQ(copies.runs() + sets.runs(), threads > 1 && m * n > 10000 ? 2 : 0);
+      }
+    }
+}
+
+TYPED_TEST(LapackAux, OverlappingCopyStaysSerial) {
+  using T = TypeParam;
+  const int64_t m = 200, n = 150;
+  auto a = random_matrix<T>(m, n + 1, 1);
+  auto expected = a;
+  kernel::lacpy("A", &m, &n, expected.ptr() + m, &m, expected.ptr(), &m);
+  const Threads use(4);
+  const Road road("lapack.lacpy.columns");
+  entry::lacpy("A", &m, &n, a.ptr() + m, &m, a.ptr(), &m);
+  EXPECT_EQ(a.data, expected.data);
+  EXPECT_EQ(road.runs(), 0);
+}
+
+// All norms of one matrix: general, symmetric and Hermitian, each triangle.
+template <class T, class Check>
+void each_norm(Dense<T>& a, Check check) {
+  std::vector<real_t<T>> work(std::max(a.rows, a.columns));
+  const auto compare = [&](std::string what, auto threaded, auto serial) { check(what, threaded, serial); };
+  for (const char* norm : {"M", "1", "o", "I", "F", "e"}) {
+    compare(std::string("lange ") + norm,
+            [&, norm] { return entry::lange(norm, &a.rows, &a.columns, a.ptr(), &a.ld, work.data()); },
+            [&, norm] { return kernel::lange(norm, &a.rows, &a.columns, a.ptr(), &a.ld, work.data()); });
+    for (const char* uplo : {"U", "L"}) {
+      const int64_t n = std::min(a.rows, a.columns);
+      compare(std::string("lansy ") + norm + uplo,
+              [&, norm, uplo] { return entry::lansy(norm, uplo, &n, a.ptr(), &a.ld, work.data()); },
+              [&, norm, uplo] { return kernel::lansy(norm, uplo, &n, a.ptr(), &a.ld, work.data()); });
+      if constexpr (is_complex<T>)
+        compare(std::string("lanhe ") + norm + uplo,
+                [&, norm, uplo] { return entry::lanhe(norm, uplo, &n, a.ptr(), &a.ld, work.data()); },
+                [&, norm, uplo] { return kernel::lanhe(norm, uplo, &n, a.ptr(), &a.ld, work.data()); });
+    }
+  }
+}
+
+TYPED_TEST(LapackAux, NormsMatchTheKernel) {
+  using T = TypeParam;
+  using R = real_t<T>;
+  const R huge = std::numeric_limits<R>::max() / 4096, tiny = std::numeric_limits<R>::min() * 64;
+  for (R size : {R(1), huge, tiny}) {
+    auto a = random_matrix<T>(211, 203, 1, 2);
+    for (T& x : a.data) x *= size;
+    for (int threads : team_sizes) {
+      const Threads use(threads);
+      each_norm(a, [&](const std::string& what, auto threaded, auto serial) {
+        const R expected = serial();
+        EXPECT_NEAR(threaded() / expected, 1, tolerance<T>(8)) << what << " size " << size << " on " << threads;
+      });
+    }
+  }
+}
+
+TYPED_TEST(LapackAux, NotANumberWinsInEveryNorm) {
+  using T = TypeParam;
+  using R = real_t<T>;
+  const Threads use(4);
+  for (int64_t place : {int64_t{0}, int64_t{77}, int64_t{199}}) {
+    auto a = random_matrix<T>(200, 200, 1);
+    a(place, place) = std::numeric_limits<R>::quiet_NaN();
+    a(3, 5) = a(5, 3) = std::numeric_limits<R>::infinity();
+    each_norm(a, [&](const std::string& what, auto threaded, auto) { EXPECT_TRUE(std::isnan(threaded())) << what; });
+    a(place, place) = 1;
+    each_norm(a, [&](const std::string& what, auto threaded, auto) { EXPECT_TRUE(std::isinf(threaded())) << what; });
+  }
+}
+
+}  // namespace
+}  // namespace ozr::test
