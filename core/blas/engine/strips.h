@@ -1,0 +1,28 @@
+// The innermost loops of all level-3 products: strips of packed operands and the tile of C that two strips give.
+//
+// A strip holds `rows` rows of op(A), or `columns` columns of op(B), element by element along the depth. Its width
+// depends on the processor, so it is known at run time only.
+#pragma once
+
+#include <cstdint>
+
+#include "common/builds.h"
+
+namespace ozr::core {
+
+template <class R>  // the real type; complex numbers are pairs
+struct StripKernels {
+  int64_t rows, columns;
+  void (*multiply_tile)(int64_t depth, const R* a, const R* b, R* c, int64_t ldc, bool add);
+  using Fill = void (*)(const R* source, int64_t line_step, int64_t depth_step, int64_t filled, int64_t depth,
+                        R* strip);
+  Fill fill_rows, fill_columns;
+};
+
+// The kernels of this processor for the elements of type T.
+template <class T>
+const StripKernels<real_t<T>>& strip_kernels();
+
+constexpr int64_t largest_tile = 1024;  // elements
+
+}  // namespace ozr::core

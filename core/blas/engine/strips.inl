@@ -1,0 +1,114 @@
+// Strips and tiles, compiled once for each instruction set. The including file has named the set, its vector width in
+// bytes (OZR_VECTOR) and its registers (OZR_REGISTERS), and switched the compiler to it: nothing from a library may
+// be used here, or other processors could meet its instructions.
+//
+// A complex number is two reals side by side. R: the real type; N: reals an element.
+
+namespace ozr::core::OZR_SET {
+namespace {
+
+constexpr int lanes(int real_size) { return OZR_VECTOR / real_size; }
+
+// A tile of C keeps its sums in registers: `vectors` x `columns` of them, twice as many for complex numbers.
+template <int N> struct Tile;
+#if OZR_REGISTERS == 32
+template <> struct Tile<1> { static constexpr int vectors = 3, columns = 8; };
+template <> struct Tile<2> { static constexpr int vectors = 3, columns = 4; };
+#else
+template <> struct Tile<1> { static constexpr int vectors = 3, columns = 4; };
+template <> struct Tile<2> { static constexpr int vectors = 2, columns = 3; };
+#endif
+template <class R, int N> constexpr int strip_rows = Tile<N>::vectors * lanes(sizeof(R)) / N;
+template <int N> constexpr int strip_columns = Tile<N>::columns;
+
+template <class R> struct Vectors {
+  typedef R Vector __attribute__((vector_size(OZR_VECTOR)));
+  typedef R Anywhere __attribute__((vector_size(OZR_VECTOR), aligned(sizeof(R)), may_alias));
+};
+
+// i*v for a vector of complex numbers: (re, im) becomes (-im, re).
+template <class R>
+typename Vectors<R>::Vector times_i(typename Vectors<R>::Vector v) {
+  using V = typename Vectors<R>::Vector;
+  decltype(v < v) swapped;
+  V sign;
+  for (int x = 0; x < lanes(sizeof(R)); ++x) {
+    swapped[x] = x ^ 1;
+    sign[x] = x % 2 ? 1 : -1;
+  }
+  return __builtin_shuffle(v, swapped) * sign;
+}
+
+// C := A*B or C + A*B for one whole tile; a and b are strips of depth k.
+template <class R, int N>
+void multiply_tile(int64_t k, const R* a, const R* b, R* c, int64_t ldc, bool add) {
+  using V = typename Vectors<R>::Vector;
+  using Anywhere = typename Vectors<R>::Anywhere;
+  constexpr int vectors = Tile<N>::vectors, columns = Tile<N>::columns, width = lanes(sizeof(R));
+  V sum[N][columns][vectors] = {};  // complex: the products with the real and with the imaginary parts of B
+  for (int j = 0; j < columns; ++j)
+    for (int i = 0; i < vectors; ++i) __builtin_prefetch(c + j * ldc * N + i * width, 1);
+  for (int64_t l = 0; l < k; ++l) {
+    V rows[vectors];
+#pragma GCC unroll 8
+    for (int i = 0; i < vectors; ++i) rows[i] = *reinterpret_cast<const Anywhere*>(a + i * width);
+#pragma GCC unroll 32
+    for (int j = 0; j < columns; ++j)
+#pragma GCC unroll 2
+      for (int part = 0; part < N; ++part) {
+        const V factor = b[j * N + part] - V{};
+#pragma GCC unroll 8
+        for (int i = 0; i < vectors; ++i) sum[part][j][i] += rows[i] * factor;
+      }
+    a += vectors * width;
+    b += columns * N;
+  }
+#pragma GCC unroll 32
+  for (int j = 0; j < columns; ++j)
+#pragma GCC unroll 8
+    for (int i = 0; i < vectors; ++i) {
+      V product = sum[0][j][i];
+      if constexpr (N == 2) {
+        product += times_i<R>(sum[1][j][i]);
+      }
+      auto* to = reinterpret_cast<Anywhere*>(c + j * ldc * N + i * width);
+      *to = add ? *to + product : product;
+    }
+}
+
+// Fills one strip: `filled` <= W lines of `depth` elements; the other lines become zero. One of the two steps is 1.
+template <class R, int N, int W>
+void fill_strip(const R* source, int64_t line_step, int64_t depth_step, int64_t filled, int64_t depth, R* strip) {
+  if (line_step == 1 && filled == W) {
+    for (int64_t l = 0; l < depth; ++l)
+      for (int x = 0; x < W * N; ++x) strip[l * W * N + x] = source[l * depth_step * N + x];
+    return;
+  }
+  for (int64_t l = 0; l < depth && filled < W; ++l)
+    for (int64_t x = filled * N; x < W * N; ++x) strip[l * W * N + x] = 0;
+  // Pieces as long as a cache line, so that each line of a transposed source is read once.
+  constexpr int piece = 64 / sizeof(R) / N;
+  for (int64_t l = 0; l < depth; l += piece) {
+    const int64_t length = depth - l < piece ? depth - l : piece;
+    for (int64_t e = 0; e < filled; ++e) {
+      const R* from = source + (e * line_step + l * depth_step) * N;
+      R* to = strip + (l * W + e) * N;
+      for (int64_t x = 0; x < length; ++x)
+        for (int part = 0; part < N; ++part) to[x * W * N + part] = from[x * depth_step * N + part];
+    }
+  }
+}
+
+}  // namespace
+
+template <class R, int N>
+StripKernels<R> kernels() {
+  constexpr int rows = strip_rows<R, N>, columns = strip_columns<N>;
+  return {rows, columns, multiply_tile<R, N>, fill_strip<R, N, rows>, fill_strip<R, N, columns>};
+}
+template StripKernels<float> kernels<float, 1>();
+template StripKernels<double> kernels<double, 1>();
+template StripKernels<float> kernels<float, 2>();
+template StripKernels<double> kernels<double, 2>();
+
+}  // namespace ozr::core::OZR_SET
