@@ -11,6 +11,11 @@ namespace {
 
 constexpr int64_t parts_per_thread = 8;
 
+int64_t count_empty(int64_t n, const Array& ptr) {
+  return ptr.type() == OZR_GRAPH_INDEX32 ? kernel::count_empty(n, ptr.as<int32_t>())
+                                         : kernel::count_empty(n, ptr.as<int64_t>());
+}
+
 template <class C>
 int32_t count_rows(graph_matrix_handle& matrix) {
   const Form& columns = matrix.csc;
@@ -65,7 +70,11 @@ int32_t make_partition(int64_t n, const Array& ptr, int64_t threads, Partition& 
 
 int32_t ozr_graph_compute_csr_ia_and_nempty_rows_thr(graph_matrix_handle* matrix) {
   if (!matrix) return OZR_GRAPH_NULL_HANDLE;
-  if (matrix->csr.ptr && matrix->csr.nempty != -1) return OZR_GRAPH_SUCCESS;
+  Form& rows = matrix->csr;
+  if (rows.ptr && is_index_type(rows.ptr.type())) {
+    if (rows.nempty == -1) rows.nempty = count_empty(matrix->nrows, rows.ptr);
+    return OZR_GRAPH_SUCCESS;
+  }
   if (!matrix->csc.usable(matrix->nnz)) return OZR_GRAPH_INVALID_VALUE;
   const bool narrow = matrix->nnz <= std::numeric_limits<int32_t>::max();
   return narrow ? count_rows<int32_t>(*matrix) : count_rows<int64_t>(*matrix);

@@ -40,4 +40,11 @@ consteval std::array<Kernel*, slots> build_table(Member member) {
   }(std::make_integer_sequence<int, slots>());
 }
 
+template <class Table>
+consteval int count_members(const Table& table) {
+  int members = 0;
+  for (auto* kernel : table) members += kernel != nullptr;
+  return members;
+}
+
 }  // namespace ozr::graph

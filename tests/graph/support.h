@@ -1,6 +1,7 @@
 // Graph handles that end themselves, for the tests of this folder.
 #pragma once
 
+#include <random>
 #include <vector>
 
 #include "ozr/graph.h"
@@ -35,5 +36,62 @@ template <> inline constexpr int32_t type_code<int32_t> = OZR_GRAPH_INT32;
 template <> inline constexpr int32_t type_code<int64_t> = OZR_GRAPH_INT64;
 template <> inline constexpr int32_t type_code<float> = OZR_GRAPH_FP32;
 template <> inline constexpr int32_t type_code<double> = OZR_GRAPH_FP64;
+
+// A sparse matrix as a list of places, with small whole values: exact in every type.
+struct Entry {
+  int64_t row, column;
+  int32_t value;
+};
+struct Entries {
+  int64_t nrows, ncols;
+  std::vector<Entry> list;  // by rows, columns ascending
+
+  Entries transposed() const {
+    Entries t{ncols, nrows, {}};
+    for (int64_t c = 0; c < ncols; ++c)
+      for (const Entry& e : list)
+        if (e.column == c) t.list.push_back({c, e.row, e.value});
+    return t;
+  }
+};
+
+// Rows that `empty_every` divides stay empty (0: none does).
+inline Entries random_entries(int64_t nrows, int64_t ncols, double density, uint64_t seed, int64_t empty_every = 0) {
+  std::mt19937_64 generator(seed);
+  std::uniform_real_distribution<double> chance(0, 1);
+  Entries a{nrows, ncols, {}};
+  for (int64_t i = 0; i < nrows; ++i) {
+    if (empty_every && i % empty_every == 0) continue;
+    const int64_t always = generator() % ncols;
+    for (int64_t j = 0; j < ncols; ++j)
+      if (j == always || chance(generator) < density) a.list.push_back({i, j, int32_t(1 + generator() % 5)});
+  }
+  return a;
+}
+
+// The arrays of one storage form. For columns compress the transposed entries.
+template <class V, class P = int32_t, class I = int32_t>
+struct Compressed {
+  std::vector<P> ptr;
+  std::vector<I> idx;
+  std::vector<V> values;
+
+  explicit Compressed(const Entries& a) : ptr(a.nrows + 1) {
+    for (const Entry& e : a.list) {
+      ++ptr[e.row + 1];
+      idx.push_back(static_cast<I>(e.column));
+      values.push_back(static_cast<V>(e.value));
+    }
+    for (int64_t i = 0; i < a.nrows; ++i) ptr[i + 1] += ptr[i];
+  }
+  int32_t give_rows(graph_matrix_handle* m, int64_t nrows, int64_t ncols) {
+    return ozr_graph_matrix_set_csr_internal(m, nrows, ncols, ptr.data(), type_code<P>, idx.data(), type_code<I>,
+                                             values.data(), type_code<V>);
+  }
+  int32_t give_columns(graph_matrix_handle* m, int64_t nrows, int64_t ncols) {
+    return ozr_graph_matrix_set_csc_internal(m, nrows, ncols, ptr.data(), type_code<P>, idx.data(), type_code<I>,
+                                             values.data(), type_code<V>);
+  }
+};
 
 }  // namespace ozr::test

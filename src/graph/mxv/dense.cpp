@@ -1,0 +1,198 @@
+// The five drivers of w = A u for dense u. The product runs over rows, each thread with its own rows of the result,
+// or over columns, each thread with a result of its own that is folded into the common one. Rows of A without an
+// entry have no place in w: it becomes sparse when there are any.
+#include "graph/mxv/dense.h"
+
+#include <cstring>
+#include <limits>
+
+#include "common/road.h"
+#include "common/splits.h"
+#include "common/team.h"
+#include "graph/forms.h"
+#include "graph/mxv/kernels.h"
+#include "ozr/serv.h"
+
+namespace ozr::graph {
+namespace {
+
+struct Product {
+  int32_t output_type;
+  MxvKernel* (*rows)(const MxvTypes&);
+  MxvKernel* (*columns)(const MxvTypes&);
+  FoldKernel* fold;
+  uint32_t identity;  // bits of a row's value before its first term
+};
+
+using Word = uint32_t;  // all results are 4 bytes wide
+
+constexpr Product plus_times_fp32{OZR_GRAPH_FP32, extract_mxv_plus_times_thr_funcptr,
+                                  extract_mxv_csc_plus_times_thr_funcptr, kernel::fold<kernel::PlusTimes, float>, 0};
+constexpr Product plus_times_int32{OZR_GRAPH_INT32, extract_mxv_plus_times_thr_funcptr,
+                                   extract_mxv_csc_plus_times_thr_funcptr, kernel::fold<kernel::PlusTimes, int32_t>,
+                                   0};
+constexpr Product min_plus_int32{OZR_GRAPH_INT32, extract_mxv_min_plus_thr_funcptr,
+                                 extract_mxv_csc_min_plus_thr_funcptr, kernel::fold<kernel::MinPlus, int32_t>,
+                                 std::numeric_limits<int32_t>::max()};
+constexpr Product any_times_fp32{OZR_GRAPH_FP32, extract_mxv_any_times_thr_funcptr,
+                                 extract_mxv_csc_any_times_thr_funcptr, kernel::fold<kernel::AnyTimes, float>, 0};
+constexpr Product any_times_int32{OZR_GRAPH_INT32, extract_mxv_any_times_thr_funcptr,
+                                  extract_mxv_csc_any_times_thr_funcptr, kernel::fold<kernel::AnyTimes, int32_t>, 0};
+
+// One storage form of A, ready for the kernel.
+struct Operand {
+  const void *ptr, *idx, *values, *x;
+  const int64_t* bounds;
+  int64_t parts;
+
+  void run(MxvKernel* kernel, Team team, Word* y) const {
+    for (int64_t p = team.rank; p < parts; p += team.size) kernel(bounds[p], bounds[p + 1], y, ptr, idx, values, x);
+  }
+};
+
+void multiply_by_columns(const Product& product, MxvKernel* kernel, const Operand& a, int64_t threads, int64_t nrows,
+                         bool accumulate, Word* y) {
+  const WorkArray<Word> own_results((threads - 1) * nrows);
+  if (!own_results) threads = 1;
+  run_team(threads, [&](Team team) {
+    const bool last = team.rank == team.size - 1;  // works on y itself
+    Word* mine = last ? y : &own_results[team.rank * nrows];
+    if (!last || !accumulate) std::fill_n(mine, nrows, product.identity);
+    a.run(kernel, team, mine);
+    team.barrier();
+    const Range rows = block_split(nrows, team.size, team.rank);
+    for (int other = 0; other < team.size - 1; ++other)
+      product.fold(rows.first, rows.end(), &own_results[other * nrows], y);
+  });
+}
+
+// Moves the values of the rows with entries to the front and lists these rows.
+template <class I, class P>
+void drop_empty_rows(int64_t nrows, const P* row_ptr, Word* y, I* indices) {
+  int64_t kept = 0;
+  for (int64_t i = 0; i < nrows; ++i) {
+    if (row_ptr[i + 1] == row_ptr[i]) continue;
+    y[kept] = y[i];
+    indices[kept++] = static_cast<I>(i);
+  }
+}
+void drop_empty_rows(int64_t nrows, const Array& row_ptr, Word* y, const Array& indices) {
+  const auto with_pointers = [&](auto* out) {
+    if (row_ptr.type() == OZR_GRAPH_INDEX32) drop_empty_rows(nrows, row_ptr.as<int32_t>(), y, out);
+    else drop_empty_rows(nrows, row_ptr.as<int64_t>(), y, out);
+  };
+  if (indices.type() == OZR_GRAPH_INDEX32) with_pointers(indices.as<int32_t>());
+  else with_pointers(indices.as<int64_t>());
+}
+
+int32_t multiply(const Product& product, graph_vector_handle* w, int32_t accumulate, graph_matrix_handle* a,
+                 const graph_vector_handle* u, const graph_descriptor* descriptor) {
+  const bool filled = w->length > 0;
+  if (filled && w->format != 0) return OZR_GRAPH_INVALID_VALUE;
+  const bool by_rows = a->csr.usable(a->nnz);
+  if (!by_rows && !a->csc.usable(a->nnz)) return OZR_GRAPH_INTERNAL_ERROR;
+  const Form& form = by_rows ? a->csr : a->csc;
+  if (!form.ptr) {  // a matrix without entries
+    become_sparse(w, a->nrows, 0, Array(), Array::lent(nullptr, product.output_type));
+    return OZR_GRAPH_SUCCESS;
+  }
+  if (!is_index_type(form.ptr.type()) || !is_index_type(form.idx.type())) return OZR_GRAPH_INVALID_VALUE;
+
+  const int32_t structure_only = is_set(descriptor, &graph_descriptor::first_input, structure_only_bit);
+  if (form.values.type() != u->values.type() && !structure_only) return OZR_GRAPH_NOT_SUPPORTED;
+  const Array& idx = by_rows && form.narrow_idx ? form.narrow_idx : form.idx;
+  const MxvTypes types{product.output_type, form.ptr.type(), idx.type(), u->values.type(), u->values.type(),
+                       structure_only, accumulate};
+  MxvKernel* kernel = by_rows ? product.rows(types) : product.columns(types);
+  if (!kernel) return OZR_GRAPH_NOT_SUPPORTED;
+
+  const int64_t threads = ozr_serv_get_max_threads();
+  Partition fresh;
+  int64_t nempty = form.nempty;
+  if (!form.parts.bounds) {
+    const int32_t status = make_partition(by_rows ? a->nrows : a->ncols, form.ptr, threads, fresh, nempty);
+    if (status != OZR_GRAPH_SUCCESS) return status;
+  }
+  if (!by_rows) {
+    const int32_t status = ozr_graph_compute_csr_ia_and_nempty_rows_thr(a);
+    if (status != OZR_GRAPH_SUCCESS) return status;
+    nempty = a->csr.nempty;
+  }
+
+  // All memory is taken before w is touched.
+  const int64_t kept = a->nrows - nempty;
+  Array result, indices;
+  if (!filled || w->values.data() == u->values.data()) {
+    result = Array::owned(ozr_serv_malloc(a->nrows * sizeof(Word), alignment), product.output_type);
+    if (!result) return OZR_GRAPH_NO_MEMORY;
+  }
+  if (nempty > 0) {
+    const bool narrow = a->csr.ptr.type() == OZR_GRAPH_INDEX32 || a->nrows < std::numeric_limits<int32_t>::max();
+    const int32_t type = narrow ? OZR_GRAPH_INDEX32 : OZR_GRAPH_INDEX64;
+    indices = Array::owned(ozr_serv_malloc(kept * ozr_graph_sizeof_type(type), alignment), type);
+    if (!indices) return OZR_GRAPH_NO_MEMORY;
+  }
+  Word* y = result ? result.as<Word>() : w->values.as<Word>();
+
+  const Partition& parts = form.parts.bounds ? form.parts : fresh;
+  const Operand operand{form.ptr.data(), idx.data(), form.values.data(), u->values.data(), parts.bounds.data(),
+                        parts.count};
+  if (by_rows) {
+    OZR_ROAD("graph.mxv.rows");
+    run_team(threads, [&](Team team) { operand.run(kernel, team, y); });
+  } else {
+    OZR_ROAD("graph.mxv.columns");
+    const bool keeps_old = accumulate == OZR_GRAPH_ADD || accumulate == OZR_GRAPH_MINIMUM;
+    multiply_by_columns(product, kernel, operand, threads, a->nrows, keeps_old, y);
+  }
+
+  if (nempty > 0) drop_empty_rows(a->nrows, a->csr.ptr, y, indices);
+  if (result && filled) std::memcpy(w->values.data(), y, (nempty > 0 ? kept : a->nrows) * sizeof(Word));
+  if (!filled) w->values = std::move(result);
+  if (nempty > 0) {
+    become_sparse(w, a->nrows, kept, std::move(indices), std::move(w->values));
+  } else if (!filled) {
+    w->length = w->nnz = a->nrows;
+    w->format = w->declared_format = 0;
+  }
+  return OZR_GRAPH_SUCCESS;
+}
+
+template <const Product& product>
+int32_t driver(graph_vector_handle* w, graph_vector_handle* mask, int32_t accumulate, graph_matrix_handle* a,
+               graph_vector_handle* u, graph_descriptor* descriptor, int32_t, int32_t) {
+  return multiply(product, w, accumulate, a, u, descriptor);
+}
+
+}  // namespace
+
+MxvDriver* dense_vector_driver(int32_t semiring) {
+  switch (semiring) {
+    case OZR_GRAPH_PLUS_TIMES_FP32:
+    case OZR_GRAPH_PLUS_SECOND_FP32: return driver<plus_times_fp32>;
+    case OZR_GRAPH_PLUS_TIMES_INT32: return driver<plus_times_int32>;
+    case OZR_GRAPH_MIN_PLUS_INT32:
+    case OZR_GRAPH_MIN_SECOND_INT32: return driver<min_plus_int32>;
+    case OZR_GRAPH_ANY_SECOND_FP32: return driver<any_times_fp32>;
+    case OZR_GRAPH_ANY_SECOND_INT32: return driver<any_times_int32>;
+    default: return nullptr;
+  }
+}
+
+}  // namespace ozr::graph
+
+extern "C" {
+
+int32_t ozr_graph_mxv_plus_times_fp32_thr(graph_vector_handle* y, graph_vector_handle*, int32_t accumulate,
+                                          graph_matrix_handle* a, graph_vector_handle* x,
+                                          graph_descriptor* descriptor, int32_t, int32_t) {
+  return ozr::graph::multiply(ozr::graph::plus_times_fp32, y, accumulate, a, x, descriptor);
+}
+
+int32_t ozr_graph_mxv_plus_times_int32_thr(graph_vector_handle* y, graph_vector_handle*, int32_t accumulate,
+                                           graph_matrix_handle* a, graph_vector_handle* x,
+                                           graph_descriptor* descriptor, int32_t, int32_t) {
+  return ozr::graph::multiply(ozr::graph::plus_times_int32, y, accumulate, a, x, descriptor);
+}
+
+}  // extern "C"
