@@ -70,14 +70,11 @@ struct Partition {
 
 }  // namespace ozr::graph
 
-// Rows grouped into block rows, with the sizes that the block product needs.
+// Consecutive rows grouped into block rows, which one product with B serves together.
 struct graph_vbsr_matrix {
-  int64_t work_len_a = 0;  // entries of the largest packed block row
-  int64_t work_len_b = 0;  // scratch for filling one
-  int64_t work_len_c = 0;  // scratch for the product with one
   int64_t nblock_rows = 0;
-  ozr::graph::Array block_row_starts;        // first row of each block row, and the end
-  ozr::graph::Array block_ia_a, block_ia_b;  // packed columns, and entries, before each block row
+  ozr::WorkArray<int64_t> block_row_starts;  // first row of each block row, and the end
+  int64_t most_rows = 0, most_entries = 0;   // of one block row
 };
 
 namespace ozr::graph {

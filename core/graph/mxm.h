@@ -1,0 +1,168 @@
+// Serial kernels of the matrix times matrix products, on a range of rows. A thread takes its ranges in ascending
+// order and keeps its scratch from one to the next.
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+
+#include "core/graph/semiring.h"
+
+namespace ozr::kernel {
+
+// Without values every entry counts as 1.
+struct CompressedRows {
+  const void *ptr, *idx, *values;
+};
+
+// --- C = A B, row by row. `marker` has a word for each column of B, all -1 at first. ---
+
+// Puts the number of entries of row i of C at row_count[i].
+template <class P, class I>
+void count_product_rows(int64_t first, int64_t end, const CompressedRows& a, const CompressedRows& b,
+                        void* row_count_any, int64_t* marker) {
+  const auto *a_ptr = static_cast<const P*>(a.ptr), *b_ptr = static_cast<const P*>(b.ptr);
+  const auto *a_idx = static_cast<const I*>(a.idx), *b_idx = static_cast<const I*>(b.idx);
+  P* row_count = static_cast<P*>(row_count_any);
+  for (int64_t i = first; i < end; ++i) {
+    int64_t count = 0;
+    for (int64_t k = a_ptr[i]; k < a_ptr[i + 1]; ++k)
+      for (int64_t j = b_ptr[a_idx[k]]; j < b_ptr[a_idx[k] + 1]; ++j) {
+        count += marker[b_idx[j]] != i;
+        marker[b_idx[j]] = i;
+      }
+    row_count[i] = static_cast<P>(count);
+  }
+}
+
+// Fills rows whose places are known, columns ascending.
+template <class Out, class P, class I, class V>
+void fill_product_rows(int64_t first, int64_t end, const CompressedRows& a, const CompressedRows& b,
+                       const void* c_ptr_any, void* c_idx_any, void* c_values_any, int64_t* marker) {
+  const auto *a_ptr = static_cast<const P*>(a.ptr), *b_ptr = static_cast<const P*>(b.ptr);
+  const auto *a_idx = static_cast<const I*>(a.idx), *b_idx = static_cast<const I*>(b.idx);
+  const auto *a_values = static_cast<const V*>(a.values), *b_values = static_cast<const V*>(b.values);
+  const P* c_ptr = static_cast<const P*>(c_ptr_any);
+  I* c_idx = static_cast<I*>(c_idx_any);
+  Out* c_values = static_cast<Out*>(c_values_any);
+  for (int64_t i = first; i < end; ++i) {
+    // A column is new to this row while its mark lies before the row's first place.
+    const int64_t start = c_ptr[i];
+    int64_t filled = start;
+    for (int64_t k = a_ptr[i]; k < a_ptr[i + 1]; ++k)
+      for (int64_t j = b_ptr[a_idx[k]]; j < b_ptr[a_idx[k] + 1]; ++j) {
+        if (marker[b_idx[j]] >= start) continue;
+        marker[b_idx[j]] = start;
+        c_idx[filled++] = b_idx[j];
+      }
+    std::sort(c_idx + start, c_idx + filled);
+    for (int64_t p = start; p < filled; ++p) marker[c_idx[p]] = p;
+    std::fill(c_values + start, c_values + filled, Out(0));
+    for (int64_t k = a_ptr[i]; k < a_ptr[i + 1]; ++k) {
+      const Out factor = convert<Out>(a_values[k]);
+      for (int64_t j = b_ptr[a_idx[k]]; j < b_ptr[a_idx[k] + 1]; ++j) {
+        Out& sum = c_values[marker[b_idx[j]]];
+        sum = add(sum, multiply(factor, convert<Out>(b_values[j])));
+      }
+    }
+  }
+}
+
+// --- C<M> = A B for a sparse mask: C has the mask's places, each a dot product. ---
+
+struct MaskedProduct {
+  CompressedRows a;  // by rows
+  CompressedRows b;  // by columns
+  const void* c_ptr;
+  void *c_idx, *c_values;
+  // Mask values of the first place of C on; at most one of them is set.
+  const uint8_t* mask_flags;
+  const void* mask_values;  // of C's type
+  // Places without a value are zombies: their column becomes negative. Otherwise they keep their 0.
+  bool mark_zombies;
+};
+
+// A row of A spread out, so that columns of B can be in any order: bits for the columns it has, and their values.
+template <class Out>
+struct SpreadRow {
+  uint64_t* bits;
+  Out* values;
+  bool has(int64_t column) const { return bits[column >> 6] >> (column & 63) & 1; }
+};
+
+template <class Out, bool a_valued, bool b_valued, class P, class I, class V>
+int64_t masked_rows(int64_t first, int64_t end, const MaskedProduct& m, SpreadRow<Out> row) {
+  const auto *a_ptr = static_cast<const P*>(m.a.ptr), *b_ptr = static_cast<const P*>(m.b.ptr);
+  const auto *a_idx = static_cast<const I*>(m.a.idx), *b_idx = static_cast<const I*>(m.b.idx);
+  const auto *a_values = static_cast<const V*>(m.a.values), *b_values = static_cast<const V*>(m.b.values);
+  const P* c_ptr = static_cast<const P*>(m.c_ptr);
+  I* c_idx = static_cast<I*>(m.c_idx);
+  Out* c_values = static_cast<Out*>(m.c_values);
+  const auto* mask_values = static_cast<const Out*>(m.mask_values);
+  const auto masked_out = [&](int64_t k) {
+    return m.mask_flags ? m.mask_flags[k] == 0 : mask_values ? mask_values[k] == Out(0) : false;
+  };
+
+  int64_t zombies = 0;
+  for (int64_t i = first; i < end; ++i) {
+    if (c_ptr[i] == c_ptr[i + 1]) continue;
+    for (int64_t k = a_ptr[i]; k < a_ptr[i + 1]; ++k) {
+      row.bits[a_idx[k] >> 6] |= uint64_t{1} << (a_idx[k] & 63);
+      if constexpr (a_valued) row.values[a_idx[k]] = convert<Out>(a_values[k]);
+    }
+    for (int64_t k = c_ptr[i]; k < c_ptr[i + 1]; ++k) {
+      Out sum = 0;
+      int64_t common = 0;
+      if (!masked_out(k)) {
+        const int64_t stop = b_ptr[c_idx[k] + 1];
+        for (int64_t j = b_ptr[c_idx[k]]; j < stop; ++j) {
+          const int64_t l = b_idx[j];
+          if constexpr (!a_valued && !b_valued) {
+            common += row.has(l);
+          } else if (row.has(l)) {
+            ++common;
+            const Out right = b_valued ? convert<Out>(b_values[j]) : Out(1);
+            sum = add(sum, a_valued ? multiply(row.values[l], right) : right);
+          }
+        }
+      }
+      if constexpr (!a_valued && !b_valued) sum = static_cast<Out>(common);
+      c_values[k] = sum;
+      if (common == 0 && m.mark_zombies) {
+        c_idx[k] = -1;
+        ++zombies;
+      }
+    }
+    for (int64_t k = a_ptr[i]; k < a_ptr[i + 1]; ++k) row.bits[a_idx[k] >> 6] = 0;
+  }
+  return zombies;
+}
+
+// `bits` are all 0 at first; `values` has room for a whole row. Gives the number of zombies made.
+template <class Out, class P, class I, class V>
+int64_t masked_rows(int64_t first, int64_t end, const MaskedProduct& m, uint64_t* bits, void* values) {
+  const SpreadRow<Out> row{bits, static_cast<Out*>(values)};
+  if (m.a.values && m.b.values) return masked_rows<Out, true, true, P, I, V>(first, end, m, row);
+  if (m.a.values) return masked_rows<Out, true, false, P, I, V>(first, end, m, row);
+  if (m.b.values) return masked_rows<Out, false, true, P, I, V>(first, end, m, row);
+  return masked_rows<Out, false, false, P, I, V>(first, end, m, row);
+}
+
+// Keeps the entries that `keep(row, place)` wants, in their order, and gives their number. Rows start at place 0.
+template <class P, class I, class V, class Keep>
+int64_t filter_entries(int64_t nrows, void* ptr_any, void* idx_any, void* values_any, Keep keep) {
+  P* ptr = static_cast<P*>(ptr_any);
+  I* idx = static_cast<I*>(idx_any);
+  V* values = static_cast<V*>(values_any);
+  int64_t kept = 0, k = 0;
+  for (int64_t i = 0; i < nrows; ++i) {
+    for (const int64_t stop = ptr[i + 1]; k < stop; ++k) {
+      if (!keep(i, k)) continue;
+      idx[kept] = idx[k];
+      values[kept++] = values[k];
+    }
+    ptr[i + 1] = static_cast<P>(kept);
+  }
+  return kept;
+}
+
+}  // namespace ozr::kernel

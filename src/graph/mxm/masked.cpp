@@ -1,0 +1,131 @@
+// C<M> = A B for a sparse mask: C takes the mask's places, and each one is the dot product of a row of A with a
+// column of B. Places without a value are marked and closed up at the end, unless the caller keeps them.
+#include <cstring>
+
+#include "common/road.h"
+#include "common/team.h"
+#include "graph/mxm/blocks.h"
+#include "graph/mxm/drivers.h"
+#include "graph/mxm/masked_kernels.h"
+#include "graph/mxm/operands.h"
+#include "ozr/serv.h"
+
+namespace ozr::graph {
+namespace {
+
+// Null when the mask fits the product.
+int32_t check_mask(int32_t output, graph_matrix_handle* mask, const graph_descriptor* d, bool structure_only) {
+  if (mask->nrows < 1 || is_set(d, &graph_descriptor::mask, complement_bit)) return OZR_GRAPH_NOT_SUPPORTED;
+  if (is_dense_mask(mask)) return OZR_GRAPH_INVALID_VALUE;
+  const int32_t status = make_form(mask, false, structure_only);
+  if (status != OZR_GRAPH_SUCCESS || structure_only || !mask->csr.ptr) return status;
+  const int32_t type = mask->csr.values.type();
+  return type == OZR_GRAPH_BOOL || type == output ? OZR_GRAPH_SUCCESS : OZR_GRAPH_NOT_SUPPORTED;
+}
+
+// The mask's rows, starting at place 0 and without values.
+template <class P>
+void copy_row_pointers(int64_t rows, const Array& from, const Array& to) {
+  const P *source = from.as<P>(), base = source[0];
+  for (int64_t i = 0; i <= rows; ++i) to.as<P>()[i] = source[i] - base;
+}
+int32_t copy_structure(const Form& mask, int64_t rows, int64_t nnz, int32_t output, Form& c) {
+  const int32_t ptr_type = mask.ptr.type(), idx_type = mask.idx.type();
+  const int64_t idx_size = ozr_graph_sizeof_type(idx_type);
+  c.ptr = Array::owned(ozr_serv_malloc((rows + 1) * ozr_graph_sizeof_type(ptr_type), alignment), ptr_type);
+  c.idx = Array::owned(ozr_serv_malloc(nnz * idx_size, alignment), idx_type);
+  c.values = Array::owned(ozr_serv_calloc(nnz, ozr_graph_sizeof_type(output), alignment), output);
+  if (!c.ptr || !c.idx || !c.values) return OZR_GRAPH_NO_MEMORY;
+  if (ptr_type == OZR_GRAPH_INDEX32) copy_row_pointers<int32_t>(rows, mask.ptr, c.ptr);
+  else copy_row_pointers<int64_t>(rows, mask.ptr, c.ptr);
+  std::memcpy(c.idx.data(), mask.idx.as<char>() + mask.ptr.index_at(0) * idx_size, nnz * idx_size);
+  return OZR_GRAPH_SUCCESS;
+}
+
+// Gives the number of zombies, or -1 without memory.
+int64_t run_dot_products(MaskedRows* kernel, const kernel::MaskedProduct& product, int64_t rows, int64_t inner,
+                         int64_t value_size) {
+  const int64_t threads = ozr_serv_get_max_threads();
+  RowQueue queue(rows, threads);
+  std::atomic<int64_t> zombies{0};
+  run_team(threads, [&](Team) {
+    const int64_t words = inner / 64 + 1;
+    const WorkArray<uint64_t> bits(words);
+    const WorkArray<char> values(product.a.values ? inner * value_size : 0);
+    if (!bits || !values) return;
+    std::fill_n(bits.data(), words, 0);
+    int64_t mine = 0;
+    queue.drain([&](int64_t first, int64_t end) { mine += kernel(first, end, product, bits.data(), values.data()); });
+    zombies += mine;
+  });
+  return queue.finished() ? zombies.load() : -1;
+}
+
+}  // namespace
+
+int32_t masked_product(int32_t output, graph_matrix_handle* c, graph_matrix_handle* mask, graph_matrix_handle* a,
+                       graph_matrix_handle* b, const graph_descriptor* d) {
+  if (!mask) return OZR_GRAPH_NOT_SUPPORTED;
+  const bool a_structure = is_set(d, &graph_descriptor::first_input, structure_only_bit);
+  const bool b_structure = is_set(d, &graph_descriptor::second_input, structure_only_bit);
+  const bool mask_structure = is_set(d, &graph_descriptor::mask, structure_only_bit);
+  const bool a_by_columns = is_set(d, &graph_descriptor::first_input, transpose_bit);
+  const bool b_by_columns = !is_set(d, &graph_descriptor::second_input, transpose_bit);
+  const bool keeps_mask = is_set(d, &graph_descriptor::output, keep_mask_structure_bit);
+
+  int32_t status = check_mask(output, mask, d, mask_structure);
+  if (status == OZR_GRAPH_SUCCESS) status = make_form(a, a_by_columns, a_structure);
+  if (status == OZR_GRAPH_SUCCESS) status = make_form(b, b_by_columns, b_structure);
+  if (status != OZR_GRAPH_SUCCESS) return status;
+  const View left = view_of(a, a_by_columns), right = view_of(b, b_by_columns);
+  status = check_types(*left.form, *right.form, a_structure || b_structure);
+  if (status == OZR_GRAPH_SUCCESS) status = check_types(mask->csr, *left.form, true);
+  if (status != OZR_GRAPH_SUCCESS) return status;
+  if (left.columns != right.columns || mask->nrows != left.rows || mask->ncols != right.rows)
+    return OZR_GRAPH_INVALID_VALUE;
+
+  const int64_t rows = mask->nrows, columns = mask->ncols;
+  const bool no_entries = !left.form->ptr || !right.form->ptr;
+  if (!mask->csr.ptr || (no_entries && !keeps_mask)) {
+    become_empty(c, rows, columns);
+    return OZR_GRAPH_SUCCESS;
+  }
+  const int64_t base = mask->csr.ptr.index_at(0);
+  int64_t nnz = mask->csr.ptr.index_at(rows) - base;
+  Form result;
+  status = copy_structure(mask->csr, rows, nnz, output, result);
+  if (status != OZR_GRAPH_SUCCESS) return status;
+
+  const char* mask_values = mask_structure ? nullptr : mask->csr.values.as<char>();
+  const bool flags = mask->csr.values.type() == OZR_GRAPH_BOOL;
+  const int64_t value_size = ozr_graph_sizeof_type(output);
+  const kernel::MaskedProduct product{
+      left.arrays(a_structure), right.arrays(b_structure), result.ptr.data(), result.idx.data(), result.values.data(),
+      mask_values && flags ? reinterpret_cast<const uint8_t*>(mask_values) + base : nullptr,
+      mask_values && !flags ? mask_values + base * value_size : nullptr, !keeps_mask};
+  if (!no_entries && mask == a && fits_blocks(output, a, b, d)) {
+    OZR_ROAD("graph.mxm.blocks");
+    status = multiply_blocks(output, a, product);
+    if (status != OZR_GRAPH_SUCCESS) return status;
+  } else if (!no_entries) {
+    OZR_ROAD("graph.mxm.masked");
+    const Form& valued = a_structure ? *right.form : *left.form;
+    const int32_t value_type = a_structure && b_structure ? int32_t{OZR_GRAPH_BOOL} : valued.values.type();
+    MaskedRows* kernel = extract_mxm_dot_fallback_phase2_plus_times_thr_funcptr(output, left.form->ptr.type(),
+                                                                                left.form->idx.type(), value_type);
+    const int64_t zombies = run_dot_products(kernel, product, rows, left.columns, value_size);
+    if (zombies < 0) return OZR_GRAPH_NO_MEMORY;
+    if (zombies > 0) {
+      RemoveZombies* remove = extract_matrix_remove_zombies_thr_funcptr(result.ptr.type(), result.idx.type(), output);
+      const int64_t kept = remove(rows, result.ptr.data(), result.idx.data(), result.values.data());
+      if (kept + zombies != nnz) return OZR_GRAPH_INTERNAL_ERROR;
+      nnz = kept;
+    }
+  }
+  become_empty(c, rows, columns);
+  c->nnz = nnz;
+  c->csr = std::move(result);
+  return OZR_GRAPH_SUCCESS;
+}
+
+}  // namespace ozr::graph
