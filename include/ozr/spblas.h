@@ -20,12 +20,38 @@ typedef const char* ozr_letter;
 
 /* clang-format off */
 
-/* K(name, overload name for C++, argument types ...); w prefix of the index width, p letter, T element, I index.
- * A sparse matrix takes four places: val, indx, pntrb, pntre, or a, ia, ja in the simple forms. */
-#define OZR_SPBLAS_CSR(K, w, p, T, I)                                                                      \
+/* A table a format, of K(name, overload name for C++, argument types ...): w is the prefix of the index width, p the
+ * precision, T the element and I the index. */
+
+/* A takes four places: val, indx, pntrb, pntre. In the simple forms it takes three: a, ia, ja. */
+#define OZR_SPBLAS_COMPRESSED(K, w, p, T, I, format)                                                       \
   /* transa, m, k, alpha, matdescra, A, x, beta, y */                                                      \
-  K(w##ozr_##p##csrmv, csrmv, ozr_letter, const I*, const I*, const T*, ozr_letter, const T*, const I*,    \
-    const I*, const I*, const T*, const T*, T*)
+  K(w##ozr_##p##format##mv, format##mv, ozr_letter, const I*, const I*, const T*, ozr_letter, const T*,    \
+    const I*, const I*, const I*, const T*, const T*, T*)                                                  \
+  /* transa, m, n, k, alpha, matdescra, A, b, ldb, beta, c, ldc */                                         \
+  K(w##ozr_##p##format##mm, format##mm, ozr_letter, const I*, const I*, const I*, const T*, ozr_letter,    \
+    const T*, const I*, const I*, const I*, const T*, const I*, const T*, T*, const I*)                    \
+  /* transa, m, alpha, matdescra, A, x, y */                                                               \
+  K(w##ozr_##p##format##sv, format##sv, ozr_letter, const I*, const T*, ozr_letter, const T*, const I*,    \
+    const I*, const I*, const T*, T*)                                                                      \
+  /* transa, m, n, alpha, matdescra, A, b, ldb, c, ldc */                                                  \
+  K(w##ozr_##p##format##sm, format##sm, ozr_letter, const I*, const I*, const T*, ozr_letter, const T*,    \
+    const I*, const I*, const I*, const T*, const I*, T*, const I*)
+
+/* transa, m, A, x, y;  uplo, m, A, x, y;  uplo, transa, diag, m, A, x, y */
+#define OZR_SPBLAS_CSR_SIMPLE(K, w, p, T, I, form)                                                         \
+  K(w##ozr_##form##p##csrgemv, form##csrgemv, ozr_letter, const I*, const T*, const I*, const I*,          \
+    const T*, T*)                                                                                          \
+  K(w##ozr_##form##p##csrsymv, form##csrsymv, ozr_letter, const I*, const T*, const I*, const I*,          \
+    const T*, T*)                                                                                          \
+  K(w##ozr_##form##p##csrtrsv, form##csrtrsv, ozr_letter, ozr_letter, ozr_letter, const I*, const T*,      \
+    const I*, const I*, const T*, T*)
+
+#define OZR_SPBLAS_CSR(K, w, p, T, I)                                                                      \
+  OZR_SPBLAS_COMPRESSED(K, w, p, T, I, csr)                                                                \
+  OZR_SPBLAS_CSR_SIMPLE(K, w, p, T, I, )                                                                   \
+  OZR_SPBLAS_CSR_SIMPLE(K, w, p, T, I, cspblas_)
+#define OZR_SPBLAS_CSC(K, w, p, T, I) OZR_SPBLAS_COMPRESSED(K, w, p, T, I, csc)
 
 #define OZR_SPBLAS_FOR_BUILDS(FORMAT, K)                                                                   \
   FORMAT(K, , s, float, int64_t)                                                                           \
@@ -39,7 +65,8 @@ typedef const char* ozr_letter;
 
 /* A format a line. */
 #define OZR_SPBLAS_ENTRIES(K)                                                                              \
-  OZR_SPBLAS_FOR_BUILDS(OZR_SPBLAS_CSR, K)
+  OZR_SPBLAS_FOR_BUILDS(OZR_SPBLAS_CSR, K)                                                                 \
+  OZR_SPBLAS_FOR_BUILDS(OZR_SPBLAS_CSC, K)
 /* clang-format on */
 
 #define OZR_DECLARE_ENTRY(name, op, ...) OZR_EXTERN_C OZR_API void ozr_spblas_##name(__VA_ARGS__);

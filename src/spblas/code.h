@@ -26,8 +26,8 @@ inline bool is(char letter, char capital) { return letter == capital || letter =
 
 // Every letter but N and T means the conjugate transpose.
 template <class T>
-char operation(const char* transa) {
-  return is(*transa, 'N') ? 'n' : is(*transa, 'T') || !is_complex<T> ? 't' : 'c';
+char operation(char letter) {
+  return is(letter, 'N') ? 'n' : is(letter, 'T') || !is_complex<T> ? 't' : 'c';
 }
 inline char lower_or_upper(char letter) { return is(letter, 'L') ? 'l' : 'u'; }
 inline char stored_or_ones(char letter) { return is(letter, 'N') ? 'n' : 'u'; }
@@ -41,16 +41,17 @@ inline char matrix_type(char letter) {
 // The four characters of `matdescra` for the compressed and coordinate formats.
 template <class T>
 Code product_code(const char* transa, const char* matdescra) {
-  return {operation<T>(transa), matrix_type(matdescra[0]), lower_or_upper(matdescra[1]),
+  return {operation<T>(*transa), matrix_type(matdescra[0]), lower_or_upper(matdescra[1]),
           stored_or_ones(matdescra[2])};
 }
 template <class T>
 Code solve_code(const char* transa, const char* matdescra) {
-  return {operation<T>(transa), is(matdescra[0], 'T') ? 't' : 'd', lower_or_upper(matdescra[1]),
+  return {operation<T>(*transa), is(matdescra[0], 'T') ? 't' : 'd', lower_or_upper(matdescra[1]),
           stored_or_ones(matdescra[2])};
 }
 
 // Indices from 0 go with dense operands by rows, indices from 1 with dense operands by columns.
-inline bool from_zero(const char* matdescra) { return is(matdescra[3], 'C'); }
+inline bool by_rows(const char* matdescra) { return is(matdescra[3], 'C'); }
+inline int base(const char* matdescra) { return by_rows(matdescra) ? 0 : 1; }
 
 }  // namespace ozr::spblas

@@ -165,17 +165,26 @@ void product_columns(const Plan<T>& plan, const Matrix& a, Range lines, Range co
   }
 }
 
+// Calls f(i, c) for every element, in the order of memory.
+template <bool by_rows, class F>
+void for_elements(Range rows, Range columns, F f) {
+  const Range outer = by_rows ? rows : columns, inner = by_rows ? columns : rows;
+  for (int64_t o = outer.first; o < outer.end(); ++o)
+    for (int64_t i = inner.first; i < inner.end(); ++i) by_rows ? f(o, i) : f(i, o);
+}
+
 template <class T, bool by_rows>
 void scale(T beta, View<T, by_rows> y, Range rows, Range columns) {
-  if (beta == T(1)) return;
-  const auto scale_one = [&](int64_t i, int64_t c) { y(i, c) = beta == T(0) ? T(0) : beta * y(i, c); };
-  if constexpr (by_rows) {
-    for (int64_t i = rows.first; i < rows.end(); ++i)
-      for (int64_t c = columns.first; c < columns.end(); ++c) scale_one(i, c);
-  } else {
-    for (int64_t c = columns.first; c < columns.end(); ++c)
-      for (int64_t i = rows.first; i < rows.end(); ++i) scale_one(i, c);
-  }
+  if (beta == T(0)) for_elements<by_rows>(rows, columns, [&](int64_t i, int64_t c) { y(i, c) = T(0); });
+  else if (beta != T(1)) for_elements<by_rows>(rows, columns, [&](int64_t i, int64_t c) { y(i, c) *= beta; });
+}
+
+template <class T, bool by_rows>
+void copy_scaled(T alpha, View<const T, by_rows> from, View<T, by_rows> to, int64_t rows, Range columns) {
+  const Range all{0, rows};
+  if (alpha == T(0)) return scale(alpha, to, all, columns);
+  if (from.data == to.data && from.ld == to.ld) return scale(alpha, to, all, columns);
+  for_elements<by_rows>(all, columns, [&](int64_t i, int64_t c) { to(i, c) = alpha * from(i, c); });
 }
 
 // y := inverse(op(A)) * y, in place. Lines must be rows. A triangle is gone through from its pointed end; the plain

@@ -141,12 +141,15 @@ void multiply_columns(Code code, const Matrix& a, T alpha, View<const T, by_rows
   });
 }
 
-// Y := inverse(op(A)) * Y, in place.
+// Y := alpha * inverse(op(A)) * B, also in place.
 template <class T, class Matrix, bool by_rows>
-void solve_in_place(Code code, const Matrix& a, View<T, by_rows> y, int64_t columns) {
+void solve_columns(Code code, const Matrix& a, T alpha, View<const T, by_rows> b, View<T, by_rows> y,
+                   int64_t columns) {
   const int64_t work = (a.lines() + a.count()) * columns;
   run_team(team_size(columns_rule, work, columns), [&](Team team) {
-    solve_columns(code, a, even_cuts(columns, team.size, team.rank), y);
+    const Range mine = even_cuts(columns, team.size, team.rank);
+    copy_scaled(alpha, b, y, a.lines(), mine);
+    if (code.type != 'd' || code.diagonal == 'n') solve_columns(code, a, mine, y);
   });
 }
 
