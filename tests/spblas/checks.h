@@ -86,7 +86,7 @@ void on_each_team(F f) {
   for (const auto& [threads, granted] : {std::pair{1, 0}, {4, 0}, {7, 2}}) {
     const Threads use(threads);
     const Switch limit(&core::Switches::team_limit, granted);
-    SCOPED_TRACE("threads " + std::to_string(threads) + " granted " + std::to_string(granted));
+    SCOPED_TRACE(::testing::Message() << "threads " << threads << " granted " << granted);
     f();
   }
 }
