@@ -11,3 +11,18 @@
   }
 OZR_BLAS_ENTRIES(OZR_KERNEL)
 #undef OZR_KERNEL
+
+namespace ozr::kernel {
+// A complex dot product as a value.
+#define OZR_DOT_VALUE(op, T)                                                                \
+  inline T op(ozr_in n, const T* x, ozr_in incx, const T* y, ozr_in incy) {                 \
+    T result;                                                                               \
+    op(&result, n, x, incx, y, incy);                                                       \
+    return result;                                                                          \
+  }
+OZR_DOT_VALUE(dotc, ozr_complex8)
+OZR_DOT_VALUE(dotu, ozr_complex8)
+OZR_DOT_VALUE(dotc, ozr_complex16)
+OZR_DOT_VALUE(dotu, ozr_complex16)
+#undef OZR_DOT_VALUE
+}  // namespace ozr::kernel

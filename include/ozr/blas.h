@@ -79,8 +79,6 @@ typedef const char* ozr_letter;
   K(p##spr2, spr2, void, ozr_letter, ozr_in, const T*, const T*, ozr_in, const T*, ozr_in, T*)
 
 #define OZR_BLAS_COMPLEX(K, p, T, r, R)                                                                    \
-  K(p##dotc, dotc, T, ozr_in, const T*, ozr_in, const T*, ozr_in)                                          \
-  K(p##dotu, dotu, T, ozr_in, const T*, ozr_in, const T*, ozr_in)                                          \
   K(r##p##asum, asum, R, ozr_in, const T*, ozr_in)                                                         \
   K(r##p##nrm2, nrm2, R, ozr_in, const T*, ozr_in)                                                         \
   K(p##r##scal, scal, void, ozr_in, const R*, T*, ozr_in)                                                  \
@@ -132,11 +130,34 @@ typedef const char* ozr_letter;
   OZR_BLAS_GEMMT_(K, s, float) OZR_BLAS_GEMMT_(K, d, double)                                               \
   OZR_BLAS_GEMMT_(K, c, ozr_complex8) OZR_BLAS_GEMMT_(K, z, ozr_complex16)
 
-#define OZR_BLAS_ENTRIES(K) OZR_BLAS_PUBLISHED(K) OZR_BLAS_GEMMT(K)
+/* Complex dot products store their result: result, n, x, incx, y, incy */
+#define OZR_BLAS_DOTS_(K, p, T)                                                                            \
+  K(p##dotc, dotc, void, T*, ozr_in, const T*, ozr_in, const T*, ozr_in)                                   \
+  K(p##dotu, dotu, void, T*, ozr_in, const T*, ozr_in, const T*, ozr_in)
+#define OZR_BLAS_DOTS(K) OZR_BLAS_DOTS_(K, c, ozr_complex8) OZR_BLAS_DOTS_(K, z, ozr_complex16)
+
+#define OZR_BLAS_ENTRIES(K) OZR_BLAS_PUBLISHED(K) OZR_BLAS_GEMMT(K) OZR_BLAS_DOTS(K)
+
+/* Many axpy in one call. Groups: arrays of n, alpha, x, incx, y, incy, then the count and the sizes of the groups;
+ * the problems of a group share n, alpha and the increments. The last argument goes by value: nonzero when all
+ * integers are 32 bits wide. Strided: n, alpha, x, incx, stridex, y, incy, stridey, number of problems. */
+#define OZR_BLAS_AXPY_BATCHES(K, p, T)                                                                     \
+  K(p##axpy_batch, axpy_batch, void, ozr_in, const T*, const T* const*, ozr_in, T* const*, ozr_in, ozr_in, \
+    ozr_in, int32_t)                                                                                       \
+  K(p##axpy_batch_strided, axpy_batch_strided, void, ozr_in, const T*, const T*, ozr_in, ozr_in, T*,       \
+    ozr_in, ozr_in, ozr_in)                                                                                \
+  /* never threaded */                                                                                     \
+  K(p##axpy_direct, axpy_direct, void, ozr_in, const T*, const T*, ozr_in, T*, ozr_in)
+#define OZR_BLAS_DOT_DIRECT(K, p, T) K(p##dot_direct, dot_direct, T, ozr_in, const T*, ozr_in, const T*, ozr_in)
+#define OZR_BLAS_VECTOR_BATCHES(K)                                                                         \
+  OZR_BLAS_AXPY_BATCHES(K, s, float) OZR_BLAS_AXPY_BATCHES(K, d, double)                                   \
+  OZR_BLAS_AXPY_BATCHES(K, c, ozr_complex8) OZR_BLAS_AXPY_BATCHES(K, z, ozr_complex16)                     \
+  OZR_BLAS_DOT_DIRECT(K, s, float) OZR_BLAS_DOT_DIRECT(K, d, double)
 /* clang-format on */
 
 #define OZR_DECLARE_ENTRY(name, op, ret, ...) OZR_EXTERN_C OZR_API ret ozr_blas_##name(__VA_ARGS__);
 OZR_BLAS_ENTRIES(OZR_DECLARE_ENTRY)
+OZR_BLAS_VECTOR_BATCHES(OZR_DECLARE_ENTRY)
 #undef OZR_DECLARE_ENTRY
 
 #ifdef __cplusplus
@@ -144,6 +165,7 @@ namespace ozr::entry {
 #define OZR_OVERLOAD(name, op, ret, ...) \
   inline ret op(OZR_PARAMS(__VA_ARGS__)) { return ozr_blas_##name(OZR_NAMES(__VA_ARGS__)); }
 OZR_BLAS_ENTRIES(OZR_OVERLOAD)
+OZR_BLAS_VECTOR_BATCHES(OZR_OVERLOAD)
 #undef OZR_OVERLOAD
 }  // namespace ozr::entry
 #endif

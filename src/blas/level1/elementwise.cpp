@@ -6,9 +6,6 @@
 namespace ozr::blas {
 namespace {
 
-// From this length on two vectors are worth threads; a single one needs twice as many elements.
-template <class T> constexpr int64_t threshold = 32768 / sizeof(T);
-
 // Calls kernel(length, x slice, y slice) for the whole vectors or for the slices of a team. A written vector with
 // increment 0 can't be cut: `divisible` is false then.
 template <class X, class T, class Kernel>

@@ -12,6 +12,9 @@
 
 namespace ozr::blas {
 
+// From this length on two vectors are worth threads; a single one needs twice as many elements.
+template <class T> constexpr int64_t threshold = 32768 / sizeof(T);
+
 // How many threads a vector of n elements is worth: none gets fewer than about `half` = half the threshold.
 inline int64_t vector_threads(int64_t n, int64_t threshold) {
   if (n < threshold) return 1;  // short vectors never ask the thread-control service

@@ -1,0 +1,105 @@
+// Dot products, sums of magnitudes and norms: each thread reduces its slice, the caller merges in thread order.
+#include "blas/level1/frame.h"
+#include "common/builds.h"
+#include "common/work.h"
+#include "core/blas/kernels.h"
+
+namespace ozr::blas {
+namespace {
+
+constexpr int64_t stack_partials = 512;  // larger teams keep their partial results on the heap
+
+// part(range, rank) reduces one slice, merge(partials, count) makes the result of them.
+template <class Part, class Merge>
+auto reduce(const char* routine, int64_t n, int64_t threads, Part part, Merge merge) {
+  const Range all{0, n};
+  if (threads <= 1) return part(all, 0);
+  using Partial = decltype(part(all, 0));
+  Partial on_stack[stack_partials];
+  Partial* partials = on_stack;
+  WorkArray<Partial> on_heap;
+  if (threads > stack_partials) {
+    on_heap = WorkArray<Partial>(threads);
+    if (on_heap.missing(routine)) return part(all, 0);
+    partials = on_heap.data();
+  }
+  OZR_ROAD("blas.level1.reduce");
+  const int ran = on_slices(n, threads, [&](Range r, Team team) { partials[team.rank] = part(r, team.rank); });
+  return merge(partials, ran);
+}
+
+constexpr auto sum = [](const auto* partials, int count) {
+  auto total = partials[0];
+  for (int i = 1; i < count; ++i) total += partials[i];
+  return total;
+};
+// The norm kernel guards the merge against overflow as it does any vector.
+constexpr auto norm = [](const auto* partials, int64_t count) {
+  const int64_t one = 1;
+  return kernel::nrm2(&count, partials, &one);
+};
+
+// kernel(length, x slice, y slice, rank) gives the product of two slices.
+template <class T, class Kernel>
+auto dot(const char* routine, ozr_in n, const T* x, ozr_in incx, const T* y, ozr_in incy, Kernel kernel) {
+  const int64_t threads = *incx != 0 && *incy != 0 ? vector_threads(*n, threshold<T>) : 1;
+  return reduce(routine, *n, threads, [&](Range r, int rank) {
+    return kernel(&r.count, slice_base(x, *n, *incx, r), slice_base(y, *n, *incy, r), rank);
+  }, sum);
+}
+
+template <class T, class Kernel, class Merge>
+real_t<T> of_one_vector(const char* routine, ozr_in n, const T* x, ozr_in incx, Kernel kernel, Merge merge) {
+  if (*n < 1) return 0;
+  const int64_t threads = *incx != 0 ? vector_threads(*n, 2 * threshold<T>) : 1;
+  return reduce(routine, *n, threads,
+                [&](Range r, int) { return kernel(&r.count, slice_base(x, *n, *incx, r), incx); }, merge);
+}
+
+}  // namespace
+
+#define EXPORT_DOT(name, op, R, T)                                                                               \
+  extern "C" OZR_API R ozr_blas_##name(ozr_in n, const T* x, ozr_in incx, const T* y, ozr_in incy) {             \
+    if (*n < 1) return 0;                                                                                        \
+    return dot("ozr_blas_" #name, n, x, incx, y, incy,                                                           \
+               [&](ozr_in m, const T* xs, const T* ys, int) { return kernel::op(m, xs, incx, ys, incy); });      \
+  }
+EXPORT_DOT(sdot, dot, float, float)
+EXPORT_DOT(ddot, dot, double, double)
+EXPORT_DOT(dsdot, dsdot, double, float)
+
+#define EXPORT_STORED_DOT(name, op, T)                                                                           \
+  extern "C" OZR_API void ozr_blas_##name(T* result, ozr_in n, const T* x, ozr_in incx, const T* y, ozr_in incy) { \
+    *result = *n < 1 ? T(0) : dot("ozr_blas_" #name, n, x, incx, y, incy,                                        \
+        [&](ozr_in m, const T* xs, const T* ys, int) { return kernel::op(m, xs, incx, ys, incy); });             \
+  }
+EXPORT_STORED_DOT(cdotc, dotc, cfloat)
+EXPORT_STORED_DOT(cdotu, dotu, cfloat)
+EXPORT_STORED_DOT(zdotc, dotc, cdouble)
+EXPORT_STORED_DOT(zdotu, dotu, cdouble)
+
+// The shift enters once, with the first slice.
+extern "C" OZR_API float ozr_blas_sdsdot(ozr_in n, const float* shift, const float* x, ozr_in incx, const float* y,
+                                         ozr_in incy) {
+  if (*n < 1) return *shift;
+  const float none = 0;
+  return dot("ozr_blas_sdsdot", n, x, incx, y, incy, [&](ozr_in m, const float* xs, const float* ys, int rank) {
+    return kernel::sdsdot(m, rank == 0 ? shift : &none, xs, incx, ys, incy);
+  });
+}
+
+#define EXPORT_ONE(name, op, T, merge)                                                                           \
+  extern "C" OZR_API real_t<T> ozr_blas_##name(ozr_in n, const T* x, ozr_in incx) {                              \
+    return of_one_vector("ozr_blas_" #name, n, x, incx,                                                          \
+        [](ozr_in m, const T* xs, ozr_in inc) { return kernel::op(m, xs, inc); }, merge);                        \
+  }
+EXPORT_ONE(sasum, asum, float, sum)
+EXPORT_ONE(dasum, asum, double, sum)
+EXPORT_ONE(scasum, asum, cfloat, sum)
+EXPORT_ONE(dzasum, asum, cdouble, sum)
+EXPORT_ONE(snrm2, nrm2, float, norm)
+EXPORT_ONE(dnrm2, nrm2, double, norm)
+EXPORT_ONE(scnrm2, nrm2, cfloat, norm)
+EXPORT_ONE(dznrm2, nrm2, cdouble, norm)
+
+}  // namespace ozr::blas

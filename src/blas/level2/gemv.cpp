@@ -1,0 +1,189 @@
+// The general matrix-vector product. Threads take rows or columns of the output; where the output is too short for
+// that they take pieces of the input, and their partial results are added up.
+#include <array>
+
+#include "blas/level2/gate.h"
+#include "common/builds.h"
+#include "common/road.h"
+#include "common/team.h"
+#include "common/work.h"
+#include "core/blas/kernels.h"
+#include "ozr/serv.h"
+
+namespace ozr::blas {
+namespace {
+
+// From which sizes threads pay. The second value of a pair holds for the transposed product.
+struct Limits {
+  int64_t small_extra, small_work;       // serial if n * (m + extra) < work
+  int64_t small_old;                     // processors below class 4: serial if m and n are below it
+  int64_t tall_rows, tall_columns;       // transposed: from so many rows and up to so many columns add partials
+  int64_t long_share;                    // rows or columns a thread that count as long
+  std::array<int64_t, 2> short_work, long_work;  // least elements a thread in teams of up to 12
+  int64_t many_work;                     // the same in larger teams
+  int64_t dynamic_work;                  // elements a thread when a larger team is cut down
+};
+template <class T> constexpr Limits limits{};
+template <> constexpr Limits limits<float>{288, 41700, 128, 20000, 200, 32, {1536, 2048}, {3072, 4096}, 4096, 3072};
+template <> constexpr Limits limits<double>{64, 17600, 64, 10000, 100, 64, {1536, 2048}, {3072, 4096}, 4096, 3072};
+template <> constexpr Limits limits<cfloat>{16, 13000, 256, 10000, 100, 64, {1024, 1024}, {2048, 2048}, 2048, 2048};
+template <> constexpr Limits limits<cdouble>{8, 13000, 64, 5000, 50, 32, {512, 512}, {1024, 1024}, 1024, 1024};
+
+// Adds the other partial vectors to the first one, elements r of each.
+template <class T>
+OZR_HOT void add_partials(T* first, int64_t length, int64_t partials, Range r) {
+  for (int64_t u = 1; u < partials; ++u) {
+    const T* other = first + u * length;
+    for (int64_t i = r.first; i < r.end(); ++i) first[i] += other[i];
+  }
+}
+
+template <class T>
+struct Product {
+  ozr_letter trans;
+  int64_t m, n;
+  const T* alpha;
+  const T* a;
+  ozr_in lda;
+  const T* x;
+  ozr_in incx;
+  const T* beta;
+  T* y;
+  ozr_in incy;
+
+  bool transposed() const { return (*trans | 32) != 'n'; }
+  int64_t outputs() const { return transposed() ? n : m; }
+  int64_t inputs() const { return transposed() ? m : n; }
+
+  // What the kernel can check only on the whole problem.
+  bool sound() const {
+    const char letter = *trans | 32;
+    return (letter == 'n' || letter == 't' || letter == 'c') && *lda >= m && *incx != 0 && *incy != 0;
+  }
+
+  // to := alpha * piece of op(A) * its part of x + factor * to
+  void piece(Range out, Range in, const T* factor, T* to, ozr_in increment) const {
+    const Range &rows = transposed() ? in : out, &columns = transposed() ? out : in;
+    kernel::gemv(trans, &rows.count, &columns.count, alpha, a + rows.first + columns.first * *lda, lda,
+                 slice_base(x, inputs(), *incx, in), incx, factor, to, increment);
+  }
+  void outputs_of(Range out) const { piece(out, {0, inputs()}, beta, slice_base(y, outputs(), *incy, out), incy); }
+  void whole() const { outputs_of({0, outputs()}); }
+
+  int64_t threads() const;
+  bool adds_partials(int64_t threads) const;
+  Range rows_of(Team team) const;
+  void run(int64_t threads) const;
+  void run_with_partials(int64_t threads, const WorkArray<T>& work) const;
+};
+
+// A short output with a long input.
+template <class T>
+bool Product<T>::adds_partials(int64_t threads) const {
+  if (transposed()) return m >= limits<T>.tall_rows && n <= limits<T>.tall_columns;
+  if constexpr (is_complex<T>) {
+    const bool large = ozr_serv_cpu_detect() == 7;
+    const int64_t columns = std::is_same_v<T, cdouble> ? 4 : large ? 356 : 260;
+    return m <= (large ? 436 : 340) && m < n && n > columns;
+  } else {
+    return m / threads <= 500 && n >= 512 / static_cast<int64_t>(sizeof(T)) * threads;
+  }
+}
+
+template <class T>
+int64_t Product<T>::threads() const {
+  constexpr const Limits& limit = limits<T>;
+  const int32_t cpu = ozr_serv_cpu_detect();
+  if (cpu >= 4 ? n * (m + limit.small_extra) < limit.small_work : m < limit.small_old && n < limit.small_old) return 1;
+  if (std::is_same_v<T, cfloat> && cpu >= 4 && 40 < m && m < 70 && n < 256) return 1;
+  if (!processor_threads()) return 1;
+  const int64_t most = ozr_serv_domain_get_max_threads(OZR_DOMAIN_BLAS);
+  if (most <= 1 || adds_partials(most)) return most;
+
+  const int64_t share = outputs() / most;
+  if (most > 12) {
+    if (share * inputs() >= limit.many_work) return most;
+    if (share == 0 || ozr_serv_get_dynamic() != 1) return 1;
+    return std::min(most, std::max<int64_t>(m * n / limit.dynamic_work, 1));
+  }
+  int64_t lines = share;
+  if (!transposed()) {  // rows go out in eights
+    lines = share / 8 * 8;
+    if (std::is_same_v<T, float> && lines == 8) lines = 0;
+  }
+  const auto& least = lines < limit.long_share ? limit.short_work : limit.long_work;
+  return lines * inputs() < least[transposed()] ? 1 : most;
+}
+
+// Rows of the output, cut where no two threads write into one cache line of y.
+template <class T>
+Range Product<T>::rows_of(Team team) const {
+  if constexpr (is_complex<T>) {
+    const int64_t each = m / team.size / 8 * 8, first = team.rank * each;
+    return {first, team.rank == team.size - 1 ? m - first : each};
+  } else {
+    constexpr int64_t line = 64 / sizeof(T);
+    // A reproducible split may not depend on where y lies.
+    const bool by_address = *incy == 1 && ozr_serv_cbwr_get(1) == 1;
+    const int64_t before = by_address ? reinterpret_cast<uintptr_t>(y) % 64 / sizeof(T) : 0, span = m + before;
+    const int64_t each = ((span + team.size - 1) / team.size + line - 1) / line * line;
+    const auto cut = [&](int64_t k) { return std::clamp<int64_t>(k * each - before, 0, m); };
+    return {cut(team.rank), cut(team.rank + 1) - cut(team.rank)};
+  }
+}
+
+template <class T>
+void Product<T>::run_with_partials(int64_t threads, const WorkArray<T>& work) const {
+  OZR_ROAD("blas.gemv.partials");
+  run_team(threads, [&](Team team) {
+    if (team.size == 1) return whole();
+    const int64_t length = outputs(), one = 1;
+    const T zero = 0, unit = 1;
+    const Range in = block_split(inputs(), team.size, team.rank);
+    T* mine = work.data() + team.rank * length;
+    if (in.empty()) std::fill_n(mine, length, zero);
+    else piece({0, length}, in, &zero, mine, &one);
+    team.barrier();
+    const Range out = block_split(length, team.size, team.rank);
+    if (out.empty()) return;
+    add_partials(work.data(), length, team.size, out);
+    T* to = slice_base(y, length, *incy, out);
+    if (*beta == zero) kernel::copy(&out.count, work.data() + out.first, &one, to, incy);
+    else kernel::axpby(&out.count, &unit, work.data() + out.first, &one, beta, to, incy);
+  });
+}
+
+template <class T>
+void Product<T>::run(int64_t threads) const {
+  // This shape is better off with rows although the thread count was chosen for partial sums.
+  const bool rows_after_all = !is_complex<T> && !transposed() && 40 < m && m < 70 && 150 < n && n < 1000;
+  if (adds_partials(threads) && !rows_after_all) {
+    const WorkArray<T> work(outputs() * threads);
+    return work ? run_with_partials(threads, work) : whole();
+  }
+  OZR_ROAD("blas.gemv.split");
+  run_team(threads, [&](Team team) {
+    if (team.size == 1) return whole();
+    const Range out = transposed() ? block_split(n, team.size, team.rank) : rows_of(team);
+    if (!out.empty()) outputs_of(out);
+  });
+}
+
+template <class T>
+void gemv(ozr_letter trans, ozr_in m, ozr_in n, const T* alpha, const T* a, ozr_in lda, const T* x, ozr_in incx,
+          const T* beta, T* y, ozr_in incy) {
+  if (*m < 1 || *n < 1) return;
+  const Product<T> product{trans, *m, *n, alpha, a, lda, x, incx, beta, y, incy};
+  const int64_t threads = product.sound() ? product.threads() : 1;
+  if (threads > 1) product.run(threads);
+  else kernel::gemv(trans, m, n, alpha, a, lda, x, incx, beta, y, incy);
+}
+
+}  // namespace
+
+#define EXPORT(p, T)                                                                                            \
+  OZR_EXPORT(void, ozr_blas_##p##gemv, gemv<T>, ozr_letter, ozr_in, ozr_in, const T*, const T*, ozr_in, const T*, \
+             ozr_in, const T*, T*, ozr_in)
+OZR_FOR_ELEMENTS(EXPORT)
+
+}  // namespace ozr::blas

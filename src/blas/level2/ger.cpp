@@ -1,0 +1,48 @@
+// Rank-1 updates of a general matrix: each thread updates a run of whole columns.
+#include "blas/level2/gate.h"
+#include "common/builds.h"
+#include "common/road.h"
+#include "common/team.h"
+#include "core/blas/kernels.h"
+#include "ozr/serv.h"
+
+namespace ozr::blas {
+namespace {
+
+constexpr int64_t fewest_columns = 128, columns_a_thread = 32;
+
+int64_t update_threads(int64_t n) {
+  if (n < fewest_columns || !processor_threads() || !mode_threads()) return 1;
+  return std::min<int64_t>(ozr_serv_domain_get_max_threads(OZR_DOMAIN_BLAS), n / columns_a_thread);
+}
+
+// update(columns, a, y) applies the kernel to n columns from a on.
+template <class T, class Kernel>
+void ger(Kernel kernel, ozr_in m, ozr_in n, const T* alpha, const T* x, ozr_in incx, const T* y, ozr_in incy, T* a,
+         ozr_in lda) {
+  if (*n < 1) return;
+  const bool sound = *m > 0 && *incx != 0 && *incy != 0 && *lda >= *m;  // the kernel reports the rest, once
+  const int64_t threads = sound ? update_threads(*n) : 1;
+  if (threads <= 1) return kernel(m, n, alpha, x, incx, y, incy, a, lda);
+  OZR_ROAD("blas.ger.columns");
+  run_team(threads, [&](Team team) {
+    const Range r = block_split(*n, team.size, team.rank);
+    kernel(m, &r.count, alpha, x, incx, slice_base(y, *n, *incy, r), incy, a + r.first * *lda, lda);
+  });
+}
+
+}  // namespace
+
+#define EXPORT(name, op, T)                                                                                       \
+  extern "C" OZR_API void ozr_blas_##name(ozr_in m, ozr_in n, const T* alpha, const T* x, ozr_in incx, const T* y, \
+                                          ozr_in incy, T* a, ozr_in lda) {                                        \
+    ger([](auto... arguments) { kernel::op(arguments...); }, m, n, alpha, x, incx, y, incy, a, lda);              \
+  }
+EXPORT(sger, ger, float)
+EXPORT(dger, ger, double)
+EXPORT(cgeru, geru, cfloat)
+EXPORT(cgerc, gerc, cfloat)
+EXPORT(zgeru, geru, cdouble)
+EXPORT(zgerc, gerc, cdouble)
+
+}  // namespace ozr::blas

@@ -1,0 +1,82 @@
+// The triangular matrix-vector product. It overwrites its input: each thread computes some rows from a copy.
+#include "blas/level2/gate.h"
+#include "common/builds.h"
+#include "common/road.h"
+#include "common/team.h"
+#include "common/work.h"
+#include "core/blas/kernels.h"
+#include "ozr/serv.h"
+
+namespace ozr::blas {
+namespace {
+
+struct Limits {
+  int64_t fewest;      // rows worth threads at all
+  int64_t per_thread;  // rows a thread that teams of more than 8 need
+  const char* routine;
+};
+template <class T> constexpr Limits limits{};
+template <> constexpr Limits limits<float>{200, 12, "STRMV"};
+template <> constexpr Limits limits<double>{128, 9, "DTRMV"};
+template <> constexpr Limits limits<cfloat>{128, 7, "CTRMV"};
+template <> constexpr Limits limits<cdouble>{96, 6, "ZTRMV"};
+
+template <class T>
+int64_t product_threads(int64_t n) {
+  if (n < limits<T>.fewest || !processor_threads() || !mode_threads()) return 1;
+  const int64_t threads = ozr_serv_domain_get_max_threads(OZR_DOMAIN_BLAS);
+  return threads > 8 && n <= limits<T>.per_thread * threads ? 1 : threads;
+}
+
+bool one_of(ozr_letter option, const char* letters) {
+  for (; *letters; ++letters)
+    if ((*option | 32) == *letters) return true;
+  return false;
+}
+
+// Rows `mine` of x := op(A) * x. Beyond their own square of the triangle they need the old x, which is in `old`.
+template <class T>
+void rows_of_product(ozr_letter uplo, ozr_letter trans, ozr_letter diag, int64_t n, const T* a, ozr_in lda, T* x,
+                     ozr_in incx, const T* old, Range mine) {
+  const bool plain = one_of(trans, "n"), later = one_of(uplo, "u") == plain;
+  const Range others = later ? Range{mine.end(), n - mine.end()} : Range{0, mine.first};
+  const Range &rows = plain ? mine : others, &columns = plain ? others : mine;
+  T* to = slice_base(x, n, *incx, mine);
+  const T one = 1;
+  const int64_t unit = 1;
+  kernel::trmv(uplo, trans, diag, &mine.count, a + mine.first * (*lda + 1), lda, to, incx);
+  if (others.empty()) return;
+  kernel::gemv(trans, &rows.count, &columns.count, &one, a + rows.first + columns.first * *lda, lda,
+               old + others.first, &unit, &one, to, incx);
+}
+
+template <class T>
+void trmv(ozr_letter uplo, ozr_letter trans, ozr_letter diag, ozr_in n, const T* a, ozr_in lda, T* x, ozr_in incx) {
+  if (*n < 1) return;
+  const auto whole = [&] { kernel::trmv(uplo, trans, diag, n, a, lda, x, incx); };
+  const bool sound = one_of(uplo, "ul") && one_of(trans, "ntc") && one_of(diag, "un") && *lda >= *n && *incx != 0;
+  const int64_t threads = sound ? product_threads<T>(*n) : 1;
+  if (threads <= 1) return whole();
+  const WorkArray<T> old(*n);
+  if (old.missing(limits<T>.routine)) return whole();
+  OZR_ROAD("blas.trmv.rows");
+  const int64_t one = 1;
+  kernel::copy(n, x, incx, old.data(), &one);
+  // The first half of the threads takes a third of the rows where the long ones come first, else two thirds.
+  const bool long_first = one_of(uplo, "u") == one_of(trans, "n");
+  const int64_t share = *n <= 1024 ? *n / 2 : long_first ? *n / 3 : 2 * *n / 3;
+  run_team(threads, [&](Team team) {
+    if (team.size == 1) return whole();
+    const Range mine = two_group_split(*n, share, team.size, team.rank);
+    if (!mine.empty()) rows_of_product(uplo, trans, diag, *n, a, lda, x, incx, old.data(), mine);
+  });
+}
+
+}  // namespace
+
+#define EXPORT(p, T)                                                                                          \
+  OZR_EXPORT(void, ozr_blas_##p##trmv, trmv<T>, ozr_letter, ozr_letter, ozr_letter, ozr_in, const T*, ozr_in, \
+             T*, ozr_in)
+OZR_FOR_ELEMENTS(EXPORT)
+
+}  // namespace ozr::blas

@@ -1,0 +1,163 @@
+// Reductions, index searches and batches of vectors on teams of several sizes.
+#include "core/blas/kernels.h"
+#include "support/matrices.h"
+#include "support/run.h"
+
+namespace ozr::test {
+namespace {
+
+template <class T> class Reductions : public ::testing::Test {};
+TYPED_TEST_SUITE(Reductions, Elements);
+
+TYPED_TEST(Reductions, MatchTheKernel) {
+  using T = TypeParam;
+  struct Shape { int64_t n, incx, incy; bool threaded; };
+  for (const Shape& v : {Shape{40001, 1, 1, true}, {40001, -1, 2, true}, {40001, 2, -3, true}, {100, 1, -1, false}}) {
+    const auto x = random_vector<T>(v.n * std::abs(v.incx), 1), y = random_vector<T>(v.n * std::abs(v.incy), 2);
+    const auto compare = [&](const char* what, auto threaded, auto serial) {
+      const auto expected = serial();
+      for (int threads : {1, 2, 4, 7}) {
+        const Threads use(threads);
+        const Road road("blas.level1.reduce");
+        EXPECT_LE(std::abs(threaded() - expected), tolerance<T>(1000) * std::max<double>(1, std::abs(expected)))
+            << what << " n=" << v.n << " threads=" << threads;
+        EXPECT_EQ(road.runs(), v.threaded && threads > 1) << what;
+      }
+    };
+    const int64_t *n = &v.n, *ix = &v.incx, *iy = &v.incy;
+#define COMPARE(op, ...) \
+  compare(#op, [&] { return entry::op(__VA_ARGS__); }, [&] { return kernel::op(__VA_ARGS__); })
+    COMPARE(asum, n, x.data(), ix);
+    COMPARE(nrm2, n, x.data(), ix);
+    if constexpr (is_complex<T>) {
+      const auto stored = [&](auto dot) { T r = 7; dot(&r); return r; };
+      compare("dotc", [&] { return stored([&](T* r) { entry::dotc(r, n, x.data(), ix, y.data(), iy); }); },
+              [&] { return kernel::dotc(n, x.data(), ix, y.data(), iy); });
+      compare("dotu", [&] { return stored([&](T* r) { entry::dotu(r, n, x.data(), ix, y.data(), iy); }); },
+              [&] { return kernel::dotu(n, x.data(), ix, y.data(), iy); });
+    } else {
+      COMPARE(dot, n, x.data(), ix, y.data(), iy);
+    }
+    if constexpr (std::is_same_v<T, float>) {
+      const float shift = 100;  // must enter once
+      COMPARE(dsdot, n, x.data(), ix, y.data(), iy);
+      COMPARE(sdsdot, n, &shift, x.data(), ix, y.data(), iy);
+    }
+#undef COMPARE
+  }
+}
+
+TYPED_TEST(Reductions, NormDoesNotOverflowInTheMerge) {
+  using T = TypeParam;
+  using R = real_t<T>;
+  const int64_t n = 40000, one = 1;
+  const R largest = std::numeric_limits<R>::max();
+  std::vector<T> x(n, T(0));
+  x[0] = x[n - 1] = largest / 2;
+  const Threads use(4);
+  EXPECT_NEAR(entry::nrm2(&n, x.data(), &one) / largest, std::sqrt(0.5), 1e-3);
+}
+
+TYPED_TEST(Reductions, EmptyVectors) {
+  using T = TypeParam;
+  const int64_t n = 0, one = 1;
+  T x = 5, result = 7;
+  EXPECT_EQ(entry::asum(&n, &x, &one), 0);
+  if constexpr (is_complex<T>) entry::dotc(&result, &n, &x, &one, &x, &one);
+  else result = entry::dot(&n, &x, &one, &x, &one);
+  EXPECT_EQ(result, T(0));
+}
+
+TYPED_TEST(Reductions, IndexSearch) {
+  using T = TypeParam;
+  using R = real_t<T>;
+  const R nan = std::numeric_limits<R>::quiet_NaN();
+  struct Change { int64_t at; R value; };
+  struct Case { const char* what; int64_t n, incx; std::vector<Change> changes; int64_t largest, smallest; };
+  // All other elements are 1. Positions count from 1.
+  const Case cases[] = {
+      {"last slice", 40000, 1, {{39999, -3}, {20000, R(0.5)}}, 39999, 20000},
+      {"ties go to the first", 40000, 2, {{9000, 3}, {30000, -3}, {12000, 0}, {35000, 0}}, 9000, 12000},
+      {"serial", 1000, 3, {{700, 3}, {300, 0}}, 700, 300},
+      {"inline", 20, 1, {{7, -3}, {9, nan}, {11, 0}}, 7, 11},
+      {"inline, first no number", 20, 1, {{1, nan}, {7, -3}}, 1, 1},
+      {"one element", 1, 1, {{1, nan}}, 1, 1},
+      {"empty", 0, 1, {}, 0, 0},
+      {"no stride", 40000, 0, {}, 0, 0},
+      {"backwards", 40000, -1, {}, 0, 0},
+  };
+  for (const Case& c : cases) {
+    std::vector<T> x(std::max<int64_t>(1, c.n * std::abs(c.incx)), T(1));
+    for (const Change& change : c.changes) x[(change.at - 1) * c.incx] = change.value;
+    for (int threads : {1, 2, 4, 7}) {
+      const Threads use(threads);
+      EXPECT_EQ(entry::iamax(&c.n, x.data(), &c.incx), c.largest) << c.what << " threads=" << threads;
+      EXPECT_EQ(entry::iamin(&c.n, x.data(), &c.incx), c.smallest) << c.what << " threads=" << threads;
+    }
+  }
+  if constexpr (is_complex<T>) {
+    const int64_t n = 2, one = 1;
+    const T x[] = {T(5, 0), T(3, -4)};  // sums of parts count, not moduli
+    EXPECT_EQ(entry::iamax(&n, x, &one), 2);
+  }
+}
+
+// Only teams of more than 512 need memory for their partial results.
+TEST(ReductionsWithoutMemory, RunSerially) {
+  const int64_t n = 513 * 4096, one = 1;
+  std::vector<double> x(n, 1.0);
+  x[n - 5] = -2;
+  const Threads use(1000);
+  const Road road("blas.level1.reduce"), search("blas.level1.search");
+  const auto starved = [](auto call) {
+    const Switch fail(&core::Switches::fail_allocation, 1);
+    return call();
+  };
+  EXPECT_EQ(starved([&] { return entry::dot(&n, x.data(), &one, x.data(), &one); }), n + 3.0);
+  EXPECT_EQ(starved([&] { return entry::iamax(&n, x.data(), &one); }), n - 4);
+  EXPECT_EQ(road.runs() + search.runs(), 0);
+}
+
+TYPED_TEST(Reductions, AxpyBatches) {
+  using T = TypeParam;
+  // Groups of short and of long vectors, an empty one, and one whose alpha is zero.
+  const std::vector<int64_t> n = {100, 9000, 50, 70}, incx = {1, 2, 1, 1}, incy = {2, 1, 1, -1}, size = {5, 2, 0, 3};
+  const std::vector<T> alpha = {2, -1, 3, 0};
+  const std::vector<int32_t> n32(n.begin(), n.end()), incx32(incx.begin(), incx.end()), incy32(incy.begin(), incy.end()),
+      size32(size.begin(), size.end());
+  const int64_t groups = 4, room = 20000, problems = 10;
+  const int32_t groups32 = 4;
+  const auto xs = random_vector<T>(problems * room, 1), y0 = random_vector<T>(problems * room, 2);
+  auto expected = y0, y = y0;
+  std::vector<const T*> x_of;
+  std::vector<T*> y_of;
+  for (int64_t g = 0, i = 0; g < groups; ++g)
+    for (int64_t k = 0; k < size[g]; ++k, ++i) {
+      x_of.push_back(xs.data() + i * room);
+      y_of.push_back(y.data() + i * room);
+      kernel::axpy(&n[g], &alpha[g], x_of[i], &incx[g], expected.data() + i * room, &incy[g]);
+    }
+  const auto as64 = [](const std::vector<int32_t>& v) { return reinterpret_cast<const int64_t*>(v.data()); };
+  for (int threads : {1, 4, 7}) {
+    const Threads use(threads);
+    y = y0;
+    entry::axpy_batch(n.data(), alpha.data(), x_of.data(), incx.data(), y_of.data(), incy.data(), &groups, size.data(),
+                      0);
+    EXPECT_LE(difference(y, expected), tolerance<T>());
+    y = y0;
+    entry::axpy_batch(as64(n32), alpha.data(), x_of.data(), as64(incx32), y_of.data(), as64(incy32),
+                      reinterpret_cast<const int64_t*>(&groups32), as64(size32), 1);
+    EXPECT_LE(difference(y, expected), tolerance<T>()) << "32-bit integers";
+
+    auto strided = y0, one_by_one = y0;
+    const int64_t stridex = 1000, stridey = 900, count = 6;
+    entry::axpy_batch_strided(&n[0], &alpha[0], xs.data(), &incx[0], &stridex, strided.data(), &incy[0], &stridey,
+                              &count);
+    for (int64_t i = 0; i < count; ++i)
+      entry::axpy_direct(&n[0], &alpha[0], xs.data() + i * stridex, &incx[0], one_by_one.data() + i * stridey, &incy[0]);
+    EXPECT_EQ(strided, one_by_one);
+  }
+}
+
+}  // namespace
+}  // namespace ozr::test

@@ -1,0 +1,194 @@
+// Matrix-vector operations on teams of several sizes against the serial kernels.
+#include "core/blas/kernels.h"
+#include "support/matrices.h"
+#include "support/run.h"
+
+namespace ozr::test {
+namespace {
+
+template <class T> class Level2 : public ::testing::Test {};
+TYPED_TEST_SUITE(Level2, Elements);
+
+struct Steps { int64_t incx, incy; };
+constexpr Steps all_steps[] = {{1, 1}, {-2, 3}, {2, -1}};
+struct Asked { int threads, granted; };  // granted 0: all
+constexpr Asked teams[] = {{2, 0}, {4, 3}, {7, 0}, {16, 1}};
+
+// Runs threaded(out) on every team, granted whole and cut short, against serial(out).
+template <class T, class Threaded, class Serial>
+void compare(const std::string& what, const char* road_name, const std::vector<T>& before, double steps,
+             Threaded threaded, Serial serial) {
+  auto expected = before;
+  serial(expected.data());
+  for (const auto& [threads, granted] : teams) {
+    const Threads use(threads);
+    const Switch limit(&core::Switches::team_limit, granted);
+    const Road road(road_name);
+    auto found = before;
+    threaded(found.data());
+    EXPECT_LE(difference(found, expected), tolerance<T>(steps)) << what << " threads=" << threads;
+    EXPECT_EQ(road.runs(), 1) << what << " threads=" << threads;
+  }
+}
+
+TYPED_TEST(Level2, Gemv) {
+  using T = TypeParam;
+  const T nan = std::numeric_limits<real_t<T>>::quiet_NaN();
+  struct Shape { char trans; int64_t m, n; const char* road; };
+  const Shape shapes[] = {
+      {'N', 4000, 200, "blas.gemv.split"},    {'n', 200, 2100, "blas.gemv.partials"},
+      {'T', 400, 2001, "blas.gemv.split"},    {'C', 20100, 50, "blas.gemv.partials"},
+      {'c', 700, 700, "blas.gemv.split"},
+  };
+  for (const Shape& s : shapes)
+    for (const Steps& step : all_steps)
+      for (T beta : {T(0), T(1), T(real_t<T>(-0.5))}) {
+        const bool plain = s.trans == 'N' || s.trans == 'n';
+        const int64_t in = plain ? s.n : s.m, out = plain ? s.m : s.n, lda = s.m + 3;
+        const auto a = random_vector<T>(lda * s.n, 1), x = random_vector<T>(in * std::abs(step.incx), 2);
+        auto y = random_vector<T>(out * std::abs(step.incy), 3);
+        if (beta == T(0) && std::abs(step.incy) == 1) std::fill(y.begin(), y.end(), nan);
+        const T alpha = T(real_t<T>(1.5));
+        const auto run = [&](auto gemv) {
+          return [&, gemv](T* to) {
+            gemv(&s.trans, &s.m, &s.n, &alpha, a.data(), &lda, x.data(), &step.incx, &beta, to, &step.incy);
+          };
+        };
+        compare(std::string("gemv ") + s.trans, s.road, y, std::sqrt(in),
+                run([](auto... v) { entry::gemv(v...); }), run([](auto... v) { kernel::gemv(v...); }));
+      }
+}
+
+TYPED_TEST(Level2, GemvEdges) {
+  using T = TypeParam;
+  const int64_t m = 300, n = 2000, one = 1, none = 0;
+  const T alpha = 1, beta = 2;
+  const auto a = random_vector<T>(m * n, 1), x = random_vector<T>(n, 2), y0 = random_vector<T>(m, 3);
+  const Threads use(4);
+  auto y = y0;
+  entry::gemv("N", &none, &n, &alpha, a.data(), &m, x.data(), &one, &beta, y.data(), &one);
+  entry::gemv("N", &m, &none, &alpha, a.data(), &m, x.data(), &one, &beta, y.data(), &one);
+  const int64_t short_ld = m - 1;
+  entry::gemv("N", &m, &n, &alpha, a.data(), &short_ld, x.data(), &one, &beta, y.data(), &one);  // reported
+  EXPECT_EQ(y, y0);
+  auto expected = y0;
+  kernel::gemv("N", &m, &n, &alpha, a.data(), &m, x.data(), &one, &beta, expected.data(), &one);
+  const Switch fail(&core::Switches::fail_allocation, 1);
+  entry::gemv("N", &m, &n, &alpha, a.data(), &m, x.data(), &one, &beta, y.data(), &one);
+  EXPECT_LE(difference(y, expected), tolerance<T>(50)) << "without work memory";
+}
+
+TYPED_TEST(Level2, RankOneUpdates) {
+  using T = TypeParam;
+  const int64_t m = 90, n = 333, lda = 95;
+  const T alpha = T(real_t<T>(0.5));
+  for (const Steps& step : all_steps) {
+    const auto x = random_vector<T>(m * std::abs(step.incx), 1), y = random_vector<T>(n * std::abs(step.incy), 2);
+    const auto a = random_vector<T>(lda * n, 3);
+#define COMPARE(op)                                                                                                    \
+  compare(#op, "blas.ger.columns", a, 1,                                                                            \
+          [&](T* to) { entry::op(&m, &n, &alpha, x.data(), &step.incx, y.data(), &step.incy, to, &lda); },             \
+          [&](T* to) { kernel::op(&m, &n, &alpha, x.data(), &step.incx, y.data(), &step.incy, to, &lda); })
+    if constexpr (is_complex<T>) {
+      COMPARE(geru);
+      COMPARE(gerc);
+    } else {
+      COMPARE(ger);
+    }
+#undef COMPARE
+  }
+}
+
+TYPED_TEST(Level2, SymmetricProductAndUpdates) {
+  using T = TypeParam;
+  if constexpr (!is_complex<T>) {
+    const T alpha = 0.5;
+    for (const char* uplo : {"U", "l"})
+      for (const Steps& step : all_steps) {
+        // The other triangle holds no numbers: nobody may read it.
+        const auto triangle = [&](int64_t n, int64_t lda) {
+          auto a = random_vector<T>(lda * n, 3);
+          for (int64_t j = 0; j < n; ++j)
+            for (int64_t i = 0; i < n; ++i)
+              if (*uplo == 'U' ? i > j : i < j) a[i + j * lda] = std::numeric_limits<T>::quiet_NaN();
+          return a;
+        };
+        for (int64_t n : {261, 1000}) {
+          const int64_t lda = n + 2;
+          const auto a = triangle(n, lda), x = random_vector<T>(n * std::abs(step.incx), 1);
+          for (T beta : {T(0), T(1), T(-2)})
+            for (int32_t cpu : {5, 7}) {
+              const Switch processor(&core::Switches::cpu_class, cpu);
+              const auto y = random_vector<T>(n * std::abs(step.incy), 2);
+              compare(std::string("symv ") + uplo, "blas.symv.blocks", y, 30,
+                      [&](T* to) { entry::symv(uplo, &n, &alpha, a.data(), &lda, x.data(), &step.incx, &beta, to, &step.incy); },
+                      [&](T* to) { kernel::symv(uplo, &n, &alpha, a.data(), &lda, x.data(), &step.incx, &beta, to, &step.incy); });
+            }
+        }
+        const int64_t n = 1501;
+        const auto x = random_vector<T>(n * std::abs(step.incx), 1), y = random_vector<T>(n * std::abs(step.incy), 2);
+        auto a = random_vector<T>(n * n, 3);  // comparing covers the other triangle, which must stay
+        compare(std::string("syr ") + uplo, "blas.syr.columns", a, 1,
+                [&](T* to) { entry::syr(uplo, &n, &alpha, x.data(), &step.incx, to, &n); },
+                [&](T* to) { kernel::syr(uplo, &n, &alpha, x.data(), &step.incx, to, &n); });
+        compare(std::string("syr2 ") + uplo, "blas.syr.columns", a, 2,
+                [&](T* to) { entry::syr2(uplo, &n, &alpha, x.data(), &step.incx, y.data(), &step.incy, to, &n); },
+                [&](T* to) { kernel::syr2(uplo, &n, &alpha, x.data(), &step.incx, y.data(), &step.incy, to, &n); });
+      }
+  }
+}
+
+// The blocks of a product depend on the count that was asked for, so the result is the same whoever computes them.
+TEST(Level2Symmetric, RoundingDoesNotDependOnTheTeam) {
+  const int64_t n = 700, one = 1;
+  const double alpha = 1, beta = 0;
+  const auto a = random_vector<double>(n * n, 1), x = random_vector<double>(n, 2);
+  std::vector<double> whole(n), cut(n);
+  const Threads use(5);
+  entry::symv("U", &n, &alpha, a.data(), &n, x.data(), &one, &beta, whole.data(), &one);
+  const Switch limit(&core::Switches::team_limit, 2);
+  entry::symv("U", &n, &alpha, a.data(), &n, x.data(), &one, &beta, cut.data(), &one);
+  EXPECT_EQ(whole, cut);
+}
+
+TYPED_TEST(Level2, TriangularProduct) {
+  using T = TypeParam;
+  for (int64_t n : {300, 1100})
+    for (const char* uplo : {"U", "L"})
+      for (const char* trans : {"N", "t", "C"})
+        for (const char* diag : {"U", "N"})
+          for (int64_t incx : {1, -2}) {
+            const int64_t lda = n + 1;
+            const auto a = random_vector<T>(lda * n, 1), x = random_vector<T>(n * std::abs(incx), 2);
+            compare(std::string("trmv ") + uplo + trans + diag, "blas.trmv.rows", x, 30,
+                    [&](T* to) { entry::trmv(uplo, trans, diag, &n, a.data(), &lda, to, &incx); },
+                    [&](T* to) { kernel::trmv(uplo, trans, diag, &n, a.data(), &lda, to, &incx); });
+          }
+}
+
+// Old processors, other makers and the modes that must not depend on the team keep one thread.
+TEST(Level2Gate, SerialWhereThreadsAreNotAllowed) {
+  const int64_t n = 1600, one = 1;
+  const double alpha = 1;
+  const auto x = random_vector<double>(n, 1);
+  std::vector<double> a(n * n);
+  const Threads use(4);
+  const auto runs = [&] {
+    const Road ger("blas.ger.columns"), syr("blas.syr.columns"), trmv("blas.trmv.rows");
+    auto z = x;
+    entry::ger(&n, &n, &alpha, x.data(), &one, x.data(), &one, a.data(), &n);
+    entry::syr("U", &n, &alpha, x.data(), &one, a.data(), &n);
+    entry::trmv("U", "N", "N", &n, a.data(), &n, z.data(), &one);
+    return ger.runs() + syr.runs() + trmv.runs();
+  };
+  EXPECT_EQ(runs(), 3);
+  for (const auto& [mode, expected] : {std::pair{3, 0}, {7, 0}, {8, 3}, {2, 3}}) {
+    const Switch reproducible(&core::Switches::reproducibility, mode);
+    EXPECT_EQ(runs(), expected) << "mode " << mode;
+  }
+  const Switch maker(&core::Switches::maker, 0);
+  EXPECT_EQ(runs(), 0);
+}
+
+}  // namespace
+}  // namespace ozr::test
