@@ -43,5 +43,7 @@ struct AnyTimes {
   template <class T> static constexpr T term(T a, T x) { return multiply(a, x); }
   template <class T> static constexpr T combine(T kept, T term) { return kept != 0 ? kept : term; }
 };
+// Reads no values at all: every term is 1.
+struct AnyPair : AnyTimes {};
 
 }  // namespace ozr::kernel

@@ -40,24 +40,6 @@ std::map<int64_t, std::set<int64_t>> expected(const Entries& a, const std::vecto
   return rows;
 }
 
-std::map<int64_t, int64_t> read(const graph_vector_handle* y) {
-  int64_t length, nnz;
-  void *indices, *values;
-  int32_t index_type, type;
-  std::map<int64_t, int64_t> result;
-  const auto value = [&](int64_t k) -> int64_t {
-    if (type == OZR_GRAPH_FP32) return static_cast<float*>(values)[k];
-    return static_cast<int32_t*>(values)[k];
-  };
-  if (ozr_graph_vector_get_dense_internal(y, &length, &values, &type) == 0) {
-    for (int64_t i = 0; i < length; ++i) result[i] = value(i);
-  } else if (ozr_graph_vector_get_sparse_internal(y, &length, &nnz, &indices, &index_type, &values, &type) == 0) {
-    EXPECT_EQ(1, index_type);
-    for (int64_t k = 0; k < nnz; ++k) result[static_cast<int32_t*>(indices)[k]] = value(k);
-  }
-  return result;
-}
-
 void compare(const std::map<int64_t, std::set<int64_t>>& wanted, const graph_vector_handle* y) {
   const auto got = read(y);
   ASSERT_EQ(wanted.size(), got.size());

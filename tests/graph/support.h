@@ -1,6 +1,9 @@
 // Graph handles that end themselves, for the tests of this folder.
 #pragma once
 
+#include <gtest/gtest.h>
+
+#include <map>
 #include <random>
 #include <vector>
 
@@ -36,6 +39,29 @@ template <> inline constexpr int32_t type_code<int32_t> = OZR_GRAPH_INT32;
 template <> inline constexpr int32_t type_code<int64_t> = OZR_GRAPH_INT64;
 template <> inline constexpr int32_t type_code<float> = OZR_GRAPH_FP32;
 template <> inline constexpr int32_t type_code<double> = OZR_GRAPH_FP64;
+
+// The entries of a product vector. Checks that the indices of a sparse one ascend.
+inline std::map<int64_t, int64_t> read(const graph_vector_handle* y) {
+  int64_t length, nnz;
+  void *indices, *values;
+  int32_t index_type, type;
+  std::map<int64_t, int64_t> result;
+  const auto value = [&](int64_t k) -> int64_t {
+    if (type == OZR_GRAPH_FP32) return static_cast<float*>(values)[k];
+    return type == OZR_GRAPH_BOOL ? static_cast<uint8_t*>(values)[k] : static_cast<int32_t*>(values)[k];
+  };
+  if (ozr_graph_vector_get_dense_internal(y, &length, &values, &type) == 0) {
+    for (int64_t i = 0; i < length; ++i) result[i] = value(i);
+  } else if (ozr_graph_vector_get_sparse_internal(y, &length, &nnz, &indices, &index_type, &values, &type) == 0) {
+    for (int64_t k = 0; k < nnz; ++k) {
+      const int64_t index =
+          index_type == OZR_GRAPH_INDEX32 ? static_cast<int32_t*>(indices)[k] : static_cast<int64_t*>(indices)[k];
+      EXPECT_TRUE(result.empty() || result.rbegin()->first < index) << index;
+      result[index] = value(k);
+    }
+  }
+  return result;
+}
 
 // A sparse matrix as a list of places, with small whole values: exact in every type.
 struct Entry {
