@@ -3,7 +3,13 @@
 #include <cstdio>
 #include <string_view>
 
+#include "core/common/published.h"
 #include "core/service/service.h"
+
+int64_t& ozr::core::reported_argument() {
+  static thread_local int64_t position = 0;
+  return position;
+}
 
 extern "C" {
 
@@ -15,6 +21,7 @@ void ozr_serv_xerbla(const char* routine, const int64_t* argument, size_t length
 }
 
 void xerbla_(const char* routine, const int64_t* argument, size_t length) {
+  ozr::core::reported_argument() = *argument;
   ozr_serv_xerbla(routine, argument, length);
 }
 

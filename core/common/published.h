@@ -2,10 +2,14 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
 #include <type_traits>
 #include <utility>
 
 namespace ozr::core {
+
+// The last wrong argument that the published code reported on this thread.
+int64_t& reported_argument();
 
 template <class R, class... A>
 R call_published(R (*routine)(...), A... args) {

@@ -3,10 +3,39 @@
 
 #include "core/common/published.h"
 
+namespace {
+
+// Some published routines report a wrong argument but leave `info`, their last argument, as it was.
+class InfoGuard {
+ public:
+  template <class... A>
+  explicit InfoGuard(A... arguments) {
+    (look_at(arguments), ...);
+    if (!info_) return;
+    *info_ = 0;
+    ozr::core::reported_argument() = 0;
+  }
+  ~InfoGuard() {
+    if (info_ && *info_ == 0) *info_ = -ozr::core::reported_argument();
+  }
+
+ private:
+  void look_at(int64_t* last) { info_ = last; }
+  template <class A> void look_at(A) { info_ = nullptr; }
+  int64_t* info_ = nullptr;
+};
+
+}  // namespace
+
 #define DECLARE(name, op, ret, ...) extern "C" ret name##_(...);
 OZR_LAPACK_ENTRIES(DECLARE)
 
-#define DEFINE(name, op, ret, ...)                                       \
-  OZR_FORWARD_TO_PUBLISHED(ozr_lapack_x##name, name, ret, __VA_ARGS__)   \
-  OZR_FORWARD_TO_PUBLISHED(ozr_lapack_##name, name, ret, __VA_ARGS__)
+#define DEFINE_AS(exported, name, ret, ...)                              \
+  extern "C" OZR_API ret exported(OZR_PARAMS(__VA_ARGS__)) {             \
+    const InfoGuard guard(OZR_NAMES(__VA_ARGS__));                       \
+    return ozr::core::call_published(&name##_, OZR_NAMES(__VA_ARGS__));  \
+  }
+#define DEFINE(name, op, ret, ...)                       \
+  DEFINE_AS(ozr_lapack_x##name, name, ret, __VA_ARGS__)  \
+  DEFINE_AS(ozr_lapack_##name, name, ret, __VA_ARGS__)
 OZR_LAPACK_ENTRIES(DEFINE)

@@ -1,0 +1,109 @@
+// Solves with a finished factor or a triangular matrix: right-hand sides are independent, so each thread runs the
+// serial kernel on its own columns of B.
+#include "core/lapack/unpivoted_tridiagonal.h"
+#include "lapack/packed/solve.h"
+#include "lapack/support.h"
+#include "lapack/threads.h"
+
+#include <tuple>
+
+namespace ozr::lapack {
+namespace {
+
+constexpr int64_t work_a_thread = 8192;  // elements of the factor times right-hand sides
+
+enum Factor { full, band };  // a band without widths is tridiagonal
+
+// All these routines take: options, n, the widths of a band, nrhs, the factor, b, ldb, info. `n_at` and `nrhs_at` are
+// places in that list, and a thread gets at least `least` columns.
+template <auto serial, Factor factor, int n_at, int nrhs_at, int least, class... A>
+void solve(A... arguments) {
+  constexpr int info_at = sizeof...(A) - 1, ldb_at = info_at - 1, b_at = info_at - 2;
+  const std::tuple<A...> call(arguments...);
+  const int64_t n = *std::get<n_at>(call), nrhs = *std::get<nrhs_at>(call), ldb = *std::get<ldb_at>(call);
+  const auto b = std::get<b_at>(call);
+  int64_t* const info = std::get<info_at>(call);
+
+  int64_t width = factor == full ? n : 1;
+  if constexpr (nrhs_at - n_at > 1) width += *std::get<n_at + 1>(call);
+  if constexpr (nrhs_at - n_at > 2) width += *std::get<n_at + 2>(call);
+  const int64_t threads = nrhs >= 2 * least ? std::min(threads_for(n * width * nrhs, work_a_thread), nrhs / least) : 1;
+  if (threads <= 1) return serial(arguments...);
+
+  const auto on_columns = [&](int64_t first, int64_t count, int64_t* own_info) {
+    auto own = call;
+    std::get<nrhs_at>(own) = &count;
+    std::get<b_at>(own) = b + first * ldb;
+    std::get<info_at>(own) = own_info;
+    std::apply(serial, own);
+  };
+  on_columns(0, 0, info);  // with nothing to solve, the kernel checks the arguments and the diagonal
+  if (*info != 0) return;
+  OZR_ROAD("lapack.solve.columns");
+  run_team(threads, [&](Team team) {
+    const Range r = block_split(nrhs, team.size, team.rank);
+    int64_t own_info = 0;
+    if (!r.empty()) on_columns(r.first, r.count, &own_info);
+  });
+}
+
+template <class T>
+void dttrsb_columns(ozr_letter trans, ozr_in n, ozr_in nrhs, const T* dl, const T* d, const T* du, T* b, ozr_in ldb,
+                    int64_t* info) {
+  const char op = capital(trans);
+  *info = op != 'N' && op != 'T' && op != 'C' ? -1 : *n < 0 ? -2 : *nrhs < 0 ? -3 : *ldb < *n ? -8 : 0;
+  if (rejected<T>("DTTRSB", *info) || *n == 0) return;
+  core::solve_tridiagonal(op, *n, *nrhs, dl, d, du, b, *ldb);
+}
+
+template <class T>
+void dttrfb(ozr_in n, T* dl, T* d, T* du, int64_t* info) {
+  *info = *n < 0 ? -1 : core::factor_tridiagonal(*n, dl, d, du);
+  rejected<T>("DTTRFB", *info);
+}
+
+}  // namespace
+
+#define SOLVE(name, serial, factor, n_at, nrhs_at, least, ...) \
+  OZR_EXPORT(void, ozr_lapack_##name, (solve<serial, factor, n_at, nrhs_at, least>), __VA_ARGS__)
+#define KERNEL(name) ozr_lapack_x##name
+
+#define EXPORT(p, T)                                                                                             \
+  SOLVE(p##getrs, KERNEL(p##getrs), full, 1, 2, 8, ozr_letter, ozr_in, ozr_in, const T*, ozr_in, ozr_in, T*,     \
+        ozr_in, int64_t*)                                                                                        \
+  SOLVE(p##potrs, KERNEL(p##potrs), full, 1, 2, 8, ozr_letter, ozr_in, ozr_in, const T*, ozr_in, T*, ozr_in,     \
+        int64_t*)                                                                                                \
+  SOLVE(p##pptrs, pptrs_columns<T>, full, 1, 2, 2, ozr_letter, ozr_in, ozr_in, const T*, T*, ozr_in, int64_t*)   \
+  SOLVE(p##tptrs, tptrs_columns<T>, full, 3, 4, 2, ozr_letter, ozr_letter, ozr_letter, ozr_in, ozr_in,           \
+        const T*, T*, ozr_in, int64_t*)                                                                          \
+  SOLVE(p##sytrs, KERNEL(p##sytrs), full, 1, 2, 2, ozr_letter, ozr_in, ozr_in, const T*, ozr_in, ozr_in, T*,     \
+        ozr_in, int64_t*)                                                                                        \
+  SOLVE(p##sptrs, KERNEL(p##sptrs), full, 1, 2, 2, ozr_letter, ozr_in, ozr_in, const T*, ozr_in, T*, ozr_in,     \
+        int64_t*)                                                                                                \
+  SOLVE(p##gbtrs, KERNEL(p##gbtrs), band, 1, 4, 1, ozr_letter, ozr_in, ozr_in, ozr_in, ozr_in, const T*,         \
+        ozr_in, ozr_in, T*, ozr_in, int64_t*)                                                                    \
+  SOLVE(p##pbtrs, KERNEL(p##pbtrs), band, 1, 3, 1, ozr_letter, ozr_in, ozr_in, ozr_in, const T*, ozr_in, T*,     \
+        ozr_in, int64_t*)                                                                                        \
+  SOLVE(p##tbtrs, KERNEL(p##tbtrs), band, 3, 5, 1, ozr_letter, ozr_letter, ozr_letter, ozr_in, ozr_in, ozr_in,   \
+        const T*, ozr_in, T*, ozr_in, int64_t*)                                                                  \
+  SOLVE(p##gttrs, KERNEL(p##gttrs), band, 1, 2, 1, ozr_letter, ozr_in, ozr_in, const T*, const T*, const T*,     \
+        const T*, ozr_in, T*, ozr_in, int64_t*)                                                                  \
+  SOLVE(p##dttrsb, dttrsb_columns<T>, band, 1, 2, 1, ozr_letter, ozr_in, ozr_in, const T*, const T*, const T*,   \
+        T*, ozr_in, int64_t*)                                                                                    \
+  OZR_EXPORT(void, ozr_lapack_##p##dttrfb, dttrfb<T>, ozr_in, T*, T*, T*, int64_t*)
+OZR_FOR_ELEMENTS(EXPORT)
+
+#define EXPORT_REAL(p, T) \
+  SOLVE(p##pttrs, KERNEL(p##pttrs), band, 0, 1, 1, ozr_in, ozr_in, const T*, const T*, T*, ozr_in, int64_t*)
+OZR_FOR_REAL(EXPORT_REAL)
+
+#define EXPORT_COMPLEX(p, T)                                                                                     \
+  SOLVE(p##pttrs, KERNEL(p##pttrs), band, 1, 2, 1, ozr_letter, ozr_in, ozr_in, const real_t<T>*, const T*, T*,   \
+        ozr_in, int64_t*)                                                                                        \
+  SOLVE(p##hetrs, KERNEL(p##hetrs), full, 1, 2, 2, ozr_letter, ozr_in, ozr_in, const T*, ozr_in, ozr_in, T*,     \
+        ozr_in, int64_t*)                                                                                        \
+  SOLVE(p##hptrs, KERNEL(p##hptrs), full, 1, 2, 2, ozr_letter, ozr_in, ozr_in, const T*, ozr_in, T*, ozr_in,     \
+        int64_t*)
+OZR_FOR_COMPLEX(EXPORT_COMPLEX)
+
+}  // namespace ozr::lapack
