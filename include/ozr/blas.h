@@ -136,7 +136,16 @@ typedef const char* ozr_letter;
   K(p##dotu, dotu, void, T*, ozr_in, const T*, ozr_in, const T*, ozr_in)
 #define OZR_BLAS_DOTS(K) OZR_BLAS_DOTS_(K, c, ozr_complex8) OZR_BLAS_DOTS_(K, z, ozr_complex16)
 
-#define OZR_BLAS_ENTRIES(K) OZR_BLAS_PUBLISHED(K) OZR_BLAS_GEMMT(K) OZR_BLAS_DOTS(K)
+/* A product with a depth of one, alpha*op(x)*op(y) + beta*C: transa, transb, m, n, alpha, x, incx, y, incy, beta, c, ldc */
+#define OZR_BLAS_GEMMGER_(K, p, T)                                                                         \
+  K(p##gemmger, gemmger, void, ozr_letter, ozr_letter, ozr_in, ozr_in, const T*, const T*, ozr_in,         \
+    const T*, ozr_in, const T*, T*, ozr_in)
+#define OZR_BLAS_GEMMGER(K)                                                                                \
+  OZR_BLAS_GEMMGER_(K, s, float) OZR_BLAS_GEMMGER_(K, d, double)                                           \
+  OZR_BLAS_GEMMGER_(K, c, ozr_complex8) OZR_BLAS_GEMMGER_(K, z, ozr_complex16)
+
+#define OZR_BLAS_ENTRIES(K) \
+  OZR_BLAS_PUBLISHED(K) OZR_BLAS_GEMMT(K) OZR_BLAS_DOTS(K) OZR_BLAS_GEMMGER(K)
 
 /* Many axpy in one call. Groups: arrays of n, alpha, x, incx, y, incy, then the count and the sizes of the groups;
  * the problems of a group share n, alpha and the increments. The last argument goes by value: nonzero when all

@@ -56,9 +56,10 @@ blas_matrix blas_initialize_matrix(const char* uplo, const char* diag, const cha
   const auto is = [](const char* letter, char x) { return letter && (*letter == x || *letter == x - 'A' + 'a'); };
   blas_matrix m{const_cast<char*>(reinterpret_cast<const char*>(data)), rows, cols, ld, {0, 0}, rows, sizeof(T), 0,
                 getPointer_notrans};
-  m.flags |= is(uplo, 'U') ? flag::upper : is(uplo, 'L') ? flag::lower : 0;
-  m.flags |= is(diag, 'U') ? flag::unit : is(diag, 'N') ? flag::nonunit : 0;
-  m.flags |= is(trans, 'T') ? flag::transposed : is(trans, 'C') ? flag::conjugated : is(trans, 'N') ? flag::plain : 0;
+  constexpr uint32_t none = 0;
+  m.flags |= is(uplo, 'U') ? flag::upper : is(uplo, 'L') ? flag::lower : none;
+  m.flags |= is(diag, 'U') ? flag::unit : is(diag, 'N') ? flag::nonunit : none;
+  m.flags |= is(trans, 'T') ? flag::transposed : is(trans, 'C') ? flag::conjugated : is(trans, 'N') ? flag::plain : none;
   if (trans && !is(trans, 'N')) m.accessor = getPointer_trans;
   return m;
 }

@@ -37,7 +37,8 @@ struct gemm_thread_opts {
   int32_t block_divisor;     // of the look-ahead body's column block
   int32_t kernel_block_flag;
   int32_t interface_level;
-  int64_t panel_rows;        // row block of the look-ahead body's A buffers when kernel_block_flag is 0
+  int64_t panel_rows;        // row block of the look-ahead body's A buffers when kernel_block_flag is 0;
+                             // for parallel_abcopy, the rows of the tallest row of the grid
   int32_t remainder;         // left by the last split that hands it to the first threads
   int32_t unused76;
   Decomposition decomposition;

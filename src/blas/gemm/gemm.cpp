@@ -1,0 +1,60 @@
+// ozr_blas_?gemm: C := alpha*op(A)*op(B) + beta*C. The routes of a call, in their order, are in `gemm` below.
+#include "blas/gemm/degenerate.h"
+#include "blas/gemm/driver.h"
+#include "blas/gemm/interface_1.h"
+
+#include <immintrin.h>
+
+namespace ozr::blas {
+namespace {
+
+template <class T>
+void on_kernel_interface_2(const GemmArguments<T>& g, bool strict) {
+  gemm_thread_opts opts{};
+  opts.block_divisor = 1;
+  opts.interface_level = 2;
+  opts.team_slots = 3;
+  opts.scheduler = opts.scheduler_area;
+  opts.status = &opts.status_word;
+  opts.mxcsr = _mm_getcsr();
+  opts.cpu_class = ozr_serv_cpu_detect();
+  opts.strict = strict;
+  thread_checker<T>(g.m, g.n, g.alpha == T(0) ? 0 : g.k, opts);
+  if (opts.team_size == 1) return g.run_serially();
+  if (!strict && use_smalln_kernels(g, opts.cpu_class)) return;
+  gemm_omp_driver_v2(
+      call_ctxt(Operation::gemm, nullptr, nullptr, nullptr, g.transa, g.transb, g.alpha, g.beta),
+      blas_initialize_matrix(nullptr, nullptr, g.transa, g.m, g.k, g.a, g.lda),
+      blas_initialize_matrix(nullptr, nullptr, g.transb, g.k, g.n, g.b, g.ldb),
+      blas_initialize_matrix(nullptr, nullptr, nullptr, g.m, g.n, g.c, g.ldc), opts);
+}
+
+template <class T>
+bool has_sound_arguments(const GemmArguments<T>& g) {
+  const int32_t a = option_code(g.transa, "NTC", 3), b = option_code(g.transb, "NTC", 3);
+  return a >= 0 && b >= 0 && g.k >= 0 && g.lda >= std::max<int64_t>(1, a == 0 ? g.m : g.k) &&
+         g.ldb >= std::max<int64_t>(1, b == 0 ? g.k : g.n) && g.ldc >= g.m;
+}
+
+template <class T>
+void gemm(ozr_letter transa, ozr_letter transb, ozr_in m, ozr_in n, ozr_in k, const T* alpha, const T* a, ozr_in lda,
+          const T* b, ozr_in ldb, const T* beta, T* c, ozr_in ldc) {
+  if (*m < 1 || *n < 1) return;
+  const GemmArguments<T> g{transa, transb, *m, *n, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc};
+  if (!has_sound_arguments(g)) return g.run_serially();  // the kernel reports them
+  const bool interface_2 = ozr_blas_get_kernel_api_version() == 2;
+  constexpr int32_t strict = 0x10000;
+  if (interface_2 && (ozr_serv_cbwr_get(-1) & strict)) return on_kernel_interface_2(g, true);
+  if (gemm_jump_to_level2(g)) return;
+  if (const int32_t stripes = ozr_serv_get_num_stripes(); stripes > 0) return omp_driver_stripes(g, stripes);
+  if (!interface_2) return gemm_omp_driver_v1(g);
+  on_kernel_interface_2(g, false);
+}
+
+}  // namespace
+}  // namespace ozr::blas
+
+#define EXPORT(p, T)                                                                                               \
+  OZR_EXPORT(void, ozr_blas_##p##gemm, ozr::blas::gemm<T>, ozr_letter, ozr_letter, ozr_in, ozr_in, ozr_in, const T*, \
+             const T*, ozr_in, const T*, ozr_in, const T*, T*, ozr_in)
+OZR_FOR_ELEMENTS(EXPORT)
