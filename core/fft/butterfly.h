@@ -1,0 +1,93 @@
+// Butterflies of the serial transform. A number is a whole vector: every lane belongs to another line, so that
+// a textbook transform runs on several lines side by side without a single shuffle.
+#pragma once
+
+#include <complex>
+#include <cstdint>
+
+namespace ozr::fft {
+
+template <class R>
+struct VectorOf {
+  typedef R type __attribute__((vector_size(64)));
+};
+template <class R> using Vec = typename VectorOf<R>::type;
+template <class R> inline constexpr int lanes = 64 / sizeof(R);  // lines side by side
+
+// Inlined by force: a vector argument must not cross a call between code for different processors.
+#define OZR_INLINE inline __attribute__((always_inline))
+
+template <class R>
+struct Pair {
+  Vec<R> re, im;
+};
+template <class R> OZR_INLINE Pair<R> operator+(const Pair<R>& a, const Pair<R>& b) { return {a.re + b.re, a.im + b.im}; }
+template <class R> OZR_INLINE Pair<R> operator-(const Pair<R>& a, const Pair<R>& b) { return {a.re - b.re, a.im - b.im}; }
+template <class R> OZR_INLINE Pair<R> operator*(const Pair<R>& a, R s) { return {a.re * s, a.im * s}; }
+template <class R> OZR_INLINE Pair<R> minus_i(const Pair<R>& a) { return {a.im, -a.re}; }
+template <class R> OZR_INLINE Pair<R> operator*(const Pair<R>& a, std::complex<R> w) {
+  return {a.re * w.real() - a.im * w.imag(), a.re * w.imag() + a.im * w.real()};
+}
+template <class R> OZR_INLINE Pair<R> operator*(const Pair<R>& a, const Pair<R>& w) {
+  return {a.re * w.re - a.im * w.im, a.re * w.im + a.im * w.re};
+}
+
+constexpr double two_pi = 6.283185307179586476925286766559;
+
+template <int N>
+struct OddRoots {  // cos and sin of 2 pi k / N
+  double cosine[N], sine[N];
+  constexpr OddRoots() : cosine(), sine() {
+    for (int k = 0; k < N; ++k) {
+      cosine[k] = __builtin_cos(two_pi * k / N);
+      sine[k] = __builtin_sin(two_pi * k / N);
+    }
+  }
+};
+
+// a[k] := sum of a[j] exp(-2 pi i j k / N).
+template <int N, class R>
+OZR_INLINE void butterfly(Pair<R>* a) {
+  if constexpr (N == 2) {
+    const Pair<R> t = a[0] - a[1];
+    a[0] = a[0] + a[1];
+    a[1] = t;
+  } else if constexpr (N == 4) {
+    const Pair<R> s = a[0] + a[2], d = a[0] - a[2], t = a[1] + a[3], e = minus_i(a[1] - a[3]);
+    a[0] = s + t, a[1] = d + e, a[2] = s - t, a[3] = d - e;
+  } else if constexpr (N == 8) {
+    constexpr R h = R(0.70710678118654752440);
+    Pair<R> even[4] = {a[0], a[2], a[4], a[6]}, odd[4] = {a[1], a[3], a[5], a[7]};
+    butterfly<4>(even);
+    butterfly<4>(odd);
+    odd[1] = Pair<R>{odd[1].re + odd[1].im, odd[1].im - odd[1].re} * h;
+    odd[2] = minus_i(odd[2]);
+    odd[3] = Pair<R>{odd[3].im - odd[3].re, -odd[3].re - odd[3].im} * h;
+    for (int k = 0; k < 4; ++k) a[k] = even[k] + odd[k], a[k + 4] = even[k] - odd[k];
+  } else {
+    static_assert(N % 2 == 1);
+    constexpr OddRoots<N> root;
+    constexpr int half = N / 2;
+    Pair<R> sum[half], difference[half], first = a[0];
+#pragma GCC unroll 8
+    for (int j = 0; j < half; ++j) {
+      sum[j] = a[j + 1] + a[N - 1 - j];
+      difference[j] = a[j + 1] - a[N - 1 - j];
+      a[0] = a[0] + sum[j];
+    }
+#pragma GCC unroll 8
+    for (int k = 1; k <= half; ++k) {
+      Pair<R> u = first, v = difference[0] * R(root.sine[k]);
+      u = u + sum[0] * R(root.cosine[k]);
+#pragma GCC unroll 8
+      for (int j = 1; j < half; ++j) {
+        u = u + sum[j] * R(root.cosine[(j + 1) * k % N]);
+        v = v + difference[j] * R(root.sine[(j + 1) * k % N]);
+      }
+      v = minus_i(v);
+      a[k] = u + v, a[N - k] = u - v;
+    }
+  }
+}
+
+}  // namespace ozr::fft

@@ -1,0 +1,228 @@
+// The transforms that users create. A commit turns the settings into one chain of nodes, or into one for each
+// direction where data and spectrum lie differently.
+#include "ozr/fft.h"
+
+#include <new>
+
+#include "core/fft/commit.h"
+#include "core/fft/grid.h"
+#include "core/fft/kernels.h"
+#include "core/fft/plans.h"
+#include "core/fft/threaded.h"
+#include "ozr/serv.h"
+
+namespace ozr::fft {
+namespace {
+
+struct Side {  // where data or spectra lie
+  bool has_strides = false;
+  int64_t strides[most_dimensions] = {};
+  int64_t distance = 0;  // 0: one after the other
+};
+
+using Lengths = int64_t[most_dimensions];
+
+}  // namespace
+}  // namespace ozr::fft
+
+struct ozr_fft {
+  int32_t kind, precision, rank;
+  ozr::fft::Lengths lengths;
+  double forward_scale = 1, backward_scale = 1;
+  int32_t placement = ozr::fft::in_place, packing = OZR_FFT_PACK_ENDS_FIRST, callers = 1;
+  int64_t count = 1;
+  ozr::fft::Side data = {}, spectrum = {};
+  ozr::fft::dft_node *forward = nullptr, *backward = nullptr;  // may be one
+
+  void forget() {
+    if (backward != forward) ozr::fft::free_node(backward);
+    ozr::fft::free_node(forward);
+    forward = backward = nullptr;
+  }
+};
+
+namespace ozr::fft {
+namespace {
+
+// Elements along dimension d in an array without gaps.
+int64_t extent(const ozr_fft& fft, int d, bool spectrum) {
+  const int64_t n = fft.lengths[d];
+  const bool room = spectrum || fft.placement == in_place;  // data in place leave room for their spectrum
+  if (fft.kind == OZR_FFT_PACKED) return fft.packing == packed_with_gaps && room ? n + 2 : n;
+  if (fft.kind == OZR_FFT_COMPLEX || d > 0) return n;
+  return spectrum ? n / 2 + 1 : room ? 2 * (n / 2 + 1) : n;
+}
+
+// The side as the settings mean it, with every stride and distance filled in.
+Side complete(const ozr_fft& fft, bool spectrum) {
+  const bool shared = fft.placement == in_place && fft.kind != OZR_FFT_REAL;
+  Side side = spectrum && !shared ? fft.spectrum : fft.data;
+  int64_t size = 1;
+  for (int d = 0; d < fft.rank; ++d) {
+    if (!side.has_strides) side.strides[d] = size;
+    size *= extent(fft, d, spectrum);
+  }
+  if (side.distance == 0) side.distance = size;
+  return side;
+}
+
+bool equal(const Side& a, const Side& b) {
+  return a.distance == b.distance && std::equal(a.strides, a.strides + most_dimensions, b.strides);
+}
+
+int32_t commit_chain(dft_node* node) {
+  const bool one = node->dimension_count == 1, real = node->domain == real_domain;
+  if (node->precision == double_precision) {
+    if (real) return one ? ozr_dft_commit_node_d_r2c_1d_omp(node) : ozr_dft_commit_node_d_r2c_md_omp(node);
+    return one ? ozr_dft_commit_node_d_c2c_1d_omp(node) : ozr_dft_commit_node_d_c2c_md_omp(node);
+  }
+  if (real) return one ? ozr_dft_commit_node_s_r2c_1d_omp(node) : ozr_dft_commit_node_s_r2c_md_omp(node);
+  return one ? ozr_dft_commit_node_s_c2c_1d_omp(node) : ozr_dft_commit_node_s_c2c_md_omp(node);
+}
+
+int32_t make_chain(const ozr_fft& fft, const Side& in, const Side& out, dft_node** slot) {
+  dft_dimension dimensions[most_dimensions];
+  for (int d = 0; d < fft.rank; ++d) dimensions[d] = {fft.lengths[d], in.strides[d], out.strides[d], {}};
+  const int32_t domain = fft.kind == OZR_FFT_COMPLEX ? complex_domain : real_domain;
+  if (const int32_t status = ozr_dft_fxtr_create_node(slot, fft.precision, domain, fft.rank, dimensions, nullptr))
+    return status;
+  dft_node& node = **slot;
+  *node.batch_record = {fft.count, in.distance, out.distance, 0, 0};
+  node.complex_storage = complex_storage_code;
+  node.placement = fft.placement;
+  // In place a half spectrum lies as if packed with gaps.
+  node.packed_format = fft.kind == OZR_FFT_PACKED ? fft.packing : packed_with_gaps;
+  node.desc_scale_fwd = fft.forward_scale;
+  node.desc_scale_bwd = fft.backward_scale;
+  node.user_threads = fft.callers;
+  node.thread_limit = ozr_serv_domain_get_max_threads(OZR_DOMAIN_FFT);
+  ozr_dft_bless_node_thr(&node);
+  return commit_chain(&node);
+}
+
+// The threaded drivers, except for a single real line, which has nothing to share out.
+template <class R>
+int32_t run(const ozr_fft& fft, dft_node* node, const void* from, void* to, bool backward, void* work) {
+  using C = std::complex<R>;
+  const auto *in = static_cast<const R*>(from);
+  const auto *complex_in = static_cast<const C*>(from);
+  auto *out = static_cast<R*>(to);
+  auto *complex_out = static_cast<C*>(to);
+  const Handle handle = &node;
+  const bool apart = fft.placement == out_of_place;
+  switch (fft.kind) {
+    case OZR_FFT_COMPLEX:
+      if (apart) return backward ? driver::complex_backward_out(handle, complex_in, complex_out, work)
+                                 : driver::complex_forward_out(handle, complex_in, complex_out, work);
+      return backward ? driver::complex_backward(handle, complex_out, work)
+                      : driver::complex_forward(handle, complex_out, work);
+    case OZR_FFT_PACKED:
+      if (apart) return backward ? driver::packed_backward_out(handle, in, out, work)
+                                 : driver::packed_forward_out(handle, in, out, work);
+      return backward ? driver::packed_backward(handle, out, work) : driver::packed_forward(handle, out, work);
+    default:
+      if (fft.rank == 1 && fft.count == 1)
+        return backward ? kernel::real_batch_backward(node, complex_in, out, 1, work)
+                        : kernel::real_batch_forward(node, in, complex_out, 1, work);
+      if (apart) return backward ? driver::real_backward_out(handle, complex_in, out, work)
+                                 : driver::real_forward_out(handle, in, complex_out, work);
+      return backward ? driver::real_backward(handle, complex_in, out, work)
+                      : driver::real_forward(handle, in, complex_out, work);
+  }
+}
+
+template <class R>
+int32_t compute(const ozr_fft& fft, dft_node* node, const void* from, void* to, bool backward) {
+  if (const ComputeFunction whole = compute_slot<R>(node, backward)) return whole(from, to, node);
+  const WorkArray<char> work(node->thread_work_bytes, 64);
+  return work ? run<R>(fft, node, from, to, backward, work.data()) : OZR_FFT_NO_MEMORY;
+}
+
+int32_t compute(const ozr_fft* fft, const void* from, void* to, bool backward) {
+  if (!fft || !from || !to) return OZR_FFT_NULL_ADDRESS;
+  dft_node* const node = backward ? fft->backward : fft->forward;
+  if (!node) return OZR_FFT_NOT_COMMITTED;
+  if ((from == to) != (fft->placement == in_place)) return OZR_FFT_INVALID_VALUE;
+  return fft->precision == OZR_FFT_DOUBLE ? compute<double>(*fft, node, from, to, backward)
+                                          : compute<float>(*fft, node, from, to, backward);
+}
+
+// Changes settings, which ends the effect of an earlier commit.
+template <class Change>
+int32_t set(ozr_fft* fft, bool valid, Change change) {
+  if (!fft) return OZR_FFT_NULL_ADDRESS;
+  if (!valid) return OZR_FFT_INVALID_VALUE;
+  fft->forget();
+  change(*fft);
+  return OZR_FFT_SUCCESS;
+}
+
+}  // namespace
+}  // namespace ozr::fft
+
+using namespace ozr::fft;
+
+extern "C" int32_t ozr_fft_create(ozr_fft** fft, int32_t kind, int32_t precision, int32_t rank,
+                                  const int64_t* lengths) {
+  if (!fft || !lengths) return OZR_FFT_NULL_ADDRESS;
+  *fft = nullptr;
+  const bool valid = kind >= OZR_FFT_COMPLEX && kind <= OZR_FFT_PACKED && rank >= 1 && rank <= most_dimensions &&
+                     (precision == OZR_FFT_SINGLE || precision == OZR_FFT_DOUBLE) &&
+                     std::all_of(lengths, lengths + rank, [](int64_t n) { return n >= 1; });
+  if (!valid) return OZR_FFT_INVALID_VALUE;
+  *fft = new (std::nothrow) ozr_fft{kind, precision, rank, {}};
+  if (!*fft) return OZR_FFT_NO_MEMORY;
+  std::copy_n(lengths, rank, (*fft)->lengths);
+  return OZR_FFT_SUCCESS;
+}
+
+extern "C" void ozr_fft_free(ozr_fft* fft) {
+  if (fft) fft->forget();
+  delete fft;
+}
+
+extern "C" int32_t ozr_fft_set_scale(ozr_fft* fft, double forward, double backward) {
+  return set(fft, true, [&](ozr_fft& f) { f.forward_scale = forward, f.backward_scale = backward; });
+}
+extern "C" int32_t ozr_fft_set_out_of_place(ozr_fft* fft, int32_t flag) {
+  return set(fft, true, [&](ozr_fft& f) { f.placement = flag ? out_of_place : in_place; });
+}
+extern "C" int32_t ozr_fft_set_batch(ozr_fft* fft, int64_t count, int64_t data_distance, int64_t spectrum_distance) {
+  return set(fft, count >= 1, [&](ozr_fft& f) {
+    f.count = count, f.data.distance = data_distance, f.spectrum.distance = spectrum_distance;
+  });
+}
+extern "C" int32_t ozr_fft_set_strides(ozr_fft* fft, const int64_t* data, const int64_t* spectrum) {
+  if (!data || !spectrum) return OZR_FFT_NULL_ADDRESS;
+  return set(fft, true, [&](ozr_fft& f) {
+    f.data.has_strides = f.spectrum.has_strides = true;
+    std::copy_n(data, f.rank, f.data.strides);
+    std::copy_n(spectrum, f.rank, f.spectrum.strides);
+  });
+}
+extern "C" int32_t ozr_fft_set_packing(ozr_fft* fft, int32_t packing) {
+  const bool known = packing >= OZR_FFT_PACK_COMPLEX && packing <= OZR_FFT_PACK_ENDS_FIRST;
+  return set(fft, known, [&](ozr_fft& f) { f.packing = packing; });
+}
+extern "C" int32_t ozr_fft_set_callers(ozr_fft* fft, int32_t count) {
+  return set(fft, count >= 1, [&](ozr_fft& f) { f.callers = count; });
+}
+
+extern "C" int32_t ozr_fft_commit(ozr_fft* fft) {
+  if (!fft) return OZR_FFT_NULL_ADDRESS;
+  fft->forget();
+  const Side data = complete(*fft, false), spectrum = complete(*fft, true);
+  int32_t status = make_chain(*fft, data, spectrum, &fft->forward);
+  const bool one_chain = fft->kind != OZR_FFT_REAL && equal(data, spectrum);
+  if (status == OZR_FFT_SUCCESS && !one_chain) status = make_chain(*fft, spectrum, data, &fft->backward);
+  if (status != OZR_FFT_SUCCESS) fft->forget();
+  else if (one_chain) fft->backward = fft->forward;
+  return status;
+}
+
+extern "C" int32_t ozr_fft_forward(const ozr_fft* fft, const void* data, void* spectrum) {
+  return compute(fft, data, spectrum, false);
+}
+extern "C" int32_t ozr_fft_backward(const ozr_fft* fft, const void* spectrum, void* data) {
+  return compute(fft, spectrum, data, true);
+}

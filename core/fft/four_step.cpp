@@ -1,0 +1,93 @@
+// The four-step plan of a long complex line, and the serial kernels of its phases.
+#include <new>
+
+#include "core/fft/commit.h"
+#include "core/fft/grid.h"
+#include "core/fft/kernels.h"
+#include "core/fft/plans.h"
+
+namespace ozr::fft {
+namespace {
+
+using kernel::Line;
+using kernel::Node;
+using kernel::Step;
+template <class R> using Complex = std::complex<R>;
+
+// A node for the rows or the columns: their line functions run on it. It scales nothing.
+template <class R>
+Node step_node(Node top, int64_t length) {
+  const dft_dimension line{length, 1, 1, {}};
+  Node node = nullptr;
+  if (ozr_dft_fxtr_create_node(&node, top->precision, complex_domain, 1, &line, top->ext_memory) != 0) return nullptr;
+  node->length = length;
+  scale<R>(node, false) = scale<R>(node, true) = 1;
+  if (make_plans<R>(node, false) == 0) return node;
+  free_node(node);
+  return nullptr;
+}
+
+// Nonzero for a length that is no product, and when memory is short.
+template <class R>
+int32_t init_four_step(Node node) {
+  if (!node->line_plan) node->line_plan = LinePlan<R>::create(node->length).release();
+  if (!node->line_plan) return 1;
+  const LinePlan<R>& line = line_plan<R>(node);
+  if (!line.has_matrix()) return 1;
+  auto* plan = new (std::nothrow) dft_fourstep_plan{};
+  if (!plan) return 1;
+  node->fourstep_plan = plan;
+  plan->fs_len_a = line.rows();
+  plan->fs_len_b = line.columns();
+  plan->fs_ld = line.row_step();
+  plan->fs_node_1 = step_node<R>(node, plan->fs_len_a);
+  plan->fs_node_2 = step_node<R>(node, plan->fs_len_b);
+  if (!plan->fs_node_1 || !plan->fs_node_2) return 1;
+  plan->fs_node_1->step_work_bytes = line.column_work_bytes();
+  plan->fs_node_2->step_work_bytes = line_plan<R>(plan->fs_node_2).work_bytes();
+  plan->fs_cache = ozr_serv_malloc(plan->fs_ld * plan->fs_len_a * sizeof(Complex<R>), 4096);
+  if (plan->fs_cache) return 0;
+  // Without memory for a work area the output serves as one, if it is not the input too.
+  plan->fs_mode = 1;
+  return node->placement == in_place ? 1 : 0;
+}
+
+template <class R>
+int32_t four_step_columns(Node node, int64_t a, int64_t b, Complex<R>* source, Complex<R>* to, Line line, int64_t count,
+                          void* work, dft_fourstep_plan* plan, int64_t start, int64_t) {
+  const bool backward = line == complex_kernel<R>(plan->fs_node_1, true);
+  const auto out = plan->fs_mode == 0 ? complex_lines(to, plan->fs_ld, 1) : complex_lines(to, 1, a);
+  line_plan<R>(node).transform_columns(complex_lines(source, b, 1), out, start, count, backward, backward, work);
+  return 0;
+}
+
+// Rows inside the data: element b of a row lies b * A further on, where its result belongs.
+template <class R>
+int32_t four_step_rows(Complex<R>* data, int64_t a, int64_t, int64_t, Line line, int64_t count, Node node, void* work,
+                       R factor) {
+  const auto rows = complex_lines(data, a, 1);
+  line_plan<R>(node).transform(rows, rows, count, line == complex_kernel<R>(node, true), factor, work);
+  return 0;
+}
+
+// Copies rows of n elements to columns.
+template <class R>
+OZR_HOT void scatter(int64_t n, int64_t rows, const Complex<R>* from, int64_t step, Complex<R>* to, int64_t to_stride,
+                     int64_t to_step) {
+  for (int64_t j = 0; j < n; ++j)
+    for (int64_t r = 0; r < rows; ++r) to[j * to_stride + r * to_step] = from[r * step + j];
+}
+
+template <class R>
+void scale_strided(Step n, const R* factor, Complex<R>* x, Step stride) {
+  for (int64_t i = 0; i < *n; ++i) x[i * *stride] *= *factor;
+}
+
+}  // namespace
+
+OZR_FFT_EXPORT(OZR_FFT_FOUR_STEP_KERNELS)
+
+extern "C" int32_t ozr_dft_xz_init_data_1d_via_2d(dft_node* node, dft_node*) { return init_four_step<double>(node); }
+extern "C" int32_t ozr_dft_xc_init_data_1d_via_2d(dft_node* node, dft_node*) { return init_four_step<float>(node); }
+
+}  // namespace ozr::fft

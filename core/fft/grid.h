@@ -1,0 +1,88 @@
+// Transforms along one dimension of a grid, for every position of the other dimensions.
+#pragma once
+
+#include "core/fft/real_lines.h"
+
+namespace ozr::fft {
+
+inline constexpr int most_dimensions = 7;
+
+// Lengths and steps of up to seven dimensions; steps in reals, for the input and the output of a pass.
+struct Grid {
+  int rank = 0;
+  int64_t length[most_dimensions], in[most_dimensions], out[most_dimensions];
+
+  // The chain from `node` on. A unit is 2 where the strides count complex elements.
+  static Grid of(const dft_node* node, int in_unit, int out_unit) {
+    Grid g;
+    for (; node; node = node->child, ++g.rank) {
+      g.length[g.rank] = node->length;
+      g.in[g.rank] = node->in_stride * in_unit;
+      g.out[g.rank] = node->out_stride * out_unit;
+    }
+    return g;
+  }
+  Grid at_output() const { return with(out, out); }  // both sides as the output
+  Grid at_input() const { return with(in, in); }
+  Grid with(const int64_t* in_steps, const int64_t* out_steps) const {
+    Grid g = *this;
+    std::copy_n(in_steps, rank, g.in);
+    std::copy_n(out_steps, rank, g.out);
+    return g;
+  }
+  // The dimension, other than `axis` and at least `from`, whose neighbours lie closest; -1 when there is none.
+  int nearest(int axis, int from = 0) const {
+    int best = -1;
+    for (int a = from; a < rank; ++a)
+      if (a != axis && length[a] > 1 && (best < 0 || std::abs(out[a]) < std::abs(out[best]))) best = a;
+    return best;
+  }
+};
+
+// Calls visit(input offset, output offset) for every position of the dimensions from `from` on, without a and b.
+template <class Visit>
+void each_position(const Grid& g, int from, int a, int b, Visit visit) {
+  int64_t index[most_dimensions] = {}, in = 0, out = 0;
+  for (int d = from; d < g.rank; ++d)
+    if (d != a && d != b && g.length[d] < 1) return;
+  for (;;) {
+    visit(in, out);
+    int d = from;
+    for (; d < g.rank; ++d) {
+      if (d == a || d == b) continue;
+      in += g.in[d], out += g.out[d];
+      if (++index[d] < g.length[d]) break;
+      in -= g.length[d] * g.in[d], out -= g.length[d] * g.out[d];
+      index[d] = 0;
+    }
+    if (d >= g.rank) return;
+  }
+}
+
+// Which packed order a line of a real backward transform has between the passes: its real lines hold no gaps unless
+// the data are transformed in place.
+inline int32_t inner_format(const dft_node* node) {
+  return node->packed_format == packed_with_gaps && node->placement != in_place ? packed_ends_first
+                                                                                 : node->packed_format;
+}
+
+template <class R> const LinePlan<R>& line_plan(const dft_node* node) {
+  return *static_cast<const LinePlan<R>*>(node->line_plan);
+}
+template <class R> const RealPlan<R>& real_plan(const dft_node* node) {
+  return *static_cast<const RealPlan<R>*>(node->real_plan);
+}
+
+// Complex transforms along `axis`, whose node is `node`.
+template <class R>
+void transform_axis(const Grid& g, int axis, dft_node* node, const R* in, R* out, bool backward, void* work) {
+  const int next = g.nearest(axis);
+  const int64_t count = next < 0 ? 1 : g.length[next];
+  const int64_t in_distance = next < 0 ? 0 : g.in[next], out_distance = next < 0 ? 0 : g.out[next];
+  each_position(g, 0, axis, next, [&](int64_t i, int64_t o) {
+    line_plan<R>(node).transform({in + i, g.in[axis], in_distance}, {out + o, g.out[axis], out_distance}, count,
+                                 backward, scale<R>(node, backward), work);
+  });
+}
+
+}  // namespace ozr::fft

@@ -1,0 +1,128 @@
+#include "core/fft/plans.h"
+
+#include <unistd.h>
+
+#include "common/builds.h"
+#include "core/fft/commit.h"
+#include "core/fft/grid.h"
+#include "core/testing/switches.h"
+
+namespace ozr::fft {
+namespace {
+
+template <class R, bool backward>
+int32_t complex_line(const void* in, void* out, dft_node* node, void* work) {
+  using Complex = std::complex<R>;
+  line_plan<R>(node).transform(complex_lines(static_cast<const Complex*>(in), 1, 0),
+                               complex_lines(static_cast<Complex*>(out), 1, 0), 1, backward, scale<R>(node, backward),
+                               work);
+  return 0;
+}
+template <class R>
+int32_t real_line_forward(const void* in, void* out, dft_node* node, void* work) {
+  const HalfLayout layout = HalfLayout::packed(node->packed_format, node->length, 1);
+  real_plan<R>(node).forward({static_cast<const R*>(in), 1, 0}, static_cast<R*>(out), 0, layout, 1,
+                             scale<R>(node, false), work);
+  return 0;
+}
+template <class R>
+int32_t real_line_backward(const void* in, void* out, dft_node* node, void* work) {
+  const HalfLayout layout = HalfLayout::packed(inner_format(node), node->length, 1);
+  real_plan<R>(node).backward(static_cast<const R*>(in), 0, layout, {static_cast<R*>(out), 1, 0}, 1,
+                              scale<R>(node, true), work);
+  return 0;
+}
+
+template <class R>
+void forget_plans(dft_node* node) {
+  delete static_cast<LinePlan<R>*>(node->line_plan);
+  delete static_cast<RealPlan<R>*>(node->real_plan);
+}
+
+// Level 1 asks for the first cache, level 0 for the one behind it.
+int64_t cache_bytes(int64_t level) {
+  const int64_t pretended = ozr_core_switches()->cache_bytes;
+  return pretended > 0 ? pretended : sysconf(level == 1 ? _SC_LEVEL1_DCACHE_SIZE : _SC_LEVEL2_CACHE_SIZE);
+}
+
+// A node with its dimension, batch and thread-method records in one block.
+struct Block {
+  dft_node node;
+  dft_thread_methods methods;
+  dft_batch batch;
+  dft_dimension dimensions[most_dimensions];
+};
+
+}  // namespace
+
+template <class R>
+int32_t make_plans(dft_node* top, bool real) {
+  int64_t work = 0;
+  for (dft_node* node = top; node; node = node->child) {
+    if ((!real || node != top) && !node->line_plan) {
+      node->line_plan = LinePlan<R>::create(node->length).release();
+      if (!node->line_plan) return 1;
+    }
+    if (real) {
+      node->real_plan = RealPlan<R>::create(node->length).release();
+      if (!node->real_plan) return 1;
+      work = std::max(work, real_plan<R>(node).work_bytes());
+    }
+    if (node->line_plan) work = std::max(work, line_plan<R>(node).work_bytes());
+    complex_kernel<R>(node, false) = complex_line<R, false>;
+    complex_kernel<R>(node, true) = complex_line<R, true>;
+    real_kernel<R>(node, false) = real_line_forward<R>;
+    real_kernel<R>(node, true) = real_line_backward<R>;
+  }
+  for (dft_node* node = top; node; node = node->child) node->thread_work_bytes = work;
+  return 0;
+}
+template int32_t make_plans<float>(dft_node*, bool);
+template int32_t make_plans<double>(dft_node*, bool);
+
+void forget_commit(dft_node* node) {
+  if (dft_fourstep_plan* plan = std::exchange(node->fourstep_plan, nullptr)) {
+    free_node(plan->fs_node_1);
+    free_node(plan->fs_node_2);
+    ozr_serv_free(plan->fs_cache);
+    delete plan;
+  }
+  node->precision == double_precision ? forget_plans<double>(node) : forget_plans<float>(node);
+  node->line_plan = node->real_plan = nullptr;
+  free_node(std::exchange(node->child, nullptr));
+}
+
+void free_node(dft_node* node) {
+  if (!node) return;
+  forget_commit(node);
+  ozr_serv_free(node);
+}
+
+extern "C" int32_t ozr_dft_fxtr_create_node(dft_node** slot, int32_t precision, int32_t domain, int32_t dimension_count,
+                                            const dft_dimension* dimensions, void* ext_memory) {
+  if (dimension_count < 1 || dimension_count > most_dimensions) return 3;
+  auto* block = static_cast<Block*>(ozr_serv_calloc(1, sizeof(Block), 64));
+  if (!block) return 1;
+  std::copy_n(dimensions, dimension_count, block->dimensions);
+  dft_node& node = block->node;
+  node.dimension_count = dimension_count;
+  node.dim_records = block->dimensions;
+  node.batch_record = &block->batch;
+  node.thread_methods = &block->methods;
+  node.thread_methods->cache_bytes = cache_bytes;
+  node.prepare_fn = forget_commit;
+  node.precision = precision;
+  node.domain = domain;
+  node.ext_memory = ext_memory;
+  *slot = &node;
+  return 0;
+}
+
+#define EXPORT(p, R)                                                                                       \
+  extern "C" int32_t ozr_dft_commit_descriptor_core_##p##_c2c_1d(dft_node* node) { return make_plans<R>(node, false); } \
+  extern "C" int32_t ozr_dft_commit_descriptor_core_##p##_c2c_md(dft_node* node) { return make_plans<R>(node, false); } \
+  extern "C" int32_t ozr_dft_commit_descriptor_core_##p##_r2c_1d(dft_node* node) { return make_plans<R>(node, true); }  \
+  extern "C" int32_t ozr_dft_commit_descriptor_core_##p##_r2c_md(dft_node* node) { return make_plans<R>(node, true); }
+OZR_FOR_REAL(EXPORT)
+
+}  // namespace ozr::fft

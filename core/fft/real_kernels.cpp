@@ -1,0 +1,206 @@
+// The serial kernels between real data and complex half spectra.
+#include "core/fft/grid.h"
+#include "core/fft/kernels.h"
+
+namespace ozr::fft {
+namespace {
+
+using kernel::Line;
+using kernel::Node;
+using kernel::Step;
+template <class R> using Complex = std::complex<R>;
+
+// Both sides of a transform can use the same memory when every line begins at the same place in both.
+bool shares_lines(const Grid& g) {
+  return g.in[0] + g.out[0] == 3 && std::equal(g.in + 1, g.in + g.rank, g.out + 1);  // one real, one complex
+}
+
+// The grid of the half spectrum of g.
+Grid halved(Grid g) {
+  g.length[0] = g.length[0] / 2 + 1;
+  return g;
+}
+
+// A half spectrum without gaps: its steps in reals, and its size.
+struct Compact {
+  int64_t steps[most_dimensions], reals = 2;
+  explicit Compact(const Grid& half) {
+    for (int d = 0; d < half.rank; ++d) steps[d] = reals, reals *= half.length[d];
+  }
+};
+
+// The lines of dimension 0, for every position of the others.
+template <class R>
+void rows_forward(const Grid& g, Node node, const R* in, R* out, void* work) {
+  const int next = g.nearest(0);
+  const int64_t count = next < 0 ? 1 : g.length[next];
+  const int64_t in_distance = next < 0 ? 0 : g.in[next], out_distance = next < 0 ? 0 : g.out[next];
+  const HalfLayout layout = HalfLayout::complex(node->length, g.out[0] / 2);
+  each_position(g, 0, 0, next, [&](int64_t i, int64_t o) {
+    real_plan<R>(node).forward({in + i, g.in[0], in_distance}, out + o, out_distance, layout, count,
+                               scale<R>(node, false), work);
+  });
+}
+template <class R>
+void rows_backward(const Grid& g, Node node, const R* in, R* out, void* work) {
+  const int next = g.nearest(0);
+  const int64_t count = next < 0 ? 1 : g.length[next];
+  const int64_t in_distance = next < 0 ? 0 : g.in[next], out_distance = next < 0 ? 0 : g.out[next];
+  const HalfLayout layout = HalfLayout::complex(node->length, g.in[0] / 2);
+  each_position(g, 0, 0, next, [&](int64_t i, int64_t o) {
+    real_plan<R>(node).backward(in + i, in_distance, layout, {out + o, g.out[0], out_distance}, count,
+                                scale<R>(node, true), work);
+  });
+}
+
+// One transform. Where the spectrum would overwrite real data still to be read, it grows in a temporary.
+template <class R>
+int32_t forward_one(Node node, const R* in, R* out, void* work) {
+  const Grid g = Grid::of(node, 1, 2), half = halved(g.at_output());
+  if (g.rank == 1 || in != out || shares_lines(g)) {
+    rows_forward(g, node, in, out, work);
+    int axis = 1;
+    for (Node d = node->child; d; d = d->child) transform_axis<R>(half, axis++, d, out, out, false, work);
+    return 0;
+  }
+  const Compact compact(half);
+  const WorkArray<R> temporary(compact.reals);
+  if (!temporary) return 1;
+  rows_forward(g.with(g.in, compact.steps), node, in, temporary.data(), work);
+  const Grid inside = half.with(compact.steps, compact.steps);
+  int axis = 1;
+  for (Node d = node->child; d; d = d->child)
+    transform_axis<R>(inside, axis++, d, temporary.data(), temporary.data(), false, work);
+  each_position(half.with(compact.steps, half.out), 0, -1, -1, [&](int64_t i, int64_t o) {
+    out[o] = temporary[i], out[o + 1] = temporary[i + 1];
+  });
+  return 0;
+}
+
+template <class R>
+int32_t backward_one(Node node, const R* in, R* out, void* work) {
+  const Grid g = Grid::of(node, 2, 1);
+  const Compact compact(halved(g));
+  const bool in_data = in == out && shares_lines(g);
+  const WorkArray<R> temporary(in_data ? 0 : compact.reals);
+  if (!temporary) return 1;
+  R* const spectrum = in_data ? out : temporary.data();
+  const int64_t* steps = in_data ? g.in : compact.steps;
+  int axis = 1;
+  for (Node d = node->child; d; d = d->child, ++axis)
+    transform_axis<R>(halved(g.with(axis == 1 ? g.in : steps, steps)), axis, d, axis == 1 ? in : spectrum, spectrum,
+                      true, work);
+  rows_backward<R>(g.with(steps, g.out), node, spectrum, out, work);
+  return 0;
+}
+
+template <class R>
+int32_t real_batch_forward(Node node, const R* in, Complex<R>* out, int64_t count, void* work) {
+  if (!node->child) {
+    real_plan<R>(node).forward({in, node->in_stride, node->in_distance}, reinterpret_cast<R*>(out),
+                               2 * node->out_distance, HalfLayout::complex(node->length, node->out_stride), count,
+                               scale<R>(node, false), work);
+    return 0;
+  }
+  int32_t status = 0;
+  for (; count > 0 && status == 0; --count, in += node->in_distance, out += node->out_distance)
+    status = forward_one(node, in, reinterpret_cast<R*>(out), work);
+  return status;
+}
+template <class R>
+int32_t real_batch_forward_out(Node node, const R* in, Complex<R>* out, int64_t count, void* work) {
+  return real_batch_forward(node, in, out, count, work);
+}
+template <class R>
+int32_t real_batch_backward(Node node, const Complex<R>* in, R* out, int64_t count, void* work) {
+  const R* from = reinterpret_cast<const R*>(in);
+  if (!node->child) {
+    real_plan<R>(node).backward(from, 2 * node->in_distance, HalfLayout::complex(node->length, node->in_stride),
+                                {out, node->out_stride, node->out_distance}, count, scale<R>(node, true), work);
+    return 0;
+  }
+  int32_t status = 0;
+  for (; count > 0 && status == 0; --count, from += 2 * node->in_distance, out += node->out_distance)
+    status = backward_one(node, from, out, work);
+  return status;
+}
+template <class R>
+int32_t real_batch_backward_out(Node node, const Complex<R>* in, R* out, int64_t count, void* work) {
+  return real_batch_backward(node, in, out, count, work);
+}
+
+template <class R>
+void real_rows_out(const R* in, Complex<R>* out, Step in_0, Step in_1, Step out_0, Step out_1, Step count, Line,
+                   Node node, int32_t*, void* work) {
+  real_plan<R>(node).forward({in, *in_0, *in_1}, reinterpret_cast<R*>(out), 2 * *out_1,
+                             HalfLayout::complex(node->length, *out_0), *count, scale<R>(node, false), work);
+}
+
+template <class R>
+int32_t real_planes_out(const R* in, Complex<R>* out, Step count, Line, Line, Node node, void* work) {
+  Grid g = Grid::of(node, 1, 2);
+  const int last = g.rank - 1;
+  g.length[last] = 1;
+  const Grid half = halved(g.at_output());
+  for (int64_t i = 0; i < *count; ++i) {  // plane after plane, while it is in the cache
+    R* to = reinterpret_cast<R*>(out) + i * g.out[last];
+    rows_forward(g, node, in + i * g.in[last], to, work);
+    transform_axis<R>(half, 1, node->child, to, to, false, work);
+  }
+  return 0;
+}
+
+template <class R>
+int32_t half_dimension(Complex<R>* data, Step count, Step axis, Node node, Line, Node of_axis, void* work) {
+  Grid half = halved(Grid::of(node, 1, 2).at_output());
+  half.length[*axis == half.rank - 1 ? half.rank - 2 : half.rank - 1] = *count;
+  R* at = reinterpret_cast<R*>(data);
+  transform_axis<R>(half, static_cast<int>(*axis), of_axis, at, at, false, work);
+  return 0;
+}
+
+// Columns of the half spectrum that have a distinct conjugate, into two places each of the real lines.
+template <class R>
+void half_columns_out(const Complex<R>* in, R* out, Step count, Line, Node node, int32_t*, void* work) {
+  Node column = node->child;
+  line_plan<R>(column).transform(complex_lines(in, column->in_stride, node->in_stride),
+                                 Lines<R>{out, column->out_stride, 2 * node->out_stride, node->out_stride}, *count,
+                                 true, scale<R>(column, true), work);
+}
+
+// An out-of-place transform works on a half spectrum without gaps: the last dimension moves it there, the middle
+// ones get a chain that describes it, the planes leave it.
+bool in_temporary(const dft_node* node) { return node->placement == out_of_place; }
+
+template <class R>
+int32_t half_dimension_out(const Complex<R>* in, Complex<R>* out, Step count, Step axis, Line, Node top, Node of_axis,
+                           void* work) {
+  const Grid half = halved(Grid::of(top, 2, 2).at_input());
+  const Compact compact(half);
+  const bool last = *axis == half.rank - 1;
+  Grid g = last && in_temporary(top) ? half.with(half.in, compact.steps) : half;
+  g.length[last ? g.rank - 2 : g.rank - 1] = *count;
+  transform_axis<R>(g, static_cast<int>(*axis), of_axis, reinterpret_cast<const R*>(in), reinterpret_cast<R*>(out),
+                    true, work);
+  return 0;
+}
+template <class R>
+int32_t half_planes_out(Complex<R>* in, R* out, Step count, Node node, Node, void* work) {
+  Grid g = Grid::of(node, 2, 1);
+  if (in_temporary(node)) g = g.with(Compact(halved(g)).steps, g.out);
+  const int last = g.rank - 1;
+  g.length[last] = 1;
+  const Grid half = halved(g.at_input());
+  for (int64_t i = 0; i < *count; ++i) {
+    R* from = reinterpret_cast<R*>(in) + i * g.in[last];
+    transform_axis<R>(half, 1, node->child, from, from, true, work);
+    rows_backward<R>(g, node, from, out + i * g.out[last], work);
+  }
+  return 0;
+}
+
+}  // namespace
+
+OZR_FFT_EXPORT(OZR_FFT_REAL_KERNELS)
+
+}  // namespace ozr::fft

@@ -1,0 +1,58 @@
+// Transforms between real lines and their half spectra: values 0 .. n/2 of the n, the others being their conjugates.
+// The neighbours of an even line travel as complex numbers, which halves its length; an odd line gets zeros beside it.
+#pragma once
+
+#include "core/fft/lines.h"
+#include "core/fft/node.h"
+
+namespace ozr::fft {
+
+// Where the values of a half spectrum lie in a line, in reals from its start. Value 0 is at the start.
+struct HalfLayout {
+  int64_t first, step, imaginary;  // value k = 1, 2, ... at first + (k - 1) * step, its imaginary part further
+  int64_t middle;                  // the real value n/2 of an even line
+  bool gaps;                       // the imaginary parts of the real values have places too
+
+  // Complex elements `stride` complex elements apart.
+  static HalfLayout complex(int64_t n, int64_t stride) { return {2 * stride, 2 * stride, 1, n * stride, true}; }
+  // Reals `stride` apart, in the order that the code selects.
+  static HalfLayout packed(int32_t code, int64_t n, int64_t stride) {
+    const bool even = n % 2 == 0, gaps = code == packed_with_gaps, in_order = code == packed_in_order;
+    const int64_t first = gaps || (even && !in_order) ? 2 : 1, middle = gaps ? n : in_order ? n - 1 : 1;
+    return {first * stride, 2 * stride, stride, middle * stride, gaps};
+  }
+};
+
+// Element j of line l is at[j * stride + l * distance].
+template <class R>
+struct RealLines {
+  R* at;
+  int64_t stride, distance;
+  RealLines from(int64_t line) const { return {at + line * distance, stride, distance}; }
+  operator RealLines<const R>() const { return {at, stride, distance}; }
+};
+
+template <class R>
+class RealPlan {
+ public:
+  using Complex = std::complex<R>;
+
+  static std::unique_ptr<RealPlan> create(int64_t n);  // null when memory is short
+  int64_t work_bytes() const { return buffer_bytes() + complex_->work_bytes(); }
+
+  // `spectra` is where the first half spectrum begins, `distance` reals before the next. Each line is read whole
+  // before its result is written.
+  void forward(RealLines<const R> in, R* spectra, int64_t distance, HalfLayout layout, int64_t count, R scale,
+               void* work) const;
+  void backward(const R* spectra, int64_t distance, HalfLayout layout, RealLines<R> out, int64_t count, R scale,
+                void* work) const;
+
+ private:
+  int64_t buffer_bytes() const { return (most_ * complex_->length() * sizeof(Complex) + 63) / 64 * 64; }
+
+  int64_t n_ = 0, most_ = 1;  // length; lines at once
+  std::unique_ptr<LinePlan<R>> complex_;
+  WorkArray<Complex> roots_;  // exp(-2 pi i k / n), for even n
+};
+
+}  // namespace ozr::fft

@@ -1,0 +1,116 @@
+// One long complex line over threads, as a matrix of A rows by B columns: columns first, with their twiddle factors,
+// then rows, whose results go back as columns.
+#include "common/builds.h"
+#include "core/fft/kernels.h"
+#include "core/fft/threaded.h"
+#include "core/service/service.h"
+#include "fft/passes.h"
+
+namespace ozr::fft {
+namespace {
+
+template <class R>
+struct fourstep_args {
+  using C = std::complex<R>;
+  dft_node* node;
+  dft_fourstep_plan* plan;
+  bool backward;
+  const C* source;
+  C* destination;
+  C* work_area;  // the destination itself when the transform goes on inside the data
+  SharedStatus columns;
+
+  bool inside_data() const { return plan->fs_mode != 0; }
+};
+
+// The plan's own area serves one call at a time; calls beside it take their own.
+void* cache_alloc(dft_fourstep_plan* plan, int64_t bytes) {
+  ozr_serv_lock(&plan->fs_lock);
+  const bool free = !plan->fs_cache_busy;
+  plan->fs_cache_busy = 1;
+  ozr_serv_unlock(&plan->fs_lock);
+  return free ? plan->fs_cache : take_buffer(bytes, 64);
+}
+void cache_free(dft_fourstep_plan* plan, void* area) {
+  if (area != plan->fs_cache) return give_back_buffer(area);
+  ozr_serv_lock(&plan->fs_lock);
+  plan->fs_cache_busy = 0;
+  ozr_serv_unlock(&plan->fs_lock);
+}
+
+template <class R>
+int32_t transform_columns(const fourstep_args<R>& a, Range r, void* buffer) {
+  const dft_fourstep_plan& plan = *a.plan;
+  auto* source = const_cast<std::complex<R>*>(a.source) + r.first;
+  auto* to = a.work_area + r.first * (a.inside_data() ? plan.fs_len_a : 1);
+  return kernel::four_step_columns(a.node, plan.fs_len_a, plan.fs_len_b, source, to,
+                                   complex_kernel<R>(plan.fs_node_1, a.backward), r.count, buffer, a.plan, r.first,
+                                   a.backward ? -1 : 1);
+}
+
+template <class R>
+int32_t transform_rows(const fourstep_args<R>& a, Range r, int64_t unit, void* buffer) {
+  const dft_fourstep_plan& plan = *a.plan;
+  const int64_t length = plan.fs_len_b, rows = plan.fs_len_a, ld = plan.fs_ld, one = 1;
+  const R factor = scale<R>(a.node, a.backward);
+  const LineFunction line = complex_kernel<R>(plan.fs_node_2, a.backward);
+  if (a.inside_data())
+    return kernel::four_step_rows(a.destination + r.first, rows, length, ld, line, r.count, plan.fs_node_2, buffer,
+                                  factor);
+  int32_t status = success;
+  for (int64_t row = r.first; row < r.end(); row += unit) {  // as many rows as share the results' cache lines
+    const int64_t count = std::min(unit, r.end() - row);
+    auto* const first = a.work_area + row * ld;
+    for (int64_t i = 0; i < count; ++i) {
+      auto* const at = first + i * ld;
+      status |= line(at, at, plan.fs_node_2, buffer);
+      if (factor != R(1)) kernel::scale_strided(&length, &factor, at, &one);
+    }
+    kernel::scatter(length, count, first, ld, a.destination + row, rows, 1);
+  }
+  return status;
+}
+
+template <class R>
+int64_t step1234(int64_t thread, int64_t size, void* argument) {
+  auto& a = *static_cast<fourstep_args<R>*>(argument);
+  const Team team{static_cast<int>(thread), static_cast<int>(size)};
+  constexpr int64_t unit = 128 / sizeof(std::complex<R>);
+  const auto phase = [&](int64_t n, const dft_node* step, auto kernel) -> int32_t {
+    const Range piece = block_split(n, size, thread, unit);
+    if (piece.empty()) return success;
+    const int64_t bytes = step->step_work_bytes;
+    const Temporary buffer(bytes, 4096);
+    return buffer || bytes == 0 ? kernel(piece, buffer.template as<void>()) : no_memory;
+  };
+  a.columns.add(phase(a.plan->fs_len_b, a.plan->fs_node_1,
+                      [&](Range r, void* buffer) { return transform_columns(a, r, buffer); }));
+  team.barrier();
+  if (a.columns != success) return a.columns;  // for all threads alike
+  return phase(a.plan->fs_len_a, a.plan->fs_node_2,
+               [&](Range r, void* buffer) { return transform_rows(a, r, unit, buffer); });
+}
+
+template <class R, bool backward>
+int32_t via_2d(const void* in, void* out, dft_node* node) {
+  using C = std::complex<R>;
+  OZR_ROAD("fft.four_step");
+  dft_fourstep_plan* plan = node->fourstep_plan;
+  fourstep_args<R> a{node, plan, backward, static_cast<const C*>(in), static_cast<C*>(out), static_cast<C*>(out), {}};
+  if (a.inside_data()) return node->thread_methods->ttl_parallel_team(node->thread_limit, step1234<R>, &a);
+  a.work_area = static_cast<C*>(cache_alloc(plan, plan->fs_ld * plan->fs_len_a * sizeof(C)));
+  if (!a.work_area) return no_memory;
+  const int64_t status = node->thread_methods->ttl_parallel_team(node->thread_limit, step1234<R>, &a);
+  cache_free(plan, a.work_area);
+  return static_cast<int32_t>(status);
+}
+
+}  // namespace
+
+#define EXPORT(z, R)                                                                                       \
+  OZR_EXPORT(int32_t, ozr_dft_##z##1d_via_2d_f, (via_2d<R, false>), const void*, void*, dft_node*)          \
+  OZR_EXPORT(int32_t, ozr_dft_##z##1d_via_2d_b, (via_2d<R, true>), const void*, void*, dft_node*)
+EXPORT(c, float)
+EXPORT(z, double)
+
+}  // namespace ozr::fft

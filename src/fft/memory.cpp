@@ -1,0 +1,81 @@
+#include "fft/memory.h"
+
+#include <atomic>
+#include <cstring>
+
+#include "core/fft/threaded.h"
+#include "core/service/service.h"
+
+namespace ozr::fft {
+namespace {
+
+void fxtr_free_int(void* block) { ozr_serv_free(block); }
+void* fxtr_calloc_int(size_t count, size_t size, size_t alignment, fxtr_bump_state*) {
+  return ozr_serv_calloc(count, size, alignment);
+}
+void* fxtr_malloc_int(size_t bytes, size_t alignment, fxtr_bump_state*) { return ozr_serv_malloc(bytes, alignment); }
+void fxtr_deallocate_int(void* block) { ozr_serv_deallocate(block); }
+void* fxtr_allocate_int(size_t bytes, size_t alignment, fxtr_bump_state*) {
+  return ozr_serv_allocate(bytes, alignment);
+}
+
+uint64_t advance(fxtr_bump_state* state, size_t bytes) {
+  const uint64_t block = state->cursor;
+  state->cursor += (bytes + 63) & ~size_t{63};
+  return block;
+}
+void* real_block(const fxtr_bump_state* state, uint64_t block) {
+  return state->region ? reinterpret_cast<void*>(block) : nullptr;
+}
+void fxtr_free_ext(void*) {}
+void* fxtr_calloc_ext(size_t count, size_t size, size_t, fxtr_bump_state* state) {
+  void* block = real_block(state, advance(state, count * size));
+  return block ? std::memset(block, 0, count * size) : nullptr;
+}
+void* fxtr_malloc_ext(size_t bytes, size_t, fxtr_bump_state* state) {
+  return real_block(state, advance(state, bytes));
+}
+void fxtr_deallocate_ext(void*) {}
+// The drivers have no state to pass: their buffers come from the library all the same.
+void* fxtr_allocate_ext(size_t bytes, size_t alignment, fxtr_bump_state* state) {
+  return state ? reinterpret_cast<void*>(advance(state, bytes)) : ozr_serv_allocate(bytes, alignment);
+}
+
+dft_memory_methods methods;
+int32_t initialised = 0, lock_word = 0;
+
+}  // namespace
+
+dft_memory_methods methods_for(bool external) {
+  if (external) return {fxtr_free_ext, fxtr_calloc_ext, fxtr_malloc_ext, fxtr_deallocate_ext, fxtr_allocate_ext};
+  return {fxtr_free_int, fxtr_calloc_int, fxtr_malloc_int, fxtr_deallocate_int, fxtr_allocate_int};
+}
+
+void* take_buffer(int64_t bytes, size_t alignment) { return methods.allocate(bytes, alignment, nullptr); }
+void give_back_buffer(void* buffer) { ozr_serv_deallocate(buffer); }  // without a state it is always the library's
+
+extern "C" void ozr_dft_fxtr_mem_methods_init(void* ext_memory) {
+  std::atomic_ref done(initialised);
+  if (done.load(std::memory_order_acquire)) return;
+  ozr_serv_lock(&lock_word);
+  if (!done.load(std::memory_order_relaxed)) {
+    methods = methods_for(ext_memory != nullptr);
+    done.store(1, std::memory_order_release);
+  }
+  ozr_serv_unlock(&lock_word);
+}
+
+bool ThreadBuffer::take() {
+  if (ready_) return true;
+  const bool fits = bytes_ < static_cast<int64_t>(sizeof area_);
+  void* const buffer = fits ? area_ : take_buffer(bytes_, 64);
+  if (!buffer) return false;
+  data_ = buffer;
+  allocated_ = !fits;
+  return ready_ = true;
+}
+ThreadBuffer::~ThreadBuffer() {
+  if (allocated_) give_back_buffer(data_);
+}
+
+}  // namespace ozr::fft

@@ -1,0 +1,64 @@
+// Where the Fourier drivers take their work buffers from.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "common/team.h"
+#include "ozr/types.h"
+
+namespace ozr::fft {
+
+// The state of the external methods: blocks are cut from a region one after the other. Without a region a pass
+// only counts the bytes.
+struct fxtr_bump_state {
+  uint64_t cursor, region;
+};
+
+struct dft_memory_methods {
+  void (*free)(void*);
+  void* (*calloc)(size_t count, size_t size, size_t alignment, fxtr_bump_state*);
+  void* (*malloc)(size_t bytes, size_t alignment, fxtr_bump_state*);
+  void (*deallocate)(void*);
+  void* (*allocate)(size_t bytes, size_t alignment, fxtr_bump_state*);
+};
+OZR_API dft_memory_methods methods_for(bool external);
+
+// What the drivers take and give back by the allocate method.
+void* take_buffer(int64_t bytes, size_t alignment);
+void give_back_buffer(void* buffer);
+
+class Temporary {
+ public:
+  Temporary(int64_t bytes, size_t alignment) : data_(take_buffer(bytes, alignment)) {}
+  ~Temporary() {
+    if (data_) give_back_buffer(data_);
+  }
+  Temporary(const Temporary&) = delete;
+  explicit operator bool() const { return data_ != nullptr; }
+  template <class T> T* as() const { return static_cast<T*>(data_); }
+
+ private:
+  void* data_;
+};
+
+// The work buffer of one thread in one region, found when the thread first has work: the caller's for thread 0, else
+// from this thread's stack if it fits.
+class ThreadBuffer {
+ public:
+  ThreadBuffer(int64_t bytes, Team team, void* callers)
+      : bytes_(bytes), data_(callers), ready_(team.master() || bytes == 0) {}
+  ~ThreadBuffer();
+  ThreadBuffer(const ThreadBuffer&) = delete;
+
+  bool take();  // false without memory
+  void* data() const { return data_; }
+
+ private:
+  alignas(64) char area_[16384];
+  int64_t bytes_;
+  void* data_;
+  bool ready_, allocated_ = false;
+};
+
+}  // namespace ozr::fft

@@ -1,0 +1,158 @@
+// Transforms between real data and spectra packed into real storage, over threads: batches of any rank, and single
+// transforms of two dimensions.
+//
+// Along dimension 0 a packed spectrum has one or two real columns, which the calling thread transforms, and pairs of
+// columns that hold complex values, which the team shares.
+#include "core/fft/kernels.h"
+#include "core/fft/threaded.h"
+#include "fft/passes.h"
+
+namespace ozr::fft {
+namespace {
+
+// Column offsets of a packed spectrum.
+struct Columns {
+  int64_t middle, first_pair;
+  static Columns of(int32_t format, int64_t n) {
+    if (format == packed_with_gaps) return {n, 2};
+    if (format == packed_in_order) return {n - 1, 1};
+    return {1, n % 2 == 0 ? 2 : 1};
+  }
+};
+
+template <class R, bool backward, bool same_place>
+class Packed {
+  static int64_t step(const dft_node* d) { return same_place ? d->in_stride : d->out_stride; }
+
+  static int32_t serial(dft_node* node, const R* in, R* out, int64_t count, void* work) {
+    if constexpr (same_place)
+      return backward ? kernel::packed_batch_backward(node, out, count, work)
+                      : kernel::packed_batch_forward(node, out, count, work);
+    else
+      return backward ? kernel::packed_batch_backward_out(node, in, out, count, work)
+                      : kernel::packed_batch_forward_out(node, in, out, count, work);
+  }
+
+  static int32_t batch(dft_node* node, const R* in, R* out, void* work) {
+    OZR_ROAD("fft.packed.batch");
+    const int64_t out_distance = same_place ? node->in_distance : node->out_distance;
+    return in_pieces(node, node->howmany, work, [&](Range r, void* buffer) {
+      return serial(node, in + r.first * node->in_distance, out + r.first * out_distance, r.count, buffer);
+    });
+  }
+
+  static int32_t rows(dft_node* node, const R* in, R* out, void* work) {
+    const int64_t s0 = step(node), s1 = step(node->child);
+    return in_pieces(node, node->child->length, work, [&](Range r, void* buffer) {
+      R* const first = out + r.first * s1;
+      int32_t own = 0;
+      if (backward) {
+        kernel::packed_rows_backward(first, &s0, &s1, &r.count, real_kernel<R>(node, true), node, &own, buffer);
+        return own;
+      }
+      for (int64_t b = r.first; !same_place && b < r.end(); ++b)
+        kernel::copy_strided(&node->length, in + b * node->child->in_stride, &node->in_stride, out + b * s1, &s0);
+      kernel::packed_rows_forward(first, &s0, &s1, &r.count, real_kernel<R>(node, false), node, &own, buffer);
+      return own;
+    });
+  }
+
+  static int32_t pairs(dft_node* node, const R* in, Columns from, R* out, Columns to, void* work) {
+    const int64_t s0 = step(node), s1 = step(node->child);
+    const LineFunction line = complex_kernel<R>(node->child, backward);
+    return in_pieces(node, (node->length - 1) / 2, work, [&](Range r, void* buffer) {
+      R* const first = out + (to.first_pair + 2 * r.first) * s0;
+      int32_t own = 0;
+      if constexpr (!backward)
+        kernel::packed_columns_forward(first, &s0, &s1, &r.count, line, node, &own, buffer);
+      else if constexpr (same_place)
+        kernel::packed_columns_backward(first, &s0, &s1, &r.count, line, node, &own, buffer);
+      else
+        kernel::packed_columns_out(in + (from.first_pair + 2 * r.first) * node->in_stride, first, &r.count, line, node,
+                                   &own, buffer);
+      return own;
+    });
+  }
+
+  // One real column through a buffer. `squeeze` drops the imaginary places of its real values on the way.
+  static int32_t real_column(dft_node* column, const R* in, int64_t in_step, R* out, int64_t out_step, bool squeeze,
+                             R* buffer, void* work) {
+    const int64_t n = column->length, one = 1;
+    const int64_t spectrum = column->packed_format == packed_with_gaps ? n + 2 : n;
+    const int64_t read = backward ? spectrum : n, written = backward ? n : spectrum;
+    if (squeeze) {
+      const int64_t real_values = n % 2 == 0 ? 2 : 1, others = n - real_values;
+      buffer[0] = in[0];
+      if (real_values == 2) buffer[1] = in[n * in_step];
+      kernel::copy_strided(&others, in + 2 * in_step, &in_step, buffer + real_values, &one);
+    } else {
+      kernel::copy_strided(&read, in, &in_step, buffer, &one);
+    }
+    const int32_t status = real_kernel<R>(column, backward)(buffer, buffer, column, work);
+    if (status == success) kernel::copy_strided(&written, buffer, &one, out, &out_step);
+    return status;
+  }
+
+  static int32_t real_columns(dft_node* node, const R* in, int64_t in_middle, R* out, int64_t out_middle, void* work) {
+    dft_node* const column = node->child;
+    const bool from_input = backward && !same_place;  // otherwise the rows have left them in the output
+    const R* const source = from_input ? in : out;
+    const int64_t s0 = from_input ? node->in_stride : step(node), s1 = from_input ? column->in_stride : step(column);
+    const bool squeeze = from_input && in != out && node->packed_format == packed_with_gaps;
+    const Temporary buffer((column->length + 2) * sizeof(R), 4096);
+    if (!buffer) return no_memory;
+    R* const line = buffer.template as<R>();
+    int32_t status = real_column(column, source, s1, out, step(column), squeeze, line, work);
+    if (status == success && node->length % 2 == 0)
+      status = real_column(column, source + in_middle * s0, s1, out + out_middle * step(node), step(column), squeeze,
+                           line, work);
+    return status;
+  }
+
+  static int32_t two_dimensions(dft_node* node, const R* in, R* out, void* work) {
+    OZR_ROAD("fft.packed.inside_2d");
+    const int64_t n = node->length, lines = node->child->length;
+    const Columns outer = Columns::of(node->packed_format, n);
+    if constexpr (!backward) {
+      int32_t status = rows(node, in, out, work);
+      if (status != success || lines == 1) return status;
+      status = real_columns(node, in, outer.middle, out, outer.middle, work);
+      return status == success ? pairs(node, in, outer, out, outer, work) : status;
+    } else {
+      if (!same_place && (n == 1 || lines == 1)) return serial(node, in, out, 1, work);
+      // Real lines of their own have no room for gaps.
+      const bool no_gaps = !same_place && in != out && node->packed_format == packed_with_gaps;
+      const Columns inner = no_gaps ? Columns::of(packed_ends_first, n) : outer;
+      int32_t status = pairs(node, in, outer, out, inner, work);
+      if (status == success) status = real_columns(node, in, outer.middle, out, inner.middle, work);
+      return status != success || n == 1 ? status : rows(node, in, out, work);
+    }
+  }
+
+ public:
+  static int32_t compute(dft_node* node, const R* in, R* out, void* work) {
+    if (!in || !out) return no_data;
+    if (node->howmany != 1) return batch(node, in, out, work);
+    return node->rank == 2 ? two_dimensions(node, in, out, work) : serial(node, in, out, 1, work);
+  }
+};
+
+template <class R, bool backward>
+int32_t compute(Handle handle, R* data, void* work) {
+  return Packed<R, backward, true>::compute(*handle, data, data, work);
+}
+template <class R, bool backward>
+int32_t compute(Handle handle, const R* in, R* out, void* work) {
+  return Packed<R, backward, false>::compute(*handle, in, out, work);
+}
+
+}  // namespace
+
+#define EXPORT(d, R)                                                                                                  \
+  OZR_EXPORT(int32_t, ozr_dft_compute_forward_##d##_par, (compute<R, false>), Handle, R*, void*)                       \
+  OZR_EXPORT(int32_t, ozr_dft_compute_backward_##d##_par, (compute<R, true>), Handle, R*, void*)                       \
+  OZR_EXPORT(int32_t, ozr_dft_compute_forward_##d##_out_par, (compute<R, false>), Handle, const R*, R*, void*)         \
+  OZR_EXPORT(int32_t, ozr_dft_compute_backward_##d##_out_par, (compute<R, true>), Handle, const R*, R*, void*)
+OZR_FOR_REAL(EXPORT)
+
+}  // namespace ozr::fft

@@ -1,0 +1,66 @@
+// What the compute drivers share: a pass runs a kernel on pieces of a transform or of a batch, one piece a thread,
+// and gives 0 or the status of a thread that failed.
+#pragma once
+
+#include <algorithm>
+#include <atomic>
+
+#include "common/road.h"
+#include "common/splits.h"
+#include "common/team.h"
+#include "core/fft/node.h"
+#include "fft/memory.h"
+#include "ozr/serv.h"
+
+namespace ozr::fft {
+
+enum Status : int32_t { success = 0, no_memory = 1, no_data = 3 };
+
+inline int64_t threads_for(const dft_node* node, int64_t most) {
+  const int64_t threads = std::min(ozr_serv_domain_get_max_threads(OZR_DOMAIN_FFT), node->thread_limit);
+  return std::max<int64_t>(1, std::min(threads, most));
+}
+
+// Chunks of whole granules, so that no two threads write to one cache line.
+inline Range granule_chunks(int64_t n, int64_t granule, Team team) {
+  const Range units = ceil_chunks((n + granule - 1) / granule, team.size, team.rank);
+  const int64_t first = std::min(n, units.first * granule);
+  return {first, std::min(units.count * granule, n - first)};
+}
+
+class SharedStatus {
+ public:
+  void add(int32_t status) {
+    if (status != success) value_.store(status, std::memory_order_relaxed);
+  }
+  operator int32_t() const { return value_.load(std::memory_order_relaxed); }
+
+ private:
+  std::atomic<int32_t> value_{success};
+};
+
+// kernel(piece, work) on this thread's piece.
+template <class Kernel>
+int32_t run_piece(Range piece, ThreadBuffer& buffer, Kernel& kernel) {
+  if (piece.empty()) return success;
+  return buffer.take() ? kernel(piece, buffer.data()) : no_memory;
+}
+
+// deal(team) names the piece of each thread.
+template <class Deal, class Kernel>
+int32_t deal_to_team(const dft_node* node, int64_t threads, void* work, Deal deal, Kernel kernel) {
+  SharedStatus status;
+  run_team(threads, [&](Team team) {
+    ThreadBuffer buffer(node->thread_work_bytes, team, work);
+    status.add(run_piece(deal(team), buffer, kernel));
+  });
+  return status;
+}
+
+template <class Kernel>
+int32_t in_pieces(const dft_node* node, int64_t n, void* work, Kernel kernel, int64_t granule = 1) {
+  return deal_to_team(
+      node, threads_for(node, n / granule), work, [&](Team team) { return granule_chunks(n, granule, team); }, kernel);
+}
+
+}  // namespace ozr::fft

@@ -1,0 +1,161 @@
+// Backward transforms of complex half spectra of two and more dimensions into real data, over threads.
+#include "core/fft/threaded.h"
+#include "fft/real_batch.h"
+
+namespace ozr::fft {
+namespace {
+
+constexpr int most_dimensions = 7;
+
+// Copies of a chain whose input strides describe a half spectrum without gaps.
+class CompactChain {
+ public:
+  explicit CompactChain(const dft_node* node) {
+    for (dft_node* before = nullptr; node && count_ < most_dimensions; node = node->child) {
+      dft_node* copy = &copies_[count_++];
+      *copy = *node;
+      copy->parent = before;
+      copy->child = nullptr;
+      copy->in_stride = before ? before->in_stride * before->ce_length : 1;
+      if (before) before->child = copy;
+      before = copy;
+    }
+  }
+  dft_node* top() { return copies_; }
+
+ private:
+  dft_node copies_[most_dimensions] = {};
+  int count_ = 0;
+};
+
+template <class R, bool in_place_build>
+struct RealBackward {
+  using C = std::complex<R>;
+  static constexpr bool same_place = in_place_build;
+
+  static int32_t serial(dft_node* node, const C* in, R* out, int64_t count, void* work) {
+    return same_place ? kernel::real_batch_backward(node, in, out, count, work)
+                      : kernel::real_batch_backward_out(node, in, out, count, work);
+  }
+  static bool batch_coincides(const dft_node* node) { return 2 * node->in_distance == node->out_distance; }
+
+  static int32_t par(dft_node* node, const C* in, R* out, void* work) {
+    const bool alone = same_place && (static_cast<const void*>(in) != out || 2 * node->in_distance < node->out_distance ||
+                                      !lines_coincide(node, &dft_node::out_stride, &dft_node::in_stride));
+    if (alone) return serial(node, in, out, 1, work);
+    return node->rank == 2 ? par_2d(node, in, out, work) : par_3d(node, in, out, work);
+  }
+
+  // A column whose results are real: value 0 of the lines, or their middle value.
+  static int32_t edge_line(dft_node* column, const C* in, R* out, R* temporary, void* work) {
+    const int64_t n = column->length, one = 1;
+    if (same_place) {
+      kernel::copy_strided(&n, in, &column->in_stride, reinterpret_cast<C*>(temporary), &one);
+    } else {
+      const bool even = n % 2 == 0;
+      const int64_t pairs = (n - 1) / 2;
+      temporary[0] = in->real();
+      if (even) temporary[1] = in[n / 2 * column->in_stride].real();
+      kernel::copy_strided(&pairs, in + column->in_stride, &column->in_stride,
+                           reinterpret_cast<C*>(temporary + (even ? 2 : 1)), &one);
+    }
+    const int32_t status = real_kernel<R>(column, true)(temporary, temporary, column, work);
+    if (status == success) kernel::copy_strided(&n, temporary, &one, out, &column->out_stride);
+    return status;
+  }
+
+  // Between the passes a line of the output holds its half spectrum: with the imaginary part of value 0 where it was
+  // read, in place; else packed, with the middle value beside value 0.
+  static int32_t par_2d(dft_node* node, const C* in, R* out, void* work) {
+    OZR_ROAD("fft.real.backward_2d");
+    dft_node* column = node->child;
+    const int64_t n = node->length, lines = column->length, interior = (n - 1) / 2;
+    const bool even = n % 2 == 0;
+    const int64_t first_place = same_place || even ? 2 : 1, middle_place = same_place ? n : 1;
+    const int64_t threads = threads_for(node, std::max(lines, interior));
+
+    const auto chunks = [](int64_t items) {
+      return [items](Team team) { return ceil_chunks(items, team.size, team.rank); };
+    };
+    int32_t status = deal_to_team(node, threads, work, chunks(interior), [&](Range r, void* buffer) {
+      int32_t own = 0;
+      kernel::half_columns_out(in + (r.first + 1) * node->in_stride,
+                               out + (first_place + 2 * r.first) * node->out_stride, &r.count,
+                               complex_kernel<R>(column, true), node, &own, buffer);
+      return own;
+    });
+    if (status != success) return status;
+
+    {
+      const Temporary temporary((same_place ? 2 : 1) * lines * sizeof(R), 4096);
+      if (!temporary) return no_memory;
+      R* const line = temporary.template as<R>();
+      status = edge_line(column, in, out, line, work);
+      if (even && status == success)
+        status = edge_line(column, in + n / 2 * node->in_stride, out + middle_place * node->out_stride, line, work);
+    }
+    if (status != success || n == 1) return status;
+
+    return deal_to_team(node, threads, work, chunks(lines), [&](Range r, void* buffer) {
+      int32_t own = 0;
+      kernel::half_rows(out + r.first * column->out_stride, &node->out_stride, &column->out_stride, &r.count,
+                        real_kernel<R>(node, true), node, &own, buffer);
+      return own;
+    });
+  }
+
+  // The last dimension first, the real lines at the end. Between them the half spectrum lies in a temporary, or in the
+  // data where real and complex lines coincide.
+  static int32_t par_3d(dft_node* node, const C* in, R* out, void* work) {
+    OZR_ROAD("fft.real.backward_nd");
+    dft_node* last = node;
+    while (last->child) last = last->child;
+    dft_node* const before_last = last->parent;
+    const bool direct =
+        node->placement != out_of_place && lines_coincide(node, &dft_node::out_stride, &dft_node::in_stride);
+    const int64_t reals = 2 * (node->length / 2 + 1) * (node->size_prod / node->length);
+    const Temporary temporary(direct ? 0 : reals * sizeof(R), 4096);
+    if (!temporary) return no_memory;
+    CompactChain copies(node);
+    dft_node* const layout = direct ? node : copies.top();
+    R* const spectrum = direct ? out : temporary.template as<R>();
+    const int64_t last_step = direct ? last->out_stride : reals / last->length;
+    const int64_t before_last_step = direct ? before_last->in_stride : reals / (last->length * before_last->length * 2);
+
+    const int64_t threads = threads_for(node, before_last->length);
+    int32_t status = in_pieces(node, before_last->length, work, [&](Range r, void* buffer) {
+      return kernel::half_dimension_out(in + r.first * before_last->in_stride,
+                                        reinterpret_cast<C*>(spectrum) + r.first * before_last_step, &r.count,
+                                        &last->dim_index, complex_kernel<R>(last, true), node, last, buffer);
+    });
+    const auto planes = [&](Team team) { return ceil_chunks(last->length, team.size, team.rank); };
+    for (dft_node* d = node->child->child; d != last && status == success; d = d->child)
+      status = deal_to_team(node, threads, work, planes, [&](Range r, void* buffer) {
+        C* const at = reinterpret_cast<C*>(spectrum + r.first * last_step);
+        return kernel::half_dimension_out(at, at, &r.count, &d->dim_index, complex_kernel<R>(d, true), layout, d,
+                                          buffer);
+      });
+    if (status != success) return status;
+    return in_pieces(node, last->length, work, [&](Range r, void* buffer) {
+      return kernel::half_planes_out(reinterpret_cast<C*>(spectrum + r.first * last_step),
+                                     out + r.first * last->out_stride, &r.count, node, last, buffer);
+    });
+  }
+};
+
+template <class R, bool same_place>
+int32_t compute(Handle handle, const std::complex<R>* in, R* out, void* work) {
+  return compute_batch<RealBackward<R, same_place>>(*handle, in, out, work);
+}
+
+}  // namespace
+
+#define EXPORT(zd, R)                                                                                               \
+  OZR_EXPORT(int32_t, ozr_dft_compute_backward_##zd##_par, (compute<R, true>), Handle, const std::complex<R>*, R*,  \
+             void*)                                                                                                 \
+  OZR_EXPORT(int32_t, ozr_dft_compute_backward_##zd##_out_par, (compute<R, false>), Handle, const std::complex<R>*, \
+             R*, void*)
+EXPORT(cs, float)
+EXPORT(zd, double)
+
+}  // namespace ozr::fft
