@@ -46,9 +46,6 @@ typedef const char* ozr_letter;
   /* uplo, n, alpha, x, incx, a, [lda] */                                                                  \
   K(p##syr, syr, void, ozr_letter, ozr_in, const T*, const T*, ozr_in, T*, ozr_in)                         \
   K(p##spr, spr, void, ozr_letter, ozr_in, const T*, const T*, ozr_in, T*)                                 \
-  /* transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc */                                       \
-  K(p##gemm, gemm, void, ozr_letter, ozr_letter, ozr_in, ozr_in, ozr_in, const T*, const T*, ozr_in,       \
-    const T*, ozr_in, const T*, T*, ozr_in)                                                                \
   /* side, uplo, m, n, alpha, a, lda, b, ldb, beta, c, ldc */                                              \
   K(p##symm, symm, void, ozr_letter, ozr_letter, ozr_in, ozr_in, const T*, const T*, ozr_in, const T*,     \
     ozr_in, const T*, T*, ozr_in)                                                                          \
@@ -122,6 +119,14 @@ typedef const char* ozr_letter;
   OZR_BLAS_COMPLEX(K, z, ozr_complex16, d, double)                                                         \
   OZR_BLAS_MIXED(K)
 
+/* transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc */
+#define OZR_BLAS_GEMM_(K, p, T)                                                                            \
+  K(p##gemm, gemm, void, ozr_letter, ozr_letter, ozr_in, ozr_in, ozr_in, const T*, const T*, ozr_in,       \
+    const T*, ozr_in, const T*, T*, ozr_in)
+#define OZR_BLAS_GEMM(K)                                                                                   \
+  OZR_BLAS_GEMM_(K, s, float) OZR_BLAS_GEMM_(K, d, double)                                                 \
+  OZR_BLAS_GEMM_(K, c, ozr_complex8) OZR_BLAS_GEMM_(K, z, ozr_complex16)
+
 /* One triangle of a general product: uplo, transa, transb, n, k, alpha, a, lda, b, ldb, beta, c, ldc */
 #define OZR_BLAS_GEMMT_(K, p, T)                                                                           \
   K(p##gemmt, gemmt, void, ozr_letter, ozr_letter, ozr_letter, ozr_in, ozr_in, const T*, const T*, ozr_in, \
@@ -145,7 +150,7 @@ typedef const char* ozr_letter;
   OZR_BLAS_GEMMGER_(K, c, ozr_complex8) OZR_BLAS_GEMMGER_(K, z, ozr_complex16)
 
 #define OZR_BLAS_ENTRIES(K) \
-  OZR_BLAS_PUBLISHED(K) OZR_BLAS_GEMMT(K) OZR_BLAS_DOTS(K) OZR_BLAS_GEMMGER(K)
+  OZR_BLAS_PUBLISHED(K) OZR_BLAS_GEMM(K) OZR_BLAS_GEMMT(K) OZR_BLAS_DOTS(K) OZR_BLAS_GEMMGER(K)
 
 /* Many axpy in one call. Groups: arrays of n, alpha, x, incx, y, incy, then the count and the sizes of the groups;
  * the problems of a group share n, alpha and the increments. The last argument goes by value: nonzero when all
