@@ -1,8 +1,6 @@
-// Factorizations by column panels, on teams of every kind, against the matrix they came from.
-#include "core/lapack/tuning.h"
+// LU factorizations by column panels, on teams of every kind, against the matrix they came from.
+#include "lapack_lu/teams.h"
 #include "ozr/lapack.h"
-#include "support/matrices.h"
-#include "support/run.h"
 
 namespace ozr::test {
 namespace {
@@ -11,42 +9,50 @@ template <class T>
 struct Lu : ::testing::Test {};
 TYPED_TEST_SUITE(Lu, Elements);
 
-// P*L*U from the factors, rows as in the matrix they came from.
 template <class T>
-Dense<T> rebuild(const Dense<T>& f, const std::vector<int64_t>& pivots) {
-  const int64_t k = std::min(f.rows, f.columns);
-  Dense<T> l(f.rows, k), u(k, f.columns);
-  for (int64_t j = 0; j < f.columns; ++j)
-    for (int64_t i = 0; i < f.rows; ++i)
-      if (i > j) l(i, j) = f(i, j);
-      else u(i, j) = f(i, j);
-  for (int64_t j = 0; j < k; ++j) l(j, j) = 1;
-  auto a = multiply(l, u);
-  for (int64_t i = k - 1; i >= 0; --i)
-    for (int64_t j = 0; j < f.columns; ++j) std::swap(a(i, j), a(pivots[i] - 1, j));
-  return a;
+struct Factors {
+  Dense<T> lu;
+  std::vector<int64_t> pivots;
+  int64_t info = 7;
+
+  explicit Factors(const Dense<T>& a) : lu(a), pivots(std::min(a.rows, a.columns)) {
+    entry::getrf(&a.rows, &a.columns, lu.ptr(), &a.ld, pivots.data(), &info);
+  }
+  // P*L*U.
+  Dense<T> product() const {
+    auto a = multiply_factors(lu, std::min(lu.rows, lu.columns));
+    for (auto i = static_cast<int64_t>(pivots.size()); i-- > 0;)
+      for (int64_t j = 0; j < a.columns; ++j) std::swap(a(i, j), a(pivots[i] - 1, j));
+    return a;
+  }
+};
+
+TYPED_TEST(Lu, RebuildsTheMatrixOnEveryTeam) {
+  using T = TypeParam;
+  const std::pair<int64_t, int64_t> shapes[] = {{150, 150}, {90, 161}, {161, 90}};
+  for (const TeamKind& kind : team_kinds)
+    for (const auto& [m, n] : shapes) {
+      SCOPED_TRACE(testing::Message() << kind << ", " << m << " x " << n);
+      const UseTeam use("GETRF", kind);
+      const Road team("getrf.team");
+      const auto a = random_matrix<T>(m, n, 3, 2);
+      const Factors<T> f(a);
+      EXPECT_EQ(f.info, 0);
+      EXPECT_EQ(team.runs(), 1);
+      EXPECT_LT(difference(f.product(), a), tolerance<T>(n));
+    }
 }
 
-TYPED_TEST(Lu, RebuildsTheMatrix) {
+// The first zero pivot is reported, later ones are not, and the factors are whole nevertheless.
+TYPED_TEST(Lu, GoesOnAfterAZeroPivot) {
   using T = TypeParam;
-  ozr_core_set_tuning(1, "GETRF", 12);
-  for (const int threads : {2, 4, 7})
-    for (const int lead : {1, 2, 4})
-      for (const auto& [m, n] : {std::pair<int64_t, int64_t>{150, 150}, {90, 161}, {161, 90}}) {
-        SCOPED_TRACE(testing::Message() << threads << " threads, crew " << lead << ", " << m << " x " << n);
-        ozr_core_set_tuning(7, "GETRF", lead);
-        const Threads use(threads);
-        const Road team("getrf.team");
-        const auto a = random_matrix<T>(m, n, 3, 2);
-        auto f = a;
-        std::vector<int64_t> pivots(std::min(m, n));
-        int64_t info = 1;
-        entry::getrf(&m, &n, f.ptr(), &f.ld, pivots.data(), &info);
-        EXPECT_EQ(info, 0);
-        EXPECT_EQ(team.runs(), 1);
-        EXPECT_LT(difference(rebuild(f, pivots), a), tolerance<T>(n));
-      }
-  ozr_core_clear_tuning();
+  auto a = random_matrix<T>(80, 80, 5);
+  for (const int64_t j : {40, 70})
+    for (int64_t i = 0; i < 80; ++i) a(i, j) = 0;
+  const UseTeam use("GETRF", team_kinds[1]);
+  const Factors<T> f(a);
+  EXPECT_EQ(f.info, 41);
+  EXPECT_LT(difference(f.product(), a), tolerance<T>(80));
 }
 
 }  // namespace

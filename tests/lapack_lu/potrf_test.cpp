@@ -1,0 +1,54 @@
+// Cholesky factorizations on thread teams: both triangles, the other one untouched, and matrices that are not definite.
+#include "lapack_lu/teams.h"
+#include "ozr/lapack.h"
+
+namespace ozr::test {
+namespace {
+
+template <class T>
+struct Cholesky : ::testing::Test {};
+TYPED_TEST_SUITE(Cholesky, Elements);
+
+TYPED_TEST(Cholesky, RebuildsTheMatrixOnEveryTeam) {
+  using T = TypeParam;
+  const int64_t n = 131;
+  auto a = random_definite<T>(n, 3);
+  for (const TeamKind& kind : team_kinds)
+    for (const char uplo : {'U', 'l'}) {
+      SCOPED_TRACE(testing::Message() << kind << ", " << uplo);
+      const UseTeam use("POTRF", kind);
+      const Road team("potrf.team");
+      auto f = a;
+      int64_t info = 7;
+      entry::potrf(&uplo, &n, f.ptr(), &f.ld, &info);
+      EXPECT_EQ(info, 0);
+      EXPECT_EQ(team.runs(), 1);
+      const bool upper = uplo == 'U';
+      int64_t touched = 0;
+      for (int64_t j = 0; j < n; ++j)
+        for (int64_t i = upper ? j + 1 : 0; i < (upper ? n : j); ++i) {
+          touched += f(i, j) != a(i, j);
+          f(i, j) = 0;
+        }
+      EXPECT_EQ(touched, 0);
+      const auto other = test::apply('C', f);
+      EXPECT_LT(difference(upper ? multiply(other, f) : multiply(f, other), a), tolerance<T>(n));
+    }
+}
+
+TYPED_TEST(Cholesky, NamesTheMinorThatIsNotDefinite) {
+  using T = TypeParam;
+  const int64_t n = 90;
+  for (const int64_t bad : {3, 50, 89})
+    for (const char uplo : {'U', 'L'}) {
+      auto a = random_definite<T>(n, 3);
+      a(bad, bad) = -1;
+      const UseTeam use("POTRF", team_kinds[1]);
+      int64_t info = 7;
+      entry::potrf(&uplo, &n, a.ptr(), &a.ld, &info);
+      EXPECT_EQ(info, bad + 1);
+    }
+}
+
+}  // namespace
+}  // namespace ozr::test
