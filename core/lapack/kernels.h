@@ -11,4 +11,5 @@
   inline ret op(OZR_PARAMS(__VA_ARGS__)) { return ozr_lapack_x##name(OZR_NAMES(__VA_ARGS__)); } \
   }
 OZR_LAPACK_ENTRIES(OZR_KERNEL)
+OZR_LAPACK_OWN(OZR_KERNEL)
 #undef OZR_KERNEL

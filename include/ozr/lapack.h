@@ -410,6 +410,13 @@
 
 /* Routines without a published counterpart. */
 #define OZR_LAPACK_OWN_COMMON(K, p, T, R)                                                                   \
+  /* m, n, nfact, a, lda, info: LU without pivoting of the leading nfact columns, the rest updated */        \
+  K(p##getrfnpi, getrfnpi, void, ozr_in, ozr_in, ozr_in, T*, ozr_in, int64_t*)                              \
+  /* ap, n, k, work, work2 (both unused): L*D*L^T without pivoting of the leading k columns of a packed     \
+   * lower triangle, the rest updated. The pivots' reciprocals on the diagonal, L*D below it ... */         \
+  K(p##spffrt2, spffrt2, int64_t, T*, ozr_in, ozr_in, T*, T*)                                               \
+  /* ... or D on the diagonal and L below it */                                                             \
+  K(p##spffrtx, spffrtx, int64_t, T*, ozr_in, ozr_in, T*, T*)                                               \
   /* n, dl, d, du, info: LU of a tridiagonal matrix without pivoting */                                     \
   K(p##dttrfb, dttrfb, void, ozr_in, T*, T*, T*, int64_t*)                                                  \
   /* trans, n, nrhs, dl, d, du, b, ldb, info: solves with the factor of dttrfb */                           \
