@@ -24,6 +24,8 @@ struct Rule {
 // Measured on 8 cores with 2 MB of cache each; any value of at least 1 (queries 1, 2, 7) gives right results.
 constexpr Rule rules[] = {
     {3, "GETRF", 0},  // the team road from the smallest size on
+    {1, "GBTRF", 64},
+    {1, "PPTRF", 128},
 };
 
 std::mutex override_lock;
