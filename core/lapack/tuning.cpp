@@ -26,6 +26,8 @@ constexpr Rule rules[] = {
     {3, "GETRF", 0},  // the team road from the smallest size on
     {1, "GBTRF", 64},
     {1, "PPTRF", 128},
+    {3, "LATRD", INT64_MAX},  // panels of any order go to the team
+    {1, "SPTRD", 32}, {1, "HPTRD", 32},
 };
 
 std::mutex override_lock;

@@ -1,0 +1,50 @@
+// The rank-2k update that follows each panel: A -= V*W^H + W*V^H on one triangle. Threads take blocks of columns, the
+// tall ones first.
+#pragma once
+
+#include <atomic>
+
+#include "lapack/tridiagonal/serial.h"
+
+namespace ozr::lapack {
+
+template <class T>
+struct PanelUpdate {
+  static constexpr int64_t width = 64;
+
+  bool upper;
+  int64_t n, k;
+  const T *v;  // V and W have the rows of the matrix
+  int64_t ldv;
+  const T *w;
+  int64_t ldw;
+
+  // Calls body(rank, columns) for all blocks of columns.
+  template <class Body>
+  void on_blocks(int64_t threads, Body&& body) const {
+    const int64_t blocks = (n + width - 1) / width;
+    std::atomic<int64_t> next{0};
+    run_team(std::min(threads, blocks), [&](Team team) {
+      for (int64_t taken; (taken = next.fetch_add(1, std::memory_order_relaxed)) < blocks;) {
+        const int64_t first = (upper ? blocks - 1 - taken : taken) * width;
+        body(team.rank, Range{first, std::min(width, n - first)});
+      }
+    });
+  }
+
+  // Rows that the triangle has in these columns.
+  Range rows(Range columns) const {
+    return upper ? Range{0, columns.end()} : Range{columns.first, n - columns.first};
+  }
+
+  // c holds rows(columns) of these columns.
+  void apply(Range columns, T* c, int64_t ldc) const {
+    const int64_t j = columns.first, outer = upper ? 0 : columns.end(), count = upper ? j : n - outer;
+    serial::syr2k(upper ? 'U' : 'L', columns.count, k, T(-1), v + j, ldv, w + j, ldw, upper ? c + j : c, ldc);
+    T* const rest = upper ? c : c + columns.count;
+    serial::add_product(count, columns.count, k, T(-1), v + outer, ldv, w + j, ldw, rest, ldc);
+    serial::add_product(count, columns.count, k, T(-1), w + outer, ldw, v + j, ldv, rest, ldc);
+  }
+};
+
+}  // namespace ozr::lapack

@@ -1,0 +1,108 @@
+// Reductions of matrices in full and packed storage.
+#include "core/lapack/tuning.h"
+#include "similarity.h"
+
+namespace ozr::test {
+namespace {
+
+template <class T>
+struct ToTridiagonal : ::testing::Test {};
+TYPED_TEST_SUITE(ToTridiagonal, Elements);
+
+bool stored(const char* uplo, int64_t i, int64_t j) { return *uplo == 'L' ? i >= j : i <= j; }
+
+// Reduces and compares. `columns` is the workspace in columns of the matrix.
+template <class T>
+void reduce_full(const char* uplo, int64_t n, int64_t columns, const char* expected_road) {
+  const Road road(expected_road);
+  const auto a = random_symmetric<T>(n, n);
+  auto f = a;
+  for (int64_t j = 0; j < n; ++j)
+    for (int64_t i = 0; i < n; ++i)
+      if (!stored(uplo, i, j)) f(i, j) = std::numeric_limits<real_t<T>>::quiet_NaN();
+  Tridiagonal<T> t(n);
+  const int64_t lwork = columns * n;
+  std::vector<T> work(64 * n);
+  int64_t info = 1;
+  entry::sytrd(uplo, &n, f.ptr(), &f.ld, t.d.data(), t.e.data(), t.tau.data(), work.data(), &lwork, &info);
+  ASSERT_EQ(info, 0);
+  EXPECT_GT(road.runs(), 0);
+  const int64_t enough = 64 * n;
+  entry::orgtr(uplo, &n, f.ptr(), &f.ld, t.tau.data(), work.data(), &enough, &info);
+  expect_similar(a, f, t);
+}
+
+template <class T>
+void reduce_packed(const char* uplo, int64_t n, bool threaded = true) {
+  const Road road("lapack.sptrd");
+  const auto a = random_symmetric<T>(n, n);
+  std::vector<T> ap, work(n);
+  for (int64_t j = 0; j < n; ++j)
+    for (int64_t i = 0; i < n; ++i)
+      if (stored(uplo, i, j)) ap.push_back(a(i, j));
+  Tridiagonal<T> t(n);
+  int64_t info = 1;
+  entry::sptrd(uplo, &n, ap.data(), t.d.data(), t.e.data(), t.tau.data(), &info);
+  ASSERT_EQ(info, 0);
+  EXPECT_EQ(road.runs(), threaded);
+  Dense<T> q(n, n);
+  entry::opgtr(uplo, &n, ap.data(), t.tau.data(), q.ptr(), &q.ld, work.data(), &info);
+  expect_similar(a, q, t);
+}
+
+TYPED_TEST(ToTridiagonal, KeepsTheMatrix) {
+  using T = TypeParam;
+  ozr_core_set_tuning(1, "SPTRD", 8);
+  ozr_core_set_tuning(1, "HPTRD", 8);
+  for (const char* uplo : {"L", "U"})
+    for (const int threads : {2, 4, 7}) {
+      SCOPED_TRACE(testing::Message() << uplo << ", " << threads << " threads");
+      const Threads use(threads);
+      reduce_full<T>(uplo, 65 + threads, 40, "lapack.latrd");
+      reduce_full<T>(uplo, 40, 1, "lapack.sytd3");  // room for one column: no panels
+      reduce_packed<T>(uplo, 8 * threads + 17);
+    }
+  ozr_core_clear_tuning();
+}
+
+TYPED_TEST(ToTridiagonal, WithLessThanItAskedFor) {
+  using T = TypeParam;
+  const Threads use(4);
+  {
+    const Switch team(&core::Switches::team_limit, 3);
+    reduce_full<T>("L", 80, 40, "lapack.latrd");
+    reduce_packed<T>("U", 170);
+  }
+  const Switch failing(&core::Switches::fail_allocation, 1);
+  reduce_packed<T>("L", 170);  // a smaller team finds its memory
+  ozr_core_switches()->fail_allocation = 1;
+  reduce_full<T>("L", 40, 1, "lapack.sytrd");
+}
+
+TYPED_TEST(ToTridiagonal, RejectsArguments) {
+  using T = TypeParam;
+  const Threads use(2);
+  const int64_t n = 100, minus = -1, small = 99, one = 1;
+  T a = 7, work = 0;
+  real_t<T> d = 7, e = 7;
+  int64_t info;
+  const auto full = [&](const char* uplo, ozr_in order, ozr_in lda, ozr_in lwork) {
+    entry::sytrd(uplo, order, &a, lda, &d, &e, &a, &work, lwork, &info);
+    return info;
+  };
+  EXPECT_EQ(full("X", &n, &n, &one), -1);
+  EXPECT_EQ(full("L", &n, &small, &one), -4);
+  const int64_t zero = 0;
+  EXPECT_EQ(full("L", &n, &n, &zero), -9);
+  EXPECT_EQ(full("L", &n, &n, &minus), 0);
+  EXPECT_GE(std::real(work), 100);
+  entry::sptrd("X", &n, &a, &d, &e, &a, &info);
+  EXPECT_EQ(info, -1);
+  entry::sptrd("U", &minus, &a, &d, &e, &a, &info);
+  EXPECT_EQ(info, -2);
+  EXPECT_EQ(a, T(7));
+  EXPECT_EQ(d, 7);
+}
+
+}  // namespace
+}  // namespace ozr::test
