@@ -2,6 +2,7 @@
 #include "core/lapack/kernels.h"
 
 #include "core/common/published.h"
+#include "core/service/call_report.h"
 
 namespace {
 
@@ -30,12 +31,10 @@ class InfoGuard {
 #define DECLARE(name, op, ret, ...) extern "C" ret name##_(...);
 OZR_LAPACK_ENTRIES(DECLARE)
 
-#define DEFINE_AS(exported, name, ret, ...)                              \
-  extern "C" OZR_API ret exported(OZR_PARAMS(__VA_ARGS__)) {             \
+#define DEFINE(name, op, ret, ...)                                       \
+  extern "C" OZR_API ret ozr_lapack_x##name(OZR_PARAMS(__VA_ARGS__)) {   \
     const InfoGuard guard(OZR_NAMES(__VA_ARGS__));                       \
     return ozr::core::call_published(&name##_, OZR_NAMES(__VA_ARGS__));  \
-  }
-#define DEFINE(name, op, ret, ...)                       \
-  DEFINE_AS(ozr_lapack_x##name, name, ret, __VA_ARGS__)  \
-  DEFINE_AS(ozr_lapack_##name, name, ret, __VA_ARGS__)
+  }                                                                      \
+  OZR_REPORTED_ENTRY(ozr_lapack_##name, ozr_lapack_x##name, ret, __VA_ARGS__)
 OZR_LAPACK_ENTRIES(DEFINE)

@@ -44,6 +44,24 @@ OZR_API double ozr_serv_dsecnd(void);
 
 // Catalogue message `number` with its arguments; channel 0 prints plainly, 1 as a warning.
 OZR_API void ozr_serv_print(int32_t channel, int32_t number, int32_t count, ...);
+// Text with its `count` arguments, to a channel or to a file.
+OZR_API int32_t ozr_serv_format_print(int32_t channel, const char* format, int32_t count, ...);
+OZR_API int32_t ozr_serv_file_format_print(FILE* file, const char* format, int32_t count, ...);
+OZR_API int32_t ozr_serv_printf_s(const char* format, ...);
+OZR_API FILE* ozr_serv_fopen(const char* name, const char* mode);
+OZR_API int32_t ozr_serv_fclose(FILE* file);
+
+struct ozr_serv_version {
+  int32_t major, minor, update;
+  const char *status, *build, *processor, *platform;
+};
+OZR_API void ozr_serv_get_version(ozr_serv_version* version);
+OZR_API double ozr_serv_get_max_cpu_frequency(void);  // GHz, 0 when unknown
+OZR_API int32_t ozr_serv_get_fast_mm_status(void);    // 0: freed work buffers are kept for the next call
+// Call reports: whether users want them, and the file for them ("" for standard output).
+OZR_API int32_t ozr_serv_verbose_mode(void);
+OZR_API const char* ozr_serv_verbose_output_file_mode(void);
+
 // Reports argument `*position` of the routine as wrong, and returns: the call then ends without a result.
 OZR_API void ozr_serv_xerbla(const char* routine, const int64_t* position, size_t length);
 [[noreturn]] OZR_API void ozr_serv_exit(int32_t code);
@@ -57,3 +75,18 @@ OZR_API int32_t ozr_serv_memcpy_s(void* to, size_t size, const void* from, size_
 OZR_API int32_t ozr_serv_memmove_s(void* to, size_t size, const void* from, size_t count);
 
 }  // extern "C"
+
+namespace ozr {
+
+// Holds a lock word until the end of the scope.
+class ServLock {
+ public:
+  explicit ServLock(int32_t& word) : word_(word) { ozr_serv_lock(&word_); }
+  ~ServLock() { ozr_serv_unlock(&word_); }
+  ServLock(const ServLock&) = delete;
+
+ private:
+  int32_t& word_;
+};
+
+}  // namespace ozr

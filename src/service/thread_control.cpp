@@ -24,15 +24,6 @@ local_thread_count_slot slot{platform::no_thread_slot, nullptr, 0, 0};
 std::atomic<int32_t> mpi_ppn_cache{0};  // 0 not looked up, -1 nothing found
 int32_t thread_env_lock = 0;
 
-class ServLock {
- public:
-  explicit ServLock(int32_t& word) : word_(word) { ozr_serv_lock(&word_); }
-  ~ServLock() { ozr_serv_unlock(&word_); }
-
- private:
-  int32_t& word_;
-};
-
 // ---- environment ----
 
 class Variable {

@@ -1,44 +1,18 @@
-// The thread settings under every kind of environment. The environment is read once a process, so each case runs in a
-// child of its own.
-#include <sys/wait.h>
-#include <unistd.h>
-
+// The thread settings under every kind of environment.
 #include <omp.h>
 
-#include <functional>
-#include <string>
 #include <thread>
-#include <vector>
 
 #include "common/team.h"
+#include "service/child.h"
 #include "support/run.h"
 
 namespace ozr::test {
 namespace {
 
-using Environment = std::vector<std::pair<const char*, const char*>>;
-
-// The answer of `question` in a fresh process with this environment, on 16 cores with 32 hardware threads.
 int ask(const Environment& environment, const std::function<int()>& question) {
-  int channel[2];
-  if (pipe(channel) != 0) return -999;
-  const pid_t child = fork();
-  if (child == 0) {
-    for (const char* name : {"OMP_NUM_THREADS", "OZR_NUM_THREADS", "OZR_DYNAMIC"}) unsetenv(name);
-    for (const auto& [name, value] : environment) setenv(name, value, 1);
-    auto* machine = ozr_core_switches();
-    machine->fake_logical = 32;
-    machine->fake_cores = 16;
-    machine->fake_nodes = 2;
-    const int answer = question();
-    _exit(write(channel[1], &answer, sizeof answer) == sizeof answer ? 0 : 1);
-  }
-  int answer = -998, status = 0;
-  close(channel[1]);
-  if (read(channel[0], &answer, sizeof answer) != sizeof answer) answer = -997;
-  close(channel[0]);
-  waitpid(child, &status, 0);
-  return answer;
+  const std::string answer = output_of(environment, [&] { std::printf("%d", question()); });
+  return answer.empty() ? -999 : std::stoi(answer);
 }
 
 int all() { return ozr_serv_get_max_threads(); }

@@ -1,4 +1,5 @@
-// The triangular matrix-vector product. It overwrites its input: each thread computes some rows from a copy.
+// The triangular matrix-vector product and solve. The product overwrites its input: each thread computes some rows from
+// a copy.
 #include "blas/level2/gate.h"
 #include "common/builds.h"
 #include "common/road.h"
@@ -72,10 +73,18 @@ void trmv(ozr_letter uplo, ozr_letter trans, ozr_letter diag, ozr_in n, const T*
   });
 }
 
+// The solve runs on one thread: every row waits for the one before.
+template <class T>
+void trsv(ozr_letter uplo, ozr_letter trans, ozr_letter diag, ozr_in n, const T* a, ozr_in lda, T* x, ozr_in incx) {
+  if (*n > 0) kernel::trsv(uplo, trans, diag, n, a, lda, x, incx);
+}
+
 }  // namespace
 
 #define EXPORT(p, T)                                                                                          \
   OZR_EXPORT(void, ozr_blas_##p##trmv, trmv<T>, ozr_letter, ozr_letter, ozr_letter, ozr_in, const T*, ozr_in, \
+             T*, ozr_in)                                                                                      \
+  OZR_EXPORT(void, ozr_blas_##p##trsv, trsv<T>, ozr_letter, ozr_letter, ozr_letter, ozr_in, const T*, ozr_in, \
              T*, ozr_in)
 OZR_FOR_ELEMENTS(EXPORT)
 
