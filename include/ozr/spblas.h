@@ -1,14 +1,38 @@
 /* Sparse BLAS: products and triangular solves for matrices in the common storage formats.
  *
- * ozr_spblas_ozr_<p><operation> takes 64-bit integers, ozr_spblas_lp64_ozr_<p><operation> 32-bit ones, for the
- * precisions p = s, d, c, z. Every argument goes by address, and nothing is returned.
+ * ozr_spblas_ozr_<p><format><operation> takes 64-bit integers, ozr_spblas_lp64_ozr_<p><format><operation> 32-bit
+ * ones, for the precisions p = s, d, c, z. Every argument goes by address, and nothing is returned.
+ *
+ *   mv, mm      y := alpha*op(A)*x + beta*y for a vector, or a dense matrix
+ *   sv, sm      y := alpha*inverse(op(A))*x
+ *   gemv symv trsv   the simple forms, without factors: general, symmetric and triangular matrices
  *
  *   transa      N the matrix, T its transpose, C its conjugate transpose
  *   matdescra   four letters: type (G general, S symmetric, H Hermitian, A antisymmetric, T triangular, D diagonal),
  *               stored triangle (L, U), diagonal (N stored, U ones), indices (C from 0 and dense matrices by rows,
  *               F from 1 and dense matrices by columns)
  *
- * The simple forms take indices from 1; with cspblas_ before <p>, from 0.
+ * The simple forms take indices from 1; with cspblas_ before <p>, from 0. Diagonal and skyline storage has no base:
+ * dense matrices lie by columns there.
+ *
+ * A matrix is passed as
+ *   csr, csc    val, indx, pntrb, pntre: entries, their columns (csc: rows), where each row (column) begins and ends.
+ *               Simple forms: a, ia, ja, with m+1 pointers ia
+ *   bsr         the same for square blocks of order lb; m, k and the indices count blocks. Indices from 0 go with
+ *               blocks by rows, from 1 with blocks by columns
+ *   coo         val, rowind, colind, nnz: entries in any order; entries at the same place add up
+ *   dia         val, lval, idiag, ndiag: column j of val holds the diagonal at distance idiag(j) from the main one,
+ *               the entry of row i in place i
+ *   sky         val, pntr: the rows of a lower triangle or the columns of an upper one, each up to the diagonal
+ *
+ * csradd (C := A + beta*op(B)), csrmultcsr (C := op(A)*B) and csrmultd (the same with a dense C) take and give
+ * compressed rows with indices from 1:
+ *   request     0 all of C; 1 only its pointers ic; 2 its entries, at the places that ic gives
+ *   sort        csrmultcsr: 1, 4 sorts the rows of A first; 2, 5 those of B; 3, 6 both; 4 to 7 leave the rows of C as
+ *               they come. csradd always gives sorted rows
+ *   nzmax       room in c and jc, looked at when request is 0
+ *   info        0; i: row i is the first that nzmax has no room for, and c and jc are not set; -1: no memory
+ *
  * In C++, ozr::entry::csrmv(...) picks the entry by its element and index type. */
 #ifndef OZR_SPBLAS_H
 #define OZR_SPBLAS_H
@@ -20,38 +44,66 @@ typedef const char* ozr_letter;
 
 /* clang-format off */
 
-/* A table a format, of K(name, overload name for C++, argument types ...): w is the prefix of the index width, p the
- * precision, T the element and I the index. */
+/* Tables of K(name, overload name for C++, argument types ...): w is the prefix of the index width, p the precision,
+ * T the element, I the index, and the rest the types that hold the matrix. `order` is the block order where the format
+ * has one, with its comma. */
 
-/* A takes four places: val, indx, pntrb, pntre. In the simple forms it takes three: a, ia, ja. */
-#define OZR_SPBLAS_COMPRESSED(K, w, p, T, I, format)                                                       \
-  /* transa, m, k, alpha, matdescra, A, x, beta, y */                                                      \
-  K(w##ozr_##p##format##mv, format##mv, ozr_letter, const I*, const I*, const T*, ozr_letter, const T*,    \
-    const I*, const I*, const I*, const T*, const T*, T*)                                                  \
-  /* transa, m, n, k, alpha, matdescra, A, b, ldb, beta, c, ldc */                                         \
-  K(w##ozr_##p##format##mm, format##mm, ozr_letter, const I*, const I*, const I*, const T*, ozr_letter,    \
-    const T*, const I*, const I*, const I*, const T*, const I*, const T*, T*, const I*)                    \
-  /* transa, m, alpha, matdescra, A, x, y */                                                               \
-  K(w##ozr_##p##format##sv, format##sv, ozr_letter, const I*, const T*, ozr_letter, const T*, const I*,    \
-    const I*, const I*, const T*, T*)                                                                      \
-  /* transa, m, n, alpha, matdescra, A, b, ldb, c, ldc */                                                  \
-  K(w##ozr_##p##format##sm, format##sm, ozr_letter, const I*, const I*, const T*, ozr_letter, const T*,    \
-    const I*, const I*, const I*, const T*, const I*, T*, const I*)
+#define OZR_SPBLAS_FULL(K, w, p, T, I, format, order, ...)                                                 \
+  /* transa, m, k, [lb], alpha, matdescra, A, x, beta, y */                                                \
+  K(w##ozr_##p##format##mv, format##mv, ozr_letter, const I*, const I* order, const T*, ozr_letter,        \
+    __VA_ARGS__, const T*, const T*, T*)                                                                   \
+  /* transa, m, n, k, [lb], alpha, matdescra, A, b, ldb, beta, c, ldc */                                   \
+  K(w##ozr_##p##format##mm, format##mm, ozr_letter, const I*, const I*, const I* order, const T*,          \
+    ozr_letter, __VA_ARGS__, const T*, const I*, const T*, T*, const I*)                                   \
+  /* transa, m, [lb], alpha, matdescra, A, x, y */                                                         \
+  K(w##ozr_##p##format##sv, format##sv, ozr_letter, const I* order, const T*, ozr_letter, __VA_ARGS__,     \
+    const T*, T*)                                                                                          \
+  /* transa, m, n, [lb], alpha, matdescra, A, b, ldb, c, ldc */                                            \
+  K(w##ozr_##p##format##sm, format##sm, ozr_letter, const I*, const I* order, const T*, ozr_letter,        \
+    __VA_ARGS__, const T*, const I*, T*, const I*)
 
-/* transa, m, A, x, y;  uplo, m, A, x, y;  uplo, transa, diag, m, A, x, y */
-#define OZR_SPBLAS_CSR_SIMPLE(K, w, p, T, I, form)                                                         \
-  K(w##ozr_##form##p##csrgemv, form##csrgemv, ozr_letter, const I*, const T*, const I*, const I*,          \
-    const T*, T*)                                                                                          \
-  K(w##ozr_##form##p##csrsymv, form##csrsymv, ozr_letter, const I*, const T*, const I*, const I*,          \
-    const T*, T*)                                                                                          \
-  K(w##ozr_##form##p##csrtrsv, form##csrtrsv, ozr_letter, ozr_letter, ozr_letter, const I*, const T*,      \
-    const I*, const I*, const T*, T*)
+#define OZR_SPBLAS_SIMPLE(K, w, p, T, I, form, format, order, ...)                                         \
+  /* transa, m, [lb], A, x, y */                                                                           \
+  K(w##ozr_##form##p##format##gemv, form##format##gemv, ozr_letter, const I* order, __VA_ARGS__, const T*, \
+    T*)                                                                                                    \
+  /* uplo, m, [lb], A, x, y */                                                                             \
+  K(w##ozr_##form##p##format##symv, form##format##symv, ozr_letter, const I* order, __VA_ARGS__, const T*, \
+    T*)                                                                                                    \
+  /* uplo, transa, diag, m, [lb], A, x, y */                                                               \
+  K(w##ozr_##form##p##format##trsv, form##format##trsv, ozr_letter, ozr_letter, ozr_letter,                \
+    const I* order, __VA_ARGS__, const T*, T*)
+
+#define OZR_SPBLAS_ARRAYS(T, I) const T*, const I*, const I*, const I*
+#define OZR_SPBLAS_LB(I) , const I*
 
 #define OZR_SPBLAS_CSR(K, w, p, T, I)                                                                      \
-  OZR_SPBLAS_COMPRESSED(K, w, p, T, I, csr)                                                                \
-  OZR_SPBLAS_CSR_SIMPLE(K, w, p, T, I, )                                                                   \
-  OZR_SPBLAS_CSR_SIMPLE(K, w, p, T, I, cspblas_)
-#define OZR_SPBLAS_CSC(K, w, p, T, I) OZR_SPBLAS_COMPRESSED(K, w, p, T, I, csc)
+  OZR_SPBLAS_FULL(K, w, p, T, I, csr, , OZR_SPBLAS_ARRAYS(T, I))                                           \
+  OZR_SPBLAS_SIMPLE(K, w, p, T, I, , csr, , const T*, const I*, const I*)                                  \
+  OZR_SPBLAS_SIMPLE(K, w, p, T, I, cspblas_, csr, , const T*, const I*, const I*)
+#define OZR_SPBLAS_CSC(K, w, p, T, I) OZR_SPBLAS_FULL(K, w, p, T, I, csc, , OZR_SPBLAS_ARRAYS(T, I))
+#define OZR_SPBLAS_COO(K, w, p, T, I)                                                                      \
+  OZR_SPBLAS_FULL(K, w, p, T, I, coo, , OZR_SPBLAS_ARRAYS(T, I))                                           \
+  OZR_SPBLAS_SIMPLE(K, w, p, T, I, , coo, , OZR_SPBLAS_ARRAYS(T, I))                                       \
+  OZR_SPBLAS_SIMPLE(K, w, p, T, I, cspblas_, coo, , OZR_SPBLAS_ARRAYS(T, I))
+#define OZR_SPBLAS_DIA(K, w, p, T, I)                                                                      \
+  OZR_SPBLAS_FULL(K, w, p, T, I, dia, , OZR_SPBLAS_ARRAYS(T, I))                                           \
+  OZR_SPBLAS_SIMPLE(K, w, p, T, I, , dia, , OZR_SPBLAS_ARRAYS(T, I))
+#define OZR_SPBLAS_BSR(K, w, p, T, I)                                                                      \
+  OZR_SPBLAS_FULL(K, w, p, T, I, bsr, OZR_SPBLAS_LB(I), OZR_SPBLAS_ARRAYS(T, I))                           \
+  OZR_SPBLAS_SIMPLE(K, w, p, T, I, , bsr, OZR_SPBLAS_LB(I), const T*, const I*, const I*)                  \
+  OZR_SPBLAS_SIMPLE(K, w, p, T, I, cspblas_, bsr, OZR_SPBLAS_LB(I), const T*, const I*, const I*)
+#define OZR_SPBLAS_SKY(K, w, p, T, I) OZR_SPBLAS_FULL(K, w, p, T, I, sky, , const T*, const I*)
+
+#define OZR_SPBLAS_CSR_WITH_CSR(K, w, p, T, I)                                                             \
+  /* transa, request, sort, m, n, a, ja, ia, beta, b, jb, ib, c, jc, ic, nzmax, info */                    \
+  K(w##ozr_##p##csradd, csradd, ozr_letter, const I*, const I*, const I*, const I*, const T*, const I*,    \
+    const I*, const T*, const T*, const I*, const I*, T*, I*, I*, const I*, I*)                            \
+  /* transa, request, sort, m, n, k, a, ja, ia, b, jb, ib, c, jc, ic, nzmax, info */                       \
+  K(w##ozr_##p##csrmultcsr, csrmultcsr, ozr_letter, const I*, const I*, const I*, const I*, const I*, T*,  \
+    I*, const I*, T*, I*, const I*, T*, I*, I*, const I*, I*)                                              \
+  /* transa, m, n, k, a, ja, ia, b, jb, ib, c, ldc */                                                      \
+  K(w##ozr_##p##csrmultd, csrmultd, ozr_letter, const I*, const I*, const I*, const T*, const I*,          \
+    const I*, const T*, const I*, const I*, T*, const I*)
 
 #define OZR_SPBLAS_FOR_BUILDS(FORMAT, K)                                                                   \
   FORMAT(K, , s, float, int64_t)                                                                           \
@@ -66,7 +118,12 @@ typedef const char* ozr_letter;
 /* A format a line. */
 #define OZR_SPBLAS_ENTRIES(K)                                                                              \
   OZR_SPBLAS_FOR_BUILDS(OZR_SPBLAS_CSR, K)                                                                 \
-  OZR_SPBLAS_FOR_BUILDS(OZR_SPBLAS_CSC, K)
+  OZR_SPBLAS_FOR_BUILDS(OZR_SPBLAS_CSC, K)                                                                 \
+  OZR_SPBLAS_FOR_BUILDS(OZR_SPBLAS_COO, K)                                                                 \
+  OZR_SPBLAS_FOR_BUILDS(OZR_SPBLAS_DIA, K)                                                                 \
+  OZR_SPBLAS_FOR_BUILDS(OZR_SPBLAS_BSR, K)                                                                 \
+  OZR_SPBLAS_FOR_BUILDS(OZR_SPBLAS_SKY, K)                                                                 \
+  OZR_SPBLAS_FOR_BUILDS(OZR_SPBLAS_CSR_WITH_CSR, K)
 /* clang-format on */
 
 #define OZR_DECLARE_ENTRY(name, op, ...) OZR_EXTERN_C OZR_API void ozr_spblas_##name(__VA_ARGS__);

@@ -12,6 +12,7 @@ namespace ozr::spblas {
 // triangle: l, u, the stored one.  diagonal: n stored, u ones.
 struct Code {
   char op = 'n', type = 'g', triangle = 'l', diagonal = 'n';
+  bool identity() const { return type == 'd' && diagonal == 'u'; }  // no array is read then
 };
 
 // The same product or solve, said of the transpose of the stored matrix.
@@ -30,24 +31,14 @@ char operation(char letter) {
   return is(letter, 'N') ? 'n' : is(letter, 'T') || !is_complex<T> ? 't' : 'c';
 }
 inline char lower_or_upper(char letter) { return is(letter, 'L') ? 'l' : 'u'; }
+inline char upper_or_lower(char letter) { return is(letter, 'U') ? 'u' : 'l'; }
 inline char stored_or_ones(char letter) { return is(letter, 'N') ? 'n' : 'u'; }
+inline char ones_or_stored(char letter) { return is(letter, 'U') ? 'u' : 'n'; }
 
 inline char matrix_type(char letter) {
   for (const char type : {'G', 'S', 'H', 'T', 'A', 'D'})
     if (is(letter, type)) return type + ('a' - 'A');
   return 0;
-}
-
-// The four characters of `matdescra` for the compressed and coordinate formats.
-template <class T>
-Code product_code(const char* transa, const char* matdescra) {
-  return {operation<T>(*transa), matrix_type(matdescra[0]), lower_or_upper(matdescra[1]),
-          stored_or_ones(matdescra[2])};
-}
-template <class T>
-Code solve_code(const char* transa, const char* matdescra) {
-  return {operation<T>(*transa), is(matdescra[0], 'T') ? 't' : 'd', lower_or_upper(matdescra[1]),
-          stored_or_ones(matdescra[2])};
 }
 
 // Indices from 0 go with dense operands by rows, indices from 1 with dense operands by columns.

@@ -7,22 +7,20 @@
 namespace ozr::spblas {
 
 template <class T, class I>
-class Csr {
+class Csr : public Shape {
  public:
   static constexpr bool line_is_row = true;
 
-  Csr(int64_t rows, const T* val, const I* indx, const I* pntrb, const I* pntre, int base)
-      : rows_(std::max<int64_t>(rows, 0)), base_(base), start_(rows > 0 ? pntrb[0] : 0), val_(val), indx_(indx),
-        pntrb_(pntrb), pntre_(pntre) {}
+  Csr(Code code, int64_t rows, int64_t columns, int base, const T* val, const I* indx, const I* pntrb, const I* pntre)
+      : Shape(code, rows, columns), base_(base), val_(val), indx_(indx), pntrb_(pntrb), pntre_(pntre) {}
 
-  int64_t lines() const { return rows_; }
+  int64_t lines() const { return order_; }
   int64_t row(int64_t line) const { return line; }
-  int64_t count() const { return rows_ > 0 ? std::max<int64_t>(pntre_[rows_ - 1] - start_, 0) : 0; }
 
   template <class F>
   void entries(int64_t line, F f) const {
-    const int64_t end = pntre_[line] - start_;
-    for (int64_t p = pntrb_[line] - start_; p < end; ++p) f(indx_[p] - base_, val_[p]);
+    const int64_t start = pntrb_[0], end = pntre_[line] - start;
+    for (int64_t p = pntrb_[line] - start; p < end; ++p) f(indx_[p] - base_, val_[p]);
   }
 
   // The rows of one thread: by work where the rows lie one after the other, else by number.
@@ -31,20 +29,29 @@ class Csr {
     return {first, row_at(threads, rank + 1) - first};
   }
 
+  // Grows with the work up to the cores of one processor, stays there for a while, and then goes on more slowly.
+  int64_t worth_by_columns(int64_t columns) const {
+    const double work = static_cast<double>(columns) * std::max<int64_t>(count(), 1);
+    const double cores = ozr_serv_get_ncorespercpu();
+    const double worth = work < 400 * cores ? work * 0.0025 : work < 10000 * cores ? cores : work * 0.0002;
+    return static_cast<int64_t>(std::clamp<double>(worth, 1, INT32_MAX));
+  }
+
  private:
+  int64_t count() const { return order_ > 0 ? pntre_[order_ - 1] - pntrb_[0] : 0; }
   int64_t row_at(int64_t threads, int64_t rank) const {
-    if (rank == threads || pntre_ != pntrb_ + 1) return rank * rows_ / threads;
-    const int64_t goal = (rows_ + count()) * rank / threads;
-    int64_t low = 0, high = rows_;
+    if (rank == threads || pntre_ != pntrb_ + 1) return rank * order_ / threads;
+    const int64_t goal = (order_ + count()) * rank / threads;
+    int64_t low = 0, high = order_;
     while (low < high) {
       const int64_t middle = (low + high) / 2;
-      if (pntrb_[middle] - start_ + middle < goal) low = middle + 1;
+      if (pntrb_[middle] - pntrb_[0] + middle < goal) low = middle + 1;
       else high = middle;
     }
     return low;
   }
 
-  int64_t rows_, base_, start_;
+  int64_t base_;
   const T* val_;
   const I *indx_, *pntrb_, *pntre_;
 };

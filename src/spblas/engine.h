@@ -1,10 +1,12 @@
 // The serial engine of all formats: products and solves over the stored entries of some lines of a matrix.
 //
 // A format is a small class that gives its entries line by line:
+//   class Format : public Shape
 //   static constexpr bool line_is_row;        // line l holds row l, and no other line does
 //   int64_t lines() const;
 //   int64_t row(int64_t line) const;
 //   void entries(int64_t line, f) const;      // calls f(column, value), both indices from 0
+//   Range cut(threads, rank) const;           // the lines of one thread
 //
 // An entry (i, j, v) can do two things in a product: its own part adds v*x(j) to y(i), its mirrored part v*x(i) to
 // y(j). A Plan says which, so five loops serve every operation, type, triangle and diagonal.
@@ -15,7 +17,7 @@
 
 #include "common/builds.h"
 #include "common/splits.h"
-#include "spblas/code.h"
+#include "spblas/shape.h"
 
 namespace ozr::spblas {
 
@@ -44,7 +46,7 @@ struct Plan {
     const bool transposed = code.op == 't' || code.op == 'c', conjugated = code.op == 's' || code.op == 'c';
     conjugate_own = conjugate_mirrored = Conjugation<T>(conjugated);
     if (code.type != 'd') side = code.triangle == 'l' ? 1 : -1;
-    ones = code.diagonal == 'u';
+    ones = !whole && code.diagonal == 'u';
     switch (code.type) {
       case 'g':
       case 't':
@@ -95,6 +97,18 @@ struct FewColumns {
 
 template <class T> inline constexpr int block_columns = 64 / sizeof(T);  // one cache line by rows
 
+// Calls f(first column, width) for blocks of these columns.
+template <class T, class F>
+void for_blocks(Range columns, F f) {
+  constexpr int block = block_columns<T>;
+  if (columns.count == 1) return f(columns.first, Columns<1>());
+  for (int64_t c = columns.first; c < columns.end(); c += block) {
+    const int64_t count = columns.end() - c;
+    if (count >= block) f(c, Columns<block>());
+    else f(c, FewColumns<block>{static_cast<int>(count)});
+  }
+}
+
 template <bool own, bool mirrored, bool whole, class T, class Matrix, class Width, class X, class Y>
 void product_loop(const Plan<T>& plan, const Matrix& a, Range lines, Width width, X x, Y y) {
   for (int64_t line = lines.first; line < lines.end(); ++line) {
@@ -117,14 +131,14 @@ void product_loop(const Plan<T>& plan, const Matrix& a, Range lines, Width width
       }
     });
     if constexpr (!whole) {
-      // Where lines are not rows, the caller adds the ones.
+      // Where lines are not rows, add_ones does it.
       diagonal = plan.ones ? T(Matrix::line_is_row ? 1 : 0) : plan.conjugate_own(diagonal);
       diagonal *= plan.diagonal_factor;
     }
     for (int c = 0; c < width; ++c) {
       T value = 0;
       if constexpr (own) value = plan.own_factor * sum[c];
-      if constexpr (!whole) value += diagonal * x(i, c);
+      if (!whole && diagonal != T(0)) value += diagonal * x(i, c);
       if constexpr (own && !mirrored && Matrix::line_is_row && !Y::shared) {
         T& to = y(i, c);
         to = plan.beta == T(0) ? value : plan.beta * to + value;
@@ -149,19 +163,24 @@ void product(const Plan<T>& plan, const Matrix& a, Range lines, Width width, X x
   }
 }
 
+// A diagonal of ones is in no line where lines are not rows: it is added once.
+template <class T, class Matrix, class X, class Y>
+void add_ones(const Plan<T>& plan, const Matrix& a, Range columns, X x, Y y) {
+  if (Matrix::line_is_row || !plan.ones) return;
+  for (int64_t c = columns.first; c < columns.end(); ++c)
+    for (int64_t i = 0; i < a.order(); ++i) y.add(i, c, plan.diagonal_factor * x(i, c));
+}
+
 // The same for many columns. A few lines at a time meet all columns, so that their entries are read from memory once.
 template <class T, class Matrix, bool by_rows>
 void product_columns(const Plan<T>& plan, const Matrix& a, Range lines, Range columns, View<const T, by_rows> x,
                      View<T, by_rows> y) {
-  constexpr int block = block_columns<T>;
-  const int64_t tile = columns.count <= block ? lines.count : 32;
+  const int64_t tile = columns.count <= block_columns<T> ? lines.count : 32;
   for (Range part{lines.first, 0}; part.first < lines.end(); part.first += tile) {
     part.count = std::min(tile, lines.end() - part.first);
-    for (int64_t c = columns.first; c < columns.end(); c += block) {
-      const int count = static_cast<int>(std::min<int64_t>(block, columns.end() - c));
-      if (count == block) product(plan, a, part, Columns<block>(), x.from_column(c), y.from_column(c));
-      else product(plan, a, part, FewColumns<block>{count}, x.from_column(c), y.from_column(c));
-    }
+    for_blocks<T>(columns, [&](int64_t c, auto width) {
+      product(plan, a, part, width, x.from_column(c), y.from_column(c));
+    });
   }
 }
 
@@ -216,20 +235,12 @@ void solve_loop(Code code, const Matrix& a, Width width, Y y) {
   }
 }
 
-template <class T, class Matrix, class Width, class Y>
-void solve(Code code, const Matrix& a, Width width, Y y) {
-  if (code.op == 't' || code.op == 'c') solve_loop<true, T>(code, a, width, y);
-  else solve_loop<false, T>(code, a, width, y);
-}
-
 template <class T, class Matrix, bool by_rows>
 void solve_columns(Code code, const Matrix& a, Range columns, View<T, by_rows> y) {
-  constexpr int block = block_columns<T>;
-  for (int64_t c = columns.first; c < columns.end(); c += block) {
-    const int count = static_cast<int>(std::min<int64_t>(block, columns.end() - c));
-    if (count == block) solve<T>(code, a, Columns<block>(), y.from_column(c));
-    else solve<T>(code, a, FewColumns<block>{count}, y.from_column(c));
-  }
+  for_blocks<T>(columns, [&](int64_t c, auto width) {
+    if (code.op == 't' || code.op == 'c') solve_loop<true, T>(code, a, width, y.from_column(c));
+    else solve_loop<false, T>(code, a, width, y.from_column(c));
+  });
 }
 
 }  // namespace ozr::spblas

@@ -49,13 +49,11 @@ Dense<T> meaning(const Letters& letters, const Dense<T>& stored) {
   return test::apply(letters.op, full);
 }
 
-// A square matrix whose stored diagonal is real, as Hermitian matrices have it, and large enough for solves.
-template <class T, class I>
-Csr<T, I> square_sparse(I n, double density, I base) {
-  auto a = random_sparse<T, I>(n, n, density, 11, base, true);
-  for (I i = 0; i < n; ++i)
-    for (I p = a.start[i] - base; p < a.start[i + 1] - base; ++p)
-      if (a.index[p] - base == i) a.value[p] = std::real(a.value[p]);
+// A square matrix whose diagonal is real, as Hermitian matrices have it, and large enough for solves.
+template <class T>
+Dense<T> square_matrix(int64_t n, double density) {
+  auto a = random_sparse<T, int64_t>(n, n, density, 11, 0, true).dense();
+  for (int64_t i = 0; i < n; ++i) a(i, i) = std::real(a(i, i));
   return a;
 }
 
@@ -80,9 +78,20 @@ struct Operand {
   }
 };
 
+// While it lives the library takes all threads allowed, whatever the size of the problem.
+class AllThreads {
+ public:
+  AllThreads() : before_(ozr_serv_get_dynamic()) { ozr_serv_set_dynamic(0); }
+  ~AllThreads() { ozr_serv_set_dynamic(before_); }
+
+ private:
+  int32_t before_;
+};
+
 // One thread, a full team, and a team smaller than asked for.
 template <class F>
 void on_each_team(F f) {
+  const AllThreads all;
   for (const auto& [threads, granted] : {std::pair{1, 0}, {4, 0}, {7, 2}}) {
     const Threads use(threads);
     const Switch limit(&core::Switches::team_limit, granted);

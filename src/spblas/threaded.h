@@ -8,25 +8,9 @@
 #include "common/road.h"
 #include "common/team.h"
 #include "common/work.h"
-#include "ozr/serv.h"
 #include "spblas/engine.h"
 
 namespace ozr::spblas {
-
-// A thread of a team must get at least this much work, in entries times columns, while the library may choose the
-// count; `most` bounds the team, as each thread may need a vector of its own.
-struct TeamRule {
-  int64_t share;
-  int32_t most;
-};
-inline constexpr TeamRule rows_rule{2000, 1 << 30}, shared_rule{2000, 8}, columns_rule{2000, 1 << 30};
-
-inline int64_t team_size(TeamRule rule, int64_t work, int64_t pieces) {
-  int64_t threads = ozr_serv_get_max_threads();
-  if (threads > 1 && ozr_serv_get_dynamic())
-    threads = std::min({threads, work / rule.share, static_cast<int64_t>(rule.most)});
-  return std::clamp<int64_t>(threads, 1, std::max<int64_t>(pieces, 1));
-}
 
 // The result vector of a product whose lines can reach any row. It is cut into blocks; each thread owns some and
 // writes them directly. What it adds to others' blocks goes to a vector of its own, of which only the blocks that
@@ -91,66 +75,66 @@ class SharedResult {
   WorkArray<T> apart_;
 };
 
-// y := alpha*op(A)*x + beta*y for one vector; y has `length` elements.
-template <class T, class Matrix>
-void multiply_vector(Code code, const Matrix& a, T alpha, const T* x, T beta, T* y, int64_t length) {
-  const View<const T, false> from{x};
-  const View<T, false> to{y};
-  const Range lines{0, a.lines()};
-  if (alpha == T(0)) return scale(beta, to, {0, length}, {0, 1});
+// Y := alpha*op(A)*X + beta*Y, for dense matrices of this many columns. Without a type only beta acts.
+template <class T, class Matrix, bool by_rows>
+void multiply(Code code, const Matrix& a, T alpha, View<const T, by_rows> x, T beta, View<T, by_rows> y,
+              int64_t columns) {
+  const Range result{0, code.op == 'n' || code.op == 's' ? a.rows() : a.columns()}, all{0, columns};
+  if (columns < 1 || result.empty()) return;
+  if (alpha == T(0) || !code.type) return scale(beta, y, result, all);
   const Plan<T> plan(code, alpha, beta);
-  const int64_t work = a.lines() + a.count();
-  if (Matrix::line_is_row && plan.rows_apart()) {
-    run_team(team_size(rows_rule, work, a.lines()), [&](Team team) {
-      product(plan, a, a.cut(team.size, team.rank), Columns<1>(), from, to);
-    });
-    return;
+  if (code.identity()) {
+    scale(beta, y, result, all);
+    return for_elements<by_rows>({0, a.order()}, all, [&](int64_t i, int64_t c) { y(i, c) += alpha * x(i, c); });
   }
-  if (const int64_t threads = team_size(shared_rule, work, a.lines()); threads > 1) {
-    if (const SharedResult<T> result(y, length, threads); result) {
+  if (Matrix::line_is_row && plan.rows_apart()) {
+    run_team(threads_for_rows(a.lines()), [&](Team team) {
+      product_columns(plan, a, a.cut(team.size, team.rank), all, x, y);
+    });
+    return scale(beta, y, {a.lines(), result.count - a.lines()}, all);  // what a smaller square does not reach
+  }
+  if (const int64_t threads = !by_rows && columns == 1 ? threads_for_one_result(a) : 1; threads > 1) {
+    if (const SharedResult<T> shared(y.data, result.count, threads); shared) {
       OZR_ROAD("spblas.shared_result");
       run_team(threads, [&](Team team) {
-        const auto part = result.begin(team, beta);
-        product(plan, a, a.cut(team.size, team.rank), Columns<1>(), from, part);
-        result.end(team);
+        const auto part = shared.begin(team, beta);
+        if (team.master()) add_ones(plan, a, all, x, part);
+        product(plan, a, a.cut(team.size, team.rank), Columns<1>(), x, part);
+        shared.end(team);
       });
       return;
     }
   }
-  scale(beta, to, {0, length}, {0, 1});
-  product(plan, a, lines, Columns<1>(), from, to);
-}
-
-// Y := alpha*op(A)*X + beta*Y for `columns` columns; Y has `length` rows.
-template <class T, class Matrix, bool by_rows>
-void multiply_columns(Code code, const Matrix& a, T alpha, View<const T, by_rows> x, T beta, View<T, by_rows> y,
-                      int64_t length, int64_t columns) {
-  const int64_t work = (a.lines() + a.count()) * columns;
-  const Plan<T> plan(code, alpha, beta);
-  const Range all_lines{0, a.lines()}, all_columns{0, columns};
-  if (Matrix::line_is_row && plan.rows_apart() && alpha != T(0)) {
-    run_team(team_size(rows_rule, work, a.lines()), [&](Team team) {
-      product_columns(plan, a, a.cut(team.size, team.rank), all_columns, x, y);
-    });
-    return;
-  }
-  run_team(team_size(columns_rule, work, columns), [&](Team team) {
+  run_team(threads_for_columns(a, columns), [&](Team team) {
     const Range mine = even_cuts(columns, team.size, team.rank);
-    scale(beta, y, {0, length}, mine);
-    if (alpha != T(0)) product_columns(plan, a, all_lines, mine, x, y);
+    scale(beta, y, result, mine);
+    add_ones(plan, a, mine, x, y);
+    product_columns(plan, a, {0, a.lines()}, mine, x, y);
   });
 }
 
 // Y := alpha * inverse(op(A)) * B, also in place.
 template <class T, class Matrix, bool by_rows>
-void solve_columns(Code code, const Matrix& a, T alpha, View<const T, by_rows> b, View<T, by_rows> y,
-                   int64_t columns) {
-  const int64_t work = (a.lines() + a.count()) * columns;
-  run_team(team_size(columns_rule, work, columns), [&](Team team) {
-    const Range mine = even_cuts(columns, team.size, team.rank);
-    copy_scaled(alpha, b, y, a.lines(), mine);
-    if (code.type != 'd' || code.diagonal == 'n') solve_columns(code, a, mine, y);
+void solve(Code code, const Matrix& a, T alpha, View<const T, by_rows> b, View<T, by_rows> y, int64_t columns) {
+  run_team(threads_for_solves(columns), [&](Team team) {
+    const Range mine = last_takes_rest(columns, team.size, team.rank);
+    copy_scaled(alpha, b, y, a.order(), mine);
+    if (alpha != T(0) && (code.type != 'd' || code.diagonal == 'n')) solve_columns(code, a, mine, y);
   });
+}
+
+// The same with a layout that is known only now.
+template <class T, class Matrix>
+void multiply(Code code, const Matrix& a, bool by_rows, T alpha, const T* b, int64_t ldb, T beta, T* c, int64_t ldc,
+              int64_t columns) {
+  if (by_rows) multiply(code, a, alpha, View<const T, true>{b, ldb}, beta, View<T, true>{c, ldc}, columns);
+  else multiply(code, a, alpha, View<const T, false>{b, ldb}, beta, View<T, false>{c, ldc}, columns);
+}
+template <class T, class Matrix>
+void solve(Code code, const Matrix& a, bool by_rows, T alpha, const T* b, int64_t ldb, T* c, int64_t ldc,
+           int64_t columns) {
+  if (by_rows) solve(code, a, alpha, View<const T, true>{b, ldb}, View<T, true>{c, ldc}, columns);
+  else solve(code, a, alpha, View<const T, false>{b, ldb}, View<T, false>{c, ldc}, columns);
 }
 
 }  // namespace ozr::spblas

@@ -1,0 +1,46 @@
+// Matrices in compressed rows of square blocks, seen as the scalar matrix that they stand for: triangles and diagonals
+// cut through the blocks on the diagonal.
+#pragma once
+
+#include "spblas/engine.h"
+#include "spblas/runs.h"
+
+namespace ozr::spblas {
+
+template <class T, class I>
+class Bsr : public Shape {
+ public:
+  static constexpr bool line_is_row = true;
+
+  Bsr(Code code, int64_t block_rows, int64_t block_columns, Blocks blocks, int base, const T* val, const I* indx,
+      const I* pntrb, const I* pntre)
+      : Shape(code, block_rows * blocks.lb, block_columns * blocks.lb), lb_(blocks.lb),
+        along_row_(blocks.by_rows ? 1 : lb_), down_column_(blocks.by_rows ? lb_ : 1), base_(base),
+        val_(val), indx_(indx), pntrb_(pntrb), pntre_(pntre) {}
+
+  int64_t lines() const { return order_; }
+  int64_t row(int64_t line) const { return line; }
+  Range cut(int64_t threads, int64_t rank) const {
+    const Range blocks = even_cuts(order_ / std::max<int64_t>(lb_, 1), threads, rank);
+    return {blocks.first * lb_, blocks.count * lb_};
+  }
+  Share share() const { return {100 * lb_, 8}; }
+
+  template <class F>
+  void entries(int64_t line, F f) const {
+    const int64_t block_row = line / lb_, start = pntrb_[0], end = pntre_[block_row] - start;
+    const T* from = val_ + line % lb_ * down_column_;
+    for (int64_t p = pntrb_[block_row] - start; p < end; ++p) {
+      const T* v = from + p * lb_ * lb_;
+      const int64_t j = (indx_[p] - base_) * lb_;
+      for (int64_t c = 0; c < lb_; ++c) f(j + c, v[c * along_row_]);
+    }
+  }
+
+ private:
+  int64_t lb_, along_row_, down_column_, base_;
+  const T* val_;
+  const I *indx_, *pntrb_, *pntre_;
+};
+
+}  // namespace ozr::spblas

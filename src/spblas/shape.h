@@ -1,0 +1,62 @@
+// What all storage formats say about a matrix, and how many threads a call asks for. While the library may choose the
+// count, a problem must be worth its team.
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+
+#include "common/splits.h"
+#include "ozr/serv.h"
+#include "spblas/code.h"
+
+namespace ozr::spblas {
+
+// Only general matrices are other than square; of the rest counts what lies in rows and columns that both exist.
+class Shape {
+ public:
+  Shape(Code code, int64_t rows, int64_t columns)
+      : rows_(std::max<int64_t>(rows, 0)), columns_(std::max<int64_t>(columns, 0)),
+        order_(code.type == 'g' ? rows_ : std::min(rows_, columns_)) {}
+
+  int64_t rows() const { return rows_; }
+  int64_t columns() const { return columns_; }
+  int64_t order() const { return order_; }
+
+  // Lines a thread is worth where all write one result vector, and the most threads that pay.
+  struct Share {
+    int64_t lines, most;
+  };
+  Share share() const { return {100, 8}; }
+  // Threads that pay where they share out the columns of dense matrices.
+  int64_t worth_by_columns(int64_t) const { return std::max(rows_, columns_) < 100 ? 1 : INT32_MAX; }
+
+ protected:
+  int64_t rows_, columns_, order_;
+};
+
+inline int64_t threads_for_rows(int64_t lines) {
+  return std::clamp<int64_t>(ozr_serv_get_max_threads(), 1, std::max<int64_t>(lines, 1));
+}
+
+template <class Matrix>
+int64_t threads_for_one_result(const Matrix& a) {
+  int64_t threads = threads_for_rows(a.lines());
+  if (threads <= 1 || !ozr_serv_get_dynamic()) return threads;
+  const auto share = a.share();
+  return std::clamp<int64_t>(a.lines() / share.lines, 1, std::min(threads, share.most));
+}
+
+template <class Matrix>
+int64_t threads_for_columns(const Matrix& a, int64_t columns) {
+  const int64_t threads = threads_for_rows(columns);
+  if (threads <= 1 || !ozr_serv_get_dynamic()) return threads;
+  return std::min(threads, a.worth_by_columns(columns));
+}
+
+// A solve starts a team for more than 500 right-hand sides a thread.
+inline int64_t threads_for_solves(int64_t columns) {
+  const int64_t threads = ozr_serv_get_max_threads();
+  return threads < 2 || 500 * threads >= columns ? 1 : threads;
+}
+
+}  // namespace ozr::spblas

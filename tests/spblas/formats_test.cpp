@@ -1,0 +1,74 @@
+// Products and solves in every storage format, against dense matrices.
+#include "spblas/formats.h"
+
+#include "spblas/checks.h"
+
+namespace ozr::test {
+namespace {
+
+template <class B>
+class Formats : public ::testing::Test {
+ public:
+  using T = typename B::Element;
+  using I = typename B::Index;
+
+  // Calls f(letters, stored matrix, dense, rows, columns) for every format and all letters; sizes as a call takes them.
+  template <class F>
+  static void for_all(bool solves, I n, F f) {
+    for_format<CsrFormat<T, I>>("csr", solves, n, f);
+    for_format<CscFormat<T, I>>("csc", solves, n, f);
+    for_format<CooFormat<T, I>>("coo", solves, n, f);
+    for_format<DiaFormat<T, I>>("dia", solves, n, f);
+    for_format<BsrFormat<T, I>>("bsr", solves, n, f);
+    for_format<SkyFormat<T, I>>("sky", solves, n, f);
+  }
+
+ private:
+  template <class Format, class F>
+  static void for_format(const char* name, bool solves, I n, F f) {
+    SCOPED_TRACE(name);
+    const auto square = square_matrix<T>(n, 0.3), wide = random_sparse<T, int64_t>(n, n + 12, 0.3, 5).dense();
+    for (const I base : {1, 0}) {
+      if (!base && !Format::has_base) continue;
+      for (const Letters& l : all_letters(solves ? "TD" : Format::types, base)) {
+        const auto& dense = l.descr[0] == 'G' ? wide : square;
+        const I m = dense.rows / Format::order, k = dense.columns / Format::order;
+        f(l, Format(dense, base, l.descr[1]), dense, m, k);
+      }
+    }
+  }
+};
+TYPED_TEST_SUITE(Formats, SparseBuilds);
+
+TYPED_TEST(Formats, VectorProducts) {
+  for (const int n : {6, 48})
+    this->for_all(false, n, [](const Letters& l, const auto& a, const auto& dense, auto m, auto k) {
+      check_product(l, dense, 1, [&](auto alpha, auto x, auto, auto beta, auto y, auto) {
+        a.mv(&l.op, &m, &k, alpha, l.descr.c_str(), x, beta, y);
+      });
+    });
+}
+
+TYPED_TEST(Formats, MatrixProducts) {
+  for (const int columns : {3, 19})
+    this->for_all(false, 36, [=](const Letters& l, const auto& a, const auto& dense, auto m, auto k) {
+      const decltype(m) n = columns;
+      check_product(l, dense, n, [&](auto alpha, auto b, decltype(m) ldb, auto beta, auto c, decltype(m) ldc) {
+        a.mm(&l.op, &m, &n, &k, alpha, l.descr.c_str(), b, &ldb, beta, c, &ldc);
+      });
+    });
+}
+
+TYPED_TEST(Formats, Solves) {
+  for (const int columns : {1, 19})
+    this->for_all(true, 36, [=](const Letters& l, const auto& a, const auto& dense, auto m, auto) {
+      const decltype(m) n = columns;
+      check_solve(l, dense, n, [&](auto alpha, auto b, decltype(m) ldb, auto c, decltype(m) ldc) {
+        if (n == 1) a.sv(&l.op, &m, alpha, l.descr.c_str(), b, c);
+        else a.sm(&l.op, &m, &n, alpha, l.descr.c_str(), b, &ldb, c, &ldc);
+      });
+    });
+}
+
+}  // namespace
+}  // namespace ozr::test

@@ -1,0 +1,163 @@
+// What option letters, sizes and thread counts do at their limits.
+#include "spblas/checks.h"
+#include "spblas/formats.h"
+
+namespace ozr::test {
+namespace {
+
+TEST(Sparse, ExportsEveryName) {
+#define ADDRESS(name, ...) reinterpret_cast<const void*>(&ozr_spblas_##name),
+  const void* const entries[] = {OZR_SPBLAS_ENTRIES(ADDRESS)};
+  EXPECT_EQ(std::size(entries), 384u);
+}
+
+// y := 2*op(A)*x + 3*y with these letters, which must give what the plain letters give; "" leaves y, "y" only scales.
+struct Same {
+  const char *op, *descr, *plain_op, *plain_descr;
+};
+template <class Format>
+void check_same(const char* name, std::initializer_list<Same> cases) {
+  const int64_t n = 6, blocks = n / Format::order;
+  const auto dense = square_matrix<cdouble>(n, 0.7);
+  const auto x = random_vector<cdouble>(n, 2), y0 = random_vector<cdouble>(n, 3);
+  const cdouble alpha = 2, beta = 3;
+  for (const Same& s : cases) {
+    const bool lower = s.descr[1] == 'l' || s.descr[1] == 'L';
+    const Format a(dense, s.descr[3] == 'C' || s.descr[3] == 'c' ? 0 : 1, lower ? 'L' : 'U');
+    auto found = y0, expected = y0;
+    a.mv(s.op, &blocks, &blocks, &alpha, s.descr, x.data(), &beta, found.data());
+    if (std::string(s.plain_op) == "y") for (cdouble& v : expected) v *= beta;
+    else if (*s.plain_op) a.mv(s.plain_op, &blocks, &blocks, &alpha, s.plain_descr, x.data(), &beta, expected.data());
+    EXPECT_EQ(found, expected) << name << " " << s.op << " " << s.descr;
+  }
+}
+
+TEST(Sparse, UnknownLettersMeanWhatTheFormatSays) {
+  const Same small_letters{"t", "tlnc", "T", "TLNC"}, other_base{"N", "SUNx", "N", "SUNF"};
+  const Same hermitian{"x", "GxxF", "C", "GLNF"}, upper{"N", "SxNF", "N", "SUNF"}, ones{"N", "SUxF", "N", "SUUF"};
+  const Same untouched{"N", "xLNF", "", ""}, scaled{"N", "xLNF", "y", ""};
+  check_same<CsrFormat<cdouble, int64_t>>("csr", {small_letters, other_base, hermitian, upper, ones, untouched});
+  check_same<CscFormat<cdouble, int64_t>>("csc", {small_letters, other_base, hermitian, upper, ones, untouched});
+  check_same<CooFormat<cdouble, int64_t>>("coo", {small_letters, other_base, hermitian, upper, ones, scaled});
+  check_same<DiaFormat<cdouble, int64_t>>("dia", {{"t", "tlnc", "T", "TLNF"}, hermitian, upper, ones, scaled});
+  check_same<BsrFormat<cdouble, int64_t>>("bsr", {small_letters, other_base,
+                                                  {"x", "GxxF", "T", "GLNF"},
+                                                  {"x", "HLNF", "N", "HLNF"},
+                                                  {"N", "SxNF", "N", "SLNF"},
+                                                  {"N", "SUxF", "N", "SUNF"},
+                                                  {"N", "xUUF", "N", "SLNF"}});
+  check_same<SkyFormat<cdouble, int64_t>>("sky", {{"t", "tlnc", "T", "TLNF"},
+                                                  {"x", "TLNF", "T", "TLNF"},
+                                                  upper,
+                                                  {"N", "SUxF", "N", "SUNF"},
+                                                  {"N", "GLNF", "N", "DLUF"}});
+}
+
+// No old value, not even one that is not a number, outlives a factor of zero.
+TEST(Sparse, ZeroFactors) {
+  const int64_t n = 12;
+  const auto dense = square_matrix<double>(n, 0.5);
+  const double zero = 0, nan = std::nan("");
+  const std::vector<double> x(n, nan), zeros(n, 0.0);
+  const auto check = [&](const auto& a, int64_t m) {
+    for (const char* op : {"N", "T"}) {
+      std::vector<double> y(n, nan);
+      a.mv(op, &m, &m, &zero, "TLNF", x.data(), &zero, y.data());
+      EXPECT_EQ(y, zeros);
+      y.assign(n, nan);
+      a.sv(op, &m, &zero, "TLNF", x.data(), y.data());
+      EXPECT_EQ(y, zeros);
+    }
+  };
+  check(CsrFormat<double, int64_t>(dense, 1, 'L'), n);
+  check(CooFormat<double, int64_t>(dense, 1, 'L'), n);
+  check(DiaFormat<double, int64_t>(dense, 1, 'L'), n);
+  check(BsrFormat<double, int64_t>(dense, 1, 'L'), n / 3);
+  check(SkyFormat<double, int64_t>(dense, 1, 'L'), n);
+}
+
+TEST(Sparse, EmptySizes) {
+  const int64_t none = 0, one = 1;
+  const double alpha = 1, beta = 0;
+  double y = 5;
+  const BsrFormat<double, int64_t> bsr(Dense<double>(3, 3), 1, 'L');
+  const SkyFormat<double, int64_t> sky(Dense<double>(3, 3), 1, 'L');
+  bsr.mv("N", &one, &none, &alpha, "GLNF", &y, &beta, &y);
+  sky.mv("N", &one, &none, &alpha, "TLNF", &y, &beta, &y);
+  entry::csrmv("T", &none, &none, &alpha, "GLNF", &y, &none, &none, &none, &y, &beta, &y);
+  EXPECT_EQ(y, 5);
+  entry::csrmv("T", &none, &one, &alpha, "GLNF", &alpha, &none, &none, &none, &alpha, &beta, &y);
+  EXPECT_EQ(y, 0);
+}
+
+// A diagonal matrix that isn't square: rows without a diagonal entry only see beta.
+TEST(Sparse, LongDiagonal) {
+  const int64_t m = 5, k = 3;
+  const double alpha = 1, beta = 2;
+  const auto dense = random_matrix<double>(m, k);
+  const std::vector<double> x(k, 1.0);
+  for (const char* descr : {"DLUF", "DLNF"}) {
+    std::vector<double> expected(m, 2.0), y(m, 1.0), z = y, w = y;
+    for (int i = 0; i < k; ++i) expected[i] += descr[2] == 'U' ? 1 : dense(i, i);
+    DiaFormat<double, int64_t>(dense, 1, 'L').mv("N", &m, &k, &alpha, descr, x.data(), &beta, y.data());
+    CooFormat<double, int64_t>(dense, 1, 'L').mv("N", &m, &k, &alpha, descr, x.data(), &beta, z.data());
+    CsrFormat<double, int64_t>(dense, 1, 'L').mv("N", &m, &k, &alpha, descr, x.data(), &beta, w.data());
+    EXPECT_LE(difference(y, expected), 1e-15);
+    EXPECT_LE(difference(z, expected), 1e-15);
+    EXPECT_LE(difference(w, expected), 1e-15);
+  }
+}
+
+// The arrays of some rows of a larger matrix, passed as they are.
+TEST(Sparse, BlockOfRows) {
+  const int64_t rows = 400, first = 250, m = 150, n = 4;
+  const auto a = random_sparse<double, int64_t>(rows, 90, 0.5, 3);
+  const auto b = random_matrix<double>(n, 90, 4);  // by rows
+  const double one = 1, zero = 0;
+  std::vector<double> all(rows * n), some(m * n);
+  const Threads use(4);
+  const auto multiply = [&](const int64_t& from, const int64_t& count, std::vector<double>& c) {
+    const int64_t skip = a.start[from];
+    entry::csrmm("N", &count, &n, &a.columns, &one, "GLNC", a.value.data() + skip, a.index.data() + skip,
+                 a.start.data() + from, a.start.data() + from + 1, b.ptr(), &n, &zero, c.data(), &n);
+  };
+  multiply(0, rows, all);
+  multiply(first, m, some);
+  EXPECT_EQ(some, std::vector<double>(all.begin() + first * n, all.end()));
+}
+
+// One result for all threads needs work memory, and solves need many right-hand sides to be worth a team.
+TEST(Sparse, TeamsOnlyWhereTheyPay) {
+  const Threads use(4);
+  const double one = 1, zero = 0;
+  const auto transposed = [&](int64_t n) {
+    const Road shared("spblas.shared_result");
+    const auto a = random_sparse<double, int64_t>(n, n, 0.05, 1, 0);
+    const auto x = random_matrix<double>(n, 1);
+    Dense<double> y(n, 1);
+    entry::csrmv("T", &n, &n, &one, "GLNC", a.value.data(), a.index.data(), a.start.data(), a.start.data() + 1,
+                 x.ptr(), &zero, y.ptr());
+    EXPECT_LE(difference(y, multiply(test::apply('T', a.dense()), x)), 1e-13);
+    return shared.runs();
+  };
+  EXPECT_EQ(transposed(199), 0);
+  EXPECT_EQ(transposed(200), 1);
+  const Switch fail(&core::Switches::fail_allocation, 1);
+  EXPECT_EQ(transposed(200), 0);
+}
+
+TEST(Sparse, SolvesOfManyColumns) {
+  const Threads use(4);
+  const auto dense = square_matrix<double>(12, 0.5);
+  for (const char* descr : {"TLNC", "TUNF"}) {
+    const Letters l{'T', descr};
+    const CooFormat<double, int64_t> a(dense, descr[3] == 'C' ? 0 : 1, descr[1]);
+    const int64_t m = 12, n = 2103;
+    check_solve(l, dense, n, [&](auto alpha, auto b, int64_t ldb, auto c, int64_t ldc) {
+      a.sm(&l.op, &m, &n, alpha, descr, b, &ldb, c, &ldc);
+    });
+  }
+}
+
+}  // namespace
+}  // namespace ozr::test
