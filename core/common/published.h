@@ -21,8 +21,8 @@ R call_published(R (*routine)(...), A... args) {
 
 }  // namespace ozr::core
 
-// Defines PREFIX##name as the published routine of that name.
+// Defines `exported` as the published routine of that name. A kernel of our own with the same name takes its place.
 #define OZR_FORWARD_TO_PUBLISHED(exported, name, ret, ...)                     \
-  extern "C" OZR_API ret exported(OZR_PARAMS(__VA_ARGS__)) {                   \
+  extern "C" OZR_API [[gnu::weak]] ret exported(OZR_PARAMS(__VA_ARGS__)) {     \
     return ozr::core::call_published(&name##_, OZR_NAMES(__VA_ARGS__));        \
   }

@@ -1,0 +1,102 @@
+// Serial LU factorizations by halves of the columns, with and without pivoting: nearly all the work is products.
+#include <algorithm>
+
+#include "common/builds.h"
+#include "core/lapack/kernels.h"
+#include "core/lapack/published.h"
+#include "core/service/service.h"
+
+#define DECLARE(p, T) extern "C" void p##getrf_(...);
+OZR_FOR_ELEMENTS(DECLARE)
+
+namespace {
+
+using namespace ozr;
+
+template <class T> struct Published;
+#define PUBLISHED(p, T) template <> struct Published<T> { static constexpr auto getrf = p##getrf_; };
+OZR_FOR_ELEMENTS(PUBLISHED)
+
+constexpr int64_t small = 64;
+
+template <class T>
+struct Lu {
+  int64_t lda;
+  bool pivoting;
+
+  // Factors the leading n <= m columns; pivots count from 1 at the first row. Gives the first column with a zero
+  // pivot, which divides nothing, or 0.
+  int64_t factor(int64_t m, int64_t n, T* a, int64_t* pivots) const {
+    if (pivoting && n <= small) {
+      int64_t zero = 0;
+      core::call_published(Published<T>::getrf, &m, &n, a, &lda, pivots, &zero);
+      return zero;
+    }
+    if (n == 1) return divide_column(m, a);
+    const int64_t left = n / 2, right = n - left;
+    const int64_t first = factor(m, left, a, pivots);
+    update(m, right, left, a, pivots);
+    const int64_t second = factor(m - left, right, a + left * (lda + 1), pivots + left);
+    if (pivoting) {
+      for (int64_t j = left; j < n; ++j) pivots[j] += left;
+      interchange(left, a, left, n, pivots);
+    }
+    return first ? first : second ? left + second : 0;
+  }
+
+  // Applies the n factored columns at a to the `columns` behind them.
+  void update(int64_t m, int64_t columns, int64_t n, const T* a, const int64_t* pivots) const {
+    if (columns == 0) return;
+    const T minus = -1, plus = 1;
+    const int64_t below = m - n;
+    T* const top = const_cast<T*>(a) + n * lda;
+    if (pivoting) interchange(columns, top, 0, n, pivots);
+    kernel::trsm("L", "L", "N", "U", &n, &columns, &plus, a, &lda, top, &lda);
+    if (below > 0) kernel::gemm("N", "N", &below, &columns, &n, &minus, a + n, &lda, top, &lda, &plus, top + n, &lda);
+  }
+
+ private:
+  static int64_t divide_column(int64_t m, T* a) {
+    if (a[0] == T(0)) return 1;
+    const T reciprocal = T(1) / a[0];
+    const int64_t below = m - 1, one = 1;
+    kernel::scal(&below, &reciprocal, a + 1, &one);
+    return 0;
+  }
+  void interchange(int64_t columns, T* a, int64_t first, int64_t end, const int64_t* pivots) const {
+    const int64_t from = first + 1, one = 1;
+    kernel::laswp(&columns, a, &lda, &from, &end, pivots, &one);
+  }
+};
+
+template <class T>
+void getrf(ozr_in m, ozr_in n, T* a, ozr_in lda, int64_t* pivots, int64_t* info) {
+  const int64_t k = std::min(*m, *n);
+  if (k <= small || *lda < *m) return core::call_lapack(Published<T>::getrf, m, n, a, lda, pivots, info);
+  const Lu<T> lu{*lda, true};
+  *info = lu.factor(*m, k, a, pivots);
+  lu.update(*m, *n - k, k, a, pivots);
+}
+
+template <class T>
+void getrfnpi(ozr_in m, ozr_in n, ozr_in nfact, T* a, ozr_in lda, int64_t* info) {
+  *info = *m < 0 ? -1 : *n < 0 ? -2 : *nfact < 0 || *nfact > std::min(*m, *n) ? -3
+          : *lda < std::max<int64_t>(1, *m) ? -5 : 0;
+  if (*info < 0) {
+    char name[] = "?GETRFNPI";
+    name[0] = letter<T> - 'a' + 'A';
+    const int64_t position = -*info;
+    return ozr_serv_xerbla(name, &position, sizeof name - 1);
+  }
+  if (*nfact == 0) return;
+  const Lu<T> lu{*lda, false};
+  *info = lu.factor(*m, *nfact, a, nullptr);
+  lu.update(*m, *n - *nfact, *nfact, a, nullptr);
+}
+
+}  // namespace
+
+#define EXPORT(p, T)                                                                                      \
+  OZR_EXPORT(void, ozr_lapack_x##p##getrf, getrf<T>, ozr_in, ozr_in, T*, ozr_in, int64_t*, int64_t*)      \
+  OZR_EXPORT(void, ozr_lapack_x##p##getrfnpi, getrfnpi<T>, ozr_in, ozr_in, ozr_in, T*, ozr_in, int64_t*)
+OZR_FOR_ELEMENTS(EXPORT)

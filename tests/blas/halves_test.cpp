@@ -1,0 +1,71 @@
+// The serial triangular solve and rank-k updates, larger than one block, against plain products.
+#include "core/blas/kernels.h"
+#include "support/matrices.h"
+#include "support/run.h"
+
+namespace ozr::test {
+namespace {
+
+template <class T>
+struct Halves : ::testing::Test {};
+TYPED_TEST_SUITE(Halves, Elements);
+
+template <class T>
+Dense<T> triangle(Dense<T> a, char uplo, char diag) {
+  for (int64_t j = 0; j < a.columns; ++j)
+    for (int64_t i = 0; i < a.rows; ++i) {
+      if (uplo == 'U' ? i > j : i < j) a(i, j) = 0;
+      if (i == j && diag == 'U') a(i, j) = 1;
+    }
+  return a;
+}
+
+TYPED_TEST(Halves, SolvesWithEveryFormOfTriangle) {
+  using T = TypeParam;
+  const T alpha = 2;
+  for (const char side : {'L', 'R'})
+    for (const char uplo : {'U', 'L'})
+      for (const char trans : {'N', 'T', 'C'})
+        for (const char diag : {'N', 'U'}) {
+          SCOPED_TRACE(testing::Message() << side << uplo << trans << diag);
+          const int64_t order = 150, m = side == 'L' ? order : 120, n = side == 'L' ? 120 : order;
+          auto a = random_matrix<T>(order, order, 3, 1);
+          for (T& x : a.data) x /= real_t<T>(order);
+          for (int64_t i = 0; i < order; ++i) a(i, i) = 2;
+          const auto b = random_matrix<T>(m, n, 4, 2);
+          auto x = b;
+          kernel::trsm(&side, &uplo, &trans, &diag, &m, &n, &alpha, a.ptr(), &a.ld, x.ptr(), &x.ld);
+          const auto op = test::apply(trans, triangle(a, uplo, diag));
+          auto back = side == 'L' ? multiply(op, x) : multiply(x, op);
+          for (T& value : back.data) value /= alpha;
+          EXPECT_LT(difference(back, b), tolerance<T>(order));
+        }
+}
+
+template <class T>
+void update(const char* uplo, const char* trans, const Dense<T>& a, int64_t k, Dense<T>& c) {
+  const real_t<T> alpha = -2, beta = 3;
+  if constexpr (is_complex<T>) kernel::herk(uplo, trans, &c.columns, &k, &alpha, a.ptr(), &a.ld, &beta, c.ptr(), &c.ld);
+  else kernel::syrk(uplo, trans, &c.columns, &k, &alpha, a.ptr(), &a.ld, &beta, c.ptr(), &c.ld);
+}
+
+TYPED_TEST(Halves, UpdatesOneTriangleOnly) {
+  using T = TypeParam;
+  const int64_t n = 150, k = 130;
+  for (const char uplo : {'U', 'L'})
+    for (const char trans : {'N', 'C'}) {
+      SCOPED_TRACE(testing::Message() << uplo << trans);
+      const auto a = trans == 'N' ? random_matrix<T>(n, k, 5, 1) : random_matrix<T>(k, n, 5, 1);
+      const auto before = random_symmetric<T>(n, 6);
+      auto c = before, expected = before;
+      update(&uplo, &trans, a, k, c);
+      const auto product = trans == 'N' ? multiply(a, test::apply('C', a)) : multiply(test::apply('C', a), a);
+      for (int64_t j = 0; j < n; ++j)
+        for (int64_t i = uplo == 'U' ? 0 : j; i < (uplo == 'U' ? j + 1 : n); ++i)
+          expected(i, j) = T(3) * before(i, j) - T(2) * product(i, j);
+      EXPECT_LT(difference(c, expected), tolerance<T>(k));
+    }
+}
+
+}  // namespace
+}  // namespace ozr::test
