@@ -7,6 +7,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <functional>
+#include <thread>
 
 #include "bench/support.h"
 #include "ozr/lapack.h"
@@ -71,6 +72,7 @@ const Routine routines[] = {
 void run(benchmark::State& state, const Routine& routine, bool ours) {
   Problem problem(state.range(0));
   const ozr::bench::Threads use(ozr::bench::all_cores());
+  std::this_thread::sleep_for(std::chrono::milliseconds(300));  // the other package's threads stop spinning
   double best = 1e300;  // of all runs: the machine may be shared
   for (auto _ : state) {
     problem.a.data = problem.input.data;

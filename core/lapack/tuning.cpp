@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <limits>
 #include <map>
 #include <mutex>
 #include <string>
@@ -19,15 +20,26 @@ struct Rule {
   int32_t query;
   std::string_view routine;  // without the precision letter
   int64_t answer;
+  int64_t up_to = std::numeric_limits<int64_t>::max();  // for a first size of at most this; the first match holds
 };
 
 // Measured on 8 cores with 2 MB of cache each; any value of at least 1 (queries 1, 2, 7) gives right results.
 constexpr Rule rules[] = {
-    {3, "GETRF", 0},  // the team road from the smallest size on
     {1, "GBTRF", 64},
     {1, "PPTRF", 128},
     {3, "LATRD", INT64_MAX},  // panels of any order go to the team
     {1, "SPTRD", 32}, {1, "HPTRD", 32},
+    {3, "GETRF", 1, 160},  // not 0: the serial kernel
+    {3, "GETRF", 0},
+    {1, "GETRF", 48, 1200},
+    {1, "GETRF", 96, 3000},
+    {1, "GETRF", 128, 5000},
+    {1, "GETRF", 192},
+    {7, "GETRF", 1},
+    {3, "POTRF", 200},
+    {1, "POTRF", 64, 1500},
+    {1, "POTRF", 128},
+    {7, "POTRF", 2},
 };
 
 std::mutex override_lock;
@@ -64,7 +76,7 @@ int64_t ozr_lapack_ilaenv(const int64_t* query, const char* name, const char* op
     if (auto found = overrides().find({q, std::string(routine)}); found != overrides().end()) return found->second;
   }
   for (const Rule& rule : rules)
-    if (rule.query == q && rule.routine == routine) return rule.answer;
+    if (rule.query == q && rule.routine == routine && *n1 <= rule.up_to) return rule.answer;
   if (q == 7) {  // as many threads as the caller has: its last size that applies
     for (const int64_t* n : {n4, n3, n2, n1})
       if (*n > 0) return *n;

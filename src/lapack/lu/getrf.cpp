@@ -67,7 +67,7 @@ void getrf(ozr_in m, ozr_in n, T* a, ozr_in lda, int64_t* ipiv, int64_t* info) {
   const int64_t width = tuning<T>(1, "GETRF", " ", least);
   const Panels panels{*n, least, width};
   const int64_t threads = std::min<int64_t>(ozr_serv_get_max_threads(), panels.count());
-  if (threads <= 1 || width >= least || least < tuning<T>(3, "GETRF", " ", least))
+  if (threads <= 1 || width >= least || tuning<T>(3, "GETRF", " ", least) != 0)
     return kernel::getrf(m, n, a, lda, ipiv, info);
 
   PanelGraph graph(panels, tuning<T>(7, "GETRF", " ", threads));

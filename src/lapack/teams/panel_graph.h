@@ -38,7 +38,6 @@ class PanelGraph {
 
   template <class Work>
   void run(Team team, Work& work) {
-    start(team, work);
     const int lead = std::min(lead_, team.size);
     const Crew crew = team.rank < lead ? Crew{team.rank, lead, &lead_meeting_} : Crew{};
     Task own, &task = team.rank < lead ? lead_task_ : own;
@@ -66,16 +65,6 @@ class PanelGraph {
     bool held = false;     // by a crew
   };
 
-  // Everybody waits for the first panel, so everybody works on it.
-  template <class Work>
-  void start(Team team, Work& work) {
-    const Crew all{team.rank, team.size, &team_meeting_};
-    if (!work.factor(all, 0)) stop();
-    all.barrier();
-    if (all.leads()) commit({{0, 0}, {0, 1}, true});
-    all.barrier();
-  }
-
   Task wait_for_task(bool leading, int64_t crew, int64_t crews);
   bool take(Task& task, bool leading, int64_t crew, int64_t crews);
   void hold(const Task& task);
@@ -95,7 +84,7 @@ class PanelGraph {
   std::atomic<bool> stopped_{false};
 
   Task lead_task_;
-  ozr_barrier lead_meeting_, team_meeting_;
+  ozr_barrier lead_meeting_;
 };
 
 }  // namespace ozr::lapack
