@@ -5,11 +5,6 @@
 namespace ozr::fft {
 namespace {
 
-using kernel::Line;
-using kernel::Node;
-using kernel::Step;
-template <class R> using Complex = std::complex<R>;
-
 template <class R> const R* reals(const Complex<R>* x) { return reinterpret_cast<const R*>(x); }
 template <class R> R* reals(Complex<R>* x) { return reinterpret_cast<R*>(x); }
 

@@ -9,11 +9,6 @@
 namespace ozr::fft {
 namespace {
 
-using kernel::Line;
-using kernel::Node;
-using kernel::Step;
-template <class R> using Complex = std::complex<R>;
-
 // A node for the rows or the columns: their line functions run on it. It scales nothing.
 template <class R>
 Node step_node(Node top, int64_t length) {

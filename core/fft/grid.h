@@ -5,7 +5,7 @@
 
 namespace ozr::fft {
 
-inline constexpr int most_dimensions = 7;
+template <class R> using Complex = std::complex<R>;
 
 // Lengths and steps of up to seven dimensions; steps in reals, for the input and the output of a pass.
 struct Grid {
@@ -59,6 +59,24 @@ void each_position(const Grid& g, int from, int a, int b, Visit visit) {
   }
 }
 
+// Lines along one dimension that are neighbours along another.
+struct LineGroup {
+  int64_t in, out;  // offsets of the first line
+  int64_t in_distance, out_distance, count;
+};
+
+// All lines along `axis`, for every position of the other dimensions from `from` on.
+template <class Visit>
+void each_group(const Grid& g, int from, int axis, Visit visit) {
+  const int next = g.nearest(axis, from);
+  LineGroup lines{0, 0, 0, 0, 1};
+  if (next >= 0) lines = {0, 0, g.in[next], g.out[next], g.length[next]};
+  each_position(g, from, axis, next, [&](int64_t in, int64_t out) {
+    lines.in = in, lines.out = out;
+    visit(lines);
+  });
+}
+
 // Which packed order a line of a real backward transform has between the passes: its real lines hold no gaps unless
 // the data are transformed in place.
 inline int32_t inner_format(const dft_node* node) {
@@ -76,12 +94,9 @@ template <class R> const RealPlan<R>& real_plan(const dft_node* node) {
 // Complex transforms along `axis`, whose node is `node`.
 template <class R>
 void transform_axis(const Grid& g, int axis, dft_node* node, const R* in, R* out, bool backward, void* work) {
-  const int next = g.nearest(axis);
-  const int64_t count = next < 0 ? 1 : g.length[next];
-  const int64_t in_distance = next < 0 ? 0 : g.in[next], out_distance = next < 0 ? 0 : g.out[next];
-  each_position(g, 0, axis, next, [&](int64_t i, int64_t o) {
-    line_plan<R>(node).transform({in + i, g.in[axis], in_distance}, {out + o, g.out[axis], out_distance}, count,
-                                 backward, scale<R>(node, backward), work);
+  each_group(g, 0, axis, [&](const LineGroup& l) {
+    line_plan<R>(node).transform({in + l.in, g.in[axis], l.in_distance}, {out + l.out, g.out[axis], l.out_distance},
+                                 l.count, backward, scale<R>(node, backward), work);
   });
 }
 

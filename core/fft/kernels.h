@@ -73,10 +73,16 @@
 #define OZR_FFT_EXPORT_ONE(alias, name, ret, ...) OZR_EXPORT(ret, ozr_dft_##name, alias, __VA_ARGS__)
 #define OZR_FFT_EXPORT(KERNELS) OZR_FFT_BOTH_PRECISIONS(KERNELS, OZR_FFT_EXPORT_ONE)
 
-namespace ozr::kernel {
-using Node = fft::dft_node*;
-using Line = fft::LineFunction;
+namespace ozr::fft {
+using Node = dft_node*;
+using Line = LineFunction;
 using Step = const int64_t*;
+}  // namespace ozr::fft
+
+namespace ozr::kernel {
+using fft::Line;
+using fft::Node;
+using fft::Step;
 #define OZR_DECLARE(alias, name, ret, ...)                 \
   extern "C" OZR_API ret ozr_dft_##name(__VA_ARGS__);      \
   inline ret alias(OZR_PARAMS(__VA_ARGS__)) { return ozr_dft_##name(OZR_NAMES(__VA_ARGS__)); }

@@ -10,6 +10,8 @@ namespace ozr::fft {
 
 struct dft_node;
 
+inline constexpr int most_dimensions = 7;
+
 // Transforms one contiguous line of this node's dimension and applies this node's scale.
 using LineFunction = int32_t (*)(const void* in, void* out, dft_node* node, void* work);
 using ComputeFunction = int32_t (*)(const void* in, void* out, dft_node* node);

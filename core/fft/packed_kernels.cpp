@@ -8,20 +8,6 @@
 namespace ozr::fft {
 namespace {
 
-using kernel::Line;
-using kernel::Node;
-using kernel::Step;
-
-// The real lines of dimension d, for every position of the dimensions after it.
-template <class Lines>
-void each_row(const Grid& g, int d, Lines lines) {
-  const int next = g.nearest(d, d + 1);
-  const int64_t count = next < 0 ? 1 : g.length[next];
-  each_position(g, d, d, next, [&](int64_t i, int64_t o) {
-    lines(i, o, next < 0 ? 0 : g.in[next], next < 0 ? 0 : g.out[next], count);
-  });
-}
-
 // Complex transforms of the column pairs of dimension d along a later dimension.
 template <class R>
 void transform_pairs(const Grid& g, int d, int axis, Node node, const R* in, int64_t in_first, R* out,
@@ -38,8 +24,8 @@ void transform_pairs(const Grid& g, int d, int axis, Node node, const R* in, int
 template <class R>
 void forward_one(const Grid& g, int d, Node node, const R* in, R* out, void* work) {
   const HalfLayout layout = HalfLayout::packed(node->packed_format, node->length, g.out[d]);
-  each_row(g, d, [&](int64_t i, int64_t o, int64_t in_distance, int64_t out_distance, int64_t count) {
-    real_plan<R>(node).forward({in + i, g.in[d], in_distance}, out + o, out_distance, layout, count,
+  each_group(g, d, d, [&](const LineGroup& l) {
+    real_plan<R>(node).forward({in + l.in, g.in[d], l.in_distance}, out + l.out, l.out_distance, layout, l.count,
                                scale<R>(node, false), work);
   });
   if (!node->child) return;
@@ -70,8 +56,10 @@ void backward_one(const Grid& g, int d, Node node, const R* in, R* out, void* wo
   }
   backward_one<R>(g, d + 1, node->child, in, out, work);
   if (node->length % 2 == 0) backward_one<R>(g, d + 1, node->child, in + from.middle, out + to.middle, work);
-  each_row(inside, d, [&](int64_t, int64_t o, int64_t, int64_t distance, int64_t count) {
-    real_plan<R>(node).backward(out + o, distance, to, {out + o, g.out[d], distance}, count, scale<R>(node, true), work);
+  each_group(inside, d, d, [&](const LineGroup& l) {
+    R* const first = out + l.out;
+    real_plan<R>(node).backward(first, l.out_distance, to, {first, g.out[d], l.out_distance}, l.count,
+                                scale<R>(node, true), work);
   });
 }
 

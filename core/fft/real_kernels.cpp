@@ -5,11 +5,6 @@
 namespace ozr::fft {
 namespace {
 
-using kernel::Line;
-using kernel::Node;
-using kernel::Step;
-template <class R> using Complex = std::complex<R>;
-
 // Both sides of a transform can use the same memory when every line begins at the same place in both.
 bool shares_lines(const Grid& g) {
   return g.in[0] + g.out[0] == 3 && std::equal(g.in + 1, g.in + g.rank, g.out + 1);  // one real, one complex
@@ -32,23 +27,17 @@ struct Compact {
 // The lines of dimension 0, for every position of the others.
 template <class R>
 void rows_forward(const Grid& g, Node node, const R* in, R* out, void* work) {
-  const int next = g.nearest(0);
-  const int64_t count = next < 0 ? 1 : g.length[next];
-  const int64_t in_distance = next < 0 ? 0 : g.in[next], out_distance = next < 0 ? 0 : g.out[next];
   const HalfLayout layout = HalfLayout::complex(node->length, g.out[0] / 2);
-  each_position(g, 0, 0, next, [&](int64_t i, int64_t o) {
-    real_plan<R>(node).forward({in + i, g.in[0], in_distance}, out + o, out_distance, layout, count,
+  each_group(g, 0, 0, [&](const LineGroup& l) {
+    real_plan<R>(node).forward({in + l.in, g.in[0], l.in_distance}, out + l.out, l.out_distance, layout, l.count,
                                scale<R>(node, false), work);
   });
 }
 template <class R>
 void rows_backward(const Grid& g, Node node, const R* in, R* out, void* work) {
-  const int next = g.nearest(0);
-  const int64_t count = next < 0 ? 1 : g.length[next];
-  const int64_t in_distance = next < 0 ? 0 : g.in[next], out_distance = next < 0 ? 0 : g.out[next];
   const HalfLayout layout = HalfLayout::complex(node->length, g.in[0] / 2);
-  each_position(g, 0, 0, next, [&](int64_t i, int64_t o) {
-    real_plan<R>(node).backward(in + i, in_distance, layout, {out + o, g.out[0], out_distance}, count,
+  each_group(g, 0, 0, [&](const LineGroup& l) {
+    real_plan<R>(node).backward(in + l.in, l.in_distance, layout, {out + l.out, g.out[0], l.out_distance}, l.count,
                                 scale<R>(node, true), work);
   });
 }

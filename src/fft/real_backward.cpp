@@ -5,8 +5,6 @@
 namespace ozr::fft {
 namespace {
 
-constexpr int most_dimensions = 7;
-
 // Copies of a chain whose input strides describe a half spectrum without gaps.
 class CompactChain {
  public:
@@ -37,13 +35,8 @@ struct RealBackward {
     return same_place ? kernel::real_batch_backward(node, in, out, count, work)
                       : kernel::real_batch_backward_out(node, in, out, count, work);
   }
-  static bool batch_coincides(const dft_node* node) { return 2 * node->in_distance == node->out_distance; }
-
-  static int32_t par(dft_node* node, const C* in, R* out, void* work) {
-    const bool alone = same_place && (static_cast<const void*>(in) != out || 2 * node->in_distance < node->out_distance ||
-                                      !lines_coincide(node, &dft_node::out_stride, &dft_node::in_stride));
-    if (alone) return serial(node, in, out, 1, work);
-    return node->rank == 2 ? par_2d(node, in, out, work) : par_3d(node, in, out, work);
+  static Sides sides(const dft_node* node) {
+    return {&dft_node::out_stride, &dft_node::in_stride, node->out_distance, node->in_distance};
   }
 
   // A column whose results are real: value 0 of the lines, or their middle value.
@@ -111,8 +104,7 @@ struct RealBackward {
     dft_node* last = node;
     while (last->child) last = last->child;
     dft_node* const before_last = last->parent;
-    const bool direct =
-        node->placement != out_of_place && lines_coincide(node, &dft_node::out_stride, &dft_node::in_stride);
+    const bool direct = node->placement != out_of_place && lines_coincide(node, sides(node));
     const int64_t reals = 2 * (node->length / 2 + 1) * (node->size_prod / node->length);
     const Temporary temporary(direct ? 0 : reals * sizeof(R), 4096);
     if (!temporary) return no_memory;

@@ -20,13 +20,8 @@ struct RealForward {
     return same_place ? kernel::real_batch_forward(node, in, out, count, work)
                       : kernel::real_batch_forward_out(node, in, out, count, work);
   }
-  static bool batch_coincides(const dft_node* node) { return node->in_distance == 2 * node->out_distance; }
-
-  static int32_t par(dft_node* node, const R* in, C* out, void* work) {
-    const bool alone = same_place && (static_cast<const void*>(in) != out || 2 * node->out_distance > node->in_distance ||
-                                      !lines_coincide(node, &dft_node::in_stride, &dft_node::out_stride));
-    if (alone) return serial(node, in, out, 1, work);
-    return node->rank == 2 ? par_2d(node, in, out, work) : par_3d(node, in, out, work);
+  static Sides sides(const dft_node* node) {
+    return {&dft_node::in_stride, &dft_node::out_stride, node->in_distance, node->out_distance};
   }
 
   static int32_t par_2d(dft_node* node, const R* in, C* out, void* work) {
