@@ -1,10 +1,12 @@
 // The library's main jobs through its public entries, on one core and on all of them.
 #include <chrono>
 #include <cmath>
+#include <complex>
 #include <cstdio>
 #include <vector>
 
 #include "ozr/blas.h"
+#include "ozr/fft.h"
 #include "ozr/serv.h"
 
 namespace {
@@ -54,4 +56,19 @@ int main() {
   double off = 0;
   for (int64_t i = 0; i < m * m; ++i) off = std::max(off, std::abs(c[i] - 2 * a[i]));
   show("matrix product, 2000 x 2000", "error", off, product);
+
+  const int64_t sides[] = {2048, 1024}, points = sides[0] * sides[1];
+  std::vector<std::complex<double>> wave(points, 1.0);
+  wave[5] = 3;
+  ozr_fft* fft = nullptr;
+  ozr_fft_create(&fft, OZR_FFT_COMPLEX, OZR_FFT_DOUBLE, 2, sides);
+  ozr_fft_set_scale(fft, 1, 1.0 / points);
+  ozr_fft_commit(fft);
+  const auto there_and_back = [&] {
+    ozr_fft_forward(fft, wave.data(), wave.data());
+    ozr_fft_backward(fft, wave.data(), wave.data());
+  };
+  there_and_back();
+  show("Fourier transforms, 2048 x 1024", "error", std::abs(wave[5] - 3.0), there_and_back);
+  ozr_fft_free(fft);
 }
