@@ -1,10 +1,10 @@
 // Graph products on a random power-law graph of 2^20 vertices and 16 million edges.
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 #include <random>
 
 #include "bench/support.h"
-#include "core/graph/balance.h"
 #include "ozr/graph.h"
 
 namespace {
@@ -50,18 +50,34 @@ PowerLawGraph& graph() {
   return one;
 }
 
+template <class Record, int32_t (*create)(Record**), int32_t (*destroy)(Record**)>
+class Handle {
+ public:
+  Handle() { create(&record_); }
+  ~Handle() { destroy(&record_); }
+  operator Record*() const { return record_; }
+
+ private:
+  Record* record_ = nullptr;
+};
+using Matrix = Handle<graph_matrix_handle, ozr_graph_matrix_create_internal, ozr_graph_matrix_destroy_internal>;
+using Vector = Handle<graph_vector_handle, ozr_graph_vector_create_internal, ozr_graph_vector_destroy_internal>;
+using Descriptor =
+    Handle<graph_descriptor, ozr_graph_descriptor_create_internal, ozr_graph_descriptor_destroy_internal>;
+
+void give_rows(const Matrix& a, PowerLawGraph& g) {
+  ozr_graph_matrix_set_csr_internal(a, vertices, vertices, g.start.data(), OZR_GRAPH_INDEX64, g.neighbour.data(),
+                                    OZR_GRAPH_INDEX32, g.weight.data(), OZR_GRAPH_FP32);
+}
+
 // Bytes a second count the matrix once and both vectors once; `of_triad` compares them with plain memory traffic.
 void matrix_times_dense_vector(benchmark::State& state) {
   PowerLawGraph& g = graph();
   std::vector<float> x(vertices, 1), y(vertices);
   const ozr::bench::Threads use(static_cast<int>(state.range(0)));
-  graph_matrix_handle* a;
-  graph_vector_handle *vx, *vy;
-  ozr_graph_matrix_create_internal(&a);
-  ozr_graph_vector_create_internal(&vx);
-  ozr_graph_vector_create_internal(&vy);
-  ozr_graph_matrix_set_csr_internal(a, vertices, vertices, g.start.data(), OZR_GRAPH_INDEX64, g.neighbour.data(),
-                                    OZR_GRAPH_INDEX32, g.weight.data(), OZR_GRAPH_FP32);
+  const Matrix a;
+  const Vector vx, vy;
+  give_rows(a, g);
   ozr_graph_vector_set_dense_internal(vx, vertices, x.data(), OZR_GRAPH_FP32);
   ozr_graph_vector_set_dense_internal(vy, vertices, y.data(), OZR_GRAPH_FP32);
   if (state.range(1)) ozr_graph_optimize_mxv_internal(a);
@@ -73,14 +89,88 @@ void matrix_times_dense_vector(benchmark::State& state) {
   static const double triad = ozr::bench::triad_rate();
   state.counters["of_triad"] =
       benchmark::Counter(bytes / triad, benchmark::Counter::kIsIterationInvariantRate);
-  ozr_graph_vector_destroy_internal(&vy);
-  ozr_graph_vector_destroy_internal(&vx);
-  ozr_graph_matrix_destroy_internal(&a);
 }
 BENCHMARK(matrix_times_dense_vector)
     ->ArgNames({"threads", "optimized"})
     ->ArgsProduct({{1, ozr::bench::all_cores()}, {0, 1}})
     ->UseRealTime();
+
+void count_edges(benchmark::State& state, int64_t edges_a_run) {
+  state.counters["edges"] =
+      benchmark::Counter(static_cast<double>(edges_a_run), benchmark::Counter::kIsIterationInvariantRate);
+}
+
+// From one vertex to all that can be reached, a level a product.
+void breadth_first_search(benchmark::State& state) {
+  PowerLawGraph& g = graph();
+  const Matrix a;
+  give_rows(a, g);
+  std::vector<uint8_t> visited(vertices);
+  const Vector mask;
+  ozr_graph_vector_set_dense_internal(mask, vertices, visited.data(), OZR_GRAPH_BOOL);
+  const Descriptor unvisited;
+  ozr_graph_descriptor_set_field_internal(unvisited, OZR_GRAPH_MASK, OZR_GRAPH_COMPLEMENT);
+  int64_t levels = 0, reached = 0;
+  for (auto _ : state) {
+    std::fill(visited.begin(), visited.end(), 0);
+    int32_t source = 0;
+    float any = 1;
+    visited[source] = 1;
+    const Vector first, next;
+    ozr_graph_vector_set_sparse_internal(first, vertices, 1, &source, OZR_GRAPH_INDEX32, &any, OZR_GRAPH_FP32);
+    graph_vector_handle* frontier = first;
+    int64_t found = 1;
+    for (levels = 0, reached = 0; found > 0; ++levels) {
+      reached += found;
+      if (ozr_graph_vxm_internal(next, mask, 0, OZR_GRAPH_ANY_PAIR_BOOL, frontier, a, unvisited, 0, 0) != 0) {
+        state.SkipWithError("the product failed");
+        return;
+      }
+      void* rows;
+      ozr_graph_vector_get_sparse_internal(next, nullptr, &found, &rows, nullptr, nullptr, nullptr);
+      for (int64_t k = 0; k < found; ++k) visited[static_cast<int32_t*>(rows)[k]] = 1;
+      frontier = next;
+    }
+  }
+  state.counters["levels"] = static_cast<double>(levels);
+  state.counters["reached"] = static_cast<double>(reached);
+  count_edges(state, g.count());
+}
+BENCHMARK(breadth_first_search)->Unit(benchmark::kMillisecond)->UseRealTime();
+
+// Each edge of the lower triangle counts the neighbours that its ends have in common there.
+void count_triangles(benchmark::State& state) {
+  PowerLawGraph& g = graph();
+  std::vector<int64_t> start = {0};
+  std::vector<int32_t> neighbour;
+  for (int64_t v = 0; v < vertices; ++v) {
+    for (int64_t k = g.start[v]; k < g.start[v + 1] && g.neighbour[k] < v; ++k) neighbour.push_back(g.neighbour[k]);
+    start.push_back(static_cast<int64_t>(neighbour.size()));
+  }
+  const Matrix lower;
+  ozr_graph_matrix_set_csr_internal(lower, vertices, vertices, start.data(), OZR_GRAPH_INDEX64, neighbour.data(),
+                                    OZR_GRAPH_INDEX32, g.weight.data(), OZR_GRAPH_FP32);
+  const Descriptor d;
+  ozr_graph_descriptor_set_field_internal(d, OZR_GRAPH_MASK, OZR_GRAPH_STRUCTURE_ONLY);
+  ozr_graph_descriptor_set_field_internal(d, OZR_GRAPH_SECOND_INPUT, OZR_GRAPH_TRANSPOSE);
+  const ozr::bench::Threads use(static_cast<int>(state.range(0)));
+  int64_t triangles = 0;
+  for (auto _ : state) {
+    const Matrix c;
+    if (ozr_graph_mxm_internal(c, lower, 0, OZR_GRAPH_PLUS_PAIR_INT64, lower, lower, d, 0, 0) != 0) {
+      state.SkipWithError("the product failed");
+      return;
+    }
+    int64_t count;
+    void* values;
+    ozr_graph_matrix_get_property_internal(c, OZR_GRAPH_NNZ, &count);
+    ozr_graph_matrix_get_csr_internal(c, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, &values, nullptr);
+    triangles = std::accumulate(static_cast<int64_t*>(values), static_cast<int64_t*>(values) + count, int64_t{0});
+  }
+  state.counters["triangles"] = static_cast<double>(triangles);
+  count_edges(state, static_cast<int64_t>(neighbour.size()));
+}
+BENCHMARK(count_triangles)->Apply(ozr::bench::one_and_all)->Unit(benchmark::kMillisecond);
 
 }  // namespace
 

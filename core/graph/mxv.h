@@ -25,6 +25,10 @@ void mxv_rows(int64_t first, int64_t end, void* y_any, const void* row_ptr_any, 
   const V* x = static_cast<const V*>(x_any);
   const auto term = [&](int64_t j) { return mxv_term<Semiring, Out, valued>(values, j, x[col_idx[j]]); };
 
+  // The entries of x lie anywhere: ask for them some way ahead, as far as this range knows what comes.
+  constexpr int64_t ahead = 32;
+  const int64_t known = row_ptr[end] - ahead;
+
   for (int64_t i = first; i < end; ++i) {
     int64_t j = row_ptr[i];
     const int64_t stop = row_ptr[i + 1];
@@ -32,16 +36,12 @@ void mxv_rows(int64_t first, int64_t end, void* y_any, const void* row_ptr_any, 
     if constexpr (std::is_same_v<Semiring, AnyTimes>) {
       if (j < stop) result = term(j);
     } else {
-      // Four chains, so that a long row doesn't wait for each sum.
-      Out b = result, c = result, d = result;
-      for (; j + 4 <= stop; j += 4) {
-        result = Semiring::combine(result, term(j));
-        b = Semiring::combine(b, term(j + 1));
-        c = Semiring::combine(c, term(j + 2));
-        d = Semiring::combine(d, term(j + 3));
-      }
+      if (stop <= known)
+        for (; j < stop; ++j) {
+          __builtin_prefetch(x + col_idx[j + ahead]);
+          result = Semiring::combine(result, term(j));
+        }
       for (; j < stop; ++j) result = Semiring::combine(result, term(j));
-      result = Semiring::combine(Semiring::combine(result, b), Semiring::combine(c, d));
     }
     y[i] = accumulate ? Semiring::combine(y[i], result) : result;
   }

@@ -157,6 +157,7 @@ int32_t ozr_graph_vector_set_dense_internal(graph_vector_handle* vector, int64_t
                                             int32_t value_type) {
   if (!vector) return OZR_GRAPH_NULL_HANDLE;
   if (length < 1) return OZR_GRAPH_INVALID_VALUE;
+  if (!values && length > vector->length) vector->format = -1;  // the old values are too few now
   vector->length = vector->nnz = length;
   vector->declared_format = 0;
   if (!values) return OZR_GRAPH_INVALID_VALUE;

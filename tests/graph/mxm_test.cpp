@@ -134,6 +134,40 @@ TEST(GraphMxm, TakesTheSparseMask) {
         }
 }
 
+TEST(GraphMxm, StepsCanBeCalledAlone) {
+  const Entries a = random_entries(12, 12, 0.3, 1), b = random_entries(12, 12, 0.3, 2);
+  const Held<int32_t, int32_t, int32_t> ha(a, true), hb(b, true);
+  const Places wanted = product(a, b);
+  Places masked;
+  for (const Entry& e : a.list)
+    if (const auto found = wanted.find({e.row, e.column}); found != wanted.end()) masked.insert(*found);
+  const Descriptor d;
+  set(d, {{{OZR_GRAPH_MASK, OZR_GRAPH_STRUCTURE_ONLY}}});
+  const struct {
+    decltype(&ozr_graph_mxm_plus_times_fp32_dispatch_thr) dispatch;
+    decltype(&ozr_graph_mxm_plus_times_fp32_gus_thr) gus, dot;
+  } types[] = {{ozr_graph_mxm_plus_times_fp32_dispatch_thr, ozr_graph_mxm_plus_times_fp32_gus_thr,
+                ozr_graph_mxm_plus_times_fp32_dot_thr},
+               {ozr_graph_mxm_plus_times_int32_dispatch_thr, ozr_graph_mxm_plus_times_int32_gus_thr,
+                ozr_graph_mxm_plus_times_int32_dot_thr},
+               {ozr_graph_mxm_plus_times_int64_dispatch_thr, ozr_graph_mxm_plus_times_int64_gus_thr,
+                ozr_graph_mxm_plus_times_int64_dot_thr}};
+  for (const auto& t : types) {
+    const Matrix all, direct, some;
+    EXPECT_EQ(0, t.dispatch(all, nullptr, 0, ha, hb, nullptr, 0, 0));
+    EXPECT_EQ(0, t.gus(direct, nullptr, 0, ha, hb, nullptr));
+    EXPECT_EQ(0, t.dot(some, ha, 0, ha, hb, d));
+    EXPECT_EQ(5, t.gus(some, ha, 0, ha, hb, nullptr));
+    EXPECT_EQ(5, t.dot(some, nullptr, 0, ha, hb, d));
+    EXPECT_EQ(wanted, read(all));
+    EXPECT_EQ(wanted, read(direct));
+    ASSERT_EQ(0, ozr_graph_transpose_internal(some, nullptr, 0, some, nullptr));
+    Places turned;
+    for (const auto& [place, value] : masked) turned[{place.second, place.first}] = value;
+    EXPECT_EQ(turned, read(some));
+  }
+}
+
 TEST(GraphMxm, CountsTriangles) {
   // A ring of 12 vertices with chords of length 2: one triangle a vertex.
   constexpr int64_t n = 12;

@@ -191,6 +191,22 @@ TEST(GraphMxv, RefusesWithoutTouchingTheResult) {
   EXPECT_EQ(0, nnz);
 }
 
+TEST(GraphMxv, StepsCanBeCalledAlone) {
+  const Entries a = random_entries(9, 9, 0.3, 3);
+  Compressed<int32_t> rows(a);
+  const Matrix m;
+  rows.give_rows(m, 9, 9);
+  std::vector<int32_t> x(9, 2);
+  const Vector vx, real, whole;
+  ozr_graph_vector_set_dense_internal(vx, 9, x.data(), 1);
+  EXPECT_EQ(0, ozr_graph_mxv_plus_times_fp32_thr(real, nullptr, 0, m, vx, nullptr, 0, 0));
+  EXPECT_EQ(0, ozr_graph_mxv_plus_times_int32_thr(whole, nullptr, 0, m, vx, nullptr, 0, 0));
+  compare(expected(a, x, rules[0]), real);
+  compare(expected(a, x, rules[1]), whole);
+  for (const auto& [semiring, type] : {std::pair(19, 1), {21, 0}, {25, 2}, {10, 4}, {30, 3}, {-1, 3}})
+    EXPECT_EQ(type, ozr_graph_compute_semiring_data_type_thr(semiring)) << semiring;
+}
+
 TEST(GraphMxv, FailedMemoryLeavesTheResult) {
   Compressed<float> rows(random_entries(30, 30, 0.1, 2, 4));
   const Matrix m;

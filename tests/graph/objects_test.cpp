@@ -54,6 +54,30 @@ TEST(GraphObjects, KeepsBothFormsOfTheUser) {
   ASSERT_EQ(0, ozr_graph_matrix_get_csr_internal(a, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, &values,
                                                  nullptr));
   EXPECT_EQ(rows.data(), values);
+  ASSERT_EQ(0, ozr_graph_swap_with_transpose_thr(a));
+  ASSERT_EQ(0, ozr_graph_matrix_get_csr_internal(a, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, &values,
+                                                 nullptr));
+  EXPECT_EQ(columns.data(), values);
+}
+
+TEST(GraphObjects, BlockCopiesNeedRowsWithValues) {
+  const int64_t before = live_blocks();
+  {
+    std::vector<int64_t> start = {0, 1, 2}, index = {0, 1};
+    std::vector<double> value = {1, 2};
+    const Matrix by_rows, by_columns;
+    ozr_graph_matrix_set_csr_internal(by_rows, 2, 2, start.data(), 2, index.data(), 2, value.data(), 4);
+    ozr_graph_matrix_set_csc_internal(by_columns, 2, 2, start.data(), 2, index.data(), 2, value.data(), 4);
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(0, ozr_graph_convert_to_vbsr_thr(by_rows));
+    EXPECT_EQ(5, ozr_graph_convert_to_vbsr_thr(by_columns));
+    EXPECT_EQ(5, ozr_graph_optimize_mxm_thr(by_columns));
+    EXPECT_EQ(0, ozr_graph_optimize_mxv_thr(by_columns));
+    graph_vbsr_matrix* blocks = nullptr;
+    ASSERT_EQ(0, ozr_graph_internal_vbsr_create_internal(&blocks));
+    EXPECT_EQ(0, ozr_graph_internal_vbsr_destroy_internal(&blocks));
+    EXPECT_EQ(1, ozr_graph_internal_vbsr_destroy_internal(&blocks));
+  }
+  EXPECT_EQ(before, live_blocks());
 }
 
 TEST(GraphObjects, AnswersWrongArguments) {
@@ -83,6 +107,51 @@ TEST(GraphObjects, AnswersWrongArguments) {
       {0, ozr_graph_descriptor_set_field_internal(d, OZR_GRAPH_OUTPUT, OZR_GRAPH_KEEP_MASK_STRUCTURE)},
   };
   for (const auto& c : cases) EXPECT_EQ(c.expected, c.got) << "case " << &c - cases;
+}
+
+TEST(GraphObjects, VectorsKnowTheirProperties) {
+  std::vector<float> values(5, 1);
+  std::vector<int32_t> indices = {0, 2, 3};
+  const Vector v;
+  const auto size = [&](int32_t property) {
+    int64_t answer = -1;
+    EXPECT_EQ(0, ozr_graph_vector_get_property_internal(v, property, &answer));
+    return answer;
+  };
+  const auto flag = [&](int32_t property) {
+    uint8_t answer = 9;
+    EXPECT_EQ(0, ozr_graph_vector_get_property_internal(v, property, &answer));
+    return answer;
+  };
+  EXPECT_EQ(0, size(OZR_GRAPH_NNZ));
+  ozr_graph_vector_set_dense_internal(v, 5, values.data(), OZR_GRAPH_FP32);
+  EXPECT_EQ(5, size(OZR_GRAPH_NNZ));
+  EXPECT_EQ(1, flag(OZR_GRAPH_IS_DENSE));
+  ozr_graph_vector_set_sparse_internal(v, 8, 3, indices.data(), 1, values.data(), OZR_GRAPH_FP32);
+  EXPECT_EQ(8, size(OZR_GRAPH_NROWS));
+  EXPECT_EQ(3, size(OZR_GRAPH_NNZ));
+  EXPECT_EQ(0, flag(OZR_GRAPH_IS_DENSE));
+  EXPECT_EQ(1, flag(OZR_GRAPH_IS_SPARSE));
+  // A length without values: the old ones must not be read at the new length.
+  ozr_graph_vector_set_dense_internal(v, 5, values.data(), OZR_GRAPH_FP32);
+  EXPECT_EQ(3, ozr_graph_vector_set_dense_internal(v, 50, nullptr, OZR_GRAPH_FP32));
+  EXPECT_EQ(5, ozr_graph_vector_get_dense_internal(v, nullptr, nullptr, nullptr));
+}
+
+TEST(GraphObjects, CutsRowsIntoParts) {
+  std::vector<int64_t> start(101), bounds(9);
+  for (int64_t i = 0; i <= 100; ++i) start[i] = i < 50 ? 0 : (i - 49) * 20;  // all work in the upper half
+  int64_t empty = -1;
+  ASSERT_EQ(0, ozr_graph_create_balancing_thr(100, 8, start.data(), 2, bounds.data(), &empty));
+  EXPECT_EQ(49, empty);
+  EXPECT_EQ(0, bounds[0]);
+  EXPECT_EQ(100, bounds[8]);
+  for (int p = 0; p < 8; ++p) EXPECT_LE(start[bounds[p + 1]] - start[bounds[p]], 1020 / 8 + 20) << p;
+  const Switch other_maker(&core::Switches::maker, 0);
+  ASSERT_EQ(0, ozr_graph_create_balancing_thr(100, 8, start.data(), 2, bounds.data(), &empty));
+  EXPECT_EQ((std::vector<int64_t>{0, 12, 24, 36, 48, 60, 72, 84, 100}), bounds);
+  EXPECT_EQ(49, empty);
+  EXPECT_EQ(-1, ozr_graph_create_balancing_thr(100, 8, start.data(), 3, bounds.data(), &empty));
 }
 
 TEST(GraphObjects, SurvivesFailingAllocations) {
