@@ -1,5 +1,6 @@
 // Graph products on a random power-law graph of 2^20 vertices and 16 million edges.
 #include <algorithm>
+#include <chrono>
 #include <cmath>
 #include <numeric>
 #include <random>
@@ -70,7 +71,8 @@ void give_rows(const Matrix& a, PowerLawGraph& g) {
                                     OZR_GRAPH_INDEX32, g.weight.data(), OZR_GRAPH_FP32);
 }
 
-// Bytes a second count the matrix once and both vectors once; `of_triad` compares them with plain memory traffic.
+// Bytes a second count the matrix once and both vectors once. `of_triad` compares the best run with the best that
+// plain memory traffic gives, so that other work on the machine counts less.
 void matrix_times_dense_vector(benchmark::State& state) {
   PowerLawGraph& g = graph();
   std::vector<float> x(vertices, 1), y(vertices);
@@ -81,14 +83,17 @@ void matrix_times_dense_vector(benchmark::State& state) {
   ozr_graph_vector_set_dense_internal(vx, vertices, x.data(), OZR_GRAPH_FP32);
   ozr_graph_vector_set_dense_internal(vy, vertices, y.data(), OZR_GRAPH_FP32);
   if (state.range(1)) ozr_graph_optimize_mxv_internal(a);
-  for (auto _ : state)
+  std::chrono::duration<double> best(1e9);
+  for (auto _ : state) {
+    const auto start = std::chrono::steady_clock::now();
     if (ozr_graph_mxv_internal(vy, nullptr, 0, OZR_GRAPH_PLUS_TIMES_FP32, a, vx, nullptr, 0, 0) != 0)
       state.SkipWithError("the product failed");
+    best = std::min<std::chrono::duration<double>>(best, std::chrono::steady_clock::now() - start);
+  }
   const double bytes = 8.0 * g.count() + 16.0 * vertices;
   state.SetBytesProcessed(static_cast<int64_t>(state.iterations() * bytes));
   static const double triad = ozr::bench::triad_rate();
-  state.counters["of_triad"] =
-      benchmark::Counter(bytes / triad, benchmark::Counter::kIsIterationInvariantRate);
+  state.counters["of_triad"] = bytes / best.count() / triad;
 }
 BENCHMARK(matrix_times_dense_vector)
     ->ArgNames({"threads", "optimized"})

@@ -29,7 +29,7 @@ inline void one_and_all(benchmark::internal::Benchmark* b) { b->Arg(1)->Arg(all_
 inline double triad_rate(int64_t n = 1 << 24) {
   std::vector<double> a(n), b(n, 1.0), c(n, 2.0);
   double best = 0;
-  for (int run = 0; run < 5; ++run) {
+  for (int run = 0; run < 30; ++run) {
     const auto start = std::chrono::steady_clock::now();
     run_team(all_cores(), [&](Team team) {
       const Range r = block_split(n, team.size, team.rank);
