@@ -51,6 +51,7 @@ bool must_stop(const char* routine, int64_t step, int thread = 0) {
 }
 
 inline bool is(ozr_letter option, char wanted) { return (*option | 32) == (wanted | 32); }
+inline char capital(ozr_letter option) { return static_cast<char>(*option & ~32); }
 
 // A size as an element of work: rounded up, so that reading it back never gives too little.
 template <class T>

@@ -40,8 +40,6 @@ WorkArray<T> packed_solve_panel(int64_t n, int64_t nrhs) {
   return n > packed_panel && nrhs >= 8 ? WorkArray<T>(n * packed_panel) : WorkArray<T>();
 }
 
-inline char capital(ozr_letter option) { return static_cast<char>(*option & ~32); }
-
 // pptrs and tptrs on one thread.
 template <class T>
 void pptrs_columns(ozr_letter uplo, ozr_in n, ozr_in nrhs, const T* ap, T* b, ozr_in ldb, int64_t* info) {

@@ -1,0 +1,231 @@
+// LU without pivoting, its inverse and Cholesky for all matrices of a pack at once, a vector lane each.
+#include "core/lapack/compact.h"
+
+#include "core/common/compact.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace ozr::core {
+namespace {
+
+constexpr int32_t row_major = 101, column_major = 102, upper = 121, lower = 122;
+
+// ---- One element of all matrices of a pack ----
+
+template <class R, int bytes>
+struct Register {
+  typedef R type __attribute__((vector_size(bytes), aligned(alignof(R)), may_alias));
+};
+template <class R, int bytes> using Real = typename Register<R, bytes>::type;
+
+#define OZR_INLINE [[gnu::always_inline]] inline
+
+template <class R, int bytes>
+struct Complex {
+  using V = Real<R, bytes>;
+  V re, im;
+
+  OZR_INLINE void subtract_product(const Complex& a, const Complex& b) {
+    re -= a.re * b.re - a.im * b.im;
+    im -= a.re * b.im + a.im * b.re;
+  }
+  OZR_INLINE void multiply(const Complex& a) {
+    const V r = re * a.re - im * a.im;
+    im = re * a.im + im * a.re;
+    re = r;
+  }
+  OZR_INLINE void invert() {  // scaled, so that no square overflows
+    const V r = re < 0 ? -re : re, i = im < 0 ? -im : im, scale = r > i ? r : i;
+    const V x = re / scale, y = im / scale, size = re * x + im * y;
+    re = x / size;
+    im = -y / size;
+  }
+  OZR_INLINE void negate() { re = -re, im = -im; }
+  OZR_INLINE void conjugate() { im = -im; }
+};
+
+template <class R, int bytes>
+struct Plain {
+  using V = Real<R, bytes>;
+  V re;
+
+  OZR_INLINE void subtract_product(const Plain& a, const Plain& b) { re -= a.re * b.re; }
+  OZR_INLINE void multiply(const Plain& a) { re *= a.re; }
+  OZR_INLINE void invert() { re = 1 / re; }
+  OZR_INLINE void negate() { re = -re; }
+  OZR_INLINE void conjugate() {}
+};
+
+template <class T, int bytes>
+using Lanes = std::conditional_t<is_complex<T>, Complex<real_t<T>, bytes>, Plain<real_t<T>, bytes>>;
+
+// The matrices of one pack.
+template <class E>
+struct Pack {
+  E* data;
+  int64_t row_step, column_step;
+  OZR_INLINE E& operator()(int64_t i, int64_t j) const { return data[i * row_step + j * column_step]; }
+};
+
+// ---- The algorithms ----
+
+template <class E>
+OZR_HOT void factor_lu(Pack<E> a, int64_t m, int64_t n) {
+  for (int64_t k = 0; k < std::min(m, n); ++k) {
+    E inverse = a(k, k);
+    inverse.invert();
+    for (int64_t i = k + 1; i < m; ++i) a(i, k).multiply(inverse);
+    for (int64_t j = k + 1; j < n; ++j)
+      for (int64_t i = k + 1; i < m; ++i) a(i, j).subtract_product(a(i, k), a(k, j));
+  }
+}
+
+// A^-1 = U^-1 L^-1. `column` has room for n elements.
+template <class E>
+OZR_HOT void invert_lu(Pack<E> a, int64_t n, E* column) {
+  for (int64_t j = 0; j < n; ++j) {
+    a(j, j).invert();
+    for (int64_t i = 0; i < j; ++i) {
+      a(i, j).multiply(a(i, i));
+      a(i, j).negate();
+      for (int64_t k = i + 1; k < j; ++k) a(i, j).subtract_product(a(i, k), a(k, j));
+      a(i, j).multiply(a(j, j));
+    }
+  }
+  for (int64_t j = n - 2; j >= 0; --j) {
+    for (int64_t k = j + 1; k < n; ++k) {
+      column[k] = a(k, j);
+      a(k, j) = E{};
+    }
+    for (int64_t k = j + 1; k < n; ++k)
+      for (int64_t i = 0; i < n; ++i) a(i, j).subtract_product(a(i, k), column[k]);
+  }
+}
+
+// Lower triangle. A pivot that is not positive stays as it is.
+template <class E>
+OZR_HOT void factor_cholesky(Pack<E> a, int64_t n) {
+  for (int64_t k = 0; k < n; ++k) {
+    E pivot{};
+    pivot.re = a(k, k).re;
+    for (size_t l = 0; l < sizeof(pivot.re) / sizeof(pivot.re[0]); ++l)
+      if (!(pivot.re[l] <= 0)) pivot.re[l] = std::sqrt(pivot.re[l]);
+    a(k, k) = pivot;
+    pivot.re = 1 / pivot.re;
+    for (int64_t i = k + 1; i < n; ++i) a(i, k).multiply(pivot);
+    for (int64_t j = k + 1; j < n; ++j) {
+      E factor = a(j, k);
+      factor.conjugate();
+      for (int64_t i = j; i < n; ++i) a(i, j).subtract_product(a(i, k), factor);
+    }
+  }
+}
+
+template <class R> bool zero(R re, R im) { return re == 0 && im == 0; }
+template <class R> bool not_positive(R re, R) { return re <= 0; }
+
+// The first diagonal element, counted from 1, that `bad` finds in one of the first `matrices` lanes; 0: none.
+template <class E, class Bad>
+int64_t first_bad(Pack<E> a, int64_t order, int64_t matrices, Bad bad) {
+  for (int64_t k = 0; k < order; ++k)
+    for (int64_t l = 0; l < matrices; ++l) {
+      const E& x = a(k, k);
+      auto im = x.re[l] * 0;
+      if constexpr (sizeof(E) > sizeof(x.re)) im = x.im[l];
+      if (bad(x.re[l], im)) return k + 1;
+    }
+  return 0;
+}
+
+// ---- The frame: arguments, packs, reports ----
+
+struct Shape {
+  int32_t layout;
+  int64_t m, n, ld;
+  bool fits() const { return ld >= std::max<int64_t>(1, layout == row_major ? n : m); }
+};
+bool known(int32_t layout) { return layout == row_major || layout == column_major; }
+
+// step(pack, matrices in it) on every pack gives 0 or a pivot; the earliest one is the answer.
+template <class T, int bytes, class Step>
+int64_t each_pack(const Shape& s, real_t<T>* ap, int64_t nm, Step step) {
+  using E = Lanes<T, bytes>;
+  constexpr int64_t width = bytes / sizeof(real_t<T>);
+  const bool by_rows = s.layout == row_major;
+  const int64_t elements = s.ld * (by_rows ? s.m : s.n);
+  int64_t earliest = 0;
+  for (int64_t first = 0; first < nm; first += width) {
+    E* const data = reinterpret_cast<E*>(ap) + first / width * elements;
+    const int64_t pivot =
+        step(Pack<E>{data, by_rows ? s.ld : 1, by_rows ? 1 : s.ld}, std::min(width, nm - first));
+    if (pivot > 0 && (earliest == 0 || pivot < earliest)) earliest = pivot;
+  }
+  return earliest;
+}
+template <class T, class Step>
+int64_t each_pack(const Shape& s, int32_t format, real_t<T>* ap, int64_t nm, Step step) {
+  if (format == 181) return each_pack<T, 16>(s, ap, nm, step);
+  if (format == 182) return each_pack<T, 32>(s, ap, nm, step);
+  return each_pack<T, 64>(s, ap, nm, step);
+}
+
+template <class T>
+void getrfnp(const int32_t* layout, ozr_in m, ozr_in n, real_t<T>* ap, ozr_in ldap, int64_t* info,
+             const int32_t* format, ozr_in nm) {
+  const Shape s{*layout, *m, *n, *ldap};
+  *info = !known(*layout) ? -1 : *m < 0 ? -2 : *n < 0 ? -3 : !s.fits() ? -5 : !pack_width<T>(*format) ? -7
+          : *nm < 0 ? -8 : 0;
+  if (*info != 0) return;
+  *info = each_pack<T>(s, *format, ap, *nm, [&]<class E>(Pack<E> a, int64_t matrices) {
+    factor_lu(a, *m, *n);
+    return first_bad(a, std::min(*m, *n), matrices, zero<real_t<T>>);
+  });
+}
+
+template <class T>
+void getrinp(const int32_t* layout, ozr_in n, real_t<T>* ap, ozr_in ldap, real_t<T>* work, ozr_in lwork, int64_t* info,
+             const int32_t* format, ozr_in nm) {
+  const Shape s{*layout, *n, *n, *ldap};
+  const int64_t width = pack_width<T>(*format);
+  const int64_t needed = std::max<int64_t>(1, *n * width * int64_t{sizeof(T) / sizeof(real_t<T>)});
+  *info = !known(*layout) ? -1 : *n < 0 ? -2 : !s.fits() ? -4 : *lwork < needed && *lwork != -1 ? -6
+          : !width ? -8 : *nm < 0 ? -9 : 0;
+  if (*info != 0) return;
+  if (*lwork == -1) {
+    work[0] = static_cast<real_t<T>>(needed);
+    return;
+  }
+  *info = each_pack<T>(s, *format, ap, *nm, [&]<class E>(Pack<E> a, int64_t matrices) {
+    const int64_t pivot = first_bad(a, *n, matrices, zero<real_t<T>>);
+    invert_lu(a, *n, reinterpret_cast<E*>(work));
+    return pivot;
+  });
+}
+
+template <class T>
+void potrf(const int32_t* layout, const int32_t* uplo, ozr_in n, real_t<T>* ap, ozr_in ldap, int64_t* info,
+           const int32_t* format, ozr_in nm) {
+  const Shape s{*layout, *n, *n, *ldap};
+  *info = !known(*layout) ? -1 : *uplo != upper && *uplo != lower ? -2 : *n < 0 ? -3 : !s.fits() ? -5
+          : !pack_width<T>(*format) ? -7 : *nm < 0 ? -8 : 0;
+  if (*info != 0) return;
+  *info = each_pack<T>(s, *format, ap, *nm, [&]<class E>(Pack<E> a, int64_t matrices) {
+    if (*uplo == upper) std::swap(a.row_step, a.column_step);  // U^H U = A where U^T conj(U) = A^T
+    factor_cholesky(a, *n);
+    return first_bad(a, *n, matrices, not_positive<real_t<T>>);
+  });
+}
+
+}  // namespace
+
+#define EXPORT(p, T)                                                                                              \
+  OZR_EXPORT(void, ozr_lapack_ps_##p##getrfnp_compact_ps, getrfnp<T>, const int32_t*, ozr_in, ozr_in, real_t<T>*, \
+             ozr_in, int64_t*, const int32_t*, ozr_in)                                                            \
+  OZR_EXPORT(void, ozr_lapack_ps_##p##getrinp_compact_ps, getrinp<T>, const int32_t*, ozr_in, real_t<T>*, ozr_in, \
+             real_t<T>*, ozr_in, int64_t*, const int32_t*, ozr_in)                                                \
+  OZR_EXPORT(void, ozr_lapack_ps_##p##potrf_compact_ps, potrf<T>, const int32_t*, const int32_t*, ozr_in,         \
+             real_t<T>*, ozr_in, int64_t*, const int32_t*, ozr_in)
+OZR_FOR_ELEMENTS(EXPORT)
+
+}  // namespace ozr::core
