@@ -14,6 +14,7 @@ int default_threads();      // what a region without a wish gets
 int available_processors();
 bool in_active_region();
 int thread_number();
+int team_size();
 bool nested_regions_allowed();
 void allow_nested_regions(bool allow);
 

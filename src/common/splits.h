@@ -43,6 +43,12 @@ inline Range last_takes_rest(int64_t n, int64_t t, int64_t k) {
   return {k * each, k == t - 1 ? n - k * each : each};
 }
 
+// floor(n/t) each, the last n mod t threads one more.
+inline Range last_take_more(int64_t n, int64_t t, int64_t k) {
+  const int64_t each = n / t, plain = t - n % t;
+  return {k * each + std::max<int64_t>(0, k - plain), each + (k >= plain ? 1 : 0)};
+}
+
 // Chunks of ceil(n/t); the last threads can be short or empty.
 inline Range ceil_chunks(int64_t n, int64_t t, int64_t k) {
   const int64_t each = (n + t - 1) / t, first = std::min(n, k * each);

@@ -68,9 +68,12 @@ std::mutex& named_lock() {
 // one must take its turn.
 class OrderedTurns {
  public:
+  void wait_for(int64_t iteration) const {
+    wait_until([&] { return next_.load(std::memory_order_acquire) == iteration; });
+  }
   template <class Body>
   void take(int64_t iteration, Body&& body) {
-    wait_until([&] { return next_.load(std::memory_order_acquire) == iteration; });
+    wait_for(iteration);
     body();
     next_.store(iteration + 1, std::memory_order_release);
   }

@@ -4,7 +4,7 @@
 #include <thread>
 
 #include "common/team.h"
-#include "service/child.h"
+#include "support/child.h"
 #include "support/run.h"
 
 namespace ozr::test {

@@ -5,7 +5,7 @@
 #include <sstream>
 
 #include "ozr/blas.h"
-#include "service/child.h"
+#include "support/child.h"
 #include "support/run.h"
 
 namespace ozr::test {

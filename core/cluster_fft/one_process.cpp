@@ -1,0 +1,151 @@
+// The operations of a cluster transform for a cluster of one process.
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+#include "common/builds.h"
+#include "common/work.h"
+#include "core/cluster_fft/records.h"
+#include "core/fft/lines.h"
+#include "core/service/call_report.h"
+#include "ozr/cluster_fft.h"
+#include "ozr/fft.h"
+#include "platform/openmp.h"
+
+namespace {
+
+using namespace ozr;
+
+int64_t largest_divisor(int64_t n, int64_t limit) {
+  while (n % limit != 0) --limit;
+  return limit;
+}
+
+// A batch of lines of one length with the work memory of every thread.
+template <class R>
+class Lines {
+ public:
+  explicit Lines(int64_t n)
+      : plan_(fft::LinePlan<R>::create(n)),
+        step_(plan_ ? (plan_->work_bytes() + 63) / 64 * 64 : 0),
+        work_(std::max<int64_t>(step_ * platform::default_threads(), 1)) {}
+  explicit operator bool() const { return plan_ && work_; }
+  void transform(std::complex<R>* at, int64_t stride, int64_t distance, int64_t count, bool backward) const {
+    const auto lines = fft::complex_lines(at, stride, distance);
+    plan_->transform(lines, lines, count, backward, R(1), work_.data() + step_ * platform::thread_number());
+  }
+
+ private:
+  std::unique_ptr<fft::LinePlan<R>> plan_;
+  int64_t step_;
+  WorkArray<char> work_;
+};
+
+template <class R>
+struct Transform {
+  using T = std::complex<R>;
+  static constexpr int32_t type = std::is_same_v<R, double> ? OZR_FFT_DOUBLE : OZR_FFT_SINGLE;
+
+  Transform(int64_t n, bool backward)
+      : backward(backward), d1(largest_divisor(n, std::max<int64_t>(1, std::llround(std::cbrt(n))))),
+        d2(largest_divisor(n / d1, std::max<int64_t>(1, std::llround(std::sqrt(n / d1))))), d3(n / d1 / d2),
+        along1(d1), along2(d2) {
+    // The lines along d3 lie across the whole buffer: the threaded transforms know how to walk them.
+    const int64_t ld = plane();
+    ozr_fft_create(&along3, OZR_FFT_COMPLEX, type, 1, &d3);
+    ozr_fft_set_strides(along3, &ld, &ld);
+    ozr_fft_set_batch(along3, d1 * d2, 1, 1);
+    ready = along1 && along2 && ozr_fft_commit(along3) == OZR_FFT_SUCCESS;
+  }
+  ~Transform() { ozr_fft_free(along3); }
+  Transform(const Transform&) = delete;
+
+  static constexpr int32_t gap = 64;  // bytes between planes
+  int64_t plane() const { return d1 * d2 + gap / static_cast<int64_t>(sizeof(T)); }
+  std::complex<double> root(int64_t k, int64_t n) const {
+    const auto w = fft::unit_root<double>(k, n);
+    return backward ? std::conj(w) : w;
+  }
+
+  bool backward;
+  int64_t d1, d2, d3;
+  Lines<R> along1, along2;
+  ozr_fft* along3 = nullptr;
+  bool ready;
+};
+
+void exchange(const void* from, int32_t count, int32_t type, void* to, int32_t, int32_t, void*) {
+  std::memcpy(to, from, static_cast<size_t>(count) * (type == OZR_FFT_DOUBLE ? sizeof(double) : sizeof(float)));
+}
+
+void stage1(void* to, const void* from, int64_t chunks, int64_t process_bytes, int64_t chunk_bytes, int32_t processes,
+            int32_t d2, int32_t data_offset) {
+  for (int64_t i = 0; i < chunks; ++i) {
+    const int64_t row = i / processes, process = i % processes;
+    std::memcpy(static_cast<char*>(to) + process * process_bytes + row * chunk_bytes + row / d2 * data_offset,
+                static_cast<const char*>(from) + i * chunk_bytes, chunk_bytes);
+  }
+}
+
+template <class R>
+void stage2(void* table, ClusterTransform, void* planes, void*, void*, void*, int64_t first, int64_t count, int64_t q1,
+            int64_t ld, int64_t d2, int64_t) {
+  const auto& t = *static_cast<const Transform<R>*>(table);
+  for (int64_t k3 = first; k3 < first + count; ++k3) {
+    auto* plane = static_cast<std::complex<R>*>(planes) + (k3 - first) * ld;
+    for (int64_t i2 = 1; i2 < d2; ++i2) {
+      const std::complex<R> factor(t.root(i2 * k3, d2 * t.d3));
+      for (int64_t i1 = 0; i1 < q1; ++i1) plane[i2 * q1 + i1] *= factor;
+    }
+    t.along2.transform(plane, q1, 1, q1, t.backward);
+  }
+}
+
+template <class R>
+void stage3(void* table, ClusterTransform, void* result, const void* data, void* scratch, int64_t first, int64_t count,
+            int64_t q1, int64_t ld, int64_t d2, int64_t q3, int64_t processes) {
+  const auto& t = *static_cast<const Transform<R>*>(table);
+  auto* line = static_cast<std::complex<R>*>(scratch);
+  for (int64_t k3 = first; k3 < first + count; ++k3)
+    for (int64_t k2 = 0; k2 < d2; ++k2) {
+      const int64_t row = k3 * ld + k2 * q1;
+      const std::complex<double> step = t.root(k3 + t.d3 * k2, t.d1 * d2 * t.d3);
+      std::complex<double> factor = 1;
+      for (int64_t p = 0; p < processes; ++p) {
+        const auto* chunk = static_cast<const std::complex<R>*>(data) + p * q3 * ld + row;
+        for (int64_t i = 0; i < q1; ++i, factor *= step) line[p * q1 + i] = chunk[i] * std::complex<R>(factor);
+      }
+      t.along1.transform(line, 1, t.d1, 1, t.backward);
+      for (int64_t p = 0; p < processes; ++p)
+        std::copy_n(line + p * q1, q1, static_cast<std::complex<R>*>(result) + p * q3 * ld + row);
+    }
+}
+
+template <class R>
+int32_t transform(const char* routine, int64_t n, std::complex<R>* x, int32_t direction,
+                  int32_t (*nine_steps)(cfft_descriptor*, void*, void*, int64_t)) {
+  const core::CallReport report(routine);
+  if (n < 1) return 0;
+  Transform<R> t(n, direction != 1);
+  const int64_t local = t.plane() * t.d3;
+  const WorkArray<std::complex<R>> work(local), buffer(local);
+  if (!t.ready || !work || !buffer) return 1;
+  static constexpr cfft_methods methods = {
+      exchange, nullptr, stage1, stage2<R>, stage3<R>,
+      [](void* plan, void* data) { ozr_fft_forward(static_cast<ozr_fft*>(plan), data, data); },
+      [](void* plan, void* data) { ozr_fft_backward(static_cast<ozr_fft*>(plan), data, data); }};
+  cfft_cluster_info cluster{1, nullptr, Transform<R>::type, buffer.data(), &t, &t, local};
+  cfft_descriptor descriptor{t.along3, Transform<R>::gap, nullptr, nullptr, t.d1, t.d2, t.d3, &methods, &cluster};
+  if (const int32_t status = nine_steps(&descriptor, x, work.data(), direction)) return status;
+  std::copy_n(work.data(), n, x);
+  return 0;
+}
+
+}  // namespace
+
+extern "C" int32_t ozr_cfft_ztransform(int64_t n, cdouble* x, int32_t direction) {
+  return transform("ozr_cfft_ztransform", n, x, direction, ozr_cfft_compute_1d_c2c_9step_double);
+}
+extern "C" int32_t ozr_cfft_ctransform(int64_t n, cfloat* x, int32_t direction) {
+  return transform("ozr_cfft_ctransform", n, x, direction, ozr_cfft_compute_1d_c2c_9step_single);
+}

@@ -1,0 +1,66 @@
+// Statistics of a long array, block by block. Blocks are merged in order, so that threads don't change the result.
+#include <algorithm>
+#include <limits>
+
+#include "common/work.h"
+#include "core/service/call_report.h"
+#include "ozr/data.h"
+#include "ozr/threaders.h"
+
+namespace {
+
+constexpr int64_t block = 8192;
+
+struct Part {
+  double count = 0, mean = 0, squares = 0;  // squares of the distances from the mean
+  double minimum = std::numeric_limits<double>::infinity(), maximum = -minimum;
+
+  void add(const Part& other) {
+    const double all = count + other.count, apart = other.mean - mean;
+    squares += other.squares + apart * apart * count * other.count / all;
+    mean += apart * other.count / all;
+    count = all;
+    minimum = std::min(minimum, other.minimum);
+    maximum = std::max(maximum, other.maximum);
+  }
+};
+
+Part part_of(const double* x, int64_t n) {
+  Part part;
+  part.count = static_cast<double>(n);
+  for (int64_t i = 0; i < n; ++i) {
+    part.mean += x[i];
+    part.minimum = std::min(part.minimum, x[i]);
+    part.maximum = std::max(part.maximum, x[i]);
+  }
+  part.mean /= part.count;
+  for (int64_t i = 0; i < n; ++i) part.squares += (x[i] - part.mean) * (x[i] - part.mean);
+  return part;
+}
+
+struct Job {
+  const double* x;
+  int64_t n;
+  Part* parts;
+  Part of(int64_t b) const { return part_of(x + b * block, std::min(block, n - b * block)); }
+};
+
+}  // namespace
+
+extern "C" int32_t ozr_hrq_dsummary(int64_t n, const double* x, ozr_hrq_summary* summary) {
+  const ozr::core::CallReport report("ozr_hrq_dsummary");
+  if (n < 1) return 1;
+  const int64_t blocks = (n + block - 1) / block;
+  const ozr::WorkArray<Part> parts(blocks);
+  Job job{x, n, parts.data()};
+  if (parts && blocks > 1) {
+    ozr_hrq_serv_threader_for(blocks, 0, &job, [](int64_t b, int64_t, int64_t, void* context) {
+      const Job& job = *static_cast<const Job*>(context);
+      job.parts[b] = job.of(b);
+    });
+  }
+  Part all;
+  for (int64_t b = 0; b < blocks; ++b) all.add(parts && blocks > 1 ? parts[b] : job.of(b));
+  *summary = {all.minimum, all.maximum, all.mean, n > 1 ? all.squares / static_cast<double>(n - 1) : 0};
+  return 0;
+}

@@ -1,0 +1,28 @@
+/* Small jobs on long arrays of data. Arguments go by value. */
+#ifndef OZR_DATA_H
+#define OZR_DATA_H
+
+#include "ozr/types.h"
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+typedef struct {
+  double minimum, maximum, mean, variance; /* variance over n - 1; 0 for one value */
+} ozr_hrq_summary;
+/* Gives 0, or 1 without values. */
+OZR_API int32_t ozr_hrq_dsummary(int64_t n, const double* x, ozr_hrq_summary* summary);
+
+/* The broken line through n points with ascending x, at `count` sites; beyond its ends the value of the nearest end.
+ * The positions of such sites go to `outside` in ascending order, if it isn't null. Gives how many there are. */
+OZR_API int64_t ozr_df_dinterpolate(int64_t n, const double* x, const double* y, int64_t count, const double* sites,
+                                    double* values, int64_t* outside);
+
+/* z[k] = sum of x[i] * y[k - i]: nx + ny - 1 values. */
+OZR_API void ozr_conv_dconvolve(int64_t nx, const double* x, int64_t ny, const double* y, double* z);
+
+#ifdef __cplusplus
+}
+#endif
+#endif

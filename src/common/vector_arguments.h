@@ -1,0 +1,69 @@
+// The arguments of an element-wise operation on vectors: addresses, each with an optional 32-bit increment behind it,
+// and constants. One rule moves all of them to a later element.
+#pragma once
+
+#include <cstdint>
+#include <tuple>
+#include <type_traits>
+
+namespace ozr {
+
+template <class... A>
+class VectorArguments {
+ public:
+  explicit VectorArguments(A... all) : all_(all...) {}
+
+  // The address of element s of vector i; any other argument as it is.
+  template <size_t i>
+  auto from(int64_t s) const {
+    if constexpr (is_vector<i>) return std::get<i>(all_) + s * increment<i>();
+    else return std::get<i>(all_);
+  }
+
+  // A vector that is written without moving on can't be cut.
+  bool divisible() const {
+    return [&]<size_t... i>(std::index_sequence<i...>) { return (can_cut<i>() && ...); }(std::index_sequence_for<A...>{});
+  }
+
+  // f(arguments that begin at element s)
+  template <class F>
+  void call_from(int64_t s, F&& f) const {
+    [&]<size_t... i>(std::index_sequence<i...>) { f(from<i>(s)...); }(std::index_sequence_for<A...>{});
+  }
+
+  // f(element s of every vector, the constants)
+  template <class F>
+  void call_on_element(int64_t s, F&& f) const {
+    [&]<size_t... i>(std::index_sequence<i...>) {
+      std::apply(f, std::tuple_cat(element<i>(s)...));
+    }(std::index_sequence_for<A...>{});
+  }
+
+ private:
+  template <size_t i> using Type = std::tuple_element_t<i, std::tuple<A...>>;
+  template <size_t i> static constexpr bool is_vector = std::is_pointer_v<Type<i>>;
+  template <size_t i> static constexpr bool is_increment = std::is_same_v<Type<i>, int32_t>;
+
+  template <size_t i>
+  int64_t increment() const {
+    if constexpr (i + 1 < sizeof...(A)) {
+      if constexpr (is_increment<i + 1>) return std::get<i + 1>(all_);
+    }
+    return 1;
+  }
+  template <size_t i>
+  bool can_cut() const {
+    if constexpr (is_vector<i>) return std::is_const_v<std::remove_pointer_t<Type<i>>> || increment<i>() != 0;
+    else return true;
+  }
+  template <size_t i>
+  auto element(int64_t s) const {
+    if constexpr (is_vector<i>) return std::tie(*from<i>(s));
+    else if constexpr (is_increment<i>) return std::tuple<>{};
+    else return std::tuple(std::get<i>(all_));
+  }
+
+  std::tuple<A...> all_;
+};
+
+}  // namespace ozr

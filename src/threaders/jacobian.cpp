@@ -1,0 +1,70 @@
+// Jacobian matrices by central differences: each thread computes some columns, with a copy of the point of its own.
+#include "ozr/jacobian.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "common/builds.h"
+#include "common/splits.h"
+#include "common/team.h"
+#include "common/work.h"
+#include "ozr/blas.h"
+#include "ozr/serv.h"
+
+namespace ozr {
+namespace {
+
+// A thread's memory: the point, and the values on both sides of it.
+template <class T>
+struct Place {
+  T *x, *above, *below;
+};
+
+// f(x, values). Steps are decided and divided in double, also for single-precision functions.
+template <class T, class Function>
+void column(int64_t j, int64_t m, double eps, const Place<T>& at, T* derivatives, Function f) {
+  const T xj = at.x[j];
+  const bool absolute = eps >= std::abs(static_cast<double>(xj));
+  const auto moved = [&](double by) {
+    return absolute ? static_cast<T>(xj + static_cast<T>(by)) : static_cast<T>(xj * (1 + by));
+  };
+  at.x[j] = moved(eps);
+  f(at.x, at.above);
+  at.x[j] = moved(-eps);
+  f(at.x, at.below);
+  at.x[j] = xj;
+  const T scale = static_cast<T>(1 / (absolute ? 2 * eps : 2 * eps * xj));
+  for (int64_t i = 0; i < m; ++i) derivatives[i] = (at.above[i] - at.below[i]) * scale;
+}
+
+template <class T, class Function>
+int32_t jacobian(ozr_in pn, ozr_in pm, T* fjac, const T* x, const T* eps, Function f) {
+  if (!pn || !pm || !fjac || !x || !eps || *pn < 1 || *pm < 1 || !(*eps > 0)) return OZR_TRS_INVALID;
+  const int64_t n = *pn, m = *pm, threads = std::min<int64_t>(ozr_serv_get_max_threads(), n);
+  const WorkArray<T> points(threads * n), above(threads * m), below(threads * m);
+  if (!points || !above || !below) return OZR_TRS_NO_MEMORY;
+  run_team(threads, [&](Team team) {
+    const Place<T> mine{&points[team.rank * n], &above[team.rank * m], &below[team.rank * m]};
+    std::copy_n(x, n, mine.x);
+    const Range columns = block_split(n, team.size, team.rank);
+    for (int64_t j = columns.first; j < columns.end(); ++j) column(j, m, *eps, mine, fjac + m * j, f);
+  });
+  return OZR_TRS_SUCCESS;
+}
+
+}  // namespace
+
+#define EXPORT(p, T)                                                                                               \
+  extern "C" OZR_API int32_t ozr_trs_##p##jacobi(ozr_trs_##p##function f, ozr_in n, ozr_in m, T* fjac, const T* x,         \
+                                         const T* eps) {                                                           \
+    if (!f) return OZR_TRS_INVALID;                                                                                \
+    return jacobian(n, m, fjac, x, eps, [=](const T* at, T* values) { f(m, n, at, values); });                     \
+  }                                                                                                                \
+  extern "C" OZR_API int32_t ozr_trs_##p##jacobix(ozr_trs_##p##functionx f, ozr_in n, ozr_in m, T* fjac, const T* x,       \
+                                          const T* eps, void* data) {                                              \
+    if (!f || !data) return OZR_TRS_INVALID;                                                                       \
+    return jacobian(n, m, fjac, x, eps, [=](const T* at, T* values) { f(m, n, at, values, data); });               \
+  }
+OZR_FOR_REAL(EXPORT)
+
+}  // namespace ozr

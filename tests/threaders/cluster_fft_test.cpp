@@ -1,0 +1,62 @@
+// Cluster transforms against the ordinary ones.
+#include "core/cluster_fft/records.h"
+#include "ozr/cluster_fft.h"
+#include "ozr/fft.h"
+#include "support/matrices.h"
+#include "support/run.h"
+
+namespace ozr::test {
+namespace {
+
+int32_t cluster(int64_t n, cdouble* x, int32_t direction) { return ozr_cfft_ztransform(n, x, direction); }
+int32_t cluster(int64_t n, cfloat* x, int32_t direction) { return ozr_cfft_ctransform(n, x, direction); }
+
+template <class T> class ClusterFft : public ::testing::Test {};
+using Complex = ::testing::Types<cfloat, cdouble>;
+TYPED_TEST_SUITE(ClusterFft, Complex);
+
+TYPED_TEST(ClusterFft, EqualsTheOrdinaryTransform) {
+  using T = TypeParam;
+  for (int64_t n : {1, 8, 60, 1009, 30030, 65536}) {
+    const auto x = random_vector<T>(n);
+    auto expected = x, found = x;
+    ozr_fft* fft;
+    ozr_fft_create(&fft, OZR_FFT_COMPLEX, sizeof(T) == 16 ? OZR_FFT_DOUBLE : OZR_FFT_SINGLE, 1, &n);
+    ozr_fft_commit(fft);
+    ozr_fft_forward(fft, expected.data(), expected.data());
+    EXPECT_EQ(cluster(n, found.data(), 1), 0);
+    EXPECT_LE(difference(found, expected), tolerance<T>(10)) << "n=" << n;
+    ozr_fft_backward(fft, expected.data(), expected.data());
+    EXPECT_EQ(cluster(n, found.data(), -1), 0);
+    EXPECT_LE(difference(found, expected), tolerance<T>(20)) << "n=" << n;
+    ozr_fft_free(fft);
+  }
+}
+
+TEST(ClusterFftSteps, WithoutScratchMemoryNothingChanges) {
+  const int64_t n = 4096, live = ozr_core_switches()->live_blocks;
+  const auto x = random_vector<cdouble>(n);
+  auto y = x;
+  int failures = 0;
+  for (int which = 1; which < 200; ++which) {
+    const Switch fail(&core::Switches::fail_allocation, which);
+    if (ozr_cfft_ztransform(n, y.data(), 1) == 0) break;
+    ++failures;
+    ASSERT_EQ(y, x) << "allocation " << which;
+  }
+  EXPECT_GT(failures, 5);
+  EXPECT_EQ(ozr_core_switches()->live_blocks, live);
+}
+
+// Lengths that the processes can't share evenly go to the other method, whose answer is handed on.
+TEST(ClusterFftSteps, FallbackForUnevenLengths) {
+  const cfft_methods methods = {nullptr, [](cfft_descriptor*, void*, void*, int64_t direction) {
+    return static_cast<int32_t>(40 + direction); }, nullptr, nullptr, nullptr, nullptr, nullptr};
+  cfft_cluster_info info{3, nullptr, 36, nullptr, nullptr, nullptr, 0};
+  cfft_descriptor descriptor{nullptr, 0, nullptr, nullptr, 8, 8, 8, &methods, &info};
+  EXPECT_EQ(ozr_cfft_compute_1d_c2c_9step_double(&descriptor, nullptr, nullptr, 2), 42);
+  EXPECT_EQ(ozr_cfft_dsoi_create_par(), 1001);
+}
+
+}  // namespace
+}  // namespace ozr::test

@@ -1,0 +1,107 @@
+// The loops that other domains run on threads, and the functions of data arrays that use them.
+#include <mutex>
+#include <numeric>
+
+#include "ozr/data.h"
+#include "ozr/threaders.h"
+#include "support/matrices.h"
+#include "support/run.h"
+
+namespace ozr::test {
+namespace {
+
+struct Call { int64_t index, thread, team; };
+using Loop = void (*)(int64_t, int64_t, void*, ozr_loop_body);
+
+std::vector<Call> calls_of(Loop loop, int64_t n, int64_t requested) {
+  struct Log { std::mutex mutex; std::vector<Call> calls; } log;
+  loop(n, requested, &log, [](int64_t index, int64_t thread, int64_t team, void* context) {
+    Log& log = *static_cast<Log*>(context);
+    const std::lock_guard guard(log.mutex);
+    log.calls.push_back({index, thread, team});
+  });
+  std::sort(log.calls.begin(), log.calls.end(), [](const Call& a, const Call& b) { return a.index < b.index; });
+  return log.calls;
+}
+
+TEST(Loops, BlocksGoToThreadsInOrder) {
+  const Threads use(4);
+  const int64_t thread_of[] = {0, 0, 0, 1, 1, 1, 2, 2, 3, 3};
+  for (Loop loop : {ozr_hrq_serv_threader_for, ozr_hrq_serv_threader_for_ordered, ozr_df_serv_threader_for,
+                    ozr_df_serv_threader_for_ordered}) {
+    for (int64_t requested : {0, 9}) {
+      const auto calls = calls_of(loop, 10, requested);
+      ASSERT_EQ(calls.size(), 10u);
+      for (int64_t i = 0; i < 10; ++i) {
+        EXPECT_EQ(calls[i].index, i);
+        EXPECT_EQ(calls[i].thread, thread_of[i]);
+        EXPECT_EQ(calls[i].team, 4);
+      }
+    }
+    EXPECT_EQ(calls_of(loop, 10, 2).back().team, 2);
+    EXPECT_TRUE(calls_of(loop, -1, 0).empty());
+  }
+  const auto sections = [](int64_t, int64_t requested, void* context, ozr_loop_body body) {
+    ozr_hrq_serv_threader_sections(requested, context, body);
+  };
+  EXPECT_EQ(calls_of(sections, 0, 3).size(), 3u);
+  EXPECT_EQ(ozr_df_serv_threader_get_num_threads_limit(), 4);
+}
+
+TEST(Loops, OrderedPartsRunInIndexOrder) {
+  const Threads use(4);
+  std::vector<int64_t> order;
+  ozr_df_serv_threader_for_ordered(40, 0, &order, [](int64_t index, int64_t, int64_t, void* context) {
+    if (index % 3 == 1) return;  // not every index has an ordered part
+    ozr_df_serv_threader_ordered(context, &index, nullptr, nullptr, [](void* order, void* index, void*, void*) {
+      static_cast<std::vector<int64_t>*>(order)->push_back(*static_cast<int64_t*>(index));
+    });
+  });
+  EXPECT_EQ(order.size(), 27u);
+  EXPECT_TRUE(std::is_sorted(order.begin(), order.end()));
+}
+
+TEST(Data, SummaryDoesNotDependOnThreads) {
+  const auto x = random_vector<double>(100001);
+  const double mean = std::accumulate(x.begin(), x.end(), 0.0) / 100001;
+  ozr_hrq_summary one, many;
+  {
+    const Threads use(1);
+    EXPECT_EQ(ozr_hrq_dsummary(100001, x.data(), &one), 0);
+  }
+  const Threads use(7);
+  ozr_hrq_dsummary(100001, x.data(), &many);
+  EXPECT_NEAR(many.mean, mean, 1e-13);
+  EXPECT_NEAR(many.variance, 1.0 / 3, 0.01);
+  EXPECT_EQ(many.minimum, *std::min_element(x.begin(), x.end()));
+  EXPECT_EQ(many.mean, one.mean);
+  EXPECT_EQ(many.variance, one.variance);
+  const Switch fail(&core::Switches::fail_allocation, 1);
+  ozr_hrq_dsummary(100001, x.data(), &many);
+  EXPECT_EQ(many.variance, one.variance) << "without work memory";
+}
+
+TEST(Data, InterpolationListsSitesOutsideInOrder) {
+  const double x[] = {0, 1, 3}, y[] = {0, 2, -2};
+  std::vector<double> sites(20000), values(20000);
+  for (int i = 0; i < 20000; ++i) sites[i] = i % 5 - 1;  // -1 0 1 2 3
+  std::vector<int64_t> outside(20000);
+  const Threads use(4);
+  EXPECT_EQ(ozr_df_dinterpolate(3, x, y, 20000, sites.data(), values.data(), outside.data()), 4000);
+  for (int i = 0; i < 4000; ++i) ASSERT_EQ(outside[i], 5 * i);
+  const double expected[] = {0, 0, 2, 0, -2};
+  for (int i = 0; i < 20000; ++i) ASSERT_EQ(values[i], expected[i % 5]);
+}
+
+TEST(Data, Convolution) {
+  const auto x = random_vector<double>(700, 1), y = random_vector<double>(300, 2);
+  std::vector<double> z(999), expected(999);
+  for (int i = 0; i < 700; ++i)
+    for (int j = 0; j < 300; ++j) expected[i + j] += x[i] * y[j];
+  const Threads use(5);
+  ozr_conv_dconvolve(700, x.data(), 300, y.data(), z.data());
+  EXPECT_LE(difference(z, expected), tolerance<double>(30));
+}
+
+}  // namespace
+}  // namespace ozr::test

@@ -1,0 +1,131 @@
+// Vector functions on several threads, with the state that they carry from thread to thread.
+#include <atomic>
+#include <dlfcn.h>
+
+#include "ozr/threaders.h"
+#include "ozr/vector_math.h"
+#include "support/child.h"
+#include "support/matrices.h"
+#include "support/run.h"
+
+namespace ozr::test {
+namespace {
+
+// Without dynamic adjustment short vectors are cut as well.
+class Undisturbed : public ::testing::Test {
+ protected:
+  void SetUp() override { ozr_serv_set_dynamic(0); }
+  void TearDown() override { ozr_serv_set_dynamic(1); }
+};
+template <class T> class VectorMath : public Undisturbed {};
+TYPED_TEST_SUITE(VectorMath, Elements);
+
+// call(n, contiguous results), strided(n, incx, results, incr) against expected(i).
+template <class Out, class Call, class Strided, class Expected>
+void compare(const char* what, Call call, Strided strided, Expected expected) {
+  for (int32_t n : {3, 1003}) {
+    for (int threads : {1, 4, 7}) {
+      const Threads use(threads);
+      const Road road("vector_math.slices");
+      std::vector<Out> r(n), spread(3 * n);
+      call(n, r.data());
+      strided(n, 2, spread.data(), 3);
+      for (int32_t i = 0; i < n; ++i) {
+        EXPECT_LE(std::abs(r[i] - expected(i)), tolerance<Out>(4)) << what << " " << i;
+        EXPECT_LE(std::abs(spread[3 * i] - expected(2 * i)), tolerance<Out>(4)) << what << " strided " << i;
+        EXPECT_EQ(spread[3 * i + 1], Out(0)) << what;
+      }
+      EXPECT_EQ(road.runs(), n > 100 && threads > 1 ? 2 : 0) << what;
+    }
+  }
+}
+
+TYPED_TEST(VectorMath, EveryArgumentForm) {
+  using T = TypeParam;
+  using R = real_t<T>;
+  auto a = random_vector<T>(2100, 1), b = random_vector<T>(2100, 2);
+  for (T& v : a) v = std::abs(v) + R(0.5);
+  for (T& v : b) v += R(3);
+  const T *x = a.data(), *y = b.data();
+  compare<T>("log", [=](int n, T* r) { entry::log(n, x, r); },
+             [=](int n, int s, T* r, int t) { entry::log(n, x, s, r, t); }, [=](int i) { return std::log(x[i]); });
+  compare<T>("multiply", [=](int n, T* r) { entry::multiply(n, x, y, r); },
+             [=](int n, int s, T* r, int t) { entry::multiply(n, x, s, y, s, r, t); }, [=](int i) { return x[i] * y[i]; });
+  std::vector<T> other(1003);
+  compare<T>("sine", [&](int n, T* r) { entry::waves(n, x, r, other.data()); },
+             [&](int n, int s, T* r, int t) { entry::waves(n, x, s, r, t, other.data(), 1); },
+             [=](int i) { return std::sin(x[i]); });
+  compare<T>("cosine", [&](int n, T* r) { entry::waves(n, x, other.data(), r); },
+             [&](int n, int s, T* r, int t) { entry::waves(n, x, s, other.data(), 1, r, t); },
+             [=](int i) { return std::cos(x[i]); });
+  compare<T>("power", [=](int n, T* r) { entry::power(n, x, T(2), r); },
+             [=](int n, int s, T* r, int t) { entry::power(n, x, s, T(2), r, t); }, [=](int i) { return x[i] * x[i]; });
+  if constexpr (is_complex<T>) {
+    compare<R>("magnitude", [=](int n, R* r) { entry::magnitude(n, y, r); },
+               [=](int n, int s, R* r, int t) { entry::magnitude(n, y, s, r, t); }, [=](int i) { return std::abs(y[i]); });
+  } else {
+    using C = std::complex<T>;
+    compare<C>("phase", [=](int n, C* r) { entry::phase(n, x, r); },
+               [=](int n, int s, C* r, int t) { entry::phase(n, x, s, r, t); }, [=](int i) { return std::polar(T(1), x[i]); });
+    compare<T>("ratio", [=](int n, T* r) { entry::ratio(n, x, y, T(2), T(1), T(3), T(4), r); },
+               [=](int n, int s, T* r, int t) { entry::ratio(n, x, s, y, s, T(2), T(1), T(3), T(4), r, t); },
+               [=](int i) { return (2 * x[i] + 1) / (3 * y[i] + 4); });
+  }
+}
+
+using ThreadState = Undisturbed;
+
+TEST_F(ThreadState, FaultsComeBackFromEveryThread) {
+  static std::atomic<int64_t> faults, positions;
+  faults = positions = 0;
+  std::vector<double> x(1000, 1.0), r(1000);
+  x[10] = x[990] = 0;
+  const Threads use(4);
+  ozr_zpk_kernel_SetErrorCallBack([](int32_t status, const void* element, const void* input) {
+    faults += status;
+    positions += static_cast<const double*>(element) - static_cast<const double*>(input);
+  });
+  ozr_zpk_dlog(1000, x.data(), r.data());
+  EXPECT_EQ(ozr_zpk_kernel_GetErrStatus(), 2);
+  EXPECT_EQ(faults, 4);
+  EXPECT_EQ(positions, 1000);
+  ozr_zpk_kernel_SetMode(1);
+  ozr_zpk_dlog(1000, x.data(), r.data());
+  EXPECT_EQ(faults, 4) << "a silent mode holds on all threads";
+  ozr_zpk_kernel_SetMode(0);
+  ozr_zpk_kernel_SetErrorCallBack(nullptr);
+  ozr_zpk_dmultiply(1000, x.data(), x.data(), r.data());
+  EXPECT_EQ(ozr_zpk_kernel_GetErrStatus(), 0);
+  const Switch limit(&core::Switches::team_limit, 3);
+  ozr_zpk_dmultiply(1000, x.data(), x.data(), r.data());
+  EXPECT_EQ(r, x) << "a smaller team";
+}
+
+TEST(VectorMathThreads, LoweredToWhatTheVectorKeepsBusy) {
+  struct Case { int nodes, cores, logical, n; float w; int count; };
+  for (const Case& c : {Case{1, 4, 4, 100000, 1, 3}, {1, 4, 4, 1000000, 1, 33}, {1, 4, 4, 1000000, 0.5f, 16},
+                        {1, 4, 4, 100, 1, 1}, {1, 8, 16, 1000000, 1, 22}, {2, 32, 64, 1000000, 1, 48},
+                        {4, 40, 80, 1000000, 1, 64}, {1, 1, 1, 1000000, 1, 1}}) {
+    const std::string answer = output_of({}, [&] {
+      auto* machine = ozr_core_switches();
+      machine->fake_nodes = c.nodes;
+      machine->fake_cores = c.cores;
+      machine->fake_logical = c.logical;
+      int32_t count = 64;
+      std::printf("%d", ozr_zpk_serv_GetMinN(&count, c.n, c.w));
+    });
+    EXPECT_EQ(answer, std::to_string(c.count)) << c.cores << " cores, n=" << c.n;
+  }
+}
+
+TEST(VectorMathModule, MustHaveAllFunctions) {
+  void* slots[7];
+  const auto load = [&](void* module) {
+    ozr_zpk_serv_LoadFunctions(module, slots, slots + 1, slots + 2, slots + 3, slots + 4, slots + 5, slots + 6);
+  };
+  EXPECT_EXIT(load(nullptr), ::testing::ExitedWithCode(2), "no module");
+  EXPECT_EXIT(load(dlopen("libm.so.6", RTLD_LAZY)), ::testing::ExitedWithCode(2), "_zpkGetErrorCallBack");
+}
+
+}  // namespace
+}  // namespace ozr::test
