@@ -40,6 +40,7 @@ constexpr Rule rules[] = {
     {1, "POTRF", 64, 1500},
     {1, "POTRF", 128},
     {7, "POTRF", 2},
+    {7, "SPFFRT", 1},
 };
 
 std::mutex override_lock;

@@ -34,7 +34,7 @@ TYPED_TEST(Lu, RebuildsTheMatrixOnEveryTeam) {
     for (const auto& [m, n] : shapes) {
       SCOPED_TRACE(testing::Message() << kind << ", " << m << " x " << n);
       const UseTeam use("GETRF", kind);
-      const Road team("getrf.team");
+      const Road team("lu.team");
       const auto a = random_matrix<T>(m, n, 3, 2);
       const Factors<T> f(a);
       EXPECT_EQ(f.info, 0);

@@ -1,18 +1,87 @@
-// LU factorization with partial pivoting of one tall panel by all members of a crew.
+// LU factorization by column panels on a thread team, with partial pivoting or without.
 #pragma once
 
-#include "core/lapack/kernels.h"
-#include "lapack/teams/crew.h"
+#include "lapack/support.h"
+#include "lapack/teams/panel_graph.h"
 
 namespace ozr::lapack {
 
-// The pivots count from 1 at the panel's first row. Gives the first column whose pivot is exactly zero, or 0.
 template <class T>
-int64_t panel_lu(const Crew& crew, int64_t m, int64_t n, T* a, int64_t lda, int64_t* pivots) {
-  int64_t zero = 0;
-  if (crew.leads()) kernel::getrf(&m, &n, a, &lda, pivots, &zero);
-  crew.barrier();
-  return zero;
+struct PanelLu {
+  int64_t m;
+  T* a;
+  int64_t lda;
+  int64_t* pivots;  // null: no pivoting
+  Panels panels;
+  int64_t first_zero = 0;  // written by the leading crew only
+
+  T* at(int64_t i, int64_t j) const { return a + i + j * lda; }
+
+  void update(const Crew& crew, Range sources, Range targets) {
+    const Range columns = panels[targets], share = crew.share(columns.count);
+    const int64_t mine = columns.first + share.first;
+    const T minus = -1, plus = 1;
+    for (int64_t s = sources.first; s < sources.end(); ++s) {
+      const Range source = panels[s];
+      if (share.count > 0) {
+        interchange(source, {mine, share.count});
+        kernel::trsm("L", "L", "N", "U", &source.count, &share.count, &plus, at(source.first, source.first), &lda,
+                     at(source.first, mine), &lda);
+      }
+      crew.barrier();
+      const Range rows = crew.share(m - source.end());
+      if (rows.count > 0)
+        kernel::gemm("N", "N", &rows.count, &columns.count, &source.count, &minus,
+                     at(source.end() + rows.first, source.first), &lda, at(source.first, columns.first), &lda, &plus,
+                     at(source.end() + rows.first, columns.first), &lda);
+      crew.barrier();
+    }
+  }
+
+  bool factor(const Crew& crew, int64_t panel) {
+    if (!crew.leads()) return true;
+    const Range columns = panels[panel];
+    const int64_t rows = m - columns.first;
+    T* const corner = at(columns.first, columns.first);
+    int64_t zero = 0;
+    if (pivots) {
+      kernel::getrf(&rows, &columns.count, corner, &lda, pivots + columns.first, &zero);
+      for (int64_t j = columns.first; j < columns.end(); ++j) pivots[j] += columns.first;
+    } else {
+      kernel::getrfnpi(&rows, &columns.count, &columns.count, corner, &lda, &zero);
+    }
+    if (zero && !first_zero) first_zero = columns.first + zero;
+    return !pivots || !must_stop<T>("GETRF", columns.end());
+  }
+
+  // Applies the row interchanges of some factored columns to others.
+  void interchange(Range factored, Range columns) const {
+    const int64_t from = factored.first + 1, to = factored.end(), one = 1;
+    if (pivots && from <= to) kernel::laswp(&columns.count, at(0, columns.first), &lda, &from, &to, pivots, &one);
+  }
+};
+
+// Factors on `threads` threads. False when there was no memory, and nothing was done.
+template <class T>
+bool factor_on_team(PanelLu<T>& work, int64_t threads, int64_t* info) {
+  const Panels& panels = work.panels;
+  PanelGraph graph(panels, tuning<T>(7, "GETRF", " ", threads));
+  if (!graph) return false;
+  OZR_ROAD("lu.team");
+  std::atomic<int64_t> next{0};
+  run_team(threads, [&](Team team) {
+    graph.run(team, work);
+    if (!work.pivots) return;
+    team.barrier();
+    if (graph.stopped()) return;
+    // The columns of a factored panel still miss the interchanges of all later ones.
+    for (int64_t p; (p = next.fetch_add(1, std::memory_order_relaxed)) < panels.factored_count();) {
+      const Range columns = panels[p];
+      work.interchange({columns.end(), panels.factored - columns.end()}, columns);
+    }
+  });
+  *info = graph.stopped() ? stopped_by_request : work.first_zero;
+  return true;
 }
 
 }  // namespace ozr::lapack

@@ -10,6 +10,7 @@ struct Crew {
   int rank = 0;
   int size = 1;
   ozr_barrier* meeting = nullptr;  // a crew of one needs none
+  int first = 0;                   // the leader's number in the whole team, to tell crews apart
 
   bool leads() const { return rank == 0; }
   void barrier() const { ozr_barrier_wait(meeting, rank, size); }

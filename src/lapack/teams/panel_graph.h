@@ -26,7 +26,7 @@
 #include "common/team.h"
 #include "common/work.h"
 #include "lapack/teams/crew.h"
-#include "lapack/teams/panels.h"
+#include "core/lapack/panels.h"
 
 namespace ozr::lapack {
 
@@ -39,7 +39,7 @@ class PanelGraph {
   template <class Work>
   void run(Team team, Work& work) {
     const int lead = std::min(lead_, team.size);
-    const Crew crew = team.rank < lead ? Crew{team.rank, lead, &lead_meeting_} : Crew{};
+    const Crew crew = team.rank < lead ? Crew{team.rank, lead, &lead_meeting_} : Crew{0, 1, nullptr, team.rank};
     Task own, &task = team.rank < lead ? lead_task_ : own;
     for (;;) {
       if (crew.leads()) task = wait_for_task(team.rank == 0, crew.size, team.size - lead + 1);
