@@ -16,6 +16,8 @@
 //     team.barrier();                    // only then are all panels final
 //   });
 //
+// Work memory of a crew: one part a thread, the crew takes the part of thread `crew.first`.
+//
 // The first `lead` threads are one crew, which goes ahead and factors the panels, since everybody waits for those.
 // The other threads work alone. No two crews write the same panel at the same time, and what a crew wrote is visible
 // to whoever gets a task that depends on it.
@@ -25,8 +27,8 @@
 
 #include "common/team.h"
 #include "common/work.h"
-#include "lapack/teams/crew.h"
 #include "core/lapack/panels.h"
+#include "lapack/teams/crew.h"
 
 namespace ozr::lapack {
 
