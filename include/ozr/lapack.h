@@ -410,6 +410,8 @@
 
 /* Routines without a published counterpart. */
 #define OZR_LAPACK_OWN_COMMON(K, p, T, R)                                                                   \
+  /* n, m, kd, tau, v, ldv, q, ldq, work: n rows of Q times the reflectors of kd chasing sweeps */          \
+  K(p##laeh2, laeh2, void, ozr_in, ozr_in, ozr_in, const T*, const T*, ozr_in, T*, ozr_in, T*)              \
   /* m, n, nfact, a, lda, info: LU without pivoting of the leading nfact columns, the rest updated */        \
   K(p##getrfnpi, getrfnpi, void, ozr_in, ozr_in, ozr_in, T*, ozr_in, int64_t*)                              \
   /* ap, n, k, work, work2 (both unused): L*D*L^T without pivoting of the leading k columns of a packed     \
@@ -439,6 +441,17 @@
   K(p##potrf_compact, p##potrf_compact, void, int32_t, int32_t, int64_t, R*, int64_t, int64_t*, int32_t,    \
     int64_t)
 
+/* Bands to tridiagonal form; b is ssb, dsb, chb or zhb. ab has 2*kd rows. */
+#define OZR_LAPACK_OWN_BAND(K, b, T, R)                                                                     \
+  /* vect, uplo, n, kd, ab, ldab, d, e, q, ldq, work, lwork, info: serial ... */                            \
+  K(b##rdb, sbrdb, void, ozr_letter, ozr_letter, ozr_in, ozr_in, T*, ozr_in, R*, R*, T*, ozr_in, T*,        \
+    ozr_in, int64_t*)                                                                                       \
+  /* ... and threaded */                                                                                    \
+  K(b##rdbm, sbrdbm, void, ozr_letter, ozr_letter, ozr_in, ozr_in, T*, ozr_in, R*, R*, T*, ozr_in, T*,      \
+    ozr_in, int64_t*)                                                                                       \
+  /* uplo, n, kd, ab, ldab, d, e, work, lwork, info: without Q; an upper band has its diagonal in row 2*kd */\
+  K(b##rdbn, sbrdbn, void, ozr_letter, ozr_in, ozr_in, T*, ozr_in, R*, R*, T*, ozr_in, int64_t*)
+
 #define OZR_LAPACK_OWN_COMPLEX(K, p, T, R)                                                                  \
   /* trans, n, nrhs, a, lda, x, ldx, scale, cnorm, w, smin, tscal: systems (A - w(k)*I) x = scale(k)*b */   \
   K(p##latrsm_uxny, latrsm_uxny, void, ozr_letter, ozr_in, ozr_in, const T*, ozr_in, T*, ozr_in, R*,        \
@@ -449,6 +462,10 @@
   OZR_LAPACK_OWN_COMMON(K, d, double, double)                                                               \
   OZR_LAPACK_OWN_COMMON(K, c, ozr_complex8, float)                                                          \
   OZR_LAPACK_OWN_COMMON(K, z, ozr_complex16, double)                                                        \
+  OZR_LAPACK_OWN_BAND(K, ssb, float, float)                                                 \
+  OZR_LAPACK_OWN_BAND(K, dsb, double, double)                                               \
+  OZR_LAPACK_OWN_BAND(K, chb, ozr_complex8, float)                                          \
+  OZR_LAPACK_OWN_BAND(K, zhb, ozr_complex16, double)                                        \
   OZR_LAPACK_OWN_COMPLEX(K, c, ozr_complex8, float)                                                         \
   OZR_LAPACK_OWN_COMPLEX(K, z, ozr_complex16, double)
 /* clang-format on */

@@ -7,8 +7,9 @@
 #pragma once
 
 #include "common/meeting.h"
+#include "core/lapack/serial.h"
 #include "core/lapack/symmetric_columns.h"
-#include "lapack/tridiagonal/serial.h"
+#include "lapack/support.h"
 
 namespace ozr::lapack {
 

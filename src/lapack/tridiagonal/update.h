@@ -4,7 +4,8 @@
 
 #include <atomic>
 
-#include "lapack/tridiagonal/serial.h"
+#include "core/lapack/serial.h"
+#include "lapack/support.h"
 
 namespace ozr::lapack {
 
@@ -42,8 +43,8 @@ struct PanelUpdate {
     const int64_t j = columns.first, outer = upper ? 0 : columns.end(), count = upper ? j : n - outer;
     serial::syr2k(upper ? 'U' : 'L', columns.count, k, T(-1), v + j, ldv, w + j, ldw, upper ? c + j : c, ldc);
     T* const rest = upper ? c : c + columns.count;
-    serial::add_product(count, columns.count, k, T(-1), v + outer, ldv, w + j, ldw, rest, ldc);
-    serial::add_product(count, columns.count, k, T(-1), w + outer, ldw, v + j, ldv, rest, ldc);
+    serial::gemm('N', 'C', count, columns.count, k, T(-1), v + outer, ldv, w + j, ldw, T(1), rest, ldc);
+    serial::gemm('N', 'C', count, columns.count, k, T(-1), w + outer, ldw, v + j, ldv, T(1), rest, ldc);
   }
 };
 

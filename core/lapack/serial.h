@@ -2,10 +2,10 @@
 // conjugate transpose, the second vector of a rank-1 update is conjugated, and so is the first one of a dot product.
 #pragma once
 
+#include "common/builds.h"
 #include "core/blas/kernels.h"
-#include "lapack/support.h"
 
-namespace ozr::lapack::serial {
+namespace ozr::serial {
 
 template <class T>
 void gemv(char op, int64_t m, int64_t n, T alpha, const T* a, int64_t lda, const T* x, int64_t incx, T beta, T* y) {
@@ -25,27 +25,6 @@ T dot(int64_t n, const T* x, int64_t incx, const T* y, int64_t incy) {
   else return kernel::dot(&n, x, &incx, y, &incy);
 }
 
-template <class T>
-void axpy(int64_t n, T alpha, const T* x, int64_t incx, T* y) {
-  const int64_t one = 1;
-  kernel::axpy(&n, &alpha, x, &incx, y, &one);
-}
-
-template <class T>
-void symv(char uplo, int64_t n, const T* a, int64_t lda, const T* x, int64_t incx, T* y) {
-  const int64_t one = 1;
-  const T alpha = 1, beta = 0;
-  if constexpr (is_complex<T>) kernel::hemv(&uplo, &n, &alpha, a, &lda, x, &incx, &beta, y, &one);
-  else kernel::symv(&uplo, &n, &alpha, a, &lda, x, &incx, &beta, y, &one);
-}
-
-// A += alpha*x*y^H + conj(alpha)*y*x^H
-template <class T>
-void syr2(char uplo, int64_t n, T alpha, const T* x, int64_t incx, const T* y, int64_t incy, T* a, int64_t lda) {
-  if constexpr (is_complex<T>) kernel::her2(&uplo, &n, &alpha, x, &incx, y, &incy, a, &lda);
-  else kernel::syr2(&uplo, &n, &alpha, x, &incx, y, &incy, a, &lda);
-}
-
 // A += alpha*X*Y^H + conj(alpha)*Y*X^H
 template <class T>
 void syr2k(char uplo, int64_t n, int64_t k, T alpha, const T* x, int64_t ldx, const T* y, int64_t ldy, T* a,
@@ -55,18 +34,10 @@ void syr2k(char uplo, int64_t n, int64_t k, T alpha, const T* x, int64_t ldx, co
   else kernel::syr2k(&uplo, "N", &n, &k, &alpha, x, &ldx, y, &ldy, &one, a, &lda);
 }
 
-// C += alpha*X*Y^H
 template <class T>
-void add_product(int64_t m, int64_t n, int64_t k, T alpha, const T* x, int64_t ldx, const T* y, int64_t ldy, T* c,
-                 int64_t ldc) {
-  const T one = 1;
-  if (m > 0 && n > 0) kernel::gemm("N", "C", &m, &n, &k, &alpha, x, &ldx, y, &ldy, &one, c, &ldc);
+void gemm(char opa, char opb, int64_t m, int64_t n, int64_t k, T alpha, const T* a, int64_t lda, const T* b,
+          int64_t ldb, T beta, T* c, int64_t ldc) {
+  if (m > 0 && n > 0) kernel::gemm(&opa, &opb, &m, &n, &k, &alpha, a, &lda, b, &ldb, &beta, c, &ldc);
 }
 
-template <class T>
-void larfg(int64_t n, T* alpha, T* x, T* tau) {
-  const int64_t one = 1;
-  kernel::larfg(&n, alpha, x, &one, tau);
-}
-
-}  // namespace ozr::lapack::serial
+}  // namespace ozr::serial
