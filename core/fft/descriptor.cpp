@@ -2,7 +2,9 @@
 // direction where data and spectrum lie differently.
 #include "ozr/fft.h"
 
+#include <functional>
 #include <new>
+#include <numeric>
 
 #include "core/fft/commit.h"
 #include "core/fft/grid.h"
@@ -70,6 +72,12 @@ bool equal(const Side& a, const Side& b) {
   return a.distance == b.distance && std::equal(a.strides, a.strides + most_dimensions, b.strides);
 }
 
+constexpr double least_for_threads = 2048;  // points; fewer are done before a team has started
+
+double points(const ozr_fft& fft) {
+  return std::accumulate(fft.lengths, fft.lengths + fft.rank, static_cast<double>(fft.count), std::multiplies<>());
+}
+
 int32_t commit_chain(dft_node* node) {
   const bool one = node->dimension_count == 1, real = node->domain == real_domain;
   if (node->precision == double_precision) {
@@ -95,7 +103,7 @@ int32_t make_chain(const ozr_fft& fft, const Side& in, const Side& out, dft_node
   node.desc_scale_fwd = fft.forward_scale;
   node.desc_scale_bwd = fft.backward_scale;
   node.user_threads = fft.callers;
-  node.thread_limit = ozr_serv_domain_get_max_threads(OZR_DOMAIN_FFT);
+  node.thread_limit = points(fft) < least_for_threads ? 1 : ozr_serv_domain_get_max_threads(OZR_DOMAIN_FFT);
   ozr_dft_bless_node_thr(&node);
   return commit_chain(&node);
 }

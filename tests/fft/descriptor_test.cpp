@@ -66,7 +66,7 @@ TEST(Descriptor, SurvivesEveryFailingAllocation) {
 
 // One descriptor for several threads at once, also from inside a region, and with fewer threads than asked for.
 TEST(Descriptor, ServesManyCallers) {
-  for (const Shape& shape : {Shape{OZR_FFT_COMPLEX, {4096}}, Shape{OZR_FFT_REAL, {40, 30}}, Shape{OZR_FFT_COMPLEX, {5, 6, 7}, 9}}) {
+  for (const Shape& shape : {Shape{OZR_FFT_COMPLEX, {4096}}, Shape{OZR_FFT_REAL, {40, 60}}, Shape{OZR_FFT_COMPLEX, {5, 6, 7}, 11}}) {
     const Threads use(4);
     const Problem<double> problem(shape);
     ozr_fft* fft = problem.committed();
