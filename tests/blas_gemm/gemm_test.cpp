@@ -1,4 +1,5 @@
 // ozr_blas_?gemm on all its roads, against the serial kernel.
+#include <array>
 #include <cstring>
 
 #include "core/blas/kernels.h"
@@ -77,6 +78,118 @@ TYPED_TEST(Gemm, EveryRoadGivesTheProduct) {
     const Switch limit(&Switches::team_limit, 3);  // the machine grants fewer threads than asked for
     EXPECT_TRUE(plain.is_right(plain.threaded()));
   }
+}
+
+// Letters, factors and edges on small blocks, so that every body goes through many of them.
+TYPED_TEST(Gemm, AllLettersOnManySmallBlocks) {
+  using T = TypeParam;
+  const Switch blocks(&Switches::block_size, 48);
+  const struct { int cpu_class; Shape shape; } cases[] = {
+      {5, {150, 77, 41}}, {7, {1001, 200, 21}}, {7, {200, 200, 1537}}, {6, {203, 320, 70}}, {6, {520, 230, 680}}};
+  for (const auto& c : cases) {
+    const Switch cpu(&Switches::cpu_class, c.cpu_class);
+    int threads = 0;
+    for (const char* ta : {"N", "T", "C"})
+      for (const char* tb : {"N", "T", "C"}) {
+        const Threads team(std::array{1, 2, 4, 7}[threads++ % 4]);
+        const Product<T> p(c.shape, ta, tb, T(real_t<T>(threads % 3 - 0.5)));
+        EXPECT_TRUE(p.is_right(p.threaded())) << ta << tb << " class " << c.cpu_class << " m " << c.shape.m;
+      }
+  }
+}
+
+// Rows of the grid with different numbers of row blocks still pack columns together.
+TYPED_TEST(Gemm, UnevenGridRowsMeetAtEveryPanel) {
+  const Switch cpu(&Switches::cpu_class, 6), blocks(&Switches::block_size, 16);
+  const Threads threads(4);
+  const Road road("gemm.shared_a_and_b");
+  for (int64_t m = 120; m < 600; m += 24) {
+    const Product<TypeParam> p({m, 320, 70});
+    EXPECT_TRUE(p.is_right(p.threaded())) << m;
+  }
+  EXPECT_GT(road.runs(), 5);
+}
+
+TYPED_TEST(Gemm, FailingAllocationsLeaveTheResultWhole) {
+  auto& fail = ozr_core_switches()->fail_allocation;
+  for (const Route& r : routes) {
+    if (!std::strchr(r.precisions, letter<TypeParam>) || r.shape.m > 1100) continue;
+    const Switch cpu(&Switches::cpu_class, r.cpu_class);
+    const Threads threads(r.threads);
+    const Product<TypeParam> p(r.shape, "N", "N", TypeParam(2));
+    const auto expected = p.serial();
+    const int64_t before = ozr_core_switches()->live_blocks;
+    for (int n = 1; n < 100; ++n) {
+      fail = n;
+      const auto found = p.threaded();
+      EXPECT_LE(difference(found, expected), tolerance<TypeParam>(std::sqrt(p.s.k))) << r.road << " allocation " << n;
+      if (fail.exchange(0) > 0) break;  // the call needs fewer
+    }
+    EXPECT_EQ(ozr_core_switches()->live_blocks, before) << r.road;
+  }
+}
+
+TYPED_TEST(Gemm, StrictResultsDependOnNoThreadCount) {
+  const Switch strict(&Switches::strict, 1);
+  for (const int cpu_class : {5, 6, 7})
+    for (const Shape s : {Shape{211, 150, 400}, {2001, 210, 1600}, {1, 300, 500}}) {
+      const Switch cpu(&Switches::cpu_class, cpu_class);
+      const Product<TypeParam> p(s, "T", "N", TypeParam(real_t<TypeParam>(0.7)));
+      Dense<TypeParam> first;
+      for (const int t : {1, 2, 3, 8}) {
+        const Threads threads(t);
+        const auto found = p.threaded();
+        if (t == 1) {
+          first = found;
+          EXPECT_TRUE(p.is_right(first));
+        }
+        EXPECT_TRUE(found.data == first.data) << "class " << cpu_class << " m " << s.m << " threads " << t;
+      }
+    }
+}
+
+// Products that are something smaller, with every letter.
+TYPED_TEST(Gemm, DegenerateShapesAndStripes) {
+  using T = TypeParam;
+  const Threads threads(4);
+  for (const int cpu_class : {5, 6, 7})
+    for (const Shape s : {Shape{1, 90, 70}, {90, 1, 70}, {1, 1, 9}, {100, 300, 1}, {30, 20, 0}, {500, 3, 90}, {5, 40, 64}})
+      for (const char* ta : {"N", "T", "C"})
+        for (const char* tb : {"N", "T", "C"})
+          for (const T beta : {T(0), T(2)}) {
+            const Switch cpu(&Switches::cpu_class, cpu_class);
+            const Product<T> p(s, ta, tb, beta);
+            ASSERT_TRUE(p.is_right(p.threaded())) << s.m << ' ' << s.n << ' ' << s.k << ta << tb;
+          }
+  const Road columns("gemmger.columns"), stripes("gemm.stripes");
+  const Product<T> outer({100, 300, 1}, "T", "N"), p({101, 67, 30});
+  outer.threaded();
+  EXPECT_EQ(columns.runs(), 1);
+  for (const int count : {1, 2, 3, 9}) {
+    ozr_serv_set_num_stripes(count);
+    EXPECT_TRUE(p.is_right(p.threaded())) << count;
+  }
+  ozr_serv_set_num_stripes(0);
+  EXPECT_EQ(stripes.runs(), 4);
+}
+
+TEST(GemmArguments, WrongOnesAreReportedAndNothingIsWritten) {
+  const Threads threads(4);
+  const Product<double> p({300, 300, 300});
+  Dense<double> c = p.c;
+  const int64_t n = 300, small = 299, negative = -1;
+  const double one = 1;
+  const auto call = [&](const char* ta, ozr_in k, ozr_in lda, ozr_in ldb, ozr_in ldc) {
+    ::testing::internal::CaptureStderr();
+    entry::gemm(ta, "N", &n, &n, k, &one, p.a.ptr(), lda, p.b.ptr(), ldb, &one, c.ptr(), ldc);
+    return ::testing::internal::GetCapturedStderr();
+  };
+  const std::pair<std::string, std::string> reports[] = {
+      {call("X", &n, &n, &n, &n), "Parameter 1 "},         {call("N", &negative, &n, &n, &n), "Parameter 5 "},
+      {call("N", &n, &small, &n, &n), "Parameter 8 "},     {call("N", &n, &n, &small, &n), "Parameter 10 "},
+      {call("N", &n, &n, &n, &small), "Parameter 13 "}};
+  for (const auto& [found, wanted] : reports) EXPECT_NE(found.find(wanted), std::string::npos) << found;
+  EXPECT_EQ(std::memcmp(c.ptr(), p.c.ptr(), c.data.size() * sizeof(double)), 0);
 }
 
 }  // namespace

@@ -20,7 +20,8 @@ void on_kernel_interface_2(const GemmArguments<T>& g, bool strict) {
   opts.cpu_class = ozr_serv_cpu_detect();
   opts.strict = strict;
   thread_checker<T>(g.m, g.n, g.alpha == T(0) ? 0 : g.k, opts);
-  if (opts.team_size == 1) return g.run_serially();
+  // Strict results come from one kernel, whatever the number of threads.
+  if (opts.team_size == 1 && !strict) return g.run_serially();
   if (!strict && use_smalln_kernels(g, opts.cpu_class)) return;
   gemm_omp_driver_v2(
       call_ctxt(Operation::gemm, nullptr, nullptr, nullptr, g.transa, g.transb, g.alpha, g.beta),
