@@ -2,10 +2,6 @@
 //
 //   bench_lapack --benchmark_filter=getrf            both, n = 1000 to 6000; the rate counts the usual operations
 //   bench_lapack --benchmark_filter='potrf.*/3000'
-#include <dlfcn.h>
-
-#include <cstdio>
-#include <cstdlib>
 #include <functional>
 #include <thread>
 
@@ -15,22 +11,8 @@
 
 namespace {
 
+using ozr::bench::published;
 using ozr::test::Dense;
-
-// The package lives in a name space of its own, so that its threads and ours don't meet.
-template <class F>
-F* published(const char* name) {
-  static void* const package = [] {
-    void* const handle = dlopen("libopenblas64.so.0", RTLD_NOW | RTLD_LOCAL | RTLD_DEEPBIND);
-    if (!handle) {
-      std::fprintf(stderr, "%s\n", dlerror());
-      std::exit(1);
-    }
-    reinterpret_cast<void (*)(int)>(dlsym(handle, "openblas_set_num_threads"))(ozr::bench::all_cores());
-    return handle;
-  }();
-  return reinterpret_cast<F*>(dlsym(package, name));
-}
 
 // What one call works on; the matrix is restored before each run.
 struct Problem {

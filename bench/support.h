@@ -1,8 +1,12 @@
-// What the benchmarks share: a thread count for a scope, and the rate of plain memory traffic to compare with.
+// What the benchmarks share: a thread count for a scope, and what to compare with: the published package with its own
+// threads, and the rate of plain memory traffic.
 #pragma once
 
 #include <benchmark/benchmark.h>
+#include <dlfcn.h>
 
+#include <cstdio>
+#include <cstdlib>
 #include <vector>
 
 #include "common/splits.h"
@@ -21,6 +25,22 @@ class Threads {
 };
 
 inline int all_cores() { return platform::available_processors(); }
+
+// A routine of the published package, which runs on all cores here. It lives in a name space of its own, so that its
+// threads and ours don't meet.
+template <class F>
+F* published(const char* name) {
+  static void* const package = [] {
+    void* const handle = dlopen("libopenblas64.so.0", RTLD_NOW | RTLD_LOCAL | RTLD_DEEPBIND);
+    if (!handle) {
+      std::fprintf(stderr, "%s\n", dlerror());
+      std::exit(1);
+    }
+    reinterpret_cast<void (*)(int)>(dlsym(handle, "openblas_set_num_threads"))(all_cores());
+    return handle;
+  }();
+  return reinterpret_cast<F*>(dlsym(package, name));
+}
 
 // Benchmarks take the thread count as their last argument: 1 and all cores.
 inline void one_and_all(benchmark::internal::Benchmark* b) { b->Arg(1)->Arg(all_cores())->UseRealTime(); }

@@ -1,8 +1,7 @@
-// ozr_blas_?gemm on all its roads, against the serial kernel.
+// ozr_blas_?gemm on all its roads.
 #include <array>
 #include <cstring>
 
-#include "core/blas/kernels.h"
 #include "ozr/blas.h"
 #include "support/matrices.h"
 #include "support/run.h"
@@ -33,15 +32,20 @@ struct Product {
         c(random_matrix<T>(s.m, s.n, 3, padding)) {
     if (beta == T(0)) std::fill(c.data.begin(), c.data.end(), T(std::nan("")));  // must not be read
   }
-  template <class Routine>
-  Dense<T> result(Routine gemm) const {
+  Dense<T> threaded() const {
     Dense<T> to = c;
-    gemm(ta, tb, &s.m, &s.n, &s.k, &alpha, a.ptr(), &a.ld, b.ptr(), &b.ld, &beta, to.ptr(), &to.ld);
+    entry::gemm(ta, tb, &s.m, &s.n, &s.k, &alpha, a.ptr(), &a.ld, b.ptr(), &b.ld, &beta, to.ptr(), &to.ld);
     return to;
   }
-  Dense<T> threaded() const { return result([](auto... x) { entry::gemm(x...); }); }
-  Dense<T> serial() const { return result([](auto... x) { kernel::gemm(x...); }); }
-  bool is_right(const Dense<T>& found) const { return difference(found, serial()) <= tolerance<T>(std::sqrt(s.k)); }
+  // Compares found * X with alpha*op(A)*(op(B)*X) + beta*C*X for a few random columns X.
+  bool is_right(const Dense<T>& found) const {
+    const auto x = random_matrix<T>(s.n, 2, 4);
+    auto expected = multiply(apply(*ta, a), multiply(apply(*tb, b), x));
+    const auto before = beta == T(0) ? Dense<T>(s.m, 2) : multiply(c, x);
+    for (int64_t j = 0; j < 2; ++j)
+      for (int64_t i = 0; i < s.m; ++i) expected(i, j) = alpha * expected(i, j) + beta * before(i, j);
+    return difference(multiply(found, x), expected) <= tolerance<T>(std::sqrt(s.k + s.n));
+  }
 };
 
 struct Route {
@@ -117,12 +121,10 @@ TYPED_TEST(Gemm, FailingAllocationsLeaveTheResultWhole) {
     const Switch cpu(&Switches::cpu_class, r.cpu_class);
     const Threads threads(r.threads);
     const Product<TypeParam> p(r.shape, "N", "N", TypeParam(2));
-    const auto expected = p.serial();
     const int64_t before = ozr_core_switches()->live_blocks;
     for (int n = 1; n < 100; ++n) {
       fail = n;
-      const auto found = p.threaded();
-      EXPECT_LE(difference(found, expected), tolerance<TypeParam>(std::sqrt(p.s.k))) << r.road << " allocation " << n;
+      EXPECT_TRUE(p.is_right(p.threaded())) << r.road << " allocation " << n;
       if (fail.exchange(0) > 0) break;  // the call needs fewer
     }
     EXPECT_EQ(ozr_core_switches()->live_blocks, before) << r.road;

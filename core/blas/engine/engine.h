@@ -18,6 +18,8 @@
 // doesn't split the depth gives bit-identical results on every team.
 #pragma once
 
+#include <algorithm>
+
 #include "common/builds.h"
 #include "core/blas/engine/matrix.h"
 
@@ -54,6 +56,14 @@ gemm_call_ctxt<T> call_ctxt(Operation operation, const char* side, const char* u
                             const char* transa, const char* transb, T alpha, T beta) {
   return {side, uplo, diag, transa, transb, alpha, beta, option_code(side, "LR", 2), option_code(uplo, "UL", 2),
           option_code(diag, "UN", 2), option_code(transa, "NTC", 3), option_code(transb, "NTC", 3), operation};
+}
+
+inline bool gemm_arguments_are_sound(const char* transa, const char* transb, int64_t m, int64_t n, int64_t k,
+                                     int64_t lda, int64_t ldb, int64_t ldc) {
+  const int32_t a = option_code(transa, "NTC", -1), b = option_code(transb, "NTC", -1);
+  const auto fits = [](int64_t ld, int64_t rows) { return ld >= std::max<int64_t>(1, rows); };
+  return a >= 0 && b >= 0 && m >= 0 && n >= 0 && k >= 0 && fits(lda, a == 0 ? m : k) && fits(ldb, b == 0 ? k : n) &&
+         fits(ldc, m);
 }
 
 struct gemm_thread_opts;

@@ -84,14 +84,34 @@ void scale(int64_t m, int64_t n, T beta, const Target<T>& to) {
   }
 }
 
+// Puts the h x w corner of a tile into C, or adds it: the same sums as the kernel's own.
+template <class T>
+void write_edge(const T* tile, int64_t tile_ld, int64_t h, int64_t w, bool add, T* c, int64_t ld) {
+  for (int64_t y = 0; y < w; ++y, tile += tile_ld, c += ld) {
+    if (add)
+      for (int64_t x = 0; x < h; ++x) c[x] += tile[x];
+    else
+      for (int64_t x = 0; x < h; ++x) c[x] = tile[x];
+  }
+}
+template <class T>
+void write_part(const T* tile, int64_t tile_ld, int64_t i, int64_t h, int64_t j, int64_t w, bool add,
+                const Target<T>& to) {
+  for (int64_t y = 0; y < w; ++y)
+    for (int64_t x = 0; x < h; ++x) {
+      const T product = tile[x + y * tile_ld];
+      if (to.part->keeps(i + x, j + y)) to.write(i + x, j + y, add ? to.read(i + x, j + y) + product : product);
+    }
+}
+
 // C := A*B, or C + A*B, from packed strips.
 template <class T>
 void packed_product(int64_t m, int64_t n, int64_t depth, const T* a, const T* b, bool add, const Target<T>& to) {
   using R = real_t<T>;
   const auto& k = strip_kernels<T>();
-  const auto tile = [&](int64_t i, int64_t j, T* c, int64_t ld) {
-    k.multiply_tile(depth, reinterpret_cast<const R*>(a + i * depth), reinterpret_cast<const R*>(b + j * depth),
-                    reinterpret_cast<R*>(c), ld, add);
+  const auto tile = [&](int64_t i, int64_t rows, int64_t j, T* to_c, int64_t ld, bool add_to_it) {
+    k.multiply_rows(rows)(depth, reinterpret_cast<const R*>(a + i * depth), reinterpret_cast<const R*>(b + j * depth),
+                          reinterpret_cast<R*>(to_c), ld, add_to_it);
   };
   const int64_t cached_rows = blocks<T>().rows;
   for (int64_t first = 0; first < m; first += cached_rows)
@@ -101,18 +121,13 @@ void packed_product(int64_t m, int64_t n, int64_t depth, const T* a, const T* b,
         const bool whole_tile = h == k.rows && w == k.columns;
         if (to.part && to.part->keeps_none(i, h, j, w)) continue;
         if (whole_tile && (!to.part || to.part->keeps_all(i, h, j, w))) {
-          tile(i, j, to.c + i + j * to.ld, to.ld);
+          tile(i, h, j, to.c + i + j * to.ld, to.ld, add);
           continue;
         }
-        alignas(64) T local[largest_tile];  // the same sums in the same order, for part of a tile
-        if (add) {
-          std::fill_n(local, k.rows * k.columns, T(0));
-          for (int64_t y = 0; y < w; ++y)
-            for (int64_t x = 0; x < h; ++x) local[x + y * k.rows] = to.read(i + x, j + y);
-        }
-        tile(i, j, local, k.rows);
-        for (int64_t y = 0; y < w; ++y)
-          for (int64_t x = 0; x < h; ++x) to.write(i + x, j + y, local[x + y * k.rows]);
+        alignas(64) T local[largest_tile];  // part of a tile
+        tile(i, h, j, local, k.rows, false);
+        if (to.part) write_part(local, k.rows, i, h, j, w, add, to);
+        else write_edge(local, k.rows, h, w, add, to.c + i + j * to.ld, to.ld);
       }
 }
 

@@ -13,7 +13,11 @@ namespace ozr::core {
 template <class R>  // the real type; complex numbers are pairs
 struct StripKernels {
   int64_t rows, columns;
-  void (*multiply_tile)(int64_t depth, const R* a, const R* b, R* c, int64_t ldc, bool add);
+  // For up to 1, 2 or 3 times `rows_a_vector` rows, the last one for whole tiles.
+  int64_t rows_a_vector;
+  using Tile = void (*)(int64_t depth, const R* a, const R* b, R* c, int64_t ldc, bool add);
+  Tile multiply_tile[3];
+  Tile multiply_rows(int64_t count) const { return multiply_tile[(count - 1) / rows_a_vector]; }
   using Fill = void (*)(const R* source, int64_t line_step, int64_t depth_step, int64_t filled, int64_t depth,
                         R* strip);
   Fill fill_rows, fill_columns;

@@ -39,12 +39,12 @@ typename Vectors<R>::Vector times_i(typename Vectors<R>::Vector v) {
   return __builtin_shuffle(v, swapped) * sign;
 }
 
-// C := A*B or C + A*B for one whole tile; a and b are strips of depth k.
-template <class R, int N>
+// C := A*B or C + A*B for the first `vectors` of a tile; a and b are strips of depth k.
+template <class R, int N, int vectors>
 void multiply_tile(int64_t k, const R* a, const R* b, R* c, int64_t ldc, bool add) {
   using V = typename Vectors<R>::Vector;
   using Anywhere = typename Vectors<R>::Anywhere;
-  constexpr int vectors = Tile<N>::vectors, columns = Tile<N>::columns, width = lanes(sizeof(R));
+  constexpr int columns = Tile<N>::columns, width = lanes(sizeof(R));
   V sum[N][columns][vectors] = {};  // complex: the products with the real and with the imaginary parts of B
   for (int j = 0; j < columns; ++j)
     for (int i = 0; i < vectors; ++i) __builtin_prefetch(c + j * ldc * N + i * width, 1);
@@ -60,7 +60,7 @@ void multiply_tile(int64_t k, const R* a, const R* b, R* c, int64_t ldc, bool ad
 #pragma GCC unroll 8
         for (int i = 0; i < vectors; ++i) sum[part][j][i] += rows[i] * factor;
       }
-    a += vectors * width;
+    a += Tile<N>::vectors * width;
     b += columns * N;
   }
 #pragma GCC unroll 32
@@ -76,19 +76,61 @@ void multiply_tile(int64_t k, const R* a, const R* b, R* c, int64_t ldc, bool ad
     }
 }
 
+// Turns a square of S lines, each with S elements next to each other, into depth order.
+template <class R, int S>
+void transpose_square(const R* source, int64_t line_step, R* strip, int64_t strip_width) {
+  typedef R Line __attribute__((vector_size(S * sizeof(R))));
+  typedef R Anywhere __attribute__((vector_size(S * sizeof(R)), aligned(sizeof(R)), may_alias));
+  Line line[S];
+#pragma GCC unroll 16
+  for (int e = 0; e < S; ++e) line[e] = *reinterpret_cast<const Anywhere*>(source + e * line_step);
+#pragma GCC unroll 4
+  for (int step = 1; step < S; step *= 2) {  // swaps the off-diagonal blocks of every 2*step x 2*step square
+    decltype(line[0] < line[0]) upper, lower;
+    for (int x = 0; x < S; ++x) {
+      upper[x] = x & step ? S + x - step : x;
+      lower[x] = x & step ? S + x : x + step;
+    }
+#pragma GCC unroll 16
+    for (int e = 0; e < S; ++e) {
+      if (e & step) continue;
+      const Line first = line[e], second = line[e + step];
+      line[e] = __builtin_shuffle(first, second, upper);
+      line[e + step] = __builtin_shuffle(first, second, lower);
+    }
+  }
+#pragma GCC unroll 16
+  for (int l = 0; l < S; ++l) *reinterpret_cast<Anywhere*>(strip + l * strip_width) = line[l];
+}
+
 // Fills one strip: `filled` <= W lines of `depth` elements; the other lines become zero. One of the two steps is 1.
 template <class R, int N, int W>
 void fill_strip(const R* source, int64_t line_step, int64_t depth_step, int64_t filled, int64_t depth, R* strip) {
-  if (line_step == 1 && filled == W) {
-    for (int64_t l = 0; l < depth; ++l)
-      for (int x = 0; x < W * N; ++x) strip[l * W * N + x] = source[l * depth_step * N + x];
+  if (line_step == 1) {
+    if (filled == W) {
+      for (int64_t l = 0; l < depth; ++l)
+        for (int x = 0; x < W * N; ++x) strip[l * W * N + x] = source[l * depth_step * N + x];
+      return;
+    }
+    for (int64_t l = 0; l < depth; ++l) {
+      for (int64_t x = 0; x < filled * N; ++x) strip[l * W * N + x] = source[l * depth_step * N + x];
+      for (int64_t x = filled * N; x < W * N; ++x) strip[l * W * N + x] = 0;
+    }
     return;
   }
-  for (int64_t l = 0; l < depth && filled < W; ++l)
+  int64_t done = 0;
+  constexpr int square = W % 8 == 0 ? 8 : 4;
+  if constexpr (N == 1 && W % square == 0 && square * sizeof(R) <= OZR_VECTOR) {
+    if (filled == W)
+      for (; done + square <= depth; done += square)
+        for (int e = 0; e < W; e += square)
+          transpose_square<R, square>(source + e * line_step + done, line_step, strip + done * W + e, W);
+  }
+  for (int64_t l = done; l < depth && filled < W; ++l)
     for (int64_t x = filled * N; x < W * N; ++x) strip[l * W * N + x] = 0;
-  // Pieces as long as a cache line, so that each line of a transposed source is read once.
+  // Pieces as long as a cache line, so that each line of the source is read once.
   constexpr int piece = 64 / sizeof(R) / N;
-  for (int64_t l = 0; l < depth; l += piece) {
+  for (int64_t l = done; l < depth; l += piece) {
     const int64_t length = depth - l < piece ? depth - l : piece;
     for (int64_t e = 0; e < filled; ++e) {
       const R* from = source + (e * line_step + l * depth_step) * N;
@@ -104,7 +146,9 @@ void fill_strip(const R* source, int64_t line_step, int64_t depth_step, int64_t 
 template <class R, int N>
 StripKernels<R> kernels() {
   constexpr int rows = strip_rows<R, N>, columns = strip_columns<N>;
-  return {rows, columns, multiply_tile<R, N>, fill_strip<R, N, rows>, fill_strip<R, N, columns>};
+  return {rows, columns, lanes(sizeof(R)) / N,
+          {multiply_tile<R, N, 1>, multiply_tile<R, N, 2>, multiply_tile<R, N, Tile<N>::vectors>},
+          fill_strip<R, N, rows>, fill_strip<R, N, columns>};
 }
 template StripKernels<float> kernels<float, 1>();
 template StripKernels<double> kernels<double, 1>();

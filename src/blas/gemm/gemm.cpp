@@ -31,18 +31,12 @@ void on_kernel_interface_2(const GemmArguments<T>& g, bool strict) {
 }
 
 template <class T>
-bool has_sound_arguments(const GemmArguments<T>& g) {
-  const int32_t a = option_code(g.transa, "NTC", 3), b = option_code(g.transb, "NTC", 3);
-  return a >= 0 && b >= 0 && g.k >= 0 && g.lda >= std::max<int64_t>(1, a == 0 ? g.m : g.k) &&
-         g.ldb >= std::max<int64_t>(1, b == 0 ? g.k : g.n) && g.ldc >= g.m;
-}
-
-template <class T>
 void gemm(ozr_letter transa, ozr_letter transb, ozr_in m, ozr_in n, ozr_in k, const T* alpha, const T* a, ozr_in lda,
           const T* b, ozr_in ldb, const T* beta, T* c, ozr_in ldc) {
   if (*m < 1 || *n < 1) return;
   const GemmArguments<T> g{transa, transb, *m, *n, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc};
-  if (!has_sound_arguments(g)) return g.run_serially();  // the kernel reports them
+  if (!gemm_arguments_are_sound(transa, transb, *m, *n, *k, *lda, *ldb, *ldc))
+    return g.run_serially();  // the kernel reports them
   const bool interface_2 = ozr_blas_get_kernel_api_version() == 2;
   constexpr int32_t strict = 0x10000;
   if (interface_2 && (ozr_serv_cbwr_get(-1) & strict)) return on_kernel_interface_2(g, true);
