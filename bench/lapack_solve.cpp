@@ -1,5 +1,6 @@
 // LAPACK steps that split their work, on one core and on all, beside the published kernels on one core.
 #include "bench/support.h"
+#include "core/lapack/compact.h"
 #include "core/lapack/kernels.h"
 
 #include <cmath>
@@ -24,9 +25,10 @@ std::vector<double> definite(int64_t n) {
 
 // Registers `name` on 1 thread, on all, and with 0 the published kernel.
 template <class Body>
-void measure(const char* name, Body body) {
+void measure(const std::string& name, Body body, bool has_kernel = true) {
   for (int threads : {0, 1, ozr::bench::all_cores()}) {
-    const std::string label = std::string(name) + (threads ? "/" + std::to_string(threads) : "/kernel");
+    if (threads == 0 && !has_kernel) continue;
+    const std::string label = name + "/" + (threads ? std::to_string(threads) : std::string("kernel"));
     benchmark::RegisterBenchmark(label.c_str(), [=](benchmark::State& state) {
       const Threads use(std::max(threads, 1));
       body(state, threads == 0);
@@ -106,6 +108,31 @@ void factor_packed(benchmark::State& state, const char* uplo, bool kernel) {
   repeat(state, packed, [&](double* ap) { ENTRY_OR_KERNEL(pptrf, uplo, &n, ap, &info); });
 }
 
+void factor_batch(benchmark::State& state, bool kernel) {
+  const int64_t n = 16, count = 20000;
+  const int32_t layout = 102, lower = 122, format = 182;
+  int64_t info;
+  auto batch = random_values(n * n * count);
+  for (int64_t k = 0; k < count; k += 4)
+    for (int64_t i = 0; i < n; ++i) std::fill_n(&batch[(k / 4 * n * n + i * (n + 1)) * 4], 4, 2.0 * n);
+  repeat(state, batch, [&](double* ap) {
+    if (kernel) ozr_lapack_ps_dpotrf_compact_ps(&layout, &lower, &n, ap, &n, &info, &format, &count);
+    else ozr_lapack_dpotrf_compact(layout, lower, n, ap, n, &info, format, count);
+  });
+}
+
+void solve_shifted(benchmark::State& state, bool) {
+  using T = std::complex<double>;
+  const int64_t n = 1000;
+  std::vector<T> a(n * n, 0.01), shifts(n), x(n * n, 1.0);
+  std::vector<double> bounds(n, 10.0), scale(n);
+  const double smin = 1e-300, one = 1;
+  for (int64_t j = 0; j < n; ++j) a[j * (n + 1)] = T(20 + j % 7, 1);
+  for (auto _ : state)
+    ozr_lapack_zlatrsm_uxny("N", &n, &n, a.data(), &n, x.data(), &n, scale.data(), bounds.data(), shifts.data(), &smin,
+                            &one);
+}
+
 void factor_band(benchmark::State& state, int64_t width, bool kernel) {
   const int64_t n = 10000, rows = 3 * width + 1;
   int64_t info;
@@ -120,15 +147,17 @@ void factor_band(benchmark::State& state, int64_t width, bool kernel) {
 int main(int argc, char** argv) {
   measure("laswp", interchanges);
   for (const char* which : {"M", "1", "I", "F"})
-    measure(("lange_" + std::string(which)).c_str(), [=](auto& state, bool kernel) { norm(state, which, kernel); });
+    measure(std::string("lange_") + which, [=](auto& state, bool kernel) { norm(state, which, kernel); });
   measure("getrs", solve_general);
   measure("potrs", solve_definite);
   measure("pptrs", solve_packed);
   measure("trtri", invert_triangle);
   for (const char* uplo : {"U", "L"})
-    measure((std::string("pptrf_") + uplo).c_str(), [=](auto& s, bool kernel) { factor_packed(s, uplo, kernel); });
-  for (int64_t width : {100, 500})
-    measure(("gbtrf_" + std::to_string(width)).c_str(), [=](auto& s, bool kernel) { factor_band(s, width, kernel); });
+    measure(std::string("pptrf_") + uplo, [=](auto& s, bool kernel) { factor_packed(s, uplo, kernel); });
+  measure("potrf_compact", factor_batch);
+  measure("latrsm", solve_shifted, false);
+  for (int64_t width : {100, 200, 500})
+    measure(std::string("gbtrf_") + std::to_string(width), [=](auto& s, bool kernel) { factor_band(s, width, kernel); });
   benchmark::Initialize(&argc, argv);
   benchmark::RunSpecifiedBenchmarks();
 }

@@ -134,7 +134,7 @@ TYPED_TEST(SplitFactors, BandLuMatchesTheKernel) {
   using T = TypeParam;
   struct Band { int64_t m, n, kl, ku; };
   int64_t info;
-  for (int64_t block : {8, 32})
+  for (int64_t block : {8, 20})
     for (const Band& c : {Band{331, 331, 61, 40}, {331, 331, 33, 90}, {300, 421, 61, 40}, {421, 300, 61, 75},
                           {260, 260, 259, 259}, {600, 300, 80, 0}}) {
       const core::TuningAnswer answer(1, "GBTRF", block);
@@ -162,7 +162,7 @@ TYPED_TEST(SplitFactors, BandLuMatchesTheKernel) {
 TYPED_TEST(SplitFactors, BandLuNamesTheFirstZeroPivotAndGoesOn) {
   using T = TypeParam;
   const int64_t n = 331, kl = 61, ku = 40, small = 2 * kl + ku;
-  const core::TuningAnswer answer(1, "GBTRF", 32);
+  const core::TuningAnswer answer(1, "GBTRF", 16);
   auto ab = random_band<T>(n, n, kl, ku);
   for (int64_t column : {102, 250}) for (int64_t r = 0; r < ab.rows; ++r) ab(r, column) = 0;
   std::vector<int64_t> pivots(n);
@@ -183,7 +183,7 @@ TYPED_TEST(SplitFactors, BandLuNamesTheFirstZeroPivotAndGoesOn) {
 TYPED_TEST(SplitFactors, ProgramStopsAFactorization) {
   using T = TypeParam;
   const core::TuningAnswer answer(1, "PPTRF", 16);
-  const int64_t n = 331, kl = 66, ku = 10;
+  const int64_t n = 331, kl = 166, ku = 100;
   std::vector<int64_t> pivots(n);
   int64_t info;
   const Threads use(4);

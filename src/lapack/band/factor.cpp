@@ -3,7 +3,7 @@
 // A panel is factored in full storage, where its rows reach from the diagonal to the end of the band of its last
 // column. Seen with the leading dimension ldab-1, the columns behind it are an ordinary matrix, as long as their part
 // of the panel's rows lies inside the band; the few columns further right are updated in full storage too.
-#include "lapack/panels.h"
+#include "lapack/lookahead.h"
 #include "lapack/support.h"
 #include "lapack/threads.h"
 
@@ -147,7 +147,9 @@ void gbtrf(ozr_in m, ozr_in n, ozr_in kl, ozr_in ku, T* ab, ozr_in ldab, int64_t
   const int64_t order = std::min(*m, *n), width = *kl + *ku;
   const bool sound = order > 0 && *kl >= 0 && *ku >= 0 && *ldab > *kl + width;
   const int64_t block = sound && !small_or_narrow(*m, *n, width) ? tuning<T>(1, "GBTRF", " ", *m, *n, *kl, *ku) : 0;
-  const int64_t threads = block > 1 && block <= *kl ? threads_for(2 * order * *kl * width, work_a_thread) : 1;
+  // Panels are factored one after the other, so a narrow band leaves nothing to do for many threads.
+  const int64_t threads =
+      block > 1 && block <= *kl ? std::min(threads_for(2 * order * *kl * width, work_a_thread), width / (2 * block)) : 1;
   const WorkArray<T> work = threads > 1 ? WorkArray<T>(BandLu<T>::work_size(*kl, block, threads)) : WorkArray<T>();
   if (!work) {
     kernel::gbtrf(m, n, kl, ku, ab, ldab, ipiv, info);

@@ -1,7 +1,7 @@
 // pptrf: Cholesky factorization in packed storage. Blocks are unpacked, updated with the kernels for full matrices and
 // packed again; without memory for that, the packed columns are factored where they are.
 #include "lapack/packed/storage.h"
-#include "lapack/panels.h"
+#include "lapack/lookahead.h"
 #include "lapack/support.h"
 #include "lapack/threads.h"
 
