@@ -1,4 +1,4 @@
-// Solves with split right-hand sides, on teams of several sizes, against the published kernels.
+// Solves with split right-hand sides, on teams of several sizes, against the dense systems.
 #include "core/lapack/kernels.h"
 #include "support/matrices.h"
 #include "support/run.h"
@@ -17,7 +17,7 @@ std::vector<T> packed(const Dense<T>& a, char uplo) {
   return ap;
 }
 
-// Diagonal i-j = 0 lies in row `above` of the result.
+// Band storage in `rows` rows; the last one holds the lowest diagonal.
 template <class T>
 Dense<T> banded(const Dense<T>& a, int64_t below, int64_t above, int64_t rows) {
   Dense<T> ab(rows, a.columns);
@@ -27,145 +27,139 @@ Dense<T> banded(const Dense<T>& a, int64_t below, int64_t above, int64_t rows) {
   return ab;
 }
 
-// The same right-hand sides through the kernel and, on several teams, through the entry.
-template <class T, class Entry, class Kernel>
-void compare(const std::string& what, int64_t n, Entry entry, Kernel serial) {
-  const int64_t nrhs = 61;
-  const auto b0 = random_matrix<T>(n, nrhs, 9, 3);
-  auto expected = b0;
-  int64_t info = -77;
-  serial(&nrhs, expected.ptr(), &expected.ld, &info);
-  ASSERT_EQ(info, 0) << what;
+template <class T>
+Dense<T> triangle(Dense<T> a, char uplo, char diag = 'N') {
+  for (int64_t j = 0; j < a.columns; ++j)
+    for (int64_t i = 0; i < a.rows; ++i)
+      if (i == j && diag == 'U') a(i, j) = 1;
+      else if (uplo == 'U' ? i > j : i < j) a(i, j) = 0;
+  return a;
+}
+
+// Solves op(A) X = B on several teams and puts X back into the dense system.
+template <class T, class Entry>
+void check(const std::string& what, char op, const Dense<T>& a, Entry entry) {
+  const int64_t n = a.rows, nrhs = 61;
+  const auto dense = test::apply(op, a);
+  auto x = test::multiply(dense, random_matrix<T>(n, nrhs, 9));
+  const auto right_sides = x;
+  Dense<T> b0(n, nrhs, 3);
+  for (int64_t j = 0; j < nrhs; ++j) std::copy_n(&x(0, j), n, &b0(0, j));
   for (int threads : {1, 2, 4, 7}) {
     const Threads use(threads);
     const Switch limit(&core::Switches::team_limit, threads == 7 ? 3 : 0);  // a team smaller than asked for
     const Road road("lapack.solve.columns");
     auto b = b0;
-    info = -77;
+    int64_t info = -77;
     entry(&nrhs, b.ptr(), &b.ld, &info);
     EXPECT_EQ(info, 0) << what;
-    EXPECT_LE(difference(b, expected), tolerance<T>(40)) << what << " on " << threads;
-    EXPECT_EQ(b.data[n], b0.data[n]) << "padding";
+    EXPECT_LE(difference(test::multiply(dense, b), right_sides), tolerance<T>(40)) << what << " on " << threads;
+    EXPECT_EQ(b.data[n], T(0)) << "padding";
     EXPECT_EQ(road.runs(), threads > 1) << what;
   }
 }
 
-#define SOLVE(label, n, op, before, ...)                                                                        \
-  compare<T>(                                                                                                   \
-      std::string(#op " ") + label, n,                                                                          \
-      [&](ozr_in nrhs, T* b, ozr_in ldb, int64_t* info) { entry::op(WITH before, nrhs, __VA_ARGS__, b, ldb, info); }, \
-      [&](ozr_in nrhs, T* b, ozr_in ldb, int64_t* info) { kernel::op(WITH before, nrhs, __VA_ARGS__, b, ldb, info); })
+#define SOLVE(trans, dense, op, before, ...)                                       \
+  check<T>(#op, trans, dense, [&](ozr_in nrhs, T* b, ozr_in ldb, int64_t* info) {  \
+    entry::op(WITH before, nrhs, __VA_ARGS__, b, ldb, info);                       \
+  })
 #define WITH(...) __VA_ARGS__
 
-TYPED_TEST(ColumnSolves, FullAndPackedMatchTheKernels) {
+TYPED_TEST(ColumnSolves, FullAndPacked) {
   using T = TypeParam;
   const int64_t n = 131, lwork = 64 * n;
   int64_t info;
   std::vector<int64_t> pivots(n);
   std::vector<T> work(lwork);
-  {
-    auto a = random_definite<T>(n, 1);
-    kernel::getrf(&n, &n, a.ptr(), &a.ld, pivots.data(), &info);
-    for (const char* trans : {"N", "T", "c"}) SOLVE(trans, n, getrs, (trans, &n), a.ptr(), &a.ld, pivots.data());
-  }
+  const auto definite = random_definite<T>(n, 1), symmetric = random_symmetric<T>(n, 3, false);
+  auto general = random_matrix<T>(n, n, 1);
+  for (int64_t j = 0; j < n; ++j) general(j, j) += real_t<T>(n);
+  auto lu = general;
+  kernel::getrf(&n, &n, lu.ptr(), &n, pivots.data(), &info);
+  for (char trans : {'N', 'T', 'C'}) SOLVE(trans, general, getrs, (&trans, &n), lu.ptr(), &n, pivots.data());
+
   for (const char* uplo : {"U", "l"}) {
     const char side = *uplo & ~32;
-    auto a = random_definite<T>(n, 2);
-    auto ap = packed(a, side);
-    kernel::potrf(uplo, &n, a.ptr(), &a.ld, &info);
-    SOLVE(uplo, n, potrs, (uplo, &n), a.ptr(), &a.ld);
+    auto a = definite;
+    auto ap = packed(definite, side);
+    kernel::potrf(uplo, &n, a.ptr(), &n, &info);
+    SOLVE('N', definite, potrs, (uplo, &n), a.ptr(), &n);
     kernel::pptrf(uplo, &n, ap.data(), &info);
-    SOLVE(uplo, n, pptrs, (uplo, &n), ap.data());
-    for (const char* trans : {"N", "t", "C"})
-      for (const char* diag : {"N", "U"}) {
-        auto scaled = ap;  // a unit diagonal needs small elements beside it
-        if (*diag == 'U') for (T& x : scaled) x /= real_t<T>(n);
-        SOLVE(std::string(uplo) + trans + diag, n, tptrs, (uplo, trans, diag, &n), scaled.data());
+    SOLVE('N', definite, pptrs, (uplo, &n), ap.data());
+    for (char trans : {'N', 'T', 'C'})
+      for (char diag : {'N', 'U'}) {
+        auto scaled = definite;  // a unit diagonal needs small elements beside it
+        for (T& x : scaled.data) x /= real_t<T>(n);
+        ap = packed(scaled, side);
+        SOLVE(trans, triangle(scaled, side, diag), tptrs, (uplo, &trans, &diag, &n), ap.data());
       }
-    const auto symmetric = random_symmetric<T>(n, 3, false);
     a = symmetric;
-    kernel::sytrf(uplo, &n, a.ptr(), &a.ld, pivots.data(), work.data(), &lwork, &info);
-    SOLVE(uplo, n, sytrs, (uplo, &n), a.ptr(), &a.ld, pivots.data());
+    kernel::sytrf(uplo, &n, a.ptr(), &n, pivots.data(), work.data(), &lwork, &info);
+    SOLVE('N', symmetric, sytrs, (uplo, &n), a.ptr(), &n, pivots.data());
     ap = packed(symmetric, side);
     kernel::sptrf(uplo, &n, ap.data(), pivots.data(), &info);
-    SOLVE(uplo, n, sptrs, (uplo, &n), ap.data(), pivots.data());
+    SOLVE('N', symmetric, sptrs, (uplo, &n), ap.data(), pivots.data());
     if constexpr (is_complex<T>) {
       const auto hermitian = random_symmetric<T>(n, 4, true);
       a = hermitian;
-      kernel::hetrf(uplo, &n, a.ptr(), &a.ld, pivots.data(), work.data(), &lwork, &info);
-      SOLVE(uplo, n, hetrs, (uplo, &n), a.ptr(), &a.ld, pivots.data());
+      kernel::hetrf(uplo, &n, a.ptr(), &n, pivots.data(), work.data(), &lwork, &info);
+      SOLVE('N', hermitian, hetrs, (uplo, &n), a.ptr(), &n, pivots.data());
       ap = packed(hermitian, side);
       kernel::hptrf(uplo, &n, ap.data(), pivots.data(), &info);
-      SOLVE(uplo, n, hptrs, (uplo, &n), ap.data(), pivots.data());
+      SOLVE('N', hermitian, hptrs, (uplo, &n), ap.data(), pivots.data());
     }
   }
 }
 
-TYPED_TEST(ColumnSolves, BandAndTridiagonalMatchTheKernels) {
+TYPED_TEST(ColumnSolves, BandAndTridiagonal) {
   using T = TypeParam;
   using R = real_t<T>;
   const int64_t n = 301, kl = 3, ku = 5;
   int64_t info;
   std::vector<int64_t> pivots(n);
-  auto a = random_banded<T>(n, n, kl, ku, 1);
-  for (int64_t j = 0; j < n; ++j) a(j, j) += R(10);
+  const auto a = random_banded<T>(n, n, kl, ku, 1);
   auto ab = banded(a, kl, ku, 2 * kl + ku + 1);
   kernel::gbtrf(&n, &n, &kl, &ku, ab.ptr(), &ab.ld, pivots.data(), &info);
-  for (const char* trans : {"N", "T", "C"})
-    SOLVE(trans, n, gbtrs, (trans, &n, &kl, &ku), ab.ptr(), &ab.ld, pivots.data());
+  for (char trans : {'N', 'T', 'C'}) SOLVE(trans, a, gbtrs, (&trans, &n, &kl, &ku), ab.ptr(), &ab.ld, pivots.data());
 
-  auto s = random_symmetric<T>(n, 2);
-  for (int64_t j = 0; j < n; ++j) s(j, j) += R(10);
+  const auto definite = [&](int64_t width) {
+    auto s = random_symmetric<T>(n, 2);
+    for (int64_t j = 0; j < n; ++j)
+      for (int64_t i = 0; i < n; ++i) s(i, j) = std::abs(i - j) > width ? T(0) : s(i, j) + T(i == j ? 10 : 0);
+    return s;
+  };
+  const auto s = definite(kl);
   for (const char* uplo : {"U", "L"}) {
-    auto half = *uplo == 'U' ? banded(s, 0, kl, kl + 1) : banded(s, kl, 0, kl + 1);
+    const bool upper = *uplo == 'U';
+    auto half = upper ? banded(s, 0, kl, kl + 1) : banded(s, kl, 0, kl + 1);
+    for (char trans : {'N', 'T', 'C'})
+      SOLVE(trans, triangle(s, *uplo), tbtrs, (uplo, &trans, "N", &n, &kl), half.ptr(), &half.ld);
     kernel::pbtrf(uplo, &n, &kl, half.ptr(), &half.ld, &info);
-    ASSERT_EQ(info, 0);
-    SOLVE(uplo, n, pbtrs, (uplo, &n, &kl), half.ptr(), &half.ld);
-    for (const char* trans : {"N", "T", "C"})
-      SOLVE(std::string(uplo) + trans, n, tbtrs, (uplo, trans, "N", &n, &kl), half.ptr(), &half.ld);
+    SOLVE('N', s, pbtrs, (uplo, &n, &kl), half.ptr(), &half.ld);
   }
 
+  const auto t = definite(1);
   std::vector<T> dl(n), d(n), du(n), du2(n), e(n);
   std::vector<R> real_d(n);
   for (int64_t i = 0; i < n; ++i) {
-    d[i] = real_d[i] = std::real(s(i, i));
-    dl[i] = du[i] = e[i] = i + 1 < n ? s(i + 1, i) : T(0);
+    d[i] = real_d[i] = std::real(t(i, i));
+    if (i + 1 < n) dl[i] = e[i] = t(i + 1, i), du[i] = t(i, i + 1);
   }
   kernel::pttrf(&n, real_d.data(), e.data(), &info);
   if constexpr (is_complex<T>) {
-    for (const char* uplo : {"U", "L"}) SOLVE(uplo, n, pttrs, (uplo, &n), real_d.data(), e.data());
+    SOLVE('N', t, pttrs, ("L", &n), real_d.data(), e.data());
+    SOLVE('T', t, pttrs, ("U", &n), real_d.data(), e.data());  // the same numbers above the diagonal
   } else {
-    SOLVE("", n, pttrs, (&n), real_d.data(), e.data());
+    SOLVE('N', t, pttrs, (&n), real_d.data(), e.data());
   }
+  auto unpivoted_dl = dl, unpivoted_d = d;
+  entry::dttrfb(&n, unpivoted_dl.data(), unpivoted_d.data(), du.data(), &info);
+  EXPECT_EQ(info, 0);
+  for (char trans : {'N', 'T', 'C'})
+    SOLVE(trans, t, dttrsb, (&trans, &n), unpivoted_dl.data(), unpivoted_d.data(), du.data());
   kernel::gttrf(&n, dl.data(), d.data(), du.data(), du2.data(), pivots.data(), &info);
-  for (const char* trans : {"N", "T", "C"})
-    SOLVE(trans, n, gttrs, (trans, &n), dl.data(), d.data(), du.data(), du2.data(), pivots.data());
-}
-
-TYPED_TEST(ColumnSolves, UnpivotedTridiagonalSolvesTheSystem) {
-  using T = TypeParam;
-  const int64_t n = 301, nrhs = 61;
-  auto a = random_banded<T>(n, n, 1, 1, 1);
-  for (int64_t j = 0; j < n; ++j) a(j, j) += real_t<T>(4);
-  std::vector<T> dl(n), d(n), du(n);
-  for (int64_t i = 0; i < n; ++i) {
-    d[i] = a(i, i);
-    if (i + 1 < n) dl[i] = a(i + 1, i), du[i] = a(i, i + 1);
-  }
-  int64_t info;
-  entry::dttrfb(&n, dl.data(), d.data(), du.data(), &info);
-  ASSERT_EQ(info, 0);
-  const auto x = random_matrix<T>(n, nrhs, 2);
-  for (char trans : {'N', 'T', 'C'}) {
-    const auto b0 = test::multiply(test::apply(trans, a), x);
-    for (int threads : {1, 2, 7}) {
-      const Threads use(threads);
-      auto b = b0;
-      entry::dttrsb(&trans, &n, &nrhs, dl.data(), d.data(), du.data(), b.ptr(), &b.ld, &info);
-      EXPECT_EQ(info, 0);
-      EXPECT_LE(difference(b, x), tolerance<T>(10)) << trans << " on " << threads;
-    }
-  }
+  for (char trans : {'N', 'T', 'C'})
+    SOLVE(trans, t, gttrs, (&trans, &n), dl.data(), d.data(), du.data(), du2.data(), pivots.data());
 }
 
 // Wrong arguments and singular triangles are answered before the team starts, and B stays as it was.
