@@ -3,9 +3,10 @@
 // published BLAS as they are.
 #include <string_view>
 
-#include "core/blas/kernels.h"
-#include "core/common/published.h"
 #include "common/builds.h"
+#include "core/blas/kernels.h"
+#include "core/blas/small_solve.h"
+#include "core/common/published.h"
 
 #define DECLARE(name, op, ret, ...) extern "C" ret name##_(...);
 OZR_BLAS_PUBLISHED(DECLARE)
@@ -20,8 +21,8 @@ template <> struct Published<double> { static constexpr auto trsm = dtrsm_, syrk
 template <> struct Published<cfloat> { static constexpr auto trsm = ctrsm_, syrk = csyrk_, herk = cherk_; };
 template <> struct Published<cdouble> { static constexpr auto trsm = ztrsm_, syrk = zsyrk_, herk = zherk_; };
 
-constexpr int64_t small = 64;                 // order of the blocks on the diagonal
-constexpr int64_t worthwhile = 128 * 128;     // elements of the result; measured
+constexpr int64_t small = core::most_unknowns;  // order of the blocks on the diagonal
+constexpr int64_t worthwhile = 128 * 128;       // elements of the result; measured
 
 char upper(ozr_letter letter) { return static_cast<char>(*letter & ~32); }
 bool one_of(char letter, std::string_view allowed) { return allowed.find(letter) != allowed.npos; }
@@ -31,19 +32,16 @@ struct Solve {
   char side, uplo, trans, diag;
   int64_t lda, ldb;
   bool left() const { return side == 'L'; }
+  bool forward() const { return ((uplo == 'L') == (trans == 'N')) == left(); }  // the first unknown stands alone
 
   // Solves with a triangle of this order for `others` columns (rows, from the right) of B.
   void run(int64_t order, int64_t others, T alpha, const T* a, T* b) const {
-    if (order <= small) {
-      const int64_t m = left() ? order : others, n = left() ? others : order;
-      return core::call_published(Published<T>::trsm, &side, &uplo, &trans, &diag, &m, &n, &alpha, a, &lda, b, &ldb);
-    }
+    if (order <= small) return run_block(order, others, alpha, a, b);
     const int64_t h = order / 2, rest = order - h;
     const T* const beside = uplo == 'L' ? a + h : a + h * lda;
     const T* const a2 = a + h * (lda + 1);
     T* const b2 = b + (left() ? h : h * ldb);
-    const bool lower = (uplo == 'L') == (trans == 'N');
-    if (lower == left()) {
+    if (forward()) {
       run(h, others, alpha, a, b);
       subtract(rest, h, others, beside, b, alpha, b2);
       run(rest, others, T(1), a2, b2);
@@ -51,6 +49,22 @@ struct Solve {
       run(rest, others, alpha, a2, b2);
       subtract(h, rest, others, beside, b2, alpha, b);
       run(h, others, T(1), a, b);
+    }
+  }
+
+  void run_block(int64_t order, int64_t others, T alpha, const T* a, T* b) const {
+    if constexpr (is_complex<T>) {
+      const int64_t m = left() ? order : others, n = left() ? others : order;
+      core::call_published(Published<T>::trsm, &side, &uplo, &trans, &diag, &m, &n, &alpha, a, &lda, b, &ldb);
+    } else {
+      // The system of the unknowns in the order in which they can be solved.
+      const int64_t last = order - 1, step = forward() ? 1 : -1;
+      const bool by_rows = (trans == 'N') == left();
+      const int64_t unknown_step = left() ? 1 : ldb;
+      core::solve_small<T>({order, others, forward() ? a : a + last * (lda + 1), step * (by_rows ? 1 : lda),
+                            step * (by_rows ? lda : 1), diag == 'U', forward() ? b : b + last * unknown_step,
+                            step * unknown_step, left() ? ldb : 1},
+                           alpha);
     }
   }
 
@@ -69,7 +83,7 @@ void trsm(ozr_letter side, ozr_letter uplo, ozr_letter trans, ozr_letter diag, o
   const int64_t order = solve.left() ? *m : *n, others = solve.left() ? *n : *m;
   const bool valid = one_of(solve.side, "LR") && one_of(solve.uplo, "UL") && one_of(solve.trans, "NTC") &&
                      one_of(solve.diag, "UN") && others > 0 && *lda >= order && *ldb >= *m;
-  if (!valid || order <= small || order * others < worthwhile || *alpha == T(0))
+  if (!valid || order * others < (is_complex<T> ? worthwhile : 64 * 64) || *alpha == T(0))
     return core::call_published(Published<T>::trsm, side, uplo, trans, diag, m, n, alpha, a, lda, b, ldb);
   solve.run(order, others, *alpha, a, b);
 }

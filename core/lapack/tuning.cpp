@@ -37,8 +37,9 @@ constexpr Rule rules[] = {
     {1, "GETRF", 192},
     {7, "GETRF", 1},
     {3, "POTRF", 200},
-    {1, "POTRF", 64, 1500},
-    {1, "POTRF", 128},
+    {1, "POTRF", 64, 700},
+    {1, "POTRF", 96, 5000},
+    {1, "POTRF", 192},
     {7, "POTRF", 2},
     {7, "SPFFRT", 1},
 };
