@@ -1,4 +1,6 @@
-// Sparse products and solves on one core and on all, in bytes a second, with the rate of plain memory traffic beside.
+// Products with sparse matrices of about ten million entries, on one core and on all. Every round also runs plain memory
+// traffic and the general product, so that the counters compare what the machine gave at the same time: best rounds
+// against best rounds, in bytes a second.
 #include "ozr/spblas.h"
 
 #include "bench/support.h"
@@ -9,13 +11,17 @@ namespace {
 using ozr::test::Csr;
 
 struct Problem {
-  Csr<double> a;
-  std::vector<double> x, y;
-  explicit Problem(Csr<double> matrix) : a(std::move(matrix)), x(a.columns, 1.0), y(a.rows, 0.0) {}
-  int64_t bytes() const { return 16 * a.count() + 8 * a.rows + 8 * (a.rows + a.columns); }
+  Csr<double> a, lower;
+  explicit Problem(Csr<double> matrix) : a(std::move(matrix)), lower{a.rows, a.columns, 0, {0}, {}, {}} {
+    for (int64_t i = 0; i < a.rows; ++i) {
+      for (int64_t p = a.start[i]; p < a.start[i + 1] && a.index[p] <= i; ++p) {
+        lower.index.push_back(a.index[p]);
+        lower.value.push_back(a.value[p]);
+      }
+      lower.start.push_back(lower.index.size());
+    }
+  }
 };
-
-// About ten million entries each.
 Problem& grid() {
   static Problem p(ozr::test::grid_laplacian<double, int64_t>(1420, 1420));
   return p;
@@ -35,27 +41,86 @@ Problem& random() {
   return p;
 }
 
-void vector_product(benchmark::State& state, Problem& (*problem)(), const char* transa, const char* descr) {
-  Problem& p = problem();
-  const double alpha = 1, beta = 0;
-  static const double triad = ozr::bench::triad_rate();
-  const ozr::bench::Threads use(static_cast<int>(state.range(0)));
-  for (auto _ : state)
-    ozr::entry::csrmv(transa, &p.a.rows, &p.a.columns, &alpha, descr, p.a.value.data(), p.a.index.data(),
-                      p.a.start.data(), p.a.start.data() + 1, p.x.data(), &beta, p.y.data());
-  state.SetBytesProcessed(state.iterations() * p.bytes());
-  state.counters["of_triad"] =
-      benchmark::Counter(state.iterations() * p.bytes() / triad, benchmark::Counter::kIsRate);
+// y := op(A)*x for `columns` vectors, in bytes: the matrix once, x and y once.
+class Product {
+ public:
+  Product(const Csr<double>& a, const char* transa, const char* descr, int64_t columns = 1)
+      : a_(a), transa_(transa), descr_(descr), columns_(columns), x_(a.columns * columns, 1.0),
+        y_(a.rows * columns) {}
+  int64_t bytes() const { return 16 * a_.count() + 8 * a_.rows + 16 * a_.rows * columns_; }
+  void operator()() {
+    const double alpha = 1, beta = 0;
+    const double* val = a_.value.data();
+    const int64_t *indx = a_.index.data(), *start = a_.start.data(), *ld = descr_[3] == 'C' ? &columns_ : &a_.rows;
+    if (columns_ == 1)
+      ozr::entry::csrmv(transa_, &a_.rows, &a_.columns, &alpha, descr_, val, indx, start, start + 1, x_.data(), &beta,
+                        y_.data());
+    else
+      ozr::entry::csrmm(transa_, &a_.rows, &columns_, &a_.columns, &alpha, descr_, val, indx, start, start + 1,
+                        x_.data(), ld, &beta, y_.data(), ld);
+  }
+
+ private:
+  const Csr<double>& a_;
+  const char *transa_, *descr_;
+  int64_t columns_;
+  std::vector<double> x_, y_;
+};
+
+struct Triad {
+  static constexpr int64_t n = 1 << 23;
+  std::vector<double> a = std::vector<double>(n), b = a, c = a;
+  int64_t bytes() const { return 24 * n; }
+  void operator()() {
+    ozr::run_team(ozr_serv_get_max_threads(), [&](ozr::Team team) {
+      const ozr::Range r = ozr::block_split(n, team.size, team.rank);
+      double *x = a.data(), *y = b.data(), *z = c.data();
+      for (int64_t i = r.first; i < r.end(); ++i) x[i] = y[i] + 3.0 * z[i];
+    });
+    benchmark::DoNotOptimize(a.data());
+  }
+};
+
+// Runs the work once and keeps the best rate.
+template <class Work>
+double timed(Work& work, double& best) {
+  const auto start = std::chrono::steady_clock::now();
+  work();
+  const std::chrono::duration<double> took = std::chrono::steady_clock::now() - start;
+  best = std::max(best, work.bytes() / took.count());
+  return took.count();
 }
-#define VECTOR(matrix, name, transa, descr) \
-  BENCHMARK_CAPTURE(vector_product, matrix##_##name, matrix, transa, descr)->Apply(ozr::bench::one_and_all);
-VECTOR(grid, general, "N", "GLNC")
-VECTOR(grid, transposed, "T", "GLNC")
-VECTOR(grid, symmetric, "N", "SLNC")
-VECTOR(grid, triangular, "N", "TLNC")
-VECTOR(random, general, "N", "GLNC")
-VECTOR(random, transposed, "T", "GLNC")
-VECTOR(random, symmetric, "N", "SLNC")
+
+void product(benchmark::State& state, Problem& (*problem)(), const char* transa, const char* descr,
+             int64_t columns = 1) {
+  static Triad triad;
+  Problem& p = problem();
+  Product general(p.a, "N", "GLNC"), work(descr[0] == 'S' ? p.lower : p.a, transa, descr, columns);
+  const ozr::bench::Threads use(static_cast<int>(state.range(0)));
+  double triad_rate = 0, general_rate = 0, rate = 0;
+  for (auto _ : state) {
+    timed(triad, triad_rate);
+    timed(general, general_rate);
+    state.SetIterationTime(timed(work, rate));
+  }
+  state.counters["GB/s"] = rate / 1e9;
+  state.counters["of_triad"] = rate / triad_rate;
+  state.counters["of_general"] = rate / general_rate;
+  // What a column costs, next to a product with one vector.
+  if (columns > 1) state.counters["column"] = work.bytes() / rate / columns * general_rate / general.bytes();
+}
+void rounds(benchmark::internal::Benchmark* b) {
+  b->Arg(1)->Arg(ozr::bench::all_cores())->UseManualTime()->Iterations(40)->Unit(benchmark::kMillisecond);
+}
+#define PRODUCT(matrix, name, ...) BENCHMARK_CAPTURE(product, matrix##_##name, matrix, __VA_ARGS__)->Apply(rounds);
+#define PRODUCTS(matrix)                         \
+  PRODUCT(matrix, general, "N", "GLNC")          \
+  PRODUCT(matrix, transposed, "T", "GLNC")       \
+  PRODUCT(matrix, symmetric, "N", "SLNC")        \
+  PRODUCT(matrix, 16_by_rows, "N", "GLNC", 16)   \
+  PRODUCT(matrix, 16_transposed, "T", "GLNC", 16)
+PRODUCTS(grid)
+PRODUCTS(random)
 
 }  // namespace
 

@@ -74,12 +74,19 @@ struct Plan {
 // Dense operands: element (i, c) of column c. One vector is a column.
 template <class T, bool by_rows>
 struct View {
+  using Element = T;
+  static constexpr bool shared = false, rows_together = by_rows;
+  struct Row {
+    T* data;
+    int64_t ld;
+    T& operator[](int64_t c) const { return data[by_rows ? c : c * ld]; }
+  };
+
   T* data;
   int64_t ld = 0;
-  T& operator()(int64_t i, int64_t c) const { return by_rows ? data[i * ld + c] : data[i + c * ld]; }
-  static constexpr bool shared = false;
+  Row row(int64_t i) const { return {data + (by_rows ? i * ld : i), ld}; }
+  T& operator()(int64_t i, int64_t c) const { return row(i)[c]; }
   View from_column(int64_t c) const { return {&(*this)(0, c), ld}; }
-  void add(int64_t i, int64_t c, T v) const { (*this)(i, c) += v; }
 };
 
 // How many columns a loop treats at once: a fixed number, which stays in registers, or the few that are left over.
@@ -95,27 +102,40 @@ struct FewColumns {
   operator int() const { return count; }
 };
 
-template <class T> inline constexpr int block_columns = 64 / sizeof(T);  // one cache line by rows
+template <class T> inline constexpr int line_columns = 64 / sizeof(T);  // one cache line by rows
 
-// Calls f(first column, width) for blocks of these columns.
-template <class T, class F>
+// Calls f(first column, width) for blocks of columns. By rows they are whole cache lines; by columns every one more is
+// another place in memory to reach for, so they are few.
+template <class T, bool by_rows, class F>
 void for_blocks(Range columns, F f) {
-  constexpr int block = block_columns<T>;
-  if (columns.count == 1) return f(columns.first, Columns<1>());
-  for (int64_t c = columns.first; c < columns.end(); c += block) {
-    const int64_t count = columns.end() - c;
-    if (count >= block) f(c, Columns<block>());
-    else f(c, FewColumns<block>{static_cast<int>(count)});
-  }
+  constexpr int large = by_rows ? 2 * line_columns<T> : 4, small = by_rows ? line_columns<T> : 1;
+  int64_t c = columns.first;
+  for (; columns.end() - c >= large; c += large) f(c, Columns<large>());
+  for (; columns.end() - c >= small; c += small) f(c, Columns<small>());
+  if constexpr (by_rows)
+    if (columns.end() > c) f(c, FewColumns<small>{static_cast<int>(columns.end() - c)});
+}
+
+// Brings a few elements of a far row near. In a function the builtin counts as without effect, and is dropped.
+template <class Width, class X>
+__attribute__((always_inline)) inline void fetch(const X& x, int64_t row, Width width) {
+  for (int c = 0; c < width; c += line_columns<std::remove_const_t<typename X::Element>>)
+    asm volatile("prefetcht0 %0" : : "m"(x(row, c)));
 }
 
 template <bool own, bool mirrored, bool whole, class T, class Matrix, class Width, class X, class Y>
 void product_loop(const Plan<T>& plan, const Matrix& a, Range lines, Width width, X x, Y y) {
+  const T own_factor = plan.own_factor, mirrored_factor = plan.mirrored_factor, beta = plan.beta;
   for (int64_t line = lines.first; line < lines.end(); ++line) {
     const int64_t i = a.row(line);
     T sum[Width::most] = {}, spread[Width::most], diagonal = 0;
-    if constexpr (mirrored)
-      for (int c = 0; c < width; ++c) spread[c] = plan.mirrored_factor * x(i, c);
+    if constexpr (Width::most > 1 && X::rows_together)
+      if (line + 1 < lines.end())
+        a.entries(line + 1, [&](int64_t j, T) __attribute__((always_inline)) {
+          if constexpr (own) fetch(x, j, width);
+          if constexpr (mirrored) fetch(y, j, width);
+        });
+    if constexpr (mirrored) for (int c = 0; c < width; ++c) spread[c] = mirrored_factor * x(i, c);
     a.entries(line, [&](int64_t j, T v) __attribute__((always_inline)) {
       if constexpr (!whole) {
         if (i == j) diagonal += v;
@@ -127,24 +147,22 @@ void product_loop(const Plan<T>& plan, const Matrix& a, Range lines, Width width
       }
       if constexpr (mirrored) {
         const T value = plan.conjugate_mirrored(v);
-        for (int c = 0; c < width; ++c) y.add(j, c, value * spread[c]);
+        const auto to = y.row(j);
+        for (int c = 0; c < width; ++c) to[c] += value * spread[c];
       }
     });
+    if constexpr (own) for (int c = 0; c < width; ++c) sum[c] *= own_factor;
     if constexpr (!whole) {
       // Where lines are not rows, add_ones does it.
       diagonal = plan.ones ? T(Matrix::line_is_row ? 1 : 0) : plan.conjugate_own(diagonal);
       diagonal *= plan.diagonal_factor;
+      if (diagonal != T(0)) for (int c = 0; c < width; ++c) sum[c] += diagonal * x(i, c);
     }
-    for (int c = 0; c < width; ++c) {
-      T value = 0;
-      if constexpr (own) value = plan.own_factor * sum[c];
-      if (!whole && diagonal != T(0)) value += diagonal * x(i, c);
-      if constexpr (own && !mirrored && Matrix::line_is_row && !Y::shared) {
-        T& to = y(i, c);
-        to = plan.beta == T(0) ? value : plan.beta * to + value;
-      } else if constexpr (own || !whole) {
-        y.add(i, c, value);
-      }
+    if constexpr (own || !whole) {
+      const auto to = y.row(i);
+      if (!own || mirrored || !Matrix::line_is_row || Y::shared) for (int c = 0; c < width; ++c) to[c] += sum[c];
+      else if (beta == T(0)) for (int c = 0; c < width; ++c) to[c] = sum[c];
+      else for (int c = 0; c < width; ++c) to[c] = beta * to[c] + sum[c];
     }
   }
 }
@@ -168,17 +186,17 @@ template <class T, class Matrix, class X, class Y>
 void add_ones(const Plan<T>& plan, const Matrix& a, Range columns, X x, Y y) {
   if (Matrix::line_is_row || !plan.ones) return;
   for (int64_t c = columns.first; c < columns.end(); ++c)
-    for (int64_t i = 0; i < a.order(); ++i) y.add(i, c, plan.diagonal_factor * x(i, c));
+    for (int64_t i = 0; i < a.order(); ++i) y.row(i)[c] += plan.diagonal_factor * x(i, c);
 }
 
-// The same for many columns. A few lines at a time meet all columns, so that their entries are read from memory once.
+// The same for many columns. Some lines at a time meet all columns, so that their entries are read from memory once.
 template <class T, class Matrix, bool by_rows>
 void product_columns(const Plan<T>& plan, const Matrix& a, Range lines, Range columns, View<const T, by_rows> x,
                      View<T, by_rows> y) {
-  const int64_t tile = columns.count <= block_columns<T> ? lines.count : 32;
+  const int64_t tile = by_rows ? 32 : 8192;
   for (Range part{lines.first, 0}; part.first < lines.end(); part.first += tile) {
     part.count = std::min(tile, lines.end() - part.first);
-    for_blocks<T>(columns, [&](int64_t c, auto width) {
+    for_blocks<T, by_rows>(columns, [&](int64_t c, auto width) {
       product(plan, a, part, width, x.from_column(c), y.from_column(c));
     });
   }
@@ -237,7 +255,7 @@ void solve_loop(Code code, const Matrix& a, Width width, Y y) {
 
 template <class T, class Matrix, bool by_rows>
 void solve_columns(Code code, const Matrix& a, Range columns, View<T, by_rows> y) {
-  for_blocks<T>(columns, [&](int64_t c, auto width) {
+  for_blocks<T, by_rows>(columns, [&](int64_t c, auto width) {
     if (code.op == 't' || code.op == 'c') solve_loop<true, T>(code, a, width, y.from_column(c));
     else solve_loop<false, T>(code, a, width, y.from_column(c));
   });

@@ -47,8 +47,8 @@ int64_t threads_for_one_result(const Matrix& a) {
 }
 
 template <class Matrix>
-int64_t threads_for_columns(const Matrix& a, int64_t columns) {
-  const int64_t threads = threads_for_rows(columns);
+int64_t threads_for_columns(const Matrix& a, int64_t columns, int64_t pieces) {
+  const int64_t threads = threads_for_rows(pieces);
   if (threads <= 1 || !ozr_serv_get_dynamic()) return threads;
   return std::min(threads, a.worth_by_columns(columns));
 }

@@ -26,10 +26,10 @@ class SharedResult {
   class Part {
    public:
     static constexpr bool shared = true;
-    void add(int64_t i, int64_t, T v) const {
+    T* row(int64_t i) const {
       T*& to = table_[i >> shift];
       if (!to) open(i >> shift);
-      to[i] += v;
+      return to + i;
     }
 
    private:
@@ -105,8 +105,10 @@ void multiply(Code code, const Matrix& a, T alpha, View<const T, by_rows> x, T b
       return;
     }
   }
-  run_team(threads_for_columns(a, columns), [&](Team team) {
-    const Range mine = even_cuts(columns, team.size, team.rank);
+  // By rows, threads must not meet in a cache line.
+  const int64_t together = by_rows ? line_columns<T> : 1;
+  run_team(threads_for_columns(a, columns, (columns + together - 1) / together), [&](Team team) {
+    const Range mine = block_split(columns, team.size, team.rank, together);
     scale(beta, y, result, mine);
     add_ones(plan, a, mine, x, y);
     product_columns(plan, a, {0, a.lines()}, mine, x, y);
