@@ -1,6 +1,8 @@
 // Products with sparse matrices of about ten million entries, on one core and on all. Every round also runs plain memory
-// traffic and the general product, so that the counters compare what the machine gave at the same time: best rounds
-// against best rounds, in bytes a second.
+// traffic and the general product of one vector, so that the counters compare what the machine gave at the same time,
+// best round with best round:
+//   of_triad     bytes a second, next to plain memory traffic
+//   of_general   vectors a second, next to the general product of the same matrix; a symmetric one is stored by half
 #include "ozr/spblas.h"
 
 #include "bench/support.h"
@@ -81,13 +83,13 @@ struct Triad {
   }
 };
 
-// Runs the work once and keeps the best rate.
+// Runs the work once and keeps the best time.
 template <class Work>
 double timed(Work& work, double& best) {
   const auto start = std::chrono::steady_clock::now();
   work();
   const std::chrono::duration<double> took = std::chrono::steady_clock::now() - start;
-  best = std::max(best, work.bytes() / took.count());
+  best = std::min(best, took.count());
   return took.count();
 }
 
@@ -97,17 +99,15 @@ void product(benchmark::State& state, Problem& (*problem)(), const char* transa,
   Problem& p = problem();
   Product general(p.a, "N", "GLNC"), work(descr[0] == 'S' ? p.lower : p.a, transa, descr, columns);
   const ozr::bench::Threads use(static_cast<int>(state.range(0)));
-  double triad_rate = 0, general_rate = 0, rate = 0;
+  double triad_time = 1e9, general_time = 1e9, time = 1e9;
   for (auto _ : state) {
-    timed(triad, triad_rate);
-    timed(general, general_rate);
-    state.SetIterationTime(timed(work, rate));
+    timed(triad, triad_time);
+    timed(general, general_time);
+    state.SetIterationTime(timed(work, time));
   }
-  state.counters["GB/s"] = rate / 1e9;
-  state.counters["of_triad"] = rate / triad_rate;
-  state.counters["of_general"] = rate / general_rate;
-  // What a column costs, next to a product with one vector.
-  if (columns > 1) state.counters["column"] = work.bytes() / rate / columns * general_rate / general.bytes();
+  state.counters["GB/s"] = work.bytes() / time / 1e9;
+  state.counters["of_triad"] = work.bytes() / time / (triad.bytes() / triad_time);
+  state.counters["of_general"] = columns * general_time / time;
 }
 void rounds(benchmark::internal::Benchmark* b) {
   b->Arg(1)->Arg(ozr::bench::all_cores())->UseManualTime()->Iterations(40)->Unit(benchmark::kMillisecond);

@@ -34,19 +34,20 @@ struct Conjugation {
 
 template <class T>
 struct Plan {
-  bool own, mirrored, whole;  // whole: both triangles count, the diagonal is nothing special
-  int side = 0;               // off the diagonal counts what lies below (1), above (-1), nothing (0)
-  bool ones = false;          // the diagonal is all ones; it is stored otherwise
+  bool own, mirrored, whole;   // whole: both triangles count, the diagonal is nothing special
+  int side = 0;                // off the diagonal counts what lies below (1), above (-1), nothing (0)
+  bool stored_diagonal, ones;  // neither: the diagonal is zero
   Conjugation<T> conjugate_own, conjugate_mirrored;
-  T own_factor, mirrored_factor, diagonal_factor, beta;
+  T own_factor, mirrored_factor, beta;
 
   Plan(Code code, T alpha, T beta_)
       : own(true), mirrored(false), whole(code.type == 'g'), own_factor(alpha), mirrored_factor(alpha),
-        diagonal_factor(alpha), beta(beta_) {
+        beta(beta_) {
     const bool transposed = code.op == 't' || code.op == 'c', conjugated = code.op == 's' || code.op == 'c';
     conjugate_own = conjugate_mirrored = Conjugation<T>(conjugated);
     if (code.type != 'd') side = code.triangle == 'l' ? 1 : -1;
     ones = !whole && code.diagonal == 'u';
+    stored_diagonal = !ones;
     switch (code.type) {
       case 'g':
       case 't':
@@ -62,8 +63,7 @@ struct Plan {
       case 'a':
         mirrored = true;
         (transposed ? own_factor : mirrored_factor) = -alpha;
-        diagonal_factor = T(0);
-        ones = false;
+        stored_diagonal = ones = false;
         break;
     }
   }
@@ -126,44 +126,43 @@ __attribute__((always_inline)) inline void fetch(const X& x, int64_t row, Width 
 template <bool own, bool mirrored, bool whole, class T, class Matrix, class Width, class X, class Y>
 void product_loop(const Plan<T>& plan, const Matrix& a, Range lines, Width width, X x, Y y) {
   const T own_factor = plan.own_factor, mirrored_factor = plan.mirrored_factor, beta = plan.beta;
+  const int64_t side = plan.side;
+  const bool ones = !whole && Matrix::line_is_row && plan.ones;  // where lines are not rows, add_ones does it
   for (int64_t line = lines.first; line < lines.end(); ++line) {
     const int64_t i = a.row(line);
-    T sum[Width::most] = {}, spread[Width::most], diagonal = 0;
+    T sum[Width::most] = {}, spread[Width::most];
     if constexpr (Width::most > 1 && X::rows_together)
       if (line + 1 < lines.end())
         a.entries(line + 1, [&](int64_t j, T) __attribute__((always_inline)) {
           if constexpr (own) fetch(x, j, width);
           if constexpr (mirrored) fetch(y, j, width);
         });
-    if constexpr (mirrored) for (int c = 0; c < width; ++c) spread[c] = mirrored_factor * x(i, c);
+    if constexpr (mirrored)
+      for (int c = 0; c < width; ++c) spread[c] = mirrored_factor * x(i, c);
     a.entries(line, [&](int64_t j, T v) __attribute__((always_inline)) {
-      if constexpr (!whole) {
-        if (i == j) diagonal += v;
-        if ((i - j) * plan.side <= 0) return;
-      }
+      const bool inside = whole || (i - j) * side > 0;
+      if (!inside && (i != j || !plan.stored_diagonal)) return;
       if constexpr (own) {
         const T value = plan.conjugate_own(v);
         for (int c = 0; c < width; ++c) sum[c] += value * x(j, c);
       }
-      if constexpr (mirrored) {
+      if (mirrored && (inside || !own)) {  // the diagonal counts once
         const T value = plan.conjugate_mirrored(v);
         const auto to = y.row(j);
         for (int c = 0; c < width; ++c) to[c] += value * spread[c];
       }
     });
-    if constexpr (own) for (int c = 0; c < width; ++c) sum[c] *= own_factor;
-    if constexpr (!whole) {
-      // Where lines are not rows, add_ones does it.
-      diagonal = plan.ones ? T(Matrix::line_is_row ? 1 : 0) : plan.conjugate_own(diagonal);
-      diagonal *= plan.diagonal_factor;
-      if (diagonal != T(0)) for (int c = 0; c < width; ++c) sum[c] += diagonal * x(i, c);
-    }
-    if constexpr (own || !whole) {
-      const auto to = y.row(i);
-      if (!own || mirrored || !Matrix::line_is_row || Y::shared) for (int c = 0; c < width; ++c) to[c] += sum[c];
-      else if (beta == T(0)) for (int c = 0; c < width; ++c) to[c] = sum[c];
-      else for (int c = 0; c < width; ++c) to[c] = beta * to[c] + sum[c];
-    }
+    if (!own && !ones) continue;
+    for (int c = 0; c < width; ++c) sum[c] *= own_factor;
+    if (ones)
+      for (int c = 0; c < width; ++c) sum[c] += own_factor * x(i, c);
+    const auto to = y.row(i);
+    if (!own || mirrored || !Matrix::line_is_row || Y::shared)
+      for (int c = 0; c < width; ++c) to[c] += sum[c];
+    else if (beta == T(0))
+      for (int c = 0; c < width; ++c) to[c] = sum[c];
+    else
+      for (int c = 0; c < width; ++c) to[c] = beta * to[c] + sum[c];
   }
 }
 
@@ -186,7 +185,7 @@ template <class T, class Matrix, class X, class Y>
 void add_ones(const Plan<T>& plan, const Matrix& a, Range columns, X x, Y y) {
   if (Matrix::line_is_row || !plan.ones) return;
   for (int64_t c = columns.first; c < columns.end(); ++c)
-    for (int64_t i = 0; i < a.order(); ++i) y.row(i)[c] += plan.diagonal_factor * x(i, c);
+    for (int64_t i = 0; i < a.order(); ++i) y.row(i)[c] += plan.own_factor * x(i, c);
 }
 
 // The same for many columns. Some lines at a time meet all columns, so that their entries are read from memory once.
