@@ -2,23 +2,82 @@
 
 #include <omp.h>
 
+#include <algorithm>
+#include <atomic>
+#include <utility>
+
 namespace ozr::platform {
+namespace {
+
+class Barrier {
+ public:
+  void wait(int size) {
+    const int episode = episode_.load(std::memory_order_acquire);
+    if (arrived_.fetch_add(1, std::memory_order_acq_rel) + 1 == size) {
+      arrived_.store(0, std::memory_order_relaxed);
+      episode_.store(episode + 1, std::memory_order_release);
+      episode_.notify_all();
+      return;
+    }
+    constexpr int patience = 5000;
+    const auto waiting = [&] { return episode_.load(std::memory_order_acquire) == episode; };
+    for (int i = 0; i < patience && waiting(); ++i) __builtin_ia32_pause();
+    while (waiting()) episode_.wait(episode, std::memory_order_acquire);
+  }
+
+ private:
+  std::atomic<int> arrived_{0}, episode_{0};
+};
+
+struct Membership {
+  Barrier* barrier = nullptr;
+  int size = 1;
+};
+thread_local Membership team;
+
+// The runtime ends threads when a region is smaller than the one before, and starts new ones for the next larger one,
+// which costs more than many a call. So regions keep the size of the largest recent one.
+class RegionSize {
+ public:
+  int for_team(int wanted) {
+    constexpr int patience = 64;
+    largest_ = std::max(largest_, wanted);
+    if (wanted >= size_ || ++smaller_ == patience) {
+      size_ = largest_;
+      largest_ = smaller_ = 0;
+    }
+    return size_;
+  }
+
+ private:
+  int size_ = 0, largest_ = 0, smaller_ = 0;
+};
+thread_local RegionSize region_size;
+
+}  // namespace
 
 void parallel_region(int wanted, void (*body)(void*, int, int), void* context) {
   if (wanted <= 0) wanted = omp_get_max_threads();
-#pragma omp parallel num_threads(wanted)
-  body(context, omp_get_thread_num(), omp_get_num_threads());
+  const int threads = omp_in_parallel() ? wanted : region_size.for_team(wanted);
+  Barrier barrier;
+#pragma omp parallel num_threads(threads)
+  {
+    const int rank = omp_get_thread_num(), size = std::min(wanted, omp_get_num_threads());
+    if (rank < size) {
+      const Membership outer = std::exchange(team, {&barrier, size});
+      body(context, rank, size);
+      team = outer;
+    }
+  }
 }
 
-void team_barrier() {
-#pragma omp barrier
-}
+void team_barrier() { team.barrier->wait(team.size); }
 
 int default_threads() { return omp_get_max_threads(); }
 int available_processors() { return omp_get_num_procs(); }
 bool in_active_region() { return omp_in_parallel(); }
 int thread_number() { return omp_get_thread_num(); }
-int team_size() { return omp_get_num_threads(); }
+int team_size() { return team.size; }
 bool nested_regions_allowed() { return omp_get_max_active_levels() > 1; }
 void allow_nested_regions(bool allow) { omp_set_max_active_levels(allow ? 16 : 1); }
 

@@ -1,4 +1,8 @@
 // What every threaded routine stands on: teams, splits and the spin barrier.
+#include <mutex>
+#include <set>
+#include <thread>
+
 #include "common/barrier.h"
 #include "common/splits.h"
 #include "common/team.h"
@@ -44,6 +48,26 @@ TEST(Barrier, ServesEpisodeAfterEpisode) {
   EXPECT_EQ(wrong, 0);
   EXPECT_EQ(barrier.arrived, 2u * episodes * (size - 1));
   EXPECT_EQ(barrier.released, barrier.arrived);
+}
+
+// Starting threads costs more than many a call, so changing sizes must not do it.
+TEST(Team, KeepsItsThreadsWhenSizesChange) {
+  std::mutex mutex;
+  std::set<std::thread::id> threads;
+  for (int i = 0; i < 40; ++i) {
+    const int wanted = i % 2 ? 2 : 5;
+    std::atomic<int> met = 0;
+    const int ran = run_team(wanted, [&](Team team) {
+      EXPECT_EQ(team.size, wanted);
+      ++met;
+      team.barrier();
+      EXPECT_EQ(met, wanted);
+      const std::lock_guard guard(mutex);
+      threads.insert(std::this_thread::get_id());
+    });
+    EXPECT_EQ(ran, wanted);
+  }
+  EXPECT_EQ(threads.size(), 5u);
 }
 
 // A team of one inside another region must not wait at that region's barrier.
