@@ -1,23 +1,56 @@
-// Vector operations on one core and on all, in bytes a second.
+// Vector operations on one core and on all. Large vectors: the share of what plain memory traffic reaches on all cores.
+// Short ones: around the sizes where threads begin to pay, so that both thread counts should be equally fast.
 #include "bench/support.h"
 #include "common/builds.h"
 #include "ozr/blas.h"
 
 namespace {
 
+using ozr::bench::Threads;
+const int64_t one = 1, largest = 1 << 24;
+
 template <class T>
-void axpy(benchmark::State& state) {
-  const int64_t n = 1 << 22, one = 1;
-  const T alpha = 0.5;
-  std::vector<T> x(n, T(1)), y(n, T(2));
-  const ozr::bench::Threads use(static_cast<int>(state.range(0)));
-  for (auto _ : state) ozr::entry::axpy(&n, &alpha, x.data(), &one, y.data(), &one);
-  state.SetBytesProcessed(state.iterations() * n * 3 * sizeof(T));
+struct Vectors {
+  int64_t n = largest;
+  std::vector<T> x = std::vector<T>(largest, T(1)), y = std::vector<T>(largest, T(2));
+};
+
+// `passes`: vectors read and written.
+template <class T, class Operation>
+void run(benchmark::State& state, T, Operation operation, int passes) {
+  static const double memory = ozr::bench::triad_rate();
+  static Vectors<T> v;
+  v.n = state.range(0);
+  const Threads use(static_cast<int>(state.range(1)));
+  operation(v);
+  const auto start = std::chrono::steady_clock::now();
+  for (auto _ : state) operation(v);
+  const std::chrono::duration<double> took = std::chrono::steady_clock::now() - start;
+  const double bytes = static_cast<double>(state.iterations()) * passes * v.n * sizeof(T);
+  state.SetBytesProcessed(static_cast<int64_t>(bytes));
+  state.counters["of_triad"] = bytes / took.count() / memory;
 }
-BENCHMARK(axpy<float>)->Apply(ozr::bench::one_and_all);
-BENCHMARK(axpy<double>)->Apply(ozr::bench::one_and_all);
-BENCHMARK(axpy<ozr::cfloat>)->Apply(ozr::bench::one_and_all);
-BENCHMARK(axpy<ozr::cdouble>)->Apply(ozr::bench::one_and_all);
+
+void sizes(benchmark::internal::Benchmark* b) {
+  b->ArgsProduct({{1 << 14, 1 << 15, 1 << 16, largest}, {1, ozr::bench::all_cores()}})->UseRealTime();
+}
+
+#define BENCH(T, name, passes, ...)                                                         \
+  BENCHMARK_CAPTURE(run, name, T(), [](Vectors<T>& v) { __VA_ARGS__; }, passes)->Apply(sizes)
+
+const double half = 0.5;
+const ozr::cdouble half_complex = 0.5;
+BENCH(double, axpy, 3, ozr::entry::axpy(&v.n, &half, v.x.data(), &one, v.y.data(), &one));
+BENCH(ozr::cdouble, complex_axpy, 3, ozr::entry::axpy(&v.n, &half_complex, v.x.data(), &one, v.y.data(), &one));
+BENCH(double, copy, 2, ozr::entry::copy(&v.n, v.x.data(), &one, v.y.data(), &one));
+BENCH(double, swap, 4, ozr::entry::swap(&v.n, v.x.data(), &one, v.y.data(), &one));
+BENCH(double, scal, 2, ozr::entry::scal(&v.n, &half, v.x.data(), &one));
+BENCH(double, rot, 4, ozr::entry::rot(&v.n, v.x.data(), &one, v.y.data(), &one, &half, &half));
+BENCH(double, dot, 2, benchmark::DoNotOptimize(ozr::entry::dot(&v.n, v.x.data(), &one, v.y.data(), &one)));
+BENCH(double, asum, 1, benchmark::DoNotOptimize(ozr::entry::asum(&v.n, v.x.data(), &one)));
+BENCH(double, nrm2, 1, benchmark::DoNotOptimize(ozr::entry::nrm2(&v.n, v.x.data(), &one)));
+BENCH(float, single_nrm2, 1, benchmark::DoNotOptimize(ozr::entry::nrm2(&v.n, v.x.data(), &one)));
+BENCH(double, iamax, 1, benchmark::DoNotOptimize(ozr::entry::iamax(&v.n, v.x.data(), &one)));
 
 }  // namespace
 

@@ -63,7 +63,6 @@ typedef const char* ozr_letter;
 #define OZR_BLAS_REAL(K, p, T)                                                                             \
   K(p##dot, dot, T, ozr_in, const T*, ozr_in, const T*, ozr_in)                                            \
   K(p##asum, asum, T, ozr_in, const T*, ozr_in)                                                            \
-  K(p##nrm2, nrm2, T, ozr_in, const T*, ozr_in)                                                            \
   /* n, x, incx, y, incy, c, s */                                                                          \
   K(p##rot, rot, void, ozr_in, T*, ozr_in, T*, ozr_in, const T*, const T*)                                 \
   K(p##rotm, rotm, void, ozr_in, T*, ozr_in, T*, ozr_in, const T*)                                         \
@@ -77,7 +76,6 @@ typedef const char* ozr_letter;
 
 #define OZR_BLAS_COMPLEX(K, p, T, r, R)                                                                    \
   K(r##p##asum, asum, R, ozr_in, const T*, ozr_in)                                                         \
-  K(r##p##nrm2, nrm2, R, ozr_in, const T*, ozr_in)                                                         \
   K(p##r##scal, scal, void, ozr_in, const R*, T*, ozr_in)                                                  \
   /* rot: real c and s; the second form has a complex s */                                                 \
   K(p##r##rot, rot, void, ozr_in, T*, ozr_in, T*, ozr_in, const R*, const R*)                              \
@@ -135,6 +133,12 @@ typedef const char* ozr_letter;
   OZR_BLAS_GEMMT_(K, s, float) OZR_BLAS_GEMMT_(K, d, double)                                               \
   OZR_BLAS_GEMMT_(K, c, ozr_complex8) OZR_BLAS_GEMMT_(K, z, ozr_complex16)
 
+/* Euclidean norms: n, x, incx */
+#define OZR_BLAS_NORMS(K)                                                                                  \
+  K(snrm2, nrm2, float, ozr_in, const float*, ozr_in) K(dnrm2, nrm2, double, ozr_in, const double*, ozr_in) \
+  K(scnrm2, nrm2, float, ozr_in, const ozr_complex8*, ozr_in)                                              \
+  K(dznrm2, nrm2, double, ozr_in, const ozr_complex16*, ozr_in)
+
 /* Complex dot products store their result: result, n, x, incx, y, incy */
 #define OZR_BLAS_DOTS_(K, p, T)                                                                            \
   K(p##dotc, dotc, void, T*, ozr_in, const T*, ozr_in, const T*, ozr_in)                                   \
@@ -150,7 +154,8 @@ typedef const char* ozr_letter;
   OZR_BLAS_GEMMGER_(K, c, ozr_complex8) OZR_BLAS_GEMMGER_(K, z, ozr_complex16)
 
 #define OZR_BLAS_ENTRIES(K) \
-  OZR_BLAS_PUBLISHED(K) OZR_BLAS_GEMM(K) OZR_BLAS_GEMMT(K) OZR_BLAS_DOTS(K) OZR_BLAS_GEMMGER(K)
+  OZR_BLAS_PUBLISHED(K) OZR_BLAS_GEMM(K) OZR_BLAS_GEMMT(K) OZR_BLAS_DOTS(K) OZR_BLAS_GEMMGER(K) \
+  OZR_BLAS_NORMS(K)
 
 /* Many axpy in one call. Groups: arrays of n, alpha, x, incx, y, incy, then the count and the sizes of the groups;
  * the problems of a group share n, alpha and the increments. The last argument goes by value: nonzero when all

@@ -12,7 +12,7 @@ TYPED_TEST_SUITE(Reductions, Elements);
 TYPED_TEST(Reductions, MatchTheKernel) {
   using T = TypeParam;
   struct Shape { int64_t n, incx, incy; bool threaded; };
-  for (const Shape& v : {Shape{40001, 1, 1, true}, {40001, -1, 2, true}, {40001, 2, -3, true}, {100, 1, -1, false}}) {
+  for (const Shape& v : {Shape{140001, 1, 1, true}, {140001, -1, 2, true}, {140001, 2, -3, true}, {100, 1, -1, false}}) {
     const auto x = random_vector<T>(v.n * std::abs(v.incx), 1), y = random_vector<T>(v.n * std::abs(v.incy), 2);
     const auto compare = [&](const char* what, auto threaded, auto serial) {
       const auto expected = serial();
@@ -50,7 +50,7 @@ TYPED_TEST(Reductions, MatchTheKernel) {
 TYPED_TEST(Reductions, NormDoesNotOverflowInTheMerge) {
   using T = TypeParam;
   using R = real_t<T>;
-  const int64_t n = 40000, one = 1;
+  const int64_t n = 140000, one = 1;
   const R largest = std::numeric_limits<R>::max();
   std::vector<T> x(n, T(0));
   x[0] = x[n - 1] = largest / 2;
@@ -76,15 +76,15 @@ TYPED_TEST(Reductions, IndexSearch) {
   struct Case { const char* what; int64_t n, incx; std::vector<Change> changes; int64_t largest, smallest; };
   // All other elements are 1. Positions count from 1.
   const Case cases[] = {
-      {"last slice", 40000, 1, {{39999, -3}, {20000, R(0.5)}}, 39999, 20000},
-      {"ties go to the first", 40000, 2, {{9000, 3}, {30000, -3}, {12000, 0}, {35000, 0}}, 9000, 12000},
+      {"last slice", 140000, 1, {{139999, -3}, {70000, R(0.5)}}, 139999, 70000},
+      {"ties go to the first", 140000, 2, {{9000, 3}, {100000, -3}, {12000, 0}, {120000, 0}}, 9000, 12000},
       {"serial", 1000, 3, {{700, 3}, {300, 0}}, 700, 300},
       {"inline", 20, 1, {{7, -3}, {9, nan}, {11, 0}}, 7, 11},
       {"inline, first no number", 20, 1, {{1, nan}, {7, -3}}, 1, 1},
       {"one element", 1, 1, {{1, nan}}, 1, 1},
       {"empty", 0, 1, {}, 0, 0},
-      {"no stride", 40000, 0, {}, 0, 0},
-      {"backwards", 40000, -1, {}, 0, 0},
+      {"no stride", 140000, 0, {}, 0, 0},
+      {"backwards", 140000, -1, {}, 0, 0},
   };
   for (const Case& c : cases) {
     std::vector<T> x(std::max<int64_t>(1, c.n * std::abs(c.incx)), T(1));
@@ -120,22 +120,22 @@ TEST(ReductionsWithoutMemory, RunSerially) {
 
 TYPED_TEST(Reductions, AxpyBatches) {
   using T = TypeParam;
-  // Groups of short and of long vectors, an empty one, and one whose alpha is zero.
-  const std::vector<int64_t> n = {100, 9000, 50, 70}, incx = {1, 2, 1, 1}, incy = {2, 1, 1, -1}, size = {5, 2, 0, 3};
+  // A group for many threads, one of long vectors, an empty one, and one whose alpha is zero.
+  const std::vector<int64_t> n = {4000, 70000, 50, 70}, incx = {1, 2, 1, 1}, incy = {2, 1, 1, -1}, size = {20, 2, 0, 3};
   const std::vector<T> alpha = {2, -1, 3, 0};
   const std::vector<int32_t> n32(n.begin(), n.end()), incx32(incx.begin(), incx.end()), incy32(incy.begin(), incy.end()),
       size32(size.begin(), size.end());
-  const int64_t groups = 4, room = 20000, problems = 10;
+  const int64_t groups = 4, room = 400000;
   const int32_t groups32 = 4;
-  const auto xs = random_vector<T>(problems * room, 1), y0 = random_vector<T>(problems * room, 2);
+  const auto xs = random_vector<T>(room, 1), y0 = random_vector<T>(room, 2);
   auto expected = y0, y = y0;
   std::vector<const T*> x_of;
   std::vector<T*> y_of;
-  for (int64_t g = 0, i = 0; g < groups; ++g)
-    for (int64_t k = 0; k < size[g]; ++k, ++i) {
-      x_of.push_back(xs.data() + i * room);
-      y_of.push_back(y.data() + i * room);
-      kernel::axpy(&n[g], &alpha[g], x_of[i], &incx[g], expected.data() + i * room, &incy[g]);
+  for (int64_t g = 0, at = 0; g < groups; ++g)
+    for (int64_t k = 0; k < size[g]; ++k, at += n[g] * std::abs(incy[g])) {
+      x_of.push_back(xs.data() + 100 * k);
+      y_of.push_back(y.data() + at);
+      kernel::axpy(&n[g], &alpha[g], x_of.back(), &incx[g], expected.data() + at, &incy[g]);
     }
   const auto as64 = [](const std::vector<int32_t>& v) { return reinterpret_cast<const int64_t*>(v.data()); };
   for (int threads : {1, 4, 7}) {
@@ -150,7 +150,7 @@ TYPED_TEST(Reductions, AxpyBatches) {
     EXPECT_LE(difference(y, expected), tolerance<T>()) << "32-bit integers";
 
     auto strided = y0, one_by_one = y0;
-    const int64_t stridex = 1000, stridey = 900, count = 6;
+    const int64_t stridex = 1000, stridey = 8001, count = 20;
     entry::axpy_batch_strided(&n[0], &alpha[0], xs.data(), &incx[0], &stridex, strided.data(), &incy[0], &stridey,
                               &count);
     for (int64_t i = 0; i < count; ++i)

@@ -12,12 +12,18 @@
 
 namespace ozr::blas {
 
-// From this length on two vectors are worth threads; a single one needs twice as many elements.
+// Threads share two vectors in pieces of at least half as many elements, and a single one in pieces twice as long.
 template <class T> constexpr int64_t threshold = 32768 / sizeof(T);
 
-// How many threads a vector of n elements is worth: none gets fewer than about `half` = half the threshold.
+// Whether n elements keep one thread busy for longer than it takes to call others.
+inline bool worth_threads(int64_t n, int64_t threshold) {
+  constexpr int64_t thresholds_a_region = 8;  // as measured
+  return n >= thresholds_a_region * threshold;
+}
+
+// How many threads a vector of n elements is worth.
 inline int64_t vector_threads(int64_t n, int64_t threshold) {
-  if (n < threshold) return 1;  // short vectors never ask the thread-control service
+  if (!worth_threads(n, threshold)) return 1;  // short vectors never ask the thread-control service
   const int64_t most = ozr_serv_domain_get_max_threads(OZR_DOMAIN_BLAS), half = threshold / 2;
   return std::min(most, (n + half - 1) / half);
 }

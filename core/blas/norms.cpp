@@ -1,0 +1,50 @@
+// Euclidean norms of contiguous vectors at the speed of memory. Strided ones, and those whose squares leave the range
+// of double precision, go to the published routine, which scales.
+#include <cmath>
+
+#include "common/builds.h"
+#include "core/blas/kernels.h"
+
+namespace {
+
+template <class R>
+OZR_HOT double sum_of_squares(const R* x, int64_t n) {
+  typedef double Lanes __attribute__((vector_size(64)));
+  typedef R Part __attribute__((vector_size(8 * sizeof(R)), aligned(alignof(R)), may_alias));
+  Lanes sums[4] = {};
+  int64_t i = 0;
+  for (; i + 32 <= n; i += 32)
+    for (int k = 0; k < 4; ++k) {
+      const Lanes v = __builtin_convertvector(*reinterpret_cast<const Part*>(x + i + 8 * k), Lanes);
+      sums[k] += v * v;
+    }
+  sums[0] += sums[1] + sums[2] + sums[3];
+  double sum = 0;
+  for (int l = 0; l < 8; ++l) sum += sums[0][l];
+  for (; i < n; ++i) sum += static_cast<double>(x[i]) * x[i];
+  return sum;
+}
+
+template <class T, class Published>
+ozr::real_t<T> nrm2(ozr_in n, const T* x, ozr_in incx, Published published) {
+  using R = ozr::real_t<T>;
+  constexpr double smallest = 1e-280;  // below, lost squares could count
+  if (*n < 1) return 0;
+  if (*incx == 1) {
+    const double sum = sum_of_squares(reinterpret_cast<const R*>(x), *n * (sizeof(T) / sizeof(R)));
+    if (sum > smallest && sum < HUGE_VAL) return static_cast<R>(std::sqrt(sum));
+  }
+  return published(n, x, incx);
+}
+
+}  // namespace
+
+#define EXPORT(name, T)                                                                            \
+  extern "C" ozr::real_t<T> name##_(ozr_in, const T*, ozr_in);                                     \
+  extern "C" OZR_API ozr::real_t<T> ozr_blas_x##name(ozr_in n, const T* x, ozr_in incx) {          \
+    return nrm2(n, x, incx, name##_);                                                              \
+  }
+EXPORT(snrm2, float)
+EXPORT(dnrm2, double)
+EXPORT(scnrm2, ozr::cfloat)
+EXPORT(dznrm2, ozr::cdouble)
