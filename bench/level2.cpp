@@ -1,4 +1,5 @@
-// Matrix-vector operations on one core and on all, in bytes of the matrix a second.
+// Matrix-vector operations on one core and on all, in bytes of the matrix a second and as a share of what plain memory traffic
+// reaches.
 #include <string>
 
 #include "bench/support.h"
@@ -17,10 +18,16 @@ const double alpha = 1e-3, beta = 0.5;
 using Operation = void (*)(Data&);
 // `passes`: the share of the matrix that is read or written.
 void run(benchmark::State& state, Operation operation, double passes) {
+  static const double memory = ozr::bench::triad_rate();
   Data data(state.range(0));
   const ozr::bench::Threads use(static_cast<int>(state.range(1)));
+  operation(data);
+  const auto start = std::chrono::steady_clock::now();
   for (auto _ : state) operation(data);
-  state.SetBytesProcessed(static_cast<int64_t>(state.iterations() * passes * data.n * data.n * sizeof(double)));
+  const std::chrono::duration<double> took = std::chrono::steady_clock::now() - start;
+  const double bytes = static_cast<double>(state.iterations()) * passes * data.n * data.n * sizeof(double);
+  state.SetBytesProcessed(static_cast<int64_t>(bytes));
+  state.counters["of_triad"] = bytes / took.count() / memory;
 }
 
 void sizes(benchmark::internal::Benchmark* b) {

@@ -26,9 +26,6 @@ typedef const char* ozr_letter;
   K(i##p##amax, iamax, int64_t, ozr_in, const T*, ozr_in)                                                  \
   K(i##p##amin, iamin, int64_t, ozr_in, const T*, ozr_in)                                                  \
   K(p##rotg, rotg, void, T*, T*, R*, T*)                                                                   \
-  /* trans, m, n, alpha, a, lda, x, incx, beta, y, incy */                                                 \
-  K(p##gemv, gemv, void, ozr_letter, ozr_in, ozr_in, const T*, const T*, ozr_in, const T*, ozr_in,         \
-    const T*, T*, ozr_in)                                                                                  \
   /* trans, m, n, kl, ku, alpha, a, lda, x, incx, beta, y, incy */                                         \
   K(p##gbmv, gbmv, void, ozr_letter, ozr_in, ozr_in, ozr_in, ozr_in, const T*, const T*, ozr_in,           \
     const T*, ozr_in, const T*, T*, ozr_in)                                                                \
@@ -67,8 +64,6 @@ typedef const char* ozr_letter;
   K(p##rot, rot, void, ozr_in, T*, ozr_in, T*, ozr_in, const T*, const T*)                                 \
   K(p##rotm, rotm, void, ozr_in, T*, ozr_in, T*, ozr_in, const T*)                                         \
   K(p##rotmg, rotmg, void, T*, T*, T*, const T*, T*)                                                       \
-  /* m, n, alpha, x, incx, y, incy, a, lda */                                                              \
-  K(p##ger, ger, void, ozr_in, ozr_in, const T*, const T*, ozr_in, const T*, ozr_in, T*, ozr_in)           \
   K(p##sbmv, sbmv, void, ozr_letter, ozr_in, ozr_in, const T*, const T*, ozr_in, const T*, ozr_in,         \
     const T*, T*, ozr_in)                                                                                  \
   K(p##syr2, syr2, void, ozr_letter, ozr_in, const T*, const T*, ozr_in, const T*, ozr_in, T*, ozr_in)     \
@@ -80,8 +75,6 @@ typedef const char* ozr_letter;
   /* rot: real c and s; the second form has a complex s */                                                 \
   K(p##r##rot, rot, void, ozr_in, T*, ozr_in, T*, ozr_in, const R*, const R*)                              \
   K(p##rot, rot, void, ozr_in, T*, ozr_in, T*, ozr_in, const R*, const T*)                                 \
-  K(p##gerc, gerc, void, ozr_in, ozr_in, const T*, const T*, ozr_in, const T*, ozr_in, T*, ozr_in)         \
-  K(p##geru, geru, void, ozr_in, ozr_in, const T*, const T*, ozr_in, const T*, ozr_in, T*, ozr_in)         \
   K(p##hemv, hemv, void, ozr_letter, ozr_in, const T*, const T*, ozr_in, const T*, ozr_in, const T*, T*,   \
     ozr_in)                                                                                                \
   K(p##hbmv, hbmv, void, ozr_letter, ozr_in, ozr_in, const T*, const T*, ozr_in, const T*, ozr_in,         \
@@ -133,6 +126,20 @@ typedef const char* ozr_letter;
   OZR_BLAS_GEMMT_(K, s, float) OZR_BLAS_GEMMT_(K, d, double)                                               \
   OZR_BLAS_GEMMT_(K, c, ozr_complex8) OZR_BLAS_GEMMT_(K, z, ozr_complex16)
 
+/* Products with a vector: trans, m, n, alpha, a, lda, x, incx, beta, y, incy
+ * Rank-1 updates: m, n, alpha, x, incx, y, incy, a, lda */
+#define OZR_BLAS_GEMV_(K, p, T)                                                                            \
+  K(p##gemv, gemv, void, ozr_letter, ozr_in, ozr_in, const T*, const T*, ozr_in, const T*, ozr_in,         \
+    const T*, T*, ozr_in)
+#define OZR_BLAS_GER_(K, name, op, T)                                                                      \
+  K(name, op, void, ozr_in, ozr_in, const T*, const T*, ozr_in, const T*, ozr_in, T*, ozr_in)
+#define OZR_BLAS_MATRIX_VECTOR(K)                                                                          \
+  OZR_BLAS_GEMV_(K, s, float) OZR_BLAS_GEMV_(K, d, double)                                                 \
+  OZR_BLAS_GEMV_(K, c, ozr_complex8) OZR_BLAS_GEMV_(K, z, ozr_complex16)                                   \
+  OZR_BLAS_GER_(K, sger, ger, float) OZR_BLAS_GER_(K, dger, ger, double)                                   \
+  OZR_BLAS_GER_(K, cgeru, geru, ozr_complex8) OZR_BLAS_GER_(K, zgeru, geru, ozr_complex16)                 \
+  OZR_BLAS_GER_(K, cgerc, gerc, ozr_complex8) OZR_BLAS_GER_(K, zgerc, gerc, ozr_complex16)
+
 /* Euclidean norms: n, x, incx */
 #define OZR_BLAS_NORMS(K)                                                                                  \
   K(snrm2, nrm2, float, ozr_in, const float*, ozr_in) K(dnrm2, nrm2, double, ozr_in, const double*, ozr_in) \
@@ -155,7 +162,7 @@ typedef const char* ozr_letter;
 
 #define OZR_BLAS_ENTRIES(K) \
   OZR_BLAS_PUBLISHED(K) OZR_BLAS_GEMM(K) OZR_BLAS_GEMMT(K) OZR_BLAS_DOTS(K) OZR_BLAS_GEMMGER(K) \
-  OZR_BLAS_NORMS(K)
+  OZR_BLAS_NORMS(K) OZR_BLAS_MATRIX_VECTOR(K)
 
 /* Many axpy in one call. Groups: arrays of n, alpha, x, incx, y, incy, then the count and the sizes of the groups;
  * the problems of a group share n, alpha and the increments. The last argument goes by value: nonzero when all

@@ -1,0 +1,198 @@
+// The serial matrix-vector product and rank-1 updates. The published ones take work memory under a lock, where the
+// threads of a team would queue. They still report wrong arguments.
+#include <algorithm>
+
+#include "common/builds.h"
+#include "common/splits.h"
+#include "core/blas/kernels.h"
+#include "core/common/published.h"
+
+#define DECLARE(name, op, ret, ...) extern "C" ret name##_(...);
+OZR_BLAS_MATRIX_VECTOR(DECLARE)
+
+namespace {
+
+using ozr::core::call_published;
+
+// The innermost loops see reals only. A complex matrix has twice as many, and two sets of factors or vectors: with the
+// real and with the imaginary parts, or with the parts as they are and exchanged.
+template <class R> using Lanes [[gnu::vector_size(64), gnu::aligned(alignof(R)), gnu::may_alias]] = R;
+template <class R> constexpr int64_t lanes = 64 / sizeof(R);
+template <class T> constexpr int sets = ozr::is_complex<T> ? 2 : 1;
+template <class T> constexpr int wide = 8 / sets<T>;  // columns at once
+constexpr int64_t block = 1024;                       // reals of a column at once
+
+// sums[s] += A * factors[s], for `width` columns.
+template <int width, int sets, class R>
+OZR_HOT void add_columns(int64_t reals, const R* a, int64_t ld, const R (*factors)[width], R (*sums)[block]) {
+  int64_t i = 0;
+  for (; i + lanes<R> <= reals; i += lanes<R>) {
+    Lanes<R> sum[sets];
+    for (int s = 0; s < sets; ++s) sum[s] = *reinterpret_cast<const Lanes<R>*>(sums[s] + i);
+    for (int c = 0; c < width; ++c) {
+      const Lanes<R> ac = *reinterpret_cast<const Lanes<R>*>(a + i + c * ld);
+      for (int s = 0; s < sets; ++s) sum[s] += ac * factors[s][c];
+    }
+    for (int s = 0; s < sets; ++s) *reinterpret_cast<Lanes<R>*>(sums[s] + i) = sum[s];
+  }
+  for (; i < reals; ++i)
+    for (int s = 0; s < sets; ++s)
+      for (int c = 0; c < width; ++c) sums[s][i] += a[i + c * ld] * factors[s][c];
+}
+
+// products[s][c] = column c times x[s], the elements with even and with odd places apart.
+template <int width, int sets, class R>
+OZR_HOT void multiply_columns(int64_t reals, const R* a, int64_t ld, const R (*x)[block], R (*products)[width][2]) {
+  Lanes<R> sum[sets][width] = {};
+  int64_t i = 0;
+  for (; i + lanes<R> <= reals; i += lanes<R>)
+    for (int c = 0; c < width; ++c) {
+      const Lanes<R> ac = *reinterpret_cast<const Lanes<R>*>(a + i + c * ld);
+      for (int s = 0; s < sets; ++s) sum[s][c] += ac * *reinterpret_cast<const Lanes<R>*>(x[s] + i);
+    }
+  for (int s = 0; s < sets; ++s)
+    for (int c = 0; c < width; ++c) {
+      R part[2] = {};
+      for (int64_t l = 0; l < lanes<R>; ++l) part[l % 2] += sum[s][c][l];
+      for (int64_t r = i; r < reals; ++r) part[r % 2] += a[r + c * ld] * x[s][r];
+      std::copy_n(part, 2, products[s][c]);
+    }
+}
+
+template <class T>
+struct Product {
+  using R = ozr::real_t<T>;
+  static constexpr int64_t parts = sizeof(T) / sizeof(R), rows_at_once = block / parts;
+
+  int64_t m, n;
+  T alpha;
+  const T* a;
+  int64_t lda;
+  const T* x;
+  int64_t incx;
+  T* y;
+  int64_t incy;
+
+  const R* reals(int64_t i, int64_t j) const { return reinterpret_cast<const R*>(a + i + j * lda); }
+
+  // y := beta * y + alpha * A * x
+  void plain(T beta) const {
+    R sums[sets<T>][block];
+    for (int64_t i = 0; i < m; i += rows_at_once) {
+      const int64_t rows = std::min(rows_at_once, m - i);
+      for (auto& set : sums) std::fill_n(set, rows * parts, R(0));
+      int64_t j = 0;
+      for (; j + wide<T> <= n; j += wide<T>) add<wide<T>>(i, j, rows, sums);
+      for (; j < n; ++j) add<1>(i, j, rows, sums);
+      for (int64_t r = 0; r < rows; ++r) {
+        T& to = y[(i + r) * incy];
+        T sum;
+        if constexpr (ozr::is_complex<T>)
+          sum = {sums[0][2 * r] - sums[1][2 * r + 1], sums[0][2 * r + 1] + sums[1][2 * r]};
+        else sum = sums[0][r];
+        to = beta == T(0) ? sum : beta * to + sum;
+      }
+    }
+  }
+  template <int width>
+  void add(int64_t i, int64_t j, int64_t rows, R (*sums)[block]) const {
+    R factors[sets<T>][width];
+    for (int c = 0; c < width; ++c) {
+      const T factor = alpha * x[(j + c) * incx];
+      factors[0][c] = std::real(factor);
+      if constexpr (ozr::is_complex<T>) factors[1][c] = std::imag(factor);
+    }
+    add_columns<width, sets<T>>(rows * parts, reals(i, j), lda * parts, factors, sums);
+  }
+
+  // y += alpha * A' * x, or with the conjugate of A
+  void transposed(bool conjugated) const {
+    R vector[sets<T>][block];
+    for (int64_t i = 0; i < m; i += rows_at_once) {
+      const int64_t rows = std::min(rows_at_once, m - i);
+      for (int64_t r = 0; r < rows; ++r) {
+        const T v = x[(i + r) * incx];
+        if constexpr (ozr::is_complex<T>) {
+          vector[0][2 * r] = vector[1][2 * r + 1] = v.real();
+          vector[0][2 * r + 1] = vector[1][2 * r] = v.imag();
+        } else {
+          vector[0][r] = v;
+        }
+      }
+      int64_t j = 0;
+      for (; j + wide<T> <= n; j += wide<T>) multiply<wide<T>>(i, j, rows, vector, conjugated);
+      for (; j < n; ++j) multiply<1>(i, j, rows, vector, conjugated);
+    }
+  }
+  template <int width>
+  void multiply(int64_t i, int64_t j, int64_t rows, const R (*vector)[block], bool conjugated) const {
+    R products[sets<T>][width][2];
+    multiply_columns<width, sets<T>>(rows * parts, reals(i, j), lda * parts, vector, products);
+    for (int c = 0; c < width; ++c) {
+      const auto& [even, odd] = products[0][c];
+      T product;
+      if constexpr (ozr::is_complex<T>) {
+        const auto& [crossed_even, crossed_odd] = products[1][c];  // re*im and im*re
+        product = conjugated ? T(even + odd, crossed_even - crossed_odd) : T(even - odd, crossed_even + crossed_odd);
+      } else {
+        product = even + odd;
+      }
+      y[(j + c) * incy] += alpha * product;
+    }
+  }
+};
+
+template <class T>
+void gemv(void (*published)(...), ozr_letter trans, ozr_in m, ozr_in n, const T* alpha, const T* a, ozr_in lda,
+          const T* x, ozr_in incx, const T* beta, T* y, ozr_in incy) {
+  const char letter = *trans | 32;
+  const bool plain = letter == 'n';
+  const bool sound = (plain || letter == 't' || letter == 'c') && *m >= 0 && *n >= 0 &&
+                     *lda >= std::max<int64_t>(1, *m) && *incx != 0 && *incy != 0;
+  if (!sound) return call_published(published, trans, m, n, alpha, a, lda, x, incx, beta, y, incy);
+  if (*m == 0 || *n == 0) return;
+  const int64_t in = plain ? *n : *m, out = plain ? *m : *n;
+  x = ozr::slice_base(x, in, *incx, {0, 1});
+  y = ozr::slice_base(y, out, *incy, {0, 1});
+  const Product<T> product{*m, *n, *alpha, a, *lda, x, *incx, y, *incy};
+  if (plain && *alpha != T(0)) return product.plain(*beta);
+  if (*beta != T(1))
+    for (int64_t i = 0; i < out; ++i) y[i * *incy] = *beta == T(0) ? T(0) : *beta * y[i * *incy];
+  if (*alpha != T(0)) product.transposed(letter == 'c');
+}
+
+template <bool conjugated, class T>
+void ger(void (*published)(...), ozr_in m, ozr_in n, const T* alpha, const T* x, ozr_in incx, const T* y, ozr_in incy,
+         T* a, ozr_in lda) {
+  const bool sound = *m >= 0 && *n >= 0 && *incx != 0 && *incy != 0 && *lda >= std::max<int64_t>(1, *m);
+  if (!sound) return call_published(published, m, n, alpha, x, incx, y, incy, a, lda);
+  if (*alpha == T(0)) return;
+  const int64_t one = 1;
+  y = ozr::slice_base(y, *n, *incy, {0, 1});
+  for (int64_t j = 0; j < *n; ++j) {
+    const T factor = *alpha * (conjugated ? ozr::conjugate(y[j * *incy]) : y[j * *incy]);
+    ozr::kernel::axpy(m, &factor, x, incx, a + j * *lda, &one);
+  }
+}
+
+}  // namespace
+
+#define EXPORT_GEMV(exported, p, T)                                                                                  \
+  extern "C" OZR_API void exported(ozr_letter trans, ozr_in m, ozr_in n, const T* alpha, const T* a, ozr_in lda,     \
+                                   const T* x, ozr_in incx, const T* beta, T* y, ozr_in incy) {                      \
+    gemv(p##gemv_, trans, m, n, alpha, a, lda, x, incx, beta, y, incy);                                              \
+  }
+#define EXPORT(p, T) EXPORT_GEMV(ozr_blas_x##p##gemv, p, T)
+OZR_FOR_ELEMENTS(EXPORT)
+
+#define EXPORT_GER(name, conjugated, T)                                                                              \
+  extern "C" OZR_API void ozr_blas_x##name(ozr_in m, ozr_in n, const T* alpha, const T* x, ozr_in incx, const T* y,  \
+                                           ozr_in incy, T* a, ozr_in lda) {                                          \
+    ger<conjugated>(name##_, m, n, alpha, x, incx, y, incy, a, lda);                                                 \
+  }
+EXPORT_GER(sger, false, float)
+EXPORT_GER(dger, false, double)
+EXPORT_GER(cgeru, false, ozr::cfloat)
+EXPORT_GER(zgeru, false, ozr::cdouble)
+EXPORT_GER(cgerc, true, ozr::cfloat)
+EXPORT_GER(zgerc, true, ozr::cdouble)

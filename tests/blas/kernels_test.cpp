@@ -1,0 +1,78 @@
+// Our own serial kernels against their definition.
+#include "core/blas/kernels.h"
+#include "support/matrices.h"
+#include "support/run.h"
+
+namespace ozr::test {
+namespace {
+
+template <class T> class VectorKernels : public ::testing::Test {};
+TYPED_TEST_SUITE(VectorKernels, Elements);
+
+template <class T>
+T& element(std::vector<T>& v, int64_t n, int64_t increment, int64_t i) {
+  return v[increment > 0 ? i * increment : (i - n + 1) * increment];
+}
+
+TYPED_TEST(VectorKernels, MatrixTimesVector) {
+  using T = TypeParam;
+  const T alpha = T(real_t<T>(1.5)), nan = std::numeric_limits<real_t<T>>::quiet_NaN();
+  struct Shape { int64_t m, n, incx, incy; };
+  for (const Shape& s : {Shape{1, 1, 1, 1}, {37, 21, 1, 1}, {1100, 11, -2, 3}, {5, 40, 3, -1}})
+    for (char trans : {'N', 'T', 'C'})
+      for (T beta : {T(0), T(1), T(-2)}) {
+        auto a = random_matrix<T>(s.m, s.n, 1, 2);
+        const int64_t in = trans == 'N' ? s.n : s.m, out = trans == 'N' ? s.m : s.n;
+        auto x = random_vector<T>(in * std::abs(s.incx), 2), y = random_vector<T>(out * std::abs(s.incy), 3);
+        auto expected = y;
+        const auto op = test::apply(trans, a);
+        for (int64_t i = 0; i < out; ++i) {
+          T sum = 0;
+          for (int64_t j = 0; j < in; ++j) sum += op(i, j) * element(x, in, s.incx, j);
+          T& to = element(expected, out, s.incy, i);
+          to = beta * to + alpha * sum;
+          if (beta == T(0)) element(y, out, s.incy, i) = nan;
+        }
+        kernel::gemv(&trans, &s.m, &s.n, &alpha, a.ptr(), &a.ld, x.data(), &s.incx, &beta, y.data(), &s.incy);
+        EXPECT_LE(difference(y, expected), tolerance<T>(std::sqrt(in))) << trans << " " << s.m << "x" << s.n;
+      }
+}
+
+TYPED_TEST(VectorKernels, RankOneUpdate) {
+  using T = TypeParam;
+  const int64_t m = 30, n = 7, incx = -2, incy = 3;
+  const T alpha = 2;
+  auto x = random_vector<T>(2 * m, 1), y = random_vector<T>(3 * n, 2);
+  const auto before = random_matrix<T>(m, n, 3, 2);
+  const auto compare = [&](bool conjugated, auto ger) {
+    auto a = before, expected = before;
+    for (int64_t j = 0; j < n; ++j)
+      for (int64_t i = 0; i < m; ++i) {
+        const T yj = element(y, n, incy, j);
+        expected(i, j) += alpha * element(x, m, incx, i) * (conjugated ? conjugate(yj) : yj);
+      }
+    ger(&m, &n, &alpha, x.data(), &incx, y.data(), &incy, a.ptr(), &a.ld);
+    EXPECT_LE(difference(a.data, expected.data), tolerance<T>());
+  };
+  if constexpr (is_complex<T>) {
+    compare(false, [](auto... v) { kernel::geru(v...); });
+    compare(true, [](auto... v) { kernel::gerc(v...); });
+  } else {
+    compare(false, [](auto... v) { kernel::ger(v...); });
+  }
+}
+
+TYPED_TEST(VectorKernels, NormInEveryRange) {
+  using T = TypeParam;
+  using R = real_t<T>;
+  const int64_t n = 101, one = 1, two = 2;
+  for (R scale : {R(1), std::numeric_limits<R>::max() / 100, std::numeric_limits<R>::min() * 4, R(0)}) {
+    std::vector<T> x(2 * n, T(0));
+    for (int64_t i = 0; i < n; i += 5) x[i] = scale;
+    EXPECT_NEAR(kernel::nrm2(&n, x.data(), &one) / (scale ? scale : 1), scale ? std::sqrt(21.0) : 0, 1e-5);
+    EXPECT_NEAR(kernel::nrm2(&n, x.data(), &two) / (scale ? scale : 1), scale ? std::sqrt(11.0) : 0, 1e-5);
+  }
+}
+
+}  // namespace
+}  // namespace ozr::test
