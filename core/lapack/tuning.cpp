@@ -29,6 +29,9 @@ constexpr Rule rules[] = {
     {1, "PPTRF", 128},
     {3, "LATRD", INT64_MAX},  // panels of any order go to the team
     {1, "SPTRD", 32}, {1, "HPTRD", 32},
+    // Threads meet once a column instead of twice from here on, and not at all for the last columns.
+    {3, "SYTRD", 256}, {3, "HETRD", 256},
+    {3, "SYTD2", 48}, {3, "HETD2", 48},
     {3, "GETRF", 1, 160},  // not 0: the serial kernel
     {3, "GETRF", 0},
     {1, "GETRF", 48, 1200},

@@ -1,4 +1,4 @@
-// A team barrier for steps of a few microseconds, thousands of them: threads spin for a short while, then sleep.
+// Waits between steps of a few microseconds, thousands of them: threads spin for a short while, then sleep.
 // On a busy machine a thread that sleeps is back at once when woken; one that kept on yielding has used up its share
 // of the processor and waits whole time slices, and the team with it.
 #pragma once
@@ -8,6 +8,17 @@
 
 namespace ozr {
 
+// Waits until ready(value of the word). Whoever changes the word calls its notify_all().
+template <class Ready>
+void sleep_until(const std::atomic<int32_t>& word, Ready ready) {
+  for (int spins = 0; spins < 2000; ++spins) {
+    if (ready(word.load(std::memory_order_acquire))) return;
+    __builtin_ia32_pause();
+  }
+  for (int32_t now; !ready(now = word.load(std::memory_order_acquire));) word.wait(now, std::memory_order_acquire);
+}
+
+// A team barrier.
 class Meeting {
  public:
   void wait(int team) {
@@ -19,11 +30,7 @@ class Meeting {
       round_.notify_all();
       return;
     }
-    for (int spins = 0; spins < 2000; ++spins) {
-      if (round_.load(std::memory_order_acquire) != now) return;
-      __builtin_ia32_pause();
-    }
-    round_.wait(now, std::memory_order_acquire);
+    sleep_until(round_, [now](int32_t round) { return round != now; });
   }
 
  private:

@@ -5,8 +5,19 @@
 namespace ozr::test {
 namespace {
 
+// Small matrices take the threaded roads too.
 template <class T>
-struct ToTridiagonal : ::testing::Test {};
+struct ToTridiagonal : ::testing::Test {
+  ToTridiagonal() {
+    for (const auto& [routine, block, crossover] :
+         {std::tuple{"TRD", 16, 24}, {"TD2", 1, 8}, {"PTRD", 8, 0}})
+      for (const char* kind : {"SY", "HE", "S", "H"}) {
+        ozr_core_set_tuning(1, (std::string(kind) + routine).c_str(), block);
+        ozr_core_set_tuning(3, (std::string(kind) + routine).c_str(), crossover);
+      }
+  }
+  ~ToTridiagonal() { ozr_core_clear_tuning(); }
+};
 TYPED_TEST_SUITE(ToTridiagonal, Elements);
 
 bool stored(const char* uplo, int64_t i, int64_t j) { return *uplo == 'L' ? i >= j : i <= j; }
@@ -52,8 +63,6 @@ void reduce_packed(const char* uplo, int64_t n, bool threaded = true) {
 
 TYPED_TEST(ToTridiagonal, KeepsTheMatrix) {
   using T = TypeParam;
-  ozr_core_set_tuning(1, "SPTRD", 8);
-  ozr_core_set_tuning(1, "HPTRD", 8);
   for (const char* uplo : {"L", "U"})
     for (const int threads : {2, 4, 7}) {
       SCOPED_TRACE(testing::Message() << uplo << ", " << threads << " threads");
@@ -62,7 +71,6 @@ TYPED_TEST(ToTridiagonal, KeepsTheMatrix) {
       reduce_full<T>(uplo, 40, 1, "lapack.sytd3");  // room for one column: no panels
       reduce_packed<T>(uplo, 8 * threads + 17);
     }
-  ozr_core_clear_tuning();
 }
 
 TYPED_TEST(ToTridiagonal, WithLessThanItAskedFor) {
@@ -71,10 +79,10 @@ TYPED_TEST(ToTridiagonal, WithLessThanItAskedFor) {
   {
     const Switch team(&core::Switches::team_limit, 3);
     reduce_full<T>("L", 80, 40, "lapack.latrd");
-    reduce_packed<T>("U", 170);
+    reduce_packed<T>("U", 50);
   }
   const Switch failing(&core::Switches::fail_allocation, 1);
-  reduce_packed<T>("L", 170);  // a smaller team finds its memory
+  reduce_packed<T>("L", 50);  // a smaller team finds its memory
   ozr_core_switches()->fail_allocation = 1;
   reduce_full<T>("L", 40, 1, "lapack.sytrd");
 }

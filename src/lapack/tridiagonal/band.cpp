@@ -17,28 +17,38 @@ class ReductionWithQ {
     return n * threads + 2 * (kd * n + 5 * (n + kd) * kd + 2 * n);
   }
 
-  ReductionWithQ(const Band<T>& band, T* q, int64_t ldq, T* work)
-      : n_(band.n), kd_(band.kd), q_(q), ldq_(ldq), tau_(work), v_(tau_ + n_), product_(v_ + n_ * kd_) {}
+  ReductionWithQ(const Band<T>& band, T* q, int64_t ldq, int64_t threads, T* work)
+      : n_(band.n), kd_(band.kd), threads_(std::min(threads, n_)), q_(q), ldq_(ldq), tau_(work), v_(tau_ + n_),
+        product_(n_, n_, kd_, threads_, v_ + n_ * kd_) {}
 
-  void run(BandSweeps<T>& sweeps, int64_t threads) const {
-    for (int64_t first = 0; first < sweeps.sweeps(); first += kd_) {
-      const int64_t next = first + 1;
-      sweeps.run({first, std::min(kd_, sweeps.sweeps() - first)},
-                 [&](int64_t sweep, int64_t row, int64_t length, const T* v, T tau) {
-                   tau_[row - next] = tau;
-                   std::copy_n(v, length, v_ + row - next + (sweep - first) * n_);
-                 });
-      const kernel::SweepReflectors<T> reflectors{n_ - next, kd_, tau_, v_, n_};
-      SweepProduct<T>(reflectors, product_).apply(n_, q_ + next * ldq_, ldq_, std::min(threads, n_));
-    }
+  void run(BandSweeps<T>& sweeps) {
+    run_team(threads_, [&](Team team) {
+      for (int64_t first = 0; first < sweeps.sweeps(); first += kd_) {
+        const int64_t next = first + 1;
+        sweeps.run(team, std::min(next - 1 + kd_, sweeps.sweeps()),
+                   [&](int64_t sweep, int64_t row, int64_t length, const T* v, T tau) {
+                     tau_[row - next] = tau;
+                     std::copy_n(v, length, v_ + row - next + (sweep - first) * n_);
+                   });
+        product_.apply(team, {n_ - next, kd_, tau_, v_, n_}, q_ + next * ldq_, ldq_);
+      }
+    });
   }
 
  private:
-  const int64_t n_, kd_;
+  const int64_t n_, kd_, threads_;
   T* const q_;
   const int64_t ldq_;
-  T *const tau_, *const v_, *const product_;
+  T *const tau_, *const v_;
+  SweepProduct<T> product_;
 };
+
+// Without Q all sweeps run in one go.
+template <class T>
+void run_sweeps(BandSweeps<T>& sweeps, int64_t threads) {
+  run_team(std::min(threads, sweeps.sweeps()),
+           [&](Team team) { sweeps.run(team, sweeps.sweeps(), [](auto...) {}); });
+}
 
 // What is tridiagonal already. The diagonal matrix that makes a complex one real goes to Q.
 template <class T>
@@ -92,8 +102,8 @@ void sbrdbm(ozr_letter vect, ozr_letter uplo, ozr_in n, ozr_in kd, T* ab, ozr_in
   }
   OZR_ROAD("lapack.sbrdbm");
   band.clear_bulges();
-  if (wants_q) ReductionWithQ<T>(band, q, *ldq, own ? own.data() : work).run(sweeps, threads);
-  else sweeps.run({0, sweeps.sweeps()}, [](auto...) {});
+  if (wants_q) ReductionWithQ<T>(band, q, *ldq, threads, own ? own.data() : work).run(sweeps);
+  else run_sweeps(sweeps, threads);
   sweeps.finish();
   *work = work_size<T>(full);
 }
@@ -118,7 +128,7 @@ void sbrdbn(ozr_letter uplo, ozr_in n, ozr_in kd, T* ab, ozr_in ldab, real_t<T>*
   }
   OZR_ROAD("lapack.sbrdbn");
   band.clear_bulges();
-  sweeps.run({0, sweeps.sweeps()}, [](auto...) {});
+  run_sweeps(sweeps, threads);
   sweeps.finish();
 }
 
@@ -132,7 +142,9 @@ void laeh2(ozr_in n, ozr_in m, ozr_in kd, const T* tau, const T* v, ozr_in ldv, 
   if (tuning<T>(3, "LAEH2", " ", *m, threads) <= *n)
     if (const WorkArray<T> blocks(SweepProduct<T>::work_size(*n, *m, *kd, threads)); blocks) {
       OZR_ROAD("lapack.laeh2_blocks");
-      return SweepProduct<T>(reflectors, blocks.data()).apply(*n, q, *ldq, threads);
+      SweepProduct<T> product(*n, *m, *kd, threads, blocks.data());
+      run_team(threads, [&](Team team) { product.apply(team, reflectors, q, *ldq); });
+      return;
     }
   OZR_ROAD("lapack.laeh2_rows");
   run_team(threads, [&](Team team) {

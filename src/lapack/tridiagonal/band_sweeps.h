@@ -2,12 +2,12 @@
 // bulge that this raises down the band, kd rows a step. Many sweeps run at once, each a few steps behind the one before.
 #pragma once
 
-#include <atomic>
-
+#include "common/meeting.h"
 #include "core/lapack/householder.h"
 #include "core/lapack/serial.h"
 #include "core/lapack/symmetric_columns.h"
 #include "lapack/support.h"
+#include "lapack/tridiagonal/claims.h"
 
 namespace ozr::lapack {
 
@@ -34,20 +34,18 @@ class BandSweeps {
   static constexpr int64_t shortest = is_complex<T> ? 1 : 2;
   int64_t sweeps() const { return std::max<int64_t>(band_.n - shortest, 0); }
 
-  BandSweeps(const Band<T>& band, real_t<T>* d, real_t<T>* e, int threads)
-      : band_(band), d_(d), e_(e), threads_(threads), progress_(sweeps() + 1), scratch_(2 * band.kd * threads) {
-    for (int64_t s = 0; progress_ && s < sweeps(); ++s) new (&progress_[s]) std::atomic<int64_t>(0);
+  BandSweeps(const Band<T>& band, real_t<T>* d, real_t<T>* e, int64_t threads)
+      : band_(band), d_(d), e_(e), progress_(sweeps() + 1), scratch_(2 * band.kd * threads) {
+    for (int64_t s = 0; progress_ && s < sweeps(); ++s) new (&progress_[s]) std::atomic<int32_t>(0);
   }
   explicit operator bool() const { return progress_ && scratch_; }
 
-  // Runs some sweeps. Calls keep(sweep, row, length, v, tau) for every reflector.
+  // Takes sweeps before `end` until none is left; all threads call it. Calls keep(sweep, row, length, v, tau) for every
+  // reflector.
   template <class Keep>
-  void run(Range sweeps, Keep&& keep) {
-    std::atomic<int64_t> next{sweeps.first};
-    run_team(std::min<int64_t>(threads_, sweeps.count), [&](Team team) {
-      T* const scratch = scratch_.data() + team.rank * 2 * band_.kd;
-      for (int64_t s; (s = next.fetch_add(1, std::memory_order_relaxed)) < sweeps.end();) sweep(s, scratch, keep);
-    });
+  void run(Team team, int64_t end, Keep&& keep) {
+    T* const scratch = scratch_.data() + team.rank * 2 * band_.kd;
+    for (int64_t s; (s = next_.take(end)) < end;) sweep(s, scratch, keep);
   }
 
   // What no sweep has touched.
@@ -59,21 +57,25 @@ class BandSweeps {
   }
 
  private:
-  static constexpr int64_t finished = INT64_MAX;
+  static constexpr int32_t finished = INT32_MAX;
 
   template <class Keep>
   void sweep(int64_t s, T* v, const Keep& keep) {
-    int64_t steps = 0;
+    int32_t steps = 0;
     for (int64_t column = s, row = s + 1; band_.n - row >= shortest; row += band_.kd) {
       // Three steps further on the sweep before works on other elements.
-      if (s > 0) wait_until([&] { return progress_[s - 1].load(std::memory_order_acquire) >= steps + 3; });
+      if (s > 0) sleep_until(progress_[s - 1], [=](int32_t before) { return before >= steps + 3; });
       const int64_t length = std::min(band_.kd, band_.n - row);
       const T tau = step(column, row, length, v, v + band_.kd);
       keep(s, row, length, v, tau);
-      progress_[s].store(++steps, std::memory_order_release);
+      publish(s, ++steps);
       column = row;
     }
-    progress_[s].store(finished, std::memory_order_release);
+    publish(s, finished);
+  }
+  void publish(int64_t s, int32_t steps) {
+    progress_[s].store(steps, std::memory_order_release);
+    progress_[s].notify_all();
   }
 
   // Reduces column `column` from `row` on, and both sides of the matrix by its reflector.
@@ -127,8 +129,8 @@ class BandSweeps {
 
   const Band<T> band_;
   real_t<T>*const d_, *const e_;
-  const int threads_;
-  const WorkArray<std::atomic<int64_t>> progress_;  // steps that each sweep has done
+  Claims next_;
+  const WorkArray<std::atomic<int32_t>> progress_;  // steps that each sweep has done
   const WorkArray<T> scratch_;
 };
 
