@@ -1,8 +1,9 @@
-// The rank-2k update that follows each panel: A -= V*W^H + W*V^H on one triangle. Threads take blocks of columns, the
-// tall ones first.
+// The rank-2k update that follows each panel: A -= V*W^H + W*V^H on one triangle. Threads take blocks of columns.
 #pragma once
 
 #include <atomic>
+#include <memory>
+#include <new>
 
 #include "core/lapack/serial.h"
 #include "lapack/support.h"
@@ -20,14 +21,17 @@ struct PanelUpdate {
   const T *w;
   int64_t ldw;
 
-  // Calls body(rank, columns) for all blocks of columns.
+  // Calls body(rank, columns) for all blocks of columns. Threads begin with the columns that they multiply in the next
+  // panel, so that these are in their caches, and then help the others.
   template <class Body>
   void on_blocks(int64_t threads, Body&& body) const {
     const int64_t blocks = (n + width - 1) / width;
-    std::atomic<int64_t> next{0};
-    run_team(std::min(threads, blocks), [&](Team team) {
-      for (int64_t taken; (taken = next.fetch_add(1, std::memory_order_relaxed)) < blocks;) {
-        const int64_t first = (upper ? blocks - 1 - taken : taken) * width;
+    const std::unique_ptr<std::atomic<bool>[]> taken(new (std::nothrow) std::atomic<bool>[blocks]());
+    run_team(taken ? std::min(threads, blocks) : 1, [&](Team team) {
+      const int64_t own = triangle_split(n, team.size, team.rank, upper).first / width;
+      for (int64_t i = 0; i < blocks; ++i) {
+        const int64_t block = (own + i) % blocks, first = block * width;
+        if (taken && taken[block].exchange(true, std::memory_order_relaxed)) continue;
         body(team.rank, Range{first, std::min(width, n - first)});
       }
     });
