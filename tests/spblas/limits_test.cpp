@@ -1,4 +1,5 @@
 // What option letters, sizes and thread counts do at their limits.
+#include "common/team.h"
 #include "spblas/checks.h"
 #include "spblas/formats.h"
 
@@ -144,6 +145,22 @@ TEST(Sparse, TeamsOnlyWhereTheyPay) {
   EXPECT_EQ(transposed(200), 1);
   const Switch fail(&core::Switches::fail_allocation, 1);
   EXPECT_EQ(transposed(200), 0);
+}
+
+// Threads of a caller's own team each make a call, which may start teams inside.
+TEST(Sparse, InsideParallelRegions) {
+  const AllThreads all;
+  const int64_t n = 90;
+  const double one = 1, zero = 0;
+  const auto a = random_sparse<double, int64_t>(n, n, 0.2, 1, 0);
+  const auto x = random_matrix<double>(n, 1), expected = multiply(test::apply('T', a.dense()), x);
+  std::vector<Dense<double>> results(3, Dense<double>(n, 1));
+  run_team(3, [&](Team team) {
+    for (int i = team.rank; i < 3; i += team.size)
+      entry::csrmv("T", &n, &n, &one, "GLNC", a.value.data(), a.index.data(), a.start.data(), a.start.data() + 1,
+                   x.ptr(), &zero, results[i].ptr());
+  });
+  for (const auto& y : results) EXPECT_LE(difference(y, expected), 1e-13);
 }
 
 TEST(Sparse, SolvesOfManyColumns) {
