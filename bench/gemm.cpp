@@ -2,10 +2,7 @@
 // in one process and in turns: the machine may be shared, so the best of all runs counts.
 //
 //   bench_gemm [precisions] [milliseconds a shape] [processor class]        as in: bench_gemm sd 500
-#include <chrono>
 #include <cstring>
-#include <functional>
-#include <thread>
 
 #include "bench/support.h"
 #include "core/testing/switches.h"
@@ -26,8 +23,6 @@ const Shape shapes[] = {
     {"long k", 400, 400, 20000},    {"rank k", 4000, 4000, 100},   {"small", 100, 100, 100},
     {"small", 200, 200, 200}};
 
-using Clock = std::chrono::steady_clock;
-
 template <class T>
 void compare(const Shape& s, double budget) {
   const auto a = ozr::test::random_matrix<T>(s.m, s.k, 1, 1), b = ozr::test::random_matrix<T>(s.k, s.n, 2, 1);
@@ -47,18 +42,7 @@ void compare(const Shape& s, double budget) {
         static auto* const theirs = ozr::bench::published<void(...)>(name.c_str());
         run([](auto... x) { theirs(x..., size_t{1}, size_t{1}); });
       }};
-  double best[] = {1e300, 1e300, 1e300};
-  const auto end = Clock::now() + std::chrono::duration<double>(budget);
-  for (int round = 0; round < 3 || Clock::now() < end; ++round)
-    for (int w = 0; w < 3; ++w) {
-      std::this_thread::sleep_for(std::chrono::milliseconds(30));  // threads of the other side still spin
-      for (int repeat = 0; repeat < 3; ++repeat) {
-        const auto start = Clock::now();
-        ways[w]();
-        best[w] = std::min(best[w], std::chrono::duration<double>(Clock::now() - start).count());
-        if (best[w] > 0.1) break;
-      }
-    }
+  const auto best = ozr::bench::best_in_turns(ways, budget);
   const double work = (ozr::is_complex<T> ? 8e-9 : 2e-9) * s.m * s.n * s.k;
   std::printf("%cgemm %-6s %6ld %6ld %6ld  %8.1f %8.1f %8.1f Gflop/s  %5.2f of one thread  %5.2f of the package\n",
               ozr::letter<T>, s.what, s.m, s.n, s.k, work / best[0], work / best[1], work / best[2],
