@@ -1,7 +1,9 @@
-// The reflectors that kd successive chasing sweeps leave behind, and their product with a matrix Q from the right.
+// The reflectors that kd successive chasing sweeps leave behind, and their product with a matrix Q from the
+// right.
 //
-// Reflector q = 0, 1, ... acts on columns q ... q+length(q)-1 of Q. It has its vector in rows q ... of column q mod kd
-// of the store. Those of one chase stage, kd neighbours, make one block reflector; later stages come first.
+// Reflector q = 0, 1, ... acts on columns q ... q+length(q)-1 of Q. It has its vector in rows q ... of column
+// q mod kd of the store. Those of one chase stage, kd neighbours, make one block reflector; later stages come
+// first.
 #pragma once
 
 #include <algorithm>
@@ -36,7 +38,8 @@ struct SweepReflectors {
       }
   }
 
-  // The block reflector I + W*V^H of a stage; both are span x kd with leading dimension 2*kd, `products` has kd elements.
+  // The block reflector I + W*V^H of a stage; both are span x kd with leading dimension 2*kd, `products` has
+  // kd elements.
   void build(int64_t s, T* w, T* vs, T* products) const {
     const int64_t ld = 2 * kd, first = stage(s).first;
     std::fill_n(w, ld * kd, T(0));

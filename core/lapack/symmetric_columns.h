@@ -1,7 +1,9 @@
-// Work on some stored columns of a symmetric or Hermitian matrix, so that threads can share one triangle: their part
-// of a matrix-vector product, each column standing for its mirrored row too, and their part of a rank-2 update.
+// Work on some stored columns of a symmetric or Hermitian matrix, so that threads can share one triangle:
+// their part of a matrix-vector product, each column standing for its mirrored row too, and their part of a
+// rank-2 update.
 //
-// Columns come as a function: columns(c)[r] is element (r, c). Full and packed triangles differ in nothing else.
+// Columns come as a function: columns(c)[r] is element (r, c). Full and packed triangles differ in nothing
+// else.
 #pragma once
 
 #include <algorithm>
@@ -27,8 +29,8 @@ struct PackedColumns {
 
 inline constexpr int column_group = 4;
 
-// One pass over a group of columns: y += sum of x_c * a_c, and sums[c] = a_c^H * x. Reading the matrix is what takes
-// the time, so both uses share the read.
+// One pass over a group of columns: y += sum of x_c * a_c, and sums[c] = a_c^H * x. Reading the matrix is
+// what takes the time, so both uses share the read.
 template <class T>
 OZR_HOT void multiply_group(int64_t rows, const T* const* a, const T* factors, const T* x, T* y, T* sums) {
   using R = real_t<T>;

@@ -1,6 +1,6 @@
 // Waits between steps of a few microseconds, thousands of them: threads spin for a short while, then sleep.
-// On a busy machine a thread that sleeps is back at once when woken; one that kept on yielding has used up its share
-// of the processor and waits whole time slices, and the team with it.
+// On a busy machine a thread that sleeps is back at once when woken; one that kept on yielding has used up
+// its share of the processor and waits whole time slices, and the team with it.
 #pragma once
 
 #include <atomic>
@@ -15,7 +15,8 @@ void sleep_until(const std::atomic<int32_t>& word, Ready ready) {
     if (ready(word.load(std::memory_order_acquire))) return;
     __builtin_ia32_pause();
   }
-  for (int32_t now; !ready(now = word.load(std::memory_order_acquire));) word.wait(now, std::memory_order_acquire);
+  for (int32_t now; !ready(now = word.load(std::memory_order_acquire));)
+    word.wait(now, std::memory_order_acquire);
 }
 
 // A team barrier.

@@ -26,11 +26,13 @@ Dense<T> store_band(const Dense<T>& a, int64_t kd, bool upper) {
   std::fill(ab.data.begin(), ab.data.end(), T(1e30));
   for (int64_t j = 0; j < a.columns; ++j)
     for (int64_t k = 0; k <= kd; ++k)
-      if (upper ? j >= k : j + k < a.rows) ab(upper ? std::max<int64_t>(2 * kd - 1, 0) - k : k, j) = a(upper ? j - k : j + k, j);
+      if (upper ? j >= k : j + k < a.rows)
+        ab(upper ? std::max<int64_t>(2 * kd - 1, 0) - k : k, j) = a(upper ? j - k : j + k, j);
   return ab;
 }
 
-const std::pair<int64_t, int64_t> shapes[] = {{1, 3}, {2, 3}, {3, 2}, {7, 2}, {9, 0}, {9, 1}, {20, 25}, {90, 7}, {97, 32}};
+const std::pair<int64_t, int64_t> shapes[] = {{1, 3}, {2, 3},   {3, 2},  {7, 2},  {9, 0},
+                                              {9, 1}, {20, 25}, {90, 7}, {97, 32}};
 
 TYPED_TEST(BandToTridiagonal, WithQ) {
   using T = TypeParam;
@@ -44,7 +46,8 @@ TYPED_TEST(BandToTridiagonal, WithQ) {
       std::vector<T> work(n);
       int64_t info = 1;
       auto ab = store_band(a, kd, false);
-      entry::sbrdbm("V", "L", &n, &kd, ab.ptr(), &ab.ld, t.d.data(), t.e.data(), q.ptr(), &q.ld, work.data(), &n, &info);
+      entry::sbrdbm("V", "L", &n, &kd, ab.ptr(), &ab.ld, t.d.data(), t.e.data(), q.ptr(), &q.ld, work.data(),
+                    &n, &info);
       ASSERT_EQ(info, 0);
       expect_similar(a, q, t);
 
@@ -54,8 +57,8 @@ TYPED_TEST(BandToTridiagonal, WithQ) {
       const auto lwork = static_cast<int64_t>(std::real(work[0]));
       work.resize(lwork);
       ab = store_band(a, kd, false);
-      entry::sbrdbm("U", "L", &n, &kd, ab.ptr(), &ab.ld, t.d.data(), t.e.data(), xq.ptr(), &xq.ld, work.data(), &lwork,
-                    &info);
+      entry::sbrdbm("U", "L", &n, &kd, ab.ptr(), &ab.ld, t.d.data(), t.e.data(), xq.ptr(), &xq.ld,
+                    work.data(), &lwork, &info);
       ASSERT_EQ(info, 0);
       EXPECT_LT(difference(xq, multiply(x, q)), 4 * tolerance<T>(n));
     }
@@ -66,7 +69,8 @@ TYPED_TEST(BandToTridiagonal, WithoutQ) {
   for (const int threads : {2, 7})
     for (const bool upper : {false, true})
       for (const auto& [n, kd] : shapes) {
-        SCOPED_TRACE(testing::Message() << n << ", " << kd << " diagonals, " << upper << ", " << threads << " threads");
+        SCOPED_TRACE(testing::Message()
+                     << n << ", " << kd << " diagonals, " << upper << ", " << threads << " threads");
         const Threads use(threads);
         const auto a = random_band<T>(n, kd);
         auto ab = store_band(a, kd, upper);
@@ -74,7 +78,8 @@ TYPED_TEST(BandToTridiagonal, WithoutQ) {
         const int64_t lwork = std::max<int64_t>(1, kd * threads);
         std::vector<T> work(lwork);
         int64_t info = 1;
-        entry::sbrdbn(upper ? "U" : "L", &n, &kd, ab.ptr(), &ab.ld, t.d.data(), t.e.data(), work.data(), &lwork, &info);
+        entry::sbrdbn(upper ? "U" : "L", &n, &kd, ab.ptr(), &ab.ld, t.d.data(), t.e.data(), work.data(),
+                      &lwork, &info);
         ASSERT_EQ(info, 0);
         expect_same_spectrum(a, t);
       }
@@ -91,8 +96,10 @@ TYPED_TEST(BandToTridiagonal, RefusesBadArgumentsAndSurvivesFailedAllocations) {
   Dense<T> q(n, n);
   std::vector<T> work(full);
   int64_t info = 1;
-  const auto with_q = [&](const char* vect, const char* uplo, ozr_in order, ozr_in ldab, ozr_in ldq, ozr_in lwork) {
-    entry::sbrdbm(vect, uplo, order, &kd, ab.ptr(), ldab, t.d.data(), t.e.data(), q.ptr(), ldq, work.data(), lwork, &info);
+  const auto with_q = [&](const char* vect, const char* uplo, ozr_in order, ozr_in ldab, ozr_in ldq,
+                          ozr_in lwork) {
+    entry::sbrdbm(vect, uplo, order, &kd, ab.ptr(), ldab, t.d.data(), t.e.data(), q.ptr(), ldq, work.data(),
+                  lwork, &info);
     return info;
   };
   EXPECT_EQ(with_q("X", "L", &n, &ab.ld, &n, &n), -1);
@@ -106,7 +113,8 @@ TYPED_TEST(BandToTridiagonal, RefusesBadArgumentsAndSurvivesFailedAllocations) {
   EXPECT_EQ(info, -9);
   EXPECT_EQ(ab.data, band.data);
 
-  const Switch failing(&core::Switches::fail_allocation, 1);  // work memory: the serial routine needs none of it
+  const Switch failing(&core::Switches::fail_allocation,
+                       1);  // work memory: the serial routine needs none of it
   EXPECT_EQ(with_q("V", "L", &n, &ab.ld, &n, &n), 0);
   expect_similar(a, q, t);
   ab = band;
@@ -117,7 +125,8 @@ TYPED_TEST(BandToTridiagonal, RefusesBadArgumentsAndSurvivesFailedAllocations) {
 
 TYPED_TEST(BandToTridiagonal, SweepReflectorsTimesQ) {
   using T = TypeParam;
-  for (const auto& [n, m, kd] : {std::array<int64_t, 3>{40, 1, 1}, {3, 2, 5}, {300, 23, 5}, {150, 40, 40}, {31, 30, 7}}) {
+  for (const auto& [n, m, kd] :
+       {std::array<int64_t, 3>{40, 1, 1}, {3, 2, 5}, {300, 23, 5}, {150, 40, 40}, {31, 30, 7}}) {
     const auto v = random_matrix<T>(m, kd, 2);
     const auto q = random_matrix<T>(n, m, 3, 1);
     std::vector<T> tau(m), work(n);
@@ -132,12 +141,14 @@ TYPED_TEST(BandToTridiagonal, SweepReflectorsTimesQ) {
         for (int64_t row = 0; row < n; ++row) {
           T sum = 0;
           for (int64_t i = 0; i < length; ++i) sum += expected(row, r + i) * v(r + i, r % kd);
-          for (int64_t i = 0; i < length; ++i) expected(row, r + i) -= tau[r] * sum * conjugate(v(r + i, r % kd));
+          for (int64_t i = 0; i < length; ++i)
+            expected(row, r + i) -= tau[r] * sum * conjugate(v(r + i, r % kd));
         }
       }
     for (const int threads : {1, 2, 7})
       for (const bool blocks : {true, false}) {
-        SCOPED_TRACE(testing::Message() << n << ", " << m << ", " << kd << ", " << threads << " threads, " << blocks);
+        SCOPED_TRACE(testing::Message()
+                     << n << ", " << m << ", " << kd << ", " << threads << " threads, " << blocks);
         const Threads use(threads);
         const Switch fail(&core::Switches::fail_allocation, blocks ? 0 : 1);
         const Road road(blocks ? "lapack.laeh2_blocks" : "lapack.laeh2_rows");

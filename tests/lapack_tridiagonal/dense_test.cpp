@@ -9,8 +9,7 @@ namespace {
 template <class T>
 struct ToTridiagonal : ::testing::Test {
   ToTridiagonal() {
-    for (const auto& [routine, block, crossover] :
-         {std::tuple{"TRD", 16, 24}, {"TD2", 1, 8}, {"PTRD", 8, 0}})
+    for (const auto& [routine, block, crossover] : {std::tuple{"TRD", 16, 24}, {"TD2", 1, 8}, {"PTRD", 8, 0}})
       for (const char* kind : {"SY", "HE", "S", "H"}) {
         ozr_core_set_tuning(1, (std::string(kind) + routine).c_str(), block);
         ozr_core_set_tuning(3, (std::string(kind) + routine).c_str(), crossover);
@@ -20,7 +19,9 @@ struct ToTridiagonal : ::testing::Test {
 };
 TYPED_TEST_SUITE(ToTridiagonal, Elements);
 
-bool stored(const char* uplo, int64_t i, int64_t j) { return *uplo == 'L' ? i >= j : i <= j; }
+bool stored(const char* uplo, int64_t i, int64_t j) {
+  return *uplo == 'L' ? i >= j : i <= j;
+}
 
 // Reduces and compares. `columns` is the workspace in columns of the matrix.
 template <class T>
@@ -85,6 +86,36 @@ TYPED_TEST(ToTridiagonal, WithLessThanItAskedFor) {
   reduce_packed<T>("L", 50);  // a smaller team finds its memory
   ozr_core_switches()->fail_allocation = 1;
   reduce_full<T>("L", 40, 1, "lapack.sytrd");
+}
+
+TYPED_TEST(ToTridiagonal, ServesTheEigenvalueDriver) {
+  using T = TypeParam;
+  const Threads use(4);
+  const int64_t n = 70, size = 2 * n * n + 6 * n + 1;
+  for (const real_t<T> scale : {real_t<T>(1), std::numeric_limits<real_t<T>>::max() / 1000})
+    for (const char* jobz : {"V", "N"}) {
+      const Road road("lapack.latrd");
+      const auto a = random_symmetric<T>(n, 5);
+      auto z = a;
+      for (T& x : z.data) x *= scale;
+      Tridiagonal<T> t(n);
+      std::vector<T> work(size);
+      std::vector<real_t<T>> rwork(size);
+      std::vector<int64_t> iwork(size);
+      int64_t info = 1;
+      if constexpr (is_complex<T>)
+        entry::heevd(jobz, "U", &n, z.ptr(), &n, t.d.data(), work.data(), &size, rwork.data(), &size,
+                     iwork.data(), &size, &info);
+      else
+        entry::syevd(jobz, "U", &n, z.ptr(), &n, t.d.data(), work.data(), &size, iwork.data(), &size, &info);
+      ASSERT_EQ(info, 0);
+      EXPECT_GT(road.runs(), 0);
+      for (auto& value : t.d) value /= scale;
+      if (*jobz == 'V')
+        expect_similar(a, z, t);
+      else
+        expect_same_spectrum(a, t);
+    }
 }
 
 TYPED_TEST(ToTridiagonal, RejectsArguments) {

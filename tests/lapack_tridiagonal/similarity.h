@@ -1,4 +1,5 @@
-// Checks of a reduction to tridiagonal form: Q is unitary and Q^H*A*Q is the tridiagonal matrix, or just the spectra.
+// Checks of a reduction to tridiagonal form: Q is unitary and Q^H*A*Q is the tridiagonal matrix, or just the
+// spectra.
 #pragma once
 
 #include "ozr/lapack.h"

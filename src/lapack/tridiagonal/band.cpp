@@ -1,4 +1,5 @@
-// Reduction of symmetric and Hermitian bands to tridiagonal form by bulge chasing: ?sbrdbm with Q, ?sbrdbn without.
+// Reduction of symmetric and Hermitian bands to tridiagonal form by bulge chasing: ?sbrdbm with Q, ?sbrdbn
+// without.
 #include "lapack/tridiagonal/band_q.h"
 #include "lapack/tridiagonal/band_sweeps.h"
 
@@ -7,7 +8,8 @@ namespace {
 
 constexpr int64_t no_memory = -100;
 
-template <class T> constexpr const char* sbrdb_name = is_complex<T> ? "HBRDB" : "SBRDB";
+template <class T>
+constexpr const char* sbrdb_name = is_complex<T> ? "HBRDB" : "SBRDB";
 
 // Sweeps and their reflectors' product with Q take turns: kd sweeps, then all rows of Q.
 template <class T>
@@ -18,7 +20,13 @@ class ReductionWithQ {
   }
 
   ReductionWithQ(const Band<T>& band, T* q, int64_t ldq, int64_t threads, T* work)
-      : n_(band.n), kd_(band.kd), threads_(std::min(threads, n_)), q_(q), ldq_(ldq), tau_(work), v_(tau_ + n_),
+      : n_(band.n),
+        kd_(band.kd),
+        threads_(std::min(threads, n_)),
+        q_(q),
+        ldq_(ldq),
+        tau_(work),
+        v_(tau_ + n_),
         product_(n_, n_, kd_, threads_, v_ + n_ * kd_) {}
 
   void run(BandSweeps<T>& sweeps) {
@@ -70,13 +78,19 @@ void copy_narrow(const Band<T>& band, real_t<T>* d, real_t<T>* e, T* q, int64_t 
 }
 
 template <class T>
-void sbrdbm(ozr_letter vect, ozr_letter uplo, ozr_in n, ozr_in kd, T* ab, ozr_in ldab, real_t<T>* d, real_t<T>* e, T* q,
-            ozr_in ldq, T* work, ozr_in lwork, int64_t* info) {
-  const bool starts = is(vect, 'V'), wants_q = starts || is(vect, 'U'), upper = is(uplo, 'U'), query = *lwork == -1;
+void sbrdbm(ozr_letter vect, ozr_letter uplo, ozr_in n, ozr_in kd, T* ab, ozr_in ldab, real_t<T>* d,
+            real_t<T>* e, T* q, ozr_in ldq, T* work, ozr_in lwork, int64_t* info) {
+  const bool starts = is(vect, 'V'), wants_q = starts || is(vect, 'U'), upper = is(uplo, 'U'),
+             query = *lwork == -1;
   const int64_t threads = std::max(1, ozr_serv_get_max_threads());
-  *info = !wants_q && !is(vect, 'N') ? -1 : !upper && !is(uplo, 'L') ? -2 : *n < 0 ? -3 : *kd < 0 ? -4
-          : *ldab < std::max<int64_t>(1, 2 * *kd) ? -6 : wants_q && *ldq < std::max<int64_t>(1, *n) ? -10
-          : !query && *lwork < std::max<int64_t>(1, wants_q ? *n : *kd) ? -12 : 0;
+  *info = !wants_q && !is(vect, 'N')                                    ? -1
+          : !upper && !is(uplo, 'L')                                    ? -2
+          : *n < 0                                                      ? -3
+          : *kd < 0                                                     ? -4
+          : *ldab < std::max<int64_t>(1, 2 * *kd)                       ? -6
+          : wants_q && *ldq < std::max<int64_t>(1, *n)                  ? -10
+          : !query && *lwork < std::max<int64_t>(1, wants_q ? *n : *kd) ? -12
+                                                                        : 0;
   if (rejected<T>(sbrdb_name<T>, *info)) return;
   const int64_t full = wants_q ? ReductionWithQ<T>::work_size(*n, *kd, threads) : *n * threads;
   *work = work_size<T>(full);
@@ -102,19 +116,25 @@ void sbrdbm(ozr_letter vect, ozr_letter uplo, ozr_in n, ozr_in kd, T* ab, ozr_in
   }
   OZR_ROAD("lapack.sbrdbm");
   band.clear_bulges();
-  if (wants_q) ReductionWithQ<T>(band, q, *ldq, threads, own ? own.data() : work).run(sweeps);
-  else run_sweeps(sweeps, threads);
+  if (wants_q)
+    ReductionWithQ<T>(band, q, *ldq, threads, own ? own.data() : work).run(sweeps);
+  else
+    run_sweeps(sweeps, threads);
   sweeps.finish();
   *work = work_size<T>(full);
 }
 
 template <class T>
-void sbrdbn(ozr_letter uplo, ozr_in n, ozr_in kd, T* ab, ozr_in ldab, real_t<T>* d, real_t<T>* e, T* work, ozr_in lwork,
-            int64_t* info) {
+void sbrdbn(ozr_letter uplo, ozr_in n, ozr_in kd, T* ab, ozr_in ldab, real_t<T>* d, real_t<T>* e, T* work,
+            ozr_in lwork, int64_t* info) {
   const bool upper = is(uplo, 'U'), query = *lwork == -1;
   const int64_t threads = std::max(1, ozr_serv_get_max_threads()), size = *kd * threads;
-  *info = !upper && !is(uplo, 'L') ? -1 : *n < 0 ? -2 : *kd < 0 ? -3 : *ldab < std::max<int64_t>(1, 2 * *kd) ? -5
-          : !query && *lwork < std::max<int64_t>(1, size) ? -9 : 0;
+  *info = !upper && !is(uplo, 'L')                        ? -1
+          : *n < 0                                        ? -2
+          : *kd < 0                                       ? -3
+          : *ldab < std::max<int64_t>(1, 2 * *kd)         ? -5
+          : !query && *lwork < std::max<int64_t>(1, size) ? -9
+                                                          : 0;
   if (*info) return;
   *work = work_size<T>(size);
   if (query || *n == 0) return;
@@ -155,18 +175,19 @@ void laeh2(ozr_in n, ozr_in m, ozr_in kd, const T* tau, const T* v, ozr_in ldv, 
 
 }  // namespace
 
-#define EXPORT_BAND(b, T)                                                                                              \
-  OZR_EXPORT(void, ozr_lapack_##b##rdbm, sbrdbm<T>, ozr_letter, ozr_letter, ozr_in, ozr_in, T*, ozr_in, real_t<T>*,  \
-             real_t<T>*, T*, ozr_in, T*, ozr_in, int64_t*)                                                             \
-  OZR_EXPORT(void, ozr_lapack_##b##rdbn, sbrdbn<T>, ozr_letter, ozr_in, ozr_in, T*, ozr_in, real_t<T>*, real_t<T>*,  \
-             T*, ozr_in, int64_t*)
+#define EXPORT_BAND(b, T)                                                                               \
+  OZR_EXPORT(void, ozr_lapack_##b##rdbm, sbrdbm<T>, ozr_letter, ozr_letter, ozr_in, ozr_in, T*, ozr_in, \
+             real_t<T>*, real_t<T>*, T*, ozr_in, T*, ozr_in, int64_t*)                                  \
+  OZR_EXPORT(void, ozr_lapack_##b##rdbn, sbrdbn<T>, ozr_letter, ozr_in, ozr_in, T*, ozr_in, real_t<T>*, \
+             real_t<T>*, T*, ozr_in, int64_t*)
 EXPORT_BAND(ssb, float)
 EXPORT_BAND(dsb, double)
 EXPORT_BAND(chb, cfloat)
 EXPORT_BAND(zhb, cdouble)
 
-#define EXPORT_LAEH2(p, T) \
-  OZR_EXPORT(void, ozr_lapack_##p##laeh2, laeh2<T>, ozr_in, ozr_in, ozr_in, const T*, const T*, ozr_in, T*, ozr_in, T*)
+#define EXPORT_LAEH2(p, T)                                                                                  \
+  OZR_EXPORT(void, ozr_lapack_##p##laeh2, laeh2<T>, ozr_in, ozr_in, ozr_in, const T*, const T*, ozr_in, T*, \
+             ozr_in, T*)
 OZR_FOR_ELEMENTS(EXPORT_LAEH2)
 
 }  // namespace ozr::lapack

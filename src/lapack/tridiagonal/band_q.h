@@ -1,5 +1,5 @@
-// Q times the reflectors of kd chasing sweeps, from the right. Threads build the block reflectors, then each takes rows
-// of Q through all of them.
+// Q times the reflectors of kd chasing sweeps, from the right. Threads build the block reflectors, then each
+// takes rows of Q through all of them.
 #pragma once
 
 #include "common/meeting.h"
@@ -17,16 +17,21 @@ class SweepProduct {
     return 4 * kd * (m + kd) + threads * rows_at_once(n, threads) * kd;
   }
   SweepProduct(int64_t n, int64_t m, int64_t kd, int64_t threads, T* work)
-      : n_(n), rows_(rows_at_once(n, threads)), area_(2 * kd * kd), w_(work), v_(w_ + 2 * kd * (m + kd)),
+      : n_(n),
+        rows_(rows_at_once(n, threads)),
+        area_(2 * kd * kd),
+        w_(work),
+        v_(w_ + 2 * kd * (m + kd)),
         y_(v_ + 2 * kd * (m + kd)) {}
 
-  // All threads of the team call it, again for each set of reflectors. When it returns the reflectors are free for new
-  // ones, while other threads may still be at their rows.
+  // All threads of the team call it, again for each set of reflectors. When it returns the reflectors are
+  // free for new ones, while other threads may still be at their rows.
   void apply(Team team, const kernel::SweepReflectors<T>& reflectors, T* q, int64_t ldq) {
     const int64_t stages = reflectors.stages();
     T* const y = y_ + team.rank * rows_ * reflectors.kd;
     meeting_.wait(team.size);
-    for (int64_t s = team.rank; s < stages; s += team.size) reflectors.build(s, w_ + s * area_, v_ + s * area_, y);
+    for (int64_t s = team.rank; s < stages; s += team.size)
+      reflectors.build(s, w_ + s * area_, v_ + s * area_, y);
     if (team.master()) last_block_ += (n_ + rows_ - 1) / rows_;
     meeting_.wait(team.size);
     const int64_t end = last_block_, begin = end - (n_ + rows_ - 1) / rows_;
@@ -39,7 +44,9 @@ class SweepProduct {
 
  private:
   // A block that stays in cache from stage to stage.
-  static int64_t rows_at_once(int64_t n, int64_t threads) { return std::min<int64_t>(128, (n + threads - 1) / threads); }
+  static int64_t rows_at_once(int64_t n, int64_t threads) {
+    return std::min<int64_t>(128, (n + threads - 1) / threads);
+  }
 
   const int64_t n_, rows_, area_;
   T *const w_, *const v_, *const y_;

@@ -1,5 +1,6 @@
-// Bulge chasing: sweep s makes column s of a symmetric or Hermitian band tridiagonal with one reflector, and chases the
-// bulge that this raises down the band, kd rows a step. Many sweeps run at once, each a few steps behind the one before.
+// Bulge chasing: sweep s makes column s of a symmetric or Hermitian band tridiagonal with one reflector, and
+// chases the bulge that this raises down the band, kd rows a step. Many sweeps run at once, each a few steps
+// behind the one before.
 #pragma once
 
 #include "common/meeting.h"
@@ -11,7 +12,8 @@
 
 namespace ozr::lapack {
 
-// Blocks of the band as ordinary matrices: element (i, j) of A is at(i, j). There are 2*kd diagonals, bulges included.
+// Blocks of the band as ordinary matrices: element (i, j) of A is at(i, j). There are 2*kd diagonals, bulges
+// included.
 template <class T>
 struct Band {
   T* first;  // where A(0, 0) is
@@ -23,7 +25,8 @@ struct Band {
 
   void clear_bulges() const {
     for (int64_t j = 0; j < n - kd; ++j)
-      for (int64_t k = kd + 1; k < std::min(2 * kd, n - j); ++k) *(upper ? at(j, j + k) : at(j + k, j)) = T(0);
+      for (int64_t k = kd + 1; k < std::min(2 * kd, n - j); ++k)
+        *(upper ? at(j, j + k) : at(j + k, j)) = T(0);
   }
 };
 
@@ -40,8 +43,8 @@ class BandSweeps {
   }
   explicit operator bool() const { return progress_ && scratch_; }
 
-  // Takes sweeps before `end` until none is left; all threads call it. Calls keep(sweep, row, length, v, tau) for every
-  // reflector.
+  // Takes sweeps before `end` until none is left; all threads call it. Calls keep(sweep, row, length, v, tau)
+  // for every reflector.
   template <class Keep>
   void run(Team team, int64_t end, Keep&& keep) {
     T* const scratch = scratch_.data() + team.rank * 2 * band_.kd;
@@ -100,11 +103,15 @@ class BandSweeps {
     if (tau == T(0)) return tau;
 
     // The upper triangle holds the mirrored blocks, so the sides change places.
-    if (upper) from_right(between, length, band_.at(column + 1, row), v, tau, w);
-    else from_left(length, between, band_.at(row, column + 1), v, tau, w);
+    if (upper)
+      from_right(between, length, band_.at(column + 1, row), v, tau, w);
+    else
+      from_left(length, between, band_.at(row, column + 1), v, tau, w);
     both_sides(row, length, v, tau, w);
-    if (upper) from_left(length, below, band_.at(row, after), v, tau, w);
-    else from_right(below, length, band_.at(after, row), v, tau, w);
+    if (upper)
+      from_left(length, below, band_.at(row, after), v, tau, w);
+    else
+      from_right(below, length, band_.at(after, row), v, tau, w);
     return tau;
   }
 

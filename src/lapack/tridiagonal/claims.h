@@ -13,7 +13,8 @@ class Claims {
   // The next number, or `end` when all before it are taken.
   int64_t take(int64_t end) {
     int64_t n = next_.load(std::memory_order_relaxed);
-    while (n < end && !next_.compare_exchange_weak(n, n + 1, std::memory_order_relaxed)) {}
+    while (n < end && !next_.compare_exchange_weak(n, n + 1, std::memory_order_relaxed)) {
+    }
     return std::min(n, end);
   }
 

@@ -1,5 +1,5 @@
-// Reduction of a symmetric or Hermitian matrix in full storage to tridiagonal form: panels, each followed by the
-// rank-2k update of the rest, then the unblocked reduction of what remains.
+// Reduction of a symmetric or Hermitian matrix in full storage to tridiagonal form: panels, each followed by
+// the rank-2k update of the rest, then the unblocked reduction of what remains.
 #include "lapack/tridiagonal/panel.h"
 #include "lapack/tridiagonal/unblocked.h"
 #include "lapack/tridiagonal/update.h"
@@ -7,7 +7,8 @@
 namespace ozr::lapack {
 namespace {
 
-template <class T> constexpr const char* sytrd_name = is_complex<T> ? "HETRD" : "SYTRD";
+template <class T>
+constexpr const char* sytrd_name = is_complex<T> ? "HETRD" : "SYTRD";
 
 template <class T>
 void latrd(ozr_letter uplo, ozr_in n, ozr_in nb, T* a, ozr_in lda, real_t<T>* e, T* tau, T* w, ozr_in ldw) {
@@ -54,15 +55,18 @@ Blocks choose_blocks(ozr_letter uplo, int64_t n, int64_t threads, int64_t width,
 }
 
 template <class T>
-void sytrd(ozr_letter uplo, ozr_in n, T* a, ozr_in lda, real_t<T>* d, real_t<T>* e, T* tau, T* work, ozr_in lwork,
-           int64_t* info) {
+void sytrd(ozr_letter uplo, ozr_in n, T* a, ozr_in lda, real_t<T>* d, real_t<T>* e, T* tau, T* work,
+           ozr_in lwork, int64_t* info) {
   const int threads = ozr_serv_get_max_threads();
   if (threads <= 1 || tuning<T>(3, sytrd_name<T>, uplo) > *n)
     return kernel::sytrd(uplo, n, a, lda, d, e, tau, work, lwork, info);
 
   const bool upper = is(uplo, 'U'), query = *lwork == -1;
-  *info = !upper && !is(uplo, 'L') ? -1 : *n < 0 ? -2 : *lda < std::max<int64_t>(1, *n) ? -4
-          : *lwork < 1 && !query ? -9 : 0;
+  *info = !upper && !is(uplo, 'L')          ? -1
+          : *n < 0                          ? -2
+          : *lda < std::max<int64_t>(1, *n) ? -4
+          : *lwork < 1 && !query            ? -9
+                                            : 0;
   if (rejected<T>(sytrd_name<T>, *info)) return;
   const int64_t width = tuning<T>(1, sytrd_name<T>, uplo, *n, threads);
   const T best_work = work_size<T>(std::max<int64_t>(1, width * *n));
@@ -73,14 +77,15 @@ void sytrd(ozr_letter uplo, ozr_in n, T* a, ozr_in lda, real_t<T>* d, real_t<T>*
   const Blocks blocks = choose_blocks<T>(uplo, *n, threads, width, *lwork);
   const int64_t nb = blocks.width, panels = (*n - blocks.crossover + nb - 1) / nb, rest = *n - panels * nb;
   for (int64_t p = 0; p < panels; ++p) {
-    const int64_t first = upper ? *n - (p + 1) * nb : p * nb;      // column of the panel
-    const int64_t corner = upper ? 0 : first, order = upper ? first + nb : *n - first;  // what is left with it
-    const int64_t after = upper ? 0 : first + nb, left = order - nb;                    // and without
+    const int64_t first = upper ? *n - (p + 1) * nb : p * nb;  // column of the panel
+    const int64_t corner = upper ? 0 : first,
+                  order = upper ? first + nb : *n - first;            // what is left with it
+    const int64_t after = upper ? 0 : first + nb, left = order - nb;  // and without
     T* const columns = a + first * *lda;
     {
       const bool ask = upper && (ozr_serv_get_dynamic() & 1);
-      const LocalThreads step(ask ? std::min<int64_t>(tuning<T>(7, sytrd_name<T>, uplo, *n, first + 1, threads), threads)
-                                  : 0);
+      const LocalThreads step(
+          ask ? std::min<int64_t>(tuning<T>(7, sytrd_name<T>, uplo, *n, first + 1, threads), threads) : 0);
       latrd(uplo, &order, &nb, a + corner * (*lda + 1), lda, e + corner, tau + corner, work, n);
       const PanelUpdate<T> update{upper, left, nb, columns + after, *lda, work + after - corner, *n};
       T* const rest = a + after * (*lda + 1);
@@ -89,8 +94,10 @@ void sytrd(ozr_letter uplo, ozr_in n, T* a, ozr_in lda, real_t<T>* d, real_t<T>*
       });
     }
     for (int64_t j = first; j < first + nb; ++j) {
-      if (upper) a[j - 1 + j * *lda] = e[j - 1];
-      else a[j + 1 + j * *lda] = e[j];
+      if (upper)
+        a[j - 1 + j * *lda] = e[j - 1];
+      else
+        a[j + 1 + j * *lda] = e[j];
       d[j] = std::real(a[j * (*lda + 1)]);
     }
   }
@@ -102,12 +109,12 @@ void sytrd(ozr_letter uplo, ozr_in n, T* a, ozr_in lda, real_t<T>* d, real_t<T>*
 
 }  // namespace
 
-#define EXPORT_LATRD(p, T)                                                                                   \
+#define EXPORT_LATRD(p, T)                                                                                  \
   OZR_EXPORT(void, ozr_lapack_##p##latrd, latrd<T>, ozr_letter, ozr_in, ozr_in, T*, ozr_in, real_t<T>*, T*, \
              T*, ozr_in)
 OZR_FOR_ELEMENTS(EXPORT_LATRD)
 
-#define EXPORT_SYTRD(name, T)                                                                              \
+#define EXPORT_SYTRD(name, T)                                                                               \
   OZR_EXPORT(void, ozr_lapack_##name, sytrd<T>, ozr_letter, ozr_in, T*, ozr_in, real_t<T>*, real_t<T>*, T*, \
              T*, ozr_in, int64_t*)
 EXPORT_SYTRD(ssytrd, float)

@@ -1,18 +1,28 @@
-// Reduction of a packed symmetric or Hermitian matrix to tridiagonal form. Panels work on a copy of their columns in
-// full storage, and the update takes one block of columns after the other through such a copy.
+// Reduction of a packed symmetric or Hermitian matrix to tridiagonal form. Panels work on a copy of their
+// columns in full storage, and the update takes one block of columns after the other through such a copy.
 #include "lapack/tridiagonal/panel.h"
 #include "lapack/tridiagonal/update.h"
 
 namespace ozr::lapack {
 namespace {
 
-template <class T> constexpr const char* sptrd_name = is_complex<T> ? "HPTRD" : "SPTRD";
+template <class T>
+constexpr const char* sptrd_name = is_complex<T> ? "HPTRD" : "SPTRD";
 
 template <class T>
 class PackedReduction {
  public:
   PackedReduction(bool upper, int64_t n, int64_t nb, T* ap, real_t<T>* d, real_t<T>* e, T* tau, int threads)
-      : upper_(upper), n_(n), nb_(nb), ap_(ap), d_(d), e_(e), tau_(tau), threads_(threads), v_(n * nb), w_(n * nb),
+      : upper_(upper),
+        n_(n),
+        nb_(nb),
+        ap_(ap),
+        d_(d),
+        e_(e),
+        tau_(tau),
+        threads_(threads),
+        v_(n * nb),
+        w_(n * nb),
         blocks_(threads * n * PanelUpdate<T>::width) {}
   explicit operator bool() const { return v_ && w_ && blocks_; }
 
@@ -21,7 +31,8 @@ class PackedReduction {
     while (left > nb_ && panel(left)) left -= nb_;
     const int64_t corner = upper_ ? 0 : n_ - left;
     int64_t ignored;
-    kernel::sptrd(upper_ ? "U" : "L", &left, rest(left).ap, d_ + corner, e_ + corner, tau_ + corner, &ignored);
+    kernel::sptrd(upper_ ? "U" : "L", &left, rest(left).ap, d_ + corner, e_ + corner, tau_ + corner,
+                  &ignored);
   }
 
  private:
@@ -36,8 +47,9 @@ class PackedReduction {
     const auto matrix = rest(left);
     const int64_t first = upper_ ? left - nb_ : 0, corner = upper_ ? 0 : n_ - left;
     unpack(matrix, {first, nb_}, v_.data());
-    PanelReduction reduction(Panel<T>{upper_, left, nb_, v_.data(), n_, e_ + corner, tau_ + corner, w_.data(), n_},
-                             matrix, threads_);
+    PanelReduction reduction(
+        Panel<T>{upper_, left, nb_, v_.data(), n_, e_ + corner, tau_ + corner, w_.data(), n_}, matrix,
+        threads_);
     if (!reduction) return false;
     reduction.run();
 
@@ -54,8 +66,10 @@ class PackedReduction {
     for (int64_t c = 0; c < nb_; ++c) {
       const int64_t j = first + c;
       T* const column = v_.data() + c * n_;
-      if (upper_) column[j - 1] = e_[j - 1];
-      else column[j + 1] = e_[corner + j];
+      if (upper_)
+        column[j - 1] = e_[j - 1];
+      else
+        column[j + 1] = e_[corner + j];
       d_[corner + j] = std::real(column[j]);
     }
     pack(matrix, {first, nb_}, v_.data());

@@ -1,9 +1,10 @@
-// The panel reduction: nb rows and columns of a symmetric or Hermitian matrix become tridiagonal, and W comes out,
-// with which the caller updates the rest: A -= V*W^H + W*V^H. The upper triangle loses its last columns, the lower
-// one its first. The published ?latrd leaves the same results in the same places.
+// The panel reduction: nb rows and columns of a symmetric or Hermitian matrix become tridiagonal, and W comes
+// out, with which the caller updates the rest: A -= V*W^H + W*V^H. The upper triangle loses its last columns,
+// the lower one its first. The published ?latrd leaves the same results in the same places.
 //
-// Column by column: bring the column up to date, make its reflector v, then w = tau*(A*v - V*(W^H*v) - W*(V^H*v)),
-// corrected by a multiple of v. One region runs them all; each thread keeps its rows of V and W throughout.
+// Column by column: bring the column up to date, make its reflector v, then w = tau*(A*v - V*(W^H*v) -
+// W*(V^H*v)), corrected by a multiple of v. One region runs them all; each thread keeps its rows of V and W
+// throughout.
 #pragma once
 
 #include "core/lapack/householder.h"
@@ -28,7 +29,9 @@ class PanelReduction {
  public:
   // `matrix` gives the columns as they were before the panel, at least those that the panel leaves.
   PanelReduction(const Panel<T>& panel, const Columns& matrix, int threads)
-      : p_(panel), matrix_(matrix), threads_(threads),
+      : p_(panel),
+        matrix_(matrix),
+        threads_(threads),
         product_(panel.upper, panel.n, 2, 4 * std::max<int64_t>(panel.nb, 0) + 1, threads) {}
   explicit operator bool() const { return static_cast<bool>(product_); }
 
@@ -51,8 +54,16 @@ class PanelReduction {
   Column column(int64_t done) const {
     const int64_t i = p_.upper ? p_.n - 1 - done : done, c = p_.upper ? p_.nb - 1 - done : done;
     const int64_t first_done = p_.upper ? c + 1 : 0;
-    return {i, done, p_.upper ? 0 : i + 1, p_.upper ? i : p_.n, p_.upper ? i - 1 : i + 1, p_.upper ? i - 1 : i,
-            p_.v + c * p_.ldv, p_.w + c * p_.ldw, p_.v + first_done * p_.ldv, p_.w + first_done * p_.ldw};
+    return {i,
+            done,
+            p_.upper ? 0 : i + 1,
+            p_.upper ? i : p_.n,
+            p_.upper ? i - 1 : i + 1,
+            p_.upper ? i - 1 : i,
+            p_.v + c * p_.ldv,
+            p_.w + c * p_.ldw,
+            p_.v + first_done * p_.ldv,
+            p_.w + first_done * p_.ldw};
   }
 
   void columns(Team team) {
@@ -78,12 +89,15 @@ class PanelReduction {
     T* const factors = sums(team);
     const int64_t last = p_.upper ? 0 : c.done - 1;
     const auto subtract = [&](const T* left, int64_t ldl) {
-      serial::gemv('N', rows.count, c.done, T(-1), left + rows.first, ldl, factors, 1, T(1), c.v + rows.first);
+      serial::gemv('N', rows.count, c.done, T(-1), left + rows.first, ldl, factors, 1, T(1),
+                   c.v + rows.first);
     };
     if (c.done > 0) {
-      for (int64_t k = 0; k < c.done; ++k) factors[k] = conjugate(k == last ? last_w : c.w_done[c.row + k * p_.ldw]);
+      for (int64_t k = 0; k < c.done; ++k)
+        factors[k] = conjugate(k == last ? last_w : c.w_done[c.row + k * p_.ldw]);
       subtract(c.v_done, p_.ldv);
-      for (int64_t k = 0; k < c.done; ++k) factors[k] = k == last ? T(1) : conjugate(c.v_done[c.row + k * p_.ldv]);
+      for (int64_t k = 0; k < c.done; ++k)
+        factors[k] = k == last ? T(1) : conjugate(c.v_done[c.row + k * p_.ldv]);
       subtract(c.w_done, p_.ldw);
     }
     const bool owner = rows.first <= c.row && c.row < rows.end();
@@ -103,7 +117,8 @@ class PanelReduction {
     return tau;
   }
 
-  // This thread's shares of A*v, v^H*A*v, W^H*v and V^H*v. The last three go to its `extra`, where all can read them.
+  // This thread's shares of A*v, v^H*A*v, W^H*v and V^H*v. The last three go to its `extra`, where all can
+  // read them.
   void multiply(Team team, const Column& c, Range rows, const T* v) {
     T* const av = product_.vector(team.rank, product);
     std::fill(av + c.begin, av + c.end, T(0));

@@ -1,9 +1,9 @@
-// The product of a triangle with a reflector vector on a team: the step that takes nearly all the time of a reduction
-// to tridiagonal form. Each thread multiplies its own columns into a vector of its own; after a meeting anyone can sum
-// the rows it needs.
+// The product of a triangle with a reflector vector on a team: the step that takes nearly all the time of a
+// reduction to tridiagonal form. Each thread multiplies its own columns into a vector of its own; after a
+// meeting anyone can sum the rows it needs.
 //
-// Meetings are what small matrices spend their time on. So whatever is cheap (the reflector, small sums) every thread
-// works out for itself, from the same numbers in the same order.
+// Meetings are what small matrices spend their time on. So whatever is cheap (the reflector, small sums)
+// every thread works out for itself, from the same numbers in the same order.
 #pragma once
 
 #include "common/meeting.h"
@@ -18,8 +18,11 @@ class TeamProduct {
  public:
   // For a matrix of order n. Each thread gets `vectors` vectors of that length and `extra` more elements.
   TeamProduct(bool upper, int64_t n, int vectors, int64_t extra, int threads)
-      : upper_(upper), stride_((n + 31) / 16 * 16), share_(stride_ * vectors + (extra + 31) / 16 * 16),
-        vectors_(vectors), memory_(share_ * threads) {}
+      : upper_(upper),
+        stride_((n + 31) / 16 * 16),
+        share_(stride_ * vectors + (extra + 31) / 16 * 16),
+        vectors_(vectors),
+        memory_(share_ * threads) {}
   explicit operator bool() const { return static_cast<bool>(memory_); }
 
   T* vector(int rank, int number) const { return memory_.data() + rank * share_ + number * stride_; }
@@ -35,7 +38,8 @@ class TeamProduct {
 
   // Adds the product of some of these columns with v to vector `number` of this thread.
   template <class Columns>
-  void add(Team team, int number, int64_t begin, int64_t end, Range mine, const Columns& matrix, const T* v) const {
+  void add(Team team, int number, int64_t begin, int64_t end, Range mine, const Columns& matrix,
+           const T* v) const {
     kernel::symv_columns(upper_, begin, end, mine.first, mine.end(), matrix, v, vector(team.rank, number));
   }
 

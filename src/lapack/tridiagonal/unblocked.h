@@ -1,6 +1,7 @@
-// The unblocked reduction to tridiagonal form on a team, for matrices that get no panels. The rank-2 update of each
-// column waits for the next one: then every thread updates a few columns and multiplies them while they are in cache.
-// The threads meet once a column; each has its own copies of the vectors v and w of the update.
+// The unblocked reduction to tridiagonal form on a team, for matrices that get no panels. The rank-2 update
+// of each column waits for the next one: then every thread updates a few columns and multiplies them while
+// they are in cache. The threads meet once a column; each has its own copies of the vectors v and w of the
+// update.
 #pragma once
 
 #include "core/lapack/householder.h"
@@ -12,9 +13,16 @@ template <class T>
 class UnblockedReduction {
  public:
   // All but the last `rest` columns, which stay fully updated.
-  UnblockedReduction(bool upper, int64_t n, int64_t rest, T* a, int64_t lda, real_t<T>* d, real_t<T>* e, T* tau,
-                     int threads)
-      : upper_(upper), n_(n), rest_(rest), matrix_{a, lda}, d_(d), e_(e), tau_(tau), threads_(threads),
+  UnblockedReduction(bool upper, int64_t n, int64_t rest, T* a, int64_t lda, real_t<T>* d, real_t<T>* e,
+                     T* tau, int threads)
+      : upper_(upper),
+        n_(n),
+        rest_(rest),
+        matrix_{a, lda},
+        d_(d),
+        e_(e),
+        tau_(tau),
+        threads_(threads),
         product_(upper, n, 5, 0, threads) {}
   explicit operator bool() const { return static_cast<bool>(product_); }
 
@@ -33,12 +41,14 @@ class UnblockedReduction {
       const int64_t i = upper_ ? n_ - 1 - done : done, begin = upper_ ? 0 : i + 1, end = upper_ ? i : n_;
       const int64_t pivot = upper_ ? i - 1 : i + 1, k = upper_ ? i - 1 : i;
       const int number = static_cast<int>(done % 2);
-      T *const v = product_.vector(team.rank, even_v + number), *const av = product_.vector(team.rank, number);
+      T *const v = product_.vector(team.rank, even_v + number), *const av =
+                                                                    product_.vector(team.rank, number);
 
       std::copy(matrix_(i) + begin, matrix_(i) + end, v + begin);
       T diagonal = matrix_(i)[i], tau = 0;
       if (waiting) {
-        kernel::add_two(end - begin, waiting + begin, w + begin, conjugate(w[i]), conjugate(waiting[i]), v + begin);
+        kernel::add_two(end - begin, waiting + begin, w + begin, conjugate(w[i]), conjugate(waiting[i]),
+                        v + begin);
         diagonal -= real_t<T>(2) * std::real(waiting[i] * conjugate(w[i]));
       }
       kernel::reflect(end - begin, v + pivot, v + (upper_ ? 0 : pivot + 1), 1, &tau);
@@ -97,11 +107,13 @@ void sytd3(ozr_letter uplo, ozr_in n, T* a, ozr_in lda, real_t<T>* d, real_t<T>*
   if (threads > 1 && *n > rest) {
     const bool upper = is(uplo, 'U');
     if (ozr_serv_get_dynamic() & 1) threads = std::min(tuning<T>(7, name, uplo, *n, 1, threads), threads);
-    if (UnblockedReduction<T> reduction(upper, *n, rest, a, *lda, d, e, tau, std::max<int64_t>(threads, 1)); reduction) {
+    if (UnblockedReduction<T> reduction(upper, *n, rest, a, *lda, d, e, tau, std::max<int64_t>(threads, 1));
+        reduction) {
       OZR_ROAD("lapack.sytd3");
       reduction.run();
       const int64_t corner = upper ? 0 : *n - rest;
-      return kernel::sytd2(uplo, &rest, a + corner * (*lda + 1), lda, d + corner, e + corner, tau + corner, info);
+      return kernel::sytd2(uplo, &rest, a + corner * (*lda + 1), lda, d + corner, e + corner, tau + corner,
+                           info);
     }
   }
   kernel::sytd2(uplo, n, a, lda, d, e, tau, info);

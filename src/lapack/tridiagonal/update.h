@@ -1,4 +1,5 @@
-// The rank-2k update that follows each panel: A -= V*W^H + W*V^H on one triangle. Threads take blocks of columns.
+// The rank-2k update that follows each panel: A -= V*W^H + W*V^H on one triangle. Threads take blocks of
+// columns.
 #pragma once
 
 #include <atomic>
@@ -16,13 +17,13 @@ struct PanelUpdate {
 
   bool upper;
   int64_t n, k;
-  const T *v;  // V and W have the rows of the matrix
+  const T* v;  // V and W have the rows of the matrix
   int64_t ldv;
-  const T *w;
+  const T* w;
   int64_t ldw;
 
-  // Calls body(rank, columns) for all blocks of columns. Threads begin with the columns that they multiply in the next
-  // panel, so that these are in their caches, and then help the others.
+  // Calls body(rank, columns) for all blocks of columns. Threads begin with the columns that they multiply in
+  // the next panel, so that these are in their caches, and then help the others.
   template <class Body>
   void on_blocks(int64_t threads, Body&& body) const {
     const int64_t blocks = (n + width - 1) / width;

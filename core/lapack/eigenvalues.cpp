@@ -1,0 +1,130 @@
+// Eigenvalues and eigenvectors of symmetric and Hermitian matrices, ?syevd and ?heevd: reduction to
+// tridiagonal form, divide and conquer, transformation back. Each step is a call of the entry, which runs on
+// all threads.
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <optional>
+
+#include "common/builds.h"
+#include "core/lapack/kernels.h"
+#include "core/lapack/tuning.h"
+#include "core/service/call_report.h"
+
+namespace {
+
+using namespace ozr;
+
+template <class T>
+struct Problem {
+  ozr_letter jobz, uplo;
+  ozr_in n;
+  T* a;
+  ozr_in lda;
+  real_t<T>* w;
+  T* work;
+  ozr_in lwork;
+  real_t<T>* rwork;  // complex matrices only
+  ozr_in lrwork;
+  int64_t* iwork;
+  ozr_in liwork;
+  int64_t* info;
+
+  bool vectors() const { return (*jobz | 32) == 'v'; }
+
+  // The published driver answers questions, reports wrong arguments and does the small matrices.
+  void published() const {
+    if constexpr (is_complex<T>)
+      kernel::heevd(jobz, uplo, n, a, lda, w, work, lwork, rwork, lrwork, iwork, liwork, info);
+    else
+      kernel::syevd(jobz, uplo, n, a, lda, w, work, lwork, iwork, liwork, info);
+  }
+
+  bool suits() const {
+    const int64_t query = 3, none = -1, m = *n;
+    const char* const name = is_complex<T> ? "?HETRD" : "?SYTRD";
+    if (m < 1 || m < ozr_lapack_ilaenv(&query, name, uplo, &none, &none, &none, &none, 6, 1)) return false;
+    const bool letters = (vectors() || (*jobz | 32) == 'n') && ((*uplo | 32) == 'u' || (*uplo | 32) == 'l');
+    const int64_t most = vectors() ? 1 + 6 * m + 2 * m * m : 2 * m + 1;  // of the real arrays
+    const bool room =
+        is_complex<T> ? *lwork >= (vectors() ? 2 * m + m * m : m + 1) && *lrwork >= most - m : *lwork >= most;
+    return letters && *lda >= m && room && *liwork >= (vectors() ? 3 + 5 * m : 1);
+  }
+
+  // The factor that takes very large and very small elements to where their squares are safe.
+  std::optional<real_t<T>> scale() const {
+    using R = real_t<T>;
+    const R smallest = std::sqrt(std::numeric_limits<R>::min() / std::numeric_limits<R>::epsilon());
+    R largest = 0;
+    if constexpr (is_complex<T>)
+      largest = entry::lanhe("M", uplo, n, a, lda, rwork);
+    else
+      largest = entry::lansy("M", uplo, n, a, lda, work);
+    if (largest > 0 && largest < smallest) return smallest / largest;
+    if (largest > 1 / smallest && std::isfinite(largest)) return 1 / smallest / largest;
+    return {};
+  }
+
+  void solve() const {
+    const int64_t m = *n, zero = 0, one_column = 1;
+    const real_t<T> one = 1;
+    int64_t ignored;
+    const auto factor = scale();
+    if (factor) entry::lascl(uplo, &zero, &zero, &one, &*factor, n, n, a, lda, &ignored);
+
+    real_t<T>* e;
+    T* tau;
+    if constexpr (is_complex<T>)
+      e = rwork, tau = work;
+    else
+      e = work, tau = work + m;
+    T* const rest = tau + m;
+    const int64_t left = *lwork - (rest - work);
+    entry::sytrd(uplo, n, a, lda, w, e, tau, rest, &left, &ignored);
+    if (vectors()) {
+      T *const z = rest, *const more = z + m * m;
+      const int64_t room = left - m * m;
+      if constexpr (is_complex<T>) {
+        const int64_t real_room = *lrwork - m;
+        entry::stedc("I", n, w, e, z, n, more, &room, rwork + m, &real_room, iwork, liwork, info);
+      } else {
+        entry::stedc("I", n, w, e, z, n, more, &room, iwork, liwork, info);
+      }
+      entry::ormtr("L", uplo, "N", n, n, a, lda, tau, z, n, more, &room, &ignored);
+      entry::lacpy("A", n, n, z, n, a, lda);
+    } else {
+      entry::sterf(n, w, e, info);
+    }
+    if (factor) entry::lascl("G", &zero, &zero, &*factor, &one, n, &one_column, w, n, &ignored);
+  }
+
+  void run() const {
+    if (!suits()) return published();
+    solve();
+    const int64_t ask = -1, result = *info;  // the work sizes belong to the results
+    Problem question = *this;
+    question.lwork = question.lrwork = question.liwork = &ask;
+    question.published();
+    *info = result;
+  }
+};
+
+}  // namespace
+
+#define EXPORT_REAL(p, T)                                                                                \
+  extern "C" OZR_API void ozr_lapack_##p##syevd(ozr_letter jobz, ozr_letter uplo, ozr_in n, T* a,        \
+                                                ozr_in lda, T* w, T* work, ozr_in lwork, int64_t* iwork, \
+                                                ozr_in liwork, int64_t* info) {                          \
+    const core::CallReport report("ozr_lapack_" #p "syevd");                                             \
+    Problem<T>{jobz, uplo, n, a, lda, w, work, lwork, nullptr, nullptr, iwork, liwork, info}.run();      \
+  }
+OZR_FOR_REAL(EXPORT_REAL)
+
+#define EXPORT_COMPLEX(p, T)                                                                             \
+  extern "C" OZR_API void ozr_lapack_##p##heevd(                                                         \
+      ozr_letter jobz, ozr_letter uplo, ozr_in n, T* a, ozr_in lda, real_t<T>* w, T* work, ozr_in lwork, \
+      real_t<T>* rwork, ozr_in lrwork, int64_t* iwork, ozr_in liwork, int64_t* info) {                   \
+    const core::CallReport report("ozr_lapack_" #p "heevd");                                             \
+    Problem<T>{jobz, uplo, n, a, lda, w, work, lwork, rwork, lrwork, iwork, liwork, info}.run();         \
+  }
+OZR_FOR_COMPLEX(EXPORT_COMPLEX)
