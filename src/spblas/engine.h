@@ -143,6 +143,7 @@ void product_loop(const Plan<T>& plan, const Matrix& a, Range lines, Width width
       const bool inside = whole || (i - j) * side > 0;
       if (!inside && (i != j || !plan.stored_diagonal)) return;
       if constexpr (own) {
+        if constexpr (Width::most == 1) asm("");  // vectors only slow the sum down, as it must keep its order
         const T value = plan.conjugate_own(v);
         for (int c = 0; c < width; ++c) sum[c] += value * x(j, c);
       }
