@@ -117,7 +117,8 @@ TYPED_TEST(Gemm, UnevenGridRowsMeetAtEveryPanel) {
 TYPED_TEST(Gemm, FailingAllocationsLeaveTheResultWhole) {
   auto& fail = ozr_core_switches()->fail_allocation;
   for (const Route& r : routes) {
-    if (!std::strchr(r.precisions, letter<TypeParam>) || r.shape.m > 1100) continue;
+    const bool large = r.shape.m * r.shape.n * r.shape.k > 62'000'000;
+    if (large || !std::strchr(r.precisions, letter<TypeParam>)) continue;
     const Switch cpu(&Switches::cpu_class, r.cpu_class);
     const Threads threads(r.threads);
     const Product<TypeParam> p(r.shape, "N", "N", TypeParam(2));

@@ -19,7 +19,7 @@ bool mode_allows_threads() {
 int64_t pieces_of(int64_t n) {
   if (n < 128 || ozr_serv_tarvo_cpu() == 0 || ozr_serv_cpu_detect() < 2 || !mode_allows_threads()) return 1;
   const int64_t threads = ozr_serv_domain_get_max_threads(OZR_DOMAIN_BLAS);
-  return n > 32 * threads ? threads : std::min(threads, std::max<int64_t>(n / 32, 1));
+  return n > 32 * threads ? threads : n / 32;
 }
 
 template <class T>
