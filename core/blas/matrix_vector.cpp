@@ -1,6 +1,7 @@
-// The serial matrix-vector product and rank-1 updates. The published ones take work memory under a lock, where the
+// The serial matrix-vector products, general and triangular, and rank-1 updates. The published ones take work memory under a lock, where the
 // threads of a team would queue. They still report wrong arguments.
 #include <algorithm>
+#include <string_view>
 
 #include "common/builds.h"
 #include "common/splits.h"
@@ -31,6 +32,7 @@ OZR_HOT void add_columns(int64_t reals, const R* a, int64_t ld, const R (*factor
     for (int s = 0; s < sets; ++s) sum[s] = *reinterpret_cast<const Lanes<R>*>(sums[s] + i);
     for (int c = 0; c < width; ++c) {
       const Lanes<R> ac = *reinterpret_cast<const Lanes<R>*>(a + i + c * ld);
+      __builtin_prefetch(a + i + (c + width) * ld);  // the next columns begin somewhere else
       for (int s = 0; s < sets; ++s) sum[s] += ac * factors[s][c];
     }
     for (int s = 0; s < sets; ++s) *reinterpret_cast<Lanes<R>*>(sums[s] + i) = sum[s];
@@ -142,12 +144,15 @@ struct Product {
   }
 };
 
+bool is_one_of(ozr_letter option, std::string_view letters) {
+  return letters.find(static_cast<char>(*option | 32)) != std::string_view::npos;
+}
+
 template <class T>
 void gemv(void (*published)(...), ozr_letter trans, ozr_in m, ozr_in n, const T* alpha, const T* a, ozr_in lda,
           const T* x, ozr_in incx, const T* beta, T* y, ozr_in incy) {
-  const char letter = *trans | 32;
-  const bool plain = letter == 'n';
-  const bool sound = (plain || letter == 't' || letter == 'c') && *m >= 0 && *n >= 0 &&
+  const bool plain = is_one_of(trans, "n");
+  const bool sound = is_one_of(trans, "ntc") && *m >= 0 && *n >= 0 &&
                      *lda >= std::max<int64_t>(1, *m) && *incx != 0 && *incy != 0;
   if (!sound) return call_published(published, trans, m, n, alpha, a, lda, x, incx, beta, y, incy);
   if (*m == 0 || *n == 0) return;
@@ -158,7 +163,70 @@ void gemv(void (*published)(...), ozr_letter trans, ozr_in m, ozr_in n, const T*
   if (plain && *alpha != T(0)) return product.plain(*beta);
   if (*beta != T(1))
     for (int64_t i = 0; i < out; ++i) y[i * *incy] = *beta == T(0) ? T(0) : *beta * y[i * *incy];
-  if (*alpha != T(0)) product.transposed(letter == 'c');
+  if (*alpha != T(0)) product.transposed(is_one_of(trans, "c"));
+}
+
+// x := op(A) * x in blocks, in the order in which no block needs one that is done.
+template <class T>
+class TriangularProduct {
+ public:
+  TriangularProduct(ozr_letter uplo, ozr_letter trans, ozr_letter diag, int64_t n, const T* a, int64_t lda, T* x,
+                    int64_t incx)
+      : upper_((*uplo | 32) == 'u'), plain_((*trans | 32) == 'n'), conjugated_((*trans | 32) == 'c'),
+        unit_((*diag | 32) == 'u'), n_(n), lda_(lda), incx_(incx), a_(a), x_(x) {}
+
+  void run() const {
+    const int64_t blocks = (n_ + square - 1) / square;
+    for (int64_t b = 0; b < blocks; ++b) {
+      const bool needs_later = upper_ == plain_;
+      const int64_t first = (needs_later ? b : blocks - 1 - b) * square, count = std::min(square, n_ - first);
+      diagonal_block(first, count);
+      const int64_t others = needs_later ? first + count : 0, end = needs_later ? n_ : first;
+      if (others == end) continue;
+      const int64_t row = plain_ ? first : others, column = plain_ ? others : first;
+      const Product<T> rest{plain_ ? count : end - others, plain_ ? end - others : count, T(1),
+                            a_ + row + column * lda_, lda_, x_ + others * incx_, incx_, x_ + first * incx_, incx_};
+      if (plain_) rest.plain(T(1));
+      else rest.transposed(conjugated_);
+    }
+  }
+
+ private:
+  static constexpr int64_t square = 32;
+
+  void diagonal_block(int64_t first, int64_t count) const {
+    T before[square], after[square];
+    for (int64_t i = 0; i < count; ++i) before[i] = x_[(first + i) * incx_];
+    std::fill_n(after, count, T(0));
+    for (int64_t j = 0; j < count; ++j) {
+      const T* column = a_ + first + (first + j) * lda_;
+      const int64_t begin = upper_ ? 0 : j + 1, end = upper_ ? j : count;
+      const T diagonal = unit_ ? T(1) : conjugated_ ? ozr::conjugate(column[j]) : column[j];
+      after[j] += diagonal * before[j];
+      if (plain_) {
+        for (int64_t i = begin; i < end; ++i) after[i] += column[i] * before[j];
+      } else {
+        T sum = 0;
+        for (int64_t i = begin; i < end; ++i) sum += (conjugated_ ? ozr::conjugate(column[i]) : column[i]) * before[i];
+        after[j] += sum;
+      }
+    }
+    for (int64_t i = 0; i < count; ++i) x_[(first + i) * incx_] = after[i];
+  }
+
+  bool upper_, plain_, conjugated_, unit_;
+  int64_t n_, lda_, incx_;
+  const T* a_;
+  T* x_;
+};
+
+template <class T>
+void trmv(void (*published)(...), ozr_letter uplo, ozr_letter trans, ozr_letter diag, ozr_in n, const T* a, ozr_in lda,
+          T* x, ozr_in incx) {
+  const bool sound = is_one_of(uplo, "ul") && is_one_of(trans, "ntc") && is_one_of(diag, "un") && *n >= 0 &&
+                     *lda >= std::max<int64_t>(1, *n) && *incx != 0;
+  if (!sound) return call_published(published, uplo, trans, diag, n, a, lda, x, incx);
+  TriangularProduct<T>(uplo, trans, diag, *n, a, *lda, ozr::slice_base(x, *n, *incx, {0, 1}), *incx).run();
 }
 
 template <bool conjugated, class T>
@@ -177,12 +245,15 @@ void ger(void (*published)(...), ozr_in m, ozr_in n, const T* alpha, const T* x,
 
 }  // namespace
 
-#define EXPORT_GEMV(exported, p, T)                                                                                  \
-  extern "C" OZR_API void exported(ozr_letter trans, ozr_in m, ozr_in n, const T* alpha, const T* a, ozr_in lda,     \
+#define EXPORT(p, T)                                                                                                 \
+  extern "C" OZR_API void ozr_blas_x##p##gemv(ozr_letter trans, ozr_in m, ozr_in n, const T* alpha, const T* a, ozr_in lda,     \
                                    const T* x, ozr_in incx, const T* beta, T* y, ozr_in incy) {                      \
     gemv(p##gemv_, trans, m, n, alpha, a, lda, x, incx, beta, y, incy);                                              \
+  }                                                                                                                  \
+  extern "C" OZR_API void ozr_blas_x##p##trmv(ozr_letter uplo, ozr_letter trans, ozr_letter diag, ozr_in n,          \
+                                              const T* a, ozr_in lda, T* x, ozr_in incx) {                           \
+    trmv(p##trmv_, uplo, trans, diag, n, a, lda, x, incx);                                                           \
   }
-#define EXPORT(p, T) EXPORT_GEMV(ozr_blas_x##p##gemv, p, T)
 OZR_FOR_ELEMENTS(EXPORT)
 
 #define EXPORT_GER(name, conjugated, T)                                                                              \

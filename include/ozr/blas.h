@@ -30,7 +30,6 @@ typedef const char* ozr_letter;
   K(p##gbmv, gbmv, void, ozr_letter, ozr_in, ozr_in, ozr_in, ozr_in, const T*, const T*, ozr_in,           \
     const T*, ozr_in, const T*, T*, ozr_in)                                                                \
   /* uplo, trans, diag, n, [k,] a, [lda,] x, incx */                                                       \
-  K(p##trmv, trmv, void, ozr_letter, ozr_letter, ozr_letter, ozr_in, const T*, ozr_in, T*, ozr_in)         \
   K(p##trsv, trsv, void, ozr_letter, ozr_letter, ozr_letter, ozr_in, const T*, ozr_in, T*, ozr_in)         \
   K(p##tbmv, tbmv, void, ozr_letter, ozr_letter, ozr_letter, ozr_in, ozr_in, const T*, ozr_in, T*, ozr_in) \
   K(p##tbsv, tbsv, void, ozr_letter, ozr_letter, ozr_letter, ozr_in, ozr_in, const T*, ozr_in, T*, ozr_in) \
@@ -127,10 +126,12 @@ typedef const char* ozr_letter;
   OZR_BLAS_GEMMT_(K, c, ozr_complex8) OZR_BLAS_GEMMT_(K, z, ozr_complex16)
 
 /* Products with a vector: trans, m, n, alpha, a, lda, x, incx, beta, y, incy
+ * Triangular ones: uplo, trans, diag, n, a, lda, x, incx
  * Rank-1 updates: m, n, alpha, x, incx, y, incy, a, lda */
 #define OZR_BLAS_GEMV_(K, p, T)                                                                            \
   K(p##gemv, gemv, void, ozr_letter, ozr_in, ozr_in, const T*, const T*, ozr_in, const T*, ozr_in,         \
-    const T*, T*, ozr_in)
+    const T*, T*, ozr_in)                                                                                  \
+  K(p##trmv, trmv, void, ozr_letter, ozr_letter, ozr_letter, ozr_in, const T*, ozr_in, T*, ozr_in)
 #define OZR_BLAS_GER_(K, name, op, T)                                                                      \
   K(name, op, void, ozr_in, ozr_in, const T*, const T*, ozr_in, const T*, ozr_in, T*, ozr_in)
 #define OZR_BLAS_MATRIX_VECTOR(K)                                                                          \

@@ -38,6 +38,28 @@ TYPED_TEST(VectorKernels, MatrixTimesVector) {
       }
 }
 
+TYPED_TEST(VectorKernels, TriangleTimesVector) {
+  using T = TypeParam;
+  const int64_t n = 75, one = 1, two = 2;
+  for (const char* uplo : {"U", "L"})
+    for (const char* trans : {"N", "T", "C"})
+      for (const char* diag : {"U", "N"}) {
+        const auto stored = random_matrix<T>(n, n, 1, 3);
+        auto triangle = stored;
+        for (int64_t j = 0; j < n; ++j)
+          for (int64_t i = 0; i < n; ++i)
+            if (i == j ? *diag == 'U' : (*uplo == 'U') == (i > j)) triangle(i, j) = i == j ? 1 : 0;
+        Dense<T> x(n, 1);
+        x.data = random_vector<T>(n, 2);
+        const auto expected = multiply(test::apply(*trans, triangle), x);
+        std::vector<T> found(2 * n);
+        kernel::copy(&n, x.ptr(), &one, found.data(), &two);
+        kernel::trmv(uplo, trans, diag, &n, stored.ptr(), &stored.ld, found.data(), &two);
+        kernel::copy(&n, found.data(), &two, x.ptr(), &one);
+        EXPECT_LE(difference(x, expected), tolerance<T>(10)) << uplo << trans << diag;
+      }
+}
+
 TYPED_TEST(VectorKernels, RankOneUpdate) {
   using T = TypeParam;
   const int64_t m = 30, n = 7, incx = -2, incy = 3;

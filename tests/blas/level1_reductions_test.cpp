@@ -12,7 +12,7 @@ TYPED_TEST_SUITE(Reductions, Elements);
 TYPED_TEST(Reductions, MatchTheKernel) {
   using T = TypeParam;
   struct Shape { int64_t n, incx, incy; bool threaded; };
-  for (const Shape& v : {Shape{140001, 1, 1, true}, {140001, -1, 2, true}, {140001, 2, -3, true}, {100, 1, -1, false}}) {
+  for (const Shape& v : {Shape{200001, 1, 1, true}, {200001, -1, 2, true}, {200001, 2, -3, true}, {100, 1, -1, false}}) {
     const auto x = random_vector<T>(v.n * std::abs(v.incx), 1), y = random_vector<T>(v.n * std::abs(v.incy), 2);
     const auto compare = [&](const char* what, auto threaded, auto serial) {
       const auto expected = serial();
@@ -50,7 +50,7 @@ TYPED_TEST(Reductions, MatchTheKernel) {
 TYPED_TEST(Reductions, NormDoesNotOverflowInTheMerge) {
   using T = TypeParam;
   using R = real_t<T>;
-  const int64_t n = 140000, one = 1;
+  const int64_t n = 200000, one = 1;
   const R largest = std::numeric_limits<R>::max();
   std::vector<T> x(n, T(0));
   x[0] = x[n - 1] = largest / 2;
@@ -76,15 +76,15 @@ TYPED_TEST(Reductions, IndexSearch) {
   struct Case { const char* what; int64_t n, incx; std::vector<Change> changes; int64_t largest, smallest; };
   // All other elements are 1. Positions count from 1.
   const Case cases[] = {
-      {"last slice", 140000, 1, {{139999, -3}, {70000, R(0.5)}}, 139999, 70000},
-      {"ties go to the first", 140000, 2, {{9000, 3}, {100000, -3}, {12000, 0}, {120000, 0}}, 9000, 12000},
+      {"last slice", 200000, 1, {{199999, -3}, {70000, R(0.5)}}, 199999, 70000},
+      {"ties go to the first", 200000, 2, {{9000, 3}, {100000, -3}, {12000, 0}, {120000, 0}}, 9000, 12000},
       {"serial", 1000, 3, {{700, 3}, {300, 0}}, 700, 300},
       {"inline", 20, 1, {{7, -3}, {9, nan}, {11, 0}}, 7, 11},
       {"inline, first no number", 20, 1, {{1, nan}, {7, -3}}, 1, 1},
       {"one element", 1, 1, {{1, nan}}, 1, 1},
       {"empty", 0, 1, {}, 0, 0},
-      {"no stride", 140000, 0, {}, 0, 0},
-      {"backwards", 140000, -1, {}, 0, 0},
+      {"no stride", 200000, 0, {}, 0, 0},
+      {"backwards", 200000, -1, {}, 0, 0},
   };
   for (const Case& c : cases) {
     std::vector<T> x(std::max<int64_t>(1, c.n * std::abs(c.incx)), T(1));
@@ -121,7 +121,7 @@ TEST(ReductionsWithoutMemory, RunSerially) {
 TYPED_TEST(Reductions, AxpyBatches) {
   using T = TypeParam;
   // A group for many threads, one of long vectors, an empty one, and one whose alpha is zero.
-  const std::vector<int64_t> n = {4000, 70000, 50, 70}, incx = {1, 2, 1, 1}, incy = {2, 1, 1, -1}, size = {20, 2, 0, 3};
+  const std::vector<int64_t> n = {5000, 100000, 50, 70}, incx = {1, 2, 1, 1}, incy = {2, 1, 1, -1}, size = {20, 2, 0, 3};
   const std::vector<T> alpha = {2, -1, 3, 0};
   const std::vector<int32_t> n32(n.begin(), n.end()), incx32(incx.begin(), incx.end()), incy32(incy.begin(), incy.end()),
       size32(size.begin(), size.end());

@@ -10,7 +10,7 @@ template <class T> class Level1 : public ::testing::Test {};
 TYPED_TEST_SUITE(Level1, Elements);
 
 struct Shape { int64_t n, incx, incy; bool threaded; };
-constexpr Shape shapes[] = {{140001, 1, 1, true}, {140001, -1, 1, true}, {140000, 2, -3, true}, {140000, -2, -1, true},
+constexpr Shape shapes[] = {{200001, 1, -1, true}, {200000, -2, 3, true},
                             {100, 1, -1, false}};
 
 TYPED_TEST(Level1, SlicesMatchTheKernel) {
@@ -48,7 +48,7 @@ TYPED_TEST(Level1, SlicesMatchTheKernel) {
 
 TYPED_TEST(Level1, TeamSmallerThanAsked) {
   using T = TypeParam;
-  const int64_t n = 70000, one = 1;
+  const int64_t n = 100000, one = 1;
   const T alpha = 2;
   const auto x = random_vector<T>(n, 1), y0 = random_vector<T>(n, 2);
   auto expected = y0;

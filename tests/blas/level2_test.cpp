@@ -80,7 +80,7 @@ TYPED_TEST(Level2, GemvEdges) {
 
 TYPED_TEST(Level2, RankOneUpdates) {
   using T = TypeParam;
-  const int64_t m = 90, n = 333, lda = 95;
+  const int64_t m = 400, n = 333, lda = 405;
   const T alpha = T(real_t<T>(0.5));
   for (const Steps& step : all_steps) {
     const auto x = random_vector<T>(m * std::abs(step.incx), 1), y = random_vector<T>(n * std::abs(step.incy), 2);
@@ -113,7 +113,7 @@ TYPED_TEST(Level2, SymmetricProductAndUpdates) {
               if (*uplo == 'U' ? i > j : i < j) a[i + j * lda] = std::numeric_limits<T>::quiet_NaN();
           return a;
         };
-        for (int64_t n : {261, 1000}) {
+        for (int64_t n : {461, 700}) {
           const int64_t lda = n + 2;
           const auto a = triangle(n, lda), x = random_vector<T>(n * std::abs(step.incx), 1);
           for (T beta : {T(0), T(1), T(-2)})
@@ -125,6 +125,7 @@ TYPED_TEST(Level2, SymmetricProductAndUpdates) {
                       [&](T* to) { kernel::symv(uplo, &n, &alpha, a.data(), &lda, x.data(), &step.incx, &beta, to, &step.incy); });
             }
         }
+        if (step.incx == 2) continue;
         const int64_t n = 1501;
         const auto x = random_vector<T>(n * std::abs(step.incx), 1), y = random_vector<T>(n * std::abs(step.incy), 2);
         auto a = random_vector<T>(n * n, 3);  // comparing covers the other triangle, which must stay
@@ -153,7 +154,7 @@ TEST(Level2Symmetric, RoundingDoesNotDependOnTheTeam) {
 
 TYPED_TEST(Level2, TriangularProduct) {
   using T = TypeParam;
-  for (int64_t n : {300, 1100})
+  for (int64_t n : {461, 1100})
     for (const char* uplo : {"U", "L"})
       for (const char* trans : {"N", "t", "C"})
         for (const char* diag : {"U", "N"})

@@ -17,7 +17,7 @@ template <class T> constexpr int64_t threshold = 32768 / sizeof(T);
 
 // Whether n elements keep one thread busy for longer than it takes to call others.
 inline bool worth_threads(int64_t n, int64_t threshold) {
-  constexpr int64_t thresholds_a_region = 8;  // as measured
+  constexpr int64_t thresholds_a_region = 12;  // as measured
   return n >= thresholds_a_region * threshold;
 }
 

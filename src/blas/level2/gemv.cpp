@@ -96,7 +96,7 @@ int64_t Product<T>::threads() const {
   const int32_t cpu = ozr_serv_cpu_detect();
   if (cpu >= 4 ? n * (m + limit.small_extra) < limit.small_work : m < limit.small_old && n < limit.small_old) return 1;
   if (std::is_same_v<T, cfloat> && cpu >= 4 && 40 < m && m < 70 && n < 256) return 1;
-  if (!processor_threads()) return 1;
+  if (!worth_threads<T>(m * n) || !processor_threads()) return 1;
   const int64_t most = ozr_serv_domain_get_max_threads(OZR_DOMAIN_BLAS);
   if (most <= 1 || adds_partials(most)) return most;
 

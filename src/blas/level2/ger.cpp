@@ -22,7 +22,7 @@ void ger(Kernel kernel, ozr_in m, ozr_in n, const T* alpha, const T* x, ozr_in i
          ozr_in lda) {
   if (*n < 1) return;
   const bool sound = *m > 0 && *incx != 0 && *incy != 0 && *lda >= *m;  // the kernel reports the rest, once
-  const int64_t threads = sound ? update_threads(*n) : 1;
+  const int64_t threads = sound && worth_threads<T>(*m * *n) ? update_threads(*n) : 1;
   if (threads <= 1) return kernel(m, n, alpha, x, incx, y, incy, a, lda);
   OZR_ROAD("blas.ger.columns");
   run_team(threads, [&](Team team) {

@@ -137,7 +137,8 @@ void symv(ozr_letter uplo, ozr_in n, const T* alpha, const T* a, ozr_in lda, con
           T* y, ozr_in incy) {
   constexpr int64_t fewest = std::is_same_v<T, float> ? 256 : 144, columns_a_thread = 32;
   if (*n < 1) return;
-  const bool sound = triangle_sound(uplo, *n, *lda) && *incx != 0 && *incy != 0 && *alpha != T(0);
+  const bool sound = triangle_sound(uplo, *n, *lda) && *incx != 0 && *incy != 0 && *alpha != T(0) &&
+                     worth_threads<T>(*n * *n / 2);
   const int64_t threads = sound ? std::min(triangle_threads(*n, fewest), *n / columns_a_thread) : 1;
   if (threads > 1) symv_on(threads, uplo, n, alpha, a, lda, x, incx, beta, y, incy);
   else kernel::symv(uplo, n, alpha, a, lda, x, incx, beta, y, incy);

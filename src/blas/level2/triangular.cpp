@@ -24,7 +24,7 @@ template <> constexpr Limits limits<cdouble>{96, 6, "ZTRMV"};
 
 template <class T>
 int64_t product_threads(int64_t n) {
-  if (n < limits<T>.fewest || !processor_threads() || !mode_threads()) return 1;
+  if (n < limits<T>.fewest || !worth_threads<T>(n * n / 2) || !processor_threads() || !mode_threads()) return 1;
   const int64_t threads = ozr_serv_domain_get_max_threads(OZR_DOMAIN_BLAS);
   return threads > 8 && n <= limits<T>.per_thread * threads ? 1 : threads;
 }
