@@ -24,12 +24,15 @@ void multiply_row(const GemmArguments<T>& g, int64_t i) {
   const int64_t rows = plain ? g.k : g.n, columns = plain ? g.n : g.k;
   entry::gemv(plain ? "T" : "N", &rows, &columns, &g.alpha, g.b, &g.ldb, x.data, &x.step, &g.beta, g.c + i, &g.ldc);
 }
-template <class T>
-void multiply_column(const GemmArguments<T>& g) {
+struct ThreadedGemv {
+  void operator()(auto... x) const { entry::gemv(x...); }
+};
+template <class T, class Gemv = ThreadedGemv>
+void multiply_column(const GemmArguments<T>& g, Gemv gemv = {}) {
   const int64_t step = is_plain(g.transb) ? 1 : g.ldb, one = 1;
   const bool plain = is_plain(g.transa);
   const int64_t rows = plain ? g.m : g.k, columns = plain ? g.k : g.m;
-  entry::gemv(plain ? "N" : "T", &rows, &columns, &g.alpha, g.a, &g.lda, g.b, &step, &g.beta, g.c, &one);
+  gemv(g.transa, &rows, &columns, &g.alpha, g.a, &g.lda, g.b, &step, &g.beta, g.c, &one);
 }
 
 template <class T>

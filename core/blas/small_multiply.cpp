@@ -1,0 +1,107 @@
+// op(A) is copied to the stack, so that the loops find its rows side by side, in whole vectors, real and imaginary parts
+// apart; op(B) and C are used where they are.
+#include "core/blas/small_multiply.h"
+
+#include <algorithm>
+
+#include "core/blas/engine/engine.h"
+#include "core/blas/kernels.h"
+
+namespace ozr::core {
+namespace {
+
+template <class R>
+struct Vector {
+  typedef R type __attribute__((vector_size(64)));
+  typedef R anywhere __attribute__((vector_size(64), aligned(sizeof(R)), may_alias));
+};
+template <class T> constexpr int parts = sizeof(T) / sizeof(real_t<T>);
+template <class T> constexpr int lanes = 64 / sizeof(real_t<T>);
+
+template <class T>
+struct Operand {  // element (i, l) of op(X)
+  const T* data;
+  int64_t row_step, column_step;
+  bool conjugated;
+};
+
+// Columns j .. j+columns-1 of C; those beyond n repeat the last one.
+template <int columns, class T>
+[[gnu::always_inline]] inline void multiply_columns(int64_t rows, int64_t k, const real_t<T>* strip, const Operand<T>& b,
+                                                    int64_t j, int64_t n, T beta, T* c, int64_t ldc) {
+  using R = real_t<T>;
+  using V = typename Vector<R>::type;
+  V sum[columns][parts<T>] = {};
+  const T* column[columns];
+  for (int s = 0; s < columns; ++s) column[s] = b.data + std::min(j + s, n - 1) * b.column_step;
+  const R sign = b.conjugated ? -1 : 1;
+  const V* a = reinterpret_cast<const V*>(strip);
+  for (int64_t l = 0; l < k; ++l, a += parts<T>)
+    for (int s = 0; s < columns; ++s) {
+      const T& y = column[s][l * b.row_step];
+      if constexpr (is_complex<T>) {
+        const R re = std::real(y), im = sign * std::imag(y);
+        sum[s][0] += a[0] * re - a[1] * im;
+        sum[s][1] += a[0] * im + a[1] * re;
+      } else {
+        sum[s][0] += a[0] * y;
+      }
+    }
+  for (int s = 0; s < columns && j + s < n; ++s) {
+    T* const to = c + (j + s) * ldc;
+    if constexpr (!is_complex<T>) {
+      if (rows == lanes<T>) {
+        auto& whole = *reinterpret_cast<typename Vector<R>::anywhere*>(to);
+        whole = beta == T(0) ? sum[s][0] : sum[s][0] + beta * whole;
+        continue;
+      }
+    }
+    for (int64_t i = 0; i < rows; ++i) {
+      T value;
+      if constexpr (is_complex<T>) value = T(sum[s][0][i], sum[s][1][i]);
+      else value = sum[s][0][i];
+      to[i] = beta == T(0) ? value : value + beta * to[i];
+    }
+  }
+}
+
+template <class T>
+OZR_HOT void multiply_small(int64_t m, int64_t n, int64_t k, T alpha, Operand<T> a, Operand<T> b, T beta, T* c,
+                            int64_t ldc, real_t<T>* strip) {
+  for (int64_t first = 0; first < m; first += lanes<T>) {
+    const int64_t rows = std::min<int64_t>(lanes<T>, m - first);
+    for (int64_t l = 0; l < k; ++l) {
+      const T* from = a.data + first * a.row_step + l * a.column_step;
+      real_t<T>* const to = strip + l * lanes<T> * parts<T>;
+      for (int64_t i = 0; i < rows; ++i) {
+        const T value = alpha * (a.conjugated ? conjugate(from[i * a.row_step]) : from[i * a.row_step]);
+        to[i] = std::real(value);
+        if constexpr (is_complex<T>) to[lanes<T> + i] = std::imag(value);
+      }
+    }
+    int64_t j = 0;
+    for (; n - j > 4; j += 8 / parts<T>) multiply_columns<8 / parts<T>>(rows, k, strip, b, j, n, beta, c + first, ldc);
+    for (; j < n; j += 4 / parts<T>) multiply_columns<4 / parts<T>>(rows, k, strip, b, j, n, beta, c + first, ldc);
+  }
+}
+
+template <class T>
+void gemm(ozr_letter transa, ozr_letter transb, ozr_in m, ozr_in n, ozr_in k, const T* alpha, const T* a, ozr_in lda,
+          const T* b, ozr_in ldb, const T* beta, T* c, ozr_in ldc) {
+  constexpr int64_t deepest = 512;
+  if (*k > deepest || !blas::gemm_arguments_are_sound(transa, transb, *m, *n, *k, *lda, *ldb, *ldc))
+    return kernel::gemm(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
+  const auto operand = [](ozr_letter trans, const T* x, int64_t ld) {
+    const int32_t code = blas::option_code(trans, "NTC", 0);
+    return Operand<T>{x, code ? ld : 1, code ? 1 : ld, code == 2};
+  };
+  alignas(64) real_t<T> strip[deepest * lanes<T> * parts<T>];
+  multiply_small(*m, *n, *alpha == T(0) ? 0 : *k, *alpha, operand(transa, a, *lda), operand(transb, b, *ldb), *beta, c,
+                 *ldc, strip);
+}
+
+}  // namespace
+}  // namespace ozr::core
+
+#define EXPORT(p, T) OZR_EXPORT(void, ozr_blas_ozr_##p##gemm_jit, ozr::core::gemm<T>, OZR_GEMM_TYPES(T))
+OZR_FOR_ELEMENTS(EXPORT)

@@ -1,0 +1,33 @@
+// ozr_blas_?ptrmm: the multiply with a triangle in packed storage. Threads take columns of B, or rows when the triangle
+// stands on the right.
+#include "common/road.h"
+#include "common/splits.h"
+#include "common/team.h"
+#include "core/blas/packed_triangle.h"
+#include "ozr/serv.h"
+
+namespace ozr::blas {
+namespace {
+
+template <class T>
+void ptrmm(ozr_letter side, ozr_letter uplo, ozr_letter transa, ozr_letter diag, ozr_in m, ozr_in n, const T* alpha,
+           const T* ap, T* b, ozr_in ldb) {
+  if (*n == 0) return;
+  const bool left = *side == 'L' || *side == 'l';
+  const auto run = [&](Range own) {
+    kernel::ptrmm(side, uplo, transa, diag, left ? m : &own.count, left ? &own.count : n, alpha, ap,
+                  b + own.first * (left ? *ldb : 1), ldb);
+  };
+  const int64_t threads = ozr_serv_domain_get_max_threads(OZR_DOMAIN_BLAS), vectors = left ? *n : *m;
+  const double order = static_cast<double>(left ? *m : *n), work = order * (order + 1) * (vectors / threads);
+  if (threads <= 1 || *m == 0 || work < (left ? 12000 : 200000)) return run({0, vectors});
+  OZR_ROAD("triangular.packed");
+  run_team(threads, [&](Team team) { run(last_takes_rest(vectors, team.size, team.rank)); });
+}
+
+}  // namespace
+
+#define EXPORT(p, T) OZR_EXPORT(void, ozr_blas_##p##ptrmm, ptrmm<T>, OZR_PTRMM_TYPES(T))
+OZR_FOR_REAL(EXPORT)
+
+}  // namespace ozr::blas
