@@ -110,7 +110,7 @@ void product(benchmark::State& state, Problem& (*problem)(), const char* transa,
   state.counters["of_general"] = columns * general_time / time;
 }
 void rounds(benchmark::internal::Benchmark* b) {
-  b->Arg(1)->Arg(ozr::bench::all_cores())->UseManualTime()->Iterations(40)->Unit(benchmark::kMillisecond);
+  b->Arg(1)->Arg(ozr::bench::all_cores())->UseManualTime()->Unit(benchmark::kMillisecond);
 }
 #define PRODUCT(matrix, name, ...) BENCHMARK_CAPTURE(product, matrix##_##name, matrix, __VA_ARGS__)->Apply(rounds);
 #define PRODUCTS(matrix)                         \
