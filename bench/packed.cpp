@@ -1,4 +1,5 @@
-// Products with packed operands beside the ordinary multiply, in turns: the best of all runs counts.
+// Products with packed operands, and of small elements, beside the ordinary multiply, in turns: the best of all runs
+// counts.
 //
 //   bench_packed [milliseconds a shape] [threads]
 #include <chrono>
@@ -56,6 +57,53 @@ void compare_packed(const Shape& s, double budget) {
   std::fflush(stdout);
 }
 
+// Small elements, as they are and with A packed, beside single precision.
+template <class A, class B, class Multiply, class Pack, class Compute>
+void compare_small(const char* name, const Shape& s, double budget, Multiply multiply, Pack pack, Compute compute) {
+  using namespace ozr;
+  const auto x = test::random_matrix<float>(s.m, s.k, 1), y = test::random_matrix<float>(s.k, s.n, 2);
+  auto z = test::random_matrix<float>(s.m, s.n, 3);
+  const std::vector<A> a(s.m * s.k, 3);
+  const std::vector<B> b(s.k * s.n, 5);
+  std::vector<char> c(4 * s.m * s.n);
+  std::vector<float> packed(ozr_blas_sgemm_pack_get_size("A", &s.m, &s.n, &s.k) / 4 + 1);
+  pack("A", "N", &s.m, &s.n, &s.k, a.data(), &s.m, packed.data());
+  const float one = 1;
+  const auto t = best_times(
+      {[&] { entry::gemm("N", "N", &s.m, &s.n, &s.k, &one, x.ptr(), &x.ld, y.ptr(), &y.ld, &one, z.ptr(), &z.ld); },
+       [&] { multiply(s, a.data(), b.data(), c.data()); }, [&] { compute(s, packed.data(), b.data(), c.data()); }},
+      budget);
+  std::printf("%-12s %5ld %5ld %5ld %8.1f Gop/s   %5.2f, with A packed %5.2f of sgemm's speed\n", name, s.m, s.n, s.k,
+              2e-9 * s.m * s.n * s.k / t[1], t[0] / t[1], t[0] / t[2]);
+  std::fflush(stdout);
+}
+
+template <class A, class B, class O, class Multiply, class Pack, class Compute>
+void compare_integers(const char* name, const Shape& s, double budget, Multiply multiply, Pack pack, Compute compute) {
+  const auto call = [](auto routine, const char* ta) {
+    return [routine, ta](const Shape& s, const auto* a, const B* b, char* c) {
+      const float one = 1;
+      const O none = 0;
+      const int32_t zero = 0;
+      routine(ta, "N", "F", &s.m, &s.n, &s.k, &one, reinterpret_cast<const A*>(a), &s.m, &none, b, &s.k, &none, &one,
+              reinterpret_cast<int32_t*>(c), &s.m, &zero);
+    };
+  };
+  compare_small<A, B>(name, s, budget, call(multiply, "N"), pack, call(compute, "P"));
+}
+
+void compare_bfloat16(const Shape& s, double budget) {
+  const auto call = [](auto routine, const char* ta) {
+    return [routine, ta](const Shape& s, const auto* a, const ozr_bfloat16* b, char* c) {
+      const float one = 1;
+      routine(ta, "N", &s.m, &s.n, &s.k, &one, reinterpret_cast<const ozr_bfloat16*>(a), &s.m, b, &s.k, &one,
+              reinterpret_cast<float*>(c), &s.m);
+    };
+  };
+  compare_small<ozr_bfloat16, ozr_bfloat16>("bf16bf16f32", s, budget, call(ozr_blas_gemm_bf16bf16f32, "N"),
+                                            ozr_blas_gemm_bf16bf16f32_pack, call(ozr_blas_gemm_bf16bf16f32_compute, "P"));
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
@@ -63,4 +111,11 @@ int main(int argc, char** argv) {
   const ozr::bench::Threads threads(argc > 2 ? std::atoi(argv[2]) : ozr::bench::all_cores());
   for (const Shape& s : shapes) compare_packed<float>(s, budget);
   for (const Shape& s : shapes) compare_packed<double>(s, budget);
+  for (const Shape& s : shapes) {
+    compare_integers<int8_t, uint8_t, int8_t>("s8u8s32", s, budget, ozr_blas_gemm_s8u8s32, ozr_blas_gemm_s8u8s32_pack,
+                                              ozr_blas_gemm_s8u8s32_compute);
+    compare_integers<int16_t, int16_t, int16_t>("s16s16s32", s, budget, ozr_blas_gemm_s16s16s32,
+                                                ozr_blas_gemm_s16s16s32_pack, ozr_blas_gemm_s16s16s32_compute);
+    compare_bfloat16(s, budget);
+  }
 }

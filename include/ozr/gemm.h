@@ -1,4 +1,4 @@
-/* Matrix multiplies with packed operands.
+/* Matrix multiplies with packed operands, and of small integers and bfloat16 numbers.
  *
  * A program that multiplies with the same matrix many times packs it once, into memory of its own, and passes that
  * memory with the letter "P" in place of the transposition:
@@ -25,6 +25,41 @@
 #define OZR_GEMM_PACKED(K) OZR_GEMM_PACKED_(K, s, float) OZR_GEMM_PACKED_(K, d, double)
 /* clang-format on */
 
+/* C := alpha*(op(A) + ao)*(op(B) + bo) + beta*C + co, with small integers in A and B, 32-bit ones in C. `offsetc` says
+ * what co holds: "F" one value, "R" one a column of C, "C" one a row. Sums are exact modulo 2^32; with an alpha other
+ * than 1, or a beta other than 0 and 1, results are rounded and saturate. The bfloat16 product has no offsets.
+ * Packed operands know neither alpha nor offsets. */
+typedef uint16_t ozr_bfloat16; /* the upper half of a float */
+
+#define OZR_DECLARE_INTEGER_GEMM(f, A, B, O)                                                                     \
+  OZR_EXTERN_C OZR_API void ozr_blas_gemm_##f(                                                                  \
+      ozr_letter transa, ozr_letter transb, ozr_letter offsetc, ozr_in m, ozr_in n, ozr_in k, const float* alpha, \
+      const A* a, ozr_in lda, const O* ao, const B* b, ozr_in ldb, const O* bo, const float* beta, int32_t* c,  \
+      ozr_in ldc, const int32_t* co);                                                                           \
+  OZR_EXTERN_C OZR_API void ozr_blas_gemm_##f##_compute(                                                        \
+      ozr_letter transa, ozr_letter transb, ozr_letter offsetc, ozr_in m, ozr_in n, ozr_in k, const float* alpha, \
+      const void* a, ozr_in lda, const O* ao, const void* b, ozr_in ldb, const O* bo, const float* beta,        \
+      int32_t* c, ozr_in ldc, const int32_t* co);
+OZR_DECLARE_INTEGER_GEMM(s8u8s32, int8_t, uint8_t, int8_t)
+OZR_DECLARE_INTEGER_GEMM(s16s16s32, int16_t, int16_t, int16_t)
+#undef OZR_DECLARE_INTEGER_GEMM
+
+OZR_EXTERN_C OZR_API void ozr_blas_gemm_bf16bf16f32(
+    ozr_letter transa, ozr_letter transb, ozr_in m, ozr_in n, ozr_in k, const float* alpha, const ozr_bfloat16* a,
+    ozr_in lda, const ozr_bfloat16* b, ozr_in ldb, const float* beta, float* c, ozr_in ldc);
+OZR_EXTERN_C OZR_API void ozr_blas_gemm_bf16bf16f32_compute(
+    ozr_letter transa, ozr_letter transb, ozr_in m, ozr_in n, ozr_in k, const float* alpha, const void* a, ozr_in lda,
+    const void* b, ozr_in ldb, const float* beta, float* c, ozr_in ldc);
+
+#define OZR_DECLARE_LOW_PRECISION_PACK(f)                                                                  \
+  OZR_EXTERN_C OZR_API size_t ozr_blas_gemm_##f##_pack_get_size(ozr_letter which, ozr_in m, ozr_in n, ozr_in k); \
+  OZR_EXTERN_C OZR_API void ozr_blas_gemm_##f##_pack(ozr_letter which, ozr_letter trans, ozr_in m, ozr_in n,    \
+                                                     ozr_in k, const void* matrix, ozr_in ld, void* packed);
+OZR_DECLARE_LOW_PRECISION_PACK(s8u8s32)
+OZR_DECLARE_LOW_PRECISION_PACK(s16s16s32)
+OZR_DECLARE_LOW_PRECISION_PACK(bf16bf16f32)
+#undef OZR_DECLARE_LOW_PRECISION_PACK
+
 /* The bytes that a packed matrix needs, and memory for one: null when there is none. */
 #define OZR_DECLARE_PACKED_MEMORY(p, T)                                                                   \
   OZR_EXTERN_C OZR_API size_t ozr_blas_##p##gemm_pack_get_size(ozr_letter which, ozr_in m, ozr_in n, ozr_in k); \
@@ -44,6 +79,15 @@ namespace ozr::entry {
   inline ret op(OZR_PARAMS(__VA_ARGS__)) { return ozr_blas_##name(OZR_NAMES(__VA_ARGS__)); }
 OZR_GEMM_PACKED(OZR_OVERLOAD)
 #undef OZR_OVERLOAD
+#define OZR_OVERLOAD_INTEGER(f, A, B, O)                                                                         \
+  inline void gemm(ozr_letter transa, ozr_letter transb, ozr_letter offsetc, ozr_in m, ozr_in n, ozr_in k,       \
+                   const float* alpha, const A* a, ozr_in lda, const O* ao, const B* b, ozr_in ldb, const O* bo, \
+                   const float* beta, int32_t* c, ozr_in ldc, const int32_t* co) {                               \
+    ozr_blas_gemm_##f(transa, transb, offsetc, m, n, k, alpha, a, lda, ao, b, ldb, bo, beta, c, ldc, co);        \
+  }
+OZR_OVERLOAD_INTEGER(s8u8s32, int8_t, uint8_t, int8_t)
+OZR_OVERLOAD_INTEGER(s16s16s32, int16_t, int16_t, int16_t)
+#undef OZR_OVERLOAD_INTEGER
 }  // namespace ozr::entry
 #endif
 #endif

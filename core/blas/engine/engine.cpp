@@ -161,7 +161,7 @@ struct Engine {
   }
   static void initialize_kernel_info(Ctxt, Matrix, Matrix, Matrix, const gemm_kernel_map* map,
                                      gemm_kernel_info<T>* info) {
-    *info = {{}, scale_c, pack_a, pack_b, unit_diagonal, packed_kernel, triangle_kernel, whole, plain, nullptr,
+    *info = {{}, scale_c, pack_a, pack_b, unit_diagonal, packed_kernel, triangle_kernel, whole, plain, gemm_name<T>,
              triangle_hook, *map};
   }
   static void initialize_buffers(Matrix, Matrix, const gemm_kernel_map*, gemm_buffer_info* r) {

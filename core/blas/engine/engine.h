@@ -66,6 +66,10 @@ inline bool gemm_arguments_are_sound(const char* transa, const char* transb, int
          fits(ldc, m);
 }
 
+template <class T>
+constexpr const char* gemm_name = letter<T> == 's' ? "SGEMM" : letter<T> == 'd' ? "DGEMM"
+                                  : letter<T> == 'c' ? "CGEMM" : "ZGEMM";
+
 struct gemm_thread_opts;
 
 // What the kernels want splits to be multiples of.
@@ -123,7 +127,7 @@ struct gemm_kernel_info {
   void (*whole)(Ctxt, Matrix a, Matrix b, Matrix c, const gemm_buffer_info* shared, const gemm_kernel_info*);
   // The same without work memory; for the rank-k operations, the triangle of a square block of C.
   void (*plain)(Ctxt, Matrix a, Matrix b, Matrix c);
-  void* reserved96;
+  const char* routine;  // the name for warnings
   // One triangle of a block of C whose elements (i, i + *diagonal) are the diagonal, wherever that lies. 0: done.
   int32_t (*triangle_hook)(Ctxt, Matrix a, Matrix b, Matrix c, const int64_t* diagonal,
                            const gemm_buffer_info* shared, const gemm_kernel_info*);

@@ -5,7 +5,7 @@ namespace ozr::core {
 
 #define DECLARE(set) \
   namespace set { template <class R, int N> StripKernels<R> kernels(); }
-DECLARE(avx512) DECLARE(avx2) DECLARE(sse)
+DECLARE(avx512_vnni) DECLARE(avx512) DECLARE(avx2) DECLARE(sse)
 
 template <class T>
 const StripKernels<real_t<T>>& strip_kernels() {
@@ -14,8 +14,11 @@ const StripKernels<real_t<T>>& strip_kernels() {
     constexpr int parts = sizeof(T) / sizeof(R);
     __builtin_cpu_init();
     if (__builtin_cpu_supports("avx512f") && __builtin_cpu_supports("avx512vl") &&
-        __builtin_cpu_supports("avx512bw") && __builtin_cpu_supports("avx512dq"))
+        __builtin_cpu_supports("avx512bw") && __builtin_cpu_supports("avx512dq")) {
+      if constexpr (std::is_integral_v<R>)
+        if (__builtin_cpu_supports("avx512vnni")) return avx512_vnni::kernels<R, parts>();
       return avx512::kernels<R, parts>();
+    }
     if (__builtin_cpu_supports("avx2") && __builtin_cpu_supports("fma")) return avx2::kernels<R, parts>();
     return sse::kernels<R, parts>();
   }();
@@ -24,5 +27,7 @@ const StripKernels<real_t<T>>& strip_kernels() {
 
 #define INSTANTIATE(p, T) template const StripKernels<real_t<T>>& strip_kernels<T>();
 OZR_FOR_ELEMENTS(INSTANTIATE)
+INSTANTIATE(, int32_t)
+INSTANTIATE(, uint32_t)
 
 }  // namespace ozr::core

@@ -10,7 +10,7 @@
 
 namespace ozr::core {
 
-template <class R>  // the real type; complex numbers are pairs
+template <class R>  // the real type; complex numbers are pairs. Integers: several small ones, see add_product
 struct StripKernels {
   int64_t rows, columns;
   // For up to 1, 2 or 3 times `rows_a_vector` rows, the last one for whole tiles.
@@ -28,5 +28,6 @@ template <class T>
 const StripKernels<real_t<T>>& strip_kernels();
 
 constexpr int64_t largest_tile = 1024;  // elements
+constexpr int64_t widest_strip = 64;    // lines
 
 }  // namespace ozr::core

@@ -39,6 +39,43 @@ typename Vectors<R>::Vector times_i(typename Vectors<R>::Vector v) {
   return __builtin_shuffle(v, swapped) * sign;
 }
 
+// What a lane adds up: the product of two numbers ...
+template <class R> using VectorOf = typename Vectors<R>::Vector;
+template <class R>
+VectorOf<R> add_product(VectorOf<R> sum, VectorOf<R> row, VectorOf<R> factor) { return sum + row * factor; }
+
+// ... or those of the small integers that share an element, modulo 2^32: two of 16 bits in an int32_t; in a uint32_t
+// four of 8 bits, signed in rows and unsigned in columns.
+typedef short Words __attribute__((vector_size(OZR_VECTOR)));
+typedef unsigned short UnsignedWords __attribute__((vector_size(OZR_VECTOR)));
+VectorOf<int32_t> add_pairs(VectorOf<int32_t> sum, Words row, Words factor) {
+#if defined OZR_VNNI
+  return __builtin_ia32_vpdpwssd_v16si(sum, (VectorOf<int32_t>)row, (VectorOf<int32_t>)factor);
+#elif OZR_VECTOR == 64
+  return sum + __builtin_ia32_pmaddwd512_mask(row, factor, VectorOf<int32_t>{}, 0xffff);
+#elif OZR_VECTOR == 32
+  return sum + __builtin_ia32_pmaddwd256(row, factor);
+#else
+  return sum + __builtin_ia32_pmaddwd128(row, factor);
+#endif
+}
+template <>
+VectorOf<int32_t> add_product<int32_t>(VectorOf<int32_t> sum, VectorOf<int32_t> row, VectorOf<int32_t> factor) {
+  return add_pairs(sum, (Words)row, (Words)factor);
+}
+template <>
+VectorOf<uint32_t> add_product<uint32_t>(VectorOf<uint32_t> sum, VectorOf<uint32_t> row, VectorOf<uint32_t> factor) {
+#if defined OZR_VNNI
+  return (VectorOf<uint32_t>)__builtin_ia32_vpdpbusd_v16si((VectorOf<int32_t>)sum, (VectorOf<int32_t>)factor,
+                                                          (VectorOf<int32_t>)row);
+#else
+  const Words r = (Words)row;
+  const UnsignedWords f = (UnsignedWords)factor;
+  const VectorOf<int32_t> even = add_pairs((VectorOf<int32_t>)sum, (Words)((UnsignedWords)r << 8) >> 8, (Words)(f & 255));
+  return (VectorOf<uint32_t>)add_pairs(even, r >> 8, (Words)(f >> 8));
+#endif
+}
+
 // C := A*B or C + A*B for the first `vectors` of a tile; a and b are strips of depth k.
 template <class R, int N, int vectors>
 void multiply_tile(int64_t k, const R* a, const R* b, R* c, int64_t ldc, bool add) {
@@ -58,7 +95,7 @@ void multiply_tile(int64_t k, const R* a, const R* b, R* c, int64_t ldc, bool ad
       for (int part = 0; part < N; ++part) {
         const V factor = b[j * N + part] - V{};
 #pragma GCC unroll 8
-        for (int i = 0; i < vectors; ++i) sum[part][j][i] += rows[i] * factor;
+        for (int i = 0; i < vectors; ++i) sum[part][j][i] = add_product<R>(sum[part][j][i], rows[i], factor);
       }
     a += Tile<N>::vectors * width;
     b += columns * N;
@@ -150,9 +187,13 @@ StripKernels<R> kernels() {
           {multiply_tile<R, N, 1>, multiply_tile<R, N, 2>, multiply_tile<R, N, Tile<N>::vectors>},
           fill_strip<R, N, rows>, fill_strip<R, N, columns>};
 }
+template StripKernels<int32_t> kernels<int32_t, 1>();
+template StripKernels<uint32_t> kernels<uint32_t, 1>();
+#ifndef OZR_VNNI
 template StripKernels<float> kernels<float, 1>();
 template StripKernels<double> kernels<double, 1>();
 template StripKernels<float> kernels<float, 2>();
 template StripKernels<double> kernels<double, 2>();
+#endif
 
 }  // namespace ozr::core::OZR_SET

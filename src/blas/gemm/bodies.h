@@ -21,10 +21,6 @@ struct ThreadCall {
   void whole(const gemm_buffer_info* shared = nullptr) const { info.whole(&ctxt, &a, &b, &c, shared, &info); }
 };
 
-template <class T>
-constexpr const char* gemm_name = letter<T> == 's' ? "SGEMM" : letter<T> == 'd' ? "DGEMM"
-                                  : letter<T> == 'c' ? "CGEMM" : "ZGEMM";
-
 // Allocates a buffer record; the team's status tells everybody after the next barrier when there was no memory.
 inline void allocate(gemm_buffer_info& buffers, const gemm_thread_opts& opts) {
   buffers.allocate(&buffers);
@@ -80,7 +76,7 @@ void omp_parallel_acopy(ThreadCall<T>& x) {
   blas_thread_barrier(&o, 0);
   if (blas_thread_get_status(&o) != 0) {
     if (rank == 0) {
-      ozr_serv_check_ptr_and_warn(nullptr, gemm_name<T>);
+      ozr_serv_check_ptr_and_warn(nullptr, x.info.routine);
       shared.release(&shared);
     }
     own.release(&own);

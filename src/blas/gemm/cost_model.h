@@ -29,13 +29,13 @@ bool is_tiny_for_many_cores(int64_t m, int64_t n, int64_t k) {
   return within(32, 60, 32) || within(128, 112, 16);
 }
 
-// Sets the domain's thread count and the team size of this multiply.
+// Sets the domain's thread count and the team size of this multiply, whose elements cost `weight` times those of T.
 template <class T>
-void thread_checker(int64_t m, int64_t n, int64_t k, gemm_thread_opts& opts) {
+void thread_checker(int64_t m, int64_t n, int64_t k, gemm_thread_opts& opts, double weight = 1) {
   const int32_t domain = opts.domain_threads = ozr_serv_domain_get_max_threads(OZR_DOMAIN_BLAS);
   const bool many_core = opts.cpu_class == 6;
   const double cost = (many_core ? 0.3125 : opts.cpu_class == 7 ? 0.03125 : 0.0625) * (sizeof(real_t<T>) / 8.0);
-  const double work = (is_complex<T> ? 8.0 : 2.0) * m * n * k * cost;
+  const double work = (is_complex<T> ? 8.0 : 2.0) * m * n * k * cost * weight;
   int32_t& team = opts.team_size;
   team = domain;
   if (many_core) {

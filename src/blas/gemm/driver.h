@@ -1,6 +1,8 @@
 // Runs one multiply on a team: thread options, decomposition and body on every thread.
 #pragma once
 
+#include <immintrin.h>
+
 #include "blas/engine/decompose.h"
 #include "blas/gemm/look_ahead.h"
 #include "blas/gemm/shared_grid.h"
@@ -23,8 +25,53 @@ RegionBody<T> region_body(const gemm_thread_opts& o) {
   }
 }
 
-// `opts` is the entry's own record, which holds what the team shares; its team size is at least 2, and neither alpha
-// nor the depth is zero.
+// A call's own record, before its team size is known.
+inline void initialize_thread_opts(gemm_thread_opts& opts) {
+  opts = {};
+  opts.block_divisor = 1;
+  opts.interface_level = 2;
+  opts.team_slots = 3;
+  opts.scheduler = opts.scheduler_area;
+  opts.status = &opts.status_word;
+  opts.mxcsr = _mm_getcsr();
+  opts.cpu_class = ozr_serv_cpu_detect();
+}
+
+// Opens the region. On each thread `choose(opts)` decides how the team shares the multiply, `call(opts)` gives the
+// thread's call, and `own_block` multiplies a block that no other thread has a part in. `opts` is the entry's own
+// record, which holds what the team shares; its team size is at least 2, and neither alpha nor the depth is zero.
+template <class T, class Choose, class Call, class OwnBlock>
+void multiply_on_team(const gemm_thread_opts& opts, Choose&& choose, Call&& call, OwnBlock&& own_block) {
+  const int64_t slots = opts.team_size / 2 + 3;
+  const WorkArray<gemm_buffer_info> buffers(slots);
+  const WorkArray<ozr_barrier> barriers(slots);
+  if (!buffers || !barriers) {
+    ThreadCall<T> x = call(opts);
+    return own_block(x);
+  }
+  for (int64_t i = 0; i < slots; ++i) new (&barriers[i]) ozr_barrier;
+
+  run_team(opts.team_size, [&](Team team) {
+    gemm_thread_opts o = opts;
+    o.team_size = team.size;
+    o.thread = team.rank;
+    if (team.size > 1) choose(o);
+    ThreadCall<T> x = call(o);
+    if (team.size == 1) return own_block(x);
+    const RegionBody<T> body = region_body<T>(o);
+    const bool alone = body == RegionBody<T>(omp_no_parallel_copy<T>);
+    if (o.decomposition != Decomposition::depth) decompose_matrices(x.a, x.b, x.c, x.opts, x.info.map);
+    if (alone && x.opts.thread == 0) OZR_ROAD("gemm.own_blocks");
+    x.opts.first_buffers = &buffers[std::max(x.opts.first_index, 0)];
+    x.opts.first_barrier = &barriers[std::max(x.opts.first_index, 0)];
+    x.opts.second_buffers = &buffers[std::max(x.opts.second_index, 0)];
+    x.opts.second_barrier = &barriers[std::max(x.opts.second_index, 0)];
+    if (x.opts.thread >= x.opts.team_size) return;
+    if (alone) own_block(x);
+    else body(x);
+  });
+}
+
 template <class T>
 void gemm_omp_driver_v2(const gemm_call_ctxt<T>& ctxt, const blas_matrix& a, const blas_matrix& b,
                         const blas_matrix& c, const gemm_thread_opts& opts) {
@@ -34,32 +81,14 @@ void gemm_omp_driver_v2(const gemm_call_ctxt<T>& ctxt, const blas_matrix& a, con
     set_thread_opts(ctxt, a, b, c, o);
     if (omp_simple_3d(call(o))) return;
   }
-  const int64_t slots = opts.team_size / 2 + 3;
-  const WorkArray<gemm_buffer_info> buffers(slots);
-  const WorkArray<ozr_barrier> barriers(slots);
-  if (!buffers || !barriers) return call(opts).whole();
-  for (int64_t i = 0; i < slots; ++i) new (&barriers[i]) ozr_barrier;
-
-  run_team(opts.team_size, [&](Team team) {
-    gemm_thread_opts o = opts;
-    o.team_size = team.size;
-    o.thread = team.rank;
-    if (team.size == 1) return call(o).whole();
+  const auto choose = [&](gemm_thread_opts& o) {
+    const int32_t team = o.team_size;
     set_thread_opts(ctxt, a, b, c, o);
-    if (o.body == Body::simple_3d) {  // only for a team smaller than asked, or without memory for panels
-      o.team_size = team.size;
-      o.decomposition = c.rows > c.cols ? Decomposition::rows : Decomposition::columns;
-    }
-    const RegionBody<T> body = region_body<T>(o);
-    ThreadCall<T> x = call(o);
-    if (o.decomposition != Decomposition::depth) decompose_matrices(x.a, x.b, x.c, x.opts, x.info.map);
-    if (body == RegionBody<T>(omp_no_parallel_copy<T>) && x.opts.thread == 0) OZR_ROAD("gemm.own_blocks");
-    x.opts.first_buffers = &buffers[std::max(x.opts.first_index, 0)];
-    x.opts.first_barrier = &barriers[std::max(x.opts.first_index, 0)];
-    x.opts.second_buffers = &buffers[std::max(x.opts.second_index, 0)];
-    x.opts.second_barrier = &barriers[std::max(x.opts.second_index, 0)];
-    if (x.opts.thread < x.opts.team_size) body(x);
-  });
+    if (o.body != Body::simple_3d) return;
+    o.team_size = team;  // only for a team smaller than asked, or without memory for panels
+    o.decomposition = c.rows > c.cols ? Decomposition::rows : Decomposition::columns;
+  };
+  multiply_on_team<T>(opts, choose, call, omp_no_parallel_copy<T>);
 }
 
 }  // namespace ozr::blas

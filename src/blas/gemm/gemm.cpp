@@ -3,21 +3,13 @@
 #include "blas/gemm/driver.h"
 #include "blas/gemm/interface_1.h"
 
-#include <immintrin.h>
-
 namespace ozr::blas {
 namespace {
 
 template <class T>
 void on_kernel_interface_2(const GemmArguments<T>& g, bool strict) {
-  gemm_thread_opts opts{};
-  opts.block_divisor = 1;
-  opts.interface_level = 2;
-  opts.team_slots = 3;
-  opts.scheduler = opts.scheduler_area;
-  opts.status = &opts.status_word;
-  opts.mxcsr = _mm_getcsr();
-  opts.cpu_class = ozr_serv_cpu_detect();
+  gemm_thread_opts opts;
+  initialize_thread_opts(opts);
   opts.strict = strict;
   thread_checker<T>(g.m, g.n, g.alpha == T(0) ? 0 : g.k, opts);
   // Strict results come from one kernel, whatever the number of threads.

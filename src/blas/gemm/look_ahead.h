@@ -73,7 +73,7 @@ void omp_parallel_acopy_lookahead(ThreadCall<T>& x) {
     OZR_ROAD("gemm.look_ahead");
     if (!allocate_look_ahead(x, o.team_size / o.group_size)) {
       blas_thread_set_status(&o, 1);
-      ozr_serv_check_ptr_and_warn(nullptr, gemm_name<T>);
+      ozr_serv_check_ptr_and_warn(nullptr, x.info.routine);
       x.info.plain(&x.ctxt, &x.a, &x.b, &x.c);
     }
   }

@@ -76,7 +76,7 @@ void omp_parallel_abcopy(ThreadCall<T>& x) {
     if (column_rank == 0) columns.release(&columns);
   };
   if (blas_thread_get_status(&o) != 0) {
-    if (first) ozr_serv_check_ptr_and_warn(nullptr, gemm_name<T>);
+    if (first) ozr_serv_check_ptr_and_warn(nullptr, x.info.routine);
     release();
     return x.info.plain(&x.ctxt, &x.a, &x.b, &x.c);
   }

@@ -62,7 +62,7 @@ void gblock_by_k_omp(ThreadCall<T>& x) {
     if (t == 0) {
       OZR_ROAD("gemm.split_k");
       o.first_buffers->base = static_cast<char*>(ozr_serv_allocate(sizeof(T) * panel_count * panels.stride, 4096));
-      ozr_serv_check_ptr_and_warn(o.first_buffers->base, gemm_name<T>);
+      ozr_serv_check_ptr_and_warn(o.first_buffers->base, x.info.routine);
     }
     ozr_barrier_wait(o.first_barrier, t, o.team_size);
     panels.first = reinterpret_cast<T*>(o.first_buffers->base);
@@ -102,7 +102,7 @@ bool omp_simple_3d(const ThreadCall<T>& x) {
   WorkArray<T> memory;
   if (gk > 1) {
     memory = WorkArray<T>(gm * gn * (gk - 1) * panels.stride, 2 << 20);
-    if (memory.missing(gemm_name<T>)) return false;
+    if (memory.missing(x.info.routine)) return false;
     panels.first = memory.data();
   }
   OZR_ROAD("gemm.no_copy_3d");

@@ -11,7 +11,7 @@
 #include "blas/gemm/split_depth.h"
 #include "blas/packed/pack.h"
 #include "common/work.h"
-#include "core/blas/engine/strips.h"
+#include "core/blas/packed/sums.h"
 
 namespace ozr::blas::packed {
 
@@ -66,20 +66,25 @@ class BlockProducts {
   // C := A*B + beta*C for a block that begins at granules, over a depth that begins at a panel.
   void multiply(Range rows, Range columns, Range depth, Panel beta, const blas_matrix& c) {
     const int64_t lines = x_.a ? columns.count : rows.count, step = x_.a && x_.b ? lines : lines_;
-    for (int64_t s = 0; s < lines; s += step) {
+    const auto product = [&](int64_t s, int64_t p) {
       const Range part{s, std::min(step, lines - s)};
       const Range r = x_.a ? Range{0, rows.count} : part, q = x_.a ? part : Range{0, columns.count};
+      const int64_t d = std::min(x_.kb, depth.end() - p);
       const blas_matrix to = getSubmatrix(r.first, r.count, q.first, q.count, c);
-      for (int64_t p = depth.first; p < depth.end(); p += x_.kb) {
-        const int64_t d = std::min(x_.kb, depth.end() - p);
-        const blas_matrix a = x_.a ? x_.a->part(p, d, rows.first + r.first, r.count)
-                                   : pack(getSubmatrix(rows.first + r.first, r.count, p, d, x_.plain_a), d, r.count);
-        const blas_matrix b = x_.b ? x_.b->part(p, d, columns.first + q.first, q.count)
-                                   : pack(getSubmatrix(p, d, columns.first + q.first, q.count, x_.plain_b), d, q.count);
-        const Panel factor = p == depth.first ? beta : Panel(1);
-        x_.info.packed_kernel(&a, &b, &factor, &to);
-      }
-    }
+      const blas_matrix a = x_.a ? x_.a->part(p, d, rows.first + r.first, r.count)
+                                 : pack(getSubmatrix(rows.first + r.first, r.count, p, d, x_.plain_a), d, r.count);
+      const blas_matrix b = x_.b ? x_.b->part(p, d, columns.first + q.first, q.count)
+                                 : pack(getSubmatrix(p, d, columns.first + q.first, q.count, x_.plain_b), d, q.count);
+      const Panel factor = p == depth.first ? beta : Panel(1);
+      x_.info.packed_kernel(&a, &b, &factor, &to);
+    };
+    // A panel of packed columns stays in the cache for all rows.
+    if (!x_.a)
+      for (int64_t p = depth.first; p < depth.end(); p += x_.kb)
+        for (int64_t s = 0; s < lines; s += step) product(s, p);
+    else
+      for (int64_t s = 0; s < lines; s += step)
+        for (int64_t p = depth.first; p < depth.end(); p += x_.kb) product(s, p);
   }
 
  private:
@@ -108,26 +113,6 @@ struct Target {
 template <class C>
 blas_matrix block_of_c(C* c, int64_t ld, Range rows, Range columns) {
   return blas_initialize_matrix(nullptr, nullptr, nullptr, rows.count, columns.count, c, ld);
-}
-
-// Blocks of sums in work memory, turned into C one by one.
-template <class F, class Result>
-void multiply_through_sums(BlockProducts<F>& products, const Operands<F>& x, Range rows, Range columns, int64_t k,
-                           const Result& result, const Target<F>& to) {
-  using C = typename F::C;
-  // The operand that isn't packed yet is packed once only.
-  int64_t h = x.a ? rows.count : x.buffers.mb, w = x.a ? x.buffers.nb : columns.count;
-  const WorkArray<C> memory(h * w);
-  C few[core::largest_tile];
-  if (!memory) h = x.info.map.mr, w = x.info.map.nr;
-  C* const sums = memory ? memory.data() : few;
-  for (int64_t i = rows.first; i < rows.end(); i += h)
-    for (int64_t j = columns.first; j < columns.end(); j += w) {
-      const Range r{i, std::min(h, rows.end() - i)}, q{j, std::min(w, columns.end() - j)};
-      const auto beta = result.start(r, q, sums, h);
-      products.multiply(r, q, {0, k}, beta, block_of_c(sums, h, r, q));
-      result.finish(r, q, sums, h, to.at(r, q), to.ld);
-    }
 }
 
 template <class Result>
@@ -161,7 +146,14 @@ void multiply_strips(const Operands<F>& x, int64_t k, const gemm_thread_opts& op
       BlockProducts<F> products(x);
       for_each_task([&](Range rows, Range columns, int64_t layer) {
         if constexpr (requires { result.direct(); })
-          if (!result.direct()) return multiply_through_sums(products, x, rows, columns, k, result, to);
+          if (!result.direct())
+            // The operand that isn't packed yet is packed once only.
+            return core::multiply_through_sums(
+                rows, columns, {x.a ? rows.count : x.buffers.mb, x.a ? x.buffers.nb : columns.count},
+                {x.info.map.mr, x.info.map.nr}, result, to.at(rows, columns), to.ld,
+                [&](Range r, Range q, auto beta, C* sums, int64_t ld) {
+                  products.multiply(r, q, {0, k}, beta, block_of_c(sums, ld, r, q));
+                });
         const Range depth{layer * g.depth, std::min(g.depth, k - layer * g.depth)};
         if (layer > 0) {
           C* const partial = panels.at(layer - 1, rows.first, columns.first);
@@ -197,8 +189,9 @@ void compute(Operand a, Operand b, int64_t k, typename F::Panel alpha, Result& r
   x.buffers = F::buffers(x.info);
   const auto attach = [&](const Operand& o, bool is_a, std::optional<Strips>& strips_of, blas_matrix& matrix) {
     if (!o.is_packed()) {
-      matrix = blas_initialize_matrix(nullptr, nullptr, o.letter, is_a ? to.m : k, is_a ? k : to.n,
-                                      static_cast<const typename F::A*>(o.data), o.ld);
+      matrix = blas_initialize_matrix(nullptr, nullptr, is_letter(o.letter, 'N') ? "N" : "T", is_a ? to.m : k,
+                                      is_a ? k : to.n, static_cast<const typename F::A*>(o.data), o.ld);
+      if constexpr (F::stores_sums) result.use_matrix(is_a, matrix);
       return;
     }
     x.kb = header_of(o.data)[panel_depth];
