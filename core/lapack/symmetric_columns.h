@@ -29,89 +29,90 @@ struct PackedColumns {
 
 inline constexpr int column_group = 4;
 
-// One pass over a group of columns: y += sum of x_c * a_c, and sums[c] = a_c^H * x. Reading the matrix is
-// what takes the time, so both uses share the read.
+// One pass over a group of columns: y += sum of x_c * a_c, and sums[c] += a_c^H * x. Reading the matrix is
+// what takes the time, so both uses share the read. No arrays and no loops over the four columns: the
+// compiler would keep them in memory.
 template <class T>
 OZR_HOT void multiply_group(int64_t rows, const T* const* a, const T* factors, const T* x, T* y, T* sums) {
   using R = real_t<T>;
-  typedef R Pack __attribute__((vector_size(64), aligned(alignof(R)), may_alias));
-  constexpr int64_t lanes = 64 / sizeof(T);
-  const auto at = [](const T* p) { return reinterpret_cast<const Pack*>(p); };
+  constexpr int64_t bytes = is_complex<T> ? 64 : 32;  // as measured; columns are not aligned
+  constexpr int64_t lanes = bytes / sizeof(T), numbers = bytes / sizeof(R);
+  typedef R Pack __attribute__((vector_size(bytes), aligned(alignof(R)), may_alias));
+  const auto at = [](const T* p) -> const Pack& { return *reinterpret_cast<const Pack*>(p); };
+  const T *const a0 = a[0], *const a1 = a[1], *const a2 = a[2], *const a3 = a[3];
+  const T f0 = factors[0], f1 = factors[1], f2 = factors[2], f3 = factors[3];
   int64_t r = 0;
   if constexpr (!is_complex<T>) {
-    Pack sum[column_group] = {};
+    Pack s0 = {}, s1 = {}, s2 = {}, s3 = {};
     for (; r + lanes <= rows; r += lanes) {
-      const Pack xs = *at(x + r);
-      Pack ys = *at(y + r);
-      for (int c = 0; c < column_group; ++c) {
-        const Pack as = *at(a[c] + r);
-        ys += as * factors[c];
-        sum[c] += as * xs;
-      }
-      *reinterpret_cast<Pack*>(y + r) = ys;
+      const Pack xs = at(x + r), p0 = at(a0 + r), p1 = at(a1 + r), p2 = at(a2 + r), p3 = at(a3 + r);
+      const Pack ys = at(y + r);
+      asm volatile("" ::: "memory");  // or every element is read twice
+      s0 += p0 * xs, s1 += p1 * xs, s2 += p2 * xs, s3 += p3 * xs;
+      *reinterpret_cast<Pack*>(y + r) = (ys + p0 * f0 + p1 * f1) + (p2 * f2 + p3 * f3);
     }
-    for (int c = 0; c < column_group; ++c) {
-      sums[c] = 0;
-      for (int64_t l = 0; l < lanes; ++l) sums[c] += sum[c][l];
-    }
+    for (int64_t l = 0; l < numbers; ++l)
+      sums[0] += s0[l], sums[1] += s1[l], sums[2] += s2[l], sums[3] += s3[l];
   } else {
     // Pairs of (real, imaginary): products with the pairs as they are and with the pairs turned round.
     using Int = std::conditional_t<sizeof(R) == 8, int64_t, int32_t>;
-    typedef Int Order __attribute__((vector_size(64)));
+    typedef Int Order __attribute__((vector_size(bytes)));
     Order turn;
     Pack sign;
-    for (int64_t l = 0; l < 2 * lanes; ++l) turn[l] = l ^ 1, sign[l] = l % 2 ? 1 : -1;
-    Pack straight[column_group] = {}, crossed[column_group] = {};
+    for (int64_t l = 0; l < numbers; ++l) turn[l] = l ^ 1, sign[l] = l % 2 ? 1 : -1;
+    Pack s0 = {}, s1 = {}, s2 = {}, s3 = {}, t0 = {}, t1 = {}, t2 = {}, t3 = {};
     for (; r + lanes <= rows; r += lanes) {
-      const Pack xs = *at(x + r), xt = __builtin_shuffle(xs, turn);
-      Pack ys = *at(y + r), yt = {};
-      for (int c = 0; c < column_group; ++c) {
-        const Pack as = *at(a[c] + r);
-        ys += as * factors[c].real();
-        yt += as * factors[c].imag();
-        straight[c] += as * xs;
-        crossed[c] += as * xt;
-      }
-      *reinterpret_cast<Pack*>(y + r) = ys + sign * __builtin_shuffle(yt, turn);
+      const Pack xs = at(x + r), p0 = at(a0 + r), p1 = at(a1 + r), p2 = at(a2 + r), p3 = at(a3 + r);
+      const Pack ys = at(y + r);
+      asm volatile("" ::: "memory");
+      const Pack xt = __builtin_shuffle(xs, turn);
+      s0 += p0 * xs, s1 += p1 * xs, s2 += p2 * xs, s3 += p3 * xs;
+      t0 += p0 * xt, t1 += p1 * xt, t2 += p2 * xt, t3 += p3 * xt;
+      const Pack yt = p0 * f0.imag() + p1 * f1.imag() + p2 * f2.imag() + p3 * f3.imag();
+      *reinterpret_cast<Pack*>(y + r) = ys + p0 * f0.real() + p1 * f1.real() + p2 * f2.real() +
+                                        p3 * f3.real() + sign * __builtin_shuffle(yt, turn);
     }
-    for (int c = 0; c < column_group; ++c) {
-      R re = 0, im = 0;
-      for (int64_t l = 0; l < 2 * lanes; ++l) re += straight[c][l], im -= sign[l] * crossed[c][l];
-      sums[c] = T(re, im);
-    }
+    const auto total = [&](const Pack& straight, const Pack& crossed) {
+      T sum = 0;
+      for (int64_t l = 0; l < numbers; ++l) sum += T(straight[l], -sign[l] * crossed[l]);
+      return sum;
+    };
+    sums[0] += total(s0, t0), sums[1] += total(s1, t1), sums[2] += total(s2, t2), sums[3] += total(s3, t3);
   }
-  for (; r < rows; ++r)
-    for (int c = 0; c < column_group; ++c) {
-      y[r] += a[c][r] * factors[c];
-      sums[c] += conjugate(a[c][r]) * x[r];
-    }
+  for (; r < rows; ++r) {
+    const T xr = x[r];
+    sums[0] += conjugate(a0[r]) * xr, sums[1] += conjugate(a1[r]) * xr;
+    sums[2] += conjugate(a2[r]) * xr, sums[3] += conjugate(a3[r]) * xr;
+    y[r] += a0[r] * f0 + a1[r] * f1 + a2[r] * f2 + a3[r] * f3;
+  }
 }
 
-// y += what columns first ... last-1 contribute to A*x. The triangle has rows begin ... end-1.
+// y += what columns first ... last-1 contribute to A*x. The triangle has rows begin ... end-1. Calls that
+// take turns going forwards and backwards find some of the columns in the cache.
 template <class T, class Columns>
 void symv_columns(bool upper, int64_t begin, int64_t end, int64_t first, int64_t last, const Columns& columns,
-                  const T* x, T* y) {
-  for (int64_t c0 = first; c0 < last; c0 += column_group) {
+                  const T* x, T* y, bool backwards = false) {
+  const int64_t groups = (last - first + column_group - 1) / column_group;
+  for (int64_t g = 0; g < groups; ++g) {
+    const int64_t c0 = first + (backwards ? groups - 1 - g : g) * column_group;
     const int64_t c1 = std::min<int64_t>(c0 + column_group, last);
+    const int count = static_cast<int>(c1 - c0);
     const T* a[column_group];
-    T factors[column_group], sums[column_group];
-    for (int i = 0; i < column_group; ++i) {  // a short group repeats its first column, times zero
-      const bool there = c0 + i < c1;
-      a[i] = columns(there ? c0 + i : c0);
-      factors[i] = there ? x[c0 + i] : T(0);
-    }
-    for (int64_t c = c0; c < c1; ++c) {  // the corner on the diagonal
-      const T* column = a[c - c0];
-      y[c] += std::real(column[c]) * x[c];
-      for (int64_t r = upper ? c0 : c + 1; r < (upper ? c : c1); ++r) {
-        y[r] += column[r] * x[c];
-        y[c] += conjugate(column[r]) * x[r];
+    T factors[column_group] = {}, sums[column_group] = {};
+    for (int i = 0; i < column_group; ++i)
+      a[i] = columns(i < count ? c0 + i : c0);  // times zero where none is left
+    std::copy_n(x + c0, count, factors);
+    for (int i = 0; i < count; ++i) {  // the corner on the diagonal
+      sums[i] += std::real(a[i][c0 + i]) * factors[i];
+      for (int j = upper ? 0 : i + 1; j < (upper ? i : count); ++j) {
+        sums[j] += a[i][c0 + j] * factors[i];
+        sums[i] += conjugate(a[i][c0 + j]) * factors[j];
       }
     }
     const int64_t row = upper ? begin : c1, rows = (upper ? c0 : end) - row;
     for (const T*& column : a) column += row;
     multiply_group(rows, a, factors, x + row, y + row, sums);
-    for (int64_t c = c0; c < c1; ++c) y[c] += sums[c - c0];
+    for (int i = 0; i < count; ++i) y[c0 + i] += sums[i];
   }
 }
 

@@ -29,18 +29,24 @@ class TeamProduct {
   T* extra(int rank) const { return vector(rank, vectors_); }
   void meet(Team team) { meeting_.wait(team.size); }
 
-  // This thread's columns of the triangle with rows begin ... end-1.
+  // This thread's columns of the triangle with rows begin ... end-1. A column costs time beside its elements.
   Range columns(Team team, int64_t begin, int64_t end) const {
-    Range r = triangle_split(end - begin, team.size, team.rank, upper_);
-    r.first += begin;
-    return r;
+    constexpr double extra_elements = 100;
+    const auto n = static_cast<double>(end - begin), longest = n + extra_elements;
+    const auto cut = [&](int rank) -> int64_t {  // columns before this thread's, from the long ones on
+      const double elements = (longest * n - n * n / 2) * rank / team.size;
+      return std::llround(longest - std::sqrt(longest * longest - 2 * elements));
+    };
+    if (!upper_) return {begin + cut(team.rank), cut(team.rank + 1) - cut(team.rank)};
+    return {end - cut(team.size - team.rank), cut(team.size - team.rank) - cut(team.size - team.rank - 1)};
   }
 
   // Adds the product of some of these columns with v to vector `number` of this thread.
   template <class Columns>
-  void add(Team team, int number, int64_t begin, int64_t end, Range mine, const Columns& matrix,
-           const T* v) const {
-    kernel::symv_columns(upper_, begin, end, mine.first, mine.end(), matrix, v, vector(team.rank, number));
+  void add(Team team, int number, int64_t begin, int64_t end, Range mine, const Columns& matrix, const T* v,
+           bool backwards) const {
+    kernel::symv_columns(upper_, begin, end, mine.first, mine.end(), matrix, v, vector(team.rank, number),
+                         backwards);
   }
 
   // The sum over the team of vector `number`, on some rows.

@@ -83,10 +83,12 @@ class UnblockedReduction {
                            const T* v) {
     constexpr int64_t few = 4 * kernel::column_group;
     const Range mine = product_.columns(team, begin, end);
-    for (int64_t c = mine.first; c < mine.end(); c += few) {
-      const int64_t last = std::min(c + few, mine.end());
+    const int64_t steps = (mine.count + few - 1) / few;
+    const bool backwards = number % 2;
+    for (int64_t i = 0; i < steps; ++i) {
+      const int64_t c = mine.first + (backwards ? steps - 1 - i : i) * few, last = std::min(c + few, mine.end());
       if (waiting) kernel::syr2_columns(upper_, begin, end, c, last, matrix_, waiting, w);
-      if (v) product_.add(team, number, begin, end, {c, last - c}, matrix_, v);
+      if (v) product_.add(team, number, begin, end, {c, last - c}, matrix_, v, backwards);
     }
   }
 
