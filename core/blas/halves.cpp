@@ -1,5 +1,5 @@
-// Serial triangular solves and symmetric rank-k updates by halves: what lies beside the small blocks on the diagonal
-// is a plain product, and those run on our own kernel engine. Small calls, odd ones and wrong arguments go to the
+// Serial triangular solves and multiplies and symmetric rank-k updates by halves: what lies beside the small blocks on
+// the diagonal is a plain product, and those run on our own kernel engine. Small calls, odd ones and wrong arguments go to the
 // published BLAS as they are.
 #include <string_view>
 
@@ -16,10 +16,10 @@ namespace {
 using namespace ozr;
 
 template <class T> struct Published;
-template <> struct Published<float> { static constexpr auto trsm = strsm_, syrk = ssyrk_; };
-template <> struct Published<double> { static constexpr auto trsm = dtrsm_, syrk = dsyrk_; };
-template <> struct Published<cfloat> { static constexpr auto trsm = ctrsm_, syrk = csyrk_, herk = cherk_; };
-template <> struct Published<cdouble> { static constexpr auto trsm = ztrsm_, syrk = zsyrk_, herk = zherk_; };
+template <> struct Published<float> { static constexpr auto trsm = strsm_, trmm = strmm_, syrk = ssyrk_; };
+template <> struct Published<double> { static constexpr auto trsm = dtrsm_, trmm = dtrmm_, syrk = dsyrk_; };
+template <> struct Published<cfloat> { static constexpr auto trsm = ctrsm_, trmm = ctrmm_, syrk = csyrk_, herk = cherk_; };
+template <> struct Published<cdouble> { static constexpr auto trsm = ztrsm_, trmm = ztrmm_, syrk = zsyrk_, herk = zherk_; };
 
 constexpr int64_t small = core::most_unknowns;  // order of the blocks on the diagonal
 constexpr int64_t worthwhile = 128 * 128;       // elements of the result; measured
@@ -27,65 +27,74 @@ constexpr int64_t worthwhile = 128 * 128;       // elements of the result; measu
 char upper(ozr_letter letter) { return static_cast<char>(*letter & ~32); }
 bool one_of(char letter, std::string_view allowed) { return allowed.find(letter) != allowed.npos; }
 
-template <class T>
-struct Solve {
+template <class T, bool solves>
+struct Triangular {
   char side, uplo, trans, diag;
   int64_t lda, ldb;
   bool left() const { return side == 'L'; }
-  bool forward() const { return ((uplo == 'L') == (trans == 'N')) == left(); }  // the first unknown stands alone
+  bool forward() const { return ((uplo == 'L') == (trans == 'N')) == left(); }  // the first row of op(A) stands alone
 
-  // Solves with a triangle of this order for `others` columns (rows, from the right) of B.
-  void run(int64_t order, int64_t others, T alpha, const T* a, T* b) const {
-    if (order <= small) return run_block(order, others, alpha, a, b);
-    const int64_t h = order / 2, rest = order - h;
-    const T* const beside = uplo == 'L' ? a + h : a + h * lda;
-    const T* const a2 = a + h * (lda + 1);
-    T* const b2 = b + (left() ? h : h * ldb);
-    if (forward()) {
-      run(h, others, alpha, a, b);
-      subtract(rest, h, others, beside, b, alpha, b2);
-      run(rest, others, T(1), a2, b2);
+  struct Part {  // of the triangle, with its rows of B (columns, from the right)
+    int64_t order;
+    const T* a;
+    T* b;
+  };
+
+  void run(Part all, int64_t others, T alpha) const {
+    if (all.order <= small) return run_block(all, others, alpha);
+    const int64_t h = all.order / 2;
+    const T* const beside = all.a + (uplo == 'L' ? h : h * lda);
+    Part alone{h, all.a, all.b}, second{all.order - h, all.a + h * (lda + 1), all.b + (left() ? h : h * ldb)};
+    if (!forward()) std::swap(alone, second);
+    if (solves) {
+      run(alone, others, alpha);
+      add_product(second, beside, alone, others, T(-1), alpha);
+      run(second, others, T(1));
     } else {
-      run(rest, others, alpha, a2, b2);
-      subtract(h, rest, others, beside, b2, alpha, b);
-      run(h, others, T(1), a, b);
+      run(second, others, alpha);
+      add_product(second, beside, alone, others, alpha, T(1));
+      run(alone, others, alpha);
     }
   }
 
-  void run_block(int64_t order, int64_t others, T alpha, const T* a, T* b) const {
-    if constexpr (is_complex<T>) {
-      const int64_t m = left() ? order : others, n = left() ? others : order;
-      core::call_published(Published<T>::trsm, &side, &uplo, &trans, &diag, &m, &n, &alpha, a, &lda, b, &ldb);
+  void run_block(const Part& x, int64_t others, T alpha) const {
+    if constexpr (is_complex<T> || !solves) {
+      const int64_t m = left() ? x.order : others, n = left() ? others : x.order;
+      core::call_published(solves ? Published<T>::trsm : Published<T>::trmm, &side, &uplo, &trans, &diag, &m, &n,
+                           &alpha, x.a, &lda, x.b, &ldb);
     } else {
       // The system of the unknowns in the order in which they can be solved.
-      const int64_t last = order - 1, step = forward() ? 1 : -1;
+      const int64_t last = x.order - 1, step = forward() ? 1 : -1;
       const bool by_rows = (trans == 'N') == left();
       const int64_t unknown_step = left() ? 1 : ldb;
-      core::solve_small<T>({order, others, forward() ? a : a + last * (lda + 1), step * (by_rows ? 1 : lda),
-                            step * (by_rows ? lda : 1), diag == 'U', forward() ? b : b + last * unknown_step,
+      core::solve_small<T>({x.order, others, forward() ? x.a : x.a + last * (lda + 1), step * (by_rows ? 1 : lda),
+                            step * (by_rows ? lda : 1), diag == 'U', forward() ? x.b : x.b + last * unknown_step,
                             step * unknown_step, left() ? ldb : 1},
                            alpha);
     }
   }
 
-  // target := alpha*target - op(a)*solved, or - solved*op(a) from the right.
-  void subtract(int64_t count, int64_t depth, int64_t others, const T* a, const T* solved, T alpha, T* target) const {
-    const T minus = -1;
-    if (left()) kernel::gemm(&trans, "N", &count, &others, &depth, &minus, a, &lda, solved, &ldb, &alpha, target, &ldb);
-    else kernel::gemm("N", &trans, &others, &count, &depth, &minus, solved, &ldb, a, &lda, &alpha, target, &ldb);
+  // to := beta*to + alpha*op(a)*from, or alpha*from*op(a) from the right.
+  void add_product(const Part& to, const T* a, const Part& from, int64_t others, T alpha, T beta) const {
+    if (left())
+      kernel::gemm(&trans, "N", &to.order, &others, &from.order, &alpha, a, &lda, from.b, &ldb, &beta, to.b, &ldb);
+    else
+      kernel::gemm("N", &trans, &others, &to.order, &from.order, &alpha, from.b, &ldb, a, &lda, &beta, to.b, &ldb);
   }
 };
 
-template <class T>
-void trsm(ozr_letter side, ozr_letter uplo, ozr_letter trans, ozr_letter diag, ozr_in m, ozr_in n, const T* alpha,
-          const T* a, ozr_in lda, T* b, ozr_in ldb) {
-  const Solve<T> solve{upper(side), upper(uplo), upper(trans), upper(diag), *lda, *ldb};
-  const int64_t order = solve.left() ? *m : *n, others = solve.left() ? *n : *m;
-  const bool valid = one_of(solve.side, "LR") && one_of(solve.uplo, "UL") && one_of(solve.trans, "NTC") &&
-                     one_of(solve.diag, "UN") && others > 0 && *lda >= order && *ldb >= *m;
-  if (!valid || order * others < (is_complex<T> ? worthwhile : 64 * 64) || *alpha == T(0))
-    return core::call_published(Published<T>::trsm, side, uplo, trans, diag, m, n, alpha, a, lda, b, ldb);
-  solve.run(order, others, *alpha, a, b);
+template <class T, bool solves>
+void triangular(ozr_letter side, ozr_letter uplo, ozr_letter trans, ozr_letter diag, ozr_in m, ozr_in n, const T* alpha,
+                const T* a, ozr_in lda, T* b, ozr_in ldb) {
+  const Triangular<T, solves> x{upper(side), upper(uplo), upper(trans), upper(diag), *lda, *ldb};
+  const int64_t order = x.left() ? *m : *n, others = x.left() ? *n : *m;
+  const bool valid = one_of(x.side, "LR") && one_of(x.uplo, "UL") && one_of(x.trans, "NTC") &&
+                     one_of(x.diag, "UN") && others > 0 && *lda >= order && *ldb >= *m;
+  const bool own_blocks = solves && !is_complex<T>;
+  if (!valid || order * others < (own_blocks ? 64 * 64 : worthwhile) || *alpha == T(0))
+    return core::call_published(solves ? Published<T>::trsm : Published<T>::trmm, side, uplo, trans, diag, m, n, alpha,
+                                a, lda, b, ldb);
+  x.run({order, a, b}, others, *alpha);
 }
 
 // S: type of alpha and beta, real in Hermitian updates.
@@ -135,9 +144,14 @@ void rank_k(ozr_letter uplo, ozr_letter trans, ozr_in n, ozr_in k, const S* alph
 
 }  // namespace
 
-#define EXPORT_TRSM(p, T)                                                                                         \
-  OZR_EXPORT(void, ozr_blas_x##p##trsm, trsm<T>, ozr_letter, ozr_letter, ozr_letter, ozr_letter, ozr_in, ozr_in,  \
-             const T*, const T*, ozr_in, T*, ozr_in)
+#define EXPORT_TRIANGULAR(name, T, solves)                                                                        \
+  extern "C" OZR_API void name(OZR_PARAMS(ozr_letter, ozr_letter, ozr_letter, ozr_letter, ozr_in, ozr_in,         \
+                                          const T*, const T*, ozr_in, T*, ozr_in)) {                              \
+    triangular<T, solves>(OZR_NAMES(ozr_letter, ozr_letter, ozr_letter, ozr_letter, ozr_in, ozr_in, const T*,     \
+                                    const T*, ozr_in, T*, ozr_in));                                               \
+  }
+#define EXPORT_BOTH(p, T) \
+  EXPORT_TRIANGULAR(ozr_blas_x##p##trsm, T, true) EXPORT_TRIANGULAR(ozr_blas_x##p##trmm, T, false)
 #define EXPORT_RANK_K(name, T, S, hermitian)                                                                      \
   extern "C" OZR_API void name(OZR_PARAMS(ozr_letter, ozr_letter, ozr_in, ozr_in, const S*, const T*, ozr_in,     \
                                           const S*, T*, ozr_in)) {                                                \
@@ -146,6 +160,6 @@ void rank_k(ozr_letter uplo, ozr_letter trans, ozr_in n, ozr_in k, const S* alph
   }
 #define EXPORT_SYRK(p, T) EXPORT_RANK_K(ozr_blas_x##p##syrk, T, T, false)
 #define EXPORT_HERK(p, T) EXPORT_RANK_K(ozr_blas_x##p##herk, T, real_t<T>, true)
-OZR_FOR_ELEMENTS(EXPORT_TRSM)
+OZR_FOR_ELEMENTS(EXPORT_BOTH)
 OZR_FOR_ELEMENTS(EXPORT_SYRK)
 OZR_FOR_COMPLEX(EXPORT_HERK)
