@@ -2,9 +2,8 @@
 //
 // The caller forms the squared norm of x, and with it other products of x; then
 //   checkvec   tells whether that norm is safe to use (flag 0) or not (flag 1),
-//   larfgn     makes the reflector of (alpha, x). Flag 0: x stays as it is, and the factor that turns it into
-//   v
-//              goes to `norm`. Flag 1: the published generator, which scales x itself; `norm` becomes 1.
+//   larfgn     makes the reflector of (alpha, x). Flag 0: x stays as it is, and `norm` becomes the factor that
+//              turns it into v. Flag 1: the published generator, which scales x itself; `norm` becomes 1.
 // For a panel whose column products y_i = A_i^H * x are there already:
 //   dfirstval  turns them into -tau * A_i^H * v, diagonal row included,
 //   larfser    finishes a segment of rows: the column becomes v, the later columns H^H times their values.

@@ -1,5 +1,4 @@
-// Reduction of symmetric and Hermitian bands to tridiagonal form by bulge chasing: ?sbrdbm with Q, ?sbrdbn
-// without.
+// Symmetric and Hermitian bands to tridiagonal form by bulge chasing: ?sbrdbm with Q, ?sbrdbn without.
 #include "lapack/tridiagonal/band_q.h"
 #include "lapack/tridiagonal/band_sweeps.h"
 

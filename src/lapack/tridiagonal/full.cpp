@@ -77,10 +77,9 @@ void sytrd(ozr_letter uplo, ozr_in n, T* a, ozr_in lda, real_t<T>* d, real_t<T>*
   const Blocks blocks = choose_blocks<T>(uplo, *n, threads, width, *lwork);
   const int64_t nb = blocks.width, panels = (*n - blocks.crossover + nb - 1) / nb, rest = *n - panels * nb;
   for (int64_t p = 0; p < panels; ++p) {
-    const int64_t first = upper ? *n - (p + 1) * nb : p * nb;  // column of the panel
-    const int64_t corner = upper ? 0 : first,
-                  order = upper ? first + nb : *n - first;            // what is left with it
-    const int64_t after = upper ? 0 : first + nb, left = order - nb;  // and without
+    const int64_t first = upper ? *n - (p + 1) * nb : p * nb;                           // column of the panel
+    const int64_t corner = upper ? 0 : first, order = upper ? first + nb : *n - first;  // the rest with it
+    const int64_t after = upper ? 0 : first + nb, left = order - nb;                    // and without
     T* const columns = a + first * *lda;
     {
       const bool ask = upper && (ozr_serv_get_dynamic() & 1);

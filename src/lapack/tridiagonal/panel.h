@@ -122,7 +122,8 @@ class PanelReduction {
   void multiply(Team team, const Column& c, Range rows, const T* v) {
     T* const av = product_.vector(team.rank, product);
     std::fill(av + c.begin, av + c.end, T(0));
-    product_.add(team, product, c.begin, c.end, product_.columns(team, c.begin, c.end), matrix_, v, c.done % 2);
+    product_.add(team, product, c.begin, c.end, product_.columns(team, c.begin, c.end), matrix_, v,
+                 c.done % 2);
     T *const wv = product_.extra(team.rank), *const vv = wv + p_.nb;
     vv[p_.nb] = serial::dot(c.end - c.begin, v + c.begin, 1, av + c.begin, 1);
     std::fill_n(wv, 2 * p_.nb, T(0));

@@ -41,8 +41,8 @@ class UnblockedReduction {
       const int64_t i = upper_ ? n_ - 1 - done : done, begin = upper_ ? 0 : i + 1, end = upper_ ? i : n_;
       const int64_t pivot = upper_ ? i - 1 : i + 1, k = upper_ ? i - 1 : i;
       const int number = static_cast<int>(done % 2);
-      T *const v = product_.vector(team.rank, even_v + number), *const av =
-                                                                    product_.vector(team.rank, number);
+      T* const v = product_.vector(team.rank, even_v + number);
+      T* const av = product_.vector(team.rank, number);
 
       std::copy(matrix_(i) + begin, matrix_(i) + end, v + begin);
       T diagonal = matrix_(i)[i], tau = 0;
@@ -86,7 +86,8 @@ class UnblockedReduction {
     const int64_t steps = (mine.count + few - 1) / few;
     const bool backwards = number % 2;
     for (int64_t i = 0; i < steps; ++i) {
-      const int64_t c = mine.first + (backwards ? steps - 1 - i : i) * few, last = std::min(c + few, mine.end());
+      const int64_t c = mine.first + (backwards ? steps - 1 - i : i) * few,
+                    last = std::min(c + few, mine.end());
       if (waiting) kernel::syr2_columns(upper_, begin, end, c, last, matrix_, waiting, w);
       if (v) product_.add(team, number, begin, end, {c, last - c}, matrix_, v, backwards);
     }
