@@ -1,4 +1,5 @@
 // LAPACK steps that split their work, on one core and on all, beside the published kernels on one core.
+// Runs of a few milliseconds: the best of many shows what the threads bring even on a busy machine.
 #include "bench/support.h"
 #include "core/lapack/compact.h"
 #include "core/lapack/kernels.h"
@@ -50,7 +51,7 @@ void repeat(benchmark::State& state, const std::vector<double>& original, Run ru
 #define ENTRY_OR_KERNEL(op, ...) (kernel ? ozr::kernel::op(__VA_ARGS__) : ozr::entry::op(__VA_ARGS__))
 
 void interchanges(benchmark::State& state, bool kernel) {
-  const int64_t n = 4000, one = 1, steps = 256;
+  const int64_t n = 3000, one = 1, steps = 256;
   auto a = random_values(n * n);
   std::vector<int64_t> pivots(steps);
   for (int64_t i = 0; i < steps; ++i) pivots[i] = 1 + (i * 7919) % n;
@@ -58,7 +59,7 @@ void interchanges(benchmark::State& state, bool kernel) {
 }
 
 void norm(benchmark::State& state, const char* which, bool kernel) {
-  const int64_t n = 4000;
+  const int64_t n = 3000;
   const auto a = random_values(n * n);
   std::vector<double> work(n);
   for (auto _ : state)
@@ -66,7 +67,7 @@ void norm(benchmark::State& state, const char* which, bool kernel) {
 }
 
 void solve_general(benchmark::State& state, bool kernel) {
-  const int64_t n = 1500, nrhs = 1000;
+  const int64_t n = 700, nrhs = 500;
   auto a = definite(n);
   std::vector<int64_t> pivots(n);
   int64_t info;
@@ -75,7 +76,7 @@ void solve_general(benchmark::State& state, bool kernel) {
          [&](double* b) { ENTRY_OR_KERNEL(getrs, "N", &n, &nrhs, a.data(), &n, pivots.data(), b, &n, &info); });
 }
 void solve_definite(benchmark::State& state, bool kernel) {
-  const int64_t n = 1500, nrhs = 1000;
+  const int64_t n = 700, nrhs = 500;
   auto a = definite(n);
   int64_t info;
   ozr::kernel::potrf("L", &n, a.data(), &n, &info);
@@ -83,7 +84,7 @@ void solve_definite(benchmark::State& state, bool kernel) {
          [&](double* b) { ENTRY_OR_KERNEL(potrs, "L", &n, &nrhs, a.data(), &n, b, &n, &info); });
 }
 void solve_packed(benchmark::State& state, bool kernel) {
-  const int64_t n = 1500, nrhs = 1000;
+  const int64_t n = 700, nrhs = 500;
   auto a = definite(n), packed = std::vector<double>();
   for (int64_t j = 0; j < n; ++j) packed.insert(packed.end(), &a[j + j * n], &a[j * n] + n);
   int64_t info;
@@ -93,13 +94,13 @@ void solve_packed(benchmark::State& state, bool kernel) {
 }
 
 void invert_triangle(benchmark::State& state, bool kernel) {
-  const int64_t n = 3000;
+  const int64_t n = 1200;
   int64_t info;
   repeat(state, definite(n), [&](double* a) { ENTRY_OR_KERNEL(trtri, "U", "N", &n, a, &n, &info); });
 }
 
 void factor_packed(benchmark::State& state, const char* uplo, bool kernel) {
-  const int64_t n = 3000;
+  const int64_t n = 1200;
   int64_t info;
   auto a = definite(n), packed = std::vector<double>();
   for (int64_t j = 0; j < n; ++j)
@@ -109,7 +110,7 @@ void factor_packed(benchmark::State& state, const char* uplo, bool kernel) {
 }
 
 void factor_batch(benchmark::State& state, bool kernel) {
-  const int64_t n = 16, count = 20000;
+  const int64_t n = 16, count = 10000;
   const int32_t layout = 102, lower = 122, format = 182;
   int64_t info;
   auto batch = random_values(n * n * count);
@@ -123,7 +124,7 @@ void factor_batch(benchmark::State& state, bool kernel) {
 
 void solve_shifted(benchmark::State& state, bool) {
   using T = std::complex<double>;
-  const int64_t n = 1000;
+  const int64_t n = 500;
   std::vector<T> a(n * n, 0.01), shifts(n), x(n * n, 1.0);
   std::vector<double> bounds(n, 10.0), scale(n);
   const double smin = 1e-300, one = 1;
@@ -134,7 +135,7 @@ void solve_shifted(benchmark::State& state, bool) {
 }
 
 void factor_band(benchmark::State& state, int64_t width, bool kernel) {
-  const int64_t n = 10000, rows = 3 * width + 1;
+  const int64_t n = 3000, rows = 3 * width + 1;
   int64_t info;
   std::vector<int64_t> pivots(n);
   repeat(state, random_values(n * rows), [&](double* ab) {

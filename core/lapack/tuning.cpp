@@ -26,7 +26,7 @@ struct Rule {
 // Measured on 8 cores with 2 MB of cache each; any value of at least 1 (queries 1, 2, 7) gives right results.
 constexpr Rule rules[] = {
     {1, "GBTRF", 64},
-    {1, "PPTRF", 128},
+    {1, "PPTRF", 96},
     {3, "LATRD", INT64_MAX},  // panels of any order go to the team
     {1, "SPTRD", 32}, {1, "HPTRD", 32},
     // Threads meet once a column instead of twice from here on, and not at all for the last columns.

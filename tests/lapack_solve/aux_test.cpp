@@ -60,7 +60,7 @@ TYPED_TEST(LapackAux, WrongPivotLeavesTheMatrix) {
 TYPED_TEST(LapackAux, CopiesAndSetsMatchTheKernel) {
   using T = TypeParam;
   const T alpha = T(2), beta = T(-3);
-  const int64_t shapes[][2] = {{151, 173}, {301, 67}, {67, 301}, {100, 100}};
+  const int64_t shapes[][2] = {{351, 373}, {1001, 67}, {67, 1001}, {170, 190}};
   for (const auto& [m, n] : shapes)
     for (char uplo : {'U', 'l', 'A'}) {
       const auto a = random_matrix<T>(m, n, 1, 2), b0 = random_matrix<T>(m, n, 2, 5);
@@ -76,14 +76,14 @@ TYPED_TEST(LapackAux, CopiesAndSetsMatchTheKernel) {
         b = b0;
         entry::laset(&uplo, &m, &n, &alpha, &beta, b.ptr(), &b.ld);
         EXPECT_EQ(b.data, set.data) << uplo << m << "x" << n << " on " << threads;
-        EXPECT_EQ(copies.runs() + sets.runs(), threads > 1 && m * n > 10000 ? 2 : 0);
+        EXPECT_EQ(copies.runs() + sets.runs(), threads > 1 && m * n > 32768 ? 2 : 0);
       }
     }
 }
 
 TYPED_TEST(LapackAux, OverlappingCopyStaysSerial) {
   using T = TypeParam;
-  const int64_t m = 200, n = 150;
+  const int64_t m = 400, n = 300;
   auto a = random_matrix<T>(m, n + 1, 1);
   auto expected = a;
   kernel::lacpy("A", &m, &n, expected.ptr() + m, &m, expected.ptr(), &m);
@@ -121,7 +121,7 @@ TYPED_TEST(LapackAux, NormsMatchTheKernel) {
   using R = real_t<T>;
   const R huge = std::numeric_limits<R>::max() / 4096, tiny = std::numeric_limits<R>::min() * 64;
   for (R size : {R(1), huge, tiny}) {
-    auto a = random_matrix<T>(211, 203, 1, 2);
+    auto a = random_matrix<T>(701, 603, 1, 2);
     for (T& x : a.data) x *= size;
     for (int threads : team_sizes) {
       const Threads use(threads);
@@ -137,8 +137,8 @@ TYPED_TEST(LapackAux, NotANumberWinsInEveryNorm) {
   using T = TypeParam;
   using R = real_t<T>;
   const Threads use(4);
-  for (int64_t place : {int64_t{0}, int64_t{77}, int64_t{199}}) {
-    auto a = random_matrix<T>(200, 200, 1);
+  for (int64_t place : {int64_t{0}, int64_t{77}, int64_t{399}}) {
+    auto a = random_matrix<T>(400, 400, 1);
     a(place, place) = std::numeric_limits<R>::quiet_NaN();
     a(3, 5) = a(5, 3) = std::numeric_limits<R>::infinity();
     each_norm(a, [&](const std::string& what, auto threaded, auto) { EXPECT_TRUE(std::isnan(threaded())) << what; });

@@ -24,7 +24,7 @@ TYPED_TEST(SplitFactors, TriangularInverseMatchesTheKernel) {
   int64_t info;
   for (int64_t block : {1, 20, 64}) {
     const core::TuningAnswer answer(1, "TRTRI", block);
-    for (int64_t n : {149, 203})
+    for (int64_t n : {203, 421})
       for (const char* uplo : {"U", "l"})
         for (const char* diag : {"N", "u"}) {
           auto a = random_matrix<T>(n, n, 1, 3);
@@ -40,7 +40,7 @@ TYPED_TEST(SplitFactors, TriangularInverseMatchesTheKernel) {
             entry::trtri(uplo, diag, &n, b.ptr(), &b.ld, &info);
             EXPECT_EQ(info, 0);
             EXPECT_LE(difference(b, expected), tolerance<T>(8)) << uplo << diag << n << " on " << threads;
-            EXPECT_EQ(road.runs(), threads > 1 && n > 149);
+            EXPECT_EQ(road.runs(), threads > 1 && n > 203);
           }
         }
   }
@@ -48,7 +48,7 @@ TYPED_TEST(SplitFactors, TriangularInverseMatchesTheKernel) {
 
 TYPED_TEST(SplitFactors, SingularTriangleStaysAsItWas) {
   using T = TypeParam;
-  const int64_t n = 250, small = n - 1;
+  const int64_t n = 350, small = n - 1;
   auto a = random_definite<T>(n, 1);
   a(170, 170) = 0;
   const auto before = a;
@@ -134,7 +134,7 @@ TYPED_TEST(SplitFactors, BandLuMatchesTheKernel) {
   using T = TypeParam;
   struct Band { int64_t m, n, kl, ku; };
   int64_t info;
-  for (int64_t block : {8, 20})
+  for (int64_t block : {8, 10})
     for (const Band& c : {Band{331, 331, 61, 40}, {331, 331, 33, 90}, {300, 421, 61, 40}, {421, 300, 61, 75},
                           {260, 260, 259, 259}, {600, 300, 80, 0}}) {
       const core::TuningAnswer answer(1, "GBTRF", block);
@@ -162,7 +162,7 @@ TYPED_TEST(SplitFactors, BandLuMatchesTheKernel) {
 TYPED_TEST(SplitFactors, BandLuNamesTheFirstZeroPivotAndGoesOn) {
   using T = TypeParam;
   const int64_t n = 331, kl = 61, ku = 40, small = 2 * kl + ku;
-  const core::TuningAnswer answer(1, "GBTRF", 16);
+  const core::TuningAnswer answer(1, "GBTRF", 8);
   auto ab = random_band<T>(n, n, kl, ku);
   for (int64_t column : {102, 250}) for (int64_t r = 0; r < ab.rows; ++r) ab(r, column) = 0;
   std::vector<int64_t> pivots(n);
@@ -183,7 +183,7 @@ TYPED_TEST(SplitFactors, BandLuNamesTheFirstZeroPivotAndGoesOn) {
 TYPED_TEST(SplitFactors, ProgramStopsAFactorization) {
   using T = TypeParam;
   const core::TuningAnswer answer(1, "PPTRF", 16);
-  const int64_t n = 331, kl = 166, ku = 100;
+  const int64_t n = 331, kl = 300, ku = 250;
   std::vector<int64_t> pivots(n);
   int64_t info;
   const Threads use(4);

@@ -5,8 +5,7 @@
 namespace ozr::lapack {
 namespace {
 
-constexpr int64_t serial_elements = 10000;
-constexpr int64_t elements_a_thread = serial_elements / 2;
+constexpr int64_t elements_a_thread = 16384;
 
 // Calls column(j, rows) for the part of each column that `uplo` selects, the diagonal included.
 template <class Column>
@@ -24,10 +23,6 @@ void on_columns(ozr_letter uplo, int64_t m, int64_t n, int64_t threads, Column c
   });
 }
 
-int64_t copy_threads(int64_t m, int64_t n) {
-  return m * n > serial_elements ? threads_for(m * n, elements_a_thread) : 1;
-}
-
 template <class T>
 bool apart(const T* a, int64_t elements_of_a, const T* b, int64_t elements_of_b) {
   const std::less_equal<const T*> before;
@@ -37,7 +32,7 @@ bool apart(const T* a, int64_t elements_of_a, const T* b, int64_t elements_of_b)
 template <class T>
 void lacpy(ozr_letter uplo, ozr_in m, ozr_in n, const T* a, ozr_in lda, T* b, ozr_in ldb) {
   if (*m <= 0 || *n <= 0) return;
-  const int64_t threads = copy_threads(*m, *n);
+  const int64_t threads = threads_for(*m * *n, elements_a_thread);
   if (threads <= 1 || !apart(a, *lda * *n, b, *ldb * *n)) return kernel::lacpy(uplo, m, n, a, lda, b, ldb);
   OZR_ROAD("lapack.lacpy.columns");
   on_columns(uplo, *m, *n, threads, [&](int64_t j, Range rows) {
@@ -48,7 +43,7 @@ void lacpy(ozr_letter uplo, ozr_in m, ozr_in n, const T* a, ozr_in lda, T* b, oz
 template <class T>
 void laset(ozr_letter uplo, ozr_in m, ozr_in n, const T* alpha, const T* beta, T* a, ozr_in lda) {
   if (*m <= 0 || *n <= 0) return;
-  const int64_t threads = copy_threads(*m, *n);
+  const int64_t threads = threads_for(*m * *n, elements_a_thread);
   if (threads <= 1) return kernel::laset(uplo, m, n, alpha, beta, a, lda);
   OZR_ROAD("lapack.laset.columns");
   on_columns(uplo, *m, *n, threads, [&](int64_t j, Range rows) {

@@ -12,7 +12,7 @@ namespace ozr::lapack {
 namespace {
 
 constexpr int64_t serial_columns = 128;
-constexpr int64_t elements_a_thread = 8192;
+constexpr int64_t elements_a_thread = 65536;
 constexpr int most_threads = 256;  // a partial result each, on the stack
 
 enum class Norm { largest, columns, rows, frobenius, none };
@@ -212,7 +212,7 @@ template <class T, bool hermitian>
 real_t<T> lansy(ozr_letter norm, ozr_letter uplo, ozr_in n, const T* a, ozr_in lda, real_t<T>* work) {
   if (*n <= 0 || which(norm) == Norm::none) return 0;
   return static_cast<real_t<T>>(in_safe_range<T>(
-      Symmetric<T, hermitian>{which(norm), is(uplo, 'U'), *n, a, *lda, work, norm_threads(*n, *n)}));
+      Symmetric<T, hermitian>{which(norm), is(uplo, 'U'), *n, a, *lda, work, norm_threads(*n / 2, *n)}));
 }
 template <class T> constexpr auto symmetric = lansy<T, false>;
 template <class T> constexpr auto hermitian = lansy<T, true>;

@@ -149,7 +149,7 @@ void gbtrf(ozr_in m, ozr_in n, ozr_in kl, ozr_in ku, T* ab, ozr_in ldab, int64_t
   const int64_t block = sound && !small_or_narrow(*m, *n, width) ? tuning<T>(1, "GBTRF", " ", *m, *n, *kl, *ku) : 0;
   // Panels are factored one after the other, so a narrow band leaves nothing to do for many threads.
   const int64_t threads =
-      block > 1 && block <= *kl ? std::min(threads_for(2 * order * *kl * width, work_a_thread), width / (2 * block)) : 1;
+      block > 1 && block <= *kl ? std::min(threads_for(2 * order * *kl * width, work_a_thread), width / (4 * block)) : 1;
   const WorkArray<T> work = threads > 1 ? WorkArray<T>(BandLu<T>::work_size(*kl, block, threads)) : WorkArray<T>();
   if (!work) {
     kernel::gbtrf(m, n, kl, ku, ab, ldab, ipiv, info);

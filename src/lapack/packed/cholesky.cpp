@@ -124,7 +124,9 @@ void pptrf(ozr_letter uplo, ozr_in n, T* ap, int64_t* info) {
   if (*n <= unblocked_order || !(is(uplo, 'U') || is(uplo, 'L'))) return kernel::pptrf(uplo, n, ap, info);
   const PackedTriangle<T> a{is(uplo, 'U'), *n, ap};
   const int64_t threads = threads_for(*n * *n * *n / 3, work_a_thread), block = tuning<T>(1, "PPTRF", " ", *n);
-  const WorkArray<T> work(PackedCholesky<T>::work_size(*n, block, threads));
+  // More threads than this would wait for the next panel.
+  const int64_t busy_threads = std::clamp<int64_t>(*n / (4 * block), 1, threads);
+  const WorkArray<T> work(PackedCholesky<T>::work_size(*n, block, busy_threads));
   if (!work) {
     OZR_ROAD("lapack.pptrf.in_place");
     *info = factor_in_place(a, block, threads);
@@ -132,7 +134,7 @@ void pptrf(ozr_letter uplo, ozr_in n, T* ap, int64_t* info) {
   }
   OZR_ROAD("lapack.pptrf.panels");
   PackedCholesky<T> steps(a, block, work.data());
-  run_panels(threads, steps.count(), steps);
+  run_panels(busy_threads, steps.count(), steps);
   *info = steps.info();
 }
 

@@ -10,9 +10,10 @@
 namespace ozr::lapack {
 namespace {
 
-constexpr int64_t work_a_thread = 8192;  // elements of the factor times right-hand sides
-
 enum Factor { full, band };  // a band without widths is tridiagonal
+
+// Elements of the factor times right-hand sides. Kernels for full factors run on matrix products, the others don't.
+constexpr int64_t work_a_thread(Factor factor) { return factor == full ? 1 << 17 : 1 << 13; }
 
 // All these routines take: options, n, the widths of a band, nrhs, the factor, b, ldb, info. `n_at` and `nrhs_at` are
 // places in that list, and a thread gets at least `least` columns.
@@ -27,7 +28,7 @@ void solve(A... arguments) {
   int64_t width = factor == full ? n : 1;
   if constexpr (nrhs_at - n_at > 1) width += *std::get<n_at + 1>(call);
   if constexpr (nrhs_at - n_at > 2) width += *std::get<n_at + 2>(call);
-  const int64_t threads = nrhs >= 2 * least ? std::min(threads_for(n * width * nrhs, work_a_thread), nrhs / least) : 1;
+  const int64_t threads = nrhs >= 2 * least ? std::min(threads_for(n * width * nrhs, work_a_thread(factor)), nrhs / least) : 1;
   if (threads <= 1) return serial(arguments...);
 
   const auto on_columns = [&](int64_t first, int64_t count, int64_t* own_info) {
@@ -69,9 +70,9 @@ void dttrfb(ozr_in n, T* dl, T* d, T* du, int64_t* info) {
 #define KERNEL(name) ozr_lapack_x##name
 
 #define EXPORT(p, T)                                                                                             \
-  SOLVE(p##getrs, KERNEL(p##getrs), full, 1, 2, 8, ozr_letter, ozr_in, ozr_in, const T*, ozr_in, ozr_in, T*,     \
+  SOLVE(p##getrs, KERNEL(p##getrs), full, 1, 2, 16, ozr_letter, ozr_in, ozr_in, const T*, ozr_in, ozr_in, T*,     \
         ozr_in, int64_t*)                                                                                        \
-  SOLVE(p##potrs, KERNEL(p##potrs), full, 1, 2, 8, ozr_letter, ozr_in, ozr_in, const T*, ozr_in, T*, ozr_in,     \
+  SOLVE(p##potrs, KERNEL(p##potrs), full, 1, 2, 16, ozr_letter, ozr_in, ozr_in, const T*, ozr_in, T*, ozr_in,     \
         int64_t*)                                                                                                \
   SOLVE(p##pptrs, pptrs_columns<T>, full, 1, 2, 2, ozr_letter, ozr_in, ozr_in, const T*, T*, ozr_in, int64_t*)   \
   SOLVE(p##tptrs, tptrs_columns<T>, full, 3, 4, 2, ozr_letter, ozr_letter, ozr_letter, ozr_in, ozr_in,           \
