@@ -45,6 +45,9 @@ constexpr Rule rules[] = {
     {1, "POTRF", 192},
     {7, "POTRF", 2},
     {7, "SPFFRT", 1},
+    {3, "GEQRF", 64},
+    {1, "GEQRF", 64},
+    {7, "GEQRF", 2},
 };
 
 std::mutex override_lock;

@@ -1,0 +1,104 @@
+// ormqr, ormql, ormlq, ormrq (unm.. for complex elements): Q or its adjoint times a matrix C, from either side.
+// The threads share out the triangular factors of all blocks; then each applies every block to columns of C of its
+// own, or to rows if Q stands on the right.
+#include "lapack/orthogonal/factored.h"
+
+namespace ozr::lapack {
+namespace {
+
+constexpr int64_t piece = 256;  // columns or rows of C that stay in the cache while all blocks pass
+
+template <class T, class Kind>
+struct Application {
+  FactoredQ<T, Kind> q;
+  bool left, adjoint;
+  int64_t m, n;
+  T* c;
+  int64_t ldc;
+
+  int64_t others() const { return left ? n : m; }  // what the threads divide
+  int64_t factors_size() const { return q.width * q.k; }
+  int64_t work_size(int64_t threads) const { return factors_size() + threads * piece * q.width; }
+
+  void run(int64_t threads, T* work) const {
+    std::atomic<int64_t> next{0};
+    run_team(threads, [&](Team team) {
+      for (int64_t b; (b = next.fetch_add(1, std::memory_order_relaxed)) < q.blocks();) q.form_factor(b, work);
+      team.barrier();
+      T* const scratch = work + factors_size() + team.rank * piece * q.width;
+      const Range mine = ceil_chunks(others(), team.size, team.rank);
+      for (int64_t i = mine.first; i < mine.end(); i += piece)
+        apply_all({i, std::min(piece, mine.end() - i)}, work, scratch);
+    });
+  }
+
+ private:
+  void apply_all(Range part, const T* factors, T* scratch) const {
+    const bool ascending = (left == adjoint) == (Kind::backward == Kind::rowwise);
+    for (int64_t b = 0; b < q.blocks(); ++b) apply(ascending ? b : q.blocks() - 1 - b, part, factors, scratch);
+  }
+
+  void apply(int64_t b, Range part, const T* factors, T* scratch) const {
+    const auto r = q.block(b);
+    const Range rows = left ? r.rows : part, columns = left ? part : r.rows;
+    kernel::larfb(left ? "L" : "R", adjoint == Kind::rowwise ? "N" : "C", q.direct, q.storev, &rows.count,
+                  &columns.count, &r.count, r.v, &q.lda, factors + b * q.width * q.width, &q.width,
+                  c + rows.first + columns.first * ldc, &ldc, scratch, &piece);
+  }
+};
+
+template <class T, class Kind>
+void apply_q(ozr_letter side, ozr_letter trans, ozr_in m, ozr_in n, ozr_in k, const T* a, ozr_in lda, const T* tau,
+             T* c, ozr_in ldc, T* work, ozr_in lwork, int64_t* info) {
+  const int64_t threads = ozr_serv_get_max_threads();
+  if (threads <= 1) return Kind::apply(side, trans, m, n, k, a, lda, tau, c, ldc, work, lwork, info);
+
+  const bool left = is(side, 'L'), adjoint = !is(trans, 'N'), query = *lwork == -1;
+  const int64_t order = left ? *m : *n, others = left ? *n : *m;
+  const std::string routine = std::string(is_complex<T> ? "UNM" : "ORM") + Kind::suffix;
+  *info = !left && !is(side, 'R') ? -1 : adjoint && !is(trans, is_complex<T> ? 'C' : 'T') ? -2 : *m < 0 ? -3
+          : *n < 0 ? -4 : *k < 0 || *k > order ? -5 : *lda < std::max<int64_t>(1, Kind::rowwise ? *k : order) ? -7
+          : *ldc < std::max<int64_t>(1, *m) ? -10 : 0;
+  if (rejected<T>(routine.c_str(), *info)) return;
+  if (*m == 0 || *n == 0 || *k == 0) {
+    work[0] = T(1);
+    return;
+  }
+
+  const auto unblocked = [&] { Kind::apply_unblocked(side, trans, m, n, k, a, lda, tau, c, ldc, work, info); };
+  if (std::max({*m, *n, *k}) < unblocked_order<T>) {
+    if (!query) unblocked();
+    work[0] = work_size<T>(others);
+    return;
+  }
+
+  const char options[] = {*side, *trans, 0};
+  const int64_t width = std::min(*k, tuning<T>(1, routine.c_str(), options, *m, *n, *k));
+  const Application<T, Kind> application{{order, *k, a, *lda, tau, width}, left, adjoint, *m, *n, c, *ldc};
+  const int64_t needed = std::max(others, application.work_size(threads));
+  if (!query) {
+    const bool enough = *lwork >= needed;
+    const WorkArray<T> own(enough ? -1 : needed);
+    if (enough || own) {
+      OZR_ROAD("lapack.orthogonal.apply");
+      application.run(threads, enough ? work : own.data());
+    } else {
+      unblocked();
+    }
+  }
+  work[0] = work_size<T>(needed);
+}
+
+}  // namespace
+
+#define EXPORT(name, T, Kind)                                                                                      \
+  OZR_EXPORT(void, ozr_lapack_##name, (apply_q<T, Kind>), ozr_letter, ozr_letter, ozr_in, ozr_in, ozr_in, const T*, \
+             ozr_in, const T*, T*, ozr_in, T*, ozr_in, int64_t*)
+#define EXPORT_REAL(p, T) \
+  EXPORT(p##ormqr, T, QR) EXPORT(p##ormql, T, QL) EXPORT(p##ormlq, T, LQ) EXPORT(p##ormrq, T, RQ)
+#define EXPORT_COMPLEX(p, T) \
+  EXPORT(p##unmqr, T, QR) EXPORT(p##unmql, T, QL) EXPORT(p##unmlq, T, LQ) EXPORT(p##unmrq, T, RQ)
+OZR_FOR_REAL(EXPORT_REAL)
+OZR_FOR_COMPLEX(EXPORT_COMPLEX)
+
+}  // namespace ozr::lapack

@@ -1,0 +1,46 @@
+// QR of tall matrices: one panel after the other, each by all threads, which have rows of their own.
+#pragma once
+
+#include "core/lapack/panel_qr.h"
+#include "lapack/support.h"
+#include "lapack/teams/crew.h"
+
+namespace ozr::lapack {
+
+template <class T>
+struct QrByRows {
+  using Panel = core::PanelQr<T, Crew>;
+  static constexpr int64_t at_a_time = 256;  // columns that receive a panel together
+
+  int64_t m, n;
+  T* a;
+  int64_t lda;
+  T* tau;
+  int64_t width;  // of a panel
+
+  int64_t columns() const { return std::min(n, at_a_time); }
+  int64_t work_size(int64_t threads) const {
+    return Panel::work_size(threads, width, columns()) + threads * width * width;
+  }
+
+  // `t`, if wanted, gets the triangular factor of the last panel.
+  void run(int64_t threads, T* work, T* t = nullptr, int64_t ldt = 1) const {
+    ozr_barrier meeting;
+    T* const spare = work + Panel::work_size(threads, width, columns());
+    run_team(threads, [&](Team team) {
+      const Crew crew{team.rank, team.size, &meeting};
+      Panel panel(crew, width, columns(), work);
+      const bool result = team.master() && t;
+      T* const own = result ? t : spare + team.rank * width * width;
+      const int64_t ld = result ? ldt : width, order = std::min(m, n);
+      for (int64_t j = 0; j < order; j += width) {
+        const int64_t count = std::min(width, order - j), right = j + count;
+        panel.factor(m - j, count, a + j * (lda + 1), lda, tau + j, own, ld);
+        panel.apply(own, ld, a + j + right * lda, lda, n - right);
+        crew.barrier();
+      }
+    });
+  }
+};
+
+}  // namespace ozr::lapack

@@ -1,0 +1,64 @@
+// Q as a factorization leaves it: reflectors in columns (QR, QL) or rows (LQ, RQ) of a matrix. They are used in
+// blocks, and here is where each block's reflectors are and what they act on.
+#pragma once
+
+#include "lapack/support.h"
+
+namespace ozr::lapack {
+
+// The four factorizations, with their serial kernels. Backward: the reflectors end at the last row or column.
+#define OZR_FACTORIZATION(Name, kind, unblocked, is_backward, is_rowwise)                             \
+  struct Name {                                                                                       \
+    static constexpr bool backward = is_backward, rowwise = is_rowwise;                               \
+    static constexpr const char* suffix = #Name;                                                      \
+    template <class... A> static void apply(A... a) { kernel::orm##kind(a...); }                      \
+    template <class... A> static void apply_unblocked(A... a) { kernel::orm##unblocked(a...); }       \
+    template <class... A> static void generate(A... a) { kernel::org##kind(a...); }                   \
+    template <class... A> static void generate_unblocked(A... a) { kernel::org##unblocked(a...); }    \
+  };
+OZR_FACTORIZATION(QR, qr, 2r, false, false)
+OZR_FACTORIZATION(QL, ql, 2l, true, false)
+OZR_FACTORIZATION(LQ, lq, l2, false, true)
+OZR_FACTORIZATION(RQ, rq, r2, true, true)
+#undef OZR_FACTORIZATION
+
+// Below this order the unblocked kernel does the work, on the calling thread.
+template <class T> constexpr int64_t unblocked_order = sizeof(real_t<T>) == 4 ? 32 : 48;
+
+// Neighbouring reflectors: their V, and the rows that they change in a matrix on their right.
+template <class T>
+struct ReflectorsInPlace {
+  int64_t count;
+  const T* v;
+  Range rows;
+};
+
+template <class T, class Kind>
+struct FactoredQ {
+  int64_t order;  // of Q
+  int64_t k;      // reflectors
+  const T* a;     // the first one's column or row
+  int64_t lda;
+  const T* tau;
+  int64_t width;  // of a block
+
+  static constexpr const char* direct = Kind::backward ? "B" : "F";
+  static constexpr const char* storev = Kind::rowwise ? "R" : "C";
+
+  int64_t blocks() const { return (k + width - 1) / width; }
+  ReflectorsInPlace<T> block(int64_t b) const {
+    const int64_t first = b * width, count = std::min(width, k - first);
+    const T* const v = a + first * (Kind::rowwise ? 1 : lda);
+    if (Kind::backward) return {count, v, {0, order - k + first + count}};
+    return {count, v + first * (Kind::rowwise ? lda : 1), {first, order - first}};
+  }
+
+  // The triangular factors together have `width` rows, and a column for each reflector.
+  void form_factor(int64_t b, T* factors) const {
+    const auto r = block(b);
+    kernel::larft(direct, storev, &r.rows.count, &r.count, r.v, &lda, tau + b * width, factors + b * width * width,
+                  &width);
+  }
+};
+
+}  // namespace ozr::lapack

@@ -1,0 +1,120 @@
+// orgqr, orgql, orglq, orgrq (ung.. for complex elements): the columns or rows of Q take the place of its reflectors.
+// Block after block, beginning with the shortest reflectors: they move to work memory and leave unit vectors, then
+// the block is applied to these and to the vectors that are there already. Every thread has some of the vectors.
+#include "lapack/orthogonal/factored.h"
+
+namespace ozr::lapack {
+namespace {
+
+template <class T, class Kind>
+struct Generation {
+  int64_t vectors, order, k;  // so many columns or rows, their length, the reflectors
+  T* a;
+  int64_t lda;
+  const T* tau;
+  int64_t width;
+
+  int64_t work_size() const { return (vectors + order + k) * width; }
+
+  void run(int64_t threads, T* work) const {
+    T *const factors = work, *const scratch = factors + k * width, *const panel = scratch + vectors * width;
+    const int64_t unreflected = vectors - k;
+    const FactoredQ<T, Kind> q{order, k, at(0, Kind::backward ? unreflected : 0), lda, tau, width};
+    std::atomic<int64_t> next{0};
+    run_team(threads, [&](Team team) {
+      for (int64_t b; (b = next.fetch_add(1, std::memory_order_relaxed)) < q.blocks();) q.form_factor(b, factors);
+      const Range mine = block_split(order, team.size, team.rank);  // elements of every vector
+      set_to_unit(mine, {Kind::backward ? 0 : k, unreflected});
+      team.barrier();
+      for (int64_t step = 0; step < q.blocks(); ++step) {
+        const int64_t b = Kind::backward ? step : q.blocks() - 1 - step;
+        const auto r = q.block(b);
+        const Range own{b * width + (Kind::backward ? unreflected : 0), r.count};
+        move_to(panel, mine, own);
+        set_to_unit(mine, own);
+        team.barrier();
+        const Range ready = Kind::backward ? Range{0, own.end()} : Range{own.first, vectors - own.first};
+        Range part = block_split(ready.count, team.size, team.rank);
+        part.first += ready.first;
+        apply(r, panel, factors + b * width * width, part, scratch + part.first * width);
+        team.barrier();
+      }
+    });
+  }
+
+ private:
+  T* at(int64_t element, int64_t vector) const {
+    return Kind::rowwise ? a + vector + element * lda : a + element + vector * lda;
+  }
+  int64_t panel_ld() const { return Kind::rowwise ? width : order; }
+
+  void move_to(T* panel, Range elements, Range own) const {
+    const int64_t rows = Kind::rowwise ? own.count : elements.count, columns = Kind::rowwise ? elements.count : own.count;
+    const T* const from = at(elements.first, own.first);
+    T* const to = panel + elements.first * (Kind::rowwise ? width : 1);
+    for (int64_t j = 0; j < columns; ++j) std::copy_n(from + j * lda, rows, to + j * panel_ld());
+  }
+
+  void set_to_unit(Range elements, Range own) const {
+    const int64_t rows = Kind::rowwise ? own.count : elements.count, columns = Kind::rowwise ? elements.count : own.count;
+    T* const first = at(elements.first, own.first);
+    for (int64_t j = 0; j < columns; ++j) std::fill_n(first + j * lda, rows, T(0));
+    for (int64_t v = own.first; v < own.end(); ++v) {
+      const int64_t element = v + (Kind::backward ? order - vectors : 0);
+      if (element >= elements.first && element < elements.end()) *at(element, v) = T(1);
+    }
+  }
+
+  void apply(const ReflectorsInPlace<T>& r, const T* panel, const T* factor, Range part, T* scratch) const {
+    const int64_t ld = panel_ld(), rows = Kind::rowwise ? part.count : r.rows.count;
+    const int64_t columns = Kind::rowwise ? r.rows.count : part.count;
+    if (part.empty()) return;
+    kernel::larfb(Kind::rowwise ? "R" : "L", Kind::rowwise ? "C" : "N", FactoredQ<T, Kind>::direct,
+                  FactoredQ<T, Kind>::storev, &rows, &columns, &r.count, panel + r.rows.first * (Kind::rowwise ? ld : 1),
+                  &ld, factor, &width, at(r.rows.first, part.first), &lda, scratch, &part.count);
+  }
+};
+
+template <class T, class Kind>
+void generate_q(ozr_in m, ozr_in n, ozr_in k, T* a, ozr_in lda, const T* tau, T* work, ozr_in lwork, int64_t* info) {
+  const int64_t threads = ozr_serv_get_max_threads();
+  if (threads <= 1 || *m * *n * *k <= 400) return Kind::generate(m, n, k, a, lda, tau, work, lwork, info);
+
+  const bool query = *lwork == -1;
+  const int64_t vectors = Kind::rowwise ? *m : *n, order = Kind::rowwise ? *n : *m;
+  const std::string routine = std::string(is_complex<T> ? "UNG" : "ORG") + Kind::suffix;
+  *info = *m < 0 ? -1 : *n < 0 || vectors > order ? -2 : *k < 0 || *k > vectors ? -3
+          : *lda < std::max<int64_t>(1, *m) ? -5 : *lwork < std::max<int64_t>(1, vectors) && !query ? -8 : 0;
+  if (rejected<T>(routine.c_str(), *info)) return;
+
+  if (std::max({*m, *n, *k}) < unblocked_order<T>) {
+    if (!query) Kind::generate_unblocked(m, n, k, a, lda, tau, work, info);
+    work[0] = work_size<T>(vectors);
+    return;
+  }
+  Generation<T, Kind> generation{vectors, order, *k, a, *lda, tau, 0};
+  generation.width = std::min(*k, tuning<T>(1, routine.c_str(), " ", *m, *n, *k, threads));
+  const int64_t needed = generation.work_size();
+  if (!query) {
+    const WorkArray<T> own(*lwork >= needed ? -1 : needed);
+    if (*lwork < needed && !own) generation.width = *lwork / (*m + *n + *k);  // narrow blocks in the caller's memory
+    if (generation.width < 1) return Kind::generate(m, n, k, a, lda, tau, work, lwork, info);
+    OZR_ROAD("lapack.orthogonal.generate");
+    generation.run(threads, own ? own.data() : work);
+  }
+  work[0] = work_size<T>(needed);
+}
+
+}  // namespace
+
+#define EXPORT(name, T, Kind)                                                                                     \
+  OZR_EXPORT(void, ozr_lapack_##name, (generate_q<T, Kind>), ozr_in, ozr_in, ozr_in, T*, ozr_in, const T*, T*, \
+             ozr_in, int64_t*)
+#define EXPORT_REAL(p, T) \
+  EXPORT(p##orgqr, T, QR) EXPORT(p##orgql, T, QL) EXPORT(p##orglq, T, LQ) EXPORT(p##orgrq, T, RQ)
+#define EXPORT_COMPLEX(p, T) \
+  EXPORT(p##ungqr, T, QR) EXPORT(p##ungql, T, QL) EXPORT(p##unglq, T, LQ) EXPORT(p##ungrq, T, RQ)
+OZR_FOR_REAL(EXPORT_REAL)
+OZR_FOR_COMPLEX(EXPORT_COMPLEX)
+
+}  // namespace ozr::lapack

@@ -1,0 +1,109 @@
+// geqrf: QR factorization. Tall matrices go panel by panel, all threads on each; others on a team whose leading crew
+// factors panels ahead while the rest apply them.
+#include "lapack/orthogonal/by_rows.h"
+#include "lapack/teams/panel_graph.h"
+
+namespace ozr::lapack {
+namespace {
+
+template <class T>
+struct QrOnTeam {
+  static constexpr int64_t at_a_time = 256;  // columns that receive a panel together
+  using Panel = core::PanelQr<T, Crew>;
+
+  int64_t m;
+  T* a;
+  int64_t lda;
+  T* tau;
+  Panels panels;
+  int64_t lead;
+  T* work = nullptr;
+
+  T* at(int64_t i, int64_t j) const { return a + i + j * lda; }
+
+  // Work memory: the triangular factors of all panels, what the leading crew needs, and scratch of each thread.
+  int64_t factors_size() const { return panels.width * panels.factored; }
+  int64_t spare_size() const { return panels.width * panels.width; }
+  int64_t panel_size() const { return Panel::work_size(lead, panels.width, 0); }
+  int64_t scratch_size() const { return panels.width * at_a_time; }
+  int64_t work_size(int64_t threads) const {
+    return factors_size() + panel_size() + lead * spare_size() + threads * scratch_size();
+  }
+  T* factor_of(Range panel) const { return work + panel.first * panels.width; }
+  T* panel_work() const { return work + factors_size(); }
+  T* spare(int member) const { return panel_work() + panel_size() + member * spare_size(); }
+  T* scratch(int thread) const { return spare(lead) + thread * scratch_size(); }
+
+  void update(const Crew& crew, Range sources, Range targets) const {
+    const Range columns = panels[targets], share = crew.share(columns.count);
+    for (int64_t j = share.first; j < share.end(); j += at_a_time) {
+      const int64_t count = std::min(at_a_time, share.end() - j);
+      for (int64_t s = sources.first; s < sources.end(); ++s) {
+        const Range source = panels[s];
+        const int64_t rows = m - source.first;
+        kernel::larfb("L", "C", "F", "C", &rows, &count, &source.count, at(source.first, source.first), &lda,
+                      factor_of(source), &panels.width, at(source.first, columns.first + j), &lda,
+                      scratch(crew.first + crew.rank), &count);
+      }
+    }
+  }
+
+  bool factor(const Crew& crew, int64_t panel) const {
+    const Range columns = panels[panel];
+    T* const factor = crew.leads() ? factor_of(columns) : spare(crew.rank);
+    Panel(crew, panels.width, 0, panel_work())
+        .factor(m - columns.first, columns.count, at(columns.first, columns.first), lda, tau + columns.first, factor,
+                panels.width);
+    return !crew.leads() || !must_stop<T>("GEQRF", columns.end());
+  }
+};
+
+// One panel after the other keeps all threads busier than panels ahead of updates.
+bool tall(int64_t m, int64_t n) { return m >= 4 * n; }
+constexpr int64_t worth_threads = 1 << 17;  // elements of a tall matrix, however few its columns
+
+template <class T>
+void geqrf(ozr_in m, ozr_in n, T* a, ozr_in lda, T* tau, T* work, ozr_in lwork, int64_t* info) {
+  *info = *m < 0 ? -1 : *n < 0 ? -2 : *lda < std::max<int64_t>(1, *m) ? -4 : 0;
+  if (rejected<T>("GEQRF", *info)) return;
+  const int64_t order = std::min(*m, *n), longest = std::max(*m, *n), threads = ozr_serv_get_max_threads();
+  if (order == 0) {
+    work[0] = T(1);
+    return;
+  }
+  const bool rows = tall(*m, *n), wide_enough = order >= tuning<T>(3, "GEQRF", " ", order, longest, threads);
+  if (threads <= 1 || !(wide_enough || (rows && *m * *n >= worth_threads)))
+    return kernel::geqrf(m, n, a, lda, tau, work, lwork, info);
+
+  const int64_t width = std::min(order, tuning<T>(1, "GEQRF", " ", order, longest, threads));
+  const QrByRows<T> by_rows{*m, *n, a, *lda, tau, width};
+  const int64_t lead = std::min(threads, tuning<T>(7, "GEQRF", " ", threads));
+  QrOnTeam<T> on_team{*m, a, *lda, tau, {*n, order, width}, lead};
+  const int64_t needed = std::max(*n, rows ? by_rows.work_size(threads) : on_team.work_size(threads));
+  if (*lwork != -1) {
+    const bool enough = *lwork >= needed;
+    const WorkArray<T> own(enough ? -1 : needed);
+    PanelGraph graph(on_team.panels, lead);
+    T* const memory = enough ? work : own.data();
+    if (!memory || !graph) {
+      kernel::geqrf(m, n, a, lda, tau, work, lwork, info);
+    } else if (rows) {
+      OZR_ROAD("lapack.geqrf.rows");
+      by_rows.run(threads, memory);
+    } else {
+      OZR_ROAD("lapack.geqrf.team");
+      on_team.work = memory;
+      run_team(threads, [&](Team team) { graph.run(team, on_team); });
+      if (graph.stopped()) *info = stopped_by_request;
+    }
+  }
+  work[0] = work_size<T>(needed);
+}
+
+}  // namespace
+
+#define EXPORT(p, T) \
+  OZR_EXPORT(void, ozr_lapack_##p##geqrf, geqrf<T>, ozr_in, ozr_in, T*, ozr_in, T*, T*, ozr_in, int64_t*)
+OZR_FOR_ELEMENTS(EXPORT)
+
+}  // namespace ozr::lapack

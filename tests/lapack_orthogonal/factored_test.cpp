@@ -1,0 +1,113 @@
+// Factorizations A = QR, QL, LQ, RQ put back together, with Q applied from both sides and Q formed.
+#include "core/lapack/tuning.h"
+#include "ozr/lapack.h"
+#include "support/matrices.h"
+#include "support/run.h"
+
+namespace ozr::test {
+namespace {
+
+// A factorization with its own ways to apply and to form Q.
+struct Kind {
+  const char* name;
+  bool backward, rowwise;
+};
+constexpr Kind kinds[] = {{"QR", false, false}, {"QL", true, false}, {"LQ", false, true}, {"RQ", true, true}};
+
+#define CALL_KIND(prefix, suffix, kind, ...)                                  \
+  (kind.rowwise ? kind.backward ? entry::prefix##rq##suffix(__VA_ARGS__)      \
+                                : entry::prefix##lq##suffix(__VA_ARGS__)      \
+   : kind.backward ? entry::prefix##ql##suffix(__VA_ARGS__)                   \
+                   : entry::prefix##qr##suffix(__VA_ARGS__))
+
+template <class T>
+struct Factored {
+  Kind kind;
+  Dense<T> a;
+  std::vector<T> tau, work = std::vector<T>(1 << 16);
+  int64_t k, info = 7, lwork;
+
+  Factored(const Kind& which, const Dense<T>& matrix)
+      : kind(which), a(matrix), tau(std::min(a.rows, a.columns)), k(tau.size()), lwork(work.size()) {
+    CALL_KIND(ge, f, kind, &a.rows, &a.columns, a.ptr(), &a.ld, tau.data(), work.data(), &lwork, &info);
+    EXPECT_EQ(info, 0);
+  }
+  // The triangle, or trapezoid, that the factorization leaves.
+  Dense<T> triangle() const {
+    Dense<T> r(a.rows, a.columns);
+    const int64_t shift = kind.backward ? a.columns - a.rows : 0;  // of the diagonal
+    for (int64_t j = 0; j < a.columns; ++j)
+      for (int64_t i = 0; i < a.rows; ++i)
+        if (kind.backward == kind.rowwise ? i + shift <= j : i + shift >= j) r(i, j) = a(i, j);
+    return r;
+  }
+  int64_t order() const { return kind.rowwise ? a.columns : a.rows; }
+  T* reflectors() {
+    if (!kind.backward) return a.ptr();
+    return kind.rowwise ? a.ptr() + a.rows - k : a.ptr() + (a.columns - k) * a.ld;
+  }
+  // Q or its adjoint times C, or C times it.
+  Dense<T> apply(const char* side, char op, Dense<T> c) {
+    const char trans = op == 'N' ? 'N' : is_complex<T> ? 'C' : 'T';
+    CALL_KIND(orm, , kind, side, &trans, &c.rows, &c.columns, &k, reflectors(), &a.ld, tau.data(), c.ptr(), &c.ld,
+              work.data(), &lwork, &info);
+    EXPECT_EQ(info, 0);
+    return c;
+  }
+  // The columns of Q that the factorization gives, or rows, and more of them if asked.
+  Dense<T> form(int64_t vectors) {
+    Dense<T> q(kind.rowwise ? vectors : order(), kind.rowwise ? order() : vectors, 2);
+    T* const first = kind.backward ? kind.rowwise ? &q(vectors - k, 0) : &q(0, vectors - k) : q.ptr();
+    const int64_t rows = kind.rowwise ? k : order(), columns = kind.rowwise ? order() : k;
+    entry::lacpy("A", &rows, &columns, reflectors(), &a.ld, first, &q.ld);
+    CALL_KIND(org, , kind, &q.rows, &q.columns, &k, q.ptr(), &q.ld, tau.data(), work.data(), &lwork, &info);
+    EXPECT_EQ(info, 0);
+    return q;
+  }
+  // The same columns or rows of the identity.
+  Dense<T> unit(int64_t vectors) const {
+    Dense<T> u(kind.rowwise ? vectors : order(), kind.rowwise ? order() : vectors);
+    for (int64_t v = 0, shift = kind.backward ? order() - vectors : 0; v < vectors; ++v)
+      (kind.rowwise ? u(v, v + shift) : u(v + shift, v)) = 1;
+    return u;
+  }
+};
+
+struct Case {
+  int64_t m, n;
+  int threads, granted;  // granted 0: as asked
+};
+constexpr Case cases[] = {{130, 130, 4, 0}, {150, 71, 2, 0}, {71, 150, 7, 0}, {133, 90, 7, 2}, {90, 90, 4, 1}, {99, 67, 1, 0}};
+
+template <class T>
+struct Orthogonal : ::testing::Test {};
+TYPED_TEST_SUITE(Orthogonal, Elements);
+
+TYPED_TEST(Orthogonal, FactorsGiveTheMatrixBack) {
+  using T = TypeParam;
+  for (const Kind& kind : kinds)
+    for (const Case& c : cases) {
+      SCOPED_TRACE(testing::Message() << kind.name << " of " << c.m << " x " << c.n << ", " << c.threads << " threads");
+      const Threads use(c.threads);
+      const Switch limit(&core::Switches::team_limit, c.granted);
+      const Road applied("lapack.orthogonal.apply"), generated("lapack.orthogonal.generate");
+      const auto a = random_matrix<T>(c.m, c.n, 3, 1);
+      const double close = tolerance<T>(std::max(c.m, c.n));
+      Factored<T> f(kind, a);
+
+      const char *const near = kind.rowwise ? "R" : "L", *const far = kind.rowwise ? "L" : "R";
+      const auto product = f.apply(near, 'N', f.triangle());
+      EXPECT_LT(difference(product, a), close);
+      EXPECT_LT(difference(f.apply(near, 'C', product), f.triangle()), close);
+
+      const auto some = f.form(f.k), all = f.form(f.order());
+      EXPECT_LT(difference(f.apply(near, 'C', some), f.unit(f.k)), close);
+      EXPECT_LT(difference(f.apply(far, 'N', f.unit(f.order())), all), close);
+      EXPECT_LT(difference(f.apply(far, 'C', all), f.unit(f.order())), close);
+      EXPECT_EQ(applied.runs(), c.threads > 1 ? 5 : 0);
+      EXPECT_EQ(generated.runs(), c.threads > 1 ? 2 : 0);
+    }
+}
+
+}  // namespace
+}  // namespace ozr::test
