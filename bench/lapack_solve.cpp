@@ -158,7 +158,7 @@ int main(int argc, char** argv) {
   measure("potrf_compact", factor_batch);
   measure("latrsm", solve_shifted, false);
   for (int64_t width : {100, 200, 500})
-    measure(std::string("gbtrf_") + std::to_string(width), [=](auto& s, bool kernel) { factor_band(s, width, kernel); });
+    measure("gbtrf_" + std::to_string(width), [=](auto& s, bool kernel) { factor_band(s, width, kernel); });
   benchmark::Initialize(&argc, argv);
   benchmark::RunSpecifiedBenchmarks();
 }

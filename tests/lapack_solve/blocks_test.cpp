@@ -21,7 +21,8 @@ TYPED_TEST(PackedBlocks, GoBothWays) {
         for (int threads : {1, 2, 7}) {
           const Threads use(threads);
           const Road road("lapack.tppack.strips");
-          const auto a = trans == 'N' ? random_matrix<T>(p.rows, p.columns, 1, 2) : random_matrix<T>(p.columns, p.rows, 1, 2);
+          const bool plain = trans == 'N';
+          const auto a = random_matrix<T>(plain ? p.rows : p.columns, plain ? p.columns : p.rows, 1, 2);
           const auto before = random_vector<T>(n * (n + 1) / 2, 2);
           auto ap = before, expected = before;
           auto back = random_matrix<T>(a.rows, a.columns, 3, 2), expected_back = back;
@@ -49,8 +50,8 @@ TYPED_TEST(PackedBlocks, WrongArgumentsMoveNothing) {
   using T = TypeParam;
   struct Call { char uplo, trans; int64_t n, i, j, rows, columns, ld, info; };
   for (const Call& c : {Call{'X', 'N', 9, 1, 1, 9, 9, 9, -1}, {'U', 'H', 9, 1, 1, 9, 9, 9, -2},
-                        {'U', 'N', 0, 1, 1, 0, 0, 1, -5}, {'U', 'N', 9, 4, 3, 1, 1, 9, -6}, {'L', 'N', 9, 3, 4, 1, 1, 9, -6},
-                        {'U', 'N', 9, 4, 4, 7, 1, 9, -7}, {'U', 'N', 9, 4, 4, 1, 7, 9, -8},
+                        {'U', 'N', 0, 1, 1, 0, 0, 1, -5}, {'U', 'N', 9, 4, 3, 1, 1, 9, -6},
+                        {'L', 'N', 9, 3, 4, 1, 1, 9, -6}, {'U', 'N', 9, 4, 4, 7, 1, 9, -7}, {'U', 'N', 9, 4, 4, 1, 7, 9, -8},
                         {'U', 'N', 9, 1, 1, 9, 2, 8, -10}, {'U', 'T', 9, 1, 1, 9, 2, 1, -10}}) {
     std::vector<T> ap(45, T(1)), a(81, T(2));
     int64_t info = 0;

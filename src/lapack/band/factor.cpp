@@ -125,7 +125,8 @@ class BandLu {
     kernel::laswp(&width, x, &ld, &one_step, &b.count, pivots_ + b.first, &one_step);
     kernel::trsm("L", "L", "N", "U", &b.count, &width, &one, panel, &ld_, x, &ld);
     if (below > 0)
-      kernel::gemm("N", "N", &below, &width, &b.count, &minus_one, panel + b.count, &ld_, x, &ld, &one, x + b.count, &ld);
+      kernel::gemm("N", "N", &below, &width, &b.count, &minus_one, panel + b.count, &ld_, x, &ld, &one,
+                   x + b.count, &ld);
   }
 
   BandMatrix<T> a_;
@@ -148,8 +149,8 @@ void gbtrf(ozr_in m, ozr_in n, ozr_in kl, ozr_in ku, T* ab, ozr_in ldab, int64_t
   const bool sound = order > 0 && *kl >= 0 && *ku >= 0 && *ldab > *kl + width;
   const int64_t block = sound && !small_or_narrow(*m, *n, width) ? tuning<T>(1, "GBTRF", " ", *m, *n, *kl, *ku) : 0;
   // Panels are factored one after the other, so a narrow band leaves nothing to do for many threads.
-  const int64_t threads =
-      block > 1 && block <= *kl ? std::min(threads_for(2 * order * *kl * width, work_a_thread), width / (4 * block)) : 1;
+  const int64_t busy_threads = block > 1 && block <= *kl ? width / (4 * block) : 1;
+  const int64_t threads = std::min(threads_for(2 * order * *kl * width, work_a_thread), busy_threads);
   const WorkArray<T> work = threads > 1 ? WorkArray<T>(BandLu<T>::work_size(*kl, block, threads)) : WorkArray<T>();
   if (!work) {
     kernel::gbtrf(m, n, kl, ku, ab, ldab, ipiv, info);

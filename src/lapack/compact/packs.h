@@ -37,7 +37,8 @@ void on_packs(int32_t format, int64_t nm, int64_t threads, int64_t* info, Kernel
     const Range own = block_split(nm, team.size, team.rank, core::pack_width<T>(format));
     int64_t found = 0;
     if (!own.empty()) kernel(own.first, own.count, team.rank, &found);
-    for (int64_t old = earliest; found != 0 && (old == 0 || found < old) && !earliest.compare_exchange_weak(old, found);) {}
+    int64_t old = earliest;
+    while (found != 0 && (old == 0 || found < old) && !earliest.compare_exchange_weak(old, found)) {}
   });
   *info = earliest;
 }

@@ -28,7 +28,8 @@ void solve(A... arguments) {
   int64_t width = factor == full ? n : 1;
   if constexpr (nrhs_at - n_at > 1) width += *std::get<n_at + 1>(call);
   if constexpr (nrhs_at - n_at > 2) width += *std::get<n_at + 2>(call);
-  const int64_t threads = nrhs >= 2 * least ? std::min(threads_for(n * width * nrhs, work_a_thread(factor)), nrhs / least) : 1;
+  const int64_t shares = nrhs / least;
+  const int64_t threads = shares > 1 ? std::min(threads_for(n * width * nrhs, work_a_thread(factor)), shares) : 1;
   if (threads <= 1) return serial(arguments...);
 
   const auto on_columns = [&](int64_t first, int64_t count, int64_t* own_info) {

@@ -141,7 +141,8 @@ void latrsm_uxny(ozr_letter trans, ozr_in n, ozr_in nrhs, const T* a, ozr_in lda
       // The order falls by one from system to system; plain ones lose the last row, the others the first.
       const int64_t k = plain ? *nrhs - 1 - q : q, first = plain ? 0 : q;
       const auto least = std::max(*smin, std::numeric_limits<real_t<T>>::epsilon() * size(w[k]));
-      const ShiftedTriangle<T> triangle{std::max<int64_t>(*n - q, 0), a + first * (*lda + 1), *lda, w[k], least, *tscal};
+      const ShiftedTriangle<T> triangle{std::max<int64_t>(*n - q, 0), a + first * (*lda + 1), *lda, w[k], least,
+                                        *tscal};
       ScaledSolve<T> solve(triangle, cnorm, x + first + k * *ldx);
       scale[k] = plain ? solve.backwards() : solve.forwards_conjugated();
     }

@@ -81,7 +81,10 @@ class TriangularInverse {
 // Products of inverses lose accuracy on a badly scaled diagonal.
 template <class T>
 bool well_scaled(int64_t n, const T* a, int64_t lda) {
-  const auto size = [&](int64_t i) { return std::abs(std::real(a[i * (lda + 1)])) + std::abs(std::imag(a[i * (lda + 1)])); };
+  const auto size = [&](int64_t i) {
+    const T d = a[i * (lda + 1)];
+    return std::abs(std::real(d)) + std::abs(std::imag(d));
+  };
   real_t<T> least = size(0), most = least;
   for (int64_t i = 1; i < n; ++i) {
     least = std::min(least, size(i));
