@@ -71,8 +71,9 @@ VectorOf<uint32_t> add_product<uint32_t>(VectorOf<uint32_t> sum, VectorOf<uint32
 #else
   const Words r = (Words)row;
   const UnsignedWords f = (UnsignedWords)factor;
-  const VectorOf<int32_t> even = add_pairs((VectorOf<int32_t>)sum, (Words)((UnsignedWords)r << 8) >> 8, (Words)(f & 255));
-  return (VectorOf<uint32_t>)add_pairs(even, r >> 8, (Words)(f >> 8));
+  const Words even = (Words)((UnsignedWords)r << 8) >> 8, odd = r >> 8;
+  const VectorOf<int32_t> half = add_pairs((VectorOf<int32_t>)sum, even, (Words)(f & 255));
+  return (VectorOf<uint32_t>)add_pairs(half, odd, (Words)(f >> 8));
 #endif
 }
 

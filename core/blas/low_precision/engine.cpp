@@ -18,7 +18,9 @@ struct LowEngine {
   static Small<F, typename F::A> rows(Matrix a, Panel alpha) {
     return {Lines<typename F::A>::of_a(*a), true, a->cols, alpha};
   }
-  static Small<F, typename F::B> columns(Matrix b) { return {Lines<typename F::B>::of_b(*b), false, b->rows, Panel(1)}; }
+  static Small<F, typename F::B> columns(Matrix b) {
+    return {Lines<typename F::B>::of_b(*b), false, b->rows, Panel(1)};
+  }
 
   static void scale_c(Matrix c, const Panel* beta) { scale(c->rows, c->cols, *beta, target(c)); }
   static void pack_a(Matrix source, Matrix packed, const Panel* alpha, const int64_t*) {

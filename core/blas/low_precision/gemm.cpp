@@ -26,8 +26,8 @@ void gemm(const blas::LowCall<F>& g) {
     if (result.direct()) return run(rows, columns, 1, result.begin(rows, columns, g.c, g.ldc), g.c, g.ldc);
     const auto& k = strip_kernels<Panel>();
     const int64_t side = 2 * blocks<Panel>().rows;
-    multiply_through_sums(rows, columns, {side, side}, {k.rows, k.columns}, result, g.c, g.ldc,
-                          [&](Range r, Range q, Panel beta, int32_t* sums, int64_t ld) { run(r, q, 1, beta, sums, ld); });
+    const auto add_up = [&](Range r, Range q, Panel beta, int32_t* sums, int64_t ld) { run(r, q, 1, beta, sums, ld); };
+    multiply_through_sums(rows, columns, {side, side}, {k.rows, k.columns}, result, g.c, g.ldc, add_up);
   }
 }
 

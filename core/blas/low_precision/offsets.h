@@ -15,7 +15,8 @@ namespace ozr::core {
 
 // Sums of lines modulo 2^32.
 template <class E>
-OZR_HOT void sum_lines(const E* data, int64_t line_step, int64_t depth_step, int64_t count, int64_t depth, int32_t* to) {
+OZR_HOT void sum_lines(const E* data, int64_t line_step, int64_t depth_step, int64_t count, int64_t depth,
+                       int32_t* to) {
   if (depth_step == 1) {
     for (int64_t x = 0; x < count; ++x) {
       uint32_t sum = 0;
@@ -87,7 +88,8 @@ class IntegerResult {
       int32_t* const column = c + j * ldc;
       round_column(rows.count, alpha_, sums + j * ld, beta_, column);
       if (kind_ == OffsetOfC::none) continue;
-      for (int64_t i = 0; i < rows.count; ++i) column[i] = uint32_t(column[i]) + offset(rows.first + i, columns.first + j);
+      for (int64_t i = 0; i < rows.count; ++i)
+        column[i] = uint32_t(column[i]) + offset(rows.first + i, columns.first + j);
     }
   }
 
@@ -114,8 +116,8 @@ class IntegerResult {
         int32_t row_sums[most] = {};
         if (bo_ != 0) sums(row_sums_, a_, r, depth_, row_sums);
         for (int64_t i = 0; i < r.count; ++i) {
-          row_sums[i] = uint32_t(row_sums[i]) * uint32_t(bo_);
-          if (with_co && kind_ == OffsetOfC::one_a_row) row_sums[i] = uint32_t(row_sums[i]) + uint32_t(co_[r.first + i]);
+          const uint32_t co = with_co && kind_ == OffsetOfC::one_a_row ? offset(r.first + i, 0) : 0;
+          row_sums[i] = uint32_t(row_sums[i]) * uint32_t(bo_) + co;
         }
         for (int64_t j = 0; j < q.count; ++j) {
           uint32_t all = (uint32_t(column_sums[j]) + uint32_t(depth_) * uint32_t(bo_)) * uint32_t(ao_);

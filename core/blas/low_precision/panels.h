@@ -56,7 +56,8 @@ void pack_small(const Lines<E>& source, bool rows, int64_t count, int64_t depth,
     if (source.line_step == 1 && source.depth_step != 1) {
       for (int64_t l = 0; l < steps; ++l) {
         auto* const to = reinterpret_cast<uint32_t*>(strip + l * width);
-        join_across<F>(source.from(e, l * joined).data, source.depth_step, std::min(joined, depth - l * joined), filled, to);
+        const int64_t deep = std::min(joined, depth - l * joined);
+        join_across<F>(source.from(e, l * joined).data, source.depth_step, deep, filled, to);
         std::fill(to + filled, to + width, 0u);
       }
     } else {

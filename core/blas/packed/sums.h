@@ -1,4 +1,5 @@
-// Products whose sums can't be written straight into C: blocks of them in work memory, each turned into C when complete.
+// Products whose sums can't be written straight into C: blocks of them in work memory, each turned into C when it is
+// complete.
 #pragma once
 
 #include "common/splits.h"

@@ -8,11 +8,11 @@ namespace ozr::blas {
 
 // Panels are shared only where kernels can write straight into C.
 template <class F>
-void set_low_precision_opts(const LowCall<F>& g, const blas_matrix& a, const blas_matrix& b, bool direct, bool offsets,
+void set_low_precision_opts(const LowCall<F>& g, const blas_matrix& a, const blas_matrix& b, bool direct,
                             gemm_thread_opts& o) {
   const int64_t t = o.team_size, m = g.m, n = g.n;
   const Sizes sizes{m, n, g.k};
-  const bool wide_processor = o.cpu_class == 7;
+  const bool wide_processor = o.cpu_class == 7, offsets = g.ao != 0 || g.bo != 0;
   o.rounding = Rounding::balanced;
   if (o.cpu_class == 6) {
     if (direct && !offsets && ozr_serv_cpuisqjx())
@@ -20,7 +20,7 @@ void set_low_precision_opts(const LowCall<F>& g, const blas_matrix& a, const bla
     return choose(o, Decomposition::rows);
   }
   const int64_t side = wide_processor ? t : 20;
-  bool grid = wide_processor ? 256 * m > t * n && t * m < 256 * n : 256 * m > side * n && side * m < 256 * n;
+  bool grid = 256 * m > side * n && side * m < 256 * n;
   if (wide_processor && m % t == 0 && m / t % 16 == 0 && n > 8 && n < 256) grid = false;
   const bool large = m >= 1000 && (wide_processor ? 68 * t <= n : n >= 500);
   if (large || offsets) {
@@ -49,7 +49,7 @@ void low_precision_driver(const LowCall<F>& g, const gemm_thread_opts& opts) {
   };
   const auto choose = [&](gemm_thread_opts& o) {
     const Team team{o.thread, o.team_size};
-    set_low_precision_opts(g, a, b, direct, offsets, o);
+    set_low_precision_opts(g, a, b, direct, o);
     if (!offsets || alone(o)) return;
     if constexpr (g.is_integer) {  // the bodies know no offsets: C starts with them
       const Range columns = block_split(g.n, team.size, team.rank);

@@ -39,8 +39,8 @@ void bfloat16_gemm(ozr_letter transa, ozr_letter transb, ozr_in m, ozr_in n, ozr
                    const ozr_bfloat16* a, ozr_in lda, const ozr_bfloat16* b, ozr_in ldb, const float* beta, float* c,
                    ozr_in ldc) {
   if (*m < 1 || *n < 1) return;
-  gemm(LowCall<bf16bf16f32>{operation(transa), operation(transb), "N", *m, *n, std::max<int64_t>(*k, 0), *alpha, a, *lda,
-                            0, b, *ldb, 0, *beta, c, *ldc, nullptr});
+  gemm(LowCall<bf16bf16f32>{operation(transa), operation(transb), "N", *m, *n, std::max<int64_t>(*k, 0), *alpha, a,
+                            *lda, 0, b, *ldb, 0, *beta, c, *ldc, nullptr});
 }
 
 }  // namespace

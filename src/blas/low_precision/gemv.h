@@ -86,9 +86,9 @@ bool multiply_vector(const LowCall<F>& g, int64_t count, const E* matrix, int64_
   }
   const int64_t threads = ozr_serv_domain_get_max_threads(OZR_DOMAIN_BLAS);
   const int64_t useful = std::min(threads, (count + 31) / 32), layers = std::min(useful, std::max<int64_t>(1, g.k));
+  const VectorGrid layered{count, std::max<int64_t>(1, (g.k + layers - 1) / layers), 1, layers};
   const VectorGrid grid = g.is_integer ? integer_vector_grid(count, g.k, ld, threads)
-                          : contiguous ? split_results(count, g.k, useful)
-                                       : VectorGrid{count, std::max<int64_t>(1, (g.k + layers - 1) / layers), 1, layers};
+                          : contiguous ? split_results(count, g.k, useful) : layered;
   const auto sums = [&](Range r, Range d, C* to) {
     if (contiguous) core::multiply_lines(matrix + r.first * ld + d.first, ld, x + d.first, r.count, d.count, to);
     else core::multiply_across(matrix + r.first + d.first * ld, ld, x + d.first, r.count, d.count, to);

@@ -1,5 +1,5 @@
-// Multiplies of small elements on kernel interface 1. Only the many-core model has kernels for integers there: elsewhere
-// they are widened to double precision, multiplied, and rounded back.
+// Multiplies of small elements on kernel interface 1. Only the many-core model has kernels for integers there:
+// elsewhere they are widened to double precision, multiplied, and rounded back.
 #pragma once
 
 #include "blas/gemm/stripes.h"
@@ -72,15 +72,18 @@ bool multiply_in_double(const LowCall<F>& g) {
     kernel::gemm("N", "N", &rows.count, &columns.count, &g.k, &one, a.at(rows.first, 0), &a.ld, b.at(0, columns.first),
                  &b.ld, &zero, c.at(rows.first, columns.first), &c.ld);
   });
-  const auto offset = core::offset_of_c(g.offsetc);
+  const auto kind = core::offset_of_c(g.offsetc);
+  const auto offset = [&](int64_t i, int64_t j) -> double {
+    using core::OffsetOfC;
+    if (kind == OffsetOfC::none) return 0;
+    return g.co[kind == OffsetOfC::one ? 0 : kind == OffsetOfC::one_a_row ? i : j];
+  };
   on_grid(conversion_grid(g.m, g.n), g.m, g.n, [&](Range rows, Range columns) {
     for (int64_t j = columns.first; j < columns.end(); ++j)
       for (int64_t i = rows.first; i < rows.end(); ++i) {
-        using core::OffsetOfC;
         int32_t& to = g.c[i + j * g.ldc];
         const double product = g.alpha * *c.at(i, j) + (g.beta == 0 ? 0 : g.beta * double(to));
-        to = core::round_and_saturate(
-            product + (offset == OffsetOfC::none ? 0 : g.co[offset == OffsetOfC::one ? 0 : offset == OffsetOfC::one_a_row ? i : j]));
+        to = core::round_and_saturate(product + offset(i, j));
       }
   });
   return true;

@@ -51,10 +51,11 @@ class BlockProducts {
     memory_.mode = x.a ? gemm_buffer_info::packed_columns : gemm_buffer_info::packed_rows;
     memory_.kb = x.kb;
     memory_.allocate(&memory_);
-    piece_ = (x.a ? memory_.packed_b : memory_.packed_a);
+    piece_ = x.a ? memory_.packed_b : memory_.packed_a;
     lines_ = x.a ? memory_.nb : memory_.mb;
     if (memory_.base) return;
-    const int64_t line_bytes = ceil_div(x.kb, F::depth_a_step) * sizeof(Panel), granule = x.a ? x.info.map.nr : x.info.map.mr;
+    const int64_t line_bytes = ceil_div(x.kb, F::depth_a_step) * sizeof(Panel);
+    const int64_t granule = x.a ? x.info.map.nr : x.info.map.mr;
     piece_.data = few_;
     lines_ = static_cast<int64_t>(sizeof few_) / line_bytes / granule * granule;
   }

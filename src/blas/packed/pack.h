@@ -37,7 +37,7 @@ struct Packing {
   }
 };
 
-// Tiles go through a small square, so that both sides are touched along their columns.
+// In small squares, so that lines of the cache serve both sides.
 template <class T, class Factor>
 void copy_tile(const blas_matrix& from, Factor alpha, T* to, int64_t ld) {
   constexpr int64_t side = 32;
@@ -72,8 +72,8 @@ void pack_plain(const Packing<F>& x) {
     for (int64_t t = team.rank; t < grid.m * grid.n; t += team.size) {
       const int64_t i = t % grid.m * rows, j = t / grid.m * columns;
       if (i >= x.source.rows || j >= x.source.cols) continue;
-      copy_tile<T>(getSubmatrix(i, std::min(rows, x.source.rows - i), j, std::min(columns, x.source.cols - j), x.source),
-                   x.alpha, data + i + j * ld, ld);
+      const int64_t h = std::min(rows, x.source.rows - i), w = std::min(columns, x.source.cols - j);
+      copy_tile<T>(getSubmatrix(i, h, j, w, x.source), x.alpha, data + i + j * ld, ld);
     }
   });
 }

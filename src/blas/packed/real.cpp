@@ -25,13 +25,13 @@ bool nocopy_checker_avx2(const Packing<Real<T>>& x, int64_t threads) {
 }
 
 template <class T>
-void gemm_pack(ozr_letter which, ozr_letter trans, ozr_in m, ozr_in n, ozr_in k, const T* alpha, const T* matrix, ozr_in ld,
-          T* packed) {
+void gemm_pack(ozr_letter which, ozr_letter trans, ozr_in m, ozr_in n, ozr_in k, const T* alpha, const T* matrix,
+               ozr_in ld, T* packed) {
   if (!is_letter(which, 'A') && !is_letter(which, 'B')) return;
   const auto x = Packing<Real<T>>::from(which, trans, *m, *n, *k, *alpha, matrix, *ld, packed);
   const gemm_thread_opts opts = thread_options();
-  const bool empty = x.m < 1 || x.n < 1 || x.k < 1, may_stay_plain = opts.cpu_class == 5 || opts.cpu_class == 7;
-  if (empty || ozr_blas_get_kernel_api_version() != 2 || (may_stay_plain && nocopy_checker_avx2(x, opts.domain_threads)))
+  const bool empty = x.m < 1 || x.n < 1 || x.k < 1, asks = opts.cpu_class == 5 || opts.cpu_class == 7;
+  if (empty || ozr_blas_get_kernel_api_version() != 2 || (asks && nocopy_checker_avx2(x, opts.domain_threads)))
     return pack_plain(x);
   pack_blocked(x, opts);
 }
@@ -43,8 +43,8 @@ struct Scaled {
 };
 
 template <class T>
-void gemm_compute(ozr_letter transa, ozr_letter transb, ozr_in m, ozr_in n, ozr_in k, const T* a, ozr_in lda, const T* b,
-             ozr_in ldb, const T* beta, T* c, ozr_in ldc) {
+void gemm_compute(ozr_letter transa, ozr_letter transb, ozr_in m, ozr_in n, ozr_in k, const T* a, ozr_in lda,
+                  const T* b, ozr_in ldb, const T* beta, T* c, ozr_in ldc) {
   const T one = 1;
   Scaled<T> result{*beta};
   compute<Real<T>>({transa, a, *lda}, {transb, b, *ldb}, *k, one, result, {c, *m, *n, *ldc},
