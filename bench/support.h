@@ -5,13 +5,9 @@
 #include <benchmark/benchmark.h>
 #include <dlfcn.h>
 
-#include <algorithm>
-#include <array>
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
-#include <functional>
-#include <thread>
 #include <vector>
 
 #include "common/splits.h"
@@ -45,26 +41,6 @@ F* published(const char* name) {
     return handle;
   }();
   return reinterpret_cast<F*>(dlsym(package, name));
-}
-
-// The best time in seconds of each way of doing the same work. They run in turns, for the machine may be shared.
-template <size_t count>
-std::array<double, count> best_in_turns(const std::function<void()> (&ways)[count], double budget) {
-  using Clock = std::chrono::steady_clock;
-  std::array<double, count> best;
-  best.fill(1e300);
-  const auto end = Clock::now() + std::chrono::duration<double>(budget);
-  for (int round = 0; round < 3 || Clock::now() < end; ++round)
-    for (size_t w = 0; w < count; ++w) {
-      std::this_thread::sleep_for(std::chrono::milliseconds(30));  // threads of the other side still spin
-      for (int repeat = 0; repeat < 3; ++repeat) {
-        const auto start = Clock::now();
-        ways[w]();
-        best[w] = std::min(best[w], std::chrono::duration<double>(Clock::now() - start).count());
-        if (best[w] > 0.1) break;
-      }
-    }
-  return best;
 }
 
 // Benchmarks take the thread count as their last argument: 1 and all cores.

@@ -1,10 +1,7 @@
-// Triangular solves and multiplies on all cores, beside one thread of their kernels and the published package with its
-// own threads; and batches of small matrices, beside a loop over the package. See bench/gemm.cpp for the arguments.
-#include <cstring>
-
-#include "bench/support.h"
-#include "core/testing/switches.h"
-#include "ozr/blas.h"
+// Triangular solves and multiplies, and batches of small matrices, beside one thread and the published package, which
+// takes the matrices of a batch one by one. See bench/beside_package.h for the arguments.
+#include "bench/beside_package.h"
+#include "ozr/blas_batch.h"
 #include "tests/support/matrices.h"
 
 namespace {
@@ -27,41 +24,47 @@ void compare(const char* operation, Routine routine, const Shape& s, double budg
   for (int64_t j = 0; j < order; ++j) a(j, j) = 1;  // B keeps its size from run to run
   auto b = ozr::test::random_matrix<T>(s.m, s.n, 2, 1);
   const T one = 1;
-  const std::string name = ozr::letter<T> + std::string(operation) + "_";
   const auto run = [&](auto f) {
     f(s.side, s.uplo, s.trans, "N", &s.m, &s.n, &one, a.ptr(), &a.ld, b.ptr(), &b.ld);
   };
-  const std::function<void()> ways[] = {
-      [&] { run(routine); },
+  const std::string name = ozr::letter<T> + std::string(operation);
+  auto* const theirs = ozr::bench::published<void(...)>((name + "_").c_str());
+  ozr::bench::compare(
+      budget, (ozr::is_complex<T> ? 4e-9 : 1e-9) * s.m * s.n * order, [&] { run(routine); },
+      [&] { run([&](auto... x) { theirs(x..., size_t{1}, size_t{1}, size_t{1}, size_t{1}); }); }, name, s.side, s.uplo,
+      s.trans, s.m, s.n);
+}
+
+template <class T>
+void compare_batches(int64_t n, double budget) {
+  const int64_t count = 4000000 / (n * n * n) + 64, distance = n * n;
+  const auto a = ozr::test::random_vector<T>(count * distance, 1), b = ozr::test::random_vector<T>(count * distance, 2);
+  auto c = a;
+  const T one = 1, zero = 0;
+  const std::string name = ozr::letter<T> + std::string("gemm");
+  auto* const theirs = ozr::bench::published<void(...)>((name + "_").c_str());
+  ozr::bench::compare(
+      budget, (ozr::is_complex<T> ? 8e-9 : 2e-9) * n * n * n * count,
       [&] {
-        const ozr::bench::Threads alone(1);
-        run(routine);
+        ozr::entry::gemm_batch_strided("N", "N", &n, &n, &n, &one, a.data(), &n, &distance, b.data(), &n, &distance,
+                                       &zero, c.data(), &n, &distance, &count);
       },
       [&] {
-        auto* const theirs = ozr::bench::published<void(...)>(name.c_str());
-        run([&](auto... x) { theirs(x..., size_t{1}, size_t{1}, size_t{1}, size_t{1}); });
-      }};
-  const auto best = ozr::bench::best_in_turns(ways, budget);
-  const double work = (ozr::is_complex<T> ? 4e-9 : 1e-9) * s.m * s.n * order;
-  std::printf("%c%s %s%s%s %6ld %6ld  %8.1f %8.1f %8.1f Gflop/s  %5.2f of one thread  %5.2f of the package\n",
-              ozr::letter<T>, operation, s.side, s.uplo, s.trans, s.m, s.n, work / best[0], work / best[1],
-              work / best[2], best[1] / best[0], best[2] / best[0]);
-  std::fflush(stdout);
+        for (int64_t i = 0; i < count; ++i)
+          theirs("N", "N", &n, &n, &n, &one, &a[i * distance], &n, &b[i * distance], &n, &zero, &c[i * distance], &n,
+                 size_t{1}, size_t{1});
+      },
+      name, "batch", count, 'x', n);
 }
 
 }  // namespace
 
 int main(int argc, char** argv) {
-  const char* precisions = argc > 1 ? argv[1] : "sdcz";
-  const double budget = argc > 2 ? std::atof(argv[2]) / 1e3 : 1;
-  if (argc > 3) ozr_core_switches()->cpu_class = std::atoi(argv[3]);
-  const ozr::bench::Threads all(ozr::bench::all_cores());
-  std::printf("                                ours  1 thread  package\n");
-#define COMPARE(p, T)                                                                                \
-  if (std::strchr(precisions, #p[0]))                                                                \
-    for (const Shape& s : shapes) {                                                                  \
-      compare<T>("trsm", [](auto... x) { ozr::entry::trsm(x...); }, s, budget);                      \
-      compare<T>("trmm", [](auto... x) { ozr::entry::trmm(x...); }, s, budget);                      \
+  ozr::bench::for_precisions(argc, argv, []<class T>(double budget) {
+    for (const int64_t n : {4, 8, 16, 50, 100}) compare_batches<T>(n, budget);
+    for (const Shape& s : shapes) {
+      compare<T>("trsm", [](auto... x) { ozr::entry::trsm(x...); }, s, budget);
+      compare<T>("trmm", [](auto... x) { ozr::entry::trmm(x...); }, s, budget);
     }
-  OZR_FOR_ELEMENTS(COMPARE)
+  });
 }

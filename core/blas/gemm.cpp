@@ -1,8 +1,9 @@
-// The serial matrix multiply: our own kernels, the published BLAS for the smallest products. That also reports wrong
-// arguments.
+// The serial matrix multiply: our own kernels, the published BLAS for a few rows of long products. That also reports
+// wrong arguments.
 #include "core/blas/engine/engine.h"
 #include "core/blas/engine/products.h"
 #include "core/blas/kernels.h"
+#include "core/blas/small_multiply.h"
 #include "core/common/published.h"
 
 #define DECLARE(name, op, ret, ...) extern "C" ret name##_(...);
@@ -21,12 +22,22 @@ bool packing_pays(int64_t m, int64_t n, int64_t k) {
   return m >= strip_kernels<T>().rows_a_vector && static_cast<double>(m) * n * k >= 32 * 32 * 32;
 }
 
+// Below that, unless few rows leave most of a vector idle in complex products.
+template <class T>
+bool is_small(int64_t m, int64_t n, int64_t k) {
+  const int64_t side = is_complex<T> && m < strip_kernels<T>().rows_a_vector ? 8 : 32;
+  return k <= deepest_small_multiply && static_cast<double>(m) * n * k < side * side * side;
+}
+
 template <class T>
 void gemm(ozr_letter transa, ozr_letter transb, ozr_in m, ozr_in n, ozr_in k, const T* alpha, const T* a, ozr_in lda,
           const T* b, ozr_in ldb, const T* beta, T* c, ozr_in ldc) {
+  const bool sound = blas::gemm_arguments_are_sound(transa, transb, *m, *n, *k, *lda, *ldb, *ldc);
   // Strict results must not depend on how a product is cut.
   const bool own = packing_pays<T>(*m, *n, *k) || ozr_core_switches()->strict.load(std::memory_order_relaxed);
-  if (!own || !blas::gemm_arguments_are_sound(transa, transb, *m, *n, *k, *lda, *ldb, *ldc))
+  if (sound && !own && is_small<T>(*m, *n, *k))
+    return kernel::gemm_jit(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
+  if (!own || !sound)
     return call_published(Published<T>::gemm, transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
   const auto rows = blas::blas_initialize_matrix(nullptr, nullptr, transa, *m, *k, a, *lda);
   const auto columns = blas::blas_initialize_matrix(nullptr, nullptr, transb, *k, *n, b, *ldb);

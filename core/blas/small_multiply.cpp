@@ -25,6 +25,21 @@ struct Operand {  // element (i, l) of op(X)
   bool conjugated;
 };
 
+// to := value + beta*to for `count` numbers, in pieces of half the size each.
+template <int size, class R>
+[[gnu::always_inline]] inline void write(int64_t count, const R* value, R beta, R* to) {
+  typedef R Piece __attribute__((vector_size(size * sizeof(R)), aligned(sizeof(R)), may_alias));
+  if (count >= size) {
+    const Piece& from = *reinterpret_cast<const Piece*>(value);
+    Piece& target = *reinterpret_cast<Piece*>(to);
+    target = beta == 0 ? from : from + beta * target;
+    count -= size, value += size, to += size;
+  }
+  if constexpr (size > 1) {
+    if (count > 0) write<size / 2>(count, value, beta, to);
+  }
+}
+
 // Columns j .. j+columns-1 of C; those beyond n repeat the last one.
 template <int columns, class T>
 [[gnu::always_inline]] inline void multiply_columns(int64_t rows, int64_t k, const real_t<T>* strip, const Operand<T>& b,
@@ -49,19 +64,14 @@ template <int columns, class T>
     }
   for (int s = 0; s < columns && j + s < n; ++s) {
     T* const to = c + (j + s) * ldc;
-    if constexpr (!is_complex<T>) {
-      if (rows == lanes<T>) {
-        auto& whole = *reinterpret_cast<typename Vector<R>::anywhere*>(to);
-        whole = beta == T(0) ? sum[s][0] : sum[s][0] + beta * whole;
-        continue;
-      }
-    }
-    for (int64_t i = 0; i < rows; ++i) {
-      T value;
-      if constexpr (is_complex<T>) value = T(sum[s][0][i], sum[s][1][i]);
-      else value = sum[s][0][i];
-      to[i] = beta == T(0) ? value : value + beta * to[i];
-    }
+    alignas(64) R value[parts<T> * lanes<T>];
+    if constexpr (is_complex<T>)
+      for (int i = 0; i < lanes<T>; ++i) value[2 * i] = sum[s][0][i], value[2 * i + 1] = sum[s][1][i];
+    else *reinterpret_cast<V*>(value) = sum[s][0];
+    if (beta == T(0) || beta == T(1) || !is_complex<T>)
+      write<parts<T> * lanes<T>>(rows * parts<T>, value, std::real(beta), reinterpret_cast<R*>(to));
+    else
+      for (int64_t i = 0; i < rows; ++i) to[i] = reinterpret_cast<const T*>(value)[i] + beta * to[i];
   }
 }
 
@@ -88,7 +98,7 @@ OZR_HOT void multiply_small(int64_t m, int64_t n, int64_t k, T alpha, Operand<T>
 template <class T>
 void gemm(ozr_letter transa, ozr_letter transb, ozr_in m, ozr_in n, ozr_in k, const T* alpha, const T* a, ozr_in lda,
           const T* b, ozr_in ldb, const T* beta, T* c, ozr_in ldc) {
-  constexpr int64_t deepest = 512;
+  constexpr int64_t deepest = deepest_small_multiply;
   if (*k > deepest || !blas::gemm_arguments_are_sound(transa, transb, *m, *n, *k, *lda, *ldb, *ldc))
     return kernel::gemm(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
   const auto operand = [](ozr_letter trans, const T* x, int64_t ld) {

@@ -5,6 +5,10 @@
 #include "common/builds.h"
 #include "ozr/blas_batch.h"
 
+namespace ozr::core {
+inline constexpr int64_t deepest_small_multiply = 512;  // deeper ones go to the ordinary kernel
+}
+
 #define OZR_SMALL_MULTIPLY(p, T)                                               \
   extern "C" OZR_API void ozr_blas_ozr_##p##gemm_jit(OZR_GEMM_TYPES(T));       \
   namespace ozr::kernel {                                                      \

@@ -52,7 +52,9 @@ class SharedTriangle {
 
   gemm_buffer_info buffers(gemm_buffer_info::Mode mode) const {
     gemm_buffer_info r = buffer_info(x_.a, x_.b, info_);
-    r.kb = (r.kb + info_.map.mr - 1) / info_.map.mr * info_.map.mr;
+    // Half the usual depth: half of each block on the diagonal is zeros.
+    const int64_t granule = info_.map.mr;
+    r.kb = (r.kb / 2 + granule - 1) / granule * granule;
     r.mb = std::max(std::min(10, team_.size) * r.mb, r.kb);
     r.mode = mode;
     r.allocate(&r);
