@@ -14,6 +14,7 @@ void products_of_reflectors(const BlockReflector<T>& v, T* t, int64_t ldt) {
   if constexpr (is_complex<T>) kernel::herk(&uplo, &op, &v.k, &v.rest, &one, v.rectangle, &v.ld, &zero, t, &ldt);
   else kernel::syrk(&uplo, &op, &v.k, &v.rest, &one, v.rectangle, &v.ld, &zero, t, &ldt);
 
+  if (!v.triangle) return;
   const int64_t down = v.rowwise ? v.ld : 1, across = v.rowwise ? 1 : v.ld;
   for (int64_t j = 0; j < v.k; ++j)
     for (int64_t i = v.backward ? j + 1 : 0; i < (v.backward ? v.k : j); ++i) {
@@ -29,18 +30,8 @@ void products_of_reflectors(const BlockReflector<T>& v, T* t, int64_t ldt) {
 template <class T>
 void larft(ozr_letter direct, ozr_letter storev, ozr_in n, ozr_in k, const T* v, ozr_in ldv, const T* tau, T* t,
            ozr_in ldt) {
-  if (*n <= 0 || *k <= 0) return;
-  const bool backward = !is(direct, 'F');
-  products_of_reflectors(BlockReflector<T>::stored(backward, !is(storev, 'C'), *n, *k, v, *ldv), t, *ldt);
-  const char uplo = backward ? 'L' : 'U';
-  const int64_t one = 1;
-  for (int64_t step = 0; step < *k; ++step) {
-    const int64_t j = backward ? *k - 1 - step : step, first = backward ? j + 1 : 0;
-    T* const column = t + first + j * *ldt;
-    for (int64_t i = 0; i < step; ++i) column[i] *= -tau[j];
-    kernel::trmv(&uplo, "N", "N", &step, t + first * (*ldt + 1), ldt, column, &one);
-    t[j * (*ldt + 1)] = tau[j];
-  }
+  if (*n > 0 && *k > 0)
+    form_factor(BlockReflector<T>::stored(!is(direct, 'F'), !is(storev, 'C'), *n, *k, v, *ldv), tau, t, *ldt);
 }
 
 // `work` has ldwork * k elements, with ldwork at least the columns of C, or its rows if applied from the right.
@@ -63,6 +54,22 @@ void larfb(ozr_letter side, ozr_letter trans, ozr_letter direct, ozr_letter stor
 }
 
 }  // namespace
+
+template <class T>
+void form_factor(const BlockReflector<T>& v, const T* tau, T* t, int64_t ldt) {
+  products_of_reflectors(v, t, ldt);
+  const char uplo = v.backward ? 'L' : 'U';
+  const int64_t one = 1;
+  for (int64_t step = 0; step < v.k; ++step) {
+    const int64_t j = v.backward ? v.k - 1 - step : step, first = v.backward ? j + 1 : 0;
+    T* const column = t + first + j * ldt;
+    for (int64_t i = 0; i < step; ++i) column[i] *= -tau[j];
+    kernel::trmv(&uplo, "N", "N", &step, t + first * (ldt + 1), &ldt, column, &one);
+    t[j * (ldt + 1)] = tau[j];
+  }
+}
+#define INSTANTIATE(p, T) template OZR_API void form_factor(const BlockReflector<T>&, const T*, T*, int64_t);
+OZR_FOR_ELEMENTS(INSTANTIATE)
 
 #define EXPORT(p, T)                                                                                                \
   OZR_EXPORT(void, ozr_lapack_x##p##larft, larft<T>, ozr_letter, ozr_letter, ozr_in, ozr_in, const T*, ozr_in,      \

@@ -24,7 +24,7 @@ template <class T>
 struct BlockReflector {
   int64_t k = 0;     // reflectors
   int64_t rest = 0;  // rows of V beside the triangle
-  const T* triangle = nullptr;  // null: these rows of V have none
+  const T* triangle = nullptr;  // null: elsewhere, or the identity
   const T* rectangle = nullptr;
   int64_t ld = 1;
   bool backward = false;  // the triangle has the last rows
@@ -85,5 +85,9 @@ struct BlockReflector {
       for (int64_t i = 0; i < m; ++i) b[i + j * ldb] -= a[i + j * lda];
   }
 };
+
+// The triangular factor T of the block reflector: upper, or lower if backward. The other triangle stays as it is.
+template <class T>
+void form_factor(const BlockReflector<T>& v, const T* tau, T* t, int64_t ldt);
 
 }  // namespace ozr::core

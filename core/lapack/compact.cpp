@@ -1,4 +1,4 @@
-// LU without pivoting, its inverse and Cholesky for all matrices of a pack at once, a vector lane each.
+// LU without pivoting, its inverse, Cholesky and QR for all matrices of a pack at once, a vector lane each.
 #include "core/lapack/compact.h"
 
 #include "core/common/compact_lanes.h"
@@ -61,6 +61,74 @@ OZR_HOT void factor_cholesky(Pack<E> a, int64_t n) {
       E factor = a(j, k);
       factor.conjugate();
       for (int64_t i = j; i < n; ++i) a(i, j).subtract_product(a(i, k), factor);
+    }
+  }
+}
+
+template <class E> constexpr bool is_pair = requires(E x) { x.im; };
+
+template <class E, class V>
+OZR_INLINE E real_element(const V& value) {
+  E x{};
+  x.re = value;
+  return x;
+}
+// |re| + |im|
+template <class E>
+OZR_INLINE E size(const E& x) {
+  E s = real_element<E>(x.re < 0 ? -x.re : x.re);
+  if constexpr (is_pair<E>) s.re += x.im < 0 ? -x.im : x.im;
+  return s;
+}
+template <class E, class V>
+OZR_INLINE E scaled_square(const E& x, const V& scale) {
+  E s = real_element<E>(x.re / scale * (x.re / scale));
+  if constexpr (is_pair<E>) s.re += x.im / scale * (x.im / scale);
+  return s;
+}
+
+// Householder reflectors as the published geqrf leaves them.
+template <class E>
+OZR_HOT void factor_qr(Pack<E> a, int64_t m, int64_t n, E* tau) {
+  using V = typename E::V;
+  const V one = V{} + 1;
+  for (int64_t k = 0; k < std::min(m, n); ++k) {
+    V largest{};  // scales the column, so that no square overflows
+    for (int64_t i = k; i < m; ++i) {
+      const E s = size(a(i, k));
+      largest = s.re > largest ? s.re : largest;
+    }
+    const V scale = largest > 0 ? largest : one;
+    V below{};
+    for (int64_t i = k + 1; i < m; ++i) below += scaled_square(a(i, k), scale).re;
+    const E alpha = a(k, k);
+    V length = below + scaled_square(alpha, scale).re;
+    for (size_t l = 0; l < sizeof(V) / sizeof(length[0]); ++l) length[l] = std::sqrt(length[l]);
+    length *= scale;
+    auto finished = below == 0;  // H = I
+    if constexpr (is_pair<E>) finished &= alpha.im == 0;
+    const V beta = finished ? alpha.re : alpha.re > 0 ? -length : length;
+
+    E factor = alpha;  // 1 / (alpha - beta)
+    factor.re = finished ? one : alpha.re - beta;
+    factor.invert();
+    E scalar = alpha;  // (beta - alpha) / beta
+    scalar.negate();
+    scalar.re += beta;
+    scalar.multiply(real_element<E>(one / (finished ? one : beta)));
+    tau[k] = scalar;
+    a(k, k) = real_element<E>(beta);
+    for (int64_t i = k + 1; i < m; ++i) a(i, k).multiply(factor);
+
+    scalar.conjugate();
+    for (int64_t j = k + 1; j < n; ++j) {
+      typename E::Sum products;
+      for (int64_t i = k + 1; i < m; ++i) products.add(a(i, k), a(i, j));
+      E w = products.value(-1, 1);
+      w.add(a(k, j));
+      w.multiply(scalar);
+      a(k, j).subtract_product(real_element<E>(one), w);
+      for (int64_t i = k + 1; i < m; ++i) a(i, j).subtract_product(a(i, k), w);
     }
   }
 }
@@ -160,6 +228,23 @@ void potrf(const int32_t* layout, const int32_t* uplo, ozr_in n, real_t<T>* ap, 
   });
 }
 
+// Needs no work memory.
+template <class T>
+void geqrf(const int32_t* layout, ozr_in m, ozr_in n, real_t<T>* ap, ozr_in ldap, real_t<T>* taup, real_t<T>* work,
+           ozr_in lwork, int64_t* info, const int32_t* format, ozr_in nm) {
+  const Shape s{*layout, *m, *n, *ldap};
+  *info = !known(*layout) ? -1 : *m < 0 ? -2 : *n < 0 ? -3 : !s.fits() ? -5 : *lwork < 1 && *lwork != -1 ? -8
+          : !pack_width<T>(*format) ? -10 : *nm < 0 ? -11 : 0;
+  if (*info != 0) return;
+  work[0] = 1;
+  if (*lwork == -1) return;
+  each_pack<T>(s, *format, ap, *nm, [&, tau = taup]<class E>(Pack<E> a, int64_t) mutable {
+    factor_qr(a, *m, *n, reinterpret_cast<E*>(tau));
+    tau += std::min(*m, *n) * static_cast<int64_t>(sizeof(E) / sizeof(real_t<T>));
+    return int64_t{0};
+  });
+}
+
 }  // namespace
 
 #define EXPORT(p, T)                                                                                              \
@@ -168,7 +253,9 @@ void potrf(const int32_t* layout, const int32_t* uplo, ozr_in n, real_t<T>* ap, 
   OZR_EXPORT(void, ozr_lapack_ps_##p##getrinp_compact_ps, getrinp<T>, const int32_t*, ozr_in, real_t<T>*, ozr_in, \
              real_t<T>*, ozr_in, int64_t*, const int32_t*, ozr_in)                                                \
   OZR_EXPORT(void, ozr_lapack_ps_##p##potrf_compact_ps, potrf<T>, const int32_t*, const int32_t*, ozr_in,         \
-             real_t<T>*, ozr_in, int64_t*, const int32_t*, ozr_in)
+             real_t<T>*, ozr_in, int64_t*, const int32_t*, ozr_in) \
+  OZR_EXPORT(void, ozr_lapack_ps_##p##geqrf_compact_ps, geqrf<T>, const int32_t*, ozr_in, ozr_in, real_t<T>*,     \
+             ozr_in, real_t<T>*, real_t<T>*, ozr_in, int64_t*, const int32_t*, ozr_in)
 OZR_FOR_ELEMENTS(EXPORT)
 
 }  // namespace ozr::core

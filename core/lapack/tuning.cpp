@@ -48,6 +48,7 @@ constexpr Rule rules[] = {
     {3, "GEQRF", 64},
     {1, "GEQRF", 64},
     {7, "GEQRF", 2},
+    {1, "GETSQR", 8},  // height of a block, in widths of the matrix
 };
 
 std::mutex override_lock;

@@ -419,6 +419,20 @@
   K(p##spffrt2, spffrt2, int64_t, T*, ozr_in, ozr_in, T*, T*)                                               \
   /* ... or D on the diagonal and L below it */                                                             \
   K(p##spffrtx, spffrtx, int64_t, T*, ozr_in, ozr_in, T*, T*)                                               \
+  /* Panels with the triangular factor T of their block reflector.                                          \
+   * m, n, a, lda, tau, t, ldt, work (unused), rho (unused), info: QR */                                    \
+  K(p##geqrf_pf, geqrf_pf, void, ozr_in, ozr_in, T*, ozr_in, T*, T*, ozr_in, T*, const R*, int64_t*)        \
+  /* m, n, a, lda, tau, t, ldt, work, lwork, info: LQ ... */                                                \
+  K(p##gelqf_pf, gelqf_pf, void, ozr_in, ozr_in, T*, ozr_in, T*, T*, ozr_in, T*, ozr_in, int64_t*)          \
+  /* ... and QL */                                                                                          \
+  K(p##geqlf_pf, geqlf_pf, void, ozr_in, ozr_in, T*, ozr_in, T*, T*, ozr_in, T*, ozr_in, int64_t*)          \
+  /* m, n, a, lda, tau, work, lwork: QR without T */                                                        \
+  K(p##geqrf_pfnr, geqrf_pfnr, void, ozr_in, ozr_in, T*, ozr_in, T*, T*, ozr_in)                            \
+  /* m, n, a, lda, t, tsize, work, lwork, info: QR of a tall matrix, by blocks of rows ... */               \
+  K(p##getsqr, getsqr, void, ozr_in, ozr_in, T*, ozr_in, T*, ozr_in, T*, ozr_in, int64_t*)                  \
+  /* side, trans, m, n, k, a, lda, t, tsize, c, ldc, work, lwork, info: ... and its Q times C */            \
+  K(p##gemtsqr, gemtsqr, void, ozr_letter, ozr_letter, ozr_in, ozr_in, ozr_in, const T*, ozr_in, const T*,  \
+    ozr_in, T*, ozr_in, T*, ozr_in, int64_t*)                                                               \
   /* n, dl, d, du, info: LU of a tridiagonal matrix without pivoting */                                     \
   K(p##dttrfb, dttrfb, void, ozr_in, T*, T*, T*, int64_t*)                                                  \
   /* trans, n, nrhs, dl, d, du, b, ldb, info: solves with the factor of dttrfb */                           \
@@ -439,7 +453,10 @@
     int32_t, int64_t)                                                                                       \
   /* layout, uplo, n, ap, ldap, info, format, nm: Cholesky */                                               \
   K(p##potrf_compact, p##potrf_compact, void, int32_t, int32_t, int64_t, R*, int64_t, int64_t*, int32_t,    \
-    int64_t)
+    int64_t)                                                                                                \
+  /* layout, m, n, ap, ldap, taup, work, lwork, info, format, nm: QR */                                     \
+  K(p##geqrf_compact, p##geqrf_compact, void, int32_t, int64_t, int64_t, R*, int64_t, R*, R*, int64_t,      \
+    int64_t*, int32_t, int64_t)
 
 /* Bands to tridiagonal form; b is ssb, dsb, chb or zhb. ab has 2*kd rows. */
 #define OZR_LAPACK_OWN_BAND(K, b, T, R)                                                                     \

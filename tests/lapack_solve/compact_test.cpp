@@ -25,6 +25,7 @@ constexpr int32_t row_major = 101, column_major = 102, upper = 121, lower = 122;
 BY_PRECISION(getrfnp)
 BY_PRECISION(getrinp)
 BY_PRECISION(potrf)
+BY_PRECISION(geqrf)
 
 // `count` matrices of m x n in packs; the unused places of the last pack hold NaN.
 template <class T>
@@ -135,6 +136,36 @@ TYPED_TEST(CompactBatches, Cholesky) {
         if (uplo == upper) l = test::apply('C', l);
         ASSERT_LE(difference(test::multiply(l, test::apply('C', l)), random_definite<T>(n, k)), tolerance<T>(4))
             << k << " on " << threads;
+      }
+    }
+  });
+}
+
+TYPED_TEST(CompactBatches, QrGivesTheReflectorsOfSingleMatrices) {
+  using T = TypeParam;
+  const int64_t count = 203;
+  each_setup<T>([&](int32_t layout, int32_t format, int threads) {
+    for (const auto& [m, n] : {std::pair<int64_t, int64_t>{17, 11}, {11, 17}}) {
+      const int64_t order = std::min(m, n), room = 1;
+      Batch<T> batch{layout, format, m, n, count}, scalars{column_major, format, order, 1, count, order};
+      const auto matrix = [&](int64_t k) {
+        auto a = random_matrix<T>(m, n, k);
+        for (T& x : a.data) x *= k % 2 ? std::numeric_limits<real_t<T>>::max() / 100 : real_t<T>(1);
+        for (int64_t i = 4; i < m && k == 8; ++i) a(i, 4) = a(i, 0) = 0;
+        return a;
+      };
+      for (int64_t k = 0; k < count; ++k) batch.set(k, matrix(k));
+      int64_t info = -77;
+      real_t<T> work;
+      geqrf<T>(layout, m, n, batch.data.data(), batch.ld, scalars.data.data(), &work, room, &info, format, count);
+      EXPECT_EQ(info, 0);
+      for (int64_t k = 0; k < count; ++k) {
+        auto expected = matrix(k);
+        Dense<T> tau(order, 1);
+        std::vector<T> own_work(n);
+        entry::geqr2(&m, &n, expected.ptr(), &m, tau.ptr(), own_work.data(), &info);
+        ASSERT_LE(difference(batch.get(k), expected), tolerance<T>(20)) << k << " on " << threads;
+        ASSERT_LE(difference(scalars.get(k), tau), tolerance<T>(20)) << k << " on " << threads;
       }
     }
   });

@@ -1,4 +1,4 @@
-// LU without pivoting, the inverse from it, and Cholesky for batches in compact storage.
+// LU without pivoting, the inverse from it, Cholesky and QR for batches in compact storage.
 #include "core/lapack/compact.h"
 #include "lapack/compact/packs.h"
 #include "lapack/support.h"
@@ -51,6 +51,19 @@ void getrinp_compact(int32_t layout, int64_t n, real_t<T>* ap, int64_t ldap, rea
   work[0] = work_size<real_t<T>>(slice * wanted);
 }
 
+template <class T>
+void geqrf_compact(int32_t layout, int64_t m, int64_t n, real_t<T>* ap, int64_t ldap, real_t<T>* taup, real_t<T>* work,
+                   int64_t lwork, int64_t* info, int32_t format, int64_t nm) {
+  const int64_t order = std::min(m, n), threads = lwork == -1 ? 1 : compact_threads<T>(format, nm, 2 * m * n * order);
+  if (threads > 1) OZR_ROAD("lapack.compact.packs");
+  on_packs<T>(format, nm, threads, info, [&](int64_t first, int64_t count, int rank, int64_t* own_info) {
+    real_t<T> answer;  // the kernel wants no other work memory
+    Compact<T>::geqrf(&layout, &m, &n, ap + compact_offset<T>(layout, m, n, ldap, first), &ldap,
+                      taup + compact_offset<T>(102, m, 1, order, first), rank == 0 ? work : &answer, &lwork, own_info,
+                      &format, &count);
+  });
+}
+
 }  // namespace
 
 #define EXPORT(p, T)                                                                                            \
@@ -59,7 +72,9 @@ void getrinp_compact(int32_t layout, int64_t n, real_t<T>* ap, int64_t ldap, rea
   OZR_EXPORT(void, ozr_lapack_##p##getrinp_compact, getrinp_compact<T>, int32_t, int64_t, real_t<T>*, int64_t,  \
              real_t<T>*, int64_t, int64_t*, int32_t, int64_t)                                                   \
   OZR_EXPORT(void, ozr_lapack_##p##potrf_compact, potrf_compact<T>, int32_t, int32_t, int64_t, real_t<T>*,      \
-             int64_t, int64_t*, int32_t, int64_t)
+             int64_t, int64_t*, int32_t, int64_t) \
+  OZR_EXPORT(void, ozr_lapack_##p##geqrf_compact, geqrf_compact<T>, int32_t, int64_t, int64_t, real_t<T>*,      \
+             int64_t, real_t<T>*, real_t<T>*, int64_t, int64_t*, int32_t, int64_t)
 OZR_FOR_ELEMENTS(EXPORT)
 
 }  // namespace ozr::lapack

@@ -1,0 +1,101 @@
+// Wrong arguments, missing memory, questions for work memory, calls from inside a region.
+#include <functional>
+
+#include "common/team.h"
+#include "core/lapack/kernels.h"
+#include "support/matrices.h"
+#include "support/run.h"
+
+namespace ozr::test {
+namespace {
+
+struct Call {
+  const char *side = "L", *trans = "T";
+  int64_t m = 300, n = 200, k = 200, lda = 300, lwork = 1 << 10;
+  Dense<double> a = random_matrix<double>(300, 200), c = random_matrix<double>(300, 200, 2);
+  std::vector<double> t = std::vector<double>(1 << 14), work = std::vector<double>(1 << 10);
+
+  int64_t run(const std::string& routine) {
+    int64_t info = 7, size = t.size();
+    double *const q = a.ptr(), *const w = work.data();
+    if (routine == "geqrf") entry::geqrf(&m, &n, q, &lda, t.data(), w, &lwork, &info);
+    if (routine == "orgqr") entry::orgqr(&m, &n, &k, q, &lda, t.data(), w, &lwork, &info);
+    if (routine == "ormqr")
+      entry::ormqr(side, trans, &m, &n, &k, q, &lda, t.data(), c.ptr(), &c.ld, w, &lwork, &info);
+    if (routine == "getsqr") entry::getsqr(&m, &n, q, &lda, t.data(), &size, w, &lwork, &info);
+    return info;
+  }
+};
+
+TEST(OrthogonalCalls, WrongArgumentsAreNamedAndNothingIsWritten) {
+  const Threads use(4);
+  const auto expect = [&](const char* routine, Call call, int64_t info) {
+    SCOPED_TRACE(testing::Message() << routine << info);
+    EXPECT_EQ(call.run(routine), info);
+    EXPECT_EQ(call.a.data, Call().a.data);
+    EXPECT_EQ(call.c.data, Call().c.data);
+  };
+  expect("geqrf", {.m = -1}, -1);
+  expect("geqrf", {.n = -1}, -2);
+  expect("geqrf", {.lda = 299}, -4);
+  expect("orgqr", {.m = 100}, -2);
+  expect("orgqr", {.k = 201}, -3);
+  expect("orgqr", {.lda = 299}, -5);
+  expect("orgqr", {.lwork = 199}, -8);
+  expect("ormqr", {.side = "X"}, -1);
+  expect("ormqr", {.trans = "X"}, -2);
+  expect("ormqr", {.k = 301}, -5);
+  expect("ormqr", {.lda = 299}, -7);
+  expect("getsqr", {.m = 199}, -2);  // wider than tall
+  expect("getsqr", {.lda = 299}, -4);
+}
+
+// Each routine after the factorization, with little work memory and none to be had, or inside a region.
+void compare(const char* when, const std::function<void(Call&, const char*)>& run) {
+  Call expected, found;
+  const Threads use(4);
+  for (const char* routine : {"geqrf", "ormqr", "orgqr"}) {
+    SCOPED_TRACE(testing::Message() << routine << " " << when);
+    {
+      const Threads one(1);
+      EXPECT_EQ(expected.run(routine), 0);
+    }
+    run(found, routine);
+    EXPECT_LT(difference(found.a, expected.a), tolerance<double>(300));
+    EXPECT_LT(difference(found.c, expected.c), tolerance<double>(300));
+  }
+}
+
+TEST(OrthogonalCalls, GiveTheirResultWithoutMemory) {
+  compare("without memory", [](Call& call, const char* routine) {
+    const Switch fail(&core::Switches::fail_allocation, 1);
+    EXPECT_EQ(call.run(routine), 0);
+  });
+}
+
+TEST(OrthogonalCalls, EndAndAreRightInsideARegion) {
+  ozr_serv_set_dynamic(0);
+  compare("inside a region", [](Call& call, const char* routine) {
+    const Call before = call;
+    run_team(3, [&](Team team) {
+      const Threads use(4);
+      Call other = before;
+      EXPECT_EQ((team.master() ? call : other).run(routine), 0);
+    });
+  });
+  ozr_serv_set_dynamic(1);
+}
+
+TEST(OrthogonalCalls, AnswerHowMuchMemoryTheyTake) {
+  const Threads use(4);
+  for (const char* routine : {"geqrf", "ormqr", "orgqr"}) {
+    Call call{.lwork = -1};
+    EXPECT_EQ(call.run(routine), 0);
+    EXPECT_EQ(call.a.data, Call().a.data);
+    EXPECT_EQ(call.c.data, Call().c.data);
+    EXPECT_GE(call.work[0], 200);
+  }
+}
+
+}  // namespace
+}  // namespace ozr::test
