@@ -13,15 +13,15 @@ template <class T> struct Published;
 #define PUBLISHED(p, T) template <> struct Published<T> { static constexpr auto geqrf = p##geqrf_; };
 OZR_FOR_ELEMENTS(PUBLISHED)
 
-constexpr int64_t small = 24;      // order below which the published code is as fast
-constexpr int64_t width = 48;      // of a panel
-constexpr int64_t at_a_time = 256;  // columns
+constexpr int64_t small = 5000;     // elements below which the published code is as fast
+constexpr int64_t width = 48;       // of a panel
+constexpr int64_t at_a_time = 256;  // columns that receive a panel together
 
 template <class T>
 void geqrf(ozr_in m, ozr_in n, T* a, ozr_in lda, T* tau, T* work, ozr_in lwork, int64_t* info) {
   using Panel = PanelQr<T, Alone>;
   const int64_t order = std::min(*m, *n);
-  const bool plain = order >= small && *lda >= *m && *lwork >= *n;  // no question, no wrong argument
+  const bool plain = *m * order >= small && *lda >= *m && *lwork >= *n;  // no question, no wrong argument
   const WorkArray<T> memory(plain ? Panel::work_size(1, width, at_a_time) + width * width : -1);
   if (!memory) return call_lapack(Published<T>::geqrf, m, n, a, lda, tau, work, lwork, info);
 

@@ -77,7 +77,8 @@ struct Case {
   int64_t m, n;
   int threads, granted;  // granted 0: as asked
 };
-constexpr Case cases[] = {{130, 130, 4, 0}, {150, 71, 2, 0}, {71, 150, 7, 0}, {133, 90, 7, 2}, {90, 90, 4, 1}, {99, 67, 1, 0}};
+constexpr Case cases[] = {{130, 130, 4, 0}, {150, 71, 2, 0}, {71, 150, 7, 0}, {133, 90, 7, 2}, {90, 90, 4, 1}, {99, 67, 1, 0},
+                          {290, 70, 4, 0}};
 
 template <class T>
 struct Orthogonal : ::testing::Test {};
@@ -91,6 +92,7 @@ TYPED_TEST(Orthogonal, FactorsGiveTheMatrixBack) {
       const Threads use(c.threads);
       const Switch limit(&core::Switches::team_limit, c.granted);
       const Road applied("lapack.orthogonal.apply"), generated("lapack.orthogonal.generate");
+      const Road on_team("lapack.geqrf.team"), by_rows("lapack.geqrf.rows");
       const auto a = random_matrix<T>(c.m, c.n, 3, 1);
       const double close = tolerance<T>(std::max(c.m, c.n));
       Factored<T> f(kind, a);
@@ -106,6 +108,7 @@ TYPED_TEST(Orthogonal, FactorsGiveTheMatrixBack) {
       EXPECT_LT(difference(f.apply(far, 'C', all), f.unit(f.order())), close);
       EXPECT_EQ(applied.runs(), c.threads > 1 ? 5 : 0);
       EXPECT_EQ(generated.runs(), c.threads > 1 ? 2 : 0);
+      EXPECT_EQ(on_team.runs() + by_rows.runs(), kind.name == kinds[0].name && c.threads > 1);
     }
 }
 

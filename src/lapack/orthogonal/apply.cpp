@@ -51,7 +51,8 @@ template <class T, class Kind>
 void apply_q(ozr_letter side, ozr_letter trans, ozr_in m, ozr_in n, ozr_in k, const T* a, ozr_in lda, const T* tau,
              T* c, ozr_in ldc, T* work, ozr_in lwork, int64_t* info) {
   const int64_t threads = ozr_serv_get_max_threads();
-  if (threads <= 1) return Kind::apply(side, trans, m, n, k, a, lda, tau, c, ldc, work, lwork, info);
+  if (threads <= 1 && std::max({*m, *n, *k}) < serial_order)
+    return Kind::apply(side, trans, m, n, k, a, lda, tau, c, ldc, work, lwork, info);
 
   const bool left = is(side, 'L'), adjoint = !is(trans, 'N'), query = *lwork == -1;
   const int64_t order = left ? *m : *n, others = left ? *n : *m;
@@ -72,8 +73,7 @@ void apply_q(ozr_letter side, ozr_letter trans, ozr_in m, ozr_in n, ozr_in k, co
     return;
   }
 
-  const char options[] = {*side, *trans, 0};
-  const int64_t width = std::min(*k, tuning<T>(1, routine.c_str(), options, *m, *n, *k));
+  const int64_t width = std::min(*k, tuning<T>(1, "LARFB", " ", *k));
   const Application<T, Kind> application{{order, *k, a, *lda, tau, width}, left, adjoint, *m, *n, c, *ldc};
   const int64_t needed = std::max(others, application.work_size(threads));
   if (!query) {

@@ -1,15 +1,23 @@
 // QR of tall matrices: one panel after the other, each by all threads, which have rows of their own.
 #pragma once
 
+#include "common/meeting.h"
 #include "core/lapack/panel_qr.h"
 #include "lapack/support.h"
-#include "lapack/teams/crew.h"
 
 namespace ozr::lapack {
 
+struct MeetingTeam {
+  int rank, size;
+  Meeting* meeting;
+  bool leads() const { return rank == 0; }
+  void barrier() const { meeting->wait(size); }
+  Range share(int64_t n) const { return block_split(n, size, rank); }
+};
+
 template <class T>
 struct QrByRows {
-  using Panel = core::PanelQr<T, Crew>;
+  using Panel = core::PanelQr<T, MeetingTeam>;
   static constexpr int64_t at_a_time = 256;  // columns that receive a panel together
 
   int64_t m, n;
@@ -25,10 +33,10 @@ struct QrByRows {
 
   // `t`, if wanted, gets the triangular factor of the last panel.
   void run(int64_t threads, T* work, T* t = nullptr, int64_t ldt = 1) const {
-    ozr_barrier meeting;
+    Meeting meeting;
     T* const spare = work + Panel::work_size(threads, width, columns());
     run_team(threads, [&](Team team) {
-      const Crew crew{team.rank, team.size, &meeting};
+      const MeetingTeam crew{team.rank, team.size, &meeting};
       Panel panel(crew, width, columns(), work);
       const bool result = team.master() && t;
       T* const own = result ? t : spare + team.rank * width * width;

@@ -22,8 +22,10 @@ OZR_FACTORIZATION(LQ, lq, l2, false, true)
 OZR_FACTORIZATION(RQ, rq, r2, true, true)
 #undef OZR_FACTORIZATION
 
-// Below this order the unblocked kernel does the work, on the calling thread.
+// Below this order the unblocked kernel does the work, on the calling thread ...
 template <class T> constexpr int64_t unblocked_order = sizeof(real_t<T>) == 4 ? 32 : 48;
+// ... and up to this one the whole serial kernel, if there is only one thread.
+constexpr int64_t serial_order = 200;
 
 // Neighbouring reflectors: their V, and the rows that they change in a matrix on their right.
 template <class T>

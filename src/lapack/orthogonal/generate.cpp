@@ -1,6 +1,7 @@
 // orgqr, orgql, orglq, orgrq (ung.. for complex elements): the columns or rows of Q take the place of its reflectors.
 // Block after block, beginning with the shortest reflectors: they move to work memory and leave unit vectors, then
 // the block is applied to these and to the vectors that are there already. Every thread has some of the vectors.
+#include "common/meeting.h"
 #include "lapack/orthogonal/factored.h"
 
 namespace ozr::lapack {
@@ -21,23 +22,24 @@ struct Generation {
     const int64_t unreflected = vectors - k;
     const FactoredQ<T, Kind> q{order, k, at(0, Kind::backward ? unreflected : 0), lda, tau, width};
     std::atomic<int64_t> next{0};
+    Meeting meeting;
     run_team(threads, [&](Team team) {
       for (int64_t b; (b = next.fetch_add(1, std::memory_order_relaxed)) < q.blocks();) q.form_factor(b, factors);
       const Range mine = block_split(order, team.size, team.rank);  // elements of every vector
       set_to_unit(mine, {Kind::backward ? 0 : k, unreflected});
-      team.barrier();
+      meeting.wait(team.size);
       for (int64_t step = 0; step < q.blocks(); ++step) {
         const int64_t b = Kind::backward ? step : q.blocks() - 1 - step;
         const auto r = q.block(b);
         const Range own{b * width + (Kind::backward ? unreflected : 0), r.count};
         move_to(panel, mine, own);
         set_to_unit(mine, own);
-        team.barrier();
+        meeting.wait(team.size);
         const Range ready = Kind::backward ? Range{0, own.end()} : Range{own.first, vectors - own.first};
         Range part = block_split(ready.count, team.size, team.rank);
         part.first += ready.first;
         apply(r, panel, factors + b * width * width, part, scratch + part.first * width);
-        team.barrier();
+        meeting.wait(team.size);
       }
     });
   }
@@ -78,7 +80,8 @@ struct Generation {
 template <class T, class Kind>
 void generate_q(ozr_in m, ozr_in n, ozr_in k, T* a, ozr_in lda, const T* tau, T* work, ozr_in lwork, int64_t* info) {
   const int64_t threads = ozr_serv_get_max_threads();
-  if (threads <= 1 || *m * *n * *k <= 400) return Kind::generate(m, n, k, a, lda, tau, work, lwork, info);
+  if (*m * *n * *k <= 400 || (threads <= 1 && std::max({*m, *n, *k}) < serial_order))
+    return Kind::generate(m, n, k, a, lda, tau, work, lwork, info);
 
   const bool query = *lwork == -1;
   const int64_t vectors = Kind::rowwise ? *m : *n, order = Kind::rowwise ? *n : *m;
@@ -93,7 +96,7 @@ void generate_q(ozr_in m, ozr_in n, ozr_in k, T* a, ozr_in lda, const T* tau, T*
     return;
   }
   Generation<T, Kind> generation{vectors, order, *k, a, *lda, tau, 0};
-  generation.width = std::min(*k, tuning<T>(1, routine.c_str(), " ", *m, *n, *k, threads));
+  generation.width = std::min(*k, tuning<T>(1, "LARFB", " ", *k));
   const int64_t needed = generation.work_size();
   if (!query) {
     const WorkArray<T> own(*lwork >= needed ? -1 : needed);

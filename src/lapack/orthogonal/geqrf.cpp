@@ -9,7 +9,7 @@ namespace {
 template <class T>
 struct QrOnTeam {
   static constexpr int64_t at_a_time = 256;  // columns that receive a panel together
-  using Panel = core::PanelQr<T, Crew>;
+  using Panel = core::PanelQr<T, MeetingTeam>;
 
   int64_t m;
   T* a;
@@ -18,6 +18,7 @@ struct QrOnTeam {
   Panels panels;
   int64_t lead;
   T* work = nullptr;
+  Meeting meeting = {};  // of the leading crew
 
   T* at(int64_t i, int64_t j) const { return a + i + j * lda; }
 
@@ -48,15 +49,25 @@ struct QrOnTeam {
     }
   }
 
-  bool factor(const Crew& crew, int64_t panel) const {
+  bool factor(const Crew& crew, int64_t panel) {
     const Range columns = panels[panel];
     T* const factor = crew.leads() ? factor_of(columns) : spare(crew.rank);
-    Panel(crew, panels.width, 0, panel_work())
+    Panel({crew.rank, crew.size, &meeting}, panels.width, 0, panel_work())
         .factor(m - columns.first, columns.count, at(columns.first, columns.first), lda, tau + columns.first, factor,
                 panels.width);
     return !crew.leads() || !must_stop<T>("GEQRF", columns.end());
   }
 };
+
+template <class T>
+bool factor_on_team(QrOnTeam<T>& qr, int64_t threads, int64_t* info) {
+  PanelGraph graph(qr.panels, qr.lead);
+  if (!graph) return false;
+  OZR_ROAD("lapack.geqrf.team");
+  run_team(threads, [&](Team team) { graph.run(team, qr); });
+  if (graph.stopped()) *info = stopped_by_request;
+  return true;
+}
 
 // One panel after the other keeps all threads busier than panels ahead of updates.
 bool tall(int64_t m, int64_t n) { return m >= 4 * n; }
@@ -66,35 +77,27 @@ template <class T>
 void geqrf(ozr_in m, ozr_in n, T* a, ozr_in lda, T* tau, T* work, ozr_in lwork, int64_t* info) {
   *info = *m < 0 ? -1 : *n < 0 ? -2 : *lda < std::max<int64_t>(1, *m) ? -4 : 0;
   if (rejected<T>("GEQRF", *info)) return;
-  const int64_t order = std::min(*m, *n), longest = std::max(*m, *n), threads = ozr_serv_get_max_threads();
+  const int64_t order = std::min(*m, *n);
   if (order == 0) {
     work[0] = T(1);
     return;
   }
-  const bool rows = tall(*m, *n), wide_enough = order >= tuning<T>(3, "GEQRF", " ", order, longest, threads);
-  if (threads <= 1 || !(wide_enough || (rows && *m * *n >= worth_threads)))
-    return kernel::geqrf(m, n, a, lda, tau, work, lwork, info);
+  const bool by_rows = tall(*m, *n), wide_enough = order >= tuning<T>(3, "GEQRF", " ", order);
+  const int64_t threads = wide_enough || (by_rows && *m * *n >= worth_threads) ? ozr_serv_get_max_threads() : 1;
+  if (threads <= 1) return kernel::geqrf(m, n, a, lda, tau, work, lwork, info);
 
-  const int64_t width = std::min(order, tuning<T>(1, "GEQRF", " ", order, longest, threads));
-  const QrByRows<T> by_rows{*m, *n, a, *lda, tau, width};
-  const int64_t lead = std::min(threads, tuning<T>(7, "GEQRF", " ", threads));
-  QrOnTeam<T> on_team{*m, a, *lda, tau, {*n, order, width}, lead};
-  const int64_t needed = std::max(*n, rows ? by_rows.work_size(threads) : on_team.work_size(threads));
+  const int64_t width = std::min(order, tuning<T>(1, "GEQRF", " ", order));
+  const QrByRows<T> rows{*m, *n, a, *lda, tau, width};
+  QrOnTeam<T> team{*m, a, *lda, tau, {*n, order, width}, std::min(threads, tuning<T>(7, "GEQRF", " ", threads))};
+  const int64_t needed = std::max(*n, by_rows ? rows.work_size(threads) : team.work_size(threads));
   if (*lwork != -1) {
-    const bool enough = *lwork >= needed;
-    const WorkArray<T> own(enough ? -1 : needed);
-    PanelGraph graph(on_team.panels, lead);
-    T* const memory = enough ? work : own.data();
-    if (!memory || !graph) {
-      kernel::geqrf(m, n, a, lda, tau, work, lwork, info);
-    } else if (rows) {
+    const WorkArray<T> own(*lwork < needed ? needed : -1);
+    team.work = *lwork < needed ? own.data() : work;
+    if (team.work && by_rows) {
       OZR_ROAD("lapack.geqrf.rows");
-      by_rows.run(threads, memory);
-    } else {
-      OZR_ROAD("lapack.geqrf.team");
-      on_team.work = memory;
-      run_team(threads, [&](Team team) { graph.run(team, on_team); });
-      if (graph.stopped()) *info = stopped_by_request;
+      rows.run(threads, team.work);
+    } else if (!team.work || !factor_on_team(team, threads, info)) {
+      kernel::geqrf(m, n, a, lda, tau, work, lwork, info);
     }
   }
   work[0] = work_size<T>(needed);
