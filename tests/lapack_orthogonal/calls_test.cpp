@@ -1,10 +1,14 @@
-// Wrong arguments, missing memory, questions for work memory, calls from inside a region.
+// Wrong arguments, missing memory, questions for work memory, calls from inside a region, requests to stop.
 #include <functional>
 
 #include "common/team.h"
 #include "core/lapack/kernels.h"
 #include "support/matrices.h"
 #include "support/run.h"
+
+static std::atomic<bool> stop{false};
+
+extern "C" int32_t ozr_serv_progress(const int32_t*, const int32_t*, const char*, size_t) { return stop; }
 
 namespace ozr::test {
 namespace {
@@ -84,6 +88,14 @@ TEST(OrthogonalCalls, EndAndAreRightInsideARegion) {
     });
   });
   ozr_serv_set_dynamic(1);
+}
+
+TEST(OrthogonalCalls, StopWhenTheProgramAsks) {
+  const Threads use(4);
+  stop = true;
+  EXPECT_EQ(Call{}.run("geqrf"), -1002);
+  EXPECT_EQ((Call{.n = 70}.run("geqrf")), -1002);  // a tall one
+  stop = false;
 }
 
 TEST(OrthogonalCalls, AnswerHowMuchMemoryTheyTake) {

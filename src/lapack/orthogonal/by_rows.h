@@ -33,6 +33,13 @@ struct QrByRows {
 
   // `t`, if wanted, gets the triangular factor of the last panel.
   void run(int64_t threads, T* work, T* t = nullptr, int64_t ldt = 1) const {
+    run(threads, work, t, ldt, [](int64_t) { return false; });
+  }
+
+  // Ends early, and gives false, when must_stop(columns done) says so after a panel.
+  template <class Stop>
+  bool run(int64_t threads, T* work, T* t, int64_t ldt, Stop must_stop) const {
+    std::atomic<bool> stopped{false};
     Meeting meeting;
     T* const spare = work + Panel::work_size(threads, width, columns());
     run_team(threads, [&](Team team) {
@@ -45,9 +52,12 @@ struct QrByRows {
         const int64_t count = std::min(width, order - j), right = j + count;
         panel.factor(m - j, count, a + j * (lda + 1), lda, tau + j, own, ld);
         panel.apply(own, ld, a + j + right * lda, lda, n - right);
+        if (team.master() && must_stop(right)) stopped = true;
         crew.barrier();
+        if (stopped) return;
       }
     });
+    return !stopped;
   }
 };
 

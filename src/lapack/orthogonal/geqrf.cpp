@@ -95,7 +95,8 @@ void geqrf(ozr_in m, ozr_in n, T* a, ozr_in lda, T* tau, T* work, ozr_in lwork, 
     team.work = *lwork < needed ? own.data() : work;
     if (team.work && by_rows) {
       OZR_ROAD("lapack.geqrf.rows");
-      rows.run(threads, team.work);
+      const auto stop = [](int64_t done) { return must_stop<T>("GEQRF", done); };
+      if (!rows.run(threads, team.work, nullptr, 1, stop)) *info = stopped_by_request;
     } else if (!team.work || !factor_on_team(team, threads, info)) {
       kernel::geqrf(m, n, a, lda, tau, work, lwork, info);
     }
