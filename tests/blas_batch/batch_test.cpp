@@ -80,18 +80,18 @@ double error_of_products(const std::vector<Group>& groups, bool three_products) 
 TYPED_TEST(Batches, ProductsOnEveryRoad) {
   using T = TypeParam;
   const std::vector<Group> mixed = {{'N', 'N', 20, 3, 7, 2}, {'N', 'N', 5, 5, 5, 0},  {'T', 'N', 0, 4, 4, 3},
-                                    {'T', 'C', 33, 5, 9, 30}, {'N', 'T', 150, 4, 4, 5}, {'C', 'N', 60, 2, 0, 4}};
+                                    {'T', 'C', 33, 25, 9, 30}, {'N', 'T', 150, 4, 4, 5}, {'C', 'N', 60, 2, 0, 4}};
   struct Case { const char* road; std::vector<Group> groups; };
   for (const int threads : {1, 4, 7})
     for (const Case& c : {Case{nullptr, {{'N', 'T', 60, 30, 20, 1}}},
                           {nullptr, {{'C', 'N', 60, 1, 20, 1}}},
-                          {nullptr, {{'N', 'N', 12, 7, 5, 9}}},
-                          {nullptr, {{'T', 'N', 240, 1, 5, 3}, {'N', 'N', 150, 1, 9, 9}}},
+                          {nullptr, {{'N', 'N', 12, 7, 5, 300}}},
+                          {nullptr, {{'T', 'N', 240, 1, 50, 30}, {'N', 'N', 150, 1, 9, 9}}},
                           {nullptr, {{'N', 'N', 31 * threads + 1, 31 * threads + 1, 31 * threads + 1, 3}}},
                           {nullptr, {}},
                           {"batch.rows", mixed},
                           {"batch.pieces", {{'T', 'N', 300, 100, 20, 1}, {'N', 'C', 40, 333, 20, 1}}},
-                          {"batch.pieces", {{'N', 'N', 90, 50, 20, 2}, {'N', 'N', 0, 0, 20, 1}}}}) {
+                          {"batch.pieces", {{'N', 'N', 90, 70, 20, 2}, {'N', 'N', 0, 0, 20, 1}}}}) {
       const Threads use(threads);
       const Road road(c.road ? c.road : "batch.rows");
       ASSERT_LE((error_of_products<T, int64_t>(c.groups, false)), tolerance<T>(30)) << threads;
@@ -146,12 +146,12 @@ double error_of_solves(const std::vector<Group>& groups) {
 
 TYPED_TEST(Batches, Solves) {
   using T = TypeParam;
-  const std::vector<Group> split = {{'L', 'U', 9, 100, 0, 10}, {'L', 'L', 5, 5, 0, 0}, {'R', 'L', 300, 7, 0, 4},
+  const std::vector<Group> split = {{'L', 'U', 25, 100, 0, 10}, {'L', 'L', 5, 5, 0, 0}, {'R', 'L', 300, 7, 0, 4},
                                     {'R', 'U', 20, 12, 0, 9}};
   for (const int threads : {1, 4, 7})
     for (const std::vector<Group>& groups :
-         {std::vector<Group>{{'L', 'L', 50, 40, 0, 1}}, {{'R', 'U', 20, 12, 0, 10}},
-          {{'L', 'U', 20, 200, 0, 1}, {'R', 'L', 30, 10, 0, 2}}, {}, split}) {
+         {std::vector<Group>{{'L', 'L', 50, 40, 0, 1}}, {{'R', 'U', 40, 12, 0, 101}},
+          {{'L', 'U', 60, 200, 0, 1}, {'R', 'L', 30, 10, 0, 2}}, {}, split}) {
       const Threads use(threads);
       const Road road("batch.vectors");
       ASSERT_LE((error_of_solves<T, int64_t>(groups)), tolerance<T>(50)) << threads;

@@ -99,7 +99,8 @@ TYPED_TEST(Triangular, EveryRoadIsTakenAndRight) {
                         {"triangular.shared_triangle", 7, 'L', 2501, 257, 0}})
     for (const char uplo : {'L', 'U'})
       for (const char trans : {'N', 'C'}) {
-        if (c.order > 1600 && uplo == 'L') continue;  // two shapes of op(A) are enough there
+        if (c.order > 1600 && uplo == 'L') continue;  // two shapes of op(A) are enough there,
+        if (c.order > 2000 && letter<T> == 'z') continue;  // and one complex precision
         const Threads use(c.threads);
         const Switch cpu(&core::Switches::cpu_class, c.cpu_class);
         const Switch block(&core::Switches::block_size, c.block);

@@ -34,6 +34,9 @@ struct GemmBatch {
     return {transa + g, transb + g, m[g], n[g], k[g], alpha[g], a[i], lda[g], b[i], ldb[g], beta[g], c[i], ldc[g]};
   }
   double weight(int64_t g) const { return static_cast<double>(m[g]) * n[g] * k[g]; }
+  int64_t threads() const {
+    return batch_threads<T>(groups, [&](int64_t g) { return (is_complex<T> ? 8 : 2) * weight(g); });
+  }
 };
 
 struct General {
@@ -66,8 +69,8 @@ void multiply_vectors(const GemmBatch<T>& x) {
   const auto some_rows = [&](int64_t g, int64_t i, Range r) {
     multiply_column(x.product(g, i).tile(r, {0, 1}), [](auto... v) { kernel::gemv(v...); });
   };
-  const int64_t threads = ozr_serv_domain_get_max_threads(OZR_DOMAIN_BLAS);
-  if (groups.count == 1 && threads > 1)
+  const int64_t threads = x.threads();
+  if (groups.count == 1)
     return deal_chunks_of_matrices(threads, groups, [&](int64_t g, int64_t i, Range) { some_rows(g, i, {0, x.m[g]}); });
   const LineBlocks blocks(groups, rows);
   deal_ranges(std::min(threads, blocks.count()), blocks.count(), blocks, groups, rows, some_rows);
@@ -133,7 +136,7 @@ void gemm_batch(const GemmBatch<T>& x) {
     return multiply_vectors(x);
   if (groups.count == 1 && groups.sizes[0] == 1) return Method::threaded(x.product(0, 0));
 
-  const int64_t threads = ozr_serv_domain_get_max_threads(OZR_DOMAIN_BLAS), first_m = x.m[0];
+  const int64_t threads = x.threads(), first_m = x.m[0];
   const auto whole = [&](int64_t g, int64_t i, Range) { Method::serial(x.product(g, i)); };
   if (threads == 1 || (groups.count == 1 && threads <= groups.sizes[0]))
     return deal_chunks_of_matrices(threads, groups, whole);

@@ -4,7 +4,6 @@
 #include "common/road.h"
 #include "core/blas/kernels.h"
 #include "ozr/blas_batch.h"
-#include "ozr/serv.h"
 
 namespace ozr::blas {
 namespace {
@@ -30,7 +29,9 @@ void trsm_batch(ozr_letter side, ozr_letter uplo, ozr_letter transa, ozr_letter 
   const auto whole = [&](int64_t g, int64_t i, Range) { some(g, i, {0, vectors(g)}); };
 
   if (groups.count == 1 && groups.sizes[0] == 1) return call([](auto... x) { entry::trsm(x...); }, 0, 0, {0, vectors(0)});
-  const int64_t threads = ozr_serv_domain_get_max_threads(OZR_DOMAIN_BLAS);
+  const int64_t threads = batch_threads<T>(groups, [&](int64_t g) {
+    return (is_complex<T> ? 4.0 : 1.0) * m[g] * n[g] * (left(g) ? m[g] : n[g]);
+  });
   if (threads == 1 || groups.count == 1) return deal_chunks_of_matrices(threads, groups, whole);
   const LineBlocks blocks(groups, vectors);
   if (blocks.count() < threads) return deal_single_matrices(threads, groups, whole);
