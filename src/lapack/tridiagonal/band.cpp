@@ -50,10 +50,10 @@ class ReductionWithQ {
   SweepProduct<T> product_;
 };
 
-// Without Q all sweeps run in one go.
+// Without Q all sweeps run in one go. They keep three steps apart, so a short band has no room for many.
 template <class T>
-void run_sweeps(BandSweeps<T>& sweeps, int64_t threads) {
-  run_team(std::min(threads, sweeps.sweeps()),
+void run_sweeps(BandSweeps<T>& sweeps, const Band<T>& band, int64_t threads) {
+  run_team(std::min(threads, band.n / (3 * band.kd) + 1),
            [&](Team team) { sweeps.run(team, sweeps.sweeps(), [](auto...) {}); });
 }
 
@@ -118,7 +118,7 @@ void sbrdbm(ozr_letter vect, ozr_letter uplo, ozr_in n, ozr_in kd, T* ab, ozr_in
   if (wants_q)
     ReductionWithQ<T>(band, q, *ldq, threads, own ? own.data() : work).run(sweeps);
   else
-    run_sweeps(sweeps, threads);
+    run_sweeps(sweeps, band, threads);
   sweeps.finish();
   *work = work_size<T>(full);
 }
@@ -147,7 +147,7 @@ void sbrdbn(ozr_letter uplo, ozr_in n, ozr_in kd, T* ab, ozr_in ldab, real_t<T>*
   }
   OZR_ROAD("lapack.sbrdbn");
   band.clear_bulges();
-  run_sweeps(sweeps, threads);
+  run_sweeps(sweeps, band, threads);
   sweeps.finish();
 }
 
