@@ -29,10 +29,11 @@ class ReductionWithQ {
         product_(n_, n_, kd_, threads_, v_ + n_ * kd_) {}
 
   void run(BandSweeps<T>& sweeps) {
+    const int64_t together = std::clamp<int64_t>(kd_ / (2 * threads_), 1, sweeps.room_for(threads_));
     run_team(threads_, [&](Team team) {
       for (int64_t first = 0; first < sweeps.sweeps(); first += kd_) {
         const int64_t next = first + 1;
-        sweeps.run(team, std::min(next - 1 + kd_, sweeps.sweeps()),
+        sweeps.run(team, std::min(first + kd_, sweeps.sweeps()), together,
                    [&](int64_t sweep, int64_t row, int64_t length, const T* v, T tau) {
                      tau_[row - next] = tau;
                      std::copy_n(v, length, v_ + row - next + (sweep - first) * n_);
@@ -50,11 +51,13 @@ class ReductionWithQ {
   SweepProduct<T> product_;
 };
 
-// Without Q all sweeps run in one go. They keep three steps apart, so a short band has no room for many.
+// Without Q all sweeps run in one go. They keep three steps apart and have n/(2*kd) on average, so a
+// short band has no room for many.
 template <class T>
 void run_sweeps(BandSweeps<T>& sweeps, const Band<T>& band, int64_t threads) {
-  run_team(std::min(threads, band.n / (3 * band.kd) + 1),
-           [&](Team team) { sweeps.run(team, sweeps.sweeps(), [](auto...) {}); });
+  const int64_t useful = std::min(threads, band.n / (6 * band.kd) + 1);
+  run_team(useful,
+           [&](Team team) { sweeps.run(team, sweeps.sweeps(), sweeps.room_for(useful), [](auto...) {}); });
 }
 
 // What is tridiagonal already. The diagonal matrix that makes a complex one real goes to Q.

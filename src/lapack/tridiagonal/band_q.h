@@ -35,8 +35,8 @@ class SweepProduct {
     if (team.master()) last_block_ += (n_ + rows_ - 1) / rows_;
     meeting_.wait(team.size);
     const int64_t end = last_block_, begin = end - (n_ + rows_ - 1) / rows_;
-    for (int64_t block; (block = next_.take(end)) < end;) {
-      const int64_t first = (block - begin) * rows_, rows = std::min(rows_, n_ - first);
+    for (Range block; !(block = next_.take(end)).empty();) {
+      const int64_t first = (block.first - begin) * rows_, rows = std::min(rows_, n_ - first);
       for (int64_t s = stages; s-- > 0;)
         reflectors.apply_stage(s, w_ + s * area_, v_ + s * area_, rows, q + first, ldq, y);
     }

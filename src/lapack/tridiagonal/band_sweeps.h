@@ -43,12 +43,17 @@ class BandSweeps {
   }
   explicit operator bool() const { return progress_ && scratch_; }
 
-  // Takes sweeps before `end` until none is left; all threads call it. Calls keep(sweep, row, length, v, tau)
-  // for every reflector.
+  // Takes sweeps before `end`, `together` at a time, until none is left; all threads call it. Calls
+  // keep(sweep, row, length, v, tau) for every reflector.
   template <class Keep>
-  void run(Team team, int64_t end, Keep&& keep) {
+  void run(Team team, int64_t end, int64_t together, Keep&& keep) {
     T* const scratch = scratch_.data() + team.rank * 2 * band_.kd;
-    for (int64_t s; (s = next_.take(end)) < end;) sweep(s, scratch, keep);
+    for (Range sweeps; !(sweeps = next_.take(end, together)).empty();) chase(sweeps, scratch, keep);
+  }
+
+  // How many sweeps `threads` threads can take at a time and still all find room in the band.
+  int64_t room_for(int64_t threads) const {
+    return std::clamp<int64_t>(band_.n / band_.kd / (distance * threads), 1, 8);
   }
 
   // What no sweep has touched.
@@ -61,21 +66,27 @@ class BandSweeps {
 
  private:
   static constexpr int32_t finished = INT32_MAX;
+  static constexpr int64_t distance = 3;  // so many steps further on a sweep works on other elements
 
+  // One thread's sweeps go down the band side by side: their part of it stays in the cache, and only the last
+  // one has a neighbour to tell.
   template <class Keep>
-  void sweep(int64_t s, T* v, const Keep& keep) {
-    int32_t steps = 0;
-    for (int64_t column = s, row = s + 1; band_.n - row >= shortest; row += band_.kd) {
-      // Three steps further on the sweep before works on other elements.
-      if (s > 0) sleep_until(progress_[s - 1], [=](int32_t before) { return before >= steps + 3; });
-      const int64_t length = std::min(band_.kd, band_.n - row);
-      const T tau = step(column, row, length, v, v + band_.kd);
-      keep(s, row, length, v, tau);
-      publish(s, ++steps);
-      column = row;
-    }
-    publish(s, finished);
+  void chase(Range sweeps, T* v, const Keep& keep) {
+    const int64_t first = sweeps.first, last = sweeps.end() - 1;
+    for (int64_t wave = 0; wave < steps(first) + distance * (last - first); ++wave)
+      for (int64_t s = first; s <= last; ++s) {
+        const int64_t i = wave - distance * (s - first);
+        if (i < 0 || i >= steps(s)) continue;
+        if (s == first && s > 0)
+          sleep_until(progress_[s - 1], [=](int32_t before) { return before >= i + distance; });
+        const int64_t row = s + 1 + i * band_.kd, length = std::min(band_.kd, band_.n - row);
+        const T tau = step(i == 0 ? s : row - band_.kd, row, length, v, v + band_.kd);
+        keep(s, row, length, v, tau);
+        if (s == last) publish(s, static_cast<int32_t>(i + 1));
+      }
+    publish(last, finished);
   }
+  int64_t steps(int64_t sweep) const { return (band_.n - shortest - sweep - 1) / band_.kd + 1; }
   void publish(int64_t s, int32_t steps) {
     progress_[s].store(steps, std::memory_order_release);
     progress_[s].notify_all();

@@ -5,17 +5,20 @@
 #include <atomic>
 #include <cstdint>
 
+#include "common/splits.h"
+
 namespace ozr::lapack {
 
 // Gives out the numbers 0, 1, ...
 class Claims {
  public:
-  // The next number, or `end` when all before it are taken.
-  int64_t take(int64_t end) {
-    int64_t n = next_.load(std::memory_order_relaxed);
-    while (n < end && !next_.compare_exchange_weak(n, n + 1, std::memory_order_relaxed)) {
-    }
-    return std::min(n, end);
+  // The next `most` numbers, or what is left before `end`.
+  Range take(int64_t end, int64_t most = 1) {
+    int64_t first = next_.load(std::memory_order_relaxed), count;
+    do {
+      count = std::clamp<int64_t>(end - first, 0, most);
+    } while (count > 0 && !next_.compare_exchange_weak(first, first + count, std::memory_order_relaxed));
+    return {first, count};
   }
 
  private:
