@@ -51,6 +51,17 @@ constexpr Rule rules[] = {
     {7, "GEQRF", 2},
     {1, "LARFB", 64},  // reflectors that are applied together
     {1, "GETSQR", 8},  // height of a block, in widths of the matrix
+    {3, "GEBRD", 48},
+    {1, "GEBRD", 32},
+    {2, "GBBRDM", 32},
+    // Leaves of divide and conquer
+    {9, "LAED0", 64, 600},
+    {9, "LAED0", 128, 1200},
+    {9, "LAED0", 256, 2500},
+    {9, "LAED0", 512},
+    // Rotation sweeps: rows or columns that are worth threads (question 1) and products (question 3)
+    {3, "STEQR", 64, 1}, {3, "BDSQR", 64, 1},
+    {3, "STEQR", 64, 3}, {3, "BDSQR", 64, 3},
 };
 
 std::mutex override_lock;

@@ -283,6 +283,31 @@
   /* n, tlvls, curlvl, curpbm, prmptr, perm, givptr, givcol, givnum, q, qptr, z, ztemp, info */             \
   K(p##laeda, laeda, void, ozr_in, ozr_in, ozr_in, ozr_in, ozr_in, ozr_in, ozr_in, ozr_in, const T*,        \
     const T*, ozr_in, T*, T*, int64_t*)                                                                     \
+  /* icompq, qsiz, n, d, e, q, ldq, qstore, ldqs, work, iwork, info */                                      \
+  K(p##laed0, laed0, void, ozr_in, ozr_in, ozr_in, T*, T*, T*, ozr_in, T*, ozr_in, T*, int64_t*, int64_t*)  \
+  /* n, d, q, ldq, indxq, rho, cutpnt, work, iwork, info */                                                 \
+  K(p##laed1, laed1, void, ozr_in, T*, T*, ozr_in, int64_t*, T*, ozr_in, T*, int64_t*, int64_t*)            \
+  /* k, n, n1, d, q, ldq, indxq, rho, z, dlamda, w, q2, indx, indxc, indxp, coltyp, info */                 \
+  K(p##laed2, laed2, void, int64_t*, ozr_in, ozr_in, T*, T*, ozr_in, int64_t*, T*, T*, T*, T*, T*,          \
+    int64_t*, int64_t*, int64_t*, int64_t*, int64_t*)                                                       \
+  /* k, n, n1, d, q, ldq, rho, dlamda, q2, indx, ctot, w, s, info */                                        \
+  K(p##laed3, laed3, void, ozr_in, ozr_in, ozr_in, T*, T*, ozr_in, const T*, T*, const T*, ozr_in, ozr_in,  \
+    T*, T*, int64_t*)                                                                                       \
+  /* icompq, n, qsiz, tlvls, curlvl, curpbm, d, q, ldq, indxq, rho, cutpnt, qstore, qptr, prmptr, perm,     \
+   * givptr, givcol, givnum, work, iwork, info */                                                           \
+  K(p##laed7, laed7, void, ozr_in, ozr_in, ozr_in, ozr_in, ozr_in, ozr_in, T*, T*, ozr_in, int64_t*, T*,    \
+    ozr_in, T*, int64_t*, int64_t*, int64_t*, int64_t*, int64_t*, T*, T*, int64_t*, int64_t*)               \
+  /* k, kstart, kstop, n, d, q, ldq, rho, dlamda, w, s, lds, info */                                        \
+  K(p##laed9, laed9, void, ozr_in, ozr_in, ozr_in, ozr_in, T*, T*, ozr_in, const T*, T*, T*, T*, ozr_in,    \
+    int64_t*)                                                                                               \
+  /* n, a, lambda, b, c, tol, d, in, info */                                                                \
+  K(p##lagtf, lagtf, void, ozr_in, T*, const T*, T*, T*, const T*, T*, int64_t*, int64_t*)                  \
+  /* job, n, a, b, c, d, in, y, tol, info */                                                                \
+  K(p##lagts, lagts, void, ozr_in, ozr_in, const T*, const T*, const T*, const T*, ozr_in, T*, T*, int64_t*)\
+  /* idist, iseed, n, x */                                                                                  \
+  K(p##larnv, larnv, void, ozr_in, int64_t*, ozr_in, T*)                                                    \
+  /* norm, n, d, e */                                                                                       \
+  K(p##lanst, lanst, T, ozr_letter, ozr_in, const T*, const T*)                                             \
   /* a, b */                                                                                                \
   K(p##lamc3, lamc3, T, const T*, const T*)
 
@@ -395,6 +420,18 @@
   K(p##lanhp, lanhp, R, ozr_letter, ozr_letter, ozr_in, const T*, R*)                                       \
   /* n, x, incx */                                                                                          \
   K(p##lacgv, lacgv, void, ozr_in, T*, ozr_in)                                                              \
+  /* qsiz, n, d, e, q, ldq, qstore, ldqs, rwork, iwork, info */                                             \
+  K(p##laed0, laed0, void, ozr_in, ozr_in, R*, R*, T*, ozr_in, T*, ozr_in, R*, int64_t*, int64_t*)          \
+  /* n, cutpnt, qsiz, tlvls, curlvl, curpbm, d, q, ldq, rho, indxq, qstore, qptr, prmptr, perm, givptr,     \
+   * givcol, givnum, work, rwork, iwork, info */                                                            \
+  K(p##laed7, laed7, void, ozr_in, ozr_in, ozr_in, ozr_in, ozr_in, ozr_in, R*, T*, ozr_in, R*, int64_t*,    \
+    R*, int64_t*, int64_t*, int64_t*, int64_t*, int64_t*, R*, T*, R*, int64_t*, int64_t*)                   \
+  /* k, n, qsiz, q, ldq, d, rho, cutpnt, z, dlamda, q2, ldq2, w, indxp, indx, indxq, perm, givptr, givcol,  \
+   * givnum, info */                                                                                        \
+  K(p##laed8, laed8, void, int64_t*, ozr_in, ozr_in, T*, ozr_in, R*, R*, ozr_in, R*, R*, T*, ozr_in, R*,    \
+    int64_t*, int64_t*, int64_t*, int64_t*, int64_t*, int64_t*, R*, int64_t*)                               \
+  /* m, n, a, lda, b, ldb, c, ldc, rwork: a complex matrix times a real one */                              \
+  K(p##lacrm, lacrm, void, ozr_in, ozr_in, const T*, ozr_in, const R*, ozr_in, T*, ozr_in, R*)              \
   /* f, g, cs, sn, r */                                                                                     \
   K(p##lartg, lartg, void, const T*, const T*, R*, T*, T*)
 
@@ -412,6 +449,10 @@
 #define OZR_LAPACK_OWN_COMMON(K, p, T, R)                                                                   \
   /* n, m, kd, tau, v, ldv, q, ldq, work: n rows of Q times the reflectors of kd chasing sweeps */          \
   K(p##laeh2, laeh2, void, ozr_in, ozr_in, ozr_in, const T*, const T*, ozr_in, T*, ozr_in, T*)              \
+  /* vect, job, m, n, ncc, kl, ku, ab, ldab, q, ldq, pt, ldpt, c, ldc, work, lwork, info: a band in full    \
+   * storage to upper bidiagonal form; diagonal and superdiagonal come in work, reflectors stay in ab */    \
+  K(p##gbbrdm, gbbrdm, void, ozr_letter, ozr_in, ozr_in, ozr_in, ozr_in, ozr_in, ozr_in, T*, ozr_in, T*,    \
+    ozr_in, T*, ozr_in, T*, ozr_in, T*, ozr_in, int64_t*)                                                   \
   /* m, n, nfact, a, lda, info: LU without pivoting of the leading nfact columns, the rest updated */        \
   K(p##getrfnpi, getrfnpi, void, ozr_in, ozr_in, ozr_in, T*, ozr_in, int64_t*)                              \
   /* ap, n, k, work, work2 (both unused): L*D*L^T without pivoting of the leading k columns of a packed     \
@@ -458,6 +499,18 @@
   K(p##geqrf_compact, p##geqrf_compact, void, int32_t, int64_t, int64_t, R*, int64_t, R*, R*, int64_t,      \
     int64_t*, int32_t, int64_t)
 
+#define OZR_LAPACK_OWN_REAL(K, p, T)                                                                        \
+  /* side, pivot, direct, m, n, k, cs, ldcs, a, lda, work, aux1, aux2 (the last three unused): k sweeps of  \
+   * plane rotations; columns 2j-1 and 2j of cs hold cosines and sines of sweep j */                        \
+  K(p##lasr3, lasr3, void, ozr_letter, ozr_letter, ozr_letter, ozr_in, ozr_in, ozr_in, const T*, ozr_in,    \
+    T*, ozr_in, T*, const void*, const void*)                                                               \
+  K(p##lasr3_csd, lasr3_csd, void, ozr_letter, ozr_letter, ozr_letter, ozr_in, ozr_in, ozr_in, const T*,    \
+    ozr_in, T*, ozr_in, T*, const void*, const void*)                                                       \
+  /* storev, job, nv, nb, k1, kc, v, ldv, tau, nt, t, ldt, ldw, w1, ldw1, w2, ldw2: T times the reflectors  \
+   * that nb sweeps of gbbrdm left in v */                                                                  \
+  K(p##lasinc, lasinc, void, ozr_letter, ozr_in, ozr_in, ozr_in, ozr_in, ozr_in, const T*, ozr_in, const T*,\
+    ozr_in, T*, ozr_in, ozr_in, T*, ozr_in, T*, ozr_in)
+
 /* Bands to tridiagonal form; b is ssb, dsb, chb or zhb. ab has 2*kd rows. */
 #define OZR_LAPACK_OWN_BAND(K, b, T, R)                                                                     \
   /* vect, uplo, n, kd, ab, ldab, d, e, q, ldq, work, lwork, info: serial ... */                            \
@@ -479,6 +532,8 @@
   OZR_LAPACK_OWN_COMMON(K, d, double, double)                                                               \
   OZR_LAPACK_OWN_COMMON(K, c, ozr_complex8, float)                                                          \
   OZR_LAPACK_OWN_COMMON(K, z, ozr_complex16, double)                                                        \
+  OZR_LAPACK_OWN_REAL(K, s, float)                                                                          \
+  OZR_LAPACK_OWN_REAL(K, d, double)                                                                         \
   OZR_LAPACK_OWN_BAND(K, ssb, float, float)                                                 \
   OZR_LAPACK_OWN_BAND(K, dsb, double, double)                                               \
   OZR_LAPACK_OWN_BAND(K, chb, ozr_complex8, float)                                          \

@@ -1,0 +1,195 @@
+// Eigenvectors of tridiagonal matrices: divide and conquer, and inverse iteration.
+#include <numeric>
+
+#include "core/lapack/kernels.h"
+#include "core/lapack/tuning.h"
+#include "support/matrices.h"
+#include "support/run.h"
+
+namespace ozr::test {
+namespace {
+
+enum class Spectrum { spread, clustered, blocks };
+
+template <class R>
+struct Tridiagonal {
+  Tridiagonal(int64_t order, Spectrum kind) : n(order), d(random_vector<R>(n, 5)), e(random_vector<R>(n, 6)) {
+    if (kind == Spectrum::clustered)  // glued copies of one matrix: its eigenvalues come in clusters
+      for (int64_t i = 0; i < n; ++i) {
+        d[i] = std::abs(static_cast<R>(i % 21) - 10);
+        e[i] = i % 21 == 20 ? R(1e-4) : R(1);
+      }
+    if (kind == Spectrum::blocks)
+      for (int64_t i = 0; i < n; ++i)
+        if (i % 150 == 149 || i < 3) e[i] = 0;
+  }
+
+  // The largest element of T*V - V*diag(values) and the largest deviation of V^H*V from the identity.
+  template <class T>
+  void expect_solved(const std::vector<R>& values, const Dense<T>& v, double enough) const {
+    double residual = 0;
+    for (int64_t j = 0; j < v.columns; ++j)
+      for (int64_t i = 0; i < n; ++i) {
+        T sum = (d[i] - values[j]) * v(i, j);
+        if (i > 0) sum += e[i - 1] * v(i - 1, j);
+        if (i + 1 < n) sum += e[i] * v(i + 1, j);
+        residual = std::max<double>(residual, std::abs(sum));
+      }
+    EXPECT_LT(residual, 20 * enough);
+    expect_orthogonal(v, enough);
+  }
+  template <class T>
+  static void expect_orthogonal(const Dense<T>& v, double enough) {
+    Dense<T> product(v.columns, v.columns), identity(v.columns, v.columns);
+    const T one = 1, zero = 0;
+    for (int64_t i = 0; i < v.columns; ++i) identity(i, i) = 1;
+    entry::gemm("C", "N", &v.columns, &v.columns, &v.rows, &one, v.ptr(), &v.ld, v.ptr(), &v.ld, &zero,
+                product.ptr(), &product.ld);
+    EXPECT_LT(difference(product, identity), enough);
+  }
+
+  int64_t n;
+  std::vector<R> d, e;
+};
+
+template <class T>
+struct DivideAndConquer : ::testing::Test {
+  ~DivideAndConquer() { ozr_core_clear_tuning(); }
+};
+TYPED_TEST_SUITE(DivideAndConquer, Elements);
+
+template <class T>
+int64_t solve(const char* compz, Tridiagonal<real_t<T>>& t, Dense<T>& z) {
+  const int64_t n = t.n, lwork = 6 * n * n + 100 * n, liwork = 6 + 60 * n;
+  std::vector<T> work(lwork);
+  std::vector<real_t<T>> rwork(is_complex<T> ? lwork : 0);
+  std::vector<int64_t> iwork(liwork);
+  int64_t info = 1;
+  if constexpr (is_complex<T>)
+    entry::stedc(compz, &n, t.d.data(), t.e.data(), z.ptr(), &z.ld, work.data(), &lwork, rwork.data(), &lwork,
+                 iwork.data(), &liwork, &info);
+  else
+    entry::stedc(compz, &n, t.d.data(), t.e.data(), z.ptr(), &z.ld, work.data(), &lwork, iwork.data(),
+                 &liwork, &info);
+  return info;
+}
+
+TYPED_TEST(DivideAndConquer, SolvesTridiagonalMatrices) {
+  using T = TypeParam;
+  using R = real_t<T>;
+  ozr_core_set_tuning(9, "LAED0", 60);
+  for (const Spectrum kind : {Spectrum::spread, Spectrum::clustered, Spectrum::blocks})
+    for (const auto& [threads, granted] : {std::pair{1, 0}, {2, 0}, {7, 0}, {4, 2}}) {
+      const int64_t n = threads == 2 ? 1205 : 450;  // merges one by one, and side by side
+      SCOPED_TRACE(testing::Message()
+                   << n << ", kind " << static_cast<int>(kind) << ", " << threads << " threads");
+      const Threads use(threads);
+      const Switch limit(&core::Switches::team_limit, granted);
+      const Road laed0("lapack.laed0");
+      const Tridiagonal<R> input(n, kind);
+      auto t = input;
+      Dense<T> z(n, n, 1);
+      ASSERT_EQ(solve("I", t, z), 0);
+      EXPECT_TRUE(std::is_sorted(t.d.begin(), t.d.end()));
+      input.expect_solved(t.d, z, 4 * tolerance<T>(std::sqrt(n)));
+      EXPECT_EQ(laed0.runs() > 0, threads > 1);
+      if (n > 450) continue;
+
+      const auto basis = z;  // any unitary matrix will do
+      auto product = basis;
+      t = input;
+      ASSERT_EQ(solve("V", t, product), 0);
+      const T one = 1, zero = 0;
+      entry::gemm("C", "N", &n, &n, &n, &one, basis.ptr(), &basis.ld, product.ptr(), &product.ld, &zero,
+                  z.ptr(), &z.ld);
+      input.expect_solved(t.d, z, 8 * tolerance<T>(std::sqrt(n)));
+    }
+}
+
+// The routine under stedc, with the eigenvectors of the full matrix.
+TYPED_TEST(DivideAndConquer, UpdatesTheVectorsOfAFullMatrix) {
+  using T = TypeParam;
+  using R = real_t<T>;
+  for (const Spectrum kind : {Spectrum::spread, Spectrum::clustered})
+    for (const auto& [n, threads, granted] :
+         {std::tuple<int64_t, int, int>{60, 2, 0}, {130, 7, 0}, {400, 2, 0}, {420, 7, 0}, {420, 7, 3}}) {
+      SCOPED_TRACE(testing::Message()
+                   << n << ", kind " << static_cast<int>(kind) << ", " << threads << " threads");
+      const Threads use(threads);
+      const Switch limit(&core::Switches::team_limit, granted);
+      const Tridiagonal<R> input(n, kind);
+      auto t = input;
+      Dense<T> q(n, n, 3),
+          store(n, n, 5);  // starts as the identity: the vectors of the tridiagonal matrix come out
+      for (int64_t i = 0; i < n; ++i) q(i, i) = 1;
+      const int64_t full = 1;
+      std::vector<R> work(4 * n * n + 100 * n);
+      std::vector<int64_t> iwork(6 + 60 * n);
+      int64_t info = 1;
+      if constexpr (is_complex<T>)
+        entry::laed0(&n, &n, t.d.data(), t.e.data(), q.ptr(), &q.ld, store.ptr(), &store.ld, work.data(),
+                     iwork.data(), &info);
+      else
+        entry::laed0(&full, &n, &n, t.d.data(), t.e.data(), q.ptr(), &q.ld, store.ptr(), &store.ld,
+                     work.data(), iwork.data(), &info);
+      ASSERT_EQ(info, 0);
+      input.expect_solved(t.d, q, 4 * tolerance<T>(std::sqrt(n)));
+    }
+}
+
+template <class T>
+struct InverseIteration : ::testing::Test {};
+using Reals = ::testing::Types<float, double>;
+TYPED_TEST_SUITE(InverseIteration, Reals);
+
+TYPED_TEST(InverseIteration, FindsOrthogonalVectors) {
+  using T = TypeParam;
+  for (const Spectrum kind : {Spectrum::spread, Spectrum::clustered, Spectrum::blocks})
+    for (const auto& [n, threads, granted] :
+         {std::tuple<int64_t, int, int>{1, 2, 0}, {300, 4, 0}, {1050, 1, 0}, {1050, 7, 0}, {1050, 7, 3}}) {
+      SCOPED_TRACE(testing::Message()
+                   << n << ", kind " << static_cast<int>(kind) << ", " << threads << " threads");
+      const Threads use(threads);
+      const Switch limit(&core::Switches::team_limit, granted);
+      const Tridiagonal<T> t(n, kind);
+      const T unused = 0, exact = 0;
+      const int64_t none = 0;
+      std::vector<T> w(n), work(5 * n);
+      std::vector<int64_t> block(n), split(n), iwork(3 * n), failed(n);
+      int64_t m = 0, blocks = 0, info = 1;
+      kernel::stebz("A", "B", &n, &unused, &unused, &none, &none, &exact, t.d.data(), t.e.data(), &m, &blocks,
+                    w.data(), block.data(), split.data(), work.data(), iwork.data(), &info);
+      ASSERT_EQ(info, 0);
+      m = std::min<int64_t>(m, 400);
+      Dense<T> z(n, m, 2);
+      std::fill(z.data.begin(), z.data.end(), T(7));
+      entry::stein(&n, t.d.data(), t.e.data(), &m, w.data(), block.data(), split.data(), z.ptr(), &z.ld,
+                   work.data(), iwork.data(), failed.data(), &info);
+      EXPECT_EQ(info, 0);
+      t.expect_solved(w, z, 40 * tolerance<T>(std::sqrt(n)));
+    }
+}
+
+TYPED_TEST(InverseIteration, RefusesBadArguments) {
+  using T = TypeParam;
+  const int64_t n = 3, m = 3, too_many = 4, little = 2;
+  const std::vector<T> d{1, 2, 3}, e{0, 0, 0}, w{1, 2, 3}, descending{2, 1, 3};
+  const std::vector<int64_t> block{1, 1, 1}, mixed{1, 2, 1}, split{3, 3, 3};
+  std::vector<T> z(16), work(20);
+  std::vector<int64_t> iwork(4), failed(4);
+  const auto info = [&](ozr_in count, const std::vector<T>& values, const std::vector<int64_t>& blocks,
+                        ozr_in ldz) {
+    int64_t result = 1;
+    entry::stein(&n, d.data(), e.data(), count, values.data(), blocks.data(), split.data(), z.data(), ldz,
+                 work.data(), iwork.data(), failed.data(), &result);
+    return result;
+  };
+  EXPECT_EQ(info(&too_many, w, block, &n), -4);
+  EXPECT_EQ(info(&m, w, block, &little), -9);
+  EXPECT_EQ(info(&m, descending, block, &n), -5);
+  EXPECT_EQ(info(&m, w, mixed, &n), -6);
+  EXPECT_EQ(z, std::vector<T>(16));
+}
+
+}  // namespace
+}  // namespace ozr::test
