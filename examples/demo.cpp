@@ -7,6 +7,7 @@
 
 #include "ozr/blas.h"
 #include "ozr/fft.h"
+#include "ozr/pde.h"
 #include "ozr/serv.h"
 
 namespace {
@@ -71,4 +72,18 @@ int main() {
   there_and_back();
   show("Fourier transforms, 2048 x 1024", "error", std::abs(wave[5] - 3.0), there_and_back);
   ozr_fft_free(fft);
+
+  // -Laplace(u) = f with u = x (1 - x) y (1 - y), zero on all sides, where central differences make no error.
+  const int64_t intervals[] = {1500, 1500}, line = 1501;
+  const double lower[] = {0, 0}, upper[] = {1, 1};
+  std::vector<double> grid(line * line);
+  const auto bump = [](int64_t i) { return i / 1500.0 * (1 - i / 1500.0); };
+  for (int64_t i = 0; i < line * line; ++i) grid[i] = 2 * (bump(i % line) + bump(i / line));
+  ozr_pde* pde = nullptr;
+  ozr_pde_create(&pde, OZR_PDE_DOUBLE, 2, intervals, lower, upper, "dddd");
+  ozr_pde_commit(pde);
+  ozr_pde_solve(pde, grid.data(), nullptr);
+  const double middle = std::abs(grid[line * line / 2] - 1.0 / 16);
+  show("Poisson problem, 1500 x 1500", "error", middle, [&] { ozr_pde_solve(pde, grid.data(), nullptr); });
+  ozr_pde_free(pde);
 }

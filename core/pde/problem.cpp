@@ -1,0 +1,114 @@
+// The functions of users: they check settings and keep them.
+#include <algorithm>
+#include <cmath>
+#include <new>
+
+#include "core/pde/solver.h"
+#include "ozr/pde.h"
+
+struct ozr_pde {
+  ozr::pde::Problem problem;
+  std::unique_ptr<ozr::pde::Solver> solver;
+};
+
+namespace ozr::pde {
+namespace {
+
+bool valid(const Problem& p) {
+  if (p.precision != OZR_PDE_SINGLE && p.precision != OZR_PDE_DOUBLE) return false;
+  for (int d = 0; d < p.rank; ++d) {
+    for (const End end : p.ends[d])
+      if (end != End::dirichlet && end != End::neumann && end != End::periodic) return false;
+    if ((p.ends[d][0] == End::periodic) != (p.ends[d][1] == End::periodic)) return false;
+    if (p.n[d] < 2 || (p.periodic(d) && p.n[d] % 2 != 0)) return false;
+    if (!(p.lower[d] < p.upper[d]) || !std::isfinite(p.upper[d] - p.lower[d])) return false;
+  }
+  return true;
+}
+
+int32_t create(ozr_pde** pde, const Problem& problem) {
+  if (!valid(problem)) return OZR_PDE_INVALID_VALUE;
+  *pde = new (std::nothrow) ozr_pde{problem, nullptr};
+  return *pde ? OZR_PDE_SUCCESS : OZR_PDE_NO_MEMORY;
+}
+
+}  // namespace
+}  // namespace ozr::pde
+
+using namespace ozr::pde;
+
+extern "C" int32_t ozr_pde_create(ozr_pde** pde, int32_t precision, int32_t rank, const int64_t* intervals,
+                                  const double* lower, const double* upper, const char* boundary) {
+  if (!pde || !intervals || !lower || !upper || !boundary) return OZR_PDE_NULL_ADDRESS;
+  *pde = nullptr;
+  if (rank < 2 || rank > 3) return OZR_PDE_INVALID_VALUE;
+  Problem p{precision, rank};
+  std::copy_n(intervals, rank, p.n);
+  std::copy_n(lower, rank, p.lower);
+  std::copy_n(upper, rank, p.upper);
+  for (int e = 0; e < 2 * rank; ++e, ++boundary) {
+    if (!*boundary) return OZR_PDE_INVALID_VALUE;
+    p.ends[e / 2][e % 2] = static_cast<End>(*boundary);
+  }
+  return *boundary ? OZR_PDE_INVALID_VALUE : create(pde, p);
+}
+
+extern "C" int32_t ozr_pde_create_sphere(ozr_pde** pde, int32_t precision, const int64_t* intervals,
+                                         const double* lower, const double* upper) {
+  if (!pde || !intervals || !lower != !upper) return OZR_PDE_NULL_ADDRESS;
+  *pde = nullptr;
+  Problem p{precision, 2, true};
+  std::copy_n(intervals, 2, p.n);
+  std::fill_n(&p.ends[0][0], 4, End::dirichlet);
+  if (lower) {
+    if (!(lower[1] > 0 && upper[1] < M_PI && upper[0] - lower[0] <= 2 * M_PI)) return OZR_PDE_INVALID_VALUE;
+    std::copy_n(lower, 2, p.lower);
+    std::copy_n(upper, 2, p.upper);
+  } else {
+    p.upper[0] = 2 * M_PI, p.upper[1] = M_PI;
+    p.ends[0][0] = p.ends[0][1] = End::periodic;
+  }
+  return create(pde, p);
+}
+
+extern "C" void ozr_pde_free(ozr_pde* pde) { delete pde; }
+
+extern "C" int32_t ozr_pde_set_coefficient(ozr_pde* pde, double q) {
+  if (!pde) return OZR_PDE_NULL_ADDRESS;
+  if (!std::isfinite(q)) return OZR_PDE_INVALID_VALUE;
+  pde->solver.reset();
+  pde->problem.q = q;
+  return OZR_PDE_SUCCESS;
+}
+
+extern "C" int32_t ozr_pde_set_mesh(ozr_pde* pde, const double* points) {
+  if (!pde || !points) return OZR_PDE_NULL_ADDRESS;
+  Problem& p = pde->problem;
+  const double* const end = points + p.n[0] + 1;
+  const bool rising = std::adjacent_find(points, end, [](double a, double b) { return !(a < b); }) == end;
+  if (p.rank != 3 || p.precision != OZR_PDE_SINGLE || !rising || !std::isfinite(end[-1] - points[0]))
+    return OZR_PDE_INVALID_VALUE;
+  pde->solver.reset();
+  try {
+    p.mesh.assign(points, end);
+  } catch (const std::bad_alloc&) {
+    return OZR_PDE_NO_MEMORY;
+  }
+  return OZR_PDE_SUCCESS;
+}
+
+extern "C" int32_t ozr_pde_commit(ozr_pde* pde) {
+  if (!pde) return OZR_PDE_NULL_ADDRESS;
+  pde->solver.reset();
+  try {
+    const Problem& p = pde->problem;
+    pde->solver = p.precision == OZR_PDE_DOUBLE ? make_solver<double>(p) : make_solver<float>(p);
+  } catch (const std::bad_alloc&) {
+  }
+  return pde->solver ? OZR_PDE_SUCCESS : OZR_PDE_NO_MEMORY;
+}
+
+extern "C" int32_t ozr_pde_solve(const ozr_pde* pde, void* grid, const void* const* sides) {
+  if (!pde || !grid) return OZR_PDE_NULL_ADDRESS;
+  return pde->solver ? pde->solver->solve(grid, sides) : OZR_PDE_NOT_COMMITTED;
+}

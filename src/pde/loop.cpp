@@ -1,0 +1,66 @@
+// The parallel loop of all steps: chunks of lines, planes or modes, each thread with work arrays of its own.
+#include <algorithm>
+#include <atomic>
+
+#include "common/road.h"
+#include "common/splits.h"
+#include "common/team.h"
+#include "core/pde/steps.h"
+#include "core/service/service.h"
+#include "ozr/serv.h"
+
+namespace ozr::pde {
+namespace {
+
+constexpr int64_t least_in_chunk = 6;
+
+// A thread's copy of the block, with the work arrays that its sizes ask for.
+class ThreadBlock {
+ public:
+  explicit ThreadBlock(const pdepl_params& shared) : block_(shared) {
+    for (WorkBlock& work : block_.work) {
+      work.data = work.bytes != 0 ? ozr_serv_malloc(work.bytes, 64) : nullptr;
+      complete_ = complete_ && (work.data || work.bytes == 0);
+    }
+  }
+  ~ThreadBlock() {
+    for (const WorkBlock& work : block_.work)
+      if (work.data) ozr_serv_free(work.data);
+  }
+  ThreadBlock(const ThreadBlock&) = delete;
+
+  int64_t run(StepBody body, Range iterations) const {
+    return complete_ ? body(&block_, iterations.first, iterations.end() - 1) : -1;
+  }
+
+ private:
+  pdepl_params block_;
+  bool complete_ = true;
+};
+
+}  // namespace
+
+extern "C" void ozr_pdepl_pl_get_max_thread(int64_t* threads, int64_t* status) {
+  *threads = ozr_serv_get_max_threads();
+  *status = 0;
+}
+
+extern "C" void ozr_pdepl_pl_parallel_for(StepBody body, pdepl_params* block) {
+  if (block->status < 0) return;
+  int64_t threads, start;
+  ozr_pdepl_pl_get_max_thread(&threads, &start);
+  std::atomic<int64_t> status{start};
+  const int64_t chunks = std::max<int64_t>(1, block->loop_count / least_in_chunk);
+  if (ozr_serv_get_dynamic()) threads = std::min(threads, chunks);
+  const int team_size = run_team(threads, [&](Team team) {
+    const Range mine = block_split(chunks, team.size, team.rank);
+    if (mine.empty()) return;
+    const ThreadBlock own(*block);
+    for (int64_t c = mine.first; c < mine.end(); ++c)
+      if (own.run(body, block_split(block->loop_count, chunks, c)) != 0) status.store(-1, std::memory_order_relaxed);
+  });
+  if (team_size > 1) OZR_ROAD("pde.team");
+  block->status = status;
+}
+
+}  // namespace ozr::pde

@@ -1,0 +1,99 @@
+// Tridiagonal systems of a spherical grid, along the meridians. With w the weights of the circles of latitude, w- and w+
+// those halfway to the neighbours, and lambda the term of the mode:
+//   -w w- u[k-1] + (w (w- + w+ + c w) + lambda) u[k] - w w+ u[k+1] = w f[k]
+#include "pde/lanes.h"
+
+namespace ozr::pde {
+namespace {
+
+template <class T>
+struct Meridians {
+  T* f;  // the first point of mode 0
+  int64_t stride, n;
+  const T *eig, *weights;
+  T scale, *work;
+
+  explicit Meridians(const pdepl_params& b)
+      : f(b.f.get<T>()), stride(b.nx + 1), n(b.ny), eig(b.eig.get<T>()), weights(b.sph_weights.get<T>()),
+        scale(b.sph_scale.get<T>()), work(work_array<T>(b, 1)) {}
+
+  T halfway(int64_t k) const { return (weights[k] + weights[k + 1]) * T(0.5); }  // from circle k to the next
+};
+
+// Lines whose ends are held at zero, from mode i on.
+template <class T, int G>
+OZR_HOT int64_t solve_between(const Meridians<T>& m, int64_t i) {
+  using V = Lanes<T, G>;
+  struct Point { V a, s; };
+  auto* const points = reinterpret_cast<Point*>(m.work);
+  const V lambda = load<V>(m.eig + i);
+  Failed<T, G> failed{};
+  Point p{};
+  for (int64_t k = 1; k < m.n; ++k) {
+    const T w = m.weights[k], before = m.halfway(k - 1), after = m.halfway(k);
+    const V pivot = w * (after + m.scale * w + (1 - p.a) * before) + lambda;
+    const V factor = guarded_quotient(V{} + w, pivot, failed);
+    p.a = factor * after;
+    p.s = factor * (p.s * before + load<V>(m.f + i + k * m.stride));
+    points[k] = p;
+  }
+  V u{};
+  for (int64_t k = m.n - 1; k >= 1; --k) {
+    u = points[k].a * u + points[k].s;
+    store(u, m.f + i + k * m.stride);
+  }
+  return any(failed) ? -1 : 0;
+}
+
+// The constant mode of a whole sphere, which goes through the poles.
+template <class T>
+int64_t solve_through_poles(const Meridians<T>& m, int64_t column, bool any_solution) {
+  const auto f = [&](int64_t k) -> T& { return m.f[column + k * m.stride]; };
+  struct Point { T a, s; };
+  auto* const points = reinterpret_cast<Point*>(m.work);
+  const T pole = 4 + m.scale;
+  if (pole == 0) return -1;
+  Point p{4 / pole, f(0) / pole};
+  points[0] = p;
+  for (int64_t k = 1; k < m.n; ++k) {
+    const T before = m.halfway(k - 1), after = m.halfway(k);
+    const T pivot = m.scale * m.weights[k] + after + (1 - p.a) * before;
+    if (pivot == 0) return -1;
+    p = {after / pivot, (before * p.s + f(k)) / pivot};
+    points[k] = p;
+  }
+  const T pivot = T(0.25) * m.scale + 1 - p.a;
+  if (pivot == 0 && !any_solution) return -1;
+  T u = pivot == 0 ? 0 : (T(0.25) * f(m.n) + p.s) / pivot;
+  f(m.n) = u;
+  for (int64_t k = m.n - 1; k >= 0; --k) f(k) = u = points[k].a * u + points[k].s;
+  return 0;
+}
+
+template <class T, Pair pair>
+int64_t solve_modes(const pdepl_params* b, int64_t first, int64_t last) {
+  const Meridians<T> meridians(*b);
+  int64_t result = 0;
+  if (pair == Pair::pp && first == 0 && last >= 0) {
+    for (const int64_t column : {int64_t{0}, b->nx})
+      result |= solve_through_poles(meridians, column, b->zero_mode_flag == 1);
+    first = 1;
+  }
+  in_groups(first, last - first + 1, [&]<int G>(int64_t i) { result |= solve_between<T, G>(meridians, i); });
+  return result;
+}
+
+template <class T, Pair pair>
+void step(pdepl_params* b) {
+  const int64_t modes = pair == Pair::pp ? b->nx : b->nx + 1;
+  run_step<T>(b, solve_modes<T, pair>, modes, {{1, 2 * most_lanes * (b->ny + 1)}});
+}
+
+}  // namespace
+
+extern "C" void ozr_pdepl_d_lu_sph_2d_dd(pdepl_params* block) { step<double, Pair::dd>(block); }
+extern "C" void ozr_pdepl_d_lu_sph_2d_pp(pdepl_params* block) { step<double, Pair::pp>(block); }
+extern "C" void ozr_pdepl_s_lu_sph_2d_dd(pdepl_params* block) { step<float, Pair::dd>(block); }
+extern "C" void ozr_pdepl_s_lu_sph_2d_pp(pdepl_params* block) { step<float, Pair::pp>(block); }
+
+}  // namespace ozr::pde

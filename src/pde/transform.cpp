@@ -1,0 +1,146 @@
+// Transforms of all grid lines along one direction. A line is gathered into a work array in the order that its
+// boundary conditions ask for, transformed there and scattered back.
+#include "common/builds.h"
+#include "pde/step.h"
+
+namespace ozr::pde {
+namespace {
+
+enum class Axis { plane_x, x, y, z };
+
+template <class T>
+struct Line {
+  T* at;
+  int64_t stride, n;  // points 0 .. n
+  T& operator()(int64_t i) const { return at[i * stride]; }
+};
+
+// All lines of one step: `inner` of them for each iteration of the loop.
+template <class T>
+struct Lines {
+  Line<T> first;
+  int64_t outer_distance, inner_distance, inner;
+  void* const* handle;
+  Instances instances;
+
+  Lines(const pdepl_params& b, Axis axis) {
+    const int64_t row = b.nx + 1, plane = row * (b.ny + 1);
+    T* const f = b.f.get<T>();
+    switch (axis) {
+      case Axis::plane_x: *this = {{f, 1, b.nx}, row, 0, 1, &b.handle_2d, instances_x}; break;
+      case Axis::x: *this = {{f, 1, b.nx}, plane, row, b.ny + 1, &b.handle_3d_1, instances_x}; break;
+      case Axis::y: *this = {{f, row, b.ny}, plane, 1, b.nx + 1, &b.handle_3d_2, instances_y}; break;
+      case Axis::z: *this = {{f, plane, b.nz}, row, 1, b.nx + 1, &b.handle_3d_1, instances_z}; break;
+    }
+  }
+
+ private:
+  Lines(Line<T> line, int64_t outer, int64_t distance, int64_t count, void* const* h, Instances i)
+      : first(line), outer_distance(outer), inner_distance(distance), inner(count), handle(h), instances(i) {}
+};
+
+template <class T, bool inverse>
+int64_t transform(T* line, const pdepl_params& b, const Lines<T>& lines, Instance instance) {
+  const int64_t* const integers = b.int_params + instance.integers;
+  const T* const reals = b.real_params.get<T>() + b.int_params[instance.reals] - 1;
+  int64_t status = 0;
+  if constexpr (std::is_same_v<T, double>)
+    (inverse ? ozr_pdett_d_backward_trig_transform : ozr_pdett_d_forward_trig_transform)(line, lines.handle, integers,
+                                                                                         reals, &status);
+  else
+    (inverse ? ozr_pdett_s_backward_trig_transform : ozr_pdett_s_forward_trig_transform)(line, lines.handle, integers,
+                                                                                         reals, &status);
+  return status;
+}
+
+// Single precision in space may count Dirichlet ends among the unknowns.
+template <class T, Axis axis>
+inline constexpr bool has_shift = std::is_same_v<T, float> && axis != Axis::plane_x;
+
+// Coefficients lie from point 0 upwards, whichever end the transform starts from.
+template <class T, Axis axis, Pair pair, bool inverse>
+int64_t transform_line(Line<T> f, const pdepl_params& b, const Lines<T>& lines) {
+  T* const w = work_array<T>(b, 1);
+  const int64_t shift = has_shift<T, axis> ? b.shift : 0;
+  // Points first .. last of the line go to w[first + offset] and on.
+  const int64_t first = pair == Pair::dd ? 1 - shift : 0, offset = pair == Pair::dd ? shift : 0;
+  const int64_t last = pair == Pair::nn ? f.n : f.n - 1 + shift;
+  constexpr bool reversed = pair == Pair::dn;  // the transform starts from the Neumann end
+
+  for (int64_t i = first; i <= last; ++i) w[i + offset] = f(reversed && !inverse ? f.n - i : i);
+  if (!inverse && pair != Pair::dd) w[0] *= 2;
+  if (!inverse && pair == Pair::nn) w[f.n] *= 2;
+  const int64_t status = transform<T, inverse>(w, b, lines, lines.instances.first);
+  for (int64_t i = first; i <= last; ++i) f(reversed && inverse ? f.n - i : i) = w[i + offset];
+  if (reversed && inverse && !has_shift<T, axis>) f(0) = 0;
+  return status;
+}
+
+// The symmetric half of the line goes to points 0 .. period/2, the antisymmetric one follows in reverse order.
+template <class T, Axis axis, bool inverse>
+int64_t transform_periodic(Line<T> f, const pdepl_params& b, const Lines<T>& lines) {
+  T *const even = work_array<T>(b, 1), *const odd = work_array<T>(b, 2);
+  const int64_t shift = has_shift<T, axis> ? b.shift : 0, period = f.n + shift, half = period / 2;
+  odd[0] = odd[half] = 0;
+  if (inverse) {
+    for (int64_t t = 0; t <= half; ++t) even[t] = f(t);
+    for (int64_t t = 1; t < half; ++t) odd[t] = f(period - t);
+  } else {
+    even[0] = has_shift<T, axis> ? 2 * f(0) : f(0) + f(f.n);
+    for (int64_t t = 1; t <= half; ++t) even[t] = f(t) + f(period - t);
+    for (int64_t t = 1; t < half; ++t) odd[t] = f(t) - f(period - t);
+  }
+  int64_t status = transform<T, inverse>(even, b, lines, lines.instances.second);
+  status |= transform<T, inverse>(odd, b, lines, lines.instances.first);
+  if (inverse) {
+    for (int64_t t = shift; t <= half; ++t) f(t) = even[t] + odd[t], f(period - t) = even[t] - odd[t];
+    if (shift) f(0) = even[0];
+  } else {
+    for (int64_t t = 0; t <= half; ++t) f(t) = T(0.5) * even[t];
+    for (int64_t t = 1; t < half; ++t) f(period - t) = T(0.5) * odd[t];
+    if (!has_shift<T, axis>) f(f.n) = f(0);
+  }
+  return status;
+}
+
+template <class T, Axis axis, Pair pair, bool inverse>
+int64_t transform_lines(const pdepl_params* block, int64_t first, int64_t last) {
+  const Lines<T> lines(*block, axis);
+  int64_t result = 0;
+  for (int64_t o = first; o <= last; ++o)
+    for (int64_t i = 0; i < lines.inner; ++i) {
+      Line<T> line = lines.first;
+      line.at += o * lines.outer_distance + i * lines.inner_distance;
+      int64_t status;
+      if constexpr (pair == Pair::pp) status = transform_periodic<T, axis, inverse>(line, *block, lines);
+      else status = transform_line<T, axis, pair, inverse>(line, *block, lines);
+      if (status != 0) result = -1;
+    }
+  return result;
+}
+
+template <class T, Axis axis, Pair pair, bool inverse>
+void step(pdepl_params* block) {
+  const int64_t iterations = (axis == Axis::x || axis == Axis::y ? block->nz : block->ny) + 1;
+  const int64_t n = axis == Axis::y ? block->ny : axis == Axis::z ? block->nz : block->nx;
+  const StepBody body = transform_lines<T, axis, pair, inverse>;
+  if (pair == Pair::pp) run_step<T>(block, body, iterations, {{1, n / 2 + 4}, {2, n / 2 + 4}});
+  else run_step<T>(block, body, iterations, {{1, n + 3}});
+}
+
+template <char> struct ElementOf { using type = double; };
+template <> struct ElementOf<'s'> { using type = float; };
+constexpr Axis axis_2d = Axis::plane_x, axis_3d_x = Axis::x, axis_3d_y = Axis::y, axis_3d_z = Axis::z;
+
+}  // namespace
+
+#define EXPORT(p, name, pair)                                                      \
+  extern "C" void ozr_pdepl_##p##_ft_##name##_##pair(pdepl_params* block) {        \
+    step<ElementOf<#p[0]>::type, axis_##name, Pair::pair, false>(block);           \
+  }                                                                                \
+  extern "C" void ozr_pdepl_##p##_inv_ft_##name##_##pair(pdepl_params* block) {    \
+    step<ElementOf<#p[0]>::type, axis_##name, Pair::pair, true>(block);            \
+  }
+OZR_PDE_TRANSFORMS(EXPORT)
+
+}  // namespace ozr::pde
