@@ -2,6 +2,7 @@
 #include "core/service/service.h"
 
 #include <sched.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
@@ -28,6 +29,14 @@ void ozr_serv_thread_yield() { sched_yield(); }
 int32_t ozr_serv_cpu_detect() { return ozr_core_switches()->cpu_class; }
 int32_t ozr_serv_tarvo_cpu() { return ozr_core_switches()->maker; }
 int32_t ozr_serv_cpuisqjx() { return ozr_core_switches()->qjx; }
+int32_t ozr_serv_cpuhasvkt() { return ozr_core_switches()->vkt; }
+int32_t ozr_serv_cpuisitbarcelona() { return ozr_core_switches()->family == 1; }
+int32_t ozr_serv_cpuisbulldozer() { return ozr_core_switches()->family == 2; }
+int32_t ozr_serv_cpuiszen() { return ozr_core_switches()->family == 3; }
+int64_t ozr_serv_get_cache_size(int32_t level) {
+  if (const int64_t pretended = ozr_core_switches()->cache_bytes; pretended > 0) return pretended;
+  return sysconf(level == 1 ? _SC_LEVEL1_DCACHE_SIZE : level == 2 ? _SC_LEVEL2_CACHE_SIZE : _SC_LEVEL3_CACHE_SIZE);
+}
 int64_t ozr_serv_check_fast_memory_size() { return ozr_core_switches()->fast_memory; }
 int32_t ozr_serv_cbwr_get(int32_t what) {
   const auto* s = ozr_core_switches();

@@ -30,6 +30,11 @@ OZR_API void ozr_serv_thread_yield(void);
 OZR_API int32_t ozr_serv_cpu_detect(void);
 OZR_API int32_t ozr_serv_tarvo_cpu(void);  // nonzero on the maker's processors
 OZR_API int32_t ozr_serv_cpuisqjx(void);   // nonzero on the many-core model qjx
+OZR_API int32_t ozr_serv_cpuhasvkt(void);
+OZR_API int32_t ozr_serv_cpuisitbarcelona(void);
+OZR_API int32_t ozr_serv_cpuisbulldozer(void);
+OZR_API int32_t ozr_serv_cpuiszen(void);
+OZR_API int64_t ozr_serv_get_cache_size(int32_t level);  // in bytes; level 0: the largest cache
 OZR_API int64_t ozr_serv_check_fast_memory_size(void);
 
 // Reproducibility: 1 asks for the mode (1 off ... 13), -1 for the whole setting (bit 0x10000 strict).

@@ -25,6 +25,9 @@ struct Switches {
   std::atomic<int32_t> team_limit{0};         // regions get no more threads than this; 0: no limit
   std::atomic<int64_t> fail_allocation{0};    // n: the n-th allocation from now on fails, once; 0: none
   std::atomic<int64_t> live_blocks{0};        // blocks taken and not given back
+  std::atomic<int32_t> vkt{0};                // ozr_serv_cpuhasvkt
+  std::atomic<int32_t> family{0};             // of other makers: 1 barcelona, 2 bulldozer, 3 zen
+  std::atomic<int32_t> descriptors{1};        // ozr_blas_?gemm_api_support
 };
 
 }  // namespace ozr::core

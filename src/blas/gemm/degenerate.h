@@ -7,8 +7,6 @@
 
 namespace ozr::blas {
 
-inline bool is_plain(const char* letter) { return *letter == 'N' || *letter == 'n'; }
-
 // Vectors inside the operands: op(A)'s row i and column, op(B)'s row and column.
 template <class T>
 struct StridedVector {

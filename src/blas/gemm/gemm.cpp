@@ -1,7 +1,7 @@
 // ozr_blas_?gemm: C := alpha*op(A)*op(B) + beta*C. The routes of a call, in their order, are in `gemm` below.
 #include "blas/gemm/degenerate.h"
 #include "blas/gemm/driver.h"
-#include "blas/gemm/interface_1.h"
+#include "blas/interface1/gemm.h"
 
 namespace ozr::blas {
 namespace {

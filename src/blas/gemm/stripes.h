@@ -8,6 +8,8 @@
 
 namespace ozr::blas {
 
+inline bool is_plain(const char* letter) { return *letter == 'N' || *letter == 'n'; }
+
 // The arguments of a multiply by value; the letters stay the caller's.
 template <class T>
 struct GemmArguments {
@@ -26,13 +28,19 @@ struct GemmArguments {
     kernel::gemm(transa, transb, &m, &n, &k, &alpha, a, &lda, b, &ldb, &beta, c, &ldc);
   }
   GemmArguments tile(Range rows, Range columns) const {
-    const auto plain = [](const char* letter) { return *letter == 'N' || *letter == 'n'; };
     GemmArguments g = *this;
     g.m = rows.count;
     g.n = columns.count;
-    g.a += rows.first * (plain(transa) ? 1 : lda);
-    g.b += columns.first * (plain(transb) ? ldb : 1);
+    g.a += rows.first * (is_plain(transa) ? 1 : lda);
+    g.b += columns.first * (is_plain(transb) ? ldb : 1);
     g.c += rows.first + columns.first * ldc;
+    return g;
+  }
+  GemmArguments at_depth(Range depth) const {
+    GemmArguments g = *this;
+    g.k = depth.count;
+    g.a += depth.first * (is_plain(transa) ? lda : 1);
+    g.b += depth.first * (is_plain(transb) ? 1 : ldb);
     return g;
   }
 };

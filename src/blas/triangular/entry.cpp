@@ -1,8 +1,8 @@
 // ozr_blas_?trsm: solves op(A)*X = alpha*B or X*op(A) = alpha*B, X in the place of B.
 // ozr_blas_?trmm: B := alpha*op(A)*B or alpha*B*op(A).
 // The routes of a call, in their order, are in `triangular` below.
+#include "blas/interface1/triangular.h"
 #include "blas/triangular/drivers.h"
-#include "blas/triangular/interface_1.h"
 #include "blas/triangular/thread_checker.h"
 #include "core/blas/kernels.h"
 
@@ -65,10 +65,11 @@ void triangular(ozr_letter side, ozr_letter uplo, ozr_letter transa, ozr_letter 
                 const T* alpha, const T* a, ozr_in lda, T* b, ozr_in ldb) {
   if (*m < 1 || *n < 1) return;
   const Arguments<T> x{side, uplo, transa, diag, *m, *n, *alpha, a, *lda, b, *ldb};
-  const auto whole = [&] {
+  const auto serially = [&](ozr_in m, ozr_in n, T* b) {
     if constexpr (operation == Operation::trsm) kernel::trsm(side, uplo, transa, diag, m, n, alpha, a, lda, b, ldb);
     else kernel::trmm(side, uplo, transa, diag, m, n, alpha, a, lda, b, ldb);
   };
+  const auto whole = [&] { serially(m, n, b); };
   if (x.ldb < x.m) return whole();  // the kernel reports wrong arguments
   if (x.alpha == T(0)) {
     for (int64_t j = 0; j < x.n; ++j) std::fill_n(b + j * x.ldb, x.m, T(0));
@@ -77,7 +78,11 @@ void triangular(ozr_letter side, ozr_letter uplo, ozr_letter transa, ozr_letter 
   if (!x.letters_are_sound() || x.lda < (x.left() ? x.m : x.n)) return whole();
   constexpr int32_t strict = 0x10000;
   if (!(ozr_serv_cbwr_get(-1) & strict) && x.alpha == T(1) && jump_to_level2<operation>(x)) return;
-  if (ozr_blas_get_kernel_api_version() != 2) return triangular_omp_driver_v1(whole);
+  if (ozr_blas_get_kernel_api_version() != 2)
+    return triangular_omp_driver_v1<T>({operation == Operation::trsm, x.left(), x.m, x.n}, [&](Range part) {
+      if (x.left()) serially(m, &part.count, b + part.first * x.ldb);
+      else serially(&part.count, n, b + part.first);
+    });
   gemm_thread_opts opts{};
   opts.cpu_class = ozr_serv_cpu_detect();
   const int64_t threads =
