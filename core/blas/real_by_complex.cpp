@@ -3,25 +3,17 @@
 #include <algorithm>
 
 #include "core/blas/engine/engine.h"
-#include "core/blas/kernels.h"
+#include "core/blas/gemm_arguments.h"
 #include "core/service/service.h"
 
 namespace ozr::core {
 namespace {
 
 template <class R>
-struct Multiply {
+struct Multiply : blas::GemmArguments<std::complex<R>, R> {
   using T = std::complex<R>;
-  const char *transa, *transb;
-  int64_t m, n, k;
-  T alpha;
-  const R* a;
-  int64_t lda;
-  const T* b;
-  int64_t ldb;
-  T beta;
-  T* c;
-  int64_t ldc;
+  using G = blas::GemmArguments<T, R>;
+  using G::transa, G::transb, G::m, G::n, G::k, G::alpha, G::a, G::lda, G::b, G::ldb, G::beta, G::c, G::ldc;
 
   int64_t wrong_argument() const {  // 0: none
     const int32_t ta = blas::option_code(transa, "NTC", -1), tb = blas::option_code(transb, "NTC", -1);
@@ -82,7 +74,7 @@ struct Multiply {
 template <class R>
 void gemm(ozr_letter transa, ozr_letter transb, ozr_in m, ozr_in n, ozr_in k, const std::complex<R>* alpha, const R* a,
           ozr_in lda, const std::complex<R>* b, ozr_in ldb, const std::complex<R>* beta, std::complex<R>* c, ozr_in ldc) {
-  const Multiply<R> multiply{transa, transb, *m, *n, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc};
+  const Multiply<R> multiply{{transa, transb, *m, *n, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc}};
   if (const int64_t position = multiply.wrong_argument())
     return ozr_serv_xerbla(letter<R> == 's' ? "SCGEMM" : "DZGEMM", &position, 6);
   const typename Multiply<R>::Block large{std::min<int64_t>(*m, 768), std::min<int64_t>(*n, 192), std::min<int64_t>(*k, 672)};

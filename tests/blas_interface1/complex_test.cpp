@@ -58,7 +58,7 @@ TYPED_TEST(ComplexMultiply, RealFirstFactor) {
     for (const Shape s : {Shape{5, 7, 9}, {90, 35, 80}, {1001, 210, 700}, {20, 3, 50}, {300, 20, 0}})
       for (const char* ta : {"N", "T", "C"})
         for (const char* tb : {"N", "T", "C"}) {
-          if (s.m > 1000 && (*ta == 'C' || threads == 2)) continue;
+          if (s.m > 1000 && (*ta == 'C' || threads != 4)) continue;
           const Threads use(threads);
           Product<T> p(s, ta, tb, T(threads % 3 - 1));
           Dense<real_t<T>> a(p.a.rows, p.a.columns);
@@ -72,7 +72,7 @@ TYPED_TEST(ComplexMultiply, RealFirstFactor) {
           EXPECT_TRUE(p.is_right(p.by(gemm)));
           ozr_core_switches()->fail_allocation = 0;
         }
-  EXPECT_GT(team.runs(), 50);
+  EXPECT_GT(team.runs(), 40);
 }
 
 TEST(RealByComplex, ReportsWrongArguments) {

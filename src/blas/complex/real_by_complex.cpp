@@ -21,22 +21,16 @@ template <class R>
 void gemm(ozr_letter transa, ozr_letter transb, ozr_in m, ozr_in n, ozr_in k, const std::complex<R>* alpha, const R* a,
           ozr_in lda, const std::complex<R>* b, ozr_in ldb, const std::complex<R>* beta, std::complex<R>* c, ozr_in ldc) {
   if (*m < 1 || *n < 1) return;
-  const auto whole = [&] { kernel::gemm(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc); };
-  if (std::max({*m, *n, *k}) <= 16 || !gemm_arguments_are_sound(transa, transb, *m, *n, *k, *lda, *ldb, *ldc))
-    return whole();
-  const int64_t threads = ozr_serv_domain_get_max_threads(OZR_DOMAIN_BLAS);
-  if (threads <= 1 || !worth_a_team<R>(*m, *n, *k, threads)) return whole();
+  const GemmArguments<std::complex<R>, R> g{transa, transb, *m, *n, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc};
+  const int64_t threads = ozr_serv_domain_get_max_threads(OZR_DOMAIN_BLAS), longest = std::max({g.m, g.n, g.k});
+  if (!gemm_arguments_are_sound(transa, transb, *m, *n, *k, *lda, *ldb, *ldc) || longest <= 16 || threads <= 1 ||
+      !worth_a_team<R>(g.m, g.n, g.k, threads))
+    return g.run_serially();  // the kernel reports wrong arguments
   OZR_ROAD("real_by_complex.team");
-  const bool small = std::max({*m, *n, *k}) <= 100, by_rows = *m > *n * (small ? threads : 1);
+  const bool by_rows = g.m > g.n * (longest <= 100 ? threads : 1);
   run_team(threads, [&](Team team) {
-    const Range part = last_takes_rest(by_rows ? *m : *n, team.size, team.rank);
-    if (part.empty()) return;
-    if (by_rows)
-      kernel::gemm(transa, transb, &part.count, n, k, alpha, a + part.first * (is_plain(transa) ? 1 : *lda), lda, b,
-                   ldb, beta, c + part.first, ldc);
-    else
-      kernel::gemm(transa, transb, m, &part.count, k, alpha, a, lda, b + part.first * (is_plain(transb) ? *ldb : 1),
-                   ldb, beta, c + part.first * *ldc, ldc);
+    const Range part = last_takes_rest(by_rows ? g.m : g.n, team.size, team.rank);
+    if (!part.empty()) (by_rows ? g.tile(part, {0, g.n}) : g.tile({0, g.m}, part)).run_serially();
   });
 }
 

@@ -3,47 +3,10 @@
 
 #include "blas/gemm/bodies.h"
 #include "common/team.h"
-#include "core/blas/kernels.h"
+#include "core/blas/gemm_arguments.h"
 #include "ozr/serv.h"
 
 namespace ozr::blas {
-
-inline bool is_plain(const char* letter) { return *letter == 'N' || *letter == 'n'; }
-
-// The arguments of a multiply by value; the letters stay the caller's.
-template <class T>
-struct GemmArguments {
-  const char *transa, *transb;
-  int64_t m, n, k;
-  T alpha;
-  const T* a;
-  int64_t lda;
-  const T* b;
-  int64_t ldb;
-  T beta;
-  T* c;
-  int64_t ldc;
-
-  void run_serially() const {
-    kernel::gemm(transa, transb, &m, &n, &k, &alpha, a, &lda, b, &ldb, &beta, c, &ldc);
-  }
-  GemmArguments tile(Range rows, Range columns) const {
-    GemmArguments g = *this;
-    g.m = rows.count;
-    g.n = columns.count;
-    g.a += rows.first * (is_plain(transa) ? 1 : lda);
-    g.b += columns.first * (is_plain(transb) ? ldb : 1);
-    g.c += rows.first + columns.first * ldc;
-    return g;
-  }
-  GemmArguments at_depth(Range depth) const {
-    GemmArguments g = *this;
-    g.k = depth.count;
-    g.a += depth.first * (is_plain(transa) ? lda : 1);
-    g.b += depth.first * (is_plain(transb) ? 1 : ldb);
-    return g;
-  }
-};
 
 template <class T>
 void omp_driver_stripes(const GemmArguments<T>& g, int32_t stripes) {
