@@ -1,4 +1,5 @@
 // The library's main jobs through its public entries, on one core and on all of them.
+#include <algorithm>
 #include <chrono>
 #include <cmath>
 #include <complex>
@@ -7,8 +8,11 @@
 
 #include "ozr/blas.h"
 #include "ozr/fft.h"
+#include "ozr/graph.h"
+#include "ozr/lapack.h"
 #include "ozr/pde.h"
 #include "ozr/serv.h"
+#include "ozr/spblas.h"
 
 namespace {
 
@@ -34,30 +38,81 @@ void show(const char* name, const char* result, double value, Job job) {
   std::printf("%-34s %10.1f ms %10.1f ms %7.1fx   %s %.1e\n", name, one * 1e3, many * 1e3, one / many, result, value);
 }
 
-}  // namespace
+std::vector<double> waves(int64_t count) {
+  std::vector<double> values(count);
+  for (int64_t i = 0; i < count; ++i) values[i] = std::sin(static_cast<double>(i));
+  return values;
+}
 
-int main() {
-  std::printf("%-34s %13s %10d cores %8s\n", "", "1 core", ozr_serv_get_max_threads(), "speed-up");
+void vector_update() {
   const int64_t n = 20'000'000, one = 1;
   const double half = 0.5;
   std::vector<double> x(n, 1.0), y(n, 2.0);
-  ozr_blas_daxpy(&n, &half, x.data(), &one, y.data(), &one);
-  const double error = std::abs(y[n - 1] - 2.5);
-  show("vector update, 20 million", "error", error, [&] { ozr_blas_daxpy(&n, &half, x.data(), &one, y.data(), &one); });
+  const auto update = [&] { ozr_blas_daxpy(&n, &half, x.data(), &one, y.data(), &one); };
+  update();
+  show("vector update, 20 million", "error", std::abs(y[n - 1] - 2.5), update);
+}
 
-  const int64_t m = 2000;
-  const double unit = 1, zero = 0;
-  std::vector<double> a(m * m), b(m * m, 0.0), c(m * m);
-  for (int64_t i = 0; i < m * m; ++i) a[i] = std::sin(static_cast<double>(i));
-  for (int64_t i = 0; i < m; ++i) b[i + i * m] = 2;
+void matrix_product() {
+  const int64_t n = 2000;
+  const double one = 1, zero = 0;
+  std::vector<double> a = waves(n * n), b(n * n, 0.0), c(n * n);
+  for (int64_t i = 0; i < n; ++i) b[i + i * n] = 2;
   const auto product = [&] {
-    ozr_blas_dgemm("N", "N", &m, &m, &m, &unit, a.data(), &m, b.data(), &m, &zero, c.data(), &m);
+    ozr_blas_dgemm("N", "N", &n, &n, &n, &one, a.data(), &n, b.data(), &n, &zero, c.data(), &n);
   };
   product();
-  double off = 0;
-  for (int64_t i = 0; i < m * m; ++i) off = std::max(off, std::abs(c[i] - 2 * a[i]));
-  show("matrix product, 2000 x 2000", "error", off, product);
+  double error = 0;
+  for (int64_t i = 0; i < n * n; ++i) error = std::max(error, std::abs(c[i] - 2 * a[i]));
+  show("matrix product, 2000 x 2000", "error", error, product);
+}
 
+void linear_system() {
+  const int64_t n = 3000, one = 1;
+  std::vector<double> a = waves(n * n), lu, x;
+  for (int64_t i = 0; i < n; ++i) a[i + i * n] += 2;
+  std::vector<double> b(n, 0.0);  // for a solution of ones
+  for (int64_t j = 0; j < n; ++j)
+    for (int64_t i = 0; i < n; ++i) b[i] += a[i + j * n];
+  std::vector<int64_t> pivots(n);
+  const auto solve = [&] {
+    int64_t info = 0;
+    lu = a;
+    x = b;
+    ozr_lapack_dgetrf(&n, &n, lu.data(), &n, pivots.data(), &info);
+    ozr_lapack_dgetrs("N", &n, &one, lu.data(), &n, pivots.data(), x.data(), &n, &info);
+  };
+  solve();
+  double error = 0;
+  for (const double value : x) error = std::max(error, std::abs(value - 1));
+  show("linear system, 3000 unknowns", "error", error, solve);
+}
+
+void eigenvalues() {
+  const int64_t n = 1000;
+  std::vector<double> a(n * n), values(n), work(1);
+  std::vector<int64_t> iwork(1);
+  const auto run = [&] {  // second differences: the eigenvalues are known
+    std::fill(a.begin(), a.end(), 0.0);
+    for (int64_t i = 0; i < n; ++i) {
+      a[i + i * n] = 2;
+      if (i + 1 < n) a[i + 1 + i * n] = -1;
+    }
+    int64_t info = 0, room = -1, iroom = -1;
+    ozr_lapack_dsyevd("V", "L", &n, a.data(), &n, values.data(), work.data(), &room, iwork.data(), &iroom, &info);
+    work.resize(room = static_cast<int64_t>(work[0]));
+    iwork.resize(iroom = iwork[0]);
+    ozr_lapack_dsyevd("V", "L", &n, a.data(), &n, values.data(), work.data(), &room, iwork.data(), &iroom, &info);
+  };
+  run();
+  const double pi = std::acos(-1.0);
+  double error = 0;
+  for (int64_t i = 0; i < n; ++i)
+    error = std::max(error, std::abs(values[i] - 2 + 2 * std::cos(pi * static_cast<double>(i + 1) / (n + 1))));
+  show("eigenvalues and vectors, 1000", "error", error, run);
+}
+
+void fourier_transforms() {
   const int64_t sides[] = {2048, 1024}, points = sides[0] * sides[1];
   std::vector<std::complex<double>> wave(points, 1.0);
   wave[5] = 3;
@@ -72,8 +127,10 @@ int main() {
   there_and_back();
   show("Fourier transforms, 2048 x 1024", "error", std::abs(wave[5] - 3.0), there_and_back);
   ozr_fft_free(fft);
+}
 
-  // -Laplace(u) = f with u = x (1 - x) y (1 - y), zero on all sides, where central differences make no error.
+// -Laplace(u) = f with u = x (1 - x) y (1 - y), zero on all sides, where central differences make no error.
+void poisson_problem() {
   const int64_t intervals[] = {1500, 1500}, line = 1501;
   const double lower[] = {0, 0}, upper[] = {1, 1};
   std::vector<double> grid(line * line);
@@ -83,7 +140,79 @@ int main() {
   ozr_pde_create(&pde, OZR_PDE_DOUBLE, 2, intervals, lower, upper, "dddd");
   ozr_pde_commit(pde);
   ozr_pde_solve(pde, grid.data(), nullptr);
-  const double middle = std::abs(grid[line * line / 2] - 1.0 / 16);
-  show("Poisson problem, 1500 x 1500", "error", middle, [&] { ozr_pde_solve(pde, grid.data(), nullptr); });
+  const double error = std::abs(grid[line * line / 2] - 1.0 / 16);
+  show("Poisson problem, 1500 x 1500", "error", error, [&] { ozr_pde_solve(pde, grid.data(), nullptr); });
   ozr_pde_free(pde);
+}
+
+// Five-point differences on a square grid, by compressed rows
+struct Grid {
+  int64_t side, n = side * side;
+  std::vector<int64_t> start{0}, column;
+  std::vector<double> value;
+
+  explicit Grid(int64_t points) : side(points) {
+    for (int64_t i = 0; i < n; ++i) {
+      const auto add = [&](bool inside, int64_t j, double entry) {
+        if (inside) column.push_back(j), value.push_back(entry);
+      };
+      add(i >= side, i - side, -1);
+      add(i % side > 0, i - 1, -1);
+      add(true, i, 4);
+      add(i % side < side - 1, i + 1, -1);
+      add(i < n - side, i + side, -1);
+      start.push_back(static_cast<int64_t>(column.size()));
+    }
+  }
+};
+
+void sparse_product() {
+  Grid grid(2000);
+  std::vector<double> x(grid.n, 1.0), y(grid.n);
+  const double one = 1, zero = 0;
+  const auto product = [&] {
+    ozr_spblas_ozr_dcsrmv("N", &grid.n, &grid.n, &one, "GLNC", grid.value.data(), grid.column.data(),
+                          grid.start.data(), grid.start.data() + 1, x.data(), &zero, y.data());
+  };
+  product();
+  show("sparse product, 4 million rows", "error", std::abs(y[0] - 2) + std::abs(y[grid.n / 2 + 7]), product);
+}
+
+void shortest_paths() {  // one round over all edges: the least distance over every neighbour
+  Grid grid(2000);
+  std::vector<int32_t> column(grid.column.begin(), grid.column.end()), length(column.size(), 1), distance(grid.n, 9);
+  distance[grid.side + 1] = 0;
+  graph_matrix_handle* a = nullptr;
+  graph_vector_handle *x = nullptr, *y = nullptr;
+  ozr_graph_matrix_create_internal(&a);
+  ozr_graph_vector_create_internal(&x);
+  ozr_graph_vector_create_internal(&y);
+  ozr_graph_matrix_set_csr_internal(a, grid.n, grid.n, grid.start.data(), OZR_GRAPH_INDEX64, column.data(),
+                                    OZR_GRAPH_INDEX32, length.data(), OZR_GRAPH_INT32);
+  ozr_graph_vector_set_dense_internal(x, grid.n, distance.data(), OZR_GRAPH_INT32);
+  const auto round = [&] { ozr_graph_mxv_internal(y, nullptr, 0, OZR_GRAPH_MIN_PLUS_INT32, a, x, nullptr, 0, 0); };
+  round();
+  int64_t length_of_y = 0;
+  int32_t type = 0;
+  void* values = nullptr;
+  ozr_graph_vector_get_dense_internal(y, &length_of_y, &values, &type);
+  const double error = values ? std::abs(static_cast<int32_t*>(values)[1] - 1.0) : 1.0;
+  show("shortest paths, 20 million edges", "error", error, round);
+  ozr_graph_vector_destroy_internal(&y);
+  ozr_graph_vector_destroy_internal(&x);
+  ozr_graph_matrix_destroy_internal(&a);
+}
+
+}  // namespace
+
+int main() {
+  std::printf("%-34s %13s %10d cores %8s\n", "", "1 core", ozr_serv_get_max_threads(), "speed-up");
+  vector_update();
+  matrix_product();
+  linear_system();
+  eigenvalues();
+  fourier_transforms();
+  poisson_problem();
+  sparse_product();
+  shortest_paths();
 }

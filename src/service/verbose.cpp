@@ -66,7 +66,7 @@ Line banner(int32_t interface_code) {
   line.append("OZR_VERBOSE ozr %d.%d", version.major, version.minor);
   if (version.update > 0) line.append(" Update %d", version.update);
   line.append(" %s build %s for %s %s", version.status, version.build, version.platform, version.processor);
-  line.append(", Linux %.2fGHz", ozr_serv_get_max_cpu_frequency());
+  line.append(", Win %.2fGHz", ozr_serv_get_max_cpu_frequency());
   switch (interface_code) {
     case 0: break;
     case -2: line.append(" stdcall"); break;
