@@ -18,7 +18,7 @@ TYPED_TEST(ComplexMultiply, ThreeRealProductsGiveTheComplexOne) {
   using T = TypeParam;
   const struct { const char* road; Shape shape; int threads, descriptors; } cases[] = {
       {"gemm3m.parts", {1203, 101, 401}, 4, 1},      {"gemm3m.parts", {90, 1030, 30}, 7, 1},
-      {"gemm3m.plain_split", {203, 10, 60}, 12, 1},  {"gemm3m.plain_split", {60, 200, 60}, 4, 0},
+      {"gemm3m.plain_split", {1203, 10, 90}, 12, 1},  {"gemm3m.plain_split", {100, 200, 60}, 4, 0},
       {"gemm.own_blocks", {130, 165, 16}, 17, 1}};
   for (const auto& c : cases) {
     const Threads threads(c.threads);

@@ -51,7 +51,8 @@ void gemm3m(ozr_letter transa, ozr_letter transb, ozr_in m, ozr_in n, ozr_in k, 
   const int32_t cpu_class = ozr_serv_cpu_detect();
   if ((threads > 16 && cpu_class == 5) || (threads > 2 && cpu_class > 5))  // the plain multiply is faster there
     return entry::gemm(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
-  if (threads <= 1) return run_serial_3m(g);
+  constexpr double worth_a_team = 100 * 100 * 100;
+  if (threads <= 1 || static_cast<double>(g.m) * g.n * g.k < worth_a_team) return run_serial_3m(g);
   if (g.alpha == T(0)) return scale_c(g, threads);
   if (!multiply_in_parts(g, threads)) split_plainly(g, threads);
 }
