@@ -48,7 +48,7 @@ constexpr Rule rules[] = {
     {3, "GEQRF", 64},
     {1, "GEQRF", 32, 1500},
     {1, "GEQRF", 64},
-    {7, "GEQRF", 2},
+    {7, "GEQRF", 1},
     {1, "LARFB", 64},  // reflectors that are applied together
     {1, "GETSQR", 8},  // height of a block, in widths of the matrix
     {3, "GEBRD", 48},

@@ -91,6 +91,7 @@ TYPED_TEST(Orthogonal, FactorsGiveTheMatrixBack) {
       SCOPED_TRACE(testing::Message() << kind.name << " of " << c.m << " x " << c.n << ", " << c.threads << " threads");
       const Threads use(c.threads);
       const Switch limit(&core::Switches::team_limit, c.granted);
+      const core::TuningAnswer lead(7, "GEQRF", c.threads / 2);  // threads that factor panels together
       const Road applied("lapack.orthogonal.apply"), generated("lapack.orthogonal.generate");
       const Road on_team("lapack.geqrf.team"), by_rows("lapack.geqrf.rows");
       const auto a = random_matrix<T>(c.m, c.n, 3, 1);
