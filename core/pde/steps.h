@@ -45,7 +45,7 @@ struct pdepl_params {
   int64_t nx, ny, nz;     // intervals
   int64_t zero_mode_flag; // 1: the problem has no unique solution, and any will do
   int64_t status;         // negative after a failure
-  int64_t shift;          // 1: Dirichlet ends are unknowns too, and a period has n + 1 points (single precision in space)
+  int64_t shift;          // 1: Dirichlet ends are unknowns too, a period has n + 1 points (space, single precision)
   void *handle_2d, *handle_3d_1, *handle_3d_2;
   int64_t loop_count;
   WorkBlock work[7];      // each thread has its own

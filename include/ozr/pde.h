@@ -9,7 +9,8 @@
  *   ozr_pde_free(pde);
  *
  * The grid has a point at both ends of every interval, the first direction's points being neighbours in memory. Its
- * solution is exact for central differences, so that the error falls with the square of the steps.
+ * solution is exact for central differences, so that the error falls with the square of the steps. In single precision
+ * rounding soon outweighs that: it grows with the square of the number of intervals, to some thousandths at 1000.
  * Every function returns an ozr_pde_status. Several threads may solve with one committed problem at once. */
 #ifndef OZR_PDE_H
 #define OZR_PDE_H

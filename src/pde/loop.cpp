@@ -29,8 +29,8 @@ class ThreadBlock {
   }
   ThreadBlock(const ThreadBlock&) = delete;
 
-  int64_t run(StepBody body, Range iterations) const {
-    return complete_ ? body(&block_, iterations.first, iterations.end() - 1) : -1;
+  int64_t run(StepBody body, int64_t first, int64_t last) const {
+    return complete_ ? body(&block_, first, last) : -1;
   }
 
  private:
@@ -56,8 +56,10 @@ extern "C" void ozr_pdepl_pl_parallel_for(StepBody body, pdepl_params* block) {
     const Range mine = block_split(chunks, team.size, team.rank);
     if (mine.empty()) return;
     const ThreadBlock own(*block);
-    for (int64_t c = mine.first; c < mine.end(); ++c)
-      if (own.run(body, block_split(block->loop_count, chunks, c)) != 0) status.store(-1, std::memory_order_relaxed);
+    // A thread's chunks lie next to each other and go to the body in one.
+    const auto chunk = [&](int64_t c) { return block_split(block->loop_count, chunks, c); };
+    const int64_t first = chunk(mine.first).first, last = chunk(mine.end() - 1).end() - 1;
+    if (own.run(body, first, last) != 0) status.store(-1, std::memory_order_relaxed);
   });
   if (team_size > 1) OZR_ROAD("pde.team");
   block->status = status;

@@ -1,5 +1,5 @@
-// Tridiagonal systems of a spherical grid, along the meridians. With w the weights of the circles of latitude, w- and w+
-// those halfway to the neighbours, and lambda the term of the mode:
+// Tridiagonal systems of a spherical grid, along the meridians. With w the weight of a circle of latitude, w- and w+
+// the weights halfway to its neighbours, and lambda the term of the mode:
 //   -w w- u[k-1] + (w (w- + w+ + c w) + lambda) u[k] - w w+ u[k+1] = w f[k]
 #include "pde/lanes.h"
 

@@ -141,7 +141,8 @@ double sphere_error(int64_t n, bool whole, double q) {
   std::vector<T> u(row * rows), f, side[4];
   for (int64_t j = 0; j < rows; ++j)
     for (int64_t i = 0; i < row; ++i) {
-      const double longitude = lower[0] + i * (upper[0] - lower[0]) / n, angle = lower[1] + j * (upper[1] - lower[1]) / (n + 1);
+      const double longitude = lower[0] + i * (upper[0] - lower[0]) / n;
+      const double angle = lower[1] + j * (upper[1] - lower[1]) / (n + 1);
       const T value = u[i + row * j] = std::cos(angle) + std::sin(angle) * std::cos(longitude);
       f.push_back((2 + q) * value);
       if (i == 0) side[0].push_back(value);
@@ -189,7 +190,8 @@ TEST(PdeSolver, Refusals) {
   const auto create = [&](const int64_t* intervals, const double* end, const char* boundary) {
     return ozr_pde_create(&pde, OZR_PDE_DOUBLE, 2, intervals, lower, end, boundary);
   };
-  for (const char* boundary : {"ddd", "ddddd", "pddd", "ddxd"}) EXPECT_EQ(create(n, upper, boundary), OZR_PDE_INVALID_VALUE);
+  for (const char* boundary : {"ddd", "ddddd", "pddd", "ddxd"})
+    EXPECT_EQ(create(n, upper, boundary), OZR_PDE_INVALID_VALUE);
   EXPECT_EQ(create(odd, upper, "ppdd"), OZR_PDE_INVALID_VALUE);
   EXPECT_EQ(create(one, upper, "dddd"), OZR_PDE_INVALID_VALUE);
   EXPECT_EQ(create(n, lower, "dddd"), OZR_PDE_INVALID_VALUE);

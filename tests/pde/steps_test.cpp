@@ -27,20 +27,18 @@ struct Grid {
     block.real_params.s = reals.data();
     block.int_params = integers;
     block.nx = nx, block.ny = ny, block.nz = nz, block.shift = shift;
-    for (const int i : {instances_x.first.reals, instances_x.second.reals, instances_y.first.reals, instances_y.second.reals})
-      integers[i] = 1;
+    for (const Instances& i : {instances_x, instances_y}) integers[i.first.reals] = integers[i.second.reals] = 1;
     integers[int_param_mesh] = 4;
     for (int i = 0; i < 16; ++i) reals[4 + i] = 1 + 0.1f * (i % 3);
   }
 };
 
 TEST(PdeSteps, TransformsWithDirichletEndsAsUnknowns) {
-#define PAIRS(axis)                                                                                      \
-  {{ozr_pdepl_s_ft_3d_##axis##_dd, ozr_pdepl_s_inv_ft_3d_##axis##_dd}, {ozr_pdepl_s_ft_3d_##axis##_dn, ozr_pdepl_s_inv_ft_3d_##axis##_dn}, \
-   {ozr_pdepl_s_ft_3d_##axis##_nd, ozr_pdepl_s_inv_ft_3d_##axis##_nd}, {ozr_pdepl_s_ft_3d_##axis##_nn, ozr_pdepl_s_inv_ft_3d_##axis##_nn}, \
-   {ozr_pdepl_s_ft_3d_##axis##_pp, ozr_pdepl_s_inv_ft_3d_##axis##_pp}}
+#define PAIR(axis, pair) {ozr_pdepl_s_ft_3d_##axis##_##pair, ozr_pdepl_s_inv_ft_3d_##axis##_##pair}
+#define PAIRS(axis) {PAIR(axis, dd), PAIR(axis, dn), PAIR(axis, nd), PAIR(axis, nn), PAIR(axis, pp)}
   const Step steps[3][5][2] = {PAIRS(x), PAIRS(y), PAIRS(z)};
 #undef PAIRS
+#undef PAIR
   const char* const names[] = {"dd", "dn", "nd", "nn", "pp"};
   const int64_t lengths[] = {nx, ny, nz}, distances[] = {1, row, plane};
   for (int axis = 0; axis < 3; ++axis)
