@@ -474,6 +474,9 @@
   /* side, trans, m, n, k, a, lda, t, tsize, c, ldc, work, lwork, info: ... and its Q times C */            \
   K(p##gemtsqr, gemtsqr, void, ozr_letter, ozr_letter, ozr_in, ozr_in, ozr_in, const T*, ozr_in, const T*,  \
     ozr_in, T*, ozr_in, T*, ozr_in, int64_t*)                                                               \
+  /* uplo, n, nb, kb, ap, ipiv, w, ldw, info: lasyf for a packed triangle. W has (threads + 2) * nb columns; \
+   * uplo "T" only asks for the threads, which come in info */                                              \
+  K(p##laspf, laspf, void, ozr_letter, ozr_in, ozr_in, int64_t*, T*, int64_t*, T*, ozr_in, int64_t*)        \
   /* n, dl, d, du, info: LU of a tridiagonal matrix without pivoting */                                     \
   K(p##dttrfb, dttrfb, void, ozr_in, T*, T*, T*, int64_t*)                                                  \
   /* trans, n, nrhs, dl, d, du, b, ldb, info: solves with the factor of dttrfb */                           \
@@ -523,6 +526,8 @@
   K(b##rdbn, sbrdbn, void, ozr_letter, ozr_in, ozr_in, T*, ozr_in, R*, R*, T*, ozr_in, int64_t*)
 
 #define OZR_LAPACK_OWN_COMPLEX(K, p, T, R)                                                                  \
+  /* uplo, n, nb, kb, ap, ipiv, w, ldw, info: laspf for a Hermitian matrix */                               \
+  K(p##lahpf, lahpf, void, ozr_letter, ozr_in, ozr_in, int64_t*, T*, int64_t*, T*, ozr_in, int64_t*)        \
   /* trans, n, nrhs, a, lda, x, ldx, scale, cnorm, w, smin, tscal: systems (A - w(k)*I) x = scale(k)*b */   \
   K(p##latrsm_uxny, latrsm_uxny, void, ozr_letter, ozr_in, ozr_in, const T*, ozr_in, T*, ozr_in, R*,        \
     const R*, const T*, const R*, const R*)

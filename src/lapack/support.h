@@ -13,6 +13,7 @@
 #include "common/work.h"
 #include "core/lapack/kernels.h"
 #include "core/lapack/tuning.h"
+#include "core/lapack/work_size.h"
 #include "ozr/serv.h"
 
 namespace ozr::lapack {
@@ -52,13 +53,5 @@ bool must_stop(const char* routine, int64_t step, int thread = 0) {
 
 inline bool is(ozr_letter option, char wanted) { return (*option | 32) == (wanted | 32); }
 inline char capital(ozr_letter option) { return static_cast<char>(*option & ~32); }
-
-// A size as an element of work: rounded up, so that reading it back never gives too little.
-template <class T>
-T work_size(int64_t size) {
-  auto stored = static_cast<real_t<T>>(size);
-  if (static_cast<long double>(stored) < size) stored = std::nextafter(stored, std::numeric_limits<real_t<T>>::max());
-  return T(stored);
-}
 
 }  // namespace ozr::lapack

@@ -1,0 +1,80 @@
+// Symmetric and Hermitian indefinite factorizations on all cores, beside the published package with its own
+// threads, in one process and in turns.
+//
+//   bench_lapack_indefinite --benchmark_filter='full_lower/2000'
+#include "bench/support.h"
+#include "ozr/lapack.h"
+#include "tests/support/matrices.h"
+
+namespace {
+
+using ozr::cdouble;
+
+struct Problem {
+  explicit Problem(int64_t order, bool complex)
+      : n(order), lwork(256 * n), input(ozr::test::random_vector<double>(n * n * (complex ? 2 : 1))), a(input),
+        work(lwork * (complex ? 2 : 1)), pivots(n) {}
+  cdouble* za() { return reinterpret_cast<cdouble*>(a.data()); }
+  cdouble* zwork() { return reinterpret_cast<cdouble*>(work.data()); }
+  int64_t n, lwork, info = 0;
+  std::vector<double> input, a, work;
+  std::vector<int64_t> pivots;
+};
+
+struct Case {
+  const char* name;
+  bool complex;
+  std::function<void(Problem&)> ours, theirs;
+};
+
+#define BOTH(routine, ...)                                                           \
+  [](Problem& p) { ozr_lapack_##routine(__VA_ARGS__); }, [](Problem& p) {            \
+    static auto* const f = ozr::bench::published<void(...)>(#routine "_");           \
+    f(__VA_ARGS__, size_t{1});                                                       \
+  }
+#define FULL(uplo) uplo, &p.n, p.a.data(), &p.n, p.pivots.data(), p.work.data(), &p.lwork, &p.info
+#define COMPLEX(uplo) uplo, &p.n, p.za(), &p.n, p.pivots.data(), p.zwork(), &p.lwork, &p.info
+const Case cases[] = {
+    {"full_lower", false, BOTH(dsytrf, FULL("L"))},
+    {"full_upper", false, BOTH(dsytrf, FULL("U"))},
+    {"packed_lower", false, BOTH(dsptrf, "L", &p.n, p.a.data(), p.pivots.data(), &p.info)},
+    {"packed_upper", false, BOTH(dsptrf, "U", &p.n, p.a.data(), p.pivots.data(), &p.info)},
+    {"complex_lower", true, BOTH(zsytrf, COMPLEX("L"))},
+    {"hermitian_lower", true, BOTH(zhetrf, COMPLEX("L"))},
+};
+
+void run(benchmark::State& state, const Case& which) {
+  Problem problem(state.range(0), which.complex);
+  const ozr::bench::Threads use(ozr::bench::all_cores());
+  double ours = 1e300, theirs = 1e300;
+  const auto time = [&](const auto& factor, double& best) {
+    problem.a = problem.input;
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));  // threads of the other side still spin
+    const auto start = std::chrono::steady_clock::now();
+    factor(problem);
+    const std::chrono::duration<double> took = std::chrono::steady_clock::now() - start;
+    best = std::min(best, took.count());
+  };
+  for (auto _ : state) {
+    time(which.ours, ours);
+    time(which.theirs, theirs);
+    state.SetIterationTime(ours + theirs);
+  }
+  const auto n = static_cast<double>(problem.n);
+  state.counters["ours_ms"] = 1e3 * ours;
+  state.counters["published_ms"] = 1e3 * theirs;
+  state.counters["gflops"] = 1e-9 * (which.complex ? 4 : 1) * n * n * n / 3 / ours;
+  state.counters["times_faster"] = theirs / ours;
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  for (const Case& which : cases)
+    for (const int64_t n : {500, 1000, 2000, 4000, 6000})
+      benchmark::RegisterBenchmark(which.name, [&which](benchmark::State& state) { run(state, which); })
+          ->Arg(n)->UseManualTime()->Unit(benchmark::kMillisecond);
+  benchmark::Initialize(&argc, argv);
+  benchmark::RunSpecifiedBenchmarks();
+  benchmark::Shutdown();
+}
