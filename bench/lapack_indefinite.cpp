@@ -2,6 +2,10 @@
 // threads, in one process and in turns.
 //
 //   bench_lapack_indefinite --benchmark_filter='full_lower/2000'
+#include <chrono>
+#include <functional>
+#include <thread>
+
 #include "bench/support.h"
 #include "ozr/lapack.h"
 #include "tests/support/matrices.h"

@@ -16,6 +16,7 @@
 #include "common/team.h"
 #include "core/lapack/serial.h"
 #include "core/lapack/symmetric_columns.h"
+#include "core/lapack/tuning.h"
 
 namespace ozr::lapack {
 
@@ -71,11 +72,17 @@ class IndefinitePanel {
 
   // Gives the number of finished columns, and the first one of zeros (from 1; 0: none).
   void run(int64_t threads, int64_t* kb, int64_t* info) {
-    constexpr int64_t bytes_a_thread = 131072;  // of the panel: less is read faster than threads meet
-    const int64_t worth = n_ * std::min(n_, nb_) * static_cast<int64_t>(sizeof(T)) / bytes_a_thread;
-    run_team(std::clamp<int64_t>(worth, 1, std::min(threads, most_threads)),
+    const int64_t crossover = 3, none = -1;
+    const int64_t bytes_a_thread =
+        ozr_lapack_ilaenv(&crossover, "?LASYF", "", &none, &none, &none, &none, 6, 0);
+    const int64_t bytes = n_ * std::min(n_, nb_) * static_cast<int64_t>(sizeof(T));
+    run_team(std::clamp<int64_t>(bytes / bytes_a_thread, 1, std::min(threads, most_threads)),
              [&](Team team) { factor_columns(team); });
-    run_team(threads, [&](Team team) { update_rest(team); });
+
+    constexpr double products_a_thread = 2e6 / (is_complex<T> ? 4 : 1);  // outweigh a region
+    const double products = 0.5 * (n_ - done_) * (n_ - done_) * done_;
+    run_team(std::clamp<int64_t>(static_cast<int64_t>(products / products_a_thread), 1, threads),
+             [&](Team team) { update_rest(team); });
     *kb = done_;
     *info = zero_column_;
   }

@@ -32,6 +32,10 @@ constexpr Rule rules[] = {
     // Threads meet once a column instead of twice from here on, and not at all for the last columns.
     {3, "SYTRD", 256}, {3, "HETRD", 256},
     {3, "SYTD2", 48}, {3, "HETD2", 48},
+    {1, "SYTRF", 32, 1200}, {1, "SYTRF", 64},
+    {1, "HETRF", 32, 1200}, {1, "HETRF", 64},
+    {1, "SPTRF", 64}, {1, "HPTRF", 64},
+    {3, "LASYF", 1 << 19},  // bytes of an indefinite panel for each thread: less is read faster than they meet
     {3, "GETRF", 1, 160},  // not 0: the serial kernel
     {3, "GETRF", 0},
     {1, "GETRF", 48, 1200},

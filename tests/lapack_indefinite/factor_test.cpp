@@ -161,13 +161,14 @@ TYPED_TEST(Indefinite, FactorsGiveTheMatrixBack) {
       }
 }
 
-// Wide panels, so that threads share their columns too.
+// Threads share the columns of the panels too.
 TYPED_TEST(Indefinite, SolvesOnTeams) {
   using T = TypeParam;
-  const int64_t n = 301, nb = 260;
+  const int64_t n = 301, nb = 50;
   const auto b = random_matrix<T>(n, 2, 3);
   for (const Kind& kind : kinds<T>()) {
-    const core::TuningAnswer wide(1, kind.routine().c_str(), nb);
+    const core::TuningAnswer shared(3, "LASYF", 2048);
+    ozr_core_set_tuning(1, kind.routine().c_str(), nb);
     const auto a = random_symmetric<T>(n, 7, kind.hermitian);
     for (const auto& [threads, granted] : {std::pair{1, 0}, {4, 0}, {7, 0}, {7, 3}}) {
       const Threads use(threads);
