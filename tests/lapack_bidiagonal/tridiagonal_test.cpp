@@ -60,7 +60,7 @@ TYPED_TEST_SUITE(DivideAndConquer, Elements);
 
 template <class T>
 int64_t solve(const char* compz, Tridiagonal<real_t<T>>& t, Dense<T>& z) {
-  const int64_t n = t.n, lwork = 6 * n * n + 100 * n, liwork = 6 + 60 * n;
+  const int64_t n = t.n, lwork = 6 * n * n + 100 * n, liwork = 6 + 80 * n;
   std::vector<T> work(lwork);
   std::vector<real_t<T>> rwork(is_complex<T> ? lwork : 0);
   std::vector<int64_t> iwork(liwork);
@@ -106,6 +106,21 @@ TYPED_TEST(DivideAndConquer, SolvesTridiagonalMatrices) {
     }
 }
 
+TYPED_TEST(DivideAndConquer, SurvivesFailedAllocations) {
+  using T = TypeParam;
+  const Threads use(2);
+  const int64_t n = 450;
+  const Tridiagonal<real_t<T>> input(n, Spectrum::clustered);
+  for (const int64_t which : {1, 2, 4, 5}) {
+    SCOPED_TRACE(testing::Message() << "allocation " << which);
+    const Switch failing(&core::Switches::fail_allocation, which);
+    auto t = input;
+    Dense<T> z(n, n);
+    ASSERT_EQ(solve("I", t, z), 0);
+    input.expect_solved(t.d, z, 4 * tolerance<T>(std::sqrt(n)));
+  }
+}
+
 // The routine under stedc, with the eigenvectors of the full matrix.
 TYPED_TEST(DivideAndConquer, UpdatesTheVectorsOfAFullMatrix) {
   using T = TypeParam;
@@ -124,7 +139,7 @@ TYPED_TEST(DivideAndConquer, UpdatesTheVectorsOfAFullMatrix) {
       for (int64_t i = 0; i < n; ++i) q(i, i) = 1;
       const int64_t full = 1;
       std::vector<R> work(4 * n * n + 100 * n);
-      std::vector<int64_t> iwork(6 + 60 * n);
+      std::vector<int64_t> iwork(6 + 80 * n);
       int64_t info = 1;
       if constexpr (is_complex<T>)
         entry::laed0(&n, &n, t.d.data(), t.e.data(), q.ptr(), &q.ld, store.ptr(), &store.ld, work.data(),

@@ -11,6 +11,7 @@
 #pragma once
 
 #include "common/meeting.h"
+#include "core/lapack/column_groups.h"
 #include "core/lapack/householder.h"
 #include "core/lapack/serial.h"
 #include "lapack/support.h"
@@ -160,18 +161,27 @@ class BidiagonalPanelReduction {
     std::fill_n(ag, length, T(0));
 
     // Steps take turns going forwards and backwards, and find the columns of the last turn still in cache.
-    const int64_t width = std::max<int64_t>(8, (int64_t{1} << 18) / (length * sizeof(T)) / 8 * 8);
+    constexpr int64_t width = kernel::ColumnGroup<T>::width;
     const int64_t groups = (columns.count + width - 1) / width;
     for (int64_t i = 0; i < groups; ++i) {
       const int64_t j = (s.row % 2 ? groups - 1 - i : i) * width, count = std::min(width, columns.count - j);
       const T* const block = a(s.row, columns.first + j);
       if (s.has_column) {
-        serial::gemv('C', length, count, T(1), block, p_.lda, v, 1, T(1), y_new + j);
-        for (int64_t k = j; k < j + count; ++k) y_new[k] *= tau;
+        T sums[width];
+        if (count == width)
+          kernel::ColumnGroup<T>::dots(length, block, p_.lda, v, sums);
+        else
+          serial::gemv('C', length, count, T(1), block, p_.lda, v, 1, T(0), sums);
+        for (int64_t k = 0; k < count; ++k) {
+          y_new[j + k] = tau * (y_new[j + k] + sums[k]);
+          if (s.has_row) g[j + k] -= y_new[j + k];
+        }
       }
       if (!s.has_row) continue;
-      for (int64_t k = j; s.has_column && k < j + count; ++k) g[k] -= y_new[k];
-      serial::gemv('N', length - 1, count, T(1), block + 1, p_.lda, g + j, 1, T(1), ag);
+      if (count == width)
+        kernel::ColumnGroup<T>::add(length - 1, block + 1, p_.lda, g + j, ag);
+      else
+        serial::gemv('N', length - 1, count, T(1), block + 1, p_.lda, g + j, 1, T(1), ag);
     }
     if (s.has_row) row_products(team, s, columns);
   }

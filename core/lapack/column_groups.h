@@ -1,0 +1,82 @@
+// Products with a few neighbouring columns, for routines that need both A^H*x and A*f and read the columns
+// only once: the second product finds them in the cache.
+#pragma once
+
+#include "core/lapack/serial.h"
+
+namespace ozr::kernel {
+
+template <class T>
+struct ColumnGroup {
+  using R = real_t<T>;
+  static constexpr int width = is_complex<T> ? 4 : 8;
+
+  // sums[c] = column c^H * x
+  static OZR_HOT void dots(int64_t rows, const T* a, int64_t lda, const T* x, T* sums) {
+    Order exchanged;
+    exchange(exchanged);
+    int64_t r = 0;
+    Pack straight[width] = {}, crossed[width] = {};
+    for (; r + lanes <= rows; r += lanes) {
+      const Pack xs = at(x + r);
+      for (int c = 0; c < width; ++c) straight[c] += at(a + r + c * lda) * xs;
+      if constexpr (is_complex<T>) {
+        const Pack xt = __builtin_shuffle(xs, exchanged);
+        for (int c = 0; c < width; ++c) crossed[c] += at(a + r + c * lda) * xt;
+      }
+    }
+    for (int c = 0; c < width; ++c) {
+      T sum = 0;
+      if constexpr (is_complex<T>)
+        for (int64_t l = 0; l < lanes; ++l)
+          sum += T(straight[c][2 * l] + straight[c][2 * l + 1], crossed[c][2 * l] - crossed[c][2 * l + 1]);
+      else
+        for (int64_t l = 0; l < lanes; ++l) sum += straight[c][l];
+      for (int64_t i = r; i < rows; ++i) sum += conjugate(a[i + c * lda]) * x[i];
+      sums[c] = sum;
+    }
+  }
+
+  // y += A * factors
+  static OZR_HOT void add(int64_t rows, const T* a, int64_t lda, const T* factors, T* y) {
+    T f[width];
+    for (int c = 0; c < width; ++c) f[c] = factors[c];
+    Order exchanged;
+    exchange(exchanged);
+    int64_t r = 0;
+    for (; r + lanes <= rows; r += lanes) {
+      Pack sum = at(y + r);
+      if constexpr (is_complex<T>) {
+        Pack imaginary = {}, sign;
+        for (int64_t l = 0; l < 2 * lanes; ++l) sign[l] = l % 2 ? 1 : -1;
+        for (int c = 0; c < width; ++c) {
+          const Pack column = at(a + r + c * lda);
+          sum += column * f[c].real();
+          imaginary += column * f[c].imag();
+        }
+        sum += sign * __builtin_shuffle(imaginary, exchanged);
+      } else {
+        for (int c = 0; c < width; ++c) sum += at(a + r + c * lda) * f[c];
+      }
+      *reinterpret_cast<Pack*>(y + r) = sum;
+    }
+    for (; r < rows; ++r)
+      for (int c = 0; c < width; ++c) y[r] += a[r + c * lda] * f[c];
+  }
+
+ private:
+  static constexpr int64_t bytes =
+      32;  // columns are not aligned, and wider loads would cross cache lines too often
+  static constexpr int64_t lanes = bytes / sizeof(T);
+  typedef R Pack __attribute__((vector_size(bytes), aligned(alignof(R)), may_alias));
+
+  using Int = std::conditional_t<sizeof(R) == 8, int64_t, int32_t>;
+  typedef Int Order __attribute__((vector_size(bytes)));
+  // For __builtin_shuffle: real and imaginary parts change places.
+  static constexpr void exchange(Order& order) {
+    for (int64_t l = 0; l < bytes / static_cast<int64_t>(sizeof(R)); ++l) order[l] = l ^ 1;
+  }
+  static const Pack& at(const T* p) { return *reinterpret_cast<const Pack*>(p); }
+};
+
+}  // namespace ozr::kernel
