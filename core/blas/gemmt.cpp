@@ -1,58 +1,47 @@
-// One triangle of a general matrix product, which the published BLAS lacks: halves the triangle until a small square
-// is left; what lies between the halves is an ordinary product.
-#include <algorithm>
-
-#include "common/builds.h"
+// One triangle of a general matrix product, which the published BLAS lacks.
+#include "core/blas/engine/engine.h"
+#include "core/blas/engine/products.h"
 #include "core/blas/kernels.h"
+#include "core/service/service.h"
 
+namespace ozr::core {
 namespace {
 
 template <class T>
-struct Triangle {
-  char uplo, transa, transb;
-  int64_t k, lda, ldb, ldc;
-  T alpha, beta;
-
-  const T* rows_of_a(const T* a, int64_t i) const { return a + (transa == 'N' ? i : i * lda); }
-  const T* columns_of_b(const T* b, int64_t j) const { return b + (transb == 'N' ? j * ldb : j); }
-
-  void product(int64_t m, int64_t n, const T* a, const T* b, T factor, T* c, int64_t ld) const {
-    ozr::kernel::gemm(&transa, &transb, &m, &n, &k, &alpha, a, &lda, b, &ldb, &factor, c, &ld);
-  }
-
-  void run(int64_t n, const T* a, const T* b, T* c) const {
-    constexpr int64_t small = 48;
-    if (n > small) {
-      const int64_t h = n / 2;
-      run(h, a, b, c);
-      run(n - h, rows_of_a(a, h), columns_of_b(b, h), c + h + h * ldc);
-      if (uplo == 'L') product(n - h, h, rows_of_a(a, h), b, beta, c + h, ldc);
-      else product(h, n - h, a, columns_of_b(b, h), beta, c + h * ldc, ldc);
-      return;
-    }
-    T square[small * small];
-    product(n, n, a, b, T(0), square, n);
-    for (int64_t j = 0; j < n; ++j)
-      for (int64_t i = uplo == 'L' ? j : 0; i < (uplo == 'L' ? n : j + 1); ++i) {
-        T& to = c[i + j * ldc];
-        to = beta == T(0) ? square[i + j * n] : square[i + j * n] + beta * to;  // with beta 0, C may hold anything
-      }
-  }
-};
-
-char upper(ozr_letter letter) { return *letter >= 'a' ? *letter - 32 : *letter; }
+bool reports_wrong_argument(const char* uplo, const char* transa, const char* transb, int64_t n, int64_t k, int64_t lda,
+                            int64_t ldb, int64_t ldc) {
+  const auto code = [](const char* letter, const char* choices) { return blas::option_code(letter, choices, -1); };
+  const auto fits = [](int64_t ld, int64_t rows) { return ld >= std::max<int64_t>(1, rows); };
+  const int64_t wrong = code(uplo, "UL") < 0                          ? 1
+                        : code(transa, "NTC") < 0                     ? 2
+                        : code(transb, "NTC") < 0                     ? 3
+                        : n < 0                                       ? 4
+                        : k < 0                                       ? 5
+                        : !fits(lda, code(transa, "NTC") == 0 ? n : k) ? 8
+                        : !fits(ldb, code(transb, "NTC") == 0 ? k : n) ? 10
+                        : !fits(ldc, n)                               ? 13
+                                                                      : 0;
+  const char name[] = {static_cast<char>(letter<T> - 'a' + 'A'), 'G', 'E', 'M', 'M', 'T'};
+  if (wrong) ozr_serv_xerbla(name, &wrong, sizeof name);
+  return wrong != 0;
+}
 
 template <class T>
 void gemmt(ozr_letter uplo, ozr_letter transa, ozr_letter transb, ozr_in n, ozr_in k, const T* alpha, const T* a,
            ozr_in lda, const T* b, ozr_in ldb, const T* beta, T* c, ozr_in ldc) {
-  if (*n < 1) return;
-  Triangle<T>{upper(uplo), upper(transa), upper(transb), *k, *lda, *ldb, *ldc, *alpha, *beta}.run(*n, a, b, c);
+  if (reports_wrong_argument<T>(uplo, transa, transb, *n, *k, *lda, *ldb, *ldc)) return;
+  const auto rows = blas::blas_initialize_matrix(nullptr, nullptr, transa, *n, *k, a, *lda);
+  const auto columns = blas::blas_initialize_matrix(nullptr, nullptr, transb, *k, *n, b, *ldb);
+  const Triangle part{blas::option_code(uplo, "UL", -1) == blas::uplo_lower, 0, false};
+  multiply(*n, *n, *alpha == T(0) ? 0 : *k, General<T>{Lines<T>::of_a(rows), true, *alpha},
+           General<T>{Lines<T>::of_b(columns), false, T(1)}, *beta, Target<T>{c, *ldc, &part});
 }
 
 }  // namespace
+}  // namespace ozr::core
 
-#define EXPORT_AS(name, T)                                                                                      \
-  OZR_EXPORT(void, name, gemmt<T>, ozr_letter, ozr_letter, ozr_letter, ozr_in, ozr_in, const T*, const T*,      \
-             ozr_in, const T*, ozr_in, const T*, T*, ozr_in)
+#define EXPORT_AS(name, T)                                                                                        \
+  OZR_EXPORT(void, name, ozr::core::gemmt<T>, ozr_letter, ozr_letter, ozr_letter, ozr_in, ozr_in, const T*,       \
+             const T*, ozr_in, const T*, ozr_in, const T*, T*, ozr_in)
 #define EXPORT(p, T) EXPORT_AS(ozr_blas_x##p##gemmt, T) EXPORT_AS(ozr_blas_##p##gemmt, T)
 OZR_FOR_ELEMENTS(EXPORT)

@@ -23,7 +23,15 @@ TEST(MatrixSplits, GiveTheseChunks) {
       {[](int64_t n, int64_t t, int64_t k) { return granular_split(n, t, k, 8); }, 10, 4, {8, 2, 0, 0}},
       {[](int64_t n, int64_t t, int64_t k) { return register_block_split(n, t, k, 8); }, 100, 4, {28, 24, 24, 24}},
       {[](int64_t n, int64_t t, int64_t k) { return register_block_split(n, t, k, 8); }, 125, 4, {32, 32, 37, 24}},
-      {[](int64_t n, int64_t t, int64_t k) { return register_block_split(n, t, k, 8); }, 20, 4, {8, 12, 0, 0}}};
+      {[](int64_t n, int64_t t, int64_t k) { return register_block_split(n, t, k, 8); }, 20, 4, {8, 12, 0, 0}},
+      {depth_slice, 10, 4, {2, 2, 2, 4}},
+      {depth_slice, 14, 4, {4, 4, 4, 2}},
+      {[](int64_t n, int64_t t, int64_t k) { return equal_area_split(n, 0, false, t, k); }, 10, 4, {4, 2, 2, 2}},
+      {[](int64_t n, int64_t t, int64_t k) { return equal_area_split(n, 0, true, t, k); }, 10, 4, {2, 2, 2, 4}},
+      {[](int64_t n, int64_t t, int64_t k) { return equal_area_split(20000, n - 20000, false, t, k); }, 50000, 4,
+       {19999, 10001, 10000, 10000}},
+      {[](int64_t n, int64_t t, int64_t k) { return equal_area_split(10000, n - 10000, true, t, k); }, 50000, 4,
+       {11250, 11250, 11250, 16250}}};
   for (const Case& c : cases) {
     int64_t next = 0;
     for (int64_t k = 0; k < c.threads; ++k) {

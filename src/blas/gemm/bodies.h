@@ -57,17 +57,16 @@ void pack_slice_of_b(const ThreadCall<T>& x, blas_matrix block, blas_matrix pack
 template <class T>
 void omp_no_parallel_copy(ThreadCall<T>& x) { x.whole(); }
 
-// The threads of a team have the same rows of A. They pack a block of it together, then each multiplies it with its
-// own columns of B.
-template <class T>
-void omp_parallel_acopy(ThreadCall<T>& x) {
+// The frame of all bodies whose team needs the same rows of A: the threads pack a block of up to `rows` x kb together,
+// then multiply(part, own, i, p) does one thread's work with it. `part` holds the block of A from (i, p) on and the
+// beta for it, `own` the packed block and work memory. Without memory every thread runs `plain` instead.
+template <class T, class Multiply, class Plain>
+void share_rows_of_a(const ThreadCall<T>& x, int64_t rows, Multiply multiply, Plain plain) {
   const gemm_thread_opts& o = x.opts;
-  const int64_t rank = o.thread, team = o.first_size;
   gemm_buffer_info& shared = *o.first_buffers;
-  if (rank == 0) {
-    OZR_ROAD("gemm.shared_a");
+  if (o.thread == 0) {
     shared = x.new_buffers();
-    shared.mb = shared_rows(shared, team, x.a.rows, x.info);
+    shared.mb = rows;
     shared.mode = gemm_buffer_info::packed_rows;
     allocate(shared, o);
   }
@@ -75,32 +74,43 @@ void omp_parallel_acopy(ThreadCall<T>& x) {
   allocate(own, o);
   blas_thread_barrier(&o, 0);
   if (blas_thread_get_status(&o) != 0) {
-    if (rank == 0) {
+    if (o.thread == 0) {
       ozr_serv_check_ptr_and_warn(nullptr, x.info.routine);
       shared.release(&shared);
     }
     own.release(&own);
-    return x.info.plain(&x.ctxt, &x.a, &x.b, &x.c);
+    return plain();
   }
   ThreadCall<T> part = x;
   for (int64_t p = 0; p < x.a.cols; p += shared.kb) {
     const int64_t depth = std::min(shared.kb, x.a.cols - p);
     if (p > 0) part.ctxt.beta = 1;
-    part.b = getSubmatrix(p, depth, 0, x.b.cols, x.b);
-    for (int64_t i = 0; i < x.a.rows; i += shared.mb) {
-      const int64_t rows = std::min(shared.mb, x.a.rows - i);
-      part.a = getSubmatrix(i, rows, p, depth, x.a);
-      part.c = getSubmatrix(i, rows, 0, x.c.cols, x.c);
-      own.packed_a = getSubmatrix(0, depth, 0, rows, shared.packed_a);
+    for (int64_t i = 0; i < x.a.rows; i += rows) {
+      part.a = getSubmatrix(i, std::min(rows, x.a.rows - i), p, depth, x.a);
+      own.packed_a = getSubmatrix(0, depth, 0, part.a.rows, shared.packed_a);
       blas_thread_barrier(&o, 0);  // nobody reads the last block any more
-      pack_slice_of_a(part, part.a, own.packed_a, team, rank);
+      pack_slice_of_a(part, part.a, own.packed_a, o.first_size, o.thread);
       blas_thread_barrier(&o, 0);
-      part.whole(&own);
+      multiply(part, own, i, p);
     }
   }
   own.release(&own);
   blas_thread_barrier(&o, 0);
-  if (rank == 0) shared.release(&shared);
+  if (o.thread == 0) shared.release(&shared);
+}
+
+// The threads of a team have the same rows of A, and each its own columns of B.
+template <class T>
+void omp_parallel_acopy(ThreadCall<T>& x) {
+  if (x.opts.thread == 0) OZR_ROAD("gemm.shared_a");
+  share_rows_of_a(
+      x, shared_rows(x.new_buffers(), x.opts.first_size, x.a.rows, x.info),
+      [&](ThreadCall<T>& part, const gemm_buffer_info& own, int64_t i, int64_t p) {
+        part.b = getSubmatrix(p, part.a.cols, 0, x.b.cols, x.b);
+        part.c = getSubmatrix(i, part.a.rows, 0, x.c.cols, x.c);
+        part.whole(&own);
+      },
+      [&] { x.info.plain(&x.ctxt, &x.a, &x.b, &x.c); });
 }
 
 }  // namespace ozr::blas

@@ -1,8 +1,6 @@
 // Runs one multiply on a team: thread options, decomposition and body on every thread.
 #pragma once
 
-#include <immintrin.h>
-
 #include "blas/engine/decompose.h"
 #include "blas/gemm/look_ahead.h"
 #include "blas/gemm/shared_grid.h"
@@ -23,18 +21,6 @@ RegionBody<T> region_body(const gemm_thread_opts& o) {
     case Body::parallel_abcopy: return omp_parallel_abcopy<T>;
     default: return omp_no_parallel_copy<T>;
   }
-}
-
-// A call's own record, before its team size is known.
-inline void initialize_thread_opts(gemm_thread_opts& opts) {
-  opts = {};
-  opts.block_divisor = 1;
-  opts.interface_level = 2;
-  opts.team_slots = 3;
-  opts.scheduler = opts.scheduler_area;
-  opts.status = &opts.status_word;
-  opts.mxcsr = _mm_getcsr();
-  opts.cpu_class = ozr_serv_cpu_detect();
 }
 
 // Opens the region. On each thread `choose(opts)` decides how the team shares the multiply, `call(opts)` gives the

@@ -4,11 +4,15 @@
 // entry's record, and the pointers in each copy lead there: copy the record, never re-aim them.
 #pragma once
 
+#include <immintrin.h>
+
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
 
 #include "common/barrier.h"
+#include "core/service/service.h"
+#include "ozr/serv.h"
 
 namespace ozr::blas {
 
@@ -75,6 +79,19 @@ static_assert(offsetof(gemm_thread_opts, panel_rows) == 64 && offsetof(gemm_thre
 static_assert(offsetof(gemm_thread_opts, first_buffers) == 112 && offsetof(gemm_thread_opts, scheduler) == 152);
 static_assert(offsetof(gemm_thread_opts, blocks.mb) == 200 && offsetof(gemm_thread_opts, status) == 320);
 static_assert(offsetof(gemm_thread_opts, mxcsr) == 332 && offsetof(gemm_thread_opts, region_body) == 344);
+
+// A call's own record, before its team size is known.
+inline void initialize_thread_opts(gemm_thread_opts& opts) {
+  opts = {};
+  opts.block_divisor = 1;
+  opts.interface_level = 2;
+  opts.team_slots = 3;
+  opts.scheduler = opts.scheduler_area;
+  opts.status = &opts.status_word;
+  opts.mxcsr = _mm_getcsr();
+  opts.cpu_class = ozr_serv_cpu_detect();
+  opts.domain_threads = ozr_serv_domain_get_max_threads(OZR_DOMAIN_BLAS);
+}
 
 // Meetings of one team dimension: 0 the first-level team, 1 the second-level one.
 inline void blas_thread_barrier(const gemm_thread_opts* r, int32_t dimension) {

@@ -1,0 +1,122 @@
+// The road of every update of one triangle, from its entry to the bodies in the region.
+#pragma once
+
+#include "blas/rank_k/bodies.h"
+#include "blas/rank_k/interface_1.h"
+#include "blas/rank_k/thread_options.h"
+#include "common/team.h"
+#include "ozr/blas.h"
+#include "ozr/serv.h"
+
+namespace ozr::blas {
+
+template <class T>
+const char* routine_name(Operation operation) {  // for warnings
+  static constexpr const char* names[][5] = {{"SSYRK", "", "SSYR2K", "", "SGEMMT"},
+                                             {"DSYRK", "", "DSYR2K", "", "DGEMMT"},
+                                             {"CSYRK", "CHERK", "CSYR2K", "CHER2K", "CGEMMT"},
+                                             {"ZSYRK", "ZHERK", "ZSYR2K", "ZHER2K", "ZGEMMT"}};
+  const auto& row = names[letter<T> == 's' ? 0 : letter<T> == 'd' ? 1 : letter<T> == 'c' ? 2 : 3];
+  return row[operation == Operation::syrk         ? 0
+             : operation == Operation::herk       ? 1
+             : operation == Operation::syr2k_pass ? 2
+             : operation == Operation::her2k_pass ? 3
+                                                  : 4];
+}
+
+// C := alpha*op(A)*op(B) + beta*C on the triangle `uplo`. The rank-2k operations add the same product with A and B in
+// each other's place.
+template <class T>
+struct TriangleUpdate {
+  Operation operation;
+  const char *uplo, *transa, *transb;
+  int64_t n, k;
+  T alpha;
+  const T* a;
+  int64_t lda;
+  const T* b;
+  int64_t ldb;
+  T beta;
+  T* c;
+  int64_t ldc;
+
+  bool changes_nothing() const { return n < 1 || ((alpha == T(0) || k < 1) && beta == T(1)); }
+  bool is_sound() const {
+    return option_code(uplo, "UL", -1) >= 0 && gemm_arguments_are_sound(transa, transb, n, n, k, lda, ldb, ldc);
+  }
+  bool has_two_passes() const { return operation == Operation::syr2k_pass || operation == Operation::her2k_pass; }
+  // The letters and their places stay: op(X) is n x k for the first factor, k x n for the second one.
+  TriangleUpdate second_pass() const {
+    TriangleUpdate x = *this;
+    std::swap(x.a, x.b);
+    std::swap(x.lda, x.ldb);
+    x.beta = 1;
+    if (operation == Operation::her2k_pass) x.alpha = conjugate(alpha);
+    return x;
+  }
+
+  ThreadCall<T> call(const gemm_thread_opts& opts) const {
+    const int64_t depth = alpha == T(0) ? 0 : k;  // A and B may hold anything then
+    const auto ctxt = call_ctxt(operation, nullptr, uplo, nullptr, transa, transb, alpha, beta);
+    const auto rows = blas_initialize_matrix(nullptr, nullptr, transa, n, depth, a, lda);
+    const auto columns = blas_initialize_matrix(nullptr, nullptr, transb, depth, n, b, ldb);
+    const auto target = blas_initialize_matrix(uplo, nullptr, "N", n, n, c, ldc);
+    ThreadCall<T> x{ctxt, rows, columns, target, opts, kernel_info(ctxt, rows, columns, target, opts)};
+    x.info.routine = routine_name<T>(operation);
+    return x;
+  }
+};
+
+// The letters of op(A)*op(A)^T or op(A)*op(A)^H; wrong ones stay wrong.
+struct Factors {
+  const char *a, *b;
+};
+template <class T, bool hermitian>
+Factors factors(ozr_letter trans) {
+  const char* const turned = hermitian ? "C" : "T";
+  const int32_t code = option_code(trans, !is_complex<T> ? "NTC" : hermitian ? "NC" : "NT", -1);
+  return code < 0 ? Factors{"?", "?"} : code == 0 ? Factors{"N", turned} : Factors{turned, "N"};
+}
+
+template <class T>
+void run_body(ThreadCall<T> x) {
+  if (x.opts.decomposition == Decomposition::depth) return block_by_k_omp(x);
+  if (x.opts.body == Body::parallel_acopy) return rankk_copya_omp(x);
+  if (x.opts.thread == 0) OZR_ROAD("rank_k.panels");
+  rankk_omp(x);
+}
+
+// `serially` makes the same call on the serial kernel.
+template <class T, class Serially>
+void rank_k_omp_driver_v2(const TriangleUpdate<T>& update, gemm_thread_opts& opts, Serially serially) {
+  ozr_barrier barrier;
+  gemm_buffer_info buffers;
+  opts.first_barrier = &barrier;
+  opts.first_buffers = &buffers;
+  run_team(opts.domain_threads, [&](Team team) {
+    if (team.size == 1) return serially();
+    gemm_thread_opts o = opts;
+    o.thread = team.rank;
+    o.team_size = team.size;
+    set_triangle_thread_opts<T>(update.n, update.alpha == T(0) ? 0 : update.k, o);
+    o.first_size = o.team_size;
+    const bool works = o.thread < o.team_size;
+    if (works) run_body(update.call(o));
+    if (!update.has_two_passes()) return;
+    team.barrier();
+    if (works) run_body(update.second_pass().call(o));
+  });
+}
+
+template <class T, class Serially>
+void update_triangle_of_c(const TriangleUpdate<T>& update, Serially serially) {
+  if (update.changes_nothing()) return;
+  if (!update.is_sound()) return serially();  // the kernel reports wrong arguments
+  if (ozr_blas_get_kernel_api_version() != 2) return rank_k_omp_driver_v1(serially);
+  gemm_thread_opts opts;
+  initialize_thread_opts(opts);
+  if (opts.domain_threads <= 1 || !triangle_is_worth_a_team<T>(update.n, update.k, opts.cpu_class)) return serially();
+  rank_k_omp_driver_v2(update, opts, serially);
+}
+
+}  // namespace ozr::blas

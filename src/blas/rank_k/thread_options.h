@@ -1,0 +1,57 @@
+// When an update of one triangle gets a team, and how the team divides it.
+#pragma once
+
+#include <algorithm>
+#include <cmath>
+
+#include "blas/gemm/thread_opts.h"
+#include "common/builds.h"
+
+namespace ozr::blas {
+
+// n*k + per_column*n elements are worth a team from `least` on.
+struct TriangleLimits {
+  int64_t per_column, least, avx512_per_column, avx512_least;
+  // Many-core processors split a depth from `very_deep` on for middle orders, from 2000 on below them.
+  int64_t middle_from, middle_to, very_deep;
+};
+template <class T>
+constexpr TriangleLimits triangle_limits = letter<T> == 's'   ? TriangleLimits{30, 3600, 35, 7000, 800, 3000, 6000}
+                                           : letter<T> == 'd' ? TriangleLimits{20, 2025, 22, 3700, 550, 1500, 6000}
+                                           : letter<T> == 'c' ? TriangleLimits{16, 1444, 26, 2500, 550, 1500, 6000}
+                                                              : TriangleLimits{14, 900, 36, 2700, 400, 1500, 3000};
+
+template <class T>
+bool triangle_is_worth_a_team(int64_t n, int64_t k, int32_t cpu_class) {
+  constexpr TriangleLimits l = triangle_limits<T>;
+  if (cpu_class == 6) return n > 16 || k > 16;
+  if (cpu_class == 7) return n * k + l.avx512_per_column * n >= l.avx512_least;
+  return n * k + l.per_column * n >= l.least;
+}
+
+template <class T>
+bool split_depth_of_triangle(int64_t n, int64_t k, int64_t team) {
+  constexpr TriangleLimits l = triangle_limits<T>;
+  const int64_t memory = (int64_t{1} << 30) / sizeof(T);  // for all partial triangles
+  if (std::sqrt(static_cast<double>(memory / team)) <= n) return false;
+  return n < l.middle_from ? k >= 2000 : n <= l.middle_to && k >= l.very_deep;
+}
+
+// Sets decomposition, body and team size, from the team that was granted (two threads or more).
+template <class T>
+void set_triangle_thread_opts(int64_t n, int64_t k, gemm_thread_opts& o) {
+  const int64_t granted = o.team_size;
+  o.decomposition = Decomposition::columns;
+  o.body = Body::no_parallel_copy;
+  if (o.cpu_class == 6 && split_depth_of_triangle<T>(n, k, granted)) {
+    o.decomposition = Decomposition::depth;
+    return;
+  }
+  o.team_size = static_cast<int32_t>(std::max<int64_t>(std::min(granted, n / 2), 1));
+  constexpr int64_t unit = 896 / sizeof(T), order = 1536 / sizeof(T);
+  const bool shares = o.cpu_class == 6 ? k > 0 && 3 * unit / n * 336 <= k && 1008 / k * unit <= n
+                                       : o.team_size == granted && order * granted <= n && k >= 100;
+  if (shares) o.body = Body::parallel_acopy;
+}
+
+}  // namespace ozr::blas

@@ -1,0 +1,10 @@
+// The road of symmetric multiplies on kernel interface 1.
+#pragma once
+
+namespace ozr::blas {
+
+// `serially` makes the call on the serial kernel.
+template <class Serially>
+void symm_omp_driver_v1(Serially serially) { serially(); }
+
+}  // namespace ozr::blas
