@@ -1,6 +1,6 @@
-// Serial triangular solves and multiplies and symmetric rank-k updates by halves: what lies beside the small blocks on
-// the diagonal is a plain product, and those run on our own kernel engine. Small calls, odd ones and wrong arguments go to the
-// published BLAS as they are.
+// Serial triangular solves and multiplies by halves: what lies beside the small blocks on the diagonal is a plain
+// product, and those run on our own kernel engine. Small calls, odd ones and wrong arguments go to the published BLAS
+// as they are.
 #include <string_view>
 
 #include "common/builds.h"
@@ -16,10 +16,10 @@ namespace {
 using namespace ozr;
 
 template <class T> struct Published;
-template <> struct Published<float> { static constexpr auto trsm = strsm_, trmm = strmm_, syrk = ssyrk_; };
-template <> struct Published<double> { static constexpr auto trsm = dtrsm_, trmm = dtrmm_, syrk = dsyrk_; };
-template <> struct Published<cfloat> { static constexpr auto trsm = ctrsm_, trmm = ctrmm_, syrk = csyrk_, herk = cherk_; };
-template <> struct Published<cdouble> { static constexpr auto trsm = ztrsm_, trmm = ztrmm_, syrk = zsyrk_, herk = zherk_; };
+template <> struct Published<float> { static constexpr auto trsm = strsm_, trmm = strmm_; };
+template <> struct Published<double> { static constexpr auto trsm = dtrsm_, trmm = dtrmm_; };
+template <> struct Published<cfloat> { static constexpr auto trsm = ctrsm_, trmm = ctrmm_; };
+template <> struct Published<cdouble> { static constexpr auto trsm = ztrsm_, trmm = ztrmm_; };
 
 constexpr int64_t small = core::most_unknowns;  // order of the blocks on the diagonal
 constexpr int64_t worthwhile = 128 * 128;       // elements of the result; measured
@@ -97,51 +97,6 @@ void triangular(ozr_letter side, ozr_letter uplo, ozr_letter trans, ozr_letter d
   x.run({order, a, b}, others, *alpha);
 }
 
-// S: type of alpha and beta, real in Hermitian updates.
-template <class T, class S, bool hermitian>
-struct RankK {
-  char uplo, trans;
-  int64_t k, lda, ldc;
-  S alpha, beta;
-
-  static void published(ozr_letter uplo, ozr_letter trans, ozr_in n, ozr_in k, const S* alpha, const T* a, ozr_in lda,
-                        const S* beta, T* c, ozr_in ldc) {
-    if constexpr (hermitian)
-      core::call_published(Published<T>::herk, uplo, trans, n, k, alpha, a, lda, beta, c, ldc);
-    else
-      core::call_published(Published<T>::syrk, uplo, trans, n, k, alpha, a, lda, beta, c, ldc);
-  }
-
-  void run(int64_t n, const T* a, T* c) const {
-    if (n <= small) return published(&uplo, &trans, &n, &k, &alpha, a, &lda, &beta, c, &ldc);
-    const int64_t h = n / 2, rest = n - h;
-    const T* const a2 = trans == 'N' ? a + h : a + h * lda;
-    run(h, a, c);
-    run(rest, a2, c + h * (ldc + 1));
-    if (uplo == 'L') product(rest, h, a2, a, c + h);
-    else product(h, rest, a, a2, c + h * ldc);
-  }
-
-  void product(int64_t m, int64_t n, const T* rows, const T* columns, T* c) const {
-    const char* const turned = hermitian ? "C" : "T";
-    const T factor = alpha, keep = beta;
-    kernel::gemm(trans == 'N' ? "N" : turned, trans == 'N' ? turned : "N", &m, &n, &k, &factor, rows, &lda, columns,
-                 &lda, &keep, c, &ldc);
-  }
-};
-
-template <class T, class S, bool hermitian>
-void rank_k(ozr_letter uplo, ozr_letter trans, ozr_in n, ozr_in k, const S* alpha, const T* a, ozr_in lda,
-            const S* beta, T* c, ozr_in ldc) {
-  using Update = RankK<T, S, hermitian>;
-  const Update update{upper(uplo), upper(trans), *k, *lda, *ldc, *alpha, *beta};
-  const bool valid = one_of(update.uplo, "UL") && one_of(update.trans, hermitian ? "NC" : is_complex<T> ? "NT" : "NTC") &&
-                     *lda >= (update.trans == 'N' ? *n : *k) && *ldc >= *n;
-  if (!valid || *n <= small || *n * *k < worthwhile || *alpha == S(0))
-    return Update::published(uplo, trans, n, k, alpha, a, lda, beta, c, ldc);
-  update.run(*n, a, c);
-}
-
 }  // namespace
 
 #define EXPORT_TRIANGULAR(name, T, solves)                                                                        \
@@ -152,14 +107,4 @@ void rank_k(ozr_letter uplo, ozr_letter trans, ozr_in n, ozr_in k, const S* alph
   }
 #define EXPORT_BOTH(p, T) \
   EXPORT_TRIANGULAR(ozr_blas_x##p##trsm, T, true) EXPORT_TRIANGULAR(ozr_blas_x##p##trmm, T, false)
-#define EXPORT_RANK_K(name, T, S, hermitian)                                                                      \
-  extern "C" OZR_API void name(OZR_PARAMS(ozr_letter, ozr_letter, ozr_in, ozr_in, const S*, const T*, ozr_in,     \
-                                          const S*, T*, ozr_in)) {                                                \
-    rank_k<T, S, hermitian>(                                                                                      \
-        OZR_NAMES(ozr_letter, ozr_letter, ozr_in, ozr_in, const S*, const T*, ozr_in, const S*, T*, ozr_in));     \
-  }
-#define EXPORT_SYRK(p, T) EXPORT_RANK_K(ozr_blas_x##p##syrk, T, T, false)
-#define EXPORT_HERK(p, T) EXPORT_RANK_K(ozr_blas_x##p##herk, T, real_t<T>, true)
 OZR_FOR_ELEMENTS(EXPORT_BOTH)
-OZR_FOR_ELEMENTS(EXPORT_SYRK)
-OZR_FOR_COMPLEX(EXPORT_HERK)

@@ -1,0 +1,136 @@
+// Serial multiplies with symmetric matrices and updates of one triangle on our own kernels. Small calls and wrong
+// arguments go to the published BLAS as they are.
+#include "core/blas/engine/engine.h"
+#include "core/blas/engine/products.h"
+#include "core/blas/kernels.h"
+#include "core/common/published.h"
+
+#define DECLARE(name, op, ret, ...) extern "C" ret name##_(...);
+OZR_BLAS_PUBLISHED(DECLARE)
+
+namespace ozr::core {
+namespace {
+
+template <class T> struct Published;
+template <> struct Published<float> { static constexpr auto symm = ssymm_, syrk = ssyrk_, syr2k = ssyr2k_; };
+template <> struct Published<double> { static constexpr auto symm = dsymm_, syrk = dsyrk_, syr2k = dsyr2k_; };
+template <> struct Published<cfloat> {
+  static constexpr auto symm = csymm_, syrk = csyrk_, syr2k = csyr2k_, hemm = chemm_, herk = cherk_, her2k = cher2k_;
+};
+template <> struct Published<cdouble> {
+  static constexpr auto symm = zsymm_, syrk = zsyrk_, syr2k = zsyr2k_, hemm = zhemm_, herk = zherk_, her2k = zher2k_;
+};
+
+// Orders from which packing pays; measured.
+template <class T>
+int64_t least_order() { return std::max<int64_t>(48, 2 * strip_kernels<T>().rows); }
+
+// The triangle of alpha*op(A)*op(B) + beta*C, where op(B) is the transpose of an operand like A.
+template <class T, bool hermitian>
+struct TriangleUpdate {
+  int32_t uplo, trans;
+  int64_t n, k;
+  Target<T> target;
+  Triangle part{uplo == blas::uplo_lower, 0, hermitian};
+
+  TriangleUpdate(ozr_letter uplo, ozr_letter trans, int64_t n, int64_t k, T* c, int64_t ldc)
+      : uplo(blas::option_code(uplo, "UL", -1)),
+        trans(blas::option_code(trans, !is_complex<T> ? "NTC" : hermitian ? "NC" : "NT", -1)),
+        n(n), k(k), target{c, ldc, &part} {}
+  TriangleUpdate(const TriangleUpdate&) = delete;
+
+  bool is_for_us(int64_t lda, int64_t ldb) const {
+    const int64_t rows = trans == 0 ? n : k;
+    return uplo >= 0 && trans >= 0 && lda >= rows && ldb >= rows && target.ld >= n && n >= least_order<T>() && k > 0;
+  }
+  void add(T alpha, const T* a, int64_t lda, const T* b, int64_t ldb, T beta) const {
+    const char *const turned = hermitian ? "C" : "T", *const plain = "N";
+    const auto rows = blas::blas_initialize_matrix(nullptr, nullptr, trans == 0 ? plain : turned, n, k, a, lda);
+    const auto columns = blas::blas_initialize_matrix(nullptr, nullptr, trans == 0 ? turned : plain, k, n, b, ldb);
+    multiply(n, n, alpha == T(0) ? 0 : k, General<T>{Lines<T>::of_a(rows), true, alpha},
+             General<T>{Lines<T>::of_b(columns), false, T(1)}, beta, target);
+  }
+};
+
+// S is the type of alpha and beta.
+template <class T, bool hermitian, class S>
+void rank_k(ozr_letter uplo, ozr_letter trans, ozr_in n, ozr_in k, const S* alpha, const T* a, ozr_in lda,
+            const S* beta, T* c, ozr_in ldc) {
+  const TriangleUpdate<T, hermitian> update(uplo, trans, *n, *k, c, *ldc);
+  if (update.is_for_us(*lda, *lda)) return update.add(*alpha, a, *lda, a, *lda, *beta);
+  const auto published = [&] {
+    if constexpr (hermitian) return Published<T>::herk;
+    else return Published<T>::syrk;
+  }();
+  call_published(published, uplo, trans, n, k, alpha, a, lda, beta, c, ldc);
+}
+
+// S is the type of beta.
+template <class T, bool hermitian, class S>
+void rank_2k(ozr_letter uplo, ozr_letter trans, ozr_in n, ozr_in k, const T* alpha, const T* a, ozr_in lda, const T* b,
+             ozr_in ldb, const S* beta, T* c, ozr_in ldc) {
+  const TriangleUpdate<T, hermitian> update(uplo, trans, *n, *k, c, *ldc);
+  if (update.is_for_us(*lda, *ldb)) {
+    update.add(*alpha, a, *lda, b, *ldb, *beta);
+    return update.add(hermitian ? conjugate(*alpha) : *alpha, b, *ldb, a, *lda, T(1));
+  }
+  const auto published = [&] {
+    if constexpr (hermitian) return Published<T>::her2k;
+    else return Published<T>::syr2k;
+  }();
+  call_published(published, uplo, trans, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
+}
+
+template <class T, bool hermitian>
+void symm(ozr_letter side, ozr_letter uplo, ozr_in m, ozr_in n, const T* alpha, const T* a, ozr_in lda, const T* b,
+          ozr_in ldb, const T* beta, T* c, ozr_in ldc) {
+  const auto ctxt = blas::call_ctxt(hermitian ? blas::Operation::hemm : blas::Operation::symm, side, uplo, nullptr,
+                                    nullptr, nullptr, *alpha, *beta);
+  const int64_t order = ctxt.side_code == blas::side_left ? *m : *n;
+  if (ctxt.side_code >= 0 && ctxt.uplo_code >= 0 && *lda >= order && *ldb >= *m && *ldc >= *m &&
+      order >= least_order<T>() && std::min(*m, *n) >= 8) {
+    const auto matrix = blas::blas_initialize_matrix(uplo, nullptr, nullptr, order, order, a, *lda);
+    const auto source = blas::blas_initialize_matrix(nullptr, nullptr, nullptr, *m, *n, b, *ldb);
+    const auto target = blas::blas_initialize_matrix(nullptr, nullptr, nullptr, *m, *n, c, *ldc);
+    blas::gemm_kernel_info<T> info;
+    blas::EngineSetup<T>::map_thread_to_kernel(nullptr, &info.map);
+    blas::EngineSetup<T>::initialize_kernel_info(&ctxt, &matrix, &source, &target, &info.map, &info);
+    return info.plain(&ctxt, &matrix, &source, &target);
+  }
+  const auto published = [&] {
+    if constexpr (hermitian) return Published<T>::hemm;
+    else return Published<T>::symm;
+  }();
+  call_published(published, side, uplo, m, n, alpha, a, lda, b, ldb, beta, c, ldc);
+}
+
+}  // namespace
+}  // namespace ozr::core
+
+#define EXPORT_SYMM(name, T, hermitian)                                                                              \
+  extern "C" OZR_API void name(OZR_PARAMS(ozr_letter, ozr_letter, ozr_in, ozr_in, const T*, const T*, ozr_in,        \
+                                          const T*, ozr_in, const T*, T*, ozr_in)) {                                 \
+    ozr::core::symm<T, hermitian>(OZR_NAMES(ozr_letter, ozr_letter, ozr_in, ozr_in, const T*, const T*, ozr_in,      \
+                                            const T*, ozr_in, const T*, T*, ozr_in));                                \
+  }
+#define EXPORT_RANK_K(name, T, S, hermitian)                                                                         \
+  extern "C" OZR_API void name(OZR_PARAMS(ozr_letter, ozr_letter, ozr_in, ozr_in, const S*, const T*, ozr_in,        \
+                                          const S*, T*, ozr_in)) {                                                   \
+    ozr::core::rank_k<T, hermitian>(                                                                                 \
+        OZR_NAMES(ozr_letter, ozr_letter, ozr_in, ozr_in, const S*, const T*, ozr_in, const S*, T*, ozr_in));        \
+  }
+#define EXPORT_RANK_2K(name, T, S, hermitian)                                                                        \
+  extern "C" OZR_API void name(OZR_PARAMS(ozr_letter, ozr_letter, ozr_in, ozr_in, const T*, const T*, ozr_in,        \
+                                          const T*, ozr_in, const S*, T*, ozr_in)) {                                 \
+    ozr::core::rank_2k<T, hermitian>(OZR_NAMES(ozr_letter, ozr_letter, ozr_in, ozr_in, const T*, const T*, ozr_in,   \
+                                               const T*, ozr_in, const S*, T*, ozr_in));                             \
+  }
+#define EXPORT_SYMMETRIC(p, T)                                                             \
+  EXPORT_SYMM(ozr_blas_x##p##symm, T, false)                                               \
+  EXPORT_RANK_K(ozr_blas_x##p##syrk, T, T, false) EXPORT_RANK_2K(ozr_blas_x##p##syr2k, T, T, false)
+#define EXPORT_HERMITIAN(p, T)                                                             \
+  EXPORT_SYMM(ozr_blas_x##p##hemm, T, true)                                                \
+  EXPORT_RANK_K(ozr_blas_x##p##herk, T, ozr::real_t<T>, true)                              \
+  EXPORT_RANK_2K(ozr_blas_x##p##her2k, T, ozr::real_t<T>, true)
+OZR_FOR_ELEMENTS(EXPORT_SYMMETRIC)
+OZR_FOR_COMPLEX(EXPORT_HERMITIAN)
