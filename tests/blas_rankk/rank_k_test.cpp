@@ -150,7 +150,8 @@ struct Route {
 template <class T>
 const Route routes[] = {{"rank_k.panels", 5, 210, 90},
                         {"rank_k.shared_a", 5, 2 * 1536 / sizeof(T), 100, 2},
-                        {"rank_k.split_k", 6, 61, 2003}};
+                        {"rank_k.split_k", 6, 61, 2003},
+                        {"rank_k.split_k", 7, 20, 10001}};
 
 TYPED_TEST(RankK, EveryRoadIsTakenAndRight) {
   using T = TypeParam;

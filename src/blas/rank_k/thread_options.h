@@ -30,10 +30,12 @@ bool triangle_is_worth_a_team(int64_t n, int64_t k, int32_t cpu_class) {
 }
 
 template <class T>
-bool split_depth_of_triangle(int64_t n, int64_t k, int64_t team) {
+bool split_depth_of_triangle(int64_t n, int64_t k, int64_t team, int32_t cpu_class) {
   constexpr TriangleLimits l = triangle_limits<T>;
   const int64_t memory = (int64_t{1} << 30) / sizeof(T);  // for all partial triangles
   if (std::sqrt(static_cast<double>(memory / team)) <= n) return false;
+  // With so little of C for each thread, all would spend their time on packing the same rows.
+  if (cpu_class != 6) return n < l.middle_from && k >= 10000 && k >= 40 * n;
   return n < l.middle_from ? k >= 2000 : n <= l.middle_to && k >= l.very_deep;
 }
 
@@ -43,7 +45,7 @@ void set_triangle_thread_opts(int64_t n, int64_t k, gemm_thread_opts& o) {
   const int64_t granted = o.team_size;
   o.decomposition = Decomposition::columns;
   o.body = Body::no_parallel_copy;
-  if (o.cpu_class == 6 && split_depth_of_triangle<T>(n, k, granted)) {
+  if (split_depth_of_triangle<T>(n, k, granted, o.cpu_class)) {
     o.decomposition = Decomposition::depth;
     return;
   }
