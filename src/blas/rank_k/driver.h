@@ -1,9 +1,10 @@
 // The road of every update of one triangle, from its entry to the bodies in the region.
 #pragma once
 
+#include "blas/interface1/rank_k.h"
 #include "blas/rank_k/bodies.h"
-#include "blas/rank_k/interface_1.h"
 #include "blas/rank_k/thread_options.h"
+#include "blas/rank_k/update.h"
 #include "common/team.h"
 #include "ozr/blas.h"
 #include "ozr/serv.h"
@@ -23,49 +24,6 @@ const char* routine_name(Operation operation) {  // for warnings
              : operation == Operation::her2k_pass ? 3
                                                   : 4];
 }
-
-// C := alpha*op(A)*op(B) + beta*C on the triangle `uplo`. The rank-2k operations add the same product with A and B in
-// each other's place.
-template <class T>
-struct TriangleUpdate {
-  Operation operation;
-  const char *uplo, *transa, *transb;
-  int64_t n, k;
-  T alpha;
-  const T* a;
-  int64_t lda;
-  const T* b;
-  int64_t ldb;
-  T beta;
-  T* c;
-  int64_t ldc;
-
-  bool changes_nothing() const { return n < 1 || ((alpha == T(0) || k < 1) && beta == T(1)); }
-  bool is_sound() const {
-    return option_code(uplo, "UL", -1) >= 0 && gemm_arguments_are_sound(transa, transb, n, n, k, lda, ldb, ldc);
-  }
-  bool has_two_passes() const { return operation == Operation::syr2k_pass || operation == Operation::her2k_pass; }
-  // The letters and their places stay: op(X) is n x k for the first factor, k x n for the second one.
-  TriangleUpdate second_pass() const {
-    TriangleUpdate x = *this;
-    std::swap(x.a, x.b);
-    std::swap(x.lda, x.ldb);
-    x.beta = 1;
-    if (operation == Operation::her2k_pass) x.alpha = conjugate(alpha);
-    return x;
-  }
-
-  ThreadCall<T> call(const gemm_thread_opts& opts) const {
-    const int64_t depth = alpha == T(0) ? 0 : k;  // A and B may hold anything then
-    const auto ctxt = call_ctxt(operation, nullptr, uplo, nullptr, transa, transb, alpha, beta);
-    const auto rows = blas_initialize_matrix(nullptr, nullptr, transa, n, depth, a, lda);
-    const auto columns = blas_initialize_matrix(nullptr, nullptr, transb, depth, n, b, ldb);
-    const auto target = blas_initialize_matrix(uplo, nullptr, "N", n, n, c, ldc);
-    ThreadCall<T> x{ctxt, rows, columns, target, opts, kernel_info(ctxt, rows, columns, target, opts)};
-    x.info.routine = routine_name<T>(operation);
-    return x;
-  }
-};
 
 // The letters of op(A)*op(A)^T or op(A)*op(A)^H; wrong ones stay wrong.
 struct Factors {
@@ -112,7 +70,7 @@ template <class T, class Serially>
 void update_triangle_of_c(const TriangleUpdate<T>& update, Serially serially) {
   if (update.changes_nothing()) return;
   if (!update.is_sound()) return serially();  // the kernel reports wrong arguments
-  if (ozr_blas_get_kernel_api_version() != 2) return rank_k_omp_driver_v1(serially);
+  if (ozr_blas_get_kernel_api_version() != 2) return rank_k_omp_driver_v1(update);
   gemm_thread_opts opts;
   initialize_thread_opts(opts);
   if (opts.domain_threads <= 1 || !triangle_is_worth_a_team<T>(update.n, update.k, opts.cpu_class)) return serially();

@@ -1,7 +1,7 @@
 // ozr_blas_?symm: C := alpha*A*B + beta*C or alpha*B*A + beta*C with a symmetric A, of which one triangle is stored.
 // ozr_blas_?hemm: the same with a Hermitian A.
+#include "blas/interface1/symmetric.h"
 #include "blas/symmetric/drivers.h"
-#include "blas/symmetric/interface_1.h"
 
 namespace ozr::blas {
 namespace {
@@ -18,16 +18,16 @@ void symm(ozr_letter side, ozr_letter uplo, ozr_in m, ozr_in n, const T* alpha, 
   const int64_t order = ctxt.side_code == side_left ? *m : *n;
   if (ctxt.side_code < 0 || ctxt.uplo_code < 0 || *lda < order || *ldb < *m || *ldc < *m)
     return serially();  // the kernel reports wrong arguments
-  if (ozr_blas_get_kernel_api_version() != 2) return symm_omp_driver_v1(serially);
   gemm_thread_opts opts;
+  const SymmetricCall<T> call{ctxt, blas_initialize_matrix(uplo, nullptr, nullptr, order, order, a, *lda),
+                              blas_initialize_matrix(nullptr, nullptr, nullptr, *m, *n, b, *ldb),
+                              blas_initialize_matrix(nullptr, nullptr, nullptr, *m, *n, c, *ldc), &opts};
+  if (ozr_blas_get_kernel_api_version() != 2) return symm_omp_driver_v1(call);
   initialize_thread_opts(opts);
   constexpr int32_t strict = 0x10000;
   opts.strict = (ozr_serv_cbwr_get(-1) & strict) != 0;
   // Strict results come from one kernel, whatever the number of threads.
   if (!opts.strict && ((*m <= 16 && *n <= 16) || opts.domain_threads <= 1)) return serially();
-  const SymmetricCall<T> call{ctxt, blas_initialize_matrix(uplo, nullptr, nullptr, order, order, a, *lda),
-                              blas_initialize_matrix(nullptr, nullptr, nullptr, *m, *n, b, *ldb),
-                              blas_initialize_matrix(nullptr, nullptr, nullptr, *m, *n, c, *ldc), &opts};
   if (!opts.strict && opts.cpu_class == 6 && *m >= 1000 && *n > 1000) omp_driver_iterative(call);
   else omp_driver_leaf(call);
 }
