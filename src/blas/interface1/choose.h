@@ -1,5 +1,5 @@
-// Chooses the scheme of a multiply on kernel interface 1, by processor, shape, precision and team. All limits are
-// measured ones of the processors that they name.
+// Chooses the scheme of a multiply on kernel interface 1, by processor, shape, precision and team. The limits are tuned
+// for the processors that they stand with.
 #pragma once
 
 #include "blas/interface1/schemes.h"

@@ -113,7 +113,7 @@ bool split_depth(const TriangleUpdate<T>& u, int64_t threads) {
   return true;
 }
 
-// Where paired blocks beat diagonal ones in a real rank-2k update: measured windows.
+// Where paired blocks beat diagonal ones in a real rank-2k update.
 struct Rank2kWindow {
   static constexpr int64_t any = INT64_MAX;
   int32_t cpu_class, least_threads;
