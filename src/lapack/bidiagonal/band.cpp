@@ -56,7 +56,9 @@ void gbbrdm(ozr_letter vect, ozr_in job, ozr_in m, ozr_in n, ozr_in ncc, ozr_in 
   Pipeline pipeline(band.sweeps());
   const auto reduce = [&] {
     OZR_ROAD("lapack.gbbrdm");
-    run_team(std::min(threads, band.sweeps()), [&](Team team) {
+    // Sweeps keep three steps apart, so a short band has no room for many.
+    const int64_t useful = std::min({threads, band.sweeps(), longer / (3 * width + 1) + 1});
+    run_team(useful, [&](Team team) {
       pipeline.run([&](int64_t sweep, int64_t number) {
         return band.step(sweep, number, work + team.rank * scratch);
       });
