@@ -88,7 +88,7 @@ void symm(ozr_letter side, ozr_letter uplo, ozr_in m, ozr_in n, const T* alpha, 
                                     nullptr, nullptr, *alpha, *beta);
   const int64_t order = ctxt.side_code == blas::side_left ? *m : *n;
   if (ctxt.side_code >= 0 && ctxt.uplo_code >= 0 && *lda >= order && *ldb >= *m && *ldc >= *m &&
-      order >= least_order<T>() && std::min(*m, *n) >= 8) {
+      order >= least_order<T>() && std::min(*m, *n) >= least_order<T>() / 4) {
     const auto matrix = blas::blas_initialize_matrix(uplo, nullptr, nullptr, order, order, a, *lda);
     const auto source = blas::blas_initialize_matrix(nullptr, nullptr, nullptr, *m, *n, b, *ldb);
     const auto target = blas::blas_initialize_matrix(nullptr, nullptr, nullptr, *m, *n, c, *ldc);

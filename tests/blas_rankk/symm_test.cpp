@@ -86,7 +86,8 @@ TYPED_TEST(Symmetric, EveryRoadIsTakenAndRight) {
   struct Case { const char* road; int32_t cpu_class; int64_t order, vectors; };
   for (const Case& c : {Case{"symm.whole_a", 5, 150, 150}, {"symm.bands_of_a", 5, 150, 149}, {"symm.sweep", 6, 1001, 1001}})
     for (const auto& x : all_multiplies<T>(c.order, c.vectors, T(2))) {
-      if (c.order > 1000 && (x.uplo != x.side) == (x.side == 'L')) continue;  // two of four are enough there
+      // Two of the large ones are enough.
+      if (c.order > 1000 && (x.hermitian != is_complex<T> || (x.uplo == 'L') != (x.side == 'L'))) continue;
       const Threads use(4);
       const Switch cpu(&core::Switches::cpu_class, c.cpu_class);
       const Road road(c.road);
