@@ -58,6 +58,9 @@ constexpr Rule rules[] = {
     {3, "GEBRD", 48},
     {1, "GEBRD", 32},
     {2, "GBBRDM", 32},
+    // Columns or sweeps between two updates of Q and Z
+    {1, "GGHRD", 32}, {1, "HGEQZ", 32},
+    {3, "GGHRD", 128}, {3, "HGEQZ", 96},
     // Leaves of divide and conquer
     {9, "LAED0", 64, 600},
     {9, "LAED0", 128, 1200},

@@ -146,6 +146,8 @@
   /* compq, compz, n, ilo, ihi, a, lda, b, ldb, q, ldq, z, ldz, info */                                     \
   K(p##gghrd, gghrd, void, ozr_letter, ozr_letter, ozr_in, ozr_in, ozr_in, T*, ozr_in, T*, ozr_in, T*,      \
     ozr_in, T*, ozr_in, int64_t*)                                                                           \
+  /* norm, n, a, lda, work */                                                                               \
+  K(p##lanhs, lanhs, R, ozr_letter, ozr_in, const T*, ozr_in, R*)                                           \
   /* ---- Eigenvalue and singular value kernels ---- */                                                     \
   /* compz, n, d, e, z, ldz, work, info */                                                                  \
   K(p##steqr, steqr, void, ozr_letter, ozr_in, R*, R*, T*, ozr_in, R*, int64_t*)                            \
@@ -530,7 +532,14 @@
   K(p##lahpf, lahpf, void, ozr_letter, ozr_in, ozr_in, int64_t*, T*, int64_t*, T*, ozr_in, int64_t*)        \
   /* trans, n, nrhs, a, lda, x, ldx, scale, cnorm, w, smin, tscal: systems (A - w(k)*I) x = scale(k)*b */   \
   K(p##latrsm_uxny, latrsm_uxny, void, ozr_letter, ozr_in, ozr_in, const T*, ozr_in, T*, ozr_in, R*,        \
-    const R*, const T*, const R*, const R*)
+    const R*, const T*, const R*, const R*)                                                                 \
+  /* nseq, n, ilq, q, ldq, ilz, z, ldz, ibeg, iend, cq, cz, sq, sz, zscale: n rows of Q and Z times the     \
+   * rotations that gghrd ... */                                                                            \
+  K(p##gghrd_applycr, gghrd_applycr, void, int64_t*, ozr_in, ozr_in, T*, ozr_in, ozr_in, T*, ozr_in,        \
+    ozr_in, ozr_in, const R*, const R*, const T*, const T*, T*)                                             \
+  /* ... or hgeqz has put off; none are left */                                                             \
+  K(p##hgeqz_applycr, hgeqz_applycr, void, int64_t*, ozr_in, ozr_in, T*, ozr_in, ozr_in, T*, ozr_in,        \
+    ozr_in, ozr_in, const R*, const R*, const T*, const T*, T*)
 
 #define OZR_LAPACK_OWN(K)                                                                                   \
   OZR_LAPACK_OWN_COMMON(K, s, float, float)                                                                 \
