@@ -33,11 +33,18 @@ class QzIteration {
     t_small_ = std::max(safe, precision * t_norm);
     h_scale_ = 1 / std::max(safe, h_norm);
     t_scale_ = 1 / std::max(safe, t_norm);
+    finite_ = std::isfinite(h_norm) && std::isfinite(t_norm);
   }
 
   // Gives info.
   int64_t run() {
     for (int64_t j = hi_ + 1; j < n_; ++j) finish_outside(j);
+    if (!finite_) {  // would never converge
+      const T unknown = std::numeric_limits<R>::quiet_NaN();
+      std::fill(alpha_, alpha_ + hi_ + 1, unknown);
+      std::fill(beta_, beta_ + hi_ + 1, unknown);
+      return hi_ + 1;
+    }
     for (int64_t passes = 30 * (hi_ - lo_ + 1); last_ >= lo_; --passes) {
       if (passes == 0) {
         store_.flush();
@@ -230,6 +237,7 @@ class QzIteration {
   int64_t steps_ = 0;  // since the last deflation
   T exceptional_ = 0;
   R h_small_, t_small_, h_scale_, t_scale_;
+  bool finite_;
 };
 
 template <class T>
