@@ -1,4 +1,5 @@
 // Reductions of matrices in full and packed storage.
+#include "core/lapack/kernels.h"
 #include "core/lapack/tuning.h"
 #include "similarity.h"
 
@@ -116,6 +117,29 @@ TYPED_TEST(ToTridiagonal, ServesTheEigenvalueDriver) {
       else
         expect_same_spectrum(a, t);
     }
+}
+
+TYPED_TEST(ToTridiagonal, AppliesQFromBothSides) {
+  using T = TypeParam;
+  const Threads use(4);
+  const int64_t m = 90, n = 75, size = 100 * 64;
+  for (const char* uplo : {"L", "U"})
+    for (const char* side : {"L", "R"})
+      for (const char* trans : {"N", is_complex<T> ? "C" : "T"}) {
+        SCOPED_TRACE(testing::Message() << uplo << side << trans);
+        const int64_t order = *side == 'L' ? m : n;
+        auto a = random_symmetric<T>(order, 3);
+        Tridiagonal<T> t(order);
+        std::vector<T> work(size);
+        int64_t info = 1;
+        entry::sytrd(uplo, &order, a.ptr(), &a.ld, t.d.data(), t.e.data(), t.tau.data(), work.data(), &size, &info);
+        auto c = random_matrix<T>(m, n, 4), expected = c;
+        kernel::ormtr(side, uplo, trans, &m, &n, a.ptr(), &a.ld, t.tau.data(), expected.ptr(), &expected.ld, work.data(),
+                      &size, &info);
+        entry::ormtr(side, uplo, trans, &m, &n, a.ptr(), &a.ld, t.tau.data(), c.ptr(), &c.ld, work.data(), &size, &info);
+        EXPECT_EQ(info, 0);
+        EXPECT_LT(difference(c, expected), tolerance<T>(order));
+      }
 }
 
 TYPED_TEST(ToTridiagonal, RejectsArguments) {
