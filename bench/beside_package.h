@@ -27,8 +27,9 @@ std::array<double, count> best_in_turns(const std::function<void()> (&ways)[coun
   const auto end = Clock::now() + std::chrono::duration<double>(budget);
   for (int round = 0; round < 3 || Clock::now() < end; ++round)
     for (size_t w = 0; w < count; ++w) {
-      std::this_thread::sleep_for(std::chrono::milliseconds(30));  // threads of the other side still spin
-      for (int repeat = 0; repeat < 3; ++repeat) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(150));  // threads of the other side still spin
+      const auto enough = Clock::now() + std::chrono::milliseconds(10);
+      for (int repeat = 0; repeat < 3 || Clock::now() < enough; ++repeat) {
         const auto start = Clock::now();
         ways[w]();
         best[w] = std::min(best[w], std::chrono::duration<double>(Clock::now() - start).count());

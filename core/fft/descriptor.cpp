@@ -72,7 +72,8 @@ bool equal(const Side& a, const Side& b) {
   return a.distance == b.distance && std::equal(a.strides, a.strides + most_dimensions, b.strides);
 }
 
-constexpr double least_for_threads = 2048;  // points; fewer are done before a team has started
+// Points; fewer are done before a team has started, and threads on one line wait for each other more often.
+double least_for_threads(const ozr_fft& fft) { return fft.rank == 1 && fft.count == 1 ? 8192 : 2048; }
 
 double points(const ozr_fft& fft) {
   return std::accumulate(fft.lengths, fft.lengths + fft.rank, static_cast<double>(fft.count), std::multiplies<>());
@@ -103,7 +104,7 @@ int32_t make_chain(const ozr_fft& fft, const Side& in, const Side& out, dft_node
   node.desc_scale_fwd = fft.forward_scale;
   node.desc_scale_bwd = fft.backward_scale;
   node.user_threads = fft.callers;
-  node.thread_limit = points(fft) < least_for_threads ? 1 : ozr_serv_domain_get_max_threads(OZR_DOMAIN_FFT);
+  node.thread_limit = points(fft) < least_for_threads(fft) ? 1 : ozr_serv_domain_get_max_threads(OZR_DOMAIN_FFT);
   ozr_dft_bless_node_thr(&node);
   return commit_chain(&node);
 }

@@ -105,8 +105,9 @@ void multiply(Code code, const Matrix& a, T alpha, View<const T, by_rows> x, T b
       return;
     }
   }
-  // By rows, threads must not meet in a cache line.
-  const int64_t together = by_rows ? line_columns<T> : 1;
+  // By rows, threads must not meet in a cache line; where lines begin inside a row, they meet seldom.
+  const bool whole_lines = reinterpret_cast<uintptr_t>(y.data) % 64 == 0 && y.ld * sizeof(T) % 64 == 0;
+  const int64_t together = by_rows ? line_columns<T> * (whole_lines ? 1 : 4) : 1;
   run_team(threads_for_columns(a, columns, (columns + together - 1) / together), [&](Team team) {
     const Range mine = block_split(columns, team.size, team.rank, together);
     scale(beta, y, result, mine);

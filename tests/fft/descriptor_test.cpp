@@ -28,7 +28,7 @@ TEST(Descriptor, TellsWhatIsWrong) {
 
 TEST(Descriptor, CommitsAgainWithOtherSettings) {
   const Threads use(4);
-  const Problem<double> lines({OZR_FFT_COMPLEX, {4096}}), apart({OZR_FFT_COMPLEX, {4096}, 1, true});
+  const Problem<double> lines({OZR_FFT_COMPLEX, {8192}}), apart({OZR_FFT_COMPLEX, {8192}, 1, true});
   ozr_fft* fft = lines.committed();
   EXPECT_LT(lines.error(fft, false), 1e-14);
   ozr_fft_set_out_of_place(fft, 1);
@@ -43,7 +43,7 @@ TEST(Descriptor, CommitsAgainWithOtherSettings) {
 TEST(Descriptor, SurvivesEveryFailingAllocation) {
   const Threads use(3);
   auto& switches = *ozr_core_switches();
-  for (const Shape& shape : {Shape{OZR_FFT_COMPLEX, {4096}, 1, true}, Shape{OZR_FFT_COMPLEX, {3000}}, Shape{OZR_FFT_REAL, {1500, 6}, 1, true},
+  for (const Shape& shape : {Shape{OZR_FFT_COMPLEX, {8192}, 1, true}, Shape{OZR_FFT_COMPLEX, {9000}}, Shape{OZR_FFT_REAL, {1500, 6}, 1, true},
                              Shape{OZR_FFT_REAL, {1500, 3, 3}, 1, true}, Shape{OZR_FFT_PACKED, {1511, 4}}}) {
     const Problem<double> problem(shape);
     const int64_t before = switches.live_blocks;
@@ -66,7 +66,7 @@ TEST(Descriptor, SurvivesEveryFailingAllocation) {
 
 // One descriptor for several threads at once, also from inside a region, and with fewer threads than asked for.
 TEST(Descriptor, ServesManyCallers) {
-  for (const Shape& shape : {Shape{OZR_FFT_COMPLEX, {4096}}, Shape{OZR_FFT_REAL, {40, 60}}, Shape{OZR_FFT_COMPLEX, {5, 6, 7}, 11}}) {
+  for (const Shape& shape : {Shape{OZR_FFT_COMPLEX, {8192}}, Shape{OZR_FFT_REAL, {40, 60}}, Shape{OZR_FFT_COMPLEX, {5, 6, 7}, 11}}) {
     const Threads use(4);
     const Problem<double> problem(shape);
     ozr_fft* fft = problem.committed();

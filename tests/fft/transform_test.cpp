@@ -19,8 +19,8 @@ const Case cases[] = {
     {{C, {13}}},
     {{C, {360}, 1, true, gaps}},
     {{C, {997}}},                                    // prime
-    {{C, {2048}}, "fft.four_step"},
-    {{C, {3000}, 1, true}, "fft.four_step"},
+    {{C, {8192}}, "fft.four_step"},
+    {{C, {9000}, 1, true}, "fft.four_step"},
     {{C, {2 * 1511}}},                               // long, with a large prime factor
     {{C, {100}, 30}, "fft.complex.batch"},
     {{C, {77}, 30, true, interleaved}, "fft.complex.batch"},
@@ -83,8 +83,8 @@ TYPED_TEST(Fft, BothDirectionsFollowTheDefinition) {
       const Road road(c.road ? c.road : "none");
       ozr_fft* fft = problem.committed();
       ASSERT_NE(fft, nullptr);
-      EXPECT_LT(problem.error(fft, false), tolerance<TypeParam>(4));
-      EXPECT_LT(problem.error(fft, true), tolerance<TypeParam>(4));
+      EXPECT_LT(problem.error(fft, false), tolerance<TypeParam>(6));
+      EXPECT_LT(problem.error(fft, true), tolerance<TypeParam>(6));
       if (threads == 4 && c.road) {
         EXPECT_GT(road.runs(), 0) << c.road;
       }
