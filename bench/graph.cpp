@@ -6,7 +6,7 @@
 #include <random>
 
 #include "bench/support.h"
-#include "ozr/graph.h"
+#include "tests/support/graph.h"
 
 namespace {
 
@@ -51,20 +51,7 @@ PowerLawGraph& graph() {
   return one;
 }
 
-template <class Record, int32_t (*create)(Record**), int32_t (*destroy)(Record**)>
-class Handle {
- public:
-  Handle() { create(&record_); }
-  ~Handle() { destroy(&record_); }
-  operator Record*() const { return record_; }
-
- private:
-  Record* record_ = nullptr;
-};
-using Matrix = Handle<graph_matrix_handle, ozr_graph_matrix_create_internal, ozr_graph_matrix_destroy_internal>;
-using Vector = Handle<graph_vector_handle, ozr_graph_vector_create_internal, ozr_graph_vector_destroy_internal>;
-using Descriptor =
-    Handle<graph_descriptor, ozr_graph_descriptor_create_internal, ozr_graph_descriptor_destroy_internal>;
+using ozr::test::Descriptor, ozr::test::Matrix, ozr::test::Vector;
 
 void give_rows(const Matrix& a, PowerLawGraph& g) {
   ozr_graph_matrix_set_csr_internal(a, vertices, vertices, g.start.data(), OZR_GRAPH_INDEX64, g.neighbour.data(),

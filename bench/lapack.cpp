@@ -3,7 +3,6 @@
 //   bench_lapack --benchmark_filter=getrf            both, n = 1000 to 6000; the rate counts the usual operations
 //   bench_lapack --benchmark_filter='potrf.*/3000'
 #include <functional>
-#include <thread>
 
 #include "bench/support.h"
 #include "ozr/lapack.h"
@@ -54,20 +53,10 @@ const Routine routines[] = {
 void run(benchmark::State& state, const Routine& routine, bool ours) {
   Problem problem(state.range(0));
   const ozr::bench::Threads use(ozr::bench::all_cores());
-  std::this_thread::sleep_for(std::chrono::milliseconds(300));  // the other package's threads stop spinning
-  double best = 1e300;  // of all runs: the machine may be shared
-  for (auto _ : state) {
-    problem.a.data = problem.input.data;
-    const auto start = std::chrono::steady_clock::now();
-    routine.run(problem, ours);
-    const std::chrono::duration<double> took = std::chrono::steady_clock::now() - start;
-    state.SetIterationTime(took.count());
-    best = std::min(best, took.count());
-    if (problem.info) state.SkipWithError("the factorization failed");
-  }
   const auto n = static_cast<double>(problem.n);
-  state.counters["best_ms"] = 1e3 * best;
-  state.counters["gflops"] = 1e-9 * routine.operations * n * n * n / best;
+  const auto restore = [&] { problem.a.data = problem.input.data; };
+  ozr::bench::time_best(state, routine.operations * n * n * n, restore, [&] { routine.run(problem, ours); });
+  if (problem.info) state.SkipWithError("the call failed");
 }
 
 }  // namespace

@@ -4,7 +4,6 @@
 //   bench_lapack_orthogonal --benchmark_filter=geqrf             both; the rate counts the usual operations
 //   bench_lapack_orthogonal --benchmark_filter='orgqr.*/3000/'
 #include <functional>
-#include <thread>
 
 #include "bench/support.h"
 #include "ozr/lapack.h"
@@ -58,19 +57,9 @@ void run(benchmark::State& state, const Routine& routine, bool ours) {
     problem.factor();
     problem.input.data = problem.a.data;
   }
-  std::this_thread::sleep_for(std::chrono::milliseconds(300));  // the other package's threads stop spinning
-  double best = 1e300;  // of all runs: the machine may be shared
-  for (auto _ : state) {
-    problem.a.data = problem.input.data;
-    const auto start = std::chrono::steady_clock::now();
-    routine.run(problem, ours);
-    const std::chrono::duration<double> took = std::chrono::steady_clock::now() - start;
-    state.SetIterationTime(took.count());
-    best = std::min(best, took.count());
-    if (problem.info) state.SkipWithError("the call failed");
-  }
-  state.counters["best_ms"] = 1e3 * best;
-  state.counters["gflops"] = 1e-9 * routine.operations(problem.m, problem.n) / best;
+  const auto restore = [&] { problem.a.data = problem.input.data; };
+  ozr::bench::time_best(state, routine.operations(problem.m, problem.n), restore, [&] { routine.run(problem, ours); });
+  if (problem.info) state.SkipWithError("the call failed");
 }
 
 }  // namespace

@@ -8,6 +8,7 @@
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
+#include <thread>
 #include <vector>
 
 #include "common/splits.h"
@@ -41,6 +42,24 @@ F* published(const char* name) {
     return handle;
   }();
   return reinterpret_cast<F*>(dlsym(package, name));
+}
+
+// Times `run` alone, after `restore`, for benchmarks with manual time. Counts `operations` and the best of all runs, for
+// the machine may be shared.
+template <class Restore, class Run>
+void time_best(benchmark::State& state, double operations, Restore restore, Run run) {
+  std::this_thread::sleep_for(std::chrono::milliseconds(300));  // the other package's threads stop spinning
+  double best = 1e300;
+  for (auto _ : state) {
+    restore();
+    const auto start = std::chrono::steady_clock::now();
+    run();
+    const std::chrono::duration<double> took = std::chrono::steady_clock::now() - start;
+    state.SetIterationTime(took.count());
+    best = std::min(best, took.count());
+  }
+  state.counters["best_ms"] = 1e3 * best;
+  state.counters["gflops"] = 1e-9 * operations / best;
 }
 
 // Benchmarks take the thread count as their last argument: 1 and all cores.
