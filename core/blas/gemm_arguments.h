@@ -1,12 +1,11 @@
 // The arguments of a matrix multiply by value, and those of its parts. The letters stay the caller's.
 #pragma once
 
+#include "common/letters.h"
 #include "common/splits.h"
 #include "core/blas/kernels.h"
 
 namespace ozr::blas {
-
-inline bool is_plain(const char* letter) { return *letter == 'N' || *letter == 'n'; }
 
 template <class T, class A = T>  // A: the elements of the first factor
 struct GemmArguments {
@@ -28,16 +27,16 @@ struct GemmArguments {
     GemmArguments g = *this;
     g.m = rows.count;
     g.n = columns.count;
-    g.a += rows.first * (is_plain(transa) ? 1 : lda);
-    g.b += columns.first * (is_plain(transb) ? ldb : 1);
+    g.a += rows.first * (is(transa, 'N') ? 1 : lda);
+    g.b += columns.first * (is(transb, 'N') ? ldb : 1);
     g.c += rows.first + columns.first * ldc;
     return g;
   }
   GemmArguments at_depth(Range depth) const {
     GemmArguments g = *this;
     g.k = depth.count;
-    g.a += depth.first * (is_plain(transa) ? lda : 1);
-    g.b += depth.first * (is_plain(transb) ? 1 : ldb);
+    g.a += depth.first * (is(transa, 'N') ? lda : 1);
+    g.b += depth.first * (is(transb, 'N') ? 1 : ldb);
     return g;
   }
 };

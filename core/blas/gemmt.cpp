@@ -10,17 +10,10 @@ namespace {
 template <class T>
 bool reports_wrong_argument(const char* uplo, const char* transa, const char* transb, int64_t n, int64_t k, int64_t lda,
                             int64_t ldb, int64_t ldc) {
-  const auto code = [](const char* letter, const char* choices) { return blas::option_code(letter, choices, -1); };
-  const auto fits = [](int64_t ld, int64_t rows) { return ld >= std::max<int64_t>(1, rows); };
-  const int64_t wrong = code(uplo, "UL") < 0                          ? 1
-                        : code(transa, "NTC") < 0                     ? 2
-                        : code(transb, "NTC") < 0                     ? 3
-                        : n < 0                                       ? 4
-                        : k < 0                                       ? 5
-                        : !fits(lda, code(transa, "NTC") == 0 ? n : k) ? 8
-                        : !fits(ldb, code(transb, "NTC") == 0 ? k : n) ? 10
-                        : !fits(ldc, n)                               ? 13
-                                                                      : 0;
+  // The places are those of an n x n multiply, but uplo comes first and there is no m.
+  int64_t wrong = blas::wrong_gemm_argument(transa, transb, n, n, k, lda, ldb, ldc);
+  if (wrong > 0 && wrong < 4) ++wrong;
+  if (blas::option_code(uplo, "UL", -1) < 0) wrong = 1;
   const char name[] = {static_cast<char>(letter<T> - 'a' + 'A'), 'G', 'E', 'M', 'M', 'T'};
   if (wrong) ozr_serv_xerbla(name, &wrong, sizeof name);
   return wrong != 0;

@@ -15,13 +15,7 @@ struct Multiply : blas::GemmArguments<std::complex<R>, R> {
   using G = blas::GemmArguments<T, R>;
   using G::transa, G::transb, G::m, G::n, G::k, G::alpha, G::a, G::lda, G::b, G::ldb, G::beta, G::c, G::ldc;
 
-  int64_t wrong_argument() const {  // 0: none
-    const int32_t ta = blas::option_code(transa, "NTC", -1), tb = blas::option_code(transb, "NTC", -1);
-    const auto fits = [](int64_t ld, int64_t rows) { return ld >= std::max<int64_t>(1, rows); };
-    if (ta < 0 || tb < 0) return ta < 0 ? 1 : 2;
-    if (m < 0 || n < 0 || k < 0) return m < 0 ? 3 : n < 0 ? 4 : 5;
-    return !fits(lda, ta == 0 ? m : k) ? 8 : !fits(ldb, tb == 0 ? k : n) ? 10 : !fits(ldc, m) ? 13 : 0;
-  }
+  int64_t wrong_argument() const { return blas::wrong_gemm_argument(transa, transb, m, n, k, lda, ldb, ldc); }
 
   void put_side_by_side(int64_t deep, int64_t depth, int64_t first, int64_t columns, R* to) const {
     const int32_t code = blas::option_code(transb, "NTC", 0);

@@ -1,10 +1,9 @@
 // The serial block reflector kernels: larft forms T, larfb applies H or its adjoint.
+#include "common/letters.h"
 #include "core/lapack/block_reflector.h"
 
 namespace ozr::core {
 namespace {
-
-bool is(ozr_letter option, char wanted) { return (*option | 32) == (wanted | 32); }
 
 // V^H * V without its diagonal, in the triangle that T takes: the upper one, or the lower one if backward.
 template <class T>

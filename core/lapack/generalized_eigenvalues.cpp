@@ -5,6 +5,7 @@
 #include <limits>
 
 #include "common/builds.h"
+#include "common/letters.h"
 #include "core/lapack/kernels.h"
 #include "core/lapack/published.h"
 #include "core/service/call_report.h"
@@ -68,7 +69,6 @@ struct Problem {
   R* rwork;
   int64_t* info;
 
-  static bool is(ozr_letter option, char wanted) { return (*option | 32) == wanted; }
   bool left() const { return is(jobvl, 'v'); }
   bool right() const { return is(jobvr, 'v'); }
 

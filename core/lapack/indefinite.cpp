@@ -1,5 +1,6 @@
 // Symmetric and Hermitian indefinite factorizations, ?sytrf, ?hetrf, ?sptrf and ?hptrf: panel after panel,
 // each by a call of the entry, which runs on all threads. Also the serial panels.
+#include "common/letters.h"
 #include "core/lapack/indefinite_panel.h"
 
 #include <algorithm>
@@ -14,8 +15,6 @@
 namespace {
 
 using namespace ozr;
-
-bool is(ozr_letter option, char wanted) { return (*option | 32) == wanted; }
 
 template <class T, bool hermitian>
 void full_panel(ozr_letter uplo, ozr_in n, ozr_in nb, int64_t* kb, T* a, ozr_in lda, int64_t* ipiv, T* w,

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "common/builds.h"
+#include "common/letters.h"
 #include "core/lapack/kernels.h"
 #include "core/service/call_report.h"
 
@@ -13,7 +14,6 @@ using namespace ozr;
 template <class T>
 void ormtr(ozr_letter side, ozr_letter uplo, ozr_letter trans, ozr_in m, ozr_in n, const T* a, ozr_in lda, const T* tau,
            T* c, ozr_in ldc, T* work, ozr_in lwork, int64_t* info) {
-  const auto is = [](ozr_letter letter, char wanted) { return (*letter | 32) == wanted; };
   const bool left = is(side, 'l'), upper = is(uplo, 'u');
   const int64_t order = left ? *m : *n, others = left ? *n : *m, k = order - 1;
   const bool sound = (left || is(side, 'r')) && (upper || is(uplo, 'l')) &&

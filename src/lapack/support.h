@@ -7,6 +7,7 @@
 #include <string>
 
 #include "common/builds.h"
+#include "common/letters.h"
 #include "common/road.h"
 #include "common/splits.h"
 #include "common/team.h"
@@ -51,7 +52,6 @@ bool must_stop(const char* routine, int64_t step, int thread = 0) {
   return ozr_serv_progress(&thread_number, &step_number, full.data(), full.size()) & 1;
 }
 
-inline bool is(ozr_letter option, char wanted) { return (*option | 32) == (wanted | 32); }
 inline char capital(ozr_letter option) { return static_cast<char>(*option & ~32); }
 
 }  // namespace ozr::lapack

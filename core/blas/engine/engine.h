@@ -58,12 +58,18 @@ gemm_call_ctxt<T> call_ctxt(Operation operation, const char* side, const char* u
           option_code(diag, "UN", 2), option_code(transa, "NTC", 3), option_code(transb, "NTC", 3), operation};
 }
 
-inline bool gemm_arguments_are_sound(const char* transa, const char* transb, int64_t m, int64_t n, int64_t k,
-                                     int64_t lda, int64_t ldb, int64_t ldc) {
+// The place of the first wrong argument of a multiply, 0 if there is none.
+inline int64_t wrong_gemm_argument(const char* transa, const char* transb, int64_t m, int64_t n, int64_t k, int64_t lda,
+                                   int64_t ldb, int64_t ldc) {
   const int32_t a = option_code(transa, "NTC", -1), b = option_code(transb, "NTC", -1);
   const auto fits = [](int64_t ld, int64_t rows) { return ld >= std::max<int64_t>(1, rows); };
-  return a >= 0 && b >= 0 && m >= 0 && n >= 0 && k >= 0 && fits(lda, a == 0 ? m : k) && fits(ldb, b == 0 ? k : n) &&
-         fits(ldc, m);
+  if (a < 0 || b < 0) return a < 0 ? 1 : 2;
+  if (m < 0 || n < 0 || k < 0) return m < 0 ? 3 : n < 0 ? 4 : 5;
+  return !fits(lda, a == 0 ? m : k) ? 8 : !fits(ldb, b == 0 ? k : n) ? 10 : !fits(ldc, m) ? 13 : 0;
+}
+inline bool gemm_arguments_are_sound(const char* transa, const char* transb, int64_t m, int64_t n, int64_t k,
+                                     int64_t lda, int64_t ldb, int64_t ldc) {
+  return wrong_gemm_argument(transa, transb, m, n, k, lda, ldb, ldc) == 0;
 }
 
 template <class T>

@@ -1,11 +1,10 @@
 // One multiply of small elements: its arguments by value, its blocks, and the serial kernels.
 #pragma once
 
+#include "common/letters.h"
 #include "core/blas/low_precision/offsets.h"
 
 namespace ozr::blas {
-
-inline bool is_plain_letter(const char* letter) { return (*letter | 32) == 'n'; }
 
 template <class F>
 struct LowCall {
@@ -42,8 +41,8 @@ struct LowCall {
     LowCall g = *this;
     g.m = rows.count;
     g.n = columns.count;
-    g.a += rows.first * (is_plain_letter(transa) ? 1 : lda);
-    g.b += columns.first * (is_plain_letter(transb) ? ldb : 1);
+    g.a += rows.first * (is(transa, 'N') ? 1 : lda);
+    g.b += columns.first * (is(transb, 'N') ? ldb : 1);
     g.c += rows.first + columns.first * ldc;
     const auto offset = core::offset_of_c(offsetc);
     if (offset == core::OffsetOfC::one_a_row) g.co += rows.first;

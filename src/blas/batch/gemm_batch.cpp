@@ -132,7 +132,7 @@ template <class Method, class T>
 void gemm_batch(const GemmBatch<T>& x) {
   const BatchGroups& groups = x.groups;
   if (groups.count < 1) return;
-  if (Method::knows_vectors && groups.all([&](int64_t g) { return x.n[g] == 1 && is_plain(x.transb + g) && x.k[g] != 0; }))
+  if (Method::knows_vectors && groups.all([&](int64_t g) { return x.n[g] == 1 && is(x.transb + g, 'N') && x.k[g] != 0; }))
     return multiply_vectors(x);
   if (groups.count == 1 && groups.sizes[0] == 1) return Method::threaded(x.product(0, 0));
 

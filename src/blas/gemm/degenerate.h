@@ -17,8 +17,8 @@ struct StridedVector {
 // C's row i := beta*row + alpha*x*op(B), C's column := beta*column + alpha*op(A)*x.
 template <class T>
 void multiply_row(const GemmArguments<T>& g, int64_t i) {
-  const StridedVector<T> x = is_plain(g.transa) ? StridedVector<T>{g.a + i, g.lda} : StridedVector<T>{g.a + i * g.lda, 1};
-  const bool plain = is_plain(g.transb);
+  const StridedVector<T> x = is(g.transa, 'N') ? StridedVector<T>{g.a + i, g.lda} : StridedVector<T>{g.a + i * g.lda, 1};
+  const bool plain = is(g.transb, 'N');
   const int64_t rows = plain ? g.k : g.n, columns = plain ? g.n : g.k;
   entry::gemv(plain ? "T" : "N", &rows, &columns, &g.alpha, g.b, &g.ldb, x.data, &x.step, &g.beta, g.c + i, &g.ldc);
 }
@@ -27,16 +27,16 @@ struct ThreadedGemv {
 };
 template <class T, class Gemv = ThreadedGemv>
 void multiply_column(const GemmArguments<T>& g, Gemv gemv = {}) {
-  const int64_t step = is_plain(g.transb) ? 1 : g.ldb, one = 1;
-  const bool plain = is_plain(g.transa);
+  const int64_t step = is(g.transb, 'N') ? 1 : g.ldb, one = 1;
+  const bool plain = is(g.transa, 'N');
   const int64_t rows = plain ? g.m : g.k, columns = plain ? g.k : g.m;
   gemv(g.transa, &rows, &columns, &g.alpha, g.a, &g.lda, g.b, &step, &g.beta, g.c, &one);
 }
 
 template <class T>
 void rank_one_update(const GemmArguments<T>& g) {
-  StridedVector<T> x{g.a, is_plain(g.transa) ? 1 : g.lda};
-  const int64_t step = is_plain(g.transb) ? g.ldb : 1, one = 1;
+  StridedVector<T> x{g.a, is(g.transa, 'N') ? 1 : g.lda};
+  const int64_t step = is(g.transb, 'N') ? g.ldb : 1, one = 1;
   WorkArray<T> gathered;
   if (x.step != 1 && g.m > 64) {  // every column of C reads it again
     gathered = WorkArray<T>(g.m);
@@ -70,14 +70,14 @@ bool gemm_jump_to_level2(const GemmArguments<T>& g) {
   }
   if constexpr (!is_complex<T>) {
     constexpr int64_t few = 64 / sizeof(T), far = 2048 / sizeof(T);
-    if (is_plain(g.transb) && g.m < few && (g.lda < few || g.lda % far == 0) && g.ldc < few && g.ldb % far == 0 &&
+    if (is(g.transb, 'N') && g.m < few && (g.lda < few || g.lda % far == 0) && g.ldc < few && g.ldb % far == 0 &&
         ozr_serv_cpu_detect() == 6) {
       for (int64_t i = 0; i < g.m; ++i) multiply_row(g, i);
       return true;
     }
   }
   if constexpr (letter<T> == 's') {
-    if (is_plain(g.transa) && option_code(g.transb, "NTC", 3) == 1 && g.n >= 50 && g.k >= 130 && g.m < 8 &&
+    if (is(g.transa, 'N') && option_code(g.transb, "NTC", 3) == 1 && g.n >= 50 && g.k >= 130 && g.m < 8 &&
         ozr_serv_cpu_detect() == 4 && ozr_serv_domain_get_max_threads(OZR_DOMAIN_BLAS) == 1) {
       rows_in_depth_pieces(g);
       return true;
@@ -95,7 +95,7 @@ bool gemm_jump_to_level2(const GemmArguments<T>& g) {
 // Very narrow products of a transposed A on the AVX-512 classes: bands of rows.
 template <class T>
 bool use_smalln_kernels(const GemmArguments<T>& g, int32_t cpu_class) {
-  if (is_complex<T> || is_plain(g.transa) || !is_plain(g.transb)) return false;
+  if (is_complex<T> || is(g.transa, 'N') || !is(g.transb, 'N')) return false;
   const bool aligned = g.lda % 256 == 0 || g.ldb % 256 == 0 || g.ldc % 256 == 0;
   const int64_t aligned_below = cpu_class == 7 ? 16 : cpu_class == 6 && letter<T> == 's' ? 8 : 0;
   const bool pair = (cpu_class == 6 || cpu_class == 7) && (g.n == 2 || g.n == 3);

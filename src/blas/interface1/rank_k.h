@@ -13,8 +13,8 @@ template <class T>
 void update_square(const TriangleUpdate<T>& u, Range part) {
   using R = real_t<T>;
   const int64_t* const n = &part.count;
-  const T* const a = u.a + part.first * (is_plain(u.transa) ? 1 : u.lda);
-  const T* const b = u.b + part.first * (is_plain(u.transb) ? u.ldb : 1);
+  const T* const a = u.a + part.first * (is(u.transa, 'N') ? 1 : u.lda);
+  const T* const b = u.b + part.first * (is(u.transb, 'N') ? u.ldb : 1);
   T* const c = u.c + part.first * (u.ldc + 1);
   switch (u.operation) {
     case Operation::syrk: return kernel::syrk(u.uplo, u.transa, n, &u.k, &u.alpha, a, &u.lda, &u.beta, c, &u.ldc);
@@ -98,7 +98,7 @@ bool split_depth(const TriangleUpdate<T>& u, int64_t threads) {
     const Range depth = last_takes_rest(u.k, team.size, team.rank);
     TriangleUpdate<T> own = u;
     own.k = depth.count;
-    own.a += depth.first * (is_plain(u.transa) ? u.lda : 1);
+    own.a += depth.first * (is(u.transa, 'N') ? u.lda : 1);
     if (!team.master()) {
       own.beta = T(0);
       own.c = partial.data() + (team.rank - 1) * n * n;
@@ -149,7 +149,7 @@ bool rank_2k_in_pairs(const TriangleUpdate<T>& u, int64_t threads) {
   if (mode != 1 && branch != 9 && branch != 10) return false;
   const auto holds = [&](const Rank2kWindow& w) {
     return w.cpu_class == cpu_class && w.least_threads <= threads && threads <= w.most_threads &&
-           (w.trans == '*' || (w.trans == 'N') == is_plain(u.transa)) &&
+           (w.trans == '*' || (w.trans == 'N') == is(u.transa, 'N')) &&
            (w.triangle == '*' || (w.triangle == 'L') == u.is_lower()) && w.least_k <= u.k && u.k <= w.most_k &&
            w.least_n <= u.n && u.n <= w.most_n;
   };

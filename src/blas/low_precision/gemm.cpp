@@ -24,7 +24,7 @@ void gemm(const LowCall<F>& g) {
 }
 
 // Every letter but N asks for the transpose.
-const char* operation(const char* letter) { return is_plain_letter(letter) ? "N" : "T"; }
+const char* operation(const char* letter) { return is(letter, 'N') ? "N" : "T"; }
 
 template <class F, class O>
 void integer_gemm(ozr_letter transa, ozr_letter transb, ozr_letter offsetc, ozr_in m, ozr_in n, ozr_in k,

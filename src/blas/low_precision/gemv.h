@@ -100,7 +100,7 @@ bool multiply_vector(const LowCall<F>& g, int64_t count, const E* matrix, int64_
 // True when the product is done. Integers only take the plain case with contiguous lines.
 template <class F>
 bool low_precision_jump_to_gemv(const LowCall<F>& g) {
-  const bool plain_a = is_plain_letter(g.transa), plain_b = is_plain_letter(g.transb);
+  const bool plain_a = is(g.transa, 'N'), plain_b = is(g.transb, 'N');
   if constexpr (std::is_same_v<F, s16s16s32>) return false;
   if (g.m != 1 && g.n != 1) return false;
   bool column = g.n == 1;

@@ -19,8 +19,8 @@ struct Low : LowPrecision<F> {
 template <class F>
 void gemm_pack(ozr_letter which, ozr_letter trans, ozr_in m, ozr_in n, ozr_in k, const void* matrix, ozr_in ld,
                void* packed) {
-  if (!is_letter(which, 'A') && !is_letter(which, 'B')) return;
-  const char* operation = !trans || is_plain_letter(trans) ? "N" : "T";
+  if (!is(which, 'A') && !is(which, 'B')) return;
+  const char* operation = !trans || is(trans, 'N') ? "N" : "T";
   const auto x = Packing<Low<F>>::from(which, operation, *m, *n, *k, 1, matrix, *ld, packed);
   if (x.m < 1 || x.n < 1 || x.k < 1 || ozr_blas_get_kernel_api_version() != 2) return pack_plain(x);
   pack_blocked(x, thread_options());

@@ -20,7 +20,7 @@ struct Operand {
   const void* data;
   int64_t ld;
 
-  bool is_packed() const { return is_letter(letter, 'P'); }
+  bool is_packed() const { return is(letter, 'P'); }
   bool is_blocked() const { return is_packed() && header_of(data)[layout] != plain; }
 
   Operand as_matrix(int64_t rows, int64_t element_size) const {
@@ -190,7 +190,7 @@ void compute(Operand a, Operand b, int64_t k, typename F::Panel alpha, Result& r
   x.buffers = F::buffers(x.info);
   const auto attach = [&](const Operand& o, bool is_a, std::optional<Strips>& strips_of, blas_matrix& matrix) {
     if (!o.is_packed()) {
-      matrix = blas_initialize_matrix(nullptr, nullptr, is_letter(o.letter, 'N') ? "N" : "T", is_a ? to.m : k,
+      matrix = blas_initialize_matrix(nullptr, nullptr, is(o.letter, 'N') ? "N" : "T", is_a ? to.m : k,
                                       is_a ? k : to.n, static_cast<const typename F::A*>(o.data), o.ld);
       if constexpr (F::stores_sums) result.use_matrix(is_a, matrix);
       return;

@@ -1,6 +1,7 @@
 // Writes a packed matrix (core/blas/packed/layout.h) with all threads.
 #pragma once
 
+#include "common/letters.h"
 #include "blas/gemm/thread_opts.h"
 #include "blas/packed/blocks.h"
 #include "common/road.h"
@@ -12,8 +13,6 @@
 #include "ozr/serv.h"
 
 namespace ozr::blas::packed {
-
-inline bool is_letter(const char* letter, char upper) { return letter && (*letter | 32) == (upper | 32); }
 
 // Packing op(A) or op(B) of a product.
 template <class F>
@@ -29,7 +28,7 @@ struct Packing {
 
   static Packing from(ozr_letter which, ozr_letter trans, int64_t m, int64_t n, int64_t k, typename F::Panel alpha,
                       const void* matrix, int64_t ld, void* packed) {
-    const bool is_a = is_letter(which, 'A');
+    const bool is_a = is(which, 'A');
     return {is_a, m, n, k, alpha,
             blas_initialize_matrix(nullptr, nullptr, trans, is_a ? m : k, is_a ? k : n,
                                    static_cast<const Element*>(matrix), ld),

@@ -27,7 +27,7 @@ bool nocopy_checker_avx2(const Packing<Real<T>>& x, int64_t threads) {
 template <class T>
 void gemm_pack(ozr_letter which, ozr_letter trans, ozr_in m, ozr_in n, ozr_in k, const T* alpha, const T* matrix,
                ozr_in ld, T* packed) {
-  if (!is_letter(which, 'A') && !is_letter(which, 'B')) return;
+  if (!is(which, 'A') && !is(which, 'B')) return;
   const auto x = Packing<Real<T>>::from(which, trans, *m, *n, *k, *alpha, matrix, *ld, packed);
   const gemm_thread_opts opts = thread_options();
   const bool empty = x.m < 1 || x.n < 1 || x.k < 1, asks = opts.cpu_class == 5 || opts.cpu_class == 7;
