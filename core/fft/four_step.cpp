@@ -42,17 +42,19 @@ int32_t init_four_step(Node node) {
   plan->fs_node_2->step_work_bytes = line_plan<R>(plan->fs_node_2).work_bytes();
   plan->fs_cache = ozr_serv_malloc(plan->fs_ld * plan->fs_len_a * sizeof(Complex<R>), 4096);
   if (plan->fs_cache) return 0;
-  // Without memory for a work area the output serves as one, if it is not the input too.
+  // Without memory for a work area the transform goes on inside the data. In place these are transposed first, which
+  // only a square needs no memory for.
   plan->fs_mode = 1;
-  return node->placement == in_place ? 1 : 0;
+  return node->placement == in_place && plan->fs_len_a != plan->fs_len_b ? 1 : 0;
 }
 
 template <class R>
 int32_t four_step_columns(Node node, int64_t a, int64_t b, Complex<R>* source, Complex<R>* to, Line line, int64_t count,
                           void* work, dft_fourstep_plan* plan, int64_t start, int64_t) {
   const bool backward = line == complex_kernel<R>(plan->fs_node_1, true);
-  const auto out = plan->fs_mode == 0 ? complex_lines(to, plan->fs_ld, 1) : complex_lines(to, 1, a);
-  line_plan<R>(node).transform_columns(complex_lines(source, b, 1), out, start, count, backward, backward, work);
+  const auto in = to ? complex_lines(source, b, 1) : complex_lines(source, 1, a);  // no target: columns in one piece
+  const auto out = !to ? in : plan->fs_mode == 0 ? complex_lines(to, plan->fs_ld, 1) : complex_lines(to, 1, a);
+  line_plan<R>(node).transform_columns(in, out, start, count, backward, backward, work);
   return 0;
 }
 

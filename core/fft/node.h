@@ -71,7 +71,7 @@ struct dft_fourstep_plan {
   dft_node* fs_node_1;         // transforms of length A
   dft_node* fs_node_2;         // transforms of length B
   int64_t unused_48;
-  int32_t fs_mode;             // 0 work area; 1, -1 inside the data
+  int32_t fs_mode;             // 0 work area; 1 columns to the output; -1, and in place 1: data transposed first
   int32_t fs_lock;
   int32_t fs_cache_busy;
   void* fs_cache;

@@ -21,6 +21,11 @@ OZR_API void ozr_serv_free(void* block);
 // Nonzero, after a warning that names the routine, when the address is null.
 OZR_API int32_t ozr_serv_check_ptr_and_warn(const void* address, const char* routine);
 
+// Memory for generated machine code: writable, and after set_exec (0 when it worked) only executable.
+OZR_API void* ozr_serv_jit_alloc(size_t bytes);
+OZR_API int32_t ozr_serv_jit_set_exec(void* code);
+OZR_API void ozr_serv_jit_free(void* code);
+
 // Mutual exclusion on a word that starts as 0. Not recursive. Waiting pauses, then yields.
 OZR_API void ozr_serv_lock(int32_t* word);
 OZR_API void ozr_serv_unlock(int32_t* word);

@@ -5,6 +5,18 @@
 
 #include "ozr/blas.h"
 
+/* A small product whose sizes and factors are given once. create writes the kernel, or null, and returns 0, 1 without
+ * memory, 2 for a wrong argument; an operand "O" is taken as it is, as with "N". get_ptr gives the function that runs
+ * the kernel: multiply(kernel, a, b, c). destroy accepts null. */
+typedef struct ozr_jit_kernel ozr_jit_kernel;
+#define OZR_JIT_MULTIPLY(p, T) \
+  typedef void (*ozr_jit_##p##gemm)(const ozr_jit_kernel* kernel, const T* a, const T* b, T* c);
+OZR_JIT_MULTIPLY(s, float)
+OZR_JIT_MULTIPLY(d, double)
+OZR_JIT_MULTIPLY(c, ozr_complex8)
+OZR_JIT_MULTIPLY(z, ozr_complex16)
+#undef OZR_JIT_MULTIPLY
+
 /* clang-format off */
 #define OZR_GEMM_TYPES(T)                                                                                  \
   ozr_letter, ozr_letter, ozr_in, ozr_in, ozr_in, const T*, const T*, ozr_in, const T*, ozr_in, const T*, T*, ozr_in
@@ -56,7 +68,11 @@
   K(p##trsm_direct, trsm_direct, void, ozr_letter, ozr_letter, ozr_letter, ozr_letter, ozr_in, ozr_in,     \
     const T*, const T*, ozr_in, T*, ozr_in)                                                                \
   /* A kernel for small products, or the threaded multiply for others. */                                  \
-  K(ozr_##p##gemm_direct_jit, gemm_direct_jit, void, OZR_GEMM_TYPES(T))
+  K(ozr_##p##gemm_direct_jit, gemm_direct_jit, void, OZR_GEMM_TYPES(T))                                    \
+  /* kernel, transa, transb, m, n, k, alpha, lda, ldb, beta, ldc */                                        \
+  K(ozr_jit_create_##p##gemm, jit_create_gemm, int32_t, ozr_jit_kernel**, ozr_letter, ozr_letter, ozr_in,  \
+    ozr_in, ozr_in, const T*, ozr_in, ozr_in, const T*, ozr_in)                                            \
+  K(ozr_jit_get_##p##gemm_ptr, jit_get_##p##gemm_ptr, ozr_jit_##p##gemm, const ozr_jit_kernel*)
 #define OZR_BLAS_BATCHES_3M_(K, p, T)                                                                      \
   K(p##gemm3m_batch, gemm3m_batch, void, OZR_GEMM_BATCH_TYPES(T))                                          \
   K(p##gemm3m_direct, gemm3m_direct, void, OZR_GEMM_TYPES(T))
@@ -75,6 +91,8 @@
 #define OZR_DECLARE_ENTRY(name, op, ret, ...) OZR_EXTERN_C OZR_API ret ozr_blas_##name(__VA_ARGS__);
 OZR_BLAS_SMALL(OZR_DECLARE_ENTRY)
 #undef OZR_DECLARE_ENTRY
+
+OZR_EXTERN_C OZR_API int32_t ozr_blas_ozr_jit_destroy(ozr_jit_kernel* kernel);
 
 /* The format for this processor. */
 OZR_EXTERN_C OZR_API int32_t ozr_blas_get_format_compact(void);

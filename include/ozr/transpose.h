@@ -3,7 +3,8 @@
  *   ordering  C the elements of a column are neighbours, R those of a row
  *   trans     N copy, T transpose, R conjugate, C transpose and conjugate
  *
- * Other letters do nothing. Names: ozr_trans_ozr_<p><function> for p = s, d, c, z. */
+ * Other letters do nothing. Names: ozr_trans_ozr_<p><function> for p = s, d, c, z. In C++, ozr::entry::omatcopy(...)
+ * picks the function of the right precision. */
 #ifndef OZR_TRANSPOSE_H
 #define OZR_TRANSPOSE_H
 
@@ -34,5 +35,22 @@ OZR_DECLARE_COPIES(z, ozr_complex16)
 
 #ifdef __cplusplus
 }
+
+namespace ozr::entry {
+#define OZR_OVERLOAD_COPIES(p, T)                                                                                 \
+  inline void omatcopy(char ordering, char trans, int64_t rows, int64_t cols, T alpha, const T* a, int64_t lda, T* b, \
+                       int64_t ldb) {                                                                             \
+    ozr_trans_ozr_##p##omatcopy(ordering, trans, rows, cols, alpha, a, lda, b, ldb);                              \
+  }                                                                                                               \
+  inline int32_t imatcopy(char ordering, char trans, int64_t rows, int64_t cols, T alpha, T* a, int64_t lda,      \
+                          int64_t ldb) {                                                                          \
+    return ozr_trans_ozr_##p##imatcopy(ordering, trans, rows, cols, alpha, a, lda, ldb);                          \
+  }
+OZR_OVERLOAD_COPIES(s, float)
+OZR_OVERLOAD_COPIES(d, double)
+OZR_OVERLOAD_COPIES(c, ozr_complex8)
+OZR_OVERLOAD_COPIES(z, ozr_complex16)
+#undef OZR_OVERLOAD_COPIES
+}  // namespace ozr::entry
 #endif
 #endif

@@ -1,10 +1,12 @@
 // One long complex line over threads, as a matrix of A rows by B columns: columns first, with their twiddle factors,
-// then rows, whose results go back as columns.
+// then rows, whose results go back as columns. The columns go to a work area, or they stay inside the data, each of
+// them in one piece.
 #include "common/builds.h"
 #include "core/fft/kernels.h"
 #include "core/fft/threaded.h"
 #include "core/service/service.h"
 #include "fft/passes.h"
+#include "ozr/transpose.h"
 
 namespace ozr::fft {
 namespace {
@@ -21,6 +23,8 @@ struct fourstep_args {
   SharedStatus columns;
 
   bool inside_data() const { return plan->fs_mode != 0; }
+  // The columns are in one piece before they are transformed, not only afterwards.
+  bool transposed_first() const { return inside_data() && (node->placement == in_place || plan->fs_mode == -1); }
 };
 
 // The plan's own area serves one call at a time; calls beside it take their own.
@@ -41,8 +45,9 @@ void cache_free(dft_fourstep_plan* plan, void* area) {
 template <class R>
 int32_t transform_columns(const fourstep_args<R>& a, Range r, void* buffer) {
   const dft_fourstep_plan& plan = *a.plan;
-  auto* source = const_cast<std::complex<R>*>(a.source) + r.first;
-  auto* to = a.work_area + r.first * (a.inside_data() ? plan.fs_len_a : 1);
+  const int64_t column = r.first * plan.fs_len_a;
+  auto* source = const_cast<std::complex<R>*>(a.source) + (a.transposed_first() ? column : r.first);
+  auto* to = a.transposed_first() ? nullptr : a.work_area + (a.inside_data() ? column : r.first);
   return kernel::four_step_columns(a.node, plan.fs_len_a, plan.fs_len_b, source, to,
                                    complex_kernel<R>(plan.fs_node_1, a.backward), r.count, buffer, a.plan, r.first,
                                    a.backward ? -1 : 1);
@@ -91,18 +96,33 @@ int64_t step1234(int64_t thread, int64_t size, void* argument) {
                [&](Range r, void* buffer) { return transform_rows(a, r, unit, buffer); });
 }
 
+// Nonzero, with nothing changed, when there is no memory for it.
+template <class R>
+int32_t transpose(fourstep_args<R>& a) {
+  const int64_t rows = a.plan->fs_len_b, columns = a.plan->fs_len_a;
+  const std::complex<R> one = 1;
+  if (a.node->placement == in_place) return entry::imatcopy('C', 'T', rows, columns, one, a.destination, rows, columns);
+  entry::omatcopy('C', 'T', rows, columns, one, a.source, rows, a.destination, columns);
+  a.source = a.destination;
+  return success;
+}
+
 template <class R, bool backward>
 int32_t via_2d(const void* in, void* out, dft_node* node) {
   using C = std::complex<R>;
   OZR_ROAD("fft.four_step");
   dft_fourstep_plan* plan = node->fourstep_plan;
   fourstep_args<R> a{node, plan, backward, static_cast<const C*>(in), static_cast<C*>(out), static_cast<C*>(out), {}};
-  if (a.inside_data()) return node->thread_methods->ttl_parallel_team(node->thread_limit, step1234<R>, &a);
+  const auto run = [&] {
+    return static_cast<int32_t>(node->thread_methods->ttl_parallel_team(node->thread_limit, step1234<R>, &a));
+  };
+  if (a.transposed_first() && transpose(a) != success) return no_memory;
+  if (a.inside_data()) return run();
   a.work_area = static_cast<C*>(cache_alloc(plan, plan->fs_ld * plan->fs_len_a * sizeof(C)));
   if (!a.work_area) return no_memory;
-  const int64_t status = node->thread_methods->ttl_parallel_team(node->thread_limit, step1234<R>, &a);
+  const int32_t status = run();
   cache_free(plan, a.work_area);
-  return static_cast<int32_t>(status);
+  return status;
 }
 
 }  // namespace

@@ -43,7 +43,7 @@ TEST(Descriptor, CommitsAgainWithOtherSettings) {
 TEST(Descriptor, SurvivesEveryFailingAllocation) {
   const Threads use(3);
   auto& switches = *ozr_core_switches();
-  for (const Shape& shape : {Shape{OZR_FFT_COMPLEX, {8192}, 1, true}, Shape{OZR_FFT_COMPLEX, {9000}}, Shape{OZR_FFT_REAL, {1500, 6}, 1, true},
+  for (const Shape& shape : {Shape{OZR_FFT_COMPLEX, {8192}, 1, true}, Shape{OZR_FFT_COMPLEX, {4096}}, Shape{OZR_FFT_COMPLEX, {9000}}, Shape{OZR_FFT_REAL, {1500, 6}, 1, true},
                              Shape{OZR_FFT_REAL, {1500, 3, 3}, 1, true}, Shape{OZR_FFT_PACKED, {1511, 4}}}) {
     const Problem<double> problem(shape);
     const int64_t before = switches.live_blocks;

@@ -67,6 +67,28 @@ TEST(Commit, ChoosesTheMethod) {
   }
 }
 
+// Inside the data, transposed first or not, gives what the way through a work area does.
+TEST(FourStep, Layouts) {
+  const Threads use(3);
+  struct { int64_t length; int32_t placement, mode; } const cases[] = {
+      {4096, out_of_place, 1}, {4096, out_of_place, -1}, {4096, in_place, 1}, {3000, out_of_place, -1}, {3000, in_place, -1}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(std::to_string(c.length) + ", placement " + std::to_string(c.placement) + ", mode " + std::to_string(c.mode));
+    const Node node(Settings{{c.length}, 3, c.placement});
+    ASSERT_EQ(ozr_dft_commit_node_d_c2c_1d_omp(node), 0);
+    ASSERT_NE(node->fourstep_plan, nullptr);
+    for (const auto compute : {node->compute_z_fwd, node->compute_z_bwd}) {
+      const auto transform = [&](int32_t mode) {
+        auto in = random_vector<cdouble>(c.length, 4), out = in;
+        node->fourstep_plan->fs_mode = mode;
+        EXPECT_EQ(compute(c.placement == in_place ? out.data() : in.data(), out.data(), node), 0);
+        return out;
+      };
+      EXPECT_LT(difference(transform(c.mode), transform(0)), 1e-14);
+    }
+  }
+}
+
 TEST(Commit, DescribesEveryDimension) {
   const Node node(Settings{{5, 1, 8}});
   ASSERT_EQ(ozr_dft_commit_node_d_c2c_md_omp(node), 0);

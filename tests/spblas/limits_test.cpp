@@ -2,9 +2,13 @@
 #include "common/team.h"
 #include "spblas/checks.h"
 #include "spblas/formats.h"
+#include "spblas/narrow_level1.h"
 
 namespace ozr::test {
 namespace {
+
+template <class T> class NarrowLevel1 : public ::testing::Test {};
+TYPED_TEST_SUITE(NarrowLevel1, Elements);
 
 TEST(Sparse, ExportsEveryName) {
 #define ADDRESS(name, ...) reinterpret_cast<const void*>(&ozr_spblas_##name),
@@ -174,6 +178,20 @@ TEST(Sparse, SolvesOfManyColumns) {
       a.sm(&l.op, &m, &n, alpha, descr, b, &ldb, c, &ldc);
     });
   }
+}
+
+// Also backwards: a negative step stays one.
+TYPED_TEST(NarrowLevel1, KeepsSteps) {
+  using T = TypeParam;
+  const int32_t n = 3, forward = 1, backward = -1, two = 2;
+  const T alpha = T(2);
+  const std::vector<T> x = {T(1), T(2), T(3)};
+  std::vector<T> y(5, T(10));
+  spblas::copy_shim(&n, x.data(), &backward, y.data(), &two);
+  EXPECT_EQ(y, (std::vector<T>{T(3), T(10), T(2), T(10), T(1)}));
+  spblas::axpy_shim(&n, &alpha, x.data(), &forward, y.data(), &two);
+  spblas::scal_shim(&n, &alpha, y.data(), &two);
+  EXPECT_EQ(y, (std::vector<T>{T(10), T(10), T(12), T(10), T(14)}));
 }
 
 }  // namespace
