@@ -9,6 +9,7 @@
 
 #include "core/service/service.h"
 #include "core/testing/switches.h"
+#include "platform/pages.h"
 
 namespace {
 
@@ -25,11 +26,15 @@ bool allocation_must_fail() {
   return countdown.load(std::memory_order_relaxed) > 0 && countdown.fetch_sub(1) == 1;
 }
 
+// Large arrays are read out of order, or filled once: both cost less with few entries in the page table.
+constexpr size_t worth_large_pages = size_t{4} << 20;
+
 void* take_from_system(size_t bytes, size_t alignment) {
   const size_t extra = alignment + sizeof(Record);
   if (bytes > std::numeric_limits<size_t>::max() - extra) return nullptr;
   void* base = std::malloc(bytes + extra);
   if (!base) return nullptr;
+  if (bytes >= worth_large_pages) ozr::platform::prefer_large_pages(base, bytes + extra);
   const uintptr_t first = reinterpret_cast<uintptr_t>(base) + sizeof(Record);
   void* block = reinterpret_cast<void*>((first + alignment - 1) / alignment * alignment);
   record_of(block) = {base, bytes, alignment};

@@ -19,6 +19,9 @@ class Bsr : public Shape {
         val_(val), indx_(indx), pntrb_(pntrb), pntre_(pntre) {}
 
   int64_t lines() const { return order_; }
+  int64_t stored() const {
+    return order_ < std::max<int64_t>(lb_, 1) ? 0 : (pntre_[order_ / lb_ - 1] - pntrb_[0]) * lb_ * lb_;
+  }
   int64_t row(int64_t line) const { return line; }
   Range cut(int64_t threads, int64_t rank) const {
     const Range blocks = even_cuts(order_ / std::max<int64_t>(lb_, 1), threads, rank);

@@ -17,6 +17,7 @@ class Triples : public Shape {
         column_(colind) {}
 
   int64_t lines() const { return count_; }
+  int64_t stored() const { return count_; }
   int64_t row(int64_t line) const { return row_[line] - base_; }
   Range cut(int64_t threads, int64_t rank) const { return even_cuts(count_, threads, rank); }
   Share share() const { return {500, ozr_serv_tarvo_cpu() ? 8 : 16}; }

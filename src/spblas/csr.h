@@ -15,6 +15,7 @@ class Csr : public Shape {
       : Shape(code, rows, columns), base_(base), val_(val), indx_(indx), pntrb_(pntrb), pntre_(pntre) {}
 
   int64_t lines() const { return order_; }
+  int64_t stored() const { return order_ > 0 ? pntre_[order_ - 1] - pntrb_[0] : 0; }
   int64_t row(int64_t line) const { return line; }
 
   template <class F>
@@ -31,17 +32,16 @@ class Csr : public Shape {
 
   // Grows with the work up to the cores of one processor, stays there for a while, and then goes on more slowly.
   int64_t worth_by_columns(int64_t columns) const {
-    const double work = static_cast<double>(columns) * std::max<int64_t>(count(), 1);
+    const double work = static_cast<double>(columns) * std::max<int64_t>(stored(), 1);
     const double cores = ozr_serv_get_ncorespercpu();
     const double worth = work < 400 * cores ? work * 0.0025 : work < 10000 * cores ? cores : work * 0.0002;
     return static_cast<int64_t>(std::clamp<double>(worth, 1, INT32_MAX));
   }
 
  private:
-  int64_t count() const { return order_ > 0 ? pntre_[order_ - 1] - pntrb_[0] : 0; }
   int64_t row_at(int64_t threads, int64_t rank) const {
     if (rank == threads || pntre_ != pntrb_ + 1) return rank * order_ / threads;
-    const int64_t goal = (order_ + count()) * rank / threads;
+    const int64_t goal = (order_ + stored()) * rank / threads;
     int64_t low = 0, high = order_;
     while (low < high) {
       const int64_t middle = (low + high) / 2;

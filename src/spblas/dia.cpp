@@ -15,6 +15,7 @@ class Diagonals : public Shape {
       : Shape(code, rows, columns), val_(val), lval_(*lval), count_(*ndiag), distance_(idiag) {}
 
   int64_t lines() const { return order_; }
+  int64_t stored() const { return order_ * count_; }
   int64_t row(int64_t line) const { return line; }
   Range cut(int64_t threads, int64_t rank) const { return even_cuts(order_, threads, rank); }
 

@@ -4,6 +4,7 @@
 //   class Format : public Shape
 //   static constexpr bool line_is_row;        // line l holds row l, and no other line does
 //   int64_t lines() const;
+//   int64_t stored() const;                   // how many entries there are
 //   int64_t row(int64_t line) const;
 //   void entries(int64_t line, f) const;      // calls f(column, value), both indices from 0
 //   Range cut(threads, rank) const;           // the lines of one thread
@@ -208,6 +209,13 @@ void for_elements(Range rows, Range columns, F f) {
   const Range outer = by_rows ? rows : columns, inner = by_rows ? columns : rows;
   for (int64_t o = outer.first; o < outer.end(); ++o)
     for (int64_t i = inner.first; i < inner.end(); ++i) by_rows ? f(o, i) : f(i, o);
+}
+
+// The same for two matrices, one by columns and one by rows: a few rows at a time, so that both stay near.
+template <class F>
+void for_tiles(int64_t rows, Range columns, F f) {
+  constexpr int64_t tile = 64;
+  for (int64_t i = 0; i < rows; i += tile) for_elements<false>({i, std::min(tile, rows - i)}, columns, f);
 }
 
 template <class T, bool by_rows>

@@ -38,9 +38,17 @@ inline int64_t threads_for_rows(int64_t lines) {
   return std::clamp<int64_t>(ozr_serv_get_max_threads(), 1, std::max<int64_t>(lines, 1));
 }
 
+// The same, or one if a team costs more than it saves: it takes as long as some thousand multiplications.
 template <class Matrix>
-int64_t threads_for_one_result(const Matrix& a) {
-  int64_t threads = threads_for_rows(a.lines());
+int64_t threads_for_lines(const Matrix& a, int64_t columns, int64_t least_work) {
+  const int64_t threads = threads_for_rows(a.lines());
+  const bool small = a.stored() < (least_work + columns - 1) / columns;
+  return threads > 1 && small && ozr_serv_get_dynamic() ? 1 : threads;
+}
+
+template <class Matrix>
+int64_t threads_for_one_result(const Matrix& a, int64_t columns) {
+  const int64_t threads = threads_for_lines(a, columns, 40000);
   if (threads <= 1 || !ozr_serv_get_dynamic()) return threads;
   const auto share = a.share();
   return std::clamp<int64_t>(a.lines() / share.lines, 1, std::min(threads, share.most));

@@ -15,6 +15,7 @@ class Rows : public Shape {
       : Shape(code, rows, columns), val_(val), pntr_(pntr) {}
 
   int64_t lines() const { return order_; }
+  int64_t stored() const { return pntr_[order_] - pntr_[0]; }
   int64_t row(int64_t line) const { return line; }
   Range cut(int64_t threads, int64_t rank) const { return even_cuts(order_, threads, rank); }
 

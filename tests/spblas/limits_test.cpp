@@ -145,10 +145,10 @@ TEST(Sparse, TeamsOnlyWhereTheyPay) {
     EXPECT_LE(difference(y, multiply(test::apply('T', a.dense()), x)), 1e-13);
     return shared.runs();
   };
-  EXPECT_EQ(transposed(199), 0);
-  EXPECT_EQ(transposed(200), 1);
+  EXPECT_EQ(transposed(800), 0);
+  EXPECT_EQ(transposed(1000), 1);
   const Switch fail(&core::Switches::fail_allocation, 1);
-  EXPECT_EQ(transposed(200), 0);
+  EXPECT_EQ(transposed(1000), 0);
 }
 
 // Threads of a caller's own team each make a call, which may start teams inside.

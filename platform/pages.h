@@ -1,0 +1,16 @@
+// Memory by pages.
+#pragma once
+
+#include <cstddef>
+
+namespace ozr::platform {
+
+// Pages that can be written, and after make_executable only run. Null when there are none left.
+void* take_pages(size_t bytes);
+bool make_executable(void* pages, size_t bytes);
+void free_pages(void* pages, size_t bytes);
+
+// Asks for large pages inside this memory; where there are none, all stays as it is.
+void prefer_large_pages(void* memory, size_t bytes);
+
+}  // namespace ozr::platform
