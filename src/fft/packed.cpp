@@ -1,8 +1,8 @@
 // Transforms between real data and spectra packed into real storage, over threads: batches of any rank, and single
 // transforms of two dimensions.
 //
-// Along dimension 0 a packed spectrum has one or two real columns, which the calling thread transforms, and pairs of
-// columns that hold complex values, which the team shares.
+// Along dimension 0 a packed spectrum has one or two real columns, which one thread transforms, and pairs of columns that
+// hold complex values, which the team shares.
 #include "core/fft/kernels.h"
 #include "core/fft/threaded.h"
 #include "fft/passes.h"
@@ -57,21 +57,19 @@ class Packed {
     });
   }
 
-  static int32_t pairs(dft_node* node, const R* in, Columns from, R* out, Columns to, void* work) {
+  static int32_t pairs(dft_node* node, const R* in, Columns from, R* out, Columns to, Range r, void* buffer) {
     const int64_t s0 = step(node), s1 = step(node->child);
     const LineFunction line = complex_kernel<R>(node->child, backward);
-    return in_pieces(node, (node->length - 1) / 2, work, [&](Range r, void* buffer) {
-      R* const first = out + (to.first_pair + 2 * r.first) * s0;
-      int32_t own = 0;
-      if constexpr (!backward)
-        kernel::packed_columns_forward(first, &s0, &s1, &r.count, line, node, &own, buffer);
-      else if constexpr (same_place)
-        kernel::packed_columns_backward(first, &s0, &s1, &r.count, line, node, &own, buffer);
-      else
-        kernel::packed_columns_out(in + (from.first_pair + 2 * r.first) * node->in_stride, first, &r.count, line, node,
-                                   &own, buffer);
-      return own;
-    });
+    R* const first = out + (to.first_pair + 2 * r.first) * s0;
+    int32_t own = 0;
+    if constexpr (!backward)
+      kernel::packed_columns_forward(first, &s0, &s1, &r.count, line, node, &own, buffer);
+    else if constexpr (same_place)
+      kernel::packed_columns_backward(first, &s0, &s1, &r.count, line, node, &own, buffer);
+    else
+      kernel::packed_columns_out(in + (from.first_pair + 2 * r.first) * node->in_stride, first, &r.count, line, node,
+                                 &own, buffer);
+    return own;
   }
 
   // One real column through a buffer. `squeeze` drops the imaginary places of its real values on the way.
@@ -109,22 +107,33 @@ class Packed {
     return status;
   }
 
+  // The real columns are dealt out as if they were one pair more, in front of the others.
+  static int32_t columns(dft_node* node, const R* in, Columns from, R* out, Columns to, void* work) {
+    constexpr int64_t pairs_in_a_line = 32 / sizeof(R);
+    const int64_t granule = step(node) == 1 ? pairs_in_a_line : 1;
+    return in_pieces(
+        node, 1 + (node->length - 1) / 2, work,
+        [&](Range r, void* buffer) {
+          if (r.first > 0) return pairs(node, in, from, out, to, {r.first - 1, r.count}, buffer);
+          const int32_t status = real_columns(node, in, from.middle, out, to.middle, buffer);
+          return status == success && r.count > 1 ? pairs(node, in, from, out, to, {0, r.count - 1}, buffer) : status;
+        },
+        granule);
+  }
+
   static int32_t two_dimensions(dft_node* node, const R* in, R* out, void* work) {
     OZR_ROAD("fft.packed.inside_2d");
     const int64_t n = node->length, lines = node->child->length;
     const Columns outer = Columns::of(node->packed_format, n);
     if constexpr (!backward) {
-      int32_t status = rows(node, in, out, work);
-      if (status != success || lines == 1) return status;
-      status = real_columns(node, in, outer.middle, out, outer.middle, work);
-      return status == success ? pairs(node, in, outer, out, outer, work) : status;
+      const int32_t status = rows(node, in, out, work);
+      return status != success || lines == 1 ? status : columns(node, in, outer, out, outer, work);
     } else {
       if (!same_place && (n == 1 || lines == 1)) return serial(node, in, out, 1, work);
       // Real lines of their own have no room for gaps.
       const bool no_gaps = !same_place && in != out && node->packed_format == packed_with_gaps;
       const Columns inner = no_gaps ? Columns::of(packed_ends_first, n) : outer;
-      int32_t status = pairs(node, in, outer, out, inner, work);
-      if (status == success) status = real_columns(node, in, outer.middle, out, inner.middle, work);
+      const int32_t status = columns(node, in, outer, out, inner, work);
       return status != success || n == 1 ? status : rows(node, in, out, work);
     }
   }
