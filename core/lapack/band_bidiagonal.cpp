@@ -26,7 +26,7 @@ void gbbrdm(ozr_letter vect, ozr_in job, ozr_in m, ozr_in n, ozr_in ncc, ozr_in 
   const kernel::BandBidiagonal<T> band{*m, *n, *kl, *ku, ab, *ldab, wants_q, wants_pt, tauq, taup};
   const auto reduce = [&] {
     for (int64_t j = 0; j < band.sweeps(); ++j)
-      for (int64_t number = 0; band.step(j, number, work);) ++number;
+      for (int64_t number = 0; number < band.steps(j); ++number) band.step(j, number, work);
   };
   *info = 0;
   if constexpr (is_complex<T>) {

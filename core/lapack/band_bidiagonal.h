@@ -32,8 +32,13 @@ struct BandBidiagonal {
   }
   T* at(int64_t i, int64_t j) const { return a + i + j * lda; }
 
-  // One step of sweep j; the scratch has 2*width() elements. False after the last step.
-  bool step(int64_t j, int64_t number, T* scratch) const {
+  // Steps of sweep j: the first one, and as many as its bulge needs to leave the matrix.
+  int64_t steps(int64_t j) const {
+    const int64_t reach = std::min(m - 1 - kl, n) - (j + 1);
+    return width() > 1 && reach > 0 ? 1 + (reach + width() - 1) / width() : 1;
+  }
+  // One of them; the scratch has 2*width() elements.
+  void step(int64_t j, int64_t number, T* scratch) const {
     if (number == 0) {
       const int64_t columns = std::min(width(), n - j - 1);
       clear_column(std::min(m - j, kl + 1), columns, j, j, tauq + j, scratch);
@@ -41,8 +46,6 @@ struct BandBidiagonal {
     } else {
       chase(j, j + 1 + kl + (number - 1) * width(), j + 1 + (number - 1) * width(), scratch);
     }
-    const int64_t next = j + 1 + number * width();
-    return width() > 1 && next + kl < m - 1 && next < n;
   }
 
   // Diagonal and superdiagonal, n and n-1 numbers; what a wide matrix doesn't have is zero.

@@ -1,6 +1,7 @@
 // Eigenvalues and eigenvectors of a symmetric tridiagonal matrix by divide and conquer, ?stedc, and one
-// merge, ?laed1. Both work through entries, which run on all threads; small matrices go to the published
-// routines.
+// merge, ?laed1. Both work through entries, which run on all threads. The published ?stedc does the smallest
+// matrices only: beyond them it uses the rows below a complex Z as scratch and takes a coupling that is not a number
+// for zero.
 #include <algorithm>
 #include <cmath>
 #include <limits>
@@ -17,7 +18,7 @@ namespace {
 
 using namespace ozr;
 
-constexpr int64_t worth_threads = 100;
+constexpr int64_t undivided = 25, worth_threads = 100;  // orders up to which there is one leaf, and one thread
 
 template <class T>
 void laed1(ozr_in n, T* d, T* q, ozr_in ldq, int64_t* indxq, T* rho, ozr_in cutpnt, T* work, int64_t* iwork,
@@ -42,7 +43,7 @@ void laed1(ozr_in n, T* d, T* q, ozr_in ldq, int64_t* indxq, T* rho, ozr_in cutp
 
 template <class Body>
 void on_columns(int64_t n, Body&& body) {
-  run_team(ozr_serv_get_max_threads(), [&](Team team) {
+  run_team(n > worth_threads ? ozr_serv_get_max_threads() : 1, [&](Team team) {
     const Range mine = block_split(n, team.size, team.rank);
     for (int64_t j = mine.first; j < mine.end(); ++j) body(j);
   });
@@ -80,14 +81,24 @@ class Tridiagonal {
     R *const d = d_ + first, *const e = e_ + first, *const q = q_ + first * (ldq_ + 1);
     const int64_t own_vectors = 2, zero = 0, column = 1, rest = size - 1;
     const R one = 1, norm = kernel::lanst("M", &size, d, e);
+    const int64_t failure = (first + 1) * (n_ + 1) + first + size;
     int64_t info = 0;
-    if (size <= worth_threads) {
+    if (!std::isfinite(norm)) {
+      const R unknown = std::numeric_limits<R>::quiet_NaN();
+      std::fill_n(d, size, unknown);
+      for (int64_t j = 0; j < size; ++j) std::fill_n(q + j * ldq_, size, unknown);
+      return failure;
+    }
+    if (size <= undivided) {
       kernel::steqr("I", &size, d, e, q, &ldq_, work_, &info);
-      return info ? (first + 1) * (n_ + 1) + first + size : 0;
+      return info ? failure : 0;
     }
     kernel::lascl("G", &zero, &zero, &norm, &one, &size, &column, d, &size, &info);
     kernel::lascl("G", &zero, &zero, &norm, &one, &rest, &column, e, &rest, &info);
-    entry::laed0(&own_vectors, &size, &size, d, e, q, &ldq_, work_, &size, work_, iwork_, &info);
+    if (size > worth_threads)
+      entry::laed0(&own_vectors, &size, &size, d, e, q, &ldq_, work_, &size, work_, iwork_, &info);
+    else
+      kernel::laed0(&own_vectors, &size, &size, d, e, q, &ldq_, work_, &size, work_, iwork_, &info);
     if (info)  // counts within the block
       return (info / (size + 1) + first) * (n_ + 1) + info % (size + 1) + first;
     kernel::lascl("G", &zero, &zero, &one, &norm, &size, &column, d, &size, &info);
@@ -125,8 +136,7 @@ void stedc(ozr_letter compz, ozr_in n, R* d, R* e, R* z, ozr_in ldz, R* work, oz
   const int64_t m = *n;
   const Vectors vectors = wanted(compz);
   const int64_t room = vectors == Vectors::full ? 1 + 3 * m + 4 * m * m : 1 + 4 * m + m * m;
-  if (vectors == Vectors::none || m <= worth_threads || *ldz < m || *lwork < room || *liwork < 3 + 5 * m ||
-      ozr_serv_get_max_threads() < 2)
+  if (vectors == Vectors::none || m <= undivided || *ldz < m || *lwork < room || *liwork < 3 + 5 * m)
     return kernel::stedc(compz, n, d, e, z, ldz, work, lwork, iwork, liwork, info);
   if (vectors == Vectors::own) {
     *info = Tridiagonal<R>(m, d, e, z, *ldz, work, iwork).solve();
@@ -152,8 +162,8 @@ void stedc(ozr_letter compz, ozr_in n, real_t<T>* d, real_t<T>* e, T* z, ozr_in 
   const Vectors vectors = wanted(compz);
   const int64_t room = vectors == Vectors::full ? 1 + 3 * m + 4 * m * m : 1 + 4 * m + 2 * m * m;
   const int64_t complex_room = vectors == Vectors::full ? m * m : 1;
-  if (vectors == Vectors::none || m <= worth_threads || *ldz < m || *lwork < complex_room || *lrwork < room ||
-      *liwork < 3 + 5 * m || ozr_serv_get_max_threads() < 2)
+  if (vectors == Vectors::none || m <= undivided || *ldz < m || *lwork < complex_room || *lrwork < room ||
+      *liwork < 3 + 5 * m)
     return kernel::stedc(compz, n, d, e, z, ldz, work, lwork, rwork, lrwork, iwork, liwork, info);
   R *const q = rwork, *const rest = q + m * m;
   *info = Tridiagonal<R>(m, d, e, q, m, rest, iwork).solve();

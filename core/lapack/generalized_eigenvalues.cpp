@@ -35,11 +35,11 @@ class Scaled {
   Scaled(ozr_in n, T* a, ozr_in lda, R* work) : largest_(entry::lange("M", n, n, a, lda, work)), scaled_(largest_) {
     if (largest_ > 0 && largest_ < smallest()) scaled_ = smallest();
     if (largest_ > 1 / smallest() && std::isfinite(largest_)) scaled_ = 1 / smallest();
-    if (scaled_ != largest_) scale(largest_, scaled_, n, n, a, lda);
+    if (differs()) scale(largest_, scaled_, n, n, a, lda);
   }
   void restore(ozr_in n, T* eigenvalues) const {
     const int64_t one = 1;
-    if (scaled_ != largest_) scale(scaled_, largest_, n, &one, eigenvalues, n);
+    if (differs()) scale(scaled_, largest_, n, &one, eigenvalues, n);
   }
 
  private:
@@ -48,6 +48,7 @@ class Scaled {
     int64_t ignored;
     entry::lascl("G", &zero, &zero, &from, &to, m, n, a, lda, &ignored);
   }
+  bool differs() const { return scaled_ < largest_ || scaled_ > largest_; }  // not for a NaN
   R largest_, scaled_;
 };
 
@@ -72,15 +73,18 @@ struct Problem {
   bool left() const { return is(jobvl, 'v'); }
   bool right() const { return is(jobvr, 'v'); }
 
-  // The published driver answers questions, reports wrong arguments and does the small pairs.
+  // The published driver answers questions, reports wrong arguments and does the small pairs, but those that are not
+  // finite: its QZ iteration would go through all its sweeps.
   void published() const {
     kernel::ggev(jobvl, jobvr, n, a, lda, b, ldb, alpha, beta, vl, ldvl, vr, ldvr, work, lwork, rwork, info);
   }
   bool suits() const {
     constexpr int64_t smallest = 450;  // as gghrd and hgeqz
     const auto fits = [&](ozr_letter job, ozr_in ld) { return is(job, 'v') ? *ld >= *n : is(job, 'n') && *ld >= 1; };
-    return *n >= smallest && *lda >= *n && *ldb >= *n && fits(jobvl, ldvl) && fits(jobvr, ldvr) && *lwork >= 2 * *n;
+    const bool sound = *n > 0 && *lda >= *n && *ldb >= *n && fits(jobvl, ldvl) && fits(jobvr, ldvr) && *lwork >= 2 * *n;
+    return sound && (*n >= smallest || !finite(a, lda) || !finite(b, ldb));
   }
+  bool finite(const T* matrix, ozr_in ld) const { return std::isfinite(kernel::lange("M", n, n, matrix, ld, rwork)); }
 
   void run() const {
     if (!suits()) return published();

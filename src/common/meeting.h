@@ -8,7 +8,14 @@
 
 namespace ozr {
 
-// Waits until ready(value of the word). Whoever changes the word calls its notify_all().
+// Changes the word and wakes those who wait for it. notify_all() first looks whether anybody sleeps, and must not do
+// so before the new value can be seen: hence the strict order of the store.
+inline void tell(std::atomic<int32_t>& word, int32_t value) {
+  word.store(value);
+  word.notify_all();
+}
+
+// Waits until ready(value of the word). Whoever changes the word uses tell().
 template <class Ready>
 void sleep_until(const std::atomic<int32_t>& word, Ready ready) {
   for (int spins = 0; spins < 2000; ++spins) {
@@ -27,8 +34,7 @@ class Meeting {
     const int32_t now = round_.load(std::memory_order_acquire);
     if (arrived_.fetch_add(1, std::memory_order_acq_rel) == team - 1) {
       arrived_.store(0, std::memory_order_relaxed);
-      round_.store(now + 1, std::memory_order_release);
-      round_.notify_all();
+      tell(round_, now + 1);
       return;
     }
     sleep_until(round_, [now](int32_t round) { return round != now; });

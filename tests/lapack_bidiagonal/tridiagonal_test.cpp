@@ -106,6 +106,27 @@ TYPED_TEST(DivideAndConquer, SolvesTridiagonalMatrices) {
     }
 }
 
+// What the published driver gets wrong.
+TYPED_TEST(DivideAndConquer, KeepsToItsRowsAndReportsNans) {
+  using T = TypeParam;
+  using R = real_t<T>;
+  const int64_t n = 60;
+  const Tridiagonal<R> input(n, Spectrum::spread);
+  Dense<T> z(n, n, 2);
+  std::fill(z.data.begin(), z.data.end(), T(7));
+  for (int64_t j = 0; j < n; ++j)
+    for (int64_t i = 0; i < n; ++i) z(i, j) = i == j ? 1 : 0;
+  auto t = input;
+  ASSERT_EQ(solve("V", t, z), 0);
+  input.expect_solved(t.d, z, 4 * tolerance<T>(std::sqrt(n)));
+  for (int64_t j = 0; j < n; ++j) EXPECT_EQ(z.data[n + j * z.ld], T(7));
+
+  t = input;
+  t.e[20] = std::numeric_limits<R>::quiet_NaN();
+  EXPECT_GT(solve("I", t, z), 0);
+  EXPECT_TRUE(std::isnan(t.d[0]));
+}
+
 TYPED_TEST(DivideAndConquer, SurvivesFailedAllocations) {
   using T = TypeParam;
   const Threads use(2);

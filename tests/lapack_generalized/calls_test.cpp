@@ -137,6 +137,22 @@ TYPED_TEST(GeneralizedCalls, EigenvectorsOfAPair) {
   expect_vectors("C", left);
 }
 
+// The published iteration would take half a minute for this.
+TYPED_TEST(GeneralizedCalls, SmallPairsThatAreNotFiniteEndAtOnce) {
+  using T = TypeParam;
+  const int64_t n = 400, lwork = 4 * n, one = 1;
+  auto a = random_matrix<T>(n, n), b = random_matrix<T>(n, n, 2);
+  b(n / 2, n / 3) = std::numeric_limits<real_t<T>>::quiet_NaN();
+  std::vector<T> alpha(n), beta(n), work(lwork);
+  std::vector<real_t<T>> rwork(8 * n);
+  T unused;
+  int64_t info = 0;
+  entry::ggev("N", "N", &n, a.ptr(), &n, b.ptr(), &n, alpha.data(), beta.data(), &unused, &one, &unused, &one,
+              work.data(), &lwork, rwork.data(), &info);
+  EXPECT_EQ(info, n);
+  EXPECT_TRUE(std::isnan(alpha[0].real()));
+}
+
 TYPED_TEST(GeneralizedCalls, WithoutMemoryGiveTheSerialResult) {
   using T = TypeParam;
   const Threads use(2);

@@ -129,11 +129,13 @@ TYPED_TEST(GeneralizedPair, BecomesTriangularWithItsEigenvalues) {
 }
 
 TEST(GeneralizedNan, EndsTheIteration) {
-  const Threads use(2);
-  Pair<cdouble> pair(1000);
-  pair.a(500, 500) = std::numeric_limits<double>::quiet_NaN();
-  EXPECT_EQ(pair.iterate("S", "N", "N"), 1000);
-  EXPECT_TRUE(std::isnan(pair.alpha[0].real()) && std::isnan(pair.beta[999].real()));
+  for (const int threads : {1, 2}) {
+    const Threads use(threads);
+    Pair<cdouble> pair(1000);
+    pair.a(500, 500) = std::numeric_limits<double>::quiet_NaN();
+    EXPECT_EQ(pair.iterate("S", "N", "N"), 1000);
+    EXPECT_TRUE(std::isnan(pair.alpha[0].real()) && std::isnan(pair.beta[999].real()));
+  }
 }
 
 }  // namespace

@@ -75,12 +75,25 @@ TYPED_TEST(BandToTridiagonal, WithoutQ) {
         const auto a = random_band<T>(n, kd);
         auto ab = store_band(a, kd, upper);
         Tridiagonal<T> t(n);
-        const int64_t lwork = std::max<int64_t>(1, kd * threads);
+        int64_t lwork = std::max<int64_t>(1, kd * threads), info = 1;
         std::vector<T> work(lwork);
-        int64_t info = 1;
         entry::sbrdbn(upper ? "U" : "L", &n, &kd, ab.ptr(), &ab.ld, t.d.data(), t.e.data(), work.data(),
                       &lwork, &info);
         ASSERT_EQ(info, 0);
+        expect_same_spectrum(a, t);
+        if (upper) continue;
+
+        const auto without_q = [&] {  // the routine that could form Q
+          entry::sbrdbm("N", "L", &n, &kd, ab.ptr(), &ab.ld, t.d.data(), t.e.data(), work.data(), &n, work.data(),
+                        &lwork, &info);
+          return info;
+        };
+        ab = store_band(a, kd, false);
+        lwork = -1;
+        ASSERT_EQ(without_q(), 0);
+        lwork = static_cast<int64_t>(std::real(work[0]));
+        work.resize(lwork);
+        ASSERT_EQ(without_q(), 0);
         expect_same_spectrum(a, t);
       }
 }

@@ -2,8 +2,8 @@
 // ?lasinc. The steps are in core/lapack/band_bidiagonal.h; here sweeps run one behind the other on all
 // threads.
 #include "core/lapack/band_bidiagonal.h"
-#include "lapack/bidiagonal/pipeline.h"
 #include "lapack/support.h"
+#include "lapack/sweep_pipeline.h"
 
 namespace ozr::lapack {
 namespace {
@@ -53,15 +53,15 @@ void gbbrdm(ozr_letter vect, ozr_in job, ozr_in m, ozr_in n, ozr_in ncc, ozr_in 
 
   T *const tauq = work + scratch * threads + 1, *const taup = tauq + longer;
   const kernel::BandBidiagonal<T> band{*m, *n, *kl, *ku, ab, *ldab, wants_q, wants_pt, tauq, taup};
-  Pipeline pipeline(band.sweeps());
+  SweepPipeline pipeline(band.sweeps());
   const auto reduce = [&] {
     OZR_ROAD("lapack.gbbrdm");
     // Sweeps keep three steps apart, so a short band has no room for many.
     const int64_t useful = std::min({threads, band.sweeps(), longer / (3 * width + 1) + 1});
     run_team(useful, [&](Team team) {
-      pipeline.run([&](int64_t sweep, int64_t number) {
-        return band.step(sweep, number, work + team.rank * scratch);
-      });
+      pipeline.run(
+          band.sweeps(), 1, [&](int64_t sweep) { return band.steps(sweep); },
+          [&](int64_t sweep, int64_t number) { band.step(sweep, number, work + team.rank * scratch); });
     });
   };
   if constexpr (is_complex<T>) {  // the reflectors stay with the caller

@@ -36,15 +36,11 @@ class QzIteration {
     finite_ = std::isfinite(h_norm) && std::isfinite(t_norm);
   }
 
+  // Whether it can converge.
+  bool finite() const { return finite_; }
   // Gives info.
   int64_t run() {
     for (int64_t j = hi_ + 1; j < n_; ++j) finish_outside(j);
-    if (!finite_) {  // would never converge
-      const T unknown = std::numeric_limits<R>::quiet_NaN();
-      std::fill(alpha_, alpha_ + hi_ + 1, unknown);
-      std::fill(beta_, beta_ + hi_ + 1, unknown);
-      return hi_ + 1;
-    }
     for (int64_t passes = 30 * (hi_ - lo_ + 1); last_ >= lo_; --passes) {
       if (passes == 0) {
         store_.flush();
@@ -276,11 +272,12 @@ void hgeqz(ozr_letter job, ozr_letter compq, ozr_letter compz, ozr_in n, ozr_in 
 
   RotationStore<T> store(*n, std::max<int64_t>(1, answer(1)), left, right, &entry::hgeqz_applycr);
   if (!store) return serial();
+  QzIteration<T> iteration({h, t, *ldh, *ldt}, *n, *ilo - 1, *ihi - 1, schur, alpha, beta, left, right, store, threads,
+                           answer(3));
+  if (!iteration.finite()) return serial();
   OZR_ROAD("lapack.hgeqz");
   left.begin(n);
   right.begin(n);
-  QzIteration<T> iteration({h, t, *ldh, *ldt}, *n, *ilo - 1, *ihi - 1, schur, alpha, beta, left, right, store, threads,
-                           answer(3));
   *info = iteration.run();
 }
 

@@ -89,10 +89,7 @@ class RotationStore {
 class Progress {
  public:
   void restart() { ready_.store(0, std::memory_order_relaxed); }
-  void publish(int64_t ready) {
-    ready_.store(static_cast<int32_t>(ready), std::memory_order_release);
-    ready_.notify_all();
-  }
+  void publish(int64_t ready) { tell(ready_, static_cast<int32_t>(ready)); }
   // Waits for more than `done` rotations and gives their number, at most `all`.
   int64_t beyond(int64_t done, int64_t all) const {
     sleep_until(ready_, [done](int32_t ready) { return ready > done; });

@@ -85,14 +85,15 @@ void sbrdbm(ozr_letter vect, ozr_letter uplo, ozr_in n, ozr_in kd, T* ab, ozr_in
   const bool starts = is(vect, 'V'), wants_q = starts || is(vect, 'U'), upper = is(uplo, 'U'),
              query = *lwork == -1;
   const int64_t threads = std::max(1, ozr_serv_get_max_threads());
-  *info = !wants_q && !is(vect, 'N')                                    ? -1
-          : !upper && !is(uplo, 'L')                                    ? -2
-          : *n < 0                                                      ? -3
-          : *kd < 0                                                     ? -4
-          : *ldab < std::max<int64_t>(1, 2 * *kd)                       ? -6
-          : wants_q && *ldq < std::max<int64_t>(1, *n)                  ? -10
-          : !query && *lwork < std::max<int64_t>(1, wants_q ? *n : *kd) ? -12
-                                                                        : 0;
+  const int64_t least = wants_q ? *n : std::min(*kd, *n * threads);  // never more than the answer to a question
+  *info = !wants_q && !is(vect, 'N')                        ? -1
+          : !upper && !is(uplo, 'L')                        ? -2
+          : *n < 0                                          ? -3
+          : *kd < 0                                         ? -4
+          : *ldab < std::max<int64_t>(1, 2 * *kd)           ? -6
+          : wants_q && *ldq < std::max<int64_t>(1, *n)      ? -10
+          : !query && *lwork < std::max<int64_t>(1, least)  ? -12
+                                                            : 0;
   if (rejected<T>(sbrdb_name<T>, *info)) return;
   const int64_t full = wants_q ? ReductionWithQ<T>::work_size(*n, *kd, threads) : *n * threads;
   *work = work_size<T>(full);

@@ -4,8 +4,8 @@
 
 #include "common/meeting.h"
 #include "core/lapack/sweep_reflectors.h"
+#include "lapack/claims.h"
 #include "lapack/support.h"
-#include "lapack/tridiagonal/claims.h"
 
 namespace ozr::lapack {
 

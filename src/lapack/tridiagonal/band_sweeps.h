@@ -3,12 +3,11 @@
 // behind the one before.
 #pragma once
 
-#include "common/meeting.h"
 #include "core/lapack/householder.h"
 #include "core/lapack/serial.h"
 #include "core/lapack/symmetric_columns.h"
 #include "lapack/support.h"
-#include "lapack/tridiagonal/claims.h"
+#include "lapack/sweep_pipeline.h"
 
 namespace ozr::lapack {
 
@@ -38,22 +37,25 @@ class BandSweeps {
   int64_t sweeps() const { return std::max<int64_t>(band_.n - shortest, 0); }
 
   BandSweeps(const Band<T>& band, real_t<T>* d, real_t<T>* e, int64_t threads)
-      : band_(band), d_(d), e_(e), progress_(sweeps() + 1), scratch_(2 * band.kd * threads) {
-    for (int64_t s = 0; progress_ && s < sweeps(); ++s) new (&progress_[s]) std::atomic<int32_t>(0);
-  }
-  explicit operator bool() const { return progress_ && scratch_; }
+      : band_(band), d_(d), e_(e), pipeline_(sweeps()), scratch_(2 * band.kd * threads) {}
+  explicit operator bool() const { return pipeline_ && scratch_; }
 
   // Takes sweeps before `end`, `together` at a time, until none is left; all threads call it. Calls
   // keep(sweep, row, length, v, tau) for every reflector.
   template <class Keep>
   void run(Team team, int64_t end, int64_t together, Keep&& keep) {
-    T* const scratch = scratch_.data() + team.rank * 2 * band_.kd;
-    for (Range sweeps; !(sweeps = next_.take(end, together)).empty();) chase(sweeps, scratch, keep);
+    T *const v = scratch_.data() + team.rank * 2 * band_.kd, *const w = v + band_.kd;
+    const auto steps = [this](int64_t sweep) { return (band_.n - shortest - sweep - 1) / band_.kd + 1; };
+    pipeline_.run(end, together, steps, [&](int64_t sweep, int64_t number) {
+      const int64_t row = sweep + 1 + number * band_.kd, length = std::min(band_.kd, band_.n - row);
+      const T tau = step(number == 0 ? sweep : row - band_.kd, row, length, v, w);
+      keep(sweep, row, length, v, tau);
+    });
   }
 
   // How many sweeps `threads` threads can take at a time and still all find room in the band.
   int64_t room_for(int64_t threads) const {
-    return std::clamp<int64_t>(band_.n / band_.kd / (distance * threads), 1, 8);
+    return std::clamp<int64_t>(band_.n / band_.kd / (SweepPipeline::distance * threads), 1, 8);
   }
 
   // What no sweep has touched.
@@ -65,33 +67,6 @@ class BandSweeps {
   }
 
  private:
-  static constexpr int32_t finished = INT32_MAX;
-  static constexpr int64_t distance = 3;  // so many steps further on a sweep works on other elements
-
-  // One thread's sweeps go down the band side by side: their part of it stays in the cache, and only the last
-  // one has a neighbour to tell.
-  template <class Keep>
-  void chase(Range sweeps, T* v, const Keep& keep) {
-    const int64_t first = sweeps.first, last = sweeps.end() - 1;
-    for (int64_t wave = 0; wave < steps(first) + distance * (last - first); ++wave)
-      for (int64_t s = first; s <= last; ++s) {
-        const int64_t i = wave - distance * (s - first);
-        if (i < 0 || i >= steps(s)) continue;
-        if (s == first && s > 0)
-          sleep_until(progress_[s - 1], [=](int32_t before) { return before >= i + distance; });
-        const int64_t row = s + 1 + i * band_.kd, length = std::min(band_.kd, band_.n - row);
-        const T tau = step(i == 0 ? s : row - band_.kd, row, length, v, v + band_.kd);
-        keep(s, row, length, v, tau);
-        if (s == last) publish(s, static_cast<int32_t>(i + 1));
-      }
-    publish(last, finished);
-  }
-  int64_t steps(int64_t sweep) const { return (band_.n - shortest - sweep - 1) / band_.kd + 1; }
-  void publish(int64_t s, int32_t steps) {
-    progress_[s].store(steps, std::memory_order_release);
-    progress_[s].notify_all();
-  }
-
   // Reduces column `column` from `row` on, and both sides of the matrix by its reflector.
   T step(int64_t column, int64_t row, int64_t length, T* v, T* w) const {
     const bool upper = band_.upper, chases = row > column + 1;
@@ -147,8 +122,7 @@ class BandSweeps {
 
   const Band<T> band_;
   real_t<T>*const d_, *const e_;
-  Claims next_;
-  const WorkArray<std::atomic<int32_t>> progress_;  // steps that each sweep has done
+  SweepPipeline pipeline_;
   const WorkArray<T> scratch_;
 };
 
