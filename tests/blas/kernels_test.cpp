@@ -96,5 +96,16 @@ TYPED_TEST(VectorKernels, NormInEveryRange) {
   }
 }
 
+TEST(MixedDot, AddsUpInDoublePrecision) {
+  const int64_t n = 100, one = 1, two = 2;
+  std::vector<float> x(2 * n, 1), y(2 * n, 1);
+  x[0] = 1 << 30;  // the next single-precision number is 128 away
+  const double expected = (1 << 30) + 99.0;
+  const float shift = -(1 << 30);
+  EXPECT_EQ(kernel::dsdot(&n, x.data(), &one, y.data(), &one), expected);
+  EXPECT_EQ(kernel::dsdot(&n, x.data(), &two, y.data(), &one), expected);
+  EXPECT_EQ(kernel::sdsdot(&n, &shift, x.data(), &one, y.data(), &one), 99);
+}
+
 }  // namespace
 }  // namespace ozr::test

@@ -139,6 +139,17 @@ TYPED_TEST(Level2, SymmetricProductAndUpdates) {
   }
 }
 
+TEST(Level2Symmetric, UpdateByNothingReadsNoVector) {
+  const int64_t n = 1501, one = 1;
+  const double alpha = 0;
+  const std::vector<double> x(n, std::numeric_limits<double>::quiet_NaN()), before(n * n, 1.0);
+  auto a = before;
+  const Threads use(4);
+  entry::syr("U", &n, &alpha, x.data(), &one, a.data(), &n);
+  entry::syr2("L", &n, &alpha, x.data(), &one, x.data(), &one, a.data(), &n);
+  EXPECT_EQ(a, before);
+}
+
 // The blocks of a product depend on the count that was asked for, so the result is the same whoever computes them.
 TEST(Level2Symmetric, RoundingDoesNotDependOnTheTeam) {
   const int64_t n = 700, one = 1;

@@ -188,7 +188,7 @@ template <class T>
 void syr(ozr_letter uplo, ozr_in n, const T* alpha, const T* x, ozr_in incx, T* a, ozr_in lda) {
   if (*n < 1) return;
   const Vector<T> vx{x, incx};
-  const bool threaded = on_column_groups(uplo, *n, *lda, *incx != 0, [&](Range columns) {
+  const bool threaded = on_column_groups(uplo, *n, *lda, *incx != 0 && *alpha != T(0), [&](Range columns) {
     update_columns(is_upper(uplo), *n, columns, *alpha, {{vx, vx}}, a, *lda);
   });
   if (!threaded) kernel::syr(uplo, n, alpha, x, incx, a, lda);
@@ -199,7 +199,7 @@ void syr2(ozr_letter uplo, ozr_in n, const T* alpha, const T* x, ozr_in incx, co
           ozr_in lda) {
   if (*n < 1) return;
   const Vector<T> vx{x, incx}, vy{y, incy};
-  const bool threaded = on_column_groups(uplo, *n, *lda, *incx != 0 && *incy != 0, [&](Range columns) {
+  const bool threaded = on_column_groups(uplo, *n, *lda, *incx != 0 && *incy != 0 && *alpha != T(0), [&](Range columns) {
     update_columns(is_upper(uplo), *n, columns, *alpha, {{vx, vy}, {vy, vx}}, a, *lda);
   });
   if (!threaded) kernel::syr2(uplo, n, alpha, x, incx, y, incy, a, lda);
