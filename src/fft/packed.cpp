@@ -134,7 +134,7 @@ class Packed {
       const bool no_gaps = !same_place && in != out && node->packed_format == packed_with_gaps;
       const Columns inner = no_gaps ? Columns::of(packed_ends_first, n) : outer;
       const int32_t status = columns(node, in, outer, out, inner, work);
-      return status != success || n == 1 ? status : rows(node, in, out, work);
+      return status != success ? status : rows(node, in, out, work);
     }
   }
 

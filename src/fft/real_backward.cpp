@@ -87,7 +87,7 @@ struct RealBackward {
       if (even && status == success)
         status = edge_line(column, in + n / 2 * node->in_stride, out + middle_place * node->out_stride, line, work);
     }
-    if (status != success || n == 1) return status;
+    if (status != success) return status;
 
     return deal_to_team(node, threads, work, chunks(lines), [&](Range r, void* buffer) {
       int32_t own = 0;
