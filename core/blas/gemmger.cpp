@@ -1,5 +1,5 @@
 // The serial product with a depth of one: C := alpha*x*y^T + beta*C, conjugated as the letters of the multiply say.
-#include "common/builds.h"
+#include "core/blas/engine/products.h"
 #include "core/blas/kernels.h"
 
 namespace {
@@ -21,6 +21,7 @@ OZR_HOT void add_column(int64_t m, const T* x, int64_t incx, T factor, bool conj
 template <class T>
 void gemmger(ozr_letter transa, ozr_letter transb, ozr_in m, ozr_in n, const T* alpha, const T* x, ozr_in incx,
              const T* y, ozr_in incy, const T* beta, T* c, ozr_in ldc) {
+  if (*alpha == T(0)) return ozr::core::scale(*m, *n, *beta, ozr::core::Target<T>{c, *ldc});  // x and y aren't read
   if (*incx < 0) x -= (*m - 1) * *incx;
   if (*incy < 0) y -= (*n - 1) * *incy;
   for (int64_t j = 0; j < *n; ++j) {

@@ -142,6 +142,20 @@ TYPED_TEST(Gemm, DegenerateShapesAndStripes) {
   EXPECT_EQ(stripes.runs(), 4);
 }
 
+// The factors can hold anything then, whatever routine does the work.
+TYPED_TEST(Gemm, AlphaZeroOnlyScalesC) {
+  using T = TypeParam;
+  const Threads threads(4);
+  for (const Shape s : {Shape{1, 90, 70}, {90, 1, 70}, {100, 300, 1}, {150, 150, 150}}) {
+    Product<T> p(s, "N", "T", T(2));
+    p.alpha = 0;
+    for (auto* factor : {&p.a, &p.b}) std::fill(factor->data.begin(), factor->data.end(), T(std::nan("")));
+    Dense<T> twice = p.c;
+    for (T& x : twice.data) x *= T(2);
+    EXPECT_EQ(difference(p.threaded(), twice), 0) << s.m << ' ' << s.n << ' ' << s.k;
+  }
+}
+
 TEST(GemmArguments, WrongOnesAreReportedAndNothingIsWritten) {
   const Threads threads(4);
   const Product<double> p({300, 300, 300});
