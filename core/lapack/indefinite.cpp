@@ -81,7 +81,7 @@ void factor(void (*published)(...), ozr_letter uplo, ozr_in n, T* a, ozr_in lda,
 
 template <class T, bool hermitian>
 void factor_packed(ozr_letter uplo, ozr_in n, T* ap, int64_t* ipiv, int64_t* info) {
-  const int64_t nb = block_size(hermitian ? "?HPTRF" : "?SPTRF", uplo, *n);
+  int64_t nb = block_size(hermitian ? "?HPTRF" : "?SPTRF", uplo, *n);
   const auto panel = [&](ozr_letter option, int64_t order, int64_t* kb, T* rest, int64_t* pivots, T* w,
                          int64_t* answer) {
     if constexpr (hermitian) entry::lahpf(option, &order, &nb, kb, rest, pivots, w, n, answer);
@@ -90,7 +90,11 @@ void factor_packed(ozr_letter uplo, ozr_in n, T* ap, int64_t* ipiv, int64_t* inf
   const bool upper = is(uplo, 'u'), sound = (upper || is(uplo, 'l')) && *n > 0;
   int64_t threads = 0, kb = 0;
   if (sound) panel("T", *n, &kb, ap, ipiv, nullptr, &threads);
-  const WorkArray<T> w(sound ? *n * nb * (threads + 2) : -1);
+  WorkArray<T> w(sound ? *n * nb * (threads + 2) : -1);
+  if (sound && !w) {  // narrow panels need little, and the published code writes outside ap where it finds a NaN
+    nb = 2;
+    w = WorkArray<T>(*n * nb * (threads + 2));
+  }
   if (!w) {  // also wrong arguments
     if constexpr (hermitian) return kernel::hptrf(uplo, n, ap, ipiv, info);
     else return kernel::sptrf(uplo, n, ap, ipiv, info);

@@ -191,6 +191,10 @@ TYPED_TEST(Indefinite, NotANumberStaysOne) {
     const Threads use(4);
     const auto x = Factored<T>(a, kind).solve(random_matrix<T>(60, 1, 3));
     EXPECT_TRUE(std::isnan(std::abs(x(20, 0)))) << text(kind);
+
+    const Switch no_memory(&core::Switches::fail_allocation, 1);
+    for (const int64_t pivot : Factored<T>(a, kind).pivots)
+      EXPECT_TRUE(pivot != 0 && std::abs(pivot) <= 60) << text(kind) << " " << pivot;
   }
 }
 

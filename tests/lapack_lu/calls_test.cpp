@@ -61,6 +61,23 @@ TEST(Factorizations, EndAndAreRightInsideARegion) {
   ozr_serv_set_dynamic(1);
 }
 
+TEST(Factorizations, SolveSystemsInOneCall) {
+  const Threads use(4);
+  const Road lu("lu.team"), cholesky("potrf.team");
+  const auto x = random_matrix<double>(300, 5);
+  for (const bool definite : {false, true}) {
+    Call c;
+    const int64_t columns = 5;
+    int64_t info = 7;
+    auto b = multiply(c.a, x);
+    if (definite) entry::posv("L", &c.n, &columns, c.a.ptr(), &c.lda, b.ptr(), &b.ld, &info);
+    else entry::gesv(&c.n, &columns, c.a.ptr(), &c.lda, c.pivots.data(), b.ptr(), &b.ld, &info);
+    EXPECT_EQ(info, 0);
+    EXPECT_LT(difference(b, x), tolerance<double>(300));
+  }
+  EXPECT_EQ(lu.runs() + cholesky.runs(), 2);
+}
+
 TEST(Factorizations, StopWhenTheProgramAsks) {
   stop = true;
   const UseTeam use("GETRF", {4, 2, 0});

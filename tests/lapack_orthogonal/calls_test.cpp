@@ -77,6 +77,16 @@ TEST(OrthogonalCalls, GiveTheirResultWithoutMemory) {
   });
 }
 
+TEST(OrthogonalCalls, KeepWithinTheMemoryTheyGet) {
+  const Threads use(4);
+  Call call{.m = 30, .n = 20, .k = 20};
+  EXPECT_EQ(call.run("geqrf"), 0);
+  const auto before = call.work;
+  call.lwork = 1;
+  EXPECT_EQ(call.run("ormqr"), 0);
+  EXPECT_TRUE(std::equal(before.begin() + 1, before.end(), call.work.begin() + 1));
+}
+
 TEST(OrthogonalCalls, EndAndAreRightInsideARegion) {
   ozr_serv_set_dynamic(0);
   compare("inside a region", [](Call& call, const char* routine) {

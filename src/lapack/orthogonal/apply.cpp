@@ -66,7 +66,11 @@ void apply_q(ozr_letter side, ozr_letter trans, ozr_in m, ozr_in n, ozr_in k, co
     return;
   }
 
-  const auto unblocked = [&] { Kind::apply_unblocked(side, trans, m, n, k, a, lda, tau, c, ldc, work, info); };
+  const auto unblocked = [&] {
+    const WorkArray<T> own(*lwork < others ? others : -1);  // any lwork will do
+    if (*lwork < others && !own) *info = -12;
+    else Kind::apply_unblocked(side, trans, m, n, k, a, lda, tau, c, ldc, own ? own.data() : work, info);
+  };
   if (std::max({*m, *n, *k}) < unblocked_order<T>) {
     if (!query) unblocked();
     work[0] = work_size<T>(others);

@@ -1,0 +1,45 @@
+// Systems of linear equations in one call, ?gesv and ?posv: factorization and solve are calls of the entries, which run
+// on all threads.
+#include <algorithm>
+
+#include "common/builds.h"
+#include "common/letters.h"
+#include "core/lapack/kernels.h"
+#include "core/service/call_report.h"
+
+namespace {
+
+using namespace ozr;
+
+// The published drivers report what is wrong.
+template <class T>
+void gesv(ozr_in n, ozr_in nrhs, T* a, ozr_in lda, int64_t* ipiv, T* b, ozr_in ldb, int64_t* info) {
+  if (*n < 0 || *nrhs < 0 || std::min(*lda, *ldb) < std::max<int64_t>(1, *n))
+    return kernel::gesv(n, nrhs, a, lda, ipiv, b, ldb, info);
+  entry::getrf(n, n, a, lda, ipiv, info);
+  if (*info == 0) entry::getrs("N", n, nrhs, a, lda, ipiv, b, ldb, info);
+}
+
+template <class T>
+void posv(ozr_letter uplo, ozr_in n, ozr_in nrhs, T* a, ozr_in lda, T* b, ozr_in ldb, int64_t* info) {
+  const bool triangle = is(uplo, 'U') || is(uplo, 'L');
+  if (!triangle || *n < 0 || *nrhs < 0 || std::min(*lda, *ldb) < std::max<int64_t>(1, *n))
+    return kernel::posv(uplo, n, nrhs, a, lda, b, ldb, info);
+  entry::potrf(uplo, n, a, lda, info);
+  if (*info == 0) entry::potrs(uplo, n, nrhs, a, lda, b, ldb, info);
+}
+
+}  // namespace
+
+#define EXPORT(p, T)                                                                                              \
+  extern "C" OZR_API void ozr_lapack_##p##gesv(ozr_in n, ozr_in nrhs, T* a, ozr_in lda, int64_t* ipiv, T* b,       \
+                                               ozr_in ldb, int64_t* info) {                                       \
+    const core::CallReport report("ozr_lapack_" #p "gesv");                                                       \
+    gesv(n, nrhs, a, lda, ipiv, b, ldb, info);                                                                    \
+  }                                                                                                               \
+  extern "C" OZR_API void ozr_lapack_##p##posv(ozr_letter uplo, ozr_in n, ozr_in nrhs, T* a, ozr_in lda, T* b,     \
+                                               ozr_in ldb, int64_t* info) {                                       \
+    const core::CallReport report("ozr_lapack_" #p "posv");                                                       \
+    posv(uplo, n, nrhs, a, lda, b, ldb, info);                                                                    \
+  }
+OZR_FOR_ELEMENTS(EXPORT)
