@@ -77,7 +77,7 @@ int default_threads() { return omp_get_max_threads(); }
 int available_processors() { return omp_get_num_procs(); }
 bool in_active_region() { return omp_in_parallel(); }
 int thread_number() { return omp_get_thread_num(); }
-int team_size() { return team.size; }
+int team_size() { return omp_get_num_threads(); }
 bool nested_regions_allowed() { return omp_get_max_active_levels() > 1; }
 void allow_nested_regions(bool allow) { omp_set_max_active_levels(allow ? 16 : 1); }
 

@@ -28,16 +28,19 @@ class Lines {
   explicit Lines(int64_t n)
       : plan_(fft::LinePlan<R>::create(n)),
         step_(plan_ ? (plan_->work_bytes() + 63) / 64 * 64 : 0),
-        work_(std::max<int64_t>(step_ * platform::default_threads(), 1)) {}
+        threads_(platform::default_threads()),
+        work_(std::max<int64_t>(step_ * threads_, 1)) {}
   explicit operator bool() const { return plan_ && work_; }
   void transform(std::complex<R>* at, int64_t stride, int64_t distance, int64_t count, bool backward) const {
     const auto lines = fft::complex_lines(at, stride, distance);
-    plan_->transform(lines, lines, count, backward, R(1), work_.data() + step_ * platform::thread_number());
+    // A team of one can sit inside a larger region, and takes any place.
+    const int64_t place = platform::thread_number() % threads_;
+    plan_->transform(lines, lines, count, backward, R(1), work_.data() + step_ * place);
   }
 
  private:
   std::unique_ptr<fft::LinePlan<R>> plan_;
-  int64_t step_;
+  int64_t step_, threads_;
   WorkArray<char> work_;
 };
 
@@ -128,6 +131,7 @@ int32_t transform(const char* routine, int64_t n, std::complex<R>* x, int32_t di
   if (n < 1) return 0;
   Transform<R> t(n, direction != 1);
   const int64_t local = t.plane() * t.d3;
+  if (2 * local > INT32_MAX) return 1;  // exchanges count in 32 bits
   const WorkArray<std::complex<R>> work(local), buffer(local);
   if (!t.ready || !work || !buffer) return 1;
   static constexpr cfft_methods methods = {

@@ -1,8 +1,8 @@
 /* One long complex transform in place, by the method that spreads its data over the processes of a cluster. This build
  * runs it in one process.
  *
- * direction 1: x[k] = sum of x[j] exp(-2 pi i j k / n); -1: exp(+...). No scaling. Gives 0, or 1 when memory is short;
- * x is as it was then. */
+ * direction 1: x[k] = sum of x[j] exp(-2 pi i j k / n); -1: exp(+...). No scaling. Gives 0, or 1 when memory is short
+ * or n too large (2^30 and more); x is as it was then. */
 #ifndef OZR_CLUSTER_FFT_H
 #define OZR_CLUSTER_FFT_H
 

@@ -117,12 +117,6 @@ int32_t ozr_cfft_compute_1d_c2c_9step_single(ozr::cfft_descriptor* d, void* data
   return ozr::compute<ozr::cfloat>(d, data, work, direction);
 }
 
-void ozr_cfft_get_thread_band_info(int64_t n, int64_t* first, int64_t* count) {
-  const ozr::Range mine = ozr::last_take_more(n, ozr::platform::team_size(), ozr::platform::thread_number());
-  *first = mine.first;
-  *count = mine.count;
-}
-
 int32_t ozr_cfft_dsoi_create_par() { return 1001; }
 int32_t ozr_cfft_dsoi_compute_par() { return 1001; }
 void ozr_cfft_dsoi_free_par() {}

@@ -5,6 +5,7 @@
 
 #include "common/splits.h"
 #include "common/team.h"
+#include "core/cluster_fft/records.h"
 #include "ozr/serv.h"
 #include "ozr/threaders.h"
 
@@ -46,8 +47,16 @@ void loop_with_order(int64_t n, int64_t requested, void* context, ozr_loop_body 
   });
 }
 
+// The team whose body the calling thread runs. A team of one can sit inside somebody else's region, where the runtime
+// counts differently.
+thread_local const Team* own_team = nullptr;
+
 void everywhere(int64_t threads, ozr_team_body body, void* context) {
-  run_team(threads, [&](Team team) { body(team.rank, team.size, context); });
+  run_team(threads, [&](Team team) {
+    const Team* const outer = std::exchange(own_team, &team);
+    body(team.rank, team.size, context);
+    own_team = outer;
+  });
 }
 
 }  // namespace
@@ -92,6 +101,13 @@ void ozr_conv_do_parallel(ozr_team_body body, void* context) {
 }
 void ozr_cfft_do_parallel(ozr_team_body body, void* context) {
   ozr::everywhere(ozr::platform::default_threads(), body, context);
+}
+void ozr_cfft_get_thread_band_info(int64_t n, int64_t* first, int64_t* count) {
+  using namespace ozr;
+  const Team team = own_team ? *own_team : Team{platform::thread_number(), platform::team_size()};
+  const Range mine = last_take_more(n, team.size, team.rank);
+  *first = mine.first;
+  *count = mine.count;
 }
 
 }  // extern "C"

@@ -1,4 +1,7 @@
 // Cluster transforms against the ordinary ones.
+#include <omp.h>
+
+#include "common/team.h"
 #include "core/cluster_fft/records.h"
 #include "ozr/cluster_fft.h"
 #include "ozr/fft.h"
@@ -46,6 +49,22 @@ TEST(ClusterFftSteps, WithoutScratchMemoryNothingChanges) {
   }
   EXPECT_GT(failures, 5);
   EXPECT_EQ(ozr_core_switches()->live_blocks, live);
+}
+
+// Each thread of a region transforms for itself, with a team of its own.
+TEST(ClusterFftSteps, InsideALargerRegion) {
+  const int64_t n = 30030;
+  const int before = omp_get_max_threads();
+  omp_set_num_threads(1);
+  const auto x = random_vector<cdouble>(n);
+  auto expected = x;
+  ozr_cfft_ztransform(n, expected.data(), 1);
+  run_team(4, [&](Team) {
+    auto found = x;
+    ozr_cfft_ztransform(n, found.data(), 1);
+    EXPECT_EQ(found, expected);
+  });
+  omp_set_num_threads(before);
 }
 
 // Lengths that the processes can't share evenly go to the other method, whose answer is handed on.

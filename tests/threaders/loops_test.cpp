@@ -1,7 +1,10 @@
 // The loops that other domains run on threads, and the functions of data arrays that use them.
+#include <atomic>
 #include <mutex>
 #include <numeric>
 
+#include "common/team.h"
+#include "core/cluster_fft/records.h"
 #include "ozr/data.h"
 #include "ozr/threaders.h"
 #include "support/matrices.h"
@@ -59,6 +62,24 @@ TEST(Loops, OrderedPartsRunInIndexOrder) {
   });
   EXPECT_EQ(order.size(), 27u);
   EXPECT_TRUE(std::is_sorted(order.begin(), order.end()));
+}
+
+// Every team covers all lines, also a team of one inside somebody else's region.
+TEST(Loops, BandsOfATeamCoverAllLines) {
+  const auto covered = [] {
+    std::atomic<int64_t> lines = 0;
+    ozr_conv_do_parallel([](int32_t, int32_t, void* lines) {
+      int64_t first, count;
+      ozr_cfft_get_thread_band_info(10, &first, &count);
+      if (first >= 0 && first + count <= 10) *static_cast<std::atomic<int64_t>*>(lines) += count;
+    }, &lines);
+    return lines.load();
+  };
+  const Threads use(3);
+  EXPECT_EQ(covered(), 10);
+  run_team(3, [&](Team team) {
+    if (!team.master()) EXPECT_EQ(covered(), 10) << "thread " << team.rank;
+  });
 }
 
 TEST(Data, SummaryDoesNotDependOnThreads) {
