@@ -10,11 +10,11 @@
 
 namespace ozr::pde {
 
-bool Problem::singular() const {
-  bool fixed = q != 0;
+bool Problem::given_nowhere() const {
   for (int d = 0; d < rank; ++d)
-    for (const End end : ends[d]) fixed = fixed || (end == End::dirichlet && !whole_sphere());
-  return !fixed;
+    for (const End end : ends[d])
+      if (end == End::dirichlet && !whole_sphere()) return false;
+  return true;
 }
 
 double Problem::circle(int64_t k) const { return std::sin(lower[1] + static_cast<double>(k) * step(1, 0)); }
@@ -88,7 +88,9 @@ class GridSolver final : public Solver {
     for (int t = 0; t < p_.rank - 1; ++t) transform(block, t, false);
     if (p_.whole_sphere()) clear_pole_modes(f);
     if (p_.singular()) balance(f);
-    solve_modes(block);
+    const bool uniform_box = !p_.sphere && p_.mesh.empty();
+    if (uniform_box && p_.given_nowhere() && p_.q != 0) solve_constant_apart(block, f);
+    else solve_modes(block);
     for (int t = p_.rank - 2; t >= 0; --t) transform(block, t, true);
 
     for (int d = 0; d < p_.rank; ++d)
@@ -154,6 +156,30 @@ class GridSolver final : public Solver {
     if constexpr (std::is_same_v<R, float>)
       if (!p_.mesh.empty()) return Steps<R>::solve_mesh[pair](&block);
     (p_.rank == 2 ? Steps<R>::solve_plane : Steps<R>::solve_space)[pair](&block);
+  }
+
+  // Where u is given nowhere, only q decides about the constant mode, and in single precision 2 + q h^2 has lost most of a
+  // small q. So the line of this mode is solved in double, as a plane of its own.
+  void solve_constant_apart(pdepl_params& block, R* f) const {
+    const int64_t n = p_.n[solved_], distance = p_.distance(solved_);
+    const double h = p_.step(solved_, 0), diagonal = 2 + p_.q * h * h;
+    const WorkArray<double> line(n + 1);
+    if (!line) {
+      block.status = -1;
+      return;
+    }
+    for (int64_t k = 0; k <= n; ++k) line[k] = f[k * distance];
+    pdepl_params constant{};
+    constant.f.d = line.data();
+    constant.eig.d = &diagonal;
+    constant.ny = n;
+    constant.status = block.status;
+    Steps<double>::solve_plane[pair_number(p_.ends[solved_])](&constant);
+
+    block.zero_mode_flag = 1;  // what becomes of this mode among the others does not matter
+    solve_modes(block);
+    for (int64_t k = 0; k <= n; ++k) f[k * distance] = static_cast<R>(line[k]);
+    block.status = std::min(block.status, constant.status);
   }
 
   // visit(point, number on the side) for all points of a layer across direction d.

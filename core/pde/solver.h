@@ -23,7 +23,8 @@ struct Problem {
 
   bool periodic(int d) const { return ends[d][0] == End::periodic; }
   bool whole_sphere() const { return sphere && periodic(0); }
-  bool singular() const;
+  bool given_nowhere() const;  // u itself, only its derivatives
+  bool singular() const { return q == 0 && given_nowhere(); }
   // Interval i of direction d.
   double step(int d, int64_t i) const {
     return d == 0 && !mesh.empty() ? mesh[i + 1] - mesh[i] : (upper[d] - lower[d]) / static_cast<double>(n[d]);

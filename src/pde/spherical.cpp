@@ -45,28 +45,29 @@ OZR_HOT int64_t solve_between(const Meridians<T>& m, int64_t i) {
   return any(failed) ? -1 : 0;
 }
 
-// The constant mode of a whole sphere, which goes through the poles.
+// The constant mode of a whole sphere, which goes through the poles. Where `scale` is small it rests on the last digits
+// of the pivots, so it is worked through in double.
 template <class T>
 int64_t solve_through_poles(const Meridians<T>& m, int64_t column, bool any_solution) {
   const auto f = [&](int64_t k) -> T& { return m.f[column + k * m.stride]; };
-  struct Point { T a, s; };
+  struct Point { double a, s; };
   auto* const points = reinterpret_cast<Point*>(m.work);
-  const T pole = 4 + m.scale;
+  const double scale = m.scale, pole = 4 + scale;
   if (pole == 0) return -1;
   Point p{4 / pole, f(0) / pole};
   points[0] = p;
   for (int64_t k = 1; k < m.n; ++k) {
-    const T before = m.halfway(k - 1), after = m.halfway(k);
-    const T pivot = m.scale * m.weights[k] + after + (1 - p.a) * before;
+    const double before = m.halfway(k - 1), after = m.halfway(k);
+    const double pivot = scale * m.weights[k] + after + (1 - p.a) * before;
     if (pivot == 0) return -1;
     p = {after / pivot, (before * p.s + f(k)) / pivot};
     points[k] = p;
   }
-  const T pivot = T(0.25) * m.scale + 1 - p.a;
+  const double pivot = 0.25 * scale + 1 - p.a;
   if (pivot == 0 && !any_solution) return -1;
-  T u = pivot == 0 ? 0 : (T(0.25) * f(m.n) + p.s) / pivot;
-  f(m.n) = u;
-  for (int64_t k = m.n - 1; k >= 0; --k) f(k) = u = points[k].a * u + points[k].s;
+  double u = pivot == 0 ? 0 : (0.25 * f(m.n) + p.s) / pivot;
+  f(m.n) = static_cast<T>(u);
+  for (int64_t k = m.n - 1; k >= 0; --k) f(k) = static_cast<T>(u = points[k].a * u + points[k].s);
   return 0;
 }
 

@@ -169,6 +169,24 @@ TYPED_TEST(PdeSolver, SphereWithSecondOrder) {
       }
 }
 
+// Where u is given nowhere its mean is that of f / q.
+TEST(PdeSolver, SmallCoefficientsInSinglePrecision) {
+  const int64_t n[] = {100, 100, 10};
+  const double lower[] = {0, 0, 0}, upper[] = {1, 1, 0.1};
+  for (const char* boundary : {"nnnn", "nnpp", "ppppnn", "whole sphere"}) {
+    ozr_pde* pde = nullptr;
+    const int rank = std::string(boundary).size() / 2;
+    if (rank <= 3) ozr_pde_create(&pde, OZR_PDE_SINGLE, rank, n, lower, upper, boundary);
+    else ozr_pde_create_sphere(&pde, OZR_PDE_SINGLE, n, nullptr, nullptr);
+    ozr_pde_set_coefficient(pde, 0.001);
+    ASSERT_EQ(ozr_pde_commit(pde), 0);
+    std::vector<float> grid(101 * 101 * (rank == 3 ? 11 : 1), 0.001f);
+    EXPECT_EQ(ozr_pde_solve(pde, grid.data(), nullptr), 0) << boundary;
+    EXPECT_LT(difference(grid, std::vector<float>(grid.size(), 1)), 1e-5) << boundary;
+    ozr_pde_free(pde);
+  }
+}
+
 TEST(PdeSolver, UnbalancedRightSideIsBalanced) {
   const int64_t n[] = {8, 9};
   const double lower[] = {0, 0}, upper[] = {1, 1};
