@@ -102,6 +102,23 @@ TYPED_TEST(Batches, ProductsOnEveryRoad) {
     }
 }
 
+// A wrong size in one group leaves the others right.
+TEST(BatchArguments, WrongSizeInOneGroup) {
+  const Threads use(4);
+  const double alpha[] = {1, 1}, beta[] = {0, 0};
+  for (const int64_t columns : {1, 60}) {
+    const int64_t groups = 2, size[] = {9, 30}, m[] = {-30, 60}, n[] = {columns, columns}, k[] = {60, 60};
+    const std::vector<double> ones(60 * 60, 1);
+    std::vector<double> c(60 * 60 * 30);
+    std::vector<const double*> operands(39, ones.data());
+    std::vector<double*> results(39, nullptr);
+    for (int i = 0; i < 30; ++i) results[9 + i] = &c[60 * columns * i];
+    ozr_blas_dgemm_batch("NN", "NN", m, n, k, alpha, operands.data(), k, operands.data(), k, beta, results.data(), k,
+                         &groups, size, 0);
+    EXPECT_EQ(std::count(c.begin(), c.end(), 60), 60 * columns * 30);
+  }
+}
+
 TYPED_TEST(Batches, ProductsAtEqualDistances) {
   using T = TypeParam;
   const Threads use(4);

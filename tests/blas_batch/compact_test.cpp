@@ -59,9 +59,14 @@ struct Batch {
 TYPED_TEST(CompactStorage, ProductsAndSolves) {
   using T = TypeParam;
   const T alpha = T(real_t<T>(1.5)), beta = T(real_t<T>(-0.5));
-  const int64_t m = 5, n = 7, k = 6;
-  for (const int threads : {1, 3})
-    for (const int32_t format : {181, 182, 183, 0})
+  struct Run {
+    int threads;
+    int64_t m, n, k;
+    std::vector<int32_t> formats;
+  };
+  const Road road("batch.packs");
+  for (const auto& [threads, m, n, k, formats] : {Run{1, 5, 7, 6, {181, 182, 183, 0}}, {3, 25, 27, 26, {182}}})
+    for (const int32_t format : formats)
       for (const int32_t layout : {101, 102})
         for (int ta = 0; ta < 3; ++ta) {
           const Threads use(threads);
@@ -97,6 +102,7 @@ TYPED_TEST(CompactStorage, ProductsAndSolves) {
                     << format << ' ' << layout << letters[ta] << left << lower << unit;
               }
         }
+  EXPECT_GT(road.runs(), 0);
 }
 
 TEST(CompactFormat, FollowsTheProcessor) {

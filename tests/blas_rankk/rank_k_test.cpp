@@ -125,7 +125,7 @@ T some_factor() {
 TYPED_TEST(RankK, AllOperationsOnAllTeams) {
   using T = TypeParam;
   struct Size { int64_t n, k; };
-  for (const Size s : {Size{1, 5}, {9, 400}, {133, 40}, {70, 350}, {130, 0}})
+  for (const Size s : {Size{1, 5}, {9, 6000}, {133, 40}, {70, 350}, {450, 0}})
     for (const T beta : {T(0), T(1), some_factor<T>()}) {
       if (s.k == 0 && beta == T(1)) continue;  // C stays then, whatever a Hermitian diagonal holds
       for (const auto& u : all_updates<T>(s.n, s.k, some_factor<T>(), beta)) {

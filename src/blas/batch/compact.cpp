@@ -1,6 +1,8 @@
 // Batches of small matrices in compact storage: each thread takes whole packs, so that none share a vector register.
 #include "core/blas/compact.h"
 
+#include "blas/engine/region_cost.h"
+#include "common/road.h"
 #include "common/splits.h"
 #include "common/team.h"
 #include "core/common/compact.h"
@@ -12,13 +14,15 @@ namespace {
 
 using kernel::Compact;
 constexpr int32_t column_major = 102, not_transposed = 111, left_side = 141;
+constexpr double copy_steps = 8;  // an element copied takes as long as so many multiplications
 
-// run(first matrix, count) on whole packs.
+// run(first matrix, count) on whole packs. `steps`: multiplications for each matrix.
 template <class T, class Run>
-void on_packs(int32_t format, int64_t count, Run run) {
+void on_packs(int32_t format, int64_t count, double steps, Run run) {
   const int64_t width = std::max<int64_t>(core::pack_width<T>(format), 1), packs = (count + width - 1) / width;
   const int64_t threads = std::min<int64_t>(ozr_serv_domain_get_max_threads(OZR_DOMAIN_BLAS), packs);
-  if (threads <= 1) return run(0, count);
+  if (threads <= 1 || !outlasts_a_region<T>((is_complex<T> ? 8 : 2) * steps * count)) return run(0, count);
+  OZR_ROAD("batch.packs");
   run_team(threads, [&](Team team) {
     const Range own = ceil_chunks(packs, team.size, team.rank);
     if (!own.empty()) run(own.first * width, std::min(own.end() * width, count) - own.first * width);
@@ -47,7 +51,7 @@ void gemm_compact(int32_t layout, int32_t transa, int32_t transb, int64_t m, int
   const int64_t next_a = distance<T>(layout, lda, plain_a ? m : k, plain_a ? k : m),
                 next_b = distance<T>(layout, ldb, plain_b ? k : n, plain_b ? n : k),
                 next_c = distance<T>(layout, ldc, m, n);
-  on_packs<T>(format, count, [&](int64_t first, int64_t own) {
+  on_packs<T>(format, count, 1.0 * m * n * k, [&](int64_t first, int64_t own) {
     Compact<T>::gemm(layout, transa, transb, m, n, k, value<T>(alpha), a + first * next_a, lda, b + first * next_b, ldb,
                      value<T>(beta), c + first * next_c, ldc, format, own);
   });
@@ -59,7 +63,7 @@ void trsm_compact(int32_t layout, int32_t side, int32_t uplo, int32_t transa, in
                   int64_t count) {
   const int64_t order = side == left_side ? m : n, next_a = distance<T>(layout, lda, order, order),
                 next_b = distance<T>(layout, ldb, m, n);
-  on_packs<T>(format, count, [&](int64_t first, int64_t own) {
+  on_packs<T>(format, count, 1.0 * m * n * order, [&](int64_t first, int64_t own) {
     Compact<T>::trsm(layout, side, uplo, transa, diag, m, n, value<T>(alpha), a + first * next_a, lda,
                      b + first * next_b, ldb, format, own);
   });
@@ -69,7 +73,7 @@ template <class T>
 void gepack_compact(int32_t layout, int64_t rows, int64_t columns, const T* const* a, int64_t lda, real_t<T>* ap,
                     int64_t ldap, int32_t format, int64_t count) {
   const int64_t next = distance<T>(layout, ldap, rows, columns);
-  on_packs<T>(format, count, [&](int64_t first, int64_t own) {
+  on_packs<T>(format, count, copy_steps * rows * columns, [&](int64_t first, int64_t own) {
     Compact<T>::gepack(layout, rows, columns, a + first, lda, ap + first * next, ldap, format, own);
   });
 }
@@ -77,7 +81,7 @@ template <class T>
 void geunpack_compact(int32_t layout, int64_t rows, int64_t columns, T* const* a, int64_t lda, const real_t<T>* ap,
                       int64_t ldap, int32_t format, int64_t count) {
   const int64_t next = distance<T>(layout, ldap, rows, columns);
-  on_packs<T>(format, count, [&](int64_t first, int64_t own) {
+  on_packs<T>(format, count, copy_steps * rows * columns, [&](int64_t first, int64_t own) {
     Compact<T>::geunpack(layout, rows, columns, a + first, lda, ap + first * next, ldap, format, own);
   });
 }

@@ -132,8 +132,8 @@ template <class Method, class T>
 void gemm_batch(const GemmBatch<T>& x) {
   const BatchGroups& groups = x.groups;
   if (groups.count < 1) return;
-  if (Method::knows_vectors && groups.all([&](int64_t g) { return x.n[g] == 1 && is(x.transb + g, 'N') && x.k[g] != 0; }))
-    return multiply_vectors(x);
+  const auto is_column = [&](int64_t g) { return x.m[g] >= 0 && x.n[g] == 1 && x.k[g] > 0 && is(x.transb + g, 'N'); };
+  if (Method::knows_vectors && groups.all(is_column)) return multiply_vectors(x);
   if (groups.count == 1 && groups.sizes[0] == 1) return Method::threaded(x.product(0, 0));
 
   const int64_t threads = x.threads(), first_m = x.m[0];

@@ -108,12 +108,14 @@ void deal_single_matrices(int64_t threads, const BatchGroups& groups, Piece piec
               piece);
 }
 
-// Blocks of lines, at least as long as any matrix, so that each is cut once at most.
+// Blocks of lines, at least as long as any matrix, so that each is cut once at most. None when a size is wrong: whole
+// matrices remain then, and the kernel reports the wrong ones.
 class LineBlocks {
  public:
   template <class Lines>
   LineBlocks(const BatchGroups& groups, Lines lines) : total_(groups.total(lines)) {
     for (int64_t g = 0; g < groups.count; ++g) size_ = std::max(size_, (lines(g) + unit - 1) / unit * unit);
+    if (!groups.all([&](int64_t g) { return lines(g) >= 0; })) total_ = 0;
   }
   int64_t count() const { return (total_ + size_ - 1) / size_; }
   Range operator()(int64_t block) const { return {block * size_, std::min(size_, total_ - block * size_)}; }

@@ -61,7 +61,8 @@ void rank_k_omp_driver_v2(const TriangleUpdate<T>& update, gemm_thread_opts& opt
     const bool works = o.thread < o.team_size;
     if (works) run_body(update.call(o));
     if (!update.has_two_passes()) return;
-    team.barrier();
+    // Panels of columns stay with their threads; the other bodies move parts of C to others.
+    if (o.decomposition != Decomposition::columns || o.body == Body::parallel_acopy) team.barrier();
     if (works) run_body(update.second_pass().call(o));
   });
 }
@@ -73,7 +74,7 @@ void update_triangle_of_c(const TriangleUpdate<T>& update, Serially serially) {
   if (ozr_blas_get_kernel_api_version() != 2) return rank_k_omp_driver_v1(update);
   gemm_thread_opts opts;
   initialize_thread_opts(opts);
-  if (opts.domain_threads <= 1 || !triangle_is_worth_a_team<T>(update.n, update.k, opts.cpu_class)) return serially();
+  if (opts.domain_threads <= 1 || !triangle_is_worth_a_team<T>(update.n, update.k)) return serially();
   rank_k_omp_driver_v2(update, opts, serially);
 }
 

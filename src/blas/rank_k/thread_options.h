@@ -4,29 +4,23 @@
 #include <algorithm>
 #include <cmath>
 
+#include "blas/engine/region_cost.h"
 #include "blas/gemm/thread_opts.h"
-#include "common/builds.h"
 
 namespace ozr::blas {
 
-// n*k + per_column*n elements are worth a team from `least` on.
+// Many-core processors split a depth from `very_deep` on for middle orders, from 2000 on below them.
 struct TriangleLimits {
-  int64_t per_column, least, avx512_per_column, avx512_least;
-  // Many-core processors split a depth from `very_deep` on for middle orders, from 2000 on below them.
   int64_t middle_from, middle_to, very_deep;
 };
 template <class T>
-constexpr TriangleLimits triangle_limits = letter<T> == 's'   ? TriangleLimits{30, 3600, 35, 7000, 800, 3000, 6000}
-                                           : letter<T> == 'd' ? TriangleLimits{20, 2025, 22, 3700, 550, 1500, 6000}
-                                           : letter<T> == 'c' ? TriangleLimits{16, 1444, 26, 2500, 550, 1500, 6000}
-                                                              : TriangleLimits{14, 900, 36, 2700, 400, 1500, 3000};
+constexpr TriangleLimits triangle_limits = letter<T> == 's'   ? TriangleLimits{800, 3000, 6000}
+                                           : letter<T> == 'z' ? TriangleLimits{400, 1500, 3000}
+                                                              : TriangleLimits{550, 1500, 6000};
 
 template <class T>
-bool triangle_is_worth_a_team(int64_t n, int64_t k, int32_t cpu_class) {
-  constexpr TriangleLimits l = triangle_limits<T>;
-  if (cpu_class == 6) return n > 16 || k > 16;
-  if (cpu_class == 7) return n * k + l.avx512_per_column * n >= l.avx512_least;
-  return n * k + l.per_column * n >= l.least;
+bool triangle_is_worth_a_team(double n, double k) {
+  return outlasts_a_region<T>((is_complex<T> ? 4 : 1) * n * n * (k + 1));  // also without a depth, C is scaled
 }
 
 template <class T>

@@ -1,5 +1,6 @@
 // ozr_blas_?symm: C := alpha*A*B + beta*C or alpha*B*A + beta*C with a symmetric A, of which one triangle is stored.
 // ozr_blas_?hemm: the same with a Hermitian A.
+#include "blas/engine/region_cost.h"
 #include "blas/interface1/symmetric.h"
 #include "blas/symmetric/drivers.h"
 
@@ -26,8 +27,9 @@ void symm(ozr_letter side, ozr_letter uplo, ozr_in m, ozr_in n, const T* alpha, 
   initialize_thread_opts(opts);
   constexpr int32_t strict = 0x10000;
   opts.strict = (ozr_serv_cbwr_get(-1) & strict) != 0;
+  const bool small = !outlasts_a_region<T>((is_complex<T> ? 8.0 : 2.0) * *m * *n * order);
   // Strict results come from one kernel, whatever the number of threads.
-  if (!opts.strict && ((*m <= 16 && *n <= 16) || opts.domain_threads <= 1)) return serially();
+  if (!opts.strict && (small || opts.domain_threads <= 1)) return serially();
   if (!opts.strict && opts.cpu_class == 6 && *m >= 1000 && *n > 1000) omp_driver_iterative(call);
   else omp_driver_leaf(call);
 }

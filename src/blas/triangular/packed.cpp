@@ -1,5 +1,6 @@
 // ozr_blas_?ptrmm: the multiply with a triangle in packed storage. Threads take columns of B, or rows when the triangle
 // stands on the right.
+#include "blas/engine/region_cost.h"
 #include "common/road.h"
 #include "common/splits.h"
 #include "common/team.h"
@@ -20,9 +21,10 @@ void ptrmm(ozr_letter side, ozr_letter uplo, ozr_letter transa, ozr_letter diag,
   };
   const int64_t threads = ozr_serv_domain_get_max_threads(OZR_DOMAIN_BLAS), vectors = left ? *n : *m;
   const double order = static_cast<double>(left ? *m : *n), work = order * (order + 1) * (vectors / threads);
-  if (threads <= 1 || *m == 0 || work < (left ? 12000 : 200000)) return run({0, vectors});
+  const bool small = left ? !outlasts_a_region<T>(work * threads) : work < 200000;
+  if (threads <= 1 || *m == 0 || small) return run({0, vectors});
   OZR_ROAD("triangular.packed");
-  run_team(threads, [&](Team team) { run(last_takes_rest(vectors, team.size, team.rank)); });
+  run_team(threads, [&](Team team) { run(block_split(vectors, team.size, team.rank)); });
 }
 
 }  // namespace
