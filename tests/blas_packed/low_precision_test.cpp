@@ -152,7 +152,7 @@ TYPED_TEST(Integers, ResultsAreExactOnEveryRoad) {
     int cpu_class, threads;
     Shape shape;
     int version = 2;
-  } roads[] = {{"gemm.own_blocks", 5, 4, {130, 65, 77}},     {"gemm.own_blocks", 7, 7, {400, 130, 50}},
+  } roads[] = {{"gemm.own_blocks", 5, 4, {130, 65, 200}},    {"gemm.own_blocks", 7, 7, {400, 130, 50}},
                {"gemm.shared_a", 5, 2, {1001, 500, 33}},     {"gemm.shared_a", 7, 4, {1001, 300, 700}},
                {"gemm.split_k", 6, 4, {65, 65, 700}},        {"gemm.shared_a_and_b", 6, 8, {600, 600, 40}},
                {"gemm.look_ahead", 6, 4, {600, 700, 800}},   {"low_precision.in_double", 5, 4, {150, 120, 65}, 1}};
@@ -198,7 +198,7 @@ TYPED_TEST(Integers, FailingAllocationsLeaveTheResultWhole) {
   const int64_t before = ozr_core_switches()->live_blocks;
   for (const auto& [f, version] : {std::pair{all_factors[2], 2}, {all_factors[5], 2}, {all_factors[0], 1}}) {
     const Switch kernels(&Switches::kernel_interface, version);
-    const IntegerProduct<TypeParam> p({1001, 500, version == 1 ? 1 : 33}, f);  // interface 1 would saturate
+    const IntegerProduct<TypeParam> p({1001, 500, 33}, f);
     const auto a = p.packed("A", "N", p.a);
     for (int n = 1; n < 9; ++n) {
       ozr_core_switches()->fail_allocation = n;
@@ -263,6 +263,22 @@ struct ShortFloatProduct {
     EXPECT_LE(difference(result, expected), tolerance<float>(std::sqrt(s.k + 1.0)))
         << what << ' ' << s.m << ' ' << s.n << ' ' << s.k << ' ' << alpha << ' ' << beta;
   }
+  std::vector<char> packed(const char* which, const Dense<ozr_bfloat16>& x) const {
+    std::vector<char> to(ozr_blas_gemm_bf16bf16f32_pack_get_size(which, &s.m, &s.n, &s.k));
+    ozr_blas_gemm_bf16bf16f32_pack(which, "N", &s.m, &s.n, &s.k, x.ptr(), &x.ld, to.data());
+    return to;
+  }
+  void check_packed() const {
+    const auto compute = [&](const char* ta, const void* x, const char* tb, const void* y) {
+      check([&](float* found, ozr_in ldc) {
+        ozr_blas_gemm_bf16bf16f32_compute(ta, tb, &s.m, &s.n, &s.k, &alpha, x, &a.ld, y, &b.ld, &beta, found, ldc);
+      }, ta);
+    };
+    const auto packed_a = packed("A", a), packed_b = packed("B", b);
+    compute("P", packed_a.data(), "N", b.ptr());
+    compute("N", a.ptr(), "P", packed_b.data());
+    compute("P", packed_a.data(), "P", packed_b.data());
+  }
 };
 
 TEST(ShortFloats, AgreeWithDoublePrecision) {
@@ -281,21 +297,14 @@ TEST(ShortFloats, AgreeWithDoublePrecision) {
               ozr_blas_gemm_bf16bf16f32(ta, tb, &s.m, &s.n, &s.k, &p.alpha, x.ptr(), &x.ld, y.ptr(), &y.ld, &p.beta, c, ldc);
             }, ta);
           }
-        const auto packed = [&](const char* which, const Dense<ozr_bfloat16>& x) {
-          std::vector<char> to(ozr_blas_gemm_bf16bf16f32_pack_get_size(which, &s.m, &s.n, &s.k));
-          ozr_blas_gemm_bf16bf16f32_pack(which, "N", &s.m, &s.n, &s.k, x.ptr(), &x.ld, to.data());
-          return to;
-        };
-        const auto a = packed("A", p.a), b = packed("B", p.b);
-        const auto compute = [&](const char* ta, const void* x, const char* tb, const void* y) {
-          p.check([&](float* c, ozr_in ldc) {
-            ozr_blas_gemm_bf16bf16f32_compute(ta, tb, &s.m, &s.n, &s.k, &p.alpha, x, &p.a.ld, y, &p.b.ld, &p.beta, c, ldc);
-          }, ta);
-        };
-        compute("P", a.data(), "N", p.b.ptr());
-        compute("N", p.a.ptr(), "P", b.data());
-        compute("P", a.data(), "P", b.data());
+        p.check_packed();
       }
+}
+
+TEST(ShortFloats, PackedOperandsDontMatterWhenAlphaIsZero) {
+  ShortFloatProduct p({130, 65, 77}, 0, 0.5);
+  std::fill(p.a.data.begin(), p.a.data.end(), narrowed(std::nanf("")));
+  p.check_packed();
 }
 
 }  // namespace

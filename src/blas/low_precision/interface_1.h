@@ -60,18 +60,9 @@ struct Widened {
   }
 };
 
-template <class F>
-bool multiply_in_double(const LowCall<F>& g) {
-  const Widened a(g.m, g.k), b(g.k, g.n), c(g.m, g.n);
-  if (!a.memory || !b.memory || !c.memory) return false;
-  OZR_ROAD("low_precision.in_double");
-  a.fill<typename F::A>(g.matrix_a(), g.ao);
-  b.fill<typename F::B>(g.matrix_b(), g.bo);
-  const double one = 1, zero = 0;
-  on_grid(multiply_grid(g.m, g.n), g.m, g.n, [&](Range rows, Range columns) {
-    kernel::gemm("N", "N", &rows.count, &columns.count, &g.k, &one, a.at(rows.first, 0), &a.ld, b.at(0, columns.first),
-                 &b.ld, &zero, c.at(rows.first, columns.first), &c.ld);
-  });
+// C := alpha*sums + beta*C + co, rounded once; sum(i, j) gives one of the sums.
+template <class F, class Sum>
+void round_sums(const LowCall<F>& g, const Sum& sum) {
   const auto kind = core::offset_of_c(g.offsetc);
   const auto offset = [&](int64_t i, int64_t j) -> double {
     using core::OffsetOfC;
@@ -82,18 +73,42 @@ bool multiply_in_double(const LowCall<F>& g) {
     for (int64_t j = columns.first; j < columns.end(); ++j)
       for (int64_t i = rows.first; i < rows.end(); ++i) {
         int32_t& to = g.c[i + j * g.ldc];
-        const double product = g.alpha * *c.at(i, j) + (g.beta == 0 ? 0 : g.beta * double(to));
+        const double product = g.alpha * sum(i, j) + (g.beta == 0 ? 0 : g.beta * double(to));
         to = core::round_and_saturate(product + offset(i, j));
       }
   });
-  return true;
+}
+
+template <class F>
+void multiply_in_double(const LowCall<F>& g) {
+  const Widened a(g.m, g.k), b(g.k, g.n), c(g.m, g.n);
+  if (a.memory.missing(F::routine) || b.memory.missing(F::routine) || c.memory.missing(F::routine)) {
+    // Not by the integer kernels: those round before they add offsets, and their sums run over.
+    const auto rows = core::Lines<typename F::A>::of_a(g.matrix_a());
+    const auto columns = core::Lines<typename F::B>::of_b(g.matrix_b());
+    return round_sums(g, [&](int64_t i, int64_t j) {
+      double sum = 0;
+      for (int64_t l = 0; l < g.k; ++l)
+        sum += (double(*rows.from(i, l).data) + g.ao) * (double(*columns.from(j, l).data) + g.bo);
+      return sum;
+    });
+  }
+  OZR_ROAD("low_precision.in_double");
+  a.fill<typename F::A>(g.matrix_a(), g.ao);
+  b.fill<typename F::B>(g.matrix_b(), g.bo);
+  const double one = 1, zero = 0;
+  on_grid(multiply_grid(g.m, g.n), g.m, g.n, [&](Range rows, Range columns) {
+    kernel::gemm("N", "N", &rows.count, &columns.count, &g.k, &one, a.at(rows.first, 0), &a.ld, b.at(0, columns.first),
+                 &b.ld, &zero, c.at(rows.first, columns.first), &c.ld);
+  });
+  round_sums(g, [&](int64_t i, int64_t j) { return *c.at(i, j); });
 }
 
 template <class F>
 void low_precision_driver_v1(const LowCall<F>& g) {
   ThreadGrid grid = multiply_grid(g.m, g.n);
   if constexpr (g.is_integer) {
-    if (!ozr_serv_cpuisqjx() && multiply_in_double(g)) return;
+    if (!ozr_serv_cpuisqjx()) return multiply_in_double(g);
   } else {
     const int64_t t = ozr_serv_domain_get_max_threads(OZR_DOMAIN_BLAS);
     int64_t rows = 1;

@@ -61,7 +61,8 @@ void bfloat16_compute(ozr_letter transa, ozr_letter transb, ozr_in m, ozr_in n, 
   if (*m < 1 || *n < 1) return;
   const Operand x{transa, a, *lda}, y{transb, b, *ldb};
   FloatResult result{x.is_blocked() && y.is_blocked() ? *alpha : 1, *beta};
-  compute<Low<bf16bf16f32>>(x, y, *k, *alpha, result, {c, *m, *n, *ldc}, [&](const Operand& p, const Operand& q) {
+  const int64_t depth = *alpha == 0 ? 0 : *k;  // then the operands aren't read, whatever they hold
+  compute<Low<bf16bf16f32>>(x, y, depth, *alpha, result, {c, *m, *n, *ldc}, [&](const Operand& p, const Operand& q) {
     ozr_blas_gemm_bf16bf16f32(p.letter, q.letter, m, n, k, alpha, static_cast<const ozr_bfloat16*>(p.data), &p.ld,
                               static_cast<const ozr_bfloat16*>(q.data), &q.ld, beta, c, ldc);
   });
