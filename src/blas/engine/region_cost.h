@@ -11,4 +11,11 @@ bool outlasts_a_region(double operations) {
   return operations * sizeof(real_t<T>) >= 200'000 * sizeof(double);
 }
 
+// `elements` that are read once, to copy them or for matrix-vector operations.
+template <class T>
+bool worth_threads(int64_t elements) {
+  constexpr int64_t bytes_a_region = 400'000;  // as measured
+  return elements * static_cast<int64_t>(sizeof(T)) >= bytes_a_region;
+}
+
 }  // namespace ozr::blas

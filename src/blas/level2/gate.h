@@ -3,17 +3,11 @@
 
 #include <cstdint>
 
+#include "blas/engine/region_cost.h"
 #include "common/splits.h"
 #include "core/service/service.h"
 
 namespace ozr::blas {
-
-// Whether this many elements keep one thread busy for longer than it takes to call others.
-template <class T>
-bool worth_threads(int64_t elements) {
-  constexpr int64_t bytes_a_region = 400'000;  // as measured
-  return elements * static_cast<int64_t>(sizeof(T)) >= bytes_a_region;
-}
 
 // Threads belong to the maker's processors from class 2 on.
 inline bool processor_threads() { return ozr_serv_tarvo_cpu() != 0 && ozr_serv_cpu_detect() >= 2; }

@@ -1,6 +1,7 @@
 // Multiplies that are really a matrix times a vector: one row or one column of C.
 #pragma once
 
+#include "blas/engine/region_cost.h"
 #include "common/road.h"
 #include "common/team.h"
 #include "common/work.h"
@@ -23,7 +24,7 @@ inline VectorGrid split_results(int64_t count, int64_t depth, int64_t threads) {
 }
 
 inline VectorGrid integer_vector_grid(int64_t count, int64_t depth, int64_t ld, int64_t threads) {
-  if (threads == 1 || (count <= 256 && depth <= 512)) return {count, depth, 1, 1};
+  if (threads == 1) return {count, depth, 1, 1};
   const int32_t cpu = ozr_serv_cpu_detect();
   const auto round_up = [](int64_t x, int64_t unit) { return (x + unit - 1) / unit * unit; };
   const int64_t depth_unit = cpu == 7 ? 64 : cpu == 5 ? 32 : 16;
@@ -84,7 +85,7 @@ bool multiply_vector(const LowCall<F>& g, int64_t count, const E* matrix, int64_
     for (int64_t l = 0; l < g.k; ++l) gathered[l] = x[l * incx];
     x = gathered.data();
   }
-  const int64_t threads = ozr_serv_domain_get_max_threads(OZR_DOMAIN_BLAS);
+  const int64_t threads = worth_threads<E>(count * g.k) ? ozr_serv_domain_get_max_threads(OZR_DOMAIN_BLAS) : 1;
   const int64_t useful = std::min(threads, (count + 31) / 32), layers = std::min(useful, std::max<int64_t>(1, g.k));
   const VectorGrid layered{count, std::max<int64_t>(1, (g.k + layers - 1) / layers), 1, layers};
   const VectorGrid grid = g.is_integer ? integer_vector_grid(count, g.k, ld, threads)

@@ -1,9 +1,10 @@
 // Writes a packed matrix (core/blas/packed/layout.h) with all threads.
 #pragma once
 
-#include "common/letters.h"
+#include "blas/engine/region_cost.h"
 #include "blas/gemm/thread_opts.h"
 #include "blas/packed/blocks.h"
+#include "common/letters.h"
 #include "common/road.h"
 #include "common/splits.h"
 #include "common/team.h"
@@ -25,6 +26,9 @@ struct Packing {
   char* packed;
 
   int64_t lines() const { return is_a ? m : n; }
+  int64_t threads() const {
+    return worth_threads<Element>(lines() * k) ? ozr_serv_domain_get_max_threads(OZR_DOMAIN_BLAS) : 1;
+  }
 
   static Packing from(ozr_letter which, ozr_letter trans, int64_t m, int64_t n, int64_t k, typename F::Panel alpha,
                       const void* matrix, int64_t ld, void* packed) {
@@ -62,8 +66,7 @@ void pack_plain(const Packing<F>& x) {
   if (x.source.rows < 1 || x.source.cols < 1) return;
   T* const data = reinterpret_cast<T*>(x.packed) + header[data_offset];
   const int64_t ld = plain_ld(x.source.rows, sizeof(T));
-  const Sides grid = partition_2d_minblk(x.source.rows, x.source.cols, {512, 128}, {64, 64},
-                                         ozr_serv_domain_get_max_threads(OZR_DOMAIN_BLAS));
+  const Sides grid = partition_2d_minblk(x.source.rows, x.source.cols, {512, 128}, {64, 64}, x.threads());
   const int64_t rows = round_up(ceil_div(x.source.rows, grid.m), unit);
   const int64_t columns = round_up(ceil_div(x.source.cols, grid.n), unit);
   OZR_ROAD("pack.plain");
@@ -104,7 +107,7 @@ void pack_blocked(const Packing<F>& x, const gemm_thread_opts& opts) {
   header[operand] = x.is_a ? 0 : 1;
   header[layout] = blocked;
 
-  const int64_t granule = x.is_a ? info.map.mr : info.map.nr, threads = opts.domain_threads;
+  const int64_t granule = x.is_a ? info.map.mr : info.map.nr, threads = x.threads();
   const int64_t panels = ceil_div(x.k, kb);
   // Pieces large enough to be worth a task, and a few for each thread.
   const int64_t piece = round_up(std::max<int64_t>(ceil_div(lines, ceil_div(4 * threads, panels)), 32), granule);
