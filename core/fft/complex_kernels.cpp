@@ -64,9 +64,10 @@ template <class R>
 int32_t planes(const Complex<R>* in, Complex<R>* out, Grid g, int64_t count, Line line, Node node, void* work) {
   const bool backward = line == complex_kernel<R>(node, true);
   const int last = g.rank - 1;
-  g.length[last] = 1;
+  // Plane after plane, while it is in the cache, unless neighbours in memory belong to different planes.
+  const int64_t step = g.length[last] = count >= lanes<R> && g.nearest(-1) == last ? count : 1;
   const Grid inside = g.at_output();
-  for (int64_t i = 0; i < count; ++i) {  // plane after plane, while it is in the cache
+  for (int64_t i = 0; i < count; i += step) {
     R* to = reals(out) + i * g.out[last];
     transform_axis<R>(g, 0, node, reals(in) + i * g.in[last], to, backward, work);
     transform_axis<R>(inside, 1, node->child, to, to, backward, work);
