@@ -10,14 +10,14 @@ struct Format : BlockLetters {
   template <class I>
   explicit Format(const I* order) : lb(*order) {}
 
-  // An unknown type is symmetric with its lower triangle stored. An unknown operation transposes, which leaves a
-  // Hermitian matrix as it is.
+  // An unknown type is symmetric with its lower triangle stored. An unknown operation transposes, and also conjugates a
+  // Hermitian matrix, which leaves it as it is.
   template <class T>
   static Code product(char transa, const char* matdescra) {
     const char op = operation<T>(transa), type = matrix_type(matdescra[0]);
     if (!type) return {op, 's', 'l', 'n'};
     const bool unknown = op == 't' && !is(transa, 'T');
-    return {type == 'h' && unknown ? 'n' : op, type, upper_or_lower(matdescra[1]), ones_or_stored(matdescra[2])};
+    return {type == 'h' && unknown ? 'c' : op, type, upper_or_lower(matdescra[1]), ones_or_stored(matdescra[2])};
   }
 
   template <class T, class I, class... A>

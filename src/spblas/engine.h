@@ -36,14 +36,15 @@ struct Conjugation {
 template <class T>
 struct Plan {
   bool own, mirrored, whole;   // whole: both triangles count, the diagonal is nothing special
+  bool square;                 // entries outside the largest square do not count
   int side = 0;                // off the diagonal counts what lies below (1), above (-1), nothing (0)
   bool stored_diagonal, ones;  // neither: the diagonal is zero
   Conjugation<T> conjugate_own, conjugate_mirrored;
   T own_factor, mirrored_factor, beta;
 
   Plan(Code code, T alpha, T beta_)
-      : own(true), mirrored(false), whole(code.type == 'g'), own_factor(alpha), mirrored_factor(alpha),
-        beta(beta_) {
+      : own(true), mirrored(false), whole(code.type == 'g'), square(!whole && code.type != 't'), own_factor(alpha),
+        mirrored_factor(alpha), beta(beta_) {
     const bool transposed = code.op == 't' || code.op == 'c', conjugated = code.op == 's' || code.op == 'c';
     conjugate_own = conjugate_mirrored = Conjugation<T>(conjugated);
     if (code.type != 'd') side = code.triangle == 'l' ? 1 : -1;
@@ -129,19 +130,22 @@ void product_loop(const Plan<T>& plan, const Matrix& a, Range lines, Width width
   const T own_factor = plan.own_factor, mirrored_factor = plan.mirrored_factor, beta = plan.beta;
   const int64_t side = plan.side;
   const bool ones = !whole && Matrix::line_is_row && plan.ones;  // where lines are not rows, add_ones does it
+  const int64_t order = a.order();
   for (int64_t line = lines.first; line < lines.end(); ++line) {
     const int64_t i = a.row(line);
+    if (!Matrix::line_is_row && plan.square && i >= order) continue;
     T sum[Width::most] = {}, spread[Width::most];
     if constexpr (Width::most > 1 && X::rows_together)
       if (line + 1 < lines.end())
         a.entries(line + 1, [&](int64_t j, T) __attribute__((always_inline)) {
+          if (own && mirrored && j >= order) return;
           if constexpr (own) fetch(x, j, width);
           if constexpr (mirrored) fetch(y, j, width);
         });
     if constexpr (mirrored)
       for (int c = 0; c < width; ++c) spread[c] = mirrored_factor * x(i, c);
     a.entries(line, [&](int64_t j, T v) __attribute__((always_inline)) {
-      const bool inside = whole || (i - j) * side > 0;
+      const bool inside = whole || ((i - j) * side > 0 && (!own || !mirrored || j < order));
       if (!inside && (i != j || !plan.stored_diagonal)) return;
       if constexpr (own) {
         if constexpr (Width::most == 1) asm("");  // vectors only slow the sum down, as it must keep its order

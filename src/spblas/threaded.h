@@ -87,7 +87,37 @@ class SharedResult {
   WorkArray<T> apart_;
 };
 
-// Y += alpha*op(A)*X through copies by rows, some columns at a time: an entry then meets all of them in a vector or two.
+// Y := alpha*op(A)*X + beta*Y with one result for all threads, some columns at a time. False, with nothing done, where
+// that doesn't pay, or without memory for it.
+template <class T, class Matrix, bool by_rows>
+bool product_shared(const Plan<T>& plan, const Matrix& a, View<const T, by_rows> x, View<T, by_rows> y, int64_t length,
+                    int64_t columns) {
+  constexpr int64_t at_once = SharedResult<T, by_rows>::most_columns;
+  // What the threads keep apart takes no more than four times the memory of the operands.
+  const int64_t apart = length * std::min(columns, at_once);
+  const int64_t threads =
+      std::min(threads_for_one_result(a, columns), 4 * (a.stored() + 2 * columns * length) / apart);
+  if (threads <= 1 || (columns > at_once && 2 * columns > at_once * threads)) return false;
+  const SharedResult<T, by_rows> shared(length, columns, threads);
+  if (!shared) return false;
+  OZR_ROAD("spblas.shared_result");
+  for (int64_t c = 0; c < columns; c += at_once) {
+    const int64_t width = std::min(at_once, columns - c);
+    const auto from = x.from_column(c);
+    const auto to = y.from_column(c);
+    run_team(threads, [&](Team team) {
+      const auto part = shared.begin(team, plan.beta, to, width);
+      if (team.master()) add_ones(plan, a, {0, width}, from, part);
+      for_blocks<T, by_rows>({0, width}, [&](int64_t, auto few) {  // one block
+        product(plan, a, a.cut(team.size, team.rank), few, from, part);
+      });
+      shared.end(team, to, width);
+    });
+  }
+  return true;
+}
+
+// Y += alpha*op(A)*X through copies by rows, some columns at a time: an entry then meets them all in a vector or two.
 // False, with nothing done, where the copies cost more than they save, or without memory for them.
 template <class T, class Matrix>
 bool product_by_rows(const Plan<T>& plan, const Matrix& a, Range columns, View<const T, false> x, int64_t x_rows,
@@ -130,30 +160,7 @@ void multiply(Code code, const Matrix& a, T alpha, View<const T, by_rows> x, T b
     });
     return scale(beta, y, {a.lines(), result.count - a.lines()}, all);  // what a smaller square does not reach
   }
-  constexpr int64_t at_once = SharedResult<T, by_rows>::most_columns;
-  // Their results apart take no more than four times the memory of the operands.
-  const int64_t apart = result.count * std::min(columns, at_once);
-  const int64_t threads = std::min(threads_for_one_result(a, columns),
-                                   4 * (a.stored() + 2 * columns * result.count) / apart);
-  if (threads > 1 && (columns <= at_once || 2 * columns <= at_once * threads)) {
-    if (const SharedResult<T, by_rows> shared(result.count, columns, threads); shared) {
-      OZR_ROAD("spblas.shared_result");
-      for (int64_t c = 0; c < columns; c += at_once) {
-        const int64_t width = std::min(at_once, columns - c);
-        const auto from = x.from_column(c);
-        const auto to = y.from_column(c);
-        run_team(threads, [&](Team team) {
-          const auto part = shared.begin(team, beta, to, width);
-          if (team.master()) add_ones(plan, a, {0, width}, from, part);
-          for_blocks<T, by_rows>({0, width}, [&](int64_t, auto few) {
-            product(plan, a, a.cut(team.size, team.rank), few, from, part);
-          });
-          shared.end(team, to, width);
-        });
-      }
-      return;
-    }
-  }
+  if (product_shared(plan, a, x, y, result.count, columns)) return;
   // By rows, threads must not meet in a cache line; where lines begin inside a row, they meet seldom.
   const bool whole_lines = reinterpret_cast<uintptr_t>(y.data) % 64 == 0 && y.ld * sizeof(T) % 64 == 0;
   const int64_t together = by_rows ? line_columns<T> * (whole_lines ? 1 : 4) : 1;

@@ -111,6 +111,45 @@ TEST(Sparse, LongDiagonal) {
     EXPECT_LE(difference(z, expected), 1e-15);
     EXPECT_LE(difference(w, expected), 1e-15);
   }
+  // The result of the transpose is short: other rows than the first two have no place in it.
+  const AllThreads all;
+  const Threads use(4);
+  const int64_t rows = 1000, columns = 2, count = 3, row[] = {0, 1, 999}, column[] = {0, 1, 0};
+  const double value[] = {2, 3, 5};
+  const std::vector<double> b(rows * columns, 1.0);
+  std::vector<double> c(columns * columns);
+  entry::coomm("T", &rows, &columns, &columns, &alpha, "DLNC", value, row, column, &count, b.data(), &columns, &beta,
+               c.data(), &columns);
+  EXPECT_EQ(c, (std::vector<double>{2, 2, 3, 3}));
+}
+
+// A symmetric matrix that isn't square: what lies beyond the square has no place in the result.
+TEST(Sparse, LongSymmetric) {
+  const int64_t order = 6, n = 2, ld = 20;
+  const double one = 1, zero = 0;
+  const auto x = random_matrix<double>(ld, n, 2);
+  const auto check = [&]<class Format>(std::type_identity<Format>, const char* op, const char* descr, int64_t rows,
+                                       int64_t columns) {
+    const auto multiply = [&](int64_t m, int64_t k) {
+      Dense<double> a(m, k);
+      for (int64_t j = 0; j < k; ++j)
+        for (int64_t i = 0; i < m; ++i) a(i, j) = 1 + i + j;
+      m /= Format::order;
+      k /= Format::order;
+      std::vector<double> y(ld * n, 7.0);
+      Format(a, 1, descr[1]).mm(op, &m, &n, &k, &one, descr, x.ptr(), &ld, &zero, y.data(), &ld);
+      return y;
+    };
+    EXPECT_LE(difference(multiply(rows, columns), multiply(order, order)), 1e-14) << op << descr;
+  };
+  const auto check_both = [&](auto format) {
+    check(format, "N", "SUNF", order, 12);
+    check(format, "C", "HLNF", 12, order);
+  };
+  check_both(std::type_identity<CsrFormat<double, int64_t>>());
+  check_both(std::type_identity<CooFormat<double, int64_t>>());
+  check_both(std::type_identity<DiaFormat<double, int64_t>>());
+  check_both(std::type_identity<BsrFormat<double, int64_t>>());
 }
 
 // The arrays of some rows of a larger matrix, passed as they are.
