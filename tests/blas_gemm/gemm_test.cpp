@@ -21,9 +21,9 @@ struct Route {
   int threads;
 };
 const Route routes[] = {
-    {"gemm.no_copy_3d", "d", 5, {33, 65, 16}, 4},          {"gemm.no_copy_3d", "sd", 5, {32, 48, 2000}, 8},
-    {"gemm.no_copy_3d", "d", 6, {33, 33, 33}, 4},          {"gemm.no_copy_3d", "d", 7, {65, 65, 16}, 4},
-    {"gemm.own_blocks", "sdcz", 5, {130, 65, 16}, 4},      {"gemm.own_blocks", "dcz", 5, {24, 130, 16}, 4},
+    {"gemm.no_copy_3d", "d", 5, {33, 65, 48}, 4},          {"gemm.no_copy_3d", "sd", 5, {32, 48, 2000}, 8},
+    {"gemm.no_copy_3d", "d", 6, {50, 50, 41}, 4},          {"gemm.no_copy_3d", "d", 7, {65, 65, 24}, 4},
+    {"gemm.own_blocks", "sdcz", 5, {130, 65, 24}, 4},      {"gemm.own_blocks", "dcz", 5, {24, 130, 33}, 4},
     {"gemm.own_blocks", "sdcz", 5, {400, 65, 16}, 4},      {"gemm.own_blocks", "sdcz", 7, {400, 130, 16}, 4},
     {"gemm.shared_a", "sdcz", 5, {1001, 4000, 16}, 4},     {"gemm.shared_a", "dc", 7, {1001, 200, 16}, 4},
     {"gemm.shared_a_and_b", "dcz", 6, {65, 65, 24}, 4},    {"gemm.shared_a_and_b", "sdcz", 6, {600, 600, 400}, 8},

@@ -3,6 +3,7 @@
 
 #include <cmath>
 
+#include "blas/engine/region_cost.h"
 #include "blas/gemm/thread_opts.h"
 #include "common/builds.h"
 #include "core/blas/engine/engine.h"
@@ -34,24 +35,18 @@ template <class T>
 void thread_checker(int64_t m, int64_t n, int64_t k, gemm_thread_opts& opts, double weight = 1) {
   const int32_t domain = opts.domain_threads = ozr_serv_domain_get_max_threads(OZR_DOMAIN_BLAS);
   const bool many_core = opts.cpu_class == 6;
+  const double operations = (is_complex<T> ? 8.0 : 2.0) * m * n * k * weight;
   const double cost = (many_core ? 0.3125 : opts.cpu_class == 7 ? 0.03125 : 0.0625) * (sizeof(real_t<T>) / 8.0);
-  const double work = (is_complex<T> ? 8.0 : 2.0) * m * n * k * cost * weight;
   int32_t& team = opts.team_size;
+  team = 1;
+  if (domain <= 1 || !outlasts_a_region<T>(operations) || (many_core && is_tiny_for_many_cores<T>(m, n, k))) return;
   team = domain;
-  if (many_core) {
-    if (domain <= 1 || is_tiny_for_many_cores<T>(m, n, k)) {
-      team = 1;
-      return;
-    }
-    const int32_t t = work < 8000 ? 1 : worthwhile_threads(work, domain, 2500, 3000, true);
-    team = t > 1 ? t : k / std::max(m, n) >= 4 ? domain : 1;  // a long depth is split among all
-    return;
-  }
-  if (letter<T> == 's' && opts.cpu_class != 7 && m > 10 * n && n < domain && m / domain < 24)
-    team = static_cast<int32_t>(std::max<int64_t>(m / 8 / 3, 1));
-  if (team <= 1) return;
-  if (team <= 4) team = work < 3000 ? 1 : worthwhile_threads(work, team, 0, 3000, false);
-  else team = work < 5000 ? 1 : worthwhile_threads(work, team, 500, 4000, true);
+  if (letter<T> == 's' && !many_core && opts.cpu_class != 7 && m > 10 * n && n < domain && m / domain < 24)
+    team = static_cast<int32_t>(std::max<int64_t>(m / 24, 1));
+  const double work = operations * cost;
+  if (many_core) team = worthwhile_threads(work, team, 2500, 3000, true);
+  else if (team <= 4) team = worthwhile_threads(work, team, 0, 3000, false);
+  else team = worthwhile_threads(work, team, 500, 4000, true);
 }
 
 inline bool is_multiple_of_256(int64_t ld) { return ld % 256 == 0; }
