@@ -122,7 +122,7 @@ TYPED_TEST(Gemm, DegenerateShapesAndStripes) {
   using T = TypeParam;
   const Threads threads(4);
   for (const int cpu_class : {5, 6, 7})
-    for (const Shape s : {Shape{1, 90, 70}, {90, 1, 70}, {1, 1, 9}, {100, 300, 1}, {30, 20, 0}, {500, 3, 90}, {5, 40, 64}})
+    for (const Shape s : {Shape{1, 90, 70}, {90, 1, 70}, {1, 1, 9}, {400, 300, 1}, {30, 20, 0}, {500, 3, 90}, {5, 40, 64}})
       for (const char* ta : {"N", "T", "C"})
         for (const char* tb : {"N", "T", "C"})
           for (const T beta : {T(0), T(2)}) {
@@ -131,7 +131,7 @@ TYPED_TEST(Gemm, DegenerateShapesAndStripes) {
             ASSERT_TRUE(p.is_right(p.threaded())) << s.m << ' ' << s.n << ' ' << s.k << ta << tb;
           }
   const Road columns("gemmger.columns"), stripes("gemm.stripes");
-  const Product<T> outer({100, 300, 1}, "T", "N"), p({101, 67, 30});
+  const Product<T> outer({400, 300, 1}, "T", "N"), p({101, 67, 30});
   outer.threaded();
   EXPECT_EQ(columns.runs(), 1);
   for (const int count : {1, 2, 3, 9}) {

@@ -6,6 +6,7 @@
 #include "blas/engine/region_cost.h"
 #include "common/splits.h"
 #include "core/service/service.h"
+#include "ozr/serv.h"
 
 namespace ozr::blas {
 
@@ -19,6 +20,14 @@ inline bool mode_threads() {
   if (mode != automatic) return mode < compatible || mode > sse4_1;
   const int32_t branch = ozr_serv_cbwr_get_auto_branch();
   return branch < sse2 || branch > sse4_1;
+}
+
+// Threads for a rank-1 update of m x n elements, which share out its columns.
+template <class T>
+int64_t rank_one_threads(int64_t m, int64_t n) {
+  constexpr int64_t fewest_columns = 128, columns_a_thread = 32;
+  if (n < fewest_columns || !worth_threads<T>(m * n) || !processor_threads() || !mode_threads()) return 1;
+  return std::min<int64_t>(ozr_serv_domain_get_max_threads(OZR_DOMAIN_BLAS), n / columns_a_thread);
 }
 
 // n lines over t threads: the first half of the threads shares `first_share` lines, the others the rest. Pieces are

@@ -4,17 +4,9 @@
 #include "common/road.h"
 #include "common/team.h"
 #include "core/blas/kernels.h"
-#include "ozr/serv.h"
 
 namespace ozr::blas {
 namespace {
-
-constexpr int64_t fewest_columns = 128, columns_a_thread = 32;
-
-int64_t update_threads(int64_t n) {
-  if (n < fewest_columns || !processor_threads() || !mode_threads()) return 1;
-  return std::min<int64_t>(ozr_serv_domain_get_max_threads(OZR_DOMAIN_BLAS), n / columns_a_thread);
-}
 
 // update(columns, a, y) applies the kernel to n columns from a on.
 template <class T, class Kernel>
@@ -22,7 +14,7 @@ void ger(Kernel kernel, ozr_in m, ozr_in n, const T* alpha, const T* x, ozr_in i
          ozr_in lda) {
   if (*n < 1) return;
   const bool sound = *m > 0 && *incx != 0 && *incy != 0 && *lda >= *m;  // the kernel reports the rest, once
-  const int64_t threads = sound && worth_threads<T>(*m * *n) ? update_threads(*n) : 1;
+  const int64_t threads = sound ? rank_one_threads<T>(*m, *n) : 1;
   if (threads <= 1) return kernel(m, n, alpha, x, incx, y, incy, a, lda);
   OZR_ROAD("blas.ger.columns");
   run_team(threads, [&](Team team) {
