@@ -89,7 +89,7 @@ template <class T>
 void write_edge(const T* tile, int64_t tile_ld, int64_t h, int64_t w, bool add, T* c, int64_t ld) {
   for (int64_t y = 0; y < w; ++y, tile += tile_ld, c += ld) {
     if (add)
-      for (int64_t x = 0; x < h; ++x) c[x] += tile[x];
+      for (int64_t x = 0; x < h; ++x) c[x] = sum_of(c[x], tile[x]);
     else
       for (int64_t x = 0; x < h; ++x) c[x] = tile[x];
   }

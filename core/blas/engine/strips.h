@@ -27,6 +27,13 @@ struct StripKernels {
 template <class T>
 const StripKernels<real_t<T>>& strip_kernels();
 
+// What the kernels' own sums do: those of integers are exact modulo 2^32, signed ones as well.
+template <class T>
+T sum_of(T a, T b) {
+  if constexpr (std::is_same_v<T, int32_t>) return static_cast<uint32_t>(a) + static_cast<uint32_t>(b);
+  else return a + b;
+}
+
 constexpr int64_t largest_tile = 1024;  // elements
 constexpr int64_t widest_strip = 64;    // lines
 

@@ -6,6 +6,7 @@
 
 #include "blas/gemm/bodies.h"
 #include "common/work.h"
+#include "core/blas/engine/strips.h"
 
 namespace ozr::blas {
 
@@ -40,7 +41,7 @@ class SpacedBlock {
   }
   static void sum_two_matrices(const blas_matrix& from, const blas_matrix& to) {
     for (int64_t j = 0; j < to.cols; ++j)
-      for (int64_t i = 0; i < to.rows; ++i) column(to, j)[i] += column(from, j)[i];
+      for (int64_t i = 0; i < to.rows; ++i) column(to, j)[i] = core::sum_of(column(to, j)[i], column(from, j)[i]);
   }
 
   int64_t rows_, ld_;

@@ -5,6 +5,7 @@
 #include "blas/gemm/bodies.h"
 #include "common/team.h"
 #include "common/work.h"
+#include "core/blas/engine/strips.h"
 
 namespace ozr::blas {
 
@@ -33,12 +34,12 @@ void sum_and_scale_matrices(int64_t rows, Range columns, T beta, T* c, int64_t l
       std::copy_n(first + i0 + j * ld, n, sum);
       for (int64_t p = 1; p < count; ++p) {
         const T* from = first + p * stride + i0 + j * ld;
-        for (int64_t i = 0; i < n; ++i) sum[i] += from[i];
+        for (int64_t i = 0; i < n; ++i) sum[i] = core::sum_of(sum[i], from[i]);
       }
       if (beta == T(0)) {
         std::copy_n(sum, n, to + i0);
       } else if (beta == T(1)) {
-        for (int64_t i = 0; i < n; ++i) to[i0 + i] += sum[i];
+        for (int64_t i = 0; i < n; ++i) to[i0 + i] = core::sum_of(to[i0 + i], sum[i]);
       } else {
         for (int64_t i = 0; i < n; ++i) to[i0 + i] = beta * to[i0 + i] + sum[i];
       }
