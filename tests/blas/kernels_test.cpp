@@ -1,4 +1,6 @@
 // Our own serial kernels against their definition.
+#include <sys/mman.h>
+
 #include "core/blas/kernels.h"
 #include "support/matrices.h"
 #include "support/run.h"
@@ -105,6 +107,50 @@ TEST(MixedDot, AddsUpInDoublePrecision) {
   EXPECT_EQ(kernel::dsdot(&n, x.data(), &one, y.data(), &one), expected);
   EXPECT_EQ(kernel::dsdot(&n, x.data(), &two, y.data(), &one), expected);
   EXPECT_EQ(kernel::sdsdot(&n, &shift, x.data(), &one, y.data(), &one), 99);
+}
+
+// Memory that ends where its last page does: reading on is a crash.
+class LastPage {
+ public:
+  LastPage() {
+    void* const pages = mmap(nullptr, 2 * size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    memory_ = static_cast<char*>(pages);
+    mprotect(memory_ + size, size, PROT_NONE);
+  }
+  ~LastPage() { munmap(memory_, 2 * size); }
+  LastPage(const LastPage&) = delete;
+  template <class T>
+  T* hold(const std::vector<T>& v) {
+    return std::copy(v.begin(), v.end(), reinterpret_cast<T*>(memory_ + size) - v.size()) - v.size();
+  }
+
+ private:
+  static constexpr size_t size = 4096;
+  char* memory_;
+};
+
+TYPED_TEST(VectorKernels, ComplexVectorsAtTheEndOfMemory) {
+  using T = TypeParam;
+  if constexpr (is_complex<T>) {
+    const int64_t one = 1, two = 2;
+    const T alpha = 2, beta = 3;
+    LastPage place_x, place_y;
+    for (int64_t n = 1; n <= 70; ++n) {
+      const auto a = random_matrix<T>(n, n, 1);
+      auto x = random_vector<T>(n, 2), y = random_vector<T>(n, 3);
+      T *const last_x = place_x.hold(x), *const last_y = place_y.hold(y);
+      const auto run = [&](T* x, T* y) {
+        kernel::hemv("U", &n, &alpha, a.ptr(), &a.ld, x, &one, &beta, y, &one);
+        kernel::trsv("U", "N", "U", &n, a.ptr(), &a.ld, x, &one);
+        const int64_t half = (n + 1) / 2;
+        return n % 2 ? kernel::dotc(&half, x, &two, y, &two) : T(0);
+      };
+      x.reserve(n + 8);
+      y.reserve(n + 8);
+      EXPECT_EQ(run(last_x, last_y), run(x.data(), y.data())) << n;
+      EXPECT_TRUE(std::equal(x.begin(), x.end(), last_x) && std::equal(y.begin(), y.end(), last_y)) << n;
+    }
+  }
 }
 
 }  // namespace
