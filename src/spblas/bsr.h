@@ -36,7 +36,10 @@ class Bsr : public Shape {
     for (int64_t p = pntrb_[block_row] - start; p < end; ++p) {
       const T* v = from + p * lb_ * lb_;
       const int64_t j = (indx_[p] - base_) * lb_;
-      for (int64_t c = 0; c < lb_; ++c) f(j + c, v[c * along_row_]);
+      for (int64_t c = 0; c < lb_; ++c, v += along_row_) {
+        if constexpr (std::is_same_v<T, cfloat>) asm("" : "+r"(v));  // or vectors also load what follows the last block
+        f(j + c, *v);
+      }
     }
   }
 

@@ -1,4 +1,6 @@
 // What option letters, sizes and thread counts do at their limits.
+#include <sys/mman.h>
+
 #include "common/team.h"
 #include "spblas/checks.h"
 #include "spblas/formats.h"
@@ -150,6 +152,24 @@ TEST(Sparse, LongSymmetric) {
   check_both(std::type_identity<CooFormat<double, int64_t>>());
   check_both(std::type_identity<DiaFormat<double, int64_t>>());
   check_both(std::type_identity<BsrFormat<double, int64_t>>());
+}
+
+// Readable memory ends with the last block.
+TEST(Sparse, NothingBehindTheBlocks) {
+  const int64_t page = 4096, one = 1, order = 5, n = 8, start[] = {1, 2};
+  const cfloat alpha = 1, beta = 0;
+  void* const pages = mmap(nullptr, 2 * page, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+  ASSERT_NE(pages, MAP_FAILED);
+  char* const end = static_cast<char*>(pages) + page;
+  ASSERT_EQ(mprotect(end, page, PROT_NONE), 0);
+  cfloat* const block = reinterpret_cast<cfloat*>(end) - order * order;
+  std::fill_n(block, order * order, alpha);
+  const std::vector<cfloat> b(order * n, 1);
+  std::vector<cfloat> c(order * n);
+  entry::bsrmm("T", &one, &n, &one, &order, &alpha, "GLNF", block, &one, start, start + 1, b.data(), &order, &beta,
+               c.data(), &order);
+  EXPECT_EQ(c, std::vector<cfloat>(order * n, 5));
+  munmap(pages, 2 * page);
 }
 
 // The arrays of some rows of a larger matrix, passed as they are.
