@@ -1,7 +1,7 @@
 // Eigenvalues and eigenvectors of a symmetric tridiagonal matrix by divide and conquer, ?stedc, and one
-// merge, ?laed1. Both work through entries, which run on all threads. The published ?stedc does the smallest
-// matrices only: beyond them it uses the rows below a complex Z as scratch and takes a coupling that is not a number
-// for zero.
+// merge, ?laed1. Both work through entries, which run on all threads. The published ?stedc is left with calls for
+// eigenvalues alone and those with little memory: it uses the rows below a complex Z as scratch and takes a coupling
+// that is not a number for zero.
 #include <algorithm>
 #include <cmath>
 #include <limits>
@@ -136,7 +136,7 @@ void stedc(ozr_letter compz, ozr_in n, R* d, R* e, R* z, ozr_in ldz, R* work, oz
   const int64_t m = *n;
   const Vectors vectors = wanted(compz);
   const int64_t room = vectors == Vectors::full ? 1 + 3 * m + 4 * m * m : 1 + 4 * m + m * m;
-  if (vectors == Vectors::none || m <= undivided || *ldz < m || *lwork < room || *liwork < 3 + 5 * m)
+  if (vectors == Vectors::none || m < 1 || *ldz < m || *lwork < room || *liwork < 3 + 5 * m)
     return kernel::stedc(compz, n, d, e, z, ldz, work, lwork, iwork, liwork, info);
   if (vectors == Vectors::own) {
     *info = Tridiagonal<R>(m, d, e, z, *ldz, work, iwork).solve();
@@ -162,7 +162,7 @@ void stedc(ozr_letter compz, ozr_in n, real_t<T>* d, real_t<T>* e, T* z, ozr_in 
   const Vectors vectors = wanted(compz);
   const int64_t room = vectors == Vectors::full ? 1 + 3 * m + 4 * m * m : 1 + 4 * m + 2 * m * m;
   const int64_t complex_room = vectors == Vectors::full ? m * m : 1;
-  if (vectors == Vectors::none || m <= undivided || *ldz < m || *lwork < complex_room || *lrwork < room ||
+  if (vectors == Vectors::none || m < 1 || *ldz < m || *lwork < complex_room || *lrwork < room ||
       *liwork < 3 + 5 * m)
     return kernel::stedc(compz, n, d, e, z, ldz, work, lwork, rwork, lrwork, iwork, liwork, info);
   R *const q = rwork, *const rest = q + m * m;

@@ -60,7 +60,7 @@ TYPED_TEST_SUITE(DivideAndConquer, Elements);
 
 template <class T>
 int64_t solve(const char* compz, Tridiagonal<real_t<T>>& t, Dense<T>& z) {
-  const int64_t n = t.n, lwork = 6 * n * n + 100 * n, liwork = 6 + 80 * n;
+  const int64_t n = t.n, lwork = 6 * n * n + 100 * std::abs(n), liwork = 6 + 80 * std::abs(n);
   std::vector<T> work(lwork);
   std::vector<real_t<T>> rwork(is_complex<T> ? lwork : 0);
   std::vector<int64_t> iwork(liwork);
@@ -125,6 +125,8 @@ TYPED_TEST(DivideAndConquer, KeepsToItsRowsAndReportsNans) {
   t.e[20] = std::numeric_limits<R>::quiet_NaN();
   EXPECT_GT(solve("I", t, z), 0);
   EXPECT_TRUE(std::isnan(t.d[0]));
+  t.n = -1;
+  EXPECT_EQ(solve("I", t, z), -2);
 }
 
 TYPED_TEST(DivideAndConquer, SurvivesFailedAllocations) {
