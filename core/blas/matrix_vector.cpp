@@ -10,6 +10,7 @@
 
 #define DECLARE(name, op, ret, ...) extern "C" ret name##_(...);
 OZR_BLAS_MATRIX_VECTOR(DECLARE)
+extern "C" void xerbla_(const char* routine, const int64_t* argument, size_t length);
 
 namespace {
 
@@ -149,12 +150,15 @@ bool is_one_of(ozr_letter option, std::string_view letters) {
 }
 
 template <class T>
-void gemv(void (*published)(...), ozr_letter trans, ozr_in m, ozr_in n, const T* alpha, const T* a, ozr_in lda,
-          const T* x, ozr_in incx, const T* beta, T* y, ozr_in incy) {
+void gemv(ozr_letter trans, ozr_in m, ozr_in n, const T* alpha, const T* a, ozr_in lda, const T* x, ozr_in incx,
+          const T* beta, T* y, ozr_in incy) {
   const bool plain = is_one_of(trans, "n");
-  const bool sound = is_one_of(trans, "ntc") && *m >= 0 && *n >= 0 &&
-                     *lda >= std::max<int64_t>(1, *m) && *incx != 0 && *incy != 0;
-  if (!sound) return call_published(published, trans, m, n, alpha, a, lda, x, incx, beta, y, incy);
+  const int64_t wrong = !is_one_of(trans, "ntc") ? 1 : *m < 0 ? 2 : *n < 0 ? 3 : *lda < std::max<int64_t>(1, *m) ? 6
+                        : *incx == 0 ? 8 : *incy == 0 ? 11 : 0;
+  if (wrong) {
+    const char name[] = {ozr::letter<T> - 'a' + 'A', 'G', 'E', 'M', 'V'};
+    return xerbla_(name, &wrong, sizeof name);
+  }
   if (*m == 0 || *n == 0) return;
   const int64_t in = plain ? *n : *m, out = plain ? *m : *n;
   x = ozr::slice_base(x, in, *incx, {0, 1});
@@ -248,7 +252,7 @@ void ger(void (*published)(...), ozr_in m, ozr_in n, const T* alpha, const T* x,
 #define EXPORT(p, T)                                                                                                 \
   extern "C" OZR_API void ozr_blas_x##p##gemv(ozr_letter trans, ozr_in m, ozr_in n, const T* alpha, const T* a, ozr_in lda,     \
                                    const T* x, ozr_in incx, const T* beta, T* y, ozr_in incy) {                      \
-    gemv(p##gemv_, trans, m, n, alpha, a, lda, x, incx, beta, y, incy);                                              \
+    gemv(trans, m, n, alpha, a, lda, x, incx, beta, y, incy);                                                        \
   }                                                                                                                  \
   extern "C" OZR_API void ozr_blas_x##p##trmv(ozr_letter uplo, ozr_letter trans, ozr_letter diag, ozr_in n,          \
                                               const T* a, ozr_in lda, T* x, ozr_in incx) {                           \

@@ -1,4 +1,7 @@
 // Wrong arguments, missing memory, questions for work memory, calls from inside a region, requests to stop.
+#include <sys/mman.h>
+#include <unistd.h>
+
 #include <functional>
 
 #include "common/team.h"
@@ -85,6 +88,20 @@ TEST(OrthogonalCalls, KeepWithinTheMemoryTheyGet) {
   call.lwork = 1;
   EXPECT_EQ(call.run("ormqr"), 0);
   EXPECT_TRUE(std::equal(before.begin() + 1, before.end(), call.work.begin() + 1));
+}
+
+TEST(OrthogonalCalls, ReadNothingBeyondTheMatrix) {
+  const int64_t page = sysconf(_SC_PAGESIZE), m = 3, n = 2, lwork = 64;
+  void* const memory = mmap(nullptr, 2 * page, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+  ASSERT_NE(memory, MAP_FAILED);
+  char* const end = static_cast<char*>(memory) + page;
+  ASSERT_EQ(mprotect(end, page, PROT_NONE), 0);
+  cdouble *const a = reinterpret_cast<cdouble*>(end) - m * n, tau[2], work[lwork];
+  std::fill_n(a, m * n, cdouble(1, 2));
+  int64_t info = 7;
+  entry::gelqf(&m, &n, a, &m, tau, work, &lwork, &info);
+  EXPECT_EQ(info, 0);
+  munmap(memory, 2 * page);
 }
 
 TEST(OrthogonalCalls, EndAndAreRightInsideARegion) {
