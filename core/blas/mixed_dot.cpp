@@ -7,18 +7,12 @@
 namespace {
 
 OZR_HOT double contiguous(int64_t n, const float* x, const float* y) {
-  typedef double Lanes __attribute__((vector_size(64)));
-  typedef float Part __attribute__((vector_size(32), aligned(alignof(float)), may_alias));
-  const auto lanes = [](const float* from) {
-    return __builtin_convertvector(*reinterpret_cast<const Part*>(from), Lanes);
-  };
-  Lanes sums[4] = {};
+  constexpr int together = 32;  // sums of their own, so that they fill vectors
+  double sums[together] = {}, sum = 0;
   int64_t i = 0;
-  for (; i + 32 <= n; i += 32)
-    for (int k = 0; k < 4; ++k) sums[k] += lanes(x + i + 8 * k) * lanes(y + i + 8 * k);
-  sums[0] += sums[1] + sums[2] + sums[3];
-  double sum = 0;
-  for (int l = 0; l < 8; ++l) sum += sums[0][l];
+  for (; i + together <= n; i += together)
+    for (int k = 0; k < together; ++k) sums[k] += static_cast<double>(x[i + k]) * y[i + k];
+  for (const double part : sums) sum += part;
   for (; i < n; ++i) sum += static_cast<double>(x[i]) * y[i];
   return sum;
 }

@@ -78,7 +78,9 @@ TEST(Loops, BandsOfATeamCoverAllLines) {
   const Threads use(3);
   EXPECT_EQ(covered(), 10);
   run_team(3, [&](Team team) {
-    if (!team.master()) EXPECT_EQ(covered(), 10) << "thread " << team.rank;
+    if (!team.master()) {
+      EXPECT_EQ(covered(), 10) << "thread " << team.rank;
+    }
   });
 }
 
