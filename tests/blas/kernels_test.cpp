@@ -1,7 +1,6 @@
 // Our own serial kernels against their definition.
-#include <sys/mman.h>
-
 #include "core/blas/kernels.h"
+#include "support/last_page.h"
 #include "support/matrices.h"
 #include "support/run.h"
 
@@ -108,26 +107,6 @@ TEST(MixedDot, AddsUpInDoublePrecision) {
   EXPECT_EQ(kernel::dsdot(&n, x.data(), &two, y.data(), &one), expected);
   EXPECT_EQ(kernel::sdsdot(&n, &shift, x.data(), &one, y.data(), &one), 99);
 }
-
-// Memory that ends where its last page does: reading on is a crash.
-class LastPage {
- public:
-  LastPage() {
-    void* const pages = mmap(nullptr, 2 * size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
-    memory_ = static_cast<char*>(pages);
-    mprotect(memory_ + size, size, PROT_NONE);
-  }
-  ~LastPage() { munmap(memory_, 2 * size); }
-  LastPage(const LastPage&) = delete;
-  template <class T>
-  T* hold(const std::vector<T>& v) {
-    return std::copy(v.begin(), v.end(), reinterpret_cast<T*>(memory_ + size) - v.size()) - v.size();
-  }
-
- private:
-  static constexpr size_t size = 4096;
-  char* memory_;
-};
 
 TYPED_TEST(VectorKernels, ComplexVectorsAtTheEndOfMemory) {
   using T = TypeParam;

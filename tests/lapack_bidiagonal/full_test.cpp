@@ -1,6 +1,7 @@
 // Full matrices to bidiagonal form: panels beside the serial kernel, whole matrices by their singular values.
 #include "core/lapack/kernels.h"
 #include "core/lapack/tuning.h"
+#include "support/last_page.h"
 #include "support/matrices.h"
 #include "support/run.h"
 
@@ -110,6 +111,20 @@ TYPED_TEST(ToBidiagonal, WholeMatrixKeepsItsSingularValues) {
       ASSERT_EQ(info, 0);
       EXPECT_LT(difference(d, values), tolerance<T>(order));
     }
+}
+
+TYPED_TEST(ToBidiagonal, StaysInsideTheMatrix) {
+  using T = TypeParam;
+  LastPage place;
+  for (int64_t n = 2; n < 14; ++n) {
+    const int64_t m = 20, lwork = 20;
+    T* const a = place.hold(random_vector<T>(m * n));
+    std::vector<real_t<T>> d(n), e(n);
+    std::vector<T> tauq(n), taup(n), work(lwork);
+    int64_t info = 1;
+    entry::gebrd(&m, &n, a, &m, d.data(), e.data(), tauq.data(), taup.data(), work.data(), &lwork, &info);
+    EXPECT_EQ(info, 0);
+  }
 }
 
 }  // namespace
