@@ -19,20 +19,6 @@ int64_t tuning(int64_t query, int64_t m, int64_t n) {
   return ozr_lapack_ilaenv(&query, name, " ", &m, &n, &none, &none, sizeof name, 1);
 }
 
-// The unblocked reduction. The published product of a complex matrix with one of its rows reads one element beyond the
-// row, where memory can end: it gets a copy with room for one more column.
-template <class T>
-void gebd2(ozr_in m, ozr_in n, T* a, ozr_in lda, real_t<T>* d, real_t<T>* e, T* tauq, T* taup, T* work,
-           int64_t* info) {
-  if constexpr (is_complex<T>)
-    if (const WorkArray<T> copy(*m * (*n + 1)); copy) {
-      kernel::lacpy("A", m, n, a, lda, copy.data(), m);
-      kernel::gebd2(m, n, copy.data(), m, d, e, tauq, taup, work, info);
-      return kernel::lacpy("A", m, n, copy.data(), m, a, lda);
-    }
-  kernel::gebd2(m, n, a, lda, d, e, tauq, taup, work, info);
-}
-
 template <class T>
 void gebrd(ozr_in m, ozr_in n, T* a, ozr_in lda, real_t<T>* d, real_t<T>* e, T* tauq, T* taup, T* work,
            ozr_in lwork, int64_t* info) {
@@ -40,8 +26,8 @@ void gebrd(ozr_in m, ozr_in n, T* a, ozr_in lda, real_t<T>* d, real_t<T>* e, T* 
   const int64_t crossover = std::max(nb, tuning<T>(3, *m, *n));
   const bool sound = order > 0 && *lda >= *m && *lwork >= longer;
   const WorkArray<T> xy(sound && order > crossover ? (*m + *n) * nb : 0);
-  // The published routine reports wrong arguments and answers questions.
-  if (!sound || !xy)
+  // The published routine reports wrong arguments, answers questions and does small matrices.
+  if (!sound || order <= crossover || !xy)
     return kernel::gebrd(m, n, a, lda, d, e, tauq, taup, work, lwork, info);
 
   T *const x = xy.data(), *const y = x + *m * nb;
@@ -61,7 +47,7 @@ void gebrd(ozr_in m, ozr_in n, T* a, ozr_in lda, real_t<T>* d, real_t<T>* e, T* 
     }
   }
   const int64_t rows = *m - i, columns = *n - i;
-  gebd2(&rows, &columns, a + i * (*lda + 1), lda, d + i, e + i, tauq + i, taup + i, work, info);
+  kernel::gebd2(&rows, &columns, a + i * (*lda + 1), lda, d + i, e + i, tauq + i, taup + i, work, info);
   const int64_t ask = -1;  // the best work size belongs to the results
   kernel::gebrd(m, n, a, lda, d, e, tauq, taup, work, &ask, info);
 }
