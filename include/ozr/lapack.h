@@ -521,7 +521,7 @@
   /* vect, uplo, n, kd, ab, ldab, d, e, q, ldq, work, lwork, info: serial ... */                            \
   K(b##rdb, sbrdb, void, ozr_letter, ozr_letter, ozr_in, ozr_in, T*, ozr_in, R*, R*, T*, ozr_in, T*,        \
     ozr_in, int64_t*)                                                                                       \
-  /* ... and threaded */                                                                                    \
+  /* ... and threaded; an upper band lies as for sbtrd */                                                   \
   K(b##rdbm, sbrdbm, void, ozr_letter, ozr_letter, ozr_in, ozr_in, T*, ozr_in, R*, R*, T*, ozr_in, T*,      \
     ozr_in, int64_t*)                                                                                       \
   /* uplo, n, kd, ab, ldab, d, e, work, lwork, info: without Q; an upper band has its diagonal in row 2*kd */\

@@ -2,7 +2,6 @@
 #pragma once
 
 #include <cmath>
-#include <cstring>
 #include <limits>
 #include <string>
 
@@ -25,11 +24,12 @@ std::string name(const char* routine) {
   return static_cast<char>(letter<T> - 'a' + 'A') + std::string(routine);
 }
 
+// The option is one letter of the caller's, which need not end a string.
 template <class T>
-int64_t tuning(int64_t query, const char* routine, const char* options, int64_t n1 = -1, int64_t n2 = -1,
+int64_t tuning(int64_t query, const char* routine, const char* option, int64_t n1 = -1, int64_t n2 = -1,
                int64_t n3 = -1, int64_t n4 = -1) {
   const std::string full = name<T>(routine);
-  return ozr_lapack_ilaenv(&query, full.data(), options, &n1, &n2, &n3, &n4, full.size(), std::strlen(options));
+  return ozr_lapack_ilaenv(&query, full.data(), option, &n1, &n2, &n3, &n4, full.size(), 1);
 }
 
 // Reports argument -info of the routine when info is negative; true then, and the routine returns.

@@ -1,6 +1,7 @@
 // Cholesky factorizations on thread teams: both triangles, the other one untouched, and matrices that are not definite.
 #include "lapack_lu/teams.h"
 #include "ozr/lapack.h"
+#include "support/last_page.h"
 
 namespace ozr::test {
 namespace {
@@ -20,7 +21,8 @@ TYPED_TEST(Cholesky, RebuildsTheMatrixOnEveryTeam) {
       const Road team("potrf.team");
       auto f = a;
       int64_t info = 7;
-      entry::potrf(&uplo, &n, f.ptr(), &f.ld, &info);
+      LastPage page;  // of the option one letter is read
+      entry::potrf(page.hold(std::vector{uplo}), &n, f.ptr(), &f.ld, &info);
       EXPECT_EQ(info, 0);
       EXPECT_EQ(team.runs(), 1);
       const bool upper = uplo == 'U';

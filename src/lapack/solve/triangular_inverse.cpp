@@ -15,7 +15,7 @@ class TriangularInverse {
  public:
   TriangularInverse(char uplo, char diag, int64_t n, T* a, int64_t lda)
       : uplo_(uplo), diag_(diag), n_(n), a_(a), lda_(lda) {
-    const int64_t block = tuning<T>(1, "TRTRI", std::string{uplo, diag}.c_str(), n);
+    const int64_t block = tuning<T>(1, "TRTRI", &uplo, n);
     while (n / (int64_t{1} << levels_) > block) ++levels_;
   }
 
