@@ -24,6 +24,7 @@ struct Shape {
   std::vector<int64_t> lengths;
   int64_t count = 1;
   int32_t precision = OZR_FFT_DOUBLE;
+  bool last_first = false;  // the last dimension is contiguous
 };
 
 void transform(benchmark::State& state, const Shape& shape) {
@@ -31,6 +32,11 @@ void transform(benchmark::State& state, const Shape& shape) {
   ozr_fft* fft;
   ozr_fft_create(&fft, shape.kind, shape.precision, static_cast<int32_t>(shape.lengths.size()), shape.lengths.data());
   ozr_fft_set_batch(fft, shape.count, 0, 0);
+  if (shape.last_first) {
+    std::vector<int64_t> strides(shape.lengths.size(), 1);
+    for (size_t d = strides.size() - 1; d > 0; --d) strides[d - 1] = strides[d] * shape.lengths[d];
+    ozr_fft_set_strides(fft, strides.data(), strides.data());
+  }
   if (ozr_fft_commit(fft) != OZR_FFT_SUCCESS) return state.SkipWithError("commit failed");
   double points = 1;
   for (int64_t n : shape.lengths) points *= n;
@@ -52,6 +58,7 @@ const Shape shapes[] = {
     {"128 x 128 x 128", OZR_FFT_COMPLEX, {128, 128, 128}},
     {"real 1024 x 1024", OZR_FFT_REAL, {1024, 1024}},
     {"real 128 x 128 x 128", OZR_FFT_REAL, {128, 128, 128}},
+    {"real 128 x 128 x 128 last first", OZR_FFT_REAL, {128, 128, 128}, 1, OZR_FFT_DOUBLE, true},
     {"packed 1024 x 1024", OZR_FFT_PACKED, {1024, 1024}},
 };
 

@@ -64,8 +64,7 @@ template <class R>
 int32_t planes(const Complex<R>* in, Complex<R>* out, Grid g, int64_t count, Line line, Node node, void* work) {
   const bool backward = line == complex_kernel<R>(node, true);
   const int last = g.rank - 1;
-  // Plane after plane, while it is in the cache, unless neighbours in memory belong to different planes.
-  const int64_t step = g.length[last] = count >= lanes<R> && g.nearest(-1) == last ? count : 1;
+  const int64_t step = g.template take_planes<R>(count);
   const Grid inside = g.at_output();
   for (int64_t i = 0; i < count; i += step) {
     R* to = reals(out) + i * g.out[last];
@@ -102,7 +101,8 @@ int32_t complex_dimension_out(Complex<R>* data, Step count, Step axis, Node node
 
 template <class T>
 void copy_strided(Step n, const T* x, Step incx, T* y, Step incy) {
-  for (int64_t i = 0; i < *n; ++i) y[i * *incy] = x[i * *incx];
+  if (*incx == 1 && *incy == 1) std::copy_n(x, *n, y);
+  else for (int64_t i = 0; i < *n; ++i) y[i * *incy] = x[i * *incx];
 }
 
 }  // namespace

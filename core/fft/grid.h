@@ -30,12 +30,21 @@ struct Grid {
     std::copy_n(out_steps, rank, g.out);
     return g;
   }
-  // The dimension, other than `axis` and at least `from`, whose neighbours lie closest; -1 when there is none.
+  // The dimension, other than `axis` and at least `from`, whose neighbours lie closest; -1 when there is none. What
+  // counts is the side where the lines themselves are more spread out.
   int nearest(int axis, int from = 0) const {
+    const int64_t* step = axis >= 0 && std::abs(in[axis]) > std::abs(out[axis]) ? in : out;
     int best = -1;
     for (int a = from; a < rank; ++a)
-      if (a != axis && length[a] > 1 && (best < 0 || std::abs(out[a]) < std::abs(out[best]))) best = a;
+      if (a != axis && length[a] > 1 && (best < 0 || std::abs(step[a]) < std::abs(step[best]))) best = a;
     return best;
+  }
+  // Makes the last dimension as long as the planes to transform at once, of `count`: one, while it is in the cache,
+  // unless neighbours in memory belong to different planes.
+  template <class R>
+  int64_t take_planes(int64_t count) {
+    int64_t& planes = length[rank - 1] = count;
+    return planes = count >= lanes<R> && nearest(-1) == rank - 1 ? count : 1;
   }
 };
 

@@ -13,7 +13,6 @@ namespace {
 template <class R> using IndexVec = Vec<std::conditional_t<sizeof(R) == 8, int64_t, int32_t>>;
 
 constexpr int radices[] = {13, 11, 7, 5, 3};
-constexpr int64_t side_by_side_limit = 1024;  // above it the lines of a group no longer fit the cache
 constexpr int64_t long_line_minimum = 64;
 
 // One step of the transform: reads groups of N elements far apart, writes them N apart, in order at the end.
@@ -72,35 +71,30 @@ OZR_HOT void store_adjacent(const Pair<R>* from, int64_t n, R* out, int64_t stri
   }
 }
 
+// The same for real parts and imaginary parts that lie apart.
 template <class R>
-void load(Lines<const R> in, int64_t n, int64_t count, Pair<R>* to, bool swap) {
-  constexpr int V = lanes<R>;
-  if (count == V && in.distance == 2 && in.imaginary == 1) return load_adjacent(in.at, in.stride, n, to, swap);
-  if (count < V) std::fill_n(to, n, Pair<R>{});
-  for (int64_t l = 0; l < count; ++l) {
-    const R* from = in.at + l * in.distance;
-    R* re = reinterpret_cast<R*>(to) + l + (swap ? V : 0);
-    R* im = reinterpret_cast<R*>(to) + l + (swap ? 0 : V);
-    for (int64_t j = 0; j < n; ++j) {
-      re[2 * V * j] = from[j * in.stride];
-      im[2 * V * j] = from[j * in.stride + in.imaginary];
-    }
+OZR_HOT void load_parts(Lines<const R> in, int64_t n, Pair<R>* to, bool swap) {
+  const R *re = in.at + (swap ? in.imaginary : 0), *im = in.at + (swap ? 0 : in.imaginary);
+  for (int64_t j = 0; j < n; ++j, re += in.stride, im += in.stride) {
+    std::memcpy(&to[j].re, re, sizeof to[j].re);
+    std::memcpy(&to[j].im, im, sizeof to[j].im);
   }
 }
 
 template <class R>
-void store(const Pair<R>* from, int64_t n, int64_t count, Lines<R> out, bool swap, R scale) {
-  constexpr int V = lanes<R>;
-  if (count == V && out.distance == 2 && out.imaginary == 1) return store_adjacent(from, n, out.at, out.stride, swap, scale);
-  for (int64_t l = 0; l < count; ++l) {
-    R* to = out.at + l * out.distance;
-    const R* re = reinterpret_cast<const R*>(from) + l + (swap ? V : 0);
-    const R* im = reinterpret_cast<const R*>(from) + l + (swap ? 0 : V);
-    for (int64_t j = 0; j < n; ++j) {
-      to[j * out.stride] = re[2 * V * j] * scale;
-      to[j * out.stride + out.imaginary] = im[2 * V * j] * scale;
-    }
+OZR_HOT void store_parts(const Pair<R>* from, int64_t n, Lines<R> out, bool swap, R scale) {
+  R *re = out.at + (swap ? out.imaginary : 0), *im = out.at + (swap ? 0 : out.imaginary);
+  for (int64_t j = 0; j < n; ++j, re += out.stride, im += out.stride) {
+    const Pair<R> x = from[j] * scale;
+    std::memcpy(re, &x.re, sizeof x.re);
+    std::memcpy(im, &x.im, sizeof x.im);
   }
+}
+
+// How many long lines are gathered at once: as many as share their cache lines, but no more than the cache holds.
+template <class R>
+int64_t lines_at_once(int64_t n) {
+  return std::clamp<int64_t>(65536 / std::max<int64_t>(n, 1), 1, lanes<R>);
 }
 
 template <class R>
@@ -120,6 +114,33 @@ bool smooth(int64_t n) {
 }
 
 }  // namespace
+
+template <class R>
+void load(Lines<const R> in, int64_t n, int64_t count, Pair<R>* to, bool swap) {
+  constexpr int V = lanes<R>;
+  if (count == V && in.distance == 2 && in.imaginary == 1) return load_adjacent(in.at, in.stride, n, to, swap);
+  if (count == V && in.distance == 1) return load_parts(in, n, to, swap);
+  if (count < V) std::fill_n(to, n, Pair<R>{});
+  R *const re = reinterpret_cast<R*>(to) + (swap ? V : 0), *const im = reinterpret_cast<R*>(to) + (swap ? 0 : V);
+  each_element(n, count, in.distance < in.stride, [&](int64_t j, int64_t l) {
+    const R* from = in.at + j * in.stride + l * in.distance;
+    re[2 * V * j + l] = from[0], im[2 * V * j + l] = from[in.imaginary];
+  });
+}
+
+template <class R>
+void store(const Pair<R>* from, int64_t n, int64_t count, Lines<R> out, bool swap, R scale) {
+  constexpr int V = lanes<R>;
+  if (count == V && out.distance == 2 && out.imaginary == 1)
+    return store_adjacent(from, n, out.at, out.stride, swap, scale);
+  if (count == V && out.distance == 1) return store_parts(from, n, out, swap, scale);
+  const R *const re = reinterpret_cast<const R*>(from) + (swap ? V : 0);
+  const R *const im = reinterpret_cast<const R*>(from) + (swap ? 0 : V);
+  each_element(n, count, out.distance < out.stride, [&](int64_t j, int64_t l) {
+    R* to = out.at + j * out.stride + l * out.distance;
+    to[0] = re[2 * V * j + l] * scale, to[out.imaginary] = im[2 * V * j + l] * scale;
+  });
+}
 
 template <class R>
 std::unique_ptr<LinePlan<R>> LinePlan<R>::create(int64_t n) {
@@ -331,7 +352,11 @@ void LinePlan<R>::chirp_lines(Lines<const R> in, Lines<R> out, int64_t count, bo
   }
 }
 
-template class LinePlan<float>;
-template class LinePlan<double>;
+#define INSTANTIATE(R)                                                      \
+  template void load(Lines<const R>, int64_t, int64_t, Pair<R>*, bool);     \
+  template void store(const Pair<R>*, int64_t, int64_t, Lines<R>, bool, R); \
+  template class LinePlan<R>;
+INSTANTIATE(float)
+INSTANTIATE(double)
 
 }  // namespace ozr::fft

@@ -39,6 +39,8 @@ auto complex_lines(T* at, int64_t stride, int64_t distance) {
   return Lines<Real>{reinterpret_cast<Real*>(at), 2 * stride, 2 * distance};
 }
 
+inline constexpr int64_t side_by_side_limit = 1024;  // above it the lines of a group no longer fit the cache
+
 template <class R>
 class LinePlan {
  public:
@@ -97,10 +99,22 @@ class LinePlan {
   WorkArray<Complex> chirp_, spectrum_;
 };
 
-// How many long lines are gathered at once: as many as share their cache lines, but no more than the cache holds.
-template <class R>
-int64_t lines_at_once(int64_t n) {
-  return std::clamp<int64_t>(65536 / std::max<int64_t>(n, 1), 1, lanes<R>);
+// Elements j of lines l, line by line or across the lines, whichever way they lie closer.
+template <class Visit>
+OZR_INLINE void each_element(int64_t n, int64_t count, bool across, Visit visit) {
+  if (across) {
+    for (int64_t j = 0; j < n; ++j)
+      for (int64_t l = 0; l < count; ++l) visit(j, l);
+  } else {
+    for (int64_t l = 0; l < count; ++l)
+      for (int64_t j = 0; j < n; ++j) visit(j, l);
+  }
 }
+
+// Between lines and lanes: element j of line l is lane l of number j. An exchange of the parts turns the direction.
+template <class R>
+void load(Lines<const R> in, int64_t n, int64_t count, Pair<R>* to, bool swap);
+template <class R>
+void store(const Pair<R>* from, int64_t n, int64_t count, Lines<R> out, bool swap, R scale);
 
 }  // namespace ozr::fft

@@ -12,11 +12,12 @@ namespace {
 template <class R>
 void transform_pairs(const Grid& g, int d, int axis, Node node, const R* in, int64_t in_first, R* out,
                      int64_t out_first, bool backward, void* work) {
-  const int64_t pairs = (g.length[d] - 1) / 2;
-  if (pairs == 0) return;
-  each_position(g, d, d, axis, [&](int64_t i, int64_t o) {
-    line_plan<R>(node).transform({in + in_first + i, g.in[axis], 2 * g.in[d], g.in[d]},
-                                 {out + out_first + o, g.out[axis], 2 * g.out[d], g.out[d]}, pairs, backward,
+  Grid pairs = g;
+  pairs.length[d] = (g.length[d] - 1) / 2, pairs.in[d] *= 2, pairs.out[d] *= 2;
+  if (pairs.length[d] == 0) return;
+  each_group(pairs, d, axis, [&](const LineGroup& l) {
+    line_plan<R>(node).transform({in + in_first + l.in, g.in[axis], l.in_distance, g.in[d]},
+                                 {out + out_first + l.out, g.out[axis], l.out_distance, g.out[d]}, l.count, backward,
                                  scale<R>(node, backward), work);
   });
 }

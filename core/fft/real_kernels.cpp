@@ -55,14 +55,12 @@ int32_t forward_one(Node node, const R* in, R* out, void* work) {
   const Compact compact(half);
   const WorkArray<R> temporary(compact.reals);
   if (!temporary) return 1;
-  rows_forward(g.with(g.in, compact.steps), node, in, temporary.data(), work);
-  const Grid inside = half.with(compact.steps, compact.steps);
+  R* const spectrum = temporary.data();
+  rows_forward(g.with(g.in, compact.steps), node, in, spectrum, work);
+  const Grid inside = half.with(compact.steps, compact.steps), leaving = half.with(compact.steps, half.out);
   int axis = 1;
-  for (Node d = node->child; d; d = d->child)
-    transform_axis<R>(inside, axis++, d, temporary.data(), temporary.data(), false, work);
-  each_position(half.with(compact.steps, half.out), 0, -1, -1, [&](int64_t i, int64_t o) {
-    out[o] = temporary[i], out[o + 1] = temporary[i + 1];
-  });
+  for (Node d = node->child; d; d = d->child, ++axis)
+    transform_axis<R>(d->child ? inside : leaving, axis, d, spectrum, d->child ? spectrum : out, false, work);
   return 0;
 }
 
@@ -75,10 +73,13 @@ int32_t backward_one(Node node, const R* in, R* out, void* work) {
   if (!temporary) return 1;
   R* const spectrum = in_data ? out : temporary.data();
   const int64_t* steps = in_data ? g.in : compact.steps;
-  int axis = 1;
-  for (Node d = node->child; d; d = d->child, ++axis)
-    transform_axis<R>(halved(g.with(axis == 1 ? g.in : steps, steps)), axis, d, axis == 1 ? in : spectrum, spectrum,
-                      true, work);
+  Node d = node;
+  while (d->child) d = d->child;
+  for (int axis = g.rank - 1; axis > 0; --axis, d = d->parent) {
+    const bool entering = axis == g.rank - 1;
+    transform_axis<R>(halved(g.with(entering ? g.in : steps, steps)), axis, d, entering ? in : spectrum, spectrum, true,
+                      work);
+  }
   rows_backward<R>(g.with(steps, g.out), node, spectrum, out, work);
   return 0;
 }
@@ -129,9 +130,9 @@ template <class R>
 int32_t real_planes_out(const R* in, Complex<R>* out, Step count, Line, Line, Node node, void* work) {
   Grid g = Grid::of(node, 1, 2);
   const int last = g.rank - 1;
-  g.length[last] = 1;
+  const int64_t step = g.take_planes<R>(*count);
   const Grid half = halved(g.at_output());
-  for (int64_t i = 0; i < *count; ++i) {  // plane after plane, while it is in the cache
+  for (int64_t i = 0; i < *count; i += step) {
     R* to = reinterpret_cast<R*>(out) + i * g.out[last];
     rows_forward(g, node, in + i * g.in[last], to, work);
     transform_axis<R>(half, 1, node->child, to, to, false, work);
@@ -178,9 +179,9 @@ int32_t half_planes_out(Complex<R>* in, R* out, Step count, Node node, Node, voi
   Grid g = Grid::of(node, 2, 1);
   if (in_temporary(node)) g = g.with(Compact(halved(g)).steps, g.out);
   const int last = g.rank - 1;
-  g.length[last] = 1;
+  const int64_t step = g.take_planes<R>(*count);
   const Grid half = halved(g.at_input());
-  for (int64_t i = 0; i < *count; ++i) {
+  for (int64_t i = 0; i < *count; i += step) {
     R* from = reinterpret_cast<R*>(in) + i * g.in[last];
     transform_axis<R>(half, 1, node->child, from, from, true, work);
     rows_backward<R>(g, node, from, out + i * g.out[last], work);

@@ -50,6 +50,14 @@ class RealPlan {
  private:
   int64_t buffer_bytes() const { return (most_ * complex_->length() * sizeof(Complex) + 63) / 64 * 64; }
 
+  // Lines that are worked on together: one as Complex numbers, several as Pairs.
+  template <class Number>
+  void forward_group(RealLines<const R> in, R* spectra, int64_t distance, HalfLayout layout, int64_t count, R scale,
+                     Number* x) const;
+  template <class Number>
+  void backward_group(const R* spectra, int64_t distance, HalfLayout layout, RealLines<R> out, int64_t count, R scale,
+                      Number* x) const;
+
   int64_t n_ = 0, most_ = 1;  // length; lines at once
   std::unique_ptr<LinePlan<R>> complex_;
   WorkArray<Complex> roots_;  // exp(-2 pi i k / n), for even n

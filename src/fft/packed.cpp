@@ -41,6 +41,15 @@ class Packed {
     });
   }
 
+  static void copy_rows(const dft_node* node, const R* in, R* out, int64_t count) {
+    struct Steps { int64_t n, in, out; };
+    Steps inner{node->length, node->in_stride, node->out_stride};
+    Steps outer{count, node->child->in_stride, node->child->out_stride};
+    if (outer.out < inner.out) std::swap(inner, outer);
+    for (int64_t i = 0; i < outer.n; ++i)
+      kernel::copy_strided(&inner.n, in + i * outer.in, &inner.in, out + i * outer.out, &inner.out);
+  }
+
   static int32_t rows(dft_node* node, const R* in, R* out, void* work) {
     const int64_t s0 = step(node), s1 = step(node->child);
     return in_pieces(node, node->child->length, work, [&](Range r, void* buffer) {
@@ -50,8 +59,7 @@ class Packed {
         kernel::packed_rows_backward(first, &s0, &s1, &r.count, real_kernel<R>(node, true), node, &own, buffer);
         return own;
       }
-      for (int64_t b = r.first; !same_place && b < r.end(); ++b)
-        kernel::copy_strided(&node->length, in + b * node->child->in_stride, &node->in_stride, out + b * s1, &s0);
+      if (!same_place) copy_rows(node, in + r.first * node->child->in_stride, first, r.count);
       kernel::packed_rows_forward(first, &s0, &s1, &r.count, real_kernel<R>(node, false), node, &own, buffer);
       return own;
     });

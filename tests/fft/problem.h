@@ -8,7 +8,7 @@
 
 namespace ozr::test {
 
-enum class Layout { dense, gaps, interleaved };
+enum class Layout { dense, gaps, interleaved, last_first };  // last_first: the last dimension is contiguous
 
 struct Shape {
   int32_t kind = OZR_FFT_COMPLEX;
@@ -121,10 +121,12 @@ class Problem {
 
   void steps(bool of_spectrum, std::vector<int64_t>& step, int64_t& distance) const {
     int64_t size = 1;
-    for (int d = 0; d < rank; ++d) {
+    step.resize(rank);
+    for (int i = 0; i < rank; ++i) {
+      const int d = shape.layout == Layout::last_first ? rank - 1 - i : i;
       const int64_t n = shape.lengths[d];
       const bool room = of_spectrum || !shape.out_of_place;
-      step.push_back(size);
+      step[d] = size;
       if (shape.kind == OZR_FFT_PACKED) size *= room && shape.packing == OZR_FFT_PACK_COMPLEX ? n + 2 : n;
       else if (shape.kind == OZR_FFT_COMPLEX || d > 0) size *= n;
       else size *= of_spectrum ? n / 2 + 1 : room ? 2 * (n / 2 + 1) : n;

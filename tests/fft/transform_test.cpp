@@ -11,7 +11,8 @@ struct Case {
 };
 
 constexpr auto C = OZR_FFT_COMPLEX, R = OZR_FFT_REAL, P = OZR_FFT_PACKED;
-constexpr auto dense = Layout::dense, gaps = Layout::gaps, interleaved = Layout::interleaved;
+constexpr auto dense = Layout::dense, gaps = Layout::gaps, interleaved = Layout::interleaved,
+               last_first = Layout::last_first;
 
 // Those with a road have points enough for a team.
 const Case cases[] = {
@@ -48,6 +49,8 @@ const Case cases[] = {
     {{R, {10, 8, 6, 6}, 1, true, gaps}, "fft.real.backward_nd"},
     {{R, {8, 9, 6, 5}}, "fft.real.backward_nd"},
     {{R, {4, 3, 4, 5, 1, 4, 3}, 1, true}, "fft.real.backward_nd"},
+    {{R, {12, 5, 20}, 1, false, last_first}},
+    {{R, {13, 7, 24}, 1, true, last_first}, "fft.real.backward_nd"},
     {{P, {50}, 1, true, dense, OZR_FFT_PACK_IN_ORDER}},
     {{P, {51}, 60, false, dense, OZR_FFT_PACK_COMPLEX}, "fft.packed.batch"},
     {{P, {1, 1}}},
@@ -60,6 +63,7 @@ const Case cases[] = {
     {{P, {55, 42}, 1, true}, "fft.packed.inside_2d"},
     {{P, {2100, 1}, 1, true}, "fft.packed.inside_2d"},
     {{P, {1, 2100}}, "fft.packed.inside_2d"},
+    {{P, {12, 5, 20}, 3, true, last_first}, "fft.packed.batch"},
     {{P, {6, 5, 4}, 20, true, dense, OZR_FFT_PACK_COMPLEX}, "fft.packed.batch"},
     {{P, {16, 15, 12}, 1, false, dense, OZR_FFT_PACK_IN_ORDER}},  // one dimension after the other, by the caller
 };
