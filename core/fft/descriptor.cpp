@@ -2,6 +2,7 @@
 // direction where data and spectrum lie differently.
 #include "ozr/fft.h"
 
+#include <cmath>
 #include <functional>
 #include <new>
 #include <numeric>
@@ -72,11 +73,14 @@ bool equal(const Side& a, const Side& b) {
   return a.distance == b.distance && std::equal(a.strides, a.strides + most_dimensions, b.strides);
 }
 
-// Points; fewer are done before a team has started, and threads on one line wait for each other more often.
-double least_for_threads(const ozr_fft& fft) { return fft.rank == 1 && fft.count == 1 ? 8192 : 2048; }
+double operations(const ozr_fft& fft) {
+  const double points = std::accumulate(fft.lengths, fft.lengths + fft.rank, 1.0, std::multiplies<>());
+  return (fft.kind == OZR_FFT_COMPLEX ? 5 : 2.5) * points * std::log2(points) * fft.count;
+}
 
-double points(const ozr_fft& fft) {
-  return std::accumulate(fft.lengths, fft.lengths + fft.rank, static_cast<double>(fft.count), std::multiplies<>());
+// As measured with four threads. Inside one transform they exchange all data, most of all inside one line.
+bool worth_threads(const ozr_fft& fft) {
+  return operations(fft) >= (fft.count > 1 ? 150'000 : fft.rank > 1 ? 500'000 : 5'000'000);
 }
 
 int32_t commit_chain(dft_node* node) {
@@ -104,7 +108,8 @@ int32_t make_chain(const ozr_fft& fft, const Side& in, const Side& out, dft_node
   node.desc_scale_fwd = fft.forward_scale;
   node.desc_scale_bwd = fft.backward_scale;
   node.user_threads = fft.callers;
-  node.thread_limit = points(fft) < least_for_threads(fft) ? 1 : ozr_serv_domain_get_max_threads(OZR_DOMAIN_FFT);
+  const bool alone = ozr_serv_get_dynamic() && !worth_threads(fft);
+  node.thread_limit = alone ? 1 : ozr_serv_domain_get_max_threads(OZR_DOMAIN_FFT);
   ozr_dft_bless_node_thr(&node);
   return commit_chain(&node);
 }

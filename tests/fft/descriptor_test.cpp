@@ -26,8 +26,19 @@ TEST(Descriptor, TellsWhatIsWrong) {
   ozr_fft_free(fft);
 }
 
+TEST(Descriptor, SmallTransformsStayOnOneThread) {
+  const Threads use(4);
+  const Road team("fft.four_step");
+  const Problem<double> line({OZR_FFT_COMPLEX, {8192}});
+  ozr_fft* fft = line.committed();
+  EXPECT_LT(line.error(fft, false), 1e-14);
+  EXPECT_EQ(team.runs(), 0);
+  ozr_fft_free(fft);
+}
+
 TEST(Descriptor, CommitsAgainWithOtherSettings) {
   const Threads use(4);
+  const AllThreads all;
   const Problem<double> lines({OZR_FFT_COMPLEX, {8192}}), apart({OZR_FFT_COMPLEX, {8192}, 1, true});
   ozr_fft* fft = lines.committed();
   EXPECT_LT(lines.error(fft, false), 1e-14);
@@ -42,6 +53,7 @@ TEST(Descriptor, CommitsAgainWithOtherSettings) {
 // Whichever allocation fails, the answer is right or the shortage is reported, and nothing is lost.
 TEST(Descriptor, SurvivesEveryFailingAllocation) {
   const Threads use(3);
+  const AllThreads all;
   auto& switches = *ozr_core_switches();
   for (const Shape& shape : {Shape{OZR_FFT_COMPLEX, {8192}, 1, true}, Shape{OZR_FFT_COMPLEX, {4096}}, Shape{OZR_FFT_COMPLEX, {9000}}, Shape{OZR_FFT_REAL, {1500, 6}, 1, true},
                              Shape{OZR_FFT_REAL, {1500, 3, 3}, 1, true}, Shape{OZR_FFT_PACKED, {1511, 4}}}) {
@@ -66,6 +78,7 @@ TEST(Descriptor, SurvivesEveryFailingAllocation) {
 
 // One descriptor for several threads at once, also from inside a region, and with fewer threads than asked for.
 TEST(Descriptor, ServesManyCallers) {
+  const AllThreads all;
   for (const Shape& shape : {Shape{OZR_FFT_COMPLEX, {8192}}, Shape{OZR_FFT_REAL, {40, 60}}, Shape{OZR_FFT_COMPLEX, {5, 6, 7}, 11}}) {
     const Threads use(4);
     const Problem<double> problem(shape);

@@ -14,7 +14,6 @@ constexpr auto C = OZR_FFT_COMPLEX, R = OZR_FFT_REAL, P = OZR_FFT_PACKED;
 constexpr auto dense = Layout::dense, gaps = Layout::gaps, interleaved = Layout::interleaved,
                last_first = Layout::last_first;
 
-// Those with a road have points enough for a team.
 const Case cases[] = {
     {{C, {1}}},
     {{C, {13}}},
@@ -81,6 +80,7 @@ using Precisions = testing::Types<float, double>;
 TYPED_TEST_SUITE(Fft, Precisions);
 
 TYPED_TEST(Fft, BothDirectionsFollowTheDefinition) {
+  const AllThreads all;
   for (const Case& c : cases) {
     const Problem<TypeParam> problem(c.shape);
     for (const int threads : {1, 2, 4, 7}) {

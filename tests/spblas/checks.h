@@ -78,16 +78,6 @@ struct Operand {
   }
 };
 
-// While it lives the library takes all threads allowed, whatever the size of the problem.
-class AllThreads {
- public:
-  AllThreads() : before_(ozr_serv_get_dynamic()) { ozr_serv_set_dynamic(0); }
-  ~AllThreads() { ozr_serv_set_dynamic(before_); }
-
- private:
-  int32_t before_;
-};
-
 // One thread, a full team, and a team smaller than asked for.
 template <class F>
 void on_each_team(F f) {

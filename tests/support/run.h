@@ -31,6 +31,16 @@ class Threads {
   int before_;
 };
 
+// While it lives the library takes all threads allowed, whatever the size of the problem.
+class AllThreads {
+ public:
+  AllThreads() : before_(ozr_serv_get_dynamic()) { ozr_serv_set_dynamic(0); }
+  ~AllThreads() { ozr_serv_set_dynamic(before_); }
+
+ private:
+  int32_t before_;
+};
+
 // Sets one test switch until the end of the scope:  Switch cpu(&core::Switches::cpu_class, 7);
 template <class V>
 class Switch {
