@@ -106,8 +106,11 @@ int64_t masked_rows(int64_t first, int64_t end, const MaskedProduct& m, SpreadRo
   for (int64_t i = first; i < end; ++i) {
     if (c_ptr[i] == c_ptr[i + 1]) continue;
     for (int64_t k = a_ptr[i]; k < a_ptr[i + 1]; ++k) {
+      if constexpr (a_valued) {
+        Out& value = row.values[a_idx[k]];
+        value = add(row.has(a_idx[k]) ? value : Out(0), convert<Out>(a_values[k]));  // repeated entries add up
+      }
       row.bits[a_idx[k] >> 6] |= uint64_t{1} << (a_idx[k] & 63);
-      if constexpr (a_valued) row.values[a_idx[k]] = convert<Out>(a_values[k]);
     }
     for (int64_t k = c_ptr[i]; k < c_ptr[i + 1]; ++k) {
       Out sum = 0;

@@ -147,7 +147,9 @@ int32_t ozr_graph_transpose_internal(graph_matrix_handle* c, graph_matrix_handle
   if (!has_rows && !a->csc.usable(a->nnz)) return OZR_GRAPH_INVALID_VALUE;
   const bool structure_only = is_set(descriptor, &graph_descriptor::first_input, structure_only_bit);
   const int32_t status = ozr_graph_create_transposed_format_thr(a, has_rows ? 0 : 1, 0, structure_only);
-  return status == OZR_GRAPH_SUCCESS ? ozr_graph_swap_with_transpose_thr(a) : status;
+  if (status != OZR_GRAPH_SUCCESS) return status;
+  a->csr.moved = a->csc.moved = a->csr.is_built() || a->csc.is_built();
+  return ozr_graph_swap_with_transpose_thr(a);
 }
 
 int32_t ozr_graph_optimize_mxv_thr(graph_matrix_handle* matrix) {

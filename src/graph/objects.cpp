@@ -27,17 +27,6 @@ void put(T* place, std::type_identity_t<T> value) {
   if (place) *place = value;
 }
 
-// The other form keeps arrays that the user gave, but what was built from replaced arrays must go.
-void drop_built_arrays(Form& form) {
-  bool any = false;
-  for (Array* array : {&form.ptr, &form.idx, &form.values}) {
-    if (!array->is_owned()) continue;
-    *array = Array();
-    any = true;
-  }
-  if (any) form.drop_derived();
-}
-
 int32_t set_form(graph_matrix_handle* matrix, Form graph_matrix_handle::*which, int64_t nrows, int64_t ncols,
                  void* ptr, int32_t ptr_type, void* idx, int32_t idx_type, void* values, int32_t value_type) {
   if (!matrix) return OZR_GRAPH_NULL_HANDLE;
@@ -45,25 +34,24 @@ int32_t set_form(graph_matrix_handle* matrix, Form graph_matrix_handle::*which, 
   const bool by_rows = which == &graph_matrix_handle::csr;
   Form& form = matrix->*which;
   Form& other = by_rows ? matrix->csc : matrix->csr;
-  const auto replaces = [](const void* given, const Array& held) { return given && given != held.data(); };
-  const bool new_ptr = replaces(ptr, form.ptr), new_idx = replaces(idx, form.idx);
-  const bool new_values = replaces(values, form.values);
   const bool new_size = nrows != matrix->nrows || ncols != matrix->ncols;
-  if (new_ptr || new_idx || new_size) form.drop_derived();
-  if (new_ptr || new_idx || new_values || new_size) drop_built_arrays(other);
+  // An array given once more counts as new: its contents may be, also when memory was freed and taken again.
+  if (ptr || idx || new_size) form.drop_derived();
+  if (new_size || ((ptr || idx || values) && other.is_built())) other = Form();
 
   matrix->nrows = nrows;
   matrix->ncols = ncols;
-  if (new_ptr) {
-    form.ptr = Array::lent(ptr, ptr_type);
+  if (ptr) {
+    form.ptr.lend(ptr, ptr_type);
     if (!is_index_type(ptr_type)) return OZR_GRAPH_INVALID_VALUE;
-    matrix->nnz = form.ptr.index_at(by_rows ? nrows : ncols) - form.ptr.index_at(0);
+    const int64_t nnz = form.ptr.index_at(by_rows ? nrows : ncols) - form.ptr.index_at(0);
+    if (nnz != std::exchange(matrix->nnz, nnz)) other = Form();  // of another matrix
   }
-  if (new_idx) {
-    form.idx = Array::lent(idx, idx_type);
+  if (idx) {
+    form.idx.lend(idx, idx_type);
     if (!is_index_type(idx_type)) return OZR_GRAPH_INVALID_VALUE;
   }
-  if (new_values) form.values = Array::lent(values, value_type);
+  if (values) form.values.lend(values, value_type);
   return OZR_GRAPH_SUCCESS;
 }
 
@@ -157,11 +145,11 @@ int32_t ozr_graph_vector_set_dense_internal(graph_vector_handle* vector, int64_t
                                             int32_t value_type) {
   if (!vector) return OZR_GRAPH_NULL_HANDLE;
   if (length < 1) return OZR_GRAPH_INVALID_VALUE;
-  if (!values && length > vector->length) vector->format = -1;  // the old values are too few now
+  if (!values && (vector->format != 0 || length > vector->length)) vector->format = -1;  // the old values are too few
   vector->length = vector->nnz = length;
   vector->declared_format = 0;
   if (!values) return OZR_GRAPH_INVALID_VALUE;
-  if (values != vector->values.data()) vector->values = Array::lent(values, value_type);
+  vector->values.lend(values, value_type);
   vector->format = 0;
   return OZR_GRAPH_SUCCESS;
 }
@@ -184,8 +172,8 @@ int32_t ozr_graph_vector_set_sparse_internal(graph_vector_handle* vector, int64_
   vector->length = length;
   vector->nnz = nnz;
   vector->declared_format = vector->format = 1;
-  if (values && values != vector->values.data()) vector->values = Array::lent(values, value_type);
-  if (indices && indices != vector->indices.data()) vector->indices = Array::lent(indices, index_type);
+  if (values) vector->values.lend(values, value_type);
+  if (indices) vector->indices.lend(indices, index_type);
   return OZR_GRAPH_SUCCESS;
 }
 

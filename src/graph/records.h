@@ -43,6 +43,11 @@ class Array {
   bool is_owned() const { return owned_; }
   // Entry i of an index array.
   int64_t index_at(int64_t i) const { return type_ == OZR_GRAPH_INDEX32 ? as<int32_t>()[i] : as<int64_t>()[i]; }
+  // Takes an array of the user. One that this object owns already stays its own.
+  void lend(void* data, int32_t type) {
+    if (data != data_) *this = lent(data, type);
+    type_ = type;
+  }
   // Gives an owned block away.
   void* release() {
     owned_ = false;
@@ -103,6 +108,11 @@ struct Form {
   int64_t nempty = -1;  // rows (columns) without an entry; -1 until counted
   Partition parts;
   Owner<graph_vbsr_matrix> blocks;
+
+  bool moved = false;  // here by a transposition: the user gave one form, and gave it as the other one
+
+  // Not what the user gave as this form, so it goes when the other one is set.
+  bool is_built() const { return moved || ptr.is_owned() || idx.is_owned() || values.is_owned(); }
 
   // A matrix without entries needs no arrays.
   bool has_structure(int64_t nnz) const { return (ptr && idx) || (!ptr && !idx && nnz == 0); }

@@ -134,6 +134,13 @@ TEST(GraphMxm, TakesTheSparseMask) {
         }
 }
 
+TEST(GraphMxm, RepeatedEntriesAddUpUnderAMask) {
+  const Held<float, int32_t, int32_t> a({1, 1, {{0, 0, 1}, {0, 0, 2}}}, true), one({1, 1, {{0, 0, 1}}}, true);
+  const Matrix c;
+  ASSERT_EQ(0, ozr_graph_mxm_internal(c, one, 0, OZR_GRAPH_PLUS_TIMES_FP32, a, a, nullptr, 0, 0));
+  EXPECT_EQ((Places{{{0, 0}, 9}}), read(c));
+}
+
 TEST(GraphMxm, StepsCanBeCalledAlone) {
   const Entries a = random_entries(12, 12, 0.3, 1), b = random_entries(12, 12, 0.3, 2);
   const Held<int32_t, int32_t, int32_t> ha(a, true), hb(b, true);

@@ -60,6 +60,54 @@ TEST(GraphObjects, KeepsBothFormsOfTheUser) {
   EXPECT_EQ(columns.data(), values);
 }
 
+// Users refill their arrays, and memory that was freed comes back at the same address.
+TEST(GraphObjects, ReadsArraysAgainWhenTheyAreGivenAgain) {
+  std::vector<int32_t> start = {0, 1, 2}, column = {1, 1};
+  std::vector<float> value = {1, 2};
+  const Matrix a;
+  const auto give = [&] {
+    return ozr_graph_matrix_set_csr_internal(a, 2, 2, start.data(), 1, column.data(), 1, value.data(), 3);
+  };
+  const auto column_values = [&](int64_t count) {
+    void* values;
+    EXPECT_EQ(0, ozr_graph_matrix_get_csc_internal(a, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, &values,
+                                                   nullptr));
+    return copy_of<float>(values, count);
+  };
+  ASSERT_EQ(0, give());
+  EXPECT_EQ((std::vector<float>{1, 2}), column_values(2));
+  column[1] = 0;
+  ASSERT_EQ(0, give());
+  EXPECT_EQ((std::vector<float>{2, 1}), column_values(2));
+  // A transposition has left the rows of the user as columns.
+  ASSERT_EQ(0, ozr_graph_transpose_internal(a, nullptr, 0, a, nullptr));
+  ASSERT_EQ(0, give());
+  EXPECT_EQ((std::vector<float>{2, 1}), column_values(2));
+  start[2] = 1;
+  ASSERT_EQ(0, give());
+  EXPECT_EQ((std::vector<float>{1}), column_values(1));
+
+  const Vector v;
+  int32_t type;
+  for (const int32_t given : {OZR_GRAPH_FP32, OZR_GRAPH_INT32}) {
+    ASSERT_EQ(0, ozr_graph_vector_set_dense_internal(v, 2, value.data(), given));
+    ASSERT_EQ(0, ozr_graph_vector_get_dense_internal(v, nullptr, nullptr, &type));
+    EXPECT_EQ(given, type);
+  }
+}
+
+TEST(GraphObjects, DropsColumnsOfAnotherMatrix) {
+  std::vector<int32_t> small = {0, 1}, large = {0, 1, 2, 3}, index = {0, 1, 2};
+  std::vector<float> value = {1, 2, 3};
+  const Matrix a;
+  ASSERT_EQ(0, ozr_graph_matrix_set_csc_internal(a, 1, 1, small.data(), 1, index.data(), 1, value.data(), 3));
+  ASSERT_EQ(0, ozr_graph_matrix_set_csr_internal(a, 3, 3, large.data(), 1, index.data(), 1, value.data(), 3));
+  void* ptr = nullptr;
+  ASSERT_EQ(0, ozr_graph_matrix_get_csc_internal(a, nullptr, nullptr, &ptr, nullptr, nullptr, nullptr, nullptr,
+                                                 nullptr));
+  EXPECT_EQ(large, copy_of<int32_t>(ptr, 4));
+}
+
 TEST(GraphObjects, BlockCopiesNeedRowsWithValues) {
   const int64_t before = live_blocks();
   {
@@ -136,6 +184,9 @@ TEST(GraphObjects, VectorsKnowTheirProperties) {
   ozr_graph_vector_set_dense_internal(v, 5, values.data(), OZR_GRAPH_FP32);
   EXPECT_EQ(3, ozr_graph_vector_set_dense_internal(v, 50, nullptr, OZR_GRAPH_FP32));
   EXPECT_EQ(5, ozr_graph_vector_get_dense_internal(v, nullptr, nullptr, nullptr));
+  ozr_graph_vector_set_sparse_internal(v, 8, 3, indices.data(), 1, values.data(), OZR_GRAPH_FP32);
+  EXPECT_EQ(3, ozr_graph_vector_set_dense_internal(v, 8, nullptr, OZR_GRAPH_FP32));
+  EXPECT_EQ(5, ozr_graph_vector_get_sparse_internal(v, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr));
 }
 
 TEST(GraphObjects, CutsRowsIntoParts) {

@@ -60,7 +60,7 @@ int32_t ozr_graph_mxv_internal(graph_vector_handle* y, graph_vector_handle* mask
   const int64_t inputs = transposed ? a->nrows : a->ncols, outputs = transposed ? a->ncols : a->nrows;
   if (x->length != inputs || (y->length > 0 && y->length != outputs)) return OZR_GRAPH_INVALID_VALUE;
   const bool dense = x->format == 0;
-  if (x->nnz > 0 && (!x->values || (!dense && !x->indices))) return OZR_GRAPH_INVALID_VALUE;
+  if (x->format < 0 || (x->nnz > 0 && (!x->values || (!dense && !x->indices)))) return OZR_GRAPH_INVALID_VALUE;
   if (mask && mask->length != 0 && dense) return OZR_GRAPH_NOT_SUPPORTED;
   int32_t status = check_accumulation(accumulate, semiring, y, x);
   if (status == OZR_GRAPH_SUCCESS) status = check_value_types(semiring, y, a, x, descriptor);

@@ -38,7 +38,8 @@ int32_t make_columns(graph_matrix_handle* a, int32_t idx_type) {
 int32_t check_mask(const graph_vector_handle* mask, int64_t nrows) {
   if (!mask || mask->nnz == 0) return OZR_GRAPH_SUCCESS;
   const bool dense = mask->nnz == mask->length;
-  if (mask->length != nrows || !mask->values || (!dense && !mask->indices)) return OZR_GRAPH_INVALID_VALUE;
+  if (mask->format < 0 || mask->length != nrows || !mask->values || (!dense && !mask->indices))
+    return OZR_GRAPH_INVALID_VALUE;
   return dense || is_index_type(mask->indices.type()) ? OZR_GRAPH_SUCCESS : OZR_GRAPH_NOT_SUPPORTED;
 }
 
