@@ -84,8 +84,32 @@ int32_t backward_one(Node node, const R* in, R* out, void* work) {
   return 0;
 }
 
+// The input of a batch in place whose results would overwrite other transforms' data before they are read.
+template <class R>
+class InputCopy {
+ public:
+  InputCopy(const R* in, const Grid& g, int64_t distance, int64_t count, int64_t reals_a_value) {
+    int64_t end = reals_a_value;
+    const auto reach = [&](int64_t steps) { (steps < 0 ? start_ : end) += steps; };
+    reach((count - 1) * distance);
+    for (int d = 0; d < g.rank; ++d) reach((g.length[d] - 1) * g.in[d]);
+    copy_ = WorkArray<R>(end - start_);
+    if (copy_) std::copy(in + start_, in + end, copy_.data());
+  }
+  explicit operator bool() const { return static_cast<bool>(copy_); }
+  const R* data() const { return copy_.data() - start_; }
+
+ private:
+  int64_t start_ = 0;
+  WorkArray<R> copy_;
+};
+
 template <class R>
 int32_t real_batch_forward(Node node, const R* in, Complex<R>* out, int64_t count, void* work) {
+  if (count > 1 && in == reinterpret_cast<R*>(out) && node->in_distance != 2 * node->out_distance) {
+    const InputCopy<R> copy(in, Grid::of(node, 1, 2), node->in_distance, count, 1);
+    return copy ? real_batch_forward(node, copy.data(), out, count, work) : 1;
+  }
   if (!node->child) {
     real_plan<R>(node).forward({in, node->in_stride, node->in_distance}, reinterpret_cast<R*>(out),
                                2 * node->out_distance, HalfLayout::complex(node->length, node->out_stride), count,
@@ -104,6 +128,10 @@ int32_t real_batch_forward_out(Node node, const R* in, Complex<R>* out, int64_t 
 template <class R>
 int32_t real_batch_backward(Node node, const Complex<R>* in, R* out, int64_t count, void* work) {
   const R* from = reinterpret_cast<const R*>(in);
+  if (count > 1 && from == out && 2 * node->in_distance != node->out_distance) {
+    const InputCopy<R> copy(from, halved(Grid::of(node, 2, 1)), 2 * node->in_distance, count, 2);
+    return copy ? real_batch_backward(node, reinterpret_cast<const Complex<R>*>(copy.data()), out, count, work) : 1;
+  }
   if (!node->child) {
     real_plan<R>(node).backward(from, 2 * node->in_distance, HalfLayout::complex(node->length, node->in_stride),
                                 {out, node->out_stride, node->out_distance}, count, scale<R>(node, true), work);

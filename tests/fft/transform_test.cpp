@@ -36,6 +36,7 @@ const Case cases[] = {
     {{R, {1}}},
     {{R, {60}}},
     {{R, {101}, 27, true, gaps}, "fft.real.batch"},
+    {{R, {18}, 40, false, interleaved}},
     {{R, {1, 1}, 1, true}},
     {{R, {48, 50}}, "fft.real.forward_2d"},
     {{R, {75, 33}, 1, true}, "fft.real.backward_2d"},
