@@ -1,5 +1,6 @@
 // Complex triangular solves and Hermitian products. The published ones read beyond the end of their vectors, and crash
-// where memory ends there, so they work on copies with room behind.
+// where memory ends there, so that a vector at the end of a page is copied, with room behind. Published LAPACK inside
+// the core needs this too: the linker's --wrap sends all calls to __wrap_..., and the routine itself is __real_...
 #include "common/builds.h"
 #include "common/work.h"
 #include "core/blas/kernels.h"
@@ -9,12 +10,19 @@ namespace {
 
 using ozr::core::call_published;
 
+constexpr uintptr_t room = 64, page = 4096;
+
+template <class T>
+bool has_room(const T* x, ozr_in n, ozr_in incx) {
+  return *incx == 1 && -reinterpret_cast<uintptr_t>(x + *n) % page >= room;
+}
+
 template <class T>
 struct Copy {
   int64_t n, one = 1;
   ozr::WorkArray<T> data;
 
-  explicit Copy(int64_t n) : n(n), data(n + 64 / sizeof(T)) {}
+  explicit Copy(int64_t n) : n(n), data(n + room / sizeof(T)) {}
   void take(const T* x, ozr_in incx) const { ozr::kernel::copy(&n, x, incx, data.data(), &one); }
   void give(T* x, ozr_in incx) const { ozr::kernel::copy(&n, data.data(), &one, x, incx); }
 };
@@ -22,37 +30,41 @@ struct Copy {
 template <class T>
 void trsv(void (*published)(...), ozr_letter uplo, ozr_letter trans, ozr_letter diag, ozr_in n, const T* a, ozr_in lda,
           T* x, ozr_in incx) {
+  const auto solve = [&](T* x, ozr_in incx) { call_published(published, uplo, trans, diag, n, a, lda, x, incx); };
+  if (*n < 1 || *lda < *n || *incx == 0 || has_room(x, n, incx)) return solve(x, incx);  // reports wrong arguments
   const Copy<T> copy(*n);
-  // Wrong arguments are reported, and without memory the risk is small.
-  if (*n < 1 || *lda < *n || *incx == 0 || !copy.data)
-    return call_published(published, uplo, trans, diag, n, a, lda, x, incx);
+  if (!copy.data) return solve(x, incx);  // the risk is small
   copy.take(x, incx);
-  call_published(published, uplo, trans, diag, n, a, lda, copy.data.data(), &copy.one);
+  solve(copy.data.data(), &copy.one);
   copy.give(x, incx);
 }
 
 template <class T>
 void hemv(void (*published)(...), ozr_letter uplo, ozr_in n, const T* alpha, const T* a, ozr_in lda, const T* x,
           ozr_in incx, const T* beta, T* y, ozr_in incy) {
+  const auto multiply = [&](const T* x, ozr_in incx, T* y, ozr_in incy) {
+    call_published(published, uplo, n, alpha, a, lda, x, incx, beta, y, incy);
+  };
+  if (*n < 1 || *lda < *n || *incx == 0 || *incy == 0 || (has_room(x, n, incx) && has_room(y, n, incy)))
+    return multiply(x, incx, y, incy);
   const Copy<T> in(*n), out(*n);
-  if (*n < 1 || *lda < *n || *incx == 0 || *incy == 0 || !in.data || !out.data)
-    return call_published(published, uplo, n, alpha, a, lda, x, incx, beta, y, incy);
+  if (!in.data || !out.data) return multiply(x, incx, y, incy);
   in.take(x, incx);
   out.take(y, incy);
-  call_published(published, uplo, n, alpha, a, lda, in.data.data(), &in.one, beta, out.data.data(), &out.one);
+  multiply(in.data.data(), &in.one, out.data.data(), &out.one);
   out.give(y, incy);
 }
 
 }  // namespace
 
 #define EXPORT(p, T)                                                                                                 \
-  extern "C" void p##trsv_(...), p##hemv_(...);                                                                      \
-  extern "C" OZR_API void ozr_blas_x##p##trsv(ozr_letter uplo, ozr_letter trans, ozr_letter diag, ozr_in n,          \
-                                              const T* a, ozr_in lda, T* x, ozr_in incx) {                           \
-    trsv(p##trsv_, uplo, trans, diag, n, a, lda, x, incx);                                                           \
+  extern "C" void __real_##p##trsv_(...), __real_##p##hemv_(...);                                                    \
+  extern "C" void __wrap_##p##trsv_(ozr_letter uplo, ozr_letter trans, ozr_letter diag, ozr_in n, const T* a,        \
+                                    ozr_in lda, T* x, ozr_in incx, size_t, size_t, size_t) {                         \
+    trsv(__real_##p##trsv_, uplo, trans, diag, n, a, lda, x, incx);                                                  \
   }                                                                                                                  \
-  extern "C" OZR_API void ozr_blas_x##p##hemv(ozr_letter uplo, ozr_in n, const T* alpha, const T* a, ozr_in lda,     \
-                                              const T* x, ozr_in incx, const T* beta, T* y, ozr_in incy) {           \
-    hemv(p##hemv_, uplo, n, alpha, a, lda, x, incx, beta, y, incy);                                                  \
+  extern "C" void __wrap_##p##hemv_(ozr_letter uplo, ozr_in n, const T* alpha, const T* a, ozr_in lda, const T* x,   \
+                                    ozr_in incx, const T* beta, T* y, ozr_in incy, size_t) {                         \
+    hemv(__real_##p##hemv_, uplo, n, alpha, a, lda, x, incx, beta, y, incy);                                         \
   }
 OZR_FOR_COMPLEX(EXPORT)

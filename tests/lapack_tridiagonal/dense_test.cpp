@@ -2,6 +2,7 @@
 #include "core/lapack/kernels.h"
 #include "core/lapack/tuning.h"
 #include "similarity.h"
+#include "support/last_page.h"
 
 namespace ozr::test {
 namespace {
@@ -165,6 +166,21 @@ TYPED_TEST(ToTridiagonal, RejectsArguments) {
   EXPECT_EQ(info, -2);
   EXPECT_EQ(a, T(7));
   EXPECT_EQ(d, 7);
+}
+
+TYPED_TEST(ToTridiagonal, ReflectorsEndWithTheirMemory) {
+  using T = TypeParam;
+  LastPage page;
+  for (const char* uplo : {"L", "U"})
+    for (int64_t n = 2; n < 12; ++n) {
+      auto a = random_symmetric<T>(n, n);
+      Tridiagonal<T> t(n);
+      T* const tau = page.hold(std::vector<T>(n - 1));
+      std::vector<T> work(n);
+      int64_t info = 1;
+      entry::sytrd(uplo, &n, a.ptr(), &a.ld, t.d.data(), t.e.data(), tau, work.data(), &n, &info);
+      EXPECT_EQ(info, 0);
+    }
 }
 
 }  // namespace
