@@ -1,4 +1,5 @@
-// The serial Cholesky factorization by halves: nearly all its work is triangular solves and rank-k updates.
+// The serial Cholesky factorization by halves: nearly all its work is triangular solves and rank-k updates. And complex
+// inverses from it.
 #include "common/builds.h"
 #include "core/lapack/kernels.h"
 #include "core/lapack/published.h"
@@ -46,15 +47,53 @@ int64_t factor(ozr_letter uplo, int64_t n, T* a, int64_t lda) {
   return bad ? h + bad : 0;
 }
 
+bool sound(ozr_letter uplo, int64_t n, int64_t lda) {
+  const char letter = *uplo & ~32;
+  return n > 0 && lda >= n && (letter == 'U' || letter == 'L');
+}
+
 template <class T>
 void potrf(ozr_letter uplo, ozr_in n, T* a, ozr_in lda, int64_t* info) {
-  const char letter = *uplo & ~32;
-  if (*n <= small || *lda < *n || (letter != 'U' && letter != 'L'))
+  if (*n <= small || !sound(uplo, *n, *lda))
     return core::call_lapack(Published<T>::potrf, uplo, n, a, lda, info);
   *info = factor(uplo, *n, a, *lda);
 }
 
+// U * U^H or L^H * L. The published complex routines read beyond the last column, so that they get all but that one.
+template <auto published, class T>
+void multiply(ozr_letter uplo, ozr_in n, T* a, ozr_in lda, int64_t* info) {
+  if (!sound(uplo, *n, *lda)) return core::call_lapack(published, uplo, n, a, lda, info);
+  *info = 0;
+  const int64_t rest = *n - 1, one = 1;
+  const real_t<T> plus = 1;
+  const bool upper = (*uplo | 32) == 'u';
+  T* const last = a + rest * (upper ? *lda : 1);
+  const int64_t* const step = upper ? &one : lda;
+  if (rest > 0) {
+    core::call_published(published, uplo, &rest, a, lda, info);
+    if (!upper) kernel::lacgv(&rest, last, step);
+    kernel::her(uplo, &rest, &plus, last, step, a, lda);
+    if (!upper) kernel::lacgv(&rest, last, step);
+  }
+  const real_t<T> corner = a[rest * (*lda + 1)].real();
+  kernel::scal(n, &corner, last, step);
+}
+
+template <auto published, class T>
+void invert(ozr_letter uplo, ozr_in n, T* a, ozr_in lda, int64_t* info) {
+  if (!sound(uplo, *n, *lda)) return core::call_lapack(published, uplo, n, a, lda, info);
+  kernel::trtri(uplo, "N", n, a, lda, info);
+  if (*info == 0) kernel::lauum(uplo, n, a, lda, info);
+}
+
 }  // namespace
 
-#define EXPORT(p, T) OZR_EXPORT(void, ozr_lapack_x##p##potrf, potrf<T>, ozr_letter, ozr_in, T*, ozr_in, int64_t*)
+#define TRIANGLE(T) ozr_letter, ozr_in, T*, ozr_in, int64_t*
+#define EXPORT(p, T) OZR_EXPORT(void, ozr_lapack_x##p##potrf, potrf<T>, TRIANGLE(T))
 OZR_FOR_ELEMENTS(EXPORT)
+#define EXPORT_COMPLEX(p, T)                                                            \
+  extern "C" void p##lauum_(...), p##lauu2_(...), p##potri_(...);                       \
+  OZR_EXPORT(void, ozr_lapack_x##p##lauum, (multiply<p##lauum_, T>), TRIANGLE(T))       \
+  OZR_EXPORT(void, ozr_lapack_x##p##lauu2, (multiply<p##lauu2_, T>), TRIANGLE(T))       \
+  OZR_EXPORT(void, ozr_lapack_x##p##potri, (invert<p##potri_, T>), TRIANGLE(T))
+OZR_FOR_COMPLEX(EXPORT_COMPLEX)

@@ -52,5 +52,28 @@ TYPED_TEST(Cholesky, NamesTheMinorThatIsNotDefinite) {
     }
 }
 
+TYPED_TEST(Cholesky, InverseStaysInsideTheMatrix) {
+  using T = TypeParam;
+  LastPage page;
+  for (const int64_t n : {1, 3, 30})
+    for (const char* uplo : {"U", "L"}) {
+      SCOPED_TRACE(testing::Message() << n << uplo);
+      const auto a = random_definite<T>(n, 3);
+      T* const f = page.hold(a.data);
+      int64_t info = 7;
+      entry::potrf(uplo, &n, f, &n, &info);
+      entry::potri(uplo, &n, f, &n, &info);
+      EXPECT_EQ(info, 0);
+      Dense<T> inverse(n, n), identity(n, n);
+      for (int64_t j = 0; j < n; ++j)
+        for (int64_t i = 0; i < n; ++i) {
+          const bool stored = *uplo == 'U' ? i <= j : i >= j;
+          inverse(i, j) = stored ? f[i + j * n] : conjugate(f[j + i * n]);
+          identity(i, j) = i == j;
+        }
+      EXPECT_LT(difference(multiply(a, inverse), identity), tolerance<T>(n));
+    }
+}
+
 }  // namespace
 }  // namespace ozr::test
