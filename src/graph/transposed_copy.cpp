@@ -6,7 +6,7 @@
 #include "core/graph/balance.h"
 #include "graph/kernel_table.h"
 #include "graph/records.h"
-#include "ozr/serv.h"
+#include "graph/threads.h"
 
 namespace ozr::graph {
 namespace {
@@ -31,7 +31,7 @@ int32_t transposed_copy(int64_t nrows, int64_t ncols, const void* row_ptr_in, co
   const auto* col_idx = static_cast<const I*>(col_idx_in);
   const auto* values = static_cast<const V*>(values_in);
   const int64_t first = row_ptr[0], nnz = row_ptr[nrows] - first;
-  const int64_t parts = ozr_serv_get_max_threads();
+  const int64_t parts = threads_for(nnz, 5e5);
 
   Array columns = Array::owned(ozr_serv_calloc(ncols + 1, sizeof(P), alignment), 0);
   Array rows = new_array<I>(nnz);

@@ -72,6 +72,7 @@ void set(graph_descriptor* d, const Options& options) {
 
 template <class V, class P, class I>
 void unmasked(int threads) {
+  const AllThreads team;
   const Threads use(threads);
   const Entries a = random_entries(23, 31, 0.2, 1, 4), b = random_entries(31, 17, 0.2, 2);
   const Places wanted = product(a, b);
@@ -97,6 +98,7 @@ TEST(GraphMxm, MultipliesWithoutMask) {
 }
 
 TEST(GraphMxm, TakesTheSparseMask) {
+  const AllThreads team;
   const Entries a = random_entries(40, 30, 0.2, 1, 5), b = random_entries(30, 40, 0.2, 2);
   Entries m = random_entries(40, 40, 0.3, 3, 7);
   for (size_t k = 0; k < m.list.size(); k += 3) m.list[k].value = 0;
@@ -220,6 +222,7 @@ TEST(GraphMxm, BlockCopyGivesTheSameProduct) {
   const Held<int32_t, int64_t, int64_t> ha(a, true), hb(b, true);
   const Descriptor d;
   set(d, {{{OZR_GRAPH_OUTPUT, OZR_GRAPH_KEEP_MASK_STRUCTURE}}});
+  const AllThreads team;
   const Threads use(3);
   for (const int32_t semiring : {OZR_GRAPH_PLUS_TIMES_INT32, OZR_GRAPH_PLUS_TIMES_INT64}) {
     const Matrix general, blocked;

@@ -51,6 +51,7 @@ void compare(const std::map<int64_t, std::set<int64_t>>& wanted, const graph_vec
 
 template <class V, class P, class I>
 void every_road(int threads) {
+  const AllThreads team;
   const Threads use(threads);
   for (const int64_t empty_every : {0, 3}) {
     const Entries a = random_entries(61, 47, 0.1, 5, empty_every), t = a.transposed();
@@ -100,6 +101,7 @@ TEST(GraphMxv, AccumulatesIntoTheOldValues) {
   std::vector<int32_t> x(40, 3);
   const auto sums = expected(a, x, rules[2]), least = expected(a, x, rules[3]);
   for (const bool by_rows : {true, false}) {
+    const AllThreads team;
     const Threads use(3);
     const Matrix m;
     ASSERT_EQ(0, by_rows ? rows.give_rows(m, 40, 40) : columns.give_columns(m, 40, 40));

@@ -25,9 +25,9 @@ bool fits_blocks(int32_t output, const graph_matrix_handle* a, const graph_matri
          d->mask == structure_only_bit && d->first_input == 0 && d->second_input == 0;
 }
 
-int32_t multiply_blocks(int32_t output, const graph_matrix_handle* a, const kernel::MaskedProduct& product) {
+int32_t multiply_blocks(int32_t output, const graph_matrix_handle* a, const kernel::MaskedProduct& product,
+                        int64_t threads) {
   const graph_vbsr_matrix& blocks = *a->csr.blocks;
-  const int64_t threads = ozr_serv_get_max_threads();
   RowQueue queue(blocks.nblock_rows, threads);
   run_team(threads, [&](Team) {
     const int64_t words = a->ncols / 64 + 1;

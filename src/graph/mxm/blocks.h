@@ -11,6 +11,7 @@ namespace ozr::graph {
 bool fits_blocks(int32_t output, const graph_matrix_handle* a, const graph_matrix_handle* b,
                  const graph_descriptor* descriptor);
 
-int32_t multiply_blocks(int32_t output, const graph_matrix_handle* a, const kernel::MaskedProduct& product);
+int32_t multiply_blocks(int32_t output, const graph_matrix_handle* a, const kernel::MaskedProduct& product,
+                        int64_t threads);
 
 }  // namespace ozr::graph

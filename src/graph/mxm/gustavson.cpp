@@ -6,7 +6,7 @@
 #include "graph/kernel_table.h"
 #include "graph/mxm/drivers.h"
 #include "graph/mxm/operands.h"
-#include "ozr/serv.h"
+#include "graph/threads.h"
 
 namespace ozr::graph {
 namespace {
@@ -31,8 +31,7 @@ static_assert(count_members(mxm_gus_phase1) == 4 && count_members(mxm_gus_phase2
 
 // Runs body(first, end, marker) over all rows, each thread with a marker of its own. False without memory for it.
 template <class Body>
-bool on_rows(int64_t rows, int64_t columns, Body body) {
-  const int64_t threads = ozr_serv_get_max_threads();
+bool on_rows(int64_t rows, int64_t columns, int64_t threads, Body body) {
   RowQueue queue(rows, threads);
   run_team(threads, [&](Team) {
     const WorkArray<int64_t> marker(columns);
@@ -96,9 +95,10 @@ int32_t gustavson_product(int32_t output, graph_matrix_handle* c, graph_matrix_h
   const CompressedRows left_rows = left.arrays(false), right_rows = right.arrays(false);
   Array ptr = Array::owned(ozr_serv_malloc((left.rows + 1) * ozr_graph_sizeof_type(ptr_type), alignment), ptr_type);
   if (!ptr) return OZR_GRAPH_NO_MEMORY;
+  const int64_t threads = threads_for(static_cast<double>(a->nnz) * b->nnz / right.rows, 3e4);
   CountRows* count = mxm_gus_phase1[2 * pointer_digit(ptr_type) + index_digit(idx_type)];
   char* counts = ptr.as<char>() + ozr_graph_sizeof_type(ptr_type);
-  if (!on_rows(left.rows, right.columns, [&](int64_t first, int64_t end, int64_t* marker) {
+  if (!on_rows(left.rows, right.columns, threads, [&](int64_t first, int64_t end, int64_t* marker) {
         count(first, end, left_rows, right_rows, counts, marker);
       }))
     return OZR_GRAPH_INTERNAL_ERROR;
@@ -113,7 +113,7 @@ int32_t gustavson_product(int32_t output, graph_matrix_handle* c, graph_matrix_h
   const int output_digit = output == OZR_GRAPH_FP32 ? 2 : output == OZR_GRAPH_INT64 ? 1 : 0;
   FillRows* fill = mxm_gus_phase2_plus_times[20 * output_digit + 10 * pointer_digit(ptr_type) +
                                              5 * index_digit(idx_type) + value_digit(left.form->values.type())];
-  if (!on_rows(left.rows, right.columns, [&](int64_t first, int64_t end, int64_t* marker) {
+  if (!on_rows(left.rows, right.columns, threads, [&](int64_t first, int64_t end, int64_t* marker) {
         fill(first, end, left_rows, right_rows, ptr.data(), idx.data(), values.data(), marker);
       }))
     return OZR_GRAPH_INTERNAL_ERROR;

@@ -8,7 +8,7 @@
 #include "graph/mxm/drivers.h"
 #include "graph/mxm/masked_kernels.h"
 #include "graph/mxm/operands.h"
-#include "ozr/serv.h"
+#include "graph/threads.h"
 
 namespace ozr::graph {
 namespace {
@@ -44,8 +44,7 @@ int32_t copy_structure(const Form& mask, int64_t rows, int64_t nnz, int32_t outp
 
 // Gives the number of zombies, or -1 without memory.
 int64_t run_dot_products(MaskedRows* kernel, const kernel::MaskedProduct& product, int64_t rows, int64_t inner,
-                         int64_t value_size) {
-  const int64_t threads = ozr_serv_get_max_threads();
+                         int64_t value_size, int64_t threads) {
   RowQueue queue(rows, threads);
   std::atomic<int64_t> zombies{0};
   run_team(threads, [&](Team) {
@@ -103,9 +102,11 @@ int32_t masked_product(int32_t output, graph_matrix_handle* c, graph_matrix_hand
       left.arrays(a_structure), right.arrays(b_structure), result.ptr.data(), result.idx.data(), result.values.data(),
       mask_values && flags ? reinterpret_cast<const uint8_t*>(mask_values) + base : nullptr,
       mask_values && !flags ? mask_values + base * value_size : nullptr, !keeps_mask};
+  // Every place of the mask reads a column of B.
+  const int64_t threads = threads_for(static_cast<double>(nnz) * b->nnz / right.rows, 5e4);
   if (!no_entries && mask == a && fits_blocks(output, a, b, d)) {
     OZR_ROAD("graph.mxm.blocks");
-    status = multiply_blocks(output, a, product);
+    status = multiply_blocks(output, a, product, threads);
     if (status != OZR_GRAPH_SUCCESS) return status;
   } else if (!no_entries) {
     OZR_ROAD("graph.mxm.masked");
@@ -113,7 +114,7 @@ int32_t masked_product(int32_t output, graph_matrix_handle* c, graph_matrix_hand
     const int32_t value_type = a_structure && b_structure ? int32_t{OZR_GRAPH_BOOL} : valued.values.type();
     MaskedRows* kernel = extract_mxm_dot_fallback_phase2_plus_times_thr_funcptr(output, left.form->ptr.type(),
                                                                                 left.form->idx.type(), value_type);
-    const int64_t zombies = run_dot_products(kernel, product, rows, left.columns, value_size);
+    const int64_t zombies = run_dot_products(kernel, product, rows, left.columns, value_size, threads);
     if (zombies < 0) return OZR_GRAPH_NO_MEMORY;
     if (zombies > 0) {
       RemoveZombies* remove = extract_matrix_remove_zombies_thr_funcptr(result.ptr.type(), result.idx.type(), output);

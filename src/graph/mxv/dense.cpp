@@ -11,7 +11,7 @@
 #include "common/team.h"
 #include "graph/forms.h"
 #include "graph/mxv/kernels.h"
-#include "ozr/serv.h"
+#include "graph/threads.h"
 
 namespace ozr::graph {
 namespace {
@@ -106,7 +106,8 @@ int32_t multiply(const Product& product, graph_vector_handle* w, int32_t accumul
   MxvKernel* kernel = by_rows ? product.rows(types) : product.columns(types);
   if (!kernel) return OZR_GRAPH_NOT_SUPPORTED;
 
-  const int64_t threads = ozr_serv_get_max_threads();
+  // By columns each thread also fills and folds a result of its own.
+  const int64_t threads = by_rows ? threads_for(a->nnz, 5e4) : threads_for(a->nnz - 2 * a->nrows, 2e5);
   Partition fresh;
   int64_t nempty = form.nempty;
   if (!form.parts.bounds) {
