@@ -43,21 +43,19 @@ int32_t store_partition(Form& form, int64_t n, int64_t threads) {
   return OZR_GRAPH_SUCCESS;
 }
 
-// Half the index traffic for the products that follow.
-int32_t store_narrow_indices(graph_matrix_handle& matrix) {
+}  // namespace
+
+int32_t store_narrow_indices(const graph_matrix_handle& matrix, Form& form) {
   constexpr int64_t most = std::numeric_limits<int32_t>::max();
-  Form& rows = matrix.csr;
-  if (rows.idx.type() != OZR_GRAPH_INDEX64 || rows.narrow_idx || matrix.nrows >= most || matrix.ncols > most)
-    return OZR_GRAPH_SUCCESS;
-  const int64_t count = rows.ptr.index_at(0) + matrix.nnz;
+  const bool fits = matrix.nrows < most && matrix.ncols <= most;
+  if (!fits || !form.ptr || form.idx.type() != OZR_GRAPH_INDEX64 || form.narrow_idx) return OZR_GRAPH_SUCCESS;
+  const int64_t count = form.ptr.index_at(0) + matrix.nnz;
   Array narrow = Array::owned(ozr_serv_malloc(count * sizeof(int32_t), alignment), OZR_GRAPH_INDEX32);
   if (!narrow) return OZR_GRAPH_NO_MEMORY;
-  std::copy_n(rows.idx.as<int64_t>(), count, narrow.as<int32_t>());
-  rows.narrow_idx = std::move(narrow);
+  std::copy_n(form.idx.as<int64_t>(), count, narrow.as<int32_t>());
+  form.narrow_idx = std::move(narrow);
   return OZR_GRAPH_SUCCESS;
 }
-
-}  // namespace
 
 int32_t make_partition(int64_t n, const Array& ptr, int64_t threads, Partition& parts, int64_t& nempty) {
   parts.count = parts_per_thread * threads;
@@ -121,19 +119,17 @@ int32_t ozr_graph_create_transposed_format_thr(graph_matrix_handle* matrix, int3
       !is_index_type(source.idx.type()))
     return OZR_GRAPH_INVALID_VALUE;
 
-  const Array& idx = by_rows && source.narrow_idx && wide_indices == 0 ? source.narrow_idx : source.idx;
-  TransposedCopy* copy = extract_create_transposed_format_thr_funcptr(source.ptr.type(), idx.type(),
+  TransposedCopy* copy = extract_create_transposed_format_thr_funcptr(source.ptr.type(), source.idx.type(),
                                                                       source.values.type(), structure_only);
   const int64_t source_rows = by_rows ? matrix->nrows : matrix->ncols;
   const int64_t source_columns = by_rows ? matrix->ncols : matrix->nrows;
   void *new_ptr = nullptr, *new_idx = nullptr, *new_values = nullptr;
-  const int32_t status = copy(source_rows, source_columns, source.ptr.data(), idx.data(), source.values.data(),
+  const int32_t status = copy(source_rows, source_columns, source.ptr.data(), source.idx.data(), source.values.data(),
                               &new_ptr, &new_idx, &new_values);
   if (status != OZR_GRAPH_SUCCESS) return status;
-  const int32_t idx_type = idx.type();
   target.drop_derived();
   target.ptr = Array::owned(new_ptr, source.ptr.type());
-  target.idx = Array::owned(new_idx, idx_type);
+  target.idx = Array::owned(new_idx, source.idx.type());
   target.values = Array::owned(new_values, source.values.type());
   return OZR_GRAPH_SUCCESS;
 }
@@ -156,7 +152,7 @@ int32_t ozr_graph_optimize_mxv_thr(graph_matrix_handle* matrix) {
   const int64_t threads = ozr_serv_get_max_threads();
   int32_t status = OZR_GRAPH_SUCCESS;
   if (matrix->csr.ptr && matrix->csr.usable(matrix->nnz)) {
-    status = store_narrow_indices(*matrix);
+    status = store_narrow_indices(*matrix, matrix->csr);
     if (status == OZR_GRAPH_SUCCESS) status = store_partition(matrix->csr, matrix->nrows, threads);
   }
   if (status == OZR_GRAPH_SUCCESS && matrix->csc.ptr && matrix->csc.usable(matrix->nnz))

@@ -9,6 +9,9 @@ namespace ozr::graph {
 // Gives a graph_status_code.
 int32_t make_partition(int64_t n, const Array& ptr, int64_t threads, Partition& parts, int64_t& nempty);
 
+// Gives a form a 32-bit copy of 64-bit indices that fit: half the index traffic for products with vectors.
+int32_t store_narrow_indices(const graph_matrix_handle& matrix, Form& form);
+
 // Gives a matrix that has compressed columns only its row pointers and its count of empty rows.
 int32_t ozr_graph_compute_csr_ia_and_nempty_rows_thr(graph_matrix_handle* matrix);
 

@@ -108,6 +108,21 @@ TEST(GraphObjects, DropsColumnsOfAnotherMatrix) {
   EXPECT_EQ(large, copy_of<int32_t>(ptr, 4));
 }
 
+// Narrow copies serve vectors only: the forms of one matrix must still meet in a product.
+TEST(GraphObjects, PreparedMatrixKeepsItsWideIndices) {
+  std::vector<int64_t> start = {0, 1, 2}, column = {1, 0};
+  std::vector<int32_t> value = {2, 3}, index = {0};
+  const Matrix a, c;
+  const Vector x, y;
+  ASSERT_EQ(0, ozr_graph_matrix_set_csr_internal(a, 2, 2, start.data(), 2, column.data(), 2, value.data(), 1));
+  ASSERT_EQ(0, ozr_graph_vector_set_sparse_internal(x, 2, 1, index.data(), 1, value.data(), 1));
+  ASSERT_EQ(0, ozr_graph_optimize_mxv_internal(a));
+  EXPECT_EQ(0, ozr_graph_mxv_internal(y, nullptr, 0, OZR_GRAPH_PLUS_TIMES_INT32, a, x, nullptr, 0, 0));
+  EXPECT_EQ((std::map<int64_t, int64_t>{{1, 6}}), read(y));
+  ASSERT_EQ(0, ozr_graph_transpose_internal(a, nullptr, 0, a, nullptr));
+  EXPECT_EQ(0, ozr_graph_mxm_internal(c, a, 0, OZR_GRAPH_PLUS_TIMES_INT32, a, a, nullptr, 0, 0));
+}
+
 TEST(GraphObjects, BlockCopiesNeedRowsWithValues) {
   const int64_t before = live_blocks();
   {

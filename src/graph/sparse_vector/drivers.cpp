@@ -8,6 +8,7 @@
 
 #include "common/road.h"
 #include "core/graph/balance.h"
+#include "graph/forms.h"
 #include "graph/sparse_vector/kernels.h"
 
 namespace ozr::graph {
@@ -29,9 +30,14 @@ constexpr Product any_times_int32{OZR_GRAPH_INT32, extract_mxspv_any_times_thr_f
 constexpr Product any_pair_bool{OZR_GRAPH_BOOL, extract_mxspv_any_pair_thr_funcptr};
 
 int32_t make_columns(graph_matrix_handle* a, int32_t idx_type) {
-  if (a->csc.usable(a->nnz)) return OZR_GRAPH_SUCCESS;
-  if (!a->csr.usable(a->nnz)) return OZR_GRAPH_INVALID_VALUE;
-  return ozr_graph_create_transposed_format_thr(a, 0, idx_type == OZR_GRAPH_INDEX64, 0);
+  if (!a->csc.usable(a->nnz)) {
+    if (!a->csr.usable(a->nnz)) return OZR_GRAPH_INVALID_VALUE;
+    const int32_t status = ozr_graph_create_transposed_format_thr(a, 0, idx_type == OZR_GRAPH_INDEX64, 0);
+    if (status != OZR_GRAPH_SUCCESS) return status;
+  }
+  // A matrix prepared for vectors takes them with indices of either width.
+  const bool narrow = idx_type == OZR_GRAPH_INDEX32 && a->csr.narrow_idx;
+  return narrow ? store_narrow_indices(*a, a->csc) : int32_t{OZR_GRAPH_SUCCESS};
 }
 
 // A mask without entries counts as none, also when complemented.
@@ -105,12 +111,13 @@ int32_t multiply(const Product& product, graph_vector_handle* w, const graph_vec
     become_sparse(w, a->nrows, 0, Array::lent(nullptr, idx_type), Array::lent(nullptr, output));
     return OZR_GRAPH_SUCCESS;
   }
-  if (!is_index_type(form.ptr.type()) || !is_index_type(idx_type) || form.idx.type() != idx_type)
+  const Array& idx = form.idx.type() == idx_type ? form.idx : form.narrow_idx;
+  if (!is_index_type(form.ptr.type()) || !is_index_type(idx_type) || idx.type() != idx_type)
     return OZR_GRAPH_NOT_SUPPORTED;
   const int32_t structure_only = is_set(descriptor, &graph_descriptor::first_input, structure_only_bit);
   if (form.values.type() != u->values.type() && !structure_only) return OZR_GRAPH_NOT_SUPPORTED;
 
-  const SelectedColumns columns{form.ptr.data(), form.idx.data(),   form.values.data(),
+  const SelectedColumns columns{form.ptr.data(), idx.data(),        form.values.data(),
                                 u->nnz,          u->indices.data(), u->values.data()};
   if (mask && mask->nnz == 0) mask = nullptr;
   const bool complement = mask && is_set(descriptor, &graph_descriptor::mask, complement_bit);
