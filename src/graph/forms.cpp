@@ -127,10 +127,13 @@ int32_t ozr_graph_create_transposed_format_thr(graph_matrix_handle* matrix, int3
   const int32_t status = copy(source_rows, source_columns, source.ptr.data(), source.idx.data(), source.values.data(),
                               &new_ptr, &new_idx, &new_values);
   if (status != OZR_GRAPH_SUCCESS) return status;
-  target.drop_derived();
-  target.ptr = Array::owned(new_ptr, source.ptr.type());
-  target.idx = Array::owned(new_idx, source.idx.type());
+  Array ptr = Array::owned(new_ptr, source.ptr.type()), idx = Array::owned(new_idx, source.idx.type());
   target.values = Array::owned(new_values, source.values.type());
+  // A pattern built before is the same, and stays: the user may have taken its arrays.
+  if (target.ptr.is_owned() && target.idx.is_owned()) return OZR_GRAPH_SUCCESS;
+  target.drop_derived();
+  target.ptr = std::move(ptr);
+  target.idx = std::move(idx);
   return OZR_GRAPH_SUCCESS;
 }
 

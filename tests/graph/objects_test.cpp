@@ -18,8 +18,12 @@ TEST(GraphObjects, BuildsTheOtherFormAndFreesOnlyItsOwn) {
     int64_t nrows, ncols;
     void *ptr, *idx, *values;
     int32_t ptr_type, idx_type, value_type;
+    void* pattern = nullptr;
+    ASSERT_EQ(0, ozr_graph_matrix_get_csc_internal(a, nullptr, nullptr, &pattern, nullptr, nullptr, nullptr, nullptr,
+                                                   nullptr));
     ASSERT_EQ(0, ozr_graph_matrix_get_csc_internal(a, &nrows, &ncols, &ptr, &ptr_type, &idx, &idx_type, &values,
                                                    &value_type));
+    EXPECT_EQ(pattern, ptr) << "taken arrays live on when values join them";
     EXPECT_EQ(std::vector<int32_t>({0, 1, 3, 4, 5}), copy_of<int32_t>(ptr, 5));
     EXPECT_EQ(std::vector<int32_t>({2, 0, 2, 2, 0}), copy_of<int32_t>(idx, 5));
     EXPECT_EQ(std::vector<float>({3, 1, 4, 5, 2}), copy_of<float>(values, 5));

@@ -13,7 +13,7 @@
 namespace ozr::graph {
 namespace {
 
-// Null when the mask fits the product.
+// Whether the mask fits the product: a graph_status_code.
 int32_t check_mask(int32_t output, graph_matrix_handle* mask, const graph_descriptor* d, bool structure_only) {
   if (mask->nrows < 1 || is_set(d, &graph_descriptor::mask, complement_bit)) return OZR_GRAPH_NOT_SUPPORTED;
   if (is_dense_mask(mask)) return OZR_GRAPH_INVALID_VALUE;
