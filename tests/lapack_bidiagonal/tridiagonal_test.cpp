@@ -1,8 +1,11 @@
 // Eigenvectors of tridiagonal matrices: divide and conquer, and inverse iteration.
+#include <algorithm>
+#include <array>
 #include <numeric>
 
 #include "core/lapack/kernels.h"
 #include "core/lapack/tuning.h"
+#include "support/last_page.h"
 #include "support/matrices.h"
 #include "support/run.h"
 
@@ -145,6 +148,18 @@ TYPED_TEST(DivideAndConquer, SurvivesFailedAllocations) {
 }
 
 // The routine under stedc, with the eigenvectors of the full matrix.
+TEST(Deflation, OrderEndsWithItsMemory) {
+  const int64_t n = 4, half = 2;
+  int64_t kept = 0, info = 1, from[] = {1, 2, 1, 2}, packed[4], places[4], kinds[4];
+  double d[] = {1, 2, 1.5, 2.5}, z[] = {1, 1, 1, 1}, rho = 0.5, q[16] = {}, q2[16], poles[4], weights[4];
+  LastPage page;
+  entry::laed2(&kept, &n, &half, d, q, &n, from, &rho, z, poles, weights, q2, page.hold(std::vector<int64_t>(n)),
+               packed, places, kinds, &info);
+  EXPECT_EQ(info, 0);
+  EXPECT_EQ(kept, n);
+  EXPECT_TRUE(std::ranges::equal(poles, std::array{1.0, 1.5, 2.0, 2.5}));
+}
+
 TYPED_TEST(DivideAndConquer, UpdatesTheVectorsOfAFullMatrix) {
   using T = TypeParam;
   using R = real_t<T>;

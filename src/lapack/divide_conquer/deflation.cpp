@@ -106,8 +106,13 @@ template <class T>
 void laed2(int64_t* k, ozr_in n, ozr_in n1, T* d, T* q, ozr_in ldq, int64_t* indxq, T* rho, T* z, T* dlamda,
            T* w, T* q2, int64_t* indx, int64_t* indxc, int64_t* indxp, int64_t* coltyp, int64_t* info) {
   const int threads = *n > serial_up_to<T> ? ozr_serv_get_max_threads() : 1;
-  if (threads <= 1)
-    return kernel::laed2(k, n, n1, d, q, ldq, indxq, rho, z, dlamda, w, q2, indx, indxc, indxp, coltyp, info);
+  if (threads <= 1) {
+    const WorkArray<int64_t> longer(*n + 1);  // the published kernel reads one element beyond indx
+    int64_t* const order = longer ? longer.data() : indx;
+    kernel::laed2(k, n, n1, d, q, ldq, indxq, rho, z, dlamda, w, q2, order, indxc, indxp, coltyp, info);
+    if (longer && *info == 0) std::copy_n(order, *n, indx);
+    return;
+  }
   *info = *ldq < *n ? -6 : *n1 < 1 || *n1 > *n / 2 ? -3 : 0;
   if (rejected<T>("LAED2", *info)) return;
   OZR_ROAD("lapack.laed2");
