@@ -78,6 +78,7 @@ double error_of_products(const std::vector<Group>& groups, bool three_products) 
 }
 
 TYPED_TEST(Batches, ProductsOnEveryRoad) {
+  const AllThreads all;
   using T = TypeParam;
   const std::vector<Group> mixed = {{'N', 'N', 20, 3, 7, 2}, {'N', 'N', 5, 5, 5, 0},  {'T', 'N', 0, 4, 4, 3},
                                     {'T', 'C', 33, 25, 9, 30}, {'N', 'T', 150, 4, 4, 5}, {'C', 'N', 60, 2, 0, 4}};
@@ -162,6 +163,7 @@ double error_of_solves(const std::vector<Group>& groups) {
 }
 
 TYPED_TEST(Batches, Solves) {
+  const AllThreads all;
   using T = TypeParam;
   const std::vector<Group> split = {{'L', 'U', 25, 100, 0, 10}, {'L', 'L', 5, 5, 0, 0}, {'R', 'L', 300, 7, 0, 4},
                                     {'R', 'U', 20, 12, 0, 9}};

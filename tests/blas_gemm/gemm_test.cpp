@@ -33,6 +33,7 @@ const Route routes[] = {
     {"gemm.split_k", "dc", 6, {65, 65, 400}, 4}};
 
 TYPED_TEST(Gemm, EveryRoadGivesTheProduct) {
+  const AllThreads all;
   using T = TypeParam;
   for (const Route& r : routes) {
     if (!std::strchr(r.precisions, letter<T>)) continue;

@@ -52,6 +52,7 @@ TYPED_TEST(ComplexMultiply, FailingAllocationsScaleCOnce) {
 }
 
 TYPED_TEST(ComplexMultiply, RealFirstFactor) {
+  const AllThreads all;
   using T = TypeParam;
   const Road team("real_by_complex.team");
   for (const int threads : {1, 2, 4, 7})

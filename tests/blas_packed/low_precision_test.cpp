@@ -147,6 +147,7 @@ using IntegerFamilies = ::testing::Types<Bytes, Words>;
 TYPED_TEST_SUITE(Integers, IntegerFamilies);
 
 TYPED_TEST(Integers, ResultsAreExactOnEveryRoad) {
+  const AllThreads all;
   const struct {
     const char* road;
     int cpu_class, threads;

@@ -2,13 +2,14 @@
 #pragma once
 
 #include "common/builds.h"
+#include "ozr/serv.h"
 
 namespace ozr::blas {
 
-// `operations`: additions and multiplications of real numbers.
+// `operations`: additions and multiplications of real numbers. Who switches dynamic counts off gets threads for all.
 template <class T>
 bool outlasts_a_region(double operations) {
-  return operations * sizeof(real_t<T>) >= 200'000 * sizeof(double);
+  return operations * sizeof(real_t<T>) >= 600'000 * sizeof(double) || !ozr_serv_get_dynamic();
 }
 
 // `elements` that are read once, to copy them or for matrix-vector operations.
