@@ -64,10 +64,4 @@ const Shape shapes[] = {
 
 }  // namespace
 
-int main(int count, char** arguments) {
-  for (const Shape& shape : shapes)
-    benchmark::RegisterBenchmark(shape.name, [&shape](benchmark::State& state) { transform(state, shape); })
-        ->Apply(ozr::bench::one_and_all);
-  benchmark::Initialize(&count, arguments);
-  benchmark::RunSpecifiedBenchmarks();
-}
+int main(int count, char** arguments) { ozr::bench::run_all(count, arguments, shapes, transform); }

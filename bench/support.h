@@ -65,6 +65,16 @@ void time_best(benchmark::State& state, double operations, Restore restore, Run 
 // Benchmarks take the thread count as their last argument: 1 and all cores.
 inline void one_and_all(benchmark::internal::Benchmark* b) { b->Arg(1)->Arg(all_cores())->UseRealTime(); }
 
+// A main program that runs each shape of a table, which names itself.
+template <class Shape, size_t count>
+void run_all(int argc, char** argv, const Shape (&shapes)[count], void (*run)(benchmark::State&, const Shape&)) {
+  for (const Shape& shape : shapes)
+    benchmark::RegisterBenchmark(shape.name, [run, &shape](benchmark::State& state) { run(state, shape); })
+        ->Apply(one_and_all);
+  benchmark::Initialize(&argc, argv);
+  benchmark::RunSpecifiedBenchmarks();
+}
+
 // a := b + s*c on all cores: what the memory gives, in bytes a second.
 inline double triad_rate(int64_t n = 1 << 24) {
   std::vector<double> a(n), b(n, 1.0), c(n, 2.0);

@@ -48,8 +48,6 @@ void gemm(ozr_letter transa, ozr_letter transb, ozr_in m, ozr_in n, ozr_in k, co
 }  // namespace
 }  // namespace ozr::core
 
-#define EXPORT_AS(name, T)                                                                                          \
-  OZR_EXPORT(void, name, ozr::core::gemm<T>, ozr_letter, ozr_letter, ozr_in, ozr_in, ozr_in, const T*, const T*,    \
-             ozr_in, const T*, ozr_in, const T*, T*, ozr_in)
+#define EXPORT_AS(name, T) OZR_EXPORT(void, name, ozr::core::gemm<T>, OZR_GEMM_TYPES(T))
 #define EXPORT(p, T) EXPORT_AS(ozr_blas_x##p##gemm, T) EXPORT_AS(ozr_blas_##p##gemm, T)
 OZR_FOR_ELEMENTS(EXPORT)

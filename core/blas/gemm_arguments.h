@@ -7,6 +7,17 @@
 
 namespace ozr::blas {
 
+// What the multiply has to do for some rows and columns of C.
+template <class Call>
+Call tile_of(Call g, Range rows, Range columns) {
+  g.m = rows.count;
+  g.n = columns.count;
+  g.a += rows.first * (is(g.transa, 'N') ? 1 : g.lda);
+  g.b += columns.first * (is(g.transb, 'N') ? g.ldb : 1);
+  g.c += rows.first + columns.first * g.ldc;
+  return g;
+}
+
 template <class T, class A = T>  // A: the elements of the first factor
 struct GemmArguments {
   const char *transa, *transb;
@@ -23,15 +34,7 @@ struct GemmArguments {
   void run_serially() const {
     kernel::gemm(transa, transb, &m, &n, &k, &alpha, a, &lda, b, &ldb, &beta, c, &ldc);
   }
-  GemmArguments tile(Range rows, Range columns) const {
-    GemmArguments g = *this;
-    g.m = rows.count;
-    g.n = columns.count;
-    g.a += rows.first * (is(transa, 'N') ? 1 : lda);
-    g.b += columns.first * (is(transb, 'N') ? ldb : 1);
-    g.c += rows.first + columns.first * ldc;
-    return g;
-  }
+  GemmArguments tile(Range rows, Range columns) const { return tile_of(*this, rows, columns); }
   GemmArguments at_depth(Range depth) const {
     GemmArguments g = *this;
     g.k = depth.count;

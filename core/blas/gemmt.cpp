@@ -33,8 +33,6 @@ void gemmt(ozr_letter uplo, ozr_letter transa, ozr_letter transb, ozr_in n, ozr_
 }  // namespace
 }  // namespace ozr::core
 
-#define EXPORT_AS(name, T)                                                                                        \
-  OZR_EXPORT(void, name, ozr::core::gemmt<T>, ozr_letter, ozr_letter, ozr_letter, ozr_in, ozr_in, const T*,       \
-             const T*, ozr_in, const T*, ozr_in, const T*, T*, ozr_in)
+#define EXPORT_AS(name, T) OZR_EXPORT(void, name, ozr::core::gemmt<T>, OZR_GEMMT_TYPES(T))
 #define EXPORT(p, T) EXPORT_AS(ozr_blas_x##p##gemmt, T) EXPORT_AS(ozr_blas_##p##gemmt, T)
 OZR_FOR_ELEMENTS(EXPORT)

@@ -85,9 +85,7 @@ void gemm(ozr_letter transa, ozr_letter transb, ozr_in m, ozr_in n, ozr_in k, co
 }  // namespace
 }  // namespace ozr::core
 
-#define EXPORT_AS(name, R)                                                                                           \
-  OZR_EXPORT(void, name, ozr::core::gemm<R>, ozr_letter, ozr_letter, ozr_in, ozr_in, ozr_in, const std::complex<R>*, \
-             const R*, ozr_in, const std::complex<R>*, ozr_in, const std::complex<R>*, std::complex<R>*, ozr_in)
+#define EXPORT_AS(name, R) OZR_EXPORT(void, name, ozr::core::gemm<R>, OZR_REAL_BY_COMPLEX_TYPES(R, std::complex<R>))
 EXPORT_AS(ozr_blas_xdzgemm, double)
 EXPORT_AS(ozr_blas_dzgemm, double)
 EXPORT_AS(ozr_blas_xscgemm, float)

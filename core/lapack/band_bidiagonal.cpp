@@ -48,12 +48,8 @@ void gbbrdm(ozr_letter vect, ozr_in job, ozr_in m, ozr_in n, ozr_in ncc, ozr_in 
 
 }  // namespace
 
-#define EXPORT_LASINC(p, T)                                                                                \
-  OZR_EXPORT(void, ozr_lapack_x##p##lasinc, lasinc<T>, ozr_letter, ozr_in, ozr_in, ozr_in, ozr_in, ozr_in, \
-             const T*, ozr_in, const T*, ozr_in, T*, ozr_in, ozr_in, T*, ozr_in, T*, ozr_in)
+#define EXPORT_LASINC(p, T) OZR_EXPORT(void, ozr_lapack_x##p##lasinc, lasinc<T>, OZR_LASINC_TYPES(T))
 OZR_FOR_REAL(EXPORT_LASINC)
 
-#define EXPORT_GBBRDM(p, T)                                                                                \
-  OZR_EXPORT(void, ozr_lapack_x##p##gbbrdm, gbbrdm<T>, ozr_letter, ozr_in, ozr_in, ozr_in, ozr_in, ozr_in, \
-             ozr_in, T*, ozr_in, T*, ozr_in, T*, ozr_in, T*, ozr_in, T*, ozr_in, int64_t*)
+#define EXPORT_GBBRDM(p, T) OZR_EXPORT(void, ozr_lapack_x##p##gbbrdm, gbbrdm<T>, OZR_GBBRDM_TYPES(T))
 OZR_FOR_ELEMENTS(EXPORT_GBBRDM)

@@ -56,6 +56,10 @@ struct PendingRotations {
 }  // namespace ozr::kernel
 
 // Exports body<T, order> as both routines that apply them.
-#define OZR_EXPORT_PENDING(name, body, T, order)                                                                \
+#define OZR_EXPORT_PENDING_(name, body, T, order)                                                               \
   OZR_EXPORT(void, name, (body<T, ::ozr::kernel::Order::order>), int64_t*, ozr_in, ozr_in, T*, ozr_in, ozr_in, \
              T*, ozr_in, ozr_in, ozr_in, const ::ozr::real_t<T>*, const ::ozr::real_t<T>*, const T*, const T*, T*)
+// Both routines for one precision; p is its letter, behind an x for the serial ones.
+#define OZR_EXPORT_PENDING(p, body, T)                                 \
+  OZR_EXPORT_PENDING_(ozr_lapack_##p##gghrd_applycr, body, T, falling) \
+  OZR_EXPORT_PENDING_(ozr_lapack_##p##hgeqz_applycr, body, T, rising)

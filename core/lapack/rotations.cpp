@@ -15,8 +15,6 @@ void lasr3(ozr_letter side, ozr_letter pivot, ozr_letter direct, ozr_in m, ozr_i
 
 }  // namespace
 
-#define EXPORT_AS(name, T)                                                                                   \
-  OZR_EXPORT(void, ozr_lapack_x##name, lasr3<T>, ozr_letter, ozr_letter, ozr_letter, ozr_in, ozr_in, ozr_in, \
-             const T*, ozr_in, T*, ozr_in, T*, const void*, const void*)
+#define EXPORT_AS(name, T) OZR_EXPORT(void, ozr_lapack_x##name, lasr3<T>, OZR_LASR3_TYPES(T))
 #define EXPORT(p, T) EXPORT_AS(p##lasr3, T) EXPORT_AS(p##lasr3_csd, T)
 OZR_FOR_REAL(EXPORT)

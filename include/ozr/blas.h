@@ -110,24 +110,24 @@ typedef const char* ozr_letter;
   OZR_BLAS_MIXED(K)
 
 /* transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc */
-#define OZR_BLAS_GEMM_(K, p, T)                                                                            \
-  K(p##gemm, gemm, void, ozr_letter, ozr_letter, ozr_in, ozr_in, ozr_in, const T*, const T*, ozr_in,       \
-    const T*, ozr_in, const T*, T*, ozr_in)
+#define OZR_GEMM_TYPES(T)                                                                                  \
+  ozr_letter, ozr_letter, ozr_in, ozr_in, ozr_in, const T*, const T*, ozr_in, const T*, ozr_in, const T*, T*, ozr_in
+#define OZR_BLAS_GEMM_(K, p, T) K(p##gemm, gemm, void, OZR_GEMM_TYPES(T))
 #define OZR_BLAS_GEMM(K)                                                                                   \
   OZR_BLAS_GEMM_(K, s, float) OZR_BLAS_GEMM_(K, d, double)                                                 \
   OZR_BLAS_GEMM_(K, c, ozr_complex8) OZR_BLAS_GEMM_(K, z, ozr_complex16)
 
 /* The same with a real A */
-#define OZR_BLAS_REAL_BY_COMPLEX_(K, name, R, T)                                                           \
-  K(name, gemm, void, ozr_letter, ozr_letter, ozr_in, ozr_in, ozr_in, const T*, const R*, ozr_in,          \
-    const T*, ozr_in, const T*, T*, ozr_in)
+#define OZR_REAL_BY_COMPLEX_TYPES(R, T)                                                                    \
+  ozr_letter, ozr_letter, ozr_in, ozr_in, ozr_in, const T*, const R*, ozr_in, const T*, ozr_in, const T*, T*, ozr_in
+#define OZR_BLAS_REAL_BY_COMPLEX_(K, name, R, T) K(name, gemm, void, OZR_REAL_BY_COMPLEX_TYPES(R, T))
 #define OZR_BLAS_REAL_BY_COMPLEX(K)                                                                        \
   OZR_BLAS_REAL_BY_COMPLEX_(K, scgemm, float, ozr_complex8) OZR_BLAS_REAL_BY_COMPLEX_(K, dzgemm, double, ozr_complex16)
 
 /* One triangle of a general product: uplo, transa, transb, n, k, alpha, a, lda, b, ldb, beta, c, ldc */
-#define OZR_BLAS_GEMMT_(K, p, T)                                                                           \
-  K(p##gemmt, gemmt, void, ozr_letter, ozr_letter, ozr_letter, ozr_in, ozr_in, const T*, const T*, ozr_in, \
-    const T*, ozr_in, const T*, T*, ozr_in)
+#define OZR_GEMMT_TYPES(T)                                                                                 \
+  ozr_letter, ozr_letter, ozr_letter, ozr_in, ozr_in, const T*, const T*, ozr_in, const T*, ozr_in, const T*, T*, ozr_in
+#define OZR_BLAS_GEMMT_(K, p, T) K(p##gemmt, gemmt, void, OZR_GEMMT_TYPES(T))
 #define OZR_BLAS_GEMMT(K)                                                                                  \
   OZR_BLAS_GEMMT_(K, s, float) OZR_BLAS_GEMMT_(K, d, double)                                               \
   OZR_BLAS_GEMMT_(K, c, ozr_complex8) OZR_BLAS_GEMMT_(K, z, ozr_complex16)

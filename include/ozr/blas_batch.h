@@ -18,9 +18,6 @@ OZR_JIT_MULTIPLY(z, ozr_complex16)
 #undef OZR_JIT_MULTIPLY
 
 /* clang-format off */
-#define OZR_GEMM_TYPES(T)                                                                                  \
-  ozr_letter, ozr_letter, ozr_in, ozr_in, ozr_in, const T*, const T*, ozr_in, const T*, ozr_in, const T*, T*, ozr_in
-
 /* Groups share everything but the matrices: each argument is an array, with an entry for every group, or the address of
  * every matrix, group after group. Then follow the count and the sizes of the groups. The last argument goes by value:
  * nonzero when all integers are 32 bits wide. */

@@ -11,6 +11,17 @@
 
 /* clang-format off */
 
+/* Argument lists that the threaded and the serial routine share. */
+#define OZR_GBBRDM_TYPES(T)                                                                                 \
+  ozr_letter, ozr_in, ozr_in, ozr_in, ozr_in, ozr_in, ozr_in, T*, ozr_in, T*, ozr_in, T*, ozr_in, T*,       \
+    ozr_in, T*, ozr_in, int64_t*
+#define OZR_LASR3_TYPES(T)                                                                                  \
+  ozr_letter, ozr_letter, ozr_letter, ozr_in, ozr_in, ozr_in, const T*, ozr_in, T*, ozr_in, T*,             \
+    const void*, const void*
+#define OZR_LASINC_TYPES(T)                                                                                 \
+  ozr_letter, ozr_in, ozr_in, ozr_in, ozr_in, ozr_in, const T*, ozr_in, const T*, ozr_in, T*, ozr_in,       \
+    ozr_in, T*, ozr_in, T*, ozr_in
+
 /* All four precisions: p letter, T element, R its real part. */
 #define OZR_LAPACK_COMMON(K, p, T, R)                                                                       \
   /* ---- LU: general, band, tridiagonal ---- */                                                            \
@@ -453,8 +464,7 @@
   K(p##laeh2, laeh2, void, ozr_in, ozr_in, ozr_in, const T*, const T*, ozr_in, T*, ozr_in, T*)              \
   /* vect, job, m, n, ncc, kl, ku, ab, ldab, q, ldq, pt, ldpt, c, ldc, work, lwork, info: a band in full    \
    * storage to upper bidiagonal form; diagonal and superdiagonal come in work, reflectors stay in ab */    \
-  K(p##gbbrdm, gbbrdm, void, ozr_letter, ozr_in, ozr_in, ozr_in, ozr_in, ozr_in, ozr_in, T*, ozr_in, T*,    \
-    ozr_in, T*, ozr_in, T*, ozr_in, T*, ozr_in, int64_t*)                                                   \
+  K(p##gbbrdm, gbbrdm, void, OZR_GBBRDM_TYPES(T))                                                           \
   /* m, n, nfact, a, lda, info: LU without pivoting of the leading nfact columns, the rest updated */        \
   K(p##getrfnpi, getrfnpi, void, ozr_in, ozr_in, ozr_in, T*, ozr_in, int64_t*)                              \
   /* ap, n, k, work, work2 (both unused): L*D*L^T without pivoting of the leading k columns of a packed     \
@@ -507,14 +517,11 @@
 #define OZR_LAPACK_OWN_REAL(K, p, T)                                                                        \
   /* side, pivot, direct, m, n, k, cs, ldcs, a, lda, work, aux1, aux2 (the last three unused): k sweeps of  \
    * plane rotations; columns 2j-1 and 2j of cs hold cosines and sines of sweep j */                        \
-  K(p##lasr3, lasr3, void, ozr_letter, ozr_letter, ozr_letter, ozr_in, ozr_in, ozr_in, const T*, ozr_in,    \
-    T*, ozr_in, T*, const void*, const void*)                                                               \
-  K(p##lasr3_csd, lasr3_csd, void, ozr_letter, ozr_letter, ozr_letter, ozr_in, ozr_in, ozr_in, const T*,    \
-    ozr_in, T*, ozr_in, T*, const void*, const void*)                                                       \
+  K(p##lasr3, lasr3, void, OZR_LASR3_TYPES(T))                                                              \
+  K(p##lasr3_csd, lasr3_csd, void, OZR_LASR3_TYPES(T))                                                      \
   /* storev, job, nv, nb, k1, kc, v, ldv, tau, nt, t, ldt, ldw, w1, ldw1, w2, ldw2: T times the reflectors  \
    * that nb sweeps of gbbrdm left in v */                                                                  \
-  K(p##lasinc, lasinc, void, ozr_letter, ozr_in, ozr_in, ozr_in, ozr_in, ozr_in, const T*, ozr_in, const T*,\
-    ozr_in, T*, ozr_in, ozr_in, T*, ozr_in, T*, ozr_in)
+  K(p##lasinc, lasinc, void, OZR_LASINC_TYPES(T))
 
 /* Bands to tridiagonal form; b is ssb, dsb, chb or zhb. ab has 2*kd rows. */
 #define OZR_LAPACK_OWN_BAND(K, b, T, R)                                                                     \

@@ -40,12 +40,8 @@ TYPED_TEST(Gemm, EveryRoadGivesTheProduct) {
     SCOPED_TRACE(::testing::Message() << r.road << " class " << r.cpu_class << ' ' << r.shape.m << ' ' << r.shape.n);
     const Switch cpu(&Switches::cpu_class, r.cpu_class);
     const Threads threads(r.threads);
-    const Road road(r.road);
     const Product<T> plain(r.shape);
-    EXPECT_TRUE(plain.is_right(plain.threaded()));
-    EXPECT_EQ(road.runs(), 1);
-    const Product<T> other(r.shape, "C", "T", T(real_t<T>(-0.5)));
-    EXPECT_TRUE(other.is_right(other.threaded()));
+    expect_products_on(r.road, plain);
     const Switch limit(&Switches::team_limit, 3);  // the machine grants fewer threads than asked for
     EXPECT_TRUE(plain.is_right(plain.threaded()));
   }

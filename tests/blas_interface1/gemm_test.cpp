@@ -71,12 +71,8 @@ void on_every_route(Check check) {
 TYPED_TEST(Interface1Gemm, EverySchemeGivesTheProduct) {
   using T = TypeParam;
   on_every_route<T>([](const Route& r) {
-    const Road road(r.road);
     const Product<T> plain(r.shape);
-    EXPECT_TRUE(plain.is_right(plain.threaded()));
-    EXPECT_EQ(road.runs(), 1);
-    const Product<T> other(r.shape, "C", "T", T(real_t<T>(-0.5)));
-    EXPECT_TRUE(other.is_right(other.threaded()));
+    expect_products_on(r.road, plain);
     for (const int granted : {1, 3}) {  // the machine grants fewer threads than asked for
       const Switch limit(&Switches::team_limit, granted);
       EXPECT_TRUE(plain.is_right(plain.threaded())) << granted;

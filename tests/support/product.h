@@ -3,6 +3,7 @@
 
 #include "ozr/blas.h"
 #include "support/matrices.h"
+#include "support/run.h"
 
 namespace ozr::test {
 
@@ -44,5 +45,15 @@ struct Product {
     return difference(multiply(found, x), expected) <= tolerance<T>(std::sqrt(s.k + s.n));
   }
 };
+
+// The plain product takes this road, and one with other letters and an old C is as right.
+template <class T>
+void expect_products_on(const char* name, const Product<T>& plain) {
+  const Road road(name);
+  EXPECT_TRUE(plain.is_right(plain.threaded()));
+  EXPECT_EQ(road.runs(), 1);
+  const Product<T> other(plain.s, "C", "T", T(real_t<T>(-0.5)));
+  EXPECT_TRUE(other.is_right(other.threaded()));
+}
 
 }  // namespace ozr::test

@@ -32,7 +32,5 @@ void gemm3m(ozr_letter transa, ozr_letter transb, ozr_in m, ozr_in n, ozr_in k, 
 }  // namespace
 }  // namespace ozr::core
 
-#define EXPORT(p, T)                                                                                            \
-  OZR_EXPORT(void, ozr_blas_x##p##gemm3m, ozr::core::gemm3m<T>, ozr_letter, ozr_letter, ozr_in, ozr_in, ozr_in, \
-             const T*, const T*, ozr_in, const T*, ozr_in, const T*, T*, ozr_in)
+#define EXPORT(p, T) OZR_EXPORT(void, ozr_blas_x##p##gemm3m, ozr::core::gemm3m<T>, OZR_GEMM_TYPES(T))
 OZR_FOR_COMPLEX(EXPORT)

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "common/letters.h"
+#include "core/blas/gemm_arguments.h"
 #include "core/blas/low_precision/offsets.h"
 
 namespace ozr::blas {
@@ -38,12 +39,7 @@ struct LowCall {
   }
 
   LowCall block(Range rows, Range columns) const {
-    LowCall g = *this;
-    g.m = rows.count;
-    g.n = columns.count;
-    g.a += rows.first * (is(transa, 'N') ? 1 : lda);
-    g.b += columns.first * (is(transb, 'N') ? ldb : 1);
-    g.c += rows.first + columns.first * ldc;
+    LowCall g = tile_of(*this, rows, columns);
     const auto offset = core::offset_of_c(offsetc);
     if (offset == core::OffsetOfC::one_a_row) g.co += rows.first;
     if (offset == core::OffsetOfC::one_a_column) g.co += columns.first;

@@ -24,8 +24,6 @@ void gemm(ozr_letter transa, ozr_letter transb, ozr_in m, ozr_in n, ozr_in k, co
 }  // namespace
 }  // namespace ozr::blas
 
-#define EXPORT(name, R)                                                                                              \
-  OZR_EXPORT(void, name, ozr::blas::gemm<R>, ozr_letter, ozr_letter, ozr_in, ozr_in, ozr_in, const std::complex<R>*, \
-             const R*, ozr_in, const std::complex<R>*, ozr_in, const std::complex<R>*, std::complex<R>*, ozr_in)
+#define EXPORT(name, R) OZR_EXPORT(void, name, ozr::blas::gemm<R>, OZR_REAL_BY_COMPLEX_TYPES(R, std::complex<R>))
 EXPORT(ozr_blas_dzgemm, double)
 EXPORT(ozr_blas_scgemm, float)

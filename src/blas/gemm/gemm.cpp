@@ -41,7 +41,5 @@ void gemm(ozr_letter transa, ozr_letter transb, ozr_in m, ozr_in n, ozr_in k, co
 }  // namespace
 }  // namespace ozr::blas
 
-#define EXPORT(p, T)                                                                                               \
-  OZR_EXPORT(void, ozr_blas_##p##gemm, ozr::blas::gemm<T>, ozr_letter, ozr_letter, ozr_in, ozr_in, ozr_in, const T*, \
-             const T*, ozr_in, const T*, ozr_in, const T*, T*, ozr_in)
+#define EXPORT(p, T) OZR_EXPORT(void, ozr_blas_##p##gemm, ozr::blas::gemm<T>, OZR_GEMM_TYPES(T))
 OZR_FOR_ELEMENTS(EXPORT)

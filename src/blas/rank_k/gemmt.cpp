@@ -16,7 +16,5 @@ void gemmt(ozr_letter uplo, ozr_letter transa, ozr_letter transb, ozr_in n, ozr_
 }  // namespace
 }  // namespace ozr::blas
 
-#define EXPORT(p, T)                                                                                                   \
-  OZR_EXPORT(void, ozr_blas_##p##gemmt, ozr::blas::gemmt<T>, ozr_letter, ozr_letter, ozr_letter, ozr_in, ozr_in,        \
-             const T*, const T*, ozr_in, const T*, ozr_in, const T*, T*, ozr_in)
+#define EXPORT(p, T) OZR_EXPORT(void, ozr_blas_##p##gemmt, ozr::blas::gemmt<T>, OZR_GEMMT_TYPES(T))
 OZR_FOR_ELEMENTS(EXPORT)

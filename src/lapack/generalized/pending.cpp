@@ -34,9 +34,7 @@ void apply(int64_t* sequences, ozr_in n, ozr_in ilq, T* q, ozr_in ldq, ozr_in il
 
 }  // namespace
 
-#define EXPORT(p, T)                                                       \
-  OZR_EXPORT_PENDING(ozr_lapack_##p##gghrd_applycr, apply, T, falling)   \
-  OZR_EXPORT_PENDING(ozr_lapack_##p##hgeqz_applycr, apply, T, rising)
+#define EXPORT(p, T) OZR_EXPORT_PENDING(p, apply, T)
 OZR_FOR_COMPLEX(EXPORT)
 
 }  // namespace ozr::lapack

@@ -98,10 +98,8 @@ void apply_q(ozr_letter side, ozr_letter trans, ozr_in m, ozr_in n, ozr_in k, co
 #define EXPORT(name, T, Kind)                                                                                      \
   OZR_EXPORT(void, ozr_lapack_##name, (apply_q<T, Kind>), ozr_letter, ozr_letter, ozr_in, ozr_in, ozr_in, const T*, \
              ozr_in, const T*, T*, ozr_in, T*, ozr_in, int64_t*)
-#define EXPORT_REAL(p, T) \
-  EXPORT(p##ormqr, T, QR) EXPORT(p##ormql, T, QL) EXPORT(p##ormlq, T, LQ) EXPORT(p##ormrq, T, RQ)
-#define EXPORT_COMPLEX(p, T) \
-  EXPORT(p##unmqr, T, QR) EXPORT(p##unmql, T, QL) EXPORT(p##unmlq, T, LQ) EXPORT(p##unmrq, T, RQ)
+#define EXPORT_REAL(p, T) OZR_FOR_FACTORIZATIONS(EXPORT, p##or, m, T)
+#define EXPORT_COMPLEX(p, T) OZR_FOR_FACTORIZATIONS(EXPORT, p##un, m, T)
 OZR_FOR_REAL(EXPORT_REAL)
 OZR_FOR_COMPLEX(EXPORT_COMPLEX)
 

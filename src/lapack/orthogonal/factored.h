@@ -22,6 +22,11 @@ OZR_FACTORIZATION(LQ, lq, l2, false, true)
 OZR_FACTORIZATION(RQ, rq, r2, true, true)
 #undef OZR_FACTORIZATION
 
+// X(name, T, Kind) for an operation on Q of every factorization: ?or<operation>qr ... for real, ?un... for complex T.
+#define OZR_FOR_FACTORIZATIONS(X, group, operation, T)                                 \
+  X(group##operation##qr, T, QR) X(group##operation##ql, T, QL) X(group##operation##lq, T, LQ) \
+  X(group##operation##rq, T, RQ)
+
 // Below this order the unblocked kernel does the work, on the calling thread ...
 template <class T> constexpr int64_t unblocked_order = sizeof(real_t<T>) == 4 ? 32 : 48;
 // ... and up to this one the whole serial kernel, if there is only one thread.

@@ -113,10 +113,8 @@ void generate_q(ozr_in m, ozr_in n, ozr_in k, T* a, ozr_in lda, const T* tau, T*
 #define EXPORT(name, T, Kind)                                                                                     \
   OZR_EXPORT(void, ozr_lapack_##name, (generate_q<T, Kind>), ozr_in, ozr_in, ozr_in, T*, ozr_in, const T*, T*, \
              ozr_in, int64_t*)
-#define EXPORT_REAL(p, T) \
-  EXPORT(p##orgqr, T, QR) EXPORT(p##orgql, T, QL) EXPORT(p##orglq, T, LQ) EXPORT(p##orgrq, T, RQ)
-#define EXPORT_COMPLEX(p, T) \
-  EXPORT(p##ungqr, T, QR) EXPORT(p##ungql, T, QL) EXPORT(p##unglq, T, LQ) EXPORT(p##ungrq, T, RQ)
+#define EXPORT_REAL(p, T) OZR_FOR_FACTORIZATIONS(EXPORT, p##or, g, T)
+#define EXPORT_COMPLEX(p, T) OZR_FOR_FACTORIZATIONS(EXPORT, p##un, g, T)
 OZR_FOR_REAL(EXPORT_REAL)
 OZR_FOR_COMPLEX(EXPORT_COMPLEX)
 
