@@ -14,7 +14,7 @@
 
 #include "bench/support.h"
 #include "common/builds.h"
-#include "core/testing/switches.h"
+#include "common/switches.h"
 
 namespace ozr::bench {
 

@@ -1,10 +1,11 @@
 // Fourier transforms on one core and on all, in operations a second: 5 n log2 n of them for n complex points. The
 // first line, a matrix product on one core, is what the machine can do.
+#include "ozr/fft.h"
+
 #include <cmath>
 
 #include "bench/support.h"
 #include "ozr/blas.h"
-#include "ozr/fft.h"
 
 namespace {
 

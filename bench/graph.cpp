@@ -1,4 +1,6 @@
 // Graph products on a random power-law graph of 2^20 vertices and 16 million edges.
+#include "tests/support/graph.h"
+
 #include <algorithm>
 #include <chrono>
 #include <cmath>
@@ -6,7 +8,6 @@
 #include <random>
 
 #include "bench/support.h"
-#include "tests/support/graph.h"
 
 namespace {
 

@@ -2,10 +2,11 @@
 //
 //   bench_lapack --benchmark_filter=getrf            both, n = 1000 to 6000; the rate counts the usual operations
 //   bench_lapack --benchmark_filter='potrf.*/3000'
+#include "ozr/lapack.h"
+
 #include <functional>
 
 #include "bench/support.h"
-#include "ozr/lapack.h"
 #include "tests/support/matrices.h"
 
 namespace {
@@ -16,8 +17,16 @@ using ozr::test::Dense;
 // What one call works on; the matrix is restored before each run.
 struct Problem {
   explicit Problem(int64_t order)
-      : n(order), input(ozr::test::random_definite<double>(n)), a(input), pivots(n), d(n), e(n), tau(n), tau2(n),
-        work(n * 256), lwork(n * 256) {}
+      : n(order),
+        input(ozr::test::random_definite<double>(n)),
+        a(input),
+        pivots(n),
+        d(n),
+        e(n),
+        tau(n),
+        tau2(n),
+        work(n * 256),
+        lwork(n * 256) {}
   int64_t n;
   Dense<double> input, a;
   std::vector<int64_t> pivots;
@@ -32,11 +41,11 @@ struct Routine {
 };
 
 // Calls our entry or the published routine. It gets a letter's length, which the others ignore.
-#define CALL(routine, ...)                                                                                  \
-  [](Problem& p, bool ours) {                                                                               \
-    static auto* const theirs = published<void(...)>(#routine "_");                                         \
-    if (ours) ozr_lapack_##routine(__VA_ARGS__);                                                            \
-    else theirs(__VA_ARGS__, size_t{1});                                                                    \
+#define CALL(routine, ...)                                          \
+  [](Problem& p, bool ours) {                                       \
+    static auto* const theirs = published<void(...)>(#routine "_"); \
+    if (ours) ozr_lapack_##routine(__VA_ARGS__);                    \
+    else theirs(__VA_ARGS__, size_t{1});                            \
   }
 const Routine routines[] = {
     {"getrf", 2 / 3.0, CALL(dgetrf, &p.n, &p.n, p.a.ptr(), &p.n, p.pivots.data(), &p.info)},
@@ -44,10 +53,11 @@ const Routine routines[] = {
     {"potrf_upper", 1 / 3.0, CALL(dpotrf, "U", &p.n, p.a.ptr(), &p.n, &p.info)},
     {"geqrf", 4 / 3.0, CALL(dgeqrf, &p.n, &p.n, p.a.ptr(), &p.n, p.tau.data(), p.work.data(), &p.lwork, &p.info)},
     {"sytrf", 1 / 3.0, CALL(dsytrf, "L", &p.n, p.a.ptr(), &p.n, p.pivots.data(), p.work.data(), &p.lwork, &p.info)},
-    {"sytrd", 4 / 3.0, CALL(dsytrd, "L", &p.n, p.a.ptr(), &p.n, p.d.data(), p.e.data(), p.tau.data(),
-                            p.work.data(), &p.lwork, &p.info)},
-    {"gebrd", 8 / 3.0, CALL(dgebrd, &p.n, &p.n, p.a.ptr(), &p.n, p.d.data(), p.e.data(), p.tau.data(),
-                            p.tau2.data(), p.work.data(), &p.lwork, &p.info)},
+    {"sytrd", 4 / 3.0,
+     CALL(dsytrd, "L", &p.n, p.a.ptr(), &p.n, p.d.data(), p.e.data(), p.tau.data(), p.work.data(), &p.lwork, &p.info)},
+    {"gebrd", 8 / 3.0,
+     CALL(dgebrd, &p.n, &p.n, p.a.ptr(), &p.n, p.d.data(), p.e.data(), p.tau.data(), p.tau2.data(), p.work.data(),
+          &p.lwork, &p.info)},
 };
 
 void run(benchmark::State& state, const Routine& routine, bool ours) {
@@ -67,7 +77,9 @@ int main(int argc, char** argv) {
       for (const bool ours : {true, false})
         benchmark::RegisterBenchmark((std::string(routine.name) + (ours ? "/ours" : "/published")).c_str(),
                                      [&routine, ours](benchmark::State& state) { run(state, routine, ours); })
-            ->Arg(n)->UseManualTime()->Unit(benchmark::kMillisecond);
+            ->Arg(n)
+            ->UseManualTime()
+            ->Unit(benchmark::kMillisecond);
   benchmark::Initialize(&argc, argv);
   benchmark::RunSpecifiedBenchmarks();
   benchmark::Shutdown();

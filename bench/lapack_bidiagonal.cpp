@@ -21,8 +21,8 @@ double budget = 1;
 
 void report(const char* name, int64_t n, std::function<void()> ours, std::function<void()> theirs) {
   const auto best = bench::best_in_turns<2>({std::move(ours), std::move(theirs)}, budget);
-  std::printf("%-28s n = %5ld  %9.1f ms  %9.1f ms  %6.2f\n", name, static_cast<long>(n), 1e3 * best[0],
-              1e3 * best[1], best[1] / best[0]);
+  std::printf("%-28s n = %5ld  %9.1f ms  %9.1f ms  %6.2f\n", name, static_cast<long>(n), 1e3 * best[0], 1e3 * best[1],
+              best[1] / best[0]);
   std::fflush(stdout);
 }
 
@@ -43,9 +43,7 @@ void reduction(const char* name, int64_t m, int64_t n,
   report(
       name, n, [&] { call(ours); },
       [&] {
-        call(
-            published<void(ozr_in, ozr_in, T*, ozr_in, real_t<T>*, real_t<T>*, T*, T*, T*, ozr_in, int64_t*)>(
-                theirs));
+        call(published<void(ozr_in, ozr_in, T*, ozr_in, real_t<T>*, real_t<T>*, T*, T*, T*, ozr_in, int64_t*)>(theirs));
       });
 }
 
@@ -66,8 +64,8 @@ void tridiagonal(int64_t n) {
       routine(compz, &n, d.data(), e.data(), z.data(), &n, work.data(), &lwork, iwork.data(), &liwork, &info,
               length...);
     };
-    using Published = void(ozr_letter, ozr_in, double*, double*, double*, ozr_in, double*, ozr_in, int64_t*,
-                           ozr_in, int64_t*, size_t);
+    using Published = void(ozr_letter, ozr_in, double*, double*, double*, ozr_in, double*, ozr_in, int64_t*, ozr_in,
+                           int64_t*, size_t);
     report(
         *compz == 'I' ? "divide and conquer" : "  with a full matrix", n, [&] { call(ozr_lapack_dstedc); },
         [&] { call(published<Published>("dstedc_"), size_t{1}); });
@@ -77,14 +75,14 @@ void tridiagonal(int64_t n) {
   std::vector<int64_t> block(n, 1), split(n, n), failed(n);
   const auto w = d;
   const auto call = [&](auto* routine) {
-    routine(&n, d0.data(), e0.data(), &n, w.data(), block.data(), split.data(), z.data(), &n, work.data(),
-            iwork.data(), failed.data(), &info);
+    routine(&n, d0.data(), e0.data(), &n, w.data(), block.data(), split.data(), z.data(), &n, work.data(), iwork.data(),
+            failed.data(), &info);
   };
   report(
       "inverse iteration", n, [&] { call(ozr_lapack_dstein); },
       [&] {
-        call(published<void(ozr_in, const double*, const double*, ozr_in, const double*, ozr_in, ozr_in,
-                            double*, ozr_in, double*, int64_t*, int64_t*, int64_t*)>("dstein_"));
+        call(published<void(ozr_in, const double*, const double*, ozr_in, const double*, ozr_in, ozr_in, double*,
+                            ozr_in, double*, int64_t*, int64_t*, int64_t*)>("dstein_"));
       });
 }
 
@@ -101,16 +99,15 @@ void band(int64_t n) {
         *vect == 'N' ? "band" : "  with Q and P", n,
         [&] {
           a.data = input.data;
-          ozr_lapack_dgbbrdm(vect, &one, &n, &n, &none, &k, &k, a.ptr(), &n, q.data(), &n, pt.data(), &n,
-                             &work[0], &one, work.data(), &lwork, &info);
+          ozr_lapack_dgbbrdm(vect, &one, &n, &n, &none, &k, &k, a.ptr(), &n, q.data(), &n, pt.data(), &n, &work[0],
+                             &one, work.data(), &lwork, &info);
         },
         [&] {
           ab = packed;
-          published<void(ozr_letter, ozr_in, ozr_in, ozr_in, ozr_in, ozr_in, double*, ozr_in, double*,
-                         double*, double*, ozr_in, double*, ozr_in, double*, ozr_in, double*, int64_t*,
-                         size_t)>("dgbbrd_")(vect, &n, &n, &none, &k, &k, ab.data(), &ld, d.data(), e.data(),
-                                             q.data(), &n, pt.data(), &n, work.data(), &one, work.data(),
-                                             &info, size_t{1});
+          published<void(ozr_letter, ozr_in, ozr_in, ozr_in, ozr_in, ozr_in, double*, ozr_in, double*, double*, double*,
+                         ozr_in, double*, ozr_in, double*, ozr_in, double*, int64_t*, size_t)>("dgbbrd_")(
+              vect, &n, &n, &none, &k, &k, ab.data(), &ld, d.data(), e.data(), q.data(), &n, pt.data(), &n, work.data(),
+              &one, work.data(), &info, size_t{1});
         });
 }
 

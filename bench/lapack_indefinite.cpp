@@ -16,8 +16,12 @@ using ozr::cdouble;
 
 struct Problem {
   explicit Problem(int64_t order, bool complex)
-      : n(order), lwork(256 * n), input(ozr::test::random_vector<double>(n * n * (complex ? 2 : 1))), a(input),
-        work(lwork * (complex ? 2 : 1)), pivots(n) {}
+      : n(order),
+        lwork(256 * n),
+        input(ozr::test::random_vector<double>(n * n * (complex ? 2 : 1))),
+        a(input),
+        work(lwork * (complex ? 2 : 1)),
+        pivots(n) {}
   cdouble* za() { return reinterpret_cast<cdouble*>(a.data()); }
   cdouble* zwork() { return reinterpret_cast<cdouble*>(work.data()); }
   int64_t n, lwork, info = 0;
@@ -31,10 +35,10 @@ struct Case {
   std::function<void(Problem&)> ours, theirs;
 };
 
-#define BOTH(routine, ...)                                                           \
-  [](Problem& p) { ozr_lapack_##routine(__VA_ARGS__); }, [](Problem& p) {            \
-    static auto* const f = ozr::bench::published<void(...)>(#routine "_");           \
-    f(__VA_ARGS__, size_t{1});                                                       \
+#define BOTH(routine, ...)                                                 \
+  [](Problem& p) { ozr_lapack_##routine(__VA_ARGS__); }, [](Problem& p) {  \
+    static auto* const f = ozr::bench::published<void(...)>(#routine "_"); \
+    f(__VA_ARGS__, size_t{1});                                             \
   }
 #define FULL(uplo) uplo, &p.n, p.a.data(), &p.n, p.pivots.data(), p.work.data(), &p.lwork, &p.info
 #define COMPLEX(uplo) uplo, &p.n, p.za(), &p.n, p.pivots.data(), p.zwork(), &p.lwork, &p.info
@@ -77,7 +81,9 @@ int main(int argc, char** argv) {
   for (const Case& which : cases)
     for (const int64_t n : {500, 1000, 2000, 4000, 6000})
       benchmark::RegisterBenchmark(which.name, [&which](benchmark::State& state) { run(state, which); })
-          ->Arg(n)->UseManualTime()->Unit(benchmark::kMillisecond);
+          ->Arg(n)
+          ->UseManualTime()
+          ->Unit(benchmark::kMillisecond);
   benchmark::Initialize(&argc, argv);
   benchmark::RunSpecifiedBenchmarks();
   benchmark::Shutdown();

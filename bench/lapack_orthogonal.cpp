@@ -16,8 +16,14 @@ using ozr::test::Dense;
 
 struct Problem {
   Problem(int64_t rows, int64_t columns)
-      : m(rows), n(columns), input(ozr::test::random_matrix<double>(m, n)), a(input), c(input), tau(n),
-        work(std::max(m, n) * 256), lwork(std::max(m, n) * 256) {}
+      : m(rows),
+        n(columns),
+        input(ozr::test::random_matrix<double>(m, n)),
+        a(input),
+        c(input),
+        tau(n),
+        work(std::max(m, n) * 256),
+        lwork(std::max(m, n) * 256) {}
   int64_t m, n;
   Dense<double> input, a, c;
   std::vector<double> tau, work;
@@ -34,11 +40,11 @@ struct Routine {
 };
 
 // Calls our entry or the published routine. That one gets the lengths of two letters, which it may ignore.
-#define CALL(routine, ...)                                            \
-  [](Problem& p, bool ours) {                                         \
-    static auto* const theirs = published<void(...)>(#routine "_");   \
-    if (ours) ozr_lapack_##routine(__VA_ARGS__);                      \
-    else theirs(__VA_ARGS__, size_t{1}, size_t{1});                   \
+#define CALL(routine, ...)                                          \
+  [](Problem& p, bool ours) {                                       \
+    static auto* const theirs = published<void(...)>(#routine "_"); \
+    if (ours) ozr_lapack_##routine(__VA_ARGS__);                    \
+    else theirs(__VA_ARGS__, size_t{1}, size_t{1});                 \
   }
 const Routine routines[] = {
     {"geqrf", false, [](double m, double n) { return 2 * n * n * (m - n / 3); },
@@ -72,7 +78,9 @@ int main(int argc, char** argv) {
       for (const bool ours : {true, false})
         benchmark::RegisterBenchmark((std::string(routine.name) + (ours ? "/ours" : "/published")).c_str(),
                                      [&routine, ours](benchmark::State& state) { run(state, routine, ours); })
-            ->Args({m, n})->UseManualTime()->Unit(benchmark::kMillisecond);
+            ->Args({m, n})
+            ->UseManualTime()
+            ->Unit(benchmark::kMillisecond);
   benchmark::Initialize(&argc, argv);
   benchmark::RunSpecifiedBenchmarks();
   benchmark::Shutdown();

@@ -1,11 +1,11 @@
 // LAPACK steps that split their work, on one core and on all, beside the published kernels on one core.
 // Runs of a few milliseconds: the best of many shows what the threads bring even on a busy machine.
+#include <cmath>
+#include <random>
+
 #include "bench/support.h"
 #include "core/lapack/compact.h"
 #include "core/lapack/kernels.h"
-
-#include <cmath>
-#include <random>
 
 namespace {
 
@@ -30,10 +30,13 @@ void measure(const std::string& name, Body body, bool has_kernel = true) {
   for (int threads : {0, 1, ozr::bench::all_cores()}) {
     if (threads == 0 && !has_kernel) continue;
     const std::string label = name + "/" + (threads ? std::to_string(threads) : std::string("kernel"));
-    benchmark::RegisterBenchmark(label.c_str(), [=](benchmark::State& state) {
-      const Threads use(std::max(threads, 1));
-      body(state, threads == 0);
-    })->UseRealTime()->Unit(benchmark::kMillisecond);
+    benchmark::RegisterBenchmark(label.c_str(),
+                                 [=](benchmark::State& state) {
+                                   const Threads use(std::max(threads, 1));
+                                   body(state, threads == 0);
+                                 })
+        ->UseRealTime()
+        ->Unit(benchmark::kMillisecond);
   }
 }
 
@@ -62,8 +65,7 @@ void norm(benchmark::State& state, const char* which, bool kernel) {
   const int64_t n = 3000;
   const auto a = random_values(n * n);
   std::vector<double> work(n);
-  for (auto _ : state)
-    benchmark::DoNotOptimize(ENTRY_OR_KERNEL(lange, which, &n, &n, a.data(), &n, work.data()));
+  for (auto _ : state) benchmark::DoNotOptimize(ENTRY_OR_KERNEL(lange, which, &n, &n, a.data(), &n, work.data()));
 }
 
 void solve_general(benchmark::State& state, bool kernel) {
@@ -138,9 +140,8 @@ void factor_band(benchmark::State& state, int64_t width, bool kernel) {
   const int64_t n = 3000, rows = 3 * width + 1;
   int64_t info;
   std::vector<int64_t> pivots(n);
-  repeat(state, random_values(n * rows), [&](double* ab) {
-    ENTRY_OR_KERNEL(gbtrf, &n, &n, &width, &width, ab, &rows, pivots.data(), &info);
-  });
+  repeat(state, random_values(n * rows),
+         [&](double* ab) { ENTRY_OR_KERNEL(gbtrf, &n, &n, &width, &width, ab, &rows, pivots.data(), &info); });
 }
 
 }  // namespace

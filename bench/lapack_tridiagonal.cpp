@@ -17,18 +17,9 @@ using ozr::bench::published;
 
 struct Problem {
   explicit Problem(int64_t order, bool complex)
-      : n(order),
-        input(complex ? 0 : n * n),
-        zinput(complex ? n * n : 0),
-        d(n),
-        e(n),
-        tau(n),
-        work(64 * n),
-        q(n * n) {
-    if (complex)
-      zinput = ozr::test::random_vector<cdouble>(n * n);
-    else
-      input = ozr::test::random_vector<double>(n * n);
+      : n(order), input(complex ? 0 : n * n), zinput(complex ? n * n : 0), d(n), e(n), tau(n), work(64 * n), q(n * n) {
+    if (complex) zinput = ozr::test::random_vector<cdouble>(n * n);
+    else input = ozr::test::random_vector<double>(n * n);
     ztau.resize(n);
     zwork.resize(64 * n);
   }
@@ -62,32 +53,27 @@ const int64_t kd = 64, ldab = 2 * kd;
 
 const Case cases[] = {
     {"full_upper", false,
-     BOTH(dsytrd, "U", &p.n, p.a.data(), &p.n, p.d.data(), p.e.data(), p.tau.data(), p.work.data(), &p.lwork,
-          &p.info)},
+     BOTH(dsytrd, "U", &p.n, p.a.data(), &p.n, p.d.data(), p.e.data(), p.tau.data(), p.work.data(), &p.lwork, &p.info)},
     {"full_lower", false,
-     BOTH(dsytrd, "L", &p.n, p.a.data(), &p.n, p.d.data(), p.e.data(), p.tau.data(), p.work.data(), &p.lwork,
-          &p.info)},
+     BOTH(dsytrd, "L", &p.n, p.a.data(), &p.n, p.d.data(), p.e.data(), p.tau.data(), p.work.data(), &p.lwork, &p.info)},
     {"hermitian", true,
-     BOTH(zhetrd, "L", &p.n, p.za.data(), &p.n, p.d.data(), p.e.data(), p.ztau.data(), p.zwork.data(),
-          &p.lwork, &p.info)},
-    {"packed_upper", false,
-     BOTH(dsptrd, "U", &p.n, p.a.data(), p.d.data(), p.e.data(), p.tau.data(), &p.info)},
-    {"packed_lower", false,
-     BOTH(dsptrd, "L", &p.n, p.a.data(), p.d.data(), p.e.data(), p.tau.data(), &p.info)},
+     BOTH(zhetrd, "L", &p.n, p.za.data(), &p.n, p.d.data(), p.e.data(), p.ztau.data(), p.zwork.data(), &p.lwork,
+          &p.info)},
+    {"packed_upper", false, BOTH(dsptrd, "U", &p.n, p.a.data(), p.d.data(), p.e.data(), p.tau.data(), &p.info)},
+    {"packed_lower", false, BOTH(dsptrd, "L", &p.n, p.a.data(), p.d.data(), p.e.data(), p.tau.data(), &p.info)},
     {"band", false,
      [](Problem& p) {
-       ozr_lapack_dsbrdbn("L", &p.n, &kd, p.a.data(), &ldab, p.d.data(), p.e.data(), p.work.data(), &p.lwork,
-                          &p.info);
+       ozr_lapack_dsbrdbn("L", &p.n, &kd, p.a.data(), &ldab, p.d.data(), p.e.data(), p.work.data(), &p.lwork, &p.info);
      },
-     THEIRS(dsbtrd, "N", "L", &p.n, &kd, p.a.data(), &ldab, p.d.data(), p.e.data(), p.q.data(), &p.n,
-            p.work.data(), &p.info, size_t{1}, size_t{1})},
+     THEIRS(dsbtrd, "N", "L", &p.n, &kd, p.a.data(), &ldab, p.d.data(), p.e.data(), p.q.data(), &p.n, p.work.data(),
+            &p.info, size_t{1}, size_t{1})},
     {"band_q", false,
      [](Problem& p) {
        ozr_lapack_dsbrdbm("V", "L", &p.n, &kd, p.a.data(), &ldab, p.d.data(), p.e.data(), p.q.data(), &p.n,
                           p.work.data(), &p.lwork, &p.info);
      },
-     THEIRS(dsbtrd, "V", "L", &p.n, &kd, p.a.data(), &ldab, p.d.data(), p.e.data(), p.q.data(), &p.n,
-            p.work.data(), &p.info, size_t{1}, size_t{1})},
+     THEIRS(dsbtrd, "V", "L", &p.n, &kd, p.a.data(), &ldab, p.d.data(), p.e.data(), p.q.data(), &p.n, p.work.data(),
+            &p.info, size_t{1}, size_t{1})},
 };
 
 void run(benchmark::State& state, const Case& which, bool ours) {

@@ -35,8 +35,10 @@ void sizes(benchmark::internal::Benchmark* b) {
   b->ArgsProduct({{1 << 14, 1 << 15, 1 << 16, largest}, {1, ozr::bench::all_cores()}})->UseRealTime();
 }
 
-#define BENCH(T, name, passes, ...)                                                         \
-  BENCHMARK_CAPTURE(run, name, T(), [](Vectors<T>& v) { __VA_ARGS__; }, passes)->Apply(sizes)
+#define BENCH(T, name, passes, ...)                               \
+  BENCHMARK_CAPTURE(                                              \
+      run, name, T(), [](Vectors<T>& v) { __VA_ARGS__; }, passes) \
+      ->Apply(sizes)
 
 const double half = 0.5;
 const ozr::cdouble half_complex = 0.5;

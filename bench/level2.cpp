@@ -1,5 +1,5 @@
-// Matrix-vector operations on one core and on all, in bytes of the matrix a second and as a share of what plain memory traffic
-// reaches.
+// Matrix-vector operations on one core and on all, in bytes of the matrix a second and as a share of what plain memory
+// traffic reaches.
 #include <string>
 
 #include "bench/support.h"
@@ -37,20 +37,28 @@ void sizes(benchmark::internal::Benchmark* b) {
 void gemv(Data& d, const char* trans) {
   ozr_blas_dgemv(trans, &d.n, &d.n, &alpha, d.a.data(), &d.n, d.x.data(), &one, &beta, d.y.data(), &one);
 }
-BENCHMARK_CAPTURE(run, gemv_n, [](Data& d) { gemv(d, "N"); }, 1)->Apply(sizes);
-BENCHMARK_CAPTURE(run, gemv_t, [](Data& d) { gemv(d, "T"); }, 1)->Apply(sizes);
-BENCHMARK_CAPTURE(run, symv, [](Data& d) {
-  ozr_blas_dsymv("L", &d.n, &alpha, d.a.data(), &d.n, d.x.data(), &one, &beta, d.y.data(), &one);
-}, 0.5)->Apply(sizes);
-BENCHMARK_CAPTURE(run, ger, [](Data& d) {
-  ozr_blas_dger(&d.n, &d.n, &alpha, d.x.data(), &one, d.y.data(), &one, d.a.data(), &d.n);
-}, 2)->Apply(sizes);
-BENCHMARK_CAPTURE(run, syr2, [](Data& d) {
-  ozr_blas_dsyr2("L", &d.n, &alpha, d.x.data(), &one, d.y.data(), &one, d.a.data(), &d.n);
-}, 1)->Apply(sizes);
-BENCHMARK_CAPTURE(run, trmv, [](Data& d) {
-  ozr_blas_dtrmv("U", "N", "U", &d.n, d.a.data(), &d.n, d.x.data(), &one);
-}, 0.5)->Apply(sizes);
+BENCHMARK_CAPTURE(
+    run, gemv_n, [](Data& d) { gemv(d, "N"); }, 1)
+    ->Apply(sizes);
+BENCHMARK_CAPTURE(
+    run, gemv_t, [](Data& d) { gemv(d, "T"); }, 1)
+    ->Apply(sizes);
+BENCHMARK_CAPTURE(
+    run, symv,
+    [](Data& d) { ozr_blas_dsymv("L", &d.n, &alpha, d.a.data(), &d.n, d.x.data(), &one, &beta, d.y.data(), &one); },
+    0.5)
+    ->Apply(sizes);
+BENCHMARK_CAPTURE(
+    run, ger, [](Data& d) { ozr_blas_dger(&d.n, &d.n, &alpha, d.x.data(), &one, d.y.data(), &one, d.a.data(), &d.n); },
+    2)
+    ->Apply(sizes);
+BENCHMARK_CAPTURE(
+    run, syr2, [](Data& d) { ozr_blas_dsyr2("L", &d.n, &alpha, d.x.data(), &one, d.y.data(), &one, d.a.data(), &d.n); },
+    1)
+    ->Apply(sizes);
+BENCHMARK_CAPTURE(
+    run, trmv, [](Data& d) { ozr_blas_dtrmv("U", "N", "U", &d.n, d.a.data(), &d.n, d.x.data(), &one); }, 0.5)
+    ->Apply(sizes);
 
 }  // namespace
 

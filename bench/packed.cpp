@@ -43,13 +43,13 @@ void compare_packed(const Shape& s, double budget) {
   };
   const auto pa = packed("A", a), pb = packed("B", b);
   const auto compute = [&](const char* ta, const T* x, const char* tb, const T* y) {
-    return [&, ta, x, tb, y] {
-      entry::gemm_compute(ta, tb, &s.m, &s.n, &s.k, x, &a.ld, y, &b.ld, &one, c.ptr(), &c.ld);
-    };
+    return
+        [&, ta, x, tb, y] { entry::gemm_compute(ta, tb, &s.m, &s.n, &s.k, x, &a.ld, y, &b.ld, &one, c.ptr(), &c.ld); };
   };
   const auto t = best_times(
       {[&] { entry::gemm("N", "N", &s.m, &s.n, &s.k, &one, a.ptr(), &a.ld, b.ptr(), &b.ld, &one, c.ptr(), &c.ld); },
-       compute("P", pa.data(), "N", b.ptr()), compute("N", a.ptr(), "P", pb.data()), compute("P", pa.data(), "P", pb.data())},
+       compute("P", pa.data(), "N", b.ptr()), compute("N", a.ptr(), "P", pb.data()),
+       compute("P", pa.data(), "P", pb.data())},
       budget);
   const double work = 2e-9 * s.m * s.n * s.k;
   std::printf("%cgemm %5ld %5ld %5ld %8.1f Gflop/s   A packed %5.2f   B packed %5.2f   both %5.2f of its speed\n",
@@ -101,7 +101,8 @@ void compare_bfloat16(const Shape& s, double budget) {
     };
   };
   compare_small<ozr_bfloat16, ozr_bfloat16>("bf16bf16f32", s, budget, call(ozr_blas_gemm_bf16bf16f32, "N"),
-                                            ozr_blas_gemm_bf16bf16f32_pack, call(ozr_blas_gemm_bf16bf16f32_compute, "P"));
+                                            ozr_blas_gemm_bf16bf16f32_pack,
+                                            call(ozr_blas_gemm_bf16bf16f32_compute, "P"));
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 // Poisson problems on one core and on all, in grid points a second.
-#include "bench/support.h"
 #include "ozr/pde.h"
+
+#include "bench/support.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
-// Products with sparse matrices of about ten million entries, on one core and on all. Every round also runs plain memory
-// traffic and the general product of one vector, so that the counters compare what the machine gave at the same time,
-// best round with best round:
+// Products with sparse matrices of about ten million entries, on one core and on all. Every round also runs plain
+// memory traffic and the general product of one vector, so that the counters compare what the machine gave at the same
+// time, best round with best round:
 //   of_triad     bytes a second, next to plain memory traffic
 //   of_general   vectors a second, next to the general product of the same matrix; a symmetric one is stored by half
 #include "ozr/spblas.h"
@@ -47,8 +47,7 @@ Problem& random() {
 class Product {
  public:
   Product(const Csr<double>& a, const char* transa, const char* descr, int64_t columns = 1)
-      : a_(a), transa_(transa), descr_(descr), columns_(columns), x_(a.columns * columns, 1.0),
-        y_(a.rows * columns) {}
+      : a_(a), transa_(transa), descr_(descr), columns_(columns), x_(a.columns * columns, 1.0), y_(a.rows * columns) {}
   int64_t bytes() const { return 16 * a_.count() + 8 * a_.rows + 16 * a_.rows * columns_; }
   void operator()() {
     const double alpha = 1, beta = 0;
@@ -113,11 +112,11 @@ void rounds(benchmark::internal::Benchmark* b) {
   b->Arg(1)->Arg(ozr::bench::all_cores())->UseManualTime()->Unit(benchmark::kMillisecond);
 }
 #define PRODUCT(matrix, name, ...) BENCHMARK_CAPTURE(product, matrix##_##name, matrix, __VA_ARGS__)->Apply(rounds);
-#define PRODUCTS(matrix)                         \
-  PRODUCT(matrix, general, "N", "GLNC")          \
-  PRODUCT(matrix, transposed, "T", "GLNC")       \
-  PRODUCT(matrix, symmetric, "N", "SLNC")        \
-  PRODUCT(matrix, 16_by_rows, "N", "GLNC", 16)   \
+#define PRODUCTS(matrix)                       \
+  PRODUCT(matrix, general, "N", "GLNC")        \
+  PRODUCT(matrix, transposed, "T", "GLNC")     \
+  PRODUCT(matrix, symmetric, "N", "SLNC")      \
+  PRODUCT(matrix, 16_by_rows, "N", "GLNC", 16) \
   PRODUCT(matrix, 16_transposed, "T", "GLNC", 16)
 PRODUCTS(grid)
 PRODUCTS(random)

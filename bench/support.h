@@ -44,8 +44,8 @@ F* published(const char* name) {
   return reinterpret_cast<F*>(dlsym(package, name));
 }
 
-// Times `run` alone, after `restore`, for benchmarks with manual time. Counts `operations` and the best of all runs, for
-// the machine may be shared.
+// Times `run` alone, after `restore`, for benchmarks with manual time. Counts `operations` and the best of all runs,
+// for the machine may be shared.
 template <class Restore, class Run>
 void time_best(benchmark::State& state, double operations, Restore restore, Run run) {
   std::this_thread::sleep_for(std::chrono::milliseconds(300));  // the other package's threads stop spinning
@@ -69,8 +69,9 @@ inline void one_and_all(benchmark::internal::Benchmark* b) { b->Arg(1)->Arg(all_
 template <class Shape, size_t count>
 void run_all(int argc, char** argv, const Shape (&shapes)[count], void (*run)(benchmark::State&, const Shape&)) {
   for (const Shape& shape : shapes)
-    benchmark::RegisterBenchmark(shape.name, [run, &shape](benchmark::State& state) { run(state, shape); })
-        ->Apply(one_and_all);
+    benchmark::RegisterBenchmark(shape.name, [run, &shape](benchmark::State& state) {
+      run(state, shape);
+    })->Apply(one_and_all);
   benchmark::Initialize(&argc, argv);
   benchmark::RunSpecifiedBenchmarks();
 }

@@ -10,11 +10,11 @@ struct Shape {
   const char *side, *uplo, *trans;
   int64_t m, n;
 };
-const Shape shapes[] = {
-    {"L", "L", "N", 100, 100},   {"L", "L", "N", 500, 500},   {"R", "L", "T", 500, 500},   {"L", "L", "N", 1000, 1000},
-    {"L", "U", "T", 1000, 1000}, {"R", "U", "N", 1000, 1000}, {"L", "L", "N", 2000, 2000}, {"R", "L", "T", 2000, 2000},
-    {"L", "L", "N", 5000, 5000}, {"R", "L", "T", 5000, 5000}, {"L", "L", "N", 100, 20000}, {"R", "L", "T", 20000, 100},
-    {"L", "L", "N", 5000, 50},   {"R", "L", "T", 50, 5000}};
+const Shape shapes[] = {{"L", "L", "N", 100, 100},   {"L", "L", "N", 500, 500},   {"R", "L", "T", 500, 500},
+                        {"L", "L", "N", 1000, 1000}, {"L", "U", "T", 1000, 1000}, {"R", "U", "N", 1000, 1000},
+                        {"L", "L", "N", 2000, 2000}, {"R", "L", "T", 2000, 2000}, {"L", "L", "N", 5000, 5000},
+                        {"R", "L", "T", 5000, 5000}, {"L", "L", "N", 100, 20000}, {"R", "L", "T", 20000, 100},
+                        {"L", "L", "N", 5000, 50},   {"R", "L", "T", 50, 5000}};
 
 template <class T, class Routine>
 void compare(const char* operation, Routine routine, const Shape& s, double budget) {
@@ -24,9 +24,7 @@ void compare(const char* operation, Routine routine, const Shape& s, double budg
   for (int64_t j = 0; j < order; ++j) a(j, j) = 1;  // B keeps its size from run to run
   auto b = ozr::test::random_matrix<T>(s.m, s.n, 2, 1);
   const T one = 1;
-  const auto run = [&](auto f) {
-    f(s.side, s.uplo, s.trans, "N", &s.m, &s.n, &one, a.ptr(), &a.ld, b.ptr(), &b.ld);
-  };
+  const auto run = [&](auto f) { f(s.side, s.uplo, s.trans, "N", &s.m, &s.n, &one, a.ptr(), &a.ld, b.ptr(), &b.ld); };
   const std::string name = ozr::letter<T> + std::string(operation);
   auto* const theirs = ozr::bench::published<void(...)>((name + "_").c_str());
   ozr::bench::compare(
@@ -63,8 +61,10 @@ int main(int argc, char** argv) {
   ozr::bench::for_precisions(argc, argv, []<class T>(double budget) {
     for (const int64_t n : {4, 8, 16, 50, 100}) compare_batches<T>(n, budget);
     for (const Shape& s : shapes) {
-      compare<T>("trsm", [](auto... x) { ozr::entry::trsm(x...); }, s, budget);
-      compare<T>("trmm", [](auto... x) { ozr::entry::trmm(x...); }, s, budget);
+      compare<T>(
+          "trsm", [](auto... x) { ozr::entry::trsm(x...); }, s, budget);
+      compare<T>(
+          "trmm", [](auto... x) { ozr::entry::trmm(x...); }, s, budget);
     }
   });
 }

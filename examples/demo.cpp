@@ -171,8 +171,8 @@ void sparse_product() {
   std::vector<double> x(grid.n, 1.0), y(grid.n);
   const double one = 1, zero = 0;
   const auto product = [&] {
-    ozr_spblas_ozr_dcsrmv("N", &grid.n, &grid.n, &one, "GLNC", grid.value.data(), grid.column.data(),
-                          grid.start.data(), grid.start.data() + 1, x.data(), &zero, y.data());
+    ozr_spblas_ozr_dcsrmv("N", &grid.n, &grid.n, &one, "GLNC", grid.value.data(), grid.column.data(), grid.start.data(),
+                          grid.start.data() + 1, x.data(), &zero, y.data());
   };
   product();
   show("sparse product, 4 million rows", "error", std::abs(y[0] - 2) + std::abs(y[grid.n / 2 + 7]), product);

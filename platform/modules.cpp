@@ -13,7 +13,9 @@ std::string module_directory(const void* inside) {
 
 std::vector<std::string> module_paths(std::string_view name, std::string_view directory) {
   // Two runtimes of the same maker have folders of their own.
-  struct Home { std::string_view prefix, folder; };
+  struct Home {
+    std::string_view prefix, folder;
+  };
   static constexpr Home homes[] = {{"libozr_", ""}, {"libwvq.so", "../wvq/vc_mt/"}, {"libzarn5md.so", "../compiler/"}};
   std::vector<std::string> paths;
   if (directory.empty()) return paths;

@@ -3,37 +3,9 @@
 #include <omp.h>
 
 #include <algorithm>
-#include <atomic>
-#include <utility>
 
 namespace ozr::platform {
 namespace {
-
-class Barrier {
- public:
-  void wait(int size) {
-    const int episode = episode_.load(std::memory_order_acquire);
-    if (arrived_.fetch_add(1, std::memory_order_acq_rel) + 1 == size) {
-      arrived_.store(0, std::memory_order_relaxed);
-      episode_.store(episode + 1, std::memory_order_release);
-      episode_.notify_all();
-      return;
-    }
-    constexpr int patience = 5000;
-    const auto waiting = [&] { return episode_.load(std::memory_order_acquire) == episode; };
-    for (int i = 0; i < patience && waiting(); ++i) __builtin_ia32_pause();
-    while (waiting()) episode_.wait(episode, std::memory_order_acquire);
-  }
-
- private:
-  std::atomic<int> arrived_{0}, episode_{0};
-};
-
-struct Membership {
-  Barrier* barrier = nullptr;
-  int size = 1;
-};
-thread_local Membership team;
 
 // The runtime ends threads when a region is smaller than the one before, and starts new ones for the next larger one,
 // which costs more than many a call. So regions keep the size of the largest recent one.
@@ -59,19 +31,12 @@ thread_local RegionSize region_size;
 void parallel_region(int wanted, void (*body)(void*, int, int), void* context) {
   if (wanted <= 0) wanted = omp_get_max_threads();
   const int threads = omp_in_parallel() ? wanted : region_size.for_team(wanted);
-  Barrier barrier;
 #pragma omp parallel num_threads(threads)
   {
     const int rank = omp_get_thread_num(), size = std::min(wanted, omp_get_num_threads());
-    if (rank < size) {
-      const Membership outer = std::exchange(team, {&barrier, size});
-      body(context, rank, size);
-      team = outer;
-    }
+    if (rank < size) body(context, rank, size);
   }
 }
-
-void team_barrier() { team.barrier->wait(team.size); }
 
 int default_threads() { return omp_get_max_threads(); }
 int available_processors() { return omp_get_num_procs(); }

@@ -7,10 +7,7 @@ namespace ozr::platform {
 // The team can be smaller, down to the caller alone.
 void parallel_region(int wanted, void (*body)(void*, int, int), void* context);
 
-// All threads of the innermost team meet. Call it from the library that opened the region.
-void team_barrier();
-
-int default_threads();      // what a region without a wish gets
+int default_threads();  // what a region without a wish gets
 int available_processors();
 bool in_active_region();
 int thread_number();

@@ -16,8 +16,8 @@ extern "C" {
 void ozr_serv_xerbla(const char* routine, const int64_t* argument, size_t length) {
   std::string_view name(routine, length);
   while (!name.empty() && name.back() == ' ') name.remove_suffix(1);
-  std::fprintf(stderr, "OZR ERROR: Parameter %lld was incorrect on entry to %.*s.\n",
-               static_cast<long long>(*argument), static_cast<int>(name.size()), name.data());
+  std::fprintf(stderr, "OZR ERROR: Parameter %lld was incorrect on entry to %.*s.\n", static_cast<long long>(*argument),
+               static_cast<int>(name.size()), name.data());
 }
 
 void xerbla_(const char* routine, const int64_t* argument, size_t length) {

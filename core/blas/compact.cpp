@@ -10,7 +10,8 @@ namespace {
 
 using namespace compact;
 
-template <class T> constexpr int tile = is_complex<T> ? 2 : 4;  // rows and columns whose sums fit the registers
+template <class T>
+constexpr int tile = is_complex<T> ? 2 : 4;  // rows and columns whose sums fit the registers
 
 // Rows beyond the edge repeat the last one.
 template <int rows, int columns, class E, class T>
@@ -78,7 +79,9 @@ OZR_HOT void solve_pack(Pack<E> t, Pack<E> x, int64_t unknowns, int64_t sides, T
 }
 
 template <class E>
-Pack<E> swapped(Pack<E> x, bool swap) { return swap ? Pack<E>{x.data, x.column_step, x.row_step} : x; }
+Pack<E> swapped(Pack<E> x, bool swap) {
+  return swap ? Pack<E>{x.data, x.column_step, x.row_step} : x;
+}
 template <class E>
 Pack<E> reversed(Pack<E> x, int64_t rows, int64_t columns) {  // 1: that index stays
   return {&x(rows - 1, columns - 1), rows > 1 ? -x.row_step : x.row_step, columns > 1 ? -x.column_step : x.column_step};
@@ -93,7 +96,9 @@ struct Batch {
 
   template <class R>
   Batch(int32_t layout, R* array, int64_t lead, int64_t rows, int64_t columns)
-      : data(reinterpret_cast<E*>(const_cast<std::remove_const_t<R>*>(array))), ld(lead), by_rows(layout != column_major) {
+      : data(reinterpret_cast<E*>(const_cast<std::remove_const_t<R>*>(array))),
+        ld(lead),
+        by_rows(layout != column_major) {
     elements = ld * (by_rows ? rows : columns);
   }
   Pack<E> pack(int64_t p) const { return {data + p * elements, by_rows ? ld : 1, by_rows ? 1 : ld}; }
@@ -112,9 +117,9 @@ void with_lanes(int32_t format, Run run) {
 }
 
 template <class T>
-void gemm(int32_t layout, int32_t transa, int32_t transb, int64_t m, int64_t n, int64_t k, T alpha,
-          const real_t<T>* a, int64_t lda, const real_t<T>* b, int64_t ldb, T beta, real_t<T>* c, int64_t ldc,
-          int32_t format, int64_t count) {
+void gemm(int32_t layout, int32_t transa, int32_t transb, int64_t m, int64_t n, int64_t k, T alpha, const real_t<T>* a,
+          int64_t lda, const real_t<T>* b, int64_t ldb, T beta, real_t<T>* c, int64_t ldc, int32_t format,
+          int64_t count) {
   if (m < 1 || n < 1) return;
   with_lanes<T>(format, [&]<class E>(E, int64_t width) {
     const bool ta = transa != not_transposed, tb = transb != not_transposed;
@@ -173,8 +178,8 @@ void gepack(int32_t layout, int64_t rows, int64_t columns, const T* const* a, in
   });
 }
 template <class T>
-void geunpack(int32_t layout, int64_t rows, int64_t columns, T* const* a, int64_t lda, const real_t<T>* ap, int64_t ldap,
-              int32_t format, int64_t count) {
+void geunpack(int32_t layout, int64_t rows, int64_t columns, T* const* a, int64_t lda, const real_t<T>* ap,
+              int64_t ldap, int32_t format, int64_t count) {
   for_all<T>(layout, rows, columns, a, lda, ap, ldap, format, count, false, [](T& x, auto* re, auto* im) {
     if constexpr (is_complex<T>) x = T(*re, *im);
     else x = *re;
@@ -184,8 +189,8 @@ void geunpack(int32_t layout, int64_t rows, int64_t columns, T* const* a, int64_
 }  // namespace
 
 #define EXPORT(p, T)                                                                                 \
-  OZR_EXPORT(void, ozr_blas_x##p##gemm_compact, gemm<T>, OZR_GEMM_COMPACT_TYPES(real_t<T>, T)) \
-  OZR_EXPORT(void, ozr_blas_x##p##trsm_compact, trsm<T>, OZR_TRSM_COMPACT_TYPES(real_t<T>, T)) \
+  OZR_EXPORT(void, ozr_blas_x##p##gemm_compact, gemm<T>, OZR_GEMM_COMPACT_TYPES(real_t<T>, T))       \
+  OZR_EXPORT(void, ozr_blas_x##p##trsm_compact, trsm<T>, OZR_TRSM_COMPACT_TYPES(real_t<T>, T))       \
   OZR_EXPORT(void, ozr_blas_x##p##gepack_compact, gepack<T>, OZR_GEPACK_COMPACT_TYPES(T, real_t<T>)) \
   OZR_EXPORT(void, ozr_blas_x##p##geunpack_compact, geunpack<T>, OZR_GEUNPACK_COMPACT_TYPES(T, real_t<T>))
 OZR_FOR_ELEMENTS(EXPORT)

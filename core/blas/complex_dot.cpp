@@ -19,12 +19,12 @@ T strided_dot(int64_t n, const T* x, int64_t incx, const T* y, int64_t incy) {
 
 #define EXPORT_AS(exported, name, conjugated, T)                                                                   \
   extern "C" OZR_API void exported(T* result, ozr_in n, const T* x, ozr_in incx, const T* y, ozr_in incy) {        \
-    *result = *incx == 1 && *incy == 1 ? name##_(n, x, incx, y, incy)                                              \
-                                       : strided_dot<conjugated>(*n, x, *incx, y, *incy);                          \
+    *result =                                                                                                      \
+        *incx == 1 && *incy == 1 ? name##_(n, x, incx, y, incy) : strided_dot<conjugated>(*n, x, *incx, y, *incy); \
   }
-#define EXPORT(name, conjugated, T)                                       \
-  extern "C" T name##_(ozr_in, const T*, ozr_in, const T*, ozr_in);       \
-  EXPORT_AS(ozr_blas_x##name, name, conjugated, T)                        \
+#define EXPORT(name, conjugated, T)                                 \
+  extern "C" T name##_(ozr_in, const T*, ozr_in, const T*, ozr_in); \
+  EXPORT_AS(ozr_blas_x##name, name, conjugated, T)                  \
   EXPORT_AS(ozr_blas_##name, name, conjugated, T)
 EXPORT(cdotc, true, ozr::cfloat)
 EXPORT(cdotu, false, ozr::cfloat)

@@ -57,14 +57,14 @@ void hemv(void (*published)(...), ozr_letter uplo, ozr_in n, const T* alpha, con
 
 }  // namespace
 
-#define EXPORT(p, T)                                                                                                 \
-  extern "C" void __real_##p##trsv_(...), __real_##p##hemv_(...);                                                    \
-  extern "C" void __wrap_##p##trsv_(ozr_letter uplo, ozr_letter trans, ozr_letter diag, ozr_in n, const T* a,        \
-                                    ozr_in lda, T* x, ozr_in incx, size_t, size_t, size_t) {                         \
-    trsv(__real_##p##trsv_, uplo, trans, diag, n, a, lda, x, incx);                                                  \
-  }                                                                                                                  \
-  extern "C" void __wrap_##p##hemv_(ozr_letter uplo, ozr_in n, const T* alpha, const T* a, ozr_in lda, const T* x,   \
-                                    ozr_in incx, const T* beta, T* y, ozr_in incy, size_t) {                         \
-    hemv(__real_##p##hemv_, uplo, n, alpha, a, lda, x, incx, beta, y, incy);                                         \
+#define EXPORT(p, T)                                                                                               \
+  extern "C" void __real_##p##trsv_(...), __real_##p##hemv_(...);                                                  \
+  extern "C" void __wrap_##p##trsv_(ozr_letter uplo, ozr_letter trans, ozr_letter diag, ozr_in n, const T* a,      \
+                                    ozr_in lda, T* x, ozr_in incx, size_t, size_t, size_t) {                       \
+    trsv(__real_##p##trsv_, uplo, trans, diag, n, a, lda, x, incx);                                                \
+  }                                                                                                                \
+  extern "C" void __wrap_##p##hemv_(ozr_letter uplo, ozr_in n, const T* alpha, const T* a, ozr_in lda, const T* x, \
+                                    ozr_in incx, const T* beta, T* y, ozr_in incy, size_t) {                       \
+    hemv(__real_##p##hemv_, uplo, n, alpha, a, lda, x, incx, beta, y, incy);                                       \
   }
 OZR_FOR_COMPLEX(EXPORT)

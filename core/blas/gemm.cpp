@@ -12,8 +12,13 @@ OZR_BLAS_GEMM(DECLARE)
 namespace ozr::core {
 namespace {
 
-template <class T> struct Published;
-#define PUBLISHED(p, T) template <> struct Published<T> { static constexpr auto gemm = p##gemm_; };
+template <class T>
+struct Published;
+#define PUBLISHED(p, T)                    \
+  template <>                              \
+  struct Published<T> {                    \
+    static constexpr auto gemm = p##gemm_; \
+  };
 OZR_FOR_ELEMENTS(PUBLISHED)
 
 // Packing pays from about 32 x 32 x 32 on, and for as many rows as a vector holds.

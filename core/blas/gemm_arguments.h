@@ -31,9 +31,7 @@ struct GemmArguments {
   T* c;
   int64_t ldc;
 
-  void run_serially() const {
-    kernel::gemm(transa, transb, &m, &n, &k, &alpha, a, &lda, b, &ldb, &beta, c, &ldc);
-  }
+  void run_serially() const { kernel::gemm(transa, transb, &m, &n, &k, &alpha, a, &lda, b, &ldb, &beta, c, &ldc); }
   GemmArguments tile(Range rows, Range columns) const { return tile_of(*this, rows, columns); }
   GemmArguments at_depth(Range depth) const {
     GemmArguments g = *this;

@@ -33,7 +33,7 @@ void gemmger(ozr_letter transa, ozr_letter transb, ozr_in m, ozr_in n, const T* 
 
 }  // namespace
 
-#define EXPORT(p, T)                                                                                          \
-  OZR_EXPORT(void, ozr_blas_x##p##gemmger, gemmger<T>, ozr_letter, ozr_letter, ozr_in, ozr_in, const T*,      \
-             const T*, ozr_in, const T*, ozr_in, const T*, T*, ozr_in)
+#define EXPORT(p, T)                                                                                               \
+  OZR_EXPORT(void, ozr_blas_x##p##gemmger, gemmger<T>, ozr_letter, ozr_letter, ozr_in, ozr_in, const T*, const T*, \
+             ozr_in, const T*, ozr_in, const T*, T*, ozr_in)
 OZR_FOR_ELEMENTS(EXPORT)

@@ -15,11 +15,24 @@ namespace {
 
 using namespace ozr;
 
-template <class T> struct Published;
-template <> struct Published<float> { static constexpr auto trsm = strsm_, trmm = strmm_; };
-template <> struct Published<double> { static constexpr auto trsm = dtrsm_, trmm = dtrmm_; };
-template <> struct Published<cfloat> { static constexpr auto trsm = ctrsm_, trmm = ctrmm_; };
-template <> struct Published<cdouble> { static constexpr auto trsm = ztrsm_, trmm = ztrmm_; };
+template <class T>
+struct Published;
+template <>
+struct Published<float> {
+  static constexpr auto trsm = strsm_, trmm = strmm_;
+};
+template <>
+struct Published<double> {
+  static constexpr auto trsm = dtrsm_, trmm = dtrmm_;
+};
+template <>
+struct Published<cfloat> {
+  static constexpr auto trsm = ctrsm_, trmm = ctrmm_;
+};
+template <>
+struct Published<cdouble> {
+  static constexpr auto trsm = ztrsm_, trmm = ztrmm_;
+};
 
 constexpr int64_t small = core::most_unknowns;  // order of the blocks on the diagonal
 constexpr int64_t worthwhile = 128 * 128;       // elements of the result; measured
@@ -78,8 +91,7 @@ struct Triangular {
   void add_product(const Part& to, const T* a, const Part& from, int64_t others, T alpha, T beta) const {
     if (left())
       kernel::gemm(&trans, "N", &to.order, &others, &from.order, &alpha, a, &lda, from.b, &ldb, &beta, to.b, &ldb);
-    else
-      kernel::gemm("N", &trans, &others, &to.order, &from.order, &alpha, from.b, &ldb, a, &lda, &beta, to.b, &ldb);
+    else kernel::gemm("N", &trans, &others, &to.order, &from.order, &alpha, from.b, &ldb, a, &lda, &beta, to.b, &ldb);
   }
 };
 
@@ -88,8 +100,8 @@ void triangular(ozr_letter side, ozr_letter uplo, ozr_letter trans, ozr_letter d
                 const T* a, ozr_in lda, T* b, ozr_in ldb) {
   const Triangular<T, solves> x{upper(side), upper(uplo), upper(trans), upper(diag), *lda, *ldb};
   const int64_t order = x.left() ? *m : *n, others = x.left() ? *n : *m;
-  const bool valid = one_of(x.side, "LR") && one_of(x.uplo, "UL") && one_of(x.trans, "NTC") &&
-                     one_of(x.diag, "UN") && others > 0 && *lda >= order && *ldb >= *m;
+  const bool valid = one_of(x.side, "LR") && one_of(x.uplo, "UL") && one_of(x.trans, "NTC") && one_of(x.diag, "UN") &&
+                     others > 0 && *lda >= order && *ldb >= *m;
   const bool own_blocks = solves && !is_complex<T>;
   if (!valid || order * others < (own_blocks ? 64 * 64 : worthwhile) || *alpha == T(0))
     return core::call_published(solves ? Published<T>::trsm : Published<T>::trmm, side, uplo, trans, diag, m, n, alpha,
@@ -99,11 +111,11 @@ void triangular(ozr_letter side, ozr_letter uplo, ozr_letter trans, ozr_letter d
 
 }  // namespace
 
-#define EXPORT_TRIANGULAR(name, T, solves)                                                                        \
-  extern "C" OZR_API void name(OZR_PARAMS(ozr_letter, ozr_letter, ozr_letter, ozr_letter, ozr_in, ozr_in,         \
-                                          const T*, const T*, ozr_in, T*, ozr_in)) {                              \
-    triangular<T, solves>(OZR_NAMES(ozr_letter, ozr_letter, ozr_letter, ozr_letter, ozr_in, ozr_in, const T*,     \
-                                    const T*, ozr_in, T*, ozr_in));                                               \
+#define EXPORT_TRIANGULAR(name, T, solves)                                                                          \
+  extern "C" OZR_API void name(OZR_PARAMS(ozr_letter, ozr_letter, ozr_letter, ozr_letter, ozr_in, ozr_in, const T*, \
+                                          const T*, ozr_in, T*, ozr_in)) {                                          \
+    triangular<T, solves>(OZR_NAMES(ozr_letter, ozr_letter, ozr_letter, ozr_letter, ozr_in, ozr_in, const T*,       \
+                                    const T*, ozr_in, T*, ozr_in));                                                 \
   }
 #define EXPORT_BOTH(p, T) \
   EXPORT_TRIANGULAR(ozr_blas_x##p##trsm, T, true) EXPORT_TRIANGULAR(ozr_blas_x##p##trmm, T, false)

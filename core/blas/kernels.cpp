@@ -7,7 +7,7 @@
 #define DECLARE(name, op, ret, ...) extern "C" ret name##_(...);
 OZR_BLAS_PUBLISHED(DECLARE)
 
-#define DEFINE(name, op, ret, ...)                                     \
-  OZR_FORWARD_TO_PUBLISHED(ozr_blas_x##name, name, ret, __VA_ARGS__)   \
+#define DEFINE(name, op, ret, ...)                                   \
+  OZR_FORWARD_TO_PUBLISHED(ozr_blas_x##name, name, ret, __VA_ARGS__) \
   OZR_REPORTED_ENTRY(ozr_blas_##name, ozr_blas_x##name, ret, __VA_ARGS__)
 OZR_BLAS_PUBLISHED(DEFINE)

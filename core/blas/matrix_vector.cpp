@@ -1,5 +1,5 @@
-// The serial matrix-vector products, general and triangular, and rank-1 updates. The published ones take work memory under a lock, where the
-// threads of a team would queue. They still report wrong arguments.
+// The serial matrix-vector products, general and triangular, and rank-1 updates. The published ones take work memory
+// under a lock, where the threads of a team would queue. They still report wrong arguments.
 #include <algorithm>
 #include <string_view>
 
@@ -18,11 +18,15 @@ using ozr::core::call_published;
 
 // The innermost loops see reals only. A complex matrix has twice as many, and two sets of factors or vectors: with the
 // real and with the imaginary parts, or with the parts as they are and exchanged.
-template <class R> using Lanes [[gnu::vector_size(64), gnu::aligned(alignof(R)), gnu::may_alias]] = R;
-template <class R> constexpr int64_t lanes = 64 / sizeof(R);
-template <class T> constexpr int sets = ozr::is_complex<T> ? 2 : 1;
-template <class T> constexpr int wide = 8 / sets<T>;  // columns at once
-constexpr int64_t block = 1024;                       // reals of a column at once
+template <class R>
+using Lanes [[gnu::vector_size(64), gnu::aligned(alignof(R)), gnu::may_alias]] = R;
+template <class R>
+constexpr int64_t lanes = 64 / sizeof(R);
+template <class T>
+constexpr int sets = ozr::is_complex<T> ? 2 : 1;
+template <class T>
+constexpr int wide = 8 / sets<T>;  // columns at once
+constexpr int64_t block = 1024;    // reals of a column at once
 
 // sums[s] += A * factors[s], for `width` columns.
 template <int width, int sets, class R>
@@ -153,8 +157,13 @@ template <class T>
 void gemv(ozr_letter trans, ozr_in m, ozr_in n, const T* alpha, const T* a, ozr_in lda, const T* x, ozr_in incx,
           const T* beta, T* y, ozr_in incy) {
   const bool plain = is_one_of(trans, "n");
-  const int64_t wrong = !is_one_of(trans, "ntc") ? 1 : *m < 0 ? 2 : *n < 0 ? 3 : *lda < std::max<int64_t>(1, *m) ? 6
-                        : *incx == 0 ? 8 : *incy == 0 ? 11 : 0;
+  const int64_t wrong = !is_one_of(trans, "ntc")          ? 1
+                        : *m < 0                          ? 2
+                        : *n < 0                          ? 3
+                        : *lda < std::max<int64_t>(1, *m) ? 6
+                        : *incx == 0                      ? 8
+                        : *incy == 0                      ? 11
+                                                          : 0;
   if (wrong) {
     const char name[] = {ozr::letter<T> - 'a' + 'A', 'G', 'E', 'M', 'V'};
     return xerbla_(name, &wrong, sizeof name);
@@ -176,8 +185,15 @@ class TriangularProduct {
  public:
   TriangularProduct(ozr_letter uplo, ozr_letter trans, ozr_letter diag, int64_t n, const T* a, int64_t lda, T* x,
                     int64_t incx)
-      : upper_((*uplo | 32) == 'u'), plain_((*trans | 32) == 'n'), conjugated_((*trans | 32) == 'c'),
-        unit_((*diag | 32) == 'u'), n_(n), lda_(lda), incx_(incx), a_(a), x_(x) {}
+      : upper_((*uplo | 32) == 'u'),
+        plain_((*trans | 32) == 'n'),
+        conjugated_((*trans | 32) == 'c'),
+        unit_((*diag | 32) == 'u'),
+        n_(n),
+        lda_(lda),
+        incx_(incx),
+        a_(a),
+        x_(x) {}
 
   void run() const {
     const int64_t blocks = (n_ + square - 1) / square;
@@ -188,8 +204,15 @@ class TriangularProduct {
       const int64_t others = needs_later ? first + count : 0, end = needs_later ? n_ : first;
       if (others == end) continue;
       const int64_t row = plain_ ? first : others, column = plain_ ? others : first;
-      const Product<T> rest{plain_ ? count : end - others, plain_ ? end - others : count, T(1),
-                            a_ + row + column * lda_, lda_, x_ + others * incx_, incx_, x_ + first * incx_, incx_};
+      const Product<T> rest{plain_ ? count : end - others,
+                            plain_ ? end - others : count,
+                            T(1),
+                            a_ + row + column * lda_,
+                            lda_,
+                            x_ + others * incx_,
+                            incx_,
+                            x_ + first * incx_,
+                            incx_};
       if (plain_) rest.plain(T(1));
       else rest.transposed(conjugated_);
     }
@@ -249,21 +272,21 @@ void ger(void (*published)(...), ozr_in m, ozr_in n, const T* alpha, const T* x,
 
 }  // namespace
 
-#define EXPORT(p, T)                                                                                                 \
-  extern "C" OZR_API void ozr_blas_x##p##gemv(ozr_letter trans, ozr_in m, ozr_in n, const T* alpha, const T* a, ozr_in lda,     \
-                                   const T* x, ozr_in incx, const T* beta, T* y, ozr_in incy) {                      \
-    gemv(trans, m, n, alpha, a, lda, x, incx, beta, y, incy);                                                        \
-  }                                                                                                                  \
-  extern "C" OZR_API void ozr_blas_x##p##trmv(ozr_letter uplo, ozr_letter trans, ozr_letter diag, ozr_in n,          \
-                                              const T* a, ozr_in lda, T* x, ozr_in incx) {                           \
-    trmv(p##trmv_, uplo, trans, diag, n, a, lda, x, incx);                                                           \
+#define EXPORT(p, T)                                                                                                   \
+  extern "C" OZR_API void ozr_blas_x##p##gemv(ozr_letter trans, ozr_in m, ozr_in n, const T* alpha, const T* a,        \
+                                              ozr_in lda, const T* x, ozr_in incx, const T* beta, T* y, ozr_in incy) { \
+    gemv(trans, m, n, alpha, a, lda, x, incx, beta, y, incy);                                                          \
+  }                                                                                                                    \
+  extern "C" OZR_API void ozr_blas_x##p##trmv(ozr_letter uplo, ozr_letter trans, ozr_letter diag, ozr_in n,            \
+                                              const T* a, ozr_in lda, T* x, ozr_in incx) {                             \
+    trmv(p##trmv_, uplo, trans, diag, n, a, lda, x, incx);                                                             \
   }
 OZR_FOR_ELEMENTS(EXPORT)
 
-#define EXPORT_GER(name, conjugated, T)                                                                              \
-  extern "C" OZR_API void ozr_blas_x##name(ozr_in m, ozr_in n, const T* alpha, const T* x, ozr_in incx, const T* y,  \
-                                           ozr_in incy, T* a, ozr_in lda) {                                          \
-    ger<conjugated>(name##_, m, n, alpha, x, incx, y, incy, a, lda);                                                 \
+#define EXPORT_GER(name, conjugated, T)                                                                             \
+  extern "C" OZR_API void ozr_blas_x##name(ozr_in m, ozr_in n, const T* alpha, const T* x, ozr_in incx, const T* y, \
+                                           ozr_in incy, T* a, ozr_in lda) {                                         \
+    ger<conjugated>(name##_, m, n, alpha, x, incx, y, incy, a, lda);                                                \
   }
 EXPORT_GER(sger, false, float)
 EXPORT_GER(dger, false, double)

@@ -39,10 +39,10 @@ ozr::real_t<T> nrm2(ozr_in n, const T* x, ozr_in incx, Published published) {
 
 }  // namespace
 
-#define EXPORT(name, T)                                                                            \
-  extern "C" ozr::real_t<T> name##_(ozr_in, const T*, ozr_in);                                     \
-  extern "C" OZR_API ozr::real_t<T> ozr_blas_x##name(ozr_in n, const T* x, ozr_in incx) {          \
-    return nrm2(n, x, incx, name##_);                                                              \
+#define EXPORT(name, T)                                                                   \
+  extern "C" ozr::real_t<T> name##_(ozr_in, const T*, ozr_in);                            \
+  extern "C" OZR_API ozr::real_t<T> ozr_blas_x##name(ozr_in n, const T* x, ozr_in incx) { \
+    return nrm2(n, x, incx, name##_);                                                     \
   }
 EXPORT(snrm2, float)
 EXPORT(dnrm2, double)

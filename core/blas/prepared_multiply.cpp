@@ -41,14 +41,16 @@ void run(const ozr_jit_kernel* x, const T* a, const T* b, T* c) {
 }
 
 template <class T>
-auto runner(const ozr_jit_kernel*) { return &run<T>; }
+auto runner(const ozr_jit_kernel*) {
+  return &run<T>;
+}
 
 }  // namespace
 }  // namespace ozr::core
 
-#define EXPORT(p, T)                                                                                              \
-  OZR_EXPORT(int32_t, ozr_blas_ozr_jit_create_##p##gemm, ozr::core::create<T>, ozr_jit_kernel**, ozr_letter,      \
-             ozr_letter, ozr_in, ozr_in, ozr_in, const T*, ozr_in, ozr_in, const T*, ozr_in)                      \
+#define EXPORT(p, T)                                                                                         \
+  OZR_EXPORT(int32_t, ozr_blas_ozr_jit_create_##p##gemm, ozr::core::create<T>, ozr_jit_kernel**, ozr_letter, \
+             ozr_letter, ozr_in, ozr_in, ozr_in, const T*, ozr_in, ozr_in, const T*, ozr_in)                 \
   OZR_EXPORT(ozr_jit_##p##gemm, ozr_blas_ozr_jit_get_##p##gemm_ptr, ozr::core::runner<T>, const ozr_jit_kernel*)
 OZR_FOR_ELEMENTS(EXPORT)
 

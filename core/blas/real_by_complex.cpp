@@ -67,11 +67,13 @@ struct Multiply : blas::GemmArguments<std::complex<R>, R> {
 
 template <class R>
 void gemm(ozr_letter transa, ozr_letter transb, ozr_in m, ozr_in n, ozr_in k, const std::complex<R>* alpha, const R* a,
-          ozr_in lda, const std::complex<R>* b, ozr_in ldb, const std::complex<R>* beta, std::complex<R>* c, ozr_in ldc) {
+          ozr_in lda, const std::complex<R>* b, ozr_in ldb, const std::complex<R>* beta, std::complex<R>* c,
+          ozr_in ldc) {
   const Multiply<R> multiply{{transa, transb, *m, *n, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc}};
   if (const int64_t position = multiply.wrong_argument())
     return ozr_serv_xerbla(letter<R> == 's' ? "SCGEMM" : "DZGEMM", &position, 6);
-  const typename Multiply<R>::Block large{std::min<int64_t>(*m, 768), std::min<int64_t>(*n, 192), std::min<int64_t>(*k, 672)};
+  const typename Multiply<R>::Block large{std::min<int64_t>(*m, 768), std::min<int64_t>(*n, 192),
+                                          std::min<int64_t>(*k, 672)};
   if (large.elements() < 1) return;
   if (void* const memory = ozr_serv_allocate(large.elements() * sizeof(R), 4096)) {
     multiply.run(large, static_cast<R*>(memory));

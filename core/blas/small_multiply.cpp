@@ -1,5 +1,5 @@
-// op(A) is copied to the stack, so that the loops find its rows side by side, in whole vectors, real and imaginary parts
-// apart; op(B) and C are used where they are.
+// op(A) is copied to the stack, so that the loops find its rows side by side, in whole vectors, real and imaginary
+// parts apart; op(B) and C are used where they are.
 #include "core/blas/small_multiply.h"
 
 #include <algorithm>
@@ -15,8 +15,10 @@ struct Vector {
   typedef R type __attribute__((vector_size(64)));
   typedef R anywhere __attribute__((vector_size(64), aligned(sizeof(R)), may_alias));
 };
-template <class T> constexpr int parts = sizeof(T) / sizeof(real_t<T>);
-template <class T> constexpr int lanes = 64 / sizeof(real_t<T>);
+template <class T>
+constexpr int parts = sizeof(T) / sizeof(real_t<T>);
+template <class T>
+constexpr int lanes = 64 / sizeof(real_t<T>);
 
 template <class T>
 struct Operand {  // element (i, l) of op(X)
@@ -42,8 +44,9 @@ template <int size, class R>
 
 // Columns j .. j+columns-1 of C; those beyond n repeat the last one.
 template <int columns, class T>
-[[gnu::always_inline]] inline void multiply_columns(int64_t rows, int64_t k, const real_t<T>* strip, const Operand<T>& b,
-                                                    int64_t j, int64_t n, T beta, T* c, int64_t ldc) {
+[[gnu::always_inline]] inline void multiply_columns(int64_t rows, int64_t k, const real_t<T>* strip,
+                                                    const Operand<T>& b, int64_t j, int64_t n, T beta, T* c,
+                                                    int64_t ldc) {
   using R = real_t<T>;
   using V = typename Vector<R>::type;
   V sum[columns][parts<T>] = {};

@@ -11,19 +11,30 @@ OZR_BLAS_PUBLISHED(DECLARE)
 namespace ozr::core {
 namespace {
 
-template <class T> struct Published;
-template <> struct Published<float> { static constexpr auto symm = ssymm_, syrk = ssyrk_, syr2k = ssyr2k_; };
-template <> struct Published<double> { static constexpr auto symm = dsymm_, syrk = dsyrk_, syr2k = dsyr2k_; };
-template <> struct Published<cfloat> {
+template <class T>
+struct Published;
+template <>
+struct Published<float> {
+  static constexpr auto symm = ssymm_, syrk = ssyrk_, syr2k = ssyr2k_;
+};
+template <>
+struct Published<double> {
+  static constexpr auto symm = dsymm_, syrk = dsyrk_, syr2k = dsyr2k_;
+};
+template <>
+struct Published<cfloat> {
   static constexpr auto symm = csymm_, syrk = csyrk_, syr2k = csyr2k_, hemm = chemm_, herk = cherk_, her2k = cher2k_;
 };
-template <> struct Published<cdouble> {
+template <>
+struct Published<cdouble> {
   static constexpr auto symm = zsymm_, syrk = zsyrk_, syr2k = zsyr2k_, hemm = zhemm_, herk = zherk_, her2k = zher2k_;
 };
 
 // Orders from which packing pays; measured.
 template <class T>
-int64_t least_order() { return std::max<int64_t>(48, 2 * strip_kernels<T>().rows); }
+int64_t least_order() {
+  return std::max<int64_t>(48, 2 * strip_kernels<T>().rows);
+}
 
 // The triangle of alpha*op(A)*op(B) + beta*C, where op(B) is the transpose of an operand like A.
 template <class T, bool hermitian>
@@ -35,8 +46,14 @@ struct TriangleUpdate {
 
   TriangleUpdate(ozr_letter uplo, ozr_letter trans, int64_t n, int64_t k, T* c, int64_t ldc)
       : uplo(blas::option_code(uplo, "UL", -1)),
-        trans(blas::option_code(trans, !is_complex<T> ? "NTC" : hermitian ? "NC" : "NT", -1)),
-        n(n), k(k), target{c, ldc, &part} {}
+        trans(blas::option_code(trans,
+                                !is_complex<T> ? "NTC"
+                                : hermitian    ? "NC"
+                                               : "NT",
+                                -1)),
+        n(n),
+        k(k),
+        target{c, ldc, &part} {}
   TriangleUpdate(const TriangleUpdate&) = delete;
 
   bool is_for_us(int64_t lda, int64_t ldb) const {
@@ -107,30 +124,30 @@ void symm(ozr_letter side, ozr_letter uplo, ozr_in m, ozr_in n, const T* alpha, 
 }  // namespace
 }  // namespace ozr::core
 
-#define EXPORT_SYMM(name, T, hermitian)                                                                              \
-  extern "C" OZR_API void name(OZR_PARAMS(ozr_letter, ozr_letter, ozr_in, ozr_in, const T*, const T*, ozr_in,        \
-                                          const T*, ozr_in, const T*, T*, ozr_in)) {                                 \
-    ozr::core::symm<T, hermitian>(OZR_NAMES(ozr_letter, ozr_letter, ozr_in, ozr_in, const T*, const T*, ozr_in,      \
-                                            const T*, ozr_in, const T*, T*, ozr_in));                                \
+#define EXPORT_SYMM(name, T, hermitian)                                                                         \
+  extern "C" OZR_API void name(OZR_PARAMS(ozr_letter, ozr_letter, ozr_in, ozr_in, const T*, const T*, ozr_in,   \
+                                          const T*, ozr_in, const T*, T*, ozr_in)) {                            \
+    ozr::core::symm<T, hermitian>(OZR_NAMES(ozr_letter, ozr_letter, ozr_in, ozr_in, const T*, const T*, ozr_in, \
+                                            const T*, ozr_in, const T*, T*, ozr_in));                           \
   }
-#define EXPORT_RANK_K(name, T, S, hermitian)                                                                         \
-  extern "C" OZR_API void name(OZR_PARAMS(ozr_letter, ozr_letter, ozr_in, ozr_in, const S*, const T*, ozr_in,        \
-                                          const S*, T*, ozr_in)) {                                                   \
-    ozr::core::rank_k<T, hermitian>(                                                                                 \
-        OZR_NAMES(ozr_letter, ozr_letter, ozr_in, ozr_in, const S*, const T*, ozr_in, const S*, T*, ozr_in));        \
+#define EXPORT_RANK_K(name, T, S, hermitian)                                                                  \
+  extern "C" OZR_API void name(                                                                               \
+      OZR_PARAMS(ozr_letter, ozr_letter, ozr_in, ozr_in, const S*, const T*, ozr_in, const S*, T*, ozr_in)) { \
+    ozr::core::rank_k<T, hermitian>(                                                                          \
+        OZR_NAMES(ozr_letter, ozr_letter, ozr_in, ozr_in, const S*, const T*, ozr_in, const S*, T*, ozr_in)); \
   }
-#define EXPORT_RANK_2K(name, T, S, hermitian)                                                                        \
-  extern "C" OZR_API void name(OZR_PARAMS(ozr_letter, ozr_letter, ozr_in, ozr_in, const T*, const T*, ozr_in,        \
-                                          const T*, ozr_in, const S*, T*, ozr_in)) {                                 \
-    ozr::core::rank_2k<T, hermitian>(OZR_NAMES(ozr_letter, ozr_letter, ozr_in, ozr_in, const T*, const T*, ozr_in,   \
-                                               const T*, ozr_in, const S*, T*, ozr_in));                             \
+#define EXPORT_RANK_2K(name, T, S, hermitian)                                                                      \
+  extern "C" OZR_API void name(OZR_PARAMS(ozr_letter, ozr_letter, ozr_in, ozr_in, const T*, const T*, ozr_in,      \
+                                          const T*, ozr_in, const S*, T*, ozr_in)) {                               \
+    ozr::core::rank_2k<T, hermitian>(OZR_NAMES(ozr_letter, ozr_letter, ozr_in, ozr_in, const T*, const T*, ozr_in, \
+                                               const T*, ozr_in, const S*, T*, ozr_in));                           \
   }
-#define EXPORT_SYMMETRIC(p, T)                                                             \
-  EXPORT_SYMM(ozr_blas_x##p##symm, T, false)                                               \
+#define EXPORT_SYMMETRIC(p, T)               \
+  EXPORT_SYMM(ozr_blas_x##p##symm, T, false) \
   EXPORT_RANK_K(ozr_blas_x##p##syrk, T, T, false) EXPORT_RANK_2K(ozr_blas_x##p##syr2k, T, T, false)
-#define EXPORT_HERMITIAN(p, T)                                                             \
-  EXPORT_SYMM(ozr_blas_x##p##hemm, T, true)                                                \
-  EXPORT_RANK_K(ozr_blas_x##p##herk, T, ozr::real_t<T>, true)                              \
+#define EXPORT_HERMITIAN(p, T)                                \
+  EXPORT_SYMM(ozr_blas_x##p##hemm, T, true)                   \
+  EXPORT_RANK_K(ozr_blas_x##p##herk, T, ozr::real_t<T>, true) \
   EXPORT_RANK_2K(ozr_blas_x##p##her2k, T, ozr::real_t<T>, true)
 OZR_FOR_ELEMENTS(EXPORT_SYMMETRIC)
 OZR_FOR_COMPLEX(EXPORT_HERMITIAN)

@@ -50,9 +50,12 @@ struct Transform {
   static constexpr int32_t type = std::is_same_v<R, double> ? OZR_FFT_DOUBLE : OZR_FFT_SINGLE;
 
   Transform(int64_t n, bool backward)
-      : backward(backward), d1(largest_divisor(n, std::max<int64_t>(1, std::llround(std::cbrt(n))))),
-        d2(largest_divisor(n / d1, std::max<int64_t>(1, std::llround(std::sqrt(n / d1))))), d3(n / d1 / d2),
-        along1(d1), along2(d2) {
+      : backward(backward),
+        d1(largest_divisor(n, std::max<int64_t>(1, std::llround(std::cbrt(n))))),
+        d2(largest_divisor(n / d1, std::max<int64_t>(1, std::llround(std::sqrt(n / d1))))),
+        d3(n / d1 / d2),
+        along1(d1),
+        along2(d2) {
     // The lines along d3 lie across the whole buffer: the threaded transforms know how to walk them.
     const int64_t ld = plane();
     ozr_fft_create(&along3, OZR_FFT_COMPLEX, type, 1, &d3);
@@ -135,7 +138,11 @@ int32_t transform(const char* routine, int64_t n, std::complex<R>* x, int32_t di
   const WorkArray<std::complex<R>> work(local), buffer(local);
   if (!t.ready || !work || !buffer) return 1;
   static constexpr cfft_methods methods = {
-      exchange, nullptr, stage1, stage2<R>, stage3<R>,
+      exchange,
+      nullptr,
+      stage1,
+      stage2<R>,
+      stage3<R>,
       [](void* plan, void* data) { ozr_fft_forward(static_cast<ozr_fft*>(plan), data, data); },
       [](void* plan, void* data) { ozr_fft_backward(static_cast<ozr_fft*>(plan), data, data); }};
   cfft_cluster_info cluster{1, nullptr, Transform<R>::type, buffer.data(), &t, &t, local};

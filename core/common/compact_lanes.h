@@ -15,7 +15,8 @@ template <class R, int bytes>
 struct Register {
   typedef R type __attribute__((vector_size(bytes), aligned(alignof(R)), may_alias));
 };
-template <class R, int bytes> using Real = typename Register<R, bytes>::type;
+template <class R, int bytes>
+using Real = typename Register<R, bytes>::type;
 
 #define OZR_INLINE [[gnu::always_inline]] inline
 

@@ -14,15 +14,14 @@ int64_t& reported_argument();
 template <class R, class... A>
 R call_published(R (*routine)(...), A... args) {
   constexpr std::size_t letters = (std::size_t{std::is_same_v<A, const char*>} + ... + 0);
-  return [&]<std::size_t... i>(std::index_sequence<i...>) {
-    return routine(args..., (std::size_t{1} + 0 * i)...);
-  }(std::make_index_sequence<letters>{});
+  return [&]<std::size_t... i>(std::index_sequence<i...>) { return routine(args..., (std::size_t{1} + 0 * i)...); }
+  (std::make_index_sequence<letters>{});
 }
 
 }  // namespace ozr::core
 
 // Defines `exported` as the published routine of that name. A kernel of our own with the same name takes its place.
-#define OZR_FORWARD_TO_PUBLISHED(exported, name, ret, ...)                     \
-  extern "C" OZR_API [[gnu::weak]] ret exported(OZR_PARAMS(__VA_ARGS__)) {     \
-    return ozr::core::call_published(&name##_, OZR_NAMES(__VA_ARGS__));        \
+#define OZR_FORWARD_TO_PUBLISHED(exported, name, ret, ...)                 \
+  extern "C" OZR_API [[gnu::weak]] ret exported(OZR_PARAMS(__VA_ARGS__)) { \
+    return ozr::core::call_published(&name##_, OZR_NAMES(__VA_ARGS__));    \
   }

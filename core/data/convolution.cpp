@@ -21,7 +21,8 @@ void results_of_thread(int32_t thread, int32_t team, void* context) {
   const ozr::Range mine = ozr::block_split(job.nx + job.ny - 1, team, thread);
   for (int64_t k = mine.first; k < mine.end(); ++k) {
     double sum = 0;
-    for (int64_t i = std::max<int64_t>(0, k - job.ny + 1); i <= std::min(k, job.nx - 1); ++i) sum += job.x[i] * job.y[k - i];
+    for (int64_t i = std::max<int64_t>(0, k - job.ny + 1); i <= std::min(k, job.nx - 1); ++i)
+      sum += job.x[i] * job.y[k - i];
     job.z[k] = sum;
   }
 }

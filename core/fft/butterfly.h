@@ -11,8 +11,10 @@ template <class R>
 struct VectorOf {
   typedef R type __attribute__((vector_size(64)));
 };
-template <class R> using Vec = typename VectorOf<R>::type;
-template <class R> inline constexpr int lanes = 64 / sizeof(R);  // lines side by side
+template <class R>
+using Vec = typename VectorOf<R>::type;
+template <class R>
+inline constexpr int lanes = 64 / sizeof(R);  // lines side by side
 
 // Inlined by force: a vector argument must not cross a call between code for different processors.
 #define OZR_INLINE inline __attribute__((always_inline))
@@ -21,14 +23,28 @@ template <class R>
 struct Pair {
   Vec<R> re, im;
 };
-template <class R> OZR_INLINE Pair<R> operator+(const Pair<R>& a, const Pair<R>& b) { return {a.re + b.re, a.im + b.im}; }
-template <class R> OZR_INLINE Pair<R> operator-(const Pair<R>& a, const Pair<R>& b) { return {a.re - b.re, a.im - b.im}; }
-template <class R> OZR_INLINE Pair<R> operator*(const Pair<R>& a, R s) { return {a.re * s, a.im * s}; }
-template <class R> OZR_INLINE Pair<R> minus_i(const Pair<R>& a) { return {a.im, -a.re}; }
-template <class R> OZR_INLINE Pair<R> operator*(const Pair<R>& a, std::complex<R> w) {
+template <class R>
+OZR_INLINE Pair<R> operator+(const Pair<R>& a, const Pair<R>& b) {
+  return {a.re + b.re, a.im + b.im};
+}
+template <class R>
+OZR_INLINE Pair<R> operator-(const Pair<R>& a, const Pair<R>& b) {
+  return {a.re - b.re, a.im - b.im};
+}
+template <class R>
+OZR_INLINE Pair<R> operator*(const Pair<R>& a, R s) {
+  return {a.re * s, a.im * s};
+}
+template <class R>
+OZR_INLINE Pair<R> minus_i(const Pair<R>& a) {
+  return {a.im, -a.re};
+}
+template <class R>
+OZR_INLINE Pair<R> operator*(const Pair<R>& a, std::complex<R> w) {
   return {a.re * w.real() - a.im * w.imag(), a.re * w.imag() + a.im * w.real()};
 }
-template <class R> OZR_INLINE Pair<R> operator*(const Pair<R>& a, const Pair<R>& w) {
+template <class R>
+OZR_INLINE Pair<R> operator*(const Pair<R>& a, const Pair<R>& w) {
   return {a.re * w.re - a.im * w.im, a.re * w.im + a.im * w.re};
 }
 

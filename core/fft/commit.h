@@ -7,9 +7,8 @@
 namespace ozr::fft {
 extern "C" {
 // Creates the node of one dimension and stores its address in the slot. 0, or an error status.
-OZR_API int32_t ozr_dft_fxtr_create_node(dft_node** slot, int32_t precision, int32_t domain,
-                                         int32_t dimension_count, const dft_dimension* dimension,
-                                         void* ext_memory);
+OZR_API int32_t ozr_dft_fxtr_create_node(dft_node** slot, int32_t precision, int32_t domain, int32_t dimension_count,
+                                         const dft_dimension* dimension, void* ext_memory);
 
 // Make the four-step plan of the node; nonzero when its length has none.
 OZR_API int32_t ozr_dft_xz_init_data_1d_via_2d(dft_node* node, dft_node* same);

@@ -5,8 +5,14 @@
 namespace ozr::fft {
 namespace {
 
-template <class R> const R* reals(const Complex<R>* x) { return reinterpret_cast<const R*>(x); }
-template <class R> R* reals(Complex<R>* x) { return reinterpret_cast<R*>(x); }
+template <class R>
+const R* reals(const Complex<R>* x) {
+  return reinterpret_cast<const R*>(x);
+}
+template <class R>
+R* reals(Complex<R>* x) {
+  return reinterpret_cast<R*>(x);
+}
 
 template <class R>
 int32_t batch(Node node, const Complex<R>* in, Complex<R>* out, int64_t count, bool backward, bool in_place,
@@ -28,10 +34,12 @@ int32_t batch(Node node, const Complex<R>* in, Complex<R>* out, int64_t count, b
   }
   return 0;
 }
-template <class R> int32_t complex_batch_forward(Node node, Complex<R>* data, int64_t count, void* work) {
+template <class R>
+int32_t complex_batch_forward(Node node, Complex<R>* data, int64_t count, void* work) {
   return batch<R>(node, data, data, count, false, true, work);
 }
-template <class R> int32_t complex_batch_backward(Node node, Complex<R>* data, int64_t count, void* work) {
+template <class R>
+int32_t complex_batch_backward(Node node, Complex<R>* data, int64_t count, void* work) {
   return batch<R>(node, data, data, count, true, true, work);
 }
 template <class R>
@@ -44,8 +52,8 @@ int32_t complex_batch_backward_out(Node node, const Complex<R>* in, Complex<R>* 
 }
 
 template <class R>
-void complex_rows_out(const Complex<R>* in, Complex<R>* out, Step in_0, Step in_1, Step out_0, Step out_1, Step count, Line line,
-              Node node, int32_t*, void* work) {
+void complex_rows_out(const Complex<R>* in, Complex<R>* out, Step in_0, Step in_1, Step out_0, Step out_1, Step count,
+                      Line line, Node node, int32_t*, void* work) {
   const bool backward = line == complex_kernel<R>(node, true);
   line_plan<R>(node).transform(complex_lines(in, *in_0, *in_1), complex_lines(out, *out_0, *out_1), *count, backward,
                                scale<R>(node, backward), work);
@@ -56,7 +64,8 @@ void complex_rows(Complex<R>* data, Step s0, Step s1, Step count, Line line, Nod
 }
 // Gets the top node, like the rows, but transforms the dimension of its child.
 template <class R>
-void complex_columns(Complex<R>* data, Step s0, Step s1, Step count, Line line, Node node, int32_t* status, void* work) {
+void complex_columns(Complex<R>* data, Step s0, Step s1, Step count, Line line, Node node, int32_t* status,
+                     void* work) {
   complex_rows_out<R>(data, data, s1, s0, s1, s0, count, line, node->child, status, work);
 }
 
@@ -102,7 +111,8 @@ int32_t complex_dimension_out(Complex<R>* data, Step count, Step axis, Node node
 template <class T>
 void copy_strided(Step n, const T* x, Step incx, T* y, Step incy) {
   if (*incx == 1 && *incy == 1) std::copy_n(x, *n, y);
-  else for (int64_t i = 0; i < *n; ++i) y[i * *incy] = x[i * *incx];
+  else
+    for (int64_t i = 0; i < *n; ++i) y[i * *incy] = x[i * *incx];
 }
 
 }  // namespace

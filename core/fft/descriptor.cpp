@@ -1,7 +1,5 @@
 // The transforms that users create. A commit turns the settings into one chain of nodes, or into one for each
 // direction where data and spectrum lie differently.
-#include "ozr/fft.h"
-
 #include <cmath>
 #include <functional>
 #include <new>
@@ -12,6 +10,7 @@
 #include "core/fft/kernels.h"
 #include "core/fft/plans.h"
 #include "core/fft/threaded.h"
+#include "ozr/fft.h"
 #include "ozr/serv.h"
 
 namespace ozr::fft {
@@ -118,28 +117,31 @@ int32_t make_chain(const ozr_fft& fft, const Side& in, const Side& out, dft_node
 template <class R>
 int32_t run(const ozr_fft& fft, dft_node* node, const void* from, void* to, bool backward, void* work) {
   using C = std::complex<R>;
-  const auto *in = static_cast<const R*>(from);
-  const auto *complex_in = static_cast<const C*>(from);
-  auto *out = static_cast<R*>(to);
-  auto *complex_out = static_cast<C*>(to);
+  const auto* in = static_cast<const R*>(from);
+  const auto* complex_in = static_cast<const C*>(from);
+  auto* out = static_cast<R*>(to);
+  auto* complex_out = static_cast<C*>(to);
   const Handle handle = &node;
   const bool apart = fft.placement == out_of_place;
   switch (fft.kind) {
     case OZR_FFT_COMPLEX:
-      if (apart) return backward ? driver::complex_backward_out(handle, complex_in, complex_out, work)
-                                 : driver::complex_forward_out(handle, complex_in, complex_out, work);
+      if (apart)
+        return backward ? driver::complex_backward_out(handle, complex_in, complex_out, work)
+                        : driver::complex_forward_out(handle, complex_in, complex_out, work);
       return backward ? driver::complex_backward(handle, complex_out, work)
                       : driver::complex_forward(handle, complex_out, work);
     case OZR_FFT_PACKED:
-      if (apart) return backward ? driver::packed_backward_out(handle, in, out, work)
-                                 : driver::packed_forward_out(handle, in, out, work);
+      if (apart)
+        return backward ? driver::packed_backward_out(handle, in, out, work)
+                        : driver::packed_forward_out(handle, in, out, work);
       return backward ? driver::packed_backward(handle, out, work) : driver::packed_forward(handle, out, work);
     default:
       if (fft.rank == 1 && fft.count == 1)
         return backward ? kernel::real_batch_backward(node, complex_in, out, 1, work)
                         : kernel::real_batch_forward(node, in, complex_out, 1, work);
-      if (apart) return backward ? driver::real_backward_out(handle, complex_in, out, work)
-                                 : driver::real_forward_out(handle, in, complex_out, work);
+      if (apart)
+        return backward ? driver::real_backward_out(handle, complex_in, out, work)
+                        : driver::real_forward_out(handle, in, complex_out, work);
       return backward ? driver::real_backward(handle, complex_in, out, work)
                       : driver::real_forward(handle, in, complex_out, work);
   }

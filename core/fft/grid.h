@@ -5,7 +5,8 @@
 
 namespace ozr::fft {
 
-template <class R> using Complex = std::complex<R>;
+template <class R>
+using Complex = std::complex<R>;
 
 // Lengths and steps of up to seven dimensions; steps in reals, for the input and the output of a pass.
 struct Grid {
@@ -90,13 +91,15 @@ void each_group(const Grid& g, int from, int axis, Visit visit) {
 // the data are transformed in place.
 inline int32_t inner_format(const dft_node* node) {
   return node->packed_format == packed_with_gaps && node->placement != in_place ? packed_ends_first
-                                                                                 : node->packed_format;
+                                                                                : node->packed_format;
 }
 
-template <class R> const LinePlan<R>& line_plan(const dft_node* node) {
+template <class R>
+const LinePlan<R>& line_plan(const dft_node* node) {
   return *static_cast<const LinePlan<R>*>(node->line_plan);
 }
-template <class R> const RealPlan<R>& real_plan(const dft_node* node) {
+template <class R>
+const RealPlan<R>& real_plan(const dft_node* node) {
   return *static_cast<const RealPlan<R>*>(node->real_plan);
 }
 

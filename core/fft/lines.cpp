@@ -10,7 +10,8 @@
 namespace ozr::fft {
 namespace {
 
-template <class R> using IndexVec = Vec<std::conditional_t<sizeof(R) == 8, int64_t, int32_t>>;
+template <class R>
+using IndexVec = Vec<std::conditional_t<sizeof(R) == 8, int64_t, int32_t>>;
 
 constexpr int radices[] = {13, 11, 7, 5, 3};
 constexpr int64_t long_line_minimum = 64;
@@ -134,8 +135,8 @@ void store(const Pair<R>* from, int64_t n, int64_t count, Lines<R> out, bool swa
   if (count == V && out.distance == 2 && out.imaginary == 1)
     return store_adjacent(from, n, out.at, out.stride, swap, scale);
   if (count == V && out.distance == 1) return store_parts(from, n, out, swap, scale);
-  const R *const re = reinterpret_cast<const R*>(from) + (swap ? V : 0);
-  const R *const im = reinterpret_cast<const R*>(from) + (swap ? 0 : V);
+  const R* const re = reinterpret_cast<const R*>(from) + (swap ? V : 0);
+  const R* const im = reinterpret_cast<const R*>(from) + (swap ? 0 : V);
   each_element(n, count, out.distance < out.stride, [&](int64_t j, int64_t l) {
     R* to = out.at + j * out.stride + l * out.distance;
     to[0] = re[2 * V * j + l] * scale, to[out.imaginary] = im[2 * V * j + l] * scale;
@@ -146,7 +147,7 @@ template <class R>
 std::unique_ptr<LinePlan<R>> LinePlan<R>::create(int64_t n) {
   std::unique_ptr<LinePlan> plan(new (std::nothrow) LinePlan(n));
   if (!plan) return plan;
-  const bool ready = !smooth(n) ? plan->prepare_chirp()
+  const bool ready = !smooth(n)                ? plan->prepare_chirp()
                      : n <= side_by_side_limit ? plan->prepare_direct() && plan->prepare_two_level()
                                                : plan->prepare_two_level();
   return ready ? std::move(plan) : nullptr;
@@ -247,8 +248,7 @@ bool LinePlan<R>::prepare_chirp() {
 }
 
 template <class R>
-void LinePlan<R>::transform(Lines<const R> in, Lines<R> out, int64_t count, bool backward, R scale,
-                            void* work) const {
+void LinePlan<R>::transform(Lines<const R> in, Lines<R> out, int64_t count, bool backward, R scale, void* work) const {
   if (convolution_) return chirp_lines(in, out, count, backward, scale, work);
   constexpr int64_t V = lanes<R>;
   // A long line alone fills its vectors better than a few lines side by side do.
@@ -285,16 +285,16 @@ Pair<R>* LinePlan<R>::run_stages(Pair<R>* x, Pair<R>* y) const {
 }
 
 template <class R>
-void LinePlan<R>::side_by_side(Lines<const R> in, Lines<R> out, int64_t count, bool swap_in, bool swap_out,
-                               R scale, void* work) const {
+void LinePlan<R>::side_by_side(Lines<const R> in, Lines<R> out, int64_t count, bool swap_in, bool swap_out, R scale,
+                               void* work) const {
   auto* x = static_cast<Pair<R>*>(work);
   load(in, n_, count, x, swap_in);
   store(run_stages(x, x + n_), n_, count, out, swap_out, scale);
 }
 
 template <class R>
-void LinePlan<R>::transform_columns(Lines<const R> in, Lines<R> out, int64_t first, int64_t count,
-                                    bool swap_in, bool swap_out, void* work) const {
+void LinePlan<R>::transform_columns(Lines<const R> in, Lines<R> out, int64_t first, int64_t count, bool swap_in,
+                                    bool swap_out, void* work) const {
   constexpr int64_t V = lanes<R>;
   const int64_t n = rows_->n_;
   auto* x = static_cast<Pair<R>*>(work);

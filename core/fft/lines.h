@@ -53,8 +53,7 @@ class LinePlan {
   int64_t work_bytes() const { return work_bytes_; }  // aligned to 64 bytes
 
   // Input and output may be the same lines, but must not overlap otherwise.
-  void transform(Lines<const R> in, Lines<R> out, int64_t count, bool backward, R scale,
-                 void* work) const;
+  void transform(Lines<const R> in, Lines<R> out, int64_t count, bool backward, R scale, void* work) const;
 
   // A long line as a matrix of rows() by columns() elements, for callers that share the work out. This transforms
   // `count` columns and applies their twiddle factors; the lines begin at column `first`, a multiple of `lanes`.
@@ -64,8 +63,8 @@ class LinePlan {
   // From row to row of a copy: a little more than a row, or all rows would share a few places in the cache.
   int64_t row_step() const { return (columns_->n_ + 2 * lanes<R> - 1) / lanes<R> * lanes<R>; }
   int64_t column_work_bytes() const { return rows_->work_bytes_; }
-  void transform_columns(Lines<const R> in, Lines<R> out, int64_t first, int64_t count, bool swap_in,
-                         bool swap_out, void* work) const;
+  void transform_columns(Lines<const R> in, Lines<R> out, int64_t first, int64_t count, bool swap_in, bool swap_out,
+                         void* work) const;
 
  private:
   struct Stage {
@@ -82,8 +81,7 @@ class LinePlan {
   void side_by_side(Lines<const R> in, Lines<R> out, int64_t count, bool swap_in, bool swap_out, R scale,
                     void* work) const;
   void long_line(Lines<const R> in, Lines<R> out, bool backward, R scale, void* work) const;
-  void chirp_lines(Lines<const R> in, Lines<R> out, int64_t count, bool backward, R scale,
-                   void* work) const;
+  void chirp_lines(Lines<const R> in, Lines<R> out, int64_t count, bool backward, R scale, void* work) const;
 
   int64_t n_, work_bytes_ = 0;
 

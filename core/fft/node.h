@@ -67,11 +67,11 @@ inline constexpr uint8_t parallel_transform = 0x10;  // in node_flags: one trans
 struct dft_fourstep_plan {
   int64_t fs_len_a, fs_len_b;  // the line as A rows of B elements
   int64_t unused_16;
-  int64_t fs_ld;               // from row to row in the work area
-  dft_node* fs_node_1;         // transforms of length A
-  dft_node* fs_node_2;         // transforms of length B
+  int64_t fs_ld;        // from row to row in the work area
+  dft_node* fs_node_1;  // transforms of length A
+  dft_node* fs_node_2;  // transforms of length B
   int64_t unused_48;
-  int32_t fs_mode;             // 0 work area; 1 columns to the output; -1, and in place 1: data transposed first
+  int32_t fs_mode;  // 0 work area; 1 columns to the output; -1, and in place 1: data transposed first
   int32_t fs_lock;
   int32_t fs_cache_busy;
   void* fs_cache;
@@ -79,7 +79,10 @@ struct dft_fourstep_plan {
 static_assert(offsetof(dft_fourstep_plan, fs_ld) == 24 && offsetof(dft_fourstep_plan, fs_mode) == 56 &&
               offsetof(dft_fourstep_plan, fs_cache) == 72);
 
-template <size_t N> struct Gap { char bytes[N]; };
+template <size_t N>
+struct Gap {
+  char bytes[N];
+};
 
 struct dft_node {
   Gap<32> gap_0;

@@ -73,8 +73,7 @@ int32_t batch(const Grid& g, Node node, const R* in, R* out, int64_t out_distanc
     const R factor = scale<R>(node, backward);
     if (backward)
       real_plan<R>(node).backward(in, in_distance, layout, {out, g.out[0], out_distance}, count, factor, work);
-    else
-      real_plan<R>(node).forward({in, g.in[0], in_distance}, out, out_distance, layout, count, factor, work);
+    else real_plan<R>(node).forward({in, g.in[0], in_distance}, out, out_distance, layout, count, factor, work);
     return 0;
   }
   for (; count > 0; --count, in += node->in_distance, out += out_distance)

@@ -3,9 +3,9 @@
 #include <unistd.h>
 
 #include "common/builds.h"
+#include "common/switches.h"
 #include "core/fft/commit.h"
 #include "core/fft/grid.h"
-#include "core/testing/switches.h"
 
 namespace ozr::fft {
 namespace {
@@ -118,10 +118,14 @@ extern "C" int32_t ozr_dft_fxtr_create_node(dft_node** slot, int32_t precision, 
   return 0;
 }
 
-#define EXPORT(p, R)                                                                                       \
-  extern "C" int32_t ozr_dft_commit_descriptor_core_##p##_c2c_1d(dft_node* node) { return make_plans<R>(node, false); } \
-  extern "C" int32_t ozr_dft_commit_descriptor_core_##p##_c2c_md(dft_node* node) { return make_plans<R>(node, false); } \
-  extern "C" int32_t ozr_dft_commit_descriptor_core_##p##_r2c_1d(dft_node* node) { return make_plans<R>(node, true); }  \
+#define EXPORT(p, R)                                                                                                   \
+  extern "C" int32_t ozr_dft_commit_descriptor_core_##p##_c2c_1d(dft_node* node) {                                     \
+    return make_plans<R>(node, false);                                                                                 \
+  }                                                                                                                    \
+  extern "C" int32_t ozr_dft_commit_descriptor_core_##p##_c2c_md(dft_node* node) {                                     \
+    return make_plans<R>(node, false);                                                                                 \
+  }                                                                                                                    \
+  extern "C" int32_t ozr_dft_commit_descriptor_core_##p##_r2c_1d(dft_node* node) { return make_plans<R>(node, true); } \
   extern "C" int32_t ozr_dft_commit_descriptor_core_##p##_r2c_md(dft_node* node) { return make_plans<R>(node, true); }
 OZR_FOR_REAL(EXPORT)
 

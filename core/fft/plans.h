@@ -6,7 +6,8 @@
 namespace ozr::fft {
 
 // Makes the plans of every node of the chain and sets its line functions and work size. Nonzero without memory.
-template <class R> int32_t make_plans(dft_node* top, bool real);
+template <class R>
+int32_t make_plans(dft_node* top, bool real);
 
 void forget_commit(dft_node* node);  // children, plans: all that a commit made
 void free_node(dft_node* node);

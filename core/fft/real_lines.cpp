@@ -7,12 +7,24 @@
 namespace ozr::fft {
 namespace {
 
-template <class R> OZR_INLINE Pair<R> conj(const Pair<R>& a) { return {a.re, -a.im}; }
-template <class R> OZR_INLINE std::complex<R> minus_i(std::complex<R> a) { return {a.imag(), -a.real()}; }
+template <class R>
+OZR_INLINE Pair<R> conj(const Pair<R>& a) {
+  return {a.re, -a.im};
+}
+template <class R>
+OZR_INLINE std::complex<R> minus_i(std::complex<R> a) {
+  return {a.imag(), -a.real()};
+}
 
 // Numbers of several lines, or of one, as lines in memory.
-template <class R> Lines<R> lines_of(Pair<R>* x) { return {reinterpret_cast<R*>(x), 2 * lanes<R>, 1, lanes<R>}; }
-template <class R> Lines<R> lines_of(std::complex<R>* x) { return complex_lines(x, 1, 0); }
+template <class R>
+Lines<R> lines_of(Pair<R>* x) {
+  return {reinterpret_cast<R*>(x), 2 * lanes<R>, 1, lanes<R>};
+}
+template <class R>
+Lines<R> lines_of(std::complex<R>* x) {
+  return complex_lines(x, 1, 0);
+}
 
 template <class R>
 void load(Lines<const R> in, int64_t n, int64_t count, Pair<R>* to) {

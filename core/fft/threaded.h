@@ -6,18 +6,18 @@
 
 // X(C++ name, exported name, argument types) for element types R and C = complex<R>. The drivers take the address of
 // the node pointer first and the work buffer of the calling thread last.
-#define OZR_FFT_DRIVERS(X, R, C, z, d, dz, zd)                                            \
-  X(complex_forward, compute_forward_##z##_par, Handle, C*, void*)                        \
-  X(complex_backward, compute_backward_##z##_par, Handle, C*, void*)                      \
-  X(complex_forward_out, compute_forward_##z##_out_par, Handle, const C*, C*, void*)      \
-  X(complex_backward_out, compute_backward_##z##_out_par, Handle, const C*, C*, void*)    \
-  X(real_forward, compute_forward_##dz##_par, Handle, const R*, C*, void*)                \
-  X(real_forward_out, compute_forward_##dz##_out_par, Handle, const R*, C*, void*)        \
-  X(real_backward, compute_backward_##zd##_par, Handle, const C*, R*, void*)              \
-  X(real_backward_out, compute_backward_##zd##_out_par, Handle, const C*, R*, void*)      \
-  X(packed_forward, compute_forward_##d##_par, Handle, R*, void*)                         \
-  X(packed_backward, compute_backward_##d##_par, Handle, R*, void*)                       \
-  X(packed_forward_out, compute_forward_##d##_out_par, Handle, const R*, R*, void*)       \
+#define OZR_FFT_DRIVERS(X, R, C, z, d, dz, zd)                                         \
+  X(complex_forward, compute_forward_##z##_par, Handle, C*, void*)                     \
+  X(complex_backward, compute_backward_##z##_par, Handle, C*, void*)                   \
+  X(complex_forward_out, compute_forward_##z##_out_par, Handle, const C*, C*, void*)   \
+  X(complex_backward_out, compute_backward_##z##_out_par, Handle, const C*, C*, void*) \
+  X(real_forward, compute_forward_##dz##_par, Handle, const R*, C*, void*)             \
+  X(real_forward_out, compute_forward_##dz##_out_par, Handle, const R*, C*, void*)     \
+  X(real_backward, compute_backward_##zd##_par, Handle, const C*, R*, void*)           \
+  X(real_backward_out, compute_backward_##zd##_out_par, Handle, const C*, R*, void*)   \
+  X(packed_forward, compute_forward_##d##_par, Handle, R*, void*)                      \
+  X(packed_backward, compute_backward_##d##_par, Handle, R*, void*)                    \
+  X(packed_forward_out, compute_forward_##d##_out_par, Handle, const R*, R*, void*)    \
   X(packed_backward_out, compute_backward_##d##_out_par, Handle, const R*, R*, void*)
 
 namespace ozr::fft {
@@ -25,8 +25,8 @@ namespace ozr::fft {
 using Handle = dft_node* const*;
 
 namespace driver {
-#define OZR_DECLARE(alias, name, ...)                       \
-  extern "C" OZR_API int32_t ozr_dft_##name(__VA_ARGS__);   \
+#define OZR_DECLARE(alias, name, ...)                     \
+  extern "C" OZR_API int32_t ozr_dft_##name(__VA_ARGS__); \
   inline int32_t alias(OZR_PARAMS(__VA_ARGS__)) { return ozr_dft_##name(OZR_NAMES(__VA_ARGS__)); }
 OZR_FFT_DRIVERS(OZR_DECLARE, double, cdouble, z, d, dz, zd)
 OZR_FFT_DRIVERS(OZR_DECLARE, float, cfloat, c, s, sc, cs)

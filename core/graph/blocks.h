@@ -21,7 +21,7 @@ struct BlockScratch {
   PackedEntry* entries;  // room for the largest block row
   int64_t* run;          // for each column of A where its entries begin, if its bit is set
   uint64_t* bits;
-  int64_t* sums;         // one for each row of the block
+  int64_t* sums;  // one for each row of the block
 };
 
 // The rows first <= i < end of C.

@@ -21,27 +21,54 @@ constexpr Out convert(T v) {
 }
 
 // Integers wrap around.
-template <class T> using wrapping = typename std::conditional_t<std::is_integral_v<T>, std::make_unsigned<T>,
-                                                                std::type_identity<T>>::type;
-template <class T> constexpr T add(T a, T b) { return static_cast<T>(wrapping<T>(a) + wrapping<T>(b)); }
-template <class T> constexpr T multiply(T a, T b) { return static_cast<T>(wrapping<T>(a) * wrapping<T>(b)); }
+template <class T>
+using wrapping = typename std::conditional_t<std::is_integral_v<T>, std::make_unsigned<T>, std::type_identity<T>>::type;
+template <class T>
+constexpr T add(T a, T b) {
+  return static_cast<T>(wrapping<T>(a) + wrapping<T>(b));
+}
+template <class T>
+constexpr T multiply(T a, T b) {
+  return static_cast<T>(wrapping<T>(a) * wrapping<T>(b));
+}
 
 // `term` joins a matrix entry with its vector entry, `combine` the terms of one row. `identity` is the value of a
 // row before its first term; `any` takes it for no value, so a term of 0 may give way to another one.
 struct PlusTimes {
-  template <class T> static constexpr T identity = 0;
-  template <class T> static constexpr T term(T a, T x) { return multiply(a, x); }
-  template <class T> static constexpr T combine(T sum, T term) { return add(sum, term); }
+  template <class T>
+  static constexpr T identity = 0;
+  template <class T>
+  static constexpr T term(T a, T x) {
+    return multiply(a, x);
+  }
+  template <class T>
+  static constexpr T combine(T sum, T term) {
+    return add(sum, term);
+  }
 };
 struct MinPlus {
-  template <class T> static constexpr T identity = std::numeric_limits<T>::max();
-  template <class T> static constexpr T term(T a, T x) { return add(a, x); }
-  template <class T> static constexpr T combine(T least, T term) { return std::min(least, term); }
+  template <class T>
+  static constexpr T identity = std::numeric_limits<T>::max();
+  template <class T>
+  static constexpr T term(T a, T x) {
+    return add(a, x);
+  }
+  template <class T>
+  static constexpr T combine(T least, T term) {
+    return std::min(least, term);
+  }
 };
 struct AnyTimes {
-  template <class T> static constexpr T identity = 0;
-  template <class T> static constexpr T term(T a, T x) { return multiply(a, x); }
-  template <class T> static constexpr T combine(T kept, T term) { return kept != 0 ? kept : term; }
+  template <class T>
+  static constexpr T identity = 0;
+  template <class T>
+  static constexpr T term(T a, T x) {
+    return multiply(a, x);
+  }
+  template <class T>
+  static constexpr T combine(T kept, T term) {
+    return kept != 0 ? kept : term;
+  }
 };
 // Reads no values at all: every term is 1.
 struct AnyPair : AnyTimes {};

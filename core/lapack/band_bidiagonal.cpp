@@ -11,15 +11,14 @@ template <class T>
 void lasinc(ozr_letter storev, ozr_in job, ozr_in nv, ozr_in nb, ozr_in k1, ozr_in kc, const T* v, ozr_in ldv,
             const T* tau, ozr_in nt, T* t, ozr_in ldt, ozr_in ldw, T* w1, ozr_in ldw1, T* w2, ozr_in ldw2) {
   if (std::min({*nv, *nb, *k1, *kc, *nt, *ldw}) < 1) return;
-  kernel::sweep_block_product(storev, *job, *nv, *nb, *k1, *kc, v, *ldv, tau, *nt, t, *ldt, *ldw, w1, *ldw1,
-                              w2, *ldw2)
+  kernel::sweep_block_product(storev, *job, *nv, *nb, *k1, *kc, v, *ldv, tau, *nt, t, *ldt, *ldw, w1, *ldw1, w2, *ldw2)
       .run(Team{});
 }
 
 // The arguments are sound.
 template <class T>
-void gbbrdm(ozr_letter vect, ozr_in job, ozr_in m, ozr_in n, ozr_in ncc, ozr_in kl, ozr_in ku, T* ab,
-            ozr_in ldab, T* q, ozr_in ldq, T* pt, ozr_in ldpt, T*, ozr_in, T* work, ozr_in, int64_t* info) {
+void gbbrdm(ozr_letter vect, ozr_in job, ozr_in m, ozr_in n, ozr_in ncc, ozr_in kl, ozr_in ku, T* ab, ozr_in ldab, T* q,
+            ozr_in ldq, T* pt, ozr_in ldpt, T*, ozr_in, T* work, ozr_in, int64_t* info) {
   const char letter = static_cast<char>(*vect | 32);
   const bool wants_q = letter == 'q' || letter == 'b', wants_pt = letter == 'p' || letter == 'b';
   T *const tauq = work + 2 * (*kl + *ku), *const taup = tauq + std::max(*m, *n);

@@ -24,8 +24,7 @@ struct BandBidiagonal {
   bool keep_left, keep_right;  // the reflectors of a sweep's later steps
   T *tauq, *taup;              // by first row, by first column
 
-  static constexpr int64_t shortest =
-      is_complex<T> ? 1 : 2;  // a complex reflector of length 1 makes a number real
+  static constexpr int64_t shortest = is_complex<T> ? 1 : 2;  // a complex reflector of length 1 makes a number real
   int64_t width() const { return kl + ku; }
   int64_t sweeps() const {
     return width() == 0 && !is_complex<T> ? 0 : std::min(m, n) - (!is_complex<T> && m == n ? 1 : 0);
@@ -171,8 +170,7 @@ struct SweepBlockProduct {
       for (int64_t b = begin + team.rank; b < end; b += team.size) blocks.build(b, w_of(b - begin), ldw);
       team.barrier();
       for (int64_t i = mine.first; i < mine.end(); i += at_once)
-        for (int64_t b = end; b-- > begin;)
-          multiply(b, w_of(b - begin), {i, std::min(at_once, mine.end() - i)});
+        for (int64_t b = end; b-- > begin;) multiply(b, w_of(b - begin), {i, std::min(at_once, mine.end() - i)});
       team.barrier();
     }
   }
@@ -195,20 +193,11 @@ struct SweepBlockProduct {
 };
 
 template <class T>
-SweepBlockProduct<T> sweep_block_product(ozr_letter storev, int64_t job, int64_t nv, int64_t nb, int64_t k1,
-                                         int64_t kc, const T* v, int64_t ldv, const T* tau, int64_t nt, T* t,
-                                         int64_t ldt, int64_t ldw, T* w1, int64_t ldw1, T* w2, int64_t ldw2) {
+SweepBlockProduct<T> sweep_block_product(ozr_letter storev, int64_t job, int64_t nv, int64_t nb, int64_t k1, int64_t kc,
+                                         const T* v, int64_t ldv, const T* tau, int64_t nt, T* t, int64_t ldt,
+                                         int64_t ldw, T* w1, int64_t ldw1, T* w2, int64_t ldw2) {
   const bool by_columns = (*storev | 32) == 'c';
-  return {{by_columns, nv, nb, k1, kc, v, ldv, tau},
-          by_columns == (job > 0),
-          nt,
-          t,
-          ldt,
-          w1,
-          ldw1,
-          ldw,
-          w2,
-          ldw2};
+  return {{by_columns, nv, nb, k1, kc, v, ldv, tau}, by_columns == (job > 0), nt, t, ldt, w1, ldw1, ldw, w2, ldw2};
 }
 
 // The product of all reflectors with the matrices Q and PT of a ?gbbrdm call. Jobs from 1 on form Q*Qtot and
@@ -233,8 +222,8 @@ class BandTransforms {
   void left(T* q, int64_t ldq, const Lasinc& lasinc) const {
     const int64_t first_order = b_.kl + 1, ldw2 = job_ > 0 ? nq_ : height_;
     for (int64_t j = 0; j < b_.sweeps(); j += nb_)
-      update("C", b_.m - j, b_.sweeps() - j, first_order, b_.at(j, j), b_.tauq + j, nq_,
-             q + j * (job_ > 0 ? ldq : 1), ldq, ldw2, lasinc);
+      update("C", b_.m - j, b_.sweeps() - j, first_order, b_.at(j, j), b_.tauq + j, nq_, q + j * (job_ > 0 ? ldq : 1),
+             ldq, ldw2, lasinc);
   }
   template <class Lasinc>
   void right(T* pt, int64_t ldpt, const Lasinc& lasinc) const {
@@ -246,8 +235,8 @@ class BandTransforms {
 
  private:
   template <class Lasinc>
-  void update(ozr_letter storev, int64_t length, int64_t sweeps, int64_t first_order, const T* v,
-              const T* tau, int64_t others, T* t, int64_t ldt, int64_t ldw2, const Lasinc& lasinc) const {
+  void update(ozr_letter storev, int64_t length, int64_t sweeps, int64_t first_order, const T* v, const T* tau,
+              int64_t others, T* t, int64_t ldt, int64_t ldw2, const Lasinc& lasinc) const {
     const int64_t count = std::min(nb_, sweeps), order = b_.width();
     lasinc(storev, &job_, &length, &count, &first_order, &order, v, &b_.lda, tau, &others, t, &ldt, &height_,
            w1_.data(), &ldw1_, w2_.data(), &ldw2);

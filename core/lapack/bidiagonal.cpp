@@ -20,15 +20,14 @@ int64_t tuning(int64_t query, int64_t m, int64_t n) {
 }
 
 template <class T>
-void gebrd(ozr_in m, ozr_in n, T* a, ozr_in lda, real_t<T>* d, real_t<T>* e, T* tauq, T* taup, T* work,
-           ozr_in lwork, int64_t* info) {
-  const int64_t order = std::min(*m, *n), longer = std::max(*m, *n), nb = tuning<T>(1, *m, *n);
-  const int64_t crossover = std::max(nb, tuning<T>(3, *m, *n));
+void gebrd(ozr_in m, ozr_in n, T* a, ozr_in lda, real_t<T>* d, real_t<T>* e, T* tauq, T* taup, T* work, ozr_in lwork,
+           int64_t* info) {
+  const int64_t order = std::min(*m, *n), longer = std::max(*m, *n), nb = tuning<T>(query::block_size, *m, *n);
+  const int64_t crossover = std::max(nb, tuning<T>(query::crossover, *m, *n));
   const bool sound = order > 0 && *lda >= *m && *lwork >= longer;
   const WorkArray<T> xy(sound && order > crossover ? (*m + *n) * nb : 0);
   // The published routine reports wrong arguments, answers questions and does small matrices.
-  if (!sound || order <= crossover || !xy)
-    return kernel::gebrd(m, n, a, lda, d, e, tauq, taup, work, lwork, info);
+  if (!sound || order <= crossover || !xy) return kernel::gebrd(m, n, a, lda, d, e, tauq, taup, work, lwork, info);
 
   T *const x = xy.data(), *const y = x + *m * nb;
   const T one = 1, minus = -1;
@@ -37,10 +36,8 @@ void gebrd(ozr_in m, ozr_in n, T* a, ozr_in lda, real_t<T>* d, real_t<T>* e, T* 
     const int64_t rows = *m - i, columns = *n - i, rows_left = rows - nb, columns_left = columns - nb;
     T *const corner = a + i * (*lda + 1), *const rest = corner + nb * (*lda + 1);
     entry::labrd(&rows, &columns, &nb, corner, lda, d + i, e + i, tauq + i, taup + i, x, m, y, n);
-    entry::gemm("N", "C", &rows_left, &columns_left, &nb, &minus, corner + nb, lda, y + nb, n, &one, rest,
-                lda);
-    entry::gemm("N", "N", &rows_left, &columns_left, &nb, &minus, x + nb, m, corner + nb * *lda, lda, &one,
-                rest, lda);
+    entry::gemm("N", "C", &rows_left, &columns_left, &nb, &minus, corner + nb, lda, y + nb, n, &one, rest, lda);
+    entry::gemm("N", "N", &rows_left, &columns_left, &nb, &minus, x + nb, m, corner + nb * *lda, lda, &one, rest, lda);
     for (int64_t j = i; j < i + nb; ++j) {
       a[j + j * *lda] = d[j];
       a[*m >= *n ? j + (j + 1) * *lda : j + 1 + j * *lda] = e[j];
@@ -54,11 +51,10 @@ void gebrd(ozr_in m, ozr_in n, T* a, ozr_in lda, real_t<T>* d, real_t<T>* e, T* 
 
 }  // namespace
 
-#define EXPORT(p, T)                                                                                   \
-  extern "C" OZR_API void ozr_lapack_##p##gebrd(ozr_in m, ozr_in n, T* a, ozr_in lda, real_t<T>* d,    \
-                                                real_t<T>* e, T* tauq, T* taup, T* work, ozr_in lwork, \
-                                                int64_t* info) {                                       \
-    const core::CallReport report("ozr_lapack_" #p "gebrd");                                           \
-    gebrd(m, n, a, lda, d, e, tauq, taup, work, lwork, info);                                          \
+#define EXPORT(p, T)                                                                                              \
+  extern "C" OZR_API void ozr_lapack_##p##gebrd(ozr_in m, ozr_in n, T* a, ozr_in lda, real_t<T>* d, real_t<T>* e, \
+                                                T* tauq, T* taup, T* work, ozr_in lwork, int64_t* info) {         \
+    const core::CallReport report("ozr_lapack_" #p "gebrd");                                                      \
+    gebrd(m, n, a, lda, d, e, tauq, taup, work, lwork, info);                                                     \
   }
 OZR_FOR_ELEMENTS(EXPORT)

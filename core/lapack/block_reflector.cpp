@@ -1,6 +1,7 @@
 // The serial block reflector kernels: larft forms T, larfb applies H or its adjoint.
-#include "common/letters.h"
 #include "core/lapack/block_reflector.h"
+
+#include "common/letters.h"
 
 namespace ozr::core {
 namespace {
@@ -70,9 +71,9 @@ void form_factor(const BlockReflector<T>& v, const T* tau, T* t, int64_t ldt) {
 #define INSTANTIATE(p, T) template OZR_API void form_factor(const BlockReflector<T>&, const T*, T*, int64_t);
 OZR_FOR_ELEMENTS(INSTANTIATE)
 
-#define EXPORT(p, T)                                                                                                \
-  OZR_EXPORT(void, ozr_lapack_x##p##larft, larft<T>, ozr_letter, ozr_letter, ozr_in, ozr_in, const T*, ozr_in,      \
-             const T*, T*, ozr_in)                                                                                  \
+#define EXPORT(p, T)                                                                                                 \
+  OZR_EXPORT(void, ozr_lapack_x##p##larft, larft<T>, ozr_letter, ozr_letter, ozr_in, ozr_in, const T*, ozr_in,       \
+             const T*, T*, ozr_in)                                                                                   \
   OZR_EXPORT(void, ozr_lapack_x##p##larfb, larfb<T>, ozr_letter, ozr_letter, ozr_letter, ozr_letter, ozr_in, ozr_in, \
              ozr_in, const T*, ozr_in, const T*, ozr_in, T*, ozr_in, T*, ozr_in)
 OZR_FOR_ELEMENTS(EXPORT)

@@ -22,8 +22,8 @@ constexpr char adjoint(char op) { return op == 'N' ? 'C' : 'N'; }
 
 template <class T>
 struct BlockReflector {
-  int64_t k = 0;     // reflectors
-  int64_t rest = 0;  // rows of V beside the triangle
+  int64_t k = 0;                // reflectors
+  int64_t rest = 0;             // rows of V beside the triangle
   const T* triangle = nullptr;  // null: elsewhere, or the identity
   const T* rectangle = nullptr;
   int64_t ld = 1;
@@ -54,8 +54,7 @@ struct BlockReflector {
   }
   // C -= V * W, and W is lost.
   void subtract(T* w, int64_t columns, T* c, int64_t ldc) const {
-    if (rest > 0)
-      serial::gemm(op(), 'N', rest, columns, k, T(-1), rectangle, ld, w, k, T(1), c + rectangle_row(), ldc);
+    if (rest > 0) serial::gemm(op(), 'N', rest, columns, k, T(-1), rectangle, ld, w, k, T(1), c + rectangle_row(), ldc);
     if (!triangle) return;
     serial::trmm('L', uplo(), op(), 'U', k, columns, T(1), triangle, ld, w, k);
     subtract(k, columns, w, k, c + triangle_row(), ldc);

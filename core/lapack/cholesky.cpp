@@ -11,8 +11,13 @@ namespace {
 
 using namespace ozr;
 
-template <class T> struct Published;
-#define PUBLISHED(p, T) template <> struct Published<T> { static constexpr auto potrf = p##potrf_; };
+template <class T>
+struct Published;
+#define PUBLISHED(p, T)                      \
+  template <>                                \
+  struct Published<T> {                      \
+    static constexpr auto potrf = p##potrf_; \
+  };
 OZR_FOR_ELEMENTS(PUBLISHED)
 
 template <class T>
@@ -54,8 +59,7 @@ bool sound(ozr_letter uplo, int64_t n, int64_t lda) {
 
 template <class T>
 void potrf(ozr_letter uplo, ozr_in n, T* a, ozr_in lda, int64_t* info) {
-  if (*n <= small || !sound(uplo, *n, *lda))
-    return core::call_lapack(Published<T>::potrf, uplo, n, a, lda, info);
+  if (*n <= small || !sound(uplo, *n, *lda)) return core::call_lapack(Published<T>::potrf, uplo, n, a, lda, info);
   *info = factor(uplo, *n, a, *lda);
 }
 
@@ -91,9 +95,9 @@ void invert(ozr_letter uplo, ozr_in n, T* a, ozr_in lda, int64_t* info) {
 #define TRIANGLE(T) ozr_letter, ozr_in, T*, ozr_in, int64_t*
 #define EXPORT(p, T) OZR_EXPORT(void, ozr_lapack_x##p##potrf, potrf<T>, TRIANGLE(T))
 OZR_FOR_ELEMENTS(EXPORT)
-#define EXPORT_COMPLEX(p, T)                                                            \
-  extern "C" void p##lauum_(...), p##lauu2_(...), p##potri_(...);                       \
-  OZR_EXPORT(void, ozr_lapack_x##p##lauum, (multiply<p##lauum_, T>), TRIANGLE(T))       \
-  OZR_EXPORT(void, ozr_lapack_x##p##lauu2, (multiply<p##lauu2_, T>), TRIANGLE(T))       \
+#define EXPORT_COMPLEX(p, T)                                                      \
+  extern "C" void p##lauum_(...), p##lauu2_(...), p##potri_(...);                 \
+  OZR_EXPORT(void, ozr_lapack_x##p##lauum, (multiply<p##lauum_, T>), TRIANGLE(T)) \
+  OZR_EXPORT(void, ozr_lapack_x##p##lauu2, (multiply<p##lauu2_, T>), TRIANGLE(T)) \
   OZR_EXPORT(void, ozr_lapack_x##p##potri, (invert<p##potri_, T>), TRIANGLE(T))
 OZR_FOR_COMPLEX(EXPORT_COMPLEX)

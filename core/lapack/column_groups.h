@@ -65,8 +65,7 @@ struct ColumnGroup {
   }
 
  private:
-  static constexpr int64_t bytes =
-      32;  // columns are not aligned, and wider loads would cross cache lines too often
+  static constexpr int64_t bytes = 32;  // columns are not aligned, and wider loads would cross cache lines too often
   static constexpr int64_t lanes = bytes / sizeof(T);
   typedef R Pack __attribute__((vector_size(bytes), aligned(alignof(R)), may_alias));
 

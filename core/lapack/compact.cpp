@@ -1,10 +1,10 @@
 // LU without pivoting, its inverse, Cholesky and QR for all matrices of a pack at once, a vector lane each.
 #include "core/lapack/compact.h"
 
-#include "core/common/compact_lanes.h"
-
 #include <algorithm>
 #include <cmath>
+
+#include "core/common/compact_lanes.h"
 
 namespace ozr::core {
 namespace {
@@ -65,7 +65,10 @@ OZR_HOT void factor_cholesky(Pack<E> a, int64_t n) {
   }
 }
 
-template <class E> constexpr bool is_pair = requires(E x) { x.im; };
+template <class E>
+constexpr bool is_pair = requires(E x) {
+  x.im;
+};
 
 template <class E, class V>
 OZR_INLINE E real_element(const V& value) {
@@ -133,8 +136,14 @@ OZR_HOT void factor_qr(Pack<E> a, int64_t m, int64_t n, E* tau) {
   }
 }
 
-template <class R> bool zero(R re, R im) { return re == 0 && im == 0; }
-template <class R> bool not_positive(R re, R) { return re <= 0; }
+template <class R>
+bool zero(R re, R im) {
+  return re == 0 && im == 0;
+}
+template <class R>
+bool not_positive(R re, R) {
+  return re <= 0;
+}
 
 // The first diagonal element, counted from 1, that `bad` finds in one of the first `matrices` lanes; 0: none.
 template <class E, class Bad>
@@ -168,8 +177,7 @@ int64_t each_pack(const Shape& s, real_t<T>* ap, int64_t nm, Step step) {
   int64_t earliest = 0;
   for (int64_t first = 0; first < nm; first += width) {
     E* const data = reinterpret_cast<E*>(ap) + first / width * elements;
-    const int64_t pivot =
-        step(Pack<E>{data, by_rows ? s.ld : 1, by_rows ? 1 : s.ld}, std::min(width, nm - first));
+    const int64_t pivot = step(Pack<E>{data, by_rows ? s.ld : 1, by_rows ? 1 : s.ld}, std::min(width, nm - first));
     if (pivot > 0 && (earliest == 0 || pivot < earliest)) earliest = pivot;
   }
   return earliest;
@@ -185,8 +193,13 @@ template <class T>
 void getrfnp(const int32_t* layout, ozr_in m, ozr_in n, real_t<T>* ap, ozr_in ldap, int64_t* info,
              const int32_t* format, ozr_in nm) {
   const Shape s{*layout, *m, *n, *ldap};
-  *info = !known(*layout) ? -1 : *m < 0 ? -2 : *n < 0 ? -3 : !s.fits() ? -5 : !pack_width<T>(*format) ? -7
-          : *nm < 0 ? -8 : 0;
+  *info = !known(*layout)           ? -1
+          : *m < 0                  ? -2
+          : *n < 0                  ? -3
+          : !s.fits()               ? -5
+          : !pack_width<T>(*format) ? -7
+          : *nm < 0                 ? -8
+                                    : 0;
   if (*info != 0) return;
   *info = each_pack<T>(s, *format, ap, *nm, [&]<class E>(Pack<E> a, int64_t matrices) {
     factor_lu(a, *m, *n);
@@ -200,8 +213,13 @@ void getrinp(const int32_t* layout, ozr_in n, real_t<T>* ap, ozr_in ldap, real_t
   const Shape s{*layout, *n, *n, *ldap};
   const int64_t width = pack_width<T>(*format);
   const int64_t needed = std::max<int64_t>(1, *n * width * int64_t{sizeof(T) / sizeof(real_t<T>)});
-  *info = !known(*layout) ? -1 : *n < 0 ? -2 : !s.fits() ? -4 : *lwork < needed && *lwork != -1 ? -6
-          : !width ? -8 : *nm < 0 ? -9 : 0;
+  *info = !known(*layout)                   ? -1
+          : *n < 0                          ? -2
+          : !s.fits()                       ? -4
+          : *lwork < needed && *lwork != -1 ? -6
+          : !width                          ? -8
+          : *nm < 0                         ? -9
+                                            : 0;
   if (*info != 0) return;
   if (*lwork == -1) {
     work[0] = static_cast<real_t<T>>(needed);
@@ -218,8 +236,13 @@ template <class T>
 void potrf(const int32_t* layout, const int32_t* uplo, ozr_in n, real_t<T>* ap, ozr_in ldap, int64_t* info,
            const int32_t* format, ozr_in nm) {
   const Shape s{*layout, *n, *n, *ldap};
-  *info = !known(*layout) ? -1 : *uplo != upper && *uplo != lower ? -2 : *n < 0 ? -3 : !s.fits() ? -5
-          : !pack_width<T>(*format) ? -7 : *nm < 0 ? -8 : 0;
+  *info = !known(*layout)                    ? -1
+          : *uplo != upper && *uplo != lower ? -2
+          : *n < 0                           ? -3
+          : !s.fits()                        ? -5
+          : !pack_width<T>(*format)          ? -7
+          : *nm < 0                          ? -8
+                                             : 0;
   if (*info != 0) return;
   *info = each_pack<T>(s, *format, ap, *nm, [&]<class E>(Pack<E> a, int64_t matrices) {
     if (*uplo == upper) std::swap(a.row_step, a.column_step);  // U^H U = A where U^T conj(U) = A^T
@@ -233,8 +256,14 @@ template <class T>
 void geqrf(const int32_t* layout, ozr_in m, ozr_in n, real_t<T>* ap, ozr_in ldap, real_t<T>* taup, real_t<T>* work,
            ozr_in lwork, int64_t* info, const int32_t* format, ozr_in nm) {
   const Shape s{*layout, *m, *n, *ldap};
-  *info = !known(*layout) ? -1 : *m < 0 ? -2 : *n < 0 ? -3 : !s.fits() ? -5 : *lwork < 1 && *lwork != -1 ? -8
-          : !pack_width<T>(*format) ? -10 : *nm < 0 ? -11 : 0;
+  *info = !known(*layout)              ? -1
+          : *m < 0                     ? -2
+          : *n < 0                     ? -3
+          : !s.fits()                  ? -5
+          : *lwork < 1 && *lwork != -1 ? -8
+          : !pack_width<T>(*format)    ? -10
+          : *nm < 0                    ? -11
+                                       : 0;
   if (*info != 0) return;
   work[0] = 1;
   if (*lwork == -1) return;
@@ -247,15 +276,15 @@ void geqrf(const int32_t* layout, ozr_in m, ozr_in n, real_t<T>* ap, ozr_in ldap
 
 }  // namespace
 
-#define EXPORT(p, T)                                                                                              \
-  OZR_EXPORT(void, ozr_lapack_ps_##p##getrfnp_compact_ps, getrfnp<T>, const int32_t*, ozr_in, ozr_in, real_t<T>*, \
-             ozr_in, int64_t*, const int32_t*, ozr_in)                                                            \
-  OZR_EXPORT(void, ozr_lapack_ps_##p##getrinp_compact_ps, getrinp<T>, const int32_t*, ozr_in, real_t<T>*, ozr_in, \
-             real_t<T>*, ozr_in, int64_t*, const int32_t*, ozr_in)                                                \
-  OZR_EXPORT(void, ozr_lapack_ps_##p##potrf_compact_ps, potrf<T>, const int32_t*, const int32_t*, ozr_in,         \
-             real_t<T>*, ozr_in, int64_t*, const int32_t*, ozr_in) \
-  OZR_EXPORT(void, ozr_lapack_ps_##p##geqrf_compact_ps, geqrf<T>, const int32_t*, ozr_in, ozr_in, real_t<T>*,     \
-             ozr_in, real_t<T>*, real_t<T>*, ozr_in, int64_t*, const int32_t*, ozr_in)
+#define EXPORT(p, T)                                                                                                  \
+  OZR_EXPORT(void, ozr_lapack_ps_##p##getrfnp_compact_ps, getrfnp<T>, const int32_t*, ozr_in, ozr_in, real_t<T>*,     \
+             ozr_in, int64_t*, const int32_t*, ozr_in)                                                                \
+  OZR_EXPORT(void, ozr_lapack_ps_##p##getrinp_compact_ps, getrinp<T>, const int32_t*, ozr_in, real_t<T>*, ozr_in,     \
+             real_t<T>*, ozr_in, int64_t*, const int32_t*, ozr_in)                                                    \
+  OZR_EXPORT(void, ozr_lapack_ps_##p##potrf_compact_ps, potrf<T>, const int32_t*, const int32_t*, ozr_in, real_t<T>*, \
+             ozr_in, int64_t*, const int32_t*, ozr_in)                                                                \
+  OZR_EXPORT(void, ozr_lapack_ps_##p##geqrf_compact_ps, geqrf<T>, const int32_t*, ozr_in, ozr_in, real_t<T>*, ozr_in, \
+             real_t<T>*, real_t<T>*, ozr_in, int64_t*, const int32_t*, ozr_in)
 OZR_FOR_ELEMENTS(EXPORT)
 
 }  // namespace ozr::core

@@ -28,8 +28,7 @@ void laed1(ozr_in n, T* d, T* q, ozr_in ldq, int64_t* indxq, T* rho, ozr_in cutp
     return kernel::laed1(n, d, q, ldq, indxq, rho, cutpnt, work, iwork, info);
   T *const z = work, *const dlamda = z + m, *const w = dlamda + m, *const q2 = w + m;
   int64_t *const indx = iwork, *const indxc = indx + m, *const coltyp = indxc + m, *const indxp = coltyp + m;
-  for (int64_t j = 0; j < m; ++j)
-    z[j] = q[(j < cut ? cut - 1 : cut) + j * *ldq];  // the rows that meet at the cut
+  for (int64_t j = 0; j < m; ++j) z[j] = q[(j < cut ? cut - 1 : cut) + j * *ldq];  // the rows that meet at the cut
   int64_t kept = 0;
   entry::laed2(&kept, n, cutpnt, d, q, ldq, indxq, rho, z, dlamda, w, q2, indx, indxc, indxp, coltyp, info);
   if (*info) return;
@@ -97,8 +96,7 @@ class Tridiagonal {
     kernel::lascl("G", &zero, &zero, &norm, &one, &rest, &column, e, &rest, &info);
     if (size > worth_threads)
       entry::laed0(&own_vectors, &size, &size, d, e, q, &ldq_, work_, &size, work_, iwork_, &info);
-    else
-      kernel::laed0(&own_vectors, &size, &size, d, e, q, &ldq_, work_, &size, work_, iwork_, &info);
+    else kernel::laed0(&own_vectors, &size, &size, d, e, q, &ldq_, work_, &size, work_, iwork_, &info);
     if (info)  // counts within the block
       return (info / (size + 1) + first) * (n_ + 1) + info % (size + 1) + first;
     kernel::lascl("G", &zero, &zero, &one, &norm, &size, &column, d, &size, &info);
@@ -107,9 +105,8 @@ class Tridiagonal {
 
   void sort() const {
     std::iota(iwork_, iwork_ + n_, int64_t{0});
-    std::sort(iwork_, iwork_ + n_, [this](int64_t a, int64_t b) {
-      return d_[a] < d_[b] || (std::isnan(d_[b]) && !std::isnan(d_[a]));
-    });
+    std::sort(iwork_, iwork_ + n_,
+              [this](int64_t a, int64_t b) { return d_[a] < d_[b] || (std::isnan(d_[b]) && !std::isnan(d_[a])); });
     on_columns(n_, [this](int64_t j) {
       work_[j] = d_[iwork_[j]];
       std::copy_n(q_ + iwork_[j] * ldq_, n_, work_ + (j + 1) * n_);
@@ -162,8 +159,7 @@ void stedc(ozr_letter compz, ozr_in n, real_t<T>* d, real_t<T>* e, T* z, ozr_in 
   const Vectors vectors = wanted(compz);
   const int64_t room = vectors == Vectors::full ? 1 + 3 * m + 4 * m * m : 1 + 4 * m + 2 * m * m;
   const int64_t complex_room = vectors == Vectors::full ? m * m : 1;
-  if (vectors == Vectors::none || m < 1 || *ldz < m || *lwork < complex_room || *lrwork < room ||
-      *liwork < 3 + 5 * m)
+  if (vectors == Vectors::none || m < 1 || *ldz < m || *lwork < complex_room || *lrwork < room || *liwork < 3 + 5 * m)
     return kernel::stedc(compz, n, d, e, z, ldz, work, lwork, rwork, lrwork, iwork, liwork, info);
   R *const q = rwork, *const rest = q + m * m;
   *info = Tridiagonal<R>(m, d, e, q, m, rest, iwork).solve();
@@ -192,24 +188,23 @@ void stedc(ozr_letter compz, ozr_in n, real_t<T>* d, real_t<T>* e, T* z, ozr_in 
 
 }  // namespace
 
-#define EXPORT_REAL(p, T)                                                                                 \
-  extern "C" OZR_API void ozr_lapack_##p##laed1(ozr_in n, T* d, T* q, ozr_in ldq, int64_t* indxq, T* rho, \
-                                                ozr_in cutpnt, T* work, int64_t* iwork, int64_t* info) {  \
-    laed1(n, d, q, ldq, indxq, rho, cutpnt, work, iwork, info);                                           \
-  }                                                                                                       \
-  extern "C" OZR_API void ozr_lapack_##p##stedc(ozr_letter compz, ozr_in n, T* d, T* e, T* z, ozr_in ldz, \
-                                                T* work, ozr_in lwork, int64_t* iwork, ozr_in liwork,     \
-                                                int64_t* info) {                                          \
-    const core::CallReport report("ozr_lapack_" #p "stedc");                                              \
-    stedc(compz, n, d, e, z, ldz, work, lwork, iwork, liwork, info);                                      \
+#define EXPORT_REAL(p, T)                                                                                          \
+  extern "C" OZR_API void ozr_lapack_##p##laed1(ozr_in n, T* d, T* q, ozr_in ldq, int64_t* indxq, T* rho,          \
+                                                ozr_in cutpnt, T* work, int64_t* iwork, int64_t* info) {           \
+    laed1(n, d, q, ldq, indxq, rho, cutpnt, work, iwork, info);                                                    \
+  }                                                                                                                \
+  extern "C" OZR_API void ozr_lapack_##p##stedc(ozr_letter compz, ozr_in n, T* d, T* e, T* z, ozr_in ldz, T* work, \
+                                                ozr_in lwork, int64_t* iwork, ozr_in liwork, int64_t* info) {      \
+    const core::CallReport report("ozr_lapack_" #p "stedc");                                                       \
+    stedc(compz, n, d, e, z, ldz, work, lwork, iwork, liwork, info);                                               \
   }
 OZR_FOR_REAL(EXPORT_REAL)
 
-#define EXPORT_COMPLEX(p, T)                                                                           \
-  extern "C" OZR_API void ozr_lapack_##p##stedc(                                                       \
-      ozr_letter compz, ozr_in n, real_t<T>* d, real_t<T>* e, T* z, ozr_in ldz, T* work, ozr_in lwork, \
-      real_t<T>* rwork, ozr_in lrwork, int64_t* iwork, ozr_in liwork, int64_t* info) {                 \
-    const core::CallReport report("ozr_lapack_" #p "stedc");                                           \
-    stedc(compz, n, d, e, z, ldz, work, lwork, rwork, lrwork, iwork, liwork, info);                    \
+#define EXPORT_COMPLEX(p, T)                                                                                        \
+  extern "C" OZR_API void ozr_lapack_##p##stedc(ozr_letter compz, ozr_in n, real_t<T>* d, real_t<T>* e, T* z,       \
+                                                ozr_in ldz, T* work, ozr_in lwork, real_t<T>* rwork, ozr_in lrwork, \
+                                                int64_t* iwork, ozr_in liwork, int64_t* info) {                     \
+    const core::CallReport report("ozr_lapack_" #p "stedc");                                                        \
+    stedc(compz, n, d, e, z, ldz, work, lwork, rwork, lrwork, iwork, liwork, info);                                 \
   }
 OZR_FOR_COMPLEX(EXPORT_COMPLEX)

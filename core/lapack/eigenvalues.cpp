@@ -36,12 +36,11 @@ struct Problem {
   void published() const {
     if constexpr (is_complex<T>)
       kernel::heevd(jobz, uplo, n, a, lda, w, work, lwork, rwork, lrwork, iwork, liwork, info);
-    else
-      kernel::syevd(jobz, uplo, n, a, lda, w, work, lwork, iwork, liwork, info);
+    else kernel::syevd(jobz, uplo, n, a, lda, w, work, lwork, iwork, liwork, info);
   }
 
   bool suits() const {
-    const int64_t query = 3, none = -1, m = *n;
+    const int64_t query = query::crossover, none = -1, m = *n;
     const char* const name = is_complex<T> ? "?HETRD" : "?SYTRD";
     if (m < 1 || m < ozr_lapack_ilaenv(&query, name, uplo, &none, &none, &none, &none, 6, 1)) return false;
     const bool letters = (vectors() || (*jobz | 32) == 'n') && ((*uplo | 32) == 'u' || (*uplo | 32) == 'l');
@@ -56,10 +55,8 @@ struct Problem {
     using R = real_t<T>;
     const R smallest = std::sqrt(std::numeric_limits<R>::min() / std::numeric_limits<R>::epsilon());
     R largest = 0;
-    if constexpr (is_complex<T>)
-      largest = entry::lanhe("M", uplo, n, a, lda, rwork);
-    else
-      largest = entry::lansy("M", uplo, n, a, lda, work);
+    if constexpr (is_complex<T>) largest = entry::lanhe("M", uplo, n, a, lda, rwork);
+    else largest = entry::lansy("M", uplo, n, a, lda, work);
     if (largest > 0 && largest < smallest) return smallest / largest;
     if (largest > 1 / smallest && std::isfinite(largest)) return 1 / smallest / largest;
     return {};
@@ -74,10 +71,8 @@ struct Problem {
 
     real_t<T>* e;
     T* tau;
-    if constexpr (is_complex<T>)
-      e = rwork, tau = work;
-    else
-      e = work, tau = work + m;
+    if constexpr (is_complex<T>) e = rwork, tau = work;
+    else e = work, tau = work + m;
     T* const rest = tau + m;
     const int64_t left = *lwork - (rest - work);
     entry::sytrd(uplo, n, a, lda, w, e, tau, rest, &left, &ignored);
@@ -111,20 +106,19 @@ struct Problem {
 
 }  // namespace
 
-#define EXPORT_REAL(p, T)                                                                                \
-  extern "C" OZR_API void ozr_lapack_##p##syevd(ozr_letter jobz, ozr_letter uplo, ozr_in n, T* a,        \
-                                                ozr_in lda, T* w, T* work, ozr_in lwork, int64_t* iwork, \
-                                                ozr_in liwork, int64_t* info) {                          \
-    const core::CallReport report("ozr_lapack_" #p "syevd");                                             \
-    Problem<T>{jobz, uplo, n, a, lda, w, work, lwork, nullptr, nullptr, iwork, liwork, info}.run();      \
+#define EXPORT_REAL(p, T)                                                                                              \
+  extern "C" OZR_API void ozr_lapack_##p##syevd(ozr_letter jobz, ozr_letter uplo, ozr_in n, T* a, ozr_in lda, T* w,    \
+                                                T* work, ozr_in lwork, int64_t* iwork, ozr_in liwork, int64_t* info) { \
+    const core::CallReport report("ozr_lapack_" #p "syevd");                                                           \
+    Problem<T>{jobz, uplo, n, a, lda, w, work, lwork, nullptr, nullptr, iwork, liwork, info}.run();                    \
   }
 OZR_FOR_REAL(EXPORT_REAL)
 
-#define EXPORT_COMPLEX(p, T)                                                                             \
-  extern "C" OZR_API void ozr_lapack_##p##heevd(                                                         \
-      ozr_letter jobz, ozr_letter uplo, ozr_in n, T* a, ozr_in lda, real_t<T>* w, T* work, ozr_in lwork, \
-      real_t<T>* rwork, ozr_in lrwork, int64_t* iwork, ozr_in liwork, int64_t* info) {                   \
-    const core::CallReport report("ozr_lapack_" #p "heevd");                                             \
-    Problem<T>{jobz, uplo, n, a, lda, w, work, lwork, rwork, lrwork, iwork, liwork, info}.run();         \
+#define EXPORT_COMPLEX(p, T)                                                                                          \
+  extern "C" OZR_API void ozr_lapack_##p##heevd(ozr_letter jobz, ozr_letter uplo, ozr_in n, T* a, ozr_in lda,         \
+                                                real_t<T>* w, T* work, ozr_in lwork, real_t<T>* rwork, ozr_in lrwork, \
+                                                int64_t* iwork, ozr_in liwork, int64_t* info) {                       \
+    const core::CallReport report("ozr_lapack_" #p "heevd");                                                          \
+    Problem<T>{jobz, uplo, n, a, lda, w, work, lwork, rwork, lrwork, iwork, liwork, info}.run();                      \
   }
 OZR_FOR_COMPLEX(EXPORT_COMPLEX)

@@ -45,7 +45,7 @@ int64_t factor(T* ap, ozr_in n, ozr_in k, T*, T*) {
 
 }  // namespace
 
-#define EXPORT(p, T)                                                                                                \
-  OZR_EXPORT(int64_t, ozr_lapack_x##p##spffrt2, (factor<T, FrontForm::reciprocals>), T*, ozr_in, ozr_in, T*, T*)  \
+#define EXPORT(p, T)                                                                                             \
+  OZR_EXPORT(int64_t, ozr_lapack_x##p##spffrt2, (factor<T, FrontForm::reciprocals>), T*, ozr_in, ozr_in, T*, T*) \
   OZR_EXPORT(int64_t, ozr_lapack_x##p##spffrtx, (factor<T, FrontForm::factors>), T*, ozr_in, ozr_in, T*, T*)
 OZR_FOR_ELEMENTS(EXPORT)

@@ -142,10 +142,8 @@ struct Problem {
       entry::orgqr(&rows, &rows, &rows, corner, ldvl, tau, rest, &room, &ignored);
     }
     if (right()) entry::laset("F", n, n, &zero, &unit, vr, ldvr);
-    if (vectors)
-      entry::gghrd(jobvl, jobvr, n, &ilo, &ihi, a, lda, b, ldb, vl, ldvl, vr, ldvr, &ignored);
-    else
-      entry::gghrd("N", "N", &rows, &one, &rows, corner_a, lda, corner_b, ldb, vl, ldvl, vr, ldvr, &ignored);
+    if (vectors) entry::gghrd(jobvl, jobvr, n, &ilo, &ihi, a, lda, b, ldb, vl, ldvl, vr, ldvr, &ignored);
+    else entry::gghrd("N", "N", &rows, &one, &rows, corner_a, lda, corner_b, ldb, vl, ldvl, vr, ldvr, &ignored);
   }
 
   // Largest |re| + |im| becomes one.
@@ -159,11 +157,11 @@ struct Problem {
 
 }  // namespace
 
-#define EXPORT(p, T)                                                                                                \
-  extern "C" OZR_API void ozr_lapack_##p##ggev(ozr_letter jobvl, ozr_letter jobvr, ozr_in n, T* a, ozr_in lda, T* b, \
+#define EXPORT(p, T)                                                                                                  \
+  extern "C" OZR_API void ozr_lapack_##p##ggev(ozr_letter jobvl, ozr_letter jobvr, ozr_in n, T* a, ozr_in lda, T* b,  \
                                                ozr_in ldb, T* alpha, T* beta, T* vl, ozr_in ldvl, T* vr, ozr_in ldvr, \
-                                               T* work, ozr_in lwork, real_t<T>* rwork, int64_t* info) {            \
-    const core::CallReport report("ozr_lapack_" #p "ggev");                                                         \
-    Problem<T>{jobvl, jobvr, n, a, lda, b, ldb, alpha, beta, vl, ldvl, vr, ldvr, work, lwork, rwork, info}.run();   \
+                                               T* work, ozr_in lwork, real_t<T>* rwork, int64_t* info) {              \
+    const core::CallReport report("ozr_lapack_" #p "ggev");                                                           \
+    Problem<T>{jobvl, jobvr, n, a, lda, b, ldb, alpha, beta, vl, ldvl, vr, ldvr, work, lwork, rwork, info}.run();     \
   }
 OZR_FOR_COMPLEX(EXPORT)

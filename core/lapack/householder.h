@@ -19,16 +19,14 @@ namespace ozr::kernel {
 
 // The smallest squared norm that is still accurate; its inverse is the largest.
 template <class T>
-constexpr real_t<T> smallest_square =
-    std::numeric_limits<real_t<T>>::min() / std::numeric_limits<real_t<T>>::epsilon();
+constexpr real_t<T> smallest_square = std::numeric_limits<real_t<T>>::min() / std::numeric_limits<real_t<T>>::epsilon();
 
 // products[0] is the squared norm; the others only have to be finite.
 template <class T>
 void checkvec(int64_t n, const T* products, real_t<T> smallest, int64_t* flag) {
   const real_t<T> norm = std::real(products[0]);
   bool safe = norm >= smallest && norm <= 1 / smallest;
-  for (int64_t i = 1; i < n; ++i)
-    safe = safe && std::isfinite(std::real(products[i]) + std::imag(products[i]));
+  for (int64_t i = 1; i < n; ++i) safe = safe && std::isfinite(std::real(products[i]) + std::imag(products[i]));
   *flag = safe ? 0 : 1;
 }
 
@@ -62,10 +60,8 @@ void larfser(int64_t column, T* a, int64_t n, int64_t lda, const T* y, int64_t f
   const T unit = 1;
   if (y[0] != unit) scal(&below, y, a + skipped, &one);
   if (later < 1) return;
-  if constexpr (is_complex<T>)
-    gerc(&rows, &later, &unit, a, &one, y + 1, &one, a + lda, &lda);
-  else
-    ger(&rows, &later, &unit, a, &one, y + 1, &one, a + lda, &lda);
+  if constexpr (is_complex<T>) gerc(&rows, &later, &unit, a, &one, y + 1, &one, a + lda, &lda);
+  else ger(&rows, &later, &unit, a, &one, y + 1, &one, a + lda, &lda);
 }
 
 // The whole of it for one vector: x becomes v(1 ...), alpha becomes beta.
@@ -74,10 +70,8 @@ void reflect(int64_t n, T* alpha, T* x, int64_t incx, T* tau) {
   const int64_t rest = n - 1;
   int64_t flag;
   T norm = 0;
-  if constexpr (is_complex<T>)
-    norm = dotc(&rest, x, &incx, x, &incx);
-  else
-    norm = dot(&rest, x, &incx, x, &incx);
+  if constexpr (is_complex<T>) norm = dotc(&rest, x, &incx, x, &incx);
+  else norm = dot(&rest, x, &incx, x, &incx);
   checkvec<T>(1, &norm, smallest_square<T>, &flag);
   larfgn(n, alpha, x, incx, &norm, tau, &flag);
   if (norm != T(1)) scal(&rest, &norm, x, &incx);

@@ -1,11 +1,10 @@
 // Symmetric and Hermitian indefinite factorizations, ?sytrf, ?hetrf, ?sptrf and ?hptrf: panel after panel,
 // each by a call of the entry, which runs on all threads. Also the serial panels.
-#include "common/letters.h"
-#include "core/lapack/indefinite_panel.h"
-
 #include <algorithm>
 
+#include "common/letters.h"
 #include "common/work.h"
+#include "core/lapack/indefinite_panel.h"
 #include "core/lapack/kernels.h"
 #include "core/lapack/published.h"
 #include "core/lapack/tuning.h"
@@ -17,8 +16,8 @@ namespace {
 using namespace ozr;
 
 template <class T, bool hermitian>
-void full_panel(ozr_letter uplo, ozr_in n, ozr_in nb, int64_t* kb, T* a, ozr_in lda, int64_t* ipiv, T* w,
-                ozr_in ldw, int64_t* info) {
+void full_panel(ozr_letter uplo, ozr_in n, ozr_in nb, int64_t* kb, T* a, ozr_in lda, int64_t* ipiv, T* w, ozr_in ldw,
+                int64_t* info) {
   lapack::factor_full_panel<T, hermitian>(1, uplo, *n, *nb, kb, a, *lda, ipiv, w, *ldw, info);
 }
 template <class T, bool hermitian>
@@ -44,13 +43,13 @@ int64_t all_panels(bool upper, int64_t n, int64_t* ipiv, Panel panel) {
 }
 
 int64_t block_size(const char* routine, ozr_letter uplo, int64_t n) {
-  const int64_t query = 1, none = -1;
+  const int64_t query = query::block_size, none = -1;
   return std::max<int64_t>(2, ozr_lapack_ilaenv(&query, routine, uplo, &n, &none, &none, &none, 6, 1));
 }
 
 template <class T, bool hermitian>
-void factor(void (*published)(...), ozr_letter uplo, ozr_in n, T* a, ozr_in lda, int64_t* ipiv, T* work,
-            ozr_in lwork, int64_t* info) {
+void factor(void (*published)(...), ozr_letter uplo, ozr_in n, T* a, ozr_in lda, int64_t* ipiv, T* work, ozr_in lwork,
+            int64_t* info) {
   const bool question = *lwork == -1;
   const bool sound = (is(uplo, 'u') || is(uplo, 'l')) && *n >= 0 && *lda >= std::max<int64_t>(1, *n);
   if (!sound || (*lwork < 1 && !question))
@@ -73,8 +72,7 @@ void factor(void (*published)(...), ozr_letter uplo, ozr_in n, T* a, ozr_in lda,
                        T* const rest = a + first * (*lda + 1);
                        if constexpr (hermitian)
                          entry::lahef(uplo, &order, &nb, kb, rest, lda, pivots, w, n, zero_column);
-                       else
-                         entry::lasyf(uplo, &order, &nb, kb, rest, lda, pivots, w, n, zero_column);
+                       else entry::lasyf(uplo, &order, &nb, kb, rest, lda, pivots, w, n, zero_column);
                      });
   work[0] = lapack::work_size<T>(needed);
 }
@@ -110,21 +108,20 @@ void factor_packed(ozr_letter uplo, ozr_in n, T* ap, int64_t* ipiv, int64_t* inf
 
 #define FULL_PANEL(T) ozr_letter, ozr_in, ozr_in, int64_t*, T*, ozr_in, int64_t*, T*, ozr_in, int64_t*
 #define PACKED_PANEL(T) ozr_letter, ozr_in, ozr_in, int64_t*, T*, int64_t*, T*, ozr_in, int64_t*
-#define PANELS(p, T, full, packed, hermitian)                                            \
-  OZR_EXPORT(void, ozr_lapack_x##p##full, (full_panel<T, hermitian>), FULL_PANEL(T))     \
+#define PANELS(p, T, full, packed, hermitian)                                              \
+  OZR_EXPORT(void, ozr_lapack_x##p##full, (full_panel<T, hermitian>), FULL_PANEL(T))       \
   OZR_EXPORT(void, ozr_lapack_x##p##packed, (packed_panel<T, hermitian>), PACKED_PANEL(T)) \
   OZR_REPORTED_ENTRY(ozr_lapack_##p##packed, ozr_lapack_x##p##packed, void, PACKED_PANEL(T))
-#define DRIVERS(p, T, full, packed, hermitian)                                                              \
-  extern "C" void p##full##_(...);                                                                          \
-  extern "C" OZR_API void ozr_lapack_##p##full(ozr_letter uplo, ozr_in n, T* a, ozr_in lda, int64_t* ipiv,  \
-                                               T* work, ozr_in lwork, int64_t* info) {                      \
-    const core::CallReport report("ozr_lapack_" #p #full);                                                  \
-    factor<T, hermitian>(p##full##_, uplo, n, a, lda, ipiv, work, lwork, info);                             \
-  }                                                                                                         \
-  extern "C" OZR_API void ozr_lapack_##p##packed(ozr_letter uplo, ozr_in n, T* ap, int64_t* ipiv,           \
-                                                 int64_t* info) {                                           \
-    const core::CallReport report("ozr_lapack_" #p #packed);                                                \
-    factor_packed<T, hermitian>(uplo, n, ap, ipiv, info);                                                   \
+#define DRIVERS(p, T, full, packed, hermitian)                                                                      \
+  extern "C" void p##full##_(...);                                                                                  \
+  extern "C" OZR_API void ozr_lapack_##p##full(ozr_letter uplo, ozr_in n, T* a, ozr_in lda, int64_t* ipiv, T* work, \
+                                               ozr_in lwork, int64_t* info) {                                       \
+    const core::CallReport report("ozr_lapack_" #p #full);                                                          \
+    factor<T, hermitian>(p##full##_, uplo, n, a, lda, ipiv, work, lwork, info);                                     \
+  }                                                                                                                 \
+  extern "C" OZR_API void ozr_lapack_##p##packed(ozr_letter uplo, ozr_in n, T* ap, int64_t* ipiv, int64_t* info) {  \
+    const core::CallReport report("ozr_lapack_" #p #packed);                                                        \
+    factor_packed<T, hermitian>(uplo, n, ap, ipiv, info);                                                           \
   }
 #define SYMMETRIC(p, T) PANELS(p, T, lasyf, laspf, false) DRIVERS(p, T, sytrf, sptrf, false)
 #define HERMITIAN(p, T) PANELS(p, T, lahef, lahpf, true) DRIVERS(p, T, hetrf, hptrf, true)

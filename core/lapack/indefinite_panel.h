@@ -64,17 +64,15 @@ class IndefinitePanel {
 
   // w has nb columns; for a packed matrix nb more, where the panel lies in full storage, and nb for each thread.
   IndefinitePanel(ozr_letter uplo, int64_t n, int64_t nb, Columns columns, int64_t* ipiv, T* w, int64_t ldw)
-      : upper_((*uplo | 32) == 'u'), n_(n), nb_(nb), matrix_(columns), ipiv_(ipiv),
-        w_{w, ldw, upper_ ? n - nb : 0} {
+      : upper_((*uplo | 32) == 'u'), n_(n), nb_(nb), matrix_(columns), ipiv_(ipiv), w_{w, ldw, upper_ ? n - nb : 0} {
     if constexpr (packed) factor_ = {w + nb * ldw, ldw, w_.first};
     else factor_ = {columns.a, columns.lda, 0};
   }
 
   // Gives the number of finished columns, and the first one of zeros (from 1; 0: none).
   void run(int64_t threads, int64_t* kb, int64_t* info) {
-    const int64_t crossover = 3, none = -1;
-    const int64_t bytes_a_thread =
-        ozr_lapack_ilaenv(&crossover, "?LASYF", "", &none, &none, &none, &none, 6, 0);
+    const int64_t crossover = query::crossover, none = -1;
+    const int64_t bytes_a_thread = ozr_lapack_ilaenv(&crossover, "?LASYF", "", &none, &none, &none, &none, 6, 0);
     const int64_t bytes = n_ * std::min(n_, nb_) * static_cast<int64_t>(sizeof(T));
     run_team(std::clamp<int64_t>(bytes / bytes_a_thread, 1, std::min(threads, most_threads)),
              [&](Team team) { factor_columns(team); });
@@ -132,12 +130,8 @@ class IndefinitePanel {
 
   // The finished columns, and the rows of a column that come with row p or after it.
   int64_t first_done(int64_t done) const { return upper_ ? n_ - done : 0; }
-  Range from_row(Range rows, int64_t p) const {
-    return upper_ ? common(rows, 0, p + 1) : common(rows, p, n_);
-  }
-  Range beyond_row(Range rows, int64_t p) const {
-    return upper_ ? common(rows, 0, p) : common(rows, p + 1, n_);
-  }
+  Range from_row(Range rows, int64_t p) const { return upper_ ? common(rows, 0, p + 1) : common(rows, p, n_); }
+  Range beyond_row(Range rows, int64_t p) const { return upper_ ? common(rows, 0, p) : common(rows, p + 1, n_); }
 
   void factor_columns(Team team) {
     Thread me{team, block_split(n_, team.size, team.rank, 16)};
@@ -164,8 +158,7 @@ class IndefinitePanel {
     bring_up_to_date(rows, r, done, w_(q));
     const Found next = find_largest(me, rows, w_(q), r);
     if (diagonal >= alpha * largest * (largest / next.largest())) return plain;
-    if (diagonal_size(next.diagonal) >= alpha * next.largest())
-      return {p, q, r, next.diagonal, T(), T(), false, true};
+    if (diagonal_size(next.diagonal) >= alpha * next.largest()) return {p, q, r, next.diagonal, T(), T(), false, true};
     return {p, q, r, column.diagonal, column.value, next.diagonal, true};
   }
 
@@ -308,11 +301,11 @@ class IndefinitePanel {
     const T *const factor = factor_(first) + rows.first, *const w = w_(first) + columns.first;
     const char across = hermitian ? 'C' : 'T';
     if (rows.first != columns.first)
-      return serial::gemm('N', across, rows.count, columns.count, done_, T(-1), factor, factor_.ld, w, w_.ld,
-                          T(1), c, ldc);
+      return serial::gemm('N', across, rows.count, columns.count, done_, T(-1), factor, factor_.ld, w, w_.ld, T(1), c,
+                          ldc);
     const T minus = -1, plus = 1;
-    kernel::gemmt(upper_ ? "U" : "L", "N", &across, &rows.count, &done_, &minus, factor, &factor_.ld, w, &w_.ld,
-                  &plus, c, &ldc);
+    kernel::gemmt(upper_ ? "U" : "L", "N", &across, &rows.count, &done_, &minus, factor, &factor_.ld, w, &w_.ld, &plus,
+                  c, &ldc);
     for (int64_t i = 0; i < rows.count; ++i) make_real(c[i * (ldc + 1)]);
   }
 
@@ -365,8 +358,8 @@ void factor_full_panel(int64_t threads, ozr_letter uplo, int64_t n, int64_t nb, 
   IndefinitePanel<T, hermitian, Columns>(uplo, n, nb, {a, lda}, ipiv, w, ldw).run(threads, kb, info);
 }
 template <class T, bool hermitian>
-void factor_packed_panel(int64_t threads, ozr_letter uplo, int64_t n, int64_t nb, int64_t* kb, T* ap,
-                         int64_t* ipiv, T* w, int64_t ldw, int64_t* info) {
+void factor_packed_panel(int64_t threads, ozr_letter uplo, int64_t n, int64_t nb, int64_t* kb, T* ap, int64_t* ipiv,
+                         T* w, int64_t ldw, int64_t* info) {
   using Columns = kernel::PackedColumns<T>;
   const bool upper = (*uplo | 32) == 'u';
   IndefinitePanel<T, hermitian, Columns>(uplo, n, nb, {ap, n, upper}, ipiv, w, ldw).run(threads, kb, info);

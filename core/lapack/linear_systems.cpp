@@ -31,15 +31,15 @@ void posv(ozr_letter uplo, ozr_in n, ozr_in nrhs, T* a, ozr_in lda, T* b, ozr_in
 
 }  // namespace
 
-#define EXPORT(p, T)                                                                                              \
-  extern "C" OZR_API void ozr_lapack_##p##gesv(ozr_in n, ozr_in nrhs, T* a, ozr_in lda, int64_t* ipiv, T* b,       \
-                                               ozr_in ldb, int64_t* info) {                                       \
-    const core::CallReport report("ozr_lapack_" #p "gesv");                                                       \
-    gesv(n, nrhs, a, lda, ipiv, b, ldb, info);                                                                    \
-  }                                                                                                               \
-  extern "C" OZR_API void ozr_lapack_##p##posv(ozr_letter uplo, ozr_in n, ozr_in nrhs, T* a, ozr_in lda, T* b,     \
-                                               ozr_in ldb, int64_t* info) {                                       \
-    const core::CallReport report("ozr_lapack_" #p "posv");                                                       \
-    posv(uplo, n, nrhs, a, lda, b, ldb, info);                                                                    \
+#define EXPORT(p, T)                                                                                           \
+  extern "C" OZR_API void ozr_lapack_##p##gesv(ozr_in n, ozr_in nrhs, T* a, ozr_in lda, int64_t* ipiv, T* b,   \
+                                               ozr_in ldb, int64_t* info) {                                    \
+    const core::CallReport report("ozr_lapack_" #p "gesv");                                                    \
+    gesv(n, nrhs, a, lda, ipiv, b, ldb, info);                                                                 \
+  }                                                                                                            \
+  extern "C" OZR_API void ozr_lapack_##p##posv(ozr_letter uplo, ozr_in n, ozr_in nrhs, T* a, ozr_in lda, T* b, \
+                                               ozr_in ldb, int64_t* info) {                                    \
+    const core::CallReport report("ozr_lapack_" #p "posv");                                                    \
+    posv(uplo, n, nrhs, a, lda, b, ldb, info);                                                                 \
   }
 OZR_FOR_ELEMENTS(EXPORT)

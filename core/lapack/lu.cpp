@@ -13,8 +13,13 @@ namespace {
 
 using namespace ozr;
 
-template <class T> struct Published;
-#define PUBLISHED(p, T) template <> struct Published<T> { static constexpr auto getrf = p##getrf_; };
+template <class T>
+struct Published;
+#define PUBLISHED(p, T)                      \
+  template <>                                \
+  struct Published<T> {                      \
+    static constexpr auto getrf = p##getrf_; \
+  };
 OZR_FOR_ELEMENTS(PUBLISHED)
 
 constexpr int64_t small = 64;
@@ -80,8 +85,11 @@ void getrf(ozr_in m, ozr_in n, T* a, ozr_in lda, int64_t* pivots, int64_t* info)
 
 template <class T>
 void getrfnpi(ozr_in m, ozr_in n, ozr_in nfact, T* a, ozr_in lda, int64_t* info) {
-  *info = *m < 0 ? -1 : *n < 0 ? -2 : *nfact < 0 || *nfact > std::min(*m, *n) ? -3
-          : *lda < std::max<int64_t>(1, *m) ? -5 : 0;
+  *info = *m < 0                                    ? -1
+          : *n < 0                                  ? -2
+          : *nfact < 0 || *nfact > std::min(*m, *n) ? -3
+          : *lda < std::max<int64_t>(1, *m)         ? -5
+                                                    : 0;
   if (*info < 0) {
     char name[] = "?GETRFNPI";
     name[0] = letter<T> - 'a' + 'A';
@@ -96,7 +104,7 @@ void getrfnpi(ozr_in m, ozr_in n, ozr_in nfact, T* a, ozr_in lda, int64_t* info)
 
 }  // namespace
 
-#define EXPORT(p, T)                                                                                      \
-  OZR_EXPORT(void, ozr_lapack_x##p##getrf, getrf<T>, ozr_in, ozr_in, T*, ozr_in, int64_t*, int64_t*)      \
+#define EXPORT(p, T)                                                                                 \
+  OZR_EXPORT(void, ozr_lapack_x##p##getrf, getrf<T>, ozr_in, ozr_in, T*, ozr_in, int64_t*, int64_t*) \
   OZR_EXPORT(void, ozr_lapack_x##p##getrfnpi, getrfnpi<T>, ozr_in, ozr_in, ozr_in, T*, ozr_in, int64_t*)
 OZR_FOR_ELEMENTS(EXPORT)

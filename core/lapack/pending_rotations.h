@@ -48,17 +48,17 @@ struct PendingRotations {
     if (end[j] <= begin[j]) return;
     const bool rising = order == Order::rising;
     const int64_t line = (rising ? begin[j] : end[j]) - 1, rotation = j * n + line;
-    turn_columns(Run<T>{c + rotation, s + rotation, end[j] - begin[j], rising ? 1 : -1, reading}, rows,
-                 m + line * ld, ld);
+    turn_columns(Run<T>{c + rotation, s + rotation, end[j] - begin[j], rising ? 1 : -1, reading}, rows, m + line * ld,
+                 ld);
   }
 };
 
 }  // namespace ozr::kernel
 
 // Exports body<T, order> as both routines that apply them.
-#define OZR_EXPORT_PENDING_(name, body, T, order)                                                               \
-  OZR_EXPORT(void, name, (body<T, ::ozr::kernel::Order::order>), int64_t*, ozr_in, ozr_in, T*, ozr_in, ozr_in, \
-             T*, ozr_in, ozr_in, ozr_in, const ::ozr::real_t<T>*, const ::ozr::real_t<T>*, const T*, const T*, T*)
+#define OZR_EXPORT_PENDING_(name, body, T, order)                                                                  \
+  OZR_EXPORT(void, name, (body<T, ::ozr::kernel::Order::order>), int64_t*, ozr_in, ozr_in, T*, ozr_in, ozr_in, T*, \
+             ozr_in, ozr_in, ozr_in, const ::ozr::real_t<T>*, const ::ozr::real_t<T>*, const T*, const T*, T*)
 // Both routines for one precision; p is its letter, behind an x for the serial ones.
 #define OZR_EXPORT_PENDING(p, body, T)                                 \
   OZR_EXPORT_PENDING_(ozr_lapack_##p##gghrd_applycr, body, T, falling) \

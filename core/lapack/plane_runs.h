@@ -27,9 +27,7 @@ struct Run {
   int64_t step;  // 1 or -1, for lines as for rotations
   Reading reading;
 
-  Run part(int64_t first, int64_t length) const {
-    return {c + first * step, s + first * step, length, step, reading};
-  }
+  Run part(int64_t first, int64_t length) const { return {c + first * step, s + first * step, length, step, reading}; }
 };
 
 template <class T>
@@ -88,7 +86,7 @@ template <class T, int bytes, int strips>
   for (int64_t k = 0; k < run.count; ++k, line += next) {
     const R c = run.c[k * run.step], re = re_sign * run.s[k * run.step].real();
     const Pack im = signs * (im_sign * run.s[k * run.step].imag());
-    const auto turn = [&](Pack& x, int strip) __attribute__((always_inline)) {
+    const auto turn = [&](Pack & x, int strip) __attribute__((always_inline)) {
       const Pack y = at(line + next, strip);
       at(line, strip) = c * x + re * y + im * __builtin_shuffle(y, swapped);
       x = c * y - re * x + im * __builtin_shuffle(x, swapped);
@@ -112,7 +110,8 @@ OZR_HOT void turn_columns(const Run<T>& run, int64_t rows, T* carried, int64_t l
 }
 
 // Columns or rows that one pass takes together.
-template <class T> inline constexpr int64_t tile_width = 128 / sizeof(T);
+template <class T>
+inline constexpr int64_t tile_width = 128 / sizeof(T);
 
 // A run on rows: `carried` is the first one, from the first of `columns` columns on. Small transposed copies let
 // it work on columns as well.

@@ -21,7 +21,10 @@ class InfoGuard {
 
  private:
   void look_at(int64_t* last) { info_ = last; }
-  template <class A> void look_at(A) { info_ = nullptr; }
+  template <class A>
+  void look_at(A) {
+    info_ = nullptr;
+  }
   int64_t* info_ = nullptr;
 };
 

@@ -9,8 +9,13 @@ OZR_FOR_ELEMENTS(DECLARE)
 namespace ozr::core {
 namespace {
 
-template <class T> struct Published;
-#define PUBLISHED(p, T) template <> struct Published<T> { static constexpr auto geqrf = p##geqrf_; };
+template <class T>
+struct Published;
+#define PUBLISHED(p, T)                      \
+  template <>                                \
+  struct Published<T> {                      \
+    static constexpr auto geqrf = p##geqrf_; \
+  };
 OZR_FOR_ELEMENTS(PUBLISHED)
 
 constexpr int64_t small = 5000;     // elements below which the published code is as fast

@@ -40,7 +40,7 @@ void hgeqz(ozr_letter job, ozr_letter compq, ozr_letter compz, ozr_in n, ozr_in 
 
 }  // namespace
 
-#define EXPORT(p, T)                                                                                                  \
+#define EXPORT(p, T)                                                                                                 \
   OZR_EXPORT(void, ozr_lapack_x##p##hgeqz, hgeqz<T>, ozr_letter, ozr_letter, ozr_letter, ozr_in, ozr_in, ozr_in, T*, \
              ozr_in, T*, ozr_in, T*, T*, T*, ozr_in, T*, ozr_in, T*, ozr_in, real_t<T>*, int64_t*)
 OZR_FOR_COMPLEX(EXPORT)

@@ -7,8 +7,8 @@ namespace {
 using namespace ozr;
 
 template <class T>
-void lasr3(ozr_letter side, ozr_letter pivot, ozr_letter direct, ozr_in m, ozr_in n, ozr_in k, const T* cs,
-           ozr_in ldcs, T* a, ozr_in lda, T*, const void*, const void*) {
+void lasr3(ozr_letter side, ozr_letter pivot, ozr_letter direct, ozr_in m, ozr_in n, ozr_in k, const T* cs, ozr_in ldcs,
+           T* a, ozr_in lda, T*, const void*, const void*) {
   for (int64_t j = 0; j < *k; ++j)
     kernel::lasr(side, pivot, direct, m, n, cs + 2 * j * *ldcs, cs + (2 * j + 1) * *ldcs, a, lda);
 }

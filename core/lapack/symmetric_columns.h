@@ -51,8 +51,7 @@ OZR_HOT void multiply_group(int64_t rows, const T* const* a, const T* factors, c
       s0 += p0 * xs, s1 += p1 * xs, s2 += p2 * xs, s3 += p3 * xs;
       *reinterpret_cast<Pack*>(y + r) = (ys + p0 * f0 + p1 * f1) + (p2 * f2 + p3 * f3);
     }
-    for (int64_t l = 0; l < numbers; ++l)
-      sums[0] += s0[l], sums[1] += s1[l], sums[2] += s2[l], sums[3] += s3[l];
+    for (int64_t l = 0; l < numbers; ++l) sums[0] += s0[l], sums[1] += s1[l], sums[2] += s2[l], sums[3] += s3[l];
   } else {
     // Pairs of (real, imaginary): products with the pairs as they are and with the pairs turned round.
     using Int = std::conditional_t<sizeof(R) == 8, int64_t, int32_t>;
@@ -69,8 +68,8 @@ OZR_HOT void multiply_group(int64_t rows, const T* const* a, const T* factors, c
       s0 += p0 * xs, s1 += p1 * xs, s2 += p2 * xs, s3 += p3 * xs;
       t0 += p0 * xt, t1 += p1 * xt, t2 += p2 * xt, t3 += p3 * xt;
       const Pack yt = p0 * f0.imag() + p1 * f1.imag() + p2 * f2.imag() + p3 * f3.imag();
-      *reinterpret_cast<Pack*>(y + r) = ys + p0 * f0.real() + p1 * f1.real() + p2 * f2.real() +
-                                        p3 * f3.real() + sign * __builtin_shuffle(yt, turn);
+      *reinterpret_cast<Pack*>(y + r) =
+          ys + p0 * f0.real() + p1 * f1.real() + p2 * f2.real() + p3 * f3.real() + sign * __builtin_shuffle(yt, turn);
     }
     const auto total = [&](const Pack& straight, const Pack& crossed) {
       T sum = 0;
@@ -99,8 +98,7 @@ void symv_columns(bool upper, int64_t begin, int64_t end, int64_t first, int64_t
     const int count = static_cast<int>(c1 - c0);
     const T* a[column_group];
     T factors[column_group] = {}, sums[column_group] = {};
-    for (int i = 0; i < column_group; ++i)
-      a[i] = columns(i < count ? c0 + i : c0);  // times zero where none is left
+    for (int i = 0; i < column_group; ++i) a[i] = columns(i < count ? c0 + i : c0);  // times zero where none is left
     std::copy_n(x + c0, count, factors);
     for (int i = 0; i < count; ++i) {  // the corner on the diagonal
       sums[i] += std::real(a[i][c0 + i]) * factors[i];

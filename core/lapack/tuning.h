@@ -6,8 +6,14 @@
 
 #include "ozr/types.h"
 
+namespace ozr::query {
+inline constexpr int32_t block_size = 1, least_block_size = 2, crossover = 3;
+inline constexpr int32_t step_threads = 7;  // threads that share one step
+inline constexpr int32_t leaf_size = 9;     // of divide and conquer
+}  // namespace ozr::query
+
 extern "C" {
-// Query 1 block size, 2 smallest block size, 3 crossover size, 7 thread count of one step, 19 variant of a routine.
+// The query is one of ozr::query.
 // Name is the upper-case routine name with its precision letter, as in "DGETRF"; sizes that don't apply are -1.
 OZR_API int64_t ozr_lapack_ilaenv(const int64_t* query, const char* name, const char* options, const int64_t* n1,
                                   const int64_t* n2, const int64_t* n3, const int64_t* n4, size_t name_length,

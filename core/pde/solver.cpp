@@ -24,18 +24,24 @@ namespace {
 using Step = void (*)(pdepl_params*);
 using ByPair = Step[5];  // dd, dn, nd, nn, pp
 
-#define PAIRS(p, step)                                                                                        \
-  {ozr_pdepl_##p##_##step##_dd, ozr_pdepl_##p##_##step##_dn, ozr_pdepl_##p##_##step##_nd, ozr_pdepl_##p##_##step##_nn, \
-   ozr_pdepl_##p##_##step##_pp}
-#define BOTH_WAYS(p, axis) {PAIRS(p, ft_##axis), PAIRS(p, inv_ft_##axis)}
+#define PAIRS(p, step)                                                                     \
+  {                                                                                        \
+    ozr_pdepl_##p##_##step##_dd, ozr_pdepl_##p##_##step##_dn, ozr_pdepl_##p##_##step##_nd, \
+        ozr_pdepl_##p##_##step##_nn, ozr_pdepl_##p##_##step##_pp                           \
+  }
+#define BOTH_WAYS(p, axis) \
+  { PAIRS(p, ft_##axis), PAIRS(p, inv_ft_##axis) }
 
-template <class R> struct Steps;
-template <> struct Steps<double> {
+template <class R>
+struct Steps;
+template <>
+struct Steps<double> {
   static constexpr ByPair plane_x[2] = BOTH_WAYS(d, 2d), space[2][2] = {BOTH_WAYS(d, 3d_x), BOTH_WAYS(d, 3d_y)};
   static constexpr ByPair solve_plane = PAIRS(d, lu_2d), solve_space = PAIRS(d, lu_3d);
   static constexpr Step solve_sphere = ozr_pdepl_d_lu_sph_2d_dd, solve_whole_sphere = ozr_pdepl_d_lu_sph_2d_pp;
 };
-template <> struct Steps<float> {
+template <>
+struct Steps<float> {
   static constexpr ByPair plane_x[2] = BOTH_WAYS(s, 2d);
   static constexpr ByPair space[3][2] = {BOTH_WAYS(s, 3d_x), BOTH_WAYS(s, 3d_y), BOTH_WAYS(s, 3d_z)};
   static constexpr ByPair solve_plane = PAIRS(s, lu_2d), solve_space = PAIRS(s, lu_3d);
@@ -119,8 +125,7 @@ class GridSolver final : public Solver {
     const double ratio = scale / (p_.step(d, 0) * p_.step(d, 0));
     for (int64_t i = 0; i <= n; ++i) {
       // The systems of points without a mode are solved as well and must not fail.
-      const bool unused = (i == 0 && p_.ends[d][0] == End::dirichlet && !half) ||
-                          (i == n && !(kind == Trig::cosine));
+      const bool unused = (i == 0 && p_.ends[d][0] == End::dirichlet && !half) || (i == n && !(kind == Trig::cosine));
       const double turns = (i + (half ? 0.5 : 0)) / static_cast<double>(periodic ? n : 2 * n);
       const double s = std::sin(M_PI * turns);
       terms_[t][i] = static_cast<R>(unused ? 4 : 4 * ratio * s * s);
@@ -158,8 +163,8 @@ class GridSolver final : public Solver {
     (p_.rank == 2 ? Steps<R>::solve_plane : Steps<R>::solve_space)[pair](&block);
   }
 
-  // Where u is given nowhere, only q decides about the constant mode, and in single precision 2 + q h^2 has lost most of a
-  // small q. So the line of this mode is solved in double, as a plane of its own.
+  // Where u is given nowhere, only q decides about the constant mode, and in single precision 2 + q h^2 has lost most
+  // of a small q. So the line of this mode is solved in double, as a plane of its own.
   void solve_constant_apart(pdepl_params& block, R* f) const {
     const int64_t n = p_.n[solved_], distance = p_.distance(solved_);
     const double h = p_.step(solved_, 0), diagonal = 2 + p_.q * h * h;
@@ -241,7 +246,8 @@ class GridSolver final : public Solver {
       for (int64_t k = mine.first; k < mine.end(); ++k) {
         R* const circle = f + k * row;
         if (p_.whole_sphere() && (k == 0 || k == rows - 1)) std::fill_n(circle, row, circle[0]);
-        else for (int64_t i = 0; i < row; ++i) circle[i] *= circles_[k];
+        else
+          for (int64_t i = 0; i < row; ++i) circle[i] *= circles_[k];
       }
     });
   }

@@ -40,6 +40,7 @@ struct Solver {
 };
 
 // Null without memory. The problem stays in use.
-template <class R> std::unique_ptr<Solver> make_solver(const Problem& problem);
+template <class R>
+std::unique_ptr<Solver> make_solver(const Problem& problem);
 
 }  // namespace ozr::pde

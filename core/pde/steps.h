@@ -35,20 +35,20 @@ struct WorkBlock {
 };
 
 struct pdepl_params {
-  Array f;                // point (i, j, k) at i + (nx + 1) * (j + (ny + 1) * k)
+  Array f;  // point (i, j, k) at i + (nx + 1) * (j + (ny + 1) * k)
   ConstArray real_params;
   ConstArray eig;         // diagonal terms of the modes: plane grids,
   ConstArray eig1, eig2;  // and both transformed directions of space grids
   const int64_t* int_params;
   ConstArray sph_weights;
   alignas(8) ByPrecision<double, float> sph_scale;
-  int64_t nx, ny, nz;     // intervals
-  int64_t zero_mode_flag; // 1: the problem has no unique solution, and any will do
-  int64_t status;         // negative after a failure
-  int64_t shift;          // 1: Dirichlet ends are unknowns too, a period has n + 1 points (space, single precision)
+  int64_t nx, ny, nz;      // intervals
+  int64_t zero_mode_flag;  // 1: the problem has no unique solution, and any will do
+  int64_t status;          // negative after a failure
+  int64_t shift;           // 1: Dirichlet ends are unknowns too, a period has n + 1 points (space, single precision)
   void *handle_2d, *handle_3d_1, *handle_3d_2;
   int64_t loop_count;
-  WorkBlock work[7];      // each thread has its own
+  WorkBlock work[7];  // each thread has its own
 };
 #define OZR_AT(field, word) static_assert(offsetof(pdepl_params, field) == 8 * word)
 OZR_AT(int_params, 10);
@@ -74,12 +74,13 @@ inline constexpr Instances instances_x{{40, 19}, {80, 25}}, instances_y{{60, 21}
 inline constexpr Instances instances_z = instances_x;
 
 // Settings of the grid whose x steps vary.
-inline constexpr int int_param_sign = 3;         // nonzero: the solution is stored negated
-inline constexpr int int_param_mesh = 120;       // where in real_params the reciprocal steps begin, counted from 0
+inline constexpr int int_param_sign = 3;    // nonzero: the solution is stored negated
+inline constexpr int int_param_mesh = 120;  // where in real_params the reciprocal steps begin, counted from 0
 inline constexpr int real_param_coefficient = 3;
 
 // X(p, step, pair) for the conditions at both ends: d Dirichlet, n Neumann, p periodic.
 #define OZR_PDE_PAIRS(X, p, step) X(p, step, dd) X(p, step, dn) X(p, step, nd) X(p, step, nn) X(p, step, pp)
+// clang-format off
 #define OZR_PDE_TRANSFORMS(X)                                                                        \
   OZR_PDE_PAIRS(X, d, 2d) OZR_PDE_PAIRS(X, d, 3d_x) OZR_PDE_PAIRS(X, d, 3d_y)                        \
   OZR_PDE_PAIRS(X, s, 2d) OZR_PDE_PAIRS(X, s, 3d_x) OZR_PDE_PAIRS(X, s, 3d_y) OZR_PDE_PAIRS(X, s, 3d_z)
@@ -87,10 +88,11 @@ inline constexpr int real_param_coefficient = 3;
   OZR_PDE_PAIRS(X, d, 2d) OZR_PDE_PAIRS(X, d, 3d) X(d, sph_2d, dd) X(d, sph_2d, pp)                  \
   OZR_PDE_PAIRS(X, s, 2d) OZR_PDE_PAIRS(X, s, 3d) X(s, sph_2d, dd) X(s, sph_2d, pp)                  \
   OZR_PDE_PAIRS(X, s, nonuniform_3d)
+// clang-format on
 
 extern "C" {
-#define OZR_DECLARE(p, step, pair)                                   \
-  OZR_API void ozr_pdepl_##p##_ft_##step##_##pair(pdepl_params*);    \
+#define OZR_DECLARE(p, step, pair)                                \
+  OZR_API void ozr_pdepl_##p##_ft_##step##_##pair(pdepl_params*); \
   OZR_API void ozr_pdepl_##p##_inv_ft_##step##_##pair(pdepl_params*);
 OZR_PDE_TRANSFORMS(OZR_DECLARE)
 #undef OZR_DECLARE
@@ -104,9 +106,9 @@ OZR_API void ozr_pdepl_pl_parallel_for(StepBody body, pdepl_params* block);
 OZR_API void ozr_pdepl_pl_get_max_thread(int64_t* threads, int64_t* status);
 
 // The core's transform of one line, in place. Threads may use one handle at once. `status` is nonzero after a failure.
-#define OZR_DECLARE(p, T, direction)                                                                            \
+#define OZR_DECLARE(p, T, direction)                                                                               \
   OZR_API void ozr_pdett_##p##_##direction##_trig_transform(T* line, void* const* handle, const int64_t* integers, \
-                                                           const T* reals, int64_t* status);
+                                                            const T* reals, int64_t* status);
 OZR_DECLARE(d, double, forward)
 OZR_DECLARE(d, double, backward)
 OZR_DECLARE(s, float, forward)

@@ -29,7 +29,10 @@ Scratch::~Scratch() {
 
 template <class R>
 TrigPlan<R>::TrigPlan(int64_t n, std::unique_ptr<fft::RealPlan<R>> fourier, WorkArray<Complex> roots, int64_t buffer)
-    : n_(n), fourier_(std::move(fourier)), roots_(std::move(roots)), buffer_bytes_(buffer),
+    : n_(n),
+      fourier_(std::move(fourier)),
+      roots_(std::move(roots)),
+      buffer_bytes_(buffer),
       scratch_(buffer + fourier_->work_bytes()) {}
 
 template <class R>
@@ -43,8 +46,7 @@ std::unique_ptr<TrigPlan<R>> TrigPlan<R>::create(int64_t n, bool half) {
   if (!fourier || !roots) return nullptr;
   for (int64_t k = 0; half && k <= n / 2; ++k) roots[k] = fft::unit_root<R>(k, 4 * n);
   const int64_t buffer = ((length + 2) * sizeof(R) + 63) / 64 * 64;
-  return std::unique_ptr<TrigPlan>(new (std::nothrow)
-                                       TrigPlan(n, std::move(fourier), std::move(roots), buffer));
+  return std::unique_ptr<TrigPlan>(new (std::nothrow) TrigPlan(n, std::move(fourier), std::move(roots), buffer));
 }
 
 template <class R>
@@ -104,14 +106,14 @@ template class TrigPlan<float>;
 template class TrigPlan<double>;
 
 // The handle holds a plan; the first integer names the kind, the first real the factor of a forward transform.
-#define EXPORT(p, T)                                                                                               \
-  extern "C" void ozr_pdett_##p##_forward_trig_transform(T* line, void* const* handle, const int64_t* integers,    \
-                                                         const T* reals, int64_t* status) {                        \
-    *status = !static_cast<const TrigPlan<T>*>(*handle)->forward(line, static_cast<Trig>(*integers), *reals);      \
-  }                                                                                                                \
-  extern "C" void ozr_pdett_##p##_backward_trig_transform(T* line, void* const* handle, const int64_t* integers,   \
-                                                          const T*, int64_t* status) {                             \
-    *status = !static_cast<const TrigPlan<T>*>(*handle)->backward(line, static_cast<Trig>(*integers));             \
+#define EXPORT(p, T)                                                                                             \
+  extern "C" void ozr_pdett_##p##_forward_trig_transform(T* line, void* const* handle, const int64_t* integers,  \
+                                                         const T* reals, int64_t* status) {                      \
+    *status = !static_cast<const TrigPlan<T>*>(*handle)->forward(line, static_cast<Trig>(*integers), *reals);    \
+  }                                                                                                              \
+  extern "C" void ozr_pdett_##p##_backward_trig_transform(T* line, void* const* handle, const int64_t* integers, \
+                                                          const T*, int64_t* status) {                           \
+    *status = !static_cast<const TrigPlan<T>*>(*handle)->backward(line, static_cast<Trig>(*integers));           \
   }
 OZR_FOR_REAL(EXPORT)
 

@@ -24,7 +24,9 @@ class Scratch {
   void give_back(void* block);
 
  private:
-  struct alignas(64) Place { std::atomic<void*> block{nullptr}; };
+  struct alignas(64) Place {
+    std::atomic<void*> block{nullptr};
+  };
   Place& mine();
 
   int64_t bytes_;
@@ -46,7 +48,8 @@ class OZR_API TrigPlan {
   using Complex = std::complex<R>;
 
   TrigPlan(int64_t n, std::unique_ptr<fft::RealPlan<R>> fourier, WorkArray<Complex> roots, int64_t buffer);
-  template <class Run> bool with_buffer(Run run) const;
+  template <class Run>
+  bool with_buffer(Run run) const;
   bool mirrored(R* line, bool odd, R scale) const;
 
   int64_t n_;

@@ -24,8 +24,8 @@ class CallReport {
 }  // namespace ozr::core
 
 // Defines an entry as its kernel, with a report of the call. A driver of our own with the same name takes its place.
-#define OZR_REPORTED_ENTRY(exported, kernel, ret, ...)          \
+#define OZR_REPORTED_ENTRY(exported, kernel, ret, ...)                     \
   extern "C" OZR_API [[gnu::weak]] ret exported(OZR_PARAMS(__VA_ARGS__)) { \
-    const ozr::core::CallReport report(#exported);              \
-    return kernel(OZR_NAMES(__VA_ARGS__));                      \
+    const ozr::core::CallReport report(#exported);                         \
+    return kernel(OZR_NAMES(__VA_ARGS__));                                 \
   }

@@ -7,15 +7,15 @@
 #include <mutex>
 #include <utility>
 
+#include "common/switches.h"
 #include "core/service/service.h"
-#include "core/testing/switches.h"
 #include "platform/pages.h"
 
 namespace {
 
 struct Record {
-  void* base;         // what the system gave
-  size_t bytes;       // usable bytes from the aligned address on
+  void* base;    // what the system gave
+  size_t bytes;  // usable bytes from the aligned address on
   size_t alignment;
 };
 
@@ -52,8 +52,7 @@ class Shelf {
     for (void*& block : blocks_) {
       if (!block) continue;
       const Record& r = record_of(block);
-      const bool fits = r.bytes >= bytes && r.bytes / 2 <= bytes &&
-                        reinterpret_cast<uintptr_t>(block) % alignment == 0;
+      const bool fits = r.bytes >= bytes && r.bytes / 2 <= bytes && reinterpret_cast<uintptr_t>(block) % alignment == 0;
       if (fits && (!best || r.bytes < record_of(*best).bytes)) best = &block;
     }
     if (!best) return nullptr;

@@ -30,7 +30,8 @@ std::atomic<int32_t> verbose_mode{-1};
 extern "C" {
 
 void ozr_serv_print(int32_t channel, int32_t number, int32_t count, ...) {
-  const auto* known = std::find_if(std::begin(catalogue), std::end(catalogue), [=](auto& m) { return m.number == number; });
+  const auto* known =
+      std::find_if(std::begin(catalogue), std::end(catalogue), [=](auto& m) { return m.number == number; });
   char text[512];
   va_list arguments;
   va_start(arguments, count);

@@ -6,13 +6,13 @@
 
 #include <algorithm>
 #include <atomic>
-#include <chrono>
 #include <cctype>
+#include <chrono>
 #include <cstdlib>
 #include <cstring>
 
+#include "common/switches.h"
 #include "common/wait.h"
-#include "core/testing/switches.h"
 #include "ozr/serv.h"
 
 extern "C" {
@@ -20,8 +20,7 @@ extern "C" {
 void ozr_serv_lock(int32_t* word) {
   std::atomic_ref lock(*word);
   ozr::Waiter waiter;
-  while (lock.load(std::memory_order_relaxed) != 0 || lock.exchange(1, std::memory_order_acquire) != 0)
-    waiter.step();
+  while (lock.load(std::memory_order_relaxed) != 0 || lock.exchange(1, std::memory_order_acquire) != 0) waiter.step();
 }
 void ozr_serv_unlock(int32_t* word) { std::atomic_ref(*word).store(0, std::memory_order_release); }
 void ozr_serv_thread_yield() { sched_yield(); }
@@ -40,9 +39,9 @@ int64_t ozr_serv_get_cache_size(int32_t level) {
 int64_t ozr_serv_check_fast_memory_size() { return ozr_core_switches()->fast_memory; }
 int32_t ozr_serv_cbwr_get(int32_t what) {
   const auto* s = ozr_core_switches();
-  return s->reproducibility | (what != 1 && s->strict ? 0x10000 : 0);
+  return s->reproducibility | (what != ozr::cbwr::ask_mode && s->strict ? ozr::cbwr::strict_bit : 0);
 }
-int32_t ozr_serv_cbwr_get_auto_branch() { return 10; }  // the AVX2 branch, as class 5 says
+int32_t ozr_serv_cbwr_get_auto_branch() { return ozr::cbwr::avx2; }
 int32_t ozr_blas_get_kernel_api_version() { return ozr_core_switches()->kernel_interface; }
 
 int32_t ozr_serv_getenv(const char* name, char* buffer, size_t size) {

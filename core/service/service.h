@@ -6,20 +6,11 @@
 #include <cstdint>
 #include <cstdio>
 
+#include "common/memory.h"
+#include "common/processor.h"
 #include "ozr/types.h"
 
 extern "C" {
-
-// Memory. A request of 0 bytes gives a real pointer, an alignment of 0 the default one; null when there is none
-// left. `allocate` is for work buffers of one call: it keeps large freed blocks for the next call.
-OZR_API void* ozr_serv_allocate(size_t bytes, size_t alignment);
-OZR_API void ozr_serv_deallocate(void* block);
-OZR_API void* ozr_serv_malloc(size_t bytes, size_t alignment);
-OZR_API void* ozr_serv_calloc(size_t count, size_t size, size_t alignment);
-OZR_API void* ozr_serv_realloc(void* block, size_t bytes);  // keeps the alignment of the first request
-OZR_API void ozr_serv_free(void* block);
-// Nonzero, after a warning that names the routine, when the address is null.
-OZR_API int32_t ozr_serv_check_ptr_and_warn(const void* address, const char* routine);
 
 // Memory for generated machine code: writable, and after set_exec (0 when it worked) only executable.
 OZR_API void* ozr_serv_jit_alloc(size_t bytes);
@@ -31,7 +22,7 @@ OZR_API void ozr_serv_lock(int32_t* word);
 OZR_API void ozr_serv_unlock(int32_t* word);
 OZR_API void ozr_serv_thread_yield(void);
 
-// Processor class: 2 and above may thread, 5 takes AVX2 options, 6 many-core ones, 7 AVX-512 ones.
+// The processor: one of ozr::cpu.
 OZR_API int32_t ozr_serv_cpu_detect(void);
 OZR_API int32_t ozr_serv_tarvo_cpu(void);  // nonzero on the maker's processors
 OZR_API int32_t ozr_serv_cpuisqjx(void);   // nonzero on the many-core model qjx
@@ -42,7 +33,7 @@ OZR_API int32_t ozr_serv_cpuiszen(void);
 OZR_API int64_t ozr_serv_get_cache_size(int32_t level);  // in bytes; level 0: the largest cache
 OZR_API int64_t ozr_serv_check_fast_memory_size(void);
 
-// Reproducibility: 1 asks for the mode (1 off ... 13), -1 for the whole setting (bit 0x10000 strict).
+// Reproducibility: questions and answers are those of ozr::cbwr below.
 OZR_API int32_t ozr_serv_cbwr_get(int32_t what);
 OZR_API int32_t ozr_serv_cbwr_get_auto_branch(void);
 
@@ -87,6 +78,16 @@ OZR_API int32_t ozr_serv_memmove_s(void* to, size_t size, const void* from, size
 }  // extern "C"
 
 namespace ozr {
+
+namespace cbwr {
+inline constexpr int32_t ask_mode = 1, ask_setting = -1;  // the setting is the mode with the strict bit
+inline constexpr int32_t strict_bit = 0x10000;
+enum Mode : int32_t { off = 1, automatic, compatible, sse2, ssse3 = 6, sse4_1, sse4_2, avx, avx2, many_core, avx512 };
+
+inline int32_t mode() { return ozr_serv_cbwr_get(ask_mode); }
+// Results must not depend on the number of threads.
+inline bool strict() { return (ozr_serv_cbwr_get(ask_setting) & strict_bit) != 0; }
+}  // namespace cbwr
 
 // Holds a lock word until the end of the scope.
 class ServLock {

@@ -1,5 +1,5 @@
 // The one set of test switches, and the counters of the roads that calls took.
-#include "core/testing/switches.h"
+#include "common/switches.h"
 
 #include <map>
 #include <mutex>

@@ -94,28 +94,28 @@ int32_t in_place(char ordering, char trans, int64_t rows, int64_t columns, T alp
 
 }  // namespace
 
-#define EXPORT(p, T)                                                                                               \
-  extern "C" void ozr_trans_ozr_##p##omatcopy2_seq(char ordering, char trans, int64_t rows, int64_t cols, T alpha, \
-                                                   const T* a, int64_t lda, int64_t stridea, T* b, int64_t ldb,    \
-                                                   int64_t strideb) {                                              \
-    omatcopy2_seq(ordering, trans, rows, cols, alpha, a, lda, stridea, b, ldb, strideb);                           \
-  }                                                                                                                \
-  extern "C" void ozr_trans_ozr_##p##omatcopy2(char ordering, char trans, int64_t rows, int64_t cols, T alpha,     \
-                                               const T* a, int64_t lda, int64_t stridea, T* b, int64_t ldb,        \
-                                               int64_t strideb) {                                                  \
-    const ozr::core::CallReport report("ozr_trans_ozr_" #p "omatcopy2");                                           \
-    const bool large = rows > 0 && cols > bytes_worth_threads / static_cast<int64_t>(sizeof(T)) / rows;            \
-    (large ? ozr_trans_ozr_##p##omatcopy2_par : ozr_trans_ozr_##p##omatcopy2_seq)(                                 \
-        ordering, trans, rows, cols, alpha, a, lda, stridea, b, ldb, strideb);                                     \
-  }                                                                                                                \
-  extern "C" void ozr_trans_ozr_##p##omatcopy(char ordering, char trans, int64_t rows, int64_t cols, T alpha,      \
-                                              const T* a, int64_t lda, T* b, int64_t ldb) {                        \
-    ozr_trans_ozr_##p##omatcopy2(ordering, trans, rows, cols, alpha, a, lda, 1, b, ldb, 1);                        \
-  }                                                                                                                \
-  extern "C" int32_t ozr_trans_ozr_##p##imatcopy(char ordering, char trans, int64_t rows, int64_t cols, T alpha,   \
-                                                 T* a, int64_t lda, int64_t ldb) {                                 \
-    const ozr::core::CallReport report("ozr_trans_ozr_" #p "imatcopy");                                            \
-    return in_place(ordering, trans, rows, cols, alpha, a, lda, ldb, ozr_trans_ozr_##p##omatcopy2,                 \
-                    ozr_trans_ozr_##p##imatcopy_square_t_par);                                                     \
+#define EXPORT(p, T)                                                                                                   \
+  extern "C" void ozr_trans_ozr_##p##omatcopy2_seq(char ordering, char trans, int64_t rows, int64_t cols, T alpha,     \
+                                                   const T* a, int64_t lda, int64_t stridea, T* b, int64_t ldb,        \
+                                                   int64_t strideb) {                                                  \
+    omatcopy2_seq(ordering, trans, rows, cols, alpha, a, lda, stridea, b, ldb, strideb);                               \
+  }                                                                                                                    \
+  extern "C" void ozr_trans_ozr_##p##omatcopy2(char ordering, char trans, int64_t rows, int64_t cols, T alpha,         \
+                                               const T* a, int64_t lda, int64_t stridea, T* b, int64_t ldb,            \
+                                               int64_t strideb) {                                                      \
+    const ozr::core::CallReport report("ozr_trans_ozr_" #p "omatcopy2");                                               \
+    const bool large = rows > 0 && cols > bytes_worth_threads / static_cast<int64_t>(sizeof(T)) / rows;                \
+    (large ? ozr_trans_ozr_##p##omatcopy2_par : ozr_trans_ozr_##p##omatcopy2_seq)(ordering, trans, rows, cols, alpha,  \
+                                                                                  a, lda, stridea, b, ldb, strideb);   \
+  }                                                                                                                    \
+  extern "C" void ozr_trans_ozr_##p##omatcopy(char ordering, char trans, int64_t rows, int64_t cols, T alpha,          \
+                                              const T* a, int64_t lda, T* b, int64_t ldb) {                            \
+    ozr_trans_ozr_##p##omatcopy2(ordering, trans, rows, cols, alpha, a, lda, 1, b, ldb, 1);                            \
+  }                                                                                                                    \
+  extern "C" int32_t ozr_trans_ozr_##p##imatcopy(char ordering, char trans, int64_t rows, int64_t cols, T alpha, T* a, \
+                                                 int64_t lda, int64_t ldb) {                                           \
+    const ozr::core::CallReport report("ozr_trans_ozr_" #p "imatcopy");                                                \
+    return in_place(ordering, trans, rows, cols, alpha, a, lda, ldb, ozr_trans_ozr_##p##omatcopy2,                     \
+                    ozr_trans_ozr_##p##imatcopy_square_t_par);                                                         \
   }
 OZR_FOR_ELEMENTS(EXPORT)

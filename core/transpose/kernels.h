@@ -20,15 +20,15 @@ struct Layout {
 
 }  // namespace ozr::transposition
 
-#define OZR_DECLARE_COPY(p, T)                                                                                        \
-  extern "C" OZR_API void ozr_trans_ozr_##p##omatcopy2_seq(char ordering, char trans, int64_t rows, int64_t cols,     \
-                                                           T alpha, const T* a, int64_t lda, int64_t stridea, T* b,   \
-                                                           int64_t ldb, int64_t strideb);                             \
-  namespace ozr::kernel {                                                                                             \
-  inline void omatcopy2_seq(char ordering, char trans, int64_t rows, int64_t cols, T alpha, const T* a, int64_t lda,  \
-                            int64_t stridea, T* b, int64_t ldb, int64_t strideb) {                                    \
-    ozr_trans_ozr_##p##omatcopy2_seq(ordering, trans, rows, cols, alpha, a, lda, stridea, b, ldb, strideb);           \
-  }                                                                                                                   \
+#define OZR_DECLARE_COPY(p, T)                                                                                       \
+  extern "C" OZR_API void ozr_trans_ozr_##p##omatcopy2_seq(char ordering, char trans, int64_t rows, int64_t cols,    \
+                                                           T alpha, const T* a, int64_t lda, int64_t stridea, T* b,  \
+                                                           int64_t ldb, int64_t strideb);                            \
+  namespace ozr::kernel {                                                                                            \
+  inline void omatcopy2_seq(char ordering, char trans, int64_t rows, int64_t cols, T alpha, const T* a, int64_t lda, \
+                            int64_t stridea, T* b, int64_t ldb, int64_t strideb) {                                   \
+    ozr_trans_ozr_##p##omatcopy2_seq(ordering, trans, rows, cols, alpha, a, lda, stridea, b, ldb, strideb);          \
+  }                                                                                                                  \
   }
 OZR_DECLARE_COPY(s, float)
 OZR_DECLARE_COPY(d, double)

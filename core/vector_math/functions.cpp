@@ -31,7 +31,8 @@ namespace operation {
 
 struct log {
   static constexpr float cost = 1;
-  template <class T> static void on(const T& a, T& r) {
+  template <class T>
+  static void on(const T& a, T& r) {
     if (a == T(0)) report(pole, &a);
     if constexpr (!ozr::is_complex<T>)
       if (a < 0) report(outside_domain, &a);
@@ -40,11 +41,15 @@ struct log {
 };
 struct multiply {
   static constexpr float cost = 0.1f;
-  template <class T> static void on(const T& a, const T& b, T& r) { r = a * b; }
+  template <class T>
+  static void on(const T& a, const T& b, T& r) {
+    r = a * b;
+  }
 };
 struct waves {
   static constexpr float cost = 2;
-  template <class T> static void on(const T& a, T& sine, T& cosine) {
+  template <class T>
+  static void on(const T& a, T& sine, T& cosine) {
     const T angle = a;  // an output may be the input
     sine = std::sin(angle);
     cosine = std::cos(angle);
@@ -52,7 +57,8 @@ struct waves {
 };
 struct power {
   static constexpr float cost = 3;
-  template <class T> static void on(const T& a, T exponent, T& r) {
+  template <class T>
+  static void on(const T& a, T exponent, T& r) {
     if constexpr (!ozr::is_complex<T>) {
       if (a == 0 && exponent < 0) report(pole, &a);
       if (a < 0 && exponent != std::floor(exponent)) report(outside_domain, &a);
@@ -62,15 +68,22 @@ struct power {
 };
 struct magnitude {
   static constexpr float cost = 0.3f;
-  template <class T> static void on(const std::complex<T>& a, T& r) { r = std::abs(a); }
+  template <class T>
+  static void on(const std::complex<T>& a, T& r) {
+    r = std::abs(a);
+  }
 };
 struct phase {
   static constexpr float cost = 2;
-  template <class T> static void on(const T& a, std::complex<T>& r) { r = {std::cos(a), std::sin(a)}; }
+  template <class T>
+  static void on(const T& a, std::complex<T>& r) {
+    r = {std::cos(a), std::sin(a)};
+  }
 };
 struct ratio {
   static constexpr float cost = 0.3f;
-  template <class T> static void on(const T& a, const T& b, T c1, T c2, T c3, T c4, T& r) {
+  template <class T>
+  static void on(const T& a, const T& b, T c1, T c2, T c3, T c4, T& r) {
     const T below = c3 * b + c4;
     if (below == 0) report(pole, &b);
     r = (c1 * a + c2) / below;
@@ -82,8 +95,7 @@ struct ratio {
 template <class Operation, class... A>
 void kernel(int32_t n, A... all) {
   const ozr::VectorArguments<A...> arguments(all...);
-  for (int32_t i = 0; i < n; ++i)
-    arguments.call_on_element(i, [](auto&&... elements) { Operation::on(elements...); });
+  for (int32_t i = 0; i < n; ++i) arguments.call_on_element(i, [](auto&&... elements) { Operation::on(elements...); });
 }
 
 void* this_module() {
@@ -111,10 +123,10 @@ void ozr_zpk_kernel_SetInterfInputVectorPointer(const void* input) { state.input
 int32_t ozr_zpk_kernel_GetErrStatus() { return state.status; }
 void ozr_zpk_kernel_SetErrStatus(int32_t status) { state.status = status; }
 
-#define DEFINE(name, op, ...)                            \
-  void ozr_zpk_##name(OZR_PARAMS(__VA_ARGS__)) {         \
+#define DEFINE(name, op, ...)                             \
+  void ozr_zpk_##name(OZR_PARAMS(__VA_ARGS__)) {          \
     const ozr::core::CallReport report("ozr_zpk_" #name); \
-    run<operation::op>(OZR_NAMES(__VA_ARGS__));                     \
+    run<operation::op>(OZR_NAMES(__VA_ARGS__));           \
   }
 OZR_ZPK_FUNCTIONS(DEFINE)
 

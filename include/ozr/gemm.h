@@ -31,39 +31,41 @@
  * Packed operands know neither alpha nor offsets. */
 typedef uint16_t ozr_bfloat16; /* the upper half of a float */
 
-#define OZR_DECLARE_INTEGER_GEMM(f, A, B, O)                                                                     \
-  OZR_EXTERN_C OZR_API void ozr_blas_gemm_##f(                                                                  \
-      ozr_letter transa, ozr_letter transb, ozr_letter offsetc, ozr_in m, ozr_in n, ozr_in k, const float* alpha, \
-      const A* a, ozr_in lda, const O* ao, const B* b, ozr_in ldb, const O* bo, const float* beta, int32_t* c,  \
-      ozr_in ldc, const int32_t* co);                                                                           \
-  OZR_EXTERN_C OZR_API void ozr_blas_gemm_##f##_compute(                                                        \
-      ozr_letter transa, ozr_letter transb, ozr_letter offsetc, ozr_in m, ozr_in n, ozr_in k, const float* alpha, \
-      const void* a, ozr_in lda, const O* ao, const void* b, ozr_in ldb, const O* bo, const float* beta,        \
-      int32_t* c, ozr_in ldc, const int32_t* co);
+#define OZR_DECLARE_INTEGER_GEMM(f, A, B, O)                                                                         \
+  OZR_EXTERN_C OZR_API void ozr_blas_gemm_##f(ozr_letter transa, ozr_letter transb, ozr_letter offsetc, ozr_in m,    \
+                                              ozr_in n, ozr_in k, const float* alpha, const A* a, ozr_in lda,        \
+                                              const O* ao, const B* b, ozr_in ldb, const O* bo, const float* beta,   \
+                                              int32_t* c, ozr_in ldc, const int32_t* co);                            \
+  OZR_EXTERN_C OZR_API void ozr_blas_gemm_##f##_compute(                                                             \
+      ozr_letter transa, ozr_letter transb, ozr_letter offsetc, ozr_in m, ozr_in n, ozr_in k, const float* alpha,    \
+      const void* a, ozr_in lda, const O* ao, const void* b, ozr_in ldb, const O* bo, const float* beta, int32_t* c, \
+      ozr_in ldc, const int32_t* co);
 OZR_DECLARE_INTEGER_GEMM(s8u8s32, int8_t, uint8_t, int8_t)
 OZR_DECLARE_INTEGER_GEMM(s16s16s32, int16_t, int16_t, int16_t)
 #undef OZR_DECLARE_INTEGER_GEMM
 
-OZR_EXTERN_C OZR_API void ozr_blas_gemm_bf16bf16f32(
-    ozr_letter transa, ozr_letter transb, ozr_in m, ozr_in n, ozr_in k, const float* alpha, const ozr_bfloat16* a,
-    ozr_in lda, const ozr_bfloat16* b, ozr_in ldb, const float* beta, float* c, ozr_in ldc);
-OZR_EXTERN_C OZR_API void ozr_blas_gemm_bf16bf16f32_compute(
-    ozr_letter transa, ozr_letter transb, ozr_in m, ozr_in n, ozr_in k, const float* alpha, const void* a, ozr_in lda,
-    const void* b, ozr_in ldb, const float* beta, float* c, ozr_in ldc);
+OZR_EXTERN_C OZR_API void ozr_blas_gemm_bf16bf16f32(ozr_letter transa, ozr_letter transb, ozr_in m, ozr_in n, ozr_in k,
+                                                    const float* alpha, const ozr_bfloat16* a, ozr_in lda,
+                                                    const ozr_bfloat16* b, ozr_in ldb, const float* beta, float* c,
+                                                    ozr_in ldc);
+OZR_EXTERN_C OZR_API void ozr_blas_gemm_bf16bf16f32_compute(ozr_letter transa, ozr_letter transb, ozr_in m, ozr_in n,
+                                                            ozr_in k, const float* alpha, const void* a, ozr_in lda,
+                                                            const void* b, ozr_in ldb, const float* beta, float* c,
+                                                            ozr_in ldc);
 
-#define OZR_DECLARE_LOW_PRECISION_PACK(f)                                                                  \
-  OZR_EXTERN_C OZR_API size_t ozr_blas_gemm_##f##_pack_get_size(ozr_letter which, ozr_in m, ozr_in n, ozr_in k); \
-  OZR_EXTERN_C OZR_API void ozr_blas_gemm_##f##_pack(ozr_letter which, ozr_letter trans, ozr_in m, ozr_in n,    \
-                                                     ozr_in k, const void* matrix, ozr_in ld, void* packed);
+#define OZR_DECLARE_LOW_PRECISION_PACK(f)                                                                              \
+  OZR_EXTERN_C OZR_API size_t ozr_blas_gemm_##f##_pack_get_size(ozr_letter which, ozr_in m, ozr_in n, ozr_in k);       \
+  OZR_EXTERN_C OZR_API void ozr_blas_gemm_##f##_pack(ozr_letter which, ozr_letter trans, ozr_in m, ozr_in n, ozr_in k, \
+                                                     const void* matrix, ozr_in ld, void* packed);
 OZR_DECLARE_LOW_PRECISION_PACK(s8u8s32)
 OZR_DECLARE_LOW_PRECISION_PACK(s16s16s32)
 OZR_DECLARE_LOW_PRECISION_PACK(bf16bf16f32)
 #undef OZR_DECLARE_LOW_PRECISION_PACK
 
 /* The bytes that a packed matrix needs, and memory for one: null when there is none. */
-#define OZR_DECLARE_PACKED_MEMORY(p, T)                                                                   \
+#define OZR_DECLARE_PACKED_MEMORY(p, T)                                                                         \
   OZR_EXTERN_C OZR_API size_t ozr_blas_##p##gemm_pack_get_size(ozr_letter which, ozr_in m, ozr_in n, ozr_in k); \
-  OZR_EXTERN_C OZR_API T* ozr_blas_##p##gemm_alloc(ozr_letter which, ozr_in m, ozr_in n, ozr_in k);       \
+  OZR_EXTERN_C OZR_API T* ozr_blas_##p##gemm_alloc(ozr_letter which, ozr_in m, ozr_in n, ozr_in k);             \
   OZR_EXTERN_C OZR_API void ozr_blas_##p##gemm_free(T* packed);
 OZR_DECLARE_PACKED_MEMORY(s, float)
 OZR_DECLARE_PACKED_MEMORY(d, double)

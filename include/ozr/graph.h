@@ -54,7 +54,7 @@ enum graph_semiring_code {
   OZR_GRAPH_ANY_FIRST_INT32 = 16,
   OZR_GRAPH_ANY_SECOND_FP32 = 17,
   OZR_GRAPH_ANY_SECOND_INT32 = 19,
-  OZR_GRAPH_ANY_PAIR_BOOL = 21,  /* sparse vectors only */
+  OZR_GRAPH_ANY_PAIR_BOOL = 21,   /* sparse vectors only */
   OZR_GRAPH_PLUS_PAIR_INT32 = 22, /* matrix times matrix only */
   OZR_GRAPH_PLUS_PAIR_INT64 = 23, /* matrix times matrix only */
   OZR_GRAPH_MIN_SECOND_INT32 = 24,
@@ -69,9 +69,9 @@ enum graph_accumulate_code {
 };
 
 enum graph_property_code {
-  OZR_GRAPH_NROWS = 0, /* int64_t; of a vector its length */
-  OZR_GRAPH_NCOLS = 1, /* int64_t */
-  OZR_GRAPH_NNZ = 2,   /* int64_t */
+  OZR_GRAPH_NROWS = 0,   /* int64_t; of a vector its length */
+  OZR_GRAPH_NCOLS = 1,   /* int64_t */
+  OZR_GRAPH_NNZ = 2,     /* int64_t */
   OZR_GRAPH_HAS_CSR = 3, /* these four: one byte, 0 or 1 */
   OZR_GRAPH_HAS_CSC = 4,
   OZR_GRAPH_IS_DENSE = 5,
@@ -120,30 +120,27 @@ OZR_API int32_t ozr_graph_matrix_get_property_internal(const graph_matrix_handle
 
 OZR_API int32_t ozr_graph_vector_set_dense_internal(graph_vector_handle* vector, int64_t length, void* values,
                                                     int32_t value_type);
-OZR_API int32_t ozr_graph_vector_get_dense_internal(const graph_vector_handle* vector, int64_t* length,
-                                                    void** values, int32_t* value_type);
+OZR_API int32_t ozr_graph_vector_get_dense_internal(const graph_vector_handle* vector, int64_t* length, void** values,
+                                                    int32_t* value_type);
 OZR_API int32_t ozr_graph_vector_set_sparse_internal(graph_vector_handle* vector, int64_t length, int64_t nnz,
                                                      void* indices, int32_t index_type, void* values,
                                                      int32_t value_type);
-OZR_API int32_t ozr_graph_vector_get_sparse_internal(const graph_vector_handle* vector, int64_t* length,
-                                                     int64_t* nnz, void** indices, int32_t* index_type,
-                                                     void** values, int32_t* value_type);
+OZR_API int32_t ozr_graph_vector_get_sparse_internal(const graph_vector_handle* vector, int64_t* length, int64_t* nnz,
+                                                     void** indices, int32_t* index_type, void** values,
+                                                     int32_t* value_type);
 OZR_API int32_t ozr_graph_vector_get_property_internal(const graph_vector_handle* vector, int32_t property,
                                                        void* answer);
 
 /* Products: y = A x, y = x A, C = A B. Mask and descriptor may be null, the last two codes are 0. */
 OZR_API int32_t ozr_graph_mxv_internal(graph_vector_handle* y, graph_vector_handle* mask, int32_t accumulate,
                                        int32_t semiring, graph_matrix_handle* a, graph_vector_handle* x,
-                                       graph_descriptor* descriptor, int32_t reserved_code_1,
-                                       int32_t reserved_code_2);
+                                       graph_descriptor* descriptor, int32_t reserved_code_1, int32_t reserved_code_2);
 OZR_API int32_t ozr_graph_vxm_internal(graph_vector_handle* y, graph_vector_handle* mask, int32_t accumulate,
                                        int32_t semiring, graph_vector_handle* x, graph_matrix_handle* a,
-                                       graph_descriptor* descriptor, int32_t reserved_code_1,
-                                       int32_t reserved_code_2);
+                                       graph_descriptor* descriptor, int32_t reserved_code_1, int32_t reserved_code_2);
 OZR_API int32_t ozr_graph_mxm_internal(graph_matrix_handle* c, graph_matrix_handle* mask, int32_t accumulate,
                                        int32_t semiring, graph_matrix_handle* a, graph_matrix_handle* b,
-                                       graph_descriptor* descriptor, int32_t reserved_code_1,
-                                       int32_t reserved_code_2);
+                                       graph_descriptor* descriptor, int32_t reserved_code_1, int32_t reserved_code_2);
 
 /* In place only: c and a are the same matrix. */
 OZR_API int32_t ozr_graph_transpose_internal(graph_matrix_handle* c, graph_matrix_handle* mask, int32_t accumulate,
@@ -166,24 +163,24 @@ OZR_API int32_t ozr_graph_convert_to_vbsr_thr(graph_matrix_handle* matrix);
 OZR_API int32_t ozr_graph_internal_vbsr_create_internal(graph_vbsr_matrix** blocks);
 OZR_API int32_t ozr_graph_internal_vbsr_destroy_internal(graph_vbsr_matrix** blocks);
 
-#define OZR_GRAPH_MXV_STEP(name)                                                                            \
-  OZR_API int32_t name(graph_vector_handle* y, graph_vector_handle* mask, int32_t accumulate,               \
-                       graph_matrix_handle* a, graph_vector_handle* x, graph_descriptor* descriptor,        \
-                       int32_t reserved_code_1, int32_t reserved_code_2)
+#define OZR_GRAPH_MXV_STEP(name)                                                                                      \
+  OZR_API int32_t name(graph_vector_handle* y, graph_vector_handle* mask, int32_t accumulate, graph_matrix_handle* a, \
+                       graph_vector_handle* x, graph_descriptor* descriptor, int32_t reserved_code_1,                 \
+                       int32_t reserved_code_2)
 OZR_GRAPH_MXV_STEP(ozr_graph_mxv_plus_times_fp32_thr);
 OZR_GRAPH_MXV_STEP(ozr_graph_mxv_plus_times_int32_thr);
 OZR_GRAPH_MXV_STEP(ozr_graph_mxspv_plus_times_fp32_thr);
 
-#define OZR_GRAPH_MXM_STEPS(type)                                                                           \
-  OZR_API int32_t ozr_graph_mxm_plus_times_##type##_dispatch_thr(                                           \
-      graph_matrix_handle* c, graph_matrix_handle* mask, int32_t accumulate, graph_matrix_handle* a,        \
-      graph_matrix_handle* b, graph_descriptor* descriptor, int32_t reserved_code_1, int32_t reserved_code_2); \
-  OZR_API int32_t ozr_graph_mxm_plus_times_##type##_dot_thr(                                                \
-      graph_matrix_handle* c, graph_matrix_handle* mask, int32_t accumulate, graph_matrix_handle* a,        \
-      graph_matrix_handle* b, graph_descriptor* descriptor);                                                \
-  OZR_API int32_t ozr_graph_mxm_plus_times_##type##_gus_thr(                                                \
-      graph_matrix_handle* c, graph_matrix_handle* mask, int32_t accumulate, graph_matrix_handle* a,        \
-      graph_matrix_handle* b, graph_descriptor* descriptor);
+#define OZR_GRAPH_MXM_STEPS(type)                                                                                  \
+  OZR_API int32_t ozr_graph_mxm_plus_times_##type##_dispatch_thr(                                                  \
+      graph_matrix_handle* c, graph_matrix_handle* mask, int32_t accumulate, graph_matrix_handle* a,               \
+      graph_matrix_handle* b, graph_descriptor* descriptor, int32_t reserved_code_1, int32_t reserved_code_2);     \
+  OZR_API int32_t ozr_graph_mxm_plus_times_##type##_dot_thr(graph_matrix_handle* c, graph_matrix_handle* mask,     \
+                                                            int32_t accumulate, graph_matrix_handle* a,            \
+                                                            graph_matrix_handle* b, graph_descriptor* descriptor); \
+  OZR_API int32_t ozr_graph_mxm_plus_times_##type##_gus_thr(graph_matrix_handle* c, graph_matrix_handle* mask,     \
+                                                            int32_t accumulate, graph_matrix_handle* a,            \
+                                                            graph_matrix_handle* b, graph_descriptor* descriptor);
 OZR_GRAPH_MXM_STEPS(fp32)
 OZR_GRAPH_MXM_STEPS(int32)
 OZR_GRAPH_MXM_STEPS(int64)

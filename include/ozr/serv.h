@@ -15,8 +15,8 @@ enum threading_domain {
   OZR_DOMAIN_ALL = 0,
   OZR_DOMAIN_BLAS = 1,
   OZR_DOMAIN_FFT = 2,
-  OZR_DOMAIN_ZPK = 3,     /* vector math, statistics, data fitting */
-  OZR_DOMAIN_QUORBEX = 4  /* direct sparse solver */
+  OZR_DOMAIN_ZPK = 3,    /* vector math, statistics, data fitting */
+  OZR_DOMAIN_QUORBEX = 4 /* direct sparse solver */
 };
 
 OZR_API int32_t ozr_serv_get_max_threads(void);
@@ -39,11 +39,11 @@ OZR_API void ozr_serv_ozr_set_dynamic(int32_t flag);
 OZR_API int32_t ozr_serv_ozr_get_dynamic(void);
 
 /* The machine, as the library sees it. */
-OZR_API int32_t ozr_serv_get_ncpus(void);         /* NUMA nodes, which stand for processor packages */
+OZR_API int32_t ozr_serv_get_ncpus(void); /* NUMA nodes, which stand for processor packages */
 OZR_API int32_t ozr_serv_get_ncorespercpu(void);
 OZR_API int32_t ozr_serv_get_ht(void);
 OZR_API int32_t ozr_serv_get_nlogicalcores(void);
-OZR_API int32_t ozr_serv_mpi_get_ppn(void);       /* MPI ranks on this node, -1 when unknown */
+OZR_API int32_t ozr_serv_mpi_get_ppn(void); /* MPI ranks on this node, -1 when unknown */
 OZR_API int32_t ozr_serv_get_thread_layer(void);
 OZR_API int32_t ozr_serv_omp_in_parallel(void);
 

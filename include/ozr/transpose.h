@@ -37,14 +37,14 @@ OZR_DECLARE_COPIES(z, ozr_complex16)
 }
 
 namespace ozr::entry {
-#define OZR_OVERLOAD_COPIES(p, T)                                                                                 \
+#define OZR_OVERLOAD_COPIES(p, T)                                                                                     \
   inline void omatcopy(char ordering, char trans, int64_t rows, int64_t cols, T alpha, const T* a, int64_t lda, T* b, \
-                       int64_t ldb) {                                                                             \
-    ozr_trans_ozr_##p##omatcopy(ordering, trans, rows, cols, alpha, a, lda, b, ldb);                              \
-  }                                                                                                               \
-  inline int32_t imatcopy(char ordering, char trans, int64_t rows, int64_t cols, T alpha, T* a, int64_t lda,      \
-                          int64_t ldb) {                                                                          \
-    return ozr_trans_ozr_##p##imatcopy(ordering, trans, rows, cols, alpha, a, lda, ldb);                          \
+                       int64_t ldb) {                                                                                 \
+    ozr_trans_ozr_##p##omatcopy(ordering, trans, rows, cols, alpha, a, lda, b, ldb);                                  \
+  }                                                                                                                   \
+  inline int32_t imatcopy(char ordering, char trans, int64_t rows, int64_t cols, T alpha, T* a, int64_t lda,          \
+                          int64_t ldb) {                                                                              \
+    return ozr_trans_ozr_##p##imatcopy(ordering, trans, rows, cols, alpha, a, lda, ldb);                              \
   }
 OZR_OVERLOAD_COPIES(s, float)
 OZR_OVERLOAD_COPIES(d, double)

@@ -69,7 +69,8 @@ int64_t ttl_parallel_syncable_nested_team(int32_t cap, int64_t n, int64_t groups
   return collect(wanted, [&](Team team) -> int64_t {
     const int64_t size = team.size / groups;
     if (size < 2) return work(&sync[0], wanted, team.rank, 1, 0, argument);
-    const int64_t i = cap != 0 && ozr_serv_cpu_detect() == 6 ? renumbered(team.rank, team.size) : team.rank;
+    const int64_t i =
+        cap != 0 && ozr_serv_cpu_detect() == cpu::many_core ? renumbered(team.rank, team.size) : team.rank;
     // Threads left over when the groups don't divide the team have no block, and get no work.
     if (i >= groups * size) return 0;
     return work(&sync[i / size], groups, i / size, size, i % size, argument);

@@ -1,9 +1,10 @@
 // The threaded commit: builds the chain of nodes, chooses the four-step method, and marks transforms that are large
 // enough to share out inside.
+#include "core/fft/commit.h"
+
 #include <algorithm>
 #include <bit>
 
-#include "core/fft/commit.h"
 #include "core/fft/threaded.h"
 #include "core/service/service.h"
 
@@ -45,8 +46,8 @@ int32_t build_legacy_tree(dft_node* top) {
   dft_node* last = top;
   for (int32_t k = 1; k < top->rank; ++k) {
     if (last->child) return 7;
-    const int32_t status = ozr_dft_fxtr_create_node(&last->child, top->precision, top->domain, 1, &top->dim_records[k],
-                                                    top->ext_memory);
+    const int32_t status =
+        ozr_dft_fxtr_create_node(&last->child, top->precision, top->domain, 1, &top->dim_records[k], top->ext_memory);
     if (status != 0) return status;
     last->child->parent = last;
     last = last->child;
@@ -108,7 +109,7 @@ void choose_four_step(dft_node* node, bool any_rank) {
                      node->in_stride == 1 && node->out_stride == 1 && node->log2_length >= 11 &&
                      (!any_rank || node->rank == 1);
   if (!suits) return;
-  const bool old_processor = twice && !node->non_pow2 && ozr_serv_cpu_detect() < 4 && node->thread_limit <= 8 &&
+  const bool old_processor = twice && !node->non_pow2 && ozr_serv_cpu_detect() < cpu::avx && node->thread_limit <= 8 &&
                              std::has_single_bit(static_cast<uint32_t>(node->thread_limit)) &&
                              node->placement != in_place && node->length <= int64_t{1} << 26;
   if (old_processor) return;
@@ -139,8 +140,8 @@ int32_t commit(dft_node* node, bool real, bool any_rank, int32_t (*core_commit)(
 
 }  // namespace
 
-#define EXPORT_ONE(p, R, kind, rank)                                                                         \
-  extern "C" int32_t ozr_dft_commit_node_##p##_##kind##_##rank##_omp(dft_node* node) {                        \
+#define EXPORT_ONE(p, R, kind, rank)                                                                                \
+  extern "C" int32_t ozr_dft_commit_node_##p##_##kind##_##rank##_omp(dft_node* node) {                              \
     return commit<R>(node, #kind[0] == 'r', #rank[0] == 'm', ozr_dft_commit_descriptor_core_##p##_##kind##_##rank); \
   }
 #define EXPORT(p, R) \

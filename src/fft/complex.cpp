@@ -35,8 +35,7 @@ class Complex {
         [&](Range r, void* buffer) {
           int32_t own = 0;
           C* to = out + r.first * s1;
-          if constexpr (same_place)
-            kernel::complex_rows(to, &s0, &s1, &r.count, line(node), node, &own, buffer);
+          if constexpr (same_place) kernel::complex_rows(to, &s0, &s1, &r.count, line(node), node, &own, buffer);
           else
             kernel::complex_rows_out(in + r.first * column->in_stride, to, &node->in_stride, &column->in_stride, &s0,
                                      &s1, &r.count, line(node), node, &own, buffer);
@@ -61,8 +60,7 @@ class Complex {
       const int64_t* axis = &of_axis->dim_index;
       if constexpr (same_place)
         return kernel::complex_dimension(to, &r.count, axis, node, line(of_axis), of_axis, buffer);
-      else
-        return kernel::complex_dimension_out(to, &r.count, axis, node, line(of_axis), of_axis, buffer);
+      else return kernel::complex_dimension_out(to, &r.count, axis, node, line(of_axis), of_axis, buffer);
     });
   }
 
@@ -135,11 +133,11 @@ int32_t compute(Handle handle, const std::complex<R>* in, std::complex<R>* out, 
 }  // namespace
 
 #define EXPORT(z, R)                                                                                              \
-  OZR_EXPORT(int32_t, ozr_dft_compute_forward_##z##_par, (compute<R, false>), Handle, std::complex<R>*, void*)     \
-  OZR_EXPORT(int32_t, ozr_dft_compute_backward_##z##_par, (compute<R, true>), Handle, std::complex<R>*, void*)     \
-  OZR_EXPORT(int32_t, ozr_dft_compute_forward_##z##_out_par, (compute<R, false>), Handle, const std::complex<R>*,  \
+  OZR_EXPORT(int32_t, ozr_dft_compute_forward_##z##_par, (compute<R, false>), Handle, std::complex<R>*, void*)    \
+  OZR_EXPORT(int32_t, ozr_dft_compute_backward_##z##_par, (compute<R, true>), Handle, std::complex<R>*, void*)    \
+  OZR_EXPORT(int32_t, ozr_dft_compute_forward_##z##_out_par, (compute<R, false>), Handle, const std::complex<R>*, \
              std::complex<R>*, void*)                                                                             \
-  OZR_EXPORT(int32_t, ozr_dft_compute_backward_##z##_out_par, (compute<R, true>), Handle, const std::complex<R>*,  \
+  OZR_EXPORT(int32_t, ozr_dft_compute_backward_##z##_out_par, (compute<R, true>), Handle, const std::complex<R>*, \
              std::complex<R>*, void*)
 EXPORT(c, float)
 EXPORT(z, double)

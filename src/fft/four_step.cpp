@@ -20,7 +20,8 @@ struct fourstep_args {
   const C* source;
   C* destination;
   C* work_area;  // the destination itself when the transform goes on inside the data
-  SharedStatus columns;
+  SharedStatus columns{};
+  Meeting meeting{};
 
   bool inside_data() const { return plan->fs_mode != 0; }
   // The columns are in one piece before they are transformed, not only afterwards.
@@ -79,7 +80,7 @@ int32_t transform_rows(const fourstep_args<R>& a, Range r, int64_t unit, void* b
 template <class R>
 int64_t step1234(int64_t thread, int64_t size, void* argument) {
   auto& a = *static_cast<fourstep_args<R>*>(argument);
-  const Team team{static_cast<int>(thread), static_cast<int>(size)};
+  const Team team{static_cast<int>(thread), static_cast<int>(size), &a.meeting};
   constexpr int64_t unit = 128 / sizeof(std::complex<R>);
   const auto phase = [&](int64_t n, const dft_node* step, auto kernel) -> int32_t {
     const Range piece = block_split(n, size, thread, unit);
@@ -112,7 +113,7 @@ int32_t via_2d(const void* in, void* out, dft_node* node) {
   using C = std::complex<R>;
   OZR_ROAD("fft.four_step");
   dft_fourstep_plan* plan = node->fourstep_plan;
-  fourstep_args<R> a{node, plan, backward, static_cast<const C*>(in), static_cast<C*>(out), static_cast<C*>(out), {}};
+  fourstep_args<R> a{node, plan, backward, static_cast<const C*>(in), static_cast<C*>(out), static_cast<C*>(out)};
   const auto run = [&] {
     return static_cast<int32_t>(node->thread_methods->ttl_parallel_team(node->thread_limit, step1234<R>, &a));
   };
@@ -127,8 +128,8 @@ int32_t via_2d(const void* in, void* out, dft_node* node) {
 
 }  // namespace
 
-#define EXPORT(z, R)                                                                                       \
-  OZR_EXPORT(int32_t, ozr_dft_##z##1d_via_2d_f, (via_2d<R, false>), const void*, void*, dft_node*)          \
+#define EXPORT(z, R)                                                                               \
+  OZR_EXPORT(int32_t, ozr_dft_##z##1d_via_2d_f, (via_2d<R, false>), const void*, void*, dft_node*) \
   OZR_EXPORT(int32_t, ozr_dft_##z##1d_via_2d_b, (via_2d<R, true>), const void*, void*, dft_node*)
 EXPORT(c, float)
 EXPORT(z, double)

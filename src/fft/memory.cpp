@@ -32,9 +32,7 @@ void* fxtr_calloc_ext(size_t count, size_t size, size_t, fxtr_bump_state* state)
   void* block = real_block(state, advance(state, count * size));
   return block ? std::memset(block, 0, count * size) : nullptr;
 }
-void* fxtr_malloc_ext(size_t bytes, size_t, fxtr_bump_state* state) {
-  return real_block(state, advance(state, bytes));
-}
+void* fxtr_malloc_ext(size_t bytes, size_t, fxtr_bump_state* state) { return real_block(state, advance(state, bytes)); }
 void fxtr_deallocate_ext(void*) {}
 // The drivers have no state to pass: their buffers come from the library all the same.
 void* fxtr_allocate_ext(size_t bytes, size_t alignment, fxtr_bump_state* state) {

@@ -36,7 +36,10 @@ class Temporary {
   }
   Temporary(const Temporary&) = delete;
   explicit operator bool() const { return data_ != nullptr; }
-  template <class T> T* as() const { return static_cast<T*>(data_); }
+  template <class T>
+  T* as() const {
+    return static_cast<T*>(data_);
+  }
 
  private:
   void* data_;

@@ -1,8 +1,8 @@
 // Transforms between real data and spectra packed into real storage, over threads: batches of any rank, and single
 // transforms of two dimensions.
 //
-// Along dimension 0 a packed spectrum has one or two real columns, which one thread transforms, and pairs of columns that
-// hold complex values, which the team shares.
+// Along dimension 0 a packed spectrum has one or two real columns, which one thread transforms, and pairs of columns
+// that hold complex values, which the team shares.
 #include "core/fft/kernels.h"
 #include "core/fft/threaded.h"
 #include "fft/passes.h"
@@ -42,7 +42,9 @@ class Packed {
   }
 
   static void copy_rows(const dft_node* node, const R* in, R* out, int64_t count) {
-    struct Steps { int64_t n, in, out; };
+    struct Steps {
+      int64_t n, in, out;
+    };
     Steps inner{node->length, node->in_stride, node->out_stride};
     Steps outer{count, node->child->in_stride, node->child->out_stride};
     if (outer.out < inner.out) std::swap(inner, outer);
@@ -70,10 +72,8 @@ class Packed {
     const LineFunction line = complex_kernel<R>(node->child, backward);
     R* const first = out + (to.first_pair + 2 * r.first) * s0;
     int32_t own = 0;
-    if constexpr (!backward)
-      kernel::packed_columns_forward(first, &s0, &s1, &r.count, line, node, &own, buffer);
-    else if constexpr (same_place)
-      kernel::packed_columns_backward(first, &s0, &s1, &r.count, line, node, &own, buffer);
+    if constexpr (!backward) kernel::packed_columns_forward(first, &s0, &s1, &r.count, line, node, &own, buffer);
+    else if constexpr (same_place) kernel::packed_columns_backward(first, &s0, &s1, &r.count, line, node, &own, buffer);
     else
       kernel::packed_columns_out(in + (from.first_pair + 2 * r.first) * node->in_stride, first, &r.count, line, node,
                                  &own, buffer);
@@ -165,10 +165,10 @@ int32_t compute(Handle handle, const R* in, R* out, void* work) {
 
 }  // namespace
 
-#define EXPORT(d, R)                                                                                                  \
-  OZR_EXPORT(int32_t, ozr_dft_compute_forward_##d##_par, (compute<R, false>), Handle, R*, void*)                       \
-  OZR_EXPORT(int32_t, ozr_dft_compute_backward_##d##_par, (compute<R, true>), Handle, R*, void*)                       \
-  OZR_EXPORT(int32_t, ozr_dft_compute_forward_##d##_out_par, (compute<R, false>), Handle, const R*, R*, void*)         \
+#define EXPORT(d, R)                                                                                           \
+  OZR_EXPORT(int32_t, ozr_dft_compute_forward_##d##_par, (compute<R, false>), Handle, R*, void*)               \
+  OZR_EXPORT(int32_t, ozr_dft_compute_backward_##d##_par, (compute<R, true>), Handle, R*, void*)               \
+  OZR_EXPORT(int32_t, ozr_dft_compute_forward_##d##_out_par, (compute<R, false>), Handle, const R*, R*, void*) \
   OZR_EXPORT(int32_t, ozr_dft_compute_backward_##d##_out_par, (compute<R, true>), Handle, const R*, R*, void*)
 OZR_FOR_REAL(EXPORT)
 

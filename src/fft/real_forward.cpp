@@ -80,11 +80,11 @@ int32_t compute(Handle handle, const R* in, std::complex<R>* out, void* work) {
 
 }  // namespace
 
-#define EXPORT(dz, R)                                                                                              \
-  OZR_EXPORT(int32_t, ozr_dft_compute_forward_##dz##_par, (compute<R, true>), Handle, const R*, std::complex<R>*,  \
-             void*)                                                                                                \
-  OZR_EXPORT(int32_t, ozr_dft_compute_forward_##dz##_out_par, (compute<R, false>), Handle, const R*,               \
-             std::complex<R>*, void*)
+#define EXPORT(dz, R)                                                                                                  \
+  OZR_EXPORT(int32_t, ozr_dft_compute_forward_##dz##_par, (compute<R, true>), Handle, const R*, std::complex<R>*,      \
+             void*)                                                                                                    \
+  OZR_EXPORT(int32_t, ozr_dft_compute_forward_##dz##_out_par, (compute<R, false>), Handle, const R*, std::complex<R>*, \
+             void*)
 EXPORT(sc, float)
 EXPORT(dz, double)
 

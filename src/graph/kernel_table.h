@@ -28,8 +28,10 @@ constexpr int index_digit(int32_t type) { return type == 2; }
 // And back: the type that a digit stands for.
 template <int digit>
 using value_at = std::tuple_element_t<digit, std::tuple<int32_t, int64_t, float, double, boolean>>;
-template <int digit> using pointer_at = std::conditional_t<digit == 1, int32_t, int64_t>;
-template <int digit> using index_at = std::conditional_t<digit == 1, int64_t, int32_t>;
+template <int digit>
+using pointer_at = std::conditional_t<digit == 1, int32_t, int64_t>;
+template <int digit>
+using index_at = std::conditional_t<digit == 1, int64_t, int32_t>;
 
 constexpr int digit(int slot, int weight, int radix) { return slot / weight % radix; }
 
@@ -37,7 +39,8 @@ template <class Kernel, int slots, class Member>
 consteval std::array<Kernel*, slots> build_table(Member member) {
   return [&]<int... slot>(std::integer_sequence<int, slot...>) {
     return std::array<Kernel*, slots>{member.template operator()<slot>()...};
-  }(std::make_integer_sequence<int, slots>());
+  }
+  (std::make_integer_sequence<int, slots>());
 }
 
 template <class Table>

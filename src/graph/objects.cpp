@@ -27,8 +27,8 @@ void put(T* place, std::type_identity_t<T> value) {
   if (place) *place = value;
 }
 
-int32_t set_form(graph_matrix_handle* matrix, Form graph_matrix_handle::*which, int64_t nrows, int64_t ncols,
-                 void* ptr, int32_t ptr_type, void* idx, int32_t idx_type, void* values, int32_t value_type) {
+int32_t set_form(graph_matrix_handle* matrix, Form graph_matrix_handle::*which, int64_t nrows, int64_t ncols, void* ptr,
+                 int32_t ptr_type, void* idx, int32_t idx_type, void* values, int32_t value_type) {
   if (!matrix) return OZR_GRAPH_NULL_HANDLE;
   if (nrows < 1 || ncols < 1) return OZR_GRAPH_INVALID_VALUE;
   const bool by_rows = which == &graph_matrix_handle::csr;
@@ -103,29 +103,29 @@ int32_t ozr_graph_internal_vbsr_destroy_internal(graph_vbsr_matrix** blocks) { r
 int32_t ozr_graph_matrix_set_csr_internal(graph_matrix_handle* matrix, int64_t nrows, int64_t ncols, void* row_ptr,
                                           int32_t row_ptr_type, void* col_idx, int32_t col_idx_type, void* values,
                                           int32_t value_type) {
-  return set_form(matrix, &graph_matrix_handle::csr, nrows, ncols, row_ptr, row_ptr_type, col_idx, col_idx_type,
-                  values, value_type);
+  return set_form(matrix, &graph_matrix_handle::csr, nrows, ncols, row_ptr, row_ptr_type, col_idx, col_idx_type, values,
+                  value_type);
 }
 
 int32_t ozr_graph_matrix_set_csc_internal(graph_matrix_handle* matrix, int64_t nrows, int64_t ncols, void* col_ptr,
                                           int32_t col_ptr_type, void* row_idx, int32_t row_idx_type, void* values,
                                           int32_t value_type) {
-  return set_form(matrix, &graph_matrix_handle::csc, nrows, ncols, col_ptr, col_ptr_type, row_idx, row_idx_type,
-                  values, value_type);
+  return set_form(matrix, &graph_matrix_handle::csc, nrows, ncols, col_ptr, col_ptr_type, row_idx, row_idx_type, values,
+                  value_type);
 }
 
-int32_t ozr_graph_matrix_get_csr_internal(graph_matrix_handle* matrix, int64_t* nrows, int64_t* ncols,
-                                          void** row_ptr, int32_t* row_ptr_type, void** col_idx,
-                                          int32_t* col_idx_type, void** values, int32_t* value_type) {
-  return get_form(matrix, &graph_matrix_handle::csr, nrows, ncols, row_ptr, row_ptr_type, col_idx, col_idx_type,
-                  values, value_type);
+int32_t ozr_graph_matrix_get_csr_internal(graph_matrix_handle* matrix, int64_t* nrows, int64_t* ncols, void** row_ptr,
+                                          int32_t* row_ptr_type, void** col_idx, int32_t* col_idx_type, void** values,
+                                          int32_t* value_type) {
+  return get_form(matrix, &graph_matrix_handle::csr, nrows, ncols, row_ptr, row_ptr_type, col_idx, col_idx_type, values,
+                  value_type);
 }
 
-int32_t ozr_graph_matrix_get_csc_internal(graph_matrix_handle* matrix, int64_t* nrows, int64_t* ncols,
-                                          void** col_ptr, int32_t* col_ptr_type, void** row_idx,
-                                          int32_t* row_idx_type, void** values, int32_t* value_type) {
-  return get_form(matrix, &graph_matrix_handle::csc, nrows, ncols, col_ptr, col_ptr_type, row_idx, row_idx_type,
-                  values, value_type);
+int32_t ozr_graph_matrix_get_csc_internal(graph_matrix_handle* matrix, int64_t* nrows, int64_t* ncols, void** col_ptr,
+                                          int32_t* col_ptr_type, void** row_idx, int32_t* row_idx_type, void** values,
+                                          int32_t* value_type) {
+  return get_form(matrix, &graph_matrix_handle::csc, nrows, ncols, col_ptr, col_ptr_type, row_idx, row_idx_type, values,
+                  value_type);
 }
 
 int32_t ozr_graph_matrix_get_property_internal(const graph_matrix_handle* matrix, int32_t property, void* answer) {
@@ -178,8 +178,7 @@ int32_t ozr_graph_vector_set_sparse_internal(graph_vector_handle* vector, int64_
 }
 
 int32_t ozr_graph_vector_get_sparse_internal(const graph_vector_handle* vector, int64_t* length, int64_t* nnz,
-                                             void** indices, int32_t* index_type, void** values,
-                                             int32_t* value_type) {
+                                             void** indices, int32_t* index_type, void** values, int32_t* value_type) {
   if (!vector) return OZR_GRAPH_NULL_HANDLE;
   if (vector->format != 1) return OZR_GRAPH_NOT_SUPPORTED;
   put(length, vector->length);
@@ -200,8 +199,7 @@ int32_t ozr_graph_vector_get_property_internal(const graph_vector_handle* vector
     case OZR_GRAPH_NCOLS: return answer_size(answer, 1);
     case OZR_GRAPH_NNZ: return answer_size(answer, vector->declared_format > 0 ? vector->nnz : vector->length);
     case OZR_GRAPH_IS_DENSE: return answer_flag(answer, has_values && vector->nnz == vector->length);
-    case OZR_GRAPH_IS_SPARSE:
-      return answer_flag(answer, has_values == has_indices && (has_values || vector->nnz == 0));
+    case OZR_GRAPH_IS_SPARSE: return answer_flag(answer, has_values == has_indices && (has_values || vector->nnz == 0));
     default: return OZR_GRAPH_NOT_SUPPORTED;
   }
 }

@@ -38,7 +38,10 @@ class Array {
 
   explicit operator bool() const { return data_ != nullptr; }
   void* data() const { return data_; }
-  template <class T> T* as() const { return static_cast<T*>(data_); }
+  template <class T>
+  T* as() const {
+    return static_cast<T*>(data_);
+  }
   int32_t type() const { return type_; }
   bool is_owned() const { return owned_; }
   // Entry i of an index array.
@@ -92,7 +95,8 @@ struct Destroy {
     ozr_serv_free(record);
   }
 };
-template <class Record> using Owner = std::unique_ptr<Record, Destroy<Record>>;
+template <class Record>
+using Owner = std::unique_ptr<Record, Destroy<Record>>;
 template <class Record>
 Owner<Record> make_record() {
   void* memory = ozr_serv_malloc(sizeof(Record), alignment);
@@ -117,9 +121,7 @@ struct Form {
   // A matrix without entries needs no arrays.
   bool has_structure(int64_t nnz) const { return (ptr && idx) || (!ptr && !idx && nnz == 0); }
   bool usable(int64_t nnz) const { return (ptr && idx && values) || (!ptr && !idx && !values && nnz == 0); }
-  bool usable(int64_t nnz, bool structure_only) const {
-    return usable(nnz) || (structure_only && has_structure(nnz));
-  }
+  bool usable(int64_t nnz, bool structure_only) const { return usable(nnz) || (structure_only && has_structure(nnz)); }
   void drop_derived() {
     narrow_idx = Array();
     nempty = -1;
@@ -140,7 +142,7 @@ struct graph_vector_handle {
   int32_t declared_format = -1;  // what the last setter was asked for: 0 dense, 1 sparse
   int32_t format = -1;           // what the arrays are
   ozr::graph::Array values, indices;
-  int64_t nnz = 0;               // a dense vector has `length`
+  int64_t nnz = 0;  // a dense vector has `length`
 };
 
 struct graph_descriptor {

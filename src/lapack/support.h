@@ -14,6 +14,7 @@
 #include "core/lapack/kernels.h"
 #include "core/lapack/tuning.h"
 #include "core/lapack/work_size.h"
+#include "core/service/service.h"
 #include "ozr/serv.h"
 
 namespace ozr::lapack {

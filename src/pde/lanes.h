@@ -18,7 +18,8 @@ template <class T, int G>
 struct LanesOf {
   typedef T type __attribute__((vector_size(G * sizeof(T))));
 };
-template <class T, int G> using Lanes = typename LanesOf<T, G>::type;
+template <class T, int G>
+using Lanes = typename LanesOf<T, G>::type;
 
 template <class V, class T>
 inline __attribute__((always_inline)) V load(const T* from) {

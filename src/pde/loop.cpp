@@ -29,9 +29,7 @@ class ThreadBlock {
   }
   ThreadBlock(const ThreadBlock&) = delete;
 
-  int64_t run(StepBody body, int64_t first, int64_t last) const {
-    return complete_ ? body(&block_, first, last) : -1;
-  }
+  int64_t run(StepBody body, int64_t first, int64_t last) const { return complete_ ? body(&block_, first, last) : -1; }
 
  private:
   pdepl_params block_;

@@ -21,11 +21,11 @@ struct Coupling {
 
 struct System {
   float* f;
-  const float* steps;   // reciprocals
-  double diagonal;      // q + lambda
-  float sign;           // of the stored solution
+  const float* steps;  // reciprocals
+  double diagonal;     // q + lambda
+  float sign;          // of the stored solution
   int64_t n, shift;
-  bool zero_mode;       // no unique solution, and any will do
+  bool zero_mode;  // no unique solution, and any will do
   const pdepl_params& block;
 
   // Rounding leaves a little of the zero that a singular system ends with.
@@ -36,7 +36,9 @@ struct System {
 
 template <Pair pair>
 int64_t solve_line(const System& line) {
-  struct Point { float a, s; };
+  struct Point {
+    float a, s;
+  };
   auto* const points = work_array<Point>(line.block, 1);
   const int64_t n = line.n, shift = pair == Pair::nn ? 0 : line.shift;
   int64_t result = 0;
@@ -75,7 +77,9 @@ int64_t solve_line(const System& line) {
 
 // A cycle as a chain and a correction of rank one, which couples its ends.
 int64_t solve_cycle(const System& line) {
-  struct Point { double a, s, c; };
+  struct Point {
+    double a, s, c;
+  };
   auto* const points = work_array<Point>(line.block, 1);
   const int64_t count = line.n + line.shift;
   if (count < 2) return -1;
@@ -105,8 +109,7 @@ int64_t solve_cycle(const System& line) {
   double factor = 0;
   if (!line.is_zero(divisor, 1)) factor = (start.s + ratio * end.s) / divisor;
   else if (!line.zero_mode) result = -1;
-  for (int64_t r = 0; r < count; ++r)
-    line.f[r] = static_cast<float>(line.sign * (points[r].s - factor * points[r].c));
+  for (int64_t r = 0; r < count; ++r) line.f[r] = static_cast<float>(line.sign * (points[r].s - factor * points[r].c));
   if (line.shift == 0) line.f[line.n] = line.f[0];
   return result;
 }
@@ -118,10 +121,14 @@ int64_t solve_lines(const pdepl_params* b, int64_t first, int64_t last) {
   for (int64_t k = first; k <= last; ++k)
     for (int64_t j = 0; j <= b->ny; ++j) {
       const float lambda = b->eig2.s[j] + b->eig1.s[k];
-      const System line{b->f.s + (b->nx + 1) * (j + (b->ny + 1) * k), reals + b->int_params[int_param_mesh],
+      const System line{b->f.s + (b->nx + 1) * (j + (b->ny + 1) * k),
+                        reals + b->int_params[int_param_mesh],
                         static_cast<double>(reals[real_param_coefficient]) + lambda,
-                        b->int_params[int_param_sign] != 0 ? -1.0f : 1.0f, b->nx, b->shift,
-                        b->zero_mode_flag == 1 && j == 0 && k == 0, *b};
+                        b->int_params[int_param_sign] != 0 ? -1.0f : 1.0f,
+                        b->nx,
+                        b->shift,
+                        b->zero_mode_flag == 1 && j == 0 && k == 0,
+                        *b};
       result |= pair == Pair::pp ? solve_cycle(line) : solve_line<pair>(line);
     }
   return result;

@@ -14,8 +14,13 @@ struct Meridians {
   T scale, *work;
 
   explicit Meridians(const pdepl_params& b)
-      : f(b.f.get<T>()), stride(b.nx + 1), n(b.ny), eig(b.eig.get<T>()), weights(b.sph_weights.get<T>()),
-        scale(b.sph_scale.get<T>()), work(work_array<T>(b, 1)) {}
+      : f(b.f.get<T>()),
+        stride(b.nx + 1),
+        n(b.ny),
+        eig(b.eig.get<T>()),
+        weights(b.sph_weights.get<T>()),
+        scale(b.sph_scale.get<T>()),
+        work(work_array<T>(b, 1)) {}
 
   T halfway(int64_t k) const { return (weights[k] + weights[k + 1]) * T(0.5); }  // from circle k to the next
 };
@@ -24,7 +29,9 @@ struct Meridians {
 template <class T, int G>
 OZR_HOT int64_t solve_between(const Meridians<T>& m, int64_t i) {
   using V = Lanes<T, G>;
-  struct Point { V a, s; };
+  struct Point {
+    V a, s;
+  };
   auto* const points = reinterpret_cast<Point*>(m.work);
   const V lambda = load<V>(m.eig + i);
   Failed<T, G> failed{};
@@ -50,7 +57,9 @@ OZR_HOT int64_t solve_between(const Meridians<T>& m, int64_t i) {
 template <class T>
 int64_t solve_through_poles(const Meridians<T>& m, int64_t column, bool any_solution) {
   const auto f = [&](int64_t k) -> T& { return m.f[column + k * m.stride]; };
-  struct Point { double a, s; };
+  struct Point {
+    double a, s;
+  };
   auto* const points = reinterpret_cast<Point*>(m.work);
   const double scale = m.scale, pole = 4 + scale;
   if (pole == 0) return -1;

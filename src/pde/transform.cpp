@@ -55,7 +55,7 @@ int64_t transform(T* line, const pdepl_params& b, const Lines<T>& lines, Instanc
 
 // Single precision in space may count Dirichlet ends among the unknowns.
 template <class T, Axis axis>
-inline constexpr bool has_shift = std::is_same_v<T, float> && axis != Axis::plane_x;
+inline constexpr bool has_shift = std::is_same_v<T, float>&& axis != Axis::plane_x;
 
 // Coefficients lie from point 0 upwards, whichever end the transform starts from.
 template <class T, Axis axis, Pair pair, bool inverse>
@@ -128,18 +128,24 @@ void step(pdepl_params* block) {
   else run_step<T>(block, body, iterations, {{1, n + 3}});
 }
 
-template <char> struct ElementOf { using type = double; };
-template <> struct ElementOf<'s'> { using type = float; };
+template <char>
+struct ElementOf {
+  using type = double;
+};
+template <>
+struct ElementOf<'s'> {
+  using type = float;
+};
 constexpr Axis axis_2d = Axis::plane_x, axis_3d_x = Axis::x, axis_3d_y = Axis::y, axis_3d_z = Axis::z;
 
 }  // namespace
 
-#define EXPORT(p, name, pair)                                                      \
-  extern "C" void ozr_pdepl_##p##_ft_##name##_##pair(pdepl_params* block) {        \
-    step<ElementOf<#p[0]>::type, axis_##name, Pair::pair, false>(block);           \
-  }                                                                                \
-  extern "C" void ozr_pdepl_##p##_inv_ft_##name##_##pair(pdepl_params* block) {    \
-    step<ElementOf<#p[0]>::type, axis_##name, Pair::pair, true>(block);            \
+#define EXPORT(p, name, pair)                                                   \
+  extern "C" void ozr_pdepl_##p##_ft_##name##_##pair(pdepl_params* block) {     \
+    step<ElementOf<#p[0]>::type, axis_##name, Pair::pair, false>(block);        \
+  }                                                                             \
+  extern "C" void ozr_pdepl_##p##_inv_ft_##name##_##pair(pdepl_params* block) { \
+    step<ElementOf<#p[0]>::type, axis_##name, Pair::pair, true>(block);         \
   }
 OZR_PDE_TRANSFORMS(EXPORT)
 

@@ -11,7 +11,7 @@ namespace {
 // Neighbouring lines with diagonals of their own.
 template <class T>
 struct System {
-  T* f;             // point 0 of the first line
+  T* f;  // point 0 of the first line
   int64_t stride, n;
   const T* diagonals;
   T* work;
@@ -26,7 +26,9 @@ struct SingularRule {
 template <class T, int G>
 OZR_HOT int64_t solve_group(const System<T>& system, Pair pair, int64_t shift, SingularRule rule) {
   using V = Lanes<T, G>;
-  struct Point { V a, s; };  // u[k] = a u[k+1] + s
+  struct Point {
+    V a, s;
+  };  // u[k] = a u[k+1] + s
   auto* const points = reinterpret_cast<Point*>(system.work);
   T* const f = system.f;
   const int64_t n = system.n, stride = system.stride;
@@ -70,7 +72,9 @@ OZR_HOT int64_t solve_group(const System<T>& system, Pair pair, int64_t shift, S
 template <class T, int G>
 OZR_HOT int64_t solve_periodic_group(const System<T>& system, SingularRule rule) {
   using V = Lanes<T, G>;
-  struct Point { V a, s, c; };  // u[k] = a u[k+1] + s + c u[n-1], later u[k] = s + c u[n-1]
+  struct Point {
+    V a, s, c;
+  };  // u[k] = a u[k+1] + s + c u[n-1], later u[k] = s + c u[n-1]
   auto* const points = reinterpret_cast<Point*>(system.work);
   T* const f = system.f;
   const int64_t n = system.n, stride = system.stride;
@@ -150,7 +154,7 @@ void space_step(pdepl_params* b) {
 
 }  // namespace
 
-#define EXPORT(p, T, pair)                                                                              \
+#define EXPORT(p, T, pair)                                                                                \
   extern "C" void ozr_pdepl_##p##_lu_2d_##pair(pdepl_params* block) { plane_step<T, Pair::pair>(block); } \
   extern "C" void ozr_pdepl_##p##_lu_3d_##pair(pdepl_params* block) { space_step<T, Pair::pair>(block); }
 OZR_PDE_PAIRS(EXPORT, d, double)

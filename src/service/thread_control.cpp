@@ -6,8 +6,8 @@
 #include <cstdlib>
 #include <string_view>
 
+#include "common/switches.h"
 #include "core/service/service.h"
-#include "core/testing/switches.h"
 #include "ozr/serv.h"
 #include "platform/openmp.h"
 #include "platform/thread_slot.h"
@@ -56,8 +56,11 @@ void set_if_unset(Setting& field, int32_t value) {
 // "OZR_DOMAIN_BLAS=4, OZR_DOMAIN_FFT 2": names and counts with blanks, quotes, commas, colons between them.
 void read_domain_list(std::string_view text) {
   constexpr std::string_view separators = " ,;:\"'";
-  static constexpr std::pair<std::string_view, int32_t> names[] = {{"OZR_DOMAIN_ALL", 0}, {"OZR_DOMAIN_BLAS", 1},
-      {"OZR_DOMAIN_FFT", 2}, {"OZR_DOMAIN_ZPK", 3}, {"OZR_DOMAIN_QUORBEX", 4}};
+  static constexpr std::pair<std::string_view, int32_t> names[] = {{"OZR_DOMAIN_ALL", 0},
+                                                                   {"OZR_DOMAIN_BLAS", 1},
+                                                                   {"OZR_DOMAIN_FFT", 2},
+                                                                   {"OZR_DOMAIN_ZPK", 3},
+                                                                   {"OZR_DOMAIN_QUORBEX", 4}};
   const auto word = [&](size_t from, std::string_view ends) {
     return text.substr(from, std::min(text.find_first_of(ends, from), text.size()) - from);
   };
@@ -83,9 +86,15 @@ bool says_false(std::string_view text) {
 
 // MPI ranks on this node, from the first launcher variable that tells: a count, for the pin mapping "count:cores".
 int32_t find_ranks_per_node() {
-  struct Source { const char* name; char end; };
-  static constexpr Source sources[] = {{"OZR_MPI_PPN", '\0'}, {"Q_MPI_NUMBER_OF_MPI_PROCESSES_PER_NODE", '\0'},
-      {"Q_MPI_PIN_MAPPING", ':'}, {"OMPI_COMM_WORLD_LOCAL_SIZE", '\0'}, {"MPI_LOCALNRANKS", '\0'}};
+  struct Source {
+    const char* name;
+    char end;
+  };
+  static constexpr Source sources[] = {{"OZR_MPI_PPN", '\0'},
+                                       {"Q_MPI_NUMBER_OF_MPI_PROCESSES_PER_NODE", '\0'},
+                                       {"Q_MPI_PIN_MAPPING", ':'},
+                                       {"OMPI_COMM_WORLD_LOCAL_SIZE", '\0'},
+                                       {"MPI_LOCALNRANKS", '\0'}};
   if (const int32_t known = mpi_ppn_cache.load(relaxed)) return known;
   for (const auto& source : sources) {
     const Variable variable(source.name);

@@ -38,20 +38,24 @@ void append_duration(Line& line, double t) {
 }
 
 void append_mode(Line& line) {
-  static constexpr const char* names[] = {nullptr, "OFF", "AUTO", "COMPATIBLE", "SSE2", nullptr, "SSSE3", "SSE4_1",
-                                          "SSE4_2", "AVX", "AVX2", "AVX512_KXN", "AVX512", "AVX512_KXN_E1"};
-  const int32_t mode = ozr_serv_cbwr_get(1);
+  static constexpr const char* names[] = {nullptr, "OFF",        "AUTO",   "COMPATIBLE",   "SSE2",
+                                          nullptr, "SSSE3",      "SSE4_1", "SSE4_2",       "AVX",
+                                          "AVX2",  "AVX512_KXN", "AVX512", "AVX512_KXN_E1"};
+  const int32_t mode = ozr::cbwr::mode();
   const char* name = mode >= 0 && mode < static_cast<int32_t>(std::size(names)) ? names[mode] : nullptr;
   if (name) line.append(" CNR:%s", name);
   else line.append(" CNR:?%x", mode);
-  if (ozr_serv_cbwr_get(-1) & 0x10000) line.append(",STRICT");
+  if (ozr::cbwr::strict()) line.append(",STRICT");
 }
 
 // Domains are named only where they differ from the rest.
 void append_threads(Line& line) {
-  struct Domain { int32_t number; const char* name; };
-  static constexpr Domain domains[] = {{OZR_DOMAIN_BLAS, "BLAS"}, {OZR_DOMAIN_FFT, "FFT"}, {OZR_DOMAIN_ZPK, "ZPK"},
-                                       {OZR_DOMAIN_QUORBEX, "QUORBEX"}};
+  struct Domain {
+    int32_t number;
+    const char* name;
+  };
+  static constexpr Domain domains[] = {
+      {OZR_DOMAIN_BLAS, "BLAS"}, {OZR_DOMAIN_FFT, "FFT"}, {OZR_DOMAIN_ZPK, "ZPK"}, {OZR_DOMAIN_QUORBEX, "QUORBEX"}};
   const int32_t all = ozr_serv_get_max_threads();
   line.append(" NThr:%d", all);
   for (const Domain& domain : domains)

@@ -14,9 +14,15 @@ class Bsr : public Shape {
 
   Bsr(Code code, int64_t block_rows, int64_t block_columns, Blocks blocks, int base, const T* val, const I* indx,
       const I* pntrb, const I* pntre)
-      : Shape(code, block_rows * blocks.lb, block_columns * blocks.lb), lb_(blocks.lb),
-        along_row_(blocks.by_rows ? 1 : lb_), down_column_(blocks.by_rows ? lb_ : 1), base_(base),
-        val_(val), indx_(indx), pntrb_(pntrb), pntre_(pntre) {}
+      : Shape(code, block_rows * blocks.lb, block_columns * blocks.lb),
+        lb_(blocks.lb),
+        along_row_(blocks.by_rows ? 1 : lb_),
+        down_column_(blocks.by_rows ? lb_ : 1),
+        base_(base),
+        val_(val),
+        indx_(indx),
+        pntrb_(pntrb),
+        pntre_(pntre) {}
 
   int64_t lines() const { return order_; }
   int64_t stored() const {

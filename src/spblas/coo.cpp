@@ -1,5 +1,6 @@
 // Entries for matrices in coordinates (COO): triples of value, row and column in any order. Products take them as they
 // come; a solve has them sorted by rows first.
+#include "core/service/service.h"
 #include "spblas/entries.h"
 #include "spblas/threaded.h"
 
@@ -13,7 +14,11 @@ class Triples : public Shape {
 
   Triples(Code code, int64_t rows, int64_t columns, int base, const T* val, const I* rowind, const I* colind,
           const I* nnz)
-      : Shape(code, rows, columns), count_(std::max<int64_t>(*nnz, 0)), base_(base), val_(val), row_(rowind),
+      : Shape(code, rows, columns),
+        count_(std::max<int64_t>(*nnz, 0)),
+        base_(base),
+        val_(val),
+        row_(rowind),
         column_(colind) {}
 
   int64_t lines() const { return count_; }

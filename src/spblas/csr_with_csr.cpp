@@ -183,8 +183,8 @@ struct Result {
   I build(const Terms& of, I request, int64_t rows, bool sorted) const {
     std::atomic<bool> no_memory{false};
     if (request == 0 || request == 1) {
-      const int64_t limit = std::min<int64_t>(request == 0 ? room : std::numeric_limits<I>::max(),
-                                              std::numeric_limits<I>::max() - 1);
+      const int64_t limit =
+          std::min<int64_t>(request == 0 ? room : std::numeric_limits<I>::max(), std::numeric_limits<I>::max() - 1);
       const int64_t row = count(of, rows, limit, no_memory);
       if (row || request == 1) return static_cast<I>(no_memory ? -1 : row);
     }
@@ -230,8 +230,7 @@ void multiply_dense(ozr_letter transa, const I* m, const I* n, const I* k, const
     const Product<T, I> product{first.rows(), other, columns};
     on_rows(rows, std::max(*m, *n) <= 500 ? rows : 0, [&](Range mine) {
       clear(mine);
-      for (int64_t i = mine.first; i < mine.end(); ++i)
-        product.terms(i, [&](int64_t j, T v) { c[i + j * ld] += v; });
+      for (int64_t i = mine.first; i < mine.end(); ++i) product.terms(i, [&](int64_t j, T v) { c[i + j * ld] += v; });
     });
   } else {  // without a transpose every row can reach all of C
     clear({0, rows});

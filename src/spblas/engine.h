@@ -43,8 +43,13 @@ struct Plan {
   T own_factor, mirrored_factor, beta;
 
   Plan(Code code, T alpha, T beta_)
-      : own(true), mirrored(false), whole(code.type == 'g'), square(!whole && code.type != 't'), own_factor(alpha),
-        mirrored_factor(alpha), beta(beta_) {
+      : own(true),
+        mirrored(false),
+        whole(code.type == 'g'),
+        square(!whole && code.type != 't'),
+        own_factor(alpha),
+        mirrored_factor(alpha),
+        beta(beta_) {
     const bool transposed = code.op == 't' || code.op == 'c', conjugated = code.op == 's' || code.op == 'c';
     conjugate_own = conjugate_mirrored = Conjugation<T>(conjugated);
     if (code.type != 'd') side = code.triangle == 'l' ? 1 : -1;
@@ -104,7 +109,8 @@ struct FewColumns {
   operator int() const { return count; }
 };
 
-template <class T> inline constexpr int line_columns = 64 / sizeof(T);  // one cache line by rows
+template <class T>
+inline constexpr int line_columns = 64 / sizeof(T);  // one cache line by rows
 
 // Calls f(first column, width) for blocks of columns. By rows they are whole cache lines; by columns every one more is
 // another place in memory to reach for, so they are few.
@@ -137,27 +143,29 @@ void product_loop(const Plan<T>& plan, const Matrix& a, Range lines, Width width
     T sum[Width::most] = {}, spread[Width::most];
     if constexpr (Width::most > 1 && X::rows_together)
       if (line + 1 < lines.end())
-        a.entries(line + 1, [&](int64_t j, T) __attribute__((always_inline)) {
-          if (own && mirrored && j >= order) return;
-          if constexpr (own) fetch(x, j, width);
-          if constexpr (mirrored) fetch(y, j, width);
-        });
+        a.entries(
+            line + 1, [&](int64_t j, T) __attribute__((always_inline)) {
+              if (own && mirrored && j >= order) return;
+              if constexpr (own) fetch(x, j, width);
+              if constexpr (mirrored) fetch(y, j, width);
+            });
     if constexpr (mirrored)
       for (int c = 0; c < width; ++c) spread[c] = mirrored_factor * x(i, c);
-    a.entries(line, [&](int64_t j, T v) __attribute__((always_inline)) {
-      const bool inside = whole || ((i - j) * side > 0 && (!own || !mirrored || j < order));
-      if (!inside && (i != j || !plan.stored_diagonal)) return;
-      if constexpr (own) {
-        if constexpr (Width::most == 1) asm("");  // vectors only slow the sum down, as it must keep its order
-        const T value = plan.conjugate_own(v);
-        for (int c = 0; c < width; ++c) sum[c] += value * x(j, c);
-      }
-      if (mirrored && (inside || !own)) {  // the diagonal counts once
-        const T value = plan.conjugate_mirrored(v);
-        const auto to = y.row(j);
-        for (int c = 0; c < width; ++c) to[c] += value * spread[c];
-      }
-    });
+    a.entries(
+        line, [&](int64_t j, T v) __attribute__((always_inline)) {
+          const bool inside = whole || ((i - j) * side > 0 && (!own || !mirrored || j < order));
+          if (!inside && (i != j || !plan.stored_diagonal)) return;
+          if constexpr (own) {
+            if constexpr (Width::most == 1) asm("");  // vectors only slow the sum down, as it must keep its order
+            const T value = plan.conjugate_own(v);
+            for (int c = 0; c < width; ++c) sum[c] += value * x(j, c);
+          }
+          if (mirrored && (inside || !own)) {  // the diagonal counts once
+            const T value = plan.conjugate_mirrored(v);
+            const auto to = y.row(j);
+            for (int c = 0; c < width; ++c) to[c] += value * spread[c];
+          }
+        });
     if (!own && !ones) continue;
     for (int c = 0; c < width; ++c) sum[c] *= own_factor;
     if (ones)
@@ -201,9 +209,8 @@ void product_columns(const Plan<T>& plan, const Matrix& a, Range lines, Range co
   const int64_t tile = by_rows ? 32 : 8192;
   for (Range part{lines.first, 0}; part.first < lines.end(); part.first += tile) {
     part.count = std::min(tile, lines.end() - part.first);
-    for_blocks<T, by_rows>(columns, [&](int64_t c, auto width) {
-      product(plan, a, part, width, x.from_column(c), y.from_column(c));
-    });
+    for_blocks<T, by_rows>(
+        columns, [&](int64_t c, auto width) { product(plan, a, part, width, x.from_column(c), y.from_column(c)); });
   }
 }
 
@@ -249,19 +256,21 @@ void solve_loop(Code code, const Matrix& a, Width width, Y y) {
     T value[Width::most], diagonal = 0;
     for (int c = 0; c < width; ++c) value[c] = y(i, c);
     if (!spread || !ones)
-      a.entries(i, [&](int64_t j, T v) __attribute__((always_inline)) {
-        if (i == j) diagonal += v;
-        if (spread || (i - j) * side <= 0) return;
-        v = conjugate(v);
-        for (int c = 0; c < width; ++c) value[c] -= v * y(j, c);
-      });
+      a.entries(
+          i, [&](int64_t j, T v) __attribute__((always_inline)) {
+            if (i == j) diagonal += v;
+            if (spread || (i - j) * side <= 0) return;
+            v = conjugate(v);
+            for (int c = 0; c < width; ++c) value[c] -= v * y(j, c);
+          });
     for (int c = 0; c < width; ++c) y(i, c) = value[c] = ones ? value[c] : value[c] / conjugate(diagonal);
     if constexpr (spread)
-      a.entries(i, [&](int64_t j, T v) __attribute__((always_inline)) {
-        if ((i - j) * side <= 0) return;
-        v = conjugate(v);
-        for (int c = 0; c < width; ++c) y(j, c) -= v * value[c];
-      });
+      a.entries(
+          i, [&](int64_t j, T v) __attribute__((always_inline)) {
+            if ((i - j) * side <= 0) return;
+            v = conjugate(v);
+            for (int c = 0; c < width; ++c) y(j, c) -= v * value[c];
+          });
   }
 }
 

@@ -15,7 +15,9 @@ namespace ozr::spblas {
 // What the letters mean; formats that read them otherwise have functions of their own.
 struct Letters {
   template <class T>
-  static char operation(char letter) { return spblas::operation<T>(letter); }
+  static char operation(char letter) {
+    return spblas::operation<T>(letter);
+  }
 
   template <class T>
   static Code product(char transa, const char* matdescra) {
@@ -61,8 +63,8 @@ void mv(Format format, ozr_letter transa, const I* m, const I* k, const T* alpha
 template <class Format, class T, class I>
 void sm(Format format, ozr_letter transa, const I* m, const I* n, const T* alpha, ozr_letter matdescra, const T* val,
         const I* a1, const I* a2, const I* a3, const T* b, const I* ldb, T* c, const I* ldc) {
-  format.solve(format.template solve_with<T>(*transa, matdescra), base(matdescra), by_rows(matdescra), m, n, alpha,
-               val, a1, a2, a3, b, ldb, c, ldc);
+  format.solve(format.template solve_with<T>(*transa, matdescra), base(matdescra), by_rows(matdescra), m, n, alpha, val,
+               a1, a2, a3, b, ldb, c, ldc);
 }
 
 template <class Format, class T, class I>
@@ -75,8 +77,8 @@ void sv(Format format, ozr_letter transa, const I* m, const T* alpha, ozr_letter
 
 // The simple forms: a square matrix, no factors, the base in the name.
 template <class Format, class T, class I>
-void simple_product(Format format, Code code, int base, const I* m, const T* val, const I* a1, const I* a2,
-                    const I* a3, const T* x, T* y) {
+void simple_product(Format format, Code code, int base, const I* m, const T* val, const I* a1, const I* a2, const I* a3,
+                    const T* x, T* y) {
   const I columns = 1;
   const T one = 1, zero = 0;
   format.multiply(code, base, false, m, &columns, m, &one, val, a1, a2, a3, x, m, y, m, &zero);
@@ -94,8 +96,8 @@ void trsv(Format format, int base, ozr_letter uplo, ozr_letter transa, ozr_lette
           const I* a1, const I* a2, const I* a3, const T* x, T* y) {
   const I columns = 1;
   const T one = 1;
-  format.solve({format.template operation<T>(*transa), 't', lower_or_upper(*uplo), stored_or_ones(*diag)}, base,
-               false, m, &columns, &one, val, a1, a2, a3, x, m, y, m);
+  format.solve({format.template operation<T>(*transa), 't', lower_or_upper(*uplo), stored_or_ones(*diag)}, base, false,
+               m, &columns, &one, val, a1, a2, a3, x, m, y, m);
 }
 
 // The simple forms of compressed rows take a, ia, ja: each row ends where the next one starts.

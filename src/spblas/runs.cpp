@@ -23,8 +23,8 @@ void csr_sm(Code code, int base, bool by_rows, const I* m, const I* n, const T* 
 
 template <class T, class I>
 void bsr_mm(Code code, int base, bool by_rows, Blocks blocks, const I* m, const I* n, const I* k, const T* alpha,
-            const T* val, const I* indx, const I* pntrb, const I* pntre, const T* b, const I* ldb, T* c,
-            const I* ldc, const T* beta) {
+            const T* val, const I* indx, const I* pntrb, const I* pntre, const T* b, const I* ldb, T* c, const I* ldc,
+            const T* beta) {
   const Bsr<T, I> a(code, *m, *k, blocks, base, val, indx, pntrb, pntre);
   multiply(code, a, by_rows, *alpha, b, *ldb, *beta, c, *ldc, *n);
 }
@@ -36,15 +36,15 @@ void bsr_sm(Code code, int base, bool by_rows, Blocks blocks, const I* m, const 
   solve(code, a, by_rows, *alpha, b, *ldb, c, *ldc, *n);
 }
 
-#define INSTANTIATE(w, p, T, I)                                                                                   \
-  template void csr_mm(Code, int, bool, const I*, const I*, const I*, const T*, const T*, const I*, const I*,     \
-                       const I*, const T*, const I*, T*, const I*, const T*);                                     \
-  template void csr_sm(Code, int, bool, const I*, const I*, const T*, const T*, const I*, const I*, const I*,     \
-                       const T*, const I*, T*, const I*);                                                         \
-  template void bsr_mm(Code, int, bool, Blocks, const I*, const I*, const I*, const T*, const T*, const I*,       \
-                       const I*, const I*, const T*, const I*, T*, const I*, const T*);                           \
-  template void bsr_sm(Code, int, bool, Blocks, const I*, const I*, const T*, const T*, const I*, const I*,       \
-                       const I*, const T*, const I*, T*, const I*);
+#define INSTANTIATE(w, p, T, I)                                                                                       \
+  template void csr_mm(Code, int, bool, const I*, const I*, const I*, const T*, const T*, const I*, const I*,         \
+                       const I*, const T*, const I*, T*, const I*, const T*);                                         \
+  template void csr_sm(Code, int, bool, const I*, const I*, const T*, const T*, const I*, const I*, const I*,         \
+                       const T*, const I*, T*, const I*);                                                             \
+  template void bsr_mm(Code, int, bool, Blocks, const I*, const I*, const I*, const T*, const T*, const I*, const I*, \
+                       const I*, const T*, const I*, T*, const I*, const T*);                                         \
+  template void bsr_sm(Code, int, bool, Blocks, const I*, const I*, const T*, const T*, const I*, const I*, const I*, \
+                       const T*, const I*, T*, const I*);
 OZR_FOR_SPARSE(INSTANTIATE)
 
 }  // namespace ozr::spblas

@@ -9,8 +9,7 @@ namespace ozr::spblas {
 // C := alpha*op(A)*B + beta*C. A has m rows and k columns, B and C have n; both lie by rows if `by_rows`.
 template <class T, class I>
 void csr_mm(Code code, int base, bool by_rows, const I* m, const I* n, const I* k, const T* alpha, const T* val,
-            const I* indx, const I* pntrb, const I* pntre, const T* b, const I* ldb, T* c, const I* ldc,
-            const T* beta);
+            const I* indx, const I* pntrb, const I* pntre, const T* b, const I* ldb, T* c, const I* ldc, const T* beta);
 
 // C := alpha*inverse(op(A))*B, also in place
 template <class T, class I>
@@ -24,8 +23,8 @@ struct Blocks {
 };
 template <class T, class I>
 void bsr_mm(Code code, int base, bool by_rows, Blocks blocks, const I* m, const I* n, const I* k, const T* alpha,
-            const T* val, const I* indx, const I* pntrb, const I* pntre, const T* b, const I* ldb, T* c,
-            const I* ldc, const T* beta);
+            const T* val, const I* indx, const I* pntrb, const I* pntre, const T* b, const I* ldb, T* c, const I* ldc,
+            const T* beta);
 template <class T, class I>
 void bsr_sm(Code code, int base, bool by_rows, Blocks blocks, const I* m, const I* n, const T* alpha, const T* val,
             const I* indx, const I* pntrb, const I* pntre, const T* b, const I* ldb, T* c, const I* ldc);

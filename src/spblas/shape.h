@@ -15,7 +15,8 @@ namespace ozr::spblas {
 class Shape {
  public:
   Shape(Code code, int64_t rows, int64_t columns)
-      : rows_(std::max<int64_t>(rows, 0)), columns_(std::max<int64_t>(columns, 0)),
+      : rows_(std::max<int64_t>(rows, 0)),
+        columns_(std::max<int64_t>(columns, 0)),
         order_(code.type == 'g' ? rows_ : std::min(rows_, columns_)) {}
 
   int64_t rows() const { return rows_; }

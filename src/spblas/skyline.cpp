@@ -48,16 +48,15 @@ struct Format : BlockLetters {
 
   template <class T, class I>
   static void multiply(Code code, int, bool, const I* m, const I* n, const I* k, const T* alpha, const T* val,
-                       const I* pntr, const I*, const I*, const T* b, const I* ldb, T* c, const I* ldc,
-                       const T* beta) {
+                       const I* pntr, const I*, const I*, const T* b, const I* ldb, T* c, const I* ldc, const T* beta) {
     if (*m == 0 || *n == 0 || *k == 0) return;
     with_rows(code, *m, *k, val, pntr, [&](Code of_rows, const auto& a) {
       spblas::multiply(of_rows, a, *alpha, View<const T, false>{b, *ldb}, *beta, View<T, false>{c, *ldc}, *n);
     });
   }
   template <class T, class I>
-  static void solve(Code code, int, bool, const I* m, const I* n, const T* alpha, const T* val, const I* pntr,
-                    const I*, const I*, const T* b, const I* ldb, T* c, const I* ldc) {
+  static void solve(Code code, int, bool, const I* m, const I* n, const T* alpha, const T* val, const I* pntr, const I*,
+                    const I*, const T* b, const I* ldb, T* c, const I* ldc) {
     with_rows(code, *m, *m, val, pntr, [&](Code of_rows, const auto& a) {
       spblas::solve(of_rows, a, *alpha, View<const T, false>{b, *ldb}, View<T, false>{c, *ldc}, *n);
     });

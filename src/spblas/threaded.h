@@ -24,8 +24,11 @@ class SharedResult {
   static constexpr int64_t most_columns = by_rows ? line_columns<T> : 1;
 
   SharedResult(int64_t length, int64_t columns, int64_t threads)
-      : length_(length), step_(std::min(columns, most_columns)), blocks_((length + block - 1) >> shift),
-        table_(threads * blocks_), apart_(threads * length * step_) {}
+      : length_(length),
+        step_(std::min(columns, most_columns)),
+        blocks_((length + block - 1) >> shift),
+        table_(threads * blocks_),
+        apart_(threads * length * step_) {}
   explicit operator bool() const { return table_ && apart_; }
 
   struct Place {  // of row i: data + i*step
@@ -46,8 +49,10 @@ class SharedResult {
    private:
     friend SharedResult;
     Part(const SharedResult& whole, int rank)
-        : table_(&whole.table_[rank * whole.blocks_]), own_(&whole.apart_[rank * whole.length_ * whole.step_]),
-          length_(whole.length_), step_(whole.step_) {}
+        : table_(&whole.table_[rank * whole.blocks_]),
+          own_(&whole.apart_[rank * whole.length_ * whole.step_]),
+          length_(whole.length_),
+          step_(whole.step_) {}
     __attribute__((noinline)) void open(int64_t b) const {
       std::fill(own_ + (b << shift) * step_, own_ + std::min(length_, (b + 1) << shift) * step_, T(0));
       table_[b] = {own_, step_};
@@ -95,8 +100,7 @@ bool product_shared(const Plan<T>& plan, const Matrix& a, View<const T, by_rows>
   constexpr int64_t at_once = SharedResult<T, by_rows>::most_columns;
   // What the threads keep apart takes no more than four times the memory of the operands.
   const int64_t apart = length * std::min(columns, at_once);
-  const int64_t threads =
-      std::min(threads_for_one_result(a, columns), 4 * (a.stored() + 2 * columns * length) / apart);
+  const int64_t threads = std::min(threads_for_one_result(a, columns), 4 * (a.stored() + 2 * columns * length) / apart);
   if (threads <= 1 || (columns > at_once && 2 * columns > at_once * threads)) return false;
   const SharedResult<T, by_rows> shared(length, columns, threads);
   if (!shared) return false;
@@ -155,9 +159,8 @@ void multiply(Code code, const Matrix& a, T alpha, View<const T, by_rows> x, T b
     return for_elements<by_rows>({0, a.order()}, all, [&](int64_t i, int64_t c) { y(i, c) += alpha * x(i, c); });
   }
   if (Matrix::line_is_row && plan.rows_apart()) {
-    run_team(threads_for_lines(a, columns, 8000), [&](Team team) {
-      product_columns(plan, a, a.cut(team.size, team.rank), all, x, y);
-    });
+    run_team(threads_for_lines(a, columns, 8000),
+             [&](Team team) { product_columns(plan, a, a.cut(team.size, team.rank), all, x, y); });
     return scale(beta, y, {a.lines(), result.count - a.lines()}, all);  // what a smaller square does not reach
   }
   if (product_shared(plan, a, x, y, result.count, columns)) return;

@@ -23,8 +23,16 @@ template <class T>
 class NineSteps {
  public:
   NineSteps(const cfft_descriptor& d, T* data, T* work, int64_t direction)
-      : d_(d), methods_(*d.methods), cluster_(*d.cluster), x_(data), w_(work), b_(static_cast<T*>(cluster_.buffer)),
-        direction_(direction), processes_(cluster_.processes), q1_(d.d1 / processes_), q3_(d.d3 / processes_),
+      : d_(d),
+        methods_(*d.methods),
+        cluster_(*d.cluster),
+        x_(data),
+        w_(work),
+        b_(static_cast<T*>(cluster_.buffer)),
+        direction_(direction),
+        processes_(cluster_.processes),
+        q1_(d.d1 / processes_),
+        q3_(d.d3 / processes_),
         ld_(d.data_offset / size + q1_ * d.d2) {}
 
   int32_t run() {
@@ -87,8 +95,8 @@ class NineSteps {
     run_team(platform::default_threads(), [&](Team team) {
       const Range mine = block_split(d_.d2, team.size, team.rank);
       for (int64_t i = mine.first; i < mine.end(); ++i)
-        transpose(reinterpret_cast<Element*>(w_) + i * d_.d3, reinterpret_cast<const Element*>(b_) + i * q1_, d_.d3, q1_,
-                  ld_, d_.d2 * d_.d3);
+        transpose(reinterpret_cast<Element*>(w_) + i * d_.d3, reinterpret_cast<const Element*>(b_) + i * q1_, d_.d3,
+                  q1_, ld_, d_.d2 * d_.d3);
     });
   }
 

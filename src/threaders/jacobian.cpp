@@ -54,16 +54,16 @@ int32_t jacobian(ozr_in pn, ozr_in pm, T* fjac, const T* x, const T* eps, Functi
 
 }  // namespace
 
-#define EXPORT(p, T)                                                                                               \
-  extern "C" OZR_API int32_t ozr_trs_##p##jacobi(ozr_trs_##p##function f, ozr_in n, ozr_in m, T* fjac, const T* x,         \
-                                         const T* eps) {                                                           \
-    if (!f) return OZR_TRS_INVALID;                                                                                \
-    return jacobian(n, m, fjac, x, eps, [=](const T* at, T* values) { f(m, n, at, values); });                     \
-  }                                                                                                                \
-  extern "C" OZR_API int32_t ozr_trs_##p##jacobix(ozr_trs_##p##functionx f, ozr_in n, ozr_in m, T* fjac, const T* x,       \
-                                          const T* eps, void* data) {                                              \
-    if (!f || !data) return OZR_TRS_INVALID;                                                                       \
-    return jacobian(n, m, fjac, x, eps, [=](const T* at, T* values) { f(m, n, at, values, data); });               \
+#define EXPORT(p, T)                                                                                                 \
+  extern "C" OZR_API int32_t ozr_trs_##p##jacobi(ozr_trs_##p##function f, ozr_in n, ozr_in m, T* fjac, const T* x,   \
+                                                 const T* eps) {                                                     \
+    if (!f) return OZR_TRS_INVALID;                                                                                  \
+    return jacobian(n, m, fjac, x, eps, [=](const T* at, T* values) { f(m, n, at, values); });                       \
+  }                                                                                                                  \
+  extern "C" OZR_API int32_t ozr_trs_##p##jacobix(ozr_trs_##p##functionx f, ozr_in n, ozr_in m, T* fjac, const T* x, \
+                                                  const T* eps, void* data) {                                        \
+    if (!f || !data) return OZR_TRS_INVALID;                                                                         \
+    return jacobian(n, m, fjac, x, eps, [=](const T* at, T* values) { f(m, n, at, values, data); });                 \
   }
 OZR_FOR_REAL(EXPORT)
 

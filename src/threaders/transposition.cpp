@@ -51,8 +51,8 @@ void omatcopy2(char ordering, char trans, int64_t rows, int64_t columns, T alpha
     const int64_t i = mine.rows.first, j = mine.columns.first;
     kernel::omatcopy2_seq(
         ordering, trans, mine.rows.count, mine.columns.count, alpha, a + element(i, j, layout.by_rows, lda, stridea),
-        lda, stridea,
-        b + element(layout.transposed ? j : i, layout.transposed ? i : j, layout.by_rows, ldb, strideb), ldb, strideb);
+        lda, stridea, b + element(layout.transposed ? j : i, layout.transposed ? i : j, layout.by_rows, ldb, strideb),
+        ldb, strideb);
   });
 }
 
@@ -71,15 +71,15 @@ int32_t square_in_place(int64_t n, T* a, int64_t lda, Kernel kernel) {
 
 }  // namespace
 
-#define EXPORT(p, T)                                                                                             \
-  extern "C" OZR_API void ozr_trans_ozr_##p##omatcopy2_par(char ordering, char trans, int64_t rows, int64_t cols, T alpha, \
-                                                   const T* a, int64_t lda, int64_t stridea, T* b, int64_t ldb,  \
-                                                   int64_t strideb) {                                            \
-    omatcopy2(ordering, trans, rows, cols, alpha, a, lda, stridea, b, ldb, strideb);                             \
-  }                                                                                                              \
-  extern "C" OZR_API int32_t ozr_trans_ozr_##p##imatcopy_square_t_par(int64_t n, T* a, int64_t lda,                      \
-                                                              ozr_##p##square_kernel kernel) {                   \
-    return square_in_place(n, a, lda, kernel);                                                                   \
+#define EXPORT(p, T)                                                                                                \
+  extern "C" OZR_API void ozr_trans_ozr_##p##omatcopy2_par(char ordering, char trans, int64_t rows, int64_t cols,   \
+                                                           T alpha, const T* a, int64_t lda, int64_t stridea, T* b, \
+                                                           int64_t ldb, int64_t strideb) {                          \
+    omatcopy2(ordering, trans, rows, cols, alpha, a, lda, stridea, b, ldb, strideb);                                \
+  }                                                                                                                 \
+  extern "C" OZR_API int32_t ozr_trans_ozr_##p##imatcopy_square_t_par(int64_t n, T* a, int64_t lda,                 \
+                                                                      ozr_##p##square_kernel kernel) {              \
+    return square_in_place(n, a, lda, kernel);                                                                      \
   }
 OZR_FOR_ELEMENTS(EXPORT)
 

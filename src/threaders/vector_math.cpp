@@ -1,5 +1,7 @@
 // Vector math on threads: the core hands over its serial kernel, and every thread runs it on one slice with the
 // caller's mode and error callback.
+#include "ozr/vector_math.h"
+
 #include <algorithm>
 #include <atomic>
 
@@ -10,7 +12,6 @@
 #include "core/service/service.h"
 #include "ozr/serv.h"
 #include "ozr/threaders.h"
-#include "ozr/vector_math.h"
 #include "platform/modules.h"
 #include "platform/openmp.h"
 
@@ -106,7 +107,11 @@ int32_t ozr_zpk_serv_GetMinN(int32_t* count, int32_t n, float w) {
 
 void ozr_zpk_serv_LoadFunctions(void* module, void** get_callback, void** set_callback, void** get_mode,
                                 void** set_mode, void** set_input, void** get_status, void** set_status) {
-  struct Entry { void** slot; const char* symbol; const char* short_name; };
+  struct Entry {
+    void** slot;
+    const char* symbol;
+    const char* short_name;
+  };
   const Entry entries[] = {
       {get_callback, "ozr_zpk_kernel_GetErrorCallBack", "_zpkGetErrorCallBack"},
       {set_callback, "ozr_zpk_kernel_SetErrorCallBack", "_zpkSetErrorCallBack"},
@@ -128,10 +133,10 @@ void ozr_zpk_serv_LoadFunctions(void* module, void** get_callback, void** set_ca
   }
 }
 
-#define EXPORT(name, ...)                                                                                           \
-  OZR_API void ozr_zpk_serv_threader_##name(void (*kernel)(__VA_ARGS__), OZR_PARAMS(__VA_ARGS__), float w,          \
-                                            void* module) {                                                         \
-    ozr::vector_loop(kernel, w, module, OZR_NAMES(__VA_ARGS__));                                                    \
+#define EXPORT(name, ...)                                                                                  \
+  OZR_API void ozr_zpk_serv_threader_##name(void (*kernel)(__VA_ARGS__), OZR_PARAMS(__VA_ARGS__), float w, \
+                                            void* module) {                                                \
+    ozr::vector_loop(kernel, w, module, OZR_NAMES(__VA_ARGS__));                                           \
   }
 OZR_ZPK_THREADERS(EXPORT)
 

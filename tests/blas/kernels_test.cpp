@@ -1,5 +1,6 @@
 // Our own serial kernels against their definition.
 #include "core/blas/kernels.h"
+
 #include "support/last_page.h"
 #include "support/matrices.h"
 #include "support/run.h"
@@ -7,7 +8,8 @@
 namespace ozr::test {
 namespace {
 
-template <class T> class VectorKernels : public ::testing::Test {};
+template <class T>
+class VectorKernels : public ::testing::Test {};
 TYPED_TEST_SUITE(VectorKernels, Elements);
 
 template <class T>
@@ -18,7 +20,9 @@ T& element(std::vector<T>& v, int64_t n, int64_t increment, int64_t i) {
 TYPED_TEST(VectorKernels, MatrixTimesVector) {
   using T = TypeParam;
   const T alpha = T(real_t<T>(1.5)), nan = std::numeric_limits<real_t<T>>::quiet_NaN();
-  struct Shape { int64_t m, n, incx, incy; };
+  struct Shape {
+    int64_t m, n, incx, incy;
+  };
   for (const Shape& s : {Shape{1, 1, 1, 1}, {37, 21, 1, 1}, {1100, 11, -2, 3}, {5, 40, 3, -1}})
     for (char trans : {'N', 'T', 'C'})
       for (T beta : {T(0), T(1), T(-2)}) {

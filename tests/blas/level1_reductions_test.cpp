@@ -6,13 +6,18 @@
 namespace ozr::test {
 namespace {
 
-template <class T> class Reductions : public ::testing::Test {};
+template <class T>
+class Reductions : public ::testing::Test {};
 TYPED_TEST_SUITE(Reductions, Elements);
 
 TYPED_TEST(Reductions, MatchTheKernel) {
   using T = TypeParam;
-  struct Shape { int64_t n, incx, incy; bool threaded; };
-  for (const Shape& v : {Shape{200001, 1, 1, true}, {200001, -1, 2, true}, {200001, 2, -3, true}, {100, 1, -1, false}}) {
+  struct Shape {
+    int64_t n, incx, incy;
+    bool threaded;
+  };
+  for (const Shape& v :
+       {Shape{200001, 1, 1, true}, {200001, -1, 2, true}, {200001, 2, -3, true}, {100, 1, -1, false}}) {
     const auto x = random_vector<T>(v.n * std::abs(v.incx), 1), y = random_vector<T>(v.n * std::abs(v.incy), 2);
     const auto compare = [&](const char* what, auto threaded, auto serial) {
       const auto expected = serial();
@@ -26,15 +31,22 @@ TYPED_TEST(Reductions, MatchTheKernel) {
     };
     const int64_t *n = &v.n, *ix = &v.incx, *iy = &v.incy;
 #define COMPARE(op, ...) \
-  compare(#op, [&] { return entry::op(__VA_ARGS__); }, [&] { return kernel::op(__VA_ARGS__); })
+  compare(               \
+      #op, [&] { return entry::op(__VA_ARGS__); }, [&] { return kernel::op(__VA_ARGS__); })
     COMPARE(asum, n, x.data(), ix);
     COMPARE(nrm2, n, x.data(), ix);
     if constexpr (is_complex<T>) {
-      const auto stored = [&](auto dot) { T r = 7; dot(&r); return r; };
-      compare("dotc", [&] { return stored([&](T* r) { entry::dotc(r, n, x.data(), ix, y.data(), iy); }); },
-              [&] { return kernel::dotc(n, x.data(), ix, y.data(), iy); });
-      compare("dotu", [&] { return stored([&](T* r) { entry::dotu(r, n, x.data(), ix, y.data(), iy); }); },
-              [&] { return kernel::dotu(n, x.data(), ix, y.data(), iy); });
+      const auto stored = [&](auto dot) {
+        T r = 7;
+        dot(&r);
+        return r;
+      };
+      compare(
+          "dotc", [&] { return stored([&](T* r) { entry::dotc(r, n, x.data(), ix, y.data(), iy); }); },
+          [&] { return kernel::dotc(n, x.data(), ix, y.data(), iy); });
+      compare(
+          "dotu", [&] { return stored([&](T* r) { entry::dotu(r, n, x.data(), ix, y.data(), iy); }); },
+          [&] { return kernel::dotu(n, x.data(), ix, y.data(), iy); });
     } else {
       COMPARE(dot, n, x.data(), ix, y.data(), iy);
     }
@@ -72,8 +84,16 @@ TYPED_TEST(Reductions, IndexSearch) {
   using T = TypeParam;
   using R = real_t<T>;
   const R nan = std::numeric_limits<R>::quiet_NaN();
-  struct Change { int64_t at; R value; };
-  struct Case { const char* what; int64_t n, incx; std::vector<Change> changes; int64_t largest, smallest; };
+  struct Change {
+    int64_t at;
+    R value;
+  };
+  struct Case {
+    const char* what;
+    int64_t n, incx;
+    std::vector<Change> changes;
+    int64_t largest, smallest;
+  };
   // All other elements are 1. Positions count from 1.
   const Case cases[] = {
       {"last slice", 200000, 1, {{199999, -3}, {70000, R(0.5)}}, 199999, 70000},
@@ -121,10 +141,11 @@ TEST(ReductionsWithoutMemory, RunSerially) {
 TYPED_TEST(Reductions, AxpyBatches) {
   using T = TypeParam;
   // A group for many threads, one of long vectors, an empty one, and one whose alpha is zero.
-  const std::vector<int64_t> n = {5000, 100000, 50, 70}, incx = {1, 2, 1, 1}, incy = {2, 1, 1, -1}, size = {20, 2, 0, 3};
+  const std::vector<int64_t> n = {5000, 100000, 50, 70}, incx = {1, 2, 1, 1}, incy = {2, 1, 1, -1},
+                             size = {20, 2, 0, 3};
   const std::vector<T> alpha = {2, -1, 3, 0};
-  const std::vector<int32_t> n32(n.begin(), n.end()), incx32(incx.begin(), incx.end()), incy32(incy.begin(), incy.end()),
-      size32(size.begin(), size.end());
+  const std::vector<int32_t> n32(n.begin(), n.end()), incx32(incx.begin(), incx.end()),
+      incy32(incy.begin(), incy.end()), size32(size.begin(), size.end());
   const int64_t groups = 4, room = 400000;
   const int32_t groups32 = 4;
   const auto xs = random_vector<T>(room, 1), y0 = random_vector<T>(room, 2);
@@ -154,7 +175,8 @@ TYPED_TEST(Reductions, AxpyBatches) {
     entry::axpy_batch_strided(&n[0], &alpha[0], xs.data(), &incx[0], &stridex, strided.data(), &incy[0], &stridey,
                               &count);
     for (int64_t i = 0; i < count; ++i)
-      entry::axpy_direct(&n[0], &alpha[0], xs.data() + i * stridex, &incx[0], one_by_one.data() + i * stridey, &incy[0]);
+      entry::axpy_direct(&n[0], &alpha[0], xs.data() + i * stridex, &incx[0], one_by_one.data() + i * stridey,
+                         &incy[0]);
     EXPECT_EQ(strided, one_by_one);
   }
 }

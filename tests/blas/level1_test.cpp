@@ -6,12 +6,15 @@
 namespace ozr::test {
 namespace {
 
-template <class T> class Level1 : public ::testing::Test {};
+template <class T>
+class Level1 : public ::testing::Test {};
 TYPED_TEST_SUITE(Level1, Elements);
 
-struct Shape { int64_t n, incx, incy; bool threaded; };
-constexpr Shape shapes[] = {{200001, 1, -1, true}, {200000, -2, 3, true},
-                            {100, 1, -1, false}};
+struct Shape {
+  int64_t n, incx, incy;
+  bool threaded;
+};
+constexpr Shape shapes[] = {{200001, 1, -1, true}, {200000, -2, 3, true}, {100, 1, -1, false}};
 
 TYPED_TEST(Level1, SlicesMatchTheKernel) {
   using T = TypeParam;
@@ -35,7 +38,8 @@ TYPED_TEST(Level1, SlicesMatchTheKernel) {
     };
     const int64_t *n = &v.n, *ix = &v.incx, *iy = &v.incy;
 #define COMPARE(op, ...) \
-  compare(#op, [&](T* x, T* y) { entry::op(__VA_ARGS__); }, [&](T* x, T* y) { kernel::op(__VA_ARGS__); })
+  compare(               \
+      #op, [&](T* x, T* y) { entry::op(__VA_ARGS__); }, [&](T* x, T* y) { kernel::op(__VA_ARGS__); })
     COMPARE(axpby, n, &alpha, x, ix, &beta, y, iy);
     COMPARE(axpy, n, &alpha, x, ix, y, iy);
     COMPARE(copy, n, x, ix, y, iy);

@@ -6,12 +6,17 @@
 namespace ozr::test {
 namespace {
 
-template <class T> class Level2 : public ::testing::Test {};
+template <class T>
+class Level2 : public ::testing::Test {};
 TYPED_TEST_SUITE(Level2, Elements);
 
-struct Steps { int64_t incx, incy; };
+struct Steps {
+  int64_t incx, incy;
+};
 constexpr Steps all_steps[] = {{1, 1}, {-2, 3}, {2, -1}};
-struct Asked { int threads, granted; };  // granted 0: all
+struct Asked {
+  int threads, granted;
+};  // granted 0: all
 constexpr Asked teams[] = {{2, 0}, {4, 3}, {7, 0}, {16, 1}};
 
 // Runs threaded(out) on every team, granted whole and cut short, against serial(out).
@@ -34,10 +39,14 @@ void compare(const std::string& what, const char* road_name, const std::vector<T
 TYPED_TEST(Level2, Gemv) {
   using T = TypeParam;
   const T nan = std::numeric_limits<real_t<T>>::quiet_NaN();
-  struct Shape { char trans; int64_t m, n; const char* road; };
+  struct Shape {
+    char trans;
+    int64_t m, n;
+    const char* road;
+  };
   const Shape shapes[] = {
-      {'N', 4000, 200, "blas.gemv.split"},    {'n', 200, 2100, "blas.gemv.partials"},
-      {'T', 400, 2001, "blas.gemv.split"},    {'C', 20100, 50, "blas.gemv.partials"},
+      {'N', 4000, 200, "blas.gemv.split"}, {'n', 200, 2100, "blas.gemv.partials"},
+      {'T', 400, 2001, "blas.gemv.split"}, {'C', 20100, 50, "blas.gemv.partials"},
       {'c', 700, 700, "blas.gemv.split"},
   };
   for (const Shape& s : shapes)
@@ -54,8 +63,8 @@ TYPED_TEST(Level2, Gemv) {
             gemv(&s.trans, &s.m, &s.n, &alpha, a.data(), &lda, x.data(), &step.incx, &beta, to, &step.incy);
           };
         };
-        compare(std::string("gemv ") + s.trans, s.road, y, std::sqrt(in),
-                run([](auto... v) { entry::gemv(v...); }), run([](auto... v) { kernel::gemv(v...); }));
+        compare(std::string("gemv ") + s.trans, s.road, y, std::sqrt(in), run([](auto... v) { entry::gemv(v...); }),
+                run([](auto... v) { kernel::gemv(v...); }));
       }
 }
 
@@ -85,10 +94,11 @@ TYPED_TEST(Level2, RankOneUpdates) {
   for (const Steps& step : all_steps) {
     const auto x = random_vector<T>(m * std::abs(step.incx), 1), y = random_vector<T>(n * std::abs(step.incy), 2);
     const auto a = random_vector<T>(lda * n, 3);
-#define COMPARE(op)                                                                                                    \
-  compare(#op, "blas.ger.columns", a, 1,                                                                            \
-          [&](T* to) { entry::op(&m, &n, &alpha, x.data(), &step.incx, y.data(), &step.incy, to, &lda); },             \
-          [&](T* to) { kernel::op(&m, &n, &alpha, x.data(), &step.incx, y.data(), &step.incy, to, &lda); })
+#define COMPARE(op)                                                                                    \
+  compare(                                                                                             \
+      #op, "blas.ger.columns", a, 1,                                                                   \
+      [&](T* to) { entry::op(&m, &n, &alpha, x.data(), &step.incx, y.data(), &step.incy, to, &lda); }, \
+      [&](T* to) { kernel::op(&m, &n, &alpha, x.data(), &step.incx, y.data(), &step.incy, to, &lda); })
     if constexpr (is_complex<T>) {
       COMPARE(geru);
       COMPARE(gerc);
@@ -120,21 +130,28 @@ TYPED_TEST(Level2, SymmetricProductAndUpdates) {
             for (int32_t cpu : {5, 7}) {
               const Switch processor(&core::Switches::cpu_class, cpu);
               const auto y = random_vector<T>(n * std::abs(step.incy), 2);
-              compare(std::string("symv ") + uplo, "blas.symv.blocks", y, 30,
-                      [&](T* to) { entry::symv(uplo, &n, &alpha, a.data(), &lda, x.data(), &step.incx, &beta, to, &step.incy); },
-                      [&](T* to) { kernel::symv(uplo, &n, &alpha, a.data(), &lda, x.data(), &step.incx, &beta, to, &step.incy); });
+              compare(
+                  std::string("symv ") + uplo, "blas.symv.blocks", y, 30,
+                  [&](T* to) {
+                    entry::symv(uplo, &n, &alpha, a.data(), &lda, x.data(), &step.incx, &beta, to, &step.incy);
+                  },
+                  [&](T* to) {
+                    kernel::symv(uplo, &n, &alpha, a.data(), &lda, x.data(), &step.incx, &beta, to, &step.incy);
+                  });
             }
         }
         if (step.incx == 2) continue;
         const int64_t n = 1501;
         const auto x = random_vector<T>(n * std::abs(step.incx), 1), y = random_vector<T>(n * std::abs(step.incy), 2);
         auto a = random_vector<T>(n * n, 3);  // comparing covers the other triangle, which must stay
-        compare(std::string("syr ") + uplo, "blas.syr.columns", a, 1,
-                [&](T* to) { entry::syr(uplo, &n, &alpha, x.data(), &step.incx, to, &n); },
-                [&](T* to) { kernel::syr(uplo, &n, &alpha, x.data(), &step.incx, to, &n); });
-        compare(std::string("syr2 ") + uplo, "blas.syr.columns", a, 2,
-                [&](T* to) { entry::syr2(uplo, &n, &alpha, x.data(), &step.incx, y.data(), &step.incy, to, &n); },
-                [&](T* to) { kernel::syr2(uplo, &n, &alpha, x.data(), &step.incx, y.data(), &step.incy, to, &n); });
+        compare(
+            std::string("syr ") + uplo, "blas.syr.columns", a, 1,
+            [&](T* to) { entry::syr(uplo, &n, &alpha, x.data(), &step.incx, to, &n); },
+            [&](T* to) { kernel::syr(uplo, &n, &alpha, x.data(), &step.incx, to, &n); });
+        compare(
+            std::string("syr2 ") + uplo, "blas.syr.columns", a, 2,
+            [&](T* to) { entry::syr2(uplo, &n, &alpha, x.data(), &step.incx, y.data(), &step.incy, to, &n); },
+            [&](T* to) { kernel::syr2(uplo, &n, &alpha, x.data(), &step.incx, y.data(), &step.incy, to, &n); });
       }
   }
 }
@@ -172,9 +189,10 @@ TYPED_TEST(Level2, TriangularProduct) {
           for (int64_t incx : {1, -2}) {
             const int64_t lda = n + 1;
             const auto a = random_vector<T>(lda * n, 1), x = random_vector<T>(n * std::abs(incx), 2);
-            compare(std::string("trmv ") + uplo + trans + diag, "blas.trmv.rows", x, 30,
-                    [&](T* to) { entry::trmv(uplo, trans, diag, &n, a.data(), &lda, to, &incx); },
-                    [&](T* to) { kernel::trmv(uplo, trans, diag, &n, a.data(), &lda, to, &incx); });
+            compare(
+                std::string("trmv ") + uplo + trans + diag, "blas.trmv.rows", x, 30,
+                [&](T* to) { entry::trmv(uplo, trans, diag, &n, a.data(), &lda, to, &incx); },
+                [&](T* to) { kernel::trmv(uplo, trans, diag, &n, a.data(), &lda, to, &incx); });
           }
 }
 

@@ -6,7 +6,8 @@
 namespace ozr::test {
 namespace {
 
-template <class T> class Batches : public ::testing::Test {};
+template <class T>
+class Batches : public ::testing::Test {};
 TYPED_TEST_SUITE(Batches, Elements);
 
 struct Group {
@@ -36,7 +37,8 @@ struct Arguments {
     alpha.push_back(T(real_t<T>(1.5))), beta.push_back(T(real_t<T>(0.5) * (size.size() % 3)));
   }
   void list() {
-    for (size_t i = 0; i < c.size(); ++i) a_list.push_back(a[i].ptr()), b_list.push_back(b[i].ptr()), c_list.push_back(c[i].ptr());
+    for (size_t i = 0; i < c.size(); ++i)
+      a_list.push_back(a[i].ptr()), b_list.push_back(b[i].ptr()), c_list.push_back(c[i].ptr());
   }
 };
 ozr_in wide(const std::vector<int64_t>& v) { return v.data(); }
@@ -80,9 +82,12 @@ double error_of_products(const std::vector<Group>& groups, bool three_products) 
 TYPED_TEST(Batches, ProductsOnEveryRoad) {
   const AllThreads all;
   using T = TypeParam;
-  const std::vector<Group> mixed = {{'N', 'N', 20, 3, 7, 2}, {'N', 'N', 5, 5, 5, 0},  {'T', 'N', 0, 4, 4, 3},
+  const std::vector<Group> mixed = {{'N', 'N', 20, 3, 7, 2},   {'N', 'N', 5, 5, 5, 0},   {'T', 'N', 0, 4, 4, 3},
                                     {'T', 'C', 33, 25, 9, 30}, {'N', 'T', 150, 4, 4, 5}, {'C', 'N', 60, 2, 0, 4}};
-  struct Case { const char* road; std::vector<Group> groups; };
+  struct Case {
+    const char* road;
+    std::vector<Group> groups;
+  };
   for (const int threads : {1, 4, 7})
     for (const Case& c : {Case{nullptr, {{'N', 'T', 60, 30, 20, 1}}},
                           {nullptr, {{'C', 'N', 60, 1, 20, 1}}},
@@ -165,12 +170,14 @@ double error_of_solves(const std::vector<Group>& groups) {
 TYPED_TEST(Batches, Solves) {
   const AllThreads all;
   using T = TypeParam;
-  const std::vector<Group> split = {{'L', 'U', 25, 100, 0, 10}, {'L', 'L', 5, 5, 0, 0}, {'R', 'L', 300, 7, 0, 4},
-                                    {'R', 'U', 20, 12, 0, 9}};
+  const std::vector<Group> split = {
+      {'L', 'U', 25, 100, 0, 10}, {'L', 'L', 5, 5, 0, 0}, {'R', 'L', 300, 7, 0, 4}, {'R', 'U', 20, 12, 0, 9}};
   for (const int threads : {1, 4, 7})
-    for (const std::vector<Group>& groups :
-         {std::vector<Group>{{'L', 'L', 50, 40, 0, 1}}, {{'R', 'U', 40, 12, 0, 101}},
-          {{'L', 'U', 60, 200, 0, 1}, {'R', 'L', 30, 10, 0, 2}}, {}, split}) {
+    for (const std::vector<Group>& groups : {std::vector<Group>{{'L', 'L', 50, 40, 0, 1}},
+                                             {{'R', 'U', 40, 12, 0, 101}},
+                                             {{'L', 'U', 60, 200, 0, 1}, {'R', 'L', 30, 10, 0, 2}},
+                                             {},
+                                             split}) {
       const Threads use(threads);
       const Road road("batch.vectors");
       ASSERT_LE((error_of_solves<T, int64_t>(groups)), tolerance<T>(50)) << threads;
@@ -184,7 +191,9 @@ TYPED_TEST(Batches, DirectEntries) {
   using T = TypeParam;
   const Threads use(4);
   const T alpha = T(real_t<T>(1.5));
-  struct Shape { int64_t m, n, k; };
+  struct Shape {
+    int64_t m, n, k;
+  };
   for (const Shape s : {Shape{1, 1, 1}, {5, 3, 7}, {16, 16, 16}, {33, 13, 20}, {1, 40, 3}, {130, 70, 40}, {7, 2, 0}})
     for (const char* ta : {"N", "T", "C"})
       for (const char* tb : {"N", "T", "C"})

@@ -6,17 +6,20 @@
 namespace ozr::test {
 namespace {
 
-template <class T> struct Compact;
-#define ENTRIES(p, T)                                          \
-  template <> struct Compact<T> {                              \
-    static constexpr auto gemm = ozr_blas_##p##gemm_compact;   \
-    static constexpr auto trsm = ozr_blas_##p##trsm_compact;   \
-    static constexpr auto pack = ozr_blas_##p##gepack_compact; \
+template <class T>
+struct Compact;
+#define ENTRIES(p, T)                                              \
+  template <>                                                      \
+  struct Compact<T> {                                              \
+    static constexpr auto gemm = ozr_blas_##p##gemm_compact;       \
+    static constexpr auto trsm = ozr_blas_##p##trsm_compact;       \
+    static constexpr auto pack = ozr_blas_##p##gepack_compact;     \
     static constexpr auto unpack = ozr_blas_##p##geunpack_compact; \
   };
 OZR_FOR_ELEMENTS(ENTRIES)
 
-template <class T> class CompactStorage : public ::testing::Test {};
+template <class T>
+class CompactStorage : public ::testing::Test {};
 TYPED_TEST_SUITE(CompactStorage, Elements);
 
 constexpr int64_t count = 37;  // leaves spare lanes in every format
@@ -38,7 +41,8 @@ struct Batch {
   std::vector<real_t<T>> packed;
 
   Batch(int32_t l, int32_t f, int64_t m, int64_t n, uint64_t seed) : rows(m), columns(n), layout(l), format(f) {
-    for (int64_t i = 0; i < count; ++i) matrices.push_back(l == 102 ? random_matrix<T>(m, n, seed + i, 1) : random_matrix<T>(n, m, seed + i, 1));
+    for (int64_t i = 0; i < count; ++i)
+      matrices.push_back(l == 102 ? random_matrix<T>(m, n, seed + i, 1) : random_matrix<T>(n, m, seed + i, 1));
     ld = matrices[0].ld + 1;
     packed.resize((count + 15) / 16 * 16 * ld * (l == 102 ? n : m) * sizeof(T) / sizeof(real_t<T>));
   }

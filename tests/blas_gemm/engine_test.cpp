@@ -1,5 +1,6 @@
 // The kernel engine behind the threaded level-3 routines, without threads.
 #include "core/blas/engine/engine.h"
+
 #include "core/blas/kernels.h"
 #include "support/matrices.h"
 #include "support/run.h"
@@ -9,7 +10,8 @@ namespace {
 
 using namespace ozr::blas;
 
-template <class T> class Engine : public ::testing::Test {};
+template <class T>
+class Engine : public ::testing::Test {};
 TYPED_TEST_SUITE(Engine, Elements);
 
 template <class T>
@@ -31,7 +33,9 @@ gemm_kernel_info<T> info_for(const gemm_call_ctxt<T>& ctxt) {
 TYPED_TEST(Engine, WholeProductMatchesTheReference) {
   using T = TypeParam;
   const T alpha = T(real_t<T>(1.5));
-  struct Shape { int64_t m, n, k; };
+  struct Shape {
+    int64_t m, n, k;
+  };
   for (const Shape s : {Shape{1, 1, 1}, {53, 37, 700}, {230, 101, 13}, {5, 9, 0}})
     for (const char* ta : {"N", "T", "C"})
       for (const char* tb : {"N", "T", "C"})

@@ -11,7 +11,8 @@ namespace {
 
 using core::Switches;
 
-template <class T> class Gemm : public ::testing::Test {};
+template <class T>
+class Gemm : public ::testing::Test {};
 TYPED_TEST_SUITE(Gemm, Elements);
 
 struct Route {
@@ -21,15 +22,15 @@ struct Route {
   int threads;
 };
 const Route routes[] = {
-    {"gemm.no_copy_3d", "d", 5, {33, 65, 48}, 4},          {"gemm.no_copy_3d", "sd", 5, {32, 48, 2000}, 8},
-    {"gemm.no_copy_3d", "d", 6, {50, 50, 41}, 4},          {"gemm.no_copy_3d", "d", 7, {65, 65, 24}, 4},
-    {"gemm.own_blocks", "sdcz", 5, {130, 65, 24}, 4},      {"gemm.own_blocks", "dcz", 5, {24, 130, 33}, 4},
-    {"gemm.own_blocks", "sdcz", 5, {400, 65, 16}, 4},      {"gemm.own_blocks", "sdcz", 7, {400, 130, 16}, 4},
-    {"gemm.shared_a", "sdcz", 5, {1001, 4000, 16}, 4},     {"gemm.shared_a", "dc", 7, {1001, 200, 16}, 4},
-    {"gemm.shared_a_and_b", "dcz", 6, {65, 65, 24}, 4},    {"gemm.shared_a_and_b", "sdcz", 6, {600, 600, 400}, 8},
-    {"gemm.look_ahead", "sd", 5, {2001, 800, 1537}, 4},    {"gemm.look_ahead", "dcz", 5, {2001, 200, 1537}, 4},
-    {"gemm.look_ahead", "dcz", 7, {200, 200, 1537}, 4},    {"gemm.look_ahead", "dcz", 6, {601, 300, 800}, 4},
-    {"gemm.split_k", "sdcz", 5, {1305, 130, 1305}, 8},     {"gemm.split_k", "sdcz", 7, {24, 24, 1537}, 4},
+    {"gemm.no_copy_3d", "d", 5, {33, 65, 48}, 4},       {"gemm.no_copy_3d", "sd", 5, {32, 48, 2000}, 8},
+    {"gemm.no_copy_3d", "d", 6, {50, 50, 41}, 4},       {"gemm.no_copy_3d", "d", 7, {65, 65, 24}, 4},
+    {"gemm.own_blocks", "sdcz", 5, {130, 65, 24}, 4},   {"gemm.own_blocks", "dcz", 5, {24, 130, 33}, 4},
+    {"gemm.own_blocks", "sdcz", 5, {400, 65, 16}, 4},   {"gemm.own_blocks", "sdcz", 7, {400, 130, 16}, 4},
+    {"gemm.shared_a", "sdcz", 5, {1001, 4000, 16}, 4},  {"gemm.shared_a", "dc", 7, {1001, 200, 16}, 4},
+    {"gemm.shared_a_and_b", "dcz", 6, {65, 65, 24}, 4}, {"gemm.shared_a_and_b", "sdcz", 6, {600, 600, 400}, 8},
+    {"gemm.look_ahead", "sd", 5, {2001, 800, 1537}, 4}, {"gemm.look_ahead", "dcz", 5, {2001, 200, 1537}, 4},
+    {"gemm.look_ahead", "dcz", 7, {200, 200, 1537}, 4}, {"gemm.look_ahead", "dcz", 6, {601, 300, 800}, 4},
+    {"gemm.split_k", "sdcz", 5, {1305, 130, 1305}, 8},  {"gemm.split_k", "sdcz", 7, {24, 24, 1537}, 4},
     {"gemm.split_k", "dc", 6, {65, 65, 400}, 4}};
 
 TYPED_TEST(Gemm, EveryRoadGivesTheProduct) {
@@ -51,7 +52,10 @@ TYPED_TEST(Gemm, EveryRoadGivesTheProduct) {
 TYPED_TEST(Gemm, AllLettersOnManySmallBlocks) {
   using T = TypeParam;
   const Switch blocks(&Switches::block_size, 48);
-  const struct { int cpu_class; Shape shape; } cases[] = {
+  const struct {
+    int cpu_class;
+    Shape shape;
+  } cases[] = {
       {5, {150, 77, 41}}, {7, {1001, 200, 21}}, {7, {200, 200, 1537}}, {6, {203, 320, 70}}, {6, {520, 230, 680}}};
   for (const auto& c : cases) {
     const Switch cpu(&Switches::cpu_class, c.cpu_class);
@@ -67,7 +71,7 @@ TYPED_TEST(Gemm, AllLettersOnManySmallBlocks) {
 
 // Rows of the grid with different numbers of row blocks still pack columns together.
 TYPED_TEST(Gemm, UnevenGridRowsMeetAtEveryPanel) {
-  const Switch cpu(&Switches::cpu_class, 6), blocks(&Switches::block_size, 16);
+  const Switch cpu(&Switches::cpu_class, cpu::many_core), blocks(&Switches::block_size, 16);
   const Threads threads(4);
   const Road road("gemm.shared_a_and_b");
   for (int64_t m = 120; m < 600; m += 24) {
@@ -119,7 +123,8 @@ TYPED_TEST(Gemm, DegenerateShapesAndStripes) {
   using T = TypeParam;
   const Threads threads(4);
   for (const int cpu_class : {5, 6, 7})
-    for (const Shape s : {Shape{1, 90, 70}, {90, 1, 70}, {1, 1, 9}, {400, 300, 1}, {30, 20, 0}, {500, 3, 90}, {5, 40, 64}})
+    for (const Shape s :
+         {Shape{1, 90, 70}, {90, 1, 70}, {1, 1, 9}, {400, 300, 1}, {30, 20, 0}, {500, 3, 90}, {5, 40, 64}})
       for (const char* ta : {"N", "T", "C"})
         for (const char* tb : {"N", "T", "C"})
           for (const T beta : {T(0), T(2)}) {
@@ -164,10 +169,11 @@ TEST(GemmArguments, WrongOnesAreReportedAndNothingIsWritten) {
     entry::gemm(ta, "N", &n, &n, k, &one, p.a.ptr(), lda, p.b.ptr(), ldb, &one, c.ptr(), ldc);
     return ::testing::internal::GetCapturedStderr();
   };
-  const std::pair<std::string, std::string> reports[] = {
-      {call("X", &n, &n, &n, &n), "Parameter 1 "},         {call("N", &negative, &n, &n, &n), "Parameter 5 "},
-      {call("N", &n, &small, &n, &n), "Parameter 8 "},     {call("N", &n, &n, &small, &n), "Parameter 10 "},
-      {call("N", &n, &n, &n, &small), "Parameter 13 "}};
+  const std::pair<std::string, std::string> reports[] = {{call("X", &n, &n, &n, &n), "Parameter 1 "},
+                                                         {call("N", &negative, &n, &n, &n), "Parameter 5 "},
+                                                         {call("N", &n, &small, &n, &n), "Parameter 8 "},
+                                                         {call("N", &n, &n, &small, &n), "Parameter 10 "},
+                                                         {call("N", &n, &n, &n, &small), "Parameter 13 "}};
   for (const auto& [found, wanted] : reports) EXPECT_NE(found.find(wanted), std::string::npos) << found;
   EXPECT_EQ(std::memcmp(c.ptr(), p.c.ptr(), c.data.size() * sizeof(double)), 0);
 }

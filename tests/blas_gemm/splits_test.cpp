@@ -28,9 +28,13 @@ TEST(MatrixSplits, GiveTheseChunks) {
       {depth_slice, 14, 4, {4, 4, 4, 2}},
       {[](int64_t n, int64_t t, int64_t k) { return equal_area_split(n, 0, false, t, k); }, 10, 4, {4, 2, 2, 2}},
       {[](int64_t n, int64_t t, int64_t k) { return equal_area_split(n, 0, true, t, k); }, 10, 4, {2, 2, 2, 4}},
-      {[](int64_t n, int64_t t, int64_t k) { return equal_area_split(20000, n - 20000, false, t, k); }, 50000, 4,
+      {[](int64_t n, int64_t t, int64_t k) { return equal_area_split(20000, n - 20000, false, t, k); },
+       50000,
+       4,
        {19999, 10001, 10000, 10000}},
-      {[](int64_t n, int64_t t, int64_t k) { return equal_area_split(10000, n - 10000, true, t, k); }, 50000, 4,
+      {[](int64_t n, int64_t t, int64_t k) { return equal_area_split(10000, n - 10000, true, t, k); },
+       50000,
+       4,
        {11250, 11250, 11250, 16250}}};
   for (const Case& c : cases) {
     int64_t next = 0;

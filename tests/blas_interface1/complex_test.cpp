@@ -8,7 +8,8 @@ namespace {
 using core::Switches;
 
 using ComplexElements = ::testing::Types<cfloat, cdouble>;
-template <class T> class ComplexMultiply : public ::testing::Test {};
+template <class T>
+class ComplexMultiply : public ::testing::Test {};
 TYPED_TEST_SUITE(ComplexMultiply, ComplexElements);
 
 constexpr auto gemm3m = [](auto... x) { entry::gemm3m(x...); };
@@ -16,10 +17,15 @@ constexpr auto gemm3m = [](auto... x) { entry::gemm3m(x...); };
 // Several bands of rows and blocks of the depth; more threads than columns; every letter.
 TYPED_TEST(ComplexMultiply, ThreeRealProductsGiveTheComplexOne) {
   using T = TypeParam;
-  const struct { const char* road; Shape shape; int threads, descriptors; } cases[] = {
-      {"gemm3m.parts", {1203, 101, 401}, 4, 1},      {"gemm3m.parts", {90, 1030, 30}, 7, 1},
-      {"gemm3m.plain_split", {1203, 10, 90}, 12, 1},  {"gemm3m.plain_split", {100, 200, 60}, 4, 0},
-      {"gemm.own_blocks", {130, 165, 16}, 17, 1}};
+  const struct {
+    const char* road;
+    Shape shape;
+    int threads, descriptors;
+  } cases[] = {{"gemm3m.parts", {1203, 101, 401}, 4, 1},
+               {"gemm3m.parts", {90, 1030, 30}, 7, 1},
+               {"gemm3m.plain_split", {1203, 10, 90}, 12, 1},
+               {"gemm3m.plain_split", {100, 200, 60}, 4, 0},
+               {"gemm.own_blocks", {130, 165, 16}, 17, 1}};
   for (const auto& c : cases) {
     const Threads threads(c.threads);
     const Switch descriptors(&Switches::descriptors, c.descriptors);
@@ -85,7 +91,8 @@ TEST(RealByComplex, ReportsWrongArguments) {
   const auto found = p.by([&](auto ta, auto tb, auto m, auto n, auto k, auto alpha, auto, auto, auto... rest) {
     entry::gemm(ta, tb, m, n, k, alpha, &a, &small, rest...);
   });
-  EXPECT_NE(::testing::internal::GetCapturedStderr().find("Parameter 8 was incorrect on entry to DZGEMM"), std::string::npos);
+  EXPECT_NE(::testing::internal::GetCapturedStderr().find("Parameter 8 was incorrect on entry to DZGEMM"),
+            std::string::npos);
   EXPECT_TRUE(std::isnan(found(0, 0).real()));
 }
 

@@ -10,8 +10,9 @@ namespace {
 
 using core::Switches;
 
-template <class T> class Interface1Gemm : public ::testing::Test {
-  const Switch<int32_t> interface{&Switches::kernel_interface, 1};
+template <class T>
+class Interface1Gemm : public ::testing::Test {
+  const Switch<int32_t> interface { &Switches::kernel_interface, 1 };
 };
 TYPED_TEST_SUITE(Interface1Gemm, Elements);
 
@@ -24,8 +25,11 @@ struct Machine {
   const Switch<int32_t> cpu, vkt, maker, family, descriptors;
   const Switch<int64_t> cache;
   explicit Machine(const Processor& p)
-      : cpu(&Switches::cpu_class, p.cpu_class), vkt(&Switches::vkt, p.vkt), maker(&Switches::maker, p.family == 0),
-        family(&Switches::family, p.family), descriptors(&Switches::descriptors, p.descriptors),
+      : cpu(&Switches::cpu_class, p.cpu_class),
+        vkt(&Switches::vkt, p.vkt),
+        maker(&Switches::maker, p.family == 0),
+        family(&Switches::family, p.family),
+        descriptors(&Switches::descriptors, p.descriptors),
         cache(&Switches::cache_bytes, p.cache) {}
 };
 
@@ -117,7 +121,7 @@ TYPED_TEST(Interface1Gemm, FailingAllocationsLeaveTheResultWhole) {
 
 // A scheme for very tall products only: all pack each panel of B together.
 TEST(Interface1Tall, PackedColumnsForAllThreads) {
-  const Switch interface(&Switches::kernel_interface, 1), cpu(&Switches::cpu_class, 2);
+  const Switch interface(&Switches::kernel_interface, 1), cpu(&Switches::cpu_class, cpu::ssse3);
   const Threads threads(5);  // the fifth has no rows
   const Road road("interface_1.shared_b");
   const int64_t m = 8001, n = 3001, k = 5;

@@ -10,13 +10,14 @@ namespace {
 
 using core::Switches;
 
-template <class T> class Interface1Symmetric : public ::testing::Test {
-  const Switch<int32_t> interface{&Switches::kernel_interface, 1};
+template <class T>
+class Interface1Symmetric : public ::testing::Test {
+  const Switch<int32_t> interface { &Switches::kernel_interface, 1 };
 };
 TYPED_TEST_SUITE(Interface1Symmetric, Elements);
 
-// Runs the routine on one thread, and on teams, some smaller than asked for. A triangle that isn't stored, or isn't to be
-// written, must be the same too.
+// Runs the routine on one thread, and on teams, some smaller than asked for. A triangle that isn't stored, or isn't to
+// be written, must be the same too.
 template <class T>
 void expect_same_on_teams(const char* what, const Dense<T>& c, const std::function<void(Dense<T>&)>& routine) {
   auto expected = c;
@@ -40,7 +41,9 @@ TYPED_TEST(Interface1Symmetric, UpdatesOfOneTriangle) {
   const R real_alpha = 1.5, real_beta = -0.5;
   const Road diagonal("interface_1.diagonal_blocks"), paired("interface_1.paired_blocks");
   const Road depths("interface_1.triangle_depths"), columns("interface_1.triangle_columns");
-  struct Size { int64_t n, k; };
+  struct Size {
+    int64_t n, k;
+  };
   for (const Size s : {Size{17, 5}, {30, 700}, {133, 100}, {210, 30}})
     for (const int cpu_class : {1, 4, 5})
       for (const char* uplo : {"L", "U"})
@@ -67,7 +70,8 @@ TYPED_TEST(Interface1Symmetric, UpdatesOfOneTriangle) {
             });
             const T factor(1, 2);
             check("her2k", [&](Dense<T>& c) {
-              entry::her2k(uplo, turned, &s.n, &s.k, &factor, a.ptr(), &a.ld, b.ptr(), &b.ld, &real_beta, c.ptr(), &c.ld);
+              entry::her2k(uplo, turned, &s.n, &s.k, &factor, a.ptr(), &a.ld, b.ptr(), &b.ld, &real_beta, c.ptr(),
+                           &c.ld);
             });
           }
         }
@@ -81,7 +85,9 @@ TYPED_TEST(Interface1Symmetric, MultipliesFromBothSides) {
   using T = TypeParam;
   const T alpha(2), beta(-1);
   const Road road("interface_1.symmetric");
-  struct Shape { int64_t m, n; };
+  struct Shape {
+    int64_t m, n;
+  };
   for (const Shape s : {Shape{17, 3}, {150, 70}, {70, 150}, {1003, 30}, {30, 1003}})
     for (const char* side : {"L", "R"})
       for (const char* uplo : {"L", "U"}) {

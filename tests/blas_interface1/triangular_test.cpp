@@ -8,14 +8,17 @@ namespace {
 
 using core::Switches;
 
-template <class T> class Interface1Triangular : public ::testing::Test {
-  const Switch<int32_t> interface{&Switches::kernel_interface, 1};
+template <class T>
+class Interface1Triangular : public ::testing::Test {
+  const Switch<int32_t> interface { &Switches::kernel_interface, 1 };
 };
 TYPED_TEST_SUITE(Interface1Triangular, Elements);
 
 TYPED_TEST(Interface1Triangular, PiecesMakeTheWhole) {
   using T = TypeParam;
-  struct Shape { int64_t m, n; };
+  struct Shape {
+    int64_t m, n;
+  };
   const T alpha = 2;
   const Road division("interface_1.triangular_division"), chunks("interface_1.triangular_chunks");
   for (const Shape s : {Shape{16, 16}, {17, 1}, {70, 203}, {203, 70}, {601, 90}})

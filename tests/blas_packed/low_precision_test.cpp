@@ -68,9 +68,15 @@ struct IntegerProduct {
   Dense<int32_t> c, expected;
 
   IntegerProduct(Shape shape, Factors factors)
-      : s(shape), f(factors), a(random_integers<typename F::A>(s.m, s.k, 1)),
-        b(random_integers<typename F::B>(s.k, s.n, 2)), ao(f.ao), bo(f.bo), co(std::max(s.m, s.n)),
-        c(random_integers<int32_t>(s.m, s.n, 3)), expected(s.m, s.n) {
+      : s(shape),
+        f(factors),
+        a(random_integers<typename F::A>(s.m, s.k, 1)),
+        b(random_integers<typename F::B>(s.k, s.n, 2)),
+        ao(f.ao),
+        bo(f.bo),
+        co(std::max(s.m, s.n)),
+        c(random_integers<int32_t>(s.m, s.n, 3)),
+        expected(s.m, s.n) {
     for (size_t i = 0; f.with_co && i < co.size(); ++i) co[i] = 1000 * i + 7;
     // Every sum is a whole number below 2^53, so double precision has it exactly.
     Dense<double> x(s.m, s.k), y(s.k, s.n), sums(s.m, s.n);
@@ -122,8 +128,8 @@ struct IntegerProduct {
   }
   void check_compute(const char* ta, const void* x, int64_t ldx, const char* tb, const void* y, int64_t ldy) const {
     Dense<int32_t> found = c;
-    F::compute(ta, tb, f.offsetc, &s.m, &s.n, &s.k, &f.alpha, x, &ldx, &ao, y, &ldy, &bo, &f.beta, found.ptr(), &found.ld,
-               co.data());
+    F::compute(ta, tb, f.offsetc, &s.m, &s.n, &s.k, &f.alpha, x, &ldx, &ao, y, &ldy, &bo, &f.beta, found.ptr(),
+               &found.ld, co.data());
     check(found, (std::string("packed ") + ta + tb).c_str());
   }
   void check_packed(const std::vector<char>& packed_a, const std::vector<char>& packed_b) const {
@@ -142,7 +148,8 @@ const Factors all_factors[] = {{},
                                {-0.25, 0, 0, 0, "R", true},
                                {0, 2, 3, 4, "x", true}};
 
-template <class F> class Integers : public ::testing::Test {};
+template <class F>
+class Integers : public ::testing::Test {};
 using IntegerFamilies = ::testing::Types<Bytes, Words>;
 TYPED_TEST_SUITE(Integers, IntegerFamilies);
 
@@ -153,10 +160,10 @@ TYPED_TEST(Integers, ResultsAreExactOnEveryRoad) {
     int cpu_class, threads;
     Shape shape;
     int version = 2;
-  } roads[] = {{"gemm.own_blocks", 5, 4, {130, 65, 200}},    {"gemm.own_blocks", 7, 7, {400, 130, 50}},
-               {"gemm.shared_a", 5, 2, {1001, 500, 33}},     {"gemm.shared_a", 7, 4, {1001, 300, 700}},
-               {"gemm.split_k", 6, 4, {65, 65, 700}},        {"gemm.shared_a_and_b", 6, 8, {600, 600, 40}},
-               {"gemm.look_ahead", 6, 4, {600, 700, 800}},   {"low_precision.in_double", 5, 4, {150, 120, 65}, 1}};
+  } roads[] = {{"gemm.own_blocks", 5, 4, {130, 65, 200}},  {"gemm.own_blocks", 7, 7, {400, 130, 50}},
+               {"gemm.shared_a", 5, 2, {1001, 500, 33}},   {"gemm.shared_a", 7, 4, {1001, 300, 700}},
+               {"gemm.split_k", 6, 4, {65, 65, 700}},      {"gemm.shared_a_and_b", 6, 8, {600, 600, 40}},
+               {"gemm.look_ahead", 6, 4, {600, 700, 800}}, {"low_precision.in_double", 5, 4, {150, 120, 65}, 1}};
   for (const auto& r : roads) {
     const Switch cpu(&Switches::cpu_class, r.cpu_class), many_core(&Switches::qjx, r.cpu_class == 6);
     const Switch version(&Switches::kernel_interface, r.version);
@@ -248,8 +255,13 @@ struct ShortFloatProduct {
     return y;
   }
   ShortFloatProduct(Shape shape, float with_alpha, float with_beta)
-      : s(shape), alpha(with_alpha), beta(with_beta), a(random(s.m, s.k, 1)), b(random(s.k, s.n, 2)),
-        c(random_matrix<float>(s.m, s.n, 3, 2)), expected(multiply(exact(a), exact(b))) {
+      : s(shape),
+        alpha(with_alpha),
+        beta(with_beta),
+        a(random(s.m, s.k, 1)),
+        b(random(s.k, s.n, 2)),
+        c(random_matrix<float>(s.m, s.n, 3, 2)),
+        expected(multiply(exact(a), exact(b))) {
     for (int64_t j = 0; j < s.n; ++j)
       for (int64_t i = 0; i < s.m; ++i) expected(i, j) = alpha * expected(i, j) + (beta == 0 ? 0 : beta * c(i, j));
     if (beta == 0) std::fill(c.data.begin(), c.data.end(), std::nanf(""));  // must not be read
@@ -271,9 +283,11 @@ struct ShortFloatProduct {
   }
   void check_packed() const {
     const auto compute = [&](const char* ta, const void* x, const char* tb, const void* y) {
-      check([&](float* found, ozr_in ldc) {
-        ozr_blas_gemm_bf16bf16f32_compute(ta, tb, &s.m, &s.n, &s.k, &alpha, x, &a.ld, y, &b.ld, &beta, found, ldc);
-      }, ta);
+      check(
+          [&](float* found, ozr_in ldc) {
+            ozr_blas_gemm_bf16bf16f32_compute(ta, tb, &s.m, &s.n, &s.k, &alpha, x, &a.ld, y, &b.ld, &beta, found, ldc);
+          },
+          ta);
     };
     const auto packed_a = packed("A", a), packed_b = packed("B", b);
     compute("P", packed_a.data(), "N", b.ptr());
@@ -294,9 +308,12 @@ TEST(ShortFloats, AgreeWithDoublePrecision) {
         for (const char* ta : {"N", "T"})
           for (const char* tb : {"N", "T"}) {
             const auto x = operation(*ta, p.a), y = operation(*tb, p.b);
-            p.check([&](float* c, ozr_in ldc) {
-              ozr_blas_gemm_bf16bf16f32(ta, tb, &s.m, &s.n, &s.k, &p.alpha, x.ptr(), &x.ld, y.ptr(), &y.ld, &p.beta, c, ldc);
-            }, ta);
+            p.check(
+                [&](float* c, ozr_in ldc) {
+                  ozr_blas_gemm_bf16bf16f32(ta, tb, &s.m, &s.n, &s.k, &p.alpha, x.ptr(), &x.ld, y.ptr(), &y.ld, &p.beta,
+                                            c, ldc);
+                },
+                ta);
           }
         p.check_packed();
       }

@@ -46,8 +46,12 @@ struct Product {
   Dense<T> a, b, c, expected;
 
   explicit Product(Shape shape, T with_beta = 0)
-      : s(shape), beta(with_beta), a(random_matrix<T>(s.m, s.k, 1)), b(random_matrix<T>(s.k, s.n, 2)),
-        c(random_matrix<T>(s.m, s.n, 3, 2)), expected(multiply(a, b)) {
+      : s(shape),
+        beta(with_beta),
+        a(random_matrix<T>(s.m, s.k, 1)),
+        b(random_matrix<T>(s.k, s.n, 2)),
+        c(random_matrix<T>(s.m, s.n, 3, 2)),
+        expected(multiply(a, b)) {
     for (int64_t j = 0; j < s.n; ++j)
       for (int64_t i = 0; i < s.m; ++i) expected(i, j) = alpha * expected(i, j) + (beta == 0 ? 0 : beta * c(i, j));
     if (beta == 0) std::fill(c.data.begin(), c.data.end(), T(std::nan("")));  // must not be read
@@ -78,7 +82,8 @@ struct Product {
   }
 };
 
-template <class T> class Packed : public ::testing::Test {};
+template <class T>
+class Packed : public ::testing::Test {};
 using Reals = ::testing::Types<float, double>;
 TYPED_TEST_SUITE(Packed, Reals);
 
@@ -130,13 +135,14 @@ TYPED_TEST(Packed, FailingAllocationsLeaveTheResultWhole) {
 
 TEST(PackedGrid, DealsThreadsToBothSides) {
   using blas::packed::partition_2d_minblk;
-  const struct { int64_t m, n, threads, parts_m, parts_n; } cases[] = {
-      {1000, 1000, 8, 2, 4},  {1000, 1000, 6, 3, 2},  {1000, 1000, 29, 2, 14}, {1000, 1000, 58, 19, 3},
-      {100, 5000, 16, 1, 16}, {200, 200, 28, 1, 2},   {1000, 1000, 31, 3, 10}, {100, 100, 16, 3, 3}};
+  const struct {
+    int64_t m, n, threads, parts_m, parts_n;
+  } cases[] = {{1000, 1000, 8, 2, 4},  {1000, 1000, 6, 3, 2}, {1000, 1000, 29, 2, 14}, {1000, 1000, 58, 19, 3},
+               {100, 5000, 16, 1, 16}, {200, 200, 28, 1, 2},  {1000, 1000, 31, 3, 10}, {100, 100, 16, 3, 3}};
   for (const auto& c : cases) {
     const auto parts = partition_2d_minblk(c.m, c.n, {64, 64}, {32, 32}, c.threads);
-    EXPECT_TRUE(parts.m == c.parts_m && parts.n == c.parts_n) << c.m << ' ' << c.n << ' ' << c.threads << ": "
-                                                              << parts.m << " x " << parts.n;
+    EXPECT_TRUE(parts.m == c.parts_m && parts.n == c.parts_n)
+        << c.m << ' ' << c.n << ' ' << c.threads << ": " << parts.m << " x " << parts.n;
   }
 }
 

@@ -6,7 +6,8 @@
 namespace ozr::test {
 namespace {
 
-template <class T> class RankK : public ::testing::Test {};
+template <class T>
+class RankK : public ::testing::Test {};
 TYPED_TEST_SUITE(RankK, Elements);
 
 enum Operation { syrk, herk, syr2k, her2k, gemmt };
@@ -124,7 +125,9 @@ T some_factor() {
 // Sizes beside the limits for one thread, with fewer columns than threads use up, and without any depth.
 TYPED_TEST(RankK, AllOperationsOnAllTeams) {
   using T = TypeParam;
-  struct Size { int64_t n, k; };
+  struct Size {
+    int64_t n, k;
+  };
   for (const Size s : {Size{1, 5}, {9, 6000}, {133, 40}, {70, 350}, {450, 0}})
     for (const T beta : {T(0), T(1), some_factor<T>()}) {
       if (s.k == 0 && beta == T(1)) continue;  // C stays then, whatever a Hermitian diagonal holds

@@ -6,7 +6,8 @@
 namespace ozr::test {
 namespace {
 
-template <class T> class Symmetric : public ::testing::Test {};
+template <class T>
+class Symmetric : public ::testing::Test {};
 TYPED_TEST_SUITE(Symmetric, Elements);
 
 template <class T>
@@ -68,7 +69,9 @@ std::vector<Multiply<T>> all_multiplies(int64_t order, int64_t vectors, T beta) 
 
 TYPED_TEST(Symmetric, AllSidesOnAllTeams) {
   using T = TypeParam;
-  struct Size { int64_t order, vectors; };
+  struct Size {
+    int64_t order, vectors;
+  };
   for (const Size s : {Size{1, 20}, {20, 1}, {131, 45}, {60, 200}})
     for (const T beta : {T(0), T(1), T(2)})
       for (const auto& x : all_multiplies<T>(s.order, s.vectors, beta)) {
@@ -83,8 +86,13 @@ TYPED_TEST(Symmetric, AllSidesOnAllTeams) {
 
 TYPED_TEST(Symmetric, EveryRoadIsTakenAndRight) {
   using T = TypeParam;
-  struct Case { const char* road; int32_t cpu_class; int64_t order, vectors; };
-  for (const Case& c : {Case{"symm.whole_a", 5, 150, 150}, {"symm.bands_of_a", 5, 150, 149}, {"symm.sweep", 6, 1001, 1001}})
+  struct Case {
+    const char* road;
+    int32_t cpu_class;
+    int64_t order, vectors;
+  };
+  for (const Case& c :
+       {Case{"symm.whole_a", 5, 150, 150}, {"symm.bands_of_a", 5, 150, 149}, {"symm.sweep", 6, 1001, 1001}})
     for (const auto& x : all_multiplies<T>(c.order, c.vectors, T(2))) {
       // Two of the large ones are enough.
       if (c.order > 1000 && (x.hermitian != is_complex<T> || (x.uplo == 'L') != (x.side == 'L'))) continue;

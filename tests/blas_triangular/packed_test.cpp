@@ -6,7 +6,8 @@
 namespace ozr::test {
 namespace {
 
-template <class T> class PackedTriangle : public ::testing::Test {};
+template <class T>
+class PackedTriangle : public ::testing::Test {};
 using RealElements = ::testing::Types<float, double>;
 TYPED_TEST_SUITE(PackedTriangle, RealElements);
 

@@ -6,10 +6,13 @@
 namespace ozr::test {
 namespace {
 
-template <class T> class Triangular : public ::testing::Test {};
+template <class T>
+class Triangular : public ::testing::Test {};
 TYPED_TEST_SUITE(Triangular, Elements);
 
-struct Options { char side, uplo, trans, diag; };
+struct Options {
+  char side, uplo, trans, diag;
+};
 
 std::vector<Options> all_options(bool complex_numbers) {
   std::vector<Options> all;
@@ -68,14 +71,15 @@ double error_of_both(const Options& o, int64_t m, int64_t n, T alpha) {
   };
   const auto multiplied = run([](auto... x) { entry::trmm(x...); });
   const auto solved = run([](auto... x) { entry::trsm(x...); });
-  return std::max(difference(multiplied, product(a, b, alpha, o)),
-                  difference(product(a, solved, T(1) / alpha, o), b));
+  return std::max(difference(multiplied, product(a, b, alpha, o)), difference(product(a, solved, T(1) / alpha, o), b));
 }
 
 // The sizes lie on both sides of the limits for one thread and for halving, and leave rests everywhere.
 TYPED_TEST(Triangular, BothOperationsForAllOptionsAndTeams) {
   using T = TypeParam;
-  struct Shape { int64_t m, n; };
+  struct Shape {
+    int64_t m, n;
+  };
   for (const int threads : {1, 2, 4, 7}) {
     const Threads use(threads);
     for (const Options& o : all_options(is_complex<T>))
@@ -90,7 +94,13 @@ TYPED_TEST(Triangular, BothOperationsForAllOptionsAndTeams) {
 TYPED_TEST(Triangular, EveryRoadIsTakenAndRight) {
   using T = TypeParam;
   constexpr int64_t halved = letter<T> == 's' ? 1536 : 768;
-  struct Case { const char* road; int32_t cpu_class; char side; int64_t order, vectors, block; int threads = 4; };
+  struct Case {
+    const char* road;
+    int32_t cpu_class;
+    char side;
+    int64_t order, vectors, block;
+    int threads = 4;
+  };
   for (const Case& c : {Case{"triangular.solve_by_halves", 5, 'L', halved, 30, 0},
                         {"triangular.solve_by_halves", 7, 'R', halved, 30, 0},
                         {"triangular.multiply_by_halves", 5, 'R', 1700, 100, 0, 16},
@@ -99,7 +109,7 @@ TYPED_TEST(Triangular, EveryRoadIsTakenAndRight) {
                         {"triangular.shared_triangle", 7, 'L', 2501, 257, 0}})
     for (const char uplo : {'L', 'U'})
       for (const char trans : {'N', 'C'}) {
-        if (c.order > 1600 && uplo == 'L') continue;  // two shapes of op(A) are enough there,
+        if (c.order > 1600 && uplo == 'L') continue;       // two shapes of op(A) are enough there,
         if (c.order > 2000 && letter<T> == 'z') continue;  // and one complex precision
         const Threads use(c.threads);
         const Switch cpu(&core::Switches::cpu_class, c.cpu_class);

@@ -1,11 +1,12 @@
 // What every threaded routine stands on: teams, splits and the spin barrier.
+#include "common/team.h"
+
 #include <mutex>
 #include <set>
 #include <thread>
 
 #include "common/barrier.h"
 #include "common/splits.h"
-#include "common/team.h"
 #include "support/run.h"
 
 namespace ozr::test {
@@ -74,7 +75,11 @@ TEST(Team, KeepsItsThreadsWhenSizesChange) {
 TEST(Team, OfOneInsideARegion) {
   std::atomic<int> done = 0;
   run_team(3, [&](Team outer) {
-    if (outer.rank == 1) run_team(1, [&](Team inner) { inner.barrier(); ++done; });
+    if (outer.rank == 1)
+      run_team(1, [&](Team inner) {
+        inner.barrier();
+        ++done;
+      });
   });
   EXPECT_EQ(done, 1);
 }

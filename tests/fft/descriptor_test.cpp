@@ -55,7 +55,8 @@ TEST(Descriptor, SurvivesEveryFailingAllocation) {
   const Threads use(3);
   const AllThreads all;
   auto& switches = *ozr_core_switches();
-  for (const Shape& shape : {Shape{OZR_FFT_COMPLEX, {8192}, 1, true}, Shape{OZR_FFT_COMPLEX, {4096}}, Shape{OZR_FFT_COMPLEX, {9000}}, Shape{OZR_FFT_REAL, {1500, 6}, 1, true},
+  for (const Shape& shape : {Shape{OZR_FFT_COMPLEX, {8192}, 1, true}, Shape{OZR_FFT_COMPLEX, {4096}},
+                             Shape{OZR_FFT_COMPLEX, {9000}}, Shape{OZR_FFT_REAL, {1500, 6}, 1, true},
                              Shape{OZR_FFT_REAL, {1500, 3, 3}, 1, true}, Shape{OZR_FFT_PACKED, {1511, 4}}}) {
     const Problem<double> problem(shape);
     const int64_t before = switches.live_blocks;
@@ -79,14 +80,19 @@ TEST(Descriptor, SurvivesEveryFailingAllocation) {
 // One descriptor for several threads at once, also from inside a region, and with fewer threads than asked for.
 TEST(Descriptor, ServesManyCallers) {
   const AllThreads all;
-  for (const Shape& shape : {Shape{OZR_FFT_COMPLEX, {8192}}, Shape{OZR_FFT_REAL, {40, 60}}, Shape{OZR_FFT_COMPLEX, {5, 6, 7}, 11}}) {
+  for (const Shape& shape :
+       {Shape{OZR_FFT_COMPLEX, {8192}}, Shape{OZR_FFT_REAL, {40, 60}}, Shape{OZR_FFT_COMPLEX, {5, 6, 7}, 11}}) {
     const Threads use(4);
     const Problem<double> problem(shape);
     ozr_fft* fft = problem.committed();
     std::atomic<int> wrong{0};
     const auto compute = [&] { wrong += !(problem.error(fft, false) < 1e-14 && problem.error(fft, true) < 1e-14); };
     std::vector<std::thread> callers;
-    for (int i = 0; i < 4; ++i) callers.emplace_back([&] { const Threads own(2); for (int k = 0; k < 20; ++k) compute(); });
+    for (int i = 0; i < 4; ++i)
+      callers.emplace_back([&] {
+        const Threads own(2);
+        for (int k = 0; k < 20; ++k) compute();
+      });
     for (auto& caller : callers) caller.join();
     run_team(4, [&](Team) { compute(); });
     const Switch granted(&core::Switches::team_limit, 3);

@@ -1,7 +1,7 @@
 // What a commit decides, and the callbacks and memory methods that the library's parts share.
 #include "core/fft/commit.h"
-#include "core/service/service.h"
 #include "core/fft/threaded.h"
+#include "core/service/service.h"
 #include "fft/memory.h"
 #include "support/matrices.h"
 #include "support/run.h"
@@ -23,7 +23,9 @@ class Node {
     std::vector<dft_dimension> dimensions;
     int64_t step = 1;
     for (int64_t n : s.lengths) dimensions.push_back({n, step, step, {}}), step *= n;
-    EXPECT_EQ(ozr_dft_fxtr_create_node(&node_, double_precision, complex_domain, dimensions.size(), dimensions.data(), nullptr), 0);
+    EXPECT_EQ(ozr_dft_fxtr_create_node(&node_, double_precision, complex_domain, dimensions.size(), dimensions.data(),
+                                       nullptr),
+              0);
     *node_->batch_record = {s.count, step, step, 0, 0};
     node_->complex_storage = complex_storage_code;
     node_->placement = s.placement;
@@ -31,7 +33,10 @@ class Node {
     node_->user_threads = s.callers, node_->thread_limit = s.threads;
     ozr_dft_bless_node_thr(node_);
   }
-  ~Node() { node_->prepare_fn(node_); ozr_serv_free(node_); }
+  ~Node() {
+    node_->prepare_fn(node_);
+    ozr_serv_free(node_);
+  }
   dft_node* operator->() const { return node_; }
   operator dft_node*() const { return node_; }
 
@@ -41,26 +46,31 @@ class Node {
 
 TEST(Commit, ChoosesTheMethod) {
   const Switch cache(&core::Switches::cache_bytes, 1);  // the least sizes that count: 32 KiB and 1 MiB
-  struct { Settings setup; bool four_step, parallel; } const cases[] = {
+  struct {
+    Settings setup;
+    bool four_step, parallel;
+  } const cases[] = {
       {{{4096}}, true, true},
       {{{4096}, 8, out_of_place, 2}, false, true},  // a power of two on an old processor
       {{{4096}, 8, in_place, 2}, true, true},
       {{{3000}, 8, out_of_place, 2}, true, true},
       {{{2039}}, false, true},
-      {{{4099}}, false, true},                       // prime: no such plan
+      {{{4099}}, false, true},  // prime: no such plan
       {{{4096}, 16, out_of_place, 5, 4}, false, true},
       {{{4096}, 16, out_of_place, 5, 1, 2}, false, true},
       {{{256}}, false, false},
       {{{257}}, false, true},
       {{{64, 40}}, false, false},
-      {{{13, 256}}, false, true},                    // as large, but with a factor that serial plans dislike
+      {{{13, 256}}, false, true},  // as large, but with a factor that serial plans dislike
       {{{64, 1025}}, false, true},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(std::to_string(c.setup.lengths[0]) + " x " + std::to_string(c.setup.lengths.size()));
     const Switch cpu(&core::Switches::cpu_class, c.setup.cpu);
     const Node node(c.setup);
-    ASSERT_EQ(c.setup.lengths.size() == 1 ? ozr_dft_commit_node_d_c2c_1d_omp(node) : ozr_dft_commit_node_d_c2c_md_omp(node), 0);
+    ASSERT_EQ(
+        c.setup.lengths.size() == 1 ? ozr_dft_commit_node_d_c2c_1d_omp(node) : ozr_dft_commit_node_d_c2c_md_omp(node),
+        0);
     EXPECT_EQ(node->compute_z_fwd != nullptr, c.four_step);
     EXPECT_EQ((node->node_flags & parallel_transform) != 0, c.parallel);
     EXPECT_EQ(node->thread_limit, c.setup.callers > 1 ? 1 : c.setup.threads);
@@ -70,10 +80,17 @@ TEST(Commit, ChoosesTheMethod) {
 // Inside the data, transposed first or not, gives what the way through a work area does.
 TEST(FourStep, Layouts) {
   const Threads use(3);
-  struct { int64_t length; int32_t placement, mode; } const cases[] = {
-      {4096, out_of_place, 1}, {4096, out_of_place, -1}, {4096, in_place, 1}, {3000, out_of_place, -1}, {3000, in_place, -1}};
+  struct {
+    int64_t length;
+    int32_t placement, mode;
+  } const cases[] = {{4096, out_of_place, 1},
+                     {4096, out_of_place, -1},
+                     {4096, in_place, 1},
+                     {3000, out_of_place, -1},
+                     {3000, in_place, -1}};
   for (const auto& c : cases) {
-    SCOPED_TRACE(std::to_string(c.length) + ", placement " + std::to_string(c.placement) + ", mode " + std::to_string(c.mode));
+    SCOPED_TRACE(std::to_string(c.length) + ", placement " + std::to_string(c.placement) + ", mode " +
+                 std::to_string(c.mode));
     const Node node(Settings{{c.length}, 3, c.placement});
     ASSERT_EQ(ozr_dft_commit_node_d_c2c_1d_omp(node), 0);
     ASSERT_NE(node->fourstep_plan, nullptr);
@@ -113,7 +130,8 @@ TEST(Callbacks, GroupTheTeam) {
   const Threads use(7);
   const Node node(Settings{{8}});
   Calls calls;
-  const auto record = [](void* sync, int64_t groups, int64_t group, int64_t size, int64_t member, void* argument) -> int64_t {
+  const auto record = [](void* sync, int64_t groups, int64_t group, int64_t size, int64_t member,
+                         void* argument) -> int64_t {
     auto& c = *static_cast<Calls*>(argument);
     const std::lock_guard guard(c.lock);
     c.seen.push_back({groups, group, size, member});
@@ -122,7 +140,8 @@ TEST(Callbacks, GroupTheTeam) {
   };
   EXPECT_EQ(node->thread_methods->ttl_parallel_syncable_nested_team(0, 7, 2, record, &calls), 17);
   std::sort(calls.seen.begin(), calls.seen.end());
-  const std::vector<std::array<int64_t, 4>> expected = {{2, 0, 3, 0}, {2, 0, 3, 1}, {2, 0, 3, 2}, {2, 1, 3, 0}, {2, 1, 3, 1}, {2, 1, 3, 2}};
+  const std::vector<std::array<int64_t, 4>> expected = {{2, 0, 3, 0}, {2, 0, 3, 1}, {2, 0, 3, 2},
+                                                        {2, 1, 3, 0}, {2, 1, 3, 1}, {2, 1, 3, 2}};
   EXPECT_EQ(calls.seen, expected);  // the seventh thread fits no group
   std::sort(calls.blocks.begin(), calls.blocks.end());
   EXPECT_EQ(std::unique(calls.blocks.begin(), calls.blocks.end()) - calls.blocks.begin(), 2);

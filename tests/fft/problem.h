@@ -41,7 +41,10 @@ inline std::vector<cdouble> naive_dft(std::vector<cdouble> x, const std::vector<
 template <class R>
 class Problem {
  public:
-  struct Place { int64_t at; R value; };
+  struct Place {
+    int64_t at;
+    R value;
+  };
   using Places = std::vector<Place>;
   static constexpr R untouched = 777;
 
@@ -51,7 +54,8 @@ class Problem {
     steps(true, spectrum_steps, spectrum_distance);
     for (int64_t t = 0; t < shape.count; ++t) {
       auto x = random_vector<cdouble>(size, 11 + t);
-      if (shape.kind != OZR_FFT_COMPLEX) for (auto& v : x) v = v.real();
+      if (shape.kind != OZR_FFT_COMPLEX)
+        for (auto& v : x) v = v.real();
       const auto spectrum = naive_dft(x, shape.lengths);
       for (int64_t i = 0; i < size; ++i) {
         int64_t at = t * data_distance;
@@ -64,7 +68,9 @@ class Problem {
     }
   }
 
-  int64_t points() const { return std::accumulate(shape.lengths.begin(), shape.lengths.end(), int64_t{1}, std::multiplies<>()); }
+  int64_t points() const {
+    return std::accumulate(shape.lengths.begin(), shape.lengths.end(), int64_t{1}, std::multiplies<>());
+  }
 
   // A committed descriptor with scales 0.5 and 2, or null.
   ozr_fft* committed() const {
@@ -88,11 +94,13 @@ class Problem {
     std::vector<R> in(memory(), untouched), other(shape.out_of_place ? memory() : 0, untouched);
     for (const Place& p : from) in[p.at] = p.value;
     std::vector<R>& out = shape.out_of_place ? other : in;
-    const int32_t status = backward ? ozr_fft_backward(fft, in.data(), out.data()) : ozr_fft_forward(fft, in.data(), out.data());
+    const int32_t status =
+        backward ? ozr_fft_backward(fft, in.data(), out.data()) : ozr_fft_forward(fft, in.data(), out.data());
     if (status != OZR_FFT_SUCCESS) return std::numeric_limits<double>::infinity();
     std::vector<double> found, expected;
     for (const Place& p : to) found.push_back(out[p.at]), expected.push_back(p.value * factor), out[p.at] = untouched;
-    const bool exact_places = shape.kind == OZR_FFT_COMPLEX || (shape.out_of_place && shape.packing != OZR_FFT_PACK_COMPLEX);
+    const bool exact_places =
+        shape.kind == OZR_FFT_COMPLEX || (shape.out_of_place && shape.packing != OZR_FFT_PACK_COMPLEX);
     if (exact_places && std::any_of(out.begin(), out.end(), [](R v) { return v != untouched; }))
       return std::numeric_limits<double>::infinity();
     return difference(found, expected);
@@ -115,7 +123,8 @@ class Problem {
   }
   int64_t memory() const {
     int64_t last = 0;
-    for (const Places* places : {&data, &spectrum}) for (const Place& p : *places) last = std::max(last, p.at);
+    for (const Places* places : {&data, &spectrum})
+      for (const Place& p : *places) last = std::max(last, p.at);
     return last + 2 * std::accumulate(spectrum_steps.begin(), spectrum_steps.end(), int64_t{1});  // gaps at the ends
   }
 
@@ -153,8 +162,12 @@ class Problem {
     int64_t stride = 1, later = 1;
     for (int k = 0; k < rank; ++k) (k < d ? stride : later) *= shape.lengths[k];
     const int64_t n = shape.lengths[d], step = spectrum_steps[d], even = n % 2 == 0;
-    const int64_t middle = shape.packing == OZR_FFT_PACK_COMPLEX ? n : shape.packing == OZR_FFT_PACK_IN_ORDER ? n - 1 : 1;
-    const int64_t pair = shape.packing == OZR_FFT_PACK_COMPLEX ? 2 : shape.packing == OZR_FFT_PACK_IN_ORDER ? 1 : 1 + even;
+    const int64_t middle = shape.packing == OZR_FFT_PACK_COMPLEX    ? n
+                           : shape.packing == OZR_FFT_PACK_IN_ORDER ? n - 1
+                                                                    : 1;
+    const int64_t pair = shape.packing == OZR_FFT_PACK_COMPLEX    ? 2
+                         : shape.packing == OZR_FFT_PACK_IN_ORDER ? 1
+                                                                  : 1 + even;
     packed(values, d + 1, first, at);
     if (even) packed(values, d + 1, first + n / 2 * stride, at + middle * step);
     for (int64_t k = 1; k <= (n - 1) / 2; ++k)

@@ -18,10 +18,10 @@ const Case cases[] = {
     {{C, {1}}},
     {{C, {13}}},
     {{C, {360}, 1, true, gaps}},
-    {{C, {997}}},                                    // prime
+    {{C, {997}}},  // prime
     {{C, {8192}}, "fft.four_step"},
     {{C, {9000}, 1, true}, "fft.four_step"},
-    {{C, {2 * 1511}}},                               // long, with a large prime factor
+    {{C, {2 * 1511}}},  // long, with a large prime factor
     {{C, {100}, 30}, "fft.complex.batch"},
     {{C, {77}, 30, true, interleaved}, "fft.complex.batch"},
     {{C, {8, 9}}},
@@ -43,7 +43,7 @@ const Case cases[] = {
     {{R, {56, 39}, 1, true, gaps}, "fft.real.backward_2d"},
     {{R, {2, 8}, 130}, "fft.real.batch"},
     {{R, {1, 2100}, 1, true}, "fft.real.backward_2d"},
-    {{R, {256, 200}, 5}, "fft.real.forward_2d"},     // the fifth is shared out inside
+    {{R, {256, 200}, 5}, "fft.real.forward_2d"},  // the fifth is shared out inside
     {{R, {16, 15, 12}}, "fft.real.forward_nd"},
     {{R, {19, 14, 12}, 1, true}, "fft.real.backward_nd"},
     {{R, {10, 8, 6, 6}, 1, true, gaps}, "fft.real.backward_nd"},
@@ -76,7 +76,8 @@ std::string name(const Shape& s, int threads) {
          std::to_string(threads);
 }
 
-template <class T> struct Fft : testing::Test {};
+template <class T>
+struct Fft : testing::Test {};
 using Precisions = testing::Types<float, double>;
 TYPED_TEST_SUITE(Fft, Precisions);
 

@@ -256,13 +256,20 @@ TEST(GraphMxm, FailureLeavesTheResult) {
   const struct {
     int32_t expected, got;
   } cases[] = {
-      {1, mxm(c, nullptr, 0, 0, nullptr, ha, nullptr, 0, 0)}, {5, mxm(c, nullptr, 1, 0, ha, ha, nullptr, 0, 0)},
-      {5, mxm(c, nullptr, 0, 1, ha, ha, nullptr, 0, 0)},      {5, mxm(c, nullptr, 0, 0, ha, ha, nullptr, 1, 0)},
-      {5, mxm(c, nullptr, 0, 0, ha, ha, nullptr, 0, 1)},      {3, mxm(c, nullptr, 0, 0, hw, ha, nullptr, 0, 0)},
-      {5, mxm(c, nullptr, 0, 0, ha, other_type, nullptr, 0, 0)}, {5, mxm(c, nullptr, 0, 0, ha, whole, nullptr, 0, 0)},
-      {5, mxm(c, nullptr, 0, 5, ha, ha, nullptr, 0, 0)},      {5, mxm(c, empty_mask, 0, 0, ha, ha, nullptr, 0, 0)},
-      {3, mxm(c, hw, 0, 0, ha, ha, nullptr, 0, 0)},           {5, mxm(c, ha, 0, 0, ha, ha, complement, 0, 0)},
-      {5, mxm(c, other_type, 0, 0, ha, ha, nullptr, 0, 0)},   {5, mxm(c, whole, 0, 0, ha, ha, nullptr, 0, 0)},
+      {1, mxm(c, nullptr, 0, 0, nullptr, ha, nullptr, 0, 0)},
+      {5, mxm(c, nullptr, 1, 0, ha, ha, nullptr, 0, 0)},
+      {5, mxm(c, nullptr, 0, 1, ha, ha, nullptr, 0, 0)},
+      {5, mxm(c, nullptr, 0, 0, ha, ha, nullptr, 1, 0)},
+      {5, mxm(c, nullptr, 0, 0, ha, ha, nullptr, 0, 1)},
+      {3, mxm(c, nullptr, 0, 0, hw, ha, nullptr, 0, 0)},
+      {5, mxm(c, nullptr, 0, 0, ha, other_type, nullptr, 0, 0)},
+      {5, mxm(c, nullptr, 0, 0, ha, whole, nullptr, 0, 0)},
+      {5, mxm(c, nullptr, 0, 5, ha, ha, nullptr, 0, 0)},
+      {5, mxm(c, empty_mask, 0, 0, ha, ha, nullptr, 0, 0)},
+      {3, mxm(c, hw, 0, 0, ha, ha, nullptr, 0, 0)},
+      {5, mxm(c, ha, 0, 0, ha, ha, complement, 0, 0)},
+      {5, mxm(c, other_type, 0, 0, ha, ha, nullptr, 0, 0)},
+      {5, mxm(c, whole, 0, 0, ha, ha, nullptr, 0, 0)},
   };
   for (const auto& t : cases) EXPECT_EQ(t.expected, t.got) << "case " << &t - cases;
   EXPECT_EQ(before, read(c));
@@ -297,8 +304,11 @@ TEST(GraphMxm, MatricesWithoutArrays) {
     graph_matrix_handle *mask, *a, *b;
     graph_descriptor* d;
     size_t entries;
-  } cases[] = {{nullptr, none, ha, nullptr, 0}, {nullptr, ha, none, nullptr, 0},      {ha, none, ha, nullptr, 0},
-               {none, ha, ha, nullptr, 0},      {ha, ha, none, keep, a.list.size()}};
+  } cases[] = {{nullptr, none, ha, nullptr, 0},
+               {nullptr, ha, none, nullptr, 0},
+               {ha, none, ha, nullptr, 0},
+               {none, ha, ha, nullptr, 0},
+               {ha, ha, none, keep, a.list.size()}};
   for (const auto& t : cases) {
     const Matrix c;
     ASSERT_EQ(0, ozr_graph_mxm_internal(c, t.mask, 0, 0, t.a, t.b, t.d, 0, 0)) << &t - cases;

@@ -1,7 +1,8 @@
 // Matrix times sparse vector through the public entries: every semiring and operand type, with and without masks.
+#include "core/graph/mxspv.h"
+
 #include <cmath>
 
-#include "core/graph/mxspv.h"
 #include "graph/support.h"
 #include "support/run.h"
 
@@ -10,7 +11,7 @@ namespace {
 
 using Values = std::map<int64_t, int64_t>;
 
-constexpr int32_t semirings[] = {OZR_GRAPH_PLUS_TIMES_FP32,  OZR_GRAPH_PLUS_TIMES_INT32,  OZR_GRAPH_MIN_PLUS_INT32,
+constexpr int32_t semirings[] = {OZR_GRAPH_PLUS_TIMES_FP32, OZR_GRAPH_PLUS_TIMES_INT32, OZR_GRAPH_MIN_PLUS_INT32,
                                  OZR_GRAPH_ANY_SECOND_FP32, OZR_GRAPH_ANY_SECOND_INT32, OZR_GRAPH_ANY_PAIR_BOOL};
 
 // Plain loops in the order that the results promise: by the entries of x, then down the column.
@@ -46,8 +47,9 @@ struct SparseVector {
     }
     const int64_t count = static_cast<int64_t>(entries.size());
     if (count == length) ozr_graph_vector_set_dense_internal(vector, length, values.data(), type_code<V>);
-    else ozr_graph_vector_set_sparse_internal(vector, length, count, indices.data(), type_code<I>, values.data(),
-                                              type_code<V>);
+    else
+      ozr_graph_vector_set_sparse_internal(vector, length, count, indices.data(), type_code<I>, values.data(),
+                                           type_code<V>);
   }
   operator graph_vector_handle*() const { return vector; }
 };
@@ -138,8 +140,8 @@ TEST(GraphMxspv, EveryRoadOfTheMaskGivesOneResult) {
     Values x;
     int64_t mask_step;
     bool marks;
-  } cases[] = {{{{0, 3}}, 2, true},         // 2000 mask entries, far more than the work of 30 needs places for
-               {{{0, 3}}, 1, false},        // dense
+  } cases[] = {{{{0, 3}}, 2, true},   // 2000 mask entries, far more than the work of 30 needs places for
+               {{{0, 3}}, 1, false},  // dense
                {{{1, 3}, {2, 5}}, 40, true},
                {{{1, 3}, {2, 5}}, 2, true}};
   int64_t marks = 0;
@@ -269,8 +271,8 @@ TEST(GraphMxspv, RefusesWithoutTouchingTheResult) {
   columns.give_columns(m, n, 4);
   ozr_graph_matrix_set_csc_internal(partly, n, 4, columns.ptr.data(), 1, columns.idx.data(), 1, nullptr, 0);
   std::vector<int32_t> wrong_ptr = {0, 9, 3, 9, 9};
-  ozr_graph_matrix_set_csc_internal(backwards, n, 4, wrong_ptr.data(), 1, columns.idx.data(), 1,
-                                    columns.values.data(), 3);
+  ozr_graph_matrix_set_csc_internal(backwards, n, 4, wrong_ptr.data(), 1, columns.idx.data(), 1, columns.values.data(),
+                                    3);
   const Values entries = {{0, 1}, {1, 2}, {2, 3}};
   const SparseVector<float, int32_t> x(4, entries);
   const SparseVector<float, int64_t> wide(4, entries);
@@ -287,8 +289,8 @@ TEST(GraphMxspv, RefusesWithoutTouchingTheResult) {
   const struct {
     int32_t expected, got;
   } cases[] = {
-      {3, mxv(y, short_mask, 0, 0, m, x, nullptr, 0, 0)}, {5, mxv(y, nullptr, 0, 0, m, wide, nullptr, 0, 0)},
-      {5, mxv(y, nullptr, 0, 0, m, whole, nullptr, 0, 0)}, {5, mxv(y, nullptr, 0, 5, m, x, nullptr, 0, 0)},
+      {3, mxv(y, short_mask, 0, 0, m, x, nullptr, 0, 0)},     {5, mxv(y, nullptr, 0, 0, m, wide, nullptr, 0, 0)},
+      {5, mxv(y, nullptr, 0, 0, m, whole, nullptr, 0, 0)},    {5, mxv(y, nullptr, 0, 5, m, x, nullptr, 0, 0)},
       {3, mxv(y, nullptr, 0, 0, partly, x, structure, 0, 0)}, {4, mxv(y, nullptr, 0, 0, backwards, x, nullptr, 0, 0)},
   };
   EXPECT_EQ("Failed to compute the balancing array \n", testing::internal::GetCapturedStdout());

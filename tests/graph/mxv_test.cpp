@@ -1,12 +1,11 @@
 // Matrix times dense vector through the public entries, for every semiring, storage form and operand type.
-#include "graph/support.h"
-
 #include <omp.h>
 
 #include <cstring>
 #include <map>
 #include <set>
 
+#include "graph/support.h"
 #include "support/run.h"
 
 namespace ozr::test {
@@ -18,13 +17,11 @@ struct Rule {
   char combine;  // + sum, m minimum, a any
   int32_t output;
 };
-constexpr Rule rules[] = {{OZR_GRAPH_PLUS_TIMES_FP32, true, '+', OZR_GRAPH_FP32},
-                          {OZR_GRAPH_PLUS_TIMES_INT32, true, '+', OZR_GRAPH_INT32},
-                          {OZR_GRAPH_PLUS_SECOND_FP32, false, '+', OZR_GRAPH_FP32},
-                          {OZR_GRAPH_MIN_PLUS_INT32, true, 'm', OZR_GRAPH_INT32},
-                          {OZR_GRAPH_ANY_SECOND_FP32, false, 'a', OZR_GRAPH_FP32},
-                          {OZR_GRAPH_ANY_SECOND_INT32, false, 'a', OZR_GRAPH_INT32},
-                          {OZR_GRAPH_MIN_SECOND_INT32, false, 'm', OZR_GRAPH_INT32}};
+constexpr Rule rules[] = {
+    {OZR_GRAPH_PLUS_TIMES_FP32, true, '+', OZR_GRAPH_FP32},   {OZR_GRAPH_PLUS_TIMES_INT32, true, '+', OZR_GRAPH_INT32},
+    {OZR_GRAPH_PLUS_SECOND_FP32, false, '+', OZR_GRAPH_FP32}, {OZR_GRAPH_MIN_PLUS_INT32, true, 'm', OZR_GRAPH_INT32},
+    {OZR_GRAPH_ANY_SECOND_FP32, false, 'a', OZR_GRAPH_FP32},  {OZR_GRAPH_ANY_SECOND_INT32, false, 'a', OZR_GRAPH_INT32},
+    {OZR_GRAPH_MIN_SECOND_INT32, false, 'm', OZR_GRAPH_INT32}};
 
 // What each row with entries may hold.
 std::map<int64_t, std::set<int64_t>> expected(const Entries& a, const std::vector<int32_t>& x, const Rule& rule) {
@@ -71,9 +68,8 @@ void every_road(int threads) {
           const Descriptor d;
           ASSERT_EQ(0, ozr_graph_vector_set_dense_internal(vx, way ? 61 : 47, x_values.data(), type_code<V>));
           if (way == 1) ozr_graph_descriptor_set_field_internal(d, OZR_GRAPH_FIRST_INPUT, OZR_GRAPH_TRANSPOSE);
-          const int32_t status =
-              way == 2 ? ozr_graph_vxm_internal(y, nullptr, 0, rule.semiring, vx, m, nullptr, 0, 0)
-                       : ozr_graph_mxv_internal(y, nullptr, 0, rule.semiring, m, vx, d, 0, 0);
+          const int32_t status = way == 2 ? ozr_graph_vxm_internal(y, nullptr, 0, rule.semiring, vx, m, nullptr, 0, 0)
+                                          : ozr_graph_mxv_internal(y, nullptr, 0, rule.semiring, m, vx, d, 0, 0);
           if (rule.combine == 'm' && !std::is_same_v<V, int32_t>) {
             EXPECT_EQ(5, status);
             continue;

@@ -1,7 +1,6 @@
 // Graph objects: who owns which array, what a setter makes stale, and the answers to wrong arguments.
-#include "support/run.h"
-
 #include "graph/support.h"
+#include "support/run.h"
 
 namespace ozr::test {
 namespace {
@@ -39,8 +38,8 @@ TEST(GraphObjects, BuildsTheOtherFormAndFreesOnlyItsOwn) {
     // Twice, and across a transposition: old parts and copies must go, the caller's arrays stay.
     for (int i = 0; i < 2; ++i) ASSERT_EQ(0, ozr_graph_optimize_mxv_internal(a));
     ASSERT_EQ(0, ozr_graph_transpose_internal(a, nullptr, 0, a, nullptr));
-    ASSERT_EQ(0, ozr_graph_matrix_get_csc_internal(a, &nrows, &ncols, &ptr, nullptr, nullptr, nullptr, nullptr,
-                                                   nullptr));
+    ASSERT_EQ(0,
+              ozr_graph_matrix_get_csc_internal(a, &nrows, &ncols, &ptr, nullptr, nullptr, nullptr, nullptr, nullptr));
     EXPECT_EQ(4, nrows);
     EXPECT_EQ(3, ncols);
     EXPECT_EQ(start.data(), ptr);
@@ -55,12 +54,12 @@ TEST(GraphObjects, KeepsBothFormsOfTheUser) {
   ASSERT_EQ(0, ozr_graph_matrix_set_csr_internal(a, 2, 2, start.data(), 2, index.data(), 2, rows.data(), 4));
   ASSERT_EQ(0, ozr_graph_matrix_set_csc_internal(a, 2, 2, start.data(), 2, index.data(), 2, columns.data(), 4));
   void* values = nullptr;
-  ASSERT_EQ(0, ozr_graph_matrix_get_csr_internal(a, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, &values,
-                                                 nullptr));
+  ASSERT_EQ(
+      0, ozr_graph_matrix_get_csr_internal(a, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, &values, nullptr));
   EXPECT_EQ(rows.data(), values);
   ASSERT_EQ(0, ozr_graph_swap_with_transpose_thr(a));
-  ASSERT_EQ(0, ozr_graph_matrix_get_csr_internal(a, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, &values,
-                                                 nullptr));
+  ASSERT_EQ(
+      0, ozr_graph_matrix_get_csr_internal(a, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, &values, nullptr));
   EXPECT_EQ(columns.data(), values);
 }
 
@@ -107,8 +106,8 @@ TEST(GraphObjects, DropsColumnsOfAnotherMatrix) {
   ASSERT_EQ(0, ozr_graph_matrix_set_csc_internal(a, 1, 1, small.data(), 1, index.data(), 1, value.data(), 3));
   ASSERT_EQ(0, ozr_graph_matrix_set_csr_internal(a, 3, 3, large.data(), 1, index.data(), 1, value.data(), 3));
   void* ptr = nullptr;
-  ASSERT_EQ(0, ozr_graph_matrix_get_csc_internal(a, nullptr, nullptr, &ptr, nullptr, nullptr, nullptr, nullptr,
-                                                 nullptr));
+  ASSERT_EQ(0,
+            ozr_graph_matrix_get_csc_internal(a, nullptr, nullptr, &ptr, nullptr, nullptr, nullptr, nullptr, nullptr));
   EXPECT_EQ(large, copy_of<int32_t>(ptr, 4));
 }
 

@@ -17,12 +17,18 @@ std::vector<T> copy_of(const void* data, int64_t count) {
   return std::vector<T>(first, first + count);
 }
 
-template <class T> inline constexpr int32_t type_code = -1;
-template <> inline constexpr int32_t type_code<uint8_t> = OZR_GRAPH_BOOL;
-template <> inline constexpr int32_t type_code<int32_t> = OZR_GRAPH_INT32;
-template <> inline constexpr int32_t type_code<int64_t> = OZR_GRAPH_INT64;
-template <> inline constexpr int32_t type_code<float> = OZR_GRAPH_FP32;
-template <> inline constexpr int32_t type_code<double> = OZR_GRAPH_FP64;
+template <class T>
+inline constexpr int32_t type_code = -1;
+template <>
+inline constexpr int32_t type_code<uint8_t> = OZR_GRAPH_BOOL;
+template <>
+inline constexpr int32_t type_code<int32_t> = OZR_GRAPH_INT32;
+template <>
+inline constexpr int32_t type_code<int64_t> = OZR_GRAPH_INT64;
+template <>
+inline constexpr int32_t type_code<float> = OZR_GRAPH_FP32;
+template <>
+inline constexpr int32_t type_code<double> = OZR_GRAPH_FP64;
 
 // The entries of a product vector. Checks that the indices of a sparse one ascend.
 inline std::map<int64_t, int64_t> read(const graph_vector_handle* y) {

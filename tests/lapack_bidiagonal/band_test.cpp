@@ -22,8 +22,8 @@ struct Call {
   }
   int64_t run(const char* vect, int64_t job, int64_t lwork) {
     work.resize(std::max<int64_t>(lwork, 1));
-    entry::gbbrdm(vect, &job, &m, &n, &ncc, &kl, &ku, ab.ptr(), &ab.ld, q.ptr(), &q.ld, pt.ptr(), &pt.ld,
-                  &unused, &one, work.data(), &lwork, &info);
+    entry::gbbrdm(vect, &job, &m, &n, &ncc, &kl, &ku, ab.ptr(), &ab.ld, q.ptr(), &q.ld, pt.ptr(), &pt.ld, &unused, &one,
+                  work.data(), &lwork, &info);
     return info;
   }
   Dense<T> bidiagonal() const {
@@ -43,17 +43,15 @@ struct Call {
 struct Shape {
   int64_t m, n, kl, ku;
 };
-const Shape shapes[] = {{1, 1, 2, 1},   {5, 4, 0, 0},   {20, 20, 1, 0},  {20, 20, 0, 1},
-                        {30, 30, 0, 5}, {40, 40, 3, 0}, {60, 60, 7, 4},  {90, 50, 5, 3},
-                        {50, 90, 3, 6}, {50, 57, 9, 1}, {30, 29, 40, 40}};
+const Shape shapes[] = {{1, 1, 2, 1},   {5, 4, 0, 0},   {20, 20, 1, 0}, {20, 20, 0, 1}, {30, 30, 0, 5},  {40, 40, 3, 0},
+                        {60, 60, 7, 4}, {90, 50, 5, 3}, {50, 90, 3, 6}, {50, 57, 9, 1}, {30, 29, 40, 40}};
 
 TYPED_TEST(BandToBidiagonal, KeepsSingularValues) {
   using T = TypeParam;
   using R = real_t<T>;
   for (const auto& [m, n, kl, ku] : shapes)
     for (const auto& [threads, granted] : {std::pair{1, 0}, {2, 0}, {7, 0}, {7, 3}}) {
-      SCOPED_TRACE(testing::Message()
-                   << m << " x " << n << ", " << kl << " + " << ku << ", " << threads << " threads");
+      SCOPED_TRACE(testing::Message() << m << " x " << n << ", " << kl << " + " << ku << ", " << threads << " threads");
       const Threads use(threads);
       const Switch limit(&core::Switches::team_limit, granted);
       const auto a = random_banded<T>(m, n, kl, ku, m + kl);
@@ -68,11 +66,11 @@ TYPED_TEST(BandToBidiagonal, KeepsSingularValues) {
         T unused[1];
         int64_t info = 1;
         if constexpr (is_complex<T>)
-          kernel::gesvd("N", "N", &matrix.rows, &matrix.columns, matrix.ptr(), &matrix.ld, found.data(),
-                        unused, &one, unused, &one, work.data(), &lwork, rwork.data(), &info);
+          kernel::gesvd("N", "N", &matrix.rows, &matrix.columns, matrix.ptr(), &matrix.ld, found.data(), unused, &one,
+                        unused, &one, work.data(), &lwork, rwork.data(), &info);
         else
-          kernel::gesvd("N", "N", &matrix.rows, &matrix.columns, matrix.ptr(), &matrix.ld, found.data(),
-                        unused, &one, unused, &one, work.data(), &lwork, &info);
+          kernel::gesvd("N", "N", &matrix.rows, &matrix.columns, matrix.ptr(), &matrix.ld, found.data(), unused, &one,
+                        unused, &one, work.data(), &lwork, &info);
         EXPECT_EQ(info, 0);
         return found;
       };
@@ -89,11 +87,10 @@ TYPED_TEST_SUITE(BandTransforms, Reals);
 
 TYPED_TEST(BandTransforms, RebuildTheBand) {
   using T = TypeParam;
-  ozr_core_set_tuning(2, "GBBRDM", 5);
+  ozr_core_set_tuning(query::least_block_size, "GBBRDM", 5);
   for (const auto& [m, n, kl, ku] : shapes)
     for (const int threads : {1, 2, 7}) {
-      SCOPED_TRACE(testing::Message()
-                   << m << " x " << n << ", " << kl << " + " << ku << ", " << threads << " threads");
+      SCOPED_TRACE(testing::Message() << m << " x " << n << ", " << kl << " + " << ku << ", " << threads << " threads");
       const Threads use(threads);
       const auto a = random_banded<T>(m, n, kl, ku, m + kl);
       const double enough = tolerance<T>(m + n);

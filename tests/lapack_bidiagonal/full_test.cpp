@@ -21,8 +21,8 @@ struct Reduced {
 
   template <class Routine>
   void run(Routine&& labrd) {
-    labrd(&a.rows, &a.columns, &nb, a.ptr(), &a.ld, d.data(), e.data(), tauq.data(), taup.data(), x.ptr(),
-          &x.ld, y.ptr(), &y.ld);
+    labrd(&a.rows, &a.columns, &nb, a.ptr(), &a.ld, d.data(), e.data(), tauq.data(), taup.data(), x.ptr(), &x.ld,
+          y.ptr(), &y.ld);
     const bool upper = a.rows >= a.columns;
     for (int64_t i = 0; i < nb; ++i) {  // as the callers do
       a(i, i) = d[i];
@@ -81,8 +81,8 @@ TYPED_TEST(ToBidiagonal, PanelsAsTheSerialKernelMakesThem) {
 TYPED_TEST(ToBidiagonal, WholeMatrixKeepsItsSingularValues) {
   using T = TypeParam;
   using R = real_t<T>;
-  ozr_core_set_tuning(1, "GEBRD", 8);
-  ozr_core_set_tuning(3, "GEBRD", 12);
+  ozr_core_set_tuning(query::block_size, "GEBRD", 8);
+  ozr_core_set_tuning(query::crossover, "GEBRD", 12);
   for (const auto& [m, n] : {std::pair<int64_t, int64_t>{90, 90}, {101, 60}, {60, 101}})
     for (const int threads : {1, 4}) {
       SCOPED_TRACE(testing::Message() << m << " x " << n << ", " << threads << " threads");
@@ -94,20 +94,19 @@ TYPED_TEST(ToBidiagonal, WholeMatrixKeepsItsSingularValues) {
       T unused[1];
       int64_t info = 1;
       auto b = a;
-      entry::gebrd(&m, &n, b.ptr(), &b.ld, d.data(), e.data(), tauq.data(), taup.data(), work.data(), &lwork,
-                   &info);
+      entry::gebrd(&m, &n, b.ptr(), &b.ld, d.data(), e.data(), tauq.data(), taup.data(), work.data(), &lwork, &info);
       ASSERT_EQ(info, 0);
-      entry::bdsqr(m >= n ? "U" : "L", &order, &none, &none, &none, d.data(), e.data(), unused, &one, unused,
-                   &one, unused, &one, rwork.data(), &info);
+      entry::bdsqr(m >= n ? "U" : "L", &order, &none, &none, &none, d.data(), e.data(), unused, &one, unused, &one,
+                   unused, &one, rwork.data(), &info);
       ASSERT_EQ(info, 0);
 
       b = a;
       if constexpr (is_complex<T>)
-        kernel::gesvd("N", "N", &m, &n, b.ptr(), &b.ld, values.data(), unused, &one, unused, &one,
-                      work.data(), &lwork, rwork.data(), &info);
+        kernel::gesvd("N", "N", &m, &n, b.ptr(), &b.ld, values.data(), unused, &one, unused, &one, work.data(), &lwork,
+                      rwork.data(), &info);
       else
-        kernel::gesvd("N", "N", &m, &n, b.ptr(), &b.ld, values.data(), unused, &one, unused, &one,
-                      work.data(), &lwork, &info);
+        kernel::gesvd("N", "N", &m, &n, b.ptr(), &b.ld, values.data(), unused, &one, unused, &one, work.data(), &lwork,
+                      &info);
       ASSERT_EQ(info, 0);
       EXPECT_LT(difference(d, values), tolerance<T>(order));
     }

@@ -46,8 +46,8 @@ struct Tridiagonal {
     Dense<T> product(v.columns, v.columns), identity(v.columns, v.columns);
     const T one = 1, zero = 0;
     for (int64_t i = 0; i < v.columns; ++i) identity(i, i) = 1;
-    entry::gemm("C", "N", &v.columns, &v.columns, &v.rows, &one, v.ptr(), &v.ld, v.ptr(), &v.ld, &zero,
-                product.ptr(), &product.ld);
+    entry::gemm("C", "N", &v.columns, &v.columns, &v.rows, &one, v.ptr(), &v.ld, v.ptr(), &v.ld, &zero, product.ptr(),
+                &product.ld);
     EXPECT_LT(difference(product, identity), enough);
   }
 
@@ -72,20 +72,18 @@ int64_t solve(const char* compz, Tridiagonal<real_t<T>>& t, Dense<T>& z) {
     entry::stedc(compz, &n, t.d.data(), t.e.data(), z.ptr(), &z.ld, work.data(), &lwork, rwork.data(), &lwork,
                  iwork.data(), &liwork, &info);
   else
-    entry::stedc(compz, &n, t.d.data(), t.e.data(), z.ptr(), &z.ld, work.data(), &lwork, iwork.data(),
-                 &liwork, &info);
+    entry::stedc(compz, &n, t.d.data(), t.e.data(), z.ptr(), &z.ld, work.data(), &lwork, iwork.data(), &liwork, &info);
   return info;
 }
 
 TYPED_TEST(DivideAndConquer, SolvesTridiagonalMatrices) {
   using T = TypeParam;
   using R = real_t<T>;
-  ozr_core_set_tuning(9, "LAED0", 60);
+  ozr_core_set_tuning(query::leaf_size, "LAED0", 60);
   for (const Spectrum kind : {Spectrum::spread, Spectrum::clustered, Spectrum::blocks})
     for (const auto& [threads, granted] : {std::pair{1, 0}, {2, 0}, {7, 0}, {4, 2}}) {
       const int64_t n = threads == 2 ? 1205 : 450;  // merges one by one, and side by side
-      SCOPED_TRACE(testing::Message()
-                   << n << ", kind " << static_cast<int>(kind) << ", " << threads << " threads");
+      SCOPED_TRACE(testing::Message() << n << ", kind " << static_cast<int>(kind) << ", " << threads << " threads");
       const Threads use(threads);
       const Switch limit(&core::Switches::team_limit, granted);
       const Road laed0("lapack.laed0");
@@ -103,8 +101,8 @@ TYPED_TEST(DivideAndConquer, SolvesTridiagonalMatrices) {
       t = input;
       ASSERT_EQ(solve("V", t, product), 0);
       const T one = 1, zero = 0;
-      entry::gemm("C", "N", &n, &n, &n, &one, basis.ptr(), &basis.ld, product.ptr(), &product.ld, &zero,
-                  z.ptr(), &z.ld);
+      entry::gemm("C", "N", &n, &n, &n, &one, basis.ptr(), &basis.ld, product.ptr(), &product.ld, &zero, z.ptr(),
+                  &z.ld);
       input.expect_solved(t.d, z, 8 * tolerance<T>(std::sqrt(n)));
     }
 }
@@ -166,25 +164,23 @@ TYPED_TEST(DivideAndConquer, UpdatesTheVectorsOfAFullMatrix) {
   for (const Spectrum kind : {Spectrum::spread, Spectrum::clustered})
     for (const auto& [n, threads, granted] :
          {std::tuple<int64_t, int, int>{60, 2, 0}, {130, 7, 0}, {400, 2, 0}, {420, 7, 0}, {420, 7, 3}}) {
-      SCOPED_TRACE(testing::Message()
-                   << n << ", kind " << static_cast<int>(kind) << ", " << threads << " threads");
+      SCOPED_TRACE(testing::Message() << n << ", kind " << static_cast<int>(kind) << ", " << threads << " threads");
       const Threads use(threads);
       const Switch limit(&core::Switches::team_limit, granted);
       const Tridiagonal<R> input(n, kind);
       auto t = input;
-      Dense<T> q(n, n, 3),
-          store(n, n, 5);  // starts as the identity: the vectors of the tridiagonal matrix come out
+      Dense<T> q(n, n, 3), store(n, n, 5);  // starts as the identity: the vectors of the tridiagonal matrix come out
       for (int64_t i = 0; i < n; ++i) q(i, i) = 1;
       const int64_t full = 1;
       std::vector<R> work(4 * n * n + 100 * n);
       std::vector<int64_t> iwork(6 + 80 * n);
       int64_t info = 1;
       if constexpr (is_complex<T>)
-        entry::laed0(&n, &n, t.d.data(), t.e.data(), q.ptr(), &q.ld, store.ptr(), &store.ld, work.data(),
-                     iwork.data(), &info);
+        entry::laed0(&n, &n, t.d.data(), t.e.data(), q.ptr(), &q.ld, store.ptr(), &store.ld, work.data(), iwork.data(),
+                     &info);
       else
-        entry::laed0(&full, &n, &n, t.d.data(), t.e.data(), q.ptr(), &q.ld, store.ptr(), &store.ld,
-                     work.data(), iwork.data(), &info);
+        entry::laed0(&full, &n, &n, t.d.data(), t.e.data(), q.ptr(), &q.ld, store.ptr(), &store.ld, work.data(),
+                     iwork.data(), &info);
       ASSERT_EQ(info, 0);
       input.expect_solved(t.d, q, 4 * tolerance<T>(std::sqrt(n)));
     }
@@ -200,8 +196,7 @@ TYPED_TEST(InverseIteration, FindsOrthogonalVectors) {
   for (const Spectrum kind : {Spectrum::spread, Spectrum::clustered, Spectrum::blocks})
     for (const auto& [n, threads, granted] :
          {std::tuple<int64_t, int, int>{1, 2, 0}, {300, 4, 0}, {1050, 1, 0}, {1050, 7, 0}, {1050, 7, 3}}) {
-      SCOPED_TRACE(testing::Message()
-                   << n << ", kind " << static_cast<int>(kind) << ", " << threads << " threads");
+      SCOPED_TRACE(testing::Message() << n << ", kind " << static_cast<int>(kind) << ", " << threads << " threads");
       const Threads use(threads);
       const Switch limit(&core::Switches::team_limit, granted);
       const Tridiagonal<T> t(n, kind);
@@ -210,14 +205,14 @@ TYPED_TEST(InverseIteration, FindsOrthogonalVectors) {
       std::vector<T> w(n), work(5 * n);
       std::vector<int64_t> block(n), split(n), iwork(3 * n), failed(n);
       int64_t m = 0, blocks = 0, info = 1;
-      kernel::stebz("A", "B", &n, &unused, &unused, &none, &none, &exact, t.d.data(), t.e.data(), &m, &blocks,
-                    w.data(), block.data(), split.data(), work.data(), iwork.data(), &info);
+      kernel::stebz("A", "B", &n, &unused, &unused, &none, &none, &exact, t.d.data(), t.e.data(), &m, &blocks, w.data(),
+                    block.data(), split.data(), work.data(), iwork.data(), &info);
       ASSERT_EQ(info, 0);
       m = std::min<int64_t>(m, 400);
       Dense<T> z(n, m, 2);
       std::fill(z.data.begin(), z.data.end(), T(7));
-      entry::stein(&n, t.d.data(), t.e.data(), &m, w.data(), block.data(), split.data(), z.ptr(), &z.ld,
-                   work.data(), iwork.data(), failed.data(), &info);
+      entry::stein(&n, t.d.data(), t.e.data(), &m, w.data(), block.data(), split.data(), z.ptr(), &z.ld, work.data(),
+                   iwork.data(), failed.data(), &info);
       EXPECT_EQ(info, 0);
       t.expect_solved(w, z, 40 * tolerance<T>(std::sqrt(n)));
     }
@@ -230,11 +225,10 @@ TYPED_TEST(InverseIteration, RefusesBadArguments) {
   const std::vector<int64_t> block{1, 1, 1}, mixed{1, 2, 1}, split{3, 3, 3};
   std::vector<T> z(16), work(20);
   std::vector<int64_t> iwork(4), failed(4);
-  const auto info = [&](ozr_in count, const std::vector<T>& values, const std::vector<int64_t>& blocks,
-                        ozr_in ldz) {
+  const auto info = [&](ozr_in count, const std::vector<T>& values, const std::vector<int64_t>& blocks, ozr_in ldz) {
     int64_t result = 1;
-    entry::stein(&n, d.data(), e.data(), count, values.data(), blocks.data(), split.data(), z.data(), ldz,
-                 work.data(), iwork.data(), failed.data(), &result);
+    entry::stein(&n, d.data(), e.data(), count, values.data(), blocks.data(), split.data(), z.data(), ldz, work.data(),
+                 iwork.data(), failed.data(), &result);
     return result;
   };
   EXPECT_EQ(info(&too_many, w, block, &n), -4);

@@ -36,9 +36,9 @@ TYPED_TEST(GeneralizedCalls, NameTheWrongArgument) {
   const struct {
     Arguments arguments;
     int64_t reduction, iteration;
-  } cases[] = {{{.compq = "X"}, -1, -2},  {{.compz = "X"}, -2, -3},  {{.ilo = 0}, -4, -5}, {{.ihi = 501}, -5, -6},
-               {{.ldh = 499}, -7, -8},    {{.ldt = 499}, -9, -10},   {{.ldq = 499}, -11, -14},
-               {{.ldz = 0}, -13, -16},    {{.compz = "I"}, -13, -16}};
+  } cases[] = {{{.compq = "X"}, -1, -2}, {{.compz = "X"}, -2, -3}, {{.ilo = 0}, -4, -5},
+               {{.ihi = 501}, -5, -6},   {{.ldh = 499}, -7, -8},   {{.ldt = 499}, -9, -10},
+               {{.ldq = 499}, -11, -14}, {{.ldz = 0}, -13, -16},   {{.compz = "I"}, -13, -16}};
   for (const auto& [arguments, reduction, iteration] : cases) {
     EXPECT_EQ(reduce(arguments), reduction);
     EXPECT_EQ(iterate(arguments), iteration);

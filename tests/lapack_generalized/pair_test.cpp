@@ -33,8 +33,17 @@ bool cleared(const Dense<T>& a, int64_t below) {
 template <class T>
 struct Pair {
   explicit Pair(int64_t n, int64_t lo = 1, int64_t hi = 0)
-      : n(n), ilo(lo), ihi(hi ? hi : n), a(random_matrix<T>(n, n, 1, 3)), b(random_matrix<T>(n, n, 2, 1)),
-        q(identity<T>(n)), z(identity<T>(n)), alpha(n), beta(n), work(n), rwork(n) {
+      : n(n),
+        ilo(lo),
+        ihi(hi ? hi : n),
+        a(random_matrix<T>(n, n, 1, 3)),
+        b(random_matrix<T>(n, n, 2, 1)),
+        q(identity<T>(n)),
+        z(identity<T>(n)),
+        alpha(n),
+        beta(n),
+        work(n),
+        rwork(n) {
     for (int64_t j = 0; j < n; ++j) {
       b(j, j) += real_t<T>(2 * std::sqrt(n));
       for (int64_t i = j + 1; i < n; ++i) {

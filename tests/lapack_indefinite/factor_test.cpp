@@ -10,7 +10,8 @@
 namespace ozr::test {
 namespace {
 
-template <class T> class Indefinite : public ::testing::Test {};
+template <class T>
+class Indefinite : public ::testing::Test {};
 TYPED_TEST_SUITE(Indefinite, Elements);
 
 struct Kind {
@@ -66,14 +67,12 @@ struct Factored {
       const int64_t lwork = work.size();
       full(work.data(), &lwork);
       for (int64_t j = 0; j < n; ++j)
-        for (int64_t i = 0; i < n; ++i)
-          EXPECT_TRUE(kind.stores(i, j) || std::isnan(std::real(f(i, j))));
+        for (int64_t i = 0; i < n; ++i) EXPECT_TRUE(kind.stores(i, j) || std::isnan(std::real(f(i, j))));
     }
   }
   void full(T* work, ozr_in lwork) {
     if constexpr (is_complex<T>)
-      if (kind.hermitian)
-        return entry::hetrf(&kind.uplo, &n, f.ptr(), &f.ld, pivots.data(), work, lwork, &info);
+      if (kind.hermitian) return entry::hetrf(&kind.uplo, &n, f.ptr(), &f.ld, pivots.data(), work, lwork, &info);
     entry::sytrf(&kind.uplo, &n, f.ptr(), &f.ld, pivots.data(), work, lwork, &info);
   }
 
@@ -96,7 +95,9 @@ struct Factored {
     const auto mirrored = [&](T x) { return kind.hermitian ? conjugate(x) : x; };
     Dense<T> a(n, n);
     const int64_t on = kind.uplo == 'U' ? -1 : 1;
-    struct Step { int64_t p, last; };
+    struct Step {
+      int64_t p, last;
+    };
     std::vector<Step> steps;
     for (int64_t p = on < 0 ? n - 1 : 0; p >= 0 && p < n; p = steps.back().last + on) {
       steps.push_back({p, pivots[p] < 0 ? p + on : p});
@@ -146,7 +147,7 @@ TYPED_TEST(Indefinite, FactorsGiveTheMatrixBack) {
   for (const char* what : {"random", "zero diagonal", "zero lines", "rank one", "definite"})
     for (const Kind& kind : kinds<T>())
       for (int64_t n : {1, 2, 97}) {
-        const core::TuningAnswer narrow(1, kind.routine().c_str(), 10);
+        const core::TuningAnswer narrow(query::block_size, kind.routine().c_str(), 10);
         const auto a = matrix<T>(what, n, kind.hermitian);
         for (int threads : {1, 2, 7}) {
           const Threads use(threads);
@@ -167,8 +168,8 @@ TYPED_TEST(Indefinite, SolvesOnTeams) {
   const int64_t n = 301, nb = 50;
   const auto b = random_matrix<T>(n, 2, 3);
   for (const Kind& kind : kinds<T>()) {
-    const core::TuningAnswer shared(3, "LASYF", 2048);
-    ozr_core_set_tuning(1, kind.routine().c_str(), nb);
+    const core::TuningAnswer shared(query::crossover, "LASYF", 2048);
+    ozr_core_set_tuning(query::block_size, kind.routine().c_str(), nb);
     const auto a = random_symmetric<T>(n, 7, kind.hermitian);
     for (const auto& [threads, granted] : {std::pair{1, 0}, {4, 0}, {7, 0}, {7, 3}}) {
       const Threads use(threads);

@@ -28,8 +28,7 @@ std::vector<T> eliminated(Dense<T> a, int64_t k, bool divided) {
       for (int64_t i = j; i < a.rows; ++i) a(i, j) -= a(i, p) * reciprocal * a(j, p);
     if (divided)
       for (int64_t i = p + 1; i < a.rows; ++i) a(i, p) *= reciprocal;
-    else
-      a(p, p) = reciprocal;
+    else a(p, p) = reciprocal;
   }
   return pack_lower(a);
 }

@@ -23,9 +23,9 @@ class UseTeam {
  public:
   UseTeam(const char* routine, const TeamKind& kind, int64_t panel = 12)
       : threads_(kind.threads), limit_(&core::Switches::team_limit, kind.granted) {
-    ozr_core_set_tuning(1, routine, panel);
-    ozr_core_set_tuning(3, routine, 0);
-    ozr_core_set_tuning(7, routine, kind.lead);
+    ozr_core_set_tuning(query::block_size, routine, panel);
+    ozr_core_set_tuning(query::crossover, routine, 0);
+    ozr_core_set_tuning(query::step_threads, routine, kind.lead);
   }
   ~UseTeam() { ozr_core_clear_tuning(); }
 

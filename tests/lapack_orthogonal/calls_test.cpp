@@ -27,8 +27,7 @@ struct Call {
     double *const q = a.ptr(), *const w = work.data();
     if (routine == "geqrf") entry::geqrf(&m, &n, q, &lda, t.data(), w, &lwork, &info);
     if (routine == "orgqr") entry::orgqr(&m, &n, &k, q, &lda, t.data(), w, &lwork, &info);
-    if (routine == "ormqr")
-      entry::ormqr(side, trans, &m, &n, &k, q, &lda, t.data(), c.ptr(), &c.ld, w, &lwork, &info);
+    if (routine == "ormqr") entry::ormqr(side, trans, &m, &n, &k, q, &lda, t.data(), c.ptr(), &c.ld, w, &lwork, &info);
     if (routine == "getsqr") entry::getsqr(&m, &n, q, &lda, t.data(), &size, w, &lwork, &info);
     return info;
   }

@@ -14,10 +14,9 @@ struct Kind {
 };
 constexpr Kind kinds[] = {{"QR", false, false}, {"QL", true, false}, {"LQ", false, true}, {"RQ", true, true}};
 
-#define CALL_KIND(prefix, suffix, kind, ...)                                  \
-  (kind.rowwise ? kind.backward ? entry::prefix##rq##suffix(__VA_ARGS__)      \
-                                : entry::prefix##lq##suffix(__VA_ARGS__)      \
-   : kind.backward ? entry::prefix##ql##suffix(__VA_ARGS__)                   \
+#define CALL_KIND(prefix, suffix, kind, ...)                                                                         \
+  (kind.rowwise    ? kind.backward ? entry::prefix##rq##suffix(__VA_ARGS__) : entry::prefix##lq##suffix(__VA_ARGS__) \
+      : kind.backward ? entry::prefix##ql##suffix(__VA_ARGS__)                                                       \
                    : entry::prefix##qr##suffix(__VA_ARGS__))
 
 template <class T>
@@ -77,8 +76,8 @@ struct Case {
   int64_t m, n;
   int threads, granted;  // granted 0: as asked
 };
-constexpr Case cases[] = {{130, 130, 4, 0}, {150, 71, 2, 0}, {71, 150, 7, 0}, {133, 90, 7, 2}, {90, 90, 4, 1}, {99, 67, 1, 0},
-                          {290, 70, 4, 0}};
+constexpr Case cases[] = {{130, 130, 4, 0}, {150, 71, 2, 0}, {71, 150, 7, 0}, {133, 90, 7, 2},
+                          {90, 90, 4, 1},   {99, 67, 1, 0},  {290, 70, 4, 0}};
 
 template <class T>
 struct Orthogonal : ::testing::Test {};
@@ -91,7 +90,8 @@ TYPED_TEST(Orthogonal, FactorsGiveTheMatrixBack) {
       SCOPED_TRACE(testing::Message() << kind.name << " of " << c.m << " x " << c.n << ", " << c.threads << " threads");
       const Threads use(c.threads);
       const Switch limit(&core::Switches::team_limit, c.granted);
-      const core::TuningAnswer lead(7, "GEQRF", c.threads / 2);  // threads that factor panels together
+      const core::TuningAnswer lead(query::step_threads, "GEQRF",
+                                    c.threads / 2);  // threads that factor panels together
       const Road applied("lapack.orthogonal.apply"), generated("lapack.orthogonal.generate");
       const Road on_team("lapack.geqrf.team"), by_rows("lapack.geqrf.rows");
       const auto a = random_matrix<T>(c.m, c.n, 3, 1);

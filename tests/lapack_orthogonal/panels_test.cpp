@@ -48,9 +48,16 @@ TYPED_TEST(Panels, MatchTheUnblockedRoutinesOnEveryTeam) {
     int64_t m, n;
     int threads;
   };
-  constexpr Case cases[] = {{qr, 5100, 21, 4},  {qr, 300, 40, 7}, {qr, 40, 70, 2}, {qr_without_factor, 500, 70, 7},
-                            {qr_without_factor, 30, 50, 4}, {lq, 33, 400, 7}, {lq, 50, 30, 2}, {ql, 400, 33, 4},
-                            {ql, 30, 50, 2}, {ql, 211, 17, 1}};
+  constexpr Case cases[] = {{qr, 5100, 21, 4},
+                            {qr, 300, 40, 7},
+                            {qr, 40, 70, 2},
+                            {qr_without_factor, 500, 70, 7},
+                            {qr_without_factor, 30, 50, 4},
+                            {lq, 33, 400, 7},
+                            {lq, 50, 30, 2},
+                            {ql, 400, 33, 4},
+                            {ql, 30, 50, 2},
+                            {ql, 211, 17, 1}};
   for (const Case& c : cases) {
     SCOPED_TRACE(testing::Message() << "kind " << c.kind << ", " << c.m << " x " << c.n);
     auto a = random_matrix<T>(c.m, c.n, 5, 1);
@@ -84,13 +91,14 @@ TYPED_TEST(TallSkinny, QTimesTheTriangleGivesTheMatrix) {
     int64_t m, n;
     int threads, granted, height;  // of a block, in widths
   };
-  constexpr Case cases[] = {{501, 13, 4, 0, 3}, {250, 30, 7, 2, 2}, {60, 60, 2, 0, 8}, {333, 7, 1, 0, 5}, {90, 40, 4, 1, 1}};
+  constexpr Case cases[] = {
+      {501, 13, 4, 0, 3}, {250, 30, 7, 2, 2}, {60, 60, 2, 0, 8}, {333, 7, 1, 0, 5}, {90, 40, 4, 1, 1}};
   const char adjoint = is_complex<T> ? 'C' : 'T';
   for (const Case& c : cases) {
     SCOPED_TRACE(testing::Message() << c.m << " x " << c.n << ", " << c.threads << " threads");
     const Threads use(c.threads);
     const Switch limit(&core::Switches::team_limit, c.granted);
-    const core::TuningAnswer height(1, "GETSQR", c.height);
+    const core::TuningAnswer height(query::block_size, "GETSQR", c.height);
     const auto a = random_matrix<T>(c.m, c.n, 2, 1);
     auto f = a;
     std::vector<T> head(5), work(1);

@@ -1,24 +1,31 @@
 // Interchanges, copies and norms on teams of several sizes against the serial kernels.
+#include <functional>
+
 #include "core/lapack/kernels.h"
 #include "support/matrices.h"
 #include "support/run.h"
 
-#include <functional>
-
 namespace ozr::test {
 namespace {
 
-template <class T> class LapackAux : public ::testing::Test {};
+template <class T>
+class LapackAux : public ::testing::Test {};
 TYPED_TEST_SUITE(LapackAux, Elements);
 
 constexpr int team_sizes[] = {1, 2, 4, 7};
 
-struct Interchanges { int64_t rows, columns, k1, k2, incx; bool threaded; };
+struct Interchanges {
+  int64_t rows, columns, k1, k2, incx;
+  bool threaded;
+};
 
 TYPED_TEST(LapackAux, InterchangesMatchTheKernel) {
   using T = TypeParam;
-  for (const Interchanges& c : {Interchanges{90, 301, 3, 90, 1, true}, {90, 301, 1, 89, -1, true},
-                                {90, 301, 2, 61, 3, true}, {90, 301, 5, 71, -2, true}, {90, 128, 1, 90, 1, false},
+  for (const Interchanges& c : {Interchanges{90, 301, 3, 90, 1, true},
+                                {90, 301, 1, 89, -1, true},
+                                {90, 301, 2, 61, 3, true},
+                                {90, 301, 5, 71, -2, true},
+                                {90, 128, 1, 90, 1, false},
                                 {90, 301, 7, 6, 1, false}}) {
     const auto a = random_matrix<T>(c.rows, c.columns, 1, 3);
     std::vector<int64_t> pivots(c.rows * std::abs(c.incx));
@@ -29,8 +36,10 @@ TYPED_TEST(LapackAux, InterchangesMatchTheKernel) {
       const int64_t p = pivots[c.k1 - 1 + (i - c.k1) * std::abs(c.incx)];
       for (int64_t j = 0; j < c.columns; ++j) std::swap(expected(i - 1, j), expected(p - 1, j));
     };
-    if (c.incx > 0) for (int64_t i = c.k1; i <= c.k2; ++i) step(i);
-    else for (int64_t i = c.k2; i >= c.k1; --i) step(i);
+    if (c.incx > 0)
+      for (int64_t i = c.k1; i <= c.k2; ++i) step(i);
+    else
+      for (int64_t i = c.k2; i >= c.k1; --i) step(i);
     for (int threads : team_sizes) {
       const Threads use(threads);
       const Road road("lapack.laswp.columns");
@@ -100,18 +109,21 @@ void each_norm(Dense<T>& a, Check check) {
   std::vector<real_t<T>> work(std::max(a.rows, a.columns));
   const auto compare = [&](std::string what, auto threaded, auto serial) { check(what, threaded, serial); };
   for (const char* norm : {"M", "1", "o", "I", "F", "e"}) {
-    compare(std::string("lange ") + norm,
-            [&, norm] { return entry::lange(norm, &a.rows, &a.columns, a.ptr(), &a.ld, work.data()); },
-            [&, norm] { return kernel::lange(norm, &a.rows, &a.columns, a.ptr(), &a.ld, work.data()); });
+    compare(
+        std::string("lange ") + norm,
+        [&, norm] { return entry::lange(norm, &a.rows, &a.columns, a.ptr(), &a.ld, work.data()); },
+        [&, norm] { return kernel::lange(norm, &a.rows, &a.columns, a.ptr(), &a.ld, work.data()); });
     for (const char* uplo : {"U", "L"}) {
       const int64_t n = std::min(a.rows, a.columns);
-      compare(std::string("lansy ") + norm + uplo,
-              [&, norm, uplo] { return entry::lansy(norm, uplo, &n, a.ptr(), &a.ld, work.data()); },
-              [&, norm, uplo] { return kernel::lansy(norm, uplo, &n, a.ptr(), &a.ld, work.data()); });
+      compare(
+          std::string("lansy ") + norm + uplo,
+          [&, norm, uplo] { return entry::lansy(norm, uplo, &n, a.ptr(), &a.ld, work.data()); },
+          [&, norm, uplo] { return kernel::lansy(norm, uplo, &n, a.ptr(), &a.ld, work.data()); });
       if constexpr (is_complex<T>)
-        compare(std::string("lanhe ") + norm + uplo,
-                [&, norm, uplo] { return entry::lanhe(norm, uplo, &n, a.ptr(), &a.ld, work.data()); },
-                [&, norm, uplo] { return kernel::lanhe(norm, uplo, &n, a.ptr(), &a.ld, work.data()); });
+        compare(
+            std::string("lanhe ") + norm + uplo,
+            [&, norm, uplo] { return entry::lanhe(norm, uplo, &n, a.ptr(), &a.ld, work.data()); },
+            [&, norm, uplo] { return kernel::lanhe(norm, uplo, &n, a.ptr(), &a.ld, work.data()); });
     }
   }
 }

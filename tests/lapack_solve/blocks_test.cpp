@@ -6,13 +6,16 @@
 namespace ozr::test {
 namespace {
 
-template <class T> class PackedBlocks : public ::testing::Test {};
+template <class T>
+class PackedBlocks : public ::testing::Test {};
 TYPED_TEST_SUITE(PackedBlocks, Elements);
 
 TYPED_TEST(PackedBlocks, GoBothWays) {
   using T = TypeParam;
   const int64_t n = 300;
-  struct Place { int64_t i, j, rows, columns; };
+  struct Place {
+    int64_t i, j, rows, columns;
+  };
   for (char uplo : {'U', 'l'})
     for (Place p : {Place{1, 1, 300, 300}, {30, 41, 250, 207}, {30, 41, 3, 0}, {7, 9, 61, 25}}) {
       const bool upper = uplo == 'U';
@@ -48,11 +51,19 @@ TYPED_TEST(PackedBlocks, GoBothWays) {
 
 TYPED_TEST(PackedBlocks, WrongArgumentsMoveNothing) {
   using T = TypeParam;
-  struct Call { char uplo, trans; int64_t n, i, j, rows, columns, ld, info; };
-  for (const Call& c : {Call{'X', 'N', 9, 1, 1, 9, 9, 9, -1}, {'U', 'H', 9, 1, 1, 9, 9, 9, -2},
-                        {'U', 'N', 0, 1, 1, 0, 0, 1, -5}, {'U', 'N', 9, 4, 3, 1, 1, 9, -6},
-                        {'L', 'N', 9, 3, 4, 1, 1, 9, -6}, {'U', 'N', 9, 4, 4, 7, 1, 9, -7}, {'U', 'N', 9, 4, 4, 1, 7, 9, -8},
-                        {'U', 'N', 9, 1, 1, 9, 2, 8, -10}, {'U', 'T', 9, 1, 1, 9, 2, 1, -10}}) {
+  struct Call {
+    char uplo, trans;
+    int64_t n, i, j, rows, columns, ld, info;
+  };
+  for (const Call& c : {Call{'X', 'N', 9, 1, 1, 9, 9, 9, -1},
+                        {'U', 'H', 9, 1, 1, 9, 9, 9, -2},
+                        {'U', 'N', 0, 1, 1, 0, 0, 1, -5},
+                        {'U', 'N', 9, 4, 3, 1, 1, 9, -6},
+                        {'L', 'N', 9, 3, 4, 1, 1, 9, -6},
+                        {'U', 'N', 9, 4, 4, 7, 1, 9, -7},
+                        {'U', 'N', 9, 4, 4, 1, 7, 9, -8},
+                        {'U', 'N', 9, 1, 1, 9, 2, 8, -10},
+                        {'U', 'T', 9, 1, 1, 9, 2, 1, -10}}) {
     std::vector<T> ap(45, T(1)), a(81, T(2));
     int64_t info = 0;
     entry::tppack(&c.uplo, &c.trans, &c.n, ap.data(), &c.i, &c.j, &c.rows, &c.columns, a.data(), &c.ld, &info);

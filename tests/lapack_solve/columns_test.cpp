@@ -6,7 +6,8 @@
 namespace ozr::test {
 namespace {
 
-template <class T> class ColumnSolves : public ::testing::Test {};
+template <class T>
+class ColumnSolves : public ::testing::Test {};
 TYPED_TEST_SUITE(ColumnSolves, Elements);
 
 template <class T>
@@ -59,9 +60,9 @@ void check(const std::string& what, char op, const Dense<T>& a, Entry entry) {
   }
 }
 
-#define SOLVE(trans, dense, op, before, ...)                                       \
-  check<T>(#op, trans, dense, [&](ozr_in nrhs, T* b, ozr_in ldb, int64_t* info) {  \
-    entry::op(WITH before, nrhs, __VA_ARGS__, b, ldb, info);                       \
+#define SOLVE(trans, dense, op, before, ...)                                      \
+  check<T>(#op, trans, dense, [&](ozr_in nrhs, T* b, ozr_in ldb, int64_t* info) { \
+    entry::op(WITH before, nrhs, __VA_ARGS__, b, ldb, info);                      \
   })
 #define WITH(...) __VA_ARGS__
 

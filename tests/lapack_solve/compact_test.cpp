@@ -1,22 +1,24 @@
 // Batches in compact storage: each matrix is checked against its own factors.
 #include "core/common/compact.h"
+
+#include <functional>
+
 #include "ozr/lapack.h"
 #include "support/matrices.h"
 #include "support/run.h"
 
-#include <functional>
-
 namespace ozr::test {
 namespace {
 
-template <class T> class CompactBatches : public ::testing::Test {};
+template <class T>
+class CompactBatches : public ::testing::Test {};
 TYPED_TEST_SUITE(CompactBatches, Elements);
 
 constexpr int32_t row_major = 101, column_major = 102, upper = 121, lower = 122;
 
-#define BY_PRECISION(op)                                                    \
-  template <class T, class... A>                                            \
-  void op(A... arguments) {                                                 \
+#define BY_PRECISION(op)                                                      \
+  template <class T, class... A>                                              \
+  void op(A... arguments) {                                                   \
     if constexpr (letter<T> == 's') ozr_lapack_s##op##_compact(arguments...); \
     if constexpr (letter<T> == 'd') ozr_lapack_d##op##_compact(arguments...); \
     if constexpr (letter<T> == 'c') ozr_lapack_c##op##_compact(arguments...); \
@@ -33,8 +35,9 @@ struct Batch {
   using R = real_t<T>;
   int32_t layout, format;
   int64_t m, n, count, ld = (layout == column_major ? m : n) + 1, width = core::pack_width<T>(format);
-  std::vector<R> data = std::vector<R>((count + width - 1) / width * width * ld * (layout == column_major ? n : m) *
-                                           (is_complex<T> ? 2 : 1), std::numeric_limits<R>::quiet_NaN());
+  std::vector<R> data = std::vector<R>(
+      (count + width - 1) / width * width * ld * (layout == column_major ? n : m) * (is_complex<T> ? 2 : 1),
+      std::numeric_limits<R>::quiet_NaN());
 
   R* at(int64_t k, int64_t i, int64_t j) {
     const int64_t lines = layout == column_major ? n : m, parts = is_complex<T> ? 2 : 1;
@@ -102,7 +105,8 @@ TYPED_TEST(CompactBatches, LuAndInverse) {
       for (int64_t k = 0; k < count; ++k) {
         const auto lu = batch.get(k);
         ASSERT_LE(difference(test::multiply(triangle(lu, true, true), triangle(lu, false, false)), a[k]),
-                  tolerance<T>(4)) << k << " of " << m << "x" << n << " on " << threads;
+                  tolerance<T>(4))
+            << k << " of " << m << "x" << n << " on " << threads;
       }
       if (m != n) continue;
       real_t<T> size;

@@ -14,7 +14,8 @@ int32_t ozr_serv_progress(const int32_t*, const int32_t* step, const char*, size
 namespace ozr::test {
 namespace {
 
-template <class T> class SplitFactors : public ::testing::Test {};
+template <class T>
+class SplitFactors : public ::testing::Test {};
 TYPED_TEST_SUITE(SplitFactors, Elements);
 
 constexpr int team_sizes[] = {1, 2, 4, 7};
@@ -23,7 +24,7 @@ TYPED_TEST(SplitFactors, TriangularInverseMatchesTheKernel) {
   using T = TypeParam;
   int64_t info;
   for (int64_t block : {1, 20, 64}) {
-    const core::TuningAnswer answer(1, "TRTRI", block);
+    const core::TuningAnswer answer(query::block_size, "TRTRI", block);
     for (int64_t n : {203, 421})
       for (const char* uplo : {"U", "l"})
         for (const char* diag : {"N", "u"}) {
@@ -80,7 +81,7 @@ TYPED_TEST(SplitFactors, PackedCholeskyMatchesTheKernel) {
   int64_t info;
   for (int64_t block : {16, 50, 300})
     for (const char* uplo : {"U", "l"}) {
-      const core::TuningAnswer answer(1, "PPTRF", block);
+      const core::TuningAnswer answer(query::block_size, "PPTRF", block);
       const auto a = packed_definite<T>(n, *uplo & ~32);
       auto expected = a;
       kernel::pptrf(uplo, &n, expected.data(), &info);
@@ -102,7 +103,7 @@ TYPED_TEST(SplitFactors, PackedCholeskyMatchesTheKernel) {
 TYPED_TEST(SplitFactors, PackedCholeskyNamesTheFailingMinor) {
   using T = TypeParam;
   const int64_t n = 211, bad = 97;
-  const core::TuningAnswer answer(1, "PPTRF", 16);
+  const core::TuningAnswer answer(query::block_size, "PPTRF", 16);
   const Threads use(4);
   for (const char* uplo : {"U", "L"})
     for (int64_t failure : {0, 1}) {
@@ -132,12 +133,18 @@ Dense<T> random_band(int64_t m, int64_t n, int64_t kl, int64_t ku) {
 
 TYPED_TEST(SplitFactors, BandLuMatchesTheKernel) {
   using T = TypeParam;
-  struct Band { int64_t m, n, kl, ku; };
+  struct Band {
+    int64_t m, n, kl, ku;
+  };
   int64_t info;
   for (int64_t block : {8, 10})
-    for (const Band& c : {Band{331, 331, 61, 40}, {331, 331, 33, 90}, {300, 421, 61, 40}, {421, 300, 61, 75},
-                          {260, 260, 259, 259}, {600, 300, 80, 0}}) {
-      const core::TuningAnswer answer(1, "GBTRF", block);
+    for (const Band& c : {Band{331, 331, 61, 40},
+                          {331, 331, 33, 90},
+                          {300, 421, 61, 40},
+                          {421, 300, 61, 75},
+                          {260, 260, 259, 259},
+                          {600, 300, 80, 0}}) {
+      const core::TuningAnswer answer(query::block_size, "GBTRF", block);
       const auto ab = random_band<T>(c.m, c.n, c.kl, c.ku);
       std::vector<int64_t> pivots(std::min(c.m, c.n)), expected_pivots = pivots;
       auto expected = ab;
@@ -162,9 +169,10 @@ TYPED_TEST(SplitFactors, BandLuMatchesTheKernel) {
 TYPED_TEST(SplitFactors, BandLuNamesTheFirstZeroPivotAndGoesOn) {
   using T = TypeParam;
   const int64_t n = 331, kl = 61, ku = 40, small = 2 * kl + ku;
-  const core::TuningAnswer answer(1, "GBTRF", 8);
+  const core::TuningAnswer answer(query::block_size, "GBTRF", 8);
   auto ab = random_band<T>(n, n, kl, ku);
-  for (int64_t column : {102, 250}) for (int64_t r = 0; r < ab.rows; ++r) ab(r, column) = 0;
+  for (int64_t column : {102, 250})
+    for (int64_t r = 0; r < ab.rows; ++r) ab(r, column) = 0;
   std::vector<int64_t> pivots(n);
   int64_t info;
   const Threads use(4);
@@ -182,7 +190,7 @@ TYPED_TEST(SplitFactors, BandLuNamesTheFirstZeroPivotAndGoesOn) {
 
 TYPED_TEST(SplitFactors, ProgramStopsAFactorization) {
   using T = TypeParam;
-  const core::TuningAnswer answer(1, "PPTRF", 16);
+  const core::TuningAnswer answer(query::block_size, "PPTRF", 16);
   const int64_t n = 331, kl = 300, ku = 250;
   std::vector<int64_t> pivots(n);
   int64_t info;

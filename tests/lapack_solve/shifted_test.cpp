@@ -6,12 +6,15 @@
 namespace ozr::test {
 namespace {
 
-template <class T> class ShiftedSolves : public ::testing::Test {};
+template <class T>
+class ShiftedSolves : public ::testing::Test {};
 using ComplexElements = ::testing::Types<cfloat, cdouble>;
 TYPED_TEST_SUITE(ShiftedSolves, ComplexElements);
 
 template <class T>
-auto size(T x) { return std::abs(std::real(x)) + std::abs(std::imag(x)); }
+auto size(T x) {
+  return std::abs(std::real(x)) + std::abs(std::imag(x));
+}
 
 template <class T>
 struct Problem {

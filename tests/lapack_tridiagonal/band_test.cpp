@@ -46,8 +46,8 @@ TYPED_TEST(BandToTridiagonal, WithQ) {
       std::vector<T> work(n);
       int64_t info = 1;
       auto ab = store_band(a, kd, false);
-      entry::sbrdbm("V", "L", &n, &kd, ab.ptr(), &ab.ld, t.d.data(), t.e.data(), q.ptr(), &q.ld, work.data(),
-                    &n, &info);
+      entry::sbrdbm("V", "L", &n, &kd, ab.ptr(), &ab.ld, t.d.data(), t.e.data(), q.ptr(), &q.ld, work.data(), &n,
+                    &info);
       ASSERT_EQ(info, 0);
       expect_similar(a, q, t);
 
@@ -57,8 +57,8 @@ TYPED_TEST(BandToTridiagonal, WithQ) {
       const auto lwork = static_cast<int64_t>(std::real(work[0]));
       work.resize(lwork);
       ab = store_band(a, kd, false);
-      entry::sbrdbm("U", "L", &n, &kd, ab.ptr(), &ab.ld, t.d.data(), t.e.data(), xq.ptr(), &xq.ld,
-                    work.data(), &lwork, &info);
+      entry::sbrdbm("U", "L", &n, &kd, ab.ptr(), &ab.ld, t.d.data(), t.e.data(), xq.ptr(), &xq.ld, work.data(), &lwork,
+                    &info);
       ASSERT_EQ(info, 0);
       EXPECT_LT(difference(xq, multiply(x, q)), 4 * tolerance<T>(n));
     }
@@ -69,16 +69,14 @@ TYPED_TEST(BandToTridiagonal, WithoutQ) {
   for (const int threads : {2, 7})
     for (const bool upper : {false, true})
       for (const auto& [n, kd] : shapes) {
-        SCOPED_TRACE(testing::Message()
-                     << n << ", " << kd << " diagonals, " << upper << ", " << threads << " threads");
+        SCOPED_TRACE(testing::Message() << n << ", " << kd << " diagonals, " << upper << ", " << threads << " threads");
         const Threads use(threads);
         const auto a = random_band<T>(n, kd);
         auto ab = store_band(a, kd, upper);
         Tridiagonal<T> t(n);
         int64_t lwork = std::max<int64_t>(1, kd * threads), info = 1;
         std::vector<T> work(lwork);
-        entry::sbrdbn(upper ? "U" : "L", &n, &kd, ab.ptr(), &ab.ld, t.d.data(), t.e.data(), work.data(),
-                      &lwork, &info);
+        entry::sbrdbn(upper ? "U" : "L", &n, &kd, ab.ptr(), &ab.ld, t.d.data(), t.e.data(), work.data(), &lwork, &info);
         ASSERT_EQ(info, 0);
         expect_same_spectrum(a, t);
         if (upper) continue;
@@ -109,10 +107,9 @@ TYPED_TEST(BandToTridiagonal, RefusesBadArgumentsAndSurvivesFailedAllocations) {
   Dense<T> q(n, n);
   std::vector<T> work(full);
   int64_t info = 1;
-  const auto with_q = [&](const char* vect, const char* uplo, ozr_in order, ozr_in ldab, ozr_in ldq,
-                          ozr_in lwork) {
-    entry::sbrdbm(vect, uplo, order, &kd, ab.ptr(), ldab, t.d.data(), t.e.data(), q.ptr(), ldq, work.data(),
-                  lwork, &info);
+  const auto with_q = [&](const char* vect, const char* uplo, ozr_in order, ozr_in ldab, ozr_in ldq, ozr_in lwork) {
+    entry::sbrdbm(vect, uplo, order, &kd, ab.ptr(), ldab, t.d.data(), t.e.data(), q.ptr(), ldq, work.data(), lwork,
+                  &info);
     return info;
   };
   EXPECT_EQ(with_q("X", "L", &n, &ab.ld, &n, &n), -1);
@@ -154,14 +151,12 @@ TYPED_TEST(BandToTridiagonal, SweepReflectorsTimesQ) {
         for (int64_t row = 0; row < n; ++row) {
           T sum = 0;
           for (int64_t i = 0; i < length; ++i) sum += expected(row, r + i) * v(r + i, r % kd);
-          for (int64_t i = 0; i < length; ++i)
-            expected(row, r + i) -= tau[r] * sum * conjugate(v(r + i, r % kd));
+          for (int64_t i = 0; i < length; ++i) expected(row, r + i) -= tau[r] * sum * conjugate(v(r + i, r % kd));
         }
       }
     for (const int threads : {1, 2, 7})
       for (const bool blocks : {true, false}) {
-        SCOPED_TRACE(testing::Message()
-                     << n << ", " << m << ", " << kd << ", " << threads << " threads, " << blocks);
+        SCOPED_TRACE(testing::Message() << n << ", " << m << ", " << kd << ", " << threads << " threads, " << blocks);
         const Threads use(threads);
         const Switch fail(&core::Switches::fail_allocation, blocks ? 0 : 1);
         const Road road(blocks ? "lapack.laeh2_blocks" : "lapack.laeh2_rows");

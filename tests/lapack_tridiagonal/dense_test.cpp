@@ -13,17 +13,15 @@ struct ToTridiagonal : ::testing::Test {
   ToTridiagonal() {
     for (const auto& [routine, block, crossover] : {std::tuple{"TRD", 16, 24}, {"TD2", 1, 8}, {"PTRD", 8, 0}})
       for (const char* kind : {"SY", "HE", "S", "H"}) {
-        ozr_core_set_tuning(1, (std::string(kind) + routine).c_str(), block);
-        ozr_core_set_tuning(3, (std::string(kind) + routine).c_str(), crossover);
+        ozr_core_set_tuning(query::block_size, (std::string(kind) + routine).c_str(), block);
+        ozr_core_set_tuning(query::crossover, (std::string(kind) + routine).c_str(), crossover);
       }
   }
   ~ToTridiagonal() { ozr_core_clear_tuning(); }
 };
 TYPED_TEST_SUITE(ToTridiagonal, Elements);
 
-bool stored(const char* uplo, int64_t i, int64_t j) {
-  return *uplo == 'L' ? i >= j : i <= j;
-}
+bool stored(const char* uplo, int64_t i, int64_t j) { return *uplo == 'L' ? i >= j : i <= j; }
 
 // Reduces and compares. `columns` is the workspace in columns of the matrix.
 template <class T>
@@ -106,17 +104,14 @@ TYPED_TEST(ToTridiagonal, ServesTheEigenvalueDriver) {
       std::vector<int64_t> iwork(size);
       int64_t info = 1;
       if constexpr (is_complex<T>)
-        entry::heevd(jobz, "U", &n, z.ptr(), &n, t.d.data(), work.data(), &size, rwork.data(), &size,
-                     iwork.data(), &size, &info);
-      else
-        entry::syevd(jobz, "U", &n, z.ptr(), &n, t.d.data(), work.data(), &size, iwork.data(), &size, &info);
+        entry::heevd(jobz, "U", &n, z.ptr(), &n, t.d.data(), work.data(), &size, rwork.data(), &size, iwork.data(),
+                     &size, &info);
+      else entry::syevd(jobz, "U", &n, z.ptr(), &n, t.d.data(), work.data(), &size, iwork.data(), &size, &info);
       ASSERT_EQ(info, 0);
       EXPECT_GT(road.runs(), 0);
       for (auto& value : t.d) value /= scale;
-      if (*jobz == 'V')
-        expect_similar(a, z, t);
-      else
-        expect_same_spectrum(a, t);
+      if (*jobz == 'V') expect_similar(a, z, t);
+      else expect_same_spectrum(a, t);
     }
 }
 
@@ -135,9 +130,10 @@ TYPED_TEST(ToTridiagonal, AppliesQFromBothSides) {
         int64_t info = 1;
         entry::sytrd(uplo, &order, a.ptr(), &a.ld, t.d.data(), t.e.data(), t.tau.data(), work.data(), &size, &info);
         auto c = random_matrix<T>(m, n, 4), expected = c;
-        kernel::ormtr(side, uplo, trans, &m, &n, a.ptr(), &a.ld, t.tau.data(), expected.ptr(), &expected.ld, work.data(),
-                      &size, &info);
-        entry::ormtr(side, uplo, trans, &m, &n, a.ptr(), &a.ld, t.tau.data(), c.ptr(), &c.ld, work.data(), &size, &info);
+        kernel::ormtr(side, uplo, trans, &m, &n, a.ptr(), &a.ld, t.tau.data(), expected.ptr(), &expected.ld,
+                      work.data(), &size, &info);
+        entry::ormtr(side, uplo, trans, &m, &n, a.ptr(), &a.ld, t.tau.data(), c.ptr(), &c.ld, work.data(), &size,
+                     &info);
         EXPECT_EQ(info, 0);
         EXPECT_LT(difference(c, expected), tolerance<T>(order));
       }

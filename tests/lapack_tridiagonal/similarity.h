@@ -42,8 +42,7 @@ void expect_same_spectrum(Dense<T> a, Tridiagonal<T> t) {
   int64_t info = 1;
   if constexpr (is_complex<T>)
     entry::heev("N", "L", &n, a.ptr(), &a.ld, values.data(), work.data(), &lwork, rwork.data(), &info);
-  else
-    entry::syev("N", "L", &n, a.ptr(), &a.ld, values.data(), work.data(), &lwork, &info);
+  else entry::syev("N", "L", &n, a.ptr(), &a.ld, values.data(), work.data(), &lwork, &info);
   ASSERT_EQ(info, 0);
   entry::sterf(&n, t.d.data(), t.e.data(), &info);
   ASSERT_EQ(info, 0);

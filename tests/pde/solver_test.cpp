@@ -9,7 +9,8 @@
 namespace ozr::test {
 namespace {
 
-template <class T> constexpr int32_t precision = sizeof(T) == 8 ? OZR_PDE_DOUBLE : OZR_PDE_SINGLE;
+template <class T>
+constexpr int32_t precision = sizeof(T) == 8 ? OZR_PDE_DOUBLE : OZR_PDE_SINGLE;
 
 template <class T>
 struct Box {
@@ -29,7 +30,7 @@ struct Box {
       size *= n[d] + 1;
     }
     u = random_vector<T>(size, 5);
-    each([&](int64_t at, const int64_t (&i)[3]) {
+    each([&](int64_t at, const int64_t(&i)[3]) {
       int64_t original = at;
       for (int d = 0; d < rank; ++d)
         if (i[d] == n[d] && periodic(d)) original -= n[d] * step(d);
@@ -37,7 +38,7 @@ struct Box {
     });
     for (int s = 0; s < 2 * rank; ++s) side[s] = random_vector<T>(size, 10 + s);
     f.resize(size);
-    each([&](int64_t at, const int64_t (&i)[3]) {
+    each([&](int64_t at, const int64_t(&i)[3]) {
       double sum = q * u[at];
       for (int d = 0; d < rank; ++d) sum -= second_difference(at, i, d);
       f[at] = sum;
@@ -103,7 +104,9 @@ void all_conditions(int64_t nx, int64_t ny, int64_t nz, bool mesh) {
           ozr_pde* pde = nullptr;
           ASSERT_EQ(ozr_pde_create(&pde, precision<T>, box.rank, box.n.data(), lower, upper, box.boundary.c_str()), 0);
           ozr_pde_set_coefficient(pde, q);
-          if (mesh) { ASSERT_EQ(ozr_pde_set_mesh(pde, box.axis[0].data()), 0); }
+          if (mesh) {
+            ASSERT_EQ(ozr_pde_set_mesh(pde, box.axis[0].data()), 0);
+          }
           ASSERT_EQ(ozr_pde_commit(pde), 0);
           for (const int threads : {1, 2, 4, 7}) {
             const Threads use(threads);
@@ -114,7 +117,8 @@ void all_conditions(int64_t nx, int64_t ny, int64_t nz, bool mesh) {
         }
 }
 
-template <class T> struct PdeSolver : ::testing::Test {};
+template <class T>
+struct PdeSolver : ::testing::Test {};
 using Precisions = ::testing::Types<float, double>;
 TYPED_TEST_SUITE(PdeSolver, Precisions);
 
@@ -133,8 +137,9 @@ double sphere_error(int64_t n, bool whole, double q) {
   const double part_lower[] = {0.3, 0.5}, part_upper[] = {2.5, 2.0};
   const double lower[] = {whole ? 0 : 0.3, whole ? 0 : 0.5}, upper[] = {whole ? 2 * M_PI : 2.5, whole ? M_PI : 2.0};
   ozr_pde* pde = nullptr;
-  EXPECT_EQ(ozr_pde_create_sphere(&pde, precision<T>, intervals, whole ? nullptr : part_lower,
-                                  whole ? nullptr : part_upper), 0);
+  EXPECT_EQ(
+      ozr_pde_create_sphere(&pde, precision<T>, intervals, whole ? nullptr : part_lower, whole ? nullptr : part_upper),
+      0);
   ozr_pde_set_coefficient(pde, q);
   EXPECT_EQ(ozr_pde_commit(pde), 0);
   const int64_t row = n + 1, rows = n + 2;

@@ -1,7 +1,8 @@
 // What only callers of the steps can ask for: Dirichlet ends among the unknowns, negated solutions, failing systems.
+#include "core/pde/steps.h"
+
 #include <cmath>
 
-#include "core/pde/steps.h"
 #include "core/pde/trig.h"
 #include "support/matrices.h"
 #include "support/run.h"
@@ -34,8 +35,10 @@ struct Grid {
 };
 
 TEST(PdeSteps, TransformsWithDirichletEndsAsUnknowns) {
-#define PAIR(axis, pair) {ozr_pdepl_s_ft_3d_##axis##_##pair, ozr_pdepl_s_inv_ft_3d_##axis##_##pair}
-#define PAIRS(axis) {PAIR(axis, dd), PAIR(axis, dn), PAIR(axis, nd), PAIR(axis, nn), PAIR(axis, pp)}
+#define PAIR(axis, pair) \
+  { ozr_pdepl_s_ft_3d_##axis##_##pair, ozr_pdepl_s_inv_ft_3d_##axis##_##pair }
+#define PAIRS(axis) \
+  { PAIR(axis, dd), PAIR(axis, dn), PAIR(axis, nd), PAIR(axis, nn), PAIR(axis, pp) }
   const Step steps[3][5][2] = {PAIRS(x), PAIRS(y), PAIRS(z)};
 #undef PAIRS
 #undef PAIR
@@ -46,7 +49,10 @@ TEST(PdeSteps, TransformsWithDirichletEndsAsUnknowns) {
       Grid grid(1);
       const int64_t n = lengths[axis];  // odd, so that a period of n + 1 points has two halves
       const Trig kind = pair == 0 || pair == 4 ? Trig::sine : pair == 3 ? Trig::cosine : Trig::half_cosine;
-      const auto plan = TrigPlan<float>::create(pair == 0 ? n + 2 : pair == 3 ? n : pair == 4 ? (n + 1) / 2 : n + 1,
+      const auto plan = TrigPlan<float>::create(pair == 0   ? n + 2
+                                                : pair == 3 ? n
+                                                : pair == 4 ? (n + 1) / 2
+                                                            : n + 1,
                                                 kind == Trig::half_cosine);
       const Instances& instances = axis == 1 ? instances_y : instances_x;
       grid.integers[instances.first.integers] = static_cast<int64_t>(kind);
@@ -87,7 +93,7 @@ TEST(PdeSteps, SystemsWithDirichletEndsAsUnknowns) {
         const int64_t n = varying ? nx : nz, distance = varying ? 1 : plane;
         const bool cycle = solve.pair[0] == 'p';
         const int64_t first = solve.pair[0] == 'd' ? 1 - shift : 0, last = solve.pair[1] == 'n' ? n : n - 1 + shift;
-        const float* const steps = grid.reals.data() + 4;  // reciprocals
+        const float* const steps = grid.reals.data() + 4;   // reciprocals
         const double diagonal = varying ? 1.0 + 2.6 : 0.6;  // without the neighbours' part
         double worst = 0;
         for (int64_t line = 0; line < (varying ? plane * (nz + 1) : plane); line += varying ? row : 1)
@@ -141,7 +147,7 @@ TEST(PdeSteps, FailuresAreReportedAndLast) {
   EXPECT_EQ(status_of(ozr_pdepl_s_lu_2d_nn, 2, 0, 0), -1);
   EXPECT_EQ(status_of(ozr_pdepl_s_lu_2d_nn, 2, 0, 1), 0);
   EXPECT_EQ(status_of(ozr_pdepl_s_lu_2d_pp, 2, 0, 1), 0);
-  EXPECT_EQ(status_of(ozr_pdepl_s_lu_sph_2d_pp, 2, 0, 0), -1);   // the constant mode through the poles
+  EXPECT_EQ(status_of(ozr_pdepl_s_lu_sph_2d_pp, 2, 0, 0), -1);  // the constant mode through the poles
   EXPECT_EQ(status_of(ozr_pdepl_s_lu_sph_2d_pp, 2, 0, 1), 0);
   EXPECT_EQ(status_of(ozr_pdepl_s_lu_sph_2d_pp, 2, -4, 0), -1);
 }

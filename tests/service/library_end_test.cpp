@@ -19,7 +19,12 @@ TEST(Unload, NewestFirstAndEachOnce) {
   static std::string order;
   unload_callback_table callbacks;
   for (const char* name : {"a", "b", "c"})
-    callbacks.add([](void* argument) { order += static_cast<const char*>(argument); return 0; }, const_cast<char*>(name));
+    callbacks.add(
+        [](void* argument) {
+          order += static_cast<const char*>(argument);
+          return 0;
+        },
+        const_cast<char*>(name));
   callbacks.run();
   callbacks.run();
   EXPECT_EQ(order, "cba");

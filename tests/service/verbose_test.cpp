@@ -23,7 +23,11 @@ std::string line_after(const std::function<void()>& settings, double seconds) {
 }
 
 TEST(Verbose, LineShowsDurationAndSettings) {
-  struct Case { double seconds; std::function<void()> settings; const char* line; };
+  struct Case {
+    double seconds;
+    std::function<void()> settings;
+    const char* line;
+  };
   const auto four = [] { ozr_serv_set_num_threads(4); };
   const auto switches = ozr_core_switches();
   const Case cases[] = {
@@ -31,12 +35,27 @@ TEST(Verbose, LineShowsDurationAndSettings) {
       {1.0, four, "1000.00ms CNR:OFF Dyn:1 FastMM:1 TID:0  NThr:4"},
       {0.0000025, four, "2.50us CNR:OFF Dyn:1 FastMM:1 TID:0  NThr:4"},
       {4e-10, four, "0ns CNR:OFF Dyn:1 FastMM:1 TID:0  NThr:4"},
-      {-1, [&] { four(); switches->reproducibility = 17; switches->strict = 1; },
+      {-1,
+       [&] {
+         four();
+         switches->reproducibility = 17;
+         switches->strict = 1;
+       },
        "0.00s CNR:?11,STRICT Dyn:1 FastMM:1 TID:0  NThr:4"},
-      {0.0015, [&] { four(); switches->reproducibility = 10; ozr_serv_domain_set_num_threads(2, OZR_DOMAIN_BLAS);
-                     ozr_serv_domain_set_num_threads(3, OZR_DOMAIN_QUORBEX); },
+      {0.0015,
+       [&] {
+         four();
+         switches->reproducibility = 10;
+         ozr_serv_domain_set_num_threads(2, OZR_DOMAIN_BLAS);
+         ozr_serv_domain_set_num_threads(3, OZR_DOMAIN_QUORBEX);
+       },
        "1.50ms CNR:AVX2 Dyn:1 FastMM:1 TID:0  NThr:4,BLAS:2,QUORBEX:3"},
-      {0, [] { ozr_serv_set_dynamic(0); ozr_serv_domain_set_num_threads(2, 1); ozr_serv_set_num_threads_local(3); },
+      {0,
+       [] {
+         ozr_serv_set_dynamic(0);
+         ozr_serv_domain_set_num_threads(2, 1);
+         ozr_serv_set_num_threads_local(3);
+       },
        "0.00s CNR:OFF Dyn:0 FastMM:1 TID:0  NThr:3"},
   };
   for (const Case& c : cases)
@@ -54,8 +73,9 @@ TEST(Verbose, BannerComesOnceAndCallsFollow) {
   };
   EXPECT_EQ(output_of({}, rotate), "");
   const std::string output = output_of({{"OZR_VERBOSE", "1"}}, rotate);
-  const RE expected("OZR_VERBOSE ozr [0-9.]+ .*GHz ilp64 pgi_thread\n"
-                    "(OZR_VERBOSE ozr_blas_drotg [0-9.]+[nmu]?s CNR:OFF .*\n){2}");
+  const RE expected(
+      "OZR_VERBOSE ozr [0-9.]+ .*GHz ilp64 pgi_thread\n"
+      "(OZR_VERBOSE ozr_blas_drotg [0-9.]+[nmu]?s CNR:OFF .*\n){2}");
   EXPECT_TRUE(RE::FullMatch(output, expected)) << output;
 }
 

@@ -64,7 +64,10 @@ struct Operand {
   bool by_rows;
   std::vector<T> data;
   Operand(const Dense<T>& a, bool rows_first, int64_t padding)
-      : rows(a.rows), columns(a.columns), ld((rows_first ? columns : rows) + padding), by_rows(rows_first),
+      : rows(a.rows),
+        columns(a.columns),
+        ld((rows_first ? columns : rows) + padding),
+        by_rows(rows_first),
         data(ld * (rows_first ? rows : columns)) {
     for (int64_t j = 0; j < columns; ++j)
       for (int64_t i = 0; i < rows; ++i) data[place(i, j)] = a(i, j);

@@ -52,8 +52,8 @@ TYPED_TEST(CsrWithCsr, Sum) {
     for (int64_t j = 0; j < n; ++j)
       for (int64_t i = 0; i < m; ++i) expected(i, j) += beta * other(i, j);
     this->check(expected, [&](auto request, auto c, auto jc, auto ic, auto room, auto info) {
-      entry::csradd(&op, request, &sort, &m, &n, a.value.data(), a.index.data(), a.start.data(), &beta,
-                    b.value.data(), b.index.data(), b.start.data(), c, jc, ic, room, info);
+      entry::csradd(&op, request, &sort, &m, &n, a.value.data(), a.index.data(), a.start.data(), &beta, b.value.data(),
+                    b.index.data(), b.start.data(), c, jc, ic, room, info);
     });
   }
 }
@@ -71,15 +71,15 @@ TYPED_TEST(CsrWithCsr, Products) {
       }
     const auto expected = multiply(test::apply(op == 't' ? 'T' : op, a.dense()), b.dense());
     this->check(expected, [&](auto request, auto c, auto jc, auto ic, auto room, auto info) {
-      entry::csrmultcsr(&op, request, &sort, &m, &n, &k, a.value.data(), a.index.data(), a.start.data(),
-                        b.value.data(), b.index.data(), b.start.data(), c, jc, ic, room, info);
+      entry::csrmultcsr(&op, request, &sort, &m, &n, &k, a.value.data(), a.index.data(), a.start.data(), b.value.data(),
+                        b.index.data(), b.start.data(), c, jc, ic, room, info);
     });
     EXPECT_TRUE(std::is_sorted(b.index.begin(), b.index.begin() + b.start[1] - 1));
     for (const int64_t failing : {0, 1}) {
       const Switch fail(&core::Switches::fail_allocation, failing);
       Dense<T> c = random_matrix<T>(expected.rows, k, 3, ldc - expected.rows);
-      entry::csrmultd(&op, &m, &n, &k, a.value.data(), a.index.data(), a.start.data(), b.value.data(),
-                      b.index.data(), b.start.data(), c.ptr(), &ldc);
+      entry::csrmultd(&op, &m, &n, &k, a.value.data(), a.index.data(), a.start.data(), b.value.data(), b.index.data(),
+                      b.start.data(), c.ptr(), &ldc);
       EXPECT_LE(difference(c, expected), tolerance<T>(20)) << op << " failing " << failing;
     }
   }
@@ -93,8 +93,8 @@ TEST(CsrWithCsr, ReportsMissingRoomAndMemory) {
   std::vector<int64_t> jc(n, 7), ic(n + 1);
   const auto add = [&] {
     int64_t info = 0;
-    entry::csradd("N", &at_once, &sort, &n, &n, a.value.data(), a.index.data(), a.start.data(), &beta,
-                  a.value.data(), a.index.data(), a.start.data(), c.data(), jc.data(), ic.data(), &room, &info);
+    entry::csradd("N", &at_once, &sort, &n, &n, a.value.data(), a.index.data(), a.start.data(), &beta, a.value.data(),
+                  a.index.data(), a.start.data(), c.data(), jc.data(), ic.data(), &room, &info);
     return info;
   };
   EXPECT_EQ(add(), 4);  // the first row without room

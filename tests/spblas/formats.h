@@ -9,22 +9,26 @@
 namespace ozr::test {
 
 // mv, mm, sv and sm of a format; MATRIX are its arguments, ORDER the block order with its comma.
-#define OPERATIONS(format, ORDER, ...)                                                                               \
-  void mv(const char* op, const I* m, const I* k, const T* alpha, const char* descr, const T* x, const T* beta,      \
-          T* y) const { entry::format##mv(op, m, k ORDER, alpha, descr, __VA_ARGS__, x, beta, y); }                  \
-  void mm(const char* op, const I* m, const I* n, const I* k, const T* alpha, const char* descr, const T* b,         \
-          const I* ldb, const T* beta, T* c, const I* ldc) const {                                                   \
-    entry::format##mm(op, m, n, k ORDER, alpha, descr, __VA_ARGS__, b, ldb, beta, c, ldc);                           \
-  }                                                                                                                  \
-  void sv(const char* op, const I* m, const T* alpha, const char* descr, const T* x, T* y) const {                   \
-    entry::format##sv(op, m ORDER, alpha, descr, __VA_ARGS__, x, y);                                                 \
-  }                                                                                                                  \
-  void sm(const char* op, const I* m, const I* n, const T* alpha, const char* descr, const T* b, const I* ldb, T* c, \
-          const I* ldc) const { entry::format##sm(op, m, n ORDER, alpha, descr, __VA_ARGS__, b, ldb, c, ldc); }
+#define OPERATIONS(format, ORDER, ...)                                                                                \
+  void mv(const char* op, const I* m, const I* k, const T* alpha, const char* descr, const T* x, const T* beta, T* y) \
+      const {                                                                                                         \
+    entry::format##mv(op, m, k ORDER, alpha, descr, __VA_ARGS__, x, beta, y);                                         \
+  }                                                                                                                   \
+  void mm(const char* op, const I* m, const I* n, const I* k, const T* alpha, const char* descr, const T* b,          \
+          const I* ldb, const T* beta, T* c, const I* ldc) const {                                                    \
+    entry::format##mm(op, m, n, k ORDER, alpha, descr, __VA_ARGS__, b, ldb, beta, c, ldc);                            \
+  }                                                                                                                   \
+  void sv(const char* op, const I* m, const T* alpha, const char* descr, const T* x, T* y) const {                    \
+    entry::format##sv(op, m ORDER, alpha, descr, __VA_ARGS__, x, y);                                                  \
+  }                                                                                                                   \
+  void sm(const char* op, const I* m, const I* n, const T* alpha, const char* descr, const T* b, const I* ldb, T* c,  \
+          const I* ldc) const {                                                                                       \
+    entry::format##sm(op, m, n ORDER, alpha, descr, __VA_ARGS__, b, ldb, c, ldc);                                     \
+  }
 
 struct Usual {
-  static constexpr bool has_base = true;    // and with it dense matrices by rows
-  static constexpr int order = 1;           // sizes count blocks of this order
+  static constexpr bool has_base = true;  // and with it dense matrices by rows
+  static constexpr int order = 1;         // sizes count blocks of this order
   static constexpr const char* types = "GSHTAD";
 };
 

@@ -9,7 +9,8 @@
 namespace ozr::test {
 namespace {
 
-template <class T> class NarrowLevel1 : public ::testing::Test {};
+template <class T>
+class NarrowLevel1 : public ::testing::Test {};
 TYPED_TEST_SUITE(NarrowLevel1, Elements);
 
 TEST(Sparse, ExportsEveryName) {
@@ -33,7 +34,8 @@ void check_same(const char* name, std::initializer_list<Same> cases) {
     const Format a(dense, s.descr[3] == 'C' || s.descr[3] == 'c' ? 0 : 1, lower ? 'L' : 'U');
     auto found = y0, expected = y0;
     a.mv(s.op, &blocks, &blocks, &alpha, s.descr, x.data(), &beta, found.data());
-    if (std::string(s.plain_op) == "y") for (cdouble& v : expected) v *= beta;
+    if (std::string(s.plain_op) == "y")
+      for (cdouble& v : expected) v *= beta;
     else if (*s.plain_op) a.mv(s.plain_op, &blocks, &blocks, &alpha, s.plain_descr, x.data(), &beta, expected.data());
     EXPECT_EQ(found, expected) << name << " " << s.op << " " << s.descr;
   }
@@ -47,7 +49,8 @@ TEST(Sparse, UnknownLettersMeanWhatTheFormatSays) {
   check_same<CscFormat<cdouble, int64_t>>("csc", {small_letters, other_base, hermitian, upper, ones, untouched});
   check_same<CooFormat<cdouble, int64_t>>("coo", {small_letters, other_base, hermitian, upper, ones, scaled});
   check_same<DiaFormat<cdouble, int64_t>>("dia", {{"t", "tlnc", "T", "TLNF"}, hermitian, upper, ones, scaled});
-  check_same<BsrFormat<cdouble, int64_t>>("bsr", {small_letters, other_base,
+  check_same<BsrFormat<cdouble, int64_t>>("bsr", {small_letters,
+                                                  other_base,
                                                   {"x", "GxxF", "T", "GLNF"},
                                                   {"x", "HLNF", "N", "HLNF"},
                                                   {"N", "SxNF", "N", "SLNF"},
@@ -199,8 +202,8 @@ TEST(Sparse, TeamsOnlyWhereTheyPay) {
     const auto a = random_sparse<double, int64_t>(n, n, 0.05, 1, 0);
     const auto x = random_matrix<double>(n, 1);
     Dense<double> y(n, 1);
-    entry::csrmv("T", &n, &n, &one, "GLNC", a.value.data(), a.index.data(), a.start.data(), a.start.data() + 1,
-                 x.ptr(), &zero, y.ptr());
+    entry::csrmv("T", &n, &n, &one, "GLNC", a.value.data(), a.index.data(), a.start.data(), a.start.data() + 1, x.ptr(),
+                 &zero, y.ptr());
     EXPECT_LE(difference(y, multiply(test::apply('T', a.dense()), x)), 1e-13);
     return shared.runs();
   };

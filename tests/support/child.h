@@ -10,7 +10,7 @@
 #include <utility>
 #include <vector>
 
-#include "core/testing/switches.h"
+#include "common/switches.h"
 
 namespace ozr::test {
 

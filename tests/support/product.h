@@ -19,7 +19,11 @@ struct Product {
   Dense<T> a, b, c;
 
   Product(Shape shape, const char* transa = "N", const char* transb = "N", T with_beta = T(0), int64_t padding = 3)
-      : s(shape), ta(transa), tb(transb), alpha(real_t<T>(1.5)), beta(with_beta),
+      : s(shape),
+        ta(transa),
+        tb(transb),
+        alpha(real_t<T>(1.5)),
+        beta(with_beta),
         a(*ta == 'N' ? random_matrix<T>(s.m, s.k, 1, padding) : random_matrix<T>(s.k, s.m, 1, padding)),
         b(*tb == 'N' ? random_matrix<T>(s.k, s.n, 2, padding) : random_matrix<T>(s.n, s.k, 2, padding)),
         c(random_matrix<T>(s.m, s.n, 3, padding)) {

@@ -4,7 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "common/builds.h"
-#include "core/testing/switches.h"
+#include "common/switches.h"
 #include "ozr/serv.h"
 
 namespace ozr::test {
@@ -41,7 +41,7 @@ class AllThreads {
   int32_t before_;
 };
 
-// Sets one test switch until the end of the scope:  Switch cpu(&core::Switches::cpu_class, 7);
+// Sets one test switch until the end of the scope:  Switch cpu(&core::Switches::cpu_class, cpu::avx512);
 template <class V>
 class Switch {
  public:

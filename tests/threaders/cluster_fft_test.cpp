@@ -1,9 +1,10 @@
 // Cluster transforms against the ordinary ones.
+#include "ozr/cluster_fft.h"
+
 #include <omp.h>
 
 #include "common/team.h"
 #include "core/cluster_fft/records.h"
-#include "ozr/cluster_fft.h"
 #include "ozr/fft.h"
 #include "support/matrices.h"
 #include "support/run.h"
@@ -14,7 +15,8 @@ namespace {
 int32_t cluster(int64_t n, cdouble* x, int32_t direction) { return ozr_cfft_ztransform(n, x, direction); }
 int32_t cluster(int64_t n, cfloat* x, int32_t direction) { return ozr_cfft_ctransform(n, x, direction); }
 
-template <class T> class ClusterFft : public ::testing::Test {};
+template <class T>
+class ClusterFft : public ::testing::Test {};
 using Complex = ::testing::Types<cfloat, cdouble>;
 TYPED_TEST_SUITE(ClusterFft, Complex);
 
@@ -69,8 +71,12 @@ TEST(ClusterFftSteps, InsideALargerRegion) {
 
 // Lengths that the processes can't share evenly go to the other method, whose answer is handed on.
 TEST(ClusterFftSteps, FallbackForUnevenLengths) {
-  const cfft_methods methods = {nullptr, [](cfft_descriptor*, void*, void*, int64_t direction) {
-    return static_cast<int32_t>(40 + direction); }, nullptr, nullptr, nullptr, nullptr, nullptr};
+  const cfft_methods methods = {
+      nullptr, [](cfft_descriptor*, void*, void*, int64_t direction) {
+    return static_cast<int32_t>(40 + direction); },
+      nullptr, nullptr,
+      nullptr, nullptr,
+      nullptr};
   cfft_cluster_info info{3, nullptr, 36, nullptr, nullptr, nullptr, 0};
   cfft_descriptor descriptor{nullptr, 0, nullptr, nullptr, 8, 8, 8, &methods, &info};
   EXPECT_EQ(ozr_cfft_compute_1d_c2c_9step_double(&descriptor, nullptr, nullptr, 2), 42);

@@ -13,11 +13,16 @@
 namespace ozr::test {
 namespace {
 
-struct Call { int64_t index, thread, team; };
+struct Call {
+  int64_t index, thread, team;
+};
 using Loop = void (*)(int64_t, int64_t, void*, ozr_loop_body);
 
 std::vector<Call> calls_of(Loop loop, int64_t n, int64_t requested) {
-  struct Log { std::mutex mutex; std::vector<Call> calls; } log;
+  struct Log {
+    std::mutex mutex;
+    std::vector<Call> calls;
+  } log;
   loop(n, requested, &log, [](int64_t index, int64_t thread, int64_t team, void* context) {
     Log& log = *static_cast<Log*>(context);
     const std::lock_guard guard(log.mutex);
@@ -68,11 +73,13 @@ TEST(Loops, OrderedPartsRunInIndexOrder) {
 TEST(Loops, BandsOfATeamCoverAllLines) {
   const auto covered = [] {
     std::atomic<int64_t> lines = 0;
-    ozr_conv_do_parallel([](int32_t, int32_t, void* lines) {
-      int64_t first, count;
-      ozr_cfft_get_thread_band_info(10, &first, &count);
-      if (first >= 0 && first + count <= 10) *static_cast<std::atomic<int64_t>*>(lines) += count;
-    }, &lines);
+    ozr_conv_do_parallel(
+        [](int32_t, int32_t, void* lines) {
+          int64_t first, count;
+          ozr_cfft_get_thread_band_info(10, &first, &count);
+          if (first >= 0 && first + count <= 10) *static_cast<std::atomic<int64_t>*>(lines) += count;
+        },
+        &lines);
     return lines.load();
   };
   const Threads use(3);

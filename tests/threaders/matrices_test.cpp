@@ -1,44 +1,51 @@
 // Matrix copies and Jacobian matrices on teams of several sizes.
+#include "support/matrices.h"
+
 #include <algorithm>
 
 #include "ozr/jacobian.h"
 #include "ozr/transpose.h"
-#include "support/matrices.h"
 #include "support/run.h"
 
 namespace ozr::test {
 namespace {
 
-#define OVERLOAD(p, T)                                                                                              \
-  void omatcopy2(char o, char t, int64_t m, int64_t n, T alpha, const T* a, int64_t lda, int64_t sa, T* b,          \
-                 int64_t ldb, int64_t sb) {                                                                         \
-    ozr_trans_ozr_##p##omatcopy2(o, t, m, n, alpha, a, lda, sa, b, ldb, sb);                                        \
-  }                                                                                                                 \
-  int32_t imatcopy(char o, char t, int64_t m, int64_t n, T alpha, T* a, int64_t lda, int64_t ldb) {                 \
-    return ozr_trans_ozr_##p##imatcopy(o, t, m, n, alpha, a, lda, ldb);                                             \
+#define OVERLOAD(p, T)                                                                                     \
+  void omatcopy2(char o, char t, int64_t m, int64_t n, T alpha, const T* a, int64_t lda, int64_t sa, T* b, \
+                 int64_t ldb, int64_t sb) {                                                                \
+    ozr_trans_ozr_##p##omatcopy2(o, t, m, n, alpha, a, lda, sa, b, ldb, sb);                               \
+  }                                                                                                        \
+  int32_t imatcopy(char o, char t, int64_t m, int64_t n, T alpha, T* a, int64_t lda, int64_t ldb) {        \
+    return ozr_trans_ozr_##p##imatcopy(o, t, m, n, alpha, a, lda, ldb);                                    \
   }
 OZR_FOR_ELEMENTS(OVERLOAD)
 
-template <class T> class Transposition : public ::testing::Test {};
+template <class T>
+class Transposition : public ::testing::Test {};
 TYPED_TEST_SUITE(Transposition, Elements);
 
 // The result by the definition, over what `b` held before.
 template <class T>
 std::vector<T> expected_copy(char ordering, char trans, int64_t m, int64_t n, T alpha, const T* a, int64_t lda,
                              int64_t sa, std::vector<T> b, int64_t ldb, int64_t sb) {
-  const auto at = [&](int64_t i, int64_t j, int64_t ld, int64_t s) { return ordering == 'C' ? i * s + j * ld : i * ld + j * s; };
+  const auto at = [&](int64_t i, int64_t j, int64_t ld, int64_t s) {
+    return ordering == 'C' ? i * s + j * ld : i * ld + j * s;
+  };
   for (int64_t i = 0; i < m; ++i)
     for (int64_t j = 0; j < n; ++j) {
       const T value = a[at(i, j, lda, sa)];
       const bool turned = trans == 'T' || trans == 'C';
-      b[turned ? at(j, i, ldb, sb) : at(i, j, ldb, sb)] = alpha * (trans == 'R' || trans == 'C' ? conjugate(value) : value);
+      b[turned ? at(j, i, ldb, sb) : at(i, j, ldb, sb)] =
+          alpha * (trans == 'R' || trans == 'C' ? conjugate(value) : value);
     }
   return b;
 }
 
 TYPED_TEST(Transposition, CopiesForEveryOrderAndOperation) {
   using T = TypeParam;
-  struct Shape { int64_t m, n, sa, sb; };
+  struct Shape {
+    int64_t m, n, sa, sb;
+  };
   for (const Shape& s : {Shape{512, 256, 1, 1}, {601, 250, 1, 1}, {2, 65536, 1, 1}, {300, 333, 2, 3}})
     for (char ordering : {'C', 'R'})
       for (char trans : {'N', 'T', 'R', 'C'}) {
@@ -65,13 +72,21 @@ TYPED_TEST(Transposition, CopiesForEveryOrderAndOperation) {
 
 TYPED_TEST(Transposition, InPlace) {
   using T = TypeParam;
-  struct Case { char trans; int64_t m, n, lda, ldb; T alpha; };
+  struct Case {
+    char trans;
+    int64_t m, n, lda, ldb;
+    T alpha;
+  };
   const Threads use(4);
-  for (const Case& c : {Case{'T', 320, 320, 336, 336, 1}, {'T', 101, 101, 101, 101, 1}, {'C', 64, 64, 64, 64, 1},
-                        {'T', 90, 70, 91, 75, 2}, {'N', 90, 70, 91, 95, 2}}) {
+  for (const Case& c : {Case{'T', 320, 320, 336, 336, 1},
+                        {'T', 101, 101, 101, 101, 1},
+                        {'C', 64, 64, 64, 64, 1},
+                        {'T', 90, 70, 91, 75, 2},
+                        {'N', 90, 70, 91, 95, 2}}) {
     constexpr int64_t room = 336 * 336, line = 64 / sizeof(T);
     std::vector<T> storage(room + line);
-    T* a = storage.data() + (64 - reinterpret_cast<uintptr_t>(storage.data()) % 64) % 64 / sizeof(T);  // starts a cache line
+    T* a = storage.data() +
+           (64 - reinterpret_cast<uintptr_t>(storage.data()) % 64) % 64 / sizeof(T);  // starts a cache line
     const auto filling = random_vector<T>(room, 1);
     std::copy(filling.begin(), filling.end(), a);
     const std::vector<T> before(a, a + filling.size());
@@ -109,7 +124,9 @@ TEST(Jacobian, CentralDifferencesOnEveryTeam) {
 TEST(Jacobian, StepsAndUserData) {
   const int64_t one = 1;
   const double eps = 0.001;
-  struct Case { double x, above, below; };
+  struct Case {
+    double x, above, below;
+  };
   for (const Case& c : {Case{0.0005, 0.0015, -0.0005}, {2, 2.002, 1.998}, {-4, -4.004, -3.996}}) {
     std::vector<double> tried;
     double slope;

@@ -1,9 +1,11 @@
 // Vector functions on several threads, with the state that they carry from thread to thread.
-#include <atomic>
+#include "ozr/vector_math.h"
+
 #include <dlfcn.h>
 
+#include <atomic>
+
 #include "ozr/threaders.h"
-#include "ozr/vector_math.h"
 #include "support/child.h"
 #include "support/matrices.h"
 #include "support/run.h"
@@ -17,7 +19,8 @@ class Undisturbed : public ::testing::Test {
   void SetUp() override { ozr_serv_set_dynamic(0); }
   void TearDown() override { ozr_serv_set_dynamic(1); }
 };
-template <class T> class VectorMath : public Undisturbed {};
+template <class T>
+class VectorMath : public Undisturbed {};
 TYPED_TEST_SUITE(VectorMath, Elements);
 
 // call(n, contiguous results), strided(n, incx, results, incr) against expected(i).
@@ -47,29 +50,37 @@ TYPED_TEST(VectorMath, EveryArgumentForm) {
   for (T& v : a) v = std::abs(v) + R(0.5);
   for (T& v : b) v += R(3);
   const T *x = a.data(), *y = b.data();
-  compare<T>("log", [=](int n, T* r) { entry::log(n, x, r); },
-             [=](int n, int s, T* r, int t) { entry::log(n, x, s, r, t); }, [=](int i) { return std::log(x[i]); });
-  compare<T>("multiply", [=](int n, T* r) { entry::multiply(n, x, y, r); },
-             [=](int n, int s, T* r, int t) { entry::multiply(n, x, s, y, s, r, t); }, [=](int i) { return x[i] * y[i]; });
+  compare<T>(
+      "log", [=](int n, T* r) { entry::log(n, x, r); }, [=](int n, int s, T* r, int t) { entry::log(n, x, s, r, t); },
+      [=](int i) { return std::log(x[i]); });
+  compare<T>(
+      "multiply", [=](int n, T* r) { entry::multiply(n, x, y, r); },
+      [=](int n, int s, T* r, int t) { entry::multiply(n, x, s, y, s, r, t); }, [=](int i) { return x[i] * y[i]; });
   std::vector<T> other(1003);
-  compare<T>("sine", [&](int n, T* r) { entry::waves(n, x, r, other.data()); },
-             [&](int n, int s, T* r, int t) { entry::waves(n, x, s, r, t, other.data(), 1); },
-             [=](int i) { return std::sin(x[i]); });
-  compare<T>("cosine", [&](int n, T* r) { entry::waves(n, x, other.data(), r); },
-             [&](int n, int s, T* r, int t) { entry::waves(n, x, s, other.data(), 1, r, t); },
-             [=](int i) { return std::cos(x[i]); });
-  compare<T>("power", [=](int n, T* r) { entry::power(n, x, T(2), r); },
-             [=](int n, int s, T* r, int t) { entry::power(n, x, s, T(2), r, t); }, [=](int i) { return x[i] * x[i]; });
+  compare<T>(
+      "sine", [&](int n, T* r) { entry::waves(n, x, r, other.data()); },
+      [&](int n, int s, T* r, int t) { entry::waves(n, x, s, r, t, other.data(), 1); },
+      [=](int i) { return std::sin(x[i]); });
+  compare<T>(
+      "cosine", [&](int n, T* r) { entry::waves(n, x, other.data(), r); },
+      [&](int n, int s, T* r, int t) { entry::waves(n, x, s, other.data(), 1, r, t); },
+      [=](int i) { return std::cos(x[i]); });
+  compare<T>(
+      "power", [=](int n, T* r) { entry::power(n, x, T(2), r); },
+      [=](int n, int s, T* r, int t) { entry::power(n, x, s, T(2), r, t); }, [=](int i) { return x[i] * x[i]; });
   if constexpr (is_complex<T>) {
-    compare<R>("magnitude", [=](int n, R* r) { entry::magnitude(n, y, r); },
-               [=](int n, int s, R* r, int t) { entry::magnitude(n, y, s, r, t); }, [=](int i) { return std::abs(y[i]); });
+    compare<R>(
+        "magnitude", [=](int n, R* r) { entry::magnitude(n, y, r); },
+        [=](int n, int s, R* r, int t) { entry::magnitude(n, y, s, r, t); }, [=](int i) { return std::abs(y[i]); });
   } else {
     using C = std::complex<T>;
-    compare<C>("phase", [=](int n, C* r) { entry::phase(n, x, r); },
-               [=](int n, int s, C* r, int t) { entry::phase(n, x, s, r, t); }, [=](int i) { return std::polar(T(1), x[i]); });
-    compare<T>("ratio", [=](int n, T* r) { entry::ratio(n, x, y, T(2), T(1), T(3), T(4), r); },
-               [=](int n, int s, T* r, int t) { entry::ratio(n, x, s, y, s, T(2), T(1), T(3), T(4), r, t); },
-               [=](int i) { return (2 * x[i] + 1) / (3 * y[i] + 4); });
+    compare<C>(
+        "phase", [=](int n, C* r) { entry::phase(n, x, r); },
+        [=](int n, int s, C* r, int t) { entry::phase(n, x, s, r, t); }, [=](int i) { return std::polar(T(1), x[i]); });
+    compare<T>(
+        "ratio", [=](int n, T* r) { entry::ratio(n, x, y, T(2), T(1), T(3), T(4), r); },
+        [=](int n, int s, T* r, int t) { entry::ratio(n, x, s, y, s, T(2), T(1), T(3), T(4), r, t); },
+        [=](int i) { return (2 * x[i] + 1) / (3 * y[i] + 4); });
   }
 }
 
@@ -102,10 +113,19 @@ TEST_F(ThreadState, FaultsComeBackFromEveryThread) {
 }
 
 TEST(VectorMathThreads, LoweredToWhatTheVectorKeepsBusy) {
-  struct Case { int nodes, cores, logical, n; float w; int count; };
-  for (const Case& c : {Case{1, 4, 4, 100000, 1, 3}, {1, 4, 4, 1000000, 1, 33}, {1, 4, 4, 1000000, 0.5f, 16},
-                        {1, 4, 4, 100, 1, 1}, {1, 8, 16, 1000000, 1, 22}, {2, 32, 64, 1000000, 1, 48},
-                        {4, 40, 80, 1000000, 1, 64}, {1, 1, 1, 1000000, 1, 1}}) {
+  struct Case {
+    int nodes, cores, logical, n;
+    float w;
+    int count;
+  };
+  for (const Case& c : {Case{1, 4, 4, 100000, 1, 3},
+                        {1, 4, 4, 1000000, 1, 33},
+                        {1, 4, 4, 1000000, 0.5f, 16},
+                        {1, 4, 4, 100, 1, 1},
+                        {1, 8, 16, 1000000, 1, 22},
+                        {2, 32, 64, 1000000, 1, 48},
+                        {4, 40, 80, 1000000, 1, 64},
+                        {1, 1, 1, 1000000, 1, 1}}) {
     const std::string answer = output_of({}, [&] {
       auto* machine = ozr_core_switches();
       machine->fake_nodes = c.nodes;

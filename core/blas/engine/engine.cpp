@@ -161,39 +161,55 @@ struct Engine {
   }
   static void initialize_kernel_info(Ctxt, Matrix, Matrix, Matrix, const gemm_kernel_map* map,
                                      gemm_kernel_info<T>* info) {
-    *info = {{}, scale_c, pack_a, pack_b, unit_diagonal, packed_kernel, triangle_kernel, whole, plain, gemm_name<T>,
-             triangle_hook, *map};
+    *info = {{},    scale_c, pack_a,       pack_b,        unit_diagonal, packed_kernel, triangle_kernel,
+             whole, plain,   gemm_name<T>, triangle_hook, *map};
   }
   static void initialize_buffers(Matrix, Matrix, const gemm_kernel_map*, gemm_buffer_info* r) {
     const Blocks size = blocks<T>();
     const auto view = [&](int64_t extent) {
-      return blas_matrix{nullptr, size.depth, extent, size.depth, {0, 0}, size.depth, sizeof(T), flag::plain,
-                         strip_start};
+      return blas_matrix{nullptr,    size.depth, extent,      size.depth, {0, 0},
+                         size.depth, sizeof(T),  flag::plain, strip_start};
     };
-    *r = {nullptr, nullptr, view(size.rows), view(size.columns), gemm_buffer_info::work, size.rows, size.columns,
-          size.depth, 0, 128, 0, 128, 1, allocate, nullptr, attach, release};
+    *r = {nullptr,
+          nullptr,
+          view(size.rows),
+          view(size.columns),
+          gemm_buffer_info::work,
+          size.rows,
+          size.columns,
+          size.depth,
+          0,
+          128,
+          0,
+          128,
+          1,
+          allocate,
+          nullptr,
+          attach,
+          release};
   }
 };
 
 }  // namespace
 }  // namespace ozr::core
 
-#define DEFINE(p, T)                                                                                           \
-  extern "C" {                                                                                                 \
-  void ozr_blas_##p##gemm_map_thread_to_kernel(const ozr::blas::gemm_thread_opts* opts,                        \
-                                               ozr::blas::gemm_kernel_map* map) {                              \
-    ozr::core::Engine<T>::map_thread_to_kernel(opts, map);                                                     \
-  }                                                                                                            \
-  void ozr_blas_##p##gemm_initialize_kernel_info(                                                              \
-      const ozr::blas::gemm_call_ctxt<T>* ctxt, const ozr::blas::blas_matrix* a, const ozr::blas::blas_matrix* b, \
-      const ozr::blas::blas_matrix* c, const ozr::blas::gemm_kernel_map* map,                                  \
-      ozr::blas::gemm_kernel_info<T>* info) {                                                                  \
-    ozr::core::Engine<T>::initialize_kernel_info(ctxt, a, b, c, map, info);                                    \
-  }                                                                                                            \
-  void ozr_blas_##p##gemm_initialize_buffers(const ozr::blas::blas_matrix* a, const ozr::blas::blas_matrix* b, \
-                                             const ozr::blas::gemm_kernel_map* map,                            \
-                                             ozr::blas::gemm_buffer_info* record) {                            \
-    ozr::core::Engine<T>::initialize_buffers(a, b, map, record);                                               \
-  }                                                                                                            \
+#define DEFINE(p, T)                                                                                               \
+  extern "C" {                                                                                                     \
+  void ozr_blas_##p##gemm_map_thread_to_kernel(const ozr::blas::gemm_thread_opts* opts,                            \
+                                               ozr::blas::gemm_kernel_map* map) {                                  \
+    ozr::core::Engine<T>::map_thread_to_kernel(opts, map);                                                         \
+  }                                                                                                                \
+  void ozr_blas_##p##gemm_initialize_kernel_info(const ozr::blas::gemm_call_ctxt<T>* ctxt,                         \
+                                                 const ozr::blas::blas_matrix* a, const ozr::blas::blas_matrix* b, \
+                                                 const ozr::blas::blas_matrix* c,                                  \
+                                                 const ozr::blas::gemm_kernel_map* map,                            \
+                                                 ozr::blas::gemm_kernel_info<T>* info) {                           \
+    ozr::core::Engine<T>::initialize_kernel_info(ctxt, a, b, c, map, info);                                        \
+  }                                                                                                                \
+  void ozr_blas_##p##gemm_initialize_buffers(const ozr::blas::blas_matrix* a, const ozr::blas::blas_matrix* b,     \
+                                             const ozr::blas::gemm_kernel_map* map,                                \
+                                             ozr::blas::gemm_buffer_info* record) {                                \
+    ozr::core::Engine<T>::initialize_buffers(a, b, map, record);                                                   \
+  }                                                                                                                \
   }
 OZR_FOR_ELEMENTS(DEFINE)

@@ -26,8 +26,18 @@
 namespace ozr::blas {
 
 enum class Operation : int32_t {
-  gemm = 0, symm = 1, hemm = 2, syrk = 3, herk = 4, syr2k = 5, her2k = 6, trmm = 7, trsm = 8, gemmt = 9,
-  syr2k_pass = 12, her2k_pass = 14
+  gemm = 0,
+  symm = 1,
+  hemm = 2,
+  syrk = 3,
+  herk = 4,
+  syr2k = 5,
+  her2k = 6,
+  trmm = 7,
+  trsm = 8,
+  gemmt = 9,
+  syr2k_pass = 12,
+  her2k_pass = 14
 };
 
 // The codes of absent options are 2 (side, uplo, diag) and 3 (transa, transb), of wrong letters -1.
@@ -54,8 +64,19 @@ inline int32_t option_code(const char* letter, const char* choices, int32_t abse
 template <class T>
 gemm_call_ctxt<T> call_ctxt(Operation operation, const char* side, const char* uplo, const char* diag,
                             const char* transa, const char* transb, T alpha, T beta) {
-  return {side, uplo, diag, transa, transb, alpha, beta, option_code(side, "LR", 2), option_code(uplo, "UL", 2),
-          option_code(diag, "UN", 2), option_code(transa, "NTC", 3), option_code(transb, "NTC", 3), operation};
+  return {side,
+          uplo,
+          diag,
+          transa,
+          transb,
+          alpha,
+          beta,
+          option_code(side, "LR", 2),
+          option_code(uplo, "UL", 2),
+          option_code(diag, "UN", 2),
+          option_code(transa, "NTC", 3),
+          option_code(transb, "NTC", 3),
+          operation};
 }
 
 // The place of the first wrong argument of a multiply, 0 if there is none.
@@ -73,18 +94,20 @@ inline bool gemm_arguments_are_sound(const char* transa, const char* transb, int
 }
 
 template <class T>
-constexpr const char* gemm_name = letter<T> == 's' ? "SGEMM" : letter<T> == 'd' ? "DGEMM"
-                                  : letter<T> == 'c' ? "CGEMM" : "ZGEMM";
+constexpr const char* gemm_name = letter<T> == 's'   ? "SGEMM"
+                                  : letter<T> == 'd' ? "DGEMM"
+                                  : letter<T> == 'c' ? "CGEMM"
+                                                     : "ZGEMM";
 
 struct gemm_thread_opts;
 
 // What the kernels want splits to be multiples of.
 struct gemm_kernel_map {
   int64_t reserved0;
-  int32_t reserved8, mode;                      // mode: set by pack and compute, not read here
+  int32_t reserved8, mode;  // mode: set by pack and compute, not read here
   int64_t reserved16;
-  int64_t mr, nr;                               // granules along m and n
-  int64_t ku, unroll_m, unroll_n, reserved64;   // depths, rows and columns of packed operands are filled up to these
+  int64_t mr, nr;                              // granules along m and n
+  int64_t ku, unroll_m, unroll_n, reserved64;  // depths, rows and columns of packed operands are filled up to these
   int64_t mb_unit, reserved80;
 };
 static_assert(sizeof(gemm_kernel_map) == 88 && offsetof(gemm_kernel_map, mode) == 12);
@@ -96,9 +119,9 @@ struct gemm_buffer_info {
   enum Mode : int32_t { work = 0, packed_rows = 1, packed_columns = 2, column_slots = 4, row_slots = 5 };
 
   char* base;
-  int64_t* header;                  // of the packed matrix that `attach` found
+  int64_t* header;  // of the packed matrix that `attach` found
   blas_matrix packed_a, packed_b;
-  int32_t mode;                     // work: what `whole` needs beside a shared packed A
+  int32_t mode;  // work: what `whole` needs beside a shared packed A
   int64_t mb, nb, kb;
   int64_t extra_a, alignment_a, extra_b, alignment_b;  // slot s begins at base + extra (or alignment) +
   int64_t copies;                                      //   s * (its bytes + extra, rounded up to the alignment)
@@ -135,8 +158,8 @@ struct gemm_kernel_info {
   void (*plain)(Ctxt, Matrix a, Matrix b, Matrix c);
   const char* routine;  // the name for warnings
   // One triangle of a block of C whose elements (i, i + *diagonal) are the diagonal, wherever that lies. 0: done.
-  int32_t (*triangle_hook)(Ctxt, Matrix a, Matrix b, Matrix c, const int64_t* diagonal,
-                           const gemm_buffer_info* shared, const gemm_kernel_info*);
+  int32_t (*triangle_hook)(Ctxt, Matrix a, Matrix b, Matrix c, const int64_t* diagonal, const gemm_buffer_info* shared,
+                           const gemm_kernel_info*);
   gemm_kernel_map map;
 };
 static_assert(sizeof(gemm_kernel_info<double>) == 200 && offsetof(gemm_kernel_info<double>, map) == 112);
@@ -144,26 +167,26 @@ static_assert(offsetof(gemm_kernel_info<cdouble>, whole) == 80);
 
 }  // namespace ozr::blas
 
-#define OZR_DECLARE_ENGINE(p, T)                                                                              \
-  extern "C" {                                                                                                \
-  OZR_API void ozr_blas_##p##gemm_map_thread_to_kernel(const ozr::blas::gemm_thread_opts*,                    \
-                                                       ozr::blas::gemm_kernel_map*);                          \
-  OZR_API void ozr_blas_##p##gemm_initialize_kernel_info(                                                     \
-      const ozr::blas::gemm_call_ctxt<T>*, const ozr::blas::blas_matrix* a, const ozr::blas::blas_matrix* b,  \
-      const ozr::blas::blas_matrix* c, const ozr::blas::gemm_kernel_map*, ozr::blas::gemm_kernel_info<T>*);   \
-  OZR_API void ozr_blas_##p##gemm_initialize_buffers(const ozr::blas::blas_matrix* a,                         \
-                                                     const ozr::blas::blas_matrix* b,                         \
-                                                     const ozr::blas::gemm_kernel_map*,                       \
-                                                     ozr::blas::gemm_buffer_info*);                           \
+#define OZR_DECLARE_ENGINE(p, T)                                                                                       \
+  extern "C" {                                                                                                         \
+  OZR_API void ozr_blas_##p##gemm_map_thread_to_kernel(const ozr::blas::gemm_thread_opts*,                             \
+                                                       ozr::blas::gemm_kernel_map*);                                   \
+  OZR_API void ozr_blas_##p##gemm_initialize_kernel_info(                                                              \
+      const ozr::blas::gemm_call_ctxt<T>*, const ozr::blas::blas_matrix* a, const ozr::blas::blas_matrix* b,           \
+      const ozr::blas::blas_matrix* c, const ozr::blas::gemm_kernel_map*, ozr::blas::gemm_kernel_info<T>*);            \
+  OZR_API void ozr_blas_##p##gemm_initialize_buffers(const ozr::blas::blas_matrix* a, const ozr::blas::blas_matrix* b, \
+                                                     const ozr::blas::gemm_kernel_map*, ozr::blas::gemm_buffer_info*); \
   }
 OZR_FOR_ELEMENTS(OZR_DECLARE_ENGINE)
 #undef OZR_DECLARE_ENGINE
 
 namespace ozr::blas {
 
-template <class T> struct EngineSetup;
-#define OZR_ENGINE_SETUP(p, T)                                                             \
-  template <> struct EngineSetup<T> {                                                      \
+template <class T>
+struct EngineSetup;
+#define OZR_ENGINE_SETUP(p, T)                                                                \
+  template <>                                                                                 \
+  struct EngineSetup<T> {                                                                     \
     static constexpr auto map_thread_to_kernel = ozr_blas_##p##gemm_map_thread_to_kernel;     \
     static constexpr auto initialize_kernel_info = ozr_blas_##p##gemm_initialize_kernel_info; \
     static constexpr auto initialize_buffers = ozr_blas_##p##gemm_initialize_buffers;         \

@@ -15,12 +15,12 @@ struct blas_matrix {
   using Accessor = char* (*)(int64_t i, int64_t j, const blas_matrix*);
 
   char* data;
-  int64_t rows, cols;        // of op(X)
-  int64_t ld;                // of the stored array, in elements
+  int64_t rows, cols;  // of op(X)
+  int64_t ld;          // of the stored array, in elements
   int64_t zero[2];
   int64_t rows_at_creation;
   int64_t element_size;
-  uint32_t flags;            // `conjugated` means the conjugate transpose; lower/upper name the stored triangle
+  uint32_t flags;  // `conjugated` means the conjugate transpose; lower/upper name the stored triangle
   Accessor accessor;
 
   char* at(int64_t i, int64_t j) const { return accessor(i, j, this); }
@@ -54,12 +54,22 @@ template <class T>
 blas_matrix blas_initialize_matrix(const char* uplo, const char* diag, const char* trans, int64_t rows, int64_t cols,
                                    const T* data, int64_t ld) {
   const auto is = [](const char* letter, char x) { return letter && (*letter == x || *letter == x - 'A' + 'a'); };
-  blas_matrix m{const_cast<char*>(reinterpret_cast<const char*>(data)), rows, cols, ld, {0, 0}, rows, sizeof(T), 0,
+  blas_matrix m{const_cast<char*>(reinterpret_cast<const char*>(data)),
+                rows,
+                cols,
+                ld,
+                {0, 0},
+                rows,
+                sizeof(T),
+                0,
                 getPointer_notrans};
   constexpr uint32_t none = 0;
   m.flags |= is(uplo, 'U') ? flag::upper : is(uplo, 'L') ? flag::lower : none;
   m.flags |= is(diag, 'U') ? flag::unit : is(diag, 'N') ? flag::nonunit : none;
-  m.flags |= is(trans, 'T') ? flag::transposed : is(trans, 'C') ? flag::conjugated : is(trans, 'N') ? flag::plain : none;
+  m.flags |= is(trans, 'T')   ? flag::transposed
+             : is(trans, 'C') ? flag::conjugated
+             : is(trans, 'N') ? flag::plain
+                              : none;
   if (trans && !is(trans, 'N')) m.accessor = getPointer_trans;
   return m;
 }

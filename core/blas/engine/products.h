@@ -7,10 +7,10 @@
 
 #include <algorithm>
 
+#include "common/switches.h"
 #include "core/blas/engine/matrix.h"
 #include "core/blas/engine/strips.h"
 #include "core/service/service.h"
-#include "core/testing/switches.h"
 
 namespace ozr::core {
 
@@ -164,8 +164,8 @@ template <class T>
 void fill(const Lines<T>& source, bool rows, int64_t filled, int64_t depth, T* strip) {
   using R = real_t<T>;
   const auto& k = strip_kernels<T>();
-  (rows ? k.fill_rows : k.fill_columns)(reinterpret_cast<const R*>(source.data), source.line_step,
-                                        source.depth_step, filled, depth, reinterpret_cast<R*>(strip));
+  (rows ? k.fill_rows : k.fill_columns)(reinterpret_cast<const R*>(source.data), source.line_step, source.depth_step,
+                                        filled, depth, reinterpret_cast<R*>(strip));
 }
 
 // Packs `count` lines as strips of rows or of columns.
@@ -181,8 +181,8 @@ void pack(const Lines<T>& source, bool rows, int64_t count, int64_t depth, T alp
 
 // The same for a symmetric or Hermitian matrix of which one triangle is stored. `first` and `deep` place the block.
 template <class T>
-void pack_symmetric(const Lines<T>& matrix, bool direct_before, bool hermitian, bool rows, int64_t first,
-                    int64_t count, int64_t deep, int64_t depth, T alpha, T* strips) {
+void pack_symmetric(const Lines<T>& matrix, bool direct_before, bool hermitian, bool rows, int64_t first, int64_t count,
+                    int64_t deep, int64_t depth, T alpha, T* strips) {
   const int64_t width = rows ? strip_kernels<T>().rows : strip_kernels<T>().columns;
   const Lines<T> mirror = matrix.mirrored(hermitian);
   for (int64_t e = 0; e < count; e += width) {

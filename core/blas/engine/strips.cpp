@@ -3,9 +3,15 @@
 
 namespace ozr::core {
 
-#define DECLARE(set) \
-  namespace set { template <class R, int N> StripKernels<R> kernels(); }
-DECLARE(avx512_vnni) DECLARE(avx512) DECLARE(avx2) DECLARE(sse)
+#define DECLARE(set)         \
+  namespace set {            \
+  template <class R, int N>  \
+  StripKernels<R> kernels(); \
+  }
+DECLARE(avx512_vnni);
+DECLARE(avx512);
+DECLARE(avx2);
+DECLARE(sse);
 
 template <class T>
 const StripKernels<real_t<T>>& strip_kernels() {
@@ -13,8 +19,8 @@ const StripKernels<real_t<T>>& strip_kernels() {
     using R = real_t<T>;
     constexpr int parts = sizeof(T) / sizeof(R);
     __builtin_cpu_init();
-    if (__builtin_cpu_supports("avx512f") && __builtin_cpu_supports("avx512vl") &&
-        __builtin_cpu_supports("avx512bw") && __builtin_cpu_supports("avx512dq")) {
+    if (__builtin_cpu_supports("avx512f") && __builtin_cpu_supports("avx512vl") && __builtin_cpu_supports("avx512bw") &&
+        __builtin_cpu_supports("avx512dq")) {
       if constexpr (std::is_integral_v<R>)
         if (__builtin_cpu_supports("avx512vnni")) return avx512_vnni::kernels<R, parts>();
       return avx512::kernels<R, parts>();

@@ -10,18 +10,34 @@ namespace {
 constexpr int lanes(int real_size) { return OZR_VECTOR / real_size; }
 
 // A tile of C keeps its sums in registers: `vectors` x `columns` of them, twice as many for complex numbers.
-template <int N> struct Tile;
+template <int N>
+struct Tile;
 #if OZR_REGISTERS == 32
-template <> struct Tile<1> { static constexpr int vectors = 3, columns = 8; };
-template <> struct Tile<2> { static constexpr int vectors = 3, columns = 4; };
+template <>
+struct Tile<1> {
+  static constexpr int vectors = 3, columns = 8;
+};
+template <>
+struct Tile<2> {
+  static constexpr int vectors = 3, columns = 4;
+};
 #else
-template <> struct Tile<1> { static constexpr int vectors = 3, columns = 4; };
-template <> struct Tile<2> { static constexpr int vectors = 2, columns = 3; };
+template <>
+struct Tile<1> {
+  static constexpr int vectors = 3, columns = 4;
+};
+template <>
+struct Tile<2> {
+  static constexpr int vectors = 2, columns = 3;
+};
 #endif
-template <class R, int N> constexpr int strip_rows = Tile<N>::vectors * lanes(sizeof(R)) / N;
-template <int N> constexpr int strip_columns = Tile<N>::columns;
+template <class R, int N>
+constexpr int strip_rows = Tile<N>::vectors* lanes(sizeof(R)) / N;
+template <int N>
+constexpr int strip_columns = Tile<N>::columns;
 
-template <class R> struct Vectors {
+template <class R>
+struct Vectors {
   typedef R Vector __attribute__((vector_size(OZR_VECTOR)));
   typedef R Anywhere __attribute__((vector_size(OZR_VECTOR), aligned(sizeof(R)), may_alias));
 };
@@ -40,9 +56,12 @@ typename Vectors<R>::Vector times_i(typename Vectors<R>::Vector v) {
 }
 
 // What a lane adds up: the product of two numbers ...
-template <class R> using VectorOf = typename Vectors<R>::Vector;
 template <class R>
-VectorOf<R> add_product(VectorOf<R> sum, VectorOf<R> row, VectorOf<R> factor) { return sum + row * factor; }
+using VectorOf = typename Vectors<R>::Vector;
+template <class R>
+VectorOf<R> add_product(VectorOf<R> sum, VectorOf<R> row, VectorOf<R> factor) {
+  return sum + row * factor;
+}
 
 // ... or those of the small integers that share an element, modulo 2^32: two of 16 bits in an int32_t; in a uint32_t
 // four of 8 bits, signed in rows and unsigned in columns.
@@ -67,7 +86,7 @@ template <>
 VectorOf<uint32_t> add_product<uint32_t>(VectorOf<uint32_t> sum, VectorOf<uint32_t> row, VectorOf<uint32_t> factor) {
 #if defined OZR_VNNI
   return (VectorOf<uint32_t>)__builtin_ia32_vpdpbusd_v16si((VectorOf<int32_t>)sum, (VectorOf<int32_t>)factor,
-                                                          (VectorOf<int32_t>)row);
+                                                           (VectorOf<int32_t>)row);
 #else
   const Words r = (Words)row;
   const UnsignedWords f = (UnsignedWords)factor;
@@ -184,9 +203,12 @@ void fill_strip(const R* source, int64_t line_step, int64_t depth_step, int64_t 
 template <class R, int N>
 StripKernels<R> kernels() {
   constexpr int rows = strip_rows<R, N>, columns = strip_columns<N>;
-  return {rows, columns, lanes(sizeof(R)) / N,
+  return {rows,
+          columns,
+          lanes(sizeof(R)) / N,
           {multiply_tile<R, N, 1>, multiply_tile<R, N, 2>, multiply_tile<R, N, Tile<N>::vectors>},
-          fill_strip<R, N, rows>, fill_strip<R, N, columns>};
+          fill_strip<R, N, rows>,
+          fill_strip<R, N, columns>};
 }
 template StripKernels<int32_t> kernels<int32_t, 1>();
 template StripKernels<uint32_t> kernels<uint32_t, 1>();

@@ -10,7 +10,8 @@ namespace {
 using namespace ozr::blas;
 
 template <bool rows, bool transposed, class T>
-void copy(ozr_letter trans, int64_t lines, int64_t depth, const T* source, int64_t ld, T* to, int64_t leading, T alpha) {
+void copy(ozr_letter trans, int64_t lines, int64_t depth, const T* source, int64_t ld, T* to, int64_t leading,
+          T alpha) {
   constexpr bool lines_touch = rows != transposed;  // neighbours in memory
   const Lines<T> operand{source, lines_touch ? 1 : ld, lines_touch ? ld : 1, *trans == 'C' || *trans == 'c'};
   const int64_t width = rows ? strip_kernels<T>().rows : strip_kernels<T>().columns;
@@ -107,10 +108,10 @@ void multiply_by_mode(ozr_letter transa, ozr_letter transb, ozr_in m, ozr_in n, 
 }  // namespace
 }  // namespace ozr::core
 
-#define EXPORT(p, T)                                                                                                   \
-  int32_t ozr_blas_##p##gemm_api_support() { return ozr_core_switches()->descriptors; }                                \
-  void ozr_blas_##p##gemm_get_optimal_kernel(ozr::blas::gemm_kernel_desc<T>* d) { ozr::core::get_optimal_kernel(d); }  \
-  OZR_EXPORT(void, ozr_blas_x##p##gemm_par, ozr::core::multiply_by_mode<T>, ozr_letter, ozr_letter, ozr_in, ozr_in,     \
-             ozr_in, const T*, const T*, ozr_in, const T*, ozr_in, const T*, T*, ozr_in, int32_t,                      \
+#define EXPORT(p, T)                                                                                                  \
+  int32_t ozr_blas_##p##gemm_api_support() { return ozr_core_switches()->descriptors; }                               \
+  void ozr_blas_##p##gemm_get_optimal_kernel(ozr::blas::gemm_kernel_desc<T>* d) { ozr::core::get_optimal_kernel(d); } \
+  OZR_EXPORT(void, ozr_blas_x##p##gemm_par, ozr::core::multiply_by_mode<T>, ozr_letter, ozr_letter, ozr_in, ozr_in,   \
+             ozr_in, const T*, const T*, ozr_in, const T*, ozr_in, const T*, T*, ozr_in, int32_t,                     \
              const ozr::blas::gemm_kernel_desc<T>*)
 OZR_FOR_ELEMENTS(EXPORT)

@@ -15,7 +15,8 @@ template <class T>
 void gemm3m(ozr_letter transa, ozr_letter transb, ozr_in m, ozr_in n, ozr_in k, const T* alpha, const T* a, ozr_in lda,
             const T* b, ozr_in ldb, const T* beta, T* c, ozr_in ldc) {
   if (!gemm_arguments_are_sound(transa, transb, *m, *n, *k, *lda, *ldb, *ldc))  // it reports them
-    return call_published(letter<T> == 'c' ? cgemm3m_ : zgemm3m_, transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
+    return call_published(letter<T> == 'c' ? cgemm3m_ : zgemm3m_, transa, transb, m, n, k, alpha, a, lda, b, ldb, beta,
+                          c, ldc);
   const GemmArguments<T> g{transa, transb, *m, *n, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc};
   // The additions pay from about 100 on.
   if (std::min({g.m, g.n, g.k}) < 100 || g.alpha == T(0)) return g.run_serially();

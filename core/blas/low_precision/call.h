@@ -50,10 +50,10 @@ struct LowCall {
 }  // namespace ozr::blas
 
 // The serial multiplies.
-#define OZR_DECLARE_LOW_KERNEL(f)                                                     \
+#define OZR_DECLARE_LOW_KERNEL(f)                                                      \
   extern "C" OZR_API void ozr_blas_xgemm_##f(const ozr::blas::LowCall<ozr::blas::f>*); \
-  namespace ozr::kernel {                                                             \
-  inline void gemm(const blas::LowCall<blas::f>& call) { ozr_blas_xgemm_##f(&call); } \
+  namespace ozr::kernel {                                                              \
+  inline void gemm(const blas::LowCall<blas::f>& call) { ozr_blas_xgemm_##f(&call); }  \
   }
 OZR_FOR_LOW_PRECISION(OZR_DECLARE_LOW_KERNEL)
 #undef OZR_DECLARE_LOW_KERNEL

@@ -70,23 +70,23 @@ struct LowEngine {
 }  // namespace
 }  // namespace ozr::core
 
-#define DEFINE(f)                                                                                                 \
-  extern "C" {                                                                                                    \
-  void ozr_blas_gemm_##f##_map_thread_to_kernel(const ozr::blas::gemm_thread_opts* opts,                          \
-                                                ozr::blas::gemm_kernel_map* map) {                                \
-    ozr::core::LowEngine<ozr::blas::f>::map_thread_to_kernel(opts, map);                                          \
-  }                                                                                                               \
-  void ozr_blas_gemm_##f##_initialize_kernel_info(const ozr::blas::gemm_kernel_map* map,                          \
-                                                  ozr::blas::gemm_kernel_info<ozr::blas::f::Panel>* info) {       \
-    ozr::core::LowEngine<ozr::blas::f>::initialize_kernel_info(map, info);                                        \
-  }                                                                                                               \
-  void ozr_blas_gemm_##f##_initialize_buffers(const ozr::blas::blas_matrix* a, const ozr::blas::blas_matrix* b,   \
-                                              const ozr::blas::gemm_kernel_map* map,                              \
-                                              ozr::blas::gemm_buffer_info* record) {                              \
-    ozr::core::LowEngine<ozr::blas::f>::initialize_buffers(a, b, map, record);                                    \
-  }                                                                                                               \
-  size_t ozr_blas_gemm_##f##_pack_get_size(ozr_letter which, ozr_in m, ozr_in n, ozr_in k) {                      \
-    return ozr::core::packed_bytes<ozr::blas::LowPrecision<ozr::blas::f>>(which, *m, *n, *k);                     \
-  }                                                                                                               \
+#define DEFINE(f)                                                                                               \
+  extern "C" {                                                                                                  \
+  void ozr_blas_gemm_##f##_map_thread_to_kernel(const ozr::blas::gemm_thread_opts* opts,                        \
+                                                ozr::blas::gemm_kernel_map* map) {                              \
+    ozr::core::LowEngine<ozr::blas::f>::map_thread_to_kernel(opts, map);                                        \
+  }                                                                                                             \
+  void ozr_blas_gemm_##f##_initialize_kernel_info(const ozr::blas::gemm_kernel_map* map,                        \
+                                                  ozr::blas::gemm_kernel_info<ozr::blas::f::Panel>* info) {     \
+    ozr::core::LowEngine<ozr::blas::f>::initialize_kernel_info(map, info);                                      \
+  }                                                                                                             \
+  void ozr_blas_gemm_##f##_initialize_buffers(const ozr::blas::blas_matrix* a, const ozr::blas::blas_matrix* b, \
+                                              const ozr::blas::gemm_kernel_map* map,                            \
+                                              ozr::blas::gemm_buffer_info* record) {                            \
+    ozr::core::LowEngine<ozr::blas::f>::initialize_buffers(a, b, map, record);                                  \
+  }                                                                                                             \
+  size_t ozr_blas_gemm_##f##_pack_get_size(ozr_letter which, ozr_in m, ozr_in n, ozr_in k) {                    \
+    return ozr::core::packed_bytes<ozr::blas::LowPrecision<ozr::blas::f>>(which, *m, *n, *k);                   \
+  }                                                                                                             \
   }
 OZR_FOR_LOW_PRECISION(DEFINE)

@@ -39,16 +39,16 @@ struct bf16bf16f32 {
 
 }  // namespace ozr::blas
 
-#define OZR_DECLARE_LOW_ENGINE(f)                                                                              \
-  extern "C" {                                                                                                 \
-  OZR_API void ozr_blas_gemm_##f##_map_thread_to_kernel(const ozr::blas::gemm_thread_opts*,                    \
-                                                        ozr::blas::gemm_kernel_map*);                          \
-  OZR_API void ozr_blas_gemm_##f##_initialize_kernel_info(const ozr::blas::gemm_kernel_map*,                   \
-                                                          ozr::blas::gemm_kernel_info<ozr::blas::f::Panel>*);  \
-  OZR_API void ozr_blas_gemm_##f##_initialize_buffers(const ozr::blas::blas_matrix* a,                         \
-                                                      const ozr::blas::blas_matrix* b,                         \
-                                                      const ozr::blas::gemm_kernel_map*,                       \
-                                                      ozr::blas::gemm_buffer_info*);                           \
+#define OZR_DECLARE_LOW_ENGINE(f)                                                                             \
+  extern "C" {                                                                                                \
+  OZR_API void ozr_blas_gemm_##f##_map_thread_to_kernel(const ozr::blas::gemm_thread_opts*,                   \
+                                                        ozr::blas::gemm_kernel_map*);                         \
+  OZR_API void ozr_blas_gemm_##f##_initialize_kernel_info(const ozr::blas::gemm_kernel_map*,                  \
+                                                          ozr::blas::gemm_kernel_info<ozr::blas::f::Panel>*); \
+  OZR_API void ozr_blas_gemm_##f##_initialize_buffers(const ozr::blas::blas_matrix* a,                        \
+                                                      const ozr::blas::blas_matrix* b,                        \
+                                                      const ozr::blas::gemm_kernel_map*,                      \
+                                                      ozr::blas::gemm_buffer_info*);                          \
   }
 OZR_FOR_LOW_PRECISION(OZR_DECLARE_LOW_ENGINE)
 #undef OZR_DECLARE_LOW_ENGINE
@@ -56,16 +56,20 @@ OZR_FOR_LOW_PRECISION(OZR_DECLARE_LOW_ENGINE)
 namespace ozr::blas {
 
 // Panels of integers need no more than the type of their strips.
-template <> struct EngineSetup<uint32_t> {
+template <>
+struct EngineSetup<uint32_t> {
   static constexpr auto initialize_buffers = ozr_blas_gemm_s8u8s32_initialize_buffers;
 };
-template <> struct EngineSetup<int32_t> {
+template <>
+struct EngineSetup<int32_t> {
   static constexpr auto initialize_buffers = ozr_blas_gemm_s16s16s32_initialize_buffers;
 };
 
-template <class F> struct LowEngineSetup;
+template <class F>
+struct LowEngineSetup;
 #define OZR_LOW_ENGINE_SETUP(f)                                                                \
-  template <> struct LowEngineSetup<f> {                                                       \
+  template <>                                                                                  \
+  struct LowEngineSetup<f> {                                                                   \
     static constexpr auto map_thread_to_kernel = ozr_blas_gemm_##f##_map_thread_to_kernel;     \
     static constexpr auto initialize_kernel_info = ozr_blas_gemm_##f##_initialize_kernel_info; \
   };

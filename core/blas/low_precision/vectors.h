@@ -9,7 +9,9 @@ namespace ozr::core {
 
 inline float widened(uint16_t x) { return std::bit_cast<float>(uint32_t{x} << 16); }  // bfloat16
 template <class E>
-int32_t widened(E x) { return x; }
+int32_t widened(E x) {
+  return x;
+}
 
 // For matrices whose lines are contiguous along the depth: sums[i] := line i * x.
 template <class C, class E, class X>

@@ -11,9 +11,9 @@ struct SameElements {
   using A = T;
   using B = T;
   using C = T;
-  using Panel = T;                           // of packed strips
-  static constexpr int64_t depth_a_step = 1; // along the depth, how many elements of the matrix make one of a strip
-  static constexpr bool stores_sums = false; // of the rows or columns, behind the header of a packed matrix
+  using Panel = T;                            // of packed strips
+  static constexpr int64_t depth_a_step = 1;  // along the depth, how many elements of the matrix make one of a strip
+  static constexpr bool stores_sums = false;  // of the rows or columns, behind the header of a packed matrix
 
   static gemm_kernel_info<T> kernels(const gemm_thread_opts& opts) {
     const blas_matrix none{};

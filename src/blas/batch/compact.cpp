@@ -36,7 +36,8 @@ int64_t distance(int32_t layout, int64_t ld, int64_t rows, int64_t columns) {
 }
 
 // Complex factors come by address.
-template <class T> using Factor = std::conditional_t<is_complex<T>, const T*, T>;
+template <class T>
+using Factor = std::conditional_t<is_complex<T>, const T*, T>;
 template <class T>
 T value(Factor<T> x) {
   if constexpr (is_complex<T>) return *x;
@@ -88,17 +89,19 @@ void geunpack_compact(int32_t layout, int64_t rows, int64_t columns, T* const* a
 
 }  // namespace
 
-#define EXPORT(p, T)                                                                                 \
+#define EXPORT(p, T)                                                                                          \
   OZR_EXPORT(void, ozr_blas_##p##gemm_compact, gemm_compact<T>, OZR_GEMM_COMPACT_TYPES(real_t<T>, Factor<T>)) \
   OZR_EXPORT(void, ozr_blas_##p##trsm_compact, trsm_compact<T>, OZR_TRSM_COMPACT_TYPES(real_t<T>, Factor<T>)) \
-  OZR_EXPORT(void, ozr_blas_##p##gepack_compact, gepack_compact<T>, OZR_GEPACK_COMPACT_TYPES(T, real_t<T>)) \
+  OZR_EXPORT(void, ozr_blas_##p##gepack_compact, gepack_compact<T>, OZR_GEPACK_COMPACT_TYPES(T, real_t<T>))   \
   OZR_EXPORT(void, ozr_blas_##p##geunpack_compact, geunpack_compact<T>, OZR_GEUNPACK_COMPACT_TYPES(T, real_t<T>))
 OZR_FOR_ELEMENTS(EXPORT)
 
 // The widest packs that suit the processor.
 extern "C" OZR_API int32_t ozr_blas_get_format_compact(void) {
   const int32_t cpu_class = ozr_serv_cpu_detect();
-  return cpu_class == 4 || cpu_class == 5 ? 182 : cpu_class >= 6 && cpu_class <= 9 ? 183 : 181;
+  return cpu_class == cpu::avx || cpu_class == cpu::avx2                 ? 182
+         : cpu_class >= cpu::many_core && cpu_class <= cpu::last_512_bit ? 183
+                                                                         : 181;
 }
 
 }  // namespace ozr::blas

@@ -26,7 +26,7 @@ void gemm_direct_jit(ozr_letter transa, ozr_letter transb, ozr_in m, ozr_in n, o
 }  // namespace
 
 #define EXPORT(p, T)                                                                                                \
-  OZR_EXPORT(void, ozr_blas_##p##gemm_direct, kernel::gemm, OZR_GEMM_TYPES(T))                                          \
+  OZR_EXPORT(void, ozr_blas_##p##gemm_direct, kernel::gemm, OZR_GEMM_TYPES(T))                                      \
   OZR_EXPORT(void, ozr_blas_##p##syrk_direct, kernel::syrk, ozr_letter, ozr_letter, ozr_in, ozr_in, const T*,       \
              const T*, ozr_in, const T*, T*, ozr_in)                                                                \
   OZR_EXPORT(void, ozr_blas_##p##trsm_direct, kernel::trsm, ozr_letter, ozr_letter, ozr_letter, ozr_letter, ozr_in, \

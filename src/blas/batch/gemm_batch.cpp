@@ -42,7 +42,9 @@ struct GemmBatch {
 struct General {
   static constexpr bool knows_vectors = true;
   template <class T>
-  static void serial(const GemmArguments<T>& g) { g.run_serially(); }
+  static void serial(const GemmArguments<T>& g) {
+    g.run_serially();
+  }
   template <class T>
   static void threaded(const GemmArguments<T>& g) {
     entry::gemm(g.transa, g.transb, &g.m, &g.n, &g.k, &g.alpha, g.a, &g.lda, g.b, &g.ldb, &g.beta, g.c, &g.ldc);
@@ -160,8 +162,20 @@ void grouped(ozr_letter transa, ozr_letter transb, ozr_in m, ozr_in n, ozr_in k,
              ozr_in lda, const T* const* b, ozr_in ldb, const T* beta, T* const* c, ozr_in ldc, ozr_in group_count,
              ozr_in group_size, int32_t int32_arrays) {
   const auto integers = [&](ozr_in array) { return Integers(array, int32_arrays != 0); };
-  gemm_batch<Method, T>({transa, transb, integers(m), integers(n), integers(k), alpha, {a}, integers(lda), {b},
-                         integers(ldb), beta, {c}, integers(ldc), {integers(group_count)[0], integers(group_size)}});
+  gemm_batch<Method, T>({transa,
+                         transb,
+                         integers(m),
+                         integers(n),
+                         integers(k),
+                         alpha,
+                         {a},
+                         integers(lda),
+                         {b},
+                         integers(ldb),
+                         beta,
+                         {c},
+                         integers(ldc),
+                         {integers(group_count)[0], integers(group_size)}});
 }
 
 template <class T>
@@ -170,16 +184,27 @@ void strided(ozr_letter transa, ozr_letter transb, ozr_in m, ozr_in n, ozr_in k,
              ozr_in batch_size) {
   if (*batch_size < 1) return;
   const auto wide = [](ozr_in value) { return Integers(value, false); };
-  gemm_batch<General, T>({transa, transb, wide(m), wide(n), wide(k), alpha, {nullptr, a, *stridea}, wide(lda),
-                          {nullptr, b, *strideb}, wide(ldb), beta, {nullptr, c, *stridec}, wide(ldc),
+  gemm_batch<General, T>({transa,
+                          transb,
+                          wide(m),
+                          wide(n),
+                          wide(k),
+                          alpha,
+                          {nullptr, a, *stridea},
+                          wide(lda),
+                          {nullptr, b, *strideb},
+                          wide(ldb),
+                          beta,
+                          {nullptr, c, *stridec},
+                          wide(ldc),
                           {1, wide(batch_size)}});
 }
 
 }  // namespace
 
-#define EXPORT_GROUPED(name, Method, T)                              \
+#define EXPORT_GROUPED(name, Method, T)                               \
   extern "C" OZR_API void name(OZR_PARAMS(OZR_GEMM_BATCH_TYPES(T))) { \
-    grouped<Method, T>(OZR_NAMES(OZR_GEMM_BATCH_TYPES(T)));          \
+    grouped<Method, T>(OZR_NAMES(OZR_GEMM_BATCH_TYPES(T)));           \
   }
 #define EXPORT(p, T)                                   \
   EXPORT_GROUPED(ozr_blas_##p##gemm_batch, General, T) \

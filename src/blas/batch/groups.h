@@ -99,13 +99,18 @@ void deal_ranges(int64_t threads, int64_t count, RangeOf range_of, const BatchGr
 template <class Piece>
 void deal_chunks_of_matrices(int64_t threads, const BatchGroups& groups, Piece piece) {
   const int64_t matrices = groups.matrices();
-  deal_ranges(threads, threads, [=](int64_t r) { return ceil_chunks(matrices, threads, r); }, groups,
-              [](int64_t) { return 1; }, piece);
+  deal_ranges(
+      threads, threads, [=](int64_t r) { return ceil_chunks(matrices, threads, r); }, groups, [](int64_t) { return 1; },
+      piece);
 }
 template <class Piece>
 void deal_single_matrices(int64_t threads, const BatchGroups& groups, Piece piece) {
-  deal_ranges(threads, groups.matrices(), [](int64_t r) { return Range{r, 1}; }, groups, [](int64_t) { return 1; },
-              piece);
+  deal_ranges(
+      threads, groups.matrices(),
+      [](int64_t r) {
+        return Range{r, 1};
+      },
+      groups, [](int64_t) { return 1; }, piece);
 }
 
 // Blocks of lines, at least as long as any matrix, so that each is cut once at most. None when a size is wrong: whole

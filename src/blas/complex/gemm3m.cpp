@@ -49,7 +49,8 @@ void gemm3m(ozr_letter transa, ozr_letter transb, ozr_in m, ozr_in n, ozr_in k, 
   if (std::min({g.m, g.n, g.k}) <= 8) return g.run_serially();
   const int64_t threads = ozr_serv_domain_get_max_threads(OZR_DOMAIN_BLAS);
   const int32_t cpu_class = ozr_serv_cpu_detect();
-  if ((threads > 16 && cpu_class == 5) || (threads > 2 && cpu_class > 5))  // the plain multiply is faster there
+  if ((threads > 16 && cpu_class == cpu::avx2) ||
+      (threads > 2 && cpu_class > cpu::avx2))  // the plain multiply is faster there
     return entry::gemm(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
   constexpr double worth_a_team = 100 * 100 * 100;
   if (threads <= 1 || static_cast<double>(g.m) * g.n * g.k < worth_a_team) return run_serial_3m(g);

@@ -8,7 +8,8 @@ namespace {
 
 template <class R>
 void gemm(ozr_letter transa, ozr_letter transb, ozr_in m, ozr_in n, ozr_in k, const std::complex<R>* alpha, const R* a,
-          ozr_in lda, const std::complex<R>* b, ozr_in ldb, const std::complex<R>* beta, std::complex<R>* c, ozr_in ldc) {
+          ozr_in lda, const std::complex<R>* b, ozr_in ldb, const std::complex<R>* beta, std::complex<R>* c,
+          ozr_in ldc) {
   if (*m < 1 || *n < 1) return;
   const GemmArguments<std::complex<R>, R> g{transa, transb, *m, *n, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc};
   if (!gemm_arguments_are_sound(transa, transb, *m, *n, *k, *lda, *ldb, *ldc) ||

@@ -54,7 +54,8 @@ struct GridSide {
   }
 
   Range piece(int64_t i) const {
-    const int64_t first = (std::min(i, larger_count) * larger + std::max<int64_t>(i - larger_count, 0) * smaller) * unit;
+    const int64_t first =
+        (std::min(i, larger_count) * larger + std::max<int64_t>(i - larger_count, 0) * smaller) * unit;
     if (first >= n) return {};
     const int64_t count = (i < larger_count ? larger : smaller) * unit;
     return {first, i == pieces - 1 ? n - first : std::min(count, n - first)};
@@ -100,12 +101,8 @@ inline void partition_2d(blas_matrix& a, blas_matrix& b, blas_matrix& c, gemm_th
 inline void decompose_matrices(blas_matrix& a, blas_matrix& b, blas_matrix& c, gemm_thread_opts& opts,
                                const gemm_kernel_map& map) {
   switch (opts.decomposition) {
-    case Decomposition::rows:
-      partition_1d(a, opts, map);
-      return partition_1d(c, opts, map);
-    case Decomposition::columns:
-      partition_1d(b, opts, map);
-      return partition_1d(c, opts, map);
+    case Decomposition::rows: partition_1d(a, opts, map); return partition_1d(c, opts, map);
+    case Decomposition::columns: partition_1d(b, opts, map); return partition_1d(c, opts, map);
     case Decomposition::grid_by_columns:
     case Decomposition::grid_by_rows: return partition_2d(a, b, c, opts, map);
     case Decomposition::depth_whole_c:

@@ -16,25 +16,25 @@ namespace ozr::blas {
 
 struct work_task {
   enum Command : int64_t { pack_a = -1, pack_b = -2, nothing_yet = -998, stop = -999 };  // >= 0: multiply that task
-  int64_t i, j, p;     // block of rows, of columns, of the depth
+  int64_t i, j, p;  // block of rows, of columns, of the depth
   int64_t command;
-  int64_t piece;       // which of `pieces` slices of the A block to pack
+  int64_t piece;  // which of `pieces` slices of the A block to pack
   int64_t pieces;
-  int32_t buffer;      // the A buffer that the task reads or fills
+  int32_t buffer;  // the A buffer that the task reads or fills
 };
 
 struct gemm_scheduler {
   int32_t groups;
-  int32_t lock;                  // for everything below but the sizes
-  int64_t window;                // tasks of one block of A
+  int32_t lock;    // for everything below but the sizes
+  int64_t window;  // tasks of one block of A
   int64_t m, n, k, mb, nb, kb;
   int64_t m_blocks, n_blocks, k_blocks, nk_blocks, total;
-  int64_t done;                  // every task below is complete
-  int64_t next;                  // the next one to hand out
-  int64_t a_next;                // the first one whose block of A isn't packed
-  int64_t* current;              // what each group works on: a task, pack_a, or `stop` for none
+  int64_t done;      // every task below is complete
+  int64_t next;      // the next one to hand out
+  int64_t a_next;    // the first one whose block of A isn't packed
+  int64_t* current;  // what each group works on: a task, pack_a, or `stop` for none
   struct team_info* teams;
-  int32_t parity;                // the buffer that the tasks now read
+  int32_t parity;  // the buffer that the tasks now read
   int32_t a_claimed, a_done, a_pieces;
 
   Range rows(const work_task& t) const { return block(t.i, mb, m); }

@@ -55,7 +55,9 @@ void pack_slice_of_b(const ThreadCall<T>& x, blas_matrix block, blas_matrix pack
 
 // Each thread multiplies its block by itself.
 template <class T>
-void omp_no_parallel_copy(ThreadCall<T>& x) { x.whole(); }
+void omp_no_parallel_copy(ThreadCall<T>& x) {
+  x.whole();
+}
 
 // The frame of all bodies whose team needs the same rows of A: the threads pack a block of up to `rows` x kb together,
 // then multiply(part, own, i, p) does one thread's work with it. `part` holds the block of A from (i, p) on and the

@@ -34,14 +34,17 @@ bool is_tiny_for_many_cores(int64_t m, int64_t n, int64_t k) {
 template <class T>
 void thread_checker(int64_t m, int64_t n, int64_t k, gemm_thread_opts& opts, double weight = 1) {
   const int32_t domain = opts.domain_threads = ozr_serv_domain_get_max_threads(OZR_DOMAIN_BLAS);
-  const bool many_core = opts.cpu_class == 6;
+  const bool many_core = opts.cpu_class == cpu::many_core;
   const double operations = (is_complex<T> ? 8.0 : 2.0) * m * n * k * weight;
-  const double cost = (many_core ? 0.3125 : opts.cpu_class == 7 ? 0.03125 : 0.0625) * (sizeof(real_t<T>) / 8.0);
+  const double cost = (many_core                       ? 0.3125
+                       : opts.cpu_class == cpu::avx512 ? 0.03125
+                                                       : 0.0625) *
+                      (sizeof(real_t<T>) / 8.0);
   int32_t& team = opts.team_size;
   team = 1;
   if (domain <= 1 || !outlasts_a_region<T>(operations) || (many_core && is_tiny_for_many_cores<T>(m, n, k))) return;
   team = domain;
-  if (letter<T> == 's' && !many_core && opts.cpu_class != 7 && m > 10 * n && n < domain && m / domain < 24)
+  if (letter<T> == 's' && !many_core && opts.cpu_class != cpu::avx512 && m > 10 * n && n < domain && m / domain < 24)
     team = static_cast<int32_t>(std::max<int64_t>(m / 24, 1));
   const double work = operations * cost;
   if (many_core) team = worthwhile_threads(work, team, 2500, 3000, true);
@@ -64,11 +67,11 @@ bool nocopy_checker(const gemm_call_ctxt<T>& ctxt, const blas_matrix& a, const b
   const bool aligned = is_multiple_of_256(a.ld) || is_multiple_of_256(b.ld) || is_multiple_of_256(c.ld);
   const bool deep = (m <= 378 && n <= 378 && 378 * t <= k) || (378 * t <= m && 378 * t <= k);
   switch (opts.cpu_class) {
-    case 5:
+    case cpu::avx2:
       if (deep) return false;
       if ((m <= 128 && n <= 128) || (single && plain_b && m <= 64)) return true;
       return plain_b ? 16 * t >= n || 2 * t >= k : n <= t || k <= t;
-    case 6: {
+    case cpu::many_core: {
       if (aligned) return false;
       const bool transposed_a = ctxt.transa_code == 1, transposed_b = ctxt.transb_code == 1;
       if (ozr_serv_cpuisqjx()) {
@@ -82,7 +85,7 @@ bool nocopy_checker(const gemm_call_ctxt<T>& ctxt, const blas_matrix& a, const b
       if (single && 20000 * t > m * n + m * k + n * k) return true;
       return plain_a ? 13 * t >= m || n <= 13 * t || k <= t : 6 * t >= m || n <= t || k <= t;
     }
-    case 7:
+    case cpu::avx512:
       if (!single) {
         if (aligned && m >= 32 && n >= 16) return false;
       } else if (!plain_a && plain_b) {
@@ -92,8 +95,7 @@ bool nocopy_checker(const gemm_call_ctxt<T>& ctxt, const blas_matrix& a, const b
       }
       if (deep) return false;
       return plain_b ? 28 * t >= m || n <= 28 * t || k <= t : (28 * t >= m && m >= n) || n <= 28 * t || k <= t;
-    default:
-      return false;
+    default: return false;
   }
 }
 

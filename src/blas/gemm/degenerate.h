@@ -17,7 +17,8 @@ struct StridedVector {
 // C's row i := beta*row + alpha*x*op(B), C's column := beta*column + alpha*op(A)*x.
 template <class T>
 void multiply_row(const GemmArguments<T>& g, int64_t i) {
-  const StridedVector<T> x = is(g.transa, 'N') ? StridedVector<T>{g.a + i, g.lda} : StridedVector<T>{g.a + i * g.lda, 1};
+  const StridedVector<T> x =
+      is(g.transa, 'N') ? StridedVector<T>{g.a + i, g.lda} : StridedVector<T>{g.a + i * g.lda, 1};
   const bool plain = is(g.transb, 'N');
   const int64_t rows = plain ? g.k : g.n, columns = plain ? g.n : g.k;
   entry::gemv(plain ? "T" : "N", &rows, &columns, &g.alpha, g.b, &g.ldb, x.data, &x.step, &g.beta, g.c + i, &g.ldc);
@@ -63,7 +64,8 @@ inline void rows_in_depth_pieces(const GemmArguments<float>& g) {
 template <class T>
 bool gemm_jump_to_level2(const GemmArguments<T>& g) {
   if (g.k == 0) return false;
-  const bool conjugated = is_complex<T> && (option_code(g.transa, "NTC", 3) == 2 || option_code(g.transb, "NTC", 3) == 2);
+  const bool conjugated =
+      is_complex<T> && (option_code(g.transa, "NTC", 3) == 2 || option_code(g.transb, "NTC", 3) == 2);
   if (g.m == 1 && !conjugated) {
     multiply_row(g, 0);
     return true;
@@ -71,14 +73,14 @@ bool gemm_jump_to_level2(const GemmArguments<T>& g) {
   if constexpr (!is_complex<T>) {
     constexpr int64_t few = 64 / sizeof(T), far = 2048 / sizeof(T);
     if (is(g.transb, 'N') && g.m < few && (g.lda < few || g.lda % far == 0) && g.ldc < few && g.ldb % far == 0 &&
-        ozr_serv_cpu_detect() == 6) {
+        ozr_serv_cpu_detect() == cpu::many_core) {
       for (int64_t i = 0; i < g.m; ++i) multiply_row(g, i);
       return true;
     }
   }
   if constexpr (letter<T> == 's') {
     if (is(g.transa, 'N') && option_code(g.transb, "NTC", 3) == 1 && g.n >= 50 && g.k >= 130 && g.m < 8 &&
-        ozr_serv_cpu_detect() == 4 && ozr_serv_domain_get_max_threads(OZR_DOMAIN_BLAS) == 1) {
+        ozr_serv_cpu_detect() == cpu::avx && ozr_serv_domain_get_max_threads(OZR_DOMAIN_BLAS) == 1) {
       rows_in_depth_pieces(g);
       return true;
     }
@@ -97,8 +99,8 @@ template <class T>
 bool use_smalln_kernels(const GemmArguments<T>& g, int32_t cpu_class) {
   if (is_complex<T> || is(g.transa, 'N') || !is(g.transb, 'N')) return false;
   const bool aligned = g.lda % 256 == 0 || g.ldb % 256 == 0 || g.ldc % 256 == 0;
-  const int64_t aligned_below = cpu_class == 7 ? 16 : cpu_class == 6 && letter<T> == 's' ? 8 : 0;
-  const bool pair = (cpu_class == 6 || cpu_class == 7) && (g.n == 2 || g.n == 3);
+  const int64_t aligned_below = cpu_class == cpu::avx512 ? 16 : cpu_class == cpu::many_core && letter<T> == 's' ? 8 : 0;
+  const bool pair = (cpu_class == cpu::many_core || cpu_class == cpu::avx512) && (g.n == 2 || g.n == 3);
   if (!pair && !(aligned && g.n < aligned_below)) return false;
   const int64_t threads = ozr_serv_domain_get_max_threads(OZR_DOMAIN_BLAS), rows = (g.m + threads - 1) / threads;
   omp_driver_stripes(g, static_cast<int32_t>((g.m + rows - 1) / rows));

@@ -23,8 +23,8 @@ RegionBody<T> region_body(const gemm_thread_opts& o) {
   }
 }
 
-// Opens the region. On each thread `choose(opts)` decides how the team shares the multiply, `call(opts)` gives the
-// thread's call, and `own_block` multiplies a block that no other thread has a part in. `opts` is the entry's own
+// Opens the region. On each thread `choose(opts, team)` decides how the team shares the multiply, `call(opts)` gives
+// the thread's call, and `own_block` multiplies a block that no other thread has a part in. `opts` is the entry's own
 // record, which holds what the team shares; its team size is at least 2, and neither alpha nor the depth is zero.
 template <class T, class Choose, class Call, class OwnBlock>
 void multiply_on_team(const gemm_thread_opts& opts, Choose&& choose, Call&& call, OwnBlock&& own_block) {
@@ -41,7 +41,7 @@ void multiply_on_team(const gemm_thread_opts& opts, Choose&& choose, Call&& call
     gemm_thread_opts o = opts;
     o.team_size = team.size;
     o.thread = team.rank;
-    if (team.size > 1) choose(o);
+    if (team.size > 1) choose(o, team);
     ThreadCall<T> x = call(o);
     if (team.size == 1) return own_block(x);
     const RegionBody<T> body = region_body<T>(o);
@@ -59,15 +59,17 @@ void multiply_on_team(const gemm_thread_opts& opts, Choose&& choose, Call&& call
 }
 
 template <class T>
-void gemm_omp_driver_v2(const gemm_call_ctxt<T>& ctxt, const blas_matrix& a, const blas_matrix& b,
-                        const blas_matrix& c, const gemm_thread_opts& opts) {
-  const auto call = [&](const gemm_thread_opts& o) { return ThreadCall<T>{ctxt, a, b, c, o, kernel_info(ctxt, a, b, c, o)}; };
+void gemm_omp_driver_v2(const gemm_call_ctxt<T>& ctxt, const blas_matrix& a, const blas_matrix& b, const blas_matrix& c,
+                        const gemm_thread_opts& opts) {
+  const auto call = [&](const gemm_thread_opts& o) {
+    return ThreadCall<T>{ctxt, a, b, c, o, kernel_info(ctxt, a, b, c, o)};
+  };
   if (nocopy_checker(ctxt, a, b, c, opts)) {
     gemm_thread_opts o = opts;
     set_thread_opts(ctxt, a, b, c, o);
     if (omp_simple_3d(call(o))) return;
   }
-  const auto choose = [&](gemm_thread_opts& o) {
+  const auto choose = [&](gemm_thread_opts& o, Team) {
     const int32_t team = o.team_size;
     set_thread_opts(ctxt, a, b, c, o);
     if (o.body != Body::simple_3d) return;

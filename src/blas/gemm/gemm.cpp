@@ -1,7 +1,8 @@
 // ozr_blas_?gemm: C := alpha*op(A)*op(B) + beta*C. The routes of a call, in their order, are in `gemm` below.
+#include "blas/interface1/gemm.h"
+
 #include "blas/gemm/degenerate.h"
 #include "blas/gemm/driver.h"
-#include "blas/interface1/gemm.h"
 
 namespace ozr::blas {
 namespace {
@@ -15,11 +16,10 @@ void on_kernel_interface_2(const GemmArguments<T>& g, bool strict) {
   // Strict results come from one kernel, whatever the number of threads.
   if (opts.team_size == 1 && !strict) return g.run_serially();
   if (!strict && use_smalln_kernels(g, opts.cpu_class)) return;
-  gemm_omp_driver_v2(
-      call_ctxt(Operation::gemm, nullptr, nullptr, nullptr, g.transa, g.transb, g.alpha, g.beta),
-      blas_initialize_matrix(nullptr, nullptr, g.transa, g.m, g.k, g.a, g.lda),
-      blas_initialize_matrix(nullptr, nullptr, g.transb, g.k, g.n, g.b, g.ldb),
-      blas_initialize_matrix(nullptr, nullptr, nullptr, g.m, g.n, g.c, g.ldc), opts);
+  gemm_omp_driver_v2(call_ctxt(Operation::gemm, nullptr, nullptr, nullptr, g.transa, g.transb, g.alpha, g.beta),
+                     blas_initialize_matrix(nullptr, nullptr, g.transa, g.m, g.k, g.a, g.lda),
+                     blas_initialize_matrix(nullptr, nullptr, g.transb, g.k, g.n, g.b, g.ldb),
+                     blas_initialize_matrix(nullptr, nullptr, nullptr, g.m, g.n, g.c, g.ldc), opts);
 }
 
 template <class T>
@@ -30,8 +30,7 @@ void gemm(ozr_letter transa, ozr_letter transb, ozr_in m, ozr_in n, ozr_in k, co
   if (!gemm_arguments_are_sound(transa, transb, *m, *n, *k, *lda, *ldb, *ldc))
     return g.run_serially();  // the kernel reports them
   const bool interface_2 = ozr_blas_get_kernel_api_version() == 2;
-  constexpr int32_t strict = 0x10000;
-  if (interface_2 && (ozr_serv_cbwr_get(-1) & strict)) return on_kernel_interface_2(g, true);
+  if (interface_2 && cbwr::strict()) return on_kernel_interface_2(g, true);
   if (gemm_jump_to_level2(g)) return;
   if (const int32_t stripes = ozr_serv_get_num_stripes(); stripes > 0) return omp_driver_stripes(g, stripes);
   if (!interface_2) return gemm_omp_driver_v1(g);

@@ -26,7 +26,7 @@ void gemmger(ozr_letter transa, ozr_letter transb, ozr_in m, ozr_in n, const T* 
 }  // namespace
 }  // namespace ozr::blas
 
-#define EXPORT(p, T)                                                                                             \
+#define EXPORT(p, T)                                                                                               \
   OZR_EXPORT(void, ozr_blas_##p##gemmger, ozr::blas::gemmger<T>, ozr_letter, ozr_letter, ozr_in, ozr_in, const T*, \
              const T*, ozr_in, const T*, ozr_in, const T*, T*, ozr_in)
 OZR_FOR_ELEMENTS(EXPORT)

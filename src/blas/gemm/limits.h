@@ -15,16 +15,16 @@ struct GridLimits {
 };
 
 struct OptionLimits {
-  int64_t depth_mn;          // the depth is split only for m*n below this
-  double depth_columns;      // and into blocks of about so many columns
-  int64_t row_rule_n;        // rows for m > n when row_rule_n*T > n, or every thread gets enough of them:
+  int64_t depth_mn;      // the depth is split only for m*n below this
+  double depth_columns;  // and into blocks of about so many columns
+  int64_t row_rule_n;    // rows for m > n when row_rule_n*T > n, or every thread gets enough of them:
   int64_t avx2_rows, avx512_rows;
 
   int64_t avx2_ahead_n, avx2_panel;
   GridLimits avx2_grid;
 
   int64_t avx512_ahead_m, avx512_ahead_n, avx512_group_n, avx512_panel;
-  int64_t avx512_wide;       // n a thread from which the team shares A; 0: n of 4000
+  int64_t avx512_wide;  // n a thread from which the team shares A; 0: n of 4000
   GridLimits avx512_grid;
 
   // Fast memory: bytes a column and a row want, and for how many of them a thread.
@@ -36,25 +36,57 @@ template <class T>
 constexpr OptionLimits option_limits() {
   switch (letter<T>) {
     case 's':
-      return {26214400, 960, 1, 8, 16,
-              384, 16000, {384, 384, 384, 192, 768, 384, 192, 768},
-              6144, 384, 384, 6144, 96, {0, 0, 384, 192, 768, 384, 192, 768},
-              1344, 2688, 2000, 112, 20000, 256, 112, 224, 6400};
+      return {26214400, 960,
+              1,        8,
+              16,       384,
+              16000,    {384, 384, 384, 192, 768, 384, 192, 768},
+              6144,     384,
+              384,      6144,
+              96,       {0, 0, 384, 192, 768, 384, 192, 768},
+              1344,     2688,
+              2000,     112,
+              20000,    256,
+              112,      224,
+              6400};
     case 'd':
-      return {13107200, 480, 2, 4, 8,
-              192, 8000, {192, 192, 192, 96, 384, 192, 96, 384},
-              3072, 96, 192, 3072, 48, {0, 0, 192, 96, 384, 192, 96, 384},
-              2688, 5376, 2000, 56, 10000, 128, 112, 112, 6400};
+      return {13107200, 480,
+              2,        4,
+              8,        192,
+              8000,     {192, 192, 192, 96, 384, 192, 96, 384},
+              3072,     96,
+              192,      3072,
+              48,       {0, 0, 192, 96, 384, 192, 96, 384},
+              2688,     5376,
+              2000,     56,
+              10000,    128,
+              112,      112,
+              6400};
     case 'c':
-      return {13107200, 480, 1, 8, 16,
-              192, 8000, {192, 96, 192, 96, 192, 192, 96, 192},
-              3072, 192, 192, 3072, 48, {0, 0, 192, 96, 192, 192, 96, 192},
-              2688, 5376, 2000, 56, 10000, 128, 112, 112, 6400};
+      return {13107200, 480,
+              1,        8,
+              16,       192,
+              8000,     {192, 96, 192, 96, 192, 192, 96, 192},
+              3072,     192,
+              192,      3072,
+              48,       {0, 0, 192, 96, 192, 192, 96, 192},
+              2688,     5376,
+              2000,     56,
+              10000,    128,
+              112,      112,
+              6400};
     default:
-      return {6553600, 240, 2, 4, 8,
-              96, 4000, {96, 96, 96, 48, 192, 96, 48, 192},
-              1536, 48, 48, 1536, 0, {0, 0, 48, 24, 192, 48, 24, 192},
-              5376, 10752, 1000, 28, 5000, 64, 60, 56, 3200};
+      return {6553600, 240,
+              2,       4,
+              8,       96,
+              4000,    {96, 96, 96, 48, 192, 96, 48, 192},
+              1536,    48,
+              48,      1536,
+              0,       {0, 0, 48, 24, 192, 48, 24, 192},
+              5376,    10752,
+              1000,    28,
+              5000,    64,
+              60,      56,
+              3200};
   }
 }
 
@@ -78,8 +110,8 @@ bool splits_small_depth(double m, double n, double k, int64_t threads) {
         if (-193 >= 0.8 * m + 2.4 * n - 0.8 * k)
           return -1354 >= -3.8 * m - 2.1 * n - 1.8 * k ? 1 : 0.00132 * m - 0.01133 * n + 0.00029 * k + 0.96361;
         if (321 >= m + 6.2 * n)
-          return -173.33333 >= -15.1 * m - 0.06667 * n + 0.5 * k
-                     ? 0.04244 * m - 0.01209 * n - 0.00044 * k - 0.11327 : 1;
+          return -173.33333 >= -15.1 * m - 0.06667 * n + 0.5 * k ? 0.04244 * m - 0.01209 * n - 0.00044 * k - 0.11327
+                                                                 : 1;
         return 0;
       case 'd':
         if (large) {
@@ -119,9 +151,8 @@ bool splits_small_depth(double m, double n, double k, int64_t threads) {
           return 1.6 * m - 4.4 * n - 0.8 * k <= -2148 ? 1 : 0.00322 * n - 0.00381 * m + 0.00063 * k - 0.20253;
         }
         if (n <= 32)
-          return -6.86667 * m - 19.4 * n - 0.6 * k <= -748.33333
-                     ? 0.00087 * m - 0.0248 * n + 0.00005 * k + 0.93857
-                     : -0.04956 * m - 0.03524 * n + 0.00083 * k + 1.76104;
+          return -6.86667 * m - 19.4 * n - 0.6 * k <= -748.33333 ? 0.00087 * m - 0.0248 * n + 0.00005 * k + 0.93857
+                                                                 : -0.04956 * m - 0.03524 * n + 0.00083 * k + 1.76104;
         if (2.9 * n + 4.9 * m - 0.8 * k > -225) return 0;
         return 2.75 * n + 0.05 * m <= 139.91667 ? 0.00064 * m - 0.03792 * n + 0.00002 * k + 2.20608
                                                 : -0.00336 * m - 0.00109 * n + 0.00015 * k + 1.01343;

@@ -207,8 +207,8 @@ void set_thread_opts(const gemm_call_ctxt<T>& ctxt, const blas_matrix& a, const 
   o.body = Body::no_parallel_copy;
   o.rounding = Rounding::balanced;
   const bool no_copy = nocopy_checker(ctxt, a, b, c, o);
-  if (o.cpu_class == 6) set_thread_opts_avx512_kxn(ctxt, a, b, s, no_copy, o);
-  else if (o.cpu_class == 7) set_thread_opts_avx512<T>(s, no_copy, ctxt.transa_code == 1, o);
+  if (o.cpu_class == cpu::many_core) set_thread_opts_avx512_kxn(ctxt, a, b, s, no_copy, o);
+  else if (o.cpu_class == cpu::avx512) set_thread_opts_avx512<T>(s, no_copy, ctxt.transa_code == 1, o);
   else set_thread_opts_avx2<T>(s, no_copy, o);
 }
 

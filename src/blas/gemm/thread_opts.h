@@ -17,10 +17,21 @@
 namespace ozr::blas {
 
 enum class Decomposition : int32_t {
-  rows = 0, columns = 1, grid_by_columns = 2, grid_by_rows = 3, none = 4, depth = 5, depth_whole_c = 6, look_ahead = 7
+  rows = 0,
+  columns = 1,
+  grid_by_columns = 2,
+  grid_by_rows = 3,
+  none = 4,
+  depth = 5,
+  depth_whole_c = 6,
+  look_ahead = 7
 };
 enum class Body : int32_t {
-  no_parallel_copy = 0, parallel_acopy = 1, parallel_acopy_lookahead = 2, parallel_abcopy = 4, simple_3d = 5
+  no_parallel_copy = 0,
+  parallel_acopy = 1,
+  parallel_acopy_lookahead = 2,
+  parallel_abcopy = 4,
+  simple_3d = 5
 };
 enum class Rounding : int32_t { balanced = 0, remainder_first = 1, register_blocks = 2 };
 
@@ -28,22 +39,22 @@ struct gemm_buffer_info;
 
 struct gemm_thread_opts {
   int32_t cpu_class;
-  int32_t thread;            // in a copying body: the rank within the first-level team
+  int32_t thread;  // in a copying body: the rank within the first-level team
   int32_t domain_threads;
   int32_t team_size;
-  int32_t first_size;        // threads of the first-level team
-  int32_t second_rank;       // -1: no second-level team
+  int32_t first_size;   // threads of the first-level team
+  int32_t second_rank;  // -1: no second-level team
   int32_t unused24;
   int32_t second_size;
   int32_t second_size_again;
-  int32_t group_size;        // threads of a look-ahead group: 1, 2 or 4
+  int32_t group_size;  // threads of a look-ahead group: 1, 2 or 4
   int32_t grid_m, grid_n, grid_k;
-  int32_t block_divisor;     // of the look-ahead body's column block
+  int32_t block_divisor;  // of the look-ahead body's column block
   int32_t kernel_block_flag;
   int32_t interface_level;
-  int64_t panel_rows;        // row block of the look-ahead body's A buffers when kernel_block_flag is 0;
-                             // for parallel_abcopy, the rows of the tallest row of the grid
-  int32_t remainder;         // left by the last split that hands it to the first threads
+  int64_t panel_rows;  // row block of the look-ahead body's A buffers when kernel_block_flag is 0;
+                       // for parallel_abcopy, the rows of the tallest row of the grid
+  int32_t remainder;   // left by the last split that hands it to the first threads
   int32_t unused76;
   Decomposition decomposition;
   Body body;
@@ -51,7 +62,7 @@ struct gemm_thread_opts {
   int32_t square_groups;
   int32_t many_core_model;
   int32_t team_slots;
-  int32_t first_index;       // slot of the first-level team, -1: none
+  int32_t first_index;  // slot of the first-level team, -1: none
   int32_t unused108;
   gemm_buffer_info* first_buffers;
   ozr_barrier* first_barrier;
@@ -59,16 +70,16 @@ struct gemm_thread_opts {
   int32_t unused132;
   gemm_buffer_info* second_buffers;
   ozr_barrier* second_barrier;
-  void* scheduler;           // -> scheduler_area of the entry's record
+  void* scheduler;  // -> scheduler_area of the entry's record
   union {
     unsigned char scheduler_area[160];
-    struct {                 // a no-copy split has no scheduler and keeps its block sizes here
+    struct {  // a no-copy split has no scheduler and keeps its block sizes here
       unsigned char before[40];
       int64_t mb, nb, kb;
     } blocks;
   };
-  int32_t* status;           // -> status_word of the entry's record
-  int32_t status_word;       // 0 well, 1 some thread got no packing buffer
+  int32_t* status;      // -> status_word of the entry's record
+  int32_t status_word;  // 0 well, 1 some thread got no packing buffer
   uint32_t mxcsr;
   int32_t strict;
   int32_t unused340;

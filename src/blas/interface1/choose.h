@@ -27,7 +27,7 @@ class SchemeChooser {
   void choose_without_descriptor() {
     const bool threads_in_grid =
         (plan_.cpu_kind == CpuKind::barcelona && p == 'd') ||
-        (plan_.cpu_kind == CpuKind::bulldozer && (p == 'd' || (p != 'c' && ozr_serv_cbwr_get(1) == 1)));
+        (plan_.cpu_kind == CpuKind::bulldozer && (p == 'd' || (p != 'c' && cbwr::mode() == cbwr::off)));
     if (!threads_in_grid) return rows_or_columns();
     const bool squarish = t % 2 == 0 && 2 * n >= m && n <= 2 * m;
     grid(gemm_2D_bsrc<T>, squarish ? (t % 4 == 0 ? 4 : 2) : m > n ? t : 1, in_place);
@@ -75,7 +75,8 @@ class SchemeChooser {
   };
   Blocking blocking() const {
     if constexpr (is_complex<T>) {
-      constexpr Least least[] = {p == 'c' ? Least{800, 800, 150} : Least{400, 400, 200}, {7000, 3000, 0},
+      constexpr Least least[] = {p == 'c' ? Least{800, 800, 150} : Least{400, 400, 200},
+                                 {7000, 3000, 0},
                                  p == 'c' ? Least{1000, 1000, 128} : Least{600, 600, 128}};
       return {(16 * t <= n && 2 * n < m) || reaches(least[0]) || reaches(least[1]) || reaches(least[2]), true};
     } else if (plan_.cpu_kind == CpuKind::class_2_vkt_small_cache && t == 24) {

@@ -14,12 +14,12 @@ CpuKind cpu_kind() {
     return bulldozer ? CpuKind::bulldozer : CpuKind::other;
   }
   switch (ozr_serv_cpu_detect()) {
-    case 2:
+    case cpu::ssse3:
       if (!ozr_serv_cpuhasvkt()) return CpuKind::class_2;
       return ozr_serv_get_cache_size(2) > (3 << 20) ? CpuKind::class_2_vkt : CpuKind::class_2_vkt_small_cache;
-    case 3: return CpuKind::class_3;
-    case 4: return CpuKind::class_4;
-    case 5: return CpuKind::class_5;
+    case cpu::sse4_2: return CpuKind::class_3;
+    case cpu::avx: return CpuKind::class_4;
+    case cpu::avx2: return CpuKind::class_5;
     default: return CpuKind::other;
   }
 }
@@ -32,15 +32,12 @@ bool worth_a_team(int64_t m, int64_t n, int64_t k, int64_t t, CpuKind kind) {
   const int64_t half = std::max<int64_t>(1, t / 2), mh = m / 2, nh = n / half, work = nh * k * mh;
   const int64_t traffic = mh * nh + nh * k + k * mh;
   bool pays = k > 4 && mh > 2;
-  if (p == 'd')
-    pays = (work / 512 > 36 / half || traffic / 128 > 48 / half || k > 512 / half) && !(nh < 1 && t <= 8);
+  if (p == 'd') pays = (work / 512 > 36 / half || traffic / 128 > 48 / half || k > 512 / half) && !(nh < 1 && t <= 8);
   else if (p == 's')
     pays = k > 4 && mh > 4 && (nh >= 2 || (nh == 1 && n >= 6 && k >= 256 && m >= 256)) &&
            (work / 512 > 18 || traffic / 256 > 24 || k > 256);
-  else if (p == 'c')
-    pays = pays && (work / 128 > 48 / half || traffic / 128 > 48 / half || k > 256 / half);
-  else
-    pays = pays && (work / 128 > 24 / half || traffic / 64 > 24 / half || k > 256 / half);
+  else if (p == 'c') pays = pays && (work / 128 > 48 / half || traffic / 128 > 48 / half || k > 256 / half);
+  else pays = pays && (work / 128 > 24 / half || traffic / 64 > 24 / half || k > 256 / half);
   if (!pays || t <= 8) return pays;
 
   const int64_t mq = m / t, nq = n / t;  // large teams need more
@@ -124,7 +121,7 @@ void gemm_omp_driver_v1(const GemmArguments<T>& g) {
   const int64_t threads = ozr_serv_domain_get_max_threads(OZR_DOMAIN_BLAS);
   if (threads <= 1) {
     const bool in_bands = !is_complex<T> && kind == CpuKind::class_2_vkt_small_cache &&
-                          (ozr_serv_omp_in_parallel() || ozr_serv_cbwr_get(1) != 1);
+                          (ozr_serv_omp_in_parallel() || cbwr::mode() != cbwr::off);
     return in_bands ? gemm_xgemm_external_omp(g) : g.run_serially();
   }
   if (!worth_a_team<T>(g.m, g.n, g.k, threads, kind)) return g.run_serially();

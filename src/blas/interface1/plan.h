@@ -7,16 +7,25 @@
 namespace ozr::blas {
 
 enum class CpuKind : int32_t {
-  other, class_2, class_2_vkt, class_3, class_2_vkt_small_cache, class_4, barcelona, class_5, bulldozer
+  other,
+  class_2,
+  class_2_vkt,
+  class_3,
+  class_2_vkt_small_cache,
+  class_4,
+  barcelona,
+  class_5,
+  bulldozer
 };
 
-template <class T> struct gemm_v1_prototype;
+template <class T>
+struct gemm_v1_prototype;
 template <class T>
 using Scheme = void (*)(const GemmArguments<T>&, const gemm_v1_prototype<T>&, Team);
 
 template <class T>
 struct gemm_v1_prototype {
-  int64_t nthreads;                        // that take part; the others pass the barriers
+  int64_t nthreads;  // that take part; the others pass the barriers
   int64_t grid_rows = 1, grid_cols = 1;
   Scheme<T> scheme = nullptr;
   int32_t kernel_mode = in_place;
@@ -24,7 +33,7 @@ struct gemm_v1_prototype {
   T *packed_a_area = nullptr, *packed_b_area = nullptr;
   CpuKind cpu_kind;
   bool has_descriptor = false;
-  gemm_kernel_desc<T> desc{};              // with the block sizes of the scheme
+  gemm_kernel_desc<T> desc{};  // with the block sizes of the scheme
 
   // A product of blocks, packed ones as the kernel mode says.
   void multiply(const GemmArguments<T>& g) const {

@@ -35,8 +35,9 @@ template <class T, class Multiply>
 void update_rectangle(const TriangleUpdate<T>& u, Range rows, Range columns, Multiply multiply) {
   if (rows.empty() || columns.empty()) return;
   const auto add = [&](const TriangleUpdate<T>& x) {
-    multiply(GemmArguments<T>{x.transa, x.transb, x.n, x.n, x.k, x.alpha, x.a, x.lda, x.b, x.ldb, x.beta, x.c, x.ldc}
-                 .tile(rows, columns));
+    multiply(
+        GemmArguments<T>{x.transa, x.transb, x.n, x.n, x.k, x.alpha, x.a, x.lda, x.b, x.ldb, x.beta, x.c, x.ldc}.tile(
+            rows, columns));
   };
   add(u);
   if (u.has_two_passes()) add(u.second_pass());
@@ -124,29 +125,29 @@ struct Rank2kWindow {
 };
 inline constexpr int64_t any = Rank2kWindow::any;
 inline constexpr Rank2kWindow double_windows[] = {
-    {4, 0, any, '*', '*', 100, any, 100, any}, {4, 24, 24, 'N', '*', 0, 64, 0, 4384},
-    {4, 12, 12, 'N', '*', 0, 64, 0, 3232},     {4, 16, 16, 'N', '*', 0, 32, 0, 3296},
-    {4, 16, 16, 'N', '*', 33, 99, 0, 6368},    {4, 8, 8, 'N', 'L', 0, 32, 0, 1248},
-    {4, 8, 8, 'N', 'U', 0, 32, 0, 3168},       {5, 0, any, '*', '*', 100, any, 100, any},
-    {5, 28, 28, 'N', '*', 0, 32, 0, 3744},     {5, 28, 28, 'N', '*', 33, 64, 0, 5024},
-    {5, 14, 14, 'N', '*', 0, 32, 0, 2656},     {5, 14, 14, 'N', '*', 33, 64, 0, 3680},
-    {5, 4, 4, 'N', '*', 0, 32, 0, 1376}};
+    {cpu::avx, 0, any, '*', '*', 100, any, 100, any}, {cpu::avx, 24, 24, 'N', '*', 0, 64, 0, 4384},
+    {cpu::avx, 12, 12, 'N', '*', 0, 64, 0, 3232},     {cpu::avx, 16, 16, 'N', '*', 0, 32, 0, 3296},
+    {cpu::avx, 16, 16, 'N', '*', 33, 99, 0, 6368},    {cpu::avx, 8, 8, 'N', 'L', 0, 32, 0, 1248},
+    {cpu::avx, 8, 8, 'N', 'U', 0, 32, 0, 3168},       {cpu::avx2, 0, any, '*', '*', 100, any, 100, any},
+    {cpu::avx2, 28, 28, 'N', '*', 0, 32, 0, 3744},    {cpu::avx2, 28, 28, 'N', '*', 33, 64, 0, 5024},
+    {cpu::avx2, 14, 14, 'N', '*', 0, 32, 0, 2656},    {cpu::avx2, 14, 14, 'N', '*', 33, 64, 0, 3680},
+    {cpu::avx2, 4, 4, 'N', '*', 0, 32, 0, 1376}};
 inline constexpr Rank2kWindow single_windows[] = {
-    {4, 0, any, 'N', 'L', 100, any, 100, any},  {4, 0, any, 'T', 'L', 100, any, 100, 2500},
-    {4, 16, any, 'N', 'L', 64, 99, 0, 7000},    {4, 12, 12, 'N', 'L', 64, 99, 0, 4600},
-    {4, 8, 8, 'N', 'L', 64, 99, 0, any},        {4, 0, any, '*', 'U', 100, any, 0, 2300},
-    {4, 17, any, 'N', 'U', 64, 99, 0, 6000},    {4, 16, 16, 'N', 'U', 64, 99, 0, 7000},
-    {4, 12, 15, 'N', 'U', 64, 99, 0, 4600},     {4, 8, 8, 'N', 'U', 64, 99, 0, any},
-    {5, 0, any, 'N', '*', 100, any, 100, any},  {5, 0, any, 'T', 'L', 100, any, 100, any},
-    {5, 0, any, 'T', 'U', 100, any, 100, 3600}, {5, 28, any, 'N', '*', 64, 99, 0, 7000},
-    {5, 14, 27, 'N', '*', 64, 99, 0, 5000},     {5, 0, 4, 'N', '*', 64, 99, 0, any}};
+    {cpu::avx, 0, any, 'N', 'L', 100, any, 100, any},   {cpu::avx, 0, any, 'T', 'L', 100, any, 100, 2500},
+    {cpu::avx, 16, any, 'N', 'L', 64, 99, 0, 7000},     {cpu::avx, 12, 12, 'N', 'L', 64, 99, 0, 4600},
+    {cpu::avx, 8, 8, 'N', 'L', 64, 99, 0, any},         {cpu::avx, 0, any, '*', 'U', 100, any, 0, 2300},
+    {cpu::avx, 17, any, 'N', 'U', 64, 99, 0, 6000},     {cpu::avx, 16, 16, 'N', 'U', 64, 99, 0, 7000},
+    {cpu::avx, 12, 15, 'N', 'U', 64, 99, 0, 4600},      {cpu::avx, 8, 8, 'N', 'U', 64, 99, 0, any},
+    {cpu::avx2, 0, any, 'N', '*', 100, any, 100, any},  {cpu::avx2, 0, any, 'T', 'L', 100, any, 100, any},
+    {cpu::avx2, 0, any, 'T', 'U', 100, any, 100, 3600}, {cpu::avx2, 28, any, 'N', '*', 64, 99, 0, 7000},
+    {cpu::avx2, 14, 27, 'N', '*', 64, 99, 0, 5000},     {cpu::avx2, 0, 4, 'N', '*', 64, 99, 0, any}};
 
 template <class T>
 bool rank_2k_in_pairs(const TriangleUpdate<T>& u, int64_t threads) {
   if constexpr (is_complex<T>) return false;
-  const int32_t cpu_class = ozr_serv_cpu_detect(), mode = ozr_serv_cbwr_get(1);
-  const int32_t branch = mode == 2 ? ozr_serv_cbwr_get_auto_branch() : mode;
-  if (mode != 1 && branch != 9 && branch != 10) return false;
+  const int32_t cpu_class = ozr_serv_cpu_detect(), mode = cbwr::mode();
+  const int32_t branch = mode == cbwr::automatic ? ozr_serv_cbwr_get_auto_branch() : mode;
+  if (mode != cbwr::off && branch != 9 && branch != 10) return false;
   const auto holds = [&](const Rank2kWindow& w) {
     return w.cpu_class == cpu_class && w.least_threads <= threads && threads <= w.most_threads &&
            (w.trans == '*' || (w.trans == 'N') == is(u.transa, 'N')) &&
@@ -158,8 +159,9 @@ bool rank_2k_in_pairs(const TriangleUpdate<T>& u, int64_t threads) {
 
 // Old processors, and the reproducibility modes that promise their results.
 inline bool rank_k_in_diagonal_blocks() {
-  const int32_t mode = ozr_serv_cbwr_get(1), branch = ozr_serv_cbwr_get_auto_branch();
-  return ozr_serv_cpu_detect() < 2 || (mode >= 3 && mode <= 7) || (mode == 2 && branch >= 4 && branch <= 7);
+  const int32_t mode = cbwr::mode(), branch = ozr_serv_cbwr_get_auto_branch();
+  return ozr_serv_cpu_detect() < cpu::ssse3 || (mode >= cbwr::compatible && mode <= cbwr::sse4_1) ||
+         (mode == cbwr::automatic && branch >= cbwr::sse2 && branch <= cbwr::sse4_1);
 }
 
 template <class T>
@@ -169,9 +171,7 @@ void rank_k_omp_driver_v1(const TriangleUpdate<T>& u) {
   if (threads <= 1 || u.alpha == T(0) || u.k == 0) return whole();
   if (u.operation == Operation::gemmt) {
     OZR_ROAD("interface_1.triangle_columns");
-    run_team(threads, [&](Team team) {
-      update_columns(u, triangle_split(u.n, team.size, team.rank, !u.is_lower()));
-    });
+    run_team(threads, [&](Team team) { update_columns(u, triangle_split(u.n, team.size, team.rank, !u.is_lower())); });
     return;
   }
   if (u.has_two_passes()) {

@@ -25,7 +25,8 @@ inline Range chunk(int64_t n, int64_t first, int64_t size) { return {first, std:
 template <class T>
 void gemm_1D_row(const GemmArguments<T>& g, const gemm_v1_prototype<T>& plan, Team team) {
   if (team.master()) OZR_ROAD("interface_1.rows");
-  if (const Range rows = even_share(g.m, plan.nthreads, team.rank); !rows.empty()) plan.multiply(g.tile(rows, {0, g.n}));
+  if (const Range rows = even_share(g.m, plan.nthreads, team.rank); !rows.empty())
+    plan.multiply(g.tile(rows, {0, g.n}));
 }
 
 template <class T>
@@ -70,8 +71,8 @@ void gemm_2D_xgemm_p(const GemmArguments<T>& g, const gemm_v1_prototype<T>& plan
   if (team.master()) OZR_ROAD("interface_1.cache_blocks");
   const int64_t p = plan.grid_rows, q = plan.grid_cols;
   if (team.rank >= p * q) return;
-  const GemmArguments<T> own = g.tile(granular_share(g.m, p, team.rank % p, plan.desc.row_granule),
-                                      last_takes_rest(g.n, q, team.rank / p));
+  const GemmArguments<T> own =
+      g.tile(granular_share(g.m, p, team.rank % p, plan.desc.row_granule), last_takes_rest(g.n, q, team.rank / p));
   const auto& blocks = plan.desc;
   for (int64_t j = 0; j < own.n; j += blocks.column_block)
     for (int64_t i = 0; i < own.m; i += blocks.row_block)
@@ -116,7 +117,8 @@ void gemm_1D_with_copy_0(const GemmArguments<T>& g, const gemm_v1_prototype<T>& 
       team.barrier();
       for (int64_t i = 0; works && i < rows.count; i += blocks.row_block) {
         const Range part = chunk(rows.count, i, blocks.row_block);
-        multiply_packed<T>(plan, panel.tile({rows.first + i, part.count}, {0, columns.count}), nullptr, plan.packed_b_area);
+        multiply_packed<T>(plan, panel.tile({rows.first + i, part.count}, {0, columns.count}), nullptr,
+                           plan.packed_b_area);
       }
       team.barrier();
     }

@@ -11,8 +11,8 @@ template <class T>
 void multiply_serially(const SymmetricCall<T>& x) {
   const auto elements = [](const blas_matrix& m) { return reinterpret_cast<T*>(m.data); };
   const auto call = [&](auto kernel) {
-    kernel(x.ctxt.side, x.ctxt.uplo, &x.c.rows, &x.c.cols, &x.ctxt.alpha, elements(x.a), &x.a.ld, elements(x.b), &x.b.ld,
-           &x.ctxt.beta, elements(x.c), &x.c.ld);
+    kernel(x.ctxt.side, x.ctxt.uplo, &x.c.rows, &x.c.cols, &x.ctxt.alpha, elements(x.a), &x.a.ld, elements(x.b),
+           &x.b.ld, &x.ctxt.beta, elements(x.c), &x.c.ld);
   };
   if constexpr (is_complex<T>)
     if (x.ctxt.operation == Operation::hemm) return call([](auto... a) { kernel::hemm(a...); });

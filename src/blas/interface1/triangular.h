@@ -1,5 +1,5 @@
-// Triangular solves and multiplies on kernel interface 1: each thread runs the serial kernel on its own columns of B, or
-// on its own rows where A stands on the right.
+// Triangular solves and multiplies on kernel interface 1: each thread runs the serial kernel on its own columns of B,
+// or on its own rows where A stands on the right.
 #pragma once
 
 #include <algorithm>
@@ -28,9 +28,9 @@ template <class T>
 int64_t vectors_a_thread(const TriangularPieces& x, int64_t threads) {
   constexpr char p = letter<T>;
   const int64_t each = x.vectors() / threads;
-  const int64_t granule = x.cpu_class < 2 || p == 'z' ? 1
-                          : x.left                    ? (is_complex<T> || x.m <= 512 ? 1 : 4)
-                                                      : (p == 's' ? 8 : 4);
+  const int64_t granule = x.cpu_class < cpu::ssse3 || p == 'z' ? 1
+                          : x.left                             ? (is_complex<T> || x.m <= 512 ? 1 : 4)
+                                                               : (p == 's' ? 8 : 4);
   return each / granule * granule;
 }
 
@@ -38,7 +38,7 @@ int64_t vectors_a_thread(const TriangularPieces& x, int64_t threads) {
 template <class T>
 bool chunks_are_small(const TriangularPieces& x, int64_t threads) {
   constexpr char p = letter<T>;
-  if (x.cpu_class < 2) return x.tiny();
+  if (x.cpu_class < cpu::ssse3) return x.tiny();
   if (p == 'd' && x.solve && x.tiny()) return true;
   const int64_t each = x.vectors() / threads, own = vectors_a_thread<T>(x, threads);
   const double order = x.order(), unit = p == 'z' ? 128 : p == 's' && !x.left ? 512 : 256;
@@ -73,7 +73,7 @@ Division division(const TriangularPieces& x, int64_t threads) {
       d.block = 4;
       d.small |= (triangle <= 1 && panel < 4) || triangle + panel <= 10;
     }
-  } else if (x.cpu_class == 3) {
+  } else if (x.cpu_class == cpu::sse4_2) {
     if (p != 'd') return d;
     d.block = 4;
     small_below(16, 20);
@@ -93,12 +93,13 @@ void triangular_omp_driver_v1(TriangularPieces x, Run&& run) {
   if (most < 2) return whole();
   x.cpu_class = ozr_serv_cpu_detect();
   int64_t threads = x.solve ? std::min(most, total) : most;
-  if (x.solve && (x.cpu_class == 3 || (x.cpu_class == 4 && x.left))) {
+  if (x.solve && (x.cpu_class == cpu::sse4_2 || (x.cpu_class == cpu::avx && x.left))) {
     const Division d = division<T>(x, threads);
     if (d.small || d.threads <= 1 || total <= d.block) return whole();
     OZR_ROAD("interface_1.triangular_division");
     run_team(d.threads, [&](Team team) {
-      const Range own = d.block ? block_split(total, team.size, team.rank, d.block) : block_split(total, team.size, team.rank);
+      const Range own =
+          d.block ? block_split(total, team.size, team.rank, d.block) : block_split(total, team.size, team.rank);
       if (!own.empty()) run(own);
     });
     return;

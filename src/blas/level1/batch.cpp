@@ -23,8 +23,8 @@ template <class Int, class T>
 void axpy_groups(const Int* n, const T* alpha, const T* const* x, const Int* incx, T* const* y, const Int* incy,
                  Int groups, const Int* size) {
   for (Int g = 0; g < groups; ++g) {
-    axpy_group(n[g], alpha + g, [=](int64_t i) { return x[i]; }, incx[g], [=](int64_t i) { return y[i]; }, incy[g],
-               size[g]);
+    axpy_group(
+        n[g], alpha + g, [=](int64_t i) { return x[i]; }, incx[g], [=](int64_t i) { return y[i]; }, incy[g], size[g]);
     x += size[g];
     y += size[g];
   }
@@ -41,17 +41,18 @@ void axpy_batch(ozr_in n, const T* alpha, const T* const* x, ozr_in incx, T* con
 template <class T>
 void axpy_batch_strided(ozr_in n, const T* alpha, const T* x, ozr_in incx, ozr_in stridex, T* y, ozr_in incy,
                         ozr_in stridey, ozr_in problems) {
-  axpy_group(*n, alpha, [=](int64_t i) { return x + i * *stridex; }, *incx,
-             [=](int64_t i) { return y + i * *stridey; }, *incy, *problems);
+  axpy_group(
+      *n, alpha, [=](int64_t i) { return x + i * *stridex; }, *incx, [=](int64_t i) { return y + i * *stridey; }, *incy,
+      *problems);
 }
 
 }  // namespace
 
-#define EXPORT(p, T)                                                                                             \
-  OZR_EXPORT(void, ozr_blas_##p##axpy_batch, axpy_batch<T>, ozr_in, const T*, const T* const*, ozr_in,           \
-             T* const*, ozr_in, ozr_in, ozr_in, int32_t)                                                         \
-  OZR_EXPORT(void, ozr_blas_##p##axpy_batch_strided, axpy_batch_strided<T>, ozr_in, const T*, const T*, ozr_in,  \
-             ozr_in, T*, ozr_in, ozr_in, ozr_in)                                                                 \
+#define EXPORT(p, T)                                                                                              \
+  OZR_EXPORT(void, ozr_blas_##p##axpy_batch, axpy_batch<T>, ozr_in, const T*, const T* const*, ozr_in, T* const*, \
+             ozr_in, ozr_in, ozr_in, int32_t)                                                                     \
+  OZR_EXPORT(void, ozr_blas_##p##axpy_batch_strided, axpy_batch_strided<T>, ozr_in, const T*, const T*, ozr_in,   \
+             ozr_in, T*, ozr_in, ozr_in, ozr_in)                                                                  \
   OZR_EXPORT(void, ozr_blas_##p##axpy_direct, kernel::axpy, ozr_in, const T*, const T*, ozr_in, T*, ozr_in)
 OZR_FOR_ELEMENTS(EXPORT)
 

@@ -14,34 +14,30 @@ void on_two_vectors(ozr_in n, X* x, ozr_in incx, T* y, ozr_in incy, bool divisib
   const int64_t threads = divisible ? vector_threads(*n, threshold<T>) : 1;
   if (threads <= 1) return kernel(n, x, y);
   OZR_ROAD("blas.level1.slices");
-  on_slices(*n, threads, [&](Range r, Team) {
-    kernel(&r.count, slice_base(x, *n, *incx, r), slice_base(y, *n, *incy, r));
-  });
+  on_slices(*n, threads,
+            [&](Range r, Team) { kernel(&r.count, slice_base(x, *n, *incx, r), slice_base(y, *n, *incy, r)); });
 }
 bool both(ozr_in incx, ozr_in incy) { return *incx != 0 && *incy != 0; }
 
 template <class T>
 void axpby(ozr_in n, const T* alpha, const T* x, ozr_in incx, const T* beta, T* y, ozr_in incy) {
   if (*alpha == T(0) && *beta == T(1)) return;
-  on_two_vectors(n, x, incx, y, incy, both(incx, incy), [&](ozr_in length, const T* xs, T* ys) {
-    kernel::axpby(length, alpha, xs, incx, beta, ys, incy);
-  });
+  on_two_vectors(n, x, incx, y, incy, both(incx, incy),
+                 [&](ozr_in length, const T* xs, T* ys) { kernel::axpby(length, alpha, xs, incx, beta, ys, incy); });
 }
 
 template <class T>
 void axpy(ozr_in n, const T* alpha, const T* x, ozr_in incx, T* y, ozr_in incy) {
   if (*alpha == T(0)) return;
-  on_two_vectors(n, x, incx, y, incy, both(incx, incy), [&](ozr_in length, const T* xs, T* ys) {
-    kernel::axpy(length, alpha, xs, incx, ys, incy);
-  });
+  on_two_vectors(n, x, incx, y, incy, both(incx, incy),
+                 [&](ozr_in length, const T* xs, T* ys) { kernel::axpy(length, alpha, xs, incx, ys, incy); });
 }
 
 template <class T>
 void copy(ozr_in n, const T* x, ozr_in incx, T* y, ozr_in incy) {
   // incx 0 spreads one element over y, which can be cut all the same.
-  on_two_vectors(n, x, incx, y, incy, *incy != 0, [&](ozr_in length, const T* xs, T* ys) {
-    kernel::copy(length, xs, incx, ys, incy);
-  });
+  on_two_vectors(n, x, incx, y, incy, *incy != 0,
+                 [&](ozr_in length, const T* xs, T* ys) { kernel::copy(length, xs, incx, ys, incy); });
 }
 
 template <class T>
@@ -74,15 +70,14 @@ void scal(ozr_in n, const Scalar* alpha, T* x, ozr_in incx) {
 
 }  // namespace
 
-#define EXPORT(p, T)                                                                                           \
-  OZR_EXPORT(void, ozr_blas_##p##axpby, axpby<T>, ozr_in, const T*, const T*, ozr_in, const T*, T*, ozr_in)    \
-  OZR_EXPORT(void, ozr_blas_##p##axpy, axpy<T>, ozr_in, const T*, const T*, ozr_in, T*, ozr_in)                \
-  OZR_EXPORT(void, ozr_blas_##p##copy, copy<T>, ozr_in, const T*, ozr_in, T*, ozr_in)                          \
+#define EXPORT(p, T)                                                                                        \
+  OZR_EXPORT(void, ozr_blas_##p##axpby, axpby<T>, ozr_in, const T*, const T*, ozr_in, const T*, T*, ozr_in) \
+  OZR_EXPORT(void, ozr_blas_##p##axpy, axpy<T>, ozr_in, const T*, const T*, ozr_in, T*, ozr_in)             \
+  OZR_EXPORT(void, ozr_blas_##p##copy, copy<T>, ozr_in, const T*, ozr_in, T*, ozr_in)                       \
   OZR_EXPORT(void, ozr_blas_##p##swap, swap<T>, ozr_in, T*, ozr_in, T*, ozr_in)
 OZR_FOR_ELEMENTS(EXPORT)
 
-#define EXPORT_ROTM(p, T) \
-  OZR_EXPORT(void, ozr_blas_##p##rotm, rotm<T>, ozr_in, T*, ozr_in, T*, ozr_in, const T*)
+#define EXPORT_ROTM(p, T) OZR_EXPORT(void, ozr_blas_##p##rotm, rotm<T>, ozr_in, T*, ozr_in, T*, ozr_in, const T*)
 OZR_FOR_REAL(EXPORT_ROTM)
 
 #define EXPORT_ROT(name, T, C, S) \

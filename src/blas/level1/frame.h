@@ -13,7 +13,8 @@
 namespace ozr::blas {
 
 // Threads share two vectors in pieces of at least half as many elements, and a single one in pieces twice as long.
-template <class T> constexpr int64_t threshold = 32768 / sizeof(T);
+template <class T>
+constexpr int64_t threshold = 32768 / sizeof(T);
 
 // Whether n elements keep one thread busy for longer than it takes to call others.
 inline bool worth_threads(int64_t n, int64_t threshold) {

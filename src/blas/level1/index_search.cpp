@@ -16,12 +16,24 @@ real_t<T> magnitude(const T& x) {
 }
 
 struct Largest {
-  template <class R> static bool better(R a, R b) { return a > b; }
-  template <class T> static int64_t kernel(ozr_in n, const T* x, ozr_in incx) { return kernel::iamax(n, x, incx); }
+  template <class R>
+  static bool better(R a, R b) {
+    return a > b;
+  }
+  template <class T>
+  static int64_t kernel(ozr_in n, const T* x, ozr_in incx) {
+    return kernel::iamax(n, x, incx);
+  }
 };
 struct Smallest {
-  template <class R> static bool better(R a, R b) { return a < b; }
-  template <class T> static int64_t kernel(ozr_in n, const T* x, ozr_in incx) { return kernel::iamin(n, x, incx); }
+  template <class R>
+  static bool better(R a, R b) {
+    return a < b;
+  }
+  template <class T>
+  static int64_t kernel(ozr_in n, const T* x, ozr_in incx) {
+    return kernel::iamin(n, x, incx);
+  }
 };
 
 // The best of the positions winners[0 .. count-1]. A winner that is no number decides at once.
@@ -65,9 +77,9 @@ int64_t search(const char* routine, ozr_in n, const T* x, ozr_in incx) {
 
 }  // namespace
 
-#define EXPORT_AS(name, Extreme, T)                                                \
-  extern "C" OZR_API int64_t ozr_blas_##name(ozr_in n, const T* x, ozr_in incx) {  \
-    return search<Extreme>("ozr_blas_" #name, n, x, incx);                         \
+#define EXPORT_AS(name, Extreme, T)                                               \
+  extern "C" OZR_API int64_t ozr_blas_##name(ozr_in n, const T* x, ozr_in incx) { \
+    return search<Extreme>("ozr_blas_" #name, n, x, incx);                        \
   }
 #define EXPORT(p, T) EXPORT_AS(i##p##amax, Largest, T) EXPORT_AS(i##p##amin, Smallest, T)
 OZR_FOR_ELEMENTS(EXPORT)

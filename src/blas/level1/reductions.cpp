@@ -43,35 +43,40 @@ constexpr auto norm = [](const auto* partials, int64_t count) {
 template <class T, class Kernel>
 auto dot(const char* routine, ozr_in n, const T* x, ozr_in incx, const T* y, ozr_in incy, Kernel kernel) {
   const int64_t threads = *incx != 0 && *incy != 0 ? vector_threads(*n, threshold<T>) : 1;
-  return reduce(routine, *n, threads, [&](Range r, int rank) {
-    return kernel(&r.count, slice_base(x, *n, *incx, r), slice_base(y, *n, *incy, r), rank);
-  }, sum);
+  return reduce(
+      routine, *n, threads,
+      [&](Range r, int rank) {
+        return kernel(&r.count, slice_base(x, *n, *incx, r), slice_base(y, *n, *incy, r), rank);
+      },
+      sum);
 }
 
 template <class T, class Kernel, class Merge>
 real_t<T> of_one_vector(const char* routine, ozr_in n, const T* x, ozr_in incx, Kernel kernel, Merge merge) {
   if (*n < 1) return 0;
   const int64_t threads = *incx != 0 ? vector_threads(*n, 2 * threshold<T>) : 1;
-  return reduce(routine, *n, threads,
-                [&](Range r, int) { return kernel(&r.count, slice_base(x, *n, *incx, r), incx); }, merge);
+  return reduce(
+      routine, *n, threads, [&](Range r, int) { return kernel(&r.count, slice_base(x, *n, *incx, r), incx); }, merge);
 }
 
 }  // namespace
 
-#define EXPORT_DOT(name, op, R, T)                                                                               \
-  extern "C" OZR_API R ozr_blas_##name(ozr_in n, const T* x, ozr_in incx, const T* y, ozr_in incy) {             \
-    if (*n < 1) return 0;                                                                                        \
-    return dot("ozr_blas_" #name, n, x, incx, y, incy,                                                           \
-               [&](ozr_in m, const T* xs, const T* ys, int) { return kernel::op(m, xs, incx, ys, incy); });      \
+#define EXPORT_DOT(name, op, R, T)                                                                          \
+  extern "C" OZR_API R ozr_blas_##name(ozr_in n, const T* x, ozr_in incx, const T* y, ozr_in incy) {        \
+    if (*n < 1) return 0;                                                                                   \
+    return dot("ozr_blas_" #name, n, x, incx, y, incy,                                                      \
+               [&](ozr_in m, const T* xs, const T* ys, int) { return kernel::op(m, xs, incx, ys, incy); }); \
   }
 EXPORT_DOT(sdot, dot, float, float)
 EXPORT_DOT(ddot, dot, double, double)
 EXPORT_DOT(dsdot, dsdot, double, float)
 
-#define EXPORT_STORED_DOT(name, op, T)                                                                           \
+#define EXPORT_STORED_DOT(name, op, T)                                                                             \
   extern "C" OZR_API void ozr_blas_##name(T* result, ozr_in n, const T* x, ozr_in incx, const T* y, ozr_in incy) { \
-    *result = *n < 1 ? T(0) : dot("ozr_blas_" #name, n, x, incx, y, incy,                                        \
-        [&](ozr_in m, const T* xs, const T* ys, int) { return kernel::op(m, xs, incx, ys, incy); });             \
+    *result =                                                                                                      \
+        *n < 1 ? T(0) : dot("ozr_blas_" #name, n, x, incx, y, incy, [&](ozr_in m, const T* xs, const T* ys, int) { \
+          return kernel::op(m, xs, incx, ys, incy);                                                                \
+        });                                                                                                        \
   }
 EXPORT_STORED_DOT(cdotc, dotc, cfloat)
 EXPORT_STORED_DOT(cdotu, dotu, cfloat)
@@ -90,8 +95,9 @@ extern "C" OZR_API float ozr_blas_sdsdot(ozr_in n, const float* shift, const flo
 
 #define EXPORT_ONE(name, op, T, merge)                                                                           \
   extern "C" OZR_API real_t<T> ozr_blas_##name(ozr_in n, const T* x, ozr_in incx) {                              \
-    return of_one_vector("ozr_blas_" #name, n, x, incx,                                                          \
-        [](ozr_in m, const T* xs, ozr_in inc) { return kernel::op(m, xs, inc); }, merge);                        \
+    return of_one_vector(                                                                                        \
+        "ozr_blas_" #name, n, x, incx, [](ozr_in m, const T* xs, ozr_in inc) { return kernel::op(m, xs, inc); }, \
+        merge);                                                                                                  \
   }
 EXPORT_ONE(sasum, asum, float, sum)
 EXPORT_ONE(dasum, asum, double, sum)

@@ -11,15 +11,14 @@
 namespace ozr::blas {
 
 // Threads belong to the maker's processors from class 2 on.
-inline bool processor_threads() { return ozr_serv_tarvo_cpu() != 0 && ozr_serv_cpu_detect() >= 2; }
+inline bool processor_threads() { return ozr_serv_tarvo_cpu() != 0 && ozr_serv_cpu_detect() >= cpu::ssse3; }
 
 // The reproducibility modes of the old processors keep an operation on one thread; "auto" does where it stands for one.
 inline bool mode_threads() {
-  constexpr int32_t automatic = 2, compatible = 3, sse2 = 4, sse4_1 = 7;
-  const int32_t mode = ozr_serv_cbwr_get(1);
-  if (mode != automatic) return mode < compatible || mode > sse4_1;
+  const int32_t mode = cbwr::mode();
+  if (mode != cbwr::automatic) return mode < cbwr::compatible || mode > cbwr::sse4_1;
   const int32_t branch = ozr_serv_cbwr_get_auto_branch();
-  return branch < sse2 || branch > sse4_1;
+  return branch < cbwr::sse2 || branch > cbwr::sse4_1;
 }
 
 // Threads for a rank-1 update of m x n elements, which share out its columns.

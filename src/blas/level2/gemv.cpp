@@ -15,19 +15,24 @@ namespace {
 
 // From which sizes threads pay. The second value of a pair holds for the transposed product.
 struct Limits {
-  int64_t small_extra, small_work;       // serial if n * (m + extra) < work
-  int64_t small_old;                     // processors below class 4: serial if m and n are below it
-  int64_t tall_rows, tall_columns;       // transposed: from so many rows and up to so many columns add partials
-  int64_t long_share;                    // rows or columns a thread that count as long
+  int64_t small_extra, small_work;               // serial if n * (m + extra) < work
+  int64_t small_old;                             // processors below class 4: serial if m and n are below it
+  int64_t tall_rows, tall_columns;               // transposed: from so many rows and up to so many columns add partials
+  int64_t long_share;                            // rows or columns a thread that count as long
   std::array<int64_t, 2> short_work, long_work;  // least elements a thread in teams of up to 12
-  int64_t many_work;                     // the same in larger teams
-  int64_t dynamic_work;                  // elements a thread when a larger team is cut down
+  int64_t many_work;                             // the same in larger teams
+  int64_t dynamic_work;                          // elements a thread when a larger team is cut down
 };
-template <class T> constexpr Limits limits{};
-template <> constexpr Limits limits<float>{288, 41700, 128, 20000, 200, 32, {1536, 2048}, {3072, 4096}, 4096, 3072};
-template <> constexpr Limits limits<double>{64, 17600, 64, 10000, 100, 64, {1536, 2048}, {3072, 4096}, 4096, 3072};
-template <> constexpr Limits limits<cfloat>{16, 13000, 256, 10000, 100, 64, {1024, 1024}, {2048, 2048}, 2048, 2048};
-template <> constexpr Limits limits<cdouble>{8, 13000, 64, 5000, 50, 32, {512, 512}, {1024, 1024}, 1024, 1024};
+template <class T>
+constexpr Limits limits{};
+template <>
+constexpr Limits limits<float>{288, 41700, 128, 20000, 200, 32, {1536, 2048}, {3072, 4096}, 4096, 3072};
+template <>
+constexpr Limits limits<double>{64, 17600, 64, 10000, 100, 64, {1536, 2048}, {3072, 4096}, 4096, 3072};
+template <>
+constexpr Limits limits<cfloat>{16, 13000, 256, 10000, 100, 64, {1024, 1024}, {2048, 2048}, 2048, 2048};
+template <>
+constexpr Limits limits<cdouble>{8, 13000, 64, 5000, 50, 32, {512, 512}, {1024, 1024}, 1024, 1024};
 
 // Adds the other partial vectors to the first one, elements r of each.
 template <class T>
@@ -82,7 +87,7 @@ template <class T>
 bool Product<T>::adds_partials(int64_t threads) const {
   if (transposed()) return m >= limits<T>.tall_rows && n <= limits<T>.tall_columns;
   if constexpr (is_complex<T>) {
-    const bool large = ozr_serv_cpu_detect() == 7;
+    const bool large = ozr_serv_cpu_detect() == cpu::avx512;
     const int64_t columns = std::is_same_v<T, cdouble> ? 4 : large ? 356 : 260;
     return m <= (large ? 436 : 340) && m < n && n > columns;
   } else {
@@ -93,9 +98,11 @@ bool Product<T>::adds_partials(int64_t threads) const {
 template <class T>
 int64_t Product<T>::threads() const {
   constexpr const Limits& limit = limits<T>;
-  const int32_t cpu = ozr_serv_cpu_detect();
-  if (cpu >= 4 ? n * (m + limit.small_extra) < limit.small_work : m < limit.small_old && n < limit.small_old) return 1;
-  if (std::is_same_v<T, cfloat> && cpu >= 4 && 40 < m && m < 70 && n < 256) return 1;
+  const int32_t cpu_class = ozr_serv_cpu_detect();
+  if (cpu_class >= cpu::avx ? n * (m + limit.small_extra) < limit.small_work
+                            : m < limit.small_old && n < limit.small_old)
+    return 1;
+  if (std::is_same_v<T, cfloat> && cpu_class >= cpu::avx && 40 < m && m < 70 && n < 256) return 1;
   if (!worth_threads<T>(m * n) || !processor_threads()) return 1;
   const int64_t most = ozr_serv_domain_get_max_threads(OZR_DOMAIN_BLAS);
   if (most <= 1 || adds_partials(most)) return most;
@@ -124,7 +131,7 @@ Range Product<T>::rows_of(Team team) const {
   } else {
     constexpr int64_t line = 64 / sizeof(T);
     // A reproducible split may not depend on where y lies.
-    const bool by_address = *incy == 1 && ozr_serv_cbwr_get(1) == 1;
+    const bool by_address = *incy == 1 && cbwr::mode() == cbwr::off;
     const int64_t before = by_address ? reinterpret_cast<uintptr_t>(y) % 64 / sizeof(T) : 0, span = m + before;
     const int64_t each = ((span + team.size - 1) / team.size + line - 1) / line * line;
     const auto cut = [&](int64_t k) { return std::clamp<int64_t>(k * each - before, 0, m); };
@@ -181,7 +188,7 @@ void gemv(ozr_letter trans, ozr_in m, ozr_in n, const T* alpha, const T* a, ozr_
 
 }  // namespace
 
-#define EXPORT(p, T)                                                                                            \
+#define EXPORT(p, T)                                                                                              \
   OZR_EXPORT(void, ozr_blas_##p##gemv, gemv<T>, ozr_letter, ozr_in, ozr_in, const T*, const T*, ozr_in, const T*, \
              ozr_in, const T*, T*, ozr_in)
 OZR_FOR_ELEMENTS(EXPORT)

@@ -25,10 +25,10 @@ void ger(Kernel kernel, ozr_in m, ozr_in n, const T* alpha, const T* x, ozr_in i
 
 }  // namespace
 
-#define EXPORT(name, op, T)                                                                                       \
+#define EXPORT(name, op, T)                                                                                        \
   extern "C" OZR_API void ozr_blas_##name(ozr_in m, ozr_in n, const T* alpha, const T* x, ozr_in incx, const T* y, \
-                                          ozr_in incy, T* a, ozr_in lda) {                                        \
-    ger([](auto... arguments) { kernel::op(arguments...); }, m, n, alpha, x, incx, y, incy, a, lda);              \
+                                          ozr_in incy, T* a, ozr_in lda) {                                         \
+    ger([](auto... arguments) { kernel::op(arguments...); }, m, n, alpha, x, incx, y, incy, a, lda);               \
   }
 EXPORT(sger, ger, float)
 EXPORT(dger, ger, double)

@@ -84,8 +84,10 @@ Range triangle_block(int64_t n, int64_t t, int64_t j, bool upper, int64_t step) 
 
 template <class T>
 int64_t block_step() {
-  const int32_t cpu = ozr_serv_cpu_detect();
-  return cpu == 6 || cpu == 7 ? 64 / sizeof(T) : cpu == 5 ? 32 / sizeof(T) : 1;
+  const int32_t cpu_class = ozr_serv_cpu_detect();
+  return cpu_class == cpu::many_core || cpu_class == cpu::avx512 ? 64 / sizeof(T)
+         : cpu_class == cpu::avx2                                ? 32 / sizeof(T)
+                                                                 : 1;
 }
 
 // A partial result a block, then the sum in block order: the rounding depends on t, not on the team that ran.
@@ -137,8 +139,8 @@ void symv(ozr_letter uplo, ozr_in n, const T* alpha, const T* a, ozr_in lda, con
           T* y, ozr_in incy) {
   constexpr int64_t fewest = std::is_same_v<T, float> ? 256 : 144, columns_a_thread = 32;
   if (*n < 1) return;
-  const bool sound = triangle_sound(uplo, *n, *lda) && *incx != 0 && *incy != 0 && *alpha != T(0) &&
-                     worth_threads<T>(*n * *n / 2);
+  const bool sound =
+      triangle_sound(uplo, *n, *lda) && *incx != 0 && *incy != 0 && *alpha != T(0) && worth_threads<T>(*n * *n / 2);
   const int64_t threads = sound ? std::min(triangle_threads(*n, fewest), *n / columns_a_thread) : 1;
   if (threads > 1) symv_on(threads, uplo, n, alpha, a, lda, x, incx, beta, y, incy);
   else kernel::symv(uplo, n, alpha, a, lda, x, incx, beta, y, incy);
@@ -199,20 +201,21 @@ void syr2(ozr_letter uplo, ozr_in n, const T* alpha, const T* x, ozr_in incx, co
           ozr_in lda) {
   if (*n < 1) return;
   const Vector<T> vx{x, incx}, vy{y, incy};
-  const bool threaded = on_column_groups(uplo, *n, *lda, *incx != 0 && *incy != 0 && *alpha != T(0), [&](Range columns) {
-    update_columns(is_upper(uplo), *n, columns, *alpha, {{vx, vy}, {vy, vx}}, a, *lda);
-  });
+  const bool threaded =
+      on_column_groups(uplo, *n, *lda, *incx != 0 && *incy != 0 && *alpha != T(0), [&](Range columns) {
+        update_columns(is_upper(uplo), *n, columns, *alpha, {{vx, vy}, {vy, vx}}, a, *lda);
+      });
   if (!threaded) kernel::syr2(uplo, n, alpha, x, incx, y, incy, a, lda);
 }
 
 }  // namespace
 
-#define EXPORT(p, T)                                                                                               \
-  OZR_EXPORT(void, ozr_blas_##p##symv, symv<T>, ozr_letter, ozr_in, const T*, const T*, ozr_in, const T*, ozr_in,  \
-             const T*, T*, ozr_in)                                                                                 \
-  OZR_EXPORT(void, ozr_blas_##p##syr, syr<T>, ozr_letter, ozr_in, const T*, const T*, ozr_in, T*, ozr_in)          \
-  OZR_EXPORT(void, ozr_blas_##p##syr2, syr2<T>, ozr_letter, ozr_in, const T*, const T*, ozr_in, const T*, ozr_in,  \
-             T*, ozr_in)
+#define EXPORT(p, T)                                                                                                  \
+  OZR_EXPORT(void, ozr_blas_##p##symv, symv<T>, ozr_letter, ozr_in, const T*, const T*, ozr_in, const T*, ozr_in,     \
+             const T*, T*, ozr_in)                                                                                    \
+  OZR_EXPORT(void, ozr_blas_##p##syr, syr<T>, ozr_letter, ozr_in, const T*, const T*, ozr_in, T*, ozr_in)             \
+  OZR_EXPORT(void, ozr_blas_##p##syr2, syr2<T>, ozr_letter, ozr_in, const T*, const T*, ozr_in, const T*, ozr_in, T*, \
+             ozr_in)
 OZR_FOR_REAL(EXPORT)
 
 }  // namespace ozr::blas

@@ -16,11 +16,16 @@ struct Limits {
   int64_t per_thread;  // rows a thread that teams of more than 8 need
   const char* routine;
 };
-template <class T> constexpr Limits limits{};
-template <> constexpr Limits limits<float>{200, 12, "STRMV"};
-template <> constexpr Limits limits<double>{128, 9, "DTRMV"};
-template <> constexpr Limits limits<cfloat>{128, 7, "CTRMV"};
-template <> constexpr Limits limits<cdouble>{96, 6, "ZTRMV"};
+template <class T>
+constexpr Limits limits{};
+template <>
+constexpr Limits limits<float>{200, 12, "STRMV"};
+template <>
+constexpr Limits limits<double>{128, 9, "DTRMV"};
+template <>
+constexpr Limits limits<cfloat>{128, 7, "CTRMV"};
+template <>
+constexpr Limits limits<cdouble>{96, 6, "ZTRMV"};
 
 template <class T>
 int64_t product_threads(int64_t n) {
@@ -47,8 +52,8 @@ void rows_of_product(ozr_letter uplo, ozr_letter trans, ozr_letter diag, int64_t
   const int64_t unit = 1;
   kernel::trmv(uplo, trans, diag, &mine.count, a + mine.first * (*lda + 1), lda, to, incx);
   if (others.empty()) return;
-  kernel::gemv(trans, &rows.count, &columns.count, &one, a + rows.first + columns.first * *lda, lda,
-               old + others.first, &unit, &one, to, incx);
+  kernel::gemv(trans, &rows.count, &columns.count, &one, a + rows.first + columns.first * *lda, lda, old + others.first,
+               &unit, &one, to, incx);
 }
 
 template <class T>
@@ -81,11 +86,11 @@ void trsv(ozr_letter uplo, ozr_letter trans, ozr_letter diag, ozr_in n, const T*
 
 }  // namespace
 
-#define EXPORT(p, T)                                                                                          \
-  OZR_EXPORT(void, ozr_blas_##p##trmv, trmv<T>, ozr_letter, ozr_letter, ozr_letter, ozr_in, const T*, ozr_in, \
-             T*, ozr_in)                                                                                      \
-  OZR_EXPORT(void, ozr_blas_##p##trsv, trsv<T>, ozr_letter, ozr_letter, ozr_letter, ozr_in, const T*, ozr_in, \
-             T*, ozr_in)
+#define EXPORT(p, T)                                                                                              \
+  OZR_EXPORT(void, ozr_blas_##p##trmv, trmv<T>, ozr_letter, ozr_letter, ozr_letter, ozr_in, const T*, ozr_in, T*, \
+             ozr_in)                                                                                              \
+  OZR_EXPORT(void, ozr_blas_##p##trsv, trsv<T>, ozr_letter, ozr_letter, ozr_letter, ozr_in, const T*, ozr_in, T*, \
+             ozr_in)
 OZR_FOR_ELEMENTS(EXPORT)
 
 }  // namespace ozr::blas

@@ -12,11 +12,10 @@ void set_low_precision_opts(const LowCall<F>& g, const blas_matrix& a, const bla
                             gemm_thread_opts& o) {
   const int64_t t = o.team_size, m = g.m, n = g.n;
   const Sizes sizes{m, n, g.k};
-  const bool wide_processor = o.cpu_class == 7, offsets = g.ao != 0 || g.bo != 0;
+  const bool wide_processor = o.cpu_class == cpu::avx512, offsets = g.ao != 0 || g.bo != 0;
   o.rounding = Rounding::balanced;
-  if (o.cpu_class == 6) {
-    if (direct && !offsets && ozr_serv_cpuisqjx())
-      return set_thread_opts_avx512_kxn<float>({}, a, b, sizes, false, o);
+  if (o.cpu_class == cpu::many_core) {
+    if (direct && !offsets && ozr_serv_cpuisqjx()) return set_thread_opts_avx512_kxn<float>({}, a, b, sizes, false, o);
     return choose(o, Decomposition::rows);
   }
   const int64_t side = wide_processor ? t : 20;
@@ -47,8 +46,7 @@ void low_precision_driver(const LowCall<F>& g, const gemm_thread_opts& opts) {
   const auto alone = [](const gemm_thread_opts& o) {
     return o.body == Body::no_parallel_copy && o.decomposition != Decomposition::depth;
   };
-  const auto choose = [&](gemm_thread_opts& o) {
-    const Team team{o.thread, o.team_size};
+  const auto choose = [&](gemm_thread_opts& o, Team team) {
     set_low_precision_opts(g, a, b, direct, o);
     if (!offsets || alone(o)) return;
     if constexpr (g.is_integer) {  // the bodies know no offsets: C starts with them
@@ -60,7 +58,11 @@ void low_precision_driver(const LowCall<F>& g, const gemm_thread_opts& opts) {
   const auto call = [&](const gemm_thread_opts& o) {
     const Panel alpha = static_cast<Panel>(direct ? g.alpha : 1), beta = offsets ? 1 : static_cast<Panel>(g.beta);
     return ThreadCall<Panel>{call_ctxt(Operation::gemm, nullptr, nullptr, nullptr, g.transa, g.transb, alpha, beta),
-                             a, b, c, o, LowPrecision<F>::kernels(o)};
+                             a,
+                             b,
+                             c,
+                             o,
+                             LowPrecision<F>::kernels(o)};
   };
   const auto own_block = [&](const ThreadCall<Panel>& x) {
     const int64_t distance = reinterpret_cast<const typename F::C*>(x.c.data) - g.c;

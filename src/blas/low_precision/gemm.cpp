@@ -47,9 +47,9 @@ void bfloat16_gemm(ozr_letter transa, ozr_letter transb, ozr_in m, ozr_in n, ozr
 }  // namespace
 }  // namespace ozr::blas
 
-#define EXPORT_INTEGER(f, A, B, O)                                                                                   \
-  OZR_EXPORT(void, ozr_blas_gemm_##f, ozr::blas::integer_gemm<ozr::blas::f>, ozr_letter, ozr_letter, ozr_letter,     \
-             ozr_in, ozr_in, ozr_in, const float*, const A*, ozr_in, const O*, const B*, ozr_in, const O*,           \
+#define EXPORT_INTEGER(f, A, B, O)                                                                               \
+  OZR_EXPORT(void, ozr_blas_gemm_##f, ozr::blas::integer_gemm<ozr::blas::f>, ozr_letter, ozr_letter, ozr_letter, \
+             ozr_in, ozr_in, ozr_in, const float*, const A*, ozr_in, const O*, const B*, ozr_in, const O*,       \
              const float*, int32_t*, ozr_in, const int32_t*)
 EXPORT_INTEGER(s8u8s32, int8_t, uint8_t, int8_t)
 EXPORT_INTEGER(s16s16s32, int16_t, int16_t, int16_t)

@@ -25,10 +25,10 @@ inline VectorGrid split_results(int64_t count, int64_t depth, int64_t threads) {
 
 inline VectorGrid integer_vector_grid(int64_t count, int64_t depth, int64_t ld, int64_t threads) {
   if (threads == 1) return {count, depth, 1, 1};
-  const int32_t cpu = ozr_serv_cpu_detect();
+  const int32_t cpu_class = ozr_serv_cpu_detect();
   const auto round_up = [](int64_t x, int64_t unit) { return (x + unit - 1) / unit * unit; };
-  const int64_t depth_unit = cpu == 7 ? 64 : cpu == 5 ? 32 : 16;
-  const int64_t unit = ld < round_up(depth, 64) && depth % 64 ? 64 : cpu == 7 ? 16 : 8;
+  const int64_t depth_unit = cpu_class == cpu::avx512 ? 64 : cpu_class == cpu::avx2 ? 32 : 16;
+  const int64_t unit = ld < round_up(depth, 64) && depth % 64 ? 64 : cpu_class == cpu::avx512 ? 16 : 8;
   const int64_t each = round_up(count / std::clamp<int64_t>(count / 64, 1, threads), unit);
   const int64_t groups = std::clamp<int64_t>((count + each - 1) / each, 1, threads);
   int64_t layers = 1;
@@ -89,7 +89,8 @@ bool multiply_vector(const LowCall<F>& g, int64_t count, const E* matrix, int64_
   const int64_t useful = std::min(threads, (count + 31) / 32), layers = std::min(useful, std::max<int64_t>(1, g.k));
   const VectorGrid layered{count, std::max<int64_t>(1, (g.k + layers - 1) / layers), 1, layers};
   const VectorGrid grid = g.is_integer ? integer_vector_grid(count, g.k, ld, threads)
-                          : contiguous ? split_results(count, g.k, useful) : layered;
+                          : contiguous ? split_results(count, g.k, useful)
+                                       : layered;
   const auto sums = [&](Range r, Range d, C* to) {
     if (contiguous) core::multiply_lines(matrix + r.first * ld + d.first, ld, x + d.first, r.count, d.count, to);
     else core::multiply_across(matrix + r.first + d.first * ld, ld, x + d.first, r.count, d.count, to);
@@ -106,9 +107,11 @@ bool low_precision_jump_to_gemv(const LowCall<F>& g) {
   if (g.m != 1 && g.n != 1) return false;
   bool column = g.n == 1;
   if constexpr (g.is_integer) {
-    const int32_t cpu = ozr_serv_cpu_detect();
+    const int32_t cpu_class = ozr_serv_cpu_detect();
     const auto result = g.result();
-    if ((cpu != 3 && cpu != 4 && cpu != 5 && cpu != 7) || !result.direct() || result.has_offsets()) return false;
+    if ((cpu_class != cpu::sse4_2 && cpu_class != cpu::avx && cpu_class != cpu::avx2 && cpu_class != cpu::avx512) ||
+        !result.direct() || result.has_offsets())
+      return false;
     column = column && !plain_a;
     if (!column && (g.m != 1 || !plain_b)) return false;
   }

@@ -28,8 +28,8 @@ void gemm_pack(ozr_letter which, ozr_letter trans, ozr_in m, ozr_in n, ozr_in k,
 
 template <class F, class O>
 void integer_compute(ozr_letter transa, ozr_letter transb, ozr_letter offsetc, ozr_in m, ozr_in n, ozr_in k,
-                     const float* alpha, const void* a, ozr_in lda, const O* ao, const void* b, ozr_in ldb,
-                     const O* bo, const float* beta, int32_t* c, ozr_in ldc, const int32_t* co) {
+                     const float* alpha, const void* a, ozr_in lda, const O* ao, const void* b, ozr_in ldb, const O* bo,
+                     const float* beta, int32_t* c, ozr_in ldc, const int32_t* co) {
   if (*m < 1 || *n < 1) return;
   using A = typename F::A;
   using B = typename F::B;
@@ -71,12 +71,12 @@ void bfloat16_compute(ozr_letter transa, ozr_letter transb, ozr_in m, ozr_in n, 
 }  // namespace
 }  // namespace ozr::blas::packed
 
-#define EXPORT_PACK(f)                                                                                              \
-  OZR_EXPORT(void, ozr_blas_gemm_##f##_pack, ozr::blas::packed::gemm_pack<ozr::blas::f>, ozr_letter, ozr_letter,    \
+#define EXPORT_PACK(f)                                                                                           \
+  OZR_EXPORT(void, ozr_blas_gemm_##f##_pack, ozr::blas::packed::gemm_pack<ozr::blas::f>, ozr_letter, ozr_letter, \
              ozr_in, ozr_in, ozr_in, const void*, ozr_in, void*)
 OZR_FOR_LOW_PRECISION(EXPORT_PACK)
-#define EXPORT_INTEGER(f, O)                                                                                         \
-  OZR_EXPORT(void, ozr_blas_gemm_##f##_compute, ozr::blas::packed::integer_compute<ozr::blas::f>, ozr_letter,        \
+#define EXPORT_INTEGER(f, O)                                                                                           \
+  OZR_EXPORT(void, ozr_blas_gemm_##f##_compute, ozr::blas::packed::integer_compute<ozr::blas::f>, ozr_letter,          \
              ozr_letter, ozr_letter, ozr_in, ozr_in, ozr_in, const float*, const void*, ozr_in, const O*, const void*, \
              ozr_in, const O*, const float*, int32_t*, ozr_in, const int32_t*)
 EXPORT_INTEGER(s8u8s32, int8_t)

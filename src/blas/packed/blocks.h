@@ -2,6 +2,7 @@
 // depth.
 #pragma once
 
+#include "common/processor.h"
 #include "core/blas/packed/layout.h"
 
 namespace ozr::blas::packed {
@@ -85,7 +86,8 @@ inline Grid choose_grid(int64_t m, int64_t n, int64_t k, const gemm_kernel_map& 
       if (threads % count == 0) layers = count;
       if (k / count <= rules.deep) break;
     }
-  const Sides first = partition_2d_minblk(m, n, {64, 64}, {cpu_class == 7 ? 32 : map.mr, 32}, threads / layers);
+  const Sides first =
+      partition_2d_minblk(m, n, {64, 64}, {cpu_class == cpu::avx512 ? 32 : map.mr, 32}, threads / layers);
   Grid g{0, 0, ceil_div(ceil_div(k, layers), kb) * kb, first.m, first.n, 0};
   g.layers = ceil_div(k, g.depth);
   // Whole blocks of equal size, as few as the kernels' own blocks allow.

@@ -149,12 +149,12 @@ void multiply_strips(const Operands<F>& x, int64_t k, const gemm_thread_opts& op
         if constexpr (requires { result.direct(); })
           if (!result.direct())
             // The operand that isn't packed yet is packed once only.
-            return core::multiply_through_sums(
-                rows, columns, {x.a ? rows.count : x.buffers.mb, x.a ? x.buffers.nb : columns.count},
-                {x.info.map.mr, x.info.map.nr}, result, to.at(rows, columns), to.ld,
-                [&](Range r, Range q, auto beta, C* sums, int64_t ld) {
-                  products.multiply(r, q, {0, k}, beta, block_of_c(sums, ld, r, q));
-                });
+            return core::multiply_through_sums(rows, columns,
+                                               {x.a ? rows.count : x.buffers.mb, x.a ? x.buffers.nb : columns.count},
+                                               {x.info.map.mr, x.info.map.nr}, result, to.at(rows, columns), to.ld,
+                                               [&](Range r, Range q, auto beta, C* sums, int64_t ld) {
+                                                 products.multiply(r, q, {0, k}, beta, block_of_c(sums, ld, r, q));
+                                               });
         const Range depth{layer * g.depth, std::min(g.depth, k - layer * g.depth)};
         if (layer > 0) {
           C* const partial = panels.at(layer - 1, rows.first, columns.first);
@@ -191,8 +191,8 @@ void compute(Operand a, Operand b, int64_t k, typename F::Panel alpha, Result& r
   x.buffers = F::buffers(x.info);
   const auto attach = [&](const Operand& o, bool is_a, std::optional<Strips>& strips_of, blas_matrix& matrix) {
     if (!o.is_packed()) {
-      matrix = blas_initialize_matrix(nullptr, nullptr, is(o.letter, 'N') ? "N" : "T", is_a ? to.m : k,
-                                      is_a ? k : to.n, static_cast<const typename F::A*>(o.data), o.ld);
+      matrix = blas_initialize_matrix(nullptr, nullptr, is(o.letter, 'N') ? "N" : "T", is_a ? to.m : k, is_a ? k : to.n,
+                                      static_cast<const typename F::A*>(o.data), o.ld);
       if constexpr (F::stores_sums) result.use_matrix(is_a, matrix);
       return;
     }

@@ -33,7 +33,11 @@ struct Packing {
   static Packing from(ozr_letter which, ozr_letter trans, int64_t m, int64_t n, int64_t k, typename F::Panel alpha,
                       const void* matrix, int64_t ld, void* packed) {
     const bool is_a = is(which, 'A');
-    return {is_a, m, n, k, alpha,
+    return {is_a,
+            m,
+            n,
+            k,
+            alpha,
             blas_initialize_matrix(nullptr, nullptr, trans, is_a ? m : k, is_a ? k : n,
                                    static_cast<const Element*>(matrix), ld),
             static_cast<char*>(packed)};

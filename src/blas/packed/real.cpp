@@ -30,7 +30,7 @@ void gemm_pack(ozr_letter which, ozr_letter trans, ozr_in m, ozr_in n, ozr_in k,
   if (!is(which, 'A') && !is(which, 'B')) return;
   const auto x = Packing<Real<T>>::from(which, trans, *m, *n, *k, *alpha, matrix, *ld, packed);
   const gemm_thread_opts opts = thread_options();
-  const bool empty = x.m < 1 || x.n < 1 || x.k < 1, asks = opts.cpu_class == 5 || opts.cpu_class == 7;
+  const bool empty = x.m < 1 || x.n < 1 || x.k < 1, asks = opts.cpu_class == cpu::avx2 || opts.cpu_class == cpu::avx512;
   if (empty || ozr_blas_get_kernel_api_version() != 2 || (asks && nocopy_checker_avx2(x, opts.domain_threads)))
     return pack_plain(x);
   pack_blocked(x, opts);
@@ -57,9 +57,9 @@ void gemm_compute(ozr_letter transa, ozr_letter transb, ozr_in m, ozr_in n, ozr_
 }  // namespace
 }  // namespace ozr::blas::packed
 
-#define EXPORT(p, T)                                                                                              \
-  OZR_EXPORT(void, ozr_blas_##p##gemm_pack, ozr::blas::packed::gemm_pack<T>, ozr_letter, ozr_letter, ozr_in, ozr_in,   \
-             ozr_in, const T*, const T*, ozr_in, T*)                                                              \
-  OZR_EXPORT(void, ozr_blas_##p##gemm_compute, ozr::blas::packed::gemm_compute<T>, ozr_letter, ozr_letter, ozr_in,     \
+#define EXPORT(p, T)                                                                                                 \
+  OZR_EXPORT(void, ozr_blas_##p##gemm_pack, ozr::blas::packed::gemm_pack<T>, ozr_letter, ozr_letter, ozr_in, ozr_in, \
+             ozr_in, const T*, const T*, ozr_in, T*)                                                                 \
+  OZR_EXPORT(void, ozr_blas_##p##gemm_compute, ozr::blas::packed::gemm_compute<T>, ozr_letter, ozr_letter, ozr_in,   \
              ozr_in, ozr_in, const T*, ozr_in, const T*, ozr_in, const T*, T*, ozr_in)
 OZR_FOR_REAL(EXPORT)

@@ -11,7 +11,8 @@ namespace {
 template <class T>
 bool add_small_product(const TriangleUpdate<T>& x) {
   if (x.n > 128 || 16 * x.n > x.k || x.alpha == T(0)) return false;
-  if (const int32_t cpu = ozr_serv_cpu_detect(); cpu != 5 && cpu != 6) return false;
+  if (const int32_t cpu_class = ozr_serv_cpu_detect(); cpu_class != cpu::avx2 && cpu_class != cpu::many_core)
+    return false;
   const int64_t n = x.n, ldw = (n + 63) / 64 * 64 + 32;
   const WorkArray<T> w(n * ldw, 1024);
   if (!w) return false;
@@ -29,11 +30,12 @@ bool add_small_product(const TriangleUpdate<T>& x) {
 
 // S is the type of beta.
 template <Operation operation, class T, class S>
-void rank_2k(ozr_letter uplo, ozr_letter trans, ozr_in n, ozr_in k, const T* alpha, const T* a, ozr_in lda,
-             const T* b, ozr_in ldb, const S* beta, T* c, ozr_in ldc) {
+void rank_2k(ozr_letter uplo, ozr_letter trans, ozr_in n, ozr_in k, const T* alpha, const T* a, ozr_in lda, const T* b,
+             ozr_in ldb, const S* beta, T* c, ozr_in ldc) {
   constexpr bool hermitian = operation == Operation::her2k_pass;
   const Factors letters = factors<T, hermitian>(trans);
-  const TriangleUpdate<T> update{operation, uplo, letters.a, letters.b, *n, *k, *alpha, a, *lda, b, *ldb, T(*beta), c, *ldc};
+  const TriangleUpdate<T> update{operation, uplo, letters.a, letters.b, *n,       *k, *alpha,
+                                 a,         *lda, b,         *ldb,      T(*beta), c,  *ldc};
   if constexpr (!is_complex<T>)
     if (!update.changes_nothing() && update.is_sound() && add_small_product(update)) return;
   update_triangle_of_c(update, [&] {
@@ -48,9 +50,8 @@ void rank_2k(ozr_letter uplo, ozr_letter trans, ozr_in n, ozr_in k, const T* alp
 #define EXPORT_AS(name, operation, T, S)                                                                              \
   extern "C" OZR_API void name(OZR_PARAMS(ozr_letter, ozr_letter, ozr_in, ozr_in, const T*, const T*, ozr_in,         \
                                           const T*, ozr_in, const S*, T*, ozr_in)) {                                  \
-    ozr::blas::rank_2k<ozr::blas::Operation::operation, T, S>(                                                        \
-        OZR_NAMES(ozr_letter, ozr_letter, ozr_in, ozr_in, const T*, const T*, ozr_in, const T*, ozr_in, const S*, T*, \
-                  ozr_in));                                                                                           \
+    ozr::blas::rank_2k<ozr::blas::Operation::operation, T, S>(OZR_NAMES(                                              \
+        ozr_letter, ozr_letter, ozr_in, ozr_in, const T*, const T*, ozr_in, const T*, ozr_in, const S*, T*, ozr_in)); \
   }
 #define EXPORT_SYR2K(p, T) EXPORT_AS(ozr_blas_##p##syr2k, syr2k_pass, T, T)
 #define EXPORT_HER2K(p, T) EXPORT_AS(ozr_blas_##p##her2k, her2k_pass, T, ozr::real_t<T>)

@@ -22,11 +22,11 @@ void rank_k(ozr_letter uplo, ozr_letter trans, ozr_in n, ozr_in k, const S* alph
 }  // namespace
 }  // namespace ozr::blas
 
-#define EXPORT_AS(name, operation, T, S)                                                                              \
-  extern "C" OZR_API void name(OZR_PARAMS(ozr_letter, ozr_letter, ozr_in, ozr_in, const S*, const T*, ozr_in,         \
-                                          const S*, T*, ozr_in)) {                                                    \
-    ozr::blas::rank_k<ozr::blas::Operation::operation, T, S>(                                                         \
-        OZR_NAMES(ozr_letter, ozr_letter, ozr_in, ozr_in, const S*, const T*, ozr_in, const S*, T*, ozr_in));         \
+#define EXPORT_AS(name, operation, T, S)                                                                      \
+  extern "C" OZR_API void name(                                                                               \
+      OZR_PARAMS(ozr_letter, ozr_letter, ozr_in, ozr_in, const S*, const T*, ozr_in, const S*, T*, ozr_in)) { \
+    ozr::blas::rank_k<ozr::blas::Operation::operation, T, S>(                                                 \
+        OZR_NAMES(ozr_letter, ozr_letter, ozr_in, ozr_in, const S*, const T*, ozr_in, const S*, T*, ozr_in)); \
   }
 #define EXPORT_SYRK(p, T) EXPORT_AS(ozr_blas_##p##syrk, syrk, T, T)
 #define EXPORT_HERK(p, T) EXPORT_AS(ozr_blas_##p##herk, herk, T, ozr::real_t<T>)

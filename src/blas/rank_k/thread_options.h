@@ -29,7 +29,7 @@ bool split_depth_of_triangle(int64_t n, int64_t k, int64_t team, int32_t cpu_cla
   const int64_t memory = (int64_t{1} << 30) / sizeof(T);  // for all partial triangles
   if (std::sqrt(static_cast<double>(memory / team)) <= n) return false;
   // With so little of C for each thread, all would spend their time on packing the same rows.
-  if (cpu_class != 6) return n < l.middle_from && k >= 10000 && k >= 40 * n;
+  if (cpu_class != cpu::many_core) return n < l.middle_from && k >= 10000 && k >= 40 * n;
   return n < l.middle_from ? k >= 2000 : n <= l.middle_to && k >= l.very_deep;
 }
 
@@ -45,8 +45,8 @@ void set_triangle_thread_opts(int64_t n, int64_t k, gemm_thread_opts& o) {
   }
   o.team_size = static_cast<int32_t>(std::max<int64_t>(std::min(granted, n / 2), 1));
   constexpr int64_t unit = 896 / sizeof(T), order = 1536 / sizeof(T);
-  const bool shares = o.cpu_class == 6 ? k > 0 && 3 * unit / n * 336 <= k && 1008 / k * unit <= n
-                                       : o.team_size == granted && order * granted <= n && k >= 100;
+  const bool shares = o.cpu_class == cpu::many_core ? k > 0 && 3 * unit / n * 336 <= k && 1008 / k * unit <= n
+                                                    : o.team_size == granted && order * granted <= n && k >= 100;
   if (shares) o.body = Body::parallel_acopy;
 }
 

@@ -1,5 +1,5 @@
-// A symmetric or Hermitian multiply as its drivers pass it on: C := alpha*A*B + beta*C, or with B*A, and the products of
-// its parts. One triangle of A is stored; the other one is read as its mirror image.
+// A symmetric or Hermitian multiply as its drivers pass it on: C := alpha*A*B + beta*C, or with B*A, and the products
+// of its parts. One triangle of A is stored; the other one is read as its mirror image.
 #pragma once
 
 #include "blas/gemm/thread_opts.h"
@@ -20,13 +20,16 @@ struct SymmetricCall {
 
   // The parts of B and C along A, and those across it.
   blas_matrix along(const blas_matrix& x, Range part) const {
-    return left() ? getSubmatrix(part.first, part.count, 0, x.cols, x) : getSubmatrix(0, x.rows, part.first, part.count, x);
+    return left() ? getSubmatrix(part.first, part.count, 0, x.cols, x)
+                  : getSubmatrix(0, x.rows, part.first, part.count, x);
   }
   blas_matrix across(const blas_matrix& x, Range part) const {
-    return left() ? getSubmatrix(0, x.rows, part.first, part.count, x) : getSubmatrix(part.first, part.count, 0, x.cols, x);
+    return left() ? getSubmatrix(0, x.rows, part.first, part.count, x)
+                  : getSubmatrix(part.first, part.count, 0, x.cols, x);
   }
   SymmetricCall diagonal_block(Range part) const {
-    return {ctxt, getSubmatrix(part.first, part.count, part.first, part.count, a), along(b, part), along(c, part), opts};
+    return {ctxt, getSubmatrix(part.first, part.count, part.first, part.count, a), along(b, part), along(c, part),
+            opts};
   }
 
   // C[to] := alpha*A[to, from]*B[from] + beta*C[to], or from the right B[from]*A[from, to]. The two don't overlap.
@@ -41,7 +44,8 @@ struct SymmetricCall {
     const blas_matrix source = along(b, from), target = along(c, to);
     const T *const x = element(source, 0, 0), *const alpha = &ctxt.alpha, *const beta = &ctxt.beta;
     T* const y = element(target, 0, 0);
-    if (left()) gemm(letter, "N", &target.rows, &target.cols, &from.count, alpha, block, &a.ld, x, &b.ld, beta, y, &c.ld);
+    if (left())
+      gemm(letter, "N", &target.rows, &target.cols, &from.count, alpha, block, &a.ld, x, &b.ld, beta, y, &c.ld);
     else gemm("N", letter, &target.rows, &target.cols, &from.count, alpha, x, &b.ld, block, &a.ld, beta, y, &c.ld);
   }
 };

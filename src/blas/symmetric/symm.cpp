@@ -25,12 +25,11 @@ void symm(ozr_letter side, ozr_letter uplo, ozr_in m, ozr_in n, const T* alpha, 
                               blas_initialize_matrix(nullptr, nullptr, nullptr, *m, *n, c, *ldc), &opts};
   if (ozr_blas_get_kernel_api_version() != 2) return symm_omp_driver_v1(call);
   initialize_thread_opts(opts);
-  constexpr int32_t strict = 0x10000;
-  opts.strict = (ozr_serv_cbwr_get(-1) & strict) != 0;
+  opts.strict = cbwr::strict();
   const bool small = !outlasts_a_region<T>((is_complex<T> ? 8.0 : 2.0) * *m * *n * order);
   // Strict results come from one kernel, whatever the number of threads.
   if (!opts.strict && (small || opts.domain_threads <= 1)) return serially();
-  if (!opts.strict && opts.cpu_class == 6 && *m >= 1000 && *n > 1000) omp_driver_iterative(call);
+  if (!opts.strict && opts.cpu_class == cpu::many_core && *m >= 1000 && *n > 1000) omp_driver_iterative(call);
   else omp_driver_leaf(call);
 }
 
@@ -40,9 +39,8 @@ void symm(ozr_letter side, ozr_letter uplo, ozr_in m, ozr_in n, const T* alpha, 
 #define EXPORT_AS(name, operation, T)                                                                                 \
   extern "C" OZR_API void name(OZR_PARAMS(ozr_letter, ozr_letter, ozr_in, ozr_in, const T*, const T*, ozr_in,         \
                                           const T*, ozr_in, const T*, T*, ozr_in)) {                                  \
-    ozr::blas::symm<ozr::blas::Operation::operation, T>(                                                              \
-        OZR_NAMES(ozr_letter, ozr_letter, ozr_in, ozr_in, const T*, const T*, ozr_in, const T*, ozr_in, const T*, T*, \
-                  ozr_in));                                                                                           \
+    ozr::blas::symm<ozr::blas::Operation::operation, T>(OZR_NAMES(                                                    \
+        ozr_letter, ozr_letter, ozr_in, ozr_in, const T*, const T*, ozr_in, const T*, ozr_in, const T*, T*, ozr_in)); \
   }
 #define EXPORT_SYMM(p, T) EXPORT_AS(ozr_blas_##p##symm, symm, T)
 #define EXPORT_HEMM(p, T) EXPORT_AS(ozr_blas_##p##hemm, hemm, T)

@@ -49,7 +49,8 @@ struct TriangularCall {
 
  private:
   blas_matrix part_of_b(Range part) const {
-    return left() ? getSubmatrix(part.first, part.count, 0, b.cols, b) : getSubmatrix(0, b.rows, part.first, part.count, b);
+    return left() ? getSubmatrix(part.first, part.count, 0, b.cols, b)
+                  : getSubmatrix(0, b.rows, part.first, part.count, b);
   }
 };
 

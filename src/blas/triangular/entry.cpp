@@ -1,12 +1,12 @@
 // ozr_blas_?trsm: solves op(A)*X = alpha*B or X*op(A) = alpha*B, X in the place of B.
 // ozr_blas_?trmm: B := alpha*op(A)*B or alpha*B*op(A).
 // The routes of a call, in their order, are in `triangular` below.
+#include <immintrin.h>
+
 #include "blas/interface1/triangular.h"
 #include "blas/triangular/drivers.h"
 #include "blas/triangular/thread_checker.h"
 #include "core/blas/kernels.h"
-
-#include <immintrin.h>
 
 namespace ozr::blas {
 namespace {
@@ -51,12 +51,11 @@ void on_kernel_interface_2(const Arguments<T>& x, int64_t threads, gemm_thread_o
   opts.status = &opts.status_word;
   opts.mxcsr = _mm_getcsr();
   const int64_t order = x.left() ? x.m : x.n;
-  const TriangularCall<T> call{
-      call_ctxt<T>(operation, x.side, x.uplo, x.diag, x.transa, nullptr, x.alpha, T(1)),
-      blas_initialize_matrix(x.uplo, x.diag, x.transa, order, order, x.a, x.lda),
-      blas_initialize_matrix(nullptr, nullptr, nullptr, x.m, x.n, x.b, x.ldb), &opts};
-  if (opts.cpu_class == 6) omp_driver_iterative(call);
-  else if (operation == Operation::trsm || (opts.cpu_class == 5 && !x.left())) omp_driver_recursive(call);
+  const TriangularCall<T> call{call_ctxt<T>(operation, x.side, x.uplo, x.diag, x.transa, nullptr, x.alpha, T(1)),
+                               blas_initialize_matrix(x.uplo, x.diag, x.transa, order, order, x.a, x.lda),
+                               blas_initialize_matrix(nullptr, nullptr, nullptr, x.m, x.n, x.b, x.ldb), &opts};
+  if (opts.cpu_class == cpu::many_core) omp_driver_iterative(call);
+  else if (operation == Operation::trsm || (opts.cpu_class == cpu::avx2 && !x.left())) omp_driver_recursive(call);
   else omp_driver_v2_leaf(call);
 }
 
@@ -76,8 +75,7 @@ void triangular(ozr_letter side, ozr_letter uplo, ozr_letter transa, ozr_letter 
     return;
   }
   if (!x.letters_are_sound() || x.lda < (x.left() ? x.m : x.n)) return whole();
-  constexpr int32_t strict = 0x10000;
-  if (!(ozr_serv_cbwr_get(-1) & strict) && x.alpha == T(1) && jump_to_level2<operation>(x)) return;
+  if (!cbwr::strict() && x.alpha == T(1) && jump_to_level2<operation>(x)) return;
   if (ozr_blas_get_kernel_api_version() != 2)
     return triangular_omp_driver_v1<T>({operation == Operation::trsm, x.left(), x.m, x.n}, [&](Range part) {
       if (x.left()) serially(m, &part.count, b + part.first * x.ldb);
@@ -85,8 +83,7 @@ void triangular(ozr_letter side, ozr_letter uplo, ozr_letter transa, ozr_letter 
     });
   gemm_thread_opts opts{};
   opts.cpu_class = ozr_serv_cpu_detect();
-  const int64_t threads =
-      triangular_threads<T>({operation == Operation::trsm, x.left(), x.m, x.n}, opts.cpu_class);
+  const int64_t threads = triangular_threads<T>({operation == Operation::trsm, x.left(), x.m, x.n}, opts.cpu_class);
   if (threads == 1) return whole();
   on_kernel_interface_2<operation>(x, threads, opts);
 }
@@ -94,12 +91,11 @@ void triangular(ozr_letter side, ozr_letter uplo, ozr_letter transa, ozr_letter 
 }  // namespace
 }  // namespace ozr::blas
 
-#define EXPORT_AS(name, operation, T)                                                                                 \
-  extern "C" OZR_API void name(OZR_PARAMS(ozr_letter, ozr_letter, ozr_letter, ozr_letter, ozr_in, ozr_in, const T*,   \
-                                          const T*, ozr_in, T*, ozr_in)) {                                            \
-    ozr::blas::triangular<ozr::blas::Operation::operation>(                                                           \
-        OZR_NAMES(ozr_letter, ozr_letter, ozr_letter, ozr_letter, ozr_in, ozr_in, const T*, const T*, ozr_in, T*,     \
-                  ozr_in));                                                                                           \
+#define EXPORT_AS(name, operation, T)                                                                               \
+  extern "C" OZR_API void name(OZR_PARAMS(ozr_letter, ozr_letter, ozr_letter, ozr_letter, ozr_in, ozr_in, const T*, \
+                                          const T*, ozr_in, T*, ozr_in)) {                                          \
+    ozr::blas::triangular<ozr::blas::Operation::operation>(OZR_NAMES(                                               \
+        ozr_letter, ozr_letter, ozr_letter, ozr_letter, ozr_in, ozr_in, const T*, const T*, ozr_in, T*, ozr_in));   \
   }
 #define EXPORT(p, T) EXPORT_AS(ozr_blas_##p##trsm, trsm, T) EXPORT_AS(ozr_blas_##p##trmm, trmm, T)
 OZR_FOR_ELEMENTS(EXPORT)

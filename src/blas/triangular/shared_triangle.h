@@ -13,8 +13,11 @@
 
 namespace ozr::blas {
 
-template <class T> constexpr const char* trmm_name = letter<T> == 's' ? "STRMM" : letter<T> == 'd' ? "DTRMM"
-                                                     : letter<T> == 'c' ? "CTRMM" : "ZTRMM";
+template <class T>
+constexpr const char* trmm_name = letter<T> == 's'   ? "STRMM"
+                                  : letter<T> == 'd' ? "DTRMM"
+                                  : letter<T> == 'c' ? "CTRMM"
+                                                     : "ZTRMM";
 
 struct TriangleTeam {  // what the threads share
   ozr_barrier barrier;

@@ -53,8 +53,9 @@ int64_t triangular_threads(const TriangularShape& s, int32_t cpu_class) {
   if (!outlasts_a_region<T>((is_complex<T> ? 4.0 : 1.0) * s.m * s.n * (s.left ? s.m : s.n))) return 1;
   // At least two vectors a thread.
   const int64_t threads = std::max<int64_t>(vectors / most < 2 ? vectors / 2 : most, 1);
-  const bool small = cpu_class == 6 || cpu_class == 7 ? small_for_avx512<T>(s, threads, cpu_class == 6)
-                                                      : small_for_avx2<T>(s);
+  const bool small = cpu_class == cpu::many_core || cpu_class == cpu::avx512
+                         ? small_for_avx512<T>(s, threads, cpu_class == cpu::many_core)
+                         : small_for_avx2<T>(s);
   return small ? 1 : threads;
 }
 

@@ -64,8 +64,7 @@ int32_t ozr_graph_convert_to_vbsr_thr(graph_matrix_handle* matrix) {
   blocks->nblock_rows = (matrix->nrows + height - 1) / height;
   blocks->block_row_starts = ozr::WorkArray<int64_t>(blocks->nblock_rows + 1);
   if (!blocks->block_row_starts) return OZR_GRAPH_NO_MEMORY;
-  for (int64_t b = 0; b <= blocks->nblock_rows; ++b)
-    blocks->block_row_starts[b] = std::min(matrix->nrows, b * height);
+  for (int64_t b = 0; b <= blocks->nblock_rows; ++b) blocks->block_row_starts[b] = std::min(matrix->nrows, b * height);
   blocks->most_rows = height;
   for (int64_t b = 0; b < blocks->nblock_rows && rows.ptr; ++b) {
     const int64_t entries =

@@ -30,22 +30,21 @@ int32_t multiply(int32_t output, graph_matrix_handle* c, graph_matrix_handle* ma
 
 using namespace ozr::graph;
 
-#define STEPS(name, type)                                                                                          \
-  int32_t ozr_graph_mxm_plus_times_##name##_dispatch_thr(                                                          \
-      graph_matrix_handle* c, graph_matrix_handle* mask, int32_t, graph_matrix_handle* a, graph_matrix_handle* b,  \
-      graph_descriptor* descriptor, int32_t reserved_code_1, int32_t reserved_code_2) {                            \
-    return multiply(type, c, mask, a, b, descriptor, reserved_code_1, reserved_code_2);                            \
-  }                                                                                                                \
-  int32_t ozr_graph_mxm_plus_times_##name##_dot_thr(graph_matrix_handle* c, graph_matrix_handle* mask, int32_t,    \
-                                                    graph_matrix_handle* a, graph_matrix_handle* b,                \
-                                                    graph_descriptor* descriptor) {                                \
-    return masked_product(type, c, mask, a, b, descriptor);                                                        \
-  }                                                                                                                \
-  int32_t ozr_graph_mxm_plus_times_##name##_gus_thr(graph_matrix_handle* c, graph_matrix_handle* mask, int32_t,    \
-                                                    graph_matrix_handle* a, graph_matrix_handle* b,                \
-                                                    graph_descriptor* descriptor) {                                \
-    return mask && mask->nrows >= 0 ? int32_t{OZR_GRAPH_NOT_SUPPORTED}                                             \
-                                    : gustavson_product(type, c, a, b, descriptor);                                \
+#define STEPS(name, type)                                                                                              \
+  int32_t ozr_graph_mxm_plus_times_##name##_dispatch_thr(                                                              \
+      graph_matrix_handle* c, graph_matrix_handle* mask, int32_t, graph_matrix_handle* a, graph_matrix_handle* b,      \
+      graph_descriptor* descriptor, int32_t reserved_code_1, int32_t reserved_code_2) {                                \
+    return multiply(type, c, mask, a, b, descriptor, reserved_code_1, reserved_code_2);                                \
+  }                                                                                                                    \
+  int32_t ozr_graph_mxm_plus_times_##name##_dot_thr(graph_matrix_handle* c, graph_matrix_handle* mask, int32_t,        \
+                                                    graph_matrix_handle* a, graph_matrix_handle* b,                    \
+                                                    graph_descriptor* descriptor) {                                    \
+    return masked_product(type, c, mask, a, b, descriptor);                                                            \
+  }                                                                                                                    \
+  int32_t ozr_graph_mxm_plus_times_##name##_gus_thr(graph_matrix_handle* c, graph_matrix_handle* mask, int32_t,        \
+                                                    graph_matrix_handle* a, graph_matrix_handle* b,                    \
+                                                    graph_descriptor* descriptor) {                                    \
+    return mask && mask->nrows >= 0 ? int32_t{OZR_GRAPH_NOT_SUPPORTED} : gustavson_product(type, c, a, b, descriptor); \
   }
 
 extern "C" {
@@ -54,9 +53,9 @@ STEPS(fp32, OZR_GRAPH_FP32)
 STEPS(int32, OZR_GRAPH_INT32)
 STEPS(int64, OZR_GRAPH_INT64)
 
-int32_t ozr_graph_mxm_internal(graph_matrix_handle* c, graph_matrix_handle* mask, int32_t accumulate,
-                               int32_t semiring, graph_matrix_handle* a, graph_matrix_handle* b,
-                               graph_descriptor* descriptor, int32_t reserved_code_1, int32_t reserved_code_2) {
+int32_t ozr_graph_mxm_internal(graph_matrix_handle* c, graph_matrix_handle* mask, int32_t accumulate, int32_t semiring,
+                               graph_matrix_handle* a, graph_matrix_handle* b, graph_descriptor* descriptor,
+                               int32_t reserved_code_1, int32_t reserved_code_2) {
   if (!c || !a || !b) return OZR_GRAPH_NULL_HANDLE;
   if (accumulate != OZR_GRAPH_REPLACE) return OZR_GRAPH_NOT_SUPPORTED;
   if (a->nrows < 0 || b->nrows < 0) return OZR_GRAPH_INVALID_VALUE;
@@ -71,9 +70,8 @@ int32_t ozr_graph_mxm_internal(graph_matrix_handle* c, graph_matrix_handle* mask
                                    {OZR_GRAPH_PLUS_PAIR_INT32, OZR_GRAPH_INT32, true, true},
                                    {OZR_GRAPH_PLUS_TIMES_INT64, OZR_GRAPH_INT64, false, false},
                                    {OZR_GRAPH_PLUS_PAIR_INT64, OZR_GRAPH_INT64, true, true}};
-  const Rule* rule = std::find_if(std::begin(rules), std::end(rules), [&](const Rule& r) {
-    return r.semiring == semiring;
-  });
+  const Rule* rule =
+      std::find_if(std::begin(rules), std::end(rules), [&](const Rule& r) { return r.semiring == semiring; });
   if (rule == std::end(rules)) return OZR_GRAPH_NOT_SUPPORTED;
   graph_descriptor in_force = descriptor ? *descriptor : graph_descriptor();
   if (rule->first_structure_only) in_force.first_input |= structure_only_bit;

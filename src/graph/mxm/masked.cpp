@@ -99,9 +99,14 @@ int32_t masked_product(int32_t output, graph_matrix_handle* c, graph_matrix_hand
   const bool flags = mask->csr.values.type() == OZR_GRAPH_BOOL;
   const int64_t value_size = ozr_graph_sizeof_type(output);
   const kernel::MaskedProduct product{
-      left.arrays(a_structure), right.arrays(b_structure), result.ptr.data(), result.idx.data(), result.values.data(),
+      left.arrays(a_structure),
+      right.arrays(b_structure),
+      result.ptr.data(),
+      result.idx.data(),
+      result.values.data(),
       mask_values && flags ? reinterpret_cast<const uint8_t*>(mask_values) + base : nullptr,
-      mask_values && !flags ? mask_values + base * value_size : nullptr, !keeps_mask};
+      mask_values && !flags ? mask_values + base * value_size : nullptr,
+      !keeps_mask};
   // Every place of the mask reads a column of B.
   const int64_t threads = threads_for(static_cast<double>(nnz) * b->nnz / right.rows, 5e4);
   if (!no_entries && mask == a && fits_blocks(output, a, b, d)) {

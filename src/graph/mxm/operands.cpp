@@ -7,9 +7,8 @@ int32_t make_form(graph_matrix_handle* m, bool by_columns, bool structure_only) 
   const Form& other = by_columns ? m->csr : m->csc;
   if (wanted.usable(m->nnz, structure_only)) return OZR_GRAPH_SUCCESS;
   if (!other.usable(m->nnz, structure_only)) return OZR_GRAPH_INVALID_VALUE;
-  return ozr_graph_create_transposed_format_thr(m, by_columns ? 0 : 1, 0, structure_only)
-             ? OZR_GRAPH_INTERNAL_ERROR
-             : OZR_GRAPH_SUCCESS;
+  return ozr_graph_create_transposed_format_thr(m, by_columns ? 0 : 1, 0, structure_only) ? OZR_GRAPH_INTERNAL_ERROR
+                                                                                          : OZR_GRAPH_SUCCESS;
 }
 
 int32_t check_types(const Form& a, const Form& b, bool any_structure_only) {

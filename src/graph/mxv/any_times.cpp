@@ -3,8 +3,8 @@
 namespace ozr::graph {
 namespace {
 
-constexpr auto mxv_any_times = build_table<MxvKernel, 400>(
-    []<int slot>() { return row_member<kernel::AnyTimes, output_at<slot, 200>, slot>(); });
+constexpr auto mxv_any_times =
+    build_table<MxvKernel, 400>([]<int slot>() { return row_member<kernel::AnyTimes, output_at<slot, 200>, slot>(); });
 static_assert(count_members(mxv_any_times) == 80);
 
 constexpr auto mxv_csc_any_times = build_table<MxvKernel, 400>(

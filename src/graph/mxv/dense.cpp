@@ -29,8 +29,7 @@ using Word = uint32_t;  // all results are 4 bytes wide
 constexpr Product plus_times_fp32{OZR_GRAPH_FP32, extract_mxv_plus_times_thr_funcptr,
                                   extract_mxv_csc_plus_times_thr_funcptr, kernel::fold<kernel::PlusTimes, float>, 0};
 constexpr Product plus_times_int32{OZR_GRAPH_INT32, extract_mxv_plus_times_thr_funcptr,
-                                   extract_mxv_csc_plus_times_thr_funcptr, kernel::fold<kernel::PlusTimes, int32_t>,
-                                   0};
+                                   extract_mxv_csc_plus_times_thr_funcptr, kernel::fold<kernel::PlusTimes, int32_t>, 0};
 constexpr Product min_plus_int32{OZR_GRAPH_INT32, extract_mxv_min_plus_thr_funcptr,
                                  extract_mxv_csc_min_plus_thr_funcptr, kernel::fold<kernel::MinPlus, int32_t>,
                                  std::numeric_limits<int32_t>::max()};
@@ -101,8 +100,8 @@ int32_t multiply(const Product& product, graph_vector_handle* w, int32_t accumul
   const int32_t structure_only = is_set(descriptor, &graph_descriptor::first_input, structure_only_bit);
   if (form.values.type() != u->values.type() && !structure_only) return OZR_GRAPH_NOT_SUPPORTED;
   const Array& idx = by_rows && form.narrow_idx ? form.narrow_idx : form.idx;
-  const MxvTypes types{product.output_type, form.ptr.type(), idx.type(), u->values.type(), u->values.type(),
-                       structure_only, accumulate};
+  const MxvTypes types{product.output_type, form.ptr.type(), idx.type(), u->values.type(),
+                       u->values.type(),    structure_only,  accumulate};
   MxvKernel* kernel = by_rows ? product.rows(types) : product.columns(types);
   if (!kernel) return OZR_GRAPH_NOT_SUPPORTED;
 
@@ -136,8 +135,8 @@ int32_t multiply(const Product& product, graph_vector_handle* w, int32_t accumul
   Word* y = result ? result.as<Word>() : w->values.as<Word>();
 
   const Partition& parts = form.parts.bounds ? form.parts : fresh;
-  const Operand operand{form.ptr.data(), idx.data(), form.values.data(), u->values.data(), parts.bounds.data(),
-                        parts.count};
+  const Operand operand{form.ptr.data(),  idx.data(),          form.values.data(),
+                        u->values.data(), parts.bounds.data(), parts.count};
   if (by_rows) {
     OZR_ROAD("graph.mxv.rows");
     run_team(threads, [&](Team team) { operand.run(kernel, team, y); });
@@ -185,14 +184,14 @@ MxvDriver* dense_vector_driver(int32_t semiring) {
 extern "C" {
 
 int32_t ozr_graph_mxv_plus_times_fp32_thr(graph_vector_handle* y, graph_vector_handle*, int32_t accumulate,
-                                          graph_matrix_handle* a, graph_vector_handle* x,
-                                          graph_descriptor* descriptor, int32_t, int32_t) {
+                                          graph_matrix_handle* a, graph_vector_handle* x, graph_descriptor* descriptor,
+                                          int32_t, int32_t) {
   return ozr::graph::multiply(ozr::graph::plus_times_fp32, y, accumulate, a, x, descriptor);
 }
 
 int32_t ozr_graph_mxv_plus_times_int32_thr(graph_vector_handle* y, graph_vector_handle*, int32_t accumulate,
-                                           graph_matrix_handle* a, graph_vector_handle* x,
-                                           graph_descriptor* descriptor, int32_t, int32_t) {
+                                           graph_matrix_handle* a, graph_vector_handle* x, graph_descriptor* descriptor,
+                                           int32_t, int32_t) {
   return ozr::graph::multiply(ozr::graph::plus_times_int32, y, accumulate, a, x, descriptor);
 }
 

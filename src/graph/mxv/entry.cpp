@@ -43,17 +43,30 @@ extern "C" {
 
 int32_t ozr_graph_compute_semiring_data_type_thr(int32_t semiring) {
   switch (semiring) {
-    case 1: case 10: case 14: return OZR_GRAPH_FP64;
-    case 2: case 7: case 11: case 19: case 24: case 26: case 28: return OZR_GRAPH_INT32;
-    case 3: case 8: case 12: case 25: case 27: return OZR_GRAPH_INT64;
-    case 6: case 21: return OZR_GRAPH_BOOL;
+    case 1:
+    case 10:
+    case 14: return OZR_GRAPH_FP64;
+    case 2:
+    case 7:
+    case 11:
+    case 19:
+    case 24:
+    case 26:
+    case 28: return OZR_GRAPH_INT32;
+    case 3:
+    case 8:
+    case 12:
+    case 25:
+    case 27: return OZR_GRAPH_INT64;
+    case 6:
+    case 21: return OZR_GRAPH_BOOL;
     default: return OZR_GRAPH_FP32;
   }
 }
 
-int32_t ozr_graph_mxv_internal(graph_vector_handle* y, graph_vector_handle* mask, int32_t accumulate,
-                               int32_t semiring, graph_matrix_handle* a, graph_vector_handle* x,
-                               graph_descriptor* descriptor, int32_t reserved_code_1, int32_t reserved_code_2) {
+int32_t ozr_graph_mxv_internal(graph_vector_handle* y, graph_vector_handle* mask, int32_t accumulate, int32_t semiring,
+                               graph_matrix_handle* a, graph_vector_handle* x, graph_descriptor* descriptor,
+                               int32_t reserved_code_1, int32_t reserved_code_2) {
   if (!y || !a || !x) return OZR_GRAPH_NULL_HANDLE;
   if (x->length == 0 || a->nrows == 0) return OZR_GRAPH_INVALID_VALUE;
   const bool transposed = is_set(descriptor, &graph_descriptor::first_input, transpose_bit);
@@ -76,9 +89,9 @@ int32_t ozr_graph_mxv_internal(graph_vector_handle* y, graph_vector_handle* mask
   return driver(y, mask, accumulate, a, x, &in_force, reserved_code_1, reserved_code_2);
 }
 
-int32_t ozr_graph_vxm_internal(graph_vector_handle* y, graph_vector_handle* mask, int32_t accumulate,
-                               int32_t semiring, graph_vector_handle* x, graph_matrix_handle* a,
-                               graph_descriptor* descriptor, int32_t reserved_code_1, int32_t reserved_code_2) {
+int32_t ozr_graph_vxm_internal(graph_vector_handle* y, graph_vector_handle* mask, int32_t accumulate, int32_t semiring,
+                               graph_vector_handle* x, graph_matrix_handle* a, graph_descriptor* descriptor,
+                               int32_t reserved_code_1, int32_t reserved_code_2) {
   if (!y || !x || !a) return OZR_GRAPH_NULL_HANDLE;
   // The matrix is the second input here, and the first one of the product below.
   graph_descriptor exchanged = descriptor ? *descriptor : graph_descriptor();

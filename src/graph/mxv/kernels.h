@@ -51,6 +51,7 @@ constexpr MxvKernel* column_member() {
 }
 
 // Real numbers in the lower half of a table, integers in the upper.
-template <int slot, int half> using output_at = std::conditional_t<slot / half == 0, float, int32_t>;
+template <int slot, int half>
+using output_at = std::conditional_t<slot / half == 0, float, int32_t>;
 
 }  // namespace ozr::graph

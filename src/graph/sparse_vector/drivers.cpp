@@ -67,9 +67,9 @@ bool make_plan(CountTerms* count_terms, const SelectedColumns& columns, const gr
   if (mask && mask->nnz == mask->length) {
     plan.goes_over_result = true;
   } else if (mask) {
-    const int64_t terms = complement ? count_terms(columns, none, all)
-                                     : count_terms(columns, mask->indices.index_at(0),
-                                                   mask->indices.index_at(mask->nnz - 1));
+    const int64_t terms = complement
+                              ? count_terms(columns, none, all)
+                              : count_terms(columns, mask->indices.index_at(0), mask->indices.index_at(mask->nnz - 1));
     plan.goes_over_result = 0.01 * static_cast<double>(mask->nnz) > static_cast<double>(terms);
     plan.marks_rows = !plan.goes_over_result;
   }

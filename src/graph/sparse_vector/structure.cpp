@@ -18,8 +18,7 @@ constexpr auto mark_rows = build_table<MarkRows, 10>([]<int slot>() -> MarkRows*
 });
 
 constexpr auto apply_vector_mask = build_table<KeepSelected, 20>([]<int slot>() -> KeepSelected* {
-  return &kernel::keep_selected<index_at<digit(slot, 10, 2)>, value_at<digit(slot, 2, 5)>,
-                                index_at<digit(slot, 1, 2)>>;
+  return &kernel::keep_selected<index_at<digit(slot, 10, 2)>, value_at<digit(slot, 2, 5)>, index_at<digit(slot, 1, 2)>>;
 });
 
 }  // namespace
@@ -33,10 +32,8 @@ CountTerms* extract_mxspv_work_estimate_thr_funcptr(int32_t ptr_type, int32_t id
 MarkRows* extract_mark_rows_funcptr(int32_t mask_idx_type, int32_t mask_value_type) {
   return mark_rows[5 * index_digit(mask_idx_type) + value_digit(mask_value_type)];
 }
-KeepSelected* extract_apply_vector_mask_thr_funcptr(int32_t mask_idx_type, int32_t mask_value_type,
-                                                    int32_t idx_type) {
-  return apply_vector_mask[10 * index_digit(mask_idx_type) + 2 * value_digit(mask_value_type) +
-                           index_digit(idx_type)];
+KeepSelected* extract_apply_vector_mask_thr_funcptr(int32_t mask_idx_type, int32_t mask_value_type, int32_t idx_type) {
+  return apply_vector_mask[10 * index_digit(mask_idx_type) + 2 * value_digit(mask_value_type) + index_digit(idx_type)];
 }
 
 }  // namespace ozr::graph

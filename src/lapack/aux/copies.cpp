@@ -54,8 +54,8 @@ void laset(ozr_letter uplo, ozr_in m, ozr_in n, const T* alpha, const T* beta, T
 
 }  // namespace
 
-#define EXPORT(p, T)                                                                                             \
-  OZR_EXPORT(void, ozr_lapack_##p##lacpy, lacpy<T>, ozr_letter, ozr_in, ozr_in, const T*, ozr_in, T*, ozr_in)    \
+#define EXPORT(p, T)                                                                                          \
+  OZR_EXPORT(void, ozr_lapack_##p##lacpy, lacpy<T>, ozr_letter, ozr_in, ozr_in, const T*, ozr_in, T*, ozr_in) \
   OZR_EXPORT(void, ozr_lapack_##p##laset, laset<T>, ozr_letter, ozr_in, ozr_in, const T*, const T*, T*, ozr_in)
 OZR_FOR_ELEMENTS(EXPORT)
 

@@ -2,11 +2,11 @@
 //
 // All loops work in double precision on squares or moduli of scaled elements. The scale is 1; only when that result
 // has left the safe range is the norm formed again with a power of two that brings it back.
-#include "lapack/support.h"
-#include "lapack/threads.h"
-
 #include <array>
 #include <bit>
+
+#include "lapack/support.h"
+#include "lapack/threads.h"
 
 namespace ozr::lapack {
 namespace {
@@ -127,12 +127,15 @@ struct General {
 
   double operator()(double scale) const {
     const auto over_columns = [&](auto column, auto merge) {
-      return merged(threads, [&](Team team) {
-        double result = 0;
-        const Range r = block_split(n, team.size, team.rank);
-        for (int64_t j = r.first; j < r.end(); ++j) result = merge(result, column(a + j * lda, m, scale));
-        return result;
-      }, merge);
+      return merged(
+          threads,
+          [&](Team team) {
+            double result = 0;
+            const Range r = block_split(n, team.size, team.rank);
+            for (int64_t j = r.first; j < r.end(); ++j) result = merge(result, column(a + j * lda, m, scale));
+            return result;
+          },
+          merge);
     };
     switch (kind) {
       case Norm::largest: return std::sqrt(over_columns(largest_square<T>, larger));
@@ -143,12 +146,15 @@ struct General {
   }
 
   double rows(double scale) const {
-    return merged(threads, [&](Team team) {
-      const Range r = block_split(m, team.size, team.rank, 16);  // whole cache lines of `work`
-      std::fill_n(work + r.first, r.count, 0);
-      for (int64_t j = 0; j < n; ++j) add_moduli(a + j * lda + r.first, r.count, scale, work + r.first);
-      return largest_of(work, r);
-    }, larger);
+    return merged(
+        threads,
+        [&](Team team) {
+          const Range r = block_split(m, team.size, team.rank, 16);  // whole cache lines of `work`
+          std::fill_n(work + r.first, r.count, 0);
+          for (int64_t j = 0; j < n; ++j) add_moduli(a + j * lda + r.first, r.count, scale, work + r.first);
+          return largest_of(work, r);
+        },
+        larger);
   }
 };
 
@@ -171,14 +177,17 @@ struct Symmetric {
 
   double operator()(double scale) const {
     const auto over_columns = [&](auto column, double times, auto merge) {
-      return merged(threads, [&](Team team) {
-        double result = 0;
-        on_triangle_columns(n, team, [&](int64_t j) {
-          result = merge(result, times * column(beside(j), height(j), scale));
-          result = merge(result, square(diagonal(j), scale));
-        });
-        return result;
-      }, merge);
+      return merged(
+          threads,
+          [&](Team team) {
+            double result = 0;
+            on_triangle_columns(n, team, [&](int64_t j) {
+              result = merge(result, times * column(beside(j), height(j), scale));
+              result = merge(result, square(diagonal(j), scale));
+            });
+            return result;
+          },
+          merge);
     };
     switch (kind) {
       case Norm::largest: return std::sqrt(over_columns(largest_square<T>, 1, larger));
@@ -189,16 +198,20 @@ struct Symmetric {
 
   // Each thread completes the sums of its own rows: their stored columns, then their parts of the other columns.
   double sums(double scale) const {
-    return merged(threads, [&](Team team) {
-      const Range r = block_split(n, team.size, team.rank, 16);
-      for (int64_t j = r.first; j < r.end(); ++j)
-        work[j] = static_cast<real_t<T>>(modulus(diagonal(j), scale) + sum_of_moduli(beside(j), height(j), scale));
-      for (int64_t k = upper ? r.first + 1 : 0; k < (upper ? n : r.end() - 1); ++k) {
-        const int64_t first = upper ? r.first : std::max(r.first, k + 1), end = upper ? std::min(r.end(), k) : r.end();
-        add_moduli(a + k * lda + first, end - first, scale, work + first);
-      }
-      return largest_of(work, r);
-    }, larger);
+    return merged(
+        threads,
+        [&](Team team) {
+          const Range r = block_split(n, team.size, team.rank, 16);
+          for (int64_t j = r.first; j < r.end(); ++j)
+            work[j] = static_cast<real_t<T>>(modulus(diagonal(j), scale) + sum_of_moduli(beside(j), height(j), scale));
+          for (int64_t k = upper ? r.first + 1 : 0; k < (upper ? n : r.end() - 1); ++k) {
+            const int64_t first = upper ? r.first : std::max(r.first, k + 1),
+                          end = upper ? std::min(r.end(), k) : r.end();
+            add_moduli(a + k * lda + first, end - first, scale, work + first);
+          }
+          return largest_of(work, r);
+        },
+        larger);
   }
 };
 
@@ -214,19 +227,21 @@ real_t<T> lansy(ozr_letter norm, ozr_letter uplo, ozr_in n, const T* a, ozr_in l
   return static_cast<real_t<T>>(in_safe_range<T>(
       Symmetric<T, hermitian>{which(norm), is(uplo, 'U'), *n, a, *lda, work, norm_threads(*n / 2, *n)}));
 }
-template <class T> constexpr auto symmetric = lansy<T, false>;
-template <class T> constexpr auto hermitian = lansy<T, true>;
+template <class T>
+constexpr auto symmetric = lansy<T, false>;
+template <class T>
+constexpr auto hermitian = lansy<T, true>;
 
 }  // namespace
 
 #define EXPORT_LANGE(p, T) \
   OZR_EXPORT(real_t<T>, ozr_lapack_##p##lange, lange<T>, ozr_letter, ozr_in, ozr_in, const T*, ozr_in, real_t<T>*)
-#define EXPORT_LANSY(p, T)                                                                                \
-  OZR_EXPORT(real_t<T>, ozr_lapack_##p##lansy, symmetric<T>, ozr_letter, ozr_letter, ozr_in, const T*,    \
-             ozr_in, real_t<T>*)
-#define EXPORT_LANHE(p, T)                                                                                \
-  OZR_EXPORT(real_t<T>, ozr_lapack_##p##lanhe, hermitian<T>, ozr_letter, ozr_letter, ozr_in, const T*,    \
-             ozr_in, real_t<T>*)
+#define EXPORT_LANSY(p, T)                                                                                     \
+  OZR_EXPORT(real_t<T>, ozr_lapack_##p##lansy, symmetric<T>, ozr_letter, ozr_letter, ozr_in, const T*, ozr_in, \
+             real_t<T>*)
+#define EXPORT_LANHE(p, T)                                                                                     \
+  OZR_EXPORT(real_t<T>, ozr_lapack_##p##lanhe, hermitian<T>, ozr_letter, ozr_letter, ozr_in, const T*, ozr_in, \
+             real_t<T>*)
 OZR_FOR_ELEMENTS(EXPORT_LANGE)
 OZR_FOR_ELEMENTS(EXPORT_LANSY)
 OZR_FOR_COMPLEX(EXPORT_LANHE)

@@ -26,7 +26,11 @@ template <class T>
 class BandLu {
  public:
   BandLu(const BandMatrix<T>& a, int64_t* pivots, int64_t block, int64_t threads, T* work)
-      : a_(a), pivots_(pivots), block_(block), ld_(a.kl + block), work_(work),
+      : a_(a),
+        pivots_(pivots),
+        block_(block),
+        ld_(a.kl + block),
+        work_(work),
         strip_(std::clamp<int64_t>(a.kv() / (2 * threads), 8, block)) {}
   // Two panels, the one that is put back, and an area a thread.
   static int64_t work_size(int64_t kl, int64_t block, int64_t threads) { return (threads + 3) * (kl + block) * block; }
@@ -57,9 +61,7 @@ class BandLu {
     if (stop) info_ = stopped_by_request;
     return !stop;
   }
-  int64_t pieces(int64_t k) const {
-    return std::max<int64_t>(0, (reach_[k % 2] - behind(k) + strip_ - 1) / strip_);
-  }
+  int64_t pieces(int64_t k) const { return std::max<int64_t>(0, (reach_[k % 2] - behind(k) + strip_ - 1) / strip_); }
   void update(int64_t k, int64_t piece, int rank) {
     const int64_t first = behind(k) + piece * strip_;
     apply(k, first, std::min(first + strip_, reach_[k % 2]), area(3 + rank));
@@ -125,8 +127,8 @@ class BandLu {
     kernel::laswp(&width, x, &ld, &one_step, &b.count, pivots_ + b.first, &one_step);
     kernel::trsm("L", "L", "N", "U", &b.count, &width, &one, panel, &ld_, x, &ld);
     if (below > 0)
-      kernel::gemm("N", "N", &below, &width, &b.count, &minus_one, panel + b.count, &ld_, x, &ld, &one,
-                   x + b.count, &ld);
+      kernel::gemm("N", "N", &below, &width, &b.count, &minus_one, panel + b.count, &ld_, x, &ld, &one, x + b.count,
+                   &ld);
   }
 
   BandMatrix<T> a_;
@@ -147,7 +149,8 @@ template <class T>
 void gbtrf(ozr_in m, ozr_in n, ozr_in kl, ozr_in ku, T* ab, ozr_in ldab, int64_t* ipiv, int64_t* info) {
   const int64_t order = std::min(*m, *n), width = *kl + *ku;
   const bool sound = order > 0 && *kl >= 0 && *ku >= 0 && *ldab > *kl + width;
-  const int64_t block = sound && !small_or_narrow(*m, *n, width) ? tuning<T>(1, "GBTRF", " ", *m, *n, *kl, *ku) : 0;
+  const int64_t block =
+      sound && !small_or_narrow(*m, *n, width) ? tuning<T>(query::block_size, "GBTRF", " ", *m, *n, *kl, *ku) : 0;
   // Panels are factored one after the other, so a narrow band leaves nothing to do for many threads.
   const int64_t busy_threads = block > 1 && block <= *kl ? width / (4 * block) : 1;
   const int64_t threads = std::min(threads_for(2 * order * *kl * width, work_a_thread), busy_threads);
@@ -167,9 +170,8 @@ void gbtrf(ozr_in m, ozr_in n, ozr_in kl, ozr_in ku, T* ab, ozr_in ldab, int64_t
 
 }  // namespace
 
-#define EXPORT(p, T)                                                                                       \
-  OZR_EXPORT(void, ozr_lapack_##p##gbtrf, gbtrf<T>, ozr_in, ozr_in, ozr_in, ozr_in, T*, ozr_in, int64_t*,  \
-             int64_t*)
+#define EXPORT(p, T) \
+  OZR_EXPORT(void, ozr_lapack_##p##gbtrf, gbtrf<T>, ozr_in, ozr_in, ozr_in, ozr_in, T*, ozr_in, int64_t*, int64_t*)
 OZR_FOR_ELEMENTS(EXPORT)
 
 }  // namespace ozr::lapack

@@ -14,20 +14,18 @@ template <class T>
 void lasinc(ozr_letter storev, ozr_in job, ozr_in nv, ozr_in nb, ozr_in k1, ozr_in kc, const T* v, ozr_in ldv,
             const T* tau, ozr_in nt, T* t, ozr_in ldt, ozr_in ldw, T* w1, ozr_in ldw1, T* w2, ozr_in ldw2) {
   if (std::min({*nv, *nb, *k1, *kc, *nt, *ldw}) < 1) return;
-  const auto product = kernel::sweep_block_product(storev, *job, *nv, *nb, *k1, *kc, v, *ldv, tau, *nt, t,
-                                                   *ldt, *ldw, w1, *ldw1, w2, *ldw2);
+  const auto product = kernel::sweep_block_product(storev, *job, *nv, *nb, *k1, *kc, v, *ldv, tau, *nt, t, *ldt, *ldw,
+                                                   w1, *ldw1, w2, *ldw2);
   OZR_ROAD("lapack.lasinc");
   run_team(ozr_serv_get_max_threads(), [&](Team team) { product.run(team); });
 }
 
 template <class T>
-void gbbrdm(ozr_letter vect, ozr_in job, ozr_in m, ozr_in n, ozr_in ncc, ozr_in kl, ozr_in ku, T* ab,
-            ozr_in ldab, T* q, ozr_in ldq, T* pt, ozr_in ldpt, T* c, ozr_in ldc, T* work, ozr_in lwork,
-            int64_t* info) {
+void gbbrdm(ozr_letter vect, ozr_in job, ozr_in m, ozr_in n, ozr_in ncc, ozr_in kl, ozr_in ku, T* ab, ozr_in ldab, T* q,
+            ozr_in ldq, T* pt, ozr_in ldpt, T* c, ozr_in ldc, T* work, ozr_in lwork, int64_t* info) {
   const bool both = is(vect, 'B'), wants_q = both || is(vect, 'Q'), wants_pt = both || is(vect, 'P');
   const bool query = *lwork == -1;
-  const int64_t threads = std::max(1, ozr_serv_get_max_threads()), width = *kl + *ku,
-                longer = std::max(*m, *n);
+  const int64_t threads = std::max(1, ozr_serv_get_max_threads()), width = *kl + *ku, longer = std::max(*m, *n);
   const int64_t scratch = 2 * width + (is_complex<T> ? longer : 0);  // of a thread
   const int64_t full = scratch * threads + 1 + 2 * longer;
   *info = !wants_q && !wants_pt && !is(vect, 'N')             ? -1
@@ -48,8 +46,7 @@ void gbbrdm(ozr_letter vect, ozr_in job, ozr_in m, ozr_in n, ozr_in ncc, ozr_in 
     return;
   }
   if (threads == 1 || *lwork < full)
-    return kernel::gbbrdm(vect, job, m, n, ncc, kl, ku, ab, ldab, q, ldq, pt, ldpt, c, ldc, work, lwork,
-                          info);
+    return kernel::gbbrdm(vect, job, m, n, ncc, kl, ku, ab, ldab, q, ldq, pt, ldpt, c, ldc, work, lwork, info);
 
   T *const tauq = work + scratch * threads + 1, *const taup = tauq + longer;
   const kernel::BandBidiagonal<T> band{*m, *n, *kl, *ku, ab, *ldab, wants_q, wants_pt, tauq, taup};
@@ -71,7 +68,7 @@ void gbbrdm(ozr_letter vect, ozr_in job, ozr_in m, ozr_in n, ozr_in ncc, ozr_in 
     }
     reduce();
   } else {
-    const int64_t block = tuning<T>(2, "GBBRDM", " ", *m, threads);
+    const int64_t block = tuning<T>(query::least_block_size, "GBBRDM", " ", *m, threads);
     const kernel::BandTransforms<T> transforms(band, *job, *ncc, block, wants_q || wants_pt ? threads : 0);
     if (!pipeline || !transforms) {
       *info = no_memory;

@@ -168,20 +168,16 @@ class BidiagonalPanelReduction {
       const T* const block = a(s.row, columns.first + j);
       if (s.has_column) {
         T sums[width];
-        if (count == width)
-          kernel::ColumnGroup<T>::dots(length, block, p_.lda, v, sums);
-        else
-          serial::gemv('C', length, count, T(1), block, p_.lda, v, 1, T(0), sums);
+        if (count == width) kernel::ColumnGroup<T>::dots(length, block, p_.lda, v, sums);
+        else serial::gemv('C', length, count, T(1), block, p_.lda, v, 1, T(0), sums);
         for (int64_t k = 0; k < count; ++k) {
           y_new[j + k] = tau * (y_new[j + k] + sums[k]);
           if (s.has_row) g[j + k] -= y_new[j + k];
         }
       }
       if (!s.has_row) continue;
-      if (count == width)
-        kernel::ColumnGroup<T>::add(length - 1, block + 1, p_.lda, g + j, ag);
-      else
-        serial::gemv('N', length - 1, count, T(1), block + 1, p_.lda, g + j, 1, T(1), ag);
+      if (count == width) kernel::ColumnGroup<T>::add(length - 1, block + 1, p_.lda, g + j, ag);
+      else serial::gemv('N', length - 1, count, T(1), block + 1, p_.lda, g + j, 1, T(1), ag);
     }
     if (s.has_row) row_products(team, s, columns);
   }
@@ -253,8 +249,8 @@ class BidiagonalPanelReduction {
     u[0] = T(1);
     std::copy_n(u + columns.first - first, columns.count, g_ + columns.first);
     std::fill_n(au, p_.m - s.row - 1, T(0));
-    serial::gemv('N', p_.m - s.row - 1, columns.count, T(1), a(s.row + 1, columns.first), p_.lda,
-                 g_ + columns.first, 1, T(0), au);
+    serial::gemv('N', p_.m - s.row - 1, columns.count, T(1), a(s.row + 1, columns.first), p_.lda, g_ + columns.first, 1,
+                 T(0), au);
     row_products(team, s, columns);
     meeting_.wait(team.size);
     add_up(team, row_sums, own(team.rank, products));

@@ -69,17 +69,17 @@ void potrf(ozr_letter uplo, ozr_in n, T* a, ozr_in lda, int64_t* info) {
   *info = !is(uplo, 'U') && !is(uplo, 'L') ? -1 : *n < 0 ? -2 : *lda < std::max<int64_t>(1, *n) ? -4 : 0;
   if (rejected<T>("POTRF", *info) || *n == 0) return;
 
-  if (*n < tuning<T>(3, "POTRF", uplo, *n)) {
+  if (*n < tuning<T>(query::crossover, "POTRF", uplo, *n)) {
     kernel::potrf(uplo, n, a, lda, info);
     if (*n > 16 && must_stop<T>("POTRF", *n)) *info = stopped_by_request;
     return;
   }
-  const int64_t width = tuning<T>(1, "POTRF", uplo, *n);
+  const int64_t width = tuning<T>(query::block_size, "POTRF", uplo, *n);
   const Panels panels{*n, *n, width};
   const int64_t threads = std::min<int64_t>(ozr_serv_get_max_threads(), panels.count());
   if (threads <= 1) return kernel::potrf(uplo, n, a, lda, info);
 
-  PanelGraph graph(panels, tuning<T>(7, "POTRF", uplo, threads));
+  PanelGraph graph(panels, tuning<T>(query::step_threads, "POTRF", uplo, threads));
   if (!graph) return kernel::potrf(uplo, n, a, lda, info);
   OZR_ROAD("potrf.team");
   Cholesky<T> work{is(uplo, 'U'), *n, a, *lda, panels};

@@ -66,15 +66,15 @@ void geqrf_compact(int32_t layout, int64_t m, int64_t n, real_t<T>* ap, int64_t 
 
 }  // namespace
 
-#define EXPORT(p, T)                                                                                            \
-  OZR_EXPORT(void, ozr_lapack_##p##getrfnp_compact, getrfnp_compact<T>, int32_t, int64_t, int64_t, real_t<T>*,  \
-             int64_t, int64_t*, int32_t, int64_t)                                                               \
-  OZR_EXPORT(void, ozr_lapack_##p##getrinp_compact, getrinp_compact<T>, int32_t, int64_t, real_t<T>*, int64_t,  \
-             real_t<T>*, int64_t, int64_t*, int32_t, int64_t)                                                   \
-  OZR_EXPORT(void, ozr_lapack_##p##potrf_compact, potrf_compact<T>, int32_t, int32_t, int64_t, real_t<T>*,      \
-             int64_t, int64_t*, int32_t, int64_t) \
-  OZR_EXPORT(void, ozr_lapack_##p##geqrf_compact, geqrf_compact<T>, int32_t, int64_t, int64_t, real_t<T>*,      \
-             int64_t, real_t<T>*, real_t<T>*, int64_t, int64_t*, int32_t, int64_t)
+#define EXPORT(p, T)                                                                                                \
+  OZR_EXPORT(void, ozr_lapack_##p##getrfnp_compact, getrfnp_compact<T>, int32_t, int64_t, int64_t, real_t<T>*,      \
+             int64_t, int64_t*, int32_t, int64_t)                                                                   \
+  OZR_EXPORT(void, ozr_lapack_##p##getrinp_compact, getrinp_compact<T>, int32_t, int64_t, real_t<T>*, int64_t,      \
+             real_t<T>*, int64_t, int64_t*, int32_t, int64_t)                                                       \
+  OZR_EXPORT(void, ozr_lapack_##p##potrf_compact, potrf_compact<T>, int32_t, int32_t, int64_t, real_t<T>*, int64_t, \
+             int64_t*, int32_t, int64_t)                                                                            \
+  OZR_EXPORT(void, ozr_lapack_##p##geqrf_compact, geqrf_compact<T>, int32_t, int64_t, int64_t, real_t<T>*, int64_t, \
+             real_t<T>*, real_t<T>*, int64_t, int64_t*, int32_t, int64_t)
 OZR_FOR_ELEMENTS(EXPORT)
 
 }  // namespace ozr::lapack

@@ -38,7 +38,8 @@ void on_packs(int32_t format, int64_t nm, int64_t threads, int64_t* info, Kernel
     int64_t found = 0;
     if (!own.empty()) kernel(own.first, own.count, team.rank, &found);
     int64_t old = earliest;
-    while (found != 0 && (old == 0 || found < old) && !earliest.compare_exchange_weak(old, found)) {}
+    while (found != 0 && (old == 0 || found < old) && !earliest.compare_exchange_weak(old, found)) {
+    }
   });
   *info = earliest;
 }

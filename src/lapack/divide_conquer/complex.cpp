@@ -97,8 +97,7 @@ class HermitianSolver {
 
   Merge deflate(int64_t i, R* work, int64_t* iwork, Failure& failure) const {
     const int64_t levels = tree_.levels(), level = tree_.level();
-    int64_t place =
-        int64_t{1} << levels;  // of this merge in the history: after the leaves and the levels before
+    int64_t place = int64_t{1} << levels;  // of this merge in the history: after the leaves and the levels before
     for (int64_t l = 1; l < level; ++l) place += int64_t{1} << (levels - l);
     place += i;
     const MergeHistory<R>& h = history_;
@@ -106,16 +105,15 @@ class HermitianSolver {
     const Vectors v(work, pair.size);
     Merge merge{pair, 0, nullptr, e_[pair.first + pair.cut - 1]};
     int64_t info = 0;
-    kernel::laeda(&pair.size, &levels, &level, &i, h.prmptr, h.perm, h.givptr, h.givcol, h.givnum, h.q,
-                  h.qptr, v.z, v.dlamda, &info);
-    if (level == levels)
-      h.qptr[place] = h.prmptr[place] = h.givptr[place] = 1;  // nobody reads the old ones again
+    kernel::laeda(&pair.size, &levels, &level, &i, h.prmptr, h.perm, h.givptr, h.givcol, h.givnum, h.q, h.qptr, v.z,
+                  v.dlamda, &info);
+    if (level == levels) h.qptr[place] = h.prmptr[place] = h.givptr[place] = 1;  // nobody reads the old ones again
     const int64_t rotations = 2 * (h.givptr[place] - 1);
     if (info == 0)
-      kernel::laed8(&merge.kept, &pair.size, &rows_, qstore_ + pair.first * ldqs_, &ldqs_, d_ + pair.first,
-                    &merge.rho, &pair.cut, v.z, v.dlamda, packed(merge), &rows_, v.w, iwork + 3 * pair.size,
-                    iwork, h.indxq + pair.first, h.perm + h.prmptr[place] - 1, &h.givptr[place + 1],
-                    h.givcol + rotations, h.givnum + rotations, &info);
+      kernel::laed8(&merge.kept, &pair.size, &rows_, qstore_ + pair.first * ldqs_, &ldqs_, d_ + pair.first, &merge.rho,
+                    &pair.cut, v.z, v.dlamda, packed(merge), &rows_, v.w, iwork + 3 * pair.size, iwork,
+                    h.indxq + pair.first, h.perm + h.prmptr[place] - 1, &h.givptr[place + 1], h.givcol + rotations,
+                    h.givnum + rotations, &info);
     if (info) failure.report(tree_.failure(pair));
     merge.vectors = h.q + h.qptr[place] - 1;
     h.prmptr[place + 1] = h.prmptr[place] + pair.size;
@@ -129,8 +127,8 @@ class HermitianSolver {
     const Vectors v(work, merge.pair.size);
     const int64_t k = merge.kept, one = 1;
     int64_t info = 0;
-    kernel::laed9(&k, &one, &k, &merge.pair.size, d_ + merge.pair.first, v.rest, &k, &merge.rho, v.dlamda,
-                  v.w, merge.vectors, &k, &info);
+    kernel::laed9(&k, &one, &k, &merge.pair.size, d_ + merge.pair.first, v.rest, &k, &merge.rho, v.dlamda, v.w,
+                  merge.vectors, &k, &info);
     if (info) failure.report(tree_.failure(merge.pair));
     return info == 0;
   }
@@ -213,9 +211,9 @@ void laed0(ozr_in qsiz, ozr_in n, real_t<T>* d, real_t<T>* e, T* q, ozr_in ldq, 
 
 }  // namespace
 
-#define EXPORT(p, T)                                                                                        \
-  OZR_EXPORT(void, ozr_lapack_##p##laed0, laed0<T>, ozr_in, ozr_in, real_t<T>*, real_t<T>*, T*, ozr_in, T*, \
-             ozr_in, real_t<T>*, int64_t*, int64_t*)
+#define EXPORT(p, T)                                                                                                \
+  OZR_EXPORT(void, ozr_lapack_##p##laed0, laed0<T>, ozr_in, ozr_in, real_t<T>*, real_t<T>*, T*, ozr_in, T*, ozr_in, \
+             real_t<T>*, int64_t*, int64_t*)
 OZR_FOR_COMPLEX(EXPORT)
 
 }  // namespace ozr::lapack

@@ -103,8 +103,8 @@ template <class T>
 constexpr int64_t serial_up_to = sizeof(T) == 8 ? 100 : 200;
 
 template <class T>
-void laed2(int64_t* k, ozr_in n, ozr_in n1, T* d, T* q, ozr_in ldq, int64_t* indxq, T* rho, T* z, T* dlamda,
-           T* w, T* q2, int64_t* indx, int64_t* indxc, int64_t* indxp, int64_t* coltyp, int64_t* info) {
+void laed2(int64_t* k, ozr_in n, ozr_in n1, T* d, T* q, ozr_in ldq, int64_t* indxq, T* rho, T* z, T* dlamda, T* w,
+           T* q2, int64_t* indx, int64_t* indxc, int64_t* indxp, int64_t* coltyp, int64_t* info) {
   const int threads = *n > serial_up_to<T> ? ozr_serv_get_max_threads() : 1;
   if (threads <= 1) {
     const WorkArray<int64_t> longer(*n + 1);  // the published kernel reads one element beyond indx
@@ -175,9 +175,9 @@ void laed2(int64_t* k, ozr_in n, ozr_in n1, T* d, T* q, ozr_in ldq, int64_t* ind
 
 }  // namespace
 
-#define EXPORT(p, T)                                                                                        \
-  OZR_EXPORT(void, ozr_lapack_##p##laed2, laed2<T>, int64_t*, ozr_in, ozr_in, T*, T*, ozr_in, int64_t*, T*, \
-             T*, T*, T*, T*, int64_t*, int64_t*, int64_t*, int64_t*, int64_t*)
+#define EXPORT(p, T)                                                                                                \
+  OZR_EXPORT(void, ozr_lapack_##p##laed2, laed2<T>, int64_t*, ozr_in, ozr_in, T*, T*, ozr_in, int64_t*, T*, T*, T*, \
+             T*, T*, int64_t*, int64_t*, int64_t*, int64_t*, int64_t*)
 OZR_FOR_REAL(EXPORT)
 
 }  // namespace ozr::lapack

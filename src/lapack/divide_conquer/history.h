@@ -45,8 +45,8 @@ template <class R>
 int64_t solve_leaf(const Subproblem& leaf, R* d, R* e, R* vectors, R* work, int64_t* iwork) {
   const int64_t lwork = 1 + 4 * leaf.size + leaf.size * leaf.size, liwork = 3 + 5 * leaf.size;
   int64_t info = 0;
-  kernel::stedc("I", &leaf.size, d + leaf.first, e + leaf.first, vectors, &leaf.size, work, &lwork, iwork,
-                &liwork, &info);
+  kernel::stedc("I", &leaf.size, d + leaf.first, e + leaf.first, vectors, &leaf.size, work, &lwork, iwork, &liwork,
+                &info);
   return info;
 }
 

@@ -13,7 +13,7 @@ constexpr int64_t threaded_from = 50, merges_threaded_below = 1200;
 template <class T>
 int64_t leaf_size(int64_t wanted, int64_t n, int64_t threads) {
   constexpr int64_t smallest = 25, largest = 512;
-  if (wanted == own_vectors) return std::max(smallest, tuning<T>(9, "LAED0", " ", n));
+  if (wanted == own_vectors) return std::max(smallest, tuning<T>(query::leaf_size, "LAED0", " ", n));
   int64_t size = n == 400 || n <= 50 ? 25 : n <= 500 ? 50 : n < 2500 ? 100 : 150;
   if (wanted == values_only) return size;
   size = std::max(size, n / threads + 1);
@@ -43,8 +43,8 @@ class RealSolver {
       const Subproblem leaf = tree.leaf(i);
       const int64_t wanted = own_vectors;
       int64_t info = 0;
-      kernel::laed0(&wanted, &leaf.size, &leaf.size, d_ + leaf.first, e_ + leaf.first, block(leaf), &ldq_,
-                    work, &leaf.size, work, iwork, &info);
+      kernel::laed0(&wanted, &leaf.size, &leaf.size, d_ + leaf.first, e_ + leaf.first, block(leaf), &ldq_, work,
+                    &leaf.size, work, iwork, &info);
       if (info) failure.report(tree.failure(leaf));
       for (int64_t k = 0; k < leaf.size; ++k) indxq[leaf.first + k] = k + 1;
     });
@@ -52,8 +52,8 @@ class RealSolver {
       const auto merge = [&](auto laed1, int64_t i, T* work, int64_t* iwork) {
         const Subproblem pair = tree.pair(i);
         int64_t info = 0;
-        laed1(&pair.size, d_ + pair.first, block(pair), &ldq_, indxq + pair.first,
-              e_ + pair.first + pair.cut - 1, &pair.cut, work, iwork, &info);
+        laed1(&pair.size, d_ + pair.first, block(pair), &ldq_, indxq + pair.first, e_ + pair.first + pair.cut - 1,
+              &pair.cut, work, iwork, &info);
         if (info) failure.report(tree.failure(pair));
       };
       if (n_ < merges_threaded_below && tree.pairs() > 1) {
@@ -79,8 +79,8 @@ class RealSolver {
       T* const vectors = history.leaf_vectors(i);
       if (solve_leaf(leaf, d_, e_, vectors, work, iwork)) return failure.report(tree.failure(leaf));
       if (wanted == full_vectors)
-        serial::gemm('N', 'N', rows, leaf.size, leaf.size, T(1), q_ + leaf.first * ldq_, ldq_, vectors,
-                     leaf.size, T(0), qstore + leaf.first * ldqs, ldqs);
+        serial::gemm('N', 'N', rows, leaf.size, leaf.size, T(1), q_ + leaf.first * ldq_, ldq_, vectors, leaf.size, T(0),
+                     qstore + leaf.first * ldqs, ldqs);
     });
     if (failure.code()) return failure.code();
 
@@ -90,11 +90,10 @@ class RealSolver {
         const Subproblem pair = tree.pair(i);
         const int64_t level = tree.level();
         int64_t info = 0;
-        kernel::laed7(&wanted, &pair.size, &rows, &levels, &level, &i, d_ + pair.first,
-                      qstore + pair.first * ldqs, &ldqs, history.indxq + pair.first,
-                      e_ + pair.first + pair.cut - 1, &pair.cut, history.q, history.qptr, history.prmptr,
-                      history.perm, history.givptr, history.givcol, history.givnum, history.rest,
-                      iwork_ + tree.count(), &info);
+        kernel::laed7(&wanted, &pair.size, &rows, &levels, &level, &i, d_ + pair.first, qstore + pair.first * ldqs,
+                      &ldqs, history.indxq + pair.first, e_ + pair.first + pair.cut - 1, &pair.cut, history.q,
+                      history.qptr, history.prmptr, history.perm, history.givptr, history.givcol, history.givnum,
+                      history.rest, iwork_ + tree.count(), &info);
         if (info) return tree.failure(pair);
       }
     sort(history.indxq, qstore, ldqs, wanted == full_vectors ? rows : 0, q_, ldq_);
@@ -143,8 +142,8 @@ class RealSolver {
 };
 
 template <class T>
-void laed0(ozr_in icompq, ozr_in qsiz, ozr_in n, T* d, T* e, T* q, ozr_in ldq, T* qstore, ozr_in ldqs,
-           T* work, int64_t* iwork, int64_t* info) {
+void laed0(ozr_in icompq, ozr_in qsiz, ozr_in n, T* d, T* e, T* q, ozr_in ldq, T* qstore, ozr_in ldqs, T* work,
+           int64_t* iwork, int64_t* info) {
   const int64_t wanted = *icompq, least = std::max<int64_t>(1, *n);
   *info = wanted < values_only || wanted > own_vectors                 ? -1
           : wanted == full_vectors && *qsiz < std::max<int64_t>(0, *n) ? -2
@@ -153,9 +152,7 @@ void laed0(ozr_in icompq, ozr_in qsiz, ozr_in n, T* d, T* e, T* q, ozr_in ldq, T
           : *ldqs < least                                              ? -9
                                                                        : 0;
   if (rejected<T>("LAED0", *info) || *n == 0) return;
-  const auto serially = [&] {
-    kernel::laed0(icompq, qsiz, n, d, e, q, ldq, qstore, ldqs, work, iwork, info);
-  };
+  const auto serially = [&] { kernel::laed0(icompq, qsiz, n, d, e, q, ldq, qstore, ldqs, work, iwork, info); };
   const int threads = *n >= threaded_from ? ozr_serv_get_max_threads() : 1;
   if (threads < 2) return serially();
   const Tree tree(*n, leaf_size<T>(wanted, *n, threads), iwork);
@@ -163,15 +160,14 @@ void laed0(ozr_in icompq, ozr_in qsiz, ozr_in n, T* d, T* e, T* q, ozr_in ldq, T
   if (!solver) return serially();
   OZR_ROAD("lapack.laed0");
   tree.tear(d, e);
-  *info = wanted == own_vectors ? solver.solve_own_vectors()
-                                : solver.solve_with_history(wanted, *qsiz, qstore, *ldqs);
+  *info = wanted == own_vectors ? solver.solve_own_vectors() : solver.solve_with_history(wanted, *qsiz, qstore, *ldqs);
 }
 
 }  // namespace
 
-#define EXPORT(p, T)                                                                                        \
-  OZR_EXPORT(void, ozr_lapack_##p##laed0, laed0<T>, ozr_in, ozr_in, ozr_in, T*, T*, T*, ozr_in, T*, ozr_in, \
-             T*, int64_t*, int64_t*)
+#define EXPORT(p, T)                                                                                            \
+  OZR_EXPORT(void, ozr_lapack_##p##laed0, laed0<T>, ozr_in, ozr_in, ozr_in, T*, T*, T*, ozr_in, T*, ozr_in, T*, \
+             int64_t*, int64_t*)
 OZR_FOR_REAL(EXPORT)
 
 }  // namespace ozr::lapack

@@ -74,8 +74,8 @@ template <class T>
 constexpr int64_t serial_up_to = sizeof(T) == 8 ? 400 : 1000;
 
 template <class T>
-void laed3(ozr_in k, ozr_in n, ozr_in n1, T* d, T* q, ozr_in ldq, const T* rho, T* dlamda, const T* q2,
-           ozr_in indx, ozr_in ctot, T* w, T* s, int64_t* info) {
+void laed3(ozr_in k, ozr_in n, ozr_in n1, T* d, T* q, ozr_in ldq, const T* rho, T* dlamda, const T* q2, ozr_in indx,
+           ozr_in ctot, T* w, T* s, int64_t* info) {
   const int threads = *n > serial_up_to<T> ? ozr_serv_get_max_threads() : 1;
   const auto serially = [&] { kernel::laed3(k, n, n1, d, q, ldq, rho, dlamda, q2, indx, ctot, w, s, info); };
   if (threads <= 1) return serially();
@@ -123,9 +123,9 @@ void laed3(ozr_in k, ozr_in n, ozr_in n1, T* d, T* q, ozr_in ldq, const T* rho, 
 
 }  // namespace
 
-#define EXPORT(p, T)                                                                                      \
-  OZR_EXPORT(void, ozr_lapack_##p##laed3, laed3<T>, ozr_in, ozr_in, ozr_in, T*, T*, ozr_in, const T*, T*, \
-             const T*, ozr_in, ozr_in, T*, T*, int64_t*)
+#define EXPORT(p, T)                                                                                                \
+  OZR_EXPORT(void, ozr_lapack_##p##laed3, laed3<T>, ozr_in, ozr_in, ozr_in, T*, T*, ozr_in, const T*, T*, const T*, \
+             ozr_in, ozr_in, T*, T*, int64_t*)
 OZR_FOR_REAL(EXPORT)
 
 }  // namespace ozr::lapack

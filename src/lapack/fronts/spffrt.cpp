@@ -45,7 +45,10 @@ int64_t panel_width(int64_t n, int64_t threads) {
   constexpr struct { int64_t below, width; } steps[] = {{450, 32}, {750, 48}, {1200, 64}, {2500, 96}, {3500, 128}};
   int64_t width = 192;
   for (const auto& step : steps)
-    if (n < step.below) { width = step.width; break; }
+    if (n < step.below) {
+      width = step.width;
+      break;
+    }
   return threads > 4 && n <= 5000 ? width / 2 : width;
 }
 
@@ -54,7 +57,7 @@ bool factor_on_team(T* ap, int64_t n, int64_t k, int64_t threads, FrontForm form
   const Panels panels{n, k, panel_width(n, threads)};
   const int64_t factored = panels.factored_count();
   const WorkArray<T> scratch(threads * Front<T>::scratch_size(panels.width));
-  PanelGraph graph(panels, tuning<T>(7, "SPFFRT", " ", threads));
+  PanelGraph graph(panels, tuning<T>(query::step_threads, "SPFFRT", " ", threads));
   if (!scratch || !graph) return false;
   OZR_ROAD("spffrt.team");
   TeamFront<T> work{{ap, panels, form}, scratch.data()};
@@ -73,13 +76,14 @@ int64_t spffrt(T* ap, ozr_in n, ozr_in k, T* work, T* work2) {
   if (*n == 0 || *k == 0) return 0;
   const int64_t threads = *n <= 100 && *k <= 100 ? 1 : ozr_serv_get_max_threads();
   if (threads > 1 && factor_on_team(ap, *n, *k, threads, form)) return 0;
-  return form == FrontForm::reciprocals ? kernel::spffrt2(ap, n, k, work, work2) : kernel::spffrtx(ap, n, k, work, work2);
+  return form == FrontForm::reciprocals ? kernel::spffrt2(ap, n, k, work, work2)
+                                        : kernel::spffrtx(ap, n, k, work, work2);
 }
 
 }  // namespace
 
-#define EXPORT(p, T)                                                                                              \
-  OZR_EXPORT(int64_t, ozr_lapack_##p##spffrt2, (spffrt<T, FrontForm::reciprocals>), T*, ozr_in, ozr_in, T*, T*)  \
+#define EXPORT(p, T)                                                                                            \
+  OZR_EXPORT(int64_t, ozr_lapack_##p##spffrt2, (spffrt<T, FrontForm::reciprocals>), T*, ozr_in, ozr_in, T*, T*) \
   OZR_EXPORT(int64_t, ozr_lapack_##p##spffrtx, (spffrt<T, FrontForm::factors>), T*, ozr_in, ozr_in, T*, T*)
 OZR_FOR_ELEMENTS(EXPORT)
 

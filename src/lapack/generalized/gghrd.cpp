@@ -4,6 +4,7 @@
 // makes them for itself and turns its columns of A and B. That fills B's first subdiagonal. The right rotations that
 // clear it again depend on each other through all of B: blocks of rows, from the bottom up, each follow the rotations
 // that come from below and then make their own. The rest of A and B follows as well. Q and Z wait in the store.
+#include "core/service/service.h"
 #include "lapack/generalized/store.h"
 #include "lapack/threads.h"
 
@@ -97,9 +98,8 @@ class PairReduction {
   }
 
   void follow(const Run<T>& run, int64_t rows, T* carried, int64_t ld) const {
-    ready_.follow(run, [=](const Run<T>& part, int64_t done) {
-      kernel::turn_columns(part, rows, carried - done * ld, ld);
-    });
+    ready_.follow(run,
+                  [=](const Run<T>& part, int64_t done) { kernel::turn_columns(part, rows, carried - done * ld, ld); });
   }
 
   const int64_t n_, end_;
@@ -133,15 +133,16 @@ void gghrd(ozr_letter compq, ozr_letter compz, ozr_in n, ozr_in ilo, ozr_in ihi,
   if (*n < smallest) return serial();
   const auto answer = [n](int64_t query, int64_t threads) { return tuning<T>(query, "GGHRD", " ", *n, threads); };
   int64_t threads = ozr_serv_get_max_threads();
-  const int64_t useful = std::min(threads, answer(7, threads));
-  if (useful <= 1 || ozr_serv_cbwr_get(1) != 1) return serial();
+  const int64_t useful = std::min(threads, answer(query::step_threads, threads));
+  if (useful <= 1 || cbwr::mode() != cbwr::off) return serial();
   if (ozr_serv_get_dynamic()) threads = useful;
-  if (answer(3, threads) > *n) return serial();
+  if (answer(query::crossover, threads) > *n) return serial();
 
   const Accumulated<T> left{compq, q, ldq}, right{compz, z, ldz};
   *info = wrong_argument(left, right, *n, *ilo, *ihi, *lda, *ldb);
   if (rejected<T>("GGHRD", *info)) return;
-  RotationStore<T> store(*n, std::max<int64_t>(2, answer(1, threads)), left, right, &entry::gghrd_applycr);
+  RotationStore<T> store(*n, std::max<int64_t>(2, answer(query::block_size, threads)), left, right,
+                         &entry::gghrd_applycr);
   PairReduction<T> pair(*n, *ihi, a, *lda, b, *ldb, threads);
   if (!store || !pair) return serial();
 
@@ -161,9 +162,9 @@ void gghrd(ozr_letter compq, ozr_letter compz, ozr_in n, ozr_in ilo, ozr_in ihi,
 
 }  // namespace
 
-#define EXPORT(p, T)                                                                                              \
-  OZR_EXPORT(void, ozr_lapack_##p##gghrd, gghrd<T>, ozr_letter, ozr_letter, ozr_in, ozr_in, ozr_in, T*, ozr_in, \
-             T*, ozr_in, T*, ozr_in, T*, ozr_in, int64_t*)
+#define EXPORT(p, T)                                                                                                \
+  OZR_EXPORT(void, ozr_lapack_##p##gghrd, gghrd<T>, ozr_letter, ozr_letter, ozr_in, ozr_in, ozr_in, T*, ozr_in, T*, \
+             ozr_in, T*, ozr_in, T*, ozr_in, int64_t*)
 OZR_FOR_COMPLEX(EXPORT)
 
 }  // namespace ozr::lapack

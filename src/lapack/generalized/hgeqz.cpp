@@ -23,8 +23,20 @@ class QzIteration {
   QzIteration(const Pair<T>& pair, int64_t n, int64_t lo, int64_t hi, bool schur, T* alpha, T* beta,
               const Accumulated<T>& q, const Accumulated<T>& z, RotationStore<T>& store, int64_t threads,
               int64_t crossover)
-      : p_(pair), n_(n), lo_(lo), hi_(hi), schur_(schur), alpha_(alpha), beta_(beta), q_(q), z_(z), store_(store),
-        threads_(threads), crossover_(crossover), last_(hi), extent_{schur ? 0 : lo, schur ? n - 1 : hi} {
+      : p_(pair),
+        n_(n),
+        lo_(lo),
+        hi_(hi),
+        schur_(schur),
+        alpha_(alpha),
+        beta_(beta),
+        q_(q),
+        z_(z),
+        store_(store),
+        threads_(threads),
+        crossover_(crossover),
+        last_(hi),
+        extent_{schur ? 0 : lo, schur ? n - 1 : hi} {
     const int64_t active = hi + 1 - lo;
     const R precision = std::numeric_limits<R>::epsilon();  // epsilon times base of the published code
     const R h_norm = kernel::lanhs("F", &active, &p_.h(lo, lo), &p_.ldh, nullptr);
@@ -247,7 +259,7 @@ void hgeqz(ozr_letter job, ozr_letter compq, ozr_letter compz, ozr_in n, ozr_in 
   };
   int64_t threads = ozr_serv_get_max_threads();
   const auto answer = [&](int64_t query) { return tuning<T>(query, "HGEQZ", " ", *n, threads); };
-  if (threads > 1 && ozr_serv_get_dynamic()) threads = std::min(threads, answer(7));
+  if (threads > 1 && ozr_serv_get_dynamic()) threads = std::min(threads, answer(query::step_threads));
   if (threads <= 1 || *ihi - *ilo + 1 < smallest) return serial();
 
   const Accumulated<T> left{compq, q, ldq}, right{compz, z, ldz};
@@ -270,10 +282,10 @@ void hgeqz(ozr_letter job, ozr_letter compq, ozr_letter compz, ozr_in n, ozr_in 
   work[0] = work_size<T>(room);
   if (rejected<T>("HGEQZ", *info) || question) return;
 
-  RotationStore<T> store(*n, std::max<int64_t>(1, answer(1)), left, right, &entry::hgeqz_applycr);
+  RotationStore<T> store(*n, std::max<int64_t>(1, answer(query::block_size)), left, right, &entry::hgeqz_applycr);
   if (!store) return serial();
   QzIteration<T> iteration({h, t, *ldh, *ldt}, *n, *ilo - 1, *ihi - 1, schur, alpha, beta, left, right, store, threads,
-                           answer(3));
+                           answer(query::crossover));
   if (!iteration.finite()) return serial();
   OZR_ROAD("lapack.hgeqz");
   left.begin(n);
@@ -283,9 +295,9 @@ void hgeqz(ozr_letter job, ozr_letter compq, ozr_letter compz, ozr_in n, ozr_in 
 
 }  // namespace
 
-#define EXPORT(p, T)                                                                                            \
-  OZR_EXPORT(void, ozr_lapack_##p##hgeqz, hgeqz<T>, ozr_letter, ozr_letter, ozr_letter, ozr_in, ozr_in, ozr_in, \
-             T*, ozr_in, T*, ozr_in, T*, T*, T*, ozr_in, T*, ozr_in, T*, ozr_in, real_t<T>*, int64_t*)
+#define EXPORT(p, T)                                                                                                \
+  OZR_EXPORT(void, ozr_lapack_##p##hgeqz, hgeqz<T>, ozr_letter, ozr_letter, ozr_letter, ozr_in, ozr_in, ozr_in, T*, \
+             ozr_in, T*, ozr_in, T*, T*, T*, ozr_in, T*, ozr_in, T*, ozr_in, real_t<T>*, int64_t*)
 OZR_FOR_COMPLEX(EXPORT)
 
 }  // namespace ozr::lapack

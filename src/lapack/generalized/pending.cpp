@@ -1,5 +1,6 @@
 // ?gghrd_applycr and ?hgeqz_applycr: rotations that were put off, on Q and Z. Each thread takes some rows.
 #include "core/lapack/pending_rotations.h"
+#include "core/service/service.h"
 #include "lapack/support.h"
 
 namespace ozr::lapack {
@@ -15,7 +16,7 @@ void apply(int64_t* sequences, ozr_in n, ozr_in ilq, T* q, ozr_in ldq, ozr_in il
     return;
   }
   const int threads = ozr_serv_get_max_threads();
-  if (threads <= 1 || (falling && ozr_serv_cbwr_get(1) != 1)) {
+  if (threads <= 1 || (falling && cbwr::mode() != cbwr::off)) {
     const auto serial = [](auto... all) {
       if constexpr (falling) kernel::gghrd_applycr(all...);
       else kernel::hgeqz_applycr(all...);
@@ -26,8 +27,7 @@ void apply(int64_t* sequences, ozr_in n, ozr_in ilq, T* q, ozr_in ldq, ozr_in il
   const kernel::PendingRotations<T> pending{*sequences, *n, begin, end, cq, cz, sq, sz, zscale};
   run_team(threads, [&](Team team) {
     const Range rows = block_split(*n, team.size, team.rank);
-    pending.apply(order, rows.count, with_q ? q + rows.first : nullptr, *ldq, with_z ? z + rows.first : nullptr,
-                  *ldz);
+    pending.apply(order, rows.count, with_q ? q + rows.first : nullptr, *ldq, with_z ? z + rows.first : nullptr, *ldz);
   });
   pending.forget(sequences);
 }

@@ -36,8 +36,14 @@ class RotationStore {
                          const T*, const T*, T*);
 
   RotationStore(int64_t n, int64_t capacity, const Accumulated<T>& q, const Accumulated<T>& z, Apply apply)
-      : n_(n), capacity_(capacity), q_(q), z_(z), apply_(apply), cosines_(2 * n * capacity),
-        numbers_((2 * n + 1) * capacity), bounds_(2 * capacity) {
+      : n_(n),
+        capacity_(capacity),
+        q_(q),
+        z_(z),
+        apply_(apply),
+        cosines_(2 * n * capacity),
+        numbers_((2 * n + 1) * capacity),
+        bounds_(2 * capacity) {
     if (*this) std::fill_n(scales(), capacity, T(1));
   }
   explicit operator bool() const { return cosines_ && numbers_ && bounds_; }

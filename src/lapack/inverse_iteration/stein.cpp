@@ -16,8 +16,7 @@ struct Block {
   Block(const T* d, const T* e, int64_t row, int64_t size, int64_t first, int64_t end)
       : row(row), size(size), first(first), end(end), norm(0) {
     for (int64_t i = row; size > 1 && i < row + size; ++i) {
-      const T before = i > row ? std::abs(e[i - 1]) : T(0),
-              after = i + 1 < row + size ? std::abs(e[i]) : T(0);
+      const T before = i > row ? std::abs(e[i - 1]) : T(0), after = i + 1 < row + size ? std::abs(e[i]) : T(0);
       norm = std::max(norm, std::abs(d[i]) + before + after);
     }
     close = T(0.001) * norm;
@@ -155,8 +154,8 @@ int64_t check(int64_t n, int64_t m, const T* w, ozr_in iblock, int64_t ldz) {
 }
 
 template <class T>
-void stein(ozr_in n, const T* d, const T* e, ozr_in m, const T* w, ozr_in iblock, ozr_in isplit, T* z,
-           ozr_in ldz, T* work, int64_t* iwork, int64_t* ifail, int64_t* info) {
+void stein(ozr_in n, const T* d, const T* e, ozr_in m, const T* w, ozr_in iblock, ozr_in isplit, T* z, ozr_in ldz,
+           T* work, int64_t* iwork, int64_t* ifail, int64_t* info) {
   if (*m > 0) std::fill_n(ifail, *m, int64_t{0});
   *info = check(*n, *m, w, iblock, *ldz);
   if (rejected<T>("STEIN", *info) || *n == 0 || *m == 0) return;
@@ -197,9 +196,9 @@ void stein(ozr_in n, const T* d, const T* e, ozr_in m, const T* w, ozr_in iblock
 
 }  // namespace
 
-#define EXPORT(p, T)                                                                                      \
-  OZR_EXPORT(void, ozr_lapack_##p##stein, stein<T>, ozr_in, const T*, const T*, ozr_in, const T*, ozr_in, \
-             ozr_in, T*, ozr_in, T*, int64_t*, int64_t*, int64_t*)
+#define EXPORT(p, T)                                                                                                  \
+  OZR_EXPORT(void, ozr_lapack_##p##stein, stein<T>, ozr_in, const T*, const T*, ozr_in, const T*, ozr_in, ozr_in, T*, \
+             ozr_in, T*, int64_t*, int64_t*, int64_t*)
 OZR_FOR_REAL(EXPORT)
 
 }  // namespace ozr::lapack

@@ -1,5 +1,6 @@
 // getrfnpi: LU factorization without pivoting of the leading columns; the others are updated, which leaves the Schur
 // complement behind.
+#include "core/service/service.h"
 #include "lapack/lu/panel_lu.h"
 
 namespace ozr::lapack {
@@ -11,10 +12,11 @@ void getrfnpi(ozr_in m, ozr_in n, ozr_in nfact, T* a, ozr_in lda, int64_t* info)
   const int64_t least = std::min(*m, *n);
   const bool valid = *nfact <= least && *lda >= *m;  // the serial kernel reports what is wrong
   if (valid && *nfact >= worthwhile) {
-    const int64_t threads = ozr_serv_get_max_threads(), width = tuning<T>(1, "GETRF", " ", *m, *n, threads);
+    const int64_t threads = ozr_serv_get_max_threads(),
+                  width = tuning<T>(query::block_size, "GETRF", " ", *m, *n, threads);
     const Panels panels{*n, *nfact, width};
     PanelLu<T> work{*m, a, *lda, nullptr, panels};
-    const bool worth_a_team = threads > 1 && width > 1 && least > 2 * width && ozr_serv_cpu_detect() >= 5;
+    const bool worth_a_team = threads > 1 && width > 1 && least > 2 * width && ozr_serv_cpu_detect() >= cpu::avx2;
     if (worth_a_team && factor_on_team(work, std::min(threads, panels.count()), info)) return;
   }
   kernel::getrfnpi(m, n, nfact, a, lda, info);

@@ -65,7 +65,7 @@ struct PanelLu {
 template <class T>
 bool factor_on_team(PanelLu<T>& work, int64_t threads, int64_t* info) {
   const Panels& panels = work.panels;
-  PanelGraph graph(panels, tuning<T>(7, "GETRF", " ", threads));
+  PanelGraph graph(panels, tuning<T>(query::step_threads, "GETRF", " ", threads));
   if (!graph) return false;
   OZR_ROAD("lu.team");
   std::atomic<int64_t> next{0};

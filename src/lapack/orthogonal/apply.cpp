@@ -57,9 +57,14 @@ void apply_q(ozr_letter side, ozr_letter trans, ozr_in m, ozr_in n, ozr_in k, co
   const bool left = is(side, 'L'), adjoint = !is(trans, 'N'), query = *lwork == -1;
   const int64_t order = left ? *m : *n, others = left ? *n : *m;
   const std::string routine = std::string(is_complex<T> ? "UNM" : "ORM") + Kind::suffix;
-  *info = !left && !is(side, 'R') ? -1 : adjoint && !is(trans, is_complex<T> ? 'C' : 'T') ? -2 : *m < 0 ? -3
-          : *n < 0 ? -4 : *k < 0 || *k > order ? -5 : *lda < std::max<int64_t>(1, Kind::rowwise ? *k : order) ? -7
-          : *ldc < std::max<int64_t>(1, *m) ? -10 : 0;
+  *info = !left && !is(side, 'R')                                   ? -1
+          : adjoint && !is(trans, is_complex<T> ? 'C' : 'T')        ? -2
+          : *m < 0                                                  ? -3
+          : *n < 0                                                  ? -4
+          : *k < 0 || *k > order                                    ? -5
+          : *lda < std::max<int64_t>(1, Kind::rowwise ? *k : order) ? -7
+          : *ldc < std::max<int64_t>(1, *m)                         ? -10
+                                                                    : 0;
   if (rejected<T>(routine.c_str(), *info)) return;
   if (*m == 0 || *n == 0 || *k == 0) {
     work[0] = T(1);
@@ -77,7 +82,7 @@ void apply_q(ozr_letter side, ozr_letter trans, ozr_in m, ozr_in n, ozr_in k, co
     return;
   }
 
-  const int64_t width = std::min(*k, tuning<T>(1, "LARFB", " ", *k));
+  const int64_t width = std::min(*k, tuning<T>(query::block_size, "LARFB", " ", *k));
   const Application<T, Kind> application{{order, *k, a, *lda, tau, width}, left, adjoint, *m, *n, c, *ldc};
   const int64_t needed = std::max(others, application.work_size(threads));
   if (!query) {
@@ -95,10 +100,10 @@ void apply_q(ozr_letter side, ozr_letter trans, ozr_in m, ozr_in n, ozr_in k, co
 
 }  // namespace
 
-#define EXPORT(name, T, Kind)                                                                                      \
+#define EXPORT(name, T, Kind)                                                                                       \
   OZR_EXPORT(void, ozr_lapack_##name, (apply_q<T, Kind>), ozr_letter, ozr_letter, ozr_in, ozr_in, ozr_in, const T*, \
              ozr_in, const T*, T*, ozr_in, T*, ozr_in, int64_t*)
-#define EXPORT_REAL(p, T) OZR_FOR_FACTORIZATIONS(EXPORT, p##or, m, T)
+#define EXPORT_REAL(p, T) OZR_FOR_FACTORIZATIONS(EXPORT, p## or, m, T)
 #define EXPORT_COMPLEX(p, T) OZR_FOR_FACTORIZATIONS(EXPORT, p##un, m, T)
 OZR_FOR_REAL(EXPORT_REAL)
 OZR_FOR_COMPLEX(EXPORT_COMPLEX)

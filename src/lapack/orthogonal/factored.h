@@ -7,14 +7,26 @@
 namespace ozr::lapack {
 
 // The four factorizations, with their serial kernels. Backward: the reflectors end at the last row or column.
-#define OZR_FACTORIZATION(Name, kind, unblocked, is_backward, is_rowwise)                             \
-  struct Name {                                                                                       \
-    static constexpr bool backward = is_backward, rowwise = is_rowwise;                               \
-    static constexpr const char* suffix = #Name;                                                      \
-    template <class... A> static void apply(A... a) { kernel::orm##kind(a...); }                      \
-    template <class... A> static void apply_unblocked(A... a) { kernel::orm##unblocked(a...); }       \
-    template <class... A> static void generate(A... a) { kernel::org##kind(a...); }                   \
-    template <class... A> static void generate_unblocked(A... a) { kernel::org##unblocked(a...); }    \
+#define OZR_FACTORIZATION(Name, kind, unblocked, is_backward, is_rowwise) \
+  struct Name {                                                           \
+    static constexpr bool backward = is_backward, rowwise = is_rowwise;   \
+    static constexpr const char* suffix = #Name;                          \
+    template <class... A>                                                 \
+    static void apply(A... a) {                                           \
+      kernel::orm##kind(a...);                                            \
+    }                                                                     \
+    template <class... A>                                                 \
+    static void apply_unblocked(A... a) {                                 \
+      kernel::orm##unblocked(a...);                                       \
+    }                                                                     \
+    template <class... A>                                                 \
+    static void generate(A... a) {                                        \
+      kernel::org##kind(a...);                                            \
+    }                                                                     \
+    template <class... A>                                                 \
+    static void generate_unblocked(A... a) {                              \
+      kernel::org##unblocked(a...);                                       \
+    }                                                                     \
   };
 OZR_FACTORIZATION(QR, qr, 2r, false, false)
 OZR_FACTORIZATION(QL, ql, 2l, true, false)
@@ -23,12 +35,15 @@ OZR_FACTORIZATION(RQ, rq, r2, true, true)
 #undef OZR_FACTORIZATION
 
 // X(name, T, Kind) for an operation on Q of every factorization: ?or<operation>qr ... for real, ?un... for complex T.
+// clang-format off
 #define OZR_FOR_FACTORIZATIONS(X, group, operation, T)                                 \
   X(group##operation##qr, T, QR) X(group##operation##ql, T, QL) X(group##operation##lq, T, LQ) \
   X(group##operation##rq, T, RQ)
+// clang-format on
 
 // Below this order the unblocked kernel does the work, on the calling thread ...
-template <class T> constexpr int64_t unblocked_order = sizeof(real_t<T>) == 4 ? 32 : 48;
+template <class T>
+constexpr int64_t unblocked_order = sizeof(real_t<T>) == 4 ? 32 : 48;
 // ... and up to this one the whole serial kernel, if there is only one thread.
 constexpr int64_t serial_order = 200;
 

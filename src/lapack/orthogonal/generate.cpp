@@ -51,14 +51,16 @@ struct Generation {
   int64_t panel_ld() const { return Kind::rowwise ? width : order; }
 
   void move_to(T* panel, Range elements, Range own) const {
-    const int64_t rows = Kind::rowwise ? own.count : elements.count, columns = Kind::rowwise ? elements.count : own.count;
+    const int64_t rows = Kind::rowwise ? own.count : elements.count,
+                  columns = Kind::rowwise ? elements.count : own.count;
     const T* const from = at(elements.first, own.first);
     T* const to = panel + elements.first * (Kind::rowwise ? width : 1);
     for (int64_t j = 0; j < columns; ++j) std::copy_n(from + j * lda, rows, to + j * panel_ld());
   }
 
   void set_to_unit(Range elements, Range own) const {
-    const int64_t rows = Kind::rowwise ? own.count : elements.count, columns = Kind::rowwise ? elements.count : own.count;
+    const int64_t rows = Kind::rowwise ? own.count : elements.count,
+                  columns = Kind::rowwise ? elements.count : own.count;
     T* const first = at(elements.first, own.first);
     for (int64_t j = 0; j < columns; ++j) std::fill_n(first + j * lda, rows, T(0));
     for (int64_t v = own.first; v < own.end(); ++v) {
@@ -72,8 +74,9 @@ struct Generation {
     const int64_t columns = Kind::rowwise ? r.rows.count : part.count;
     if (part.empty()) return;
     kernel::larfb(Kind::rowwise ? "R" : "L", Kind::rowwise ? "C" : "N", FactoredQ<T, Kind>::direct,
-                  FactoredQ<T, Kind>::storev, &rows, &columns, &r.count, panel + r.rows.first * (Kind::rowwise ? ld : 1),
-                  &ld, factor, &width, at(r.rows.first, part.first), &lda, scratch, &part.count);
+                  FactoredQ<T, Kind>::storev, &rows, &columns, &r.count,
+                  panel + r.rows.first * (Kind::rowwise ? ld : 1), &ld, factor, &width, at(r.rows.first, part.first),
+                  &lda, scratch, &part.count);
   }
 };
 
@@ -86,8 +89,12 @@ void generate_q(ozr_in m, ozr_in n, ozr_in k, T* a, ozr_in lda, const T* tau, T*
   const bool query = *lwork == -1;
   const int64_t vectors = Kind::rowwise ? *m : *n, order = Kind::rowwise ? *n : *m;
   const std::string routine = std::string(is_complex<T> ? "UNG" : "ORG") + Kind::suffix;
-  *info = *m < 0 ? -1 : *n < 0 || vectors > order ? -2 : *k < 0 || *k > vectors ? -3
-          : *lda < std::max<int64_t>(1, *m) ? -5 : *lwork < std::max<int64_t>(1, vectors) && !query ? -8 : 0;
+  *info = *m < 0                                             ? -1
+          : *n < 0 || vectors > order                        ? -2
+          : *k < 0 || *k > vectors                           ? -3
+          : *lda < std::max<int64_t>(1, *m)                  ? -5
+          : *lwork < std::max<int64_t>(1, vectors) && !query ? -8
+                                                             : 0;
   if (rejected<T>(routine.c_str(), *info)) return;
 
   if (std::max({*m, *n, *k}) < unblocked_order<T>) {
@@ -96,7 +103,7 @@ void generate_q(ozr_in m, ozr_in n, ozr_in k, T* a, ozr_in lda, const T* tau, T*
     return;
   }
   Generation<T, Kind> generation{vectors, order, *k, a, *lda, tau, 0};
-  generation.width = std::min(*k, tuning<T>(1, "LARFB", " ", *k));
+  generation.width = std::min(*k, tuning<T>(query::block_size, "LARFB", " ", *k));
   const int64_t needed = generation.work_size();
   if (!query) {
     const WorkArray<T> own(*lwork >= needed ? -1 : needed);
@@ -110,10 +117,10 @@ void generate_q(ozr_in m, ozr_in n, ozr_in k, T* a, ozr_in lda, const T* tau, T*
 
 }  // namespace
 
-#define EXPORT(name, T, Kind)                                                                                     \
-  OZR_EXPORT(void, ozr_lapack_##name, (generate_q<T, Kind>), ozr_in, ozr_in, ozr_in, T*, ozr_in, const T*, T*, \
-             ozr_in, int64_t*)
-#define EXPORT_REAL(p, T) OZR_FOR_FACTORIZATIONS(EXPORT, p##or, g, T)
+#define EXPORT(name, T, Kind)                                                                                          \
+  OZR_EXPORT(void, ozr_lapack_##name, (generate_q<T, Kind>), ozr_in, ozr_in, ozr_in, T*, ozr_in, const T*, T*, ozr_in, \
+             int64_t*)
+#define EXPORT_REAL(p, T) OZR_FOR_FACTORIZATIONS(EXPORT, p## or, g, T)
 #define EXPORT_COMPLEX(p, T) OZR_FOR_FACTORIZATIONS(EXPORT, p##un, g, T)
 OZR_FOR_REAL(EXPORT_REAL)
 OZR_FOR_COMPLEX(EXPORT_COMPLEX)

@@ -82,13 +82,14 @@ void geqrf(ozr_in m, ozr_in n, T* a, ozr_in lda, T* tau, T* work, ozr_in lwork, 
     work[0] = T(1);
     return;
   }
-  const bool by_rows = tall(*m, *n), wide_enough = order >= tuning<T>(3, "GEQRF", " ", order);
+  const bool by_rows = tall(*m, *n), wide_enough = order >= tuning<T>(query::crossover, "GEQRF", " ", order);
   const int64_t threads = wide_enough || (by_rows && *m * *n >= worth_threads) ? ozr_serv_get_max_threads() : 1;
   if (threads <= 1) return kernel::geqrf(m, n, a, lda, tau, work, lwork, info);
 
-  const int64_t width = std::min(order, tuning<T>(1, "GEQRF", " ", order));
+  const int64_t width = std::min(order, tuning<T>(query::block_size, "GEQRF", " ", order));
   const QrByRows<T> rows{*m, *n, a, *lda, tau, width};
-  QrOnTeam<T> team{*m, a, *lda, tau, {*n, order, width}, std::min(threads, tuning<T>(7, "GEQRF", " ", threads))};
+  QrOnTeam<T> team{
+      *m, a, *lda, tau, {*n, order, width}, std::min(threads, tuning<T>(query::step_threads, "GEQRF", " ", threads))};
   const int64_t needed = std::max(*n, by_rows ? rows.work_size(threads) : team.work_size(threads));
   if (*lwork != -1) {
     const WorkArray<T> own(*lwork < needed ? needed : -1);

@@ -69,7 +69,9 @@ struct View {
 struct Lq {
   static constexpr bool rows = true;
   template <class T>
-  static View<T> view(int64_t, int64_t, T* a, int64_t lda) { return {a, lda, 1, true}; }
+  static View<T> view(int64_t, int64_t, T* a, int64_t lda) {
+    return {a, lda, 1, true};
+  }
   template <class T>
   static void unblocked(ozr_in m, ozr_in n, T* a, ozr_in lda, T* tau, T* t, ozr_in ldt, T* work) {
     int64_t ignored, k = std::min(*m, *n);
@@ -80,7 +82,9 @@ struct Lq {
 struct Ql {
   static constexpr bool rows = false;
   template <class T>
-  static View<T> view(int64_t m, int64_t n, T* a, int64_t lda) { return {a + m - 1 + (n - 1) * lda, -1, -lda, false}; }
+  static View<T> view(int64_t m, int64_t n, T* a, int64_t lda) {
+    return {a + m - 1 + (n - 1) * lda, -1, -lda, false};
+  }
   template <class T>
   static void unblocked(ozr_in m, ozr_in n, T* a, ozr_in lda, T* tau, T* t, ozr_in ldt, T* work) {
     int64_t ignored, k = std::min(*m, *n);
@@ -105,7 +109,9 @@ bool factor_copy(int64_t threads, int64_t m, int64_t n, T* a, int64_t lda, T* ta
   };
   on_rows([&](int64_t i, int64_t j) { copy[i + j * length] = view.value(i, j); });
   if (!factor_panel(threads, length, width, copy, length, scalars, factor, k)) return false;
-  on_rows([&](int64_t i, int64_t j) { view(i, j) = view.conjugated ? conjugate(copy[i + j * length]) : copy[i + j * length]; });
+  on_rows([&](int64_t i, int64_t j) {
+    view(i, j) = view.conjugated ? conjugate(copy[i + j * length]) : copy[i + j * length];
+  });
 
   // The scalars and T keep their places in an LQ panel; in a QL panel they are in reverse order too.
   for (int64_t j = 0; j < k; ++j) {
@@ -133,13 +139,13 @@ void factor_other(ozr_in m, ozr_in n, T* a, ozr_in lda, T* tau, T* t, ozr_in ldt
 
 }  // namespace
 
-#define EXPORT(p, T)                                                                                                 \
-  OZR_EXPORT(void, ozr_lapack_##p##geqrf_pfnr, geqrf_pfnr<T>, ozr_in, ozr_in, T*, ozr_in, T*, T*, ozr_in)            \
-  OZR_EXPORT(void, ozr_lapack_##p##geqrf_pf, geqrf_pf<T>, ozr_in, ozr_in, T*, ozr_in, T*, T*, ozr_in, T*,            \
-             const real_t<T>*, int64_t*)                                                                             \
-  OZR_EXPORT(void, ozr_lapack_##p##gelqf_pf, (factor_other<T, Lq>), ozr_in, ozr_in, T*, ozr_in, T*, T*, ozr_in, T*,  \
-             ozr_in, int64_t*)                                                                                       \
-  OZR_EXPORT(void, ozr_lapack_##p##geqlf_pf, (factor_other<T, Ql>), ozr_in, ozr_in, T*, ozr_in, T*, T*, ozr_in, T*,  \
+#define EXPORT(p, T)                                                                                                \
+  OZR_EXPORT(void, ozr_lapack_##p##geqrf_pfnr, geqrf_pfnr<T>, ozr_in, ozr_in, T*, ozr_in, T*, T*, ozr_in)           \
+  OZR_EXPORT(void, ozr_lapack_##p##geqrf_pf, geqrf_pf<T>, ozr_in, ozr_in, T*, ozr_in, T*, T*, ozr_in, T*,           \
+             const real_t<T>*, int64_t*)                                                                            \
+  OZR_EXPORT(void, ozr_lapack_##p##gelqf_pf, (factor_other<T, Lq>), ozr_in, ozr_in, T*, ozr_in, T*, T*, ozr_in, T*, \
+             ozr_in, int64_t*)                                                                                      \
+  OZR_EXPORT(void, ozr_lapack_##p##geqlf_pf, (factor_other<T, Ql>), ozr_in, ozr_in, T*, ozr_in, T*, T*, ozr_in, T*, \
              ozr_in, int64_t*)
 OZR_FOR_ELEMENTS(EXPORT)
 

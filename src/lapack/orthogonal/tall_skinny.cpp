@@ -30,8 +30,12 @@ struct Layout {
     const int64_t first = b == 0 ? 0 : height + (b - 1) * step();
     return {rows.first + first, std::min(b == 0 ? height : step(), rows.count - first)};
   }
-  template <class T> T* second_scalars(T* t) const { return t + head; }
-  template <class T> T* scalars(T* t, int64_t p, int64_t b) const {
+  template <class T>
+  T* second_scalars(T* t) const {
+    return t + head;
+  }
+  template <class T>
+  T* scalars(T* t, int64_t p, int64_t b) const {
     return t + head + n + (p * blocks_a_part() + b) * n;
   }
 };
@@ -61,7 +65,7 @@ void getsqr(ozr_in m, ozr_in n, T* a, ozr_in lda, T* t, ozr_in tsize, T* work, o
   if (rejected<T>("GETSQR", *info)) return;
 
   const int64_t most = ozr_serv_get_max_threads(), columns = *n, stacked_parts = columns ? *m / columns : 1;
-  const int64_t height = std::min<int64_t>(columns * tuning<T>(1, "GETSQR", " ", *m, *n), 10000);
+  const int64_t height = std::min<int64_t>(columns * tuning<T>(query::block_size, "GETSQR", " ", *m, *n), 10000);
   const Layout layout{*m, columns, std::max(columns + 1, height), std::clamp<int64_t>(stacked_parts, 1, most)};
   const int64_t parts = layout.parts, stacked = columns * parts, buffer_size = layout.height * columns;
   const int64_t needed = std::max<int64_t>(1, stacked * columns + parts * (buffer_size + columns));
@@ -196,7 +200,8 @@ struct Application {
     if (!outwards) apply_second_level(work, first_rows, info);
     on_parts(layout, layout.parts, [&](int64_t p, int rank) {
       const int64_t blocks = layout.blocks(p);
-      for (int64_t b = 0; b < blocks; ++b) apply_block(p, outwards ? b : blocks - 1 - b, scratch + rank * scratch_size());
+      for (int64_t b = 0; b < blocks; ++b)
+        apply_block(p, outwards ? b : blocks - 1 - b, scratch + rank * scratch_size());
     });
     if (outwards) apply_second_level(work, first_rows, info);
   }
@@ -210,9 +215,15 @@ void gemtsqr(ozr_letter side, ozr_letter trans, ozr_in m, ozr_in n, ozr_in k, co
   const auto head = [&](int i) { return static_cast<int64_t>(std::real(t[i])); };
   const Layout layout{order, head(2), head(3), head(4)};
   const bool fits = layout.n >= 0 && layout.height > layout.n && layout.parts > 0 && layout.n * layout.parts <= order;
-  *info = !left && !is(side, 'R') ? -1 : adjoint && !is(trans, is_complex<T> ? 'C' : 'T') ? -2 : *m < 0 ? -3
-          : *n < 0 ? -4 : !fits ? -8 : *k < 0 || *k > layout.n ? -5 : *lda < std::max<int64_t>(1, order) ? -7
-          : *ldc < std::max<int64_t>(1, *m) ? -11 : 0;
+  *info = !left && !is(side, 'R')                            ? -1
+          : adjoint && !is(trans, is_complex<T> ? 'C' : 'T') ? -2
+          : *m < 0                                           ? -3
+          : *n < 0                                           ? -4
+          : !fits                                            ? -8
+          : *k < 0 || *k > layout.n                          ? -5
+          : *lda < std::max<int64_t>(1, order)               ? -7
+          : *ldc < std::max<int64_t>(1, *m)                  ? -11
+                                                             : 0;
   if (rejected<T>("GEMTSQR", *info)) return;
 
   const Application<T> application{layout, a, *lda, t, *k, adjoint, {left, others, c, *ldc}};
@@ -231,9 +242,9 @@ void gemtsqr(ozr_letter side, ozr_letter trans, ozr_in m, ozr_in n, ozr_in k, co
 
 }  // namespace
 
-#define EXPORT(p, T)                                                                                                  \
-  OZR_EXPORT(void, ozr_lapack_##p##getsqr, getsqr<T>, ozr_in, ozr_in, T*, ozr_in, T*, ozr_in, T*, ozr_in, int64_t*)   \
-  OZR_EXPORT(void, ozr_lapack_##p##gemtsqr, gemtsqr<T>, ozr_letter, ozr_letter, ozr_in, ozr_in, ozr_in, const T*,     \
+#define EXPORT(p, T)                                                                                                \
+  OZR_EXPORT(void, ozr_lapack_##p##getsqr, getsqr<T>, ozr_in, ozr_in, T*, ozr_in, T*, ozr_in, T*, ozr_in, int64_t*) \
+  OZR_EXPORT(void, ozr_lapack_##p##gemtsqr, gemtsqr<T>, ozr_letter, ozr_letter, ozr_in, ozr_in, ozr_in, const T*,   \
              ozr_in, const T*, ozr_in, T*, ozr_in, T*, ozr_in, int64_t*)
 OZR_FOR_ELEMENTS(EXPORT)
 

@@ -9,7 +9,9 @@ namespace {
 constexpr int64_t tile = 24;  // its rows and columns stay in the cache while it is transposed
 constexpr int64_t elements_a_thread = 16384;
 
-struct Block { int64_t i, j, rows, columns; };
+struct Block {
+  int64_t i, j, rows, columns;
+};
 
 template <class P, class A, class Move>
 void each_element(const PackedTriangle<P>& triangle, char trans, const Block& b, A* a, int64_t lda, Move move) {

@@ -1,7 +1,7 @@
 // pptrf: Cholesky factorization in packed storage. Blocks are unpacked, updated with the kernels for full matrices and
 // packed again; without memory for that, the packed columns are factored where they are.
-#include "lapack/packed/storage.h"
 #include "lapack/lookahead.h"
+#include "lapack/packed/storage.h"
 #include "lapack/support.h"
 #include "lapack/threads.h"
 
@@ -35,8 +35,7 @@ class PackedCholesky {
     const char* const trans = a_.upper ? "C" : "N";
     if constexpr (is_complex<T>)
       kernel::herk(uplo, trans, &b.count, &b.first, &minus_one, panel, &ld_, &one, diagonal, &ld_);
-    else
-      kernel::syrk(uplo, trans, &b.count, &b.first, &minus_one, panel, &ld_, &one, diagonal, &ld_);
+    else kernel::syrk(uplo, trans, &b.count, &b.first, &minus_one, panel, &ld_, &one, diagonal, &ld_);
     kernel::potrf(uplo, &b.count, diagonal, &ld_, &info_);
     if (info_ != 0) info_ += b.first;
     else if (must_stop<T>("PPTRF", b.end())) info_ = stopped_by_request;
@@ -98,7 +97,8 @@ int64_t factor_in_place(const PackedTriangle<T>& a, int64_t block, int64_t threa
       const Range own = block_split(end - first, team.size, team.rank);
       for (int64_t c = first + own.first; c < first + own.end(); ++c) {
         if (a.upper) kernel::tpsv("U", "C", "N", &first, a.data, a.column(c), &one);
-        else for (int64_t k = 0; k < first; ++k) subtract(k, c);
+        else
+          for (int64_t k = 0; k < first; ++k) subtract(k, c);
       }
     });
     if (must_stop<T>("PPTRF", end)) return stopped_by_request;
@@ -123,7 +123,8 @@ template <class T>
 void pptrf(ozr_letter uplo, ozr_in n, T* ap, int64_t* info) {
   if (*n <= unblocked_order || !(is(uplo, 'U') || is(uplo, 'L'))) return kernel::pptrf(uplo, n, ap, info);
   const PackedTriangle<T> a{is(uplo, 'U'), *n, ap};
-  const int64_t threads = threads_for(*n * *n * *n / 3, work_a_thread), block = tuning<T>(1, "PPTRF", " ", *n);
+  const int64_t threads = threads_for(*n * *n * *n / 3, work_a_thread),
+                block = tuning<T>(query::block_size, "PPTRF", " ", *n);
   // More threads than this would wait for the next panel.
   const int64_t busy_threads = std::clamp<int64_t>(*n / (4 * block), 1, threads);
   const WorkArray<T> work(PackedCholesky<T>::work_size(*n, block, busy_threads));

@@ -31,8 +31,7 @@ struct Sweeps {
   }
   // What they touch.
   Range rows(int64_t window) const {
-    const int64_t begin = std::max<int64_t>(window * k - k + 1, 0),
-                  end = std::min((window + 1) * k, planes()) + 1;
+    const int64_t begin = std::max<int64_t>(window * k - k + 1, 0), end = std::min((window + 1) * k, planes()) + 1;
     return {forward ? begin : length - end, end - begin};
   }
   const T* cosines(int64_t j) const { return cs + 2 * j * ldcs; }
@@ -48,8 +47,7 @@ void rotate(const Sweeps<T>& s, int64_t count, T* a, int64_t lda) {
       if (planes.empty()) continue;
       const int64_t touched = planes.count + 1;
       kernel::lasr(s.side, "V", s.direct, s.left ? &touched : &count, s.left ? &count : &touched,
-                   s.cosines(j) + planes.first, s.sines(j) + planes.first,
-                   a + planes.first * (s.left ? 1 : lda), &lda);
+                   s.cosines(j) + planes.first, s.sines(j) + planes.first, a + planes.first * (s.left ? 1 : lda), &lda);
     }
 }
 
@@ -139,19 +137,19 @@ class ProductRoad {
 };
 
 template <class T>
-void lasr3(ozr_letter side, ozr_letter pivot, ozr_letter direct, ozr_in m, ozr_in n, ozr_in k, const T* cs,
-           ozr_in ldcs, T* a, ozr_in lda, T* work, const void* aux1, const void* aux2) {
+void lasr3(ozr_letter side, ozr_letter pivot, ozr_letter direct, ozr_in m, ozr_in n, ozr_in k, const T* cs, ozr_in ldcs,
+           T* a, ozr_in lda, T* work, const void* aux1, const void* aux2) {
   const bool left = is(side, 'L'), forward = is(direct, 'F');
   const int64_t length = left ? *m : *n, others = left ? *n : *m;
   if (length <= 1) return;
   const char* const user = left ? "BDSQR" : "STEQR";
   const bool chains = is(pivot, 'V') && (forward || is(direct, 'B'));
   const int threads =
-      chains && *k > 0 && tuning<T>(3, user, " ", 1) < others ? ozr_serv_get_max_threads() : 1;
+      chains && *k > 0 && tuning<T>(query::crossover, user, " ", 1) < others ? ozr_serv_get_max_threads() : 1;
   if (threads <= 1) return kernel::lasr3(side, pivot, direct, m, n, k, cs, ldcs, a, lda, work, aux1, aux2);
 
   const Sweeps<T> sweeps{left ? "L" : "R", direct, left, forward, length, *k, cs, *ldcs};
-  if (*k >= sweeps_worth_products && others > tuning<T>(3, user, " ", 3))
+  if (*k >= sweeps_worth_products && others > tuning<T>(query::crossover, user, " ", 3))
     if (const ProductRoad<T> road(sweeps, others, a, *lda, threads); road) {
       OZR_ROAD("lapack.lasr3_products");
       return road.run();

@@ -1,11 +1,11 @@
 // Solves with a finished factor or a triangular matrix: right-hand sides are independent, so each thread runs the
 // serial kernel on its own columns of B.
+#include <tuple>
+
 #include "core/lapack/unpivoted_tridiagonal.h"
 #include "lapack/packed/solve.h"
 #include "lapack/support.h"
 #include "lapack/threads.h"
-
-#include <tuple>
 
 namespace ozr::lapack {
 namespace {
@@ -70,28 +70,27 @@ void dttrfb(ozr_in n, T* dl, T* d, T* du, int64_t* info) {
   OZR_EXPORT(void, ozr_lapack_##name, (solve<serial, factor, n_at, nrhs_at, least>), __VA_ARGS__)
 #define KERNEL(name) ozr_lapack_x##name
 
-#define EXPORT(p, T)                                                                                             \
-  SOLVE(p##getrs, KERNEL(p##getrs), full, 1, 2, 16, ozr_letter, ozr_in, ozr_in, const T*, ozr_in, ozr_in, T*,     \
-        ozr_in, int64_t*)                                                                                        \
-  SOLVE(p##potrs, KERNEL(p##potrs), full, 1, 2, 16, ozr_letter, ozr_in, ozr_in, const T*, ozr_in, T*, ozr_in,     \
-        int64_t*)                                                                                                \
-  SOLVE(p##pptrs, pptrs_columns<T>, full, 1, 2, 2, ozr_letter, ozr_in, ozr_in, const T*, T*, ozr_in, int64_t*)   \
-  SOLVE(p##tptrs, tptrs_columns<T>, full, 3, 4, 2, ozr_letter, ozr_letter, ozr_letter, ozr_in, ozr_in,           \
-        const T*, T*, ozr_in, int64_t*)                                                                          \
-  SOLVE(p##sytrs, KERNEL(p##sytrs), full, 1, 2, 2, ozr_letter, ozr_in, ozr_in, const T*, ozr_in, ozr_in, T*,     \
-        ozr_in, int64_t*)                                                                                        \
-  SOLVE(p##sptrs, KERNEL(p##sptrs), full, 1, 2, 2, ozr_letter, ozr_in, ozr_in, const T*, ozr_in, T*, ozr_in,     \
-        int64_t*)                                                                                                \
-  SOLVE(p##gbtrs, KERNEL(p##gbtrs), band, 1, 4, 1, ozr_letter, ozr_in, ozr_in, ozr_in, ozr_in, const T*,         \
-        ozr_in, ozr_in, T*, ozr_in, int64_t*)                                                                    \
-  SOLVE(p##pbtrs, KERNEL(p##pbtrs), band, 1, 3, 1, ozr_letter, ozr_in, ozr_in, ozr_in, const T*, ozr_in, T*,     \
-        ozr_in, int64_t*)                                                                                        \
-  SOLVE(p##tbtrs, KERNEL(p##tbtrs), band, 3, 5, 1, ozr_letter, ozr_letter, ozr_letter, ozr_in, ozr_in, ozr_in,   \
-        const T*, ozr_in, T*, ozr_in, int64_t*)                                                                  \
-  SOLVE(p##gttrs, KERNEL(p##gttrs), band, 1, 2, 1, ozr_letter, ozr_in, ozr_in, const T*, const T*, const T*,     \
-        const T*, ozr_in, T*, ozr_in, int64_t*)                                                                  \
-  SOLVE(p##dttrsb, dttrsb_columns<T>, band, 1, 2, 1, ozr_letter, ozr_in, ozr_in, const T*, const T*, const T*,   \
-        T*, ozr_in, int64_t*)                                                                                    \
+#define EXPORT(p, T)                                                                                                   \
+  SOLVE(p##getrs, KERNEL(p##getrs), full, 1, 2, 16, ozr_letter, ozr_in, ozr_in, const T*, ozr_in, ozr_in, T*, ozr_in,  \
+        int64_t*)                                                                                                      \
+  SOLVE(p##potrs, KERNEL(p##potrs), full, 1, 2, 16, ozr_letter, ozr_in, ozr_in, const T*, ozr_in, T*, ozr_in,          \
+        int64_t*)                                                                                                      \
+  SOLVE(p##pptrs, pptrs_columns<T>, full, 1, 2, 2, ozr_letter, ozr_in, ozr_in, const T*, T*, ozr_in, int64_t*)         \
+  SOLVE(p##tptrs, tptrs_columns<T>, full, 3, 4, 2, ozr_letter, ozr_letter, ozr_letter, ozr_in, ozr_in, const T*, T*,   \
+        ozr_in, int64_t*)                                                                                              \
+  SOLVE(p##sytrs, KERNEL(p##sytrs), full, 1, 2, 2, ozr_letter, ozr_in, ozr_in, const T*, ozr_in, ozr_in, T*, ozr_in,   \
+        int64_t*)                                                                                                      \
+  SOLVE(p##sptrs, KERNEL(p##sptrs), full, 1, 2, 2, ozr_letter, ozr_in, ozr_in, const T*, ozr_in, T*, ozr_in, int64_t*) \
+  SOLVE(p##gbtrs, KERNEL(p##gbtrs), band, 1, 4, 1, ozr_letter, ozr_in, ozr_in, ozr_in, ozr_in, const T*, ozr_in,       \
+        ozr_in, T*, ozr_in, int64_t*)                                                                                  \
+  SOLVE(p##pbtrs, KERNEL(p##pbtrs), band, 1, 3, 1, ozr_letter, ozr_in, ozr_in, ozr_in, const T*, ozr_in, T*, ozr_in,   \
+        int64_t*)                                                                                                      \
+  SOLVE(p##tbtrs, KERNEL(p##tbtrs), band, 3, 5, 1, ozr_letter, ozr_letter, ozr_letter, ozr_in, ozr_in, ozr_in,         \
+        const T*, ozr_in, T*, ozr_in, int64_t*)                                                                        \
+  SOLVE(p##gttrs, KERNEL(p##gttrs), band, 1, 2, 1, ozr_letter, ozr_in, ozr_in, const T*, const T*, const T*, const T*, \
+        ozr_in, T*, ozr_in, int64_t*)                                                                                  \
+  SOLVE(p##dttrsb, dttrsb_columns<T>, band, 1, 2, 1, ozr_letter, ozr_in, ozr_in, const T*, const T*, const T*, T*,     \
+        ozr_in, int64_t*)                                                                                              \
   OZR_EXPORT(void, ozr_lapack_##p##dttrfb, dttrfb<T>, ozr_in, T*, T*, T*, int64_t*)
 OZR_FOR_ELEMENTS(EXPORT)
 
@@ -99,13 +98,12 @@ OZR_FOR_ELEMENTS(EXPORT)
   SOLVE(p##pttrs, KERNEL(p##pttrs), band, 0, 1, 1, ozr_in, ozr_in, const T*, const T*, T*, ozr_in, int64_t*)
 OZR_FOR_REAL(EXPORT_REAL)
 
-#define EXPORT_COMPLEX(p, T)                                                                                     \
-  SOLVE(p##pttrs, KERNEL(p##pttrs), band, 1, 2, 1, ozr_letter, ozr_in, ozr_in, const real_t<T>*, const T*, T*,   \
-        ozr_in, int64_t*)                                                                                        \
-  SOLVE(p##hetrs, KERNEL(p##hetrs), full, 1, 2, 2, ozr_letter, ozr_in, ozr_in, const T*, ozr_in, ozr_in, T*,     \
-        ozr_in, int64_t*)                                                                                        \
-  SOLVE(p##hptrs, KERNEL(p##hptrs), full, 1, 2, 2, ozr_letter, ozr_in, ozr_in, const T*, ozr_in, T*, ozr_in,     \
-        int64_t*)
+#define EXPORT_COMPLEX(p, T)                                                                                           \
+  SOLVE(p##pttrs, KERNEL(p##pttrs), band, 1, 2, 1, ozr_letter, ozr_in, ozr_in, const real_t<T>*, const T*, T*, ozr_in, \
+        int64_t*)                                                                                                      \
+  SOLVE(p##hetrs, KERNEL(p##hetrs), full, 1, 2, 2, ozr_letter, ozr_in, ozr_in, const T*, ozr_in, ozr_in, T*, ozr_in,   \
+        int64_t*)                                                                                                      \
+  SOLVE(p##hptrs, KERNEL(p##hptrs), full, 1, 2, 2, ozr_letter, ozr_in, ozr_in, const T*, ozr_in, T*, ozr_in, int64_t*)
 OZR_FOR_COMPLEX(EXPORT_COMPLEX)
 
 }  // namespace ozr::lapack

@@ -9,7 +9,9 @@ namespace {
 constexpr int64_t work_a_thread = 16384;
 
 template <class T>
-auto size(T x) { return std::abs(std::real(x)) + std::abs(std::imag(x)); }
+auto size(T x) {
+  return std::abs(std::real(x)) + std::abs(std::imag(x));
+}
 
 template <class T>
 struct ShiftedTriangle {
@@ -18,7 +20,7 @@ struct ShiftedTriangle {
   const T* a;
   int64_t lda;
   T shift;
-  R least;  // smaller diagonal elements are replaced by it
+  R least;   // smaller diagonal elements are replaced by it
   R factor;  // of the matrix
 
   const T* column(int64_t j) const { return a + j * lda; }
@@ -141,8 +143,8 @@ void latrsm_uxny(ozr_letter trans, ozr_in n, ozr_in nrhs, const T* a, ozr_in lda
       // The order falls by one from system to system; plain ones lose the last row, the others the first.
       const int64_t k = plain ? *nrhs - 1 - q : q, first = plain ? 0 : q;
       const auto least = std::max(*smin, std::numeric_limits<real_t<T>>::epsilon() * size(w[k]));
-      const ShiftedTriangle<T> triangle{std::max<int64_t>(*n - q, 0), a + first * (*lda + 1), *lda, w[k], least,
-                                        *tscal};
+      const ShiftedTriangle<T> triangle{
+          std::max<int64_t>(*n - q, 0), a + first * (*lda + 1), *lda, w[k], least, *tscal};
       ScaledSolve<T> solve(triangle, cnorm, x + first + k * *ldx);
       scale[k] = plain ? solve.backwards() : solve.forwards_conjugated();
     }

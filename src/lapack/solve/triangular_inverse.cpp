@@ -15,7 +15,7 @@ class TriangularInverse {
  public:
   TriangularInverse(char uplo, char diag, int64_t n, T* a, int64_t lda)
       : uplo_(uplo), diag_(diag), n_(n), a_(a), lda_(lda) {
-    const int64_t block = tuning<T>(1, "TRTRI", &uplo, n);
+    const int64_t block = tuning<T>(query::block_size, "TRTRI", &uplo, n);
     while (n / (int64_t{1} << levels_) > block) ++levels_;
   }
 
@@ -45,7 +45,9 @@ class TriangularInverse {
     const bool upper = uplo_ == 'U', left = side == 'L';
     const T factor = left ? T(-1) : T(1);
     const auto pair = [&](int64_t k) {
-      struct { int64_t first, middle, end; } p{cut(k, level), cut(2 * k + 1, level + 1), cut(k + 1, level)};
+      struct {
+        int64_t first, middle, end;
+      } p{cut(k, level), cut(2 * k + 1, level + 1), cut(k + 1, level)};
       return p;
     };
     // The block lies beside the first triangle and below or above the second; its lines are columns for the left

@@ -3,6 +3,8 @@
 
 #include <mutex>
 
+#include "core/service/service.h"
+
 namespace ozr::lapack {
 
 namespace {
@@ -19,8 +21,12 @@ constexpr int64_t widest_task = 512;  // columns a thread updates in one task
 }  // namespace
 
 PanelGraph::PanelGraph(const Panels& panels, int64_t lead)
-    : panels_(panels), lead_(static_cast<int>(std::max<int64_t>(lead, 1))), count_(panels.count()),
-      to_factor_(panels.factored_count()), states_(count_), unfinished_(count_) {
+    : panels_(panels),
+      lead_(static_cast<int>(std::max<int64_t>(lead, 1))),
+      count_(panels.count()),
+      to_factor_(panels.factored_count()),
+      states_(count_),
+      unfinished_(count_) {
   if (states_) std::fill_n(states_.data(), count_, State{});
 }
 

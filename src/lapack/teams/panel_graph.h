@@ -79,8 +79,8 @@ class PanelGraph {
   int64_t count_, to_factor_;
   WorkArray<State> states_;
 
-  int32_t lock_ = 0;      // guards what follows, and the states
-  int64_t next_ = 0;      // the first panel that is not factored yet
+  int32_t lock_ = 0;  // guards what follows, and the states
+  int64_t next_ = 0;  // the first panel that is not factored yet
   int64_t unfinished_;
   std::atomic<int64_t> changes_{0};
   std::atomic<bool> stopped_{false};

@@ -56,8 +56,7 @@ class ReductionWithQ {
 template <class T>
 void run_sweeps(BandSweeps<T>& sweeps, const Band<T>& band, int64_t threads) {
   const int64_t useful = std::min(threads, band.n / (6 * band.kd) + 1);
-  run_team(useful,
-           [&](Team team) { sweeps.run(team, sweeps.sweeps(), sweeps.room_for(useful), [](auto...) {}); });
+  run_team(useful, [&](Team team) { sweeps.run(team, sweeps.sweeps(), sweeps.room_for(useful), [](auto...) {}); });
 }
 
 // What is tridiagonal already. The diagonal matrix that makes a complex one real goes to Q.
@@ -80,20 +79,19 @@ void copy_narrow(const Band<T>& band, real_t<T>* d, real_t<T>* e, T* q, int64_t 
 }
 
 template <class T>
-void sbrdbm(ozr_letter vect, ozr_letter uplo, ozr_in n, ozr_in kd, T* ab, ozr_in ldab, real_t<T>* d,
-            real_t<T>* e, T* q, ozr_in ldq, T* work, ozr_in lwork, int64_t* info) {
-  const bool starts = is(vect, 'V'), wants_q = starts || is(vect, 'U'), upper = is(uplo, 'U'),
-             query = *lwork == -1;
+void sbrdbm(ozr_letter vect, ozr_letter uplo, ozr_in n, ozr_in kd, T* ab, ozr_in ldab, real_t<T>* d, real_t<T>* e, T* q,
+            ozr_in ldq, T* work, ozr_in lwork, int64_t* info) {
+  const bool starts = is(vect, 'V'), wants_q = starts || is(vect, 'U'), upper = is(uplo, 'U'), query = *lwork == -1;
   const int64_t threads = std::max(1, ozr_serv_get_max_threads());
   const int64_t least = wants_q ? *n : std::min(*kd, *n * threads);  // never more than the answer to a question
-  *info = !wants_q && !is(vect, 'N')                        ? -1
-          : !upper && !is(uplo, 'L')                        ? -2
-          : *n < 0                                          ? -3
-          : *kd < 0                                         ? -4
-          : *ldab < std::max<int64_t>(1, 2 * *kd)           ? -6
-          : wants_q && *ldq < std::max<int64_t>(1, *n)      ? -10
-          : !query && *lwork < std::max<int64_t>(1, least)  ? -12
-                                                            : 0;
+  *info = !wants_q && !is(vect, 'N')                       ? -1
+          : !upper && !is(uplo, 'L')                       ? -2
+          : *n < 0                                         ? -3
+          : *kd < 0                                        ? -4
+          : *ldab < std::max<int64_t>(1, 2 * *kd)          ? -6
+          : wants_q && *ldq < std::max<int64_t>(1, *n)     ? -10
+          : !query && *lwork < std::max<int64_t>(1, least) ? -12
+                                                           : 0;
   if (rejected<T>(sbrdb_name<T>, *info)) return;
   const int64_t full = wants_q ? ReductionWithQ<T>::work_size(*n, *kd, threads) : *n * threads;
   *work = work_size<T>(full);
@@ -119,17 +117,15 @@ void sbrdbm(ozr_letter vect, ozr_letter uplo, ozr_in n, ozr_in kd, T* ab, ozr_in
   }
   OZR_ROAD("lapack.sbrdbm");
   band.clear_bulges();
-  if (wants_q)
-    ReductionWithQ<T>(band, q, *ldq, threads, own ? own.data() : work).run(sweeps);
-  else
-    run_sweeps(sweeps, band, threads);
+  if (wants_q) ReductionWithQ<T>(band, q, *ldq, threads, own ? own.data() : work).run(sweeps);
+  else run_sweeps(sweeps, band, threads);
   sweeps.finish();
   *work = work_size<T>(full);
 }
 
 template <class T>
-void sbrdbn(ozr_letter uplo, ozr_in n, ozr_in kd, T* ab, ozr_in ldab, real_t<T>* d, real_t<T>* e, T* work,
-            ozr_in lwork, int64_t* info) {
+void sbrdbn(ozr_letter uplo, ozr_in n, ozr_in kd, T* ab, ozr_in ldab, real_t<T>* d, real_t<T>* e, T* work, ozr_in lwork,
+            int64_t* info) {
   const bool upper = is(uplo, 'U'), query = *lwork == -1;
   const int64_t threads = std::max(1, ozr_serv_get_max_threads()), size = *kd * threads;
   *info = !upper && !is(uplo, 'L')                        ? -1
@@ -162,7 +158,7 @@ void laeh2(ozr_in n, ozr_in m, ozr_in kd, const T* tau, const T* v, ozr_in ldv, 
   if (threads <= 1) return kernel::laeh2(n, m, kd, tau, v, ldv, q, ldq, work);
 
   const kernel::SweepReflectors<T> reflectors{*m, *kd, tau, v, *ldv};
-  if (tuning<T>(3, "LAEH2", " ", *m, threads) <= *n)
+  if (tuning<T>(query::crossover, "LAEH2", " ", *m, threads) <= *n)
     if (const WorkArray<T> blocks(SweepProduct<T>::work_size(*n, *m, *kd, threads)); blocks) {
       OZR_ROAD("lapack.laeh2_blocks");
       SweepProduct<T> product(*n, *m, *kd, threads, blocks.data());
@@ -178,19 +174,18 @@ void laeh2(ozr_in n, ozr_in m, ozr_in kd, const T* tau, const T* v, ozr_in ldv, 
 
 }  // namespace
 
-#define EXPORT_BAND(b, T)                                                                               \
-  OZR_EXPORT(void, ozr_lapack_##b##rdbm, sbrdbm<T>, ozr_letter, ozr_letter, ozr_in, ozr_in, T*, ozr_in, \
-             real_t<T>*, real_t<T>*, T*, ozr_in, T*, ozr_in, int64_t*)                                  \
-  OZR_EXPORT(void, ozr_lapack_##b##rdbn, sbrdbn<T>, ozr_letter, ozr_in, ozr_in, T*, ozr_in, real_t<T>*, \
-             real_t<T>*, T*, ozr_in, int64_t*)
+#define EXPORT_BAND(b, T)                                                                                           \
+  OZR_EXPORT(void, ozr_lapack_##b##rdbm, sbrdbm<T>, ozr_letter, ozr_letter, ozr_in, ozr_in, T*, ozr_in, real_t<T>*, \
+             real_t<T>*, T*, ozr_in, T*, ozr_in, int64_t*)                                                          \
+  OZR_EXPORT(void, ozr_lapack_##b##rdbn, sbrdbn<T>, ozr_letter, ozr_in, ozr_in, T*, ozr_in, real_t<T>*, real_t<T>*, \
+             T*, ozr_in, int64_t*)
 EXPORT_BAND(ssb, float)
 EXPORT_BAND(dsb, double)
 EXPORT_BAND(chb, cfloat)
 EXPORT_BAND(zhb, cdouble)
 
-#define EXPORT_LAEH2(p, T)                                                                                  \
-  OZR_EXPORT(void, ozr_lapack_##p##laeh2, laeh2<T>, ozr_in, ozr_in, ozr_in, const T*, const T*, ozr_in, T*, \
-             ozr_in, T*)
+#define EXPORT_LAEH2(p, T) \
+  OZR_EXPORT(void, ozr_lapack_##p##laeh2, laeh2<T>, ozr_in, ozr_in, ozr_in, const T*, const T*, ozr_in, T*, ozr_in, T*)
 OZR_FOR_ELEMENTS(EXPORT_LAEH2)
 
 }  // namespace ozr::lapack

@@ -30,8 +30,7 @@ class SweepProduct {
     const int64_t stages = reflectors.stages();
     T* const y = y_ + team.rank * rows_ * reflectors.kd;
     meeting_.wait(team.size);
-    for (int64_t s = team.rank; s < stages; s += team.size)
-      reflectors.build(s, w_ + s * area_, v_ + s * area_, y);
+    for (int64_t s = team.rank; s < stages; s += team.size) reflectors.build(s, w_ + s * area_, v_ + s * area_, y);
     if (team.master()) last_block_ += (n_ + rows_ - 1) / rows_;
     meeting_.wait(team.size);
     const int64_t end = last_block_, begin = end - (n_ + rows_ - 1) / rows_;

@@ -24,8 +24,7 @@ struct Band {
 
   void clear_bulges() const {
     for (int64_t j = 0; j < n - kd; ++j)
-      for (int64_t k = kd + 1; k < std::min(2 * kd, n - j); ++k)
-        *(upper ? at(j, j + k) : at(j + k, j)) = T(0);
+      for (int64_t k = kd + 1; k < std::min(2 * kd, n - j); ++k) *(upper ? at(j, j + k) : at(j + k, j)) = T(0);
   }
 };
 
@@ -89,15 +88,11 @@ class BandSweeps {
     if (tau == T(0)) return tau;
 
     // The upper triangle holds the mirrored blocks, so the sides change places.
-    if (upper)
-      from_right(between, length, band_.at(column + 1, row), v, tau, w);
-    else
-      from_left(length, between, band_.at(row, column + 1), v, tau, w);
+    if (upper) from_right(between, length, band_.at(column + 1, row), v, tau, w);
+    else from_left(length, between, band_.at(row, column + 1), v, tau, w);
     both_sides(row, length, v, tau, w);
-    if (upper)
-      from_left(length, below, band_.at(row, after), v, tau, w);
-    else
-      from_right(below, length, band_.at(after, row), v, tau, w);
+    if (upper) from_left(length, below, band_.at(row, after), v, tau, w);
+    else from_right(below, length, band_.at(after, row), v, tau, w);
     return tau;
   }
 

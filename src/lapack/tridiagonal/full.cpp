@@ -15,7 +15,7 @@ void latrd(ozr_letter uplo, ozr_in n, ozr_in nb, T* a, ozr_in lda, real_t<T>* e,
   if (*n <= 0) return;
   const bool upper = is(uplo, 'U');
   const int threads = ozr_serv_get_max_threads();
-  if (threads >= 2 && tuning<T>(3, "LATRD", uplo, *n) >= *n) {
+  if (threads >= 2 && tuning<T>(query::crossover, "LATRD", uplo, *n) >= *n) {
     const Panel<T> panel{upper, *n, *nb, a + (upper ? *n - *nb : 0) * *lda, *lda, e, tau, w, *ldw};
     if (PanelReduction reduction(panel, kernel::FullColumns<T>{a, *lda}, threads); reduction) {
       OZR_ROAD("lapack.latrd");
@@ -47,18 +47,18 @@ struct Blocks {
 template <class T>
 Blocks choose_blocks(ozr_letter uplo, int64_t n, int64_t threads, int64_t width, int64_t lwork) {
   if (width <= 1 || width >= n) return {1, n};
-  const int64_t crossover = std::max(width, tuning<T>(3, sytrd_name<T>, uplo, n, threads));
+  const int64_t crossover = std::max(width, tuning<T>(query::crossover, sytrd_name<T>, uplo, n, threads));
   if (crossover >= n) return {1, n};
   if (lwork >= n * width) return {width, crossover};
   const int64_t narrow = std::max<int64_t>(lwork / n, 1);
-  return {narrow, narrow < tuning<T>(2, sytrd_name<T>, uplo, n) ? n : crossover};
+  return {narrow, narrow < tuning<T>(query::least_block_size, sytrd_name<T>, uplo, n) ? n : crossover};
 }
 
 template <class T>
-void sytrd(ozr_letter uplo, ozr_in n, T* a, ozr_in lda, real_t<T>* d, real_t<T>* e, T* tau, T* work,
-           ozr_in lwork, int64_t* info) {
+void sytrd(ozr_letter uplo, ozr_in n, T* a, ozr_in lda, real_t<T>* d, real_t<T>* e, T* tau, T* work, ozr_in lwork,
+           int64_t* info) {
   const int threads = ozr_serv_get_max_threads();
-  if (threads <= 1 || tuning<T>(3, sytrd_name<T>, uplo) > *n)
+  if (threads <= 1 || tuning<T>(query::crossover, sytrd_name<T>, uplo) > *n)
     return kernel::sytrd(uplo, n, a, lda, d, e, tau, work, lwork, info);
 
   const bool upper = is(uplo, 'U'), query = *lwork == -1;
@@ -68,7 +68,7 @@ void sytrd(ozr_letter uplo, ozr_in n, T* a, ozr_in lda, real_t<T>* d, real_t<T>*
           : *lwork < 1 && !query            ? -9
                                             : 0;
   if (rejected<T>(sytrd_name<T>, *info)) return;
-  const int64_t width = tuning<T>(1, sytrd_name<T>, uplo, *n, threads);
+  const int64_t width = tuning<T>(query::block_size, sytrd_name<T>, uplo, *n, threads);
   const T best_work = work_size<T>(std::max<int64_t>(1, width * *n));
   work[0] = best_work;
   if (query || *n == 0) return;
@@ -84,7 +84,8 @@ void sytrd(ozr_letter uplo, ozr_in n, T* a, ozr_in lda, real_t<T>* d, real_t<T>*
     {
       const bool ask = upper && (ozr_serv_get_dynamic() & 1);
       const LocalThreads step(
-          ask ? std::min<int64_t>(tuning<T>(7, sytrd_name<T>, uplo, *n, first + 1, threads), threads) : 0);
+          ask ? std::min<int64_t>(tuning<T>(query::step_threads, sytrd_name<T>, uplo, *n, first + 1, threads), threads)
+              : 0);
       latrd(uplo, &order, &nb, a + corner * (*lda + 1), lda, e + corner, tau + corner, work, n);
       const PanelUpdate<T> update{upper, left, nb, columns + after, *lda, work + after - corner, *n};
       T* const rest = a + after * (*lda + 1);
@@ -93,10 +94,8 @@ void sytrd(ozr_letter uplo, ozr_in n, T* a, ozr_in lda, real_t<T>* d, real_t<T>*
       });
     }
     for (int64_t j = first; j < first + nb; ++j) {
-      if (upper)
-        a[j - 1 + j * *lda] = e[j - 1];
-      else
-        a[j + 1 + j * *lda] = e[j];
+      if (upper) a[j - 1 + j * *lda] = e[j - 1];
+      else a[j + 1 + j * *lda] = e[j];
       d[j] = std::real(a[j * (*lda + 1)]);
     }
   }
@@ -108,14 +107,13 @@ void sytrd(ozr_letter uplo, ozr_in n, T* a, ozr_in lda, real_t<T>* d, real_t<T>*
 
 }  // namespace
 
-#define EXPORT_LATRD(p, T)                                                                                  \
-  OZR_EXPORT(void, ozr_lapack_##p##latrd, latrd<T>, ozr_letter, ozr_in, ozr_in, T*, ozr_in, real_t<T>*, T*, \
-             T*, ozr_in)
+#define EXPORT_LATRD(p, T) \
+  OZR_EXPORT(void, ozr_lapack_##p##latrd, latrd<T>, ozr_letter, ozr_in, ozr_in, T*, ozr_in, real_t<T>*, T*, T*, ozr_in)
 OZR_FOR_ELEMENTS(EXPORT_LATRD)
 
-#define EXPORT_SYTRD(name, T)                                                                               \
-  OZR_EXPORT(void, ozr_lapack_##name, sytrd<T>, ozr_letter, ozr_in, T*, ozr_in, real_t<T>*, real_t<T>*, T*, \
-             T*, ozr_in, int64_t*)
+#define EXPORT_SYTRD(name, T)                                                                                   \
+  OZR_EXPORT(void, ozr_lapack_##name, sytrd<T>, ozr_letter, ozr_in, T*, ozr_in, real_t<T>*, real_t<T>*, T*, T*, \
+             ozr_in, int64_t*)
 EXPORT_SYTRD(ssytrd, float)
 EXPORT_SYTRD(dsytrd, double)
 EXPORT_SYTRD(chetrd, cfloat)

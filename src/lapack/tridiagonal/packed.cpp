@@ -31,8 +31,7 @@ class PackedReduction {
     while (left > nb_ && panel(left)) left -= nb_;
     const int64_t corner = upper_ ? 0 : n_ - left;
     int64_t ignored;
-    kernel::sptrd(upper_ ? "U" : "L", &left, rest(left).ap, d_ + corner, e_ + corner, tau_ + corner,
-                  &ignored);
+    kernel::sptrd(upper_ ? "U" : "L", &left, rest(left).ap, d_ + corner, e_ + corner, tau_ + corner, &ignored);
   }
 
  private:
@@ -47,9 +46,8 @@ class PackedReduction {
     const auto matrix = rest(left);
     const int64_t first = upper_ ? left - nb_ : 0, corner = upper_ ? 0 : n_ - left;
     unpack(matrix, {first, nb_}, v_.data());
-    PanelReduction reduction(
-        Panel<T>{upper_, left, nb_, v_.data(), n_, e_ + corner, tau_ + corner, w_.data(), n_}, matrix,
-        threads_);
+    PanelReduction reduction(Panel<T>{upper_, left, nb_, v_.data(), n_, e_ + corner, tau_ + corner, w_.data(), n_},
+                             matrix, threads_);
     if (!reduction) return false;
     reduction.run();
 
@@ -66,10 +64,8 @@ class PackedReduction {
     for (int64_t c = 0; c < nb_; ++c) {
       const int64_t j = first + c;
       T* const column = v_.data() + c * n_;
-      if (upper_)
-        column[j - 1] = e_[j - 1];
-      else
-        column[j + 1] = e_[corner + j];
+      if (upper_) column[j - 1] = e_[j - 1];
+      else column[j + 1] = e_[corner + j];
       d_[corner + j] = std::real(column[j]);
     }
     pack(matrix, {first, nb_}, v_.data());
@@ -101,7 +97,7 @@ void sptrd(ozr_letter uplo, ozr_in n, T* ap, real_t<T>* d, real_t<T>* e, T* tau,
   *info = !upper && !is(uplo, 'L') ? -1 : *n < 0 ? -2 : 0;
   if (rejected<T>(sptrd_name<T>, *info) || *n == 0) return;
 
-  const int64_t nb = tuning<T>(1, sptrd_name<T>, uplo, *n);
+  const int64_t nb = tuning<T>(query::block_size, sptrd_name<T>, uplo, *n);
   const bool dynamic = ozr_serv_get_dynamic() & 1;
   int64_t threads = ozr_serv_get_max_threads();
   if (dynamic) threads = std::min(threads, *n / nb - 1);

@@ -89,15 +89,12 @@ class PanelReduction {
     T* const factors = sums(team);
     const int64_t last = p_.upper ? 0 : c.done - 1;
     const auto subtract = [&](const T* left, int64_t ldl) {
-      serial::gemv('N', rows.count, c.done, T(-1), left + rows.first, ldl, factors, 1, T(1),
-                   c.v + rows.first);
+      serial::gemv('N', rows.count, c.done, T(-1), left + rows.first, ldl, factors, 1, T(1), c.v + rows.first);
     };
     if (c.done > 0) {
-      for (int64_t k = 0; k < c.done; ++k)
-        factors[k] = conjugate(k == last ? last_w : c.w_done[c.row + k * p_.ldw]);
+      for (int64_t k = 0; k < c.done; ++k) factors[k] = conjugate(k == last ? last_w : c.w_done[c.row + k * p_.ldw]);
       subtract(c.v_done, p_.ldv);
-      for (int64_t k = 0; k < c.done; ++k)
-        factors[k] = k == last ? T(1) : conjugate(c.v_done[c.row + k * p_.ldv]);
+      for (int64_t k = 0; k < c.done; ++k) factors[k] = k == last ? T(1) : conjugate(c.v_done[c.row + k * p_.ldv]);
       subtract(c.w_done, p_.ldw);
     }
     const bool owner = rows.first <= c.row && c.row < rows.end();
@@ -122,8 +119,7 @@ class PanelReduction {
   void multiply(Team team, const Column& c, Range rows, const T* v) {
     T* const av = product_.vector(team.rank, product);
     std::fill(av + c.begin, av + c.end, T(0));
-    product_.add(team, product, c.begin, c.end, product_.columns(team, c.begin, c.end), matrix_, v,
-                 c.done % 2);
+    product_.add(team, product, c.begin, c.end, product_.columns(team, c.begin, c.end), matrix_, v, c.done % 2);
     T *const wv = product_.extra(team.rank), *const vv = wv + p_.nb;
     vv[p_.nb] = serial::dot(c.end - c.begin, v + c.begin, 1, av + c.begin, 1);
     std::fill_n(wv, 2 * p_.nb, T(0));

@@ -45,8 +45,7 @@ class TeamProduct {
   template <class Columns>
   void add(Team team, int number, int64_t begin, int64_t end, Range mine, const Columns& matrix, const T* v,
            bool backwards) const {
-    kernel::symv_columns(upper_, begin, end, mine.first, mine.end(), matrix, v, vector(team.rank, number),
-                         backwards);
+    kernel::symv_columns(upper_, begin, end, mine.first, mine.end(), matrix, v, vector(team.rank, number), backwards);
   }
 
   // The sum over the team of vector `number`, on some rows.

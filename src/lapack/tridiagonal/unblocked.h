@@ -13,8 +13,8 @@ template <class T>
 class UnblockedReduction {
  public:
   // All but the last `rest` columns, which stay fully updated.
-  UnblockedReduction(bool upper, int64_t n, int64_t rest, T* a, int64_t lda, real_t<T>* d, real_t<T>* e,
-                     T* tau, int threads)
+  UnblockedReduction(bool upper, int64_t n, int64_t rest, T* a, int64_t lda, real_t<T>* d, real_t<T>* e, T* tau,
+                     int threads)
       : upper_(upper),
         n_(n),
         rest_(rest),
@@ -47,8 +47,7 @@ class UnblockedReduction {
       std::copy(matrix_(i) + begin, matrix_(i) + end, v + begin);
       T diagonal = matrix_(i)[i], tau = 0;
       if (waiting) {
-        kernel::add_two(end - begin, waiting + begin, w + begin, conjugate(w[i]), conjugate(waiting[i]),
-                        v + begin);
+        kernel::add_two(end - begin, waiting + begin, w + begin, conjugate(w[i]), conjugate(waiting[i]), v + begin);
         diagonal -= real_t<T>(2) * std::real(waiting[i] * conjugate(w[i]));
       }
       kernel::reflect(end - begin, v + pivot, v + (upper_ ? 0 : pivot + 1), 1, &tau);
@@ -86,8 +85,7 @@ class UnblockedReduction {
     const int64_t steps = (mine.count + few - 1) / few;
     const bool backwards = number % 2;
     for (int64_t i = 0; i < steps; ++i) {
-      const int64_t c = mine.first + (backwards ? steps - 1 - i : i) * few,
-                    last = std::min(c + few, mine.end());
+      const int64_t c = mine.first + (backwards ? steps - 1 - i : i) * few, last = std::min(c + few, mine.end());
       if (waiting) kernel::syr2_columns(upper_, begin, end, c, last, matrix_, waiting, w);
       if (v) product_.add(team, number, begin, end, {c, last - c}, matrix_, v, backwards);
     }
@@ -106,17 +104,17 @@ template <class T>
 void sytd3(ozr_letter uplo, ozr_in n, T* a, ozr_in lda, real_t<T>* d, real_t<T>* e, T* tau, int64_t* info) {
   constexpr const char* name = is_complex<T> ? "HETD2" : "SYTD2";
   int64_t threads = ozr_serv_get_max_threads();
-  const int64_t rest = std::max<int64_t>(1, tuning<T>(3, name, uplo, *n));
+  const int64_t rest = std::max<int64_t>(1, tuning<T>(query::crossover, name, uplo, *n));
   if (threads > 1 && *n > rest) {
     const bool upper = is(uplo, 'U');
-    if (ozr_serv_get_dynamic() & 1) threads = std::min(tuning<T>(7, name, uplo, *n, 1, threads), threads);
+    if (ozr_serv_get_dynamic() & 1)
+      threads = std::min(tuning<T>(query::step_threads, name, uplo, *n, 1, threads), threads);
     if (UnblockedReduction<T> reduction(upper, *n, rest, a, *lda, d, e, tau, std::max<int64_t>(threads, 1));
         reduction) {
       OZR_ROAD("lapack.sytd3");
       reduction.run();
       const int64_t corner = upper ? 0 : *n - rest;
-      return kernel::sytd2(uplo, &rest, a + corner * (*lda + 1), lda, d + corner, e + corner, tau + corner,
-                           info);
+      return kernel::sytd2(uplo, &rest, a + corner * (*lda + 1), lda, d + corner, e + corner, tau + corner, info);
     }
   }
   kernel::sytd2(uplo, n, a, lda, d, e, tau, info);

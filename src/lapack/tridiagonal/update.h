@@ -39,9 +39,7 @@ struct PanelUpdate {
   }
 
   // Rows that the triangle has in these columns.
-  Range rows(Range columns) const {
-    return upper ? Range{0, columns.end()} : Range{columns.first, n - columns.first};
-  }
+  Range rows(Range columns) const { return upper ? Range{0, columns.end()} : Range{columns.first, n - columns.first}; }
 
   // c holds rows(columns) of these columns.
   void apply(Range columns, T* c, int64_t ldc) const {

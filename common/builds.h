@@ -6,12 +6,12 @@
 //   OZR_FOR_ELEMENTS(EXPORT)
 #pragma once
 
-#include "ozr/args.h"
-#include "ozr/types.h"
-
 #include <complex>
 #include <cstdint>
 #include <type_traits>
+
+#include "ozr/args.h"
+#include "ozr/types.h"
 
 namespace ozr {
 
@@ -27,20 +27,32 @@ using cdouble = std::complex<double>;
 #define OZR_FOR_ELEMENTS(X) OZR_FOR_REAL(X) OZR_FOR_COMPLEX(X)
 
 // Sparse interfaces: X(width suffix, precision, element, index). 64-bit names end in _i8, 32-bit ones in _i4.
+// clang-format off
 #define OZR_FOR_SPARSE(X)                                                                          \
   X(i4, s, float, int32_t) X(i4, d, double, int32_t) X(i4, c, ::ozr::cfloat, int32_t)              \
   X(i4, z, ::ozr::cdouble, int32_t) X(i8, s, float, int64_t) X(i8, d, double, int64_t)             \
   X(i8, c, ::ozr::cfloat, int64_t) X(i8, z, ::ozr::cdouble, int64_t)
+// clang-format on
 
-template <class T> struct real_part { using type = T; };
-template <class R> struct real_part<std::complex<R>> { using type = R; };
-template <class T> using real_t = typename real_part<T>::type;
-template <class T> inline constexpr bool is_complex = !std::is_same_v<T, real_t<T>>;
+template <class T>
+struct real_part {
+  using type = T;
+};
+template <class R>
+struct real_part<std::complex<R>> {
+  using type = R;
+};
+template <class T>
+using real_t = typename real_part<T>::type;
+template <class T>
+inline constexpr bool is_complex = !std::is_same_v<T, real_t<T>>;
 
 // The precision letter, for routine names in messages and for parameter tables.
 template <class T>
-inline constexpr char letter = std::is_same_v<T, float> ? 's' : std::is_same_v<T, double> ? 'd'
-                               : std::is_same_v<T, cfloat> ? 'c' : 'z';
+inline constexpr char letter = std::is_same_v<T, float>    ? 's'
+                               : std::is_same_v<T, double> ? 'd'
+                               : std::is_same_v<T, cfloat> ? 'c'
+                                                           : 'z';
 
 template <class T>
 constexpr T conjugate(T x) {

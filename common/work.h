@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <utility>
 
-#include "core/service/service.h"
+#include "common/memory.h"
 
 namespace ozr {
 

@@ -11,8 +11,9 @@
 #include <mutex>
 #include <type_traits>
 
+#include "common/meeting.h"
+#include "common/switches.h"
 #include "common/wait.h"
-#include "core/testing/switches.h"
 #include "platform/openmp.h"
 
 namespace ozr {
@@ -20,11 +21,12 @@ namespace ozr {
 struct Team {
   int rank = 0;
   int size = 1;
+  Meeting* meeting = nullptr;  // of the region; whoever makes a smaller team of it brings another
 
   bool master() const { return rank == 0; }
   // All threads of the team meet. A team of one may sit inside somebody else's region and must not wait there.
   void barrier() const {
-    if (size > 1) platform::team_barrier();
+    if (size > 1) meeting->wait(size);
   }
 };
 
@@ -40,13 +42,14 @@ int run_team(int64_t wanted, Body&& body) {
   struct Call {
     std::remove_reference_t<Body>& body;
     int granted;
-  } call{body, 1};
+    Meeting meeting;
+  } call{body, 1, {}};
   platform::parallel_region(
       static_cast<int>(wanted),
       [](void* context, int rank, int size) {
         auto& c = *static_cast<Call*>(context);
         if (rank == 0) c.granted = size;
-        c.body(Team{rank, size});
+        c.body(Team{rank, size, &c.meeting});
       },
       &call);
   return call.granted;

@@ -22,8 +22,7 @@ void sleep_until(const std::atomic<int32_t>& word, Ready ready) {
     if (ready(word.load(std::memory_order_acquire))) return;
     __builtin_ia32_pause();
   }
-  for (int32_t now; !ready(now = word.load(std::memory_order_acquire));)
-    word.wait(now, std::memory_order_acquire);
+  for (int32_t now; !ready(now = word.load(std::memory_order_acquire));) word.wait(now, std::memory_order_acquire);
 }
 
 // A team barrier.

@@ -22,27 +22,31 @@ class VectorArguments {
 
   // A vector that is written without moving on can't be cut.
   bool divisible() const {
-    return [&]<size_t... i>(std::index_sequence<i...>) { return (can_cut<i>() && ...); }(std::index_sequence_for<A...>{});
+    return [&]<size_t... i>(std::index_sequence<i...>) { return (can_cut<i>() && ...); }
+    (std::index_sequence_for<A...>{});
   }
 
   // f(arguments that begin at element s)
   template <class F>
   void call_from(int64_t s, F&& f) const {
-    [&]<size_t... i>(std::index_sequence<i...>) { f(from<i>(s)...); }(std::index_sequence_for<A...>{});
+    [&]<size_t... i>(std::index_sequence<i...>) { f(from<i>(s)...); }
+    (std::index_sequence_for<A...>{});
   }
 
   // f(element s of every vector, the constants)
   template <class F>
   void call_on_element(int64_t s, F&& f) const {
-    [&]<size_t... i>(std::index_sequence<i...>) {
-      std::apply(f, std::tuple_cat(element<i>(s)...));
-    }(std::index_sequence_for<A...>{});
+    [&]<size_t... i>(std::index_sequence<i...>) { std::apply(f, std::tuple_cat(element<i>(s)...)); }
+    (std::index_sequence_for<A...>{});
   }
 
  private:
-  template <size_t i> using Type = std::tuple_element_t<i, std::tuple<A...>>;
-  template <size_t i> static constexpr bool is_vector = std::is_pointer_v<Type<i>>;
-  template <size_t i> static constexpr bool is_increment = std::is_same_v<Type<i>, int32_t>;
+  template <size_t i>
+  using Type = std::tuple_element_t<i, std::tuple<A...>>;
+  template <size_t i>
+  static constexpr bool is_vector = std::is_pointer_v<Type<i>>;
+  template <size_t i>
+  static constexpr bool is_increment = std::is_same_v<Type<i>, int32_t>;
 
   template <size_t i>
   int64_t increment() const {
