@@ -1,0 +1,140 @@
+// The record of one analysis, which both libraries read: the prepared matrix B, its order, and the structure of its
+// factors. B = Dr Q A Dc is all that the engines see; the entry applies Q and the scales.
+#pragma once
+
+#include <cstdint>
+
+#include "core/solver/array.h"
+#include "core/solver/factor_view.h"
+#include "core/solver/method.h"
+#include "core/solver/tree_table.h"
+
+namespace ozr::solver {
+
+// What the threaded steps of the analysis work on. All counts from 0. Where rows are merged into blocks of varying
+// size, the graph and its sizes become those of the blocks, and the fields named `_point` keep the old ones.
+template <class I>
+struct PatternData : Ledger {
+  int32_t pattern_row_indexing = -1;  // -1: the list of a row is number row - first_row
+  int32_t process_rank = 0;
+  int32_t row_block_count = 1;  // processes
+  I nthreads = 1;               // of the current call
+  I full_storage = 0;           // 1: both triangles are stored; 0: the upper one
+  I* parameters = nullptr;      // the drivers' copy of params, in which 0 means "off"
+  Array<I> ia, ja;              // the scalar pattern of B: sorted, with every diagonal entry
+  I n = 0, nrows_local = 0, nnz_local = 0;
+  I first_row = 0, last_row = -1;
+  Array<I> graph_xadj, graph_ptr, full_ptr, graph_adjncy;  // the pattern of B + B^T without its diagonal
+  Array<I> block_ia, block_ja;
+  Array<I> row_block_displs_point;
+  Array<I> block_first;  // in the order of B
+  I n_point = 0, nrows_local_point = 0, first_row_point = 0, last_row_point = -1;
+  Array<I> row_block;
+  Array<I> full_ptr_point, graph_ptr_point;
+  Array<I> perm, full_ja_perm;
+  I graph_nnz = 0;
+  Array<I> row_block_displs;  // first row of each process
+  Array<I> etree_perm, etree_iperm;
+  Array<I> row_marks;  // 1 for each marked scalar row; null without marks
+  Array<I> etree_parent, column_counts;
+  Array<I> at_ptr, at_ind;
+  Array<I> row_block_ranges, row_block_work;
+  Array<I> fill_count, work_1, work_2, work_3;
+};
+
+// What the user asked of the analysis, checked.
+struct Settings {
+  int64_t type = 0;  // an ozr_solver_type
+  int engine = 0;    // an ozr_solver_engine; 0 only for the out-of-core drivers
+  bool diagonal_pivots = false;
+  int partial = 0;  // an ozr_solver_partial
+  int schur = 0;    // an ozr_solver_schur
+  bool export_diagonals = false, sparse_schur = false;
+  bool refactor_changes = false, inverted_blocks = false;
+  bool out_of_core = false;
+  int64_t memory_bytes = 0;  // for factor values, out of core
+};
+
+// One of the factors of an analysis. Its engine takes the arrays that it needs.
+template <class I>
+struct Factor {
+  Values values;  // of B, by `ja`; the entry fills them
+  Values l_values, u_values;
+  Array<I> column_pivots;    // FactorView::pivots
+  Array<I> column_fct_info;  // FactorView::column_pivots
+  double tolerance = 0;      // smaller pivots are raised to this size; the entry sets it
+  PivotCounts counts;        // the engine sets them
+};
+
+template <class I>
+struct SolverData : PatternData<I> {
+  Settings settings;
+  I resolved_parameters[OZR_SOLVER_WORDS] = {};
+  I message_level = 0;
+  int64_t order = 0;            // scalar rows
+  int64_t marked = 0;           // scalar rows with a mark. They are eliminated last, ascending, and form a dense block.
+  Array<I> partner;             // of each row of an indefinite B: its mate for a 2 x 2 pivot, or -1; null without pairs
+  Factor<I>* factor = nullptr;  // the one that the current call works on
+
+  // The structure of the factors. It counts blocks (factor_view.h), and the numbers in its arrays count from 1.
+  Storage storage = Storage::scalar;
+  I block_size = 1;   // above 1 only with Storage::bsr
+  I block_count = 0;  // the order in blocks
+  I marked_blocks = 0;
+  Array<I> new_to_old, old_to_new;
+  I supernode_count = 0;
+  Array<I> supernode_first, column_supernode;
+  Array<I> super_parent;  // 0 for a root
+  Array<int64_t> supernode_index_start;
+  Array<I> supernode_index;
+  Array<int64_t> factor_column_start, u_column_start;
+  Array<int64_t> vbsr_block_first, vbsr_value_start, vbsr_row_offset;
+  Array<int64_t> vbsr_input_block_first;  // first scalar row of each block in the order of B
+  int64_t widest = 0, tallest = 0;        // panel, in scalars
+  int64_t total_work = 0;                 // sum of scalar width x blocks in the list, for reports of progress
+
+  Array<int64_t> update_list_start;
+  Array<I> update_source, update_row_count, update_count;
+
+  // Where the values of B go, by block column of the factor: from map_input_pos to map_factor_pos, which is negative
+  // for an entry that is stored in the other triangle. The input positions of U follow those of L. Entries are blocks
+  // with Storage::bsr, and scalars otherwise.
+  Array<I> map_column_start, map_input_pos, u_map_column_start;
+  Array<int64_t> map_factor_pos, u_map_factor_pos;
+  // Storage::bsr: the input is B in blocks, each by rows. For each of its values, the place in `ja` from 0, or -1 for
+  // the lower triangle of a symmetric diagonal block.
+  Array<I> block_value_source;
+
+  Array<I> supernode_order;  // descendants first, long paths to the root first, marked supernodes last
+  I domains = 1;
+  Array<I> tree_words;
+
+  Method method() const { return method_of(settings.type, settings.diagonal_pivots); }
+  Layout<I> layout() const {
+    return {supernode_count,
+            supernode_first.data(),
+            supernode_index_start.data(),
+            supernode_index.data(),
+            factor_column_start.data(),
+            u_column_start.data(),
+            block_size,
+            vbsr_block_first.data(),
+            vbsr_value_start.data(),
+            vbsr_row_offset.data()};
+  }
+  template <class T>
+  FactorView<I, T> view() const {
+    return {layout(), factor->l_values.template as<T>(), factor->u_values.template as<T>(),
+            factor->column_pivots.data(), factor->column_fct_info.data()};
+  }
+  UpdateLists<I> updates() const { return {update_list_start.data(), update_source.data(), update_row_count.data()}; }
+  TreeTable<I> tree() const { return {tree_words.data(), domains}; }
+  int64_t l_size() const { return layout().l_start(supernode_count); }
+  int64_t u_size() const { return layout().u_start(supernode_count); }
+  // From 0; supernode_count without marks.
+  int64_t first_marked_supernode() const {
+    return marked_blocks ? column_supernode[block_count - marked_blocks] - 1 : supernode_count;
+  }
+};
+
+}  // namespace ozr::solver

@@ -1,0 +1,68 @@
+// An engine is a schedule for the kernels: it fills the arguments of its threaded drivers from the record and calls
+// them. It sees only B, with the drivers' own scaling switched off, and rows in the order of B.
+//
+// There is one engine object for each factor of an analysis. During its calls `data.factor` is that factor,
+// `data.nthreads` is what the caller allows now, and `data.parameters` are up to date. All give an ozr_solver_error.
+#pragma once
+
+#include <memory>
+#include <optional>
+
+#include "core/solver/data.h"
+
+namespace ozr::solver {
+
+// What a factorization hands out beside the factor, where the settings ask for it.
+template <class I, class T>
+struct Exports {
+  T* schur = nullptr;   // marked x marked, by rows
+  T* pivots = nullptr;  // the diagonal of D or U, or the squares of Cholesky's, by scalar column in the factor's order
+  // The sparse Schur complement, from 0, for the engine to take and fill.
+  Array<I>* schur_ia = nullptr;
+  Array<I>* schur_ja = nullptr;
+  Array<T>* schur_values = nullptr;
+};
+
+// x := op(B)^-1 b, or a stage of it. Both have `order` rows, and are different arrays.
+//
+// With a Schur complement the forward stage also solves with D, the diagonal stage solves with the complement on the
+// marked rows, and the backward stage begins from the marked rows. In a partial solve b is already zero where it counts
+// as zero, and rows of x that are not asked for may be left with anything.
+template <class T>
+struct SolveCall {
+  Op op = Op::plain;
+  Stage stage = Stage::all;
+  int64_t nrhs = 1;  // at least 1
+  const T* b = nullptr;
+  T* x = nullptr;
+};
+
+template <class I, class T>
+class Engine : public Allocated {
+ public:
+  explicit Engine(SolverData<I>& data) : data_(data) {}
+  virtual ~Engine() = default;
+
+  // Factors `data.factor->values`, and sets the counts. A failure leaves no valid factor.
+  virtual int factor(const Exports<I, T>& exports) = 0;
+  virtual int solve(const SolveCall<T>& call) = 0;
+
+  // For engines that gain by knowing of the first solve in advance.
+  virtual int factor_and_solve(const Exports<I, T>& exports, const SolveCall<T>& call) {
+    const int error = factor(exports);
+    return error ? error : solve(call);
+  }
+  // Improves call.x by at most so many steps of the engine's own driver. Nothing where it has none.
+  virtual std::optional<int> refine(const SolveCall<T>& call, int64_t most_steps, int64_t& steps_taken) {
+    return std::nullopt;
+  }
+
+ protected:
+  SolverData<I>& data_;
+};
+
+// Null without memory. table.cpp says what each engine offers, and makes them.
+template <class I, class T>
+using EnginePointer = std::unique_ptr<Engine<I, T>>;
+
+}  // namespace ozr::solver

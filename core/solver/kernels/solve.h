@@ -1,0 +1,58 @@
+// The arithmetic of a solve, for one thread and one factored panel, any operator and any number of right sides:
+//
+//   supernodes ascending: forward;   in any order: diagonal;   descending: backward.
+//
+// Between forward and backward a panel's own rows stay in the order of its pivots. Each sweep is also offered in its
+// two halves, for schedules that cut the rows below the diagonal block. None of them allocates, locks or waits.
+#pragma once
+
+#include "common/builds.h"
+#include "core/solver/factor_view.h"
+
+namespace ozr::solver {
+
+// Right sides by columns, in the factor's order.
+template <class T>
+struct Columns {
+  T* x = nullptr;
+  int64_t count = 1;
+  int64_t ld = 0;
+};
+
+// One thread's way through a factor.
+template <class T>
+struct Sweep {
+  Method method;
+  Op op = Op::plain;
+  T* work = nullptr;  // solve_work_size() values
+};
+template <class T>
+OZR_API int64_t solve_work_size(int64_t tallest, int64_t columns);
+
+// Interchanges the panel's own rows and solves with the first triangle of the diagonal block.
+template <class I, class T>
+OZR_API void forward_block(const Sweep<T>& sweep, const Panel<I, T>& panel, const Columns<T>& x);
+// Subtracts from the rows of `to` at these places of the list what the panel's own rows of x owe them. `to` may be x.
+template <class I, class T>
+OZR_API void forward_rows(const Sweep<T>& sweep, const Panel<I, T>& panel, Range places, const Columns<T>& x,
+                          const Columns<T>& to);
+
+// Solves with D, where there is one.
+template <class I, class T>
+OZR_API void diagonal(const Sweep<T>& sweep, const Panel<I, T>& panel, const Columns<T>& x);
+
+// Subtracts from the panel's own rows of `to` what the rows of x at these places owe them. `to` may be x.
+template <class I, class T>
+OZR_API void backward_rows(const Sweep<T>& sweep, const Panel<I, T>& panel, Range places, const Columns<T>& x,
+                           const Columns<T>& to);
+// Solves with the second triangle and undoes the interchanges.
+template <class I, class T>
+OZR_API void backward_block(const Sweep<T>& sweep, const Panel<I, T>& panel, const Columns<T>& x);
+
+// Both halves.
+template <class I, class T>
+OZR_API void forward(const Sweep<T>& sweep, const Panel<I, T>& panel, const Columns<T>& x);
+template <class I, class T>
+OZR_API void backward(const Sweep<T>& sweep, const Panel<I, T>& panel, const Columns<T>& x);
+
+}  // namespace ozr::solver

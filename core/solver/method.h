@@ -1,0 +1,60 @@
+// The words that all of the solver shares: how a matrix is factored, which system is solved, and how much of it.
+#pragma once
+
+#include <cstdint>
+
+#include "ozr/solver.h"
+
+namespace ozr::solver {
+
+enum class Kind {
+  cholesky,       // L L^H
+  diagonal,       // L D L^T or L D L^H with 1 x 1 pivots
+  bunch_kaufman,  // the same with 1 x 1 and 2 x 2 pivots
+  lu,
+};
+
+struct Method {
+  Kind kind = Kind::cholesky;
+  bool hermitian = false;  // a mirrored entry is the conjugate; false for real types
+
+  bool has_u() const { return kind == Kind::lu; }
+  bool has_d() const { return kind == Kind::diagonal || kind == Kind::bunch_kaufman; }
+};
+
+constexpr bool is_general(int64_t type) {
+  return type == OZR_SOLVER_REAL_GENERAL || type == OZR_SOLVER_COMPLEX_GENERAL;
+}
+constexpr bool is_definite(int64_t type) {
+  return type == OZR_SOLVER_REAL_DEFINITE || type == OZR_SOLVER_COMPLEX_DEFINITE;
+}
+constexpr bool is_hermitian(int64_t type) {
+  return type == OZR_SOLVER_COMPLEX_DEFINITE || type == OZR_SOLVER_COMPLEX_HERMITIAN;
+}
+constexpr Method method_of(int64_t type, bool diagonal_pivots) {
+  const Kind indefinite = diagonal_pivots ? Kind::diagonal : Kind::bunch_kaufman;
+  return {is_general(type) ? Kind::lu : is_definite(type) ? Kind::cholesky : indefinite, is_hermitian(type)};
+}
+
+// Numbered as most drivers do. Beware: params[OZR_SOLVER_OPERATOR] has 1 and 2 the other way round.
+enum class Op { plain = 0, transposed = 1, conjugate_transposed = 2 };
+
+enum class Stage { all = 0, forward = 1, diagonal = 2, backward = 3 };
+constexpr bool runs(Stage asked, Stage stage) { return asked == Stage::all || asked == stage; }
+
+// Whether the structure of a factor counts scalar rows, blocks of one size, or blocks of varying size.
+enum class Storage { scalar, bsr, vbsr };
+
+struct PivotCounts {
+  int64_t replaced = 0;
+  int64_t positive = 0, negative = 0;  // eigenvalues of D, or columns of a Cholesky factor; not for LU or complex D
+
+  PivotCounts& operator+=(const PivotCounts& other) {
+    replaced += other.replaced;
+    positive += other.positive;
+    negative += other.negative;
+    return *this;
+  }
+};
+
+}  // namespace ozr::solver

@@ -1,0 +1,23 @@
+// From the pattern of B to the structure of its factors: order, supernodes, domains, update lists and value map.
+#pragma once
+
+#include "core/solver/data.h"
+
+namespace ozr::solver {
+
+template <class I>
+struct AnalysisWishes {
+  // Blocks are given up where they would part a pair. With bsr the pattern consists of whole blocks, and marks and a
+  // given order keep them whole; with vbsr, `parameters` says how alike the rows of a block must be.
+  Storage storage = Storage::scalar;
+  int64_t block_size = 1;
+  const I* given_order = nullptr;  // the scalar rows in the order of elimination, from 0; there are no pairs then
+  int64_t domains = 1;             // a power of two
+};
+
+// Reads the settings, `order` (at least 1), `ia`, `ja` with their sizes, `nthreads`, marks and partners. Fills the
+// structure of the factors, frees its work and leaves `ia` and `ja` as they were. Gives an ozr_solver_error.
+template <class I>
+int analyse_structure(SolverData<I>& data, const AnalysisWishes<I>& wishes);
+
+}  // namespace ozr::solver
