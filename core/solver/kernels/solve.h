@@ -3,7 +3,8 @@
 //   supernodes ascending: forward;   in any order: diagonal;   descending: backward.
 //
 // Between forward and backward a panel's own rows stay in the order of its pivots. Each sweep is also offered in its
-// two halves, for schedules that cut the rows below the diagonal block. None of them allocates, locks or waits.
+// two halves, for schedules that cut what lies below the diagonal block. None of them fails or waits for another
+// thread.
 #pragma once
 
 #include "common/builds.h"
@@ -26,6 +27,7 @@ struct Sweep {
   Op op = Op::plain;
   T* work = nullptr;  // solve_work_size() values
 };
+// A whole number of cache lines, so that threads can cut one array.
 template <class T>
 OZR_API int64_t solve_work_size(int64_t tallest, int64_t columns);
 
@@ -36,6 +38,10 @@ OZR_API void forward_block(const Sweep<T>& sweep, const Panel<I, T>& panel, cons
 template <class I, class T>
 OZR_API void forward_rows(const Sweep<T>& sweep, const Panel<I, T>& panel, Range places, const Columns<T>& x,
                           const Columns<T>& to);
+// The same for all rows below, but only from these columns of the panel.
+template <class I, class T>
+OZR_API void forward_columns(const Sweep<T>& sweep, const Panel<I, T>& panel, Range columns, const Columns<T>& x,
+                             const Columns<T>& to);
 
 // Solves with D, where there is one.
 template <class I, class T>
@@ -45,6 +51,9 @@ OZR_API void diagonal(const Sweep<T>& sweep, const Panel<I, T>& panel, const Col
 template <class I, class T>
 OZR_API void backward_rows(const Sweep<T>& sweep, const Panel<I, T>& panel, Range places, const Columns<T>& x,
                            const Columns<T>& to);
+// The same from all rows below, but only for the own rows of x with these numbers in the panel.
+template <class I, class T>
+OZR_API void backward_columns(const Sweep<T>& sweep, const Panel<I, T>& panel, Range columns, const Columns<T>& x);
 // Solves with the second triangle and undoes the interchanges.
 template <class I, class T>
 OZR_API void backward_block(const Sweep<T>& sweep, const Panel<I, T>& panel, const Columns<T>& x);
@@ -54,5 +63,12 @@ template <class I, class T>
 OZR_API void forward(const Sweep<T>& sweep, const Panel<I, T>& panel, const Columns<T>& x);
 template <class I, class T>
 OZR_API void backward(const Sweep<T>& sweep, const Panel<I, T>& panel, const Columns<T>& x);
+
+// Stages that run in calls of their own take and leave the rows of a factor with D in natural order. Call this before
+// and after `diagonal`, whether that runs or not: it interchanges the panel's own rows if only the later stage runs,
+// and undoes that if only the earlier one does.
+template <class I, class T>
+OZR_API void between_stages(const Sweep<T>& sweep, const Panel<I, T>& panel, bool earlier_runs, bool later_runs,
+                            const Columns<T>& x);
 
 }  // namespace ozr::solver

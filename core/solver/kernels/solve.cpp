@@ -1,0 +1,287 @@
+// The steps of a solve on one panel. Kind and operator only choose which values a sweep reads, and how.
+#include "core/solver/kernels/solve.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "core/blas/kernels.h"
+#include "core/solver/kernels/solve_loops.h"
+#include "core/solver/threaded.h"
+
+namespace ozr::solver {
+namespace {
+
+constexpr int64_t columns_at_once = 64;
+
+// Below these sizes a call of the BLAS costs more than loops over the right sides.
+bool worth_product(int64_t rows, int64_t width, int64_t count) {
+  return count >= 4 && width >= 4 && rows * width * count >= 2048;
+}
+bool worth_blocked_triangle(int64_t width, int64_t count) { return count >= 4 && width >= 32; }
+
+// Whether the operator asks for the conjugate of the whole factor.
+template <class T>
+bool conjugates(const Sweep<T>& sweep) {
+  return is_complex<T> &&
+         sweep.op == (sweep.method.hermitian && !sweep.method.has_u() ? Op::transposed : Op::conjugate_transposed);
+}
+
+// The triangular factor of one sweep, as far as a panel holds it.
+template <class I, class T>
+struct Side {
+  SolveBlock<T> block;
+  SolveTriangle shape;
+  SolveBlock<T> below;
+  const I* pivots;
+};
+
+enum Direction : bool { forwards, backwards };
+
+template <class I, class T>
+Side<I, T> side_of(const Sweep<T>& sweep, const Panel<I, T>& panel, Direction direction) {
+  const Method method = sweep.method;
+  const int64_t w = panel.width, m = panel.below();
+  const bool conjugated = conjugates(sweep) != (direction == backwards && method.hermitian && !method.has_u());
+  const SolveBlock<T> block{panel.l, w, w, panel.height, conjugated};
+  if (method.has_u() && (direction == backwards) == (sweep.op == Op::plain))
+    return {block,
+            {.lower = false, .transposed = direction == forwards},
+            {panel.u, m, w, m, conjugated},
+            panel.column_pivots};
+  const bool pivoted = method.kind != Kind::cholesky;
+  return {block,
+          {.transposed = direction == backwards, .unit = pivoted},
+          {panel.l + w, m, w, panel.height, conjugated},
+          pivoted ? panel.pivots : nullptr};
+}
+
+template <class T>
+Columns<T> from_row(const Columns<T>& x, int64_t row) {
+  return {x.x + row, x.count, x.ld};
+}
+
+template <class I, class T>
+void interchange(const I* pivots, int64_t width, const Columns<T>& own) {
+  if (!pivots) return;
+  for (int64_t c = 0; c < own.count; ++c) {
+    T* const x = own.x + c * own.ld;
+    for (int64_t j = 0; j < width; ++j) {
+      if (pivots[j] < 0) ++j;
+      if (const int64_t p = std::abs(pivots[j]) - 1; p != j) std::swap(x[j], x[p]);
+    }
+  }
+}
+
+template <class I, class T>
+void undo_interchange(const I* pivots, int64_t width, const Columns<T>& own) {
+  if (!pivots) return;
+  for (int64_t c = 0; c < own.count; ++c) {
+    T* const x = own.x + c * own.ld;
+    for (int64_t j = width - 1; j >= 0; j -= pivots[j] < 0 ? 2 : 1)
+      if (const int64_t p = std::abs(pivots[j]) - 1; p != j) std::swap(x[j], x[p]);
+  }
+}
+
+template <class T>
+void conjugate_rows(int64_t rows, const Columns<T>& x) {
+  for (int64_t c = 0; c < x.count; ++c)
+    for (int64_t i = 0; i < rows; ++i) x.x[i + c * x.ld] = conjugate(x.x[i + c * x.ld]);
+}
+
+template <class T>
+void solve_block(const SolveBlock<T>& a, SolveTriangle shape, const Columns<T>& own) {
+  if (!worth_blocked_triangle(a.rows, own.count)) {
+    for (int64_t c = 0; c < own.count; ++c) solve_triangle(a, shape, own.x + c * own.ld);
+    return;
+  }
+  const T one(1);
+  if (a.conjugated) conjugate_rows(a.rows, own);
+  kernel::trsm("L", shape.lower ? "L" : "U", shape.transposed ? "T" : "N", shape.unit ? "U" : "N", &a.rows, &own.count,
+               &one, a.values, &a.ld, own.x, &own.ld);
+  if (a.conjugated) conjugate_rows(a.rows, own);
+}
+
+// A rectangle of a panel below its diagonal block.
+template <class I, class T>
+struct Piece {
+  SolveBlock<T> a;
+  const RowList<I>& list;
+  Range places;
+  int64_t first_column;
+
+  void gather(const T* x, T* values) const {
+    list.for_each_row(places, [&](int64_t row) { *values++ = x[row]; });
+  }
+  void add(const T* values, int64_t stride, T* x) const {
+    list.for_each_row(places, [&](int64_t row) {
+      x[row] += *values;
+      values += stride;
+    });
+  }
+};
+
+template <class I, class T>
+Piece<I, T> piece_of(const Sweep<T>& sweep, const Panel<I, T>& panel, Direction direction, Range places,
+                     Range columns) {
+  const RowList<I>& list = panel.list;
+  const int64_t top = places.first == list.own ? panel.width : list.offset(places.first);
+  const int64_t bottom = places.end() == list.count ? panel.height : list.offset(places.end());
+  return {side_of(sweep, panel, direction).below.part({top - panel.width, bottom - top}, columns), list, places,
+          panel.first + columns.first};
+}
+
+template <class I, class T>
+void forward_piece(const Piece<I, T>& piece, T* work, const Columns<T>& x, const Columns<T>& to) {
+  const SolveBlock<T>& a = piece.a;
+  if (a.rows <= 0 || a.columns <= 0) return;
+  const T* const own = x.x + piece.first_column;
+  if (!worth_product(a.rows, a.columns, x.count)) {
+    for (int64_t c = 0; c < x.count; ++c) {
+      std::fill_n(work, a.rows, T(0));
+      subtract_product(a, own + c * x.ld, work);
+      piece.add(work, 1, to.x + c * to.ld);
+    }
+    return;
+  }
+  const T minus_one(-1), zero(0);
+  for (int64_t first = 0; first < x.count; first += columns_at_once) {
+    const int64_t n = std::min(columns_at_once, x.count - first);
+    const T* const from = own + first * x.ld;
+    // A product can conjugate only what it transposes too, so that one is formed transposed.
+    if (a.conjugated)
+      kernel::gemm("T", "C", &n, &a.rows, &a.columns, &minus_one, from, &x.ld, a.values, &a.ld, &zero, work, &n);
+    else
+      kernel::gemm("N", "N", &a.rows, &n, &a.columns, &minus_one, a.values, &a.ld, from, &x.ld, &zero, work, &a.rows);
+    for (int64_t c = 0; c < n; ++c)
+      piece.add(work + (a.conjugated ? c : c * a.rows), a.conjugated ? n : 1, to.x + (first + c) * to.ld);
+  }
+}
+
+template <class I, class T>
+void backward_piece(const Piece<I, T>& piece, T* work, const Columns<T>& x, const Columns<T>& to) {
+  const SolveBlock<T>& a = piece.a;
+  if (a.rows <= 0 || a.columns <= 0) return;
+  T* const own = to.x + piece.first_column;
+  if (!worth_product(a.rows, a.columns, x.count)) {
+    for (int64_t c = 0; c < x.count; ++c) {
+      piece.gather(x.x + c * x.ld, work);
+      subtract_transposed_product(a, work, own + c * to.ld);
+    }
+    return;
+  }
+  const T minus_one(-1), one(1);
+  for (int64_t first = 0; first < x.count; first += columns_at_once) {
+    const int64_t n = std::min(columns_at_once, x.count - first);
+    for (int64_t c = 0; c < n; ++c) piece.gather(x.x + (first + c) * x.ld, work + c * a.rows);
+    kernel::gemm(a.conjugated ? "C" : "T", "N", &a.columns, &n, &a.rows, &minus_one, a.values, &a.ld, work, &a.rows,
+                 &one, own + first * to.ld, &to.ld);
+  }
+}
+
+// Each row is divided by its entry off the diagonal first, which keeps the determinant from overflowing.
+template <class T>
+void solve_pair(const SolveBlock<T>& d, bool hermitian, const Columns<T>& pair) {
+  const T lower = d(0, 1), upper = hermitian ? conjugate(lower) : lower;
+  const T first = d(0, 0) / upper, second = d(1, 1) / lower, determinant = first * second - T(1);
+  for (int64_t c = 0; c < pair.count; ++c) {
+    T* const x = pair.x + c * pair.ld;
+    const T b0 = x[0] / upper, b1 = x[1] / lower;
+    x[0] = (second * b0 - b1) / determinant;
+    x[1] = (first * b1 - b0) / determinant;
+  }
+}
+
+}  // namespace
+
+template <class T>
+int64_t solve_work_size(int64_t tallest, int64_t columns) {
+  constexpr int64_t line = 128 / sizeof(T);
+  return (tallest * std::min(columns, columns_at_once) / line + 1) * line;
+}
+
+template <class I, class T>
+void forward_block(const Sweep<T>& sweep, const Panel<I, T>& panel, const Columns<T>& x) {
+  const Side<I, T> side = side_of(sweep, panel, forwards);
+  interchange(side.pivots, panel.width, from_row(x, panel.first));
+  solve_block(side.block, side.shape, from_row(x, panel.first));
+}
+
+template <class I, class T>
+void forward_rows(const Sweep<T>& sweep, const Panel<I, T>& panel, Range places, const Columns<T>& x,
+                  const Columns<T>& to) {
+  forward_piece(piece_of(sweep, panel, forwards, places, {0, panel.width}), sweep.work, x, to);
+}
+
+template <class I, class T>
+void forward_columns(const Sweep<T>& sweep, const Panel<I, T>& panel, Range columns, const Columns<T>& x,
+                     const Columns<T>& to) {
+  forward_piece(piece_of(sweep, panel, forwards, panel.list.below(), columns), sweep.work, x, to);
+}
+
+template <class I, class T>
+void diagonal(const Sweep<T>& sweep, const Panel<I, T>& panel, const Columns<T>& x) {
+  if (!sweep.method.has_d()) return;
+  const SolveBlock<T> d{panel.l, panel.width, panel.width, panel.height, conjugates(sweep)};
+  const bool pairs = sweep.method.kind == Kind::bunch_kaufman;
+  for (int64_t j = 0; j < panel.width; ++j) {
+    const Columns<T> row = from_row(x, panel.first + j);
+    if (pairs && panel.pivots[j] < 0) {
+      solve_pair(d.part({j, 2}, {j, 2}), sweep.method.hermitian, row);
+      ++j;
+    } else {
+      for (int64_t c = 0; c < x.count; ++c) row.x[c * x.ld] /= d(j, j);
+    }
+  }
+}
+
+template <class I, class T>
+void backward_rows(const Sweep<T>& sweep, const Panel<I, T>& panel, Range places, const Columns<T>& x,
+                   const Columns<T>& to) {
+  backward_piece(piece_of(sweep, panel, backwards, places, {0, panel.width}), sweep.work, x, to);
+}
+
+template <class I, class T>
+void backward_columns(const Sweep<T>& sweep, const Panel<I, T>& panel, Range columns, const Columns<T>& x) {
+  backward_piece(piece_of(sweep, panel, backwards, panel.list.below(), columns), sweep.work, x, x);
+}
+
+template <class I, class T>
+void backward_block(const Sweep<T>& sweep, const Panel<I, T>& panel, const Columns<T>& x) {
+  const Side<I, T> side = side_of(sweep, panel, backwards);
+  solve_block(side.block, side.shape, from_row(x, panel.first));
+  undo_interchange(side.pivots, panel.width, from_row(x, panel.first));
+}
+
+template <class I, class T>
+void forward(const Sweep<T>& sweep, const Panel<I, T>& panel, const Columns<T>& x) {
+  forward_block(sweep, panel, x);
+  forward_rows(sweep, panel, panel.list.below(), x, x);
+}
+
+template <class I, class T>
+void backward(const Sweep<T>& sweep, const Panel<I, T>& panel, const Columns<T>& x) {
+  backward_rows(sweep, panel, panel.list.below(), x, x);
+  backward_block(sweep, panel, x);
+}
+
+template <class I, class T>
+void between_stages(const Sweep<T>& sweep, const Panel<I, T>& panel, bool earlier_runs, bool later_runs,
+                    const Columns<T>& x) {
+  if (!sweep.method.has_d() || earlier_runs == later_runs) return;
+  if (later_runs) interchange(panel.pivots, panel.width, from_row(x, panel.first));
+  else undo_interchange(panel.pivots, panel.width, from_row(x, panel.first));
+}
+
+// clang-format off
+#define INSTANTIATE_SIZE(p, T) template int64_t solve_work_size<T>(int64_t, int64_t);
+OZR_FOR_ELEMENTS(INSTANTIATE_SIZE)
+#define KERNEL(name, I, T, ...) template void name(const Sweep<T>&, const Panel<I, T>&, __VA_ARGS__ const Columns<T>&);
+#define INSTANTIATE(I, T) \
+  KERNEL(forward, I, T) KERNEL(forward_block, I, T) KERNEL(diagonal, I, T) KERNEL(backward, I, T) \
+  KERNEL(backward_block, I, T) KERNEL(between_stages, I, T, bool, bool,) KERNEL(backward_columns, I, T, Range,) \
+  KERNEL(forward_rows, I, T, Range, const Columns<T>&,) KERNEL(forward_columns, I, T, Range, const Columns<T>&,) \
+  KERNEL(backward_rows, I, T, Range, const Columns<T>&,)
+OZR_FOR_SOLVER_TYPES(INSTANTIATE)
+// clang-format on
+
+}  // namespace ozr::solver
