@@ -1,0 +1,54 @@
+// Each thread takes its right sides through the whole factor, and meets no other.
+#include "common/team.h"
+#include "common/work.h"
+#include "core/solver/threaded.h"
+#include "solver/solve/sweeps.h"
+
+namespace ozr::solver {
+namespace {
+
+template <class I, class T>
+void sweep_alone(const SolveJob<I, T>& job, Range supernodes, int64_t partial, const Columns<T>& x, T* work) {
+  const Sweep<T> sweep{job.method, job.op, work};
+  const Range all{0, job.factor.supernode_count};
+  const Range up = partial == OZR_SOLVER_MARKED_X ? all : supernodes;
+  const Range down = partial == OZR_SOLVER_MARKED_B ? all : supernodes;
+  const auto has = [](Range range, int64_t k) { return k >= range.first && k < range.end(); };
+
+  if (job.ascends())
+    for (int64_t k = 0; k < all.count; ++k) {
+      const Steps steps{job.steps.forward && has(up, k), job.steps.diagonal && has(supernodes, k),
+                        job.steps.backward && has(down, k)};
+      if (!steps.forward && !steps.diagonal && !steps.backward) continue;
+      const Panel<I, T> panel = job.factor.panel(k);
+      if (steps.forward) forward(sweep, panel, x);
+      between_sweeps(sweep, panel, steps, x);
+    }
+  if (job.steps.backward)
+    for (int64_t k = down.end() - 1; k >= down.first; --k) backward(sweep, job.factor.panel(k), x);
+}
+
+}  // namespace
+
+template <class I, class T>
+bool sweep_by_columns(const SolveJob<I, T>& job, Range supernodes, int64_t partial, int64_t threads) {
+  const Columns<T>& x = job.x;
+  if (x.count < 1) return true;
+  threads = std::clamp<int64_t>(threads, 1, x.count);
+  const int64_t most = (x.count + threads - 1) / threads, each = solve_work_size<T>(job.tallest, most);
+  const WorkArray<T> work(threads * each);
+  if (!work) return false;
+  run_team(threads, [&](Team team) {
+    // A team that is short takes its columns in several rounds, since the work space is for the whole one.
+    for (int64_t share = team.rank; share < threads; share += team.size) {
+      const Range own = block_split(x.count, threads, share);
+      sweep_alone(job, supernodes, partial, {x.x + own.first * x.ld, own.count, x.ld}, work.data() + team.rank * each);
+    }
+  });
+  return true;
+}
+
+#define INSTANTIATE(I, T) template bool sweep_by_columns(const SolveJob<I, T>&, Range, int64_t, int64_t);
+OZR_FOR_SOLVER_TYPES(INSTANTIATE)
+
+}  // namespace ozr::solver

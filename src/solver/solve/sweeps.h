@@ -1,0 +1,76 @@
+// The two schedules of a solve with a factor in memory: threads share the right sides, or the tree of supernodes.
+#pragma once
+
+#include "core/solver/kernels/solve.h"
+#include "core/solver/tree_table.h"
+
+namespace ozr::solver {
+
+struct Steps {
+  bool forward = false, diagonal = false, backward = false;
+};
+inline Steps steps_of(Stage stage, bool diagonal_with_forward = false) {
+  return {runs(stage, Stage::forward),
+          runs(stage, Stage::diagonal) || (stage == Stage::forward && diagonal_with_forward),
+          runs(stage, Stage::backward)};
+}
+
+template <class I, class T>
+struct SolveJob {
+  FactorView<I, T> factor;
+  Method method;
+  Op op = Op::plain;
+  Steps steps;
+  int64_t tallest = 0;  // scalar rows below any diagonal block, at least
+  Columns<T> x;
+
+  // Whether there is anything to do before the backward sweep.
+  bool ascends() const { return steps.forward || (method.has_d() && (steps.diagonal || steps.backward)); }
+};
+
+// All that lies between the two sweeps. It follows a panel's forward step at once, while the panel is in the cache.
+template <class I, class T>
+void between_sweeps(const Sweep<T>& sweep, const Panel<I, T>& panel, Steps steps, const Columns<T>& x) {
+  if (!sweep.method.has_d()) return;
+  between_stages(sweep, panel, steps.forward, steps.diagonal, x);
+  if (steps.diagonal) diagonal(sweep, panel, x);
+  between_stages(sweep, panel, steps.diagonal, steps.backward, x);
+}
+
+// Both give false, and leave x as it is, without memory.
+
+// Solves on these supernodes. In a partial solve (an ozr_solver_partial) the sweep that is not cut short takes all.
+template <class I, class T>
+[[nodiscard]] bool sweep_by_columns(const SolveJob<I, T>& job, Range supernodes, int64_t partial, int64_t threads);
+
+template <class I>
+struct SolveTree {
+  TreeTable<I> table;
+  const I* domain_table = nullptr;  // laid out as the table's part by threads, and taken in its place for the domains
+};
+// One right side. With fewer threads than domains each takes two, four or more of them.
+template <class I, class T>
+[[nodiscard]] bool sweep_by_tree(const SolveJob<I, T>& job, const SolveTree<I>& tree, int64_t threads);
+
+// The factor among the arguments of a driver.
+template <class T, class I, class Arguments>
+FactorView<I, T> factor_among(const Arguments& a, int64_t supernodes, int64_t block_size, bool varying, bool has_u) {
+  Layout<I> layout{supernodes,
+                   a.supernode_first,
+                   a.supernode_index_start,
+                   a.supernode_index,
+                   a.factor_column_start,
+                   has_u ? a.u_column_start : nullptr,
+                   varying ? 1 : block_size};
+  if (varying) {
+    layout.block_first = a.block_first;
+    layout.vbsr_value_start = a.vbsr_value_start;
+    layout.vbsr_row_offset = a.vbsr_row_offset;
+  }
+  return {layout, reinterpret_cast<T*>(a.l_values), has_u ? reinterpret_cast<T*>(a.u_values) : nullptr, a.pivots,
+          a.column_pivots};
+}
+
+inline Op op_of(int64_t code) { return code == 0 ? Op::plain : code == 1 ? Op::transposed : Op::conjugate_transposed; }
+
+}  // namespace ozr::solver
