@@ -8,6 +8,7 @@
 #include "common/work.h"
 #include "spblas/entries.h"
 #include "spblas/shape.h"
+#include "spblas/sort_row.h"
 
 namespace ozr::spblas {
 namespace {
@@ -90,25 +91,6 @@ void on_rows(int64_t rows, int64_t not_worth_a_team, F f) {
   run_team(threads, [&](Team team) { f(last_takes_rest(rows, team.size, team.rank)); });
 }
 
-// Shell's method: rows are short and often sorted already, and it needs no memory.
-template <class T, class I>
-void sort_row(I* column, T* value, int64_t count) {
-  if (std::is_sorted(column, column + count)) return;
-  int64_t gap = 1;
-  while (gap < count / 3) gap = 3 * gap + 1;
-  for (; gap > 0; gap /= 3)
-    for (int64_t p = gap; p < count; ++p) {
-      const I j = column[p];
-      const T v = value[p];
-      int64_t to = p;
-      for (; to >= gap && column[to - gap] > j; to -= gap) {
-        column[to] = column[to - gap];
-        value[to] = value[to - gap];
-      }
-      column[to] = j;
-      value[to] = v;
-    }
-}
 template <class T, class I>
 void sort_rows(int64_t rows, T* value, I* column, const I* start) {
   on_rows(rows, 0, [&](Range mine) {

@@ -1,0 +1,126 @@
+// What a user's sparse handle points to. Both libraries read it.
+//
+// ozr_sparse_matrix_i4 and _i8 are the head, which tells the element type; Handle<T, I> is the whole record:
+//   Handle<T, I>* h = typed<T>(a);                  in an entry with a precision letter; null for another precision
+//   return visit(a, [&](auto& h) { return ...; });  in one without
+#pragma once
+
+#include "common/builds.h"
+#include "core/service/service.h"
+#include "core/sparse/matrix.h"
+#include "core/sparse/request.h"
+
+namespace ozr::sparse {
+
+enum ValueType { real_double = 0, real_single = 1, complex_double = 2, complex_single = 3 };
+template <class T>
+inline constexpr int value_type_of = 2 * is_complex<T> + std::is_same_v<real_t<T>, float>;
+
+enum KernelBranch { plain_branch = 0, avx_branch = 1, avx2_branch = 2, avx512_branch = 3, many_core_branch = 4 };
+inline int kernel_branch_now() {
+  switch (ozr_serv_cpu_detect()) {
+    case 4: return avx_branch;
+    case 5: return avx2_branch;
+    case 6: return many_core_branch;
+    case 7:
+    case 9: return avx512_branch;
+    default: return plain_branch;
+  }
+}
+
+// The third argument of the analyses of triangular solves.
+struct TrsvAnalysisOptions {
+  bool use_split_esb = true;
+  Slot transposed_pattern;
+};
+
+struct Head : Record {
+  int value_type = real_double, format = OZR_SPARSE_CSR, base = 0;
+  int memory_hint = OZR_SPARSE_ALLOW_COPIES;
+  int kernel_branch = kernel_branch_now();
+  int64_t rows = 0, cols = 0, block_size = 1;  // of the user's matrix, also for CSC; in blocks
+  bool layout_mismatch = false;                // BSR whose block layout is not its base
+  int esb_height = 8;
+  TrsvAnalysisOptions trsv_analysis_options;
+  Slot qr_state;
+
+  bool wide_vectors() const { return kernel_branch >= avx512_branch; }
+  // Of op(A), in elements.
+  int64_t rows_of(int op) const { return (op == OZR_SPARSE_PLAIN ? rows : cols) * block_size; }
+  int64_t cols_of(int op) const { return (op == OZR_SPARSE_PLAIN ? cols : rows) * block_size; }
+};
+
+}  // namespace ozr::sparse
+
+struct ozr_sparse_matrix_i4 : ozr::sparse::Head {
+  using Index = int32_t;
+};
+struct ozr_sparse_matrix_i8 : ozr::sparse::Head {
+  using Index = int64_t;
+};
+
+namespace ozr::sparse {
+
+template <class I>
+using Opaque = std::conditional_t<sizeof(I) == 4, ozr_sparse_matrix_i4, ozr_sparse_matrix_i8>;
+
+template <class T, class I>
+struct Handle : Opaque<I> {
+  using Element = T;
+
+  Coordinates<T, I> coo;
+  Owned<Matrix<T, I>> inner;             // null for COO
+  Owned<Matrix<T, I>> transposed;        // of inner; sorted, three arrays
+  Owned<Matrix<T, I>> derived[2][2][2];  // general forms: [upper][conjugated][unit]
+  RequestList<T, I> waiting;             // for optimize
+  RequestList<T, I> lists[kinds];        // analysed, by ozr_sparse_kind
+
+  Handle() { this->value_type = value_type_of<T>; }
+  bool has_values() const { return inner ? inner->values != nullptr : coo.values != nullptr; }
+};
+
+// A new handle around a matrix. Null if that is null, or without memory.
+template <class T, class I>
+Owned<Handle<T, I>> make_handle(int format, Owned<Matrix<T, I>> inner) {
+  auto h = inner ? make<Handle<T, I>>() : nullptr;
+  if (!h) return nullptr;
+  h->format = format;
+  h->base = inner->base;
+  h->rows = format == OZR_SPARSE_CSC ? inner->cols : inner->rows;
+  h->cols = format == OZR_SPARSE_CSC ? inner->rows : inner->cols;
+  h->block_size = inner->block_size;
+  h->layout_mismatch = format == OZR_SPARSE_BSR && inner->block_layout != inner->base;
+  h->inner = std::move(inner);
+  return h;
+}
+
+// Gives a new handle to the user.
+template <class T, class I>
+int publish(Owned<Handle<T, I>> h, Opaque<I>** out) {
+  if (!h) return OZR_SPARSE_NO_MEMORY;
+  *out = h.release();
+  return OZR_SPARSE_SUCCESS;
+}
+
+template <class T, class H>
+Handle<T, typename H::Index>* typed(H* a) {
+  return a->value_type == value_type_of<T> ? static_cast<Handle<T, typename H::Index>*>(a) : nullptr;
+}
+
+// The status of f(Handle<T, I>&), for the T of the handle.
+template <class H, class F>
+int visit(H* a, F f) {
+  if (!a) return OZR_SPARSE_NULL_ADDRESS;
+  switch (a->value_type) {
+    case real_double: return f(*typed<double>(a));
+    case real_single: return f(*typed<float>(a));
+    case complex_double: return f(*typed<cdouble>(a));
+    case complex_single: return f(*typed<cfloat>(a));
+    default: return OZR_SPARSE_NOT_SUPPORTED;
+  }
+}
+
+// X(width suffix, index)
+#define OZR_FOR_WIDTHS(X) X(i4, int32_t) X(i8, int64_t)
+
+}  // namespace ozr::sparse

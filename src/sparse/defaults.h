@@ -1,0 +1,25 @@
+// The default procedures: what a checked call runs when no request serves it. They work on the handle's plain arrays.
+#pragma once
+
+#include "core/sparse/handle.h"
+
+namespace ozr::sparse {
+
+// mv and mm
+template <class T, class I>
+int default_product(Handle<T, I>& a, const Call<T>& call);
+// trsv and trsm
+template <class T, class I>
+int default_solve(Handle<T, I>& a, const Call<T>& call);
+// symgs, and symgs_mv where the call has a product
+template <class T, class I>
+int default_symgs(Handle<T, I>& a, const Call<T>& call);
+// Real types only; in smoothers/.
+template <class T, class I>
+int default_lu_smoother(Handle<T, I>& a, const Call<T>& call);
+
+// x^H y
+template <class T>
+T dot_product(int64_t n, const T* x, const T* y);
+
+}  // namespace ozr::sparse

@@ -1,0 +1,103 @@
+// Private copies of a matrix's arrays, and sorted rows.
+#include <atomic>
+
+#include "sparse/row_teams.h"
+#include "sparse/utilities.h"
+#include "spblas/sort_row.h"
+
+namespace ozr::sparse {
+namespace {
+
+template <class T, class I>
+bool rows_are_sorted(const Rows<T, I>& a) {
+  std::atomic<bool> sorted{true};
+  for_rows(a, [&](int64_t i) {
+    if (sorted.load(std::memory_order_relaxed) && !std::is_sorted(a.col_index + a.first(i), a.col_index + a.end(i)))
+      sorted = false;
+  });
+  return sorted;
+}
+
+template <class T, class I>
+int order(Handle<T, I>& h) {
+  if (h.format == OZR_SPARSE_COO) return OZR_SPARSE_NOT_SUPPORTED;
+  if (!h.inner->col_index) return OZR_SPARSE_SUCCESS;  // no entries, or only counted so far
+  // Positions are only ever found in sorted rows, which this leaves as they are.
+  sort_rows(*h.inner);
+  h.inner->sorted = true;
+  return OZR_SPARSE_SUCCESS;
+}
+
+template <class H>
+int copy_arrays(H* a) {
+  if (!a || a->format == OZR_SPARSE_COO) return OZR_SPARSE_INTERNAL_ERROR;
+  return visit(a, [](auto& h) { return make_private(*h.inner); });
+}
+
+}  // namespace
+
+template <class T, class I>
+Owned<Matrix<T, I>> copy_of(const Rows<T, I>& a) {
+  auto copy = Matrix<T, I>::shaped(a);
+  if (!copy) return nullptr;
+  const Rows<T, I>& c = *copy;
+  for (int64_t i = 0; i < a.rows; ++i) c.row_end[i] = c.row_start[i] + (a.row_end[i] - a.row_start[i]);
+  if (!copy->take_entries(c.nnz(), a.values)) return nullptr;
+  for_rows(a, [&](int64_t i) {
+    std::copy(a.col_index + a.first(i), a.col_index + a.end(i), c.col_index + c.first(i));
+    if (a.values) std::copy(a.block(a.first(i)), a.block(a.end(i)), c.block(c.first(i)));
+  });
+  return copy;
+}
+
+template <class T, class I>
+int make_private(Matrix<T, I>& a) {
+  if (a.owns_arrays()) return OZR_SPARSE_SUCCESS;
+  const auto copy = copy_of(a);
+  if (!copy) return OZR_SPARSE_NO_MEMORY;
+  a.own_start = std::move(copy->own_start);
+  a.own_index = std::move(copy->own_index);
+  a.own_values = std::move(copy->own_values);
+  a.use_own_arrays();
+  return OZR_SPARSE_SUCCESS;
+}
+
+template <class T, class I>
+int make_compact(Matrix<T, I>& a) {
+  return a.three_array() ? OZR_SPARSE_SUCCESS : make_private(a);
+}
+
+template <class T, class I>
+void sort_rows(const Rows<T, I>& a) {
+  for_rows(a, [&](int64_t i) {
+    const int64_t first = a.first(i);
+    spblas::sort_row(a.col_index + first, a.values ? a.block(first) : nullptr, a.end(i) - first, a.area());
+  });
+}
+
+template <class T, class I>
+int make_sorted(Matrix<T, I>& a) {
+  if (!a.sorted && !rows_are_sorted(a)) {
+    if (const int status = make_private(a)) return status;
+    sort_rows(a);
+  }
+  a.sorted = true;
+  return make_compact(a);
+}
+
+// clang-format off
+#define INSTANTIATE(w, p, T, I)                                                                   \
+  template Owned<Matrix<T, I>> copy_of(const Rows<T, I>&);                                        \
+  template int make_private(Matrix<T, I>&);                                                       \
+  template int make_compact(Matrix<T, I>&);                                                       \
+  template int make_sorted(Matrix<T, I>&);                                                        \
+  template void sort_rows(const Rows<T, I>&);
+OZR_FOR_SPARSE(INSTANTIATE)
+
+#define EXPORT(w, I)                                                                                         \
+  extern "C" int32_t ozr_sparse_order_##w(Opaque<I>* a) { return visit(a, [](auto& h) { return order(h); }); } \
+  OZR_EXPORT(int32_t, ozr_sparse_copy_sparse_matrix_##w, copy_arrays, Opaque<I>*)
+OZR_FOR_WIDTHS(EXPORT)
+// clang-format on
+
+}  // namespace ozr::sparse

@@ -1,0 +1,49 @@
+// The transpose of a matrix, and the one that a handle keeps.
+#include "core/sparse/analyses.h"
+#include "sparse/scatter.h"
+#include "sparse/utilities.h"
+
+namespace ozr::sparse {
+
+template <class T, class I>
+Owned<Matrix<T, I>> transpose_of(const Rows<T, I>& a, bool conjugated) {
+  auto t = Matrix<T, I>::shaped({a.cols, a.rows, a.block_size, a.base, a.block_layout});
+  const auto entries = [a, conjugated](int64_t parts, int64_t part, auto emit) {
+    const Range mine = rows_by_work(a, parts, part);
+    for (int64_t i = mine.first; i < mine.end(); ++i)
+      for (int64_t p = a.first(i), end = a.end(i); p < end; ++p)
+        emit(a.column(p), i, [&](T* to) { transpose_block(a.block(p), to, a.block_size, conjugated); });
+  };
+  if (!t || !scatter(*t, span(a), a.values, entries)) return nullptr;
+  t->sorted = true;
+  return t;
+}
+
+template <class T, class I>
+int make_transposed(Handle<T, I>& h, int op) {
+  if (h.format == OZR_SPARSE_COO) return OZR_SPARSE_NOT_SUPPORTED;
+  if (!h.transposed) h.transposed = transpose_of(*h.inner);
+  if (!h.transposed) return OZR_SPARSE_NO_MEMORY;
+  Matrix<T, I>& t = *h.transposed;
+  if (!is_complex<T> || op != OZR_SPARSE_CONJUGATE_TRANSPOSE || !t.values || t.conj_values) return OZR_SPARSE_SUCCESS;
+  if (!t.conj_values.take(t.nnz() * t.area())) return OZR_SPARSE_NO_MEMORY;
+  for_rows(t, [&](int64_t i) {
+    for (int64_t e = t.first(i) * t.area(); e < t.end(i) * t.area(); ++e) t.conj_values[e] = conjugate(t.values[e]);
+  });
+  return OZR_SPARSE_SUCCESS;
+}
+
+// clang-format off
+#define INSTANTIATE(w, p, T, I)                                       \
+  template Owned<Matrix<T, I>> transpose_of(const Rows<T, I>&, bool); \
+  template int make_transposed(Handle<T, I>&, int);
+OZR_FOR_SPARSE(INSTANTIATE)
+
+#define EXPORT(w, I)                                                           \
+  extern "C" int32_t ozr_sparse_transposeMatrix_##w(Opaque<I>* a, int32_t op) { \
+    return visit(a, [&](auto& h) { return make_transposed(h, op); });          \
+  }
+OZR_FOR_WIDTHS(EXPORT)
+// clang-format on
+
+}  // namespace ozr::sparse

@@ -1,0 +1,54 @@
+// One pass of a team over the rows of a matrix, for work that grows with their entries.
+#pragma once
+
+#include "common/splits.h"
+#include "common/team.h"
+#include "core/sparse/matrix.h"
+#include "ozr/serv.h"
+
+namespace ozr::sparse {
+
+// While the library may choose, a thread must be worth some thousand elements.
+inline int64_t threads_for(int64_t elements) {
+  const int64_t threads = ozr_serv_get_max_threads();
+  return threads > 1 && ozr_serv_get_dynamic() ? std::clamp<int64_t>(elements / 8000, 1, threads) : threads;
+}
+
+// The positions from the first entry to the last, gaps included.
+template <class T, class I>
+int64_t span(const Rows<T, I>& a) {
+  return a.rows > 0 ? a.end(a.rows - 1) - a.first(0) : 0;
+}
+
+template <class T, class I>
+int64_t threads_for(const Rows<T, I>& a) {
+  return std::clamp<int64_t>(a.rows, 1, threads_for(a.rows + span(a) * a.area()));
+}
+
+// One of `parts` runs of rows of about equal work.
+template <class T, class I>
+Range rows_by_work(const Rows<T, I>& a, int64_t parts, int64_t part) {
+  const auto cut = [&](int64_t k) {
+    const int64_t goal = (a.rows + span(a)) * k / parts;
+    int64_t low = 0, high = a.rows;
+    while (low < high) {
+      const int64_t middle = (low + high) / 2;
+      if (a.first(middle) - a.first(0) + middle < goal) low = middle + 1;
+      else high = middle;
+    }
+    return low;
+  };
+  const int64_t first = cut(part);
+  return {first, cut(part + 1) - first};
+}
+
+// Calls f(row) for every row.
+template <class T, class I, class F>
+void for_rows(const Rows<T, I>& a, F f) {
+  run_team(threads_for(a), [&](Team team) {
+    const Range mine = rows_by_work(a, team.size, team.rank);
+    for (int64_t i = mine.first; i < mine.end(); ++i) f(i);
+  });
+}
+
+}  // namespace ozr::sparse

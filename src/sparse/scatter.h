@@ -1,0 +1,69 @@
+// Builds compressed rows from entries that come in another order, on threads and without locks.
+//
+// The source is cut into parts. Each part counts what it has for every row; sums over the parts then tell it where its
+// entries go. A row gets its entries in the order of the source, whatever the team.
+#pragma once
+
+#include "common/builds.h"
+#include "common/work.h"
+#include "sparse/row_teams.h"
+
+namespace ozr::sparse {
+
+// Fills c, a matrix fresh from Matrix::shaped, with about `estimate` entries. False without memory, or if the indices
+// can't count them.
+//   source(parts, part, emit) calls emit(row, column, write) for each entry of a part, both from 0;
+//   write(T* block) stores its values.
+template <class T, class I, class Source>
+bool scatter(Matrix<T, I>& c, int64_t estimate, bool with_values, Source source) {
+  const int64_t rows = c.rows;
+  // The counters take no more memory than a few times the result.
+  const int64_t parts = std::min(threads_for(estimate * c.area()), 2 + 2 * estimate / (rows + 1));
+  const WorkArray<I> counters(parts * rows);
+  if (!counters) return false;
+  const auto for_parts = [&](auto body) {
+    run_team(parts, [&](Team team) {
+      for (int64_t part = team.rank; part < parts; part += team.size) body(part, &counters[part * rows]);
+    });
+  };
+
+  for_parts([&](int64_t part, I* count) {
+    std::fill_n(count, rows, I(0));
+    source(parts, part, [&](int64_t row, int64_t, auto) { ++count[row]; });
+  });
+  for_parts([&](int64_t part, I*) {
+    const Range mine = even_cuts(rows, parts, part);
+    for (int64_t i = mine.first; i < mine.end(); ++i) {
+      I before = 0;
+      for (int64_t k = 0; k < parts; ++k) before += std::exchange(counters[k * rows + i], before);
+      c.row_end[i] = before;
+    }
+  });
+  for (int64_t i = 0; i < rows; ++i)
+    if (__builtin_add_overflow(c.row_start[i], c.row_end[i], &c.row_end[i])) return false;
+  if (!c.take_entries(c.nnz(), with_values)) return false;
+
+  for_parts([&, to = Rows<T, I>(c)](int64_t part, I* placed) {
+    source(parts, part, [&](int64_t row, int64_t column, auto write) {
+      const int64_t p = to.first(row) + placed[row]++;
+      to.col_index[p] = static_cast<I>(column + to.base);
+      if (with_values) write(to.block(p));
+    });
+  });
+  return true;
+}
+
+template <class T>
+void copy_block(const T* from, T* to, int64_t area) {
+  if (area == 1) *to = *from;  // spares a call of the library's copy
+  else std::copy_n(from, area, to);
+}
+
+template <class T>
+void transpose_block(const T* from, T* to, int64_t size, bool conjugated) {
+  for (int64_t r = 0; r < size; ++r)
+    for (int64_t c = 0; c < size; ++c)
+      to[r * size + c] = conjugated ? conjugate(from[c * size + r]) : from[c * size + r];
+}
+
+}  // namespace ozr::sparse
