@@ -18,6 +18,6 @@ struct AnalysisWishes {
 // Reads the settings, `order` (at least 1), `ia`, `ja` with their sizes, `nthreads`, marks and partners. Fills the
 // structure of the factors, frees its work and leaves `ia` and `ja` as they were. Gives an ozr_solver_error.
 template <class I>
-int analyse_structure(SolverData<I>& data, const AnalysisWishes<I>& wishes);
+OZR_API int analyse_structure(SolverData<I>& data, const AnalysisWishes<I>& wishes);
 
 }  // namespace ozr::solver

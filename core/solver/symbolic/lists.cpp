@@ -1,0 +1,117 @@
+// The rows of each panel, the panels that update it, and the order in which threads take them.
+#include "core/solver/symbolic/steps.h"
+#include "core/solver/threaded.h"
+
+namespace ozr::solver {
+namespace {
+
+// A supernode has the rows of its own entries and those that its children leave over.
+template <class I>
+struct RowCollector {
+  SolverData<I>& d;
+  Graph<I> graph;
+  const I* first_panel;
+  Children<I> children;
+
+  I* list(int64_t panel) const { return d.supernode_index.data() + d.supernode_index_start[panel] - 1; }
+
+  // Rows count from 1 here; seen[row] is the last supernode that took it.
+  void collect(I s, I* seen) const {
+    const I panel = first_panel[s], first = d.supernode_first[panel], end = d.supernode_first[first_panel[s + 1]];
+    I* const below = list(panel) + (end - first);
+    std::iota(list(panel), below, first);
+    I* next = below;
+    const auto add = [&](I row) {
+      if (row >= end && std::exchange(seen[row], s) != s) *next++ = row;
+    };
+    for (I c = children.first[s]; c >= 0; c = children.next[c])
+      std::for_each(list(first_panel[c + 1] - 1), list(first_panel[c + 1]), add);
+    for (I column = first; column < end && next < list(panel + 1); ++column)
+      for (const I neighbour : graph[d.new_to_old[column - 1] - 1]) add(d.old_to_new[neighbour]);
+    std::sort(below, next);
+    for (I k = panel + 1; k < first_panel[s + 1]; ++k)
+      std::copy(list(panel) + (d.supernode_first[k] - first), next, list(k));
+  }
+};
+
+// visit(target, blocks from the first one in its columns to the end of the list), for all that the source updates.
+template <class I, class Visit>
+void for_each_target(const SolverData<I>& d, int64_t source, Visit&& visit) {
+  const I* const end = d.supernode_index.data() + d.supernode_index_start[source + 1] - 1;
+  const I* row = d.supernode_index.data() + d.supernode_index_start[source] - 1;
+  row += d.supernode_first[source + 1] - d.supernode_first[source];
+  while (row < end) {
+    const I target = d.column_supernode[*row - 1] - 1, beyond = d.supernode_first[target + 1];
+    visit(target, end - row);
+    while (row < end && *row < beyond) ++row;
+  }
+}
+
+}  // namespace
+
+template <class I>
+bool make_row_lists(SolverData<I>& d, Graph<I> graph, const Supernodes<I>& supernodes, const I* first_panel,
+                    const I* part_first, int64_t independent) {
+  const int64_t slice = d.block_count + 1;
+  const int64_t threads = std::clamp<int64_t>(independent, 1, threads_for(d.block_count, d.nthreads));
+  RowCollector<I> collector{d, graph, first_panel, {}};
+  Array<I> seen;
+  if (!d.supernode_index.take(d, d.supernode_index_start[d.supernode_count] - 1) || !seen.take(d, threads * slice) ||
+      !collector.children.link(d, supernodes.parent.data(), supernodes.count))
+    return false;
+  Chunks parts(independent, 1);
+  run_team(threads, [&](Team team) {
+    I* const mine = seen.data() + team.rank * slice;
+    std::fill_n(mine, slice, -1);
+    parts.share([&](int64_t part) {
+      for (I s = part_first[part]; s < part_first[part + 1]; ++s) collector.collect(s, mine);
+    });
+  });
+  for (I s = part_first[independent]; s < supernodes.count; ++s) collector.collect(s, seen.data());
+  return true;
+}
+
+template <class I>
+bool make_update_lists(SolverData<I>& d) {
+  const int64_t count = d.supernode_count;
+  if (!d.update_count.take(d, count, 0) || !d.update_list_start.take(d, count + 1, 0)) return false;
+  for (int64_t k = 0; k < count; ++k) for_each_target(d, k, [&](I target, I) { ++d.update_list_start[target + 1]; });
+  std::partial_sum(d.update_list_start.begin(), d.update_list_start.end(), d.update_list_start.begin());
+  const int64_t total = d.update_list_start[count];
+  if (!d.update_source.take(d, total) || !d.update_row_count.take(d, total)) return false;
+  for (int64_t k = 0; k < count; ++k)
+    for_each_target(d, k, [&](I target, I tail) {
+      const int64_t entry = d.update_list_start[target] + d.update_count[target]++;
+      d.update_source[entry] = k + 1;
+      d.update_row_count[entry] = tail;
+    });
+  return true;
+}
+
+template <class I>
+bool make_supernode_order(SolverData<I>& d) {
+  struct Path {
+    double cost;
+    I from;
+  };
+  const I count = d.supernode_count;
+  Array<Path> paths;
+  if (!paths.take(d, count) || !d.supernode_order.take(d, count)) return false;
+  const Layout<I> layout = d.layout();
+  for (I k = count - 1; k >= 0; --k) {
+    const double height = layout.height(k), above = d.super_parent[k] ? paths[d.super_parent[k] - 1].cost : 0;
+    paths[k] = {above + layout.width(k) * height * height, k};
+  }
+  std::sort(paths.data(), paths.data() + d.first_marked_supernode(),
+            [](const Path& a, const Path& b) { return std::pair(b.cost, a.from) < std::pair(a.cost, b.from); });
+  for (I k = 0; k < count; ++k) d.supernode_order[k] = paths[k].from + 1;
+  return true;
+}
+
+#define INSTANTIATE(b, I)                                                                                    \
+  template bool make_row_lists(SolverData<I>&, Graph<I>, const Supernodes<I>&, const I*, const I*, int64_t); \
+  template bool make_update_lists(SolverData<I>&);                                                           \
+  template bool make_supernode_order(SolverData<I>&);
+OZR_FOR_SOLVER_INDICES(INSTANTIATE)
+
+}  // namespace ozr::solver

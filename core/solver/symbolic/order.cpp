@@ -1,0 +1,83 @@
+// The order of elimination, and the tree of columns that follows from it.
+#include "core/solver/symbolic/steps.h"
+#include "core/solver/threaded/analysis.h"
+
+namespace ozr::solver {
+namespace {
+
+template <class I>
+bool dissect(Ledger& ledger, Graph<I> graph, I threads, I* order) {
+  std::iota(order, order + graph.count, 0);
+  return true;
+}
+
+template <class I>
+bool find_parents(Ledger& ledger, Graph<I> graph, const I* vertex, const I* column_of, I* parent) {
+  Array<I> ancestor;  // the highest one known, which shortens later walks
+  if (!ancestor.take(ledger, graph.count)) return false;
+  for (I i = 0; i < graph.count; ++i) {
+    parent[i] = -1;
+    ancestor[i] = i;
+    for (const I neighbour : graph[vertex[i]])
+      for (I j = column_of[neighbour]; j < i;) {
+        const I above = std::exchange(ancestor[j], i);
+        if (above == j) {
+          parent[j] = i;
+          break;
+        }
+        j = above;
+      }
+  }
+  return true;
+}
+
+}  // namespace
+
+template <class I>
+bool order_vertices(Ledger& ledger, Graph<I> graph, const Vertices<I>& vertices, I threads, I* order) {
+  if (!vertices.partner && !vertices.marked) return dissect(ledger, graph, threads, order);
+
+  // A group is a pair or a single vertex, and known by its lower member.
+  Array<I> group_of, leader, group_order;
+  if (!group_of.take(ledger, graph.count, -1) || !leader.take(ledger, graph.count)) return false;
+  const auto members = [&](I group, auto&& visit) {
+    visit(leader[group]);
+    if (vertices.partner && vertices.partner[leader[group]] >= 0) visit(vertices.partner[leader[group]]);
+  };
+  I groups = 0;
+  for (I v = 0; v < graph.count; ++v) {
+    if (group_of[v] >= 0 || vertices.is_marked(v)) continue;
+    leader[groups] = v;
+    members(groups, [&](I member) { group_of[member] = groups; });
+    ++groups;
+  }
+  OwnedGraph<I> of_groups;
+  if (!quotient(ledger, graph, group_of.data(), groups, members, Loops::dropped, of_groups) ||
+      !group_order.take(ledger, groups) || !dissect(ledger, of_groups.view(), threads, group_order.data()))
+    return false;
+  for (const I group : group_order) members(group, [&](I member) { *order++ = member; });
+  for (I v = 0; v < graph.count; ++v)
+    if (group_of[v] < 0) *order++ = v;
+  return true;
+}
+
+template <class I>
+bool make_column_tree(PatternData<I>& p, int64_t marked, ColumnTree<I>& tree) {
+  const I n = p.n;
+  if (!p.etree_iperm.take(p, n) || !p.etree_parent.take(p, n) || !p.column_counts.take(p, n)) return false;
+  for_blocks(threads_for(n, p.nthreads), n, [&](I j) { p.etree_iperm[p.etree_perm[j]] = j; });
+  const Graph<I> graph{n, p.graph_xadj.data(), p.graph_adjncy.data()};
+  if (!find_parents(p, graph, p.etree_perm.data(), p.etree_iperm.data(), p.etree_parent.data())) return false;
+  for (I j = n - marked; j < n - 1; ++j) p.etree_parent[j] = j + 1;
+  if (threaded::count_columns(p) != 0) return false;
+  for (I j = n - marked; j < n; ++j) p.column_counts[j] = n - j;
+  tree = {p.etree_perm.data(), p.etree_parent.data(), p.column_counts.data()};
+  return true;
+}
+
+#define INSTANTIATE(b, I)                                                     \
+  template bool order_vertices(Ledger&, Graph<I>, const Vertices<I>&, I, I*); \
+  template bool make_column_tree(PatternData<I>&, int64_t, ColumnTree<I>&);
+OZR_FOR_SOLVER_INDICES(INSTANTIATE)
+
+}  // namespace ozr::solver

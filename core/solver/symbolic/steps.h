@@ -1,0 +1,122 @@
+// The steps of the analysis, in the order in which analysis.cpp takes them. Each is false when memory runs out.
+//
+// A "vertex" is a row of B or a block of rows, a "column" a vertex at its place in an order of elimination. The records
+// of this file count from 0, and -1 is nobody.
+#pragma once
+
+#include "core/solver/data.h"
+#include "core/solver/symbolic/graph.h"
+
+namespace ozr::solver {
+
+// Scalar columns of a panel. Wider supernodes are split, which is what gives threads work near the root.
+inline constexpr int64_t widest_panel = 192;
+
+template <class I>
+struct Vertices {
+  int64_t count = 0;
+  int64_t block_size = 1;
+  const I* first = nullptr;      // row of each, and one more, where their sizes vary
+  const I* partner = nullptr;    // of each, where rows are paired; a pair is joined by an edge
+  const I* row_marks = nullptr;  // of each scalar row
+  int64_t marked = 0;            // vertices
+
+  int64_t first_row(int64_t v) const { return first ? first[v] : v * block_size; }
+  int64_t width(int64_t v) const { return first_row(v + 1) - first_row(v); }
+  bool is_marked(int64_t v) const { return marked && row_marks[first_row(v)] == 1; }
+  bool paired(int64_t v, int64_t w) const { return partner && partner[v] == w; }
+};
+
+// The children of each node of a forest, ascending.
+template <class I>
+struct Children {
+  Array<I> first, next;
+
+  [[nodiscard]] bool link(Ledger& ledger, const I* parent, int64_t count, I base = 0) {
+    if (!first.take(ledger, count, -1) || !next.take(ledger, count)) return false;
+    for (I node = count - 1; node >= 0; --node)
+      if (parent[node] >= base) next[node] = std::exchange(first[parent[node] - base], node);
+    return true;
+  }
+};
+
+// order.cpp
+
+// The vertices by nested dissection, partners side by side, and the marked ones last.
+template <class I>
+bool order_vertices(Ledger& ledger, Graph<I> graph, const Vertices<I>& vertices, I threads, I* order);
+
+template <class I>
+struct ColumnTree {
+  const I* vertex = nullptr;
+  const I* parent = nullptr;
+  const I* counts = nullptr;  // blocks of each column of L, that on the diagonal too
+};
+
+// From the graph and `etree_perm` in `pattern`, where the arrays of the tree stay. Marked columns become dense.
+template <class I>
+bool make_column_tree(PatternData<I>& pattern, int64_t marked, ColumnTree<I>& tree);
+
+// supernodes.cpp
+
+// Sets of columns that will be stored with one list. Children have lower numbers than their parents; the marked
+// columns, if any, are the last supernode.
+template <class I>
+struct Supernodes {
+  int64_t count = 0;
+  Array<I> parent;
+  Array<I> columns, below;  // vertices in it, and further ones in its list
+  Array<I> of_column;
+};
+
+template <class I>
+bool find_supernodes(Ledger& ledger, const Vertices<I>& vertices, const ColumnTree<I>& tree, Supernodes<I>& result);
+
+// The supernodes that `part_of` puts in one part become a run, in postorder; no parent may lie in an earlier part than
+// its child. Gives the first supernode of each part and one more, and the vertices in their new order.
+template <class I>
+bool renumber(Ledger& ledger, const I* old_order, const I* part_of, int64_t parts, Supernodes<I>& supernodes,
+              I* part_first, I* new_order);
+
+// domains.cpp
+
+// Cuts the tree into the 2 domains - 1 nodes of a TreeTable, numbered as it lays them out. The root node gets the
+// last `at_root` supernodes in any case.
+template <class I>
+bool cut_tree(Ledger& ledger, const Supernodes<I>& supernodes, int64_t at_root, int64_t domains, I* node_of);
+
+// From the first panel of each node and one more.
+template <class I>
+bool make_tree_table(SolverData<I>& data, const I* node_first);
+
+// layout.cpp
+
+// Splits renumbered supernodes into the panels that `data` calls supernodes, and says where their lists and values
+// lie. Needs `new_to_old`. `first_panel` gets that of each supernode and one more.
+template <class I>
+bool lay_out_panels(SolverData<I>& data, const Vertices<I>& vertices, const Supernodes<I>& supernodes, I* first_panel);
+
+// lists.cpp
+
+// The first `independent` parts, runs of supernodes as `renumber` gives them, go to threads.
+template <class I>
+bool make_row_lists(SolverData<I>& data, Graph<I> graph, const Supernodes<I>& supernodes, const I* first_panel,
+                    const I* part_first, int64_t independent);
+
+// layout.cpp: the sizes in scalars, which need the lists where blocks vary.
+template <class I>
+bool place_values(SolverData<I>& data, const Vertices<I>& vertices);
+
+// lists.cpp
+template <class I>
+bool make_update_lists(SolverData<I>& data);
+template <class I>
+bool make_supernode_order(SolverData<I>& data);
+
+// value_map.cpp
+
+// `stored` is the pattern of B: of its blocks with Storage::bsr, else of its scalars.
+template <class I>
+bool make_value_map(SolverData<I>& data, Graph<I> stored);
+
+}  // namespace ozr::solver
