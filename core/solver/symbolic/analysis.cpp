@@ -104,7 +104,8 @@ class Analysis {
   bool use(Storage storage, const Vertices<I>& vertices) {
     vertices_ = vertices;
     vertices_.row_marks = d_.row_marks.data();
-    for (int64_t v = 0; d_.marked && v < vertices.count; ++v) vertices_.marked += d_.row_marks[vertices.first_row(v)] == 1;
+    for (int64_t v = 0; d_.marked && v < vertices.count; ++v)
+      vertices_.marked += d_.row_marks[vertices.first_row(v)] == 1;
     d_.storage = storage;
     d_.block_size = vertices.block_size;
     d_.block_count = vertices.count;

@@ -49,8 +49,8 @@ class Cutter {
     return [this](I a, I b) { return std::pair(subtree_[a], a) < std::pair(subtree_[b], b); };
   }
   I* keep_roots(I* begin, I* end) const {
-    return std::remove_if(begin, end,
-                          [&](I s) { return node_of_[s] >= 0 || (tree_.parent[s] >= 0 && node_of_[tree_.parent[s]] < 0); });
+    return std::remove_if(
+        begin, end, [&](I s) { return node_of_[s] >= 0 || (tree_.parent[s] >= 0 && node_of_[tree_.parent[s]] < 0); });
   }
 
   // Each tree, the heaviest first, goes to the lighter side: to(tree, side). Gives the weight of the heavier side, and

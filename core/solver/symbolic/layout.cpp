@@ -75,10 +75,8 @@ bool lay_out_panels(SolverData<I>& d, const Vertices<I>& vertices, const Superno
       !d.supernode_index_start.take(d, panels + 1, 1))
     return false;
   for (I j = 0; j < d.block_count; ++j) {
-    if (d.column_supernode[j])
-      d.supernode_first[d.column_supernode[j] - 1] = j + 1;
-    else
-      d.column_supernode[j] = d.column_supernode[j - 1];
+    if (d.column_supernode[j]) d.supernode_first[d.column_supernode[j] - 1] = j + 1;
+    else d.column_supernode[j] = d.column_supernode[j - 1];
   }
   // Children hang on the first panel of their parent, which keeps the postorder.
   for (int64_t s = 0; s < supernodes.count; ++s) {

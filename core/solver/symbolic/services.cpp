@@ -41,8 +41,10 @@ void sort_with_companions(const SortArguments<I>& a) {
 
 }  // namespace
 
-#define EXPORT_ALLOCATION(b, I, R) \
-  int32_t threaded::ozr_qbx_##b##qbx_f_alloc_data(PatternData<I>* data, int32_t code) { return take_array(*data, code); }
+#define EXPORT_ALLOCATION(b, I, R)                                                      \
+  int32_t threaded::ozr_qbx_##b##qbx_f_alloc_data(PatternData<I>* data, int32_t code) { \
+    return take_array(*data, code);                                                     \
+  }
 OZR_FOR_SOLVER(EXPORT_ALLOCATION)
 
 #define EXPORT_SORT(b, I) \

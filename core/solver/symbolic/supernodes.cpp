@@ -16,7 +16,7 @@ struct Candidate {
   I subtree = 0;        // columns, its own too
   I descendants = 0;    // columns under it before any merging
   int64_t entries = 0;  // blocks that are not mere padding
-  bool merged = false;      // into its parent
+  bool merged = false;  // into its parent
 };
 
 template <class I>
