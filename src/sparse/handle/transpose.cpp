@@ -40,7 +40,7 @@ int make_transposed(Handle<T, I>& h, int op) {
 OZR_FOR_SPARSE(INSTANTIATE)
 
 #define EXPORT(w, I)                                                           \
-  extern "C" int32_t ozr_sparse_transposeMatrix_##w(Opaque<I>* a, int32_t op) { \
+  extern "C" OZR_API int32_t ozr_sparse_transposeMatrix_##w(Opaque<I>* a, int32_t op) { \
     return visit(a, [&](auto& h) { return make_transposed(h, op); });          \
   }
 OZR_FOR_WIDTHS(EXPORT)
