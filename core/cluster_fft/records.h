@@ -29,6 +29,8 @@ struct cfft_methods {
   void (*stage3)(void* table, ClusterTransform transform, void* result, const void* data, void* scratch, int64_t first,
                  int64_t count, int64_t q1, int64_t ld, int64_t d2, int64_t q3, int64_t processes);
   ClusterTransform transform_a, transform_b;  // along d3: for direction 1, and for any other
+  // Nonzero on all processes if any has failed: none may go into an exchange that another leaves out.
+  int32_t (*agree)(int32_t failed, void* communicator) = nullptr;
 };
 
 struct cfft_cluster_info {

@@ -1,8 +1,10 @@
-/* One long complex transform in place, by the method that spreads its data over the processes of a cluster. This build
- * runs it in one process.
+/* One long complex transform in place, its data spread over the ranks of an MPI communicator.
  *
- * direction 1: x[k] = sum of x[j] exp(-2 pi i j k / n); -1: exp(+...). No scaling. Gives 0, or 1 when memory is short
- * or n too large (2^30 and more); x is as it was then. */
+ * Of P ranks, rank r passes elements r n / P to (r + 1) n / P - 1, rounded down, and gets the same of the result. The
+ * call is collective, and all ranks get the same status. The work is shared if P * P divides n; else rank 0 does it.
+ *
+ * direction 1: x[k] = sum of x[j] exp(-2 pi i j k / n); -1: exp(+...). No scaling.
+ * comm is the address of a Fortran handle (MPI_Comm_c2f), or null for this process alone, without MPI. */
 #ifndef OZR_CLUSTER_FFT_H
 #define OZR_CLUSTER_FFT_H
 
@@ -12,8 +14,15 @@
 extern "C" {
 #endif
 
-OZR_API int32_t ozr_cfft_ztransform(int64_t n, ozr_complex16* x, int32_t direction);
-OZR_API int32_t ozr_cfft_ctransform(int64_t n, ozr_complex8* x, int32_t direction);
+/* x is as it was after a failure. */
+enum ozr_cfft_status {
+  OZR_CFFT_SUCCESS = 0,
+  OZR_CFFT_NO_MEMORY = 1, /* or a rank's share is too large: 2^30 and more */
+  OZR_CFFT_NO_MPI = 2     /* libozr_mpi.so is missing, or MPI isn't running */
+};
+
+OZR_API int32_t ozr_cfft_ztransform(int64_t n, ozr_complex16* x, int32_t direction, const int32_t* comm);
+OZR_API int32_t ozr_cfft_ctransform(int64_t n, ozr_complex8* x, int32_t direction, const int32_t* comm);
 
 #ifdef __cplusplus
 }

@@ -71,7 +71,7 @@ class NineSteps {
     run_team(platform::default_threads(), [&](Team team) { body(last_take_more(n, team.size, team.rank)); });
   }
 
-  // False when a thread found no scratch memory.
+  // False when a thread of any process found no scratch memory.
   template <class Body>
   bool on_bands_with_scratch(int64_t n, int64_t elements, Body body) {
     std::atomic<bool> failed{false};
@@ -81,7 +81,7 @@ class NineSteps {
       else failed = true;
       ozr_serv_free(scratch);
     });
-    return !failed;
+    return !(methods_.agree ? methods_.agree(failed, cluster_.communicator) : failed.load());
   }
 
   void exchange(const T* from, T* to) {

@@ -12,8 +12,8 @@
 namespace ozr::test {
 namespace {
 
-int32_t cluster(int64_t n, cdouble* x, int32_t direction) { return ozr_cfft_ztransform(n, x, direction); }
-int32_t cluster(int64_t n, cfloat* x, int32_t direction) { return ozr_cfft_ctransform(n, x, direction); }
+int32_t cluster(int64_t n, cdouble* x, int32_t direction) { return ozr_cfft_ztransform(n, x, direction, nullptr); }
+int32_t cluster(int64_t n, cfloat* x, int32_t direction) { return ozr_cfft_ctransform(n, x, direction, nullptr); }
 
 template <class T>
 class ClusterFft : public ::testing::Test {};
@@ -45,7 +45,7 @@ TEST(ClusterFftSteps, WithoutScratchMemoryNothingChanges) {
   int failures = 0;
   for (int which = 1; which < 200; ++which) {
     const Switch fail(&core::Switches::fail_allocation, which);
-    if (ozr_cfft_ztransform(n, y.data(), 1) == 0) break;
+    if (ozr_cfft_ztransform(n, y.data(), 1, nullptr) == 0) break;
     ++failures;
     ASSERT_EQ(y, x) << "allocation " << which;
   }
@@ -60,10 +60,10 @@ TEST(ClusterFftSteps, InsideALargerRegion) {
   omp_set_num_threads(1);
   const auto x = random_vector<cdouble>(n);
   auto expected = x;
-  ozr_cfft_ztransform(n, expected.data(), 1);
+  ozr_cfft_ztransform(n, expected.data(), 1, nullptr);
   run_team(4, [&](Team) {
     auto found = x;
-    ozr_cfft_ztransform(n, found.data(), 1);
+    ozr_cfft_ztransform(n, found.data(), 1, nullptr);
     EXPECT_EQ(found, expected);
   });
   omp_set_num_threads(before);

@@ -1,10 +1,13 @@
-// The operations of a cluster transform for a cluster of one process.
+// The operations of a cluster transform, and its entries.
 #include <algorithm>
 #include <cmath>
 #include <cstring>
 
 #include "common/builds.h"
+#include "common/road.h"
+#include "common/splits.h"
 #include "common/work.h"
+#include "core/cluster/comm.h"
 #include "core/cluster_fft/records.h"
 #include "core/fft/lines.h"
 #include "core/service/call_report.h"
@@ -16,7 +19,8 @@ namespace {
 
 using namespace ozr;
 
-int64_t largest_divisor(int64_t n, int64_t limit) {
+int64_t largest_divisor(int64_t n, double near) {
+  int64_t limit = std::max<int64_t>(1, std::llround(near));
   while (n % limit != 0) --limit;
   return limit;
 }
@@ -49,10 +53,13 @@ struct Transform {
   using T = std::complex<R>;
   static constexpr int32_t type = std::is_same_v<R, double> ? OZR_FFT_DOUBLE : OZR_FFT_SINGLE;
 
-  Transform(int64_t n, bool backward)
-      : backward(backward),
-        d1(largest_divisor(n, std::max<int64_t>(1, std::llround(std::cbrt(n))))),
-        d2(largest_divisor(n / d1, std::max<int64_t>(1, std::llround(std::sqrt(n / d1))))),
+  // n is a multiple of the square of the processes, so that d1 and d3 can be multiples of them.
+  Transform(int64_t n, bool backward, const cluster::Comm& comm)
+      : comm(comm),
+        processes(comm.size()),
+        backward(backward),
+        d1(processes * largest_divisor(n / processes / processes, std::cbrt(n) / processes)),
+        d2(largest_divisor(n / d1 / processes, std::sqrt(n / d1))),
         d3(n / d1 / d2),
         along1(d1),
         along2(d2) {
@@ -60,19 +67,21 @@ struct Transform {
     const int64_t ld = plane();
     ozr_fft_create(&along3, OZR_FFT_COMPLEX, type, 1, &d3);
     ozr_fft_set_strides(along3, &ld, &ld);
-    ozr_fft_set_batch(along3, d1 * d2, 1, 1);
+    ozr_fft_set_batch(along3, d1 / processes * d2, 1, 1);
     ready = along1 && along2 && ozr_fft_commit(along3) == OZR_FFT_SUCCESS;
   }
   ~Transform() { ozr_fft_free(along3); }
   Transform(const Transform&) = delete;
 
   static constexpr int32_t gap = 64;  // bytes between planes
-  int64_t plane() const { return d1 * d2 + gap / static_cast<int64_t>(sizeof(T)); }
+  int64_t plane() const { return d1 / processes * d2 + gap / static_cast<int64_t>(sizeof(T)); }
   std::complex<double> root(int64_t k, int64_t n) const {
     const auto w = fft::unit_root<double>(k, n);
     return backward ? std::conj(w) : w;
   }
 
+  const cluster::Comm& comm;
+  int64_t processes;
   bool backward;
   int64_t d1, d2, d3;
   Lines<R> along1, along2;
@@ -80,8 +89,21 @@ struct Transform {
   bool ready;
 };
 
-void exchange(const void* from, int32_t count, int32_t type, void* to, int32_t, int32_t, void*) {
-  std::memcpy(to, from, static_cast<size_t>(count) * (type == OZR_FFT_DOUBLE ? sizeof(double) : sizeof(float)));
+template <class R>
+void exchange(const void* from, int32_t count, int32_t, void* to, int32_t, int32_t, void* transform) {
+  static_cast<Transform<R>*>(transform)->comm.all_to_all(static_cast<const R*>(from), static_cast<R*>(to), count);
+}
+
+template <class R>
+int32_t agree(int32_t failed, void* transform) {
+  const auto& t = *static_cast<Transform<R>*>(transform);
+  return t.comm.agree(failed || !t.ready);
+}
+
+template <class R, auto compute>
+void along_third(void* transform, void* data) {
+  auto& t = *static_cast<Transform<R>*>(transform);
+  t.ready = compute(t.along3, data, data) == OZR_FFT_SUCCESS;
 }
 
 void stage1(void* to, const void* from, int64_t chunks, int64_t process_bytes, int64_t chunk_bytes, int32_t processes,
@@ -115,7 +137,7 @@ void stage3(void* table, ClusterTransform, void* result, const void* data, void*
   for (int64_t k3 = first; k3 < first + count; ++k3)
     for (int64_t k2 = 0; k2 < d2; ++k2) {
       const int64_t row = k3 * ld + k2 * q1;
-      const std::complex<double> step = t.root(k3 + t.d3 * k2, t.d1 * d2 * t.d3);
+      const std::complex<double> step = t.root(t.comm.rank() * q3 + k3 + t.d3 * k2, t.d1 * d2 * t.d3);
       std::complex<double> factor = 1;
       for (int64_t p = 0; p < processes; ++p) {
         const auto* chunk = static_cast<const std::complex<R>*>(data) + p * q3 * ld + row;
@@ -127,36 +149,68 @@ void stage3(void* table, ClusterTransform, void* result, const void* data, void*
     }
 }
 
+// For lengths that the processes can't share evenly: rank 0 gathers the line, d3 long, and transforms it alone.
 template <class R>
-int32_t transform(const char* routine, int64_t n, std::complex<R>* x, int32_t direction,
+int32_t on_one_rank(cfft_descriptor* descriptor, void* data, void* result, int64_t direction) {
+  using T = std::complex<R>;
+  OZR_ROAD("cluster_fft.one_rank");
+  const cluster::OwnedComm comm = static_cast<cluster::Comm*>(descriptor->cluster->communicator)->duplicate();
+  const int64_t n = descriptor->d3, mine = descriptor->cluster->local_count;
+  const WorkArray<T> line(comm.root() ? n : 0);
+  const WorkArray<int64_t> counts(comm.size()), starts(comm.size());
+  if (!comm.agree_on_success(line && counts && starts)) return OZR_CFFT_NO_MEMORY;
+  for (int r = 0; r < comm.size(); ++r) {
+    const Range piece = even_cuts(n, comm.size(), r);
+    starts[r] = piece.first;
+    counts[r] = piece.count;
+  }
+  comm.gather(static_cast<T*>(data), mine, line.data(), counts.data(), starts.data());
+  bool done = true;
+  if (comm.root()) {
+    ozr_fft* fft = nullptr;
+    done = !ozr_fft_create(&fft, OZR_FFT_COMPLEX, Transform<R>::type, 1, &n) && !ozr_fft_commit(fft) &&
+           !(direction == 1 ? ozr_fft_forward : ozr_fft_backward)(fft, line.data(), line.data());
+    ozr_fft_free(fft);
+  }
+  if (!comm.agree_on_success(done)) return OZR_CFFT_NO_MEMORY;
+  comm.scatter(line.data(), counts.data(), starts.data(), static_cast<T*>(result), mine);
+  return 0;
+}
+
+template <class R>
+int32_t transform(const char* routine, int64_t n, std::complex<R>* x, int32_t direction, const int32_t* callers,
                   int32_t (*nine_steps)(cfft_descriptor*, void*, void*, int64_t)) {
   const core::CallReport report(routine);
+  std::optional<cluster::Comm> comm = cluster::Comm::of_caller(callers);
+  if (!comm) return OZR_CFFT_NO_MPI;
   if (n < 1) return 0;
-  Transform<R> t(n, direction != 1);
+  static constexpr cfft_methods methods = {exchange<R>, on_one_rank<R>, stage1, stage2<R>, stage3<R>,
+      along_third<R, ozr_fft_forward>, along_third<R, ozr_fft_backward>, agree<R>};
+  const int32_t processes = comm->size();
+  const int64_t mine = even_cuts(n, processes, comm->rank()).count;
+  if (n % processes != 0 || n / processes % processes != 0) {
+    cfft_cluster_info cluster{processes, &*comm, Transform<R>::type, nullptr, nullptr, nullptr, mine};
+    cfft_descriptor descriptor{nullptr, 0, nullptr, nullptr, 1, 1, n, &methods, &cluster};
+    return nine_steps(&descriptor, x, x, direction);
+  }
+
+  Transform<R> t(n, direction != 1, *comm);
   const int64_t local = t.plane() * t.d3;
-  if (2 * local > INT32_MAX) return 1;  // exchanges count in 32 bits
+  if (2 * local > INT32_MAX) return OZR_CFFT_NO_MEMORY;  // exchanges count in 32 bits
   const WorkArray<std::complex<R>> work(local), buffer(local);
-  if (!t.ready || !work || !buffer) return 1;
-  static constexpr cfft_methods methods = {
-      exchange,
-      nullptr,
-      stage1,
-      stage2<R>,
-      stage3<R>,
-      [](void* plan, void* data) { ozr_fft_forward(static_cast<ozr_fft*>(plan), data, data); },
-      [](void* plan, void* data) { ozr_fft_backward(static_cast<ozr_fft*>(plan), data, data); }};
-  cfft_cluster_info cluster{1, nullptr, Transform<R>::type, buffer.data(), &t, &t, local};
-  cfft_descriptor descriptor{t.along3, Transform<R>::gap, nullptr, nullptr, t.d1, t.d2, t.d3, &methods, &cluster};
+  if (!comm->agree_on_success(t.ready && work && buffer)) return OZR_CFFT_NO_MEMORY;
+  cfft_cluster_info cluster{processes, &t, Transform<R>::type, buffer.data(), &t, &t, local};
+  cfft_descriptor descriptor{&t, Transform<R>::gap, nullptr, nullptr, t.d1, t.d2, t.d3, &methods, &cluster};
   if (const int32_t status = nine_steps(&descriptor, x, work.data(), direction)) return status;
-  std::copy_n(work.data(), n, x);
+  std::copy_n(work.data(), mine, x);
   return 0;
 }
 
 }  // namespace
 
-extern "C" int32_t ozr_cfft_ztransform(int64_t n, cdouble* x, int32_t direction) {
-  return transform("ozr_cfft_ztransform", n, x, direction, ozr_cfft_compute_1d_c2c_9step_double);
+extern "C" int32_t ozr_cfft_ztransform(int64_t n, cdouble* x, int32_t direction, const int32_t* comm) {
+  return transform("ozr_cfft_ztransform", n, x, direction, comm, ozr_cfft_compute_1d_c2c_9step_double);
 }
-extern "C" int32_t ozr_cfft_ctransform(int64_t n, cfloat* x, int32_t direction) {
-  return transform("ozr_cfft_ctransform", n, x, direction, ozr_cfft_compute_1d_c2c_9step_single);
+extern "C" int32_t ozr_cfft_ctransform(int64_t n, cfloat* x, int32_t direction, const int32_t* comm) {
+  return transform("ozr_cfft_ctransform", n, x, direction, comm, ozr_cfft_compute_1d_c2c_9step_single);
 }
