@@ -51,7 +51,9 @@ void release(int32_t comm) {
 
 void barrier(int32_t comm) { MPI_Barrier(of(comm)); }
 
-void broadcast(void* data, int32_t count, Type type, int32_t root, int32_t comm) { MPI_Bcast(data, count, of(type), root, of(comm)); }
+void broadcast(void* data, int32_t count, Type type, int32_t root, int32_t comm) {
+  MPI_Bcast(data, count, of(type), root, of(comm));
+}
 
 void reduce(const void* from, void* to, int32_t count, Type type, Reduction how, int32_t root, int32_t comm) {
   const bool receives = root == nobody || root == ask<MPI_Comm_rank>(comm);
@@ -68,13 +70,17 @@ void all_to_all(const void* from, void* to, int32_t count, Type type, int32_t co
   MPI_Alltoall(from, count, of(type), to, count, of(type), of(comm));
 }
 
-void exchange(const void* from, int32_t sent, int32_t destination, void* to, int32_t room, int32_t source, Type type, int32_t tag, int32_t comm) {
-  MPI_Sendrecv(from, sent, of(type), peer(destination), tag, to, room, of(type), peer(source), tag, of(comm), MPI_STATUS_IGNORE);
+void exchange(const void* from, int32_t sent, int32_t destination, void* to, int32_t room, int32_t source, Type type,
+              int32_t tag, int32_t comm) {
+  MPI_Sendrecv(from, sent, of(type), peer(destination), tag, to, room, of(type), peer(source), tag, of(comm),
+               MPI_STATUS_IGNORE);
 }
 
 }  // namespace
 
 const MpiModule* ozr_mpi_module() {
-  static constexpr MpiModule table = {usable, ask<MPI_Comm_rank>, ask<MPI_Comm_size>, split, release, barrier, broadcast, reduce, all_gather, all_to_all, exchange};
+  static constexpr MpiModule table = {
+      usable, ask<MPI_Comm_rank>, ask<MPI_Comm_size>, split,   release, barrier, broadcast,
+      reduce, all_gather,         all_to_all,         exchange};
   return &table;
 }

@@ -68,20 +68,27 @@ void Comm::reduce(Buffer from, Buffer to, int64_t count, int root, Reduction how
   if (size_ == 1) return copy(from, to, count);
   const bool receives = root == nobody || root == rank_;
   for (int64_t done = 0; done < count; done += longest_message)
-    module_->reduce((from + done).data, receives ? (to + done).data : nullptr, std::min(longest_message, count - done), from.type, how, root, handle_);
+    module_->reduce((from + done).data, receives ? (to + done).data : nullptr, std::min(longest_message, count - done),
+                    from.type, how, root, handle_);
 }
 
-void Comm::exchange(Buffer from, int64_t sent, int destination, Buffer to, int64_t received, int source, int tag) const {
+void Comm::exchange(Buffer from, int64_t sent, int destination, Buffer to, int64_t received, int source,
+                    int tag) const {
   if (destination == rank_ && source == rank_) return copy(from, to, sent);
   for (int64_t done = 0; done < std::max(sent, received); done += longest_message) {
-    const int64_t out = std::clamp<int64_t>(sent - done, 0, longest_message), in = std::clamp<int64_t>(received - done, 0, longest_message);
-    module_->exchange(out ? (from + done).data : nullptr, out, out ? destination : nobody, in ? (to + done).data : nullptr, in,
-                      in ? source : nobody, from.type, tag, handle_);
+    const int64_t out = std::clamp<int64_t>(sent - done, 0, longest_message),
+                  in = std::clamp<int64_t>(received - done, 0, longest_message);
+    module_->exchange(out ? (from + done).data : nullptr, out, out ? destination : nobody,
+                      in ? (to + done).data : nullptr, in, in ? source : nobody, from.type, tag, handle_);
   }
 }
 
-void Comm::send(Buffer data, int64_t count, int destination, int tag) const { exchange(data, count, destination, data, 0, nobody, tag); }
-void Comm::receive(Buffer data, int64_t count, int source, int tag) const { exchange(data, 0, nobody, data, count, source, tag); }
+void Comm::send(Buffer data, int64_t count, int destination, int tag) const {
+  exchange(data, count, destination, data, 0, nobody, tag);
+}
+void Comm::receive(Buffer data, int64_t count, int source, int tag) const {
+  exchange(data, 0, nobody, data, count, source, tag);
+}
 
 // body(destination, source), so that all pairs of ranks meet and none waits in a circle.
 template <class Body>
@@ -92,17 +99,22 @@ void Comm::for_each_shift(Body body) const {
 void Comm::all_gather(Buffer from, Buffer to, int64_t count) const {
   if (size_ > 1 && count <= longest_message && from.data != (to + rank_ * count).data)
     return module_->all_gather(from.data, to.data, count, from.type, handle_);
-  for_each_shift([&](int next, int last) { exchange(from, count, next, to + last * count, count, last, collective_tag); });
+  for_each_shift(
+      [&](int next, int last) { exchange(from, count, next, to + last * count, count, last, collective_tag); });
 }
 
 void Comm::all_to_all(Buffer from, Buffer to, int64_t count) const {
   if (size_ > 1 && count <= longest_message) return module_->all_to_all(from.data, to.data, count, from.type, handle_);
-  for_each_shift([&](int next, int last) { exchange(from + next * count, count, next, to + last * count, count, last, collective_tag); });
+  for_each_shift([&](int next, int last) {
+    exchange(from + next * count, count, next, to + last * count, count, last, collective_tag);
+  });
 }
 
-void Comm::all_to_all(Buffer from, PerRank sent, PerRank sent_starts, Buffer to, PerRank received, PerRank received_starts) const {
+void Comm::all_to_all(Buffer from, PerRank sent, PerRank sent_starts, Buffer to, PerRank received,
+                      PerRank received_starts) const {
   for_each_shift([&](int next, int last) {
-    exchange(from + sent_starts[next], sent[next], next, to + received_starts[last], received[last], last, collective_tag);
+    exchange(from + sent_starts[next], sent[next], next, to + received_starts[last], received[last], last,
+             collective_tag);
   });
 }
 

@@ -29,8 +29,12 @@ struct Buffer {
   template <class T>
   Buffer(const T* values) : data(const_cast<T*>(values)), type(type_of<T>()) {}
   Buffer(const void* values, Type of) : data(const_cast<void*>(values)), type(of) {}
-  int64_t element_bytes() const { return type == Type::complex16 ? 16 : type == Type::int32 || type == Type::real4 ? 4 : 8; }
-  Buffer operator+(int64_t count) const { return {count ? static_cast<char*>(data) + count * element_bytes() : data, type}; }
+  int64_t element_bytes() const {
+    return type == Type::complex16 ? 16 : type == Type::int32 || type == Type::real4 ? 4 : 8;
+  }
+  Buffer operator+(int64_t count) const {
+    return {count ? static_cast<char*>(data) + count * element_bytes() : data, type};
+  }
 };
 
 // A count or a start for each rank, from an array of either width.
@@ -76,7 +80,9 @@ class OZR_API Comm {
   // At the root `from` may be `to`.
   void broadcast(Buffer data, int64_t count, int root = 0) const;
   void reduce(Buffer from, Buffer to, int64_t count, int root = 0, Reduction how = Reduction::sum) const;
-  void all_reduce(Buffer from, Buffer to, int64_t count, Reduction how = Reduction::sum) const { reduce(from, to, count, nobody, how); }
+  void all_reduce(Buffer from, Buffer to, int64_t count, Reduction how = Reduction::sum) const {
+    reduce(from, to, count, nobody, how);
+  }
   template <class T>
   T all_reduce(T value, Reduction how = Reduction::sum) const {
     all_reduce(&value, &value, 1, how);
@@ -91,7 +97,8 @@ class OZR_API Comm {
   void all_to_all(Buffer from, Buffer to, int64_t count) const;
   void gather(Buffer from, int64_t count, Buffer to, PerRank counts, PerRank starts, int root = 0) const;
   void scatter(Buffer from, PerRank counts, PerRank starts, Buffer to, int64_t count, int root = 0) const;
-  void all_to_all(Buffer from, PerRank sent, PerRank sent_starts, Buffer to, PerRank received, PerRank received_starts) const;
+  void all_to_all(Buffer from, PerRank sent, PerRank sent_starts, Buffer to, PerRank received,
+                  PerRank received_starts) const;
 
   // Longer messages go in pieces. Tests lower it.
   int64_t longest_message = int64_t{1} << 26;

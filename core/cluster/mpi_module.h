@@ -23,8 +23,8 @@ struct MpiModule {
   void (*reduce)(const void* from, void* to, int32_t count, Type type, Reduction how, int32_t root, int32_t comm);
   void (*all_gather)(const void* from, void* to, int32_t count, Type type, int32_t comm);
   void (*all_to_all)(const void* from, void* to, int32_t count, Type type, int32_t comm);
-  void (*exchange)(const void* from, int32_t sent, int32_t destination, void* to, int32_t room, int32_t source, Type type,
-                   int32_t tag, int32_t comm);
+  void (*exchange)(const void* from, int32_t sent, int32_t destination, void* to, int32_t room, int32_t source,
+                   Type type, int32_t tag, int32_t comm);
 };
 
 }  // namespace ozr::cluster

@@ -20,20 +20,35 @@ Buffer of(const void* data, int64_t code) {
 }
 Comm on(int64_t comm) { return Comm::of_number(comm); }
 
-void allgather(const void* from, int64_t count, int64_t type, void* to, int64_t comm) { on(comm).all_gather(of(from, type), of(to, type), count); }
-void allreduce(const void* from, void* to, int64_t count, int64_t type, int64_t comm) { on(comm).all_reduce(of(from, type), of(to, type), count); }
-void bcast(void* data, int64_t count, int64_t type, int root, int64_t comm) { on(comm).broadcast(of(data, type), count, root); }
-void gatherv(const void* from, int64_t count, int64_t type, void* to, PerRank counts, PerRank starts, int root, int64_t comm) {
+void allgather(const void* from, int64_t count, int64_t type, void* to, int64_t comm) {
+  on(comm).all_gather(of(from, type), of(to, type), count);
+}
+void allreduce(const void* from, void* to, int64_t count, int64_t type, int64_t comm) {
+  on(comm).all_reduce(of(from, type), of(to, type), count);
+}
+void bcast(void* data, int64_t count, int64_t type, int root, int64_t comm) {
+  on(comm).broadcast(of(data, type), count, root);
+}
+void gatherv(const void* from, int64_t count, int64_t type, void* to, PerRank counts, PerRank starts, int root,
+             int64_t comm) {
   on(comm).gather(of(from, type), count, of(to, type), counts, starts, root);
 }
-void recv(void* data, int64_t count, int64_t type, int source, int tag, int64_t comm) { on(comm).receive(of(data, type), count, source, tag); }
-void reduce(const void* from, void* to, int64_t count, int64_t type, int root, int64_t comm) { on(comm).reduce(of(from, type), of(to, type), count, root); }
-void scatterv(const void* from, PerRank counts, PerRank starts, void* to, int64_t count, int64_t type, int root, int64_t comm) {
+void recv(void* data, int64_t count, int64_t type, int source, int tag, int64_t comm) {
+  on(comm).receive(of(data, type), count, source, tag);
+}
+void reduce(const void* from, void* to, int64_t count, int64_t type, int root, int64_t comm) {
+  on(comm).reduce(of(from, type), of(to, type), count, root);
+}
+void scatterv(const void* from, PerRank counts, PerRank starts, void* to, int64_t count, int64_t type, int root,
+              int64_t comm) {
   on(comm).scatter(of(from, type), counts, starts, of(to, type), count, root);
 }
-void send(const void* data, int64_t count, int64_t type, int destination, int tag, int64_t comm) { on(comm).send(of(data, type), count, destination, tag); }
+void send(const void* data, int64_t count, int64_t type, int destination, int tag, int64_t comm) {
+  on(comm).send(of(data, type), count, destination, tag);
+}
 
-#define NARROW(name, parameters, arguments) void narrow_##name parameters { name arguments; }
+#define NARROW(name, parameters, arguments) \
+  void narrow_##name parameters { name arguments; }
 OZR_MPI_BY_VALUE(NARROW, int32_t)
 
 constexpr mpi_wrapper_table table = {
@@ -44,21 +59,25 @@ constexpr mpi_wrapper_table table = {
     .comm_free = [](int64_t* comm) { OwnedComm(on(std::exchange(*comm, 0))); },
     .comm_rank = [](int64_t comm, int32_t* rank) { *rank = on(comm).rank(); },
     .comm_size = [](int64_t comm, int32_t* size) { *size = on(comm).size(); },
-    .comm_split = [](int64_t comm, int32_t colour, int32_t key, int64_t* part) { *part = on(comm).split(colour, key).give_up().number(); },
+    .comm_split = [](int64_t comm, int32_t colour, int32_t key,
+                     int64_t* part) { *part = on(comm).split(colour, key).give_up().number(); },
     .gatherv = narrow_gatherv,
     .recv = narrow_recv,
     .reduce = narrow_reduce,
     .scatterv = narrow_scatterv,
     .send = narrow_send,
-    .convert = [](const int32_t* comm) {
-      const std::optional<Comm> found = Comm::of_caller(comm);
-      return found ? found->number() : 0;
-    }};
+    .convert =
+        [](const int32_t* comm) {
+          const std::optional<Comm> found = Comm::of_caller(comm);
+          return found ? found->number() : 0;
+        }};
 
 }  // namespace by_value
 
 template <class I>
-Buffer of(const void* data, const I* type) { return {data, static_cast<Type>(*type)}; }
+Buffer of(const void* data, const I* type) {
+  return {data, static_cast<Type>(*type)};
+}
 
 template <class I, class Operation>
 void with(const int32_t* comm, I* error, Operation operation) {
@@ -74,7 +93,8 @@ using namespace ozr::cluster;
 
 const mpi_wrapper_table* ozr_serv_get_mpi_wrappers() { return &by_value::table; }
 
-#define WIDE(name, parameters, arguments) void ozr_cqbx_cqbx_mpi_##name parameters { by_value::name arguments; }
+#define WIDE(name, parameters, arguments) \
+  void ozr_cqbx_cqbx_mpi_##name parameters { by_value::name arguments; }
 OZR_MPI_BY_VALUE(WIDE, int64_t)
 
 // clang-format off

@@ -184,8 +184,14 @@ int32_t transform(const char* routine, int64_t n, std::complex<R>* x, int32_t di
   std::optional<cluster::Comm> comm = cluster::Comm::of_caller(callers);
   if (!comm) return OZR_CFFT_NO_MPI;
   if (n < 1) return 0;
-  static constexpr cfft_methods methods = {exchange<R>, on_one_rank<R>, stage1, stage2<R>, stage3<R>,
-      along_third<R, ozr_fft_forward>, along_third<R, ozr_fft_backward>, agree<R>};
+  static constexpr cfft_methods methods = {exchange<R>,
+                                           on_one_rank<R>,
+                                           stage1,
+                                           stage2<R>,
+                                           stage3<R>,
+                                           along_third<R, ozr_fft_forward>,
+                                           along_third<R, ozr_fft_backward>,
+                                           agree<R>};
   const int32_t processes = comm->size();
   const int64_t mine = even_cuts(n, processes, comm->rank()).count;
   if (n % processes != 0 || n / processes % processes != 0) {

@@ -55,7 +55,8 @@ TEST(Comm, MovesPiecesBetweenRanks) {
     comm.gather(mine.data(), 2 * rank, back.data(), counts.data(), starts.data(), root);
     EXPECT_TRUE(rank != root || back == whole);
     back.assign(whole.size(), 0);
-    comm.all_to_all(mine.data(), Numbers(size, 2 * rank).data(), Numbers(size).data(), back.data(), counts.data(), starts.data());
+    comm.all_to_all(mine.data(), Numbers(size, 2 * rank).data(), Numbers(size).data(), back.data(), counts.data(),
+                    starts.data());
     EXPECT_EQ(back, whole);
   });
 }
@@ -83,7 +84,8 @@ TEST(Wrappers, ReachTheSameRanksInAllForms) {
     table.gatherv(&value, 1, cqbx_mpi_real8, gathered.data(), ones.data(), starts.data(), cqbx_mpi_real8, 0, reversed);
     const int64_t one = 1, real8 = 4, last = size - 1;
     int64_t wide_error;
-    ozr_qbx_cquorbex_mpi_scatterv(gathered.data(), ones.data(), starts.data(), &real8, &value, &one, &real8, &last, callers, &wide_error);
+    ozr_qbx_cquorbex_mpi_scatterv(gathered.data(), ones.data(), starts.data(), &real8, &value, &one, &real8, &last,
+                                  callers, &wide_error);
     EXPECT_EQ(value, own_rank);
 
     if (rank == 1) table.send(&value, 1, cqbx_mpi_real8, 0, 77, reversed);
