@@ -1,11 +1,10 @@
 // Aligned memory. Each block carries a small record in front of it, so that it can be freed, resized and reused.
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <cstdlib>
 #include <cstring>
 #include <limits>
-#include <mutex>
-#include <utility>
 
 #include "common/switches.h"
 #include "core/service/service.h"
@@ -42,51 +41,78 @@ void* take_from_system(size_t bytes, size_t alignment) {
 }
 
 // Freed work buffers that wait for the next call: fresh pages cost more than the work of many small products.
+// Each thread has a shelf of its own, so that a buffer comes back to the core that has it in its cache.
 class Shelf {
  public:
-  static constexpr size_t smallest = size_t{64} << 10, capacity = size_t{256} << 20;
+  static constexpr size_t smallest = size_t{64} << 10, capacity = size_t{256} << 20;  // of all shelves together
+
+  // Null once the thread is ending: later destructors may still take and free blocks.
+  static Shelf* of_this_thread() {
+    if (closed_) return nullptr;
+    thread_local Shelf shelf;
+    return &shelf;
+  }
+
+  ~Shelf() {
+    closed_ = true;
+    while (count_ > 0) drop_oldest();
+  }
 
   void* take(size_t bytes, size_t alignment) {
-    std::lock_guard guard(mutex_);
-    void** best = nullptr;
-    for (void*& block : blocks_) {
-      if (!block) continue;
-      const Record& r = record_of(block);
-      const bool fits = r.bytes >= bytes && r.bytes / 2 <= bytes && reinterpret_cast<uintptr_t>(block) % alignment == 0;
-      if (fits && (!best || r.bytes < record_of(*best).bytes)) best = &block;
+    int best = -1;
+    for (int i = count_ - 1; i >= 0; --i) {
+      const size_t size = size_at(i);
+      const bool fits = size >= bytes && size / 2 <= bytes && reinterpret_cast<uintptr_t>(blocks_[i]) % alignment == 0;
+      if (fits && (best < 0 || size < size_at(best))) best = i;
     }
-    if (!best) return nullptr;
-    held_ -= record_of(*best).bytes;
-    return std::exchange(*best, nullptr);
+    return best < 0 ? nullptr : remove(best);
   }
 
   bool keep(void* block) {
     const size_t bytes = record_of(block).bytes;
-    std::lock_guard guard(mutex_);
-    if (bytes < smallest || bytes > capacity - held_) return false;
-    auto free_place = std::find(blocks_.begin(), blocks_.end(), nullptr);
-    if (free_place == blocks_.end()) return false;
-    *free_place = block;
-    held_ += bytes;
+    if (bytes > capacity) return false;
+    if (count_ == places) drop_oldest();
+    while (!reserve(bytes)) {
+      if (count_ == 0) return false;
+      drop_oldest();
+    }
+    blocks_[count_++] = block;
     return true;
   }
 
  private:
-  std::mutex mutex_;
-  std::array<void*, 64> blocks_{};
-  size_t held_ = 0;
+  static constexpr int places = 32;
+
+  static bool reserve(size_t bytes) {
+    if (held_.fetch_add(bytes, std::memory_order_relaxed) + bytes <= capacity) return true;
+    held_.fetch_sub(bytes, std::memory_order_relaxed);
+    return false;
+  }
+  size_t size_at(int i) const { return record_of(blocks_[i]).bytes; }
+  void* remove(int i) {
+    void* const block = blocks_[i];
+    held_.fetch_sub(size_at(i), std::memory_order_relaxed);
+    std::copy(blocks_.begin() + i + 1, blocks_.begin() + count_, blocks_.begin() + i);
+    --count_;
+    return block;
+  }
+  void drop_oldest() { std::free(record_of(remove(0)).base); }
+
+  static inline std::atomic<size_t> held_{0};
+  static inline thread_local bool closed_ = false;
+  std::array<void*, places> blocks_{};  // oldest first
+  int count_ = 0;
 };
 
-// Never destroyed: threads may still free blocks while the process ends.
-Shelf& shelf() {
-  static Shelf* const one = new Shelf;
-  return *one;
+Shelf* shelf_for(size_t bytes, bool reuse) {
+  return reuse && bytes >= Shelf::smallest ? Shelf::of_this_thread() : nullptr;
 }
 
 void* take(size_t bytes, size_t alignment, bool reuse) {
   if (allocation_must_fail()) return nullptr;
   alignment = std::max<size_t>(alignment, 64);
-  void* block = reuse && bytes >= Shelf::smallest ? shelf().take(bytes, alignment) : nullptr;
+  Shelf* const shelf = shelf_for(bytes, reuse);
+  void* block = shelf ? shelf->take(bytes, alignment) : nullptr;
   if (!block) block = take_from_system(bytes, alignment);
   if (block) ozr_core_switches()->live_blocks.fetch_add(1, std::memory_order_relaxed);
   return block;
@@ -95,7 +121,8 @@ void* take(size_t bytes, size_t alignment, bool reuse) {
 void give_back(void* block, bool reuse) {
   if (!block) return;
   ozr_core_switches()->live_blocks.fetch_sub(1, std::memory_order_relaxed);
-  if (!reuse || !shelf().keep(block)) std::free(record_of(block).base);
+  Shelf* const shelf = shelf_for(record_of(block).bytes, reuse);
+  if (!shelf || !shelf->keep(block)) std::free(record_of(block).base);
 }
 
 }  // namespace

@@ -1,0 +1,45 @@
+// Freed work buffers wait for the thread that used them, within one limit for all threads.
+#include <gtest/gtest.h>
+#include <malloc.h>
+
+#include <thread>
+
+#include "common/memory.h"
+
+namespace ozr::test {
+namespace {
+
+constexpr size_t megabyte = size_t{1} << 20;
+
+void* use_buffer(size_t bytes) {
+  void* const block = ozr_serv_allocate(bytes, 64);
+  ozr_serv_deallocate(block);
+  return block;
+}
+
+TEST(Shelf, ABufferComesBackToItsOwnThreadOnly) {
+  void* const mine = use_buffer(megabyte);
+  std::thread([&] { EXPECT_NE(use_buffer(megabyte), mine); }).join();
+  EXPECT_EQ(use_buffer(megabyte), mine);
+}
+
+TEST(Shelf, ThreadsShareOneLimitAndLeaveNothingBehind) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "the sanitizer's allocator keeps no such statistics";
+#endif
+  constexpr size_t large = 150 * megabyte;  // two are above the limit
+  const size_t before = mallinfo2().hblkhd;
+  const auto held = [&] { return (mallinfo2().hblkhd + large / 2 - before) / large; };
+  std::thread([&] {
+    use_buffer(large);
+    EXPECT_EQ(held(), 1u);
+    std::thread([&] {
+      use_buffer(large);
+      EXPECT_EQ(held(), 1u);
+    }).join();
+  }).join();
+  EXPECT_EQ(held(), 0u);
+}
+
+}  // namespace
+}  // namespace ozr::test
