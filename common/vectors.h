@@ -24,6 +24,7 @@
 #include <atomic>
 #include <cstdint>
 #include <type_traits>
+#include <utility>
 
 #include "ozr/types.h"
 
@@ -56,6 +57,29 @@ using Vector = typename Types<R, bytes>::Aligned;
 // What a comparison of such vectors gives, and what __builtin_shuffle takes.
 template <class R, int bytes>
 using Indices = Vector<std::conditional_t<sizeof(R) == 8, int64_t, int32_t>, bytes>;
+
+// Lane l of the result is lane pick(l) of a and b laid end to end; `pick` is a lambda without captures.
+template <class V, class Pick>
+[[gnu::always_inline]] inline V shuffle(const V& a, const V& b, Pick) {
+  return [&]<int... l>(std::integer_sequence<int, l...>) {
+    return __builtin_shufflevector(a, b, std::integral_constant<int, Pick{}(l)>::value...);
+  }
+  (std::make_integer_sequence<int, sizeof a / sizeof a[0]>{});
+}
+
+// Transposes a square, a vector each row, by exchanging ever larger blocks.
+template <int block = 1, class V, int lanes>
+[[gnu::always_inline]] inline void transpose(V (&rows)[lanes]) {
+  static_assert(lanes == sizeof(V) / sizeof rows[0][0]);
+#pragma GCC unroll 16
+  for (int i = 0; i < lanes; ++i) {
+    if (i & block) continue;
+    const V a = rows[i], b = rows[i + block];
+    rows[i] = shuffle(a, b, [](int l) { return l & block ? lanes + l - block : l; });
+    rows[i + block] = shuffle(a, b, [](int l) { return l & block ? lanes + l : l + block; });
+  }
+  if constexpr (2 * block < lanes) transpose<2 * block>(rows);
+}
 
 template <class Body>
 [[gnu::target("avx512f,avx512vl,avx512bw,avx512dq,fma,bmi,bmi2"), gnu::flatten]] auto run_avx512(Body& body) {

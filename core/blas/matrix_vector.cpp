@@ -5,6 +5,7 @@
 
 #include "common/builds.h"
 #include "common/splits.h"
+#include "common/vectors.h"
 #include "core/blas/kernels.h"
 #include "core/common/published.h"
 
@@ -14,14 +15,13 @@ extern "C" void xerbla_(const char* routine, const int64_t* argument, size_t len
 
 namespace {
 
+using ozr::vector_at;
+using ozr::with_vectors;
 using ozr::core::call_published;
+using ozr::simd::Vector;
 
 // The innermost loops see reals only. A complex matrix has twice as many, and two sets of factors or vectors: with the
 // real and with the imaginary parts, or with the parts as they are and exchanged.
-template <class R>
-using Lanes [[gnu::vector_size(64), gnu::aligned(alignof(R)), gnu::may_alias]] = R;
-template <class R>
-constexpr int64_t lanes = 64 / sizeof(R);
 template <class T>
 constexpr int sets = ozr::is_complex<T> ? 2 : 1;
 template <class T>
@@ -29,18 +29,22 @@ constexpr int wide = 8 / sets<T>;  // columns at once
 constexpr int64_t block = 1024;    // reals of a column at once
 
 // sums[s] += A * factors[s], for `width` columns.
-template <int width, int sets, class R>
-OZR_HOT void add_columns(int64_t reals, const R* a, int64_t ld, const R (*factors)[width], R (*sums)[block]) {
+template <int bytes, int width, int sets, class R>
+void add_columns(int64_t reals, const R* a, int64_t ld, const R (*factors)[width], R (*sums)[block]) {
+  constexpr int64_t lanes = bytes / sizeof(R);
+  R f[sets][width];  // a copy, which no store can change
+  for (int s = 0; s < sets; ++s)
+    for (int c = 0; c < width; ++c) f[s][c] = factors[s][c];
   int64_t i = 0;
-  for (; i + lanes<R> <= reals; i += lanes<R>) {
-    Lanes<R> sum[sets];
-    for (int s = 0; s < sets; ++s) sum[s] = *reinterpret_cast<const Lanes<R>*>(sums[s] + i);
+  for (; i + lanes <= reals; i += lanes) {
+    Vector<R, bytes> sum[sets];
+    for (int s = 0; s < sets; ++s) sum[s] = vector_at<bytes>(sums[s] + i);
     for (int c = 0; c < width; ++c) {
-      const Lanes<R> ac = *reinterpret_cast<const Lanes<R>*>(a + i + c * ld);
+      const Vector<R, bytes> ac = vector_at<bytes>(a + i + c * ld);
       __builtin_prefetch(a + i + (c + width) * ld);  // the next columns begin somewhere else
-      for (int s = 0; s < sets; ++s) sum[s] += ac * factors[s][c];
+      for (int s = 0; s < sets; ++s) sum[s] += ac * f[s][c];
     }
-    for (int s = 0; s < sets; ++s) *reinterpret_cast<Lanes<R>*>(sums[s] + i) = sum[s];
+    for (int s = 0; s < sets; ++s) vector_at<bytes>(sums[s] + i) = sum[s];
   }
   for (; i < reals; ++i)
     for (int s = 0; s < sets; ++s)
@@ -48,19 +52,20 @@ OZR_HOT void add_columns(int64_t reals, const R* a, int64_t ld, const R (*factor
 }
 
 // products[s][c] = column c times x[s], the elements with even and with odd places apart.
-template <int width, int sets, class R>
-OZR_HOT void multiply_columns(int64_t reals, const R* a, int64_t ld, const R (*x)[block], R (*products)[width][2]) {
-  Lanes<R> sum[sets][width] = {};
+template <int bytes, int width, int sets, class R>
+void multiply_columns(int64_t reals, const R* a, int64_t ld, const R (*x)[block], R (*products)[width][2]) {
+  constexpr int64_t lanes = bytes / sizeof(R);
+  Vector<R, bytes> sum[sets][width] = {};
   int64_t i = 0;
-  for (; i + lanes<R> <= reals; i += lanes<R>)
+  for (; i + lanes <= reals; i += lanes)
     for (int c = 0; c < width; ++c) {
-      const Lanes<R> ac = *reinterpret_cast<const Lanes<R>*>(a + i + c * ld);
-      for (int s = 0; s < sets; ++s) sum[s][c] += ac * *reinterpret_cast<const Lanes<R>*>(x[s] + i);
+      const Vector<R, bytes> ac = vector_at<bytes>(a + i + c * ld);
+      for (int s = 0; s < sets; ++s) sum[s][c] += ac * vector_at<bytes>(x[s] + i);
     }
   for (int s = 0; s < sets; ++s)
     for (int c = 0; c < width; ++c) {
       R part[2] = {};
-      for (int64_t l = 0; l < lanes<R>; ++l) part[l % 2] += sum[s][c][l];
+      for (int64_t l = 0; l < lanes; ++l) part[l % 2] += sum[s][c][l];
       for (int64_t r = i; r < reals; ++r) part[r % 2] += a[r + c * ld] * x[s][r];
       std::copy_n(part, 2, products[s][c]);
     }
@@ -84,7 +89,7 @@ struct Product {
 
   // y := beta * y + alpha * A * x
   void plain(T beta) const {
-    R sums[sets<T>][block];
+    alignas(ozr::widest_vector) R sums[sets<T>][block];
     for (int64_t i = 0; i < m; i += rows_at_once) {
       const int64_t rows = std::min(rows_at_once, m - i);
       for (auto& set : sums) std::fill_n(set, rows * parts, R(0));
@@ -109,12 +114,13 @@ struct Product {
       factors[0][c] = std::real(factor);
       if constexpr (ozr::is_complex<T>) factors[1][c] = std::imag(factor);
     }
-    add_columns<width, sets<T>>(rows * parts, reals(i, j), lda * parts, factors, sums);
+    with_vectors(
+        [&]<int bytes> { add_columns<bytes, width, sets<T>>(rows * parts, reals(i, j), lda * parts, factors, sums); });
   }
 
   // y += alpha * A' * x, or with the conjugate of A
   void transposed(bool conjugated) const {
-    R vector[sets<T>][block];
+    alignas(ozr::widest_vector) R vector[sets<T>][block];
     for (int64_t i = 0; i < m; i += rows_at_once) {
       const int64_t rows = std::min(rows_at_once, m - i);
       for (int64_t r = 0; r < rows; ++r) {
@@ -134,7 +140,9 @@ struct Product {
   template <int width>
   void multiply(int64_t i, int64_t j, int64_t rows, const R (*vector)[block], bool conjugated) const {
     R products[sets<T>][width][2];
-    multiply_columns<width, sets<T>>(rows * parts, reals(i, j), lda * parts, vector, products);
+    with_vectors([&]<int bytes> {
+      multiply_columns<bytes, width, sets<T>>(rows * parts, reals(i, j), lda * parts, vector, products);
+    });
     for (int c = 0; c < width; ++c) {
       const auto& [even, odd] = products[0][c];
       T product;

@@ -4,21 +4,15 @@
 
 #include <algorithm>
 
+#include "common/vectors.h"
 #include "core/blas/engine/engine.h"
 #include "core/blas/kernels.h"
 
 namespace ozr::core {
 namespace {
 
-template <class R>
-struct Vector {
-  typedef R type __attribute__((vector_size(64)));
-  typedef R anywhere __attribute__((vector_size(64), aligned(sizeof(R)), may_alias));
-};
 template <class T>
 constexpr int parts = sizeof(T) / sizeof(real_t<T>);
-template <class T>
-constexpr int lanes = 64 / sizeof(real_t<T>);
 
 template <class T>
 struct Operand {  // element (i, l) of op(X)
@@ -30,11 +24,10 @@ struct Operand {  // element (i, l) of op(X)
 // to := value + beta*to for `count` numbers, in pieces of half the size each.
 template <int size, class R>
 [[gnu::always_inline]] inline void write(int64_t count, const R* value, R beta, R* to) {
-  typedef R Piece __attribute__((vector_size(size * sizeof(R)), aligned(sizeof(R)), may_alias));
+  constexpr int bytes = size * sizeof(R);
   if (count >= size) {
-    const Piece& from = *reinterpret_cast<const Piece*>(value);
-    Piece& target = *reinterpret_cast<Piece*>(to);
-    target = beta == 0 ? from : from + beta * target;
+    const simd::Vector<R, bytes> from = vector_at<bytes>(value);
+    vector_at<bytes>(to) = beta == 0 ? from : from + beta * vector_at<bytes>(to);
     count -= size, value += size, to += size;
   }
   if constexpr (size > 1) {
@@ -43,12 +36,13 @@ template <int size, class R>
 }
 
 // Columns j .. j+columns-1 of C; those beyond n repeat the last one.
-template <int columns, class T>
+template <int bytes, int columns, class T>
 [[gnu::always_inline]] inline void multiply_columns(int64_t rows, int64_t k, const real_t<T>* strip,
                                                     const Operand<T>& b, int64_t j, int64_t n, T beta, T* c,
                                                     int64_t ldc) {
   using R = real_t<T>;
-  using V = typename Vector<R>::type;
+  using V = simd::Vector<R, bytes>;
+  constexpr int lanes = bytes / sizeof(R);
   V sum[columns][parts<T>] = {};
   const T* column[columns];
   for (int s = 0; s < columns; ++s) column[s] = b.data + std::min(j + s, n - 1) * b.column_step;
@@ -67,50 +61,54 @@ template <int columns, class T>
     }
   for (int s = 0; s < columns && j + s < n; ++s) {
     T* const to = c + (j + s) * ldc;
-    alignas(64) R value[parts<T> * lanes<T>];
+    alignas(bytes) R value[parts<T> * lanes];
     if constexpr (is_complex<T>)
-      for (int i = 0; i < lanes<T>; ++i) value[2 * i] = sum[s][0][i], value[2 * i + 1] = sum[s][1][i];
+      for (int i = 0; i < lanes; ++i) value[2 * i] = sum[s][0][i], value[2 * i + 1] = sum[s][1][i];
     else *reinterpret_cast<V*>(value) = sum[s][0];
     if (beta == T(0) || beta == T(1) || !is_complex<T>)
-      write<parts<T> * lanes<T>>(rows * parts<T>, value, std::real(beta), reinterpret_cast<R*>(to));
+      for (int p = 0; p < parts<T>; ++p)
+        write<lanes>(std::min<int64_t>(rows * parts<T> - p * lanes, lanes), value + p * lanes, std::real(beta),
+                     reinterpret_cast<R*>(to) + p * lanes);
     else
       for (int64_t i = 0; i < rows; ++i) to[i] = reinterpret_cast<const T*>(value)[i] + beta * to[i];
   }
 }
 
-template <class T>
-OZR_HOT void multiply_small(int64_t m, int64_t n, int64_t k, T alpha, Operand<T> a, Operand<T> b, T beta, T* c,
-                            int64_t ldc, real_t<T>* strip) {
-  for (int64_t first = 0; first < m; first += lanes<T>) {
-    const int64_t rows = std::min<int64_t>(lanes<T>, m - first);
+template <int bytes, class T>
+void multiply_small(int64_t m, int64_t n, int64_t k, T alpha, Operand<T> a, Operand<T> b, T beta, T* c, int64_t ldc) {
+  constexpr int lanes = bytes / sizeof(real_t<T>);
+  alignas(bytes) real_t<T> strip[deepest_small_multiply * lanes * parts<T>];
+  for (int64_t first = 0; first < m; first += lanes) {
+    const int64_t rows = std::min<int64_t>(lanes, m - first);
     for (int64_t l = 0; l < k; ++l) {
       const T* from = a.data + first * a.row_step + l * a.column_step;
-      real_t<T>* const to = strip + l * lanes<T> * parts<T>;
+      real_t<T>* const to = strip + l * lanes * parts<T>;
       for (int64_t i = 0; i < rows; ++i) {
         const T value = alpha * (a.conjugated ? conjugate(from[i * a.row_step]) : from[i * a.row_step]);
         to[i] = std::real(value);
-        if constexpr (is_complex<T>) to[lanes<T> + i] = std::imag(value);
+        if constexpr (is_complex<T>) to[lanes + i] = std::imag(value);
       }
     }
     int64_t j = 0;
-    for (; n - j > 4; j += 8 / parts<T>) multiply_columns<8 / parts<T>>(rows, k, strip, b, j, n, beta, c + first, ldc);
-    for (; j < n; j += 4 / parts<T>) multiply_columns<4 / parts<T>>(rows, k, strip, b, j, n, beta, c + first, ldc);
+    for (; n - j > 4; j += 8 / parts<T>)
+      multiply_columns<bytes, 8 / parts<T>>(rows, k, strip, b, j, n, beta, c + first, ldc);
+    for (; j < n; j += 4 / parts<T>)
+      multiply_columns<bytes, 4 / parts<T>>(rows, k, strip, b, j, n, beta, c + first, ldc);
   }
 }
 
 template <class T>
 void gemm(ozr_letter transa, ozr_letter transb, ozr_in m, ozr_in n, ozr_in k, const T* alpha, const T* a, ozr_in lda,
           const T* b, ozr_in ldb, const T* beta, T* c, ozr_in ldc) {
-  constexpr int64_t deepest = deepest_small_multiply;
-  if (*k > deepest || !blas::gemm_arguments_are_sound(transa, transb, *m, *n, *k, *lda, *ldb, *ldc))
+  if (*k > deepest_small_multiply || !blas::gemm_arguments_are_sound(transa, transb, *m, *n, *k, *lda, *ldb, *ldc))
     return kernel::gemm(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
   const auto operand = [](ozr_letter trans, const T* x, int64_t ld) {
     const int32_t code = blas::option_code(trans, "NTC", 0);
     return Operand<T>{x, code ? ld : 1, code ? 1 : ld, code == 2};
   };
-  alignas(64) real_t<T> strip[deepest * lanes<T> * parts<T>];
-  multiply_small(*m, *n, *alpha == T(0) ? 0 : *k, *alpha, operand(transa, a, *lda), operand(transb, b, *ldb), *beta, c,
-                 *ldc, strip);
+  const Operand<T> left = operand(transa, a, *lda), right = operand(transb, b, *ldb);
+  with_vectors(
+      [&]<int bytes> { multiply_small<bytes>(*m, *n, *alpha == T(0) ? 0 : *k, *alpha, left, right, *beta, c, *ldc); });
 }
 
 }  // namespace

@@ -2,8 +2,10 @@
 #pragma once
 
 #include <algorithm>
+#include <cstdlib>
 
 #include "common/builds.h"
+#include "common/vectors.h"
 
 namespace ozr::core {
 
@@ -20,57 +22,94 @@ struct SmallSystem {
   int64_t unknown_step, side_step;
 };
 
-template <class R>
-inline constexpr int64_t lanes = 256 / sizeof(R);  // four of the widest vectors
+// Right-hand sides that are solved together: line i holds unknown i of them all.
+template <class R, int bytes>
+struct SideGroup {
+  using Vector = simd::Vector<R, bytes>;
+  static constexpr int lanes = bytes / sizeof(R), vectors = vector_registers<bytes> == 32 ? 4 : 3;
+  static constexpr int64_t sides = vectors * lanes;
 
-// `factors` holds the coefficients by rows, with reciprocals on the diagonal; n is a multiple of 4.
-template <class R>
-OZR_HOT void solve_lines(int64_t n, const R* factors, R* lines) {
-  typedef R Vector __attribute__((vector_size(64)));
-  auto* const x = reinterpret_cast<Vector*>(lines);
-  for (int64_t i = 0; i < n; i += 4) {
-    const R* const f = factors + i * most_unknowns;
-    Vector s[4][4];
-    for (int r = 0; r < 4; ++r)
-      for (int q = 0; q < 4; ++q) s[r][q] = x[(i + r) * 4 + q];
-    for (int64_t k = 0; k < i; ++k)
+  alignas(bytes) R lines[most_unknowns][sides];
+
+  // `factors` holds the coefficients by rows, with reciprocals on the diagonal; n is a multiple of 4.
+  void solve(int64_t n, const R* factors) {
+    for (int64_t i = 0; i < n; i += 4) {
+      const R* const f = factors + i * most_unknowns;
+      Vector s[4][vectors];
       for (int r = 0; r < 4; ++r)
-        for (int q = 0; q < 4; ++q) s[r][q] -= f[r * most_unknowns + k] * x[k * 4 + q];
-    for (int r = 0; r < 4; ++r)
-      for (int q = 0; q < 4; ++q) {
-        for (int p = 0; p < r; ++p) s[r][q] -= f[r * most_unknowns + i + p] * s[p][q];
-        x[(i + r) * 4 + q] = s[r][q] *= f[r * most_unknowns + i + r];
-      }
+        for (int q = 0; q < vectors; ++q) s[r][q] = at(i + r, q);
+      for (int64_t k = 0; k < i; ++k)
+        for (int r = 0; r < 4; ++r)
+          for (int q = 0; q < vectors; ++q) s[r][q] -= f[r * most_unknowns + k] * at(k, q);
+#pragma GCC unroll 4
+      for (int r = 0; r < 4; ++r)
+#pragma GCC unroll 4
+        for (int q = 0; q < vectors; ++q) {
+          for (int p = 0; p < r; ++p) s[r][q] -= f[r * most_unknowns + i + p] * s[p][q];
+          vector_at<bytes>(lines[i + r] + q * lanes) = s[r][q] *= f[r * most_unknowns + i + r];
+        }
+    }
   }
-}
 
-// Visits values and their places in the lines, along the memory of the values.
-template <class R, class Body>
-void for_all(const SmallSystem<R>& s, int64_t first, int64_t count, R* lines, Body&& body) {
-  R* const values = s.values + first * s.side_step;
-  if (s.side_step == 1)
-    for (int64_t i = 0; i < s.unknowns; ++i)
-      for (int64_t l = 0; l < count; ++l) body(lines[i * lanes<R> + l], values[i * s.unknown_step + l]);
-  else
-    for (int64_t l = 0; l < count; ++l)
+  // lines := alpha * values, or values := lines, for `count` right-hand sides from `first` on.
+  template <bool fetch>
+  void move(const SmallSystem<R> s, int64_t first, int64_t count, R alpha) {
+    R* const values = s.values + first * s.side_step;
+    const auto one = [&](int64_t i, int64_t l, R& value) {
+      if constexpr (fetch) lines[i][l] = alpha * value;
+      else value = lines[i][l];
+    };
+    if (s.side_step == 1) {
       for (int64_t i = 0; i < s.unknowns; ++i)
-        body(lines[i * lanes<R> + l], values[i * s.unknown_step + l * s.side_step]);
-}
+        for (int64_t l = 0; l < count; ++l) one(i, l, values[i * s.unknown_step + l]);
+      return;
+    }
+    const int64_t whole = std::abs(s.unknown_step) == 1 ? s.unknowns / lanes * lanes : 0;
+    for (int64_t l = 0; l + lanes <= count; l += lanes)
+      for (int64_t i = 0; i < whole; i += lanes) {
+        const int64_t lowest = s.unknown_step > 0 ? i : i + lanes - 1;  // in memory
+        R *const value = values + lowest * s.unknown_step + l * s.side_step, *const line = lines[lowest] + l;
+        if constexpr (fetch) copy_square(value, s.side_step, line, s.unknown_step * sides, alpha);
+        else copy_square(line, s.unknown_step * sides, value, s.side_step, R(1));
+      }
+    for (int64_t l = 0; l < count; ++l)
+      for (int64_t i = l < count / lanes * lanes ? whole : 0; i < s.unknowns; ++i)
+        one(i, l, values[i * s.unknown_step + l * s.side_step]);
+  }
+
+ private:
+  Vector at(int64_t i, int q) const { return vector_at<bytes>(lines[i] + q * lanes); }
+
+  static void copy_square(const R* from, int64_t from_step, R* to, int64_t to_step, R factor) {  // transposed
+    Vector square[lanes];
+#pragma GCC unroll 16
+    for (int r = 0; r < lanes; ++r) square[r] = factor * vector_at<bytes>(from + r * from_step);
+    simd::transpose(square);
+#pragma GCC unroll 16
+    for (int r = 0; r < lanes; ++r) vector_at<bytes>(to + r * to_step) = square[r];
+  }
+};
 
 template <class R>
 void solve_small(const SmallSystem<R>& s, R alpha) {
-  alignas(64) R factors[most_unknowns * most_unknowns] = {}, lines[most_unknowns * lanes<R>] = {};
+  const int64_t n = (s.unknowns + 3) / 4 * 4;
+  alignas(widest_vector) R factors[most_unknowns * most_unknowns];
   for (int64_t i = 0; i < s.unknowns; ++i) {
     const R* const row = s.triangle + i * s.row_step;
     for (int64_t k = 0; k < i; ++k) factors[i * most_unknowns + k] = row[k * s.column_step];
     factors[i * most_unknowns + i] = s.unit ? R(1) : R(1) / row[i * s.column_step];
   }
-  for (int64_t first = 0; first < s.sides; first += lanes<R>) {
-    const int64_t count = std::min(lanes<R>, s.sides - first);
-    for_all(s, first, count, lines, [&](R& line, R& value) { line = alpha * value; });
-    solve_lines((s.unknowns + 3) / 4 * 4, factors, lines);
-    for_all(s, first, count, lines, [&](R& line, R& value) { value = line; });
-  }
+  std::fill(factors + s.unknowns * most_unknowns, factors + n * most_unknowns, R(0));
+  with_vectors([&]<int bytes> {
+    SideGroup<R, bytes> group;
+    for (int64_t i = 0; i < n; ++i) std::fill_n(group.lines[i], group.sides, R(0));
+    for (int64_t first = 0; first < s.sides; first += group.sides) {
+      const int64_t count = std::min(group.sides, s.sides - first);
+      group.template move<true>(s, first, count, alpha);
+      group.solve(n, factors);
+      group.template move<false>(s, first, count, alpha);
+    }
+  });
 }
 
 }  // namespace ozr::core

@@ -5,46 +5,39 @@
 #include <complex>
 #include <cstdint>
 
-namespace ozr::fft {
+#include "common/vectors.h"
 
-template <class R>
-struct VectorOf {
-  typedef R type __attribute__((vector_size(64)));
-};
-template <class R>
-using Vec = typename VectorOf<R>::type;
-template <class R>
-inline constexpr int lanes = 64 / sizeof(R);  // lines side by side
+namespace ozr::fft {
 
 // Inlined by force: a vector argument must not cross a call between code for different processors.
 #define OZR_INLINE inline __attribute__((always_inline))
 
-template <class R>
+template <class R, int bytes>
 struct Pair {
-  Vec<R> re, im;
+  simd::Vector<R, bytes> re, im;
 };
-template <class R>
-OZR_INLINE Pair<R> operator+(const Pair<R>& a, const Pair<R>& b) {
+template <class R, int bytes>
+OZR_INLINE Pair<R, bytes> operator+(const Pair<R, bytes>& a, const Pair<R, bytes>& b) {
   return {a.re + b.re, a.im + b.im};
 }
-template <class R>
-OZR_INLINE Pair<R> operator-(const Pair<R>& a, const Pair<R>& b) {
+template <class R, int bytes>
+OZR_INLINE Pair<R, bytes> operator-(const Pair<R, bytes>& a, const Pair<R, bytes>& b) {
   return {a.re - b.re, a.im - b.im};
 }
-template <class R>
-OZR_INLINE Pair<R> operator*(const Pair<R>& a, R s) {
+template <class R, int bytes>
+OZR_INLINE Pair<R, bytes> operator*(const Pair<R, bytes>& a, R s) {
   return {a.re * s, a.im * s};
 }
-template <class R>
-OZR_INLINE Pair<R> minus_i(const Pair<R>& a) {
+template <class R, int bytes>
+OZR_INLINE Pair<R, bytes> minus_i(const Pair<R, bytes>& a) {
   return {a.im, -a.re};
 }
-template <class R>
-OZR_INLINE Pair<R> operator*(const Pair<R>& a, std::complex<R> w) {
+template <class R, int bytes>
+OZR_INLINE Pair<R, bytes> operator*(const Pair<R, bytes>& a, std::complex<R> w) {
   return {a.re * w.real() - a.im * w.imag(), a.re * w.imag() + a.im * w.real()};
 }
-template <class R>
-OZR_INLINE Pair<R> operator*(const Pair<R>& a, const Pair<R>& w) {
+template <class R, int bytes>
+OZR_INLINE Pair<R, bytes> operator*(const Pair<R, bytes>& a, const Pair<R, bytes>& w) {
   return {a.re * w.re - a.im * w.im, a.re * w.im + a.im * w.re};
 }
 
@@ -62,29 +55,29 @@ struct OddRoots {  // cos and sin of 2 pi k / N
 };
 
 // a[k] := sum of a[j] exp(-2 pi i j k / N).
-template <int N, class R>
-OZR_INLINE void butterfly(Pair<R>* a) {
+template <int N, class R, int bytes>
+OZR_INLINE void butterfly(Pair<R, bytes>* a) {
   if constexpr (N == 2) {
-    const Pair<R> t = a[0] - a[1];
+    const Pair<R, bytes> t = a[0] - a[1];
     a[0] = a[0] + a[1];
     a[1] = t;
   } else if constexpr (N == 4) {
-    const Pair<R> s = a[0] + a[2], d = a[0] - a[2], t = a[1] + a[3], e = minus_i(a[1] - a[3]);
+    const Pair<R, bytes> s = a[0] + a[2], d = a[0] - a[2], t = a[1] + a[3], e = minus_i(a[1] - a[3]);
     a[0] = s + t, a[1] = d + e, a[2] = s - t, a[3] = d - e;
   } else if constexpr (N == 8) {
     constexpr R h = R(0.70710678118654752440);
-    Pair<R> even[4] = {a[0], a[2], a[4], a[6]}, odd[4] = {a[1], a[3], a[5], a[7]};
+    Pair<R, bytes> even[4] = {a[0], a[2], a[4], a[6]}, odd[4] = {a[1], a[3], a[5], a[7]};
     butterfly<4>(even);
     butterfly<4>(odd);
-    odd[1] = Pair<R>{odd[1].re + odd[1].im, odd[1].im - odd[1].re} * h;
+    odd[1] = Pair<R, bytes>{odd[1].re + odd[1].im, odd[1].im - odd[1].re} * h;
     odd[2] = minus_i(odd[2]);
-    odd[3] = Pair<R>{odd[3].im - odd[3].re, -odd[3].re - odd[3].im} * h;
+    odd[3] = Pair<R, bytes>{odd[3].im - odd[3].re, -odd[3].re - odd[3].im} * h;
     for (int k = 0; k < 4; ++k) a[k] = even[k] + odd[k], a[k + 4] = even[k] - odd[k];
   } else {
     static_assert(N % 2 == 1);
     constexpr OddRoots<N> root;
     constexpr int half = N / 2;
-    Pair<R> sum[half], difference[half], first = a[0];
+    Pair<R, bytes> sum[half], difference[half], first = a[0];
 #pragma GCC unroll 8
     for (int j = 0; j < half; ++j) {
       sum[j] = a[j + 1] + a[N - 1 - j];
@@ -93,7 +86,7 @@ OZR_INLINE void butterfly(Pair<R>* a) {
     }
 #pragma GCC unroll 8
     for (int k = 1; k <= half; ++k) {
-      Pair<R> u = first, v = difference[0] * R(root.sine[k]);
+      Pair<R, bytes> u = first, v = difference[0] * R(root.sine[k]);
       u = u + sum[0] * R(root.cosine[k]);
 #pragma GCC unroll 8
       for (int j = 1; j < half; ++j) {

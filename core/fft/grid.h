@@ -45,7 +45,7 @@ struct Grid {
   template <class R>
   int64_t take_planes(int64_t count) {
     int64_t& planes = length[rank - 1] = count;
-    return planes = count >= lanes<R> && nearest(-1) == rank - 1 ? count : 1;
+    return planes = count >= lanes<R>() && nearest(-1) == rank - 1 ? count : 1;
   }
 };
 

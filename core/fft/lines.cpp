@@ -2,105 +2,18 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstring>
 #include <new>
-
-#include "common/builds.h"
 
 namespace ozr::fft {
 namespace {
 
-template <class R>
-using IndexVec = Vec<std::conditional_t<sizeof(R) == 8, int64_t, int32_t>>;
-
 constexpr int radices[] = {13, 11, 7, 5, 3};
 constexpr int64_t long_line_minimum = 64;
-
-// One step of the transform: reads groups of N elements far apart, writes them N apart, in order at the end.
-template <class R, int N>
-OZR_HOT void pass(const Pair<R>* __restrict x, Pair<R>* __restrict y, int64_t groups, int64_t run,
-                  const std::complex<R>* __restrict w) {
-  const int64_t apart = groups * run;
-  if (groups == 1) {
-    for (int64_t q = 0; q < run; ++q) {
-      Pair<R> a[N];
-#pragma GCC unroll 16
-      for (int k = 0; k < N; ++k) a[k] = x[q + k * apart];
-      butterfly<N>(a);
-#pragma GCC unroll 16
-      for (int k = 0; k < N; ++k) y[q + k * run] = a[k];
-    }
-    return;
-  }
-  for (int64_t p = 0; p < groups; ++p, w += N - 1, x += run, y += N * run)
-    for (int64_t q = 0; q < run; ++q) {
-      Pair<R> a[N];
-#pragma GCC unroll 16
-      for (int k = 0; k < N; ++k) a[k] = x[q + k * apart];
-      butterfly<N>(a);
-      y[q] = a[0];
-#pragma GCC unroll 16
-      for (int k = 1; k < N; ++k) y[q + k * run] = a[k] * w[k - 1];
-    }
-}
-
-// The lines of a group lie next to each other: whole vectors.
-template <class R>
-OZR_HOT void load_adjacent(const R* in, int64_t stride, int64_t n, Pair<R>* to, bool swap) {
-  constexpr int V = lanes<R>;
-  IndexVec<R> even, odd;
-  for (int i = 0; i < V; ++i) even[i] = 2 * i + swap, odd[i] = 2 * i + 1 - swap;
-  for (int64_t j = 0; j < n; ++j) {
-    Vec<R> ab[2];
-    std::memcpy(ab, in + j * stride, sizeof ab);
-    to[j] = {__builtin_shuffle(ab[0], ab[1], even), __builtin_shuffle(ab[0], ab[1], odd)};
-  }
-}
-
-template <class R>
-OZR_HOT void store_adjacent(const Pair<R>* from, int64_t n, R* out, int64_t stride, bool swap, R scale) {
-  constexpr int V = lanes<R>;
-  IndexVec<R> low, high;
-  for (int i = 0; i < V; ++i) {
-    low[i] = i / 2 + ((i % 2 == 1) != swap ? V : 0);
-    high[i] = low[i] + V / 2;
-  }
-  for (int64_t j = 0; j < n; ++j) {
-    const Vec<R> re = from[j].re * scale, im = from[j].im * scale;
-    const Vec<R> ab[2] = {__builtin_shuffle(re, im, low), __builtin_shuffle(re, im, high)};
-    std::memcpy(out + j * stride, ab, sizeof ab);
-  }
-}
-
-// The same for real parts and imaginary parts that lie apart.
-template <class R>
-OZR_HOT void load_parts(Lines<const R> in, int64_t n, Pair<R>* to, bool swap) {
-  const R *re = in.at + (swap ? in.imaginary : 0), *im = in.at + (swap ? 0 : in.imaginary);
-  for (int64_t j = 0; j < n; ++j, re += in.stride, im += in.stride) {
-    std::memcpy(&to[j].re, re, sizeof to[j].re);
-    std::memcpy(&to[j].im, im, sizeof to[j].im);
-  }
-}
-
-template <class R>
-OZR_HOT void store_parts(const Pair<R>* from, int64_t n, Lines<R> out, bool swap, R scale) {
-  R *re = out.at + (swap ? out.imaginary : 0), *im = out.at + (swap ? 0 : out.imaginary);
-  for (int64_t j = 0; j < n; ++j, re += out.stride, im += out.stride) {
-    const Pair<R> x = from[j] * scale;
-    std::memcpy(re, &x.re, sizeof x.re);
-    std::memcpy(im, &x.im, sizeof x.im);
-  }
-}
 
 // How many long lines are gathered at once: as many as share their cache lines, but no more than the cache holds.
 template <class R>
 int64_t lines_at_once(int64_t n) {
-  return std::clamp<int64_t>(65536 / std::max<int64_t>(n, 1), 1, lanes<R>);
-}
-
-template <class R>
-OZR_HOT void twist(Pair<R>* x, int64_t n, const Pair<R>* lane_factors, const std::complex<R>* group_factors) {
-  for (int64_t k = 0; k < n; ++k) x[k] = x[k] * (lane_factors[k] * group_factors[k]);
+  return std::clamp<int64_t>(65536 / std::max<int64_t>(n, 1), 1, lanes<R>());
 }
 
 template <class R>
@@ -115,33 +28,6 @@ bool smooth(int64_t n) {
 }
 
 }  // namespace
-
-template <class R>
-void load(Lines<const R> in, int64_t n, int64_t count, Pair<R>* to, bool swap) {
-  constexpr int V = lanes<R>;
-  if (count == V && in.distance == 2 && in.imaginary == 1) return load_adjacent(in.at, in.stride, n, to, swap);
-  if (count == V && in.distance == 1) return load_parts(in, n, to, swap);
-  if (count < V) std::fill_n(to, n, Pair<R>{});
-  R *const re = reinterpret_cast<R*>(to) + (swap ? V : 0), *const im = reinterpret_cast<R*>(to) + (swap ? 0 : V);
-  each_element(n, count, in.distance < in.stride, [&](int64_t j, int64_t l) {
-    const R* from = in.at + j * in.stride + l * in.distance;
-    re[2 * V * j + l] = from[0], im[2 * V * j + l] = from[in.imaginary];
-  });
-}
-
-template <class R>
-void store(const Pair<R>* from, int64_t n, int64_t count, Lines<R> out, bool swap, R scale) {
-  constexpr int V = lanes<R>;
-  if (count == V && out.distance == 2 && out.imaginary == 1)
-    return store_adjacent(from, n, out.at, out.stride, swap, scale);
-  if (count == V && out.distance == 1) return store_parts(from, n, out, swap, scale);
-  const R* const re = reinterpret_cast<const R*>(from) + (swap ? V : 0);
-  const R* const im = reinterpret_cast<const R*>(from) + (swap ? 0 : V);
-  each_element(n, count, out.distance < out.stride, [&](int64_t j, int64_t l) {
-    R* to = out.at + j * out.stride + l * out.distance;
-    to[0] = re[2 * V * j + l] * scale, to[out.imaginary] = im[2 * V * j + l] * scale;
-  });
-}
 
 template <class R>
 std::unique_ptr<LinePlan<R>> LinePlan<R>::create(int64_t n) {
@@ -181,7 +67,7 @@ bool LinePlan<R>::prepare_direct() {
     for (int64_t p = 0; p < stage.groups; ++p)
       for (int k = 1; k < stage.radix; ++k) *w++ = unit_root<R>(p * k, stage.groups * stage.radix);
   }
-  work_bytes_ = 2 * n_ * sizeof(Pair<R>);
+  work_bytes_ = 2 * Group<R>::reals(n_) * sizeof(R);
   return true;
 }
 
@@ -189,7 +75,7 @@ template <class R>
 bool LinePlan<R>::prepare_two_level() {
   if (n_ < long_line_minimum) return true;
   // Vectors to work through, counting half-empty ones; of equals the most square, which is kindest to the cache.
-  constexpr int64_t V = lanes<R>;
+  const int64_t V = lanes<R>();
   int64_t best = 0, best_cost = 0;
   for (int64_t rows = 2; rows * rows <= 4 * n_ && rows < n_; ++rows) {
     if (n_ % rows) continue;
@@ -204,13 +90,13 @@ bool LinePlan<R>::prepare_two_level() {
   rows_ = direct(best);
   columns_ = direct(n_ / best);
   const int64_t groups = (n_ / best + V - 1) / V;
-  lane_factors_ = WorkArray<Pair<R>>(best);
+  lane_factors_ = WorkArray<R>(Group<R>::reals(best));
   group_factors_ = WorkArray<Complex>(best * groups);
   if (!rows_ || !columns_ || !lane_factors_ || !group_factors_) return false;
   for (int64_t k = 0; k < best; ++k) {
     for (int l = 0; l < V; ++l) {
       const Complex w = unit_root<R>(k * l, n_);
-      lane_factors_[k].re[l] = w.real(), lane_factors_[k].im[l] = w.imag();
+      lane_factors_[2 * k * V + l] = w.real(), lane_factors_[(2 * k + 1) * V + l] = w.imag();
     }
     for (int64_t g = 0; g < groups; ++g) group_factors_[g * best + k] = unit_root<R>(k * g * V, n_);
   }
@@ -250,7 +136,7 @@ bool LinePlan<R>::prepare_chirp() {
 template <class R>
 void LinePlan<R>::transform(Lines<const R> in, Lines<R> out, int64_t count, bool backward, R scale, void* work) const {
   if (convolution_) return chirp_lines(in, out, count, backward, scale, work);
-  constexpr int64_t V = lanes<R>;
+  const int64_t V = lanes<R>();
   // A long line alone fills its vectors better than a few lines side by side do.
   const int64_t worth_a_group = !rows_ ? 1 : stage_count_ ? V / 2 : V + 1;
   while (count > 0) {
@@ -265,20 +151,10 @@ void LinePlan<R>::transform(Lines<const R> in, Lines<R> out, int64_t count, bool
 }
 
 template <class R>
-Pair<R>* LinePlan<R>::run_stages(Pair<R>* x, Pair<R>* y) const {
+R* LinePlan<R>::run_stages(R* x, R* y) const {
   for (int s = 0; s < stage_count_; ++s) {
     const Stage& stage = stages_[s];
-    const Complex* w = twiddles_.data() + stage.twiddles;
-    switch (stage.radix) {
-      case 2: pass<R, 2>(x, y, stage.groups, stage.run, w); break;
-      case 3: pass<R, 3>(x, y, stage.groups, stage.run, w); break;
-      case 4: pass<R, 4>(x, y, stage.groups, stage.run, w); break;
-      case 5: pass<R, 5>(x, y, stage.groups, stage.run, w); break;
-      case 7: pass<R, 7>(x, y, stage.groups, stage.run, w); break;
-      case 8: pass<R, 8>(x, y, stage.groups, stage.run, w); break;
-      case 11: pass<R, 11>(x, y, stage.groups, stage.run, w); break;
-      default: pass<R, 13>(x, y, stage.groups, stage.run, w);
-    }
+    Group<R>::pass(stage.radix, x, y, stage.groups, stage.run, twiddles_.data() + stage.twiddles);
     std::swap(x, y);
   }
   return x;
@@ -287,29 +163,29 @@ Pair<R>* LinePlan<R>::run_stages(Pair<R>* x, Pair<R>* y) const {
 template <class R>
 void LinePlan<R>::side_by_side(Lines<const R> in, Lines<R> out, int64_t count, bool swap_in, bool swap_out, R scale,
                                void* work) const {
-  auto* x = static_cast<Pair<R>*>(work);
-  load(in, n_, count, x, swap_in);
-  store(run_stages(x, x + n_), n_, count, out, swap_out, scale);
+  auto* x = static_cast<R*>(work);
+  Group<R>::load(in, n_, count, x, swap_in);
+  Group<R>::store(run_stages(x, x + Group<R>::reals(n_)), n_, count, out, swap_out, scale);
 }
 
 template <class R>
 void LinePlan<R>::transform_columns(Lines<const R> in, Lines<R> out, int64_t first, int64_t count, bool swap_in,
                                     bool swap_out, void* work) const {
-  constexpr int64_t V = lanes<R>;
+  const int64_t V = lanes<R>();
   const int64_t n = rows_->n_;
-  auto* x = static_cast<Pair<R>*>(work);
+  auto* x = static_cast<R*>(work);
   for (int64_t c = 0; c < count; c += V) {
     const int64_t group = std::min(V, count - c);
-    load(in.from(c), n, group, x, swap_in);
-    Pair<R>* y = rows_->run_stages(x, x + n);
-    twist(y, n, lane_factors_.data(), group_factors_.data() + (first + c) / V * n);
-    store(y, n, group, out.from(c), swap_out, R(1));
+    Group<R>::load(in.from(c), n, group, x, swap_in);
+    R* y = rows_->run_stages(x, x + Group<R>::reals(n));
+    Group<R>::twist(y, n, lane_factors_.data(), group_factors_.data() + (first + c) / V * n);
+    Group<R>::store(y, n, group, out.from(c), swap_out, R(1));
   }
 }
 
 template <class R>
 void LinePlan<R>::long_line(Lines<const R> in, Lines<R> out, bool backward, R scale, void* work) const {
-  constexpr int64_t V = lanes<R>;
+  const int64_t V = lanes<R>();
   const int64_t rows = rows_->n_, columns = columns_->n_, step = row_step();
   auto* matrix = static_cast<Complex*>(work);
   void* rest = matrix + rows * step;
@@ -352,11 +228,7 @@ void LinePlan<R>::chirp_lines(Lines<const R> in, Lines<R> out, int64_t count, bo
   }
 }
 
-#define INSTANTIATE(R)                                                      \
-  template void load(Lines<const R>, int64_t, int64_t, Pair<R>*, bool);     \
-  template void store(const Pair<R>*, int64_t, int64_t, Lines<R>, bool, R); \
-  template class LinePlan<R>;
-INSTANTIATE(float)
-INSTANTIATE(double)
+template class LinePlan<float>;
+template class LinePlan<double>;
 
 }  // namespace ozr::fft

@@ -2,13 +2,11 @@
 
 #include <new>
 
-#include "common/builds.h"
-
 namespace ozr::fft {
 namespace {
 
-template <class R>
-OZR_INLINE Pair<R> conj(const Pair<R>& a) {
+template <class R, int bytes>
+OZR_INLINE Pair<R, bytes> conj(const Pair<R, bytes>& a) {
   return {a.re, -a.im};
 }
 template <class R>
@@ -16,38 +14,40 @@ OZR_INLINE std::complex<R> minus_i(std::complex<R> a) {
   return {a.imag(), -a.real()};
 }
 
-// Numbers of several lines, or of one, as lines in memory.
+// The numbers of `count` lines: complex ones for a single line, else a group.
 template <class R>
-Lines<R> lines_of(Pair<R>* x) {
-  return {reinterpret_cast<R*>(x), 2 * lanes<R>, 1, lanes<R>};
-}
-template <class R>
-Lines<R> lines_of(std::complex<R>* x) {
-  return complex_lines(x, 1, 0);
-}
+struct Numbers {
+  R* x;
+  int64_t count;
 
-template <class R>
-void load(Lines<const R> in, int64_t n, int64_t count, Pair<R>* to) {
-  load(in, n, count, to, false);
-}
-template <class R>
-void load(Lines<const R> in, int64_t n, int64_t, std::complex<R>* to) {
-  for (int64_t j = 0; j < n; ++j) to[j] = {in.at[j * in.stride], in.at[j * in.stride + in.imaginary]};
-}
-template <class R>
-void store(const Pair<R>* from, int64_t n, int64_t count, Lines<R> out) {
-  store(from, n, count, out, false, R(1));
-}
-template <class R>
-void store(const std::complex<R>* from, int64_t n, int64_t, Lines<R> out) {
-  for (int64_t j = 0; j < n; ++j)
-    out.at[j * out.stride] = from[j].real(), out.at[j * out.stride + out.imaginary] = from[j].imag();
-}
+  Lines<R> lines() const { return count == 1 ? Lines<R>{x, 2, 0} : Group<R>::as_lines(x); }
+
+  // Both begin with number 1.
+  void load(Lines<const R> in, int64_t n) const {
+    if (count > 1) return Group<R>::load(in, n, count, x + Group<R>::reals(1), false);
+    for (int64_t j = 0; j < n; ++j)
+      x[2 * j + 2] = in.at[j * in.stride], x[2 * j + 3] = in.at[j * in.stride + in.imaginary];
+  }
+  void store(int64_t n, Lines<R> out) const {
+    if (count > 1) return Group<R>::store(x + Group<R>::reals(1), n, count, out, false, R(1));
+    for (int64_t j = 0; j < n; ++j)
+      out.at[j * out.stride] = x[2 * j + 2], out.at[j * out.stride + out.imaginary] = x[2 * j + 3];
+  }
+
+  // Calls loop(the first number), whichever type it has.
+  template <class Loop>
+  void visit(Loop loop) const {
+    with_vectors([&]<int bytes> {
+      if (count == 1) loop(reinterpret_cast<std::complex<R>*>(x));
+      else loop(as_pairs<bytes>(x));
+    });
+  }
+};
 
 // Neighbours of a real line were transformed as m complex numbers. Their spectrum is that of the even elements and
 // that of the odd ones, which gives values 1 .. m-1 of the line's.
 template <class R, class Number>
-OZR_HOT void separate(Number* x, int64_t m, const std::complex<R>* roots) {
+void separate(Number* x, int64_t m, const std::complex<R>* roots) {
   if (m % 2 == 0) x[m / 2] = conj(x[m / 2]);
   for (int64_t k = 1; k < m - k; ++k) {
     const Number a = x[k], b = conj(x[m - k]), even = (a + b) * R(0.5), odd = minus_i((a - b) * R(0.5)) * roots[k];
@@ -56,7 +56,7 @@ OZR_HOT void separate(Number* x, int64_t m, const std::complex<R>* roots) {
   }
 }
 template <class R, class Number>
-OZR_HOT void combine(Number* x, int64_t m, const std::complex<R>* roots) {  // the way back, and twice as large
+void combine(Number* x, int64_t m, const std::complex<R>* roots) {  // the way back, and twice as large
   if (m % 2 == 0) x[m / 2] = conj(x[m / 2]) * R(2);
   for (int64_t k = 1; k < m - k; ++k) {
     const Number a = x[k], b = conj(x[m - k]), even = a + b, odd = minus_i((a - b) * std::conj(roots[k]));
@@ -65,18 +65,13 @@ OZR_HOT void combine(Number* x, int64_t m, const std::complex<R>* roots) {  // t
   }
 }
 
-// Calls work(first line, lines, numbers) for groups of at most `most` lines.
+// Calls work(first line, lines) for groups of at most `most` lines, which share the n numbers at x.
 template <class R, class Work>
-void each_lanes(int64_t count, int64_t most, int64_t n, void* numbers, Work work) {
+void each_lanes(int64_t count, int64_t most, int64_t n, R* x, Work work) {
   for (int64_t l = 0; l < count; l += most) {
     const int64_t group = std::min(count - l, most);
-    if (group == 1) {
-      work(l, group, static_cast<std::complex<R>*>(numbers));
-      continue;
-    }
-    auto* const x = static_cast<Pair<R>*>(numbers);
-    if (group < lanes<R>) std::fill_n(x, n, Pair<R>{});  // nothing odd in the lanes without a line
-    work(l, group, x);
+    if (group > 1 && group < most) std::fill_n(x, Group<R>::reals(n), R(0));  // nothing odd in the lanes without a line
+    work(l, group);
   }
 }
 
@@ -91,19 +86,19 @@ std::unique_ptr<RealPlan<R>> RealPlan<R>::create(int64_t n) {
   plan->complex_ = LinePlan<R>::create(even ? n / 2 : n);
   plan->roots_ = WorkArray<Complex>(even ? n / 4 + 1 : 0);
   if (!plan->complex_ || !plan->roots_) return nullptr;
-  if (plan->complex_->length() <= side_by_side_limit) plan->most_ = lanes<R>;
+  if (plan->complex_->length() <= side_by_side_limit) plan->most_ = lanes<R>();
   for (int64_t k = 0; even && k <= n / 4; ++k) plan->roots_[k] = unit_root<R>(k, n);
   return plan;
 }
 
 template <class R>
-template <class Number>
 void RealPlan<R>::forward_group(RealLines<const R> in, R* spectra, int64_t distance, HalfLayout layout, int64_t count,
-                                R scale, Number* x) const {
+                                R scale, R* x) const {
   const int64_t m = complex_->length();
   const bool even = n_ % 2 == 0;
   void* const rest = reinterpret_cast<char*>(x) + buffer_bytes();
-  const Lines<R> numbers = lines_of(x);
+  const Numbers<R> group{x, count};
+  const Lines<R> numbers = group.lines();
   if (even) {
     complex_->transform({in.at, 2 * in.stride, in.distance, in.stride}, numbers, count, false, scale, rest);
   } else {
@@ -121,30 +116,32 @@ void RealPlan<R>::forward_group(RealLines<const R> in, R* spectra, int64_t dista
     if (layout.gaps) to[layout.imaginary] = 0;
     if (layout.gaps && even) to[layout.middle + layout.imaginary] = 0;
   }
-  if (even) separate(x, m, roots_.data());
-  store(x + 1, (n_ - 1) / 2, count, {spectra + layout.first, layout.step, distance, layout.imaginary});
+  if (even) group.visit([&](auto* first) { separate(first, m, roots_.data()); });
+  group.store((n_ - 1) / 2, {spectra + layout.first, layout.step, distance, layout.imaginary});
 }
 
 template <class R>
-template <class Number>
 void RealPlan<R>::backward_group(const R* spectra, int64_t distance, HalfLayout layout, RealLines<R> out, int64_t count,
-                                 R scale, Number* x) const {
+                                 R scale, R* x) const {
   const int64_t m = complex_->length();
   const bool even = n_ % 2 == 0;
   void* const rest = reinterpret_cast<char*>(x) + buffer_bytes();
-  const Lines<R> numbers = lines_of(x);
-  load({spectra + layout.first, layout.step, distance, layout.imaginary}, (n_ - 1) / 2, count, x + 1);
+  const Numbers<R> group{x, count};
+  const Lines<R> numbers = group.lines();
+  group.load({spectra + layout.first, layout.step, distance, layout.imaginary}, (n_ - 1) / 2);
   for (int64_t l = 0; l < count; ++l) {  // the imaginary parts of the real values are never read: they can be stale
     const R *from = spectra + l * distance, first = from[0], middle = even ? from[layout.middle] : 0;
     R* const to = numbers.from(l).at;
     to[0] = first + middle, to[numbers.imaginary] = even ? first - middle : 0;
   }
   if (even) {
-    combine(x, m, roots_.data());
+    group.visit([&](auto* first) { combine(first, m, roots_.data()); });
     complex_->transform(numbers, {out.at, 2 * out.stride, out.distance, out.stride}, count, true, scale, rest);
     return;
   }
-  for (int64_t k = 1; k < m - k; ++k) x[m - k] = conj(x[k]);
+  group.visit([m](auto* first) {
+    for (int64_t k = 1; k < m - k; ++k) first[m - k] = conj(first[k]);
+  });
   complex_->transform(numbers, numbers, count, true, scale, rest);
   each_element(m, count, out.distance < out.stride, [&](int64_t j, int64_t l) {
     out.at[j * out.stride + l * out.distance] = numbers.from(l).at[j * numbers.stride];
@@ -154,7 +151,8 @@ void RealPlan<R>::backward_group(const R* spectra, int64_t distance, HalfLayout 
 template <class R>
 void RealPlan<R>::forward(RealLines<const R> in, R* spectra, int64_t distance, HalfLayout layout, int64_t count,
                           R scale, void* work) const {
-  each_lanes<R>(count, most_, complex_->length(), work, [&](int64_t l, int64_t group, auto* x) {
+  R* const x = static_cast<R*>(work);
+  each_lanes(count, most_, complex_->length(), x, [&](int64_t l, int64_t group) {
     forward_group(in.from(l), spectra + l * distance, distance, layout, group, scale, x);
   });
 }
@@ -162,7 +160,8 @@ void RealPlan<R>::forward(RealLines<const R> in, R* spectra, int64_t distance, H
 template <class R>
 void RealPlan<R>::backward(const R* spectra, int64_t distance, HalfLayout layout, RealLines<R> out, int64_t count,
                            R scale, void* work) const {
-  each_lanes<R>(count, most_, complex_->length(), work, [&](int64_t l, int64_t group, auto* x) {
+  R* const x = static_cast<R*>(work);
+  each_lanes(count, most_, complex_->length(), x, [&](int64_t l, int64_t group) {
     backward_group(spectra + l * distance, distance, layout, out.from(l), group, scale, x);
   });
 }

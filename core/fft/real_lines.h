@@ -50,13 +50,11 @@ class RealPlan {
  private:
   int64_t buffer_bytes() const { return (most_ * complex_->length() * sizeof(Complex) + 63) / 64 * 64; }
 
-  // Lines that are worked on together: one as Complex numbers, several as Pairs.
-  template <class Number>
+  // Lines that are worked on together: one as Complex numbers, several as a Group.
   void forward_group(RealLines<const R> in, R* spectra, int64_t distance, HalfLayout layout, int64_t count, R scale,
-                     Number* x) const;
-  template <class Number>
+                     R* x) const;
   void backward_group(const R* spectra, int64_t distance, HalfLayout layout, RealLines<R> out, int64_t count, R scale,
-                      Number* x) const;
+                      R* x) const;
 
   int64_t n_ = 0, most_ = 1;  // length; lines at once
   std::unique_ptr<LinePlan<R>> complex_;

@@ -2,17 +2,19 @@
 // only once: the second product finds them in the cache.
 #pragma once
 
+#include <algorithm>
+
+#include "common/vectors.h"
 #include "core/lapack/serial.h"
 
 namespace ozr::kernel {
 
-template <class T>
-struct ColumnGroup {
+template <class T, int widest>
+struct ColumnGroupLoops {
   using R = real_t<T>;
   static constexpr int width = is_complex<T> ? 4 : 8;
 
-  // sums[c] = column c^H * x
-  static OZR_HOT void dots(int64_t rows, const T* a, int64_t lda, const T* x, T* sums) {
+  static void dots(int64_t rows, const T* a, int64_t lda, const T* x, T* sums) {
     Order exchanged;
     exchange(exchanged);
     int64_t r = 0;
@@ -37,8 +39,7 @@ struct ColumnGroup {
     }
   }
 
-  // y += A * factors
-  static OZR_HOT void add(int64_t rows, const T* a, int64_t lda, const T* factors, T* y) {
+  static void add(int64_t rows, const T* a, int64_t lda, const T* factors, T* y) {
     T f[width];
     for (int c = 0; c < width; ++c) f[c] = factors[c];
     Order exchanged;
@@ -58,24 +59,37 @@ struct ColumnGroup {
       } else {
         for (int c = 0; c < width; ++c) sum += at(a + r + c * lda) * f[c];
       }
-      *reinterpret_cast<Pack*>(y + r) = sum;
+      vector_at<bytes>(reinterpret_cast<R*>(y + r)) = sum;
     }
     for (; r < rows; ++r)
       for (int c = 0; c < width; ++c) y[r] += a[r + c * lda] * f[c];
   }
 
  private:
-  static constexpr int64_t bytes = 32;  // columns are not aligned, and wider loads would cross cache lines too often
+  static constexpr int64_t bytes = std::min(widest, 32);  // wider loads would cross cache lines too often
   static constexpr int64_t lanes = bytes / sizeof(T);
-  typedef R Pack __attribute__((vector_size(bytes), aligned(alignof(R)), may_alias));
+  using Pack = simd::Vector<R, bytes>;
+  using Order = simd::Indices<R, bytes>;
 
-  using Int = std::conditional_t<sizeof(R) == 8, int64_t, int32_t>;
-  typedef Int Order __attribute__((vector_size(bytes)));
   // For __builtin_shuffle: real and imaginary parts change places.
   static constexpr void exchange(Order& order) {
     for (int64_t l = 0; l < bytes / static_cast<int64_t>(sizeof(R)); ++l) order[l] = l ^ 1;
   }
-  static const Pack& at(const T* p) { return *reinterpret_cast<const Pack*>(p); }
+  static Pack at(const T* p) { return vector_at<bytes>(reinterpret_cast<const R*>(p)); }
+};
+
+template <class T>
+struct ColumnGroup {
+  static constexpr int width = ColumnGroupLoops<T, widest_vector>::width;
+
+  // sums[c] = column c^H * x
+  static void dots(int64_t rows, const T* a, int64_t lda, const T* x, T* sums) {
+    with_vectors([&]<int bytes> { ColumnGroupLoops<T, bytes>::dots(rows, a, lda, x, sums); });
+  }
+  // y += A * factors
+  static void add(int64_t rows, const T* a, int64_t lda, const T* factors, T* y) {
+    with_vectors([&]<int bytes> { ColumnGroupLoops<T, bytes>::add(rows, a, lda, factors, y); });
+  }
 };
 
 }  // namespace ozr::kernel

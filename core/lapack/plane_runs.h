@@ -7,6 +7,7 @@
 #include <algorithm>
 
 #include "common/builds.h"
+#include "common/vectors.h"
 #include "core/lapack/kernels.h"
 
 namespace ozr::kernel {
@@ -100,13 +101,16 @@ template <class T, int bytes, int strips>
 
 // A run on columns: `carried` is the first one, from the first of `rows` rows on.
 template <class T>
-OZR_HOT void turn_columns(const Run<T>& run, int64_t rows, T* carried, int64_t ld) {
-  constexpr int64_t lanes = 32 / sizeof(T);
-  const int64_t next = run.step * ld;
-  int64_t r = 0;
-  for (; r + 4 * lanes <= rows; r += 4 * lanes) turn_strips<T, 32, 4>(run, carried + r, next);
-  for (; r + lanes <= rows; r += lanes) turn_strips<T, 32, 1>(run, carried + r, next);
-  for (; r < rows; ++r) turn_strips<T, sizeof(T), 1>(run, carried + r, next);
+void turn_columns(const Run<T>& run, int64_t rows, T* carried, int64_t ld) {
+  with_vectors([&]<int widest> {
+    constexpr int bytes = std::min(widest, 32);  // four strips are a tile's width
+    constexpr int64_t lanes = bytes / sizeof(T);
+    const int64_t next = run.step * ld;
+    int64_t r = 0;
+    for (; r + 4 * lanes <= rows; r += 4 * lanes) turn_strips<T, bytes, 4>(run, carried + r, next);
+    for (; r + lanes <= rows; r += lanes) turn_strips<T, bytes, 1>(run, carried + r, next);
+    for (; r < rows; ++r) turn_strips<T, sizeof(T), 1>(run, carried + r, next);
+  });
 }
 
 // Columns or rows that one pass takes together.

@@ -9,6 +9,7 @@
 #include <algorithm>
 
 #include "common/builds.h"
+#include "common/vectors.h"
 
 namespace ozr::kernel {
 
@@ -32,13 +33,13 @@ inline constexpr int column_group = 4;
 // One pass over a group of columns: y += sum of x_c * a_c, and sums[c] += a_c^H * x. Reading the matrix is
 // what takes the time, so both uses share the read. No arrays and no loops over the four columns: the
 // compiler would keep them in memory.
-template <class T>
-OZR_HOT void multiply_group(int64_t rows, const T* const* a, const T* factors, const T* x, T* y, T* sums) {
+template <int widest, class T>
+void multiply_group(int64_t rows, const T* const* a, const T* factors, const T* x, T* y, T* sums) {
   using R = real_t<T>;
-  constexpr int64_t bytes = is_complex<T> ? 64 : 32;  // as measured; columns are not aligned
+  constexpr int64_t bytes = is_complex<T> ? widest : std::min(widest, 32);  // as measured; columns are not aligned
   constexpr int64_t lanes = bytes / sizeof(T), numbers = bytes / sizeof(R);
-  typedef R Pack __attribute__((vector_size(bytes), aligned(alignof(R)), may_alias));
-  const auto at = [](const T* p) -> const Pack& { return *reinterpret_cast<const Pack*>(p); };
+  using Pack = simd::Vector<R, bytes>;
+  const auto at = [](const T* p) -> Pack { return vector_at<bytes>(reinterpret_cast<const R*>(p)); };
   const T *const a0 = a[0], *const a1 = a[1], *const a2 = a[2], *const a3 = a[3];
   const T f0 = factors[0], f1 = factors[1], f2 = factors[2], f3 = factors[3];
   int64_t r = 0;
@@ -49,14 +50,12 @@ OZR_HOT void multiply_group(int64_t rows, const T* const* a, const T* factors, c
       const Pack ys = at(y + r);
       asm volatile("" ::: "memory");  // or every element is read twice
       s0 += p0 * xs, s1 += p1 * xs, s2 += p2 * xs, s3 += p3 * xs;
-      *reinterpret_cast<Pack*>(y + r) = (ys + p0 * f0 + p1 * f1) + (p2 * f2 + p3 * f3);
+      vector_at<bytes>(reinterpret_cast<R*>(y + r)) = (ys + p0 * f0 + p1 * f1) + (p2 * f2 + p3 * f3);
     }
     for (int64_t l = 0; l < numbers; ++l) sums[0] += s0[l], sums[1] += s1[l], sums[2] += s2[l], sums[3] += s3[l];
   } else {
     // Pairs of (real, imaginary): products with the pairs as they are and with the pairs turned round.
-    using Int = std::conditional_t<sizeof(R) == 8, int64_t, int32_t>;
-    typedef Int Order __attribute__((vector_size(bytes)));
-    Order turn;
+    simd::Indices<R, bytes> turn;
     Pack sign;
     for (int64_t l = 0; l < numbers; ++l) turn[l] = l ^ 1, sign[l] = l % 2 ? 1 : -1;
     Pack s0 = {}, s1 = {}, s2 = {}, s3 = {}, t0 = {}, t1 = {}, t2 = {}, t3 = {};
@@ -68,7 +67,7 @@ OZR_HOT void multiply_group(int64_t rows, const T* const* a, const T* factors, c
       s0 += p0 * xs, s1 += p1 * xs, s2 += p2 * xs, s3 += p3 * xs;
       t0 += p0 * xt, t1 += p1 * xt, t2 += p2 * xt, t3 += p3 * xt;
       const Pack yt = p0 * f0.imag() + p1 * f1.imag() + p2 * f2.imag() + p3 * f3.imag();
-      *reinterpret_cast<Pack*>(y + r) =
+      vector_at<bytes>(reinterpret_cast<R*>(y + r)) =
           ys + p0 * f0.real() + p1 * f1.real() + p2 * f2.real() + p3 * f3.real() + sign * __builtin_shuffle(yt, turn);
     }
     const auto total = [&](const Pack& straight, const Pack& crossed) {
@@ -109,7 +108,7 @@ void symv_columns(bool upper, int64_t begin, int64_t end, int64_t first, int64_t
     }
     const int64_t row = upper ? begin : c1, rows = (upper ? c0 : end) - row;
     for (const T*& column : a) column += row;
-    multiply_group(rows, a, factors, x + row, y + row, sums);
+    with_vectors([&]<int bytes> { multiply_group<bytes>(rows, a, factors, x + row, y + row, sums); });
     for (int i = 0; i < count; ++i) y[c0 + i] += sums[i];
   }
 }

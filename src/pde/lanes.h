@@ -5,21 +5,15 @@
 #include <cstring>
 
 #include "common/builds.h"
+#include "common/vectors.h"
 #include "pde/step.h"
-
-// All functions with vectors in arguments or results are inlined, so that no calling convention matters.
-#pragma GCC diagnostic ignored "-Wpsabi"
 
 namespace ozr::pde {
 
 inline constexpr int most_lanes = 8;
 
 template <class T, int G>
-struct LanesOf {
-  typedef T type __attribute__((vector_size(G * sizeof(T))));
-};
-template <class T, int G>
-using Lanes = typename LanesOf<T, G>::type;
+using Lanes = simd::Vector<T, G * sizeof(T)>;
 
 template <class V, class T>
 inline __attribute__((always_inline)) V load(const T* from) {
@@ -40,7 +34,7 @@ inline __attribute__((always_inline)) V guarded_quotient(V numerator, V pivot, M
   return zero ? V{} + 1 : numerator / pivot;
 }
 template <class T, int G>
-using Failed = std::conditional_t<sizeof(T) == 8, Lanes<int64_t, G>, Lanes<int32_t, G>>;
+using Failed = simd::Indices<T, G * sizeof(T)>;
 
 template <class Mask>
 bool any(const Mask& mask) {
@@ -49,13 +43,12 @@ bool any(const Mask& mask) {
   return false;
 }
 
-// solve.operator()<G>(first line) for groups of 8, 4, 2 and 1 lines.
-template <class Solve>
+// solve.operator()<G>(first line) for groups of 8, 4, 2 and 1 lines, as far as one register holds them.
+template <class T, int G = most_lanes, class Solve>
 void in_groups(int64_t first, int64_t count, Solve solve) {
-  for (; count >= 8; first += 8, count -= 8) solve.template operator()<8>(first);
-  if (count & 4) solve.template operator()<4>(first), first += 4;
-  if (count & 2) solve.template operator()<2>(first), first += 2;
-  if (count & 1) solve.template operator()<1>(first);
+  if (G * int{sizeof(T)} <= vector_bytes())
+    for (; count >= G; first += G, count -= G) solve.template operator()<G>(first);
+  if constexpr (G > 1) in_groups<T, G / 2>(first, count, solve);
 }
 
 }  // namespace ozr::pde

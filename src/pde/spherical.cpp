@@ -89,7 +89,7 @@ int64_t solve_modes(const pdepl_params* b, int64_t first, int64_t last) {
       result |= solve_through_poles(meridians, column, b->zero_mode_flag == 1);
     first = 1;
   }
-  in_groups(first, last - first + 1, [&]<int G>(int64_t i) { result |= solve_between<T, G>(meridians, i); });
+  in_groups<T>(first, last - first + 1, [&]<int G>(int64_t i) { result |= solve_between<T, G>(meridians, i); });
   return result;
 }
 

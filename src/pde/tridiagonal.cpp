@@ -120,7 +120,7 @@ int64_t solve(const System<T>& system, Pair pair, int64_t shift, SingularRule ru
 template <class T, Pair pair>
 int64_t solve_plane(const pdepl_params* b, int64_t first, int64_t last) {
   int64_t result = 0;
-  in_groups(first, last - first + 1, [&]<int G>(int64_t i) {
+  in_groups<T>(first, last - first + 1, [&]<int G>(int64_t i) {
     const System<T> system{b->f.get<T>() + i, b->nx + 1, b->ny, b->eig.get<T>() + i, work_array<T>(*b, 1)};
     const SingularRule rule{pair == Pair::dn, i == 0 && b->zero_mode_flag == 1};
     result |= solve<T, G>(system, pair, 0, rule);
@@ -133,7 +133,7 @@ int64_t solve_space(const pdepl_params* b, int64_t first, int64_t last) {
   const int64_t row = b->nx + 1, shift = std::is_same_v<T, float> ? b->shift : 0;
   int64_t result = 0;
   for (int64_t j = first; j <= last; ++j)
-    in_groups(0, row, [&]<int G>(int64_t i) {
+    in_groups<T>(0, row, [&]<int G>(int64_t i) {
       T diagonals[G];
       for (int l = 0; l < G; ++l) diagonals[l] = b->eig2.get<T>()[j] + b->eig1.get<T>()[i + l];
       const System<T> system{b->f.get<T>() + i + row * j, row * (b->ny + 1), b->nz, diagonals, work_array<T>(*b, 1)};

@@ -2,6 +2,7 @@
 #include "core/blas/kernels.h"
 #include "support/matrices.h"
 #include "support/run.h"
+#include "support/widths.h"
 
 namespace ozr::test {
 namespace {
@@ -21,25 +22,27 @@ Dense<T> triangle(Dense<T> a, char uplo, char diag) {
 }
 
 TYPED_TEST(Halves, SolvesWithEveryFormOfTriangle) {
-  using T = TypeParam;
-  const T alpha = 2;
-  for (const char side : {'L', 'R'})
-    for (const char uplo : {'U', 'L'})
-      for (const char trans : {'N', 'T', 'C'})
-        for (const char diag : {'N', 'U'}) {
-          SCOPED_TRACE(testing::Message() << side << uplo << trans << diag);
-          const int64_t order = 150, m = side == 'L' ? order : 120, n = side == 'L' ? 120 : order;
-          auto a = random_matrix<T>(order, order, 3, 1);
-          for (T& x : a.data) x /= real_t<T>(order);
-          for (int64_t i = 0; i < order; ++i) a(i, i) = 2;
-          const auto b = random_matrix<T>(m, n, 4, 2);
-          auto x = b;
-          kernel::trsm(&side, &uplo, &trans, &diag, &m, &n, &alpha, a.ptr(), &a.ld, x.ptr(), &x.ld);
-          const auto op = test::apply(trans, triangle(a, uplo, diag));
-          auto back = side == 'L' ? multiply(op, x) : multiply(x, op);
-          for (T& value : back.data) value /= alpha;
-          EXPECT_LT(difference(back, b), tolerance<T>(order));
-        }
+  for_each_width([&] {
+    using T = TypeParam;
+    const T alpha = 2;
+    for (const char side : {'L', 'R'})
+      for (const char uplo : {'U', 'L'})
+        for (const char trans : {'N', 'T', 'C'})
+          for (const char diag : {'N', 'U'}) {
+            SCOPED_TRACE(testing::Message() << side << uplo << trans << diag);
+            const int64_t order = 150, m = side == 'L' ? order : 120, n = side == 'L' ? 120 : order;
+            auto a = random_matrix<T>(order, order, 3, 1);
+            for (T& x : a.data) x /= real_t<T>(order);
+            for (int64_t i = 0; i < order; ++i) a(i, i) = 2;
+            const auto b = random_matrix<T>(m, n, 4, 2);
+            auto x = b;
+            kernel::trsm(&side, &uplo, &trans, &diag, &m, &n, &alpha, a.ptr(), &a.ld, x.ptr(), &x.ld);
+            const auto op = test::apply(trans, triangle(a, uplo, diag));
+            auto back = side == 'L' ? multiply(op, x) : multiply(x, op);
+            for (T& value : back.data) value /= alpha;
+            EXPECT_LT(difference(back, b), tolerance<T>(order));
+          }
+  });
 }
 
 template <class T>

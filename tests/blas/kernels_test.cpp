@@ -4,6 +4,7 @@
 #include "support/last_page.h"
 #include "support/matrices.h"
 #include "support/run.h"
+#include "support/widths.h"
 
 namespace ozr::test {
 namespace {
@@ -18,29 +19,31 @@ T& element(std::vector<T>& v, int64_t n, int64_t increment, int64_t i) {
 }
 
 TYPED_TEST(VectorKernels, MatrixTimesVector) {
-  using T = TypeParam;
-  const T alpha = T(real_t<T>(1.5)), nan = std::numeric_limits<real_t<T>>::quiet_NaN();
-  struct Shape {
-    int64_t m, n, incx, incy;
-  };
-  for (const Shape& s : {Shape{1, 1, 1, 1}, {37, 21, 1, 1}, {1100, 11, -2, 3}, {5, 40, 3, -1}})
-    for (char trans : {'N', 'T', 'C'})
-      for (T beta : {T(0), T(1), T(-2)}) {
-        auto a = random_matrix<T>(s.m, s.n, 1, 2);
-        const int64_t in = trans == 'N' ? s.n : s.m, out = trans == 'N' ? s.m : s.n;
-        auto x = random_vector<T>(in * std::abs(s.incx), 2), y = random_vector<T>(out * std::abs(s.incy), 3);
-        auto expected = y;
-        const auto op = test::apply(trans, a);
-        for (int64_t i = 0; i < out; ++i) {
-          T sum = 0;
-          for (int64_t j = 0; j < in; ++j) sum += op(i, j) * element(x, in, s.incx, j);
-          T& to = element(expected, out, s.incy, i);
-          to = beta * to + alpha * sum;
-          if (beta == T(0)) element(y, out, s.incy, i) = nan;
+  for_each_width([&] {
+    using T = TypeParam;
+    const T alpha = T(real_t<T>(1.5)), nan = std::numeric_limits<real_t<T>>::quiet_NaN();
+    struct Shape {
+      int64_t m, n, incx, incy;
+    };
+    for (const Shape& s : {Shape{1, 1, 1, 1}, {37, 21, 1, 1}, {1100, 11, -2, 3}, {5, 40, 3, -1}})
+      for (char trans : {'N', 'T', 'C'})
+        for (T beta : {T(0), T(1), T(-2)}) {
+          auto a = random_matrix<T>(s.m, s.n, 1, 2);
+          const int64_t in = trans == 'N' ? s.n : s.m, out = trans == 'N' ? s.m : s.n;
+          auto x = random_vector<T>(in * std::abs(s.incx), 2), y = random_vector<T>(out * std::abs(s.incy), 3);
+          auto expected = y;
+          const auto op = test::apply(trans, a);
+          for (int64_t i = 0; i < out; ++i) {
+            T sum = 0;
+            for (int64_t j = 0; j < in; ++j) sum += op(i, j) * element(x, in, s.incx, j);
+            T& to = element(expected, out, s.incy, i);
+            to = beta * to + alpha * sum;
+            if (beta == T(0)) element(y, out, s.incy, i) = nan;
+          }
+          kernel::gemv(&trans, &s.m, &s.n, &alpha, a.ptr(), &a.ld, x.data(), &s.incx, &beta, y.data(), &s.incy);
+          EXPECT_LE(difference(y, expected), tolerance<T>(std::sqrt(in))) << trans << " " << s.m << "x" << s.n;
         }
-        kernel::gemv(&trans, &s.m, &s.n, &alpha, a.ptr(), &a.ld, x.data(), &s.incx, &beta, y.data(), &s.incy);
-        EXPECT_LE(difference(y, expected), tolerance<T>(std::sqrt(in))) << trans << " " << s.m << "x" << s.n;
-      }
+  });
 }
 
 TYPED_TEST(VectorKernels, TriangleTimesVector) {
@@ -90,15 +93,17 @@ TYPED_TEST(VectorKernels, RankOneUpdate) {
 }
 
 TYPED_TEST(VectorKernels, NormInEveryRange) {
-  using T = TypeParam;
-  using R = real_t<T>;
-  const int64_t n = 101, one = 1, two = 2;
-  for (R scale : {R(1), std::numeric_limits<R>::max() / 100, std::numeric_limits<R>::min() * 4, R(0)}) {
-    std::vector<T> x(2 * n, T(0));
-    for (int64_t i = 0; i < n; i += 5) x[i] = scale;
-    EXPECT_NEAR(kernel::nrm2(&n, x.data(), &one) / (scale ? scale : 1), scale ? std::sqrt(21.0) : 0, 1e-5);
-    EXPECT_NEAR(kernel::nrm2(&n, x.data(), &two) / (scale ? scale : 1), scale ? std::sqrt(11.0) : 0, 1e-5);
-  }
+  for_each_width([&] {
+    using T = TypeParam;
+    using R = real_t<T>;
+    const int64_t n = 101, one = 1, two = 2;
+    for (R scale : {R(1), std::numeric_limits<R>::max() / 100, std::numeric_limits<R>::min() * 4, R(0)}) {
+      std::vector<T> x(2 * n, T(0));
+      for (int64_t i = 0; i < n; i += 5) x[i] = scale;
+      EXPECT_NEAR(kernel::nrm2(&n, x.data(), &one) / (scale ? scale : 1), scale ? std::sqrt(21.0) : 0, 1e-5);
+      EXPECT_NEAR(kernel::nrm2(&n, x.data(), &two) / (scale ? scale : 1), scale ? std::sqrt(11.0) : 0, 1e-5);
+    }
+  });
 }
 
 TEST(MixedDot, AddsUpInDoublePrecision) {

@@ -2,6 +2,7 @@
 #include "core/blas/kernels.h"
 #include "support/matrices.h"
 #include "support/run.h"
+#include "support/widths.h"
 
 namespace ozr::test {
 namespace {
@@ -154,6 +155,18 @@ TYPED_TEST(Level2, SymmetricProductAndUpdates) {
             [&](T* to) { kernel::syr2(uplo, &n, &alpha, x.data(), &step.incx, y.data(), &step.incy, to, &n); });
       }
   }
+}
+
+TEST(Level2Symmetric, ProductOnVectorsOfEveryWidth) {
+  const int64_t n = 461, one = 1;
+  const double alpha = 0.5, beta = -2;
+  const auto a = random_vector<double>(n * n, 3), x = random_vector<double>(n, 1), y = random_vector<double>(n, 2);
+  for_each_width([&] {
+    compare(
+        "symv", "blas.symv.blocks", y, 30,
+        [&](double* to) { entry::symv("L", &n, &alpha, a.data(), &n, x.data(), &one, &beta, to, &one); },
+        [&](double* to) { kernel::symv("L", &n, &alpha, a.data(), &n, x.data(), &one, &beta, to, &one); });
+  });
 }
 
 TEST(Level2Symmetric, UpdateByNothingReadsNoVector) {

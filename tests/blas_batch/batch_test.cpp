@@ -2,6 +2,7 @@
 #include "ozr/blas_batch.h"
 #include "support/matrices.h"
 #include "support/run.h"
+#include "support/widths.h"
 
 namespace ozr::test {
 namespace {
@@ -215,27 +216,29 @@ TYPED_TEST(Batches, DirectEntries) {
 
 // Described once, run with other matrices each time.
 TYPED_TEST(Batches, PreparedProducts) {
-  using T = TypeParam;
-  const T alpha = T(real_t<T>(1.5)), beta = T(2);
-  const int64_t m = 5, n = 4, k = 7, wrong = 3;
-  ozr_jit_kernel* kernel = nullptr;
-  ASSERT_EQ(entry::jit_create_gemm(&kernel, "O", "C", &m, &n, &k, &alpha, &m, &n, &beta, &m), 0);
-  void (*multiply)(const ozr_jit_kernel*, const T*, const T*, T*);
-  if constexpr (std::is_same_v<T, float>) multiply = entry::jit_get_sgemm_ptr(kernel);
-  else if constexpr (std::is_same_v<T, double>) multiply = entry::jit_get_dgemm_ptr(kernel);
-  else if constexpr (std::is_same_v<T, cfloat>) multiply = entry::jit_get_cgemm_ptr(kernel);
-  else multiply = entry::jit_get_zgemm_ptr(kernel);
-  for (const uint64_t seed : {1, 2}) {
-    const auto a = random_matrix<T>(m, k, seed), b = random_matrix<T>(n, k, seed + 5);
-    auto c = random_matrix<T>(m, n, 3), expected = c;
-    entry::gemm("N", "C", &m, &n, &k, &alpha, a.ptr(), &m, b.ptr(), &n, &beta, expected.ptr(), &m);
-    multiply(kernel, a.ptr(), b.ptr(), c.ptr());
-    EXPECT_LE(difference(c, expected), tolerance<T>(k));
-  }
-  ozr_blas_ozr_jit_destroy(kernel);
-  EXPECT_EQ(entry::jit_create_gemm(&kernel, "N", "N", &m, &n, &k, &alpha, &wrong, &k, &beta, &m), 2);
-  EXPECT_EQ(kernel, nullptr);
-  ozr_blas_ozr_jit_destroy(kernel);
+  for_each_width([&] {
+    using T = TypeParam;
+    const T alpha = T(real_t<T>(1.5)), beta = T(2);
+    const int64_t m = 5, n = 4, k = 7, wrong = 3;
+    ozr_jit_kernel* kernel = nullptr;
+    ASSERT_EQ(entry::jit_create_gemm(&kernel, "O", "C", &m, &n, &k, &alpha, &m, &n, &beta, &m), 0);
+    void (*multiply)(const ozr_jit_kernel*, const T*, const T*, T*);
+    if constexpr (std::is_same_v<T, float>) multiply = entry::jit_get_sgemm_ptr(kernel);
+    else if constexpr (std::is_same_v<T, double>) multiply = entry::jit_get_dgemm_ptr(kernel);
+    else if constexpr (std::is_same_v<T, cfloat>) multiply = entry::jit_get_cgemm_ptr(kernel);
+    else multiply = entry::jit_get_zgemm_ptr(kernel);
+    for (const uint64_t seed : {1, 2}) {
+      const auto a = random_matrix<T>(m, k, seed), b = random_matrix<T>(n, k, seed + 5);
+      auto c = random_matrix<T>(m, n, 3), expected = c;
+      entry::gemm("N", "C", &m, &n, &k, &alpha, a.ptr(), &m, b.ptr(), &n, &beta, expected.ptr(), &m);
+      multiply(kernel, a.ptr(), b.ptr(), c.ptr());
+      EXPECT_LE(difference(c, expected), tolerance<T>(k));
+    }
+    ozr_blas_ozr_jit_destroy(kernel);
+    EXPECT_EQ(entry::jit_create_gemm(&kernel, "N", "N", &m, &n, &k, &alpha, &wrong, &k, &beta, &m), 2);
+    EXPECT_EQ(kernel, nullptr);
+    ozr_blas_ozr_jit_destroy(kernel);
+  });
 }
 
 }  // namespace

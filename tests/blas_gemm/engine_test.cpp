@@ -4,6 +4,7 @@
 #include "core/blas/kernels.h"
 #include "support/matrices.h"
 #include "support/run.h"
+#include "support/widths.h"
 
 namespace ozr::test {
 namespace {
@@ -31,29 +32,31 @@ gemm_kernel_info<T> info_for(const gemm_call_ctxt<T>& ctxt) {
 
 // Edges in all three directions, several depth blocks, all letters; beta 0 must not read C.
 TYPED_TEST(Engine, WholeProductMatchesTheReference) {
-  using T = TypeParam;
-  const T alpha = T(real_t<T>(1.5));
-  struct Shape {
-    int64_t m, n, k;
-  };
-  for (const Shape s : {Shape{1, 1, 1}, {53, 37, 700}, {230, 101, 13}, {5, 9, 0}})
-    for (const char* ta : {"N", "T", "C"})
-      for (const char* tb : {"N", "T", "C"})
-        for (const T beta : {T(0), T(1), T(real_t<T>(-0.5))}) {
-          const auto a = *ta == 'N' ? random_matrix<T>(s.m, s.k, 1, 3) : random_matrix<T>(s.k, s.m, 1, 3);
-          const auto b = *tb == 'N' ? random_matrix<T>(s.k, s.n, 2, 1) : random_matrix<T>(s.n, s.k, 2, 1);
-          auto c = random_matrix<T>(s.m, s.n, 3, 2);
-          auto expected = multiply(apply(*ta, a), apply(*tb, b));
-          for (int64_t j = 0; j < s.n; ++j)
-            for (int64_t i = 0; i < s.m; ++i)
-              expected(i, j) = alpha * expected(i, j) + (beta == T(0) ? T(0) : beta * c(i, j));
-          if (beta == T(0)) std::fill(c.data.begin(), c.data.end(), T(std::nan("")));
-          const auto ctxt = call_ctxt<T>(Operation::gemm, nullptr, nullptr, nullptr, ta, tb, alpha, beta);
-          const auto info = info_for(ctxt);
-          const auto va = view(a, ta), vb = view(b, tb), vc = view(c);
-          info.whole(&ctxt, &va, &vb, &vc, nullptr, &info);
-          ASSERT_LE(difference(c, expected), tolerance<T>(s.k)) << s.m << ' ' << s.n << ' ' << s.k << ta << tb;
-        }
+  for_each_width([&] {
+    using T = TypeParam;
+    const T alpha = T(real_t<T>(1.5));
+    struct Shape {
+      int64_t m, n, k;
+    };
+    for (const Shape s : {Shape{1, 1, 1}, {53, 37, 700}, {230, 101, 13}, {5, 9, 0}})
+      for (const char* ta : {"N", "T", "C"})
+        for (const char* tb : {"N", "T", "C"})
+          for (const T beta : {T(0), T(1), T(real_t<T>(-0.5))}) {
+            const auto a = *ta == 'N' ? random_matrix<T>(s.m, s.k, 1, 3) : random_matrix<T>(s.k, s.m, 1, 3);
+            const auto b = *tb == 'N' ? random_matrix<T>(s.k, s.n, 2, 1) : random_matrix<T>(s.n, s.k, 2, 1);
+            auto c = random_matrix<T>(s.m, s.n, 3, 2);
+            auto expected = multiply(apply(*ta, a), apply(*tb, b));
+            for (int64_t j = 0; j < s.n; ++j)
+              for (int64_t i = 0; i < s.m; ++i)
+                expected(i, j) = alpha * expected(i, j) + (beta == T(0) ? T(0) : beta * c(i, j));
+            if (beta == T(0)) std::fill(c.data.begin(), c.data.end(), T(std::nan("")));
+            const auto ctxt = call_ctxt<T>(Operation::gemm, nullptr, nullptr, nullptr, ta, tb, alpha, beta);
+            const auto info = info_for(ctxt);
+            const auto va = view(a, ta), vb = view(b, tb), vc = view(c);
+            info.whole(&ctxt, &va, &vb, &vc, nullptr, &info);
+            ASSERT_LE(difference(c, expected), tolerance<T>(s.k)) << s.m << ' ' << s.n << ' ' << s.k << ta << tb;
+          }
+  });
 }
 
 // Symmetric and Hermitian products, from either side and either triangle; the other triangle holds garbage.

@@ -1,6 +1,7 @@
 // Transforms of every kind against the definition, through the public functions.
 #include "problem.h"
 #include "support/run.h"
+#include "support/widths.h"
 
 namespace ozr::test {
 namespace {
@@ -85,7 +86,7 @@ TYPED_TEST(Fft, BothDirectionsFollowTheDefinition) {
   const AllThreads all;
   for (const Case& c : cases) {
     const Problem<TypeParam> problem(c.shape);
-    for (const int threads : {1, 2, 4, 7}) {
+    const auto check = [&](int threads) {
       SCOPED_TRACE(name(c.shape, threads));
       const Threads use(threads);
       const Road road(c.road ? c.road : "none");
@@ -97,7 +98,9 @@ TYPED_TEST(Fft, BothDirectionsFollowTheDefinition) {
         EXPECT_GT(road.runs(), 0) << c.road;
       }
       ozr_fft_free(fft);
-    }
+    };
+    for_each_width([&] { check(1), check(4); });
+    check(2), check(7);
   }
 }
 

@@ -4,6 +4,7 @@
 #include "support/last_page.h"
 #include "support/matrices.h"
 #include "support/run.h"
+#include "support/widths.h"
 
 namespace ozr::test {
 namespace {
@@ -39,43 +40,45 @@ struct Reduced {
 };
 
 TYPED_TEST(ToBidiagonal, PanelsAsTheSerialKernelMakesThem) {
-  using T = TypeParam;
-  const auto serial = [](auto... arguments) { kernel::labrd(arguments...); };
-  const auto threaded = [](auto... arguments) { entry::labrd(arguments...); };
-  struct Case {
-    int64_t m, n, nb;
-    int threads, granted;
-  };
-  for (const auto& [m, n, nb, threads, granted] : {Case{1, 1, 1, 2, 0},
-                                                   {9, 9, 9, 4, 0},
-                                                   {2, 1, 1, 7, 0},
-                                                   {1, 2, 1, 7, 0},
-                                                   {70, 33, 8, 2, 0},
-                                                   {33, 70, 8, 2, 0},
-                                                   {40, 6, 6, 7, 0},
-                                                   {6, 40, 6, 7, 0},
-                                                   {130, 129, 16, 4, 0},
-                                                   {129, 130, 16, 4, 3},
-                                                   {80, 80, 16, 4, 1}})
-    for (const double scale : {1.0, letter<real_t<T>> == 's' ? 1e-30 : 1e-180, 0.0}) {
-      SCOPED_TRACE(testing::Message() << m << " x " << n << ", " << threads << " threads, times " << scale);
-      const Threads use(threads);
-      const Switch limit(&core::Switches::team_limit, granted);
-      const Road road("lapack.labrd");
-      auto a = random_matrix<T>(m, n, m + n, 3);
-      for (T& v : a.data) v *= static_cast<real_t<T>>(scale);
-      Reduced<T> expected(a, nb), found(a, nb);
-      expected.run(serial);
-      found.run(threaded);
-      EXPECT_EQ(road.runs(), 1);
-      const double enough = 8 * tolerance<T>(nb);
-      EXPECT_LT(difference(found.a, expected.a), enough);
-      EXPECT_LT(difference(found.tauq, expected.tauq), enough);
-      EXPECT_LT(difference(found.taup, expected.taup), enough);
-      if (std::min(m, n) == nb) continue;  // nothing left to update
-      EXPECT_LT(difference(found.x, expected.x), enough);
-      EXPECT_LT(difference(found.y, expected.y), enough);
-    }
+  for_each_width([&] {
+    using T = TypeParam;
+    const auto serial = [](auto... arguments) { kernel::labrd(arguments...); };
+    const auto threaded = [](auto... arguments) { entry::labrd(arguments...); };
+    struct Case {
+      int64_t m, n, nb;
+      int threads, granted;
+    };
+    for (const auto& [m, n, nb, threads, granted] : {Case{1, 1, 1, 2, 0},
+                                                     {9, 9, 9, 4, 0},
+                                                     {2, 1, 1, 7, 0},
+                                                     {1, 2, 1, 7, 0},
+                                                     {70, 33, 8, 2, 0},
+                                                     {33, 70, 8, 2, 0},
+                                                     {40, 6, 6, 7, 0},
+                                                     {6, 40, 6, 7, 0},
+                                                     {130, 129, 16, 4, 0},
+                                                     {129, 130, 16, 4, 3},
+                                                     {80, 80, 16, 4, 1}})
+      for (const double scale : {1.0, letter<real_t<T>> == 's' ? 1e-30 : 1e-180, 0.0}) {
+        SCOPED_TRACE(testing::Message() << m << " x " << n << ", " << threads << " threads, times " << scale);
+        const Threads use(threads);
+        const Switch limit(&core::Switches::team_limit, granted);
+        const Road road("lapack.labrd");
+        auto a = random_matrix<T>(m, n, m + n, 3);
+        for (T& v : a.data) v *= static_cast<real_t<T>>(scale);
+        Reduced<T> expected(a, nb), found(a, nb);
+        expected.run(serial);
+        found.run(threaded);
+        EXPECT_EQ(road.runs(), 1);
+        const double enough = 8 * tolerance<T>(nb);
+        EXPECT_LT(difference(found.a, expected.a), enough);
+        EXPECT_LT(difference(found.tauq, expected.tauq), enough);
+        EXPECT_LT(difference(found.taup, expected.taup), enough);
+        if (std::min(m, n) == nb) continue;  // nothing left to update
+        EXPECT_LT(difference(found.x, expected.x), enough);
+        EXPECT_LT(difference(found.y, expected.y), enough);
+      }
+  });
 }
 
 TYPED_TEST(ToBidiagonal, WholeMatrixKeepsItsSingularValues) {

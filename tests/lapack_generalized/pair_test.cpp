@@ -3,6 +3,7 @@
 #include "core/lapack/tuning.h"
 #include "support/matrices.h"
 #include "support/run.h"
+#include "support/widths.h"
 
 namespace ozr::test {
 namespace {
@@ -135,6 +136,16 @@ TYPED_TEST(GeneralizedPair, BecomesTriangularWithItsEigenvalues) {
                                                   (std::norm(serial.alpha[j]) + std::norm(serial.beta[j]))));
       ASSERT_LT(nearest, tolerance<T>(10 * start.n)) << i;
     }
+}
+
+TEST(GeneralizedWidths, RunsOfRotationsOnEveryWidth) {
+  const Threads team(2);
+  const Pair<cfloat> original(451);
+  for_each_width([&] {
+    Pair<cfloat> pair = original;
+    ASSERT_EQ(pair.reduce("I", "V"), 0);
+    pair.expect_rebuilds(original);
+  });
 }
 
 TEST(GeneralizedNan, EndsTheIteration) {

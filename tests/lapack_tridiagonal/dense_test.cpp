@@ -3,6 +3,7 @@
 #include "core/lapack/tuning.h"
 #include "similarity.h"
 #include "support/last_page.h"
+#include "support/widths.h"
 
 namespace ozr::test {
 namespace {
@@ -63,15 +64,17 @@ void reduce_packed(const char* uplo, int64_t n, bool threaded = true) {
 }
 
 TYPED_TEST(ToTridiagonal, KeepsTheMatrix) {
-  using T = TypeParam;
-  for (const char* uplo : {"L", "U"})
-    for (const int threads : {2, 4, 7}) {
-      SCOPED_TRACE(testing::Message() << uplo << ", " << threads << " threads");
-      const Threads use(threads);
-      reduce_full<T>(uplo, 65 + threads, 40, "lapack.latrd");
-      reduce_full<T>(uplo, 40, 1, "lapack.sytd3");  // room for one column: no panels
-      reduce_packed<T>(uplo, 8 * threads + 17);
-    }
+  for_each_width([&] {
+    using T = TypeParam;
+    for (const char* uplo : {"L", "U"})
+      for (const int threads : {2, 4, 7}) {
+        SCOPED_TRACE(testing::Message() << uplo << ", " << threads << " threads");
+        const Threads use(threads);
+        reduce_full<T>(uplo, 65 + threads, 40, "lapack.latrd");
+        reduce_full<T>(uplo, 40, 1, "lapack.sytd3");  // room for one column: no panels
+        reduce_packed<T>(uplo, 8 * threads + 17);
+      }
+  });
 }
 
 TYPED_TEST(ToTridiagonal, WithLessThanItAskedFor) {

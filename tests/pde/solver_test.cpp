@@ -5,6 +5,7 @@
 #include "ozr/pde.h"
 #include "support/matrices.h"
 #include "support/run.h"
+#include "support/widths.h"
 
 namespace ozr::test {
 namespace {
@@ -123,9 +124,11 @@ using Precisions = ::testing::Types<float, double>;
 TYPED_TEST_SUITE(PdeSolver, Precisions);
 
 TYPED_TEST(PdeSolver, Plane) {
-  const Road team("pde.team");
-  all_conditions<TypeParam>(22, 18, 0, false);
-  EXPECT_GT(team.runs(), 0);
+  for_each_width([&] {
+    const Road team("pde.team");
+    all_conditions<TypeParam>(22, 18, 0, false);
+    EXPECT_GT(team.runs(), 0);
+  });
 }
 TYPED_TEST(PdeSolver, Space) { all_conditions<TypeParam>(6, 14, 12, false); }
 TEST(PdeSolver, SpaceWithVaryingSteps) { all_conditions<float>(8, 6, 12, true); }
@@ -164,14 +167,16 @@ double sphere_error(int64_t n, bool whole, double q) {
 }
 
 TYPED_TEST(PdeSolver, SphereWithSecondOrder) {
-  for (const int threads : {1, 4, 7})
-    for (const bool whole : {false, true})
-      for (const double q : {0.0, 1.5}) {
-        const Threads use(threads);
-        const double coarse = sphere_error<TypeParam>(12, whole, q), fine = sphere_error<TypeParam>(36, whole, q);
-        EXPECT_LT(coarse, 0.05) << whole << q;
-        EXPECT_LT(fine, coarse / 6) << whole << q;
-      }
+  for_each_width([&] {
+    for (const int threads : {1, 4, 7})
+      for (const bool whole : {false, true})
+        for (const double q : {0.0, 1.5}) {
+          const Threads use(threads);
+          const double coarse = sphere_error<TypeParam>(12, whole, q), fine = sphere_error<TypeParam>(36, whole, q);
+          EXPECT_LT(coarse, 0.05) << whole << q;
+          EXPECT_LT(fine, coarse / 6) << whole << q;
+        }
+  });
 }
 
 // Where u is given nowhere its mean is that of f / q.

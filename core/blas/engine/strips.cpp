@@ -1,6 +1,8 @@
 // Picks the strip kernels of the processor.
 #include "core/blas/engine/strips.h"
 
+#include "common/vectors.h"
+
 namespace ozr::core {
 
 #define DECLARE(set)         \
@@ -13,22 +15,26 @@ DECLARE(avx512);
 DECLARE(avx2);
 DECLARE(sse);
 
+template <class R, int parts>
+static StripKernels<R> kernels_of_width(int bytes) {
+  if constexpr (std::is_integral_v<R>)
+    if (bytes == 64 && __builtin_cpu_supports("avx512vnni")) return avx512_vnni::kernels<R, parts>();
+  return bytes == 64 ? avx512::kernels<R, parts>() : bytes == 32 ? avx2::kernels<R, parts>() : sse::kernels<R, parts>();
+}
+
 template <class T>
 const StripKernels<real_t<T>>& strip_kernels() {
-  static const auto chosen = [] {
-    using R = real_t<T>;
-    constexpr int parts = sizeof(T) / sizeof(R);
-    __builtin_cpu_init();
-    if (__builtin_cpu_supports("avx512f") && __builtin_cpu_supports("avx512vl") && __builtin_cpu_supports("avx512bw") &&
-        __builtin_cpu_supports("avx512dq")) {
-      if constexpr (std::is_integral_v<R>)
-        if (__builtin_cpu_supports("avx512vnni")) return avx512_vnni::kernels<R, parts>();
-      return avx512::kernels<R, parts>();
-    }
-    if (__builtin_cpu_supports("avx2") && __builtin_cpu_supports("fma")) return avx2::kernels<R, parts>();
-    return sse::kernels<R, parts>();
-  }();
-  return chosen;
+  using R = real_t<T>;
+  // A table is made when its width is first asked for: even that takes the instructions of its set.
+  const auto of_width = []<int bytes>() -> const StripKernels<R>& {
+    static const auto kernels = kernels_of_width<R, sizeof(T) / sizeof(R)>(bytes);
+    return kernels;
+  };
+  switch (vector_bytes()) {
+    case 64: return of_width.template operator()<64>();
+    case 32: return of_width.template operator()<32>();
+    default: return of_width.template operator()<16>();
+  }
 }
 
 #define INSTANTIATE(p, T) template const StripKernels<real_t<T>>& strip_kernels<T>();

@@ -5,6 +5,7 @@
 #include "common/builds.h"
 #include "common/road.h"
 #include "common/team.h"
+#include "common/vectors.h"
 #include "common/work.h"
 #include "core/blas/kernels.h"
 #include "ozr/serv.h"
@@ -26,22 +27,21 @@ int64_t triangle_threads(int64_t n, int64_t fewest) {
 
 // `width` columns of a rectangle at once, each used as a column and as a row, so that A is read only once:
 // out += A * factors and sums = A' * x.
-template <int width, class T>
-OZR_HOT void both_ways(int64_t rows, const T* a, int64_t lda, const T* factors, const T* x, T* out, T* sums) {
-  typedef T Lanes __attribute__((vector_size(64), aligned(alignof(T)), may_alias));
-  constexpr int64_t lanes = 64 / sizeof(T);
+template <int bytes, int width, class T>
+void both_ways(int64_t rows, const T* a, int64_t lda, const T* factors, const T* x, T* out, T* sums) {
+  using Lanes = simd::Vector<T, bytes>;
+  constexpr int64_t lanes = bytes / sizeof(T);
   Lanes partial[width] = {};
   int64_t i = 0;
   for (; i + lanes <= rows; i += lanes) {
-    const Lanes xi = *reinterpret_cast<const Lanes*>(x + i);
-    Lanes& to = *reinterpret_cast<Lanes*>(out + i);
-    Lanes sum = to;
+    const Lanes xi = vector_at<bytes>(x + i);
+    Lanes sum = vector_at<bytes>(out + i);
     for (int c = 0; c < width; ++c) {
-      const Lanes ac = *reinterpret_cast<const Lanes*>(a + i + c * lda);
+      const Lanes ac = vector_at<bytes>(a + i + c * lda);
       sum += ac * factors[c];
       partial[c] += ac * xi;
     }
-    to = sum;
+    vector_at<bytes>(out + i) = sum;
   }
   for (int c = 0; c < width; ++c) {
     sums[c] = 0;
@@ -60,7 +60,9 @@ void add_columns(bool upper, int64_t n, int64_t j, T alpha, const T* a, int64_t 
   const T* square = a + j + j * lda;
   T factors[width], sums[width];
   for (int c = 0; c < width; ++c) factors[c] = alpha * x[j + c];
-  both_ways<width>(rows.count, a + rows.first + j * lda, lda, factors, x + rows.first, out + rows.first, sums);
+  with_vectors([&]<int bytes> {
+    both_ways<bytes, width>(rows.count, a + rows.first + j * lda, lda, factors, x + rows.first, out + rows.first, sums);
+  });
   for (int c = 0; c < width; ++c) {
     out[j + c] += alpha * sums[c] + square[c + c * lda] * factors[c];
     for (int r = upper ? 0 : c + 1; r < (upper ? c : width); ++r) {

@@ -1,0 +1,154 @@
+#include "core/fft/lanes.h"
+
+#include <algorithm>
+
+namespace ozr::fft {
+namespace {
+
+template <int N, class R, int bytes>
+void pass_of_radix(const Pair<R, bytes>* __restrict x, Pair<R, bytes>* __restrict y, int64_t groups, int64_t run,
+                   const std::complex<R>* __restrict w) {
+  const int64_t apart = groups * run;
+  if (groups == 1) {
+    for (int64_t q = 0; q < run; ++q) {
+      Pair<R, bytes> a[N];
+#pragma GCC unroll 16
+      for (int k = 0; k < N; ++k) a[k] = x[q + k * apart];
+      butterfly<N>(a);
+#pragma GCC unroll 16
+      for (int k = 0; k < N; ++k) y[q + k * run] = a[k];
+    }
+    return;
+  }
+  for (int64_t p = 0; p < groups; ++p, w += N - 1, x += run, y += N * run)
+    for (int64_t q = 0; q < run; ++q) {
+      Pair<R, bytes> a[N];
+#pragma GCC unroll 16
+      for (int k = 0; k < N; ++k) a[k] = x[q + k * apart];
+      butterfly<N>(a);
+      y[q] = a[0];
+#pragma GCC unroll 16
+      for (int k = 1; k < N; ++k) y[q + k * run] = a[k] * w[k - 1];
+    }
+}
+
+template <class R, int bytes>
+struct Moves {
+  using Vector = simd::Vector<R, bytes>;
+  static constexpr int V = bytes / sizeof(R);
+
+  static void load(Lines<const R> in, int64_t n, int64_t count, R* to, bool swap) {
+    R *const re = to + (swap ? V : 0), *const im = to + (swap ? 0 : V);
+    if (count == V && in.distance == 2 && in.imaginary == 1) {  // the lines lie next to each other
+      for (int64_t j = 0; j < n; ++j) {
+        const Vector a = at(in.at + j * in.stride), b = at(in.at + j * in.stride + V);
+        put(re + 2 * V * j, simd::shuffle(a, b, [](int l) { return 2 * l; }));
+        put(im + 2 * V * j, simd::shuffle(a, b, [](int l) { return 2 * l + 1; }));
+      }
+    } else if (count == V && in.distance == 1) {  // so do their real parts
+      for (int64_t j = 0; j < n; ++j) {
+        put(re + 2 * V * j, at(in.at + j * in.stride));
+        put(im + 2 * V * j, at(in.at + j * in.stride + in.imaginary));
+      }
+    } else {
+      const int64_t done = in_one_piece(in) ? load_squares(in, n, count, re, im) : 0;
+      if (count < V) std::fill(to + 2 * V * done, to + 2 * V * n, R(0));
+      each_element(n - done, count, in.distance < in.stride, [&](int64_t j, int64_t l) {
+        j += done;
+        const R* from = in.at + j * in.stride + l * in.distance;
+        re[2 * V * j + l] = from[0], im[2 * V * j + l] = from[in.imaginary];
+      });
+    }
+  }
+
+  static void store(const R* from, int64_t n, int64_t count, Lines<R> out, bool swap, R scale) {
+    const R *const re = from + (swap ? V : 0), *const im = from + (swap ? 0 : V);
+    if (count == V && out.distance == 2 && out.imaginary == 1) {
+      for (int64_t j = 0; j < n; ++j) {
+        const Vector a = at(re + 2 * V * j) * scale, b = at(im + 2 * V * j) * scale;
+        put(out.at + j * out.stride, simd::shuffle(a, b, [](int l) { return l / 2 + l % 2 * V; }));
+        put(out.at + j * out.stride + V, simd::shuffle(a, b, [](int l) { return (V + l) / 2 + l % 2 * V; }));
+      }
+    } else if (count == V && out.distance == 1) {
+      for (int64_t j = 0; j < n; ++j) {
+        put(out.at + j * out.stride, at(re + 2 * V * j) * scale);
+        put(out.at + j * out.stride + out.imaginary, at(im + 2 * V * j) * scale);
+      }
+    } else {
+      const int64_t done = in_one_piece(out) ? store_squares(re, im, n, count, out, scale) : 0;
+      each_element(n - done, count, out.distance < out.stride, [&](int64_t j, int64_t l) {
+        j += done;
+        R* to = out.at + j * out.stride + l * out.distance;
+        to[0] = re[2 * V * j + l] * scale, to[out.imaginary] = im[2 * V * j + l] * scale;
+      });
+    }
+  }
+
+ private:
+  static Vector at(const R* from) { return vector_at<bytes>(from); }
+  static void put(R* to, Vector v) { vector_at<bytes>(to) = v; }
+  static bool in_one_piece(Lines<const R> lines) { return lines.stride == 2 && lines.imaginary == 1; }
+
+  // A vector of each line, transposed, is V / 2 numbers. Both return how many numbers they have moved.
+  static int64_t load_squares(Lines<const R> in, int64_t n, int64_t count, R* re, R* im) {
+    int64_t j = 0;
+    for (; j + V / 2 <= n; j += V / 2) {
+      Vector square[V];
+#pragma GCC unroll 16
+      for (int l = 0; l < V; ++l) square[l] = l < count ? at(in.at + 2 * j + l * in.distance) : Vector{};
+      simd::transpose(square);
+#pragma GCC unroll 16
+      for (int i = 0; i < V; ++i) put((i % 2 ? im : re) + 2 * V * (j + i / 2), square[i]);
+    }
+    return j;
+  }
+  static int64_t store_squares(const R* re, const R* im, int64_t n, int64_t count, Lines<R> out, R scale) {
+    int64_t j = 0;
+    for (; j + V / 2 <= n; j += V / 2) {
+      Vector square[V];
+#pragma GCC unroll 16
+      for (int i = 0; i < V; ++i) square[i] = at((i % 2 ? im : re) + 2 * V * (j + i / 2)) * scale;
+      simd::transpose(square);
+#pragma GCC unroll 16
+      for (int l = 0; l < V; ++l)
+        if (l < count) put(out.at + 2 * j + l * out.distance, square[l]);
+    }
+    return j;
+  }
+};
+
+}  // namespace
+
+template <class R>
+void Group<R>::load(Lines<const R> in, int64_t n, int64_t count, R* to, bool swap) {
+  with_vectors([&]<int bytes> { Moves<R, bytes>::load(in, n, count, to, swap); });
+}
+
+template <class R>
+void Group<R>::store(const R* from, int64_t n, int64_t count, Lines<R> out, bool swap, R scale) {
+  with_vectors([&]<int bytes> { Moves<R, bytes>::store(from, n, count, out, swap, scale); });
+}
+
+template <class R>
+void Group<R>::pass(int radix, const R* x, R* y, int64_t groups, int64_t run, const std::complex<R>* twiddles) {
+  const auto with_radix = [&]<int N>(std::integral_constant<int, N>) {
+    with_vectors([&]<int bytes> { pass_of_radix<N>(as_pairs<bytes>(x), as_pairs<bytes>(y), groups, run, twiddles); });
+  };
+  [&]<int... N>(std::integer_sequence<int, N...>) {
+    ((radix == N ? with_radix(std::integral_constant<int, N>{}) : void()), ...);
+  }
+  (std::integer_sequence<int, 8, 4, 2, 3, 5, 7, 11, 13>{});
+}
+
+template <class R>
+void Group<R>::twist(R* x, int64_t n, const R* lane_factors, const std::complex<R>* group_factors) {
+  with_vectors([=]<int bytes> {
+    auto* const numbers = as_pairs<bytes>(x);
+    for (int64_t k = 0; k < n; ++k) numbers[k] = numbers[k] * (as_pairs<bytes>(lane_factors)[k] * group_factors[k]);
+  });
+}
+
+template struct Group<float>;
+template struct Group<double>;
+
+}  // namespace ozr::fft
