@@ -16,7 +16,6 @@ namespace ozr::solver {
 template <class T>
 struct FactorWork {
   int64_t* index_map = nullptr;  // one for each block of the matrix
-  int64_t* rows = nullptr;       // one for each block of the matrix
   T* values = nullptr;           // factor_work_size() of them
 };
 template <class T>
