@@ -102,7 +102,8 @@ OZR_HOT void add_tiles(const Product<T>& p, int64_t first, int64_t end, const T*
       const int32_t* const rows = to.rows + i;
       const bool run = consecutive(rows, h), in_place = run && whole_columns && h == tall;
       T* const result = in_place ? &to.c(rows[0], to.columns[j]) : tile;
-      multiply_tile(h, p.depth, a + (i - first) * p.depth, b + j * p.depth, result, in_place ? to.c.ld : tall, in_place);
+      multiply_tile(h, p.depth, a + (i - first) * p.depth, b + j * p.depth, result, in_place ? to.c.ld : tall,
+                    in_place);
       if (in_place) continue;
       for (int64_t y = 0; y < w; ++y) {
         T* __restrict const c = to.c.column(to.columns[j + y]);
@@ -207,11 +208,11 @@ void solve_from_right(int64_t rows, Block<T> x, const UpperTriangle<T>& triangle
 template <class T>
 int64_t dense_scratch_size(int64_t widest) {
   const int64_t wide = strip_kernels<T>().columns, padded = round_up(widest, wide);
-  return padded * (widest + wide + packed_rows<T>) + core::largest_tile + 3 * Scratch::alignment;
+  return padded * (widest + wide + packed_rows<T>)+core::largest_tile + 3 * Scratch::alignment;
 }
 
-#define INSTANTIATE(p, T)                                                                \
-  template void subtract_product(const Product<T>&, const Destination<T>&, Scratch);    \
+#define INSTANTIATE(p, T)                                                              \
+  template void subtract_product(const Product<T>&, const Destination<T>&, Scratch);   \
   template void solve_from_right(int64_t, Block<T>, const UpperTriangle<T>&, Scratch); \
   template int64_t dense_scratch_size<T>(int64_t);
 OZR_FOR_ELEMENTS(INSTANTIATE)

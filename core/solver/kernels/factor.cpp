@@ -117,8 +117,11 @@ int64_t factor_panel(Method method, const Pivoting<T>& pivoting, const Panel<I, 
   int32_t* const pivots = scratch.take<int32_t>(2 * width);
   const DiagonalBlock<T> block{width, {panel.l, panel.height}, pivots, pivots + width};
   const Block<T> l = block.a.from(width, 0), u{panel.u, rows};
-  const UpperTriangle<T> l11{
-      .order = width, .block = block.a, .mirrored = true, .conjugated = method.hermitian, .unit = method.kind != Kind::cholesky};
+  const UpperTriangle<T> l11{.order = width,
+                             .block = block.a,
+                             .mirrored = true,
+                             .conjugated = method.hermitian,
+                             .unit = method.kind != Kind::cholesky};
 
   if (method.kind == Kind::cholesky) {
     if (const int64_t failed = factor_definite(block, scratch)) return failed;
@@ -134,7 +137,8 @@ int64_t factor_panel(Method method, const Pivoting<T>& pivoting, const Panel<I, 
   } else {
     factor_general(pivoting, block, scratch, counts);
     interchange_columns(rows, width, l, block.column_pivots);
-    solve_from_right<T>(rows, l, {.order = width, .block = block.a, .mirrored = false, .conjugated = false, .unit = false}, scratch);
+    solve_from_right<T>(
+        rows, l, {.order = width, .block = block.a, .mirrored = false, .conjugated = false, .unit = false}, scratch);
     interchange_columns(rows, width, u, block.pivots);
     solve_from_right(rows, u, l11, scratch);
     if (panel.column_pivots) std::copy_n(block.column_pivots, width, panel.column_pivots);

@@ -1,0 +1,175 @@
+// The factorization of the engines that keep the whole factor in memory.
+#include <limits>
+
+#include "common/work.h"
+#include "core/solver/engines/in_core.h"
+#include "core/solver/kernels/factor.h"
+#include "core/solver/threaded/factor.h"
+#include "ozr/serv.h"
+
+namespace ozr::solver {
+namespace {
+
+// A thread has to be given some tens of microseconds of work to be of use.
+template <class I>
+int64_t threads_worth(const SolverData<I>& data) {
+  const int64_t most = std::clamp<int64_t>(data.nthreads, 1, data.supernode_count);
+  if (!ozr_serv_get_dynamic()) return most;
+  constexpr int64_t entries_a_thread = 10000;
+  return std::clamp<int64_t>((data.l_size() + data.u_size()) / entries_a_thread, 1, most);
+}
+
+// They stay for the next factorization. Nothing is written here: pages belong near the thread that first needs them.
+template <class I, class T>
+bool take_factor(SolverData<I>& data) {
+  Factor<I>& factor = *data.factor;
+  const Method method = data.method();
+  if (!factor.l_values.template at_least<T>(data, data.l_size())) return false;
+  if (method.kind != Kind::cholesky && !factor.column_pivots.at_least(data, data.order)) return false;
+  return !method.has_u() || (factor.u_values.template at_least<T>(data, data.u_size()) &&
+                             factor.column_fct_info.at_least(data, data.order));
+}
+
+// The drivers take everything by address: this holds their words and work arrays for one call.
+template <class I, class T>
+class FactorCall {
+ public:
+  FactorCall(SolverData<I>& data, const Exports<I, T>& exports)
+      : data_(data), exports_(exports), threads_(threads_worth(data)), tolerance_(data.factor->tolerance) {}
+
+  int run() {
+    if (!take_work()) return OZR_SOLVER_NO_MEMORY;
+    const bool varying = data_.storage == Storage::vbsr;
+    if (by_tree()) varying ? call<threaded::FactorVbsrByTree<I, T>>() : call<threaded::FactorByTree<I, T>>();
+    else varying ? call<threaded::FactorVbsrByList<I, T>>() : call<threaded::FactorByList<I, T>>();
+    data_.factor->counts = {replaced_, positive_, negative_};
+    return error_ > 0 ? int{OZR_SOLVER_NOT_DEFINITE} : static_cast<int>(error_);
+  }
+
+ private:
+  bool by_tree() const { return data_.settings.engine == OZR_SOLVER_ENGINE_TREE; }
+
+  bool take_work() {
+    const int64_t block = int64_t{data_.block_size} * data_.block_size;
+    const int64_t blocks = (factor_work_size<T>(data_.method(), data_.widest, data_.tallest) + block - 1) / block;
+    if (blocks > std::numeric_limits<I>::max()) return false;
+    work_size_ = blocks;
+    const int64_t indices = int64_t{threads_} * data_.block_count;
+    if (!(work_ = WorkArray<T>(threads_ * blocks * block))) return false;
+    if (!index_maps_.take(data_, indices) || !ready_.take(data_, data_.supernode_count)) return false;
+    ready_[0] = 1;  // blocks are stored by rows
+    if (by_tree() && !(children_.take(data_, indices) && node_order_.take(data_, data_.supernode_count))) return false;
+    return data_.storage != Storage::bsr || gather_blocks();
+  }
+
+  bool gather_blocks() {
+    const Array<I>& source = data_.block_value_source;
+    const int64_t count = source.size();
+    if (!blocks_.take(data_, count)) return false;
+    const T* const values = data_.factor->values.template as<T>();
+    for (int64_t i = 0; i < count; ++i) blocks_[i] = source[i] < 0 ? T(0) : values[source[i]];
+    return true;
+  }
+
+  template <class Arguments>
+  void describe_structure(Arguments& a) const {
+    const SolverData<I>& d = data_;
+    a.n = &d.block_count;
+    a.block_size = &d.block_size;
+    a.supernode_count = &d.supernode_count;
+    a.total_work = &d.total_work;
+    a.supernode_first = d.supernode_first.data();
+    a.column_supernode = d.column_supernode.data();
+    a.supernode_index_start = d.supernode_index_start.data();
+    a.supernode_index = d.supernode_index.data();
+    a.factor_column_start = d.factor_column_start.data();
+    a.u_column_start = d.u_column_start.data();
+    a.update_count = d.update_count.data();
+    a.update_list_start = d.update_list_start.data();
+    a.update_source = d.update_source.data();
+    a.update_row_count = d.update_row_count.data();
+    a.map_column_start = d.map_column_start.data();
+    a.map_factor_pos = d.map_factor_pos.data();
+    a.map_input_pos = d.map_input_pos.data();
+    a.u_map_column_start = d.u_map_column_start.data();
+    a.u_map_factor_pos = d.u_map_factor_pos.data();
+    a.new_to_old = d.new_to_old.data();
+    if constexpr (requires { a.block_first; }) {
+      a.block_first = d.vbsr_block_first.data();
+      a.vbsr_value_start = d.vbsr_value_start.data();
+      a.vbsr_row_offset = d.vbsr_row_offset.data();
+    }
+  }
+
+  template <class Arguments>
+  void call() {
+    Arguments a;
+    describe_structure(a);
+    const Method method = data_.method();
+    const I unsymmetric = method.has_u(), conjugation_sign = method.hermitian ? -1 : 1, off = 0;
+    const I factor_kind = method.kind == Kind::cholesky ? threaded::definite_factor : threaded::indefinite_factor;
+    const I pivot_kind = method.kind == Kind::diagonal ? threaded::single_pivots : threaded::paired_pivots;
+    const I schur_mode = data_.settings.schur, export_diagonal = exports_.pivots != nullptr;
+    a.unsymmetric = &unsymmetric;
+    a.conjugation_sign = &conjugation_sign;
+    a.factor_kind = &factor_kind;
+    a.pivot_kind = &pivot_kind;
+    a.scaling_on = &off;
+    a.fct_tolerance = &tolerance_;
+    a.msglvl = &data_.message_level;
+
+    const FactorView<I, T> factor = data_.template view<T>();
+    a.values = blocks_ ? blocks_.data() : data_.factor->values.template as<T>();
+    a.l_values = factor.l_values;
+    a.u_values = factor.u_values;
+    a.column_pivots = factor.pivots;
+    a.column_fct_info = factor.column_pivots;
+    a.replaced_pivots = &replaced_;
+    a.positive_pivots = &positive_;
+    a.negative_pivots = &negative_;
+    a.error = &error_;
+
+    a.thread_count = &threads_;
+    a.thread_work_size = &work_size_;
+    a.thread_work = work_.data();
+    a.thread_index_map = index_maps_.data();
+    a.ready_count = ready_.data();
+    if constexpr (requires { a.node_order; }) {
+      a.subtree_ranges = data_.tree_words.data();
+      a.subtree_count = &data_.domains;
+      a.super_parent = data_.super_parent.data();
+      a.thread_update_rows = children_.data();
+      a.node_order = node_order_.data();
+    } else {
+      a.supernode_order = data_.supernode_order.data();
+      a.schur_mode = &schur_mode;
+      a.schur_size = &data_.marked_blocks;
+      a.schur_matrix = exports_.schur;
+      a.export_diagonal = &export_diagonal;
+      a.factor_diagonal = exports_.pivots;
+    }
+    threaded::factor(a);
+  }
+
+  SolverData<I>& data_;
+  const Exports<I, T>& exports_;
+  const I threads_;
+  const real_t<T> tolerance_;
+  I work_size_ = 0, error_ = 0, replaced_ = 0, positive_ = 0, negative_ = 0;
+  WorkArray<T> work_;
+  Array<int64_t> index_maps_, children_;
+  Array<I> ready_, node_order_;
+  Array<T> blocks_;  // the values of B in blocks
+};
+
+}  // namespace
+
+template <class I, class T>
+int factor_in_core(SolverData<I>& data, const Exports<I, T>& exports) {
+  return take_factor<I, T>(data) ? FactorCall<I, T>(data, exports).run() : OZR_SOLVER_NO_MEMORY;
+}
+
+#define INSTANTIATE(I, T) template int factor_in_core(SolverData<I>&, const Exports<I, T>&);
+OZR_FOR_SOLVER_TYPES(INSTANTIATE)
+
+}  // namespace ozr::solver

@@ -1,0 +1,54 @@
+// How far a factorization has come: all threads add their work, and one of them tells the user.
+#pragma once
+
+#include <algorithm>
+#include <atomic>
+#include <cstdint>
+#include <cstdio>
+
+#include "core/solver/factor_view.h"
+#include "ozr/serv.h"
+
+namespace ozr::solver {
+
+class Progress {
+ public:
+  // `total` is the sum of work_of() over all panels. With `printed` the percentages also go to standard output.
+  Progress(int64_t total, bool printed) : total_(std::max<int64_t>(total, 1)), printed_(printed) {
+    if (printed_) std::printf("Percentage of the factorization:\n");
+  }
+
+  template <class I, class T>
+  static int64_t work_of(const Panel<I, T>& panel) {
+    return panel.width * panel.list.count;
+  }
+  void add(int64_t work) { done_.fetch_add(work, std::memory_order_relaxed); }
+
+  // For one thread only. True if the user asks to stop.
+  [[nodiscard]] bool report() {
+    static constexpr char stage[] = "Quorbex: factorization phase";
+    const int32_t thread = 0, percent = done_.load(std::memory_order_relaxed) * 100 / total_;
+    const bool stop = ozr_serv_progress(&thread, &percent, stage, sizeof stage) != 0;
+    show(percent);
+    return stop;
+  }
+  void finish(bool succeeded) {
+    if (succeeded) show(100);
+    if (printed_) std::printf("\n");
+  }
+
+ private:
+  void show(int32_t percent) {
+    if (!printed_ || percent <= shown_) return;
+    shown_ = percent;
+    std::printf(" %d %%", percent);
+    std::fflush(stdout);
+  }
+
+  const int64_t total_;
+  const bool printed_;
+  int32_t shown_ = 0;
+  alignas(64) std::atomic<int64_t> done_{0};
+};
+
+}  // namespace ozr::solver

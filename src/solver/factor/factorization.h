@@ -1,0 +1,175 @@
+// What the threads of one factorization share, and the work of one of them on one supernode. A driver only says who
+// takes which supernode when: a thread waits for the sources of its updates, so these must have been taken before.
+#pragma once
+
+#include <atomic>
+#include <mutex>
+
+#include "common/road.h"
+#include "common/team.h"
+#include "core/solver/progress.h"
+#include "core/solver/threaded/factor.h"
+#include "solver/factor/input.h"
+
+namespace ozr::solver {
+
+template <class I, class T>
+class Factorization {
+ public:
+  class Worker;
+
+  // From the arguments of any of the drivers.
+  template <class Arguments>
+  explicit Factorization(const Arguments& a)
+      : updates_{a.update_list_start, a.update_source, a.update_row_count},
+        update_count_(a.update_count),
+        pivoting_{*a.fct_tolerance},
+        ready_(a.ready_count),
+        index_maps_(a.thread_index_map),
+        work_(a.thread_work),
+        work_size_(int64_t{*a.thread_work_size} * *a.block_size * *a.block_size),
+        progress_(*a.total_work, *a.msglvl != 0) {
+    const Method method = method_in(a);
+    factor = {{*a.supernode_count, a.supernode_first, a.supernode_index_start, a.supernode_index, a.factor_column_start,
+               method.has_u() ? a.u_column_start : nullptr, *a.block_size},
+              a.l_values,
+              method.has_u() ? a.u_values : nullptr,
+              a.column_pivots,
+              a.column_fct_info};
+    const bool scaled = *a.factor_kind == threaded::indefinite_factor && *a.scaling_on >= 1;
+    input_ = {
+        .method = method,
+        .map = {*a.n, a.map_column_start, a.map_factor_pos, a.map_input_pos, a.u_map_column_start, a.u_map_factor_pos},
+        .values = a.values,
+        .blocks_by_rows = a.ready_count[0] != 0,
+        .scale_factors = scaled ? a.scale_factors : nullptr,
+        .col_index = a.col_index,
+        .map_input_row = a.map_input_row,
+        .new_to_old = a.new_to_old};
+    if constexpr (requires { a.block_first; }) {
+      OZR_ROAD("solver.factor.vbsr");
+      factor.block_first = a.block_first;
+      factor.vbsr_value_start = a.vbsr_value_start;
+      factor.vbsr_row_offset = a.vbsr_row_offset;
+      input_.vbsr_input_value_start = a.vbsr_input_value_start;
+    } else if (*a.block_size > 1) {
+      OZR_ROAD("solver.factor.bsr");
+    }
+    std::fill_n(ready_, factor.supernode_count, 0);
+  }
+
+  // After the region: hands out the counts and the error.
+  template <class Arguments>
+  I finish(const Arguments& a) {
+    progress_.finish(!error_);
+    *a.replaced_pivots = counts_.replaced;
+    *a.positive_pivots = counts_.positive;
+    *a.negative_pivots = counts_.negative;
+    return *a.error = error_;
+  }
+
+  Method method() const { return input_.method; }
+
+  FactorView<I, T> factor;
+  T* input_diagonal = nullptr;  // the two are written unless they are null
+  T* factor_diagonal = nullptr;
+
+ private:
+  template <class Arguments>
+  static Method method_in(const Arguments& a) {
+    if (*a.unsymmetric) return {Kind::lu, false};
+    const Kind indefinite = *a.pivot_kind == threaded::single_pivots ? Kind::diagonal : Kind::bunch_kaufman;
+    if (*a.factor_kind == threaded::definite_factor) return {Kind::cholesky, is_complex<T>};
+    return {indefinite, is_complex<T> && *a.conjugation_sign < 0};
+  }
+
+  void fail(I error) {
+    I none = 0;
+    error_.compare_exchange_strong(none, error);
+  }
+  bool failed() const { return error_.load(std::memory_order_relaxed) != 0; }
+
+  Input<I, T> input_;
+  const UpdateLists<I> updates_;
+  const I* const update_count_;
+  const Pivoting<T> pivoting_;
+  I* const ready_;
+  int64_t* const index_maps_;
+  T* const work_;
+  const int64_t work_size_;
+  std::atomic<I> error_{0};
+  PivotCounts counts_;
+  Progress progress_;
+};
+
+// After a failure every step does nothing, and nobody waits any longer.
+template <class I, class T>
+class Factorization<I, T>::Worker {
+ public:
+  Worker(Factorization& shared, int rank)
+      : shared_(shared),
+        reports_(rank == 0),
+        work_{shared.index_maps_ + rank * shared.input_.map.block_count, shared.work_ + rank * shared.work_size_} {}
+  ~Worker() {
+    std::lock_guard guard(named_lock<"solver.statistics">());
+    shared_.counts_ += counts_;
+  }
+
+  // The whole work on a supernode.
+  void run(int64_t k) {
+    const Panel<I, T> panel = shared_.factor.panel(k);
+    load(k, panel);
+    update(k, panel, {0, k});
+    factor(k, panel);
+    count(panel);
+  }
+
+  void load(int64_t k, const Panel<I, T>& panel) const {
+    if (!shared_.failed() && shared_.input_.map.map_column_start)
+      shared_.input_.load(shared_.factor, k, panel, shared_.input_diagonal);
+  }
+
+  // Takes the updates of these supernodes only.
+  void update(int64_t k, const Panel<I, T>& panel, Range sources) const {
+    if (!shared_.update_count_[k]) return;
+    map_rows(panel.list, work_.index_map);
+    const Range entries = shared_.updates_.entries(k);
+    for (int64_t e = entries.first; e < entries.end(); ++e) {
+      const int64_t source = shared_.updates_.source(e);
+      if (source < sources.first || source >= sources.end()) continue;
+      const std::atomic_ref ready(shared_.ready_[source]);
+      wait_until([&] { return ready.load(std::memory_order_acquire) || shared_.failed(); });
+      if (shared_.failed()) return;
+      solver::update(shared_.method(), shared_.factor.panel(source), shared_.updates_.tail(e), panel, work_);
+    }
+  }
+
+  void factor(int64_t k, const Panel<I, T>& panel) {
+    if (shared_.failed()) return;
+    if (const int64_t column = factor_panel(shared_.method(), shared_.pivoting_, panel, work_, counts_)) {
+      int64_t place = 0;
+      while (panel.list.rows(place).end() < panel.first + column) ++place;
+      return shared_.fail(shared_.input_.new_to_old[panel.list.block(place)]);
+    }
+    std::atomic_ref(shared_.ready_[k]).store(1, std::memory_order_release);
+    if (!shared_.factor_diagonal) return;
+    for (int64_t j = 0; j < panel.width; ++j) {
+      const T pivot = panel.l[j * (panel.height + 1)];
+      shared_.factor_diagonal[panel.first + j] = shared_.method().kind == Kind::cholesky ? pivot * pivot : pivot;
+    }
+  }
+
+  void count(const Panel<I, T>& panel) {
+    if (shared_.failed()) return;
+    shared_.progress_.add(Progress::work_of(panel));
+    if (reports_ && shared_.progress_.report()) shared_.fail(OZR_SOLVER_STOPPED);
+  }
+
+ private:
+  Factorization& shared_;
+  const bool reports_;
+  const FactorWork<T> work_;
+  PivotCounts counts_;
+};
+
+}  // namespace ozr::solver
