@@ -12,6 +12,7 @@
 #include "ozr/lapack.h"
 #include "ozr/pde.h"
 #include "ozr/serv.h"
+#include "ozr/solver.h"
 #include "ozr/spblas.h"
 
 namespace {
@@ -178,6 +179,27 @@ void sparse_product() {
   show("sparse product, 4 million rows", "error", std::abs(y[0] - 2) + std::abs(y[grid.n / 2 + 7]), product);
 }
 
+void direct_solver() {  // analysis, factorization and solve, for a solution of ones
+  Grid grid(600);
+  std::vector<double> b(grid.n), x(grid.n);
+  for (int64_t i = 0; i < grid.n; ++i)
+    for (int64_t p = grid.start[i]; p < grid.start[i + 1]; ++p) b[i] += grid.value[p];
+  void* handle[OZR_SOLVER_WORDS] = {};
+  int64_t params[OZR_SOLVER_WORDS] = {};
+  params[OZR_SOLVER_ZERO_BASED] = 1;
+  const auto run = [&](int64_t phase) {
+    const int64_t one = 1, quiet = 0, type = OZR_SOLVER_REAL_GENERAL;
+    int64_t error = 0;
+    ozr_qbx_quorbex(handle, &one, &one, &type, &phase, &grid.n, grid.value.data(), grid.start.data(),
+                    grid.column.data(), nullptr, &one, params, &quiet, b.data(), x.data(), &error);
+  };
+  run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE);
+  double error = 0;
+  for (const double value : x) error = std::max(error, std::abs(value - 1));
+  show("sparse system, 360000 unknowns", "error", error, [&] { run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE); });
+  run(OZR_SOLVER_RELEASE);
+}
+
 void shortest_paths() {  // one round over all edges: the least distance over every neighbour
   Grid grid(2000);
   std::vector<int32_t> column(grid.column.begin(), grid.column.end()), length(column.size(), 1), distance(grid.n, 9);
@@ -214,5 +236,6 @@ int main() {
   fourier_transforms();
   poisson_problem();
   sparse_product();
+  direct_solver();
   shortest_paths();
 }

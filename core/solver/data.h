@@ -45,7 +45,7 @@ struct PatternData : Ledger {
 // What the user asked of the analysis, checked.
 struct Settings {
   int64_t type = 0;  // an ozr_solver_type
-  int engine = 0;    // an ozr_solver_engine; 0 only for the out-of-core drivers
+  int engine = 0;    // the one chosen: an ozr_solver_engine, or one of engines/table.h
   bool diagonal_pivots = false;
   int partial = 0;  // an ozr_solver_partial
   int schur = 0;    // an ozr_solver_schur
@@ -131,6 +131,11 @@ struct SolverData : PatternData<I> {
   TreeTable<I> tree() const { return {tree_words.data(), domains}; }
   int64_t l_size() const { return layout().l_start(supernode_count); }
   int64_t u_size() const { return layout().u_start(supernode_count); }
+  // The scalar rows of a block in the order of B, all from 0.
+  Range rows_of_block(int64_t b) const {
+    if (storage != Storage::vbsr) return {b * block_size, block_size};
+    return {vbsr_input_block_first[b] - 1, vbsr_input_block_first[b + 1] - vbsr_input_block_first[b]};
+  }
   // From 0; supernode_count without marks.
   int64_t first_marked_supernode() const {
     return marked_blocks ? column_supernode[block_count - marked_blocks] - 1 : supernode_count;

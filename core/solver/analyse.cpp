@@ -1,0 +1,113 @@
+// The analysis: check the user's matrix, prepare B, choose the engine, and find the structure of the factors.
+#include <bit>
+
+#include "core/service/service.h"
+#include "core/solver/handle.h"
+#include "core/solver/symbolic/analysis.h"
+
+namespace ozr::solver {
+
+template <class I, class T>
+int Solver<I, T>::analyse(const Call<I>& call) {
+  const std::optional<AnalysisOptions> options = analysis_options(call.type, call.params);
+  if (!options) return OZR_SOLVER_BAD_INPUT;
+  options_ = *options;
+  begin_call(call);
+  data.settings = options_.settings;
+  data.parameters = data.resolved_parameters;
+  resolve_parameters(options_, call.params, data.parameters);
+  engine_ = choose_engine<I, T>(options_.settings.engine, data.settings);
+  if (!engine_ || (call.solves && data.settings.schur)) return OZR_SOLVER_NOT_OFFERED;
+  if (!slots_.take(data, call.maxfct, nullptr)) return OZR_SOLVER_NO_MEMORY;
+  call.params[OZR_SOLVER_FACTOR_MIB] = 0;
+  if (call.n == 0) return OZR_SOLVER_SUCCESS;
+
+  const UserPattern<I> user = pattern_of(call);
+  if (!user.valid() || (!call.values && call.ia[call.n] > options_.base) ||
+      (!call.perm && (options_.marks() || options_.order)))
+    return OZR_SOLVER_BAD_INPUT;
+  fingerprint_ = user.fingerprint();
+  data.order = call.n * options_.block_size;
+  Array<I> order;
+  int error = options_.marks() ? read_marks(call.perm) : 0;
+  if (options_.order == OZR_SOLVER_ORDER_GIVEN) error = read_order(call.perm, order);
+  if (!error) error = prepared_.analyse(user, static_cast<const T*>(call.values), options_.matching);
+  if (error) return error;
+
+  if (data.ja.size() == data.order && !options_.settings.engine && !options_.order)
+    if (const auto* diagonal = choose_engine<I, T>(engine_diagonal, data.settings)) engine_ = diagonal;
+  data.settings.engine = engine_->number;
+  int64_t factor_values = data.order;
+  if (engine_->number != engine_diagonal) {
+    error = find_structure(order.data());
+    if (!error && options_.order == OZR_SOLVER_ORDER_RETURNED) error = write_order(call.perm);
+    if (error) return error;
+    factor_values = data.l_size() + data.u_size();
+  }
+  call.params[OZR_SOLVER_FACTOR_MIB] = (factor_values * sizeof(T) + (1 << 20) - 1) >> 20;
+  if (call.msglvl)
+    ozr_serv_printf_s("Quorbex: %ld rows, %ld entries; the factors have %ld values in %ld supernodes\n", data.order,
+                      data.ja.size(), factor_values, int64_t{data.supernode_count});
+  return OZR_SOLVER_SUCCESS;
+}
+
+template <class I, class T>
+int Solver<I, T>::read_marks(const I* perm) {
+  if (!data.row_marks.take(data, data.order)) return OZR_SOLVER_NO_MEMORY;
+  for (int64_t i = 0; i < data.order; ++i) data.marked += data.row_marks[i] = perm[i / options_.block_size] == 1;
+  return data.marked > 0 ? OZR_SOLVER_SUCCESS : OZR_SOLVER_BAD_INPUT;
+}
+
+template <class I, class T>
+int Solver<I, T>::read_order(const I* perm, Array<I>& order) {
+  const int64_t size = options_.block_size, blocks = data.order / size;
+  Array<bool> seen;
+  if (!order.take(data, data.order) || !seen.take(data, blocks, false)) return OZR_SOLVER_NO_MEMORY;
+  for (int64_t k = 0; k < blocks; ++k) {
+    if (perm[k] < options_.base || perm[k] >= blocks + options_.base) return OZR_SOLVER_BAD_INPUT;
+    const int64_t block = perm[k] - options_.base;
+    if (std::exchange(seen[block], true)) return OZR_SOLVER_BAD_INPUT;
+    for (int64_t i = 0; i < size; ++i) order[k * size + i] = block * size + i;
+  }
+  return OZR_SOLVER_SUCCESS;
+}
+
+template <class I, class T>
+int Solver<I, T>::find_structure(const I* given_order) {
+  AnalysisWishes<I> wishes{.given_order = given_order};
+  if (given_order) data.partner.release();
+  if (options_.storage == Storage::bsr && (engine_->offers & offer::bsr) && prepared_.keeps_blocks()) {
+    wishes.storage = Storage::bsr;
+    wishes.block_size = options_.block_size;
+  } else if (options_.storage == Storage::vbsr && (engine_->offers & offer::vbsr) && !given_order) {
+    wishes.storage = Storage::vbsr;
+  }
+  constexpr uint64_t most_domains = 512;
+  wishes.domains =
+      engine_->domains ? engine_->domains(data) : std::bit_floor(std::min<uint64_t>(data.nthreads, most_domains));
+  return analyse_structure(data, wishes);
+}
+
+// The user's rows or block rows, each where its first scalar row is eliminated.
+template <class I, class T>
+int Solver<I, T>::write_order(I* perm) {
+  const int64_t size = options_.block_size;
+  Array<bool> seen;
+  if (!seen.take(data, data.order / size, false)) return OZR_SOLVER_NO_MEMORY;
+  for (int64_t k = 0; k < data.block_count; ++k) {
+    const Range rows = data.rows_of_block(data.new_to_old[k] - 1);
+    for (int64_t i = rows.first; i < rows.end(); ++i)
+      if (!std::exchange(seen[i / size], true)) *perm++ = i / size + options_.base;
+  }
+  return OZR_SOLVER_SUCCESS;
+}
+
+template <class I, class T>
+std::unique_ptr<Handle<I>> make_handle() {
+  return std::unique_ptr<Handle<I>>(new Solver<I, T>);
+}
+
+#define INSTANTIATE(I, T) template std::unique_ptr<Handle<I>> make_handle<I, T>();
+OZR_FOR_SOLVER_TYPES(INSTANTIATE)
+
+}  // namespace ozr::solver

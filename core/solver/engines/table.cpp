@@ -1,0 +1,58 @@
+// The table of engines. A new one is a file in this folder and a row here.
+#include "core/solver/engines/table.h"
+
+#include "core/solver/engines/in_core.h"
+#include "core/solver/threaded.h"
+
+namespace ozr::solver {
+namespace {
+
+template <class I, class T>
+struct InCore : Engine<I, T> {
+  using Engine<I, T>::Engine;
+  int factor(const Exports<I, T>& exports) override { return factor_in_core(this->data_, exports); }
+  int solve(const SolveCall<T>& call) override { return solve_in_core(this->data_, call); }
+};
+
+template <class I, class T>
+EnginePointer<I, T> make_in_core_engine(SolverData<I>& data) {
+  return EnginePointer<I, T>(new InCore<I, T>(data));
+}
+
+using namespace offer;
+
+// In the order of preference.
+// clang-format off
+template <class I, class T>
+constexpr EngineRow<I, T> engines[] = {
+    {OZR_SOLVER_ENGINE_LIST, in_core | single_precision | partial | schur | diagonals | bsr | vbsr, make_in_core_engine},
+
+    {OZR_SOLVER_ENGINE_TREE, in_core | single_precision | partial | bsr | vbsr, make_in_core_engine},
+
+    {engine_diagonal, in_core | single_precision, make_diagonal_engine},
+};
+// clang-format on
+
+template <class T>
+unsigned demands(const Settings& s) {
+  const auto when = [](bool asked, unsigned what) { return asked ? what : 0; };
+  return (s.out_of_core ? out_of_core : in_core) | when(std::is_same_v<real_t<T>, float>, single_precision) |
+         when(s.partial, partial) | when(s.schur, schur) | when(s.sparse_schur, sparse_schur) |
+         when(s.export_diagonals, diagonals) | when(s.refactor_changes, refactor_changes) |
+         when(s.inverted_blocks, inverted_blocks);
+}
+
+}  // namespace
+
+template <class I, class T>
+const EngineRow<I, T>* choose_engine(int number, const Settings& settings) {
+  if ((settings.partial && settings.schur) || (settings.inverted_blocks && is_complex<T>)) return nullptr;
+  for (const EngineRow<I, T>& row : engines<I, T>)
+    if ((number == 0 || number == row.number) && (demands<T>(settings) & ~row.offers) == 0) return &row;
+  return nullptr;
+}
+
+#define INSTANTIATE(I, T) template const EngineRow<I, T>* choose_engine(int, const Settings&);
+OZR_FOR_SOLVER_TYPES(INSTANTIATE)
+
+}  // namespace ozr::solver

@@ -1,0 +1,43 @@
+// The engines: what each offers, and which one serves an analysis.
+#pragma once
+
+#include "core/solver/engines/engine.h"
+
+namespace ozr::solver {
+
+// Engines that the solver chooses by itself, beside those of ozr_solver_engine.
+inline constexpr int engine_out_of_core = -1, engine_diagonal = -2;
+
+namespace offer {
+enum : unsigned {
+  in_core = 1 << 0,
+  out_of_core = 1 << 1,
+  single_precision = 1 << 2,
+  partial = 1 << 3,
+  schur = 1 << 4,
+  sparse_schur = 1 << 5,
+  diagonals = 1 << 6,
+  refactor_changes = 1 << 7,
+  inverted_blocks = 1 << 8,
+  bsr = 1 << 9,  // these two are never demanded
+  vbsr = 1 << 10,
+};
+}
+
+template <class I, class T>
+struct EngineRow {
+  int number;
+  unsigned offers;
+  EnginePointer<I, T> (*make)(SolverData<I>& data);
+  // Into how many domains the tree is to be cut; null: the largest power of two within the threads.
+  int64_t (*domains)(const SolverData<I>& data) = nullptr;
+};
+
+// The engine of this number, or with 0 the first, that offers all that the settings ask. Null if there is none.
+template <class I, class T>
+const EngineRow<I, T>* choose_engine(int number, const Settings& settings);
+
+template <class I, class T>
+EnginePointer<I, T> make_diagonal_engine(SolverData<I>& data);
+
+}  // namespace ozr::solver

@@ -1,0 +1,193 @@
+// Factorization and solves: from the user's arrays to those of B, through the engine, and back.
+#include <limits>
+
+#include "common/team.h"
+#include "core/service/service.h"
+#include "core/solver/handle.h"
+#include "core/solver/prepare/sizes.h"
+
+namespace ozr::solver {
+
+template <class I, class T>
+int Solver<I, T>::factor_and_solve(const Call<I>& call) {
+  const std::optional<SolveOptions> options = call.solves ? solve_options(call.params) : SolveOptions{};
+  if (!options) return OZR_SOLVER_BAD_INPUT;
+  if (const int error = check(call, *options)) return error;
+  begin_call(call);
+  Slot*& slot = slots_[call.mnum - 1];
+  if (!call.factors && !(slot && slot->valid)) return OZR_SOLVER_NOT_READY;
+  if (!slot && !(slot = new Slot)) return OZR_SOLVER_NO_MEMORY;
+  data.factor = &slot->factor;
+  if (call.solves) call.params[OZR_SOLVER_STEPS_TAKEN] = 0;
+  if (call.nrhs == 0 || data.order == 0) return call.factors ? factor(call, *slot, nullptr) : OZR_SOLVER_SUCCESS;
+
+  SolveCall<T> solve;
+  int error = begin_solve(call, *options, solve);
+  if (error) return error;
+  const bool iterates = options->digits > 0;
+  if (call.factors) error = factor(call, *slot, iterates ? nullptr : &solve);
+  else if (!iterates) error = slot->engine->solve(solve);
+  if (!error && solve.stage == Stage::all && !data.settings.partial) error = improve(call, *options, *slot, solve);
+  if (error && error != OZR_SOLVER_POOR_SOLUTION) return error;
+
+  T* const result = static_cast<T*>(options->in_place ? call.b : call.x);
+  end_solve(solve, result);
+  const bool whole = solve.stage == Stage::all && !data.settings.partial;
+  return whole && !finite(result, data.order * call.nrhs) ? OZR_SOLVER_POOR_SOLUTION : error;
+}
+
+template <class I, class T>
+int Solver<I, T>::check(const Call<I>& call, const SolveOptions& options) const {
+  const Settings& s = data.settings;
+  if (call.type != s.type || call.n != data.order / options_.block_size || call.mnum > slots_.size())
+    return OZR_SOLVER_BAD_INPUT;
+  const bool needs_s = call.solves && runs(call.stage, Stage::diagonal);
+  if ((s.schur && call.factors && call.solves) || (s.schur == OZR_SOLVER_SCHUR_ONLY && needs_s) ||
+      (options.digits > 0 && (call.stage != Stage::all || s.partial)))
+    return OZR_SOLVER_NOT_OFFERED;
+  if (data.order == 0) return OZR_SOLVER_SUCCESS;
+
+  if (call.nrhs > 0 && (!call.b || (!call.x && !options.in_place))) return OZR_SOLVER_BAD_INPUT;
+  if (call.nrhs > std::numeric_limits<int64_t>::max() / 64 / data.order) return OZR_SOLVER_BAD_INPUT;
+  if (call.factors && s.schur && !s.sparse_schur && !call.x) return OZR_SOLVER_BAD_INPUT;
+  if (!call.factors && options.digits == 0) return OZR_SOLVER_SUCCESS;
+  if (!call.values && prepared_.given_values() > 0) return OZR_SOLVER_BAD_INPUT;
+  // New values need no pattern, but one that is given must be the old one.
+  const int64_t block_values = options_.block_size * options_.block_size;
+  const bool other_pattern = !call.analyses && call.ia && call.ja &&
+                             (call.ia[call.n] != prepared_.given_values() / block_values + options_.base ||
+                              pattern_of(call).fingerprint() != fingerprint_);
+  return other_pattern ? OZR_SOLVER_BAD_INPUT : OZR_SOLVER_SUCCESS;
+}
+
+template <class I, class T>
+int Solver<I, T>::values_of_b(const Call<I>& call, Values& values, double& largest) {
+  if (!values.at_least<T>(data, data.ja.size())) return OZR_SOLVER_NO_MEMORY;
+  return prepared_.values_of_b(static_cast<const T*>(call.values), values.as<T>(), largest);
+}
+
+template <class I, class T>
+int Solver<I, T>::factor(const Call<I>& call, Slot& slot, const SolveCall<T>* first_solve) {
+  slot.valid = false;
+  slot.norms[0] = slot.norms[1] = {};
+  slot.factor.counts = {};
+  if (data.order > 0) {
+    double largest;
+    if (const int error = values_of_b(call, slot.factor.values, largest)) return error;
+    slot.factor.tolerance = std::sqrt(std::numeric_limits<real_t<T>>::epsilon()) * (largest > 0 ? largest : 1);
+    if (!slot.engine) slot.engine = engine_->make(data);
+    Exports<I, T> exports;
+    if (!slot.engine || !exported_.begin(static_cast<T*>(call.x), call.handle, exports)) return OZR_SOLVER_NO_MEMORY;
+    data.parameters[OZR_SOLVER_REPLACED_PIVOTS] = 0;
+    if (const int error =
+            first_solve ? slot.engine->factor_and_solve(exports, *first_solve) : slot.engine->factor(exports))
+      return error;
+    exported_.finish(call.handle, exports);
+  }
+  slot.valid = true;
+
+  const PivotCounts& counts = slot.factor.counts;
+  const bool has_inertia = !is_general(call.type) && call.type != OZR_SOLVER_COMPLEX_SYMMETRIC;
+  call.params[OZR_SOLVER_REPLACED_PIVOTS] = counts.replaced;
+  call.params[OZR_SOLVER_POSITIVE] = has_inertia ? counts.positive : 0;
+  call.params[OZR_SOLVER_NEGATIVE] = has_inertia ? counts.negative : 0;
+  if (call.msglvl)
+    ozr_serv_printf_s("Quorbex: factored on %ld threads, %ld pivots replaced, %.1f MB held\n", int64_t{data.nthreads},
+                      counts.replaced, data.mem_allocated / 1048576.0);
+  return OZR_SOLVER_SUCCESS;
+}
+
+// change(value, row) on the rows with a mark, or on those without.
+template <class I, class T>
+template <class Change>
+void Solver<I, T>::change_rows(bool marked, int64_t nrhs, T* x, Change change) const {
+  for (int64_t j = 0; j < nrhs; ++j)
+    for (int64_t i = 0; i < data.order; ++i)
+      if (data.row_marks[i] == marked) change(x[i + j * data.order], i);
+}
+
+template <class I, class T>
+bool Solver<I, T>::finite(const T* x, int64_t count) const {
+  std::atomic<bool> all{true};
+  run_team(threads_for_pass(data, count / 4), [&](Team team) {
+    const Range mine = block_split(count * (is_complex<T> ? 2 : 1), team.size, team.rank);
+    const auto* const parts = reinterpret_cast<const real_t<T>*>(x);
+    bool bad = false;
+    for (int64_t i = mine.first; i < mine.end(); ++i) bad |= !std::isfinite(parts[i]);
+    if (bad) all = false;
+  });
+  return all;
+}
+
+// Between the stages vectors stay those of B, but the marked rows of a Schur complement are the user's to read.
+template <class I, class T>
+int Solver<I, T>::begin_solve(const Call<I>& call, const SolveOptions& options, SolveCall<T>& solve) {
+  const Settings& s = data.settings;
+  const int64_t count = data.order * call.nrhs;
+  const bool first = runs(call.stage, Stage::forward);
+  const bool plain = !prepared_.scaled() && !s.partial && !options.in_place && call.b != call.x;
+  solve = {options.op, call.stage, call.nrhs, static_cast<const T*>(call.b), static_cast<T*>(call.x)};
+  data.parameters[OZR_SOLVER_OPERATOR] = call.params[OZR_SOLVER_OPERATOR];
+  if (!plain) {
+    if (!right_.at_least(data, count) || !solution_.at_least(data, count)) return OZR_SOLVER_NO_MEMORY;
+    if (first) prepared_.right_sides_for_b(solve.op, call.nrhs, solve.b, right_.data());
+    else std::copy_n(solve.b, count, right_.data());
+    solve.b = right_.data();
+    solve.x = solution_.data();
+    if (s.partial) std::fill_n(solve.x, count, T(0));
+    if (first && s.partial && s.partial != OZR_SOLVER_MARKED_X)
+      change_rows(false, call.nrhs, right_.data(), [](T& value, int64_t) { value = 0; });
+    if (s.schur && !first)
+      change_rows(true, call.nrhs, right_.data(), [&](T& value, int64_t i) {
+        value *= call.stage == Stage::diagonal ? prepared_.right_scale(solve.op, i)
+                                               : 1 / prepared_.solution_scale(solve.op, i);
+      });
+  }
+  return !first || finite(solve.b, count) ? OZR_SOLVER_SUCCESS : OZR_SOLVER_BAD_INPUT;
+}
+
+template <class I, class T>
+int Solver<I, T>::improve(const Call<I>& call, const SolveOptions& options, Slot& slot, const SolveCall<T>& solve) {
+  System<I, T> system{data, prepared_, *slot.engine, solve.op, slot.factor.values.template as<T>()};
+  int64_t steps = 0;
+  std::optional<int> error;
+  if (options.digits > 0) {
+    Values new_values;
+    double largest;
+    if (const int failed = values_of_b(call, new_values, largest)) return failed;
+    system.values = new_values.as<T>();
+    error = iterate(system, solve.nrhs, solve.b, solve.x, options.digits, steps);
+  } else if (options.refinement > 0 || (options.refinement == 0 && !is_definite(call.type))) {
+    if (options.refinement > 0) error = slot.engine->refine(solve, options.refinement, steps);
+    if (!error)
+      error =
+          refine(system, slot.norms[solve.op != Op::plain], solve.nrhs, solve.b, solve.x, options.refinement, steps);
+  }
+  call.params[OZR_SOLVER_STEPS_TAKEN] = steps;
+  return error.value_or(OZR_SOLVER_SUCCESS);
+}
+
+template <class I, class T>
+void Solver<I, T>::end_solve(const SolveCall<T>& solve, T* result) {
+  if (solve.x == result) return;
+  const Settings& s = data.settings;
+  if (!runs(solve.stage, Stage::backward)) {
+    std::copy_n(solve.x, data.order * solve.nrhs, result);
+    if (s.schur)
+      change_rows(true, solve.nrhs, result, [&](T& value, int64_t i) {
+        value *= solve.stage == Stage::diagonal ? prepared_.solution_scale(solve.op, i)
+                                                : 1 / prepared_.right_scale(solve.op, i);
+      });
+  } else if (s.partial &&
+             s.partial != OZR_SOLVER_MARKED_B) {  // marked rows are in their places, the others stay as they are
+    change_rows(true, solve.nrhs, result,
+                [&](T& value, int64_t i) { value = solve.x[&value - result] * prepared_.solution_scale(solve.op, i); });
+  } else {
+    prepared_.solutions_for_a(solve.op, solve.nrhs, solve.x, result);
+  }
+}
+
+#define INSTANTIATE(I, T) template int Solver<I, T>::factor_and_solve(const Call<I>&);
+OZR_FOR_SOLVER_TYPES(INSTANTIATE)
+
+}  // namespace ozr::solver

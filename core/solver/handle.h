@@ -1,0 +1,64 @@
+// The phases of the solver for one index and element type: everything between the user's call and an engine.
+// analyse.cpp has the first phase, factor_and_solve.cpp the others.
+#pragma once
+
+#include "core/solver/engines/table.h"
+#include "core/solver/exported.h"
+#include "core/solver/iterative/system.h"
+#include "core/solver/settings.h"
+#include "core/solver/threaded.h"
+
+namespace ozr::solver {
+
+template <class I, class T>
+class Solver : public Handle<I> {
+ public:
+  ~Solver() override {
+    for (Slot* slot : slots_) delete slot;
+  }
+  int analyse(const Call<I>& call) override;
+  int factor_and_solve(const Call<I>& call) override;
+
+ private:
+  using Handle<I>::data;
+
+  struct Slot : Allocated {
+    Factor<I> factor;
+    EnginePointer<I, T> engine;
+    bool valid = false;
+    RowNorms norms[2];  // plain, transposed
+  };
+
+  UserPattern<I> pattern_of(const Call<I>& call) const {
+    return {call.n, options_.block_size, options_.base, !is_general(call.type), call.ia, call.ja};
+  }
+  void begin_call(const Call<I>& call) {
+    data.nthreads = allowed_threads();
+    data.message_level = call.msglvl;
+  }
+
+  int read_marks(const I* perm);
+  int read_order(const I* perm, Array<I>& order);
+  int find_structure(const I* given_order);
+  int write_order(I* perm);
+
+  int check(const Call<I>& call, const SolveOptions& options) const;
+  int values_of_b(const Call<I>& call, Values& values, double& largest);
+  int factor(const Call<I>& call, Slot& slot, const SolveCall<T>* first_solve);
+  int begin_solve(const Call<I>& call, const SolveOptions& options, SolveCall<T>& solve);
+  int improve(const Call<I>& call, const SolveOptions& options, Slot& slot, const SolveCall<T>& solve);
+  void end_solve(const SolveCall<T>& solve, T* result);
+  bool finite(const T* x, int64_t count) const;
+  template <class Change>
+  void change_rows(bool marked, int64_t nrhs, T* x, Change change) const;
+
+  AnalysisOptions options_;
+  uint64_t fingerprint_ = 0;
+  Prepared<I, T> prepared_{data};
+  Exported<I, T> exported_{data, prepared_};
+  const EngineRow<I, T>* engine_ = nullptr;
+  Array<Slot*> slots_;
+  Array<T> right_, solution_;  // of op(B); kept, since fresh pages cost as much as a small solve
+};
+
+}  // namespace ozr::solver

@@ -1,0 +1,231 @@
+// Refinement of a solution. Pivots that stay inside their supernode can be poor, or replaced; plain corrections make
+// up for most of that, and flexible GMRES on the factor for the rest.
+#include <array>
+#include <limits>
+
+#include "common/road.h"
+#include "common/team.h"
+#include "core/solver/iterative/system.h"
+#include "core/solver/prepare/sizes.h"
+#include "core/solver/threaded.h"
+#include "ozr/blas.h"
+
+namespace ozr::solver {
+namespace {
+
+template <class I, class T>
+bool find_norms(const System<I, T>& system, RowNorms& norms) {
+  SolverData<I>& data = system.data;
+  Array<RowNorms> sums;
+  if (!sums.take(data, data.order, {})) return false;
+  const auto add = [&](int64_t i, int64_t j, double size) {  // entry (i, j) of op(B)
+    sums[i].of_b += size;
+    sums[i].of_a += size / system.prepared.right_scale(system.op, i) / system.prepared.solution_scale(system.op, j);
+  };
+  for (int64_t i = 0; i < data.order; ++i)
+    for (int64_t p = data.ia[i]; p < data.ia[i + 1]; ++p) {
+      const int64_t j = data.ja[p];
+      const double size = size_of(system.values[p]);
+      if (!data.full_storage || system.op == Op::plain) add(i, j, size);
+      if (data.full_storage ? system.op != Op::plain : j != i) add(j, i, size);
+    }
+  for (const RowNorms& sum : sums) norms = {std::max(norms.of_a, sum.of_a), std::max(norms.of_b, sum.of_b)};
+  return true;
+}
+
+struct Quality {
+  double backward_error = 0;  // normwise, the larger of A's and B's
+  double residual = 0;        // relative to b
+};
+
+// The Hessenberg matrix of GMRES, kept triangular by rotations.
+template <class T, int64_t most>
+class SmallLeastSquares {
+ public:
+  explicit SmallLeastSquares(real_t<T> first_residual) { right_[0] = first_residual; }
+  T* column(int64_t k) { return &h_[k * (most + 1)]; }
+
+  // Takes column k in and gives the new residual's norm; negative if the column adds nothing.
+  double add(int64_t k) {
+    T* const h = column(k);
+    for (int64_t i = 0; i < k; ++i) rotate(i, h);
+    const real_t<T> length = std::hypot(std::abs(h[k]), std::abs(h[k + 1]));
+    if (!(length > 0)) return -1;
+    cosine_[k] = h[k] / length;
+    sine_[k] = h[k + 1] / length;
+    rotate(k, h);
+    rotate(k, right_.data());
+    return std::abs(right_[k + 1]);
+  }
+  const T* solve(int64_t count) {
+    for (int64_t k = count - 1; k >= 0; --k) {
+      right_[k] /= column(k)[k];
+      for (int64_t i = 0; i < k; ++i) right_[i] -= column(k)[i] * right_[k];
+    }
+    return right_.data();
+  }
+
+ private:
+  void rotate(int64_t i, T* x) const {
+    const T upper = conjugate(cosine_[i]) * x[i] + conjugate(sine_[i]) * x[i + 1];
+    x[i + 1] = cosine_[i] * x[i + 1] - sine_[i] * x[i];
+    x[i] = upper;
+  }
+  std::array<T, most*(most + 1)> h_{};
+  std::array<T, most + 1> right_{}, cosine_{}, sine_{};
+};
+
+template <class I, class T>
+class Refinement {
+ public:
+  Refinement(const System<I, T>& system, const RowNorms& norms, int64_t nrhs, const T* b, T* x, int64_t& steps)
+      : system_(system), data_(system.data), norms_(norms), n_(data_.order), nrhs_(nrhs), b_(b), x_(x), steps_(steps) {}
+
+  int run(int64_t most_steps) {
+    if (!quality_.take(data_, nrhs_) || !open_.take(data_, nrhs_) || !residuals_.take(data_, n_ * nrhs_))
+      return OZR_SOLVER_NO_MEMORY;
+    if (const int error = correct(most_steps > 0 ? most_steps : automatic_steps)) return error;
+    if (most_steps > 0) return OZR_SOLVER_SUCCESS;
+
+    bool poor = false;
+    for (int64_t j = 0; j < nrhs_; ++j) {
+      bool gained = true;
+      for (int round = 0; round < gmres_rounds && gained && quality_[j].backward_error > 100 * eps; ++round)
+        if (const int error = gmres(j, gained)) return error;
+      // A singular matrix can have a huge x with a tiny backward error.
+      const bool singular = data_.factor->counts.replaced > 0 && quality_[j].residual > 0.01;
+      poor |= singular || quality_[j].backward_error > 1000 * eps;
+    }
+    return poor ? OZR_SOLVER_POOR_SOLUTION : OZR_SOLVER_SUCCESS;
+  }
+
+ private:
+  static constexpr double eps = std::numeric_limits<real_t<T>>::epsilon();
+  static constexpr int64_t automatic_steps = 10, gmres_rounds = 3, gmres_steps = 20, unit = 1;
+  static constexpr T zero = 0, one = 1, minus_one = -1;
+
+  // r := b - op(B) x for column j, and what that says of x.
+  Quality measure(int64_t j, const T* x, T* r) const {
+    system_.multiply(x, r);
+    const T* const b = b_ + j * n_;
+    enum { r_of_b, x_of_b, b_of_b, r_of_a, x_of_a, b_of_a, count };
+    std::array<SharedLargest, count> largest;
+    run_team(threads_for_pass(data_, n_), [&](Team team) {
+      const Range mine = block_split(n_, team.size, team.rank);
+      std::array<Largest, count> most;
+      for (int64_t i = mine.first; i < mine.end(); ++i) {
+        r[i] = b[i] - r[i];
+        const double sizes[] = {size_of(r[i]), size_of(x[i]), size_of(b[i])};
+        const double back = 1.0 / system_.prepared.right_scale(system_.op, i);
+        const double scales[] = {back, system_.prepared.solution_scale(system_.op, i), back};
+        for (int k = 0; k < r_of_a; ++k) {
+          most[k].add(sizes[k]);
+          most[r_of_a + k].add(sizes[k] * scales[k]);
+        }
+      }
+      for (int k = 0; k < count; ++k) largest[k].add(most[k]);
+    });
+    const auto size = [&](int k) { return largest[k].value(); };
+    if (size(r_of_b) == 0) return {};
+    Largest error;
+    error.add(size(r_of_b) / (norms_.of_b * size(x_of_b) + size(b_of_b)));
+    error.add(size(r_of_a) / (norms_.of_a * size(x_of_a) + size(b_of_a)));
+    return {std::isfinite(size(x_of_a)) ? error.value : INFINITY, size(r_of_b) / size(b_of_b)};
+  }
+
+  // Takes x + correction for column j if that is better. Leaves its residual in r, and gives the old error over the
+  // new.
+  double try_correction(int64_t j, T* correction, T* r) {
+    T* const x = x_ + j * n_;
+    entry::axpy(&n_, &one, x, &unit, correction, &unit);
+    const Quality found = measure(j, correction, r);
+    const double gain = quality_[j].backward_error / found.backward_error;
+    if (gain > 1) {
+      entry::copy(&n_, correction, &unit, x, &unit);
+      quality_[j] = found;
+    }
+    return gain;
+  }
+
+  // The columns that still gain are solved together; their residuals lie side by side.
+  int correct(int64_t most_steps) {
+    int64_t open = 0;
+    for (int64_t j = 0; j < nrhs_; ++j) {
+      quality_[j] = measure(j, x_ + j * n_, &residuals_[open * n_]);
+      if (quality_[j].backward_error > 10 * eps) open_[open++] = j;
+    }
+    Array<T> corrections;
+    if (open > 0 && !corrections.take(data_, open * n_)) return OZR_SOLVER_NO_MEMORY;
+    for (int64_t step = 0; open > 0 && step < most_steps; ++step) {
+      OZR_ROAD("solver.correction");
+      if (const int error = system_.solve(open, residuals_.data(), corrections.data())) return error;
+      ++steps_;
+      const int64_t tried = std::exchange(open, 0);
+      for (int64_t k = 0; k < tried; ++k) {
+        const int64_t j = open_[k];
+        const double gain = try_correction(j, &corrections[k * n_], &residuals_[open * n_]);
+        if (gain >= 2 && quality_[j].backward_error > 10 * eps) open_[open++] = j;
+      }
+    }
+    return OZR_SOLVER_SUCCESS;
+  }
+
+  // One round of GMRES for column j. The solved vectors are kept: solving their sum again would bring new errors.
+  int gmres(int64_t j, bool& gained) {
+    OZR_ROAD("solver.gmres");
+    Array<T> basis, solved;
+    if (!basis.take(data_, n_ * (gmres_steps + 1)) || !solved.take(data_, n_ * gmres_steps))
+      return OZR_SOLVER_NO_MEMORY;
+    measure(j, x_ + j * n_, basis.data());
+    real_t<T> length = entry::nrm2(&n_, basis.data(), &unit);
+    const double enough = length * eps / quality_[j].backward_error;
+    SmallLeastSquares<T, gmres_steps> small(length);
+    int64_t count = 0;
+    for (double left = length; count < gmres_steps && left > enough && std::isnormal(length); ++count, ++steps_) {
+      T *const v = &basis[count * n_], *const next = v + n_, *const h = small.column(count);
+      const T inverse = 1 / length;
+      const int64_t columns = count + 1;
+      entry::scal(&n_, &inverse, v, &unit);
+      if (const int error = system_.solve(1, v, &solved[count * n_])) return error;
+      system_.multiply(&solved[count * n_], next);
+      for (int twice = 0; twice < 2; ++twice) {
+        T part[gmres_steps];
+        entry::gemv("C", &n_, &columns, &one, basis.data(), &n_, next, &unit, &zero, part, &unit);
+        entry::gemv("N", &n_, &columns, &minus_one, basis.data(), &n_, part, &unit, &one, next, &unit);
+        for (int64_t i = 0; i <= count; ++i) h[i] += part[i];
+      }
+      h[count + 1] = length = entry::nrm2(&n_, next, &unit);
+      if ((left = small.add(count)) < 0) break;
+    }
+    gained = count > 0;
+    if (!gained) return OZR_SOLVER_SUCCESS;
+    entry::gemv("N", &n_, &count, &one, solved.data(), &n_, small.solve(count), &unit, &zero, basis.data(), &unit);
+    gained = try_correction(j, basis.data(), residuals_.data()) > 1;
+    return OZR_SOLVER_SUCCESS;
+  }
+
+  const System<I, T>& system_;
+  SolverData<I>& data_;
+  const RowNorms& norms_;
+  const int64_t n_, nrhs_;
+  const T* const b_;
+  T* const x_;
+  int64_t& steps_;
+  Array<Quality> quality_;
+  Array<int64_t> open_;
+  Array<T> residuals_;
+};
+
+}  // namespace
+
+template <class I, class T>
+int refine(const System<I, T>& system, RowNorms& norms, int64_t nrhs, const T* b, T* x, int64_t most_steps,
+           int64_t& steps) {
+  if (norms.of_b == 0 && !find_norms(system, norms)) return OZR_SOLVER_NO_MEMORY;
+  return Refinement<I, T>(system, norms, nrhs, b, x, steps).run(most_steps);
+}
+
+#define INSTANTIATE(I, T) template int refine(const System<I, T>&, RowNorms&, int64_t, const T*, T*, int64_t, int64_t&);
+OZR_FOR_SOLVER_TYPES(INSTANTIATE)
+
+}  // namespace ozr::solver

@@ -1,0 +1,134 @@
+// Products with B, and solves by conjugate gradients squared on the factor of earlier values.
+#include "core/solver/iterative/system.h"
+
+#include <limits>
+
+#include "core/solver/iterative/cgs_loop.h"
+#include "ozr/spblas.h"
+
+namespace ozr::solver {
+namespace {
+
+template <class I, class T>
+class Iteration : public Preconditioner<T> {
+ public:
+  Iteration(const System<I, T>& system, int64_t digits)
+      : system_(system),
+        data_(system.data),
+        tolerance_(std::pow(10.0, -static_cast<double>(digits))),
+        threads_(threads_for_pass(data_, data_.order)) {}
+
+  bool take_arrays() {
+    const int64_t n = data_.order, values = cgs::work_values(n, 1, threads_);
+    if (values * reals > std::numeric_limits<I>::max() || !work_.take(data_, values) || !shadow_.take(data_, n) ||
+        !ia_.take(data_, n + 1) || !ja_.take(data_, data_.ja.size()))
+      return false;
+    std::transform(data_.ia.begin(), data_.ia.end(), ia_.begin(), [](I p) { return p + 1; });
+    std::transform(data_.ja.begin(), data_.ja.end(), ja_.begin(), [](I j) { return j + 1; });
+    return true;
+  }
+
+  // A column at a time: one that is solved early would break the recurrences down for all.
+  int solve_column(const T* b, T* x, int64_t& passes) {
+    const int64_t n = data_.order;
+    if (solve(1, b, x)) return error_;
+    if (cgs::squared_norm(n, x) == 0) return OZR_SOLVER_SUCCESS;
+    std::copy_n(x, n, shadow_.data());
+    const bool converged = run_driver(x, passes);
+    if (error_) return error_;
+
+    // The steps also break down at an exact solution, and small steps alone prove none: look at the residual.
+    T *const r = work_.data(), *const correction = r + n;
+    system_.multiply(x, r);
+    for (int64_t i = 0; i < n; ++i) r[i] = b[i] - r[i];
+    if (solve(1, r, correction)) return error_;
+    const double allowed = converged
+                               ? std::max(10 * tolerance_, std::sqrt(double{std::numeric_limits<real_t<T>>::epsilon()}))
+                               : tolerance_;
+    const double relative = std::sqrt(cgs::squared_norm(n, correction) / cgs::squared_norm(n, x));
+    return relative <= allowed ? OZR_SOLVER_SUCCESS : OZR_SOLVER_POOR_SOLUTION;
+  }
+
+  int solve(int64_t nrhs, const T* x, T* y) const override { return error_ = system_.solve(nrhs, x, y); }
+
+ private:
+  static constexpr int64_t reals = is_complex<T> ? 2 : 1;
+
+  bool run_driver(T* x, int64_t& passes) {
+    int64_t words[cgs::word_count] = {};
+    words[cgs::reals_a_value] = reals;
+    words[cgs::prints] = data_.message_level;
+    words[cgs::matrix_type] = data_.settings.type;
+    words[cgs::threads] = threads_;
+    words[cgs::divergence_limit] = 1'000'000;
+    words[cgs::most_passes] = 150;
+    words[cgs::patience] = 75;
+    words[cgs::transpose] = static_cast<int64_t>(system_.op);
+    double real_words[cgs::real_word_count] = {};
+    real_words[cgs::tolerance] = tolerance_;
+    const I n = data_.order, one = 1, no = 0, length = work_.size() * reals;
+    I status = 0, pass = 0;
+    const threaded::CgsArguments<I, T> arguments{.n = &n,
+                                                 .nrhs = &one,
+                                                 .values = system_.values,
+                                                 .ia = ia_.data(),
+                                                 .ja = ja_.data(),
+                                                 .shadow = shadow_.data(),
+                                                 .x = x,
+                                                 .preconditioner = this,
+                                                 .status = &status,
+                                                 .words = words,
+                                                 .real_words = real_words,
+                                                 .work = work_.data(),
+                                                 .work_length = &length,
+                                                 .pass = &pass,
+                                                 .copy_to_shadow = &no};
+    if constexpr (is_complex<T>) {
+      threaded::cgs_iterate(arguments);
+    } else {
+      using Step = void (*)(const threaded::CgsStepArguments<I, T>&);
+      cgs::loop(arguments, Step{threaded::cgs_begin}, Step{threaded::cgs_before_product},
+                Step{threaded::cgs_after_product});
+    }
+    passes = std::max<int64_t>(passes, pass);
+    return !words[cgs::failed];
+  }
+
+  const System<I, T>& system_;
+  SolverData<I>& data_;
+  const double tolerance_;
+  const int64_t threads_;
+  Array<I> ia_, ja_;  // from 1
+  Array<T> work_, shadow_;
+  mutable int error_ = 0;  // of the last solve
+};
+
+}  // namespace
+
+template <class I, class T>
+void System<I, T>::multiply(const T* x, T* y) const {
+  const auto [letter, kind] = ProductLetters::of<T>(data.settings.type, op, 0);
+  const I n = data.order;
+  const T one = 1, zero = 0;
+  entry::csrmv(&letter, &n, &n, &one, kind, values, data.ja.data(), data.ia.data(), data.ia.data() + 1, x, &zero, y);
+}
+
+template <class I, class T>
+int iterate(const System<I, T>& system, int64_t nrhs, const T* b, T* x, int64_t digits, int64_t& steps) {
+  Iteration<I, T> iteration(system, digits);
+  if (!iteration.take_arrays()) return OZR_SOLVER_NO_MEMORY;
+  int result = OZR_SOLVER_SUCCESS;
+  for (int64_t j = 0, n = system.data.order; j < nrhs; ++j) {
+    const int error = iteration.solve_column(b + j * n, x + j * n, steps);
+    if (error && error != OZR_SOLVER_POOR_SOLUTION) return error;
+    if (error) result = error;
+  }
+  return result;
+}
+
+#define INSTANTIATE(I, T)       \
+  template struct System<I, T>; \
+  template int iterate(const System<I, T>&, int64_t, const T*, T*, int64_t, int64_t&);
+OZR_FOR_SOLVER_TYPES(INSTANTIATE)
+
+}  // namespace ozr::solver

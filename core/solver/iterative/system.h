@@ -1,0 +1,38 @@
+// op(B) x = b with a factor at hand, and the iterations that make a good solution of an approximate one.
+#pragma once
+
+#include "core/solver/engines/engine.h"
+#include "core/solver/prepare/prepared.h"
+
+namespace ozr::solver {
+
+// Largest sums of sizes in a row of op(A) and of op(B); 0 until they are first needed.
+struct RowNorms {
+  double of_a = 0, of_b = 0;
+};
+
+template <class I, class T>
+struct System {
+  SolverData<I>& data;
+  const Prepared<I, T>& prepared;
+  Engine<I, T>& engine;
+  Op op;
+  const T* values;  // of B
+
+  void multiply(const T* x, T* y) const;
+  int solve(int64_t nrhs, const T* b, T* x) const { return engine.solve({.op = op, .nrhs = nrhs, .b = b, .x = x}); }
+};
+
+// These add their steps to `steps` and give an ozr_solver_error.
+
+// Corrects x by at most `most_steps` steps. With 0 it does all it can to reach the backward error of rounding, and
+// says so if it didn't.
+template <class I, class T>
+int refine(const System<I, T>& system, RowNorms& norms, int64_t nrhs, const T* b, T* x, int64_t most_steps,
+           int64_t& steps);
+
+// Solves by conjugate gradients squared, for values that are no longer those of the factor.
+template <class I, class T>
+int iterate(const System<I, T>& system, int64_t nrhs, const T* b, T* x, int64_t digits, int64_t& steps);
+
+}  // namespace ozr::solver

@@ -1,0 +1,121 @@
+// Checks of the user's matrix, and the copy of its pattern and values.
+#include "core/solver/prepare/input.h"
+
+#include <limits>
+#include <numeric>
+
+#include "common/team.h"
+#include "core/solver/threaded.h"
+
+namespace ozr::solver {
+namespace {
+
+// visit(column, number of the value) for the entries of a scalar row that are read.
+template <class I, class Visit>
+void for_each_entry(const UserPattern<I>& user, int64_t row, Visit&& visit) {
+  const int64_t size = user.block_size, block_row = row / size, i = row % size;
+  for (int64_t p = user.ia[block_row] - user.base; p < user.ia[block_row + 1] - user.base; ++p)
+    for (int64_t j = 0; j < size; ++j) {
+      const int64_t column = (user.ja[p] - user.base) * size + j;
+      if (user.upper && column < row) continue;
+      visit(column, p * size * size + (user.base == 0 ? i * size + j : j * size + i));
+    }
+}
+
+}  // namespace
+
+template <class I>
+bool UserPattern<I>::valid() const {
+  if (!ia || ia[0] != base || !std::is_sorted(ia, ia + rows + 1)) return false;
+  const int64_t count = ia[rows] - base;
+  // The graph has every entry twice, and the diagonal may have to be added.
+  const double most_entries = 2.0 * (static_cast<double>(count) + rows) * block_size * block_size;
+  if ((count > 0 && !ja) || most_entries >= static_cast<double>(std::numeric_limits<I>::max())) return false;
+  for (int64_t i = 0; i < rows; ++i)
+    for (int64_t p = ia[i] - base; p < ia[i + 1] - base; ++p)
+      if (ja[p] < (upper ? i : 0) + base || ja[p] >= rows + base) return false;
+  return true;
+}
+
+template <class I>
+uint64_t UserPattern<I>::fingerprint() const {
+  const auto weighted = [](const I* numbers, int64_t count) {
+    uint64_t sum = 0;
+    for (int64_t k = 0; k < count; ++k) sum += static_cast<uint64_t>(numbers[k]) * (2 * k + 1);
+    return sum;
+  };
+  return weighted(ia, rows + 1) * 0x9e3779b97f4a7c15 + weighted(ja, ia[rows] - base);
+}
+
+template <class I>
+bool copy_pattern(const UserPattern<I>& user, const I* source, bool whole_blocks, SolverData<I>& data,
+                  InputMap<I>& map) {
+  const int64_t n = data.order, size = user.block_size, added = whole_blocks ? size : 1;
+  const auto user_row = [&](int64_t i) { return source ? source[i] - 1 : i; };
+  if (!map.start.take(data, user.rows + 1)) return false;
+  for (int64_t i = 0; i <= user.rows; ++i) map.start[i] = (user.ia[i] - user.base) * size * size;
+
+  // Each row is sorted in room for all that it may hold, and moved together afterwards.
+  Array<I> room, columns;
+  if (!room.take(data, n + 1) || !data.ia.take(data, n + 1)) return false;
+  room[0] = data.ia[0] = 0;
+  for (int64_t i = 0; i < n; ++i) {
+    const int64_t block_row = user_row(i) / size;
+    room[i + 1] = room[i] + (user.ia[block_row + 1] - user.ia[block_row]) * size + added;
+  }
+  const int64_t threads = threads_for_pass(data, room[n]);
+  if (!columns.take(data, room[n]) || !map.place.take(data, map.start[user.rows])) return false;
+  if (user.upper && size > 1) std::fill(map.place.begin(), map.place.end(), -1);
+  run_team(threads, [&](Team team) {
+    const Range mine = block_split(n, team.size, team.rank);
+    for (int64_t i = mine.first; i < mine.end(); ++i) {
+      I* const first = &columns[room[i]];
+      I* end = first;
+      const int64_t corner = i - i % added;
+      for (int64_t j = user.upper ? i : corner; j < corner + added; ++j) *end++ = j;
+      for_each_entry(user, user_row(i), [&](int64_t column, int64_t) { *end++ = column; });
+      std::sort(first, end);
+      data.ia[i + 1] = std::unique(first, end) - first;
+    }
+  });
+  std::partial_sum(data.ia.begin(), data.ia.end(), data.ia.begin());
+
+  if (!data.ja.take(data, data.ia[n])) return false;
+  run_team(threads, [&](Team team) {
+    const Range mine = block_split(n, team.size, team.rank);
+    for (int64_t i = mine.first; i < mine.end(); ++i) {
+      I* const first = &data.ja[data.ia[i]];
+      I* const end = std::copy_n(&columns[room[i]], data.ia[i + 1] - data.ia[i], first);
+      for_each_entry(user, user_row(i), [&](int64_t column, int64_t value) {
+        map.place[value] = std::lower_bound(first, end, column) - data.ja.data();
+      });
+    }
+  });
+  data.n = data.nrows_local = n;
+  data.last_row = n - 1;
+  data.nnz_local = data.ia[n];
+  data.full_storage = !user.upper;
+  return true;
+}
+
+template <class I, class T>
+void copy_values(const SolverData<I>& data, const InputMap<I>& map, const T* user, T* values) {
+  const int64_t count = data.ja.size(), rows = map.start.size() - 1;
+  run_team(threads_for_pass(data, count), [&](Team team) {
+    const Range cleared = block_split(count, team.size, team.rank);
+    std::fill_n(values + cleared.first, cleared.count, T(0));
+    team.barrier();
+    const Range mine = block_split(rows, team.size, team.rank);  // repeats of an entry lie in one row
+    for (int64_t p = map.start[mine.first]; p < map.start[mine.end()]; ++p)
+      if (map.place[p] >= 0) values[map.place[p]] += user[p];
+  });
+}
+
+#define INSTANTIATE_PATTERN(b, I) \
+  template struct UserPattern<I>; \
+  template bool copy_pattern(const UserPattern<I>&, const I*, bool, SolverData<I>&, InputMap<I>&);
+OZR_FOR_SOLVER_INDICES(INSTANTIATE_PATTERN)
+#define INSTANTIATE_VALUES(I, T) template void copy_values(const SolverData<I>&, const InputMap<I>&, const T*, T*);
+OZR_FOR_SOLVER_TYPES(INSTANTIATE_VALUES)
+
+}  // namespace ozr::solver

@@ -1,0 +1,48 @@
+// The user's matrix, and the solver's own copy of it: scalar rows, sorted, without repeats, with every diagonal entry.
+#pragma once
+
+#include "common/builds.h"
+#include "core/solver/data.h"
+
+namespace ozr::solver {
+
+template <class I>
+struct UserPattern {
+  int64_t rows = 0;  // block rows
+  int64_t block_size = 1;
+  int64_t base = 1;
+  bool upper = false;  // only the upper triangle is given
+  const I* ia = nullptr;
+  const I* ja = nullptr;
+
+  // Pointers ascend from the base, columns are in range, and all counts fit the index.
+  bool valid() const;
+  // Tells a later pattern from the analysed one. The pattern is valid.
+  uint64_t fingerprint() const;
+};
+
+// Where the user's values go.
+template <class I>
+struct InputMap {
+  Array<I> start;  // of each block row in the user's values, and one more
+  Array<I> place;  // in the copy, for each of the user's values; -1 for one that is not read
+};
+
+// Makes `ia` and `ja` of the record. Row i is the user's scalar row `source[i]`, counted from 1, or without `source`
+// row i. Diagonal blocks are made whole if `whole_blocks`. False without memory.
+template <class I>
+bool copy_pattern(const UserPattern<I>& user, const I* source, bool whole_blocks, SolverData<I>& data,
+                  InputMap<I>& map);
+
+// Sums the user's values into their places.
+template <class I, class T>
+void copy_values(const SolverData<I>& data, const InputMap<I>& map, const T* user, T* values);
+
+// Threads for a pass over so many entries.
+template <class I>
+int64_t threads_for_pass(const SolverData<I>& data, int64_t entries) {
+  constexpr int64_t entries_a_thread = 16384;
+  return std::clamp<int64_t>(entries / entries_a_thread, 1, data.nthreads);
+}
+
+}  // namespace ozr::solver

@@ -1,0 +1,36 @@
+// Large entries for the diagonal: a matching of rows with columns whose product is largest, and scales under which
+// its entries have size 1 and no other is larger. Pivots stay inside a supernode, so they have to be there already.
+#pragma once
+
+#include "core/solver/array.h"
+
+namespace ozr::solver {
+
+// Both triangles of a square matrix, from 0.
+template <class I>
+struct Magnitudes {
+  int64_t n = 0;
+  const I* start = nullptr;
+  const I* column = nullptr;
+  const double* log2_size = nullptr;  // minus infinity for a zero
+  const I* marks = nullptr;           // rows and columns with 1 are scaled, but stay in their places; may be null
+
+  bool marked(int64_t i) const { return marks && marks[i] == 1; }
+};
+
+template <class I>
+struct Matching {
+  Array<I> row_of_column;  // a permutation, also where the pattern allows no full matching
+  Array<double> log2_row_scale, log2_column_scale;
+};
+
+// Both are false without memory.
+template <class I>
+bool match(Ledger& ledger, const Magnitudes<I>& a, Matching<I>& matching);
+
+// For a symmetric matrix: makes both scales their mean, and cuts the cycles of the matching into pairs for 2 x 2
+// pivots. `partner` stays null if none is needed.
+template <class I>
+bool make_symmetric(Ledger& ledger, const Magnitudes<I>& a, Matching<I>& matching, Array<I>& partner);
+
+}  // namespace ozr::solver

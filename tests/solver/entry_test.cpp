@@ -1,0 +1,239 @@
+// What the user's entry does around the engines: input, matching, refinement, iteration, errors.
+#include <functional>
+#include <thread>
+
+#include "solver/engines.h"
+
+namespace ozr::test {
+namespace {
+
+using Real = DirectSolver<int32_t, double>;
+
+template <class B>
+struct Entry : ::testing::Test {};
+TYPED_TEST_SUITE(Entry, SparseBuilds);
+
+// Rows in any order and of any size; of a symmetric type, a saddle point with such rows and columns.
+template <class T>
+SparseSystem<T> hard_system(int type) {
+  SparseSystem<T> a = grid_system<T>(type, {12, 11}, false);
+  std::mt19937_64 generator(5);
+  const int64_t n = a.n(), constraints = 40;
+  if (a.general()) {
+    std::shuffle(a.rows.begin(), a.rows.end(), generator);
+  } else if (!a.definite()) {
+    a.rows.resize(n + constraints);
+    for (int64_t k = 0; k < constraints; ++k)
+      for (const int64_t j : {3 * k, 3 * k + 1, 3 * k + 4}) a.set(j, n + k, random_value<T>(generator));
+  }
+  std::vector<real_t<T>> scale(2 * a.n());
+  for (auto& s : scale) s = std::pow(10.0, (sizeof(real_t<T>) - 2) * random_value<double>(generator));
+  for (int64_t i = 0; i < a.n(); ++i)
+    for (auto& [j, value] : a.rows[i]) value *= scale[i] * scale[a.general() ? a.n() + j : j];
+  return a;
+}
+
+TYPED_TEST(Entry, SolvesHardMatricesWithoutAnySetting) {
+  using T = typename TypeParam::Element;
+  for (const int type : solver_types<T>()) {
+    const SparseSystem<T> a = hard_system<T>(type);
+    DirectSolver<typename TypeParam::Index, T> s(a);
+    ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0) << type;
+    EXPECT_EQ(s.params[OZR_SOLVER_REPLACED_PIVOTS], 0) << type;
+    for (const int op : {0, 1, 2}) {
+      s.params[OZR_SOLVER_OPERATOR] = op;
+      s.random_right_sides(1 + op);
+      ASSERT_EQ(s.run(OZR_SOLVER_SOLVE), 0) << type;
+      EXPECT_LT(a.backward_error(s.b, s.x, op), 20) << "type " << type << ", operator " << op;
+    }
+  }
+}
+
+TYPED_TEST(Entry, IteratesOnTheFactorOfOlderValues) {
+  using T = typename TypeParam::Element;
+  const int digits = sizeof(real_t<T>) == 4 ? 4 : 11;
+  for (const int type : solver_types<T>()) {
+    SparseSystem<T> a = grid_system<T>(type, {9, 8});
+    DirectSolver<typename TypeParam::Index, T> s(a, {{OZR_SOLVER_ITERATE, digits}});
+    ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
+    for (const int op : {0, 1, 2}) {  // the first round has the factor's own values
+      const Road road("solver.cgs");
+      s.params[OZR_SOLVER_OPERATOR] = op;
+      s.random_right_sides(3);
+      std::fill_n(s.b.begin(), a.n(), T(0));
+      ASSERT_EQ(s.run(OZR_SOLVER_SOLVE), 0) << "type " << type << ", operator " << op;
+      EXPECT_LT(a.backward_error(s.b, s.x, op) * std::numeric_limits<real_t<T>>::epsilon(), std::pow(10, -digits));
+      EXPECT_EQ(road.runs(), 2);
+      EXPECT_GE(s.params[OZR_SOLVER_STEPS_TAKEN], 1 + (op > 0));
+      for (int64_t i = 0; i < a.n(); i += 2) a.set(i, i, a.rows[i][i] * T(1.2));
+      s.give(a);
+    }
+    std::fill(s.values.begin(), s.values.end(), T(0));
+    EXPECT_EQ(s.run(OZR_SOLVER_SOLVE), OZR_SOLVER_POOR_SOLUTION) << type;
+  }
+}
+
+TYPED_TEST(Entry, DividesByADiagonalMatrix) {
+  using T = typename TypeParam::Element;
+  for (const int type : solver_types<T>()) {
+    SparseSystem<T> a{type, std::vector<std::map<int64_t, T>>(9)};
+    const std::vector<T> d = random_vector<T>(9);
+    for (int64_t i = 0; i < 9; ++i) a.set(i, i, d[i] + T(a.definite() || i < 6 ? 2 : -2));
+    DirectSolver<typename TypeParam::Index, T> s(a, {{OZR_SOLVER_OPERATOR, OZR_SOLVER_CONJUGATE_TRANSPOSED}});
+    const Road road("solver.diagonal");
+    s.random_right_sides(2);
+    ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
+    ASSERT_EQ(s.run_stages({OZR_SOLVER_FORWARD, OZR_SOLVER_DIAGONAL, OZR_SOLVER_BACKWARD}), 0);
+    EXPECT_LT(a.backward_error(s.b, s.x, OZR_SOLVER_CONJUGATE_TRANSPOSED), 4);
+    EXPECT_EQ(road.runs(), 1);
+    EXPECT_EQ(s.params[OZR_SOLVER_NEGATIVE], a.self_adjoint() && !a.definite() ? 3 : 0);
+    s.values[4] = 0;
+    EXPECT_EQ(s.run(OZR_SOLVER_FACTOR_SOLVE), a.definite() ? OZR_SOLVER_NOT_DEFINITE : OZR_SOLVER_POOR_SOLUTION);
+  }
+}
+
+TEST(Entry, TakesUnsortedRowsWithRepeatsAndSolvesInPlace) {
+  for (const int type : solver_types<double>()) {
+    const SparseSystem<double> a = grid_system<double>(type, {6, 5});
+    Real s(a, {{OZR_SOLVER_IN_PLACE, 1}}), tidy(a);
+    s.ja.clear();
+    s.values.clear();
+    for (int64_t i = 0; i < a.n(); ++i) {
+      for (const double share : {0.25, 0.75})
+        for (int64_t p = tidy.ia[i + 1] - 2; p >= tidy.ia[i] - 1; --p) {
+          if (tidy.values[p] == 0) continue;
+          s.ja.push_back(tidy.ja[p]);
+          s.values.push_back(share * tidy.values[p]);
+        }
+      s.ia[i + 1] = s.ja.size() + 1;
+    }
+    const auto given = std::tuple(s.ia, s.ja, s.values);
+    s.random_right_sides(2);
+    const std::vector<double> b = s.b;
+    s.x = {};
+    ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE), 0);
+    EXPECT_LT(a.backward_error(b, s.b), rounding);
+    EXPECT_EQ(given, std::tuple(s.ia, s.ja, s.values));
+  }
+}
+
+TEST(Entry, ReturnsAnOrderThatCanBeGivenAgain) {
+  const SparseSystem<double> a = grid_system<double>(OZR_SOLVER_REAL_DEFINITE, {80, 80});
+  Real s(a, {{OZR_SOLVER_ORDER, OZR_SOLVER_ORDER_RETURNED}});
+  s.perm.resize(a.n());
+  ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE), 0);
+  const int mib = s.params[OZR_SOLVER_FACTOR_MIB];
+  s.params[OZR_SOLVER_ORDER] = OZR_SOLVER_ORDER_GIVEN;
+  ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE), 0);
+  EXPECT_NEAR(s.params[OZR_SOLVER_FACTOR_MIB], mib, 1);
+  std::shuffle(s.perm.begin(), s.perm.end(), std::mt19937_64(1));
+  ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE), 0);
+  EXPECT_GT(s.params[OZR_SOLVER_FACTOR_MIB], 2 * mib);
+}
+
+TEST(Entry, GoesOnByGmresWhereCorrectionsFail) {
+  // Without scaling, the small pivots of the last rows are replaced by ones far too large for plain corrections.
+  SparseSystem<double> a = grid_system<double>(OZR_SOLVER_REAL_GENERAL, {8, 8}, false);
+  a.rows.resize(67);
+  for (int64_t i = 64; i < 67; ++i) a.set(i, i, 1e-9 * (i - 63));
+  Real s(a, {{OZR_SOLVER_MATCHING, -1}});
+  s.random_right_sides(2);
+  const Road road("solver.gmres");
+  ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE), 0);
+  EXPECT_EQ(s.params[OZR_SOLVER_REPLACED_PIVOTS], 3);
+  EXPECT_GE(road.runs(), 2);
+  EXPECT_LT(a.backward_error(s.b, s.x), rounding);
+}
+
+TEST(Entry, NeverCallsTheSolutionOfASingularSystemGood) {
+  for (const int type : {OZR_SOLVER_REAL_SYMMETRIC, OZR_SOLVER_REAL_GENERAL}) {
+    SparseSystem<double> empty_row = grid_system<double>(type, {7, 6}), zero_sums = empty_row, zero = empty_row;
+    empty_row.rows.emplace_back();
+    for (int64_t i = 0; i < zero.n(); ++i) {
+      for (auto& [j, value] : zero.rows[i]) value = 0;
+      for (auto& [j, value] : zero_sums.rows[i]) value = i == j ? zero_sums.rows[i].size() - 1.0 : -1;
+    }
+    for (const SparseSystem<double>& a : {empty_row, zero_sums, zero}) {
+      Real s(a);
+      s.random_right_sides(1);
+      for (double& value : s.b) value += 2;
+      EXPECT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE), OZR_SOLVER_POOR_SOLUTION) << type;
+    }
+  }
+}
+
+TEST(Entry, RefusesBadInputAndStaysUsable) {
+  const SparseSystem<double> a = grid_system<double>(OZR_SOLVER_REAL_SYMMETRIC, {4, 3});
+  const auto set = [](SolverParams params) {
+    return [=](Real& s) {
+      for (const auto& [entry, value] : params) s.params[entry] = value;
+    };
+  };
+  const struct {
+    const char* what;
+    int phase;
+    std::function<void(Real&)> spoil;
+    int error = OZR_SOLVER_BAD_INPUT;
+  } cases[] = {
+      {"phase", 21, set({})},
+      {"type", 11, [](Real& s) { s.type = 5; }},
+      {"order", 11, [](Real& s) { s.n = -1; }},
+      {"base", 11, set({{OZR_SOLVER_ZERO_BASED, 1}})},
+      {"falling pointers", 11, [](Real& s) { s.ia[2] = 1; }},
+      {"column too large", 11, [](Real& s) { s.ja[1] = 13; }},
+      {"lower triangle", 11, [](Real& s) { s.ja.back() = 1; }},
+      {"no values", 11, [](Real& s) { s.values = std::vector<double>(); }},
+      {"NaN", 11, [](Real& s) { s.values[3] = NAN; }},
+      {"engine", 11, set({{OZR_SOLVER_ENGINE, 6}})},
+      {"no mark", 11, set({{OZR_SOLVER_PARTIAL, 1}})},
+      {"no permutation", 11, set({{OZR_SOLVER_ORDER, OZR_SOLVER_ORDER_GIVEN}})},
+      {"infinite value", 22, [](Real& s) { s.values[3] = INFINITY; }},
+      {"another pattern", 22, [](Real& s) { std::swap(s.ja[0], s.ja[1]); }},
+      {"another order", 22, [](Real& s) { s.n = 11; }},
+      {"another type", 33, [](Real& s) { s.type = OZR_SOLVER_REAL_DEFINITE; }},
+      {"factor beyond the analysis", 22, [](Real& s) { s.maxfct = s.mnum = 3; }},
+      {"operator", 33, set({{OZR_SOLVER_OPERATOR, 3}})},
+      {"right sides", 33, [](Real& s) { s.nrhs = -1; }},
+      {"no x", 33, [](Real& s) { s.x = std::vector<double>(); }},
+      {"NaN in b", 33, [](Real& s) { s.b[5] = NAN; }},
+      {"not factored", 33, [](Real& s) { s.mnum = 2; }, OZR_SOLVER_NOT_READY},
+      {"released", 22, [](Real& s) { s.run(OZR_SOLVER_RELEASE); }, OZR_SOLVER_NOT_READY},
+      {"Schur and solve", 13, set({{OZR_SOLVER_SCHUR, 2}}), OZR_SOLVER_NOT_OFFERED},
+      {"not by this engine", 11, set({{OZR_SOLVER_ENGINE, 2}, {OZR_SOLVER_SCHUR, 1}}), OZR_SOLVER_NOT_OFFERED},
+      {"nothing to solve", 33, [](Real& s) { s.nrhs = 0; }, 0},
+      {"no rows", 13, [](Real& s) { s.n = 0; }, 0},
+  };
+  for (const auto& c : cases) {
+    Real s(a);
+    s.maxfct = 2;
+    s.perm.assign(a.n(), 2);
+    s.random_right_sides(1);
+    ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
+    c.spoil(s);
+    EXPECT_EQ(s.run(c.phase), c.error) << c.what;
+
+    s.params = {};
+    s.mnum = 1;
+    s.give(a);
+    s.random_right_sides(1);
+    ASSERT_EQ(s.run(c.phase > 13 && s.handle[0] ? OZR_SOLVER_FACTOR_SOLVE : OZR_SOLVER_ANALYSE_FACTOR_SOLVE), 0)
+        << c.what;
+    EXPECT_LT(a.backward_error(s.b, s.x), rounding) << c.what;
+  }
+}
+
+TEST(Entry, HandlesWorkSideBySide) {
+  std::vector<std::jthread> users;
+  for (const int type : {2, -2, 11, 2})
+    users.emplace_back([type] {
+      const Threads threads(2);
+      const SparseSystem<double> a = grid_system<double>(type, {14, 14, 12});
+      Real s(a);
+      s.random_right_sides(1);
+      ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE), 0);
+      EXPECT_LT(a.backward_error(s.b, s.x), rounding);
+    });
+}
+
+}  // namespace
+}  // namespace ozr::test
