@@ -43,10 +43,10 @@ TYPED_TEST(SolveDrivers, SolveEveryKindOperatorAndStorageAtOnceAndInStages) {
       MadeFactor<typename TypeParam::Index, T> f(method, {storage});
       TRACE(f);
       for (const Op op : all_ops) {
-        const std::vector<T> many = random_vector<T>(7 * f.rows), b = f.times(many, op);
+        // One thread has enough right sides for matrix products, the other one less.
+        const std::vector<T> many = random_vector<T>((is_complex<T> ? 7 : 31) * f.rows), b = f.times(many, op);
         const std::vector<T> one(many.begin(), many.begin() + f.rows);
         for (const auto& stages : {at_once, in_stages}) {
-          // One thread has four right sides, and with them matrix products; the other has three.
           std::vector<T> by_columns = b, by_tree(b.begin(), b.begin() + f.rows),
                          dispatched(b.begin(), b.begin() + 2 * f.rows);
           auto control = f.control(type_of<T>(method));

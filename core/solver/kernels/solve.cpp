@@ -13,11 +13,15 @@ namespace {
 
 constexpr int64_t columns_at_once = 64;
 
-// Below these sizes a call of the BLAS costs more than loops over the right sides.
-bool worth_product(int64_t rows, int64_t width, int64_t count) {
-  return count >= 4 && width >= 4 && rows * width * count >= 2048;
+// With fewer right sides, packing a panel for the BLAS costs more than it gains; with fewer columns, so does the call.
+template <class T>
+bool worth_product(int64_t width, int64_t count) {
+  return is_complex<T> ? count >= 4 && width >= 8 : count >= 16 && width >= 16;
 }
-bool worth_blocked_triangle(int64_t width, int64_t count) { return count >= 4 && width >= 32; }
+template <class T>
+bool worth_blocked_triangle(int64_t width, int64_t count) {
+  return width >= 32 && worth_product<T>(width, count);
+}
 
 // Whether the operator asks for the conjugate of the whole factor.
 template <class T>
@@ -55,11 +59,6 @@ Side<I, T> side_of(const Sweep<T>& sweep, const Panel<I, T>& panel, Direction di
           pivoted ? panel.pivots : nullptr};
 }
 
-template <class T>
-Columns<T> from_row(const Columns<T>& x, int64_t row) {
-  return {x.x + row, x.count, x.ld};
-}
-
 template <class I, class T>
 void interchange(const I* pivots, int64_t width, const Columns<T>& own) {
   if (!pivots) return;
@@ -90,10 +89,7 @@ void conjugate_rows(int64_t rows, const Columns<T>& x) {
 
 template <class T>
 void solve_block(const SolveBlock<T>& a, SolveTriangle shape, const Columns<T>& own) {
-  if (!worth_blocked_triangle(a.rows, own.count)) {
-    for (int64_t c = 0; c < own.count; ++c) solve_triangle(a, shape, own.x + c * own.ld);
-    return;
-  }
+  if (!worth_blocked_triangle<T>(a.rows, own.count)) return solve_triangle(a, shape, own);
   const T one(1);
   if (a.conjugated) conjugate_rows(a.rows, own);
   kernel::trsm("L", shape.lower ? "L" : "U", shape.transposed ? "T" : "N", shape.unit ? "U" : "N", &a.rows, &own.count,
@@ -130,52 +126,50 @@ Piece<I, T> piece_of(const Sweep<T>& sweep, const Panel<I, T>& panel, Direction 
           panel.first + columns.first};
 }
 
-template <class I, class T>
-void forward_piece(const Piece<I, T>& piece, T* work, const Columns<T>& x, const Columns<T>& to) {
-  const SolveBlock<T>& a = piece.a;
+// visit(x, to, work) for as many of their columns at a time as the work space holds.
+template <class T, class Visit>
+void in_batches(const SolveBlock<T>& a, T* work, const Columns<T>& x, const Columns<T>& to, Visit visit) {
   if (a.rows <= 0 || a.columns <= 0) return;
-  const T* const own = x.x + piece.first_column;
-  if (!worth_product(a.rows, a.columns, x.count)) {
-    for (int64_t c = 0; c < x.count; ++c) {
-      std::fill_n(work, a.rows, T(0));
-      subtract_product(a, own + c * x.ld, work);
-      piece.add(work, 1, to.x + c * to.ld);
-    }
-    return;
-  }
-  const T minus_one(-1), zero(0);
   for (int64_t first = 0; first < x.count; first += columns_at_once) {
     const int64_t n = std::min(columns_at_once, x.count - first);
-    const T* const from = own + first * x.ld;
-    // A product can conjugate only what it transposes too, so that one is formed transposed.
-    if (a.conjugated)
-      kernel::gemm("T", "C", &n, &a.rows, &a.columns, &minus_one, from, &x.ld, a.values, &a.ld, &zero, work, &n);
-    else
-      kernel::gemm("N", "N", &a.rows, &n, &a.columns, &minus_one, a.values, &a.ld, from, &x.ld, &zero, work, &a.rows);
-    for (int64_t c = 0; c < n; ++c)
-      piece.add(work + (a.conjugated ? c : c * a.rows), a.conjugated ? n : 1, to.x + (first + c) * to.ld);
+    visit(Columns<T>{x.x + first * x.ld, n, x.ld}, Columns<T>{to.x + first * to.ld, n, to.ld},
+          Columns<T>{work, n, a.rows});
   }
 }
 
 template <class I, class T>
-void backward_piece(const Piece<I, T>& piece, T* work, const Columns<T>& x, const Columns<T>& to) {
+void forward_piece(const Piece<I, T>& piece, T* work, const Columns<T>& all_x, const Columns<T>& all_to) {
   const SolveBlock<T>& a = piece.a;
-  if (a.rows <= 0 || a.columns <= 0) return;
-  T* const own = to.x + piece.first_column;
-  if (!worth_product(a.rows, a.columns, x.count)) {
-    for (int64_t c = 0; c < x.count; ++c) {
-      piece.gather(x.x + c * x.ld, work);
-      subtract_transposed_product(a, work, own + c * to.ld);
+  in_batches(a, work, all_x, all_to, [&](const Columns<T>& x, const Columns<T>& to, const Columns<T>& below) {
+    const Columns<T> own = from_row(x, piece.first_column);
+    const T minus_one(-1), zero(0);
+    const int64_t n = x.count;
+    if (!worth_product<T>(a.columns, n)) {
+      std::fill_n(work, a.rows * n, zero);
+      subtract_product(a, own, below);
+    } else if (!a.conjugated) {
+      kernel::gemm("N", "N", &a.rows, &n, &a.columns, &minus_one, a.values, &a.ld, own.x, &own.ld, &zero, work,
+                   &a.rows);
+    } else {  // the BLAS conjugate only what they transpose too, so this product is formed transposed
+      kernel::gemm("T", "C", &n, &a.rows, &a.columns, &minus_one, own.x, &own.ld, a.values, &a.ld, &zero, work, &n);
+      for (int64_t c = 0; c < n; ++c) piece.add(work + c, n, to.x + c * to.ld);
+      return;
     }
-    return;
-  }
-  const T minus_one(-1), one(1);
-  for (int64_t first = 0; first < x.count; first += columns_at_once) {
-    const int64_t n = std::min(columns_at_once, x.count - first);
-    for (int64_t c = 0; c < n; ++c) piece.gather(x.x + (first + c) * x.ld, work + c * a.rows);
-    kernel::gemm(a.conjugated ? "C" : "T", "N", &a.columns, &n, &a.rows, &minus_one, a.values, &a.ld, work, &a.rows,
-                 &one, own + first * to.ld, &to.ld);
-  }
+    for (int64_t c = 0; c < n; ++c) piece.add(work + c * a.rows, 1, to.x + c * to.ld);
+  });
+}
+
+template <class I, class T>
+void backward_piece(const Piece<I, T>& piece, T* work, const Columns<T>& all_x, const Columns<T>& all_to) {
+  const SolveBlock<T>& a = piece.a;
+  in_batches(a, work, all_x, all_to, [&](const Columns<T>& x, const Columns<T>& to, const Columns<T>& below) {
+    const Columns<T> own = from_row(to, piece.first_column);
+    for (int64_t c = 0; c < x.count; ++c) piece.gather(x.x + c * x.ld, work + c * a.rows);
+    if (!worth_product<T>(a.columns, x.count)) return subtract_transposed_product(a, below, own);
+    const T minus_one(-1), one(1);
+    kernel::gemm(a.conjugated ? "C" : "T", "N", &a.columns, &x.count, &a.rows, &minus_one, a.values, &a.ld, work,
+                 &a.rows, &one, own.x, &own.ld);
+  });
 }
 
 // Each row is divided by its entry off the diagonal first, which keeps the determinant from overflowing.

@@ -1,4 +1,4 @@
-// Products and triangular solves with one vector. The build lets the compiler reorder the sums of this file: that is
+// Products and triangular solves with a few vectors. The build lets the compiler reorder the sums of this file: that is
 // what turns the dot products into vector code.
 #include "core/solver/kernels/solve_loops.h"
 
@@ -30,15 +30,18 @@ template <int Width, bool Transposed, bool Conjugated, class T>
 
 // The columns from j on, in strips of this width and then of narrower ones.
 template <int Width, bool Transposed, bool Conjugated, class T>
-[[gnu::always_inline]] inline void subtract_strips(const SolveBlock<T>& a, int64_t j, const T* x, T* y) {
+[[gnu::always_inline]] inline void subtract_strips(const SolveBlock<T>& a, int64_t j, const Columns<T>& x,
+                                                   const Columns<T>& y) {
   for (; j + Width <= a.columns; j += Width)
-    subtract_strip<Width, Transposed, Conjugated>(a.values + j * a.ld, a.rows, a.ld, Transposed ? x : x + j,
-                                                  Transposed ? y + j : y);
+    for (int64_t c = 0; c < x.count; ++c)  // all but the first find the strip in the cache
+      subtract_strip<Width, Transposed, Conjugated>(a.values + j * a.ld, a.rows, a.ld,
+                                                    x.x + c * x.ld + (Transposed ? 0 : j),
+                                                    y.x + c * y.ld + (Transposed ? j : 0));
   if constexpr (Width > 1) subtract_strips<Width / 2, Transposed, Conjugated>(a, j, x, y);
 }
 
 template <bool Transposed, class T>
-OZR_HOT void subtract(const SolveBlock<T> a, const T* x, T* y) {
+OZR_HOT void subtract(const SolveBlock<T> a, const Columns<T> x, const Columns<T> y) {
   constexpr int width = is_complex<T> ? strip / 2 : strip;
   if (is_complex<T> && a.conjugated) subtract_strips<width, Transposed, is_complex<T>>(a, 0, x, y);
   else subtract_strips<width, Transposed, false>(a, 0, x, y);
@@ -62,32 +65,33 @@ void solve_corner(const SolveBlock<T>& a, SolveTriangle shape, T* x) {
 }  // namespace
 
 template <class T>
-void subtract_product(const SolveBlock<T>& a, const T* x, T* y) {
+void subtract_product(const SolveBlock<T>& a, const Columns<T>& x, const Columns<T>& y) {
   if (a.rows > 0) subtract<false>(a, x, y);
 }
 
 template <class T>
-void subtract_transposed_product(const SolveBlock<T>& a, const T* x, T* y) {
+void subtract_transposed_product(const SolveBlock<T>& a, const Columns<T>& x, const Columns<T>& y) {
   if (a.rows > 0) subtract<true>(a, x, y);
 }
 
 template <class T>
-void solve_triangle(const SolveBlock<T>& a, SolveTriangle shape, T* x) {
+void solve_triangle(const SolveBlock<T>& a, SolveTriangle shape, const Columns<T>& x) {
   const int64_t n = a.rows;
   for (int64_t done = 0; done < n; done += strip) {
     const int64_t width = std::min<int64_t>(strip, n - done);
     const Range own{shape.lower != shape.transposed ? done : n - done - width, width};
     const Range rest = shape.lower ? Range{own.end(), n - own.end()} : Range{0, own.first};
-    if (shape.transposed) subtract_transposed_product(a.part(rest, own), x + rest.first, x + own.first);
-    solve_corner(a.part(own, own), shape, x + own.first);
-    if (!shape.transposed) subtract_product(a.part(rest, own), x + own.first, x + rest.first);
+    if (shape.transposed)
+      subtract_transposed_product(a.part(rest, own), from_row(x, rest.first), from_row(x, own.first));
+    for (int64_t c = 0; c < x.count; ++c) solve_corner(a.part(own, own), shape, x.x + own.first + c * x.ld);
+    if (!shape.transposed) subtract_product(a.part(rest, own), from_row(x, own.first), from_row(x, rest.first));
   }
 }
 
-#define INSTANTIATE(p, T)                                                        \
-  template void subtract_product(const SolveBlock<T>&, const T*, T*);            \
-  template void subtract_transposed_product(const SolveBlock<T>&, const T*, T*); \
-  template void solve_triangle(const SolveBlock<T>&, SolveTriangle, T*);
+#define INSTANTIATE(p, T)                                                                                \
+  template void subtract_product(const SolveBlock<T>&, const Columns<T>&, const Columns<T>&);            \
+  template void subtract_transposed_product(const SolveBlock<T>&, const Columns<T>&, const Columns<T>&); \
+  template void solve_triangle(const SolveBlock<T>&, SolveTriangle, const Columns<T>&);
 OZR_FOR_ELEMENTS(INSTANTIATE)
 
 }  // namespace ozr::solver

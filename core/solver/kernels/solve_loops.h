@@ -1,10 +1,11 @@
-// Dense loops of a solve with one right side. They run at the speed of memory, and cost little on tiny blocks.
+// Dense loops of a solve with few right sides. They run at the speed of memory, and cost little on tiny blocks.
 #pragma once
 
 #include <cstdint>
 
 #include "common/builds.h"
 #include "common/splits.h"
+#include "core/solver/kernels/solve.h"
 
 namespace ozr::solver {
 
@@ -27,13 +28,18 @@ struct SolveTriangle {
   bool unit = false;
 };
 
+template <class T>
+Columns<T> from_row(const Columns<T>& x, int64_t row) {
+  return {x.x + row, x.count, x.ld};
+}
+
 // y -= A x
 template <class T>
-void subtract_product(const SolveBlock<T>& a, const T* x, T* y);
+void subtract_product(const SolveBlock<T>& a, const Columns<T>& x, const Columns<T>& y);
 // y -= A^T x
 template <class T>
-void subtract_transposed_product(const SolveBlock<T>& a, const T* x, T* y);
+void subtract_transposed_product(const SolveBlock<T>& a, const Columns<T>& x, const Columns<T>& y);
 template <class T>
-void solve_triangle(const SolveBlock<T>& a, SolveTriangle shape, T* x);
+void solve_triangle(const SolveBlock<T>& a, SolveTriangle shape, const Columns<T>& x);
 
 }  // namespace ozr::solver
