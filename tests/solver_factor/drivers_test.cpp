@@ -66,5 +66,71 @@ TYPED_TEST(FactorDrivers, FactorEveryKindFromEveryInput) {
     }
 }
 
+using Problem = MadeProblem<int32_t, double>;
+
+TEST(FactorFailure, NamesTheInputBlockOfAPivotThatIsNotPositive) {
+  const Method method{Kind::cholesky};
+  // Scalar column 55 is in the second supernode; varying blocks have 1, 2, 2, 1, 2, 2 ... rows.
+  for (const auto& [shape, block] :
+       {std::pair{Shape{40, 9}, 55}, {{10, 9, Storage::bsr, Given::blocks_by_rows}, 18}, {{20, 9, Storage::vbsr}, 33}})
+    for (const bool by_tree : {false, true}) {
+      Problem p(method, shape, [](int64_t i, int64_t j) { return i != j ? 0.01 : i == 55 ? -1 : 4; });
+      p.threads = 4;
+      p.factor(by_tree);
+      EXPECT_EQ(p.error, p.new_to_old[block]);
+    }
+}
+
+TEST(FactorPivots, SmallOnesAreRaisedAndKeepTheirSign) {
+  const double diagonal[] = {1e-12, -3, -1e-12, 0, 2, -1e-7};
+  for (const Kind kind : {Kind::diagonal, Kind::bunch_kaufman, Kind::lu}) {
+    Problem p({kind}, {1, 2}, [&](int64_t i, int64_t j) { return i == j ? diagonal[i] : 0; });
+    p.tolerance = 1e-8;
+    p.factor();
+    EXPECT_EQ(p.replaced, 3);
+    EXPECT_EQ(p.negative, kind == Kind::lu ? 0 : 3);
+    EXPECT_EQ(p.factor_diagonal, (std::vector{1e-8, -3.0, -1e-8, 1e-8, 2.0, -1e-7}));
+  }
+}
+
+// Its determinant is -1e-14, so as a 2 x 2 pivot it would hide an eigenvalue far below the tolerance.
+TEST(FactorPivots, ANearlySingularPairCountsAsReplaced) {
+  const double block[3][3] = {{0, 1e-7, 0}, {1e-7, 0.5, 1}, {0, 1, 0}};
+  Problem p({Kind::bunch_kaufman}, {3, 1}, [&](int64_t i, int64_t j) { return i < 3 && j < 3 ? block[i][j] : i == j; });
+  p.factor();
+  EXPECT_EQ(p.replaced, 1);
+}
+
+TEST(FactorPivots, LuLeavesASmallColumnForLater) {
+  Problem p({Kind::lu}, {50, 3}, [entry = entries_for<double>({Kind::lu})](int64_t i, int64_t j) mutable {
+    return entry(i, j) * (j == 0 || j == 37 ? 1e-4 : 1);
+  });
+  p.factor();
+  for (const int j : {0, 37}) EXPECT_GT(std::abs(p.factor_diagonal[j]), 0.5);
+  EXPECT_LT(p.backward_error(), 3000);
+}
+
+TEST(FactorExports, TheDiagonalOfTheInputIsNotScaled) {
+  Problem p({Kind::lu}, {3, 4, Storage::scalar, Given::scaled}, entries_for<double>({Kind::lu}));
+  p.factor();
+  for (int j = 0; j < p.n; ++j) EXPECT_EQ(p.input_diagonal[j], p.values[p.l_entries[j] - 1]);
+}
+
+TEST(FactorTeams, FewerThreadsThanAskedForGiveTheSameFactor) {
+  Problem p({Kind::bunch_kaufman}, {20, 20}, entries_for<double>({Kind::bunch_kaufman}));
+  p.factor();
+  const std::vector<double> expected = p.factor_diagonal;
+  const Dense<double> b = random_matrix<double>(p.n, 1), x = p.solve(b);
+  p.threads = 8;
+  for (const int granted : {1, 2, 3}) {
+    const Switch limit(&core::Switches::team_limit, granted);
+    p.factor(true);
+    EXPECT_EQ(p.solve(b).data, x.data);
+    p.schur_mode = threaded::factor_schur;
+    p.factor();
+    EXPECT_EQ(p.factor_diagonal, expected);
+  }
+}
+
 }  // namespace
 }  // namespace ozr::test
