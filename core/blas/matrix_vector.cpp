@@ -37,11 +37,12 @@ void add_columns(int64_t reals, const R* a, int64_t ld, const R (*factors)[width
     for (int c = 0; c < width; ++c) f[s][c] = factors[s][c];
   int64_t i = 0;
   for (; i + lanes <= reals; i += lanes) {
+    if (i * sizeof(R) % 64 == 0)  // the next columns begin somewhere else
+      for (int c = 0; c < width; ++c) __builtin_prefetch(a + i + (c + width) * ld);
     Vector<R, bytes> sum[sets];
     for (int s = 0; s < sets; ++s) sum[s] = vector_at<bytes>(sums[s] + i);
     for (int c = 0; c < width; ++c) {
       const Vector<R, bytes> ac = vector_at<bytes>(a + i + c * ld);
-      __builtin_prefetch(a + i + (c + width) * ld);  // the next columns begin somewhere else
       for (int s = 0; s < sets; ++s) sum[s] += ac * f[s][c];
     }
     for (int s = 0; s < sets; ++s) vector_at<bytes>(sums[s] + i) = sum[s];

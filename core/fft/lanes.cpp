@@ -85,9 +85,19 @@ struct Moves {
   }
 
  private:
+  static constexpr size_t short_line_bytes = 2560;
+
   static Vector at(const R* from) { return vector_at<bytes>(from); }
   static void put(R* to, Vector v) { vector_at<bytes>(to) = v; }
   static bool in_one_piece(Lines<const R> lines) { return lines.stride == 2 && lines.imaginary == 1; }
+
+  // Short lines end before the processor's own prefetching has found them. Where they follow each other, each square
+  // asks for as much of the next group.
+  static void prefetch_next_group(Lines<const R> lines, int64_t j) {
+    if (lines.distance * sizeof(R) > short_line_bytes) return;
+    const R* const next = lines.at + V * lines.distance + 2 * j * V;
+    for (int i = 0; i < V * V; i += 64 / sizeof(R)) __builtin_prefetch(next + i);
+  }
 
   // A vector of each line, transposed, is V / 2 numbers. Both return how many numbers they have moved.
   static int64_t load_squares(Lines<const R> in, int64_t n, int64_t count, R* re, R* im) {
@@ -96,6 +106,7 @@ struct Moves {
       Vector square[V];
 #pragma GCC unroll 16
       for (int l = 0; l < V; ++l) square[l] = l < count ? at(in.at + 2 * j + l * in.distance) : Vector{};
+      prefetch_next_group(in, j);
       simd::transpose(square);
 #pragma GCC unroll 16
       for (int i = 0; i < V; ++i) put((i % 2 ? im : re) + 2 * V * (j + i / 2), square[i]);
@@ -109,6 +120,7 @@ struct Moves {
 #pragma GCC unroll 16
       for (int i = 0; i < V; ++i) square[i] = at((i % 2 ? im : re) + 2 * V * (j + i / 2)) * scale;
       simd::transpose(square);
+      prefetch_next_group(out, j);
 #pragma GCC unroll 16
       for (int l = 0; l < V; ++l)
         if (l < count) put(out.at + 2 * j + l * out.distance, square[l]);
