@@ -12,15 +12,18 @@
 
 namespace ozr::solver {
 
-// Counts from 0.
+// Rows count from 0, the numbers in the arrays from `base`.
 template <class I>
 struct Graph {
   int64_t count = 0;
   const I* starts = nullptr;
   const I* entries = nullptr;
+  I base = 0;
 
-  std::span<const I> operator[](int64_t row) const { return {entries + starts[row], entries + starts[row + 1]}; }
-  int64_t size() const { return starts[count]; }
+  std::span<const I> operator[](int64_t row) const {
+    return {entries + (starts[row] - base), entries + (starts[row + 1] - base)};
+  }
+  int64_t size() const { return starts[count] - base; }
 };
 
 template <class I>

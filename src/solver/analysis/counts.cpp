@@ -11,13 +11,12 @@ namespace {
 
 constexpr int64_t chunk_rows = 100;
 
-// The numbers in the arrays count from `base`.
+// All numbers count from the base of the lists.
 template <class I>
 struct OrderedGraph {
   int64_t n;
-  I base;
-  Range held;  // input rows that have lists
-  const I *starts, *entries;
+  int64_t first_row;  // of the input, which has the first list
+  Graph<I> lists;
   const I *perm, *inverse, *parent;
 };
 
@@ -31,7 +30,7 @@ class RowWalks {
     if (!chain_of_.take(ledger, g_.n) || !chain_last_.take(ledger, g_.n)) return false;
     for (I j = 0; j < g_.n; ++j) {
       chain_of_[j] = chains_;
-      if (j + 1 == g_.n || g_.parent[j] - g_.base != j + 1) chain_last_[chains_++] = j;
+      if (j + 1 == g_.n || g_.parent[j] - g_.lists.base != j + 1) chain_last_[chains_++] = j;
     }
     return visits_.take(ledger, threads_ * chains_) && changes_.take(ledger, threads_ * g_.n);
   }
@@ -62,11 +61,12 @@ class RowWalks {
   };
 
   I walk(I i, Visit* visits, I* changes) const {
-    const int64_t list = g_.perm[i] - g_.base - g_.held.first;
-    if (list < 0 || list >= g_.held.count) return 0;
+    const I base = g_.lists.base;
+    const int64_t list = g_.perm[i] - base - g_.first_row;
+    if (list < 0 || list >= g_.lists.count) return 0;
     I met = 0;
-    for (int64_t e = g_.starts[list] - g_.base, last = g_.starts[list + 1] - g_.base; e < last; ++e)
-      for (I j = g_.inverse[g_.entries[e] - g_.base] - g_.base; j < i;) {
+    for (const I neighbour : g_.lists[list])
+      for (I j = g_.inverse[neighbour - base] - base; j < i;) {
         const I chain = chain_of_[j];
         const bool known = visits[chain].row == i;
         const I end = known ? visits[chain].lowest : std::min<I>(chain_last_[chain] + 1, i);
@@ -76,7 +76,7 @@ class RowWalks {
         --changes[end];
         met += end - j;
         if (known) break;
-        j = g_.parent[end - 1] - g_.base;
+        j = g_.parent[end - 1] - base;
       }
     return met;
   }
@@ -92,10 +92,8 @@ class RowWalks {
 template <class I>
 int32_t count_in_record(PatternData<I>& d) {
   RowWalks<I> walks({.n = d.n,
-                     .base = 0,
-                     .held = {d.first_row, d.last_row - d.first_row + 1},
-                     .starts = d.graph_xadj.data(),
-                     .entries = d.graph_adjncy.data(),
+.first_row = d.first_row,
+.lists = {d.last_row - d.first_row + 1, d.graph_xadj.data(), d.graph_adjncy.data()},
                      .perm = d.etree_perm.data(),
                      .inverse = d.etree_iperm.data(),
                      .parent = d.etree_parent.data()},
@@ -105,7 +103,32 @@ int32_t count_in_record(PatternData<I>& d) {
   return 0;
 }
 
+using threaded::CountArguments;
+
+template <class I>
+void count_rows_and_columns(const CountArguments<I>& a) {
+  constexpr int64_t most_threads = 16, most_private_counts = 64'000'000;
+  const int64_t n = *a.n;
+  if (n < 1) return;
+  int64_t threads = allowed_threads();
+  while (threads > 1 && threads * n > most_private_counts) threads /= 2;
+  Ledger ledger;
+  RowWalks<I> walks({n, 0, {n, a.xadj, a.adjncy, 1}, a.perm, a.invp, a.parent}, std::min(threads, most_threads));
+  *a.status = !walks.take(ledger);
+  if (*a.status) return;
+  *a.nnz = n;
+  walks.run([&](I i, I left) { a.rowcount[i] = left; },
+            [&](int64_t j, I below) {
+              a.colcount[j] += below + 1;
+              *a.nnz += below;
+            });
+}
+
 }  // namespace
+
+#define EXPORT_LISTS(b, I) \
+  OZR_EXPORT_DRIVER(void, ozr_qbx_##b##lnnt_quorbex, count_rows_and_columns, CountArguments, OZR_QBX_COUNT, I)
+OZR_FOR_SOLVER_INDICES(EXPORT_LISTS)
 
 #define EXPORT(b, I, R) \
   int32_t threaded::ozr_qbx_##b##qbx_nnz_count_omp(PatternData<I>* data) { return count_in_record(*data); }

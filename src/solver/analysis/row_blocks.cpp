@@ -1,7 +1,7 @@
 // Joins neighbouring rows that are alike into blocks, and replaces the graph in the record by that of the blocks.
 // For one process, which holds all rows.
-#include "core/solver/symbolic/graph.h"
 #include "core/solver/threaded/analysis.h"
+#include "solver/analysis/lists.h"
 
 namespace ozr::solver {
 namespace {
@@ -12,14 +12,7 @@ constexpr int64_t serial_rows_a_thread = 5000;
 // Columns that rows a and a + 1 share. An entry that joins the two stands for the diagonal entry that the other lacks.
 template <class I>
 int64_t matches(int64_t a, std::span<const I> upper, std::span<const I> lower) {
-  int64_t count = std::ranges::binary_search(upper, a + 1) + std::ranges::binary_search(lower, a);
-  for (size_t i = 0, j = 0; i < upper.size() && j < lower.size();) {
-    const I above = upper[i], below = lower[j];
-    count += above == below;
-    i += above <= below;
-    j += below <= above;
-  }
-  return count;
+  return shared_entries(upper, lower) + std::ranges::binary_search(upper, a + 1) + std::ranges::binary_search(lower, a);
 }
 
 template <class I>
@@ -35,21 +28,14 @@ bool joins_row_above(const PatternData<I>& d, Graph<I> graph, int64_t row) {
 }
 
 template <class I>
-void label_rows(const PatternData<I>& d, Graph<I> graph, I* labels) {
-  for_blocks(graph.count < d.nthreads ? 1 : d.nthreads, graph.count,
-             [&](int64_t row) { labels[row] = row > 0 && !joins_row_above(d, graph, row); });
-  std::partial_sum(labels, labels + graph.count, labels);
-}
-
-template <class I>
 int32_t make_row_blocks(PatternData<I>& d) {
   for (Array<I>* work : {&d.fill_count, &d.work_1, &d.work_2, &d.work_3}) work->release();
   const I n = d.n;
   const Graph<I> graph{n, d.graph_xadj.data(), d.graph_adjncy.data()};
   Array<I> labels, first, displs, graph_ptr, full_ptr;
   if (!labels.take(d, n)) return OZR_SOLVER_NO_MEMORY;
-  label_rows(d, graph, labels.data());
-  const I blocks = n > 0 ? labels[n - 1] + 1 : 0;
+  const I blocks = label_rows(n, n < d.nthreads ? 1 : d.nthreads, labels.data(),
+                              [&](int64_t row) { return joins_row_above(d, graph, row); });
   if (!first.take(d, blocks + 1, n) || !displs.take(d, 2, 0) || !graph_ptr.take(d, blocks + 1) ||
       !full_ptr.take(d, blocks + 1))
     return OZR_SOLVER_NO_MEMORY;
