@@ -70,10 +70,8 @@ TYPED_TEST(Steps, GraphAndFullRowsInANewOrder) {
       d.words[OZR_SOLVER_BLOCKS] = -20;
       ASSERT_EQ(merge_rows(d), 0);
       assign(d, d.perm, shuffled<I>(n, 0));
-      if constexpr (sizeof(I) == 4)
-        ASSERT_EQ(ozr_qbx_lp64_sp_qbx_create_full_ja_omp(&d), 0);
-      else
-        ASSERT_EQ(ozr_qbx_qbx_create_full_ja_omp(&d), 0);
+      if constexpr (sizeof(I) == 4) ASSERT_EQ(ozr_qbx_lp64_sp_qbx_create_full_ja_omp(&d), 0);
+      else ASSERT_EQ(ozr_qbx_qbx_create_full_ja_omp(&d), 0);
       const Rows whole = full ? as_stored(rows, true) : both_ways(rows, true);
       std::vector<I> expected;
       for (const I row : d.perm) expected.insert(expected.end(), whole[row].begin(), whole[row].end());
@@ -136,8 +134,9 @@ TYPED_TEST(Steps, CountsAreThoseOfAnElimination) {
     std::vector<I> by_row(n, -1), by_column(n);
     int64_t total = 0;
     I status = -1;
-    const CountArguments<I> call{&n,     lists.starts.data(), lists.entries.data(), perm.data(), inverse.data(), parent.data(),
-                                 &total, by_row.data(),       by_column.data(),     nullptr,     &status};
+    const CountArguments<I> call{
+        &n,     lists.starts.data(), lists.entries.data(), perm.data(), inverse.data(), parent.data(),
+        &total, by_row.data(),       by_column.data(),     nullptr,     &status};
     {
       const Switch fail(&core::Switches::fail_allocation, 1);
       count_entries(call);
@@ -156,10 +155,12 @@ TYPED_TEST(Steps, NeighboursFromEitherForm) {
   for (const Rows& rows : {Rows(2), grid(5, 1), scattered(100, 400)})
     for (const auto& [kind, serial, threads] : {std::array<I, 3>{0, 0, 3}, {1, 1, 3}, {1, 0, 3}, {1, 0, 1}}) {
       const I n = rows.size();
-      const Compressed<I> in(kind ? as_stored(rows, false) : both_ways(rows, true), 1), expected(both_ways(rows, false), 1);
+      const Compressed<I> in(kind ? as_stored(rows, false) : both_ways(rows, true), 1),
+          expected(both_ways(rows, false), 1);
       std::vector<I> starts(n + 1), entries(expected.entries.size() + 1), cursors(2 * n + 2);
-      list_neighbours(AdjacencyArguments<I>{&n, nullptr, nullptr, &threads, &serial, in.starts.data(), in.entries.data(),
-                                            nullptr, starts.data(), entries.data(), cursors.data(), &kind});
+      list_neighbours(AdjacencyArguments<I>{&n, nullptr, nullptr, &threads, &serial, in.starts.data(),
+                                            in.entries.data(), nullptr, starts.data(), entries.data(), cursors.data(),
+                                            &kind});
       entries.pop_back();
       EXPECT_EQ(starts, expected.starts);
       EXPECT_EQ(entries, expected.entries);
@@ -175,10 +176,10 @@ TEST(TriangleMap, GivesTheFullPatternAndTheInputRows) {
   const std::vector<int64_t> list_starts{1, 3, 5}, value_starts{1, 3, 5, 7};
   V input(5), full_starts(4), full_columns(7), sources(7), a(3), sort(3), map_starts(4), rows(5);
   std::vector<int64_t> b(3), positions(5);
-  ozr_qbx_lp64_invs_perm_mod_quorbex(&n, starts.data(), columns.data(), new_to_old.data(), old_to_new.data(), &supernodes,
-                                     first.data(), nullptr, list_starts.data(), lists.data(), value_starts.data(),
-                                     input.data(), full_starts.data(), full_columns.data(), sources.data(), a.data(),
-                                     b.data(), sort.data(), map_starts.data(), positions.data(), rows.data(), &yes);
+  ozr_qbx_lp64_invs_perm_mod_quorbex(
+      &n, starts.data(), columns.data(), new_to_old.data(), old_to_new.data(), &supernodes, first.data(), nullptr,
+      list_starts.data(), lists.data(), value_starts.data(), input.data(), full_starts.data(), full_columns.data(),
+      sources.data(), a.data(), b.data(), sort.data(), map_starts.data(), positions.data(), rows.data(), &yes);
   EXPECT_EQ(full_starts, (V{1, 3, 5, 8}));
   EXPECT_EQ(full_columns, (V{1, 3, 2, 3, 1, 2, 3}));
   EXPECT_EQ(sources, (V{5, 4, 1, -2, -4, 2, 3}));
@@ -204,8 +205,8 @@ struct Blocked {
     for (void* array : std::initializer_list<void*>{starts, columns, first, blocks}) ozr_serv_free(array);
   }
   void convert(I percent, I words) {
-    convert_to_vbsr(VbsrArguments<I, R>{&n, values.data(), in.starts.data(), in.entries.data(), &count, &blocks, &starts,
-                                        &columns, &first, &tallest, percent, &value_count, words});
+    convert_to_vbsr(VbsrArguments<I, R>{&n, values.data(), in.starts.data(), in.entries.data(), &count, &blocks,
+                                        &starts, &columns, &first, &tallest, percent, &value_count, words});
   }
 };
 

@@ -1,4 +1,5 @@
 // The order of elimination, and the tree of columns that follows from it.
+#include "core/solver/ordering/threaded.h"
 #include "core/solver/symbolic/steps.h"
 #include "core/solver/threaded/analysis.h"
 
@@ -7,8 +8,11 @@ namespace {
 
 template <class I>
 bool dissect(Ledger& ledger, Graph<I> graph, I threads, I* order) {
-  std::iota(order, order + graph.count, 0);
-  return true;
+  Array<I> inverse;
+  // A graph that counts from 0 is not written.
+  return inverse.take(ledger, graph.count) &&
+         fill_reducing_order<I>(graph.count, const_cast<I*>(graph.starts), const_cast<I*>(graph.entries), 0, order,
+                                inverse.data(), threads);
 }
 
 template <class I>

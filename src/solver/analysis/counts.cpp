@@ -92,8 +92,8 @@ class RowWalks {
 template <class I>
 int32_t count_in_record(PatternData<I>& d) {
   RowWalks<I> walks({.n = d.n,
-.first_row = d.first_row,
-.lists = {d.last_row - d.first_row + 1, d.graph_xadj.data(), d.graph_adjncy.data()},
+                     .first_row = d.first_row,
+                     .lists = {d.last_row - d.first_row + 1, d.graph_xadj.data(), d.graph_adjncy.data()},
                      .perm = d.etree_perm.data(),
                      .inverse = d.etree_iperm.data(),
                      .parent = d.etree_parent.data()},

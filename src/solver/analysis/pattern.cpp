@@ -49,9 +49,8 @@ int32_t make_graph(PatternData<I>& d, int32_t (*allocate)(PatternData<I>*, int32
   transpose(stored(d), d.at_ptr.data(), d.at_ind.data(), d.fill_count.data(), threads);
   const Graph<I> a = stored(d), at = transposed(d);
 
-  for_blocks(threads_for(m, threads), m + 1, [&](int64_t k) {
-    d.graph_xadj[k] = at.starts[k] - k + (d.full_storage ? 0 : a.starts[k] - k);
-  });
+  for_blocks(threads_for(m, threads), m + 1,
+             [&](int64_t k) { d.graph_xadj[k] = at.starts[k] - k + (d.full_storage ? 0 : a.starts[k] - k); });
   d.graph_nnz = d.graph_xadj[m];
   if (const int32_t status = allocate(&d, threaded::graph_adjncy_code)) return status;
   for_blocks(threads, m, [&](int64_t k) {
@@ -82,7 +81,8 @@ int32_t make_full_rows(PatternData<I>& d) {
     const Graph<I> a = stored(d), at = transposed(d);
     Chunks rows(n, 100);
     run_team(threads_for(n, d.nthreads), [&](Team) {
-      rows.share([&](I i) { std::ranges::copy(a[i], std::ranges::remove_copy(at[i], &assembled[full.starts[i]], i).out); });
+      rows.share(
+          [&](I i) { std::ranges::copy(a[i], std::ranges::remove_copy(at[i], &assembled[full.starts[i]], i).out); });
     });
   }
   if (!d.full_ja_perm.take(d, room) || !places.take(d, n + 1, 0)) return OZR_SOLVER_NO_MEMORY;

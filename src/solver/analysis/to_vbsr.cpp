@@ -55,7 +55,8 @@ class Conversion {
 
   bool make_full_pattern(OwnedGraph<I>& full) {
     Array<I> starts, entries, filled;
-    if (!starts.take(ledger_, n_ + 1) || !entries.take(ledger_, rows_.size()) || !filled.take(ledger_, n_)) return false;
+    if (!starts.take(ledger_, n_ + 1) || !entries.take(ledger_, rows_.size()) || !filled.take(ledger_, n_))
+      return false;
     transpose(rows_, starts.data(), entries.data(), filled.data(), threads_);
     return unite(ledger_, rows_, {n_, starts.data(), entries.data(), 1}, Loops::kept, threads_, full);
   }
@@ -149,7 +150,8 @@ void convert(const VbsrArguments<I, R>& arguments) {
 
 }  // namespace
 
-#define EXPORT(b, I, R) OZR_EXPORT_DRIVER(void, ozr_qbx_##b##convert_to_vbsr, convert, VbsrArguments, OZR_QBX_TO_VBSR, I, R)
+#define EXPORT(b, I, R) \
+  OZR_EXPORT_DRIVER(void, ozr_qbx_##b##convert_to_vbsr, convert, VbsrArguments, OZR_QBX_TO_VBSR, I, R)
 OZR_FOR_SOLVER(EXPORT)
 
 }  // namespace ozr::solver
