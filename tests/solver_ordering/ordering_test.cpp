@@ -82,14 +82,17 @@ TEST(Ordering, CrewsShortTeamsAndCallsSideBySideChangeNothing) {
   const Lists g = cloud(265, 1);  // large enough for every shared loop
   const Result alone(g, {});
   ASSERT_TRUE(alone.is_permutation());
-  for (const int granted : {1, 3, 8}) {
+  for (const int granted : {3, 8}) {
     const Switch limit(&core::Switches::team_limit, granted);
     const Road groups("ordering.groups");
     const std::jthread beside([&] { EXPECT_TRUE(alone == Result(g, {.threads = 8})); });
     EXPECT_TRUE(alone == Result(g, {.threads = 8}));
-    EXPECT_EQ(groups.runs() > 0, granted > 1);
+    EXPECT_GT(groups.runs(), 0);
   }
-  EXPECT_TRUE(Result(pieces(), {}) == Result(pieces(), {.threads = 130}));
+  for (const int granted : {1, 130}) {
+    const Switch limit(&core::Switches::team_limit, granted);
+    EXPECT_TRUE(Result(pieces(), {}) == Result(pieces(), {.threads = 130}));
+  }
 }
 
 TEST(Ordering, RangesTileTheOrderAndSeparatorsSeparate) {

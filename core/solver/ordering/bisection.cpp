@@ -9,9 +9,20 @@
 namespace ozr::solver::ordering {
 namespace {
 
+// How hard a graph is searched. More than this buys less than a percent of the fill.
+struct Effort {
+  int tries;    // multilevel candidates
+  int regions;  // grown on the coarsest graph of each
+  int fronts;   // candidates from searches of the graph itself
+};
+constexpr Effort for_large{4, 4, 2}, for_small{1, 2, 1};
+constexpr int32_t large_graph = 5000;
+constexpr int32_t shared_coarsening = 30;  // the tries for a large graph part ways at this fraction of its size
+
 struct Search {
   const metis_ctrl& control;
   Goal goal;
+  Effort effort;
 
   int32_t max_weight() const { return std::max<int32_t>(2, 1.5 * goal.total / control.coarsen_to); }
 
@@ -38,38 +49,44 @@ struct Search {
     return cut;
   }
 
-  // The best of some grown regions. From `far_apart` seeds each begins where the last one ended.
-  Cut grown(Arena& arena, const Graph& graph, int regions, bool far_apart, Random& random) const {
-    Cut best(arena, graph.n), cut(arena, graph.n);
+  // The first search ends at the rim of the graph, and the second begins there.
+  Cut front(Arena& arena, const Graph& graph, Random& random) const {
+    Cut cuts[] = {{arena, graph.n}, {arena, graph.n}};
     int32_t seed = random.below(graph.n);
-    for (int k = 0; k < regions; ++k) {
-      const int32_t last = grow(arena, graph, goal, seed, cut);
-      seed = far_apart ? last : random.below(graph.n);
-      if (!far_apart) refine(arena, graph, goal, cut);
-      if (k == 0 || goal.cost(cut.weights) < goal.cost(best.weights)) std::swap(best, cut);
-    }
-    if (far_apart) refine(arena, graph, goal, best);
+    for (Cut& cut : cuts) seed = grow(arena, graph, goal, seed, cut);
+    Cut best = best_of(cuts);
+    refine(arena, graph, goal, best);
     return best;
+  }
+
+  Cut best_region(Arena& arena, const Graph& graph, Random& random) const {
+    const std::span cuts(arena.take<Cut>(effort.regions), effort.regions);
+    for (Cut& cut : cuts) {
+      cut = Cut(arena, graph.n);
+      grow(arena, graph, goal, random.below(graph.n), cut);
+      refine(arena, graph, goal, cut);
+    }
+    return best_of(cuts);
   }
 
   Cut multilevel(Arena& arena, const Level* level, Random& random) const {
     const Level* const coarsest = coarsen({arena}, level, control.coarsen_to, max_weight(), random);
-    return uncoarsen(arena, coarsest, level, grown(arena, coarsest->graph, goal.total > 5000 ? 4 : 3, false, random));
+    return uncoarsen(arena, coarsest, level, best_region(arena, coarsest->graph, random));
   }
 
   Cut run(Hands hands, const Graph& graph, Random& random) const {
     Arena& arena = hands.arena;
-    const bool large = graph.n > 5000;
-    const int tries = large ? 4 : 1, fronts = large ? 2 : 1;
+    const int tries = effort.tries, fronts = effort.fronts;
     const Level finest{graph};
-    const Level* const shared = large ? coarsen(hands, &finest, graph.n / 30, max_weight(), random) : &finest;
+    const Level* const shared =
+        tries > 1 ? coarsen(hands, &finest, graph.n / shared_coarsening, max_weight(), random) : &finest;
 
     Cut* const cuts = arena.take<Cut>(fronts + tries);
     for (int k = 0; k < fronts + tries; ++k) cuts[k] = Cut(arena, k < fronts ? graph.n : shared->graph.n);
     const int32_t seed = random.below(INT32_MAX);
     hands.for_each(fronts + tries, [&](int k, Arena& own) {
       Random luck(uint64_t{1} * seed + k);
-      if (k < fronts) cuts[k].assign(grown(own, graph, 2, true, luck), graph.n);
+      if (k < fronts) cuts[k].assign(front(own, graph, luck), graph.n);
       else cuts[k].assign(multilevel(own, shared, luck), shared->graph.n);
     });
     cuts[fronts] = uncoarsen(arena, shared, &finest, best_of({cuts + fronts, cuts + fronts + tries}));
@@ -90,7 +107,7 @@ bool node_bisection(metis_ctrl& control, metis_graph& graph, float imbalance) {
   graph.separator_size = 0;
   if (graph.n == 0) return true;
   return had_memory(control, [&](Hands hands) {
-    const Search search{control, goal_for(control, graph, imbalance)};
+    const Search search{control, goal_for(control, graph, imbalance), graph.n > large_graph ? for_large : for_small};
     Random random(graph.n);
     double least = HUGE_VAL;
     for (int32_t k = 0; k < control.separators; ++k) {

@@ -50,6 +50,18 @@ struct Matching {
       }
     }
   }
+
+  // Around hubs most vertices find no mate. They pair up with others that hang on the same vertex, or on none.
+  void pair_siblings(Arena& arena) const {
+    const Arena::Scope scope(arena);
+    int32_t* const waiting = arena.take<int32_t>(graph.n + int64_t{1}, single);
+    for (int32_t v = 0; v < graph.n; ++v) {
+      if (mate[v] != v || 2 * int64_t{graph.weight(v)} > max_weight) continue;
+      int32_t& sibling = waiting[graph.vertices[v].degree ? graph.neighbours(v)[0] : graph.n];
+      if (sibling == single) sibling = v;
+      else mate[v] = sibling, mate[std::exchange(sibling, single)] = v;
+    }
+  }
 };
 
 void match(Hands hands, const Matching& matching, Random& random) {
@@ -59,6 +71,9 @@ void match(Hands hands, const Matching& matching, Random& random) {
     hands.for_each(stretches,
                    [&](int k, Arena&) { matching.pair_up(block_split(n, stretches, k), Random(seed + 1ull + k)); });
   matching.pair_up({0, n}, Random(seed));
+  int32_t lonely = 0;
+  for (int32_t v = 0; v < n; ++v) lonely += matching.mate[v] == v;
+  if (lonely > n / 4) matching.pair_siblings(hands.arena);
 }
 
 struct Contraction {

@@ -26,17 +26,16 @@ struct Weights {
   int32_t of[3];  // by Side
 };
 
-// What makes one separator better than another.
+// A separator is the better, the lighter it is for the pairs of vertices that it parts.
 struct Goal {
-  int32_t total;
+  int32_t total;  // weight of the graph
   int32_t largest_part;
   int32_t largest_piece;  // the same where the parts need no separator
 
   double cost(const Weights& w) const {
     const int32_t larger = std::max(w.of[part0], w.of[part1]);
     if (larger > (w.of[separator] ? largest_part : largest_piece)) return 1e12 * larger;
-    const double tilt = double(w.of[part0] - w.of[part1]) / total;
-    return (w.of[separator] + 0.01) * (1 + tilt * tilt);
+    return (w.of[separator] + 0.01) / ((w.of[part0] + 1.0) * (w.of[part1] + 1.0));
   }
 };
 

@@ -6,8 +6,8 @@
 namespace ozr::solver::ordering {
 namespace {
 
-// Vertices by gain, in classes. Within a class the latest comes first: moves then stay together, and can carry a whole
-// sheet of the separator across.
+// Vertices by gain, in classes of a fraction of the mean weight. Within a class the latest comes first: moves then stay
+// together, and can carry a whole sheet of the separator across.
 class GainQueue {
  public:
   GainQueue(Arena& arena, const Graph& graph)
@@ -63,7 +63,7 @@ class Refiner {
     queue_.clear();
     for (const int32_t v : std::span(cut_.list, cut_.size)) enqueue(v, from);
 
-    const int32_t patience = 3 * std::min(cut_.size, 100);
+    const int32_t patience = 2 * std::min(cut_.size, 100);
     State now{cut_.weights, 0, cut_.size}, best = now;
     double least = goal_.cost(now.weights);
     while (now.moves - best.moves <= patience) {
@@ -135,7 +135,7 @@ class Refiner {
 }  // namespace
 
 void refine(Arena& arena, const Graph& graph, const Goal& goal, Cut& cut) {
-  const int most_passes = 20;
+  constexpr int most_passes = 20;
   const Arena::Scope scope(arena);
   Refiner refiner(arena, graph, goal, cut);
   bool first = cut.weights.of[part0] < cut.weights.of[part1];

@@ -2,7 +2,8 @@
 //
 // A graph comes as lists of neighbours, every edge in the lists of both its ends and once in each. The lists may be
 // unsorted; a vertex that lists itself is no harm. Vertices have no weights: a group of rows counts as one. The order
-// depends on the graph and the options alone, not on the threads. Most callers want only fill_reducing_order().
+// depends on the graph and the options alone, not on the threads. Most callers want only fill_reducing_order();
+// a single bisection is find_separator() in kernels.h.
 #pragma once
 
 #include <algorithm>
