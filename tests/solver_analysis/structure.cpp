@@ -244,6 +244,17 @@ TYPED_TEST(Structure, HoldsTheMatrixAndItsFill) {
     }
 }
 
+TEST(Structure32, DomainsShareAGridEvenly) {
+  Analysed<int32_t> a({.name = "plate", .rows = grid(150, 150), .domains = 8}, OZR_SOLVER_REAL_DEFINITE);
+  ASSERT_EQ(analyse_structure(a.d, a.wishes), 0);
+  const Layout<int32_t> layout = a.d.layout();
+  const auto size = [&](Range node) { return layout.l_start(node.end()) - layout.l_start(node.first); };
+  const int64_t all = a.d.l_size(), above = size(a.d.tree().above_domains());
+  EXPECT_LT(all, 50 * a.d.order);  // a band has 150
+  EXPECT_LT(above, 0.3 * all);
+  for (int t = 0; t < 8; ++t) EXPECT_LT(size(a.d.tree().node(t, 0)), 1.3 * (all - above) / 8);
+}
+
 TEST(Structure32, ReportsEveryFailingAllocation) {
   for (const Case& c : cases()) {
     if (!c.mark_step || c.rows.size() > 250) continue;

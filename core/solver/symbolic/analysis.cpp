@@ -152,6 +152,8 @@ class Analysis {
         !renumber(d_, tree.vertex, node_of.data(), nodes, supernodes, node_first.data(), d_.new_to_old.data()))
       return false;
     for_blocks(threads_for(n, d_.nthreads), n, [&](int64_t j) { d_.old_to_new[d_.new_to_old[j]++] = j + 1; });
+    const int64_t unmarked = supernodes.count - (vertices_.marked > 0);
+    if (!wishes_.given_order && !gather_columns(d_, graph(), vertices_, supernodes, unmarked)) return false;
 
     if (!first_panel.take(d_, supernodes.count + 1) || !lay_out_panels(d_, vertices_, supernodes, first_panel.data()) ||
         !make_row_lists(d_, graph(), supernodes, first_panel.data(), node_first.data(), d_.domains))

@@ -1,4 +1,4 @@
-// The steps of the analysis, in the order in which analysis.cpp takes them. Each is false when memory runs out.
+// The steps of the analysis, which analysis.cpp puts together. Each is false when memory runs out.
 //
 // A "vertex" is a row of B or a block of rows, a "column" a vertex at its place in an order of elimination. The records
 // of this file count from 0, and -1 is nobody.
@@ -78,6 +78,13 @@ template <class I>
 bool renumber(Ledger& ledger, const I* old_order, const I* part_of, int64_t parts, Supernodes<I>& supernodes,
               I* part_first, I* new_order);
 
+// Any order of the columns inside a supernode gives the same storage. This one keeps those together that the same
+// descendants reach, so that updates touch fewer panels and longer runs of rows. For the first `count` supernodes of
+// a renumbered tree; changes `new_to_old` and `old_to_new`.
+template <class I>
+bool gather_columns(SolverData<I>& data, Graph<I> graph, const Vertices<I>& vertices, const Supernodes<I>& supernodes,
+                    int64_t count);
+
 // domains.cpp
 
 // Cuts the tree into the 2 domains - 1 nodes of a TreeTable, numbered as it lays them out. The root node gets the
@@ -91,10 +98,14 @@ bool make_tree_table(SolverData<I>& data, const I* node_first);
 
 // layout.cpp
 
-// Splits renumbered supernodes into the panels that `data` calls supernodes, and says where their lists and values
-// lie. Needs `new_to_old`. `first_panel` gets that of each supernode and one more.
+// Splits renumbered supernodes into the panels that `data` calls supernodes, and says where their lists lie.
+// Needs `new_to_old`. `first_panel` gets that of each supernode and one more.
 template <class I>
 bool lay_out_panels(SolverData<I>& data, const Vertices<I>& vertices, const Supernodes<I>& supernodes, I* first_panel);
+
+// Where the values of each panel lie. Comes after the row lists, which give the heights where blocks vary.
+template <class I>
+bool place_values(SolverData<I>& data, const Vertices<I>& vertices);
 
 // lists.cpp
 
@@ -103,11 +114,7 @@ template <class I>
 bool make_row_lists(SolverData<I>& data, Graph<I> graph, const Supernodes<I>& supernodes, const I* first_panel,
                     const I* part_first, int64_t independent);
 
-// layout.cpp: the sizes in scalars, which need the lists where blocks vary.
-template <class I>
-bool place_values(SolverData<I>& data, const Vertices<I>& vertices);
-
-// lists.cpp
+// These two need only the panels and their lists.
 template <class I>
 bool make_update_lists(SolverData<I>& data);
 template <class I>

@@ -181,8 +181,49 @@ bool renumber(Ledger& ledger, const I* old_order, const I* part_of, int64_t part
   return true;
 }
 
-#define INSTANTIATE(b, I)                                                                           \
-  template bool find_supernodes(Ledger&, const Vertices<I>&, const ColumnTree<I>&, Supernodes<I>&); \
+// Subtrees are runs of columns, so sorting by the earliest neighbour follows the dissection of what lies below.
+template <class I>
+bool gather_columns(SolverData<I>& d, Graph<I> graph, const Vertices<I>& vertices, const Supernodes<I>& supernodes,
+                    int64_t count) {
+  constexpr int64_t least_columns = 8;
+  struct Column {
+    I earliest, place, vertex;
+    bool operator<(const Column& other) const {
+      return std::pair(earliest, place) < std::pair(other.earliest, other.place);
+    }
+  };
+  Array<Range> wide;
+  Array<Column> columns;
+  if (!wide.take(d, d.block_count / least_columns) || !columns.take(d, d.block_count)) return false;
+  int64_t wide_count = 0;
+  for (int64_t s = 0, first = 0; s < count; first += supernodes.columns[s++])
+    if (supernodes.columns[s] >= least_columns) wide[wide_count++] = {first, supernodes.columns[s]};
+
+  Chunks to_sort(wide_count, 16), to_move(wide_count, 16);
+  run_team(threads_for(d.block_count, d.nthreads), [&](Team team) {
+    to_sort.share([&](int64_t w) {
+      for (I j = wide[w].first; j < wide[w].end(); ++j) {
+        Column& c = columns[j] = {j + 1, j, d.new_to_old[j] - 1};
+        for (const I neighbour : graph[c.vertex]) c.earliest = std::min(c.earliest, d.old_to_new[neighbour]);
+        if (j > wide[w].first && vertices.paired(columns[j - 1].vertex, c.vertex))
+          c.earliest = columns[j - 1].earliest = std::min(c.earliest, columns[j - 1].earliest);
+      }
+      std::sort(columns.data() + wide[w].first, columns.data() + wide[w].end());
+    });
+    team.barrier();
+    to_move.share([&](int64_t w) {
+      for (I j = wide[w].first; j < wide[w].end(); ++j) {
+        d.new_to_old[j] = columns[j].vertex + 1;
+        d.old_to_new[columns[j].vertex] = j + 1;
+      }
+    });
+  });
+  return true;
+}
+
+#define INSTANTIATE(b, I)                                                                                    \
+  template bool find_supernodes(Ledger&, const Vertices<I>&, const ColumnTree<I>&, Supernodes<I>&);          \
+  template bool gather_columns(SolverData<I>&, Graph<I>, const Vertices<I>&, const Supernodes<I>&, int64_t); \
   template bool renumber(Ledger&, const I*, const I*, int64_t, Supernodes<I>&, I*, I*);
 OZR_FOR_SOLVER_INDICES(INSTANTIATE)
 
