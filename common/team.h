@@ -32,10 +32,10 @@ struct Team {
 
 // Runs body(Team) on up to `wanted` threads, the caller among them, and gives the size of the team that ran.
 template <class Body>
-int run_team(int64_t wanted, Body&& body) {
+int run_team(int64_t wanted, Body&& body, platform::Region kind = platform::Region::roomy) {
   static const std::atomic<int32_t>& limit = ozr_core_switches()->team_limit;
   if (const int32_t most = limit.load(std::memory_order_relaxed); most > 0) wanted = std::min<int64_t>(wanted, most);
-  if (wanted <= 1) {
+  if (wanted <= 1 && !(kind == platform::Region::exact && platform::in_active_region())) {
     body(Team{});
     return 1;
   }
@@ -45,7 +45,7 @@ int run_team(int64_t wanted, Body&& body) {
     Meeting meeting;
   } call{body, 1, {}};
   platform::parallel_region(
-      static_cast<int>(wanted),
+      static_cast<int>(std::max<int64_t>(wanted, 1)), kind,
       [](void* context, int rank, int size) {
         auto& c = *static_cast<Call*>(context);
         if (rank == 0) c.granted = size;
@@ -53,6 +53,12 @@ int run_team(int64_t wanted, Body&& body) {
       },
       &call);
   return call.granted;
+}
+
+// The same for a body that runs code of the caller: the OpenMP runtime tells that code the same team.
+template <class Body>
+int run_exact_team(int64_t wanted, Body&& body) {
+  return run_team(wanted, body, platform::Region::exact);
 }
 
 // One lock a name, shared by all teams of the process:  std::lock_guard guard(named_lock<"unit.counter">());

@@ -1,6 +1,7 @@
 #include "platform/openmp.h"
 
 #include <omp.h>
+#include <pthread.h>
 
 #include <algorithm>
 
@@ -26,11 +27,19 @@ class RegionSize {
 };
 thread_local RegionSize region_size;
 
+// A forked child has none of the runtime's threads, but would wait for them. So the forking thread lets its own go
+// first, and both processes start new ones when they need them.
+void prepare_for_forks() {
+  [[maybe_unused]] static const int done =
+      pthread_atfork([] { omp_pause_resource_all(omp_pause_soft); }, nullptr, nullptr);
+}
+
 }  // namespace
 
-void parallel_region(int wanted, void (*body)(void*, int, int), void* context) {
+void parallel_region(int wanted, Region kind, void (*body)(void*, int, int), void* context) {
+  prepare_for_forks();
   if (wanted <= 0) wanted = omp_get_max_threads();
-  const int threads = omp_in_parallel() ? wanted : region_size.for_team(wanted);
+  const int threads = kind == Region::exact || omp_in_parallel() ? wanted : region_size.for_team(wanted);
 #pragma omp parallel num_threads(threads)
   {
     const int rank = omp_get_thread_num(), size = std::min(wanted, omp_get_num_threads());

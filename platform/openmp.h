@@ -3,9 +3,13 @@
 
 namespace ozr::platform {
 
+// A roomy region may hold idle threads beside the team, which saves starting them again. Code that asks the runtime
+// itself, or uses its barrier, needs an exact one.
+enum class Region { roomy, exact };
+
 // Runs body(context, thread number, granted team size) on a team; asks for `wanted` threads, 0 for the default.
 // The team can be smaller, down to the caller alone.
-void parallel_region(int wanted, void (*body)(void*, int, int), void* context);
+void parallel_region(int wanted, Region kind, void (*body)(void*, int, int), void* context);
 
 int default_threads();  // what a region without a wish gets
 int available_processors();

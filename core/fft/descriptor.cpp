@@ -77,6 +77,23 @@ double operations(const ozr_fft& fft) {
   return (fft.kind == OZR_FFT_COMPLEX ? 5 : 2.5) * points * std::log2(points) * fft.count;
 }
 
+// More than any memory holds, and few enough that sizes in bytes stay far from overflow.
+constexpr double most_elements = 0x1p56;
+
+bool has_sound_size(const ozr_fft& fft) {
+  return std::accumulate(fft.lengths, fft.lengths + fft.rank, 1.0, std::multiplies<>()) * fft.count <= most_elements;
+}
+
+// No dimension stays on one spot, and all of them end within reach of an address.
+bool has_sound_strides(const ozr_fft& fft, const Side& side) {
+  double reach = std::abs(static_cast<double>(side.distance)) * (fft.count - 1);
+  for (int d = 0; d < fft.rank; ++d) {
+    if (side.strides[d] == 0 && fft.lengths[d] > 1) return false;
+    reach += std::abs(static_cast<double>(side.strides[d])) * (fft.lengths[d] - 1);
+  }
+  return reach <= most_elements;
+}
+
 // As measured with four threads. Inside one transform they exchange all data, most of all inside one line.
 bool worth_threads(const ozr_fft& fft) {
   return operations(fft) >= (fft.count > 1 ? 150'000 : fft.rank > 1 ? 500'000 : 5'000'000);
@@ -227,7 +244,9 @@ extern "C" int32_t ozr_fft_set_callers(ozr_fft* fft, int32_t count) {
 extern "C" int32_t ozr_fft_commit(ozr_fft* fft) {
   if (!fft) return OZR_FFT_NULL_ADDRESS;
   fft->forget();
+  if (!has_sound_size(*fft)) return OZR_FFT_INVALID_VALUE;
   const Side data = complete(*fft, false), spectrum = complete(*fft, true);
+  if (!has_sound_strides(*fft, data) || !has_sound_strides(*fft, spectrum)) return OZR_FFT_INVALID_VALUE;
   int32_t status = make_chain(*fft, data, spectrum, &fft->forward);
   const bool one_chain = fft->kind != OZR_FFT_REAL && equal(data, spectrum);
   if (status == OZR_FFT_SUCCESS && !one_chain) status = make_chain(*fft, spectrum, data, &fft->backward);

@@ -107,6 +107,8 @@ bool LinePlan<R>::prepare_two_level() {
 
 template <class R>
 bool LinePlan<R>::prepare_chirp() {
+  chirp_ = WorkArray<Complex>(n_);
+  if (!chirp_) return false;         // first: for a length beyond all memory the search below takes hours
   int64_t m = (2 * n_ + 6) / 8 * 8;  // at least 2n - 1
   const auto convenient = [](int64_t k) {
     for (int p : {2, 3, 5})
@@ -115,9 +117,8 @@ bool LinePlan<R>::prepare_chirp() {
   };
   while (!convenient(m)) m += 8;
   convolution_ = create(m);
-  chirp_ = WorkArray<Complex>(n_);
   spectrum_ = WorkArray<Complex>(m);
-  if (!convolution_ || !chirp_ || !spectrum_) return false;
+  if (!convolution_ || !spectrum_) return false;
   WorkArray<char> work(convolution_->work_bytes_);
   if (!work) return false;
   int64_t square = 0;  // j * j modulo 2n, without the product that overflows

@@ -63,7 +63,8 @@ OZR_API int32_t ozr_fft_set_packing(ozr_fft* fft, int32_t packing);
 /* How many threads of the program will compute with it at once. From 2 on each of them works alone. */
 OZR_API int32_t ozr_fft_set_callers(ozr_fft* fft, int32_t count);
 
-/* Prepares the transform for as many threads as the caller may use now (ozr/serv.h). */
+/* Prepares the transform for as many threads as the caller may use now (ozr/serv.h). A stride of 0 and sizes
+ * beyond all addresses are invalid values. */
 OZR_API int32_t ozr_fft_commit(ozr_fft* fft);
 OZR_API int32_t ozr_fft_forward(const ozr_fft* fft, const void* data, void* spectrum);
 OZR_API int32_t ozr_fft_backward(const ozr_fft* fft, const void* spectrum, void* data);

@@ -17,6 +17,8 @@
  *
  * A matrix is passed as
  *   csr, csc    val, indx, pntrb, pntre: entries, their columns (csc: rows), where each row (column) begins and ends.
+ *               Positions count from pntrb[0], whatever the base: val[0] and indx[0] are the first entry of the first
+ *               row passed. To pass later rows of a matrix only, advance val and indx to their first entry too.
  *               Simple forms: a, ia, ja, with m+1 pointers ia
  *   bsr         the same for square blocks of order lb; m, k and the indices count blocks. Indices from 0 go with
  *               blocks by rows, from 1 with blocks by columns
@@ -37,10 +39,7 @@
 #ifndef OZR_SPBLAS_H
 #define OZR_SPBLAS_H
 
-#include "ozr/args.h"
-#include "ozr/types.h"
-
-typedef const char* ozr_letter;
+#include "ozr/blas.h"
 
 /* clang-format off */
 

@@ -18,14 +18,14 @@ int64_t loop_threads(int64_t requested) {
 }
 
 void loop(int64_t n, int64_t requested, void* context, ozr_loop_body body) {
-  run_team(loop_threads(requested), [&](Team team) {
+  run_exact_team(loop_threads(requested), [&](Team team) {
     const Range mine = block_split(std::max<int64_t>(n, 0), team.size, team.rank);
     for (int64_t i = mine.first; i < mine.end(); ++i) body(i, team.rank, team.size, context);
   });
 }
 
 void sections(int64_t requested, void* context, ozr_loop_body body) {
-  run_team(loop_threads(requested), [&](Team team) { body(team.rank, team.rank, team.size, context); });
+  run_exact_team(loop_threads(requested), [&](Team team) { body(team.rank, team.rank, team.size, context); });
 }
 
 // Blocks lie in thread order, so an ordered call waits until the threads before have finished theirs.
@@ -37,7 +37,7 @@ thread_local const OrderedLoop* ordered_loop = nullptr;
 
 void loop_with_order(int64_t n, int64_t requested, void* context, ozr_loop_body body) {
   OrderedTurns turns;
-  run_team(loop_threads(requested), [&](Team team) {
+  run_exact_team(loop_threads(requested), [&](Team team) {
     const OrderedLoop mine{&turns, team.rank};
     const OrderedLoop* const outer = std::exchange(ordered_loop, &mine);
     const Range block = block_split(std::max<int64_t>(n, 0), team.size, team.rank);
@@ -47,16 +47,8 @@ void loop_with_order(int64_t n, int64_t requested, void* context, ozr_loop_body 
   });
 }
 
-// The team whose body the calling thread runs. A team of one can sit inside somebody else's region, where the runtime
-// counts differently.
-thread_local const Team* own_team = nullptr;
-
 void everywhere(int64_t threads, ozr_team_body body, void* context) {
-  run_team(threads, [&](Team team) {
-    const Team* const outer = std::exchange(own_team, &team);
-    body(team.rank, team.size, context);
-    own_team = outer;
-  });
+  run_exact_team(threads, [&](Team team) { body(team.rank, team.size, context); });
 }
 
 }  // namespace
@@ -104,8 +96,7 @@ void ozr_cfft_do_parallel(ozr_team_body body, void* context) {
 }
 void ozr_cfft_get_thread_band_info(int64_t n, int64_t* first, int64_t* count) {
   using namespace ozr;
-  const Team team = own_team ? *own_team : Team{platform::thread_number(), platform::team_size()};
-  const Range mine = last_take_more(n, team.size, team.rank);
+  const Range mine = last_take_more(n, platform::team_size(), platform::thread_number());
   *first = mine.first;
   *count = mine.count;
 }

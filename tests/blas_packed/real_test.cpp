@@ -102,6 +102,23 @@ TYPED_TEST(Packed, OnePackServesAllProducts) {
   EXPECT_GT(plain.runs(), 0);
 }
 
+TYPED_TEST(Packed, HeaderTellsBlocksAndShares) {
+  const Threads threads(8);
+  const Product<TypeParam> p({130, 60, 3100});
+  auto a = p.packed("A", "N", 1);
+  const int64_t* word = blas::packed::header_of(a.data());
+  ASSERT_EQ(word[12], 0);
+  int64_t tasks = 1;
+  for (int side = 0; const int64_t extent : {p.s.m, p.s.n, p.s.k}) {
+    const int64_t block = word[1 + side], share = word[4 + side];
+    ASSERT_TRUE(block > 0 && block <= share && share < 2 * extent) << side;
+    EXPECT_EQ(share % block, 0) << side;
+    tasks *= (extent + share - 1) / share;
+    ++side;
+  }
+  EXPECT_EQ(tasks, 8);
+}
+
 // Packed by other teams, for another kernel interface, with another team to multiply.
 TYPED_TEST(Packed, PackedMatricesOfAnyOriginGoTogether) {
   const Product<TypeParam> p({200, 130, 1500}, 1);

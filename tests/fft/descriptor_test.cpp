@@ -26,6 +26,26 @@ TEST(Descriptor, TellsWhatIsWrong) {
   ozr_fft_free(fft);
 }
 
+TEST(Descriptor, CommitRefusesWhatNoArrayCanBe) {
+  constexpr int64_t big = int64_t{1} << 32;
+  const struct {
+    int64_t n[2], strides[2], count;
+    int32_t status;
+  } cases[] = {{{big, big}, {}, 1, OZR_FFT_INVALID_VALUE},
+               {{8, 8}, {}, big << 30, OZR_FFT_INVALID_VALUE},
+               {{8, 8}, {1, 0}, 1, OZR_FFT_INVALID_VALUE},
+               {{8, 8}, {1, big << 30}, 1, OZR_FFT_INVALID_VALUE},
+               {{8, 1}, {1, 0}, 1, OZR_FFT_SUCCESS}};
+  for (const auto& c : cases) {
+    ozr_fft* fft = nullptr;
+    ASSERT_EQ(ozr_fft_create(&fft, OZR_FFT_COMPLEX, OZR_FFT_DOUBLE, 2, c.n), OZR_FFT_SUCCESS);
+    ozr_fft_set_batch(fft, c.count, 0, 0);
+    if (c.strides[0]) ozr_fft_set_strides(fft, c.strides, c.strides);
+    EXPECT_EQ(ozr_fft_commit(fft), c.status) << "case " << &c - cases;
+    ozr_fft_free(fft);
+  }
+}
+
 TEST(Descriptor, SmallTransformsStayOnOneThread) {
   const Threads use(4);
   const Road team("fft.four_step");

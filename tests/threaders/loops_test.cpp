@@ -1,4 +1,6 @@
 // The loops that other domains run on threads, and the functions of data arrays that use them.
+#include <omp.h>
+
 #include <atomic>
 #include <mutex>
 #include <numeric>
@@ -131,6 +133,28 @@ TEST(Data, Convolution) {
   const Threads use(5);
   ozr_conv_dconvolve(700, x.data(), 300, y.data(), z.data());
   EXPECT_LE(difference(z, expected), tolerance<double>(30));
+}
+
+TEST(CallersCode, SeesTheSameTeamInTheRuntime) {
+  const auto agreeing = [](int threads) {
+    const Threads use(threads);
+    std::atomic<int> count{0};
+    ozr_conv_do_parallel(
+        [](int32_t thread, int32_t team, void* count) {
+          if (team != omp_get_num_threads() || thread != omp_get_thread_num()) return;
+#pragma omp barrier
+          ++*static_cast<std::atomic<int>*>(count);
+        },
+        &count);
+    return count.load();
+  };
+  run_team(8, [](Team) {});
+  EXPECT_EQ(agreeing(2), 2);
+  run_team(2, [&](Team team) {
+    if (team.master()) {
+      EXPECT_EQ(agreeing(1), 1);
+    }
+  });
 }
 
 }  // namespace

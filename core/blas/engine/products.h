@@ -266,7 +266,17 @@ void multiply_in(const Blocks& room, T* memory, int64_t m, int64_t n, int64_t de
   }
 }
 
-// The same with its own work memory, or on the stack when there is none left: strip by strip, slower, the same sums.
+// Strip by strip: slower, the same sums. Not inlined, or every multiply would reserve this much of the stack.
+template <class T, class Rows, class Columns>
+[[gnu::noinline, gnu::cold]] void multiply_on_stack(int64_t m, int64_t n, int64_t depth, const Rows& rows,
+                                                    const Columns& columns, T beta, const Target<T>& to) {
+  const auto& k = strip_kernels<T>();
+  alignas(64) char stack[128 << 10];
+  multiply_in({k.rows, k.columns, blocks<T>().depth}, reinterpret_cast<T*>(stack), m, n, depth, rows, columns, beta,
+              to);
+}
+
+// The same with its own work memory, or on the stack when there is none left.
 template <class T, class Rows, class Columns>
 void multiply(int64_t m, int64_t n, int64_t depth, const Rows& rows, const Columns& columns, T beta,
               const Target<T>& to) {
@@ -282,9 +292,7 @@ void multiply(int64_t m, int64_t n, int64_t depth, const Rows& rows, const Colum
     ozr_serv_deallocate(memory);
     return;
   }
-  constexpr int64_t stack_bytes = 128 << 10;
-  alignas(64) char stack[stack_bytes];
-  multiply_in({k.rows, k.columns, most.depth}, reinterpret_cast<T*>(stack), m, n, depth, rows, columns, beta, to);
+  multiply_on_stack(m, n, depth, rows, columns, beta, to);
 }
 
 }  // namespace ozr::core

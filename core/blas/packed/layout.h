@@ -15,7 +15,18 @@ namespace ozr::blas::packed {
 constexpr int64_t round_up(int64_t x, int64_t unit) { return (x + unit - 1) / unit * unit; }
 constexpr int64_t ceil_div(int64_t x, int64_t y) { return (x + y - 1) / y; }
 
-enum Word : int { data_offset = 0, panel_depth = 3, operand = 11, layout = 12 };  // of the header, 64 bits each
+// Of the header, 64 bits each. A plain matrix has the first and the last only.
+enum Word : int {
+  data_offset = 0,
+  block_rows = 1,  // of one call of the kernels
+  block_columns = 2,
+  panel_depth = 3,
+  task_rows = 4,  // of one thread's share, for as many threads as the pack was allowed
+  task_columns = 5,
+  task_depth = 6,
+  operand = 11,
+  layout = 12
+};
 enum Layout : int64_t { blocked = 0, plain = 1 };
 constexpr int64_t header_bytes = 128, page_group = 2 << 20;
 

@@ -66,6 +66,7 @@ inline Sides partition_2d_minblk(int64_t m, int64_t n, Sides preferred, Sides le
 struct Grid {
   int64_t rows, columns, depth;
   int64_t m_tasks, n_tasks, layers;
+  int64_t block_rows = 0, block_columns = 0;  // a task has a whole number of these
 };
 
 struct GridRules {
@@ -95,9 +96,10 @@ inline Grid choose_grid(int64_t m, int64_t n, int64_t k, const gemm_kernel_map& 
     const int64_t share = ceil_div(extent, tasks), blocks = ceil_div(share, block);
     each = round_up(ceil_div(share, blocks), unit) * blocks;
     tasks = std::min(tasks, ceil_div(extent, each));
+    return each / blocks;
   };
-  const auto fit_rows = [&] { fit(m, most.mb, map.mb_unit, g.rows, g.m_tasks); };
-  const auto fit_columns = [&] { fit(n, most.nb, map.nr, g.columns, g.n_tasks); };
+  const auto fit_rows = [&] { g.block_rows = fit(m, most.mb, map.mb_unit, g.rows, g.m_tasks); };
+  const auto fit_columns = [&] { g.block_columns = fit(n, most.nb, map.nr, g.columns, g.n_tasks); };
   fit_rows();
   fit_columns();
   const auto idle = [&](int64_t more_m, int64_t more_n) {

@@ -53,11 +53,6 @@ class BlockProducts {
     memory_.allocate(&memory_);
     piece_ = x.a ? memory_.packed_b : memory_.packed_a;
     lines_ = x.a ? memory_.nb : memory_.mb;
-    if (memory_.base) return;
-    const int64_t line_bytes = ceil_div(x.kb, F::depth_a_step) * sizeof(Panel);
-    const int64_t granule = x.a ? x.info.map.nr : x.info.map.mr;
-    piece_.data = few_;
-    lines_ = static_cast<int64_t>(sizeof few_) / line_bytes / granule * granule;
   }
   ~BlockProducts() {
     if (memory_.base) memory_.release(&memory_);
@@ -66,6 +61,24 @@ class BlockProducts {
 
   // C := A*B + beta*C for a block that begins at granules, over a depth that begins at a panel.
   void multiply(Range rows, Range columns, Range depth, Panel beta, const blas_matrix& c) {
+    if (memory_.base || (x_.a && x_.b)) in_pieces(rows, columns, depth, beta, c);
+    else in_pieces_on_stack(rows, columns, depth, beta, c);
+  }
+
+ private:
+  // When there is no other memory. Not inlined, or every product would reserve this much of the stack.
+  [[gnu::noinline, gnu::cold]] void in_pieces_on_stack(Range rows, Range columns, Range depth, Panel beta,
+                                                       const blas_matrix& c) {
+    alignas(64) char few[128 << 10];
+    const int64_t line_bytes = ceil_div(x_.kb, F::depth_a_step) * sizeof(Panel);
+    const int64_t granule = x_.a ? x_.info.map.nr : x_.info.map.mr;
+    lines_ = static_cast<int64_t>(sizeof few) / line_bytes / granule * granule;
+    piece_.data = few;
+    in_pieces(rows, columns, depth, beta, c);
+    piece_.data = nullptr;
+  }
+
+  void in_pieces(Range rows, Range columns, Range depth, Panel beta, const blas_matrix& c) {
     const int64_t lines = x_.a ? columns.count : rows.count, step = x_.a && x_.b ? lines : lines_;
     const auto product = [&](int64_t s, int64_t p) {
       const Range part{s, std::min(step, lines - s)};
@@ -88,7 +101,6 @@ class BlockProducts {
         for (int64_t p = depth.first; p < depth.end(); p += x_.kb) product(s, p);
   }
 
- private:
   blas_matrix pack(const blas_matrix& source, int64_t depth, int64_t count) {
     blas_matrix packed = piece_;
     packed.rows = depth;
@@ -101,7 +113,6 @@ class BlockProducts {
   gemm_buffer_info memory_;
   blas_matrix piece_{};
   int64_t lines_ = 0;
-  alignas(64) char few_[128 << 10];  // when there is no other memory
 };
 
 template <class F>

@@ -107,7 +107,14 @@ void pack_blocked(const Packing<F>& x, const gemm_thread_opts& opts) {
   int64_t* const header = header_of(x.packed);
   const Attached<F> to(buffers, info.map, x.is_a, lines, x.packed, kb);
   header[data_offset] = (to.strips.view.data - x.packed) / static_cast<int64_t>(sizeof(typename F::A));
+  const Grid grid =
+      choose_grid(x.m, x.n, x.k, info.map, buffers, kb, opts.domain_threads, opts.cpu_class, F::grid_rules);
+  header[block_rows] = grid.block_rows;
+  header[block_columns] = grid.block_columns;
   header[panel_depth] = kb;
+  header[task_rows] = grid.rows;
+  header[task_columns] = grid.columns;
+  header[task_depth] = grid.depth;
   header[operand] = x.is_a ? 0 : 1;
   header[layout] = blocked;
 

@@ -152,15 +152,20 @@ void gbtrf(ozr_in m, ozr_in n, ozr_in kl, ozr_in ku, T* ab, ozr_in ldab, int64_t
   const int64_t block =
       sound && !small_or_narrow(*m, *n, width) ? tuning<T>(query::block_size, "GBTRF", " ", *m, *n, *kl, *ku) : 0;
   // Panels are factored one after the other, so a narrow band leaves nothing to do for many threads.
-  const int64_t busy_threads = block > 1 && block <= *kl ? width / (4 * block) : 1;
-  const int64_t threads = std::min(threads_for(2 * order * *kl * width, work_a_thread), busy_threads);
-  const WorkArray<T> work = threads > 1 ? WorkArray<T>(BandLu<T>::work_size(*kl, block, threads)) : WorkArray<T>();
+  const bool in_panels = block > 1 && block <= *kl;
+  const int64_t busy_threads = in_panels ? std::max<int64_t>(width / (4 * block), 1) : 1;
+  const int64_t threads = std::clamp<int64_t>(threads_for(2 * order * *kl * width, work_a_thread), 1, busy_threads);
+  // The published routine keeps two blocks on the stack, and in this precision they overflow one of 128 KB.
+  constexpr bool spare_stack = std::is_same_v<T, cdouble>;
+  const bool own_panels = threads > 1 || (spare_stack && in_panels);
+  const WorkArray<T> work = own_panels ? WorkArray<T>(BandLu<T>::work_size(*kl, block, threads)) : WorkArray<T>();
   if (!work) {
-    kernel::gbtrf(m, n, kl, ku, ab, ldab, ipiv, info);
+    if (spare_stack && sound) kernel::gbtf2(m, n, kl, ku, ab, ldab, ipiv, info);
+    else kernel::gbtrf(m, n, kl, ku, ab, ldab, ipiv, info);
     if (sound && must_stop<T>("GBTRF", order)) *info = stopped_by_request;
     return;
   }
-  OZR_ROAD("lapack.gbtrf.panels");
+  if (threads > 1) OZR_ROAD("lapack.gbtrf.panels");
   BandLu<T> steps({*m, *n, *kl, *ku, ab, *ldab}, ipiv, block, threads, work.data());
   run_team(threads, [&](Team team) { steps.clear_fill(team); });
   run_panels(threads, steps.count(), steps);

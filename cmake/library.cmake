@@ -1,0 +1,19 @@
+# What both shared libraries have in common: version, run path and the list of exported names.
+function(ozr_library target)
+  file(GLOB_RECURSE sources CONFIGURE_DEPENDS *.cpp)
+  add_library(${target} SHARED ${sources})
+  target_include_directories(${target} PRIVATE ${PROJECT_SOURCE_DIR}
+                             PUBLIC $<BUILD_INTERFACE:${PROJECT_SOURCE_DIR}/include>
+                                    $<INSTALL_INTERFACE:${CMAKE_INSTALL_INCLUDEDIR}>)
+  # One run path from the start. To change it later CMake leaves empty entries, and those mean the current folder.
+  set_target_properties(${target} PROPERTIES VERSION ${PROJECT_VERSION} SOVERSION ${PROJECT_VERSION_MAJOR}
+                        INSTALL_RPATH "$ORIGIN" BUILD_WITH_INSTALL_RPATH ON)
+
+  # Never -Bsymbolic: the core's calls of an entry must reach the threaded library's.
+  set(lister ${PROJECT_SOURCE_DIR}/cmake/list_exports)
+  set(exports ${CMAKE_CURRENT_BINARY_DIR}/exports.map)
+  add_custom_command(TARGET ${target} PRE_LINK COMMAND ${lister} ${CMAKE_NM} ${exports} $<TARGET_OBJECTS:${target}>
+                     COMMAND_EXPAND_LISTS VERBATIM)
+  set_property(TARGET ${target} APPEND PROPERTY LINK_DEPENDS ${lister})
+  target_link_options(${target} PRIVATE -Wl,--version-script=${exports} -Wl,--exclude-libs,ALL)
+endfunction()
