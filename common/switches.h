@@ -16,7 +16,7 @@ struct Switches {
   std::atomic<int32_t> qjx{0};               // ozr_serv_cpuisqjx
   std::atomic<int32_t> kernel_interface{2};  // ozr_blas_get_kernel_api_version
   std::atomic<int32_t> reproducibility{1};   // cbwr::mode()
-  std::atomic<int32_t> strict{0};
+  std::atomic<int32_t> strict{-1};           // until a call or the environment decides
   std::atomic<int64_t> fast_memory{0};
   std::atomic<int64_t> block_size{0};    // kernel block sizes; 0: the kernels' own, 16 gives many blocks
   std::atomic<int64_t> cache_bytes{0};   // 0: the real cache

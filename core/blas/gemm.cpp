@@ -39,7 +39,7 @@ void gemm(ozr_letter transa, ozr_letter transb, ozr_in m, ozr_in n, ozr_in k, co
           const T* b, ozr_in ldb, const T* beta, T* c, ozr_in ldc) {
   const bool sound = blas::gemm_arguments_are_sound(transa, transb, *m, *n, *k, *lda, *ldb, *ldc);
   // Strict results must not depend on how a product is cut.
-  const bool own = packing_pays<T>(*m, *n, *k) || ozr_core_switches()->strict.load(std::memory_order_relaxed);
+  const bool own = packing_pays<T>(*m, *n, *k) || cbwr::strict();
   if (sound && !own && is_small<T>(*m, *n, *k))
     return kernel::gemm_jit(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
   if (!own || !sound)

@@ -15,6 +15,19 @@
 #include "common/wait.h"
 #include "ozr/serv.h"
 
+namespace {
+
+bool strict_reproducibility() {
+  std::atomic<int32_t>& strict = ozr_core_switches()->strict;
+  if (int32_t undecided = strict; undecided < 0) {
+    const char* value = std::getenv("OZR_STRICT_REPRODUCIBILITY");
+    strict.compare_exchange_strong(undecided, value && std::strcmp(value, "1") == 0);
+  }
+  return strict > 0;
+}
+
+}  // namespace
+
 extern "C" {
 
 void ozr_serv_lock(int32_t* word) {
@@ -38,8 +51,13 @@ int64_t ozr_serv_get_cache_size(int32_t level) {
 }
 int64_t ozr_serv_check_fast_memory_size() { return ozr_core_switches()->fast_memory; }
 int32_t ozr_serv_cbwr_get(int32_t what) {
-  const auto* s = ozr_core_switches();
-  return s->reproducibility | (what != ozr::cbwr::ask_mode && s->strict ? ozr::cbwr::strict_bit : 0);
+  const bool strict = what != ozr::cbwr::ask_mode && strict_reproducibility();
+  return ozr_core_switches()->reproducibility | (strict ? ozr::cbwr::strict_bit : 0);
+}
+int32_t ozr_serv_set_strict_reproducibility(int32_t flag) {
+  const bool before = strict_reproducibility();
+  ozr_core_switches()->strict = flag != 0;
+  return before;
 }
 int32_t ozr_serv_cbwr_get_auto_branch() { return ozr::cbwr::avx2; }
 int32_t ozr_blas_get_kernel_api_version() { return ozr_core_switches()->kernel_interface; }

@@ -38,6 +38,10 @@ OZR_API int32_t ozr_serv_ozr_set_num_threads_local(int32_t count);
 OZR_API void ozr_serv_ozr_set_dynamic(int32_t flag);
 OZR_API int32_t ozr_serv_ozr_get_dynamic(void);
 
+/* Strict reproducibility, also switched on by OZR_STRICT_REPRODUCIBILITY=1: ?gemm, ?symm and ?hemm give the same bits
+ * on any number of threads of one machine. It holds for the whole process. Gives the previous flag. */
+OZR_API int32_t ozr_serv_set_strict_reproducibility(int32_t flag);
+
 /* The machine, as the library sees it. */
 OZR_API int32_t ozr_serv_get_ncpus(void); /* NUMA nodes, which stand for processor packages */
 OZR_API int32_t ozr_serv_get_ncorespercpu(void);
