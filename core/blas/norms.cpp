@@ -30,11 +30,12 @@ ozr::real_t<T> nrm2(ozr_in n, const T* x, ozr_in incx, Published published) {
   using R = ozr::real_t<T>;
   constexpr double smallest = 1e-280;  // below, lost squares could count
   if (*n < 1) return 0;
-  if (*incx == 1) {
+  const int64_t step = std::abs(*incx);  // the same elements; the published routine gives 0 for a negative one
+  if (step == 1) {
     const double sum = sum_of_squares(reinterpret_cast<const R*>(x), *n * (sizeof(T) / sizeof(R)));
     if (sum > smallest && sum < HUGE_VAL) return static_cast<R>(std::sqrt(sum));
   }
-  return published(n, x, incx);
+  return published(n, x, &step);
 }
 
 }  // namespace

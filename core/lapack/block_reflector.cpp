@@ -34,7 +34,8 @@ void larft(ozr_letter direct, ozr_letter storev, ozr_in n, ozr_in k, const T* v,
     form_factor(BlockReflector<T>::stored(!is(direct, 'F'), !is(storev, 'C'), *n, *k, v, *ldv), tau, t, *ldt);
 }
 
-// `work` has ldwork * k elements, with ldwork at least the columns of C, or its rows if applied from the right.
+// `work` is a block of k columns, with a row for each column of C, or for each row if applied from the right. Callers
+// keep other things below it.
 template <class T>
 void larfb(ozr_letter side, ozr_letter trans, ozr_letter direct, ozr_letter storev, ozr_in m, ozr_in n, ozr_in k,
            const T* v, ozr_in ldv, const T* t, ozr_in ldt, T* c, ozr_in ldc, T* work, ozr_in ldwork) {
@@ -42,10 +43,14 @@ void larfb(ozr_letter side, ozr_letter trans, ozr_letter direct, ozr_letter stor
   const bool left = is(side, 'L'), backward = !is(direct, 'F');
   const auto reflector = BlockReflector<T>::stored(backward, !is(storev, 'C'), left ? *m : *n, *k, v, *ldv);
   const char uplo = backward ? 'L' : 'U', op = is(trans, 'N') ? 'N' : 'C';
-  if (left) {
+  if (left && *ldwork == *n) {  // without gaps the block can be taken the other way round, which saves transposing
     reflector.multiply(c, *ldc, *n, work);
     serial::trmm('L', uplo, op, 'N', *k, *n, T(1), t, *ldt, work, *k);
     reflector.subtract(work, *n, c, *ldc);
+  } else if (left) {
+    reflector.multiply_adjoint(c, *ldc, *n, work, *ldwork);
+    serial::trmm('R', uplo, adjoint(op), 'N', *n, *k, T(1), t, *ldt, work, *ldwork);
+    reflector.subtract_adjoint(work, *ldwork, *n, c, *ldc);
   } else {
     reflector.multiply_right(c, *ldc, *m, work, *ldwork);
     serial::trmm('R', uplo, op, 'N', *m, *k, T(1), t, *ldt, work, *ldwork);

@@ -60,6 +60,22 @@ struct BlockReflector {
     subtract(k, columns, w, k, c + triangle_row(), ldc);
   }
 
+  // The same with the adjoint of W, which has a row for each column of C: W = C^H * V, and C -= V * W^H.
+  void multiply_adjoint(const T* c, int64_t ldc, int64_t columns, T* w, int64_t ldw) const {
+    for (int64_t j = 0; j < columns; ++j)
+      for (int64_t i = 0; i < k; ++i) w[j + i * ldw] = conjugate(c[triangle_row() + i + j * ldc]);
+    serial::trmm('R', uplo(), op(), 'U', columns, k, T(1), triangle, ld, w, ldw);
+    if (rest > 0)
+      serial::gemm('C', op(), columns, k, rest, T(1), c + rectangle_row(), ldc, rectangle, ld, T(1), w, ldw);
+  }
+  void subtract_adjoint(T* w, int64_t ldw, int64_t columns, T* c, int64_t ldc) const {
+    if (rest > 0)
+      serial::gemm(op(), 'C', rest, columns, k, T(-1), rectangle, ld, w, ldw, T(1), c + rectangle_row(), ldc);
+    serial::trmm('R', uplo(), adjoint(op()), 'U', columns, k, T(1), triangle, ld, w, ldw);
+    for (int64_t j = 0; j < columns; ++j)
+      for (int64_t i = 0; i < k; ++i) c[triangle_row() + i + j * ldc] -= conjugate(w[j + i * ldw]);
+  }
+
   // W = C * V for so many rows of C, and C -= W * V^H.
   void multiply_right(const T* c, int64_t ldc, int64_t rows, T* w, int64_t ldw) const {
     copy(rows, k, c + triangle_row() * ldc, ldc, w, ldw);

@@ -21,7 +21,7 @@ struct SweepReflectors {
   int64_t ldv;
 
   // Real reflectors of length 1 are no reflectors; complex ones turn a number real.
-  int64_t count() const { return is_complex<T> ? m : m - 1; }
+  int64_t count() const { return is_complex<T> ? m : kd > 1 ? m - 1 : 0; }
   int64_t length(int64_t q) const { return std::min(m - q, kd); }
   const T* vector(int64_t q) const { return v + q + q % kd * ldv; }
   int64_t stages() const { return std::max<int64_t>((count() + kd - 1) / kd, 0); }

@@ -141,5 +141,29 @@ TYPED_TEST(VectorKernels, ComplexVectorsAtTheEndOfMemory) {
   }
 }
 
+TYPED_TEST(VectorKernels, OneVectorBackwards) {
+  using T = TypeParam;
+  using R = real_t<T>;
+  const Threads use(3);
+  for (const int64_t n : {5, 200'000})
+    for (const int64_t increment : {-1, -2}) {
+      auto x = random_vector<T>(-n * increment), scaled = x;
+      double sum = 0, squares = 0;
+      for (int64_t i = 0; i < n; ++i) {
+        T& e = element(scaled, n, increment, i);
+        sum += std::abs(std::real(e)) + std::abs(std::imag(e));
+        squares += std::norm(e);
+        e *= R(4);
+      }
+      EXPECT_NEAR(entry::asum(&n, x.data(), &increment) / sum, 1, 1e-3);
+      EXPECT_NEAR(entry::nrm2(&n, x.data(), &increment) / std::sqrt(squares), 1, 1e-3);
+      const T two = 2;
+      const R real_two = 2;
+      entry::scal(&n, &two, x.data(), &increment);
+      entry::scal(&n, &real_two, x.data(), &increment);
+      EXPECT_TRUE(x == scaled) << n << " by " << increment;
+    }
+}
+
 }  // namespace
 }  // namespace ozr::test

@@ -126,5 +126,27 @@ TYPED_TEST(TallSkinny, QTimesTheTriangleGivesTheMatrix) {
   }
 }
 
+// Callers keep T in the rows of `work` below the block.
+TYPED_TEST(Panels, BlockReflectorKeepsToItsBlockOfWork) {
+  using T = TypeParam;
+  const int64_t m = 5, n = 3, k = 2;
+  const auto v = random_matrix<T>(m, m, 1), t = random_matrix<T>(k, k, 2), c = random_matrix<T>(m, n, 3);
+  for (const char* trans : {"N", "C"})
+    for (const char* direct : {"F", "B"})
+      for (const char* storev : {"C", "R"}) {
+        const auto applied = [&](Dense<T>& work) {
+          auto x = c;
+          entry::larfb("L", trans, direct, storev, &m, &n, &k, v.ptr(), &v.ld, t.ptr(), &t.ld, x.ptr(), &x.ld,
+                       work.ptr(), &work.ld);
+          return x;
+        };
+        const auto before = random_matrix<T>(m, k, 4);
+        Dense<T> tight(n, k), wide = before;
+        EXPECT_LT(difference(applied(wide), applied(tight)), tolerance<T>(m)) << trans << direct << storev;
+        for (int64_t j = 0; j < k; ++j)
+          for (int64_t i = n; i < m; ++i) EXPECT_EQ(wide(i, j), before(i, j));
+      }
+}
+
 }  // namespace
 }  // namespace ozr::test

@@ -52,11 +52,11 @@ TYPED_TEST(LapackAux, InterchangesMatchTheKernel) {
 }
 
 TYPED_TEST(LapackAux, WrongPivotLeavesTheMatrix) {
-  const int64_t n = 300, rows = 50, k1 = 1, one = 1;
+  const int64_t rows = 50, k1 = 1, one = 1;
   std::vector<int64_t> pivots(rows, 2);
-  const auto a = random_matrix<TypeParam>(rows, n, 1);
   const Threads use(4);
-  for (int64_t wrong : {int64_t{0}, rows + 1}) {
+  for (const auto& [n, wrong] : {std::pair<int64_t, int64_t>{300, 0}, {300, rows + 1}, {129, rows + 1}}) {
+    const auto a = random_matrix<TypeParam>(rows, n, 1);
     pivots[40] = wrong;
     auto b = a;
     ::testing::internal::CaptureStderr();

@@ -136,7 +136,7 @@ TYPED_TEST(BandToTridiagonal, RefusesBadArgumentsAndSurvivesFailedAllocations) {
 TYPED_TEST(BandToTridiagonal, SweepReflectorsTimesQ) {
   using T = TypeParam;
   for (const auto& [n, m, kd] :
-       {std::array<int64_t, 3>{40, 1, 1}, {3, 2, 5}, {300, 23, 5}, {150, 40, 40}, {31, 30, 7}}) {
+       {std::array<int64_t, 3>{40, 1, 1}, {40, 6, 1}, {3, 2, 5}, {300, 23, 5}, {150, 40, 40}, {31, 30, 7}}) {
     const auto v = random_matrix<T>(m, kd, 2);
     const auto q = random_matrix<T>(n, m, 3, 1);
     std::vector<T> tau(m), work(n);
@@ -148,6 +148,7 @@ TYPED_TEST(BandToTridiagonal, SweepReflectorsTimesQ) {
         real_t<T> norm = 0;
         for (int64_t i = 0; i < length; ++i) norm += std::norm(v(r + i, r % kd));
         tau[r] = real_t<T>(1.5) / norm;
+        if (!is_complex<T> && length == 1) continue;
         for (int64_t row = 0; row < n; ++row) {
           T sum = 0;
           for (int64_t i = 0; i < length; ++i) sum += expected(row, r + i) * v(r + i, r % kd);

@@ -11,8 +11,7 @@ constexpr int64_t swaps_a_thread = 4096;
 template <class T>
 void laswp(ozr_in n, T* a, ozr_in lda, ozr_in k1, ozr_in k2, ozr_in ipiv, ozr_in incx) {
   const int64_t steps = *k2 - *k1 + 1;
-  const int64_t threads = *n > serial_columns && steps > 0 ? threads_for(*n * steps, swaps_a_thread) : 1;
-  if (threads <= 1) return kernel::laswp(n, a, lda, k1, k2, ipiv, incx);
+  if (*n <= serial_columns || steps < 1) return kernel::laswp(n, a, lda, k1, k2, ipiv, incx);
   // All pivots are checked before the first swap, so that a wrong one leaves the matrix as it was.
   for (int64_t i = 0; i < steps; ++i) {
     const int64_t pivot = ipiv[*k1 - 1 + i * std::abs(*incx)];
@@ -20,6 +19,8 @@ void laswp(ozr_in n, T* a, ozr_in lda, ozr_in k1, ozr_in k2, ozr_in ipiv, ozr_in
     if (*incx != 0) rejected<T>("LASWP", -6);
     return;
   }
+  const int64_t threads = threads_for(*n * steps, swaps_a_thread);
+  if (threads <= 1) return kernel::laswp(n, a, lda, k1, k2, ipiv, incx);
   OZR_ROAD("lapack.laswp.columns");
   run_team(threads, [&](Team team) {
     const Range r = block_split(*n, team.size, team.rank);

@@ -1,0 +1,30 @@
+// Sums and scalings of one vector. The published ones do nothing when the increment is negative; the elements are those
+// of the positive increment, and their order does not matter here.
+#include <cstdlib>
+
+#include "common/builds.h"
+#include "core/blas/kernels.h"
+
+#define EXPORT_ASUM(name, T)                                                              \
+  extern "C" ozr::real_t<T> name##_(ozr_in, const T*, ozr_in);                            \
+  extern "C" OZR_API ozr::real_t<T> ozr_blas_x##name(ozr_in n, const T* x, ozr_in incx) { \
+    const int64_t step = std::abs(*incx);                                                 \
+    return name##_(n, x, &step);                                                          \
+  }
+EXPORT_ASUM(sasum, float)
+EXPORT_ASUM(dasum, double)
+EXPORT_ASUM(scasum, ozr::cfloat)
+EXPORT_ASUM(dzasum, ozr::cdouble)
+
+#define EXPORT_SCAL(name, Factor, T)                                                           \
+  extern "C" void name##_(ozr_in, const Factor*, T*, ozr_in);                                  \
+  extern "C" OZR_API void ozr_blas_x##name(ozr_in n, const Factor* alpha, T* x, ozr_in incx) { \
+    const int64_t step = std::abs(*incx);                                                      \
+    name##_(n, alpha, x, &step);                                                               \
+  }
+EXPORT_SCAL(sscal, float, float)
+EXPORT_SCAL(dscal, double, double)
+EXPORT_SCAL(cscal, ozr::cfloat, ozr::cfloat)
+EXPORT_SCAL(zscal, ozr::cdouble, ozr::cdouble)
+EXPORT_SCAL(csscal, float, ozr::cfloat)
+EXPORT_SCAL(zdscal, double, ozr::cdouble)
