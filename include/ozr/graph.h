@@ -7,7 +7,16 @@
  *   ozr_graph_mxv_internal(y, NULL, 0, OZR_GRAPH_PLUS_TIMES_FP32, a, x, NULL, 0, 0);
  *
  * Every function returns a graph_status_code. Arrays given to a handle stay the caller's and must outlive it;
- * arrays taken from a handle belong to it. Indices count from 0. One handle serves one call at a time. */
+ * arrays taken from a handle belong to it. Indices count from 0. One handle serves one call at a time.
+ *
+ * No status tells when one of these rules is broken:
+ * - Indices and pointers are not checked: one out of range reads or writes outside the arrays.
+ * - The indices of a sparse mask ascend. Where a sparse vector is multiplied under a mask, those within each row and
+ *   column of the matrix ascend too.
+ * - If the matrix has an empty row (for x A: column), y becomes a sparse vector. The values of a dense y are then
+ * closed up in the caller's own array, so that y[i] is no longer row i: ask OZR_GRAPH_IS_DENSE, or take y as sparse.
+ * - Arrays taken from a handle live until a setter is called on it, it receives a result, or it is destroyed. Those
+ * that the setter itself is given live on. */
 #ifndef OZR_GRAPH_H
 #define OZR_GRAPH_H
 

@@ -49,6 +49,7 @@ int32_t store_narrow_indices(const graph_matrix_handle& matrix, Form& form) {
   constexpr int64_t most = std::numeric_limits<int32_t>::max();
   const bool fits = matrix.nrows < most && matrix.ncols <= most;
   if (!fits || !form.ptr || form.idx.type() != OZR_GRAPH_INDEX64 || form.narrow_idx) return OZR_GRAPH_SUCCESS;
+  if (!is_index_type(form.ptr.type())) return OZR_GRAPH_INTERNAL_ERROR;
   const int64_t count = form.ptr.index_at(0) + matrix.nnz;
   Array narrow = Array::owned(ozr_serv_malloc(count * sizeof(int32_t), alignment), OZR_GRAPH_INDEX32);
   if (!narrow) return OZR_GRAPH_NO_MEMORY;

@@ -37,21 +37,28 @@ int32_t set_form(graph_matrix_handle* matrix, Form graph_matrix_handle::*which, 
   const bool new_size = nrows != matrix->nrows || ncols != matrix->ncols;
   // An array given once more counts as new: its contents may be, also when memory was freed and taken again.
   if (ptr || idx || new_size) form.drop_derived();
-  if (new_size || ((ptr || idx || values) && other.is_built())) other = Form();
+  const bool gives = ptr || idx || values;
+  Form stale;  // the arrays given may be its own
+  if (new_size || (gives && other.is_built())) stale = std::exchange(other, Form());
+  if (gives) form.moved = false;
+  const auto take = [&](Array& array, void* data, int32_t type) {
+    for (Array* holder : {&stale.ptr, &stale.idx, &stale.values}) array.adopt(data, *holder);
+    array.lend(data, type);
+  };
 
   matrix->nrows = nrows;
   matrix->ncols = ncols;
   if (ptr) {
-    form.ptr.lend(ptr, ptr_type);
+    take(form.ptr, ptr, ptr_type);
     if (!is_index_type(ptr_type)) return OZR_GRAPH_INVALID_VALUE;
     const int64_t nnz = form.ptr.index_at(by_rows ? nrows : ncols) - form.ptr.index_at(0);
     if (nnz != std::exchange(matrix->nnz, nnz)) other = Form();  // of another matrix
   }
   if (idx) {
-    form.idx.lend(idx, idx_type);
+    take(form.idx, idx, idx_type);
     if (!is_index_type(idx_type)) return OZR_GRAPH_INVALID_VALUE;
   }
-  if (values) form.values.lend(values, value_type);
+  if (values) take(form.values, values, value_type);
   return OZR_GRAPH_SUCCESS;
 }
 

@@ -51,6 +51,10 @@ class Array {
     if (data != data_) *this = lent(data, type);
     type_ = type;
   }
+  // Takes `data` over from `holder`, if that owns it.
+  void adopt(void* data, Array& holder) {
+    if (holder.owned_ && holder.data_ == data) *this = std::move(holder);
+  }
   // Gives an owned block away.
   void* release() {
     owned_ = false;

@@ -236,5 +236,51 @@ TEST(GraphObjects, SurvivesFailingAllocations) {
   EXPECT_EQ(before, live_blocks());
 }
 
+TEST(GraphObjects, ItsOwnColumnsCanBecomeItsRows) {
+  const int64_t before = live_blocks();
+  std::vector<int32_t> start = {0, 2, 3}, column = {0, 2, 1};
+  std::vector<float> value = {1, 2, 3};
+  {
+    const Matrix a;
+    ASSERT_EQ(0, ozr_graph_matrix_set_csr_internal(a, 2, 3, start.data(), 1, column.data(), 1, value.data(), 3));
+    void *ptr, *idx, *values;
+    ASSERT_EQ(0,
+              ozr_graph_matrix_get_csc_internal(a, nullptr, nullptr, &ptr, nullptr, &idx, nullptr, &values, nullptr));
+    const int64_t with_columns = live_blocks();
+    ASSERT_EQ(0, ozr_graph_matrix_set_csr_internal(a, 3, 2, ptr, 1, idx, 1, values, 3));
+    ASSERT_EQ(with_columns, live_blocks());
+    ASSERT_EQ(
+        0, ozr_graph_matrix_get_csc_internal(a, nullptr, nullptr, nullptr, nullptr, &idx, nullptr, &values, nullptr));
+    EXPECT_EQ(column, copy_of<int32_t>(idx, 3));
+    EXPECT_EQ(value, copy_of<float>(values, 3));
+  }
+  EXPECT_EQ(before, live_blocks());
+}
+
+TEST(GraphObjects, KeepsBothFormsSetAfterATransposition) {
+  std::vector<int64_t> start = {0, 1, 2}, index = {0, 1};
+  std::vector<double> rows = {1, 2}, columns = {1, 2};
+  const Matrix a;
+  ASSERT_EQ(0, ozr_graph_matrix_set_csr_internal(a, 2, 2, start.data(), 2, index.data(), 2, rows.data(), 4));
+  ASSERT_EQ(0, ozr_graph_transpose_internal(a, nullptr, 0, a, nullptr));
+  ASSERT_EQ(0, ozr_graph_matrix_set_csr_internal(a, 2, 2, start.data(), 2, index.data(), 2, rows.data(), 4));
+  ASSERT_EQ(0, ozr_graph_matrix_set_csc_internal(a, 2, 2, start.data(), 2, index.data(), 2, columns.data(), 4));
+  void* values = nullptr;
+  ozr_graph_matrix_get_csr_internal(a, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, &values, nullptr);
+  EXPECT_EQ(rows.data(), values);
+}
+
+TEST(GraphObjects, PointersOfARefusedTypeAreNotRead) {
+  std::vector<int64_t> start = {0, 1, 2}, index = {0, 1};
+  std::vector<double> value = {1, 2};
+  std::vector<int32_t> narrow = {0, 1, 2};
+  const Matrix a;
+  ASSERT_EQ(0, ozr_graph_matrix_set_csr_internal(a, 2, 2, start.data(), 2, index.data(), 2, value.data(), 4));
+  ASSERT_EQ(OZR_GRAPH_INVALID_VALUE,
+            ozr_graph_matrix_set_csr_internal(a, 2, 2, narrow.data(), 7, nullptr, 0, nullptr, 0));
+  EXPECT_EQ(OZR_GRAPH_INTERNAL_ERROR, ozr_graph_optimize_mxm_internal(a));
+  EXPECT_EQ(OZR_GRAPH_INTERNAL_ERROR, ozr_graph_optimize_mxv_internal(a));
+}
+
 }  // namespace
 }  // namespace ozr::test

@@ -58,6 +58,7 @@ int32_t ozr_graph_convert_to_vbsr_thr(graph_matrix_handle* matrix) {
   Form& rows = matrix->csr;
   if (rows.blocks) return OZR_GRAPH_SUCCESS;
   if (!rows.usable(matrix->nnz)) return OZR_GRAPH_NOT_SUPPORTED;
+  if (rows.ptr && !is_index_type(rows.ptr.type())) return OZR_GRAPH_INVALID_VALUE;  // kept by a setter that refused it
   Owner<graph_vbsr_matrix> blocks = make_record<graph_vbsr_matrix>();
   if (!blocks) return OZR_GRAPH_INTERNAL_ERROR;
   const int64_t height = block_height(matrix->nrows);
