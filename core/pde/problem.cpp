@@ -16,14 +16,17 @@ namespace {
 
 bool valid(const Problem& p) {
   if (p.precision != OZR_PDE_SINGLE && p.precision != OZR_PDE_DOUBLE) return false;
+  constexpr double most_points = 0x1p56;  // more than any memory holds; sizes in bytes stay far from overflow
+  double points = 1;
   for (int d = 0; d < p.rank; ++d) {
+    points *= static_cast<double>(p.n[d]) + 1;
     for (const End end : p.ends[d])
       if (end != End::dirichlet && end != End::neumann && end != End::periodic) return false;
     if ((p.ends[d][0] == End::periodic) != (p.ends[d][1] == End::periodic)) return false;
     if (p.n[d] < 2 || (p.periodic(d) && p.n[d] % 2 != 0)) return false;
     if (!(p.lower[d] < p.upper[d]) || !std::isfinite(p.upper[d] - p.lower[d])) return false;
   }
-  return true;
+  return points <= most_points;
 }
 
 int32_t create(ozr_pde** pde, const Problem& problem) {

@@ -1,7 +1,9 @@
 // The way of a solution: given values move to the right side, threaded steps transform, solve and transform back.
 #include "core/pde/solver.h"
 
+#include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "common/splits.h"
 #include "common/team.h"
@@ -54,6 +56,7 @@ int pair_number(const End (&ends)[2]) {
 }
 
 constexpr int first_mesh_real = real_param_coefficient + 1;
+constexpr double harmless_term = 4;  // of a system whose solution nobody uses
 
 template <class R>
 class GridSolver final : public Solver {
@@ -74,8 +77,12 @@ class GridSolver final : public Solver {
     integers_[int_param_mesh] = first_mesh_real;
     for (int t = 0; t < p_.rank - 1; ++t)
       if (!prepare_transform(t, scale)) return false;
-    if (!p_.sphere && p_.mesh.empty())
-      for (R& term : terms_[0]) term += static_cast<R>(2 + p_.q * scale);
+    if (!p_.sphere && p_.mesh.empty()) {
+      for (double& term : exact_terms_[0]) term += 2 + p_.q * scale;
+      if (std::is_same_v<R, float>) choose_fine_layers();
+    }
+    for (int t = 0; t < 2; ++t) terms_[t].assign(exact_terms_[t].begin(), exact_terms_[t].end());
+    for (const int64_t layer : fine_layers_) terms_[p_.rank - 2][layer] = harmless_term;
     sphere_scale_ = static_cast<R>(p_.q * scale);
     for (int64_t k = 0; p_.sphere && k <= p_.n[1]; ++k) circles_.push_back(static_cast<R>(p_.circle(k)));
     return true;
@@ -94,9 +101,8 @@ class GridSolver final : public Solver {
     for (int t = 0; t < p_.rank - 1; ++t) transform(block, t, false);
     if (p_.whole_sphere()) clear_pole_modes(f);
     if (p_.singular()) balance(f);
-    const bool uniform_box = !p_.sphere && p_.mesh.empty();
-    if (uniform_box && p_.given_nowhere() && p_.q != 0) solve_constant_apart(block, f);
-    else solve_modes(block);
+    if (fine_layers_.empty()) solve_modes(block);
+    else solve_with_fine_layers(block, f);
     for (int t = p_.rank - 2; t >= 0; --t) transform(block, t, true);
 
     for (int d = 0; d < p_.rank; ++d)
@@ -121,14 +127,14 @@ class GridSolver final : public Solver {
     integers_[instances.second.integers] = static_cast<int64_t>(Trig::cosine);
     integers_[instances.first.reals] = integers_[instances.second.reals] = t + 1;
 
-    terms_[t].resize(n + 1);
+    exact_terms_[t].resize(n + 1);
     const double ratio = scale / (p_.step(d, 0) * p_.step(d, 0));
     for (int64_t i = 0; i <= n; ++i) {
       // The systems of points without a mode are solved as well and must not fail.
       const bool unused = (i == 0 && p_.ends[d][0] == End::dirichlet && !half) || (i == n && !(kind == Trig::cosine));
       const double turns = (i + (half ? 0.5 : 0)) / static_cast<double>(periodic ? n : 2 * n);
       const double s = std::sin(M_PI * turns);
-      terms_[t][i] = static_cast<R>(unused ? 4 : 4 * ratio * s * s);
+      exact_terms_[t][i] = unused ? harmless_term : 4 * ratio * s * s;
     }
     return true;
   }
@@ -163,28 +169,53 @@ class GridSolver final : public Solver {
     (p_.rank == 2 ? Steps<R>::solve_plane : Steps<R>::solve_space)[pair](&block);
   }
 
-  // Where u is given nowhere, only q decides about the constant mode, and in single precision 2 + q h^2 has lost most
-  // of a small q. So the line of this mode is solved in double, as a plane of its own.
-  void solve_constant_apart(pdepl_params& block, R* f) const {
-    const int64_t n = p_.n[solved_], distance = p_.distance(solved_);
-    const double h = p_.step(solved_, 0), diagonal = 2 + p_.q * h * h;
-    const WorkArray<double> line(n + 1);
-    if (!line) {
+  // The diagonal of a mode's system is 2 and a term, of which single precision keeps nothing below 1e-7. That matters
+  // where the smallest eigenvalue of the system is tiny: for the long waves of a flat box or a fine grid, and for a
+  // small q where u is given nowhere. A layer is a mode of the last transformed direction: one line, or in space a row
+  // of lines. Those that hold such a mode are solved in double.
+  void choose_fine_layers() {
+    constexpr double least_eigenvalue = 1e-3;  // errors stay near 1e-4
+    const int given_ends = given(solved_, 0) + given(solved_, 1);
+    const double wave = M_PI / 2 * given_ends / static_cast<double>(p_.n[solved_]);
+    const double across = p_.rank == 3 ? std::ranges::min(exact_terms_[0]) : 0;
+    const std::vector<double>& layers = exact_terms_[p_.rank - 2];
+    for (int64_t j = 0; j < std::ssize(layers); ++j)
+      if (layers[j] + across - 2 + wave * wave < least_eigenvalue) fine_layers_.push_back(j);
+    for (const int64_t j : fine_layers_)
+      if (p_.rank == 2) fine_diagonals_.push_back(layers[j]);
+      else
+        for (const double term : exact_terms_[0]) fine_diagonals_.push_back(layers[j] + term);
+  }
+
+  // The lines of the fine layers make a plane of their own. What becomes of them among the others does not matter.
+  void solve_with_fine_layers(pdepl_params& block, R* f) const {
+    const int64_t n = p_.n[solved_], lines = std::ssize(fine_diagonals_), width = lines / std::ssize(fine_layers_);
+    const WorkArray<double> plane(lines * (n + 1));
+    if (!plane) {
       block.status = -1;
       return;
     }
-    for (int64_t k = 0; k <= n; ++k) line[k] = f[k * distance];
-    pdepl_params constant{};
-    constant.f.d = line.data();
-    constant.eig.d = &diagonal;
-    constant.ny = n;
-    constant.status = block.status;
-    Steps<double>::solve_plane[pair_number(p_.ends[solved_])](&constant);
+    const auto on_rows = [&](auto copy) {
+      constexpr int64_t points_a_thread = 1 << 15;
+      run_team(std::min<int64_t>(ozr_serv_get_max_threads(), lines * n / points_a_thread), [&](Team team) {
+        const Range mine = block_split(n + 1, team.size, team.rank);
+        for (int64_t k = mine.first; k < mine.end(); ++k)
+          for (int64_t l = 0; l < std::ssize(fine_layers_); ++l)
+            copy(f + k * p_.distance(solved_) + fine_layers_[l] * width, &plane[k * lines + l * width]);
+      });
+    };
+    on_rows([&](const R* row, double* fine) { std::copy_n(row, width, fine); });
+    pdepl_params fine{};
+    fine.f.d = plane.data();
+    fine.eig.d = fine_diagonals_.data();
+    fine.nx = lines - 1, fine.ny = n;
+    fine.zero_mode_flag = std::exchange(block.zero_mode_flag, 0);  // the constant mode is always among them, and first
+    fine.status = block.status;
+    Steps<double>::solve_plane[pair_number(p_.ends[solved_])](&fine);
 
-    block.zero_mode_flag = 1;  // what becomes of this mode among the others does not matter
     solve_modes(block);
-    for (int64_t k = 0; k <= n; ++k) f[k * distance] = static_cast<R>(line[k]);
-    block.status = std::min(block.status, constant.status);
+    on_rows([&](R* row, const double* solved) { std::copy_n(solved, width, row); });
+    block.status = std::min(block.status, fine.status);
   }
 
   // visit(point, number on the side) for all points of a layer across direction d.
@@ -281,6 +312,8 @@ class GridSolver final : public Solver {
   int solved_, transformed_[2];
   std::unique_ptr<TrigPlan<R>> plans_[2];
   std::vector<R> terms_[2], reals_, circles_;
+  std::vector<double> exact_terms_[2], fine_diagonals_;
+  std::vector<int64_t> fine_layers_;
   R sphere_scale_ = 0;
   int64_t integers_[int_param_mesh + 1] = {};
 };

@@ -10,7 +10,8 @@
  *
  * The grid has a point at both ends of every interval, the first direction's points being neighbours in memory. Its
  * solution is exact for central differences, so that the error falls with the square of the steps. In single precision
- * rounding soon outweighs that: it grows with the square of the number of intervals, to some thousandths at 1000.
+ * rounding soon outweighs that. On boxes with even steps it stays near 1e-4. On the sphere and with ozr_pde_set_mesh it
+ * grows with the square of the number of intervals, and of the box's width over its extent in the first direction.
  * Every function returns an ozr_pde_status. Several threads may solve with one committed problem at once. */
 #ifndef OZR_PDE_H
 #define OZR_PDE_H

@@ -212,7 +212,7 @@ TEST(PdeSolver, UnbalancedRightSideIsBalanced) {
 }
 
 TEST(PdeSolver, Refusals) {
-  const int64_t n[] = {8, 8}, odd[] = {7, 8}, one[] = {8, 1};
+  const int64_t n[] = {8, 8}, odd[] = {7, 8}, one[] = {8, 1}, endless[] = {int64_t{1} << 62, 8};
   const double lower[] = {0, 0}, upper[] = {1, 1};
   ozr_pde* pde = nullptr;
   const auto create = [&](const int64_t* intervals, const double* end, const char* boundary) {
@@ -222,6 +222,7 @@ TEST(PdeSolver, Refusals) {
     EXPECT_EQ(create(n, upper, boundary), OZR_PDE_INVALID_VALUE);
   EXPECT_EQ(create(odd, upper, "ppdd"), OZR_PDE_INVALID_VALUE);
   EXPECT_EQ(create(one, upper, "dddd"), OZR_PDE_INVALID_VALUE);
+  EXPECT_EQ(create(endless, upper, "dddd"), OZR_PDE_INVALID_VALUE);
   EXPECT_EQ(create(n, lower, "dddd"), OZR_PDE_INVALID_VALUE);
   EXPECT_EQ(create(n, nullptr, "dddd"), OZR_PDE_NULL_ADDRESS);
 
@@ -242,6 +243,38 @@ TEST(PdeSolver, Refusals) {
   const Switch fail(&core::Switches::fail_allocation, 1);
   EXPECT_EQ(ozr_pde_commit(pde), OZR_PDE_NO_MEMORY);
   ozr_pde_free(pde);
+}
+
+// The long waves along the wide sides differ from a constant by less than single precision can tell beside 2.
+TEST(PdeSolver, FlatBoxesInSinglePrecision) {
+  const struct {
+    std::string boundary;
+    int64_t n[3];
+    double upper[3];
+  } cases[] = {{"ddpp", {256, 256}, {100, 1}},       {"ddnn", {256, 256}, {100, 1}},
+               {"ddpp", {256, 256}, {10, 1}},        {"ppnn", {256, 256}, {100, 1}},
+               {"dndd", {64, 1000}, {1, 1}},         {"ddndpp", {32, 32, 64}, {100, 100, 1}},
+               {"nnppnn", {32, 32, 64}, {100, 1, 1}}};
+  const Threads use(3);
+  for (const auto& c : cases) {
+    const int rank = c.boundary.size() / 2;
+    const double lower[3] = {};
+    std::vector<double> exact((c.n[0] + 1) * (c.n[1] + 1) * (c.n[2] + 1));
+    for (size_t at = 0; at < exact.size(); ++at) exact[at] = std::sin(3.0 * (at % (c.n[0] + 1)) / c.n[0] - 1);
+    std::vector<float> found(exact.begin(), exact.end());
+    const auto solve = [&](int32_t precision, void* grid) {
+      ozr_pde* pde = nullptr;
+      ozr_pde_create(&pde, precision, rank, c.n, lower, c.upper, c.boundary.c_str());
+      ozr_pde_commit(pde);
+      EXPECT_EQ(ozr_pde_solve(pde, grid, nullptr), 0) << c.boundary;
+      ozr_pde_free(pde);
+    };
+    solve(OZR_PDE_DOUBLE, exact.data());
+    solve(OZR_PDE_SINGLE, found.data());
+    const double constant = c.boundary.find('d') == std::string::npos ? found[0] - exact[0] : 0;
+    for (double& x : exact) x += constant;
+    EXPECT_LT(difference(std::vector<double>(found.begin(), found.end()), exact), 3e-4) << c.boundary << c.upper[0];
+  }
 }
 
 }  // namespace
