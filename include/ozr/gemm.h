@@ -26,9 +26,12 @@
 /* clang-format on */
 
 /* C := alpha*(op(A) + ao)*(op(B) + bo) + beta*C + co, with small integers in A and B, 32-bit ones in C. `offsetc` says
- * what co holds: "F" one value, "R" one a column of C, "C" one a row. Sums are exact modulo 2^32; with an alpha other
- * than 1, or a beta other than 0 and 1, results are rounded and saturate. The bfloat16 product has no offsets.
- * Packed operands know neither alpha nor offsets. */
+ * what co holds: "F" one value, "R" one a column of C, "C" one a row. The bfloat16 product has no offsets.
+ * Packed operands know neither alpha nor offsets.
+ *
+ * No status tells of an overflow. The sum of products over k, with ao and bo, always wraps modulo 2^32. With alpha 1
+ * and beta 0 or 1, adding C and co wraps as well. With other factors alpha*sum + beta*C is rounded, halves away from
+ * zero, and saturates at the ends of int32_t; co is added after that, and wraps. */
 typedef uint16_t ozr_bfloat16; /* the upper half of a float */
 
 #define OZR_DECLARE_INTEGER_GEMM(f, A, B, O)                                                                         \
