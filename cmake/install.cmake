@@ -7,7 +7,6 @@ install(TARGETS ozr ozr_pgi_thread ozr_core EXPORT ozr LIBRARY DESTINATION ${CMA
 
 add_library(ozr_anchor OBJECT cmake/anchor.c)
 target_include_directories(ozr_anchor PRIVATE include)
-add_dependencies(ozr_pgi_thread ozr_anchor)
 configure_file(cmake/libozr.so.in ${generated}/libozr.so @ONLY)
 install(FILES $<TARGET_OBJECTS:ozr_anchor> DESTINATION ${CMAKE_INSTALL_LIBDIR} RENAME libozr_anchor.o)
 install(FILES ${generated}/libozr.so DESTINATION ${CMAKE_INSTALL_LIBDIR})
@@ -27,4 +26,11 @@ if(PUBLISHED_BLAS_NOTICE)
   install(FILES ${PUBLISHED_BLAS_NOTICE} DESTINATION ${CMAKE_INSTALL_DOCDIR} RENAME NOTICE.openblas)
 else()
   install(CODE [[message(FATAL_ERROR "Set PUBLISHED_BLAS_NOTICE to the licence file of the linked BLAS.")]])
+endif()
+
+# All that an installation needs, without tests and benchmarks.
+add_custom_target(libraries)
+add_dependencies(libraries ozr_pgi_thread ozr_anchor)
+if(TARGET ozr_mpi)
+  add_dependencies(libraries ozr_mpi)
 endif()
