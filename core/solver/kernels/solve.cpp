@@ -172,6 +172,15 @@ void backward_piece(const Piece<I, T>& piece, T* work, const Columns<T>& all_x, 
   });
 }
 
+// The processor doesn't foresee a sweep that reads small panels upwards but takes them downwards. Each panel asks for
+// as many bytes as it has, at this distance before it; that the address may belong to nothing does no harm.
+template <class V>
+void prefetch_before(const V* first, int64_t count, int64_t distance) {
+  const uintptr_t from = reinterpret_cast<uintptr_t>(first) - distance;
+  for (int64_t byte = std::min<int64_t>(count * sizeof(V), distance); byte > 0; byte -= 64)
+    __builtin_prefetch(reinterpret_cast<const void*>(from + byte - 1), 0, 2);
+}
+
 // Each row is divided by its entry off the diagonal first, which keeps the determinant from overflowing.
 template <class T>
 void solve_pair(const SolveBlock<T>& d, bool hermitian, const Columns<T>& pair) {
@@ -242,6 +251,9 @@ void backward_columns(const Sweep<T>& sweep, const Panel<I, T>& panel, Range col
 template <class I, class T>
 void backward_block(const Sweep<T>& sweep, const Panel<I, T>& panel, const Columns<T>& x) {
   const Side<I, T> side = side_of(sweep, panel, backwards);
+  prefetch_before(panel.list.entries, panel.list.count, 1024);
+  prefetch_before(panel.l, panel.height * panel.width, 8192);
+  if (!side.shape.lower) prefetch_before(panel.u, panel.below() * panel.width, 8192);
   solve_block(side.block, side.shape, from_row(x, panel.first));
   undo_interchange(side.pivots, panel.width, from_row(x, panel.first));
 }

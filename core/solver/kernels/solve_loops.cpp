@@ -47,19 +47,31 @@ OZR_HOT void subtract(const SolveBlock<T> a, const Columns<T> x, const Columns<T
   else subtract_strips<width, Transposed, false>(a, 0, x, y);
 }
 
-template <class T>
-void solve_corner(const SolveBlock<T>& a, SolveTriangle shape, T* x) {
-  const int64_t n = a.rows;
-  const bool ascending = shape.lower != shape.transposed;
-  for (int64_t step = 0; step < n; ++step) {
-    const int64_t i = ascending ? step : n - 1 - step;
-    T sum = x[i];
-    for (int64_t earlier = 0; earlier < step; ++earlier) {
-      const int64_t j = ascending ? earlier : n - 1 - earlier;
-      sum -= (shape.transposed ? a(j, i) : a(i, j)) * x[j];
-    }
-    x[i] = shape.unit ? sum : sum / a(i, i);
+// A triangle of at most `Width` rows, unrolled: the ends of such short loops are never foreseen. Step i finds
+// x[i * along], and its factor for an earlier j lies at a[i * down + j * across].
+template <int Width, class T>
+[[gnu::always_inline]] inline void solve_corner(int64_t n, const T* a, int64_t down, int64_t across, bool conjugated,
+                                                bool unit, T* x, int64_t along) {
+  const auto at = [&](int i, int j) {
+    return conjugated ? conjugate(a[i * down + j * across]) : a[i * down + j * across];
+  };
+  T found[Width];
+#pragma GCC unroll 8
+  for (int i = 0; i < Width; ++i) {
+    if (i == n) break;
+    T sum = x[i * along];
+    for (int j = 0; j < i; ++j) sum -= at(i, j) * found[j];
+    x[i * along] = found[i] = unit ? sum : sum / at(i, i);
   }
+}
+
+template <class T>
+OZR_HOT void solve_corners(const SolveBlock<T>& a, SolveTriangle shape, const Columns<T>& x) {
+  const int64_t along = shape.lower != shape.transposed ? 1 : -1, start = along > 0 ? 0 : a.rows - 1;
+  const int64_t down = along * (shape.transposed ? a.ld : 1), across = along * (shape.transposed ? 1 : a.ld);
+  for (int64_t c = 0; c < x.count; ++c)
+    solve_corner<strip>(a.rows, a.values + start * (a.ld + 1), down, across, a.conjugated, shape.unit,
+                        x.x + start + c * x.ld, along);
 }
 
 }  // namespace
@@ -83,7 +95,7 @@ void solve_triangle(const SolveBlock<T>& a, SolveTriangle shape, const Columns<T
     const Range rest = shape.lower ? Range{own.end(), n - own.end()} : Range{0, own.first};
     if (shape.transposed)
       subtract_transposed_product(a.part(rest, own), from_row(x, rest.first), from_row(x, own.first));
-    for (int64_t c = 0; c < x.count; ++c) solve_corner(a.part(own, own), shape, x.x + own.first + c * x.ld);
+    solve_corners(a.part(own, own), shape, from_row(x, own.first));
     if (!shape.transposed) subtract_product(a.part(rest, own), from_row(x, own.first), from_row(x, rest.first));
   }
 }
