@@ -69,8 +69,9 @@ int view(const Handle<T, I>& h, Arrays* out) {
   if (!out) return OZR_SPARSE_NULL_ADDRESS;
   if (h.format == OZR_SPARSE_COO) return OZR_SPARSE_NOT_SUPPORTED;
   const Rows<T, I>& a = *h.inner;
-  *out = {h.format,        a.base,      a.block_layout, I(h.rows),   I(h.cols),
-          I(a.block_size), a.row_start, a.row_end,      a.col_index, a.values};
+  *out = {
+      h.format,    a.base,  layout_code(a.block_layout), I(h.rows), I(h.cols), I(a.block_size), a.row_start, a.row_end,
+      a.col_index, a.values};
   return OZR_SPARSE_SUCCESS;
 }
 
@@ -78,30 +79,31 @@ int view(const Handle<T, I>& h, Arrays* out) {
 
 // clang-format off
 #define EXPORT(w, p, T, I)                                                                                            \
-  extern "C" int32_t ozr_sparse_##p##_create_csr_##w(Opaque<I>** a, int32_t base, I rows, I cols, I* start, I* end,   \
+  extern "C" OZR_API int32_t ozr_sparse_##p##_create_csr_##w(Opaque<I>** a, int32_t base, I rows, I cols, I* start, I* end,   \
                                                      I* index, T* values) {                                           \
     return create<T, I>(a, OZR_SPARSE_CSR, {rows, cols, 1, base, 0, start, end, index, values});                      \
   }                                                                                                                   \
-  extern "C" int32_t ozr_sparse_##p##_create_csc_##w(Opaque<I>** a, int32_t base, I rows, I cols, I* start, I* end,   \
+  extern "C" OZR_API int32_t ozr_sparse_##p##_create_csc_##w(Opaque<I>** a, int32_t base, I rows, I cols, I* start, I* end,   \
                                                      I* index, T* values) {                                           \
     return create<T, I>(a, OZR_SPARSE_CSC, {cols, rows, 1, base, 0, start, end, index, values});                      \
   }                                                                                                                   \
-  extern "C" int32_t ozr_sparse_##p##_create_bsr_##w(Opaque<I>** a, int32_t base, int32_t layout, I rows, I cols,     \
+  extern "C" OZR_API int32_t ozr_sparse_##p##_create_bsr_##w(Opaque<I>** a, int32_t base, int32_t layout, I rows, I cols,     \
                                                      I block_size, I* start, I* end, I* index, T* values) {           \
-    return create<T, I>(a, OZR_SPARSE_BSR, {rows, cols, block_size, base, layout, start, end, index, values});        \
+    return create<T, I>(a, OZR_SPARSE_BSR, {rows, cols, block_size, base, block_layout_of(layout), start, end,   \
+                                            index, values});                                                          \
   }                                                                                                                   \
-  extern "C" int32_t ozr_sparse_##p##_create_coo_##w(Opaque<I>** a, int32_t base, I rows, I cols, I count, I* row,    \
+  extern "C" OZR_API int32_t ozr_sparse_##p##_create_coo_##w(Opaque<I>** a, int32_t base, I rows, I cols, I count, I* row,    \
                                                      I* col, T* values) {                                             \
     return create_coo<T, I>(a, base, rows, cols, {count, row, col, values});                                          \
   }
 OZR_FOR_SPARSE(EXPORT)
 
 #define EXPORT_WIDTH(w, I)                                                           \
-  extern "C" int32_t ozr_sparse_destroy_##w(Opaque<I>* a) {                          \
+  extern "C" OZR_API int32_t ozr_sparse_destroy_##w(Opaque<I>* a) {                  \
     delete a;                                                                        \
     return OZR_SPARSE_SUCCESS;                                                       \
   }                                                                                  \
-  extern "C" int32_t ozr_sparse_view_##w(Opaque<I>* a, ozr_sparse_arrays_##w* out) { \
+  extern "C" OZR_API int32_t ozr_sparse_view_##w(Opaque<I>* a, ozr_sparse_arrays_##w* out) { \
     return visit(a, [&](auto& h) { return view(h, out); });                          \
   }
 OZR_FOR_WIDTHS(EXPORT_WIDTH)

@@ -7,13 +7,18 @@
 
 namespace ozr::sparse {
 
+// Between an ozr_sparse_layout and Rows::block_layout.
+inline int block_layout_of(int code) { return code == OZR_SPARSE_BY_ROWS ? 0 : code == OZR_SPARSE_BY_COLUMNS ? 1 : -1; }
+inline int layout_code(int block_layout) { return block_layout ? OZR_SPARSE_BY_COLUMNS : OZR_SPARSE_BY_ROWS; }
+
 // Sizes and arrays, whoever owns them; cheap to copy into a kernel. The arrays carry the base, the methods count from
 // 0.
 template <class T, class I>
 struct Rows {
   int64_t rows = 0, cols = 0;  // in blocks
   int64_t block_size = 1;
-  int base = 0, block_layout = OZR_SPARSE_BLOCKS_BY_ROWS;
+  int base = 0;
+  int block_layout = 0;  // by rows, 1 by columns: the base that it goes with
   I *row_start = nullptr, *row_end = nullptr, *col_index = nullptr;  // row_start[0] exists even without rows
   T* values = nullptr;                                               // null: a pattern
 

@@ -85,20 +85,20 @@ int set_memory_hint(Head* a, int hint) {
 
 // clang-format off
 #define EXPORT(w, I)                                                                                                   \
-  extern "C" int32_t ozr_sparse_request_##w(Opaque<I>* a, int32_t kind, int32_t op, Descriptor d, int32_t layout,      \
+  extern "C" OZR_API int32_t ozr_sparse_request_##w(Opaque<I>* a, int32_t kind, int32_t op, Descriptor d, int32_t layout,      \
                                             I calls) {                                                                 \
     return visit(a, [&](auto& h) { return add_request(h, kind, op, d, layout, calls); });                              \
   }                                                                                                                    \
-  extern "C" int32_t ozr_sparse_set_mv_hint_##w(Opaque<I>* a, int32_t op, Descriptor d, I calls) {                     \
+  extern "C" OZR_API int32_t ozr_sparse_set_mv_hint_##w(Opaque<I>* a, int32_t op, Descriptor d, I calls) {             \
     return ozr_sparse_request_##w(a, OZR_SPARSE_MV, op, d, 0, calls);                                                  \
   }                                                                                                                    \
-  extern "C" int32_t ozr_sparse_set_mm_hint_##w(Opaque<I>* a, int32_t op, Descriptor d, int32_t layout, I columns,     \
+  extern "C" OZR_API int32_t ozr_sparse_set_mm_hint_##w(Opaque<I>* a, int32_t op, Descriptor d, int32_t layout, I columns,     \
                                                 I calls) {                                                             \
     if (a && columns < 0) return OZR_SPARSE_INVALID_VALUE;                                                             \
     return ozr_sparse_request_##w(a, OZR_SPARSE_MM, op, d, layout, calls);                                             \
   }                                                                                                                    \
-  extern "C" int32_t ozr_sparse_set_memory_hint_##w(Opaque<I>* a, int32_t hint) { return set_memory_hint(a, hint); }   \
-  extern "C" int32_t ozr_sparse_optimize_##w(Opaque<I>* a) { return visit(a, [](auto& h) { return optimize(h); }); }
+  extern "C" OZR_API int32_t ozr_sparse_set_memory_hint_##w(Opaque<I>* a, int32_t hint) { return set_memory_hint(a, hint); }   \
+  extern "C" OZR_API int32_t ozr_sparse_optimize_##w(Opaque<I>* a) { return visit(a, [](auto& h) { return optimize(h); }); }
 OZR_FOR_WIDTHS(EXPORT)
 // clang-format on
 

@@ -42,7 +42,6 @@ enum ozr_sparse_format { OZR_SPARSE_COO = 0, OZR_SPARSE_CSR = 1, OZR_SPARSE_CSC 
 
 /* Of dense matrices, and of the blocks of BSR. */
 enum ozr_sparse_layout { OZR_SPARSE_BY_ROWS = 101, OZR_SPARSE_BY_COLUMNS = 102 };
-enum ozr_sparse_block_layout { OZR_SPARSE_BLOCKS_BY_ROWS = 0, OZR_SPARSE_BLOCKS_BY_COLUMNS = 1 };
 
 /* Which matrix the stored entries stand for. It means the same in every format. */
 typedef struct ozr_sparse_descriptor {
@@ -52,7 +51,7 @@ typedef struct ozr_sparse_descriptor {
 enum ozr_sparse_type {
   OZR_SPARSE_GENERAL = 20,          /* all entries; fill and diagonal are not read */
   OZR_SPARSE_SYMMETRIC = 21,        /* the triangle `fill` and its mirror image; solves take the triangle alone */
-  OZR_SPARSE_HERMITIAN = 22,        /* the same with a conjugated image */
+  OZR_SPARSE_HERMITIAN = 22,        /* the same with a conjugated image; the diagonal must be real */
   OZR_SPARSE_TRIANGULAR = 23,       /* cut by elements, also in BSR */
   OZR_SPARSE_DIAGONAL = 24,         /* fill is not read */
   OZR_SPARSE_BLOCK_TRIANGULAR = 25, /* the last two cut by the blocks of BSR; in other formats no different */
@@ -91,10 +90,12 @@ enum ozr_sparse_stage {
 
 /* ---- Making a handle ----
  * The arrays are used in place and never reordered. Keep them alive, and unchanged once the handle may hold copies:
- * after optimize, or a call that transposes. Row i has the entries start[i] - base .. end[i] - base - 1, so end may be
+ * after optimize, or a call that transposes or converts.
+ * Row i has the entries start[i] - base .. end[i] - base - 1, so end may be
  * start + 1; base (0 or 1) is also the number of the first column. Rows may be empty or unsorted and have gaps between
  * them. Null values make a pattern. Repeated entries add up in COO, and in products without analysis.
- * CSC: start and end of columns. BSR: sizes and indices count blocks of block_size * block_size values. */
+ * CSC: start and end of columns. BSR: sizes and indices count blocks of block_size * block_size values, each of
+ * which lies as block_layout, an ozr_sparse_layout, says. */
 #define OZR_SPARSE_CREATORS(p, T, w, I, H)                                                                            \
   OZR_API int32_t ozr_sparse_##p##_create_csr_##w(H** a, int32_t base, I rows, I cols, I* start, I* end, I* index,    \
                                                   T* values);                                                         \
@@ -139,13 +140,13 @@ enum ozr_sparse_stage {
 
 /* ---- With dense vectors and matrices ----
  * Base 0 goes with rows and base 1 with columns. Not supported are: BSR whose block layout doesn't go with its base, in
- * all but mv; mm and trsm of COO, CSC and BSR with a dense layout that doesn't (a general BSR product of base 0 may lie
- * by columns). docs/sparse.md lists the few other refusals. */
+ * all but mv; mm and trsm of COO, CSC and BSR with a dense layout that doesn't (but for the plain
+ * product of a general BSR matrix without gaps). docs/sparse.md lists the few other refusals. */
 #define OZR_SPARSE_WITH_DENSE(p, T, w, I, H)                                                                          \
   /* y := alpha op(A) x + beta y */                                                                                   \
   OZR_API int32_t ozr_sparse_##p##_mv_##w(int32_t op, T alpha, H* a, ozr_sparse_descriptor d, const T* x, T beta,     \
                                           T* y);                                                                      \
-  /* The same, then dot := x^H y over the length of y. */                                                             \
+  /* The same, then dot := x^H y over the length of y, which x must have too. */                                      \
   OZR_API int32_t ozr_sparse_##p##_dotmv_##w(int32_t op, T alpha, H* a, ozr_sparse_descriptor d, const T* x, T beta,  \
                                              T* y, T* dot);                                                           \
   OZR_API int32_t ozr_sparse_##p##_dot_##w(I n, const T* x, const T* y, T* dot);                                      \

@@ -19,6 +19,8 @@ class Bsr : public Shape {
         along_row_(blocks.by_rows ? 1 : lb_),
         down_column_(blocks.by_rows ? lb_ : 1),
         base_(base),
+        lowest_(blocks.lowest),
+        highest_(blocks.highest),
         val_(val),
         indx_(indx),
         pntrb_(pntrb),
@@ -40,6 +42,7 @@ class Bsr : public Shape {
     const int64_t block_row = line / lb_, start = pntrb_[0], end = pntre_[block_row] - start;
     const T* from = val_ + line % lb_ * down_column_;
     for (int64_t p = pntrb_[block_row] - start; p < end; ++p) {
+      if (const int64_t band = indx_[p] - base_ - block_row; band < lowest_ || band > highest_) continue;
       const T* v = from + p * lb_ * lb_;
       const int64_t j = (indx_[p] - base_) * lb_;
       for (int64_t c = 0; c < lb_; ++c, v += along_row_) {
@@ -50,7 +53,7 @@ class Bsr : public Shape {
   }
 
  private:
-  int64_t lb_, along_row_, down_column_, base_;
+  int64_t lb_, along_row_, down_column_, base_, lowest_, highest_;
   const T* val_;
   const I *indx_, *pntrb_, *pntre_;
 };

@@ -2,6 +2,7 @@
 // come; a solve has them sorted by rows first.
 #include "core/service/service.h"
 #include "spblas/entries.h"
+#include "spblas/runs.h"
 #include "spblas/threaded.h"
 
 namespace ozr::spblas {
@@ -74,20 +75,8 @@ class SortedTriples : public Triples<T, I> {
 };
 
 struct Format : Letters {
-  template <class T, class I>
-  static void multiply(Code code, int base, bool by_rows, const I* m, const I* n, const I* k, const T* alpha,
-                       const T* val, const I* rowind, const I* colind, const I* nnz, const T* b, const I* ldb, T* c,
-                       const I* ldc, const T* beta) {
-    const Triples<T, I> a(code, *m, *k, base, val, rowind, colind, nnz);
-    spblas::multiply(code, a, by_rows, *alpha, b, *ldb, *beta, c, *ldc, *n);
-  }
-  template <class T, class I>
-  static void solve(Code code, int base, bool by_rows, const I* m, const I* n, const T* alpha, const T* val,
-                    const I* rowind, const I* colind, const I* nnz, const T* b, const I* ldb, T* c, const I* ldc) {
-    if (*m < 1 || *n < 1) return;
-    const SortedTriples<T, I> a(code, *m, base, val, rowind, colind, nnz);
-    spblas::solve(code, a, by_rows, *alpha, b, *ldb, c, *ldc, *n);
-  }
+  static constexpr auto multiply = [](Code code, auto... a) { coo_mm(code, a...); };
+  static constexpr auto solve = [](Code code, auto... a) { coo_sm(code, a...); };
 };
 
 constexpr auto coomv = [](auto... a) { mv(Format(), a...); };
@@ -104,6 +93,29 @@ constexpr auto cspblas_coosymv = [](auto uplo, auto... a) { symv(Format(), 0, lo
 constexpr auto cspblas_cootrsv = [](auto... a) { trsv(Format(), 0, a...); };
 
 }  // namespace
+
+template <class T, class I>
+void coo_mm(Code code, int base, bool by_rows, const I* m, const I* n, const I* k, const T* alpha, const T* val,
+            const I* rowind, const I* colind, const I* nnz, const T* b, const I* ldb, T* c, const I* ldc,
+            const T* beta) {
+  const Triples<T, I> a(code, *m, *k, base, val, rowind, colind, nnz);
+  multiply(code, a, by_rows, *alpha, b, *ldb, *beta, c, *ldc, *n);
+}
+
+template <class T, class I>
+void coo_sm(Code code, int base, bool by_rows, const I* m, const I* n, const T* alpha, const T* val, const I* rowind,
+            const I* colind, const I* nnz, const T* b, const I* ldb, T* c, const I* ldc) {
+  if (*m < 1 || *n < 1) return;
+  const SortedTriples<T, I> a(code, *m, base, val, rowind, colind, nnz);
+  solve(code, a, by_rows, *alpha, b, *ldb, c, *ldc, *n);
+}
+
+#define INSTANTIATE(w, p, T, I)                                                                               \
+  template void coo_mm(Code, int, bool, const I*, const I*, const I*, const T*, const T*, const I*, const I*, \
+                       const I*, const T*, const I*, T*, const I*, const T*);                                 \
+  template void coo_sm(Code, int, bool, const I*, const I*, const T*, const T*, const I*, const I*, const I*, \
+                       const T*, const I*, T*, const I*);
+OZR_FOR_SPARSE(INSTANTIATE)
 
 OZR_SPBLAS_FOR_BUILDS(OZR_SPBLAS_COO, OZR_SPBLAS_EXPORT)
 

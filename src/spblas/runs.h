@@ -1,5 +1,6 @@
-// Threaded products and solves with compressed rows and block rows, for everyone who has read the options already: the
-// entries of these formats, and sparse handles. Base of the indices and layout of the dense matrices are free.
+// Threaded products and solves with compressed rows, block rows and triples, for everyone who has read the options
+// already: the entries of these formats, and sparse handles. Base of the indices and layout of the dense matrices are
+// free.
 #pragma once
 
 #include "spblas/code.h"
@@ -20,6 +21,7 @@ void csr_sm(Code code, int base, bool by_rows, const I* m, const I* n, const T* 
 struct Blocks {
   int64_t lb;
   bool by_rows;
+  int64_t lowest = INT64_MIN, highest = INT64_MAX;  // only blocks count whose column less their row lies in here
 };
 template <class T, class I>
 void bsr_mm(Code code, int base, bool by_rows, Blocks blocks, const I* m, const I* n, const I* k, const T* alpha,
@@ -28,5 +30,14 @@ void bsr_mm(Code code, int base, bool by_rows, Blocks blocks, const I* m, const 
 template <class T, class I>
 void bsr_sm(Code code, int base, bool by_rows, Blocks blocks, const I* m, const I* n, const T* alpha, const T* val,
             const I* indx, const I* pntrb, const I* pntre, const T* b, const I* ldb, T* c, const I* ldc);
+
+// The same with nnz triples.
+template <class T, class I>
+void coo_mm(Code code, int base, bool by_rows, const I* m, const I* n, const I* k, const T* alpha, const T* val,
+            const I* rowind, const I* colind, const I* nnz, const T* b, const I* ldb, T* c, const I* ldc,
+            const T* beta);
+template <class T, class I>
+void coo_sm(Code code, int base, bool by_rows, const I* m, const I* n, const T* alpha, const T* val, const I* rowind,
+            const I* colind, const I* nnz, const T* b, const I* ldb, T* c, const I* ldc);
 
 }  // namespace ozr::spblas

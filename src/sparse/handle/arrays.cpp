@@ -95,7 +95,7 @@ int make_sorted(Matrix<T, I>& a) {
 OZR_FOR_SPARSE(INSTANTIATE)
 
 #define EXPORT(w, I)                                                                                         \
-  extern "C" int32_t ozr_sparse_order_##w(Opaque<I>* a) { return visit(a, [](auto& h) { return order(h); }); } \
+  extern "C" OZR_API int32_t ozr_sparse_order_##w(Opaque<I>* a) { return visit(a, [](auto& h) { return order(h); }); } \
   OZR_EXPORT(int32_t, ozr_sparse_copy_sparse_matrix_##w, copy_arrays, Opaque<I>*)
 OZR_FOR_WIDTHS(EXPORT)
 // clang-format on

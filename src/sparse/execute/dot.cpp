@@ -1,0 +1,53 @@
+// The dense dot product of sparse solvers: a piece a thread, added up in their order.
+#include "common/work.h"
+#include "sparse/defaults.h"
+#include "sparse/row_teams.h"
+
+namespace ozr::sparse {
+namespace {
+
+template <class T>
+OZR_HOT T serial_dot(int64_t n, const T* x, const T* y) {
+  constexpr int lanes = 128 / sizeof(T);  // sums of their own, so that the compiler may use vectors
+  T sums[lanes] = {}, total = 0;
+  int64_t i = 0;
+  for (; i + lanes <= n; i += lanes)
+    for (int k = 0; k < lanes; ++k) sums[k] += conjugate(x[i + k]) * y[i + k];
+  for (; i < n; ++i) total += conjugate(x[i]) * y[i];
+  for (const T sum : sums) total += sum;
+  return total;
+}
+
+template <class T>
+int dot(int64_t n, const T* x, const T* y, T* result) {
+  if (!x || !y || !result) return OZR_SPARSE_NULL_ADDRESS;
+  if (n < 0) return OZR_SPARSE_INVALID_VALUE;
+  *result = dot_product(n, x, y);
+  return OZR_SPARSE_SUCCESS;
+}
+
+}  // namespace
+
+template <class T>
+T dot_product(int64_t n, const T* x, const T* y) {
+  const int64_t pieces = threads_for(n);
+  const WorkArray<T> sums = pieces > 1 ? WorkArray<T>(pieces) : WorkArray<T>();
+  if (!sums) return serial_dot(n, x, y);
+  run_team(pieces, [&](Team team) {
+    for (int64_t k = team.rank; k < pieces; k += team.size) {
+      const Range piece = last_takes_rest(n, pieces, k);
+      sums[k] = serial_dot(piece.count, x + piece.first, y + piece.first);
+    }
+  });
+  T total = 0;
+  for (int64_t k = 0; k < pieces; ++k) total += sums[k];
+  return total;
+}
+
+#define INSTANTIATE(p, T) template T dot_product(int64_t, const T*, const T*);
+OZR_FOR_ELEMENTS(INSTANTIATE)
+
+#define EXPORT(w, p, T, I) OZR_EXPORT(int32_t, ozr_sparse_##p##_dot_##w, dot<T>, I, const T*, const T*, T*)
+OZR_FOR_SPARSE(EXPORT)
+
+}  // namespace ozr::sparse

@@ -1,0 +1,190 @@
+// The entries with dense operands. Each checks its call, and runs the first of these that takes it: the procedure of a
+// matching request, one that borrows the data of a Gauss-Seidel request, the default procedure.
+#include "sparse/defaults.h"
+
+namespace ozr::sparse {
+namespace {
+
+template <class T>
+int check(const Head* a, const Call<T>& c) {
+  if (!a || !c.x || !c.y) return OZR_SPARSE_NULL_ADDRESS;
+  const bool dense_fits = valid_layout(c.layout) && c.columns >= 1 && c.ldx >= 0 && c.ldy >= 0;
+  return valid_operation(c.op) && valid(c.descriptor) && dense_fits ? OZR_SPARSE_SUCCESS : OZR_SPARSE_INVALID_VALUE;
+}
+
+template <class T>
+int check_solve(const Head* a, const Call<T>& c) {
+  if (const int status = check(a, c)) return status;
+  if (c.descriptor.type == OZR_SPARSE_GENERAL) return OZR_SPARSE_NOT_SUPPORTED;
+  if (a->rows != a->cols) return OZR_SPARSE_INVALID_VALUE;
+  return a->layout_mismatch ? OZR_SPARSE_NOT_SUPPORTED : OZR_SPARSE_SUCCESS;
+}
+
+// Null unless it has values of this type.
+template <class T, class H>
+auto* usable(H* a) {
+  auto* const h = typed<T>(a);
+  return h && h->has_values() ? h : nullptr;
+}
+
+template <class T, class I>
+int run_request(Handle<T, I>& h, int kind, const Call<T>& call) {
+  const auto* request = h.lists[kind].find([&](const auto& r) { return r.matches(call); });
+  return request ? request->procedure(*request, h, call) : declined;
+}
+
+// Whether the data of a Gauss-Seidel request may serve a product: the whole matrix, or what a sweep itself multiplies.
+template <class T, class I>
+bool lends_product(const Request<T, I>& r, const Call<T>& c) {
+  const Descriptor d = c.descriptor, own = r.descriptor;
+  if (d.type == own.type && d.fill == own.fill && d.diagonal == own.diagonal && c.beta == T(0)) return true;
+  return d.type == OZR_SPARSE_TRIANGULAR && !is_unit(d) && d.fill != OZR_SPARSE_FULL &&
+         c.beta == T(is_lower(d) ? 1 : 0);
+}
+template <class T, class I>
+bool lends_solve(const Request<T, I>& r, const Call<T>& c) {
+  return r.descriptor.type == c.descriptor.type && !is_unit(c.descriptor);
+}
+
+template <class T, class I>
+int run_analysed(Handle<T, I>& h, int kind, const Call<T>& call) {
+  int status = run_request(h, kind, call);
+  if (status != declined || call.alpha != T(1)) return status;
+  const bool solve = kind == OZR_SPARSE_TRSV;
+  h.lists[OZR_SPARSE_SYMGS].find([&](const Request<T, I>& r) {
+    const auto lent = solve ? r.lent_solve : r.lent_product;
+    if (lent && r.op == call.op && (solve ? lends_solve(r, call) : lends_product(r, call))) status = lent(r, h, call);
+    return status != declined;
+  });
+  return status;
+}
+
+// Except in CSR, base 0 goes with rows and base 1 with columns.
+template <class T>
+bool layout_fits(const Head& a, const Call<T>& c) {
+  return a.format == OZR_SPARSE_CSR || c.by_rows() == (a.base == 0);
+}
+
+template <class T, class I>
+bool default_mm_takes(const Handle<T, I>& h, const Call<T>& c) {
+  if (h.format != OZR_SPARSE_BSR) return layout_fits(h, c);
+  const int type = c.descriptor.type;
+  if (c.op == OZR_SPARSE_PLAIN && type == OZR_SPARSE_GENERAL && h.inner->three_array()) return true;
+  return layout_fits(h, c) &&
+         !(is_complex<T> && type == OZR_SPARSE_TRIANGULAR && c.op == OZR_SPARSE_CONJUGATE_TRANSPOSE);
+}
+
+template <class T>
+bool default_trsm_takes(const Head& a, const Call<T>& c) {
+  if (!layout_fits(a, c)) return false;
+  if (a.format != OZR_SPARSE_BSR || c.descriptor.type == OZR_SPARSE_DIAGONAL) return true;
+  return c.descriptor.type != OZR_SPARSE_BLOCK_DIAGONAL && c.op != OZR_SPARSE_CONJUGATE_TRANSPOSE;
+}
+
+template <class T, class H>
+int mv(int op, T alpha, H* a, Descriptor d, const T* x, T beta, T* y) {
+  const Call<T> call{op, d, alpha, beta, x, y};
+  if (const int status = check(a, call)) return status;
+  auto* const h = usable<T>(a);
+  if (!h) return OZR_SPARSE_NOT_SUPPORTED;
+  const int status = run_analysed(*h, OZR_SPARSE_MV, call);
+  return status != declined ? status : default_product(*h, call);
+}
+
+template <class T, class H>
+int dotmv(int op, T alpha, H* a, Descriptor d, const T* x, T beta, T* y, T* dot) {
+  Call<T> call{op, d, alpha, beta, x, y};
+  if (const int status = dot ? check(a, call) : OZR_SPARSE_NULL_ADDRESS) return status;
+  auto* const h = usable<T>(a);
+  if (!h || h->layout_mismatch) return OZR_SPARSE_NOT_SUPPORTED;
+  call.dot = dot;
+  if (const int status = run_analysed(*h, OZR_SPARSE_DOTMV, call); status != declined) return status;
+  if (const int status = default_product(*h, call)) return status;
+  *dot = dot_product(h->rows_of(op), x, y);
+  return OZR_SPARSE_SUCCESS;
+}
+
+template <class T, class H>
+int mm(int op, T alpha, H* a, Descriptor d, int layout, const T* b, int64_t columns, int64_t ldb, T beta, T* c,
+       int64_t ldc) {
+  const Call<T> call{op, d, alpha, beta, b, c, layout, columns, ldb, ldc};
+  if (const int status = check(a, call)) return status;
+  auto* const h = usable<T>(a);
+  if (!h || h->layout_mismatch) return OZR_SPARSE_NOT_SUPPORTED;
+  if (const int status = run_request(*h, OZR_SPARSE_MM, call); status != declined) return status;
+  return default_mm_takes(*h, call) ? default_product(*h, call) : OZR_SPARSE_NOT_SUPPORTED;
+}
+
+template <class T, class H>
+int trsv(int op, T alpha, H* a, Descriptor d, const T* x, T* y) {
+  const Call<T> call{op, d, alpha, T(0), x, y};
+  if (const int status = check_solve(a, call)) return status;
+  auto* const h = usable<T>(a);
+  if (!h) return OZR_SPARSE_NOT_SUPPORTED;
+  const int status = run_analysed(*h, OZR_SPARSE_TRSV, call);
+  return status != declined ? status : default_solve(*h, call);
+}
+
+template <class T, class H>
+int trsm(int op, T alpha, H* a, Descriptor d, int layout, const T* x, int64_t columns, int64_t ldx, T* y, int64_t ldy) {
+  const Call<T> call{op, d, alpha, T(0), x, y, layout, columns, ldx, ldy};
+  if (const int status = check_solve(a, call)) return status;
+  auto* const h = usable<T>(a);
+  if (!h) return OZR_SPARSE_NOT_SUPPORTED;
+  if (const int status = run_request(*h, OZR_SPARSE_TRSM, call); status != declined) return status;
+  return default_trsm_takes(*h, call) ? default_solve(*h, call) : OZR_SPARSE_NOT_SUPPORTED;
+}
+
+template <class T, class H>
+int sweep(H* a, const Call<T>& call, bool with_product) {
+  if (call.op != OZR_SPARSE_PLAIN) return OZR_SPARSE_NOT_SUPPORTED;
+  if (!a || !call.x || !call.y || (with_product && !call.product)) return OZR_SPARSE_NULL_ADDRESS;
+  if (a->format != OZR_SPARSE_CSR) return OZR_SPARSE_NOT_SUPPORTED;
+  if (!valid(call.descriptor) || a->rows != a->cols) return OZR_SPARSE_INVALID_VALUE;
+  auto* const h = usable<T>(a);
+  if (!h) return OZR_SPARSE_NOT_SUPPORTED;
+  const int status = run_request(*h, OZR_SPARSE_SYMGS, call);
+  return status != declined ? status : default_symgs(*h, call);
+}
+template <class T, class H>
+int symgs(int op, H* a, Descriptor d, T alpha, const T* b, T* x) {
+  return sweep<T>(a, {.op = op, .descriptor = d, .alpha = alpha, .x = b, .y = x}, false);
+}
+template <class T, class H>
+int symgs_mv(int op, H* a, Descriptor d, T alpha, const T* b, T* x, T* y) {
+  return sweep<T>(a, {.op = op, .descriptor = d, .alpha = alpha, .x = b, .y = x, .product = y}, true);
+}
+
+template <class T, class H>
+int lu_smoother(int op, H* a, Descriptor d, const T* diag, const T* diag_inv, T* x, const T* b) {
+  if (!a || !x || !b) return OZR_SPARSE_NULL_ADDRESS;
+  if (!diag || !diag_inv || op != OZR_SPARSE_PLAIN || d.type != OZR_SPARSE_GENERAL) return OZR_SPARSE_NOT_SUPPORTED;
+  if constexpr (is_complex<T>) {
+    return OZR_SPARSE_NOT_SUPPORTED;
+  } else {
+    auto* const h = usable<T>(a);
+    if (!h || h->format != OZR_SPARSE_BSR || h->base != 0 || h->layout_mismatch) return OZR_SPARSE_NOT_SUPPORTED;
+    if (h->rows != h->cols) return OZR_SPARSE_INVALID_VALUE;
+    const Call<T> call{.descriptor = d, .x = b, .y = x, .diag = diag, .diag_inv = diag_inv};
+    const int status = h->block_size == 4 ? run_request(*h, OZR_SPARSE_LU_SMOOTHER, call) : declined;
+    return status != declined ? status : default_lu_smoother(*h, call);
+  }
+}
+
+}  // namespace
+
+// clang-format off
+#define ENTRY(name, w, p, ...) OZR_EXPORT(int32_t, ozr_sparse_##p##_##name##_##w, name, int32_t, __VA_ARGS__)
+#define EXPORT(w, p, T, I)                                                                 \
+  ENTRY(mv, w, p, T, Opaque<I>*, Descriptor, const T*, T, T*)                              \
+  ENTRY(dotmv, w, p, T, Opaque<I>*, Descriptor, const T*, T, T*, T*)                       \
+  ENTRY(mm, w, p, T, Opaque<I>*, Descriptor, int32_t, const T*, I, I, T, T*, I)            \
+  ENTRY(trsv, w, p, T, Opaque<I>*, Descriptor, const T*, T*)                               \
+  ENTRY(trsm, w, p, T, Opaque<I>*, Descriptor, int32_t, const T*, I, I, T*, I)             \
+  ENTRY(symgs, w, p, Opaque<I>*, Descriptor, T, const T*, T*)                              \
+  ENTRY(symgs_mv, w, p, Opaque<I>*, Descriptor, T, const T*, T*, T*)                       \
+  ENTRY(lu_smoother, w, p, Opaque<I>*, Descriptor, const T*, const T*, T*, const T*)
+OZR_FOR_SPARSE(EXPORT)
+// clang-format on
+
+}  // namespace ozr::sparse
