@@ -14,6 +14,8 @@ using core::strip_kernels;
 // Rows of A that are packed at a time: a multiple of every strip, and with B within the second-level cache.
 template <class T>
 constexpr int64_t packed_rows = 768 / sizeof(T);
+template <class T>
+constexpr int64_t cache_line = 64 / sizeof(T);
 
 // Turns lines of B, `lanes` of them side by side, into those of -D B^T or -D B^H.
 template <class T>
@@ -67,62 +69,122 @@ OZR_HOT void subtract_by_loops(const Product<T>& p, const Destination<T>& to, T*
   }
 }
 
+// The strip kernels for elements of type T.
 template <class T>
-void multiply_tile(int64_t rows, int64_t depth, const T* a, const T* b, T* c, int64_t ld, bool add) {
-  using R = real_t<T>;
-  strip_kernels<T>().multiply_rows(rows)(depth, reinterpret_cast<const R*>(a), reinterpret_cast<const R*>(b),
-                                         reinterpret_cast<R*>(c), ld, add);
-}
+class Strips {
+ public:
+  const int64_t tall = kernels().rows, wide = kernels().columns;
 
-// A few columns at a time, each along its whole length: that is a pattern which the processor fetches ahead.
+  void multiply(int64_t rows, int64_t depth, const T* a, const T* b, Block<T> c, bool add) const {
+    const int vectors = (rows > kernels().rows_a_vector) + (rows > 2 * kernels().rows_a_vector);
+    kernels().multiply_tile[vectors](depth, parts(a), parts(b), parts(c.data), c.ld, add);
+  }
+  void pack_rows(int64_t count, int64_t depth, Block<T> from, T* strips) const {
+    pack(kernels().fill_rows, tall, count, depth, from, strips);
+  }
+  void pack_columns(int64_t count, int64_t depth, Block<T> from, T* strips) const {
+    pack(kernels().fill_columns, wide, count, depth, from, strips);
+  }
+
+ private:
+  using R = real_t<T>;
+  using Kernels = core::StripKernels<R>;
+  static const Kernels& kernels() {
+    static const Kernels chosen = strip_kernels<T>();
+    return chosen;
+  }
+  static R* parts(T* x) { return reinterpret_cast<R*>(x); }
+  static const R* parts(const T* x) { return reinterpret_cast<const R*>(x); }
+
+  // A few columns at a time, each along its whole length: that is a pattern which the processor fetches ahead.
+  static void pack(typename Kernels::Fill fill, int64_t lanes, int64_t count, int64_t depth, Block<T> from, T* strips) {
+    constexpr int64_t columns_at_a_time = 16;
+    for (int64_t k = 0; k < depth; k += columns_at_a_time)
+      for (int64_t i = 0; i < count; i += lanes)
+        fill(parts(&from(i, k)), 1, from.ld, std::min(lanes, count - i), std::min(columns_at_a_time, depth - k),
+             parts(strips + i * depth + k * lanes));
+  }
+};
+
+// Asks for the rows that are packed next, some columns with each tile. Sources come from memory, in short pieces.
 template <class T>
-void pack_rows(int64_t rows, int64_t depth, Block<T> a, T* strips) {
-  constexpr int64_t columns_at_a_time = 16;
-  const int64_t lanes = strip_kernels<T>().rows;
-  for (int64_t k = 0; k < depth; k += columns_at_a_time)
-    for (int64_t i = 0; i < rows; i += lanes)
-      core::fill<T>({&a(i, k), 1, a.ld, false}, true, std::min(lanes, rows - i), std::min(columns_at_a_time, depth - k),
-                    strips + i * depth + k * lanes);
-}
+class Lookahead {
+ public:
+  Lookahead(int64_t rows, int64_t columns, Block<T> a, int64_t steps)
+      : rows_(rows), left_(rows > 0 ? columns : 0), a_step_(left_ > 0 ? (columns + steps - 1) / steps : 0), a_(a) {}
+
+  [[gnu::always_inline]] void step() {
+    for (int64_t k = std::min(a_step_, left_); k > 0; --k, --left_, a_.data += a_.ld)
+      for (int64_t i = 0; i < rows_ + cache_line<T> - 1; i += cache_line<T>) __builtin_prefetch(a_.data + i, 0, 2);
+  }
+
+ private:
+  int64_t rows_, left_, a_step_;
+  Block<T> a_;
+};
 
 inline bool consecutive(const int32_t* places, int64_t count) { return places[count - 1] - places[0] == count - 1; }
 
-// Adds the product of packed strips for rows first .. end - 1.
 template <class T>
-OZR_HOT void add_tiles(const Product<T>& p, int64_t first, int64_t end, const T* a, const T* b,
-                       const Destination<T>& to) {
-  const int64_t tall = strip_kernels<T>().rows, wide = strip_kernels<T>().columns;
+[[gnu::always_inline]] inline void add_line(const T* __restrict from, T* __restrict to) {
+#pragma GCC ivdep
+#pragma GCC unroll 1
+  for (int64_t x = 0; x < cache_line<T>; ++x) to[x] += from[x];
+}
+
+// Adds the h x w corner of the product of two strips at these rows and columns.
+template <class T>
+[[gnu::always_inline]] inline void add_tile(const Strips<T>& strips, int64_t h, int64_t w, int64_t depth, const T* a,
+                                            const T* b, const Destination<T>& to) {
+  const int32_t* const rows = to.rows;
+  const bool run = consecutive(rows, h);
+  if (run && h == strips.tall && w == strips.wide && consecutive(to.columns, w))
+    return strips.multiply(h, depth, a, b, to.c.from(rows[0], to.columns[0]), true);
+  int64_t offsets[core::widest_strip];
+  for (int64_t y = 0; y < w; ++y) {
+    const T* const c = to.c.data + (offsets[y] = to.columns[y] * to.c.ld);
+    for (int64_t x = 0; x < h; x += cache_line<T>) __builtin_prefetch(c + rows[x], 1);
+    __builtin_prefetch(c + rows[h - 1], 1);
+  }
   alignas(64) T tile[core::largest_tile];
-  for (int64_t j = 0; j < p.columns; j += wide) {
-    const int64_t w = std::min(wide, p.columns - j);
-    const bool whole_columns = w == wide && consecutive(to.columns + j, w);
-    for (int64_t i = first; i < end; i += tall) {
-      const int64_t h = std::min(tall, end - i);
-      if (to.lower && i + h <= j) continue;
-      const int32_t* const rows = to.rows + i;
-      const bool run = consecutive(rows, h), in_place = run && whole_columns && h == tall;
-      T* const result = in_place ? &to.c(rows[0], to.columns[j]) : tile;
-      multiply_tile(h, p.depth, a + (i - first) * p.depth, b + j * p.depth, result, in_place ? to.c.ld : tall,
-                    in_place);
-      if (in_place) continue;
-      for (int64_t y = 0; y < w; ++y) {
-        T* __restrict const c = to.c.column(to.columns[j + y]);
-        const T* const sums = tile + y * tall;
-        if (run)
-          for (int64_t x = 0, top = rows[0]; x < h; ++x) c[top + x] += sums[x];
-        else
-          for (int64_t x = 0; x < h; ++x) c[rows[x]] += sums[x];
-      }
+  strips.multiply(h, depth, a, b, {tile, strips.tall}, false);
+  // Rows mostly come in runs, so they go a vector at a time where they can.
+  constexpr int64_t line = cache_line<T>;
+  for (int64_t x = 0; x < h;) {
+    const T* sums = tile + x;
+    T* const c = to.c.data + rows[x];
+    if (x + line <= h && consecutive(rows + x, line)) {
+      for (int64_t y = 0; y < w; ++y, sums += strips.tall) add_line(sums, c + offsets[y]);
+      x += line;
+    } else {
+#pragma GCC unroll 4
+      for (int64_t y = 0; y < w; ++y, sums += strips.tall) c[offsets[y]] += *sums;
+      ++x;
     }
   }
 }
 
 template <class T>
-OZR_HOT void pack_columns(const Product<T>& p, T* strips) {
-  const int64_t lanes = strip_kernels<T>().columns;
-  for (int64_t j = 0; j < p.columns; j += lanes, strips += lanes * p.depth) {
-    core::fill<T>({&p.b(j, 0), 1, p.b.ld, false}, false, std::min(lanes, p.columns - j), p.depth, strips);
-    weigh(p, lanes, strips);
+OZR_HOT void subtract_by_strips(const Product<T>& p, const Destination<T>& to, Scratch scratch) {
+  const Strips<T> strips;
+  const int64_t tall = strips.tall, wide = strips.wide, padded = round_up(p.columns, wide);
+  T* const b = scratch.take<T>(padded * p.depth);
+  T* const a = scratch.take<T>(packed_rows<T> * p.depth);
+  strips.pack_columns(p.columns, p.depth, p.b, b);
+  for (int64_t j = 0; j < p.columns; j += wide) weigh(p, wide, b + j * p.depth);
+  for (int64_t first = 0; first < p.rows; first += packed_rows<T>) {
+    const int64_t end = std::min(p.rows, first + packed_rows<T>);
+    strips.pack_rows(end - first, p.depth, p.a.from(first, 0), a);
+    Lookahead<T> next(std::min(packed_rows<T>, p.rows - end), p.depth, p.a.from(end, 0),
+                      padded * packed_rows<T> / (tall * wide));
+    for (int64_t j = 0; j < p.columns; j += wide)
+      for (int64_t i = first; i < end; i += tall) {
+        next.step();
+        const int64_t h = std::min(tall, end - i);
+        if (to.lower && i + h <= j) continue;
+        add_tile(strips, h, std::min(wide, p.columns - j), p.depth, a + (i - first) * p.depth, b + j * p.depth,
+                 {to.c, to.rows + i, to.columns + j, to.lower});
+      }
   }
 }
 
@@ -151,7 +213,8 @@ void copy_for_substitution(const UpperTriangle<T>& triangle, int64_t first, int6
 // A packed strip of rows is a matrix by columns as well: it is solved where it lies, a tile at a time.
 template <class T>
 void solve_by_strips(int64_t rows, Block<T> x, const UpperTriangle<T>& triangle, Scratch scratch) {
-  const int64_t tall = strip_kernels<T>().rows, wide = strip_kernels<T>().columns;
+  const Strips<T> kernels;
+  const int64_t tall = kernels.tall, wide = kernels.wide;
   const int64_t n = triangle.order, padded = round_up(n, wide), ld = triangle.block.ld;
   T* const above = scratch.take<T>(padded * n);
   const Block<T> corners{scratch.take<T>(wide * padded), wide};
@@ -165,12 +228,12 @@ void solve_by_strips(int64_t rows, Block<T> x, const UpperTriangle<T>& triangle,
   }
   for (int64_t first = 0; first < rows; first += packed_rows<T>) {
     const int64_t count = std::min(packed_rows<T>, rows - first);
-    pack_rows(count, n, x.from(first, 0), strips);
+    kernels.pack_rows(count, n, x.from(first, 0), strips);
     for (int64_t i = 0; i < count; i += tall) {
       const Block<T> strip{strips + i * n, tall};
       const int64_t h = std::min(tall, count - i);
       for (int64_t j = 0; j < n; j += wide) {
-        if (j > 0) multiply_tile(h, j, strip.data, above + j * n, strip.column(j), tall, true);
+        if (j > 0) kernels.multiply(h, j, strip.data, above + j * n, strip.from(0, j), true);
         substitute(tall, std::min(wide, n - j), strip.from(0, j), corners.from(0, j));
       }
       for (int64_t j = 0; j < n; ++j) std::copy_n(strip.column(j), h, &x(first + i, j));
@@ -185,14 +248,7 @@ void subtract_product(const Product<T>& p, const Destination<T>& to, Scratch scr
   if (p.rows <= 0 || p.columns <= 0 || p.depth <= 0) return;
   if (p.depth <= 4 || p.columns == 1 || p.rows * p.columns <= 32)
     return subtract_by_loops(p, to, scratch.take<T>(p.columns * p.depth));
-  T* const b = scratch.take<T>(round_up(p.columns, strip_kernels<T>().columns) * p.depth);
-  T* const a = scratch.take<T>(packed_rows<T> * p.depth);
-  pack_columns(p, b);
-  for (int64_t first = 0; first < p.rows; first += packed_rows<T>) {
-    const int64_t end = std::min(p.rows, first + packed_rows<T>);
-    pack_rows(end - first, p.depth, p.a.from(first, 0), a);
-    add_tiles(p, first, end, a, b, to);
-  }
+  subtract_by_strips(p, to, scratch);
 }
 
 template <class T>
