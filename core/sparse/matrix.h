@@ -67,7 +67,7 @@ struct Matrix : Record, Rows<T, I> {
   bool sorted = false;  // known to be
   Array<I> own_start, own_index;
   Array<T> own_values;
-  Array<T> conj_values;  // of a complex transposed matrix, once the conjugate transpose was asked for
+  Array<T> conj_values;  // of a complex matrix that holds A^T, once A^H was asked for
   DiagonalData<T, I> diagonal;
   OptimizedData optimized;
 

@@ -26,6 +26,9 @@ int make_sorted(Matrix<T, I>& a);
 template <class T, class I>
 void sort_rows(const Rows<T, I>& a);
 
+// Fills a.conj_values of a complex matrix in three-array form.
+template <class T, class I>
+int make_conjugates(Matrix<T, I>& a);
 // Fills h.transposed, whose values_for(op) are then those of op(inner).
 template <class T, class I>
 int make_transposed(Handle<T, I>& h, int op);

@@ -24,6 +24,7 @@ int order(Handle<T, I>& h) {
   if (!h.inner->col_index) return OZR_SPARSE_SUCCESS;  // no entries, or only counted so far
   // Positions are only ever found in sorted rows, which this leaves as they are.
   sort_rows(*h.inner);
+  h.inner->conj_values = {};
   h.inner->sorted = true;
   return OZR_SPARSE_SUCCESS;
 }
@@ -80,6 +81,7 @@ int make_sorted(Matrix<T, I>& a) {
   if (!a.sorted && !rows_are_sorted(a)) {
     if (const int status = make_private(a)) return status;
     sort_rows(a);
+    a.conj_values = {};
   }
   a.sorted = true;
   return make_compact(a);

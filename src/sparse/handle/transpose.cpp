@@ -20,22 +20,27 @@ Owned<Matrix<T, I>> transpose_of(const Rows<T, I>& a, bool conjugated) {
 }
 
 template <class T, class I>
+int make_conjugates(Matrix<T, I>& a) {
+  if (!is_complex<T> || !a.values || a.conj_values) return OZR_SPARSE_SUCCESS;
+  if (!a.conj_values.take(a.nnz() * a.area())) return OZR_SPARSE_NO_MEMORY;
+  for_rows(a, [&](int64_t i) {
+    for (int64_t e = a.first(i) * a.area(); e < a.end(i) * a.area(); ++e) a.conj_values[e] = conjugate(a.values[e]);
+  });
+  return OZR_SPARSE_SUCCESS;
+}
+
+template <class T, class I>
 int make_transposed(Handle<T, I>& h, int op) {
   if (h.format == OZR_SPARSE_COO) return OZR_SPARSE_NOT_SUPPORTED;
   if (!h.transposed) h.transposed = transpose_of(*h.inner);
   if (!h.transposed) return OZR_SPARSE_NO_MEMORY;
-  Matrix<T, I>& t = *h.transposed;
-  if (!is_complex<T> || op != OZR_SPARSE_CONJUGATE_TRANSPOSE || !t.values || t.conj_values) return OZR_SPARSE_SUCCESS;
-  if (!t.conj_values.take(t.nnz() * t.area())) return OZR_SPARSE_NO_MEMORY;
-  for_rows(t, [&](int64_t i) {
-    for (int64_t e = t.first(i) * t.area(); e < t.end(i) * t.area(); ++e) t.conj_values[e] = conjugate(t.values[e]);
-  });
-  return OZR_SPARSE_SUCCESS;
+  return op == OZR_SPARSE_CONJUGATE_TRANSPOSE ? make_conjugates(*h.transposed) : OZR_SPARSE_SUCCESS;
 }
 
 // clang-format off
 #define INSTANTIATE(w, p, T, I)                                       \
   template Owned<Matrix<T, I>> transpose_of(const Rows<T, I>&, bool); \
+  template int make_conjugates(Matrix<T, I>&);                        \
   template int make_transposed(Handle<T, I>&, int);
 OZR_FOR_SPARSE(INSTANTIATE)
 
