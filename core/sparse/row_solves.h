@@ -1,0 +1,90 @@
+// Substitution in a sorted CSR or BSR matrix, a row of blocks at a time.
+#pragma once
+
+#include <utility>
+
+#include "common/builds.h"
+#include "core/sparse/block_sums.h"
+#include "core/sparse/request.h"
+#include "core/sparse/sorted_pattern.h"
+
+namespace ozr::sparse {
+
+// Solves with what the descriptor takes from a matrix whose diagonal data are prepared for it.
+template <class T, class I>
+class RowSolver {
+ public:
+  // `side` is that of the matrix given; a diagonal has none.
+  RowSolver(const Matrix<T, I>& a, Descriptor d, Side side)
+      : a_(a),
+        pattern_(a),
+        side_(side),
+        triangle_(!is_diagonal(d)),
+        whole_blocks_(by_blocks(d) && a.block_size > 1),
+        inv_diag_(is_unit(d) ? nullptr : a.diagonal.inv_diag.data()),
+        lu_(a.diagonal.lu_blocks.data()),
+        pivots_(a.diagonal.lu_pivots.data()) {}
+
+  // The rows order[k], or k without an order, for k in `places`: from the first to the last for the lower side, the
+  // other way for the upper one.
+  void solve(Range places, const I* order, T alpha, const T* x, T* y) const {
+    with_constant_size(a_.block_size, [&](auto size) { solve_rows<size>(*this, places, order, alpha, x, y); });
+  }
+
+ private:
+  template <int Size>
+  static void solve_rows(const RowSolver s, Range places, const I* order, T alpha, const T* x, T* y) {
+    const int64_t size = Size ? Size : s.a_.block_size;
+    const bool backward = s.triangle_ && s.side_ == Side::upper, scaled = alpha != T(1);
+    const bool by_rows = s.a_.block_layout == 0;
+    for (int64_t step = 0; step < places.count; ++step) {
+      const int64_t place = backward ? places.end() - 1 - step : places.first + step,
+                    row = order ? order[place] : place;
+      const Range entries = s.triangle_ ? s.pattern_.side(s.side_, row) : Range{};
+      T* const own = y + row * size;
+      for (int64_t r = 0; r < size; ++r) own[r] = scaled ? alpha * x[row * size + r] : x[row * size + r];
+      update_block<Size>(own, [&](T* rest) {
+        // The entry next to the diagonal comes last: its row may still be on its way.
+        for (int64_t j = 0; j < entries.count; ++j) {
+          const int64_t k = backward ? entries.end() - 1 - j : entries.first + j;
+          subtract_block<Size>(size, by_rows, s.a_.values + k * size * size, y + s.pattern_.column(k) * size, rest);
+        }
+        if (Size == 1 && s.inv_diag_) *rest *= s.inv_diag_[row];
+      });
+      if (Size == 1) continue;
+      if (!s.whole_blocks_) s.divide_by_elements(row, size, own);
+      else if (s.inv_diag_) s.divide_by_block(row, size, own);
+    }
+  }
+
+  void divide_by_elements(int64_t row, int64_t size, T* y) const {
+    const bool lower = side_ == Side::lower;
+    for (int64_t step = 0; step < size; ++step) {
+      const int64_t r = lower ? step : size - 1 - step;
+      for (int64_t k = pattern_.lower_end[row]; triangle_ && k < pattern_.upper_start[row]; ++k)
+        for (int64_t c = lower ? 0 : r + 1; c < (lower ? r : size); ++c) y[r] -= a_.block(k)[a_.in_block(r, c)] * y[c];
+      if (inv_diag_) y[r] *= inv_diag_[row * size + r];
+    }
+  }
+
+  void divide_by_block(int64_t row, int64_t size, T* y) const {
+    const T* const lu = lu_ + row * size * size;
+    for (int64_t r = 0; r < size; ++r) std::swap(y[r], y[pivots_[row * size + r] - 1]);
+    for (int64_t c = 0; c < size; ++c)
+      for (int64_t r = c + 1; r < size; ++r) y[r] -= lu[r + c * size] * y[c];
+    for (int64_t c = size - 1; c >= 0; --c) {
+      y[c] /= lu[c + c * size];
+      for (int64_t r = 0; r < c; ++r) y[r] -= lu[r + c * size] * y[c];
+    }
+  }
+
+  Rows<T, I> a_;
+  SortedPattern<I> pattern_;
+  Side side_;
+  bool triangle_, whole_blocks_;
+  const T* inv_diag_;  // null for a unit diagonal
+  const T* lu_;
+  const int64_t* pivots_;
+};
+
+}  // namespace ozr::sparse

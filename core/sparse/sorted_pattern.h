@@ -1,0 +1,37 @@
+// The pattern of a square matrix with sorted rows, as solves and their analyses read it.
+#pragma once
+
+#include "common/splits.h"
+#include "core/sparse/matrix.h"
+
+namespace ozr::sparse {
+
+// Of the diagonal. A solve runs forward on the lower side and backward on the upper one.
+enum class Side { lower, upper };
+
+template <class I>
+struct SortedPattern {
+  I rows, base;
+  const I *start, *end, *index, *lower_end, *upper_start;
+
+  // The positions of the matrix's diagonal must have been found.
+  template <class T>
+  explicit SortedPattern(const Matrix<T, I>& a)
+      : rows(static_cast<I>(a.rows)),
+        base(a.base),
+        start(a.row_start),
+        end(a.row_end),
+        index(a.col_index),
+        lower_end(a.diagonal.lower_end.data()),
+        upper_start(a.diagonal.upper_start.data()) {}
+
+  I column(int64_t position) const { return index[position] - base; }
+
+  // The positions of the entries of a row on one side of the diagonal.
+  Range side(Side side, int64_t row) const {
+    const int64_t first = side == Side::lower ? start[row] - base : upper_start[row];
+    return {first, (side == Side::lower ? lower_end[row] : end[row] - base) - first};
+  }
+};
+
+}  // namespace ozr::sparse

@@ -1,0 +1,177 @@
+// The split ESB layout of a square matrix, and the kernels that solve, sweep and multiply on it.
+//
+// The rows of a task are cut into slices of eight. What a slice holds on one side of the diagonal is split in two:
+// the outer entries read rows of other slices, and are summed for all eight rows at once; those of the slice's own
+// block must wait for the rows before them.
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+
+#include "common/builds.h"
+#include "core/sparse/sorted_pattern.h"
+
+namespace ozr::sparse::split_esb {
+
+inline constexpr int height = 8;
+
+// In the wide layout the block of a slice is empty, dense, or one band whose code is its distance from the diagonal.
+inline constexpr int no_block = 0, dense_block = -1;
+
+// The entries on one side of the diagonal. Columns count from 0.
+template <class T, class I>
+struct Half {
+  // Entry j of row r of slice g is at height * (outer_ptr[g] + j) + r. Short rows are filled up with zeros in a
+  // column that the slice reads anyway: any other might not be solved yet.
+  const I* outer_ptr;
+  const I* outer_col;
+  const T* outer_val;
+  // Plain: compressed rows. Wide: slice g has the code block_col[g], and values from height * block_ptr[g] on, those
+  // of a dense block by columns.
+  const I* block_ptr;
+  const I* block_col;
+  const T* block_val;
+  bool wide;
+};
+
+struct Slice {
+  int64_t number, first_row;
+  int rows;
+};
+
+// Consecutive rows, in consecutive slices.
+template <class I>
+struct Task {
+  I first_row, rows, first_slice;
+
+  int64_t slices() const { return (int64_t{rows} + height - 1) / height; }
+  Slice slice(int64_t k) const {
+    return {first_slice + k, first_row + k * height, static_cast<int>(std::min<int64_t>(height, rows - k * height))};
+  }
+};
+
+// A walk reads the columns of a slice in its own direction, so that it passes through memory in one stream.
+template <bool Backward, class T, class I>
+[[gnu::always_inline]] inline void add_outer(const Half<T, I>& half, Slice slice, const T* x, T (&sums)[height]) {
+  const int64_t first = half.outer_ptr[slice.number], last = half.outer_ptr[slice.number + 1] - 1;
+  for (int64_t j = 0; j <= last - first; ++j) {
+    const int64_t at = height * (Backward ? last - j : first + j);
+#pragma GCC unroll 8
+    for (int r = 0; r < height; ++r) sums[r] += half.outer_val[at + r] * x[half.outer_col[at + r]];
+  }
+}
+
+// What the slice's own block gives to its row r.
+template <Side S, class T, class I>
+[[gnu::always_inline]] inline T block_sum(const Half<T, I>& half, Slice slice, int r, const T* x) {
+  T sum{};
+  if (!half.wide) {
+    const int64_t row = slice.first_row + r;
+    for (I k = half.block_ptr[row]; k < half.block_ptr[row + 1]; ++k) sum += half.block_val[k] * x[half.block_col[k]];
+    return sum;
+  }
+  const int code = static_cast<int>(half.block_col[slice.number]);
+  const T* values = half.block_val + int64_t{height} * half.block_ptr[slice.number] + r;
+  x += slice.first_row;
+  if (code == dense_block) {
+    const int end = S == Side::lower ? r : slice.rows;
+    for (int c = S == Side::lower ? 0 : r + 1; c < end; ++c) sum += values[c * height] * x[c];
+  } else if (code != no_block) {
+    const int c = S == Side::lower ? r - code : r + code;
+    if (c >= 0 && c < slice.rows) sum = *values * x[c];
+  }
+  return sum;
+}
+
+// The product of x with all entries of the slice on one side.
+template <Side S, class T, class I>
+[[gnu::always_inline]] inline void add_side(const Half<T, I>& half, Slice slice, const T* x, T (&sums)[height]) {
+  add_outer<false>(half, slice, x, sums);
+  for (int r = 0; r < slice.rows; ++r) sums[r] += block_sum<S>(half, slice, r, x);
+}
+
+// (D + side) y = alpha b.
+template <class T>
+struct Substitution {
+  T alpha;
+  const T* b;
+  const T* inv_diag;  // null: ones
+  T* y;
+  T* side_product = nullptr;  // if wanted: side times y
+};
+
+template <Side S, class T, class I>
+OZR_HOT void substitute(Half<T, I> half, Task<I> task, Substitution<T> s) {
+  constexpr bool backward = S == Side::upper;
+  const bool scaled = s.alpha != T(1);
+  const int64_t slices = task.slices();
+  for (int64_t k = 0; k < slices; ++k) {
+    const Slice slice = task.slice(backward ? slices - 1 - k : k);
+    T outer[height]{};
+    add_outer<backward>(half, slice, s.y, outer);
+    for (int step = 0; step < slice.rows; ++step) {
+      const int r = backward ? slice.rows - 1 - step : step;
+      const int64_t row = slice.first_row + r;
+      const T inner = block_sum<S>(half, slice, r, s.y);
+      const T rest = (scaled ? s.alpha * s.b[row] : s.b[row]) - outer[r] - inner;
+      s.y[row] = s.inv_diag ? rest * s.inv_diag[row] : rest;
+      if (s.side_product) s.side_product[row] = outer[r] + inner;
+    }
+  }
+}
+
+// The first half of a Gauss-Seidel step: (D + L) x' = b - U alpha x, in place. With alpha 0 the old x is not read.
+template <class T>
+struct ForwardSweep {
+  T alpha;
+  const T* b;
+  const T* inv_diag;
+  T* x;
+  T* backward_rhs;  // gets b - L x'
+};
+
+template <class T, class I>
+OZR_HOT void sweep_forward(Half<T, I> lower, Half<T, I> upper, Task<I> task, ForwardSweep<T> s) {
+  for (int64_t k = 0; k < task.slices(); ++k) {
+    const Slice slice = task.slice(k);
+    T old[height]{}, outer[height]{};
+    if (s.alpha != T(0)) add_side<Side::upper>(upper, slice, s.x, old);
+    add_outer<false>(lower, slice, s.x, outer);
+    for (int r = 0; r < slice.rows; ++r) {
+      const int64_t row = slice.first_row + r;
+      const T inner = block_sum<Side::lower>(lower, slice, r, s.x), rest = s.b[row] - outer[r];
+      s.backward_rhs[row] = rest - inner;
+      s.x[row] = (rest - s.alpha * old[r] - inner) * s.inv_diag[row];
+    }
+  }
+}
+
+// y = (D + the named sides) x, or y plus that.
+template <class T>
+struct Product {
+  bool lower, upper, add;
+  const T* diag;
+  const T* x;
+  T* y;
+};
+
+// Gives the task's share of the dot product of x, conjugated, with the new y.
+template <class T, class I>
+OZR_HOT T multiply(Half<T, I> lower, Half<T, I> upper, Task<I> task, Product<T> p) {
+  T dot{};
+  for (int64_t k = 0; k < task.slices(); ++k) {
+    const Slice slice = task.slice(k);
+    T sums[height]{};
+    if (p.lower) add_side<Side::lower>(lower, slice, p.x, sums);
+    if (p.upper) add_side<Side::upper>(upper, slice, p.x, sums);
+    for (int r = 0; r < slice.rows; ++r) {
+      const int64_t row = slice.first_row + r;
+      const T sum = sums[r] + p.diag[row] * p.x[row];
+      p.y[row] = p.add ? p.y[row] + sum : sum;
+      dot += conjugate(p.x[row]) * p.y[row];
+    }
+  }
+  return dot;
+}
+
+}  // namespace ozr::sparse::split_esb

@@ -1,0 +1,122 @@
+// The LU smoother: a residual on threads, then two sweeps on one. The analysis copies each side of the diagonal in the
+// order of its sweep.
+#include "core/sparse/lu_smoother.h"
+
+#include "common/road.h"
+#include "common/work.h"
+#include "core/sparse/analyses.h"
+#include "sparse/defaults.h"
+#include "sparse/row_teams.h"
+
+namespace ozr::sparse {
+namespace {
+
+using lu_smoother::BlockRows;
+
+template <class T, class I>
+struct PackedSide {
+  Array<I> start, end, index;
+  Array<T> values;
+
+  // The upper side goes last row first.
+  bool build(const Rows<T, I>& a, bool lower) {
+    const auto taken = [&](int64_t row, int64_t k) {
+      return lower ? a.column(k) < row : a.column(k) > row && a.column(k) < a.rows;
+    };
+    if (!start.take(a.rows) || !end.take(a.rows)) return false;
+    I count = 0;
+    for (int64_t step = 0; step < a.rows; ++step) {
+      const int64_t row = lower ? step : a.rows - 1 - step;
+      start[row] = count;
+      for (int64_t k = a.first(row); k < a.end(row); ++k) count += taken(row, k);
+      end[row] = count;
+    }
+    if (!index.take(count) || !values.take(count * a.area())) return false;
+    for_rows(a, [&](int64_t row) {
+      for (int64_t k = a.first(row), to = start[row]; k < a.end(row); ++k) {
+        if (!taken(row, k)) continue;
+        index[to] = static_cast<I>(a.column(k));
+        std::copy_n(a.block(k), a.area(), &values[to++ * a.area()]);
+      }
+    });
+    return true;
+  }
+
+  BlockRows<T, I> view() const { return {start.data(), end.data(), index.data(), values.data()}; }
+};
+
+template <class T, class I>
+struct SmootherData : Record {
+  PackedSide<T, I> lower, upper;
+  Array<T> work;
+};
+
+int64_t work_size(const Head& h) { return 2 * h.rows * h.block_size; }
+
+template <class T, class I>
+void smooth(const Rows<T, I> a, BlockRows<T, I> lower, BlockRows<T, I> upper, T* work, const Call<T>& call) {
+  with_constant_size(a.block_size, [&](auto constant) {
+    constexpr int Size = constant;
+    const int64_t size = Size ? Size : a.block_size;
+    for_rows(a, [&](int64_t row) {
+      std::copy_n(call.x + row * size, size, work + row * size);
+      update_block<Size>(work + row * size, [&](T* residual) {
+        for (int64_t k = a.first(row); k < a.end(row); ++k)
+          subtract_block<Size>(size, true, a.values + k * size * size, call.y + a.column(k) * size, residual);
+      });
+    });
+    lu_smoother::sweep<Size, T, I>({.rows = a.rows,
+                                    .block_size = size,
+                                    .lower = lower,
+                                    .upper = upper,
+                                    .diag_inv = call.diag_inv,
+                                    .residual = work,
+                                    .change = work + a.rows * size,
+                                    .x = call.y});
+  });
+}
+
+template <class T, class I>
+int packed_step(const Request<T, I>&, Handle<T, I>& h, const Call<T>& call) {
+  OZR_ROAD("sparse.lu_smoother.packed");
+  const auto& data = *h.inner->optimized.lu_smoother_data.template as<SmootherData<T, I>>();
+  smooth<T, I>(*h.inner, data.lower.view(), data.upper.view(), data.work.data(), call);
+  return OZR_SPARSE_SUCCESS;
+}
+
+template <class T, class I>
+int analyse_smoother(Handle<T, I>& h, Request<T, I>& request) {
+  if (request.descriptor.type != OZR_SPARSE_GENERAL || request.op != OZR_SPARSE_PLAIN) return OZR_SPARSE_NOT_SUPPORTED;
+  if constexpr (!is_complex<T>) {  // the entry refuses complex matrices
+    if (Slot& slot = h.inner->optimized.lu_smoother_data; !slot) {
+      auto data = make<SmootherData<T, I>>();
+      if (!data) return OZR_SPARSE_NO_MEMORY;
+      if (!data->lower.build(*h.inner, true) || !data->upper.build(*h.inner, false) || !data->work.take(work_size(h)))
+        return OZR_SPARSE_INTERNAL_ERROR;
+      slot = std::move(data);
+    }
+    request.procedure = packed_step<T, I>;
+  }
+  return OZR_SPARSE_SUCCESS;
+}
+
+}  // namespace
+
+template <class T, class I>
+int default_lu_smoother(Handle<T, I>& h, const Call<T>& call) {
+  const WorkArray<T> work(work_size(h));
+  if (!work) return OZR_SPARSE_NO_MEMORY;
+  const Rows<T, I>& a = *h.inner;
+  const BlockRows<T, I> both{a.row_start, a.row_end, a.col_index, a.values};
+  smooth(a, both, both, work.data(), call);
+  return OZR_SPARSE_SUCCESS;
+}
+
+template int default_lu_smoother(Handle<float, int32_t>&, const Call<float>&);
+template int default_lu_smoother(Handle<float, int64_t>&, const Call<float>&);
+template int default_lu_smoother(Handle<double, int32_t>&, const Call<double>&);
+template int default_lu_smoother(Handle<double, int64_t>&, const Call<double>&);
+
+OZR_SPARSE_EXPORT_ANALYSIS(bsr_lu_smoother, analyse_smoother)
+
+}  // namespace ozr::sparse

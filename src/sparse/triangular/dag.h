@@ -1,0 +1,43 @@
+// A square matrix prepared for threaded triangular solves and Gauss-Seidel sweeps: a schedule, and both sides of the
+// diagonal in the split ESB layout. Calls use its scratch, so they run one at a time.
+#pragma once
+
+#include "sparse/triangular/layout.h"
+
+namespace ozr::sparse {
+
+template <class T, class I>
+class DagMatrix : public Record {
+ public:
+  // Null without memory. The matrix has been coloured for this many threads.
+  static Owned<DagMatrix> build(const Matrix<T, I>& a, const ColorStructure<I>& colors, int threads, bool wide_vectors);
+  // The one that an analysis has left on a matrix, if any.
+  static const DagMatrix* of(const Matrix<T, I>* a) {
+    return a ? a->optimized.symgs_data.template as<DagMatrix>() : nullptr;
+  }
+
+  bool symmetric = false;  // the upper side is known to mirror the lower one
+
+  void solve(Side side, split_esb::Substitution<T> call) const;
+
+  struct Sweep {
+    T alpha;
+    const T *b, *diag, *inv_diag;
+    T* x;
+    T* product;  // if wanted: A times the new x
+  };
+  void sweep(Sweep call) const;
+
+  // Gives the dot product of x, conjugated, with the new y.
+  T multiply(split_esb::Product<T> call) const;
+
+ private:
+  bool team_pays() const;
+
+  Schedule<I> schedule_;
+  SplitHalf<T, I> lower_, upper_;
+  Array<T> backward_rhs_, list_dots_;
+  int64_t work_ = 0;  // rows and their entries
+};
+
+}  // namespace ozr::sparse

@@ -1,0 +1,29 @@
+// One side of a matrix in the split ESB layout (core/sparse/split_esb.h), cut along the tasks of a schedule.
+#pragma once
+
+#include "sparse/triangular/schedule.h"
+
+namespace ozr::sparse {
+
+template <class T, class I>
+struct SplitHalf {
+  Array<I> outer_ptr, outer_col, block_ptr, block_col;
+  Array<T> outer_val, block_val;
+  bool wide = false;
+
+  // False without memory.
+  [[nodiscard]] bool build(const SortedPattern<I>& a, const T* values, Side side, const Schedule<I>& schedule,
+                           bool wide_blocks);
+
+  split_esb::Half<T, I> view() const {
+    return {outer_ptr.data(),
+            outer_col.data(),
+            outer_val.data(),
+            block_ptr.data(),
+            block_col.data(),
+            block_val.data(),
+            wide};
+  }
+};
+
+}  // namespace ozr::sparse
