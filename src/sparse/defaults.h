@@ -16,7 +16,7 @@ template <class T, class I>
 int default_symgs(Handle<T, I>& a, const Call<T>& call);
 // Real types only; in smoothers/.
 template <class T, class I>
-__attribute__((weak)) int default_lu_smoother(Handle<T, I>& a, const Call<T>& call);
+int default_lu_smoother(Handle<T, I>& a, const Call<T>& call);
 
 // x^H y
 template <class T>

@@ -201,6 +201,12 @@ TEST(Entries, RefuseBadCallsAndWriteNothing) {
       {S::symgs(10, csc.handle, general, 1, x, y), 6},
       {S::symgs(10, wide.handle, general, 1, x, y), 3},
       {S::symgs_mv(10, csr.handle, general, 1, x, y, nullptr), 1},
+      {S::lu_smoother(10, bsr.handle, general, x, x, y, nullptr), 1},
+      {S::lu_smoother(10, bsr.handle, general, nullptr, x, y, x), 6},
+      {S::lu_smoother(11, bsr.handle, general, x, x, y, x), 6},
+      {S::lu_smoother(10, bsr.handle, lower, x, x, y, x), 6},
+      {S::lu_smoother(10, csr.handle, general, x, x, y, x), 6},
+      {S::lu_smoother(10, mismatched.handle, general, x, x, y, x), 6},
   };
   for (const auto& c : cases) EXPECT_EQ(c.first, c.second) << "case " << &c - cases;
   EXPECT_EQ(out, before);
