@@ -59,20 +59,21 @@ class Problem {
     };
     test::Owner<double, int32_t> plain, alone, shared;
     create(plain);
-    const double analysis = analyse(shared, kind, d);
+    const double first = analyse(shared, kind, d), again = analyse(shared, kind, d);  // the first may meet fresh pages
     {
       const bench::Threads one(1);
       analyse(alone, kind, d);
     }
     const auto [none, sequential, all] = bench::best_in_turns<3>(
         {[&] { run(plain.handle); }, [&] { run(alone.handle); }, [&] { run(shared.handle); }}, budget_);
-    std::printf("%-10s %-13s %10.2f %10.2f %10.2f %8.1f %12.1f\n", name_, what, 1e3 * none, 1e3 * sequential, 1e3 * all,
-                std::min(none, sequential) / all, analysis / product_);
+    std::printf("%-10s %-13s %10.2f %10.2f %10.2f %8.1f %12.1f %7.1f\n", name_, what, 1e3 * none, 1e3 * sequential,
+                1e3 * all, std::min(none, sequential) / all, first / product_, again / product_);
     std::fflush(stdout);
   }
 
  private:
   void create(test::Owner<double, int32_t>& a) {
+    ozr_sparse_destroy_i4(a.handle);
     int32_t *start = a_.start.data(), *index = a_.index.data();
     if (size_ == 1)
       ozr_sparse_d_create_csr_i4(&a.handle, 0, a_.rows, a_.rows, start, start + 1, index, a_.value.data());
@@ -104,7 +105,8 @@ int main(int argc, char** argv) {
   const double budget = argc > 2 ? std::atof(argv[2]) : 1;
   if (argc > 3) ozr_core_switches()->cpu_class = std::atoi(argv[3]);
   const bench::Threads all(bench::all_cores());
-  std::printf("%-24s %10s %10s %10s %8s %12s\n", "", "no request", "1 thread", "all", "gain", "analysis/mv");
+  std::printf("%-24s %10s %10s %10s %8s %12s %7s\n", "", "no request", "1 thread", "all", "gain", "analysis/mv",
+              "again");
   const auto measure = [&](const char* name, Csr pattern, int block_size) {
     Problem p(name, std::move(pattern), block_size, budget);
     p.compare("lower solve", OZR_SPARSE_TRSV, {OZR_SPARSE_TRIANGULAR, OZR_SPARSE_LOWER, OZR_SPARSE_NON_UNIT});

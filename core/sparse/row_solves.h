@@ -32,14 +32,29 @@ class RowSolver {
   }
 
  private:
+  // Halves of rows, and rows of a level, make no stream that the processor would follow by itself.
+  [[gnu::always_inline]] void prefetch(int64_t row, int64_t size) const {
+    constexpr int64_t line = 64 / sizeof(T), most_lines = 64;
+    const Range entries = pattern_.side(side_, row);
+    const T* const values = a_.values + entries.first * size * size;
+    const int64_t count = std::min(entries.count * size * size, most_lines * line);
+    for (int64_t k = 0; k < count; k += line) __builtin_prefetch(values + k);
+    __builtin_prefetch(pattern_.index + entries.first);
+  }
+
   template <int Size>
   static void solve_rows(const RowSolver s, Range places, const I* order, T alpha, const T* x, T* y) {
     const int64_t size = Size ? Size : s.a_.block_size;
     const bool backward = s.triangle_ && s.side_ == Side::upper, scaled = alpha != T(1);
     const bool by_rows = s.a_.block_layout == 0;
+    constexpr int rows_ahead = Size == 1 ? 16 : 2;
+    const auto row_at = [&](int64_t step) -> int64_t {
+      const int64_t place = backward ? places.end() - 1 - step : places.first + step;
+      return order ? order[place] : place;
+    };
     for (int64_t step = 0; step < places.count; ++step) {
-      const int64_t place = backward ? places.end() - 1 - step : places.first + step,
-                    row = order ? order[place] : place;
+      if (s.triangle_ && step + rows_ahead < places.count) s.prefetch(row_at(step + rows_ahead), size);
+      const int64_t row = row_at(step);
       const Range entries = s.triangle_ ? s.pattern_.side(s.side_, row) : Range{};
       T* const own = y + row * size;
       for (int64_t r = 0; r < size; ++r) own[r] = scaled ? alpha * x[row * size + r] : x[row * size + r];

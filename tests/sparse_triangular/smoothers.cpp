@@ -70,6 +70,23 @@ TYPED_TEST(GaussSeidel, LendsItsDataWhereTheyGiveTheSameResult) {
   }
 }
 
+TEST(MixedRequests, ProductsAndSolvesShareTheGeneralForm) {
+  const AllThreads all;
+  const Threads threads(3);
+  for (const auto product :
+       {symmetric(OZR_SPARSE_LOWER), {OZR_SPARSE_HERMITIAN, OZR_SPARSE_LOWER, OZR_SPARSE_NON_UNIT}}) {
+    Given a(uneven_grid<cdouble, int32_t>());
+    ASSERT_EQ(analyse(a, OZR_SPARSE_TRSV, OZR_SPARSE_PLAIN, unit(lower)), OZR_SPARSE_SUCCESS);
+    ASSERT_EQ(analyse(a, OZR_SPARSE_MV, OZR_SPARSE_PLAIN, product), OZR_SPARSE_SUCCESS);
+    ASSERT_EQ(analyse(a, OZR_SPARSE_TRSV, OZR_SPARSE_TRANSPOSE, product), OZR_SPARSE_SUCCESS);
+    expect_products(a, product, cdouble(0));
+    const Road road("sparse.solve.dag");
+    expect_solve(a, OZR_SPARSE_PLAIN, unit(lower));
+    expect_solve(a, OZR_SPARSE_TRANSPOSE, product);
+    EXPECT_EQ(road.runs(), 2);
+  }
+}
+
 template <class B>
 class LuSmoother : public testing::Test {
   AllThreads all_;

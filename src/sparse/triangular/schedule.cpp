@@ -2,64 +2,50 @@
 #include "sparse/triangular/schedule.h"
 
 #include <memory>
-#include <numeric>
 
 #include "common/work.h"
 
 namespace ozr::sparse {
 namespace {
 
-// Where the supernodes went, and back.
 template <class I>
-struct Deal {
-  const ColorStructure<I>& colors;
-  const Schedule<I>& schedule;
-  const I* supernode_at;
+using Wait = typename Schedule<I>::Wait;
 
-  int64_t owner(I node) const { return colors.supernode_color[node] % schedule.threads; }
-  // The owner's count when it has finished this supernode.
-  int64_t steps(I node, bool back) const {
-    const Range list = schedule.tasks_of(owner(node));
-    const int64_t k = schedule.by_rows[node] - list.first;
-    return back ? 2 * list.count - k : k + 1;
-  }
-};
-
-// Calls put(turn, wait) for all waits in one direction, in order. A wait is left out if a later count of the same
-// thread is waited for by this task or an earlier one. `awaited` is scratch, two words a thread.
-template <class I, class Put>
-void for_each_wait(const Deal<I>& deal, bool back, int64_t* awaited, Put put) {
-  const NodeLists<I>& needs = back ? deal.colors.successors : deal.colors.predecessors;
-  const int threads = deal.schedule.threads;
-  for (int thread = 0; thread < threads; ++thread) {
-    std::fill_n(awaited, threads, 0);
-    const Range list = deal.schedule.tasks_of(thread);
-    for (int64_t k = 0; k < list.count; ++k) {
-      const auto needed = needs.of(deal.supernode_at[back ? list.end() - 1 - k : list.first + k]);
-      int64_t* const latest = awaited + threads;
-      for (const I node : needed) latest[deal.owner(node)] = 0;
-      for (const I node : needed) latest[deal.owner(node)] = std::max(latest[deal.owner(node)], deal.steps(node, back));
-      for (const I node : needed) {
-        const int64_t other = deal.owner(node);
-        if (other == thread || latest[other] <= awaited[other]) continue;
-        awaited[other] = latest[other];
-        put(list.first + k, typename Schedule<I>::Wait{other, latest[other]});
-      }
-    }
+// For each supernode its thread, and that thread's count when it has finished it.
+template <class I>
+void note_finishes(const Schedule<I>& schedule, const I* supernode_at, bool back, Wait<I>* finish) {
+  for (int thread = 0; thread < schedule.threads; ++thread) {
+    const Range list = schedule.tasks_of(thread);
+    for (int64_t k = 0; k < list.count; ++k)
+      finish[supernode_at[list.first + k]] = {thread, back ? 2 * list.count - k : k + 1};
   }
 }
 
+// A wait is left out if this task, or an earlier one of its list, waits for a later count of the same thread.
 template <class I>
-bool find_waits(const Deal<I>& deal, bool back, typename Schedule<I>::Waits& waits) {
-  using Wait = typename Schedule<I>::Wait;
-  const int64_t ntasks = deal.schedule.ntasks;
-  const WorkArray<int64_t> scratch(2 * deal.schedule.threads);
-  if (!scratch || !waits.ptr.take(ntasks + 1, 0)) return false;
-  for_each_wait(deal, back, scratch.data(), [&](int64_t turn, Wait) { ++waits.ptr[turn + 1]; });
-  std::partial_sum(waits.ptr.data(), waits.ptr.data() + ntasks + 1, waits.ptr.data());
-  if (!waits.list.take(waits.ptr[ntasks])) return false;
-  Wait* next = waits.list.data();
-  for_each_wait(deal, back, scratch.data(), [&](int64_t, Wait wait) { *next++ = wait; });
+bool find_waits(const Schedule<I>& schedule, const NodeLists<I>& needs, const I* supernode_at, bool back,
+                typename Schedule<I>::Waits& waits) {
+  const int64_t ntasks = schedule.ntasks, threads = schedule.threads;
+  const WorkArray<Wait<I>> finish(ntasks), found(std::min<int64_t>(needs.ptr[ntasks], ntasks * threads));
+  const WorkArray<int64_t> awaited(threads), needed(threads);
+  if (!finish || !found || !awaited || !needed || !waits.ptr.take(ntasks + 1, 0)) return false;
+  note_finishes(schedule, supernode_at, back, finish.data());
+
+  I count = 0;
+  for (int thread = 0; thread < threads; ++thread) {
+    std::fill_n(awaited.data(), threads, 0);
+    std::fill_n(needed.data(), threads, 0);
+    const Range list = schedule.tasks_of(thread);
+    for (int64_t k = 0; k < list.count; ++k) {
+      for (const I node : needs.of(supernode_at[back ? list.end() - 1 - k : list.first + k]))
+        needed[finish[node].thread] = std::max(needed[finish[node].thread], finish[node].steps);
+      for (int64_t other = 0; other < threads; ++other)
+        if (other != thread && needed[other] > awaited[other]) found[count++] = {other, awaited[other] = needed[other]};
+      waits.ptr[list.first + k + 1] = count;
+    }
+  }
+  if (!waits.list.take(count)) return false;
+  std::copy_n(found.data(), count, waits.list.data());
   return true;
 }
 
@@ -89,8 +75,8 @@ bool Schedule<I>::build(const ColorStructure<I>& colors, int most_threads) {
     }
     thread_task_ptr[thread + 1] = place;
   }
-  const Deal<I> deal{colors, *this, supernode_at.data()};
-  return find_waits(deal, false, forward) && find_waits(deal, true, backward);
+  return find_waits(*this, colors.predecessors, supernode_at.data(), false, forward) &&
+         find_waits(*this, colors.successors, supernode_at.data(), true, backward);
 }
 
 template struct Schedule<int32_t>;
