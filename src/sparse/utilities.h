@@ -22,6 +22,8 @@ int make_compact(Matrix<T, I>& a);
 // Three-array form with sorted rows; a caller's arrays are copied first.
 template <class T, class I>
 int make_sorted(Matrix<T, I>& a);
+template <class T, class I>
+bool rows_are_sorted(const Rows<T, I>& a);
 // Sorts in place, whoever owns the arrays.
 template <class T, class I>
 void sort_rows(const Rows<T, I>& a);

@@ -1,11 +1,8 @@
 // Sums and products of two matrices in compressed rows, with indices from 1: into compressed rows (csradd, csrmultcsr)
 // and into a dense matrix (csrmultd). Each thread builds its own rows of the result; a transposed operand is turned
 // into rows first.
-#include <atomic>
-#include <limits>
+#include "spblas/csr_with_csr.h"
 
-#include "common/team.h"
-#include "common/work.h"
 #include "spblas/entries.h"
 #include "spblas/shape.h"
 #include "spblas/sort_row.h"
@@ -14,14 +11,14 @@ namespace ozr::spblas {
 namespace {
 
 template <class T, class I>
-struct Rows {
-  const T* value;
-  const I *column, *start;
-  template <class F>
-  void entries(int64_t row, F f) const {
-    for (int64_t p = start[row] - 1; p < start[row + 1] - 1; ++p) f(column[p] - 1, value[p]);
-  }
-};
+Rows<T, I> from_one(const T* value, const I* column, const I* start) {
+  return operand(0, 1, value, column, start, start + 1);
+}
+
+template <class T, class I, class F>
+void entries(const Rows<T, I>& a, int64_t row, F f) {
+  for (int64_t p = a.first(row); p < a.end(row); ++p) f(a.column(p), a.values[p]);
+}
 
 // The rows of op(A), for A of m rows and n columns. False when there is no memory for the transpose.
 template <class T, class I>
@@ -29,20 +26,20 @@ class Operand {
  public:
   Operand(char op, int64_t m, int64_t n, Rows<T, I> a) : rows_(a) {
     if (op == 'n') return;
-    const int64_t count = m > 0 ? a.start[m] - 1 : 0;
+    const int64_t count = m > 0 ? a.first(m) : 0;
     value_ = WorkArray<T>(count);
     column_ = WorkArray<I>(count);
     start_ = WorkArray<I>(n + 2);
-    rows_ = {value_.data(), column_.data(), start_.data()};
     there_ = value_ && column_ && start_;
     if (!there_) return;
+    rows_ = from_one(value_.data(), column_.data(), start_.data());
     std::fill_n(start_.data(), n + 2, I(0));
     start_[0] = start_[1] = 1;
-    for (int64_t p = 0; p < count; ++p) ++start_[a.column[p] + 1];
+    for (int64_t p = 0; p < count; ++p) ++start_[a.col_index[p] + 1];
     for (int64_t j = 2; j <= n + 1; ++j) start_[j] += start_[j - 1];
     // Filling row j moves start_[j + 1] from its start to its end, which is where the next row starts.
     for (int64_t i = 0; i < m; ++i)
-      a.entries(i, [&](int64_t j, T v) {
+      entries(a, i, [&](int64_t j, T v) {
         const int64_t p = start_[j + 1]++ - 1;
         column_[p] = static_cast<I>(i + 1);
         value_[p] = op == 'c' ? conjugate(v) : v;
@@ -58,42 +55,18 @@ class Operand {
   WorkArray<I> column_, start_;
 };
 
-// What a row of the result is made of: calls f(column, value), a column any number of times.
-template <class T, class I>
-struct Sum {
-  Rows<T, I> a, b;
-  T beta;
-  template <class F>
-  void terms(int64_t row, F f) const {
-    a.entries(row, f);
-    b.entries(row, [&](int64_t j, T v) { f(j, beta * v); });
-  }
-  int64_t width(Range rows) const {
-    int64_t last = -1;
-    for (int64_t i = rows.first; i < rows.end(); ++i) terms(i, [&](int64_t j, T) { last = std::max(last, j); });
-    return last + 1;
-  }
-};
-template <class T, class I>
-struct Product {
-  Rows<T, I> a, b;
-  int64_t columns;
-  template <class F>
-  void terms(int64_t row, F f) const {
-    a.entries(row, [&](int64_t l, T v) { b.entries(l, [&](int64_t j, T w) { f(j, v * w); }); });
-  }
-  int64_t width(Range) const { return columns; }
-};
+int64_t threads_beyond(int64_t rows, int64_t not_worth_a_team) {
+  return rows <= not_worth_a_team && ozr_serv_get_dynamic() ? 1 : threads_for_rows(rows);
+}
 
 template <class F>
 void on_rows(int64_t rows, int64_t not_worth_a_team, F f) {
-  const int64_t threads = rows <= not_worth_a_team && ozr_serv_get_dynamic() ? 1 : threads_for_rows(rows);
-  run_team(threads, [&](Team team) { f(last_takes_rest(rows, team.size, team.rank)); });
+  run_team(threads_beyond(rows, not_worth_a_team), [&](Team team) { f(last_takes_rest(rows, team.size, team.rank)); });
 }
 
 template <class T, class I>
-void sort_rows(int64_t rows, T* value, I* column, const I* start) {
-  on_rows(rows, 0, [&](Range mine) {
+void sort_rows(int64_t rows, T* value, I* column, const I* start, int64_t not_worth_a_team = 0) {
+  on_rows(rows, not_worth_a_team, [&](Range mine) {
     for (int64_t i = mine.first; i < mine.end(); ++i)
       sort_row(column + start[i] - 1, value + start[i] - 1, start[i + 1] - start[i]);
   });
@@ -101,79 +74,33 @@ void sort_rows(int64_t rows, T* value, I* column, const I* start) {
 
 constexpr int64_t small_result = 5000;  // rows
 
+// The columns that a sum reaches.
 template <class T, class I>
-struct Result {
-  T* c;
-  I *jc, *ic;
-  I room;
+int64_t width(const Sum<T, I>& sum, int64_t rows) {
+  int64_t last = -1;
+  on_rows(rows, small_result, [&](Range mine) {
+    int64_t own = -1;
+    for (const Rows<T, I>& x : {sum.a, sum.b})
+      for (int64_t i = mine.first; i < mine.end(); ++i) entries(x, i, [&](int64_t j, T) { own = std::max(own, j); });
+    const std::lock_guard guard(named_lock<"spblas.width">());
+    last = std::max(last, own);
+  });
+  return last + 1;
+}
 
-  // Sets the pointers ic; gives the first row that ends beyond `limit` entries, or 0.
-  template <class Terms>
-  int64_t count(const Terms& of, int64_t rows, int64_t limit, std::atomic<bool>& no_memory) const {
-    on_rows(rows, small_result, [&](Range mine) {
-      const int64_t width = of.width(mine);
-      const WorkArray<int64_t> seen(width);  // the last row that had this column, from 1
-      if (!seen) return no_memory.store(true);
-      std::fill_n(seen.data(), width, 0);
-      for (int64_t i = mine.first; i < mine.end(); ++i) {
-        I found = 0;
-        of.terms(i, [&](int64_t j, T) {
-          if (seen[j] == i + 1) return;
-          seen[j] = i + 1;
-          ++found;
-        });
-        ic[i + 1] = found;
-      }
-    });
-    if (no_memory) return 0;
-    ic[0] = 1;
-    int64_t total = 0;
-    for (int64_t i = 0; i < rows; ++i) {
-      total += ic[i + 1];
-      if (total > limit) return i + 1;
-      ic[i + 1] = static_cast<I>(total + 1);
-    }
-    return 0;
+// Request 0 makes all of c, 1 its pointers, any other its entries. Gives `info`.
+template <class T, class I, class Terms>
+I build(const Terms& of, const Rows<T, I>& c, I request, I room, bool sorted) {
+  const Result<T, I> result{c, threads_beyond(c.rows, small_result)};
+  if (request == 0 || request == 1) {
+    if (!result.count(of)) return -1;
+    const int64_t row = request == 0 ? result.add_up(room) : result.add_up();
+    if (row || request == 1) return static_cast<I>(row);
   }
-
-  // Sets the entries, where ic has room for them.
-  template <class Terms>
-  void fill(const Terms& of, int64_t rows, bool sorted, std::atomic<bool>& no_memory) const {
-    on_rows(rows, small_result, [&](Range mine) {
-      const int64_t width = of.width(mine);
-      const WorkArray<int64_t> place(width);  // where this column has its entry, from 1; older rows end before
-      if (!place) return no_memory.store(true);
-      std::fill_n(place.data(), width, 0);
-      for (int64_t i = mine.first; i < mine.end(); ++i) {
-        const int64_t first = ic[i] - 1;
-        int64_t next = first;
-        of.terms(i, [&](int64_t j, T v) {
-          if (place[j] > first) {
-            c[place[j] - 1] += v;
-          } else {
-            jc[next] = static_cast<I>(j + 1);
-            c[next] = v;
-            place[j] = ++next;
-          }
-        });
-        if (sorted) sort_row(jc + first, c + first, next - first);
-      }
-    });
-  }
-
-  template <class Terms>
-  I build(const Terms& of, I request, int64_t rows, bool sorted) const {
-    std::atomic<bool> no_memory{false};
-    if (request == 0 || request == 1) {
-      const int64_t limit =
-          std::min<int64_t>(request == 0 ? room : std::numeric_limits<I>::max(), std::numeric_limits<I>::max() - 1);
-      const int64_t row = count(of, rows, limit, no_memory);
-      if (row || request == 1) return static_cast<I>(no_memory ? -1 : row);
-    }
-    if (!no_memory) fill(of, rows, sorted, no_memory);
-    return no_memory ? -1 : 0;
-  }
-};
+  if (result.fill(of) == OZR_SPARSE_NO_MEMORY) return -1;
+  if (sorted) sort_rows(c.rows, c.values, c.col_index, c.row_start, small_result);
+  return 0;
+}
 
 template <class T, class I>
 void add(ozr_letter transa, const I* request, const I* sort, const I* m, const I* n, const T* a, const I* ja,
@@ -181,8 +108,10 @@ void add(ozr_letter transa, const I* request, const I* sort, const I* m, const I
          I* info) {
   *info = -1;
   const char op = BlockLetters::operation<T>(*transa);
-  if (const Operand<T, I> other(op, *n, *m, {b, jb, ib}); other)
-    *info = Result<T, I>{c, jc, ic, *nzmax}.build(Sum<T, I>{{a, ja, ia}, other.rows(), *beta}, *request, *m, true);
+  const Operand<T, I> other(op, *n, *m, from_one(b, jb, ib));
+  if (!other) return;
+  const Sum<T, I> sum{from_one(a, ja, ia), other.rows(), *beta};
+  *info = build<T, I>(sum, {*m, width(sum, *m), 1, 1, 0, ic, ic + 1, jc, c}, *request, *nzmax, true);
 }
 
 template <class T, class I>
@@ -193,9 +122,10 @@ void multiply_sparse(ozr_letter transa, const I* request, const I* sort, const I
   const int64_t how = *sort;
   if (how == 1 || how == 3 || how == 4 || how == 6) sort_rows(*m, a, ja, ia);
   if (how == 2 || how == 3 || how == 5 || how == 6) sort_rows(op == 'n' ? *n : *m, b, jb, ib);
-  if (const Operand<T, I> first(op, *m, *n, {a, ja, ia}); first)
-    *info = Result<T, I>{c, jc, ic, *nzmax}.build(Product<T, I>{first.rows(), {b, jb, ib}, *k}, *request,
-                                                  op == 'n' ? *m : *n, how < 4 || how > 7);
+  const Operand<T, I> first(op, *m, *n, from_one(a, ja, ia));
+  if (!first) return;
+  *info = build<T, I>(Product<T, I>{first.rows(), from_one(b, jb, ib)},
+                      {op == 'n' ? *m : *n, *k, 1, 1, 0, ic, ic + 1, jc, c}, *request, *nzmax, how < 4 || how > 7);
 }
 
 template <class T, class I>
@@ -207,18 +137,19 @@ void multiply_dense(ozr_letter transa, const I* m, const I* n, const I* k, const
     for (int64_t j = 0; j < columns; ++j)
       for (int64_t i = mine.first; i < mine.end(); ++i) c[i + j * ld] = T(0);
   };
-  const Rows<T, I> given{a, ja, ia}, other{b, jb, ib};
+  const Rows<T, I> given = from_one(a, ja, ia), other = from_one(b, jb, ib);
   if (const Operand<T, I> first(op, *m, *n, given); first) {
-    const Product<T, I> product{first.rows(), other, columns};
+    const Product<T, I> product{first.rows(), other};
     on_rows(rows, std::max(*m, *n) <= 500 ? rows : 0, [&](Range mine) {
       clear(mine);
-      for (int64_t i = mine.first; i < mine.end(); ++i) product.terms(i, [&](int64_t j, T v) { c[i + j * ld] += v; });
+      for (int64_t i = mine.first; i < mine.end(); ++i)
+        product.template terms<true>(i, [&](int64_t j, T v) { c[i + j * ld] += v; });
     });
   } else {  // without a transpose every row can reach all of C
     clear({0, rows});
     for (int64_t l = 0; l < *m; ++l)
-      given.entries(l, [&](int64_t i, T v) {
-        other.entries(l, [&](int64_t j, T w) { c[i + j * ld] += (op == 'c' ? conjugate(v) : v) * w; });
+      entries(given, l, [&](int64_t i, T v) {
+        entries(other, l, [&](int64_t j, T w) { c[i + j * ld] += (op == 'c' ? conjugate(v) : v) * w; });
       });
   }
 }

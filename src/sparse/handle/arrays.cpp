@@ -9,16 +9,6 @@ namespace ozr::sparse {
 namespace {
 
 template <class T, class I>
-bool rows_are_sorted(const Rows<T, I>& a) {
-  std::atomic<bool> sorted{true};
-  for_rows(a, [&](int64_t i) {
-    if (sorted.load(std::memory_order_relaxed) && !std::is_sorted(a.col_index + a.first(i), a.col_index + a.end(i)))
-      sorted = false;
-  });
-  return sorted;
-}
-
-template <class T, class I>
 int order(Handle<T, I>& h) {
   if (h.format == OZR_SPARSE_COO) return OZR_SPARSE_NOT_SUPPORTED;
   if (!h.inner->col_index) return OZR_SPARSE_SUCCESS;  // no entries, or only counted so far
@@ -69,6 +59,16 @@ int make_compact(Matrix<T, I>& a) {
 }
 
 template <class T, class I>
+bool rows_are_sorted(const Rows<T, I>& a) {
+  std::atomic<bool> sorted{true};
+  for_rows(a, [&](int64_t i) {
+    if (sorted.load(std::memory_order_relaxed) && !std::is_sorted(a.col_index + a.first(i), a.col_index + a.end(i)))
+      sorted = false;
+  });
+  return sorted;
+}
+
+template <class T, class I>
 void sort_rows(const Rows<T, I>& a) {
   for_rows(a, [&](int64_t i) {
     const int64_t first = a.first(i);
@@ -93,6 +93,7 @@ int make_sorted(Matrix<T, I>& a) {
   template int make_private(Matrix<T, I>&);                                                       \
   template int make_compact(Matrix<T, I>&);                                                       \
   template int make_sorted(Matrix<T, I>&);                                                        \
+  template bool rows_are_sorted(const Rows<T, I>&);                                               \
   template void sort_rows(const Rows<T, I>&);
 OZR_FOR_SPARSE(INSTANTIATE)
 

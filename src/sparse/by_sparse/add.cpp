@@ -1,0 +1,66 @@
+// C = alpha op(A) + B in a new handle.
+#include "core/sparse/by_sparse.h"
+#include "sparse/by_sparse/teams.h"
+#include "sparse/utilities.h"
+
+namespace ozr::sparse {
+namespace {
+
+// Adds a block to one of the result.
+struct BlockSum {
+  int layout;
+
+  template <class T, class I, class Scale>
+  void operator()(const Rows<T, I>& x, int64_t position, Scale scale, T* to) const {
+    const T* const from = x.block(position);
+    const int64_t size = x.block_size;
+    if (x.block_layout == layout)
+      for (int64_t e = 0; e < size * size; ++e) to[e] += scale(from[e]);
+    else
+      for (int64_t r = 0; r < size; ++r)
+        for (int64_t c = 0; c < size; ++c) to[r * size + c] += scale(from[c * size + r]);
+  }
+};
+
+template <class T, class I, class Blocks>
+bool build(const spblas::Sum<T, I, Blocks>& sum, Matrix<T, I>& c) {
+  const int64_t threads = threads_for(c.rows, c.rows + (span(sum.a) + span(sum.b)) * c.area());
+  const Result<T, I> pointers{c, threads};
+  if (!pointers.count(sum) || pointers.add_up() || !c.take_entries(c.nnz(), true)) return false;
+  if (Result<T, I>{c, threads}.fill(sum)) return false;
+  c.sorted = rows_are_sorted(c);
+  return true;
+}
+
+template <class T, class I>
+int add(int op, Opaque<I>* first, T alpha, Opaque<I>* second, Opaque<I>** out) {
+  if (!first || !second || !out) return OZR_SPARSE_NULL_ADDRESS;
+  if (!valid_operation(op)) return OZR_SPARSE_INVALID_VALUE;
+  Handle<T, I>*const ha = typed<T>(first), *const hb = typed<T>(second);
+  if (!go_together(ha, hb)) return OZR_SPARSE_NOT_SUPPORTED;
+  if (ha->rows_of(op) != hb->rows_of(OZR_SPARSE_PLAIN) || ha->cols_of(op) != hb->cols_of(OZR_SPARSE_PLAIN))
+    return OZR_SPARSE_INVALID_VALUE;
+  *out = nullptr;
+  if (op != OZR_SPARSE_PLAIN)
+    if (const int status = make_transposed(*ha, op)) return status;
+
+  const Rows<T, I> a = applied(*ha, op), b = *hb->inner;
+  auto c = Matrix<T, I>::shaped({b.rows, b.cols, b.block_size, a.base & b.base, a.block_layout & b.block_layout});
+  if (!c) return OZR_SPARSE_NO_MEMORY;
+  const bool built = c->block_size == 1 ? build<T, I, Scalars>({b, a, alpha}, *c)
+                                        : build<T, I, BlockSum>({b, a, alpha, {c->block_layout}}, *c);
+  auto h = built ? make_handle(ha->format, std::move(c)) : nullptr;
+  if (h) {
+    h->memory_hint = ha->memory_hint;
+    h->kernel_branch = ha->kernel_branch;
+  }
+  return publish(std::move(h), out);
+}
+
+}  // namespace
+
+#define EXPORT(w, p, T, I) \
+  OZR_EXPORT(int32_t, ozr_sparse_##p##_add_##w, (add<T, I>), int32_t, Opaque<I>*, T, Opaque<I>*, Opaque<I>**)
+OZR_FOR_SPARSE(EXPORT)
+
+}  // namespace ozr::sparse

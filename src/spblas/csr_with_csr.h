@@ -1,0 +1,227 @@
+// Sums and products of matrices in compressed rows, for the classic entries and for handles.
+//
+// Sum and Product say what a row of the result is made of; Result counts the rows, then fills them. Terms are:
+//   terms<false>(row, f)  calls f(column), a column any number of times, and reads no values
+//   terms<true>(row, f)   calls f(column, term): a scalar, or for blocks a function that adds itself to a T*
+//   for_thread()          what one thread calls them on; empty without memory
+#pragma once
+
+#include <atomic>
+#include <limits>
+#include <optional>
+
+#include "common/splits.h"
+#include "common/team.h"
+#include "common/work.h"
+#include "core/sparse/matrix.h"
+
+namespace ozr::spblas {
+
+using sparse::Rows;
+
+// The arrays of an operand, which is only read.
+template <class T, class I>
+Rows<T, I> operand(int64_t rows, int64_t base, const T* values, const I* index, const I* start, const I* end) {
+  return {.rows = rows,
+          .base = base != 0,
+          .row_start = const_cast<I*>(start),
+          .row_end = const_cast<I*>(end),
+          .col_index = const_cast<I*>(index),
+          .values = const_cast<T*>(values)};
+}
+
+// In the place of the arithmetic of blocks, where they have size 1.
+struct Scalars {};
+template <class Blocks>
+inline constexpr bool scalar = std::is_same_v<Blocks, Scalars>;
+
+// Adds a term to entry p of `values`.
+template <class T, class Term>
+void add_term(T* values, int64_t p, int64_t area, Term term) {
+  if constexpr (std::is_same_v<Term, T>) values[p] += term;
+  else term(values + p * area);
+}
+// Makes that entry ready for its first term. Only the negative zero changes no term, not even its sign.
+template <class Term, class T>
+void clear_entry(T* values, int64_t p, int64_t area) {
+  if constexpr (std::is_same_v<Term, T>) values[p] = -T(0);
+  else std::fill_n(values + p * area, area, -T(0));
+}
+
+// a + factor*b. The rows are merged, so sorted ones give a sorted one.
+template <class T, class I, class Blocks = Scalars>
+struct Sum {
+  Rows<T, I> a, b;
+  T factor;
+  Blocks add{};  // add(matrix, position, scale, to)
+
+  std::optional<Sum> for_thread() const { return *this; }
+  template <bool Values, class F>
+  void terms(int64_t row, F f) const {
+    const auto term = [&](const Rows<T, I>& x, int64_t p, auto scale) {
+      if constexpr (!Values) f(x.column(p));
+      else if constexpr (scalar<Blocks>) f(x.column(p), scale(x.values[p]));
+      else f(x.column(p), [&](T* to) { add(x, p, scale, to); });
+    };
+    const int64_t a_end = a.end(row), b_end = b.end(row);
+    for (int64_t p = a.first(row), q = b.first(row); p < a_end || q < b_end;) {
+      if (q >= b_end || (p < a_end && a.column(p) <= b.column(q))) term(a, p++, [](T v) { return v; });
+      else term(b, q++, [&](T v) { return factor * v; });
+    }
+  }
+};
+
+enum class Cut { whole, upper, lower };
+
+// a*b, or one triangle of it with the diagonal; for that the rows of b must be sorted.
+template <class T, class I, class Blocks = Scalars>
+struct Product {
+  Rows<T, I> a, b;
+  Blocks multiply{};  // multiply(x, y, to) adds x*y
+  Cut cut = Cut::whole;
+
+  std::optional<Product> for_thread() const { return *this; }
+  template <bool Values, class F>
+  void terms(int64_t row, F f) const {
+    for (int64_t p = a.first(row), a_end = a.end(row); p < a_end; ++p) {
+      int64_t q = b.first(a.column(p)), end = b.end(a.column(p));
+      if (cut == Cut::upper) q = first_from(row, q, end);
+      if (cut == Cut::lower) end = first_from(row + 1, q, end);
+      if constexpr (!Values) {
+        for (; q < end; ++q) f(b.column(q));
+      } else if constexpr (scalar<Blocks>) {
+        for (const T v = a.values[p]; q < end; ++q) f(b.column(q), v * b.values[q]);
+      } else {
+        for (; q < end; ++q) f(b.column(q), [&](T* to) { multiply(a.block(p), b.block(q), to); });
+      }
+    }
+  }
+
+ private:
+  // Bisects without a branch that could be guessed wrong.
+  int64_t first_from(int64_t column, int64_t first, int64_t end) const {
+    if (first >= end) return first;
+    for (int64_t count = end - first; count > 1; count -= count / 2)
+      first += b.column(first + count / 2) < column ? count / 2 : 0;
+    return first + (b.column(first) < column);
+  }
+};
+
+// Deals rows in many small runs, for their costs differ. Each thread gets its rows in ascending order.
+class RowDealer {
+ public:
+  explicit RowDealer(int64_t rows) : rows_(rows) {}
+  template <class F>
+  void deal(Team team, F f) {
+    const int64_t each = rows_ / (32 * team.size) + 1;
+    for (int64_t first; (first = next_.fetch_add(each, std::memory_order_relaxed)) < rows_;)
+      for (int64_t i = first, end = std::min(first + each, rows_); i < end; ++i) f(i);
+  }
+
+ private:
+  const int64_t rows_;
+  alignas(64) std::atomic<int64_t> next_{0};
+};
+
+// Builds c, in three arrays. A row has its columns in the order in which its terms first name them.
+template <class T, class I>
+struct Result {
+  Rows<T, I> c;
+  int64_t threads;
+
+  // Leaves the length of each row in row_end. False without memory.
+  template <class Terms>
+  bool count(const Terms& terms) const {
+    return pass(terms, [](auto& of, const Rows<T, I>& to, I* seen, int64_t i) {
+             const I mark = static_cast<I>(i + 1);  // seen[j] is that of the last row that had column j
+             I found = 0;
+             of.template terms<false>(i, [&](int64_t j) { found += std::exchange(seen[j], mark) != mark; });
+             to.row_end[i] = found;
+             return true;
+           }) == OZR_SPARSE_SUCCESS;
+  }
+
+  // Turns the lengths into pointers; gives the first row, from 1, that ends beyond `room` entries, or 0.
+  int64_t add_up(int64_t room = INT64_MAX) const {
+    room = std::min<int64_t>(room, std::numeric_limits<I>::max() - 1);
+    c.row_start[0] = static_cast<I>(c.base);
+    for (int64_t i = 0, total = 0; i < c.rows; ++i) {
+      total += c.row_end[i];
+      if (total > room) return i + 1;
+      c.row_end[i] = static_cast<I>(total + c.base);
+    }
+    return 0;
+  }
+
+  // Sets the columns unless they are given, and the values if c has them. Nothing leaves its row: where pointers or
+  // columns were made for other terms, the status is INVALID_VALUE.
+  template <class Terms>
+  int fill(const Terms& terms, bool columns_given = false) const {
+    if (!c.values)
+      return pass(terms, [](auto& of, const Rows<T, I>& to, I* place, int64_t i) {
+        Row row(to, place, i);
+        of.template terms<false>(i, [&](int64_t j) { row.has(j) || row.append(j); });
+        return row.fits();
+      });
+    return pass(terms, [columns_given](auto& of, const Rows<T, I>& to, I* place, int64_t i) {
+      Row row(to, place, i);
+      const int64_t area = to.area();
+      if (columns_given) row.keep_columns();
+      of.template terms<true>(i, [&]<class Term>(int64_t j, Term term) {
+        if (!row.has(j)) {
+          if (!row.append(j)) return;
+          clear_entry<Term>(to.values, row.position(j), area);
+        }
+        add_term(to.values, row.position(j), area, term);
+      });
+      return row.fits();
+    });
+  }
+
+ private:
+  // A row while it is filled. place[j] is where column j has its entry, from 1; those of older rows lie before it.
+  class Row {
+   public:
+    Row(const Rows<T, I>& c, I* place, int64_t i) : c_(c), place_(place), first_(c.first(i)), end_(c.end(i)) {}
+    bool has(int64_t j) const { return place_[j] > first_; }
+    int64_t position(int64_t j) const { return place_[j] - int64_t{1}; }
+    bool append(int64_t j) {
+      if (next_++ >= end_) return false;
+      c_.col_index[next_ - 1] = static_cast<I>(j + c_.base);
+      place_[j] = static_cast<I>(next_);
+      return true;
+    }
+    void keep_columns() {
+      for (; next_ < end_; ++next_) place_[c_.column(next_)] = static_cast<I>(next_ + 1);
+      std::fill(c_.block(first_), c_.block(end_), -T(0));
+    }
+    bool fits() const { return next_ == end_; }
+
+   private:
+    const Rows<T, I>& c_;
+    I* const place_;
+    const int64_t first_, end_;
+    int64_t next_ = first_;
+  };
+
+  // Calls step(terms, c, marks, row) for all rows; a thread has one mark a column, zero at first. It works on copies
+  // of the records, which no store can change and so stay in registers.
+  template <class Terms, class Step>
+  int pass(const Terms& terms, Step step) const {
+    std::atomic<int> status{OZR_SPARSE_SUCCESS};
+    RowDealer rows(c.rows);
+    run_team(threads, [&](Team team) {
+      auto of = terms.for_thread();
+      const WorkArray<I> marks(c.cols);
+      if (!of || !marks) return status.store(OZR_SPARSE_NO_MEMORY);
+      std::fill_n(marks.data(), c.cols, I(0));
+      rows.deal(
+          team, [&, to = c ](int64_t i) __attribute__((flatten)) {
+            if (!step(*of, to, marks.data(), i)) status = OZR_SPARSE_INVALID_VALUE;
+          });
+    });
+    return status;
+  }
+};
+
+}  // namespace ozr::spblas
