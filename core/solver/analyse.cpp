@@ -3,7 +3,6 @@
 
 #include "core/service/service.h"
 #include "core/solver/handle.h"
-#include "core/solver/symbolic/analysis.h"
 
 namespace ozr::solver {
 
@@ -16,14 +15,14 @@ int Solver<I, T>::analyse(const Call<I>& call) {
   data.settings = options_.settings;
   data.parameters = data.resolved_parameters;
   resolve_parameters(options_, call.params, data.parameters);
-  engine_ = choose_engine<I, T>(options_.settings.engine, data.settings);
+  engine_ = find_engine(options_.settings.engine);
   if (!engine_ || (call.solves && data.settings.schur)) return OZR_SOLVER_NOT_OFFERED;
   if (!slots_.take(data, call.maxfct, nullptr)) return OZR_SOLVER_NO_MEMORY;
   call.params[OZR_SOLVER_FACTOR_MIB] = 0;
   if (call.n == 0) return OZR_SOLVER_SUCCESS;
 
   const UserPattern<I> user = pattern_of(call);
-  if (!user.valid() || (!call.values && call.ia[call.n] > options_.base) ||
+  if (!user.valid(call.n) || (!call.values && call.ia[call.n] > options_.base) ||
       (!call.perm && (options_.marks() || options_.order)))
     return OZR_SOLVER_BAD_INPUT;
   fingerprint_ = user.fingerprint();
@@ -35,16 +34,16 @@ int Solver<I, T>::analyse(const Call<I>& call) {
   if (error) return error;
 
   if (data.ja.size() == data.order && !options_.settings.engine && !options_.order)
-    if (const auto* diagonal = choose_engine<I, T>(engine_diagonal, data.settings)) engine_ = diagonal;
+    if (const auto* diagonal = find_engine(engine_diagonal)) engine_ = diagonal;
   data.settings.engine = engine_->number;
   int64_t factor_values = data.order;
   if (engine_->number != engine_diagonal) {
-    error = find_structure(order.data());
+    error = find_structure(wishes_for(order.data()));
     if (!error && options_.order == OZR_SOLVER_ORDER_RETURNED) error = write_order(call.perm);
     if (error) return error;
     factor_values = data.l_size() + data.u_size();
   }
-  call.params[OZR_SOLVER_FACTOR_MIB] = (factor_values * sizeof(T) + (1 << 20) - 1) >> 20;
+  call.params[OZR_SOLVER_FACTOR_MIB] = mebibytes(factor_values * sizeof(T));
   if (call.msglvl)
     ozr_serv_printf_s("Quorbex: %ld rows, %ld entries; the factors have %ld values in %ld supernodes\n", data.order,
                       data.ja.size(), factor_values, int64_t{data.supernode_count});
@@ -73,7 +72,7 @@ int Solver<I, T>::read_order(const I* perm, Array<I>& order) {
 }
 
 template <class I, class T>
-int Solver<I, T>::find_structure(const I* given_order) {
+AnalysisWishes<I> Solver<I, T>::wishes_for(const I* given_order) {
   AnalysisWishes<I> wishes{.given_order = given_order};
   if (given_order) data.partner.release();
   if (options_.storage == Storage::bsr && (engine_->offers & offer::bsr) && prepared_.keeps_blocks()) {
@@ -82,10 +81,9 @@ int Solver<I, T>::find_structure(const I* given_order) {
   } else if (options_.storage == Storage::vbsr && (engine_->offers & offer::vbsr) && !given_order) {
     wishes.storage = Storage::vbsr;
   }
-  constexpr uint64_t most_domains = 512;
   wishes.domains =
       engine_->domains ? engine_->domains(data) : std::bit_floor(std::min<uint64_t>(data.nthreads, most_domains));
-  return analyse_structure(data, wishes);
+  return wishes;
 }
 
 // The user's rows or block rows, each where its first scalar row is eliminated.
@@ -107,7 +105,9 @@ std::unique_ptr<Handle<I>> make_handle() {
   return std::unique_ptr<Handle<I>>(new Solver<I, T>);
 }
 
-#define INSTANTIATE(I, T) template std::unique_ptr<Handle<I>> make_handle<I, T>();
+#define INSTANTIATE(I, T) \
+  template int Solver<I, T>::analyse(const Call<I>&); \
+  template std::unique_ptr<Handle<I>> make_handle<I, T>();
 OZR_FOR_SOLVER_TYPES(INSTANTIATE)
 
 }  // namespace ozr::solver

@@ -1,11 +1,20 @@
-// One call of the user's entry, and what a handle holds.
+// One call of the user's entry, and what a handle holds. The cluster solver's entry uses the same.
 #pragma once
 
 #include <memory>
 
 #include "core/solver/data.h"
+#include "core/solver/threaded.h"
 
 namespace ozr::solver {
+
+// clang-format off
+#define OZR_QBX_ENTRY(X, I) \
+  X(void*, handle) X(const I*, maxfct) X(const I*, mnum) X(const I*, type) X(const I*, phase) X(const I*, n) \
+  X(const void*, values) X(const I*, ia) X(const I*, ja) X(I*, perm) X(const I*, nrhs) X(I*, params) \
+  X(const I*, msglvl) X(void*, b) X(void*, x)
+template <class I> struct EntryArguments { OZR_QBX_ENTRY(OZR_FIELD, I) };
+// clang-format on
 
 template <class I>
 struct Call {
@@ -13,25 +22,54 @@ struct Call {
   int64_t maxfct = 1, mnum = 1;
   int64_t type = 0;  // an ozr_solver_type, without the second names of the general ones
   int64_t n = 0, nrhs = 0, msglvl = 0;
-  bool analyses = false, factors = false, solves = false;
+  bool releases = false, analyses = false, factors = false, solves = false;
   Stage stage = Stage::all;
   const void* values = nullptr;
   const I *ia = nullptr, *ja = nullptr;
   I *perm = nullptr, *params = nullptr;
   void *b = nullptr, *x = nullptr;
 
+  // Checks what needs no handle. Gives an ozr_solver_error.
+  int read(const EntryArguments<I>& a) {
+    if (!a.handle || !a.phase) return OZR_SOLVER_BAD_INPUT;
+    *this = {.handle = static_cast<void**>(a.handle), .releases = *a.phase == OZR_SOLVER_RELEASE, .values = a.values,
+             .ia = a.ia, .ja = a.ja, .perm = a.perm, .params = a.params, .b = a.b, .x = a.x};
+    if (releases) return OZR_SOLVER_SUCCESS;
+    if (!set_phase(*a.phase) || !a.maxfct || !a.mnum || !a.type || !a.n || !params || !a.msglvl || (solves && !a.nrhs))
+      return OZR_SOLVER_BAD_INPUT;
+    maxfct = *a.maxfct;
+    mnum = *a.mnum;
+    type = *a.type;
+    if (type == 1) type = OZR_SOLVER_REAL_GENERAL;
+    if (type == 3) type = OZR_SOLVER_COMPLEX_GENERAL;
+    n = *a.n;
+    nrhs = solves ? *a.nrhs : 0;
+    msglvl = *a.msglvl;
+    const bool precision = !analyses || params[OZR_SOLVER_SINGLE] == 0 || params[OZR_SOLVER_SINGLE] == 1;
+    const bool good = (is_real_type(type) || is_complex_type(type)) && precision && mnum >= 1 && mnum <= maxfct && n >= 0 && nrhs >= 0;
+    return good ? OZR_SOLVER_SUCCESS : OZR_SOLVER_BAD_INPUT;
+  }
+
+ private:
   // False for an unknown phase.
   bool set_phase(int64_t phase) {
     analyses = phase >= OZR_SOLVER_ANALYSE && phase <= OZR_SOLVER_ANALYSE_FACTOR_SOLVE;
     const bool staged = phase >= OZR_SOLVER_FORWARD && phase <= OZR_SOLVER_BACKWARD;
-    factors =
-        (analyses && phase != OZR_SOLVER_ANALYSE) || phase == OZR_SOLVER_FACTOR || phase == OZR_SOLVER_FACTOR_SOLVE;
-    solves = staged || phase == OZR_SOLVER_SOLVE || phase == OZR_SOLVER_FACTOR_SOLVE ||
-             phase == OZR_SOLVER_ANALYSE_FACTOR_SOLVE;
+    const bool both = phase == OZR_SOLVER_FACTOR_SOLVE || phase == OZR_SOLVER_ANALYSE_FACTOR_SOLVE;
+    factors = both || phase == OZR_SOLVER_FACTOR || phase == OZR_SOLVER_ANALYSE_FACTOR;
+    solves = both || staged || phase == OZR_SOLVER_SOLVE;
     if (staged) stage = static_cast<Stage>(phase - OZR_SOLVER_FORWARD + static_cast<int>(Stage::forward));
     return analyses || factors || solves;
   }
 };
+
+// body(element) with the element type of an analysis.
+template <class I, class Body>
+auto with_element(const Call<I>& call, Body body) {
+  const bool single = call.params[OZR_SOLVER_SINGLE];
+  if (is_real_type(call.type)) return single ? body(float()) : body(double());
+  return single ? body(cfloat()) : body(cdouble());
+}
 
 // Word 0 of a handle; word 1 points to its record.
 struct HandleBase : Allocated {
@@ -51,5 +89,18 @@ struct Handle : HandleBase {
 // Null without memory.
 template <class I, class T>
 std::unique_ptr<Handle<I>> make_handle();
+
+template <class I>
+int analyse_and_keep(std::unique_ptr<Handle<I>> made, const Call<I>& call) {
+  if (const int error = made->analyse(call)) return error;
+  call.handle[1] = &made->data;
+  call.handle[0] = static_cast<HandleBase*>(made.release());
+  return OZR_SOLVER_SUCCESS;
+}
+
+inline void release(void** handle) {
+  delete static_cast<HandleBase*>(handle[0]);
+  std::fill_n(handle, OZR_SOLVER_WORDS, nullptr);
+}
 
 }  // namespace ozr::solver

@@ -131,6 +131,22 @@ struct SolverData : PatternData<I> {
   TreeTable<I> tree() const { return {tree_words.data(), domains}; }
   int64_t l_size() const { return layout().l_start(supernode_count); }
   int64_t u_size() const { return layout().u_start(supernode_count); }
+  // The arrays of the current factor, with so many values; they stay for the next factorization. Nothing is written:
+  // pages belong near the thread that first needs them. These two are false without memory.
+  template <class T>
+  bool take_factor(int64_t l_values, int64_t u_values) {
+    if (!factor->l_values.template at_least<T>(*this, l_values)) return false;
+    if (method().kind != Kind::cholesky && !factor->column_pivots.at_least(*this, order)) return false;
+    return !method().has_u() || (factor->u_values.template at_least<T>(*this, u_values) && factor->column_fct_info.at_least(*this, order));
+  }
+  // Storage::bsr: the current values of B as the drivers take them.
+  template <class T>
+  bool values_in_blocks(Array<T>& blocks) {
+    if (!blocks.take(*this, block_value_source.size())) return false;
+    const T* const values = factor->values.template as<T>();
+    std::transform(block_value_source.begin(), block_value_source.end(), blocks.data(), [&](I place) { return place < 0 ? T(0) : values[place]; });
+    return true;
+  }
   // The scalar rows of a block in the order of B, all from 0.
   Range rows_of_block(int64_t b) const {
     if (storage != Storage::vbsr) return {b * block_size, block_size};

@@ -75,7 +75,7 @@ int Solver<I, T>::factor(const Call<I>& call, Slot& slot, const SolveCall<T>* fi
     double largest;
     if (const int error = values_of_b(call, slot.factor.values, largest)) return error;
     slot.factor.tolerance = std::sqrt(std::numeric_limits<real_t<T>>::epsilon()) * (largest > 0 ? largest : 1);
-    if (!slot.engine) slot.engine = engine_->make(data);
+    if (!slot.engine) slot.engine = make_engine(call.mnum - 1);
     Exports<I, T> exports;
     if (!slot.engine || !exported_.begin(static_cast<T*>(call.x), call.handle, exports)) return OZR_SOLVER_NO_MEMORY;
     data.parameters[OZR_SOLVER_REPLACED_PIVOTS] = 0;

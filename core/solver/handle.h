@@ -6,9 +6,12 @@
 #include "core/solver/exported.h"
 #include "core/solver/iterative/system.h"
 #include "core/solver/settings.h"
+#include "core/solver/symbolic/analysis.h"
 #include "core/solver/threaded.h"
 
 namespace ozr::solver {
+
+constexpr int64_t mebibytes(int64_t bytes) { return (bytes + (1 << 20) - 1) >> 20; }
 
 template <class I, class T>
 class Solver : public Handle<I> {
@@ -19,8 +22,16 @@ class Solver : public Handle<I> {
   int analyse(const Call<I>& call) override;
   int factor_and_solve(const Call<I>& call) override;
 
- private:
+ protected:
   using Handle<I>::data;
+
+  // What the cluster solver does in its own way.
+  virtual const EngineRow<I, T>* find_engine(int number) const { return choose_engine<I, T>(number, data.settings); }
+  virtual int find_structure(const AnalysisWishes<I>& wishes) { return analyse_structure(data, wishes); }
+  virtual EnginePointer<I, T> make_engine(int64_t factor) { return engine_->make(data); }
+
+ private:
+
 
   struct Slot : Allocated {
     Factor<I> factor;
@@ -39,7 +50,7 @@ class Solver : public Handle<I> {
 
   int read_marks(const I* perm);
   int read_order(const I* perm, Array<I>& order);
-  int find_structure(const I* given_order);
+  AnalysisWishes<I> wishes_for(const I* given_order);
   int write_order(I* perm);
 
   int check(const Call<I>& call, const SolveOptions& options) const;

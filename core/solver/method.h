@@ -31,6 +31,12 @@ constexpr bool is_definite(int64_t type) {
 constexpr bool is_hermitian(int64_t type) {
   return type == OZR_SOLVER_COMPLEX_DEFINITE || type == OZR_SOLVER_COMPLEX_HERMITIAN;
 }
+constexpr bool is_real_type(int64_t type) {
+  return type == OZR_SOLVER_REAL_DEFINITE || type == OZR_SOLVER_REAL_SYMMETRIC || type == OZR_SOLVER_REAL_GENERAL;
+}
+constexpr bool is_complex_type(int64_t type) {
+  return is_hermitian(type) || type == OZR_SOLVER_COMPLEX_SYMMETRIC || type == OZR_SOLVER_COMPLEX_GENERAL;
+}
 constexpr Method method_of(int64_t type, bool diagonal_pivots) {
   const Kind indefinite = diagonal_pivots ? Kind::diagonal : Kind::bunch_kaufman;
   return {is_general(type) ? Kind::lu : is_definite(type) ? Kind::cholesky : indefinite, is_hermitian(type)};

@@ -5,6 +5,7 @@
 #include <atomic>
 #include <cstdint>
 #include <cstdio>
+#include <cstring>
 
 #include "core/solver/factor_view.h"
 #include "ozr/serv.h"
@@ -14,7 +15,7 @@ namespace ozr::solver {
 class Progress {
  public:
   // `total` is the sum of work_of() over all panels. With `printed` the percentages also go to standard output.
-  Progress(int64_t total, bool printed) : total_(std::max<int64_t>(total, 1)), printed_(printed) {
+  Progress(int64_t total, bool printed, const char* stage = "Quorbex: factorization phase") : total_(std::max<int64_t>(total, 1)), printed_(printed), stage_(stage) {
     if (printed_) std::printf("Percentage of the factorization:\n");
   }
 
@@ -26,9 +27,8 @@ class Progress {
 
   // For one thread only. True if the user asks to stop.
   [[nodiscard]] bool report() {
-    static constexpr char stage[] = "Quorbex: factorization phase";
     const int32_t thread = 0, percent = done_.load(std::memory_order_relaxed) * 100 / total_;
-    const bool stop = ozr_serv_progress(&thread, &percent, stage, sizeof stage) != 0;
+    const bool stop = ozr_serv_progress(&thread, &percent, stage_, std::strlen(stage_) + 1) != 0;
     show(percent);
     return stop;
   }
@@ -47,6 +47,7 @@ class Progress {
 
   const int64_t total_;
   const bool printed_;
+  const char* const stage_;
   int32_t shown_ = 0;
   alignas(64) std::atomic<int64_t> done_{0};
 };

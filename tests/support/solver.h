@@ -3,8 +3,9 @@
 
 #include <array>
 #include <map>
+#include <optional>
 
-#include "ozr/solver.h"
+#include "ozr/cluster.h"
 #include "support/matrices.h"
 
 namespace ozr::test {
@@ -115,6 +116,7 @@ struct DirectSolver {
   I maxfct = 1, mnum = 1, type = 0, n = 0, nrhs = 0, msglvl = 0;
   std::vector<T> values, b, x;
   std::vector<I> ia, ja, perm;
+  std::optional<const int32_t*> comm;  // if set, calls go to the cluster solver
 
   explicit DirectSolver(const SparseSystem<T>& a, const SolverParams& settings = {}) {
     params[OZR_SOLVER_SINGLE] = std::is_same_v<real_t<T>, float>;
@@ -157,12 +159,12 @@ struct DirectSolver {
 
   int run(I phase) {
     I error = 99;
-    const auto call = [&](auto entry) {
+    const auto call = [&](auto entry, auto... more) {
       entry(handle, &maxfct, &mnum, &type, &phase, &n, values.data(), ia.data(), ja.data(), perm.data(), &nrhs,
-            params.data(), &msglvl, b.data(), x.data(), &error);
+            params.data(), &msglvl, b.data(), x.data(), &error, more...);
     };
-    if constexpr (sizeof(I) == 4) call(ozr_qbx_lp64_quorbex);
-    else call(ozr_qbx_quorbex);
+    if constexpr (sizeof(I) == 4) comm ? call(ozr_qbx_lp64_cquorbex, *comm) : call(ozr_qbx_lp64_quorbex);
+    else comm ? call(ozr_qbx_cquorbex, *comm) : call(ozr_qbx_quorbex);
     return error;
   }
   // Runs the phases in turn, each on the result of the last, and leaves b as it was.

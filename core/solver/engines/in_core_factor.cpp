@@ -19,17 +19,6 @@ int64_t threads_worth(const SolverData<I>& data) {
   return std::clamp<int64_t>((data.l_size() + data.u_size()) / entries_a_thread, 1, most);
 }
 
-// They stay for the next factorization. Nothing is written here: pages belong near the thread that first needs them.
-template <class I, class T>
-bool take_factor(SolverData<I>& data) {
-  Factor<I>& factor = *data.factor;
-  const Method method = data.method();
-  if (!factor.l_values.template at_least<T>(data, data.l_size())) return false;
-  if (method.kind != Kind::cholesky && !factor.column_pivots.at_least(data, data.order)) return false;
-  return !method.has_u() || (factor.u_values.template at_least<T>(data, data.u_size()) &&
-                             factor.column_fct_info.at_least(data, data.order));
-}
-
 // The drivers take everything by address: this holds their words and work arrays for one call.
 template <class I, class T>
 class FactorCall {
@@ -59,16 +48,7 @@ class FactorCall {
     if (!index_maps_.take(data_, indices) || !ready_.take(data_, data_.supernode_count)) return false;
     ready_[0] = 1;  // blocks are stored by rows
     if (by_tree() && !(children_.take(data_, indices) && node_order_.take(data_, data_.supernode_count))) return false;
-    return data_.storage != Storage::bsr || gather_blocks();
-  }
-
-  bool gather_blocks() {
-    const Array<I>& source = data_.block_value_source;
-    const int64_t count = source.size();
-    if (!blocks_.take(data_, count)) return false;
-    const T* const values = data_.factor->values.template as<T>();
-    for (int64_t i = 0; i < count; ++i) blocks_[i] = source[i] < 0 ? T(0) : values[source[i]];
-    return true;
+    return data_.storage != Storage::bsr || data_.values_in_blocks(blocks_);
   }
 
   template <class Arguments>
@@ -105,15 +85,13 @@ class FactorCall {
   void call() {
     Arguments a;
     describe_structure(a);
-    const Method method = data_.method();
-    const I unsymmetric = method.has_u(), conjugation_sign = method.hermitian ? -1 : 1, off = 0;
-    const I factor_kind = method.kind == Kind::cholesky ? threaded::definite_factor : threaded::indefinite_factor;
-    const I pivot_kind = method.kind == Kind::diagonal ? threaded::single_pivots : threaded::paired_pivots;
+    const threaded::MethodWords<I> words(data_.method());
+    const I off = 0;
     const I schur_mode = data_.settings.schur, export_diagonal = exports_.pivots != nullptr;
-    a.unsymmetric = &unsymmetric;
-    a.conjugation_sign = &conjugation_sign;
-    a.factor_kind = &factor_kind;
-    a.pivot_kind = &pivot_kind;
+    a.unsymmetric = &words.unsymmetric;
+    a.conjugation_sign = &words.conjugation_sign;
+    a.factor_kind = &words.factor_kind;
+    a.pivot_kind = &words.pivot_kind;
     a.scaling_on = &off;
     a.fct_tolerance = &tolerance_;
     a.msglvl = &data_.message_level;
@@ -166,7 +144,7 @@ class FactorCall {
 
 template <class I, class T>
 int factor_in_core(SolverData<I>& data, const Exports<I, T>& exports) {
-  return take_factor<I, T>(data) ? FactorCall<I, T>(data, exports).run() : OZR_SOLVER_NO_MEMORY;
+  return data.template take_factor<T>(data.l_size(), data.u_size()) ? FactorCall<I, T>(data, exports).run() : OZR_SOLVER_NO_MEMORY;
 }
 
 #define INSTANTIATE(I, T) template int factor_in_core(SolverData<I>&, const Exports<I, T>&);

@@ -33,22 +33,12 @@ constexpr EngineRow<I, T> engines[] = {
 };
 // clang-format on
 
-template <class T>
-unsigned demands(const Settings& s) {
-  const auto when = [](bool asked, unsigned what) { return asked ? what : 0; };
-  return (s.out_of_core ? out_of_core : in_core) | when(std::is_same_v<real_t<T>, float>, single_precision) |
-         when(s.partial, partial) | when(s.schur, schur) | when(s.sparse_schur, sparse_schur) |
-         when(s.export_diagonals, diagonals) | when(s.refactor_changes, refactor_changes) |
-         when(s.inverted_blocks, inverted_blocks);
-}
-
 }  // namespace
 
 template <class I, class T>
 const EngineRow<I, T>* choose_engine(int number, const Settings& settings) {
-  if ((settings.partial && settings.schur) || (settings.inverted_blocks && is_complex<T>)) return nullptr;
   for (const EngineRow<I, T>& row : engines<I, T>)
-    if ((number == 0 || number == row.number) && (demands<T>(settings) & ~row.offers) == 0) return &row;
+    if ((number == 0 || number == row.number) && offers_all<T>(row.offers, settings)) return &row;
   return nullptr;
 }
 

@@ -1,6 +1,7 @@
 // The engines: what each offers, and which one serves an analysis.
 #pragma once
 
+#include "common/builds.h"
 #include "core/solver/engines/engine.h"
 
 namespace ozr::solver {
@@ -22,6 +23,18 @@ enum : unsigned {
   bsr = 1 << 9,  // these two are never demanded
   vbsr = 1 << 10,
 };
+}
+
+template <class T>
+bool offers_all(unsigned offers, const Settings& s) {
+  using namespace offer;
+  if ((s.partial && s.schur) || (s.inverted_blocks && is_complex<T>)) return false;
+  const auto when = [](bool asked, unsigned what) { return asked ? what : 0; };
+  const unsigned demands = (s.out_of_core ? out_of_core : in_core) | when(std::is_same_v<real_t<T>, float>, single_precision) |
+         when(s.partial, partial) | when(s.schur, schur) | when(s.sparse_schur, sparse_schur) |
+         when(s.export_diagonals, diagonals) | when(s.refactor_changes, refactor_changes) |
+         when(s.inverted_blocks, inverted_blocks);
+  return (demands & ~offers) == 0;
 }
 
 template <class I, class T>

@@ -107,6 +107,7 @@ class Iteration : public Preconditioner<T> {
 
 template <class I, class T>
 void System<I, T>::multiply(const T* x, T* y) const {
+  if (values == data.factor->values.template as<T>() && engine.multiply(op, x, y)) return;
   const auto [letter, kind] = ProductLetters::of<T>(data.settings.type, op, 0);
   const I n = data.order;
   const T one = 1, zero = 0;

@@ -25,7 +25,7 @@ void for_each_entry(const UserPattern<I>& user, int64_t row, Visit&& visit) {
 }  // namespace
 
 template <class I>
-bool UserPattern<I>::valid() const {
+bool UserPattern<I>::valid(int64_t columns) const {
   if (!ia || ia[0] != base || !std::is_sorted(ia, ia + rows + 1)) return false;
   const int64_t count = ia[rows] - base;
   // The graph has every entry twice, and the diagonal may have to be added.
@@ -33,7 +33,7 @@ bool UserPattern<I>::valid() const {
   if ((count > 0 && !ja) || most_entries >= static_cast<double>(std::numeric_limits<I>::max())) return false;
   for (int64_t i = 0; i < rows; ++i)
     for (int64_t p = ia[i] - base; p < ia[i + 1] - base; ++p)
-      if (ja[p] < (upper ? i : 0) + base || ja[p] >= rows + base) return false;
+      if (ja[p] < (upper ? i : 0) + base || ja[p] >= columns + base) return false;
   return true;
 }
 

@@ -16,7 +16,7 @@ struct UserPattern {
   const I* ja = nullptr;
 
   // Pointers ascend from the base, columns are in range, and all counts fit the index.
-  bool valid() const;
+  bool valid(int64_t columns) const;
   // Tells a later pattern from the analysed one. The pattern is valid.
   uint64_t fingerprint() const;
 };

@@ -5,6 +5,15 @@
 
 namespace ozr::solver {
 
+// Fills `column_counts` from the graph, the order and the tree. False without memory.
+template <class I>
+struct ColumnCounter {
+  virtual bool count_columns(PatternData<I>& pattern) = 0;
+
+ protected:
+  ~ColumnCounter() = default;
+};
+
 template <class I>
 struct AnalysisWishes {
   // Blocks are given up where they would part a pair. With bsr the pattern consists of whole blocks, and marks and a
@@ -13,6 +22,8 @@ struct AnalysisWishes {
   int64_t block_size = 1;
   const I* given_order = nullptr;  // the scalar rows in the order of elimination, from 0; there are no pairs then
   int64_t domains = 1;             // a power of two
+  int64_t ranks = 0;  // not 0: cut for so many ranks of a cluster, at most `domains`, instead of for threads
+  ColumnCounter<I>* counter = nullptr;  // null: the threads count
 };
 
 // Reads the settings, `order` (at least 1), `ia`, `ja` with their sizes, `nthreads`, marks and partners. Fills the

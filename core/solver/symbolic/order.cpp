@@ -66,14 +66,14 @@ bool order_vertices(Ledger& ledger, Graph<I> graph, const Vertices<I>& vertices,
 }
 
 template <class I>
-bool make_column_tree(PatternData<I>& p, int64_t marked, ColumnTree<I>& tree) {
+bool make_column_tree(PatternData<I>& p, int64_t marked, ColumnCounter<I>* counter, ColumnTree<I>& tree) {
   const I n = p.n;
   if (!p.etree_iperm.take(p, n) || !p.etree_parent.take(p, n) || !p.column_counts.take(p, n)) return false;
   for_blocks(threads_for(n, p.nthreads), n, [&](I j) { p.etree_iperm[p.etree_perm[j]] = j; });
   const Graph<I> graph{n, p.graph_xadj.data(), p.graph_adjncy.data()};
   if (!find_parents(p, graph, p.etree_perm.data(), p.etree_iperm.data(), p.etree_parent.data())) return false;
   for (I j = n - marked; j < n - 1; ++j) p.etree_parent[j] = j + 1;
-  if (threaded::count_columns(p) != 0) return false;
+  if (counter ? !counter->count_columns(p) : threaded::count_columns(p) != 0) return false;
   for (I j = n - marked; j < n; ++j) p.column_counts[j] = n - j;
   tree = {p.etree_perm.data(), p.etree_parent.data(), p.column_counts.data()};
   return true;
@@ -81,7 +81,7 @@ bool make_column_tree(PatternData<I>& p, int64_t marked, ColumnTree<I>& tree) {
 
 #define INSTANTIATE(b, I)                                                     \
   template bool order_vertices(Ledger&, Graph<I>, const Vertices<I>&, I, I*); \
-  template bool make_column_tree(PatternData<I>&, int64_t, ColumnTree<I>&);
+  template bool make_column_tree(PatternData<I>&, int64_t, ColumnCounter<I>*, ColumnTree<I>&);
 OZR_FOR_SOLVER_INDICES(INSTANTIATE)
 
 }  // namespace ozr::solver

@@ -4,7 +4,7 @@
 // of this file count from 0, and -1 is nobody.
 #pragma once
 
-#include "core/solver/data.h"
+#include "core/solver/symbolic/analysis.h"
 #include "core/solver/symbolic/graph.h"
 
 namespace ozr::solver {
@@ -55,7 +55,7 @@ struct ColumnTree {
 
 // From the graph and `etree_perm` in `pattern`, where the arrays of the tree stay. Marked columns become dense.
 template <class I>
-bool make_column_tree(PatternData<I>& pattern, int64_t marked, ColumnTree<I>& tree);
+bool make_column_tree(PatternData<I>& pattern, int64_t marked, ColumnCounter<I>* counter, ColumnTree<I>& tree);
 
 // supernodes.cpp
 
@@ -88,9 +88,9 @@ bool gather_columns(SolverData<I>& data, Graph<I> graph, const Vertices<I>& vert
 // domains.cpp
 
 // Cuts the tree into the 2 domains - 1 nodes of a TreeTable, numbered as it lays them out. The root node gets the
-// last `at_root` supernodes in any case.
+// last `at_root` supernodes in any case. `ranks` is that of AnalysisWishes.
 template <class I>
-bool cut_tree(Ledger& ledger, const Supernodes<I>& supernodes, int64_t at_root, int64_t domains, I* node_of);
+bool cut_tree(Ledger& ledger, const Supernodes<I>& supernodes, int64_t at_root, int64_t domains, int64_t ranks, I* node_of);
 
 // From the first panel of each node and one more.
 template <class I>

@@ -11,6 +11,7 @@
 // With varying blocks a `block_size` above 1 says that the input consists of blocks, too.
 #pragma once
 
+#include "core/solver/factor_view.h"
 #include "core/solver/threaded.h"
 
 namespace ozr::solver::threaded {
@@ -19,6 +20,41 @@ enum FactorKind { definite_factor = 0, indefinite_factor = 2 };
 enum PivotKind { single_pivots = 0, paired_pivots = 1 };
 enum SchurMode { schur_off = -1, no_schur = 0, store_schur = 1, factor_schur = 2 };
 // A positive error is the input index of a block column whose pivot is not positive.
+
+// A method as the drivers take it, and back.
+template <class I>
+struct MethodWords {
+  explicit MethodWords(Method method)
+      : unsymmetric(method.has_u()),
+        factor_kind(method.kind == Kind::cholesky ? definite_factor : indefinite_factor),
+        pivot_kind(method.kind == Kind::diagonal ? single_pivots : paired_pivots),
+        conjugation_sign(method.hermitian ? -1 : 1) {}
+  I unsymmetric, factor_kind, pivot_kind, conjugation_sign;
+};
+template <class T>
+Method method_of_words(bool unsymmetric, int64_t factor_kind, bool diagonal_pivots, int64_t conjugation_sign) {
+  if (unsymmetric) return {Kind::lu, false};
+  if (factor_kind == definite_factor) return {Kind::cholesky, is_complex<T>};
+  return {diagonal_pivots ? Kind::diagonal : Kind::bunch_kaufman, is_complex<T> && conjugation_sign < 0};
+}
+template <class T, class Arguments>
+Method method_in(const Arguments& a) {
+  return method_of_words<T>(*a.unsymmetric, *a.factor_kind, *a.pivot_kind == single_pivots, *a.conjugation_sign);
+}
+
+// The factor in the arguments of a driver.
+template <class I, class T, class Arguments>
+FactorView<I, T> view_in(const Arguments& a, Method method, I* pivots, I* column_pivots) {
+  FactorView<I, T> factor{{*a.supernode_count, a.supernode_first, a.supernode_index_start, a.supernode_index,
+                           a.factor_column_start, method.has_u() ? a.u_column_start : nullptr, *a.block_size},
+                          a.l_values, method.has_u() ? a.u_values : nullptr, pivots, column_pivots};
+  if constexpr (requires { a.block_first; }) {
+    factor.block_first = a.block_first;
+    factor.vbsr_value_start = a.vbsr_value_start;
+    factor.vbsr_row_offset = a.vbsr_row_offset;
+  }
+  return factor;
+}
 
 // clang-format off
 // Threads take the supernodes from one list.

@@ -29,13 +29,8 @@ class Factorization {
         work_(a.thread_work),
         work_size_(int64_t{*a.thread_work_size} * *a.block_size * *a.block_size),
         progress_(*a.total_work, *a.msglvl != 0) {
-    const Method method = method_in(a);
-    factor = {{*a.supernode_count, a.supernode_first, a.supernode_index_start, a.supernode_index, a.factor_column_start,
-               method.has_u() ? a.u_column_start : nullptr, *a.block_size},
-              a.l_values,
-              method.has_u() ? a.u_values : nullptr,
-              a.column_pivots,
-              a.column_fct_info};
+    const Method method = threaded::method_in<T>(a);
+    factor = threaded::view_in<I, T>(a, method, a.column_pivots, a.column_fct_info);
     const bool scaled = *a.factor_kind == threaded::indefinite_factor && *a.scaling_on >= 1;
     input_ = {
         .method = method,
@@ -48,9 +43,6 @@ class Factorization {
         .new_to_old = a.new_to_old};
     if constexpr (requires { a.block_first; }) {
       OZR_ROAD("solver.factor.vbsr");
-      factor.block_first = a.block_first;
-      factor.vbsr_value_start = a.vbsr_value_start;
-      factor.vbsr_row_offset = a.vbsr_row_offset;
       input_.vbsr_input_value_start = a.vbsr_input_value_start;
     } else if (*a.block_size > 1) {
       OZR_ROAD("solver.factor.bsr");
@@ -75,14 +67,6 @@ class Factorization {
   T* factor_diagonal = nullptr;
 
  private:
-  template <class Arguments>
-  static Method method_in(const Arguments& a) {
-    if (*a.unsymmetric) return {Kind::lu, false};
-    const Kind indefinite = *a.pivot_kind == threaded::single_pivots ? Kind::diagonal : Kind::bunch_kaufman;
-    if (*a.factor_kind == threaded::definite_factor) return {Kind::cholesky, is_complex<T>};
-    return {indefinite, is_complex<T> && *a.conjugation_sign < 0};
-  }
-
   void fail(I error) {
     I none = 0;
     error_.compare_exchange_strong(none, error);

@@ -1,0 +1,209 @@
+// The phases of the cluster solver: the user's pieces go to rank 0, which leads (kernel.h), and solutions come back.
+#include "core/cluster/handle.h"
+
+#include "core/cluster/kernel.h"
+#include "core/cluster/threaded/input.h"
+#include "core/solver/handle.h"
+#include "ozr/cluster.h"
+
+namespace ozr::cluster {
+namespace {
+
+using solver::Call;
+using solver::EngineRow;
+namespace offer = solver::offer;
+
+template <class I, class T>
+struct KernelRow {
+  EngineRow<I, T> engine;
+  KernelPointer<I, T> (*make)(solver::SolverData<I>&, const Comm&, int64_t factors);
+};
+
+// In the order of preference.
+// clang-format off
+template <class I, class T>
+constexpr KernelRow<I, T> kernels[] = {
+    {{OZR_CLUSTER_ENGINE_BLOCK, offer::in_core | offer::single_precision | offer::bsr | offer::vbsr, nullptr}, make_block_kernel},
+};
+// clang-format on
+
+template <class I, class T>
+class KernelEngine : public solver::Engine<I, T> {
+ public:
+  KernelEngine(solver::SolverData<I>& data, Kernel<I, T>& kernel, int64_t factor) : solver::Engine<I, T>(data), kernel_(kernel), factor_(factor) {}
+  int factor(const solver::Exports<I, T>& exports) override { return kernel_.factor(factor_, exports); }
+  int solve(const solver::SolveCall<T>& call) override { return kernel_.solve(factor_, call); }
+  std::optional<int> refine(const solver::SolveCall<T>& call, int64_t most_steps, int64_t& steps_taken) override {
+    return kernel_.refine(factor_, call, most_steps, steps_taken);
+  }
+  bool multiply(solver::Op op, const T* x, T* y) override { return kernel_.multiply(factor_, op, x, y); }
+
+ private:
+  Kernel<I, T>& kernel_;
+  const int64_t factor_;
+};
+
+// What the drivers assemble on rank 0.
+template <class V>
+struct Assembled {
+  V* data = nullptr;
+  ~Assembled() { ozr_serv_free(data); }
+};
+
+template <class I, class T>
+class ClusterSolver : public solver::Solver<I, T>, public OnRanks {
+ public:
+  explicit ClusterSolver(OwnedComm& own) : OnRanks{std::move(own)} {}
+
+  int analyse(const Call<I>& call) override {
+    std::copy_n(call.params, OZR_SOLVER_WORDS, params_);
+    n_ = call.n;
+    if (const int error = comm.agree(set_up(call))) return error;
+    Call<I> whole = for_rank_0(call);
+    Matrix matrix;
+    if (const int error = assemble(call, whole, matrix)) return error;
+
+    // An assembled matrix counts from 1, and so does an order that goes with it.
+    const I shift = in_ranges() && call.params[OZR_SOLVER_ZERO_BASED] && params_[OZR_SOLVER_ORDER] && call.perm && comm.root();
+    const int error = lead(call, [&]() -> int {
+      solver::Array<I> order;
+      if (shift && !order.take(data, call.n)) return OZR_SOLVER_NO_MEMORY;
+      if (shift) whole.perm = order.data();
+      const bool given = params_[OZR_SOLVER_ORDER] == OZR_SOLVER_ORDER_GIVEN;
+      for (int64_t k = 0; given && k < order.size(); ++k) order[k] = std::min<int64_t>(call.perm[k], call.n) + 1;
+      const int result = Base::analyse(whole);
+      for (int64_t k = 0; !given && !result && k < order.size(); ++k) call.perm[k] = order[k] - 1;
+      return result;
+    });
+    call.params[OZR_SOLVER_FACTOR_MIB] = solver::mebibytes(kernel_->share_of_values * sizeof(T));
+    return error;
+  }
+
+  int factor_and_solve(const Call<I>& call) override {
+    for (const int entry : {OZR_SOLVER_IN_PLACE, OZR_SOLVER_REFINEMENT, OZR_SOLVER_OPERATOR}) params_[entry] = call.params[entry];
+    if (const int error = comm.agree(check(call))) return error;
+    Call<I> whole = for_rank_0(call);
+    Matrix matrix;
+    Assembled<real_t<T>> b;
+    int error = call.factors ? assemble(call, whole, matrix) : 0;
+    const bool vectors = call.nrhs > 0 && n_ > 0 && in_ranges();
+    const I n = n_, nrhs = call.nrhs, type = call.type;
+    I failure = 0;
+    if (!error && vectors) {
+      threaded::assemble_rhs(threaded::AssembleRhsArguments<I, real_t<T>>{
+          .n = &n, .nrhs = &nrhs, .type = &type, .params = params_, .piece = static_cast<real_t<T>*>(call.b), .whole = &b.data,
+          .comm = comm_handle(), .error = &failure});
+      error = failure;
+      whole.b = b.data;
+      if (form() == OZR_CLUSTER_ALL_IN_RANGES) params_[OZR_SOLVER_IN_PLACE] = 1;
+    }
+    if (!error) error = lead(call, [&] { return Base::factor_and_solve(whole); });
+    if (!vectors || (error && error != OZR_SOLVER_POOR_SOLUTION)) return error;
+
+    if (form() == OZR_CLUSTER_X_EVERYWHERE) comm.broadcast(static_cast<T*>(call.x), n_ * block_size() * call.nrhs);
+    if (form() == OZR_CLUSTER_ALL_IN_RANGES)
+      threaded::distribute(threaded::DistributeArguments<I, real_t<T>>{
+          .n = &n, .nrhs = &nrhs, .type = &type, .params = params_, .whole = b.data,
+          .piece = static_cast<real_t<T>*>(call.params[OZR_SOLVER_IN_PLACE] ? call.b : call.x), .comm = comm_handle(), .error = &failure});
+    return failure ? failure : error;
+  }
+
+ private:
+  using Base = solver::Solver<I, T>;
+  using Base::data;
+  struct Matrix {
+    Assembled<I> ia, ja;
+    Assembled<real_t<T>> values;
+  };
+
+  const EngineRow<I, T>* find_engine(int number) const override { return number == solver::engine_diagonal ? nullptr : &row_->engine; }
+  int find_structure(const solver::AnalysisWishes<I>& wishes) override { return kernel_->analyse(wishes); }
+  solver::EnginePointer<I, T> make_engine(int64_t factor) override { return solver::EnginePointer<I, T>(new KernelEngine<I, T>(data, *kernel_, factor)); }
+
+  I form() const { return params_[OZR_CLUSTER_FORM]; }
+  bool in_ranges() const { return form() != OZR_CLUSTER_ALL_ON_FIRST; }
+  int64_t block_size() const { return std::max<I>(params_[OZR_SOLVER_BLOCKS], 1); }
+  Range rows() const { return threaded::own_rows(params_); }
+  const int32_t* comm_handle() const { return comm.number() == Comm::one_process ? nullptr : &comm_handle_; }
+
+  int set_up(const Call<I>& call) {
+    const I wanted = std::exchange(params_[OZR_SOLVER_ENGINE], 0);
+    const auto options = solver::analysis_options(call.type, params_);
+    if (!options || wanted < 0 || wanted > OZR_CLUSTER_ENGINE_RECORD || form() < 0 || form() > OZR_CLUSTER_X_EVERYWHERE)
+      return OZR_SOLVER_BAD_INPUT;
+    if (in_ranges() && !rows().empty() && (rows().first < 0 || rows().end() > n_)) return OZR_SOLVER_BAD_INPUT;
+    base_ = options->base;
+    data.settings = options->settings;
+    data.parameters = data.resolved_parameters;
+    solver::resolve_parameters(*options, params_, data.parameters);
+    for (const KernelRow<I, T>& row : kernels<I, T>)
+      if (!row_ && (wanted == 0 || wanted == row.engine.number) && solver::offers_all<T>(row.engine.offers, data.settings)) row_ = &row;
+    if (!row_) return OZR_SOLVER_NOT_OFFERED;
+    return (kernel_ = row_->make(data, comm, call.maxfct)) ? OZR_SOLVER_SUCCESS : OZR_SOLVER_NO_MEMORY;
+  }
+
+  // What rank 0 can't see, or would see too late.
+  int check(const Call<I>& call) const {
+    if (call.n != n_ || call.type != data.settings.type) return OZR_SOLVER_BAD_INPUT;
+    if (call.solves && call.params[OZR_SOLVER_ITERATE] != 0) return OZR_SOLVER_NOT_OFFERED;
+    if (call.nrhs == 0 || n_ == 0 || !in_ranges()) return OZR_SOLVER_SUCCESS;
+    const bool in_place = call.params[OZR_SOLVER_IN_PLACE], pieces = form() == OZR_CLUSTER_ALL_IN_RANGES;
+    const bool gets_x = pieces ? !in_place && !rows().empty() : form() == OZR_CLUSTER_X_EVERYWHERE;
+    const bool bad = (in_place && !pieces) || (gets_x && !call.x) || (!rows().empty() && !call.b);
+    return bad ? OZR_SOLVER_BAD_INPUT : OZR_SOLVER_SUCCESS;
+  }
+
+  Call<I> for_rank_0(Call<I> call) {
+    call.params = params_;
+    return call;
+  }
+
+  int assemble(const Call<I>& call, Call<I>& whole, Matrix& matrix) {
+    if (!in_ranges() || n_ == 0) return OZR_SOLVER_SUCCESS;
+    const solver::UserPattern<I> piece{rows().count, block_size(), base_, false, call.ia, call.ja};
+    const bool sound = rows().empty() || (piece.valid(n_) && (call.values || call.ia[rows().count] == base_));
+    if (!comm.agree_on_success(sound)) return OZR_SOLVER_BAD_INPUT;
+    const I n = n_, type = call.type, phase = call.factors ? OZR_SOLVER_FACTOR : OZR_SOLVER_ANALYSE;
+    I error;
+    params_[OZR_SOLVER_ZERO_BASED] = base_ == 0;
+    threaded::assemble(threaded::AssembleArguments<I, real_t<T>>{
+        .n = &n, .type = &type, .params = params_, .ia = call.ia, .ja = call.ja, .values = static_cast<const real_t<T>*>(call.values),
+        .whole_ia = &matrix.ia.data, .whole_ja = &matrix.ja.data, .whole_values = &matrix.values.data, .phase = &phase,
+        .comm = comm_handle(), .error = &error});
+    params_[OZR_SOLVER_ZERO_BASED] = 0;
+    whole.ia = matrix.ia.data;
+    whole.ja = matrix.ja.data;
+    whole.values = matrix.values.data;
+    return error;
+  }
+
+  // Rank 0 runs the phase while the others serve it; all get its error and what it wrote to params.
+  template <class Phase>
+  int lead(const Call<I>& call, Phase phase) {
+    constexpr int written[] = {OZR_SOLVER_STEPS_TAKEN, OZR_SOLVER_REPLACED_PIVOTS, OZR_SOLVER_POSITIVE, OZR_SOLVER_NEGATIVE};
+    Order order;
+    I error = comm.root() ? phase() : 0;
+    for (order.broadcast(comm); order.step != Order::dismissed; order.broadcast(comm)) kernel_->serve(order);
+    I results[std::size(written) + 1] = {error};
+    for (size_t k = 0; k < std::size(written); ++k) results[k + 1] = params_[written[k]];
+    comm.broadcast(results, std::size(results));
+    for (size_t k = 0; k < std::size(written); ++k) call.params[written[k]] = results[k + 1];
+    return results[0];
+  }
+
+  const int32_t comm_handle_ = comm.number() - 1;
+  I params_[OZR_SOLVER_WORDS];  // as the solver on rank 0 is to see them
+  int64_t n_ = 0, base_ = 1;
+  const KernelRow<I, T>* row_ = nullptr;
+  KernelPointer<I, T> kernel_;
+};
+
+}  // namespace
+
+template <class I, class T>
+std::unique_ptr<solver::Handle<I>> make_handle(OwnedComm& comm) { return std::unique_ptr<solver::Handle<I>>(new ClusterSolver<I, T>(comm)); }
+
+#define INSTANTIATE(I, T) template std::unique_ptr<solver::Handle<I>> make_handle<I, T>(OwnedComm&);
+OZR_FOR_SOLVER_TYPES(INSTANTIATE)
+
+}  // namespace ozr::cluster

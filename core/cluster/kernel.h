@@ -1,0 +1,61 @@
+// How the cluster solver is put together. Rank 0 runs the solver of one machine, with its checks, matching, scales and
+// refinement; where that would call an engine it calls a Kernel. The other ranks wait for orders meanwhile: the kernel
+// on rank 0 announces a step, theirs serve it, and the step itself is collective.
+#pragma once
+
+#include "core/cluster/comm.h"
+#include "core/solver/engines/engine.h"
+#include "core/solver/symbolic/analysis.h"
+
+namespace ozr::cluster {
+
+struct Order {
+  static constexpr int64_t dismissed = 0;  // any other step is the kernel's own
+  int64_t step = dismissed;
+  int64_t factor = 0;  // from 0
+  int64_t count = 0;   // right sides, or what else the step needs
+  int64_t op = 0, stage = 0;
+
+  void broadcast(const Comm& comm) { comm.broadcast(&step, sizeof(Order) / sizeof(int64_t)); }
+};
+
+// One for each analysis, on every rank. Off rank 0 the record has only the settings, `parameters` and the ledger.
+template <class I, class T>
+class Kernel : public solver::Allocated {
+ public:
+  Kernel(solver::SolverData<I>& data, const Comm& comm, int64_t factors)
+      : data_(data), comm_(comm), comm_handle_(comm.number() - 1), factors_(factors) {}
+  virtual ~Kernel() = default;
+
+  // On rank 0, as analyse_structure and the functions of an Engine.
+  virtual int analyse(solver::AnalysisWishes<I> wishes) = 0;
+  virtual int factor(int64_t factor, const solver::Exports<I, T>& exports) = 0;
+  virtual int solve(int64_t factor, const solver::SolveCall<T>& call) = 0;
+  virtual std::optional<int> refine(int64_t factor, const solver::SolveCall<T>& call, int64_t most_steps, int64_t& steps_taken) {
+    return std::nullopt;
+  }
+  virtual bool multiply(int64_t factor, solver::Op op, const T* x, T* y) { return false; }
+
+  // On the others. A step agrees on its errors, so that rank 0 knows them.
+  virtual void serve(const Order& order) = 0;
+
+  int64_t share_of_values = 0;  // of one factor on this rank, after the analysis
+
+ protected:
+  void announce(Order order) const { order.broadcast(comm_); }
+  // As the drivers take it.
+  const int32_t* comm_handle() const { return comm_.number() == Comm::one_process ? nullptr : &comm_handle_; }
+
+  solver::SolverData<I>& data_;
+  const Comm& comm_;
+  const int32_t comm_handle_;
+  const int64_t factors_;
+};
+
+// Null without memory.
+template <class I, class T>
+using KernelPointer = std::unique_ptr<Kernel<I, T>>;
+template <class I, class T>
+KernelPointer<I, T> make_block_kernel(solver::SolverData<I>& data, const Comm& comm, int64_t factors);
+
+}  // namespace ozr::cluster
