@@ -33,9 +33,14 @@ class BlockKernel : public Kernel<I, T>, ColumnCounter<I> {
     if (comm_.size() > 1) wishes.counter = this;
     if (const int error = analyse_structure(data_, wishes)) return error;
     const int64_t block = int64_t{data_.block_size} * data_.block_size;
-    sizes_ = {data_.block_count, data_.supernode_count, data_.block_size, data_.domains,
+    sizes_ = {data_.block_count,
+              data_.supernode_count,
+              data_.block_size,
+              data_.domains,
               I((factor_work_size<T>(data_.method(), data_.widest, data_.tallest) + block - 1) / block),
-              I(data_.ja.size()), I(data_.order), I(data_.storage)};
+              I(data_.ja.size()),
+              I(data_.order),
+              I(data_.storage)};
     this->announce({settle_step});
     return settle();
   }
@@ -67,7 +72,8 @@ class BlockKernel : public Kernel<I, T>, ColumnCounter<I> {
 
   void serve(const Order& order) override {
     const I n = order.count;
-    if (order.step == count_step) cluster::threaded::help_count(cluster::threaded::HelpCountArguments<I>{&n, this->comm_handle()});
+    if (order.step == count_step)
+      cluster::threaded::help_count(cluster::threaded::HelpCountArguments<I>{&n, this->comm_handle()});
     if (order.step == settle_step) settle();
     if (order.step == factor_step) run_factor(order.factor, nullptr);
     if (order.step == solve_step) run_solve(order, nullptr, nullptr);
@@ -80,15 +86,17 @@ class BlockKernel : public Kernel<I, T>, ColumnCounter<I> {
 
   bool count_columns(PatternData<I>& p) override {
     Array<I> ia, ja, perm, inverse, parent, row_counts;
-    if (!copy_from_one(p, p.graph_xadj.data(), p.n + 1, ia) || !copy_from_one(p, p.graph_adjncy.data(), p.graph_xadj[p.n], ja) ||
+    if (!copy_from_one(p, p.graph_xadj.data(), p.n + 1, ia) ||
+        !copy_from_one(p, p.graph_adjncy.data(), p.graph_xadj[p.n], ja) ||
         !copy_from_one(p, p.etree_perm.data(), p.n, perm) || !copy_from_one(p, p.etree_iperm.data(), p.n, inverse) ||
         !copy_from_one(p, p.etree_parent.data(), p.n, parent) || !row_counts.take(p, p.n))
       return false;
     this->announce({.step = count_step, .count = p.n});
     int64_t total;
     I error = 0;
-    cluster::threaded::count(cluster::threaded::CountArguments<I>{&p.n, ia.data(), ja.data(), perm.data(), inverse.data(), parent.data(), &total,
-                                                row_counts.data(), p.column_counts.data(), nullptr, &error, this->comm_handle()});
+    cluster::threaded::count(cluster::threaded::CountArguments<I>{
+        &p.n, ia.data(), ja.data(), perm.data(), inverse.data(), parent.data(), &total, row_counts.data(),
+        p.column_counts.data(), nullptr, &error, this->comm_handle()});
     return error == 0;
   }
 
@@ -117,9 +125,11 @@ class BlockKernel : public Kernel<I, T>, ColumnCounter<I> {
 
   bool map_panels(int64_t* shares) {
     Distribution<I> tables{nullptr, nullptr, comm_.size(), data_.domains};
-    if (!store_.panel_dist.take(data_, tables.panel_dist_size()) || !store_.tree_node_ranks.take(data_, tables.tree_node_ranks_size()))
+    if (!store_.panel_dist.take(data_, tables.panel_dist_size()) ||
+        !store_.tree_node_ranks.take(data_, tables.tree_node_ranks_size()))
       return false;
-    new_pdist_calc(data_.layout(), data_.tree_words.data(), tables.leaves, tables.ranks, store_.panel_dist.data(), store_.tree_node_ranks.data());
+    new_pdist_calc(data_.layout(), data_.tree_words.data(), tables.leaves, tables.ranks, store_.panel_dist.data(),
+                   store_.tree_node_ranks.data());
     tables.panel_dist = store_.panel_dist.data();
     tables.tree_node_ranks = store_.tree_node_ranks.data();
     for (int rank = comm_.size() - 1; rank >= 0; --rank) {
@@ -129,7 +139,8 @@ class BlockKernel : public Kernel<I, T>, ColumnCounter<I> {
     }
     // Definite types are not refined unless the user asks, which is not worth a copy of the pattern on every rank.
     if (comm_.size() == 1 || data_.storage != Storage::scalar || is_definite(data_.settings.type)) return true;
-    return copy_from_one(data_, data_.ia.data(), data_.order + 1, row_start_) && copy_from_one(data_, data_.ja.data(), data_.ja.size(), col_index_);
+    return copy_from_one(data_, data_.ia.data(), data_.order + 1, row_start_) &&
+           copy_from_one(data_, data_.ja.data(), data_.ja.size(), col_index_);
   }
 
   bool varying() const { return sizes_.storage == static_cast<I>(Storage::vbsr); }
@@ -172,7 +183,8 @@ class BlockKernel : public Kernel<I, T>, ColumnCounter<I> {
       std::swap(store_.column_pivots, pivots_[2 * factor + 1]);
     };
     swap_pivots();
-    const I status = varying() ? call_factor<cluster::threaded::FactorVbsr<I, T>>(factor, values) : call_factor<cluster::threaded::Factor<I, T>>(factor, values);
+    const I status = varying() ? call_factor<cluster::threaded::FactorVbsr<I, T>>(factor, values)
+                               : call_factor<cluster::threaded::Factor<I, T>>(factor, values);
     swap_pivots();
     last_factored_ = status == 0 ? factor : -1;
     return status;
@@ -184,16 +196,31 @@ class BlockKernel : public Kernel<I, T>, ColumnCounter<I> {
     const I slot = factor + 1, off = 0;
     const real_t<T> tolerance = comm_.root() ? data_.factor->tolerance : 0;
     I by_rows[2] = {1, 0}, replaced, positive, negative, status;
-    Arguments a{
-        .rank_store = &store_, .row_start = row_start_.data(), .col_index = col_index_.data(), .values = values,
-        .update_work_blocks = &sizes_.work_blocks, .update_list_start = data_.update_list_start.data(),
-        .column_supernode = data_.column_supernode.data(), .map_column_start = data_.map_column_start.data(),
-        .map_factor_pos = data_.map_factor_pos.data(), .map_input_pos = data_.map_input_pos.data(),
-        .new_to_old = data_.new_to_old.data(), .msglvl = &data_.message_level, .status = &status,
-        .u_map_column_start = data_.u_map_column_start.data(), .u_map_factor_pos = data_.u_map_factor_pos.data(),
-        .replaced_pivots = &replaced, .fct_tolerance = &tolerance, .pivot_kind = &words.pivot_kind, .scaling_on = &off,
-        .negative_pivots = &negative, .positive_pivots = &positive, .ready_flag = by_rows,
-        .update_source = data_.update_source.data(), .update_row_count = data_.update_row_count.data(), .factor_slot = &slot};
+    Arguments a{.rank_store = &store_,
+                .row_start = row_start_.data(),
+                .col_index = col_index_.data(),
+                .values = values,
+                .update_work_blocks = &sizes_.work_blocks,
+                .update_list_start = data_.update_list_start.data(),
+                .column_supernode = data_.column_supernode.data(),
+                .map_column_start = data_.map_column_start.data(),
+                .map_factor_pos = data_.map_factor_pos.data(),
+                .map_input_pos = data_.map_input_pos.data(),
+                .new_to_old = data_.new_to_old.data(),
+                .msglvl = &data_.message_level,
+                .status = &status,
+                .u_map_column_start = data_.u_map_column_start.data(),
+                .u_map_factor_pos = data_.u_map_factor_pos.data(),
+                .replaced_pivots = &replaced,
+                .fct_tolerance = &tolerance,
+                .pivot_kind = &words.pivot_kind,
+                .scaling_on = &off,
+                .negative_pivots = &negative,
+                .positive_pivots = &positive,
+                .ready_flag = by_rows,
+                .update_source = data_.update_source.data(),
+                .update_row_count = data_.update_row_count.data(),
+                .factor_slot = &slot};
     describe(a, data_, words);
     if constexpr (requires { a.value_count; }) a.value_count = &sizes_.entries;
     cluster::threaded::factor(a);
@@ -216,8 +243,10 @@ class BlockKernel : public Kernel<I, T>, ColumnCounter<I> {
     if (!comm_.agree_on_success(static_cast<bool>(ordered))) return OZR_SOLVER_NO_MEMORY;
     if (comm_.root()) in_factor_order(order.count, [&](int64_t i, int64_t place) { ordered[place] = b[i]; });
     using namespace ozr::cluster::threaded;
-    const int status = order.count == 1 ? (varying() ? call_solve<SolveOneVbsr<I, T>>(order, ordered.data()) : call_solve<SolveOne<I, T>>(order, ordered.data()))
-                                        : (varying() ? call_solve<SolveManyVbsr<I, T>>(order, ordered.data()) : call_solve<SolveMany<I, T>>(order, ordered.data()));
+    const int status = order.count == 1 ? (varying() ? call_solve<SolveOneVbsr<I, T>>(order, ordered.data())
+                                                     : call_solve<SolveOne<I, T>>(order, ordered.data()))
+                                        : (varying() ? call_solve<SolveManyVbsr<I, T>>(order, ordered.data())
+                                                     : call_solve<SolveMany<I, T>>(order, ordered.data()));
     if (comm_.root() && !status) in_factor_order(order.count, [&](int64_t i, int64_t place) { x[i] = ordered[place]; });
     return status;
   }
@@ -227,9 +256,15 @@ class BlockKernel : public Kernel<I, T>, ColumnCounter<I> {
     const solver::threaded::MethodWords<I> words(data_.method());
     const I nrhs = order.count, stage = order.stage, op = order.op, diagonal_pivots = data_.settings.diagonal_pivots;
     I status;
-    Arguments a{.rank_record = store_.rank_record.data(), .nrhs = &nrhs, .x = x, .diagonal_pivots = &diagonal_pivots,
-                .panel_dist = store_.panel_dist.data(), .tree_node_ranks = store_.tree_node_ranks.data(), .stage = &stage,
-                .transpose = &op, .status = &status};
+    Arguments a{.rank_record = store_.rank_record.data(),
+                .nrhs = &nrhs,
+                .x = x,
+                .diagonal_pivots = &diagonal_pivots,
+                .panel_dist = store_.panel_dist.data(),
+                .tree_node_ranks = store_.tree_node_ranks.data(),
+                .stage = &stage,
+                .transpose = &op,
+                .status = &status};
     if (comm_.root()) {
       describe(a, data_, words);
     } else {
@@ -249,10 +284,17 @@ class BlockKernel : public Kernel<I, T>, ColumnCounter<I> {
     const I one = 1, type = data_.settings.type, ranks = comm_.size();
     I error;
     cluster::threaded::product(cluster::threaded::ProductArguments<I, T>{
-        .error = &error, .n = &sizes_.n, .nrhs = &one, .type = &type, .ranks = &ranks,
-        .ia = (root ? row_start_ : store_.row_start).data(), .ja = (root ? col_index_ : store_.col_index).data(),
-        .values = root ? data_.factor->values.template as<T>() : store_.values.data(), .x = root ? x : room.data(),
-        .y = root ? y : room.data() + sizes_.n, .comm = this->comm_handle()});
+        .error = &error,
+        .n = &sizes_.n,
+        .nrhs = &one,
+        .type = &type,
+        .ranks = &ranks,
+        .ia = (root ? row_start_ : store_.row_start).data(),
+        .ja = (root ? col_index_ : store_.col_index).data(),
+        .values = root ? data_.factor->values.template as<T>() : store_.values.data(),
+        .x = root ? x : room.data(),
+        .y = root ? y : room.data() + sizes_.n,
+        .comm = this->comm_handle()});
     return error == 0;
   }
 

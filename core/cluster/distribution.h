@@ -1,9 +1,9 @@
 // Which rank holds which panels of a factor.
 //
-// The tree of supernodes is cut as a TreeTable describes it. The root node has all ranks, and each node gives the larger
-// half of its ranks to its first child; a node without ranks is empty. The members of a node own consecutive runs of
-// its panels, and only the last members may own none. So a rank holds one run on each level, and stores them in the
-// order of the levels.
+// The tree of supernodes is cut as a TreeTable describes it. The root node has all ranks, and each node gives the
+// larger half of its ranks to its first child; a node without ranks is empty. The members of a node own consecutive
+// runs of its panels, and only the last members may own none. So a rank holds one run on each level, and stores them in
+// the order of the levels.
 #pragma once
 
 #include <array>
@@ -55,7 +55,16 @@ OZR_API bool new_pdist_calc(const solver::Layout<I>& layout, const I* tree_range
 // Words of the record that tells a rank other than 0 where its row lists begin. It has those of its leaf, then those of
 // all panels above the leaves.
 namespace rank_record {
-enum { leaf_l_size = 1, leaf_list_size = 2, leaf_l_first = 4, leaf_list_first = 5, pivot_kind = 21, leaf_u_size, leaf_u_first, size = 100 };
+enum {
+  leaf_l_size = 1,
+  leaf_list_size = 2,
+  leaf_l_first = 4,
+  leaf_list_first = 5,
+  pivot_kind = 21,
+  leaf_u_size,
+  leaf_u_first,
+  size = 100
+};
 }
 
 // The first panel above the leaves, from 0.
@@ -71,7 +80,10 @@ class Share {
   // `factor` has the rank's own values, and its own lists unless `record` is null.
   Share(const solver::FactorView<I, T>& factor, const Distribution<I>& distribution, int rank, const I* tree_ranges,
         const int64_t* record)
-      : distribution(distribution), rank(rank), leaf_(factor), above_(factor),
+      : distribution(distribution),
+        rank(rank),
+        leaf_(factor),
+        above_(factor),
         first_above_(first_shared_panel(tree_ranges, distribution.leaves, factor.supernode_count)) {
     for (int level = 0; level < levels(); ++level) {
       const Range own = runs_[level] = distribution.run(rank, level);
@@ -109,7 +121,8 @@ class Share {
     T *l, *u;
   };
   Values own(int level) const {
-    return {runs_[level], leaf_.l_values + l_offsets_[level], leaf_.u_values ? leaf_.u_values + u_offsets_[level] : nullptr};
+    return {runs_[level], leaf_.l_values + l_offsets_[level],
+            leaf_.u_values ? leaf_.u_values + u_offsets_[level] : nullptr};
   }
   solver::Panel<I, T> panel(const Values& values, int64_t k) const {
     const Range before{values.panels.first, k - values.panels.first};

@@ -12,9 +12,11 @@ using solver::Call;
 
 template <class I>
 bool alike_on_all_ranks(const Comm& comm, const Call<I>& call, int64_t phase) {
-  constexpr int of_analysis[] = {OZR_SOLVER_MATCHING, OZR_SOLVER_PIVOTING, OZR_SOLVER_SINGLE, OZR_SOLVER_PARTIAL, OZR_SOLVER_ZERO_BASED,
-      OZR_SOLVER_SCHUR, OZR_SOLVER_BLOCKS, OZR_SOLVER_REFACTOR_CHANGES, OZR_CLUSTER_FORM, OZR_SOLVER_INVERTED_BLOCKS,
-      OZR_SOLVER_ENGINE, OZR_SOLVER_MEMORY_MIB, OZR_SOLVER_ORDER, OZR_SOLVER_EXPORT, OZR_SOLVER_OUT_OF_CORE};
+  constexpr int of_analysis[] = {OZR_SOLVER_MATCHING,        OZR_SOLVER_PIVOTING,         OZR_SOLVER_SINGLE,
+                                 OZR_SOLVER_PARTIAL,         OZR_SOLVER_ZERO_BASED,       OZR_SOLVER_SCHUR,
+                                 OZR_SOLVER_BLOCKS,          OZR_SOLVER_REFACTOR_CHANGES, OZR_CLUSTER_FORM,
+                                 OZR_SOLVER_INVERTED_BLOCKS, OZR_SOLVER_ENGINE,           OZR_SOLVER_MEMORY_MIB,
+                                 OZR_SOLVER_ORDER,           OZR_SOLVER_EXPORT,           OZR_SOLVER_OUT_OF_CORE};
   constexpr int of_solve[] = {OZR_SOLVER_IN_PLACE, OZR_SOLVER_REFINEMENT, OZR_SOLVER_OPERATOR, OZR_SOLVER_ITERATE};
   std::array<int64_t, 32> least = {phase, sizeof(I), call.maxfct, call.mnum, call.type, call.n, call.nrhs}, most;
   int64_t* next = &least[7];
@@ -53,16 +55,18 @@ int run(const solver::EntryArguments<I>& arguments, const int32_t* callers) {
   auto* const held = dynamic_cast<solver::Handle<I>*>(static_cast<solver::HandleBase*>(call.handle[0]));
   const auto* const on_ranks = dynamic_cast<OnRanks*>(held);
   const bool fits = on_ranks && on_ranks->comm.size() == comm->size() && on_ranks->comm.rank() == comm->rank();
-  if (const int error = comm->agree(!call.handle[0] ? OZR_SOLVER_NOT_READY : fits ? 0 : OZR_SOLVER_BAD_INPUT)) return error;
+  if (const int error = comm->agree(!call.handle[0] ? OZR_SOLVER_NOT_READY : fits ? 0 : OZR_SOLVER_BAD_INPUT))
+    return error;
   return held->factor_and_solve(call);
 }
 
 }  // namespace
 }  // namespace ozr::cluster
 
-#define EXPORT(infix, I) \
-  void ozr_qbx_##infix##cquorbex(OZR_BUT_FIRST(_ OZR_QBX_ENTRY(OZR_NEXT_PARAMETER, I)), I* error, const int32_t* comm) { \
+#define EXPORT(infix, I)                                                                               \
+  void ozr_qbx_##infix##cquorbex(OZR_BUT_FIRST(_ OZR_QBX_ENTRY(OZR_NEXT_PARAMETER, I)), I* error,      \
+                                 const int32_t* comm) {                                                \
     const int result = ozr::cluster::run<I>({OZR_BUT_FIRST(_ OZR_QBX_ENTRY(OZR_NEXT_NAME, I))}, comm); \
-    if (error) *error = result; \
+    if (error) *error = result;                                                                        \
   }
 OZR_FOR_SOLVER_INDICES(EXPORT)

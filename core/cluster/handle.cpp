@@ -30,7 +30,8 @@ constexpr KernelRow<I, T> kernels[] = {
 template <class I, class T>
 class KernelEngine : public solver::Engine<I, T> {
  public:
-  KernelEngine(solver::SolverData<I>& data, Kernel<I, T>& kernel, int64_t factor) : solver::Engine<I, T>(data), kernel_(kernel), factor_(factor) {}
+  KernelEngine(solver::SolverData<I>& data, Kernel<I, T>& kernel, int64_t factor)
+      : solver::Engine<I, T>(data), kernel_(kernel), factor_(factor) {}
   int factor(const solver::Exports<I, T>& exports) override { return kernel_.factor(factor_, exports); }
   int solve(const solver::SolveCall<T>& call) override { return kernel_.solve(factor_, call); }
   std::optional<int> refine(const solver::SolveCall<T>& call, int64_t most_steps, int64_t& steps_taken) override {
@@ -64,7 +65,8 @@ class ClusterSolver : public solver::Solver<I, T>, public OnRanks {
     if (const int error = assemble(call, whole, matrix)) return error;
 
     // An assembled matrix counts from 1, and so does an order that goes with it.
-    const I shift = in_ranges() && call.params[OZR_SOLVER_ZERO_BASED] && params_[OZR_SOLVER_ORDER] && call.perm && comm.root();
+    const I shift =
+        in_ranges() && call.params[OZR_SOLVER_ZERO_BASED] && params_[OZR_SOLVER_ORDER] && call.perm && comm.root();
     const int error = lead(call, [&]() -> int {
       solver::Array<I> order;
       if (shift && !order.take(data, call.n)) return OZR_SOLVER_NO_MEMORY;
@@ -80,7 +82,8 @@ class ClusterSolver : public solver::Solver<I, T>, public OnRanks {
   }
 
   int factor_and_solve(const Call<I>& call) override {
-    for (const int entry : {OZR_SOLVER_IN_PLACE, OZR_SOLVER_REFINEMENT, OZR_SOLVER_OPERATOR}) params_[entry] = call.params[entry];
+    for (const int entry : {OZR_SOLVER_IN_PLACE, OZR_SOLVER_REFINEMENT, OZR_SOLVER_OPERATOR})
+      params_[entry] = call.params[entry];
     if (const int error = comm.agree(check(call))) return error;
     Call<I> whole = for_rank_0(call);
     Matrix matrix;
@@ -90,9 +93,14 @@ class ClusterSolver : public solver::Solver<I, T>, public OnRanks {
     const I n = n_, nrhs = call.nrhs, type = call.type;
     I failure = 0;
     if (!error && vectors) {
-      threaded::assemble_rhs(threaded::AssembleRhsArguments<I, real_t<T>>{
-          .n = &n, .nrhs = &nrhs, .type = &type, .params = params_, .piece = static_cast<real_t<T>*>(call.b), .whole = &b.data,
-          .comm = comm_handle(), .error = &failure});
+      threaded::assemble_rhs(threaded::AssembleRhsArguments<I, real_t<T>>{.n = &n,
+                                                                          .nrhs = &nrhs,
+                                                                          .type = &type,
+                                                                          .params = params_,
+                                                                          .piece = static_cast<real_t<T>*>(call.b),
+                                                                          .whole = &b.data,
+                                                                          .comm = comm_handle(),
+                                                                          .error = &failure});
       error = failure;
       whole.b = b.data;
       if (form() == OZR_CLUSTER_ALL_IN_RANGES) params_[OZR_SOLVER_IN_PLACE] = 1;
@@ -103,8 +111,14 @@ class ClusterSolver : public solver::Solver<I, T>, public OnRanks {
     if (form() == OZR_CLUSTER_X_EVERYWHERE) comm.broadcast(static_cast<T*>(call.x), n_ * block_size() * call.nrhs);
     if (form() == OZR_CLUSTER_ALL_IN_RANGES)
       threaded::distribute(threaded::DistributeArguments<I, real_t<T>>{
-          .n = &n, .nrhs = &nrhs, .type = &type, .params = params_, .whole = b.data,
-          .piece = static_cast<real_t<T>*>(call.params[OZR_SOLVER_IN_PLACE] ? call.b : call.x), .comm = comm_handle(), .error = &failure});
+          .n = &n,
+          .nrhs = &nrhs,
+          .type = &type,
+          .params = params_,
+          .whole = b.data,
+          .piece = static_cast<real_t<T>*>(call.params[OZR_SOLVER_IN_PLACE] ? call.b : call.x),
+          .comm = comm_handle(),
+          .error = &failure});
     return failure ? failure : error;
   }
 
@@ -116,9 +130,13 @@ class ClusterSolver : public solver::Solver<I, T>, public OnRanks {
     Assembled<real_t<T>> values;
   };
 
-  const EngineRow<I, T>* find_engine(int number) const override { return number == solver::engine_diagonal ? nullptr : &row_->engine; }
+  const EngineRow<I, T>* find_engine(int number) const override {
+    return number == solver::engine_diagonal ? nullptr : &row_->engine;
+  }
   int find_structure(const solver::AnalysisWishes<I>& wishes) override { return kernel_->analyse(wishes); }
-  solver::EnginePointer<I, T> make_engine(int64_t factor) override { return solver::EnginePointer<I, T>(new KernelEngine<I, T>(data, *kernel_, factor)); }
+  solver::EnginePointer<I, T> make_engine(int64_t factor) override {
+    return solver::EnginePointer<I, T>(new KernelEngine<I, T>(data, *kernel_, factor));
+  }
 
   I form() const { return params_[OZR_CLUSTER_FORM]; }
   bool in_ranges() const { return form() != OZR_CLUSTER_ALL_ON_FIRST; }
@@ -137,7 +155,9 @@ class ClusterSolver : public solver::Solver<I, T>, public OnRanks {
     data.parameters = data.resolved_parameters;
     solver::resolve_parameters(*options, params_, data.parameters);
     for (const KernelRow<I, T>& row : kernels<I, T>)
-      if (!row_ && (wanted == 0 || wanted == row.engine.number) && solver::offers_all<T>(row.engine.offers, data.settings)) row_ = &row;
+      if (!row_ && (wanted == 0 || wanted == row.engine.number) &&
+          solver::offers_all<T>(row.engine.offers, data.settings))
+        row_ = &row;
     if (!row_) return OZR_SOLVER_NOT_OFFERED;
     return (kernel_ = row_->make(data, comm, call.maxfct)) ? OZR_SOLVER_SUCCESS : OZR_SOLVER_NO_MEMORY;
   }
@@ -166,10 +186,18 @@ class ClusterSolver : public solver::Solver<I, T>, public OnRanks {
     const I n = n_, type = call.type, phase = call.factors ? OZR_SOLVER_FACTOR : OZR_SOLVER_ANALYSE;
     I error;
     params_[OZR_SOLVER_ZERO_BASED] = base_ == 0;
-    threaded::assemble(threaded::AssembleArguments<I, real_t<T>>{
-        .n = &n, .type = &type, .params = params_, .ia = call.ia, .ja = call.ja, .values = static_cast<const real_t<T>*>(call.values),
-        .whole_ia = &matrix.ia.data, .whole_ja = &matrix.ja.data, .whole_values = &matrix.values.data, .phase = &phase,
-        .comm = comm_handle(), .error = &error});
+    threaded::assemble(threaded::AssembleArguments<I, real_t<T>>{.n = &n,
+                                                                 .type = &type,
+                                                                 .params = params_,
+                                                                 .ia = call.ia,
+                                                                 .ja = call.ja,
+                                                                 .values = static_cast<const real_t<T>*>(call.values),
+                                                                 .whole_ia = &matrix.ia.data,
+                                                                 .whole_ja = &matrix.ja.data,
+                                                                 .whole_values = &matrix.values.data,
+                                                                 .phase = &phase,
+                                                                 .comm = comm_handle(),
+                                                                 .error = &error});
     params_[OZR_SOLVER_ZERO_BASED] = 0;
     whole.ia = matrix.ia.data;
     whole.ja = matrix.ja.data;
@@ -180,7 +208,8 @@ class ClusterSolver : public solver::Solver<I, T>, public OnRanks {
   // Rank 0 runs the phase while the others serve it; all get its error and what it wrote to params.
   template <class Phase>
   int lead(const Call<I>& call, Phase phase) {
-    constexpr int written[] = {OZR_SOLVER_STEPS_TAKEN, OZR_SOLVER_REPLACED_PIVOTS, OZR_SOLVER_POSITIVE, OZR_SOLVER_NEGATIVE};
+    constexpr int written[] = {OZR_SOLVER_STEPS_TAKEN, OZR_SOLVER_REPLACED_PIVOTS, OZR_SOLVER_POSITIVE,
+                               OZR_SOLVER_NEGATIVE};
     Order order;
     I error = comm.root() ? phase() : 0;
     for (order.broadcast(comm); order.step != Order::dismissed; order.broadcast(comm)) kernel_->serve(order);
@@ -201,7 +230,9 @@ class ClusterSolver : public solver::Solver<I, T>, public OnRanks {
 }  // namespace
 
 template <class I, class T>
-std::unique_ptr<solver::Handle<I>> make_handle(OwnedComm& comm) { return std::unique_ptr<solver::Handle<I>>(new ClusterSolver<I, T>(comm)); }
+std::unique_ptr<solver::Handle<I>> make_handle(OwnedComm& comm) {
+  return std::unique_ptr<solver::Handle<I>>(new ClusterSolver<I, T>(comm));
+}
 
 #define INSTANTIATE(I, T) template std::unique_ptr<solver::Handle<I>> make_handle<I, T>(OwnedComm&);
 OZR_FOR_SOLVER_TYPES(INSTANTIATE)

@@ -31,7 +31,8 @@ class Kernel : public solver::Allocated {
   virtual int analyse(solver::AnalysisWishes<I> wishes) = 0;
   virtual int factor(int64_t factor, const solver::Exports<I, T>& exports) = 0;
   virtual int solve(int64_t factor, const solver::SolveCall<T>& call) = 0;
-  virtual std::optional<int> refine(int64_t factor, const solver::SolveCall<T>& call, int64_t most_steps, int64_t& steps_taken) {
+  virtual std::optional<int> refine(int64_t factor, const solver::SolveCall<T>& call, int64_t most_steps,
+                                    int64_t& steps_taken) {
     return std::nullopt;
   }
   virtual bool multiply(int64_t factor, solver::Op op, const T* x, T* y) { return false; }

@@ -34,7 +34,8 @@ constexpr int64_t piece_bytes = 16 << 20;
 template <class I, class T>
 Range first_piece(const Share<I, T>& share, Range run) {
   Range piece{run.first, std::min<int64_t>(run.count, 1)};
-  while (piece.count < run.count && share.l_size({piece.first, piece.count + 1}) * int64_t{sizeof(T)} <= piece_bytes) ++piece.count;
+  while (piece.count < run.count && share.l_size({piece.first, piece.count + 1}) * int64_t{sizeof(T)} <= piece_bytes)
+    ++piece.count;
   return piece;
 }
 
@@ -84,7 +85,8 @@ template <class I, class T>
 void LevelFactor<I, T>::give_updates(const Panel<I, T>& source, const Values& targets) {
   const solver::Layout<I>& layout = share_.view();
   const solver::RowList<I>& list = source.list;
-  for (int64_t place = place_of(list, list.own, layout.first_block(targets.panels.first)); place < list.count && working();) {
+  for (int64_t place = place_of(list, list.own, layout.first_block(targets.panels.first));
+       place < list.count && working();) {
     const int64_t k = task_.column_supernode[list.block(place)] - 1;
     if (k >= targets.panels.end()) break;
     const Panel<I, T> target = share_.panel(targets, k);
@@ -188,7 +190,8 @@ Range LevelSolve<I, T>::run_of_member(int member, int level) const {
 template <class I, class T>
 int64_t LevelSolve<I, T>::pack(Range panels) {
   const Range rows = share_.columns(panels);
-  for (int64_t j = 0; j < x_.count; ++j) std::copy_n(x_.x + rows.first + j * x_.ld, rows.count, message_.data() + j * rows.count);
+  for (int64_t j = 0; j < x_.count; ++j)
+    std::copy_n(x_.x + rows.first + j * x_.ld, rows.count, message_.data() + j * rows.count);
   return rows.count * x_.count;
 }
 
@@ -208,7 +211,9 @@ void LevelSolve<I, T>::forward(const Comm& members, int level) {
     return for_own_panels(level, true, [&](const Panel<I, T>& panel) { solver::forward(sweep_, panel, x_); });
   OZR_ROAD("cluster.solve.shared");
   const Range own = share_.run(level);
-  const auto send_to = [&](int member) { members.send(message_.data(), pack(run_of_member(member, level)), member, forward_tag); };
+  const auto send_to = [&](int member) {
+    members.send(message_.data(), pack(run_of_member(member, level)), member, forward_tag);
+  };
   const auto add_from = [&](int member) {
     members.receive(message_.data(), share_.columns(own).count * x_.count, member, forward_tag);
     unpack(own, true);
@@ -253,10 +258,13 @@ void LevelSolve<I, T>::backward(const Comm& members, int level) {
   if (members.size() == 1)
     return for_own_panels(level, false, [&](const Panel<I, T>& panel) { solver::backward(sweep_, panel, x_); });
   const auto subtract = [&](const Panel<I, T>& panel, Range panels) {
-    if (const Range some = places(panel, panels.first, panels.end()); !some.empty()) solver::backward_rows(sweep_, panel, some, x_, x_);
+    if (const Range some = places(panel, panels.first, panels.end()); !some.empty())
+      solver::backward_rows(sweep_, panel, some, x_, x_);
   };
   const int64_t end = share_.distribution.node(share_.rank, level).end();
-  for_own_panels(level, false, [&](const Panel<I, T>& panel) { subtract(panel, {end, share_.view().supernode_count - end}); });
+  for_own_panels(level, false, [&](const Panel<I, T>& panel) {
+    subtract(panel, {end, share_.view().supernode_count - end});
+  });
   for (int member = members.size() - 1; member >= 0; --member) {
     const Range run = run_of_member(member, level);
     if (member == members.rank()) {
@@ -268,7 +276,8 @@ void LevelSolve<I, T>::backward(const Comm& members, int level) {
     }
     members.broadcast(message_.data(), share_.columns(run).count * x_.count, member);
     unpack(run, false);
-    if (member > members.rank() && !run.empty()) for_own_panels(level, false, [&](const Panel<I, T>& panel) { subtract(panel, run); });
+    if (member > members.rank() && !run.empty())
+      for_own_panels(level, false, [&](const Panel<I, T>& panel) { subtract(panel, run); });
   }
 }
 

@@ -105,7 +105,7 @@ std::unique_ptr<Handle<I>> make_handle() {
   return std::unique_ptr<Handle<I>>(new Solver<I, T>);
 }
 
-#define INSTANTIATE(I, T) \
+#define INSTANTIATE(I, T)                             \
   template int Solver<I, T>::analyse(const Call<I>&); \
   template std::unique_ptr<Handle<I>> make_handle<I, T>();
 OZR_FOR_SOLVER_TYPES(INSTANTIATE)

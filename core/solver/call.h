@@ -32,8 +32,15 @@ struct Call {
   // Checks what needs no handle. Gives an ozr_solver_error.
   int read(const EntryArguments<I>& a) {
     if (!a.handle || !a.phase) return OZR_SOLVER_BAD_INPUT;
-    *this = {.handle = static_cast<void**>(a.handle), .releases = *a.phase == OZR_SOLVER_RELEASE, .values = a.values,
-             .ia = a.ia, .ja = a.ja, .perm = a.perm, .params = a.params, .b = a.b, .x = a.x};
+    *this = {.handle = static_cast<void**>(a.handle),
+             .releases = *a.phase == OZR_SOLVER_RELEASE,
+             .values = a.values,
+             .ia = a.ia,
+             .ja = a.ja,
+             .perm = a.perm,
+             .params = a.params,
+             .b = a.b,
+             .x = a.x};
     if (releases) return OZR_SOLVER_SUCCESS;
     if (!set_phase(*a.phase) || !a.maxfct || !a.mnum || !a.type || !a.n || !params || !a.msglvl || (solves && !a.nrhs))
       return OZR_SOLVER_BAD_INPUT;
@@ -46,7 +53,8 @@ struct Call {
     nrhs = solves ? *a.nrhs : 0;
     msglvl = *a.msglvl;
     const bool precision = !analyses || params[OZR_SOLVER_SINGLE] == 0 || params[OZR_SOLVER_SINGLE] == 1;
-    const bool good = (is_real_type(type) || is_complex_type(type)) && precision && mnum >= 1 && mnum <= maxfct && n >= 0 && nrhs >= 0;
+    const bool good = (is_real_type(type) || is_complex_type(type)) && precision && mnum >= 1 && mnum <= maxfct &&
+                      n >= 0 && nrhs >= 0;
     return good ? OZR_SOLVER_SUCCESS : OZR_SOLVER_BAD_INPUT;
   }
 

@@ -137,14 +137,16 @@ struct SolverData : PatternData<I> {
   bool take_factor(int64_t l_values, int64_t u_values) {
     if (!factor->l_values.template at_least<T>(*this, l_values)) return false;
     if (method().kind != Kind::cholesky && !factor->column_pivots.at_least(*this, order)) return false;
-    return !method().has_u() || (factor->u_values.template at_least<T>(*this, u_values) && factor->column_fct_info.at_least(*this, order));
+    return !method().has_u() ||
+           (factor->u_values.template at_least<T>(*this, u_values) && factor->column_fct_info.at_least(*this, order));
   }
   // Storage::bsr: the current values of B as the drivers take them.
   template <class T>
   bool values_in_blocks(Array<T>& blocks) {
     if (!blocks.take(*this, block_value_source.size())) return false;
     const T* const values = factor->values.template as<T>();
-    std::transform(block_value_source.begin(), block_value_source.end(), blocks.data(), [&](I place) { return place < 0 ? T(0) : values[place]; });
+    std::transform(block_value_source.begin(), block_value_source.end(), blocks.data(),
+                   [&](I place) { return place < 0 ? T(0) : values[place]; });
     return true;
   }
   // The scalar rows of a block in the order of B, all from 0.

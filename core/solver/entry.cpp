@@ -22,9 +22,9 @@ int run(const EntryArguments<I>& arguments) {
 }  // namespace
 }  // namespace ozr::solver
 
-#define EXPORT(infix, I) \
+#define EXPORT(infix, I)                                                                           \
   void ozr_qbx_##infix##quorbex(OZR_BUT_FIRST(_ OZR_QBX_ENTRY(OZR_NEXT_PARAMETER, I)), I* error) { \
-    const int result = ozr::solver::run<I>({OZR_BUT_FIRST(_ OZR_QBX_ENTRY(OZR_NEXT_NAME, I))}); \
-    if (error) *error = result; \
+    const int result = ozr::solver::run<I>({OZR_BUT_FIRST(_ OZR_QBX_ENTRY(OZR_NEXT_NAME, I))});    \
+    if (error) *error = result;                                                                    \
   }
 OZR_FOR_SOLVER_INDICES(EXPORT)

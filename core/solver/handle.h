@@ -31,8 +31,6 @@ class Solver : public Handle<I> {
   virtual EnginePointer<I, T> make_engine(int64_t factor) { return engine_->make(data); }
 
  private:
-
-
   struct Slot : Allocated {
     Factor<I> factor;
     EnginePointer<I, T> engine;

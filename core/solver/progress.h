@@ -15,7 +15,8 @@ namespace ozr::solver {
 class Progress {
  public:
   // `total` is the sum of work_of() over all panels. With `printed` the percentages also go to standard output.
-  Progress(int64_t total, bool printed, const char* stage = "Quorbex: factorization phase") : total_(std::max<int64_t>(total, 1)), printed_(printed), stage_(stage) {
+  Progress(int64_t total, bool printed, const char* stage = "Quorbex: factorization phase")
+      : total_(std::max<int64_t>(total, 1)), printed_(printed), stage_(stage) {
     if (printed_) std::printf("Percentage of the factorization:\n");
   }
 

@@ -34,7 +34,9 @@ struct TreeTable {
   // Supernodes from 0. Level 0 is the thread's domain; on level l, 2^l neighbouring threads have the same node.
   Range node(int64_t thread, int64_t level) const { return pair_at(by_thread + 2 * (thread * levels() + level)); }
   // The same from the head alone, for two domains or more.
-  Range node_in_head(int64_t domain, int level) const { return pair_at(2 * (node_number(domains, domain, level) + (level > 0))); }
+  Range node_in_head(int64_t domain, int level) const {
+    return pair_at(2 * (node_number(domains, domain, level) + (level > 0)));
+  }
   Range above_domains() const { return domains == 1 ? Range{node(0, 0).end(), 0} : pair_at(2 * domains); }
 
  private:

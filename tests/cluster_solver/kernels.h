@@ -24,7 +24,8 @@ inline const KernelCase kernel_cases[] = {
 template <class I, class T>
 struct ClusterSolver : DirectSolver<I, T> {
   ClusterSolver(const SparseSystem<T>& a, const KernelCase& kernel, SolverParams more = {})
-      : DirectSolver<I, T>(a, (more.insert(more.begin(), {{OZR_SOLVER_ENGINE, kernel.engine}, {OZR_SOLVER_REFINEMENT, -1}}), more)) {
+      : DirectSolver<I, T>(
+            a, (more.insert(more.begin(), {{OZR_SOLVER_ENGINE, kernel.engine}, {OZR_SOLVER_REFINEMENT, -1}}), more)) {
     this->comm = world_handle();
   }
   // In units of the precision; x is on rank 0.
@@ -38,7 +39,8 @@ template <class T, class Body>
 void for_kernels_and_types(Body body, unsigned wanted = 0) {
   for (const KernelCase& kernel : kernel_cases)
     for (const int type : solver_types<T>()) {
-      SCOPED_TRACE(::testing::Message() << "rank " << world().rank() << ", engine " << kernel.engine << ", type " << type);
+      SCOPED_TRACE(::testing::Message() << "rank " << world().rank() << ", engine " << kernel.engine << ", type "
+                                        << type);
       if ((kernel.offers & wanted) == wanted) body(kernel, type);
     }
 }

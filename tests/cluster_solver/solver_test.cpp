@@ -9,7 +9,8 @@ namespace {
 
 template <class B>
 struct Cluster : ::testing::Test {};
-using Builds = ::testing::Types<Build<double, int32_t>, Build<cdouble, int64_t>, Build<float, int64_t>, Build<cfloat, int32_t>>;
+using Builds =
+    ::testing::Types<Build<double, int32_t>, Build<cdouble, int64_t>, Build<float, int64_t>, Build<cfloat, int32_t>>;
 TYPED_TEST_SUITE(Cluster, Builds);
 
 TYPED_TEST(Cluster, SolvesEveryTypeInEveryStorage) {
@@ -64,7 +65,8 @@ TEST(Cluster, SolvesOddShapes) {
   for_kernels_and_types<double>([](const KernelCase& kernel, int type) {
     // One row, two, a chain, a separator wider than a panel; then a diagonal, and a forest.
     std::vector<SparseSystem<double>> systems;
-    for (const GridShape shape : {GridShape{1, 1}, {2, 1}, {7, 1}, {3, 1, 1, 200}}) systems.push_back(grid_system<double>(type, shape));
+    for (const GridShape shape : {GridShape{1, 1}, {2, 1}, {7, 1}, {3, 1, 1, 200}})
+      systems.push_back(grid_system<double>(type, shape));
     systems.push_back({type, std::vector<std::map<int64_t, double>>(30)});
     for (int64_t i = 0; i < 30; ++i) systems.back().set(i, i, i + 2);
     systems.push_back(systems.back());
@@ -103,7 +105,8 @@ Range keep_piece(Solver& s, Ranges kind) {
   for (int64_t i = mine.first; i < mine.end(); ++i) {
     double holders = 0, earlier = 0;
     for (int r = 0; r < ranks; ++r)
-      if (const Range other = range_of(kind, s.n, r, ranks); i >= other.first && i < other.end()) ++holders, earlier += r < rank;
+      if (const Range other = range_of(kind, s.n, r, ranks); i >= other.first && i < other.end())
+        ++holders, earlier += r < rank;
     for (int64_t p = ia[i + 1] - base - 1; p >= ia[i] - base; --p) {
       if (p % 3 == 0 && earlier) continue;
       s.ja.push_back(ja[p]);
@@ -111,7 +114,8 @@ Range keep_piece(Solver& s, Ranges kind) {
     }
     s.ia.push_back(s.ja.size() + base);
     for (int64_t k = 0; k < size * s.nrhs; ++k)
-      s.b[(k / size * mine.count + i - mine.first) * size + k % size] = b[(k / size * s.n + i) * size + k % size] / holders;
+      s.b[(k / size * mine.count + i - mine.first) * size + k % size] =
+          b[(k / size * s.n + i) * size + k % size] / holders;
   }
   return {mine.first * size, mine.count * size};
 }
@@ -127,24 +131,32 @@ TEST(Cluster, TakesPiecesInEveryForm) {
       for (const auto& [blocks, zero_based] : {std::pair{0, 0}, {0, 1}, {2, 0}, {2, 1}}) {
         const int form = 1 + ++turn % 3, in_place = form == OZR_CLUSTER_ALL_IN_RANGES && turn % 2;
         SCOPED_TRACE(::testing::Message() << "turn " << turn);
-        ClusterSolver<int64_t, cdouble> s(a, kernel, {{OZR_CLUSTER_FORM, form}, {OZR_SOLVER_BLOCKS, blocks},
-                                                      {OZR_SOLVER_ZERO_BASED, zero_based}, {OZR_SOLVER_IN_PLACE, in_place}});
+        ClusterSolver<int64_t, cdouble> s(a, kernel,
+                                          {{OZR_CLUSTER_FORM, form},
+                                           {OZR_SOLVER_BLOCKS, blocks},
+                                           {OZR_SOLVER_ZERO_BASED, zero_based},
+                                           {OZR_SOLVER_IN_PLACE, in_place}});
         s.random_right_sides(2);
         Range mine = keep_piece(s, kind);
         ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE), 0);
         ASSERT_EQ(s.run(OZR_SOLVER_FACTOR_SOLVE), 0);
-        if (form != OZR_CLUSTER_ALL_IN_RANGES) mine = {0, form == OZR_CLUSTER_X_EVERYWHERE || world().root() ? a.n() : 0};
+        if (form != OZR_CLUSTER_ALL_IN_RANGES)
+          mine = {0, form == OZR_CLUSTER_X_EVERYWHERE || world().root() ? a.n() : 0};
         for (int64_t k = 0; k < 2 * mine.count; ++k)
-          EXPECT_LT(std::abs((in_place ? s.b : s.x)[k] - alone.x[k / mine.count * a.n() + mine.first + k % mine.count]), 1e-13);
+          EXPECT_LT(std::abs((in_place ? s.b : s.x)[k] - alone.x[k / mine.count * a.n() + mine.first + k % mine.count]),
+                    1e-13);
       }
 }
 
 TEST(Cluster, GivesAllRanksOneErrorAndStaysUsable) {
   const SparseSystem<double> a = grid_system<double>(OZR_SOLVER_REAL_DEFINITE, {9, 9});
   const bool last = world().rank() == world().size() - 1, several = world().size() > 1;
-  const auto diagonal = [&](int64_t i) { return [&, i](Real& s) {
-    if (const int64_t row = i + 1 - s.params[OZR_CLUSTER_FIRST_ROW]; row >= 0 && i < s.params[OZR_CLUSTER_LAST_ROW]) s.values[s.ia[row + 1] - 2] = -1;
-  }; };
+  const auto diagonal = [&](int64_t i) {
+    return [&, i](Real& s) {
+      if (const int64_t row = i + 1 - s.params[OZR_CLUSTER_FIRST_ROW]; row >= 0 && i < s.params[OZR_CLUSTER_LAST_ROW])
+        s.values[s.ia[row + 1] - 2] = -1;
+    };
+  };
   const struct {
     const char* what;
     int phase;
@@ -157,8 +169,12 @@ TEST(Cluster, GivesAllRanksOneErrorAndStaysUsable) {
       {"NaN", 22, [&](Real& s) { s.values[0] = last ? NAN : s.values[0]; }},
       {"gap", 11, [&](Real& s) { s.params[OZR_CLUSTER_LAST_ROW] -= last; }},
       {"beyond the matrix", 11, [&](Real& s) { s.params[OZR_CLUSTER_LAST_ROW] += last ? 81 : 0; }},
-      {"unlike operators", 33, [&](Real& s) { s.params[OZR_SOLVER_OPERATOR] = last; }, several ? OZR_SOLVER_BAD_INPUT : 0},
-      {"no b", 33, [&](Real& s) { if (last) s.b = std::vector<double>(); }},
+      {"unlike operators", 33, [&](Real& s) { s.params[OZR_SOLVER_OPERATOR] = last; },
+       several ? OZR_SOLVER_BAD_INPUT : 0},
+      {"no b", 33,
+       [&](Real& s) {
+         if (last) s.b = std::vector<double>();
+       }},
       {"in place", 33, [](Real& s) { s.params[OZR_SOLVER_IN_PLACE] = 1; }},
       {"iteration", 33, [](Real& s) { s.params[OZR_SOLVER_ITERATE] = 5; }, OZR_SOLVER_NOT_OFFERED},
       {"engine of one machine", 11, [](Real& s) { s.params[OZR_SOLVER_ENGINE] = 1; }, OZR_SOLVER_NOT_OFFERED},

@@ -144,7 +144,8 @@ class FactorCall {
 
 template <class I, class T>
 int factor_in_core(SolverData<I>& data, const Exports<I, T>& exports) {
-  return data.template take_factor<T>(data.l_size(), data.u_size()) ? FactorCall<I, T>(data, exports).run() : OZR_SOLVER_NO_MEMORY;
+  return data.template take_factor<T>(data.l_size(), data.u_size()) ? FactorCall<I, T>(data, exports).run()
+                                                                    : OZR_SOLVER_NO_MEMORY;
 }
 
 #define INSTANTIATE(I, T) template int factor_in_core(SolverData<I>&, const Exports<I, T>&);

@@ -140,12 +140,14 @@ class Analysis {
     const int64_t n = vertices_.count, nodes = 2 * d_.domains - 1;
     ColumnTree<I> tree;
     Supernodes<I> supernodes;
-    if (!make_column_tree(work_, vertices_.marked, wishes_.counter, tree) || !find_supernodes(d_, vertices_, tree, supernodes))
+    if (!make_column_tree(work_, vertices_.marked, wishes_.counter, tree) ||
+        !find_supernodes(d_, vertices_, tree, supernodes))
       return false;
 
     Array<I> node_of, node_first, first_panel;
     if (!node_of.take(d_, supernodes.count) || !node_first.take(d_, nodes + 1) || !d_.new_to_old.take(d_, n) ||
-        !d_.old_to_new.take(d_, n) || !cut_tree(d_, supernodes, vertices_.marked > 0, d_.domains, wishes_.ranks, node_of.data()) ||
+        !d_.old_to_new.take(d_, n) ||
+        !cut_tree(d_, supernodes, vertices_.marked > 0, d_.domains, wishes_.ranks, node_of.data()) ||
         !renumber(d_, tree.vertex, node_of.data(), nodes, supernodes, node_first.data(), d_.new_to_old.data()))
       return false;
     for_blocks(threads_for(n, d_.nthreads), n, [&](int64_t j) { d_.old_to_new[d_.new_to_old[j]++] = j + 1; });

@@ -54,8 +54,8 @@ class Cutter {
         begin, end, [&](I s) { return node_of_[s] >= 0 || (tree_.parent[s] >= 0 && node_of_[tree_.parent[s]] < 0); });
   }
 
-  // Each tree, the heaviest first, goes to the side that ends sooner: to(tree, side). Gives the time of the later side, and
-  // leaves the roots a heap.
+  // Each tree, the heaviest first, goes to the side that ends sooner: to(tree, side). Gives the time of the later side,
+  // and leaves the roots a heap.
   template <class To>
   double deal(I* begin, I* end, const Speeds& speeds, To&& to) const {
     std::sort(begin, end, [&](I a, I b) { return lighter()(b, a); });
@@ -127,7 +127,8 @@ class Cutter {
 }  // namespace
 
 template <class I>
-bool cut_tree(Ledger& ledger, const Supernodes<I>& supernodes, int64_t at_root, int64_t domains, int64_t ranks, I* node_of) {
+bool cut_tree(Ledger& ledger, const Supernodes<I>& supernodes, int64_t at_root, int64_t domains, int64_t ranks,
+              I* node_of) {
   return Cutter<I>(supernodes, domains, ranks, node_of).run(ledger, at_root);
 }
 
@@ -156,7 +157,7 @@ bool make_tree_table(SolverData<I>& data, const I* node_first) {
   return true;
 }
 
-#define INSTANTIATE(b, I)                                                      \
+#define INSTANTIATE(b, I)                                                               \
   template bool cut_tree(Ledger&, const Supernodes<I>&, int64_t, int64_t, int64_t, I*); \
   template bool make_tree_table(SolverData<I>&, const I*);
 OZR_FOR_SOLVER_INDICES(INSTANTIATE)

@@ -90,7 +90,8 @@ bool gather_columns(SolverData<I>& data, Graph<I> graph, const Vertices<I>& vert
 // Cuts the tree into the 2 domains - 1 nodes of a TreeTable, numbered as it lays them out. The root node gets the
 // last `at_root` supernodes in any case. `ranks` is that of AnalysisWishes.
 template <class I>
-bool cut_tree(Ledger& ledger, const Supernodes<I>& supernodes, int64_t at_root, int64_t domains, int64_t ranks, I* node_of);
+bool cut_tree(Ledger& ledger, const Supernodes<I>& supernodes, int64_t at_root, int64_t domains, int64_t ranks,
+              I* node_of);
 
 // From the first panel of each node and one more.
 template <class I>

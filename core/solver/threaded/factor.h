@@ -47,7 +47,10 @@ template <class I, class T, class Arguments>
 FactorView<I, T> view_in(const Arguments& a, Method method, I* pivots, I* column_pivots) {
   FactorView<I, T> factor{{*a.supernode_count, a.supernode_first, a.supernode_index_start, a.supernode_index,
                            a.factor_column_start, method.has_u() ? a.u_column_start : nullptr, *a.block_size},
-                          a.l_values, method.has_u() ? a.u_values : nullptr, pivots, column_pivots};
+                          a.l_values,
+                          method.has_u() ? a.u_values : nullptr,
+                          pivots,
+                          column_pivots};
   if constexpr (requires { a.block_first; }) {
     factor.block_first = a.block_first;
     factor.vbsr_value_start = a.vbsr_value_start;

@@ -20,20 +20,27 @@ template <class I, class T, class Arguments>
 class Driver {
  public:
   Driver(const Comm& comm, const Arguments& a)
-      : comm_(comm), a_(a), method_(method_in<T>(a)), scaled_(*a.factor_kind == indefinite_factor && *a.scaling_on > 0),
-        n_(*a.n), panels_(*a.supernode_count),
+      : comm_(comm),
+        a_(a),
+        method_(method_in<T>(a)),
+        scaled_(*a.factor_kind == indefinite_factor && *a.scaling_on > 0),
+        n_(*a.n),
+        panels_(*a.supernode_count),
         store_(comm.root() ? unused_ : *static_cast<threaded::RankStore<I, T>*>(a.rank_store)),
         ledger_(store_.ledger ? *store_.ledger : uncounted()) {}
 
   int64_t run() {
     OZR_ROAD("cluster.factor.block");
-    if (comm_.root()) facts_ = {a_.ready_flag[0] != 0, entries(a_.map_column_start) + entries(a_.u_map_column_start), a_.update_list_start[panels_], a_.row_start != nullptr, given_value_starts()};
+    if (comm_.root())
+      facts_ = {a_.ready_flag[0] != 0, entries(a_.map_column_start) + entries(a_.u_map_column_start),
+                a_.update_list_start[panels_], a_.row_start != nullptr, given_value_starts()};
     comm_.broadcast(&facts_.blocks_by_rows, sizeof facts_ / sizeof(int64_t));
     real_t<T> tolerance = comm_.root() ? *a_.fct_tolerance : 0;
     comm_.broadcast(&tolerance, 1);
     // The record comes last, so a store that has it is complete.
     const bool first = !comm_.agree_on_success(comm_.root() || store_.rank_record);
-    if (!share_structure(first) || !map_panels() || !share_pieces(first) || !share_values()) return OZR_SOLVER_NO_MEMORY;
+    if (!share_structure(first) || !map_panels() || !share_pieces(first) || !share_values())
+      return OZR_SOLVER_NO_MEMORY;
     return factor(tolerance);
   }
 
@@ -43,7 +50,9 @@ class Driver {
     static thread_local solver::Ledger ledger;
     return ledger;
   }
-  int64_t entries(const I* starts) const { return starts == a_.map_column_start || method_.has_u() ? starts[n_] - 1 : 0; }
+  int64_t entries(const I* starts) const {
+    return starts == a_.map_column_start || method_.has_u() ? starts[n_] - 1 : 0;
+  }
   int64_t given_value_starts() const {
     if constexpr (varying) return a_.vbsr_input_value_start != nullptr;
     else return 0;
@@ -65,7 +74,8 @@ class Driver {
   }
   template <class Arrays>
   bool broadcast(bool fresh, Arrays arrays) {
-    return take_then_move(fresh, arrays, [&](auto* argument, auto&, int64_t count) { comm_.broadcast(argument, count); });
+    return take_then_move(fresh, arrays,
+                          [&](auto* argument, auto&, int64_t count) { comm_.broadcast(argument, count); });
   }
 
   bool share_structure(bool first) {
@@ -100,7 +110,8 @@ class Driver {
     tables_ = {nullptr, nullptr, comm_.size(), *a_.leaves};
     const bool mapped = store_.panel_dist.at_least(ledger_, tables_.panel_dist_size()) &&
                         store_.tree_node_ranks.at_least(ledger_, tables_.tree_node_ranks_size()) &&
-                        new_pdist_calc<I>(view(), a_.tree_ranges, *a_.leaves, comm_.size(), store_.panel_dist.data(), store_.tree_node_ranks.data());
+                        new_pdist_calc<I>(view(), a_.tree_ranges, *a_.leaves, comm_.size(), store_.panel_dist.data(),
+                                          store_.tree_node_ranks.data());
     tables_.panel_dist = store_.panel_dist.data();
     tables_.tree_node_ranks = store_.tree_node_ranks.data();
     return comm_.agree_on_success(mapped);
@@ -148,7 +159,10 @@ class Driver {
       if (scaled_) in_pieces(a_.map_input_row, s.map_input_row, of_both);
     };
     const auto deal = [&](auto* argument, auto&, int64_t, auto pieces) {
-      if (!comm_.root()) return pieces(comm_.rank(), [&](Range piece) { comm_.receive(std::exchange(argument, argument + piece.count), piece.count, 0, piece_tag); });
+      if (!comm_.root())
+        return pieces(comm_.rank(), [&](Range piece) {
+          comm_.receive(std::exchange(argument, argument + piece.count), piece.count, 0, piece_tag);
+        });
       for (int rank = 1; rank < comm_.size(); ++rank)
         pieces(rank, [&](Range piece) { comm_.send(argument + piece.first, piece.count, rank, piece_tag); });
     };
@@ -182,7 +196,8 @@ class Driver {
       const Range run = tables_.run(comm_.rank(), level);
       if (run.empty()) continue;
       for (; j < a_.supernode_first[run.first] - 1; ++j) starts[j] = kept;
-      for (; j < a_.supernode_first[run.end()] - 1; ++j) starts[j] = std::exchange(kept, kept + starts[j + 1] - starts[j]);
+      for (; j < a_.supernode_first[run.end()] - 1; ++j)
+        starts[j] = std::exchange(kept, kept + starts[j + 1] - starts[j]);
     }
     for (; j <= n_; ++j) starts[j] = kept;
   }
@@ -208,17 +223,21 @@ class Driver {
     const int64_t slot = *a_.factor_slot - 1, order = sizes.view().order();
     return take(a_.l_values, store_.l_values[slot], sizes.l_size()) &&
            (method_.kind == solver::Kind::cholesky || take(a_.pivots, store_.pivots, order)) &&
-           (!method_.has_u() || (take(a_.u_values, store_.u_values[slot], sizes.u_size()) && take(a_.column_pivots, store_.column_pivots, order)));
+           (!method_.has_u() || (take(a_.u_values, store_.u_values[slot], sizes.u_size()) &&
+                                 take(a_.column_pivots, store_.column_pivots, order)));
   }
 
   // Gives the work for reports of progress.
   int64_t load(const Share<I, T>& share) const {
-    solver::Input<I, T> input{
-        .method = method_,
-        .map = {n_, a_.map_column_start, a_.map_factor_pos, a_.map_input_pos, a_.u_map_column_start, a_.u_map_factor_pos},
-        .values = a_.values, .blocks_by_rows = facts_.blocks_by_rows != 0,
-        .scale_factors = scaled_ ? a_.scale_factors : nullptr, .col_index = a_.col_index,
-        .map_input_row = a_.map_input_row, .new_to_old = a_.new_to_old};
+    solver::Input<I, T> input{.method = method_,
+                              .map = {n_, a_.map_column_start, a_.map_factor_pos, a_.map_input_pos,
+                                      a_.u_map_column_start, a_.u_map_factor_pos},
+                              .values = a_.values,
+                              .blocks_by_rows = facts_.blocks_by_rows != 0,
+                              .scale_factors = scaled_ ? a_.scale_factors : nullptr,
+                              .col_index = a_.col_index,
+                              .map_input_row = a_.map_input_row,
+                              .new_to_old = a_.new_to_old};
     if constexpr (varying) input.vbsr_input_value_start = facts_.has_value_starts ? a_.vbsr_input_value_start : nullptr;
     int64_t work = 0;
     for (int level = 0; level < share.levels(); ++level)
@@ -236,15 +255,21 @@ class Driver {
     if (!comm_.agree_on_success(index_map && work && (comm_.root() || take_factor()))) return OZR_SOLVER_NO_MEMORY;
     const Share<I, T> share = own_share();
     solver::Progress progress(load(share), comm_.root() && *a_.msglvl, "Quorbex for Clusters: factorization phase");
-    LevelFactor<I, T> levels(share, {method_, {tolerance}, {a_.update_list_start, a_.update_source, a_.update_row_count},
-                                     a_.column_supernode, {index_map.data(), work.data()}, comm_.root() ? &progress : nullptr});
+    LevelFactor<I, T> levels(share, {method_,
+                                     {tolerance},
+                                     {a_.update_list_start, a_.update_source, a_.update_row_count},
+                                     a_.column_supernode,
+                                     {index_map.data(), work.data()},
+                                     comm_.root() ? &progress : nullptr});
     if (!comm_.agree_on_success(levels.take_buffers())) return OZR_SOLVER_NO_MEMORY;
     with_level_comms(comm_, share, [&](const OwnedComm* members) {
       for (int level = 0; level < share.levels(); ++level) levels.factor(members[level], level);
     });
 
     const int64_t failed = comm_.all_reduce(levels.failed_block < 0 ? n_ : levels.failed_block, Reduction::least);
-    const int64_t status = comm_.agree(levels.stopped) ? int{OZR_SOLVER_STOPPED} : failed < n_ ? a_.new_to_old[failed] : 0;
+    const int64_t status = comm_.agree(levels.stopped) ? int{OZR_SOLVER_STOPPED}
+                           : failed < n_               ? a_.new_to_old[failed]
+                                                       : 0;
     progress.finish(status == 0);
     I counts[] = {I(levels.counts.replaced), I(levels.counts.positive), I(levels.counts.negative)};
     if (method_.kind != solver::Kind::cholesky && status == 0) {

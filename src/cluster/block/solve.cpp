@@ -17,13 +17,17 @@ int solve_on(const Comm& comm, const Arguments& a) {
   const WorkArray<I> received(tables.panel_dist_size() + tables.tree_node_ranks_size());
   if (!comm.agree_on_success(static_cast<bool>(received))) return OZR_SOLVER_NO_MEMORY;
   if (comm.size() > 1 && comm.rank() <= 1) {
-    if (comm.root()) tables = {received.data(), received.data() + tables.panel_dist_size(), tables.ranks, tables.leaves};
-    const auto move = [&](const I* table, int64_t size, int tag) { comm.root() ? comm.receive(table, size, 1, tag) : comm.send(table, size, 0, tag); };
+    if (comm.root())
+      tables = {received.data(), received.data() + tables.panel_dist_size(), tables.ranks, tables.leaves};
+    const auto move = [&](const I* table, int64_t size, int tag) {
+      comm.root() ? comm.receive(table, size, 1, tag) : comm.send(table, size, 0, tag);
+    };
     move(tables.panel_dist, tables.panel_dist_size(), 17);
     move(tables.tree_node_ranks, tables.tree_node_ranks_size(), 18);
   }
 
-  const solver::Method method = solver::threaded::method_of_words<T>(*a.unsymmetric, *a.factor_kind, *a.diagonal_pivots != 0, *a.conjugation_sign);
+  const solver::Method method = solver::threaded::method_of_words<T>(*a.unsymmetric, *a.factor_kind,
+                                                                     *a.diagonal_pivots != 0, *a.conjugation_sign);
   const Share<I, T> share(solver::threaded::view_in<I, T>(a, method, a.pivots, a.column_pivots), tables, comm.rank(),
                           a.tree_ranges, comm.root() ? nullptr : a.rank_record);
   const solver::Columns<T> x{a.x, *a.nrhs, share.view().order()};
@@ -36,9 +40,11 @@ int solve_on(const Comm& comm, const Arguments& a) {
   keep_own_rows();
   const auto stage = static_cast<Stage>(*a.stage);
   with_level_comms(comm, share, [&](const OwnedComm* members) {
-    for (int level = 0; level < share.levels() && runs(stage, Stage::forward); ++level) levels.forward(members[level], level);
+    for (int level = 0; level < share.levels() && runs(stage, Stage::forward); ++level)
+      levels.forward(members[level], level);
     for (int level = 0; level < share.levels(); ++level) levels.diagonal(level, stage);
-    for (int level = share.levels() - 1; level >= 0 && runs(stage, Stage::backward); --level) levels.backward(members[level], level);
+    for (int level = share.levels() - 1; level >= 0 && runs(stage, Stage::backward); --level)
+      levels.backward(members[level], level);
   });
   keep_own_rows();
   comm.reduce(x.x, x.x, x.ld * x.count);

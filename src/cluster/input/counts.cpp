@@ -19,7 +19,8 @@ bool count_together(const Comm& comm, threaded::CountArguments<I> a) {
   solver::Array<I> room;
   if (!comm.agree_on_success(comm.root() || room.take(ledger, 6 * n + 1 + entries))) return false;
   I* next = room.data();
-  for (const auto& [array, count] : {std::pair{&a.inverse, n}, {&a.parent, n}, {&a.perm, n}, {&a.ia, n + 1}, {&a.ja, entries}}) {
+  for (const auto& [array, count] :
+       {std::pair{&a.inverse, n}, {&a.parent, n}, {&a.perm, n}, {&a.ia, n + 1}, {&a.ja, entries}}) {
     if (!comm.root()) *array = std::exchange(next, next + count);
     comm.broadcast(*array, count);
   }
@@ -31,7 +32,8 @@ bool count_together(const Comm& comm, threaded::CountArguments<I> a) {
   solver::RowWalks<I> walks({n, 0, {n, a.ia, a.ja, 1}, a.perm, a.inverse, a.parent}, 1);
   if (!comm.agree_on_success(walks.take(ledger))) return false;
   walks.take_only_chunks(comm.rank(), comm.size());
-  walks.run([&](I i, I left) { a.row_counts[i] = left; }, [&](int64_t j, I below) { a.column_counts[j] = below + comm.root(); });
+  walks.run([&](I i, I left) { a.row_counts[i] = left; },
+            [&](int64_t j, I below) { a.column_counts[j] = below + comm.root(); });
   comm.reduce(a.column_counts, a.column_counts, n);
   comm.reduce(a.row_counts, a.row_counts, n);
   if (comm.root()) *a.total = std::accumulate(a.row_counts, a.row_counts + n, n);

@@ -19,7 +19,11 @@ template <class I, class T>
 class Assembly {
  public:
   Assembly(const Comm& comm, const threaded::AssembleArguments<I, real_t<T>>& a)
-      : comm_(comm), a_(a), n_(*a.n), ranks_(comm.size()), size_(block_size(a.params)),
+      : comm_(comm),
+        a_(a),
+        n_(*a.n),
+        ranks_(comm.size()),
+        size_(block_size(a.params)),
         given_{own_rows(a.params), a.ia, a.ja, reinterpret_cast<const T*>(a.values)},
         base_(a.params[OZR_SOLVER_ZERO_BASED] == 1 ? 0 : 1) {}
 
@@ -59,7 +63,9 @@ class Assembly {
     const I *ia, *ja;
     const T* values;
 
-    int64_t before(int64_t row) const { return rows.empty() ? 0 : ia[std::clamp<int64_t>(row - rows.first, 0, rows.count)] - ia[0]; }
+    int64_t before(int64_t row) const {
+      return rows.empty() ? 0 : ia[std::clamp<int64_t>(row - rows.first, 0, rows.count)] - ia[0];
+    }
     int64_t entries() const { return before(rows.end()); }
   };
   // The rows of this rank's part, counted from 1.
@@ -98,7 +104,8 @@ class Assembly {
       while (end < last_end && given_.before(end) - given_.before(first) <= entries / ranks_) ++end;
       parts_[r] = {first, end - first};
     }
-    comm_.broadcast(&parts_[0].first, 2 * ranks_, std::max_element(counts_.data(), counts_.data() + ranks_) - counts_.data());
+    comm_.broadcast(&parts_[0].first, 2 * ranks_,
+                    std::max_element(counts_.data(), counts_.data() + ranks_) - counts_.data());
   }
 
   // What the source holds of this rank's part.
@@ -137,8 +144,9 @@ class Assembly {
     const I zero = 0, rows = mine().count, room = result.room;
     const T one = 1;
     I info = 0;
-    entry::csradd("N", &zero, &zero, &rows, a_.n, sum.values.data(), sum.ja.data(), sum.ia.data(), &one, term.values.data(),
-                  term.ja.data(), term.ia.data(), result.values.data(), result.ja.data(), result.ia.data(), &room, &info);
+    entry::csradd("N", &zero, &zero, &rows, a_.n, sum.values.data(), sum.ja.data(), sum.ia.data(), &one,
+                  term.values.data(), term.ja.data(), term.ia.data(), result.values.data(), result.ja.data(),
+                  result.ia.data(), &room, &info);
     sum = std::move(result);
     return info == 0;
   }
@@ -185,7 +193,8 @@ class Assembly {
       lengths[r] = ranges[r].count;
       firsts[r] = ranges[r].first;
       starts_[r] = 0;
-      for (int other = 0; other < ranks_; ++other) starts_[r] += ranges[other].first < ranges[r].first ? counts_[other] : 0;
+      for (int other = 0; other < ranks_; ++other)
+        starts_[r] += ranges[other].first < ranges[r].first ? counts_[other] : 0;
     }
     comm_.gather(piece.ia, piece.rows.count, ia.get(), lengths.data(), firsts.data());
     for (int r = 0; here && r < ranks_; ++r)
@@ -199,7 +208,8 @@ class Assembly {
     for (int64_t p = 0; p < total; ++p) {
       ja[p] += 1 - base;
       for (int64_t i = 1; base_ == 0 && i < size_; ++i)
-        for (int64_t j = 0; j < i; ++j) std::swap(values[p * block() + i * size_ + j], values[p * block() + j * size_ + i]);
+        for (int64_t j = 0; j < i; ++j)
+          std::swap(values[p * block() + i * size_ + j], values[p * block() + j * size_ + i]);
     }
     *a_.whole_ia = ia.release();
     *a_.whole_ja = ja.release();

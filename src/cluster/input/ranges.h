@@ -14,7 +14,9 @@ namespace ozr::cluster {
 using threaded::own_rows;
 
 template <class I>
-int64_t block_size(const I* params) { return std::max<I>(params[OZR_SOLVER_BLOCKS], 1); }
+int64_t block_size(const I* params) {
+  return std::max<I>(params[OZR_SOLVER_BLOCKS], 1);
+}
 
 // body(comm, element) with the element of this type of matrix; sets the error that it gives.
 template <class R, class Arguments, class Body>
@@ -30,6 +32,8 @@ struct FreeResult {
 template <class T>
 using Result = std::unique_ptr<T[], FreeResult>;
 template <class T>
-Result<T> take_result(int64_t count) { return Result<T>(static_cast<T*>(ozr_serv_malloc(count * sizeof(T), 128))); }
+Result<T> take_result(int64_t count) {
+  return Result<T>(static_cast<T*>(ozr_serv_malloc(count * sizeof(T), 128)));
+}
 
 }  // namespace ozr::cluster

@@ -9,7 +9,9 @@ namespace ozr::cluster {
 namespace {
 
 template <class I>
-Range own_scalars(const I* params) { return {own_rows(params).first * block_size(params), own_rows(params).count * block_size(params)}; }
+Range own_scalars(const I* params) {
+  return {own_rows(params).first * block_size(params), own_rows(params).count * block_size(params)};
+}
 
 template <class I, class R>
 void assemble_rhs(const threaded::AssembleRhsArguments<I, R>& a) {
@@ -48,7 +50,8 @@ void distribute(const threaded::DistributeArguments<I, R>& a) {
 template <class I, class T>
 class Product {
  public:
-  Product(const Comm& comm, const threaded::ProductArguments<I, T>& a) : comm_(comm), a_(a), n_(*a.n), ranks_(comm.size()) {}
+  Product(const Comm& comm, const threaded::ProductArguments<I, T>& a)
+      : comm_(comm), a_(a), n_(*a.n), ranks_(comm.size()) {}
 
   int run() {
     if (!comm_.agree_on_success(counts_ && starts_)) return OZR_SOLVER_NO_MEMORY;
@@ -106,7 +109,8 @@ class Product {
       columns += n_ ? mine.count / n_ : 0;
     }
     const auto [op, kind] = solver::ProductLetters::of<T>(*a_.type, solver::Op::plain, 1);
-    entry::csrmm(&op, a_.n, &columns, a_.n, &one, kind, a_.values, a_.ja, a_.ia, a_.ia + 1, a_.x, a_.n, &zero, a_.y, a_.n);
+    entry::csrmm(&op, a_.n, &columns, a_.n, &one, kind, a_.values, a_.ja, a_.ia, a_.ia + 1, a_.x, a_.n, &zero, a_.y,
+                 a_.n);
     for (const bool rest : {false, true}) {
       const Range mine = round(rest);
       comm_.gather(a_.y + mine.first, mine.count, a_.y, counts_.data(), starts_.data());
