@@ -3,39 +3,13 @@
 //
 //   bench_sparse_triangular [side of the 27-point grid] [seconds a line] [processor class]
 #include "bench/beside_package.h"
-#include "support/handles.h"
+#include "bench/sparse_patterns.h"
 
 namespace {
 
 using namespace ozr;
-using Csr = test::Csr<double, int32_t>;
+using bench::Csr, bench::grid, bench::scattered;
 using Handle = ozr_sparse_matrix_i4;
-
-Csr grid(int side) {
-  Csr a{side * side * side, side * side * side, 0, {0}, {}, {}};
-  const auto inside = [&](int coordinate) { return coordinate >= 0 && coordinate < side; };
-  for (int i = 0; i < a.rows; ++i) {
-    for (int k = 0; k < 27; ++k) {
-      const int x = i % side + k % 3 - 1, y = i / side % side + k / 3 % 3 - 1, z = i / side / side + k / 9 - 1;
-      if (inside(x) && inside(y) && inside(z)) a.index.push_back(x + side * (y + side * z));
-    }
-    a.start.push_back(a.index.size());
-  }
-  return a;
-}
-
-Csr scattered(int rows) {
-  Csr a{rows, rows, 0, {0}, {}, {}};
-  std::mt19937_64 generator(7);
-  for (int i = 0; i < rows; ++i) {
-    a.index.push_back(i);
-    for (int k = 0; k < 19; ++k) a.index.push_back(generator() % rows);
-    std::sort(a.index.begin() + a.start[i], a.index.end());
-    a.index.erase(std::unique(a.index.begin() + a.start[i], a.index.end()), a.index.end());
-    a.start.push_back(a.index.size());
-  }
-  return a;
-}
 
 class Problem {
  public:

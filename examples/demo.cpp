@@ -13,6 +13,7 @@
 #include "ozr/pde.h"
 #include "ozr/serv.h"
 #include "ozr/solver.h"
+#include "ozr/sparse.h"
 #include "ozr/spblas.h"
 
 namespace {
@@ -179,6 +180,28 @@ void sparse_product() {
   show("sparse product, 4 million rows", "error", std::abs(y[0] - 2) + std::abs(y[grid.n / 2 + 7]), product);
 }
 
+void analysed_product() {  // the same matrix in a handle that knows what is coming
+  Grid grid(2000);
+  std::vector<double> x(grid.n, 1.0), y(grid.n);
+  const ozr_sparse_descriptor general{OZR_SPARSE_GENERAL, OZR_SPARSE_FULL, OZR_SPARSE_NON_UNIT};
+  ozr_sparse_matrix_i8* a = nullptr;
+  int analysed_for = 0;
+  const auto product = [&] {
+    if (analysed_for != ozr_serv_get_max_threads()) {  // an analysis keeps its number of threads
+      analysed_for = ozr_serv_get_max_threads();
+      ozr_sparse_destroy_i8(a);
+      ozr_sparse_d_create_csr_i8(&a, 0, grid.n, grid.n, grid.start.data(), grid.start.data() + 1, grid.column.data(),
+                                 grid.value.data());
+      ozr_sparse_set_mv_hint_i8(a, OZR_SPARSE_PLAIN, general, 1000);
+      ozr_sparse_optimize_i8(a);
+    }
+    ozr_sparse_d_mv_i8(OZR_SPARSE_PLAIN, 1.0, a, general, x.data(), 0.0, y.data());
+  };
+  product();
+  show("the same after an analysis", "error", std::abs(y[0] - 2) + std::abs(y[grid.n / 2 + 7]), product);
+  ozr_sparse_destroy_i8(a);
+}
+
 void direct_solver() {  // analysis, factorization and solve, for a solution of ones
   Grid grid(600);
   std::vector<double> b(grid.n), x(grid.n);
@@ -236,6 +259,7 @@ int main() {
   fourier_transforms();
   poisson_problem();
   sparse_product();
+  analysed_product();
   direct_solver();
   shortest_paths();
 }

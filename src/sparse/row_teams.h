@@ -25,21 +25,26 @@ int64_t threads_for(const Rows<T, I>& a) {
   return std::clamp<int64_t>(a.rows, 1, threads_for(a.rows + span(a) * a.area()));
 }
 
+// Where k of `parts` equal shares of the work end. A line costs one, and one for each entry; before(line) counts the
+// entries of all earlier lines, up to line = lines.
+template <class Before>
+int64_t line_at_share(int64_t lines, int64_t k, int64_t parts, Before before) {
+  const int64_t goal = (lines + before(lines)) * k / parts;
+  int64_t low = 0, high = lines;
+  while (low < high) {
+    const int64_t middle = (low + high) / 2;
+    if (before(middle) + middle < goal) low = middle + 1;
+    else high = middle;
+  }
+  return low;
+}
+
 // One of `parts` runs of rows of about equal work.
 template <class T, class I>
 Range rows_by_work(const Rows<T, I>& a, int64_t parts, int64_t part) {
-  const auto cut = [&](int64_t k) {
-    const int64_t goal = (a.rows + span(a)) * k / parts;
-    int64_t low = 0, high = a.rows;
-    while (low < high) {
-      const int64_t middle = (low + high) / 2;
-      if (a.first(middle) - a.first(0) + middle < goal) low = middle + 1;
-      else high = middle;
-    }
-    return low;
-  };
-  const int64_t first = cut(part);
-  return {first, cut(part + 1) - first};
+  const auto before = [&](int64_t row) { return row < a.rows ? a.first(row) - a.first(0) : span(a); };
+  const int64_t first = line_at_share(a.rows, part, parts, before);
+  return {first, line_at_share(a.rows, part + 1, parts, before) - first};
 }
 
 // Calls f(row) for every row.

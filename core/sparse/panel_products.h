@@ -1,0 +1,116 @@
+// Serial products of some compressed rows with a dense matrix.
+#pragma once
+
+#include "core/sparse/slice_products.h"
+
+namespace ozr::sparse {
+
+// Y := alpha A X + beta Y
+template <class T>
+struct PanelProduct : VectorProduct<T> {
+  int64_t columns, ldx, ldy;
+};
+
+// sum += factor * v, where v holds elements of type T.
+template <class T, class V>
+[[gnu::always_inline]] inline void add_multiple(V& sum, T factor, V v) {
+  if constexpr (is_complex<T>) {
+    constexpr int lanes = sizeof v / sizeof v[0];
+    const V imaginary = factor.imag() - V{};
+    sum += factor.real() * v;
+    sum += simd::shuffle(-imaginary, imaginary, [](int l) { return l & 1 ? lanes + l : l; }) * swap_parts(v);
+  } else {
+    sum += factor * v;
+  }
+}
+
+// Operands by rows: `count` vectors of the rows of Y in block row i, from column `first` on. The last one is moved back
+// to end with the row, and then overlaps the one before it.
+template <int bytes, int count, bool blocks, class T, class I>
+[[gnu::always_inline]] inline void multiply_tile(const Rows<T, I>& a, int64_t i, int64_t first,
+                                                 const PanelProduct<T>& p) {
+  using R = real_t<T>;
+  using V = simd::Vector<R, bytes>;
+  constexpr int64_t each = bytes / sizeof(T), ahead = blocks ? 4 : 12;
+  const int64_t size = blocks ? a.block_size : 1, last = std::min((count - 1) * each, p.columns - each - first);
+  const int64_t end = a.end(i), last_entry = a.first(a.rows) - 1;
+  const auto at = [&](auto* row, int q) { return row + (q == count - 1 ? last : q * each); };
+  for (int64_t r = 0; r < size; ++r) {
+    V sums[count] = {};
+    for (int64_t k = a.first(i); k < end; ++k) {
+      const T* const soon = p.x + (a.column(std::min(k + ahead, last_entry)) * size + r) * p.ldx + first;
+      for (int64_t e = 0; e < count * each; e += 64 / sizeof(T)) __builtin_prefetch(soon + e);
+      __builtin_prefetch(soon + last + each - 1);
+      const T* from = p.x + a.column(k) * size * p.ldx + first;
+      for (int64_t c = 0; c < size; ++c, from += p.ldx) {
+        const T value = blocks ? a.block(k)[a.in_block(r, c)] : a.values[k];
+#pragma GCC unroll 16
+        for (int q = 0; q < count; ++q)
+          add_multiple<T, V>(sums[q], value, vector_at<bytes>(reinterpret_cast<const R*>(at(from, q))));
+      }
+    }
+    T* const to = p.y + (i * size + r) * p.ldy + first;
+    V results[count] = {};
+#pragma GCC unroll 16
+    for (int q = 0; q < count; ++q) {
+      add_multiple(results[q], p.alpha, sums[q]);
+      if (p.beta != T(0)) add_multiple<T, V>(results[q], p.beta, vector_at<bytes>(reinterpret_cast<R*>(at(to, q))));
+    }
+#pragma GCC unroll 16
+    for (int q = 0; q < count; ++q) vector_at<bytes>(reinterpret_cast<R*>(at(to, q))) = results[q];
+  }
+}
+
+// Fewer columns than fill the narrowest vector.
+template <bool blocks, class T, class I>
+[[gnu::noinline]] void multiply_narrow_panel(const Rows<T, I> a, Range rows, const PanelProduct<T> p) {
+  constexpr int most = 16 / sizeof(T) - 1;
+  const int64_t size = blocks ? a.block_size : 1;
+  for (int64_t i = rows.first; i < rows.end(); ++i)
+    for (int64_t r = 0; r < size; ++r) {
+      T sums[most] = {};
+      for (int64_t k = a.first(i), end = a.end(i); k < end; ++k)
+        for (int64_t c = 0; c < size; ++c) {
+          const T value = blocks ? a.block(k)[a.in_block(r, c)] : a.values[k];
+          const T* const from = p.x + (a.column(k) * size + c) * p.ldx;
+          for (int q = 0; q < most; ++q) sums[q] += value * from[std::min<int64_t>(q, p.columns - 1)];
+        }
+      for (int q = 0; q < std::min<int64_t>(most, p.columns); ++q) p.store((i * size + r) * p.ldy + q, sums[q]);
+    }
+}
+
+// Tiles are about equally wide, so that vectors that overlap are in the same one.
+template <int bytes, bool blocks, int most = 8, class T, class I>
+void multiply_panel_by_rows(const Rows<T, I> a, Range rows, const PanelProduct<T> p) {
+  constexpr int64_t each = bytes / sizeof(T);
+  if (p.columns < each) {
+    if constexpr (bytes > 16) return multiply_panel_by_rows<bytes / 2, blocks, 2>(a, rows, p);
+    else if constexpr (each > 1) return multiply_narrow_panel<blocks>(a, rows, p);
+  }
+  const int64_t vectors = (p.columns + each - 1) / each, tiles = (vectors + most - 1) / most;
+  const int64_t narrow = vectors / tiles, wide_tiles = vectors % tiles;
+  for (int64_t i = rows.first; i < rows.end(); ++i)
+    for (int64_t tile = 0, first = 0; tile < tiles; ++tile) {
+      const int64_t width = narrow + (tile < wide_tiles);
+      with_constant_size<most>(width, [&](auto count) {
+        if constexpr (count > 0) multiply_tile<bytes, count, blocks>(a, i, first, p);
+      });
+      first += width * each;
+    }
+}
+
+// Operands by columns, block size 1.
+template <int count, class T, class I>
+void multiply_few_columns(const Rows<T, I> a, Range rows, const PanelProduct<T> p) {
+  for (int64_t i = rows.first; i < rows.end(); ++i) {
+    T sums[count] = {};
+    for (int64_t k = a.first(i), end = a.end(i); k < end; ++k) {
+      fetch_ahead(a.values + k);
+      const T value = a.values[k], *const from = p.x + a.column(k);
+      for (int c = 0; c < count; ++c) sums[c] += value * from[c * p.ldx];
+    }
+    for (int c = 0; c < count; ++c) p.store(i + c * p.ldy, sums[c]);
+  }
+}
+
+}  // namespace ozr::sparse

@@ -1,0 +1,128 @@
+// Serial products of some compressed rows, of elements or of blocks, with a vector.
+#pragma once
+
+#include "common/builds.h"
+#include "common/splits.h"
+#include "core/sparse/block_sums.h"
+#include "core/sparse/matrix.h"
+
+namespace ozr::sparse {
+
+// y := alpha A x + beta y
+template <class T>
+struct VectorProduct {
+  T alpha, beta;
+  const T* x;
+  T* y;
+  bool with_dot = false;  // kernels then return their rows' share of x^H y
+
+  void store(int64_t i, T sum) const { y[i] = beta == T(0) ? alpha * sum : alpha * sum + beta * y[i]; }
+};
+
+// Asks for the part of an array that is read some hundred entries later: the processor's own guess starts anew at every
+// page. The address may lie past the end.
+template <class E>
+[[gnu::always_inline]] inline void fetch_ahead(const E* now) {
+  asm volatile("prefetcht0 2048(%0)" : : "r"(now));
+}
+
+// Block size 1.
+template <class T, class I>
+[[gnu::always_inline]] inline T multiply_rows(const Rows<T, I> a, Range rows, const VectorProduct<T> p) {
+  T dot = 0;
+  for (int64_t i = rows.first; i < rows.end(); ++i) {
+    const int64_t end = a.end(i);
+    int64_t k = a.first(i);
+    T even = 0, odd = 0;
+    for (; k + 1 < end; k += 2) {
+      fetch_ahead(a.values + k);
+      even += a.values[k] * p.x[a.column(k)];
+      odd += a.values[k + 1] * p.x[a.column(k + 1)];
+    }
+    fetch_ahead(a.col_index + k);
+    if (k < end) even += a.values[k] * p.x[a.column(k)];
+    p.store(i, even + odd);
+    if (p.with_dot) dot += conjugate(p.x[i]) * p.y[i];
+  }
+  return dot;
+}
+
+// What counts of a matrix of blocks.
+struct BlockCut {
+  enum Diagonal { whole_blocks, triangles, identity };
+  bool lower = true, upper = true;  // the blocks on that side
+  Diagonal diagonal = whole_blocks;
+
+  bool takes_whole(int64_t i, int64_t j) const { return j < i ? lower : j > i ? upper : diagonal == whole_blocks; }
+};
+
+// Row r of the block at position k, times x.
+template <class T, class I>
+T block_row_times(const Rows<T, I>& a, int64_t k, int64_t r, Range columns, const T* x) {
+  T sum = 0;
+  for (int64_t c = columns.first; c < columns.end(); ++c) sum += a.block(k)[a.in_block(r, c)] * x[c];
+  return sum;
+}
+template <class T, class I>
+[[gnu::noinline]] T triangle_row_times(const Rows<T, I>& a, int64_t k, int64_t r, bool lower, const T* x) {
+  return block_row_times(a, k, r, lower ? Range{0, r + 1} : Range{r, a.block_size - r}, x);
+}
+
+// Whole blocks at a time, with the sums of a block row in registers.
+template <int Size, bool by_rows, class T, class I>
+[[gnu::noinline]] void multiply_small_blocks(const Rows<T, I>& matrix, BlockCut cut, Range rows,
+                                             const VectorProduct<T> p) {
+  const Rows<T, I> a = matrix;
+  for (int64_t i = rows.first; i < rows.end(); ++i) {
+    T minus[Size] = {};
+    for (int64_t k = a.first(i), end = a.end(i); k < end; ++k) {
+      const int64_t j = a.column(k);
+      const T *const block = a.values + k * Size * Size, *const x = p.x + j * Size;
+      for (int e = 0; e < Size * Size; e += 64 / sizeof(T)) fetch_ahead(block + e);
+      if (cut.takes_whole(i, j)) subtract_block<Size>(Size, by_rows, block, x, minus);
+      else if (j == i && cut.diagonal == BlockCut::triangles)
+        for (int r = 0; r < Size; ++r) minus[r] -= triangle_row_times(matrix, k, r, cut.lower, x);
+    }
+    const bool ones = cut.diagonal == BlockCut::identity && i < a.cols;
+    for (int r = 0; r < Size; ++r) p.store(i * Size + r, (ones ? p.x[i * Size + r] : T(0)) - minus[r]);
+  }
+}
+
+// Any size: the same, for some rows of the blocks at a time.
+template <class T, class I>
+void multiply_large_blocks(const Rows<T, I>& a, BlockCut cut, Range rows, const VectorProduct<T> p) {
+  constexpr int64_t most = 64;
+  const int64_t size = a.block_size;
+  for (int64_t i = rows.first; i < rows.end(); ++i)
+    for (int64_t top = 0; top < size; top += most) {
+      const int64_t height = std::min(most, size - top);
+      const bool ones = cut.diagonal == BlockCut::identity && i < a.cols;
+      T sums[most];
+      for (int64_t r = 0; r < height; ++r) sums[r] = ones ? p.x[i * size + top + r] : T(0);
+      for (int64_t k = a.first(i); k < a.end(i); ++k) {
+        const int64_t j = a.column(k);
+        const T *const block = a.block(k), *const x = p.x + j * size;
+        if (!cut.takes_whole(i, j)) {
+          if (j != i || cut.diagonal != BlockCut::triangles) continue;
+          for (int64_t r = 0; r < height; ++r) sums[r] += triangle_row_times(a, k, top + r, cut.lower, x);
+        } else if (a.block_layout == 0) {
+          for (int64_t r = 0; r < height; ++r) sums[r] += block_row_times(a, k, top + r, {0, size}, x);
+        } else {
+          for (int64_t c = 0; c < size; ++c)
+            for (int64_t r = 0; r < height; ++r) sums[r] += block[top + r + c * size] * x[c];
+        }
+      }
+      for (int64_t r = 0; r < height; ++r) p.store(i * size + top + r, sums[r]);
+    }
+}
+
+template <class T, class I>
+void multiply_blocks(const Rows<T, I>& a, BlockCut cut, Range rows, const VectorProduct<T>& p) {
+  with_constant_size(a.block_size, [&](auto size) {
+    if constexpr (size == 0) multiply_large_blocks(a, cut, rows, p);
+    else if (a.block_layout == 0) multiply_small_blocks<size, true>(a, cut, rows, p);
+    else multiply_small_blocks<size, false>(a, cut, rows, p);
+  });
+}
+
+}  // namespace ozr::sparse

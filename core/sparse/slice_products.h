@@ -1,0 +1,112 @@
+// Serial products of a matrix in slices of 8 rows with a vector. A slice is a run of steps; a step has one value for
+// each of its rows, zero where the row has none.
+//
+//   ESB   step k holds the k-th entry of every row, and has 8 columns
+//   DIA   a step is a piece of a diagonal, and has the column of its first row, from -7 on; they ascend in a slice
+#pragma once
+
+#include <cstring>
+
+#include "common/vectors.h"
+#include "core/sparse/row_products.h"
+
+namespace ozr::sparse {
+
+enum class SliceLayout { esb, dia };
+inline constexpr int slice_height = 8;
+constexpr int columns_of_step(SliceLayout layout) { return layout == SliceLayout::esb ? slice_height : 1; }
+
+template <class T, class I>
+struct SliceArrays {
+  const int64_t* start;  // the first step of each slice, and their number
+  const I* columns;      // from 0
+  const T* values;
+  bool conjugated;  // the product takes the conjugates of the values
+};
+
+template <class V>
+[[gnu::always_inline]] inline V swap_parts(const V& v) {
+  return simd::shuffle(v, v, [](int l) { return l ^ 1; });
+}
+
+template <int distance = 1, class V>
+[[gnu::always_inline]] inline bool lanes_add_up_to_nan(const V& v) {
+  if constexpr (distance * sizeof v[0] == sizeof v) return v[0] != v[0];
+  else return lanes_add_up_to_nan<2 * distance>(v + simd::shuffle(v, v, [](int l) { return l ^ distance; }));
+}
+
+// The parts of x[columns[0]], x[columns[1]], ... Single loads: gather instructions are slower on many processors.
+template <class V, class T, class I, int... l>
+[[gnu::always_inline]] inline V gather(const T* x, const I* columns, std::integer_sequence<int, l...>) {
+  constexpr int parts = is_complex<T> ? 2 : 1;
+  return V{reinterpret_cast<const real_t<T>*>(x + columns[l / parts])[l % parts]...};
+}
+
+// The 8 sums of one slice. False if one is not a number: padding may have met an infinity of x that no entry meets.
+template <int widest, SliceLayout layout, class T, class I>
+[[gnu::always_inline]] inline bool sum_slice(const SliceArrays<T, I>& a, int64_t slice, const T* x, T* sums) {
+  using R = real_t<T>;
+  constexpr int bytes = std::min<int>(widest, slice_height * sizeof(T));
+  constexpr int each = bytes / sizeof(T), pieces = slice_height / each;
+  using V = simd::Vector<R, bytes>;
+  V straight[pieces] = {}, crossed[pieces] = {};
+  for (int64_t k = a.start[slice], end = a.start[slice + 1]; k < end; ++k) {
+    const I* const columns = a.columns + k * columns_of_step(layout);
+    const T* const values = a.values + k * slice_height;
+    for (int e = 0; e < slice_height; e += 64 / sizeof(T)) fetch_ahead(values + e);
+    if constexpr (layout == SliceLayout::esb) fetch_ahead(columns);
+#pragma GCC unroll 8
+    for (int q = 0; q < pieces; ++q) {
+      V from;
+      if constexpr (layout == SliceLayout::dia)
+        from = vector_at<bytes>(reinterpret_cast<const R*>(x + *columns + q * each));
+      else from = gather<V>(x, columns + q * each, std::make_integer_sequence<int, bytes / sizeof(R)>());
+      const V v = vector_at<bytes>(reinterpret_cast<const R*>(values + q * each));
+      straight[q] += v * from;
+      if constexpr (is_complex<T>) crossed[q] += v * swap_parts(from);
+    }
+  }
+  V all = {};
+#pragma GCC unroll 8
+  for (int q = 0; q < pieces; ++q) {
+    V sum = straight[q];
+    if constexpr (is_complex<T>) {
+      constexpr int lanes = 2 * each;
+      const V by_real = simd::shuffle(sum, crossed[q], [](int l) { return l & 1 ? lanes + l - 1 : l; });
+      const V by_imaginary = simd::shuffle(-sum, crossed[q], [](int l) { return l & 1 ? lanes + l : l + 1; });
+      sum = a.conjugated ? by_real - by_imaginary : by_real + by_imaginary;
+    }
+    vector_at<bytes>(reinterpret_cast<R*>(sums + q * each)) = sum;
+    all += sum;
+  }
+  return !lanes_add_up_to_nan(all);
+}
+
+// `rows` is the same matrix, with the values that the product takes. It serves the slices that reach past an end of x
+// or y, and those with a doubtful sum.
+template <int bytes, SliceLayout layout, class T, class I>
+T multiply_slices(const SliceArrays<T, I> a, const Rows<T, I>& rows, Range slices, const VectorProduct<T> p) {
+  const int64_t height = rows.rows, last_column = rows.cols - slice_height;
+  T dots[slice_height] = {}, dot = 0;
+  for (int64_t s = slices.first; s < slices.end(); ++s) {
+    const int64_t top = s * slice_height;
+    bool inside = top + slice_height <= height;
+    if (layout == SliceLayout::dia && a.start[s] < a.start[s + 1])
+      inside = inside && a.columns[a.start[s]] >= 0 && a.columns[a.start[s + 1] - 1] <= last_column;
+    T sums[slice_height];
+    if (!inside || !sum_slice<bytes, layout>(a, s, p.x, sums)) [[unlikely]] {
+      dot += multiply_rows(rows, {top, std::min<int64_t>(slice_height, height - top)}, p);
+      continue;
+    }
+    for (T& sum : sums) sum *= p.alpha;
+    if (p.beta != T(0))
+      for (int r = 0; r < slice_height; ++r) sums[r] += p.beta * p.y[top + r];
+    std::memcpy(p.y + top, sums, sizeof sums);
+    if (layout == SliceLayout::esb && p.with_dot)
+      for (int r = 0; r < slice_height; ++r) dots[r] += conjugate(p.x[top + r]) * sums[r];
+  }
+  for (const T share : dots) dot += share;
+  return dot;
+}
+
+}  // namespace ozr::sparse
