@@ -69,19 +69,21 @@ void compare(const std::string& name, bench::Csr& a, int size, const Line& l, do
 
   const auto run = [&](ozr_sparse_matrix_i4* h) {
     double dot = 0;
-    const int status =
-        l.kind == OZR_SPARSE_MV      ? ozr_sparse_d_mv_i4(l.op, 1, h, l.d, x.data(), 0, y.data())
-        : l.kind == OZR_SPARSE_DOTMV ? ozr_sparse_d_dotmv_i4(l.op, 1, h, l.d, x.data(), 0, y.data(), &dot)
-                                     : ozr_sparse_d_mm_i4(l.op, 1, h, l.d, l.layout, x.data(), l.columns, ld, 0, y.data(), ld);
+    const int status = l.kind == OZR_SPARSE_MV ? ozr_sparse_d_mv_i4(l.op, 1, h, l.d, x.data(), 0, y.data())
+                       : l.kind == OZR_SPARSE_DOTMV
+                           ? ozr_sparse_d_dotmv_i4(l.op, 1, h, l.d, x.data(), 0, y.data(), &dot)
+                           : ozr_sparse_d_mm_i4(l.op, 1, h, l.d, l.layout, x.data(), l.columns, ld, 0, y.data(), ld);
     if (status != OZR_SPARSE_SUCCESS) std::exit(EXIT_FAILURE);
   };
   const auto classic = [&] {
     const double one = 1, zero = 0;
-    entry::csrmv("N", &n, &n, &one, "GLNC", a.value.data(), a.index.data(), a.start.data(), a.start.data() + 1, x.data(),
-                 &zero, y.data());
+    entry::csrmv("N", &n, &n, &one, "GLNC", a.value.data(), a.index.data(), a.start.data(), a.start.data() + 1,
+                 x.data(), &zero, y.data());
   };
-  const auto [none, with] = bench::best_in_turns<2>({[&] { run(plain.handle); }, [&] { run(analysed.handle); }}, budget);
-  std::printf("%-32s %10.3f %10.3f %6.2f %10.0f", name.c_str(), 1e3 * none, 1e3 * with, none / with, 1e3 * analysis.count());
+  const auto [none, with] =
+      bench::best_in_turns<2>({[&] { run(plain.handle); }, [&] { run(analysed.handle); }}, budget);
+  std::printf("%-32s %10.3f %10.3f %6.2f %10.0f", name.c_str(), 1e3 * none, 1e3 * with, none / with,
+              1e3 * analysis.count());
   if (size == 1 && &l == lines) std::printf(" %10.2f", bench::best_in_turns<1>({classic}, budget / 2)[0] / with);
   std::printf("\n");
   std::fflush(stdout);
@@ -99,7 +101,8 @@ int main(int argc, char** argv) {
     bench::Csr lower = lower_triangle(a);
     for (const Line& l : lines) {
       const std::string name = matrix + ": " + l.name;
-      const bool bsr_lacks = l.kind == OZR_SPARSE_DOTMV || (l.op != OZR_SPARSE_PLAIN && l.layout == OZR_SPARSE_BY_COLUMNS);
+      const bool bsr_lacks =
+          l.kind == OZR_SPARSE_DOTMV || (l.op != OZR_SPARSE_PLAIN && l.layout == OZR_SPARSE_BY_COLUMNS);
       if (size > 1 ? bsr_lacks : l.d.type == OZR_SPARSE_TRIANGULAR) continue;
       if (argc > 4 && name.find(argv[4]) == name.npos) continue;
       compare(name, l.d.type == OZR_SPARSE_SYMMETRIC ? lower : a, size, l, budget);

@@ -26,9 +26,9 @@ int announce(Owner<T, I>& a, Product p, int calls = 100) {
 template <class T, class I>
 void expect_product(Stored<T, I>& a, Product p, const char* road) {
   using S = Sparse<T, I>;
-  SCOPED_TRACE(testing::Message() << "kind " << p.kind << ", op " << p.op << ", descriptor " << p.d.type << ' ' << p.d.fill
-                                  << ' ' << p.d.diagonal << ", layout " << p.layout << ", columns " << p.columns
-                                  << ", block size " << a.arrays().bs << ", base " << a.arrays().base);
+  SCOPED_TRACE(testing::Message() << "kind " << p.kind << ", op " << p.op << ", descriptor " << p.d.type << ' '
+                                  << p.d.fill << ' ' << p.d.diagonal << ", layout " << p.layout << ", columns "
+                                  << p.columns << ", block size " << a.arrays().bs << ", base " << a.arrays().base);
   const auto m = applied(p.op, described(a.dense, p.d, a.arrays().bs));
   const auto x = random_matrix<T>(m.columns, p.columns, 3), product = multiply(m, x);
   const auto scalars = random_vector<T>(2);
@@ -40,9 +40,10 @@ void expect_product(Stored<T, I>& a, Product p, const char* road) {
     const auto expected = combined(alpha, product, beta, y);
     Operand<T> b(p.layout, x), c(p.layout, y);
     Dense<T> dot(1, 1);
-    ASSERT_EQ(p.kind == mv      ? S::mv(p.op, alpha, a.handle, p.d, b.ptr(), beta, c.ptr())
-              : p.kind == dotmv ? S::dotmv(p.op, alpha, a.handle, p.d, b.ptr(), beta, c.ptr(), dot.ptr())
-                                : S::mm(p.op, alpha, a.handle, p.d, p.layout, b.ptr(), p.columns, b.ld(), beta, c.ptr(), c.ld()),
+    ASSERT_EQ(p.kind == mv ? S::mv(p.op, alpha, a.handle, p.d, b.ptr(), beta, c.ptr())
+              : p.kind == dotmv
+                  ? S::dotmv(p.op, alpha, a.handle, p.d, b.ptr(), beta, c.ptr(), dot.ptr())
+                  : S::mm(p.op, alpha, a.handle, p.d, p.layout, b.ptr(), p.columns, b.ld(), beta, c.ptr(), c.ld()),
               OZR_SPARSE_SUCCESS);
     EXPECT_LT(difference(c.matrix(), expected), tolerance<T>(8));
     EXPECT_TRUE(m.rows == 0 || std::isnan(std::real(c.stored.data[c.stored.rows]))) << "written past the result";
@@ -85,8 +86,10 @@ TYPED_TEST(Products, CsrInEveryLayoutWithAVector) {
   const struct {
     int kind, calls, hint;
     const char* road;
-  } cases[] = {{mv, esb_calls, OZR_SPARSE_SAVE_MEMORY, on_csr},     {mv, esb_calls, OZR_SPARSE_ALLOW_COPIES, on_esb},
-               {mv, dia_calls, OZR_SPARSE_ALLOW_COPIES, on_dia},    {dotmv, esb_calls, OZR_SPARSE_ALLOW_COPIES, on_esb},
+  } cases[] = {{mv, esb_calls, OZR_SPARSE_SAVE_MEMORY, on_csr},
+               {mv, esb_calls, OZR_SPARSE_ALLOW_COPIES, on_esb},
+               {mv, dia_calls, OZR_SPARSE_ALLOW_COPIES, on_dia},
+               {dotmv, esb_calls, OZR_SPARSE_ALLOW_COPIES, on_esb},
                {dotmv, dia_calls, OZR_SPARSE_ALLOW_COPIES, on_csr}};
   int turn = 0;
   for (const auto& c : cases)
@@ -114,7 +117,8 @@ TYPED_TEST(Products, BsrWithAVector) {
       const Threads threads(size == 3 ? 3 : 1);
       const bool mismatched = size == 5;
       const int rows = size > 9 ? 2 : 5, cols = size == 2 ? 3 + 4 * base : rows;
-      Stored<T, I> a({.format = OZR_SPARSE_BSR, .base = base, .block_size = size, .mismatched = mismatched}, rows, cols, 0.5);
+      Stored<T, I> a({.format = OZR_SPARSE_BSR, .base = base, .block_size = size, .mismatched = mismatched}, rows, cols,
+                     0.5);
       int turn = 0;
       for (const auto d : descriptors())
         for (const int op : operations) {
@@ -122,8 +126,10 @@ TYPED_TEST(Products, BsrWithAVector) {
           const bool stored = d.diagonal == OZR_SPARSE_NON_UNIT;
           const bool mirrors = stored && op != OZR_SPARSE_CONJUGATE_TRANSPOSE && rows == cols && !mismatched;
           const bool served = d.type == OZR_SPARSE_GENERAL || d.type == OZR_SPARSE_BLOCK_TRIANGULAR ||
-                              (d.type == OZR_SPARSE_TRIANGULAR && stored) || (d.type == OZR_SPARSE_SYMMETRIC && mirrors);
-          if (served || (size == 3 && d.type != OZR_SPARSE_HERMITIAN)) expect_analysed(a, {mv, op, d}, served ? on_bsr : by_default);
+                              (d.type == OZR_SPARSE_TRIANGULAR && stored) ||
+                              (d.type == OZR_SPARSE_SYMMETRIC && mirrors);
+          if (served || (size == 3 && d.type != OZR_SPARSE_HERMITIAN))
+            expect_analysed(a, {mv, op, d}, served ? on_bsr : by_default);
         }
     }
 }
@@ -166,15 +172,33 @@ TEST(ProductAnalysis, TheInspectorChoosesTheLayoutByItsSize) {
     int calls;
     const char* road;
   } cases[] = {
-      {made_of(200, [](int) { return 3; }, band), 100, on_dia},
-      {made_of(200, [](int) { return 3; }, scattered), 100, on_esb},
-      {made_of(200, [](int i) { return 10 + i % 3; }, scattered), 100, on_esb},
-      {made_of(200, [](int i) { return 2 + i % 3; }, scattered), 100, on_csr},
-      {made_of(200, [](int i) { return i % 8 ? 8 : 60; }, scattered), 100, on_csr},
-      {made_of(7, [](int) { return 2; }, band), dia_calls, on_csr},
-      {made_of(30, [](int i) { return i / 8 == 1 ? 0 : 2; }, band), dia_calls, on_dia},
-      {made_of(30, [](int i) { return i / 8 == 1 ? 0 : 2; }, band), esb_calls, on_esb},
-      {made_of(40, [](int) { return 4; }, [](int i, int k) { return i + 2 - k % 3; }), dia_calls, on_dia},  // repeats
+      {made_of(
+           200, [](int) { return 3; }, band),
+       100, on_dia},
+      {made_of(
+           200, [](int) { return 3; }, scattered),
+       100, on_esb},
+      {made_of(
+           200, [](int i) { return 10 + i % 3; }, scattered),
+       100, on_esb},
+      {made_of(
+           200, [](int i) { return 2 + i % 3; }, scattered),
+       100, on_csr},
+      {made_of(
+           200, [](int i) { return i % 8 ? 8 : 60; }, scattered),
+       100, on_csr},
+      {made_of(
+           7, [](int) { return 2; }, band),
+       dia_calls, on_csr},
+      {made_of(
+           30, [](int i) { return i / 8 == 1 ? 0 : 2; }, band),
+       dia_calls, on_dia},
+      {made_of(
+           30, [](int i) { return i / 8 == 1 ? 0 : 2; }, band),
+       esb_calls, on_esb},
+      {made_of(
+           40, [](int) { return 4; }, [](int i, int k) { return i + 2 - k % 3; }),
+       dia_calls, on_dia},  // repeats
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);
@@ -184,7 +208,8 @@ TEST(ProductAnalysis, TheInspectorChoosesTheLayoutByItsSize) {
 }
 
 TEST(ProductAnalysis, PaddingDoesNotSpreadAnInfinityAndAlphaZeroReadsNoX) {
-  const auto holes = made_of(48, [](int i) { return i % 2 ? 3 : 0; }, [](int i, int k) { return i + 2 * k; });
+  const auto holes = made_of(
+      48, [](int i) { return i % 2 ? 3 : 0; }, [](int i, int k) { return i + 2 * k; });
   std::vector<double> x(48), expected(48), y(48);
   for (int j = 0; j < 48; ++j) x[j] = j % 2 && j != 21 ? 1 : INFINITY;
   Matrix unasked(holes, {});
@@ -241,8 +266,9 @@ TEST(ProductAnalysis, SharesAHandleWithOtherRequestsInEitherOrder) {
     Given<cdouble, int32_t> a(grid, {.base = 1});
     const auto index = a.index;
     const auto products = [&] {
-      ASSERT_EQ(announce(a, {}, dia_calls) + announce(a, {dotmv}, dia_calls) + announce(a, {mv, plain, half}, esb_calls) +
-                    announce(a, {mm, plain, half}), 0);
+      ASSERT_EQ(announce(a, {}, dia_calls) + announce(a, {dotmv}, dia_calls) +
+                    announce(a, {mv, plain, half}, esb_calls) + announce(a, {mm, plain, half}),
+                0);
     };
     if (products_first) products();
     ASSERT_EQ(analyse(a, OZR_SPARSE_TRSV, plain, unit(lower)) + analyse(a, OZR_SPARSE_SYMGS, plain, half), 0);

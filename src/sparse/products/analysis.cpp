@@ -41,7 +41,8 @@ Owned<Partition> partition_rows(const Rows<T, I>& a, BlockCut cut, int parts) {
   if (!whole) {
     if (!in_triangle.take(a.rows + 1, 0)) return nullptr;
     for_rows(a, [&](int64_t i) {
-      for (int64_t k = a.first(i); k < a.end(i); ++k) in_triangle[i + 1] += cut.lower ? a.column(k) <= i : a.column(k) >= i;
+      for (int64_t k = a.first(i); k < a.end(i); ++k)
+        in_triangle[i + 1] += cut.lower ? a.column(k) <= i : a.column(k) >= i;
     });
     std::partial_sum(in_triangle.data(), in_triangle.data() + a.rows + 1, in_triangle.data());
   }

@@ -24,9 +24,8 @@ int VectorProcedures<T, I>::csr(const Request<T, I>&, Handle<T, I>& h, const Cal
   if (call.alpha == T(0)) return declined;
   OZR_ROAD("sparse.mv.csr");
   const Operands<T, I> a(h, call);
-  return a.partition().run(call.dot, [&](Range rows) {
-    return with_vectors([&]<int> { return multiply_rows(a.rows, rows, a.product); });
-  });
+  return a.partition().run(
+      call.dot, [&](Range rows) { return with_vectors([&]<int> { return multiply_rows(a.rows, rows, a.product); }); });
 }
 
 template <class T, class I>

@@ -60,7 +60,8 @@ bool through_copy(const Rows<T, I>& a, const Partition& partition, const PanelPr
       const Range mine = block_split(a.cols * size, parts, part);
       for (int64_t top = mine.first; top < mine.end(); top += 32)
         for (int64_t c = 0; c < width; ++c)
-          for (int64_t i = top; i < std::min(top + 32, mine.end()); ++i) x[i * ld + c] = all.x[i + (done + c) * all.ldx];
+          for (int64_t i = top; i < std::min(top + 32, mine.end()); ++i)
+            x[i * ld + c] = all.x[i + (done + c) * all.ldx];
     });
     partition.for_parts(width, [&](Team, int64_t part, Range rows) {
       T* const tile = tiles.data() + part * tile_size;
@@ -69,7 +70,8 @@ bool through_copy(const Rows<T, I>& a, const Partition& partition, const PanelPr
         const int64_t count = std::min(run, rows.end() - first);
         by_rows<T>(rest_of(a, first), {0, count}, {{T(1), T(0), x.data(), tile}, width, ld, ld});
         for (int64_t c = 0; c < width; ++c)
-          for (int64_t i = 0; i < count * size; ++i) result.store(first * size + i + (done + c) * all.ldy, tile[i * ld + c]);
+          for (int64_t i = 0; i < count * size; ++i)
+            result.store(first * size + i + (done + c) * all.ldy, tile[i * ld + c]);
       }
     });
   }

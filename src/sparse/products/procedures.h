@@ -17,7 +17,10 @@ Matrix<T, I>& multiplied_matrix(Handle<T, I>& h, int op, Descriptor d) {
 inline BlockCut cut_of(int op, Descriptor d) {
   if (d.type == OZR_SPARSE_GENERAL || d.type == OZR_SPARSE_SYMMETRIC) return {};
   const bool lower = side_of(d, op) == Side::lower;
-  return {lower, !lower, !by_blocks(d) ? BlockCut::triangles : is_unit(d) ? BlockCut::identity : BlockCut::whole_blocks};
+  return {lower, !lower,
+          !by_blocks(d) ? BlockCut::triangles
+          : is_unit(d)  ? BlockCut::identity
+                        : BlockCut::whole_blocks};
 }
 
 inline Slot& partition_slot(OptimizedData& data, BlockCut cut) {

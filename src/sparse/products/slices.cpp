@@ -53,7 +53,8 @@ Array<int64_t> count_steps(const Rows<T, I>& a, SliceLayout layout) {
           steps = std::max(steps, a.end(i) - a.first(i));
       } else {
         I* const seen_in = marks.of(team);
-        for_entries(a, s, [&](int64_t r, int64_t, int64_t k) { steps += std::exchange(seen_in[a.column(k) - r], s) != s; });
+        for_entries(a, s,
+                    [&](int64_t r, int64_t, int64_t k) { steps += std::exchange(seen_in[a.column(k) - r], s) != s; });
       }
       start[s + 1] = steps;
     }
@@ -110,7 +111,9 @@ std::optional<SliceLayout> Slices<T, I>::inspect(const Rows<T, I>& a) {
   const int64_t slices = slice_count(a.rows), entries = a.nnz();
   const Array<int64_t> esb = count_steps(a, SliceLayout::esb), dia = count_steps(a, SliceLayout::dia);
   if (!esb || !dia) return {};
-  const auto bytes = [](int64_t indices, int64_t values) { return double(indices) * sizeof(I) + double(values) * sizeof(T); };
+  const auto bytes = [](int64_t indices, int64_t values) {
+    return double(indices) * sizeof(I) + double(values) * sizeof(T);
+  };
   const int64_t padded = esb[slices] * slice_height;
   const double csr_bytes = bytes(a.rows + 1 + entries, entries);
   if (bytes(slices + 1 + dia[slices], dia[slices] * slice_height) < 1.05 * csr_bytes) return SliceLayout::dia;
@@ -130,7 +133,8 @@ Owned<Slices<T, I>> Slices<T, I>::build(const Rows<T, I>& a, SliceLayout layout)
   const int64_t weight = dia ? 2 : slice_height;  // of a step, against an entry of a row
   Marks<I> marks;
   if (!copy->columns.take(steps * columns_of_step(layout)) || !copy->values.take(steps * slice_height) ||
-      !copy->partition.cut(slices, parts, steps * weight, [&](int64_t s) { return start[s] * columns_of_step(layout); }) ||
+      !copy->partition.cut(slices, parts, steps * weight,
+                           [&](int64_t s) { return start[s] * columns_of_step(layout); }) ||
       (dia && !marks.take(copy->partition.parts(), a.cols)))
     return nullptr;
   copy->partition.for_parts(1, [&](Team team, int64_t, Range mine) {
