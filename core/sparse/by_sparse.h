@@ -23,6 +23,12 @@ bool go_together(const Handle<T, I>* a, const Handle<T, I>* b) {
          a->has_values() && b->has_values() && a->block_size == b->block_size;
 }
 
+// The middle factor of sypr is the Hermitian matrix of one triangle, whatever its type.
+inline int check_middle(Descriptor d) {
+  if (d.type <= OZR_SPARSE_GENERAL || d.type > OZR_SPARSE_BLOCK_DIAGONAL) return OZR_SPARSE_NOT_SUPPORTED;
+  return d.fill == OZR_SPARSE_LOWER || d.fill == OZR_SPARSE_UPPER ? OZR_SPARSE_SUCCESS : OZR_SPARSE_INTERNAL_ERROR;
+}
+
 template <class T, class I>
 struct ProductDrivers;
 
@@ -81,6 +87,13 @@ namespace ozr::sparse {
 template <class T, class I>
 auto arguments_of(const Rows<T, I>& a) {
   return std::tuple(a.base, a.values, a.col_index, a.row_start, a.row_end);
+}
+
+// Calls the driver of a format with `common`, that of BSR with `of_blocks` as well.
+template <class Csr, class Bsr, class Common, class... OfBlocks>
+int drive(int format, Csr csr, Bsr bsr, Common common, OfBlocks... of_blocks) {
+  if (format != OZR_SPARSE_BSR) return std::apply(csr, common);
+  return std::apply(bsr, std::tuple_cat(common, std::tuple(of_blocks...)));
 }
 
 // op(A), once the handle has the transposed matrix that it needs.

@@ -77,6 +77,18 @@ struct Handle : Opaque<I> {
 
   Handle() { this->value_type = value_type_of<T>; }
   bool has_values() const { return inner ? inner->values != nullptr : coo.values != nullptr; }
+  // Before the entries of the inner matrix change: drops all that was made of them.
+  void forget_analyses() {
+    for (auto& list : lists)
+      while (list.pop()) continue;
+    for (int k = 0; k < 8; ++k) derived[k / 4][k / 2 % 2][k % 2] = nullptr;
+    transposed = nullptr;
+    inner->conj_values = {};
+    inner->diagonal = {};
+    inner->optimized = {};
+    this->trsv_analysis_options.transposed_pattern = nullptr;
+    this->qr_state = nullptr;
+  }
 };
 
 // A new handle around a matrix. Null if that is null, or without memory.

@@ -96,9 +96,15 @@ struct Matrix : Record, Rows<T, I> {
     use_own_arrays();
     return there;
   }
+  void drop_entries() {
+    own_index = {};
+    own_values = {};
+    sorted = false;
+    use_own_arrays();
+  }
   void use_own_arrays() {
     this->row_start = own_start.data();
-    this->row_end = own_start.data() + 1;
+    this->row_end = own_start ? own_start.data() + 1 : nullptr;
     this->col_index = own_index.data();
     this->values = own_values.data();
   }

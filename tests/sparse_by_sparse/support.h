@@ -39,6 +39,11 @@ T some_factor(double real, double imaginary) {
   else return real;
 }
 
+template <class T>
+Dense<T> x_of(int op, const Dense<T>& a) {
+  return op == OZR_SPARSE_PLAIN ? a : test::apply('C', a);
+}
+
 template <class Arrays>
 bool no_column_twice(const Arrays& v) {
   for (int64_t i = 0; i < v.rows; ++i)

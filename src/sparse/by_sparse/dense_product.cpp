@@ -1,0 +1,98 @@
+// C := alpha op(A) op(B) + beta C for two sparse matrices and a dense C. A thread adds to rows of its own.
+#include "sparse/by_sparse/dense.h"
+#include "sparse/by_sparse/drivers.h"
+#include "sparse/utilities.h"
+
+namespace ozr::sparse {
+namespace {
+
+// add_row(i) adds to block row i; `columns` counts blocks too.
+template <class T, class I, class AddRow>
+void update_rows(const Rows<T, I>& a, const Rows<T, I>& b, int64_t columns, const DenseResult<T>& c, AddRow add_row) {
+  const int64_t size = a.block_size, m = a.rows * size, n = columns * size;
+  spblas::RowDealer rows(a.rows);
+  run_team(threads_for(work_of(a, b) + m * n / 4), [&](Team team) {
+    if (c.by_columns) {
+      const Range mine = even_cuts(n, team.size, team.rank);
+      for (int64_t j = mine.first; j < mine.end(); ++j) c.apply_beta(j, {0, m});
+      team.barrier();
+      // Long runs of rows, for neighbours share cache lines in every column.
+      const Range run = rows_by_work(a, team.size, team.rank);
+      for (int64_t i = run.first; i < run.end(); ++i) add_row(i);
+    } else {
+      rows.deal(team, [&](int64_t i) {
+        for (int64_t r = i * size; r < (i + 1) * size; ++r) c.apply_beta(r, {0, n});
+        add_row(i);
+      });
+    }
+  });
+}
+
+template <class T, class I>
+int multiply(const Rows<T, I>& a, const Rows<T, I>& b, int64_t columns, const DenseResult<T>& c) {
+  if (a.rows <= 0) return OZR_SPARSE_SUCCESS;
+  const int64_t size = a.block_size, down = c.by_columns ? size : size * c.ld, across = c.by_columns ? size * c.ld : size;
+  if (size == 1) {
+    update_rows(a, b, columns, c, [&](int64_t i) {
+      Product<T, I>{a, b}.template terms<true>(
+          i, [row = c.c + i * down, across, alpha = c.alpha](int64_t j, T v) { row[j * across] += alpha * v; });
+    });
+  } else {
+    const Product<T, I, BlockProduct<T>> product{a, b, {size, a.block_layout, b.block_layout, c.by_columns, c.ld, c.alpha}};
+    update_rows(a, b, columns, c, [&](int64_t i) {
+      product.template terms<true>(i, [&](int64_t j, auto add) { add(c.c + i * down + j * across); });
+    });
+  }
+  return OZR_SPARSE_SUCCESS;
+}
+
+template <class T, class I>
+int spmmd(OZR_SPMMD(T, I), I a_layout = 0, I b_layout = 0, I size = 1) {
+  return multiply<T, I>(OZR_ROWS(a, m, size, a_layout), OZR_ROWS(b, 0, size, b_layout), n,
+                        {c, ldc, layout != OZR_SPARSE_BY_ROWS, alpha, beta});
+}
+
+bool is_plain(Descriptor d) { return d.type == OZR_SPARSE_GENERAL && d.diagonal == OZR_SPARSE_NON_UNIT; }
+
+template <class T, class I>
+int sp2md(int op_a, Descriptor da, Opaque<I>* first, int op_b, Descriptor db, Opaque<I>* second, T alpha, T beta, T* c,
+          int layout, I ldc) {
+  using Drivers = ProductDrivers<T, I>;
+  if (!c || !first || !second) return OZR_SPARSE_NULL_ADDRESS;
+  if (!valid_layout(layout) || !valid_operation(op_a) || !valid_operation(op_b) || ldc < 0)
+    return OZR_SPARSE_INVALID_VALUE;
+  Handle<T, I>*const ha = typed<T>(first), *const hb = typed<T>(second);
+  if (!is_plain(da) || !is_plain(db) || !ha || !hb || ha->format != hb->format || ha->format == OZR_SPARSE_COO ||
+      !ha->has_values() || !hb->has_values() || ha->layout_mismatch || hb->layout_mismatch)
+    return OZR_SPARSE_NOT_SUPPORTED;
+  if (ha->cols_of(op_a) / ha->block_size != hb->rows_of(op_b) / hb->block_size) return OZR_SPARSE_INVALID_VALUE;
+  if (ha->block_size != hb->block_size) return OZR_SPARSE_NOT_SUPPORTED;
+  if ((op_a != OZR_SPARSE_PLAIN && make_transposed(*ha, op_a)) || (op_b != OZR_SPARSE_PLAIN && make_transposed(*hb, op_b)))
+    return OZR_SPARSE_INTERNAL_ERROR;
+
+  Rows<T, I> a = applied(*ha, op_a), b = applied(*hb, op_b);
+  if (ha->format == OZR_SPARSE_CSC) {  // these are the rows of the transposes
+    std::swap(a, b);
+    layout = layout == OZR_SPARSE_BY_ROWS ? OZR_SPARSE_BY_COLUMNS : OZR_SPARSE_BY_ROWS;
+  }
+  return drive(ha->format, Drivers::csr_spmmd, Drivers::bsr_spmmd,
+               std::tuple_cat(std::tuple(a.rows, b.cols), arguments_of(a), arguments_of(b),
+                              std::tuple(c, layout, ldc, alpha, beta)),
+               a.block_layout, b.block_layout, a.block_size);
+}
+
+}  // namespace
+
+// clang-format off
+#define SPMMD m, n, OZR_PASS(a), OZR_PASS(b), c, layout, ldc, alpha, beta
+#define EXPORT(w, p, T, I)                                                                                     \
+  OZR_DRIVER(p, csr_ng_n_spmmd, w)(OZR_SPMMD(T, I)) { return spmmd<T, I>(SPMMD); }                             \
+  OZR_DRIVER(p, bsr_ng_n_spmmd, w)(OZR_SPMMD(T, I), I a_layout, I b_layout, I size) {                          \
+    return spmmd<T, I>(SPMMD, a_layout, b_layout, size);                                                       \
+  }                                                                                                            \
+  OZR_EXPORT(int32_t, ozr_sparse_##p##_sp2md_##w, (sp2md<T, I>), int32_t, Descriptor, Opaque<I>*, int32_t,     \
+             Descriptor, Opaque<I>*, T, T, T*, int32_t, I)
+OZR_FOR_SPARSE(EXPORT)
+// clang-format on
+
+}  // namespace ozr::sparse
