@@ -170,7 +170,8 @@ enum ozr_sparse_stage {
 
 /* ---- Sparse by sparse ----
  * X is A for op PLAIN, else A^H. Sparse results come from CSR or BSR operands of one format, precision and block size;
- * they own their arrays, and no row of them holds a column twice. */
+ * they own their arrays, and no row of them holds a column twice. Products are not sorted. After a later stage has failed,
+ * its *c is only good for destroy. */
 #define OZR_SPARSE_PRODUCTS(w, I, H)                                                                                  \
   /* A B */                                                                                                           \
   OZR_API int32_t ozr_sparse_multiply_##w(int32_t stage, H* a, H* b, H** c);                                          \
@@ -182,13 +183,13 @@ enum ozr_sparse_stage {
 #define OZR_SPARSE_SUMS_AND_DENSE_RESULTS(p, T, w, I, H)                                                              \
   /* alpha op(A) + B */                                                                                               \
   OZR_API int32_t ozr_sparse_##p##_add_##w(int32_t op, H* a, T alpha, H* b, H** c);                                   \
-  /* C := alpha op(A) op(B) + beta C; also for CSC. */                                                                \
+  /* C := alpha op(A) op(B) + beta C; also for CSC. Descriptors: GENERAL and NON_UNIT. */                             \
   OZR_API int32_t ozr_sparse_##p##_sp2md_##w(int32_t op_a, ozr_sparse_descriptor da, H* a, int32_t op_b,              \
                                              ozr_sparse_descriptor db, H* b, T alpha, T beta, T* c, int32_t layout,   \
                                              I ldc);                                                                  \
   /* The upper triangle of C := alpha X X^H + beta C; CSR only. */                                                    \
   OZR_API int32_t ozr_sparse_##p##_syrkd_##w(int32_t op, H* a, T alpha, T beta, T* c, int32_t layout, I ldc);         \
-  /* All of C := alpha X B X^H + beta C with a dense B; CSR only. */                                                  \
+  /* All of C := alpha X B X^H + beta C with a dense B in C's layout; CSR only. */                                    \
   OZR_API int32_t ozr_sparse_##p##_syprd_##w(int32_t op, H* a, const T* b, int32_t layout_b, I ldb, T alpha, T beta,  \
                                              T* c, int32_t layout_c, I ldc);
 

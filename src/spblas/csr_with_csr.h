@@ -74,36 +74,31 @@ struct Sum {
 enum class Cut { whole, upper, lower };
 
 // a*b, or one triangle of it with the diagonal; for that the rows of b must be sorted.
-template <class T, class I, class Blocks = Scalars>
+template <class T, class I, class Blocks = Scalars, Cut cut = Cut::whole>
 struct Product {
   Rows<T, I> a, b;
   Blocks multiply{};  // multiply(x, y, to) adds x*y
-  Cut cut = Cut::whole;
 
   std::optional<Product> for_thread() const { return *this; }
   template <bool Values, class F>
   void terms(int64_t row, F f) const {
-    for (int64_t p = a.first(row), a_end = a.end(row); p < a_end; ++p) {
-      int64_t q = b.first(a.column(p)), end = b.end(a.column(p));
-      if (cut == Cut::upper) q = first_from(row, q, end);
-      if (cut == Cut::lower) end = first_from(row + 1, q, end);
-      if constexpr (!Values) {
-        for (; q < end; ++q) f(b.column(q));
-      } else if constexpr (scalar<Blocks>) {
-        for (const T v = a.values[p]; q < end; ++q) f(b.column(q), v * b.values[q]);
-      } else {
-        for (; q < end; ++q) f(b.column(q), [&](T* to) { multiply(a.block(p), b.block(q), to); });
-      }
+    for (int64_t p = a.first(row), end = a.end(row); p < end; ++p) {
+      if constexpr (!Values) meet(row, p, [&](int64_t q) { f(b.column(q)); });
+      else if constexpr (scalar<Blocks>)
+        meet(row, p, [&, v = a.values[p]](int64_t q) { f(b.column(q), v * b.values[q]); });
+      else meet(row, p, [&](int64_t q) { f(b.column(q), [&](T* to) { multiply(a.block(p), b.block(q), to); }); });
     }
   }
 
  private:
-  // Bisects without a branch that could be guessed wrong.
-  int64_t first_from(int64_t column, int64_t first, int64_t end) const {
-    if (first >= end) return first;
-    for (int64_t count = end - first; count > 1; count -= count / 2)
-      first += b.column(first + count / 2) < column ? count / 2 : 0;
-    return first + (b.column(first) < column);
+  // The positions of b that entry p of a meets. A triangle is walked from its outer edge, which spares a search.
+  template <class F>
+  void meet(int64_t row, int64_t p, F f) const {
+    const int64_t first = b.first(a.column(p)), end = b.end(a.column(p));
+    if constexpr (cut == Cut::upper)
+      for (int64_t q = end - 1; q >= first && b.column(q) >= row; --q) f(q);
+    else
+      for (int64_t q = first; q < end && (cut == Cut::whole || b.column(q) <= row); ++q) f(q);
   }
 };
 

@@ -13,7 +13,8 @@ void expect_update(const Dense<T>& product, bool upper, Update update) {
   const T alpha = some_factor<T>(1.5, -1);
   for (const int layout : {OZR_SPARSE_BY_ROWS, OZR_SPARSE_BY_COLUMNS})
     for (const T beta : {T(0), some_factor<T>(-2, 0.5)}) {
-      Dense<T> before = random_matrix<T>(product.rows, product.columns), expected = combined(alpha, product, beta, before);
+      Dense<T> before = random_matrix<T>(product.rows, product.columns),
+               expected = combined(alpha, product, beta, before);
       for (int64_t j = 0; j < product.columns; ++j)
         for (int64_t i = 0; i < product.rows; ++i) {
           if (upper && i > j) expected(i, j) = before(i, j);
@@ -59,7 +60,8 @@ TYPED_TEST(BySparse, SyrkdAndSyprdMatchTheDenseProducts) {
         const Threads threads(k.threads);
         Stored<T, I> a(k.a, rows, 14, 0.3);
         const Dense<T> x = x_of(op, a.dense), adjoint = test::apply('C', x);
-        expect_update(multiply(x, adjoint), true, [&](auto... rest) { return Sparse<T, I>::syrkd(op, a.handle, rest...); });
+        expect_update(multiply(x, adjoint), true,
+                      [&](auto... rest) { return Sparse<T, I>::syrkd(op, a.handle, rest...); });
         const Dense<T> middle = random_matrix<T>(x.columns, x.columns, 5);
         expect_update(multiply(multiply(x, middle), adjoint), false, [&](T alpha, T beta, T* c, int layout, I ldc) {
           Operand<T> b(layout, middle);

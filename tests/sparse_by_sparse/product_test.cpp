@@ -38,8 +38,9 @@ TYPED_TEST(BySparse, MultiplyMatchesTheDenseProduct) {
       SCOPED_TRACE(&k - pairs);
       const Threads threads(k.threads);
       Stored<T, I> a(k.a, m, inner), b(k.b, inner, n, 0.2, 2);
-      expect_in_all_stages<T, I>([&](int stage, auto c) { return Sparse<T, I>::multiply(stage, a.handle, b.handle, c); },
-                                 multiply(a.dense, b.dense), k.a);
+      expect_in_all_stages<T, I>(
+          [&](int stage, auto c) { return Sparse<T, I>::multiply(stage, a.handle, b.handle, c); },
+          multiply(a.dense, b.dense), k.a);
     }
 }
 
@@ -57,7 +58,8 @@ TYPED_TEST(BySparse, SyrkGivesTheUpperBlockTriangle) {
         const Dense<T> x = x_of(op, a.dense), all = multiply(x, test::apply('C', x));
         expect_in_all_stages<T, I>(
             [&](int stage, auto c) { return Sparse<T, I>::syrk(stage, op, a.handle, c); },
-            described(all, {OZR_SPARSE_BLOCK_TRIANGULAR, OZR_SPARSE_UPPER, OZR_SPARSE_NON_UNIT}, k.a.block_size), k.a, false);
+            described(all, {OZR_SPARSE_BLOCK_TRIANGULAR, OZR_SPARSE_UPPER, OZR_SPARSE_NON_UNIT}, k.a.block_size), k.a,
+            false);
         EXPECT_EQ(a.index, index);
       }
 }
@@ -100,7 +102,8 @@ TEST(Products, AHandleStillSolvesAfterSypr) {
   Owner<double, int32_t> c;
   ASSERT_EQ(S::sypr(OZR_SPARSE_STAGE_ALL, OZR_SPARSE_PLAIN, a.handle, lower, a.handle, &c.handle), 0);
   const auto middle = described(a.dense, {OZR_SPARSE_SYMMETRIC, OZR_SPARSE_LOWER, OZR_SPARSE_NON_UNIT});
-  EXPECT_LE(difference(c.viewed(), multiply(multiply(a.dense, middle), test::apply('T', a.dense))), tolerance<double>(4));
+  EXPECT_LE(difference(c.viewed(), multiply(multiply(a.dense, middle), test::apply('T', a.dense))),
+            tolerance<double>(4));
   S::request(a.handle, OZR_SPARSE_TRSV, OZR_SPARSE_PLAIN, lower, 0, 100);
   ASSERT_EQ(S::optimize(a.handle), 0);
   Dense<double> x = random_matrix<double>(30, 1), y(30, 1);
@@ -142,32 +145,31 @@ TEST(Products, RefuseWhatDoesNotFit) {
   ASSERT_EQ(S::multiply(OZR_SPARSE_STAGE_COUNT, b.handle, b.handle, &counted.handle), 0);
   ASSERT_EQ(S::multiply(OZR_SPARSE_STAGE_ALL, b.handle, b.handle, &square.handle), 0);
   S::Matrix* c = nullptr;
-  const std::pair<int, int> cases[] = {
-      {S::multiply(90, nullptr, b.handle, &c), 1},
-      {S::multiply(90, a.handle, nullptr, &c), 1},
-      {S::multiply(90, a.handle, b.handle, nullptr), 1},
-      {S::multiply(92, a.handle, b.handle, &c), 1},
-      {S::multiply(95, a.handle, b.handle, &c), 3},
-      {S::multiply(90, b.handle, a.handle, &c), 3},
-      {S::multiply(92, a.handle, b.handle, &counted.handle), 3},
-      {S::multiply(92, b.handle, b.handle, &other.handle), 3},
-      {S::multiply(92, square.handle, b.handle, &square.handle), 3},
-      {S::multiply(92, b.handle, b.handle, &single.handle), 6},
-      {S::multiply(90, a.handle, single.handle, &c), 6},
-      {S::multiply(90, a.handle, counted.handle, &c), 6},
-      {S::multiply(90, csc.handle, csc.handle, &c), 6},
-      {S::multiply(90, two.handle, three.handle, &c), 6},
-      {S::syrk(90, 10, a.handle, nullptr), 1},
-      {S::syrk(93, 10, a.handle, &c), 3},
-      {S::syrk(90, 13, a.handle, &c), 3},
-      {S::syrk(90, 10, csc.handle, &c), 6},
-      {S::sypr(90, 10, a.handle, lower, nullptr, &c), 1},
-      {S::sypr(90, 11, a.handle, lower, b.handle, &c), 3},
-      {S::sypr(90, 11, a.handle, lower, a.handle, &c), 3},
-      {S::sypr(90, 10, a.handle, {21, 40, 52}, b.handle, &c), 3},
-      {S::sypr(90, 10, a.handle, {21, OZR_SPARSE_FULL, 50}, b.handle, &c), 5},
-      {S::sypr(90, 10, a.handle, general, b.handle, &c), 6},
-      {S::sypr(90, 10, a.handle, lower, two.handle, &c), 6}};
+  const std::pair<int, int> cases[] = {{S::multiply(90, nullptr, b.handle, &c), 1},
+                                       {S::multiply(90, a.handle, nullptr, &c), 1},
+                                       {S::multiply(90, a.handle, b.handle, nullptr), 1},
+                                       {S::multiply(92, a.handle, b.handle, &c), 1},
+                                       {S::multiply(95, a.handle, b.handle, &c), 3},
+                                       {S::multiply(90, b.handle, a.handle, &c), 3},
+                                       {S::multiply(92, a.handle, b.handle, &counted.handle), 3},
+                                       {S::multiply(92, b.handle, b.handle, &other.handle), 3},
+                                       {S::multiply(92, square.handle, b.handle, &square.handle), 3},
+                                       {S::multiply(92, b.handle, b.handle, &single.handle), 6},
+                                       {S::multiply(90, a.handle, single.handle, &c), 6},
+                                       {S::multiply(90, a.handle, counted.handle, &c), 6},
+                                       {S::multiply(90, csc.handle, csc.handle, &c), 6},
+                                       {S::multiply(90, two.handle, three.handle, &c), 6},
+                                       {S::syrk(90, 10, a.handle, nullptr), 1},
+                                       {S::syrk(93, 10, a.handle, &c), 3},
+                                       {S::syrk(90, 13, a.handle, &c), 3},
+                                       {S::syrk(90, 10, csc.handle, &c), 6},
+                                       {S::sypr(90, 10, a.handle, lower, nullptr, &c), 1},
+                                       {S::sypr(90, 11, a.handle, lower, b.handle, &c), 3},
+                                       {S::sypr(90, 11, a.handle, lower, a.handle, &c), 3},
+                                       {S::sypr(90, 10, a.handle, {21, 40, 52}, b.handle, &c), 3},
+                                       {S::sypr(90, 10, a.handle, {21, OZR_SPARSE_FULL, 50}, b.handle, &c), 5},
+                                       {S::sypr(90, 10, a.handle, general, b.handle, &c), 6},
+                                       {S::sypr(90, 10, a.handle, lower, two.handle, &c), 6}};
   for (const auto& k : cases) EXPECT_EQ(k.first, k.second) << "case " << &k - cases;
   EXPECT_EQ(c, nullptr);
 }
@@ -191,7 +193,8 @@ TEST(Products, SurviveEveryFailingAllocation) {
         if (status == 0) {
           EXPECT_EQ(difference(c.viewed(), again.viewed()), 0);
         } else {
-          EXPECT_TRUE(status == OZR_SPARSE_NO_MEMORY || (status == OZR_SPARSE_INTERNAL_ERROR && &product == products + 2));
+          EXPECT_TRUE(status == OZR_SPARSE_NO_MEMORY ||
+                      (status == OZR_SPARSE_INTERNAL_ERROR && &product == products + 2));
           EXPECT_TRUE(before ? !c.arrays().start && product(92, a.handle, &c.handle) == 3 : !c.handle);
         }
       });
@@ -203,8 +206,9 @@ TEST(Drivers, FillTheCallersValuesInABaseOfTheirOwn) {
   const double values[] = {1, 2, 3};
   double *const given = static_cast<double*>(ozr_serv_malloc(3 * sizeof(double), 0)), *c = given;
   int32_t *c_index = nullptr, *c_start = nullptr;
-  ASSERT_EQ(ozr_sparse_d_csr__g_n_spmm_i4(2, 2, 0, values, index, start, start + 1, 0, values, index, start, start + 1, 1,
-                                          &c, &c_index, &c_start, OZR_SPARSE_STAGE_ALL), 0);
+  ASSERT_EQ(ozr_sparse_d_csr__g_n_spmm_i4(2, 2, 0, values, index, start, start + 1, 0, values, index, start, start + 1,
+                                          1, &c, &c_index, &c_start, OZR_SPARSE_STAGE_ALL),
+            0);
   EXPECT_EQ(c, given);
   EXPECT_EQ(std::vector(c_start, c_start + 3), (std::vector{1, 3, 4}));
   EXPECT_EQ(std::vector(c_index, c_index + 3), (std::vector{1, 2, 2}));

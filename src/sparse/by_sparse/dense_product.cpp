@@ -31,14 +31,16 @@ void update_rows(const Rows<T, I>& a, const Rows<T, I>& b, int64_t columns, cons
 template <class T, class I>
 int multiply(const Rows<T, I>& a, const Rows<T, I>& b, int64_t columns, const DenseResult<T>& c) {
   if (a.rows <= 0) return OZR_SPARSE_SUCCESS;
-  const int64_t size = a.block_size, down = c.by_columns ? size : size * c.ld, across = c.by_columns ? size * c.ld : size;
+  const int64_t size = a.block_size, down = c.by_columns ? size : size * c.ld,
+                across = c.by_columns ? size * c.ld : size;
   if (size == 1) {
     update_rows(a, b, columns, c, [&](int64_t i) {
       Product<T, I>{a, b}.template terms<true>(
           i, [row = c.c + i * down, across, alpha = c.alpha](int64_t j, T v) { row[j * across] += alpha * v; });
     });
   } else {
-    const Product<T, I, BlockProduct<T>> product{a, b, {size, a.block_layout, b.block_layout, c.by_columns, c.ld, c.alpha}};
+    const Product<T, I, BlockProduct<T>> product{
+        a, b, {size, a.block_layout, b.block_layout, c.by_columns, c.ld, c.alpha}};
     update_rows(a, b, columns, c, [&](int64_t i) {
       product.template terms<true>(i, [&](int64_t j, auto add) { add(c.c + i * down + j * across); });
     });
@@ -67,7 +69,8 @@ int sp2md(int op_a, Descriptor da, Opaque<I>* first, int op_b, Descriptor db, Op
     return OZR_SPARSE_NOT_SUPPORTED;
   if (ha->cols_of(op_a) / ha->block_size != hb->rows_of(op_b) / hb->block_size) return OZR_SPARSE_INVALID_VALUE;
   if (ha->block_size != hb->block_size) return OZR_SPARSE_NOT_SUPPORTED;
-  if ((op_a != OZR_SPARSE_PLAIN && make_transposed(*ha, op_a)) || (op_b != OZR_SPARSE_PLAIN && make_transposed(*hb, op_b)))
+  if ((op_a != OZR_SPARSE_PLAIN && make_transposed(*ha, op_a)) ||
+      (op_b != OZR_SPARSE_PLAIN && make_transposed(*hb, op_b)))
     return OZR_SPARSE_INTERNAL_ERROR;
 
   Rows<T, I> a = applied(*ha, op_a), b = applied(*hb, op_b);

@@ -22,20 +22,22 @@ void products_of_rows(const Rows<T, I>& a, const Rows<T, I>& adjoint, const Dens
   const int64_t n = a.rows;
   spblas::RowDealer lines(n);
   run_team(threads_for(n, work_of(a, adjoint) + n * n / 8), [&](Team team) {
-    const Product<T, I> product{a, adjoint, {}, c.by_columns ? Cut::lower : Cut::upper};
-    lines.deal(team, [&](int64_t i) {
+    const Product<T, I, Scalars, Cut::upper> row{a, adjoint};
+    const Product<T, I, Scalars, Cut::lower> column{a, adjoint};
+    lines.deal(team, [&, alpha = c.alpha](int64_t i) {
+      T* const line = c.line(i);
       c.apply_beta(i, upper_part(c.by_columns, n, i));
-      product.template terms<true>(i, [c, line = c.line(i)](int64_t j, T v) {
-        line[j] += c.alpha * conjugate_if(c.by_columns, v);
-      });
+      if (c.by_columns) column.template terms<true>(i, [=](int64_t j, T v) { line[j] += alpha * conjugate(v); });
+      else row.template terms<true>(i, [=](int64_t j, T v) { line[j] += alpha * v; });
     });
   });
 }
 
-// The upper triangle of A^H A without a transpose: every thread goes through A and picks the columns that are its lines.
+// The upper triangle of A^H A without a transpose: every thread goes through A and picks the columns that are its
+// lines.
 template <class T, class I>
 void products_of_columns(const Rows<T, I>& a, const DenseResult<T>& result) {
-  const int64_t n = a.cols, work = span(a) / (a.rows + 1) * span(a) / 2 + n * n / 8;
+  const int64_t n = a.cols, work = (span(a) / (a.rows + 1) / 2 + 1) * span(a) + n * n / 8;
   run_team(threads_for(n, work), [&](Team team) {
     const DenseResult<T> c = result;
     const Range mine = triangle_split(n, team.size, team.rank, c.by_columns);

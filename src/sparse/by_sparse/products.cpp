@@ -5,19 +5,19 @@
 namespace ozr::sparse {
 namespace {
 
-template <class T, class I>
-int multiply(int stage, const Rows<T, I>& a, const Rows<T, I>& b, int64_t columns, Cut cut, Places<T, I> places) {
+template <Cut cut, class T, class I>
+int multiply(int stage, const Rows<T, I>& a, const Rows<T, I>& b, int64_t columns, Places<T, I> places) {
   const int64_t size = a.block_size, work = work_of(a, b);
   const Rows<T, I> c{a.rows, columns, size, 0, a.block_layout & b.block_layout};
-  if (size == 1) return build_stage(stage, Product<T, I>{a, b, {}, cut}, c, work, places);
+  if (size == 1) return build_stage(stage, Product<T, I, Scalars, cut>{a, b}, c, work, places);
   const BlockProduct<T> blocks(size, a.block_layout, b.block_layout, c.block_layout, size);
-  return build_stage(stage, Product<T, I, BlockProduct<T>>{a, b, blocks, cut}, c, work, places);
+  return build_stage(stage, Product<T, I, BlockProduct<T>, cut>{a, b, blocks}, c, work, places);
 }
 
 template <class T, class I>
 int spmm(OZR_SPMM(T, I), I a_layout = 0, I b_layout = 0, I size = 1) {
-  return multiply<T, I>(stage, OZR_ROWS(a, m, size, a_layout), OZR_ROWS(b, 0, size, b_layout), n, Cut::whole,
-                        {c_base, c_values, c_index, c_start});
+  return multiply<Cut::whole, T, I>(stage, OZR_ROWS(a, m, size, a_layout), OZR_ROWS(b, 0, size, b_layout), n,
+                                    {c_base, c_values, c_index, c_start});
 }
 
 // There are no patterns here, and the entries are always new arrays. A failure writes no place but to forget the row
@@ -29,7 +29,7 @@ int syrk(OZR_SYRK(T, I), I layout = 0, I size = 1) {
   if (op != OZR_SPARSE_PLAIN) std::swap(left, right);
   T* values = nullptr;
   I *index = nullptr, *start = counts_rows(stage) ? nullptr : std::exchange(*c_start, nullptr);
-  if (const int status = multiply<T, I>(stage, left, right, left.rows, Cut::upper, {c_base, &values, &index, &start}))
+  if (const int status = multiply<Cut::upper, T, I>(stage, left, right, left.rows, {c_base, &values, &index, &start}))
     return status;
   *c_values = values;
   *c_index = index;

@@ -11,7 +11,10 @@ class TripleOfThread {
   using Two = Product<T, I, Blocks>;
 
   TripleOfThread(const Two& first, const Two& second, bool with_values)
-      : first_(first), second_(second), place_(first.b.rows), index_(first.b.rows),
+      : first_(first),
+        second_(second),
+        place_(first.b.rows),
+        index_(first.b.rows),
         values_(with_values ? first.b.rows * first.b.area() : 0) {
     if (place_) std::fill_n(place_.data(), first.b.rows, I(0));
   }
