@@ -81,7 +81,9 @@ enum ozr_solver_param {
   /* S: d > 0: read new values, and solve to d digits by conjugate gradients squared on the old factor. */
   OZR_SOLVER_ITERATE = 48,
   OZR_SOLVER_EXPORT = 49, /* A: an ozr_solver_export */
-  /* A: nonzero: factors lie in a file without a name, in the folder OZR_QUORBEX_FOLDER, else TMPDIR, else /tmp. */
+  /* A: nonzero: factors lie in a file without a name, in the folder OZR_QUORBEX_FOLDER, else TMPDIR, else /tmp.
+   * For factors that don't fit in memory (see OZR_SOLVER_FACTOR_MIB). Each solve, and each step of refinement, reads
+   * the file twice: give many right sides at once. A folder that can't be written or a full disk is a file error. */
   OZR_SOLVER_OUT_OF_CORE = 59
 };
 

@@ -34,6 +34,9 @@ std::vector<EngineCase> engine_cases(unsigned wanted = 0) {
 
       {"tree", {{OZR_SOLVER_ENGINE, OZR_SOLVER_ENGINE_TREE}}, single_precision | partial | bsr | vbsr,
        {"solver.factor.tree", "solver.solve.tree"}},
+
+      {"out of core", {{OZR_SOLVER_OUT_OF_CORE, 1}, {OZR_SOLVER_MEMORY_MIB, 1}}, single_precision | diagonals,
+       {"solver.out_of_core.branches", "solver.out_of_core.solve"}},
   };
   // clang-format on
   if (std::is_same_v<real_t<T>, float>) wanted |= single_precision;

@@ -5,19 +5,9 @@
 #include "core/solver/engines/in_core.h"
 #include "core/solver/kernels/factor.h"
 #include "core/solver/threaded/factor.h"
-#include "ozr/serv.h"
 
 namespace ozr::solver {
 namespace {
-
-// A thread has to be given some tens of microseconds of work to be of use.
-template <class I>
-int64_t threads_worth(const SolverData<I>& data) {
-  const int64_t most = std::clamp<int64_t>(data.nthreads, 1, data.supernode_count);
-  if (!ozr_serv_get_dynamic()) return most;
-  constexpr int64_t entries_a_thread = 10000;
-  return std::clamp<int64_t>((data.l_size() + data.u_size()) / entries_a_thread, 1, most);
-}
 
 // The drivers take everything by address: this holds their words and work arrays for one call.
 template <class I, class T>
@@ -57,23 +47,14 @@ class FactorCall {
     a.n = &d.block_count;
     a.block_size = &d.block_size;
     a.supernode_count = &d.supernode_count;
-    a.total_work = &d.total_work;
     a.supernode_first = d.supernode_first.data();
-    a.column_supernode = d.column_supernode.data();
     a.supernode_index_start = d.supernode_index_start.data();
     a.supernode_index = d.supernode_index.data();
     a.factor_column_start = d.factor_column_start.data();
     a.u_column_start = d.u_column_start.data();
-    a.update_count = d.update_count.data();
-    a.update_list_start = d.update_list_start.data();
-    a.update_source = d.update_source.data();
-    a.update_row_count = d.update_row_count.data();
-    a.map_column_start = d.map_column_start.data();
-    a.map_factor_pos = d.map_factor_pos.data();
-    a.map_input_pos = d.map_input_pos.data();
     a.u_map_column_start = d.u_map_column_start.data();
     a.u_map_factor_pos = d.u_map_factor_pos.data();
-    a.new_to_old = d.new_to_old.data();
+    give_updates_and_map(d, a);
     if constexpr (requires { a.block_first; }) {
       a.block_first = d.vbsr_block_first.data();
       a.vbsr_value_start = d.vbsr_value_start.data();

@@ -19,6 +19,12 @@ EnginePointer<I, T> make_in_core_engine(SolverData<I>& data) {
   return EnginePointer<I, T>(new InCore<I, T>(data));
 }
 
+// Plain postorder: a run of supernodes then holds whole subtrees, and few panels are read again.
+template <class I>
+int64_t one_domain(const SolverData<I>&) {
+  return 1;
+}
+
 using namespace offer;
 
 // In the order of preference.
@@ -28,6 +34,8 @@ constexpr EngineRow<I, T> engines[] = {
     {OZR_SOLVER_ENGINE_LIST, in_core | single_precision | partial | schur | diagonals | bsr | vbsr, make_in_core_engine},
 
     {OZR_SOLVER_ENGINE_TREE, in_core | single_precision | partial | bsr | vbsr, make_in_core_engine},
+
+    {engine_out_of_core, out_of_core | single_precision | diagonals, make_out_of_core_engine, one_domain},
 
     {engine_diagonal, in_core | single_precision, make_diagonal_engine},
 };

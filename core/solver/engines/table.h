@@ -53,5 +53,7 @@ const EngineRow<I, T>* choose_engine(int number, const Settings& settings);
 
 template <class I, class T>
 EnginePointer<I, T> make_diagonal_engine(SolverData<I>& data);
+template <class I, class T>
+EnginePointer<I, T> make_out_of_core_engine(SolverData<I>& data);
 
 }  // namespace ozr::solver
