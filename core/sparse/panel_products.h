@@ -11,17 +11,23 @@ struct PanelProduct : VectorProduct<T> {
   int64_t columns, ldx, ldy;
 };
 
-// sum += factor * v, where v holds elements of type T.
+// sum += factor * v, where v holds elements of type T. The factor is read part by part: a complex copy of it would go
+// through the stack.
 template <class T, class V>
-[[gnu::always_inline]] inline void add_multiple(V& sum, T factor, V v) {
+[[gnu::always_inline]] inline void add_multiple(V& sum, const T& factor, const V& v) {
+  const auto* const parts = reinterpret_cast<const real_t<T>*>(&factor);
+  sum += parts[0] * v;
   if constexpr (is_complex<T>) {
     constexpr int lanes = sizeof v / sizeof v[0];
-    const V imaginary = factor.imag() - V{};
-    sum += factor.real() * v;
-    sum += simd::shuffle(-imaginary, imaginary, [](int l) { return l & 1 ? lanes + l : l; }) * swap_parts(v);
-  } else {
-    sum += factor * v;
+    const V signs = simd::shuffle(V{} - 1, V{} + 1, [](int l) { return l & 1 ? lanes + l : l; });
+    sum += (parts[1] * signs) * swap_parts(v);
   }
+}
+
+template <class T, class V>
+[[gnu::always_inline]] inline void add_multiple_at(V& sum, const T& factor, const T* from) {
+  const V v = vector_at<sizeof(V)>(reinterpret_cast<const real_t<T>*>(from));
+  add_multiple(sum, factor, v);
 }
 
 // Operands by rows: `count` vectors of the rows of Y in block row i, from column `first` on. The last one is moved back
@@ -43,10 +49,9 @@ template <int bytes, int count, bool blocks, class T, class I>
       __builtin_prefetch(soon + last + each - 1);
       const T* from = p.x + a.column(k) * size * p.ldx + first;
       for (int64_t c = 0; c < size; ++c, from += p.ldx) {
-        const T value = blocks ? a.block(k)[a.in_block(r, c)] : a.values[k];
+        const T& value = blocks ? a.block(k)[a.in_block(r, c)] : a.values[k];
 #pragma GCC unroll 16
-        for (int q = 0; q < count; ++q)
-          add_multiple<T, V>(sums[q], value, vector_at<bytes>(reinterpret_cast<const R*>(at(from, q))));
+        for (int q = 0; q < count; ++q) add_multiple_at(sums[q], value, at(from, q));
       }
     }
     T* const to = p.y + (i * size + r) * p.ldy + first;
@@ -54,28 +59,31 @@ template <int bytes, int count, bool blocks, class T, class I>
 #pragma GCC unroll 16
     for (int q = 0; q < count; ++q) {
       add_multiple(results[q], p.alpha, sums[q]);
-      if (p.beta != T(0)) add_multiple<T, V>(results[q], p.beta, vector_at<bytes>(reinterpret_cast<R*>(at(to, q))));
+      if (p.beta != T(0)) add_multiple_at(results[q], p.beta, at(to, q));
     }
 #pragma GCC unroll 16
     for (int q = 0; q < count; ++q) vector_at<bytes>(reinterpret_cast<R*>(at(to, q))) = results[q];
   }
 }
 
-// Fewer columns than fill the narrowest vector.
-template <bool blocks, class T, class I>
-[[gnu::noinline]] void multiply_narrow_panel(const Rows<T, I> a, Range rows, const PanelProduct<T> p) {
-  constexpr int most = 16 / sizeof(T) - 1;
+// `count` columns in either layout, without vectors.
+template <int count, bool blocks, bool by_rows, class T, class I>
+void multiply_few_columns(const Rows<T, I> a, Range rows, const PanelProduct<T> p) {
   const int64_t size = blocks ? a.block_size : 1;
+  const auto at = [](int64_t row, int64_t column, int64_t ld) {
+    return by_rows ? row * ld + column : row + column * ld;
+  };
   for (int64_t i = rows.first; i < rows.end(); ++i)
     for (int64_t r = 0; r < size; ++r) {
-      T sums[most] = {};
-      for (int64_t k = a.first(i), end = a.end(i); k < end; ++k)
+      T sums[count] = {};
+      for (int64_t k = a.first(i), end = a.end(i); k < end; ++k) {
+        if (!blocks) fetch_ahead(a.values + k);
         for (int64_t c = 0; c < size; ++c) {
           const T value = blocks ? a.block(k)[a.in_block(r, c)] : a.values[k];
-          const T* const from = p.x + (a.column(k) * size + c) * p.ldx;
-          for (int q = 0; q < most; ++q) sums[q] += value * from[std::min<int64_t>(q, p.columns - 1)];
+          for (int q = 0; q < count; ++q) sums[q] += value * p.x[at(a.column(k) * size + c, q, p.ldx)];
         }
-      for (int q = 0; q < std::min<int64_t>(most, p.columns); ++q) p.store((i * size + r) * p.ldy + q, sums[q]);
+      }
+      for (int q = 0; q < count; ++q) p.store(at(i * size + r, q, p.ldy), sums[q]);
     }
 }
 
@@ -85,7 +93,10 @@ void multiply_panel_by_rows(const Rows<T, I> a, Range rows, const PanelProduct<T
   constexpr int64_t each = bytes / sizeof(T);
   if (p.columns < each) {
     if constexpr (bytes > 16) return multiply_panel_by_rows<bytes / 2, blocks, 2>(a, rows, p);
-    else if constexpr (each > 1) return multiply_narrow_panel<blocks>(a, rows, p);
+    else
+      return with_constant_size<each - 1>(p.columns, [&](auto count) {
+        if constexpr (count > 0) multiply_few_columns<count, blocks, true>(a, rows, p);
+      });
   }
   const int64_t vectors = (p.columns + each - 1) / each, tiles = (vectors + most - 1) / most;
   const int64_t narrow = vectors / tiles, wide_tiles = vectors % tiles;
@@ -97,20 +108,6 @@ void multiply_panel_by_rows(const Rows<T, I> a, Range rows, const PanelProduct<T
       });
       first += width * each;
     }
-}
-
-// Operands by columns, block size 1.
-template <int count, class T, class I>
-void multiply_few_columns(const Rows<T, I> a, Range rows, const PanelProduct<T> p) {
-  for (int64_t i = rows.first; i < rows.end(); ++i) {
-    T sums[count] = {};
-    for (int64_t k = a.first(i), end = a.end(i); k < end; ++k) {
-      fetch_ahead(a.values + k);
-      const T value = a.values[k], *const from = p.x + a.column(k);
-      for (int c = 0; c < count; ++c) sums[c] += value * from[c * p.ldx];
-    }
-    for (int c = 0; c < count; ++c) p.store(i + c * p.ldy, sums[c]);
-  }
 }
 
 }  // namespace ozr::sparse

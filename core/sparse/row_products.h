@@ -26,21 +26,29 @@ template <class E>
   asm volatile("prefetcht0 2048(%0)" : : "r"(now));
 }
 
-// Block size 1.
+// Block size 1, three arrays.
 template <class T, class I>
 [[gnu::always_inline]] inline T multiply_rows(const Rows<T, I> a, Range rows, const VectorProduct<T> p) {
+  const T* const x = p.x - a.base;
+  const auto term = [&](int64_t k) __attribute__((always_inline)) { return a.values[k] * x[a.col_index[k]]; };
   T dot = 0;
-  for (int64_t i = rows.first; i < rows.end(); ++i) {
+  for (int64_t i = rows.first, k = a.first(i); i < rows.end(); ++i) {
     const int64_t end = a.end(i);
-    int64_t k = a.first(i);
     T even = 0, odd = 0;
-    for (; k + 1 < end; k += 2) {
-      fetch_ahead(a.values + k);
-      even += a.values[k] * p.x[a.column(k)];
-      odd += a.values[k + 1] * p.x[a.column(k + 1)];
-    }
     fetch_ahead(a.col_index + k);
-    if (k < end) even += a.values[k] * p.x[a.column(k)];
+    for (; k + 4 <= end; k += 4) {
+      fetch_ahead(a.values + k);
+      even += term(k);
+      odd += term(k + 1);
+      even += term(k + 2);
+      odd += term(k + 3);
+    }
+    if (k + 2 <= end) {
+      even += term(k);
+      odd += term(k + 1);
+      k += 2;
+    }
+    if (k < end) even += term(k++);
     p.store(i, even + odd);
     if (p.with_dot) dot += conjugate(p.x[i]) * p.y[i];
   }

@@ -29,7 +29,7 @@ void by_columns(const Rows<T, I>& a, Range rows, const PanelProduct<T>& all) {
       else
         with_vectors([&]<int> {
           with_constant_size<together>(std::min(together, all.columns - c), [&](auto count) {
-            if constexpr (count > 0) multiply_few_columns<count>(a, some, p);
+            if constexpr (count > 0) multiply_few_columns<count, false, false>(a, some, p);
           });
         });
     }
