@@ -40,6 +40,10 @@ struct PatternData : Ledger {
   Array<I> at_ptr, at_ind;
   Array<I> row_block_ranges, row_block_work;
   Array<I> fill_count, work_1, work_2, work_3;
+  // Of the cluster solver only.
+  int64_t comm = -1;  // for Comm::of_number
+  I message_level = 0;
+  I n_nd_domains = 1, n_nd_levels = 1;
 };
 
 // What the user asked of the analysis, checked.

@@ -22,17 +22,24 @@ void transpose(Graph<I> a, I* starts, I* entries, I* filled, int64_t threads) {
   });
 }
 
+// emit(column) for the union of two ascending lists.
+template <class I, class Emit>
+void for_union(std::span<const I> x, std::span<const I> y, Emit&& emit) {
+  for (size_t p = 0, q = 0; p < x.size() || q < y.size();) {
+    const I column = q == y.size() || (p < x.size() && x[p] < y[q]) ? x[p] : y[q];
+    p += p < x.size() && x[p] == column;
+    q += q < y.size() && y[q] == column;
+    emit(column);
+  }
+}
+
 // False without memory.
 template <class I>
 bool unite(Ledger& ledger, Graph<I> a, Graph<I> b, Loops loops, int64_t threads, OwnedGraph<I>& sum) {
   const auto merge = [&](I row, auto&& emit) {
-    const std::span<const I> x = a[row], y = b[row];
-    for (size_t p = 0, q = 0; p < x.size() || q < y.size();) {
-      const I column = q == y.size() || (p < x.size() && x[p] < y[q]) ? x[p] : y[q];
-      p += p < x.size() && x[p] == column;
-      q += q < y.size() && y[q] == column;
+    for_union(a[row], b[row], [&](I column) {
       if (loops == Loops::kept || column != row + a.base) emit(column);
-    }
+    });
   };
   sum.count = a.count;
   if (!sum.starts.take(ledger, a.count + 1, 0)) return false;
@@ -60,6 +67,12 @@ int64_t shared_entries(std::span<const I> a, std::span<const I> b) {
     j += y <= x;
   }
   return count;
+}
+
+// Neighbours that two vertices share. An edge between the two stands for the diagonal entry that the other lacks.
+template <class I>
+int64_t matches(int64_t a, std::span<const I> of_a, int64_t b, std::span<const I> of_b) {
+  return shared_entries(of_a, of_b) + std::ranges::binary_search(of_a, b) + std::ranges::binary_search(of_b, a);
 }
 
 // The block of each row, from 0, where joins(row) says that it shares that of the row above. Gives their number.

@@ -1,0 +1,173 @@
+// The first cut of a small graph: by the levels of a breadth-first search from a far-out vertex. Then a greedy cover of
+// the cut edges makes a separator of it.
+#include <algorithm>
+
+#include "cluster/ordering/level.h"
+
+namespace ozr::cluster::dissection {
+namespace {
+
+// Of all searches for a start together. A star, which does not contract, would have a search for each of its vertices.
+constexpr int64_t most_visits = 1'000'000, fewest_searches = 4;
+
+struct Levels {
+  Numbers of;  // 0 where the search didn't come
+  int64_t height = 0;
+};
+
+// found(u, from) for the vertices that `start` reaches and that aren't yet seen.
+template <class Found>
+void walk(const Level& graph, int64_t start, List<char>& seen, Numbers& queue, Found&& found) {
+  queue.assign(1, start);
+  seen[start] = true;
+  for (size_t next = 0; next < queue.size(); ++next)
+    for (const int64_t u : graph[queue[next]])
+      if (!std::exchange(seen[u], true)) found(u, queue[next]), queue.push_back(u);
+}
+
+Levels search(const Level& graph, int64_t start) {
+  Levels levels{Numbers(graph.size())};
+  List<char> seen(graph.size());
+  Numbers queue;
+  walk(graph, start, seen, queue, [&](int64_t u, int64_t from) { levels.height = levels.of[u] = levels.of[from] + 1; });
+  return levels;
+}
+
+bool has_neighbour_above(const Level& graph, const Numbers& level, int64_t v) {
+  return std::ranges::any_of(graph[v], [&](int64_t u) { return level[u] > level[v]; });
+}
+
+// Lets vertices sink that no higher level needs, in a widening band about the middle level, while the balance of the
+// two sides doesn't suffer. Gives the weight of the separator at the middle level.
+int64_t nd_balance_level_cut(const Level& graph, Levels& levels) {
+  const int64_t cut = levels.height / 2;
+  struct Score {
+    int64_t separator;
+    double balance;
+  };
+  const auto score_of = [&](const Numbers& level) {
+    int64_t weight[3] = {};
+    for (int64_t v = 0; v < graph.size(); ++v)
+      weight[level[v] > cut                                            ? upper
+             : level[v] == cut && has_neighbour_above(graph, level, v) ? separator
+                                                                       : lower] += graph.weight(v);
+    const auto [light, heavy] = std::minmax(weight[lower], weight[upper]);
+    return Score{weight[separator], (light + 1.0) / (heavy + 1.0)};
+  };
+  Score best = score_of(levels.of);
+  Numbers trial, sinking;
+  for (int64_t top = cut; top < levels.height; ++top) {
+    trial = levels.of;
+    const Level by_level = sorted_by(trial, top + 1);
+    sinking.clear();
+    for (int64_t m = top; m >= cut - 1; --m) {
+      if (m >= 0) sinking.insert(sinking.end(), by_level[m].begin(), by_level[m].end());
+      std::erase_if(sinking, [&](int64_t v) { return has_neighbour_above(graph, trial, v); });
+      for (const int64_t v : sinking) --trial[v];
+    }
+    const Score score = score_of(trial);
+    if (score.balance < best.balance) break;
+    best = score;
+    levels.of.swap(trial);
+  }
+  return best.separator;
+}
+
+// Tries the last level of the best structure so far for one that is higher, or as high with a lighter separator.
+int64_t nd_find_start_vertex(const Level& graph, int64_t start) {
+  Levels best = search(graph, start);
+  int64_t score = std::ranges::count(best.of, best.height / 2);
+  List<char> tried(graph.size());
+  tried[start] = true;
+  const auto open = [&](int64_t v) { return best.of[v] == best.height && !tried[v]; };
+  int64_t searches = std::max(fewest_searches, most_visits / graph.size());
+  for (int64_t v = 0; v < graph.size() && searches > 0; ++v) {
+    if (!open(v)) continue;
+    int64_t candidate = v;
+    for (const int64_t u : graph[v])
+      if (open(u) && graph.degree(u) < graph.degree(candidate)) candidate = u;
+    for (const int64_t u : graph[candidate]) tried[u] |= open(u);
+    tried[candidate] = true;
+    Levels levels = search(graph, candidate);
+    --searches;
+    if (levels.height < best.height) continue;
+    const int64_t weight = nd_balance_level_cut(graph, levels);
+    if (levels.height > best.height || weight < score)
+      start = candidate, score = weight, best = std::move(levels), v = -1;
+  }
+  return start;
+}
+
+}  // namespace
+
+Sides cut_by_levels(const Level& graph) {
+  const int64_t n = graph.size();
+  Numbers piece_of(n), piece_weight, queue;
+  List<char> seen(n);
+  for (int64_t v = 0; v < n; ++v) {
+    if (seen[v]) continue;
+    walk(graph, v, seen, queue, [](int64_t, int64_t) {});
+    piece_weight.push_back(0);
+    for (const int64_t u : queue) piece_of[u] = piece_weight.size() - 1, piece_weight.back() += graph.weight(u);
+  }
+  const int64_t total = std::reduce(piece_weight.begin(), piece_weight.end());
+  const int64_t heaviest = std::ranges::max_element(piece_weight) - piece_weight.begin();
+  Sides where(n, upper);
+
+  // Connected pieces that can be dealt out evenly enough need no separator.
+  if (3 * piece_weight[heaviest] < 2 * total) {
+    Sides side_of(piece_weight.size(), upper);
+    int64_t weight[3] = {0, 0, piece_weight[heaviest]};
+    for (int64_t piece = 0; piece < std::ssize(piece_weight); ++piece)
+      if (piece != heaviest)
+        weight[side_of[piece] = weight[lower] < weight[upper] ? lower : upper] += piece_weight[piece];
+    for (int64_t v = 0; v < n; ++v) where[v] = side_of[piece_of[v]];
+    return where;
+  }
+
+  int64_t start = -1;
+  for (int64_t v = 0; v < n; ++v)
+    if (piece_of[v] == heaviest && (start < 0 || graph.degree(v) < graph.degree(start))) start = v;
+  Levels levels = search(graph, nd_find_start_vertex(graph, start));
+  nd_balance_level_cut(graph, levels);
+  int64_t weight = 0;
+  for (const Level by_level = sorted_by(levels.of, levels.height + 1); const int64_t v : by_level.adjncy) {
+    if (weight > total / 2 && levels.of[v] > 0) break;
+    where[v] = lower;
+    weight += graph.weight(v);
+  }
+  return where;
+}
+
+void nd_cover_cut_edges(const Level& graph, Sides& where) {
+  Numbers boundary, uncovered(graph.size());
+  for (int64_t v = 0; v < graph.size(); ++v) {
+    uncovered[v] = std::ranges::count_if(graph[v], [&](int64_t u) { return where[u] != where[v]; });
+    if (uncovered[v] > 0) boundary.push_back(v);
+  }
+  int64_t taken[3] = {};
+  const auto take = [&](int64_t v) {
+    const Side side = std::exchange(where[v], separator);
+    ++taken[side];
+    uncovered[v] = 0;
+    for (const int64_t u : graph[v]) uncovered[u] -= where[u] == opposite(side);
+  };
+  // Counts only fall, so one pass from the back takes all vertices of the largest count, the last one first.
+  for (int64_t most = graph.size(); most > 1 && !boundary.empty();) {
+    most = uncovered[*std::ranges::max_element(boundary, {}, [&](int64_t v) { return uncovered[v]; })];
+    for (auto v = boundary.rbegin(); v != boundary.rend(); ++v) {
+      if (uncovered[*v] != most) continue;
+      take(*v);
+      if (most == 1) break;
+    }
+    std::erase_if(boundary, [&](int64_t v) { return uncovered[v] == 0; });
+  }
+  // The edges that are left share no end.
+  for (const int64_t v : boundary) {
+    if (uncovered[v] == 0) continue;
+    const int64_t u = *std::ranges::find(graph[v], opposite(where[v]), [&](int64_t w) { return where[w]; });
+    take(where[v] == (taken[upper] > taken[lower] ? lower : upper) ? v : u);
+  }
+}
+
+}  // namespace ozr::cluster::dissection
