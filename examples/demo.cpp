@@ -223,6 +223,33 @@ void direct_solver() {  // analysis, factorization and solve, for a solution of 
   run(OZR_SOLVER_RELEASE);
 }
 
+void sparse_least_squares() {  // heights of a grid from their differences and the first one, by QR
+  const int64_t side = 500, n = side * side;
+  const std::vector<double> heights = waves(n);
+  std::vector<int64_t> start{0, 1}, column{0};
+  std::vector<double> value{1}, b{heights[0]}, x(n);
+  for (int64_t i = 0; i < n; ++i)
+    for (const int64_t j : {i % side < side - 1 ? i + 1 : n, i + side}) {
+      if (j >= n) continue;
+      column.insert(column.end(), {i, j});
+      value.insert(value.end(), {-1, 1});
+      start.push_back(std::ssize(column));
+      b.push_back(heights[j] - heights[i]);
+    }
+  const int64_t m = std::ssize(b);
+  const ozr_sparse_descriptor general{OZR_SPARSE_GENERAL, OZR_SPARSE_FULL, OZR_SPARSE_NON_UNIT};
+  ozr_sparse_matrix_i8* a = nullptr;
+  ozr_sparse_d_create_csr_i8(&a, 0, m, n, start.data(), start.data() + 1, column.data(), value.data());
+  const auto fit = [&] {
+    ozr_sparse_d_qr_i8(OZR_SPARSE_PLAIN, a, general, OZR_SPARSE_BY_COLUMNS, 1, x.data(), n, b.data(), m);
+  };
+  fit();
+  double error = 0;
+  for (int64_t i = 0; i < n; ++i) error = std::max(error, std::abs(x[i] - heights[i]));
+  show("least squares, 250000 unknowns", "error", error, fit);
+  ozr_sparse_destroy_i8(a);
+}
+
 void shortest_paths() {  // one round over all edges: the least distance over every neighbour
   Grid grid(2000);
   std::vector<int32_t> column(grid.column.begin(), grid.column.end()), length(column.size(), 1), distance(grid.n, 9);
@@ -261,5 +288,6 @@ int main() {
   sparse_product();
   analysed_product();
   direct_solver();
+  sparse_least_squares();
   shortest_paths();
 }

@@ -43,6 +43,7 @@ struct Head : Record {
   int esb_height = 8;
   TrsvAnalysisOptions trsv_analysis_options;
   Slot qr_state;
+  bool qr_pivoting = false;
 
   bool wide_vectors() const { return kernel_branch >= avx512_branch; }
   // Of op(A), in elements.

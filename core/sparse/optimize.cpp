@@ -81,6 +81,13 @@ int set_memory_hint(Head* a, int hint) {
   return OZR_SPARSE_SUCCESS;
 }
 
+int set_qr_hint(Head* a, int hint) {
+  if (!a) return OZR_SPARSE_NULL_ADDRESS;
+  if (hint != OZR_SPARSE_QR_KEEP_COLUMNS && hint != OZR_SPARSE_QR_DROP_COLUMNS) return OZR_SPARSE_INVALID_VALUE;
+  a->qr_pivoting = hint == OZR_SPARSE_QR_DROP_COLUMNS;
+  return OZR_SPARSE_SUCCESS;
+}
+
 }  // namespace
 
 // clang-format off
@@ -98,6 +105,7 @@ int set_memory_hint(Head* a, int hint) {
     return ozr_sparse_request_##w(a, OZR_SPARSE_MM, op, d, layout, calls);                                             \
   }                                                                                                                    \
   extern "C" OZR_API int32_t ozr_sparse_set_memory_hint_##w(Opaque<I>* a, int32_t hint) { return set_memory_hint(a, hint); }   \
+  extern "C" OZR_API int32_t ozr_sparse_set_qr_hint_##w(Opaque<I>* a, int32_t hint) { return set_qr_hint(a, hint); }   \
   extern "C" OZR_API int32_t ozr_sparse_optimize_##w(Opaque<I>* a) { return visit(a, [](auto& h) { return optimize(h); }); }
 OZR_FOR_WIDTHS(EXPORT)
 // clang-format on

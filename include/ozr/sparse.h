@@ -193,10 +193,57 @@ enum ozr_sparse_stage {
   OZR_API int32_t ozr_sparse_##p##_syprd_##w(int32_t op, H* a, const T* b, int32_t layout_b, I ldb, T alpha, T beta,  \
                                              T* c, int32_t layout_c, I ldc);
 
+/* ---- Least squares and square systems: A P = Q R ----
+ * For a real CSR matrix with m rows and n <= m columns; x (n entries) makes |A x - b| (m entries) least. In one call:
+ *
+ *   ozr_sparse_d_qr_i4(OZR_SPARSE_PLAIN, a, general, OZR_SPARSE_BY_COLUMNS, 1, x, n, b, m);
+ *
+ * Or reorder once for a pattern, factorize for each set of values, and solve for each b:
+ *
+ *   ozr_sparse_qr_reorder_i4(a, general);
+ *   ozr_sparse_d_qr_factorize_i4(a, NULL);
+ *   ozr_sparse_d_qr_solve_i4(OZR_SPARSE_PLAIN, a, NULL, OZR_SPARSE_BY_COLUMNS, 1, x, n, b, m);
+ *
+ * The handle keeps the factors until the next reorder or factorize, or until it is destroyed. A call treats one
+ * contiguous vector: layout, columns, ldx and ldb are only checked. Repeated entries add up. Entries of x for columns
+ * without entries are not written. A row with many entries makes R dense in all their columns.
+ *   NULL_ADDRESS    also: factorize without a good reorder, or a solve without a good factorize since
+ *   INVALID_VALUE   m < n, or no entry; columns < 1, ldx or ldb < 0; solve or rsolve with a zero on the diagonal of R
+ *   INTERNAL_ERROR  reorder of a complex handle, or of one without values
+ *   NOT_SUPPORTED   not CSR, PLAIN and GENERAL; BY_ROWS with ldx > 1; BY_COLUMNS with columns > 1 */
+enum ozr_sparse_qr_hint {
+  /* The default. Columns that depend on others within rounding give a huge x, and no status. */
+  OZR_SPARSE_QR_KEEP_COLUMNS = 0,
+  /* A column is dropped when at most 10 sqrt(m) epsilon of its norm is independent of those before it in P. Its x is 0;
+   * the residual is still the least, but x is not the shortest. */
+  OZR_SPARSE_QR_DROP_COLUMNS = 1
+};
+
+#define OZR_SPARSE_QR_ANALYSIS(w, I, H)                                                                               \
+  /* Holds from the next factorize on, across reorders too. */                                                        \
+  OZR_API int32_t ozr_sparse_set_qr_hint_##w(H* a, int32_t hint);                                                     \
+  OZR_API int32_t ozr_sparse_qr_reorder_##w(H* a, ozr_sparse_descriptor d);
+
+#define OZR_SPARSE_QR(p, T, w, I, H)                                                                                  \
+  /* Null: the handle's values. Others lie as these do now; order and optimize may have moved them (see view). */     \
+  OZR_API int32_t ozr_sparse_##p##_qr_factorize_##w(H* a, const T* values);                                           \
+  OZR_API int32_t ozr_sparse_##p##_qr_solve_##w(int32_t op, H* a, const T* unused, int32_t layout, I columns, T* x,   \
+                                                I ldx, const T* b, I ldb);                                            \
+  /* The first half of solve. x has m entries: those of Q^T b at the rows that carry a row of R, and 0 elsewhere. */  \
+  OZR_API int32_t ozr_sparse_##p##_qr_qmult_##w(int32_t op, H* a, int32_t layout, I columns, T* x, I ldx, const T* b, \
+                                                I ldb);                                                               \
+  /* The second half: x := P inverse(R) b, for a b as qmult gives it. */                                              \
+  OZR_API int32_t ozr_sparse_##p##_qr_rsolve_##w(int32_t op, H* a, int32_t layout, I columns, T* x, I ldx, const T* b,\
+                                                 I ldb);                                                              \
+  /* reorder, factorize and solve */                                                                                  \
+  OZR_API int32_t ozr_sparse_##p##_qr_##w(int32_t op, H* a, ozr_sparse_descriptor d, int32_t layout, I columns, T* x, \
+                                          I ldx, const T* b, I ldb);
+
 #define OZR_SPARSE_PRECISION(...)                                                                                     \
   OZR_SPARSE_CREATORS(__VA_ARGS__) OZR_SPARSE_WITH_DENSE(__VA_ARGS__) OZR_SPARSE_SUMS_AND_DENSE_RESULTS(__VA_ARGS__)
 #define OZR_SPARSE_WIDTH(...)                                                                                         \
   OZR_SPARSE_HANDLING(__VA_ARGS__) OZR_SPARSE_REQUESTS(__VA_ARGS__) OZR_SPARSE_PRODUCTS(__VA_ARGS__)                  \
+  OZR_SPARSE_QR_ANALYSIS(__VA_ARGS__) OZR_SPARSE_QR(s, float, __VA_ARGS__) OZR_SPARSE_QR(d, double, __VA_ARGS__)      \
   OZR_SPARSE_PRECISION(s, float, __VA_ARGS__) OZR_SPARSE_PRECISION(d, double, __VA_ARGS__)                            \
   OZR_SPARSE_PRECISION(c, ozr_complex8, __VA_ARGS__) OZR_SPARSE_PRECISION(z, ozr_complex16, __VA_ARGS__)
 

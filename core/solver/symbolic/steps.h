@@ -55,7 +55,7 @@ struct ColumnTree {
 
 // From the graph and `etree_perm` in `pattern`, where the arrays of the tree stay. Marked columns become dense.
 template <class I>
-bool make_column_tree(PatternData<I>& pattern, int64_t marked, ColumnCounter<I>* counter, ColumnTree<I>& tree);
+OZR_API bool make_column_tree(PatternData<I>& pattern, int64_t marked, ColumnCounter<I>* counter, ColumnTree<I>& tree);
 
 // supernodes.cpp
 
@@ -70,13 +70,14 @@ struct Supernodes {
 };
 
 template <class I>
-bool find_supernodes(Ledger& ledger, const Vertices<I>& vertices, const ColumnTree<I>& tree, Supernodes<I>& result);
+OZR_API bool find_supernodes(Ledger& ledger, const Vertices<I>& vertices, const ColumnTree<I>& tree,
+                             Supernodes<I>& result);
 
 // The supernodes that `part_of` puts in one part become a run, in postorder; no parent may lie in an earlier part than
 // its child. Gives the first supernode of each part and one more, and the vertices in their new order.
 template <class I>
-bool renumber(Ledger& ledger, const I* old_order, const I* part_of, int64_t parts, Supernodes<I>& supernodes,
-              I* part_first, I* new_order);
+OZR_API bool renumber(Ledger& ledger, const I* old_order, const I* part_of, int64_t parts, Supernodes<I>& supernodes,
+                      I* part_first, I* new_order);
 
 // Any order of the columns inside a supernode gives the same storage. This one keeps those together that the same
 // descendants reach, so that updates touch fewer panels and longer runs of rows. For the first `count` supernodes of

@@ -1,0 +1,65 @@
+// Memory for many arrays that are released together. How large the factors of a front are depends on the columns that
+// were dropped in it and below it, so each takes what it turns out to need.
+#pragma once
+
+#include <algorithm>
+#include <cstddef>
+#include <utility>
+
+#include "common/memory.h"
+
+namespace ozr::sparse::qr {
+
+// For one thread at a time.
+class Pool {
+ public:
+  Pool() = default;
+  Pool(const Pool&) = delete;
+  ~Pool() { release(); }
+
+  template <class V>
+  [[nodiscard]] bool take(V*& array, int64_t count) {
+    const size_t bytes = (count * sizeof(V) + sizeof(Block) - 1) / sizeof(Block) * sizeof(Block);
+    if (bytes > left_ && !grow(bytes)) return false;
+    array = reinterpret_cast<V*>(next_);
+    next_ += bytes;
+    left_ -= bytes;
+    return true;
+  }
+
+  // Becomes the owner of all that was taken from the other.
+  void adopt(Pool& other) {
+    while (Block* const block = other.pop()) block->next = std::exchange(blocks_, block);
+  }
+  void release() {
+    while (Block* const block = pop()) ozr_serv_free(block);
+  }
+
+ private:
+  struct Block {
+    Block* next;
+  };
+  // The end of a block that stays unused is never touched, and so costs no memory.
+  static constexpr size_t smallest_block = size_t{16} << 10, largest_block = size_t{32} << 20;
+
+  bool grow(size_t bytes) {
+    const size_t size = std::max(bytes, block_size_);
+    auto* const block = static_cast<Block*>(ozr_serv_malloc(sizeof(Block) + size, 0));
+    if (!block) return false;
+    block->next = std::exchange(blocks_, block);
+    next_ = reinterpret_cast<std::byte*>(block + 1);
+    left_ = size;
+    block_size_ = std::min(4 * size, largest_block);
+    return true;
+  }
+  Block* pop() {
+    left_ = 0;
+    return blocks_ ? std::exchange(blocks_, blocks_->next) : nullptr;
+  }
+
+  Block* blocks_ = nullptr;
+  std::byte* next_ = nullptr;
+  size_t left_ = 0, block_size_ = smallest_block;
+};
+
+}  // namespace ozr::sparse::qr

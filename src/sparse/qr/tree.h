@@ -1,0 +1,113 @@
+// Walks of a team over the tree of fronts.
+//
+// The tree is cut into tasks: small subtrees at the bottom, single fronts above them. On the way up, threads take the
+// bottom tasks one at a time, and whoever finishes the last child of a front goes on with that front: nobody waits for
+// a child. A thread that finds no task left helps with the loops that the others share out.
+#pragma once
+
+#include <atomic>
+
+#include "common/team.h"
+#include "core/sparse/memory.h"
+
+namespace ozr::sparse::qr {
+
+struct Task {
+  int64_t first, end;  // fronts
+  int64_t parent;      // a task, or -1
+  int64_t children;    // tasks
+};
+
+struct Tree {
+  int64_t count = 0;
+  Array<Task> tasks;  // children come before their parents
+};
+
+// Where a thread offers the steps of a loop to idle ones.
+class alignas(128) Board {
+ public:
+  explicit Board(int owner) : owner_(owner) {}
+  int owner() const { return owner_; }
+
+  // Returns when step(i, rank of the thread that runs it) is done for all i below count. They begin in order.
+  template <class Step>
+  void share(int64_t count, Step step) {
+    if (count == 1) return step(0, owner_);
+    step_ = &step;
+    run_ = [](void* erased, int64_t i, int rank) { (*static_cast<Step*>(erased))(i, rank); };
+    count_ = count;
+    done_.store(0, std::memory_order_relaxed);
+    left_.store(count, std::memory_order_release);
+    while (help(owner_)) continue;
+    wait_until([&] { return done_.load(std::memory_order_acquire) == count; });
+  }
+
+  // Runs one step, if one is to be had.
+  bool help(int rank) {
+    for (int64_t left = left_.load(std::memory_order_relaxed); left > 0;)
+      if (left_.compare_exchange_weak(left, left - 1, std::memory_order_acquire, std::memory_order_relaxed)) {
+        run_(step_, count_ - left, rank);  // the loop can't end, nor its fields change, before this step is done
+        done_.fetch_add(1, std::memory_order_release);
+        return true;
+      }
+    return false;
+  }
+
+ private:
+  const int owner_;
+  void (*run_)(void*, int64_t, int) = nullptr;
+  void* step_ = nullptr;
+  int64_t count_ = 0;
+  std::atomic<int64_t> left_{0}, done_{0};
+};
+
+// visit(front, board of the thread) for every front, after its children; retire(rank) once a thread will get no further
+// front. False without memory, and then nothing was visited.
+template <class Visit, class Retire>
+[[nodiscard]] bool walk_up(const Tree& tree, int64_t threads, Visit visit, Retire retire) {
+  Array<Board> boards;
+  Array<int64_t> finished_children;
+  if (!boards.take(threads) || !finished_children.take(tree.count, 0)) return false;
+  for (int rank = 0; rank < threads; ++rank) new (&boards[rank]) Board(rank);
+  std::atomic<int64_t> next{0}, unfinished{tree.count};
+
+  const auto climb = [&](const Task* task, Board& board) {
+    for (;; task = &tree.tasks[task->parent]) {
+      for (int64_t front = task->first; front < task->end; ++front) visit(front, board);
+      --unfinished;
+      if (task->parent < 0) return;
+      if (++std::atomic_ref(finished_children[task->parent]) < tree.tasks[task->parent].children) return;
+    }
+  };
+  run_team(threads, [&](Team team) {
+    for (int64_t t; (t = next++) < tree.count;)
+      if (tree.tasks[t].children == 0) climb(&tree.tasks[t], boards[team.rank]);
+    retire(team.rank);
+    for (Waiter waiter; unfinished > 0; waiter.step())
+      for (int k = 1; k < team.size; ++k)
+        while (boards[(team.rank + k) % team.size].help(team.rank)) waiter = {};
+  });
+  return true;
+}
+
+template <class Visit>
+[[nodiscard]] bool walk_up(const Tree& tree, int64_t threads, Visit visit) {
+  return walk_up(tree, threads, visit, [](int) {});
+}
+
+// visit(front, rank) for every front, after its parent. Only the bottom tasks run side by side.
+template <class Visit>
+void walk_down(const Tree& tree, int64_t threads, Visit visit) {
+  const auto descend = [&](const Task& task, int rank) {
+    for (int64_t front = task.end - 1; front >= task.first; --front) visit(front, rank);
+  };
+  for (int64_t t = tree.count - 1; t >= 0; --t)
+    if (tree.tasks[t].children > 0) descend(tree.tasks[t], 0);
+  std::atomic<int64_t> next{0};
+  run_team(threads, [&](Team team) {
+    for (int64_t t; (t = next++) < tree.count;)
+      if (tree.tasks[t].children == 0) descend(tree.tasks[t], team.rank);
+  });
+}
+
+}  // namespace ozr::sparse::qr

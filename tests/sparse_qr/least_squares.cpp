@@ -1,0 +1,194 @@
+// Solutions against dense least squares: shapes of trees and fronts, new values, and dependent columns.
+#include "sparse_qr/problem.h"
+#include "support/widths.h"
+
+namespace ozr::test {
+namespace {
+
+using Matrix = Dense<double>;
+
+Matrix random_with_diagonal(int64_t m, int64_t n, double density) {
+  return random_sparse<double>(m, n, density, 3, int64_t{0}, true).dense();
+}
+Matrix with_diagonal(Matrix a, double value) {
+  for (int64_t j = 0; j < a.columns; ++j) a(j, j) += value;
+  return a;
+}
+Matrix gradient(int64_t side, int dimensions, double weight) {
+  return grid_gradient<double>(side, dimensions, weight).dense();
+}
+// Every second column has one entry, in a row that it shares with others.
+Matrix singletons() {
+  Matrix a = random_with_diagonal(150, 100, 0.03);
+  for (int64_t j = 0; j < a.columns; j += 2)
+    for (int64_t i = 0; i < a.rows; ++i) a(i, j) *= i == j;
+  return a;
+}
+// One column in every row: a root with many children.
+Matrix arrow() {
+  Matrix a = with_diagonal(Matrix(320, 300), 3);
+  for (int64_t i = 0; i < a.rows; ++i) a(i, 7) += 0.5;
+  return a;
+}
+
+template <class Build>
+class SparseQrSolutions : public ::testing::Test {
+ protected:
+  using T = typename Build::Element;
+  using I = typename Build::Index;
+  static Problem<T, I> problem(const Matrix& a, Storage how = {}) { return Problem<T, I>(compressed<T, I>(a), how); }
+  const double accuracy = tolerance<T>(30);
+  AllThreads all_threads;
+};
+TYPED_TEST_SUITE(SparseQrSolutions, QrBuilds);
+
+TYPED_TEST(SparseQrSolutions, AreThoseOfDenseLeastSquares) {
+  const std::pair<const char*, Matrix> cases[] = {
+      {"one entry", with_diagonal(Matrix(1, 1), -2)},
+      {"diagonal", with_diagonal(Matrix(60, 50), 2)},
+      {"tall", random_with_diagonal(500, 200, 0.01)},
+      {"square", random_with_diagonal(400, 400, 0.006)},
+      {"banded", with_diagonal(random_banded<double>(310, 300, 10, 3), 8)},
+      {"plane", gradient(18, 2, 0.5)},
+      {"cube", gradient(8, 3, 0.5)},
+      {"singletons", singletons()},
+      {"arrow", arrow()},
+      {"dense", random_matrix<double>(450, 235)},
+  };
+  const Road panels("sparse_qr.panels"), tall_panels("sparse_qr.tall_panel");
+  for (const auto& [name, a] : cases) {
+    SCOPED_TRACE(name);
+    auto alone = this->problem(a);
+    {
+      const Threads one(1);
+      for_each_width([&] {
+        ASSERT_EQ(alone.all(), 0);
+        EXPECT_LT(alone.error(a), this->accuracy);
+      });
+      ASSERT_EQ(alone.all(), 0);
+    }
+    // Neither the team nor the way the entries are stored changes a bit.
+    for (const int granted : {8, 3}) {
+      const Threads eight(8);
+      const Switch limit(&core::Switches::team_limit, granted);
+      auto p = this->problem(a, {.base = granted % 2, .untidy = true});
+      ASSERT_EQ(p.all(), 0);
+      EXPECT_EQ(p.x, alone.x);
+    }
+  }
+  EXPECT_GT(panels.runs(), 0);
+  EXPECT_GT(tall_panels.runs(), 0);
+}
+
+TYPED_TEST(SparseQrSolutions, SkipEmptyRowsAndColumnsAndAddRepeatedEntries) {
+  using T = typename TestFixture::T;
+  using I = typename TestFixture::I;
+  // Rows 0 and 3 and column 1 are empty; the rest is (1 + 2, 0; 0, 1; 4, 0).
+  Problem<T, I> p({5, 3, 0, {0, 0, 2, 3, 3, 4}, {0, 0, 2, 0}, {1, 2, 1, 4}});
+  p.b = {9, 5, 7, 9, 15};
+  ASSERT_EQ(p.all(), 0);
+  EXPECT_LT(difference(p.x, {3, p.unwritten, 7}), tolerance<T>());
+}
+
+TYPED_TEST(SparseQrSolutions, FollowNewValuesAndMovedEntries) {
+  Matrix a = gradient(7, 3, 0.5);
+  auto p = this->problem(a, {.base = 1, .untidy = true});
+  ASSERT_EQ(p.reorder(), 0);
+
+  auto other = p.values;
+  for (size_t k = 0; k < other.size(); ++k) other[k] *= 1 + p.index[k] % 3;
+  Matrix scaled = a;
+  for (int64_t k = 0; k < std::ssize(a.data); ++k) scaled.data[k] *= 1 + (k / a.rows + 1) % 3;
+  ASSERT_EQ(p.factorize(other.data()), 0);
+  ASSERT_EQ(p.solve(), 0);
+  EXPECT_LT(p.error(scaled), this->accuracy);
+
+  ASSERT_EQ((Sparse<typename TestFixture::T, typename TestFixture::I>::order(p.handle)), 0);
+  ASSERT_EQ(p.factorize(), 0);
+  ASSERT_EQ(p.solve(), 0);
+  EXPECT_LT(p.error(a), this->accuracy);
+}
+
+TYPED_TEST(SparseQrSolutions, ComeInTwoHalves) {
+  const Matrix a = gradient(12, 2, 0.5);
+  auto p = this->problem(a);
+  ASSERT_EQ(p.all(), 0);
+  const auto solution = p.x;
+  Matrix x(a.columns, 1);
+  x.data = widened(solution);
+  const auto fitted = multiply(a, x).data;
+
+  ASSERT_EQ(p.qmult(), 0);
+  auto c = p.x;
+  EXPECT_EQ(std::ranges::count(c, 0), a.rows - a.columns);
+  const auto square = [](const auto& v) { return std::inner_product(v.begin(), v.end(), v.begin(), 0.0); };
+  EXPECT_NEAR(square(c) / square(fitted), 1, this->accuracy);  // Q keeps lengths
+
+  std::ranges::replace(c, 0, NAN);  // not to be read
+  ASSERT_EQ(p.rsolve(c), 0);
+  EXPECT_EQ(p.x, solution);
+}
+
+// A fifth more columns: repeats and combinations of the given ones.
+Matrix with_dependent_columns(const Matrix& full) {
+  Matrix a(full.rows, full.columns + full.columns / 5);
+  std::ranges::copy(full.data, a.data.begin());
+  for (int64_t j = full.columns, k = 0; j < a.columns; ++j, k += 5)
+    for (int64_t i = 0; i < a.rows; ++i) a(i, j) = k % 2 ? full(i, k) : 0.3 * full(i, k + 1) - full(i, k + 2);
+  return a;
+}
+
+TYPED_TEST(SparseQrSolutions, HaveTheLeastResidualWithoutDependentColumns) {
+  using T = typename TestFixture::T;
+  using I = typename TestFixture::I;
+  const Threads threads(4);
+  const auto fitted = [](const Matrix& a, std::vector<double> x, double scale) {
+    Matrix column(a.columns, 1);
+    std::ranges::transform(x, column.data.begin(), [&](double v) { return v * scale; });
+    return multiply(a, column);
+  };
+  for (const Matrix& full : {gradient(10, 2, 0.5), gradient(7, 3, 0.5), random_matrix<double>(400, 130)})
+    for (const double scale : {1.0, 1e-20, 1e20}) {
+      SCOPED_TRACE(::testing::Message() << full.columns << " columns times " << scale);
+      Matrix a = with_dependent_columns(full);
+      auto stored = compressed<T, I>(a, scale);
+      const I zero_column = full.columns;
+      for (int64_t k = 0; k < stored.count(); ++k) stored.value[k] *= stored.index[k] != zero_column;
+      std::fill_n(&a(0, zero_column), a.rows, 0);
+
+      Problem<T, I> p(stored);
+      ASSERT_EQ(p.hint(OZR_SPARSE_QR_DROP_COLUMNS), 0);
+      ASSERT_EQ(p.all(), 0);
+      EXPECT_EQ(std::ranges::count(p.x, 0), a.columns - full.columns);
+      EXPECT_LT(difference(fitted(a, widened(p.x), scale), fitted(full, least_squares(full, widened(p.b)), 1)),
+                this->accuracy);
+    }
+}
+
+TYPED_TEST(SparseQrSolutions, NeedTheHintForAZeroOnTheDiagonal) {
+  using T = typename TestFixture::T;
+  using I = typename TestFixture::I;
+  const struct {
+    Csr<T, I> a;
+    int dropped;
+  } cases[] = {
+      {{3, 2, 0, {0, 2, 4, 5}, {0, 1, 0, 1, 0}, {1, 0, 2, 0, 3}}, 1},  // a column of zeros
+      {{3, 3, 0, {0, 3, 3, 3}, {0, 1, 2}, {1, 2, 3}}, 2},              // fewer rows than pivots
+      {{2, 2, 0, {0, 1, 2}, {0, 1}, {0, 0}}, 2},                       // nothing but zeros
+  };
+  for (const auto& [a, dropped] : cases) {
+    Problem<T, I> p(a);
+    ASSERT_EQ(p.reorder(), 0);
+    for (const int hint : {0, 1, 0}) {
+      ASSERT_EQ(p.hint(hint), 0);
+      ASSERT_EQ(p.factorize(), 0);
+      EXPECT_EQ(p.qmult(), 0);
+      EXPECT_EQ(p.rsolve(p.x), hint ? 0 : OZR_SPARSE_INVALID_VALUE);
+      EXPECT_EQ(p.solve(), hint ? 0 : OZR_SPARSE_INVALID_VALUE);
+      EXPECT_EQ(std::ranges::count(p.x, hint ? 0 : p.unwritten), hint ? dropped : p.n);
+    }
+  }
+}
+
+}  // namespace
+}  // namespace ozr::test
