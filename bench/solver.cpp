@@ -2,6 +2,7 @@
 // each), the factor's MiB, the process's peak, and the backward error.
 //   bench_solver                                    all problems at their usual size
 //   bench_solver PROBLEM SIZE [ENTRY=VALUE ...]     one, with entries of params: 44=2 takes engine 2, 36=-80 blocks
+// With 38=1, "factor" is the time after a change in four neighbouring rows; the whole one is that of 44=3.
 // Threads are set as for any program. The peak is that of all problems so far.
 #include "ozr/solver.h"
 
@@ -83,7 +84,13 @@ void measure(const Problem& p, std::vector<int32_t> params) {
     return best.count();
   };
   const double analysis = best_of(1, OZR_SOLVER_ANALYSE), first = best_of(1, OZR_SOLVER_FACTOR);
-  const double factor = best_of(3, OZR_SOLVER_FACTOR), solve = best_of(3, OZR_SOLVER_SOLVE);
+  double factor = INFINITY;
+  for (const double scale : {2.0, 0.5, 2.0, 0.5}) {
+    for (int i = 0; i < std::min(n, 4); ++i)
+      values[std::find(&ja[ia[i] - 1], &ja.back(), i + 1) - ja.data()] *= scale;  // the diagonal
+    factor = std::min(factor, best_of(1, OZR_SOLVER_FACTOR));
+  }
+  const double solve = best_of(3, OZR_SOLVER_SOLVE);
   best_of(1, OZR_SOLVER_RELEASE);
   rusage usage;
   getrusage(RUSAGE_SELF, &usage);

@@ -68,6 +68,24 @@ struct Factor {
   Array<I> column_fct_info;  // FactorView::column_pivots
   double tolerance = 0;      // smaller pivots are raised to this size; the entry sets it
   PivotCounts counts;        // the engine sets them
+
+  // The fused drivers keep these to factor again in part, and behind the values of L those that they factored.
+  Array<PivotCounts> panel_counts;
+  bool complete = false;
+};
+
+// What the fused drivers take from the record beside the structure (threaded/fused.h).
+template <class I>
+struct FusedData {
+  Factor<I>* const* factors = nullptr;  // their argument `mnum` picks one
+  int64_t most_threads = 1;
+  int64_t nrhs = 1;
+  bool corrects_by_tree = true;  // else the threads of a refinement share its right sides
+  // The caller's matrix may be A, of which row row_perm[i] is row i of B, and be scaled by n factors for columns and n
+  // for rows. The engines give B itself, and leave these null. Both permutations count from 1.
+  const I *row_perm = nullptr, *row_iperm = nullptr;
+  const double* scaling = nullptr;
+  Array<std::byte> work_block;
 };
 
 template <class I>
@@ -112,6 +130,8 @@ struct SolverData : PatternData<I> {
   Array<I> supernode_order;  // descendants first, long paths to the root first, marked supernodes last
   I domains = 1;
   Array<I> tree_words;
+
+  FusedData<I> fused;
 
   Method method() const { return method_of(settings.type, settings.diagonal_pivots); }
   Layout<I> layout() const {

@@ -51,9 +51,12 @@
 OZR_FOR_SOLVER_INDICES(OZR_DECLARE_SERVICES)
 #undef OZR_DECLARE_SERVICES
 
-// Hands out the value of counter number k, from 1, and advances it.
-#define OZR_DECLARE_COUNTER(b, I, R) \
-  extern "C" OZR_API void ozr_qbx_##b##get_jpanel(I k, int64_t* position, int64_t* counters);
+// Each hands out the value of a counter and moves it on: that of number k, from 1, or the given one, upwards or
+// downwards. With a selector other than 0 and 1 nothing happens.
+#define OZR_DECLARE_COUNTER(b, I, R)                                                                     \
+  extern "C" OZR_API void ozr_qbx_##b##get_jpanel(I k, int64_t* position, int64_t* counters);            \
+  extern "C" OZR_API void ozr_qbx_##b##get_panel(int64_t* position, int64_t* counter, int32_t selector); \
+  extern "C" OZR_API void ozr_qbx_##b##get_inv_panel(int64_t* position, int64_t* counter, int32_t selector);
 OZR_FOR_SOLVER(OZR_DECLARE_COUNTER)
 #undef OZR_DECLARE_COUNTER
 

@@ -117,9 +117,10 @@ enum ozr_solver_engine {
   OZR_SOLVER_ENGINE_LIST = 1,
   /* Each thread has a subtree of its own, and groups of threads share what lies above. Partial solves. */
   OZR_SOLVER_ENGINE_TREE = 2,
-  /* Factors and solves in one parallel region: for many small systems, or OZR_SOLVER_REFACTOR_CHANGES. Double. */
+  /* Factors and solves in one parallel region: for many small systems, or OZR_SOLVER_REFACTOR_CHANGES, which pays
+   * where few neighbouring rows change between factorizations; the solver finds them. Double precision only. */
   OZR_SOLVER_ENGINE_FUSED = 3,
-  /* The same on the calling thread alone. */
+  /* The same on the calling thread alone: for programs that give a system to each of their own threads. */
   OZR_SOLVER_ENGINE_FUSED_SERIAL = 4,
   /* Partial solves and Schur complements also out of core; the sparse Schur complement; inverted blocks. */
   OZR_SOLVER_ENGINE_RECORD = 5

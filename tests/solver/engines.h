@@ -35,6 +35,11 @@ std::vector<EngineCase> engine_cases(unsigned wanted = 0) {
       {"tree", {{OZR_SOLVER_ENGINE, OZR_SOLVER_ENGINE_TREE}}, single_precision | partial | bsr | vbsr,
        {"solver.factor.tree", "solver.solve.tree"}},
 
+      {"fused", {{OZR_SOLVER_ENGINE, OZR_SOLVER_ENGINE_FUSED}}, refactor_changes,
+       {"solver.fused.team", "solver.fused.columns"}},
+      {"fused, serial", {{OZR_SOLVER_ENGINE, OZR_SOLVER_ENGINE_FUSED_SERIAL}}, refactor_changes,
+       {"solver.fused.serial", "solver.fused.columns"}},
+
       {"out of core", {{OZR_SOLVER_OUT_OF_CORE, 1}, {OZR_SOLVER_MEMORY_MIB, 1}}, single_precision | diagonals,
        {"solver.out_of_core.branches", "solver.out_of_core.solve"}},
   };

@@ -35,6 +35,9 @@ constexpr EngineRow<I, T> engines[] = {
 
     {OZR_SOLVER_ENGINE_TREE, in_core | single_precision | partial | bsr | vbsr, make_in_core_engine},
 
+    {OZR_SOLVER_ENGINE_FUSED, in_core | refactor_changes, make_fused_engine, fused_domains},
+    {OZR_SOLVER_ENGINE_FUSED_SERIAL, in_core | refactor_changes, make_fused_engine, fused_domains},
+
     {engine_out_of_core, out_of_core | single_precision | diagonals, make_out_of_core_engine, one_domain},
 
     {engine_diagonal, in_core | single_precision, make_diagonal_engine},

@@ -56,4 +56,9 @@ EnginePointer<I, T> make_diagonal_engine(SolverData<I>& data);
 template <class I, class T>
 EnginePointer<I, T> make_out_of_core_engine(SolverData<I>& data);
 
+template <class I, class T>
+EnginePointer<I, T> make_fused_engine(SolverData<I>& data);
+template <class I>
+int64_t fused_domains(const SolverData<I>& data);
+
 }  // namespace ozr::solver

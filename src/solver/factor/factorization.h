@@ -7,6 +7,7 @@
 
 #include "common/road.h"
 #include "common/team.h"
+#include "core/solver/data.h"
 #include "core/solver/progress.h"
 #include "core/solver/threaded/factor.h"
 #include "solver/factor/input.h"
@@ -50,6 +51,24 @@ class Factorization {
     std::fill_n(ready_, factor.supernode_count, 0);
   }
 
+  // From a record with scalar storage. `ready` is the caller's to set; `work` has a share for each thread.
+  Factorization(const SolverData<I>& d, Method method, const T* values, real_t<T> tolerance, I* ready,
+                const FactorWork<T>& work, int64_t work_size)
+      : factor(d.template view<T>()),
+        input_{.method = method,
+               .map = {d.block_count, d.map_column_start.data(), d.map_factor_pos.data(), d.map_input_pos.data(),
+                       d.u_map_column_start.data(), d.u_map_factor_pos.data()},
+               .values = values,
+               .new_to_old = d.new_to_old.data()},
+        updates_(d.updates()),
+        update_count_(d.update_count.data()),
+        pivoting_{tolerance},
+        ready_(ready),
+        index_maps_(work.index_map),
+        work_(work.values),
+        work_size_(work_size),
+        progress_(d.total_work, false) {}
+
   // After the region: hands out the counts and the error.
   template <class Arguments>
   I finish(const Arguments& a) {
@@ -61,6 +80,7 @@ class Factorization {
   }
 
   Method method() const { return input_.method; }
+  I error() const { return error_.load(std::memory_order_relaxed); }
 
   FactorView<I, T> factor;
   T* input_diagonal = nullptr;  // the two are written unless they are null
@@ -71,7 +91,7 @@ class Factorization {
     I none = 0;
     error_.compare_exchange_strong(none, error);
   }
-  bool failed() const { return error_.load(std::memory_order_relaxed) != 0; }
+  bool failed() const { return error() != 0; }
 
   Input<I, T> input_;
   const UpdateLists<I> updates_;
@@ -98,6 +118,9 @@ class Factorization<I, T>::Worker {
     std::lock_guard guard(named_lock<"solver.statistics">());
     shared_.counts_ += counts_;
   }
+
+  // Those of the panels since the last call, which then don't reach the shared sum.
+  PivotCounts take_counts() { return std::exchange(counts_, {}); }
 
   // The whole work on a supernode.
   void run(int64_t k) {

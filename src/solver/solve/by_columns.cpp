@@ -5,7 +5,6 @@
 #include "solver/solve/sweeps.h"
 
 namespace ozr::solver {
-namespace {
 
 template <class I, class T>
 void sweep_alone(const SolveJob<I, T>& job, Range supernodes, int64_t partial, const Columns<T>& x, T* work) {
@@ -28,8 +27,6 @@ void sweep_alone(const SolveJob<I, T>& job, Range supernodes, int64_t partial, c
     for (int64_t k = down.end() - 1; k >= down.first; --k) backward(sweep, job.factor.panel(k), x);
 }
 
-}  // namespace
-
 template <class I, class T>
 bool sweep_by_columns(const SolveJob<I, T>& job, Range supernodes, int64_t partial, int64_t threads) {
   const Columns<T>& x = job.x;
@@ -48,7 +45,9 @@ bool sweep_by_columns(const SolveJob<I, T>& job, Range supernodes, int64_t parti
   return true;
 }
 
-#define INSTANTIATE(I, T) template bool sweep_by_columns(const SolveJob<I, T>&, Range, int64_t, int64_t);
+#define INSTANTIATE(I, T)                                                                  \
+  template void sweep_alone(const SolveJob<I, T>&, Range, int64_t, const Columns<T>&, T*); \
+  template bool sweep_by_columns(const SolveJob<I, T>&, Range, int64_t, int64_t);
 OZR_FOR_SOLVER_TYPES(INSTANTIATE)
 
 }  // namespace ozr::solver

@@ -37,6 +37,10 @@ void between_sweeps(const Sweep<T>& sweep, const Panel<I, T>& panel, Steps steps
   between_stages(sweep, panel, steps.diagonal, steps.backward, x);
 }
 
+// One thread's part of sweep_by_columns: these columns in place of the job's.
+template <class I, class T>
+void sweep_alone(const SolveJob<I, T>& job, Range supernodes, int64_t partial, const Columns<T>& x, T* work);
+
 // Both give false, and leave x as it is, without memory.
 
 // Solves on these supernodes. In a partial solve (an ozr_solver_partial) the sweep that is not cut short takes all.

@@ -1,0 +1,82 @@
+// Refinement with the fused drivers: x -= op(A)^-1 (op(A) x - b), until the residual of all columns together is small.
+#include "common/road.h"
+#include "common/team.h"
+#include "core/solver/threaded/iterative.h"
+#include "ozr/spblas.h"
+#include "solver/fused/frame.h"
+
+namespace ozr::solver::fused {
+namespace {
+
+constexpr double small_residual = 1e-9;  // relative to b
+constexpr int64_t least_steps = 2;
+constexpr int64_t values_a_thread = 8192;
+
+// The sum of term(i) for i below `count`.
+template <class Term>
+double sum_over(int64_t count, int64_t threads, Term term) {
+  double sum = 0;
+  run_team(std::min(threads, count / values_a_thread), [&](Team team) {
+    const Range mine = block_split(count, team.size, team.rank);
+    double part = 0;
+    for (int64_t i = mine.first; i < mine.end(); ++i) part += term(i);
+    std::lock_guard guard(named_lock<"solver.refinement">());
+    sum += part;
+  });
+  return sum;
+}
+
+template <class I, class T>
+void multiply(const SolverData<I>& data, const FusedArguments<I, T>& a, Op op, I nrhs, T* y) {
+  const I* const given[] = {a.ia, a.ja};
+  const I* const* const pattern =
+      a.params[OZR_SOLVER_ZERO_BASED] ? static_cast<const I* const*>(a.handle[threaded::pattern_word]) : given;
+  const I *ia = pattern[0], *ja = pattern[1], n = data.order;
+  const auto [letter, kind] = ProductLetters::of<T>(data.settings.type, op, ia[0] != 0);
+  const T one = 1, zero = 0;
+  if (nrhs > 1 && ia[0] != 0)
+    return entry::csrmm(&letter, &n, &nrhs, &n, &one, kind, a.values, ja, ia, ia + 1, a.x, &n, &zero, y, &n);
+  // With base 0 the product of many vectors would read them by rows.
+  for (int64_t c = 0; c < nrhs; ++c)
+    entry::csrmv(&letter, &n, &n, &one, kind, a.values, ja, ia, ia + 1, a.x + c * n, &zero, y + c * n);
+}
+
+template <class I, class T>
+void refine(const FusedArguments<I, T>& a, bool serial, bool many) {
+  OZR_ROAD("solver.fused.refinement");
+  SolverData<I>& data = record_of(a);
+  const int64_t nrhs = many ? std::max<int64_t>(data.fused.nrhs, 0) : 1, count = data.order * nrhs;
+  const int64_t threads = data.fused.most_threads;
+  const bool by_tree = !many || data.fused.corrects_by_tree;
+  I& steps = a.params[OZR_SOLVER_STEPS_TAKEN] = 0;
+  const WorkBlock<I, T> block(data, nrhs, by_tree);
+  *a.error = block ? OZR_SOLVER_SUCCESS : OZR_SOLVER_NO_MEMORY;
+  if (!block) return;
+
+  T *const r = block.residuals(), *const d = r + count;
+  const FusedMember member = fused_member<T>(data.settings.type, a.params, serial, many);
+  const I phase = OZR_SOLVER_SOLVE;
+  FusedArguments<I, T> correction = a;
+  correction.phase = &phase;
+  correction.b = r;
+  correction.x = d;
+
+  const double of_b = std::sqrt(sum_over(count, threads, [&](int64_t i) { return std::norm(a.b[i]); }));
+  for (; steps < a.params[OZR_SOLVER_REFINEMENT]; ++steps) {
+    multiply<I, T>(data, a, member.op, nrhs, r);
+    const double of_r = std::sqrt(sum_over(count, threads, [&](int64_t i) { return std::norm(r[i] -= a.b[i]); }));
+    if (steps >= least_steps && of_r / of_b <= small_residual) return;
+    if (by_tree) threaded::factor_and_solve(member, correction);
+    else threaded::solve_many(serial, correction);
+    if (*a.error) return;
+    sum_over(count, threads, [&](int64_t i) { return a.x[i] -= d[i], 0.0; });
+  }
+}
+
+}  // namespace
+
+#define EXPORT_ONE(b, I, T, name, serial, many) OZR_EXPORT_FUSED(ozr_qbx_##b##name, refine, I, T, serial, many)
+#define EXPORT(b, I, T, field) OZR_FOR_FUSED_REFINEMENTS(EXPORT_ONE, b, I, T, field)
+OZR_FOR_FUSED_BUILDS(EXPORT)
+
+}  // namespace ozr::solver::fused
