@@ -3,26 +3,32 @@
 #include <cmath>
 
 #include "common/builds.h"
+#include "common/vectors.h"
 #include "core/blas/kernels.h"
 
 namespace {
 
-template <class R>
-OZR_HOT double sum_of_squares(const R* x, int64_t n) {
-  typedef double Lanes __attribute__((vector_size(64)));
-  typedef R Part __attribute__((vector_size(8 * sizeof(R)), aligned(alignof(R)), may_alias));
+template <int bytes, class R>
+double sum_of_squares(const R* x, int64_t n) {
+  using Lanes = ozr::simd::Vector<double, bytes>;
+  constexpr int lanes = bytes / sizeof(double);
   Lanes sums[4] = {};
   int64_t i = 0;
-  for (; i + 32 <= n; i += 32)
+  for (; i + 4 * lanes <= n; i += 4 * lanes)
     for (int k = 0; k < 4; ++k) {
-      const Lanes v = __builtin_convertvector(*reinterpret_cast<const Part*>(x + i + 8 * k), Lanes);
+      const Lanes v = __builtin_convertvector(ozr::vector_at<lanes * sizeof(R)>(x + i + lanes * k), Lanes);
       sums[k] += v * v;
     }
   sums[0] += sums[1] + sums[2] + sums[3];
   double sum = 0;
-  for (int l = 0; l < 8; ++l) sum += sums[0][l];
+  for (int l = 0; l < lanes; ++l) sum += sums[0][l];
   for (; i < n; ++i) sum += static_cast<double>(x[i]) * x[i];
   return sum;
+}
+
+template <class R>
+double sum_of_squares(const R* x, int64_t n) {
+  return ozr::with_vectors([&]<int bytes> { return sum_of_squares<bytes>(x, n); });
 }
 
 template <class T, class Published>
