@@ -58,7 +58,8 @@ constexpr int lanes = 4;  // lines of X B X^H that share one pass over X
 
 // Up to `lanes` lines of the result. `work` gets those of X B, or of B X^H, interleaved.
 template <class T, class I>
-OZR_HOT void triple_lines(Rows<T, I> x, const T* b, int64_t ldb, DenseResult<T> c, Range lines, T* __restrict work) {
+OZR_HOT void triple_lines(Rows<T, I> x, const T* b, int64_t ldb, const DenseResult<T>& c, Range lines,
+                          T* __restrict work) {
   std::fill_n(work, x.cols * lanes, T(0));
   for (int64_t lane = 0, i = lines.first; lane < lines.count; ++lane, ++i) {
     c.apply_beta(i, {0, x.rows});
