@@ -1,9 +1,8 @@
 // Requests wait on their handle until optimize hands each to the analysis of its format and kind.
 #include "core/sparse/analyses.h"
 
-// Weak: a request whose analysis the program lacks is dropped.
-#define DECLARE(w, name, format, kind) OZR_SPARSE_ANALYSIS(name, w) __attribute__((weak));
-#define DECLARE_TRSV(w, name, format, kind) OZR_SPARSE_TRSV_ANALYSIS(name, w) __attribute__((weak));
+#define DECLARE(w, name, format, kind) OZR_SPARSE_ANALYSIS(name, w);
+#define DECLARE_TRSV(w, name, format, kind) OZR_SPARSE_TRSV_ANALYSIS(name, w);
 OZR_SPARSE_ANALYSES(DECLARE, DECLARE_TRSV, i4)
 OZR_SPARSE_ANALYSES(DECLARE, DECLARE_TRSV, i8)
 
@@ -38,7 +37,6 @@ int analyse(Handle<T, I>& h, Request<T, I>& request) {
   if (no_triangle || !h.has_values()) return OZR_SPARSE_NOT_SUPPORTED;
   for (const Analysis<I>& analysis : Threaded<I>::analyses) {
     if (analysis.format != h.format || analysis.kind != request.kind) continue;
-    if (!analysis.plain && !analysis.with_options) break;
     if (request.op != OZR_SPARSE_PLAIN)
       if (const int status = Threaded<I>::transpose(&h, request.op)) return status;
     return analysis.plain ? analysis.plain(&h, &request)
