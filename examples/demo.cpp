@@ -250,6 +250,23 @@ void sparse_least_squares() {  // heights of a grid from their differences and t
   ozr_sparse_destroy_i8(a);
 }
 
+void sparse_eigenvalues() {  // the largest of a grid is known
+  Grid grid(250);
+  ozr_sparse_matrix_i8* a = nullptr;
+  ozr_sparse_d_create_csr_i8(&a, 0, grid.n, grid.n, grid.start.data(), grid.start.data() + 1, grid.column.data(),
+                             grid.value.data());
+  int64_t pm[OZR_EIGEN_WORDS] = {0, 8, 0, 0, 0, 0, 1, 0, 0}, found = 0;
+  std::vector<double> values(6), residuals(6), vectors(6 * grid.n);
+  const auto solve = [&] {
+    ozr_sparse_d_ev_i8("L", pm, a, {OZR_SPARSE_GENERAL, OZR_SPARSE_FULL, OZR_SPARSE_NON_UNIT}, 6, &found, values.data(),
+                       vectors.data(), residuals.data());
+  };
+  solve();
+  const double largest = 4 + 4 * std::cos(std::acos(-1.0) / (grid.side + 1));
+  show("6 eigenpairs, 62500 sparse rows", "error", std::abs(values[5] - largest), solve);
+  ozr_sparse_destroy_i8(a);
+}
+
 void shortest_paths() {  // one round over all edges: the least distance over every neighbour
   Grid grid(2000);
   std::vector<int32_t> column(grid.column.begin(), grid.column.end()), length(column.size(), 1), distance(grid.n, 9);
@@ -289,5 +306,6 @@ int main() {
   analysed_product();
   direct_solver();
   sparse_least_squares();
+  sparse_eigenvalues();
   shortest_paths();
 }

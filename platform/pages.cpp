@@ -3,6 +3,7 @@
 #include <sys/mman.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstdint>
 
 namespace ozr::platform {
@@ -13,6 +14,8 @@ void* take_pages(size_t bytes) {
 }
 bool make_executable(void* pages, size_t bytes) { return mprotect(pages, bytes, PROT_READ | PROT_EXEC) == 0; }
 void free_pages(void* pages, size_t bytes) { munmap(pages, bytes); }
+
+size_t physical_memory() { return std::max(sysconf(_SC_PHYS_PAGES), 0L) * sysconf(_SC_PAGESIZE); }
 
 void prefer_large_pages(void* memory, size_t bytes) {
   static const uintptr_t page = sysconf(_SC_PAGESIZE);

@@ -10,6 +10,8 @@ void* take_pages(size_t bytes);
 bool make_executable(void* pages, size_t bytes);
 void free_pages(void* pages, size_t bytes);
 
+// The machine's memory in bytes; 0 when unknown.
+size_t physical_memory();
 // Asks for large pages inside this memory; where there are none, all stays as it is.
 void prefer_large_pages(void* memory, size_t bytes);
 

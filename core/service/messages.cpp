@@ -18,6 +18,7 @@ struct Message {
 constexpr Message catalogue[] = {
     {758, "no module was given for the vector functions"},
     {759, "the module of the vector functions lacks %s"},
+    {1415, "no eigenvalue was found in the search interval"},
 };
 
 FILE* channel_stream(int32_t channel) { return channel == 0 ? stdout : stderr; }

@@ -9,6 +9,10 @@
 
 #include "ozr/blas.h"
 
+/* Tells gees whether an eigenvalue is to come first. May be null where nothing is sorted. */
+typedef int64_t ozr_lapack_sselect(const float* real, const float* imaginary);
+typedef int64_t ozr_lapack_dselect(const double* real, const double* imaginary);
+
 /* clang-format off */
 
 /* Argument lists that the threaded and the serial routine share. */
@@ -285,6 +289,15 @@
   /* jobvl, jobvr, n, a, lda, b, ldb, alphar, alphai, beta, vl, ldvl, vr, ldvr, work, lwork, info */        \
   K(p##ggev, ggev, void, ozr_letter, ozr_letter, ozr_in, T*, ozr_in, T*, ozr_in, T*, T*, T*, T*, ozr_in,    \
     T*, ozr_in, T*, ozr_in, int64_t*)                                                                       \
+  /* jobvs, sort, select, n, a, lda, sdim, wr, wi, vs, ldvs, work, lwork, bwork, info */                    \
+  K(p##gees, gees, void, ozr_letter, ozr_letter, ozr_lapack_##p##select*, ozr_in, T*, ozr_in, int64_t*, T*, \
+    T*, T*, ozr_in, T*, ozr_in, int64_t*, int64_t*)                                                         \
+  /* job, compq, select, n, t, ldt, q, ldq, wr, wi, m, s, sep, work, lwork, iwork, liwork, info */          \
+  K(p##trsen, trsen, void, ozr_letter, ozr_letter, ozr_in, ozr_in, T*, ozr_in, T*, ozr_in, T*, T*,          \
+    int64_t*, T*, T*, T*, ozr_in, int64_t*, ozr_in, int64_t*)                                               \
+  /* side, howmny, select, n, t, ldt, vl, ldvl, vr, ldvr, mm, m, work, info */                              \
+  K(p##trevc, trevc, void, ozr_letter, ozr_letter, int64_t*, ozr_in, const T*, ozr_in, T*, ozr_in, T*,      \
+    ozr_in, ozr_in, int64_t*, T*, int64_t*)                                                                 \
   /* x, y */                                                                                                \
   K(p##lapy2, lapy2, T, const T*, const T*)                                                                 \
   /* f, g, cs, sn, r */                                                                                     \

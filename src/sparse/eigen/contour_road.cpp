@@ -1,0 +1,113 @@
+// The contour road: find a window at the wanted end, and let the core's contour solver find all eigenpairs in it.
+#include "common/road.h"
+#include "core/eigen/iterate.h"
+#include "core/service/service.h"
+#include "sparse/eigen/window.h"
+
+namespace ozr::eigen {
+namespace {
+
+constexpr int64_t default_terms = 1024;
+constexpr int nothing_found = 1415;  // a message
+
+// Singular values need no factorization: their filter is a polynomial.
+template <class T>
+struct GramProblem {
+  Operator<T>& op;
+  int64_t columns;
+  PolynomialFilter<T> polynomial;
+
+  static contour::Info info_of(int status) {
+    return !status ? contour::success : status == OZR_SPARSE_NO_MEMORY ? contour::no_memory : contour::failed;
+  }
+  contour::Info times_a(const T* x, T* y) { return info_of(op.apply(x, y, columns)); }
+  contour::Info times_b(const T* x, T* y) {
+    std::copy_n(x, op.order * columns, y);
+    return contour::success;
+  }
+  contour::Info filter(const T* x, T* y) { return info_of(polynomial.apply(x, y)); }
+  T filter_at(T value) const { return polynomial.at(value); }
+};
+
+template <class T>
+int64_t by_polynomial(Operator<T>& op, const Wish& wish, const Window& window, contour::Search<T>& s) {
+  const Interval domain = window.spectrum.widened(1.001).doubled(true);
+  GramProblem<T> problem{op, s.m0, {op, domain, window.search, wish.terms ? wish.terms : default_terms, s.m0}};
+  s.fpm[contour::absolute] = wish.absolute;
+  if (!problem.polynomial) return contour::no_memory;
+  return contour::iterate(s, problem);
+}
+
+template <class T>
+int64_t by_quadrature(const Triangles<T>& matrices, contour::Search<T>& s) {
+  const auto& [a, b] = matrices;
+  int64_t info = 0;
+  const auto call = [&](auto entry, auto... second_matrix) {
+    entry("U", &s.n, a.values, a.start, a.index, second_matrix..., s.fpm, &s.worst, &s.loop, &s.emin, &s.emax, &s.m0,
+          s.values, s.vectors, &s.found, s.residuals, &info);
+  };
+  if (b) call(contour::Entries<T>::pencil, b.values, b.start, b.index);
+  else call(contour::Entries<T>::standard);
+  return info;
+}
+
+// Gives a contour::Info.
+template <class T>
+int64_t search(Operator<T>& op, const Triangles<T>& matrices, const Wish& wish, const Window& window, int64_t subspace,
+               Pairs<T>& pairs) {
+  pairs = {};
+  pairs = {0, WorkArray<T>(subspace), WorkArray<T>(subspace), WorkArray<T>(op.order * subspace)};
+  if (!pairs.values || !pairs.residuals || !pairs.vectors) return contour::no_memory;
+  int64_t fpm[contour::words];
+  ozr_feast_feastinit(fpm);
+  fpm[contour::double_digits] = fpm[contour::single_digits] = wish.digits;
+  fpm[contour::most_loops] = wish.iterations;
+  contour::Search<T> s{op.order,
+                       subspace,
+                       T(window.search.low),
+                       T(window.search.high),
+                       fpm,
+                       pairs.values.data(),
+                       pairs.vectors.data(),
+                       pairs.residuals.data()};
+  const int64_t info = op.kind == Kind::gram ? by_polynomial(op, wish, window, s) : by_quadrature(matrices, s);
+  pairs.count = s.found;
+  return info;
+}
+
+// An estimated window can end just before the first eigenvalue. False if it is the whole spectrum.
+bool enlarge(Window& window, bool largest) {
+  const Interval before = window.search, all = window.spectrum;
+  const double more = std::max(before.high - before.low, all.half_width() / 256);
+  if (largest) window.search.low = std::max(before.low - more, all.low);
+  else window.search.high = std::min(before.high + more, all.high);
+  return window.search.half_width() > before.half_width();
+}
+
+}  // namespace
+
+template <class T>
+int contour_road(Operator<T>& op, const Triangles<T>& matrices, const Wish& wish, Pairs<T>& pairs) {
+  OZR_ROAD("eigen.contour");
+  Window window;
+  if (const int status = find_window(op, matrices, wish, window)) return status;
+  int64_t subspace = std::min(window.count + window.count / (op.kind == Kind::standard ? 4 : 2), op.order);
+  while (true) {
+    const int64_t info = search(op, matrices, wish, window, subspace, pairs);
+    if (info == contour::subspace_too_small && subspace < op.order) {
+      subspace = std::min(2 * subspace, op.order);
+    } else if (info != contour::success) {
+      return info == contour::no_memory ? OZR_SPARSE_NO_MEMORY : OZR_SPARSE_INTERNAL_ERROR;
+    } else if (pairs.count > 0) {
+      return OZR_SPARSE_SUCCESS;
+    } else if (!enlarge(window, wish.largest)) {
+      ozr_serv_print(0, nothing_found, 0);
+      return OZR_SPARSE_INTERNAL_ERROR;
+    }
+  }
+}
+
+template int contour_road(Operator<float>&, const Triangles<float>&, const Wish&, Pairs<float>&);
+template int contour_road(Operator<double>&, const Triangles<double>&, const Wish&, Pairs<double>&);
+
+}  // namespace ozr::eigen

@@ -1,0 +1,180 @@
+// Lanczos and Arnoldi steps.
+//
+// Every vector is orthogonalized against the whole basis. Done at each step, that would read the basis twice, and take
+// many times as long as the product. So Lanczos vectors wait, and are orthogonalized together by matrix products: while
+// their overlaps with the basis stay below the root of the precision, this changes H only by rounding.
+#include "sparse/eigen/krylov.h"
+
+#include <limits>
+
+#include "common/road.h"
+#include "core/blas/kernels.h"
+#include "sparse/row_teams.h"
+
+namespace ozr::eigen {
+namespace {
+
+template <class T>
+constexpr T eps = std::numeric_limits<T>::epsilon();
+constexpr int64_t tile_rows = 384;  // of the basis, combined at a time
+constexpr int most_passes = 3;
+
+}  // namespace
+
+template <class T>
+int Krylov<T>::start() {
+  threads_ = std::clamp<int64_t>(n_ / tile_rows, 1, sparse::threads_for(n_ * capacity_));
+  v_ = WorkArray<T>(n_ * ld_);
+  h_ = WorkArray<T>(ld_ * capacity_);
+  overlaps_ = WorkArray<T>(ld_ * ld_);
+  tiles_ = WorkArray<T>(threads_ * tile_rows * ld_);
+  if (!v_ || !h_ || !overlaps_ || !tiles_) return OZR_SPARSE_NO_MEMORY;
+  std::fill_n(h_.data(), ld_ * capacity_, T(0));
+  draw(0);
+  return OZR_SPARSE_SUCCESS;
+}
+
+template <class T>
+int Krylov<T>::extend() {
+  for (int64_t j = kept_; j < capacity_; ++j)
+    if (const int status = step(j)) return status;
+  return OZR_SPARSE_SUCCESS;
+}
+
+template <class T>
+int Krylov<T>::step(int64_t j) {
+  OZR_ROAD("eigen.step");
+  T* const w = vector(j + 1);
+  if (const int status = op_.apply(vector(j), w)) return status;
+  if (op_.symmetric()) subtract_neighbours(j);
+  T& coupling = h(j + 1, j) = normalize(w);
+  if (!std::isfinite(coupling)) return OZR_SPARSE_INTERNAL_ERROR;
+  scale_ = std::max({scale_, coupling, std::abs(h(j, j))});
+  if (op_.symmetric() && may_wait(j, coupling)) return OZR_SPARSE_SUCCESS;
+
+  coupling = settle(j + 1, coupling, op_.symmetric() ? nullptr : &h(0, j));
+  if (j + 1 == n_) {
+    coupling = 0;
+  } else if (coupling <= 4 * eps<T> * scale_) {  // the space is invariant: go on outside it
+    OZR_ROAD("eigen.breakdown");
+    coupling = 0;
+    draw(j + 1);
+  }
+  return OZR_SPARSE_SUCCESS;
+}
+
+// The three-term recurrence. The first vector after a restart has all that were kept as its neighbours.
+template <class T>
+void Krylov<T>::subtract_neighbours(int64_t j) {
+  T* const w = vector(j + 1);
+  const auto subtract = [&](T factor, int64_t i) {
+    factor = -factor;
+    entry::axpy(&n_, &factor, vector(i), &unit, w, &unit);
+  };
+  const T one = 1, minus_one = -1;
+  if (j > kept_) subtract(h(j, j - 1), j - 1);
+  else if (j > 0) entry::gemv("N", &n_, &j, &minus_one, vector(0), &n_, &h(j, 0), &ld_, &one, w, &unit);
+  h(j, j) = entry::dot(&n_, vector(j), &unit, w, &unit);
+  subtract(h(j, j), j);
+}
+
+// Overlaps obey the recurrence of the vectors, and each step adds its rounding.
+template <class T>
+bool Krylov<T>::may_wait(int64_t j, T coupling) {
+  const double diagonal = h(j, j), before = j > 0 ? std::abs(h(j, j - 1)) : 0;
+  lowest_ = std::min(lowest_, diagonal - before - coupling);
+  highest_ = std::max(highest_, diagonal + before + coupling);
+  const double spread = std::max(highest_ - diagonal, diagonal - lowest_);
+  const double drift = (spread * drift_ + before * drift_before_ + double{eps<T>} * scale_) / coupling;
+  drift_before_ = std::exchange(drift_, drift);
+  return j + 1 < capacity_ && drift < std::sqrt(eps<T>) / 8;
+}
+
+// Gives the length that it had.
+template <class T>
+T Krylov<T>::normalize(T* w) const {
+  const T length = entry::nrm2(&n_, w, &unit);
+  if (length < std::numeric_limits<T>::min()) return 0;
+  const T inverse = 1 / length;
+  entry::scal(&n_, &inverse, w, &unit);
+  return length;
+}
+
+// Orthogonalizes all waiting vectors. The last one stands for a vector of the given length; gives what is left of that,
+// and adds what was taken away to the coefficients, if any.
+template <class T>
+T Krylov<T>::settle(int64_t last, T length, T* coefficients) {
+  bool clean = false;
+  for (int pass = 0; pass < most_passes && !clean; ++pass) {
+    clean = orthogonalize(last) < std::sqrt(eps<T>);
+    const T* const negated = &overlaps_[(last - settled_) * ld_];
+    for (int64_t i = 0; coefficients && i < last; ++i) coefficients[i] -= length * negated[i];
+    length *= normalize(vector(last));
+  }
+  settled_ = last + 1;
+  drift_ = drift_before_ = eps<T>;
+  return clean ? length : 0;
+}
+
+// One pass of classical Gram-Schmidt, each waiting vector against all before it. Gives the largest overlap.
+template <class T>
+T Krylov<T>::orthogonalize(int64_t last) {
+  const int64_t count = last + 1 - settled_;
+  const T one = 1, zero = 0;
+  T* const c = overlaps_.data();
+  if (count == 1) entry::gemv("T", &n_, &last, &one, vector(0), &n_, vector(last), &unit, &zero, c, &unit);
+  else multiply("TN", last, count, n_, vector(0), n_, vector(settled_), n_, c, ld_);
+  T largest = 0;
+  for (int64_t k = 0; k < count; ++k)
+    for (int64_t i = 0, own = settled_ + k; i <= last; ++i) {
+      T& overlap = c[i + k * ld_];
+      if (i < own) largest = std::max(largest, std::abs(overlap));
+      overlap = i < own ? -overlap : T(i == own);
+    }
+  if (count == 1) entry::gemv("N", &n_, &last, &one, vector(0), &n_, c, &unit, &one, vector(last), &unit);
+  else combine(last + 1, c, ld_, settled_, count);
+  return largest;
+}
+
+template <class T>
+void Krylov<T>::draw(int64_t j) {
+  random_.fill(n_, vector(j));
+  normalize(vector(j));
+  settled_ = j;
+  settle(j, 1, nullptr);
+}
+
+// Tile by tile, so that it needs no second basis and reads this one once.
+template <class T>
+void Krylov<T>::combine(int64_t terms, const T* c, int64_t ldc, int64_t first, int64_t count) {
+  run_team(threads_, [&](Team team) {
+    const T one = 1, zero = 0;
+    const Range mine = block_split(n_, team.size, team.rank, 16);
+    T* const tile = &tiles_[team.rank * tile_rows * ld_];
+    for (int64_t row = mine.first; row < mine.end(); row += tile_rows) {
+      const int64_t rows = std::min(tile_rows, mine.end() - row);
+      kernel::gemm("N", "N", &rows, &count, &terms, &one, vector(0) + row, &n_, c, &ldc, &zero, tile, &rows);
+      for (int64_t k = 0; k < count; ++k) std::copy_n(tile + k * rows, rows, vector(first + k) + row);
+    }
+  });
+}
+
+template <class T>
+void Krylov<T>::restart(const RitzPairs<T>& ritz, int64_t kept) {
+  const T coupling = h(capacity_, capacity_ - 1);
+  std::fill_n(h_.data(), ld_ * capacity_, T(0));
+  for (int64_t j = 0; j < kept; ++j) {
+    std::copy_n(&ritz.s[j * capacity_], kept, &h(0, j));
+    h(kept, j) = coupling * ritz.q[capacity_ - 1 + j * capacity_];
+    lowest_ = std::min<double>(lowest_, ritz.values[j]);
+    highest_ = std::max<double>(highest_, ritz.values[j]);
+  }
+  entry::copy(&n_, vector(capacity_), &unit, vector(kept), &unit);
+  kept_ = kept;
+  settled_ = kept + 1;
+}
+
+template class Krylov<float>;
+template class Krylov<double>;
+
+}  // namespace ozr::eigen

@@ -1,0 +1,142 @@
+// The operators of the three problems, made of the user's handles. Only here do the indices have a width.
+#pragma once
+
+#include "core/eigen/calls.h"
+#include "sparse/eigen/problem.h"
+
+namespace ozr::eigen {
+
+template <class T, class I>
+struct Operand {
+  using With = Calls<T, I>;
+  sparse::Handle<T, I>* handle;
+  sparse::Descriptor d;
+  sparse::Owned<sparse::Opaque<I>> copy = nullptr;
+
+  // BSR refuses blocks in one of the two layouts, and has no scalar rows to cut a triangle from.
+  int turn_to_csr() {
+    if (handle->format == OZR_SPARSE_CSR || sparse::by_blocks(d)) return OZR_SPARSE_SUCCESS;
+    sparse::Opaque<I>* made = nullptr;
+    if (const int status = With::convert_csr(handle, OZR_SPARSE_PLAIN, &made)) return status;
+    copy.reset(made);
+    handle = sparse::typed<T>(made);
+    return OZR_SPARSE_SUCCESS;
+  }
+
+  // A request that an earlier call has left is not made again; one that fails only costs speed.
+  void announce(int kind, int op, int layout) const {
+    const sparse::Call<T> call{.op = op, .descriptor = d, .layout = layout};
+    if (!handle->lists[kind].find([&](const auto& request) { return request.matches(call); }))
+      With::request(handle, kind, op, d, layout, expected_calls);
+  }
+
+  int times(int op, const T* x, T* y, int64_t columns, int layout) const {
+    if (columns == 1) return With::mv(op, 1, handle, d, x, 0, y);
+    const bool by_rows = layout == OZR_SPARSE_BY_ROWS;
+    return With::mm(op, 1, handle, d, layout, x, columns, by_rows ? columns : handle->cols_of(op), 0, y,
+                    by_rows ? columns : handle->rows_of(op));
+  }
+
+  bool has_triangle() const {
+    return d.type == OZR_SPARSE_GENERAL || (d.type == OZR_SPARSE_SYMMETRIC && d.diagonal == OZR_SPARSE_NON_UNIT &&
+                                            (d.fill == OZR_SPARSE_LOWER || d.fill == OZR_SPARSE_UPPER));
+  }
+
+  int cut_triangle(OwnedTriangle<T>& upper) const {
+    if (!has_triangle()) return OZR_SPARSE_NOT_SUPPORTED;
+    Operand scalar{handle, d};
+    if (const int status = scalar.turn_to_csr()) return status;
+    const sparse::Rows<T, I>& a = *scalar.handle->inner;
+    const bool lower = d.type == OZR_SPARSE_SYMMETRIC && sparse::is_lower(d);
+    const auto for_entries = [&](auto f) {  // backwards, as the rows are filled from their ends
+      for (int64_t i = a.rows - 1; i >= 0; --i)
+        for (int64_t p = a.end(i) - 1; p >= a.first(i); --p)
+          if (const int64_t j = a.column(p); lower ? j <= i : j >= i) f(std::min(i, j), std::max(i, j), a.values[p]);
+    };
+    int64_t count = 0;
+    for_entries([&](auto...) { ++count; });
+    if (!upper.take(a.rows, count)) return OZR_SPARSE_NO_MEMORY;
+    std::fill_n(upper.start.data(), a.rows + 1, 0);
+    for_entries([&](int64_t row, auto...) { ++upper.start[row]; });
+    for (int64_t i = 0, end = 1; i <= a.rows; ++i) end = upper.start[i] += end;
+    for_entries([&](int64_t row, int64_t column, T value) {
+      const int64_t place = --upper.start[row] - 1;
+      upper.index[place] = column + 1;
+      upper.values[place] = value;
+    });
+    return OZR_SPARSE_SUCCESS;
+  }
+};
+
+// op(A) for the standard problem, and the first factor of the other two.
+template <class T, class I>
+class MatrixOperator : public Operator<T> {
+ public:
+  explicit MatrixOperator(Operand<T, I>& matrix, Kind what = Kind::standard, int first_op = OZR_SPARSE_PLAIN)
+      : Operator<T>(what, matrix.handle->cols_of(first_op)), a(matrix), op_(first_op) {}
+
+  Operand<T, I>& a;
+
+  int prepare(bool blocks) {
+    if (!blocks) a.handle->memory_hint = OZR_SPARSE_ALLOW_COPIES;
+    else if (const int status = a.turn_to_csr()) return status;
+    for (const int op : {OZR_SPARSE_PLAIN, OZR_SPARSE_TRANSPOSE}) {
+      a.announce(OZR_SPARSE_MV, op, layout());
+      if (blocks) a.announce(OZR_SPARSE_MM, op, layout());
+      if (this->kind != Kind::gram) break;
+    }
+    return Calls<T, I>::optimize(a.handle);
+  }
+  int apply(const T* x, T* y, int64_t columns) override { return a.times(op_, x, y, columns, layout()); }
+
+ protected:
+  int layout() const { return this->symmetric() ? OZR_SPARSE_BY_ROWS : OZR_SPARSE_BY_COLUMNS; }
+  const int op_;
+};
+
+template <class T, class I>
+class PencilOperator : public MatrixOperator<T, I> {
+ public:
+  PencilOperator(Operand<T, I>& first, const Operand<T, I>& b) : MatrixOperator<T, I>(first, Kind::pencil), b_(b) {}
+
+  int factor(const Triangle<T>& b) {
+    return status_of_solver(factors_.analyse_and_factor(b), OZR_SPARSE_NOT_SUPPORTED);
+  }
+  int apply(const T* x, T* y, int64_t columns) override {
+    if (const int status = MatrixOperator<T, I>::apply(x, y, columns)) return status;
+    const bool definite = factors_.positive_eigenvalues() == this->order;  // then the factors are stable
+    return status_of_solver(factors_.solve(columns, y, !definite));
+  }
+  int defect(const T* x, T value, T* r) override {
+    if (const int status = Calls<T, I>::mv(OZR_SPARSE_PLAIN, value, b_.handle, b_.d, x, 0, r)) return status;
+    return Calls<T, I>::mv(OZR_SPARSE_PLAIN, 1, this->a.handle, this->a.d, x, -1, r);
+  }
+
+ private:
+  const Operand<T, I>& b_;
+  Factors<T> factors_;
+};
+
+template <class T, class I>
+class GramOperator : public MatrixOperator<T, I> {
+ public:
+  GramOperator(Operand<T, I>& matrix, bool left)
+      : MatrixOperator<T, I>(matrix, Kind::gram, left ? OZR_SPARSE_TRANSPOSE : OZR_SPARSE_PLAIN) {}
+
+  int apply(const T* x, T* y, int64_t columns) override {
+    if (columns > columns_) {
+      between_ = WorkArray<T>(this->a.handle->rows_of(this->op_) * columns);
+      columns_ = between_ ? columns : 0;
+      if (!between_) return OZR_SPARSE_NO_MEMORY;
+    }
+    if (const int status = MatrixOperator<T, I>::apply(x, between_.data(), columns)) return status;
+    const int back = this->op_ == OZR_SPARSE_PLAIN ? OZR_SPARSE_TRANSPOSE : OZR_SPARSE_PLAIN;
+    return this->a.times(back, between_.data(), y, columns, this->layout());
+  }
+
+ private:
+  WorkArray<T> between_;
+  int64_t columns_ = 0;
+};
+
+}  // namespace ozr::eigen

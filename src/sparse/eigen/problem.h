@@ -1,0 +1,65 @@
+// What the two roads of the eigensolver are given, and what they give back. Results of type int are an
+// ozr_sparse_status in all of this folder.
+#pragma once
+
+#include "core/eigen/dense.h"
+#include "core/eigen/factors.h"
+
+namespace ozr::eigen {
+
+enum class Kind { standard, pencil, gram };  // A;  B^-1 A;  A^T A or A A^T
+
+template <class T>
+class Operator {
+ public:
+  Operator(Kind what, int64_t rows) : kind(what), order(rows) {}
+
+  const Kind kind;
+  const int64_t order;
+  bool symmetric() const { return kind != Kind::pencil; }
+
+  // y := operator x. Blocks lie by rows, those of a pencil by columns.
+  virtual int apply(const T* x, T* y, int64_t columns = 1) = 0;
+  // r := A x - value B x
+  virtual int defect(const T* x, T value, T* r) {
+    const T minus_value = -value;
+    if (const int status = apply(x, r)) return status;
+    entry::axpy(&order, &minus_value, x, &unit, r, &unit);
+    return OZR_SPARSE_SUCCESS;
+  }
+
+ protected:
+  ~Operator() = default;
+};
+
+// For the direct solver; a road that doesn't factor a matrix doesn't get it.
+template <class T>
+struct Triangles {
+  Triangle<T> a, b;
+};
+
+struct Wish {
+  bool largest = true;
+  int64_t count = 1;  // at most the order
+  int64_t digits = 0, basis = 0, iterations = 0, terms = 0;
+  bool vectors = true, absolute = false, true_residuals = false;
+};
+
+// In any order, and maybe more than were wanted.
+template <class T>
+struct Pairs {
+  int64_t count = 0;
+  WorkArray<T> values, residuals;
+  WorkArray<T> vectors;  // by columns; may be missing
+};
+
+inline int status_of_solver(int error, int otherwise = OZR_SPARSE_INTERNAL_ERROR) {
+  return !error ? OZR_SPARSE_SUCCESS : error == OZR_SOLVER_NO_MEMORY ? OZR_SPARSE_NO_MEMORY : otherwise;
+}
+
+template <class T>
+int krylov_schur(Operator<T>& op, const Wish& wish, Pairs<T>& pairs);
+template <class T>
+int contour_road(Operator<T>& op, const Triangles<T>& matrices, const Wish& wish, Pairs<T>& pairs);
+
+}  // namespace ozr::eigen

@@ -1,0 +1,269 @@
+// ev, gv and svd by both roads.
+#include "sparse_eigen/problems.h"
+
+namespace ozr::test {
+namespace {
+
+constexpr Form forms[] = {{general, 0, 1}, {lower, 1, 1}, {upper, 0, 3}, {general, 1, 2}, {lower, 1, 3}};
+
+template <class B>
+class Roads : public testing::Test {
+ protected:
+  using S = Solver<typename B::Element, typename B::Index>;
+  const Threads alone{1};
+
+  // The ends take turns with the forms.
+  void expect_solved_in_all_forms(Problem problem) {
+    int turn = sizeof(typename B::Index) / 4;
+    for (const Form& form : forms) {
+      SCOPED_TRACE(&form - forms);
+      problem.form = form;
+      for (const int method : methods) S(problem, method).expect_solved(turn % 2 ? "L" : "S", 7);
+      ++turn;
+    }
+  }
+};
+TYPED_TEST_SUITE(Roads, RealBuilds);
+
+TYPED_TEST(Roads, Standard) { this->expect_solved_in_all_forms({ramp(72, 72, -3, 5)}); }
+
+TYPED_TEST(Roads, Pencil) { this->expect_solved_in_all_forms({ramp(72, 72, -3, 5), ramp(72, 72, 2, 1, 0.1)}); }
+
+TYPED_TEST(Roads, SingularValues) {
+  for (const auto& [rows, columns, form] : {std::tuple{66, 48, forms[0]}, {48, 66, forms[3]}, {54, 54, forms[4]}})
+    for (const char* side : {"L", "R"})
+      for (const int method : methods) {
+        SCOPED_TRACE(testing::Message() << rows << " x " << columns << ", side " << side);
+        typename TestFixture::S solver({ramp(rows, columns, 1, 2), {}, side, form}, method);
+        solver.expect_solved("L", 6);
+        // The longer side begins with zeros, of which Krylov-Schur need not find all copies.
+        const bool zeros = solver.n > std::min(rows, columns);
+        solver.pm[OZR_EIGEN_ABSOLUTE] = zeros;
+        solver.expect_solved("S", zeros && method == OZR_EIGEN_KRYLOV_SCHUR ? 1 : 6);
+      }
+}
+
+TYPED_TEST(Roads, SmallSpaces) {
+  for (const int n : {1, 2, 3, 12, 30})
+    for (const int method : methods)
+      for (const int k0 : {1, n, n + 5}) {
+        if (n == 1 && method == OZR_EIGEN_CONTOUR) continue;
+        SCOPED_TRACE(n);
+        const Matrix a = ramp(n, n, 1, 4);
+        for (const Problem& p : {Problem{a}, {a, ramp(n, n, 2, 1)}, {a, {}, "R"}})
+          typename TestFixture::S(p, method).expect_solved("L", k0);
+      }
+}
+
+TYPED_TEST(Roads, ScaleDoesNotMatter) {
+  const Matrix a = ramp(60, 60, 1e-12, 3e-12);
+  for (const int method : methods)
+    for (const Problem& p : {Problem{a}, {a, ramp(60, 60, 2, 1)}, {a, {}, "L"}})
+      typename TestFixture::S(p, method).expect_solved("S", 5);
+}
+
+using Double = Solver<double, int32_t>;
+
+TEST(KrylovSchur, GoesOnAfterABreakdown) {
+  const Matrix two_values = diagonal(50, [](int64_t i) { return 1.0 + i % 2; });
+  for (const Problem& p : {Problem{identity(50)}, {Matrix(50, 50)}, {two_values}, {two_values, two_values}}) {
+    const Road breakdowns("eigen.breakdown");
+    Double(p, OZR_EIGEN_KRYLOV_SCHUR).expect_solved("L", 5);
+    EXPECT_GT(breakdowns.runs(), 0);
+  }
+}
+
+TEST(KrylovSchur, RaisesABasisThatIsTooSmall) {
+  Double solver({diagonal(80, [](int64_t i) { return std::pow(1.3, i - 80); })}, OZR_EIGEN_KRYLOV_SCHUR);
+  for (const int basis : {1, 4, 500}) {
+    solver.pm[OZR_EIGEN_BASIS] = basis;
+    solver.expect_solved("L", 4);
+  }
+}
+
+// Far outliers converge at once, and would come back as copies within a few steps.
+TYPED_TEST(Roads, BasisStaysOrthogonalBesideOutliers) {
+  const Matrix a = diagonal(300, [](int64_t i) { return i < 297 ? 1 + i / 300.0 : 30.0 * (i - 296); });
+  typename TestFixture::S(Problem{a}, OZR_EIGEN_KRYLOV_SCHUR).expect_solved("L", 8);
+}
+
+TEST(KrylovSchur, PencilFarFromNormalPassesThroughComplexRitzValues) {
+  const Matrix b = diagonal(90, [](int64_t i) { return std::pow(10.0, -(i * 7 % 90) / 30.0); });
+  for (const char* which : {"L", "S"})
+    Double({ramp(90, 90, -1, 1, 0.5), b}, OZR_EIGEN_KRYLOV_SCHUR).expect_solved(which, 9);
+}
+
+TEST(KrylovSchur, ResidualsBelongToTheirPairsAtTheLimit) {
+  const Matrix a = ramp(200, 200, 10, 50);
+  for (const Problem& p : {Problem{a}, {a, ramp(200, 200, 1.2, 1)}})
+    for (const int absolute : {0, 1}) {
+      Double solver(p, OZR_EIGEN_KRYLOV_SCHUR);
+      solver.pm = {0, 12, OZR_EIGEN_KRYLOV_SCHUR, 14, 2, 0, 1, absolute, 1};
+      ASSERT_EQ(solver.run("L", 10), OZR_SPARSE_SUCCESS);
+      ASSERT_EQ(solver.k, 10);
+      const auto defects = solver.defects();
+      for (int j = 0; j < 10; ++j) {
+        EXPECT_GT(solver.res[j], 1e-6);
+        EXPECT_NEAR(solver.res[j], defects[j] / (absolute ? 1 : solver.e[j]), 1e-12);
+      }
+    }
+}
+
+TEST(Eigen, ValuesAlone) {
+  for (const auto& [method, vectors, with_x] : {std::tuple{1, 0, true}, {1, 1, false}, {1, 7, false}, {2, 1, false}}) {
+    Double solver({ramp(80, 80, 1, 2)}, method);
+    solver.pm[OZR_EIGEN_VECTORS] = vectors;
+    ASSERT_EQ(solver.run("S", 2, with_x), OZR_SPARSE_SUCCESS);
+    EXPECT_EQ(solver.k, 2);
+    solver.expect_values("S");
+    EXPECT_EQ(solver.x[0], Double::untouched);
+  }
+}
+
+TEST(Eigen, MethodAndItsLimit) {
+  for (const auto& [method, k0, given, limit] :
+       {std::array{0, 999, 0, 10000}, {0, 1000, 0, 60}, {1, 1000, 0, 10000}, {-1, 3, 0, 60}, {1, 3, 17, 17}}) {
+    Double solver({ramp(20, 20, 1, 2)}, method);
+    solver.pm[OZR_EIGEN_ITERATIONS] = given;
+    const Road contour("eigen.contour");
+    EXPECT_EQ(solver.run("L", k0), OZR_SPARSE_SUCCESS);
+    EXPECT_EQ(solver.pm[OZR_EIGEN_ITERATIONS], limit);
+    EXPECT_EQ(contour.runs(), limit == 60);
+  }
+}
+
+TEST(Eigen, TeamsRepeatTheirResult) {
+  const Threads four(4);
+  const auto grid = grid_laplacian<double, int32_t>(47, 31);
+  const Stored<double, int32_t> a({}, grid);
+  const auto mode = [](int i, int side) { return 2 - 2 * std::cos(M_PI * i / (side + 1)); };
+  for (const int limit : {0, 3}) {
+    const Switch team(&core::Switches::team_limit, limit);
+    std::vector<double> e[2], res(3);
+    for (auto& values : e) {
+      int32_t pm[] = {0, 10, 0, 0, 0, 0, 1, 0, 0}, k = 0;
+      values.resize(3);
+      ASSERT_EQ(ozr_sparse_d_ev_i4("L", pm, a.handle, general, 3, &k, values.data(), nullptr, res.data()), 0);
+    }
+    EXPECT_EQ(e[0], e[1]);
+    EXPECT_LT(difference(e[0], {mode(47, 47) + mode(30, 31), mode(46, 47) + mode(31, 31), mode(47, 47) + mode(31, 31)}),
+              1e-12);
+  }
+}
+
+TYPED_TEST(Roads, ContourFindsAMultipleEigenvalue) {
+  const Matrix a = diagonal(60, [](int64_t i) { return i < 48 ? 1 + i / 48.0 : 3; });
+  const Road bisections("eigen.exact_bisection");
+  for (const Problem& p : {Problem{a}, {a, identity(60)}, {a, {}, "R"}}) {
+    typename TestFixture::S solver(p, OZR_EIGEN_CONTOUR);
+    solver.expect_solved("L", 3);
+    EXPECT_EQ(solver.k, 3);
+  }
+  EXPECT_EQ(bisections.runs(), 2);
+}
+
+TEST(Contour, FailuresWriteNothing) {
+  const Threads alone(1);
+  Matrix poisoned = ramp(40, 40, 1, 2);
+  poisoned(3, 3) = NAN;
+  for (const Problem& p : {Problem{identity(40)}, {identity(40), identity(40)}, {identity(40), {}, "L"}, {poisoned}}) {
+    Double solver(p, OZR_EIGEN_CONTOUR);
+    EXPECT_EQ(solver.run("L", 3), OZR_SPARSE_INTERNAL_ERROR);
+    EXPECT_TRUE(solver.wrote_nothing());
+  }
+  Double too_strict({ramp(40, 40, 1, 2)}, OZR_EIGEN_CONTOUR);
+  too_strict.pm = {0, 30, OZR_EIGEN_CONTOUR, 0, 5};
+  EXPECT_EQ(too_strict.run("L", 3), OZR_SPARSE_INTERNAL_ERROR);
+  EXPECT_TRUE(too_strict.wrote_nothing());
+}
+
+TEST(Eigen, BadInput) {
+  using Handle = ozr_sparse_matrix_i4;
+  using Kept = Stored<double, int32_t>;
+  const auto rows = compressed<double, int32_t>(ramp(12, 12, 1, 2));
+  auto pattern_arrays = rows;
+  const Kept good({}, rows), one_based({.base = 1}, rows), coo({.format = OZR_SPARSE_COO}, rows),
+      csc({.format = OZR_SPARSE_CSC}, rows), wide({}, 12, 13), larger({}, 13, 13),
+      bsr({.format = OZR_SPARSE_BSR, .block_size = 2}, 6, 6),
+      mismatched({.format = OZR_SPARSE_BSR, .block_size = 2, .mismatched = true}, 6, 6);
+  const Kept infinite({}, compressed<double, int32_t>(diagonal(12, [](int64_t) { return INFINITY; })));
+  const Stored<float, int32_t> single({}, 12, 12);
+  Owner<double, int32_t> pattern;
+  ozr_sparse_d_create_csr_i4(&pattern.handle, 0, 12, 12, &pattern_arrays.start[0], &pattern_arrays.start[1],
+                             pattern_arrays.index.data(), nullptr);
+  const ozr_sparse_descriptor full{21, 42, 50}, unit{21, 40, 51}, triangular{23, 40, 50};
+
+  const struct {
+    int status;
+    Handle *a, *b = nullptr;  // gv
+    const char *which = "L", *side = nullptr;
+    int k0 = 2, word = 0, value = 0;
+    ozr_sparse_descriptor d = general, db = d;
+  } cases[] = {
+      {1, nullptr},
+      {.status = 1, .a = good.handle, .which = nullptr},
+      {.status = 3, .a = good.handle, .which = "l"},
+      {.status = 3, .a = good.handle, .which = "R", .side = "R"},
+      {.status = 3, .a = good.handle, .side = "S"},
+      {.status = 3, .a = good.handle, .k0 = 0},
+      {.status = 3, .a = good.handle, .word = OZR_EIGEN_BASIS, .value = -1},
+      {.status = 3, .a = good.handle, .word = OZR_EIGEN_ITERATIONS, .value = -1},
+      {.status = 3, .a = good.handle, .word = OZR_EIGEN_TERMS, .value = -1},
+      {.status = 3, .a = good.handle, .side = "L", .word = OZR_EIGEN_TERMS, .value = 1},
+      {3, wide.handle},
+      {3, good.handle, larger.handle},
+      {5, infinite.handle},
+      {6, coo.handle},
+      {.status = 6, .a = csc.handle, .side = "L"},
+      {6, mismatched.handle},
+      {6, pattern.handle},
+      {6, single.handle},
+      {6, good.handle, single.handle},
+      {6, good.handle, one_based.handle},
+      {6, good.handle, bsr.handle},
+      {6, good.handle, infinite.handle},
+      {.status = 6, .a = good.handle, .b = good.handle, .d = lower, .db = upper},
+      {.status = 6, .a = good.handle, .b = good.handle, .d = full},
+      {.status = 6, .a = good.handle, .b = good.handle, .d = unit},
+      {.status = 6, .a = good.handle, .word = OZR_EIGEN_METHOD, .value = OZR_EIGEN_CONTOUR, .d = triangular},
+  };
+  for (const auto& c : cases) {
+    int32_t pm[OZR_EIGEN_WORDS] = {0, 8, 0, 0, 0, 0, 1, 0, 0}, k = -1;
+    pm[c.word] = c.value;
+    std::vector<double> out(100, -7);
+    double *e = &out[0], *res = &out[10], *x = &out[20];
+    const int status = c.side ? ozr_sparse_d_svd_i4(c.which, c.side, pm, c.a, c.d, c.k0, &k, e, x, x, res)
+                       : c.b  ? ozr_sparse_d_gv_i4(c.which, pm, c.a, c.d, c.b, c.db, c.k0, &k, e, x, res)
+                              : ozr_sparse_d_ev_i4(c.which, pm, c.a, c.d, c.k0, &k, e, x, res);
+    EXPECT_EQ(status, c.status) << "case " << &c - cases;
+    EXPECT_TRUE(k == -1 && out == std::vector<double>(100, -7)) << "case " << &c - cases;
+  }
+}
+
+// The first allocations are failed one by one, the later ones by ever larger steps.
+TEST(Eigen, LackOfMemory) {
+  const Threads alone(1);
+  core::Switches& switches = *ozr_core_switches();
+  const Matrix a = ramp(12, 12, 1, 3);
+  const Road fewer_factors("contour.fewer_factors");
+  for (const Problem& p : {Problem{a, {}, nullptr, forms[2]}, {a, ramp(12, 12, 2, 1)}, {a, {}, "R"}})
+    for (const int method : methods) {
+      const int64_t live = switches.live_blocks;
+      for (int64_t nth = 1, left = 0; left == 0; nth += 1 + nth / 16) {
+        SCOPED_TRACE(testing::Message() << "method " << method << ", allocation " << nth);
+        {
+          Double solver(p, method);
+          switches.fail_allocation = nth;
+          const int status = solver.run("L", 4);
+          left = switches.fail_allocation.exchange(0);
+          if (status == OZR_SPARSE_SUCCESS) solver.expect_values("L");
+          else EXPECT_TRUE(status == OZR_SPARSE_NO_MEMORY && left == 0 && solver.wrote_nothing()) << status;
+        }
+        ASSERT_EQ(switches.live_blocks, live);
+      }
+    }
+  EXPECT_GT(fewer_factors.runs(), 0);
+}
+
+}  // namespace
+}  // namespace ozr::test
