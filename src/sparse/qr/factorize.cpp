@@ -64,7 +64,7 @@ bool factorize(const Rows<T, I>& a, const Analysis<I>& s, bool pivoting, Factors
     return false;
   if (pivoting && !find_thresholds(a, s, thresholds)) return false;
   for (int64_t rank = 0; rank < threads; ++rank)
-    if (!spaces[rank].take(s)) return false;
+    if (!spaces[rank].take(s, threads)) return false;
 
   const Job<T, I> job{a, s, thresholds.data(), factors.fronts.data(), contributions.data(), work.data()};
   std::atomic<bool> failed{false}, singular{false};

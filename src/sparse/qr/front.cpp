@@ -83,8 +83,10 @@ class FrontWork {
   bool take_matrix() {
     matrix_.ld = Staircase<T>::ld_for(matrix_.rows);
     if (const int64_t size = matrix_.ld * matrix_.cols; size > space_.front_capacity) {
-      if (!space_.front_matrix.take(size + size / 4)) return false;
-      space_.front_capacity = size + size / 4;
+      // Room for the fronts to come costs nothing until it is touched; growing often would cost fresh pages each time.
+      constexpr int64_t most_spare = 8'000'000;
+      space_.front_capacity = size + std::min(s_.max_front_size, most_spare);
+      if (!space_.front_matrix.take(space_.front_capacity)) return false;
     }
     Pool& pool = space_.factor_memory;
     if (!pool.take(factor_.row_keys, matrix_.rows) || !pool.take(factor_.tau, std::min(matrix_.rows, matrix_.cols)))

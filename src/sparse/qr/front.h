@@ -34,7 +34,8 @@ struct alignas(128) Workspace {
   int64_t front_capacity = 0;
   Pool factor_memory;
 
-  [[nodiscard]] bool take(const Analysis<I>& s) {
+  [[nodiscard]] bool take(const Analysis<I>& s, int64_t threads) {
+    factor_memory.expect(s.front_elements / threads * sizeof(T));
     return local.take(s.positions) && stair.take(s.max_front_cols) && next.take(s.max_front_cols) &&
            lead.take(s.max_front_cols);
   }

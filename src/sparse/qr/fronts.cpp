@@ -40,6 +40,7 @@ double weigh(Analysis<I>& s, Subtree* subtrees) {
     const int64_t rows = own.rows + s.rows_from(front.first, front.n_piv).size(), cols = front.n_cols;
     const double work = work_of_any_front + rows * cols * (work_of_an_element + std::min(rows, cols));
     s.front_elements += rows * cols;
+    s.max_front_size = std::max(s.max_front_size, rows * cols);
     s.max_front_cols = std::max(s.max_front_cols, cols);
     total += work;
     own.work += work;

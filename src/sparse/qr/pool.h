@@ -17,6 +17,9 @@ class Pool {
   Pool(const Pool&) = delete;
   ~Pool() { release(); }
 
+  // Few large blocks get large pages, and so cost far fewer page faults than many small ones.
+  void expect(size_t bytes) { block_size_ = std::clamp(bytes, smallest_block, largest_block); }
+
   template <class V>
   [[nodiscard]] bool take(V*& array, int64_t count) {
     const size_t bytes = (count * sizeof(V) + sizeof(Block) - 1) / sizeof(Block) * sizeof(Block);
@@ -40,7 +43,7 @@ class Pool {
     Block* next;
   };
   // The end of a block that stays unused is never touched, and so costs no memory.
-  static constexpr size_t smallest_block = size_t{16} << 10, largest_block = size_t{32} << 20;
+  static constexpr size_t smallest_block = size_t{16} << 10, largest_block = size_t{64} << 20;
 
   bool grow(size_t bytes) {
     const size_t size = std::max(bytes, block_size_);

@@ -34,7 +34,7 @@ struct Analysis {
   Array<Front<I>> fronts;  // in postorder
   Array<I> front_col_list;
   Tree tree;
-  int64_t front_elements = 0;  // of all fronts together, if no column is dropped
+  int64_t front_elements = 0, max_front_size = 0;  // of all fronts and of the largest, if no column is dropped
 
   // The rows of A that begin at these positions.
   std::span<const I> rows_from(int64_t position, int64_t count = 1) const {
@@ -60,9 +60,9 @@ struct FrontFactor {
 template <class T, class I>
 struct Factors {
   Array<FrontFactor<T, I>> fronts;
-  Pool memory;                 // of their arrays
-  int64_t max_front_rows = 0;  //
-  bool singular = false;       // R has a zero on its diagonal; dropped columns don't count
+  Pool memory;  // of their arrays
+  int64_t max_front_rows = 0;
+  bool singular = false;  // R has a zero on its diagonal; dropped columns don't count
 };
 
 // A handle has a state only after a good analysis.
