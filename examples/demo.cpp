@@ -251,7 +251,7 @@ void sparse_least_squares() {  // heights of a grid from their differences and t
 }
 
 void sparse_eigenvalues() {  // the largest of a grid is known
-  Grid grid(250);
+  Grid grid(200);
   ozr_sparse_matrix_i8* a = nullptr;
   ozr_sparse_d_create_csr_i8(&a, 0, grid.n, grid.n, grid.start.data(), grid.start.data() + 1, grid.column.data(),
                              grid.value.data());
@@ -263,7 +263,7 @@ void sparse_eigenvalues() {  // the largest of a grid is known
   };
   solve();
   const double largest = 4 + 4 * std::cos(std::acos(-1.0) / (grid.side + 1));
-  show("6 eigenpairs, 62500 sparse rows", "error", std::abs(values[5] - largest), solve);
+  show("6 eigenpairs, 40000 sparse rows", "error", std::abs(values[5] - largest), solve);
   ozr_sparse_destroy_i8(a);
 }
 
