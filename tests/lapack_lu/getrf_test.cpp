@@ -43,6 +43,42 @@ TYPED_TEST(Lu, RebuildsTheMatrixOnEveryTeam) {
     }
 }
 
+// Tall matrices get crews by themselves: of some threads or of all, for one panel or several.
+TYPED_TEST(Lu, TallPanelsAreSharedAndKeepTheSerialPivots) {
+  using T = TypeParam;
+  struct Case {
+    int64_t m, n;
+    int threads, granted;
+  };
+  for (const Case& c :
+       {Case{70001, 1, 2, 0}, {9001, 21, 4, 0}, {9001, 21, 4, 3}, {4101, 101, 7, 0}, {4101, 260, 2, 0}}) {
+    SCOPED_TRACE(testing::Message() << c.m << " x " << c.n << " on " << c.threads);
+    auto a = random_matrix<T>(c.m, c.n, 3, 2);
+    a(c.m / 3, 0) = a(c.m - 1, 0) = 5;  // equals in the rows of different members
+    const Threads use(c.threads);
+    const Switch granted(&core::Switches::team_limit, c.granted);
+    const Road shared("lu.crew_panel");
+    const Factors<T> f(a);
+    EXPECT_GT(shared.runs(), 0);
+    const Threads one(1);
+    const Factors<T> serial(a);
+    EXPECT_EQ(f.info, 0);
+    EXPECT_EQ(f.pivots, serial.pivots);
+    EXPECT_LT(difference(f.lu, serial.lu), tolerance<T>(10 * c.n));
+  }
+}
+
+TYPED_TEST(Lu, ACrewDividesByAPivotWithoutAReciprocal) {
+  using T = TypeParam;
+  const real_t<T> tiny = std::numeric_limits<real_t<T>>::min() / 64;
+  auto a = random_matrix<T>(40, 30, 5);
+  for (int64_t i = 0; i < 40; ++i) a(i, 0) = i == 33 ? 2 * tiny : tiny;
+  const UseTeam use("GETRF", team_kinds[1]);
+  const Factors<T> f(a);
+  EXPECT_EQ(f.pivots[0], 34);
+  for (int64_t i = 1; i < 40; ++i) EXPECT_EQ(f.lu(i, 0), T(0.5));
+}
+
 // The first zero pivot is reported, later ones are not, and the factors are whole nevertheless.
 TYPED_TEST(Lu, GoesOnAfterAZeroPivot) {
   using T = TypeParam;

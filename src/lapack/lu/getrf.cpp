@@ -1,20 +1,48 @@
 // getrf: LU factorization with partial pivoting, A = P*L*U.
+#include <optional>
+
 #include "lapack/lu/panel_lu.h"
 
 namespace ozr::lapack {
 namespace {
+
+struct Plan {
+  Panels panels;
+  int64_t threads;
+  int64_t lead;  // those of them that share each panel
+};
+
+// Threads that a panel can keep busy between their meetings. Only a tall matrix has too few panels to go round.
+template <class T>
+int64_t threads_for_rows(int64_t m, int64_t n) {
+  constexpr int64_t rows_each = 8192 / sizeof(T), elements_each = 16 * rows_each;
+  return m < 4 * n ? 1 : std::min(m / rows_each, m * n / elements_each);
+}
+
+// Nothing for sizes that the serial kernel does best.
+template <class T>
+std::optional<Plan> plan_team(int64_t m, int64_t n) {
+  const int64_t least = std::min(m, n), for_rows = threads_for_rows<T>(m, n);
+  if (for_rows < 2 && tuning<T>(query::crossover, "GETRF", " ", least) != 0) return {};
+  const int64_t most = ozr_serv_get_max_threads();
+  // With all threads on the rows nobody waits for a panel, and wide ones pass over the matrix less often.
+  constexpr int64_t wide = 256;
+  if (for_rows >= most) return Plan{{n, least, wide}, most, most};
+
+  const Panels panels{n, least, tuning<T>(query::block_size, "GETRF", " ", least)};
+  if (for_rows < 2 && panels.width >= least) return {};
+  const int64_t lead = std::max(for_rows, tuning<T>(query::step_threads, "GETRF", " ", most));
+  return Plan{panels, std::min(most, lead + panels.count() - 1), lead};
+}
 
 template <class T>
 void getrf(ozr_in m, ozr_in n, T* a, ozr_in lda, int64_t* ipiv, int64_t* info) {
   *info = *m < 0 ? -1 : *n < 0 ? -2 : *lda < std::max<int64_t>(1, *m) ? -4 : 0;
   if (rejected<T>("GETRF", *info) || *m == 0 || *n == 0) return;
 
-  const int64_t least = std::min(*m, *n), width = tuning<T>(query::block_size, "GETRF", " ", least);
-  const Panels panels{*n, least, width};
-  if (tuning<T>(query::crossover, "GETRF", " ", least) == 0 && width < least) {
-    const int64_t threads = std::min<int64_t>(ozr_serv_get_max_threads(), panels.count());
-    PanelLu<T> work{*m, a, *lda, ipiv, panels};
-    if (threads > 1 && factor_on_team(work, threads, info)) return;
+  if (const std::optional<Plan> plan = plan_team<T>(*m, *n)) {
+    PanelLu<T> work{*m, a, *lda, ipiv, plan->panels};
+    if (plan->threads > 1 && factor_on_team(work, plan->threads, plan->lead, info)) return;
   }
   kernel::getrf(m, n, a, lda, ipiv, info);
 }

@@ -17,7 +17,8 @@ void getrfnpi(ozr_in m, ozr_in n, ozr_in nfact, T* a, ozr_in lda, int64_t* info)
     const Panels panels{*n, *nfact, width};
     PanelLu<T> work{*m, a, *lda, nullptr, panels};
     const bool worth_a_team = threads > 1 && width > 1 && least > 2 * width && ozr_serv_cpu_detect() >= cpu::avx2;
-    if (worth_a_team && factor_on_team(work, std::min(threads, panels.count()), info)) return;
+    const int64_t lead = tuning<T>(query::step_threads, "GETRF", " ", threads);
+    if (worth_a_team && factor_on_team(work, std::min(threads, panels.count()), lead, info)) return;
   }
   kernel::getrfnpi(m, n, nfact, a, lda, info);
 }

@@ -1,6 +1,7 @@
 // LU factorization by column panels on a thread team, with partial pivoting or without.
 #pragma once
 
+#include "lapack/lu/crew_lu.h"
 #include "lapack/support.h"
 #include "lapack/teams/panel_graph.h"
 
@@ -14,6 +15,7 @@ struct PanelLu {
   int64_t* pivots;  // null: no pivoting
   Panels panels;
   int64_t first_zero = 0;  // written by the leading crew only
+  PivotSearch<T> search{};
 
   T* at(int64_t i, int64_t j) const { return a + i + j * lda; }
 
@@ -39,17 +41,21 @@ struct PanelLu {
   }
 
   bool factor(const Crew& crew, int64_t panel) {
-    if (!crew.leads()) return true;
     const Range columns = panels[panel];
     const int64_t rows = m - columns.first;
     T* const corner = at(columns.first, columns.first);
     int64_t zero = 0;
-    if (pivots) {
+    if (pivots && crew.size > 1) {
+      if (crew.leads()) OZR_ROAD("lu.crew_panel");
+      zero = CrewLu<T>(crew, search, rows, columns.count, corner, lda, pivots + columns.first).factor();
+    } else if (pivots) {
       kernel::getrf(&rows, &columns.count, corner, &lda, pivots + columns.first, &zero);
-      for (int64_t j = columns.first; j < columns.end(); ++j) pivots[j] += columns.first;
-    } else {
+    } else if (crew.leads()) {
       kernel::getrfnpi(&rows, &columns.count, &columns.count, corner, &lda, &zero);
     }
+    if (!crew.leads()) return true;
+    if (pivots)
+      for (int64_t j = columns.first; j < columns.end(); ++j) pivots[j] += columns.first;
     if (zero && !first_zero) first_zero = columns.first + zero;
     return !pivots || !must_stop<T>("GETRF", columns.end());
   }
@@ -61,12 +67,13 @@ struct PanelLu {
   }
 };
 
-// Factors on `threads` threads. False when there was no memory, and nothing was done.
+// Factors on `threads` threads, of which `lead` share each panel. False when there was no memory, and nothing was done.
 template <class T>
-bool factor_on_team(PanelLu<T>& work, int64_t threads, int64_t* info) {
+bool factor_on_team(PanelLu<T>& work, int64_t threads, int64_t lead, int64_t* info) {
   const Panels& panels = work.panels;
-  PanelGraph graph(panels, tuning<T>(query::step_threads, "GETRF", " ", threads));
+  PanelGraph graph(panels, lead);
   if (!graph) return false;
+  if (work.pivots && lead > 1 && !(work.search.candidates = decltype(work.search.candidates)(lead))) return false;
   OZR_ROAD("lu.team");
   std::atomic<int64_t> next{0};
   run_team(threads, [&](Team team) {
