@@ -27,22 +27,15 @@ bool packing_pays(int64_t m, int64_t n, int64_t k) {
   return m >= strip_kernels<T>().rows_a_vector && static_cast<double>(m) * n * k >= 32 * 32 * 32;
 }
 
-// Below that, unless few rows leave most of a vector idle in complex products.
-template <class T>
-bool is_small(int64_t m, int64_t n, int64_t k) {
-  const int64_t side = is_complex<T> && m < strip_kernels<T>().rows_a_vector ? 8 : 32;
-  return k <= deepest_small_multiply && static_cast<double>(m) * n * k < side * side * side;
-}
-
 template <class T>
 void gemm(ozr_letter transa, ozr_letter transb, ozr_in m, ozr_in n, ozr_in k, const T* alpha, const T* a, ozr_in lda,
           const T* b, ozr_in ldb, const T* beta, T* c, ozr_in ldc) {
   const bool sound = blas::gemm_arguments_are_sound(transa, transb, *m, *n, *k, *lda, *ldb, *ldc);
   // Strict results must not depend on how a product is cut.
-  const bool own = packing_pays<T>(*m, *n, *k) || cbwr::strict();
-  if (sound && !own && is_small<T>(*m, *n, *k))
-    return kernel::gemm_jit(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
-  if (!own || !sound)
+  const bool strict = cbwr::strict();
+  const blas::GemmArguments<T> g{transa, transb, *m, *n, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc};
+  if (sound && !strict && is_small_multiply(g)) return multiply_small(g);
+  if (!sound || !(strict || packing_pays<T>(*m, *n, *k)))
     return call_published(Published<T>::gemm, transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
   const auto rows = blas::blas_initialize_matrix(nullptr, nullptr, transa, *m, *k, a, *lda);
   const auto columns = blas::blas_initialize_matrix(nullptr, nullptr, transb, *k, *n, b, *ldb);

@@ -1,12 +1,13 @@
-// op(A) is copied to the stack, so that the loops find its rows side by side, in whole vectors, real and imaginary
-// parts apart; op(B) and C are used where they are.
+// Tiles of C are summed in registers straight from the operands; only a transposed A is copied, to the stack.
+//
+// Nothing beyond a column's end is touched: the last vector of a tile is moved back to end with the rows, and fewer
+// rows than a vector holds take narrower vectors. Complex numbers are pairs of reals, side by side.
 #include "core/blas/small_multiply.h"
 
 #include <algorithm>
 
 #include "common/vectors.h"
 #include "core/blas/engine/engine.h"
-#include "core/blas/kernels.h"
 
 namespace ozr::core {
 namespace {
@@ -14,104 +15,178 @@ namespace {
 template <class T>
 constexpr int parts = sizeof(T) / sizeof(real_t<T>);
 
+// C := alpha*A*op(B) + beta*C.
 template <class T>
-struct Operand {  // element (i, l) of op(X)
-  const T* data;
-  int64_t row_step, column_step;
-  bool conjugated;
+struct Product {
+  int64_t m, n, k;
+  T alpha, beta;
+  const T* a;
+  int64_t lda;
+  const T* b;
+  int64_t depth_step, column_step;  // in B
+  bool conjugated;                  // B
+  T* c;
+  int64_t ldc;
 };
 
-// to := value + beta*to for `count` numbers, in pieces of half the size each.
-template <int size, class R>
-[[gnu::always_inline]] inline void write(int64_t count, const R* value, R beta, R* to) {
-  constexpr int bytes = size * sizeof(R);
-  if (count >= size) {
-    const simd::Vector<R, bytes> from = vector_at<bytes>(value);
-    vector_at<bytes>(to) = beta == 0 ? from : from + beta * vector_at<bytes>(to);
-    count -= size, value += size, to += size;
-  }
-  if constexpr (size > 1) {
-    if (count > 0) write<size / 2>(count, value, beta, to);
-  }
+// i*factor*v for a vector of complex numbers.
+template <class V, class R>
+[[gnu::always_inline]] inline V times_i(const V& v, R factor) {
+  const V plus = factor - V{};
+  return simd::shuffle(v, v, [](int l) { return l ^ 1; }) *
+         simd::shuffle(plus, -plus, [](int l) { return l % 2 ? l : l + int(sizeof(V) / sizeof(R)); });
+}
+template <class V, class T>
+[[gnu::always_inline]] inline V times(V v, T factor) {
+  if constexpr (is_complex<T>)
+    if (factor.imag() != 0) return v * factor.real() + times_i(v, factor.imag());
+  return v * std::real(factor);
 }
 
-// Columns j .. j+columns-1 of C; those beyond n repeat the last one.
-template <int bytes, int columns, class T>
-[[gnu::always_inline]] inline void multiply_columns(int64_t rows, int64_t k, const real_t<T>* strip,
-                                                    const Operand<T>& b, int64_t j, int64_t n, T beta, T* c,
-                                                    int64_t ldc) {
+// Some rows, which need all of the `vectors`, of columns j .. j+columns-1; those beyond n repeat the last one.
+template <int bytes, int vectors, int columns, class T>
+[[gnu::always_inline]] inline void multiply_tile(const Product<T>& p, Range rows, int64_t j) {
   using R = real_t<T>;
   using V = simd::Vector<R, bytes>;
   constexpr int lanes = bytes / sizeof(R);
-  V sum[columns][parts<T>] = {};
-  const T* column[columns];
-  for (int s = 0; s < columns; ++s) column[s] = b.data + std::min(j + s, n - 1) * b.column_step;
-  const R sign = b.conjugated ? -1 : 1;
-  const V* a = reinterpret_cast<const V*>(strip);
-  for (int64_t l = 0; l < k; ++l, a += parts<T>)
-    for (int s = 0; s < columns; ++s) {
-      const T& y = column[s][l * b.row_step];
-      if constexpr (is_complex<T>) {
-        const R re = std::real(y), im = sign * std::imag(y);
-        sum[s][0] += a[0] * re - a[1] * im;
-        sum[s][1] += a[0] * im + a[1] * re;
-      } else {
-        sum[s][0] += a[0] * y;
-      }
+  const int64_t last = rows.count * parts<T> - lanes;
+  const auto place = [last](int i) { return i == vectors - 1 && i > 0 ? last : i * lanes; };
+
+  V sum[columns][parts<T>][vectors] = {};  // complex: the products with the real and the imaginary parts of B
+  const R* column[columns];
+#pragma GCC unroll 8
+  for (int s = 0; s < columns; ++s)
+    column[s] = reinterpret_cast<const R*>(p.b + std::min(j + s, p.n - 1) * p.column_step);
+  const R* a = reinterpret_cast<const R*>(p.a + rows.first);
+  const int64_t a_step = p.lda * parts<T>, b_step = p.depth_step * parts<T>;
+  for (int64_t left = p.k, l = 0; left > 0; --left, a += a_step, l += b_step) {
+    V x[vectors];
+#pragma GCC unroll 4
+    for (int i = 0; i < vectors; ++i) x[i] = vector_at<bytes>(a + place(i));
+#pragma GCC unroll 8
+    for (int s = 0; s < columns; ++s)
+#pragma GCC unroll 2
+      for (int part = 0; part < parts<T>; ++part)
+#pragma GCC unroll 4
+        for (int i = 0; i < vectors; ++i) sum[s][part][i] += x[i] * column[s][l + part];
+  }
+
+  const T alpha = p.alpha, beta = p.beta;
+  const int64_t count = p.n - j, c_step = p.ldc * parts<T>;
+  const R sign = p.conjugated ? -1 : 1;
+  R* c = reinterpret_cast<R*>(p.c + rows.first + j * p.ldc);
+#pragma GCC unroll 8
+  for (int s = 0; s < columns; ++s, c += c_step) {
+    if (s >= count) break;
+    V x[vectors];  // all are read before any is written, since the last two can overlap
+#pragma GCC unroll 4
+    for (int i = 0; i < vectors; ++i) {
+      x[i] = sum[s][0][i];
+      if constexpr (is_complex<T>) x[i] += times_i(sum[s][1][i], sign);
+      x[i] = times(x[i], alpha);
     }
-  for (int s = 0; s < columns && j + s < n; ++s) {
-    T* const to = c + (j + s) * ldc;
-    alignas(bytes) R value[parts<T> * lanes];
-    if constexpr (is_complex<T>)
-      for (int i = 0; i < lanes; ++i) value[2 * i] = sum[s][0][i], value[2 * i + 1] = sum[s][1][i];
-    else *reinterpret_cast<V*>(value) = sum[s][0];
-    if (beta == T(0) || beta == T(1) || !is_complex<T>)
-      for (int p = 0; p < parts<T>; ++p)
-        write<lanes>(std::min<int64_t>(rows * parts<T> - p * lanes, lanes), value + p * lanes, std::real(beta),
-                     reinterpret_cast<R*>(to) + p * lanes);
-    else
-      for (int64_t i = 0; i < rows; ++i) to[i] = reinterpret_cast<const T*>(value)[i] + beta * to[i];
+    if (beta != T(0))
+#pragma GCC unroll 4
+      for (int i = 0; i < vectors; ++i) x[i] += times<V>(vector_at<bytes>(c + place(i)), beta);
+#pragma GCC unroll 4
+    for (int i = 0; i < vectors; ++i) vector_at<bytes>(c + place(i)) = x[i];
   }
 }
 
+// A band of rows that takes at most `vectors`. Flat ones get wider tiles, for enough sums that don't wait for each
+// other.
+template <int bytes, int vectors, class T>
+[[gnu::always_inline]] inline void multiply_band(const Product<T>& p, Range rows) {
+  constexpr int64_t each = bytes / sizeof(T);
+  if constexpr (vectors > 1)
+    if (rows.count <= (vectors - 1) * each) return multiply_band<bytes, vectors - 1>(p, rows);
+  constexpr int columns = 4 / parts<T>;
+  int64_t j = 0;
+  if constexpr (bytes >= 32 && 16 * vectors <= vector_registers<bytes>)
+    for (; p.n - j > columns; j += 2 * columns) multiply_tile<bytes, vectors, 2 * columns>(p, rows, j);
+  for (; j < p.n; j += columns) multiply_tile<bytes, vectors, columns>(p, rows, j);
+}
+
 template <int bytes, class T>
-void multiply_small(int64_t m, int64_t n, int64_t k, T alpha, Operand<T> a, Operand<T> b, T beta, T* c, int64_t ldc) {
-  constexpr int lanes = bytes / sizeof(real_t<T>);
-  alignas(bytes) real_t<T> strip[deepest_small_multiply * lanes * parts<T>];
-  for (int64_t first = 0; first < m; first += lanes) {
-    const int64_t rows = std::min<int64_t>(lanes, m - first);
-    for (int64_t l = 0; l < k; ++l) {
-      const T* from = a.data + first * a.row_step + l * a.column_step;
-      real_t<T>* const to = strip + l * lanes * parts<T>;
-      for (int64_t i = 0; i < rows; ++i) {
-        const T value = alpha * (a.conjugated ? conjugate(from[i * a.row_step]) : from[i * a.row_step]);
-        to[i] = std::real(value);
-        if constexpr (is_complex<T>) to[lanes + i] = std::imag(value);
-      }
+[[gnu::always_inline]] inline void multiply_few_rows(const Product<T>& p) {
+  if constexpr (bytes == sizeof(T)) multiply_band<bytes, 1>(p, {0, p.m});
+  else if (p.m * sizeof(T) < bytes) multiply_few_rows<bytes / 2>(p);
+  else multiply_band<bytes, 2>(p, {0, p.m});
+}
+
+template <int bytes, class T>
+void multiply_rows(const Product<T>& p) {
+  constexpr int vectors = vector_registers<bytes> == 32 ? 4 : 3;
+  constexpr int64_t each = bytes / sizeof(T), band = vectors * each;
+  if constexpr (each > 1)
+    if (p.m < each) return multiply_few_rows<bytes / 2>(p);
+  for (Range rows; rows.end() < p.m;) {
+    const int64_t left = p.m - rows.end();
+    rows = {rows.end(), left <= band ? left : left <= band + each ? band - each : band};  // leaves a whole vector
+    multiply_band<bytes, vectors>(p, rows);
+  }
+}
+
+template <class T>
+void multiply_plain(const Product<T>& p) {
+  with_vectors([&]<int bytes> { multiply_rows<bytes>(p); });
+}
+
+// `p.a` holds the transpose.
+template <class T>
+[[gnu::noinline]] void multiply_transposed(const Product<T>& p, bool conjugated) {
+  constexpr int64_t each = widest_vector / sizeof(T);
+  alignas(widest_vector) real_t<T> memory[deepest_small_multiply * each * parts<T>];
+  T* const copy = reinterpret_cast<T*>(memory);
+  const int64_t most = deepest_small_multiply / std::max<int64_t>(p.k, 1) * each;
+  Product<T> band = p;
+  band.a = copy;
+  for (int64_t first = 0; first < p.m; first += most) {
+    const int64_t rows = band.m = band.lda = std::min(most, p.m - first);
+    band.c = p.c + first;
+    for (int64_t l = 0; l < p.k; ++l) {
+      const T* const from = p.a + first * p.lda + l;
+      for (int64_t i = 0; i < rows; ++i) copy[i + l * rows] = conjugated ? conjugate(from[i * p.lda]) : from[i * p.lda];
     }
-    int64_t j = 0;
-    for (; n - j > 4; j += 8 / parts<T>)
-      multiply_columns<bytes, 8 / parts<T>>(rows, k, strip, b, j, n, beta, c + first, ldc);
-    for (; j < n; j += 4 / parts<T>)
-      multiply_columns<bytes, 4 / parts<T>>(rows, k, strip, b, j, n, beta, c + first, ldc);
+    multiply_plain(band);
   }
 }
 
 template <class T>
 void gemm(ozr_letter transa, ozr_letter transb, ozr_in m, ozr_in n, ozr_in k, const T* alpha, const T* a, ozr_in lda,
           const T* b, ozr_in ldb, const T* beta, T* c, ozr_in ldc) {
+  const blas::GemmArguments<T> g{transa, transb, *m, *n, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc};
   if (*k > deepest_small_multiply || !blas::gemm_arguments_are_sound(transa, transb, *m, *n, *k, *lda, *ldb, *ldc))
-    return kernel::gemm(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
-  const auto operand = [](ozr_letter trans, const T* x, int64_t ld) {
-    const int32_t code = blas::option_code(trans, "NTC", 0);
-    return Operand<T>{x, code ? ld : 1, code ? 1 : ld, code == 2};
-  };
-  const Operand<T> left = operand(transa, a, *lda), right = operand(transb, b, *ldb);
-  with_vectors(
-      [&]<int bytes> { multiply_small<bytes>(*m, *n, *alpha == T(0) ? 0 : *k, *alpha, left, right, *beta, c, *ldc); });
+    return g.run_serially();
+  multiply_small(g);
 }
 
 }  // namespace
+
+template <class T>
+void multiply_small(const blas::GemmArguments<T>& g) {
+  if (g.m < 1 || g.n < 1) return;
+  const bool plain_b = is(g.transb, 'N'), empty = g.k == 0 || g.alpha == T(0);
+  const Product<T> p{.m = g.m,
+                     .n = g.n,
+                     .k = empty ? 0 : g.k,
+                     .alpha = empty ? T(0) : g.alpha,
+                     .beta = g.beta,
+                     .a = g.a,
+                     .lda = g.lda,
+                     .b = g.b,
+                     .depth_step = plain_b ? 1 : g.ldb,
+                     .column_step = plain_b ? g.ldb : 1,
+                     .conjugated = is(g.transb, 'C'),
+                     .c = g.c,
+                     .ldc = g.ldc};
+  if (is(g.transa, 'N')) multiply_plain(p);
+  else multiply_transposed(p, is(g.transa, 'C'));
+}
+
+#define INSTANTIATE(p, T) template void multiply_small(const blas::GemmArguments<T>&);
+OZR_FOR_ELEMENTS(INSTANTIATE)
+
 }  // namespace ozr::core
 
 #define EXPORT(p, T) OZR_EXPORT(void, ozr_blas_ozr_##p##gemm_jit, ozr::core::gemm<T>, OZR_GEMM_TYPES(T))

@@ -3,11 +3,31 @@
 #pragma once
 
 #include "common/builds.h"
+#include "core/blas/gemm_arguments.h"
 #include "ozr/blas_batch.h"
 
 namespace ozr::core {
 inline constexpr int64_t deepest_small_multiply = 512;  // deeper ones go to the ordinary kernel
+
+// The same for arguments that are known to be sound, and no deeper than that.
+template <class T>
+OZR_API void multiply_small(const blas::GemmArguments<T>& g);
+
+// Whether that is faster than packing, as measured.
+template <class T>
+bool is_small_multiply(const blas::GemmArguments<T>& g) {
+  if (g.k > deepest_small_multiply) return false;
+  const double size = static_cast<double>(g.m) * g.n * g.k * sizeof(T);
+  const auto cube = [](double order) { return order * order * order * sizeof(double); };
+  if (size <= cube(32)) return true;
+  if (!is(g.transa, 'N')) return size <= cube(64);
+  if (g.n <= 16 && g.k <= 16) return true;                            // A is hardly used again
+  if (g.lda * sizeof(T) % 4096 == 0) return false;                    // its columns drive each other out of the cache
+  const bool one_band = g.m * sizeof(T) <= 256 && is(g.transb, 'N');  // B is read once
+  return one_band || (size <= cube(128) && g.m * g.n * sizeof(T) <= 1 << 20);
 }
+
+}  // namespace ozr::core
 
 #define OZR_SMALL_MULTIPLY(p, T)                                                                                    \
   extern "C" OZR_API void ozr_blas_ozr_##p##gemm_jit(OZR_GEMM_TYPES(T));                                            \

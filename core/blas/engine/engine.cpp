@@ -3,6 +3,7 @@
 
 #include "core/blas/engine/products.h"
 #include "core/blas/kernels.h"
+#include "core/blas/small_multiply.h"
 
 namespace ozr::core {
 namespace {
@@ -93,9 +94,17 @@ struct Engine {
     return x->operation == Operation::herk || x->operation == Operation::her2k_pass;
   }
 
+  static blas::GemmArguments<T> arguments(Ctxt x, Matrix a, Matrix b, Matrix c) {
+    const auto op = [](Matrix m) { return m->flags & flag::conjugated ? "C" : m->is_transposed() ? "T" : "N"; };
+    return {op(a), op(b),       c->rows, c->cols, a->cols,     x->alpha, elements(a),
+            a->ld, elements(b), b->ld,   x->beta, elements(c), c->ld};
+  }
+
   static void plain(Ctxt x, Matrix a, Matrix b, Matrix c) {
     switch (x->operation) {
-      case Operation::gemm: return general(x->alpha, x->beta, a, b, target(c), c->rows, c->cols);
+      case Operation::gemm:
+        if (const auto g = arguments(x, a, b, c); is_small_multiply(g) && !cbwr::strict()) return multiply_small(g);
+        return general(x->alpha, x->beta, a, b, target(c), c->rows, c->cols);
       case Operation::symm:
       case Operation::hemm: return symmetric(x, a, b, c);
       case Operation::trmm:

@@ -14,8 +14,9 @@
 // begins, at data + j*rows elements. So block sizes and slices are multiples of the granule, and only the last one of
 // an operand can be short; its strip is filled up with zeros, and a buffer holds whole strips.
 //
-// All sums run in the same order whatever the split of C is, with depth blocks of `kb` from 0 on: a driver that
-// doesn't split the depth gives bit-identical results on every team.
+// With strict reproducibility all sums run in the same order whatever the split of C is, with depth blocks of `kb`
+// from 0 on: a driver that doesn't split the depth gives bit-identical results on every team. Without it, `whole`
+// multiplies small blocks unpacked.
 #pragma once
 
 #include <algorithm>

@@ -1,0 +1,62 @@
+// The multiply without packing, against its definition.
+#include "core/blas/small_multiply.h"
+
+#include "support/last_page.h"
+#include "support/matrices.h"
+#include "support/run.h"
+#include "support/widths.h"
+
+namespace ozr::test {
+namespace {
+
+template <class T>
+class SmallMultiply : public ::testing::Test {};
+TYPED_TEST_SUITE(SmallMultiply, Elements);
+
+// The padding of C is compared too.
+template <class T>
+double error_of(char ta, char tb, int64_t m, int64_t n, int64_t k, T alpha, T beta) {
+  const auto a = ta == 'N' ? random_matrix<T>(m, k, 1, 3) : random_matrix<T>(k, m, 1, 3);
+  const auto b = tb == 'N' ? random_matrix<T>(k, n, 2, 1) : random_matrix<T>(n, k, 2, 1);
+  const auto product = multiply(test::apply(ta, a), test::apply(tb, b));
+  auto c = random_matrix<T>(m, n, 3, 2), expected = c;
+  for (int64_t j = 0; j < n; ++j)
+    for (int64_t i = 0; i < m; ++i) {
+      expected(i, j) = alpha * product(i, j) + beta * c(i, j);
+      if (beta == T(0)) c(i, j) = std::nan("");
+    }
+  kernel::gemm_jit(&ta, &tb, &m, &n, &k, &alpha, a.ptr(), &a.ld, b.ptr(), &b.ld, &beta, c.ptr(), &c.ld);
+  return difference(c.data, expected.data);
+}
+
+TYPED_TEST(SmallMultiply, EveryRestOfRowsAndColumns) {
+  using T = TypeParam;
+  const auto factors = random_vector<T>(2, 9);
+  for_each_width([&] {
+    for (const char* op : {"NN", "NC", "Tt", "cN"}) {
+      for (int64_t m = 1; m <= 85; ++m)
+        for (const T beta : {T(0), T(1), factors[1]})
+          ASSERT_LE(error_of<T>(op[0], op[1], m, 1 + m % 13, 5, factors[0], beta), tolerance<T>(5)) << op << m << beta;
+      // A deep transposed A is copied in several bands.
+      EXPECT_LE(error_of<T>(op[0], op[1], 37, 3, core::deepest_small_multiply, 1, 1), tolerance<T>(30)) << op;
+    }
+  });
+}
+
+TYPED_TEST(SmallMultiply, StaysInsideItsOperands) {
+  using T = TypeParam;
+  const T one = 1;
+  const int64_t n = 5, k = 3;
+  LastPage for_a, for_b, for_c;
+  for_each_width([&] {
+    for (int64_t m = 1; m <= 70; ++m) {
+      const T *a = for_a.hold(std::vector<T>(m * k, 2)), *b = for_b.hold(std::vector<T>(k * n, 3));
+      T* const c = for_c.hold(std::vector<T>(m * n, 1));
+      entry::gemm("N", "N", &m, &n, &k, &one, a, &m, b, &k, &one, c, &m);
+      EXPECT_EQ(std::count(c, c + m * n, T(19)), m * n) << m;
+    }
+  });
+}
+
+}  // namespace
+}  // namespace ozr::test
