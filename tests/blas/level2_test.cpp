@@ -26,13 +26,15 @@ void compare(const std::string& what, const char* road_name, const std::vector<T
              Threaded threaded, Serial serial) {
   auto expected = before;
   serial(expected.data());
+  std::vector<T> found;
   for (const auto& [threads, granted] : teams) {
     const Threads use(threads);
     const Switch limit(&core::Switches::team_limit, granted);
     const Road road(road_name);
-    auto found = before;
+    found = before;
     threaded(found.data());
-    EXPECT_LE(difference(found, expected), tolerance<T>(steps)) << what << " threads=" << threads;
+    const double error = found == expected ? 0 : difference(found, expected);  // which copies both
+    EXPECT_LE(error, tolerance<T>(steps)) << what << " threads=" << threads;
     EXPECT_EQ(road.runs(), 1) << what << " threads=" << threads;
   }
 }
@@ -110,52 +112,60 @@ TYPED_TEST(Level2, RankOneUpdates) {
   }
 }
 
-TYPED_TEST(Level2, SymmetricProductAndUpdates) {
-  using T = TypeParam;
-  if constexpr (!is_complex<T>) {
-    const T alpha = 0.5;
-    for (const char* uplo : {"U", "l"})
-      for (const Steps& step : all_steps) {
-        // The other triangle holds no numbers: nobody may read it.
-        const auto triangle = [&](int64_t n, int64_t lda) {
-          auto a = random_vector<T>(lda * n, 3);
-          for (int64_t j = 0; j < n; ++j)
-            for (int64_t i = 0; i < n; ++i)
-              if (*uplo == 'U' ? i > j : i < j) a[i + j * lda] = std::numeric_limits<T>::quiet_NaN();
-          return a;
-        };
-        for (int64_t n : {461, 700}) {
-          const int64_t lda = n + 2;
-          const auto a = triangle(n, lda), x = random_vector<T>(n * std::abs(step.incx), 1);
-          for (T beta : {T(0), T(1), T(-2)})
-            for (int32_t cpu : {5, 7}) {
-              const Switch processor(&core::Switches::cpu_class, cpu);
-              const auto y = random_vector<T>(n * std::abs(step.incy), 2);
-              compare(
-                  std::string("symv ") + uplo, "blas.symv.blocks", y, 30,
-                  [&](T* to) {
-                    entry::symv(uplo, &n, &alpha, a.data(), &lda, x.data(), &step.incx, &beta, to, &step.incy);
-                  },
-                  [&](T* to) {
-                    kernel::symv(uplo, &n, &alpha, a.data(), &lda, x.data(), &step.incx, &beta, to, &step.incy);
-                  });
-            }
+template <class T>
+void check_symv(const char* uplo) {
+  const T alpha = 0.5;
+  for (int64_t n : {461, 700}) {
+    const int64_t lda = n + 2;
+    auto a = random_vector<T>(lda * n, 3);  // the other triangle holds no numbers: nobody may read it
+    for (int64_t j = 0; j < n; ++j)
+      for (int64_t i = 0; i < n; ++i)
+        if (*uplo == 'U' ? i > j : i < j) a[i + j * lda] = std::numeric_limits<T>::quiet_NaN();
+    for (const Steps& step : all_steps) {
+      const auto x = random_vector<T>(n * std::abs(step.incx), 1), y = random_vector<T>(n * std::abs(step.incy), 2);
+      for (T beta : {T(0), T(1), T(-2)})
+        for (int32_t cpu : {5, 7}) {
+          const Switch processor(&core::Switches::cpu_class, cpu);
+          compare(
+              std::string("symv ") + uplo, "blas.symv.blocks", y, 30,
+              [&](T* to) {
+                entry::symv(uplo, &n, &alpha, a.data(), &lda, x.data(), &step.incx, &beta, to, &step.incy);
+              },
+              [&](T* to) {
+                kernel::symv(uplo, &n, &alpha, a.data(), &lda, x.data(), &step.incx, &beta, to, &step.incy);
+              });
         }
-        if (step.incx == 2) continue;
-        const int64_t n = 1501;
-        const auto x = random_vector<T>(n * std::abs(step.incx), 1), y = random_vector<T>(n * std::abs(step.incy), 2);
-        auto a = random_vector<T>(n * n, 3);  // comparing covers the other triangle, which must stay
-        compare(
-            std::string("syr ") + uplo, "blas.syr.columns", a, 1,
-            [&](T* to) { entry::syr(uplo, &n, &alpha, x.data(), &step.incx, to, &n); },
-            [&](T* to) { kernel::syr(uplo, &n, &alpha, x.data(), &step.incx, to, &n); });
-        compare(
-            std::string("syr2 ") + uplo, "blas.syr.columns", a, 2,
-            [&](T* to) { entry::syr2(uplo, &n, &alpha, x.data(), &step.incx, y.data(), &step.incy, to, &n); },
-            [&](T* to) { kernel::syr2(uplo, &n, &alpha, x.data(), &step.incx, y.data(), &step.incy, to, &n); });
-      }
+    }
   }
 }
+
+template <class T>
+void check_symmetric_updates(const char* uplo) {
+  const T alpha = 0.5;
+  const int64_t n = 1501;
+  const auto a = random_vector<T>(n * n, 3);  // comparing covers the other triangle, which must stay
+  for (const Steps& step : {all_steps[0], all_steps[1]}) {
+    const auto x = random_vector<T>(n * std::abs(step.incx), 1), y = random_vector<T>(n * std::abs(step.incy), 2);
+    compare(
+        std::string("syr ") + uplo, "blas.syr.columns", a, 1,
+        [&](T* to) { entry::syr(uplo, &n, &alpha, x.data(), &step.incx, to, &n); },
+        [&](T* to) { kernel::syr(uplo, &n, &alpha, x.data(), &step.incx, to, &n); });
+    compare(
+        std::string("syr2 ") + uplo, "blas.syr.columns", a, 2,
+        [&](T* to) { entry::syr2(uplo, &n, &alpha, x.data(), &step.incx, y.data(), &step.incy, to, &n); },
+        [&](T* to) { kernel::syr2(uplo, &n, &alpha, x.data(), &step.incx, y.data(), &step.incy, to, &n); });
+  }
+}
+
+template <class T>
+class RealLevel2 : public ::testing::Test {};
+using RealElements = ::testing::Types<float, double>;
+TYPED_TEST_SUITE(RealLevel2, RealElements);
+
+TYPED_TEST(RealLevel2, SymmetricProductUpper) { check_symv<TypeParam>("U"); }
+TYPED_TEST(RealLevel2, SymmetricProductLower) { check_symv<TypeParam>("l"); }
+TYPED_TEST(RealLevel2, SymmetricUpdatesUpper) { check_symmetric_updates<TypeParam>("U"); }
+TYPED_TEST(RealLevel2, SymmetricUpdatesLower) { check_symmetric_updates<TypeParam>("l"); }
 
 TEST(Level2Symmetric, ProductOnVectorsOfEveryWidth) {
   const int64_t n = 461, one = 1;

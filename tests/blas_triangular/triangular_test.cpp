@@ -43,11 +43,10 @@ Dense<T> filled_up(Dense<T> a, const Options& o) {
       if (i == j ? upper(o.diag) == 'U' : (upper(o.uplo) == 'U') != (i < j)) a(i, j) = i == j ? T(1) : T(0);
   return a;
 }
-// alpha*op(A)*B or alpha*B*op(A), by the serial multiply.
+// alpha*full*B or alpha*B*full, by the serial multiply.
 template <class T>
-Dense<T> product(const Dense<T>& a, const Dense<T>& b, T alpha, const Options& o) {
+Dense<T> product(const Dense<T>& full, const Dense<T>& b, T alpha, const Options& o) {
   const bool left = upper(o.side) == 'L';
-  const auto full = test::apply(upper(o.trans), filled_up(a, o));
   Dense<T> c(b.rows, b.columns);
   const auto& x = left ? full : b;
   const auto& y = left ? b : full;
@@ -71,7 +70,9 @@ double error_of_both(const Options& o, int64_t m, int64_t n, T alpha) {
   };
   const auto multiplied = run([](auto... x) { entry::trmm(x...); });
   const auto solved = run([](auto... x) { entry::trsm(x...); });
-  return std::max(difference(multiplied, product(a, b, alpha, o)), difference(product(a, solved, T(1) / alpha, o), b));
+  const auto full = test::apply(upper(o.trans), filled_up(a, o));
+  return std::max(difference(multiplied, product(full, b, alpha, o)),
+                  difference(product(full, solved, T(1) / alpha, o), b));
 }
 
 // The sizes lie on both sides of the limits for one thread and for halving, and leave rests everywhere.
@@ -91,38 +92,53 @@ TYPED_TEST(Triangular, BothOperationsForAllOptionsAndTeams) {
 }
 
 // Each road at the sizes where it begins, in blocks small enough that it has several steps.
-TYPED_TEST(Triangular, EveryRoadIsTakenAndRight) {
-  using T = TypeParam;
-  constexpr int64_t halved = letter<T> == 's' ? 1536 : 768;
-  struct Case {
-    const char* road;
-    int32_t cpu_class;
-    char side;
-    int64_t order, vectors, block;
-    int threads = 4;
-  };
-  for (const Case& c : {Case{"triangular.solve_by_halves", 5, 'L', halved, 30, 0},
-                        {"triangular.solve_by_halves", 7, 'R', halved, 30, 0},
-                        {"triangular.multiply_by_halves", 5, 'R', 1700, 100, 0, 16},
-                        {"triangular.sweep", 6, 'L', 200, 90, 48},
-                        {"triangular.sweep", 6, 'R', 200, 90, 48},
-                        {"triangular.shared_triangle", 7, 'L', 2501, 257, 0}})
-    for (const char uplo : {'L', 'U'})
-      for (const char trans : {'N', 'C'}) {
-        if (c.order > 1600 && uplo == 'L') continue;       // two shapes of op(A) are enough there,
-        if (c.order > 2000 && letter<T> == 'z') continue;  // and one complex precision
-        const Threads use(c.threads);
-        const Switch cpu(&core::Switches::cpu_class, c.cpu_class);
-        const Switch block(&core::Switches::block_size, c.block);
-        const Road road(c.road);
-        const bool left = c.side == 'L';
-        const Options o{c.side, uplo, trans, left ? 'U' : 'N'};
-        ASSERT_LE(error_of_both<T>(o, left ? c.order : c.vectors, left ? c.vectors : c.order, T(2)),
-                  tolerance<T>(c.order))
-            << c.road << uplo << trans;
-        EXPECT_GT(road.runs(), 0) << c.road << uplo << trans;
-      }
+struct RoadCase {
+  const char* road;
+  int32_t cpu_class;
+  char side;
+  int64_t order, vectors, block;
+  int threads = 4;
+};
+template <class T>
+void check_road(const RoadCase& c, std::string_view triangles = "LU", std::string_view operations = "NC") {
+  const Threads use(c.threads);
+  const Switch cpu(&core::Switches::cpu_class, c.cpu_class);
+  const Switch block(&core::Switches::block_size, c.block);
+  for (const char uplo : triangles)
+    for (const char trans : operations) {
+      const Road road(c.road);
+      const bool left = c.side == 'L';
+      const Options o{c.side, uplo, trans, left ? 'U' : 'N'};
+      ASSERT_LE(error_of_both<T>(o, left ? c.order : c.vectors, left ? c.vectors : c.order, T(2)),
+                tolerance<T>(c.order))
+          << c.side << uplo << trans;
+      EXPECT_GT(road.runs(), 0) << c.side << uplo << trans;
+    }
 }
+
+TYPED_TEST(Triangular, SolveByHalves) {
+  constexpr int64_t halved = letter<TypeParam> == 's' ? 1536 : 768;
+  check_road<TypeParam>({"triangular.solve_by_halves", 5, 'L', halved, 30, 0});
+  check_road<TypeParam>({"triangular.solve_by_halves", 7, 'R', halved, 30, 0});
+}
+
+TYPED_TEST(Triangular, Sweep) {
+  for (const char side : {'L', 'R'}) check_road<TypeParam>({"triangular.sweep", 6, side, 200, 90, 48});
+}
+
+// At these orders two shapes of op(A) are enough, and at the largest one complex precision.
+TYPED_TEST(Triangular, MultiplyByHalves) {
+  check_road<TypeParam>({"triangular.multiply_by_halves", 5, 'R', 1700, 100, 0, 16}, "U");
+}
+
+template <class T>
+class SharedTriangle : public ::testing::Test {};
+using SharedElements = ::testing::Types<float, double, cfloat>;
+TYPED_TEST_SUITE(SharedTriangle, SharedElements);
+constexpr RoadCase shared_triangle{"triangular.shared_triangle", 7, 'L', 2501, 257, 0};
+
+TYPED_TEST(SharedTriangle, AsStored) { check_road<TypeParam>(shared_triangle, "U", "N"); }
+TYPED_TEST(SharedTriangle, Transposed) { check_road<TypeParam>(shared_triangle, "U", "C"); }
 
 // Wrong arguments change nothing; a factor of zero clears B without a look at A.
 TEST(TriangularArguments, WrongOnesAndZeroes) {
