@@ -96,7 +96,7 @@ bool has_sound_strides(const ozr_fft& fft, const Side& side) {
 
 // As measured with four threads. Inside one transform they exchange all data, most of all inside one line.
 bool worth_threads(const ozr_fft& fft) {
-  return operations(fft) >= (fft.count > 1 ? 150'000 : fft.rank > 1 ? 500'000 : 5'000'000);
+  return operations(fft) >= (fft.count > 1 ? 150'000 : fft.rank > 1 ? 500'000 : 1'000'000);
 }
 
 int32_t commit_chain(dft_node* node) {

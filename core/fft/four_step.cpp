@@ -25,7 +25,8 @@ Node step_node(Node top, int64_t length) {
 // Nonzero for a length that is no product, and when memory is short.
 template <class R>
 int32_t init_four_step(Node node) {
-  if (!node->line_plan) node->line_plan = LinePlan<R>::create(node->length).release();
+  const Sharing sharing{.threads = node->thread_limit, .rows_one_by_one = node->placement == in_place};
+  if (!node->line_plan) node->line_plan = LinePlan<R>::create(node->length, sharing).release();
   if (!node->line_plan) return 1;
   const LinePlan<R>& line = line_plan<R>(node);
   if (!line.has_matrix()) return 1;
@@ -40,11 +41,13 @@ int32_t init_four_step(Node node) {
   if (!plan->fs_node_1 || !plan->fs_node_2) return 1;
   plan->fs_node_1->step_work_bytes = line.column_work_bytes();
   plan->fs_node_2->step_work_bytes = line_plan<R>(plan->fs_node_2).work_bytes();
-  plan->fs_cache = ozr_serv_malloc(plan->fs_ld * plan->fs_len_a * sizeof(Complex<R>), 4096);
+  // Out of place the output serves as work area: less to keep in the cache, and rows are transformed side by side.
+  if (node->placement == in_place)
+    plan->fs_cache = ozr_serv_malloc(plan->fs_ld * plan->fs_len_a * sizeof(Complex<R>), 4096);
   if (plan->fs_cache) return 0;
-  // Without memory for a work area the transform goes on inside the data. In place these are transposed first, which
-  // only a square needs no memory for.
+  plan->fs_cache_busy = 1;  // nothing to lend
   plan->fs_mode = 1;
+  // In place the data are then transposed first, which only a square needs no memory for.
   return node->placement == in_place && plan->fs_len_a != plan->fs_len_b ? 1 : 0;
 }
 

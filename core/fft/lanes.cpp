@@ -50,11 +50,11 @@ struct Moves {
         put(re + 2 * V * j, at(in.at + j * in.stride));
         put(im + 2 * V * j, at(in.at + j * in.stride + in.imaginary));
       }
+    } else if (in_squares(in, n)) {
+      load_squares(in, n, count, re, im);
     } else {
-      const int64_t done = in_one_piece(in) ? load_squares(in, n, count, re, im) : 0;
-      if (count < V) std::fill(to + 2 * V * done, to + 2 * V * n, R(0));
-      each_element(n - done, count, in.distance < in.stride, [&](int64_t j, int64_t l) {
-        j += done;
+      if (count < V) std::fill(to, to + 2 * V * n, R(0));
+      each_element(n, count, in.distance < in.stride, [&](int64_t j, int64_t l) {
         const R* from = in.at + j * in.stride + l * in.distance;
         re[2 * V * j + l] = from[0], im[2 * V * j + l] = from[in.imaginary];
       });
@@ -74,10 +74,10 @@ struct Moves {
         put(out.at + j * out.stride, at(re + 2 * V * j) * scale);
         put(out.at + j * out.stride + out.imaginary, at(im + 2 * V * j) * scale);
       }
+    } else if (in_squares(out, n)) {
+      store_squares(re, im, n, count, out, scale);
     } else {
-      const int64_t done = in_one_piece(out) ? store_squares(re, im, n, count, out, scale) : 0;
-      each_element(n - done, count, out.distance < out.stride, [&](int64_t j, int64_t l) {
-        j += done;
+      each_element(n, count, out.distance < out.stride, [&](int64_t j, int64_t l) {
         R* to = out.at + j * out.stride + l * out.distance;
         to[0] = re[2 * V * j + l] * scale, to[out.imaginary] = im[2 * V * j + l] * scale;
       });
@@ -89,7 +89,9 @@ struct Moves {
 
   static Vector at(const R* from) { return vector_at<bytes>(from); }
   static void put(R* to, Vector v) { vector_at<bytes>(to) = v; }
-  static bool in_one_piece(Lines<const R> lines) { return lines.stride == 2 && lines.imaginary == 1; }
+  static bool in_squares(Lines<const R> lines, int64_t n) {
+    return lines.stride == 2 && lines.imaginary == 1 && n >= V / 2;
+  }
 
   // Short lines end before the processor's own prefetching has found them. Where they follow each other, each square
   // asks for as much of the next group.
@@ -99,10 +101,10 @@ struct Moves {
     for (int i = 0; i < V * V; i += 64 / sizeof(R)) __builtin_prefetch(next + i);
   }
 
-  // A vector of each line, transposed, is V / 2 numbers. Both return how many numbers they have moved.
-  static int64_t load_squares(Lines<const R> in, int64_t n, int64_t count, R* re, R* im) {
-    int64_t j = 0;
-    for (; j + V / 2 <= n; j += V / 2) {
+  // A vector of each line, transposed, is V / 2 numbers. The last square may overlap the one before.
+  static void load_squares(Lines<const R> in, int64_t n, int64_t count, R* re, R* im) {
+    for (int64_t next = 0; next < n; next += V / 2) {
+      const int64_t j = std::min(next, n - V / 2);
       Vector square[V];
 #pragma GCC unroll 16
       for (int l = 0; l < V; ++l) square[l] = l < count ? at(in.at + 2 * j + l * in.distance) : Vector{};
@@ -111,11 +113,10 @@ struct Moves {
 #pragma GCC unroll 16
       for (int i = 0; i < V; ++i) put((i % 2 ? im : re) + 2 * V * (j + i / 2), square[i]);
     }
-    return j;
   }
-  static int64_t store_squares(const R* re, const R* im, int64_t n, int64_t count, Lines<R> out, R scale) {
-    int64_t j = 0;
-    for (; j + V / 2 <= n; j += V / 2) {
+  static void store_squares(const R* re, const R* im, int64_t n, int64_t count, Lines<R> out, R scale) {
+    for (int64_t next = 0; next < n; next += V / 2) {
+      const int64_t j = std::min(next, n - V / 2);
       Vector square[V];
 #pragma GCC unroll 16
       for (int i = 0; i < V; ++i) square[i] = at((i % 2 ? im : re) + 2 * V * (j + i / 2)) * scale;
@@ -125,7 +126,6 @@ struct Moves {
       for (int l = 0; l < V; ++l)
         if (l < count) put(out.at + 2 * j + l * out.distance, square[l]);
     }
-    return j;
   }
 };
 

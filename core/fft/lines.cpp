@@ -27,15 +27,42 @@ bool smooth(int64_t n) {
   return n == 1;
 }
 
+// Where a full group begins that ends with the last line. Lines left over are slow to move, so where the input
+// survives, this group takes some of its neighbour's again.
+template <class R>
+int64_t last_group(int64_t lines) {
+  return std::max<int64_t>(lines - lanes<R>(), 0);
+}
+
+// The number of rows that leaves the busiest thread the fewest vectors, counting half-empty ones; of equals the most
+// square matrix, which is kindest to the cache.
+template <class R>
+int64_t best_rows(int64_t n, Sharing sharing) {
+  constexpr int64_t row_call = 24;  // what a call for one row costs, in vectors
+  const int64_t threads = sharing.threads;
+  const auto groups_each = [&](int64_t lines) { return (lines - 1) / (lanes<R>() * threads) + 1; };
+  int64_t best = 0, best_cost = 0;
+  for (int64_t rows = 2; rows * rows <= 4 * n && rows < n; ++rows) {
+    if (n % rows) continue;
+    const int64_t columns = n / rows;
+    int64_t cost = (groups_each(columns) * rows + groups_each(rows) * columns) * threads + std::max(rows, columns);
+    if (sharing.rows_one_by_one) cost += row_call * rows;
+    // Results lie `rows` apart: unless that is whole cache lines, neighbouring threads write into the same ones.
+    if (threads > 1 && rows * sizeof(std::complex<R>) % 64 != 0) cost += cost / 4;
+    if (best == 0 || cost < best_cost) best = rows, best_cost = cost;
+  }
+  return best;
+}
+
 }  // namespace
 
 template <class R>
-std::unique_ptr<LinePlan<R>> LinePlan<R>::create(int64_t n) {
+std::unique_ptr<LinePlan<R>> LinePlan<R>::create(int64_t n, Sharing sharing) {
   std::unique_ptr<LinePlan> plan(new (std::nothrow) LinePlan(n));
   if (!plan) return plan;
   const bool ready = !smooth(n)                ? plan->prepare_chirp()
-                     : n <= side_by_side_limit ? plan->prepare_direct() && plan->prepare_two_level()
-                                               : plan->prepare_two_level();
+                     : n <= side_by_side_limit ? plan->prepare_direct() && plan->prepare_two_level(sharing)
+                                               : plan->prepare_two_level(sharing);
   return ready ? std::move(plan) : nullptr;
 }
 
@@ -72,17 +99,9 @@ bool LinePlan<R>::prepare_direct() {
 }
 
 template <class R>
-bool LinePlan<R>::prepare_two_level() {
+bool LinePlan<R>::prepare_two_level(Sharing sharing) {
   if (n_ < long_line_minimum) return true;
-  // Vectors to work through, counting half-empty ones; of equals the most square, which is kindest to the cache.
-  const int64_t V = lanes<R>();
-  int64_t best = 0, best_cost = 0;
-  for (int64_t rows = 2; rows * rows <= 4 * n_ && rows < n_; ++rows) {
-    if (n_ % rows) continue;
-    const int64_t columns = n_ / rows;
-    const int64_t cost = (columns + V - 1) / V * rows + (rows + V - 1) / V * columns + std::max(rows, columns);
-    if (best == 0 || cost < best_cost) best = rows, best_cost = cost;
-  }
+  const int64_t V = lanes<R>(), best = best_rows<R>(n_, sharing);
   const auto direct = [](int64_t n) {
     std::unique_ptr<LinePlan> plan(new (std::nothrow) LinePlan(n));
     return plan && plan->prepare_direct() ? std::move(plan) : nullptr;
@@ -91,7 +110,7 @@ bool LinePlan<R>::prepare_two_level() {
   columns_ = direct(n_ / best);
   const int64_t groups = (n_ / best + V - 1) / V;
   lane_factors_ = WorkArray<R>(Group<R>::reals(best));
-  group_factors_ = WorkArray<Complex>(best * groups);
+  group_factors_ = WorkArray<Complex>(best * (groups + 1));
   if (!rows_ || !columns_ || !lane_factors_ || !group_factors_) return false;
   for (int64_t k = 0; k < best; ++k) {
     for (int l = 0; l < V; ++l) {
@@ -99,6 +118,7 @@ bool LinePlan<R>::prepare_two_level() {
       lane_factors_[2 * k * V + l] = w.real(), lane_factors_[(2 * k + 1) * V + l] = w.imag();
     }
     for (int64_t g = 0; g < groups; ++g) group_factors_[g * best + k] = unit_root<R>(k * g * V, n_);
+    group_factors_[groups * best + k] = unit_root<R>(k * last_group<R>(n_ / best), n_);
   }
   const int64_t matrix = best * row_step() * sizeof(Complex);
   work_bytes_ = std::max<int64_t>(work_bytes_, matrix + std::max(rows_->work_bytes_, columns_->work_bytes_));
@@ -170,18 +190,22 @@ void LinePlan<R>::side_by_side(Lines<const R> in, Lines<R> out, int64_t count, b
 }
 
 template <class R>
+void LinePlan<R>::column_group(Lines<const R> in, Lines<R> out, int64_t count, int64_t group, bool swap_in,
+                               bool swap_out, void* work) const {
+  const int64_t n = rows_->n_;
+  auto* x = static_cast<R*>(work);
+  Group<R>::load(in, n, count, x, swap_in);
+  R* y = rows_->run_stages(x, x + Group<R>::reals(n));
+  Group<R>::twist(y, n, lane_factors_.data(), group_factors_.data() + group * n);
+  Group<R>::store(y, n, count, out, swap_out, R(1));
+}
+
+template <class R>
 void LinePlan<R>::transform_columns(Lines<const R> in, Lines<R> out, int64_t first, int64_t count, bool swap_in,
                                     bool swap_out, void* work) const {
   const int64_t V = lanes<R>();
-  const int64_t n = rows_->n_;
-  auto* x = static_cast<R*>(work);
-  for (int64_t c = 0; c < count; c += V) {
-    const int64_t group = std::min(V, count - c);
-    Group<R>::load(in.from(c), n, group, x, swap_in);
-    R* y = rows_->run_stages(x, x + Group<R>::reals(n));
-    Group<R>::twist(y, n, lane_factors_.data(), group_factors_.data() + (first + c) / V * n);
-    Group<R>::store(y, n, group, out.from(c), swap_out, R(1));
-  }
+  for (int64_t c = 0; c < count; c += V)
+    column_group(in.from(c), out.from(c), std::min(V, count - c), (first + c) / V, swap_in, swap_out, work);
 }
 
 template <class R>
@@ -190,12 +214,16 @@ void LinePlan<R>::long_line(Lines<const R> in, Lines<R> out, bool backward, R sc
   const int64_t rows = rows_->n_, columns = columns_->n_, step = row_step();
   auto* matrix = static_cast<Complex*>(work);
   void* rest = matrix + rows * step;
-  transform_columns({in.at, in.stride * columns, in.stride, in.imaginary}, complex_lines(matrix, step, 1), 0, columns,
-                    backward, false, rest);
-  const Lines<R> results{out.at, rows * out.stride, out.stride, out.imaginary};
-  for (int64_t k = 0; k < rows; k += V)
-    columns_->side_by_side(complex_lines(matrix + k * step, 1, step), results.from(k), std::min(V, rows - k), false,
+  const Lines<const R> from{in.at, in.stride * columns, in.stride, in.imaginary};
+  const Lines<R> to = complex_lines(matrix, step, 1), results{out.at, rows * out.stride, out.stride, out.imaginary};
+  transform_columns(from, to, 0, columns / V * V, backward, false, rest);
+  if (const int64_t c = last_group<R>(columns); columns % V != 0)
+    column_group(from.from(c), to.from(c), columns - c, columns / V + 1, backward, false, rest);
+  for (int64_t next = 0; next < rows; next += V) {
+    const int64_t k = std::min(next, last_group<R>(rows));
+    columns_->side_by_side(complex_lines(matrix + k * step, 1, step), results.from(k), std::min(V, rows), false,
                            backward, scale, rest);
+  }
 }
 
 template <class R>

@@ -23,13 +23,19 @@ std::complex<R> unit_root(int64_t k, int64_t n) {  // exp(-2 pi i k / n)
 
 inline constexpr int64_t side_by_side_limit = 1024;  // above it the lines of a group no longer fit the cache
 
+// How callers will work through the matrix of a long line, which decides its shape.
+struct Sharing {
+  int64_t threads = 1;
+  bool rows_one_by_one = false;
+};
+
 template <class R>
 class LinePlan {
  public:
   using Complex = std::complex<R>;
 
   // Null when memory is short.
-  static std::unique_ptr<LinePlan> create(int64_t n);
+  static std::unique_ptr<LinePlan> create(int64_t n, Sharing sharing = {});
 
   int64_t length() const { return n_; }
   int64_t work_bytes() const { return work_bytes_; }  // aligned to 64 bytes
@@ -57,10 +63,12 @@ class LinePlan {
 
   explicit LinePlan(int64_t n) : n_(n) {}
   bool prepare_direct();
-  bool prepare_two_level();
+  bool prepare_two_level(Sharing sharing);
   bool prepare_chirp();
   R* run_stages(R* x, R* y) const;
   void side_by_side(Lines<const R> in, Lines<R> out, int64_t count, bool swap_in, bool swap_out, R scale,
+                    void* work) const;
+  void column_group(Lines<const R> in, Lines<R> out, int64_t count, int64_t group, bool swap_in, bool swap_out,
                     void* work) const;
   void long_line(Lines<const R> in, Lines<R> out, bool backward, R scale, void* work) const;
   void chirp_lines(Lines<const R> in, Lines<R> out, int64_t count, bool backward, R scale, void* work) const;
@@ -73,7 +81,7 @@ class LinePlan {
 
   std::unique_ptr<LinePlan> rows_, columns_;  // lengths of the column and the row transforms
   WorkArray<R> lane_factors_;                 // w^(lane * k), the twiddle factors inside a group of columns
-  WorkArray<Complex> group_factors_;          // w^(first column of the group * k)
+  WorkArray<Complex> group_factors_;          // w^(first column of the group * k); one more for `last_group`
 
   std::unique_ptr<LinePlan> convolution_;
   WorkArray<Complex> chirp_, spectrum_;

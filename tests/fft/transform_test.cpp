@@ -22,6 +22,8 @@ const Case cases[] = {
     {{C, {997}}},  // prime
     {{C, {8192}}, "fft.four_step"},
     {{C, {9000}, 1, true}, "fft.four_step"},
+    {{C, {2205}}, "fft.four_step"},  // odd: rows and columns are left over at every width
+    {{C, {2205}, 1, true}, "fft.four_step"},
     {{C, {2 * 1511}}},  // long, with a large prime factor
     {{C, {100}, 30}, "fft.complex.batch"},
     {{C, {77}, 30, true, interleaved}, "fft.complex.batch"},
