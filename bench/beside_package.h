@@ -4,40 +4,15 @@
 //   bench_gemm [precisions] [milliseconds a line] [processor class]        as in: bench_gemm sd 500
 #pragma once
 
-#include <algorithm>
-#include <array>
-#include <chrono>
 #include <cstring>
 #include <functional>
 #include <sstream>
-#include <thread>
 
 #include "bench/support.h"
 #include "common/builds.h"
 #include "common/switches.h"
 
 namespace ozr::bench {
-
-// The best time in seconds of each way of doing the same work. They run in turns, for the machine may be shared.
-template <size_t count>
-std::array<double, count> best_in_turns(const std::function<void()> (&ways)[count], double budget) {
-  using Clock = std::chrono::steady_clock;
-  std::array<double, count> best;
-  best.fill(1e300);
-  const auto end = Clock::now() + std::chrono::duration<double>(budget);
-  for (int round = 0; round < 3 || Clock::now() < end; ++round)
-    for (size_t w = 0; w < count; ++w) {
-      std::this_thread::sleep_for(std::chrono::milliseconds(150));  // threads of the other side still spin
-      const auto enough = Clock::now() + std::chrono::milliseconds(10);
-      for (int repeat = 0; repeat < 3 || Clock::now() < enough; ++repeat) {
-        const auto start = Clock::now();
-        ways[w]();
-        best[w] = std::min(best[w], std::chrono::duration<double>(Clock::now() - start).count());
-        if (best[w] > 0.1) break;
-      }
-    }
-  return best;
-}
 
 // Prints one line. `work` in 10^9 operations.
 template <class... Label>

@@ -2,7 +2,6 @@
 #include "tests/support/graph.h"
 
 #include <algorithm>
-#include <chrono>
 #include <cmath>
 #include <numeric>
 #include <random>
@@ -71,17 +70,15 @@ void matrix_times_dense_vector(benchmark::State& state) {
   ozr_graph_vector_set_dense_internal(vx, vertices, x.data(), OZR_GRAPH_FP32);
   ozr_graph_vector_set_dense_internal(vy, vertices, y.data(), OZR_GRAPH_FP32);
   if (state.range(1)) ozr_graph_optimize_mxv_internal(a);
-  std::chrono::duration<double> best(1e9);
-  for (auto _ : state) {
-    const auto start = std::chrono::steady_clock::now();
+  const auto product = [&] {
     if (ozr_graph_mxv_internal(vy, nullptr, 0, OZR_GRAPH_PLUS_TIMES_FP32, a, vx, nullptr, 0, 0) != 0)
       state.SkipWithError("the product failed");
-    best = std::min<std::chrono::duration<double>>(best, std::chrono::steady_clock::now() - start);
-  }
+  };
+  double best = 1e300;
+  for (auto _ : state) ozr::bench::timed(product, best);
   const double bytes = 8.0 * g.count() + 16.0 * vertices;
   state.SetBytesProcessed(static_cast<int64_t>(state.iterations() * bytes));
-  static const double triad = ozr::bench::triad_rate();
-  state.counters["of_triad"] = bytes / best.count() / triad;
+  state.counters["of_triad"] = bytes / best / ozr::bench::memory_rate();
 }
 BENCHMARK(matrix_times_dense_vector)
     ->ArgNames({"threads", "optimized"})

@@ -73,14 +73,6 @@ void run(benchmark::State& state, const Routine& routine, bool ours) {
 
 int main(int argc, char** argv) {
   for (const Routine& routine : routines)
-    for (const int64_t n : {1000, 2000, 3000, 4000, 6000})
-      for (const bool ours : {true, false})
-        benchmark::RegisterBenchmark((std::string(routine.name) + (ours ? "/ours" : "/published")).c_str(),
-                                     [&routine, ours](benchmark::State& state) { run(state, routine, ours); })
-            ->Arg(n)
-            ->UseManualTime()
-            ->Unit(benchmark::kMillisecond);
-  benchmark::Initialize(&argc, argv);
-  benchmark::RunSpecifiedBenchmarks();
-  benchmark::Shutdown();
+    for (const int64_t n : {1000, 2000, 3000, 4000, 6000}) ozr::bench::register_both(routine, {n}, run);
+  ozr::bench::run_registered(argc, argv);
 }

@@ -1,10 +1,8 @@
 // Symmetric and Hermitian indefinite factorizations on all cores, beside the published package with its own
-// threads, in one process and in turns.
+// threads, in one process.
 //
-//   bench_lapack_indefinite --benchmark_filter='full_lower/2000'
-#include <chrono>
+//   bench_lapack_indefinite --benchmark_filter='full_lower.*/2000'
 #include <functional>
-#include <thread>
 
 #include "bench/support.h"
 #include "ozr/lapack.h"
@@ -51,40 +49,19 @@ const Case cases[] = {
     {"hermitian_lower", true, BOTH(zhetrf, COMPLEX("L"))},
 };
 
-void run(benchmark::State& state, const Case& which) {
+void run(benchmark::State& state, const Case& which, bool ours) {
   Problem problem(state.range(0), which.complex);
   const ozr::bench::Threads use(ozr::bench::all_cores());
-  double ours = 1e300, theirs = 1e300;
-  const auto time = [&](const auto& factor, double& best) {
-    problem.a = problem.input;
-    std::this_thread::sleep_for(std::chrono::milliseconds(100));  // threads of the other side still spin
-    const auto start = std::chrono::steady_clock::now();
-    factor(problem);
-    const std::chrono::duration<double> took = std::chrono::steady_clock::now() - start;
-    best = std::min(best, took.count());
-  };
-  for (auto _ : state) {
-    time(which.ours, ours);
-    time(which.theirs, theirs);
-    state.SetIterationTime(ours + theirs);
-  }
   const auto n = static_cast<double>(problem.n);
-  state.counters["ours_ms"] = 1e3 * ours;
-  state.counters["published_ms"] = 1e3 * theirs;
-  state.counters["gflops"] = 1e-9 * (which.complex ? 4 : 1) * n * n * n / 3 / ours;
-  state.counters["times_faster"] = theirs / ours;
+  const auto restore = [&] { problem.a = problem.input; };
+  ozr::bench::time_best(state, (which.complex ? 4 : 1) * n * n * n / 3, restore,
+                        [&] { (ours ? which.ours : which.theirs)(problem); });
 }
 
 }  // namespace
 
 int main(int argc, char** argv) {
   for (const Case& which : cases)
-    for (const int64_t n : {500, 1000, 2000, 4000, 6000})
-      benchmark::RegisterBenchmark(which.name, [&which](benchmark::State& state) { run(state, which); })
-          ->Arg(n)
-          ->UseManualTime()
-          ->Unit(benchmark::kMillisecond);
-  benchmark::Initialize(&argc, argv);
-  benchmark::RunSpecifiedBenchmarks();
-  benchmark::Shutdown();
+    for (const int64_t n : {500, 1000, 2000, 4000, 6000}) ozr::bench::register_both(which, {n}, run);
+  ozr::bench::run_registered(argc, argv);
 }

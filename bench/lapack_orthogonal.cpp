@@ -74,14 +74,6 @@ int main(int argc, char** argv) {
   const std::pair<int64_t, int64_t> shapes[] = {{1000, 1000}, {2000, 2000}, {3000, 3000},  {4000, 4000}, {6000, 6000},
                                                 {10000, 50},  {100000, 50}, {100000, 200}, {20000, 1000}};
   for (const Routine& routine : routines)
-    for (const auto& [m, n] : shapes)
-      for (const bool ours : {true, false})
-        benchmark::RegisterBenchmark((std::string(routine.name) + (ours ? "/ours" : "/published")).c_str(),
-                                     [&routine, ours](benchmark::State& state) { run(state, routine, ours); })
-            ->Args({m, n})
-            ->UseManualTime()
-            ->Unit(benchmark::kMillisecond);
-  benchmark::Initialize(&argc, argv);
-  benchmark::RunSpecifiedBenchmarks();
-  benchmark::Shutdown();
+    for (const auto& [m, n] : shapes) ozr::bench::register_both(routine, {m, n}, run);
+  ozr::bench::run_registered(argc, argv);
 }

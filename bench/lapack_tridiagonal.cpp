@@ -79,30 +79,15 @@ const Case cases[] = {
 void run(benchmark::State& state, const Case& which, bool ours) {
   Problem problem(state.range(0), which.complex);
   const ozr::bench::Threads use(ozr::bench::all_cores());
-  double best = 1e300;  // of all runs: the machine may be shared
-  for (auto _ : state) {
-    problem.restore();
-    const auto start = std::chrono::steady_clock::now();
-    (ours ? which.ours : which.theirs)(problem);
-    const std::chrono::duration<double> took = std::chrono::steady_clock::now() - start;
-    state.SetIterationTime(took.count());
-    best = std::min(best, took.count());
-    if (problem.info) state.SkipWithError("the reduction failed");
-  }
-  state.counters["best_ms"] = 1e3 * best;
+  const auto restore = [&] { problem.restore(); };
+  ozr::bench::time_best(state, 0, restore, [&] { (ours ? which.ours : which.theirs)(problem); });
+  if (problem.info) state.SkipWithError("the reduction failed");
 }
 
 }  // namespace
 
 int main(int argc, char** argv) {
   for (const Case& which : cases)
-    for (const int64_t n : {1000, 2000, 4000})
-      for (const bool ours : {true, false})
-        benchmark::RegisterBenchmark((std::string(which.name) + (ours ? "/ours" : "/published")).c_str(),
-                                     [&which, ours](benchmark::State& state) { run(state, which, ours); })
-            ->Arg(n)
-            ->UseManualTime()
-            ->Unit(benchmark::kMillisecond);
-  benchmark::Initialize(&argc, argv);
-  benchmark::RunSpecifiedBenchmarks();
+    for (const int64_t n : {1000, 2000, 4000}) ozr::bench::register_both(which, {n}, run);
+  ozr::bench::run_registered(argc, argv);
 }

@@ -18,17 +18,10 @@ struct Vectors {
 // `passes`: vectors read and written.
 template <class T, class Operation>
 void run(benchmark::State& state, T, Operation operation, int passes) {
-  static const double memory = ozr::bench::triad_rate();
   static Vectors<T> v;
   v.n = state.range(0);
   const Threads use(static_cast<int>(state.range(1)));
-  operation(v);
-  const auto start = std::chrono::steady_clock::now();
-  for (auto _ : state) operation(v);
-  const std::chrono::duration<double> took = std::chrono::steady_clock::now() - start;
-  const double bytes = static_cast<double>(state.iterations()) * passes * v.n * sizeof(T);
-  state.SetBytesProcessed(static_cast<int64_t>(bytes));
-  state.counters["of_triad"] = bytes / took.count() / memory;
+  ozr::bench::time_traffic(state, static_cast<double>(v.n) * passes * sizeof(T), [&] { operation(v); });
 }
 
 void sizes(benchmark::internal::Benchmark* b) {

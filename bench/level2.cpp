@@ -18,16 +18,9 @@ const double alpha = 1e-3, beta = 0.5;
 using Operation = void (*)(Data&);
 // `passes`: the share of the matrix that is read or written.
 void run(benchmark::State& state, Operation operation, double passes) {
-  static const double memory = ozr::bench::triad_rate();
   Data data(state.range(0));
   const ozr::bench::Threads use(static_cast<int>(state.range(1)));
-  operation(data);
-  const auto start = std::chrono::steady_clock::now();
-  for (auto _ : state) operation(data);
-  const std::chrono::duration<double> took = std::chrono::steady_clock::now() - start;
-  const double bytes = static_cast<double>(state.iterations()) * passes * data.n * data.n * sizeof(double);
-  state.SetBytesProcessed(static_cast<int64_t>(bytes));
-  state.counters["of_triad"] = bytes / took.count() / memory;
+  ozr::bench::time_traffic(state, passes * data.n * data.n * sizeof(double), [&] { operation(data); });
 }
 
 void sizes(benchmark::internal::Benchmark* b) {

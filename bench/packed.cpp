@@ -2,9 +2,6 @@
 // counts.
 //
 //   bench_packed [milliseconds a shape] [threads]
-#include <chrono>
-#include <functional>
-
 #include "bench/support.h"
 #include "ozr/gemm.h"
 #include "tests/support/matrices.h"
@@ -15,20 +12,6 @@ struct Shape {
   int64_t m, n, k;
 };
 const Shape shapes[] = {{256, 256, 256}, {1000, 1000, 1000}, {2000, 2000, 2000}, {4000, 64, 4000}, {64, 4000, 4000}};
-
-using Clock = std::chrono::steady_clock;
-
-std::vector<double> best_times(const std::vector<std::function<void()>>& ways, double budget) {
-  std::vector<double> best(ways.size(), 1e300);
-  const auto end = Clock::now() + std::chrono::duration<double>(budget);
-  for (int round = 0; round < 3 || Clock::now() < end; ++round)
-    for (size_t w = 0; w < ways.size(); ++w) {
-      const auto start = Clock::now();
-      ways[w]();
-      best[w] = std::min(best[w], std::chrono::duration<double>(Clock::now() - start).count());
-    }
-  return best;
-}
 
 template <class T>
 void compare_packed(const Shape& s, double budget) {
@@ -46,7 +29,7 @@ void compare_packed(const Shape& s, double budget) {
     return
         [&, ta, x, tb, y] { entry::gemm_compute(ta, tb, &s.m, &s.n, &s.k, x, &a.ld, y, &b.ld, &one, c.ptr(), &c.ld); };
   };
-  const auto t = best_times(
+  const auto t = bench::best_in_turns<4>(
       {[&] { entry::gemm("N", "N", &s.m, &s.n, &s.k, &one, a.ptr(), &a.ld, b.ptr(), &b.ld, &one, c.ptr(), &c.ld); },
        compute("P", pa.data(), "N", b.ptr()), compute("N", a.ptr(), "P", pb.data()),
        compute("P", pa.data(), "P", pb.data())},
@@ -69,7 +52,7 @@ void compare_small(const char* name, const Shape& s, double budget, Multiply mul
   std::vector<float> packed(ozr_blas_sgemm_pack_get_size("A", &s.m, &s.n, &s.k) / 4 + 1);
   pack("A", "N", &s.m, &s.n, &s.k, a.data(), &s.m, packed.data());
   const float one = 1;
-  const auto t = best_times(
+  const auto t = bench::best_in_turns<3>(
       {[&] { entry::gemm("N", "N", &s.m, &s.n, &s.k, &one, x.ptr(), &x.ld, y.ptr(), &y.ld, &one, z.ptr(), &z.ld); },
        [&] { multiply(s, a.data(), b.data(), c.data()); }, [&] { compute(s, packed.data(), b.data(), c.data()); }},
       budget);

@@ -82,18 +82,9 @@ struct Triad {
   }
 };
 
-// Runs the work once and keeps the best time.
-template <class Work>
-double timed(Work& work, double& best) {
-  const auto start = std::chrono::steady_clock::now();
-  work();
-  const std::chrono::duration<double> took = std::chrono::steady_clock::now() - start;
-  best = std::min(best, took.count());
-  return took.count();
-}
-
 void product(benchmark::State& state, Problem& (*problem)(), const char* transa, const char* descr,
              int64_t columns = 1) {
+  using ozr::bench::timed;
   static Triad triad;
   Problem& p = problem();
   Product general(p.a, "N", "GLNC"), work(descr[0] == 'S' ? p.lower : p.a, transa, descr, columns);
