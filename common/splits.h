@@ -13,6 +13,7 @@ struct Range {
   int64_t count = 0;
   int64_t end() const { return first + count; }
   bool empty() const { return count <= 0; }
+  bool has(int64_t item) const { return item >= first && item < end(); }
 };
 
 // floor(n/t) each, the first n mod t threads one more. With fewer items than threads the last ones get none.

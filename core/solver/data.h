@@ -7,6 +7,7 @@
 #include "core/solver/array.h"
 #include "core/solver/factor_view.h"
 #include "core/solver/method.h"
+#include "core/solver/record/fields.h"
 #include "core/solver/tree_table.h"
 
 namespace ozr::solver {
@@ -132,6 +133,7 @@ struct SolverData : PatternData<I> {
   Array<I> tree_words;
 
   FusedData<I> fused;
+  RecordFields<I> record;
 
   Method method() const { return method_of(settings.type, settings.diagonal_pivots); }
   Layout<I> layout() const {

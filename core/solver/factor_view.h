@@ -72,6 +72,7 @@ struct Panel {
   T* u = nullptr;  // (height - width) x width
   I* pivots = nullptr;
   I* column_pivots = nullptr;
+  T* inverse = nullptr;  // width x width, where it is kept: L11^-1 and U11^-1, each in the place of its triangle
 
   int64_t below() const { return height - width; }
 };
@@ -128,9 +129,13 @@ struct FactorView : Layout<I> {
   T* u_values = nullptr;
   I* pivots = nullptr;  // one for each scalar column; null where the kind has none
   I* column_pivots = nullptr;
+  int64_t l_origin = 0, u_origin = 0;  // where the values begin, if they are only those of a run of supernodes
+  T* inverse_blocks = nullptr;
+  const int64_t* inverse_block_start = nullptr;
 
   Panel<I, T> panel(int64_t k) const {
-    return panel_at(k, l_values + this->l_start(k), u_values ? u_values + this->u_start(k) : nullptr);
+    return panel_at(k, l_values + (this->l_start(k) - l_origin),
+                    u_values ? u_values + (this->u_start(k) - u_origin) : nullptr);
   }
   // For values that are kept elsewhere.
   Panel<I, T> panel_at(int64_t k, T* l, T* u) const {
@@ -142,7 +147,8 @@ struct FactorView : Layout<I> {
             l,
             u,
             pivots ? pivots + first : nullptr,
-            column_pivots ? column_pivots + first : nullptr};
+            column_pivots ? column_pivots + first : nullptr,
+            inverse_blocks ? inverse_blocks + inverse_block_start[k] : nullptr};
   }
 };
 

@@ -73,7 +73,7 @@ enum ozr_solver_param {
    * -p: the matrix is given as usual, and neighbouring rows that are p % alike are treated as blocks. */
   OZR_SOLVER_BLOCKS = 36,
   OZR_SOLVER_REFACTOR_CHANGES = 38, /* A: 1: factor again only what changed values reach; double precision */
-  OZR_SOLVER_INVERTED_BLOCKS = 42,  /* A: 1: keep the diagonal blocks of the factors inverted; real types */
+  OZR_SOLVER_INVERTED_BLOCKS = 42,  /* A: 1: keep inverses of the factors' diagonal blocks, in memory; real types */
   OZR_SOLVER_ENGINE = 44,           /* A: an ozr_solver_engine */
   OZR_SOLVER_MEMORY_MIB = 45,       /* A: out of core, MiB of factor values in memory (0: 1024), raised if too few */
   OZR_SOLVER_FACTOR_MIB = 46,       /* out, after the analysis: MiB of one factor, rounded up */
@@ -122,7 +122,8 @@ enum ozr_solver_engine {
   OZR_SOLVER_ENGINE_FUSED = 3,
   /* The same on the calling thread alone: for programs that give a system to each of their own threads. */
   OZR_SOLVER_ENGINE_FUSED_SERIAL = 4,
-  /* Partial solves and Schur complements also out of core; the sparse Schur complement; inverted blocks. */
+  /* Schedules as the first does. For partial solves and Schur complements out of core, the sparse Schur complement, and
+   * inverted blocks. With OZR_SOLVER_REFINEMENT = k it takes exactly k steps. */
   OZR_SOLVER_ENGINE_RECORD = 5
 };
 

@@ -42,6 +42,13 @@ std::vector<EngineCase> engine_cases(unsigned wanted = 0) {
 
       {"out of core", {{OZR_SOLVER_OUT_OF_CORE, 1}, {OZR_SOLVER_MEMORY_MIB, 1}}, single_precision | diagonals,
        {"solver.out_of_core.branches", "solver.out_of_core.solve"}},
+
+      {"record", {{OZR_SOLVER_ENGINE, OZR_SOLVER_ENGINE_RECORD}}, single_precision | partial | schur | sparse_schur | vbsr,
+       {"solver.record.factor", "solver.record.solve", "solver.record.solve_nrhs"}},
+
+      {"record, out of core", {{OZR_SOLVER_ENGINE, OZR_SOLVER_ENGINE_RECORD}, {OZR_SOLVER_OUT_OF_CORE, 1},
+                               {OZR_SOLVER_MEMORY_MIB, 1}, {OZR_SOLVER_INVERTED_BLOCKS, !is_complex<T>}},
+       single_precision | partial | schur | sparse_schur | vbsr, {"solver.record.factor.chunks", "solver.record.solve.chunks"}},
   };
   // clang-format on
   if (std::is_same_v<real_t<T>, float>) wanted |= single_precision;

@@ -40,6 +40,9 @@ constexpr EngineRow<I, T> engines[] = {
 
     {engine_out_of_core, out_of_core | single_precision | diagonals, make_out_of_core_engine, one_domain},
 
+    {OZR_SOLVER_ENGINE_RECORD,
+     in_core | out_of_core | single_precision | partial | schur | sparse_schur | inverted_blocks | vbsr, make_record_engine},
+
     {engine_diagonal, in_core | single_precision, make_diagonal_engine},
 };
 // clang-format on

@@ -52,6 +52,8 @@ template <class I, class T>
 const EngineRow<I, T>* choose_engine(int number, const Settings& settings);
 
 template <class I, class T>
+EnginePointer<I, T> make_record_engine(SolverData<I>& data);
+template <class I, class T>
 EnginePointer<I, T> make_diagonal_engine(SolverData<I>& data);
 template <class I, class T>
 EnginePointer<I, T> make_out_of_core_engine(SolverData<I>& data);

@@ -97,6 +97,22 @@ void solve_block(const SolveBlock<T>& a, SolveTriangle shape, const Columns<T>& 
   if (a.conjugated) conjugate_rows(a.rows, own);
 }
 
+template <class I, class T>
+void solve_own_rows(const Side<I, T>& side, const Panel<I, T>& panel, const Columns<T>& x) {
+  const Columns<T> own = from_row(x, panel.first);
+  const SolveTriangle shape = side.shape;
+  if constexpr (!is_complex<T>) {
+    if (panel.inverse) {
+      const int64_t w = panel.width;
+      if (!worth_blocked_triangle<T>(w, own.count)) return multiply_triangle<T>({panel.inverse, w, w, w}, shape, own);
+      const T one(1);
+      return kernel::trmm("L", shape.lower ? "L" : "U", shape.transposed ? "T" : "N", shape.unit ? "U" : "N", &w,
+                          &own.count, &one, panel.inverse, &w, own.x, &own.ld);
+    }
+  }
+  solve_block(side.block, shape, own);
+}
+
 // A rectangle of a panel below its diagonal block.
 template <class I, class T>
 struct Piece {
@@ -206,7 +222,7 @@ template <class I, class T>
 void forward_block(const Sweep<T>& sweep, const Panel<I, T>& panel, const Columns<T>& x) {
   const Side<I, T> side = side_of(sweep, panel, forwards);
   interchange(side.pivots, panel.width, from_row(x, panel.first));
-  solve_block(side.block, side.shape, from_row(x, panel.first));
+  solve_own_rows(side, panel, x);
 }
 
 template <class I, class T>
@@ -254,7 +270,7 @@ void backward_block(const Sweep<T>& sweep, const Panel<I, T>& panel, const Colum
   prefetch_before(panel.list.entries, panel.list.count, 1024);
   prefetch_before(panel.l, panel.height * panel.width, 8192);
   if (!side.shape.lower) prefetch_before(panel.u, panel.below() * panel.width, 8192);
-  solve_block(side.block, side.shape, from_row(x, panel.first));
+  solve_own_rows(side, panel, x);
   undo_interchange(side.pivots, panel.width, from_row(x, panel.first));
 }
 

@@ -74,6 +74,27 @@ OZR_HOT void solve_corners(const SolveBlock<T>& a, SolveTriangle shape, const Co
                         x.x + start + c * x.ld, along);
 }
 
+// Columns are taken in the order in which each finds the entries of x that it needs still unchanged.
+template <class T>
+OZR_HOT void multiply_by_columns(const SolveBlock<T>& a, SolveTriangle shape, const Columns<T>& columns) {
+  const int64_t n = a.rows;
+  for (int64_t done = 0; done < n; ++done) {
+    const int64_t j = shape.lower == shape.transposed ? done : n - 1 - done;
+    const int64_t first = shape.lower ? j + 1 : 0, end = shape.lower ? n : j;
+    const T* __restrict const column = a.values + j * a.ld;
+    for (int64_t c = 0; c < columns.count; ++c) {
+      T* __restrict const x = columns.x + c * columns.ld;
+      const T own = x[j];
+      T sum = shape.unit ? own : column[j] * own;
+      if (shape.transposed)
+        for (int64_t i = first; i < end; ++i) sum += column[i] * x[i];
+      else
+        for (int64_t i = first; i < end; ++i) x[i] += column[i] * own;
+      x[j] = sum;
+    }
+  }
+}
+
 }  // namespace
 
 template <class T>
@@ -99,6 +120,13 @@ void solve_triangle(const SolveBlock<T>& a, SolveTriangle shape, const Columns<T
     if (!shape.transposed) subtract_product(a.part(rest, own), from_row(x, own.first), from_row(x, rest.first));
   }
 }
+
+template <class T>
+void multiply_triangle(const SolveBlock<T>& a, SolveTriangle shape, const Columns<T>& x) {
+  multiply_by_columns(a, shape, x);
+}
+template void multiply_triangle(const SolveBlock<float>&, SolveTriangle, const Columns<float>&);
+template void multiply_triangle(const SolveBlock<double>&, SolveTriangle, const Columns<double>&);
 
 #define INSTANTIATE(p, T)                                                                                \
   template void subtract_product(const SolveBlock<T>&, const Columns<T>&, const Columns<T>&);            \

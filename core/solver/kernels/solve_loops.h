@@ -41,5 +41,8 @@ template <class T>
 void subtract_transposed_product(const SolveBlock<T>& a, const Columns<T>& x, const Columns<T>& y);
 template <class T>
 void solve_triangle(const SolveBlock<T>& a, SolveTriangle shape, const Columns<T>& x);
+// x := triangle x. Real types only.
+template <class T>
+void multiply_triangle(const SolveBlock<T>& a, SolveTriangle shape, const Columns<T>& x);
 
 }  // namespace ozr::solver

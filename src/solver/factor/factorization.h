@@ -51,9 +51,9 @@ class Factorization {
     std::fill_n(ready_, factor.supernode_count, 0);
   }
 
-  // From a record with scalar storage. `ready` is the caller's to set; `work` has a share for each thread.
+  // From a record whose values are scalars. `ready` is the caller's to set; `work` has a share for each thread.
   Factorization(const SolverData<I>& d, Method method, const T* values, real_t<T> tolerance, I* ready,
-                const FactorWork<T>& work, int64_t work_size)
+                const FactorWork<T>& work, int64_t work_size, bool prints_progress = false)
       : factor(d.template view<T>()),
         input_{.method = method,
                .map = {d.block_count, d.map_column_start.data(), d.map_factor_pos.data(), d.map_input_pos.data(),
@@ -67,17 +67,29 @@ class Factorization {
         index_maps_(work.index_map),
         work_(work.values),
         work_size_(work_size),
-        progress_(d.total_work, false) {}
+        progress_(d.total_work, prints_progress) {}
 
-  // After the region: hands out the counts and the error.
+  // After the region: hands out the counts and the error, which is positive where the matrix is not definite.
+  I finish(PivotCounts& counts) {
+    progress_.finish(!error_);
+    counts = counts_;
+    return error_;
+  }
   template <class Arguments>
   I finish(const Arguments& a) {
-    progress_.finish(!error_);
-    *a.replaced_pivots = counts_.replaced;
-    *a.positive_pivots = counts_.positive;
-    *a.negative_pivots = counts_.negative;
-    return *a.error = error_;
+    PivotCounts counts;
+    const I error = finish(counts);
+    *a.replaced_pivots = counts.replaced;
+    *a.positive_pivots = counts.positive;
+    *a.negative_pivots = counts.negative;
+    return *a.error = error;
   }
+
+  void fail(I error) {
+    I none = 0;
+    error_.compare_exchange_strong(none, error);
+  }
+  bool failed() const { return error() != 0; }
 
   Method method() const { return input_.method; }
   I error() const { return error_.load(std::memory_order_relaxed); }
@@ -87,12 +99,6 @@ class Factorization {
   T* factor_diagonal = nullptr;
 
  private:
-  void fail(I error) {
-    I none = 0;
-    error_.compare_exchange_strong(none, error);
-  }
-  bool failed() const { return error() != 0; }
-
   Input<I, T> input_;
   const UpdateLists<I> updates_;
   const I* const update_count_;
@@ -138,6 +144,10 @@ class Factorization<I, T>::Worker {
 
   // Takes the updates of these supernodes only.
   void update(int64_t k, const Panel<I, T>& panel, Range sources) const {
+    update(k, panel, sources, [&](int64_t source) { return shared_.factor.panel(source); });
+  }
+  template <class PanelOf>
+  void update(int64_t k, const Panel<I, T>& panel, Range sources, PanelOf panel_of) const {
     if (!shared_.update_count_[k]) return;
     map_rows(panel.list, work_.index_map);
     const Range entries = shared_.updates_.entries(k);
@@ -147,7 +157,7 @@ class Factorization<I, T>::Worker {
       const std::atomic_ref ready(shared_.ready_[source]);
       wait_until([&] { return ready.load(std::memory_order_acquire) || shared_.failed(); });
       if (shared_.failed()) return;
-      solver::update(shared_.method(), shared_.factor.panel(source), shared_.updates_.tail(e), panel, work_);
+      solver::update(shared_.method(), panel_of(source), shared_.updates_.tail(e), panel, work_);
     }
   }
 

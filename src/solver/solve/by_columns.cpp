@@ -9,22 +9,9 @@ namespace ozr::solver {
 template <class I, class T>
 void sweep_alone(const SolveJob<I, T>& job, Range supernodes, int64_t partial, const Columns<T>& x, T* work) {
   const Sweep<T> sweep{job.method, job.op, work};
-  const Range all{0, job.factor.supernode_count};
-  const Range up = partial == OZR_SOLVER_MARKED_X ? all : supernodes;
-  const Range down = partial == OZR_SOLVER_MARKED_B ? all : supernodes;
-  const auto has = [](Range range, int64_t k) { return k >= range.first && k < range.end(); };
-
-  if (job.ascends())
-    for (int64_t k = 0; k < all.count; ++k) {
-      const Steps steps{job.steps.forward && has(up, k), job.steps.diagonal && has(supernodes, k),
-                        job.steps.backward && has(down, k)};
-      if (!steps.forward && !steps.diagonal && !steps.backward) continue;
-      const Panel<I, T> panel = job.factor.panel(k);
-      if (steps.forward) forward(sweep, panel, x);
-      between_sweeps(sweep, panel, steps, x);
-    }
-  if (job.steps.backward)
-    for (int64_t k = down.end() - 1; k >= down.first; --k) backward(sweep, job.factor.panel(k), x);
+  const Reach reach = reach_of(job.steps, supernodes, partial, job.factor.supernode_count);
+  if (job.ascends()) ascend(sweep, job.factor, reach, {0, job.factor.supernode_count}, x);
+  descend(sweep, job.factor, reach.backward, x);
 }
 
 template <class I, class T>

@@ -10,7 +10,7 @@ namespace ozr::solver {
 template <class I, class T>
 bool sweep_by_tree(const SolveJob<I, T>& job, const SolveTree<I>& tree, int64_t threads) {
   const int64_t domains = tree.table.domains, wanted = fitting_team(domains, threads);
-  if (wanted <= 1) return sweep_by_columns(job, {0, job.factor.supernode_count}, 0, 1);
+  if (wanted <= 1) return sweep_by_columns(job, {0, std::min(job.factor.supernode_count, tree.end)}, 0, 1);
   const int64_t top = first_row_above_domains(job.factor, tree.table), rows_above = job.x.ld - top;
   const int64_t work_size = solve_work_size<T>(job.tallest, 1);
   const WorkArray<T> work(wanted * work_size), sums(top + wanted * rows_above);

@@ -114,11 +114,10 @@ class Sweeper {
     group.barrier();
     for (int64_t k = node.first; k < node.end(); ++k) {
       const Panel<I, T> panel = factor_.panel(k);
+      if (steps_.forward && group.master()) add_sums(panel, group.size);
+      if (k >= tree_.end) continue;
       if (steps_.forward) {
-        if (group.master()) {
-          add_sums(panel, group.size);
-          forward_block(sweep_, panel, x_);
-        }
+        if (group.master()) forward_block(sweep_, panel, x_);
         share_columns(panel, group, [&](Range columns) { forward_columns(sweep_, panel, columns, x_, sums_); });
       }
       if (group.master()) between_sweeps(sweep_, panel, steps_, x_);
@@ -126,7 +125,7 @@ class Sweeper {
   }
 
   void down(Range node, Team group) const {
-    for (int64_t k = node.end() - 1; k >= node.first; --k) {
+    for (int64_t k = std::min(node.end(), tree_.end) - 1; k >= node.first; --k) {
       const Panel<I, T> panel = factor_.panel(k);
       share_columns(panel, group, [&](Range columns) { backward_columns(sweep_, panel, columns, x_); });
       if (group.master()) backward_block(sweep_, panel, x_);

@@ -41,9 +41,38 @@ void between_sweeps(const Sweep<T>& sweep, const Panel<I, T>& panel, Steps steps
 template <class I, class T>
 void sweep_alone(const SolveJob<I, T>& job, Range supernodes, int64_t partial, const Columns<T>& x, T* work);
 
+// The supernodes that each step takes.
+struct Reach {
+  Range forward, diagonal, backward;
+};
+// In a partial solve (an ozr_solver_partial) the sweep that is not cut short takes all.
+inline Reach reach_of(Steps steps, Range supernodes, int64_t partial, int64_t supernode_count) {
+  const auto taken = [&](bool runs, bool all) {
+    return !runs ? Range{} : all ? Range{0, supernode_count} : supernodes;
+  };
+  return {taken(steps.forward, partial == OZR_SOLVER_MARKED_X), taken(steps.diagonal, false),
+          taken(steps.backward, partial == OZR_SOLVER_MARKED_B)};
+}
+
+// One thread's way up a run of supernodes, with all that comes before the backward sweep, and its way down.
+template <class I, class T>
+void ascend(const Sweep<T>& sweep, const FactorView<I, T>& factor, const Reach& reach, Range run, const Columns<T>& x) {
+  for (int64_t k = run.first; k < run.end(); ++k) {
+    const Steps steps{reach.forward.has(k), reach.diagonal.has(k), reach.backward.has(k)};
+    if (!steps.forward && !steps.diagonal && !steps.backward) continue;
+    const Panel<I, T> panel = factor.panel(k);
+    if (steps.forward) forward(sweep, panel, x);
+    between_sweeps(sweep, panel, steps, x);
+  }
+}
+template <class I, class T>
+void descend(const Sweep<T>& sweep, const FactorView<I, T>& factor, Range run, const Columns<T>& x) {
+  for (int64_t k = run.end() - 1; k >= run.first; --k) backward(sweep, factor.panel(k), x);
+}
+
 // Both give false, and leave x as it is, without memory.
 
-// Solves on these supernodes. In a partial solve (an ozr_solver_partial) the sweep that is not cut short takes all.
+// Solves on these supernodes, as reach_of() takes them.
 template <class I, class T>
 [[nodiscard]] bool sweep_by_columns(const SolveJob<I, T>& job, Range supernodes, int64_t partial, int64_t threads);
 
@@ -51,6 +80,7 @@ template <class I>
 struct SolveTree {
   TreeTable<I> table;
   const I* domain_table = nullptr;  // laid out as the table's part by threads, and taken in its place for the domains
+  int64_t end = INT64_MAX;          // supernodes from here on are left out; only those of the root can be
 };
 // One right side. With fewer threads than domains each takes two, four or more of them.
 template <class I, class T>
