@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <numeric>
 
+#include "common/builds.h"
 #include "common/work.h"
 
 namespace ozr::kernel {
@@ -31,7 +32,7 @@ void balance_work(int64_t n, int64_t parts, const P* before, int64_t* bounds) {
 }
 
 template <class P>
-int64_t count_empty(int64_t n, const P* before) {
+OZR_HOT int64_t count_empty(int64_t n, const P* before) {
   int64_t empty = 0;
   for (int64_t i = 0; i < n; ++i) empty += before[i + 1] == before[i];
   return empty;

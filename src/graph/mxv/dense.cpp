@@ -3,12 +3,14 @@
 // entry have no place in w: it becomes sparse when there are any.
 #include "graph/mxv/dense.h"
 
+#include <atomic>
 #include <cstring>
 #include <limits>
 
 #include "common/road.h"
 #include "common/splits.h"
 #include "common/team.h"
+#include "core/graph/balance.h"
 #include "graph/forms.h"
 #include "graph/mxv/kernels.h"
 #include "graph/threads.h"
@@ -44,9 +46,7 @@ struct Operand {
   const int64_t* bounds;
   int64_t parts;
 
-  void run(MxvKernel* kernel, Team team, Word* y) const {
-    for (int64_t p = team.rank; p < parts; p += team.size) kernel(bounds[p], bounds[p + 1], y, ptr, idx, values, x);
-  }
+  void run(MxvKernel* kernel, int64_t p, Word* y) const { kernel(bounds[p], bounds[p + 1], y, ptr, idx, values, x); }
 };
 
 void multiply_by_columns(const Product& product, MxvKernel* kernel, const Operand& a, int64_t threads, int64_t nrows,
@@ -57,7 +57,8 @@ void multiply_by_columns(const Product& product, MxvKernel* kernel, const Operan
     const bool last = team.rank == team.size - 1;  // works on y itself
     Word* mine = last ? y : &own_results[team.rank * nrows];
     if (!last || !accumulate) std::fill_n(mine, nrows, product.identity);
-    a.run(kernel, team, mine);
+    // A fixed deal: the rounding of a sum depends on who had which columns.
+    for (int64_t p = team.rank; p < a.parts; p += team.size) a.run(kernel, p, mine);
     team.barrier();
     const Range rows = block_split(nrows, team.size, team.rank);
     for (int other = 0; other < team.size - 1; ++other)
@@ -65,20 +66,34 @@ void multiply_by_columns(const Product& product, MxvKernel* kernel, const Operan
   });
 }
 
-// Moves the values of the rows with entries to the front and lists these rows.
+// Parts differ in time even where they are equal in entries, so whoever is free takes the next.
+void multiply_by_rows(MxvKernel* kernel, const Operand& a, int64_t threads, Word* y) {
+  std::atomic<int64_t> next{0};
+  run_team(threads, [&](Team) {
+    for (int64_t p; (p = next.fetch_add(1, std::memory_order_relaxed)) < a.parts;) a.run(kernel, p, y);
+  });
+}
+
+// Moves the values of the rows with entries to the front and lists these rows. Each thread packs some rows where they
+// are; then the gaps are closed one after the other, as values may go where an earlier thread's were.
 template <class I, class P>
-void drop_empty_rows(int64_t nrows, const P* row_ptr, Word* y, I* indices) {
-  int64_t kept = 0;
-  for (int64_t i = 0; i < nrows; ++i) {
-    if (row_ptr[i + 1] == row_ptr[i]) continue;
-    y[kept] = y[i];
-    indices[kept++] = static_cast<I>(i);
-  }
+void drop_empty_rows(int64_t threads, int64_t nrows, const P* row_ptr, Word* y, I* indices) {
+  OrderedTurns counting, moving;
+  int64_t counted = 0;
+  run_team(threads, [&](Team team) {
+    const Range rows = block_split(nrows, team.size, team.rank);
+    const int64_t kept = rows.count - kernel::count_empty(rows.count, row_ptr + rows.first);
+    int64_t place;
+    counting.take(team.rank, [&] { place = std::exchange(counted, counted + kept); });
+    kernel::pack_rows(rows.first, kept, row_ptr, y + rows.first, indices + place);
+    moving.take(team.rank, [&] { std::memmove(y + place, y + rows.first, kept * sizeof(Word)); });
+  });
 }
 void drop_empty_rows(int64_t nrows, const Array& row_ptr, Word* y, const Array& indices) {
+  const int64_t threads = threads_for(nrows, 5e4);
   const auto with_pointers = [&](auto* out) {
-    if (row_ptr.type() == OZR_GRAPH_INDEX32) drop_empty_rows(nrows, row_ptr.as<int32_t>(), y, out);
-    else drop_empty_rows(nrows, row_ptr.as<int64_t>(), y, out);
+    if (row_ptr.type() == OZR_GRAPH_INDEX32) drop_empty_rows(threads, nrows, row_ptr.as<int32_t>(), y, out);
+    else drop_empty_rows(threads, nrows, row_ptr.as<int64_t>(), y, out);
   };
   if (indices.type() == OZR_GRAPH_INDEX32) with_pointers(indices.as<int32_t>());
   else with_pointers(indices.as<int64_t>());
@@ -139,7 +154,7 @@ int32_t multiply(const Product& product, graph_vector_handle* w, int32_t accumul
                         u->values.data(), parts.bounds.data(), parts.count};
   if (by_rows) {
     OZR_ROAD("graph.mxv.rows");
-    run_team(threads, [&](Team team) { operand.run(kernel, team, y); });
+    multiply_by_rows(kernel, operand, threads, y);
   } else {
     OZR_ROAD("graph.mxv.columns");
     const bool keeps_old = accumulate == OZR_GRAPH_ADD || accumulate == OZR_GRAPH_MINIMUM;
