@@ -18,6 +18,7 @@
 
 #include "common/builds.h"
 #include "common/splits.h"
+#include "spblas/cells.h"
 #include "spblas/shape.h"
 
 namespace ozr::spblas {
@@ -78,6 +79,14 @@ struct Plan {
   bool rows_apart() const { return own && !mirrored; }
 };
 
+// One comparison for both ends. The count must not be negative.
+inline bool holds(Range range, int64_t i) { return uint64_t(i - range.first) < uint64_t(range.count); }
+
+inline Range overlap(Range a, Range b) {
+  const int64_t first = std::max(a.first, b.first);
+  return {first, std::max<int64_t>(std::min(a.end(), b.end()) - first, 0)};
+}
+
 // Dense operands: element (i, c) of column c. One vector is a column.
 template <class T, bool by_rows>
 struct View {
@@ -100,11 +109,13 @@ struct View {
 template <int count>
 struct Columns {
   static constexpr int most = count;
+  static constexpr bool fixed = true;
   constexpr operator int() const { return count; }
 };
 template <int limit>
 struct FewColumns {
   static constexpr int most = limit;
+  static constexpr bool fixed = false;
   int count;
   operator int() const { return count; }
 };
@@ -131,16 +142,19 @@ __attribute__((always_inline)) inline void fetch(const X& x, int64_t row, Width 
     asm volatile("prefetcht0 %0" : : "m"(x(row, c)));
 }
 
-template <bool own, bool mirrored, bool whole, class T, class Matrix, class Width, class X, class Y>
-void product_loop(const Plan<T>& plan, const Matrix& a, Range lines, Width width, X x, Y y) {
+template <int bytes, bool own, bool mirrored, bool whole, class T, class Matrix, class Width, class X, class Y>
+[[gnu::always_inline]] inline void product_loop(const Plan<T> plan, const Matrix a, Range lines, Width width, X x,
+                                                Y y) {
+  using C = Cells<T, bytes>;
+  constexpr int step = C::elements;
+  const int cells = width / step;
   const T own_factor = plan.own_factor, mirrored_factor = plan.mirrored_factor, beta = plan.beta;
-  const int64_t side = plan.side;
   const bool ones = !whole && Matrix::line_is_row && plan.ones;  // where lines are not rows, add_ones does it
-  const int64_t order = a.order();
+  const int64_t order = a.order(), reach = own && mirrored ? order : INT64_MAX;
   for (int64_t line = lines.first; line < lines.end(); ++line) {
     const int64_t i = a.row(line);
     if (!Matrix::line_is_row && plan.square && i >= order) continue;
-    T sum[Width::most] = {}, spread[Width::most];
+    typename C::Cell sum[Width::most / step] = {}, spread[Width::most / step];
     if constexpr (Width::most > 1 && X::rows_together)
       if (line + 1 < lines.end())
         a.entries(
@@ -150,47 +164,57 @@ void product_loop(const Plan<T>& plan, const Matrix& a, Range lines, Width width
               if constexpr (mirrored) fetch(y, j, width);
             });
     if constexpr (mirrored)
-      for (int c = 0; c < width; ++c) spread[c] = mirrored_factor * x(i, c);
+      for (int c = 0; c < cells; ++c) spread[c] = C::times(mirrored_factor, C::load(x(i, c * step)));
+    const Range triangle =
+        plan.side > 0 ? Range{0, i} : Range{i + 1, plan.side < 0 ? std::max<int64_t>(reach - i - 1, 0) : 0};
     a.entries(
         line, [&](int64_t j, T v) __attribute__((always_inline)) {
-          const bool inside = whole || ((i - j) * side > 0 && (!own || !mirrored || j < order));
+          const bool inside = whole || holds(triangle, j);
           if (!inside && (i != j || !plan.stored_diagonal)) return;
           if constexpr (own) {
             if constexpr (Width::most == 1) asm("");  // vectors only slow the sum down, as it must keep its order
             const T value = plan.conjugate_own(v);
-            for (int c = 0; c < width; ++c) sum[c] += value * x(j, c);
+            for (int c = 0; c < cells; ++c) sum[c] += C::times(value, C::load(x(j, c * step)));
           }
           if (mirrored && (inside || !own)) {  // the diagonal counts once
             const T value = plan.conjugate_mirrored(v);
             const auto to = y.row(j);
-            for (int c = 0; c < width; ++c) to[c] += value * spread[c];
+            for (int c = 0; c < cells; ++c) C::store(to[c * step], C::load(to[c * step]) + C::times(value, spread[c]));
           }
         });
     if (!own && !ones) continue;
-    for (int c = 0; c < width; ++c) sum[c] *= own_factor;
+    for (int c = 0; c < cells; ++c) sum[c] = C::times(own_factor, sum[c]);
     if (ones)
-      for (int c = 0; c < width; ++c) sum[c] += own_factor * x(i, c);
+      for (int c = 0; c < cells; ++c) sum[c] += C::times(own_factor, C::load(x(i, c * step)));
     const auto to = y.row(i);
     if (!own || mirrored || !Matrix::line_is_row || Y::shared)
-      for (int c = 0; c < width; ++c) to[c] += sum[c];
-    else if (beta == T(0))
-      for (int c = 0; c < width; ++c) to[c] = sum[c];
-    else
-      for (int c = 0; c < width; ++c) to[c] = beta * to[c] + sum[c];
+      for (int c = 0; c < cells; ++c) sum[c] += C::load(to[c * step]);
+    else if (beta != T(0))
+      for (int c = 0; c < cells; ++c) sum[c] += C::times(beta, C::load(to[c * step]));
+    for (int c = 0; c < cells; ++c) C::store(to[c * step], sum[c]);
   }
+}
+
+// Each loop is a function of its own, or they crowd each other out of the registers. Only whole cache lines of a row
+// gain from wide vectors, so only their loops are built for every instruction set.
+template <bool own, bool mirrored, bool whole, class T, class Matrix, class Width, class X, class Y>
+[[gnu::noinline]] void run_loop(const Plan<T>& plan, const Matrix& a, Range lines, Width width, X x, const Y& y) {
+  if constexpr (X::rows_together && Width::fixed)
+    with_vectors([&]<int bytes> { product_loop<bytes, own, mirrored, whole>(plan, a, lines, width, x, y); });
+  else product_loop<0, own, mirrored, whole>(plan, a, lines, width, x, y);
 }
 
 // y := beta*y + alpha*(what these lines give) where rows are apart; else y += that, and plan.beta is not looked at.
 template <class T, class Matrix, class Width, class X, class Y>
-void product(const Plan<T>& plan, const Matrix& a, Range lines, Width width, X x, Y y) {
-  if (plan.whole) {
-    if (plan.own) product_loop<true, false, true>(plan, a, lines, width, x, y);
-    else product_loop<false, true, true>(plan, a, lines, width, x, y);
-  } else if (plan.own) {
-    if (plan.mirrored) product_loop<true, true, false>(plan, a, lines, width, x, y);
-    else product_loop<true, false, false>(plan, a, lines, width, x, y);
-  } else {
-    product_loop<false, true, false>(plan, a, lines, width, x, y);
+void product(const Plan<T>& plan, const Matrix& a, Range lines, Width width, X x, const Y& y) {
+  if (!plan.own) {
+    if (plan.whole) run_loop<false, true, true>(plan, a, lines, width, x, y);
+    else run_loop<false, true, false>(plan, a, lines, width, x, y);
+  } else if (plan.mirrored) {
+    run_loop<true, true, false>(plan, a, lines, width, x, y);
+  } else if constexpr (!Y::shared || !Matrix::line_is_row) {  // rows that are apart need no shared result
+    if (plan.whole) run_loop<true, false, true>(plan, a, lines, width, x, y);
+    else run_loop<true, false, false>(plan, a, lines, width, x, y);
   }
 }
 

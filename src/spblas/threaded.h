@@ -40,16 +40,34 @@ class SharedResult {
     using Element = T;
     static constexpr bool shared = true;
     T* row(int64_t i) const {
+      if (holds(direct_, i)) [[likely]]
+        return &y_(i, 0);
       const Place& to = table_[i >> shift];
       if (!to.data) open(i >> shift);
       return to.data + i * (by_rows ? to.step : 1);
     }
     T& operator()(int64_t i, int64_t c) const { return row(i)[c]; }
 
+    // A test for the thread's own rows is quicker than the table only while its outcome seldom changes: try some lines.
+    template <class Matrix>
+    void suit(const Matrix& a, Range lines) {
+      int64_t seen = 0, changes = 0;
+      bool last = true;
+      const int64_t middle = lines.first + lines.count / 2;
+      for (int64_t line = middle; line < std::min(lines.end(), middle + 256) && seen < 256; ++line)
+        a.entries(line, [&](int64_t j, T) {
+          ++seen;
+          changes += std::exchange(last, holds(direct_, j)) != holds(direct_, j);
+        });
+      if (32 * changes > seen) direct_.count = 0;
+    }
+
    private:
     friend SharedResult;
-    Part(const SharedResult& whole, int rank)
-        : table_(&whole.table_[rank * whole.blocks_]),
+    Part(const SharedResult& whole, int rank, View<T, by_rows> y, Range direct)
+        : y_(y),
+          direct_(direct),
+          table_(&whole.table_[rank * whole.blocks_]),
           own_(&whole.apart_[rank * whole.length_ * whole.step_]),
           length_(whole.length_),
           step_(whole.step_) {}
@@ -57,6 +75,8 @@ class SharedResult {
       std::fill(own_ + (b << shift) * step_, own_ + std::min(length_, (b + 1) << shift) * step_, T(0));
       table_[b] = {own_, step_};
     }
+    View<T, by_rows> y_;
+    Range direct_;  // rows that are reached without the table
     Place* table_;
     T* own_;
     int64_t length_, step_;
@@ -65,11 +85,11 @@ class SharedResult {
   // Every thread: begin, add through the part, end.
   Part begin(Team team, T beta, View<T, by_rows> y, int64_t columns) const {
     const Range mine = block_split(blocks_, team.size, team.rank);
-    Part part(*this, team.rank);
+    const Range rows = overlap({mine.first << shift, mine.count << shift}, {0, length_});
+    Part part(*this, team.rank, y, rows);
     std::fill_n(part.table_, blocks_, Place{});
     std::fill_n(part.table_ + mine.first, mine.count, Place{y.data, y.ld});
-    const int64_t first = mine.first << shift;
-    scale(beta, y, {first, std::min(length_, mine.end() << shift) - first}, {0, columns});
+    scale(beta, y, rows, {0, columns});
     return part;
   }
   void end(Team team, View<T, by_rows> y, int64_t columns) const {
@@ -93,15 +113,15 @@ class SharedResult {
 };
 
 // Y := alpha*op(A)*X + beta*Y with one result for all threads, some columns at a time. False, with nothing done, where
-// that doesn't pay, or without memory for it.
+// that doesn't pay, as when the columns fall into enough `pieces` to share out, or without memory for it.
 template <class T, class Matrix, bool by_rows>
 bool product_shared(const Plan<T>& plan, const Matrix& a, View<const T, by_rows> x, View<T, by_rows> y, int64_t length,
-                    int64_t columns) {
+                    int64_t columns, int64_t pieces) {
   constexpr int64_t at_once = SharedResult<T, by_rows>::most_columns;
   // What the threads keep apart takes no more than four times the memory of the operands.
   const int64_t apart = length * std::min(columns, at_once);
   const int64_t threads = std::min(threads_for_one_result(a, columns), 4 * (a.stored() + 2 * columns * length) / apart);
-  if (threads <= 1 || (columns > at_once && 2 * columns > at_once * threads)) return false;
+  if (threads <= 1 || (by_rows ? pieces >= threads : 2 * pieces > threads)) return false;
   const SharedResult<T, by_rows> shared(length, columns, threads);
   if (!shared) return false;
   OZR_ROAD("spblas.shared_result");
@@ -110,11 +130,12 @@ bool product_shared(const Plan<T>& plan, const Matrix& a, View<const T, by_rows>
     const auto from = x.from_column(c);
     const auto to = y.from_column(c);
     run_team(threads, [&](Team team) {
-      const auto part = shared.begin(team, plan.beta, to, width);
+      const Range lines = a.cut(team.size, team.rank);
+      auto part = shared.begin(team, plan.beta, to, width);
+      part.suit(a, lines);
       if (team.master()) add_ones(plan, a, {0, width}, from, part);
-      for_blocks<T, by_rows>({0, width}, [&](int64_t, auto few) {  // one block
-        product(plan, a, a.cut(team.size, team.rank), few, from, part);
-      });
+      if (width == at_once) product(plan, a, lines, Columns<at_once>(), from, part);
+      else if constexpr (by_rows) product(plan, a, lines, FewColumns<at_once>{static_cast<int>(width)}, from, part);
       shared.end(team, to, width);
     });
   }
@@ -163,11 +184,12 @@ void multiply(Code code, const Matrix& a, T alpha, View<const T, by_rows> x, T b
              [&](Team team) { product_columns(plan, a, a.cut(team.size, team.rank), all, x, y); });
     return scale(beta, y, {a.lines(), result.count - a.lines()}, all);  // what a smaller square does not reach
   }
-  if (product_shared(plan, a, x, y, result.count, columns)) return;
   // By rows, threads must not meet in a cache line; where lines begin inside a row, they meet seldom.
   const bool whole_lines = reinterpret_cast<uintptr_t>(y.data) % 64 == 0 && y.ld * sizeof(T) % 64 == 0;
   const int64_t together = by_rows ? line_columns<T> * (whole_lines ? 1 : 4) : 1;
-  run_team(threads_for_columns(a, columns, (columns + together - 1) / together), [&](Team team) {
+  const int64_t pieces = (columns + together - 1) / together;
+  if (product_shared(plan, a, x, y, result.count, columns, pieces)) return;
+  run_team(threads_for_columns(a, columns, pieces), [&](Team team) {
     const Range mine = block_split(columns, team.size, team.rank, together);
     scale(beta, y, result, mine);
     if constexpr (!by_rows)

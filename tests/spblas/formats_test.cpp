@@ -2,6 +2,7 @@
 #include "spblas/formats.h"
 
 #include "spblas/checks.h"
+#include "support/widths.h"
 
 namespace ozr::test {
 namespace {
@@ -57,6 +58,22 @@ TYPED_TEST(Formats, MatrixProducts) {
         a.mm(&l.op, &m, &n, &k, alpha, l.descr.c_str(), b, &ldb, beta, c, &ldc);
       });
     });
+}
+
+// 63 columns leave a block of every size.
+TYPED_TEST(Formats, RowsInVectorsOfEveryWidth) {
+  using T = typename TestFixture::T;
+  using I = typename TestFixture::I;
+  const I m = 12, n = 63;
+  const auto dense = square_matrix<T>(m, 0.4);
+  for (const Letters& l : all_letters("GHT", 0)) {
+    const CsrFormat<T, I> a(dense, 0, l.descr[1]);
+    for_each_width([&] {
+      check_product(l, dense, n, [&](auto alpha, auto b, I ldb, auto beta, auto c, I ldc) {
+        a.mm(&l.op, &m, &n, &m, alpha, l.descr.c_str(), b, &ldb, beta, c, &ldc);
+      });
+    });
+  }
 }
 
 TYPED_TEST(Formats, Solves) {

@@ -213,6 +213,37 @@ TEST(Sparse, TeamsOnlyWhereTheyPay) {
   EXPECT_EQ(transposed(1000), 0);
 }
 
+// A result of several blocks: entries near the diagonal mostly reach a thread's own rows, scattered ones anybody's.
+TEST(Sparse, SharedResultOfManyBlocks) {
+  const int64_t n = 9000, per_row = 5;
+  const double alpha = 2, beta = -1;
+  const auto value = random_vector<double>(n * per_row, 1);
+  for (const int64_t distance : {3, 1777}) {
+    std::vector<int64_t> start(n + 1), index(n * per_row);
+    for (int64_t i = 0; i <= n; ++i) start[i] = i * per_row;
+    for (int64_t p = 0; p < n * per_row; ++p) index[p] = (n + p / per_row + (p % per_row - 2) * distance) % n;
+    for (const Letters& l : {Letters{'T', "GLNC"}, {'N', "SLNC"}, {'N', "SUUC"}})
+      for (const int64_t columns : {1, 43}) {
+        const auto x = random_vector<double>(n * columns, 2), y0 = random_vector<double>(n * columns, 3);
+        std::vector<double> alone;
+        const Road shared("spblas.shared_result");
+        on_each_team([&] {
+          auto y = y0;
+          const int64_t *first = start.data(), *end = first + 1;
+          if (columns == 1)
+            entry::csrmv(&l.op, &n, &n, &alpha, l.descr.c_str(), value.data(), index.data(), first, end, x.data(),
+                         &beta, y.data());
+          else
+            entry::csrmm(&l.op, &n, &columns, &n, &alpha, l.descr.c_str(), value.data(), index.data(), first, end,
+                         x.data(), &columns, &beta, y.data(), &columns);
+          if (alone.empty()) alone = y;
+          EXPECT_LE(difference(y, alone), 1e-13) << l.op << l.descr << " " << distance << " " << columns;
+        });
+        EXPECT_EQ(shared.runs(), 2);
+      }
+  }
+}
+
 // Threads of a caller's own team each make a call, which may start teams inside.
 TEST(Sparse, InsideParallelRegions) {
   const AllThreads all;

@@ -1,25 +1,9 @@
-#include "spblas/runs.h"
-
+// The threaded runs of block rows.
 #include "spblas/bsr.h"
-#include "spblas/csr.h"
+#include "spblas/runs.h"
 #include "spblas/threaded.h"
 
 namespace ozr::spblas {
-
-template <class T, class I>
-void csr_mm(Code code, int base, bool by_rows, const I* m, const I* n, const I* k, const T* alpha, const T* val,
-            const I* indx, const I* pntrb, const I* pntre, const T* b, const I* ldb, T* c, const I* ldc,
-            const T* beta) {
-  const Csr<T, I> a(code, *m, *k, base, val, indx, pntrb, pntre);
-  multiply(code, a, by_rows, *alpha, b, *ldb, *beta, c, *ldc, *n);
-}
-
-template <class T, class I>
-void csr_sm(Code code, int base, bool by_rows, const I* m, const I* n, const T* alpha, const T* val, const I* indx,
-            const I* pntrb, const I* pntre, const T* b, const I* ldb, T* c, const I* ldc) {
-  const Csr<T, I> a(code, *m, *m, base, val, indx, pntrb, pntre);
-  solve(code, a, by_rows, *alpha, b, *ldb, c, *ldc, *n);
-}
 
 template <class T, class I>
 void bsr_mm(Code code, int base, bool by_rows, Blocks blocks, const I* m, const I* n, const I* k, const T* alpha,
@@ -37,10 +21,6 @@ void bsr_sm(Code code, int base, bool by_rows, Blocks blocks, const I* m, const 
 }
 
 #define INSTANTIATE(w, p, T, I)                                                                                       \
-  template void csr_mm(Code, int, bool, const I*, const I*, const I*, const T*, const T*, const I*, const I*,         \
-                       const I*, const T*, const I*, T*, const I*, const T*);                                         \
-  template void csr_sm(Code, int, bool, const I*, const I*, const T*, const T*, const I*, const I*, const I*,         \
-                       const T*, const I*, T*, const I*);                                                             \
   template void bsr_mm(Code, int, bool, Blocks, const I*, const I*, const I*, const T*, const T*, const I*, const I*, \
                        const I*, const T*, const I*, T*, const I*, const T*);                                         \
   template void bsr_sm(Code, int, bool, Blocks, const I*, const I*, const T*, const T*, const I*, const I*, const I*, \

@@ -1,0 +1,38 @@
+// Neighbouring elements of a row as one value: a vector of `bytes`, or with 0 bytes the element itself. The compiler
+// doesn't find these vectors alone, as it can't know that operand and result lie apart.
+#pragma once
+
+#include "common/builds.h"
+#include "common/vectors.h"
+
+namespace ozr::spblas {
+
+template <class T, int bytes>
+struct Cells {
+  using R = real_t<T>;
+  using Cell = simd::Vector<R, bytes>;
+  static constexpr int elements = bytes / sizeof(T);
+
+  static Cell load(const T& first) { return vector_at<bytes>(reinterpret_cast<const R*>(&first)); }
+  static void store(T& first, const Cell& cell) { vector_at<bytes>(reinterpret_cast<R*>(&first)) = cell; }
+  static Cell times(T factor, const Cell& cell) {
+    if constexpr (is_complex<T>) {
+      const Cell crossed = simd::shuffle(-cell, cell, [](int l) { return l & 1 ? 2 * elements + l - 1 : l + 1; });
+      return factor.real() * cell + factor.imag() * crossed;
+    } else {
+      return factor * cell;
+    }
+  }
+};
+
+template <class T>
+struct Cells<T, 0> {
+  using Cell = T;
+  static constexpr int elements = 1;
+
+  static T load(const T& first) { return first; }
+  static void store(T& first, T cell) { first = cell; }
+  static T times(T factor, T cell) { return factor * cell; }
+};
+
+}  // namespace ozr::spblas
