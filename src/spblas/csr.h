@@ -21,6 +21,9 @@ class Csr : public Shape {
   template <class F>
   void entries(int64_t line, F f) const {
     const int64_t start = pntrb_[0], end = pntre_[line] - start;
+    // Short rows leave the processor too little room to run ahead of memory by itself.
+    __builtin_prefetch(val_ + end + ahead);
+    __builtin_prefetch(indx_ + end + ahead);
     for (int64_t p = pntrb_[line] - start; p < end; ++p) f(indx_[p] - base_, val_[p]);
   }
 
@@ -39,6 +42,8 @@ class Csr : public Shape {
   }
 
  private:
+  static constexpr int64_t ahead = 256;
+
   int64_t row_at(int64_t threads, int64_t rank) const {
     if (rank == threads || pntre_ != pntrb_ + 1) return rank * order_ / threads;
     const int64_t goal = (order_ + stored()) * rank / threads;
