@@ -115,6 +115,20 @@ class Share {
   int64_t l_size() const { return l_offsets_[levels()]; }
   int64_t u_size() const { return u_offsets_[levels()]; }
 
+  // Where an own panel begins among the rank's values of L, and of U.
+  std::pair<int64_t, int64_t> offsets(int64_t k) const {
+    const int level = level_of(k);
+    const Range before{runs_[level].first, k - runs_[level].first};
+    return {l_offsets_[level] + l_size(before), u_offsets_[level] + u_size(before)};
+  }
+  // As many panels from the front of a run, or from its back, as have at most so many values of L; one in any case.
+  Range chunk(Range run, int64_t capacity, bool from_front = true) const {
+    const auto of = [&](int64_t count) { return Range{from_front ? run.first : run.end() - count, count}; };
+    int64_t count = std::min<int64_t>(run.count, 1);
+    while (count < run.count && l_size(of(count + 1)) <= capacity) ++count;
+    return of(count);
+  }
+
   // The values of a run of panels, the rank's own or in a buffer.
   struct Values {
     Range panels;

@@ -24,6 +24,8 @@ struct KernelRow {
 template <class I, class T>
 constexpr KernelRow<I, T> kernels[] = {
     {{OZR_CLUSTER_ENGINE_BLOCK, offer::in_core | offer::single_precision | offer::bsr | offer::vbsr, nullptr}, make_block_kernel},
+    {{OZR_CLUSTER_ENGINE_RECORD, offer::in_core | offer::out_of_core | offer::single_precision | offer::partial | offer::schur | offer::vbsr,
+      nullptr}, make_record_kernel},
 };
 // clang-format on
 
@@ -212,7 +214,7 @@ class ClusterSolver : public solver::Solver<I, T>, public OnRanks {
                                OZR_SOLVER_NEGATIVE};
     Order order;
     I error = comm.root() ? phase() : 0;
-    for (order.broadcast(comm); order.step != Order::dismissed; order.broadcast(comm)) kernel_->serve(order);
+    for (order.broadcast(comm); order.step != Order::dismissed; order.broadcast(comm)) kernel_->obey(order);
     I results[std::size(written) + 1] = {error};
     for (size_t k = 0; k < std::size(written); ++k) results[k + 1] = params_[written[k]];
     comm.broadcast(results, std::size(results));

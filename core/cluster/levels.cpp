@@ -31,13 +31,12 @@ int64_t place_of(const solver::RowList<I>& list, int64_t from, int64_t block) {
 // Sums travel in pieces of whole panels, so that no rank needs room for the run of another.
 constexpr int64_t piece_bytes = 16 << 20;
 
-template <class I, class T>
-Range first_piece(const Share<I, T>& share, Range run) {
-  Range piece{run.first, std::min<int64_t>(run.count, 1)};
-  while (piece.count < run.count && share.l_size({piece.first, piece.count + 1}) * int64_t{sizeof(T)} <= piece_bytes)
-    ++piece.count;
-  return piece;
+Range meet(Range a, Range b) {
+  const int64_t first = std::max(a.first, b.first);
+  return {first, std::max<int64_t>(std::min(a.end(), b.end()) - first, 0)};
 }
+
+constexpr int64_t absent = -1, wanted = -2;
 
 }  // namespace
 
@@ -48,36 +47,102 @@ bool LevelFactor<I, T>::take_buffers() {
     for (int64_t k = run.first; k < run.end(); ++k) largest = std::max(largest, share_.l_size({k, 1}));
     return largest;
   });
-  l_buffer_ = WorkArray<T>(size);
-  if (task_.method.has_u()) u_buffer_ = WorkArray<T>(size);
-  return l_buffer_ && (u_buffer_ || !task_.method.has_u());
+  const bool has_u = task_.method.has_u();
+  if (!message_.take(size, has_u)) return false;
+  if (!task_.file) return true;
+  // Earlier panels are read once for each chunk, so the chunk gets most of the memory. A shared run is one chunk.
+  int64_t chunk = task_.file->capacity(0.75);
+  for (int level = 0; level < share_.levels(); ++level)
+    if (share_.distribution.members(share_.rank, level).count > 1)
+      chunk = std::max(chunk, share_.l_size(share_.run(level)));
+  source_place_ = WorkArray<int64_t>(share_.view().supernode_count);
+  if (source_place_) std::fill_n(source_place_.data(), share_.view().supernode_count, absent);
+  return source_place_ && chunk_.take(chunk, has_u) && sources_.take(task_.file->capacity(0.25), has_u);
 }
 
 template <class I, class T>
-void LevelFactor<I, T>::factor(const Comm& members, int level) {
+void LevelFactor<I, T>::factor(const Comm& members, int level, Range panels) {
+  active_ = panels;
+  if (!task_.file) return factor_run(members, level, share_.own(level));
+  Range rest = share_.run(level);
+  if (members.size() == 1) rest = meet(rest, {panels.first, share_.view().supernode_count});
+  do {
+    OZR_ROAD("cluster.factor.chunk");
+    const Values own = chunk_.holding(share_.chunk(rest, chunk_.capacity));
+    rest = {own.panels.end(), rest.count - own.panels.count};
+    if (panels.first > 0) file_failed |= !task_.file->read(own);
+    for (int64_t k = own.panels.first; k < own.panels.end() && panels.first == 0; ++k)
+      solver::load(task_.method, share_.view(k), k, task_.map, task_.matrix, share_.panel(own, k));
+    factor_run(members, level, own);
+    file_failed |= !task_.file->write(own);
+  } while (!rest.empty());
+}
+
+template <class I, class T>
+void LevelFactor<I, T>::factor_run(const Comm& members, int level, const Values& own) {
   if (members.size() > 1) {
     OZR_ROAD("cluster.factor.shared");
-    if (level > 0) sum_updates(members, level);
-    return factor_in_turn(members, level);
+    if (level > 0 && active_.first == 0) sum_updates(members, level, own);
+    return factor_in_turn(members, level, own);
   }
-  const Values own = share_.own(level);
-  for (int64_t k = own.panels.first; k < own.panels.end(); ++k) {
+  if (level > 0 || task_.file) take_earlier_updates(own, own.panels.first);
+  const Range sources = meet(own.panels, active_);
+  for (int64_t k = sources.first; k < own.panels.end(); ++k) {
     const Panel<I, T> panel = share_.panel(own, k);
-    take_updates(k, panel, level + 1);
-    factor_panel(panel);
+    take_updates(k, panel, [&](int64_t source) { return sources.has(source) ? own : Values{}; });
+    if (active_.has(k)) factor_panel(panel);
   }
 }
 
-// From the rank's own panels of the levels below this one.
+// find(source) gives a run that holds it, or an empty one if it is not to be taken now.
 template <class I, class T>
-void LevelFactor<I, T>::take_updates(int64_t k, const Panel<I, T>& target, int below_level) {
+template <class Find>
+void LevelFactor<I, T>::take_updates(int64_t k, const Panel<I, T>& target, Find find) {
   const Range entries = task_.updates.entries(k);
-  if (entries.empty() || !working()) return;
-  solver::map_rows(target.list, task_.work.index_map);
-  for (int64_t e = entries.first; e < entries.end(); ++e) {
+  bool mapped = false;
+  for (int64_t e = entries.first; e < entries.end() && working(); ++e) {
     const int64_t source = task_.updates.source(e);
-    if (const int level = share_.level_of(source); level >= 0 && level < below_level)
-      solver::update(task_.method, share_.panel(share_.own(level), source), task_.updates.tail(e), target, task_.work);
+    const Values holder = find(source);
+    if (holder.panels.empty()) continue;
+    if (!std::exchange(mapped, true)) solver::map_rows(target.list, task_.work.index_map);
+    solver::update(task_.method, share_.panel(holder, source), task_.updates.tail(e), target, task_.work);
+  }
+}
+
+// From the rank's own panels before `end`.
+template <class I, class T>
+void LevelFactor<I, T>::take_earlier_updates(const Values& targets, int64_t end) {
+  if (task_.file) return take_stored_updates(targets, end);
+  for (int64_t k = targets.panels.first; k < targets.panels.end(); ++k)
+    take_updates(k, share_.panel(targets, k), [&](int64_t source) {
+      const int level = source < end && active_.has(source) ? share_.level_of(source) : -1;
+      return level < 0 ? Values{} : share_.own(level);
+    });
+}
+
+// The same out of core: those that the targets need are read in batches.
+template <class I, class T>
+void LevelFactor<I, T>::take_stored_updates(const Values& targets, int64_t end) {
+  for (int64_t e = task_.updates.update_list_start[targets.panels.first];
+       e < task_.updates.update_list_start[targets.panels.end()]; ++e)
+    if (const int64_t source = task_.updates.source(e);
+        source < end && active_.has(source) && share_.level_of(source) >= 0)
+      source_place_[source] = wanted;
+  const auto in_batch = [&](int64_t k) {
+    return source_place_[k] < 0 ? Values{} : sources_.holding({k, 1}, source_place_[k]);
+  };
+  for (int64_t next = 0; next < end;) {
+    const int64_t first = next;
+    for (int64_t used = 0; next < end; ++next) {
+      if (source_place_[next] != wanted) continue;
+      const int64_t size = share_.l_size({next, 1});
+      if (used + size > sources_.capacity) break;
+      source_place_[next] = std::exchange(used, used + size);
+      file_failed |= working() && !task_.file->read(in_batch(next));
+    }
+    for (int64_t k = targets.panels.first; k < targets.panels.end(); ++k)
+      take_updates(k, share_.panel(targets, k), in_batch);
+    std::fill(source_place_.data() + first, source_place_.data() + next, absent);
   }
 }
 
@@ -110,36 +175,35 @@ void LevelFactor<I, T>::factor_panel(const Panel<I, T>& panel) {
 }
 
 template <class I, class T>
-void LevelFactor<I, T>::sum_updates(const Comm& members, int level) {
+void LevelFactor<I, T>::sum_updates(const Comm& members, int level, const Values& own) {
   const int64_t first_rank = share_.rank - members.rank();
   for (int member = 0; member < members.size(); ++member)
     for (Range rest = share_.distribution.run(first_rank + member, level); !rest.empty();) {
-      const Range piece = first_piece(share_, rest);
+      const Range piece = share_.chunk(rest, piece_bytes / sizeof(T));
       rest = {piece.end(), rest.count - piece.count};
-      Values sum{piece, l_buffer_.data(), u_buffer_.data()};
+      Values sum = message_.holding(piece);
       if (member == members.rank()) {
-        const Panel<I, T> first = share_.panel(share_.own(level), piece.first);
+        const Panel<I, T> first = share_.panel(own, piece.first);
         sum = {piece, first.l, first.u};
       } else {
         std::fill_n(sum.l, share_.l_size(piece), T(0));
         std::fill_n(sum.u, share_.u_size(piece), T(0));
       }
-      for (int64_t k = piece.first; k < piece.end(); ++k) take_updates(k, share_.panel(sum, k), level);
+      take_earlier_updates(sum, share_.distribution.run(first_rank, level).first);
       members.reduce(sum.l, sum.l, share_.l_size(piece), member);
       members.reduce(sum.u, sum.u, share_.u_size(piece), member);
     }
 }
 
 template <class I, class T>
-void LevelFactor<I, T>::factor_in_turn(const Comm& members, int level) {
-  const Values own = share_.own(level);
+void LevelFactor<I, T>::factor_in_turn(const Comm& members, int level, const Values& own) {
   // The owner of the panels at hand is always the first of those who are left.
   OwnedComm left = members.split(own.panels.empty());
   if (own.panels.empty()) return;
   for (int64_t owner = share_.rank - members.rank();; ++owner) {
-    const Range run = share_.distribution.run(owner, level);
+    const Range run = meet(share_.distribution.run(owner, level), active_);
     for (int64_t k = run.first; k < run.end(); ++k) {
-      const Panel<I, T> panel = share_.panel(left.root() ? own : Values{{k, 1}, l_buffer_.data(), u_buffer_.data()}, k);
+      const Panel<I, T> panel = share_.panel(left.root() ? own : message_.holding({k, 1}), k);
       if (left.root()) factor_panel(panel);
       int32_t sound = working();
       left.broadcast(&sound, 1);
@@ -156,10 +220,31 @@ void LevelFactor<I, T>::factor_in_turn(const Comm& members, int level) {
 }
 
 template <class I, class T>
+int LevelSolve<I, T>::solve(const Comm& comm, const Stages& stages) {
+  if (!comm.agree_on_success(take_buffers())) return OZR_SOLVER_NO_MEMORY;
+  const auto keep_own_rows = [&] {
+    for (int64_t j = 0; j < x_.count; ++j) share_.keep_own(x_.x + j * x_.ld);
+  };
+  keep_own_rows();
+  with_level_comms(comm, share_, [&](const OwnedComm* members) {
+    active_ = stages.forward;
+    for (int level = 0; level < share_.levels() && !active_.empty(); ++level) forward(members[level], level);
+    for (int level = 0; level < share_.levels(); ++level) diagonal(level, stages);
+    active_ = stages.backward;
+    for (int level = share_.levels() - 1; level >= 0 && !active_.empty(); --level) backward(members[level], level);
+  });
+  keep_own_rows();
+  comm.reduce(x_.x, x_.x, x_.ld * x_.count);
+  return file_ && comm.agree(file_failed_) ? OZR_SOLVER_FILE_ERROR : OZR_SOLVER_SUCCESS;
+}
+
+template <class I, class T>
 bool LevelSolve<I, T>::take_buffers() {
   int64_t tallest = 0;
   for (int level = 0; level < share_.levels(); ++level)
-    for_own_panels(level, true, [&](const Panel<I, T>& panel) { tallest = std::max(tallest, panel.height); });
+    for (int64_t k = share_.run(level).first; k < share_.run(level).end(); ++k)
+      tallest = std::max(tallest, share_.view().height(k));
+  if (file_ && !chunk_.take(file_->capacity(0.25), sweep_.method.has_u())) return false;
   work_ = WorkArray<T>(solver::solve_work_size<T>(tallest, x_.count));
   message_ = WorkArray<T>(largest_shared(share_, [&](Range run) { return share_.columns(run).count; }) * x_.count);
   sweep_.work = work_.data();
@@ -168,10 +253,16 @@ bool LevelSolve<I, T>::take_buffers() {
 
 template <class I, class T>
 template <class Body>
-void LevelSolve<I, T>::for_own_panels(int level, bool ascending, Body body) const {
-  const auto own = share_.own(level);
-  for (int64_t i = 0; i < own.panels.count; ++i)
-    body(share_.panel(own, ascending ? own.panels.first + i : own.panels.end() - 1 - i));
+void LevelSolve<I, T>::for_own_panels(int level, bool ascending, Body body) {
+  for (Range rest = meet(share_.run(level), active_); !rest.empty() && !file_failed_;) {
+    const Range some = file_ ? share_.chunk(rest, chunk_.capacity, ascending) : rest;
+    rest = {ascending ? some.end() : rest.first, rest.count - some.count};
+    if (file_ && meet(in_chunk_, some).count < some.count)
+      file_failed_ = !file_->read(chunk_.holding(in_chunk_ = some));
+    const auto values = file_ ? chunk_.holding(in_chunk_) : share_.own(level);
+    for (int64_t i = 0; i < some.count && !file_failed_; ++i)
+      body(share_.panel(values, ascending ? some.first + i : some.end() - 1 - i));
+  }
 }
 
 // Of the panel's list below its diagonal block, those in the columns of these panels.
@@ -242,14 +333,16 @@ void LevelSolve<I, T>::forward(const Comm& members, int level) {
 }
 
 template <class I, class T>
-void LevelSolve<I, T>::diagonal(int level, solver::Stage stage) {
-  using solver::Stage;
+void LevelSolve<I, T>::diagonal(int level, const Stages& stages) {
   if (!sweep_.method.has_d()) return;
-  const bool divides = runs(stage, Stage::diagonal);
+  active_ =
+      std::max({stages.forward, stages.diagonal, stages.backward}, [](Range a, Range b) { return a.count < b.count; });
   for_own_panels(level, true, [&](const Panel<I, T>& panel) {
-    solver::between_stages(sweep_, panel, runs(stage, Stage::forward), divides, x_);
+    const auto takes = [&](Range stage) { return share_.columns(stage).has(panel.first); };
+    const bool divides = takes(stages.diagonal);
+    solver::between_stages(sweep_, panel, takes(stages.forward), divides, x_);
     if (divides) solver::diagonal(sweep_, panel, x_);
-    solver::between_stages(sweep_, panel, divides, runs(stage, Stage::backward), x_);
+    solver::between_stages(sweep_, panel, divides, takes(stages.backward), x_);
   });
 }
 

@@ -3,14 +3,15 @@
 // messages, so that nobody waits for it.
 #pragma once
 
-#include "common/work.h"
 #include "core/cluster/comm.h"
-#include "core/cluster/distribution.h"
+#include "core/cluster/share_file.h"
 #include "core/solver/kernels/factor.h"
 #include "core/solver/kernels/solve.h"
 #include "core/solver/progress.h"
 
 namespace ozr::cluster {
+
+inline constexpr Range all_panels{0, INT64_MAX};
 
 // body(members), where members[level] are the ranks of this one's node on that level. Collective on `comm`.
 template <class I, class T, class Body>
@@ -31,49 +32,67 @@ class OZR_API LevelFactor {
     const I* column_supernode;
     solver::FactorWork<T> work;
     solver::Progress* progress;  // or null
+    // Out of core only. The panels are then loaded from the matrix when their turn comes.
+    const ShareFile<I, T>* file = nullptr;
+    solver::ValueMap<I> map{};
+    const T* matrix = nullptr;
   };
   LevelFactor(const Share<I, T>& share, const Task& task) : share_(share), task_(task) {}
 
   [[nodiscard]] bool take_buffers();
   // The rank's panels hold the matrix, and lower levels are factored. With more than one member, first sums what each
   // owes the node onto the owners; then they factor in turn, and send each panel to the later ones.
-  void factor(const Comm& members, int level);
+  // Only `panels` are factored and give updates; later ones just take them. Beginning above 0 goes on from there.
+  void factor(const Comm& members, int level, Range panels = all_panels);
 
   solver::PivotCounts counts;
   int64_t failed_block = -1;  // the first block column of the factor whose pivot was not positive
-  bool stopped = false;
+  bool stopped = false, file_failed = false;
 
  private:
   using Values = typename Share<I, T>::Values;
-  bool working() const { return failed_block < 0 && !stopped; }
-  void take_updates(int64_t k, const solver::Panel<I, T>& target, int below_level);
+  bool working() const { return failed_block < 0 && !stopped && !file_failed; }
+  void factor_run(const Comm& members, int level, const Values& own);
+  template <class Find>
+  void take_updates(int64_t k, const solver::Panel<I, T>& target, Find find);
+  void take_earlier_updates(const Values& targets, int64_t end);
+  void take_stored_updates(const Values& targets, int64_t end);
   void give_updates(const solver::Panel<I, T>& source, const Values& targets);
   void factor_panel(const solver::Panel<I, T>& panel);
-  void sum_updates(const Comm& members, int level);
-  void factor_in_turn(const Comm& members, int level);
+  void sum_updates(const Comm& members, int level, const Values& own);
+  void factor_in_turn(const Comm& members, int level, const Values& own);
 
   const Share<I, T>& share_;
   const Task task_;
-  WorkArray<T> l_buffer_, u_buffer_;
+  Range active_ = all_panels;
+  PanelBuffer<I, T> message_, chunk_, sources_;
+  WorkArray<int64_t> source_place_;  // of each panel among `sources_`, or negative
 };
 
-// On entry x holds the right sides in the rank's own columns, and zeros elsewhere. The forward sweep collects there
-// what the rank owes to others; the backward sweep leaves the solution of all its nodes.
+// A rank keeps the right sides in its own columns. The forward sweep collects in the others what it owes to other
+// ranks; the backward sweep leaves the solution of all its nodes.
 template <class I, class T>
 class OZR_API LevelSolve {
  public:
-  LevelSolve(const Share<I, T>& share, solver::Method method, solver::Op op, const solver::Columns<T>& x)
-      : share_(share), sweep_{method, op}, x_(x) {}
+  // The panels that each stage takes; the longest run holds the others.
+  struct Stages {
+    Range forward, diagonal, backward;
+  };
+  LevelSolve(const Share<I, T>& share, solver::Method method, solver::Op op, const solver::Columns<T>& x,
+             const ShareFile<I, T>* file = nullptr)
+      : share_(share), sweep_{method, op}, x_(x), file_(file) {}
 
-  [[nodiscard]] bool take_buffers();
-  void forward(const Comm& members, int level);
-  // Also the interchanges between stages that don't run in one call.
-  void diagonal(int level, solver::Stage stage);
-  void backward(const Comm& members, int level);
+  // Up the levels and down again, from the whole right sides on every rank to the whole result on rank 0. Collective;
+  // gives all the same ozr_solver_error.
+  int solve(const Comm& comm, const Stages& stages);
 
  private:
+  bool take_buffers();
+  void forward(const Comm& members, int level);
+  void diagonal(int level, const Stages& stages);
+  void backward(const Comm& members, int level);
   template <class Body>
-  void for_own_panels(int level, bool ascending, Body body) const;
+  void for_own_panels(int level, bool ascending, Body body);
   Range places(const solver::Panel<I, T>& panel, int64_t first_panel, int64_t end_panel) const;
   Range run_of_member(int member, int level) const;
   int64_t pack(Range panels);
@@ -82,7 +101,12 @@ class OZR_API LevelSolve {
   const Share<I, T>& share_;
   solver::Sweep<T> sweep_;
   const solver::Columns<T> x_;
+  const ShareFile<I, T>* const file_;
+  Range active_;
   WorkArray<T> work_, message_;
+  PanelBuffer<I, T> chunk_;
+  Range in_chunk_;
+  bool file_failed_ = false;
 };
 
 }  // namespace ozr::cluster

@@ -10,6 +10,11 @@
 #include "core/solver/record/fields.h"
 #include "core/solver/tree_table.h"
 
+namespace ozr::cluster {
+template <class I>
+struct RankRecord;
+}
+
 namespace ozr::solver {
 
 // What the threaded steps of the analysis work on. All counts from 0. Where rows are merged into blocks of varying
@@ -41,9 +46,9 @@ struct PatternData : Ledger {
   Array<I> at_ptr, at_ind;
   Array<I> row_block_ranges, row_block_work;
   Array<I> fill_count, work_1, work_2, work_3;
+  I message_level = 0;
   // Of the cluster solver only.
   int64_t comm = -1;  // for Comm::of_number
-  I message_level = 0;
   I n_nd_domains = 1, n_nd_levels = 1;
 };
 
@@ -93,7 +98,6 @@ template <class I>
 struct SolverData : PatternData<I> {
   Settings settings;
   I resolved_parameters[OZR_SOLVER_WORDS] = {};
-  I message_level = 0;
   int64_t order = 0;            // scalar rows
   int64_t marked = 0;           // scalar rows with a mark. They are eliminated last, ascending, and form a dense block.
   Array<I> partner;             // of each row of an indefinite B: its mate for a 2 x 2 pivot, or -1; null without pairs
@@ -134,6 +138,8 @@ struct SolverData : PatternData<I> {
 
   FusedData<I> fused;
   RecordFields<I> record;
+
+  cluster::RankRecord<I>* on_rank = nullptr;  // in the cluster solver
 
   Method method() const { return method_of(settings.type, settings.diagonal_pivots); }
   Layout<I> layout() const {
@@ -179,6 +185,16 @@ struct SolverData : PatternData<I> {
   Range rows_of_block(int64_t b) const {
     if (storage != Storage::vbsr) return {b * block_size, block_size};
     return {vbsr_input_block_first[b] - 1, vbsr_input_block_first[b + 1] - vbsr_input_block_first[b]};
+  }
+  // `record.perm` and its inverse, if they are not there yet. False without memory.
+  bool take_permutation() {
+    if (record.inverse_perm) return true;
+    if (!record.perm.take(*this, order) || !record.inverse_perm.take(*this, order)) return false;
+    for (int64_t block = 0, i = 0; block < block_count; ++block) {
+      const Range rows = rows_of_block(new_to_old[block] - 1);
+      for (int64_t row = rows.first; row < rows.end(); ++row, ++i) record.perm[i] = row, record.inverse_perm[row] = i;
+    }
+    return true;
   }
   // From 0; supernode_count without marks.
   int64_t first_marked_supernode() const {

@@ -44,6 +44,11 @@ constexpr Method method_of(int64_t type, bool diagonal_pivots) {
 
 // Numbered as most drivers do. Beware: params[OZR_SOLVER_OPERATOR] has 1 and 2 the other way round.
 enum class Op { plain = 0, transposed = 1, conjugate_transposed = 2 };
+constexpr int operator_code(Op op) {
+  return op == Op::plain        ? OZR_SOLVER_PLAIN
+         : op == Op::transposed ? OZR_SOLVER_TRANSPOSED
+                                : OZR_SOLVER_CONJUGATE_TRANSPOSED;
+}
 
 enum class Stage { all = 0, forward = 1, diagonal = 2, backward = 3 };
 constexpr bool runs(Stage asked, Stage stage) { return asked == Stage::all || asked == stage; }

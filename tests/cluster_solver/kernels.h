@@ -17,6 +17,12 @@ struct KernelCase {
 // clang-format off
 inline const KernelCase kernel_cases[] = {
     {OZR_CLUSTER_ENGINE_BLOCK, solver::offer::bsr | solver::offer::vbsr, {"cluster.factor.block", "cluster.solve.block"}},
+    {OZR_CLUSTER_ENGINE_RECORD, solver::offer::vbsr | solver::offer::partial | solver::offer::schur | solver::offer::out_of_core,
+     {"cluster.ordering.graph", "cluster.ordering.dissect",
+      "cluster.record.tree", "cluster.record.counts", "cluster.record.lists", "cluster.record.update_counts",
+      "cluster.record.update_lists", "cluster.record.pattern", "cluster.record.map", "cluster.record.values",
+      "cluster.factor.record", "cluster.record.gather", "cluster.solve.record", "cluster.solve.record_nrhs",
+      "cluster.record.scatter"}},
 };
 // clang-format on
 

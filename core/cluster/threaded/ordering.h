@@ -6,6 +6,8 @@
 // order of the ranks and may be empty; rows ascend.
 #pragma once
 
+#include <concepts>
+
 #include "core/solver/data.h"
 #include "core/solver/threaded.h"
 
@@ -25,7 +27,10 @@ namespace ozr::cluster::threaded {
 #define OZR_DECLARE_BUILD(b, I, R) \
   extern "C" OZR_API int32_t ozr_cqbx_##b##create_pattern_for_metis_omp(solver::PatternData<I>* data); \
   extern "C" OZR_API int32_t ozr_cqbx_##b##create_vbsr_omp(solver::PatternData<I>* data); \
-  extern "C" OZR_API int32_t ozr_cqbx_##b##my_metis_omp(solver::PatternData<I>* data, I* tree_values);
+  extern "C" OZR_API int32_t ozr_cqbx_##b##my_metis_omp(solver::PatternData<I>* data, I* tree_values); \
+  template <std::same_as<R>> int32_t create_pattern(solver::PatternData<I>& data) { return ozr_cqbx_##b##create_pattern_for_metis_omp(&data); } \
+  template <std::same_as<R>> int32_t create_vbsr(solver::PatternData<I>& data) { return ozr_cqbx_##b##create_vbsr_omp(&data); } \
+  template <std::same_as<R>> int32_t dissect(solver::PatternData<I>& data, I* tree_values) { return ozr_cqbx_##b##my_metis_omp(&data, tree_values); }
 OZR_FOR_SOLVER(OZR_DECLARE_BUILD)
 #undef OZR_DECLARE_BUILD
 // clang-format on

@@ -87,28 +87,16 @@ class RecordEngine : public Engine<I, T> {
            ooc.supernode_slot.take(data_, data_.supernode_count, -1);
   }
 
-  bool take_permutation() {
-    if (record_.inverse_perm) return true;
-    if (!record_.perm.take(data_, data_.order) || !record_.inverse_perm.take(data_, data_.order)) return false;
-    for (int64_t block = 0, i = 0; block < data_.block_count; ++block) {
-      const Range rows = data_.rows_of_block(data_.new_to_old[block] - 1);
-      for (int64_t row = rows.first; row < rows.end(); ++row, ++i) record_.perm[i] = row, record_.inverse_perm[row] = i;
-    }
-    return true;
-  }
-
   bool begin_solve(const SolveCall<T>& call) {
     record_.factor = &own_;
     record_.solve_stage = call.stage;
     record_.nrhs = call.nrhs;
     record_.rhs = const_cast<T*>(call.b);  // the drivers' OZR_SOLVER_IN_PLACE is off
     record_.solution = call.x;
-    data_.parameters[OZR_SOLVER_OPERATOR] = call.op == Op::plain        ? OZR_SOLVER_PLAIN
-                                            : call.op == Op::transposed ? OZR_SOLVER_TRANSPOSED
-                                                                        : OZR_SOLVER_CONJUGATE_TRANSPOSED;
+    data_.parameters[OZR_SOLVER_OPERATOR] = operator_code(call.op);
     // A sweep uses each value once, best while it is still in the cache.
     constexpr int64_t values_a_read = (1 << 20) / sizeof(T);
-    return take_permutation() && record_.solution_copy.template at_least<T>(data_, data_.order * call.nrhs) &&
+    return data_.take_permutation() && record_.solution_copy.template at_least<T>(data_, data_.order * call.nrhs) &&
            (!data_.settings.out_of_core || take_chunk_buffers(values_a_read));
   }
 

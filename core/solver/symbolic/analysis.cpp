@@ -17,8 +17,8 @@ class Analysis {
 
   bool run() {
     d_.domains = std::min(wishes_.domains, most_domains);
-    return choose_storage() && order() && make_structure() && make_update_lists(d_) && make_supernode_order(d_) &&
-           make_value_map(d_, stored());
+    return choose_storage() && order() && make_structure() && count_updates(d_) && list_updates(d_) &&
+           make_supernode_order(d_) && make_value_map(d_, stored());
   }
 
  private:
@@ -84,13 +84,8 @@ class Analysis {
 
   // Whether these blocks part no pair and follow a given order.
   bool usable(const Vertices<I>& blocks) const {
-    for (int64_t v = 0; d_.partner && v < blocks.count; ++v)
-      for (int64_t first = blocks.first_row(v), end = blocks.first_row(v + 1), row = first; row < end; ++row)
-        if (d_.partner[row] >= 0 && (d_.partner[row] < first || d_.partner[row] >= end)) return false;
+    if (!blocks_suit(blocks, d_.partner.data())) return false;
     if (!blocks.first) return true;
-    // Long runs of empty or loosely alike rows would become dense.
-    for (int64_t v = 0; v < blocks.count; ++v)
-      if (blocks.width(v) > widest_panel) return false;
     for (int64_t k = 0; wishes_.given_order && k < d_.order; ++k) {
       const I row = wishes_.given_order[k];
       if (row != blocks.first[work_.row_block[row]] && (k == 0 || wishes_.given_order[k - 1] != row - 1)) return false;
@@ -99,14 +94,7 @@ class Analysis {
   }
 
   bool use(Storage storage, const Vertices<I>& vertices) {
-    vertices_ = vertices;
-    vertices_.row_marks = d_.row_marks.data();
-    for (int64_t v = 0; d_.marked && v < vertices.count; ++v)
-      vertices_.marked += d_.row_marks[vertices.first_row(v)] == 1;
-    d_.storage = storage;
-    d_.block_size = vertices.block_size;
-    d_.block_count = vertices.count;
-    d_.marked_blocks = vertices_.marked;
+    use_vertices(d_, storage, vertices_ = vertices);
     return true;
   }
 
@@ -137,24 +125,12 @@ class Analysis {
   }
 
   bool make_structure() {
-    const int64_t n = vertices_.count, nodes = 2 * d_.domains - 1;
     ColumnTree<I> tree;
     Supernodes<I> supernodes;
+    Array<I> node_first, first_panel;
     if (!make_column_tree(work_, vertices_.marked, wishes_.counter, tree) ||
-        !find_supernodes(d_, vertices_, tree, supernodes))
-      return false;
-
-    Array<I> node_of, node_first, first_panel;
-    if (!node_of.take(d_, supernodes.count) || !node_first.take(d_, nodes + 1) || !d_.new_to_old.take(d_, n) ||
-        !d_.old_to_new.take(d_, n) ||
-        !cut_tree(d_, supernodes, vertices_.marked > 0, d_.domains, wishes_.ranks, node_of.data()) ||
-        !renumber(d_, tree.vertex, node_of.data(), nodes, supernodes, node_first.data(), d_.new_to_old.data()))
-      return false;
-    for_blocks(threads_for(n, d_.nthreads), n, [&](int64_t j) { d_.old_to_new[d_.new_to_old[j]++] = j + 1; });
-    const int64_t unmarked = supernodes.count - (vertices_.marked > 0);
-    if (!wishes_.given_order && !gather_columns(d_, graph(), vertices_, supernodes, unmarked)) return false;
-
-    if (!first_panel.take(d_, supernodes.count + 1) || !lay_out_panels(d_, vertices_, supernodes, first_panel.data()) ||
+        !form_panels(d_, graph(), vertices_, tree, wishes_.ranks, wishes_.given_order != nullptr, supernodes,
+                     node_first, first_panel) ||
         !make_row_lists(d_, graph(), supernodes, first_panel.data(), node_first.data(), d_.domains))
       return false;
     for (Array<I>* array : {&work_.graph_xadj, &work_.graph_adjncy, &work_.etree_perm, &work_.etree_iperm,
@@ -173,13 +149,37 @@ class Analysis {
 }  // namespace
 
 template <class I>
+bool blocks_suit(const Vertices<I>& blocks, const I* partner) {
+  for (int64_t v = 0; partner && v < blocks.count; ++v)
+    for (int64_t first = blocks.first_row(v), end = blocks.first_row(v + 1), row = first; row < end; ++row)
+      if (partner[row] >= 0 && (partner[row] < first || partner[row] >= end)) return false;
+  // Long runs of empty or loosely alike rows would become dense.
+  for (int64_t v = 0; blocks.first && v < blocks.count; ++v)
+    if (blocks.width(v) > widest_panel) return false;
+  return true;
+}
+
+template <class I>
+void use_vertices(SolverData<I>& d, Storage storage, Vertices<I>& vertices) {
+  vertices.row_marks = d.row_marks.data();
+  for (int64_t v = 0; d.marked && v < vertices.count; ++v) vertices.marked += d.row_marks[vertices.first_row(v)] == 1;
+  d.storage = storage;
+  d.block_size = vertices.block_size;
+  d.block_count = vertices.count;
+  d.marked_blocks = vertices.marked;
+}
+
+template <class I>
 int analyse_structure(SolverData<I>& data, const AnalysisWishes<I>& wishes) {
   // The indices must count both triangles.
   if (data.ia[data.order] >= std::numeric_limits<I>::max() / 2) return OZR_SOLVER_NO_MEMORY;
   return Analysis<I>(data, wishes).run() ? OZR_SOLVER_SUCCESS : OZR_SOLVER_NO_MEMORY;
 }
 
-#define INSTANTIATE(b, I) template OZR_API int analyse_structure(SolverData<I>&, const AnalysisWishes<I>&);
+#define INSTANTIATE(b, I)                                            \
+  template bool blocks_suit(const Vertices<I>&, const I*);           \
+  template void use_vertices(SolverData<I>&, Storage, Vertices<I>&); \
+  template OZR_API int analyse_structure(SolverData<I>&, const AnalysisWishes<I>&);
 OZR_FOR_SOLVER_INDICES(INSTANTIATE)
 
 }  // namespace ozr::solver

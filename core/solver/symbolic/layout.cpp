@@ -91,6 +91,23 @@ bool lay_out_panels(SolverData<I>& d, const Vertices<I>& vertices, const Superno
 }
 
 template <class I>
+bool form_panels(SolverData<I>& d, Graph<I> graph, const Vertices<I>& vertices, const ColumnTree<I>& tree,
+                 int64_t ranks, bool keep_order, Supernodes<I>& supernodes, Array<I>& node_first,
+                 Array<I>& first_panel) {
+  const int64_t n = vertices.count, nodes = 2 * d.domains - 1;
+  Array<I> node_of;
+  if (!find_supernodes(d, vertices, tree, supernodes) || !node_of.take(d, supernodes.count) ||
+      !node_first.take(d, nodes + 1) || !d.new_to_old.take(d, n) || !d.old_to_new.take(d, n) ||
+      !cut_tree(d, supernodes, vertices.marked > 0, d.domains, ranks, node_of.data()) ||
+      !renumber(d, tree.vertex, node_of.data(), nodes, supernodes, node_first.data(), d.new_to_old.data()))
+    return false;
+  for_blocks(threads_for(n, d.nthreads), n, [&](int64_t j) { d.old_to_new[d.new_to_old[j]++] = j + 1; });
+  const int64_t unmarked = supernodes.count - (vertices.marked > 0);
+  return (keep_order || gather_columns(d, graph, vertices, supernodes, unmarked)) &&
+         first_panel.take(d, supernodes.count + 1) && lay_out_panels(d, vertices, supernodes, first_panel.data());
+}
+
+template <class I>
 bool place_values(SolverData<I>& d, const Vertices<I>& vertices) {
   const auto length = [&](int64_t k) { return d.supernode_index_start[k + 1] - d.supernode_index_start[k]; };
   const auto below = [&](int64_t k, int64_t) { return length(k) - (d.supernode_first[k + 1] - d.supernode_first[k]); };
@@ -108,8 +125,10 @@ bool place_values(SolverData<I>& d, const Vertices<I>& vertices) {
   return true;
 }
 
-#define INSTANTIATE(b, I)                                                                     \
-  template bool lay_out_panels(SolverData<I>&, const Vertices<I>&, const Supernodes<I>&, I*); \
+#define INSTANTIATE(b, I)                                                                                      \
+  template bool lay_out_panels(SolverData<I>&, const Vertices<I>&, const Supernodes<I>&, I*);                  \
+  template bool form_panels(SolverData<I>&, Graph<I>, const Vertices<I>&, const ColumnTree<I>&, int64_t, bool, \
+                            Supernodes<I>&, Array<I>&, Array<I>&);                                             \
   template bool place_values(SolverData<I>&, const Vertices<I>&);
 OZR_FOR_SOLVER_INDICES(INSTANTIATE)
 

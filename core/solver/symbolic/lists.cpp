@@ -72,11 +72,18 @@ bool make_row_lists(SolverData<I>& d, Graph<I> graph, const Supernodes<I>& super
 }
 
 template <class I>
-bool make_update_lists(SolverData<I>& d) {
+bool count_updates(SolverData<I>& d) {
+  if (!d.update_count.take(d, d.supernode_count, 0)) return false;
+  for (int64_t k = 0; k < d.supernode_count; ++k) for_each_target(d, k, [&](I target, I) { ++d.update_count[target]; });
+  return true;
+}
+
+template <class I>
+bool list_updates(SolverData<I>& d) {
   const int64_t count = d.supernode_count;
-  if (!d.update_count.take(d, count, 0) || !d.update_list_start.take(d, count + 1, 0)) return false;
-  for (int64_t k = 0; k < count; ++k) for_each_target(d, k, [&](I target, I) { ++d.update_list_start[target + 1]; });
-  std::partial_sum(d.update_list_start.begin(), d.update_list_start.end(), d.update_list_start.begin());
+  if (!d.update_list_start.take(d, count + 1, 0)) return false;
+  for (int64_t k = 0; k < count; ++k)
+    d.update_list_start[k + 1] = d.update_list_start[k] + std::exchange(d.update_count[k], 0);
   const int64_t total = d.update_list_start[count];
   if (!d.update_source.take(d, total) || !d.update_row_count.take(d, total)) return false;
   for (int64_t k = 0; k < count; ++k)
@@ -110,7 +117,8 @@ bool make_supernode_order(SolverData<I>& d) {
 
 #define INSTANTIATE(b, I)                                                                                    \
   template bool make_row_lists(SolverData<I>&, Graph<I>, const Supernodes<I>&, const I*, const I*, int64_t); \
-  template bool make_update_lists(SolverData<I>&);                                                           \
+  template bool count_updates(SolverData<I>&);                                                               \
+  template bool list_updates(SolverData<I>&);                                                                \
   template bool make_supernode_order(SolverData<I>&);
 OZR_FOR_SOLVER_INDICES(INSTANTIATE)
 

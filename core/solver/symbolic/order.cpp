@@ -15,26 +15,6 @@ bool dissect(Ledger& ledger, Graph<I> graph, I threads, I* order) {
                                 inverse.data(), threads);
 }
 
-template <class I>
-bool find_parents(Ledger& ledger, Graph<I> graph, const I* vertex, const I* column_of, I* parent) {
-  Array<I> ancestor;  // the highest one known, which shortens later walks
-  if (!ancestor.take(ledger, graph.count)) return false;
-  for (I i = 0; i < graph.count; ++i) {
-    parent[i] = -1;
-    ancestor[i] = i;
-    for (const I neighbour : graph[vertex[i]])
-      for (I j = column_of[neighbour]; j < i;) {
-        const I above = std::exchange(ancestor[j], i);
-        if (above == j) {
-          parent[j] = i;
-          break;
-        }
-        j = above;
-      }
-  }
-  return true;
-}
-
 }  // namespace
 
 template <class I>
@@ -71,7 +51,7 @@ bool make_column_tree(PatternData<I>& p, int64_t marked, ColumnCounter<I>* count
   if (!p.etree_iperm.take(p, n) || !p.etree_parent.take(p, n) || !p.column_counts.take(p, n)) return false;
   for_blocks(threads_for(n, p.nthreads), n, [&](I j) { p.etree_iperm[p.etree_perm[j]] = j; });
   const Graph<I> graph{n, p.graph_xadj.data(), p.graph_adjncy.data()};
-  if (!find_parents(p, graph, p.etree_perm.data(), p.etree_iperm.data(), p.etree_parent.data())) return false;
+  link_columns(graph, p.etree_perm.data(), p.etree_iperm.data(), {0, n}, p.etree_parent.data(), p.column_counts.data());
   for (I j = n - marked; j < n - 1; ++j) p.etree_parent[j] = j + 1;
   if (counter ? !counter->count_columns(p) : threaded::count_columns(p) != 0) return false;
   for (I j = n - marked; j < n; ++j) p.column_counts[j] = n - j;

@@ -40,11 +40,40 @@ struct Children {
   }
 };
 
+// analysis.cpp
+
+// Whether these blocks part no pair, and none is wider than a panel.
+template <class I>
+bool blocks_suit(const Vertices<I>& blocks, const I* partner);
+
+// Counts the marked vertices, and puts the storage and its sizes into the record.
+template <class I>
+void use_vertices(SolverData<I>& data, Storage storage, Vertices<I>& vertices);
+
 // order.cpp
 
 // The vertices by nested dissection, partners side by side, and the marked ones last.
 template <class I>
 bool order_vertices(Ledger& ledger, Graph<I> graph, const Vertices<I>& vertices, I threads, I* order);
+
+// Makes these columns the parents of the roots that their rows reach. `ancestor` is the highest one known of each
+// column, at first itself, which shortens later walks.
+template <class I>
+void link_columns(Graph<I> graph, const I* vertex, const I* column_of, Range columns, I* parent, I* ancestor) {
+  for (I i = columns.first; i < columns.end(); ++i) {
+    parent[i] = -1;
+    ancestor[i] = i;
+    for (const I neighbour : graph[vertex[i]])
+      for (I j = column_of[neighbour]; j < i;) {
+        const I above = std::exchange(ancestor[j], i);
+        if (above == j) {
+          parent[j] = i;
+          break;
+        }
+        j = above;
+      }
+  }
+}
 
 template <class I>
 struct ColumnTree {
@@ -105,20 +134,29 @@ bool make_tree_table(SolverData<I>& data, const I* node_first);
 template <class I>
 bool lay_out_panels(SolverData<I>& data, const Vertices<I>& vertices, const Supernodes<I>& supernodes, I* first_panel);
 
+// All from the tree of columns to the panels, with the nodes of `data.domains` cut for `ranks`. `node_first` gets the
+// first of the supernodes of each node, and one more.
+template <class I>
+bool form_panels(SolverData<I>& data, Graph<I> graph, const Vertices<I>& vertices, const ColumnTree<I>& tree,
+                 int64_t ranks, bool keep_order, Supernodes<I>& supernodes, Array<I>& node_first,
+                 Array<I>& first_panel);
+
 // Where the values of each panel lie. Comes after the row lists, which give the heights where blocks vary.
 template <class I>
-bool place_values(SolverData<I>& data, const Vertices<I>& vertices);
+OZR_API bool place_values(SolverData<I>& data, const Vertices<I>& vertices);
 
 // lists.cpp
 
 // The first `independent` parts, runs of supernodes as `renumber` gives them, go to threads.
 template <class I>
-bool make_row_lists(SolverData<I>& data, Graph<I> graph, const Supernodes<I>& supernodes, const I* first_panel,
-                    const I* part_first, int64_t independent);
+OZR_API bool make_row_lists(SolverData<I>& data, Graph<I> graph, const Supernodes<I>& supernodes, const I* first_panel,
+                            const I* part_first, int64_t independent);
 
-// These two need only the panels and their lists.
+// These need only the panels and their lists; the second also the counts of the first.
 template <class I>
-bool make_update_lists(SolverData<I>& data);
+OZR_API bool count_updates(SolverData<I>& data);
+template <class I>
+OZR_API bool list_updates(SolverData<I>& data);
 template <class I>
 bool make_supernode_order(SolverData<I>& data);
 
@@ -127,5 +165,8 @@ bool make_supernode_order(SolverData<I>& data);
 // `stored` is the pattern of B: of its blocks with Storage::bsr, else of its scalars.
 template <class I>
 bool make_value_map(SolverData<I>& data, Graph<I> stored);
+// For some of the panels only, from scalar rows of B that have both triangles: `rows` says which rows they are.
+template <class I>
+OZR_API bool map_whole_rows(SolverData<I>& data, Graph<I> entries, const I* rows, const bool* wanted_panels);
 
 }  // namespace ozr::solver

@@ -51,19 +51,21 @@ bool map_triangle(SolverData<I>& d, Graph<I> stored) {
 template <class I>
 class EntryMapper {
  public:
-  EntryMapper(SolverData<I>& data, Graph<I> stored) : d_(data), stored_(stored), layout_(data.layout()) {
+  EntryMapper(SolverData<I>& data, Graph<I> stored, const I* whole_rows = nullptr, const bool* wanted_panels = nullptr)
+      : d_(data), stored_(stored), whole_rows_(whole_rows), wanted_panels_(wanted_panels), layout_(data.layout()) {
     layout_.block_size = 1;  // blocks of one size are mapped whole
   }
 
   bool run() {
-    if (!lines_.take(d_, stored_.count) || !targets_.take(d_, stored_.size())) return false;
+    if (!lines_.take(d_, whole_rows_ ? d_.order : stored_.count) || !targets_.take(d_, stored_.size())) return false;
     const int64_t* const first = d_.vbsr_input_block_first.data();
     for (I v = 0; v < d_.block_count; ++v)
       for (I offset = 0; offset < (first ? first[v + 1] - first[v] : 1); ++offset)
         lines_[(first ? first[v] - 1 : v) + offset] = {d_.old_to_new[v] - 1, offset};
     for_blocks(threads_for(stored_.size(), d_.nthreads), stored_.count, [&](int64_t row) {
       for (int64_t e = stored_.starts[row]; e < stored_.starts[row + 1]; ++e)
-        targets_[e] = target(lines_[row], lines_[stored_.entries[e]]);
+        targets_[e] = whole_rows_ ? wanted_target(whole_rows_[row], stored_.entries[e])
+                                  : target(lines_[row], lines_[stored_.entries[e]]);
     });
     return sort_targets();
   }
@@ -76,7 +78,7 @@ class EntryMapper {
   };
   struct Target {
     int64_t position;
-    I column;  // a block
+    I column;  // a block; -1 for an entry that is left out
     bool in_u, diagonal;
   };
 
@@ -95,13 +97,22 @@ class EntryMapper {
     return {mirrored ? -position : position, column.block, in_u, row == column};
   }
 
+  // Of a symmetric entry and its image, the one in the row that is eliminated first counts.
+  Target wanted_target(I row, I column) const {
+    const bool lu = d_.method().has_u();
+    const I panel = d_.column_supernode[std::min(lines_[row].block, lines_[column].block)] - 1;
+    if (!wanted_panels_[panel] || (!lu && lines_[column] < lines_[row])) return {0, -1, false, false};
+    if (!lu && column < row) std::swap(row, column);
+    return target(lines_[row], lines_[column]);
+  }
+
   bool sort_targets() {
-    const int64_t n = d_.block_count, size = stored_.size();
+    const int64_t n = d_.block_count;
     Array<I> next;  // for the columns of L, then those of U
     if (!next.take(d_, 2 * n + 1, 0)) return false;
-    for (const Target& t : targets_) ++next[t.in_u * n + t.column + 1];
+    for (const Target& t : targets_) next[t.in_u * n + t.column + 1] += t.column >= 0;
     std::partial_sum(next.begin(), next.end(), next.begin());
-    const I in_l = next[n];
+    const I in_l = next[n], size = next[2 * n];
     if (!copy_from_one(d_, next.data(), n + 1, d_.map_column_start) || !d_.map_input_pos.take(d_, size) ||
         !d_.map_factor_pos.take(d_, in_l))
       return false;
@@ -110,9 +121,9 @@ class EntryMapper {
       for (int64_t j = 0; j <= n; ++j) d_.u_map_column_start[j] = next[n + j] - in_l + 1;
     }
     for (const bool diagonal : {true, false})  // a column begins with its diagonal
-      for (int64_t e = 0; e < size; ++e) {
+      for (int64_t e = 0; e < targets_.size(); ++e) {
         const Target& t = targets_[e];
-        if (t.diagonal != diagonal) continue;
+        if (t.diagonal != diagonal || t.column < 0) continue;
         const I place = next[t.in_u * n + t.column]++;
         d_.map_input_pos[place] = e + 1;
         (t.in_u ? d_.u_map_factor_pos[place - in_l] : d_.map_factor_pos[place]) = t.position;
@@ -122,6 +133,8 @@ class EntryMapper {
 
   SolverData<I>& d_;
   const Graph<I> stored_;
+  const I* const whole_rows_;
+  const bool* const wanted_panels_;
   Layout<I> layout_;
   Array<Line> lines_;
   Array<Target> targets_;
@@ -135,7 +148,14 @@ bool make_value_map(SolverData<I>& data, Graph<I> stored) {
   return map_triangle(data, stored);
 }
 
-#define INSTANTIATE(b, I) template bool make_value_map(SolverData<I>&, Graph<I>);
+template <class I>
+bool map_whole_rows(SolverData<I>& data, Graph<I> entries, const I* rows, const bool* wanted_panels) {
+  return EntryMapper<I>(data, entries, rows, wanted_panels).run();
+}
+
+#define INSTANTIATE(b, I)                                                        \
+  template bool map_whole_rows(SolverData<I>&, Graph<I>, const I*, const bool*); \
+  template bool make_value_map(SolverData<I>&, Graph<I>);
 OZR_FOR_SOLVER_INDICES(INSTANTIATE)
 
 }  // namespace ozr::solver

@@ -31,24 +31,12 @@ int solve_on(const Comm& comm, const Arguments& a) {
   const Share<I, T> share(solver::threaded::view_in<I, T>(a, method, a.pivots, a.column_pivots), tables, comm.rank(),
                           a.tree_ranges, comm.root() ? nullptr : a.rank_record);
   const solver::Columns<T> x{a.x, *a.nrhs, share.view().order()};
-  LevelSolve<I, T> levels(share, method, static_cast<solver::Op>(*a.transpose), x);
-  if (!comm.agree_on_success(levels.take_buffers())) return OZR_SOLVER_NO_MEMORY;
-  const auto keep_own_rows = [&] {
-    for (int64_t j = 0; j < x.count; ++j) share.keep_own(x.x + j * x.ld);
+  const auto panels = [&](Stage stage) {
+    return Range{0, runs(static_cast<Stage>(*a.stage), stage) ? *a.supernode_count : 0};
   };
   comm.broadcast(x.x, x.ld * x.count);
-  keep_own_rows();
-  const auto stage = static_cast<Stage>(*a.stage);
-  with_level_comms(comm, share, [&](const OwnedComm* members) {
-    for (int level = 0; level < share.levels() && runs(stage, Stage::forward); ++level)
-      levels.forward(members[level], level);
-    for (int level = 0; level < share.levels(); ++level) levels.diagonal(level, stage);
-    for (int level = share.levels() - 1; level >= 0 && runs(stage, Stage::backward); --level)
-      levels.backward(members[level], level);
-  });
-  keep_own_rows();
-  comm.reduce(x.x, x.x, x.ld * x.count);
-  return OZR_SOLVER_SUCCESS;
+  return LevelSolve<I, T>(share, method, static_cast<solver::Op>(*a.transpose), x)
+      .solve(comm, {panels(Stage::forward), panels(Stage::diagonal), panels(Stage::backward)});
 }
 
 template <template <class, class> class Arguments, class I, class T>

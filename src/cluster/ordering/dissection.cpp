@@ -5,6 +5,7 @@
 
 #include "cluster/ordering/level.h"
 #include "cluster/ordering/rows.h"
+#include "common/road.h"
 #include "core/cluster/threaded/ordering.h"
 #include "solver/analysis/lists.h"
 
@@ -166,6 +167,7 @@ void dissect(const Comm& comm, solver::PatternData<I>& d, OwnedGraph<I>& gathere
 
 template <class I>
 int32_t order(solver::PatternData<I>& d, I* tree_values) {
+  OZR_ROAD("cluster.ordering.dissect");
   Together all(d);
   const int64_t slots = 2 * int64_t{d.n_nd_domains};
   Array<I> own_values;

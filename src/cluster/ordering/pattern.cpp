@@ -1,6 +1,7 @@
 // The graph of B + B^T from the ranks' rows of B. Each rank transposes its rows and sends every column to the rank that
 // has the row of that number, which unites the two.
 #include "cluster/ordering/rows.h"
+#include "common/road.h"
 #include "core/cluster/threaded/ordering.h"
 #include "core/solver/threaded/analysis.h"
 #include "solver/analysis/lists.h"
@@ -55,6 +56,7 @@ bool collect_columns(Together& all, PatternData<I>& d, OwnedGraph<I>& columns) {
 
 template <class I>
 int32_t make_graph(PatternData<I>& d, int32_t (*allocate)(PatternData<I>*, int32_t)) {
+  OZR_ROAD("cluster.ordering.graph");
   Together all(d);
   const int ranks = all.comm.size();
   const Graph<I> rows{d.nrows_local, d.ia.data(), d.ja.data()};

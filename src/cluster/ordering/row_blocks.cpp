@@ -3,6 +3,7 @@
 #include "solver/analysis/row_blocks.h"
 
 #include "cluster/ordering/rows.h"
+#include "common/road.h"
 #include "core/cluster/threaded/ordering.h"
 
 namespace ozr::cluster {
@@ -60,6 +61,7 @@ bool pattern_of_blocks(Together& all, const PatternData<I>& d, const RowBlocks<I
 
 template <class I>
 int32_t make_row_blocks(PatternData<I>& d) {
+  OZR_ROAD("cluster.ordering.blocks");
   for (Array<I>* work : {&d.fill_count, &d.work_1, &d.work_2, &d.work_3}) work->release();
   Together all(d);
   const int ranks = all.comm.size();
