@@ -94,9 +94,11 @@ bool has_sound_strides(const ozr_fft& fft, const Side& side) {
   return reach <= most_elements;
 }
 
-// As measured with four threads. Inside one transform they exchange all data, most of all inside one line.
+// As measured with four threads. Inside one transform they exchange all data, most of all inside one line: twice, and
+// four times in place.
 bool worth_threads(const ozr_fft& fft) {
-  return operations(fft) >= (fft.count > 1 ? 150'000 : fft.rank > 1 ? 500'000 : 1'000'000);
+  const double one_line = fft.placement == in_place ? 5'000'000 : 1'000'000;
+  return operations(fft) >= (fft.count > 1 ? 150'000 : fft.rank > 1 ? 500'000 : one_line);
 }
 
 int32_t commit_chain(dft_node* node) {

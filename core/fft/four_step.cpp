@@ -70,10 +70,44 @@ int32_t four_step_rows(Complex<R>* data, int64_t a, int64_t, int64_t, Line line,
   return 0;
 }
 
+// Transposes a square of complex numbers, a vector each row.
+template <int block = 1, class Vector, int side>
+OZR_INLINE void transpose_complex(Vector (&rows)[side]) {
+  if constexpr (block < side) {
+#pragma GCC unroll 8
+    for (int i = 0; i < side; ++i) {
+      if (i & block) continue;
+      const Vector a = rows[i], b = rows[i + block];
+      rows[i] = simd::shuffle(a, b, [](int l) { return l / 2 & block ? 2 * (side - block) + l : l; });
+      rows[i + block] = simd::shuffle(a, b, [](int l) { return l / 2 & block ? 2 * side + l : l + 2 * block; });
+    }
+    transpose_complex<2 * block>(rows);
+  }
+}
+
+// The columns are in other threads' caches, and whole vectors keep more of their lines under way than single numbers.
+template <int bytes, class R>
+void scatter_squares(int64_t n, int64_t rows, const Complex<R>* from, int64_t step, Complex<R>* to, int64_t to_stride) {
+  constexpr int side = bytes / sizeof(Complex<R>);
+  for (int64_t next_j = 0; next_j < n; next_j += side)
+    for (int64_t next_r = 0; next_r < rows; next_r += side) {
+      const int64_t j = std::min(next_j, n - side), r = std::min(next_r, rows - side);  // the last ones overlap
+      simd::Vector<R, bytes> square[side];
+#pragma GCC unroll 8
+      for (int i = 0; i < side; ++i)
+        square[i] = vector_at<bytes>(reinterpret_cast<const R*>(from + (r + i) * step + j));
+      transpose_complex(square);
+#pragma GCC unroll 8
+      for (int i = 0; i < side; ++i) vector_at<bytes>(reinterpret_cast<R*>(to + (j + i) * to_stride + r)) = square[i];
+    }
+}
+
 // Copies rows of n elements to columns.
 template <class R>
-OZR_HOT void scatter(int64_t n, int64_t rows, const Complex<R>* from, int64_t step, Complex<R>* to, int64_t to_stride,
-                     int64_t to_step) {
+void scatter(int64_t n, int64_t rows, const Complex<R>* from, int64_t step, Complex<R>* to, int64_t to_stride,
+             int64_t to_step) {
+  if (to_step == 1 && std::min(n, rows) >= lanes<R>() / 2)
+    return with_vectors([=]<int bytes> { scatter_squares<bytes>(n, rows, from, step, to, to_stride); });
   for (int64_t j = 0; j < n; ++j)
     for (int64_t r = 0; r < rows; ++r) to[j * to_stride + r * to_step] = from[r * step + j];
 }
