@@ -66,28 +66,31 @@ void multiply_by_columns(const Product& product, MxvKernel* kernel, const Operan
   });
 }
 
-// Parts differ in time even where they are equal in entries, so whoever is free takes the next.
-void multiply_by_rows(MxvKernel* kernel, const Operand& a, int64_t threads, Word* y) {
+// Calls f(part) for all parts. They differ in time even where they are equal in entries, so whoever is free takes the
+// next.
+template <class F>
+void deal(int64_t threads, int64_t parts, F f) {
   std::atomic<int64_t> next{0};
   run_team(threads, [&](Team) {
-    for (int64_t p; (p = next.fetch_add(1, std::memory_order_relaxed)) < a.parts;) a.run(kernel, p, y);
+    for (int64_t p; (p = next.fetch_add(1, std::memory_order_relaxed)) < parts;) f(p);
   });
 }
 
-// Moves the values of the rows with entries to the front and lists these rows. Each thread packs some rows where they
-// are; then the gaps are closed one after the other, as values may go where an earlier thread's were.
+// Moves the values of the rows with entries to the front and lists these rows. Parts are packed where they are; then
+// the gaps are closed in order, as values may go where an earlier part's were.
 template <class I, class P>
 void drop_empty_rows(int64_t threads, int64_t nrows, const P* row_ptr, Word* y, I* indices) {
-  OrderedTurns counting, moving;
-  int64_t counted = 0;
-  run_team(threads, [&](Team team) {
-    const Range rows = block_split(nrows, team.size, team.rank);
-    const int64_t kept = rows.count - kernel::count_empty(rows.count, row_ptr + rows.first);
-    int64_t place;
-    counting.take(team.rank, [&] { place = std::exchange(counted, counted + kept); });
-    kernel::pack_rows(rows.first, kept, row_ptr, y + rows.first, indices + place);
-    moving.take(team.rank, [&] { std::memmove(y + place, y + rows.first, kept * sizeof(Word)); });
+  constexpr int64_t most_parts = 32;
+  const int64_t parts = threads > 1 ? most_parts : 1;
+  const auto rows = [&](int64_t p) { return block_split(nrows, parts, p); };
+  int64_t place[most_parts + 1] = {};
+  for (int64_t p = 0; p < parts; ++p)
+    place[p + 1] = place[p] + rows(p).count - kernel::count_empty(rows(p).count, row_ptr + rows(p).first);
+  deal(threads, parts, [&](int64_t p) {
+    kernel::pack_rows(rows(p).first, place[p + 1] - place[p], row_ptr, y + rows(p).first, indices + place[p]);
   });
+  for (int64_t p = 1; p < parts; ++p)
+    std::memmove(y + place[p], y + rows(p).first, (place[p + 1] - place[p]) * sizeof(Word));
 }
 void drop_empty_rows(int64_t nrows, const Array& row_ptr, Word* y, const Array& indices) {
   const int64_t threads = threads_for(nrows, 5e4);
@@ -154,7 +157,7 @@ int32_t multiply(const Product& product, graph_vector_handle* w, int32_t accumul
                         u->values.data(), parts.bounds.data(), parts.count};
   if (by_rows) {
     OZR_ROAD("graph.mxv.rows");
-    multiply_by_rows(kernel, operand, threads, y);
+    deal(threads, operand.parts, [&](int64_t p) { operand.run(kernel, p, y); });
   } else {
     OZR_ROAD("graph.mxv.columns");
     const bool keeps_old = accumulate == OZR_GRAPH_ADD || accumulate == OZR_GRAPH_MINIMUM;
