@@ -82,11 +82,6 @@ struct Plan {
 // One comparison for both ends. The count must not be negative.
 inline bool holds(Range range, int64_t i) { return uint64_t(i - range.first) < uint64_t(range.count); }
 
-inline Range overlap(Range a, Range b) {
-  const int64_t first = std::max(a.first, b.first);
-  return {first, std::max<int64_t>(std::min(a.end(), b.end()) - first, 0)};
-}
-
 // Dense operands: element (i, c) of column c. One vector is a column.
 template <class T, bool by_rows>
 struct View {
@@ -227,9 +222,8 @@ void add_ones(const Plan<T>& plan, const Matrix& a, Range columns, X x, Y y) {
 }
 
 // The same for many columns. Some lines at a time meet all columns, so that their entries are read from memory once.
-template <class T, class Matrix, bool by_rows>
-void product_columns(const Plan<T>& plan, const Matrix& a, Range lines, Range columns, View<const T, by_rows> x,
-                     View<T, by_rows> y) {
+template <class T, class Matrix, bool by_rows, class Y>
+void product_columns(const Plan<T>& plan, const Matrix& a, Range lines, Range columns, View<const T, by_rows> x, Y y) {
   const int64_t tile = by_rows ? 32 : 8192;
   for (Range part{lines.first, 0}; part.first < lines.end(); part.first += tile) {
     part.count = std::min(tile, lines.end() - part.first);

@@ -14,14 +14,14 @@
 
 namespace ozr::spblas {
 
-// The result of a product whose lines can reach any row, for one vector, or for as many by rows as fill a cache line.
-// It is cut into blocks; each thread owns some and writes them directly. What it adds to others' blocks goes to memory
-// of its own, of which only the blocks that are reached are ever cleared, and added up at the end: few for a matrix
-// with a narrow band.
+// The result of a product whose lines can reach any row, for one vector, or for as many by rows as fill two cache
+// lines. It is cut into blocks; each thread owns some and writes them directly. What it adds to others' blocks goes to
+// memory of its own, of which only the blocks that are reached are ever cleared, and added up at the end: few for a
+// matrix with a narrow band.
 template <class T, bool by_rows>
 class SharedResult {
  public:
-  static constexpr int64_t most_columns = by_rows ? line_columns<T> : 1;
+  static constexpr int64_t most_columns = by_rows ? 2 * line_columns<T> : 1;
 
   SharedResult(int64_t length, int64_t columns, int64_t threads)
       : length_(length),
@@ -40,34 +40,21 @@ class SharedResult {
     using Element = T;
     static constexpr bool shared = true;
     T* row(int64_t i) const {
-      if (holds(direct_, i)) [[likely]]
-        return &y_(i, 0);
       const Place& to = table_[i >> shift];
       if (!to.data) open(i >> shift);
-      return to.data + i * (by_rows ? to.step : 1);
+      return to.data + (by_rows ? i * to.step + column_ : i);
+    }
+    Part from_column(int64_t c) const {
+      Part right = *this;
+      right.column_ += c;
+      return right;
     }
     T& operator()(int64_t i, int64_t c) const { return row(i)[c]; }
 
-    // A test for the thread's own rows is quicker than the table only while its outcome seldom changes: try some lines.
-    template <class Matrix>
-    void suit(const Matrix& a, Range lines) {
-      int64_t seen = 0, changes = 0;
-      bool last = true;
-      const int64_t middle = lines.first + lines.count / 2;
-      for (int64_t line = middle; line < std::min(lines.end(), middle + 256) && seen < 256; ++line)
-        a.entries(line, [&](int64_t j, T) {
-          ++seen;
-          changes += std::exchange(last, holds(direct_, j)) != holds(direct_, j);
-        });
-      if (32 * changes > seen) direct_.count = 0;
-    }
-
    private:
     friend SharedResult;
-    Part(const SharedResult& whole, int rank, View<T, by_rows> y, Range direct)
-        : y_(y),
-          direct_(direct),
-          table_(&whole.table_[rank * whole.blocks_]),
+    Part(const SharedResult& whole, int rank)
+        : table_(&whole.table_[rank * whole.blocks_]),
           own_(&whole.apart_[rank * whole.length_ * whole.step_]),
           length_(whole.length_),
           step_(whole.step_) {}
@@ -75,21 +62,34 @@ class SharedResult {
       std::fill(own_ + (b << shift) * step_, own_ + std::min(length_, (b + 1) << shift) * step_, T(0));
       table_[b] = {own_, step_};
     }
-    View<T, by_rows> y_;
-    Range direct_;  // rows that are reached without the table
     Place* table_;
     T* own_;
-    int64_t length_, step_;
+    int64_t length_, step_, column_ = 0;
   };
+
+  // A part of one vector that reaches the thread's own rows without the table.
+  struct NearPart {
+    using Element = T;
+    static constexpr bool shared = true;
+    Part part;
+    T* y;
+    Range own;
+    T* row(int64_t i) const { return __builtin_expect(holds(own, i), true) ? y + i : part.row(i); }
+  };
+
+  Range own_rows(Team team) const {
+    const Range mine = block_split(blocks_, team.size, team.rank);
+    const int64_t first = std::min(length_, mine.first << shift);
+    return {first, std::min(length_, mine.end() << shift) - first};
+  }
 
   // Every thread: begin, add through the part, end.
   Part begin(Team team, T beta, View<T, by_rows> y, int64_t columns) const {
     const Range mine = block_split(blocks_, team.size, team.rank);
-    const Range rows = overlap({mine.first << shift, mine.count << shift}, {0, length_});
-    Part part(*this, team.rank, y, rows);
+    Part part(*this, team.rank);
     std::fill_n(part.table_, blocks_, Place{});
     std::fill_n(part.table_ + mine.first, mine.count, Place{y.data, y.ld});
-    scale(beta, y, rows, {0, columns});
+    scale(beta, y, own_rows(team), {0, columns});
     return part;
   }
   void end(Team team, View<T, by_rows> y, int64_t columns) const {
@@ -112,6 +112,22 @@ class SharedResult {
   WorkArray<T> apart_;
 };
 
+// A test for a thread's own rows is quicker than the table only while its outcome seldom changes: tries some lines.
+template <class Matrix>
+bool seldom_crosses(const Matrix& a, Range lines, Range own) {
+  constexpr int64_t sample = 256;
+  const int64_t middle = lines.first + lines.count / 2;
+  int64_t seen = 0, changes = 0;
+  bool last = true;
+  for (int64_t line = middle; line < std::min(lines.end(), middle + sample) && seen < sample; ++line)
+    a.entries(line, [&](int64_t j, auto) {
+      ++seen;
+      changes += holds(own, j) != last;
+      last = holds(own, j);
+    });
+  return 32 * changes <= seen;
+}
+
 // Y := alpha*op(A)*X + beta*Y with one result for all threads, some columns at a time. False, with nothing done, where
 // that doesn't pay, as when the columns fall into enough `pieces` to share out, or without memory for it.
 template <class T, class Matrix, bool by_rows>
@@ -121,7 +137,7 @@ bool product_shared(const Plan<T>& plan, const Matrix& a, View<const T, by_rows>
   // What the threads keep apart takes no more than four times the memory of the operands.
   const int64_t apart = length * std::min(columns, at_once);
   const int64_t threads = std::min(threads_for_one_result(a, columns), 4 * (a.stored() + 2 * columns * length) / apart);
-  if (threads <= 1 || (by_rows ? pieces >= threads : 2 * pieces > threads)) return false;
+  if (threads <= 1 || 2 * pieces > threads) return false;
   const SharedResult<T, by_rows> shared(length, columns, threads);
   if (!shared) return false;
   OZR_ROAD("spblas.shared_result");
@@ -131,11 +147,12 @@ bool product_shared(const Plan<T>& plan, const Matrix& a, View<const T, by_rows>
     const auto to = y.from_column(c);
     run_team(threads, [&](Team team) {
       const Range lines = a.cut(team.size, team.rank);
-      auto part = shared.begin(team, plan.beta, to, width);
-      part.suit(a, lines);
+      const auto part = shared.begin(team, plan.beta, to, width);
       if (team.master()) add_ones(plan, a, {0, width}, from, part);
-      if (width == at_once) product(plan, a, lines, Columns<at_once>(), from, part);
-      else if constexpr (by_rows) product(plan, a, lines, FewColumns<at_once>{static_cast<int>(width)}, from, part);
+      if constexpr (by_rows) product_columns(plan, a, lines, {0, width}, from, part);
+      else if (const Range own = shared.own_rows(team); seldom_crosses(a, lines, own))
+        product(plan, a, lines, Columns<1>(), from, typename SharedResult<T, false>::NearPart{part, to.data, own});
+      else product(plan, a, lines, Columns<1>(), from, part);
       shared.end(team, to, width);
     });
   }
