@@ -51,7 +51,7 @@ TYPED_TEST(Lu, TallPanelsAreSharedAndKeepTheSerialPivots) {
     int threads, granted;
   };
   for (const Case& c :
-       {Case{70001, 1, 2, 0}, {9001, 21, 4, 0}, {9001, 21, 4, 3}, {4101, 101, 7, 0}, {4101, 260, 2, 0}}) {
+       {Case{270001, 1, 2, 0}, {13001, 41, 4, 0}, {13001, 41, 4, 3}, {4101, 101, 7, 0}, {4101, 260, 2, 0}}) {
     SCOPED_TRACE(testing::Message() << c.m << " x " << c.n << " on " << c.threads);
     auto a = random_matrix<T>(c.m, c.n, 3, 2);
     a(c.m / 3, 0) = a(c.m - 1, 0) = 5;  // equals in the rows of different members

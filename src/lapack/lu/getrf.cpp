@@ -15,8 +15,8 @@ struct Plan {
 // Threads that a panel can keep busy between their meetings. Only a tall matrix has too few panels to go round.
 template <class T>
 int64_t threads_for_rows(int64_t m, int64_t n) {
-  constexpr int64_t rows_each = 8192 / sizeof(T), elements_each = 16 * rows_each;
-  return m < 4 * n ? 1 : std::min(m / rows_each, m * n / elements_each);
+  constexpr int64_t rows_each = 8192 / sizeof(T), elements_each = 64 * rows_each;
+  return std::min(m / std::max(rows_each, 4 * n), m * n / elements_each);
 }
 
 // Nothing for sizes that the serial kernel does best.
