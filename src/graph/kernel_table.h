@@ -44,10 +44,13 @@ consteval std::array<Kernel*, slots> build_table(Member member) {
 }
 
 template <class Table>
-consteval int count_members(const Table& table) {
-  int members = 0;
-  for (auto* kernel : table) members += kernel != nullptr;
-  return members;
+consteval bool has_members(const Table& table, int members) {
+#ifdef __SANITIZE_ADDRESS__  // there an address is not known to differ from null
+  return true;
+#else
+  for (auto* kernel : table) members -= kernel != nullptr;
+  return members == 0;
+#endif
 }
 
 }  // namespace ozr::graph

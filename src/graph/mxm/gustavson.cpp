@@ -27,7 +27,7 @@ constexpr auto mxm_gus_phase2_plus_times = build_table<FillRows, 60>([]<int slot
   return &kernel::fill_product_rows<product_at<digit(slot, 20, 3)>, pointer_at<digit(slot, 10, 2)>,
                                     index_at<digit(slot, 5, 2)>, value_at<digit(slot, 1, 5)>>;
 });
-static_assert(count_members(mxm_gus_phase1) == 4 && count_members(mxm_gus_phase2_plus_times) == 60);
+static_assert(has_members(mxm_gus_phase1, 4) && has_members(mxm_gus_phase2_plus_times, 60));
 
 // Runs body(first, end, marker) over all rows, each thread with a marker of its own. False without memory for it.
 template <class Body>

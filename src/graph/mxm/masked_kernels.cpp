@@ -11,7 +11,7 @@ constexpr auto mxm_dot_plus_times = build_table<MaskedRows, 60>([]<int slot>() -
   return &kernel::masked_rows<product_at<digit(slot, 20, 3)>, pointer_at<digit(slot, 10, 2)>,
                               index_at<digit(slot, 5, 2)>, value_at<digit(slot, 1, 5)>>;
 });
-static_assert(count_members(mxm_dot_plus_times) == 60);
+static_assert(has_members(mxm_dot_plus_times, 60));
 
 template <class P, class I, class V>
 int64_t remove_zombies(int64_t nrows, void* ptr, void* idx, void* values) {
@@ -21,7 +21,7 @@ int64_t remove_zombies(int64_t nrows, void* ptr, void* idx, void* values) {
 constexpr auto matrix_remove_zombies = build_table<RemoveZombies, 20>([]<int slot>() -> RemoveZombies* {
   return &remove_zombies<pointer_at<digit(slot, 10, 2)>, index_at<digit(slot, 5, 2)>, value_at<digit(slot, 1, 5)>>;
 });
-static_assert(count_members(matrix_remove_zombies) == 20);
+static_assert(has_members(matrix_remove_zombies, 20));
 
 }  // namespace
 

@@ -5,11 +5,11 @@ namespace {
 
 constexpr auto mxv_any_times =
     build_table<MxvKernel, 400>([]<int slot>() { return row_member<kernel::AnyTimes, output_at<slot, 200>, slot>(); });
-static_assert(count_members(mxv_any_times) == 80);
+static_assert(has_members(mxv_any_times, 80));
 
 constexpr auto mxv_csc_any_times = build_table<MxvKernel, 400>(
     []<int slot>() { return column_member<kernel::AnyTimes, output_at<slot, 200>, slot>(); });
-static_assert(count_members(mxv_csc_any_times) == 80);
+static_assert(has_members(mxv_csc_any_times, 80));
 
 }  // namespace
 

@@ -5,11 +5,11 @@ namespace {
 
 constexpr auto mxv_min_plus = build_table<MxvKernel, 400>(
     []<int slot>() { return row_member<kernel::MinPlus, int32_t, slot, digit(slot, 200, 2) == 1>(); });
-static_assert(count_members(mxv_min_plus) == 16);
+static_assert(has_members(mxv_min_plus, 16));
 
 constexpr auto mxv_csc_min_plus =
     build_table<MxvKernel, 200>([]<int slot>() { return column_member<kernel::MinPlus, int32_t, slot>(); });
-static_assert(count_members(mxv_csc_min_plus) == 8);
+static_assert(has_members(mxv_csc_min_plus, 8));
 
 }  // namespace
 

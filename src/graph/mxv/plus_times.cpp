@@ -9,11 +9,11 @@ constexpr auto mxv_plus_times = build_table<MxvKernel, 800>([]<int slot>() -> Mx
   if constexpr (accumulate && std::is_same_v<Out, int32_t>) return nullptr;
   else return row_member<kernel::PlusTimes, Out, slot, accumulate>();
 });
-static_assert(count_members(mxv_plus_times) == 120);
+static_assert(has_members(mxv_plus_times, 120));
 
 constexpr auto mxv_csc_plus_times = build_table<MxvKernel, 400>(
     []<int slot>() { return column_member<kernel::PlusTimes, output_at<slot, 200>, slot>(); });
-static_assert(count_members(mxv_csc_plus_times) == 80);
+static_assert(has_members(mxv_csc_plus_times, 80));
 
 }  // namespace
 
