@@ -1,5 +1,6 @@
 #include "platform/pages.h"
 
+#include <malloc.h>
 #include <sys/mman.h>
 #include <unistd.h>
 
@@ -23,5 +24,7 @@ void prefer_large_pages(void* memory, size_t bytes) {
   const uintptr_t first = (start + page - 1) / page * page, end = (start + bytes) / page * page;
   if (first < end) madvise(reinterpret_cast<void*>(first), end - first, MADV_HUGEPAGE);
 }
+
+void return_free_pages() { malloc_trim(0); }
 
 }  // namespace ozr::platform

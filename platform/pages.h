@@ -14,5 +14,7 @@ void free_pages(void* pages, size_t bytes);
 size_t physical_memory();
 // Asks for large pages inside this memory; where there are none, all stays as it is.
 void prefer_large_pages(void* memory, size_t bytes);
+// The heap keeps freed blocks, each thread's apart, where later large arrays can't use them.
+void return_free_pages();
 
 }  // namespace ozr::platform

@@ -3,6 +3,7 @@
 
 #include "core/service/service.h"
 #include "core/solver/handle.h"
+#include "platform/pages.h"
 
 namespace ozr::solver {
 
@@ -42,6 +43,8 @@ int Solver<I, T>::analyse(const Call<I>& call) {
     if (!error && options_.order == OZR_SOLVER_ORDER_RETURNED) error = write_order(call.perm);
     if (error) return error;
     factor_values = data.l_size() + data.u_size();
+    // What the ordering has freed would else lie idle beside the factors.
+    if (constexpr int64_t many = 1'000'000; data.ja.size() > many) platform::return_free_pages();
   }
   call.params[OZR_SOLVER_FACTOR_MIB] = mebibytes(factor_values * sizeof(T));
   if (call.msglvl)
