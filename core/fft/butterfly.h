@@ -2,6 +2,7 @@
 // a textbook transform runs on several lines side by side without a single shuffle.
 #pragma once
 
+#include <cmath>
 #include <complex>
 #include <cstdint>
 
@@ -41,12 +42,31 @@ OZR_INLINE Pair<R, bytes> operator*(const Pair<R, bytes>& a, const Pair<R, bytes
   return {a.re * w.re - a.im * w.im, a.re * w.im + a.im * w.re};
 }
 
+// A number from complex elements that lie next to each other, and back.
+template <int bytes, class R>
+OZR_INLINE Pair<R, bytes> parted(const R* from) {
+  const simd::Vector<R, bytes> a = vector_at<bytes>(from), b = vector_at<bytes>(from + bytes / sizeof(R));
+  return {simd::shuffle(a, b, [](int l) { return 2 * l; }), simd::shuffle(a, b, [](int l) { return 2 * l + 1; })};
+}
+template <class R, int bytes>
+OZR_INLINE void put_joined(R* to, const Pair<R, bytes>& a) {
+  constexpr int V = bytes / sizeof(R);
+  vector_at<bytes>(to) = simd::shuffle(a.re, a.im, [](int l) { return l / 2 + l % 2 * V; });
+  vector_at<bytes>(to + V) = simd::shuffle(a.re, a.im, [](int l) { return (V + l) / 2 + l % 2 * V; });
+}
+
 constexpr double two_pi = 6.283185307179586476925286766559;
 
+template <class R>
+std::complex<R> unit_root(int64_t k, int64_t n) {  // exp(-2 pi i k / n)
+  const double angle = two_pi * static_cast<double>(k % n) / static_cast<double>(n);
+  return {static_cast<R>(std::cos(angle)), static_cast<R>(-std::sin(angle))};
+}
+
 template <int N>
-struct OddRoots {  // cos and sin of 2 pi k / N
+struct Roots {  // cos and sin of 2 pi k / N
   double cosine[N], sine[N];
-  constexpr OddRoots() : cosine(), sine() {
+  constexpr Roots() : cosine(), sine() {
     for (int k = 0; k < N; ++k) {
       cosine[k] = __builtin_cos(two_pi * k / N);
       sine[k] = __builtin_sin(two_pi * k / N);
@@ -73,9 +93,36 @@ OZR_INLINE void butterfly(Pair<R, bytes>* a) {
     odd[2] = minus_i(odd[2]);
     odd[3] = Pair<R, bytes>{odd[3].im - odd[3].re, -odd[3].re - odd[3].im} * h;
     for (int k = 0; k < 4; ++k) a[k] = even[k] + odd[k], a[k + 4] = even[k] - odd[k];
+  } else if constexpr (N == 10) {  // its factors have no common divisor, so the indices can avoid twiddle factors
+    Pair<R, bytes> even[5], odd[5];
+#pragma GCC unroll 5
+    for (int j = 0; j < 5; ++j) even[j] = a[2 * j] + a[(2 * j + 5) % N], odd[j] = a[2 * j] - a[(2 * j + 5) % N];
+    butterfly<5>(even);
+    butterfly<5>(odd);
+#pragma GCC unroll 10
+    for (int k = 0; k < N; ++k) a[k] = k % 2 ? odd[k % 5] : even[k % 5];
+  } else if constexpr (N == 16) {
+    constexpr Roots<N> root;
+    Pair<R, bytes> rows[4][4];
+#pragma GCC unroll 4
+    for (int j = 0; j < 4; ++j) {
+      Pair<R, bytes> column[4] = {a[j], a[j + 4], a[j + 8], a[j + 12]};
+      butterfly<4>(column);
+#pragma GCC unroll 4
+      for (int k = 0; k < 4; ++k) {
+        const std::complex<R> w(root.cosine[j * k], -root.sine[j * k]);
+        rows[k][j] = j * k == 0 ? column[k] : j * k == 4 ? minus_i(column[k]) : column[k] * w;
+      }
+    }
+#pragma GCC unroll 4
+    for (int k = 0; k < 4; ++k) {
+      butterfly<4>(rows[k]);
+#pragma GCC unroll 4
+      for (int j = 0; j < 4; ++j) a[k + 4 * j] = rows[k][j];
+    }
   } else {
     static_assert(N % 2 == 1);
-    constexpr OddRoots<N> root;
+    constexpr Roots<N> root;
     constexpr int half = N / 2;
     Pair<R, bytes> sum[half], difference[half], first = a[0];
 #pragma GCC unroll 8

@@ -97,7 +97,7 @@ bool has_sound_strides(const ozr_fft& fft, const Side& side) {
 // As measured with four threads. Inside one transform they exchange all data, most of all inside one line: twice, and
 // four times in place.
 bool worth_threads(const ozr_fft& fft) {
-  const double one_line = fft.placement == in_place ? 5'000'000 : 1'000'000;
+  const double one_line = fft.placement == in_place ? 3'000'000 : 1'000'000;
   return operations(fft) >= (fft.count > 1 ? 150'000 : fft.rank > 1 ? 500'000 : one_line);
 }
 

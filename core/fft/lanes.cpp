@@ -5,33 +5,6 @@
 namespace ozr::fft {
 namespace {
 
-template <int N, class R, int bytes>
-void pass_of_radix(const Pair<R, bytes>* __restrict x, Pair<R, bytes>* __restrict y, int64_t groups, int64_t run,
-                   const std::complex<R>* __restrict w) {
-  const int64_t apart = groups * run;
-  if (groups == 1) {
-    for (int64_t q = 0; q < run; ++q) {
-      Pair<R, bytes> a[N];
-#pragma GCC unroll 16
-      for (int k = 0; k < N; ++k) a[k] = x[q + k * apart];
-      butterfly<N>(a);
-#pragma GCC unroll 16
-      for (int k = 0; k < N; ++k) y[q + k * run] = a[k];
-    }
-    return;
-  }
-  for (int64_t p = 0; p < groups; ++p, w += N - 1, x += run, y += N * run)
-    for (int64_t q = 0; q < run; ++q) {
-      Pair<R, bytes> a[N];
-#pragma GCC unroll 16
-      for (int k = 0; k < N; ++k) a[k] = x[q + k * apart];
-      butterfly<N>(a);
-      y[q] = a[0];
-#pragma GCC unroll 16
-      for (int k = 1; k < N; ++k) y[q + k * run] = a[k] * w[k - 1];
-    }
-}
-
 template <class R, int bytes>
 struct Moves {
   using Vector = simd::Vector<R, bytes>;
@@ -39,13 +12,12 @@ struct Moves {
 
   static void load(Lines<const R> in, int64_t n, int64_t count, R* to, bool swap) {
     R *const re = to + (swap ? V : 0), *const im = to + (swap ? 0 : V);
-    if (count == V && in.distance == 2 && in.imaginary == 1) {  // the lines lie next to each other
+    if (count == V && in.side_by_side()) {
       for (int64_t j = 0; j < n; ++j) {
-        const Vector a = at(in.at + j * in.stride), b = at(in.at + j * in.stride + V);
-        put(re + 2 * V * j, simd::shuffle(a, b, [](int l) { return 2 * l; }));
-        put(im + 2 * V * j, simd::shuffle(a, b, [](int l) { return 2 * l + 1; }));
+        const Pair<R, bytes> a = parted<bytes>(in.at + j * in.stride);
+        put(re + 2 * V * j, a.re), put(im + 2 * V * j, a.im);
       }
-    } else if (count == V && in.distance == 1) {  // so do their real parts
+    } else if (count == V && in.distance == 1) {  // their real parts lie side by side
       for (int64_t j = 0; j < n; ++j) {
         put(re + 2 * V * j, at(in.at + j * in.stride));
         put(im + 2 * V * j, at(in.at + j * in.stride + in.imaginary));
@@ -63,12 +35,9 @@ struct Moves {
 
   static void store(const R* from, int64_t n, int64_t count, Lines<R> out, bool swap, R scale) {
     const R *const re = from + (swap ? V : 0), *const im = from + (swap ? 0 : V);
-    if (count == V && out.distance == 2 && out.imaginary == 1) {
-      for (int64_t j = 0; j < n; ++j) {
-        const Vector a = at(re + 2 * V * j) * scale, b = at(im + 2 * V * j) * scale;
-        put(out.at + j * out.stride, simd::shuffle(a, b, [](int l) { return l / 2 + l % 2 * V; }));
-        put(out.at + j * out.stride + V, simd::shuffle(a, b, [](int l) { return (V + l) / 2 + l % 2 * V; }));
-      }
+    if (count == V && out.side_by_side()) {
+      for (int64_t j = 0; j < n; ++j)
+        put_joined(out.at + j * out.stride, Pair<R, bytes>{at(re + 2 * V * j), at(im + 2 * V * j)} * scale);
     } else if (count == V && out.distance == 1) {
       for (int64_t j = 0; j < n; ++j) {
         put(out.at + j * out.stride, at(re + 2 * V * j) * scale);
@@ -88,10 +57,8 @@ struct Moves {
   static constexpr size_t short_line_bytes = 2560;
 
   static Vector at(const R* from) { return vector_at<bytes>(from); }
-  static void put(R* to, Vector v) { vector_at<bytes>(to) = v; }
-  static bool in_squares(Lines<const R> lines, int64_t n) {
-    return lines.stride == 2 && lines.imaginary == 1 && n >= V / 2;
-  }
+  static void put(R* to, const Vector& v) { vector_at<bytes>(to) = v; }
+  static bool in_squares(Lines<const R> lines, int64_t n) { return lines.contiguous() && n >= V / 2; }
 
   // Short lines end before the processor's own prefetching has found them. Where they follow each other, each square
   // asks for as much of the next group.
@@ -139,17 +106,6 @@ void Group<R>::load(Lines<const R> in, int64_t n, int64_t count, R* to, bool swa
 template <class R>
 void Group<R>::store(const R* from, int64_t n, int64_t count, Lines<R> out, bool swap, R scale) {
   with_vectors([&]<int bytes> { Moves<R, bytes>::store(from, n, count, out, swap, scale); });
-}
-
-template <class R>
-void Group<R>::pass(int radix, const R* x, R* y, int64_t groups, int64_t run, const std::complex<R>* twiddles) {
-  const auto with_radix = [&]<int N>(std::integral_constant<int, N>) {
-    with_vectors([&]<int bytes> { pass_of_radix<N>(as_pairs<bytes>(x), as_pairs<bytes>(y), groups, run, twiddles); });
-  };
-  [&]<int... N>(std::integer_sequence<int, N...>) {
-    ((radix == N ? with_radix(std::integral_constant<int, N>{}) : void()), ...);
-  }
-  (std::integer_sequence<int, 8, 4, 2, 3, 5, 7, 11, 13>{});
 }
 
 template <class R>

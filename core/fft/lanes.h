@@ -21,6 +21,8 @@ struct Lines {
   int64_t stride, distance, imaginary = 1;
 
   Lines from(int64_t line) const { return {at + line * distance, stride, distance, imaginary}; }
+  bool contiguous() const { return stride == 2 && imaginary == 1; }
+  bool side_by_side() const { return distance == 2 && imaginary == 1; }
   operator Lines<const R>() const { return {at, stride, distance, imaginary}; }
 };
 // Steps in complex elements.
@@ -52,9 +54,6 @@ struct Group {
   // From and to `count` lines. An exchange of the parts turns the direction of the transform.
   static void load(Lines<const R> in, int64_t n, int64_t count, R* to, bool swap);
   static void store(const R* from, int64_t n, int64_t count, Lines<R> out, bool swap, R scale);
-
-  // One step of the transform: reads `radix` numbers far apart, writes them `run` apart, in order at the end.
-  static void pass(int radix, const R* x, R* y, int64_t groups, int64_t run, const std::complex<R>* twiddles);
 
   // x[k] *= lane_factors[k] * group_factors[k]
   static void twist(R* x, int64_t n, const R* lane_factors, const std::complex<R>* group_factors);

@@ -7,7 +7,7 @@
 namespace ozr::fft {
 namespace {
 
-constexpr int radices[] = {13, 11, 7, 5, 3};
+constexpr int64_t folded_bytes = 4 << 20;  // a longer line would pass through memory once for each stage
 constexpr int64_t long_line_minimum = 64;
 
 // How many long lines are gathered at once: as many as share their cache lines, but no more than the cache holds.
@@ -60,58 +60,26 @@ template <class R>
 std::unique_ptr<LinePlan<R>> LinePlan<R>::create(int64_t n, Sharing sharing) {
   std::unique_ptr<LinePlan> plan(new (std::nothrow) LinePlan(n));
   if (!plan) return plan;
-  const bool ready = !smooth(n)                ? plan->prepare_chirp()
-                     : n <= side_by_side_limit ? plan->prepare_direct() && plan->prepare_two_level(sharing)
-                                               : plan->prepare_two_level(sharing);
+  const bool ready = smooth(n) ? plan->prepare_smooth(sharing) : plan->prepare_chirp();
   return ready ? std::move(plan) : nullptr;
 }
 
 template <class R>
-bool LinePlan<R>::prepare_direct() {
-  int twos = 0;
-  int64_t left = n_;
-  for (; left % 2 == 0; left /= 2) ++twos;
-  const auto add = [&](int radix) { stages_[stage_count_++].radix = radix; };
-  for (int fours = twos % 3 == 2 ? 1 : twos % 3 == 1 && twos > 1 ? 2 : 0; fours > 0; --fours, twos -= 2) add(4);
-  for (; twos >= 3; twos -= 3) add(8);
-  if (twos == 1) add(2);
-  for (int radix : radices)
-    for (; left % radix == 0; left /= radix) add(radix);
-
-  int64_t size = 0, run = 1, rest = n_;
-  for (int s = 0; s < stage_count_; ++s) {
-    Stage& stage = stages_[s];
-    rest /= stage.radix;
-    stage = {stage.radix, rest, run, size};
-    size += rest * (stage.radix - 1);
-    run *= stage.radix;
-  }
-  twiddles_ = WorkArray<Complex>(size);
-  if (!twiddles_) return false;
-  for (int s = 0; s < stage_count_; ++s) {
-    const Stage& stage = stages_[s];
-    Complex* w = twiddles_.data() + stage.twiddles;
-    for (int64_t p = 0; p < stage.groups; ++p)
-      for (int k = 1; k < stage.radix; ++k) *w++ = unit_root<R>(p * k, stage.groups * stage.radix);
-  }
-  work_bytes_ = 2 * Group<R>::reals(n_) * sizeof(R);
-  return true;
+bool LinePlan<R>::prepare_smooth(Sharing sharing) {
+  if (n_ <= side_by_side_limit && !direct_.prepare(n_)) return false;
+  work_bytes_ = direct_.work_bytes();
+  const bool folds = sharing.threads == 1 && FoldedLine<R>::suits(n_) && n_ <= folded_bytes / int64_t{sizeof(Complex)};
+  return (!folds || folded_.prepare(n_)) && prepare_two_level(sharing);
 }
 
 template <class R>
 bool LinePlan<R>::prepare_two_level(Sharing sharing) {
   if (n_ < long_line_minimum) return true;
   const int64_t V = lanes<R>(), best = best_rows<R>(n_, sharing);
-  const auto direct = [](int64_t n) {
-    std::unique_ptr<LinePlan> plan(new (std::nothrow) LinePlan(n));
-    return plan && plan->prepare_direct() ? std::move(plan) : nullptr;
-  };
-  rows_ = direct(best);
-  columns_ = direct(n_ / best);
   const int64_t groups = (n_ / best + V - 1) / V;
   lane_factors_ = WorkArray<R>(Group<R>::reals(best));
   group_factors_ = WorkArray<Complex>(best * (groups + 1));
-  if (!rows_ || !columns_ || !lane_factors_ || !group_factors_) return false;
+  if (!rows_.prepare(best) || !columns_.prepare(n_ / best) || !lane_factors_ || !group_factors_) return false;
   for (int64_t k = 0; k < best; ++k) {
     for (int l = 0; l < V; ++l) {
       const Complex w = unit_root<R>(k * l, n_);
@@ -121,7 +89,7 @@ bool LinePlan<R>::prepare_two_level(Sharing sharing) {
     group_factors_[groups * best + k] = unit_root<R>(k * last_group<R>(n_ / best), n_);
   }
   const int64_t matrix = best * row_step() * sizeof(Complex);
-  work_bytes_ = std::max<int64_t>(work_bytes_, matrix + std::max(rows_->work_bytes_, columns_->work_bytes_));
+  work_bytes_ = std::max<int64_t>(work_bytes_, matrix + std::max(rows_.work_bytes(), columns_.work_bytes()));
   return true;
 }
 
@@ -157,13 +125,15 @@ bool LinePlan<R>::prepare_chirp() {
 template <class R>
 void LinePlan<R>::transform(Lines<const R> in, Lines<R> out, int64_t count, bool backward, R scale, void* work) const {
   if (convolution_) return chirp_lines(in, out, count, backward, scale, work);
+  if (folded_ && in.contiguous() && out.contiguous())
+    return folded_.transform(in, out, count, backward, scale, static_cast<R*>(work));
   const int64_t V = lanes<R>();
   // A long line alone fills its vectors better than a few lines side by side do.
-  const int64_t worth_a_group = !rows_ ? 1 : stage_count_ ? V / 2 : V + 1;
+  const int64_t worth_a_group = !has_matrix() ? 1 : direct_.length() ? V / 2 : V + 1;
   while (count > 0) {
     const int64_t group = std::min(count, V);
     if (group >= worth_a_group) {
-      side_by_side(in, out, group, backward, backward, scale, work);
+      direct_.transform(in, out, group, backward, backward, scale, static_cast<R*>(work));
     } else {
       for (int64_t l = 0; l < group; ++l) long_line(in.from(l), out.from(l), backward, scale, work);
     }
@@ -172,30 +142,10 @@ void LinePlan<R>::transform(Lines<const R> in, Lines<R> out, int64_t count, bool
 }
 
 template <class R>
-R* LinePlan<R>::run_stages(R* x, R* y) const {
-  for (int s = 0; s < stage_count_; ++s) {
-    const Stage& stage = stages_[s];
-    Group<R>::pass(stage.radix, x, y, stage.groups, stage.run, twiddles_.data() + stage.twiddles);
-    std::swap(x, y);
-  }
-  return x;
-}
-
-template <class R>
-void LinePlan<R>::side_by_side(Lines<const R> in, Lines<R> out, int64_t count, bool swap_in, bool swap_out, R scale,
-                               void* work) const {
-  auto* x = static_cast<R*>(work);
-  Group<R>::load(in, n_, count, x, swap_in);
-  Group<R>::store(run_stages(x, x + Group<R>::reals(n_)), n_, count, out, swap_out, scale);
-}
-
-template <class R>
 void LinePlan<R>::column_group(Lines<const R> in, Lines<R> out, int64_t count, int64_t group, bool swap_in,
                                bool swap_out, void* work) const {
-  const int64_t n = rows_->n_;
-  auto* x = static_cast<R*>(work);
-  Group<R>::load(in, n, count, x, swap_in);
-  R* y = rows_->run_stages(x, x + Group<R>::reals(n));
+  const int64_t n = rows();
+  R* const y = rows_.transform(in, count, swap_in, static_cast<R*>(work));
   Group<R>::twist(y, n, lane_factors_.data(), group_factors_.data() + group * n);
   Group<R>::store(y, n, count, out, swap_out, R(1));
 }
@@ -211,9 +161,9 @@ void LinePlan<R>::transform_columns(Lines<const R> in, Lines<R> out, int64_t fir
 template <class R>
 void LinePlan<R>::long_line(Lines<const R> in, Lines<R> out, bool backward, R scale, void* work) const {
   const int64_t V = lanes<R>();
-  const int64_t rows = rows_->n_, columns = columns_->n_, step = row_step();
+  const int64_t rows = rows_.length(), columns = columns_.length(), step = row_step();
   auto* matrix = static_cast<Complex*>(work);
-  void* rest = matrix + rows * step;
+  R* const rest = reinterpret_cast<R*>(matrix + rows * step);
   const Lines<const R> from{in.at, in.stride * columns, in.stride, in.imaginary};
   const Lines<R> to = complex_lines(matrix, step, 1), results{out.at, rows * out.stride, out.stride, out.imaginary};
   transform_columns(from, to, 0, columns / V * V, backward, false, rest);
@@ -221,8 +171,8 @@ void LinePlan<R>::long_line(Lines<const R> in, Lines<R> out, bool backward, R sc
     column_group(from.from(c), to.from(c), columns - c, columns / V + 1, backward, false, rest);
   for (int64_t next = 0; next < rows; next += V) {
     const int64_t k = std::min(next, last_group<R>(rows));
-    columns_->side_by_side(complex_lines(matrix + k * step, 1, step), results.from(k), std::min(V, rows), false,
-                           backward, scale, rest);
+    columns_.transform(complex_lines(matrix + k * step, 1, step), results.from(k), std::min(V, rows), false, backward,
+                       scale, rest);
   }
 }
 

@@ -1,6 +1,7 @@
 // The serial transform of lines of one length: out[k] = scale * sum of in[j] exp(-+2 pi i j k / n).
 //
 //   direct     lengths whose prime factors are small: several lines side by side, one a vector lane
+//   folded     a contiguous line of such a length that fits the cache: spread over the lanes
 //   two-level  one long line as columns and rows of a matrix, each of them direct and inside the cache
 //   chirp      any other length as a convolution of a convenient one
 #pragma once
@@ -11,15 +12,9 @@
 #include <memory>
 
 #include "common/work.h"
-#include "core/fft/lanes.h"
+#include "core/fft/stages.h"
 
 namespace ozr::fft {
-
-template <class R>
-std::complex<R> unit_root(int64_t k, int64_t n) {  // exp(-2 pi i k / n)
-  const double angle = two_pi * static_cast<double>(k % n) / static_cast<double>(n);
-  return {static_cast<R>(std::cos(angle)), static_cast<R>(-std::sin(angle))};
-}
 
 inline constexpr int64_t side_by_side_limit = 1024;  // above it the lines of a group no longer fit the cache
 
@@ -38,6 +33,7 @@ class LinePlan {
   static std::unique_ptr<LinePlan> create(int64_t n, Sharing sharing = {});
 
   int64_t length() const { return n_; }
+  bool folds() const { return bool(folded_); }
   int64_t work_bytes() const { return work_bytes_; }  // aligned to 64 bytes
 
   // Input and output may be the same lines, but must not overlap otherwise.
@@ -45,29 +41,20 @@ class LinePlan {
 
   // A long line as a matrix of rows() by columns() elements, for callers that share the work out. This transforms
   // `count` columns and applies their twiddle factors; the lines begin at column `first`, a multiple of `lanes()`.
-  bool has_matrix() const { return rows_ != nullptr; }
-  int64_t rows() const { return rows_->n_; }
-  int64_t columns() const { return columns_->n_; }
+  bool has_matrix() const { return rows() > 0; }
+  int64_t rows() const { return rows_.length(); }
+  int64_t columns() const { return columns_.length(); }
   // From row to row of a copy: a little more than a row, or all rows would share a few places in the cache.
-  int64_t row_step() const { return (columns_->n_ + 2 * lanes<R>() - 1) / lanes<R>() * lanes<R>(); }
-  int64_t column_work_bytes() const { return rows_->work_bytes_; }
+  int64_t row_step() const { return (columns() + 2 * lanes<R>() - 1) / lanes<R>() * lanes<R>(); }
+  int64_t column_work_bytes() const { return rows_.work_bytes(); }
   void transform_columns(Lines<const R> in, Lines<R> out, int64_t first, int64_t count, bool swap_in, bool swap_out,
                          void* work) const;
 
  private:
-  struct Stage {
-    int radix;
-    int64_t groups, run;  // twiddle groups, and elements that share a twiddle factor
-    int64_t twiddles;     // where its factors begin
-  };
-
   explicit LinePlan(int64_t n) : n_(n) {}
-  bool prepare_direct();
+  bool prepare_smooth(Sharing sharing);
   bool prepare_two_level(Sharing sharing);
   bool prepare_chirp();
-  R* run_stages(R* x, R* y) const;
-  void side_by_side(Lines<const R> in, Lines<R> out, int64_t count, bool swap_in, bool swap_out, R scale,
-                    void* work) const;
   void column_group(Lines<const R> in, Lines<R> out, int64_t count, int64_t group, bool swap_in, bool swap_out,
                     void* work) const;
   void long_line(Lines<const R> in, Lines<R> out, bool backward, R scale, void* work) const;
@@ -75,13 +62,12 @@ class LinePlan {
 
   int64_t n_, work_bytes_ = 0;
 
-  int stage_count_ = 0;
-  Stage stages_[64];
-  WorkArray<Complex> twiddles_;
+  Stages<R> direct_;
+  FoldedLine<R> folded_;
 
-  std::unique_ptr<LinePlan> rows_, columns_;  // lengths of the column and the row transforms
-  WorkArray<R> lane_factors_;                 // w^(lane * k), the twiddle factors inside a group of columns
-  WorkArray<Complex> group_factors_;          // w^(first column of the group * k); one more for `last_group`
+  Stages<R> rows_, columns_;          // as long as a column, and as a row
+  WorkArray<R> lane_factors_;         // w^(lane * k), the twiddle factors inside a group of columns
+  WorkArray<Complex> group_factors_;  // w^(first column of the group * k); one more for `last_group`
 
   std::unique_ptr<LinePlan> convolution_;
   WorkArray<Complex> chirp_, spectrum_;

@@ -44,25 +44,47 @@ struct Numbers {
   }
 };
 
-// Neighbours of a real line were transformed as m complex numbers. Their spectrum is that of the even elements and
-// that of the odd ones, which gives values 1 .. m-1 of the line's.
-template <class R, class Number>
-void separate(Number* x, int64_t m, const std::complex<R>* roots) {
-  if (m % 2 == 0) x[m / 2] = conj(x[m / 2]);
-  for (int64_t k = 1; k < m - k; ++k) {
-    const Number a = x[k], b = conj(x[m - k]), even = (a + b) * R(0.5), odd = minus_i((a - b) * R(0.5)) * roots[k];
-    x[k] = even + odd;
-    x[m - k] = conj(even - odd);
+// Neighbours of a real line are transformed as m complex numbers. Their spectrum is that of the even elements and
+// that of the odd ones: its values k and m - k give those of the line's. The way back makes them twice as large.
+template <bool backward, class R, class Number, class Root>
+OZR_INLINE void untangle(Number& low, Number& high, const Root& root) {
+  const Number a = low, b = conj(high);
+  if constexpr (backward) {
+    const Number even = a + b, odd = minus_i((a - b) * conj(root));
+    low = even - odd, high = conj(even + odd);
+  } else {
+    const Number even = (a + b) * R(0.5), odd = minus_i((a - b) * R(0.5)) * root;
+    low = even + odd, high = conj(even - odd);
   }
 }
-template <class R, class Number>
-void combine(Number* x, int64_t m, const std::complex<R>* roots) {  // the way back, and twice as large
-  if (m % 2 == 0) x[m / 2] = conj(x[m / 2]) * R(2);
-  for (int64_t k = 1; k < m - k; ++k) {
-    const Number a = x[k], b = conj(x[m - k]), even = a + b, odd = minus_i((a - b) * std::conj(roots[k]));
-    x[k] = even - odd;
-    x[m - k] = conj(even + odd);
+
+// Values 1 .. m-1, in place.
+template <bool backward, class R, class Number>
+void untangle_all(Number* x, int64_t m, const std::complex<R>* roots) {
+  if (m % 2 == 0) x[m / 2] = conj(x[m / 2]) * R(backward ? 2 : 1);
+  for (int64_t k = 1; k < m - k; ++k) untangle<backward, R>(x[k], x[m - k], roots[k]);
+}
+
+// The same from one contiguous line to another, both given by value 1, a vector of values at a time.
+template <bool backward, int bytes, class R>
+void untangle_along(const R* from, R* to, int64_t m, const std::complex<R>* roots) {
+  constexpr int V = bytes / sizeof(R);
+  const auto reversed = [](const Pair<R, bytes>& a) {
+    const auto mirror = [](int l) { return V - 1 - l; };
+    return Pair<R, bytes>{simd::shuffle(a.re, a.re, mirror), simd::shuffle(a.im, a.im, mirror)};
+  };
+  for (int64_t next = 0; next < m / 2; next += V) {
+    const int64_t k = std::min(next, m / 2 - V), opposite = m - 1 - k - V;  // the last vectors overlap
+    Pair<R, bytes> low = parted<bytes>(from + 2 * k), high = reversed(parted<bytes>(from + 2 * opposite));
+    untangle<backward, R>(low, high, parted<bytes>(reinterpret_cast<const R*>(roots + k + 1)));
+    put_joined(to + 2 * k, low);
+    put_joined(to + 2 * opposite, reversed(high));
   }
+}
+
+template <class R>
+bool goes_along(int64_t n, int64_t count, const HalfLayout& layout) {
+  return count == 1 && n % 2 == 0 && n / 4 >= lanes<R>() && layout.step == 2 && layout.imaginary == 1;
 }
 
 // Calls work(first line, lines) for groups of at most `most` lines, which share the n numbers at x.
@@ -92,6 +114,12 @@ std::unique_ptr<RealPlan<R>> RealPlan<R>::create(int64_t n) {
 }
 
 template <class R>
+int64_t RealPlan<R>::at_once(int64_t stride, const HalfLayout& layout) const {
+  constexpr int64_t long_enough = 1024;  // shorter lines are faster side by side
+  return stride == 1 && n_ >= long_enough && complex_->folds() && goes_along<R>(n_, 1, layout) ? 1 : most_;
+}
+
+template <class R>
 void RealPlan<R>::forward_group(RealLines<const R> in, R* spectra, int64_t distance, HalfLayout layout, int64_t count,
                                 R scale, R* x) const {
   const int64_t m = complex_->length();
@@ -116,7 +144,10 @@ void RealPlan<R>::forward_group(RealLines<const R> in, R* spectra, int64_t dista
     if (layout.gaps) to[layout.imaginary] = 0;
     if (layout.gaps && even) to[layout.middle + layout.imaginary] = 0;
   }
-  if (even) group.visit([&](auto* first) { separate(first, m, roots_.data()); });
+  if (goes_along<R>(n_, count, layout))
+    return with_vectors(
+        [&]<int bytes> { untangle_along<false, bytes>(x + 2, spectra + layout.first, m, roots_.data()); });
+  if (even) group.visit([&](auto* first) { untangle_all<false>(first, m, roots_.data()); });
   group.store((n_ - 1) / 2, {spectra + layout.first, layout.step, distance, layout.imaginary});
 }
 
@@ -128,14 +159,17 @@ void RealPlan<R>::backward_group(const R* spectra, int64_t distance, HalfLayout 
   void* const rest = reinterpret_cast<char*>(x) + buffer_bytes();
   const Numbers<R> group{x, count};
   const Lines<R> numbers = group.lines();
-  group.load({spectra + layout.first, layout.step, distance, layout.imaginary}, (n_ - 1) / 2);
+  const bool along = goes_along<R>(n_, count, layout);
+  if (!along) group.load({spectra + layout.first, layout.step, distance, layout.imaginary}, (n_ - 1) / 2);
   for (int64_t l = 0; l < count; ++l) {  // the imaginary parts of the real values are never read: they can be stale
     const R *from = spectra + l * distance, first = from[0], middle = even ? from[layout.middle] : 0;
     R* const to = numbers.from(l).at;
     to[0] = first + middle, to[numbers.imaginary] = even ? first - middle : 0;
   }
   if (even) {
-    group.visit([&](auto* first) { combine(first, m, roots_.data()); });
+    if (along)
+      with_vectors([&]<int bytes> { untangle_along<true, bytes>(spectra + layout.first, x + 2, m, roots_.data()); });
+    else group.visit([&](auto* first) { untangle_all<true>(first, m, roots_.data()); });
     complex_->transform(numbers, {out.at, 2 * out.stride, out.distance, out.stride}, count, true, scale, rest);
     return;
   }
@@ -152,7 +186,7 @@ template <class R>
 void RealPlan<R>::forward(RealLines<const R> in, R* spectra, int64_t distance, HalfLayout layout, int64_t count,
                           R scale, void* work) const {
   R* const x = static_cast<R*>(work);
-  each_lanes(count, most_, complex_->length(), x, [&](int64_t l, int64_t group) {
+  each_lanes(count, at_once(in.stride, layout), complex_->length(), x, [&](int64_t l, int64_t group) {
     forward_group(in.from(l), spectra + l * distance, distance, layout, group, scale, x);
   });
 }
@@ -161,7 +195,7 @@ template <class R>
 void RealPlan<R>::backward(const R* spectra, int64_t distance, HalfLayout layout, RealLines<R> out, int64_t count,
                            R scale, void* work) const {
   R* const x = static_cast<R*>(work);
-  each_lanes(count, most_, complex_->length(), x, [&](int64_t l, int64_t group) {
+  each_lanes(count, at_once(out.stride, layout), complex_->length(), x, [&](int64_t l, int64_t group) {
     backward_group(spectra + l * distance, distance, layout, out.from(l), group, scale, x);
   });
 }

@@ -51,6 +51,7 @@ class RealPlan {
   int64_t buffer_bytes() const { return (most_ * complex_->length() * sizeof(Complex) + 63) / 64 * 64; }
 
   // Lines that are worked on together: one as Complex numbers, several as a Group.
+  int64_t at_once(int64_t stride, const HalfLayout& layout) const;
   void forward_group(RealLines<const R> in, R* spectra, int64_t distance, HalfLayout layout, int64_t count, R scale,
                      R* x) const;
   void backward_group(const R* spectra, int64_t distance, HalfLayout layout, RealLines<R> out, int64_t count, R scale,

@@ -19,6 +19,8 @@ const Case cases[] = {
     {{C, {1}}},
     {{C, {13}}},
     {{C, {360}, 1, true, gaps}},
+    {{C, {16 * 21}, 3, true}},  // contiguous lines fold, here with a last square that overlaps
+    {{C, {160, 35}}},
     {{C, {997}}},  // prime
     {{C, {8192}}, "fft.four_step"},
     {{C, {9000}, 1, true}, "fft.four_step"},
@@ -38,6 +40,8 @@ const Case cases[] = {
     {{C, {4, 3, 4, 5, 1, 4, 3}}, "fft.complex.inside_nd"},
     {{R, {1}}},
     {{R, {60}}},
+    {{R, {150}, 1, true}},
+    {{R, {32 * 33}, 3}},  // long enough to go one by one
     {{R, {101}, 27, true, gaps}, "fft.real.batch"},
     {{R, {18}, 40, false, interleaved}},
     {{R, {1, 1}, 1, true}},
@@ -56,6 +60,7 @@ const Case cases[] = {
     {{R, {13, 7, 24}, 1, true, last_first}, "fft.real.backward_nd"},
     {{P, {50}, 1, true, dense, OZR_FFT_PACK_IN_ORDER}},
     {{P, {51}, 60, false, dense, OZR_FFT_PACK_COMPLEX}, "fft.packed.batch"},
+    {{P, {1024}, 2, false, dense, OZR_FFT_PACK_IN_ORDER}},
     {{P, {1, 1}}},
     {{P, {48, 50}, 1, false, dense, OZR_FFT_PACK_COMPLEX}, "fft.packed.inside_2d"},
     {{P, {54, 45}, 1, true, dense, OZR_FFT_PACK_COMPLEX}, "fft.packed.inside_2d"},

@@ -1,0 +1,239 @@
+#include "core/fft/stages.h"
+
+#include <algorithm>
+
+namespace ozr::fft {
+namespace {
+
+// The last stage has no twiddle factors, which leaves it the registers for a larger radix.
+using InnerRadices = std::integer_sequence<int, 8, 4, 2, 3, 5, 7, 11, 13>;
+using LastRadices = std::integer_sequence<int, 16, 8, 4, 2, 10, 3, 5, 7, 11, 13>;
+
+// Runs body.operator()<radix, bytes>().
+template <int... N, class Body>
+void with_radix(std::integer_sequence<int, N...>, int radix, Body body) {
+  const auto run = [&]<int n>(std::integral_constant<int, n>) {
+    with_vectors([&]<int bytes> { body.template operator()<n, bytes>(); });
+    return true;
+  };
+  (... || (radix == N && run(std::integral_constant<int, N>{})));
+}
+
+// Radices in the order of the stages; gives their number.
+int factorize(int64_t n, int* radices) {
+  int count = 0, twos = __builtin_ctzll(n), last = 0;
+  if (twos % 3 == 1 && twos > 1) last = 16;
+  else if (twos % 3 != 0 && n % 10 == 0) last = 10;
+  if (last) n /= last;
+  for (int radix : {8, 4, 2, 3, 5, 7, 11, 13})
+    for (; n % radix == 0; n /= radix) radices[count++] = radix;
+  std::sort(radices, radices + count);
+  if (last) radices[count++] = last;
+  return count;
+}
+
+template <class R, int bytes>
+struct Loops {
+  using P = Pair<R, bytes>;
+  static constexpr int V = bytes / sizeof(R);
+
+  template <int N>
+  static void twiddled(P* a, const std::complex<R>* w, P* to, int64_t apart) {
+    butterfly<N>(a);
+    to[0] = a[0];
+#pragma GCC unroll 16
+    for (int k = 1; k < N; ++k) to[k * apart] = a[k] * w[k - 1];
+  }
+
+  template <int N>
+  static void read(const R* from, int64_t step, bool swap, P* a) {
+#pragma GCC unroll 16
+    for (int k = 0; k < N; ++k) a[k] = parted<bytes>(from + k * step);
+    if (!swap) return;
+#pragma GCC unroll 16
+    for (int k = 0; k < N; ++k) a[k] = {a[k].im, a[k].re};
+  }
+
+  template <int N>
+  static void first(const R* in, int64_t stride, bool swap, int64_t apart, const std::complex<R>* w, P* x) {
+    for (int64_t p = 0; p < apart; ++p, w += N - 1) {
+      P a[N];
+      read<N>(in + p * stride, apart * stride, swap, a);
+      twiddled<N>(a, w, x + p, apart);
+    }
+  }
+
+  template <int N>
+  static void inner(P* x, int64_t n, int64_t apart, const std::complex<R>* twiddles) {
+    for (const P* const end = x + n; x < end; x += N * apart)
+      for (int64_t p = 0; p < apart; ++p) {
+        P a[N];
+#pragma GCC unroll 16
+        for (int k = 0; k < N; ++k) a[k] = x[p + k * apart];
+        twiddled<N>(a, twiddles + p * (N - 1), x + p, apart);
+      }
+  }
+
+  // put(j, result j)
+  template <int N, class Put>
+  static void last(const P* x, const int64_t* places, int64_t butterflies, Put put) {
+    for (int64_t q = 0; q < butterflies; ++q) {
+      P a[N];
+#pragma GCC unroll 16
+      for (int k = 0; k < N; ++k) a[k] = x[places[q] + k];
+      butterfly<N>(a);
+#pragma GCC unroll 16
+      for (int k = 0; k < N; ++k) put(q + k * butterflies, a[k]);
+    }
+  }
+
+  // Lanes hold V neighbours of the line for the butterfly, and its V results afterwards. The last square may overlap.
+  static void fold(const R* in, int64_t m, bool swap, const P* w, P* x, const R* next_line) {
+    for (int64_t next = 0; next < m; next += V, w += V - 1) {
+      const int64_t p = std::min(next, m - V);
+      P a[V];
+      read<V>(in + 2 * p, 2 * m, swap, a);
+      if (next_line)
+        for (int i = 0; i < 2 * V * V; i += 64 / sizeof(R)) __builtin_prefetch(next_line + 2 * V * p + i);
+      butterfly<V>(a);
+      simd::Vector<R, bytes> re[V], im[V];
+#pragma GCC unroll 16
+      for (int k = 0; k < V; ++k) {
+        if (k > 0) a[k] = a[k] * w[k - 1];
+        re[k] = a[k].re, im[k] = a[k].im;
+      }
+      simd::transpose(re);
+      simd::transpose(im);
+#pragma GCC unroll 16
+      for (int l = 0; l < V; ++l) x[p + l] = {re[l], im[l]};
+    }
+  }
+};
+
+}  // namespace
+
+template <class R>
+bool Stages<R>::prepare(int64_t n) {
+  int radices[std::extent_v<decltype(stages_)>];
+  count_ = factorize(n, radices);
+  const int64_t butterflies = count_ ? n / radices[count_ - 1] : 0;
+  twiddles_ = WorkArray<Complex>(n);
+  places_ = WorkArray<int64_t>(butterflies);
+  if (!twiddles_ || !places_) return false;
+  n_ = n;
+  Complex* w = twiddles_.data();
+  for (int s = 0; s < count_; ++s) {
+    stages_[s] = {radices[s], n / radices[s], w};
+    for (int64_t p = 0; p < stages_[s].apart; ++p)
+      for (int k = 1; k < radices[s]; ++k) *w++ = unit_root<R>(p * k, n);
+    n /= radices[s];
+  }
+  // The lowest digit of a result's index is the highest of its place.
+  for (int64_t q = 0; q < butterflies; ++q) {
+    places_[q] = 0;
+    for (int64_t s = 0, digits = q; digits > 0; digits /= radices[s++])
+      places_[q] += digits % radices[s] * stages_[s].apart;
+  }
+  return true;
+}
+
+// The stages from `first` on, but for the last. Each part that a stage leaves is finished while it is in the cache.
+template <class R>
+void Stages<R>::run_inner(int first, R* x) const {
+  constexpr int64_t in_cache = 16384 / sizeof(R);
+  const int64_t n = first ? stages_[first - 1].radix * stages_[first - 1].apart : n_;
+  const auto run = [](const Stage& s, R* part, int64_t numbers) {
+    with_radix(InnerRadices{}, s.radix, [&]<int N, int bytes> {
+      Loops<R, bytes>::template inner<N>(as_pairs<bytes>(part), numbers, s.apart, s.twiddles);
+    });
+  };
+  if (first >= count_ - 1) return;
+  if (Group<R>::reals(n) <= in_cache || first == count_ - 2) {
+    for (int s = first; s < count_ - 1; ++s) run(stages_[s], x, n);
+    return;
+  }
+  const int64_t part = stages_[first].radix * stages_[first].apart;
+  for (int64_t at = 0; at < n; at += part) {
+    run(stages_[first], x + Group<R>::reals(at), part);
+    run_inner(first + 1, x + Group<R>::reals(at));
+  }
+}
+
+template <class R>
+void Stages<R>::finish(R* x, Lines<R> out, int64_t count, bool swap, R scale) const {
+  if (count_ == 0) return Group<R>::store(x, n_, count, out, swap, scale);
+  const int radix = stages_[count_ - 1].radix;
+  const int64_t butterflies = n_ / radix, *const places = places_.data();
+  const bool full = count == lanes<R>();
+  if (full && out.side_by_side())
+    return with_radix(LastRadices{}, radix, [&]<int N, int bytes> {
+      const auto run = [&]<bool swapped>(std::bool_constant<swapped>) {
+        Loops<R, bytes>::template last<N>(
+            as_pairs<bytes>(x), places, butterflies, [=](int64_t j, const Pair<R, bytes>& a) {
+              put_joined(out.at + j * out.stride, (swapped ? Pair<R, bytes>{a.im, a.re} : a) * scale);
+            });
+      };
+      swap ? run(std::true_type{}) : run(std::false_type{});
+    });
+  // Parts that lie side by side can take the results at once, too.
+  const bool directly = full && out.distance == 1;
+  const Lines<R> to = directly ? out : Group<R>::as_lines(x + Group<R>::reals(n_));
+  R *const re = to.at + (swap ? to.imaginary : 0), *const im = to.at + (swap ? 0 : to.imaginary);
+  with_radix(LastRadices{}, radix, [&]<int N, int bytes> {
+    Loops<R, bytes>::template last<N>(as_pairs<bytes>(x), places, butterflies, [=](int64_t j, const Pair<R, bytes>& a) {
+      vector_at<bytes>(re + j * to.stride) = a.re * scale;
+      vector_at<bytes>(im + j * to.stride) = a.im * scale;
+    });
+  });
+  if (!directly) Group<R>::store(to.at, n_, count, out, false, R(1));
+}
+
+template <class R>
+void Stages<R>::start(Lines<const R> in, int64_t count, bool swap, R* x) const {
+  const bool reads = count_ > 1 && count == lanes<R>() && in.side_by_side();
+  if (reads)
+    with_radix(InnerRadices{}, stages_[0].radix, [&]<int N, int bytes> {
+      Loops<R, bytes>::template first<N>(in.at, in.stride, swap, stages_[0].apart, stages_[0].twiddles,
+                                         as_pairs<bytes>(x));
+    });
+  else Group<R>::load(in, n_, count, x, swap);
+  run_inner(reads, x);
+}
+
+template <class R>
+bool FoldedLine<R>::prepare(int64_t n) {
+  const int64_t V = lanes<R>(), m = n / V;
+  twiddles_ = WorkArray<R>(Group<R>::reals(m + V));
+  if (!twiddles_ || !rest_.prepare(m)) return false;
+  R* to = twiddles_.data();
+  for (int64_t next = 0; next < m; next += V)
+    for (int64_t k = 1; k < V; ++k, to += 2 * V)
+      for (int64_t l = 0; l < V; ++l) {
+        const std::complex<R> w = unit_root<R>((std::min(next, m - V) + l) * k, n);
+        to[l] = w.real(), to[V + l] = w.imag();
+      }
+  return true;
+}
+
+template <class R>
+void FoldedLine<R>::transform(Lines<const R> in, Lines<R> out, int64_t count, bool backward, R scale, R* work) const {
+  const int64_t V = lanes<R>();
+  // The first stage reads too many short streams for the processor to foresee. Within the cache, hints only cost.
+  const bool from_memory = count * Group<R>::reals(rest_.length()) * sizeof(R) > (2 << 20);
+  for (int64_t l = 0; l < count; ++l) {
+    const R* const next = from_memory && l + 1 < count ? in.from(l + 1).at : nullptr;
+    with_vectors([&]<int bytes> {
+      Loops<R, bytes>::fold(in.from(l).at, rest_.length(), backward, as_pairs<bytes>(twiddles_.data()),
+                            as_pairs<bytes>(work), next);
+    });
+    rest_.run_inner(0, work);
+    rest_.finish(work, {out.from(l).at, 2 * V, 2}, V, backward, scale);
+  }
+}
+
+template class Stages<float>;
+template class Stages<double>;
+template class FoldedLine<float>;
+template class FoldedLine<double>;
+
+}  // namespace ozr::fft

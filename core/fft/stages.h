@@ -1,0 +1,73 @@
+// The transform of one group of lines (lanes.h), a stage for each factor of the length. The stages work in place and
+// leave the results in a scrambled order, which the last one undoes. Where the lines of the caller lie next to each
+// other, the first stage reads them and the last one writes them, so that no pass merely copies.
+#pragma once
+
+#include "common/work.h"
+#include "core/fft/lanes.h"
+
+namespace ozr::fft {
+
+template <class R>
+class Stages {
+ public:
+  using Complex = std::complex<R>;
+
+  // The prime factors of n are at most 13. False when memory is short.
+  bool prepare(int64_t n);
+  int64_t length() const { return n_; }  // 0 until then
+  int64_t work_bytes() const { return 2 * Group<R>::reals(n_) * sizeof(R); }
+
+  // Transforms `count` lines, at most a group. Swaps as in Group::load. All is read before anything is written.
+  void transform(Lines<const R> in, Lines<R> out, int64_t count, bool swap_in, bool swap_out, R scale, R* work) const {
+    start(in, count, swap_in, work);
+    finish(work, out, count, swap_out, scale);
+  }
+  // The same into a group, which lies in `work`.
+  R* transform(Lines<const R> in, int64_t count, bool swap, R* work) const {
+    R* const group = work + Group<R>::reals(n_);
+    start(in, count, swap, work);
+    finish(work, Group<R>::as_lines(group), lanes<R>(), false, R(1));
+    return group;
+  }
+
+ private:
+  template <class>
+  friend class FoldedLine;
+
+  struct Stage {
+    int radix;
+    int64_t apart;  // the numbers of one butterfly
+    const Complex* twiddles;
+  };
+
+  void start(Lines<const R> in, int64_t count, bool swap, R* x) const;
+  void run_inner(int first, R* x) const;
+  void finish(R* x, Lines<R> out, int64_t count, bool swap, R scale) const;
+
+  int64_t n_ = 0;
+  int count_ = 0;
+  Stage stages_[64];
+  WorkArray<Complex> twiddles_;
+  WorkArray<int64_t> places_;  // where the numbers of each butterfly of the last stage begin
+};
+
+// One contiguous line as a group of its own: a first stage with as many points as there are lanes runs along the line
+// and leaves a shorter transform in each lane. That needs only a line's worth of cache, and both ends stream.
+template <class R>
+class FoldedLine {
+ public:
+  static bool suits(int64_t n) { return n % lanes<R>() == 0 && n >= lanes<R>() * lanes<R>(); }
+
+  bool prepare(int64_t n);
+  explicit operator bool() const { return rest_.length() > 0; }
+
+  // Lines of interleaved parts without gaps. `work` holds one of them.
+  void transform(Lines<const R> in, Lines<R> out, int64_t count, bool backward, R scale, R* work) const;
+
+ private:
+  Stages<R> rest_;
+  WorkArray<R> twiddles_;  // of the first stage, as numbers of a group
+};
+
+}  // namespace ozr::fft
