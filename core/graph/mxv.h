@@ -63,12 +63,12 @@ void mxv_columns(int64_t first, int64_t end, void* y_any, const void* col_ptr_an
     }
 }
 
-// Packs the values of the first `kept` rows with entries from row `first` on, and lists them. y begins at that row.
+// Packs the values of the first `kept` rows with entries from row `first` on, and lists them.
 // Nothing predicts which rows are empty: every row is written, and an empty one is overwritten by the next.
 template <class Out, class P, class I>
-void pack_rows(int64_t first, int64_t kept, const P* row_ptr, Out* y, I* indices) {
+void pack_rows(int64_t first, int64_t kept, const P* row_ptr, const Out* y, Out* packed, I* indices) {
   for (int64_t i = first, k = 0; k < kept; ++i) {
-    y[k] = y[i - first];
+    packed[k] = y[i];
     indices[k] = static_cast<I>(i);
     k += row_ptr[i + 1] != row_ptr[i];
   }

@@ -199,6 +199,32 @@ template <bool own, bool mirrored, bool whole, class T, class Matrix, class Widt
   else product_loop<0, own, mirrored, whole>(plan, a, lines, width, x, y);
 }
 
+// One vector times a mirrored triangle, for lines that are rows within `near`. Those rows of the result lie at y, and
+// `all` reaches any. Short rows are bound by instructions, so a single test lets nearly every entry through.
+template <bool below, class T, class Matrix, class All>
+[[gnu::noinline]] void mirrored_rows(const Plan<T> plan, const Matrix a, Range lines, const T* x, T* y, Range near,
+                                     const All& all) {
+  const int64_t near_end = std::min(near.end(), a.order());
+  for (int64_t i = lines.first; i < lines.end(); ++i) {
+    const T spread = plan.mirrored_factor * x[i];
+    const Range inside = below ? Range{near.first, i - near.first} : Range{i + 1, near_end - i - 1};
+    T sum = plan.ones ? x[i] : T(0);
+    a.entries(
+        i, [&](int64_t j, T v) __attribute__((always_inline)) {
+          if (__builtin_expect(holds(inside, j), true)) {
+            sum += plan.conjugate_own(v) * x[j];
+            y[j] += plan.conjugate_mirrored(v) * spread;
+          } else if (j == i) {
+            if (plan.stored_diagonal) sum += plan.conjugate_own(v) * x[j];
+          } else if (__builtin_expect(below ? j < i : j > i && j < a.order(), false)) {
+            sum += plan.conjugate_own(v) * x[j];
+            all(j, 0) += plan.conjugate_mirrored(v) * spread;
+          }
+        });
+    y[i] += plan.own_factor * sum;
+  }
+}
+
 // y := beta*y + alpha*(what these lines give) where rows are apart; else y += that, and plan.beta is not looked at.
 template <class T, class Matrix, class Width, class X, class Y>
 void product(const Plan<T>& plan, const Matrix& a, Range lines, Width width, X x, const Y& y) {
@@ -211,6 +237,22 @@ void product(const Plan<T>& plan, const Matrix& a, Range lines, Width width, X x
     if (plan.whole) run_loop<true, false, true>(plan, a, lines, width, x, y);
     else run_loop<true, false, false>(plan, a, lines, width, x, y);
   }
+}
+
+// The same for one vector, of which the rows `near` lie at y.
+template <class T, class Matrix, class All>
+void product_near(const Plan<T>& plan, const Matrix& a, Range lines, View<const T, false> x, T* y, Range near,
+                  const All& all) {
+  if constexpr (Matrix::line_is_row)
+    if (plan.own && plan.mirrored) {
+      const int64_t first = std::clamp(near.first, lines.first, lines.end());
+      const Range within{first, std::clamp(near.end(), first, lines.end()) - first};
+      product(plan, a, {lines.first, first - lines.first}, Columns<1>(), x, all);
+      if (plan.side > 0) mirrored_rows<true>(plan, a, within, x.data, y, near, all);
+      else mirrored_rows<false>(plan, a, within, x.data, y, near, all);
+      lines = {within.end(), lines.end() - within.end()};
+    }
+  product(plan, a, lines, Columns<1>(), x, all);
 }
 
 // A diagonal of ones is in no line where lines are not rows: it is added once.

@@ -75,6 +75,7 @@ class SharedResult {
     T* y;
     Range own;
     T* row(int64_t i) const { return __builtin_expect(holds(own, i), true) ? y + i : part.row(i); }
+    T& operator()(int64_t i, int64_t) const { return *row(i); }
   };
 
   Range own_rows(Team team) const {
@@ -137,7 +138,12 @@ bool product_shared(const Plan<T>& plan, const Matrix& a, View<const T, by_rows>
   // What the threads keep apart takes no more than four times the memory of the operands.
   const int64_t apart = length * std::min(columns, at_once);
   const int64_t threads = std::min(threads_for_one_result(a, columns), 4 * (a.stored() + 2 * columns * length) / apart);
-  if (threads <= 1 || 2 * pieces > threads) return false;
+  if (threads <= 1) return false;
+  // Within a narrow band the threads keep next to nothing apart, and by lines they never write into neighbouring places.
+  const auto banded = [&] {
+    return seldom_crosses(a, a.cut(threads, threads / 2), block_split(length, threads, threads / 2));
+  };
+  if (2 * pieces > threads && !(by_rows && pieces <= threads && banded())) return false;
   const SharedResult<T, by_rows> shared(length, columns, threads);
   if (!shared) return false;
   OZR_ROAD("spblas.shared_result");
@@ -151,7 +157,7 @@ bool product_shared(const Plan<T>& plan, const Matrix& a, View<const T, by_rows>
       if (team.master()) add_ones(plan, a, {0, width}, from, part);
       if constexpr (by_rows) product_columns(plan, a, lines, {0, width}, from, part);
       else if (const Range own = shared.own_rows(team); seldom_crosses(a, lines, own))
-        product(plan, a, lines, Columns<1>(), from, typename SharedResult<T, false>::NearPart{part, to.data, own});
+        product_near(plan, a, lines, from, to.data, own, typename SharedResult<T, false>::NearPart{part, to.data, own});
       else product(plan, a, lines, Columns<1>(), from, part);
       shared.end(team, to, width);
     });
@@ -212,6 +218,11 @@ void multiply(Code code, const Matrix& a, T alpha, View<const T, by_rows> x, T b
     if constexpr (!by_rows)
       if (product_by_rows(plan, a, mine, x, transposed ? a.rows() : a.columns(), y, result.count)) return;
     add_ones(plan, a, mine, x, y);
+    if constexpr (!by_rows)
+      if (mine.count == 1) {
+        const auto to = y.from_column(mine.first);
+        return product_near(plan, a, {0, a.lines()}, x.from_column(mine.first), to.data, result, to);
+      }
     product_columns(plan, a, {0, a.lines()}, mine, x, y);
   });
 }

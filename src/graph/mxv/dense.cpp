@@ -76,21 +76,23 @@ void deal(int64_t threads, int64_t parts, F f) {
   });
 }
 
-// Moves the values of the rows with entries to the front and lists these rows. Parts are packed where they are; then
-// the gaps are closed in order, as values may go where an earlier part's were.
+// Moves the values of the rows with entries to the front and lists these rows. A thread's values may go where another's
+// still are, so they wait in a copy until all have been read.
 template <class I, class P>
 void drop_empty_rows(int64_t threads, int64_t nrows, const P* row_ptr, Word* y, I* indices) {
-  constexpr int64_t most_parts = 32;
-  const int64_t parts = threads > 1 ? most_parts : 1;
-  const auto rows = [&](int64_t p) { return block_split(nrows, parts, p); };
-  int64_t place[most_parts + 1] = {};
-  for (int64_t p = 0; p < parts; ++p)
-    place[p + 1] = place[p] + rows(p).count - kernel::count_empty(rows(p).count, row_ptr + rows(p).first);
-  deal(threads, parts, [&](int64_t p) {
-    kernel::pack_rows(rows(p).first, place[p + 1] - place[p], row_ptr, y + rows(p).first, indices + place[p]);
+  const WorkArray<int64_t> kept(threads);
+  const WorkArray<Word> copy(threads > 1 ? nrows : 0);
+  if (threads == 1 || !kept || !copy)
+    return kernel::pack_rows(0, nrows - kernel::count_empty(nrows, row_ptr), row_ptr, y, y, indices);
+  run_team(threads, [&](Team team) {
+    const Range rows = block_split(nrows, team.size, team.rank);
+    const int64_t count = kept[team.rank] = rows.count - kernel::count_empty(rows.count, row_ptr + rows.first);
+    team.barrier();
+    const int64_t place = std::reduce(kept.data(), kept.data() + team.rank);
+    kernel::pack_rows(rows.first, count, row_ptr, y, &copy[place], indices + place);
+    team.barrier();
+    std::copy_n(&copy[place], count, y + place);
   });
-  for (int64_t p = 1; p < parts; ++p)
-    std::memmove(y + place[p], y + rows(p).first, (place[p + 1] - place[p]) * sizeof(Word));
 }
 void drop_empty_rows(int64_t nrows, const Array& row_ptr, Word* y, const Array& indices) {
   const int64_t threads = threads_for(nrows, 5e4);
