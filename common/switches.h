@@ -11,7 +11,7 @@
 namespace ozr::core {
 
 struct Switches {
-  std::atomic<int32_t> cpu_class{cpu::avx2};
+  std::atomic<int32_t> cpu_class;            // begins as the processor's own
   std::atomic<int32_t> maker{1};             // ozr_serv_tarvo_cpu
   std::atomic<int32_t> qjx{0};               // ozr_serv_cpuisqjx
   std::atomic<int32_t> kernel_interface{2};  // ozr_blas_get_kernel_api_version

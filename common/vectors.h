@@ -28,9 +28,6 @@
 
 #include "ozr/types.h"
 
-// Functions with vectors in arguments or results are inlined, so that no calling convention matters.
-#pragma GCC diagnostic ignored "-Wpsabi"
-
 // The width in use: the processor's. Tests may lower it while no plan or packed operand is alive.
 extern "C" OZR_API std::atomic<int32_t>* ozr_core_vector_bytes(void);
 

@@ -30,14 +30,14 @@ constexpr int64_t block = 1024;    // reals of a column at once
 
 // sums[s] += A * factors[s], for `width` columns.
 template <int bytes, int width, int sets, class R>
-void add_columns(int64_t reals, const R* a, int64_t ld, const R (*factors)[width], R (*sums)[block]) {
+void add_columns(bool hints, int64_t reals, const R* a, int64_t ld, const R (*factors)[width], R (*sums)[block]) {
   constexpr int64_t lanes = bytes / sizeof(R);
   R f[sets][width];  // a copy, which no store can change
   for (int s = 0; s < sets; ++s)
     for (int c = 0; c < width; ++c) f[s][c] = factors[s][c];
   int64_t i = 0;
   for (; i + lanes <= reals; i += lanes) {
-    if (i * sizeof(R) % 64 == 0)  // the next columns begin somewhere else
+    if (hints && i * sizeof(R) % 64 == 0)  // the next columns begin somewhere else
       for (int c = 0; c < width; ++c) __builtin_prefetch(a + i + (c + width) * ld);
     Vector<R, bytes> sum[sets];
     for (int s = 0; s < sets; ++s) sum[s] = vector_at<bytes>(sums[s] + i);
@@ -115,8 +115,10 @@ struct Product {
       factors[0][c] = std::real(factor);
       if constexpr (ozr::is_complex<T>) factors[1][c] = std::imag(factor);
     }
-    with_vectors(
-        [&]<int bytes> { add_columns<bytes, width, sets<T>>(rows * parts, reals(i, j), lda * parts, factors, sums); });
+    const bool hints = lda > m || m * n * sizeof(T) > (4 << 20);  // in one piece within the cache, hints only cost
+    with_vectors([&]<int bytes> {
+      add_columns<bytes, width, sets<T>>(hints, rows * parts, reals(i, j), lda * parts, factors, sums);
+    });
   }
 
   // y += alpha * A' * x, or with the conjugate of A

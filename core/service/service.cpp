@@ -59,7 +59,11 @@ int32_t ozr_serv_set_strict_reproducibility(int32_t flag) {
   ozr_core_switches()->strict = flag != 0;
   return before;
 }
-int32_t ozr_serv_cbwr_get_auto_branch() { return ozr::cbwr::avx2; }
+int32_t ozr_serv_cbwr_get_auto_branch() {
+  using namespace ozr::cbwr;
+  constexpr Mode of_class[] = {sse2, sse2, ssse3, sse4_2, avx, avx2, many_core, avx512};
+  return of_class[std::clamp(ozr_serv_cpu_detect(), 0, ozr::cpu::avx512)];
+}
 int32_t ozr_blas_get_kernel_api_version() { return ozr_core_switches()->kernel_interface; }
 
 int32_t ozr_serv_getenv(const char* name, char* buffer, size_t size) {

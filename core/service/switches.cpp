@@ -5,10 +5,25 @@
 #include <mutex>
 #include <string>
 
+namespace {
+
+// Many-core processors count as the class whose kernels they run.
+int32_t class_of_processor() {
+  using namespace ozr::cpu;
+  __builtin_cpu_init();
+  if (__builtin_cpu_supports("x86-64-v4")) return avx512;
+  if (__builtin_cpu_supports("x86-64-v3")) return avx2;
+  if (__builtin_cpu_supports("avx")) return avx;
+  if (__builtin_cpu_supports("sse4.2")) return sse4_2;
+  return __builtin_cpu_supports("ssse3") ? ssse3 : ssse3 - 1;
+}
+
+}  // namespace
+
 extern "C" {
 
 ozr::core::Switches* ozr_core_switches() {
-  static ozr::core::Switches switches;
+  static ozr::core::Switches switches{.cpu_class = class_of_processor()};
   return &switches;
 }
 

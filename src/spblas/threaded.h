@@ -139,7 +139,8 @@ bool product_shared(const Plan<T>& plan, const Matrix& a, View<const T, by_rows>
   const int64_t apart = length * std::min(columns, at_once);
   const int64_t threads = std::min(threads_for_one_result(a, columns), 4 * (a.stored() + 2 * columns * length) / apart);
   if (threads <= 1) return false;
-  // Within a narrow band the threads keep next to nothing apart, and by lines they never write into neighbouring places.
+  // Within a narrow band the threads keep next to nothing apart, and by lines they never write into neighbouring
+  // places.
   const auto banded = [&] {
     return seldom_crosses(a, a.cut(threads, threads / 2), block_split(length, threads, threads / 2));
   };

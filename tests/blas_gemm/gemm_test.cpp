@@ -22,16 +22,16 @@ struct Route {
   int threads;
 };
 const Route routes[] = {
-    {"gemm.no_copy_3d", "d", 5, {33, 65, 48}, 4},       {"gemm.no_copy_3d", "sd", 5, {32, 48, 2000}, 8},
-    {"gemm.no_copy_3d", "d", 6, {50, 50, 41}, 4},       {"gemm.no_copy_3d", "d", 7, {65, 65, 24}, 4},
-    {"gemm.own_blocks", "sdcz", 5, {130, 65, 24}, 4},   {"gemm.own_blocks", "dcz", 5, {24, 130, 33}, 4},
-    {"gemm.own_blocks", "sdcz", 5, {400, 65, 16}, 4},   {"gemm.own_blocks", "sdcz", 7, {400, 130, 16}, 4},
-    {"gemm.shared_a", "sdcz", 5, {1001, 4000, 16}, 4},  {"gemm.shared_a", "dc", 7, {1001, 200, 16}, 4},
-    {"gemm.shared_a_and_b", "dcz", 6, {65, 65, 24}, 4}, {"gemm.shared_a_and_b", "sdcz", 6, {600, 600, 400}, 8},
-    {"gemm.look_ahead", "sd", 5, {2001, 800, 1537}, 4}, {"gemm.look_ahead", "dcz", 5, {2001, 200, 1537}, 4},
-    {"gemm.look_ahead", "dcz", 7, {200, 200, 1537}, 4}, {"gemm.look_ahead", "dcz", 6, {601, 300, 800}, 4},
-    {"gemm.split_k", "sdcz", 5, {1305, 130, 1305}, 8},  {"gemm.split_k", "sdcz", 7, {24, 24, 1537}, 4},
-    {"gemm.split_k", "dc", 6, {65, 65, 400}, 4}};
+    {"gemm.no_copy_3d", "d", 5, {33, 65, 48}, 4},           {"gemm.no_copy_3d", "sd", 5, {32, 48, 2000}, 8},
+    {"gemm.no_copy_3d", "d", 6, {50, 50, 41}, 4},           {"gemm.no_copy_3d", "d", 7, {65, 65, 24}, 4},
+    {"gemm.no_copy_3d", "sd", 5, {100, 3001, 3}, 8},        {"gemm.own_blocks", "sdcz", 5, {130, 65, 24}, 4},
+    {"gemm.own_blocks", "dcz", 5, {24, 130, 33}, 4},        {"gemm.own_blocks", "sdcz", 5, {400, 65, 16}, 4},
+    {"gemm.own_blocks", "sdcz", 7, {400, 130, 16}, 4},      {"gemm.shared_a", "sdcz", 5, {1001, 4000, 16}, 4},
+    {"gemm.shared_a", "dc", 7, {1001, 4000, 9}, 4},         {"gemm.shared_a_and_b", "dcz", 6, {65, 65, 24}, 4},
+    {"gemm.shared_a_and_b", "sdcz", 6, {600, 600, 400}, 8}, {"gemm.look_ahead", "sd", 5, {2001, 800, 1537}, 4},
+    {"gemm.look_ahead", "dcz", 5, {2001, 200, 1537}, 4},    {"gemm.look_ahead", "dcz", 7, {2001, 200, 1537}, 4},
+    {"gemm.look_ahead", "dcz", 6, {601, 300, 800}, 4},      {"gemm.split_k", "sdcz", 5, {1305, 130, 1305}, 8},
+    {"gemm.split_k", "sdcz", 7, {24, 24, 1537}, 4},         {"gemm.split_k", "dc", 6, {65, 65, 400}, 4}};
 
 TYPED_TEST(Gemm, EveryRoadGivesTheProduct) {
   const AllThreads all;
@@ -56,7 +56,7 @@ TYPED_TEST(Gemm, AllLettersOnManySmallBlocks) {
     int cpu_class;
     Shape shape;
   } cases[] = {
-      {5, {150, 77, 41}}, {7, {1001, 200, 21}}, {7, {200, 200, 1537}}, {6, {203, 320, 70}}, {6, {520, 230, 680}}};
+      {5, {150, 77, 41}}, {7, {1000, 4000, 9}}, {7, {200, 200, 1537}}, {6, {203, 320, 70}}, {6, {520, 230, 680}}};
   for (const auto& c : cases) {
     const Switch cpu(&Switches::cpu_class, c.cpu_class);
     int threads = 0;

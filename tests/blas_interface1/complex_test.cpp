@@ -20,15 +20,13 @@ TYPED_TEST(ComplexMultiply, ThreeRealProductsGiveTheComplexOne) {
   const struct {
     const char* road;
     Shape shape;
-    int threads, descriptors;
-  } cases[] = {{"gemm3m.parts", {1203, 101, 401}, 4, 1},
-               {"gemm3m.parts", {90, 1030, 30}, 7, 1},
-               {"gemm3m.plain_split", {1203, 10, 90}, 12, 1},
-               {"gemm3m.plain_split", {100, 200, 60}, 4, 0},
-               {"gemm.own_blocks", {130, 165, 16}, 17, 1}};
+    int threads, descriptors, cpu_class = cpu::avx2;
+  } cases[] = {{"gemm3m.parts", {1203, 101, 401}, 4, 1},      {"gemm3m.parts", {90, 1030, 30}, 7, 1},
+               {"gemm3m.plain_split", {1203, 10, 90}, 12, 1}, {"gemm3m.plain_split", {100, 200, 60}, 4, 0},
+               {"gemm.own_blocks", {130, 165, 16}, 17, 1},    {"gemm.own_blocks", {130, 165, 16}, 3, 1, cpu::avx512}};
   for (const auto& c : cases) {
     const Threads threads(c.threads);
-    const Switch descriptors(&Switches::descriptors, c.descriptors);
+    const Switch descriptors(&Switches::descriptors, c.descriptors), cpu(&Switches::cpu_class, c.cpu_class);
     int turn = 0;
     for (const char* ta : {"N", "T", "C"})
       for (const char* tb : {"N", "T", "C"}) {

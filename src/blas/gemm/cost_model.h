@@ -64,7 +64,6 @@ bool nocopy_checker(const gemm_call_ctxt<T>& ctxt, const blas_matrix& a, const b
   if (opts.strict || (opts.mxcsr & all_exceptions_masked) != all_exceptions_masked) return false;
   const int64_t m = c.rows, n = c.cols, k = a.cols, t = opts.team_size;
   const bool plain_a = ctxt.transa_code == 0, plain_b = ctxt.transb_code == 0;
-  const bool aligned = is_multiple_of_256(a.ld) || is_multiple_of_256(b.ld) || is_multiple_of_256(c.ld);
   const bool deep = (m <= 378 && n <= 378 && 378 * t <= k) || (378 * t <= m && 378 * t <= k);
   switch (opts.cpu_class) {
     case cpu::avx2:
@@ -72,7 +71,7 @@ bool nocopy_checker(const gemm_call_ctxt<T>& ctxt, const blas_matrix& a, const b
       if ((m <= 128 && n <= 128) || (single && plain_b && m <= 64)) return true;
       return plain_b ? 16 * t >= n || 2 * t >= k : n <= t || k <= t;
     case cpu::many_core: {
-      if (aligned) return false;
+      if (is_multiple_of_256(a.ld) || is_multiple_of_256(b.ld) || is_multiple_of_256(c.ld)) return false;
       const bool transposed_a = ctxt.transa_code == 1, transposed_b = ctxt.transb_code == 1;
       if (ozr_serv_cpuisqjx()) {
         const auto is = [&](int64_t x, int64_t y, int64_t z) { return m == x && n == y && k == z; };
@@ -86,15 +85,8 @@ bool nocopy_checker(const gemm_call_ctxt<T>& ctxt, const blas_matrix& a, const b
       return plain_a ? 13 * t >= m || n <= 13 * t || k <= t : 6 * t >= m || n <= t || k <= t;
     }
     case cpu::avx512:
-      if (!single) {
-        if (aligned && m >= 32 && n >= 16) return false;
-      } else if (!plain_a && plain_b) {
-        if (m > 100 && n > 64 && k > 800 && (is_multiple_of_256(b.ld) || is_multiple_of_256(c.ld))) return false;
-      } else if (aligned && m >= 32 && (n > 16 || (n == 16 && (k >= 6400 || !plain_a || m == 4096)))) {
-        return false;
-      }
       if (deep) return false;
-      return plain_b ? 28 * t >= m || n <= 28 * t || k <= t : (28 * t >= m && m >= n) || n <= 28 * t || k <= t;
+      return (m <= 128 && n <= 128) || (!plain_b && 28 * t >= m && m >= n) || n <= 28 * t || k <= t;
     default: return false;
   }
 }

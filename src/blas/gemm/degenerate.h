@@ -102,6 +102,7 @@ bool use_smalln_kernels(const GemmArguments<T>& g, int32_t cpu_class) {
   const int64_t aligned_below = cpu_class == cpu::avx512 ? 16 : cpu_class == cpu::many_core && letter<T> == 's' ? 8 : 0;
   const bool pair = (cpu_class == cpu::many_core || cpu_class == cpu::avx512) && (g.n == 2 || g.n == 3);
   if (!pair && !(aligned && g.n < aligned_below)) return false;
+  if (cpu_class == cpu::avx512 && g.k > 8 * g.m) return false;  // better cut along the depth
   const int64_t threads = ozr_serv_domain_get_max_threads(OZR_DOMAIN_BLAS), rows = (g.m + threads - 1) / threads;
   omp_driver_stripes(g, static_cast<int32_t>((g.m + rows - 1) / rows));
   return true;

@@ -20,12 +20,10 @@ struct OptionLimits {
   int64_t row_rule_n;    // rows for m > n when row_rule_n*T > n, or every thread gets enough of them:
   int64_t avx2_rows, avx512_rows;
 
-  int64_t avx2_ahead_n, avx2_panel;
-  GridLimits avx2_grid;
+  GridLimits grid;
 
+  int64_t avx2_ahead_n, avx2_panel;
   int64_t avx512_ahead_m, avx512_ahead_n, avx512_group_n, avx512_panel;
-  int64_t avx512_wide;  // n a thread from which the team shares A; 0: n of 4000
-  GridLimits avx512_grid;
 
   // Fast memory: bytes a column and a row want, and for how many of them a thread.
   int64_t fast_column, fast_row, fast_rows, fast_columns;
@@ -34,60 +32,32 @@ struct OptionLimits {
 
 template <class T>
 constexpr OptionLimits option_limits() {
-  switch (letter<T>) {
-    case 's':
-      return {26214400, 960,
-              1,        8,
-              16,       384,
-              16000,    {384, 384, 384, 192, 768, 384, 192, 768},
-              6144,     384,
-              384,      6144,
-              96,       {0, 0, 384, 192, 768, 384, 192, 768},
-              1344,     2688,
-              2000,     112,
-              20000,    256,
-              112,      224,
-              6400};
-    case 'd':
-      return {13107200, 480,
-              2,        4,
-              8,        192,
-              8000,     {192, 192, 192, 96, 384, 192, 96, 384},
-              3072,     96,
-              192,      3072,
-              48,       {0, 0, 192, 96, 384, 192, 96, 384},
-              2688,     5376,
-              2000,     56,
-              10000,    128,
-              112,      112,
-              6400};
-    case 'c':
-      return {13107200, 480,
-              1,        8,
-              16,       192,
-              8000,     {192, 96, 192, 96, 192, 192, 96, 192},
-              3072,     192,
-              192,      3072,
-              48,       {0, 0, 192, 96, 192, 192, 96, 192},
-              2688,     5376,
-              2000,     56,
-              10000,    128,
-              112,      112,
-              6400};
-    default:
-      return {6553600, 240,
-              2,       4,
-              8,       96,
-              4000,    {96, 96, 96, 48, 192, 96, 48, 192},
-              1536,    48,
-              48,      1536,
-              0,       {0, 0, 48, 24, 192, 48, 24, 192},
-              5376,    10752,
-              1000,    28,
-              5000,    64,
-              60,      56,
-              3200};
-  }
+  const auto sdcz = []<class V>(V s, V d, V c, V z) {
+    return letter<T> == 's' ? s : letter<T> == 'd' ? d : letter<T> == 'c' ? c : z;
+  };
+  return {
+      .depth_mn = sdcz(26214400, 13107200, 13107200, 6553600),
+      .depth_columns = sdcz(960.0, 480.0, 480.0, 240.0),
+      .row_rule_n = sdcz(1, 2, 1, 2),
+      .avx2_rows = sdcz(8, 4, 8, 4),
+      .avx512_rows = sdcz(16, 8, 16, 8),
+      .grid = sdcz(GridLimits{384, 384, 384, 192, 768, 384, 192, 768}, GridLimits{192, 192, 192, 96, 384, 192, 96, 384},
+                   GridLimits{192, 96, 192, 96, 192, 192, 96, 192}, GridLimits{96, 96, 96, 48, 192, 96, 48, 192}),
+      .avx2_ahead_n = sdcz(384, 192, 192, 96),
+      .avx2_panel = sdcz(16000, 8000, 8000, 4000),
+      .avx512_ahead_m = sdcz(6144, 3072, 3072, 1536),
+      .avx512_ahead_n = sdcz(384, 96, 192, 48),
+      .avx512_group_n = sdcz(384, 192, 192, 48),
+      .avx512_panel = sdcz(6144, 3072, 3072, 1536),
+      .fast_column = sdcz(1344, 2688, 2688, 5376),
+      .fast_row = sdcz(2688, 5376, 5376, 10752),
+      .fast_rows = sdcz(2000, 2000, 2000, 1000),
+      .fast_columns = sdcz(112, 56, 56, 28),
+      .many_panel = sdcz(20000, 10000, 10000, 5000),
+      .many_tile_m = sdcz(256, 128, 128, 64),
+      .many_tile_n = sdcz(112, 112, 112, 60),
+      .many_ahead_n = sdcz(224, 112, 112, 56),
+      .many_square = sdcz(6400, 6400, 6400, 3200)};
 }
 
 // Whether a small C with a long depth is best computed by splitting the depth alone: regression trees over the

@@ -58,23 +58,9 @@ inline void step_grid(Grid& g, int64_t aspect, int64_t by, const auto& wanted) {
   }
 }
 
-// The AVX-512 classes. `two_packages` allows the special form for narrow C on two processors.
+// Turns a grid of tiles into one of x threads, with blocks of about the tiles' shape.
 template <class T>
-void calc_nthr_nocopy_avx512(int64_t m, int64_t n, int64_t k, gemm_thread_opts& opts, bool transposed_a,
-                             bool two_packages = true) {
-  constexpr int64_t rows = 128 / sizeof(T);  // 16 doubles, 32 floats
-  const int64_t t = opts.team_size;
-  int64_t x = t, gk = 1;
-  if (n <= 128 && 2 * rows * t >= m) {
-    gk = lower_to_divisor(std::max<int64_t>(std::min(k / 192, t / 4), 1), t);
-    x = t / gk;
-  }
-  Grid g{std::max<int64_t>(ceil_div(m, rows), 1), std::max<int64_t>(ceil_div(n, 64), 1), gk};
-  if (two_packages && n >= 16 && n <= 64 && rows * 3 / 2 * (t / 2) <= m && k <= 512 && !transposed_a &&
-      ozr_serv_get_ncpus() == 2 && ozr_serv_get_ncorespercpu() < t) {
-    g = {t / 2, 2, 1};
-    x = t;
-  }
+void fit_grid(Grid& g, int64_t x, int64_t m, int64_t n) {
   const int64_t aspect = std::max(g.m, g.n) / std::min(g.m, g.n);
   while (g.m * g.n > 4 * x) {
     g.m /= 2;
@@ -85,19 +71,21 @@ void calc_nthr_nocopy_avx512(int64_t m, int64_t n, int64_t k, gemm_thread_opts& 
   step_grid(g, aspect, -1, [&] { return g.m * g.n > x; });
   step_grid(g, aspect, 1, [&] { return 0.95 * x > g.m * g.n; });
   if (g.m * g.n > x) fit_exactly<T>(g, x, m, n);
-  store_nocopy_grid<T>(g, m, n, k, opts);
-  opts.team_size = opts.grid_m * opts.grid_n * opts.grid_k;
 }
 
 // The many-core class.
 template <class T>
 void many_core_nocopy_grid(int64_t m, int64_t n, int64_t k, gemm_thread_opts& opts) {
-  if (m >= 1000 && n <= 256 && k >= 4096 && opts.team_size >= 4) {
-    store_nocopy_grid<T>({opts.team_size / 4, 1, 4}, m, n, k, opts);
-    opts.team_size = opts.grid_m * opts.grid_n * opts.grid_k;
-  } else {
-    calc_nthr_nocopy_avx512<T>(m, n, k, opts, false, false);
+  constexpr int64_t rows = 128 / sizeof(T);
+  const int64_t t = opts.team_size;
+  Grid g{t / 4, 1, 4};
+  if (m < 1000 || n > 256 || k < 4096 || t < 4) {
+    g = {ceil_div(m, rows), ceil_div(n, 64), 1};
+    if (n <= 128 && 2 * rows * t >= m) g.k = lower_to_divisor(std::max<int64_t>(std::min(k / 192, t / 4), 1), t);
+    fit_grid<T>(g, t / g.k, m, n);
   }
+  store_nocopy_grid<T>(g, m, n, k, opts);
+  opts.team_size = opts.grid_m * opts.grid_n * opts.grid_k;
 }
 
 // Class 5 and the rest; leaves the team size alone.
@@ -114,10 +102,23 @@ void avx2_nocopy_grid(int64_t m, int64_t n, int64_t k, gemm_thread_opts& opts) {
   const int64_t x = t / gk;
   Grid g{tiles_m, tiles_m != 1 ? tiles_n : x, gk};
   if (g.n == 1) g.m = x;
+  // The steps below end near a square grid, which would cut a long C into slivers.
+  if (tiles > x && std::max(tiles_m, tiles_n) >= 4 * std::min(tiles_m, tiles_n)) fit_grid<T>(g, x, m, n);
   while (g.m * g.n > x) --(g.m > g.n ? g.m : g.n);
   while (g.m * g.n < x) ++(g.m < g.n ? g.m : g.n);
   if (g.m * g.n > x && g.m > 1 && g.n > 1) fit_exactly<T>(g, x, m, n);
   store_nocopy_grid<T>(g, m, n, k, opts);
+}
+
+// The AVX-512 class runs the same kernels, and so the same grids, but for a narrow C on two processors.
+template <class T>
+void calc_nthr_nocopy_avx512(int64_t m, int64_t n, int64_t k, gemm_thread_opts& opts, bool transposed_a) {
+  const int64_t t = opts.team_size;
+  if (n >= 16 && n <= 64 && int64_t{192 / sizeof(T)} * (t / 2) <= m && k <= 512 && !transposed_a &&
+      ozr_serv_get_ncpus() == 2 && ozr_serv_get_ncorespercpu() < t)
+    store_nocopy_grid<T>({t / 2, 2, 1}, m, n, k, opts);
+  else avx2_nocopy_grid<T>(m, n, k, opts);
+  opts.team_size = opts.grid_m * opts.grid_n * opts.grid_k;
 }
 
 }  // namespace ozr::blas

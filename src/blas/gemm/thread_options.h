@@ -96,7 +96,7 @@ void set_thread_opts_avx2(const Sizes& s, bool no_copy, gemm_thread_opts& o) {
     o.first_size = o.team_size;
     return choose(o, Decomposition::columns, Body::parallel_acopy);
   }
-  choose_plain_split(s, o, limits.avx2_grid, limits.avx2_rows, limits.row_rule_n);
+  choose_plain_split(s, o, limits.grid, limits.avx2_rows, limits.row_rule_n);
 }
 
 template <class T>
@@ -110,17 +110,20 @@ void set_thread_opts_avx512(const Sizes& s, bool no_copy, bool transposed_a, gem
   if (s.k > 1536) {
     if (s.m > limits.avx512_ahead_m && s.n > limits.avx512_ahead_n * (letter<T> == 'd' ? t + 4 : t))
       return choose_look_ahead(o, 1, 2, limits.avx512_panel);
-    if (4 * s.m > group_n && 4 * s.n > group_n && t % 4 == 0) return choose_look_ahead(o, 4, 2, limits.avx512_panel);
+    // Groups that share fewer rows spend more on meetings than they save on packing.
+    if (s.m > 2000 && 4 * s.m > group_n && 4 * s.n > group_n && t % 4 == 0)
+      return choose_look_ahead(o, 4, 2, limits.avx512_panel);
   }
-  if (o.interface_level == 2 && !o.strict && ((s.m >= 1304 && s.n >= 16 && s.k >= 1304) || t * s.n < 8 * s.k) &&
-      t % 2 == 0 && s.m * s.n < limits.depth_mn && 8 * std::min(s.m, s.n) <= s.k)
+  if (o.interface_level == 2 && !o.strict &&
+      ((s.m >= 1304 && s.n >= 16 && s.k >= 1304) || (s.k >= 1000 && t * s.n < 8 * s.k)) && t % 2 == 0 &&
+      s.m * s.n < limits.depth_mn && 8 * std::min(s.m, s.n) <= s.k)
     return choose_depth_split<T>(s, o, true);
   if (choose_small_depth_split<T>(s, o)) return;
-  if (s.m >= 1000 && s.n >= (limits.avx512_wide ? limits.avx512_wide * t : 4000)) {
+  if (s.m >= 1000 && s.n >= 4000) {
     o.first_size = o.team_size;
     return choose(o, Decomposition::columns, Body::parallel_acopy);
   }
-  choose_plain_split(s, o, limits.avx512_grid, limits.avx512_rows, limits.row_rule_n);
+  choose_plain_split(s, o, limits.grid, limits.avx512_rows, limits.row_rule_n);
 }
 
 // A grid for the many-core class, fitted to the machine's cores and the kernel's blocks.

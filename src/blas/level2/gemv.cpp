@@ -87,7 +87,7 @@ template <class T>
 bool Product<T>::adds_partials(int64_t threads) const {
   if (transposed()) return m >= limits<T>.tall_rows && n <= limits<T>.tall_columns;
   if constexpr (is_complex<T>) {
-    const bool large = ozr_serv_cpu_detect() == cpu::avx512;
+    const bool large = std::is_same_v<T, cfloat> && ozr_serv_cpu_detect() == cpu::avx512;
     const int64_t columns = std::is_same_v<T, cdouble> ? 4 : large ? 356 : 260;
     return m <= (large ? 436 : 340) && m < n && n > columns;
   } else {

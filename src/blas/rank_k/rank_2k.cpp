@@ -11,8 +11,7 @@ namespace {
 template <class T>
 bool add_small_product(const TriangleUpdate<T>& x) {
   if (x.n > 128 || 16 * x.n > x.k || x.alpha == T(0)) return false;
-  if (const int32_t cpu_class = ozr_serv_cpu_detect(); cpu_class != cpu::avx2 && cpu_class != cpu::many_core)
-    return false;
+  if (ozr_serv_cpu_detect() < cpu::avx2) return false;
   const int64_t n = x.n, ldw = (n + 63) / 64 * 64 + 32;
   const WorkArray<T> w(n * ldw, 1024);
   if (!w) return false;
