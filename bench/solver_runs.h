@@ -4,13 +4,13 @@
 #include <sys/resource.h>
 
 #include <algorithm>
-#include <chrono>
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
 #include <string_view>
 #include <vector>
 
+#include "bench/support.h"
 #include "ozr/solver.h"
 
 namespace ozr::bench {
@@ -72,16 +72,17 @@ void measure(const Problem& p, std::vector<int32_t> params) {
 
   void* handle[OZR_SOLVER_WORDS] = {};
   const auto best_of = [&](int runs, int32_t phase) {
-    std::chrono::duration<double> best(INFINITY);
+    double best = INFINITY;
     for (int32_t error; runs > 0; --runs) {
       Where::largest(0);  // all start together
-      const auto start = std::chrono::steady_clock::now();
-      Where::solve(handle, &one, &one, &p.type, &phase, &n, values.data(), ia.data(), ja.data(), nullptr, &one,
-                   params.data(), &quiet, b.data(), x.data(), &error);
-      best = std::min<decltype(best)>(best, std::chrono::steady_clock::now() - start);
+      const auto run = [&] {
+        Where::solve(handle, &one, &one, &p.type, &phase, &n, values.data(), ia.data(), ja.data(), nullptr, &one,
+                     params.data(), &quiet, b.data(), x.data(), &error);
+      };
+      timed(run, best);
       if (error) std::printf("error %d in phase %d\n", error, phase), std::exit(1);
     }
-    return best.count();
+    return best;
   };
   const double analysis = best_of(1, OZR_SOLVER_ANALYSE), first = best_of(1, OZR_SOLVER_FACTOR);
   double factor = INFINITY;

@@ -27,12 +27,13 @@ void measure(const char* name, int side, int method, bool singular) {
   int32_t pm[OZR_EIGEN_WORDS] = {0, 9, method, 3 * wanted, 0, 0, 1, 0, 0}, k = 0;
   std::atomic<int64_t>& steps = *ozr_core_road("eigen.step");
   steps = 0;
-  const auto start = std::chrono::steady_clock::now();
-  const int status =
-      singular ? ozr_sparse_d_svd_i4("L", "R", pm, a.handle, test::general, wanted, &k, e.data(), nullptr, x.data(),
-                                     res.data())
-               : ozr_sparse_d_ev_i4("L", pm, a.handle, test::general, wanted, &k, e.data(), x.data(), res.data());
-  const double seconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+  int status;
+  const double seconds = bench::seconds([&] {
+    status = singular
+                 ? ozr_sparse_d_svd_i4("L", "R", pm, a.handle, test::general, wanted, &k, e.data(), nullptr, x.data(),
+                                       res.data())
+                 : ozr_sparse_d_ev_i4("L", pm, a.handle, test::general, wanted, &k, e.data(), x.data(), res.data());
+  });
   std::printf("%-20s %3d^3 %8.3f s  status %d  %2d pairs  residual %.1e", name, side, seconds, status, k,
               *std::max_element(res.begin(), res.end()));
   if (method == OZR_EIGEN_KRYLOV_SCHUR) {

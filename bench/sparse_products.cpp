@@ -63,9 +63,9 @@ void compare(const std::string& name, bench::Csr& a, int size, const Line& l, do
   create(analysed, a, size);
   ozr_sparse_set_memory_hint_i4(analysed.handle, l.hint);
   ozr_sparse_request_i4(analysed.handle, l.kind, l.op, l.d, l.layout, 1000);
-  const auto start = std::chrono::steady_clock::now();
-  if (ozr_sparse_optimize_i4(analysed.handle) != OZR_SPARSE_SUCCESS) std::exit(EXIT_FAILURE);
-  const std::chrono::duration<double> analysis = std::chrono::steady_clock::now() - start;
+  const double analysis = bench::seconds([&] {
+    if (ozr_sparse_optimize_i4(analysed.handle) != OZR_SPARSE_SUCCESS) std::exit(EXIT_FAILURE);
+  });
 
   const auto run = [&](ozr_sparse_matrix_i4* h) {
     double dot = 0;
@@ -82,8 +82,7 @@ void compare(const std::string& name, bench::Csr& a, int size, const Line& l, do
   };
   const auto [none, with] =
       bench::best_in_turns<2>({[&] { run(plain.handle); }, [&] { run(analysed.handle); }}, budget);
-  std::printf("%-32s %10.3f %10.3f %6.2f %10.0f", name.c_str(), 1e3 * none, 1e3 * with, none / with,
-              1e3 * analysis.count());
+  std::printf("%-32s %10.3f %10.3f %6.2f %10.0f", name.c_str(), 1e3 * none, 1e3 * with, none / with, 1e3 * analysis);
   if (size == 1 && &l == lines) std::printf(" %10.2f", bench::best_in_turns<1>({classic}, budget / 2)[0] / with);
   std::printf("\n");
   std::fflush(stdout);

@@ -60,9 +60,9 @@ class Problem {
   double analyse(test::Owner<double, int32_t>& a, int kind, ozr_sparse_descriptor d) {
     create(a);
     ozr_sparse_request_i4(a.handle, kind, OZR_SPARSE_PLAIN, d, 0, 1000);
-    const auto start = std::chrono::steady_clock::now();
-    if (ozr_sparse_optimize_i4(a.handle) != OZR_SPARSE_SUCCESS) std::exit(EXIT_FAILURE);
-    return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+    return bench::seconds([&] {
+      if (ozr_sparse_optimize_i4(a.handle) != OZR_SPARSE_SUCCESS) std::exit(EXIT_FAILURE);
+    });
   }
 
   const char* name_;

@@ -223,7 +223,7 @@ TEST(Sparse, SharedResultOfManyBlocks) {
     for (int64_t i = 0; i <= n; ++i) start[i] = i * per_row;
     for (int64_t p = 0; p < n * per_row; ++p) index[p] = (n + p / per_row + (p % per_row - 2) * distance) % n;
     for (const Letters& l : {Letters{'T', "GLNC"}, {'N', "SLNC"}, {'N', "SUUC"}})
-      for (const int64_t columns : {1, 43}) {
+      for (const int64_t columns : {1, 43, 75}) {
         const auto x = random_vector<double>(n * columns, 2), y0 = random_vector<double>(n * columns, 3);
         std::vector<double> alone;
         const Road shared("spblas.shared_result");
@@ -239,7 +239,8 @@ TEST(Sparse, SharedResultOfManyBlocks) {
           if (alone.empty()) alone = y;
           EXPECT_LE(difference(y, alone), 1e-13) << l.op << l.descr << " " << distance << " " << columns;
         });
-        EXPECT_EQ(shared.runs(), 2);
+        // Columns enough for most of the threads are dealt out, unless the band is narrow.
+        EXPECT_EQ(shared.runs(), columns == 75 && distance > 3 ? 1 : 2);
       }
   }
 }
