@@ -239,22 +239,6 @@ void product(const Plan<T>& plan, const Matrix& a, Range lines, Width width, X x
   }
 }
 
-// The same for one vector, of which the rows `near` lie at y.
-template <class T, class Matrix, class All>
-void product_near(const Plan<T>& plan, const Matrix& a, Range lines, View<const T, false> x, T* y, Range near,
-                  const All& all) {
-  if constexpr (Matrix::line_is_row)
-    if (plan.own && plan.mirrored) {
-      const int64_t first = std::clamp(near.first, lines.first, lines.end());
-      const Range within{first, std::clamp(near.end(), first, lines.end()) - first};
-      product(plan, a, {lines.first, first - lines.first}, Columns<1>(), x, all);
-      if (plan.side > 0) mirrored_rows<true>(plan, a, within, x.data, y, near, all);
-      else mirrored_rows<false>(plan, a, within, x.data, y, near, all);
-      lines = {within.end(), lines.end() - within.end()};
-    }
-  product(plan, a, lines, Columns<1>(), x, all);
-}
-
 // A diagonal of ones is in no line where lines are not rows: it is added once.
 template <class T, class Matrix, class X, class Y>
 void add_ones(const Plan<T>& plan, const Matrix& a, Range columns, X x, Y y) {
@@ -293,6 +277,34 @@ template <class T, bool by_rows>
 void scale(T beta, View<T, by_rows> y, Range rows, Range columns) {
   if (beta == T(0)) for_elements<by_rows>(rows, columns, [&](int64_t i, int64_t c) { y(i, c) = T(0); });
   else if (beta != T(1)) for_elements<by_rows>(rows, columns, [&](int64_t i, int64_t c) { y(i, c) *= beta; });
+}
+
+// y := beta*y + alpha*(what these lines give) for one vector. Beta acts on the rows `near`, which lie at y; `all`
+// reaches any row.
+template <class T, class Matrix, class All>
+void product_near(const Plan<T>& plan, const Matrix& a, Range lines, View<const T, false> x, View<T, false> y,
+                  Range near, const All& all) {
+  const auto scale_rows = [&](int64_t first, int64_t end) { scale(plan.beta, y, {first, end - first}, {0, 1}); };
+  const auto plainly = [&](int64_t first, int64_t end) {
+    product(plan, a, {first, end - first}, Columns<1>(), x, all);
+  };
+  const int64_t first = std::max(near.first, lines.first), end = std::min(near.end(), lines.end());
+  if (!Matrix::line_is_row || !plan.own || !plan.mirrored || first >= end) {
+    scale_rows(near.first, near.end());
+    return plainly(lines.first, lines.end());
+  }
+  scale_rows(near.first, first), scale_rows(end, near.end());
+  if constexpr (Matrix::line_is_row) {
+    // A lower triangle reaches no row before its line: those are scaled as they come, which saves a pass over memory.
+    const int64_t tile = plan.side > 0 ? 1024 : end - first;
+    for (int64_t i = first; i < end; i += tile) {
+      const Range rows{i, std::min(tile, end - i)};
+      scale_rows(rows.first, rows.end());
+      if (plan.side > 0) mirrored_rows<true>(plan, a, rows, x.data, y.data, near, all);
+      else mirrored_rows<false>(plan, a, rows, x.data, y.data, near, all);
+    }
+  }
+  plainly(lines.first, first), plainly(end, lines.end());
 }
 
 template <class T, bool by_rows>

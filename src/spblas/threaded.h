@@ -84,13 +84,12 @@ class SharedResult {
     return {first, std::min(length_, mine.end() << shift) - first};
   }
 
-  // Every thread: begin, add through the part, end.
-  Part begin(Team team, T beta, View<T, by_rows> y, int64_t columns) const {
+  // Every thread: begin, scale its own rows and add through the part, end.
+  Part begin(Team team, View<T, by_rows> y) const {
     const Range mine = block_split(blocks_, team.size, team.rank);
     Part part(*this, team.rank);
     std::fill_n(part.table_, blocks_, Place{});
     std::fill_n(part.table_ + mine.first, mine.count, Place{y.data, y.ld});
-    scale(beta, y, own_rows(team), {0, columns});
     return part;
   }
   void end(Team team, View<T, by_rows> y, int64_t columns) const {
@@ -153,13 +152,18 @@ bool product_shared(const Plan<T>& plan, const Matrix& a, View<const T, by_rows>
     const auto from = x.from_column(c);
     const auto to = y.from_column(c);
     run_team(threads, [&](Team team) {
-      const Range lines = a.cut(team.size, team.rank);
-      const auto part = shared.begin(team, plan.beta, to, width);
+      const Range lines = a.cut(team.size, team.rank), own = shared.own_rows(team);
+      const auto part = shared.begin(team, to);
+      if constexpr (by_rows) {
+        scale(plan.beta, to, own, {0, width});
+        product_columns(plan, a, lines, {0, width}, from, part);
+      } else if (seldom_crosses(a, lines, own)) {
+        product_near(plan, a, lines, from, to, own, typename SharedResult<T, false>::NearPart{part, to.data, own});
+      } else {
+        scale(plan.beta, to, own, {0, width});
+        product(plan, a, lines, Columns<1>(), from, part);
+      }
       if (team.master()) add_ones(plan, a, {0, width}, from, part);
-      if constexpr (by_rows) product_columns(plan, a, lines, {0, width}, from, part);
-      else if (const Range own = shared.own_rows(team); seldom_crosses(a, lines, own))
-        product_near(plan, a, lines, from, to.data, own, typename SharedResult<T, false>::NearPart{part, to.data, own});
-      else product(plan, a, lines, Columns<1>(), from, part);
       shared.end(team, to, width);
     });
   }
@@ -215,15 +219,16 @@ void multiply(Code code, const Matrix& a, T alpha, View<const T, by_rows> x, T b
   if (product_shared(plan, a, x, y, result.count, columns, pieces)) return;
   run_team(threads_for_columns(a, columns, pieces), [&](Team team) {
     const Range mine = block_split(columns, team.size, team.rank, together);
+    if constexpr (!by_rows)
+      if (mine.count == 1) {
+        const auto to = y.from_column(mine.first);
+        product_near(plan, a, {0, a.lines()}, x.from_column(mine.first), to, result, to);
+        return add_ones(plan, a, mine, x, y);
+      }
     scale(beta, y, result, mine);
     if constexpr (!by_rows)
       if (product_by_rows(plan, a, mine, x, transposed ? a.rows() : a.columns(), y, result.count)) return;
     add_ones(plan, a, mine, x, y);
-    if constexpr (!by_rows)
-      if (mine.count == 1) {
-        const auto to = y.from_column(mine.first);
-        return product_near(plan, a, {0, a.lines()}, x.from_column(mine.first), to.data, result, to);
-      }
     product_columns(plan, a, {0, a.lines()}, mine, x, y);
   });
 }
