@@ -26,19 +26,22 @@ template <class T>
 constexpr int sets = ozr::is_complex<T> ? 2 : 1;
 template <class T>
 constexpr int wide = 8 / sets<T>;  // columns at once
-constexpr int64_t block = 1024;    // reals of a column at once
+template <int sets>
+constexpr int64_t block = 2048 / sets;  // reals of a column at once
 
 // sums[s] += A * factors[s], for `width` columns.
 template <int bytes, int width, int sets, class R>
-void add_columns(bool hints, int64_t reals, const R* a, int64_t ld, const R (*factors)[width], R (*sums)[block]) {
+void add_columns(bool hints, int64_t reals, const R* a, int64_t ld, const R (*factors)[width], R (*sums)[block<sets>]) {
   constexpr int64_t lanes = bytes / sizeof(R);
   R f[sets][width];  // a copy, which no store can change
   for (int s = 0; s < sets; ++s)
     for (int c = 0; c < width; ++c) f[s][c] = factors[s][c];
+  const int64_t ahead = std::min<int64_t>(1024 / sizeof(R), reals);
   int64_t i = 0;
   for (; i + lanes <= reals; i += lanes) {
-    if (hints && i * sizeof(R) % 64 == 0)  // the next columns begin somewhere else
-      for (int c = 0; c < width; ++c) __builtin_prefetch(a + i + (c + width) * ld);
+    const int64_t soon = i + ahead < reals ? i + ahead : i + ahead - reals + width * ld;  // on into the next columns
+    if (hints && i * sizeof(R) % 64 == 0)
+      for (int c = 0; c < width; ++c) __builtin_prefetch(a + soon + c * ld);
     Vector<R, bytes> sum[sets];
     for (int s = 0; s < sets; ++s) sum[s] = vector_at<bytes>(sums[s] + i);
     for (int c = 0; c < width; ++c) {
@@ -54,7 +57,7 @@ void add_columns(bool hints, int64_t reals, const R* a, int64_t ld, const R (*fa
 
 // products[s][c] = column c times x[s], the elements with even and with odd places apart.
 template <int bytes, int width, int sets, class R>
-void multiply_columns(int64_t reals, const R* a, int64_t ld, const R (*x)[block], R (*products)[width][2]) {
+void multiply_columns(int64_t reals, const R* a, int64_t ld, const R (*x)[block<sets>], R (*products)[width][2]) {
   constexpr int64_t lanes = bytes / sizeof(R);
   Vector<R, bytes> sum[sets][width] = {};
   int64_t i = 0;
@@ -75,7 +78,7 @@ void multiply_columns(int64_t reals, const R* a, int64_t ld, const R (*x)[block]
 template <class T>
 struct Product {
   using R = ozr::real_t<T>;
-  static constexpr int64_t parts = sizeof(T) / sizeof(R), rows_at_once = block / parts;
+  static constexpr int64_t parts = sizeof(T) / sizeof(R), rows_at_once = block<sets<T>> / parts;
 
   int64_t m, n;
   T alpha;
@@ -90,7 +93,7 @@ struct Product {
 
   // y := beta * y + alpha * A * x
   void plain(T beta) const {
-    alignas(ozr::widest_vector) R sums[sets<T>][block];
+    alignas(ozr::widest_vector) R sums[sets<T>][block<sets<T>>];
     for (int64_t i = 0; i < m; i += rows_at_once) {
       const int64_t rows = std::min(rows_at_once, m - i);
       for (auto& set : sums) std::fill_n(set, rows * parts, R(0));
@@ -108,7 +111,7 @@ struct Product {
     }
   }
   template <int width>
-  void add(int64_t i, int64_t j, int64_t rows, R (*sums)[block]) const {
+  void add(int64_t i, int64_t j, int64_t rows, R (*sums)[block<sets<T>>]) const {
     R factors[sets<T>][width];
     for (int c = 0; c < width; ++c) {
       const T factor = alpha * x[(j + c) * incx];
@@ -123,7 +126,7 @@ struct Product {
 
   // y += alpha * A' * x, or with the conjugate of A
   void transposed(bool conjugated) const {
-    alignas(ozr::widest_vector) R vector[sets<T>][block];
+    alignas(ozr::widest_vector) R vector[sets<T>][block<sets<T>>];
     for (int64_t i = 0; i < m; i += rows_at_once) {
       const int64_t rows = std::min(rows_at_once, m - i);
       for (int64_t r = 0; r < rows; ++r) {
@@ -141,7 +144,7 @@ struct Product {
     }
   }
   template <int width>
-  void multiply(int64_t i, int64_t j, int64_t rows, const R (*vector)[block], bool conjugated) const {
+  void multiply(int64_t i, int64_t j, int64_t rows, const R (*vector)[block<sets<T>>], bool conjugated) const {
     R products[sets<T>][width][2];
     with_vectors([&]<int bytes> {
       multiply_columns<bytes, width, sets<T>>(rows * parts, reals(i, j), lda * parts, vector, products);
