@@ -5,6 +5,7 @@
 #include "core/solver/engines/in_core.h"
 #include "core/solver/kernels/factor.h"
 #include "core/solver/threaded/factor.h"
+#include "core/solver/threaded/supernodes.h"
 
 namespace ozr::solver {
 namespace {
@@ -47,11 +48,7 @@ class FactorCall {
     a.n = &d.block_count;
     a.block_size = &d.block_size;
     a.supernode_count = &d.supernode_count;
-    a.supernode_first = d.supernode_first.data();
-    a.supernode_index_start = d.supernode_index_start.data();
-    a.supernode_index = d.supernode_index.data();
-    a.factor_column_start = d.factor_column_start.data();
-    a.u_column_start = d.u_column_start.data();
+    give_supernodes(d, a);
     a.u_map_column_start = d.u_map_column_start.data();
     a.u_map_factor_pos = d.u_map_factor_pos.data();
     give_updates_and_map(d, a);

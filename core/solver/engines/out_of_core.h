@@ -6,6 +6,7 @@
 #include "core/solver/engines/engine.h"
 #include "core/solver/kernels/factor.h"
 #include "core/solver/threaded/out_of_core.h"
+#include "core/solver/threaded/supernodes.h"
 
 namespace ozr::solver {
 
@@ -103,10 +104,7 @@ class OutOfCoreCall {
     Arguments a;
     a.n = &data_.block_count;
     a.supernode_count = &data_.supernode_count;
-    a.supernode_first = data_.supernode_first.data();
-    a.supernode_index_start = data_.supernode_index_start.data();
-    a.supernode_index = data_.supernode_index.data();
-    a.factor_column_start = data_.factor_column_start.data();
+    give_supernodes(data_, a);
     a.column_pivots = data_.factor->column_pivots.data();
     a.l_buffer = l_buffer_.data();
     a.thread_count = &threads_;
@@ -114,10 +112,7 @@ class OutOfCoreCall {
     a.nrhs = &nrhs;
     a.op = &op;
     a.x = x;
-    if constexpr (requires { a.u_buffer; }) {
-      a.u_column_start = data_.u_column_start.data();
-      a.u_buffer = u_buffer_.data();
-    }
+    if constexpr (requires { a.u_buffer; }) a.u_buffer = u_buffer_.data();
     if constexpr (requires { a.column_fct_info; }) a.column_fct_info = data_.factor->column_fct_info.data();
     if constexpr (requires { a.diagonal_pivots; }) a.diagonal_pivots = method_.kind == Kind::diagonal ? &on : &off;
     return a;
