@@ -23,70 +23,24 @@ bool group_rows(const Pattern<I>& a, Analysis<I>& s) {
   return true;
 }
 
-struct Subtree {
-  double work = 0;  // a rough count of operations
-  int64_t fronts = 0;
-  int64_t rows = 0;  // that the children hand to its root
-};
-
-// Gives the work of all fronts.
+// The sizes of the fronts, and from them the tasks.
 template <class I>
-double weigh(Analysis<I>& s, Subtree* subtrees) {
-  constexpr double work_of_any_front = 2000, work_of_an_element = 30;
-  double total = 0;
+bool cut_into_tasks(Analysis<I>& s) {
+  constexpr double least_tasks = 1000, work_of_any_front = 2000, work_of_an_element = 30;
+  Array<double> work;        // a rough count of operations
+  Array<int64_t> left_over;  // rows that the children hand to each front
+  if (!work.take(s.n_fronts) || !left_over.take(s.n_fronts, 0)) return false;
   for (int64_t f = 0; f < s.n_fronts; ++f) {
     const Front<I>& front = s.fronts[f];
-    Subtree& own = subtrees[f];
-    const int64_t rows = own.rows + s.rows_from(front.first, front.n_piv).size(), cols = front.n_cols;
-    const double work = work_of_any_front + rows * cols * (work_of_an_element + std::min(rows, cols));
+    const int64_t rows = left_over[f] + s.rows_from(front.first, front.n_piv).size(), cols = front.n_cols;
+    work[f] = work_of_any_front + rows * cols * (work_of_an_element + std::min(rows, cols));
     s.front_elements += rows * cols;
     s.max_front_size = std::max(s.max_front_size, rows * cols);
     s.max_front_cols = std::max(s.max_front_cols, cols);
-    total += work;
-    own.work += work;
-    own.fronts += 1;
-    if (front.parent < 0) continue;
-    Subtree& above = subtrees[front.parent];
-    above.work += own.work;
-    above.fronts += own.fronts;
-    above.rows += std::max<int64_t>(std::min(rows, cols) - front.n_piv, 0);
+    if (front.parent >= 0) left_over[front.parent] += std::max<int64_t>(std::min(rows, cols) - front.n_piv, 0);
   }
-  return total;
-}
-
-template <class I>
-bool cut_tree(Analysis<I>& s) {
-  constexpr double least_tasks = 1000;
-  Array<Subtree> subtrees;
-  Array<Task> tasks;  // their parents are fronts at first
-  if (!subtrees.take(s.n_fronts, {}) || !tasks.take(s.n_fronts)) return false;
-  const double limit = weigh(s, subtrees.data()) / least_tasks;
-
-  int64_t count = 0;
-  double last_work = 0;
-  for (int64_t f = 0; f < s.n_fronts; ++f) {
-    const int64_t parent = s.fronts[f].parent;
-    const double work = subtrees[f].work;
-    if (parent >= 0 && subtrees[parent].work <= limit) continue;
-    if (count > 0 && tasks[count - 1].parent == parent && last_work + work <= limit) {  // small siblings go together
-      tasks[count - 1].end = f + 1;
-      last_work += work;
-    } else {
-      tasks[count++] = {work > limit ? f : f + 1 - subtrees[f].fronts, f + 1, parent, 0};
-      last_work = work;
-    }
-  }
-
-  if (!s.tree.tasks.take(count)) return false;
-  s.tree.count = count;
-  const std::span all(s.tree.tasks.data(), count);
-  std::copy_n(tasks.data(), count, all.begin());
-  for (Task& task : all) {
-    if (task.parent < 0) continue;
-    task.parent = std::ranges::lower_bound(all, task.parent, {}, &Task::first) - all.begin();
-    ++all[task.parent].children;
-  }
-  return true;
+  return fronts::cut_tree(
+      s.n_fronts, [&](int64_t f) -> int64_t { return s.fronts[f].parent; }, work.data(), least_tasks, s.tree);
 }
 
 // A front has its pivots, the columns of its own rows, and those that its children don't finish.
@@ -124,7 +78,7 @@ bool elimination_game(const Pattern<I>& a, Analysis<I>& s) {
 
 template <class I>
 bool describe_fronts(const Pattern<I>& a, Analysis<I>& s) {
-  return group_rows(a, s) && cut_tree(s) && elimination_game(a, s);
+  return group_rows(a, s) && cut_into_tasks(s) && elimination_game(a, s);
 }
 
 template bool describe_fronts(const Pattern<int32_t>&, Analysis<int32_t>&);

@@ -70,9 +70,10 @@ bool solve(const Analysis<I>& s, const Factors<T, I>& factors, SolveKind kind, c
       for (const I row : std::span(factor.row_keys, factor.n_r_rows)) x[row] = b[row];
     return true;
   }
-  walk_down(s.tree, threads, [&](int64_t f, int rank) {
-    substitute(s.fronts[f], factors.fronts[f], b, by_positions.data(), &gathered[rank * slice]);
-  });
+  const auto visit = [&](int64_t f, const Board& board) {
+    substitute(s.fronts[f], factors.fronts[f], b, by_positions.data(), &gathered[board.owner() * slice]);
+  };
+  if (!walk_down(s.tree, threads, visit)) return false;
   for (int64_t p = 0; p < s.positions; ++p) x[s.col_perm[p]] = by_positions[p];
   return true;
 }

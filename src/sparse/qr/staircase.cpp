@@ -120,7 +120,7 @@ class Panels {
  public:
   Panels(Staircase<T>& a, T* work) : a_(a), work_(work) {}
 
-  void run(Board& board) {
+  void run(fronts::Board& board) {
     T *t = work_of(board.owner()), *other_t = t + t_size;
     for (Panel<T> panel = factor(0, t, board.owner()); panel.next < a_.cols;) {
       std::swap(t, other_t);
@@ -194,7 +194,7 @@ int64_t staircase_work_size() {
 }
 
 template <class T>
-void triangularize(Staircase<T>& a, Board& board, T* work) {
+void triangularize(Staircase<T>& a, fronts::Board& board, T* work) {
   if (a.rows * a.cols > small_front) {
     OZR_ROAD("sparse_qr.panels");
     return Panels<T>(a, work).run(board);
@@ -204,7 +204,7 @@ void triangularize(Staircase<T>& a, Board& board, T* work) {
 
 #define INSTANTIATE(p, T)                    \
   template int64_t staircase_work_size<T>(); \
-  template void triangularize(Staircase<T>&, Board&, T*);
+  template void triangularize(Staircase<T>&, fronts::Board&, T*);
 OZR_FOR_REAL(INSTANTIATE)
 
 }  // namespace ozr::sparse::qr

@@ -1,7 +1,7 @@
 // Householder QR of a dense matrix whose rows are sorted by their first column. Only the staircase is worked on.
 #pragma once
 
-#include "sparse/qr/tree.h"
+#include "common/front_tree.h"
 
 namespace ozr::sparse::qr {
 
@@ -41,6 +41,6 @@ int64_t staircase_work_size();
 
 // `work` is that of all threads which may help at the board.
 template <class T>
-void triangularize(Staircase<T>& a, Board& board, T* work);
+void triangularize(Staircase<T>& a, fronts::Board& board, T* work);
 
 }  // namespace ozr::sparse::qr

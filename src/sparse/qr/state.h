@@ -6,11 +6,13 @@
 
 #include <span>
 
+#include "common/front_tree.h"
+#include "common/pool.h"
 #include "core/sparse/matrix.h"
-#include "sparse/qr/pool.h"
-#include "sparse/qr/tree.h"
 
 namespace ozr::sparse::qr {
+
+using fronts::Board;
 
 // A matrix without its values.
 template <class I>
@@ -33,7 +35,7 @@ struct Analysis {
   int64_t n_fronts = 0, max_front_cols = 0;
   Array<Front<I>> fronts;  // in postorder
   Array<I> front_col_list;
-  Tree tree;
+  fronts::Tree tree;
   int64_t front_elements = 0, max_front_size = 0;  // of all fronts and of the largest, if no column is dropped
 
   // The rows of A that begin at these positions.

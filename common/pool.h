@@ -1,5 +1,4 @@
-// Memory for many arrays that are released together. How large the factors of a front are depends on the columns that
-// were dropped in it and below it, so each takes what it turns out to need.
+// Memory for many arrays that are released together, for factors whose sizes are known only as they are computed.
 #pragma once
 
 #include <algorithm>
@@ -8,7 +7,7 @@
 
 #include "common/memory.h"
 
-namespace ozr::sparse::qr {
+namespace ozr {
 
 // For one thread at a time.
 class Pool {
@@ -65,4 +64,4 @@ class Pool {
   size_t left_ = 0, block_size_ = smallest_block;
 };
 
-}  // namespace ozr::sparse::qr
+}  // namespace ozr
