@@ -2,8 +2,8 @@
 // cut through the blocks on the diagonal.
 #pragma once
 
-#include "spblas/engine.h"
 #include "spblas/runs.h"
+#include "spblas/shape.h"
 
 namespace ozr::spblas {
 

@@ -1,7 +1,7 @@
 // The threaded runs of block rows.
 #include "spblas/bsr.h"
+#include "spblas/operations.h"
 #include "spblas/runs.h"
-#include "spblas/threaded.h"
 
 namespace ozr::spblas {
 

@@ -2,7 +2,7 @@
 // block of rows can be passed as they are.
 #pragma once
 
-#include "spblas/engine.h"
+#include "spblas/shape.h"
 
 namespace ozr::spblas {
 

@@ -1,7 +1,7 @@
 // The threaded runs of compressed rows.
 #include "spblas/csr.h"
+#include "spblas/operations.h"
 #include "spblas/runs.h"
-#include "spblas/threaded.h"
 
 namespace ozr::spblas {
 

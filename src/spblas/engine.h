@@ -225,17 +225,21 @@ template <bool below, class T, class Matrix, class All>
   }
 }
 
-// y := beta*y + alpha*(what these lines give) where rows are apart; else y += that, and plan.beta is not looked at.
-template <class T, class Matrix, class Width, class X, class Y>
+// If `apart`, each line writes only its own row: y := beta*y + alpha*(what these lines give). Else y += that, and
+// plan.beta is not looked at.
+template <bool apart, class T, class Matrix, class Width, class X, class Y>
 void product(const Plan<T>& plan, const Matrix& a, Range lines, Width width, X x, const Y& y) {
-  if (!plan.own) {
-    if (plan.whole) run_loop<false, true, true>(plan, a, lines, width, x, y);
+  if constexpr (apart || !Matrix::line_is_row) {
+    if (plan.rows_apart()) {
+      if (plan.whole) run_loop<true, false, true>(plan, a, lines, width, x, y);
+      else run_loop<true, false, false>(plan, a, lines, width, x, y);
+      return;
+    }
+  }
+  if constexpr (!apart) {
+    if (plan.own) run_loop<true, true, false>(plan, a, lines, width, x, y);
+    else if (plan.whole) run_loop<false, true, true>(plan, a, lines, width, x, y);
     else run_loop<false, true, false>(plan, a, lines, width, x, y);
-  } else if (plan.mirrored) {
-    run_loop<true, true, false>(plan, a, lines, width, x, y);
-  } else if constexpr (!Y::shared || !Matrix::line_is_row) {  // rows that are apart need no shared result
-    if (plan.whole) run_loop<true, false, true>(plan, a, lines, width, x, y);
-    else run_loop<true, false, false>(plan, a, lines, width, x, y);
   }
 }
 
@@ -248,13 +252,14 @@ void add_ones(const Plan<T>& plan, const Matrix& a, Range columns, X x, Y y) {
 }
 
 // The same for many columns. Some lines at a time meet all columns, so that their entries are read from memory once.
-template <class T, class Matrix, bool by_rows, class Y>
+template <bool apart, class T, class Matrix, bool by_rows, class Y>
 void product_columns(const Plan<T>& plan, const Matrix& a, Range lines, Range columns, View<const T, by_rows> x, Y y) {
   const int64_t tile = by_rows ? 32 : 8192;
   for (Range part{lines.first, 0}; part.first < lines.end(); part.first += tile) {
     part.count = std::min(tile, lines.end() - part.first);
-    for_blocks<T, by_rows>(
-        columns, [&](int64_t c, auto width) { product(plan, a, part, width, x.from_column(c), y.from_column(c)); });
+    for_blocks<T, by_rows>(columns, [&](int64_t c, auto width) {
+      product<apart>(plan, a, part, width, x.from_column(c), y.from_column(c));
+    });
   }
 }
 
@@ -286,7 +291,7 @@ void product_near(const Plan<T>& plan, const Matrix& a, Range lines, View<const 
                   Range near, const All& all) {
   const auto scale_rows = [&](int64_t first, int64_t end) { scale(plan.beta, y, {first, end - first}, {0, 1}); };
   const auto plainly = [&](int64_t first, int64_t end) {
-    product(plan, a, {first, end - first}, Columns<1>(), x, all);
+    product<false>(plan, a, {first, end - first}, Columns<1>(), x, all);
   };
   const int64_t first = std::max(near.first, lines.first), end = std::min(near.end(), lines.end());
   if (!Matrix::line_is_row || !plan.own || !plan.mirrored || first >= end) {

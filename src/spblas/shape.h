@@ -14,6 +14,8 @@ namespace ozr::spblas {
 // Only general matrices are other than square; of the rest counts what lies in rows and columns that both exist.
 class Shape {
  public:
+  static constexpr bool dense_by_rows = true;  // dense operands may also lie by rows
+
   Shape(Code code, int64_t rows, int64_t columns)
       : rows_(std::max<int64_t>(rows, 0)),
         columns_(std::max<int64_t>(columns, 0)),

@@ -1,34 +1,12 @@
 // Entries for matrices in skyline storage (SKY): the rows of a lower triangle, or the columns of an upper one, each
 // from its first entry to the diagonal. The base of the pointers is what the first one says.
+#include "spblas/skyline.h"
+
 #include "spblas/entries.h"
-#include "spblas/threaded.h"
+#include "spblas/operations.h"
 
 namespace ozr::spblas {
 namespace {
-
-template <class T, class I>
-class Rows : public Shape {
- public:
-  static constexpr bool line_is_row = true;
-
-  Rows(Code code, int64_t rows, int64_t columns, const T* val, const I* pntr)
-      : Shape(code, rows, columns), val_(val), pntr_(pntr) {}
-
-  int64_t lines() const { return order_; }
-  int64_t stored() const { return pntr_[order_] - pntr_[0]; }
-  int64_t row(int64_t line) const { return line; }
-  Range cut(int64_t threads, int64_t rank) const { return even_cuts(order_, threads, rank); }
-
-  template <class F>
-  void entries(int64_t line, F f) const {
-    const int64_t first = pntr_[line] - pntr_[0], count = pntr_[line + 1] - pntr_[line];
-    for (int64_t p = 0; p < count; ++p) f(line + 1 - count + p, val_[first + p]);
-  }
-
- private:
-  const T* val_;
-  const I* pntr_;
-};
 
 struct Format : BlockLetters {
   // A general or unknown type is the identity.
@@ -42,8 +20,8 @@ struct Format : BlockLetters {
   // Calls f(code, rows). The columns of an upper triangle are the rows of its transpose.
   template <class T, class I, class F>
   static void with_rows(Code code, int64_t m, int64_t k, const T* val, const I* pntr, F f) {
-    if (code.triangle == 'l') f(code, Rows<T, I>(code, m, k, val, pntr));
-    else f(of_transpose(code), Rows<T, I>(code, k, m, val, pntr));
+    if (code.triangle == 'l') f(code, Skyline<T, I>(code, m, k, val, pntr));
+    else f(of_transpose(code), Skyline<T, I>(code, k, m, val, pntr));
   }
 
   template <class T, class I>
@@ -51,15 +29,14 @@ struct Format : BlockLetters {
                        const I* pntr, const I*, const I*, const T* b, const I* ldb, T* c, const I* ldc, const T* beta) {
     if (*m == 0 || *n == 0 || *k == 0) return;
     with_rows(code, *m, *k, val, pntr, [&](Code of_rows, const auto& a) {
-      spblas::multiply(of_rows, a, *alpha, View<const T, false>{b, *ldb}, *beta, View<T, false>{c, *ldc}, *n);
+      spblas::multiply(of_rows, a, false, *alpha, b, *ldb, *beta, c, *ldc, *n);
     });
   }
   template <class T, class I>
   static void solve(Code code, int, bool, const I* m, const I* n, const T* alpha, const T* val, const I* pntr, const I*,
                     const I*, const T* b, const I* ldb, T* c, const I* ldc) {
-    with_rows(code, *m, *m, val, pntr, [&](Code of_rows, const auto& a) {
-      spblas::solve(of_rows, a, *alpha, View<const T, false>{b, *ldb}, View<T, false>{c, *ldc}, *n);
-    });
+    with_rows(code, *m, *m, val, pntr,
+              [&](Code of_rows, const auto& a) { spblas::solve(of_rows, a, false, *alpha, b, *ldb, c, *ldc, *n); });
   }
 };
 

@@ -11,6 +11,7 @@
 #include "common/team.h"
 #include "common/work.h"
 #include "spblas/engine.h"
+#include "spblas/operations.h"
 
 namespace ozr::spblas {
 
@@ -156,12 +157,12 @@ bool product_shared(const Plan<T>& plan, const Matrix& a, View<const T, by_rows>
       const auto part = shared.begin(team, to);
       if constexpr (by_rows) {
         scale(plan.beta, to, own, {0, width});
-        product_columns(plan, a, lines, {0, width}, from, part);
+        product_columns<false>(plan, a, lines, {0, width}, from, part);
       } else if (seldom_crosses(a, lines, own)) {
         product_near(plan, a, lines, from, to, own, typename SharedResult<T, false>::NearPart{part, to.data, own});
       } else {
         scale(plan.beta, to, own, {0, width});
-        product(plan, a, lines, Columns<1>(), from, part);
+        product<false>(plan, a, lines, Columns<1>(), from, part);
       }
       if (team.master()) add_ones(plan, a, {0, width}, from, part);
       shared.end(team, to, width);
@@ -188,7 +189,7 @@ bool product_by_rows(const Plan<T>& plan, const Matrix& a, Range columns, View<c
     for_tiles(x_rows, some, [&](int64_t i, int64_t c) { xs(i, c) = from(i, c); });
     std::fill_n(ys.data, y_rows * ld, T(0));
     add_ones(plan, a, some, operand, ys);
-    product_columns(plan, a, {0, a.lines()}, some, operand, ys);
+    product_columns<false>(plan, a, {0, a.lines()}, some, operand, ys);
     for_tiles(y_rows, some, [&](int64_t i, int64_t c) { to(i, c) += ys(i, c); });
   }
   return true;
@@ -207,11 +208,12 @@ void multiply(Code code, const Matrix& a, T alpha, View<const T, by_rows> x, T b
     scale(beta, y, result, all);
     return for_elements<by_rows>({0, a.order()}, all, [&](int64_t i, int64_t c) { y(i, c) += alpha * x(i, c); });
   }
-  if (Matrix::line_is_row && plan.rows_apart()) {
-    run_team(threads_for_lines(a, columns, 8000),
-             [&](Team team) { product_columns(plan, a, a.cut(team.size, team.rank), all, x, y); });
-    return scale(beta, y, {a.lines(), result.count - a.lines()}, all);  // what a smaller square does not reach
-  }
+  if constexpr (Matrix::line_is_row)
+    if (plan.rows_apart()) {
+      run_team(threads_for_lines(a, columns, 8000),
+               [&](Team team) { product_columns<true>(plan, a, a.cut(team.size, team.rank), all, x, y); });
+      return scale(beta, y, {a.lines(), result.count - a.lines()}, all);  // what a smaller square does not reach
+    }
   // By rows, threads must not meet in a cache line; where lines begin inside a row, they meet seldom.
   const bool whole_lines = reinterpret_cast<uintptr_t>(y.data) % 64 == 0 && y.ld * sizeof(T) % 64 == 0;
   const int64_t together = by_rows ? line_columns<T> * (whole_lines ? 1 : 4) : 1;
@@ -229,7 +231,7 @@ void multiply(Code code, const Matrix& a, T alpha, View<const T, by_rows> x, T b
     if constexpr (!by_rows)
       if (product_by_rows(plan, a, mine, x, transposed ? a.rows() : a.columns(), y, result.count)) return;
     add_ones(plan, a, mine, x, y);
-    product_columns(plan, a, {0, a.lines()}, mine, x, y);
+    product_columns<false>(plan, a, {0, a.lines()}, mine, x, y);
   });
 }
 
@@ -247,14 +249,25 @@ void solve(Code code, const Matrix& a, T alpha, View<const T, by_rows> b, View<T
 template <class T, class Matrix>
 void multiply(Code code, const Matrix& a, bool by_rows, T alpha, const T* b, int64_t ldb, T beta, T* c, int64_t ldc,
               int64_t columns) {
-  if (by_rows) multiply(code, a, alpha, View<const T, true>{b, ldb}, beta, View<T, true>{c, ldc}, columns);
-  else multiply(code, a, alpha, View<const T, false>{b, ldb}, beta, View<T, false>{c, ldc}, columns);
+  if constexpr (Matrix::dense_by_rows)
+    if (by_rows) return multiply(code, a, alpha, View<const T, true>{b, ldb}, beta, View<T, true>{c, ldc}, columns);
+  multiply(code, a, alpha, View<const T, false>{b, ldb}, beta, View<T, false>{c, ldc}, columns);
 }
 template <class T, class Matrix>
 void solve(Code code, const Matrix& a, bool by_rows, T alpha, const T* b, int64_t ldb, T* c, int64_t ldc,
            int64_t columns) {
-  if (by_rows) solve(code, a, alpha, View<const T, true>{b, ldb}, View<T, true>{c, ldc}, columns);
-  else solve(code, a, alpha, View<const T, false>{b, ldb}, View<T, false>{c, ldc}, columns);
+  if constexpr (Matrix::dense_by_rows)
+    if (by_rows) return solve(code, a, alpha, View<const T, true>{b, ldb}, View<T, true>{c, ldc}, columns);
+  solve(code, a, alpha, View<const T, false>{b, ldb}, View<T, false>{c, ldc}, columns);
 }
 
 }  // namespace ozr::spblas
+
+// Compiles them for a format and an element type.
+#define OZR_SPBLAS_PRODUCTS(Matrix, T) \
+  OZR_SPBLAS_PRODUCT(T, Matrix<T, int32_t>) OZR_SPBLAS_PRODUCT(T, Matrix<T, int64_t>)
+#define OZR_SPBLAS_SOLVES(Matrix, T) OZR_SPBLAS_SOLVE(T, Matrix<T, int32_t>) OZR_SPBLAS_SOLVE(T, Matrix<T, int64_t>)
+#define OZR_SPBLAS_PRODUCT(T, ...) \
+  template void multiply(Code, const __VA_ARGS__&, bool, T, const T*, int64_t, T, T*, int64_t, int64_t);
+#define OZR_SPBLAS_SOLVE(T, ...) \
+  template void solve(Code, const __VA_ARGS__&, bool, T, const T*, int64_t, T*, int64_t, int64_t);

@@ -1,0 +1,36 @@
+// Matrices in diagonal storage: column d of val holds the diagonal at distance idiag[d] from the main one, the entry of
+// row i in place i.
+#pragma once
+
+#include "spblas/shape.h"
+
+namespace ozr::spblas {
+
+template <class T, class I>
+class Diagonals : public Shape {
+ public:
+  static constexpr bool line_is_row = true, dense_by_rows = false;
+
+  Diagonals(Code code, int64_t rows, int64_t columns, const T* val, const I* lval, const I* idiag, const I* ndiag)
+      : Shape(code, rows, columns), val_(val), lval_(*lval), count_(*ndiag), distance_(idiag) {}
+
+  int64_t lines() const { return order_; }
+  int64_t stored() const { return order_ * count_; }
+  int64_t row(int64_t line) const { return line; }
+  Range cut(int64_t threads, int64_t rank) const { return even_cuts(order_, threads, rank); }
+
+  template <class F>
+  void entries(int64_t line, F f) const {
+    for (int64_t d = 0; d < count_; ++d) {
+      const int64_t j = line + distance_[d];
+      if (0 <= j && j < columns_) f(j, val_[line + d * lval_]);
+    }
+  }
+
+ private:
+  const T* val_;
+  int64_t lval_, count_;
+  const I* distance_;
+};
+
+}  // namespace ozr::spblas
