@@ -2,14 +2,14 @@
 #pragma once
 
 #include "core/solver/engines/engine.h"
-#include "core/solver/prepare/prepared.h"
+#include "core/solver/prepare/scales.h"
 
 namespace ozr::solver {
 
 template <class I, class T>
 class Exported {
  public:
-  Exported(SolverData<I>& data, const Prepared<I, T>& prepared) : data_(data), prepared_(prepared) {}
+  explicit Exported(SolverData<I>& data) : data_(data) {}
 
   // Before a factorization: where the engine is to put things. `x` is the user's. False without memory.
   bool begin(T* x, void** handle, Exports<I, T>& exports) {
@@ -18,11 +18,6 @@ class Exported {
     if (settings.sparse_schur)
       exports = {.schur_ia = &schur_ia_, .schur_ja = &schur_ja_, .schur_values = &schur_values_};
     else if (settings.schur) exports.schur = x;
-    if (settings.schur && !marked_rows_) {
-      if (!marked_rows_.take(data_, data_.marked)) return false;
-      for (int64_t i = 0, k = 0; i < data_.order; ++i)
-        if (data_.row_marks[i]) marked_rows_[k++] = i;
-    }
     if (!settings.export_diagonals) return true;
     if (!diagonal_.take(data_, data_.order, 0) || !pivots_.take(data_, data_.order, 0) ||
         !pivots_of_b_.take(data_, data_.order, 0) || !rows_.take(data_, data_.widest) ||
@@ -32,48 +27,83 @@ class Exported {
     return true;
   }
 
-  // After one that succeeded.
-  void finish(void** handle, const Exports<I, T>& exports) {
+  // After one that succeeded, with its scales. False without memory.
+  bool finish(void** handle, const Exports<I, T>& exports, const Scales<I, T>& scales) {
     void** const words = handle + OZR_SOLVER_FIRST_EXPORT;
-    if (exports.schur)
-      for (int64_t i = 0; i < data_.marked; ++i)
-        for (int64_t j = 0; j < data_.marked; ++j)
-          unscale(exports.schur[i * data_.marked + j], marked_rows_[i], marked_rows_[j]);
+    const int64_t size = data_.marked;
+    if (exports.schur && !give_schur(scales, false, size * size, exports.schur, [&](int64_t i) { return i * size; }))
+      return false;
     if (exports.schur_ia) {
-      for (int64_t i = 0; i < data_.marked; ++i)
-        for (int64_t p = schur_ia_[i]; p < schur_ia_[i + 1]; ++p)
-          unscale(schur_values_[p], marked_rows_[i], marked_rows_[schur_ja_[p]]);
+      if (!give_schur(scales, !data_.full_storage, schur_ia_[size], schur_values_.data(),
+                      [&](int64_t i) { return schur_ia_[i]; }))
+        return false;
       words[0] = schur_ia_.data();
       words[1] = schur_ja_.data();
       words[2] = schur_values_.data();
     }
     if (exports.pivots) {
-      find_diagonal();
+      find_diagonal(scales);
       const bool all = data_.settings.schur != OZR_SOLVER_SCHUR_ONLY;
-      for (int64_t k = 0; k < (all ? data_.supernode_count : data_.first_marked_supernode()); ++k) place_pivots(k);
+      for (int64_t k = 0; k < (all ? data_.supernode_count : data_.first_marked_supernode()); ++k)
+        place_pivots(k, scales);
       words[0] = diagonal_.data();
       words[1] = pivots_.data();
     }
+    return true;
   }
 
  private:
-  void unscale(T& value, int64_t i, int64_t j) const {
-    value = value / prepared_.row_scale(i) / prepared_.column_scale(j);
+  // A marked row of B: its number, and those of its row and column of A among the marked ones.
+  struct MarkedRow {
+    I in_b, row, column;
+  };
+
+  bool find_marked_rows(const Scales<I, T>& scales) {
+    Array<I> number;
+    if (!number.take(data_, data_.order) || !marked_rows_.take(data_, data_.marked)) return false;
+    for (int64_t i = 0, k = 0; i < data_.order; ++i) number[i] = data_.row_marks[i] ? k++ : -1;
+    MarkedRow* next = marked_rows_.data();
+    for (int64_t block = data_.block_count - data_.marked_blocks; block < data_.block_count; ++block) {
+      const Range rows = data_.rows_of_block(data_.new_to_old[block] - 1);
+      for (I i = rows.first; i < rows.end(); ++i) *next++ = {i, number[scales.row_in_a(i)], number[i]};
+    }
+    return true;
   }
 
-  void find_diagonal() {
+  // From the order of elimination to that of A, and into its units. `row_start` gives the first value of a row.
+  template <class RowStart>
+  bool give_schur(const Scales<I, T>& scales, bool only_lower, int64_t count, T* values, RowStart row_start) {
+    Array<T> found;
+    if ((!marked_rows_ && !find_marked_rows(scales)) || !found.take(data_, count)) return false;
+    std::copy_n(values, count, found.data());
+    for (int64_t i = 0; i < data_.marked; ++i)
+      for (int64_t j = 0; j < (only_lower ? i + 1 : data_.marked); ++j) {
+        const MarkedRow &of_row = marked_rows_[i], &of_column = marked_rows_[j];
+        T value = found[row_start(i) + j];
+        scales.undo(value, of_row.in_b, of_column.in_b);
+        int64_t row = of_row.row, column = of_column.column;
+        if (only_lower && row < column) {
+          std::swap(row, column);
+          if (is_hermitian(data_.settings.type)) value = conjugate(value);
+        }
+        values[row_start(row) + column] = value;
+      }
+    return true;
+  }
+
+  void find_diagonal(const Scales<I, T>& scales) {
     for (int64_t i = 0; i < data_.order; ++i) {
-      const int64_t j = prepared_.row_in_a(i);
+      const int64_t j = scales.row_in_a(i);
       const I* const end = data_.ja.data() + data_.ia[i + 1];
       const I* const found = std::lower_bound<const I*>(data_.ja.data() + data_.ia[i], end, j);
       if (found == end || *found != j) continue;
       diagonal_[j] = data_.factor->values.template as<T>()[found - data_.ja.data()];
-      unscale(diagonal_[j], i, j);
+      scales.undo(diagonal_[j], i, j);
     }
   }
 
   // The interchanges tell which row and column of B each pivot of the supernode came from.
-  void place_pivots(int64_t k) {
+  void place_pivots(int64_t k, const Scales<I, T>& scales) {
     const Layout<I> layout = data_.layout();
     const int64_t first = layout.first_column(k), width = layout.width(k);
     I* next = rows_.data();
@@ -87,7 +117,7 @@ class Exported {
     if (method.has_u()) interchange(data_.factor->column_fct_info, first, width, columns_.data());
     for (int64_t j = 0; j < width; ++j) {
       const int64_t column = method.has_u() ? columns_[j] : rows_[j];
-      unscale(pivots_[column] = pivots_of_b_[first + j], rows_[j], column);
+      scales.undo(pivots_[column] = pivots_of_b_[first + j], rows_[j], column);
     }
   }
 
@@ -99,8 +129,8 @@ class Exported {
   }
 
   SolverData<I>& data_;
-  const Prepared<I, T>& prepared_;
-  Array<I> marked_rows_, schur_ia_, schur_ja_, rows_, columns_;
+  Array<MarkedRow> marked_rows_;
+  Array<I> schur_ia_, schur_ja_, rows_, columns_;
   Array<T> schur_values_, diagonal_, pivots_, pivots_of_b_;
 };
 

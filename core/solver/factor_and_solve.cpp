@@ -19,21 +19,24 @@ int Solver<I, T>::factor_and_solve(const Call<I>& call) {
   if (!slot && !(slot = new Slot)) return OZR_SOLVER_NO_MEMORY;
   data.factor = &slot->factor;
   if (call.solves) call.params[OZR_SOLVER_STEPS_TAKEN] = 0;
+  int error = call.factors ? take_new_values(call, *slot) : 0;
+  if (error) return error;
   if (call.nrhs == 0 || data.order == 0) return call.factors ? factor(call, *slot, nullptr) : OZR_SOLVER_SUCCESS;
 
+  const SolveCall<T> user{options->op, call.stage, call.nrhs, static_cast<const T*>(call.b),
+                          static_cast<T*>(options->in_place ? call.b : call.x)};
+  data.parameters[OZR_SOLVER_OPERATOR] = call.params[OZR_SOLVER_OPERATOR];
   SolveCall<T> solve;
-  int error = begin_solve(call, *options, solve);
-  if (error) return error;
+  if ((error = vectors_.begin(slot->scales, user, solve))) return error;
   const bool iterates = options->digits > 0;
   if (call.factors) error = factor(call, *slot, iterates ? nullptr : &solve);
   else if (!iterates) error = slot->engine->solve(solve);
   if (!error && solve.stage == Stage::all && !data.settings.partial) error = improve(call, *options, *slot, solve);
   if (error && error != OZR_SOLVER_POOR_SOLUTION) return error;
 
-  T* const result = static_cast<T*>(options->in_place ? call.b : call.x);
-  end_solve(solve, result);
+  vectors_.end(slot->scales, solve);
   const bool whole = solve.stage == Stage::all && !data.settings.partial;
-  return whole && !finite(result, data.order * call.nrhs) ? OZR_SOLVER_POOR_SOLUTION : error;
+  return whole && !vectors_.finite() ? OZR_SOLVER_POOR_SOLUTION : error;
 }
 
 template <class I, class T>
@@ -60,21 +63,24 @@ int Solver<I, T>::check(const Call<I>& call, const SolveOptions& options) const 
   return other_pattern ? OZR_SOLVER_BAD_INPUT : OZR_SOLVER_SUCCESS;
 }
 
+// Makes B anew, which ends the factor that was there.
 template <class I, class T>
-int Solver<I, T>::values_of_b(const Call<I>& call, Values& values, double& largest) {
+int Solver<I, T>::take_new_values(const Call<I>& call, Slot& slot, typename Scales<I, T>::Start start) {
+  slot.valid = false;
+  slot.norms[0] = slot.norms[1] = {};
+  slot.factor.counts = {};
+  if (data.order == 0) return OZR_SOLVER_SUCCESS;
+  double largest;
+  Values& values = slot.factor.values;
   if (!values.at_least<T>(data, data.ja.size())) return OZR_SOLVER_NO_MEMORY;
-  return prepared_.values_of_b(static_cast<const T*>(call.values), values.as<T>(), largest);
+  const int error = prepared_.new_b(static_cast<const T*>(call.values), start, slot.scales, values.as<T>(), largest);
+  slot.factor.tolerance = std::sqrt(std::numeric_limits<real_t<T>>::epsilon()) * (largest > 0 ? largest : 1);
+  return error;
 }
 
 template <class I, class T>
 int Solver<I, T>::factor(const Call<I>& call, Slot& slot, const SolveCall<T>* first_solve) {
-  slot.valid = false;
-  slot.norms[0] = slot.norms[1] = {};
-  slot.factor.counts = {};
   if (data.order > 0) {
-    double largest;
-    if (const int error = values_of_b(call, slot.factor.values, largest)) return error;
-    slot.factor.tolerance = std::sqrt(std::numeric_limits<real_t<T>>::epsilon()) * (largest > 0 ? largest : 1);
     if (!slot.engine) slot.engine = make_engine(call.mnum - 1);
     Exports<I, T> exports;
     if (!slot.engine || !exported_.begin(static_cast<T*>(call.x), call.handle, exports)) return OZR_SOLVER_NO_MEMORY;
@@ -82,7 +88,7 @@ int Solver<I, T>::factor(const Call<I>& call, Slot& slot, const SolveCall<T>* fi
     if (const int error =
             first_solve ? slot.engine->factor_and_solve(exports, *first_solve) : slot.engine->factor(exports))
       return error;
-    exported_.finish(call.handle, exports);
+    if (!exported_.finish(call.handle, exports, slot.scales)) return OZR_SOLVER_NO_MEMORY;
   }
   slot.valid = true;
 
@@ -97,64 +103,18 @@ int Solver<I, T>::factor(const Call<I>& call, Slot& slot, const SolveCall<T>* fi
   return OZR_SOLVER_SUCCESS;
 }
 
-// change(value, row) on the rows with a mark, or on those without.
-template <class I, class T>
-template <class Change>
-void Solver<I, T>::change_rows(bool marked, int64_t nrhs, T* x, Change change) const {
-  for (int64_t j = 0; j < nrhs; ++j)
-    for (int64_t i = 0; i < data.order; ++i)
-      if (data.row_marks[i] == marked) change(x[i + j * data.order], i);
-}
-
-template <class I, class T>
-bool Solver<I, T>::finite(const T* x, int64_t count) const {
-  std::atomic<bool> all{true};
-  run_team(threads_for_pass(data, count / 4), [&](Team team) {
-    const Range mine = block_split(count * (is_complex<T> ? 2 : 1), team.size, team.rank);
-    const auto* const parts = reinterpret_cast<const real_t<T>*>(x);
-    bool bad = false;
-    for (int64_t i = mine.first; i < mine.end(); ++i) bad |= !std::isfinite(parts[i]);
-    if (bad) all = false;
-  });
-  return all;
-}
-
-// Between the stages vectors stay those of B, but the marked rows of a Schur complement are the user's to read.
-template <class I, class T>
-int Solver<I, T>::begin_solve(const Call<I>& call, const SolveOptions& options, SolveCall<T>& solve) {
-  const Settings& s = data.settings;
-  const int64_t count = data.order * call.nrhs;
-  const bool first = runs(call.stage, Stage::forward);
-  const bool plain = !prepared_.scaled() && !s.partial && !options.in_place && call.b != call.x;
-  solve = {options.op, call.stage, call.nrhs, static_cast<const T*>(call.b), static_cast<T*>(call.x)};
-  data.parameters[OZR_SOLVER_OPERATOR] = call.params[OZR_SOLVER_OPERATOR];
-  if (!plain) {
-    if (!right_.at_least(data, count) || !solution_.at_least(data, count)) return OZR_SOLVER_NO_MEMORY;
-    if (first) prepared_.right_sides_for_b(solve.op, call.nrhs, solve.b, right_.data());
-    else std::copy_n(solve.b, count, right_.data());
-    solve.b = right_.data();
-    solve.x = solution_.data();
-    if (s.partial) std::fill_n(solve.x, count, T(0));
-    if (first && s.partial && s.partial != OZR_SOLVER_MARKED_X)
-      change_rows(false, call.nrhs, right_.data(), [](T& value, int64_t) { value = 0; });
-    if (s.schur && !first)
-      change_rows(true, call.nrhs, right_.data(), [&](T& value, int64_t i) {
-        value *= call.stage == Stage::diagonal ? prepared_.right_scale(solve.op, i)
-                                               : 1 / prepared_.solution_scale(solve.op, i);
-      });
-  }
-  return !first || finite(solve.b, count) ? OZR_SOLVER_SUCCESS : OZR_SOLVER_BAD_INPUT;
-}
-
 template <class I, class T>
 int Solver<I, T>::improve(const Call<I>& call, const SolveOptions& options, Slot& slot, const SolveCall<T>& solve) {
-  System<I, T> system{data, prepared_, *slot.engine, solve.op, slot.factor.values.template as<T>()};
+  System<I, T> system{data, slot.scales, *slot.engine, solve.op, slot.factor.values.template as<T>()};
   int64_t steps = 0;
   std::optional<int> error;
   if (options.digits > 0) {
     Values new_values;
     double largest;
-    if (const int failed = values_of_b(call, new_values, largest)) return failed;
+    if (!new_values.at_least<T>(data, data.ja.size())) return OZR_SOLVER_NO_MEMORY;
+    if (const int failed =
+            prepared_.values_of_b(static_cast<const T*>(call.values), slot.scales, new_values.as<T>(), largest))
+      return failed;
     system.values = new_values.as<T>();
     error = iterate(system, solve.nrhs, solve.b, solve.x, options.digits, steps);
   } else if (options.refinement > 0 || (options.refinement == 0 && !is_definite(call.type))) {
@@ -165,26 +125,6 @@ int Solver<I, T>::improve(const Call<I>& call, const SolveOptions& options, Slot
   }
   call.params[OZR_SOLVER_STEPS_TAKEN] = steps;
   return error.value_or(OZR_SOLVER_SUCCESS);
-}
-
-template <class I, class T>
-void Solver<I, T>::end_solve(const SolveCall<T>& solve, T* result) {
-  if (solve.x == result) return;
-  const Settings& s = data.settings;
-  if (!runs(solve.stage, Stage::backward)) {
-    std::copy_n(solve.x, data.order * solve.nrhs, result);
-    if (s.schur)
-      change_rows(true, solve.nrhs, result, [&](T& value, int64_t i) {
-        value *= solve.stage == Stage::diagonal ? prepared_.solution_scale(solve.op, i)
-                                                : 1 / prepared_.right_scale(solve.op, i);
-      });
-  } else if (s.partial &&
-             s.partial != OZR_SOLVER_MARKED_B) {  // marked rows are in their places, the others stay as they are
-    change_rows(true, solve.nrhs, result,
-                [&](T& value, int64_t i) { value = solve.x[&value - result] * prepared_.solution_scale(solve.op, i); });
-  } else {
-    prepared_.solutions_for_a(solve.op, solve.nrhs, solve.x, result);
-  }
 }
 
 #define INSTANTIATE(I, T) template int Solver<I, T>::factor_and_solve(const Call<I>&);

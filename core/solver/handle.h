@@ -5,9 +5,11 @@
 #include "core/solver/engines/table.h"
 #include "core/solver/exported.h"
 #include "core/solver/iterative/system.h"
+#include "core/solver/prepare/prepared.h"
 #include "core/solver/settings.h"
 #include "core/solver/symbolic/analysis.h"
 #include "core/solver/threaded.h"
+#include "core/solver/vectors.h"
 
 namespace ozr::solver {
 
@@ -33,6 +35,7 @@ class Solver : public Handle<I> {
  private:
   struct Slot : Allocated {
     Factor<I> factor;
+    Scales<I, T> scales;
     EnginePointer<I, T> engine;
     bool valid = false;
     RowNorms norms[2];  // plain, transposed
@@ -52,22 +55,18 @@ class Solver : public Handle<I> {
   int write_order(I* perm);
 
   int check(const Call<I>& call, const SolveOptions& options) const;
-  int values_of_b(const Call<I>& call, Values& values, double& largest);
+  int take_new_values(const Call<I>& call, Slot& slot,
+                      typename Scales<I, T>::Start start = Scales<I, T>::Start::matching);
   int factor(const Call<I>& call, Slot& slot, const SolveCall<T>* first_solve);
-  int begin_solve(const Call<I>& call, const SolveOptions& options, SolveCall<T>& solve);
   int improve(const Call<I>& call, const SolveOptions& options, Slot& slot, const SolveCall<T>& solve);
-  void end_solve(const SolveCall<T>& solve, T* result);
-  bool finite(const T* x, int64_t count) const;
-  template <class Change>
-  void change_rows(bool marked, int64_t nrhs, T* x, Change change) const;
 
   AnalysisOptions options_;
   uint64_t fingerprint_ = 0;
   Prepared<I, T> prepared_{data};
-  Exported<I, T> exported_{data, prepared_};
+  Exported<I, T> exported_{data};
   const EngineRow<I, T>* engine_ = nullptr;
   Array<Slot*> slots_;
-  Array<T> right_, solution_;  // of op(B); kept, since fresh pages cost as much as a small solve
+  Vectors<I, T> vectors_{data};
 };
 
 }  // namespace ozr::solver

@@ -36,7 +36,7 @@ enum ozr_solver_type {
 
 enum ozr_solver_phase {
   OZR_SOLVER_ANALYSE = 11, /* reads the values too; starts the handle anew */
-  OZR_SOLVER_FACTOR = 22,  /* new values in the same places; keeps the matching and the scales of the analysis */
+  OZR_SOLVER_FACTOR = 22,  /* new values in the same places; keeps the order and the matching of the analysis */
   OZR_SOLVER_SOLVE = 33,   /* doesn't read the matrix */
   OZR_SOLVER_ANALYSE_FACTOR = 12,
   OZR_SOLVER_ANALYSE_FACTOR_SOLVE = 13,

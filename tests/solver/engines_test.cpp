@@ -214,10 +214,20 @@ TYPED_TEST(TwoBuilds, SolveForMarkedRows) {
 }
 
 // S, and the identity that defines it: S y = g for the marked rows y of a solution and the reduced right side g.
-template <class Solver, class T>
-void check_schur_complement(Solver& s, const SparseSystem<T>& a, const std::vector<int64_t>& marked,
-                            const SparseSystem<T>& schur) {
-  Solver whole(a);
+template <class I, class T>
+void check_schur_complement(DirectSolver<I, T>& s, const SparseSystem<T>& a, const std::vector<int64_t>& marked) {
+  const int64_t m = marked.size();
+  s.x.assign(m * m, T(NAN));
+  ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
+  SparseSystem<T> schur{a.type, std::vector<std::map<int64_t, T>>(m)};
+  const I *ia = static_cast<I*>(s.handle[8]), *ja = static_cast<I*>(s.handle[9]);
+  for (int64_t i = 0; i < m; ++i)
+    if (ia)
+      for (int64_t p = ia[i]; p < ia[i + 1]; ++p) schur.set(i, ja[p], static_cast<T*>(s.handle[10])[p]);
+    else
+      for (int64_t j = 0; j < m; ++j) schur.rows[i][j] = s.x[i * m + j];
+
+  DirectSolver<I, T> whole(a);
   for (const int nrhs : {1, 3}) {
     s.random_right_sides(nrhs);
     whole.random_right_sides(nrhs);
@@ -248,7 +258,6 @@ void check_schur_complement(Solver& s, const SparseSystem<T>& a, const std::vect
 
 TYPED_TEST(TwoBuilds, GiveTheSchurComplementOfMarkedRows) {
   SOLVER_TYPES;
-  using I = typename TypeParam::Index;
   const Threads threads(4);
   for_engines_and_types<T>(offer::schur, [](const EngineCase& engine, int type) {
     const SparseSystem<T> a = unevenly_scaled(grid_system<T>(type, {7, 6, 1, 2}, false));
@@ -259,19 +268,40 @@ TYPED_TEST(TwoBuilds, GiveTheSchurComplementOfMarkedRows) {
         Solver s(a, engine.with({{OZR_SOLVER_SCHUR, mode},
                                  {OZR_SOLVER_BLOCKS, blocks},
                                  {OZR_SOLVER_EXPORT, sparse ? OZR_SOLVER_EXPORT_SPARSE_SCHUR : 0}}));
-        const std::vector<int64_t> marked = mark_rows(s);
-        const int64_t m = marked.size();
-        s.x.assign(m * m, T(NAN));
-        ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
-        SparseSystem<T> schur{type, std::vector<std::map<int64_t, T>>(m)};
-        const I *ia = static_cast<I*>(s.handle[8]), *ja = static_cast<I*>(s.handle[9]);
-        for (int64_t i = 0; i < m; ++i)
-          if (sparse)
-            for (int64_t p = ia[i]; p < ia[i + 1]; ++p) schur.set(i, ja[p], static_cast<T*>(s.handle[10])[p]);
-          else
-            for (int64_t j = 0; j < m; ++j) schur.rows[i][j] = s.x[i * m + j];
-        check_schur_complement(s, a, marked, schur);
+        check_schur_complement(s, a, mark_rows(s));
       }
+  });
+}
+
+TYPED_TEST(TwoBuilds, MoveLargeEntriesAmongMarkedRows) {
+  SOLVER_TYPES;
+  const Threads threads(4);
+  // The marked rows fill two panels, and those of one have all their large entries in the columns of the other.
+  constexpr int64_t others = 20, half = 110;
+  for_engines_and_types<T>(offer::schur, [](const EngineCase& engine, int type) {
+    SparseSystem<T> a{type, std::vector<std::map<int64_t, T>>(others + 2 * half)};
+    if (a.definite()) return;
+    std::mt19937_64 generator(1);
+    for (int64_t i = 0; i < others; ++i) {
+      a.set(i, i, 9);
+      for (int k = 0; k < 6; ++k) a.set(i, others + generator() % (2 * half), random_value<T>(generator));
+    }
+    for (int64_t i = others; i < others + half; ++i) {
+      a.set(i, i + half, T(9) + random_value<T>(generator));
+      if (a.general()) a.set(i + half, i, 9);
+      a.set(i, others + generator() % half, random_value<T>(generator));
+    }
+    a = unevenly_scaled(a);
+    std::vector<int64_t> marked(2 * half);
+    std::iota(marked.begin(), marked.end(), others);
+    for (const bool sparse : {false, true}) {
+      if (sparse && !engine.has(offer::sparse_schur)) continue;
+      Solver s(a, engine.with({{OZR_SOLVER_SCHUR, OZR_SOLVER_SCHUR_FACTORED},
+                               {OZR_SOLVER_EXPORT, sparse ? OZR_SOLVER_EXPORT_SPARSE_SCHUR : 0}}));
+      s.perm.assign(a.n(), 1);
+      std::fill_n(s.perm.begin(), others, 0);
+      check_schur_complement(s, a, marked);
+    }
   });
 }
 

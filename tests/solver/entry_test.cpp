@@ -131,6 +131,36 @@ TEST(Entry, ReturnsAnOrderThatCanBeGivenAgain) {
   EXPECT_GT(s.params[OZR_SOLVER_FACTOR_MIB], 2 * mib);
 }
 
+TEST(Entry, ScalesEachFactorForItsOwnValues) {
+  // The last row is tied to the first, and to the earth, by two conductances that the analysis knew as 1.
+  for (const int type : solver_types<double>()) {
+    const auto circuit = [&](double conductance) {
+      SparseSystem<double> a = grid_system<double>(type, {8, 8}, false);
+      const int64_t last = a.n();
+      a.rows.emplace_back();
+      a.set(0, 0, a.rows[0][0] + conductance);
+      a.set(0, last, -conductance);
+      if (a.general()) a.set(last, 0, -conductance);
+      a.set(last, last, 2 * conductance);
+      return a;
+    };
+    const double conductances[] = {1e-14, 1e14};
+    Real s(circuit(1));
+    s.maxfct = 2;
+    ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE), 0);
+    for (const int phase : {OZR_SOLVER_FACTOR, OZR_SOLVER_SOLVE})
+      for (const int k : {0, 1}) {
+        s.mnum = k + 1;
+        s.give(circuit(conductances[k]));
+        s.random_right_sides(1);
+        s.b.back() = conductances[k];
+        ASSERT_EQ(s.run(phase), 0) << type;
+        if (phase == OZR_SOLVER_FACTOR) EXPECT_EQ(s.params[OZR_SOLVER_REPLACED_PIVOTS], 0) << type;
+        else EXPECT_NEAR(2 * s.x.back() / (1 + s.x.front()), 1, 1e-12) << type << ' ' << conductances[k];
+      }
+  }
+}
+
 TEST(Entry, GoesOnByGmresWhereCorrectionsFail) {
   // Without scaling, the small pivots of the last rows are replaced by ones far too large for plain corrections.
   SparseSystem<double> a = grid_system<double>(OZR_SOLVER_REAL_GENERAL, {8, 8}, false);

@@ -183,8 +183,8 @@ TEST(RecordDrivers, OutOfCoreStaysWithinItsMemoryAndReportsFaultsOfTheFile) {
   solver::SolverData<int64_t>& data = record_of(s);
   const int64_t before = data.mem_peak = data.mem_allocated;
   ASSERT_EQ(s.run(OZR_SOLVER_FACTOR), 0);
-  const int64_t values_and_pivots = 8 * (data.ja.size() + 2 * data.order + data.supernode_count);
-  EXPECT_LE(data.mem_peak - before - values_and_pivots, 2 << 20);
+  const int64_t values_pivots_and_scales = 8 * (data.ja.size() + 4 * data.order + data.supernode_count);
+  EXPECT_LE(data.mem_peak - before - values_pivots_and_scales, 2 << 20);
 
   ASSERT_TRUE(data.record.factor->file.open(0));  // an empty one
   for (const int nrhs : {1, 4}) {

@@ -16,9 +16,10 @@ namespace ozr::solver {
 // What a factorization hands out beside the factor, where the settings ask for it.
 template <class I, class T>
 struct Exports {
-  T* schur = nullptr;   // marked x marked, by rows
+  T* schur = nullptr;   // marked x marked, by rows, in the order of elimination
   T* pivots = nullptr;  // the diagonal of D or U, or the squares of Cholesky's, by scalar column in the factor's order
-  // The sparse Schur complement, from 0, for the engine to take and fill.
+  // The same in sparse form, from 0, for the engine to take and fill. Every row is full, or for symmetric types full up
+  // to the diagonal.
   Array<I>* schur_ia = nullptr;
   Array<I>* schur_ja = nullptr;
   Array<T>* schur_values = nullptr;

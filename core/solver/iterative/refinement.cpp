@@ -6,6 +6,7 @@
 #include "common/road.h"
 #include "common/team.h"
 #include "core/solver/iterative/system.h"
+#include "core/solver/prepare/input.h"
 #include "core/solver/prepare/sizes.h"
 #include "core/solver/threaded.h"
 #include "ozr/blas.h"
@@ -20,7 +21,7 @@ bool find_norms(const System<I, T>& system, RowNorms& norms) {
   if (!sums.take(data, data.order, {})) return false;
   const auto add = [&](int64_t i, int64_t j, double size) {  // entry (i, j) of op(B)
     sums[i].of_b += size;
-    sums[i].of_a += size / system.prepared.right_scale(system.op, i) / system.prepared.solution_scale(system.op, j);
+    sums[i].of_a += size / system.scales.right(system.op, i) / system.scales.solution(system.op, j);
   };
   for (int64_t i = 0; i < data.order; ++i)
     for (int64_t p = data.ia[i]; p < data.ia[i + 1]; ++p) {
@@ -116,8 +117,8 @@ class Refinement {
       for (int64_t i = mine.first; i < mine.end(); ++i) {
         r[i] = b[i] - r[i];
         const double sizes[] = {size_of(r[i]), size_of(x[i]), size_of(b[i])};
-        const double back = 1.0 / system_.prepared.right_scale(system_.op, i);
-        const double scales[] = {back, system_.prepared.solution_scale(system_.op, i), back};
+        const double back = 1.0 / system_.scales.right(system_.op, i);
+        const double scales[] = {back, system_.scales.solution(system_.op, i), back};
         for (int k = 0; k < r_of_a; ++k) {
           most[k].add(sizes[k]);
           most[r_of_a + k].add(sizes[k] * scales[k]);

@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "core/solver/iterative/cgs_loop.h"
+#include "core/solver/prepare/input.h"
 #include "ozr/spblas.h"
 
 namespace ozr::solver {

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "core/solver/engines/engine.h"
-#include "core/solver/prepare/prepared.h"
+#include "core/solver/prepare/scales.h"
 
 namespace ozr::solver {
 
@@ -14,7 +14,7 @@ struct RowNorms {
 template <class I, class T>
 struct System {
   SolverData<I>& data;
-  const Prepared<I, T>& prepared;
+  const Scales<I, T>& scales;
   Engine<I, T>& engine;
   Op op;
   const T* values;  // of B

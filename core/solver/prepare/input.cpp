@@ -51,7 +51,7 @@ template <class I>
 bool copy_pattern(const UserPattern<I>& user, const I* source, bool whole_blocks, SolverData<I>& data,
                   InputMap<I>& map) {
   const int64_t n = data.order, size = user.block_size, added = whole_blocks ? size : 1;
-  const auto user_row = [&](int64_t i) { return source ? source[i] - 1 : i; };
+  const auto user_row = [&](int64_t i) { return source ? source[i] : i; };
   if (!map.start.take(data, user.rows + 1)) return false;
   for (int64_t i = 0; i <= user.rows; ++i) map.start[i] = (user.ia[i] - user.base) * size * size;
 

@@ -28,8 +28,8 @@ struct InputMap {
   Array<I> place;  // in the copy, for each of the user's values; -1 for one that is not read
 };
 
-// Makes `ia` and `ja` of the record. Row i is the user's scalar row `source[i]`, counted from 1, or without `source`
-// row i. Diagonal blocks are made whole if `whole_blocks`. False without memory.
+// Makes `ia` and `ja` of the record. Row i is the user's scalar row `source[i]`, or without `source` row i. Diagonal
+// blocks are made whole if `whole_blocks`. False without memory.
 template <class I>
 bool copy_pattern(const UserPattern<I>& user, const I* source, bool whole_blocks, SolverData<I>& data,
                   InputMap<I>& map);

@@ -14,12 +14,23 @@ namespace {
 constexpr double infinity = std::numeric_limits<double>::infinity();
 constexpr int64_t none = -1;
 
+struct Effort {
+  double preference = 0;    // added to the log2 size of entries on the diagonal
+  double looks = infinity;  // at each entry, on average. Where more are needed the matching is not finished.
+};
+
 template <class I>
 class Matcher {
  public:
-  Matcher(const Magnitudes<I>& a, Matching<I>& result)
-      : a_(a), row_of_(result.row_of_column), u_(result.log2_row_scale), v_(result.log2_column_scale) {}
+  Matcher(const Magnitudes<I>& a, Matching<I>& result, Effort effort)
+      : a_(a),
+        row_of_(result.row_of_column),
+        u_(result.log2_row_scale),
+        v_(result.log2_column_scale),
+        preference_(effort.preference),
+        looks_left_(effort.looks * a.start[a.n]) {}
 
+  bool finished() const { return looks_left_ >= 0; }
   bool run(Ledger& ledger) {
     const int64_t n = a_.n;
     if (!row_of_.take(ledger, n, none) || !column_of_.take(ledger, n, none) || !u_.take(ledger, n, 0) ||
@@ -28,9 +39,10 @@ class Matcher {
     first_scales();
     match_greedily();
     for (int64_t i = 0; i < n; ++i) {
-      if (column_of_[i] != none || a_.marked(i)) continue;
+      if (column_of_[i] != none) continue;
       if (!distance_ && !take_search_arrays(ledger)) return false;
       augment_from(i);
+      if (!finished()) return true;
     }
     scale_the_unmatched();
     fill_up();
@@ -48,9 +60,9 @@ class Matcher {
   // visit(column, log2 of the size) for the entries of a row that may be matched.
   template <class Visit>
   void for_each_entry(int64_t i, Visit&& visit) const {
-    if (a_.marked(i)) return;
     for (int64_t p = a_.start[i]; p < a_.start[i + 1]; ++p)
-      if (a_.log2_size[p] > -infinity && !a_.marked(a_.column[p])) visit(a_.column[p], a_.log2_size[p]);
+      if (a_.log2_size[p] > -infinity && a_.marked(a_.column[p]) == a_.marked(i))
+        visit(a_.column[p], a_.log2_size[p] + (a_.column[p] == i ? preference_ : 0));
   }
   double cost(int64_t i, int64_t j, double log2_size) const { return std::max(0.0, -(log2_size + u_[i] + v_[j])); }
   void join(int64_t i, int64_t j) {
@@ -91,6 +103,7 @@ class Matcher {
     int64_t reached = 0, waiting = 0, free_column = none;
     double shortest = infinity;
     const auto relax = [&](int64_t i, double so_far) {
+      looks_left_ -= a_.start[i + 1] - a_.start[i];
       for_each_entry(i, [&](int64_t j, double size) {
         const double distance = so_far + cost(i, j, size);
         if (state_[j] != open || distance >= std::min(shortest, distance_[j])) return;
@@ -133,7 +146,7 @@ class Matcher {
     }
   }
 
-  // Marked rows and columns, and those left over, get the largest scale that keeps their entries within 1.
+  // Rows and columns left over get the largest scale that keeps their entries within 1.
   void scale_the_unmatched() {
     for (int64_t i = 0; i < a_.n; ++i) {
       if (column_of_[i] == none) u_[i] = infinity;
@@ -154,16 +167,19 @@ class Matcher {
   void fill_up() {
     for (int64_t i = 0; i < a_.n; ++i)
       if (column_of_[i] == none && row_of_[i] == none) join(i, i);
-    for (int64_t i = 0, j = 0; i < a_.n; ++i) {
-      if (column_of_[i] != none) continue;
-      while (row_of_[j] != none) ++j;
-      join(i, j);
-    }
+    for (const bool marked : {false, true})
+      for (int64_t i = 0, j = 0; i < a_.n; ++i) {
+        if (column_of_[i] != none || a_.marked(i) != marked) continue;
+        while (row_of_[j] != none || a_.marked(j) != marked) ++j;
+        join(i, j);
+      }
   }
 
   const Magnitudes<I>& a_;
   Array<I>& row_of_;
   Array<double>&u_, &v_;
+  const double preference_;
+  double looks_left_;
   Array<I> column_of_, reached_from_, reached_;
   Array<double> distance_;
   Array<State> state_;
@@ -174,7 +190,13 @@ class Matcher {
 
 template <class I>
 bool match(Ledger& ledger, const Magnitudes<I>& a, Matching<I>& matching) {
-  return Matcher<I>(a, matching).run(ledger);
+  return Matcher<I>(a, matching, {}).run(ledger);
+}
+
+template <class I>
+bool match_near_diagonal(Ledger& ledger, const Magnitudes<I>& a, Matching<I>& matching) {
+  Matcher<I> matcher(a, matching, {.preference = 5, .looks = 20});
+  return matcher.run(ledger) && (matcher.finished() || match(ledger, a, matching));
 }
 
 template <class I>
@@ -211,8 +233,9 @@ bool make_symmetric(Ledger& ledger, const Magnitudes<I>& a, Matching<I>& matchin
   return true;
 }
 
-#define INSTANTIATE(b, I)                                           \
-  template bool match(Ledger&, const Magnitudes<I>&, Matching<I>&); \
+#define INSTANTIATE(b, I)                                                         \
+  template bool match(Ledger&, const Magnitudes<I>&, Matching<I>&);               \
+  template bool match_near_diagonal(Ledger&, const Magnitudes<I>&, Matching<I>&); \
   template bool make_symmetric(Ledger&, const Magnitudes<I>&, Matching<I>&, Array<I>&);
 OZR_FOR_SOLVER_INDICES(INSTANTIATE)
 

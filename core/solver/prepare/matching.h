@@ -13,7 +13,7 @@ struct Magnitudes {
   const I* start = nullptr;
   const I* column = nullptr;
   const double* log2_size = nullptr;  // minus infinity for a zero
-  const I* marks = nullptr;           // rows and columns with 1 are scaled, but stay in their places; may be null
+  const I* marks = nullptr;           // rows with 1 are matched among themselves; may be null
 
   bool marked(int64_t i) const { return marks && marks[i] == 1; }
 };
@@ -24,9 +24,15 @@ struct Matching {
   Array<double> log2_row_scale, log2_column_scale;
 };
 
-// Both are false without memory.
+// All are false without memory.
 template <class I>
 bool match(Ledger& ledger, const Magnitudes<I>& a, Matching<I>& matching);
+
+// Leaves a row in its place unless that gains much: moved rows cost fill, and where the matrix comes from a flow or a
+// circuit elimination in its own order makes entries grow far less. Under its scales unmatched entries can be larger
+// than matched ones on the diagonal.
+template <class I>
+bool match_near_diagonal(Ledger& ledger, const Magnitudes<I>& a, Matching<I>& matching);
 
 // For a symmetric matrix: makes both scales their mean, and cuts the cycles of the matching into pairs for 2 x 2
 // pivots. `partner` stays null if none is needed.

@@ -8,7 +8,7 @@
 #include "common/team.h"
 #include "core/solver/prepare/matching.h"
 #include "core/solver/prepare/sizes.h"
-#include "core/solver/threaded/permute.h"
+#include "core/solver/threaded.h"
 
 namespace ozr::solver {
 namespace {
@@ -60,12 +60,12 @@ int Prepared<I, T>::analyse(const UserPattern<I>& user, const T* user_values, bo
   Array<T> values;
   if (!values.take(data_, data_.ja.size())) return OZR_SOLVER_NO_MEMORY;
   double largest;
-  if (const int error = values_of_b(user_values, values.data(), largest)) return error;
+  if (const int error = values_of_b(user_values, {}, values.data(), largest)) return error;
   if (!matching || is_definite(data_.settings.type)) return OZR_SOLVER_SUCCESS;
   if (const int error = find_matching(values.data())) return error;
 
-  if (std::equal(q_.begin(), q_.end(), identity_.begin())) return OZR_SOLVER_SUCCESS;
-  for (int64_t i = 0; i < data_.order; ++i) keeps_blocks_ &= row_in_a(i) / user.block_size == i / user.block_size;
+  if (!q_) return OZR_SOLVER_SUCCESS;
+  for (int64_t i = 0; i < data_.order; ++i) keeps_blocks_ &= q_[i] / user.block_size == i / user.block_size;
   return copy_pattern(user, q_.data(), keeps_blocks_, data_, map_) ? OZR_SOLVER_SUCCESS : OZR_SOLVER_NO_MEMORY;
 }
 
@@ -78,38 +78,57 @@ int Prepared<I, T>::find_matching(const T* values) {
   const Magnitudes<I> a{n, (general ? data_.ia : whole.start).data(), (general ? data_.ja : whole.column).data(),
                         whole.log2_size.data(), data_.row_marks.data()};
   Matching<I> matching;
-  if (!match(data_, a, matching) || (!general && !make_symmetric(data_, a, matching, data_.partner)) ||
-      !q_.take(data_, n) || !identity_.take(data_, n) || !scales_.take(data_, 2 * n))
+  if (!(general ? match_near_diagonal(data_, a, matching)
+                : match(data_, a, matching) && make_symmetric(data_, a, matching, data_.partner)) ||
+      !log2_scales_.take(data_, general ? 2 * n : n))
     return OZR_SOLVER_NO_MEMORY;
 
   // Rows and columns share the scaling evenly, which leaves the most room for the range of the vectors.
   const auto mean = [n](const Array<double>& x) { return std::accumulate(x.begin(), x.end(), 0.0) / n; };
   const double shift = std::round((mean(matching.log2_row_scale) - mean(matching.log2_column_scale)) / 2);
-  const auto power_of_two = [](double exponent) {
-    constexpr double most = std::numeric_limits<R>::max_exponent * 3 / 4;
-    return std::ldexp(R(1), static_cast<int>(std::round(std::clamp(exponent, -most, most))));
-  };
+  const Array<I>& q = matching.row_of_column;
+  bool moves = false;
   for (int64_t i = 0; i < n; ++i) {
-    identity_[i] = i + 1;
-    q_[i] = (general ? matching.row_of_column[i] : i) + 1;
-    scales_[i] = power_of_two(matching.log2_column_scale[i] + shift);
-    scales_[n + i] = power_of_two(matching.log2_row_scale[i] - shift);
+    log2_scales_[i] = std::lround(matching.log2_row_scale[general ? q[i] : i] - shift);
+    if (general) log2_scales_[n + i] = std::lround(matching.log2_column_scale[i] + shift);
+    moves |= general && q[i] != i;
   }
+  if (moves) q_ = std::move(matching.row_of_column);
   return OZR_SOLVER_SUCCESS;
 }
 
 template <class I, class T>
-int Prepared<I, T>::values_of_b(const T* user_values, T* values, double& largest) const {
+int Prepared<I, T>::new_b(const T* user_values, Start start, Scales<I, T>& scales, T* values, double& largest) const {
   copy_values(data_, map_, user_values, values);
+  if (log2_scales_) {
+    const bool from_one = start == Start::one;
+    Array<int32_t> log2;
+    if (!log2.take(data_, log2_scales_.size())) return OZR_SOLVER_NO_MEMORY;
+    if (from_one) std::fill(log2.begin(), log2.end(), 0);
+    else std::copy(log2_scales_.begin(), log2_scales_.end(), log2.begin());
+    if (!equilibrate(data_, values, from_one ? 8 : 5, log2) || !scales.set(data_, log2, q_.data()))
+      return OZR_SOLVER_NO_MEMORY;
+  }
+  return scale(scales, values, largest);
+}
+
+template <class I, class T>
+int Prepared<I, T>::values_of_b(const T* user_values, const Scales<I, T>& scales, T* values, double& largest) const {
+  copy_values(data_, map_, user_values, values);
+  return scale(scales, values, largest);
+}
+
+template <class I, class T>
+int Prepared<I, T>::scale(const Scales<I, T>& scales, T* values, double& largest) const {
   const bool real_diagonal = is_hermitian(data_.settings.type);
   SharedLargest found;
   run_team(threads_for_pass(data_, data_.ja.size()), [&](Team team) {
     const Range mine = block_split(data_.order, team.size, team.rank);
     Largest most;
     for (int64_t i = mine.first; i < mine.end(); ++i) {
-      const R scale = row_scale(i);
+      const real_t<T> row_scale = scales.row(i);
       for (int64_t p = data_.ia[i]; p < data_.ia[i + 1]; ++p) {
-        if (scaled()) values[p] = values[p] * scale * scales_[data_.ja[p]];
+        if (scales) values[p] = values[p] * row_scale * scales.column(data_.ja[p]);
         most.add(size_of(values[p]));
       }
       if (real_diagonal) values[data_.ia[i]] = std::real(values[data_.ia[i]]);
@@ -118,51 +137,6 @@ int Prepared<I, T>::values_of_b(const T* user_values, T* values, double& largest
   });
   largest = found.value();
   return std::isfinite(largest) ? OZR_SOLVER_SUCCESS : OZR_SOLVER_BAD_INPUT;
-}
-
-template <class I, class T>
-void Prepared<I, T>::right_sides_for_b(Op op, int64_t nrhs, const T* from, T* to) const {
-  if (!scaled()) return static_cast<void>(std::copy_n(from, data_.order * nrhs, to));
-  const I threads = threads_for_pass(data_, data_.order * nrhs), n = data_.order, type = data_.settings.type;
-  const I columns = nrhs, yes = 1, no = 0, transpose = static_cast<I>(op);
-  const threaded::GatherArguments<I, T> arguments{.threads = &threads,
-                                                  .n = &n,
-                                                  .type = &type,
-                                                  .nrhs = &columns,
-                                                  .x = to,
-                                                  .b = from,
-                                                  .perm = identity_.data(),
-                                                  .q = q_.data(),
-                                                  .scales = scales_.data(),
-                                                  .scaling = &yes,
-                                                  .divide = &no,
-                                                  .first_row = &yes,
-                                                  .transpose = &transpose};
-  nrhs == 1 ? threaded::gather_by_rows(arguments) : threaded::gather_by_columns(arguments);
-}
-
-template <class I, class T>
-void Prepared<I, T>::solutions_for_a(Op op, int64_t nrhs, T* from, T* to) const {
-  if (!scaled()) return static_cast<void>(std::copy_n(from, data_.order * nrhs, to));
-  I threads = threads_for_pass(data_, data_.order * nrhs);
-  const I most = threads, n = data_.order, type = data_.settings.type;
-  const I columns = nrhs, yes = 1, no = 0, transpose = static_cast<I>(op);
-  const threaded::ScatterArguments<I, T> arguments{.into_b = &yes,
-                                                   .threads = &threads,
-                                                   .n = &n,
-                                                   .type = &type,
-                                                   .nrhs = &columns,
-                                                   .x = from,
-                                                   .b = to,
-                                                   .perm = identity_.data(),
-                                                   .scales = scales_.data(),
-                                                   .q = q_.data(),
-                                                   .most_threads = &most,
-                                                   .scaling = &yes,
-                                                   .divide = &no,
-                                                   .first_row = &yes,
-                                                   .transpose = &transpose};
-  nrhs == 1 ? threaded::scatter_by_rows(arguments) : threaded::scatter_by_columns(arguments);
 }
 
 #define INSTANTIATE(I, T) template class Prepared<I, T>;

@@ -40,8 +40,11 @@ bool order_vertices(Ledger& ledger, Graph<I> graph, const Vertices<I>& vertices,
       !group_order.take(ledger, groups) || !dissect(ledger, of_groups.view(), threads, group_order.data()))
     return false;
   for (const I group : group_order) members(group, [&](I member) { *order++ = member; });
-  for (I v = 0; v < graph.count; ++v)
-    if (group_of[v] < 0) *order++ = v;
+  for (I v = 0; v < graph.count; ++v) {
+    if (group_of[v] >= 0) continue;
+    leader[groups] = v;
+    members(groups, [&](I member) { group_of[member] = groups, *order++ = member; });
+  }
   return true;
 }
 

@@ -52,7 +52,7 @@ void use_vertices(SolverData<I>& data, Storage storage, Vertices<I>& vertices);
 
 // order.cpp
 
-// The vertices by nested dissection, partners side by side, and the marked ones last.
+// The vertices by nested dissection, partners side by side; the marked ones last, ascending but for that.
 template <class I>
 bool order_vertices(Ledger& ledger, Graph<I> graph, const Vertices<I>& vertices, I threads, I* order);
 

@@ -1,0 +1,99 @@
+// Equilibration by the exponents of the values alone: their maxima depend neither on the order nor on the threads.
+#include "core/solver/prepare/scales.h"
+
+#include <array>
+#include <atomic>
+#include <bit>
+#include <cmath>
+#include <limits>
+
+#include "common/team.h"
+#include "core/solver/prepare/input.h"
+#include "core/solver/threaded.h"
+
+namespace ozr::solver {
+namespace {
+
+constexpr int32_t zero_size = std::numeric_limits<int32_t>::min() / 2;  // far below any sum of a size and two scales
+
+// log2 of the size, rounded down.
+template <class T>
+int32_t log2_size(T value) {
+  if constexpr (is_complex<T>) {
+    return std::max(log2_size(value.real()), log2_size(value.imag()));
+  } else {
+    constexpr int mantissa = 52, exponents = 2048, bias = 1023;
+    const auto bits = std::bit_cast<uint64_t>(double{value});
+    return value == 0 ? zero_size : static_cast<int32_t>((bits >> mantissa) % exponents) - bias;
+  }
+}
+
+void raise(int32_t& largest, int32_t size) {
+  const std::atomic_ref shared(largest);
+  for (int32_t seen = shared.load(std::memory_order_relaxed);
+       seen < size && !shared.compare_exchange_weak(seen, size, std::memory_order_relaxed);) {
+  }
+}
+
+}  // namespace
+
+template <class I, class T>
+bool equilibrate(SolverData<I>& data, const T* values, int sweeps, const Array<int32_t>& log2) {
+  constexpr int most_sweeps = 16;
+  const int64_t n = data.order, columns = log2.size() - n;  // where those of the columns begin
+  Array<int32_t> largest;                                   // as `log2`
+  if (!largest.take(data, log2.size(), zero_size)) return false;
+  std::array<std::atomic<bool>, most_sweeps> moved{};
+  run_team(threads_for_pass(data, data.ja.size()), [&](Team team) {
+    const Range rows = block_split(n, team.size, team.rank), scales = block_split(log2.size(), team.size, team.rank);
+    for (int sweep = 0; sweep < std::min(sweeps, most_sweeps); ++sweep) {
+      for (int64_t i = rows.first; i < rows.end(); ++i) {
+        int32_t most = zero_size;
+        for (int64_t p = data.ia[i]; p < data.ia[i + 1]; ++p) {
+          const int64_t j = columns + data.ja[p];
+          const int32_t size = log2_size(values[p]) + log2[i] + log2[j];
+          most = std::max(most, size);
+          raise(largest[j], size);
+        }
+        raise(largest[i], most);
+      }
+      team.barrier();
+      bool own = false;
+      for (int64_t k = scales.first; k < scales.end(); ++k) {
+        const int32_t size = std::exchange(largest[k], zero_size), step = size > zero_size / 2 ? size / 2 : 0;
+        log2[k] -= step;
+        own |= step != 0;
+      }
+      if (own) moved[sweep] = true;
+      team.barrier();
+      if (!moved[sweep]) return;
+    }
+  });
+  return true;
+}
+
+template <class I, class T>
+bool Scales<I, T>::set(SolverData<I>& data, const Array<int32_t>& log2, const I* q) {
+  const int64_t n = data.order, columns = first_column_ = log2.size() - n;
+  if (!values_.at_least(data, log2.size())) return false;
+  q_ = q;
+  const auto power_of_two = [](int32_t exponent) {
+    constexpr int32_t most = std::numeric_limits<R>::max_exponent * 3 / 4;
+    return std::ldexp(R(1), std::clamp(exponent, -most, most));
+  };
+  run_team(threads_for_pass(data, n), [&](Team team) {
+    const Range mine = block_split(n, team.size, team.rank);
+    for (int64_t i = mine.first; i < mine.end(); ++i) {
+      values_[row_in_a(i)] = power_of_two(log2[i]);
+      if (columns) values_[columns + i] = power_of_two(log2[columns + i]);
+    }
+  });
+  return true;
+}
+
+#define INSTANTIATE(I, T)                                                          \
+  template bool equilibrate(SolverData<I>&, const T*, int, const Array<int32_t>&); \
+  template class Scales<I, T>;
+OZR_FOR_SOLVER_TYPES(INSTANTIATE)
+
+}  // namespace ozr::solver

@@ -1,0 +1,50 @@
+// The scales of one factorization: B = Dr Q A Dc. They are powers of two, so they add no rounding.
+#pragma once
+
+#include "common/builds.h"
+#include "core/solver/data.h"
+
+namespace ozr::solver {
+
+// Rows are numbered as in B. Without scales all are 1.
+template <class I, class T>
+class Scales {
+ public:
+  using R = real_t<T>;
+
+  // Where a new set begins. The matching's scales suit the user's usual values; from 1 the result is more even, but it
+  // takes more sweeps.
+  enum class Start { matching, one };
+
+  explicit operator bool() const { return static_cast<bool>(values_); }
+  int64_t row_in_a(int64_t i) const { return q_ ? q_[i] : i; }
+  R row(int64_t i) const { return values_ ? rows()[row_in_a(i)] : 1; }
+  R column(int64_t j) const { return values_ ? columns()[j] : 1; }
+  // What row i of a right side of op(B) was multiplied by, and what row i of its solution will be.
+  R right(Op op, int64_t i) const { return op == Op::plain ? row(i) : column(i); }
+  R solution(Op op, int64_t i) const { return op == Op::plain ? column(i) : row(i); }
+  // Makes an entry of A from one of B.
+  void undo(T& value, int64_t i, int64_t j) const { value = value / row(i) / column(j); }
+
+  // The row of A for each of B, or null if that is the same.
+  const I* q() const { return q_; }
+  // By row and by column of A. Null without scales.
+  const R* rows() const { return values_.data(); }
+  const R* columns() const { return values_.data() + first_column_; }
+
+  // From their log2, as `equilibrate` leaves them. False without memory.
+  bool set(SolverData<I>& data, const Array<int32_t>& log2, const I* q);
+
+ private:
+  const I* q_ = nullptr;
+  Array<R> values_;
+  int64_t first_column_ = 0;  // symmetric types have one set for both
+};
+
+// Moves the largest entry of each row and column towards size 1, at most so many times. `log2` has the scales of the
+// rows of B, then for general types those of the columns. Where a largest entry is within a factor of 2 its scale
+// stays, so that a few new values change few scales. `values` are not scaled. False without memory.
+template <class I, class T>
+bool equilibrate(SolverData<I>& data, const T* values, int sweeps, const Array<int32_t>& log2);
+
+}  // namespace ozr::solver

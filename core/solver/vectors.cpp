@@ -1,0 +1,108 @@
+#include "core/solver/vectors.h"
+
+#include "common/team.h"
+#include "core/solver/prepare/input.h"
+#include "core/solver/threaded.h"
+
+namespace ozr::solver {
+namespace {
+
+// How rows of one meaning change between the user's arrays and those of B.
+template <class I, class T>
+struct Passage {
+  const I* q = nullptr;
+  const real_t<T>* scales = nullptr;
+  bool divide = false;
+
+  Passage(const Scales<I, T>& all, Op op, Meaning meaning, bool into_b) {
+    if (!all || meaning == Meaning::inner) return;
+    const bool right_side = meaning == Meaning::right_side, rows_of_a = right_side == (op == Op::plain);
+    q = rows_of_a ? all.q() : nullptr;
+    scales = rows_of_a ? all.rows() : all.columns();
+    divide = right_side != into_b;
+  }
+  int64_t outer(int64_t i) const { return q ? q[i] : i; }
+  T changed(T value, int64_t outer) const {
+    return !scales ? value : divide ? value / scales[outer] : value * scales[outer];
+  }
+};
+
+}  // namespace
+
+// body(first value of a column, rows): the threads share the columns, or if there are few the rows.
+template <class I, class T>
+template <class Body>
+void Vectors<I, T>::share_rows(int64_t nrhs, Body body) const {
+  run_team(threads_for_pass(data_, data_.order * nrhs), [&](Team team) {
+    const bool by_columns = nrhs >= team.size;
+    const Range part = block_split(by_columns ? nrhs : data_.order, team.size, team.rank);
+    const Range columns = by_columns ? part : Range{0, nrhs}, rows = by_columns ? Range{0, data_.order} : part;
+    for (int64_t j = columns.first; j < columns.end(); ++j) body(j * data_.order, rows);
+  });
+}
+
+template <class I, class T>
+int Vectors<I, T>::begin(const Scales<I, T>& scales, const SolveCall<T>& user, SolveCall<T>& solve) {
+  const Settings& s = data_.settings;
+  solve = user;
+  result_ = user.x;
+  count_ = data_.order * user.nrhs;
+  if (scales || s.partial || user.b == user.x) {
+    if (!right_.at_least(data_, count_) || !solution_.at_least(data_, count_)) return OZR_SOLVER_NO_MEMORY;
+    const Passage<I, T> others(scales, solve.op, way_of(solve.stage, false).in, true),
+        schur(scales, solve.op, way_of(solve.stage, true).in, true);
+    const bool only_marked = s.partial && s.partial != OZR_SOLVER_MARKED_X && runs(solve.stage, Stage::forward);
+    share_rows(solve.nrhs, [&](int64_t column, Range rows) {
+      for (int64_t i = rows.first; i < rows.end(); ++i) {
+        const bool marked = data_.marked && data_.row_marks[i];
+        const Passage<I, T>& passage = marked && s.schur ? schur : others;
+        const int64_t outer = passage.outer(i);
+        right_[column + i] = only_marked && !marked ? T(0) : passage.changed(user.b[column + outer], outer);
+      }
+      if (s.partial) std::fill_n(&solution_[column + rows.first], rows.count, T(0));
+    });
+    solve.b = right_.data();
+    solve.x = solution_.data();
+  }
+  return finite(solve.b, count_) ? OZR_SOLVER_SUCCESS : OZR_SOLVER_BAD_INPUT;
+}
+
+template <class I, class T>
+void Vectors<I, T>::end(const Scales<I, T>& scales, const SolveCall<T>& solve) {
+  if (solve.x == result_) return;
+  const Settings& s = data_.settings;
+  const Passage<I, T> others(scales, solve.op, way_of(solve.stage, false).out, false),
+      schur(scales, solve.op, way_of(solve.stage, true).out, false);
+  const bool only_marked = s.partial && s.partial != OZR_SOLVER_MARKED_B && runs(solve.stage, Stage::backward);
+  share_rows(solve.nrhs, [&](int64_t column, Range rows) {
+    for (int64_t i = rows.first; i < rows.end(); ++i) {
+      const bool marked = data_.marked && data_.row_marks[i];
+      if (only_marked && !marked) continue;
+      const Passage<I, T>& passage = marked && s.schur ? schur : others;
+      const int64_t outer = passage.outer(i);
+      result_[column + outer] = passage.changed(solve.x[column + i], outer);
+    }
+  });
+  // Fresh pages cost as much as a small solve, but memory for many right sides is not to stay.
+  if (count_ <= 4 * data_.ja.size()) return;
+  right_.release();
+  solution_.release();
+}
+
+template <class I, class T>
+bool Vectors<I, T>::finite(const T* x, int64_t count) const {
+  std::atomic<bool> all{true};
+  run_team(threads_for_pass(data_, count / 4), [&](Team team) {
+    const Range mine = block_split(count * (is_complex<T> ? 2 : 1), team.size, team.rank);
+    const auto* const parts = reinterpret_cast<const real_t<T>*>(x);
+    bool bad = false;
+    for (int64_t i = mine.first; i < mine.end(); ++i) bad |= !std::isfinite(parts[i]);
+    if (bad) all = false;
+  });
+  return all;
+}
+
+#define INSTANTIATE(I, T) template class Vectors<I, T>;
+OZR_FOR_SOLVER_TYPES(INSTANTIATE)
+
+}  // namespace ozr::solver

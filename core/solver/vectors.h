@@ -1,0 +1,51 @@
+// The user's vectors on their way into the engines and back. Only this class knows which rows and units each of them
+// has between the stages of a solve.
+#pragma once
+
+#include "core/solver/engines/engine.h"
+#include "core/solver/prepare/scales.h"
+
+namespace ozr::solver {
+
+// What a row of the user's arrays holds: a right side or a solution, in the rows and units of A, or anything that the
+// next stage needs, as B has it.
+enum class Meaning { right_side, solution, inner };
+
+struct Way {
+  Meaning in, out;
+};
+
+// The marked rows of a Schur complement are the user's to read and to change between the stages.
+constexpr Way way_of(Stage stage, bool in_schur) {
+  using enum Meaning;
+  constexpr Way others[] = {{right_side, solution}, {right_side, inner}, {inner, inner}, {inner, solution}},
+                schur[] = {
+                    {right_side, solution}, {right_side, right_side}, {right_side, solution}, {solution, solution}};
+  return (in_schur ? schur : others)[static_cast<int>(stage)];
+}
+
+template <class I, class T>
+class Vectors {
+ public:
+  explicit Vectors(SolverData<I>& data) : data_(data) {}
+
+  // Makes the engines' call from the user's, whose b and x may be one. That b stays as it is until the end, so
+  // with other scales one can begin again. Gives an ozr_solver_error.
+  int begin(const Scales<I, T>& scales, const SolveCall<T>& user, SolveCall<T>& solve);
+  // Writes the result to the user's.
+  void end(const Scales<I, T>& scales, const SolveCall<T>& solve);
+  // Whether that is finite.
+  bool finite() const { return finite(result_, count_); }
+
+ private:
+  bool finite(const T* x, int64_t count) const;
+  template <class Body>
+  void share_rows(int64_t nrhs, Body body) const;
+
+  SolverData<I>& data_;
+  T* result_ = nullptr;
+  int64_t count_ = 0;
+  Array<T> right_, solution_;
+};
+
+}  // namespace ozr::solver
