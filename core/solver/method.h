@@ -1,6 +1,7 @@
 // The words that all of the solver shares: how a matrix is factored, which system is solved, and how much of it.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 
 #include "ozr/solver.h"
@@ -59,11 +60,13 @@ enum class Storage { scalar, bsr, vbsr };
 struct PivotCounts {
   int64_t replaced = 0;
   int64_t positive = 0, negative = 0;  // eigenvalues of D, or columns of a Cholesky factor; not for LU or complex D
+  double growth = 0;  // the largest entry of the factors beside that of B; infinite if one is not a number
 
   PivotCounts& operator+=(const PivotCounts& other) {
     replaced += other.replaced;
     positive += other.positive;
     negative += other.negative;
+    growth = std::max(growth, other.growth);
     return *this;
   }
 };

@@ -58,6 +58,11 @@ EnginePointer<I, T> make_diagonal_engine(SolverData<I>& data);
 template <class I, class T>
 EnginePointer<I, T> make_out_of_core_engine(SolverData<I>& data);
 
+// The last resort for general types (pivoting/): slower than the others, but its pivots are good wherever B has any. It
+// serves whatever the settings ask but exported diagonals and factors out of core.
+template <class I, class T>
+OZR_API EnginePointer<I, T> make_pivoting_engine(SolverData<I>& data);
+
 template <class I, class T>
 EnginePointer<I, T> make_fused_engine(SolverData<I>& data);
 template <class I>

@@ -5,23 +5,11 @@
 #include <utility>
 
 #include "core/blas/kernels.h"
-#include "core/solver/kernels/solve_loops.h"
+#include "core/solver/kernels/solve_pieces.h"
 #include "core/solver/threaded.h"
 
 namespace ozr::solver {
 namespace {
-
-constexpr int64_t columns_at_once = 64;
-
-// With fewer right sides, packing a panel for the BLAS costs more than it gains; with fewer columns, so does the call.
-template <class T>
-bool worth_product(int64_t width, int64_t count) {
-  return is_complex<T> ? count >= 4 && width >= 8 : count >= 16 && width >= 16;
-}
-template <class T>
-bool worth_blocked_triangle(int64_t width, int64_t count) {
-  return width >= 32 && worth_product<T>(width, count);
-}
 
 // Whether the operator asks for the conjugate of the whole factor.
 template <class T>
@@ -81,22 +69,6 @@ void undo_interchange(const I* pivots, int64_t width, const Columns<T>& own) {
   }
 }
 
-template <class T>
-void conjugate_rows(int64_t rows, const Columns<T>& x) {
-  for (int64_t c = 0; c < x.count; ++c)
-    for (int64_t i = 0; i < rows; ++i) x.x[i + c * x.ld] = conjugate(x.x[i + c * x.ld]);
-}
-
-template <class T>
-void solve_block(const SolveBlock<T>& a, SolveTriangle shape, const Columns<T>& own) {
-  if (!worth_blocked_triangle<T>(a.rows, own.count)) return solve_triangle(a, shape, own);
-  const T one(1);
-  if (a.conjugated) conjugate_rows(a.rows, own);
-  kernel::trsm("L", shape.lower ? "L" : "U", shape.transposed ? "T" : "N", shape.unit ? "U" : "N", &a.rows, &own.count,
-               &one, a.values, &a.ld, own.x, &own.ld);
-  if (a.conjugated) conjugate_rows(a.rows, own);
-}
-
 template <class I, class T>
 void solve_own_rows(const Side<I, T>& side, const Panel<I, T>& panel, const Columns<T>& x) {
   const Columns<T> own = from_row(x, panel.first);
@@ -113,25 +85,6 @@ void solve_own_rows(const Side<I, T>& side, const Panel<I, T>& panel, const Colu
   solve_block(side.block, shape, own);
 }
 
-// A rectangle of a panel below its diagonal block.
-template <class I, class T>
-struct Piece {
-  SolveBlock<T> a;
-  const RowList<I>& list;
-  Range places;
-  int64_t first_column;
-
-  void gather(const T* x, T* values) const {
-    list.for_each_row(places, [&](int64_t row) { *values++ = x[row]; });
-  }
-  void add(const T* values, int64_t stride, T* x) const {
-    list.for_each_row(places, [&](int64_t row) {
-      x[row] += *values;
-      values += stride;
-    });
-  }
-};
-
 template <class I, class T>
 Piece<I, T> piece_of(const Sweep<T>& sweep, const Panel<I, T>& panel, Direction direction, Range places,
                      Range columns) {
@@ -140,52 +93,6 @@ Piece<I, T> piece_of(const Sweep<T>& sweep, const Panel<I, T>& panel, Direction 
   const int64_t bottom = places.end() == list.count ? panel.height : list.offset(places.end());
   return {side_of(sweep, panel, direction).below.part({top - panel.width, bottom - top}, columns), list, places,
           panel.first + columns.first};
-}
-
-// visit(x, to, work) for as many of their columns at a time as the work space holds.
-template <class T, class Visit>
-void in_batches(const SolveBlock<T>& a, T* work, const Columns<T>& x, const Columns<T>& to, Visit visit) {
-  if (a.rows <= 0 || a.columns <= 0) return;
-  for (int64_t first = 0; first < x.count; first += columns_at_once) {
-    const int64_t n = std::min(columns_at_once, x.count - first);
-    visit(Columns<T>{x.x + first * x.ld, n, x.ld}, Columns<T>{to.x + first * to.ld, n, to.ld},
-          Columns<T>{work, n, a.rows});
-  }
-}
-
-template <class I, class T>
-void forward_piece(const Piece<I, T>& piece, T* work, const Columns<T>& all_x, const Columns<T>& all_to) {
-  const SolveBlock<T>& a = piece.a;
-  in_batches(a, work, all_x, all_to, [&](const Columns<T>& x, const Columns<T>& to, const Columns<T>& below) {
-    const Columns<T> own = from_row(x, piece.first_column);
-    const T minus_one(-1), zero(0);
-    const int64_t n = x.count;
-    if (!worth_product<T>(a.columns, n)) {
-      std::fill_n(work, a.rows * n, zero);
-      subtract_product(a, own, below);
-    } else if (!a.conjugated) {
-      kernel::gemm("N", "N", &a.rows, &n, &a.columns, &minus_one, a.values, &a.ld, own.x, &own.ld, &zero, work,
-                   &a.rows);
-    } else {  // the BLAS conjugate only what they transpose too, so this product is formed transposed
-      kernel::gemm("T", "C", &n, &a.rows, &a.columns, &minus_one, own.x, &own.ld, a.values, &a.ld, &zero, work, &n);
-      for (int64_t c = 0; c < n; ++c) piece.add(work + c, n, to.x + c * to.ld);
-      return;
-    }
-    for (int64_t c = 0; c < n; ++c) piece.add(work + c * a.rows, 1, to.x + c * to.ld);
-  });
-}
-
-template <class I, class T>
-void backward_piece(const Piece<I, T>& piece, T* work, const Columns<T>& all_x, const Columns<T>& all_to) {
-  const SolveBlock<T>& a = piece.a;
-  in_batches(a, work, all_x, all_to, [&](const Columns<T>& x, const Columns<T>& to, const Columns<T>& below) {
-    const Columns<T> own = from_row(to, piece.first_column);
-    for (int64_t c = 0; c < x.count; ++c) piece.gather(x.x + c * x.ld, work + c * a.rows);
-    if (!worth_product<T>(a.columns, x.count)) return subtract_transposed_product(a, below, own);
-    const T minus_one(-1), one(1);
-    kernel::gemm(a.conjugated ? "C" : "T", "N", &a.columns, &x.count, &a.rows, &minus_one, a.values, &a.ld, work,
-                 &a.rows, &one, own.x, &own.ld);
-  });
 }
 
 // The processor doesn't foresee a sweep that reads small panels upwards but takes them downwards. Each panel asks for
@@ -212,12 +119,6 @@ void solve_pair(const SolveBlock<T>& d, bool hermitian, const Columns<T>& pair) 
 
 }  // namespace
 
-template <class T>
-int64_t solve_work_size(int64_t tallest, int64_t columns) {
-  constexpr int64_t line = 128 / sizeof(T);
-  return (tallest * std::min(columns, columns_at_once) / line + 1) * line;
-}
-
 template <class I, class T>
 void forward_block(const Sweep<T>& sweep, const Panel<I, T>& panel, const Columns<T>& x) {
   const Side<I, T> side = side_of(sweep, panel, forwards);
@@ -228,13 +129,13 @@ void forward_block(const Sweep<T>& sweep, const Panel<I, T>& panel, const Column
 template <class I, class T>
 void forward_rows(const Sweep<T>& sweep, const Panel<I, T>& panel, Range places, const Columns<T>& x,
                   const Columns<T>& to) {
-  forward_piece(piece_of(sweep, panel, forwards, places, {0, panel.width}), sweep.work, x, to);
+  subtract_from_rows(piece_of(sweep, panel, forwards, places, {0, panel.width}), sweep.work, x, to);
 }
 
 template <class I, class T>
 void forward_columns(const Sweep<T>& sweep, const Panel<I, T>& panel, Range columns, const Columns<T>& x,
                      const Columns<T>& to) {
-  forward_piece(piece_of(sweep, panel, forwards, panel.list.below(), columns), sweep.work, x, to);
+  subtract_from_rows(piece_of(sweep, panel, forwards, panel.list.below(), columns), sweep.work, x, to);
 }
 
 template <class I, class T>
@@ -256,12 +157,12 @@ void diagonal(const Sweep<T>& sweep, const Panel<I, T>& panel, const Columns<T>&
 template <class I, class T>
 void backward_rows(const Sweep<T>& sweep, const Panel<I, T>& panel, Range places, const Columns<T>& x,
                    const Columns<T>& to) {
-  backward_piece(piece_of(sweep, panel, backwards, places, {0, panel.width}), sweep.work, x, to);
+  subtract_from_columns(piece_of(sweep, panel, backwards, places, {0, panel.width}), sweep.work, x, to);
 }
 
 template <class I, class T>
 void backward_columns(const Sweep<T>& sweep, const Panel<I, T>& panel, Range columns, const Columns<T>& x) {
-  backward_piece(piece_of(sweep, panel, backwards, panel.list.below(), columns), sweep.work, x, x);
+  subtract_from_columns(piece_of(sweep, panel, backwards, panel.list.below(), columns), sweep.work, x, x);
 }
 
 template <class I, class T>
@@ -295,8 +196,6 @@ void between_stages(const Sweep<T>& sweep, const Panel<I, T>& panel, bool earlie
 }
 
 // clang-format off
-#define INSTANTIATE_SIZE(p, T) template int64_t solve_work_size<T>(int64_t, int64_t);
-OZR_FOR_ELEMENTS(INSTANTIATE_SIZE)
 #define KERNEL(name, I, T, ...) template void name(const Sweep<T>&, const Panel<I, T>&, __VA_ARGS__ const Columns<T>&);
 #define INSTANTIATE(I, T) \
   KERNEL(forward, I, T) KERNEL(forward_block, I, T) KERNEL(diagonal, I, T) KERNEL(backward, I, T) \

@@ -8,24 +8,6 @@
 namespace ozr::sparse::qr {
 namespace {
 
-// Default-constructed objects in memory of the core.
-template <class V>
-class Objects {
- public:
-  explicit Objects(int64_t count) : count_(memory_.take(count) ? count : 0) {
-    std::uninitialized_default_construct_n(data(), count_);
-  }
-  ~Objects() { std::destroy_n(data(), count_); }
-
-  explicit operator bool() const { return count_ > 0; }
-  V* data() const { return memory_.data(); }
-  V& operator[](int64_t i) const { return memory_[i]; }
-
- private:
-  Array<V> memory_;
-  int64_t count_;
-};
-
 // A column counts as dependent once no more is left of it than rounding errors of its own size.
 template <class T, class I>
 bool find_thresholds(const Rows<T, I>& a, const Analysis<I>& s, Array<T>& thresholds) {

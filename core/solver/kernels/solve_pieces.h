@@ -1,0 +1,43 @@
+// A solve on pieces of a factor: triangles, and rectangles whose rows are scattered over the vector. They choose
+// between plain loops and the BLAS.
+#pragma once
+
+#include "core/solver/factor_view.h"
+#include "core/solver/kernels/solve_loops.h"
+
+namespace ozr::solver {
+
+// Whether a triangle of this width pays the BLAS with so many right sides.
+template <class T>
+bool worth_blocked_triangle(int64_t width, int64_t count);
+// x := triangle^-1 x
+template <class T>
+void solve_block(const SolveBlock<T>& a, SolveTriangle shape, const Columns<T>& x);
+
+// A rectangle below a diagonal block. Its rows are those at some places of a list, its columns follow each other.
+template <class I, class T>
+struct Piece {
+  SolveBlock<T> a;
+  const RowList<I>& list;
+  Range places;
+  int64_t first_column;
+
+  void gather(const T* x, T* values) const {
+    list.for_each_row(places, [&](int64_t row) { *values++ = x[row]; });
+  }
+  void add(const T* values, int64_t stride, T* x) const {
+    list.for_each_row(places, [&](int64_t row) {
+      x[row] += *values;
+      values += stride;
+    });
+  }
+};
+
+// to(rows) -= A x(columns). `to` may be x; `work` has solve_work_size() values.
+template <class I, class T>
+void subtract_from_rows(const Piece<I, T>& piece, T* work, const Columns<T>& x, const Columns<T>& to);
+// to(columns) -= A^T x(rows)
+template <class I, class T>
+void subtract_from_columns(const Piece<I, T>& piece, T* work, const Columns<T>& x, const Columns<T>& to);
+
+}  // namespace ozr::solver

@@ -1,0 +1,274 @@
+// The numeric factorization: each front is assembled from B and its children, eliminated as far as it goes, and stored.
+#include <cmath>
+
+#include "core/solver/pivoting/factors.h"
+#include "core/solver/pivoting/front_lu.h"
+#include "core/solver/prepare/sizes.h"
+#include "core/solver/progress.h"
+
+namespace ozr::solver::pivoting {
+namespace {
+
+// What a front leaves to its parent, which frees it.
+template <class I, class T>
+struct Contribution {
+  Array<T> values;  // rest_rows x rest_columns
+  Array<I> places;  // the parent's row for each
+};
+
+// What a thread keeps from front to front.
+template <class I, class T>
+struct alignas(128) Workspace {
+  Array<I> row_place, column_place;  // in the current front; -1 elsewhere
+  Array<I> row_list, column_list;
+  Array<T> matrix, strip;
+  int64_t matrix_size = 0, strip_size = 0;
+  Pool memory;
+  int64_t replaced = 0;
+  double largest = 0;
+
+  [[nodiscard]] bool take(int64_t order) {
+    return row_place || (row_place.take(order, -1) && column_place.take(order, -1) && row_list.take(order) &&
+                         column_list.take(order));
+  }
+};
+
+template <class V>
+[[nodiscard]] bool at_least(Array<V>& array, int64_t& size, int64_t wanted) {
+  if (wanted <= size) return true;
+  size = wanted + wanted / 4;  // growing often would cost fresh pages each time
+  if (array.take(size)) return true;
+  size = 0;
+  return false;
+}
+
+template <class I, class T>
+struct Job {
+  const Plan<I>& plan;
+  const FactorCall<I, T>& call;
+  double largest;  // of the values
+  FrontFactor<I, T>* factors;
+  Contribution<I, T>* contributions;
+  Workspace<I, T>* spaces;
+};
+
+template <class I, class T>
+class FrontWork {
+ public:
+  FrontWork(const Job<I, T>& job, I f, Board& board)
+      : job_(job),
+        plan_(job.plan),
+        f_(f),
+        front_(plan_.fronts[f]),
+        factor_(job.factors[f]),
+        space_(job.spaces[board.owner()]),
+        board_(board) {}
+
+  bool run() {
+    if (!space_.take(plan_.order)) return false;
+    list_rows_and_columns();
+    const bool ready = take_matrix();
+    if (ready) assemble();
+    for (I i = 0; i < factor_.rows; ++i) space_.row_place[space_.row_list[i]] = -1;
+    for (I j = 0; j < factor_.columns; ++j) space_.column_place[space_.column_list[j]] = -1;
+    if (!ready) return false;
+    if (is_schur() && !finish_schur()) return store_lists();
+    find_pivots();
+    return store();
+  }
+
+ private:
+  bool is_schur() const { return plan_.schur_rows && f_ == plan_.front_count - 1; }
+
+  template <class Body>
+  void for_children(Body body) const {
+    for (I c = front_.first_child; c >= 0; c = plan_.fronts[c].sibling)
+      if (const FrontFactor<I, T>& child = job_.factors[c]; child.rest_rows() > 0 && child.rest_columns() > 0)
+        body(child, job_.contributions[c]);
+  }
+  // visit(row, column, place in B's values) for the entries that begin in this front.
+  template <class Visit>
+  void for_entries(Visit visit) const {
+    const SolverData<I>& b = job_.call.matrix;
+    for (const I own : plan_.own_rows(front_)) {
+      for (I p = b.ia[own]; p < b.ia[own + 1]; ++p)
+        if (plan_.front_of[b.ja[p]] >= f_) visit(own, b.ja[p], p);
+      for (I p = plan_.below_start[own]; p < plan_.below_start[own + 1]; ++p)
+        visit(plan_.below_row[p], own, plan_.below_place[p]);
+    }
+  }
+
+  // body(first, end, rank) for runs of `count` rows or columns of about this length, on whatever threads are idle.
+  template <class Body>
+  void share(int64_t count, int64_t length, Body body) const {
+    constexpr int64_t elements = 50'000;
+    const int64_t run = std::max<int64_t>(elements / (length + 1), 8);
+    if (count > 0)
+      board_.share((count + run - 1) / run,
+                   [&](int64_t i, int rank) { body(i * run, std::min(i * run + run, count), rank); });
+  }
+
+  void list_rows_and_columns() {
+    I rows = 0, columns = 0;
+    const auto add_row = [&](I i) {
+      if (space_.row_place[i] < 0) space_.row_list[space_.row_place[i] = rows++] = i;
+    };
+    const auto add_column = [&](I j) {
+      if (space_.column_place[j] < 0) space_.column_list[space_.column_place[j] = columns++] = j;
+    };
+    for (const I own : plan_.own_rows(front_)) add_row(own), add_column(own);
+    for_children([&](const FrontFactor<I, T>& child, auto&) {
+      std::for_each_n(child.row_list + child.pivots, child.delayed, add_row);
+      std::for_each_n(child.column_list + child.pivots, child.delayed, add_column);
+    });
+    summed_ = rows;
+    for_children([&](const FrontFactor<I, T>& child, auto&) {
+      std::for_each_n(child.row_list + child.pivots, child.rest_rows(), add_row);
+      std::for_each_n(child.column_list + child.pivots, child.rest_columns(), add_column);
+    });
+    for_entries([&](I i, I j, I) { add_row(i), add_column(j); });
+    factor_.rows = rows;
+    factor_.columns = columns;
+  }
+
+  bool take_matrix() {
+    const int64_t rows = factor_.rows, columns = factor_.columns;
+    if (!at_least(space_.matrix, space_.matrix_size, rows * columns) ||
+        !at_least(space_.strip, space_.strip_size, front_work_size(rows)))
+      return false;
+    matrix_ = {rows, columns, summed_, space_.matrix.data(), space_.row_list.data(), space_.column_list.data()};
+    return true;
+  }
+
+  void assemble() {
+    for_children([&](const FrontFactor<I, T>& child, Contribution<I, T>& block) {
+      for (I i = 0; i < child.rest_rows(); ++i) block.places[i] = space_.row_place[child.row_list[child.pivots + i]];
+    });
+    share(matrix_.columns, matrix_.rows, [&](int64_t first, int64_t end, int) {
+      std::fill_n(matrix_.column(first), (end - first) * matrix_.rows, T(0));
+      for_children([&](const FrontFactor<I, T>& child, const Contribution<I, T>& block) {
+        const int64_t rows = child.rest_rows(), columns = child.rest_columns();
+        for (int64_t j = 0; j < columns; ++j) {
+          const int64_t place = space_.column_place[child.column_list[child.pivots + j]];
+          if (place < first || place >= end) continue;
+          const T* const from = &block.values[j * rows];
+          T* const to = matrix_.column(place);
+          for (int64_t i = 0; i < rows; ++i) to[block.places[i]] += from[i];
+        }
+      });
+    });
+    for_children([](auto&, Contribution<I, T>& block) { block = {}; });
+    for_entries(
+        [&](I i, I j, I p) { matrix_.column(space_.column_place[j])[space_.row_place[i]] += job_.call.values[p]; });
+  }
+
+  // Hands it out, in the analysis's order of elimination. False if that is all.
+  bool finish_schur() {
+    const int64_t size = plan_.schur_rows, unmarked = plan_.order - size;
+    const I* const eliminated = job_.call.matrix.record.inverse_perm.data();
+    if (T* const schur = job_.call.schur)
+      share(size, size, [&](int64_t first, int64_t end, int) {
+        for (int64_t i = first; i < end; ++i)
+          for (int64_t j = 0; j < size; ++j)
+            schur[(eliminated[space_.row_list[i]] - unmarked) * size + eliminated[space_.column_list[j]] - unmarked] =
+                matrix_.column(j)[i];
+      });
+    if (!job_.call.factor_schur) factor_.pivots = factor_.rows;
+    return job_.call.factor_schur;
+  }
+
+  void find_pivots() {
+    constexpr double eps = std::numeric_limits<real_t<T>>::epsilon();
+    const PivotRules rules{
+        .doubtful = 10 * eps * job_.largest, .least = eps / 100 * job_.largest, .closed = front_.closed};
+    const FoundPivots found = eliminate(matrix_, rules, space_.strip.data(), board_);
+    factor_.pivots = found.count;
+    factor_.delayed = summed_ - found.count;
+    space_.replaced += found.replaced;
+  }
+
+  bool store_lists() {
+    if (!space_.memory.take(factor_.row_list, factor_.rows) ||
+        !space_.memory.take(factor_.column_list, factor_.columns))
+      return false;
+    std::copy_n(space_.row_list.data(), factor_.rows, factor_.row_list);
+    std::copy_n(space_.column_list.data(), factor_.columns, factor_.column_list);
+    return true;
+  }
+
+  bool store() {
+    const int64_t pivots = factor_.pivots, rows = factor_.rest_rows(), columns = factor_.rest_columns();
+    Contribution<I, T>& block = job_.contributions[f_];
+    if (!store_lists() || !space_.memory.take(factor_.l, factor_.rows * pivots) ||
+        !space_.memory.take(factor_.u, columns * pivots))
+      return false;
+    if (rows > 0 && columns > 0 && (!block.values.take(rows * columns) || !block.places.take(rows))) return false;
+    share(matrix_.columns, matrix_.rows, [&](int64_t first, int64_t end, int rank) {
+      double& largest = job_.spaces[rank].largest;
+      if (const int64_t mine = std::min(end, pivots) - first; mine > 0) {
+        T* const to = factor_.l + first * factor_.rows;
+        std::copy_n(matrix_.column(first), mine * factor_.rows, to);
+        largest = std::max<double>(largest, largest_of(mine * factor_.rows, to));
+      }
+      for (int64_t j = std::max(first, pivots); j < end; ++j) {
+        const T* const from = matrix_.column(j);
+        for (int64_t i = 0; i < pivots; ++i) factor_.u[i * columns + j - pivots] = from[i];
+        largest = std::max<double>(largest, largest_of(pivots, from));
+        if (rows > 0) std::copy_n(from + pivots, rows, &block.values[(j - pivots) * rows]);
+      }
+    });
+    return true;
+  }
+
+  const Job<I, T>& job_;
+  const Plan<I>& plan_;
+  const I f_;
+  const Front<I>& front_;
+  FrontFactor<I, T>& factor_;
+  Workspace<I, T>& space_;
+  Board& board_;
+  int64_t summed_ = 0;
+  FrontMatrix<I, T> matrix_;
+};
+
+}  // namespace
+
+template <class I, class T>
+int factor(const Plan<I>& plan, const FactorCall<I, T>& call, Factors<I, T>& factors, PivotCounts& counts) {
+  factors.memory.release();
+  const Objects<Workspace<I, T>> spaces(call.threads);
+  const Objects<Contribution<I, T>> contributions(plan.front_count);
+  if (!spaces || !contributions || !factors.fronts.take(plan.front_count, {})) return OZR_SOLVER_NO_MEMORY;
+  for (int64_t rank = 0; rank < call.threads; ++rank)
+    spaces[rank].memory.expect(plan.factor_values / call.threads * sizeof(T));
+
+  const double largest = largest_of(call.matrix.ia[plan.order], call.values);
+  const Job<I, T> job{plan,         call, largest > 0 ? largest : 1, factors.fronts.data(), contributions.data(),
+                      spaces.data()};
+  Progress progress(plan.order, call.matrix.message_level != 0);
+  std::atomic<int> error{OZR_SOLVER_SUCCESS};
+  const auto visit = [&](I f, Board& board) {
+    if (error) return;
+    if (!FrontWork<I, T>(job, f, board).run()) error = OZR_SOLVER_NO_MEMORY;
+    progress.add(plan.fronts[f].count);
+    if (board.owner() == 0 && progress.report()) error = OZR_SOLVER_STOPPED;
+  };
+  if (!walk_up(plan.tree, call.threads, visit, [&](int rank) { spaces[rank].matrix = {}; }))
+    error = OZR_SOLVER_NO_MEMORY;
+  progress.finish(!error);
+  if (error) return error;
+
+  counts = {};
+  for (int64_t rank = 0; rank < call.threads; ++rank) {
+    Workspace<I, T>& space = spaces[rank];
+    factors.memory.adopt(space.memory);
+    counts.replaced += space.replaced;
+    counts.growth = std::max(counts.growth, space.largest / job.largest);
+  }
+  return number(plan, call.threads, factors) ? OZR_SOLVER_SUCCESS : OZR_SOLVER_NO_MEMORY;
+}
+
+#define INSTANTIATE(I, T) template int factor(const Plan<I>&, const FactorCall<I, T>&, Factors<I, T>&, PivotCounts&);
+OZR_FOR_SOLVER_TYPES(INSTANTIATE)
+
+}  // namespace ozr::solver::pivoting

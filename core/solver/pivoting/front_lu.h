@@ -1,0 +1,46 @@
+// LU of the matrix of one front, as far as good pivots can be found in it.
+#pragma once
+
+#include "common/front_tree.h"
+#include "core/solver/kernels/dense.h"
+#include "core/solver/threaded.h"
+
+namespace ozr::solver::pivoting {
+
+using fronts::Board;
+
+// By columns. The first `summed` rows and columns have all their entries, so only they may have pivots.
+template <class I, class T>
+struct FrontMatrix {
+  int64_t rows = 0, columns = 0, summed = 0;
+  T* values = nullptr;  // rows x columns
+  I *row_names = nullptr, *column_names = nullptr;
+
+  T* column(int64_t j) const { return values + j * rows; }
+  Block<T> from(int64_t i, int64_t j) const { return {values + i + j * rows, rows}; }
+};
+
+struct PivotRules {
+  double doubtful = 0;  // a pivot of this size or less may be nothing but rounding errors
+  double least = 0;     // and one of this size or less is as good as zero
+  bool closed = false;  // all summed columns need a pivot, however poor
+};
+
+struct FoundPivots {
+  int64_t count = 0;
+  int64_t replaced = 0;  // doubtful ones, too
+};
+
+// Brings the pivots to the front and leaves L and U in their places, the unit diagonal belongs to L. What remains is
+// the rest's Schur complement. The names of rows and columns move with them. `work` has front_work_size() values.
+template <class I, class T>
+FoundPivots eliminate(const FrontMatrix<I, T>& front, const PivotRules& rules, T* work, Board& board);
+
+// Within a factor of 1.42 for complex types.
+template <class T>
+real_t<T> largest_of(int64_t count, const T* x);
+
+inline constexpr int64_t panel_columns = 64, strip_columns = 16;
+constexpr int64_t front_work_size(int64_t rows) { return strip_columns * rows; }
+
+}  // namespace ozr::solver::pivoting
