@@ -221,7 +221,8 @@ class BlockKernel : public Kernel<I, T>, ColumnCounter<I> {
     describe(a, data_, words);
     if constexpr (requires { a.value_count; }) a.value_count = &sizes_.entries;
     cluster::threaded::factor(a);
-    if (comm_.root()) data_.factor->counts = {replaced, positive, negative};
+    if (comm_.root())
+      data_.factor->counts = {replaced, positive, negative, solver::threaded::GrowthWord::read(by_rows[0])};
     return status;
   }
 

@@ -4,6 +4,7 @@
 #include "common/team.h"
 #include "core/service/service.h"
 #include "core/solver/handle.h"
+#include "core/solver/kernels/factor.h"
 #include "core/solver/prepare/sizes.h"
 
 namespace ozr::solver {
@@ -74,7 +75,7 @@ int Solver<I, T>::take_new_values(const Call<I>& call, Slot& slot, typename Scal
   Values& values = slot.factor.values;
   if (!values.at_least<T>(data, data.ja.size())) return OZR_SOLVER_NO_MEMORY;
   const int error = prepared_.new_b(static_cast<const T*>(call.values), start, slot.scales, values.as<T>(), largest);
-  slot.factor.tolerance = std::sqrt(std::numeric_limits<real_t<T>>::epsilon()) * (largest > 0 ? largest : 1);
+  slot.factor.tolerance = least_pivot<T> * (largest > 0 ? largest : 1);
   return error;
 }
 
@@ -107,7 +108,7 @@ template <class I, class T>
 int Solver<I, T>::improve(const Call<I>& call, const SolveOptions& options, Slot& slot, const SolveCall<T>& solve) {
   System<I, T> system{data, slot.scales, *slot.engine, solve.op, slot.factor.values.template as<T>()};
   int64_t steps = 0;
-  std::optional<int> error;
+  int error = 0;
   if (options.digits > 0) {
     Values new_values;
     double largest;
@@ -117,14 +118,43 @@ int Solver<I, T>::improve(const Call<I>& call, const SolveOptions& options, Slot
       return failed;
     system.values = new_values.as<T>();
     error = iterate(system, solve.nrhs, solve.b, solve.x, options.digits, steps);
-  } else if (options.refinement > 0 || (options.refinement == 0 && !is_definite(call.type))) {
-    if (options.refinement > 0) error = slot.engine->refine(solve, options.refinement, steps);
-    if (!error)
-      error =
-          refine(system, slot.norms[solve.op != Op::plain], solve.nrhs, solve.b, solve.x, options.refinement, steps);
+  } else {
+    using Rule = Verdict<real_t<T>>;
+    constexpr int64_t any = std::numeric_limits<int64_t>::max();
+    const int64_t asked = options.refinement;
+    const bool uncertain = Rule::needs_measuring(slot.factor.counts),
+               refines = asked > 0 || (asked == 0 && !is_definite(call.type));
+    Effort effort{asked == 0 ? any : std::max<int64_t>(asked, 0)};
+    // The engine's own steps ask nothing of the solution, so they are for sound factors.
+    if (const auto done = asked > 0 && !uncertain ? slot.engine->refine(solve, asked, steps) : std::nullopt) {
+      if (*done) return *done;
+      effort = {};
+    }
+    if (refines || uncertain || hides_b(solve, slot.factor))
+      error = refine(system, slot.norms[solve.op != Op::plain], solve.nrhs, solve.b, solve.x, effort, steps);
   }
   call.params[OZR_SOLVER_STEPS_TAKEN] = steps;
-  return error.value_or(OZR_SOLVER_SUCCESS);
+  return error;
+}
+
+template <class I, class T>
+bool Solver<I, T>::hides_b(const SolveCall<T>& solve, const Factor<I>& factor) const {
+  const double size_of_b = factor.tolerance / least_pivot<T>;
+  for (int64_t j = 0; j < solve.nrhs; ++j) {
+    SharedLargest x, b;
+    run_team(threads_for_pass(data, data.order), [&](Team team) {
+      const Range mine = block_split(data.order, team.size, team.rank);
+      Largest own_x, own_b;
+      for (int64_t i = mine.first; i < mine.end(); ++i) {
+        own_x.add(size_of(solve.x[i + j * data.order]));
+        own_b.add(size_of(solve.b[i + j * data.order]));
+      }
+      x.add(own_x);
+      b.add(own_b);
+    });
+    if (Verdict<real_t<T>>::hides(size_of_b, x.value(), b.value())) return true;
+  }
+  return false;
 }
 
 #define INSTANTIATE(I, T) template int Solver<I, T>::factor_and_solve(const Call<I>&);

@@ -59,6 +59,7 @@ class Solver : public Handle<I> {
                       typename Scales<I, T>::Start start = Scales<I, T>::Start::matching);
   int factor(const Call<I>& call, Slot& slot, const SolveCall<T>* first_solve);
   int improve(const Call<I>& call, const SolveOptions& options, Slot& slot, const SolveCall<T>& solve);
+  bool hides_b(const SolveCall<T>& solve, const Factor<I>& factor) const;
 
   AnalysisOptions options_;
   uint64_t fingerprint_ = 0;

@@ -52,8 +52,8 @@ enum ozr_solver_phase {
 enum ozr_solver_param {
   OZR_SOLVER_IN_PLACE = 5,    /* S: nonzero: the solution replaces b, and x is not used */
   OZR_SOLVER_STEPS_TAKEN = 6, /* out: steps of refinement or of OZR_SOLVER_ITERATE */
-  /* S: k > 0: at most k steps of refinement; negative: none. 0 refines until the backward error is that of rounding,
-   * except for definite types, which need none. Stages and partial solves are never refined. */
+  /* S: 0 refines until the backward error is that of rounding; k > 0 allows at most k steps, and negative none. A
+   * solution that is poor then gives OZR_SOLVER_POOR_SOLUTION, whatever was asked. Stages are never refined. */
   OZR_SOLVER_REFINEMENT = 7,
   OZR_SOLVER_OPERATOR = 11,        /* S: an ozr_solver_operator */
   OZR_SOLVER_MATCHING = 12,        /* A: negative: large entries are not moved to the diagonal, nothing is scaled */
@@ -137,7 +137,8 @@ enum ozr_solver_error {
   OZR_SOLVER_STOPPED = -13,      /* by ozr_serv_progress (ozr/serv.h) */
   OZR_SOLVER_NOT_READY = -21,    /* no analysis, or no valid factor */
   OZR_SOLVER_NOT_OFFERED = -22,  /* no engine offers this combination */
-  OZR_SOLVER_POOR_SOLUTION = -23 /* x is written, but the matrix is singular or nearly so, or the iteration failed */
+  /* x is written, but it doesn't solve the system: as a rule the matrix is singular, or nearly so. */
+  OZR_SOLVER_POOR_SOLUTION = -23
 };
 
 /* handle   OZR_SOLVER_WORDS pointers, zero before the first call

@@ -54,10 +54,13 @@ TYPED_TEST(TwoBuilds, PivotInsideTheirBlocksWithoutMatching) {
   for_engines_and_types<T>(0, [](const EngineCase& engine, int type) {
     const SparseSystem<T> a = grid_system<T>(type, {2, 2, 1, 20});  // wide supernodes with zeros on their diagonals
     for (const int pivoting : {0, 2}) {
-      Solver s(a, engine.with({{OZR_SOLVER_MATCHING, -1}, {OZR_SOLVER_PIVOTING, pivoting}}));
+      const int refinement = pivoting ? 0 : -1;  // single pivots alone are poor on such a matrix
+      Solver s(a,
+               engine.with(
+                   {{OZR_SOLVER_MATCHING, -1}, {OZR_SOLVER_PIVOTING, pivoting}, {OZR_SOLVER_REFINEMENT, refinement}}));
       s.random_right_sides(2);
       ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE), 0);
-      EXPECT_LT(a.backward_error(s.b, s.x), pivoting ? 1e4 * rounding : rounding) << "pivoting " << pivoting;
+      EXPECT_LT(a.backward_error(s.b, s.x), rounding) << "pivoting " << pivoting;
     }
   });
 }

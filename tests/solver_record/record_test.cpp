@@ -144,7 +144,8 @@ TYPED_TEST(Record, RefinementTakesItsStepsAndLowersTheResidual) {
       for (const int steps : {1, 2, 3}) {
         const Road road("solver.record.refine");
         s.params[OZR_SOLVER_REFINEMENT] = steps;
-        ASSERT_EQ(s.run(OZR_SOLVER_SOLVE), 0);
+        const int error = s.run(OZR_SOLVER_SOLVE);
+        EXPECT_EQ(error, a.backward_error(s.b, s.x, op) < 500 ? 0 : OZR_SOLVER_POOR_SOLUTION);
         EXPECT_EQ(road.runs(), 1);
         EXPECT_EQ(s.params[OZR_SOLVER_STEPS_TAKEN], steps);
         EXPECT_LT(a.backward_error(s.b, s.x, op), last / 500) << "type " << type << ", operator " << op;

@@ -47,9 +47,10 @@ static_assert(sizeof(RankStore<int32_t, float>) == 36 * sizeof(void*));
 
 // clang-format off
 // `row_start` and `col_index` may be null unless entries are scaled; else the others keep a copy. On rank 0 the first
-// of `ready_flag` says whether input blocks are stored by rows. All ranks get `status`: 0, the input index of a block
-// column whose pivot is not positive, or an ozr_solver_error. With pivots, rank 0 gets all of them and the sums of the
-// counts; without, each rank its own counts. The ranks take work space themselves, and read no lists of ancestors.
+// of `ready_flag` says whether input blocks are stored by rows, and on return has the growth (GrowthWord). All ranks
+// get `status`: 0, the input index of a block column whose pivot is not positive, or an ozr_solver_error. With pivots,
+// rank 0 gets all of them and the sums of the counts; without, each rank its own counts. The ranks take work space
+// themselves, and read no lists of ancestors.
 #define OZR_CQBX_FACTOR(X, I, T) \
   X(void*, rank_store) X(const I*, row_start) X(const I*, col_index) X(const T*, values) X(const void*, unused_5) \
   X(const I*, n) X(const I*, supernode_count) X(const int64_t*, l_blocks) X(const void*, unused_9) \

@@ -22,7 +22,7 @@ class FactorCall {
     const bool varying = data_.storage == Storage::vbsr;
     if (by_tree()) varying ? call<threaded::FactorVbsrByTree<I, T>>() : call<threaded::FactorByTree<I, T>>();
     else varying ? call<threaded::FactorVbsrByList<I, T>>() : call<threaded::FactorByList<I, T>>();
-    data_.factor->counts = {replaced_, positive_, negative_};
+    data_.factor->counts = {replaced_, positive_, negative_, threaded::GrowthWord::read(ready_[0])};
     return error_ > 0 ? int{OZR_SOLVER_NOT_DEFINITE} : static_cast<int>(error_);
   }
 

@@ -53,11 +53,9 @@ class OutOfCore : public Engine<I, T> {
   }
 
   int run_factor(Call& call) const {
-    PivotCounts& counts = data_.factor->counts = {};
     with_out_of_core_drivers<I, T>(data_, [&]<class Arguments>(Arguments, auto) {
       threaded::factor_out_of_core(call.template factor_arguments<Arguments>());
     });
-    counts += {call.replaced, is_definite(data_.settings.type) ? data_.order : call.positive, call.negative};
     if (call.control.error) return call.control.error;
     if (call.error == threaded::stopped_at_either_end) return OZR_SOLVER_STOPPED;
     return call.error > 0 ? int{OZR_SOLVER_NOT_DEFINITE} : static_cast<int>(call.error);

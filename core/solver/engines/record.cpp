@@ -25,9 +25,6 @@ class RecordEngine : public Engine<I, T> {
     const int error = take_factor_buffers() ? threaded::record::factor<T>(data_) : int{OZR_SOLVER_NO_MEMORY};
     data_.nthreads = allowed;
     record_.ooc = {};
-    const I* const parameters = data_.parameters;
-    data_.factor->counts = {parameters[OZR_SOLVER_REPLACED_PIVOTS], parameters[OZR_SOLVER_POSITIVE],
-                            parameters[OZR_SOLVER_NEGATIVE]};
     return error;
   }
 

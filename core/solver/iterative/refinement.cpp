@@ -1,11 +1,12 @@
-// Refinement of a solution. Pivots that stay inside their supernode can be poor, or replaced; plain corrections make
-// up for most of that, and flexible GMRES on the factor for the rest.
+// Refinement of a solution, up to the verdict. Pivots that stay inside their supernode can be poor, or replaced; plain
+// corrections make up for most of that, and flexible GMRES on the factor for the rest.
 #include <array>
 #include <limits>
 
 #include "common/road.h"
 #include "common/team.h"
 #include "core/solver/iterative/system.h"
+#include "core/solver/kernels/factor.h"
 #include "core/solver/prepare/input.h"
 #include "core/solver/prepare/sizes.h"
 #include "core/solver/threaded.h"
@@ -34,24 +35,20 @@ bool find_norms(const System<I, T>& system, RowNorms& norms) {
   return true;
 }
 
-struct Quality {
-  double backward_error = 0;  // normwise, the larger of A's and B's
-  double residual = 0;        // relative to b
-};
-
-// The Hessenberg matrix of GMRES, kept triangular by rotations.
+// The Hessenberg matrix of GMRES, kept triangular by rotations. Its entries are near 1, but for directions that the
+// factor's replaced pivots had made small. Those of a singular matrix's null space have only rounding left.
 template <class T, int64_t most>
 class SmallLeastSquares {
  public:
   explicit SmallLeastSquares(real_t<T> first_residual) { right_[0] = first_residual; }
   T* column(int64_t k) { return &h_[k * (most + 1)]; }
 
-  // Takes column k in and gives the new residual's norm; negative if the column adds nothing.
+  // Takes column k in and gives the new residual's norm; negative if the column adds nothing but rounding.
   double add(int64_t k) {
     T* const h = column(k);
     for (int64_t i = 0; i < k; ++i) rotate(i, h);
     const real_t<T> length = std::hypot(std::abs(h[k]), std::abs(h[k + 1]));
-    if (!(length > 0)) return -1;
+    if (!(length > noise)) return -1;
     cosine_[k] = h[k] / length;
     sine_[k] = h[k + 1] / length;
     rotate(k, h);
@@ -67,6 +64,7 @@ class SmallLeastSquares {
   }
 
  private:
+  const double noise = 100 * std::sqrt(std::numeric_limits<real_t<T>>::epsilon());
   void rotate(int64_t i, T* x) const {
     const T upper = conjugate(cosine_[i]) * x[i] + conjugate(sine_[i]) * x[i + 1];
     x[i + 1] = cosine_[i] * x[i + 1] - sine_[i] * x[i];
@@ -79,30 +77,31 @@ class SmallLeastSquares {
 template <class I, class T>
 class Refinement {
  public:
-  Refinement(const System<I, T>& system, const RowNorms& norms, int64_t nrhs, const T* b, T* x, int64_t& steps)
-      : system_(system), data_(system.data), norms_(norms), n_(data_.order), nrhs_(nrhs), b_(b), x_(x), steps_(steps) {}
+  Refinement(const System<I, T>& system, const RowNorms& norms, int64_t nrhs, const T* b, T* x)
+      : system_(system), data_(system.data), norms_(norms), n_(data_.order), nrhs_(nrhs), b_(b), x_(x) {}
 
-  int run(int64_t most_steps) {
+  int run(const Effort& effort, int64_t& steps) {
     if (!quality_.take(data_, nrhs_) || !open_.take(data_, nrhs_) || !residuals_.take(data_, n_ * nrhs_))
       return OZR_SOLVER_NO_MEMORY;
-    if (const int error = correct(most_steps > 0 ? most_steps : automatic_steps)) return error;
-    if (most_steps > 0) return OZR_SOLVER_SUCCESS;
-
+    int64_t corrections = 0, most = 0;
+    if (const int error = correct(std::min(effort.most_steps, most_corrections), corrections)) return error;
+    const bool may_be_singular = is_definite(data_.settings.type) || data_.factor->counts.replaced > 0;
     bool poor = false;
     for (int64_t j = 0; j < nrhs_; ++j) {
-      bool gained = true;
-      for (int round = 0; round < gmres_rounds && gained && quality_[j].backward_error > 100 * eps; ++round)
-        if (const int error = gmres(j, gained)) return error;
-      // A singular matrix can have a huge x with a tiny backward error.
-      const bool singular = data_.factor->counts.replaced > 0 && quality_[j].residual > 0.01;
-      poor |= singular || quality_[j].backward_error > 1000 * eps;
+      const int64_t allowed = effort.gmres ? std::min(effort.most_steps - corrections, most_gmres_steps) : 0;
+      int64_t taken = 0;
+      for (bool gained = true; gained && taken < allowed && quality_[j].backward_error > 100 * Rule::eps;)
+        if (const int error = gmres(j, allowed - taken, taken, gained)) return error;
+      most = std::max(most, taken);
+      poor |= !Rule::good(quality_[j], may_be_singular);
     }
+    steps += corrections + most;
     return poor ? OZR_SOLVER_POOR_SOLUTION : OZR_SOLVER_SUCCESS;
   }
 
  private:
-  static constexpr double eps = std::numeric_limits<real_t<T>>::epsilon();
-  static constexpr int64_t automatic_steps = 10, gmres_rounds = 3, gmres_steps = 20, unit = 1;
+  using Rule = Verdict<real_t<T>>;
+  static constexpr int64_t most_corrections = 10, gmres_steps = 20, most_gmres_steps = 3 * gmres_steps, unit = 1;
   static constexpr T zero = 0, one = 1, minus_one = -1;
 
   // r := b - op(B) x for column j, and what that says of x.
@@ -131,16 +130,19 @@ class Refinement {
     Largest error;
     error.add(size(r_of_b) / (norms_.of_b * size(x_of_b) + size(b_of_b)));
     error.add(size(r_of_a) / (norms_.of_a * size(x_of_a) + size(b_of_a)));
-    return {std::isfinite(size(x_of_a)) ? error.value : INFINITY, size(r_of_b) / size(b_of_b)};
+    const double residual = std::max(size(r_of_b) / size(b_of_b), size(r_of_a) / size(b_of_a));
+    return {std::isfinite(size(x_of_a)) ? error.value : INFINITY, residual};
   }
 
   // Takes x + correction for column j if that is better. Leaves its residual in r, and gives the old error over the
-  // new.
+  // new, or 0 if the residual itself is no smaller: the backward error then fell because x grew, as it does along the
+  // null space of a singular matrix.
   double try_correction(int64_t j, T* correction, T* r) {
     T* const x = x_ + j * n_;
     entry::axpy(&n_, &one, x, &unit, correction, &unit);
     const Quality found = measure(j, correction, r);
-    const double gain = quality_[j].backward_error / found.backward_error;
+    const bool smaller = found.residual < 0.9 * quality_[j].residual;
+    const double gain = smaller ? quality_[j].backward_error / found.backward_error : 0;
     if (gain > 1) {
       entry::copy(&n_, correction, &unit, x, &unit);
       quality_[j] = found;
@@ -149,40 +151,40 @@ class Refinement {
   }
 
   // The columns that still gain are solved together; their residuals lie side by side.
-  int correct(int64_t most_steps) {
+  int correct(int64_t most_steps, int64_t& steps) {
     int64_t open = 0;
     for (int64_t j = 0; j < nrhs_; ++j) {
       quality_[j] = measure(j, x_ + j * n_, &residuals_[open * n_]);
-      if (quality_[j].backward_error > 10 * eps) open_[open++] = j;
+      if (!Rule::as_good_as_can_be(quality_[j])) open_[open++] = j;
     }
     Array<T> corrections;
-    if (open > 0 && !corrections.take(data_, open * n_)) return OZR_SOLVER_NO_MEMORY;
-    for (int64_t step = 0; open > 0 && step < most_steps; ++step) {
+    if (open > 0 && most_steps > 0 && !corrections.take(data_, open * n_)) return OZR_SOLVER_NO_MEMORY;
+    for (; open > 0 && steps < most_steps; ++steps) {
       OZR_ROAD("solver.correction");
       if (const int error = system_.solve(open, residuals_.data(), corrections.data())) return error;
-      ++steps_;
       const int64_t tried = std::exchange(open, 0);
       for (int64_t k = 0; k < tried; ++k) {
         const int64_t j = open_[k];
         const double gain = try_correction(j, &corrections[k * n_], &residuals_[open * n_]);
-        if (gain >= 2 && quality_[j].backward_error > 10 * eps) open_[open++] = j;
+        if (gain >= 2 && !Rule::as_good_as_can_be(quality_[j])) open_[open++] = j;
       }
     }
     return OZR_SOLVER_SUCCESS;
   }
 
   // One round of GMRES for column j. The solved vectors are kept: solving their sum again would bring new errors.
-  int gmres(int64_t j, bool& gained) {
+  int gmres(int64_t j, int64_t most_steps, int64_t& steps, bool& gained) {
     OZR_ROAD("solver.gmres");
     Array<T> basis, solved;
     if (!basis.take(data_, n_ * (gmres_steps + 1)) || !solved.take(data_, n_ * gmres_steps))
       return OZR_SOLVER_NO_MEMORY;
     measure(j, x_ + j * n_, basis.data());
     real_t<T> length = entry::nrm2(&n_, basis.data(), &unit);
-    const double enough = length * eps / quality_[j].backward_error;
+    const double enough = length * Rule::eps / quality_[j].backward_error;
     SmallLeastSquares<T, gmres_steps> small(length);
+    most_steps = std::min(gmres_steps, most_steps);
     int64_t count = 0;
-    for (double left = length; count < gmres_steps && left > enough && std::isnormal(length); ++count, ++steps_) {
+    for (double left = length; count < most_steps && left > enough && std::isnormal(length); ++count, ++steps) {
       T *const v = &basis[count * n_], *const next = v + n_, *const h = small.column(count);
       const T inverse = 1 / length;
       const int64_t columns = count + 1;
@@ -211,7 +213,6 @@ class Refinement {
   const int64_t n_, nrhs_;
   const T* const b_;
   T* const x_;
-  int64_t& steps_;
   Array<Quality> quality_;
   Array<int64_t> open_;
   Array<T> residuals_;
@@ -220,13 +221,14 @@ class Refinement {
 }  // namespace
 
 template <class I, class T>
-int refine(const System<I, T>& system, RowNorms& norms, int64_t nrhs, const T* b, T* x, int64_t most_steps,
+int refine(const System<I, T>& system, RowNorms& norms, int64_t nrhs, const T* b, T* x, const Effort& effort,
            int64_t& steps) {
   if (norms.of_b == 0 && !find_norms(system, norms)) return OZR_SOLVER_NO_MEMORY;
-  return Refinement<I, T>(system, norms, nrhs, b, x, steps).run(most_steps);
+  return Refinement<I, T>(system, norms, nrhs, b, x).run(effort, steps);
 }
 
-#define INSTANTIATE(I, T) template int refine(const System<I, T>&, RowNorms&, int64_t, const T*, T*, int64_t, int64_t&);
+#define INSTANTIATE(I, T) \
+  template int refine(const System<I, T>&, RowNorms&, int64_t, const T*, T*, const Effort&, int64_t&);
 OZR_FOR_SOLVER_TYPES(INSTANTIATE)
 
 }  // namespace ozr::solver

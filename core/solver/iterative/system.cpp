@@ -16,38 +16,44 @@ class Iteration : public Preconditioner<T> {
   Iteration(const System<I, T>& system, int64_t digits)
       : system_(system),
         data_(system.data),
-        tolerance_(std::pow(10.0, -static_cast<double>(digits))),
+        tolerance_(std::max(std::pow(10.0, -static_cast<double>(digits) - 1),
+                            10.0 * std::numeric_limits<real_t<T>>::epsilon())),
         threads_(threads_for_pass(data_, data_.order)) {}
 
   bool take_arrays() {
     const int64_t n = data_.order, values = cgs::work_values(n, 1, threads_);
     if (values * reals > std::numeric_limits<I>::max() || !work_.take(data_, values) || !shadow_.take(data_, n) ||
-        !ia_.take(data_, n + 1) || !ja_.take(data_, data_.ja.size()))
+        !correction_.take(data_, n) || !ia_.take(data_, n + 1) || !ja_.take(data_, data_.ja.size()))
       return false;
     std::transform(data_.ia.begin(), data_.ia.end(), ia_.begin(), [](I p) { return p + 1; });
     std::transform(data_.ja.begin(), data_.ja.end(), ja_.begin(), [](I j) { return j + 1; });
     return true;
   }
 
-  // A column at a time: one that is solved early would break the recurrences down for all.
+  // A column at a time: one that is solved early would break the recurrences down for all. Small steps prove no good
+  // solution, so its residual is solved for, and as long as that gains digits it is iterated on again.
   int solve_column(const T* b, T* x, int64_t& passes) {
     const int64_t n = data_.order;
-    if (solve(1, b, x)) return error_;
-    if (cgs::squared_norm(n, x) == 0) return OZR_SOLVER_SUCCESS;
-    std::copy_n(x, n, shadow_.data());
-    const bool converged = run_driver(x, passes);
-    if (error_) return error_;
-
-    // The steps also break down at an exact solution, and small steps alone prove none: look at the residual.
-    T *const r = work_.data(), *const correction = r + n;
-    system_.multiply(x, r);
-    for (int64_t i = 0; i < n; ++i) r[i] = b[i] - r[i];
-    if (solve(1, r, correction)) return error_;
-    const double allowed = converged
-                               ? std::max(10 * tolerance_, std::sqrt(double{std::numeric_limits<real_t<T>>::epsilon()}))
-                               : tolerance_;
-    const double relative = std::sqrt(cgs::squared_norm(n, correction) / cgs::squared_norm(n, x));
-    return relative <= allowed ? OZR_SOLVER_SUCCESS : OZR_SOLVER_POOR_SOLUTION;
+    T* const correction = correction_.data();
+    if (solve(1, b, correction)) return error_;
+    std::fill_n(x, n, T(0));
+    int64_t taken = 0;
+    for (double error = INFINITY, size = cgs::squared_norm(n, correction); size != 0;) {
+      std::copy_n(correction, n, shadow_.data());
+      run_driver(correction, taken);
+      passes = std::max(passes, taken);
+      if (error_) return error_;
+      T* const r = work_.data();
+      for (int64_t i = 0; i < n; ++i) x[i] += correction[i];
+      system_.multiply(x, r);
+      for (int64_t i = 0; i < n; ++i) r[i] = b[i] - r[i];
+      if (solve(1, r, correction)) return error_;
+      size = cgs::squared_norm(n, correction);
+      const double last = std::exchange(error, std::sqrt(size / cgs::squared_norm(n, x)));
+      if (error <= tolerance_) break;
+      if (!(error < last / 2)) return OZR_SOLVER_POOR_SOLUTION;
+    }
+    return OZR_SOLVER_SUCCESS;
   }
 
   int solve(int64_t nrhs, const T* x, T* y) const override { return error_ = system_.solve(nrhs, x, y); }
@@ -55,7 +61,7 @@ class Iteration : public Preconditioner<T> {
  private:
   static constexpr int64_t reals = is_complex<T> ? 2 : 1;
 
-  bool run_driver(T* x, int64_t& passes) {
+  void run_driver(T* x, int64_t& passes) {
     int64_t words[cgs::word_count] = {};
     words[cgs::reals_a_value] = reals;
     words[cgs::prints] = data_.message_level;
@@ -91,8 +97,7 @@ class Iteration : public Preconditioner<T> {
       cgs::loop(arguments, Step{threaded::cgs_begin}, Step{threaded::cgs_before_product},
                 Step{threaded::cgs_after_product});
     }
-    passes = std::max<int64_t>(passes, pass);
-    return !words[cgs::failed];
+    passes += pass;
   }
 
   const System<I, T>& system_;
@@ -100,7 +105,7 @@ class Iteration : public Preconditioner<T> {
   const double tolerance_;
   const int64_t threads_;
   Array<I> ia_, ja_;  // from 1
-  Array<T> work_, shadow_;
+  Array<T> work_, shadow_, correction_;
   mutable int error_ = 0;  // of the last solve
 };
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "core/solver/engines/engine.h"
+#include "core/solver/iterative/verdict.h"
 #include "core/solver/prepare/scales.h"
 
 namespace ozr::solver {
@@ -25,10 +26,13 @@ struct System {
 
 // These add their steps to `steps` and give an ozr_solver_error.
 
-// Corrects x by at most `most_steps` steps. With 0 it does all it can to reach the backward error of rounding, and
-// says so if it didn't.
+// Measures x, refines it where that is needed, and gives the verdict.
+struct Effort {
+  int64_t most_steps = 0;
+  bool gmres = true;  // where plain corrections gain no more
+};
 template <class I, class T>
-int refine(const System<I, T>& system, RowNorms& norms, int64_t nrhs, const T* b, T* x, int64_t most_steps,
+int refine(const System<I, T>& system, RowNorms& norms, int64_t nrhs, const T* b, T* x, const Effort& effort,
            int64_t& steps);
 
 // Solves by conjugate gradients squared, for values that are no longer those of the factor.

@@ -191,15 +191,17 @@ OZR_HOT void subtract_by_strips(const Product<T>& p, const Destination<T>& to, S
 // Columns of a triangle that are solved with by plain loops.
 constexpr int64_t narrow_triangle = 16;
 
-// `triangle` has the entries above the diagonal, and on it the reciprocals.
+// `triangle` has the entries above the diagonal, and on it the reciprocals. Gives the largest part, which costs nothing
+// while x is in the cache.
 template <class T>
-OZR_HOT void substitute(int64_t rows, int64_t order, Block<T> x, Block<T> triangle) {
+OZR_HOT SizeBits<T> substitute(int64_t rows, int64_t order, Block<T> x, Block<T> triangle) {
   for (int64_t j = 0; j < order; ++j) {
     T* const column = x.column(j);
     subtract_columns(rows, j, x, triangle.column(j), column);
     if (const T factor = triangle(j, j); factor != T(1))
       for (int64_t i = 0; i < rows; ++i) column[i] *= factor;
   }
+  return largest_part(rows, order, x);
 }
 
 template <class T>
@@ -212,7 +214,7 @@ void copy_for_substitution(const UpperTriangle<T>& triangle, int64_t first, int6
 
 // A packed strip of rows is a matrix by columns as well: it is solved where it lies, a tile at a time.
 template <class T>
-void solve_by_strips(int64_t rows, Block<T> x, const UpperTriangle<T>& triangle, Scratch scratch) {
+SizeBits<T> solve_by_strips(int64_t rows, Block<T> x, const UpperTriangle<T>& triangle, Scratch scratch) {
   const Strips<T> kernels;
   const int64_t tall = kernels.tall, wide = kernels.wide;
   const int64_t n = triangle.order, padded = round_up(n, wide), ld = triangle.block.ld;
@@ -226,6 +228,7 @@ void solve_by_strips(int64_t rows, Block<T> x, const UpperTriangle<T>& triangle,
     core::pack(columns.from(j, 0), false, std::min(wide, n - j), j, T(-1), above + j * n);
     copy_for_substitution(triangle, j, std::min(wide, n - j), corners.from(0, j));
   }
+  SizeBits<T> largest = 0;
   for (int64_t first = 0; first < rows; first += packed_rows<T>) {
     const int64_t count = std::min(packed_rows<T>, rows - first);
     kernels.pack_rows(count, n, x.from(first, 0), strips);
@@ -234,11 +237,12 @@ void solve_by_strips(int64_t rows, Block<T> x, const UpperTriangle<T>& triangle,
       const int64_t h = std::min(tall, count - i);
       for (int64_t j = 0; j < n; j += wide) {
         if (j > 0) kernels.multiply(h, j, strip.data, above + j * n, strip.from(0, j), true);
-        substitute(tall, std::min(wide, n - j), strip.from(0, j), corners.from(0, j));
+        largest = std::max(largest, substitute(tall, std::min(wide, n - j), strip.from(0, j), corners.from(0, j)));
       }
       for (int64_t j = 0; j < n; ++j) std::copy_n(strip.column(j), h, &x(first + i, j));
     }
   }
+  return largest;
 }
 
 }  // namespace
@@ -252,13 +256,13 @@ void subtract_product(const Product<T>& p, const Destination<T>& to, Scratch scr
 }
 
 template <class T>
-void solve_from_right(int64_t rows, Block<T> x, const UpperTriangle<T>& triangle, Scratch scratch) {
+double solve_from_right(int64_t rows, Block<T> x, const UpperTriangle<T>& triangle, Scratch scratch) {
   const int64_t n = triangle.order;
-  if (rows <= 0) return;
-  if (n > narrow_triangle) return solve_by_strips(rows, x, triangle, scratch);
+  if (rows <= 0) return 0;
+  if (n > narrow_triangle) return size_of_bits<T>(solve_by_strips(rows, x, triangle, scratch));
   const Block<T> copy{scratch.take<T>(n * n), n};
   copy_for_substitution(triangle, 0, n, copy);
-  substitute(rows, n, x, copy);
+  return size_of_bits<T>(substitute(rows, n, x, copy));
 }
 
 template <class T>
@@ -267,9 +271,9 @@ int64_t dense_scratch_size(int64_t widest) {
   return padded * (widest + wide + packed_rows<T>)+core::largest_tile + 3 * Scratch::alignment;
 }
 
-#define INSTANTIATE(p, T)                                                              \
-  template void subtract_product(const Product<T>&, const Destination<T>&, Scratch);   \
-  template void solve_from_right(int64_t, Block<T>, const UpperTriangle<T>&, Scratch); \
+#define INSTANTIATE(p, T)                                                                \
+  template void subtract_product(const Product<T>&, const Destination<T>&, Scratch);     \
+  template double solve_from_right(int64_t, Block<T>, const UpperTriangle<T>&, Scratch); \
   template int64_t dense_scratch_size<T>(int64_t);
 OZR_FOR_ELEMENTS(INSTANTIATE)
 

@@ -2,7 +2,12 @@
 // loops of their own: most supernodes are so small that a call of BLAS would cost more than their arithmetic.
 #pragma once
 
+#include <algorithm>
+#include <bit>
+#include <cmath>
 #include <cstdint>
+#include <limits>
+#include <utility>
 
 #include "common/builds.h"
 
@@ -73,9 +78,9 @@ struct UpperTriangle {
   T operator()(int64_t i, int64_t j) const { return conjugate_if(conjugated, mirrored ? block(j, i) : block(i, j)); }
 };
 
-// X := X triangle^-1
+// X := X triangle^-1. Gives the largest real or imaginary part of X, or infinity after a NaN.
 template <class T>
-void solve_from_right(int64_t rows, Block<T> x, const UpperTriangle<T>& triangle, Scratch scratch);
+double solve_from_right(int64_t rows, Block<T> x, const UpperTriangle<T>& triangle, Scratch scratch);
 
 // Elements of scratch that either of the two takes at most, with so many columns and such a depth.
 template <class T>
@@ -98,6 +103,28 @@ template <class T>
 #pragma GCC ivdep
     for (int64_t i = 0; i < rows; ++i) y[i] -= a0[i] * x0;
   }
+}
+
+// The size of a real or imaginary part as an integer, for which maxima are fast. NaN is the largest, then infinity.
+template <class T>
+using SizeBits = std::conditional_t<sizeof(real_t<T>) == 8, int64_t, int32_t>;
+
+template <class T>
+[[gnu::always_inline]] inline SizeBits<T> largest_part(int64_t rows, int64_t columns, Block<T> x) {
+  using Bits = SizeBits<T>;
+  Bits largest = 0;
+  if (x.ld == rows) rows *= std::exchange(columns, 1);
+  for (int64_t j = 0; j < columns; ++j) {
+    const auto* const parts = reinterpret_cast<const real_t<T>*>(x.column(j));
+    for (int64_t i = 0; i < rows * (is_complex<T> ? 2 : 1); ++i)
+      largest = std::max(largest, std::bit_cast<Bits>(parts[i]) & std::numeric_limits<Bits>::max());
+  }
+  return largest;
+}
+template <class T>
+double size_of_bits(SizeBits<T> bits) {
+  const auto size = std::bit_cast<real_t<T>>(bits);
+  return std::isnan(size) ? std::numeric_limits<double>::infinity() : size;
 }
 
 }  // namespace ozr::solver

@@ -262,11 +262,15 @@ class General {
 };
 
 template <class T>
-OZR_HOT void divide_columns(bool hermitian, const DiagonalBlock<T>& block, int64_t rows, Block<T> x) {
-  for (int64_t j = 0; j < block.order; j += block.pivots[j] < 0 ? 2 : 1) {
-    if (block.pivots[j] < 0) divide_by_pair(hermitian, block.a.from(j, j), rows, x.from(0, j));
+OZR_HOT double divide_columns(bool hermitian, const DiagonalBlock<T>& block, int64_t rows, Block<T> x) {
+  SizeBits<T> largest = 0;
+  for (int64_t j = 0, size; j < block.order; j += size) {
+    size = block.pivots[j] < 0 ? 2 : 1;
+    if (size == 2) divide_by_pair(hermitian, block.a.from(j, j), rows, x.from(0, j));
     else scale(rows, T(1) / block.a(j, j), x.column(j));
+    largest = std::max(largest, largest_part(rows, size, x.from(0, j)));
   }
+  return size_of_bits<T>(largest);
 }
 
 }  // namespace
@@ -305,15 +309,15 @@ void factor_general(const Pivoting<T>& pivoting, const DiagonalBlock<T>& block, 
 }
 
 template <class T>
-void divide_by_pivots(bool hermitian, const DiagonalBlock<T>& block, int64_t rows, Block<T> x) {
-  divide_columns(hermitian, block, rows, x);
+double divide_by_pivots(bool hermitian, const DiagonalBlock<T>& block, int64_t rows, Block<T> x) {
+  return divide_columns(hermitian, block, rows, x);
 }
 
 #define INSTANTIATE(p, T)                                                                             \
   template int64_t factor_definite(const DiagonalBlock<T>&, Scratch);                                 \
   template void factor_indefinite(Method, real_t<T>, const DiagonalBlock<T>&, Scratch, PivotCounts&); \
   template void factor_general(const Pivoting<T>&, const DiagonalBlock<T>&, Scratch, PivotCounts&);   \
-  template void divide_by_pivots(bool, const DiagonalBlock<T>&, int64_t, Block<T>);
+  template double divide_by_pivots(bool, const DiagonalBlock<T>&, int64_t, Block<T>);
 OZR_FOR_ELEMENTS(INSTANTIATE)
 
 }  // namespace ozr::solver

@@ -26,8 +26,8 @@ void factor_indefinite(Method method, real_t<T> tolerance, const DiagonalBlock<T
 template <class T>
 void factor_general(const Pivoting<T>& pivoting, const DiagonalBlock<T>& block, Scratch scratch, PivotCounts& counts);
 
-// X := X D^-1 for the D of a factored indefinite block.
+// X := X D^-1 for the D of a factored indefinite block. Gives the largest part of X.
 template <class T>
-void divide_by_pivots(bool hermitian, const DiagonalBlock<T>& block, int64_t rows, Block<T> x);
+double divide_by_pivots(bool hermitian, const DiagonalBlock<T>& block, int64_t rows, Block<T> x);
 
 }  // namespace ozr::solver

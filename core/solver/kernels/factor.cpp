@@ -50,6 +50,17 @@ void interchange_columns(int64_t rows, int64_t columns, Block<T> x, const int32_
   }
 }
 
+// Of D or U on the diagonal block.
+template <class T>
+OZR_HOT double largest_of_d(Method method, int64_t width, Block<T> a) {
+  SizeBits<T> largest = 0;
+  for (int64_t j = 0; j < width; ++j) {
+    const int64_t first = method.has_u() ? 0 : j;
+    largest = std::max(largest, largest_part<T>(j + 1 - first, 1, a.from(first, j)));
+  }
+  return size_of_bits<T>(largest);
+}
+
 }  // namespace
 
 template <class T>
@@ -123,27 +134,32 @@ int64_t factor_panel(Method method, const Pivoting<T>& pivoting, const Panel<I, 
                              .conjugated = method.hermitian,
                              .unit = method.kind != Kind::cholesky};
 
+  const double largest_of_b = pivoting.tolerance / least_pivot<T>;
+  double of_l, of_d = 0;  // or of U
   if (method.kind == Kind::cholesky) {
     if (const int64_t failed = factor_definite(block, scratch)) return failed;
     counts.positive += width;
-    solve_from_right(rows, l, l11, scratch);
-    return 0;
-  }
-  if (method.has_d()) {
+    of_l = solve_from_right(rows, l, l11, scratch);
+    of_l *= of_l / largest_of_b;
+  } else if (method.has_d()) {
     factor_indefinite(method, pivoting.tolerance, block, scratch, counts);
     interchange_columns(rows, width, l, block.pivots);
     solve_from_right(rows, l, l11, scratch);
-    divide_by_pivots(method.hermitian, block, rows, l);
+    of_l = divide_by_pivots(method.hermitian, block, rows, l);
   } else {
     factor_general(pivoting, block, scratch, counts);
     interchange_columns(rows, width, l, block.column_pivots);
-    solve_from_right<T>(
+    of_l = solve_from_right<T>(
         rows, l, {.order = width, .block = block.a, .mirrored = false, .conjugated = false, .unit = false}, scratch);
     interchange_columns(rows, width, u, block.pivots);
-    solve_from_right(rows, u, l11, scratch);
+    of_d = solve_from_right(rows, u, l11, scratch);
     if (panel.column_pivots) std::copy_n(block.column_pivots, width, panel.column_pivots);
   }
-  std::copy_n(block.pivots, width, panel.pivots);
+  if (method.kind != Kind::cholesky) {
+    std::copy_n(block.pivots, width, panel.pivots);
+    of_d = std::max(of_d, largest_of_d(method, width, block.a));
+  }
+  counts.growth = std::max({counts.growth, of_l, of_d / largest_of_b});
   return 0;
 }
 

@@ -7,6 +7,9 @@
 // None of them allocates, locks or waits.
 #pragma once
 
+#include <cmath>
+#include <limits>
+
 #include "common/builds.h"
 #include "core/solver/factor_view.h"
 
@@ -47,10 +50,16 @@ template <class I, class T>
 OZR_API void update(Method method, const Panel<I, T>& source, int64_t tail, const Panel<I, T>& target,
                     const FactorWork<T>& work);
 
+// The least size of a pivot beside the largest entry of B.
+template <class T>
+inline const real_t<T> least_pivot = std::sqrt(std::numeric_limits<real_t<T>>::epsilon());
+
 template <class T>
 struct Pivoting {
-  real_t<T> tolerance = 0;  // a smaller pivot is raised to this size and keeps its sign; not for Cholesky
-  bool rows_only = false;   // LU exchanges no columns; `column_pivots` may be null then
+  // Smaller pivots are raised to this size and keep their sign, but for Cholesky. It is least_pivot times the largest
+  // entry of B, which is how the kernels know that to find the growth.
+  real_t<T> tolerance = 0;
+  bool rows_only = false;  // LU exchanges no columns; `column_pivots` may be null then
 };
 
 // Factors the diagonal block and completes the panel. Gives 0, or the column of the panel, from 1, at which a Cholesky

@@ -281,6 +281,8 @@ class Driver {
         comm_.reduce(pivots, pivots, share.view().order());
       }
     }
+    const double growth = comm_.all_reduce(levels.counts.growth, Reduction::most);
+    if (comm_.root()) a_.ready_flag[0] = solver::threaded::GrowthWord::of(growth);
     *a_.replaced_pivots = counts[0];
     *a_.positive_pivots = counts[1];
     *a_.negative_pivots = counts[2];

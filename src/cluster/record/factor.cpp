@@ -137,7 +137,7 @@ class Driver {
   void publish(const solver::PivotCounts& own) const {
     int64_t counts[] = {own.replaced, own.positive, own.negative};
     comm_.all_reduce(counts, counts, 3);
-    data_.factor->counts = {counts[0], counts[1], counts[2]};
+    data_.factor->counts = {counts[0], counts[1], counts[2], comm_.all_reduce(own.growth, Reduction::most)};
     if (data_.method().kind == solver::Kind::cholesky) return;
     data_.parameters[OZR_SOLVER_REPLACED_PIVOTS] = counts[0];
     data_.parameters[OZR_SOLVER_POSITIVE] = counts[1];

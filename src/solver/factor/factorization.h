@@ -82,6 +82,7 @@ class Factorization {
     *a.replaced_pivots = counts.replaced;
     *a.positive_pivots = counts.positive;
     *a.negative_pivots = counts.negative;
+    a.ready_count[0] = threaded::GrowthWord::of(counts.growth);
     return *a.error = error;
   }
 

@@ -61,12 +61,14 @@ FactorJob<I, T> factor_job(const Arguments<I, T>& a) {
     job.input.map.u_map_column_start = a.u_map_column_start;
     job.input.map.u_map_factor_pos = a.u_map_factor_pos;
   }
+  SolverData<I>* const data = job.control->data;
+  if (data) job.pivoting.tolerance = data->factor->tolerance;
   if constexpr (requires { a.fct_tolerance; }) {
     job.pivoting.tolerance = *a.fct_tolerance;
     job.input.scale_factors = *a.scaling_on >= 1 ? a.scale_factors : nullptr;
     job.input.map_input_row = a.map_input_row;
   } else if (job.method.has_u()) {
-    job.pivoting = {static_cast<real_t<T>>(job.control->data->factor->tolerance), true};
+    job.pivoting.rows_only = true;
   }
   return job;
 }
@@ -76,7 +78,7 @@ void run_factor(const Arguments& a) {
   const auto job = factor_job(a);
   PivotCounts counts;
   *a.error = factor(job, counts);
-  if (job.pivoting.rows_only) job.control->data->factor->counts = counts;
+  if (auto* const data = job.control->data) data->factor->counts = counts;
   if constexpr (requires { a.replaced_pivots; }) *a.replaced_pivots = counts.replaced;
   if constexpr (requires { a.positive_pivots; }) {
     *a.positive_pivots = counts.positive;

@@ -180,7 +180,7 @@ int factor(SolverData<I>& data) {
   Passes<I, T> passes(data, job, lists.data());
   run_team(threads, [&](Team team) { passes.run(team); });
 
-  PivotCounts counts;
+  PivotCounts& counts = data.factor->counts;
   const I error = job.finish(counts);
   const bool not_definite = error > 0;
   data.parameters[OZR_SOLVER_REPLACED_PIVOTS] = counts.replaced + not_definite;
