@@ -94,6 +94,15 @@ struct FusedData {
   Array<std::byte> work_block;
 };
 
+// The irreducible diagonal blocks of B, which can be factored one by one. Those that others need come first.
+template <class I>
+struct IrreducibleBlocks {
+  Array<I> rows;   // of B, block by block
+  Array<I> first;  // where each block begins in `rows`, and one more
+
+  int64_t count() const { return first ? first.size() - 1 : 0; }
+};
+
 template <class I>
 struct SolverData : PatternData<I> {
   Settings settings;
@@ -102,6 +111,7 @@ struct SolverData : PatternData<I> {
   int64_t marked = 0;           // scalar rows with a mark. They are eliminated last, and form a dense block.
   Array<I> partner;             // of each row of an indefinite B: its mate for a 2 x 2 pivot, or -1; null without pairs
   Factor<I>* factor = nullptr;  // the one that the current call works on
+  IrreducibleBlocks<I> irreducible;  // only where they pay. Then there is no structure of factors below
 
   // The structure of the factors. It counts blocks (factor_view.h), and the numbers in its arrays count from 1.
   Storage storage = Storage::scalar;

@@ -1,5 +1,5 @@
 // The engine with delayed pivots, driven by itself: on matrices whose diagonal is of no use, and on singular ones.
-#include <functional>
+#include <numeric>
 
 #include "solver/engines.h"
 
@@ -14,10 +14,12 @@ struct PivotingSolver {
   solver::Factor<I> factor;
   solver::EnginePointer<I, T> engine;
 
-  explicit PivotingSolver(const SparseSystem<T>& a, const SolverParams& params = {}, const std::vector<int>& marks = {})
+  explicit PivotingSolver(const SparseSystem<T>& a, bool by_blocks, const SolverParams& params = {},
+                          const std::vector<int>& marks = {})
       : entry(a, with_no_matching(params)), data(analyse(marks)) {
     data.factor = &factor;
     set_values(a);
+    EXPECT_TRUE(!by_blocks || solver::find_irreducible(data));
     engine = solver::make_pivoting_engine<I, T>(data);
   }
   void set_values(const SparseSystem<T>& a) {
@@ -83,28 +85,124 @@ TYPED_TEST_SUITE(PivotingEngine, SparseBuilds);
   using I = typename TypeParam::Index;   \
   const AllThreads all
 
+// Every operator with one and many right sides, with the same bits on each team.
+template <class I, class T>
+void check_solutions(const SparseSystem<T>& a, bool by_blocks) {
+  std::vector<T> first[3][2];
+  for (const int threads : {1, 2, 4, 7}) {
+    SCOPED_TRACE(::testing::Message() << threads << " threads");
+    const Threads allowed(threads);
+    PivotingSolver<I, T> s(a, by_blocks);
+    ASSERT_EQ(s.engine->factor({}), 0);
+    EXPECT_EQ(s.factor.counts.replaced, 0);
+    EXPECT_LT(s.factor.counts.growth, 1e4);
+    for (const solver::Op op : {solver::Op::plain, solver::Op::transposed, solver::Op::conjugate_transposed})
+      for (const int64_t nrhs : {1, 70}) {
+        const std::vector<T> b = random_vector<T>(a.n() * nrhs), x = s.solve(b, op);
+        EXPECT_LE(a.backward_error(b, x, operator_code(op)), rounding);
+        std::vector<T>& expected = first[int(op)][nrhs > 1];
+        if (threads == 1) expected = x;
+        else EXPECT_TRUE(x == expected);
+      }
+  }
+}
+
 TYPED_TEST(PivotingEngine, SolvesWhatHasNoDiagonalOnAnyTeam) {
   PIVOTING_TYPES;
   const SparseSystem<T> systems[] = {general_grid<T>({2, 1}), general_grid<T>({30, 20}), saddle_point<T>(16),
                                      rotated(general_grid<T>({20, 9})), rotated(general_grid<T>({7, 7, 7, 2}))};
   for (const SparseSystem<T>& a : systems) {
-    std::vector<T> first[3][2];
-    for (const int threads : {1, 2, 4, 7}) {
-      SCOPED_TRACE(::testing::Message() << "system " << &a - systems << ", " << threads << " threads");
-      const Threads allowed(threads);
-      PivotingSolver<I, T> s(a);
-      ASSERT_EQ(s.engine->factor({}), 0);
-      EXPECT_EQ(s.factor.counts.replaced, 0);
-      for (const solver::Op op : {solver::Op::plain, solver::Op::transposed, solver::Op::conjugate_transposed})
-        for (const int64_t nrhs : {1, 70}) {
-          const std::vector<T> b = random_vector<T>(a.n() * nrhs), x = s.solve(b, op);
-          EXPECT_LE(a.backward_error(b, x, operator_code(op)), rounding);
-          std::vector<T>& expected = first[int(op)][nrhs > 1];
-          if (threads == 1) expected = x;
-          else EXPECT_EQ(x, expected);
-        }
-    }
+    SCOPED_TRACE(::testing::Message() << "system " << &a - systems);
+    check_solutions<I>(a, false);
   }
+}
+
+// Blocks of these sizes, each with entries in the columns of earlier ones, and all rows shuffled.
+template <class T>
+SparseSystem<T> reducible(const std::vector<int64_t>& sizes) {
+  const int64_t n = std::accumulate(sizes.begin(), sizes.end(), int64_t{0});
+  SparseSystem<T> a = general_grid<T>({1, 1});
+  a.rows.assign(n, {});
+  std::mt19937_64 generator(5);
+  std::vector<int64_t> shuffled(n);
+  std::iota(shuffled.begin(), shuffled.end(), 0);
+  std::shuffle(shuffled.begin(), shuffled.end(), generator);
+  for (int64_t first = 0, b = 0; first < n; first += sizes[b++])
+    for (int64_t k = 0; k < sizes[b]; ++k) {
+      auto& row = a.rows[shuffled[first + k]];
+      for (int extra = 0; extra < 2 && first > 0; ++extra)
+        row[shuffled[generator() % first]] = random_value<T>(generator);
+      row[shuffled[first + (k + 7) % sizes[b]]] = random_value<T>(generator);
+      row[shuffled[first + (k + 1) % sizes[b]]] = T(4);
+    }
+  return a;
+}
+
+TYPED_TEST(PivotingEngine, FactorsIrreducibleBlocksOnly) {
+  PIVOTING_TYPES;
+  std::vector<int64_t> mixed(300, 1);
+  mixed.insert(mixed.begin() + 150, {600, 2, 30, 30, 30, 100});
+  const struct {
+    SparseSystem<T> a;
+    int64_t blocks;  // 0: it doesn't pay
+  } cases[] = {
+      {reducible<T>(std::vector<int64_t>(500, 1)), 500}, {reducible<T>(mixed), 306}, {reducible<T>({1, 1, 60}), 0}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(::testing::Message() << "case " << &c - cases);
+    PivotingSolver<I, T> s(c.a, true);
+    EXPECT_EQ(s.data.irreducible.count(), c.blocks);
+    check_solutions<I>(c.a, true);
+  }
+}
+
+// A^-1 on the marked rows and columns is the inverse of their Schur complement.
+TYPED_TEST(PivotingEngine, GivesTheSchurComplementAndItsStages) {
+  PIVOTING_TYPES;
+  const SparseSystem<T> a = saddle_point<T>(12);
+  const int64_t n = a.n();
+  std::vector<int> marks(n);
+  std::vector<int64_t> marked;
+  for (int64_t i = 0; i < n; ++i)
+    if ((marks[i] = i % 7 == 0)) marked.push_back(i);
+  const int64_t m = marked.size();
+  std::vector<T> units(n * m);
+  for (int64_t k = 0; k < m; ++k) units[marked[k] + k * n] = 1;
+  const Threads allowed(4);
+  PivotingSolver<I, T> s(a, false, {{OZR_SOLVER_SCHUR, OZR_SOLVER_SCHUR_FACTORED}}, marks);
+  Dense<T> schur(m, m), inverse(m, m);
+  ASSERT_EQ(s.engine->factor({.schur = schur.ptr()}), 0);
+  EXPECT_EQ(s.factor.counts.replaced, 0);
+  for (const solver::Op op : {solver::Op::plain, solver::Op::transposed}) {
+    const std::vector<T> x = s.solve(units, op);
+    EXPECT_LE(a.backward_error(units, x, operator_code(op)), rounding);
+    for (int64_t j = 0; j < m; ++j)
+      for (int64_t i = 0; i < m; ++i) inverse(i, j) = x[marked[i] + j * n];
+    Dense<T> one(m, m);
+    for (int64_t i = 0; i < m; ++i) one(i, i) = 1;
+    // `schur` is by rows
+    EXPECT_LT(difference(multiply(test::apply(op == solver::Op::plain ? 'T' : 'N', schur), inverse), one),
+              1e5 * std::numeric_limits<real_t<T>>::epsilon());
+    std::vector<T> staged = units;
+    for (const solver::Stage stage : {solver::Stage::forward, solver::Stage::diagonal, solver::Stage::backward})
+      staged = s.solve(staged, op, stage);
+    EXPECT_LE(a.backward_error(units, staged, operator_code(op)), rounding);
+  }
+}
+
+TYPED_TEST(PivotingEngine, CountsThePivotsThatASingularMatrixLacks) {
+  PIVOTING_TYPES;
+  SparseSystem<T> zero = general_grid<T>({9, 9}), twin_rows = zero, no_column = zero;
+  for (auto& row : zero.rows)
+    for (auto& [j, value] : row) value = 0;
+  twin_rows.rows[40] = twin_rows.rows[41];
+  for (auto& row : no_column.rows) row.erase(17);
+  for (const SparseSystem<T>* const a : {&zero, &twin_rows, &no_column})
+    for (const bool by_blocks : {false, true}) {
+      PivotingSolver<I, T> s(*a, by_blocks);
+      ASSERT_EQ(s.engine->factor({}), 0);
+      EXPECT_EQ(s.factor.counts.replaced, a == &zero ? a->n() : 1);
+      for (const T x : s.solve(random_vector<T>(a->n()))) ASSERT_TRUE(std::isfinite(std::abs(x)));
+    }
 }
 
 }  // namespace

@@ -59,9 +59,13 @@ template <class I, class T>
 EnginePointer<I, T> make_out_of_core_engine(SolverData<I>& data);
 
 // The last resort for general types (pivoting/): slower than the others, but its pivots are good wherever B has any. It
-// serves whatever the settings ask but exported diagonals and factors out of core.
+// serves whatever the settings ask but exported diagonals and factors out of core. With `data.irreducible` it needs no
+// structure. In a singular B, and where a Schur complement doesn't exist, it counts replaced pivots.
 template <class I, class T>
 OZR_API EnginePointer<I, T> make_pivoting_engine(SolverData<I>& data);
+// Fills `data.irreducible` if factoring the blocks of a general B one by one pays. False without memory.
+template <class I>
+OZR_API bool find_irreducible(SolverData<I>& data);
 
 template <class I, class T>
 EnginePointer<I, T> make_fused_engine(SolverData<I>& data);

@@ -12,33 +12,27 @@ class Pivoting : public Engine<I, T> {
   using Engine<I, T>::Engine;
 
   int factor(const Exports<I, T>& exports) override {
-    if (!planned_ && !(planned_ = pivoting::make_plan(data_, plan_))) return OZR_SOLVER_NO_MEMORY;
+    if (!plan_ready_ && !(plan_ready_ = pivoting::make_plan(data_, plan_))) return OZR_SOLVER_NO_MEMORY;
     T* schur = exports.schur;
     if (exports.schur_ia && !(schur = take_sparse_schur(exports))) return OZR_SOLVER_NO_MEMORY;
     return pivoting::factor<I, T>(plan_,
-                                  {.matrix = data_,
+                                  {.matrix = {data_.order, data_.ia.data(), data_.ja.data()},
                                    .values = data_.factor->values.template as<T>(),
-                                   .threads = threads_for_work(plan_.work),
+                                   .threads = pivoting::threads_for_work(data_, plan_.work),
+                                   .prints = data_.message_level != 0,
                                    .schur = schur,
                                    .factor_schur = data_.settings.schur == OZR_SOLVER_SCHUR_FACTORED},
                                   factors_, data_.factor->counts);
   }
 
   int solve(const SolveCall<T>& call) override {
-    constexpr double work_of_a_value = 10;  // it comes from memory
-    const int64_t threads = threads_for_work(plan_.factor_values * work_of_a_value * call.nrhs);
-    return pivoting::solve(plan_, factors_, call, threads) ? OZR_SOLVER_SUCCESS : OZR_SOLVER_NO_MEMORY;
+    return pivoting::solve(plan_, factors_, call, pivoting::threads_for_solve(data_, plan_, call.nrhs))
+               ? OZR_SOLVER_SUCCESS
+               : OZR_SOLVER_NO_MEMORY;
   }
 
  private:
   using Engine<I, T>::data_;
-
-  // A thread has to be given some tens of microseconds of work to be of use.
-  int64_t threads_for_work(double work) const {
-    constexpr double work_a_thread = 200'000;
-    if (!ozr_serv_get_dynamic()) return data_.nthreads;
-    return std::clamp<int64_t>(work / work_a_thread, 1, data_.nthreads);
-  }
 
   // It is dense, and so its values lie as those of the dense form do. Null without memory.
   T* take_sparse_schur(const Exports<I, T>& exports) {
@@ -53,13 +47,14 @@ class Pivoting : public Engine<I, T> {
 
   pivoting::Plan<I> plan_;
   pivoting::Factors<I, T> factors_;
-  bool planned_ = false;
+  bool plan_ready_ = false;
 };
 
 }  // namespace
 
 template <class I, class T>
 EnginePointer<I, T> make_pivoting_engine(SolverData<I>& data) {
+  if (data.irreducible.first) return pivoting::make_blockwise_engine<I, T>(data);
   return EnginePointer<I, T>(new Pivoting<I, T>(data));
 }
 

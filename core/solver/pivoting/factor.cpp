@@ -89,10 +89,10 @@ class FrontWork {
   // visit(row, column, place in B's values) for the entries that begin in this front.
   template <class Visit>
   void for_entries(Visit visit) const {
-    const SolverData<I>& b = job_.call.matrix;
+    const Graph<I>& b = job_.call.matrix;
     for (const I own : plan_.own_rows(front_)) {
-      for (I p = b.ia[own]; p < b.ia[own + 1]; ++p)
-        if (plan_.front_of[b.ja[p]] >= f_) visit(own, b.ja[p], p);
+      for (I p = b.starts[own]; p < b.starts[own + 1]; ++p)
+        if (plan_.front_of[b.entries[p]] >= f_) visit(own, b.entries[p], p);
       for (I p = plan_.below_start[own]; p < plan_.below_start[own + 1]; ++p)
         visit(plan_.below_row[p], own, plan_.below_place[p]);
     }
@@ -164,13 +164,12 @@ class FrontWork {
 
   // Hands it out, in the analysis's order of elimination. False if that is all.
   bool finish_schur() {
-    const int64_t size = plan_.schur_rows, unmarked = plan_.order - size;
-    const I* const eliminated = job_.call.matrix.record.inverse_perm.data();
+    const int64_t size = plan_.schur_rows;
     if (T* const schur = job_.call.schur)
       share(size, size, [&](int64_t first, int64_t end, int) {
         for (int64_t i = first; i < end; ++i)
           for (int64_t j = 0; j < size; ++j)
-            schur[(eliminated[space_.row_list[i]] - unmarked) * size + eliminated[space_.column_list[j]] - unmarked] =
+            schur[plan_.schur_place[space_.row_list[i]] * size + plan_.schur_place[space_.column_list[j]]] =
                 matrix_.column(j)[i];
       });
     if (!job_.call.factor_schur) factor_.pivots = factor_.rows;
@@ -178,10 +177,8 @@ class FrontWork {
   }
 
   void find_pivots() {
-    constexpr double eps = std::numeric_limits<real_t<T>>::epsilon();
-    const PivotRules rules{
-        .doubtful = 10 * eps * job_.largest, .least = eps / 100 * job_.largest, .closed = front_.closed};
-    const FoundPivots found = eliminate(matrix_, rules, space_.strip.data(), board_);
+    const FoundPivots found =
+        eliminate(matrix_, rules_for<T>(job_.largest, front_.closed), space_.strip.data(), board_);
     factor_.pivots = found.count;
     factor_.delayed = summed_ - found.count;
     space_.replaced += found.replaced;
@@ -242,10 +239,10 @@ int factor(const Plan<I>& plan, const FactorCall<I, T>& call, Factors<I, T>& fac
   for (int64_t rank = 0; rank < call.threads; ++rank)
     spaces[rank].memory.expect(plan.factor_values / call.threads * sizeof(T));
 
-  const double largest = largest_of(call.matrix.ia[plan.order], call.values);
+  const double largest = largest_of(call.matrix.size(), call.values);
   const Job<I, T> job{plan,         call, largest > 0 ? largest : 1, factors.fronts.data(), contributions.data(),
                       spaces.data()};
-  Progress progress(plan.order, call.matrix.message_level != 0);
+  Progress progress(plan.order, call.prints);
   std::atomic<int> error{OZR_SOLVER_SUCCESS};
   const auto visit = [&](I f, Board& board) {
     if (error) return;

@@ -4,6 +4,7 @@
 #include "common/pool.h"
 #include "core/solver/engines/engine.h"
 #include "core/solver/pivoting/plan.h"
+#include "core/solver/symbolic/graph.h"
 #include "core/solver/threaded.h"
 
 namespace ozr::solver::pivoting {
@@ -48,11 +49,12 @@ struct Factors {
 
 template <class I, class T>
 struct FactorCall {
-  const SolverData<I>& matrix;  // its pattern
+  Graph<I> matrix;
   const T* values;
   int64_t threads;
-  T* schur;           // by rows; null without
-  bool factor_schur;  // the Schur complement, too
+  bool prints = false;        // how far it has come
+  T* schur = nullptr;         // gets the Schur complement, by rows
+  bool factor_schur = false;  // that of the marked rows, too
 };
 
 // Gives an ozr_solver_error.
@@ -66,5 +68,22 @@ bool number(const Plan<I>& plan, int64_t threads, Factors<I, T>& factors);
 // solve.cpp: false without memory.
 template <class I, class T>
 bool solve(const Plan<I>& plan, const Factors<I, T>& factors, const SolveCall<T>& call, int64_t threads);
+
+// A thread has to be given some tens of microseconds of work to be of use.
+template <class I>
+int64_t threads_for_work(const SolverData<I>& data, double work) {
+  constexpr double work_a_thread = 200'000;
+  if (!ozr_serv_get_dynamic()) return data.nthreads;
+  return std::clamp<int64_t>(work / work_a_thread, 1, data.nthreads);
+}
+template <class I>
+int64_t threads_for_solve(const SolverData<I>& data, const Plan<I>& plan, int64_t nrhs) {
+  constexpr double work_of_a_value = 10;  // it comes from memory
+  return threads_for_work(data, plan.factor_values * work_of_a_value * nrhs);
+}
+
+// blocks.cpp: the engine that factors the irreducible blocks one by one.
+template <class I, class T>
+EnginePointer<I, T> make_blockwise_engine(SolverData<I>& data);
 
 }  // namespace ozr::solver::pivoting

@@ -1,6 +1,8 @@
 // LU of the matrix of one front, as far as good pivots can be found in it.
 #pragma once
 
+#include <limits>
+
 #include "common/front_tree.h"
 #include "core/solver/kernels/dense.h"
 #include "core/solver/threaded.h"
@@ -25,6 +27,14 @@ struct PivotRules {
   double least = 0;     // and one of this size or less is as good as zero
   bool closed = false;  // all summed columns need a pivot, however poor
 };
+
+// For a B whose largest entry has this size.
+template <class T>
+PivotRules rules_for(double largest, bool closed) {
+  constexpr double eps = std::numeric_limits<real_t<T>>::epsilon();
+  if (!(largest > 0)) largest = 1;
+  return {.doubtful = 10 * eps * largest, .least = eps / 100 * largest, .closed = closed};
+}
 
 struct FoundPivots {
   int64_t count = 0;

@@ -1,5 +1,6 @@
 #include "core/solver/pivoting/plan.h"
 
+#include <limits>
 #include <tuple>
 
 #include "core/solver/symbolic/steps.h"
@@ -7,48 +8,48 @@
 namespace ozr::solver::pivoting {
 namespace {
 
-// Panels that were cut from one supernode, or might have been, go together again. How the analysis numbers supernodes
-// depends on the threads, and so does the order of their columns: here both follow from the rows of B alone.
+// A panel with one child that has all its rows was cut from one supernode with it, or might have been: they go together
+// again. How the analysis numbers panels and columns depends on the threads, but here all follows from the rows of B.
 template <class I>
 bool find_fronts(SolverData<I>& d, Supernodes<I>& nodes) {
   struct Node {
     I parent = -1, columns = 0, below = 0;
-    I depth = 0, first_row = 0;
+    I depth = 0, first_row = std::numeric_limits<I>::max();
     bool marked = false;
     auto key() const { return std::tuple(-depth, marked, first_row); }  // children before their parents
   };
   const Layout<I> layout = d.layout();
   const int64_t panels = d.supernode_count, first_marked = d.first_marked_supernode();
-  const auto continues = [&](int64_t k) {
-    return k > 0 && k != first_marked && d.super_parent[k - 1] == k + 1 &&
-           layout.height(k - 1) == layout.width(k - 1) + layout.height(k);
-  };
-  for (int64_t k = 0; k < panels; ++k) nodes.count += !continues(k);
   Array<Node> found;
-  Array<I> node_of, sorted, number;
-  if (!found.take(nodes.count, {}) || !node_of.take(panels) || !sorted.take(nodes.count) || !number.take(nodes.count) ||
-      !nodes.parent.take(d, nodes.count) || !nodes.columns.take(d, nodes.count) || !nodes.below.take(d, nodes.count) ||
-      !nodes.of_column.take(d, d.order) || !d.take_permutation())
+  Array<I> children, node_of, sorted, number;
+  if (!found.take(panels, {}) || !children.take(panels, 0) || !node_of.take(panels) || !d.take_permutation())
     return false;
-
-  for (int64_t k = 0, s = -1; k < panels; ++k) {
-    node_of[k] = s += !continues(k);
-    found[s].columns += layout.width(k);
-    found[s].below = layout.height(k) - layout.width(k);
-    found[s].marked = k >= first_marked;
-  }
+  for (int64_t k = 0; k < panels; ++k)
+    if (d.super_parent[k]) ++children[d.super_parent[k] - 1];
   for (int64_t k = panels - 1; k >= 0; --k) {
+    const int64_t parent = d.super_parent[k] - 1, width = layout.width(k), height = layout.height(k);
+    const bool joins = parent >= 0 && children[parent] == 1 && height == width + layout.height(parent) &&
+                       (k >= first_marked) == (parent >= first_marked);
+    node_of[k] = joins ? node_of[parent] : nodes.count++;
     Node& node = found[node_of[k]];
-    const I parent = d.super_parent[k] ? node_of[d.super_parent[k] - 1] : -1;
-    if (parent != node_of[k] && (node.parent = parent) >= 0) node.depth = found[parent].depth + 1;
+    if (!joins) {
+      node.below = height - width;
+      node.marked = k >= first_marked;
+      if (parent >= 0) node.parent = node_of[parent], node.depth = found[node.parent].depth + 1;
+    }
+    node.columns += width;
     const I* const rows = &d.record.perm[layout.first_column(k)];
-    const I first = *std::min_element(rows, rows + layout.width(k));
-    node.first_row = continues(k + 1) ? std::min(node.first_row, first) : first;
+    node.first_row = std::min(node.first_row, *std::min_element(rows, rows + width));
   }
-  std::iota(sorted.data(), sorted.data() + nodes.count, 0);
-  std::sort(sorted.data(), sorted.data() + nodes.count, [&](I a, I b) { return found[a].key() < found[b].key(); });
-  for (I s = 0; s < nodes.count; ++s) number[sorted[s]] = s;
-  for (I s = 0; s < nodes.count; ++s) {
+
+  const int64_t count = nodes.count;
+  if (!sorted.take(count) || !number.take(count) || !nodes.parent.take(d, count) || !nodes.columns.take(d, count) ||
+      !nodes.below.take(d, count) || !nodes.of_column.take(d, d.order))
+    return false;
+  std::iota(sorted.data(), sorted.data() + count, 0);
+  std::sort(sorted.data(), sorted.data() + count, [&](I a, I b) { return found[a].key() < found[b].key(); });
+  for (I s = 0; s < count; ++s) number[sorted[s]] = s;
+  for (I s = 0; s < count; ++s) {
     const Node& node = found[sorted[s]];
     nodes.parent[s] = node.parent < 0 ? -1 : number[node.parent];
     nodes.columns[s] = node.columns;
@@ -130,7 +131,12 @@ template <class I>
 bool make_plan(SolverData<I>& data, Plan<I>& plan) {
   Array<double> work;
   if (!number_fronts(data, plan, work)) return false;
-  if (data.settings.schur) plan.schur_rows = data.marked;
+  if (data.settings.schur) {
+    if (!plan.schur_place.take(plan.order)) return false;
+    plan.schur_rows = data.marked;
+    for (int64_t i = 0; i < plan.order; ++i)
+      plan.schur_place[i] = data.record.inverse_perm[i] - (plan.order - plan.schur_rows);
+  }
   for (int64_t f = 0; f < plan.front_count; ++f) {
     const I parent = plan.fronts[f].parent;
     plan.fronts[f].closed = parent < 0 || (plan.schur_rows && parent == plan.front_count - 1);

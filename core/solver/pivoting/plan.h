@@ -21,6 +21,7 @@ template <class I>
 struct Plan {
   int64_t order = 0, front_count = 0;
   int64_t schur_rows = 0;  // these are the last front, whose matrix is the Schur complement
+  Array<I> schur_place;    // of each row of B: its place in the Schur complement as the other engines give it
   Array<I> rows;           // in the order of elimination
   Array<I> front_of;       // of each row
   Array<Front<I>> fronts;  // in postorder

@@ -1,0 +1,210 @@
+// A matrix that falls into irreducible blocks: only these are factored. A solve takes them one after the other, with
+// the entries between them as they stand in B.
+#include "core/solver/pivoting/front_lu.h"
+#include "core/solver/pivoting/sweeps.h"
+#include "core/solver/symbolic/analysis.h"
+
+namespace ozr::solver::pivoting {
+namespace {
+
+template <class I, class T>
+class Blockwise : public Engine<I, T> {
+ public:
+  using Engine<I, T>::Engine;
+
+  int factor(const Exports<I, T>&) override {
+    if (!ready_ && !(ready_ = number_rows() && take_inner_matrix() && plan_inner_matrix())) return OZR_SOLVER_NO_MEMORY;
+    PivotCounts& counts = data_.factor->counts = {};
+    if (plan_.order > 0) {
+      for (int64_t p = 0; p < inner().size(); ++p) inner_values_[p] = values()[inner_place_[p]];
+      const int error = pivoting::factor<I, T>(plan_,
+                                               {.matrix = inner(),
+                                                .values = inner_values_.data(),
+                                                .threads = threads_for_work(data_, plan_.work),
+                                                .prints = data_.message_level != 0},
+                                               factors_, counts);
+      if (error) return error;
+    }
+    find_single_pivots(counts);
+    return OZR_SOLVER_SUCCESS;
+  }
+
+  // All of it belongs to the forward stage.
+  int solve(const SolveCall<T>& call) override {
+    std::copy_n(call.b, data_.order * call.nrhs, call.x);
+    return !runs(call.stage, Stage::forward) || solve_in_place(call) ? OZR_SOLVER_SUCCESS : OZR_SOLVER_NO_MEMORY;
+  }
+
+ private:
+  using Engine<I, T>::data_;
+  static constexpr I single = -1;
+
+  const T* values() const { return data_.factor->values.template as<T>(); }
+  int64_t block_count() const { return data_.irreducible.count(); }
+  std::span<const I> rows_of(int64_t block) const {
+    const IrreducibleBlocks<I>& blocks = data_.irreducible;
+    return {&blocks.rows[blocks.first[block]], &blocks.rows[0] + blocks.first[block + 1]};
+  }
+  // The blocks of more than one row, side by side in a matrix of their own.
+  Graph<I> inner() const { return {plan_.order, inner_starts_.data(), inner_entries_.data()}; }
+
+  bool number_rows() {
+    if (!block_of_.take(data_.order) || !inner_row_.take(data_.order, single) || !single_pivots_.take(data_.order))
+      return false;
+    for (int64_t b = 0; b < block_count(); ++b)
+      for (const I row : rows_of(b)) {
+        block_of_[row] = b;
+        if (rows_of(b).size() > 1) inner_row_[row] = plan_.order++;
+      }
+    return true;
+  }
+
+  bool take_inner_matrix() {
+    if (!inner_starts_.take(plan_.order + 1, 0)) return false;
+    const auto for_entries = [&](auto visit) {
+      for (const I row : data_.irreducible.rows)
+        for (I p = data_.ia[row]; p < data_.ia[row + 1] && inner_row_[row] != single; ++p)
+          if (block_of_[data_.ja[p]] == block_of_[row]) visit(inner_row_[row], inner_row_[data_.ja[p]], p);
+    };
+    for_entries([&](I row, I, I) { ++inner_starts_[row + 1]; });
+    std::partial_sum(&inner_starts_[0], &inner_starts_[0] + plan_.order + 1, &inner_starts_[0]);
+    const int64_t count = inner_starts_[plan_.order];
+    if (!inner_entries_.take(count) || !inner_place_.take(count) || !inner_values_.take(count)) return false;
+    I next = 0;
+    for_entries([&](I, I column, I p) { inner_entries_[next] = column, inner_place_[next++] = p; });
+    return true;
+  }
+
+  bool plan_inner_matrix() {
+    if (plan_.order == 0) return true;
+    SolverData<I> joined;
+    joined.settings.type = data_.settings.type;
+    joined.order = plan_.order;
+    joined.nthreads = data_.nthreads;
+    if (!joined.ia.take(joined, plan_.order + 1) || !joined.ja.take(joined, inner().size()) ||
+        !fronts_of_.take(block_count(), {}))
+      return false;
+    std::copy_n(inner_starts_.data(), joined.ia.size(), joined.ia.data());
+    std::copy_n(inner_entries_.data(), joined.ja.size(), joined.ja.data());
+    if (analyse_structure(joined, {}) != OZR_SOLVER_SUCCESS || !make_plan(joined, plan_)) return false;
+    for (const I row : data_.irreducible.rows) {
+      if (inner_row_[row] == single) continue;
+      const int64_t front = plan_.front_of[inner_row_[row]];
+      Range& fronts = fronts_of_[block_of_[row]];
+      const int64_t end = std::max(fronts.end(), front + 1);
+      fronts.first = fronts.count ? std::min(fronts.first, front) : front;
+      fronts.count = end - fronts.first;
+    }
+    return true;
+  }
+
+  void find_single_pivots(PivotCounts& counts) const {
+    const PivotRules rules = rules_for<T>(largest_of(data_.ja.size(), values()), true);
+    for (I row = 0; row < data_.order; ++row) {
+      if (inner_row_[row] != single) continue;
+      const I place = std::lower_bound(&data_.ja[data_.ia[row]], &data_.ja[0] + data_.ia[row + 1], row) - &data_.ja[0];
+      const T pivot = values()[place];
+      single_pivots_[row] = pivot == T(0) ? T(rules.least) : pivot;
+      counts.replaced += largest_of(1, &pivot) <= rules.doubtful;
+    }
+  }
+
+  // Right sides go in batches of a fixed size, so that the results don't depend on the threads.
+  bool solve_in_place(const SolveCall<T>& call) const {
+    constexpr int64_t batch_columns = 16;
+    const int64_t batches = (call.nrhs + batch_columns - 1) / batch_columns;
+    const int64_t threads = threads_for_work(data_, (plan_.factor_values + data_.ja.size()) * 10 * call.nrhs);
+    std::atomic<bool> failed{false};
+    const auto solve = [&](int64_t batch, int64_t threads) {
+      const int64_t first = batch * batch_columns;
+      const Columns<T> x{call.x + first * data_.order, std::min(batch_columns, call.nrhs - first), data_.order};
+      if (!solve_batch(call.op, x, threads)) failed = true;
+    };
+    if (batches == 1) {
+      solve(0, threads);
+    } else {
+      Chunks left(batches, 1);
+      run_team(std::min(threads, batches), [&](Team) { left.share([&](int64_t batch) { solve(batch, 1); }); });
+    }
+    return !failed;
+  }
+
+  bool solve_batch(Op op, const Columns<T>& x, int64_t threads) const {
+    Array<T> vectors, work;
+    Columns<T> inner_x{nullptr, x.count, 0};
+    int64_t work_size = 0;
+    if (plan_.order > 0) {
+      inner_x.ld = std::max(factors_.rows.length(), factors_.columns.length());
+      work_size = solve_work_size<T>(factors_.tallest, x.count);
+      if (!vectors.take(inner_x.ld * x.count) || !work.take(threads * work_size)) return false;
+      inner_x.x = vectors.data();
+    }
+    const Sweeps<I, T> sweeps(plan_, factors_, plan_.front_count, op, inner_x, work.data(), work_size);
+    const auto solve_block = [&](int64_t block) {
+      const std::span<const I> rows = rows_of(block);
+      if (rows.size() > 1) return solve_inner(sweeps, rows, fronts_of_[block], x, inner_x, threads);
+      const T pivot = conjugate_if(op == Op::conjugate_transposed, single_pivots_[rows[0]]);
+      for (int64_t c = 0; c < x.count; ++c) x.x[rows[0] + c * x.ld] /= pivot;
+      return true;
+    };
+    if (op == Op::plain) {
+      for (int64_t b = 0; b < block_count(); ++b) {
+        for (const I row : rows_of(b))
+          for_outer_entries(row, [&](I column, T value) { subtract(value, from_row(x, column), from_row(x, row)); });
+        if (!solve_block(b)) return false;
+      }
+    } else {
+      for (int64_t b = block_count() - 1; b >= 0; --b) {
+        if (!solve_block(b)) return false;
+        for (const I row : rows_of(b))
+          for_outer_entries(row, [&](I column, T value) {
+            subtract(conjugate_if(op == Op::conjugate_transposed, value), from_row(x, row), from_row(x, column));
+          });
+      }
+    }
+    return true;
+  }
+
+  bool solve_inner(const Sweeps<I, T>& sweeps, std::span<const I> rows, Range fronts, const Columns<T>& x,
+                   const Columns<T>& inner_x, int64_t threads) const {
+    const auto for_rows = [&](Direction direction, auto visit) {
+      for (const I row : rows)
+        for (int64_t c = 0; c < x.count; ++c)
+          visit(x.x[row + c * x.ld], inner_x.x[sweeps.numbering(direction).place[inner_row_[row]] + c * inner_x.ld]);
+    };
+    for_rows(up, [](T outer, T& inner) { inner = outer; });
+    if (!sweeps.ascend(fronts, threads) || !sweeps.descend(fronts, threads)) return false;
+    for_rows(down, [](T& outer, T inner) { outer = inner; });
+    return true;
+  }
+
+  template <class Visit>
+  void for_outer_entries(I row, Visit visit) const {
+    for (I p = data_.ia[row]; p < data_.ia[row + 1]; ++p)
+      if (block_of_[data_.ja[p]] != block_of_[row]) visit(data_.ja[p], values()[p]);
+  }
+  static void subtract(T factor, const Columns<T>& from, const Columns<T>& to) {
+    for (int64_t c = 0; c < to.count; ++c) to.x[c * to.ld] -= factor * from.x[c * from.ld];
+  }
+
+  bool ready_ = false;
+  Array<I> block_of_, inner_row_;  // of each row of B
+  Array<T> single_pivots_;
+  Array<I> inner_starts_, inner_entries_, inner_place_;
+  Array<T> inner_values_;
+  Plan<I> plan_;  // of the inner matrix
+  Factors<I, T> factors_;
+  Array<Range> fronts_of_;  // of each block
+};
+
+}  // namespace
+
+template <class I, class T>
+EnginePointer<I, T> make_blockwise_engine(SolverData<I>& data) {
+  return EnginePointer<I, T>(new Blockwise<I, T>(data));
+}
+
+#define INSTANTIATE(I, T) template EnginePointer<I, T> make_blockwise_engine(SolverData<I>&);
+OZR_FOR_SOLVER_TYPES(INSTANTIATE)
+
+}  // namespace ozr::solver::pivoting
