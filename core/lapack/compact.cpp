@@ -142,7 +142,7 @@ bool zero(R re, R im) {
 }
 template <class R>
 bool not_positive(R re, R) {
-  return re <= 0;
+  return !(re > 0);
 }
 
 // The first diagonal element, counted from 1, that `bad` finds in one of the first `matrices` lanes; 0: none.

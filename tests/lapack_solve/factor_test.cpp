@@ -75,6 +75,31 @@ std::vector<T> packed_definite(int64_t n, char uplo, int64_t bad = 0) {
   return ap;
 }
 
+// A pivot that is no number isn't positive. The one NaN below the diagonal reaches that of its row.
+TYPED_TEST(SplitFactors, CholeskyReportsANaN) {
+  using T = TypeParam;
+  const Threads use(4);
+  for (const int64_t n : {20, 150, 900}) {
+    const int64_t one = 1, bad = n - 3, band = 5, ldab = band + 1;
+    auto a = random_definite<T>(n, 1);
+    a(bad, bad - 2) = std::numeric_limits<real_t<T>>::quiet_NaN();
+    std::vector<T> packed, banded(ldab * n), right(n);
+    for (int64_t j = 0; j < n; ++j)
+      for (int64_t i = j; i < n; ++i) {
+        packed.push_back(a(i, j));
+        if (i <= j + band) banded[i - j + ldab * j] = a(i, j);
+      }
+    int64_t info[5];
+    auto b = a, c = a;
+    entry::potrf("L", &n, b.ptr(), &n, &info[0]);
+    entry::potf2("L", &n, c.ptr(), &n, &info[1]);
+    entry::posv("L", &n, &one, a.ptr(), &n, right.data(), &n, &info[2]);
+    entry::pptrf("L", &n, packed.data(), &info[3]);
+    entry::pbtrf("L", &n, &band, banded.data(), &ldab, &info[4]);
+    for (const int64_t found : info) EXPECT_EQ(found, bad + 1) << n;
+  }
+}
+
 TYPED_TEST(SplitFactors, PackedCholeskyMatchesTheKernel) {
   using T = TypeParam;
   const int64_t n = 211;
@@ -115,7 +140,7 @@ TYPED_TEST(SplitFactors, PackedCholeskyNamesTheFailingMinor) {
       a = packed_definite<T>(n, *uplo);
       a[0] = std::numeric_limits<real_t<T>>::quiet_NaN();
       entry::pptrf(uplo, &n, a.data(), &info);
-      EXPECT_TRUE(std::isnan(std::real(a.back())));
+      EXPECT_EQ(info, 1);
     }
 }
 

@@ -110,7 +110,7 @@ int64_t factor_in_place(const PackedTriangle<T>& a, int64_t block, int64_t threa
       }
       const real_t<T> pivot = std::real(x[c]) - (a.upper ? std::real(dot(c, x, x)) : 0);
       x[c] = pivot;
-      if (pivot <= 0) return c + 1;
+      if (!(pivot > 0)) return c + 1;
       x[c] = std::sqrt(pivot);
       if (!a.upper)
         for (int64_t i = c + 1; i < n; ++i) x[i] /= std::real(x[c]);
