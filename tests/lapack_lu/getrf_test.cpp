@@ -44,6 +44,21 @@ TYPED_TEST(Lu, RebuildsTheMatrixOnEveryTeam) {
 }
 
 // Tall matrices get crews by themselves: of some threads or of all, for one panel or several.
+// Who does which part changes from call to call, the result must not.
+TYPED_TEST(Lu, GivesTheSameBitsEveryTime) {
+  const int64_t n = 700;
+  const Threads use(3);
+  Dense<TypeParam> first;
+  for (int run = 0; run < 8; ++run) {
+    auto a = random_matrix<TypeParam>(n, n, 1);
+    std::vector<int64_t> pivots(n);
+    int64_t info;
+    entry::getrf(&n, &n, a.ptr(), &n, pivots.data(), &info);
+    if (run == 0) first = a;
+    ASSERT_EQ(a.data, first.data) << run;
+  }
+}
+
 TYPED_TEST(Lu, TallPanelsAreSharedAndKeepTheSerialPivots) {
   using T = TypeParam;
   struct Case {

@@ -20,16 +20,17 @@ struct PanelLu {
   T* at(int64_t i, int64_t j) const { return a + i + j * lda; }
 
   void update(const Crew& crew, Range sources, Range targets) {
-    const Range columns = panels[targets], share = crew.share(columns.count);
-    const int64_t mine = columns.first + share.first;
+    const Range columns = panels[targets];
     const T minus = -1, plus = 1;
     for (int64_t s = sources.first; s < sources.end(); ++s) {
       const Range source = panels[s];
-      if (share.count > 0) {
-        interchange(source, {mine, share.count});
-        kernel::trsm("L", "L", "N", "U", &source.count, &share.count, &plus, at(source.first, source.first), &lda,
-                     at(source.first, mine), &lda);
-      }
+      int64_t number = 0;
+      for_pieces(targets, [&](Range piece) {
+        if (number++ % crew.size != crew.rank) return;
+        interchange(source, piece);
+        kernel::trsm("L", "L", "N", "U", &source.count, &piece.count, &plus, at(source.first, source.first), &lda,
+                     at(source.first, piece.first), &lda);
+      });
       crew.barrier();
       const Range rows = crew.share(m - source.end());
       if (rows.count > 0)
@@ -58,6 +59,15 @@ struct PanelLu {
       for (int64_t j = columns.first; j < columns.end(); ++j) pivots[j] += columns.first;
     if (zero && !first_zero) first_zero = columns.first + zero;
     return !pivots || !must_stop<T>("GETRF", columns.end());
+  }
+
+  // The last bits of a solve can depend on how many columns it has. So these are the same whoever takes which panels.
+  template <class F>
+  void for_pieces(Range targets, F f) const {
+    constexpr int64_t most = 64;
+    for (int64_t t = targets.first; t < targets.end(); ++t)
+      for (Range rest = panels[t]; !rest.empty(); rest = {rest.first + most, rest.count - most})
+        f(Range{rest.first, std::min(most, rest.count)});
   }
 
   // Applies the row interchanges of some factored columns to others.
