@@ -46,6 +46,20 @@ TYPED_TEST(VectorKernels, MatrixTimesVector) {
   });
 }
 
+TYPED_TEST(VectorKernels, RotationsOfAnySize) {
+  using T = TypeParam;
+  using R = real_t<T>;
+  for (const double part : {0.0, 0.7, -0.7, 0.95}) {
+    const R size = std::ldexp(R(1), int(part * std::numeric_limits<R>::max_exponent));
+    T a = 3 * size, b = 4 * size, sine;
+    R cosine;
+    kernel::rotg(&a, &b, &cosine, &sine);
+    EXPECT_NEAR(std::abs(a) / size, 5, 1e-5) << part;
+    EXPECT_NEAR(std::abs(cosine), 0.6, 1e-6) << part;
+    EXPECT_NEAR(std::abs(sine), 0.8, 1e-6) << part;
+  }
+}
+
 TYPED_TEST(VectorKernels, TriangleTimesVector) {
   using T = TypeParam;
   const int64_t n = 75, one = 1, two = 2;
