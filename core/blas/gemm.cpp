@@ -39,8 +39,8 @@ void gemm(ozr_letter transa, ozr_letter transb, ozr_in m, ozr_in n, ozr_in k, co
     return call_published(Published<T>::gemm, transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
   const auto rows = blas::blas_initialize_matrix(nullptr, nullptr, transa, *m, *k, a, *lda);
   const auto columns = blas::blas_initialize_matrix(nullptr, nullptr, transb, *k, *n, b, *ldb);
-  multiply(*m, *n, *alpha == T(0) ? 0 : *k, General<T>{Lines<T>::of_a(rows), true, *alpha},
-           General<T>{Lines<T>::of_b(columns), false, T(1)}, *beta, Target<T>{c, *ldc});
+  multiply(*m, *n, *k, *alpha, General<T>{Lines<T>::of_a(rows), true}, General<T>{Lines<T>::of_b(columns), false},
+           *beta, Target<T>{c, *ldc});
 }
 
 }  // namespace

@@ -7,14 +7,14 @@ namespace {
 bool conjugates(ozr_letter letter) { return *letter == 'C' || *letter == 'c'; }
 
 template <class T>
-OZR_HOT void add_column(int64_t m, const T* x, int64_t incx, T factor, bool conjugate_x, T beta, T* c) {
+OZR_HOT void add_column(int64_t m, T alpha, const T* x, int64_t incx, T factor, bool conjugate_x, T beta, T* c) {
   if (beta == T(0)) {
-    for (int64_t i = 0; i < m; ++i) c[i] = factor * (conjugate_x ? ozr::conjugate(x[i * incx]) : x[i * incx]);
+    for (int64_t i = 0; i < m; ++i) c[i] = alpha * (factor * (conjugate_x ? ozr::conjugate(x[i * incx]) : x[i * incx]));
   } else if (incx == 1 && !conjugate_x) {
-    for (int64_t i = 0; i < m; ++i) c[i] = factor * x[i] + beta * c[i];
+    for (int64_t i = 0; i < m; ++i) c[i] = alpha * (factor * x[i]) + beta * c[i];
   } else {
     for (int64_t i = 0; i < m; ++i)
-      c[i] = factor * (conjugate_x ? ozr::conjugate(x[i * incx]) : x[i * incx]) + beta * c[i];
+      c[i] = alpha * (factor * (conjugate_x ? ozr::conjugate(x[i * incx]) : x[i * incx])) + beta * c[i];
   }
 }
 
@@ -26,7 +26,7 @@ void gemmger(ozr_letter transa, ozr_letter transb, ozr_in m, ozr_in n, const T* 
   if (*incy < 0) y -= (*n - 1) * *incy;
   for (int64_t j = 0; j < *n; ++j) {
     const T value = y[j * *incy];
-    add_column(*m, x, *incx, *alpha * (conjugates(transb) ? ozr::conjugate(value) : value), conjugates(transa), *beta,
+    add_column(*m, *alpha, x, *incx, conjugates(transb) ? ozr::conjugate(value) : value, conjugates(transa), *beta,
                c + j * *ldc);
   }
 }

@@ -26,8 +26,8 @@ void gemmt(ozr_letter uplo, ozr_letter transa, ozr_letter transb, ozr_in n, ozr_
   const auto rows = blas::blas_initialize_matrix(nullptr, nullptr, transa, *n, *k, a, *lda);
   const auto columns = blas::blas_initialize_matrix(nullptr, nullptr, transb, *k, *n, b, *ldb);
   const Triangle part{blas::option_code(uplo, "UL", -1) == blas::uplo_lower, 0, false};
-  multiply(*n, *n, *alpha == T(0) ? 0 : *k, General<T>{Lines<T>::of_a(rows), true, *alpha},
-           General<T>{Lines<T>::of_b(columns), false, T(1)}, *beta, Target<T>{c, *ldc, &part});
+  multiply(*n, *n, *k, *alpha, General<T>{Lines<T>::of_a(rows), true}, General<T>{Lines<T>::of_b(columns), false},
+           *beta, Target<T>{c, *ldc, &part});
 }
 
 }  // namespace

@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "common/builds.h"
+#include "core/blas/engine/products.h"
 #include "core/blas/kernels.h"
 #include "core/blas/small_solve.h"
 #include "core/common/published.h"
@@ -72,9 +73,7 @@ struct Triangular {
 
   void run_block(const Part& x, int64_t others, T alpha) const {
     if constexpr (is_complex<T> || !solves) {
-      const int64_t m = left() ? x.order : others, n = left() ? others : x.order;
-      core::call_published(solves ? Published<T>::trsm : Published<T>::trmm, &side, &uplo, &trans, &diag, &m, &n,
-                           &alpha, x.a, &lda, x.b, &ldb);
+      run_published(x, others, alpha);
     } else {
       // The system of the unknowns in the order in which they can be solved.
       const int64_t last = x.order - 1, step = forward() ? 1 : -1;
@@ -85,6 +84,17 @@ struct Triangular {
                             step * unknown_step, left() ? ldb : 1},
                            alpha);
     }
+  }
+
+  // The published multiply gives alpha to B, so that extreme numbers leave the range in some parts only. Signs are
+  // safe.
+  void run_published(const Part& x, int64_t others, T alpha) const {
+    const int64_t m = left() ? x.order : others, n = left() ? others : x.order;
+    const bool last = !solves && alpha != T(1) && alpha != T(-1);
+    const T first = last ? T(1) : alpha;
+    core::call_published(solves ? Published<T>::trsm : Published<T>::trmm, &side, &uplo, &trans, &diag, &m, &n, &first,
+                         x.a, &lda, x.b, &ldb);
+    if (last) core::scale(m, n, alpha, core::Target<T>{x.b, ldb});
   }
 
   // to := beta*to + alpha*op(a)*from, or alpha*from*op(a) from the right.
@@ -103,9 +113,10 @@ void triangular(ozr_letter side, ozr_letter uplo, ozr_letter trans, ozr_letter d
   const bool valid = one_of(x.side, "LR") && one_of(x.uplo, "UL") && one_of(x.trans, "NTC") && one_of(x.diag, "UN") &&
                      others > 0 && *lda >= order && *ldb >= *m;
   const bool own_blocks = solves && !is_complex<T>;
-  if (!valid || order * others < (own_blocks ? 64 * 64 : worthwhile) || *alpha == T(0))
+  if (!valid || *alpha == T(0))
     return core::call_published(solves ? Published<T>::trsm : Published<T>::trmm, side, uplo, trans, diag, m, n, alpha,
                                 a, lda, b, ldb);
+  if (order * others < (own_blocks ? 64 * 64 : worthwhile)) return x.run_published({order, a, b}, others, *alpha);
   x.run({order, a, b}, others, *alpha);
 }
 

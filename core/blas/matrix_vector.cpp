@@ -1,6 +1,7 @@
 // The serial matrix-vector products, general and triangular, and rank-1 updates. The published ones take work memory
 // under a lock, where the threads of a team would queue. They still report wrong arguments.
 #include <algorithm>
+#include <cmath>
 #include <string_view>
 
 #include "common/builds.h"
@@ -93,28 +94,37 @@ struct Product {
 
   // y := beta * y + alpha * A * x
   void plain(T beta) const {
+    // One sum over many columns would lose what is small beside it.
+    const int64_t piece = std::max<int64_t>(512, std::sqrt(n)) / wide<T> * wide<T>;
     alignas(ozr::widest_vector) R sums[sets<T>][block<sets<T>>];
     for (int64_t i = 0; i < m; i += rows_at_once) {
       const int64_t rows = std::min(rows_at_once, m - i);
-      for (auto& set : sums) std::fill_n(set, rows * parts, R(0));
-      int64_t j = 0;
-      for (; j + wide<T> <= n; j += wide<T>) add<wide<T>>(i, j, rows, sums);
-      for (; j < n; ++j) add<1>(i, j, rows, sums);
-      for (int64_t r = 0; r < rows; ++r) {
-        T& to = y[(i + r) * incy];
-        T sum;
-        if constexpr (ozr::is_complex<T>)
-          sum = {sums[0][2 * r] - sums[1][2 * r + 1], sums[0][2 * r + 1] + sums[1][2 * r]};
-        else sum = sums[0][r];
-        to = beta == T(0) ? sum : beta * to + sum;
+      for (int64_t j = 0; j < n; j += piece) {
+        sum_columns(i, rows, j, std::min(n, j + piece), sums);
+        put(i, rows, sums, j == 0 ? beta : T(1));
       }
+    }
+  }
+  void sum_columns(int64_t i, int64_t rows, int64_t j, int64_t end, R (*sums)[block<sets<T>>]) const {
+    for (int s = 0; s < sets<T>; ++s) std::fill_n(sums[s], rows * parts, R(0));
+    for (; j + wide<T> <= end; j += wide<T>) add<wide<T>>(i, j, rows, sums);
+    for (; j < end; ++j) add<1>(i, j, rows, sums);
+  }
+  void put(int64_t i, int64_t rows, const R (*sums)[block<sets<T>>], T beta) const {
+    for (int64_t r = 0; r < rows; ++r) {
+      T& to = y[(i + r) * incy];
+      T sum;
+      if constexpr (ozr::is_complex<T>)
+        sum = {sums[0][2 * r] - sums[1][2 * r + 1], sums[0][2 * r + 1] + sums[1][2 * r]};
+      else sum = sums[0][r];
+      to = beta == T(0) ? alpha * sum : beta * to + alpha * sum;
     }
   }
   template <int width>
   void add(int64_t i, int64_t j, int64_t rows, R (*sums)[block<sets<T>>]) const {
     R factors[sets<T>][width];
     for (int c = 0; c < width; ++c) {
-      const T factor = alpha * x[(j + c) * incx];
+      const T factor = x[(j + c) * incx];
       factors[0][c] = std::real(factor);
       if constexpr (ozr::is_complex<T>) factors[1][c] = std::imag(factor);
     }
@@ -278,9 +288,22 @@ void ger(void (*published)(...), ozr_in m, ozr_in n, const T* alpha, const T* x,
   if (*alpha == T(0)) return;
   const int64_t one = 1;
   y = ozr::slice_base(y, *n, *incy, {0, 1});
-  for (int64_t j = 0; j < *n; ++j) {
-    const T factor = *alpha * (conjugated ? ozr::conjugate(y[j * *incy]) : y[j * *incy]);
-    ozr::kernel::axpy(m, &factor, x, incx, a + j * *lda, &one);
+  const auto add = [&](int64_t rows, const T* x, ozr_in incx, T* a) {
+    for (int64_t j = 0; j < *n; ++j) {
+      const T factor = *alpha * (conjugated ? ozr::conjugate(y[j * *incy]) : y[j * *incy]);
+      ozr::kernel::axpy(&rows, &factor, x, incx, a + j * *lda, &one);
+    }
+  };
+  if (*incx == 1 || *n < 4) return add(*m, x, incx, a);
+  // Every column reads x again: gathered once, it is a vector of neighbours.
+  x = ozr::slice_base(x, *m, *incx, {0, 1});
+  constexpr int64_t most = 8192 / sizeof(T);
+  ozr::real_t<T> memory[8192 / sizeof(ozr::real_t<T>)];
+  T* const gathered = reinterpret_cast<T*>(memory);
+  for (int64_t i = 0; i < *m; i += most) {
+    const int64_t rows = std::min(most, *m - i);
+    for (int64_t r = 0; r < rows; ++r) gathered[r] = x[(i + r) * *incx];
+    add(rows, gathered, &one, a + i);
   }
 }
 

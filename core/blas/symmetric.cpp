@@ -64,8 +64,8 @@ struct TriangleUpdate {
     const char *const turned = hermitian ? "C" : "T", *const plain = "N";
     const auto rows = blas::blas_initialize_matrix(nullptr, nullptr, trans == 0 ? plain : turned, n, k, a, lda);
     const auto columns = blas::blas_initialize_matrix(nullptr, nullptr, trans == 0 ? turned : plain, k, n, b, ldb);
-    multiply(n, n, alpha == T(0) ? 0 : k, General<T>{Lines<T>::of_a(rows), true, alpha},
-             General<T>{Lines<T>::of_b(columns), false, T(1)}, beta, target);
+    multiply(n, n, k, alpha, General<T>{Lines<T>::of_a(rows), true}, General<T>{Lines<T>::of_b(columns), false}, beta,
+             target);
   }
 };
 

@@ -40,7 +40,7 @@ void check(const core::StripKernels<R>& k) {
   for (R& x : a) x = random();
   for (R& x : b) x = random();
   a[0] = b[0] = R(0x80008000);  // the one pair whose sum runs over
-  k.multiply_rows(k.rows)(depth, a.data(), b.data(), c.data(), k.rows, true);
+  k.multiply_rows(k.rows)(depth, a.data(), b.data(), nullptr, c.data(), k.rows, true);
   for (int64_t j = 0; j < k.columns; ++j)
     for (int64_t i = 0; i < k.rows; ++i) {
       uint32_t expected = 5;

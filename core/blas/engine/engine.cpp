@@ -44,37 +44,36 @@ struct Engine {
       packed_row_element(packed, i, i + diagonal) = T(1);
   }
 
-  static void packed_kernel(Matrix a, Matrix b, const T* beta, Matrix c) {
+  static void packed_kernel(const T* alpha, Matrix a, Matrix b, const T* beta, Matrix c) {
     if (*beta != T(0) && *beta != T(1)) scale_c(c, beta);
-    packed_product(c->rows, c->cols, a->rows, elements(a), elements(b), *beta != T(0), target(c));
+    packed_product(c->rows, c->cols, a->rows, *alpha, elements(a), elements(b), *beta != T(0), target(c));
   }
-  static void triangle_kernel(Matrix a, Matrix b, Matrix c) {
-    packed_product(c->rows, c->cols, a->rows, elements(a), elements(b), false, target(c));
+  static void triangle_kernel(const T* alpha, Matrix a, Matrix b, Matrix c) {
+    packed_product(c->rows, c->cols, a->rows, *alpha, elements(a), elements(b), false, target(c));
   }
 
   // C := alpha*A*B + beta*C, all of it or one triangle.
   static void general(T alpha, T beta, Matrix a, Matrix b, const Target<T>& c, int64_t m, int64_t n) {
-    multiply(m, n, alpha == T(0) ? 0 : a->cols, General<T>{Lines<T>::of_a(*a), true, alpha},
-             General<T>{Lines<T>::of_b(*b), false, T(1)}, beta, c);
+    multiply(m, n, a->cols, alpha, General<T>{Lines<T>::of_a(*a), true}, General<T>{Lines<T>::of_b(*b), false}, beta,
+             c);
   }
 
   // The rows of A are packed, and `shared` has memory for columns of B.
-  static void with_shared_rows(T beta, Matrix b, const Target<T>& c, int64_t m, int64_t n,
+  static void with_shared_rows(T alpha, T beta, Matrix b, const Target<T>& c, int64_t m, int64_t n,
                                const gemm_buffer_info* shared) {
     const int64_t depth = shared->packed_a.rows;
     multiply_in(Blocks{blocks<T>().rows, widest_panel<T>(), depth}, reinterpret_cast<T*>(shared->base), m, n, depth,
-                Packed<T>{elements(&shared->packed_a)}, General<T>{Lines<T>::of_b(*b), false, T(1)}, beta, c);
+                alpha, Packed<T>{elements(&shared->packed_a)}, General<T>{Lines<T>::of_b(*b), false}, beta, c);
   }
 
   static void symmetric(Ctxt x, Matrix a, Matrix b, Matrix c) {
     const bool lower = (a->flags & flag::lower) != 0, hermitian = x->operation == Operation::hemm;
-    const int64_t depth = x->alpha == T(0) ? 0 : a->rows;
     if (x->side_code != side_right)
-      multiply(c->rows, c->cols, depth, Symmetric<T>{Lines<T>::of_a(*a), lower, hermitian, true, x->alpha},
-               General<T>{Lines<T>::of_b(*b), false, T(1)}, x->beta, target(c));
+      multiply(c->rows, c->cols, a->rows, x->alpha, Symmetric<T>{Lines<T>::of_a(*a), lower, hermitian, true},
+               General<T>{Lines<T>::of_b(*b), false}, x->beta, target(c));
     else
-      multiply(c->rows, c->cols, depth, General<T>{Lines<T>::of_a(*b), true, x->alpha},
-               Symmetric<T>{Lines<T>::of_b(*a), lower, hermitian, false, T(1)}, x->beta, target(c));
+      multiply(c->rows, c->cols, a->rows, x->alpha, General<T>{Lines<T>::of_a(*b), true},
+               Symmetric<T>{Lines<T>::of_b(*a), lower, hermitian, false}, x->beta, target(c));
   }
 
   static void triangular(Ctxt x, Matrix a, Matrix b) {
@@ -117,14 +116,14 @@ struct Engine {
   }
   static void whole(Ctxt x, Matrix a, Matrix b, Matrix c, const gemm_buffer_info* shared, Info) {
     if (shared && x->operation == Operation::gemm)
-      return with_shared_rows(x->beta, b, target(c), c->rows, c->cols, shared);
+      return with_shared_rows(x->alpha, x->beta, b, target(c), c->rows, c->cols, shared);
     plain(x, a, b, c);
   }
   static int32_t triangle_hook(Ctxt x, Matrix, Matrix b, Matrix c, const int64_t* diagonal,
                                const gemm_buffer_info* shared, Info) {
     if (!shared) return 1;  // blocks of full rectangles and one triangle are as good then
     const Triangle part{x->uplo_code == uplo_lower, *diagonal, is_hermitian_update(x)};
-    with_shared_rows(x->beta, b, target(c, &part), c->rows, c->cols, shared);
+    with_shared_rows(x->alpha, x->beta, b, target(c, &part), c->rows, c->cols, shared);
     return 0;
   }
 

@@ -1,8 +1,8 @@
 // Packing and multiplying whole blocks with the strip kernels, for one thread.
 //
-//   multiply(sizes, rows, columns, beta, c)  walks C in blocks: columns of op(B) are packed for the outer loop, rows
-//   of op(A) for the inner one, and packed_product runs tile by tile. What the operands are (general, symmetric, packed
-//   before by a team) is the business of the two sources it is given.
+//   multiply(sizes, alpha, rows, columns, beta, c)  walks C in blocks: columns of op(B) are packed for the outer loop,
+//   rows of op(A) for the inner one, and packed_product runs tile by tile. What the operands are (general, symmetric,
+//   packed before by a team) is the business of the two sources it is given.
 #pragma once
 
 #include <algorithm>
@@ -67,6 +67,22 @@ struct Target {
     if (part && !part->keeps(i, j)) return;
     c[i + j * ld] = part && part->hermitian && j == i + part->diagonal ? T(std::real(x)) : x;
   }
+
+  // The h x w corner of a tile that begins at (i, j).
+  void load(int64_t i, int64_t h, int64_t j, int64_t w, T* tile, int64_t tile_ld) const {
+    for (int64_t y = 0; y < w; ++y, tile += tile_ld) {
+      if (part)
+        for (int64_t x = 0; x < h; ++x) tile[x] = read(i + x, j + y);
+      else std::copy_n(c + i + (j + y) * ld, h, tile);
+    }
+  }
+  void store(int64_t i, int64_t h, int64_t j, int64_t w, const T* tile, int64_t tile_ld) const {
+    for (int64_t y = 0; y < w; ++y, tile += tile_ld) {
+      if (part)
+        for (int64_t x = 0; x < h; ++x) write(i + x, j + y, tile[x]);
+      else std::copy_n(tile, h, c + i + (j + y) * ld);
+    }
+  }
 };
 
 template <class T>
@@ -84,34 +100,15 @@ void scale(int64_t m, int64_t n, T beta, const Target<T>& to) {
   }
 }
 
-// Puts the h x w corner of a tile into C, or adds it: the same sums as the kernel's own.
+// C := alpha*A*B, or C + alpha*A*B, from packed strips.
 template <class T>
-void write_edge(const T* tile, int64_t tile_ld, int64_t h, int64_t w, bool add, T* c, int64_t ld) {
-  for (int64_t y = 0; y < w; ++y, tile += tile_ld, c += ld) {
-    if (add)
-      for (int64_t x = 0; x < h; ++x) c[x] = sum_of(c[x], tile[x]);
-    else
-      for (int64_t x = 0; x < h; ++x) c[x] = tile[x];
-  }
-}
-template <class T>
-void write_part(const T* tile, int64_t tile_ld, int64_t i, int64_t h, int64_t j, int64_t w, bool add,
-                const Target<T>& to) {
-  for (int64_t y = 0; y < w; ++y)
-    for (int64_t x = 0; x < h; ++x) {
-      const T product = tile[x + y * tile_ld];
-      if (to.part->keeps(i + x, j + y)) to.write(i + x, j + y, add ? to.read(i + x, j + y) + product : product);
-    }
-}
-
-// C := A*B, or C + A*B, from packed strips.
-template <class T>
-void packed_product(int64_t m, int64_t n, int64_t depth, const T* a, const T* b, bool add, const Target<T>& to) {
+void packed_product(int64_t m, int64_t n, int64_t depth, T alpha, const T* a, const T* b, bool add,
+                    const Target<T>& to) {
   using R = real_t<T>;
   const auto& k = strip_kernels<T>();
-  const auto tile = [&](int64_t i, int64_t rows, int64_t j, T* to_c, int64_t ld, bool add_to_it) {
+  const auto tile = [&](int64_t i, int64_t rows, int64_t j, T* to_c, int64_t ld) {
     k.multiply_rows(rows)(depth, reinterpret_cast<const R*>(a + i * depth), reinterpret_cast<const R*>(b + j * depth),
-                          reinterpret_cast<R*>(to_c), ld, add_to_it);
+                          reinterpret_cast<const R*>(&alpha), reinterpret_cast<R*>(to_c), ld, add);
   };
   const int64_t cached_rows = blocks<T>().rows;
   for (int64_t first = 0; first < m; first += cached_rows)
@@ -121,13 +118,13 @@ void packed_product(int64_t m, int64_t n, int64_t depth, const T* a, const T* b,
         const bool whole_tile = h == k.rows && w == k.columns;
         if (to.part && to.part->keeps_none(i, h, j, w)) continue;
         if (whole_tile && (!to.part || to.part->keeps_all(i, h, j, w))) {
-          tile(i, h, j, to.c + i + j * to.ld, to.ld, add);
+          tile(i, h, j, to.c + i + j * to.ld, to.ld);
           continue;
         }
-        alignas(64) T local[largest_tile];  // part of a tile
-        tile(i, h, j, local, k.rows, false);
-        if (to.part) write_part(local, k.rows, i, h, j, w, add, to);
-        else write_edge(local, k.rows, h, w, add, to.c + i + j * to.ld, to.ld);
+        alignas(64) T local[largest_tile];  // a part of C goes through it, so that all sums are the kernel's own
+        if (add) to.load(i, h, j, w, local, k.rows);
+        tile(i, h, j, local, k.rows);
+        to.store(i, h, j, w, local, k.rows);
       }
 }
 
@@ -182,7 +179,7 @@ void pack(const Lines<T>& source, bool rows, int64_t count, int64_t depth, T alp
 // The same for a symmetric or Hermitian matrix of which one triangle is stored. `first` and `deep` place the block.
 template <class T>
 void pack_symmetric(const Lines<T>& matrix, bool direct_before, bool hermitian, bool rows, int64_t first, int64_t count,
-                    int64_t deep, int64_t depth, T alpha, T* strips) {
+                    int64_t deep, int64_t depth, T* strips) {
   const int64_t width = rows ? strip_kernels<T>().rows : strip_kernels<T>().columns;
   const Lines<T> mirror = matrix.mirrored(hermitian);
   for (int64_t e = 0; e < count; e += width) {
@@ -208,7 +205,6 @@ void pack_symmetric(const Lines<T>& matrix, bool direct_before, bool hermitian, 
         else if ((p < i) == direct_before) to = *matrix.from(i, p).data;
         else to = hermitian ? conjugate(*mirror.from(i, p).data) : *mirror.from(i, p).data;
       }
-    finish_strip(strip, width * depth, alpha, false);
   }
 }
 
@@ -217,9 +213,8 @@ template <class T>
 struct General {
   Lines<T> lines;
   bool rows;
-  T alpha;
   const T* panel(int64_t first, int64_t count, int64_t deep, int64_t depth, T* memory) const {
-    pack(lines.from(first, deep), rows, count, depth, alpha, memory);
+    pack(lines.from(first, deep), rows, count, depth, T(1), memory);
     return memory;
   }
 };
@@ -227,10 +222,9 @@ template <class T>
 struct Symmetric {
   Lines<T> lines;
   bool lower, hermitian, rows;
-  T alpha;
   const T* panel(int64_t first, int64_t count, int64_t deep, int64_t depth, T* memory) const {
     // Rows find their stored elements before the diagonal in a lower triangle, columns in an upper one.
-    pack_symmetric(lines, lower == rows, hermitian, rows, first, count, deep, depth, alpha, memory);
+    pack_symmetric(lines, lower == rows, hermitian, rows, first, count, deep, depth, memory);
     return memory;
   }
 };
@@ -240,9 +234,10 @@ struct Packed {  // all rows of one depth block, packed before
   const T* panel(int64_t first, int64_t, int64_t, int64_t depth, T*) const { return strips + first * depth; }
 };
 
-// C := rows * columns + beta*C. `memory` has room for `room.rows` rows and `room.columns` columns of depth room.depth.
+// C := alpha * rows * columns + beta*C. `memory` has room for `room.rows` rows and `room.columns` columns of depth
+// room.depth.
 template <class T, class Rows, class Columns>
-void multiply_in(const Blocks& room, T* memory, int64_t m, int64_t n, int64_t depth, const Rows& rows,
+void multiply_in(const Blocks& room, T* memory, int64_t m, int64_t n, int64_t depth, T alpha, const Rows& rows,
                  const Columns& columns, T beta, const Target<T>& to) {
   T* const row_memory = memory + room.columns * room.depth;
   for (int64_t j = 0; j < n; j += room.columns) {
@@ -260,7 +255,7 @@ void multiply_in(const Blocks& room, T* memory, int64_t m, int64_t n, int64_t de
           if (part.keeps_none(0, h, 0, w)) continue;
         }
         if (p == 0 && beta != T(0) && beta != T(1)) scale(h, w, beta, block);
-        packed_product(h, w, d, rows.panel(i, h, p, d, row_memory), b, p > 0 || beta != T(0), block);
+        packed_product(h, w, d, alpha, rows.panel(i, h, p, d, row_memory), b, p > 0 || beta != T(0), block);
       }
     }
   }
@@ -268,31 +263,31 @@ void multiply_in(const Blocks& room, T* memory, int64_t m, int64_t n, int64_t de
 
 // Strip by strip: slower, the same sums. Not inlined, or every multiply would reserve this much of the stack.
 template <class T, class Rows, class Columns>
-[[gnu::noinline, gnu::cold]] void multiply_on_stack(int64_t m, int64_t n, int64_t depth, const Rows& rows,
+[[gnu::noinline, gnu::cold]] void multiply_on_stack(int64_t m, int64_t n, int64_t depth, T alpha, const Rows& rows,
                                                     const Columns& columns, T beta, const Target<T>& to) {
   const auto& k = strip_kernels<T>();
   alignas(64) char stack[128 << 10];
-  multiply_in({k.rows, k.columns, blocks<T>().depth}, reinterpret_cast<T*>(stack), m, n, depth, rows, columns, beta,
-              to);
+  multiply_in({k.rows, k.columns, blocks<T>().depth}, reinterpret_cast<T*>(stack), m, n, depth, alpha, rows, columns,
+              beta, to);
 }
 
 // The same with its own work memory, or on the stack when there is none left.
 template <class T, class Rows, class Columns>
-void multiply(int64_t m, int64_t n, int64_t depth, const Rows& rows, const Columns& columns, T beta,
+void multiply(int64_t m, int64_t n, int64_t depth, T alpha, const Rows& rows, const Columns& columns, T beta,
               const Target<T>& to) {
   if (m < 1 || n < 1) return;
-  if (depth < 1) return beta == T(1) ? void() : scale(m, n, beta, to);
+  if (depth < 1 || alpha == T(0)) return beta == T(1) ? void() : scale(m, n, beta, to);
   const auto& k = strip_kernels<T>();
   const Blocks most = blocks<T>();
   const Blocks room{std::min(most.rows, round_up(m, k.rows)), std::min(widest_panel<T>(), round_up(n, k.columns)),
                     std::min(most.depth, depth)};
   const size_t bytes = sizeof(T) * (room.rows + room.columns) * room.depth;
   if (auto* memory = static_cast<T*>(ozr_serv_allocate(bytes, 4096))) {
-    multiply_in(room, memory, m, n, depth, rows, columns, beta, to);
+    multiply_in(room, memory, m, n, depth, alpha, rows, columns, beta, to);
     ozr_serv_deallocate(memory);
     return;
   }
-  multiply_on_stack(m, n, depth, rows, columns, beta, to);
+  multiply_on_stack(m, n, depth, alpha, rows, columns, beta, to);
 }
 
 }  // namespace ozr::core

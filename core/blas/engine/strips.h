@@ -13,9 +13,10 @@ namespace ozr::core {
 template <class R>  // the real type; complex numbers are pairs. Integers: several small ones, see add_product
 struct StripKernels {
   int64_t rows, columns;
-  // For up to 1, 2 or 3 times `rows_a_vector` rows, the last one for whole tiles.
+  // C := alpha*A*B or C + alpha*A*B; integers leave alpha out. For up to 1, 2 or 3 times `rows_a_vector` rows, the last
+  // one for whole tiles.
   int64_t rows_a_vector;
-  using Tile = void (*)(int64_t depth, const R* a, const R* b, R* c, int64_t ldc, bool add);
+  using Tile = void (*)(int64_t depth, const R* a, const R* b, const R* alpha, R* c, int64_t ldc, bool add);
   Tile multiply_tile[3];
   Tile multiply_rows(int64_t count) const { return multiply_tile[(count - 1) / rows_a_vector]; }
   using Fill = void (*)(const R* source, int64_t line_step, int64_t depth_step, int64_t filled, int64_t depth,

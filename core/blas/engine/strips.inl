@@ -96,9 +96,20 @@ VectorOf<uint32_t> add_product<uint32_t>(VectorOf<uint32_t> sum, VectorOf<uint32
 #endif
 }
 
-// C := A*B or C + A*B for the first `vectors` of a tile; a and b are strips of depth k.
+// Alpha times the sums, not the operands: those can lie at the ends of the range.
+template <class R, int N>
+VectorOf<R> scaled(VectorOf<R> sum, const R* alpha) {
+  if constexpr (R(0.5) == 0) return sum;  // integers
+  VectorOf<R> product = sum * alpha[0];
+  if constexpr (N == 2)
+    if (alpha[1] != 0) product += times_i<R>(sum) * alpha[1];
+  asm("" : "+v"(product));  // rounded here in every tile, not in some together with the sum that follows
+  return product;
+}
+
+// C := alpha*A*B or C + alpha*A*B for the first `vectors` of a tile; a and b are strips of depth k.
 template <class R, int N, int vectors>
-void multiply_tile(int64_t k, const R* a, const R* b, R* c, int64_t ldc, bool add) {
+void multiply_tile(int64_t k, const R* a, const R* b, const R* alpha, R* c, int64_t ldc, bool add) {
   using V = typename Vectors<R>::Vector;
   using Anywhere = typename Vectors<R>::Anywhere;
   constexpr int columns = Tile<N>::columns, width = lanes(sizeof(R));
@@ -128,6 +139,7 @@ void multiply_tile(int64_t k, const R* a, const R* b, R* c, int64_t ldc, bool ad
       if constexpr (N == 2) {
         product += times_i<R>(sum[1][j][i]);
       }
+      product = scaled<R, N>(product, alpha);
       auto* to = reinterpret_cast<Anywhere*>(c + j * ldc * N + i * width);
       *to = add ? *to + product : product;
     }

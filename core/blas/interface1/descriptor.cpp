@@ -10,13 +10,12 @@ namespace {
 using namespace ozr::blas;
 
 template <bool rows, bool transposed, class T>
-void copy(ozr_letter trans, int64_t lines, int64_t depth, const T* source, int64_t ld, T* to, int64_t leading,
-          T alpha) {
+void copy(ozr_letter trans, int64_t lines, int64_t depth, const T* source, int64_t ld, T* to, int64_t leading) {
   constexpr bool lines_touch = rows != transposed;  // neighbours in memory
   const Lines<T> operand{source, lines_touch ? 1 : ld, lines_touch ? ld : 1, *trans == 'C' || *trans == 'c'};
   const int64_t width = rows ? strip_kernels<T>().rows : strip_kernels<T>().columns;
   for (int64_t i = 0; i < lines; i += width, to += leading)
-    pack(operand.from(i, 0), rows, std::min(width, lines - i), depth, rows ? alpha : T(1), to);
+    pack(operand.from(i, 0), rows, std::min(width, lines - i), depth, T(1), to);
 }
 
 // `filled` of the `width` lines of a strip; the others become zero. The steps count real numbers.
@@ -89,18 +88,18 @@ void multiply_by_mode(ozr_letter transa, ozr_letter transb, ozr_in m, ozr_in n, 
   if (*m < 1 || *n < 1) return;
   const Target<T> target{c, *ldc};
   const auto rows = [&] {
-    return General<T>{Lines<T>::of_a(blas_initialize_matrix(nullptr, nullptr, transa, *m, *k, a, *lda)), true, *alpha};
+    return General<T>{Lines<T>::of_a(blas_initialize_matrix(nullptr, nullptr, transa, *m, *k, a, *lda)), true};
   };
   const auto columns = [&] {
-    return General<T>{Lines<T>::of_b(blas_initialize_matrix(nullptr, nullptr, transb, *k, *n, b, *ldb)), false, T(1)};
+    return General<T>{Lines<T>::of_b(blas_initialize_matrix(nullptr, nullptr, transb, *k, *n, b, *ldb)), false};
   };
   switch (mode) {
     case packed_a_wide:
-    case packed_a: return multiply(*m, *n, *k, Packed<T>{a}, columns(), *beta, target);
-    case packed_b: return multiply(*m, *n, *k, rows(), Packed<T>{b}, *beta, target);
+    case packed_a: return multiply(*m, *n, *k, *alpha, Packed<T>{a}, columns(), *beta, target);
+    case packed_b: return multiply(*m, *n, *k, *alpha, rows(), Packed<T>{b}, *beta, target);
     case packed_both:
       if (*beta != T(0) && *beta != T(1)) scale(*m, *n, *beta, target);
-      return packed_product(*m, *n, *k, a, b, *beta != T(0), target);
+      return packed_product(*m, *n, *k, *alpha, a, b, *beta != T(0), target);
     default: return kernel::gemm(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
   }
 }

@@ -34,9 +34,9 @@ struct packed_format {
 
 template <class T>
 struct gemm_kernel_desc {
-  // `trans` is the letter of the operand; alpha goes into packed rows.
+  // `trans` is the letter of the operand.
   using Copy = void (*)(ozr_letter trans, int64_t lines, int64_t depth, const T* source, int64_t ld, T* to,
-                        int64_t leading, T alpha);
+                        int64_t leading);
   // A complex block as three real panels: real parts, imaginary parts, and their sums. `ld` counts real numbers.
   using PackParts = void (*)(ozr_letter trans, int64_t lines, int64_t depth, const T* source, int64_t ld,
                              T* const panels[3]);

@@ -15,33 +15,31 @@ struct LowEngine {
 
   static Panel* elements(Matrix m) { return reinterpret_cast<Panel*>(m->data); }
   static Target<Panel> target(Matrix c) { return {elements(c), c->ld}; }
-  static Small<F, typename F::A> rows(Matrix a, Panel alpha) {
-    return {Lines<typename F::A>::of_a(*a), true, a->cols, alpha};
-  }
-  static Small<F, typename F::B> columns(Matrix b) {
-    return {Lines<typename F::B>::of_b(*b), false, b->rows, Panel(1)};
-  }
+  static Small<F, typename F::A> rows(Matrix a) { return {Lines<typename F::A>::of_a(*a), true, a->cols}; }
+  static Small<F, typename F::B> columns(Matrix b) { return {Lines<typename F::B>::of_b(*b), false, b->rows}; }
 
   static void scale_c(Matrix c, const Panel* beta) { scale(c->rows, c->cols, *beta, target(c)); }
-  static void pack_a(Matrix source, Matrix packed, const Panel* alpha, const int64_t*) {
-    pack_small<F>(Lines<typename F::A>::of_a(*source), true, source->rows, source->cols, *alpha, elements(packed));
+  static void pack_a(Matrix source, Matrix packed, const Panel*, const int64_t*) {
+    pack_small<F>(Lines<typename F::A>::of_a(*source), true, source->rows, source->cols, elements(packed));
   }
-  static void pack_b(Matrix source, Matrix packed, const Panel* alpha, const int64_t*) {
-    pack_small<F>(Lines<typename F::B>::of_b(*source), false, source->cols, source->rows, *alpha, elements(packed));
+  static void pack_b(Matrix source, Matrix packed, const Panel*, const int64_t*) {
+    pack_small<F>(Lines<typename F::B>::of_b(*source), false, source->cols, source->rows, elements(packed));
   }
-  static void packed_kernel(Matrix a, Matrix b, const Panel* beta, Matrix c) {
+  static void packed_kernel(const Panel* alpha, Matrix a, Matrix b, const Panel* beta, Matrix c) {
     if (*beta != Panel(0) && *beta != Panel(1)) scale_c(c, beta);
-    packed_product(c->rows, c->cols, strip_steps<F>(a->rows), elements(a), elements(b), *beta != Panel(0), target(c));
+    packed_product(c->rows, c->cols, strip_steps<F>(a->rows), *alpha, elements(a), elements(b), *beta != Panel(0),
+                   target(c));
   }
   static void plain(Ctxt x, Matrix a, Matrix b, Matrix c) {
-    multiply(c->rows, c->cols, strip_steps<F>(a->cols), rows(a, x->alpha), columns(b), x->beta, target(c));
+    multiply(c->rows, c->cols, strip_steps<F>(a->cols), x->alpha, rows(a), columns(b), x->beta, target(c));
   }
   static void whole(Ctxt x, Matrix a, Matrix b, Matrix c, const gemm_buffer_info* shared,
                     const gemm_kernel_info<Panel>*) {
     if (!shared) return plain(x, a, b, c);
     const int64_t steps = strip_steps<F>(shared->packed_a.rows);
     multiply_in(Blocks{blocks<Panel>().rows, widest_panel<Panel>(), steps}, reinterpret_cast<Panel*>(shared->base),
-                c->rows, c->cols, steps, Packed<Panel>{elements(&shared->packed_a)}, columns(b), x->beta, target(c));
+                c->rows, c->cols, steps, x->alpha, Packed<Panel>{elements(&shared->packed_a)}, columns(b), x->beta,
+                target(c));
   }
 
   static void initialize_kernel_info(const gemm_kernel_map* map, gemm_kernel_info<Panel>* info) {

@@ -13,9 +13,9 @@ void gemm(const blas::LowCall<F>& g) {
   const auto lines_a = Lines<typename F::A>::of_a(g.matrix_a());
   const auto lines_b = Lines<typename F::B>::of_b(g.matrix_b());
   const auto run = [&](Range rows, Range columns, Panel alpha, Panel beta, typename F::C* c, int64_t ldc) {
-    multiply(rows.count, columns.count, alpha == Panel(0) ? 0 : strip_steps<F>(g.k),
-             Small<F, typename F::A>{lines_a.from(rows.first, 0), true, g.k, alpha},
-             Small<F, typename F::B>{lines_b.from(columns.first, 0), false, g.k, Panel(1)}, beta,
+    multiply(rows.count, columns.count, strip_steps<F>(g.k), alpha,
+             Small<F, typename F::A>{lines_a.from(rows.first, 0), true, g.k},
+             Small<F, typename F::B>{lines_b.from(columns.first, 0), false, g.k}, beta,
              Target<Panel>{reinterpret_cast<Panel*>(c), ldc});
   };
   const Range rows{0, g.m}, columns{0, g.n};

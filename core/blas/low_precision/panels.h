@@ -43,8 +43,7 @@ void join_along(const E* source, int64_t depth, uint32_t* to) {
 }
 
 template <class F, class E>
-void pack_small(const Lines<E>& source, bool rows, int64_t count, int64_t depth, typename F::Panel alpha,
-                typename F::Panel* strips) {
+void pack_small(const Lines<E>& source, bool rows, int64_t count, int64_t depth, typename F::Panel* strips) {
   using Panel = typename F::Panel;
   constexpr int64_t joined = blas::LowPrecision<F>::depth_a_step, piece = 64;
   const auto& k = strip_kernels<Panel>();
@@ -69,7 +68,6 @@ void pack_small(const Lines<E>& source, bool rows, int64_t count, int64_t depth,
         (rows ? k.fill_rows : k.fill_columns)(joined_lines, piece, 1, filled, now, strip + l * width);
       }
     }
-    finish_strip(strip, width * steps, alpha, false);
   }
 }
 
@@ -79,11 +77,10 @@ struct Small {
   Lines<E> lines;
   bool rows;
   int64_t depth;
-  typename F::Panel alpha;
   const typename F::Panel* panel(int64_t first, int64_t count, int64_t deep, int64_t steps,
                                  typename F::Panel* memory) const {
     constexpr int64_t joined = blas::LowPrecision<F>::depth_a_step;
-    pack_small<F>(lines.from(first, deep * joined), rows, count, std::min(steps * joined, depth - deep * joined), alpha,
+    pack_small<F>(lines.from(first, deep * joined), rows, count, std::min(steps * joined, depth - deep * joined),
                   memory);
     return memory;
   }

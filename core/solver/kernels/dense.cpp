@@ -77,7 +77,8 @@ class Strips {
 
   void multiply(int64_t rows, int64_t depth, const T* a, const T* b, Block<T> c, bool add) const {
     const int vectors = (rows > kernels().rows_a_vector) + (rows > 2 * kernels().rows_a_vector);
-    kernels().multiply_tile[vectors](depth, parts(a), parts(b), parts(c.data), c.ld, add);
+    static constexpr T one = 1;
+    kernels().multiply_tile[vectors](depth, parts(a), parts(b), parts(&one), parts(c.data), c.ld, add);
   }
   void pack_rows(int64_t count, int64_t depth, Block<T> from, T* strips) const {
     pack(kernels().fill_rows, tall, count, depth, from, strips);

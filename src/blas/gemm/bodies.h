@@ -39,9 +39,10 @@ template <class T>
 void pack_slice_of_a(const ThreadCall<T>& x, blas_matrix block, blas_matrix packed, int64_t pieces, int64_t piece) {
   const Range r = granular_split(block.rows, pieces, piece, x.info.map.mr);
   if (r.empty()) return;
+  const T one = 1;
   resetMatrix(0, packed.rows, r.first, r.count, packed);
   resetMatrix(r.first, r.count, 0, block.cols, block);
-  x.info.pack_a(&block, &packed, &x.ctxt.alpha, nullptr);
+  x.info.pack_a(&block, &packed, &one, nullptr);
 }
 template <class T>
 void pack_slice_of_b(const ThreadCall<T>& x, blas_matrix block, blas_matrix packed, int64_t pieces, int64_t piece) {

@@ -61,7 +61,7 @@ void do_work(const ThreadCall<T>& x, const gemm_scheduler& s, const work_task& t
   const T beta = task.p == 0 ? x.ctxt.beta : T(1);
   const blas_matrix strips = getSubmatrix(0, depth.count, own.first, own.count, a);
   const blas_matrix c = getSubmatrix(rows.first + own.first, own.count, columns.first, columns.count, x.c);
-  x.info.packed_kernel(&strips, &b, &beta, &c);
+  x.info.packed_kernel(&x.ctxt.alpha, &strips, &b, &beta, &c);
 }
 
 template <class T>

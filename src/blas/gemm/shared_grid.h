@@ -22,14 +22,14 @@ class SpacedBlock {
   }
   explicit operator bool() const { return static_cast<bool>(memory_); }
 
-  void multiply(const gemm_kernel_info<T>& info, const blas_matrix& a, const blas_matrix& b, bool add,
+  void multiply(const gemm_kernel_info<T>& info, T alpha, const blas_matrix& a, const blas_matrix& b, bool add,
                 const blas_matrix& c) const {
     const T zero = 0;
     for (int64_t i = 0; i < c.rows; i += rows_) {
       const int64_t h = std::min(rows_, c.rows - i);
       const blas_matrix strips = getSubmatrix(0, a.rows, i, h, a);
       const blas_matrix to = blas_initialize_matrix(nullptr, nullptr, nullptr, h, c.cols, memory_.data(), ld_);
-      info.packed_kernel(&strips, &b, &zero, &to);
+      info.packed_kernel(&alpha, &strips, &b, &zero, &to);
       (add ? sum_two_matrices : assign_matrix)(to, getSubmatrix(i, h, 0, c.cols, c));
     }
   }
@@ -113,8 +113,8 @@ void omp_parallel_abcopy(ThreadCall<T>& x) {
           const int64_t width = std::min(kernel_columns, w - s);
           const blas_matrix strips = getSubmatrix(0, depth, s, width, packed_b);
           const blas_matrix c = getSubmatrix(i, h, j + s, width, x.c);
-          if (spaced) spaced.multiply(x.info, packed_a, strips, x.ctxt.beta == T(1), c);
-          else x.info.packed_kernel(&packed_a, &strips, &x.ctxt.beta, &c);
+          if (spaced) spaced.multiply(x.info, x.ctxt.alpha, packed_a, strips, x.ctxt.beta == T(1), c);
+          else x.info.packed_kernel(&x.ctxt.alpha, &packed_a, &strips, &x.ctxt.beta, &c);
         }
       }
     }

@@ -85,12 +85,12 @@ void gemm_2D_xgemm_p(const GemmArguments<T>& g, const gemm_v1_prototype<T>& plan
 template <class T>
 void copy_a(const gemm_v1_prototype<T>& plan, const GemmArguments<T>& g, T* to, int64_t panel_depth) {
   const auto copy = is(g.transa, 'N') ? plan.desc.copy_a : plan.desc.copy_a_transposed;
-  copy(g.transa, g.m, g.k, g.a, g.lda, to, plan.desc.row_granule * panel_depth, g.alpha);
+  copy(g.transa, g.m, g.k, g.a, g.lda, to, plan.desc.row_granule * panel_depth);
 }
 template <class T>
 void copy_b(const gemm_v1_prototype<T>& plan, const GemmArguments<T>& g, T* to) {
   const auto copy = is(g.transb, 'N') ? plan.desc.copy_b : plan.desc.copy_b_transposed;
-  copy(g.transb, g.n, g.k, g.b, g.ldb, to, plan.desc.column_granule * g.k, T(1));
+  copy(g.transb, g.n, g.k, g.b, g.ldb, to, plan.desc.column_granule * g.k);
 }
 template <class T>
 void multiply_packed(const gemm_v1_prototype<T>& plan, GemmArguments<T> g, const T* a, const T* b) {

@@ -41,26 +41,11 @@ void integer_compute(ozr_letter transa, ozr_letter transb, ozr_letter offsetc, o
                   });
 }
 
-// Alpha goes into the operand that is packed on the way; when there is none the sums wait for it.
-struct FloatResult {
-  float alpha, beta;
-  bool direct() const { return alpha == 1; }
-  float begin(Range, Range, float*, int64_t) const { return beta; }
-  float start(Range, Range, float*, int64_t) const { return 0; }
-  void finish(Range rows, Range columns, const float* sums, int64_t ld, float* c, int64_t ldc) const {
-    for (int64_t j = 0; j < columns.count; ++j)
-      for (int64_t i = 0; i < rows.count; ++i) {
-        float& to = c[i + j * ldc];
-        to = alpha * sums[i + j * ld] + (beta == 0 ? 0 : beta * to);
-      }
-  }
-};
-
 void bfloat16_compute(ozr_letter transa, ozr_letter transb, ozr_in m, ozr_in n, ozr_in k, const float* alpha,
                       const void* a, ozr_in lda, const void* b, ozr_in ldb, const float* beta, float* c, ozr_in ldc) {
   if (*m < 1 || *n < 1) return;
   const Operand x{transa, a, *lda}, y{transb, b, *ldb};
-  FloatResult result{x.is_blocked() && y.is_blocked() ? *alpha : 1, *beta};
+  Scaled<float> result{*beta};
   const int64_t depth = *alpha == 0 ? 0 : *k;  // then the operands aren't read, whatever they hold
   compute<Low<bf16bf16f32>>(x, y, depth, *alpha, result, {c, *m, *n, *ldc}, [&](const Operand& p, const Operand& q) {
     ozr_blas_gemm_bf16bf16f32(p.letter, q.letter, m, n, k, alpha, static_cast<const ozr_bfloat16*>(p.data), &p.ld,

@@ -37,7 +37,7 @@ struct Operands {
   int64_t kb;
   std::optional<Strips> a, b;
   blas_matrix plain_a, plain_b;  // where there are no strips
-  typename F::Panel alpha;       // goes into the operand that isn't packed yet
+  typename F::Panel alpha;
 };
 
 // One thread's products of blocks, with memory for pieces of the operand that isn't packed yet.
@@ -90,7 +90,7 @@ class BlockProducts {
       const blas_matrix b = x_.b ? x_.b->part(p, d, columns.first + q.first, q.count)
                                  : pack(getSubmatrix(p, d, columns.first + q.first, q.count, x_.plain_b), d, q.count);
       const Panel factor = p == depth.first ? beta : Panel(1);
-      x_.info.packed_kernel(&a, &b, &factor, &to);
+      x_.info.packed_kernel(&x_.alpha, &a, &b, &factor, &to);
     };
     // A panel of packed columns stays in the cache for all rows.
     if (!x_.a)
@@ -105,7 +105,8 @@ class BlockProducts {
     blas_matrix packed = piece_;
     packed.rows = depth;
     packed.cols = count;
-    (x_.a ? x_.info.pack_b : x_.info.pack_a)(&source, &packed, &x_.alpha, nullptr);
+    const Panel one = 1;
+    (x_.a ? x_.info.pack_b : x_.info.pack_a)(&source, &packed, &one, nullptr);
     return packed;
   }
 
@@ -126,6 +127,13 @@ template <class C>
 blas_matrix block_of_c(C* c, int64_t ld, Range rows, Range columns) {
   return blas_initialize_matrix(nullptr, nullptr, nullptr, rows.count, columns.count, c, ld);
 }
+
+// The result of kernels that take any alpha and beta.
+template <class T>
+struct Scaled {
+  T beta;
+  T begin(Range, Range, T*, int64_t) const { return beta; }
+};
 
 template <class Result>
 bool is_direct(const Result& result) {

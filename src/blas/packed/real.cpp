@@ -37,12 +37,6 @@ void gemm_pack(ozr_letter which, ozr_letter trans, ozr_in m, ozr_in n, ozr_in k,
 }
 
 template <class T>
-struct Scaled {
-  T beta;
-  T begin(Range, Range, T*, int64_t) const { return beta; }
-};
-
-template <class T>
 void gemm_compute(ozr_letter transa, ozr_letter transb, ozr_in m, ozr_in n, ozr_in k, const T* a, ozr_in lda,
                   const T* b, ozr_in ldb, const T* beta, T* c, ozr_in ldc) {
   const T one = 1;

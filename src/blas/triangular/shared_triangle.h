@@ -32,8 +32,6 @@ class SharedTriangle {
       : x_(x), info_(info), shared_(shared), team_(team) {}
 
   void run() {
-    if (x_.ctxt.alpha != T(1)) info_.scale_c(&x_.b, &x_.ctxt.alpha);
-    x_.ctxt.alpha = 1;
     if (!allocate()) return info_.plain(&x_.ctxt, &x_.a, &x_.b, nullptr);
     // Block by block along the depth, from the end at which B may be overwritten.
     const int64_t m = x_.b.rows, deep = shared_.rows.kb, blocks = (m + deep - 1) / deep;
@@ -80,7 +78,7 @@ class SharedTriangle {
     return false;
   }
 
-  // B[rows] += op(A)[rows, depth] * B[depth]; on the diagonal the product takes the place of B[rows].
+  // B[rows] += alpha*op(A)[rows, depth] * B[depth]; on the diagonal the product takes the place of B[rows].
   void multiply(Range rows, Range depth) {
     meet();  // nobody reads the last block any more
     blas_matrix packed_rows = getSubmatrix(0, depth.count, 0, rows.count, shared_.rows.packed_a);
@@ -94,8 +92,8 @@ class SharedTriangle {
       const blas_matrix target = getSubmatrix(rows.first, rows.count, j, width, x_.b);
       const blas_matrix panel = getSubmatrix(0, depth.count, 0, width, own_.packed_b);
       info_.pack_b(&source, &panel, &one, nullptr);
-      if (on_diagonal) info_.triangle_kernel(&packed_rows, &panel, &target);
-      else info_.packed_kernel(&packed_rows, &panel, &one, &target);
+      if (on_diagonal) info_.triangle_kernel(&x_.ctxt.alpha, &packed_rows, &panel, &target);
+      else info_.packed_kernel(&x_.ctxt.alpha, &packed_rows, &panel, &one, &target);
     }
   }
   void pack_slice(Range rows, Range depth, bool on_diagonal, blas_matrix packed) const {
