@@ -297,8 +297,8 @@ void ger(void (*published)(...), ozr_in m, ozr_in n, const T* alpha, const T* x,
   if (*incx == 1 || *n < 4) return add(*m, x, incx, a);
   // Every column reads x again: gathered once, it is a vector of neighbours.
   x = ozr::slice_base(x, *m, *incx, {0, 1});
-  constexpr int64_t most = 8192 / sizeof(T);
-  ozr::real_t<T> memory[8192 / sizeof(ozr::real_t<T>)];
+  constexpr int64_t most = 16384 / sizeof(T);
+  ozr::real_t<T> memory[16384 / sizeof(ozr::real_t<T>)];
   T* const gathered = reinterpret_cast<T*>(memory);
   for (int64_t i = 0; i < *m; i += most) {
     const int64_t rows = std::min(most, *m - i);

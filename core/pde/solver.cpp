@@ -58,10 +58,25 @@ int pair_number(const End (&ends)[2]) {
 constexpr int first_mesh_real = real_param_coefficient + 1;
 constexpr double harmless_term = 4;  // of a system whose solution nobody uses
 
+// Lengths are counted in a unit, 1 as a rule: where the square of a step would leave the range of R, a power of two
+// near the step.
+template <class R>
+double unit_of(const Problem& p) {
+  const int exponent = std::ilogb(p.step(p.mesh.empty() ? p.rank - 1 : 0, 0));
+  return p.sphere || std::abs(exponent) < std::numeric_limits<R>::max_exponent / 4 ? 1 : std::ldexp(1.0, exponent);
+}
+Problem in_units(Problem p, double unit) {
+  if (unit == 1) return p;
+  for (int d = 0; d < p.rank; ++d) p.lower[d] /= unit, p.upper[d] /= unit;
+  for (double& x : p.mesh) x /= unit;
+  p.q = p.q * unit * unit;  // the square alone can leave the range
+  return p;
+}
+
 template <class R>
 class GridSolver final : public Solver {
  public:
-  explicit GridSolver(const Problem& problem) : p_(problem) {
+  explicit GridSolver(const Problem& problem) : unit_(unit_of<R>(problem)), p_(in_units(problem, unit_)) {
     const bool mesh = !p_.mesh.empty();
     solved_ = mesh ? 0 : p_.rank - 1;
     transformed_[0] = mesh ? 2 : 0;
@@ -77,12 +92,6 @@ class GridSolver final : public Solver {
     integers_[int_param_mesh] = first_mesh_real;
     for (int t = 0; t < p_.rank - 1; ++t)
       if (!prepare_transform(t, scale)) return false;
-    if (!p_.sphere && p_.mesh.empty()) {
-      for (double& term : exact_terms_[0]) term += 2 + p_.q * scale;
-      if (std::is_same_v<R, float>) choose_fine_layers();
-    }
-    for (int t = 0; t < 2; ++t) terms_[t].assign(exact_terms_[t].begin(), exact_terms_[t].end());
-    for (const int64_t layer : fine_layers_) terms_[p_.rank - 2][layer] = harmless_term;
     sphere_scale_ = static_cast<R>(p_.q * scale);
     for (int64_t k = 0; p_.sphere && k <= p_.n[1]; ++k) circles_.push_back(static_cast<R>(p_.circle(k)));
     return true;
@@ -91,6 +100,7 @@ class GridSolver final : public Solver {
   int32_t solve(void* grid, const void* const* sides) const override {
     R* const f = static_cast<R*>(grid);
     const auto side = [&](int d, int end) { return sides ? static_cast<const R*>(sides[2 * d + end]) : nullptr; };
+    if (unit_ != 1) multiply_by_square(f);
     for (int d = 0; d < p_.rank; ++d)
       for (int end = 0; end < 2; ++end) move_to_right_side(f, d, end, side(d, end));
     halve_free_ends(f);
@@ -101,8 +111,7 @@ class GridSolver final : public Solver {
     for (int t = 0; t < p_.rank - 1; ++t) transform(block, t, false);
     if (p_.whole_sphere()) clear_pole_modes(f);
     if (p_.singular()) balance(f);
-    if (fine_layers_.empty()) solve_modes(block);
-    else solve_with_fine_layers(block, f);
+    solve_modes(block);
     for (int t = p_.rank - 2; t >= 0; --t) transform(block, t, true);
 
     for (int d = 0; d < p_.rank; ++d)
@@ -112,6 +121,7 @@ class GridSolver final : public Solver {
   }
 
  private:
+  bool on_box() const { return !p_.sphere && p_.mesh.empty(); }
   bool given(int d, int end) const { return p_.ends[d][end] == End::dirichlet && !p_.whole_sphere(); }
 
   bool prepare_transform(int t, double scale) {
@@ -127,14 +137,16 @@ class GridSolver final : public Solver {
     integers_[instances.second.integers] = static_cast<int64_t>(Trig::cosine);
     integers_[instances.first.reals] = integers_[instances.second.reals] = t + 1;
 
-    exact_terms_[t].resize(n + 1);
+    terms_[t].resize(n + 1);
     const double ratio = scale / (p_.step(d, 0) * p_.step(d, 0));
     for (int64_t i = 0; i <= n; ++i) {
       // The systems of points without a mode are solved as well and must not fail.
       const bool unused = (i == 0 && p_.ends[d][0] == End::dirichlet && !half) || (i == n && !(kind == Trig::cosine));
       const double turns = (i + (half ? 0.5 : 0)) / static_cast<double>(periodic ? n : 2 * n);
       const double s = std::sin(M_PI * turns);
-      exact_terms_[t][i] = unused ? harmless_term : 4 * ratio * s * s;
+      double term = unused ? harmless_term : 4 * ratio * s * s;
+      if (t == 0 && on_box()) term += p_.q * scale;
+      terms_[t][i] = static_cast<R>(std::min<double>(term, largest_term));
     }
     return true;
   }
@@ -150,7 +162,7 @@ class GridSolver final : public Solver {
     b.sph_weights.template set<R>(circles_.data());
     b.sph_scale.template set<R>(sphere_scale_);
     b.nx = p_.n[0], b.ny = p_.n[1], b.nz = p_.n[2];
-    b.zero_mode_flag = p_.singular();
+    b.zero_mode_flag = p_.singular() + (on_box() ? eigenvalues_alone : 0);
     b.handle_2d = b.handle_3d_1 = plans_[0].get();
     b.handle_3d_2 = plans_[1].get();
     return b;
@@ -167,55 +179,6 @@ class GridSolver final : public Solver {
     if constexpr (std::is_same_v<R, float>)
       if (!p_.mesh.empty()) return Steps<R>::solve_mesh[pair](&block);
     (p_.rank == 2 ? Steps<R>::solve_plane : Steps<R>::solve_space)[pair](&block);
-  }
-
-  // The diagonal of a mode's system is 2 and a term, of which single precision keeps nothing below 1e-7. That matters
-  // where the smallest eigenvalue of the system is tiny: for the long waves of a flat box or a fine grid, and for a
-  // small q where u is given nowhere. A layer is a mode of the last transformed direction: one line, or in space a row
-  // of lines. Those that hold such a mode are solved in double.
-  void choose_fine_layers() {
-    constexpr double least_eigenvalue = 1e-3;  // errors stay near 1e-4
-    const int given_ends = given(solved_, 0) + given(solved_, 1);
-    const double wave = M_PI / 2 * given_ends / static_cast<double>(p_.n[solved_]);
-    const double across = p_.rank == 3 ? std::ranges::min(exact_terms_[0]) : 0;
-    const std::vector<double>& layers = exact_terms_[p_.rank - 2];
-    for (int64_t j = 0; j < std::ssize(layers); ++j)
-      if (layers[j] + across - 2 + wave * wave < least_eigenvalue) fine_layers_.push_back(j);
-    for (const int64_t j : fine_layers_)
-      if (p_.rank == 2) fine_diagonals_.push_back(layers[j]);
-      else
-        for (const double term : exact_terms_[0]) fine_diagonals_.push_back(layers[j] + term);
-  }
-
-  // The lines of the fine layers make a plane of their own. What becomes of them among the others does not matter.
-  void solve_with_fine_layers(pdepl_params& block, R* f) const {
-    const int64_t n = p_.n[solved_], lines = std::ssize(fine_diagonals_), width = lines / std::ssize(fine_layers_);
-    const WorkArray<double> plane(lines * (n + 1));
-    if (!plane) {
-      block.status = -1;
-      return;
-    }
-    const auto on_rows = [&](auto copy) {
-      constexpr int64_t points_a_thread = 1 << 15;
-      run_team(std::min<int64_t>(ozr_serv_get_max_threads(), lines * n / points_a_thread), [&](Team team) {
-        const Range mine = block_split(n + 1, team.size, team.rank);
-        for (int64_t k = mine.first; k < mine.end(); ++k)
-          for (int64_t l = 0; l < std::ssize(fine_layers_); ++l)
-            copy(f + k * p_.distance(solved_) + fine_layers_[l] * width, &plane[k * lines + l * width]);
-      });
-    };
-    on_rows([&](const R* row, double* fine) { std::copy_n(row, width, fine); });
-    pdepl_params fine{};
-    fine.f.d = plane.data();
-    fine.eig.d = fine_diagonals_.data();
-    fine.nx = lines - 1, fine.ny = n;
-    fine.zero_mode_flag = std::exchange(block.zero_mode_flag, 0);  // the constant mode is always among them, and first
-    fine.status = block.status;
-    Steps<double>::solve_plane[pair_number(p_.ends[solved_])](&fine);
-
-    solve_modes(block);
-    on_rows([&](R* row, const double* solved) { std::copy_n(solved, width, row); });
-    block.status = std::min(block.status, fine.status);
   }
 
   // visit(point, number on the side) for all points of a layer across direction d.
@@ -242,12 +205,18 @@ class GridSolver final : public Solver {
     const int64_t n = p_.n[d];
     if (!values || p_.periodic(d) || p_.whole_sphere()) return;
     if (p_.ends[d][end] == End::neumann) {
-      const R factor = static_cast<R>(2 / p_.step(d, end ? n - 1 : 0));
+      const R factor = static_cast<R>(2 * unit_ / p_.step(d, end ? n - 1 : 0));
       on_layer(f, d, end ? n : 0, [&](R& point, int64_t i) { point += factor * values[i]; });
     } else {
       on_layer(f, d, end ? n - 1 : 1,
                [&](R& point, int64_t i) { point += static_cast<R>(coupling(d, end, i)) * values[i]; });
     }
+  }
+
+  void multiply_by_square(R* f) const {  // of the unit, which need not be in range itself
+    const R unit = static_cast<R>(unit_);
+    const int64_t last = p_.rank - 1, points = p_.distance(last) * (p_.n[last] + 1);
+    for (int64_t i = 0; i < points; ++i) f[i] = f[i] * unit * unit;
   }
 
   void halve_free_ends(R* f) const {
@@ -308,12 +277,13 @@ class GridSolver final : public Solver {
       for (int64_t k = 0; k <= n; ++k) f[p_.n[0] + k * distance] = f[k * distance];
   }
 
-  const Problem& p_;
+  static constexpr R largest_term = 1 / (4 * std::numeric_limits<R>::min());  // still has a reciprocal
+
+  const double unit_;
+  const Problem p_;
   int solved_, transformed_[2];
   std::unique_ptr<TrigPlan<R>> plans_[2];
   std::vector<R> terms_[2], reals_, circles_;
-  std::vector<double> exact_terms_[2], fine_diagonals_;
-  std::vector<int64_t> fine_layers_;
   R sphere_scale_ = 0;
   int64_t integers_[int_param_mesh + 1] = {};
 };

@@ -39,7 +39,7 @@ struct Solver {
   virtual int32_t solve(void* grid, const void* const* sides) const = 0;
 };
 
-// Null without memory. The problem stays in use.
+// Null without memory.
 template <class R>
 std::unique_ptr<Solver> make_solver(const Problem& problem);
 

@@ -43,7 +43,7 @@ struct pdepl_params {
   ConstArray sph_weights;
   alignas(8) ByPrecision<double, float> sph_scale;
   int64_t nx, ny, nz;      // intervals
-  int64_t zero_mode_flag;  // 1: the problem has no unique solution, and any will do
+  int64_t zero_mode_flag;  // 1: the problem has no unique solution, and any will do; see eigenvalues_alone
   int64_t status;          // negative after a failure
   int64_t shift;           // 1: Dirichlet ends are unknowns too, a period has n + 1 points (space, single precision)
   void *handle_2d, *handle_3d_1, *handle_3d_2;
@@ -60,6 +60,10 @@ OZR_AT(loop_count, 24);
 OZR_AT(work, 25);
 #undef OZR_AT
 static_assert(sizeof(pdepl_params) == 39 * 8);
+
+// The diagonal of a mode's system on a box is 2 and an eigenvalue, of which a sum may keep nothing. With this added to
+// zero_mode_flag the arrays `eig` (or `eig1` and `eig2`) hold the eigenvalues alone, without the 2.
+inline constexpr int64_t eigenvalues_alone = 1 << 16;
 
 // Where a transform along one direction finds its settings: entries of int_params. A periodic line is split into a
 // symmetric and an antisymmetric half, and the second instance belongs to the symmetric one.

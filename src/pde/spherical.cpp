@@ -36,10 +36,12 @@ OZR_HOT int64_t solve_between(const Meridians<T>& m, int64_t i) {
   const V lambda = load<V>(m.eig + i);
   Failed<T, G> failed{};
   Point p{};
+  V rest = V{} + 1;  // 1 - a, never had by subtraction (see Pivot in tridiagonal.cpp)
   for (int64_t k = 1; k < m.n; ++k) {
     const T w = m.weights[k], before = m.halfway(k - 1), after = m.halfway(k);
-    const V pivot = w * (after + m.scale * w + (1 - p.a) * before) + lambda;
-    const V factor = guarded_quotient(V{} + w, pivot, failed);
+    const V own = w * (m.scale * w + rest * before) + lambda;
+    const V inverse = guarded_quotient(V{} + 1, w * after + own, failed), factor = w * inverse;
+    rest = own * inverse;
     p.a = factor * after;
     p.s = factor * (p.s * before + load<V>(m.f + i + k * m.stride));
     points[k] = p;
@@ -52,8 +54,7 @@ OZR_HOT int64_t solve_between(const Meridians<T>& m, int64_t i) {
   return any(failed) ? -1 : 0;
 }
 
-// The constant mode of a whole sphere, which goes through the poles. Where `scale` is small it rests on the last digits
-// of the pivots, so it is worked through in double.
+// The constant mode of a whole sphere, which goes through the poles.
 template <class T>
 int64_t solve_through_poles(const Meridians<T>& m, int64_t column, bool any_solution) {
   const auto f = [&](int64_t k) -> T& { return m.f[column + k * m.stride]; };
@@ -64,15 +65,17 @@ int64_t solve_through_poles(const Meridians<T>& m, int64_t column, bool any_solu
   const double scale = m.scale, pole = 4 + scale;
   if (pole == 0) return -1;
   Point p{4 / pole, f(0) / pole};
+  double rest = scale / pole;
   points[0] = p;
   for (int64_t k = 1; k < m.n; ++k) {
     const double before = m.halfway(k - 1), after = m.halfway(k);
-    const double pivot = scale * m.weights[k] + after + (1 - p.a) * before;
+    const double own = scale * m.weights[k] + rest * before, pivot = own + after;
     if (pivot == 0) return -1;
+    rest = own / pivot;
     p = {after / pivot, (before * p.s + f(k)) / pivot};
     points[k] = p;
   }
-  const double pivot = 0.25 * scale + 1 - p.a;
+  const double pivot = 0.25 * scale + rest;
   if (pivot == 0 && !any_solution) return -1;
   double u = pivot == 0 ? 0 : (0.25 * f(m.n) + p.s) / pivot;
   f(m.n) = static_cast<T>(u);

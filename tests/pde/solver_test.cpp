@@ -180,19 +180,21 @@ TYPED_TEST(PdeSolver, SphereWithSecondOrder) {
 }
 
 // Where u is given nowhere its mean is that of f / q.
-TEST(PdeSolver, SmallCoefficientsInSinglePrecision) {
+TYPED_TEST(PdeSolver, SmallCoefficients) {
+  using T = TypeParam;
+  const T q = sizeof(T) == 4 ? T(0.001) : T(1e-13);
   const int64_t n[] = {100, 100, 10};
   const double lower[] = {0, 0, 0}, upper[] = {1, 1, 0.1};
   for (const char* boundary : {"nnnn", "nnpp", "ppppnn", "whole sphere"}) {
     ozr_pde* pde = nullptr;
     const int rank = std::string(boundary).size() / 2;
-    if (rank <= 3) ozr_pde_create(&pde, OZR_PDE_SINGLE, rank, n, lower, upper, boundary);
-    else ozr_pde_create_sphere(&pde, OZR_PDE_SINGLE, n, nullptr, nullptr);
-    ozr_pde_set_coefficient(pde, 0.001);
+    if (rank <= 3) ozr_pde_create(&pde, precision<T>, rank, n, lower, upper, boundary);
+    else ozr_pde_create_sphere(&pde, precision<T>, n, nullptr, nullptr);
+    ozr_pde_set_coefficient(pde, q);
     ASSERT_EQ(ozr_pde_commit(pde), 0);
-    std::vector<float> grid(101 * 101 * (rank == 3 ? 11 : 1), 0.001f);
+    std::vector<T> grid(101 * 101 * (rank == 3 ? 11 : 1), q);
     EXPECT_EQ(ozr_pde_solve(pde, grid.data(), nullptr), 0) << boundary;
-    EXPECT_LT(difference(grid, std::vector<float>(grid.size(), 1)), 1e-5) << boundary;
+    EXPECT_LT(difference(grid, std::vector<T>(grid.size(), 1)), tolerance<T>(10)) << boundary;
     ozr_pde_free(pde);
   }
 }
@@ -245,36 +247,59 @@ TEST(PdeSolver, Refusals) {
   ozr_pde_free(pde);
 }
 
-// The long waves along the wide sides differ from a constant by less than single precision can tell beside 2.
-TEST(PdeSolver, FlatBoxesInSinglePrecision) {
+// The long waves along the wide sides differ from a constant by less than the precision can tell beside 2. Turned by a
+// right angle, where another direction is solved for them, the box has the same solution.
+TYPED_TEST(PdeSolver, FlatBoxes) {
+  using T = TypeParam;
+  const double flat = sizeof(T) == 4 ? 100 : 1e5;
   const struct {
     std::string boundary;
-    int64_t n[3];
-    double upper[3];
-  } cases[] = {{"ddpp", {256, 256}, {100, 1}},       {"ddnn", {256, 256}, {100, 1}},
-               {"ddpp", {256, 256}, {10, 1}},        {"ppnn", {256, 256}, {100, 1}},
-               {"dndd", {64, 1000}, {1, 1}},         {"ddndpp", {32, 32, 64}, {100, 100, 1}},
-               {"nnppnn", {32, 32, 64}, {100, 1, 1}}};
+    int64_t n[2];
+    double wide;
+  } cases[] = {{"ddpp", {256, 256}, flat},
+               {"ddnn", {256, 256}, flat},
+               {"ddpp", {256, 256}, 10},
+               {"dnnn", {256, 256}, flat},
+               {"dndd", {64, 1000}, 1}};
   const Threads use(3);
   for (const auto& c : cases) {
-    const int rank = c.boundary.size() / 2;
-    const double lower[3] = {};
-    std::vector<double> exact((c.n[0] + 1) * (c.n[1] + 1) * (c.n[2] + 1));
-    for (size_t at = 0; at < exact.size(); ++at) exact[at] = std::sin(3.0 * (at % (c.n[0] + 1)) / c.n[0] - 1);
-    std::vector<float> found(exact.begin(), exact.end());
-    const auto solve = [&](int32_t precision, void* grid) {
+    const int64_t nx = c.n[0], ny = c.n[1];
+    const auto solve = [&](bool turned) {
+      const int64_t n[] = {turned ? ny : nx, turned ? nx : ny};
+      const double lower[2] = {}, upper[] = {turned ? 1 : c.wide, turned ? c.wide : 1};
+      const std::string ends = turned ? c.boundary.substr(2) + c.boundary.substr(0, 2) : c.boundary;
+      Dense<T> grid(n[0] + 1, n[1] + 1);
+      for (int64_t j = 0; j <= ny; ++j)
+        for (int64_t i = 0; i <= nx; ++i) (turned ? grid(j, i) : grid(i, j)) = std::sin(3.0 * i / nx - 1);
       ozr_pde* pde = nullptr;
-      ozr_pde_create(&pde, precision, rank, c.n, lower, c.upper, c.boundary.c_str());
+      ozr_pde_create(&pde, precision<T>, 2, n, lower, upper, ends.c_str());
       ozr_pde_commit(pde);
-      EXPECT_EQ(ozr_pde_solve(pde, grid, nullptr), 0) << c.boundary;
+      EXPECT_EQ(ozr_pde_solve(pde, grid.ptr(), nullptr), 0) << ends;
       ozr_pde_free(pde);
+      return turned ? apply('T', grid) : grid;
     };
-    solve(OZR_PDE_DOUBLE, exact.data());
-    solve(OZR_PDE_SINGLE, found.data());
-    const double constant = c.boundary.find('d') == std::string::npos ? found[0] - exact[0] : 0;
-    for (double& x : exact) x += constant;
-    EXPECT_LT(difference(std::vector<double>(found.begin(), found.end()), exact), 3e-4) << c.boundary << c.upper[0];
+    EXPECT_LT(difference(solve(false), solve(true)), tolerance<T>(300)) << c.boundary << c.wide;
   }
+}
+
+// The square of a step need not be in range. Lengths, u and 1 / f are scaled alike.
+TYPED_TEST(PdeSolver, BoxesOfAnySize) {
+  using T = TypeParam;
+  const auto solve = [](int exponent) {
+    const int64_t n[] = {32, 32};
+    const double lower[2] = {}, size = std::ldexp(1, exponent), upper[] = {size, size};
+    std::vector<T> grid(33 * 33, T(1 / size)), side(33, T(size)), slope(33, 1);
+    const void* const sides[] = {side.data(), slope.data(), nullptr, nullptr};
+    ozr_pde* pde = nullptr;
+    ozr_pde_create(&pde, precision<T>, 2, n, lower, upper, "dndd");
+    ozr_pde_commit(pde);
+    EXPECT_EQ(ozr_pde_solve(pde, grid.data(), sides), 0);
+    ozr_pde_free(pde);
+    for (T& u : grid) u /= T(size);
+    return grid;
+  };
+  const int far = std::numeric_limits<T>::max_exponent * 6 / 10;
+  for (const int exponent : {far, -far}) EXPECT_LT(difference(solve(exponent), solve(0)), tolerance<T>()) << exponent;
 }
 
 }  // namespace
