@@ -109,6 +109,14 @@ void Group<R>::store(const R* from, int64_t n, int64_t count, Lines<R> out, bool
 }
 
 template <class R>
+void Group<R>::multiply(R* x, int64_t n, const std::complex<R>* factors) {
+  with_vectors([=]<int bytes> {
+    auto* const numbers = as_pairs<bytes>(x);
+    for (int64_t k = 0; k < n; ++k) numbers[k] = numbers[k] * factors[k];
+  });
+}
+
+template <class R>
 void Group<R>::twist(R* x, int64_t n, const R* lane_factors, const std::complex<R>* group_factors) {
   with_vectors([=]<int bytes> {
     auto* const numbers = as_pairs<bytes>(x);

@@ -60,13 +60,13 @@ template <class R>
 std::unique_ptr<LinePlan<R>> LinePlan<R>::create(int64_t n, Sharing sharing) {
   std::unique_ptr<LinePlan> plan(new (std::nothrow) LinePlan(n));
   if (!plan) return plan;
-  const bool ready = smooth(n) ? plan->prepare_smooth(sharing) : plan->prepare_chirp();
+  const bool ready = smooth(n) ? plan->prepare_smooth(sharing) : plan->prepare_chirp(sharing);
   return ready ? std::move(plan) : nullptr;
 }
 
 template <class R>
 bool LinePlan<R>::prepare_smooth(Sharing sharing) {
-  if (n_ <= side_by_side_limit && !direct_.prepare(n_)) return false;
+  if (n_ <= (sharing.neighbours ? neighbours_limit : side_by_side_limit) && !direct_.prepare(n_)) return false;
   work_bytes_ = direct_.work_bytes();
   const bool folds = sharing.threads == 1 && FoldedLine<R>::suits(n_) && n_ <= folded_bytes / int64_t{sizeof(Complex)};
   return (!folds || folded_.prepare(n_)) && prepare_two_level(sharing);
@@ -94,7 +94,7 @@ bool LinePlan<R>::prepare_two_level(Sharing sharing) {
 }
 
 template <class R>
-bool LinePlan<R>::prepare_chirp() {
+bool LinePlan<R>::prepare_chirp(Sharing sharing) {
   chirp_ = WorkArray<Complex>(n_);
   if (!chirp_) return false;         // first: for a length beyond all memory the search below takes hours
   int64_t m = (2 * n_ + 6) / 8 * 8;  // at least 2n - 1
@@ -104,7 +104,7 @@ bool LinePlan<R>::prepare_chirp() {
     return k == 1;
   };
   while (!convenient(m)) m += 8;
-  convolution_ = create(m);
+  convolution_ = create(m, {.neighbours = sharing.neighbours});
   spectrum_ = WorkArray<Complex>(m);
   if (!convolution_ || !spectrum_) return false;
   WorkArray<char> work(convolution_->work_bytes_);
@@ -118,7 +118,8 @@ bool LinePlan<R>::prepare_chirp() {
   for (int64_t j = 0; j < n_; ++j) spectrum_[j] = spectrum_[(m - j) % m] = std::conj(chirp_[j]);
   const auto whole = complex_lines(spectrum_.data(), 1, m);
   convolution_->transform(whole, whole, 1, false, R(1) / R(m), work.data());
-  work_bytes_ = lines_at_once<R>(m) * m * sizeof(Complex) + convolution_->work_bytes_;
+  work_bytes_ = std::max(lines_at_once<R>(m) * m, sharing.neighbours ? lanes<R>() * m : 0) * sizeof(Complex) +
+                convolution_->work_bytes_;
   return true;
 }
 
@@ -127,12 +128,10 @@ void LinePlan<R>::transform(Lines<const R> in, Lines<R> out, int64_t count, bool
   if (convolution_) return chirp_lines(in, out, count, backward, scale, work);
   if (folded_ && in.contiguous() && out.contiguous())
     return folded_.transform(in, out, count, backward, scale, static_cast<R*>(work));
-  const int64_t V = lanes<R>();
-  // A long line alone fills its vectors better than a few lines side by side do.
-  const int64_t worth_a_group = !has_matrix() ? 1 : direct_.length() ? V / 2 : V + 1;
   while (count > 0) {
-    const int64_t group = std::min(count, V);
-    if (group >= worth_a_group) {
+    const int64_t group = std::min(count, lanes<R>());
+    // A long line alone fills its vectors better than a few lines side by side do.
+    if (!has_matrix() || side_by_side(in, out, group)) {
       direct_.transform(in, out, group, backward, backward, scale, static_cast<R*>(work));
     } else {
       for (int64_t l = 0; l < group; ++l) long_line(in.from(l), out.from(l), backward, scale, work);
@@ -179,6 +178,10 @@ void LinePlan<R>::long_line(Lines<const R> in, Lines<R> out, bool backward, R sc
 template <class R>
 void LinePlan<R>::chirp_lines(Lines<const R> in, Lines<R> out, int64_t count, bool backward, R scale,
                               void* work) const {
+  const int64_t V = lanes<R>();
+  for (; convolution_->side_by_side(in, out, std::min(count, V)) && in.distance < in.stride;
+       in = in.from(V), out = out.from(V), count -= V)
+    chirp_group(in, out, std::min(count, V), backward, scale, static_cast<R*>(work));
   const int64_t m = convolution_->n_, most = lines_at_once<R>(m);
   auto* const first = static_cast<Complex*>(work);
   const auto lines = complex_lines(first, 1, m);
@@ -205,6 +208,23 @@ void LinePlan<R>::chirp_lines(Lines<const R> in, Lines<R> out, int64_t count, bo
       }
     }
   }
+}
+
+template <class R>
+void LinePlan<R>::chirp_group(Lines<const R> in, Lines<R> out, int64_t count, bool backward, R scale, R* x) const {
+  const int64_t m = convolution_->n_;
+  const Lines<R> numbers = Group<R>::as_lines(x);
+  const auto convolve = [&](bool back) {
+    convolution_->direct_.transform(numbers, numbers, lanes<R>(), back, back, R(1), x + Group<R>::reals(m));
+  };
+  Group<R>::load(in, n_, count, x, backward);
+  std::fill_n(x + Group<R>::reals(n_), Group<R>::reals(m - n_), R(0));
+  Group<R>::multiply(x, n_, chirp_.data());
+  convolve(false);
+  Group<R>::multiply(x, m, spectrum_.data());
+  convolve(true);
+  Group<R>::multiply(x, n_, chirp_.data());
+  Group<R>::store(x, n_, count, out, backward, scale);
 }
 
 template class LinePlan<float>;

@@ -16,12 +16,17 @@
 
 namespace ozr::fft {
 
-inline constexpr int64_t side_by_side_limit = 1024;  // above it the lines of a group no longer fit the cache
+inline constexpr int64_t side_by_side_limit = 1024;  // above it the lines of a group no longer fit the first caches
+// Lines that are neighbours in memory, as columns are, stay a group far beyond: one by one, each would fetch the cache
+// lines of all.
+inline constexpr int64_t neighbours_limit = 65536;
 
-// How callers will work through the matrix of a long line, which decides its shape.
+// How callers will use the plan: the first two say how they work through the matrix of a long line, which decides its
+// shape.
 struct Sharing {
   int64_t threads = 1;
   bool rows_one_by_one = false;
+  bool neighbours = false;  // lines can be neighbours
 };
 
 template <class R>
@@ -35,6 +40,12 @@ class LinePlan {
   int64_t length() const { return n_; }
   bool folds() const { return bool(folded_); }
   int64_t work_bytes() const { return work_bytes_; }  // aligned to 64 bytes
+
+  // Whether a group of these lines is better off side by side than one by one.
+  bool side_by_side(Lines<const R> in, Lines<const R> out, int64_t count) const {
+    const bool neighbours = in.distance < in.stride && out.distance < out.stride;
+    return direct_.length() > 0 && count >= lanes<R>() / 2 && (neighbours || n_ <= side_by_side_limit);
+  }
 
   // Input and output may be the same lines, but must not overlap otherwise.
   void transform(Lines<const R> in, Lines<R> out, int64_t count, bool backward, R scale, void* work) const;
@@ -54,11 +65,12 @@ class LinePlan {
   explicit LinePlan(int64_t n) : n_(n) {}
   bool prepare_smooth(Sharing sharing);
   bool prepare_two_level(Sharing sharing);
-  bool prepare_chirp();
+  bool prepare_chirp(Sharing sharing);
   void column_group(Lines<const R> in, Lines<R> out, int64_t count, int64_t group, bool swap_in, bool swap_out,
                     void* work) const;
   void long_line(Lines<const R> in, Lines<R> out, bool backward, R scale, void* work) const;
   void chirp_lines(Lines<const R> in, Lines<R> out, int64_t count, bool backward, R scale, void* work) const;
+  void chirp_group(Lines<const R> in, Lines<R> out, int64_t count, bool backward, R scale, R* work) const;
 
   int64_t n_, work_bytes_ = 0;
 

@@ -53,6 +53,15 @@ struct Block {
   dft_dimension dimensions[most_dimensions];
 };
 
+// Whether something lies closer to a line along this dimension than the line's own elements do.
+bool has_neighbours(const dft_node* top, const dft_node* line) {
+  const auto closer = [line](int64_t step) { return std::abs(step) < std::abs(line->in_stride); };
+  if (top->howmany > 1 && closer(top->in_distance)) return true;
+  for (const dft_node* node = top; node; node = node->child)
+    if (node->length > 1 && closer(node->in_stride)) return true;
+  return false;
+}
+
 }  // namespace
 
 template <class R>
@@ -60,7 +69,7 @@ int32_t make_plans(dft_node* top, bool real) {
   int64_t work = 0;
   for (dft_node* node = top; node; node = node->child) {
     if ((!real || node != top) && !node->line_plan) {
-      node->line_plan = LinePlan<R>::create(node->length).release();
+      node->line_plan = LinePlan<R>::create(node->length, {.neighbours = has_neighbours(top, node)}).release();
       if (!node->line_plan) return 1;
     }
     if (real) {

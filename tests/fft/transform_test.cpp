@@ -32,6 +32,8 @@ const Case cases[] = {
     {{C, {8, 9}}},
     {{C, {60, 44}}, "fft.complex.inside_2d"},
     {{C, {39, 60}, 1, true, gaps}, "fft.complex.inside_2d"},
+    {{C, {21, 1100}}, "fft.complex.inside_2d"},  // long columns side by side
+    {{C, {21, 1031}, 1, true}, "fft.complex.inside_2d"},
     {{C, {19, 1}, 120}, "fft.complex.batch"},
     {{C, {256, 256}, 2}, "fft.complex.inside_2d"},
     {{C, {16, 14, 12}}, "fft.complex.inside_nd"},
