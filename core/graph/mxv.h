@@ -29,19 +29,27 @@ void mxv_rows(int64_t first, int64_t end, void* y_any, const void* row_ptr_any, 
   constexpr int64_t ahead = 32;
   const int64_t known = row_ptr[end] - ahead;
 
+  const auto combine_terms = [&](int64_t j, int64_t stop) {
+    Out result = Semiring::template identity<Out>;
+    if (stop <= known)
+      for (; j < stop; ++j) {
+        __builtin_prefetch(x + col_idx[j + ahead]);
+        result = Semiring::combine(result, term(j));
+      }
+    for (; j < stop; ++j) result = Semiring::combine(result, term(j));
+    return result;
+  };
+  constexpr int64_t piece = 4096;  // one sum over a longer row would lose what is small beside it
+
   for (int64_t i = first; i < end; ++i) {
     int64_t j = row_ptr[i];
     const int64_t stop = row_ptr[i + 1];
-    Out result = Semiring::template identity<Out>;
+    Out result;
     if constexpr (std::is_same_v<Semiring, AnyTimes>) {
-      if (j < stop) result = term(j);
+      result = j < stop ? term(j) : Semiring::template identity<Out>;
     } else {
-      if (stop <= known)
-        for (; j < stop; ++j) {
-          __builtin_prefetch(x + col_idx[j + ahead]);
-          result = Semiring::combine(result, term(j));
-        }
-      for (; j < stop; ++j) result = Semiring::combine(result, term(j));
+      result = combine_terms(j, std::min(stop, j + piece));
+      while ((j += piece) < stop) result = Semiring::combine(result, combine_terms(j, std::min(stop, j + piece)));
     }
     y[i] = accumulate ? Semiring::combine(y[i], result) : result;
   }

@@ -49,9 +49,12 @@ struct PlusTimes {
 struct MinPlus {
   template <class T>
   static constexpr T identity = std::numeric_limits<T>::max();
+  // Sums don't wrap around here, or a long way would become the shortest one; the identity is infinite, and stays so.
   template <class T>
   static constexpr T term(T a, T x) {
-    return add(a, x);
+    T sum;
+    if (__builtin_add_overflow(a, x, &sum)) sum = x < 0 ? std::numeric_limits<T>::min() : identity<T>;
+    return a == identity<T> || x == identity<T> ? identity<T> : sum;
   }
   template <class T>
   static constexpr T combine(T least, T term) {

@@ -15,6 +15,9 @@
  *   column of the matrix ascend too.
  * - If the matrix has an empty row (for x A: column), y becomes a sparse vector. The values of a dense y are then
  * closed up in the caller's own array, so that y[i] is no longer row i: ask OZR_GRAPH_IS_DENSE, or take y as sparse.
+ * Set a dense y anew before the next product, which else answers OZR_GRAPH_INVALID_VALUE. With an accumulate code y
+ * stays dense, and rows that get nothing keep their values.
+ * - Values changed in place need a new call of the setter: products with sparse vectors use a copy by columns.
  * - Arrays taken from a handle live until a setter is called on it, it receives a result, or it is destroyed. Those
  * that the setter itself is given live on. */
 #ifndef OZR_GRAPH_H
@@ -51,7 +54,8 @@ enum graph_value_type_code {
 enum graph_index_type_code { OZR_GRAPH_INDEX32 = 1, OZR_GRAPH_INDEX64 = 2 };
 
 /* <sum>_<product>_<result>. `first` and `second` take one input's values, `pair` takes none: the other input
- * counts by its pattern alone. */
+ * counts by its pattern alone, and a matrix then needs no values. A vector always has some. In MIN_PLUS the largest
+ * integer is infinite. */
 enum graph_semiring_code {
   OZR_GRAPH_PLUS_TIMES_FP32 = 0,
   OZR_GRAPH_PLUS_TIMES_INT32 = 2,
@@ -70,7 +74,7 @@ enum graph_semiring_code {
   OZR_GRAPH_MIN_FIRST_INT32 = 26
 };
 
-/* What happens with the old values of a dense output vector. */
+/* What happens with the old values of a dense output vector, for a dense x. */
 enum graph_accumulate_code {
   OZR_GRAPH_REPLACE = 0,
   OZR_GRAPH_ADD = 1,    /* with OZR_GRAPH_PLUS_SECOND_FP32 */

@@ -74,7 +74,7 @@ int32_t ozr_graph_compute_csr_ia_and_nempty_rows_thr(graph_matrix_handle* matrix
     if (rows.nempty == -1) rows.nempty = count_empty(matrix->nrows, rows.ptr);
     return OZR_GRAPH_SUCCESS;
   }
-  if (!matrix->csc.usable(matrix->nnz)) return OZR_GRAPH_INVALID_VALUE;
+  if (!matrix->csc.has_structure(matrix->nnz)) return OZR_GRAPH_INVALID_VALUE;
   const bool narrow = matrix->nnz <= std::numeric_limits<int32_t>::max();
   return narrow ? count_rows<int32_t>(*matrix) : count_rows<int64_t>(*matrix);
 }

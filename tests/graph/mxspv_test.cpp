@@ -209,7 +209,7 @@ TEST(GraphMxspv, ConvertsOperandsToTheOutputType) {
   EXPECT_EQ(lowest, product(OZR_GRAPH_PLUS_TIMES_INT32, 3e9, 1.0));
   EXPECT_EQ(lowest, product(OZR_GRAPH_PLUS_TIMES_INT32, std::nanf(""), 1.0f));
   EXPECT_EQ(10, product(OZR_GRAPH_PLUS_TIMES_INT32, (int64_t{1} << 32) + 5, int64_t{2}));
-  EXPECT_EQ(lowest, product(OZR_GRAPH_MIN_PLUS_INT32, INT32_MAX, 1));
+  EXPECT_EQ(INT32_MAX, product(OZR_GRAPH_MIN_PLUS_INT32, INT32_MAX, 1));
   EXPECT_EQ(int64_t{3} << 24, product(OZR_GRAPH_PLUS_TIMES_FP32, (1 << 24) + 1, 3));
   EXPECT_EQ((int64_t{1} << 60) + (int64_t{1} << 37),
             product(OZR_GRAPH_PLUS_TIMES_FP32, (int64_t{1} << 60) + (int64_t{1} << 36) + 1, int64_t{1}));
@@ -278,8 +278,6 @@ TEST(GraphMxspv, RefusesWithoutTouchingTheResult) {
   const SparseVector<float, int64_t> wide(4, entries);
   const SparseVector<int32_t, int32_t> whole(4, entries);
   const SparseVector<float, int32_t> short_mask(n - 1, entries);
-  const Descriptor structure;
-  set(structure, true, false);
   std::vector<int32_t> old_index = {6};
   std::vector<float> old_value = {9};
   const Vector y;
@@ -289,9 +287,9 @@ TEST(GraphMxspv, RefusesWithoutTouchingTheResult) {
   const struct {
     int32_t expected, got;
   } cases[] = {
-      {3, mxv(y, short_mask, 0, 0, m, x, nullptr, 0, 0)},     {5, mxv(y, nullptr, 0, 0, m, wide, nullptr, 0, 0)},
-      {5, mxv(y, nullptr, 0, 0, m, whole, nullptr, 0, 0)},    {5, mxv(y, nullptr, 0, 5, m, x, nullptr, 0, 0)},
-      {3, mxv(y, nullptr, 0, 0, partly, x, structure, 0, 0)}, {4, mxv(y, nullptr, 0, 0, backwards, x, nullptr, 0, 0)},
+      {3, mxv(y, short_mask, 0, 0, m, x, nullptr, 0, 0)},   {5, mxv(y, nullptr, 0, 0, m, wide, nullptr, 0, 0)},
+      {5, mxv(y, nullptr, 0, 0, m, whole, nullptr, 0, 0)},  {5, mxv(y, nullptr, 0, 5, m, x, nullptr, 0, 0)},
+      {5, mxv(y, nullptr, 0, 0, partly, x, nullptr, 0, 0)}, {4, mxv(y, nullptr, 0, 0, backwards, x, nullptr, 0, 0)},
   };
   EXPECT_EQ("Failed to compute the balancing array \n", testing::internal::GetCapturedStdout());
   for (const auto& c : cases) EXPECT_EQ(c.expected, c.got) << "case " << &c - cases;

@@ -92,7 +92,7 @@ TEST(GraphMxv, AgreesWithPlainLoops) {
 }
 
 TEST(GraphMxv, AccumulatesIntoTheOldValues) {
-  const Entries a = random_entries(40, 40, 0.1, 7);
+  const Entries a = random_entries(40, 40, 0.1, 7, 4);  // rows without entries keep what they had
   Compressed<int32_t> rows(a), columns(a.transposed());
   std::vector<int32_t> x(40, 3);
   const auto sums = expected(a, x, rules[2]), least = expected(a, x, rules[3]);
@@ -110,10 +110,28 @@ TEST(GraphMxv, AccumulatesIntoTheOldValues) {
     ASSERT_EQ(0, ozr_graph_mxv_internal(added, nullptr, OZR_GRAPH_ADD, 5, m, vx, nullptr, 0, 0));
     ASSERT_EQ(0, ozr_graph_mxv_internal(lowered, nullptr, OZR_GRAPH_MINIMUM, 7, m, vx, nullptr, 0, 0));
     for (int i = 0; i < 40; ++i) {
-      EXPECT_EQ(100 + *sums.at(i).begin(), old_sums[i]);
-      EXPECT_EQ(std::min<int64_t>(5, *least.at(i).begin()), old_least[i]);
+      const bool empty = i % 4 == 0;
+      EXPECT_EQ(empty ? 100 : 100 + *sums.at(i).begin(), old_sums[i]);
+      EXPECT_EQ(empty ? 5 : std::min<int64_t>(5, *least.at(i).begin()), old_least[i]);
     }
+    int32_t place = 0, one = 1;
+    const Vector sparse;
+    ozr_graph_vector_set_sparse_internal(sparse, 40, 1, &place, OZR_GRAPH_INDEX32, &one, OZR_GRAPH_INT32);
+    EXPECT_EQ(5, ozr_graph_mxv_internal(lowered, nullptr, OZR_GRAPH_MINIMUM, 7, m, sparse, nullptr, 0, 0));
+    EXPECT_EQ(5, ozr_graph_mxv_internal(lowered, nullptr, 2, 7, m, vx, nullptr, 0, 0));
   }
+}
+
+TEST(GraphMxv, AWayNeverWrapsAround) {
+  constexpr int32_t infinite = std::numeric_limits<int32_t>::max();
+  std::vector<int32_t> ptr = {0, 1, 2, 3}, idx = {0, 1, 2}, weights = {7, -7, 100},
+                       x = {infinite, infinite, infinite - 5};
+  const Matrix m;
+  const Vector vx, y;
+  ozr_graph_matrix_set_csr_internal(m, 3, 3, ptr.data(), 1, idx.data(), 1, weights.data(), 1);
+  ozr_graph_vector_set_dense_internal(vx, 3, x.data(), 1);
+  ASSERT_EQ(0, ozr_graph_mxv_internal(y, nullptr, 0, OZR_GRAPH_MIN_PLUS_INT32, m, vx, nullptr, 0, 0));
+  for (const auto& [row, way] : read(y)) EXPECT_EQ(infinite, way) << row;
 }
 
 TEST(GraphMxv, WorksInPlaceAndInsideParallelRegions) {

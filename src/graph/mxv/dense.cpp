@@ -1,6 +1,6 @@
 // The five drivers of w = A u for dense u. The product runs over rows, each thread with its own rows of the result,
 // or over columns, each thread with a result of its own that is folded into the common one. Rows of A without an
-// entry have no place in w: it becomes sparse when there are any.
+// entry have no place in w: it becomes sparse when there are any. With an accumulator w keeps all its rows.
 #include "graph/mxv/dense.h"
 
 #include <atomic>
@@ -23,18 +23,26 @@ struct Product {
   MxvKernel* (*rows)(const MxvTypes&);
   MxvKernel* (*columns)(const MxvTypes&);
   FoldKernel* fold;
-  uint32_t identity;  // bits of a row's value before its first term
+  uint32_t identity;                        // bits of a row's value before its first term
+  int32_t accumulator = OZR_GRAPH_REPLACE;  // that can join the old values, besides none
 };
 
 using Word = uint32_t;  // all results are 4 bytes wide
 
-constexpr Product plus_times_fp32{OZR_GRAPH_FP32, extract_mxv_plus_times_thr_funcptr,
-                                  extract_mxv_csc_plus_times_thr_funcptr, kernel::fold<kernel::PlusTimes, float>, 0};
+constexpr Product plus_times_fp32{OZR_GRAPH_FP32,
+                                  extract_mxv_plus_times_thr_funcptr,
+                                  extract_mxv_csc_plus_times_thr_funcptr,
+                                  kernel::fold<kernel::PlusTimes, float>,
+                                  0,
+                                  OZR_GRAPH_ADD};
 constexpr Product plus_times_int32{OZR_GRAPH_INT32, extract_mxv_plus_times_thr_funcptr,
                                    extract_mxv_csc_plus_times_thr_funcptr, kernel::fold<kernel::PlusTimes, int32_t>, 0};
-constexpr Product min_plus_int32{OZR_GRAPH_INT32, extract_mxv_min_plus_thr_funcptr,
-                                 extract_mxv_csc_min_plus_thr_funcptr, kernel::fold<kernel::MinPlus, int32_t>,
-                                 std::numeric_limits<int32_t>::max()};
+constexpr Product min_plus_int32{OZR_GRAPH_INT32,
+                                 extract_mxv_min_plus_thr_funcptr,
+                                 extract_mxv_csc_min_plus_thr_funcptr,
+                                 kernel::fold<kernel::MinPlus, int32_t>,
+                                 std::numeric_limits<int32_t>::max(),
+                                 OZR_GRAPH_MINIMUM};
 constexpr Product any_times_fp32{OZR_GRAPH_FP32, extract_mxv_any_times_thr_funcptr,
                                  extract_mxv_csc_any_times_thr_funcptr, kernel::fold<kernel::AnyTimes, float>, 0};
 constexpr Product any_times_int32{OZR_GRAPH_INT32, extract_mxv_any_times_thr_funcptr,
@@ -106,18 +114,20 @@ void drop_empty_rows(int64_t nrows, const Array& row_ptr, Word* y, const Array& 
 
 int32_t multiply(const Product& product, graph_vector_handle* w, int32_t accumulate, graph_matrix_handle* a,
                  const graph_vector_handle* u, const graph_descriptor* descriptor) {
-  const bool filled = w->length > 0;
+  const bool filled = w->length > 0, keeps_old = accumulate != OZR_GRAPH_REPLACE;
   if (filled && w->format != 0) return OZR_GRAPH_INVALID_VALUE;
-  const bool by_rows = a->csr.usable(a->nnz);
-  if (!by_rows && !a->csc.usable(a->nnz)) return OZR_GRAPH_INTERNAL_ERROR;
+  if (keeps_old && (!filled || accumulate != product.accumulator)) return OZR_GRAPH_NOT_SUPPORTED;
+  const bool structure_only = is_set(descriptor, &graph_descriptor::first_input, structure_only_bit);
+  const bool by_rows = a->csr.usable(a->nnz, structure_only);
+  if (!by_rows && !a->csc.usable(a->nnz, structure_only)) return OZR_GRAPH_INTERNAL_ERROR;
   const Form& form = by_rows ? a->csr : a->csc;
   if (!form.ptr) {  // a matrix without entries
+    if (keeps_old) return OZR_GRAPH_SUCCESS;
     become_sparse(w, a->nrows, 0, Array(), Array::lent(nullptr, product.output_type));
     return OZR_GRAPH_SUCCESS;
   }
   if (!is_index_type(form.ptr.type()) || !is_index_type(form.idx.type())) return OZR_GRAPH_INVALID_VALUE;
 
-  const int32_t structure_only = is_set(descriptor, &graph_descriptor::first_input, structure_only_bit);
   if (form.values.type() != u->values.type() && !structure_only) return OZR_GRAPH_NOT_SUPPORTED;
   const Array& idx = by_rows && form.narrow_idx ? form.narrow_idx : form.idx;
   const MxvTypes types{product.output_type, form.ptr.type(), idx.type(), u->values.type(),
@@ -138,6 +148,7 @@ int32_t multiply(const Product& product, graph_vector_handle* w, int32_t accumul
     if (status != OZR_GRAPH_SUCCESS) return status;
     nempty = a->csr.nempty;
   }
+  if (keeps_old) nempty = 0;
 
   // All memory is taken before w is touched.
   const int64_t kept = a->nrows - nempty;
@@ -162,7 +173,6 @@ int32_t multiply(const Product& product, graph_vector_handle* w, int32_t accumul
     deal(threads, operand.parts, [&](int64_t p) { operand.run(kernel, p, y); });
   } else {
     OZR_ROAD("graph.mxv.columns");
-    const bool keeps_old = accumulate == OZR_GRAPH_ADD || accumulate == OZR_GRAPH_MINIMUM;
     multiply_by_columns(product, kernel, operand, threads, a->nrows, keeps_old, y);
   }
 

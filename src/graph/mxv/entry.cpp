@@ -19,7 +19,7 @@ int32_t check_accumulation(int32_t accumulate, int32_t semiring, const graph_vec
   const bool minimum = semiring == OZR_GRAPH_MIN_PLUS_INT32 || semiring == OZR_GRAPH_MIN_SECOND_INT32;
   const bool fits = accumulate == OZR_GRAPH_ADD       ? semiring == OZR_GRAPH_PLUS_SECOND_FP32
                     : accumulate == OZR_GRAPH_MINIMUM ? minimum
-                                                      : true;
+                                                      : false;
   return has_old_values && fits ? OZR_GRAPH_SUCCESS : OZR_GRAPH_NOT_SUPPORTED;
 }
 
@@ -29,8 +29,9 @@ int32_t check_value_types(int32_t semiring, const graph_vector_handle* y, const 
     return OZR_GRAPH_NOT_SUPPORTED;
   const int32_t type = x->values.type();
   const bool same = a->csr.values.type() == type || a->csc.values.type() == type;
+  const bool pattern = !a->csr.values && !a->csc.values;
   const bool may_differ = is_set(descriptor, &graph_descriptor::first_input, structure_only_bit) ||
-                          (ignores_matrix_values(semiring) && semiring != OZR_GRAPH_ANY_SECOND_FP32);
+                          (ignores_matrix_values(semiring) && (pattern || semiring != OZR_GRAPH_ANY_SECOND_FP32));
   return same || may_differ ? OZR_GRAPH_SUCCESS : OZR_GRAPH_NOT_SUPPORTED;
 }
 

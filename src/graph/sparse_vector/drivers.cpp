@@ -29,10 +29,10 @@ constexpr Product any_times_fp32{OZR_GRAPH_FP32, extract_mxspv_any_times_thr_fun
 constexpr Product any_times_int32{OZR_GRAPH_INT32, extract_mxspv_any_times_thr_funcptr};
 constexpr Product any_pair_bool{OZR_GRAPH_BOOL, extract_mxspv_any_pair_thr_funcptr};
 
-int32_t make_columns(graph_matrix_handle* a, int32_t idx_type) {
-  if (!a->csc.usable(a->nnz)) {
-    if (!a->csr.usable(a->nnz)) return OZR_GRAPH_INVALID_VALUE;
-    const int32_t status = ozr_graph_create_transposed_format_thr(a, 0, idx_type == OZR_GRAPH_INDEX64, 0);
+int32_t make_columns(graph_matrix_handle* a, int32_t idx_type, bool structure_only) {
+  if (!a->csc.usable(a->nnz, structure_only)) {
+    if (!a->csr.usable(a->nnz, structure_only)) return OZR_GRAPH_INVALID_VALUE;
+    const int32_t status = ozr_graph_create_transposed_format_thr(a, 0, idx_type == OZR_GRAPH_INDEX64, structure_only);
     if (status != OZR_GRAPH_SUCCESS) return status;
   }
   // A matrix prepared for vectors takes them with indices of either width.
@@ -100,11 +100,13 @@ int32_t take_result(const RowTable& table, int32_t idx_type, int32_t output_type
   return OZR_GRAPH_SUCCESS;
 }
 
-int32_t multiply(const Product& product, graph_vector_handle* w, const graph_vector_handle* mask,
+int32_t multiply(const Product& product, graph_vector_handle* w, const graph_vector_handle* mask, int32_t accumulate,
                  graph_matrix_handle* a, const graph_vector_handle* u, const graph_descriptor* descriptor) {
+  if (accumulate != OZR_GRAPH_REPLACE) return OZR_GRAPH_NOT_SUPPORTED;
   const int32_t idx_type = u->indices.type(), output = product.output_type;
+  const bool structure_only = is_set(descriptor, &graph_descriptor::first_input, structure_only_bit);
   int32_t status = check_mask(mask, a->nrows);
-  if (status == OZR_GRAPH_SUCCESS) status = make_columns(a, idx_type);
+  if (status == OZR_GRAPH_SUCCESS) status = make_columns(a, idx_type, structure_only);
   if (status != OZR_GRAPH_SUCCESS) return status;
   const Form& form = a->csc;
   if (u->nnz == 0 || !form.ptr) {
@@ -114,7 +116,6 @@ int32_t multiply(const Product& product, graph_vector_handle* w, const graph_vec
   const Array& idx = form.idx.type() == idx_type ? form.idx : form.narrow_idx;
   if (!is_index_type(form.ptr.type()) || !is_index_type(idx_type) || idx.type() != idx_type)
     return OZR_GRAPH_NOT_SUPPORTED;
-  const int32_t structure_only = is_set(descriptor, &graph_descriptor::first_input, structure_only_bit);
   if (form.values.type() != u->values.type() && !structure_only) return OZR_GRAPH_NOT_SUPPORTED;
 
   const SelectedColumns columns{form.ptr.data(), idx.data(),        form.values.data(),
@@ -152,9 +153,9 @@ int32_t multiply(const Product& product, graph_vector_handle* w, const graph_vec
 }
 
 template <const Product& product>
-int32_t driver(graph_vector_handle* w, graph_vector_handle* mask, int32_t, graph_matrix_handle* a,
+int32_t driver(graph_vector_handle* w, graph_vector_handle* mask, int32_t accumulate, graph_matrix_handle* a,
                graph_vector_handle* u, graph_descriptor* descriptor, int32_t, int32_t) {
-  return multiply(product, w, mask, a, u, descriptor);
+  return multiply(product, w, mask, accumulate, a, u, descriptor);
 }
 
 }  // namespace
@@ -173,8 +174,9 @@ MxvDriver* sparse_vector_driver(int32_t semiring) {
 
 }  // namespace ozr::graph
 
-extern "C" int32_t ozr_graph_mxspv_plus_times_fp32_thr(graph_vector_handle* y, graph_vector_handle* mask, int32_t,
-                                                       graph_matrix_handle* a, graph_vector_handle* x,
-                                                       graph_descriptor* descriptor, int32_t, int32_t) {
-  return ozr::graph::multiply(ozr::graph::plus_times_fp32, y, mask, a, x, descriptor);
+extern "C" int32_t ozr_graph_mxspv_plus_times_fp32_thr(graph_vector_handle* y, graph_vector_handle* mask,
+                                                       int32_t accumulate, graph_matrix_handle* a,
+                                                       graph_vector_handle* x, graph_descriptor* descriptor, int32_t,
+                                                       int32_t) {
+  return ozr::graph::multiply(ozr::graph::plus_times_fp32, y, mask, accumulate, a, x, descriptor);
 }
