@@ -1,13 +1,15 @@
 // Values of a broken line at many sites.
 #include <algorithm>
+#include <cmath>
 
+#include "common/splits.h"
 #include "core/service/call_report.h"
 #include "ozr/data.h"
 #include "ozr/threaders.h"
 
 namespace {
 
-constexpr int64_t block = 4096;  // sites
+constexpr int64_t fewest = 4096;  // sites of a thread
 
 struct Job {
   int64_t n;
@@ -15,13 +17,15 @@ struct Job {
   int64_t count;
   const double* sites;
   double* values;
-  int64_t *outside, found;
+  int64_t *outside, found, pieces;
 
-  bool beyond(double site) const { return site < x[0] || site > x[n - 1]; }
+  bool beyond(double site) const { return !(site >= x[0] && site <= x[n - 1]); }  // also one that is no number
   double at(double site) const {
+    if (std::isnan(site)) return site;
     const int64_t right = std::upper_bound(x, x + n, site) - x;
     if (right == 0) return y[0];
     if (right == n) return y[n - 1];
+    if (site == x[right - 1]) return y[right - 1];  // whatever the next value is
     const double share = (site - x[right - 1]) / (x[right] - x[right - 1]);
     return y[right - 1] + share * (y[right] - y[right - 1]);
   }
@@ -36,12 +40,13 @@ void note_outside(void* context, void* first, void* last, void*) {
   }
 }
 
-void one_block(int64_t b, int64_t, int64_t, void* context) {
+// One for each thread: only after all its values does it wait for the threads before.
+void one_piece(int64_t p, int64_t, int64_t, void* context) {
   Job& job = *static_cast<Job*>(context);
-  const int64_t first = b * block, last = std::min(first + block, job.count);
-  for (int64_t i = first; i < last; ++i) job.values[i] = job.at(job.sites[i]);
-  ozr_df_serv_threader_ordered(&job, const_cast<double*>(job.sites + first), const_cast<double*>(job.sites + last),
-                               nullptr, note_outside);
+  const ozr::Range mine = ozr::block_split(job.count, job.pieces, p);
+  for (int64_t i = mine.first; i < mine.end(); ++i) job.values[i] = job.at(job.sites[i]);
+  double* const sites = const_cast<double*>(job.sites);
+  ozr_df_serv_threader_ordered(&job, sites + mine.first, sites + mine.end(), nullptr, note_outside);
 }
 
 }  // namespace
@@ -50,8 +55,9 @@ extern "C" int64_t ozr_df_dinterpolate(int64_t n, const double* x, const double*
                                        double* values, int64_t* outside) {
   const ozr::core::CallReport report("ozr_df_dinterpolate");
   if (n < 1 || count < 1) return 0;
-  Job job{n, x, y, count, sites, values, outside, 0};
-  const int64_t blocks = (count + block - 1) / block;
-  ozr_df_serv_threader_for_ordered(blocks, blocks, &job, one_block);
+  const int64_t threads = ozr_df_serv_threader_get_num_threads_limit();
+  const int64_t pieces = std::clamp<int64_t>(count / fewest, 1, std::max<int64_t>(threads, 1));
+  Job job{n, x, y, count, sites, values, outside, 0, pieces};
+  ozr_df_serv_threader_for_ordered(pieces, pieces, &job, one_piece);
   return job.found;
 }

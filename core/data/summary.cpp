@@ -1,5 +1,6 @@
 // Statistics of a long array, block by block. Blocks are merged in order, so that threads don't change the result.
 #include <algorithm>
+#include <cmath>
 #include <limits>
 
 #include "common/work.h"
@@ -12,29 +13,35 @@ namespace {
 constexpr int64_t block = 8192;
 
 struct Part {
-  double count = 0, mean = 0, squares = 0;  // squares of the distances from the mean
+  double count = 0;
+  double mean = 0;     // counted from the origin of the job
+  double squares = 0;  // of the distances from the mean
   double minimum = std::numeric_limits<double>::infinity(), maximum = -minimum;
 
   void add(const Part& other) {
     const double all = count + other.count, apart = other.mean - mean;
     squares += other.squares + apart * apart * count * other.count / all;
-    mean += apart * other.count / all;
+    mean += std::isfinite(apart) ? apart * other.count / all : other.mean;
     count = all;
     minimum = std::min(minimum, other.minimum);
     maximum = std::max(maximum, other.maximum);
   }
 };
 
-Part part_of(const double* x, int64_t n) {
+// Values that lie close together far from zero keep their differences, not the digits of their sum.
+Part part_of(const double* x, int64_t n, double origin) {
   Part part;
   part.count = static_cast<double>(n);
   for (int64_t i = 0; i < n; ++i) {
-    part.mean += x[i];
+    part.mean += x[i] - origin;
     part.minimum = std::min(part.minimum, x[i]);
     part.maximum = std::max(part.maximum, x[i]);
   }
   part.mean /= part.count;
-  for (int64_t i = 0; i < n; ++i) part.squares += (x[i] - part.mean) * (x[i] - part.mean);
+  for (int64_t i = 0; i < n; ++i) {
+    const double distance = x[i] - origin - part.mean;
+    part.squares += distance * distance;
+  }
   return part;
 }
 
@@ -42,7 +49,8 @@ struct Job {
   const double* x;
   int64_t n;
   Part* parts;
-  Part of(int64_t b) const { return part_of(x + b * block, std::min(block, n - b * block)); }
+  double origin = std::isfinite(x[0]) ? x[0] : 0;
+  Part of(int64_t b) const { return part_of(x + b * block, std::min(block, n - b * block), origin); }
 };
 
 }  // namespace
@@ -61,6 +69,6 @@ extern "C" int32_t ozr_hrq_dsummary(int64_t n, const double* x, ozr_hrq_summary*
   }
   Part all;
   for (int64_t b = 0; b < blocks; ++b) all.add(parts && blocks > 1 ? parts[b] : job.of(b));
-  *summary = {all.minimum, all.maximum, all.mean, n > 1 ? all.squares / static_cast<double>(n - 1) : 0};
+  *summary = {all.minimum, all.maximum, job.origin + all.mean, n > 1 ? all.squares / static_cast<double>(n - 1) : 0};
   return 0;
 }

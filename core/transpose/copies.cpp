@@ -56,19 +56,32 @@ void omatcopy2_seq(char ordering, char trans, int64_t rows, int64_t columns, T a
     if (layout.transposed) copy_in_tiles(rows, columns, a, from, b, to, value);
     else copy_lines(rows, columns, a, from, b, to, value);
   };
-  if (layout.conjugated && ozr::is_complex<T>) with([alpha](const T& v) { return alpha * ozr::conjugate(v); });
-  else if (alpha == T(1)) with([](const T& v) { return v; });
-  else with([alpha](const T& v) { return alpha * v; });
+  const auto with_alpha = [&](auto operation) {
+    if (alpha == T(1)) with(operation);
+    else if (std::imag(alpha) == 0)  // which must not turn the infinite part of a number into a NaN in the other one
+      with([factor = std::real(alpha), operation](const T& v) { return factor * operation(v); });
+    else with([=](const T& v) { return alpha * operation(v); });
+  };
+  if (layout.conjugated && ozr::is_complex<T>) with_alpha([](const T& v) { return ozr::conjugate(v); });
+  else with_alpha([](const T& v) { return v; });
 }
 
 // Exchanges blocks with their mirror images; the thread takes every team-th column of blocks.
 template <class T>
 void transpose_square(int64_t n, T* a, int64_t lda, int32_t thread, int32_t team) {
   constexpr int64_t block = 32;
-  for (int64_t j0 = thread * block; j0 < n; j0 += team * block)
-    for (int64_t i0 = 0; i0 <= j0; i0 += block)
-      for (int64_t j = j0; j < std::min(j0 + block, n); ++j)
-        for (int64_t i = i0; i < std::min(i0 + block, j); ++i) std::swap(a[i + j * lda], a[j + i * lda]);
+  const Steps plain{1, lda}, turned{lda, 1}, in_buffer{1, block}, turned_in_buffer{block, 1};
+  const auto same = [](const T& v) { return v; };
+  ozr::real_t<T> memory[block * block * sizeof(T) / sizeof(ozr::real_t<T>)];
+  T* const held = reinterpret_cast<T*>(memory);
+  for (int64_t j = thread * block; j < n; j += team * block)
+    for (int64_t i = 0; i <= j; i += block) {
+      const int64_t rows = std::min(block, n - i), columns = std::min(block, n - j);
+      T *const above = a + i + j * lda, *const below = a + j + i * lda;
+      copy_in_tiles(rows, columns, above, plain, held, turned_in_buffer, same);
+      if (i != j) copy_in_tiles(columns, rows, below, plain, above, turned, same);
+      copy_lines(columns, rows, held, in_buffer, below, plain, same);
+    }
 }
 
 template <class T>

@@ -50,6 +50,7 @@ struct waves {
   static constexpr float cost = 2;
   template <class T>
   static void on(const T& a, T& sine, T& cosine) {
+    if (std::isinf(std::real(a))) report(outside_domain, &a);
     const T angle = a;  // an output may be the input
     sine = std::sin(angle);
     cosine = std::cos(angle);
@@ -62,6 +63,8 @@ struct power {
     if constexpr (!ozr::is_complex<T>) {
       if (a == 0 && exponent < 0) report(pole, &a);
       if (a < 0 && exponent != std::floor(exponent)) report(outside_domain, &a);
+    } else if (a == T(0) && !(exponent.real() > 0)) {
+      report(exponent.real() < 0 ? pole : outside_domain, &a);
     }
     r = std::pow(a, exponent);
   }
@@ -77,6 +80,7 @@ struct phase {
   static constexpr float cost = 2;
   template <class T>
   static void on(const T& a, std::complex<T>& r) {
+    if (std::isinf(a)) report(outside_domain, &a);
     r = {std::cos(a), std::sin(a)};
   }
 };

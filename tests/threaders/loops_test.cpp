@@ -113,6 +113,31 @@ TEST(Data, SummaryDoesNotDependOnThreads) {
   EXPECT_EQ(many.variance, one.variance) << "without work memory";
 }
 
+TEST(Data, SummaryOfAwkwardValues) {
+  ozr_hrq_summary s;
+  for (const int n : {10, 100000}) {
+    std::vector<double> x(n);
+    for (int i = 0; i < n; ++i) x[i] = 1e9 + (i % 2 ? 0x1p-16 : -0x1p-16);
+    ozr_hrq_dsummary(n, x.data(), &s);
+    EXPECT_NEAR(s.variance * 0x1p32 * (n - 1) / n, 1, 1e-9);
+    x[3] = std::numeric_limits<double>::infinity();
+    ozr_hrq_dsummary(n, x.data(), &s);
+    EXPECT_EQ(s.mean, x[3]) << n;
+  }
+}
+
+TEST(Data, InterpolationAtAwkwardSites) {
+  const double infinite = std::numeric_limits<double>::infinity(), nan = std::nan("");
+  const double x[] = {0, 1, 2}, y[] = {3, 4, infinite}, sites[] = {nan, 1, 5};
+  double values[3];
+  int64_t outside[3];
+  ASSERT_EQ(ozr_df_dinterpolate(3, x, y, 3, sites, values, outside), 2);
+  EXPECT_EQ(outside[0], 0);
+  EXPECT_EQ(outside[1], 2);
+  EXPECT_TRUE(std::isnan(values[0]));
+  EXPECT_EQ(values[1], 4);
+}
+
 TEST(Data, InterpolationListsSitesOutsideInOrder) {
   const double x[] = {0, 1, 3}, y[] = {0, 2, -2};
   std::vector<double> sites(20000), values(20000);

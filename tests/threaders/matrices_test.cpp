@@ -63,6 +63,12 @@ TYPED_TEST(Transposition, CopiesForEveryOrderAndOperation) {
           ASSERT_EQ(b, expected) << ordering << trans << " " << s.m << "x" << s.n << " threads=" << threads;
         }
       }
+  if constexpr (is_complex<T>) {
+    const T infinite(std::numeric_limits<real_t<T>>::infinity(), 1);
+    T turned;
+    omatcopy2('C', 'R', 1, 1, T(1), &infinite, 1, 1, &turned, 1, 1);
+    EXPECT_EQ(turned, conjugate(infinite));
+  }
   T b = 7;
   const T a = 1;
   omatcopy2('X', 'N', 1, 1, T(1), &a, 1, 1, &b, 1, 1);

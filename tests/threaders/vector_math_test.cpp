@@ -112,6 +112,21 @@ TEST_F(ThreadState, FaultsComeBackFromEveryThread) {
   EXPECT_EQ(r, x) << "a smaller team";
 }
 
+TEST(VectorMathFaults, AreToldWhereTheResultIsNoNumber) {
+  const double infinite = std::numeric_limits<double>::infinity();
+  const cdouble zero = 0;
+  cdouble r;
+  double sine, cosine;
+  for (const auto& [exponent, status] : {std::pair{cdouble(0), 1}, {cdouble(-1), 2}, {cdouble(2), 0}}) {
+    ozr_zpk_zpower(1, &zero, exponent, &r);
+    EXPECT_EQ(ozr_zpk_kernel_GetErrStatus(), status) << exponent;
+  }
+  ozr_zpk_dwaves(1, &infinite, &sine, &cosine);
+  EXPECT_EQ(ozr_zpk_kernel_GetErrStatus(), 1);
+  ozr_zpk_dphase(1, &infinite, &r);
+  EXPECT_EQ(ozr_zpk_kernel_GetErrStatus(), 1);
+}
+
 TEST(VectorMathThreads, LoweredToWhatTheVectorKeepsBusy) {
   struct Case {
     int nodes, cores, logical, n;
