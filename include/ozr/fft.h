@@ -1,6 +1,7 @@
 /* Fourier transforms of any length, of one to seven dimensions, one or many at a time.
  *
- *   const int64_t n[] = {1024, 768};
+ *   double _Complex x[768][1024];
+ *   const int64_t n[] = {1024, 768};  // the last dimension of a C array comes first
  *   ozr_fft* fft;
  *   ozr_fft_create(&fft, OZR_FFT_COMPLEX, OZR_FFT_DOUBLE, 2, n);
  *   ozr_fft_set_scale(fft, 1, 1.0 / (1024 * 768));
@@ -46,7 +47,7 @@ enum ozr_fft_packing {
   OZR_FFT_PACK_ENDS_FIRST = 56 /* r0 r(n/2) r1 i1 .. ; the default */
 };
 
-/* The first length belongs to the dimension whose elements are neighbours in memory. */
+/* The first length belongs to the dimension whose elements are neighbours in memory: the last one of a C array. */
 OZR_API int32_t ozr_fft_create(ozr_fft** fft, int32_t kind, int32_t precision, int32_t rank, const int64_t* lengths);
 OZR_API void ozr_fft_free(ozr_fft* fft);
 

@@ -52,9 +52,9 @@ OZR_API int32_t ozr_pde_set_mesh(ozr_pde* pde, const double* points);
 
 OZR_API int32_t ozr_pde_commit(ozr_pde* pde);
 
-/* `grid` holds f and receives u. `sides` has an array for the lower and the upper end of each direction, with the given
- * values at all its points in the order of the grid; null stands for zeros, for one side or for all. Grid and sides are
- * in the precision of the problem.
+/* `grid` holds f and receives u; where u is given, its own values aren't read. `sides` has an array for the lower and
+ * the upper end of each direction, with the given values at all its points in the order of the grid; null stands for
+ * zeros, for one side or for all. Grid and sides are in the precision of the problem.
  * Where only derivatives are given and q is 0, u is free up to a constant, and f must balance the derivatives: what is
  * out of balance is taken off f evenly. */
 OZR_API int32_t ozr_pde_solve(const ozr_pde* pde, void* grid, const void* const* sides);
