@@ -1,4 +1,4 @@
-// Processors, cores and NUMA nodes of the machine.
+// Processors, cores and NUMA nodes of the machine, as far as this process may use them.
 #pragma once
 
 #include <string>
@@ -11,7 +11,9 @@ struct Topology {
   int numa_nodes = 1;
 };
 
-// Reads the system's device tree below `root`. What can't be read keeps the value 1.
-Topology read_topology(const std::string& root = "/sys/devices/system");
+// Reads the files of the system below `root`, an empty path but in tests. Where it shows no devices, as in some
+// sandboxes, each processor that this process may use counts as a core. Where its group has only a share of the
+// processors' time, there are no more than that share.
+Topology read_topology(const std::string& root = {});
 
 }  // namespace ozr::platform
