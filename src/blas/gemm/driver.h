@@ -37,8 +37,9 @@ void multiply_on_team(const gemm_thread_opts& opts, Choose&& choose, Call&& call
   }
   for (int64_t i = 0; i < slots; ++i) new (&barriers[i]) ozr_barrier;
 
+  const gemm_thread_opts plan = opts;  // the first threads write into `opts` while late ones still copy
   run_team(opts.team_size, [&](Team team) {
-    gemm_thread_opts o = opts;
+    gemm_thread_opts o = plan;
     o.team_size = team.size;
     o.thread = team.rank;
     if (team.size > 1) choose(o, team);

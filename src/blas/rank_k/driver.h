@@ -51,9 +51,10 @@ void rank_k_omp_driver_v2(const TriangleUpdate<T>& update, gemm_thread_opts& opt
   gemm_buffer_info buffers;
   opts.first_barrier = &barrier;
   opts.first_buffers = &buffers;
+  const gemm_thread_opts plan = opts;  // the first threads write into `opts` while late ones still copy
   run_team(opts.domain_threads, [&](Team team) {
     if (team.size == 1) return serially();
-    gemm_thread_opts o = opts;
+    gemm_thread_opts o = plan;
     o.thread = team.rank;
     o.team_size = team.size;
     set_triangle_thread_opts<T>(update.n, update.alpha == T(0) ? 0 : update.k, o);
