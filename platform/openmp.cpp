@@ -5,6 +5,12 @@
 
 #include <algorithm>
 
+#include "platform/regions.h"
+
+#ifdef OZR_FIND_RACES
+#include <sanitizer/tsan_interface.h>
+#endif
+
 namespace ozr::platform {
 namespace {
 
@@ -34,17 +40,38 @@ void prepare_for_forks() {
       pthread_atfork([] { omp_pause_resource_all(omp_pause_soft); }, nullptr, nullptr);
 }
 
+// What one thread did before it told of an event comes before what another does after it has heard of it.
+struct Event {
+#ifdef OZR_FIND_RACES
+  void tell() { __tsan_release(this); }
+  void hear() { __tsan_acquire(this); }
+#else
+  void tell() {}
+  void hear() {}
+#endif
+};
+
 }  // namespace
 
 void parallel_region(int wanted, Region kind, void (*body)(void*, int, int), void* context) {
-  prepare_for_forks();
   if (wanted <= 0) wanted = omp_get_max_threads();
-  const int threads = kind == Region::exact || omp_in_parallel() ? wanted : region_size.for_team(wanted);
+  if (kind == Region::exact || omp_in_parallel()) open_region(wanted, wanted, body, context);
+  else ozr_core_region(wanted, body, context);
+}
+
+void open_region(int team, int most, RegionBody body, void* context) {
+  prepare_for_forks();
+  const int threads = most <= team ? team : std::min(region_size.for_team(team), most);
+  Event start, end;
+  start.tell();
 #pragma omp parallel num_threads(threads)
   {
-    const int rank = omp_get_thread_num(), size = std::min(wanted, omp_get_num_threads());
+    start.hear();
+    const int rank = omp_get_thread_num(), size = std::min(team, omp_get_num_threads());
     if (rank < size) body(context, rank, size);
+    end.tell();
   }
+  end.hear();
 }
 
 int default_threads() { return omp_get_max_threads(); }

@@ -2,6 +2,7 @@
 #include <limits>
 
 #include "common/team.h"
+#include "core/service/regions.h"
 #include "core/service/service.h"
 #include "core/solver/handle.h"
 #include "core/solver/kernels/factor.h"
@@ -106,6 +107,7 @@ int Solver<I, T>::factor(const Call<I>& call, Slot& slot, const SolveCall<T>* fi
 
 template <class I, class T>
 int Solver<I, T>::improve(const Call<I>& call, const SolveOptions& options, Slot& slot, const SolveCall<T>& solve) {
+  const core::WholeTeams same_sums;
   System<I, T> system{data, slot.scales, *slot.engine, solve.op, slot.factor.values.template as<T>()};
   int64_t steps = 0;
   int error = 0;

@@ -1,6 +1,7 @@
 // The one body of all drivers that factor and solve in one region.
 #include <memory>
 
+#include "core/service/regions.h"
 #include "core/service/service.h"
 #include "solver/fused/factor_stage.h"
 
@@ -37,6 +38,7 @@ class Driver {
     if (!block_ || (solves_ && !begin_solve()) || (factors_ && !begin_factorization())) return OZR_SOLVER_NO_MEMORY;
     if (!data_.factor->l_values) return OZR_SOLVER_NOT_READY;
     job_ = {data_.template view<T>(), member_.method(), member_.op, steps_, data_.tallest, {a_.x, nrhs_, data_.order}};
+    const core::WholeTeams same_sums;
     run_team(threads_, [&](Team team) { in_region(team); });
     if (factorization_) factorization_->finish();
     if (*a_.statistics == 1) print_statistics();

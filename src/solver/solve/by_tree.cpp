@@ -2,6 +2,7 @@
 #include <memory>
 
 #include "common/work.h"
+#include "core/service/regions.h"
 #include "core/solver/threaded.h"
 #include "solver/solve/sweeper.h"
 
@@ -18,6 +19,7 @@ bool sweep_by_tree(const SolveJob<I, T>& job, const SolveTree<I>& tree, int64_t 
   if (!work || !sums || !meetings) return false;
   std::uninitialized_default_construct_n(meetings.data(), wanted);
   const SweepSpace<T> space{work.data(), work_size, sums.data(), rows_above, meetings.data()};
+  const core::WholeTeams same_sums;
   run_team(wanted, [&](Team team) {
     const int64_t working = fitting_team(domains, team.size);
     if (team.rank < working) Sweeper<I, T>(job, tree, space, team.rank, working).run();

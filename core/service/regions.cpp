@@ -1,0 +1,132 @@
+// Opens the parallel regions of both libraries, and looks now and then whether their threads get processors.
+#include "core/service/regions.h"
+
+#include <fcntl.h>
+#include <time.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <cstdlib>
+
+#include "core/service/service.h"
+#include "core/service/team_limit.h"
+#include "ozr/serv.h"
+#include "platform/regions.h"
+
+namespace ozr::core {
+namespace {
+
+// What the system counts for a thread: nanoseconds that it ran, nanoseconds that it could have but had no processor,
+// and how often it got one.
+struct Usage {
+  int64_t ran = 0, waited = 0, turns = 0;
+};
+bool read_usage(Usage& usage) {
+  const int file = open("/proc/thread-self/schedstat", O_RDONLY | O_CLOEXEC);
+  if (file < 0) return false;
+  char text[100], *at = text;
+  const ssize_t length = read(file, text, sizeof text - 1);
+  close(file);
+  if (length <= 0) return false;
+  text[length] = 0;
+  for (int64_t* number : {&usage.ran, &usage.waited, &usage.turns}) *number = std::strtoll(at, &at, 10);
+  return usage.turns > 0;
+}
+
+// One look at the threads of a region. It doesn't matter who had the processors: other programs or this one's own
+// threads.
+class Look {
+ public:
+  explicit Look(int64_t number) : number_(number) {}
+
+  // Every thread tells what happened to it since the last look, if it was there.
+  void add() {
+    constexpr int64_t wake_up = 50'000;  // who slept waits up to this long on an idle machine, too
+    thread_local Usage before;
+    thread_local int64_t seen = 0;
+    Usage now;
+    if (!read_usage(now)) return;
+    if (seen == number_ - 1) {
+      const int64_t waited = now.waited - before.waited, active = now.ran - before.ran + waited;
+      waited_ += std::max<int64_t>(waited - wake_up * (now.turns - before.turns), 0);
+      for (int64_t most = active_; most < active && !active_.compare_exchange_weak(most, active);) continue;
+    }
+    before = now;
+    seen = number_;
+  }
+  // How many threads were waiting, on average over the time that the busiest one was active.
+  double waiting() const { return static_cast<double>(waited_) / static_cast<double>(std::max<int64_t>(active_, 1)); }
+
+ private:
+  const int64_t number_;
+  std::atomic<int64_t> waited_{0}, active_{0};
+};
+
+// The regions that one thread opens.
+class Caller {
+ public:
+  void open(int wanted, platform::RegionBody body, void* context) {
+    const int most = limit_.most(), team = std::min(wanted, most);
+    timespec now;
+    clock_gettime(CLOCK_MONOTONIC_COARSE, &now);
+    const int64_t time = now.tv_sec * int64_t{1'000'000'000} + now.tv_nsec;
+    if (time < next_look_) return run(team, most, body, context);
+    next_look_ = time + period;
+    look(team, most, body, context);
+  }
+
+ private:
+  static constexpr int64_t period = 10'000'000;  // nanoseconds
+
+  static void run(int team, int most, platform::RegionBody body, void* context) {
+    if (team == 1) body(context, 0, 1);
+    else platform::open_region(team, most, body, context);
+  }
+
+  [[gnu::noinline]] void look(int team, int most, platform::RegionBody body, void* context) {
+    struct Watched {
+      platform::RegionBody body;
+      void* context;
+      int size;
+      Look look;
+    } watched{body, context, 1, Look(++looks_)};
+    run(
+        team, most,
+        [](void* call, int rank, int size) {
+          auto& w = *static_cast<Watched*>(call);
+          if (rank == 0) w.size = size;
+          w.look.add();
+          w.body(w.context, rank, size);
+        },
+        &watched);
+    limit_.judge(watched.size, watched.look.waiting());
+  }
+
+  TeamLimit limit_;
+  int64_t next_look_ = 0, looks_ = 1;
+};
+
+// Who asks for reproducible results or for fixed counts gets the teams that the calls ask for.
+bool may_vary() {
+  return !ozr_core_whole_teams()->load(std::memory_order_relaxed) &&
+         ozr_serv_cbwr_get(cbwr::ask_setting) == cbwr::off && ozr_serv_get_dynamic();
+}
+
+}  // namespace
+}  // namespace ozr::core
+
+extern "C" {
+
+std::atomic<int32_t>* ozr_core_whole_teams() {
+  static constinit std::atomic<int32_t> whole{0};
+  return &whole;
+}
+
+void ozr_core_region(int wanted, ozr::platform::RegionBody body, void* context) {
+  using namespace ozr::core;
+  if (!may_vary()) return ozr::platform::open_region(wanted, TeamLimit::none, body, context);
+  thread_local constinit Caller caller;
+  caller.open(wanted, body, context);
+}
+
+}  // extern "C"

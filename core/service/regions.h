@@ -1,0 +1,21 @@
+// Teams get smaller while others need the processors (regions.cpp), but not while a WholeTeams lives: for results that
+// depend on the size of a team and must not depend on the load, and for tests that count threads.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+
+#include "ozr/types.h"
+
+extern "C" OZR_API std::atomic<int32_t>* ozr_core_whole_teams(void);  // how many live, in the whole process
+
+namespace ozr::core {
+
+class WholeTeams {
+ public:
+  WholeTeams() { ozr_core_whole_teams()->fetch_add(1, std::memory_order_relaxed); }
+  ~WholeTeams() { ozr_core_whole_teams()->fetch_sub(1, std::memory_order_relaxed); }
+  WholeTeams(const WholeTeams&) = delete;
+};
+
+}  // namespace ozr::core

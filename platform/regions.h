@@ -1,0 +1,17 @@
+// How a region is opened, for the core only: it chooses the size for both libraries, as they share the runtime's
+// threads. All others use openmp.h.
+#pragma once
+
+namespace ozr::platform {
+
+using RegionBody = void (*)(void* context, int thread, int team);
+
+// Runs the body on a team of up to `team` threads, the caller among them. Idle threads may stay beside it, up to `most`
+// in all.
+void open_region(int team, int most, RegionBody body, void* context);
+
+}  // namespace ozr::platform
+
+// Runs the body on up to `wanted` threads; fewer while others need the processors (core/service/regions.cpp).
+extern "C" __attribute__((visibility("default"))) void ozr_core_region(int wanted, ozr::platform::RegionBody body,
+                                                                       void* context);

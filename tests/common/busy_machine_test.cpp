@@ -1,0 +1,66 @@
+// Teams get smaller while others need the processors, and only then.
+#include <atomic>
+#include <chrono>
+#include <fstream>
+#include <thread>
+#include <vector>
+
+#include "common/team.h"
+#include "core/service/regions.h"
+#include "core/service/team_limit.h"
+#include "support/run.h"
+
+namespace ozr::test {
+namespace {
+
+using core::TeamLimit;
+
+// Looks at a machine of 8 cores where others keep `busy` of them.
+int after(TeamLimit& limit, int looks, int busy) {
+  for (int i = 0; i < looks; ++i) {
+    const int team = std::min(limit.most(), 8);
+    limit.judge(team, std::max(team + busy - 8, 0) * 0.7);
+  }
+  return limit.most();
+}
+
+TEST(TeamLimit, FollowsTheFreeProcessors) {
+  TeamLimit limit;
+  EXPECT_EQ(after(limit, 50, 0), TeamLimit::none);
+  EXPECT_EQ(after(limit, 2, 8), TeamLimit::none) << "a hiccup";
+  EXPECT_EQ(after(limit, 1, 0), TeamLimit::none);
+  EXPECT_EQ(after(limit, 2, 8), TeamLimit::none) << "the next one";
+  EXPECT_EQ(after(limit, 1, 0), TeamLimit::none);
+  EXPECT_LE(after(limit, 10, 3), 6);
+  int total = 0;
+  for (int i = 0; i < 200; ++i) total += std::min(after(limit, 1, 3), 8);
+  EXPECT_NEAR(total / 200.0, 5, 0.3) << "one thread more is tried seldom";
+  EXPECT_EQ(after(limit, 60, 0), TeamLimit::none) << "they are gone";
+}
+
+// The program's own threads count as others, too.
+TEST(Team, ShrinksBesideBusyThreads) {
+  if (!std::ifstream("/proc/thread-self/schedstat")) GTEST_SKIP() << "this system doesn't count lost processors";
+  std::atomic<bool> stop = false;
+  std::vector<std::jthread> busy;
+  for (unsigned i = 0; i < std::thread::hardware_concurrency(); ++i)
+    busy.emplace_back([&] {
+      while (!stop) __builtin_ia32_pause();
+    });
+  const int wanted = static_cast<int>(busy.size()) + 2;
+  const auto smallest = [&] {
+    int size = wanted;
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(1);
+    while (size == wanted && std::chrono::steady_clock::now() < end)
+      size = run_team(wanted, [](Team team) { team.barrier(); });
+    return size;
+  };
+  EXPECT_EQ(smallest(), wanted) << "tests keep them whole";
+  const int32_t kept = ozr_core_whole_teams()->exchange(0);
+  EXPECT_LT(smallest(), wanted);
+  *ozr_core_whole_teams() = kept;
+  stop = true;
+}
+
+}  // namespace
+}  // namespace ozr::test
