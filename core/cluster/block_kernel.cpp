@@ -5,7 +5,6 @@
 #include "core/cluster/threaded/block.h"
 #include "core/cluster/threaded/input.h"
 #include "core/solver/kernels/factor.h"
-#include "core/solver/threaded/supernodes.h"
 
 namespace ozr::cluster {
 namespace {
@@ -153,7 +152,11 @@ class BlockKernel : public Kernel<I, T>, ColumnCounter<I> {
     a.supernode_count = &sizes_.supernode_count;
     a.block_size = &sizes_.block_size;
     a.leaves = &sizes_.leaves;
-    solver::give_supernodes(from, a);
+    a.supernode_first = from.supernode_first.data();
+    a.supernode_index_start = from.supernode_index_start.data();
+    a.supernode_index = from.supernode_index.data();
+    a.factor_column_start = from.factor_column_start.data();
+    a.u_column_start = from.u_column_start.data();
     a.tree_ranges = comm_.root() ? data_.tree_words.data() : store_.tree_ranges.data();
     a.unsymmetric = &words.unsymmetric;
     a.factor_kind = &words.factor_kind;
@@ -222,7 +225,7 @@ class BlockKernel : public Kernel<I, T>, ColumnCounter<I> {
     if constexpr (requires { a.value_count; }) a.value_count = &sizes_.entries;
     cluster::threaded::factor(a);
     if (comm_.root())
-      data_.factor->counts = {replaced, positive, negative, solver::threaded::GrowthWord::read(by_rows[0])};
+      data_.factor->counts = {replaced, positive, negative, cluster::threaded::GrowthWord::read(by_rows[0])};
     return status;
   }
 

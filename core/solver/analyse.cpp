@@ -1,6 +1,4 @@
 // The analysis: check the user's matrix, prepare B, choose the engine, and find the structure of the factors.
-#include <bit>
-
 #include "core/service/service.h"
 #include "core/solver/handle.h"
 #include "platform/pages.h"
@@ -18,11 +16,12 @@ int Solver<I, T>::analyse(const Call<I>& call) {
   resolve_parameters(options_, call.params, data.parameters);
   engine_ = find_engine(options_.settings.engine);
   if (!engine_ || (call.solves && data.settings.schur)) return OZR_SOLVER_NOT_OFFERED;
-  if (!slots_.take(data, call.maxfct, nullptr)) return OZR_SOLVER_NO_MEMORY;
+  if (!take_slots(call.maxfct)) return OZR_SOLVER_NO_MEMORY;
   call.params[OZR_SOLVER_FACTOR_MIB] = 0;
   if (call.n == 0) return OZR_SOLVER_SUCCESS;
 
   const UserPattern<I> user = pattern_of(call);
+  if (user.starts_ascend() && !user.fits()) return OZR_SOLVER_NO_MEMORY;
   if (!user.valid(call.n) || (!call.values && call.ia[call.n] > options_.base) ||
       (!call.perm && (options_.marks() || options_.order)))
     return OZR_SOLVER_BAD_INPUT;
@@ -51,6 +50,19 @@ int Solver<I, T>::analyse(const Call<I>& call) {
     ozr_serv_printf_s("Quorbex: %ld rows, %ld entries; the factors have %ld values in %ld supernodes\n", data.order,
                       data.ja.size(), factor_values, int64_t{data.supernode_count});
   return OZR_SOLVER_SUCCESS;
+}
+
+// The fused drivers also work on a handle that has only been analysed, so all factors are there from then on.
+template <class I, class T>
+bool Solver<I, T>::take_slots(int64_t count) {
+  if (!slots_.take(data, count, nullptr) || !factors_.take(data, count)) return false;
+  for (int64_t i = 0; i < count; ++i) {
+    if (!(slots_[i] = new Slot)) return false;
+    factors_[i] = &slots_[i]->factor;
+  }
+  data.fused.factors = factors_.data();
+  data.fused.most_threads = data.settings.engine == OZR_SOLVER_ENGINE_FUSED_SERIAL ? 1 : data.nthreads;
+  return true;
 }
 
 template <class I, class T>
@@ -84,8 +96,7 @@ AnalysisWishes<I> Solver<I, T>::wishes_for(const I* given_order) {
   } else if (options_.storage == Storage::vbsr && (engine_->offers & offer::vbsr) && !given_order) {
     wishes.storage = Storage::vbsr;
   }
-  wishes.domains =
-      engine_->domains ? engine_->domains(data) : std::bit_floor(std::min<uint64_t>(data.nthreads, most_domains));
+  wishes.domains = engine_->domains ? engine_->domains(data) : domains_for(data.nthreads);
   return wishes;
 }
 

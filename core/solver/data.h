@@ -210,6 +210,7 @@ struct SolverData : PatternData<I> {
   int64_t first_marked_supernode() const {
     return marked_blocks ? column_supernode[block_count - marked_blocks] - 1 : supernode_count;
   }
+  int64_t first_schur_supernode() const { return settings.schur ? first_marked_supernode() : supernode_count; }
 };
 
 }  // namespace ozr::solver

@@ -16,10 +16,14 @@ int Solver<I, T>::factor_and_solve(const Call<I>& call) {
   if (!options) return OZR_SOLVER_BAD_INPUT;
   if (const int error = check(call, *options)) return error;
   begin_call(call);
-  Slot*& slot = slots_[call.mnum - 1];
-  if (!call.factors && !(slot && slot->valid)) return OZR_SOLVER_NOT_READY;
-  if (!slot && !(slot = new Slot)) return OZR_SOLVER_NO_MEMORY;
+  Slot* const slot = slots_[call.mnum - 1];
+  if (!call.factors && !slot->valid) return OZR_SOLVER_NOT_READY;
   data.factor = &slot->factor;
+  const struct AtTheEnd {
+    Solver& solver;
+    int64_t nrhs;
+    ~AtTheEnd() { solver.keep_little(nrhs); }
+  } at_the_end{*this, call.nrhs};
   if (call.solves) call.params[OZR_SOLVER_STEPS_TAKEN] = 0;
   int error = call.factors ? take_new_values(call, *slot) : 0;
   if (error) return error;
@@ -39,6 +43,15 @@ int Solver<I, T>::factor_and_solve(const Call<I>& call) {
   vectors_.end(slot->scales, solve);
   const bool whole = solve.stage == Stage::all && !data.settings.partial;
   return whole && !vectors_.finite() ? OZR_SOLVER_POOR_SOLUTION : error;
+}
+
+// The vectors of one right side stay for the next solve, since fresh pages cost as much as a small one.
+template <class I, class T>
+void Solver<I, T>::keep_little(int64_t nrhs) {
+  if (nrhs <= 1) return;
+  vectors_.release();
+  data.record.solution_copy.release();
+  data.fused.work_block.release();
 }
 
 template <class I, class T>

@@ -49,6 +49,7 @@ class Solver : public Handle<I> {
     data.message_level = call.msglvl;
   }
 
+  bool take_slots(int64_t count);
   int read_marks(const I* perm);
   int read_order(const I* perm, Array<I>& order);
   AnalysisWishes<I> wishes_for(const I* given_order);
@@ -60,6 +61,7 @@ class Solver : public Handle<I> {
   int factor(const Call<I>& call, Slot& slot, const SolveCall<T>* first_solve);
   int improve(const Call<I>& call, const SolveOptions& options, Slot& slot, const SolveCall<T>& solve);
   bool hides_b(const SolveCall<T>& solve, const Factor<I>& factor) const;
+  void keep_little(int64_t nrhs);
 
   AnalysisOptions options_;
   uint64_t fingerprint_ = 0;
@@ -67,6 +69,7 @@ class Solver : public Handle<I> {
   Exported<I, T> exported_{data};
   const EngineRow<I, T>* engine_ = nullptr;
   Array<Slot*> slots_;
+  Array<Factor<I>*> factors_;  // those of the slots, for the drivers that pick one by its number
   Vectors<I, T> vectors_{data};
 };
 

@@ -45,10 +45,24 @@ constexpr Method method_of(int64_t type, bool diagonal_pivots) {
 
 // Numbered as most drivers do. Beware: params[OZR_SOLVER_OPERATOR] has 1 and 2 the other way round.
 enum class Op { plain = 0, transposed = 1, conjugate_transposed = 2 };
+constexpr Op op_of(int64_t word) {
+  return word == 0 ? Op::plain : word == 1 ? Op::transposed : Op::conjugate_transposed;
+}
+constexpr Op op_of_code(int64_t code) {
+  return code == OZR_SOLVER_PLAIN                  ? Op::plain
+         : code == OZR_SOLVER_CONJUGATE_TRANSPOSED ? Op::conjugate_transposed
+                                                   : Op::transposed;
+}
 constexpr int operator_code(Op op) {
   return op == Op::plain        ? OZR_SOLVER_PLAIN
          : op == Op::transposed ? OZR_SOLVER_TRANSPOSED
                                 : OZR_SOLVER_CONJUGATE_TRANSPOSED;
+}
+// The simplest operator that gives the same as `op`: a matrix may equal its transpose or its adjoint.
+constexpr Op simplest(Op op, bool complex, bool general, bool hermitian) {
+  const bool conjugated = complex && op == Op::conjugate_transposed;
+  if (op == Op::plain || (!general && hermitian == conjugated)) return Op::plain;
+  return conjugated ? Op::conjugate_transposed : Op::transposed;
 }
 
 enum class Stage { all = 0, forward = 1, diagonal = 2, backward = 3 };

@@ -73,10 +73,8 @@ template <class I>
 std::optional<SolveOptions> solve_options(const I* params) {
   const I op = params[OZR_SOLVER_OPERATOR];
   if (op < OZR_SOLVER_PLAIN || op > OZR_SOLVER_TRANSPOSED || params[OZR_SOLVER_ITERATE] < 0) return std::nullopt;
-  return SolveOptions{op == OZR_SOLVER_PLAIN        ? Op::plain
-                      : op == OZR_SOLVER_TRANSPOSED ? Op::transposed
-                                                    : Op::conjugate_transposed,
-                      params[OZR_SOLVER_IN_PLACE] != 0, params[OZR_SOLVER_REFINEMENT], params[OZR_SOLVER_ITERATE]};
+  return SolveOptions{op_of_code(op), params[OZR_SOLVER_IN_PLACE] != 0, params[OZR_SOLVER_REFINEMENT],
+                      params[OZR_SOLVER_ITERATE]};
 }
 
 }  // namespace ozr::solver

@@ -83,10 +83,6 @@ void Vectors<I, T>::end(const Scales<I, T>& scales, const SolveCall<T>& solve) {
       result_[column + outer] = passage.changed(solve.x[column + i], outer);
     }
   });
-  // Fresh pages cost as much as a small solve, but memory for many right sides is not to stay.
-  if (count_ <= 4 * data_.ja.size()) return;
-  right_.release();
-  solution_.release();
 }
 
 template <class I, class T>

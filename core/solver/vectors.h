@@ -34,7 +34,12 @@ class Vectors {
   int begin(const Scales<I, T>& scales, const SolveCall<T>& user, SolveCall<T>& solve);
   // Writes the result to the user's.
   void end(const Scales<I, T>& scales, const SolveCall<T>& solve);
-  // Whether that is finite.
+  // Frees its memory, which else stays for the next solve.
+  void release() {
+    right_.release();
+    solution_.release();
+  }
+  // Whether the result is finite.
   bool finite() const { return finite(result_, count_); }
 
  private:

@@ -58,7 +58,7 @@ enum ozr_solver_param {
   OZR_SOLVER_OPERATOR = 11,        /* S: an ozr_solver_operator */
   OZR_SOLVER_MATCHING = 12,        /* A: negative: large entries are not moved to the diagonal, nothing is scaled */
   OZR_SOLVER_REPLACED_PIVOTS = 13, /* out: pivots that were too small, and raised */
-  OZR_SOLVER_PIVOTING = 20,        /* A: 2: only 1 x 1 pivots; LU out of core exchanges only rows */
+  OZR_SOLVER_PIVOTING = 20,        /* A: 2: only 1 x 1 pivots */
   OZR_SOLVER_POSITIVE = 21,        /* out: positive eigenvalues, for the real symmetric and the Hermitian types */
   OZR_SOLVER_NEGATIVE = 22,        /* out: negative ones */
   OZR_SOLVER_SINGLE = 27,          /* A: 1: values, b and x are in single precision */
@@ -122,8 +122,8 @@ enum ozr_solver_engine {
   OZR_SOLVER_ENGINE_FUSED = 3,
   /* The same on the calling thread alone: for programs that give a system to each of their own threads. */
   OZR_SOLVER_ENGINE_FUSED_SERIAL = 4,
-  /* Schedules as the first does. For partial solves and Schur complements out of core, the sparse Schur complement, and
-   * inverted blocks. With OZR_SOLVER_REFINEMENT = k it takes exactly k steps. */
+  /* Schedules as the first does. For all that is out of core, the sparse Schur complement, and inverted blocks. With
+   * OZR_SOLVER_REFINEMENT = k it takes exactly k steps. */
   OZR_SOLVER_ENGINE_RECORD = 5
 };
 
@@ -131,12 +131,12 @@ enum ozr_solver_error {
   OZR_SOLVER_SUCCESS = 0,
   /* An argument, index, order or entry of params; a value that is not finite; n or type unlike the analysis. */
   OZR_SOLVER_BAD_INPUT = -1,
-  OZR_SOLVER_NO_MEMORY = -2,
+  OZR_SOLVER_NO_MEMORY = -2, /* or a matrix that is too large for its indices */
   OZR_SOLVER_NOT_DEFINITE = -4,
   OZR_SOLVER_FILE_ERROR = -11,
-  OZR_SOLVER_STOPPED = -13,      /* by ozr_serv_progress (ozr/serv.h) */
-  OZR_SOLVER_NOT_READY = -21,    /* no analysis, or no valid factor */
-  OZR_SOLVER_NOT_OFFERED = -22,  /* no engine offers this combination */
+  OZR_SOLVER_STOPPED = -13,     /* by ozr_serv_progress (ozr/serv.h) */
+  OZR_SOLVER_NOT_READY = -21,   /* no analysis, or no valid factor */
+  OZR_SOLVER_NOT_OFFERED = -22, /* no engine offers this combination */
   /* x is written, but it doesn't solve the system: as a rule the matrix is singular, or nearly so. */
   OZR_SOLVER_POOR_SOLUTION = -23
 };
@@ -144,7 +144,7 @@ enum ozr_solver_error {
 /* handle   OZR_SOLVER_WORDS pointers, zero before the first call
  * maxfct   factors that one analysis holds at a time; mnum, from 1, picks the one to compute or to solve with
  * values, ia, ja   the matrix in compressed rows; ia[0] is the base. Rows may be unsorted, repeated entries add up,
- *          diagonal entries may be missing. Never written.
+ *          diagonal entries may be missing. Never written. With 32-bit integers, fewer than 2^30 entries and rows.
  * perm     marks or an order, where params ask for them
  * msglvl   0 prints nothing, 1 progress and statistics
  * b, x     nrhs columns, one after the other

@@ -237,6 +237,7 @@ TEST(RecordDrivers, TakeVectorsInEveryForm) {
   by_drivers.data = &data;
   data.on_rank->solver = &by_drivers;
   data.parameters[OZR_SOLVER_REFINEMENT] = 1;
+  ASSERT_TRUE(data.record.solution_copy.take<double>(data, n * nrhs));
 
   for (const int form : {OZR_CLUSTER_X_ON_FIRST, OZR_CLUSTER_ALL_IN_RANGES, OZR_CLUSTER_X_EVERYWHERE}) {
     SCOPED_TRACE(form);

@@ -30,25 +30,22 @@ std::vector<EngineCase> engine_cases(unsigned wanted = 0) {
   // clang-format off
   std::vector<EngineCase> cases = {
       {"list", {{OZR_SOLVER_ENGINE, OZR_SOLVER_ENGINE_LIST}}, single_precision | partial | schur | diagonals | bsr | vbsr,
-       {"solver.factor.list", "solver.solve.ll", "solver.solve.columns"}},
+       {"solver.factor.list", "solver.record.solve", "solver.record.solve_nrhs"}},
 
       {"tree", {{OZR_SOLVER_ENGINE, OZR_SOLVER_ENGINE_TREE}}, single_precision | partial | bsr | vbsr,
-       {"solver.factor.tree", "solver.solve.tree"}},
+       {"solver.factor.tree", "solver.record.solve"}},
 
       {"fused", {{OZR_SOLVER_ENGINE, OZR_SOLVER_ENGINE_FUSED}}, refactor_changes,
        {"solver.fused.team", "solver.fused.columns"}},
       {"fused, serial", {{OZR_SOLVER_ENGINE, OZR_SOLVER_ENGINE_FUSED_SERIAL}}, refactor_changes,
        {"solver.fused.serial", "solver.fused.columns"}},
 
-      {"out of core", {{OZR_SOLVER_OUT_OF_CORE, 1}, {OZR_SOLVER_MEMORY_MIB, 1}}, single_precision | diagonals,
-       {"solver.out_of_core.branches", "solver.out_of_core.solve"}},
-
-      {"record", {{OZR_SOLVER_ENGINE, OZR_SOLVER_ENGINE_RECORD}}, single_precision | partial | schur | sparse_schur | vbsr,
+      {"record", {{OZR_SOLVER_ENGINE, OZR_SOLVER_ENGINE_RECORD}},
+       single_precision | partial | schur | sparse_schur | diagonals | vbsr,
        {"solver.record.factor", "solver.record.solve", "solver.record.solve_nrhs"}},
 
-      {"record, out of core", {{OZR_SOLVER_ENGINE, OZR_SOLVER_ENGINE_RECORD}, {OZR_SOLVER_OUT_OF_CORE, 1},
-                               {OZR_SOLVER_MEMORY_MIB, 1}, {OZR_SOLVER_INVERTED_BLOCKS, !is_complex<T>}},
-       single_precision | partial | schur | sparse_schur | vbsr, {"solver.record.factor.chunks", "solver.record.solve.chunks"}},
+      {"out of core", {{OZR_SOLVER_OUT_OF_CORE, 1}, {OZR_SOLVER_MEMORY_MIB, 1}, {OZR_SOLVER_INVERTED_BLOCKS, !is_complex<T>}},
+       single_precision | partial | schur | sparse_schur | diagonals | vbsr, {"solver.record.chunks", "solver.solve.file"}},
   };
   // clang-format on
   if (std::is_same_v<real_t<T>, float>) wanted |= single_precision;

@@ -116,6 +116,18 @@ TEST(FactorExports, TheDiagonalOfTheInputIsNotScaled) {
   for (int j = 0; j < p.n; ++j) EXPECT_EQ(p.input_diagonal[j], p.values[p.l_entries[j] - 1]);
 }
 
+TEST(FactorWorkSpace, IsNotUsedIfTheKernelsNeedMore) {
+  Problem p({Kind::lu}, {33, 70}, entries_for<double>({Kind::lu}));
+  p.work_size = 70 * 70;  // the largest diagonal block
+  p.threads = 2;
+  for (const bool by_tree : {false, true}) {
+    p.factor(by_tree);
+    ASSERT_EQ(p.error, 0);
+    EXPECT_LT(p.backward_error(), 3000);
+    EXPECT_TRUE(std::ranges::all_of(p.work, [](double x) { return std::isnan(x); }));
+  }
+}
+
 TEST(FactorTeams, FewerThreadsThanAskedForGiveTheSameFactor) {
   Problem p({Kind::bunch_kaufman}, {20, 20}, entries_for<double>({Kind::bunch_kaufman}));
   p.factor();

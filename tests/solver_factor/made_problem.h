@@ -30,7 +30,7 @@ struct MadeProblem {
   Method method;
   Shape shape;
   I n, block_size, supernodes = 4, error = 0, replaced = 0, positive = 0, negative = 0;
-  I threads = 1, schur_mode = 0;
+  I threads = 1, schur_mode = 0, work_size = 0;  // 0: as much as the kernels take
   R tolerance = std::sqrt(std::numeric_limits<R>::epsilon());
   Dense<T> a;  // what is factored, after any scaling
   std::vector<I> first, index, update_source, update_rows, new_to_old, pivots, column_pivots;
@@ -39,6 +39,7 @@ struct MadeProblem {
   std::vector<I> l_entries{1}, u_entries{1}, input_position, input_row, input_column;
   std::vector<R> scales;
   std::vector<T> values, l, u, schur, input_diagonal, factor_diagonal;
+  std::vector<T> work;  // longer than the drivers are told
 
   // Of a symmetric matrix `entry` is asked for the lower triangle.
   MadeProblem(Method m, Shape s, const Entry& entry) : method(m), shape(s), n(2 * s.leaf + 2 * s.top) {
@@ -70,9 +71,10 @@ struct MadeProblem {
     const I unsymmetric = method.has_u(), sign = method.hermitian ? -1 : 1, quiet = 0, one = 1, two = 2;
     const I kind = method.kind == Kind::cholesky ? 0 : 2, paired = method.kind == Kind::bunch_kaufman;
     const I scaled = shape.given == Given::scaled, marked = 2 * shape.top;
-    const I work_size = factor_work_size<T>(method, std::max(view().width(0), view().width(2)) + 3, order());
+    const I kernels_take = factor_work_size<T>(method, std::max(view().width(0), view().width(2)) + 3, order());
+    const I given = work_size ? work_size : kernels_take;
     const int64_t total_work = 4 * n * order(), schur_order = order() - view().first_column(2);
-    std::vector<T> work(threads * work_size * block_size * block_size, junk);
+    work.assign(threads * std::max(given, kernels_take) * block_size * block_size, junk);
     std::vector<int64_t> maps(threads * n), rows(threads * n);
     std::vector<I> ready(4, shape.given == Given::blocks_by_rows), node_order(4), column_supernode;
     const std::vector<I> update_count{0, 0, 2, 3}, list{2, -1, 3, 4}, parent{3, 3, 4, 0}, tree{1, 1, 2, 2, 3, 4, 3, 4};
@@ -85,7 +87,7 @@ struct MadeProblem {
     Arguments x{.col_index = input_column.data(), .values = values.data(), .thread_count = &threads, .n = &n,
         .supernode_count = &supernodes, .total_work = &total_work, .supernode_index_start = index_start.data(),
         .supernode_index = index.data(), .factor_column_start = l_start.data(), .l_values = l.data(),
-        .thread_index_map = maps.data(), .thread_update_rows = rows.data(), .thread_work_size = &work_size,
+        .thread_index_map = maps.data(), .thread_update_rows = rows.data(), .thread_work_size = &given,
         .thread_work = work.data(), .update_count = update_count.data(), .update_list_start = update_start.data(),
         .column_supernode = column_supernode.data(), .supernode_first = first.data(), .column_pivots = pivots.data(),
         .map_column_start = l_entries.data(), .map_factor_pos = l_position.data(),

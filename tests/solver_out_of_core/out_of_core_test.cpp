@@ -1,21 +1,18 @@
 // Out of core, beyond the table of engines: buffers far smaller than the factor, faults of the file, and what only a
 // direct call of the drivers reaches.
-#include "core/solver/engines/out_of_core.h"
-
 #include <fcntl.h>
 #include <sys/resource.h>
 #include <unistd.h>
 
-#include <csignal>
 #include <filesystem>
 
 #include "solver/engines.h"
+#include "solver_out_of_core/driver_call.h"
 
 namespace ozr::test {
 namespace {
 
 namespace fs = std::filesystem;
-namespace threaded = solver::threaded;
 
 const SolverParams out_of_core = {{OZR_SOLVER_OUT_OF_CORE, 1}, {OZR_SOLVER_REFINEMENT, -1}};
 
@@ -49,7 +46,7 @@ template <class B>
 struct OutOfCore : ::testing::Test {};
 TYPED_TEST_SUITE(OutOfCore, SparseBuilds);
 
-TYPED_TEST(OutOfCore, EveryDriverEqualsInCoreOnBothRoadsFusedOrNot) {
+TYPED_TEST(OutOfCore, EqualsInCoreCarryingTheRightSideOrNot) {
   using T = typename TypeParam::Element;
   using I = typename TypeParam::Index;
   const AllThreads all;
@@ -63,8 +60,7 @@ TYPED_TEST(OutOfCore, EveryDriverEqualsInCoreOnBothRoadsFusedOrNot) {
       for (const auto& [count, op] : {std::pair{1, 0}, {3, 0}, {1, 1}, {2, 2}}) {
         SCOPED_TRACE(::testing::Message() << "type " << type << ", pivoting " << pivoting << ", threads " << count);
         const Threads threads(count);
-        const Road serial("solver.out_of_core.serial"), windows("solver.out_of_core.window");
-        const Road fused("solver.out_of_core.fused_forward");
+        const Road windows("solver.factor.window"), carried("solver.record.carried");
         s.params[OZR_SOLVER_OPERATOR] = in_core.params[OZR_SOLVER_OPERATOR] = op;
         for (const auto& [phase, nrhs] : {std::pair{23, 1}, {33, 1}, {23, 4}, {0, 2}}) {
           in_core.random_right_sides(nrhs);
@@ -74,9 +70,35 @@ TYPED_TEST(OutOfCore, EveryDriverEqualsInCoreOnBothRoadsFusedOrNot) {
           EXPECT_LT(distance(s.x, in_core.x), rounding) << "phase " << phase << ", operator " << op;
         }
         EXPECT_EQ(s.params[OZR_SOLVER_NEGATIVE], in_core.params[OZR_SOLVER_NEGATIVE]);
-        EXPECT_EQ(fused.runs(), 1);
-        EXPECT_EQ(serial.runs(), count == 1 ? 2 : 0);
-        EXPECT_EQ(windows.runs() > 2, count > 1);
+        EXPECT_EQ(carried.runs(), 1);
+        EXPECT_GT(windows.runs(), 2);
+      }
+    }
+}
+
+TYPED_TEST(OutOfCore, EveryExportedDriverSolves) {
+  using T = typename TypeParam::Element;
+  using I = typename TypeParam::Index;
+  const AllThreads all;
+  for (const int type : solver_types<T>())
+    for (const int pivoting : {0, 2}) {
+      const SparseSystem<T> a = grid_system<T>(type, {7, 6, 5, 2}, pivoting == 0);
+      DirectSolver<I, T> s(a, {{OZR_SOLVER_MATCHING, -1}, {OZR_SOLVER_PIVOTING, pivoting}});
+      ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
+      solver::SolverData<I>& data = data_of(s);
+      for (const auto& [mode, op, fused] : {std::tuple{0, 0, true}, {2, 1, false}, {3, 2, true}}) {
+        SCOPED_TRACE(::testing::Message() << "type " << type << ", pivoting " << pivoting << ", operator " << op);
+        DriverCall<I, T> call(data);
+        call.op = op;
+        call.control.mode = mode;
+        call.control.phase = fused ? OZR_SOLVER_FACTOR_SOLVE : OZR_SOLVER_SOLVE;
+        s.random_right_sides(1);
+        for (const I row : data.new_to_old) call.x.push_back(s.b[row - 1]);
+        ASSERT_EQ(call.factor(), 0);
+        ASSERT_EQ(call.solve(), 0);
+        for (int64_t i = 0; i < data.order; ++i) s.x[data.new_to_old[i] - 1] = call.x[i];
+        EXPECT_LT(a.backward_error(s.b, s.x, solver::operator_code(solver::op_of(op))),
+                  pivoting ? 1e4 * rounding : rounding);
       }
     }
 }
@@ -104,17 +126,9 @@ TEST(OutOfCoreMemory, StaysWithinItsLimitAndTheResultDoesNotDependOnThreads) {
         continue;
       }
       EXPECT_EQ(s.x, first) << type;
-      const int64_t work = count * solver::factor_work_size<T>(data.method(), data.widest, data.tallest) * sizeof(T);
-      EXPECT_LT(data.mem_peak - before - work, (limit + 0.25) * (1 << 20)) << type;
+      EXPECT_LT(data.mem_peak - before, (limit + 0.25) * (1 << 20)) << type;
     }
   }
-}
-
-TEST(OutOfCoreLu, RaisesAndCountsSmallPivotsAlsoWithRowInterchangesOnly) {
-  SparseSystem<double> a{OZR_SOLVER_REAL_GENERAL, {{{0, 1}, {1, 1}}, {{0, 1}, {1, 1}}}};
-  Cramped<int32_t, double> s(a, 2);
-  ASSERT_EQ(s.run(OZR_SOLVER_FACTOR), 0);
-  EXPECT_EQ(s.params[OZR_SOLVER_REPLACED_PIVOTS], 1);
 }
 
 // A new folder for the files of factors.
@@ -156,20 +170,6 @@ TEST_P(Faults, FolderThatIsMissing) {
   setenv("OZR_QUORBEX_FOLDER", folder.c_str(), 1);
 }
 
-TEST_P(Faults, DiskThatFillsUp) {
-  rlimit before;
-  getrlimit(RLIMIT_FSIZE, &before);
-  const auto handler = std::signal(SIGXFSZ, SIG_IGN);
-  const rlimit small{(data_of(s).l_size() + data_of(s).u_size() / 2) * sizeof(double), before.rlim_max};
-  setrlimit(RLIMIT_FSIZE, &small);
-  const int error = s.run(OZR_SOLVER_FACTOR_SOLVE);
-  setrlimit(RLIMIT_FSIZE, &before);
-  std::signal(SIGXFSZ, handler);
-  EXPECT_EQ(error, OZR_SOLVER_FILE_ERROR);
-  EXPECT_EQ(s.run(OZR_SOLVER_SOLVE), OZR_SOLVER_NOT_READY);
-  EXPECT_TRUE(open_file().empty());
-}
-
 TEST_P(Faults, FileThatCannotBeReadInASolve) {
   ASSERT_EQ(s.run(OZR_SOLVER_FACTOR), 0);
   EXPECT_EQ(fs::status(open_file()).permissions(), fs::perms::owner_read | fs::perms::owner_write);
@@ -178,6 +178,24 @@ TEST_P(Faults, FileThatCannotBeReadInASolve) {
 }
 
 std::function<bool(int percent)> on_progress;
+
+// At the start, where the room is reserved, and on the way. The limit on the size of files stands for a full disk.
+TEST_P(Faults, DiskThatFillsUp) {
+  const Switch limit(&core::Switches::team_limit, 1);
+  rlimit before;
+  getrlimit(RLIMIT_FSIZE, &before);
+  const rlimit small{(data_of(s).l_size() + data_of(s).u_size() / 2) * sizeof(double), before.rlim_max};
+  for (const int from : {-1, 30}) {
+    if (from < 0) setrlimit(RLIMIT_FSIZE, &small);
+    on_progress = [&](int percent) { return percent >= from && setrlimit(RLIMIT_FSIZE, &small) != 0; };
+    const int error = s.run(OZR_SOLVER_FACTOR_SOLVE);
+    on_progress = nullptr;
+    setrlimit(RLIMIT_FSIZE, &before);
+    EXPECT_EQ(error, OZR_SOLVER_FILE_ERROR);
+    EXPECT_EQ(s.run(OZR_SOLVER_SOLVE), OZR_SOLVER_NOT_READY);
+    EXPECT_TRUE(open_file().empty());
+  }
+}
 
 TEST_P(Faults, FileThatCannotBeReadInAFactorization) {
   // Alone in its team the reporting thread takes every supernode.
@@ -199,79 +217,29 @@ TEST_P(Faults, StopAtTheStartOnTheWayOrAtTheEnd) {
   for (const int from : {0, 50, 100}) {
     int last = -1;
     on_progress = [&](int percent) { return (last = percent) >= from; };
-    // The serial road makes no report at the end.
-    EXPECT_EQ(s.run(OZR_SOLVER_FACTOR), from == 100 && GetParam() == 1 ? 0 : OZR_SOLVER_STOPPED) << from;
+    EXPECT_EQ(s.run(OZR_SOLVER_FACTOR), OZR_SOLVER_STOPPED) << from;
+    EXPECT_TRUE(open_file().empty());
     EXPECT_LT(last, from + 20);
   }
   on_progress = nullptr;
 }
 
-// A call of the driver itself, on an analysis with four domains.
 struct Direct {
-  using I = int32_t;
-  explicit Direct(const SparseSystem<double>& a) : s(a, {{OZR_SOLVER_MATCHING, -1}}), pivots(a.n()) {
+  explicit Direct(const SparseSystem<double>& a, int pivoting = 0)
+      : s(a, {{OZR_SOLVER_MATCHING, -1}, {OZR_SOLVER_PIVOTING, pivoting}}) {
     s.run(OZR_SOLVER_ANALYSE_FACTOR);
-    call.emplace(data(), store);
-    call->pivots = pivots.data();
-    EXPECT_EQ(store.open(data(), data().method(), data().layout()), 0);
-    EXPECT_TRUE(call->prepare_factor());
+    call.emplace(data_of(s));
   }
-  solver::SolverData<I>& data() { return data_of(s); }
-
-  template <class Change>
-  int run(Change change) {
-    solver::with_out_of_core_drivers<I, double>(data(), [&]<class Arguments>(Arguments, auto) {
-      Arguments a = call->factor_arguments<Arguments>();
-      change(a);
-      threaded::factor_out_of_core(a);
-    });
-    return call->error;
-  }
-  int run() {
-    return run([](auto&) {});
-  }
-
   const AllThreads all;
-  const Threads threads{4};
-  DirectSolver<I, double> s;
-  solver::PanelStore<I, double> store;
-  std::optional<solver::OutOfCoreCall<I, double>> call;
-  std::vector<double> pivots;
+  DirectSolver<int32_t, double> s;
+  std::optional<DriverCall<int32_t, double>> call;
 };
 
-// The engine's own branches have one node each. These follow the tree of the domains, and share nodes.
-TEST(OutOfCoreDrivers, WalkAnyLevelsOfATree) {
-  for (const int type : solver_types<double>())
-    for (const std::vector<int32_t>& levels : {std::vector{1, 4}, {1, 3, 4}, {1, 2, 4}, {1, 2, 3, 4}}) {
-      Direct d(grid_system<double>(type, {9, 8, 7}));
-      ASSERT_EQ(d.run(), 0);
-      const std::vector<double> expected = d.pivots;
-      std::ranges::fill(d.pivots, NAN);
-      ASSERT_EQ(d.store.open(d.data(), d.data().method(), d.data().layout()), 0);
-
-      const auto put = [&](solver::Array<int32_t>& to, const std::vector<int32_t>& words) {
-        ASSERT_TRUE(to.take(d.data(), words.size()));
-        std::ranges::copy(words, to.begin());
-      };
-      std::vector<int32_t> ranges(d.data().tree_words.begin(), d.data().tree_words.begin() + 16);
-      ranges.erase(ranges.begin() + 8, ranges.begin() + 10);
-      solver::BranchTables<int32_t>& t = d.call->tables;
-      put(t.node_ranges, ranges);
-      put(t.level_first_depth, levels);
-      put(t.branch_path, {1, 5, 7, 2, 5, 7, 3, 6, 7, 4, 6, 7});
-      put(t.branch_factor_flag, {1, 0, 0, 1, 1, 0, 1, 0, 0, 1, 1, 1});
-      put(t.node_first_leaf, {0, 0, 0, 0, 1, 3, 1});
-      put(t.node_subtree_depth, {1, 1, 1, 1, 2, 2, 3});
-      std::iota(t.order.begin(), t.order.end(), 1);
-      d.call->control.tree_depth = 3;
-      d.call->control.level_count = levels.size() - 1;
-      ASSERT_EQ(d.run(), 0);
-      EXPECT_LT(distance(d.pivots, expected), rounding) << type << ' ' << ::testing::PrintToString(levels);
-
-      d.call->control.buffer_size = d.call->control.panel_limit;
-      EXPECT_EQ(d.run(), threaded::no_room);
-      EXPECT_EQ(d.call->control.error, OZR_SOLVER_FILE_ERROR);
-    }
+TEST(OutOfCoreDrivers, LuRaisesAndCountsSmallPivotsAlsoWithRowInterchangesOnly) {
+  Direct d({OZR_SOLVER_REAL_GENERAL, {{{0, 1}, {1, 1}}, {{0, 1}, {1, 1}}}}, 2);
+  data_of(d.s).factor->counts = {};
+  ASSERT_EQ(d.call->factor(), 0);
+  EXPECT_EQ(data_of(d.s).factor->counts.replaced, 1);
 }
 
 TEST(OutOfCoreDrivers, NameTheInputColumnOfAPivotThatIsNotPositive) {
@@ -280,20 +248,24 @@ TEST(OutOfCoreDrivers, NameTheInputColumnOfAPivotThatIsNotPositive) {
   Direct d(a);
   for (const auto& [mode, error] : {std::pair{0, 31}, {2, 31}, {3, 31}, {1, 0}}) {
     d.call->control.mode = mode;
-    EXPECT_EQ(d.run(), error) << "mode " << mode;
+    EXPECT_EQ(d.call->factor(), error) << "mode " << mode;
     EXPECT_EQ(d.call->control.error, 0);
   }
+  d.call->control.buffer_size = 1;
+  d.call->control.mode = 0;
+  EXPECT_EQ(d.call->factor(), threaded::no_room);
+  EXPECT_EQ(d.call->control.error, OZR_SOLVER_FILE_ERROR);
 }
 
 TEST(OutOfCoreDrivers, ScaleWhileLoadingAndHandOutTheUnscaledDiagonal) {
   for (const int type : {OZR_SOLVER_REAL_SYMMETRIC, OZR_SOLVER_REAL_GENERAL}) {
     const SparseSystem<double> a = grid_system<double>(type, {9, 8}, false);
     Direct d(a);
-    ASSERT_EQ(d.run(), 0);
-    std::vector<double> expected = d.pivots, scales(a.n(), 2), diagonal(a.n());
+    ASSERT_EQ(d.call->factor(), 0);
+    std::vector<double> expected = d.call->pivots, scales(a.n(), 2), diagonal(a.n());
     scales.resize(2 * a.n(), 4);
     for (double& pivot : expected) pivot *= a.general() ? 8 : 4;
-    const std::vector<int32_t> first(d.data().ja.size(), 1);
+    const std::vector<int32_t> first(data_of(d.s).ja.size(), 1);
     const int32_t on = 1;
     const auto scaled = [&](auto& arguments) {
       if constexpr (requires { arguments.scaling_on; }) {
@@ -303,10 +275,10 @@ TEST(OutOfCoreDrivers, ScaleWhileLoadingAndHandOutTheUnscaledDiagonal) {
         arguments.input_diagonal = diagonal.data();
       }
     };
-    ASSERT_EQ(d.run(scaled), 0);
-    EXPECT_EQ(d.pivots, expected);
+    ASSERT_EQ(d.call->factor(scaled), 0);
+    EXPECT_EQ(d.call->pivots, expected);
     for (int64_t j = 0; !a.general() && j < a.n(); ++j) {
-      const int64_t row = d.data().new_to_old[j] - 1;
+      const int64_t row = data_of(d.s).new_to_old[j] - 1;
       EXPECT_EQ(diagonal[j], a.rows[row].at(row));
     }
   }

@@ -4,8 +4,6 @@
 
 #include <sys/resource.h>
 
-#include <csignal>
-
 #include "common/team.h"
 #include "solver/engines.h"
 #include "solver/record/refinement.h"
@@ -35,7 +33,7 @@ TYPED_TEST_SUITE(Record, Two);
   using Solver = DirectSolver<I, T>;     \
   const AllThreads all
 
-// With no memory at all each panel is a chunk, and larger than a chunk may be.
+// With no memory at all each panel is a chunk.
 constexpr int64_t in_core = -1, few_panels = 100'000, no_memory = 0;
 struct Setup {
   int threads;
@@ -198,7 +196,6 @@ TEST(RecordDrivers, OutOfCoreStaysWithinItsMemoryAndReportsFaultsOfTheFile) {
   rlimit usual;
   getrlimit(RLIMIT_FSIZE, &usual);
   const rlimit small_disk{3 << 20, usual.rlim_max};
-  std::signal(SIGXFSZ, SIG_IGN);
   setrlimit(RLIMIT_FSIZE, &small_disk);
   const int error = s.run(OZR_SOLVER_FACTOR);
   setrlimit(RLIMIT_FSIZE, &usual);
@@ -223,6 +220,7 @@ TEST(RecordDrivers, TakeTheRecordAsItStands) {
   EXPECT_EQ(s.x, solution);
 
   data.parameters[OZR_SOLVER_REFINEMENT] = 2;
+  ASSERT_TRUE(data.record.solution_copy.take<double>(data, s.x.size()));
   const int64_t held = data.mem_allocated;
   ASSERT_EQ(driver::refine<double>(data), 0);
   EXPECT_EQ(data.record.rhs, s.b.data());

@@ -150,7 +150,19 @@ class MadeFactor {
 
   template <class Arguments>
   Arguments with_factor(Arguments a) {
-    solver::threaded::give_factor(view(), a);
+    const solver::FactorView<I, T> factor = view();
+    a.supernode_first = factor.supernode_first;
+    a.supernode_index_start = factor.supernode_index_start;
+    a.supernode_index = factor.supernode_index;
+    a.factor_column_start = factor.factor_column_start;
+    a.l_values = reinterpret_cast<decltype(a.l_values)>(factor.l_values);
+    a.u_column_start = factor.u_column_start;
+    a.u_values = reinterpret_cast<decltype(a.u_values)>(factor.u_values);
+    a.pivots = factor.pivots;
+    a.column_pivots = factor.column_pivots;
+    a.vbsr_value_start = factor.vbsr_value_start;
+    a.vbsr_row_offset = factor.vbsr_row_offset;
+    a.block_first = factor.block_first;
     return a;
   }
   template <class Arguments>

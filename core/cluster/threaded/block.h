@@ -4,6 +4,8 @@
 // (distribution.h).
 #pragma once
 
+#include <bit>
+
 #include "core/solver/array.h"
 #include "core/solver/threaded/factor.h"
 
@@ -44,6 +46,12 @@ struct RankStore {
   Array<I> row_start;
 };
 static_assert(sizeof(RankStore<int32_t, float>) == 36 * sizeof(void*));
+
+// PivotCounts::growth in a word of 32 bits.
+struct GrowthWord {
+  static int32_t of(double growth) { return std::bit_cast<int32_t>(static_cast<float>(growth)); }
+  static double read(int64_t word) { return std::bit_cast<float>(static_cast<int32_t>(word)); }
+};
 
 // clang-format off
 // `row_start` and `col_index` may be null unless entries are scaled; else the others keep a copy. On rank 0 the first

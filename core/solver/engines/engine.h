@@ -75,21 +75,6 @@ int64_t threads_worth(const SolverData<I>& data) {
   return std::clamp<int64_t>((data.l_size() + data.u_size()) / entries_a_thread, 1, most);
 }
 
-// What all drivers that factor from lists of arguments take under the same names.
-template <class I, class Arguments>
-void give_updates_and_map(const SolverData<I>& d, Arguments& a) {
-  a.total_work = &d.total_work;
-  a.column_supernode = d.column_supernode.data();
-  a.update_count = d.update_count.data();
-  a.update_list_start = d.update_list_start.data();
-  a.update_source = d.update_source.data();
-  a.update_row_count = d.update_row_count.data();
-  a.map_column_start = d.map_column_start.data();
-  a.map_factor_pos = d.map_factor_pos.data();
-  a.map_input_pos = d.map_input_pos.data();
-  a.new_to_old = d.new_to_old.data();
-}
-
 // Null without memory. table.cpp says what each engine offers, and makes them.
 template <class I, class T>
 using EnginePointer = std::unique_ptr<Engine<I, T>>;

@@ -27,7 +27,7 @@ class Fused : public Engine<I, T> {
   int solve(const SolveCall<T>& call) override {
     constexpr I phases[] = {OZR_SOLVER_SOLVE, OZR_SOLVER_FORWARD, OZR_SOLVER_DIAGONAL, OZR_SOLVER_BACKWARD};
     const Arguments a = prepare(phases[static_cast<int>(call.stage)], call);
-    if (by_columns(call)) threaded::solve_many(serial(), a);
+    if (by_columns(call)) threaded::solve_many(a);
     else threaded::factor_and_solve(member(call), a);
     return error_;
   }
@@ -53,16 +53,15 @@ class Fused : public Engine<I, T> {
   }
 
   Arguments prepare(I phase, const SolveCall<T>& call) {
-    static constexpr I first = 1;
-    constexpr I codes[] = {OZR_SOLVER_PLAIN, OZR_SOLVER_TRANSPOSED, OZR_SOLVER_CONJUGATE_TRANSPOSED};
-    data_.parameters[OZR_SOLVER_OPERATOR] = codes[static_cast<int>(call.op)];
-    data_.fused.factors = &data_.factor;
+    data_.parameters[OZR_SOLVER_OPERATOR] = operator_code(call.op);
+    mnum_ = 1;
+    while (data_.fused.factors[mnum_ - 1] != data_.factor) ++mnum_;
     data_.fused.most_threads = serial() ? 1 : data_.nthreads;
     data_.fused.nrhs = call.nrhs;
     data_.fused.corrects_by_tree = !by_columns(call);
     phase_ = phase;
     error_ = OZR_SOLVER_SUCCESS;
-    return {.mnum = &first,
+    return {.mnum = &mnum_,
             .phase = &phase_,
             .params = data_.parameters,
             .ia = data_.ia.data(),
@@ -102,7 +101,7 @@ class Fused : public Engine<I, T> {
   }
 
   void* handle_[threaded::fused_handle_words] = {};
-  I phase_ = 0, error_ = 0;
+  I mnum_ = 1, phase_ = 0, error_ = 0;
   Array<I> changes_;
   PivotCounts counts_;  // these two of the last factorization
   double tolerance_ = 0;

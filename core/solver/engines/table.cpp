@@ -1,28 +1,15 @@
 // The table of engines. A new one is a file in this folder and a row here.
 #include "core/solver/engines/table.h"
 
-#include "core/solver/engines/in_core.h"
 #include "core/solver/threaded.h"
 
 namespace ozr::solver {
 namespace {
 
-template <class I, class T>
-struct InCore : Engine<I, T> {
-  using Engine<I, T>::Engine;
-  int factor(const Exports<I, T>& exports) override { return factor_in_core(this->data_, exports); }
-  int solve(const SolveCall<T>& call) override { return solve_in_core(this->data_, call); }
-};
-
-template <class I, class T>
-EnginePointer<I, T> make_in_core_engine(SolverData<I>& data) {
-  return EnginePointer<I, T>(new InCore<I, T>(data));
-}
-
-// Plain postorder: a run of supernodes then holds whole subtrees, and few panels are read again.
+// Out of core in plain postorder: a run of supernodes then holds whole subtrees, and few panels are read again.
 template <class I>
-int64_t one_domain(const SolverData<I>&) {
-  return 1;
+int64_t record_domains(const SolverData<I>& data) {
+  return data.settings.out_of_core ? 1 : domains_for(data.nthreads);
 }
 
 using namespace offer;
@@ -31,17 +18,16 @@ using namespace offer;
 // clang-format off
 template <class I, class T>
 constexpr EngineRow<I, T> engines[] = {
-    {OZR_SOLVER_ENGINE_LIST, in_core | single_precision | partial | schur | diagonals | bsr | vbsr, make_in_core_engine},
+    {OZR_SOLVER_ENGINE_LIST, in_core | single_precision | partial | schur | diagonals | bsr | vbsr, make_record_engine},
 
-    {OZR_SOLVER_ENGINE_TREE, in_core | single_precision | partial | bsr | vbsr, make_in_core_engine},
+    {OZR_SOLVER_ENGINE_TREE, in_core | single_precision | partial | bsr | vbsr, make_record_engine},
 
     {OZR_SOLVER_ENGINE_FUSED, in_core | refactor_changes, make_fused_engine, fused_domains},
     {OZR_SOLVER_ENGINE_FUSED_SERIAL, in_core | refactor_changes, make_fused_engine, fused_domains},
 
-    {engine_out_of_core, out_of_core | single_precision | diagonals, make_out_of_core_engine, one_domain},
-
     {OZR_SOLVER_ENGINE_RECORD,
-     in_core | out_of_core | single_precision | partial | schur | sparse_schur | inverted_blocks | vbsr, make_record_engine},
+     in_core | out_of_core | single_precision | partial | schur | sparse_schur | diagonals | inverted_blocks | vbsr,
+     make_record_engine, record_domains},
 
     {engine_diagonal, in_core | single_precision, make_diagonal_engine},
 };

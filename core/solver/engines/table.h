@@ -6,8 +6,8 @@
 
 namespace ozr::solver {
 
-// Engines that the solver chooses by itself, beside those of ozr_solver_engine.
-inline constexpr int engine_out_of_core = -1, engine_diagonal = -2;
+// An engine that the solver chooses by itself, beside those of ozr_solver_engine.
+inline constexpr int engine_diagonal = -2;
 
 namespace offer {
 enum : unsigned {
@@ -38,12 +38,14 @@ bool offers_all(unsigned offers, const Settings& s) {
   return (demands & ~offers) == 0;
 }
 
+inline int64_t domains_for(int64_t threads) { return std::bit_floor<uint64_t>(std::min(threads, most_domains)); }
+
 template <class I, class T>
 struct EngineRow {
   int number;
   unsigned offers;
   EnginePointer<I, T> (*make)(SolverData<I>& data);
-  // Into how many domains the tree is to be cut; null: the largest power of two within the threads.
+  // Into how many domains the tree is to be cut; null: domains_for() the threads.
   int64_t (*domains)(const SolverData<I>& data) = nullptr;
 };
 
@@ -55,8 +57,6 @@ template <class I, class T>
 EnginePointer<I, T> make_record_engine(SolverData<I>& data);
 template <class I, class T>
 EnginePointer<I, T> make_diagonal_engine(SolverData<I>& data);
-template <class I, class T>
-EnginePointer<I, T> make_out_of_core_engine(SolverData<I>& data);
 
 // The last resort for general types (pivoting/): slower than the others, but its pivots are good wherever B has any. It
 // serves whatever the settings ask but exported diagonals and factors out of core. With `data.irreducible` it needs no

@@ -25,12 +25,14 @@ void for_each_entry(const UserPattern<I>& user, int64_t row, Visit&& visit) {
 }  // namespace
 
 template <class I>
+bool UserPattern<I>::fits() const {
+  const double most_entries = 2.0 * (static_cast<double>(ia[rows] - base) + rows) * block_size * block_size;
+  return most_entries < static_cast<double>(std::numeric_limits<I>::max());
+}
+
+template <class I>
 bool UserPattern<I>::valid(int64_t columns) const {
-  if (!ia || ia[0] != base || !std::is_sorted(ia, ia + rows + 1)) return false;
-  const int64_t count = ia[rows] - base;
-  // The graph has every entry twice, and the diagonal may have to be added.
-  const double most_entries = 2.0 * (static_cast<double>(count) + rows) * block_size * block_size;
-  if ((count > 0 && !ja) || most_entries >= static_cast<double>(std::numeric_limits<I>::max())) return false;
+  if (!starts_ascend() || !fits() || (ia[rows] > base && !ja)) return false;
   for (int64_t i = 0; i < rows; ++i)
     for (int64_t p = ia[i] - base; p < ia[i + 1] - base; ++p)
       if (ja[p] < (upper ? i : 0) + base || ja[p] >= columns + base) return false;

@@ -15,7 +15,10 @@ struct UserPattern {
   const I* ia = nullptr;
   const I* ja = nullptr;
 
-  // Pointers ascend from the base, columns are in range, and all counts fit the index.
+  bool starts_ascend() const { return ia && ia[0] == base && std::is_sorted(ia, ia + rows + 1); }
+  // Whether the index can count both triangles with their diagonal. The starts ascend.
+  bool fits() const;
+  // The starts ascend, there are no more than fit, and columns are in range.
   bool valid(int64_t columns) const;
   // Tells a later pattern from the analysed one. The pattern is valid.
   uint64_t fingerprint() const;

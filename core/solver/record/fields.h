@@ -11,19 +11,10 @@ namespace ozr::solver {
 
 // What each factor has beside its `Factor`.
 struct RecordFactor {
-  ScratchFile file;                    // out of core: all of L, then all of U
+  ScratchFile file;                    // out of core: all of L, then all of U (store/panel_store.h)
+  Values diagonals;                    // out of core, of L D L^*: D stays in memory
   Array<int64_t> inverse_block_start;  // from 0; the factorization driver takes both
   Values inverse_blocks;
-};
-
-// The part of a factor that is in memory. Each buffer also has room for the largest panel.
-struct OutOfCoreBuffers {
-  int64_t capacity = 0;  // values of L in a chunk
-  Values l_buffer, u_buffer;
-  // In a factorization: panels of earlier chunks, and where each supernode lies among them, or -1.
-  int64_t source_capacity = 0;
-  Values source_buffer;
-  Array<int64_t> supernode_slot;
 };
 
 // B in blocks of varying size, all from 0. A block row is one dense slab by rows, as wide as its listed blocks.
@@ -39,13 +30,13 @@ struct BlockCopy {
 template <class I>
 struct RecordFields {
   RecordFactor* factor = nullptr;  // goes with SolverData::factor
-  OutOfCoreBuffers ooc;
   BlockCopy<I> vbsr;
 
   // The sparse Schur complement, with room for schur_entries(). The dense one goes to `solution`.
   I* schur_ia = nullptr;
   I* schur_ja = nullptr;
   void* schur_values = nullptr;
+  void* pivots = nullptr;  // the factorization hands out its diagonal, by scalar column, unless this is null
 
   // Scalar rows from 0: row i of the factor is row perm[i] of B.
   Array<I> perm, inverse_perm;
@@ -53,7 +44,8 @@ struct RecordFields {
   int64_t nrhs = 0;
   void* rhs = nullptr;  // these two in the order of B
   void* solution = nullptr;
-  Values solution_copy;  // in the order of the factor
+  Values solution_copy;             // in the order of the factor
+  bool carries_right_side = false;  // out of core: the factorization does the forward sweep of a solve that follows
 };
 
 // Of the first so many rows of a Schur complement of this size: whole rows, or their parts in the lower triangle.

@@ -2,6 +2,7 @@
 #include "core/solver/store/file.h"
 
 #include <fcntl.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -29,6 +30,12 @@ int open_nameless(const char* folder) {
   return file;
 }
 
+// Writing beyond the limit on the size of files would end the process by a signal.
+bool may_reach(int64_t end) {
+  rlimit limit;
+  return getrlimit(RLIMIT_FSIZE, &limit) != 0 || static_cast<uint64_t>(end) <= limit.rlim_cur;
+}
+
 template <class Byte, class Transfer>
 bool transfer_all(Transfer transfer, int file, int64_t offset, Byte* memory, int64_t bytes) {
   for (int64_t done = 0; done < bytes;) {
@@ -43,6 +50,7 @@ bool transfer_all(Transfer transfer, int file, int64_t offset, Byte* memory, int
 
 bool ScratchFile::open(int64_t bytes) {
   close();
+  if (!may_reach(bytes)) return false;
   descriptor_ = open_nameless(folder());
   if (descriptor_ >= 0 && bytes > 0 && fallocate(descriptor_, FALLOC_FL_KEEP_SIZE, 0, bytes) != 0 &&
       (errno == ENOSPC || errno == EDQUOT || errno == EFBIG))
@@ -60,7 +68,7 @@ bool ScratchFile::read(int64_t offset, void* to, int64_t bytes) const {
 }
 
 bool ScratchFile::write(int64_t offset, const void* from, int64_t bytes) const {
-  return transfer_all(pwrite, descriptor_, offset, static_cast<const char*>(from), bytes);
+  return may_reach(offset + bytes) && transfer_all(pwrite, descriptor_, offset, static_cast<const char*>(from), bytes);
 }
 
 }  // namespace ozr::solver

@@ -6,17 +6,16 @@
 namespace ozr::solver {
 
 template <class I, class T>
-int PanelStore<I, T>::open(Ledger& ledger, Method method, const Layout<I>& layout) {
-  method_ = method;
-  layout_ = layout;
-  if (method.has_d() && !d_.at_least(ledger, 2 * layout.order())) return OZR_SOLVER_NO_MEMORY;
-  return file_.open(u_position(layout.supernode_count) * sizeof(T)) ? OZR_SOLVER_SUCCESS : OZR_SOLVER_FILE_ERROR;
+int PanelStore<I, T>::open(Ledger& ledger) const {
+  // For each column its diagonal entry, and the one to the right of it.
+  if (method_.has_d() && !own_.diagonals.at_least<T>(ledger, 2 * layout_.order())) return OZR_SOLVER_NO_MEMORY;
+  return own_.file.open(u_position(layout_.supernode_count) * sizeof(T)) ? OZR_SOLVER_SUCCESS : OZR_SOLVER_FILE_ERROR;
 }
 
 template <class I, class T>
-void PanelStore<I, T>::keep_diagonal(const Panel<I, T>& panel) {
+void PanelStore<I, T>::keep_diagonal(const Panel<I, T>& panel) const {
   if (!method_.has_d()) return;
-  T* const d = &d_[2 * panel.first];
+  T* const d = diagonal(panel.first);
   for (int64_t j = 0; j < panel.width; ++j) {
     d[2 * j] = panel.l[j + j * panel.height];
     d[2 * j + 1] = j + 1 < panel.width ? panel.l[j + (j + 1) * panel.height] : T(0);
@@ -26,7 +25,7 @@ void PanelStore<I, T>::keep_diagonal(const Panel<I, T>& panel) {
 // With a leading dimension of 1, (j, j) is entry 2j and (j, j + 1) the next.
 template <class I, class T>
 Panel<I, T> PanelStore<I, T>::diagonal_of(Panel<I, T> panel) const {
-  panel.l = &d_[2 * panel.first];
+  panel.l = diagonal(panel.first);
   panel.height = 1;
   return panel;
 }
@@ -49,7 +48,7 @@ template <class I, class T>
 Panel<I, T> PanelStore<I, T>::cut_to_tail(Panel<I, T> panel, int64_t tail) const {
   // A tail takes a call for each column, and a call costs as much as copying this.
   constexpr int64_t least_bytes_skipped = 2048;
-  if ((panel.height - tail) * int64_t{sizeof(T)} < least_bytes_skipped) return panel;
+  if (!panel.list.scalar() || (panel.height - tail) * int64_t{sizeof(T)} < least_bytes_skipped) return panel;
   panel.list.entries += panel.below() - tail;
   panel.list.count = panel.height = panel.width + tail;
   return panel;
@@ -64,8 +63,9 @@ bool PanelStore<I, T>::read_tail(int64_t k, const Panel<I, T>& cut) const {
     if (!read_values(layout_.l_start(k) + (j + 1) * height - tail, column + width, tail)) return false;
     if (cut.u && !read_values(u_position(k) + (j + 1) * (height - width) - tail, cut.u + j * tail, tail)) return false;
     if (!method_.has_d()) continue;
-    column[j] = d_[2 * (cut.first + j)];
-    if (j > 0) column[j - 1] = d_[2 * (cut.first + j) - 1];
+    const T* const d = diagonal(cut.first + j);
+    column[j] = d[0];
+    if (j > 0) column[j - 1] = d[-1];
   }
   return true;
 }

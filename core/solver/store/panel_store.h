@@ -2,9 +2,7 @@
 // memory. Any threads may read and write different panels at once.
 #pragma once
 
-#include "core/solver/array.h"
-#include "core/solver/factor_view.h"
-#include "core/solver/store/file.h"
+#include "core/solver/data.h"
 
 namespace ozr::solver {
 
@@ -17,11 +15,11 @@ struct Room {
   Room operator+(int64_t offset) const { return {l + offset, u ? u + offset : nullptr}; }
 };
 
-// The panel of supernode k, where all from `first` on lie back to back in the room.
-template <class I, class T>
-Panel<I, T> panel_in_run(const FactorView<I, T>& factor, int64_t first, Room<T> room, int64_t k) {
-  return factor.panel_at(k, room.l + (factor.l_start(k) - factor.l_start(first)),
-                         room.u ? room.u + (factor.u_start(k) - factor.u_start(first)) : nullptr);
+template <class I>
+int64_t largest_panel(const Layout<I>& layout) {
+  int64_t largest = 0;
+  for (int64_t k = 0; k < layout.supernode_count; ++k) largest = std::max(largest, layout.width(k) * layout.height(k));
+  return largest;
 }
 
 // As many supernodes from `first` on as have at most so many values of L together.
@@ -32,16 +30,40 @@ Range run_that_fits(const Layout<I>& layout, int64_t first, int64_t values) {
   return {first, end - first};
 }
 
-// Scalar storage only.
+// The factor, where the values of these supernodes lie back to back in the room.
+template <class I, class T>
+FactorView<I, T> view_of_run(FactorView<I, T> factor, int64_t first, Room<T> room) {
+  factor.l_values = room.l;
+  factor.u_values = room.u;
+  factor.l_origin = factor.l_start(first);
+  factor.u_origin = factor.u_start(first);
+  return factor;
+}
+
+// Memory for panels on their way: as much as is wanted, within the user's limit, but at least for two of the largest.
+template <class I, class T>
+struct PanelBuffers {
+  int64_t size = 0;  // values in each of the two
+  Array<T> l, u;
+
+  [[nodiscard]] bool take(SolverData<I>& data, int64_t wanted) {
+    const int64_t allowed = data.settings.memory_bytes / sizeof(T) / (data.method().has_u() ? 2 : 1);
+    size = std::max(std::min(wanted, allowed), 2 * largest_panel(data.layout()));
+    return l.take(data, size) && (!data.method().has_u() || u.take(data, size));
+  }
+  Room<T> room() const { return {l.data(), u.data()}; }
+};
+
 template <class I, class T>
 class OZR_API PanelStore {
  public:
+  PanelStore(RecordFactor& own, Method method, const Layout<I>& layout) : own_(own), method_(method), layout_(layout) {}
+
   // Begins a new factor. Gives an ozr_solver_error.
-  int open(Ledger& ledger, Method method, const Layout<I>& layout);
-  void close() { file_.close(); }
+  int open(Ledger& ledger) const;
 
   // Keeps D of a factored panel, where there is one.
-  void keep_diagonal(const Panel<I, T>& panel);
+  void keep_diagonal(const Panel<I, T>& panel) const;
   // The same panel for the kernel `diagonal`, which reads nothing but D.
   Panel<I, T> diagonal_of(Panel<I, T> panel) const;
 
@@ -49,24 +71,24 @@ class OZR_API PanelStore {
   [[nodiscard]] bool write(Range supernodes, Room<T> room) const;
   [[nodiscard]] bool read(Range supernodes, Room<T> room) const;
 
-  // To update others, a panel needs only its last rows. This is the panel, with at least `tail` rows below its diagonal
-  // block, that read_tail() fills: where little would be saved, it is the whole one.
+  // To update others, a panel needs only its last rows. This is the panel, with at least `tail` blocks below its
+  // diagonal block, that read_tail() fills: where little would be saved, it is the whole one.
   Panel<I, T> cut_to_tail(Panel<I, T> panel, int64_t tail) const;
   [[nodiscard]] bool read_tail(int64_t k, const Panel<I, T>& cut) const;
 
  private:
+  T* diagonal(int64_t column) const { return own_.diagonals.as<T>() + 2 * column; }
   bool read_values(int64_t position, T* to, int64_t count) const {
-    return file_.read(position * sizeof(T), to, count * sizeof(T));
+    return own_.file.read(position * sizeof(T), to, count * sizeof(T));
   }
   bool write_values(int64_t position, const T* from, int64_t count) const {
-    return file_.write(position * sizeof(T), from, count * sizeof(T));
+    return own_.file.write(position * sizeof(T), from, count * sizeof(T));
   }
   int64_t u_position(int64_t k) const { return layout_.l_start(layout_.supernode_count) + layout_.u_start(k); }
 
-  ScratchFile file_;
-  Method method_;
-  Layout<I> layout_;
-  Array<T> d_;  // for each column its diagonal entry, and the one to the right of it
+  RecordFactor& own_;
+  const Method method_;
+  const Layout<I> layout_;
 };
 
 }  // namespace ozr::solver

@@ -1,9 +1,8 @@
 // The drivers that factor a matrix in memory. Arrays are those of SolverData with the same names; besides:
 //   thread_index_map     n for each thread
 //   thread_update_rows   n for each thread; only the drivers of the tree use it
-//   thread_work          thread_work_size x block_size^2 for each thread, which is factor_work_size() at least
-//   ready_count          one for each supernode; on entry the first is not zero if input blocks are stored by rows, and
-//                        on return it has the growth (GrowthWord)
+//   thread_work          thread_work_size x block_size^2 for each thread; below factor_work_size() it is not used
+//   ready_count          one for each supernode; on entry the first is not zero if input blocks are stored by rows
 //   map_column_start     may be null: the factor then holds the matrix already
 //   scale_factors        with `scaling_on` and an indefinite `factor_kind` the entries are scaled while they are
 //   loaded:
@@ -11,8 +10,6 @@
 //                        counts in a second set of n
 // With varying blocks a `block_size` above 1 says that the input consists of blocks, too.
 #pragma once
-
-#include <bit>
 
 #include "core/solver/factor_view.h"
 #include "core/solver/threaded.h"
@@ -23,12 +20,6 @@ enum FactorKind { definite_factor = 0, indefinite_factor = 2 };
 enum PivotKind { single_pivots = 0, paired_pivots = 1 };
 enum SchurMode { schur_off = -1, no_schur = 0, store_schur = 1, factor_schur = 2 };
 // A positive error is the input index of a block column whose pivot is not positive.
-
-// PivotCounts::growth in a word of 32 bits.
-struct GrowthWord {
-  static int32_t of(double growth) { return std::bit_cast<int32_t>(static_cast<float>(growth)); }
-  static double read(int64_t word) { return std::bit_cast<float>(static_cast<int32_t>(word)); }
-};
 
 // A method as the drivers take it, and back.
 template <class I>

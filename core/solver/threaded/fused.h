@@ -8,7 +8,7 @@
 
 namespace ozr::solver {
 
-// Which of the drivers that factor and solve. There is none for an operator that changes nothing.
+// Which of the drivers that factor and solve. None has a name of its own for an operator that changes nothing.
 struct FusedMember {
   Kind kind;
   bool hermitian;
@@ -24,14 +24,8 @@ struct FusedMember {
 template <class T, class I>
 FusedMember fused_member(int64_t type, const I* params, bool serial, bool many) {
   const Method method = method_of(type, params[OZR_SOLVER_PIVOTING] == 0 || params[OZR_SOLVER_PIVOTING] == 2);
-  const I code = params[OZR_SOLVER_OPERATOR];
-  const bool conjugated = is_complex<T> && code == OZR_SOLVER_CONJUGATE_TRANSPOSED;
-  const bool itself = code == OZR_SOLVER_PLAIN || (!method.has_u() && method.hermitian == conjugated);
-  return {method.kind, method.hermitian,
-          itself       ? Op::plain
-          : conjugated ? Op::conjugate_transposed
-                       : Op::transposed,
-          serial, many};
+  const Op op = simplest(op_of_code(params[OZR_SOLVER_OPERATOR]), is_complex<T>, method.has_u(), method.hermitian);
+  return {method.kind, method.hermitian, op, serial, many};
 }
 
 // The team that the drivers ask for, unless the record allows fewer.
@@ -62,71 +56,17 @@ enum FusedHandleWord { record_word = 1, pattern_word = 3, fused_handle_words };
   X(const double*, tolerance) X(const I*, changes) X(T*, x) X(const T*, b) X(void* const*, handle) \
   X(const I*, statistics) X(I*, error)
 template <class I, class T> struct FusedArguments { OZR_QBX_FUSED(OZR_FIELD, I, T) };
-
-// D(infix, index, element, name, kind, hermitian, operator, serial, many)
-#define OZR_FUSED_FORMS(D, b, I, T, stem, field, ...) \
-  D(b, I, T, stem##_##field, __VA_ARGS__, false, false) D(b, I, T, stem##_nrhs_##field, __VA_ARGS__, false, true) \
-  D(b, I, T, stem##_seq_##field, __VA_ARGS__, true, false) D(b, I, T, stem##_seq_nrhs_##field, __VA_ARGS__, true, true)
-#define OZR_FOR_FUSED_real(D, b, I) \
-  OZR_FUSED_FORMS(D, b, I, double, unsym_fct_slv,          real, Kind::lu,            false, Op::plain) \
-  OZR_FUSED_FORMS(D, b, I, double, unsym_fct_slv_t,        real, Kind::lu,            false, Op::transposed) \
-  OZR_FUSED_FORMS(D, b, I, double, sym_pos_fct_slv,        real, Kind::cholesky,      false, Op::plain) \
-  OZR_FUSED_FORMS(D, b, I, double, sym_indef_diag_fct_slv, real, Kind::diagonal,      false, Op::plain) \
-  OZR_FUSED_FORMS(D, b, I, double, sym_indef_bk_fct_slv,   real, Kind::bunch_kaufman, false, Op::plain)
-#define OZR_FOR_FUSED_cmplx(D, b, I) \
-  OZR_FUSED_FORMS(D, b, I, cdouble, unsym_fct_slv,            cmplx, Kind::lu,            false, Op::plain) \
-  OZR_FUSED_FORMS(D, b, I, cdouble, unsym_fct_slv_t,          cmplx, Kind::lu,            false, Op::transposed) \
-  OZR_FUSED_FORMS(D, b, I, cdouble, unsym_fct_slv_c,          cmplx, Kind::lu,            false, Op::conjugate_transposed) \
-  OZR_FUSED_FORMS(D, b, I, cdouble, her_pos_fct_slv,          cmplx, Kind::cholesky,      true,  Op::plain) \
-  OZR_FUSED_FORMS(D, b, I, cdouble, her_pos_fct_slv_t,        cmplx, Kind::cholesky,      true,  Op::transposed) \
-  OZR_FUSED_FORMS(D, b, I, cdouble, her_indef_diag_fct_slv,   cmplx, Kind::diagonal,      true,  Op::plain) \
-  OZR_FUSED_FORMS(D, b, I, cdouble, her_indef_diag_fct_slv_t, cmplx, Kind::diagonal,      true,  Op::transposed) \
-  OZR_FUSED_FORMS(D, b, I, cdouble, her_indef_bk_fct_slv,     cmplx, Kind::bunch_kaufman, true,  Op::plain) \
-  OZR_FUSED_FORMS(D, b, I, cdouble, her_indef_bk_fct_slv_t,   cmplx, Kind::bunch_kaufman, true,  Op::transposed) \
-  OZR_FUSED_FORMS(D, b, I, cdouble, sym_indef_diag_fct_slv,   cmplx, Kind::diagonal,      false, Op::plain) \
-  OZR_FUSED_FORMS(D, b, I, cdouble, sym_indef_diag_fct_slv_c, cmplx, Kind::diagonal,      false, Op::conjugate_transposed) \
-  OZR_FUSED_FORMS(D, b, I, cdouble, sym_indef_bk_fct_slv,     cmplx, Kind::bunch_kaufman, false, Op::plain) \
-  OZR_FUSED_FORMS(D, b, I, cdouble, sym_indef_bk_fct_slv_c,   cmplx, Kind::bunch_kaufman, false, Op::conjugate_transposed)
-
-// D(infix, index, element, name, serial, many). A refinement takes at most params[OZR_SOLVER_REFINEMENT] steps on x.
-#define OZR_FOR_FUSED_REFINEMENTS(D, b, I, T, field) \
-  D(b, I, T, iter_ref_par_##field, false, false) D(b, I, T, iter_ref_par_nrhs_##field, false, true) \
-  D(b, I, T, iter_ref_seq_##field, true, false)  D(b, I, T, iter_ref_seq_nrhs_##field, true, true)
-// D(infix, index, element, name, serial). The two names do the same.
-#define OZR_FOR_FUSED_COLUMNS(D, b, I, T, field) \
-  D(b, I, T, qbx_slv_nrhs_par_##field, false) D(b, I, T, qbx_slv_nrhs_seq_##field, true)
-// X(infix, index, element, field)
-#define OZR_FOR_FUSED_BUILDS(X) \
-  X(, int64_t, double, real) X(lp64_, int32_t, double, real) X(, int64_t, cdouble, cmplx) X(lp64_, int32_t, cdouble, cmplx)
-
-#define OZR_DECLARE_ONE(b, I, T, name, ...) \
-  OZR_DECLARE_DRIVER(void, ozr_qbx_##b##name, name, FusedArguments, OZR_QBX_FUSED, I, T)
-#define OZR_DECLARE_MEMBER(b, I, T, name, ...) OZR_DECLARE_ONE(b, I, T, qbx_##name)
-#define OZR_CALL_MEMBER(b, I, T, name, ...) if (member == FusedMember{__VA_ARGS__}) return qbx_##name(a);
-#define OZR_CALL_REFINEMENT(b, I, T, name, S, M) if (serial == S && many == M) return name(a);
-#define OZR_CALL_COLUMNS(b, I, T, name, S) if (serial == S) return name(a);
-#define OZR_DECLARE_BUILD(b, I, T, field) \
-  OZR_FOR_FUSED_##field(OZR_DECLARE_MEMBER, b, I) \
-  OZR_FOR_FUSED_REFINEMENTS(OZR_DECLARE_ONE, b, I, T, field) \
-  OZR_FOR_FUSED_COLUMNS(OZR_DECLARE_ONE, b, I, T, field) \
-  inline void factor_and_solve(const FusedMember& member, const FusedArguments<I, T>& a) { \
-    OZR_FOR_FUSED_##field(OZR_CALL_MEMBER, b, I) \
-    *a.error = OZR_SOLVER_BAD_INPUT; \
-  } \
-  inline void refine(bool serial, bool many, const FusedArguments<I, T>& a) { \
-    OZR_FOR_FUSED_REFINEMENTS(OZR_CALL_REFINEMENT, b, I, T, field) \
-  } \
-  inline void solve_many(bool serial, const FusedArguments<I, T>& a) { \
-    OZR_FOR_FUSED_COLUMNS(OZR_CALL_COLUMNS, b, I, T, field) \
-  }
-OZR_FOR_FUSED_BUILDS(OZR_DECLARE_BUILD)
-#undef OZR_DECLARE_BUILD
-#undef OZR_CALL_COLUMNS
-#undef OZR_CALL_REFINEMENT
-#undef OZR_CALL_MEMBER
-#undef OZR_DECLARE_MEMBER
-#undef OZR_DECLARE_ONE
 // clang-format on
+
+// src/solver/fused/exports.cpp lists the exported names, which all come to one of these three.
+template <class I, class T>
+OZR_API void factor_and_solve(const FusedMember& member, const FusedArguments<I, T>& arguments);
+// Takes at most params[OZR_SOLVER_REFINEMENT] steps on x.
+template <class I, class T>
+OZR_API void refine(bool serial, bool many, const FusedArguments<I, T>& arguments);
+// Threads share the right sides.
+template <class I, class T>
+OZR_API void solve_many(const FusedArguments<I, T>& arguments);
 
 }  // namespace threaded
 }  // namespace ozr::solver

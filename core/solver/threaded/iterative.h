@@ -23,9 +23,12 @@ struct ProductLetters {
   template <class T>
   static ProductLetters of(int64_t type, Op op, int base) {
     const bool general = type % 2 != 0, hermitian = is_complex<T> && is_hermitian(type);
-    const bool conjugated = is_complex<T> && op == Op::conjugate_transposed;
-    const bool itself = op == Op::plain || (!general && hermitian == conjugated);
-    return {itself ? 'N' : conjugated ? 'C' : 'T', {general ? 'G' : hermitian ? 'H' : 'S', 'U', 'N', base ? 'F' : 'C'}};
+    constexpr char letters[] = {'N', 'T', 'C'};
+    return {letters[static_cast<int>(simplest(op, is_complex<T>, general, hermitian))],
+            {general     ? 'G'
+             : hermitian ? 'H'
+                         : 'S',
+             'U', 'N', base ? 'F' : 'C'}};
   }
 };
 

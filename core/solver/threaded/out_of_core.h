@@ -2,17 +2,17 @@
 // only the values leave memory; `scale_factors` are used as in threaded/factor.h. Besides:
 //   l_buffer, u_buffer   OocControl::buffer_size values each
 //   thread_index_map     n for each thread
-//   thread_work          thread_work_size for each thread, which is factor_work_size() at least
+//   thread_work          thread_work_size for each thread; below factor_work_size() it is not used
 //   control              an OocControl<I, T>
 //   state                one for each supernode; work space
+//   node_ranges          not read: the drivers cut the supernodes into runs by themselves
 //   op                   0 A, 1 A^T, 2 A^H; not read for real symmetric types
 //   x                    right sides in the order of the factor
-//   work                 work_rows, the most below a diagonal block, for each right side
+//   work                 not read; work_rows is the most rows below a diagonal block
 #pragma once
 
 #include <cstddef>
 
-#include "core/solver/store/branches.h"
 #include "core/solver/store/panel_store.h"
 #include "core/solver/threaded.h"
 
@@ -22,33 +22,22 @@ enum OocMode { by_branches = 0, serial = 2, by_branches_too = 3 };  // any other
 
 // A factorization may also give OZR_SOLVER_NO_MEMORY or OZR_SOLVER_STOPPED. A positive error, unless the control block
 // has one too, is the input index of a column whose pivot is not positive.
-enum OocError { stopped_at_either_end = -1, read_failed = 1, write_failed = 2, no_room = -36, no_window = -44 };
+enum OocError { stopped_at_either_end = -1, read_failed = 1, write_failed = 2, no_room = -36 };
 
 template <class I, class T>
 struct OocControl {
-  int64_t unused_0[4] = {};
-  int64_t panel_limit = 0;  // the serial road keeps a panel before this place of the buffers, and a source from it on
-  int64_t row_limit = 0;
-  int64_t unused_48[4] = {};
+  int64_t unused_0[10] = {};
   int64_t error = 0;  // becomes OZR_SOLVER_FILE_ERROR if the store fails
-  int64_t unused_88[13] = {};
-  int64_t tree_depth = 0;
-  int64_t unused_200[9] = {};
+  int64_t unused_88[23] = {};
   int64_t phase = 0;
   int64_t no_fused_forward = 0;
   int64_t unused_288 = 0;
-  PanelStore<I, T>* store = nullptr;
-  const BranchTables<I>* tables = nullptr;
-  int64_t buffer_size = 0;
-  int64_t unused_320 = 0;
-  int64_t forward_rows = 0;
-  int64_t unused_336[2] = {};
-  int64_t entry_slice = 0;
-  int64_t unused_360 = 0;
+  RecordFactor* store = nullptr;
+  int64_t unused_304 = 0;
+  int64_t buffer_size = 0;  // for two of the largest panels at least
+  int64_t unused_320[6] = {};
   int64_t mode = by_branches;
-  int64_t unused_376[2] = {};
-  int64_t level_count = 0;
-  int64_t unused_400[18] = {};
+  int64_t unused_376[21] = {};
   SolverData<I>* data = nullptr;
 
   // Whether the factorization does the forward sweep, and the solve leaves it out.
@@ -61,9 +50,7 @@ struct OocControl {
 // clang-format off
 using SomeOocControl = OocControl<int32_t, float>;
 #define OZR_AT(field, offset) static_assert(offsetof(SomeOocControl, field) == offset);
-OZR_AT(panel_limit, 32) OZR_AT(row_limit, 40) OZR_AT(error, 80) OZR_AT(tree_depth, 192) OZR_AT(phase, 272)
-OZR_AT(no_fused_forward, 280) OZR_AT(store, 296) OZR_AT(forward_rows, 328) OZR_AT(entry_slice, 352) OZR_AT(mode, 368)
-OZR_AT(level_count, 392) OZR_AT(data, 544)
+OZR_AT(error, 80) OZR_AT(phase, 272) OZR_AT(no_fused_forward, 280) OZR_AT(store, 296) OZR_AT(mode, 368) OZR_AT(data, 544)
 #undef OZR_AT
 
 #define OZR_QBX_OOC_HEAD(X, I, T) \

@@ -6,17 +6,6 @@
 
 namespace ozr::solver::threaded {
 
-// The permutation of scalar rows from one of n blocks. `block_first` gives the caller's blocks if their sizes vary.
-template <class I, class Row>
-void expand_blocks(I n, const I* perm, I block_size, const Row* block_first, I* rows) {
-  for (I i = 0; i < n; ++i) {
-    const I block = perm[i] - 1;
-    const Row first = block_first ? block_first[block] : block * block_size + 1;
-    const Row end = block_first ? block_first[block + 1] : first + block_size;
-    for (Row row = first; row < end; ++row) *rows++ = static_cast<I>(row);
-  }
-}
-
 // clang-format off
 // x(i) = b(perm(i)), scaled; a general type, scaled and not transposed, takes row q(perm(i)).
 #define OZR_QBX_GATHER(X, I, T) \

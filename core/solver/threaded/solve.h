@@ -99,21 +99,4 @@ OZR_FOR_SOLVER(OZR_DECLARE_BUILD)
 #undef OZR_DECLARE_SOLVE
 // clang-format on
 
-// Fills in the arrays of the factor, for any of the three records.
-template <class I, class T, class Arguments>
-void give_factor(const FactorView<I, T>& factor, Arguments& a) {
-  a.supernode_first = factor.supernode_first;
-  a.supernode_index_start = factor.supernode_index_start;
-  a.supernode_index = factor.supernode_index;
-  a.factor_column_start = factor.factor_column_start;
-  a.l_values = reinterpret_cast<decltype(a.l_values)>(factor.l_values);
-  a.u_column_start = factor.u_column_start;
-  a.u_values = reinterpret_cast<decltype(a.u_values)>(factor.u_values);
-  a.pivots = factor.pivots;
-  a.column_pivots = factor.column_pivots;
-  a.vbsr_value_start = factor.vbsr_value_start;
-  a.vbsr_row_offset = factor.vbsr_row_offset;
-  a.block_first = factor.block_first;
-}
-
 }  // namespace ozr::solver::threaded

@@ -282,7 +282,7 @@ class Driver {
       }
     }
     const double growth = comm_.all_reduce(levels.counts.growth, Reduction::most);
-    if (comm_.root()) a_.ready_flag[0] = solver::threaded::GrowthWord::of(growth);
+    if (comm_.root()) a_.ready_flag[0] = threaded::GrowthWord::of(growth);
     *a_.replaced_pivots = counts[0];
     *a_.positive_pivots = counts[1];
     *a_.negative_pivots = counts[2];

@@ -6,9 +6,9 @@
 #include "common/road.h"
 #include "core/cluster/levels.h"
 #include "core/cluster/threaded/record.h"
+#include "solver/factor/schur.h"
 #include "solver/record/call.h"
 #include "solver/record/export.h"
-#include "solver/record/schur.h"
 
 namespace ozr::cluster::record {
 namespace {
@@ -56,7 +56,7 @@ class Driver {
         comm_(data.on_rank->comm),
         share_(share_of<T>(data)),
         top_(share_.levels() - 1),
-        first_schur_(solver::record::first_schur_supernode(data)) {
+        first_schur_(data.first_schur_supernode()) {
     if (data.settings.out_of_core) file_.emplace(share_, data.record.factor->file, data.settings.memory_bytes);
   }
 
@@ -128,7 +128,7 @@ class Driver {
         };
         if (owner > 0) move(panel.l, share_.l_size({k, 1}), l_tag);
         if (owner > 0 && data_.method().has_u()) move(panel.u, share_.u_size({k, 1}), u_tag);
-        if (comm_.root()) solver::record::SchurStore<I, T>(data_).store(panel);
+        if (comm_.root()) solver::SchurStore<I, T>(data_).store(panel);
       }
     }
     return read;

@@ -1,4 +1,4 @@
-// What the threads of one factorization share, and the work of one of them on one supernode. A driver only says who
+// What the threads of one factorization share, and the work of one of them on one supernode. A schedule only says who
 // takes which supernode when: a thread waits for the sources of its updates, so these must have been taken before.
 #pragma once
 
@@ -7,107 +7,116 @@
 
 #include "common/road.h"
 #include "common/team.h"
+#include "common/work.h"
 #include "core/solver/data.h"
+#include "core/solver/kernels/solve.h"
 #include "core/solver/progress.h"
-#include "core/solver/threaded/factor.h"
+#include "core/solver/record/services.h"
 #include "solver/factor/input.h"
 
 namespace ozr::solver {
+
+// The same for all schedules. The engines' drivers fill it from the record, the others from their arguments.
+template <class I, class T>
+struct FactorJob {
+  FactorView<I, T> factor{};
+  Input<I, T> input{};
+  UpdateLists<I> updates{};
+  Pivoting<T> pivoting{};
+  I* ready = nullptr;  // one for each supernode: 1 once it is factored
+  int64_t threads = 1;
+  FactorWork<T> work{};  // a share for each thread
+  int64_t work_size = 0;
+  int64_t total_work = 0;  // for reports of progress
+  bool prints = false;
+
+  // Written unless they are null.
+  T* input_diagonal = nullptr;
+  T* factor_diagonal = nullptr;  // squared for Cholesky
+
+  // One right side may go up on the way, unless x is null. Like the updates this looks left: a supernode takes what its
+  // sources owe its rows while it has them at hand. So it needs no lock, and its sums don't depend on the threads.
+  T* x = nullptr;
+  Op op = Op::plain;
+};
+
+// Memory for the rest is the caller's to add.
+template <class T, class I>
+FactorJob<I, T> factor_job_of(const SolverData<I>& d, Method method, const T* values, real_t<T> tolerance) {
+  return {.factor = d.template view<T>(),
+          .input = {.method = method,
+                    .map = {d.block_count, d.map_column_start.data(), d.map_factor_pos.data(), d.map_input_pos.data(),
+                            d.u_map_column_start.data(), d.u_map_factor_pos.data()},
+                    .values = values,
+                    .blocks_by_rows = true,
+                    .new_to_old = d.new_to_old.data()},
+          .updates = d.updates(),
+          .pivoting = {tolerance},
+          .total_work = d.total_work};
+}
 
 template <class I, class T>
 class Factorization {
  public:
   class Worker;
 
-  // From the arguments of any of the drivers.
-  template <class Arguments>
-  explicit Factorization(const Arguments& a)
-      : updates_{a.update_list_start, a.update_source, a.update_row_count},
-        update_count_(a.update_count),
-        pivoting_{*a.fct_tolerance},
-        ready_(a.ready_count),
-        index_maps_(a.thread_index_map),
-        work_(a.thread_work),
-        work_size_(int64_t{*a.thread_work_size} * *a.block_size * *a.block_size),
-        progress_(*a.total_work, *a.msglvl != 0) {
-    const Method method = threaded::method_in<T>(a);
-    factor = threaded::view_in<I, T>(a, method, a.column_pivots, a.column_fct_info);
-    const bool scaled = *a.factor_kind == threaded::indefinite_factor && *a.scaling_on >= 1;
-    input_ = {
-        .method = method,
-        .map = {*a.n, a.map_column_start, a.map_factor_pos, a.map_input_pos, a.u_map_column_start, a.u_map_factor_pos},
-        .values = a.values,
-        .blocks_by_rows = a.ready_count[0] != 0,
-        .scale_factors = scaled ? a.scale_factors : nullptr,
-        .col_index = a.col_index,
-        .map_input_row = a.map_input_row,
-        .new_to_old = a.new_to_old};
-    if constexpr (requires { a.block_first; }) {
-      OZR_ROAD("solver.factor.vbsr");
-      input_.vbsr_input_value_start = a.vbsr_input_value_start;
-    } else if (*a.block_size > 1) {
-      OZR_ROAD("solver.factor.bsr");
-    }
-    std::fill_n(ready_, factor.supernode_count, 0);
+  explicit Factorization(const FactorJob<I, T>& job)
+      : factor(job.factor), job_(job), progress_(job.total_work, job.prints) {
+    if (factor.block_first) OZR_ROAD("solver.factor.vbsr");
+    else if (factor.block_size > 1) OZR_ROAD("solver.factor.bsr");
+    if (!enough_work()) fail(OZR_SOLVER_NO_MEMORY);
   }
 
-  // From a record whose values are scalars. `ready` is the caller's to set; `work` has a share for each thread.
-  Factorization(const SolverData<I>& d, Method method, const T* values, real_t<T> tolerance, I* ready,
-                const FactorWork<T>& work, int64_t work_size, bool prints_progress = false)
-      : factor(d.template view<T>()),
-        input_{.method = method,
-               .map = {d.block_count, d.map_column_start.data(), d.map_factor_pos.data(), d.map_input_pos.data(),
-                       d.u_map_column_start.data(), d.u_map_factor_pos.data()},
-               .values = values,
-               .new_to_old = d.new_to_old.data()},
-        updates_(d.updates()),
-        update_count_(d.update_count.data()),
-        pivoting_{tolerance},
-        ready_(ready),
-        index_maps_(work.index_map),
-        work_(work.values),
-        work_size_(work_size),
-        progress_(d.total_work, prints_progress) {}
-
-  // After the region: hands out the counts and the error, which is positive where the matrix is not definite.
+  // After the region. Gives the error, which is positive where the matrix is not definite.
   I finish(PivotCounts& counts) {
-    progress_.finish(!error_);
+    progress_.finish(!failed());
     counts = counts_;
-    return error_;
-  }
-  template <class Arguments>
-  I finish(const Arguments& a) {
-    PivotCounts counts;
-    const I error = finish(counts);
-    *a.replaced_pivots = counts.replaced;
-    *a.positive_pivots = counts.positive;
-    *a.negative_pivots = counts.negative;
-    a.ready_count[0] = threaded::GrowthWord::of(counts.growth);
-    return *a.error = error;
+    return error();
   }
 
-  void fail(I error) {
+  // Only the first failure counts, which this tells.
+  bool fail(I error) {
     I none = 0;
-    error_.compare_exchange_strong(none, error);
+    return error_.compare_exchange_strong(none, error);
   }
   bool failed() const { return error() != 0; }
-
-  Method method() const { return input_.method; }
   I error() const { return error_.load(std::memory_order_relaxed); }
+  void add(int64_t work) { progress_.add(work); }
+  // For one thread: tells the user, who may stop it all.
+  void report(I when_stopped = OZR_SOLVER_STOPPED) {
+    if (!failed() && progress_.report()) fail(when_stopped);
+  }
 
-  FactorView<I, T> factor;
-  T* input_diagonal = nullptr;  // the two are written unless they are null
-  T* factor_diagonal = nullptr;
+  Method method() const { return job_.input.method; }
+  const UpdateLists<I>& updates() const { return job_.updates; }
+  // The entries of k's update list whose sources are among these.
+  Range entries(int64_t k, Range sources) const {
+    const I* const list = job_.updates.update_source;
+    const Range all = job_.updates.entries(k);
+    const I* const first = std::upper_bound(list + all.first, list + all.end(), sources.first);
+    return {first - list, std::upper_bound(first, list + all.end(), sources.end()) - first};
+  }
+
+  FactorView<I, T> factor;  // out of core it moves along
 
  private:
-  Input<I, T> input_;
-  const UpdateLists<I> updates_;
-  const I* const update_count_;
-  const Pivoting<T> pivoting_;
-  I* const ready_;
-  int64_t* const index_maps_;
-  T* const work_;
-  const int64_t work_size_;
+  // A caller's work space may be as large as one update or one diagonal block, which is less than the kernels take.
+  bool enough_work() {
+    int64_t widest = 0, tallest = 0;
+    for (int64_t k = 0; k < factor.supernode_count; ++k) {
+      widest = std::max(widest, factor.width(k));
+      tallest = std::max(tallest, factor.height(k));
+    }
+    const int64_t needed = factor_work_size<T>(method(), widest, tallest);
+    if (needed <= job_.work_size) return true;
+    own_work_ = WorkArray<T>(job_.threads * needed);
+    job_.work.values = own_work_.data();
+    job_.work_size = needed;
+    return static_cast<bool>(own_work_);
+  }
+
+  FactorJob<I, T> job_;
+  WorkArray<T> own_work_;
   std::atomic<I> error_{0};
   PivotCounts counts_;
   Progress progress_;
@@ -119,8 +128,10 @@ class Factorization<I, T>::Worker {
  public:
   Worker(Factorization& shared, int rank)
       : shared_(shared),
+        job_(shared.job_),
         reports_(rank == 0),
-        work_{shared.index_maps_ + rank * shared.input_.map.block_count, shared.work_ + rank * shared.work_size_} {}
+        work_{job_.work.index_map + rank * job_.input.map.block_count, job_.work.values + rank * job_.work_size},
+        sweep_{job_.input.method, job_.op, work_.values} {}
   ~Worker() {
     std::lock_guard guard(named_lock<"solver.statistics">());
     shared_.counts_ += counts_;
@@ -133,60 +144,73 @@ class Factorization<I, T>::Worker {
   void run(int64_t k) {
     const Panel<I, T> panel = shared_.factor.panel(k);
     load(k, panel);
-    update(k, panel, {0, k});
+    update(panel, job_.updates.entries(k));
     factor(k, panel);
     count(panel);
   }
 
   void load(int64_t k, const Panel<I, T>& panel) const {
-    if (!shared_.failed() && shared_.input_.map.map_column_start)
-      shared_.input_.load(shared_.factor, k, panel, shared_.input_diagonal);
+    if (!shared_.failed() && job_.input.map.map_column_start)
+      job_.input.load(shared_.factor, k, panel, job_.input_diagonal);
   }
 
-  // Takes the updates of these supernodes only.
-  void update(int64_t k, const Panel<I, T>& panel, Range sources) const {
-    update(k, panel, sources, [&](int64_t source) { return shared_.factor.panel(source); });
+  // Takes these entries of the panel's update list. panel_of(source) may be cut to the rows that the entry needs.
+  void update(const Panel<I, T>& panel, Range entries) const {
+    update(panel, entries, [&](int64_t source) { return shared_.factor.panel(source); });
   }
   template <class PanelOf>
-  void update(int64_t k, const Panel<I, T>& panel, Range sources, PanelOf panel_of) const {
-    if (!shared_.update_count_[k]) return;
-    map_rows(panel.list, work_.index_map);
-    const Range entries = shared_.updates_.entries(k);
+  void update(const Panel<I, T>& panel, Range entries, PanelOf panel_of) const {
+    if (!entries.empty()) map_rows(panel.list, work_.index_map);
     for (int64_t e = entries.first; e < entries.end(); ++e) {
-      const int64_t source = shared_.updates_.source(e);
-      if (source < sources.first || source >= sources.end()) continue;
-      const std::atomic_ref ready(shared_.ready_[source]);
+      const int64_t source = job_.updates.source(e), tail = job_.updates.tail(e);
+      const std::atomic_ref ready(job_.ready[source]);
       wait_until([&] { return ready.load(std::memory_order_acquire) || shared_.failed(); });
       if (shared_.failed()) return;
-      solver::update(shared_.method(), panel_of(source), shared_.updates_.tail(e), panel, work_);
+      const Panel<I, T> from = panel_of(source);
+      solver::update(job_.input.method, from, tail, panel, work_);
+      if (job_.x) take_forward(from, tail, panel);
     }
   }
 
   void factor(int64_t k, const Panel<I, T>& panel) {
     if (shared_.failed()) return;
-    if (const int64_t column = factor_panel(shared_.method(), shared_.pivoting_, panel, work_, counts_)) {
+    if (const int64_t column = factor_panel(job_.input.method, job_.pivoting, panel, work_, counts_)) {
       int64_t place = 0;
       while (panel.list.rows(place).end() < panel.first + column) ++place;
-      return shared_.fail(shared_.input_.new_to_old[panel.list.block(place)]);
+      shared_.fail(job_.input.new_to_old[panel.list.block(place)]);
+      return;
     }
-    std::atomic_ref(shared_.ready_[k]).store(1, std::memory_order_release);
-    if (!shared_.factor_diagonal) return;
-    for (int64_t j = 0; j < panel.width; ++j) {
+    if constexpr (!is_complex<T>)
+      if (panel.inverse) invert_block(job_.input.method, panel, panel.inverse);
+    if (job_.x) forward_block(sweep_, panel, x());
+    std::atomic_ref(job_.ready[k]).store(1, std::memory_order_release);
+    for (int64_t j = 0; job_.factor_diagonal && j < panel.width; ++j) {
       const T pivot = panel.l[j * (panel.height + 1)];
-      shared_.factor_diagonal[panel.first + j] = shared_.method().kind == Kind::cholesky ? pivot * pivot : pivot;
+      job_.factor_diagonal[panel.first + j] = job_.input.method.kind == Kind::cholesky ? pivot * pivot : pivot;
     }
   }
 
   void count(const Panel<I, T>& panel) {
     if (shared_.failed()) return;
-    shared_.progress_.add(Progress::work_of(panel));
-    if (reports_ && shared_.progress_.report()) shared_.fail(OZR_SOLVER_STOPPED);
+    shared_.add(Progress::work_of(panel));
+    if (reports_) shared_.report();
   }
 
  private:
+  Columns<T> x() const { return {job_.x, 1, shared_.factor.order()}; }
+
+  void take_forward(const Panel<I, T>& source, int64_t tail, const Panel<I, T>& target) const {
+    const int64_t first = source.list.count - tail;
+    int64_t count = 0;
+    while (count < tail && source.list.rows(first + count).first < target.first + target.width) ++count;
+    forward_rows(sweep_, source, {first, count}, x(), x());
+  }
+
   Factorization& shared_;
+  const FactorJob<I, T>& job_;
   const bool reports_;
   const FactorWork<T> work_;
+  const Sweep<T> sweep_;
   PivotCounts counts_;
 };
 

@@ -39,20 +39,22 @@ int solve_columns(SolverData<I>& data, const FusedArguments<I, T>& a) {
   return OZR_SOLVER_SUCCESS;
 }
 
+}  // namespace
+}  // namespace ozr::solver::fused
+
+namespace ozr::solver::threaded {
+
 template <class I, class T>
-void solve_by_columns(const FusedArguments<I, T>& a) {
+void solve_many(const FusedArguments<I, T>& a) {
   OZR_ROAD("solver.fused.columns");
   const bool timed = *a.statistics == 1;
   const double start = timed ? ozr_serv_dsecnd() : 0;
-  *a.error = solve_columns(record_of(a), a);
+  *a.error = fused::solve_columns(fused::record_of(a), a);
   if (timed && !*a.error)
     ozr_serv_printf_s("\n\nForward and Backward substitution time : %1.7f sec", ozr_serv_dsecnd() - start);
 }
 
-}  // namespace
+#define INSTANTIATE(I, T) template void solve_many(const FusedArguments<I, T>&);
+OZR_FOR_FUSED(INSTANTIATE)
 
-#define EXPORT_ONE(b, I, T, name, serial) OZR_EXPORT_FUSED(ozr_qbx_##b##name, solve_by_columns, I, T)
-#define EXPORT(b, I, T, field) OZR_FOR_FUSED_COLUMNS(EXPORT_ONE, b, I, T, field)
-OZR_FOR_FUSED_BUILDS(EXPORT)
-
-}  // namespace ozr::solver::fused
+}  // namespace ozr::solver::threaded

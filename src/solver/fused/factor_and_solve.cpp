@@ -128,20 +128,22 @@ class Driver {
   SweepSpace<T> space_;
 };
 
+}  // namespace
+}  // namespace ozr::solver::fused
+
+namespace ozr::solver::threaded {
+
 template <class I, class T>
-void drive(const FusedArguments<I, T>& a, const FusedMember& member) {
+void factor_and_solve(const FusedMember& member, const FusedArguments<I, T>& a) {
   if (member.serial) OZR_ROAD("solver.fused.serial");
   else OZR_ROAD("solver.fused.team");
   if (member.many) OZR_ROAD("solver.fused.many");
-  SolverData<I>& data = record_of(a);
-  if (*a.phase == OZR_SOLVER_FACTOR && refactors_changes(data, a) && a.changes[0] == 0) return;
-  *a.error = Driver<I, T>(data, a, member).run();
+  SolverData<I>& data = fused::record_of(a);
+  if (*a.phase == OZR_SOLVER_FACTOR && fused::refactors_changes(data, a) && a.changes[0] == 0) return;
+  *a.error = fused::Driver<I, T>(data, a, member).run();
 }
 
-}  // namespace
+#define INSTANTIATE(I, T) template void factor_and_solve(const FusedMember&, const FusedArguments<I, T>&);
+OZR_FOR_FUSED(INSTANTIATE)
 
-#define EXPORT_ONE(b, I, T, name, ...) OZR_EXPORT_FUSED(ozr_qbx_##b##qbx_##name, drive, I, T, FusedMember{__VA_ARGS__})
-#define EXPORT(b, I, T, field) OZR_FOR_FUSED_##field(EXPORT_ONE, b, I)
-OZR_FOR_FUSED_BUILDS(EXPORT)
-
-}  // namespace ozr::solver::fused
+}  // namespace ozr::solver::threaded

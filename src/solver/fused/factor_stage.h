@@ -37,8 +37,12 @@ class FactorStage {
         !data_.template take_factor<T>(data_.l_size() + entries(), data_.u_size()) ||
         !data_.factor->panel_counts.at_least(data_, data_.supernode_count))
       return false;
-    job_.emplace(data_, method, scales ? scaled_.data() : a_.values, *a_.tolerance, ready_,
-                 FactorWork<T>{index_maps_.data(), work_.data()}, work_size);
+    FactorJob<I, T> job = factor_job_of<T>(data_, method, scales ? scaled_.data() : a_.values, *a_.tolerance);
+    job.ready = ready_;
+    job.threads = threads;
+    job.work = {index_maps_.data(), work_.data()};
+    job.work_size = work_size;
+    job_.emplace(job);
     data_.factor->complete = false;
     std::fill_n(ready_, data_.supernode_count, in_part_);
     *counter_ = 0;

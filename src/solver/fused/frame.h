@@ -99,8 +99,5 @@ class RowMaps {
 
 }  // namespace ozr::solver::fused
 
-// For the lists of threaded/fused.h: the export calls body(arguments, ...).
-#define OZR_EXPORT_FUSED(name, body, I, T, ...)                                                                      \
-  OZR_EXPORT_DRIVER(void, name,                                                                                      \
-                    ([](const auto& arguments) { ozr::solver::fused::body(arguments __VA_OPT__(, ) __VA_ARGS__); }), \
-                    ozr::solver::threaded::FusedArguments, OZR_QBX_FUSED, I, T)
+// X(index, element), for explicit instantiations
+#define OZR_FOR_FUSED(X) X(int32_t, double) X(int64_t, double) X(int32_t, cdouble) X(int64_t, cdouble)

@@ -41,15 +41,20 @@ void multiply(const SolverData<I>& data, const FusedArguments<I, T>& a, Op op, I
     entry::csrmv(&letter, &n, &n, &one, kind, a.values, ja, ia, ia + 1, a.x + c * n, &zero, y + c * n);
 }
 
+}  // namespace
+}  // namespace ozr::solver::fused
+
+namespace ozr::solver::threaded {
+
 template <class I, class T>
-void refine(const FusedArguments<I, T>& a, bool serial, bool many) {
+void refine(bool serial, bool many, const FusedArguments<I, T>& a) {
   OZR_ROAD("solver.fused.refinement");
-  SolverData<I>& data = record_of(a);
+  SolverData<I>& data = fused::record_of(a);
   const int64_t nrhs = many ? std::max<int64_t>(data.fused.nrhs, 0) : 1, count = data.order * nrhs;
   const int64_t threads = data.fused.most_threads;
   const bool by_tree = !many || data.fused.corrects_by_tree;
   I& steps = a.params[OZR_SOLVER_STEPS_TAKEN] = 0;
-  const WorkBlock<I, T> block(data, nrhs, by_tree);
+  const fused::WorkBlock<I, T> block(data, nrhs, by_tree);
   *a.error = block ? OZR_SOLVER_SUCCESS : OZR_SOLVER_NO_MEMORY;
   if (!block) return;
 
@@ -61,22 +66,20 @@ void refine(const FusedArguments<I, T>& a, bool serial, bool many) {
   correction.b = r;
   correction.x = d;
 
-  const double of_b = std::sqrt(sum_over(count, threads, [&](int64_t i) { return std::norm(a.b[i]); }));
+  const double of_b = std::sqrt(fused::sum_over(count, threads, [&](int64_t i) { return std::norm(a.b[i]); }));
   for (; steps < a.params[OZR_SOLVER_REFINEMENT]; ++steps) {
-    multiply<I, T>(data, a, member.op, nrhs, r);
-    const double of_r = std::sqrt(sum_over(count, threads, [&](int64_t i) { return std::norm(r[i] -= a.b[i]); }));
-    if (steps >= least_steps && of_r / of_b <= small_residual) return;
-    if (by_tree) threaded::factor_and_solve(member, correction);
-    else threaded::solve_many(serial, correction);
+    fused::multiply<I, T>(data, a, member.op, nrhs, r);
+    const double of_r =
+        std::sqrt(fused::sum_over(count, threads, [&](int64_t i) { return std::norm(r[i] -= a.b[i]); }));
+    if (steps >= fused::least_steps && of_r / of_b <= fused::small_residual) return;
+    if (by_tree) factor_and_solve(member, correction);
+    else solve_many(correction);
     if (*a.error) return;
-    sum_over(count, threads, [&](int64_t i) { return a.x[i] -= d[i], 0.0; });
+    fused::sum_over(count, threads, [&](int64_t i) { return a.x[i] -= d[i], 0.0; });
   }
 }
 
-}  // namespace
+#define INSTANTIATE(I, T) template void refine(bool, bool, const FusedArguments<I, T>&);
+OZR_FOR_FUSED(INSTANTIATE)
 
-#define EXPORT_ONE(b, I, T, name, serial, many) OZR_EXPORT_FUSED(ozr_qbx_##b##name, refine, I, T, serial, many)
-#define EXPORT(b, I, T, field) OZR_FOR_FUSED_REFINEMENTS(EXPORT_ONE, b, I, T, field)
-OZR_FOR_FUSED_BUILDS(EXPORT)
-
-}  // namespace ozr::solver::fused
+}  // namespace ozr::solver::threaded

@@ -6,7 +6,7 @@
 
 namespace ozr::solver::record {
 
-// Out of core its values are not to be read: see chunks.h.
+// Out of core it has no values.
 template <class T, class I>
 FactorView<I, T> factor_of(const SolverData<I>& data) {
   FactorView<I, T> factor = data.template view<T>();
@@ -18,21 +18,12 @@ FactorView<I, T> factor_of(const SolverData<I>& data) {
 
 template <class I>
 Op operator_of(const SolverData<I>& data) {
-  const I code = data.parameters[OZR_SOLVER_OPERATOR];
-  return code == OZR_SOLVER_PLAIN                  ? Op::plain
-         : code == OZR_SOLVER_CONJUGATE_TRANSPOSED ? Op::conjugate_transposed
-                                                   : Op::transposed;
+  return op_of_code(data.parameters[OZR_SOLVER_OPERATOR]);
 }
 
 template <class T, class I>
 Columns<T> working_copy(const SolverData<I>& data) {
   return {data.record.solution_copy.template as<T>(), data.record.nrhs, data.order};
-}
-
-// Where the Schur complement begins; supernode_count without one, or with an empty one.
-template <class I>
-int64_t first_schur_supernode(const SolverData<I>& data) {
-  return data.settings.schur ? data.first_marked_supernode() : data.supernode_count;
 }
 
 }  // namespace ozr::solver::record

@@ -1,10 +1,9 @@
-// The solve drivers of the record engine, in place on the working copy. In core, threads share the tree for one right
-// side and the columns for many. Out of core they share the columns and the reading, so one right side has one thread.
+// The solve drivers of the record engines, in place on the working copy. In core, threads share the tree for one right
+// side and the columns for many.
 #include "core/solver/threaded/solve.h"
 
 #include "common/road.h"
 #include "common/work.h"
-#include "solver/record/chunks.h"
 #include "solver/record/export.h"
 #include "solver/record/stages.h"
 
@@ -13,39 +12,15 @@ namespace {
 
 int error_unless(bool had_memory) { return had_memory ? OZR_SOLVER_SUCCESS : OZR_SOLVER_NO_MEMORY; }
 
-bool meet(Range a, Range b) { return std::max(a.first, b.first) < std::min(a.end(), b.end()); }
-
 template <class I, class T>
-int sweep_in_chunks(const SolverData<I>& data, const SolveJob<I, T>& job, const Reach& reach, int64_t threads) {
-  OZR_ROAD("solver.record.solve.chunks");
-  const int64_t each = solve_work_size<T>(job.tallest, job.x.count);
-  const WorkArray<T> work(threads * each);
-  if (!work) return OZR_SOLVER_NO_MEMORY;
-  const Chunks<I, T> chunks(data);
-  std::atomic<bool> failed{false};
-
-  run_team(threads, [&](Team team) {
-    const Range own = even_cuts(job.x.count, team.size, team.rank);
-    const Columns<T> x{job.x.x + own.first * job.x.ld, own.count, job.x.ld};
-    const Sweep<T> sweep{job.method, job.op, work.data() + team.rank * each};
-    const auto read = [&](Range chunk, bool with_u) {
-      team.barrier();
-      if (!failed && !chunks.read(team, chunk, with_u)) failed = true;
-      team.barrier();
-      return !failed;
-    };
-    const bool transposed = job.op != Op::plain;
-    if (job.ascends())
-      chunks.ascending({0, job.factor.supernode_count}, [&](Range chunk) {
-        // Interchanges alone need no values.
-        const bool needs_values = meet(chunk, reach.forward) || (job.method.has_d() && meet(chunk, reach.diagonal));
-        if (!needs_values || read(chunk, transposed)) ascend(sweep, chunks.window(chunk), reach, chunk, x);
-      });
-    chunks.descending(reach.backward, [&](Range chunk) {
-      if (read(chunk, !transposed)) descend(sweep, chunks.window(chunk), chunk, x);
-    });
-  });
-  return failed ? OZR_SOLVER_FILE_ERROR : OZR_SOLVER_SUCCESS;
+int solve_from_file(SolverData<I>& data, const Stages& stages, int64_t threads) {
+  // Windows that stay in the cache between their reading and their use.
+  constexpr int64_t two_windows = (8 << 20) / sizeof(T);
+  PanelBuffers<I, T> buffers;
+  if (!buffers.take(data, std::min(two_windows, 2 * data.l_size()))) return OZR_SOLVER_NO_MEMORY;
+  const PanelStore<I, T> store(*data.record.factor, data.method(), data.layout());
+  return sweep_from_file(solve_job_of<T>(data, stages.steps), stages.reach(data.supernode_count),
+                         {store, buffers.room(), buffers.size, data.record.carries_right_side}, threads);
 }
 
 // Marked rows are one dense block, which the calling thread takes. A sweep through the rest goes by the tree.
@@ -70,21 +45,20 @@ template <class I, class T>
 int solve_one(SolverData<I>& data) {
   OZR_ROAD("solver.record.solve");
   const Stages stages = stages_of(data);
-  if (!data.settings.out_of_core) return error_unless(sweep_one<I, T>(data, stages));
-  return sweep_in_chunks(data, solve_job_of<T>(data, stages.steps), stages.reach(data.supernode_count), 1);
+  return data.settings.out_of_core ? solve_from_file<I, T>(data, stages, data.nthreads)
+                                   : error_unless(sweep_one<I, T>(data, stages));
 }
 
 template <class I, class T>
 int solve_many(SolverData<I>& data) {
   OZR_ROAD("solver.record.solve_nrhs");
   if (data.record.nrhs < 1) return OZR_SOLVER_SUCCESS;
+  const Stages stages = stages_of(data);
+  if (data.settings.out_of_core) return solve_from_file<I, T>(data, stages, data.nthreads);
   int64_t threads;
   ozr_qbx_qbx_get_omp_num_threads(&threads);
-  threads = std::min(threads, data.record.nrhs);
-  const Stages stages = stages_of(data);
-  const SolveJob<I, T> job = solve_job_of<T>(data, stages.steps);
-  if (data.settings.out_of_core) return sweep_in_chunks(data, job, stages.reach(data.supernode_count), threads);
-  return error_unless(sweep_by_columns(job, stages.supernodes, stages.partial, threads));
+  return error_unless(sweep_by_columns(solve_job_of<T>(data, stages.steps), stages.supernodes, stages.partial,
+                                       std::min(threads, data.record.nrhs)));
 }
 
 }  // namespace

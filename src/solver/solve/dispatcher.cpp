@@ -5,7 +5,7 @@
 #include "common/work.h"
 #include "core/solver/threaded/permute.h"
 #include "core/solver/threaded/solve.h"
-#include "solver/solve/sweeps.h"
+#include "solver/solve/stages.h"
 
 namespace ozr::solver {
 namespace {
@@ -13,6 +13,17 @@ namespace {
 using threaded::SolveArguments;
 namespace word = threaded::solve_word;
 namespace option = threaded::solve_option;
+
+// The permutation of scalar rows from one of n blocks. `block_first` gives the caller's blocks if their sizes vary.
+template <class I, class Row>
+void expand_blocks(I n, const I* perm, I block_size, const Row* block_first, I* rows) {
+  for (I i = 0; i < n; ++i) {
+    const I block = perm[i] - 1;
+    const Row first = block_first ? block_first[block] : block * block_size + 1;
+    const Row end = block_first ? block_first[block + 1] : first + block_size;
+    for (Row row = first; row < end; ++row) *rows++ = static_cast<I>(row);
+  }
+}
 
 template <class I, class T>
 class Dispatch {
@@ -40,14 +51,14 @@ class Dispatch {
     if (!varying_ && block_size_ <= 1) return true;
     expanded_ = WorkArray<I>(rows_);
     if (!expanded_) return false;
-    threaded::expand_blocks(n_, a_.perm, block_size_, varying_ ? a_.input_block_first : nullptr, expanded_.data());
+    expand_blocks(n_, a_.perm, block_size_, varying_ ? a_.input_block_first : nullptr, expanded_.data());
     perm_ = expanded_.data();
     return true;
   }
 
   // The supernode in which the last so many scalar rows begin.
   int64_t supernode_of_last(int64_t rows) const {
-    if (rows <= 0) return supernodes_.end();
+    if (rows <= 0) return count_;
     const int64_t row = rows_ - rows;
     const int64_t block = varying_ ? std::upper_bound(a_.block_first, a_.block_first + n_, row + 1) - a_.block_first - 1
                                    : row / block_size_;
@@ -55,19 +66,15 @@ class Dispatch {
   }
 
   void choose_ranges() {
-    const int64_t count = supernodes_.count, marked = a_.options[option::marked];
-    if (partial_ > 0 && marked > 0) {
-      const int64_t first = supernode_of_last(marked);
+    const int64_t marked = a_.options[option::marked], schur_rows = at(word::schur) ? at(word::schur_rows) : 0;
+    if (marked <= 0) partial_ = 0;
+    stages_ = stages_of(stage_, partial_, schur_rows > 0, supernode_of_last(partial_ ? marked : schur_rows), count_);
+    if (partial_) {
       const I first_row = static_cast<I>(rows_ - marked + 1);
-      supernodes_ = {first, count - first};
       if (partial_ == OZR_SOLVER_MARKED_B_AND_X || (partial_ == OZR_SOLVER_MARKED_B && stage_ != Stage::backward))
         first_gathered_ = first_row;
       if (partial_ == OZR_SOLVER_MARKED_B_AND_X || partial_ == OZR_SOLVER_MARKED_X) first_scattered_ = first_row;
     }
-    if (!at(word::schur) || stage_ == Stage::all) return;
-    const int64_t first = supernode_of_last(at(word::schur_rows));
-    supernodes_ = stage_ == Stage::diagonal ? Range{first, count - first} : Range{0, first};
-    if (stage_ == Stage::diagonal) stage_ = Stage::all;
   }
 
   // Between the stages, only vectors of the types with a diagonal stage are kept in the caller's scale.
@@ -138,7 +145,7 @@ class Dispatch {
     const SolveJob<I, T> job{factor_among<T, I>(a_, at(word::supernodes), block_size_, varying_, method.has_u()),
                              method,
                              op_of(op_),
-                             steps_of(stage_, at(word::schur) != 0),
+                             stages_.steps,
                              block_size_ * a_.control[word::work_rows],
                              {x_, nrhs_, rows_}};
     if (takes_tree()) {
@@ -146,7 +153,7 @@ class Dispatch {
       return sweep_by_tree(job, SolveTree<I>{{a_.tree, std::max<I>(1, at(word::domains))}}, threads_);
     }
     OZR_ROAD("solver.solve.ll");
-    return sweep_by_columns(job, supernodes_, partial_, 1);
+    return sweep_by_columns(job, stages_.supernodes, partial_, 1);
   }
 
   const SolveArguments<I, R>& a_;
@@ -157,12 +164,13 @@ class Dispatch {
   const I rows_ = static_cast<I>(varying_ ? a_.block_first[n_] - 1 : n_ * block_size_);
   const I threads_ =
       n_ < threaded::least_order_for_solve_threads || (at(word::one_thread) && nrhs_ == 1) ? 1 : at(word::threads);
-  const I partial_ = static_cast<I>(std::max<int64_t>(0, a_.options[option::partial]));
+  I partial_ = static_cast<I>(std::max<int64_t>(0, a_.options[option::partial]));
 
   const I* perm_ = a_.perm;  // of scalar rows
   WorkArray<I> expanded_;
-  Stage stage_ = static_cast<Stage>(at(word::stage));
-  Range supernodes_{0, at(word::supernodes)};
+  const Stage stage_ = static_cast<Stage>(at(word::stage));
+  const int64_t count_ = at(word::supernodes);
+  Stages stages_;
   I first_gathered_ = 1, first_scattered_ = 1;
 };
 

@@ -3,6 +3,16 @@
 //
 // On the way up, what a thread owes to rows above the domains goes to sums of its own. A leader adds those of its
 // group when it reaches the rows, always in the same order: there are no locks, and equal teams give equal results.
+//
+// Why members may run ahead of their leader: between two meetings of a group only the leader reads or writes x and the
+// sums of the others. A member does nothing for a small panel, and works on a large one only between the two meetings
+// that enclose its share, which the leader comes to when all before it is done. A group also meets before the first
+// panel of a node on the way up, when the sums of all are complete, and after the last one on the way down, when the
+// rows are final that the groups below will read. Which panels are large follows from the structure alone, so all
+// members pass the same meetings in the same order. Whoever changes this must keep these three:
+//   - outside of share_columns(), only the leader touches x or the sums, once the group is larger than one;
+//   - whether a panel is shared depends on nothing that threads could see differently;
+//   - each group has a Meeting of its own, so that those below a node can't be taken for those above.
 #pragma once
 
 #include "common/team.h"

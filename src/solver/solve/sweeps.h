@@ -1,7 +1,9 @@
-// The two schedules of a solve with a factor in memory: threads share the right sides, or the tree of supernodes.
+// The schedules of a solve. With a factor in memory threads share the right sides, or the tree of supernodes; a factor
+// in a file passes by.
 #pragma once
 
 #include "core/solver/kernels/solve.h"
+#include "core/solver/store/panel_store.h"
 #include "core/solver/tree_table.h"
 
 namespace ozr::solver {
@@ -44,6 +46,8 @@ void sweep_alone(const SolveJob<I, T>& job, Range supernodes, int64_t partial, c
 // The supernodes that each step takes.
 struct Reach {
   Range forward, diagonal, backward;
+
+  Steps at(int64_t k) const { return {forward.has(k), diagonal.has(k), backward.has(k)}; }
 };
 // In a partial solve (an ozr_solver_partial) the sweep that is not cut short takes all.
 inline Reach reach_of(Steps steps, Range supernodes, int64_t partial, int64_t supernode_count) {
@@ -58,7 +62,7 @@ inline Reach reach_of(Steps steps, Range supernodes, int64_t partial, int64_t su
 template <class I, class T>
 void ascend(const Sweep<T>& sweep, const FactorView<I, T>& factor, const Reach& reach, Range run, const Columns<T>& x) {
   for (int64_t k = run.first; k < run.end(); ++k) {
-    const Steps steps{reach.forward.has(k), reach.diagonal.has(k), reach.backward.has(k)};
+    const Steps steps = reach.at(k);
     if (!steps.forward && !steps.diagonal && !steps.backward) continue;
     const Panel<I, T> panel = factor.panel(k);
     if (steps.forward) forward(sweep, panel, x);
@@ -86,6 +90,19 @@ struct SolveTree {
 template <class I, class T>
 [[nodiscard]] bool sweep_by_tree(const SolveJob<I, T>& job, const SolveTree<I>& tree, int64_t threads);
 
+// A factor out of core.
+template <class I, class T>
+struct FactorInFile {
+  const PanelStore<I, T>& store;
+  Room<T> buffer;
+  int64_t buffer_size = 0;    // for two of the largest panels at least
+  bool forward_done = false;  // by the factorization, but for what follows on it
+};
+// Threads share the right sides. Gives an ozr_solver_error.
+template <class I, class T>
+[[nodiscard]] int sweep_from_file(const SolveJob<I, T>& job, const Reach& reach, const FactorInFile<I, T>& from,
+                                  int64_t threads);
+
 // The factor among the arguments of a driver.
 template <class T, class I, class Arguments>
 FactorView<I, T> factor_among(const Arguments& a, int64_t supernodes, int64_t block_size, bool varying, bool has_u) {
@@ -104,7 +121,5 @@ FactorView<I, T> factor_among(const Arguments& a, int64_t supernodes, int64_t bl
   return {layout, reinterpret_cast<T*>(a.l_values), has_u ? reinterpret_cast<T*>(a.u_values) : nullptr, a.pivots,
           a.column_pivots};
 }
-
-inline Op op_of(int64_t code) { return code == 0 ? Op::plain : code == 1 ? Op::transposed : Op::conjugate_transposed; }
 
 }  // namespace ozr::solver
