@@ -1,5 +1,6 @@
 // A matrix that falls into irreducible blocks: only these are factored. A solve takes them one after the other, with
 // the entries between them as they stand in B.
+#include "common/work.h"
 #include "core/solver/pivoting/front_lu.h"
 #include "core/solver/pivoting/sweeps.h"
 #include "core/solver/symbolic/analysis.h"
@@ -78,6 +79,12 @@ class Blockwise : public Engine<I, T> {
   bool plan_inner_matrix() {
     if (plan_.order == 0) return true;
     SolverData<I> joined;
+    Array<I> first_rows;  // of the blocks in the inner matrix, and one more
+    int64_t parts = 0;
+    if (!first_rows.take(block_count() + 1)) return false;
+    for (int64_t b = 0; b < block_count(); ++b)
+      if (rows_of(b).size() > 1) first_rows[parts++] = inner_row_[rows_of(b)[0]];
+    first_rows[parts] = plan_.order;
     joined.settings.type = data_.settings.type;
     joined.order = plan_.order;
     joined.nthreads = data_.nthreads;
@@ -86,7 +93,9 @@ class Blockwise : public Engine<I, T> {
       return false;
     std::copy_n(inner_starts_.data(), joined.ia.size(), joined.ia.data());
     std::copy_n(inner_entries_.data(), joined.ja.size(), joined.ja.data());
-    if (analyse_structure(joined, {}) != OZR_SOLVER_SUCCESS || !make_plan(joined, plan_)) return false;
+    if (analyse_structure(joined, {.part_first = first_rows.data(), .parts = parts}) != OZR_SOLVER_SUCCESS ||
+        !make_plan(joined, plan_))
+      return false;
     for (const I row : data_.irreducible.rows) {
       if (inner_row_[row] == single) continue;
       const int64_t front = plan_.front_of[inner_row_[row]];
@@ -117,8 +126,8 @@ class Blockwise : public Engine<I, T> {
     std::atomic<bool> failed{false};
     const auto solve = [&](int64_t batch, int64_t threads) {
       const int64_t first = batch * batch_columns;
-      const Columns<T> x{call.x + first * data_.order, std::min(batch_columns, call.nrhs - first), data_.order};
-      if (!solve_batch(call.op, x, threads)) failed = true;
+      Batch x{.op = call.op, .count = std::min(batch_columns, call.nrhs - first), .threads = threads};
+      if (!solve_batch(x, call.x + first * data_.order)) failed = true;
     };
     if (batches == 1) {
       solve(0, threads);
@@ -129,51 +138,75 @@ class Blockwise : public Engine<I, T> {
     return !failed;
   }
 
-  bool solve_batch(Op op, const Columns<T>& x, int64_t threads) const {
-    Array<T> vectors, work;
-    Columns<T> inner_x{nullptr, x.count, 0};
-    int64_t work_size = 0;
-    if (plan_.order > 0) {
-      inner_x.ld = std::max(factors_.rows.length(), factors_.columns.length());
-      work_size = solve_work_size<T>(factors_.tallest, x.count);
-      if (!vectors.take(inner_x.ld * x.count) || !work.take(threads * work_size)) return false;
-      inner_x.x = vectors.data();
+  // The values of a row lie side by side, so that an entry between blocks meets them in one place.
+  struct Batch {
+    Op op;
+    int64_t count, threads;
+    T* values = nullptr;
+    Columns<T> inner{};  // the vector of the sweeps
+
+    T* row(int64_t i) const { return values + i * count; }
+  };
+
+  bool solve_batch(Batch& x, T* columns) const {
+    const int64_t n = data_.order;
+    if (x.count == 1) {
+      x.values = columns;
+      return solve_blocks(x);
     }
-    const Sweeps<I, T> sweeps(plan_, factors_, plan_.front_count, op, inner_x, work.data(), work_size);
-    const auto solve_block = [&](int64_t block) {
-      const std::span<const I> rows = rows_of(block);
-      if (rows.size() > 1) return solve_inner(sweeps, rows, fronts_of_[block], x, inner_x, threads);
-      const T pivot = conjugate_if(op == Op::conjugate_transposed, single_pivots_[rows[0]]);
-      for (int64_t c = 0; c < x.count; ++c) x.x[rows[0] + c * x.ld] /= pivot;
-      return true;
-    };
-    if (op == Op::plain) {
+    const WorkArray<T> values(n * x.count);
+    if (!values) return false;
+    x.values = values.data();
+    for (int64_t i = 0; i < n; ++i)
+      for (int64_t c = 0; c < x.count; ++c) x.row(i)[c] = columns[i + c * n];
+    if (!solve_blocks(x)) return false;
+    for (int64_t i = 0; i < n; ++i)
+      for (int64_t c = 0; c < x.count; ++c) columns[i + c * n] = x.row(i)[c];
+    return true;
+  }
+
+  bool solve_blocks(Batch& x) const {
+    const bool any_inner = plan_.order > 0;
+    const int64_t length = any_inner ? std::max(factors_.rows.length(), factors_.columns.length()) : 0;
+    const int64_t work_size = any_inner ? solve_work_size<T>(factors_.tallest, x.count) : 0;
+    const WorkArray<T> vectors(length * x.count), work(x.threads * work_size);
+    if (!vectors || !work) return false;
+    x.inner = {vectors.data(), x.count, length};
+    const Sweeps<I, T> sweeps(plan_, factors_, plan_.front_count, x.op, x.inner, work.data(), work_size);
+    const bool conjugated = x.op == Op::conjugate_transposed;
+    if (x.op == Op::plain) {
       for (int64_t b = 0; b < block_count(); ++b) {
         for (const I row : rows_of(b))
-          for_outer_entries(row, [&](I column, T value) { subtract(value, from_row(x, column), from_row(x, row)); });
-        if (!solve_block(b)) return false;
+          for_outer_entries(row, [&](I column, T value) { subtract(x.count, value, x.row(column), x.row(row)); });
+        if (!solve_block(b, sweeps, x)) return false;
       }
     } else {
       for (int64_t b = block_count() - 1; b >= 0; --b) {
-        if (!solve_block(b)) return false;
+        if (!solve_block(b, sweeps, x)) return false;
         for (const I row : rows_of(b))
           for_outer_entries(row, [&](I column, T value) {
-            subtract(conjugate_if(op == Op::conjugate_transposed, value), from_row(x, row), from_row(x, column));
+            subtract(x.count, conjugate_if(conjugated, value), x.row(row), x.row(column));
           });
       }
     }
     return true;
   }
 
-  bool solve_inner(const Sweeps<I, T>& sweeps, std::span<const I> rows, Range fronts, const Columns<T>& x,
-                   const Columns<T>& inner_x, int64_t threads) const {
+  bool solve_block(int64_t block, const Sweeps<I, T>& sweeps, const Batch& x) const {
+    const std::span<const I> rows = rows_of(block);
+    if (rows.size() == 1) {
+      const T pivot = conjugate_if(x.op == Op::conjugate_transposed, single_pivots_[rows[0]]);
+      for (int64_t c = 0; c < x.count; ++c) x.row(rows[0])[c] /= pivot;
+      return true;
+    }
     const auto for_rows = [&](Direction direction, auto visit) {
+      const I* const place = sweeps.numbering(direction).place.data();
       for (const I row : rows)
-        for (int64_t c = 0; c < x.count; ++c)
-          visit(x.x[row + c * x.ld], inner_x.x[sweeps.numbering(direction).place[inner_row_[row]] + c * inner_x.ld]);
+        for (int64_t c = 0; c < x.count; ++c) visit(x.row(row)[c], x.inner.x[place[inner_row_[row]] + c * x.inner.ld]);
     };
     for_rows(up, [](T outer, T& inner) { inner = outer; });
-    if (!sweeps.ascend(fronts, threads) || !sweeps.descend(fronts, threads)) return false;
+    const Range fronts = fronts_of_[block];
+    if (!sweeps.ascend(fronts, x.threads) || !sweeps.descend(fronts, x.threads)) return false;
     for_rows(down, [](T& outer, T inner) { outer = inner; });
     return true;
   }
@@ -183,8 +216,8 @@ class Blockwise : public Engine<I, T> {
     for (I p = data_.ia[row]; p < data_.ia[row + 1]; ++p)
       if (block_of_[data_.ja[p]] != block_of_[row]) visit(data_.ja[p], values()[p]);
   }
-  static void subtract(T factor, const Columns<T>& from, const Columns<T>& to) {
-    for (int64_t c = 0; c < to.count; ++c) to.x[c * to.ld] -= factor * from.x[c * from.ld];
+  static void subtract(int64_t count, T factor, const T* __restrict from, T* __restrict to) {
+    for (int64_t c = 0; c < count; ++c) to[c] -= factor * from[c];
   }
 
   bool ready_ = false;

@@ -1,4 +1,5 @@
 // Solves with a factored matrix: batches of right sides, and the stages around a Schur complement.
+#include "common/work.h"
 #include "core/solver/pivoting/sweeps.h"
 
 namespace ozr::solver::pivoting {
@@ -15,8 +16,9 @@ class Solve {
     constexpr int64_t longest_by_batches = 300'000;
     const int64_t batches = (call_.nrhs + batch_columns - 1) / batch_columns;
     const bool by_batches = threads_ > 1 && batches >= threads_ && length_ < longest_by_batches;
-    if (!vectors_.take((by_batches ? threads_ : 1) * length_ * width_) || !work_.take(threads_ * work_size_))
-      return false;
+    vectors_ = WorkArray<T>((by_batches ? threads_ : 1) * length_ * width_);
+    work_ = WorkArray<T>(threads_ * work_size_);
+    if (!vectors_ || !work_) return false;
     std::atomic<bool> failed{false};
     const auto solve = [&](int64_t batch, int rank, int64_t threads) {
       if (!failed && !solve_batch(batch, rank, threads)) failed = true;
@@ -78,7 +80,7 @@ class Solve {
   const int64_t length_ = std::max(factors_.rows.length(), factors_.columns.length());
   const int64_t width_ = std::min(call_.nrhs, batch_columns);
   const int64_t work_size_ = solve_work_size<T>(factors_.tallest, width_);
-  Array<T> vectors_, work_;
+  WorkArray<T> vectors_, work_;
 };
 
 }  // namespace

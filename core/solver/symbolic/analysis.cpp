@@ -116,6 +116,7 @@ class Analysis {
   bool order() {
     if (!work_.etree_perm.take(d_, vertices_.count)) return false;
     I* next = work_.etree_perm.data();
+    if (wishes_.parts) return order_parts(graph(), wishes_.part_first, wishes_.parts, d_.nthreads, next);
     if (!wishes_.given_order) return order_vertices(d_, graph(), vertices_, d_.nthreads, next);
     for (const I row : std::span(wishes_.given_order, d_.order)) {
       const I vertex = vertices_.first ? work_.row_block[row] : row / vertices_.block_size;

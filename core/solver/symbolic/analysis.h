@@ -24,6 +24,10 @@ struct AnalysisWishes {
   int64_t domains = 1;             // a power of two
   int64_t ranks = 0;  // not 0: cut for so many ranks of a cluster, at most `domains`, instead of for threads
   ColumnCounter<I>* counter = nullptr;  // null: the threads count
+  // Runs of rows without entries between them, each from the first of its rows; one more ends them. Scalar storage
+  // only.
+  const I* part_first = nullptr;
+  int64_t parts = 0;
 };
 
 // Reads the settings, `order` (at least 1), `ia`, `ja` with their sizes, `nthreads`, marks and partners. Fills the

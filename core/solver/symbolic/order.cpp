@@ -48,6 +48,38 @@ bool order_vertices(Ledger& ledger, Graph<I> graph, const Vertices<I>& vertices,
   return true;
 }
 
+// Large parts go to the whole team, one after the other, and the rest to single threads.
+template <class I>
+bool order_parts(Graph<I> graph, const I* part_first, int64_t parts, I threads, I* order) {
+  constexpr int64_t tiny = 16, large = 20000;
+  const auto order_part = [&](int64_t part, I threads) {
+    const I first = part_first[part], count = part_first[part + 1] - first;
+    std::iota(order + first, order + first + count, first);
+    if (count <= tiny) return true;
+    Ledger own;
+    OwnedGraph<I> inside;
+    const I start = graph.starts[first], edges = graph.starts[first + count] - start;
+    if (!inside.starts.take(own, count + 1) || !inside.entries.take(own, edges)) return false;
+    inside.count = count;
+    for (I v = 0; v <= count; ++v) inside.starts[v] = graph.starts[first + v] - start;
+    for (I p = 0; p < edges; ++p) inside.entries[p] = graph.entries[start + p] - first;
+    if (!dissect(own, inside.view(), threads, order + first)) return false;
+    for (I v = 0; v < count; ++v) order[first + v] += first;
+    return true;
+  };
+  const auto is_large = [&](int64_t part) { return part_first[part + 1] - part_first[part] > large; };
+  for (int64_t part = 0; part < parts; ++part)
+    if (is_large(part) && !order_part(part, threads)) return false;
+  std::atomic<bool> failed{false};
+  Chunks left(parts, 16);
+  run_team(threads_for(graph.count, threads), [&](Team) {
+    left.share([&](int64_t part) {
+      if (!is_large(part) && !order_part(part, 1)) failed = true;
+    });
+  });
+  return !failed;
+}
+
 template <class I>
 bool make_column_tree(PatternData<I>& p, int64_t marked, ColumnCounter<I>* counter, ColumnTree<I>& tree) {
   const I n = p.n;
@@ -64,6 +96,7 @@ bool make_column_tree(PatternData<I>& p, int64_t marked, ColumnCounter<I>* count
 
 #define INSTANTIATE(b, I)                                                     \
   template bool order_vertices(Ledger&, Graph<I>, const Vertices<I>&, I, I*); \
+  template bool order_parts(Graph<I>, const I*, int64_t, I, I*);              \
   template bool make_column_tree(PatternData<I>&, int64_t, ColumnCounter<I>*, ColumnTree<I>&);
 OZR_FOR_SOLVER_INDICES(INSTANTIATE)
 

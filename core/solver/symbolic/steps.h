@@ -56,6 +56,10 @@ void use_vertices(SolverData<I>& data, Storage storage, Vertices<I>& vertices);
 template <class I>
 bool order_vertices(Ledger& ledger, Graph<I> graph, const Vertices<I>& vertices, I threads, I* order);
 
+// Each part by itself: runs of vertices without edges between them.
+template <class I>
+bool order_parts(Graph<I> graph, const I* part_first, int64_t parts, I threads, I* order);
+
 // Makes these columns the parents of the roots that their rows reach. `ancestor` is the highest one known of each
 // column, at first itself, which shortens later walks.
 template <class I>
