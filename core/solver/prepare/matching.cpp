@@ -6,6 +6,7 @@
 #include <functional>
 #include <limits>
 
+#include "common/road.h"
 #include "core/solver/threaded.h"
 
 namespace ozr::solver {
@@ -14,35 +15,37 @@ namespace {
 constexpr double infinity = std::numeric_limits<double>::infinity();
 constexpr int64_t none = -1;
 
-struct Effort {
-  double preference = 0;    // added to the log2 size of entries on the diagonal
-  double looks = infinity;  // at each entry, on average. Where more are needed the matching is not finished.
-};
-
 template <class I>
 class Matcher {
  public:
-  Matcher(const Magnitudes<I>& a, Matching<I>& result, Effort effort)
+  // `preference` is added to the log2 size of entries on the diagonal.
+  Matcher(const Magnitudes<I>& a, Matching<I>& result, double preference)
       : a_(a),
         row_of_(result.row_of_column),
         u_(result.log2_row_scale),
         v_(result.log2_column_scale),
-        preference_(effort.preference),
-        looks_left_(effort.looks * a.start[a.n]) {}
+        preference_(preference) {}
 
-  bool finished() const { return looks_left_ >= 0; }
   bool run(Ledger& ledger) {
     const int64_t n = a_.n;
-    if (!row_of_.take(ledger, n, none) || !column_of_.take(ledger, n, none) || !u_.take(ledger, n, 0) ||
-        !v_.take(ledger, n, infinity))
+    if (!row_of_.take(ledger, n) || !column_of_.take(ledger, n) || !u_.take(ledger, n) || !v_.take(ledger, n))
       return false;
-    first_scales();
     match_greedily();
+    // Where hardly a row stays, the diagonal means nothing.
+    if (preference_ > 0 && rows_in_place() < n / 20) {
+      preference_ = 0;
+      match_greedily();
+    }
+    // Most paths are short. The long ones would each lead through much of the matrix: they are sought together.
+    int64_t left = 0;
     for (int64_t i = 0; i < n; ++i) {
       if (column_of_[i] != none) continue;
       if (!distance_ && !take_search_arrays(ledger)) return false;
-      augment_from(i);
-      if (!finished()) return true;
+      left += !augment_from(i);
+    }
+    while (left > 0) {
+      const int64_t found = augment_from_all();
+      left = found > 0 ? left - found : 0;
     }
     scale_the_unmatched();
     fill_up();
@@ -72,6 +75,8 @@ class Matcher {
 
   // The largest entry of each row, and then of each column, gets size 1.
   void first_scales() {
+    std::fill(u_.begin(), u_.end(), 0);
+    std::fill(v_.begin(), v_.end(), infinity);
     for (int64_t i = 0; i < a_.n; ++i) {
       double largest = -infinity;
       for_each_entry(i, [&](int64_t, double size) { largest = std::max(largest, size); });
@@ -83,6 +88,9 @@ class Matcher {
 
   void match_greedily() {
     constexpr double rounding = 1e-10;
+    first_scales();
+    std::fill(row_of_.begin(), row_of_.end(), none);
+    std::fill(column_of_.begin(), column_of_.end(), none);
     for (const bool only_diagonal : {true, false})
       for (int64_t i = 0; i < a_.n; ++i) {
         if (column_of_[i] != none) continue;
@@ -93,56 +101,119 @@ class Matcher {
       }
   }
 
-  bool take_search_arrays(Ledger& ledger) {
-    return distance_.take(ledger, a_.n, infinity) && reached_from_.take(ledger, a_.n) && reached_.take(ledger, a_.n) &&
-           state_.take(ledger, a_.n, open) && heap_.take(ledger, a_.start[a_.n]);
+  int64_t rows_in_place() const {
+    int64_t count = 0;
+    for (int64_t i = 0; i < a_.n; ++i) count += column_of_[i] == i;
+    return count;
   }
 
-  // Finds the nearest free column, moves the scales so that the path to it costs nothing, and turns the path over.
-  void augment_from(int64_t root) {
-    int64_t reached = 0, waiting = 0, free_column = none;
-    double shortest = infinity;
-    const auto relax = [&](int64_t i, double so_far) {
-      looks_left_ -= a_.start[i + 1] - a_.start[i];
-      for_each_entry(i, [&](int64_t j, double size) {
-        const double distance = so_far + cost(i, j, size);
-        if (state_[j] != open || distance >= std::min(shortest, distance_[j])) return;
-        if (distance_[j] == infinity) reached_[reached++] = j;
-        distance_[j] = distance;
-        reached_from_[j] = i;
-        if (row_of_[j] == none) {
-          shortest = distance;
-          free_column = j;
-        } else {
-          heap_[waiting++] = {distance, static_cast<I>(j)};
-          std::push_heap(heap_.data(), heap_.data() + waiting, std::greater());
-        }
-      });
-    };
-    relax(root, 0);
-    while (waiting > 0 && heap_[0].distance < shortest) {
-      const Candidate next = heap_[0];
-      std::pop_heap(heap_.data(), heap_.data() + waiting--, std::greater());
-      if (state_[next.column] != open) continue;
-      state_[next.column] = settled;
-      relax(row_of_[next.column], next.distance);
-    }
+  bool take_search_arrays(Ledger& ledger) {
+    return distance_.take(ledger, a_.n, infinity) && reached_from_.take(ledger, a_.n) && root_.take(ledger, a_.n) &&
+           reached_.take(ledger, a_.n) && state_.take(ledger, a_.n, open) && heap_.take(ledger, a_.start[a_.n]);
+  }
 
-    for (int64_t k = 0; k < reached; ++k) {
-      const int64_t j = reached_[k];
-      if (free_column != none && state_[j] == settled) {
-        v_[j] -= shortest - distance_[j];
-        u_[row_of_[j]] += shortest - distance_[j];
-      }
-      state_[j] = free_column == none ? hopeless : open;  // no later path leads through what a vain search has seen
-      distance_[j] = infinity;
+  // Finds the nearest free column, and turns the path to it over. False if the search grew too large.
+  bool augment_from(int64_t root) {
+    constexpr int64_t most_looks = 1000;
+    begin_search();
+    relax(root, 0);
+    while (waiting_ > 0 && heap_[0].distance < nearest_) {
+      settle_next();
+      if (looks_ < most_looks) continue;
+      forget(open);
+      return false;
     }
-    if (free_column == none) return;
-    u_[root] += shortest;
+    const bool found = nearest_ < infinity;
+    if (found) {
+      move_scales(nearest_);
+      u_[root] += nearest_;
+      turn_over(nearest_column_);
+    }
+    forget(found ? open : hopeless);  // no later path leads through what a vain search has seen
+    return true;
+  }
+
+  // Searches from all free rows at once, and turns over one path from each that is the nearest to a free column. The
+  // search goes on for as long again as it took to the first. Gives the number of paths.
+  int64_t augment_from_all() {
+    OZR_ROAD("solver.match.together");
+    begin_search();
+    for (int64_t i = 0; i < a_.n; ++i)
+      if (column_of_[i] == none) relax(i, 0);
+    for (int64_t most_looks = std::numeric_limits<int64_t>::max(); waiting_ > 0 && looks_ < most_looks;) {
+      if (heap_[0].distance >= nearest_) most_looks = std::min(most_looks, 2 * looks_);
+      settle_next();
+    }
+    double reach = waiting_ > 0 ? heap_[0].distance : 0;
+    for (int64_t k = 0; k < reached_count_ && waiting_ == 0; ++k) reach = std::max(reach, distance_[reached_[k]]);
+    move_scales(reach);
+    for (int64_t i = 0; i < a_.n; ++i)
+      if (column_of_[i] == none) u_[i] += reach;
+    int64_t found = 0;
+    for (int64_t k = 0; k < reached_count_; ++k) {
+      const int64_t j = reached_[k];
+      if (distance_[j] > reach || row_of_[j] != none || column_of_[root_[j]] != none) continue;
+      turn_over(j);
+      ++found;
+    }
+    forget(open);
+    return found;
+  }
+
+  void begin_search() {
+    reached_count_ = waiting_ = looks_ = 0;
+    nearest_ = infinity;
+  }
+
+  // Looks at the columns of a row that is so far from its root.
+  void relax(int64_t i, double so_far) {
+    const int64_t root = column_of_[i] == none ? i : root_[column_of_[i]];
+    looks_ += a_.start[i + 1] - a_.start[i];
+    for_each_entry(i, [&](int64_t j, double size) {
+      const double distance = so_far + cost(i, j, size);
+      if (state_[j] != open || distance >= distance_[j]) return;
+      if (distance_[j] == infinity) reached_[reached_count_++] = j;
+      distance_[j] = distance;
+      reached_from_[j] = i;
+      root_[j] = root;
+      if (row_of_[j] != none) {
+        heap_[waiting_++] = {distance, static_cast<I>(j)};
+        std::push_heap(heap_.data(), heap_.data() + waiting_, std::greater());
+      } else if (distance < nearest_) {
+        nearest_ = distance;
+        nearest_column_ = j;
+      }
+    });
+  }
+  void settle_next() {
+    const Candidate next = heap_[0];
+    std::pop_heap(heap_.data(), heap_.data() + waiting_--, std::greater());
+    if (state_[next.column] != open) return;
+    state_[next.column] = settled;
+    relax(row_of_[next.column], next.distance);
+  }
+
+  // So that the paths up to this distance cost nothing.
+  void move_scales(double distance) {
+    for (int64_t k = 0; k < reached_count_; ++k) {
+      const int64_t j = reached_[k];
+      const double nearer = distance - distance_[j];
+      if (nearer <= 0) continue;
+      v_[j] -= nearer;
+      if (row_of_[j] != none) u_[row_of_[j]] += nearer;
+    }
+  }
+  void turn_over(int64_t free_column) {
     for (int64_t j = free_column; j != none;) {
       const int64_t i = reached_from_[j], left = column_of_[i];
       join(i, j);
       j = left;
+    }
+  }
+  void forget(State state) {
+    for (int64_t k = 0; k < reached_count_; ++k) {
+      state_[reached_[k]] = state;
+      distance_[reached_[k]] = infinity;
     }
   }
 
@@ -178,9 +249,10 @@ class Matcher {
   const Magnitudes<I>& a_;
   Array<I>& row_of_;
   Array<double>&u_, &v_;
-  const double preference_;
-  double looks_left_;
-  Array<I> column_of_, reached_from_, reached_;
+  double preference_;
+  Array<I> column_of_, reached_from_, root_, reached_;
+  int64_t reached_count_ = 0, waiting_ = 0, looks_ = 0, nearest_column_ = none;
+  double nearest_ = infinity;  // distance of the nearest free column
   Array<double> distance_;
   Array<State> state_;
   Array<Candidate> heap_;
@@ -190,13 +262,12 @@ class Matcher {
 
 template <class I>
 bool match(Ledger& ledger, const Magnitudes<I>& a, Matching<I>& matching) {
-  return Matcher<I>(a, matching, {}).run(ledger);
+  return Matcher<I>(a, matching, 0).run(ledger);
 }
 
 template <class I>
 bool match_near_diagonal(Ledger& ledger, const Magnitudes<I>& a, Matching<I>& matching) {
-  Matcher<I> matcher(a, matching, {.preference = 5, .looks = 20});
-  return matcher.run(ledger) && (matcher.finished() || match(ledger, a, matching));
+  return Matcher<I>(a, matching, 5).run(ledger);
 }
 
 template <class I>

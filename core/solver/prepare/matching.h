@@ -3,6 +3,7 @@
 #pragma once
 
 #include "core/solver/array.h"
+#include "ozr/types.h"
 
 namespace ozr::solver {
 
@@ -26,7 +27,7 @@ struct Matching {
 
 // All are false without memory.
 template <class I>
-bool match(Ledger& ledger, const Magnitudes<I>& a, Matching<I>& matching);
+OZR_API bool match(Ledger& ledger, const Magnitudes<I>& a, Matching<I>& matching);
 
 // Leaves a row in its place unless that gains much: moved rows cost fill, and where the matrix comes from a flow or a
 // circuit elimination in its own order makes entries grow far less. Under its scales unmatched entries can be larger

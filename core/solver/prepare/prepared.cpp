@@ -52,6 +52,8 @@ struct WholeMatrix {
   }
 };
 
+constexpr int usual_sweeps = 5, sweeps_from_one = 8;
+
 }  // namespace
 
 template <class I, class T>
@@ -86,14 +88,20 @@ int Prepared<I, T>::find_matching(const T* values) {
   // Rows and columns share the scaling evenly, which leaves the most room for the range of the vectors.
   const auto mean = [n](const Array<double>& x) { return std::accumulate(x.begin(), x.end(), 0.0) / n; };
   const double shift = std::round((mean(matching.log2_row_scale) - mean(matching.log2_column_scale)) / 2);
-  const Array<I>& q = matching.row_of_column;
+  Array<I>& q = matching.row_of_column;
   bool moves = false;
   for (int64_t i = 0; i < n; ++i) {
-    log2_scales_[i] = std::lround(matching.log2_row_scale[general ? q[i] : i] - shift);
+    log2_scales_[i] = std::lround(matching.log2_row_scale[i] - shift);
     if (general) log2_scales_[n + i] = std::lround(matching.log2_column_scale[i] + shift);
     moves |= general && q[i] != i;
   }
-  if (moves) q_ = std::move(matching.row_of_column);
+  if (!equilibrate(data_, values, usual_sweeps, log2_scales_)) return OZR_SOLVER_NO_MEMORY;
+  if (!moves) return OZR_SOLVER_SUCCESS;
+  q_ = std::move(q);
+  Array<int32_t> of_a;
+  if (!of_a.take(data_, n)) return OZR_SOLVER_NO_MEMORY;
+  std::copy_n(log2_scales_.data(), n, of_a.data());
+  std::transform(q_.begin(), q_.end(), log2_scales_.begin(), [&](I row) { return of_a[row]; });
   return OZR_SOLVER_SUCCESS;
 }
 
@@ -106,7 +114,8 @@ int Prepared<I, T>::new_b(const T* user_values, Start start, Scales<I, T>& scale
     if (!log2.take(data_, log2_scales_.size())) return OZR_SOLVER_NO_MEMORY;
     if (from_one) std::fill(log2.begin(), log2.end(), 0);
     else std::copy(log2_scales_.begin(), log2_scales_.end(), log2.begin());
-    if (!equilibrate(data_, values, from_one ? 8 : 5, log2) || !scales.set(data_, log2, q_.data()))
+    if (!equilibrate(data_, values, from_one ? sweeps_from_one : usual_sweeps, log2) ||
+        !scales.set(data_, log2, q_.data()))
       return OZR_SOLVER_NO_MEMORY;
   }
   return scale(scales, values, largest);

@@ -4,7 +4,6 @@
 #include <array>
 #include <atomic>
 #include <bit>
-#include <cmath>
 #include <limits>
 
 #include "common/team.h"
@@ -14,7 +13,8 @@
 namespace ozr::solver {
 namespace {
 
-constexpr int32_t zero_size = std::numeric_limits<int32_t>::min() / 2;  // far below any sum of a size and two scales
+constexpr int mantissa_bits = 52, exponents = 2048, exponent_bias = 1023;  // of a double
+constexpr int32_t zero_size = std::numeric_limits<int32_t>::min() / 2;     // far below any sum of a size and two scales
 
 // log2 of the size, rounded down.
 template <class T>
@@ -22,13 +22,13 @@ int32_t log2_size(T value) {
   if constexpr (is_complex<T>) {
     return std::max(log2_size(value.real()), log2_size(value.imag()));
   } else {
-    constexpr int mantissa = 52, exponents = 2048, bias = 1023;
     const auto bits = std::bit_cast<uint64_t>(double{value});
-    return value == 0 ? zero_size : static_cast<int32_t>((bits >> mantissa) % exponents) - bias;
+    return value == 0 ? zero_size : static_cast<int32_t>((bits >> mantissa_bits) % exponents) - exponent_bias;
   }
 }
 
-void raise(int32_t& largest, int32_t size) {
+void raise(int32_t& largest, int32_t size, bool alone) {
+  if (alone) return static_cast<void>(largest = std::max(largest, size));  // an exchange would take most of the time
   const std::atomic_ref shared(largest);
   for (int32_t seen = shared.load(std::memory_order_relaxed);
        seen < size && !shared.compare_exchange_weak(seen, size, std::memory_order_relaxed);) {
@@ -53,9 +53,9 @@ bool equilibrate(SolverData<I>& data, const T* values, int sweeps, const Array<i
           const int64_t j = columns + data.ja[p];
           const int32_t size = log2_size(values[p]) + log2[i] + log2[j];
           most = std::max(most, size);
-          raise(largest[j], size);
+          raise(largest[j], size, team.size == 1);
         }
-        raise(largest[i], most);
+        raise(largest[i], most, team.size == 1);
       }
       team.barrier();
       bool own = false;
@@ -79,7 +79,8 @@ bool Scales<I, T>::set(SolverData<I>& data, const Array<int32_t>& log2, const I*
   q_ = q;
   const auto power_of_two = [](int32_t exponent) {
     constexpr int32_t most = std::numeric_limits<R>::max_exponent * 3 / 4;
-    return std::ldexp(R(1), std::clamp(exponent, -most, most));
+    const uint64_t shifted = exponent_bias + std::clamp(exponent, -most, most);
+    return static_cast<R>(std::bit_cast<double>(shifted << mantissa_bits));
   };
   run_team(threads_for_pass(data, n), [&](Team team) {
     const Range mine = block_split(n, team.size, team.rank);

@@ -1,0 +1,74 @@
+// The matching of largest product. Its scales prove it: no entry is larger than 1, and the matched ones are 1.
+#include "core/solver/prepare/matching.h"
+
+#include <cmath>
+#include <map>
+#include <random>
+#include <vector>
+
+#include "support/run.h"
+
+namespace ozr::test {
+namespace {
+
+using Rows = std::vector<std::map<int64_t, double>>;
+
+// Lines of points, each with its largest entry in the next point's column. The last point of a line finds its own
+// column taken, and the nearest free one is that of the first point.
+Rows lines(int64_t length, int64_t count) {
+  Rows rows(length * count);
+  for (int64_t i = 0; i < length * count; ++i) {
+    rows[i][i] = 1;
+    if ((i + 1) % length) rows[i][i + 1] = 100;
+    if (i >= length) rows[i][i - length] = rows[i - length][i] = 0.5;
+  }
+  return rows;
+}
+
+Rows random_rows(int64_t n, int entries) {
+  std::mt19937_64 generator(1);
+  Rows rows(n);
+  for (int64_t i = 0; i < n; ++i) {
+    rows[i][(i + n / 3) % n] = 1e-3;
+    for (int k = 0; k < entries; ++k)
+      rows[i][generator() % n] = std::ldexp(1 + generator() % 1000, -int(generator() % 9));
+  }
+  return rows;
+}
+
+TEST(Matching, HasTheLargestProduct) {
+  const struct {
+    const char* name;
+    Rows rows;
+    bool far;
+  } cases[] = {
+      {"lines", lines(120, 9), true}, {"sparse", random_rows(3000, 2), true}, {"small", random_rows(40, 3), false}};
+  for (const auto& [name, rows, far] : cases) {
+    SCOPED_TRACE(name);
+    std::vector<int64_t> start{0}, column;
+    std::vector<double> log2_size;
+    for (const auto& row : rows) {
+      for (const auto& [j, value] : row) column.push_back(j), log2_size.push_back(std::log2(value));
+      start.push_back(column.size());
+    }
+    const int64_t n = rows.size();
+    const Road together("solver.match.together");
+    solver::Ledger ledger;
+    solver::Matching<int64_t> found;
+    ASSERT_TRUE(solver::match(ledger, {n, start.data(), column.data(), log2_size.data()}, found));
+    EXPECT_EQ(together.runs() > 0, far);
+    std::vector<bool> taken(n);
+    for (int64_t i = 0; i < n; ++i)
+      for (int64_t p = start[i]; p < start[i + 1]; ++p) {
+        const double size = log2_size[p] + found.log2_row_scale[i] + found.log2_column_scale[column[p]];
+        ASSERT_LT(size, 1e-6);
+        if (found.row_of_column[column[p]] != i) continue;
+        ASSERT_GT(size, -1e-6);
+        taken[i] = true;
+      }
+    EXPECT_EQ(std::count(taken.begin(), taken.end(), true), n);
+  }
+}
+
+}  // namespace
+}  // namespace ozr::test
