@@ -205,5 +205,48 @@ TYPED_TEST(PivotingEngine, CountsThePivotsThatASingularMatrixLacks) {
     }
 }
 
+TYPED_TEST(PivotingEngine, SurvivesEachAllocationThatFails) {
+  PIVOTING_TYPES;
+  const Threads allowed(2);
+  auto& switches = *ozr_core_switches();
+  for (const bool by_blocks : {false, true}) {
+    const SparseSystem<T> a = reducible<T>({1, 40, 1, 50, 3});
+    const std::vector<T> b = random_vector<T>(a.n() * 20);
+    PivotingSolver<I, T> s(a, by_blocks);
+    s.engine = nullptr;
+    ASSERT_TRUE(s.data.take_permutation());  // stays with the analysis
+    const int64_t before = switches.live_blocks;
+    for (int64_t k = 1, left = 0; left == 0; ++k) {
+      switches.fail_allocation = k;
+      s.engine = solver::make_pivoting_engine<I, T>(s.data);
+      std::vector<T> x(b.size());
+      const solver::SolveCall<T> call{.nrhs = 20, .b = b.data(), .x = x.data()};
+      const int error = s.engine ? s.engine->factor_and_solve({}, call) : OZR_SOLVER_NO_MEMORY;
+      left = std::max<int64_t>(switches.fail_allocation.exchange(0), 0);
+      EXPECT_EQ(error, left ? 0 : OZR_SOLVER_NO_MEMORY) << k;
+      if (s.engine) {
+        ASSERT_EQ(s.engine->factor_and_solve({}, call), 0) << k;
+        ASSERT_LT(a.backward_error(b, x), rounding) << k;
+      }
+      s.engine = nullptr;
+    }
+    EXPECT_EQ(switches.live_blocks, before);
+  }
+}
+
+std::atomic<bool> stop_asked{false};
+
+TYPED_TEST(PivotingEngine, StopsWhenTheProgramAsks) {
+  PIVOTING_TYPES;
+  const Threads allowed(1);
+  PivotingSolver<I, T> s(general_grid<T>({20, 20}), false);
+  stop_asked = true;
+  EXPECT_EQ(s.engine->factor({}), OZR_SOLVER_STOPPED);
+  stop_asked = false;
+  EXPECT_EQ(s.engine->factor({}), 0);
+}
+
 }  // namespace
 }  // namespace ozr::test
+
+int32_t ozr_serv_progress(const int32_t*, const int32_t*, const char*, size_t) { return ozr::test::stop_asked; }

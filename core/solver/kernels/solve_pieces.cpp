@@ -40,6 +40,17 @@ bool worth_blocked_triangle(int64_t width, int64_t count) {
 }
 
 template <class T>
+void subtract_block(const SolveBlock<T>& a, bool transposed, const Columns<T>& x, const Columns<T>& y) {
+  if (!worth_product<T>(a.columns, x.count))
+    return transposed ? subtract_transposed_product(a, x, y) : subtract_product(a, x, y);
+  const char* const op = !transposed ? "N" : a.conjugated ? "C" : "T";
+  const int64_t depth = transposed ? a.rows : a.columns, rows = transposed ? a.columns : a.rows;
+  const T minus_one(-1), one(1);
+  if (rows > 0 && depth > 0)
+    kernel::gemm(op, "N", &rows, &x.count, &depth, &minus_one, a.values, &a.ld, x.x, &x.ld, &one, y.x, &y.ld);
+}
+
+template <class T>
 void solve_block(const SolveBlock<T>& a, SolveTriangle shape, const Columns<T>& own) {
   if (!worth_blocked_triangle<T>(a.rows, own.count)) return solve_triangle(a, shape, own);
   const T one(1);
@@ -90,9 +101,10 @@ int64_t solve_work_size(int64_t tallest, int64_t columns) {
   return (tallest * std::min(columns, columns_at_once) / line + 1) * line;
 }
 
-#define INSTANTIATE_SIZE(p, T)                               \
-  template int64_t solve_work_size<T>(int64_t, int64_t);     \
-  template bool worth_blocked_triangle<T>(int64_t, int64_t); \
+#define INSTANTIATE_SIZE(p, T)                                                                    \
+  template int64_t solve_work_size<T>(int64_t, int64_t);                                          \
+  template bool worth_blocked_triangle<T>(int64_t, int64_t);                                      \
+  template void subtract_block(const SolveBlock<T>&, bool, const Columns<T>&, const Columns<T>&); \
   template void solve_block(const SolveBlock<T>&, SolveTriangle, const Columns<T>&);
 OZR_FOR_ELEMENTS(INSTANTIATE_SIZE)
 #define INSTANTIATE(I, T)                                                                         \

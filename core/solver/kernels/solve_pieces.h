@@ -10,6 +10,9 @@ namespace ozr::solver {
 // Whether a triangle of this width pays the BLAS with so many right sides.
 template <class T>
 bool worth_blocked_triangle(int64_t width, int64_t count);
+// y -= A x, or with A^T. Only the latter may be conjugated.
+template <class T>
+void subtract_block(const SolveBlock<T>& a, bool transposed, const Columns<T>& x, const Columns<T>& y);
 // x := triangle^-1 x
 template <class T>
 void solve_block(const SolveBlock<T>& a, SolveTriangle shape, const Columns<T>& x);

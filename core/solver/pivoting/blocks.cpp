@@ -14,7 +14,11 @@ class Blockwise : public Engine<I, T> {
   using Engine<I, T>::Engine;
 
   int factor(const Exports<I, T>&) override {
-    if (!ready_ && !(ready_ = number_rows() && take_inner_matrix() && plan_inner_matrix())) return OZR_SOLVER_NO_MEMORY;
+    if (!ready_) {
+      plan_ = {};
+      ready_ = number_rows() && take_inner_matrix() && plan_inner_matrix();
+      if (!ready_) return OZR_SOLVER_NO_MEMORY;
+    }
     PivotCounts& counts = data_.factor->counts = {};
     if (plan_.order > 0) {
       for (int64_t p = 0; p < inner().size(); ++p) inner_values_[p] = values()[inner_place_[p]];
@@ -205,8 +209,10 @@ class Blockwise : public Engine<I, T> {
         for (int64_t c = 0; c < x.count; ++c) visit(x.row(row)[c], x.inner.x[place[inner_row_[row]] + c * x.inner.ld]);
     };
     for_rows(up, [](T outer, T& inner) { inner = outer; });
+    constexpr size_t worth_threads = 5000;
     const Range fronts = fronts_of_[block];
-    if (!sweeps.ascend(fronts, x.threads) || !sweeps.descend(fronts, x.threads)) return false;
+    const int64_t threads = rows.size() < worth_threads ? 1 : x.threads;
+    if (!sweeps.ascend(fronts, threads) || !sweeps.descend(fronts, threads)) return false;
     for_rows(down, [](T& outer, T inner) { outer = inner; });
     return true;
   }

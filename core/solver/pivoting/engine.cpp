@@ -12,7 +12,10 @@ class Pivoting : public Engine<I, T> {
   using Engine<I, T>::Engine;
 
   int factor(const Exports<I, T>& exports) override {
-    if (!plan_ready_ && !(plan_ready_ = pivoting::make_plan(data_, plan_))) return OZR_SOLVER_NO_MEMORY;
+    if (plan_.front_count == 0 && !pivoting::make_plan(data_, plan_)) {
+      plan_ = {};
+      return OZR_SOLVER_NO_MEMORY;
+    }
     T* schur = exports.schur;
     if (exports.schur_ia && !(schur = take_sparse_schur(exports))) return OZR_SOLVER_NO_MEMORY;
     return pivoting::factor<I, T>(plan_,
@@ -47,7 +50,6 @@ class Pivoting : public Engine<I, T> {
 
   pivoting::Plan<I> plan_;
   pivoting::Factors<I, T> factors_;
-  bool plan_ready_ = false;
 };
 
 }  // namespace

@@ -78,7 +78,11 @@ class Elimination {
     while (done_ < candidates_end_ && done_ - panel_ < panel_columns)
       factor_strip(std::min({strip_columns, panel_columns - (done_ - panel_), candidates_end_ - done_}));
     if (done_ == panel_) return;
-    for (int64_t j = 0; j < panel_; ++j) interchange(f_.column(j), panel_, done_);
+    constexpr int64_t columns_to_sort = 256;
+    board_.share(panel_ / columns_to_sort + 1, [&](int64_t piece, int) {
+      const int64_t first = piece * columns_to_sort, end = std::min(first + columns_to_sort, panel_);
+      for (int64_t j = first; j < end; ++j) interchange(f_.column(j), panel_, done_);
+    });
     update_right_of_panel();
   }
 

@@ -84,9 +84,9 @@ bool find_irreducible(SolverData<I>& data) {
   data.irreducible = {};
   if (!data.method().has_u() || data.marked) return true;
   BlockFinder<I> finder(data);
-  if (!finder.run(data.irreducible)) return false;
-  if (finder.largest() >= worthwhile * data.order) data.irreducible = {};
-  return true;
+  const bool found = finder.run(data.irreducible);
+  if (!found || finder.largest() >= worthwhile * data.order) data.irreducible = {};
+  return found;
 }
 
 #define INSTANTIATE(b, I) template OZR_API bool find_irreducible(SolverData<I>&);

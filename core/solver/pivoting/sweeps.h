@@ -44,7 +44,7 @@ class Sweeps {
 
   void solve_up(I f, Board& board) const {
     const Side side = side_of(f, up);
-    solve_block(side.corner, side.shape, from_row(x_, factors_.first_pivot[f]));
+    solve_corner(f, side, board);
     share(board, side.rest.rows, side.rest.columns, [&](Range rows, T* work) {
       const Range all{0, side.rest.columns};
       subtract_from_rows(piece_of(f, side, rows, all), work, x_, x_);
@@ -56,7 +56,7 @@ class Sweeps {
       const Range all{0, side.rest.rows};
       subtract_from_columns(piece_of(f, side, all, columns), work, x_, x_);
     });
-    solve_block(side.corner, side.shape, from_row(x_, factors_.first_pivot[f]));
+    solve_corner(f, side, board);
   }
 
  private:
@@ -105,6 +105,30 @@ class Sweeps {
             side.list,
             {side.list.own + rows.first, rows.count},
             factors_.first_pivot[f] + columns.first};
+  }
+
+  // By steps of some columns, between which idle threads help.
+  void solve_corner(I f, const Side& side, Board& board) const {
+    constexpr int64_t columns_at_once = 256;
+    const Columns<T> x = from_row(x_, factors_.first_pivot[f]);
+    const int64_t n = side.corner.rows;
+    const auto& [lower, transposed, unit] = side.shape;
+    for (int64_t done = 0; done < n; done += columns_at_once) {
+      const int64_t width = std::min(columns_at_once, n - done);
+      const Range own{lower != transposed ? done : n - done - width, width};
+      const Range rest = lower ? Range{own.end(), n - own.end()} : Range{0, own.first};
+      // With the transposed triangle each step first collects from the earlier ones, else it serves the later ones.
+      const auto subtract = [&](Range from, Range to) {
+        share(board, to.count, from.count, [&](Range part, T*) {
+          part.first += to.first;
+          subtract_block(transposed ? side.corner.part(from, part) : side.corner.part(part, from), transposed,
+                         from_row(x, from.first), from_row(x, part.first));
+        });
+      };
+      if (transposed) subtract(rest, own);
+      solve_block(side.corner.part(own, own), side.shape, from_row(x, own.first));
+      if (!transposed) subtract(own, rest);
+    }
   }
 
   // body(range, work) for runs of `count` lines of this length.

@@ -5,130 +5,157 @@
 namespace ozr::solver {
 namespace {
 
-template <class I>
-bool copy_from_one(Ledger& ledger, const I* numbers, int64_t count, Array<I>& copy) {
-  if (!copy.take(ledger, count)) return false;
-  std::transform(numbers, numbers + count, copy.data(), [](I number) { return number + 1; });
-  return true;
-}
-
-// One triangle whose entries are the blocks of the factor.
-template <class I>
-bool map_triangle(SolverData<I>& d, Graph<I> stored) {
-  const I n = d.block_count, no = 0;
-  const int64_t size = stored.size();
-  Array<I> starts, columns, full_starts, full_columns, full_sources, work_a, sort_work;
-  Array<int64_t> work_b;
-  if (!d.map_column_start.take(d, n + 1) || !d.map_input_pos.take(d, size) || !d.map_factor_pos.take(d, size) ||
-      !copy_from_one(d, stored.starts, n + 1, starts) || !copy_from_one(d, stored.entries, size, columns) ||
-      !full_starts.take(d, n + 1) || !full_columns.take(d, 2 * size - n) || !full_sources.take(d, 2 * size - n) ||
-      !work_a.take(d, n) || !work_b.take(d, n) || !sort_work.take(d, n))
-    return false;
-  threaded::map_triangle(threaded::ValueMapArguments<I>{.n = &n,
-                                                        .row_start = starts.data(),
-                                                        .col_index = columns.data(),
-                                                        .new_to_old = d.new_to_old.data(),
-                                                        .old_to_new = d.old_to_new.data(),
-                                                        .supernode_count = &d.supernode_count,
-                                                        .supernode_first = d.supernode_first.data(),
-                                                        .supernode_index_start = d.supernode_index_start.data(),
-                                                        .supernode_index = d.supernode_index.data(),
-                                                        .factor_column_start = d.factor_column_start.data(),
-                                                        .map_input_pos = d.map_input_pos.data(),
-                                                        .full_row_start = full_starts.data(),
-                                                        .full_col_index = full_columns.data(),
-                                                        .full_source = full_sources.data(),
-                                                        .work_a = work_a.data(),
-                                                        .work_b = work_b.data(),
-                                                        .sort_work = sort_work.data(),
-                                                        .map_column_start = d.map_column_start.data(),
-                                                        .map_factor_pos = d.map_factor_pos.data(),
-                                                        .want_input_rows = &no});
-  return true;
-}
-
-// Both triangles, or scalars inside varying blocks: every entry is looked up, then they are sorted by column.
+// Every entry goes to a column of the factor, in the order of the input. Then each panel finds the places of its rows.
+//
+// A "line" is a row and a column of the factor: a scalar one, or with blocks of one size, which are mapped whole, a
+// block. The threads take parts of the input, whose number stays the same when a team is short.
 template <class I>
 class EntryMapper {
  public:
   EntryMapper(SolverData<I>& data, Graph<I> stored, const I* whole_rows = nullptr, const bool* wanted_panels = nullptr)
       : d_(data), stored_(stored), whole_rows_(whole_rows), wanted_panels_(wanted_panels), layout_(data.layout()) {
-    layout_.block_size = 1;  // blocks of one size are mapped whole
+    layout_.block_size = 1;
+    lines_ = layout_.order();
+    const int64_t worth_their_counts = 4 * stored.size() / std::max<int64_t>(lines_, 1);
+    parts_ = std::clamp<int64_t>(worth_their_counts, 1, threads_for(stored.size(), data.nthreads));
   }
 
   bool run() {
-    if (!lines_.take(d_, whole_rows_ ? d_.order : stored_.count) || !targets_.take(d_, stored_.size())) return false;
-    const int64_t* const first = d_.vbsr_input_block_first.data();
-    for (I v = 0; v < d_.block_count; ++v)
-      for (I offset = 0; offset < (first ? first[v + 1] - first[v] : 1); ++offset)
-        lines_[(first ? first[v] - 1 : v) + offset] = {d_.old_to_new[v] - 1, offset};
-    for_blocks(threads_for(stored_.size(), d_.nthreads), stored_.count, [&](int64_t row) {
-      for (int64_t e = stored_.starts[row]; e < stored_.starts[row + 1]; ++e)
-        targets_[e] = whole_rows_ ? wanted_target(whole_rows_[row], stored_.entries[e])
-                                  : target(lines_[row], lines_[stored_.entries[e]]);
+    if (!number_lines() || !counts_.take(d_, parts_ * columns()) || !has_diagonal_.take(d_, lines_, false) ||
+        !starts_.take(d_, columns() + 1))
+      return false;
+    run_team(parts_, [&](Team team) {
+      for_parts(team, [&](int64_t part) { count(part); });
+      team.barrier();
+      const Range mine = even_cuts(columns(), team.size, team.rank);
+      for (int64_t c = mine.first; c < mine.end(); ++c) starts_[c + 1] = add_up(c);
     });
-    return sort_targets();
+    starts_[0] = 0;
+    std::partial_sum(starts_.begin(), starts_.end(), starts_.begin());
+    if (!take_map()) return false;
+    Chunks panels(d_.supernode_count, 16);
+    run_team(parts_, [&](Team team) {
+      for_parts(team, [&](int64_t part) { fill(part); });
+      team.barrier();
+      I* const places = counts_.data() + team.rank * columns();  // the counts have done their work
+      panels.share([&](int64_t k) { find_positions(k, places); });
+    });
+    return true;
   }
 
  private:
-  // A row or column of B in the factor.
-  struct Line {
-    I block, offset;
-    auto operator<=>(const Line&) const = default;
-  };
+  // A column of L, or of U behind them; -1 for an entry that is left out.
   struct Target {
-    int64_t position;
-    I column;  // a block; -1 for an entry that is left out
-    bool in_u, diagonal;
+    I column, row;
+    bool mirrored = false, diagonal = false;
   };
 
-  Target target(Line row, Line column) const {
-    const bool above = row < column, lu = d_.method().has_u();
-    const int64_t k = d_.column_supernode[std::min(row.block, column.block)] - 1;
-    const bool in_u = lu && above && column.block >= layout_.first_block(k + 1), mirrored = !lu && above;
-    if (in_u || mirrored) std::swap(row, column);
-    const RowList<I> list = layout_.list(k);
-    const int64_t place = std::lower_bound(list.entries, list.entries + list.count, row.block + 1) - list.entries;
-    const int64_t skipped = in_u ? layout_.width(k) : 0;
-    const int64_t columns_before = list.offset(column.block - layout_.first_block(k)) + column.offset;
-    const int64_t position = (in_u ? layout_.u_start(k) : layout_.l_start(k)) +
-                             columns_before * (layout_.height(k) - skipped) + list.offset(place) + row.offset -
-                             skipped + 1;
-    return {mirrored ? -position : position, column.block, in_u, row == column};
+  bool lu() const { return d_.method().has_u(); }
+  int64_t columns() const { return lu() ? 2 * lines_ : lines_; }
+
+  bool number_lines() {
+    const int64_t* const first = d_.vbsr_input_block_first.data();
+    if (!line_of_.take(d_, lines_) || (first && !panel_of_.take(d_, lines_))) return false;
+    for_blocks(threads_for(d_.block_count, d_.nthreads), d_.block_count, [&](int64_t v) {
+      const I block = d_.old_to_new[v] - 1;
+      if (!first) line_of_[v] = block;
+      else std::iota(&line_of_[first[v] - 1], line_of_.data() + first[v + 1] - 1, layout_.block_first[block] - 1);
+    });
+    for (int64_t k = 0; first && k < d_.supernode_count; ++k)
+      std::fill_n(panel_of_.data() + layout_.first_column(k), layout_.width(k), k);
+    return true;
+  }
+  I panel_of(I line) const { return panel_of_ ? panel_of_[line] : d_.column_supernode[line] - 1; }
+
+  Target target(I row, I column) const {
+    if (row == column) return {column, row, false, true};
+    if (column < row) return {column, row};
+    if (!lu()) return {row, column, true};
+    if (column < layout_.first_column(panel_of(row) + 1)) return {column, row};
+    return {static_cast<I>(lines_ + row), column};
   }
 
   // Of a symmetric entry and its image, the one in the row that is eliminated first counts.
   Target wanted_target(I row, I column) const {
-    const bool lu = d_.method().has_u();
-    const I panel = d_.column_supernode[std::min(lines_[row].block, lines_[column].block)] - 1;
-    if (!wanted_panels_[panel] || (!lu && lines_[column] < lines_[row])) return {0, -1, false, false};
-    if (!lu && column < row) std::swap(row, column);
-    return target(lines_[row], lines_[column]);
+    I row_line = line_of_[row], column_line = line_of_[column];
+    if (!wanted_panels_[panel_of(std::min(row_line, column_line))] || (!lu() && column_line < row_line)) return {-1, 0};
+    if (!lu() && column < row) std::swap(row_line, column_line);
+    return target(row_line, column_line);
   }
 
-  bool sort_targets() {
-    const int64_t n = d_.block_count;
-    Array<I> next;  // for the columns of L, then those of U
-    if (!next.take(d_, 2 * n + 1, 0)) return false;
-    for (const Target& t : targets_) next[t.in_u * n + t.column + 1] += t.column >= 0;
-    std::partial_sum(next.begin(), next.end(), next.begin());
-    const I in_l = next[n], size = next[2 * n];
-    if (!copy_from_one(d_, next.data(), n + 1, d_.map_column_start) || !d_.map_input_pos.take(d_, size) ||
-        !d_.map_factor_pos.take(d_, in_l))
-      return false;
-    if (d_.method().has_u()) {
-      if (!d_.u_map_column_start.take(d_, n + 1) || !d_.u_map_factor_pos.take(d_, size - in_l)) return false;
-      for (int64_t j = 0; j <= n; ++j) d_.u_map_column_start[j] = next[n + j] - in_l + 1;
-    }
-    for (const bool diagonal : {true, false})  // a column begins with its diagonal
-      for (int64_t e = 0; e < targets_.size(); ++e) {
-        const Target& t = targets_[e];
-        if (t.diagonal != diagonal || t.column < 0) continue;
-        const I place = next[t.in_u * n + t.column]++;
-        d_.map_input_pos[place] = e + 1;
-        (t.in_u ? d_.u_map_factor_pos[place - in_l] : d_.map_factor_pos[place]) = t.position;
+  template <class Body>
+  void for_parts(Team team, Body body) const {
+    for (int64_t part = team.rank; part < parts_; part += team.size) body(part);
+  }
+  // visit(entry, target)
+  template <class Visit>
+  void for_entries(int64_t part, Visit visit) const {
+    const Range rows = even_cuts(stored_.count, parts_, part);
+    for (int64_t row = rows.first; row < rows.end(); ++row)
+      for (int64_t e = stored_.starts[row]; e < stored_.starts[row + 1]; ++e) {
+        const Target t = whole_rows_ ? wanted_target(whole_rows_[row], stored_.entries[e])
+                                     : target(line_of_[row], line_of_[stored_.entries[e]]);
+        if (t.column >= 0) visit(e, t);
       }
-    return true;
+  }
+
+  void count(int64_t part) {
+    I* const counts = counts_.data() + part * columns();
+    std::fill_n(counts, columns(), 0);
+    for_entries(part, [&](int64_t, const Target& t) {
+      if (t.diagonal) has_diagonal_[t.column] = true;
+      else ++counts[t.column];
+    });
+  }
+  // The entries of a column. The counts become the places of each part behind its diagonal.
+  I add_up(int64_t column) {
+    I sum = column < lines_ && has_diagonal_[column];
+    for (int64_t part = 0; part < parts_; ++part) sum += std::exchange(counts_[part * columns() + column], sum);
+    return sum;
+  }
+
+  bool take_map() {
+    const I in_l = starts_[lines_], size = starts_[columns()];
+    const auto take_starts = [&](Array<I>& to, const I* from) {
+      if (!to.take(d_, d_.block_count + 1)) return false;
+      for (int64_t b = 0; b <= d_.block_count; ++b)
+        to[b] = from[layout_.block_first ? layout_.block_first[b] - 1 : b] - from[0] + 1;
+      return true;
+    };
+    return take_starts(d_.map_column_start, starts_.data()) && d_.map_input_pos.take(d_, size) &&
+           d_.map_factor_pos.take(d_, in_l) &&
+           (!lu() ||
+            (take_starts(d_.u_map_column_start, starts_.data() + lines_) && d_.u_map_factor_pos.take(d_, size - in_l)));
+  }
+  int64_t& position(int64_t place) const {
+    const I in_l = starts_[lines_];
+    return place < in_l ? d_.map_factor_pos[place] : d_.u_map_factor_pos[place - in_l];
+  }
+
+  // Instead of the positions, the rows.
+  void fill(int64_t part) {
+    I* const next = counts_.data() + part * columns();
+    for_entries(part, [&](int64_t e, const Target& t) {
+      const int64_t place = starts_[t.column] + (t.diagonal ? 0 : next[t.column]++);
+      d_.map_input_pos[place] = e + 1;
+      position(place) = t.mirrored ? -(t.row + int64_t{1}) : t.row + int64_t{1};
+    });
+  }
+
+  void find_positions(int64_t k, I* places) {
+    const int64_t first = layout_.first_column(k), width = layout_.width(k), height = layout_.height(k);
+    const RowList<I> list = layout_.list(k);
+    list.for_each_row({0, list.count}, [&, place = I{0}](int64_t row) mutable { places[row] = place++; });
+    const auto in_column = [&](int64_t column, int64_t top) {
+      for (int64_t p = starts_[column]; p < starts_[column + 1]; ++p) {
+        int64_t& x = position(p);
+        x = x < 0 ? -(top + places[-x - 1]) : top + places[x - 1];
+      }
+    };
+    for (int64_t j = 0; j < width; ++j) {
+      in_column(first + j, layout_.l_start(k) + j * height + 1);
+      if (lu()) in_column(lines_ + first + j, layout_.u_start(k) + j * (height - width) - width + 1);
+    }
   }
 
   SolverData<I>& d_;
@@ -136,16 +163,18 @@ class EntryMapper {
   const I* const whole_rows_;
   const bool* const wanted_panels_;
   Layout<I> layout_;
-  Array<Line> lines_;
-  Array<Target> targets_;
+  int64_t lines_, parts_;
+  Array<I> line_of_;   // of a row of B
+  Array<I> panel_of_;  // of a line, with varying blocks
+  Array<I> counts_, starts_;
+  Array<bool> has_diagonal_;
 };
 
 }  // namespace
 
 template <class I>
 bool make_value_map(SolverData<I>& data, Graph<I> stored) {
-  if (data.method().has_u() || data.storage == Storage::vbsr) return EntryMapper<I>(data, stored).run();
-  return map_triangle(data, stored);
+  return EntryMapper<I>(data, stored).run();
 }
 
 template <class I>
