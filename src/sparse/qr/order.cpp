@@ -1,5 +1,7 @@
 // The order of the columns, and their fronts. R has the pattern of the Cholesky factor of A^T A, so the direct solver's
 // steps find both from the graph of that product.
+#include <bit>
+
 #include "core/solver/ordering/threaded.h"
 #include "core/solver/symbolic/steps.h"
 #include "sparse/qr/state.h"
@@ -9,7 +11,8 @@
 namespace ozr::sparse::qr {
 namespace {
 
-// The columns that have entries, singletons first.
+// The columns that have entries: singletons first, then by their first rows. So columns with the same rows lie
+// together.
 template <class I>
 struct Vertices {
   int64_t count = 0;
@@ -17,47 +20,123 @@ struct Vertices {
 };
 
 template <class I>
-bool find_singletons(const Pattern<I>& columns, Vertices<I>& v) {
-  if (!v.vertex_col.take(columns.rows) || !v.col_vertex.take(columns.rows)) return false;
-  for (const bool singletons : {true, false})
-    for (I c = 0; c < columns.rows; ++c)
-      if (const int64_t entries = columns.end(c) - columns.first(c); singletons ? entries == 1 : entries > 1) {
-        v.col_vertex[c] = v.count;
-        v.vertex_col[v.count++] = c;
-      }
+bool number_columns(const Pattern<I>& columns, Vertices<I>& v) {
+  Array<I> next;  // the vertex of the next column that begins at a row
+  if (!v.vertex_col.take(columns.rows) || !v.col_vertex.take(columns.rows) || !next.take(columns.cols + 1, 0))
+    return false;
+  const auto place_of = [&](int64_t c) {  // that of the singletons comes first
+    const int64_t first = columns.first(c), entries = columns.end(c) - first;
+    return entries == 1 ? 0 : columns.column(first) + 1;
+  };
+  const auto for_columns = [&](auto visit) {
+    for (int64_t c = 0; c < columns.rows; ++c)
+      if (columns.end(c) > columns.first(c)) visit(c, next[place_of(c)]);
+  };
+  for_columns([](int64_t, I& count) { ++count; });
+  for (int64_t place = 0; place <= columns.cols; ++place) v.count += std::exchange(next[place], v.count);
+  for_columns([&](int64_t c, I& vertex) {
+    v.col_vertex[c] = vertex;
+    v.vertex_col[vertex++] = c;
+  });
   return true;
 }
+
+// The rows of A as sets of vertices: each row lists its words, of 64 vertices, that aren't empty. Rows unite by words,
+// so that a dense block costs no more here than its factorization will.
+template <class I>
+class VertexSets {
+ public:
+  struct Word {
+    I place;
+    uint64_t members;
+  };
+
+  bool make(const Pattern<I>& a, const Pattern<I>& columns, const Vertices<I>& v) {
+    if (!start_.take(a.rows) || !end_.take(a.rows) || !words_.take(span(a))) return false;
+    for (int64_t row = 0; row < a.rows; ++row) start_[row] = end_[row] = &words_[a.first(row) - a.first(0)];
+    for (int64_t vertex = 0; vertex < v.count; ++vertex) {
+      const int64_t c = v.vertex_col[vertex], place = vertex / 64;
+      for (int64_t p = columns.first(c); p < columns.end(c); ++p) {
+        const int64_t row = columns.column(p);
+        Word*& end = end_[row];
+        if (end == start_[row] || end[-1].place != place) *end++ = {static_cast<I>(place), 0};
+        end[-1].members |= uint64_t{1} << vertex % 64;
+      }
+    }
+    return true;
+  }
+  std::span<const Word> of(int64_t row) const { return {start_[row], end_[row]}; }
+
+ private:
+  Array<Word*> start_, end_;
+  Array<Word> words_;
+};
+
+// The union of the rows of a column, in work space of a thread.
+template <class I>
+class Neighbours {
+ public:
+  Neighbours(const VertexSets<I>& sets, uint64_t* members, I* places, int64_t width)
+      : sets_(sets), members_(members), places_(places) {
+    std::fill_n(members, width, 0);
+  }
+
+  void unite(const Pattern<I>& columns, int64_t column, int64_t most) {
+    for (int64_t k = 0; k < used_; ++k) members_[places_[k]] = 0;
+    size_ = used_ = 0;
+    for (int64_t p = columns.first(column); p < columns.end(column) && size_ < most; ++p)
+      for (const auto& [place, members] : sets_.of(columns.column(p))) {
+        uint64_t& all = members_[place];
+        if (all == 0) places_[used_++] = place;
+        size_ += std::popcount(members & ~all);
+        all |= members;
+      }
+  }
+  int64_t size() const { return size_; }
+  // In ascending order, so that the order of the entries in a row has no effect on the order of the columns.
+  void list_without(I vertex, I* list) {
+    std::sort(places_, places_ + used_);
+    for (int64_t k = 0; k < used_; ++k)
+      for (uint64_t left = members_[places_[k]]; left != 0; left &= left - 1)
+        if (const I other = places_[k] * 64 + std::countr_zero(left); other != vertex) *list++ = other;
+  }
+
+ private:
+  const VertexSets<I>& sets_;
+  uint64_t* const members_;
+  I* const places_;  // of the words in use
+  int64_t size_ = 0, used_ = 0;
+};
 
 // Two vertices are neighbours if their columns share a row.
 template <class I>
 bool find_sym_ptrn(const Pattern<I>& a, const Pattern<I>& columns, const Vertices<I>& v,
                    solver::PatternData<I>& graph) {
-  constexpr int64_t most_threads = 16;  // each has a mark for every vertex
-  const int64_t threads = std::min(threads_for(a), most_threads);
-  Array<I> marks;
-  if (!marks.take(threads * v.count) || !graph.graph_xadj.take(graph, v.count + 1, 0)) return false;
+  const int64_t threads = threads_for(a), width = v.count / 64 + 1;
+  VertexSets<I> sets;
+  Array<uint64_t> members;
+  Array<I> places;
+  if (!sets.make(a, columns, v) || !members.take(threads * width) || !places.take(threads * width) ||
+      !graph.graph_xadj.take(graph, v.count + 1, 0))
+    return false;
   I* const starts = graph.graph_xadj.data();
 
+  const auto same_rows = [&](I c, I d) {
+    return std::equal(columns.col_index + columns.first(c), columns.col_index + columns.end(c),
+                      columns.col_index + columns.first(d), columns.col_index + columns.end(d));
+  };
   // Without lists it only counts.
   const auto pass = [&](I* lists) {
     solver::Chunks vertices(v.count, 64);
     run_team(threads, [&](Team team) {
-      I* const mark = &marks[team.rank * v.count];
-      std::fill_n(mark, v.count, -1);
+      Neighbours<I> own(sets, &members[team.rank * width], &places[team.rank * width], width);
+      I united = -1;  // the column whose rows are
       vertices.share([&](I vertex) {
         const I c = v.vertex_col[vertex];
-        I found = 0;
-        mark[vertex] = vertex;
-        for (int64_t p = columns.first(c); p < columns.end(c) && found < v.count - 1; ++p)
-          for (int64_t row = columns.column(p), q = a.first(row), end = a.end(row); q < end; ++q) {
-            const I other = v.col_vertex[a.column(q)];
-            if (std::exchange(mark[other], vertex) == vertex) continue;
-            if (lists) lists[starts[vertex] + found] = other;
-            ++found;
-          }
-        // Sorted, so that the order of the entries in a row has no effect on the order of the columns.
-        if (lists) std::sort(lists + starts[vertex], lists + starts[vertex + 1]);
-        else starts[vertex + 1] = found;
+        if (united < 0 || !same_rows(c, united)) own.unite(columns, c, v.count);
+        united = c;
+        if (lists) own.list_without(vertex, lists + starts[vertex]);
+        else starts[vertex + 1] = own.size() - 1;
       });
     });
   };
@@ -74,7 +153,7 @@ bool find_sym_ptrn(const Pattern<I>& a, const Pattern<I>& columns, const Vertice
 template <class I>
 bool make_graph(const Pattern<I>& a, Vertices<I>& vertices, solver::PatternData<I>& graph) {
   const auto columns = transpose_of(a);
-  return columns && find_singletons<I>(*columns, vertices) && find_sym_ptrn<I>(a, *columns, vertices, graph);
+  return columns && number_columns<I>(*columns, vertices) && find_sym_ptrn<I>(a, *columns, vertices, graph);
 }
 
 template <class I>

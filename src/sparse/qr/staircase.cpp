@@ -125,11 +125,19 @@ class Panels {
     for (Panel<T> panel = factor(0, t, board.owner()); panel.next < a_.cols;) {
       std::swap(t, other_t);
       const Panel<T> last = panel;
-      const int64_t ahead = window_end(last.next), steps = (a_.cols - ahead + step_columns - 1) / step_columns;
-      board.share(last.v.k > 0 ? 1 + steps : 1, [&](int64_t step, int rank) {
-        const int64_t end = ahead + step * step_columns;
-        update(last, step == 0 ? last.pending : end - step_columns, std::min(end, a_.cols), rank);
-        if (step == 0) panel = factor(last.next, t, rank);
+      const int64_t ahead = window_end(last.next);
+      const auto make_next_panel = [&](int rank) {
+        update(last, last.pending, ahead, rank);
+        panel = factor(last.next, t, rank);
+      };
+      const auto update_behind_it = [&](int64_t block, int rank) {
+        const int64_t first = ahead + block * step_columns;
+        update(last, first, std::min(first + step_columns, a_.cols), rank);
+      };
+      const int64_t blocks = last.v.k > 0 ? (a_.cols - ahead + step_columns - 1) / step_columns : 0;
+      board.share(1 + blocks, [&](int64_t step, int rank) {
+        if (step == 0) make_next_panel(rank);
+        else update_behind_it(step - 1, rank);
       });
     }
   }
