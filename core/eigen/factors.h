@@ -1,6 +1,8 @@
 // Symmetric matrices as the direct solver takes them, and their factors.
 #pragma once
 
+#include <algorithm>
+
 #include "common/builds.h"
 #include "common/work.h"
 #include "ozr/solver.h"
@@ -52,7 +54,12 @@ template <class T, class V>
 template <class V>
 class Factors {
  public:
-  explicit Factors(int64_t slots = 1) : slots_(slots) {
+  explicit Factors(int64_t slots = 1, bool definite = false)
+      : type_(definite        ? OZR_SOLVER_REAL_DEFINITE
+              : is_complex<V> ? OZR_SOLVER_COMPLEX_SYMMETRIC
+                              : OZR_SOLVER_REAL_SYMMETRIC),
+        slots_(slots) {
+    if (definite) params_[OZR_SOLVER_EXPORT] = OZR_SOLVER_EXPORT_DIAGONALS;
     params_[OZR_SOLVER_IN_PLACE] = 1;
     params_[OZR_SOLVER_SINGLE] = std::is_same_v<real_t<V>, float>;
   }
@@ -76,20 +83,28 @@ class Factors {
   }
   void release() { run(OZR_SOLVER_RELEASE, 0, {}); }
 
+  // The smallest pivot of a definite matrix, beside its diagonal element.
+  V smallest_pivot() const {
+    const V *diagonal = static_cast<V*>(handle_[OZR_SOLVER_FIRST_EXPORT]),
+            *pivots = static_cast<V*>(handle_[OZR_SOLVER_FIRST_EXPORT + 1]);
+    V smallest = 1;
+    for (int64_t i = 0; i < n_; ++i) smallest = std::min(smallest, pivots[i] / diagonal[i]);
+    return smallest;
+  }
   int64_t positive_eigenvalues() const { return params_[OZR_SOLVER_POSITIVE]; }
   int64_t bytes_of_a_factor() const { return params_[OZR_SOLVER_FACTOR_MIB] << 20; }
 
  private:
   int run(int64_t phase, int64_t slot, const Triangle<V>& a, int64_t columns = 1, V* b = nullptr) {
-    const int64_t type = is_complex<V> ? OZR_SOLVER_COMPLEX_SYMMETRIC : OZR_SOLVER_REAL_SYMMETRIC;
     const int64_t number = slot + 1, quiet = 0;
     int64_t error = 0;
     n_ = a.n;
-    ozr_qbx_quorbex(handle_, &slots_, &number, &type, &phase, &n_, a.values, a.start, a.index, nullptr, &columns,
+    ozr_qbx_quorbex(handle_, &slots_, &number, &type_, &phase, &n_, a.values, a.start, a.index, nullptr, &columns,
                     params_, &quiet, b, nullptr, &error);
     return static_cast<int>(error);
   }
 
+  const int64_t type_;
   void* handle_[OZR_SOLVER_WORDS] = {};
   int64_t params_[OZR_SOLVER_WORDS] = {};
   int64_t slots_, n_ = 0;

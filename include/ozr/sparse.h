@@ -247,32 +247,35 @@ enum ozr_sparse_qr_hint {
  *   ozr_sparse_d_ev_i4("L", pm, a, general, 20, &k, e, x, res);
  *
  * e gets *k <= k0 values, ascending; res[i] and column i of x (N x k0 by columns; may be null) belong to e[i].
- * Krylov-Schur gives min(k0, N) pairs, also when it has reached its limit: res tells. It can miss copies of a multiple
- * eigenvalue. The contour road counts the eigenvalues in an interval at that end and finds all of them; they can be
- * fewer than k0. It gives INTERNAL_ERROR if it doesn't converge, or if all eigenvalues are equal.
+ * Krylov-Schur gives min(k0, N) pairs, all copies of multiple eigenvalues among them, also when it has reached its
+ * limit: res tells. The contour road counts the eigenvalues in an interval at that end and finds all of them; they can
+ * be fewer than k0. It gives INTERNAL_ERROR if it doesn't converge, or if all eigenvalues are equal.
  * gv, and ev on the contour road, factor a triangle: a symmetric type must say LOWER or UPPER, and NON_UNIT.
- * Calls repeat their results, and leave requests for products on a. */
+ * Calls repeat their results, and work with the values that the matrices have at the time. */
 enum { OZR_EIGEN_WORDS = 9 };
 enum ozr_eigen_param {
-  OZR_EIGEN_DIGITS = 1,     /* t, no default: a residual's largest element is accepted below 10^(1-t) */
+  OZR_EIGEN_DIGITS = 1,     /* t >= 1, no default: a residual's largest element is accepted below 10^(1-t) */
   OZR_EIGEN_METHOD = 2,     /* an ozr_eigen_method */
   OZR_EIGEN_BASIS = 3,      /* vectors of the Krylov basis; 0: by k0 */
   OZR_EIGEN_ITERATIONS = 4, /* their limit; 0 is overwritten by 10000, on the contour road by 60 */
   OZR_EIGEN_TERMS = 5,      /* of the polynomial that filters singular values on the contour road; 0: 1024 */
   OZR_EIGEN_VECTORS = 6,    /* Krylov-Schur: 1: vectors, confirmed by true residuals; 0: values only */
   /* 0: residuals relative to the eigenvalue, on the contour road to the interval's larger end; 1: absolute, except for
-   * ev and gv on the contour road */
+   * ev and gv on the contour road. Krylov-Schur also accepts one as small as rounding lets it be, for eigenvalues 0. */
   OZR_EIGEN_ABSOLUTE = 7,
   OZR_EIGEN_TRUE_RESIDUALS = 8 /* Krylov-Schur: 1: in every iteration, in place of estimates */
 };
-/* AUTOMATIC takes the contour road from k0 = 1000 on, if that is at least 0.5 % of the rows. */
+/* AUTOMATIC is Krylov-Schur. The contour road is faster for a thousand and more eigenvalues that lie close together,
+ * if the matrix has cheap factors: the lowest ones of a long chain or a large plane grid. Elsewhere it can be far
+ * slower. */
 enum ozr_eigen_method { OZR_EIGEN_AUTOMATIC = 0, OZR_EIGEN_KRYLOV_SCHUR = 1, OZR_EIGEN_CONTOUR = 2 };
 
 #define OZR_SPARSE_EIGEN(p, T, w, I, H)                                                                               \
   /* A x = e x for a symmetric A; the vectors are orthonormal. */                                                     \
   OZR_API int32_t ozr_sparse_##p##_ev_##w(const char* which, I* pm, H* a, ozr_sparse_descriptor d, I k0, I* k, T* e,  \
                                           T* x, T* res);                                                              \
-  /* A x = e B x; B is positive definite, and like A in format, base and descriptor. Vectors have any length. */      \
+  /* A x = e B x for a symmetric A and a positive definite B, else NOT_SUPPORTED, which is like A in format, base and  \
+   * descriptor. Vectors have any length. */                                                                          \
   OZR_API int32_t ozr_sparse_##p##_gv_##w(const char* which, I* pm, H* a, ozr_sparse_descriptor da, H* b,             \
                                           ozr_sparse_descriptor db, I k0, I* k, T* e, T* x, T* res);                  \
   /* The roots of the eigenvalues of A A^T (side = "L": left vectors in xl, N = rows) or of A^T A ("R": right vectors \

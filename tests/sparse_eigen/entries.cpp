@@ -36,10 +36,8 @@ TYPED_TEST(Roads, SingularValues) {
         SCOPED_TRACE(testing::Message() << rows << " x " << columns << ", side " << side);
         typename TestFixture::S solver({ramp(rows, columns, 1, 2), {}, side, form}, method);
         solver.expect_solved("L", 6);
-        // The longer side begins with zeros, of which Krylov-Schur need not find all copies.
-        const bool zeros = solver.n > std::min(rows, columns);
-        solver.pm[OZR_EIGEN_ABSOLUTE] = zeros;
-        solver.expect_solved("S", zeros && method == OZR_EIGEN_KRYLOV_SCHUR ? 1 : 6);
+        solver.pm[OZR_EIGEN_ABSOLUTE] = method == OZR_EIGEN_CONTOUR && solver.n > std::min(rows, columns);  // zeros
+        solver.expect_solved("S", 6);
       }
 }
 
@@ -87,7 +85,34 @@ TYPED_TEST(Roads, BasisStaysOrthogonalBesideOutliers) {
   typename TestFixture::S(Problem{a}, OZR_EIGEN_KRYLOV_SCHUR).expect_solved("L", 8);
 }
 
-TEST(KrylovSchur, PencilFarFromNormalPassesThroughComplexRitzValues) {
+// Each eigenvalue but the diagonal ones of a square grid is double, and in two equal blocks all are again.
+TYPED_TEST(Roads, KrylovSchurFindsAllCopies) {
+  const Matrix grid = square_grid(9), uneven = diagonal(81, [](int64_t i) { return 2.0 + i % 9 * (i / 9); });
+  const Matrix blocks = matrix_of(
+      60, 60, [&](int64_t i, int64_t j) { return i / 20 == j / 20 ? ramp(20, 20, 1, 3)(i % 20, j % 20) : 0; });
+  for (const Problem& p : {Problem{grid}, {grid, uneven}, {blocks}, {blocks, blocks}, {blocks, {}, "L"}})
+    for (const char* which : {"L", "S"})
+      for (const int k0 : {2, 5, 11}) typename TestFixture::S(p, OZR_EIGEN_KRYLOV_SCHUR).expect_solved(which, k0);
+}
+
+// Relative to 0 no residual is small.
+TYPED_TEST(Roads, KrylovSchurFindsTheEigenvalueZero) {
+  const Matrix free_chain = matrix_of(150, 150, [](int64_t i, int64_t j) {
+    return i == j ? 2e6 - 1e6 * (i % 149 == 0) : std::abs(i - j) == 1 ? -1e6 : 0;
+  });
+  for (const Problem& p : {Problem{free_chain}, {free_chain, diagonal(150, [](int64_t i) { return 1e-3 + i * 1e-4; })}})
+    for (const int vectors : {0, 1}) {
+      const Road steps("eigen.step");
+      typename TestFixture::S solver(p, OZR_EIGEN_KRYLOV_SCHUR);
+      solver.pm[OZR_EIGEN_VECTORS] = vectors;
+      ASSERT_EQ(solver.run("S", 3), OZR_SPARSE_SUCCESS);
+      solver.expect_values("S");
+      EXPECT_LT(*std::max_element(solver.res.begin(), solver.res.end()), solver.accuracy());
+      EXPECT_LT(steps.runs(), 5000);
+    }
+}
+
+TEST(KrylovSchur, PencilWithVeryUnevenMasses) {
   const Matrix b = diagonal(90, [](int64_t i) { return std::pow(10.0, -(i * 7 % 90) / 30.0); });
   for (const char* which : {"L", "S"})
     Double({ramp(90, 90, -1, 1, 0.5), b}, OZR_EIGEN_KRYLOV_SCHUR).expect_solved(which, 9);
@@ -122,7 +147,7 @@ TEST(Eigen, ValuesAlone) {
 
 TEST(Eigen, MethodAndItsLimit) {
   for (const auto& [method, k0, given, limit] :
-       {std::array{0, 999, 0, 10000}, {0, 1000, 0, 60}, {1, 1000, 0, 10000}, {-1, 3, 0, 60}, {1, 3, 17, 17}}) {
+       {std::array{0, 1000, 0, 10000}, {1, 3, 0, 10000}, {-1, 3, 0, 60}, {1, 3, 17, 17}}) {
     Double solver({ramp(20, 20, 1, 2)}, method);
     solver.pm[OZR_EIGEN_ITERATIONS] = given;
     const Road contour("eigen.contour");
@@ -130,6 +155,31 @@ TEST(Eigen, MethodAndItsLimit) {
     EXPECT_EQ(solver.pm[OZR_EIGEN_ITERATIONS], limit);
     EXPECT_EQ(contour.runs(), limit == 60);
   }
+}
+
+TEST(Eigen, EachCallSeesTheValuesOfItsMoment) {
+  const Matrix a = ramp(400, 400, 1, 2);
+  Double solver({a, a}, OZR_EIGEN_KRYLOV_SCHUR), alone({a}, OZR_EIGEN_KRYLOV_SCHUR);
+  for (Double* s : {&solver, &alone}) {
+    ASSERT_EQ(s->run("L", 1), OZR_SPARSE_SUCCESS);
+    const double before = s->e[0];
+    for (double& value : s->a.rows.values) value *= 2;
+    ASSERT_EQ(s->run("L", 1), OZR_SPARSE_SUCCESS);
+    EXPECT_NEAR(s->e[0], 2 * before, 1e-9);
+  }
+}
+
+TEST(Eigen, PencilNeedsAPositiveDefiniteMatrix) {
+  // Semidefinite by its pattern, by rounding, and indefinite.
+  const Matrix missing = diagonal(50, [](int64_t i) { return i != 7; }),
+               rounded = matrix_of(50, 50, [](int64_t i, int64_t j) { return (1 + i % 3 * 0.1) * (1 + j % 3 * 0.1); }),
+               negative = diagonal(50, [](int64_t i) { return i == 30 ? -1 : 1; });
+  for (const Matrix& b : {missing, rounded, negative})
+    for (const int method : methods) {
+      Double solver({ramp(50, 50, 1, 2), b}, method);
+      EXPECT_EQ(solver.run("S", 3), OZR_SPARSE_NOT_SUPPORTED);
+      EXPECT_TRUE(solver.wrote_nothing());
+    }
 }
 
 TEST(Eigen, TeamsRepeatTheirResult) {
@@ -206,6 +256,7 @@ TEST(Eigen, BadInput) {
       {.status = 3, .a = good.handle, .which = "R", .side = "R"},
       {.status = 3, .a = good.handle, .side = "S"},
       {.status = 3, .a = good.handle, .k0 = 0},
+      {.status = 3, .a = good.handle, .word = OZR_EIGEN_DIGITS, .value = 0},
       {.status = 3, .a = good.handle, .word = OZR_EIGEN_BASIS, .value = -1},
       {.status = 3, .a = good.handle, .word = OZR_EIGEN_ITERATIONS, .value = -1},
       {.status = 3, .a = good.handle, .word = OZR_EIGEN_TERMS, .value = -1},

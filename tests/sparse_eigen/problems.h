@@ -57,6 +57,13 @@ inline Matrix ramp(int64_t rows, int64_t columns, double first, double last, dou
   });
 }
 
+inline Matrix square_grid(int64_t side) {
+  return matrix_of(side * side, side * side, [=](int64_t i, int64_t j) -> double {
+    const int64_t apart = std::abs(i % side - j % side) + std::abs(i / side - j / side);
+    return apart == 0 ? 4 : apart == 1 ? -1 : 0;
+  });
+}
+
 inline std::vector<double> dense_eigenvalues(Matrix a, Matrix b) {
   const int64_t n = a.rows, first_kind = 1, room = 64 * n;
   std::vector<double> values(n), work(room);

@@ -56,7 +56,7 @@ template <class T>
 int64_t search(Operator<T>& op, const Triangles<T>& matrices, const Wish& wish, const Window& window, int64_t subspace,
                Pairs<T>& pairs) {
   pairs = {};
-  pairs = {0, WorkArray<T>(subspace), WorkArray<T>(subspace), WorkArray<T>(op.order * subspace)};
+  pairs = {0, WorkArray<T>(subspace), WorkArray<T>(subspace), WorkArray<T>(op.order * subspace), window.spectrum.high};
   if (!pairs.values || !pairs.residuals || !pairs.vectors) return contour::no_memory;
   int64_t fpm[contour::words];
   ozr_feast_feastinit(fpm);

@@ -8,10 +8,8 @@ namespace {
 
 using sparse::Descriptor, sparse::Head, sparse::Opaque;
 
-constexpr int64_t many_pairs = 1000;
-constexpr double large_share = 0.005;
 constexpr int krylov_iterations = 10000, contour_iterations = 60;
-constexpr double most_negative_square = -0.001;
+constexpr double most_negative_square = -0.001;  // beside the operator's largest eigenvalue
 
 // The arguments that all three have.
 template <class T, class I>
@@ -27,8 +25,8 @@ template <class T, class I>
 int check(const Job<T, I>& job, const Head* a, const Head* b) {
   if (!job.which || !job.pm || !job.k || !job.e || !job.res || !a || !b) return OZR_SPARSE_NULL_ADDRESS;
   const I* const pm = job.pm;
-  const bool numbers_fit = job.k0 >= 1 && pm[OZR_EIGEN_BASIS] >= 0 && pm[OZR_EIGEN_ITERATIONS] >= 0 &&
-                           (pm[OZR_EIGEN_TERMS] == 0 || pm[OZR_EIGEN_TERMS] >= 2);
+  const bool numbers_fit = job.k0 >= 1 && pm[OZR_EIGEN_DIGITS] >= 1 && pm[OZR_EIGEN_BASIS] >= 0 &&
+                           pm[OZR_EIGEN_ITERATIONS] >= 0 && (pm[OZR_EIGEN_TERMS] == 0 || pm[OZR_EIGEN_TERMS] >= 2);
   return numbers_fit && (*job.which == 'L' || *job.which == 'S') ? OZR_SPARSE_SUCCESS : OZR_SPARSE_INVALID_VALUE;
 }
 
@@ -46,12 +44,6 @@ int check_matrices(H* a, Descriptor da, H* b, Descriptor db, bool square) {
     if (!h || !h->has_values() || h->layout_mismatch) return OZR_SPARSE_NOT_SUPPORTED;
   }
   return OZR_SPARSE_SUCCESS;
-}
-
-template <class T, class I>
-bool takes_contour(const Job<T, I>& job, int64_t rows) {
-  if (const I method = job.pm[OZR_EIGEN_METHOD]) return method != OZR_EIGEN_KRYLOV_SCHUR;
-  return job.k0 >= many_pairs && static_cast<double>(job.k0) / rows >= large_share;
 }
 
 template <class T, class I>
@@ -76,7 +68,8 @@ int deliver(const Operator<T>& op, const Wish& wish, const Pairs<T>& pairs, cons
   std::sort(sorted.data(), sorted.data() + pairs.count,
             [&](int64_t i, int64_t j) { return std::pair(pairs.values[i], i) < std::pair(pairs.values[j], j); });
   const bool roots = op.kind == Kind::gram;
-  if (roots && pairs.count > 0 && pairs.values[sorted[0]] < most_negative_square) return OZR_SPARSE_INTERNAL_ERROR;
+  if (roots && pairs.count > 0 && pairs.values[sorted[0]] < most_negative_square * pairs.largest)
+    return OZR_SPARSE_INTERNAL_ERROR;
   const int64_t count = std::min(pairs.count, wish.count), n = op.order;
   for (int64_t i = 0; i < count; ++i) {
     const int64_t j = sorted[wish.largest ? pairs.count - count + i : i];
@@ -90,7 +83,8 @@ int deliver(const Operator<T>& op, const Wish& wish, const Pairs<T>& pairs, cons
 
 template <class T, class I>
 int solve(MatrixOperator<T, I>& op, const Job<T, I>& job, const Triangle<T>& b = {}) {
-  const bool contour = takes_contour(job, op.a.handle->rows_of(OZR_SPARSE_PLAIN));
+  const I method = job.pm[OZR_EIGEN_METHOD];
+  const bool contour = method != OZR_EIGEN_AUTOMATIC && method != OZR_EIGEN_KRYLOV_SCHUR;
   if (I& limit = job.pm[OZR_EIGEN_ITERATIONS]; limit == 0) limit = contour ? contour_iterations : krylov_iterations;
   const Wish wish = wish_of(job, op.order);
   Pairs<T> pairs;
@@ -109,7 +103,8 @@ int ev(const char* which, I* pm, Opaque<I>* a, Descriptor d, I k0, I* k, T* e, T
   const Job<T, I> job{which, pm, k0, k, e, x, res};
   if (const int status = check(job, a, a)) return status;
   if (const int status = check_matrices<T>(a, d, a, d, true)) return status;
-  Operand<T, I> matrix{sparse::typed<T>(a), d};
+  Operand<T, I> matrix(*sparse::typed<T>(a), d);
+  if (!matrix.handle) return OZR_SPARSE_NO_MEMORY;
   MatrixOperator op(matrix);
   return solve(op, job);
 }
@@ -120,7 +115,8 @@ int gv(const char* which, I* pm, Opaque<I>* a, Descriptor da, Opaque<I>* b, Desc
   const Job<T, I> job{which, pm, k0, k, e, x, res};
   if (const int status = check(job, a, b)) return status;
   if (const int status = check_matrices<T>(a, da, b, db, true)) return status;
-  Operand<T, I> first{sparse::typed<T>(a), da}, second{sparse::typed<T>(b), db};
+  Operand<T, I> first(*sparse::typed<T>(a), da), second(*sparse::typed<T>(b), db);
+  if (!first.handle || !second.handle) return OZR_SPARSE_NO_MEMORY;
   OwnedTriangle<T> triangle;
   if (const int status = second.cut_triangle(triangle)) return status;
   PencilOperator op(first, second);
@@ -136,7 +132,8 @@ int svd(const char* which, const char* side, I* pm, Opaque<I>* a, Descriptor d, 
   if (const int status = check(job, a, a)) return status;
   if (*side != 'L' && *side != 'R') return OZR_SPARSE_INVALID_VALUE;
   if (const int status = check_matrices<T>(a, d, a, d, false)) return status;
-  Operand<T, I> matrix{sparse::typed<T>(a), d};
+  Operand<T, I> matrix(*sparse::typed<T>(a), d);
+  if (!matrix.handle) return OZR_SPARSE_NO_MEMORY;
   GramOperator op(matrix, *side == 'L');
   return solve<T, I>(op, job);
 }

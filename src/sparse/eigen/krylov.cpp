@@ -1,8 +1,9 @@
-// Lanczos and Arnoldi steps.
+// Lanczos steps.
 //
 // Every vector is orthogonalized against the whole basis. Done at each step, that would read the basis twice, and take
-// many times as long as the product. So Lanczos vectors wait, and are orthogonalized together by matrix products: while
-// their overlaps with the basis stay below the root of the precision, this changes H only by rounding.
+// many times as long as the product. So new vectors wait, and are orthogonalized together by matrix products: while
+// their overlaps with the basis stay below the root of the precision, this changes H only by rounding. Those of a
+// pencil don't wait, since each would need a product with B of its own.
 #include "sparse/eigen/krylov.h"
 
 #include <limits>
@@ -22,16 +23,39 @@ constexpr int most_passes = 3;
 }  // namespace
 
 template <class T>
+void Waiting<T>::enclose(double value, double beside) {
+  lowest_ = std::min(lowest_, value - beside);
+  highest_ = std::max(highest_, value + beside);
+}
+
+// Overlaps obey the recurrence of the vectors, and each step adds its rounding.
+template <class T>
+bool Waiting<T>::may_go_on(double diagonal, double coupling_before, double coupling) {
+  enclose(diagonal, coupling_before + coupling);
+  const double rounding = eps<T> * std::max(std::abs(lowest_), std::abs(highest_));
+  const double drift = (spread_from(diagonal) * drift_ + coupling_before * drift_before_ + rounding) / coupling;
+  drift_before_ = std::exchange(drift_, drift);
+  return drift < std::sqrt(eps<T>) / 8;
+}
+
+template <class T>
+void Waiting<T>::settled(int64_t next) {
+  first = next;
+  drift_ = drift_before_ = eps<T>;
+}
+
+template <class T>
 int Krylov<T>::start() {
   threads_ = std::clamp<int64_t>(n_ / tile_rows, 1, sparse::threads_for(n_ * capacity_));
   v_ = WorkArray<T>(n_ * ld_);
   h_ = WorkArray<T>(ld_ * capacity_);
   overlaps_ = WorkArray<T>(ld_ * ld_);
   tiles_ = WorkArray<T>(threads_ * tile_rows * ld_);
-  if (!v_ || !h_ || !overlaps_ || !tiles_) return OZR_SPARSE_NO_MEMORY;
+  weighed_ = WorkArray<T>(op_.symmetric() ? 0 : n_);
+  if (!v_ || !h_ || !overlaps_ || !tiles_ || !weighed_) return OZR_SPARSE_NO_MEMORY;
   std::fill_n(h_.data(), ld_ * capacity_, T(0));
   draw(0);
-  return OZR_SPARSE_SUCCESS;
+  return failure_;
 }
 
 template <class T>
@@ -46,13 +70,14 @@ int Krylov<T>::step(int64_t j) {
   OZR_ROAD("eigen.step");
   T* const w = vector(j + 1);
   if (const int status = op_.apply(vector(j), w)) return status;
-  if (op_.symmetric()) subtract_neighbours(j);
+  subtract_neighbours(j);
   T& coupling = h(j + 1, j) = normalize(w);
-  if (!std::isfinite(coupling)) return OZR_SPARSE_INTERNAL_ERROR;
+  if (!std::isfinite(coupling)) return failure_ ? failure_ : OZR_SPARSE_INTERNAL_ERROR;
   scale_ = std::max({scale_, coupling, std::abs(h(j, j))});
-  if (op_.symmetric() && may_wait(j, coupling)) return OZR_SPARSE_SUCCESS;
+  const bool waits = waiting_.may_go_on(h(j, j), j > 0 ? std::abs(h(j, j - 1)) : 0, coupling);
+  if (waits && op_.symmetric() && j + 1 < capacity_) return OZR_SPARSE_SUCCESS;
 
-  coupling = settle(j + 1, coupling, op_.symmetric() ? nullptr : &h(0, j));
+  coupling = settle(j + 1, coupling);
   if (j + 1 == n_) {
     coupling = 0;
   } else if (coupling <= 4 * eps<T> * scale_) {  // the space is invariant: go on outside it
@@ -60,7 +85,7 @@ int Krylov<T>::step(int64_t j) {
     coupling = 0;
     draw(j + 1);
   }
-  return OZR_SPARSE_SUCCESS;
+  return failure_;
 }
 
 // The three-term recurrence. The first vector after a restart has all that were kept as its neighbours.
@@ -74,65 +99,61 @@ void Krylov<T>::subtract_neighbours(int64_t j) {
   const T one = 1, minus_one = -1;
   if (j > kept_) subtract(h(j, j - 1), j - 1);
   else if (j > 0) entry::gemv("N", &n_, &j, &minus_one, vector(0), &n_, &h(j, 0), &ld_, &one, w, &unit);
-  h(j, j) = entry::dot(&n_, vector(j), &unit, w, &unit);
+  h(j, j) = entry::dot(&n_, vector(j), &unit, weigh(w), &unit);
   subtract(h(j, j), j);
 }
 
-// Overlaps obey the recurrence of the vectors, and each step adds its rounding.
+// B x, or x itself where there is no B.
 template <class T>
-bool Krylov<T>::may_wait(int64_t j, T coupling) {
-  const double diagonal = h(j, j), before = j > 0 ? std::abs(h(j, j - 1)) : 0;
-  lowest_ = std::min(lowest_, diagonal - before - coupling);
-  highest_ = std::max(highest_, diagonal + before + coupling);
-  const double spread = std::max(highest_ - diagonal, diagonal - lowest_);
-  const double drift = (spread * drift_ + before * drift_before_ + double{eps<T>} * scale_) / coupling;
-  drift_before_ = std::exchange(drift_, drift);
-  return j + 1 < capacity_ && drift < std::sqrt(eps<T>) / 8;
+const T* Krylov<T>::weigh(const T* x) {
+  if (op_.symmetric()) return x;
+  if (const int status = op_.weigh(x, weighed_.data())) failure_ = status;
+  return weighed_.data();
 }
 
 // Gives the length that it had.
 template <class T>
-T Krylov<T>::normalize(T* w) const {
-  const T length = entry::nrm2(&n_, w, &unit);
+T Krylov<T>::normalize(T* w) {
+  const bool pencil = !op_.symmetric();
+  const T length = pencil ? std::sqrt(entry::dot(&n_, w, &unit, weigh(w), &unit)) : entry::nrm2(&n_, w, &unit);
   if (length < std::numeric_limits<T>::min()) return 0;
   const T inverse = 1 / length;
   entry::scal(&n_, &inverse, w, &unit);
+  if (pencil) entry::scal(&n_, &inverse, weighed_.data(), &unit);
   return length;
 }
 
-// Orthogonalizes all waiting vectors. The last one stands for a vector of the given length; gives what is left of that,
-// and adds what was taken away to the coefficients, if any.
+// Orthogonalizes all waiting vectors. The last one, just normalized, stands for a vector of the given length; gives
+// what is left of that.
 template <class T>
-T Krylov<T>::settle(int64_t last, T length, T* coefficients) {
+T Krylov<T>::settle(int64_t last, T length) {
   bool clean = false;
   for (int pass = 0; pass < most_passes && !clean; ++pass) {
     clean = orthogonalize(last) < std::sqrt(eps<T>);
-    const T* const negated = &overlaps_[(last - settled_) * ld_];
-    for (int64_t i = 0; coefficients && i < last; ++i) coefficients[i] -= length * negated[i];
-    length *= normalize(vector(last));
+    if (!clean) length *= normalize(vector(last));
   }
-  settled_ = last + 1;
-  drift_ = drift_before_ = eps<T>;
+  waiting_.settled(last + 1);
   return clean ? length : 0;
 }
 
 // One pass of classical Gram-Schmidt, each waiting vector against all before it. Gives the largest overlap.
 template <class T>
 T Krylov<T>::orthogonalize(int64_t last) {
-  const int64_t count = last + 1 - settled_;
+  const int64_t first = waiting_.first, count = last + 1 - first;
   const T one = 1, zero = 0;
   T* const c = overlaps_.data();
-  if (count == 1) entry::gemv("T", &n_, &last, &one, vector(0), &n_, vector(last), &unit, &zero, c, &unit);
-  else multiply("TN", last, count, n_, vector(0), n_, vector(settled_), n_, c, ld_);
+  const T* const weighed = op_.symmetric() ? vector(last) : weighed_.data();
+  if (count == 1) entry::gemv("T", &n_, &last, &one, vector(0), &n_, weighed, &unit, &zero, c, &unit);
+  else multiply("TN", last, count, n_, vector(0), n_, vector(first), n_, c, ld_);
   T largest = 0;
   for (int64_t k = 0; k < count; ++k)
-    for (int64_t i = 0, own = settled_ + k; i <= last; ++i) {
+    for (int64_t i = 0, own = first + k; i <= last; ++i) {
       T& overlap = c[i + k * ld_];
       if (i < own) largest = std::max(largest, std::abs(overlap));
       overlap = i < own ? -overlap : T(i == own);
     }
   if (count == 1) entry::gemv("N", &n_, &last, &one, vector(0), &n_, c, &unit, &one, vector(last), &unit);
-  else combine(last + 1, c, ld_, settled_, count);
+  else combine(last + 1, c, ld_, first, count);
   return largest;
 }
 
@@ -140,11 +161,12 @@ template <class T>
 void Krylov<T>::draw(int64_t j) {
   random_.fill(n_, vector(j));
   normalize(vector(j));
-  settled_ = j;
-  settle(j, 1, nullptr);
+  waiting_.settled(j);
+  settle(j, 1);
 }
 
-// Tile by tile, so that it needs no second basis and reads this one once.
+// Vectors first .. first + count - 1 := the first `terms` vectors times c. Tile by tile, so that it needs no second
+// basis and reads this one once.
 template <class T>
 void Krylov<T>::combine(int64_t terms, const T* c, int64_t ldc, int64_t first, int64_t count) {
   run_team(threads_, [&](Team team) {
@@ -160,20 +182,31 @@ void Krylov<T>::combine(int64_t terms, const T* c, int64_t ldc, int64_t first, i
 }
 
 template <class T>
-void Krylov<T>::restart(const RitzPairs<T>& ritz, int64_t kept) {
-  const T coupling = h(capacity_, capacity_ - 1);
+void Krylov<T>::keep(const RitzPairs<T>& ritz, int64_t count) {
   std::fill_n(h_.data(), ld_ * capacity_, T(0));
-  for (int64_t j = 0; j < kept; ++j) {
-    std::copy_n(&ritz.s[j * capacity_], kept, &h(0, j));
-    h(kept, j) = coupling * ritz.q[capacity_ - 1 + j * capacity_];
-    lowest_ = std::min<double>(lowest_, ritz.values[j]);
-    highest_ = std::max<double>(highest_, ritz.values[j]);
+  for (int64_t j = 0; j < count; ++j) {
+    h(j, j) = ritz.values[j];
+    waiting_.enclose(ritz.values[j]);
   }
-  entry::copy(&n_, vector(capacity_), &unit, vector(kept), &unit);
-  kept_ = kept;
-  settled_ = kept + 1;
+  kept_ = count;
 }
 
+template <class T>
+void Krylov<T>::restart(const RitzPairs<T>& ritz, int64_t kept) {
+  keep(ritz, kept);
+  for (int64_t j = 0; j < kept; ++j) h(kept, j) = ritz.couplings[j];
+  entry::copy(&n_, next_vector(), &unit, vector(kept), &unit);
+  waiting_.settled(kept + 1);
+}
+
+template <class T>
+void Krylov<T>::restart_apart(const RitzPairs<T>& ritz, int64_t kept) {
+  keep(ritz, kept);
+  draw(kept);
+}
+
+template class Waiting<float>;
+template class Waiting<double>;
 template class Krylov<float>;
 template class Krylov<double>;
 

@@ -1,28 +1,38 @@
 // An orthonormal Krylov basis V with its projected matrix H:  operator V = V H + (next vector) (last row of H).
+// Lengths and angles are those of the operator's inner product.
 #pragma once
 
 #include "sparse/eigen/problem.h"
 
 namespace ozr::eigen {
 
-// The eigenproblem of H, the wanted end first: H Q = Q S, with S diagonal or, for a pencil, a real Schur form.
+// The eigenproblem of H, the wanted end first.
 template <class T>
 struct RitzPairs {
   int64_t size = 0;
-  WorkArray<T> s, q;
-  WorkArray<T> values, imaginary;
-  WorkArray<T> y;          // of a pencil: the eigenvectors of S, of length 1
-  WorkArray<T> estimates;  // of the residuals
+  WorkArray<T> values, vectors;
+  WorkArray<T> couplings;  // with the next vector; their sizes are the lengths of the residuals
 
-  // h has size + 1 rows. Of a symmetric one the lower triangle is read.
-  int find(int64_t order, const T* h, bool symmetric, bool largest);
-  bool splits_a_pair(int64_t count) const { return count > 0 && count < size && imaginary[count - 1] > 0; }
+  // Reads the lower triangle of h, which has a row more.
+  int find(int64_t order, const T* h, bool largest);
+};
+
+// New Lanczos vectors wait to be orthogonalized while their overlaps with the basis can't have grown too large.
+template <class T>
+class Waiting {
+ public:
+  int64_t first = 0;  // all vectors before it are orthogonal to working precision
+
+  // An eigenvalue, or the diagonal of H and what is beside it.
+  void enclose(double value, double beside = 0);
+  double spread_from(double value) const { return std::max(highest_ - value, value - lowest_); }
+  // After a step that gave the vector these coefficients.
+  bool may_go_on(double diagonal, double coupling_before, double coupling);
+  void settled(int64_t next);
 
  private:
-  int by_diagonal_form(bool largest);
-  int by_schur_form(bool largest);
-  int sort_schur_form(bool largest);
-  int find_schur_eigenvectors();
+  double lowest_ = INFINITY, highest_ = -INFINITY;  // enclose the eigenvalues of H
+  double drift_ = 0, drift_before_ = 0;             // bound the overlaps of the last two vectors with the others
 };
 
 template <class T>
@@ -32,41 +42,43 @@ class Krylov {
       : op_(op), n_(op.order), capacity_(capacity), ld_(capacity + 1), random_(random) {}
 
   int start();
-  // Lanczos or Arnoldi steps until the basis is full.
+  // Lanczos steps until the basis is full.
   int extend();
-  int find_ritz_pairs(bool largest, RitzPairs<T>& ritz) const {
-    return ritz.find(capacity_, h_.data(), op_.symmetric(), largest);
-  }
-  // The first `count` vectors become those of V Q.
-  void rotate(const RitzPairs<T>& ritz, int64_t count) { combine(capacity_, ritz.q.data(), capacity_, 0, count); }
+  int find_ritz_pairs(bool largest, RitzPairs<T>& ritz) const { return ritz.find(capacity_, h_.data(), largest); }
+  // The first `count` vectors become Ritz vectors.
+  void rotate(const RitzPairs<T>& ritz, int64_t count) { combine(capacity_, ritz.vectors.data(), capacity_, 0, count); }
   // Drops all but `kept` of the rotated vectors.
   void restart(const RitzPairs<T>& ritz, int64_t kept);
+  // The same for vectors that have converged. The basis goes on with a random vector in place of the next one.
+  void restart_apart(const RitzPairs<T>& ritz, int64_t kept);
 
   T* vector(int64_t j) const { return v_.data() + j * n_; }
-  // Vectors first .. first + count - 1 := the first `terms` vectors times c.
-  void combine(int64_t terms, const T* c, int64_t ldc, int64_t first, int64_t count);
+  const T* next_vector() const { return vector(capacity_); }
+  double spread_from(double value) const { return waiting_.spread_from(value); }
   WorkArray<T> hand_over() { return std::move(v_); }
 
  private:
   T& h(int64_t i, int64_t j) const { return h_[i + j * ld_]; }
   int step(int64_t j);
   void subtract_neighbours(int64_t j);
-  bool may_wait(int64_t j, T coupling);
-  T normalize(T* w) const;
-  T settle(int64_t last, T length, T* coefficients);
+  const T* weigh(const T* x);
+  T normalize(T* w);
+  T settle(int64_t last, T length);
   T orthogonalize(int64_t last);
+  void combine(int64_t terms, const T* c, int64_t ldc, int64_t first, int64_t count);
+  void keep(const RitzPairs<T>& ritz, int64_t count);
   void draw(int64_t j);
 
   Operator<T>& op_;
   const int64_t n_, capacity_, ld_;
   Random random_;
   WorkArray<T> v_, h_, overlaps_, tiles_;
+  WorkArray<T> weighed_;  // of a pencil: B times the vector that was last weighed or normalized
   int64_t threads_ = 1;
-  int64_t kept_ = 0;                                // by the last restart
-  int64_t settled_ = 0;                             // vectors that are orthogonal to working precision
-  T scale_ = 0;                                     // the largest coefficient so far
-  double lowest_ = INFINITY, highest_ = -INFINITY;  // enclose the eigenvalues of H
-  double drift_ = 0, drift_before_ = 0;             // bound the overlaps of the last two vectors with the others
+  int64_t kept_ = 0;  // by the last restart
+  T scale_ = 0;       // the largest coefficient so far
+  Waiting<T> waiting_;
+  int failure_ = OZR_SPARSE_SUCCESS;  // of a product with B
 };
 
 }  // namespace ozr::eigen

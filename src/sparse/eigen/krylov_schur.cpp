@@ -1,13 +1,16 @@
 // The Krylov-Schur road: fill a basis, keep its best part, and fill it again until the wanted pairs have converged.
+//
+// A pair has converged if its residual is small beside its eigenvalue, or as small as rounding lets it be: that of the
+// eigenvalue 0 can't be the former.
 #include <limits>
 
 #include "common/road.h"
-#include "sparse/eigen/krylov.h"
+#include "sparse/eigen/missed.h"
 
 namespace ozr::eigen {
 namespace {
 
-constexpr double largest_imaginary_part = 0.001;
+constexpr double roundings = 8;
 
 int64_t basis_size(const Wish& wish, int64_t order) {
   const int64_t k = wish.count, by_count = k < 200 ? std::max<int64_t>(2 * k + 10, 28) : k + k / 2 + k / 10;
@@ -21,9 +24,11 @@ class KrylovSchur {
       : op_(op),
         wish_(wish),
         size_(basis_size(wish, op.order)),
+        tolerance_(tolerance_of(wish.digits)),
+        far_end_(wish.largest ? INFINITY : -INFINITY),
         basis_(op, size_, {Random::uniform, {1254, 234, 154, 2001}}),
         residuals_(wish.count),
-        work_(2 * op.order) {}
+        work_(op.order) {}
 
   int run(Pairs<T>& pairs) {
     if (!residuals_ || !work_) return OZR_SPARSE_NO_MEMORY;
@@ -31,67 +36,138 @@ class KrylovSchur {
     for (int64_t iteration = 1;; ++iteration) {
       if (const int status = basis_.extend()) return status;
       if (const int status = basis_.find_ritz_pairs(wish_.largest, ritz_)) return status;
-      for (int64_t j = 0; j < wish_.count; ++j) residuals_[j] = relative(ritz_.estimates[j], j);
+      estimate_residuals();
       const int64_t kept = to_keep(converged());
-      basis_.rotate(ritz_, std::max(kept, wanted_columns()));
+      basis_.rotate(ritz_, std::max(kept, wish_.count));
       if (wish_.true_residuals || (wish_.vectors && converged() == wish_.count))
         if (const int status = find_true_residuals()) return status;
-      if (converged() == wish_.count || iteration >= wish_.iterations || size_ == op_.order) return finish(pairs);
-      basis_.restart(ritz_, kept);
+
+      bool done = iteration >= wish_.iterations || size_ == op_.order;
+      if (!done && converged() == wish_.count && (count_before(gap_) >= expected_ || iteration >= patience_))
+        if (const int status = look_for_missed(kept, done)) return status;
+      if (done) return finish(pairs);
+      if (goes_apart_ && firmly_converged()) {
+        basis_.restart_apart(ritz_, wish_.count);
+        goes_apart_ = false;
+        patience_ = 2 * iteration + 10;
+      } else {
+        basis_.restart(ritz_, kept);
+      }
     }
   }
 
  private:
-  T relative(double residual, int64_t j) const {
-    const T size = std::abs(ritz_.values[j]);
-    return wish_.absolute || size <= std::numeric_limits<T>::min() ? residual : residual / size;
-  }
+  double size_of(int64_t j) const { return wish_.absolute ? 1 : std::abs(ritz_.values[j]); }
+  bool has_converged(int64_t j) const { return residuals_[j] < tolerance_ * size_of(j) || residuals_[j] <= rounding_; }
   int64_t converged() const {
-    const double tolerance = tolerance_of(wish_.digits);
-    return std::count_if(residuals_.data(), residuals_.data() + wish_.count, [&](T r) { return r < tolerance; });
+    int64_t count = 0;
+    for (int64_t j = 0; j < wish_.count; ++j) count += has_converged(j);
+    return count;
   }
-  int64_t wanted_columns() const { return wish_.count + ritz_.splits_a_pair(wish_.count); }
   int64_t to_keep(int64_t converged) const {
-    const int64_t kept = std::min(std::max(size_ / 2, converged) + std::max<int64_t>(converged / 2, 1), size_ - 2);
-    return kept + ritz_.splits_a_pair(kept);
+    return std::min(std::max(size_ / 2, converged) + std::max<int64_t>(converged / 2, 1), size_ - 2);
   }
 
-  // The rotated basis of a symmetric operator holds the Ritz vectors, that of a pencil Schur vectors.
-  const T* ritz_vector(int64_t j) {
-    if (op_.symmetric()) return basis_.vector(j);
-    const int64_t n = op_.order, terms = wanted_columns();
-    const T one = 1, zero = 0;
-    entry::gemv("N", &n, &terms, &one, basis_.vector(0), &n, &ritz_.y[j * size_], &unit, &zero, &work_[n], &unit);
-    return &work_[n];
+  void estimate_residuals() {
+    largest_ = std::max<double>({largest_, std::abs(ritz_.values[0]), std::abs(ritz_.values[size_ - 1])});
+    far_end_ = wish_.largest ? std::min(far_end_, end_of_bulk()) : std::max(far_end_, end_of_bulk());
+    rounding_ = roundings * std::numeric_limits<T>::epsilon() * largest_;
+    for (int64_t j = 0; j < wish_.count; ++j) residuals_[j] = std::abs(ritz_.couplings[j]);
   }
 
+  // Without outliers at the far end, each of which costs Lanczos steps no more than one.
+  double end_of_bulk() const {
+    const auto apart = [&](int64_t i, int64_t j) { return std::abs(double{ritz_.values[i]} - ritz_.values[j]); };
+    int64_t i = size_ - 1;
+    while (i > wish_.count && apart(i, i - 1) > apart(i - 1, wish_.count - 1) &&
+           std::abs(ritz_.couplings[i]) < apart(i, i - 1) / 10)
+      --i;
+    return ritz_.values[i];
+  }
+
+  // Of vectors of length 1; those of a pencil have another one.
   int find_true_residuals() {
+    rounding_ *= op_.weight();
     for (int64_t j = 0; j < wish_.count; ++j) {
-      if (const int status = op_.defect(ritz_vector(j), ritz_.values[j], work_.data())) return status;
+      const T* const x = basis_.vector(j);
+      if (const int status = op_.defect(x, ritz_.values[j], work_.data())) return status;
       double largest = 0;
       for (int64_t i = 0; i < op_.order; ++i) largest = worse(largest, std::abs(work_[i]));
-      residuals_[j] = relative(largest, j);
+      residuals_[j] = op_.symmetric() ? largest : largest / entry::nrm2(&op_.order, x, &unit);
     }
     return OZR_SPARSE_SUCCESS;
   }
 
+  int64_t count_before(double point) const {
+    int64_t count = 0;
+    while (count < size_ && (wish_.largest ? ritz_.values[count] > point : ritz_.values[count] < point)) ++count;
+    return count;
+  }
+
+  // Looks before the last gap between wanted values. Copies of what comes after it would change nothing.
+  int look_for_missed(int64_t kept, bool& complete) {
+    const int64_t last = wish_.count - 1;
+    int64_t j = last;
+    const double neglected = firm_residual() + 10 * largest_rounding();
+    const auto apart = [&] {
+      const double errors = std::abs(ritz_.couplings[j]) + std::abs(ritz_.couplings[last]) + neglected;
+      return std::abs(ritz_.values[j] - ritz_.values[last]) > 2 * errors;
+    };
+    while (j >= 0 && !apart()) --j;
+    complete = j < 0;
+    if (complete) return OZR_SPARSE_SUCCESS;
+    gap_ = (double{ritz_.values[j]} + ritz_.values[j + 1]) / 2;
+    bool missed = false;
+    const int status = find_missed(op_, basis_, ritz_, kept, gap_, far_end_, missed);
+    complete = !missed;
+    goes_apart_ = missed;
+    expected_ = j + 2;
+    patience_ = INT64_MAX;
+    return status;
+  }
+
+  // Of vectors that the basis may treat as exact.
+  double firm_residual() const {
+    double strictest = INFINITY;
+    for (int64_t j = 0; j < wish_.count; ++j) strictest = std::min(strictest, tolerance_ * size_of(j));
+    return std::max(strictest, largest_rounding()) / 10;
+  }
+  bool firmly_converged() const {
+    double worst = 0;
+    for (int64_t j = 0; j < wish_.count; ++j) worst = std::max<double>(worst, std::abs(ritz_.couplings[j]));
+    return worst * std::sqrt(wish_.count) <= firm_residual();
+  }
+  double largest_rounding() const { return roundings * std::numeric_limits<T>::epsilon() * largest_; }
+
   int finish(Pairs<T>& pairs) {
-    // Ritz values of a sound pencil may be complex on the way, but not in the end.
     for (int64_t j = 0; j < wish_.count; ++j)
-      if (ritz_.imaginary[j] > largest_imaginary_part && !(residuals_[j] < tolerance_of(wish_.digits)))
-        return OZR_SPARSE_INTERNAL_ERROR;
-    if (wish_.vectors && !op_.symmetric()) basis_.combine(wanted_columns(), ritz_.y.data(), size_, 0, wish_.count);
-    pairs = {wish_.count, std::move(ritz_.values), std::move(residuals_), {}};
-    if (wish_.vectors) pairs.vectors = basis_.hand_over();
+      if (const double size = wish_.absolute ? 1 : std::max(size_of(j), rounding_ / tolerance_); size > 0)
+        residuals_[j] /= size;
+    pairs = {wish_.count, std::move(ritz_.values), std::move(residuals_), {}, largest_};
+    if (!wish_.vectors) return OZR_SPARSE_SUCCESS;
+    for (int64_t j = 0; j < wish_.count && !op_.symmetric(); ++j) {
+      const T inverse = 1 / entry::nrm2(&op_.order, basis_.vector(j), &unit);
+      entry::scal(&op_.order, &inverse, basis_.vector(j), &unit);
+    }
+    pairs.vectors = basis_.hand_over();
     return OZR_SPARSE_SUCCESS;
   }
 
   Operator<T>& op_;
   const Wish wish_;
   const int64_t size_;
+  const double tolerance_;
+  double far_end_;  // of the spectrum's bulk
   Krylov<T> basis_;
   RitzPairs<T> ritz_;
   WorkArray<T> residuals_, work_;
+  double largest_ = 0;   // eigenvalue, by size
+  double rounding_ = 0;  // of a residual
+  // After copies were missed:
+  double gap_ = 0;
+  int64_t expected_ = 0;     // values before the gap
+  bool goes_apart_ = false;  // as soon as all wanted pairs have firmly converged
+  int64_t patience_ = 0;     // the iteration that looks again even if no copy has come
 };
 
 }  // namespace

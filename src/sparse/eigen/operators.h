@@ -1,39 +1,44 @@
 // The operators of the three problems, made of the user's handles. Only here do the indices have a width.
 #pragma once
 
+#include <limits>
+
 #include "core/eigen/calls.h"
 #include "sparse/eigen/problem.h"
 
 namespace ozr::eigen {
 
+// A matrix of the caller behind a handle of its own: analyses keep copies of values, and those count that the matrix
+// has in this call.
 template <class T, class I>
 struct Operand {
   using With = Calls<T, I>;
-  sparse::Handle<T, I>* handle;
-  sparse::Descriptor d;
-  sparse::Owned<sparse::Opaque<I>> copy = nullptr;
+  const sparse::Descriptor d;
+  sparse::Owned<sparse::Opaque<I>> handle;  // null without memory
+
+  Operand(const sparse::Handle<T, I>& caller, sparse::Descriptor descriptor) : d(descriptor) {
+    auto matrix = sparse::make<sparse::Matrix<T, I>>();
+    if (matrix) static_cast<sparse::Rows<T, I>&>(*matrix) = *caller.inner;
+    handle = sparse::make_handle(caller.format, std::move(matrix));
+  }
+  const sparse::Rows<T, I>& rows() const { return *sparse::typed<T>(handle.get())->inner; }
 
   // BSR refuses blocks in one of the two layouts, and has no scalar rows to cut a triangle from.
   int turn_to_csr() {
     if (handle->format == OZR_SPARSE_CSR || sparse::by_blocks(d)) return OZR_SPARSE_SUCCESS;
     sparse::Opaque<I>* made = nullptr;
-    if (const int status = With::convert_csr(handle, OZR_SPARSE_PLAIN, &made)) return status;
-    copy.reset(made);
-    handle = sparse::typed<T>(made);
-    return OZR_SPARSE_SUCCESS;
+    const int status = With::convert_csr(handle.get(), OZR_SPARSE_PLAIN, &made);
+    if (!status) handle.reset(made);
+    return status;
   }
 
-  // A request that an earlier call has left is not made again; one that fails only costs speed.
-  void announce(int kind, int op, int layout) const {
-    const sparse::Call<T> call{.op = op, .descriptor = d, .layout = layout};
-    if (!handle->lists[kind].find([&](const auto& request) { return request.matches(call); }))
-      With::request(handle, kind, op, d, layout, expected_calls);
-  }
+  // One that fails only costs speed.
+  void announce(int kind, int op, int layout) { With::request(handle.get(), kind, op, d, layout, expected_calls); }
 
   int times(int op, const T* x, T* y, int64_t columns, int layout) const {
-    if (columns == 1) return With::mv(op, 1, handle, d, x, 0, y);
+    if (columns == 1) return With::mv(op, 1, handle.get(), d, x, 0, y);
     const bool by_rows = layout == OZR_SPARSE_BY_ROWS;
-    return With::mm(op, 1, handle, d, layout, x, columns, by_rows ? columns : handle->cols_of(op), 0, y,
+    return With::mm(op, 1, handle.get(), d, layout, x, columns, by_rows ? columns : handle->cols_of(op), 0, y,
                     by_rows ? columns : handle->rows_of(op));
   }
 
@@ -42,11 +47,10 @@ struct Operand {
                                             (d.fill == OZR_SPARSE_LOWER || d.fill == OZR_SPARSE_UPPER));
   }
 
-  int cut_triangle(OwnedTriangle<T>& upper) const {
+  int cut_triangle(OwnedTriangle<T>& upper) {
     if (!has_triangle()) return OZR_SPARSE_NOT_SUPPORTED;
-    Operand scalar{handle, d};
-    if (const int status = scalar.turn_to_csr()) return status;
-    const sparse::Rows<T, I>& a = *scalar.handle->inner;
+    if (const int status = turn_to_csr()) return status;
+    const sparse::Rows<T, I>& a = rows();
     const bool lower = d.type == OZR_SPARSE_SYMMETRIC && sparse::is_lower(d);
     const auto for_entries = [&](auto f) {  // backwards, as the rows are filled from their ends
       for (int64_t i = a.rows - 1; i >= 0; --i)
@@ -78,14 +82,13 @@ class MatrixOperator : public Operator<T> {
   Operand<T, I>& a;
 
   int prepare(bool blocks) {
-    if (!blocks) a.handle->memory_hint = OZR_SPARSE_ALLOW_COPIES;
-    else if (const int status = a.turn_to_csr()) return status;
+    if (const int status = blocks ? a.turn_to_csr() : OZR_SPARSE_SUCCESS) return status;
     for (const int op : {OZR_SPARSE_PLAIN, OZR_SPARSE_TRANSPOSE}) {
       a.announce(OZR_SPARSE_MV, op, layout());
       if (blocks) a.announce(OZR_SPARSE_MM, op, layout());
       if (this->kind != Kind::gram) break;
     }
-    return Calls<T, I>::optimize(a.handle);
+    return Calls<T, I>::optimize(a.handle.get());
   }
   int apply(const T* x, T* y, int64_t columns) override { return a.times(op_, x, y, columns, layout()); }
 
@@ -97,24 +100,31 @@ class MatrixOperator : public Operator<T> {
 template <class T, class I>
 class PencilOperator : public MatrixOperator<T, I> {
  public:
-  PencilOperator(Operand<T, I>& first, const Operand<T, I>& b) : MatrixOperator<T, I>(first, Kind::pencil), b_(b) {}
+  PencilOperator(Operand<T, I>& first, Operand<T, I>& b) : MatrixOperator<T, I>(first, Kind::pencil), b_(b) {}
 
+  // NOT_SUPPORTED unless B is positive definite.
   int factor(const Triangle<T>& b) {
-    return status_of_solver(factors_.analyse_and_factor(b), OZR_SPARSE_NOT_SUPPORTED);
+    for (int64_t p = 0; p < b.count(); ++p) weight_ = std::max(weight_, std::abs(b.values[p]));
+    if (const int status = status_of_solver(factors_.analyse_and_factor(b), OZR_SPARSE_NOT_SUPPORTED)) return status;
+    if (!(factors_.smallest_pivot() > 8 * std::numeric_limits<T>::epsilon())) return OZR_SPARSE_NOT_SUPPORTED;
+    b_.announce(OZR_SPARSE_MV, OZR_SPARSE_PLAIN, this->layout());
+    return Calls<T, I>::optimize(b_.handle.get());
   }
   int apply(const T* x, T* y, int64_t columns) override {
     if (const int status = MatrixOperator<T, I>::apply(x, y, columns)) return status;
-    const bool definite = factors_.positive_eigenvalues() == this->order;  // then the factors are stable
-    return status_of_solver(factors_.solve(columns, y, !definite));
+    return status_of_solver(factors_.solve(columns, y, false));
   }
+  int weigh(const T* x, T* y) override { return b_.times(OZR_SPARSE_PLAIN, x, y, 1, this->layout()); }
+  double weight() const override { return weight_; }
   int defect(const T* x, T value, T* r) override {
-    if (const int status = Calls<T, I>::mv(OZR_SPARSE_PLAIN, value, b_.handle, b_.d, x, 0, r)) return status;
-    return Calls<T, I>::mv(OZR_SPARSE_PLAIN, 1, this->a.handle, this->a.d, x, -1, r);
+    if (const int status = Calls<T, I>::mv(OZR_SPARSE_PLAIN, value, b_.handle.get(), b_.d, x, 0, r)) return status;
+    return Calls<T, I>::mv(OZR_SPARSE_PLAIN, 1, this->a.handle.get(), this->a.d, x, -1, r);
   }
 
  private:
-  const Operand<T, I>& b_;
-  Factors<T> factors_;
+  Operand<T, I>& b_;
+  Factors<T> factors_{1, true};
+  T weight_ = 0;
 };
 
 template <class T, class I>

@@ -9,6 +9,7 @@ namespace ozr::eigen {
 
 enum class Kind { standard, pencil, gram };  // A;  B^-1 A;  A^T A or A A^T
 
+// Each is self-adjoint in the inner product (x, y) = x^T B y, where B is the identity unless the kind is a pencil.
 template <class T>
 class Operator {
  public:
@@ -20,6 +21,10 @@ class Operator {
 
   // y := operator x. Blocks lie by rows, those of a pencil by columns.
   virtual int apply(const T* x, T* y, int64_t columns = 1) = 0;
+  // y := B x. Called for pencils alone.
+  virtual int weigh(const T*, T*) { return OZR_SPARSE_NOT_SUPPORTED; }
+  // The largest element of B.
+  virtual double weight() const { return 1; }
   // r := A x - value B x
   virtual int defect(const T* x, T value, T* r) {
     const T minus_value = -value;
@@ -51,6 +56,7 @@ struct Pairs {
   int64_t count = 0;
   WorkArray<T> values, residuals;
   WorkArray<T> vectors;  // by columns; may be missing
+  double largest = 0;    // an estimate of the operator's largest eigenvalue, by size
 };
 
 inline int status_of_solver(int error, int otherwise = OZR_SPARSE_INTERNAL_ERROR) {

@@ -31,7 +31,8 @@ int find_bounds(Operator<T>& op, Interval& bounds) {
   if (!status) status = basis.find_ritz_pairs(false, ritz);
   if (status) return status;
   const int64_t last = ritz.size - 1;
-  bounds = {double{ritz.values[0]} - ritz.estimates[0], double{ritz.values[last]} + ritz.estimates[last]};
+  bounds = {ritz.values[0] - std::abs(double{ritz.couplings[0]}),
+            ritz.values[last] + std::abs(double{ritz.couplings[last]})};
   if (op.kind == Kind::gram) bounds.low = std::max(bounds.low, 0.0);
   const double rounding = 32 * std::numeric_limits<T>::epsilon() * std::abs(bounds.center());
   return bounds.half_width() > rounding ? OZR_SPARSE_SUCCESS : OZR_SPARSE_INTERNAL_ERROR;
@@ -46,24 +47,33 @@ class Finder {
         wish_(wish),
         window_(window),
         rules_(all_rules[static_cast<int>(op.kind)]),
-        target_(std::min(wish.count + wish.count / rules_.margin, op.order)),
-        inner_(wish.largest ? window.search.low : window.search.high) {}
+        target_(std::min(wish.count + wish.count / rules_.margin, op.order)) {}
 
   int run() {
     if (const int status = find_bounds(op_, window_.spectrum)) return status;
     window_.search = window_.spectrum = window_.spectrum.widened(rules_.widening);
-    window_.count = op_.order;
-    if (target_ == op_.order) return OZR_SPARSE_SUCCESS;
-    if (counted())
-      if (const int status = count_below(matrices_, outer(), below_outer_)) return status;
-    if (const int status = estimate()) return status;
-    return counted() && !accepted(window_.count) ? bisect() : OZR_SPARSE_SUCCESS;
+    Cut cut = whole();
+    if (target_ < op_.order) {
+      if (counted())
+        if (const int status = count_below(matrices_, outer(), below_outer_)) return status;
+      if (const int status = estimate(cut)) return status;
+      if (counted() && !accepted(cut.count))
+        if (const int status = bisect(cut)) return status;
+    }
+    (wish_.largest ? window_.search.low : window_.search.high) = cut.point;
+    window_.count = cut.count;
+    return OZR_SPARSE_SUCCESS;
   }
 
  private:
+  // An inner end of the window, and the eigenvalues from there to the outer one.
+  struct Cut {
+    double point;
+    int64_t count;
+  };
+  Cut whole() const { return {wish_.largest ? window_.spectrum.low : window_.spectrum.high, op_.order}; }
   bool counted() const { return op_.kind != Kind::gram; }
   double outer() const { return wish_.largest ? window_.spectrum.high : window_.spectrum.low; }
-  double far_end() const { return wish_.largest ? window_.spectrum.low : window_.spectrum.high; }
   bool accepted(int64_t count) const {
     if (op_.kind == Kind::pencil) return count >= target_ && count - target_ < target_ / 2;
     return std::abs(count - target_) <= target_ / 3;
@@ -74,40 +84,37 @@ class Finder {
     return status;
   }
 
-  int estimate() {
+  int estimate(Cut& cut) const {
     CountSeries series(window_.spectrum, wish_.largest);
     Moments<T> probes(op_, series.domain(), rules_.probes);
     const WorkArray<double> moments(rules_.last_terms);
     if (!moments) return OZR_SPARSE_NO_MEMORY;
-    window_.count = wish_.count;
+    cut.count = wish_.count;
     for (int64_t terms = rules_.first_terms; terms <= rules_.last_terms; terms *= 2) {
       int status = probes.extend(terms, moments.data());
       if (!status) status = series.expand(terms, moments.data());
-      if (!status) status = series.find(target_, inner_);
-      if (!status && counted()) status = count_up_to(inner_, window_.count);
-      if (status || accepted(window_.count)) return status;
+      if (!status) status = series.find(target_, cut.point);
+      if (!status && counted()) status = count_up_to(cut.point, cut.count);
+      if (status || accepted(cut.count)) return status;
     }
     return OZR_SPARSE_SUCCESS;
   }
 
   // On exact counts, where the estimate is too blunt. A multiple eigenvalue draws the bracket onto itself, so of all
   // points with the same count the window keeps the first.
-  int bisect() {
+  int bisect(Cut& cut) const {
     OZR_ROAD("eigen.exact_bisection");
     double few = outer();
-    if (window_.count < wish_.count) {
-      few = std::exchange(inner_, far_end());
-      window_.count = op_.order;
-    }
-    double enough = inner_;
-    const double rounding = 64 * std::numeric_limits<T>::epsilon() * (std::abs(outer()) + std::abs(far_end()));
+    if (cut.count < wish_.count) few = std::exchange(cut, whole()).point;
+    double enough = cut.point;
+    const double rounding = 64 * std::numeric_limits<T>::epsilon() * (std::abs(outer()) + std::abs(whole().point));
     for (int step = 0; step < most_halvings && std::abs(enough - few) > rounding; ++step) {
-      if (window_.count <= target_ || accepted(window_.count)) break;
+      if (cut.count <= target_ || accepted(cut.count)) break;
       const double middle = (few + enough) / 2;
       int64_t count = 0;
       if (const int status = count_up_to(middle, count)) return status;
       (count < wish_.count ? few : enough) = middle;
-      if (count >= wish_.count && count < window_.count) inner_ = middle, window_.count = count;
+      if (count >= wish_.count && count < cut.count) cut = {middle, count};
     }
     return OZR_SPARSE_SUCCESS;
   }
@@ -118,7 +125,6 @@ class Finder {
   Window& window_;
   const Rules rules_;
   const int64_t target_;
-  double& inner_;
   int64_t below_outer_ = 0;
 };
 
