@@ -23,6 +23,14 @@ MPI_Op of(Reduction how) { return how == Reduction::sum ? MPI_SUM : how == Reduc
 MPI_Comm of(int32_t comm) { return MPI_Comm_f2c(comm); }
 int peer(int32_t rank) { return rank == nobody ? MPI_PROC_NULL : rank; }
 
+thread_local bool failed = false;
+void note(int code) { failed |= code != MPI_SUCCESS; }
+bool take_failure() {
+  const bool was = failed;
+  failed = false;
+  return was;
+}
+
 bool usable(int32_t comm) {
   int started = 0, ended = 0;
   MPI_Initialized(&started);
@@ -38,8 +46,9 @@ int32_t ask(int32_t comm) {
 }
 
 int32_t split(int32_t comm, int32_t colour, int32_t key) {
-  MPI_Comm part;
-  MPI_Comm_split(of(comm), colour, key, &part);
+  MPI_Comm part = MPI_COMM_NULL;
+  note(MPI_Comm_split(of(comm), colour, key, &part));
+  if (part != MPI_COMM_NULL) MPI_Comm_set_errhandler(part, MPI_ERRORS_RETURN);
   return MPI_Comm_c2f(part);
 }
 
@@ -49,38 +58,38 @@ void release(int32_t comm) {
   MPI_Comm_free(&part);
 }
 
-void barrier(int32_t comm) { MPI_Barrier(of(comm)); }
+void barrier(int32_t comm) { note(MPI_Barrier(of(comm))); }
 
 void broadcast(void* data, int32_t count, Type type, int32_t root, int32_t comm) {
-  MPI_Bcast(data, count, of(type), root, of(comm));
+  note(MPI_Bcast(data, count, of(type), root, of(comm)));
 }
 
 void reduce(const void* from, void* to, int32_t count, Type type, Reduction how, int32_t root, int32_t comm) {
   const bool receives = root == nobody || root == ask<MPI_Comm_rank>(comm);
   if (receives && from == to) from = MPI_IN_PLACE;
-  if (root == nobody) MPI_Allreduce(from, to, count, of(type), of(how), of(comm));
-  else MPI_Reduce(from, receives ? to : nullptr, count, of(type), of(how), root, of(comm));
+  note(root == nobody ? MPI_Allreduce(from, to, count, of(type), of(how), of(comm))
+                      : MPI_Reduce(from, receives ? to : nullptr, count, of(type), of(how), root, of(comm)));
 }
 
 void all_gather(const void* from, void* to, int32_t count, Type type, int32_t comm) {
-  MPI_Allgather(from, count, of(type), to, count, of(type), of(comm));
+  note(MPI_Allgather(from, count, of(type), to, count, of(type), of(comm)));
 }
 
 void all_to_all(const void* from, void* to, int32_t count, Type type, int32_t comm) {
-  MPI_Alltoall(from, count, of(type), to, count, of(type), of(comm));
+  note(MPI_Alltoall(from, count, of(type), to, count, of(type), of(comm)));
 }
 
 void exchange(const void* from, int32_t sent, int32_t destination, void* to, int32_t room, int32_t source, Type type,
               int32_t tag, int32_t comm) {
-  MPI_Sendrecv(from, sent, of(type), peer(destination), tag, to, room, of(type), peer(source), tag, of(comm),
-               MPI_STATUS_IGNORE);
+  note(MPI_Sendrecv(from, sent, of(type), peer(destination), tag, to, room, of(type), peer(source), tag, of(comm),
+                    MPI_STATUS_IGNORE));
 }
 
 }  // namespace
 
 const MpiModule* ozr_mpi_module() {
   static constexpr MpiModule table = {
-      usable, ask<MPI_Comm_rank>, ask<MPI_Comm_size>, split,   release, barrier, broadcast,
-      reduce, all_gather,         all_to_all,         exchange};
+      usable,    take_failure, ask<MPI_Comm_rank>, ask<MPI_Comm_size>, split,   release, barrier,
+      broadcast, reduce,       all_gather,         all_to_all,         exchange};
   return &table;
 }

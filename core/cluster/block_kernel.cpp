@@ -222,7 +222,8 @@ class BlockKernel : public Kernel<I, T>, ColumnCounter<I> {
                 .update_row_count = data_.update_row_count.data(),
                 .factor_slot = &slot};
     describe(a, data_, words);
-    if constexpr (requires { a.value_count; }) a.value_count = &sizes_.entries;
+    const int64_t value_count = sizes_.entries;
+    if constexpr (requires { a.value_count; }) a.value_count = &value_count;
     cluster::threaded::factor(a);
     if (comm_.root())
       data_.factor->counts = {replaced, positive, negative, cluster::threaded::GrowthWord::read(by_rows[0])};

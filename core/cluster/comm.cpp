@@ -4,12 +4,14 @@
 #include <algorithm>
 #include <cstring>
 
+#include "ozr/solver.h"
 #include "platform/modules.h"
 
 namespace ozr::cluster {
 namespace {
 
-constexpr int collective_tag = 32000;  // of the collectives that are made of single messages
+constexpr int collective_tag = 32000;     // of the collectives that are made of single messages
+constexpr int64_t longest_sum = 1 << 20;  // bytes
 
 const MpiModule* loaded_module() {
   static const MpiModule* const table = []() -> const MpiModule* {
@@ -41,7 +43,8 @@ Comm Comm::of_number(int64_t number) {
 }
 
 OwnedComm Comm::split(int colour, int key) const {
-  return OwnedComm(module_ ? Comm(module_, module_->split(handle_, colour, key)) : Comm());
+  const int32_t part = module_ ? module_->split(handle_, colour, key) : 0;
+  return OwnedComm(module_ && module_->usable(part) ? Comm(module_, part) : Comm());
 }
 OwnedComm Comm::duplicate() const { return split(0); }
 
@@ -50,6 +53,7 @@ void Comm::release() {
 }
 
 int Comm::agree(int status) const {
+  if (module_ && module_->take_failure() && !status) status = OZR_SOLVER_NO_MEMORY;
   const int64_t mine = status ? int64_t{rank_} << 32 | static_cast<uint32_t>(status) : INT64_MAX;
   const int64_t first = all_reduce(mine, Reduction::least);
   return first == INT64_MAX ? 0 : static_cast<int32_t>(first);
@@ -67,8 +71,9 @@ void Comm::broadcast(Buffer data, int64_t count, int root) const {
 void Comm::reduce(Buffer from, Buffer to, int64_t count, int root, Reduction how) const {
   if (size_ == 1) return copy(from, to, count);
   const bool receives = root == nobody || root == rank_;
-  for (int64_t done = 0; done < count; done += longest_message)
-    module_->reduce((from + done).data, receives ? (to + done).data : nullptr, std::min(longest_message, count - done),
+  const int64_t longest = std::min(longest_message, longest_sum / from.element_bytes());
+  for (int64_t done = 0; done < count; done += longest)
+    module_->reduce((from + done).data, receives ? (to + done).data : nullptr, std::min(longest, count - done),
                     from.type, how, root, handle_);
 }
 
@@ -130,6 +135,16 @@ void Comm::scatter(Buffer from, PerRank counts, PerRank starts, Buffer to, int64
   for (int r = 0; r < size_; ++r)
     if (r != root) send(from + starts[r], counts[r], r, collective_tag);
   if (from.data != to.data) copy(from + starts[root], to, std::min(count, counts[root]));
+}
+
+// Whoever has the data passes them on, to twice as many ranks each time.
+void Neighbours::broadcast(Buffer data, int64_t count, int root, int tag) const {
+  const int place = (rank() + size() - root) % size();
+  for (int reached = 1; reached < size(); reached *= 2) {
+    if (place >= 2 * reached) continue;
+    if (place >= reached) receive(data, count, (place - reached + root) % size(), tag);
+    else if (place + reached < size()) send(data, count, (place + reached + root) % size(), tag);
+  }
 }
 
 }  // namespace ozr::cluster

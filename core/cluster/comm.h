@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "common/builds.h"
+#include "common/splits.h"
 #include "core/cluster/mpi_module.h"
 
 namespace ozr::cluster {
@@ -72,7 +73,8 @@ class OZR_API Comm {
   // The same ranks, with messages that never meet those of the original.
   OwnedComm duplicate() const;
 
-  // For all ranks the status of the lowest one whose status is not 0.
+  // For all ranks the status of the lowest one whose status is not 0. A rank on which MPI has failed since the last
+  // question counts as one without memory, as nothing else lets MPI fail here.
   int agree(int status) const;
   bool agree_on_success(bool succeeded) const { return agree(!succeeded) == 0; }
   void barrier() const;
@@ -100,7 +102,7 @@ class OZR_API Comm {
   void all_to_all(Buffer from, PerRank sent, PerRank sent_starts, Buffer to, PerRank received,
                   PerRank received_starts) const;
 
-  // Longer messages go in pieces. Tests lower it.
+  // Longer messages go in pieces, and so do sums, of which MPI keeps copies. Tests lower it.
   int64_t longest_message = int64_t{1} << 26;
 
  private:
@@ -114,6 +116,25 @@ class OZR_API Comm {
   const MpiModule* module_ = nullptr;
   int32_t handle_ = 0;
   int rank_ = 0, size_ = 1;
+};
+
+// Neighbouring ranks of a communicator that exchange messages without having one of their own.
+class OZR_API Neighbours {
+ public:
+  Neighbours(const Comm& comm, Range ranks) : comm_(comm), ranks_(ranks) {}
+  int rank() const { return comm_.rank() - ranks_.first; }
+  int size() const { return ranks_.count; }
+  void send(Buffer data, int64_t count, int destination, int tag) const {
+    comm_.send(data, count, ranks_.first + destination, tag);
+  }
+  void receive(Buffer data, int64_t count, int source, int tag) const {
+    comm_.receive(data, count, ranks_.first + source, tag);
+  }
+  void broadcast(Buffer data, int64_t count, int root, int tag) const;
+
+ private:
+  const Comm& comm_;
+  const Range ranks_;
 };
 
 // Frees its communicator, which all its ranks must do in the same order.

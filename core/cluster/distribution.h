@@ -16,6 +16,11 @@ namespace ozr::cluster {
 
 inline constexpr int most_levels = 32;
 
+inline Range overlap(Range a, Range b) {
+  const int64_t first = std::max(a.first, b.first);
+  return {first, std::max<int64_t>(std::min(a.end(), b.end()) - first, 0)};
+}
+
 // The tables as the drivers take them: pairs (first, last) of panels from 1, and of ranks from 0.
 template <class I>
 struct Distribution {

@@ -59,21 +59,23 @@ class ClusterSolver : public solver::Solver<I, T>, public OnRanks {
   explicit ClusterSolver(OwnedComm& own) : OnRanks{std::move(own)} {}
 
   int analyse(const Call<I>& call) override {
-    std::copy_n(call.params, OZR_SOLVER_WORDS, params_);
+    std::copy_n(call.params, OZR_SOLVER_WORDS, given_);
+    given_[OZR_SOLVER_ZERO_BASED] = given_[OZR_SOLVER_ZERO_BASED] != 0;
     n_ = call.n;
     if (const int error = comm.agree(set_up(call))) return error;
-    Call<I> whole = for_rank_0(call);
+    ForRank0 whole(*this, call);
     Matrix matrix;
     if (const int error = assemble(call, whole, matrix)) return error;
+    if (!comm.agree_on_success(keep_pattern(call))) return OZR_SOLVER_NO_MEMORY;
 
     // An assembled matrix counts from 1, and so does an order that goes with it.
     const I shift =
-        in_ranges() && call.params[OZR_SOLVER_ZERO_BASED] && params_[OZR_SOLVER_ORDER] && call.perm && comm.root();
-    const int error = lead(call, [&]() -> int {
+        in_ranges() && given_[OZR_SOLVER_ZERO_BASED] && given_[OZR_SOLVER_ORDER] && call.perm && comm.root();
+    const int error = lead(call, whole, [&]() -> int {
       solver::Array<I> order;
       if (shift && !order.take(data, call.n)) return OZR_SOLVER_NO_MEMORY;
       if (shift) whole.perm = order.data();
-      const bool given = params_[OZR_SOLVER_ORDER] == OZR_SOLVER_ORDER_GIVEN;
+      const bool given = given_[OZR_SOLVER_ORDER] == OZR_SOLVER_ORDER_GIVEN;
       for (int64_t k = 0; given && k < order.size(); ++k) order[k] = std::min<int64_t>(call.perm[k], call.n) + 1;
       const int result = Base::analyse(whole);
       for (int64_t k = 0; !given && !result && k < order.size(); ++k) call.perm[k] = order[k] - 1;
@@ -84,10 +86,8 @@ class ClusterSolver : public solver::Solver<I, T>, public OnRanks {
   }
 
   int factor_and_solve(const Call<I>& call) override {
-    for (const int entry : {OZR_SOLVER_IN_PLACE, OZR_SOLVER_REFINEMENT, OZR_SOLVER_OPERATOR})
-      params_[entry] = call.params[entry];
     if (const int error = comm.agree(check(call))) return error;
-    Call<I> whole = for_rank_0(call);
+    ForRank0 whole(*this, call);
     Matrix matrix;
     Assembled<real_t<T>> b;
     int error = call.factors ? assemble(call, whole, matrix) : 0;
@@ -98,16 +98,15 @@ class ClusterSolver : public solver::Solver<I, T>, public OnRanks {
       threaded::assemble_rhs(threaded::AssembleRhsArguments<I, real_t<T>>{.n = &n,
                                                                           .nrhs = &nrhs,
                                                                           .type = &type,
-                                                                          .params = params_,
+                                                                          .params = given_,
                                                                           .piece = static_cast<real_t<T>*>(call.b),
                                                                           .whole = &b.data,
                                                                           .comm = comm_handle(),
                                                                           .error = &failure});
       error = failure;
       whole.b = b.data;
-      if (form() == OZR_CLUSTER_ALL_IN_RANGES) params_[OZR_SOLVER_IN_PLACE] = 1;
     }
-    if (!error) error = lead(call, [&] { return Base::factor_and_solve(whole); });
+    if (!error) error = lead(call, whole, [&] { return Base::factor_and_solve(whole); });
     if (!vectors || (error && error != OZR_SOLVER_POOR_SOLUTION)) return error;
 
     if (form() == OZR_CLUSTER_X_EVERYWHERE) comm.broadcast(static_cast<T*>(call.x), n_ * block_size() * call.nrhs);
@@ -116,7 +115,7 @@ class ClusterSolver : public solver::Solver<I, T>, public OnRanks {
           .n = &n,
           .nrhs = &nrhs,
           .type = &type,
-          .params = params_,
+          .params = given_,
           .whole = b.data,
           .piece = static_cast<real_t<T>*>(call.params[OZR_SOLVER_IN_PLACE] ? call.b : call.x),
           .comm = comm_handle(),
@@ -132,6 +131,22 @@ class ClusterSolver : public solver::Solver<I, T>, public OnRanks {
     Assembled<real_t<T>> values;
   };
 
+  // The call as rank 0's solver is to see it. An assembled matrix counts from 1, and its right sides lie in a buffer.
+  struct ForRank0 : Call<I> {
+    I own_params[OZR_SOLVER_WORDS];
+
+    ForRank0(const ClusterSolver& solver, const Call<I>& call) : Call<I>(call) {
+      std::copy_n(solver.given_, OZR_SOLVER_WORDS, own_params);
+      for (const int entry : {OZR_SOLVER_IN_PLACE, OZR_SOLVER_REFINEMENT, OZR_SOLVER_OPERATOR})
+        own_params[entry] = call.params[entry];
+      own_params[OZR_SOLVER_ENGINE] = 0;
+      if (solver.in_ranges()) own_params[OZR_SOLVER_ZERO_BASED] = 0;
+      if (solver.form() == OZR_CLUSTER_ALL_IN_RANGES) own_params[OZR_SOLVER_IN_PLACE] = 1;
+      this->params = own_params;
+    }
+    ForRank0(const ForRank0&) = delete;
+  };
+
   const EngineRow<I, T>* find_engine(int number) const override {
     return number == solver::engine_diagonal ? nullptr : &row_->engine;
   }
@@ -140,22 +155,25 @@ class ClusterSolver : public solver::Solver<I, T>, public OnRanks {
     return solver::EnginePointer<I, T>(new KernelEngine<I, T>(data, *kernel_, factor));
   }
 
-  I form() const { return params_[OZR_CLUSTER_FORM]; }
+  I form() const { return given_[OZR_CLUSTER_FORM]; }
   bool in_ranges() const { return form() != OZR_CLUSTER_ALL_ON_FIRST; }
-  int64_t block_size() const { return std::max<I>(params_[OZR_SOLVER_BLOCKS], 1); }
-  Range rows() const { return threaded::own_rows(params_); }
+  int64_t block_size() const { return std::max<I>(given_[OZR_SOLVER_BLOCKS], 1); }
+  Range rows() const { return threaded::own_rows(given_); }
   const int32_t* comm_handle() const { return comm.number() == Comm::one_process ? nullptr : &comm_handle_; }
 
   int set_up(const Call<I>& call) {
-    const I wanted = std::exchange(params_[OZR_SOLVER_ENGINE], 0);
-    const auto options = solver::analysis_options(call.type, params_);
+    const I wanted = given_[OZR_SOLVER_ENGINE];
+    I params[OZR_SOLVER_WORDS];
+    std::copy_n(given_, OZR_SOLVER_WORDS, params);
+    params[OZR_SOLVER_ENGINE] = 0;  // that of one machine
+    const auto options = solver::analysis_options(call.type, params);
     if (!options || wanted < 0 || wanted > OZR_CLUSTER_ENGINE_RECORD || form() < 0 || form() > OZR_CLUSTER_X_EVERYWHERE)
       return OZR_SOLVER_BAD_INPUT;
     if (in_ranges() && !rows().empty() && (rows().first < 0 || rows().end() > n_)) return OZR_SOLVER_BAD_INPUT;
     base_ = options->base;
     data.settings = options->settings;
     data.parameters = data.resolved_parameters;
-    solver::resolve_parameters(*options, params_, data.parameters);
+    solver::resolve_parameters(*options, params, data.parameters);
     for (const KernelRow<I, T>& row : kernels<I, T>)
       if (!row_ && (wanted == 0 || wanted == row.engine.number) &&
           solver::offers_all<T>(row.engine.offers, data.settings))
@@ -175,24 +193,29 @@ class ClusterSolver : public solver::Solver<I, T>, public OnRanks {
     return bad ? OZR_SOLVER_BAD_INPUT : OZR_SOLVER_SUCCESS;
   }
 
-  Call<I> for_rank_0(Call<I> call) {
-    call.params = params_;
-    return call;
+  // New values may come without the pattern. On rank 0 the solver keeps it, in ranges each rank its own.
+  bool keep_pattern(const Call<I>& call) {
+    if (!in_ranges() || rows().empty()) return true;
+    const int64_t entries = call.ia[rows().count] - base_;
+    if (!ia_.take(data, rows().count + 1) || !ja_.take(data, entries)) return false;
+    std::copy_n(call.ia, ia_.size(), ia_.data());
+    std::copy_n(call.ja, ja_.size(), ja_.data());
+    return true;
   }
 
   int assemble(const Call<I>& call, Call<I>& whole, Matrix& matrix) {
     if (!in_ranges() || n_ == 0) return OZR_SOLVER_SUCCESS;
-    const solver::UserPattern<I> piece{rows().count, block_size(), base_, false, call.ia, call.ja};
-    const bool sound = rows().empty() || (piece.valid(n_) && (call.values || call.ia[rows().count] == base_));
+    const I *const ia = call.ia ? call.ia : ia_.data(), *const ja = call.ia ? call.ja : ja_.data();
+    const solver::UserPattern<I> piece{rows().count, block_size(), base_, false, ia, ja};
+    const bool sound = rows().empty() || (piece.valid(n_) && (call.values || ia[rows().count] == base_));
     if (!comm.agree_on_success(sound)) return OZR_SOLVER_BAD_INPUT;
     const I n = n_, type = call.type, phase = call.factors ? OZR_SOLVER_FACTOR : OZR_SOLVER_ANALYSE;
     I error;
-    params_[OZR_SOLVER_ZERO_BASED] = base_ == 0;
     threaded::assemble(threaded::AssembleArguments<I, real_t<T>>{.n = &n,
                                                                  .type = &type,
-                                                                 .params = params_,
-                                                                 .ia = call.ia,
-                                                                 .ja = call.ja,
+                                                                 .params = given_,
+                                                                 .ia = ia,
+                                                                 .ja = ja,
                                                                  .values = static_cast<const real_t<T>*>(call.values),
                                                                  .whole_ia = &matrix.ia.data,
                                                                  .whole_ja = &matrix.ja.data,
@@ -200,7 +223,6 @@ class ClusterSolver : public solver::Solver<I, T>, public OnRanks {
                                                                  .phase = &phase,
                                                                  .comm = comm_handle(),
                                                                  .error = &error});
-    params_[OZR_SOLVER_ZERO_BASED] = 0;
     whole.ia = matrix.ia.data;
     whole.ja = matrix.ja.data;
     whole.values = matrix.values.data;
@@ -209,21 +231,22 @@ class ClusterSolver : public solver::Solver<I, T>, public OnRanks {
 
   // Rank 0 runs the phase while the others serve it; all get its error and what it wrote to params.
   template <class Phase>
-  int lead(const Call<I>& call, Phase phase) {
+  int lead(const Call<I>& call, const Call<I>& whole, Phase phase) {
     constexpr int written[] = {OZR_SOLVER_STEPS_TAKEN, OZR_SOLVER_REPLACED_PIVOTS, OZR_SOLVER_POSITIVE,
                                OZR_SOLVER_NEGATIVE};
     Order order;
     I error = comm.root() ? phase() : 0;
     for (order.broadcast(comm); order.step != Order::dismissed; order.broadcast(comm)) kernel_->obey(order);
     I results[std::size(written) + 1] = {error};
-    for (size_t k = 0; k < std::size(written); ++k) results[k + 1] = params_[written[k]];
+    for (size_t k = 0; k < std::size(written); ++k) results[k + 1] = whole.params[written[k]];
     comm.broadcast(results, std::size(results));
     for (size_t k = 0; k < std::size(written); ++k) call.params[written[k]] = results[k + 1];
     return results[0];
   }
 
   const int32_t comm_handle_ = comm.number() - 1;
-  I params_[OZR_SOLVER_WORDS];  // as the solver on rank 0 is to see them
+  I given_[OZR_SOLVER_WORDS];  // the params of the analysis
+  solver::Array<I> ia_, ja_;   // of the rank's range
   int64_t n_ = 0, base_ = 1;
   const KernelRow<I, T>* row_ = nullptr;
   KernelPointer<I, T> kernel_;

@@ -1,6 +1,8 @@
 // Factorization and solves on one level of a distributed factor.
 #include "core/cluster/levels.h"
 
+#include <optional>
+
 #include "common/road.h"
 #include "core/solver/threaded.h"
 
@@ -8,7 +10,7 @@ namespace ozr::cluster {
 namespace {
 
 using solver::Panel;
-constexpr int forward_tag = 62;
+constexpr int forward_tag = 62, backward_tag = 63;
 
 // The largest size(run) over the runs of all members of the rank's shared nodes.
 template <class I, class T, class Size>
@@ -30,11 +32,6 @@ int64_t place_of(const solver::RowList<I>& list, int64_t from, int64_t block) {
 
 // Sums travel in pieces of whole panels, so that no rank needs room for the run of another.
 constexpr int64_t piece_bytes = 16 << 20;
-
-Range meet(Range a, Range b) {
-  const int64_t first = std::max(a.first, b.first);
-  return {first, std::max<int64_t>(std::min(a.end(), b.end()) - first, 0)};
-}
 
 constexpr int64_t absent = -1, wanted = -2;
 
@@ -61,17 +58,17 @@ bool LevelFactor<I, T>::take_buffers() {
 }
 
 template <class I, class T>
-void LevelFactor<I, T>::factor(const Comm& members, int level, Range panels) {
-  active_ = panels;
+void LevelFactor<I, T>::run(Pass pass, const Comm& members, int level) {
+  pass_ = pass;
   if (!task_.file) return factor_run(members, level, share_.own(level));
   Range rest = share_.run(level);
-  if (members.size() == 1) rest = meet(rest, {panels.first, share_.view().supernode_count});
+  if (pass == Pass::schur && members.size() == 1) rest = overlap(rest, active());
   do {
     OZR_ROAD("cluster.factor.chunk");
     const Values own = chunk_.holding(share_.chunk(rest, chunk_.capacity));
     rest = {own.panels.end(), rest.count - own.panels.count};
-    if (panels.first > 0) file_failed |= !task_.file->read(own);
-    for (int64_t k = own.panels.first; k < own.panels.end() && panels.first == 0; ++k)
+    if (pass == Pass::schur) file_failed |= !task_.file->read(own);
+    for (int64_t k = own.panels.first; k < own.panels.end() && pass == Pass::eliminate; ++k)
       solver::load(task_.method, share_.view(k), k, task_.map, task_.matrix, share_.panel(own, k));
     factor_run(members, level, own);
     file_failed |= !task_.file->write(own);
@@ -82,19 +79,19 @@ template <class I, class T>
 void LevelFactor<I, T>::factor_run(const Comm& members, int level, const Values& own) {
   if (members.size() > 1) {
     OZR_ROAD("cluster.factor.shared");
-    if (level > 0 && active_.first == 0) sum_updates(members, level, own);
+    if (level > 0 && pass_ == Pass::eliminate) sum_updates(members, level, own);
     return factor_in_turn(members, level, own);
   }
   if (level > 0 || task_.file) take_earlier_updates(own, own.panels.first);
-  const Range sources = meet(own.panels, active_);
+  const Range sources = overlap(own.panels, active());
   for (int64_t k = sources.first; k < own.panels.end(); ++k) {
     const Panel<I, T> panel = share_.panel(own, k);
-    take_updates(k, panel, [&](int64_t source) { return sources.has(source) ? own : Values{}; });
-    if (active_.has(k)) factor_panel(panel);
+    take_updates(k, panel, [&](int64_t source) { return sources.has(source) ? std::optional(own) : std::nullopt; });
+    if (active().has(k)) factor_panel(panel);
   }
 }
 
-// find(source) gives a run that holds it, or an empty one if it is not to be taken now.
+// find(source) gives the run that holds it, or nothing if it is not to be taken now.
 template <class I, class T>
 template <class Find>
 void LevelFactor<I, T>::take_updates(int64_t k, const Panel<I, T>& target, Find find) {
@@ -102,10 +99,10 @@ void LevelFactor<I, T>::take_updates(int64_t k, const Panel<I, T>& target, Find 
   bool mapped = false;
   for (int64_t e = entries.first; e < entries.end() && working(); ++e) {
     const int64_t source = task_.updates.source(e);
-    const Values holder = find(source);
-    if (holder.panels.empty()) continue;
+    const std::optional<Values> holder = find(source);
+    if (!holder) continue;
     if (!std::exchange(mapped, true)) solver::map_rows(target.list, task_.work.index_map);
-    solver::update(task_.method, share_.panel(holder, source), task_.updates.tail(e), target, task_.work);
+    solver::update(task_.method, share_.panel(*holder, source), task_.updates.tail(e), target, task_.work);
   }
 }
 
@@ -115,8 +112,8 @@ void LevelFactor<I, T>::take_earlier_updates(const Values& targets, int64_t end)
   if (task_.file) return take_stored_updates(targets, end);
   for (int64_t k = targets.panels.first; k < targets.panels.end(); ++k)
     take_updates(k, share_.panel(targets, k), [&](int64_t source) {
-      const int level = source < end && active_.has(source) ? share_.level_of(source) : -1;
-      return level < 0 ? Values{} : share_.own(level);
+      const int level = source < end && active().has(source) ? share_.level_of(source) : -1;
+      return level < 0 ? std::nullopt : std::optional(share_.own(level));
     });
 }
 
@@ -126,10 +123,10 @@ void LevelFactor<I, T>::take_stored_updates(const Values& targets, int64_t end) 
   for (int64_t e = task_.updates.update_list_start[targets.panels.first];
        e < task_.updates.update_list_start[targets.panels.end()]; ++e)
     if (const int64_t source = task_.updates.source(e);
-        source < end && active_.has(source) && share_.level_of(source) >= 0)
+        source < end && active().has(source) && share_.level_of(source) >= 0)
       source_place_[source] = wanted;
   const auto in_batch = [&](int64_t k) {
-    return source_place_[k] < 0 ? Values{} : sources_.holding({k, 1}, source_place_[k]);
+    return source_place_[k] < 0 ? std::nullopt : std::optional(sources_.holding({k, 1}, source_place_[k]));
   };
   for (int64_t next = 0; next < end;) {
     const int64_t first = next;
@@ -138,7 +135,7 @@ void LevelFactor<I, T>::take_stored_updates(const Values& targets, int64_t end) 
       const int64_t size = share_.l_size({next, 1});
       if (used + size > sources_.capacity) break;
       source_place_[next] = std::exchange(used, used + size);
-      file_failed |= working() && !task_.file->read(in_batch(next));
+      file_failed |= working() && !task_.file->read(*in_batch(next));
     }
     for (int64_t k = targets.panels.first; k < targets.panels.end(); ++k)
       take_updates(k, share_.panel(targets, k), in_batch);
@@ -201,7 +198,7 @@ void LevelFactor<I, T>::factor_in_turn(const Comm& members, int level, const Val
   OwnedComm left = members.split(own.panels.empty());
   if (own.panels.empty()) return;
   for (int64_t owner = share_.rank - members.rank();; ++owner) {
-    const Range run = meet(share_.distribution.run(owner, level), active_);
+    const Range run = overlap(share_.distribution.run(owner, level), active());
     for (int64_t k = run.first; k < run.end(); ++k) {
       const Panel<I, T> panel = share_.panel(left.root() ? own : message_.holding({k, 1}), k);
       if (left.root()) factor_panel(panel);
@@ -226,16 +223,15 @@ int LevelSolve<I, T>::solve(const Comm& comm, const Stages& stages) {
     for (int64_t j = 0; j < x_.count; ++j) share_.keep_own(x_.x + j * x_.ld);
   };
   keep_own_rows();
-  with_level_comms(comm, share_, [&](const OwnedComm* members) {
-    active_ = stages.forward;
-    for (int level = 0; level < share_.levels() && !active_.empty(); ++level) forward(members[level], level);
-    for (int level = 0; level < share_.levels(); ++level) diagonal(level, stages);
-    active_ = stages.backward;
-    for (int level = share_.levels() - 1; level >= 0 && !active_.empty(); --level) backward(members[level], level);
-  });
+  const auto members = [&](int level) { return Neighbours(comm, share_.distribution.members(share_.rank, level)); };
+  active_ = stages.forward;
+  for (int level = 0; level < share_.levels() && !active_.empty(); ++level) forward(members(level), level);
+  for (int level = 0; level < share_.levels(); ++level) diagonal(level, stages);
+  active_ = stages.backward;
+  for (int level = share_.levels() - 1; level >= 0 && !active_.empty(); --level) backward(members(level), level);
   keep_own_rows();
   comm.reduce(x_.x, x_.x, x_.ld * x_.count);
-  return file_ && comm.agree(file_failed_) ? OZR_SOLVER_FILE_ERROR : OZR_SOLVER_SUCCESS;
+  return comm.agree(file_failed_ ? OZR_SOLVER_FILE_ERROR : OZR_SOLVER_SUCCESS);
 }
 
 template <class I, class T>
@@ -254,10 +250,10 @@ bool LevelSolve<I, T>::take_buffers() {
 template <class I, class T>
 template <class Body>
 void LevelSolve<I, T>::for_own_panels(int level, bool ascending, Body body) {
-  for (Range rest = meet(share_.run(level), active_); !rest.empty() && !file_failed_;) {
+  for (Range rest = overlap(share_.run(level), active_); !rest.empty() && !file_failed_;) {
     const Range some = file_ ? share_.chunk(rest, chunk_.capacity, ascending) : rest;
     rest = {ascending ? some.end() : rest.first, rest.count - some.count};
-    if (file_ && meet(in_chunk_, some).count < some.count)
+    if (file_ && overlap(in_chunk_, some).count < some.count)
       file_failed_ = !file_->read(chunk_.holding(in_chunk_ = some));
     const auto values = file_ ? chunk_.holding(in_chunk_) : share_.own(level);
     for (int64_t i = 0; i < some.count && !file_failed_; ++i)
@@ -297,7 +293,7 @@ void LevelSolve<I, T>::unpack(Range panels, bool add) {
 }
 
 template <class I, class T>
-void LevelSolve<I, T>::forward(const Comm& members, int level) {
+void LevelSolve<I, T>::forward(const Neighbours& members, int level) {
   if (members.size() == 1)
     return for_own_panels(level, true, [&](const Panel<I, T>& panel) { solver::forward(sweep_, panel, x_); });
   OZR_ROAD("cluster.solve.shared");
@@ -347,7 +343,7 @@ void LevelSolve<I, T>::diagonal(int level, const Stages& stages) {
 }
 
 template <class I, class T>
-void LevelSolve<I, T>::backward(const Comm& members, int level) {
+void LevelSolve<I, T>::backward(const Neighbours& members, int level) {
   if (members.size() == 1)
     return for_own_panels(level, false, [&](const Panel<I, T>& panel) { solver::backward(sweep_, panel, x_); });
   const auto subtract = [&](const Panel<I, T>& panel, Range panels) {
@@ -367,7 +363,7 @@ void LevelSolve<I, T>::backward(const Comm& members, int level) {
       });
       pack(run);
     }
-    members.broadcast(message_.data(), share_.columns(run).count * x_.count, member);
+    members.broadcast(message_.data(), share_.columns(run).count * x_.count, member, backward_tag);
     unpack(run, false);
     if (member > members.rank() && !run.empty())
       for_own_panels(level, false, [&](const Panel<I, T>& panel) { subtract(panel, run); });

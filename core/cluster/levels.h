@@ -11,8 +11,6 @@
 
 namespace ozr::cluster {
 
-inline constexpr Range all_panels{0, INT64_MAX};
-
 // body(members), where members[level] are the ranks of this one's node on that level. Collective on `comm`.
 template <class I, class T, class Body>
 void with_level_comms(const Comm& comm, const Share<I, T>& share, Body body) {
@@ -31,7 +29,8 @@ class OZR_API LevelFactor {
     solver::UpdateLists<I> updates;
     const I* column_supernode;
     solver::FactorWork<T> work;
-    solver::Progress* progress;  // or null
+    solver::Progress* progress;       // or null
+    int64_t first_schur = INT64_MAX;  // the panels from here on are a Schur complement
     // Out of core only. The panels are then loaded from the matrix when their turn comes.
     const ShareFile<I, T>* file = nullptr;
     solver::ValueMap<I> map{};
@@ -41,9 +40,11 @@ class OZR_API LevelFactor {
 
   [[nodiscard]] bool take_buffers();
   // The rank's panels hold the matrix, and lower levels are factored. With more than one member, first sums what each
-  // owes the node onto the owners; then they factor in turn, and send each panel to the later ones.
-  // Only `panels` are factored and give updates; later ones just take them. Beginning above 0 goes on from there.
-  void factor(const Comm& members, int level, Range panels = all_panels);
+  // owes the node onto the owners; then they factor in turn, and send each panel to the later ones. The Schur
+  // complement takes all updates, but is not factored.
+  void factor(const Comm& members, int level) { run(Pass::eliminate, members, level); }
+  // Afterwards, on the level that has it.
+  void factor_schur(const Comm& members, int level) { run(Pass::schur, members, level); }
 
   solver::PivotCounts counts;
   int64_t failed_block = -1;  // the first block column of the factor whose pivot was not positive
@@ -51,7 +52,14 @@ class OZR_API LevelFactor {
 
  private:
   using Values = typename Share<I, T>::Values;
+  enum class Pass { eliminate, schur };
+  // The panels that this pass factors, and whose updates it applies.
+  Range active() const {
+    const int64_t first = task_.first_schur;
+    return pass_ == Pass::eliminate ? Range{0, first} : Range{first, share_.view().supernode_count - first};
+  }
   bool working() const { return failed_block < 0 && !stopped && !file_failed; }
+  void run(Pass pass, const Comm& members, int level);
   void factor_run(const Comm& members, int level, const Values& own);
   template <class Find>
   void take_updates(int64_t k, const solver::Panel<I, T>& target, Find find);
@@ -64,7 +72,7 @@ class OZR_API LevelFactor {
 
   const Share<I, T>& share_;
   const Task task_;
-  Range active_ = all_panels;
+  Pass pass_ = Pass::eliminate;
   PanelBuffer<I, T> message_, chunk_, sources_;
   WorkArray<int64_t> source_place_;  // of each panel among `sources_`, or negative
 };
@@ -88,9 +96,9 @@ class OZR_API LevelSolve {
 
  private:
   bool take_buffers();
-  void forward(const Comm& members, int level);
+  void forward(const Neighbours& members, int level);
   void diagonal(int level, const Stages& stages);
-  void backward(const Comm& members, int level);
+  void backward(const Neighbours& members, int level);
   template <class Body>
   void for_own_panels(int level, bool ascending, Body body);
   Range places(const solver::Panel<I, T>& panel, int64_t first_panel, int64_t end_panel) const;

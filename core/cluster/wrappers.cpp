@@ -1,4 +1,5 @@
-// The three forms of message passing for C, each a line on top of Comm.
+// The three forms of message passing for C, each a line on top of Comm. Those collectives that Comm makes of single
+// messages take a duplicate, since the caller may wait for any message on his communicator.
 #include "core/cluster/wrappers.h"
 
 #include "core/cluster/comm.h"
@@ -21,7 +22,7 @@ Buffer of(const void* data, int64_t code) {
 Comm on(int64_t comm) { return Comm::of_number(comm); }
 
 void allgather(const void* from, int64_t count, int64_t type, void* to, int64_t comm) {
-  on(comm).all_gather(of(from, type), of(to, type), count);
+  on(comm).duplicate().all_gather(of(from, type), of(to, type), count);
 }
 void allreduce(const void* from, void* to, int64_t count, int64_t type, int64_t comm) {
   on(comm).all_reduce(of(from, type), of(to, type), count);
@@ -31,7 +32,7 @@ void bcast(void* data, int64_t count, int64_t type, int root, int64_t comm) {
 }
 void gatherv(const void* from, int64_t count, int64_t type, void* to, PerRank counts, PerRank starts, int root,
              int64_t comm) {
-  on(comm).gather(of(from, type), count, of(to, type), counts, starts, root);
+  on(comm).duplicate().gather(of(from, type), count, of(to, type), counts, starts, root);
 }
 void recv(void* data, int64_t count, int64_t type, int source, int tag, int64_t comm) {
   on(comm).receive(of(data, type), count, source, tag);
@@ -41,7 +42,7 @@ void reduce(const void* from, void* to, int64_t count, int64_t type, int root, i
 }
 void scatterv(const void* from, PerRank counts, PerRank starts, void* to, int64_t count, int64_t type, int root,
               int64_t comm) {
-  on(comm).scatter(of(from, type), counts, starts, of(to, type), count, root);
+  on(comm).duplicate().scatter(of(from, type), counts, starts, of(to, type), count, root);
 }
 void send(const void* data, int64_t count, int64_t type, int destination, int tag, int64_t comm) {
   on(comm).send(of(data, type), count, destination, tag);
@@ -103,10 +104,10 @@ OZR_MPI_BY_VALUE(WIDE, int64_t)
 #define DO_barrier c.barrier()
 #define DO_bcast c.broadcast(of(data, type), *count, *root)
 #define DO_reduce c.reduce(of(from, type), of(to, type), *count, *root)
-#define DO_gatherv c.gather(of(from, type), *count, of(to, type), counts, starts, *root)
-#define DO_scatterv c.scatter(of(from, type), counts, starts, of(to, type), *count, *root)
-#define DO_alltoall c.all_to_all(of(from, type), of(to, type), *count)
-#define DO_alltoallv c.all_to_all(of(from, type), counts, starts, of(to, type), to_counts, to_starts)
+#define DO_gatherv c.duplicate().gather(of(from, type), *count, of(to, type), counts, starts, *root)
+#define DO_scatterv c.duplicate().scatter(of(from, type), counts, starts, of(to, type), *count, *root)
+#define DO_alltoall c.duplicate().all_to_all(of(from, type), of(to, type), *count)
+#define DO_alltoallv c.duplicate().all_to_all(of(from, type), counts, starts, of(to, type), to_counts, to_starts)
 #define BY_ADDRESS(b, name, parameters) \
   void ozr_qbx_##b##cquorbex_mpi_##name parameters { with(comm, error, [&](const Comm& c) { DO_##name; }); }
 OZR_MPI_BY_ADDRESS(BY_ADDRESS, , int64_t)

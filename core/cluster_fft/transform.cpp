@@ -129,6 +129,30 @@ void stage2(void* table, ClusterTransform, void* planes, void*, void*, void*, in
   }
 }
 
+// The powers of a root of unity in order. Products of two exact ones, or each would add its rounding to the last.
+template <class R>
+class Powers {
+ public:
+  Powers(const Transform<R>& t, int64_t k, int64_t n) : t_(t), k_(k), n_(n) {
+    near_[0] = 1;
+    for (int known = 1; known < block; known *= 2) {
+      const std::complex<double> further = t.root(k * known % n, n);
+      for (int i = 0; i < known; ++i) near_[known + i] = near_[i] * further;
+    }
+  }
+  std::complex<double> next() {
+    if (next_ % block == 0) far_ = t_.root(k_ * next_ % n_, n_);
+    return far_ * near_[next_++ % block];
+  }
+
+ private:
+  static constexpr int block = 32;
+  const Transform<R>& t_;
+  const int64_t k_, n_;
+  std::complex<double> near_[block], far_;
+  int64_t next_ = 0;
+};
+
 template <class R>
 void stage3(void* table, ClusterTransform, void* result, const void* data, void* scratch, int64_t first, int64_t count,
             int64_t q1, int64_t ld, int64_t d2, int64_t q3, int64_t processes) {
@@ -137,11 +161,10 @@ void stage3(void* table, ClusterTransform, void* result, const void* data, void*
   for (int64_t k3 = first; k3 < first + count; ++k3)
     for (int64_t k2 = 0; k2 < d2; ++k2) {
       const int64_t row = k3 * ld + k2 * q1;
-      const std::complex<double> step = t.root(t.comm.rank() * q3 + k3 + t.d3 * k2, t.d1 * d2 * t.d3);
-      std::complex<double> factor = 1;
+      Powers<R> factors(t, t.comm.rank() * q3 + k3 + t.d3 * k2, t.d1 * d2 * t.d3);
       for (int64_t p = 0; p < processes; ++p) {
         const auto* chunk = static_cast<const std::complex<R>*>(data) + p * q3 * ld + row;
-        for (int64_t i = 0; i < q1; ++i, factor *= step) line[p * q1 + i] = chunk[i] * std::complex<R>(factor);
+        for (int64_t i = 0; i < q1; ++i) line[p * q1 + i] = chunk[i] * std::complex<R>(factors.next());
       }
       t.along1.transform(line, 1, t.d1, 1, t.backward);
       for (int64_t p = 0; p < processes; ++p)
@@ -154,7 +177,7 @@ template <class R>
 int32_t on_one_rank(cfft_descriptor* descriptor, void* data, void* result, int64_t direction) {
   using T = std::complex<R>;
   OZR_ROAD("cluster_fft.one_rank");
-  const cluster::OwnedComm comm = static_cast<cluster::Comm*>(descriptor->cluster->communicator)->duplicate();
+  const cluster::Comm& comm = *static_cast<cluster::Comm*>(descriptor->cluster->communicator);
   const int64_t n = descriptor->d3, mine = descriptor->cluster->local_count;
   const WorkArray<T> line(comm.root() ? n : 0);
   const WorkArray<int64_t> counts(comm.size()), starts(comm.size());
@@ -181,9 +204,10 @@ template <class R>
 int32_t transform(const char* routine, int64_t n, std::complex<R>* x, int32_t direction, const int32_t* callers,
                   int32_t (*nine_steps)(cfft_descriptor*, void*, void*, int64_t)) {
   const core::CallReport report(routine);
-  std::optional<cluster::Comm> comm = cluster::Comm::of_caller(callers);
-  if (!comm) return OZR_CFFT_NO_MPI;
+  const std::optional<cluster::Comm> given = cluster::Comm::of_caller(callers);
+  if (!given) return OZR_CFFT_NO_MPI;
   if (n < 1) return 0;
+  cluster::OwnedComm comm = given->duplicate();  // the caller may wait for messages on his
   static constexpr cfft_methods methods = {exchange<R>,
                                            on_one_rank<R>,
                                            stage1,
@@ -192,19 +216,20 @@ int32_t transform(const char* routine, int64_t n, std::complex<R>* x, int32_t di
                                            along_third<R, ozr_fft_forward>,
                                            along_third<R, ozr_fft_backward>,
                                            agree<R>};
-  const int32_t processes = comm->size();
-  const int64_t mine = even_cuts(n, processes, comm->rank()).count;
+  const int32_t processes = comm.size();
+  const int64_t mine = even_cuts(n, processes, comm.rank()).count;
   if (n % processes != 0 || n / processes % processes != 0) {
-    cfft_cluster_info cluster{processes, &*comm, Transform<R>::type, nullptr, nullptr, nullptr, mine};
+    cfft_cluster_info cluster{
+        processes, static_cast<cluster::Comm*>(&comm), Transform<R>::type, nullptr, nullptr, nullptr, mine};
     cfft_descriptor descriptor{nullptr, 0, nullptr, nullptr, 1, 1, n, &methods, &cluster};
     return nine_steps(&descriptor, x, x, direction);
   }
 
-  Transform<R> t(n, direction != 1, *comm);
+  Transform<R> t(n, direction != 1, comm);
   const int64_t local = t.plane() * t.d3;
   if (2 * local > INT32_MAX) return OZR_CFFT_NO_MEMORY;  // exchanges count in 32 bits
   const WorkArray<std::complex<R>> work(local), buffer(local);
-  if (!comm->agree_on_success(t.ready && work && buffer)) return OZR_CFFT_NO_MEMORY;
+  if (!comm.agree_on_success(t.ready && work && buffer)) return OZR_CFFT_NO_MEMORY;
   cfft_cluster_info cluster{processes, &t, Transform<R>::type, buffer.data(), &t, &t, local};
   cfft_descriptor descriptor{&t, Transform<R>::gap, nullptr, nullptr, t.d1, t.d2, t.d3, &methods, &cluster};
   if (const int32_t status = nine_steps(&descriptor, x, work.data(), direction)) return status;

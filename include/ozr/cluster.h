@@ -11,6 +11,7 @@
  * - perm, and a Schur complement in x, lie whole on rank 0. Only rank 0 prints and asks ozr_serv_progress.
  * - Each rank factors and solves on its calling thread: start one rank a core.
  * - OZR_SOLVER_MEMORY_MIB and OZR_SOLVER_FACTOR_MIB speak of this rank's share of a factor.
+ * - It is made for several machines: on one, threads of the ordinary solver are twice as fast as ranks.
  * - The engines of one machine are not offered, nor OZR_SOLVER_REFACTOR_CHANGES, _INVERTED_BLOCKS, _ITERATE, _EXPORT.
  * The library never starts or ends MPI. It reaches it through libozr_mpi.so, which is built where MPI is installed. */
 #ifndef OZR_CLUSTER_H

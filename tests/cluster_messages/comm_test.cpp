@@ -2,6 +2,7 @@
 #include <numeric>
 
 #include "core/cluster/wrappers.h"
+#include "ozr/cluster_fft.h"
 #include "support/ranks.h"
 
 namespace ozr::test {
@@ -95,6 +96,34 @@ TEST(Wrappers, ReachTheSameRanksInAllForms) {
     table.comm_free(&reversed);
     EXPECT_EQ(reversed | error | wide_error, 0);
   }
+}
+
+// The program waits for any message, and must get none of the library's.
+TEST(Wrappers, LeaveTheCallersMessagesAlone) {
+  const int32_t size = world().size(), rank = world().rank(), int32 = 1, one = 1, root = 0;
+  int32_t message = -1, error, value = rank + 10;
+  MPI_Request request;
+  MPI_Irecv(&message, 1, MPI_INT32_T, MPI_ANY_SOURCE, MPI_ANY_TAG, MPI_COMM_WORLD, &request);
+  MPI_Barrier(MPI_COMM_WORLD);
+
+  const std::vector<int32_t> ones(size, 1);
+  std::vector<int32_t> places(size), all(size), swapped(size);
+  std::iota(places.begin(), places.end(), 0);
+  ozr_qbx_lp64_cquorbex_mpi_gatherv(&value, &one, &int32, all.data(), ones.data(), places.data(), &int32, &root,
+                                    world_handle(), &error);
+  ozr_qbx_lp64_cquorbex_mpi_scatterv(all.data(), ones.data(), places.data(), &int32, &value, &one, &int32, &root,
+                                     world_handle(), &error);
+  EXPECT_EQ(value, rank + 10);
+  ozr_qbx_lp64_cquorbex_mpi_alltoallv(places.data(), ones.data(), places.data(), &int32, swapped.data(), ones.data(),
+                                      places.data(), &int32, world_handle(), &error);
+  EXPECT_EQ(swapped, std::vector<int32_t>(size, rank));
+  cdouble x = 1;
+  ozr_cfft_ztransform(size, &x, 1, world_handle());
+  EXPECT_LT(std::abs(x - cdouble(rank == 0 ? size : 0)), 1e-14);
+
+  MPI_Send(&rank, 1, MPI_INT32_T, (rank + 1) % size, 0, MPI_COMM_WORLD);
+  MPI_Wait(&request, MPI_STATUS_IGNORE);
+  EXPECT_EQ(message, (rank + size - 1) % size);
 }
 
 }  // namespace

@@ -38,6 +38,17 @@ TEST(ClusterTransform, EqualsTheOrdinaryOne) {
   equals_the_ordinary_transform(ozr_cfft_ctransform);
 }
 
+// The spectrum of a 1 among zeros is made of the roots themselves.
+TEST(ClusterTransform, LongLinesLoseNoDigits) {
+  const int64_t n = 36 << 14, at = n / 3 + 1;
+  std::vector<cdouble> whole(n), exact(n);
+  whole[at] = 1;
+  for (int64_t k = 0; k < n; ++k) exact[k] = cdouble(std::polar(1.0L, -2 * M_PIl * (k * at % n) / n));
+  std::vector<cdouble> piece = own_piece(whole);
+  ASSERT_EQ(ozr_cfft_ztransform(n, piece.data(), 1, world_handle()), OZR_CFFT_SUCCESS);
+  EXPECT_LT(difference(piece, own_piece(exact)), 3e-15);
+}
+
 TEST(ClusterTransform, FailsOnAllRanksIfOneHasNoMemory) {
   for (const int64_t n : {144, 101})
     for (const int failing : {0, world().size() - 1})

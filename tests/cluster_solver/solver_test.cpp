@@ -139,6 +139,10 @@ TEST(Cluster, TakesPiecesInEveryForm) {
         s.random_right_sides(2);
         Range mine = keep_piece(s, kind);
         ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE), 0);
+        if (turn / 2 % 2 == world().rank() % 2) {  // each rank still knows its pattern
+          s.ia = std::vector<int64_t>();
+          s.ja = std::vector<int64_t>();
+        }
         ASSERT_EQ(s.run(OZR_SOLVER_FACTOR_SOLVE), 0);
         if (form != OZR_CLUSTER_ALL_IN_RANGES)
           mine = {0, form == OZR_CLUSTER_X_EVERYWHERE || world().root() ? a.n() : 0};

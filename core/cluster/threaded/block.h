@@ -75,7 +75,7 @@ struct GrowthWord {
   X(const I*, anc_height) X(const I*, update_source) X(const I*, update_row_count) X(const I*, unsymmetric) \
   X(const I*, factor_kind) X(const I*, conjugation_sign) X(const I*, factor_slot) X(const I*, block_size) \
   X(const int32_t*, comm)
-#define OZR_CQBX_FACTOR_VBSR(X, I, T) OZR_CQBX_FACTOR(X, I, T) OZR_QBX_VARYING_BLOCKS(X) X(const I*, value_count)
+#define OZR_CQBX_FACTOR_VBSR(X, I, T) OZR_CQBX_FACTOR(X, I, T) OZR_QBX_VARYING_BLOCKS(X) X(const int64_t*, value_count)
 
 // x comes as the right sides and leaves as the solution, in the factor's order; off rank 0 it is only room. Rank 0
 // gets the last two tables from rank 1, if there is one. `stage` is a Stage and `transpose` an Op.

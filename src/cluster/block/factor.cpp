@@ -58,50 +58,120 @@ class Driver {
     else return 0;
   }
 
-  // Runs `arrays(visit)` twice: to take room off rank 0, and then to move the contents.
-  template <class Arrays, class Move>
-  bool take_then_move(bool fresh, Arrays arrays, Move move) {
-    bool taken = true;
-    arrays([&](auto*& argument, auto& copy, int64_t count, auto&&...) {
-      if (comm_.root()) return;
-      if (fresh) taken &= copy.at_least(ledger_, count);
-      argument = copy.data();
-    });
-    if (!fresh) return true;
-    if (!comm_.agree_on_success(taken)) return false;
-    arrays(move);
-    return true;
+  // Which elements of rank 0's array a rank gets: all, the row lists of its panels, or its columns of the value maps.
+  enum class Part { whole, lists, l_map, u_map, both_maps };
+  struct Ranges {
+    std::array<Range, 2 * most_levels> of;
+    int count = 0;
+    void add(int64_t first, int64_t behind) { of[count++] = {first, behind - first}; }
+    const Range* begin() const { return of.data(); }
+    const Range* end() const { return of.data() + count; }
+  };
+
+  Ranges ranges_of(Part part, int rank) const {
+    Ranges ranges;
+    const auto add_columns = [&](const I* starts, int64_t offset) {
+      for (int level = 0; level < tables_.levels(); ++level) {
+        const Range run = tables_.run(rank, level);
+        const auto start_of = [&](int64_t panel) { return offset + starts[a_.supernode_first[panel] - 1] - 1; };
+        ranges.add(start_of(run.first), start_of(run.end()));
+      }
+    };
+    if (part == Part::lists) {
+      const int64_t above = first_shared_panel(a_.tree_ranges, *a_.leaves, panels_);
+      for (const Range panels : {tables_.node(rank, 0), Range{above, panels_ - above}})
+        ranges.add(a_.supernode_index_start[panels.first] - 1, a_.supernode_index_start[panels.end()] - 1);
+    }
+    if (part == Part::l_map || part == Part::both_maps) add_columns(a_.map_column_start, 0);
+    if (part == Part::u_map) add_columns(a_.u_map_column_start, 0);
+    if (part == Part::both_maps && method_.has_u()) add_columns(a_.u_map_column_start, entries(a_.map_column_start));
+    return ranges;
   }
-  template <class Arrays>
-  bool broadcast(bool fresh, Arrays arrays) {
-    return take_then_move(fresh, arrays,
-                          [&](auto* argument, auto&, int64_t count) { comm_.broadcast(argument, count); });
-  }
+
+  // Arrays that rank 0 hands to the others: first a list of them, then the messages.
+  class Deal {
+   public:
+    // One that isn't fresh only points the arguments at what the store has.
+    Deal(Driver& driver, bool fresh) : driver_(driver), comm_(driver.comm_), fresh_(fresh) {}
+
+    template <class V, class W>
+    void add(const V*& argument, Array<W>& store, int64_t count, Part part = Part::whole) {
+      if (!comm_.root()) {
+        if (fresh_) taken_ &= store.at_least(driver_.ledger_, count);
+        argument = store.data();
+      }
+      items_[count_++] = {const_cast<V*>(argument), type_of<V>(), count, part};
+    }
+    template <class V, class W>
+    void add(const V*& argument, Array<W>& store, Part part) {
+      int64_t count = 0;
+      for (const Range range : driver_.ranges_of(part, comm_.rank())) count += range.count;
+      add(argument, store, count, part);
+    }
+
+    // False on all ranks if any has no memory.
+    bool run() const {
+      if (!fresh_) return true;
+      if (!comm_.agree_on_success(taken_)) return false;
+      for (int k = 0; k < count_; ++k) {
+        const Buffer data(items_[k].data, items_[k].type);
+        if (items_[k].part == Part::whole) comm_.broadcast(data, items_[k].count);
+        else deal(data, items_[k].part);
+      }
+      return true;
+    }
+
+   private:
+    struct Item {
+      void* data;
+      Type type;
+      int64_t count;
+      Part part;
+    };
+
+    void deal(Buffer data, Part part) const {
+      for (int rank = 1; rank < comm_.size(); ++rank) {
+        if (!comm_.root() && rank != comm_.rank()) continue;
+        int64_t place = 0;
+        for (const Range range : driver_.ranges_of(part, rank)) {
+          if (comm_.root()) comm_.send(data + range.first, range.count, rank, piece_tag);
+          else comm_.receive(data + std::exchange(place, place + range.count), range.count, 0, piece_tag);
+        }
+      }
+    }
+
+    Driver& driver_;
+    const Comm& comm_;
+    const bool fresh_;
+    bool taken_ = true;
+    std::array<Item, 20> items_;
+    int count_ = 0;
+  };
 
   bool share_structure(bool first) {
     auto& s = store_;
     if (first) s.rank_record.release();
-    return broadcast(first, [&](auto whole) {
-      whole(a_.tree_ranges, s.tree_ranges, 4 * *a_.leaves);
-      whole(a_.supernode_first, s.supernode_first, panels_ + 1);
-      whole(a_.supernode_index_start, s.supernode_index_start, panels_ + 1);
-      whole(a_.column_supernode, s.column_supernode, n_);
-      whole(a_.new_to_old, s.new_to_old, n_);
-      whole(a_.factor_column_start, s.factor_column_start, n_ + 1);
-      whole(a_.map_column_start, s.map_column_start, n_ + 1);
-      whole(a_.update_list_start, s.update_list_start, panels_ + 1);
-      whole(a_.update_source, s.update_source, facts_.updates);
-      whole(a_.update_row_count, s.update_row_count, facts_.updates);
-      if (method_.has_u()) whole(a_.u_column_start, s.u_column_start, n_ + 1);
-      if (method_.has_u()) whole(a_.u_map_column_start, s.u_map_column_start, n_ + 1);
-      if (facts_.has_rows && !varying) whole(a_.row_start, s.row_start, n_ + 1);
-      if (facts_.has_rows || scaled_) whole(a_.col_index, s.col_index, facts_.entries);
-      if constexpr (varying) {
-        whole(a_.block_first, s.block_first, n_ + 1);
-        whole(a_.vbsr_value_start, s.vbsr_value_start, n_ + 1);
-        if (facts_.has_value_starts) whole(a_.vbsr_input_value_start, s.vbsr_input_value_start, facts_.entries);
-      }
-    });
+    Deal deal(*this, first);
+    deal.add(a_.tree_ranges, s.tree_ranges, 4 * *a_.leaves);
+    deal.add(a_.supernode_first, s.supernode_first, panels_ + 1);
+    deal.add(a_.supernode_index_start, s.supernode_index_start, panels_ + 1);
+    deal.add(a_.column_supernode, s.column_supernode, n_);
+    deal.add(a_.new_to_old, s.new_to_old, n_);
+    deal.add(a_.factor_column_start, s.factor_column_start, n_ + 1);
+    deal.add(a_.map_column_start, s.map_column_start, n_ + 1);
+    deal.add(a_.update_list_start, s.update_list_start, panels_ + 1);
+    deal.add(a_.update_source, s.update_source, facts_.updates);
+    deal.add(a_.update_row_count, s.update_row_count, facts_.updates);
+    if (method_.has_u()) deal.add(a_.u_column_start, s.u_column_start, n_ + 1);
+    if (method_.has_u()) deal.add(a_.u_map_column_start, s.u_map_column_start, n_ + 1);
+    if (facts_.has_rows && !varying) deal.add(a_.row_start, s.row_start, n_ + 1);
+    if (facts_.has_rows || scaled_) deal.add(a_.col_index, s.col_index, facts_.entries);
+    if constexpr (varying) {
+      deal.add(a_.block_first, s.block_first, n_ + 1);
+      deal.add(a_.vbsr_value_start, s.vbsr_value_start, n_ + 1);
+      if (facts_.has_value_starts) deal.add(a_.vbsr_input_value_start, s.vbsr_input_value_start, facts_.entries);
+    }
+    return deal.run();
   }
 
   solver::FactorView<I, T> view() const { return view_in<I, T>(a_, method_, a_.pivots, a_.column_pivots); }
@@ -117,56 +187,16 @@ class Driver {
     return comm_.agree_on_success(mapped);
   }
 
-  // visit(range) for what a rank gets of the row lists, and of a map with these starts.
-  template <class Visit>
-  void list_pieces(int rank, Visit visit) const {
-    const int64_t* const starts = a_.supernode_index_start;
-    const int64_t above = first_shared_panel(a_.tree_ranges, *a_.leaves, panels_);
-    for (const Range panels : {tables_.node(rank, 0), Range{above, panels_ - above}})
-      visit(Range{starts[panels.first] - 1, starts[panels.end()] - starts[panels.first]});
-  }
-  template <class Visit>
-  void map_pieces(int rank, const I* starts, int64_t offset, Visit visit) const {
-    for (int level = 0; level < tables_.levels(); ++level) {
-      const Range run = tables_.run(rank, level);
-      const I first = starts[a_.supernode_first[run.first] - 1], end = starts[a_.supernode_first[run.end()] - 1];
-      visit(Range{offset + first - 1, end - first});
-    }
-  }
-
   bool share_pieces(bool first) {
     auto& s = store_;
-    const auto lists = [&](int rank, auto visit) { list_pieces(rank, visit); };
-    const auto of_l = [&](int rank, auto visit) { map_pieces(rank, a_.map_column_start, 0, visit); };
-    const auto of_u = [&](int rank, auto visit) {
-      if (method_.has_u()) map_pieces(rank, a_.u_map_column_start, 0, visit);
-    };
-    const auto of_both = [&](int rank, auto visit) {
-      of_l(rank, visit);
-      if (method_.has_u()) map_pieces(rank, a_.u_map_column_start, entries(a_.map_column_start), visit);
-    };
-    const auto arrays = [&](auto visit) {
-      const auto in_pieces = [&](auto*& argument, auto& copy, auto pieces) {
-        int64_t count = 0;
-        pieces(comm_.rank(), [&](Range piece) { count += piece.count; });
-        visit(argument, copy, count, pieces);
-      };
-      in_pieces(a_.supernode_index, s.supernode_index, lists);
-      if constexpr (varying) in_pieces(a_.vbsr_row_offset, s.vbsr_row_offset, lists);
-      in_pieces(a_.map_factor_pos, s.map_factor_pos, of_l);
-      in_pieces(a_.u_map_factor_pos, s.u_map_factor_pos, of_u);
-      in_pieces(a_.map_input_pos, s.map_input_pos, of_both);
-      if (scaled_) in_pieces(a_.map_input_row, s.map_input_row, of_both);
-    };
-    const auto deal = [&](auto* argument, auto&, int64_t, auto pieces) {
-      if (!comm_.root())
-        return pieces(comm_.rank(), [&](Range piece) {
-          comm_.receive(std::exchange(argument, argument + piece.count), piece.count, 0, piece_tag);
-        });
-      for (int rank = 1; rank < comm_.size(); ++rank)
-        pieces(rank, [&](Range piece) { comm_.send(argument + piece.first, piece.count, rank, piece_tag); });
-    };
-    if (!take_then_move(first, arrays, deal)) return false;
+    Deal deal(*this, first);
+    deal.add(a_.supernode_index, s.supernode_index, Part::lists);
+    if constexpr (varying) deal.add(a_.vbsr_row_offset, s.vbsr_row_offset, Part::lists);
+    deal.add(a_.map_factor_pos, s.map_factor_pos, Part::l_map);
+    if (method_.has_u()) deal.add(a_.u_map_factor_pos, s.u_map_factor_pos, Part::u_map);
+    deal.add(a_.map_input_pos, s.map_input_pos, Part::both_maps);
+    if (scaled_) deal.add(a_.map_input_row, s.map_input_row, Part::both_maps);
+    if (!deal.run()) return false;
     return !first || comm_.agree_on_success(comm_.root() || complete_store());
   }
 
@@ -205,10 +235,10 @@ class Driver {
   bool share_values() {
     int64_t count = facts_.entries * *a_.block_size * *a_.block_size;
     if constexpr (varying) count = *a_.value_count;
-    return broadcast(true, [&](auto whole) {
-      whole(a_.values, store_.values, count);
-      if (scaled_) whole(a_.scale_factors, store_.scale_factors, (method_.has_u() ? 2 : 1) * n_);
-    });
+    Deal deal(*this, true);
+    deal.add(a_.values, store_.values, count);
+    if (scaled_) deal.add(a_.scale_factors, store_.scale_factors, (method_.has_u() ? 2 : 1) * n_);
+    return deal.run();
   }
 
   Share<I, T> own_share() const { return {view(), tables_, comm_.rank(), a_.tree_ranges, store_.rank_record.data()}; }
@@ -267,9 +297,8 @@ class Driver {
     });
 
     const int64_t failed = comm_.all_reduce(levels.failed_block < 0 ? n_ : levels.failed_block, Reduction::least);
-    const int64_t status = comm_.agree(levels.stopped) ? int{OZR_SOLVER_STOPPED}
-                           : failed < n_               ? a_.new_to_old[failed]
-                                                       : 0;
+    int64_t status = comm_.agree(levels.stopped ? OZR_SOLVER_STOPPED : OZR_SOLVER_SUCCESS);
+    if (!status && failed < n_) status = a_.new_to_old[failed];
     progress.finish(status == 0);
     I counts[] = {I(levels.counts.replaced), I(levels.counts.positive), I(levels.counts.negative)};
     if (method_.kind != solver::Kind::cholesky && status == 0) {

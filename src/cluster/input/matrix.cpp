@@ -5,15 +5,11 @@
 #include "cluster/input/ranges.h"
 #include "common/road.h"
 #include "common/work.h"
+#include "core/cluster/distribution.h"
 #include "ozr/spblas.h"
 
 namespace ozr::cluster {
 namespace {
-
-Range common(Range a, Range b) {
-  const int64_t first = std::max(a.first, b.first);
-  return {first, std::max<int64_t>(0, std::min(a.end(), b.end()) - first)};
-}
 
 template <class I, class T>
 class Assembly {
@@ -121,11 +117,11 @@ class Assembly {
     for (int64_t p = 0; p < entries; ++p) term.ja[p] += 1 - base_;
 
     for (int r = 0; r < ranks_; ++r) {
-      const Range rows = common(ranges_[source], parts_[r]);
+      const Range rows = overlap(ranges_[source], parts_[r]);
       counts_[r] = rows.count;
       starts_[r] = rows.empty() ? 0 : rows.first - ranges_[source].first;
     }
-    const Range rows = common(ranges_[source], mine());
+    const Range rows = overlap(ranges_[source], mine());
     I* const first = term.ia.data() + (rows.empty() ? 0 : rows.first - mine().first);
     comm_.scatter(given_.ia, counts_.data(), starts_.data(), first, rows.count, source);
     for (int64_t i = rows.count - 1; i >= 0; --i) first[i] += 1 - first[0];

@@ -75,6 +75,7 @@ class Driver {
                                       data_.column_supernode.data(),
                                       {index_map.data(), work.data()},
                                       comm_.root() ? &progress : nullptr,
+                                      first_schur_,
                                       file_ ? &*file_ : nullptr,
                                       value_map_of(data_),
                                       data_.on_rank->a2l_values.template as<T>()});
@@ -84,17 +85,16 @@ class Driver {
     if (!comm_.agree_on_success(ready)) return OZR_SOLVER_NO_MEMORY;
 
     with_level_comms(comm_, share_, [&](const OwnedComm* members) {
-      for (int level = 0; level <= top_; ++level) levels.factor(members[level], level, {0, first_schur_});
+      for (int level = 0; level <= top_; ++level) levels.factor(members[level], level);
       if (!schur) return;
       levels.file_failed |= !gather_schur_complement();
-      if (data_.settings.schur == OZR_SOLVER_SCHUR_FACTORED)
-        levels.factor(members[top_], top_, {first_schur_, data_.supernode_count - first_schur_});
+      if (data_.settings.schur == OZR_SOLVER_SCHUR_FACTORED) levels.factor_schur(members[top_], top_);
     });
     // A rank that gives up leaves later ones with values that mean nothing, so their pivots are asked last.
-    const int error = comm_.agree(levels.stopped)             ? OZR_SOLVER_STOPPED
-                      : comm_.agree(levels.file_failed)       ? OZR_SOLVER_FILE_ERROR
-                      : comm_.agree(levels.failed_block >= 0) ? OZR_SOLVER_NOT_DEFINITE
-                                                              : OZR_SOLVER_SUCCESS;
+    int error = comm_.agree(levels.stopped       ? OZR_SOLVER_STOPPED
+                            : levels.file_failed ? OZR_SOLVER_FILE_ERROR
+                                                 : OZR_SOLVER_SUCCESS);
+    if (!error) error = comm_.agree(levels.failed_block >= 0 ? OZR_SOLVER_NOT_DEFINITE : OZR_SOLVER_SUCCESS);
     progress.finish(!error);
     if (!error) publish(levels.counts);
     return error;
