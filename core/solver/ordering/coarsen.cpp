@@ -12,10 +12,11 @@ constexpr int32_t stretch = 32768;  // vertices that one thread pairs up among t
 struct Matching {
   const Graph& graph;
   int32_t max_weight;
+  bool limited;  // some pairs would be too heavy
   int32_t* mate;
 
   // The free neighbour behind the heaviest edge, or v. Those outside `own` belong to other threads, and pass as free.
-  template <bool weighted>
+  template <bool weighted, bool limited>
   int32_t choice(int32_t v, Range own, Random& random) const {
     const Vertex vertex = graph.vertices[v];
     const int32_t room = max_weight - vertex.weight;
@@ -24,7 +25,7 @@ struct Matching {
     for (int64_t p = vertex.first; p < vertex.first + vertex.degree; ++p) {
       const int32_t u = graph.lists[p];
       const bool inside = static_cast<uint64_t>(u - own.first) < static_cast<uint64_t>(own.count);
-      const bool free = (mate[inside ? u : v] == single) & (graph.weight(u) <= room);
+      const bool free = (mate[inside ? u : v] == single) & (!limited || graph.weight(u) <= room);
       luck *= 0x9e3779b1;
       const uint64_t heavy = weighted ? std::min(graph.edge_weights[p], 0xffffffu) : 1;
       best = std::max(best, (heavy << 40 | uint64_t{luck >> 24} << 32 | static_cast<uint32_t>(u)) & -uint64_t{free});
@@ -34,6 +35,9 @@ struct Matching {
 
   // Vertices that choose one outside `own` stay single.
   void pair_up(Range own, Random random) const {
+    const auto choose = limited ? graph.edge_weights ? &Matching::choice<true, true> : &Matching::choice<false, true>
+                        : graph.edge_weights ? &Matching::choice<true, false>
+                                             : &Matching::choice<false, false>;
     int32_t order[window];
     for (int64_t first = own.first; first < own.end(); first += window) {
       int32_t count = 0;
@@ -45,7 +49,7 @@ struct Matching {
       }
       for (const int32_t v : std::span(order, count)) {
         if (mate[v] != single) continue;
-        const int32_t u = graph.edge_weights ? choice<true>(v, own, random) : choice<false>(v, own, random);
+        const int32_t u = (this->*choose)(v, own, random);
         if (u >= own.first && u < own.end()) mate[v] = u, mate[u] = v;
       }
     }
@@ -120,7 +124,9 @@ const Level* next_level(Hands hands, const Level* level, int32_t max_weight, Ran
   const Graph& fine = level->graph;
   Arena& arena = hands.arena;
   int32_t* const mate = arena.take<int32_t>(fine.n, single);
-  match(hands, {fine, max_weight, mate}, random);
+  int32_t heaviest = 0;
+  for (int32_t v = 0; v < fine.n; ++v) heaviest = std::max(heaviest, fine.weight(v));
+  match(hands, {fine, max_weight, 2 * int64_t{heaviest} > max_weight, mate}, random);
 
   int32_t* const to_coarse = arena.take<int32_t>(fine.n);
   int32_t* const leader = arena.take<int32_t>(fine.n);

@@ -66,14 +66,14 @@ struct Pattern {
 
 // Three ways to fill a record. They also fail for 2^31 vertices or more.
 template <class I>
-OZR_API bool setup_graph(metis_graph& graph, Pattern<I> pattern);
+OZR_API bool setup_graph(metis_graph& graph, Pattern<I> pattern, int64_t threads = 1);
 // Leaves out the vertices of more than `factor` times the mean degree. piperm: those kept, then the others.
 template <class I>
-OZR_API bool prune_graph(metis_graph& graph, Pattern<I> pattern, I* piperm, float factor);
+OZR_API bool prune_graph(metis_graph& graph, Pattern<I> pattern, I* piperm, float factor, int64_t threads = 1);
 // Merges neighbours that have the same neighbours, if fewer than `paying_compression` of the vertices remain.
 // Vertex c then stands for cind[cptr[c] .. cptr[c + 1] - 1].
 template <class I>
-OZR_API bool compress_graph(metis_graph& graph, Pattern<I> pattern, I* cptr, I* cind);
+OZR_API bool compress_graph(metis_graph& graph, Pattern<I> pattern, I* cptr, I* cind, int64_t threads = 1);
 inline constexpr double paying_compression = 0.85;
 
 OZR_API bool allocate_workspace(metis_ctrl& control, const metis_graph& graph);

@@ -143,7 +143,11 @@ void refine(Arena& arena, const Graph& graph, const Goal& goal, Cut& cut) {
     vain = refiner.pass(first ? part0 : part1) ? 0 : vain + 1;
 }
 
-int32_t grow(Arena& arena, const Graph& graph, const Goal& goal, int32_t seed, Cut& cut) {
+namespace {
+
+// Without weights a neighbour's record need not be read before its turn.
+template <bool weighted>
+int32_t grow_region(Arena& arena, const Graph& graph, const Goal& goal, int32_t seed, Cut& cut) {
   const Arena::Scope scope(arena);
   const int32_t n = graph.n;
   int32_t* const queue = arena.take<int32_t>(n + int64_t{1});
@@ -158,7 +162,7 @@ int32_t grow(Arena& arena, const Graph& graph, const Goal& goal, int32_t seed, C
     side[v] = part0;
     queue[tail] = v;
     tail += fresh;
-    reached += graph.weight(v) & -fresh;
+    reached += weighted ? graph.weight(v) & -fresh : fresh;
   };
   for (reach(seed); head < n;) {
     const Weights weights{inside, graph.total_weight - reached, reached - inside};
@@ -173,13 +177,20 @@ int32_t grow(Arena& arena, const Graph& graph, const Goal& goal, int32_t seed, C
       continue;
     }
     const int32_t v = queue[head++];
-    inside += graph.weight(v);
+    inside += weighted ? graph.weight(v) : 1;
     for (const int32_t u : graph.neighbours(v)) reach(u);
   }
 
   for (int32_t k = best_head; k < n; ++k) side[queue[k]] = k < best_tail ? separator : part1;
   cut.size = std::copy(queue + best_head, queue + best_tail, cut.list) - cut.list;
   return queue[n - 1];
+}
+
+}  // namespace
+
+int32_t grow(Arena& arena, const Graph& graph, const Goal& goal, int32_t seed, Cut& cut) {
+  return graph.total_weight == graph.n ? grow_region<false>(arena, graph, goal, seed, cut)
+                                       : grow_region<true>(arena, graph, goal, seed, cut);
 }
 
 }  // namespace ozr::solver::ordering

@@ -94,12 +94,13 @@ class Ordering {
     const Pattern<I> pattern{n_, a_.xadj, a_.adjncy};
     if (prune_factor > 0) {
       piperm_ = WorkArray<I>(n_);
-      return piperm_ && prune_graph(graph_, pattern, piperm_.data(), static_cast<float>(0.1 * prune_factor));
+      return piperm_ &&
+             prune_graph(graph_, pattern, piperm_.data(), static_cast<float>(0.1 * prune_factor), *a_.threads);
     }
-    if (!(control_.flags & ordering_flag::compress)) return setup_graph(graph_, pattern);
+    if (!(control_.flags & ordering_flag::compress)) return setup_graph(graph_, pattern, *a_.threads);
     cptr_ = WorkArray<I>(n_ + int64_t{1});
     cind_ = WorkArray<I>(n_);
-    if (!cptr_ || !cind_ || !compress_graph(graph_, pattern, cptr_.data(), cind_.data())) return false;
+    if (!cptr_ || !cind_ || !compress_graph(graph_, pattern, cptr_.data(), cind_.data(), *a_.threads)) return false;
     if (graph_.n == n_) cptr_ = {}, cind_ = {};
     else if (2 * int64_t{graph_.n} < n_) control_.separators = std::max(control_.separators, 2);
     return true;
