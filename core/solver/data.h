@@ -3,6 +3,8 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
+#include <span>
 
 #include "core/solver/array.h"
 #include "core/solver/factor_view.h"
@@ -94,13 +96,23 @@ struct FusedData {
   Array<std::byte> work_block;
 };
 
+template <class I>
+struct InnerMatrix;
+
 // The irreducible diagonal blocks of B, which can be factored one by one. Those that others need come first.
 template <class I>
 struct IrreducibleBlocks {
-  Array<I> rows;   // of B, block by block
-  Array<I> first;  // where each block begins in `rows`, and one more
+  Array<I> rows;      // of B, block by block
+  Array<I> first;     // where each block begins in `rows`, and one more
+  Array<I> block_of;  // of each row of B
+  // The blocks of more than one row, side by side in a matrix of their own.
+  std::unique_ptr<InnerMatrix<I>> inner;
+  Array<I> inner_row;    // of each row of B, or -1
+  Array<I> inner_place;  // of each entry: its place in B's `ja`
 
   int64_t count() const { return first ? first.size() - 1 : 0; }
+  std::span<const I> rows_of(int64_t block) const { return {&rows[first[block]], rows.data() + first[block + 1]}; }
+  int64_t factor_values() const;
 };
 
 template <class I>
@@ -111,7 +123,7 @@ struct SolverData : PatternData<I> {
   int64_t marked = 0;           // scalar rows with a mark. They are eliminated last, and form a dense block.
   Array<I> partner;             // of each row of an indefinite B: its mate for a 2 x 2 pivot, or -1; null without pairs
   Factor<I>* factor = nullptr;  // the one that the current call works on
-  IrreducibleBlocks<I> irreducible;  // only where they pay. Then there is no structure of factors below
+  IrreducibleBlocks<I> irreducible;  // only where they pay: there is no structure of B as a whole then
 
   // The structure of the factors. It counts blocks (factor_view.h), and the numbers in its arrays count from 1.
   Storage storage = Storage::scalar;
@@ -212,5 +224,13 @@ struct SolverData : PatternData<I> {
   }
   int64_t first_schur_supernode() const { return settings.schur ? first_marked_supernode() : supernode_count; }
 };
+
+template <class I>
+struct InnerMatrix : SolverData<I>, Allocated {};
+
+template <class I>
+int64_t IrreducibleBlocks<I>::factor_values() const {
+  return rows.size() + (inner ? inner->l_size() + inner->u_size() - inner->order : 0);
+}
 
 }  // namespace ozr::solver

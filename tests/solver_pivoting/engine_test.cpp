@@ -214,21 +214,25 @@ TYPED_TEST(PivotingEngine, SurvivesEachAllocationThatFails) {
     const std::vector<T> b = random_vector<T>(a.n() * 20);
     PivotingSolver<I, T> s(a, by_blocks);
     s.engine = nullptr;
+    s.data.irreducible = {};
     ASSERT_TRUE(s.data.take_permutation());  // stays with the analysis
     const int64_t before = switches.live_blocks;
     for (int64_t k = 1, left = 0; left == 0; ++k) {
-      switches.fail_allocation = k;
-      s.engine = solver::make_pivoting_engine<I, T>(s.data);
       std::vector<T> x(b.size());
-      const solver::SolveCall<T> call{.nrhs = 20, .b = b.data(), .x = x.data()};
-      const int error = s.engine ? s.engine->factor_and_solve({}, call) : OZR_SOLVER_NO_MEMORY;
+      const auto run = [&] {
+        if (by_blocks && !s.data.irreducible.count() && !solver::find_irreducible(s.data)) return OZR_SOLVER_NO_MEMORY;
+        if (!s.engine) s.engine = solver::make_pivoting_engine<I, T>(s.data);
+        if (!s.engine) return OZR_SOLVER_NO_MEMORY;
+        return ozr_solver_error(s.engine->factor_and_solve({}, {.nrhs = 20, .b = b.data(), .x = x.data()}));
+      };
+      switches.fail_allocation = k;
+      const int error = run();
       left = std::max<int64_t>(switches.fail_allocation.exchange(0), 0);
-      EXPECT_EQ(error, left ? 0 : OZR_SOLVER_NO_MEMORY) << k;
-      if (s.engine) {
-        ASSERT_EQ(s.engine->factor_and_solve({}, call), 0) << k;
-        ASSERT_LT(a.backward_error(b, x), rounding) << k;
-      }
+      EXPECT_EQ(error, left ? OZR_SOLVER_SUCCESS : OZR_SOLVER_NO_MEMORY) << k;
+      ASSERT_EQ(run(), OZR_SOLVER_SUCCESS) << k;
+      ASSERT_LT(a.backward_error(b, x), rounding) << k;
       s.engine = nullptr;
+      s.data.irreducible = {};
     }
     EXPECT_EQ(switches.live_blocks, before);
   }

@@ -63,7 +63,8 @@ EnginePointer<I, T> make_diagonal_engine(SolverData<I>& data);
 // structure. In a singular B, and where a Schur complement doesn't exist, it counts replaced pivots.
 template <class I, class T>
 OZR_API EnginePointer<I, T> make_pivoting_engine(SolverData<I>& data);
-// Fills `data.irreducible` if factoring the blocks of a general B one by one pays. False without memory.
+// Fills `data.irreducible`, with the structure of the blocks' factors, if it pays to factor the blocks of a general B
+// one by one. False without memory.
 template <class I>
 OZR_API bool find_irreducible(SolverData<I>& data);
 

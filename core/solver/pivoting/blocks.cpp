@@ -3,7 +3,6 @@
 #include "common/work.h"
 #include "core/solver/pivoting/front_lu.h"
 #include "core/solver/pivoting/sweeps.h"
-#include "core/solver/symbolic/analysis.h"
 
 namespace ozr::solver::pivoting {
 namespace {
@@ -14,16 +13,13 @@ class Blockwise : public Engine<I, T> {
   using Engine<I, T>::Engine;
 
   int factor(const Exports<I, T>&) override {
-    if (!ready_) {
-      plan_ = {};
-      ready_ = number_rows() && take_inner_matrix() && plan_inner_matrix();
-      if (!ready_) return OZR_SOLVER_NO_MEMORY;
-    }
+    if (!single_pivots_ && !plan()) return OZR_SOLVER_NO_MEMORY;
     PivotCounts& counts = data_.factor->counts = {};
-    if (plan_.order > 0) {
-      for (int64_t p = 0; p < inner().size(); ++p) inner_values_[p] = values()[inner_place_[p]];
+    if (blocks_.inner) {
+      const SolverData<I>& inner = *blocks_.inner;
+      for (int64_t p = 0; p < inner.ja.size(); ++p) inner_values_[p] = values()[blocks_.inner_place[p]];
       const int error = pivoting::factor<I, T>(plan_,
-                                               {.matrix = inner(),
+                                               {.matrix = {inner.order, inner.ia.data(), inner.ja.data()},
                                                 .values = inner_values_.data(),
                                                 .threads = threads_for_work(data_, plan_.work),
                                                 .prints = data_.message_level != 0},
@@ -42,79 +38,35 @@ class Blockwise : public Engine<I, T> {
 
  private:
   using Engine<I, T>::data_;
-  static constexpr I single = -1;
 
   const T* values() const { return data_.factor->values.template as<T>(); }
-  int64_t block_count() const { return data_.irreducible.count(); }
-  std::span<const I> rows_of(int64_t block) const {
-    const IrreducibleBlocks<I>& blocks = data_.irreducible;
-    return {&blocks.rows[blocks.first[block]], &blocks.rows[0] + blocks.first[block + 1]};
-  }
-  // The blocks of more than one row, side by side in a matrix of their own.
-  Graph<I> inner() const { return {plan_.order, inner_starts_.data(), inner_entries_.data()}; }
 
-  bool number_rows() {
-    if (!block_of_.take(data_.order) || !inner_row_.take(data_.order, single) || !single_pivots_.take(data_.order))
-      return false;
-    for (int64_t b = 0; b < block_count(); ++b)
-      for (const I row : rows_of(b)) {
-        block_of_[row] = b;
-        if (rows_of(b).size() > 1) inner_row_[row] = plan_.order++;
-      }
-    return true;
-  }
-
-  bool take_inner_matrix() {
-    if (!inner_starts_.take(plan_.order + 1, 0)) return false;
-    const auto for_entries = [&](auto visit) {
-      for (const I row : data_.irreducible.rows)
-        for (I p = data_.ia[row]; p < data_.ia[row + 1] && inner_row_[row] != single; ++p)
-          if (block_of_[data_.ja[p]] == block_of_[row]) visit(inner_row_[row], inner_row_[data_.ja[p]], p);
-    };
-    for_entries([&](I row, I, I) { ++inner_starts_[row + 1]; });
-    std::partial_sum(&inner_starts_[0], &inner_starts_[0] + plan_.order + 1, &inner_starts_[0]);
-    const int64_t count = inner_starts_[plan_.order];
-    if (!inner_entries_.take(count) || !inner_place_.take(count) || !inner_values_.take(count)) return false;
-    I next = 0;
-    for_entries([&](I, I column, I p) { inner_entries_[next] = column, inner_place_[next++] = p; });
-    return true;
-  }
-
-  bool plan_inner_matrix() {
-    if (plan_.order == 0) return true;
-    SolverData<I> joined;
-    Array<I> first_rows;  // of the blocks in the inner matrix, and one more
-    int64_t parts = 0;
-    if (!first_rows.take(block_count() + 1)) return false;
-    for (int64_t b = 0; b < block_count(); ++b)
-      if (rows_of(b).size() > 1) first_rows[parts++] = inner_row_[rows_of(b)[0]];
-    first_rows[parts] = plan_.order;
-    joined.settings.type = data_.settings.type;
-    joined.order = plan_.order;
-    joined.nthreads = data_.nthreads;
-    if (!joined.ia.take(joined, plan_.order + 1) || !joined.ja.take(joined, inner().size()) ||
-        !fronts_of_.take(block_count(), {}))
-      return false;
-    std::copy_n(inner_starts_.data(), joined.ia.size(), joined.ia.data());
-    std::copy_n(inner_entries_.data(), joined.ja.size(), joined.ja.data());
-    if (analyse_structure(joined, {.part_first = first_rows.data(), .parts = parts}) != OZR_SOLVER_SUCCESS ||
-        !make_plan(joined, plan_))
-      return false;
-    for (const I row : data_.irreducible.rows) {
-      if (inner_row_[row] == single) continue;
-      const int64_t front = plan_.front_of[inner_row_[row]];
-      Range& fronts = fronts_of_[block_of_[row]];
-      const int64_t end = std::max(fronts.end(), front + 1);
-      fronts.first = fronts.count ? std::min(fronts.first, front) : front;
-      fronts.count = end - fronts.first;
+  bool plan() {
+    plan_ = {};
+    if (blocks_.inner) {
+      if (!make_plan<I>(*blocks_.inner, plan_) || !inner_values_.take(blocks_.inner->ja.size()) ||
+          !fronts_of_.take(blocks_.count(), {}))
+        return false;
+      for (int64_t b = 0; b < blocks_.count(); ++b)
+        if (blocks_.rows_of(b).size() > 1) fronts_of_[b] = fronts_of_rows(blocks_.rows_of(b));
     }
-    return true;
+    return single_pivots_.take(data_.order);
+  }
+  // The fronts of a block follow each other.
+  Range fronts_of_rows(std::span<const I> rows) const {
+    int64_t first = plan_.front_count, end = 0;
+    for (const I row : rows) {
+      const int64_t front = plan_.front_of[blocks_.inner_row[row]];
+      first = std::min(first, front);
+      end = std::max(end, front + 1);
+    }
+    return {first, end - first};
   }
 
   void find_single_pivots(PivotCounts& counts) const {
     const PivotRules rules = rules_for<T>(largest_of(data_.ja.size(), values()), true);
     for (I row = 0; row < data_.order; ++row) {
-      if (inner_row_[row] != single) continue;
+      if (blocks_.inner_row[row] >= 0) continue;
       const I place = std::lower_bound(&data_.ja[data_.ia[row]], &data_.ja[0] + data_.ia[row + 1], row) - &data_.ja[0];
       const T pivot = values()[place];
       single_pivots_[row] = pivot == T(0) ? T(rules.least) : pivot;
@@ -179,15 +131,15 @@ class Blockwise : public Engine<I, T> {
     const Sweeps<I, T> sweeps(plan_, factors_, plan_.front_count, x.op, x.inner, work.data(), work_size);
     const bool conjugated = x.op == Op::conjugate_transposed;
     if (x.op == Op::plain) {
-      for (int64_t b = 0; b < block_count(); ++b) {
-        for (const I row : rows_of(b))
+      for (int64_t b = 0; b < blocks_.count(); ++b) {
+        for (const I row : blocks_.rows_of(b))
           for_outer_entries(row, [&](I column, T value) { subtract(x.count, value, x.row(column), x.row(row)); });
         if (!solve_block(b, sweeps, x)) return false;
       }
     } else {
-      for (int64_t b = block_count() - 1; b >= 0; --b) {
+      for (int64_t b = blocks_.count() - 1; b >= 0; --b) {
         if (!solve_block(b, sweeps, x)) return false;
-        for (const I row : rows_of(b))
+        for (const I row : blocks_.rows_of(b))
           for_outer_entries(row, [&](I column, T value) {
             subtract(x.count, conjugate_if(conjugated, value), x.row(row), x.row(column));
           });
@@ -197,7 +149,7 @@ class Blockwise : public Engine<I, T> {
   }
 
   bool solve_block(int64_t block, const Sweeps<I, T>& sweeps, const Batch& x) const {
-    const std::span<const I> rows = rows_of(block);
+    const std::span<const I> rows = blocks_.rows_of(block);
     if (rows.size() == 1) {
       const T pivot = conjugate_if(x.op == Op::conjugate_transposed, single_pivots_[rows[0]]);
       for (int64_t c = 0; c < x.count; ++c) x.row(rows[0])[c] /= pivot;
@@ -206,7 +158,8 @@ class Blockwise : public Engine<I, T> {
     const auto for_rows = [&](Direction direction, auto visit) {
       const I* const place = sweeps.numbering(direction).place.data();
       for (const I row : rows)
-        for (int64_t c = 0; c < x.count; ++c) visit(x.row(row)[c], x.inner.x[place[inner_row_[row]] + c * x.inner.ld]);
+        for (int64_t c = 0; c < x.count; ++c)
+          visit(x.row(row)[c], x.inner.x[place[blocks_.inner_row[row]] + c * x.inner.ld]);
     };
     for_rows(up, [](T outer, T& inner) { inner = outer; });
     constexpr size_t worth_threads = 5000;
@@ -220,17 +173,14 @@ class Blockwise : public Engine<I, T> {
   template <class Visit>
   void for_outer_entries(I row, Visit visit) const {
     for (I p = data_.ia[row]; p < data_.ia[row + 1]; ++p)
-      if (block_of_[data_.ja[p]] != block_of_[row]) visit(data_.ja[p], values()[p]);
+      if (blocks_.block_of[data_.ja[p]] != blocks_.block_of[row]) visit(data_.ja[p], values()[p]);
   }
   static void subtract(int64_t count, T factor, const T* __restrict from, T* __restrict to) {
     for (int64_t c = 0; c < count; ++c) to[c] -= factor * from[c];
   }
 
-  bool ready_ = false;
-  Array<I> block_of_, inner_row_;  // of each row of B
-  Array<T> single_pivots_;
-  Array<I> inner_starts_, inner_entries_, inner_place_;
-  Array<T> inner_values_;
+  const IrreducibleBlocks<I>& blocks_ = data_.irreducible;
+  Array<T> single_pivots_, inner_values_;
   Plan<I> plan_;  // of the inner matrix
   Factors<I, T> factors_;
   Array<Range> fronts_of_;  // of each block

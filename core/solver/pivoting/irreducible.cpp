@@ -1,5 +1,8 @@
 // The irreducible diagonal blocks: rows that need each other's unknowns, however indirectly.
+#include <numeric>
+
 #include "core/solver/engines/table.h"
+#include "core/solver/symbolic/analysis.h"
 #include "core/solver/threaded.h"
 
 namespace ozr::solver {
@@ -76,6 +79,70 @@ class BlockFinder {
   int64_t largest_ = 0;
 };
 
+// The matrix of all blocks that have more than one row, and its structure.
+template <class I>
+class InnerMaker {
+ public:
+  explicit InnerMaker(SolverData<I>& data) : d_(data), blocks_(data.irreducible) {}
+
+  bool run() {
+    if (!number_rows()) return false;
+    if (order_ == 0) return true;
+    blocks_.inner.reset(new InnerMatrix<I>);
+    return blocks_.inner && make_pattern(*blocks_.inner) && find_structure(*blocks_.inner);
+  }
+
+ private:
+  bool number_rows() {
+    if (!blocks_.block_of.take(d_, d_.order) || !blocks_.inner_row.take(d_, d_.order, -1) ||
+        !part_first_.take(d_, blocks_.count() + 1))
+      return false;
+    for (int64_t b = 0; b < blocks_.count(); ++b) {
+      const std::span<const I> rows = blocks_.rows_of(b);
+      for (const I row : rows) blocks_.block_of[row] = b;
+      if (rows.size() == 1) continue;
+      part_first_[parts_++] = order_;
+      for (const I row : rows) blocks_.inner_row[row] = order_++;
+    }
+    part_first_[parts_] = order_;
+    return true;
+  }
+
+  bool make_pattern(SolverData<I>& inner) {
+    inner.settings.type = d_.settings.type;
+    inner.order = order_;
+    inner.nthreads = d_.nthreads;
+    if (!inner.ia.take(inner, order_ + 1, 0)) return false;
+    const auto for_entries = [&](auto visit) {
+      for (const I row : blocks_.rows)
+        for (I p = d_.ia[row]; p < d_.ia[row + 1] && blocks_.inner_row[row] >= 0; ++p)
+          if (blocks_.block_of[d_.ja[p]] == blocks_.block_of[row]) visit(blocks_.inner_row[row], p);
+    };
+    for_entries([&](I row, I) { ++inner.ia[row + 1]; });
+    std::partial_sum(inner.ia.begin(), inner.ia.end(), inner.ia.begin());
+    if (!inner.ja.take(inner, inner.ia[order_]) || !blocks_.inner_place.take(d_, inner.ia[order_])) return false;
+    I next = 0;
+    for_entries([&](I, I p) {
+      inner.ja[next] = blocks_.inner_row[d_.ja[p]];
+      blocks_.inner_place[next++] = p;
+    });
+    return true;
+  }
+
+  bool find_structure(SolverData<I>& inner) {
+    if (analyse_structure(inner, {.part_first = part_first_.data(), .parts = parts_}) != OZR_SOLVER_SUCCESS)
+      return false;
+    for (Array<I>* array : {&inner.update_source, &inner.update_row_count, &inner.map_input_pos}) array->release();
+    for (Array<int64_t>* array : {&inner.map_factor_pos, &inner.u_map_factor_pos}) array->release();
+    return true;
+  }
+
+  SolverData<I>& d_;
+  IrreducibleBlocks<I>& blocks_;
+  Array<I> part_first_;
+  int64_t parts_ = 0, order_ = 0;
+};
+
 }  // namespace
 
 template <class I>
@@ -84,9 +151,11 @@ bool find_irreducible(SolverData<I>& data) {
   data.irreducible = {};
   if (!data.method().has_u() || data.marked) return true;
   BlockFinder<I> finder(data);
-  const bool found = finder.run(data.irreducible);
-  if (!found || finder.largest() >= worthwhile * data.order) data.irreducible = {};
-  return found;
+  bool done = finder.run(data.irreducible);
+  const bool pays = finder.largest() < worthwhile * data.order;
+  if (done && pays) done = InnerMaker<I>(data).run();
+  if (!done || !pays) data.irreducible = {};
+  return done;
 }
 
 #define INSTANTIATE(b, I) template OZR_API bool find_irreducible(SolverData<I>&);
