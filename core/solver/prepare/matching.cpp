@@ -31,7 +31,7 @@ class Matcher {
     if (!row_of_.take(ledger, n) || !column_of_.take(ledger, n) || !u_.take(ledger, n) || !v_.take(ledger, n))
       return false;
     match_greedily();
-    // Where hardly a row stays, the diagonal means nothing.
+    // Where hardly a row stays, as in a shuffled matrix, the diagonal means nothing.
     if (preference_ > 0 && rows_in_place() < n / 20) {
       preference_ = 0;
       match_greedily();
@@ -114,12 +114,12 @@ class Matcher {
 
   // Finds the nearest free column, and turns the path to it over. False if the search grew too large.
   bool augment_from(int64_t root) {
-    constexpr int64_t most_looks = 1000;
+    constexpr int64_t most_rows = 200;
     begin_search();
     relax(root, 0);
     while (waiting_ > 0 && heap_[0].distance < nearest_) {
       settle_next();
-      if (looks_ < most_looks) continue;
+      if (rows_seen_ < most_rows) continue;
       forget(open);
       return false;
     }
@@ -140,8 +140,8 @@ class Matcher {
     begin_search();
     for (int64_t i = 0; i < a_.n; ++i)
       if (column_of_[i] == none) relax(i, 0);
-    for (int64_t most_looks = std::numeric_limits<int64_t>::max(); waiting_ > 0 && looks_ < most_looks;) {
-      if (heap_[0].distance >= nearest_) most_looks = std::min(most_looks, 2 * looks_);
+    for (int64_t most_rows = std::numeric_limits<int64_t>::max(); waiting_ > 0 && rows_seen_ < most_rows;) {
+      if (heap_[0].distance >= nearest_) most_rows = std::min(most_rows, 2 * rows_seen_);
       settle_next();
     }
     double reach = waiting_ > 0 ? heap_[0].distance : 0;
@@ -161,14 +161,14 @@ class Matcher {
   }
 
   void begin_search() {
-    reached_count_ = waiting_ = looks_ = 0;
+    reached_count_ = waiting_ = rows_seen_ = 0;
     nearest_ = infinity;
   }
 
   // Looks at the columns of a row that is so far from its root.
   void relax(int64_t i, double so_far) {
     const int64_t root = column_of_[i] == none ? i : root_[column_of_[i]];
-    looks_ += a_.start[i + 1] - a_.start[i];
+    ++rows_seen_;
     for_each_entry(i, [&](int64_t j, double size) {
       const double distance = so_far + cost(i, j, size);
       if (state_[j] != open || distance >= distance_[j]) return;
@@ -251,7 +251,7 @@ class Matcher {
   Array<double>&u_, &v_;
   double preference_;
   Array<I> column_of_, reached_from_, root_, reached_;
-  int64_t reached_count_ = 0, waiting_ = 0, looks_ = 0, nearest_column_ = none;
+  int64_t reached_count_ = 0, waiting_ = 0, rows_seen_ = 0, nearest_column_ = none;
   double nearest_ = infinity;  // distance of the nearest free column
   Array<double> distance_;
   Array<State> state_;
