@@ -54,6 +54,7 @@ class Look {
     before = now;
     seen = number_;
   }
+  double milliseconds_lost() const { return 1e-6 * static_cast<double>(waited_); }
   // How many threads were waiting, on average over the time that the busiest one was active.
   double waiting() const { return static_cast<double>(waited_) / static_cast<double>(std::max<int64_t>(active_, 1)); }
 
@@ -70,6 +71,7 @@ class Caller {
     timespec now;
     clock_gettime(CLOCK_MONOTONIC_COARSE, &now);
     const int64_t time = now.tv_sec * int64_t{1'000'000'000} + now.tv_nsec;
+    if (next_look_ == 0) next_look_ = time + 5 * period;  // new threads still share processors
     if (time < next_look_) return run(team, most, body, context);
     next_look_ = time + period;
     look(team, most, body, context);
@@ -99,7 +101,7 @@ class Caller {
           w.body(w.context, rank, size);
         },
         &watched);
-    limit_.judge(watched.size, watched.look.waiting());
+    limit_.judge(watched.size, watched.look.waiting(), watched.look.milliseconds_lost());
   }
 
   TeamLimit limit_;

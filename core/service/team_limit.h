@@ -13,21 +13,23 @@ class TeamLimit {
   static constexpr int none = INT32_MAX;
   int most() const { return most_; }
 
-  // After a look at a team of so many threads: how many of them were waiting for a processor, on average.
-  void judge(int team, double waiting) {
+  // After a look at a team of so many threads: how many of them were waiting for a processor, on average, and how many
+  // milliseconds they lost in all.
+  void judge(int team, double waiting, double lost) {
     if (waiting < 0.4) {
-      late_ = 0;
+      lost_ = 0;
       if (team >= most_ || most_ == none) grow();
       return;
     }
     quiet_ = 0;
-    // One or two such looks can be a hiccup of the machine, or new threads that still share a processor.
-    if (team == 1 || (most_ == none && !tried_ && ++late_ < 3)) return;
+    lost_ += lost;
+    // Less can be a hiccup of the machine.
+    if (team == 1 || (most_ == none && !tried_ && lost_ < 50)) return;
     if (most_ == none) full_ = team;
     if (tried_) patience_ = std::min(2 * patience_, 16);
     tried_ = false;
-    late_ = 0;
-    most_ = std::clamp(team - static_cast<int>(std::lround(waiting)), (team + 1) / 2, team - 1);
+    lost_ = 0;
+    most_ = std::clamp(team - static_cast<int>(std::lround(waiting)), 1, team - 1);
   }
 
  private:
@@ -43,8 +45,8 @@ class TeamLimit {
 
   int most_ = none;
   int full_ = 0;        // the team's size before its first cut
-  int late_ = 0;        // looks in a row that found threads waiting
-  int quiet_ = 0;       // looks in a row that did not
+  double lost_ = 0;     // in looks one after the other that found threads waiting
+  int quiet_ = 0;       // looks one after the other that did not
   int patience_ = 2;    // how many of those it takes
   bool tried_ = false;  // the last change was one thread more
 };

@@ -19,7 +19,8 @@ using core::TeamLimit;
 int after(TeamLimit& limit, int looks, int busy) {
   for (int i = 0; i < looks; ++i) {
     const int team = std::min(limit.most(), 8);
-    limit.judge(team, std::max(team + busy - 8, 0) * 0.7);
+    const double waiting = std::max(team + busy - 8, 0) * 0.7;
+    limit.judge(team, waiting, 10 * waiting);
   }
   return limit.most();
 }
@@ -27,10 +28,10 @@ int after(TeamLimit& limit, int looks, int busy) {
 TEST(TeamLimit, FollowsTheFreeProcessors) {
   TeamLimit limit;
   EXPECT_EQ(after(limit, 50, 0), TeamLimit::none);
-  EXPECT_EQ(after(limit, 2, 8), TeamLimit::none) << "a hiccup";
-  EXPECT_EQ(after(limit, 1, 0), TeamLimit::none);
-  EXPECT_EQ(after(limit, 2, 8), TeamLimit::none) << "the next one";
-  EXPECT_EQ(after(limit, 1, 0), TeamLimit::none);
+  for (int hiccup = 0; hiccup < 5; ++hiccup) {
+    EXPECT_EQ(after(limit, 3, 2), TeamLimit::none);
+    EXPECT_EQ(after(limit, 1, 0), TeamLimit::none);
+  }
   EXPECT_LE(after(limit, 10, 3), 6);
   int total = 0;
   for (int i = 0; i < 200; ++i) total += std::min(after(limit, 1, 3), 8);
