@@ -111,6 +111,21 @@ int32_t commit_chain(dft_node* node) {
   return one ? ozr_dft_commit_node_s_c2c_1d_omp(node) : ozr_dft_commit_node_s_c2c_md_omp(node);
 }
 
+// A short line alone needs neither threads nor work memory.
+template <class R, bool backward>
+int32_t short_line(const void* in, void* out, dft_node* node) {
+  line_plan<R>(node).short_line().transform(static_cast<const R*>(in), static_cast<R*>(out), backward,
+                                            scale<R>(node, backward));
+  return OZR_FFT_SUCCESS;
+}
+template <class R>
+void take_shortest_way(const ozr_fft& fft, dft_node* node) {
+  if (fft.rank > 1 || fft.count > 1 || node->in_stride != 1 || node->out_stride != 1) return;
+  if (!node->line_plan || !line_plan<R>(node).short_line()) return;
+  compute_slot<R>(node, false) = short_line<R, false>;
+  compute_slot<R>(node, true) = short_line<R, true>;
+}
+
 int32_t make_chain(const ozr_fft& fft, const Side& in, const Side& out, dft_node** slot) {
   dft_dimension dimensions[most_dimensions];
   for (int d = 0; d < fft.rank; ++d) dimensions[d] = {fft.lengths[d], in.strides[d], out.strides[d], {}};
@@ -129,7 +144,10 @@ int32_t make_chain(const ozr_fft& fft, const Side& in, const Side& out, dft_node
   const bool alone = ozr_serv_get_dynamic() && !worth_threads(fft);
   node.thread_limit = alone ? 1 : ozr_serv_domain_get_max_threads(OZR_DOMAIN_FFT);
   ozr_dft_bless_node_thr(&node);
-  return commit_chain(&node);
+  if (const int32_t status = commit_chain(&node)) return status;
+  if (fft.kind == OZR_FFT_COMPLEX)
+    fft.precision == OZR_FFT_DOUBLE ? take_shortest_way<double>(fft, &node) : take_shortest_way<float>(fft, &node);
+  return OZR_FFT_SUCCESS;
 }
 
 // The threaded drivers, except for a single real line, which has nothing to share out.

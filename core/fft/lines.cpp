@@ -69,7 +69,8 @@ bool LinePlan<R>::prepare_smooth(Sharing sharing) {
   if (n_ <= (sharing.neighbours ? neighbours_limit : side_by_side_limit) && !direct_.prepare(n_)) return false;
   work_bytes_ = direct_.work_bytes();
   const bool folds = sharing.threads == 1 && FoldedLine<R>::suits(n_) && n_ <= folded_bytes / int64_t{sizeof(Complex)};
-  return (!folds || folded_.prepare(n_)) && prepare_two_level(sharing);
+  if ((folds && !folded_.prepare(n_)) || (ShortLine<R>::suits(n_) && !short_.prepare(n_))) return false;
+  return prepare_two_level(sharing);
 }
 
 template <class R>
@@ -126,6 +127,10 @@ bool LinePlan<R>::prepare_chirp(Sharing sharing) {
 template <class R>
 void LinePlan<R>::transform(Lines<const R> in, Lines<R> out, int64_t count, bool backward, R scale, void* work) const {
   if (convolution_) return chirp_lines(in, out, count, backward, scale, work);
+  if (short_ && in.contiguous() && out.contiguous()) {
+    for (int64_t l = 0; l < count; ++l) short_.transform(in.from(l).at, out.from(l).at, backward, scale);
+    return;
+  }
   if (folded_ && in.contiguous() && out.contiguous())
     return folded_.transform(in, out, count, backward, scale, static_cast<R*>(work));
   while (count > 0) {

@@ -1,6 +1,7 @@
 // The serial transform of lines of one length: out[k] = scale * sum of in[j] exp(-+2 pi i j k / n).
 //
 //   direct     lengths whose prime factors are small: several lines side by side, one a vector lane
+//   short      a contiguous line of a few points, in one step
 //   folded     a contiguous line of such a length that fits the cache: spread over the lanes
 //   two-level  one long line as columns and rows of a matrix, each of them direct and inside the cache
 //   chirp      any other length as a convolution of a convenient one
@@ -39,7 +40,8 @@ class LinePlan {
 
   int64_t length() const { return n_; }
   bool folds() const { return bool(folded_); }
-  int64_t work_bytes() const { return work_bytes_; }  // aligned to 64 bytes
+  const ShortLine<R>& short_line() const { return short_; }  // nothing for other lengths
+  int64_t work_bytes() const { return work_bytes_; }         // aligned to 64 bytes
 
   // Whether a group of these lines is better off side by side than one by one.
   bool side_by_side(Lines<const R> in, Lines<const R> out, int64_t count) const {
@@ -76,6 +78,7 @@ class LinePlan {
 
   Stages<R> direct_;
   FoldedLine<R> folded_;
+  ShortLine<R> short_;
 
   Stages<R> rows_, columns_;          // as long as a column, and as a row
   WorkArray<R> lane_factors_;         // w^(lane * k), the twiddle factors inside a group of columns

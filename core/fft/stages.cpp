@@ -87,28 +87,66 @@ struct Loops {
     }
   }
 
-  // Lanes hold V neighbours of the line for the butterfly, and its V results afterwards. The last square may overlap.
+  // Lanes hold V neighbours of the line for the butterfly, and its V results afterwards.
+  static OZR_INLINE void fold_square(const R* in, int64_t apart, bool swap, const P* w, P* x) {
+    P a[V];
+    read<V>(in, apart, swap, a);
+    butterfly<V>(a);
+    simd::Vector<R, bytes> re[V], im[V];
+#pragma GCC unroll 16
+    for (int k = 0; k < V; ++k) {
+      if (k > 0) a[k] = a[k] * w[k - 1];
+      re[k] = a[k].re, im[k] = a[k].im;
+    }
+    simd::transpose(re);
+    simd::transpose(im);
+#pragma GCC unroll 16
+    for (int l = 0; l < V; ++l) x[l] = {re[l], im[l]};
+  }
+
+  // The last square may overlap.
   static void fold(const R* in, int64_t m, bool swap, const P* w, P* x, const R* next_line) {
     for (int64_t next = 0; next < m; next += V, w += V - 1) {
       const int64_t p = std::min(next, m - V);
-      P a[V];
-      read<V>(in + 2 * p, 2 * m, swap, a);
       if (next_line)
         for (int i = 0; i < 2 * V * V; i += 64 / sizeof(R)) __builtin_prefetch(next_line + 2 * V * p + i);
-      butterfly<V>(a);
-      simd::Vector<R, bytes> re[V], im[V];
-#pragma GCC unroll 16
-      for (int k = 0; k < V; ++k) {
-        if (k > 0) a[k] = a[k] * w[k - 1];
-        re[k] = a[k].re, im[k] = a[k].im;
-      }
-      simd::transpose(re);
-      simd::transpose(im);
-#pragma GCC unroll 16
-      for (int l = 0; l < V; ++l) x[p + l] = {re[l], im[l]};
+      fold_square(in + 2 * p, 2 * m, swap, w, x + p);
     }
   }
+
+  // All of a line of M * V points, in registers.
+  template <int M, bool swap>
+  static void whole(const R* in, const P* w, R* out, R scale) {
+    P x[M];
+#pragma GCC unroll 8
+    for (int p = 0; p < M; p += V) fold_square(in + 2 * p, 2 * M, swap, w + p / V * (V - 1), x + p);
+    butterfly<M>(x);
+#pragma GCC unroll 16
+    for (int k = 0; k < M; ++k) put_joined(out + 2 * V * k, (swap ? P{x[k].im, x[k].re} : x[k]) * scale);
+  }
 };
+
+// Twiddle factors of the first stage of a folded line, for m * V points.
+template <class R>
+WorkArray<R> fold_twiddles(int64_t m, int64_t V) {
+  WorkArray<R> twiddles(2 * V * (m + V));
+  R* to = twiddles.data();
+  for (int64_t next = 0; to && next < m; next += V)
+    for (int64_t k = 1; k < V; ++k, to += 2 * V)
+      for (int64_t l = 0; l < V; ++l) {
+        const std::complex<R> w = unit_root<R>((std::min(next, m - V) + l) * k, m * V);
+        to[l] = w.real(), to[V + l] = w.imag();
+      }
+  return twiddles;
+}
+
+// The widest vectors that a short line fills as a square.
+template <class R>
+constexpr int short_lanes(int64_t n, int bytes) {
+  int V = bytes / sizeof(R);
+  while (V * V > n) V /= 2;
+  return V;
+}
 
 }  // namespace
 
@@ -202,17 +240,8 @@ void Stages<R>::start(Lines<const R> in, int64_t count, bool swap, R* x) const {
 
 template <class R>
 bool FoldedLine<R>::prepare(int64_t n) {
-  const int64_t V = lanes<R>(), m = n / V;
-  twiddles_ = WorkArray<R>(Group<R>::reals(m + V));
-  if (!twiddles_ || !rest_.prepare(m)) return false;
-  R* to = twiddles_.data();
-  for (int64_t next = 0; next < m; next += V)
-    for (int64_t k = 1; k < V; ++k, to += 2 * V)
-      for (int64_t l = 0; l < V; ++l) {
-        const std::complex<R> w = unit_root<R>((std::min(next, m - V) + l) * k, n);
-        to[l] = w.real(), to[V + l] = w.imag();
-      }
-  return true;
+  twiddles_ = fold_twiddles<R>(n / lanes<R>(), lanes<R>());
+  return twiddles_ && rest_.prepare(n / lanes<R>());
 }
 
 template <class R>
@@ -231,9 +260,40 @@ void FoldedLine<R>::transform(Lines<const R> in, Lines<R> out, int64_t count, bo
   }
 }
 
+template <class R>
+bool ShortLine<R>::suits(int64_t n) {
+  return (n == 16 || n == 32 || n == 64) && n <= 16 * short_lanes<R>(n, vector_bytes());
+}
+
+template <class R>
+bool ShortLine<R>::prepare(int64_t n) {
+  const int64_t V = short_lanes<R>(n, vector_bytes());
+  if (!(twiddles_ = fold_twiddles<R>(n / V, V))) return false;
+  n_ = n;
+  return true;
+}
+
+template <class R>
+void ShortLine<R>::transform(const R* in, R* out, bool backward, R scale) const {
+  with_vectors([n = n_, w = twiddles_.data(), in, out, backward, scale]<int bytes> {
+    const auto run = [&]<int points>(std::integral_constant<int, points>) {
+      constexpr int V = short_lanes<R>(points, bytes), width = V * sizeof(R);
+      if constexpr (points <= 16 * V) {
+        if (backward) Loops<R, width>::template whole<points / V, true>(in, as_pairs<width>(w), out, scale);
+        else Loops<R, width>::template whole<points / V, false>(in, as_pairs<width>(w), out, scale);
+      }
+    };
+    if (n == 16) run(std::integral_constant<int, 16>());
+    else if (n == 32) run(std::integral_constant<int, 32>());
+    else run(std::integral_constant<int, 64>());
+  });
+}
+
 template class Stages<float>;
 template class Stages<double>;
 template class FoldedLine<float>;
 template class FoldedLine<double>;
+template class ShortLine<float>;
+template class ShortLine<double>;
 
 }  // namespace ozr::fft

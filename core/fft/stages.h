@@ -70,4 +70,21 @@ class FoldedLine {
   WorkArray<R> twiddles_;  // of the first stage, as numbers of a group
 };
 
+// One contiguous line of 16, 32 or 64 points in a single step, with vectors as wide as it fills. It needs no work
+// memory.
+template <class R>
+class ShortLine {
+ public:
+  static bool suits(int64_t n);
+
+  bool prepare(int64_t n);
+  explicit operator bool() const { return n_ > 0; }
+
+  void transform(const R* in, R* out, bool backward, R scale) const;
+
+ private:
+  int64_t n_ = 0;
+  WorkArray<R> twiddles_;
+};
+
 }  // namespace ozr::fft

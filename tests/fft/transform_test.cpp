@@ -19,6 +19,9 @@ const Case cases[] = {
     {{C, {1}}},
     {{C, {13}}},
     {{C, {360}, 1, true, gaps}},
+    {{C, {16}}},
+    {{C, {32}, 3, true}},
+    {{C, {64}}},
     {{C, {16 * 21}, 3, true}},  // contiguous lines fold, here with a last square that overlaps
     {{C, {160, 35}}},
     {{C, {997}}},  // prime
