@@ -47,6 +47,44 @@ TYPED_TEST(SplitFactors, TriangularInverseMatchesTheKernel) {
   }
 }
 
+TYPED_TEST(SplitFactors, InversesMatchTheKernels) {
+  using T = TypeParam;
+  int64_t info;
+  for (const int64_t n : {300, 421}) {
+    auto factors = random_matrix<T>(n, n, 1, 3);
+    std::vector<int64_t> pivots(n);
+    entry::getrf(&n, &n, factors.ptr(), &factors.ld, pivots.data(), &info);
+    std::vector<T> work(n);
+    const auto general = [&](auto invert) {
+      auto a = factors;
+      invert(&n, a.ptr(), &a.ld, pivots.data(), work.data(), &n, &info);
+      EXPECT_EQ(info, 0);
+      return a;
+    };
+    const auto expected = general([](auto... a) { kernel::getri(a...); });
+    for (const int threads : team_sizes) {
+      const Threads use(threads);
+      const Road by_blocks("lapack.getri.blocks"), by_halves("lapack.potri.halves");
+      EXPECT_LE(difference(general([](auto... a) { entry::getri(a...); }), expected), tolerance<T>(n)) << threads;
+      for (const char* uplo : {"U", "l"}) {
+        const auto definite = [&](auto invert) {
+          auto a = random_definite<T>(n, 1);
+          kernel::potrf(uplo, &n, a.ptr(), &a.ld, &info);
+          invert(uplo, &n, a.ptr(), &a.ld, &info);
+          EXPECT_EQ(info, 0);
+          return a;
+        };
+        EXPECT_LE(difference(definite([](auto... a) { entry::potri(a...); }),
+                             definite([](auto... a) { kernel::potri(a...); })),
+                  tolerance<T>(8))
+            << uplo << threads;
+      }
+      EXPECT_EQ(by_blocks.runs(), threads > 1);
+      EXPECT_EQ(by_halves.runs(), threads > 1 ? 2 : 0);
+    }
+  }
+}
+
 TYPED_TEST(SplitFactors, SingularTriangleStaysAsItWas) {
   using T = TypeParam;
   const int64_t n = 350, small = n - 1;

@@ -1,0 +1,88 @@
+// getri and potri: the inverse from the factors of getrf and potrf, by halves or blocks of threaded steps.
+#include "lapack/support.h"
+#include "lapack/threads.h"
+#include "ozr/blas.h"
+#include "ozr/gemm.h"
+#include "ozr/lapack.h"
+
+namespace ozr::lapack {
+namespace {
+
+constexpr int64_t work_a_thread = 1 << 22;
+
+// A := U*U^H or L^H*L, within the triangle.
+template <class T>
+void multiply_by_own(bool upper, int64_t n, T* a, int64_t lda) {
+  constexpr int64_t leaf = 128;
+  const char* const uplo = upper ? "U" : "L";
+  int64_t info;
+  if (n <= leaf) return kernel::lauum(uplo, &n, a, &lda, &info);
+  const int64_t half = n / 2, rest = n - half;
+  T* const corner = a + half * (lda + 1);
+  T* const beside = a + half * (upper ? lda : 1);
+  const char* const turn = upper ? "N" : "C";
+  const real_t<T> one = 1;
+  const T factor = 1;
+  multiply_by_own(upper, half, a, lda);
+  if constexpr (is_complex<T>) entry::herk(uplo, turn, &half, &rest, &one, beside, &lda, &one, a, &lda);
+  else entry::syrk(uplo, turn, &half, &rest, &one, beside, &lda, &one, a, &lda);
+  entry::trmm(upper ? "R" : "L", uplo, "C", "N", upper ? &half : &rest, upper ? &rest : &half, &factor, corner, &lda,
+              beside, &lda);
+  multiply_by_own(upper, rest, corner, lda);
+}
+
+template <class T>
+void potri(ozr_letter uplo, ozr_in n, T* a, ozr_in lda, int64_t* info) {
+  const bool sound = (is(uplo, 'U') || is(uplo, 'L')) && *lda >= *n;
+  if (!sound || threads_for(*n * *n * *n / 3, work_a_thread) <= 1) return kernel::potri(uplo, n, a, lda, info);
+  OZR_ROAD("lapack.potri.halves");
+  entry::trtri(uplo, "N", n, a, lda, info);
+  if (*info == 0) multiply_by_own(is(uplo, 'U'), *n, a, *lda);
+}
+
+// Solves X*L = U^-1, which lies in A, from the last columns to the first. `block` columns of L at a time move to `l`.
+template <class T>
+void solve_with_lower(int64_t n, T* a, int64_t lda, T* l, int64_t block) {
+  const T one = 1, minus = -1;
+  for (int64_t first = (n - 1) / block * block; first >= 0; first -= block) {
+    const int64_t width = std::min(block, n - first), end = first + width, rest = n - end;
+    for (int64_t j = first; j < end; ++j) {
+      T* const column = a + j * lda;
+      std::copy(column + j + 1, column + n, l + (j - first) * n + j + 1);
+      std::fill(column + j + 1, column + n, T(0));
+    }
+    T* const target = a + first * lda;
+    if (rest > 0)
+      entry::gemm("N", "N", &n, &width, &rest, &minus, a + end * lda, &lda, l + end, &n, &one, target, &lda);
+    entry::trsm("R", "L", "N", "U", &n, &width, &one, l + first, &n, target, &lda);
+  }
+}
+
+template <class T>
+void getri(ozr_in n, T* a, ozr_in lda, ozr_in ipiv, T* work, ozr_in lwork, int64_t* info) {
+  constexpr int64_t block = 192;
+  const int64_t threads = *lda >= *n && *lwork >= *n ? threads_for(*n * *n * *n, work_a_thread) : 1;
+  const WorkArray<T> lower(threads > 1 ? *n * block : 0);
+  // The kernel also answers wrong arguments and questions for the workspace.
+  if (threads <= 1 || !lower) return kernel::getri(n, a, lda, ipiv, work, lwork, info);
+  OZR_ROAD("lapack.getri.blocks");
+  entry::trtri("U", "N", n, a, lda, info);
+  if (*info != 0) return;
+  solve_with_lower(*n, a, *lda, lower.data(), block);
+  run_team(threads, [&](Team team) {
+    const Range rows = block_split(*n, team.size, team.rank);
+    for (int64_t j = *n - 2; j >= 0; --j) {
+      T *const column = a + rows.first + j * *lda, *const other = a + rows.first + (ipiv[j] - 1) * *lda;
+      if (column != other) std::swap_ranges(column, column + rows.count, other);
+    }
+  });
+}
+
+}  // namespace
+
+#define EXPORT(p, T)                                                                          \
+  OZR_EXPORT(void, ozr_lapack_##p##potri, potri<T>, ozr_letter, ozr_in, T*, ozr_in, int64_t*) \
+  OZR_EXPORT(void, ozr_lapack_##p##getri, getri<T>, ozr_in, T*, ozr_in, ozr_in, T*, ozr_in, int64_t*)
+OZR_FOR_ELEMENTS(EXPORT)
+
+}  // namespace ozr::lapack
