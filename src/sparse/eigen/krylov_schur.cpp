@@ -10,7 +10,7 @@
 namespace ozr::eigen {
 namespace {
 
-constexpr double roundings = 8;
+constexpr double roundings = 32;  // of the size of the largest eigenvalue, in a residual
 
 int64_t basis_size(const Wish& wish, int64_t order) {
   const int64_t k = wish.count, by_count = k < 200 ? std::max<int64_t>(2 * k + 10, 28) : k + k / 2 + k / 10;
@@ -108,7 +108,7 @@ class KrylovSchur {
   int look_for_missed(int64_t kept, bool& complete) {
     const int64_t last = wish_.count - 1;
     int64_t j = last;
-    const double neglected = firm_residual() + 10 * largest_rounding();
+    const double neglected = firm_residual() + 2 * largest_rounding();
     const auto apart = [&] {
       const double errors = std::abs(ritz_.couplings[j]) + std::abs(ritz_.couplings[last]) + neglected;
       return std::abs(ritz_.values[j] - ritz_.values[last]) > 2 * errors;
@@ -116,7 +116,7 @@ class KrylovSchur {
     while (j >= 0 && !apart()) --j;
     complete = j < 0;
     if (complete) return OZR_SPARSE_SUCCESS;
-    gap_ = (double{ritz_.values[j]} + ritz_.values[j + 1]) / 2;
+    gap_ = ritz_.values[j + 1] + (double{ritz_.values[j]} - ritz_.values[j + 1]) / 8;
     bool missed = false;
     const int status = find_missed(op_, basis_, ritz_, kept, gap_, far_end_, missed);
     complete = !missed;

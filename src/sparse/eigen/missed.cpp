@@ -12,7 +12,7 @@ namespace {
 class Lookout {
  public:
   Lookout(double width, int64_t order) {
-    const double chance = 1000 * std::sqrt(order);  // a random vector has a thousandth of its share at the least
+    const double chance = 100 * std::sqrt(order);  // a random vector has a hundredth of its share at the least
     for (size_t i = 0; i < points_.size(); ++i) {
       const double at = width * std::pow(0.5, 0.25 * (i + 1)), beyond = width - at;
       points_[i] = {at, 1 + std::acosh(chance * std::sqrt(width / at)) / std::acosh(1 + 2 * at / beyond), 1};
@@ -64,7 +64,8 @@ class Rest {
     int status = start(point);
     Lookout lookout(std::abs(far_end - point), n_);
     double coupling = 0;
-    for (int64_t left = n_ - kept_; !status && left > 0; --left) {
+    // Without a basis, rounding makes it take longer than the dimension says.
+    for (int64_t left = 3 * (n_ - kept_); !status && left > 0; --left) {
       double diagonal = 0;
       status = step(coupling, diagonal);
       lookout.add(far_end < point ? point - diagonal : diagonal - point, coupling);
