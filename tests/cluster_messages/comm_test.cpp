@@ -3,6 +3,7 @@
 
 #include "core/cluster/wrappers.h"
 #include "ozr/cluster_fft.h"
+#include "ozr/solver.h"
 #include "support/ranks.h"
 
 namespace ozr::test {
@@ -60,6 +61,14 @@ TEST(Comm, MovesPiecesBetweenRanks) {
                     starts.data());
     EXPECT_EQ(back, whole);
   });
+}
+
+TEST(Comm, TellsAllRanksThatMpiHasFailedOnOne) {
+  const cluster::OwnedComm comm = world().duplicate();
+  const int last = comm.size() - 1;
+  if (comm.rank() == last) comm.send(&last, 1, last + 1, 1);  // there is no such rank
+  EXPECT_EQ(comm.agree(0), OZR_SOLVER_NO_MEMORY);
+  EXPECT_EQ(comm.agree(0), 0);
 }
 
 TEST(Comm, RefusesWhatIsNoCommunicator) {
