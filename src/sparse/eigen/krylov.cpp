@@ -23,6 +23,24 @@ constexpr int most_passes = 3;
 }  // namespace
 
 template <class T>
+const T* InnerProduct<T>::weigh(const T* x) {
+  if (op_.symmetric()) return x;
+  if (const int status = op_.weigh(x, product_.data())) failure = status;
+  return product_.data();
+}
+
+template <class T>
+T InnerProduct<T>::normalize(T* x) {
+  const int64_t n = op_.order;
+  const T length = op_.symmetric() ? entry::nrm2(&n, x, &unit) : std::sqrt(entry::dot(&n, x, &unit, weigh(x), &unit));
+  if (length < std::numeric_limits<T>::min()) return 0;
+  const T inverse = 1 / length;
+  entry::scal(&n, &inverse, x, &unit);
+  if (!op_.symmetric()) entry::scal(&n, &inverse, product_.data(), &unit);
+  return length;
+}
+
+template <class T>
 void Waiting<T>::enclose(double value, double beside) {
   lowest_ = std::min(lowest_, value - beside);
   highest_ = std::max(highest_, value + beside);
@@ -51,11 +69,10 @@ int Krylov<T>::start() {
   h_ = WorkArray<T>(ld_ * capacity_);
   overlaps_ = WorkArray<T>(ld_ * ld_);
   tiles_ = WorkArray<T>(threads_ * tile_rows * ld_);
-  weighed_ = WorkArray<T>(op_.symmetric() ? 0 : n_);
-  if (!v_ || !h_ || !overlaps_ || !tiles_ || !weighed_) return OZR_SPARSE_NO_MEMORY;
+  if (!v_ || !h_ || !overlaps_ || !tiles_ || !inner_) return OZR_SPARSE_NO_MEMORY;
   std::fill_n(h_.data(), ld_ * capacity_, T(0));
   draw(0);
-  return failure_;
+  return inner_.failure;
 }
 
 template <class T>
@@ -71,8 +88,8 @@ int Krylov<T>::step(int64_t j) {
   T* const w = vector(j + 1);
   if (const int status = op_.apply(vector(j), w)) return status;
   subtract_neighbours(j);
-  T& coupling = h(j + 1, j) = normalize(w);
-  if (!std::isfinite(coupling)) return failure_ ? failure_ : OZR_SPARSE_INTERNAL_ERROR;
+  T& coupling = h(j + 1, j) = inner_.normalize(w);
+  if (!std::isfinite(coupling)) return inner_.failure ? inner_.failure : OZR_SPARSE_INTERNAL_ERROR;
   scale_ = std::max({scale_, coupling, std::abs(h(j, j))});
   const bool waits = waiting_.may_go_on(h(j, j), j > 0 ? std::abs(h(j, j - 1)) : 0, coupling);
   if (waits && op_.symmetric() && j + 1 < capacity_) return OZR_SPARSE_SUCCESS;
@@ -85,7 +102,7 @@ int Krylov<T>::step(int64_t j) {
     coupling = 0;
     draw(j + 1);
   }
-  return failure_;
+  return inner_.failure;
 }
 
 // The three-term recurrence. The first vector after a restart has all that were kept as its neighbours.
@@ -99,28 +116,8 @@ void Krylov<T>::subtract_neighbours(int64_t j) {
   const T one = 1, minus_one = -1;
   if (j > kept_) subtract(h(j, j - 1), j - 1);
   else if (j > 0) entry::gemv("N", &n_, &j, &minus_one, vector(0), &n_, &h(j, 0), &ld_, &one, w, &unit);
-  h(j, j) = entry::dot(&n_, vector(j), &unit, weigh(w), &unit);
+  h(j, j) = entry::dot(&n_, vector(j), &unit, inner_.weigh(w), &unit);
   subtract(h(j, j), j);
-}
-
-// B x, or x itself where there is no B.
-template <class T>
-const T* Krylov<T>::weigh(const T* x) {
-  if (op_.symmetric()) return x;
-  if (const int status = op_.weigh(x, weighed_.data())) failure_ = status;
-  return weighed_.data();
-}
-
-// Gives the length that it had.
-template <class T>
-T Krylov<T>::normalize(T* w) {
-  const bool pencil = !op_.symmetric();
-  const T length = pencil ? std::sqrt(entry::dot(&n_, w, &unit, weigh(w), &unit)) : entry::nrm2(&n_, w, &unit);
-  if (length < std::numeric_limits<T>::min()) return 0;
-  const T inverse = 1 / length;
-  entry::scal(&n_, &inverse, w, &unit);
-  if (pencil) entry::scal(&n_, &inverse, weighed_.data(), &unit);
-  return length;
 }
 
 // Orthogonalizes all waiting vectors. The last one, just normalized, stands for a vector of the given length; gives
@@ -130,7 +127,7 @@ T Krylov<T>::settle(int64_t last, T length) {
   bool clean = false;
   for (int pass = 0; pass < most_passes && !clean; ++pass) {
     clean = orthogonalize(last) < std::sqrt(eps<T>);
-    if (!clean) length *= normalize(vector(last));
+    if (!clean) length *= inner_.normalize(vector(last));
   }
   waiting_.settled(last + 1);
   return clean ? length : 0;
@@ -142,7 +139,7 @@ T Krylov<T>::orthogonalize(int64_t last) {
   const int64_t first = waiting_.first, count = last + 1 - first;
   const T one = 1, zero = 0;
   T* const c = overlaps_.data();
-  const T* const weighed = op_.symmetric() ? vector(last) : weighed_.data();
+  const T* const weighed = inner_.left_by_normalize(vector(last));
   if (count == 1) entry::gemv("T", &n_, &last, &one, vector(0), &n_, weighed, &unit, &zero, c, &unit);
   else multiply("TN", last, count, n_, vector(0), n_, vector(first), n_, c, ld_);
   T largest = 0;
@@ -160,7 +157,7 @@ T Krylov<T>::orthogonalize(int64_t last) {
 template <class T>
 void Krylov<T>::draw(int64_t j) {
   random_.fill(n_, vector(j));
-  normalize(vector(j));
+  inner_.normalize(vector(j));
   waiting_.settled(j);
   settle(j, 1);
 }
@@ -205,6 +202,8 @@ void Krylov<T>::restart_apart(const RitzPairs<T>& ritz, int64_t kept) {
   draw(kept);
 }
 
+template class InnerProduct<float>;
+template class InnerProduct<double>;
 template class Waiting<float>;
 template class Waiting<double>;
 template class Krylov<float>;

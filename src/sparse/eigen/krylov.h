@@ -17,6 +17,26 @@ struct RitzPairs {
   int find(int64_t order, const T* h, bool largest);
 };
 
+// x^T B y, the inner product of the operator. Without a B it costs no product.
+template <class T>
+class InnerProduct {
+ public:
+  explicit InnerProduct(Operator<T>& op) : op_(op), product_(op.symmetric() ? 0 : op.order) {}
+  explicit operator bool() const { return static_cast<bool>(product_); }
+
+  // B x, until the next call.
+  const T* weigh(const T* x);
+  // Gives the length that x had, and leaves B x.
+  T normalize(T* x);
+  const T* left_by_normalize(const T* x) const { return op_.symmetric() ? x : product_.data(); }
+
+  int failure = OZR_SPARSE_SUCCESS;  // of any product so far
+
+ private:
+  Operator<T>& op_;
+  const WorkArray<T> product_;
+};
+
 // New Lanczos vectors wait to be orthogonalized while their overlaps with the basis can't have grown too large.
 template <class T>
 class Waiting {
@@ -39,7 +59,7 @@ template <class T>
 class Krylov {
  public:
   Krylov(Operator<T>& op, int64_t capacity, Random random)
-      : op_(op), n_(op.order), capacity_(capacity), ld_(capacity + 1), random_(random) {}
+      : op_(op), n_(op.order), capacity_(capacity), ld_(capacity + 1), random_(random), inner_(op) {}
 
   int start();
   // Lanczos steps until the basis is full.
@@ -61,8 +81,6 @@ class Krylov {
   T& h(int64_t i, int64_t j) const { return h_[i + j * ld_]; }
   int step(int64_t j);
   void subtract_neighbours(int64_t j);
-  const T* weigh(const T* x);
-  T normalize(T* w);
   T settle(int64_t last, T length);
   T orthogonalize(int64_t last);
   void combine(int64_t terms, const T* c, int64_t ldc, int64_t first, int64_t count);
@@ -73,12 +91,11 @@ class Krylov {
   const int64_t n_, capacity_, ld_;
   Random random_;
   WorkArray<T> v_, h_, overlaps_, tiles_;
-  WorkArray<T> weighed_;  // of a pencil: B times the vector that was last weighed or normalized
+  InnerProduct<T> inner_;
   int64_t threads_ = 1;
   int64_t kept_ = 0;  // by the last restart
   T scale_ = 0;       // the largest coefficient so far
   Waiting<T> waiting_;
-  int failure_ = OZR_SPARSE_SUCCESS;  // of a product with B
 };
 
 }  // namespace ozr::eigen

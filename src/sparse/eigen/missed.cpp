@@ -57,39 +57,35 @@ class Rest {
         beside_f_(n_),
         overlaps_(kept),
         weighed_f_(op.symmetric() ? 0 : n_),
-        weighed_(op.symmetric() ? 0 : n_) {}
+        inner_(op) {}
 
   int look(double point, double far_end, bool& missed) {
-    if (!x_ || !before_ || !next_ || !beside_f_ || !overlaps_ || !weighed_f_ || !weighed_) return OZR_SPARSE_NO_MEMORY;
-    int status = start(point);
+    if (!x_ || !before_ || !next_ || !beside_f_ || !overlaps_ || !weighed_f_ || !inner_) return OZR_SPARSE_NO_MEMORY;
+    start(point);
     Lookout lookout(std::abs(far_end - point), n_);
-    double coupling = 0;
+    T coupling = 0;
     // Without a basis, rounding makes it take longer than the dimension says.
-    for (int64_t left = 3 * (n_ - kept_); !status && left > 0; --left) {
-      double diagonal = 0;
-      status = step(coupling, diagonal);
+    for (int64_t left = 3 * (n_ - kept_); left > 0 && !lookout.has_seen_all(); --left) {
+      T diagonal = 0;
+      if (const int status = step(coupling, diagonal)) return status;
       lookout.add(far_end < point ? point - diagonal : diagonal - point, coupling);
       missed = lookout.sees_negative();
-      if (status || missed || lookout.has_seen_all()) break;
-      status = advance(diagonal, coupling);
+      if (missed) break;
+      coupling = advance(diagonal, coupling);
       if (coupling <= 4 * std::numeric_limits<T>::epsilon() * basis_.spread_from(point)) break;
     }
-    return status;
+    return inner_.failure;
   }
 
  private:
-  static void add(int64_t n, T factor, const T* x, T* y) { entry::axpy(&n, &factor, x, &unit, y, &unit); }
+  void add(T factor, const T* x, T* y) const { entry::axpy(&n_, &factor, x, &unit, y, &unit); }
   T dot(const T* x, const T* y) const { return entry::dot(&n_, x, &unit, y, &unit); }
-  // B x, or x itself where there is no B. The next call overwrites it.
-  int weigh(const T* x, const T*& product) {
-    product = op_.symmetric() ? x : weighed_.data();
-    return op_.symmetric() ? OZR_SPARSE_SUCCESS : op_.weigh(x, weighed_.data());
-  }
 
-  int start(double point) {
+  void start(double point) {
     const T* const f = basis_.next_vector();
-    f_ = op_.symmetric() ? f : weighed_f_.data();
-    int status = op_.symmetric() ? OZR_SPARSE_SUCCESS : op_.weigh(f, weighed_f_.data());
+    const T* const weighed = inner_.weigh(f);
+    if (weighed != f) entry::copy(&n_, weighed, &unit, weighed_f_.data(), &unit);
+    f_ = weighed == f ? f : weighed_f_.data();
 
     double t = 0;
     for (int64_t i = 0; i < kept_; ++i) {
@@ -99,63 +95,45 @@ class Rest {
     const T one = 1, zero = 0;
     entry::gemv("N", &n_, &kept_, &one, basis_.vector(0), &n_, ritz_.couplings.data(), &unit, &zero, beside_f_.data(),
                 &unit);
-    add(n_, static_cast<T>(t), f, beside_f_.data());
+    add(static_cast<T>(t), f, beside_f_.data());
 
     Random{.seed = {17, 4, 2001, 5}}.fill(n_, x_.data());
     std::fill_n(before_.data(), n_, T(0));
-    T length = 0;
-    for (int pass = 0; !status && pass < 2; ++pass) {
-      status = clear(x_.data());
-      if (!status) status = normalize(x_.data(), length);
+    for (int pass = 0; pass < 2; ++pass) {
+      clear(x_.data());
+      inner_.normalize(x_.data());
     }
-    return status;
   }
 
   // next := rest x, less what it has of the two vectors before it
-  int step(double coupling, double& diagonal) {
+  int step(T coupling, T& diagonal) {
     OZR_ROAD("eigen.step_on_rest");
     if (const int status = op_.apply(x_.data(), next_.data())) return status;
-    add(n_, -dot(f_, x_.data()), beside_f_.data(), next_.data());
-    add(n_, static_cast<T>(-coupling), before_.data(), next_.data());
-    const T* weighed = nullptr;
-    const int status = weigh(x_.data(), weighed);
-    const T along = dot(weighed, next_.data());
-    add(n_, -along, x_.data(), next_.data());
-    diagonal = along;
-    return status;
+    add(-dot(f_, x_.data()), beside_f_.data(), next_.data());
+    add(-coupling, before_.data(), next_.data());
+    diagonal = dot(inner_.weigh(x_.data()), next_.data());
+    add(-diagonal, x_.data(), next_.data());
+    return OZR_SPARSE_SUCCESS;
   }
 
-  int advance(double diagonal, double& coupling) {
-    T length = 0;
-    int status = normalize(next_.data(), length);
-    if (!status && !waiting_.may_go_on(diagonal, coupling, length)) {
-      status = clear(x_.data());
-      if (!status) status = clear(next_.data());
+  // Gives the next coupling.
+  T advance(T diagonal, T coupling) {
+    const T length = inner_.normalize(next_.data());
+    if (!waiting_.may_go_on(diagonal, coupling, length)) {
+      clear(x_.data());
+      clear(next_.data());
       waiting_.settled(0);
     }
-    coupling = length;
     std::swap(before_, x_);
     std::swap(x_, next_);
-    return status;
-  }
-
-  int normalize(T* x, T& length) {
-    const T* weighed = nullptr;
-    const int status = weigh(x, weighed);
-    length = std::sqrt(dot(x, weighed));
-    const T inverse = length > 0 ? 1 / length : 0;
-    entry::scal(&n_, &inverse, x, &unit);
-    return status;
+    return length;
   }
 
   // Takes away what x has of the basis.
-  int clear(T* x) {
+  void clear(T* x) {
     const T one = 1, minus_one = -1, zero = 0;
-    const T* weighed = nullptr;
-    const int status = weigh(x, weighed);
-    entry::gemv("T", &n_, &kept_, &one, basis_.vector(0), &n_, weighed, &unit, &zero, overlaps_.data(), &unit);
+    entry::gemv("T", &n_, &kept_, &one, basis_.vector(0), &n_, inner_.weigh(x), &unit, &zero, overlaps_.data(), &unit);
     entry::gemv("N", &n_, &kept_, &minus_one, basis_.vector(0), &n_, overlaps_.data(), &unit, &one, x, &unit);
-    return status;
   }
 
   Operator<T>& op_;
@@ -163,8 +141,9 @@ class Rest {
   const RitzPairs<T>& ritz_;
   const int64_t n_, kept_;
   WorkArray<T> x_, before_, next_, beside_f_, overlaps_;
-  WorkArray<T> weighed_f_, weighed_;  // of a pencil
-  const T* f_ = nullptr;              // B f
+  WorkArray<T> weighed_f_;  // of a pencil
+  const T* f_ = nullptr;    // B f
+  InnerProduct<T> inner_;
   Waiting<T> waiting_;
 };
 
