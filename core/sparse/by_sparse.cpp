@@ -23,6 +23,12 @@ int run_stage(int stage, Matrix<T, I>& c, Run run) {
   return status;
 }
 
+// Of a result. Other calls refuse blocks whose layout doesn't go with the base.
+template <class T, class I>
+int base_of(const Handle<T, I>& a, int layout) {
+  return a.format == OZR_SPARSE_BSR ? layout : a.base;
+}
+
 template <class T, class I>
 struct Job {
   int stage, format;
@@ -45,7 +51,8 @@ struct Job {
   int run(Run driver) const {
     if (!counts_rows(stage)) {
       Handle<T, I>& h = *typed<T>(*out);
-      h.forget_analyses();
+      h.forget_copies();
+      h.qr_state = nullptr;
       return run_stage(stage, *h.inner, driver);
     }
     auto c = make<Matrix<T, I>>();
@@ -64,7 +71,8 @@ int multiply(int stage, Handle<T, I>& ha, Opaque<I>* second, Opaque<I>** out) {
   if (!go_together(&ha, typed<T>(second))) return OZR_SPARSE_NOT_SUPPORTED;
   const Rows<T, I>&a = *ha.inner, &b = *typed<T>(second)->inner;
   if (a.cols != b.rows) return OZR_SPARSE_INVALID_VALUE;
-  const Job<T, I> job{stage, ha.format, {a.rows, b.cols, a.block_size, a.base, a.block_layout & b.block_layout}, out};
+  const int layout = a.block_layout & b.block_layout;
+  const Job<T, I> job{stage, ha.format, {a.rows, b.cols, a.block_size, base_of(ha, layout), layout}, out};
   if (const int status = job.check(&ha, second)) return status;
   return job.run([&](auto c) {
     return drive(ha.format, Drivers::csr_spmm, Drivers::bsr_spmm,
@@ -88,7 +96,7 @@ int syrk(int stage, int op, Handle<T, I>& h, Opaque<I>** out) {
   if (!go_together(&h, &h)) return OZR_SPARSE_NOT_SUPPORTED;
   const int64_t order = h.rows_of(op) / h.block_size;
   const int layout = h.inner->block_layout;
-  const Job<T, I> job{stage, h.format, {order, order, h.block_size, h.base, layout}, out};
+  const Job<T, I> job{stage, h.format, {order, order, h.block_size, base_of(h, layout), layout}, out};
   if (const int status = job.check(&h, &h)) return status;
   if (const int status = Drivers::prepare_factors(&h, op != OZR_SPARSE_PLAIN)) return status;
   if (stage == OZR_SPARSE_STAGE_FINISH) typed<T>(*out)->inner->drop_entries();  // this driver always makes new ones
@@ -107,8 +115,8 @@ int sypr(int stage, int op, Handle<T, I>& h, Descriptor db, Opaque<I>* b, Opaque
   if (b->rows != b->cols || b->rows * b->block_size != h.cols_of(op)) return OZR_SPARSE_INVALID_VALUE;
   if (const int status = check_middle(db)) return status;
   const int64_t order = h.rows_of(op) / h.block_size;
-  const int a_layout = h.inner->block_layout, b_layout = typed<T>(b)->inner->block_layout;
-  const Job<T, I> job{stage, h.format, {order, order, h.block_size, h.base, a_layout & b_layout}, out};
+  const int a_layout = h.inner->block_layout, b_layout = typed<T>(b)->inner->block_layout, layout = a_layout & b_layout;
+  const Job<T, I> job{stage, h.format, {order, order, h.block_size, base_of(h, layout), layout}, out};
   if (const int status = job.check(&h, b)) return status;
   // The driver sorts B, which must not move the arrays of A while it holds them.
   if (const int status = Drivers::prepare_factors(&h, b == &h)) return status;

@@ -43,7 +43,11 @@ int create(Opaque<I>** out, int format, const Rows<T, I>& a) {
     if (inner) static_cast<Rows<T, I>&>(*inner) = a;
   } else {  // the caller's pointer arrays need not exist
     inner = Matrix<T, I>::shaped(a);
-    if (inner && !inner->take_entries(0, a.values)) inner = nullptr;
+  }
+  // Empty vectors have no address: a matrix without entries is no pattern.
+  if (inner && !inner->values && inner->nnz() == 0) {
+    if (inner->own_values.take(0)) inner->values = inner->own_values.data();
+    else inner = nullptr;
   }
   return publish(make_handle(format, std::move(inner)), out);
 }

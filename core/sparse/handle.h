@@ -5,10 +5,11 @@
 //   return visit(a, [&](auto& h) { return ...; });  in one without
 #pragma once
 
+#include <optional>
+
 #include "common/builds.h"
 #include "core/service/service.h"
-#include "core/sparse/matrix.h"
-#include "core/sparse/request.h"
+#include "core/sparse/plan.h"
 
 namespace ozr::sparse {
 
@@ -28,24 +29,15 @@ inline int kernel_branch_now() {
   }
 }
 
-// The third argument of the analyses of triangular solves.
-struct TrsvAnalysisOptions {
-  bool use_split_esb = true;
-  Slot transposed_pattern;
-};
-
 struct Head : Record {
   int value_type = real_double, format = OZR_SPARSE_CSR, base = 0;
   int memory_hint = OZR_SPARSE_ALLOW_COPIES;
   int kernel_branch = kernel_branch_now();
   int64_t rows = 0, cols = 0, block_size = 1;  // of the user's matrix, also for CSC; in blocks
   bool layout_mismatch = false;                // BSR whose block layout is not its base
-  int esb_height = 8;
-  TrsvAnalysisOptions trsv_analysis_options;
   Slot qr_state;
   bool qr_pivoting = false;
 
-  bool wide_vectors() const { return kernel_branch >= avx512_branch; }
   // Of op(A), in elements.
   int64_t rows_of(int op) const { return (op == OZR_SPARSE_PLAIN ? rows : cols) * block_size; }
   int64_t cols_of(int op) const { return (op == OZR_SPARSE_PLAIN ? cols : rows) * block_size; }
@@ -70,25 +62,35 @@ struct Handle : Opaque<I> {
   using Element = T;
 
   Coordinates<T, I> coo;
-  Owned<Matrix<T, I>> inner;             // null for COO
-  Owned<Matrix<T, I>> transposed;        // of inner; sorted, three arrays
-  Owned<Matrix<T, I>> derived[2][2][2];  // general forms: [upper][conjugated][unit]
-  RequestList<T, I> waiting;             // for optimize
-  RequestList<T, I> lists[kinds];        // analysed, by ozr_sparse_kind
+  Shared<Matrix<T, I>> inner;             // null for COO
+  Shared<Matrix<T, I>> transposed;        // of inner; sorted, three arrays
+  Shared<Matrix<T, I>> derived[2][2][2];  // general forms: [upper][conjugated][unit]
+  Plans<T, I> plans;
+  std::optional<uint64_t> copied_values;  // a checksum of the caller's values, while plans hold copies of them
 
   Handle() { this->value_type = value_type_of<T>; }
-  bool has_values() const { return inner ? inner->values != nullptr : coo.values != nullptr; }
-  // Before the entries of the inner matrix change: drops all that was made of them.
-  void forget_analyses() {
-    for (auto& list : lists)
-      while (list.pop()) continue;
-    for (int k = 0; k < 8; ++k) derived[k / 4][k / 2 % 2][k % 2] = nullptr;
-    transposed = nullptr;
+  bool has_values() const { return inner ? inner->values != nullptr : coo.values || coo.count == 0; }
+
+  // Calls f(Shared<Matrix>&) for the other forms of the inner matrix.
+  template <class F>
+  void for_other_forms(F f) {
+    f(transposed);
+    for (auto& of_triangle : derived)
+      for (auto& of_image : of_triangle)
+        for (auto& form : of_image) f(form);
+  }
+  // When the entries of the inner matrix change: drops all that was made of them. The next optimize makes the plans
+  // anew.
+  void forget_copies() {
+    plans.keep_if([](Plan<T, I>& plan) {
+      plan.made_for = {};
+      plan.means = {};
+      return true;
+    });
+    for_other_forms([](auto& form) { form = nullptr; });
     inner->conj_values = {};
     inner->diagonal = {};
-    inner->optimized = {};
-    this->trsv_analysis_options.transposed_pattern = nullptr;
-    this->qr_state = nullptr;
+    copied_values.reset();
   }
 };
 

@@ -7,6 +7,9 @@
 
 namespace ozr::sparse {
 
+// Of the diagonal. A solve runs forward on the lower side and backward on the upper one.
+enum class Side { lower, upper };
+
 // Between an ozr_sparse_layout and Rows::block_layout.
 inline int block_layout_of(int code) { return code == OZR_SPARSE_BY_ROWS ? 0 : code == OZR_SPARSE_BY_COLUMNS ? 1 : -1; }
 inline int layout_code(int block_layout) { return block_layout ? OZR_SPARSE_BY_COLUMNS : OZR_SPARSE_BY_ROWS; }
@@ -28,8 +31,13 @@ struct Rows {
   int64_t area() const { return block_size * block_size; }
   T* block(int64_t position) const { return values + position * area(); }
   int64_t in_block(int64_t r, int64_t c) const { return block_layout ? r + c * block_size : r * block_size + c; }
-  // No gaps: row i ends at row_start[i + 1], and the first one begins at position 0.
+  // row_start[i + 1] is the end of row i, and the first one begins at position 0.
   bool three_array() const { return row_end == row_start + 1 && row_start[0] == base; }
+  // The same, but the ends may lie in an array of their own; row_start[rows] need not exist.
+  bool without_gaps() const {
+    return three_array() || rows == 0 ||
+           (row_start[0] == base && std::equal(row_end, row_end + rows - 1, row_start + 1));
+  }
   int64_t nnz() const {  // in blocks
     if (three_array()) return first(rows);
     int64_t count = 0;
@@ -54,22 +62,16 @@ struct DiagonalData {
   int64_t singular_count = 0;
 };
 
-// What several requests can share. The types are their makers'.
-struct OptimizedData {
-  Slot lower_sv_data, upper_sv_data, symgs_data, lu_smoother_data;
-  Slot mv_row_partition, lower_partition, upper_partition, dia_mv_data, esb_mv_data;
-};
-
-// A later request may replace the arrays by sorted copies: analyses keep row numbers, or sort first, and procedures
-// read the addresses anew at each call.
+// A later analysis may replace the arrays by sorted copies: others keep row numbers, or sort first, and procedures read
+// the addresses anew at each call.
 template <class T, class I>
 struct Matrix : Record, Rows<T, I> {
   bool sorted = false;  // known to be
   Array<I> own_start, own_index;
   Array<T> own_values;
+  Rows<T, I> callers;    // what the private arrays are a copy of, as long as the caller keeps it
   Array<T> conj_values;  // of a complex matrix that holds A^T, once A^H was asked for
   DiagonalData<T, I> diagonal;
-  OptimizedData optimized;
 
   bool owns_arrays() const { return static_cast<bool>(own_start); }
   // For the transposed matrix of a handle: the values of op(A).

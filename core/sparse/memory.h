@@ -7,8 +7,10 @@
 
 namespace ozr::sparse {
 
-// The base of all records. An analysis derives its own, in its own folder, and hangs it into a Slot.
+// The base of all records.
 struct Record {
+  int owners = 0;  // Shared ones
+
   virtual ~Record() = default;
   static void* operator new(size_t bytes) noexcept { return ozr_serv_malloc(bytes, 128); }
   static void operator delete(void* block) noexcept { ozr_serv_free(block); }
@@ -22,6 +24,38 @@ template <class R>
 Owned<R> make() {
   return Owned<R>(new R());
 }
+
+// One of the owners of a record, whose type may be known by name only. Handles are used by one call at a time, so the
+// count needs no care.
+template <class R>
+class Shared {
+ public:
+  Shared() = default;
+  Shared(std::nullptr_t) {}
+  Shared(Owned<R> record) : record_(record.release()) {
+    if (record_) record_->owners = 1;
+  }
+  Shared(const Shared& other) : record_(other.record_) {
+    if (record_) ++record_->owners;
+  }
+  Shared& operator=(Shared other) {
+    std::swap(record_, other.record_);
+    return *this;
+  }
+  ~Shared() {
+    if (record_ && --record_->owners == 0) delete record_;
+  }
+
+  explicit operator bool() const { return record_ != nullptr; }
+  bool alone() const { return record_ && record_->owners == 1; }
+  bool operator==(const Shared&) const = default;
+  R* get() const { return static_cast<R*>(record_); }
+  R& operator*() const { return *get(); }
+  R* operator->() const { return get(); }
+
+ private:
+  Record* record_ = nullptr;
+};
 
 // The place of a record whose type only its maker knows. Put in finished records only: what is there counts as built.
 class Slot {

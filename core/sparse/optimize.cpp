@@ -1,10 +1,11 @@
-// Requests wait on their handle until optimize hands each to the analysis of its format and kind.
+// Requests leave plans on their handle. optimize has each made by the analysis of its format and kind, and made anew
+// when the expected calls, the allowed threads or the memory hint have changed.
 #include "core/sparse/analyses.h"
+#include "ozr/serv.h"
 
-#define DECLARE(w, name, format, kind) OZR_SPARSE_ANALYSIS(name, w);
-#define DECLARE_TRSV(w, name, format, kind) OZR_SPARSE_TRSV_ANALYSIS(name, w);
-OZR_SPARSE_ANALYSES(DECLARE, DECLARE_TRSV, i4)
-OZR_SPARSE_ANALYSES(DECLARE, DECLARE_TRSV, i8)
+#define DECLARE(w, name, format, kind, ...) OZR_SPARSE_ANALYSIS(name, w, __VA_ARGS__);
+OZR_SPARSE_ANALYSES(DECLARE, i4)
+OZR_SPARSE_ANALYSES(DECLARE, i8)
 
 namespace ozr::sparse {
 namespace {
@@ -12,63 +13,60 @@ namespace {
 template <class I>
 struct Analysis {
   int format, kind;
-  int32_t (*plain)(Opaque<I>*, Record*);
-  int32_t (*with_options)(Opaque<I>*, Record*, TrsvAnalysisOptions*);
+  int32_t (*run)(Opaque<I>*, Record*);
 };
 template <class I>
 struct Threaded;
 
 // clang-format off
-#define ROW(w, name, format, kind) {OZR_SPARSE_##format, OZR_SPARSE_##kind, ozr_sparse_optimize_##name##_##w, nullptr},
-#define TRSV_ROW(w, name, format, kind) {OZR_SPARSE_##format, OZR_SPARSE_##kind, nullptr, ozr_sparse_optimize_##name##_##w},
-#define TABLE(w, I)                                                                     \
-  template <>                                                                           \
-  struct Threaded<I> {                                                                  \
-    static inline const Analysis<I> analyses[] = {OZR_SPARSE_ANALYSES(ROW, TRSV_ROW, w)}; \
-    static constexpr auto transpose = ozr_sparse_transposeMatrix_##w;                   \
+#define ROW(w, name, format, kind, ...)                                        \
+  {OZR_SPARSE_##format, OZR_SPARSE_##kind, [](ozr_sparse_matrix_##w* a, Record* plan) { \
+    return ozr_sparse_optimize_##name##_##w(a, plan __VA_OPT__(, nullptr));    \
+  }},
+#define TABLE(w, I)                                                            \
+  template <>                                                                  \
+  struct Threaded<I> {                                                         \
+    static inline const Analysis<I> analyses[] = {OZR_SPARSE_ANALYSES(ROW, w)}; \
+    static constexpr auto follow_values = ozr_sparse_follow_values_##w;        \
+    static constexpr auto settle_copies = ozr_sparse_settle_copies_##w;        \
   };
 OZR_FOR_WIDTHS(TABLE)
 // clang-format on
 
 template <class T, class I>
-int analyse(Handle<T, I>& h, Request<T, I>& request) {
-  const Descriptor d = request.descriptor;
-  const bool no_triangle = request.kind == OZR_SPARSE_TRSV && !is_diagonal(d) && d.fill == OZR_SPARSE_FULL;
-  if (no_triangle || !h.has_values()) return OZR_SPARSE_NOT_SUPPORTED;
-  for (const Analysis<I>& analysis : Threaded<I>::analyses) {
-    if (analysis.format != h.format || analysis.kind != request.kind) continue;
-    if (request.op != OZR_SPARSE_PLAIN)
-      if (const int status = Threaded<I>::transpose(&h, request.op)) return status;
-    return analysis.plain ? analysis.plain(&h, &request)
-                          : analysis.with_options(&h, &request, &h.trsv_analysis_options);
-  }
+int analyse(Handle<T, I>& h, Plan<T, I>& plan) {
+  if (!h.has_values()) return OZR_SPARSE_NOT_SUPPORTED;
+  for (const Analysis<I>& analysis : Threaded<I>::analyses)
+    if (analysis.format == h.format && analysis.kind == plan.purpose.kind) return analysis.run(&h, &plan);
   return OZR_SPARSE_NOT_SUPPORTED;
 }
 
 template <class T, class I>
 int optimize(Handle<T, I>& h) {
+  if (const int status = Threaded<I>::follow_values(&h)) return status;
   int first_failure = OZR_SPARSE_SUCCESS;
-  while (Owned<Request<T, I>> request = h.waiting.pop()) {
-    const int status = analyse(h, *request), kind = request->kind;
-    if (status == OZR_SPARSE_SUCCESS && request->procedure) h.lists[kind].append(std::move(request));
+  h.plans.keep_if([&](Plan<T, I>& plan) {
+    const typename Plan<T, I>::Setting now{plan.expected_calls, ozr_serv_get_max_threads(), h.memory_hint};
+    if (plan.made_for == now) return true;
+    const int status = analyse(h, plan);
+    if (status == OZR_SPARSE_SUCCESS) plan.made_for = now;
     if (status != OZR_SPARSE_NOT_SUPPORTED && !first_failure) first_failure = status;
-  }
+    return status == OZR_SPARSE_SUCCESS || status == OZR_SPARSE_NO_MEMORY;  // next time there may be some
+  });
+  Threaded<I>::settle_copies(&h);
   return first_failure;
 }
 
 template <class T, class I>
 int add_request(Handle<T, I>& h, int kind, int op, Descriptor d, int layout, int64_t calls) {
   if (kind < 0 || kind >= kinds || !valid_operation(op) || !valid(d) || calls < 0) return OZR_SPARSE_INVALID_VALUE;
-  const bool has_layout = kind == OZR_SPARSE_MM || kind == OZR_SPARSE_TRSM;
-  if (has_layout && !valid_layout(layout)) return OZR_SPARSE_INVALID_VALUE;
-  auto request = make<Request<T, I>>();
-  if (!request) return OZR_SPARSE_NO_MEMORY;
-  request->kind = kind;
-  request->op = op;
-  request->descriptor = d;
-  if (has_layout) request->layout = layout;
-  request->expected_calls = calls;
-  h.waiting.append(std::move(request));
+  if ((kind == OZR_SPARSE_MM || kind == OZR_SPARSE_TRSM) && !valid_layout(layout)) return OZR_SPARSE_INVALID_VALUE;
+  const auto purpose = Purpose::of<T>(kind, {.op = op, .descriptor = d, .layout = layout});
+  auto& plan = h.plans.place([&](const Plan<T, I>& p) { return p.purpose.equals(purpose); });
+  if (!plan) plan = make<Plan<T, I>>();
+  if (!plan) return OZR_SPARSE_NO_MEMORY;
+  plan->purpose = purpose;
+  plan->expected_calls = calls;
   return OZR_SPARSE_SUCCESS;
 }
 

@@ -89,11 +89,11 @@ enum ozr_sparse_stage {
 /* clang-format off */
 
 /* ---- Making a handle ----
- * The arrays are used in place and never reordered. Keep them alive, and unchanged once the handle may hold copies:
- * after optimize, or a call that transposes or converts.
+ * The arrays are used in place and never reordered. Keep them alive. Once the handle may hold copies, after optimize or a
+ * call that transposes or converts, only the values may change, and calls may take the old ones until the next optimize.
  * Row i has the entries start[i] - base .. end[i] - base - 1, so end may be
  * start + 1; base (0 or 1) is also the number of the first column. Rows may be empty or unsorted and have gaps between
- * them. Null values make a pattern. Repeated entries add up in COO, and in products without analysis.
+ * them. Null values make a pattern, unless there are no entries. Repeated entries add up.
  * CSC: start and end of columns. BSR: sizes and indices count blocks of block_size * block_size values, each of
  * which lies as block_layout, an ozr_sparse_layout, says. */
 #define OZR_SPARSE_CREATORS(p, T, w, I, H)                                                                            \
@@ -126,9 +126,10 @@ enum ozr_sparse_stage {
   OZR_API int32_t ozr_sparse_to_bsr_##w(H* a, int32_t op, I block_size, H** c);
 
 /* ---- Saying what is to come ----
- * Requests wait until optimize analyses them, in order. A later call profits if its operation and descriptor (for mm and
- * trsm also its layout) are those of a request. A request that nothing can be done for is dropped silently. One that
- * fails, as for a zero on the diagonal, is dropped too: the others go on, and the first such status is returned. */
+ * Requests wait until optimize analyses them. A later call profits if its operation and descriptor (for mm and trsm also
+ * its layout) are those of a request; of several for the same calls the newest counts. Call optimize again after new values
+ * or another number of threads. A request that nothing can be done for is dropped silently. One that fails, as for a zero
+ * on the diagonal, is dropped too: the others go on, and the first such status is returned. */
 #define OZR_SPARSE_REQUESTS(w, I, H)                                                                                  \
   OZR_API int32_t ozr_sparse_request_##w(H* a, int32_t kind, int32_t op, ozr_sparse_descriptor d, int32_t layout,     \
                                          I calls);                                                                    \

@@ -39,12 +39,17 @@ int64_t line_at_share(int64_t lines, int64_t k, int64_t parts, Before before) {
   return low;
 }
 
+// For line_at_share: the entries before each row, gaps included.
+template <class T, class I>
+auto entries_before(const Rows<T, I>& a) {
+  return [a](int64_t row) { return row < a.rows ? a.first(row) - a.first(0) : span(a); };
+}
+
 // One of `parts` runs of rows of about equal work.
 template <class T, class I>
 Range rows_by_work(const Rows<T, I>& a, int64_t parts, int64_t part) {
-  const auto before = [&](int64_t row) { return row < a.rows ? a.first(row) - a.first(0) : span(a); };
-  const int64_t first = line_at_share(a.rows, part, parts, before);
-  return {first, line_at_share(a.rows, part + 1, parts, before) - first};
+  const int64_t first = line_at_share(a.rows, part, parts, entries_before(a));
+  return {first, line_at_share(a.rows, part + 1, parts, entries_before(a)) - first};
 }
 
 // Calls f(row) for every row.

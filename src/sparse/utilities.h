@@ -13,7 +13,7 @@ Owned<Matrix<T, I>> copy_of(const Rows<T, I>& a);
 template <class T, class I>
 Owned<Matrix<T, I>> transpose_of(const Rows<T, I>& a, bool conjugated = false);
 
-// Gives the matrix arrays of its own, without gaps.
+// Gives the matrix arrays of its own, without gaps. It remembers the caller's.
 template <class T, class I>
 int make_private(Matrix<T, I>& a);
 // Three-array form, by a private copy if it has gaps.
@@ -53,10 +53,20 @@ struct Mirror {
   static Mirror of(Descriptor d) { return {!is_lower(d), d.type == OZR_SPARSE_HERMITIAN, is_unit(d)}; }
 };
 template <class T, class I>
-Owned<Matrix<T, I>>& general_form(Handle<T, I>& h, Mirror how) {  // null until it is made
+Shared<Matrix<T, I>>& general_form(Handle<T, I>& h, Mirror how) {  // null until it is made
   return h.derived[how.upper][how.conjugated && is_complex<T>][how.unit];
 }
 template <class T, class I>
 int make_general_form(Handle<T, I>& h, Mirror how);
+
+// Where op(A) has the descriptor's triangle.
+inline Side side_of(Descriptor d, int op) {
+  return is_lower(d) == (op == OZR_SPARSE_PLAIN) ? Side::lower : Side::upper;
+}
+
+// Sets the matrix and the side of `means`, and makes that matrix if need be: the inner one or its transpose; for
+// products with a symmetric matrix its general form.
+template <class T, class I>
+int choose_matrix(Handle<T, I>& h, const Purpose& purpose, Means<T, I>& means);
 
 }  // namespace ozr::sparse

@@ -85,7 +85,7 @@ TEST(DenseResults, RefuseWhatDoesNotFit) {
                                        {sp2md(a.handle, a.handle, 13), 3},
                                        {sp2md(a.handle, a.handle, 10), 3},
                                        {sp2md(a.handle, a.handle, 11, general, 100), 3},
-                                       {sp2md(a.handle, a.handle, 11, general, 101, -1), 3},
+                                       {sp2md(a.handle, a.handle, 11, general, 101, 3), 3},
                                        {sp2md(a.handle, a.handle, 11, {21, 40, 50}), 6},
                                        {sp2md(a.handle, a.handle, 11, {20, 40, 51}), 6},
                                        {sp2md(a.handle, single.handle), 6},
@@ -95,11 +95,12 @@ TEST(DenseResults, RefuseWhatDoesNotFit) {
                                        {sp2md(two.handle, mismatched.handle), 6},
                                        {S::syrkd(10, a.handle, 1, 0, nullptr, 101, 6), 1},
                                        {S::syrkd(9, a.handle, 1, 0, c.data(), 101, 6), 3},
-                                       {S::syrkd(10, a.handle, 1, 0, c.data(), 101, -1), 3},
+                                       {S::syrkd(10, a.handle, 1, 0, c.data(), 102, 3), 3},
+                                       {S::syrkd(10, a.handle, 1, 0, c.data(), 99, 6), 3},
                                        {S::syrkd(10, two.handle, 1, 0, c.data(), 101, 6), 6},
                                        {syprd(nullptr), 1},
                                        {syprd(a.handle, 9), 3},
-                                       {syprd(a.handle, 10, 101, -1), 3},
+                                       {syprd(a.handle, 10, 101, 5), 3},
                                        {syprd(a.handle, 10, 102), 6},
                                        {syprd(single.handle), 6}};
   for (const auto& k : cases) EXPECT_EQ(k.first, k.second) << "case " << &k - cases;

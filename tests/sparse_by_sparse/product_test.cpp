@@ -21,7 +21,9 @@ void expect_in_all_stages(Make make, const Dense<T>& expected, Storage like, boo
       const auto v = c.arrays();
       ASSERT_EQ(v.index != nullptr, stage != OZR_SPARSE_STAGE_COUNT);
       ASSERT_EQ(v.values != nullptr, stage == OZR_SPARSE_STAGE_ALL || stage == OZR_SPARSE_STAGE_FINISH);
-      ASSERT_TRUE(v.format == like.format && v.base == like.base && v.start[0] == like.base);
+      const int base =
+          v.format == OZR_SPARSE_BSR ? v.block_layout == OZR_SPARSE_BY_COLUMNS : like.base;  // as calls want it
+      ASSERT_TRUE(v.format == like.format && v.base == base && v.start[0] == base);
       ASSERT_TRUE(v.rows * v.bs == expected.rows && v.cols * v.bs == expected.columns);
       ASSERT_TRUE(!v.index || no_column_twice(v));
       if (stage == OZR_SPARSE_STAGE_PATTERN) Sparse<T, I>::order(c.handle);  // values follow the columns they find

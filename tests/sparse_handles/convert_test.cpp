@@ -88,6 +88,23 @@ TEST(Conversions, RepeatedTriplesAddUp) {
   EXPECT_EQ(Values(found, found + 4), (Values{20, 10, 32, 0}));
 }
 
+TEST(Conversions, WhatIsThereTwiceAddsUpInBlocks) {
+  Ints start{0, 3, 5}, index{1, 0, 1, 0, 0};
+  for (const int size : {1, 2}) {
+    Values values = random_vector<double>(5 * size * size);
+    Owner<double, int32_t> a;
+    if (size == 1) S::create_csr(&a.handle, 0, 2, 2, &start[0], &start[1], index.data(), values.data());
+    else S::create_bsr(&a.handle, 0, OZR_SPARSE_BY_ROWS, 2, 2, 2, &start[0], &start[1], index.data(), values.data());
+    for (const int op : operations)
+      for (const int larger : {1, 2}) {
+        Owner<double, int32_t> c;
+        ASSERT_EQ(S::to_bsr(a.handle, op, size * larger, &c.handle), 0);
+        EXPECT_LT(difference(c.viewed(), applied(op, a.viewed())), 1e-14);
+        EXPECT_TRUE(ascends(c.arrays())) << "nothing is there twice";
+      }
+  }
+}
+
 TEST(Conversions, SingleStepsHandOutOrCloseGaps) {
   for (const int format : {OZR_SPARSE_COO, OZR_SPARSE_BSR}) {
     Stored<double, int32_t> a({format, 1, format == OZR_SPARSE_BSR ? 2 : 1, true}, 5, 7);
@@ -130,18 +147,16 @@ TEST(Conversions, ArraysGoToPaddedBlocksAndBackWithoutZeros) {
 
 TEST(Conversions, RefuseWhatDoesNotFit) {
   Stored<double, int32_t> csr({}, 4, 6), bsr({OZR_SPARSE_BSR, 0, 2}, 3, 3), coo({OZR_SPARSE_COO}, 4, 4);
-  Ints start{0, 2, 2}, twice{1, 1};
-  Values values(2);
-  Owner<double, int32_t> pattern, repeated;
-  S::create_csr(&pattern.handle, 0, 2, 2, &start[0], &start[1], twice.data(), nullptr);
-  S::create_bsr(&repeated.handle, 0, OZR_SPARSE_BY_ROWS, 2, 2, 1, &start[0], &start[1], twice.data(), values.data());
+  Ints start{0, 2, 2}, index{0, 1};
+  Owner<double, int32_t> pattern;
+  S::create_csr(&pattern.handle, 0, 2, 2, &start[0], &start[1], index.data(), nullptr);
   S::Matrix* c = nullptr;
   const std::pair<int, int> cases[] = {
       {S::convert_csr(nullptr, 10, &c), 1},   {S::convert_csr(csr.handle, 10, nullptr), 1},
       {S::convert_csr(csr.handle, 9, &c), 3}, {S::convert_csr(pattern.handle, 10, &c), 6},
       {S::to_bsr(csr.handle, 10, 0, &c), 3},  {S::to_bsr(csr.handle, 10, 4, &c), 3},
       {S::to_bsr(bsr.handle, 10, 3, &c), 3},  {S::to_bsr(bsr.handle, 11, 4, &c), 3},
-      {S::to_bsr(coo.handle, 10, 2, &c), 6},  {S::to_bsr(repeated.handle, 10, 2, &c), 2}};
+      {S::to_bsr(coo.handle, 10, 2, &c), 6}};
   for (const auto& k : cases) EXPECT_EQ(k.first, k.second) << "case " << &k - cases;
   EXPECT_EQ(c, nullptr);
 }

@@ -124,7 +124,8 @@ TYPED_TEST(Products, BsrWithAVector) {
         for (const int op : operations) {
           if (size != 3 && (++turn + size) % 4 != 0 && d.type != OZR_SPARSE_GENERAL) continue;
           const bool stored = d.diagonal == OZR_SPARSE_NON_UNIT;
-          const bool mirrors = stored && op != OZR_SPARSE_CONJUGATE_TRANSPOSE && rows == cols && !mismatched;
+          const bool mirrors =
+              stored && (op != OZR_SPARSE_CONJUGATE_TRANSPOSE || !is_complex<T>)&&rows == cols && !mismatched;
           const bool served = d.type == OZR_SPARSE_GENERAL || d.type == OZR_SPARSE_BLOCK_TRIANGULAR ||
                               (d.type == OZR_SPARSE_TRIANGULAR && stored) ||
                               (d.type == OZR_SPARSE_SYMMETRIC && mirrors);
@@ -182,10 +183,10 @@ TEST(ProductAnalysis, TheInspectorChoosesTheLayoutByItsSize) {
            200, [](int i) { return 10 + i % 3; }, scattered),
        100, on_esb},
       {made_of(
-           200, [](int i) { return 2 + i % 3; }, scattered),
-       100, on_csr},
+           200, [](int i) { return i % 7; }, scattered),
+       100, on_esb},  // its rows go by their lengths
       {made_of(
-           200, [](int i) { return i % 8 ? 8 : 60; }, scattered),
+           200, [](int i) { return i % 8 ? 20 : 60; }, scattered),
        100, on_csr},
       {made_of(
            7, [](int) { return 2; }, band),

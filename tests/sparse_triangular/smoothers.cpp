@@ -14,7 +14,7 @@ TYPED_TEST_SUITE(GaussSeidel, SparseBuilds);
 TYPED_TEST(GaussSeidel, StepsFollowTheFormula) {
   using T = typename TypeParam::Element;
   const auto grid = uneven_grid<T, typename TypeParam::Index>();
-  for (const auto& [count, processor] : {std::pair{1, cpu::avx512}, {3, cpu::avx2}, {8, cpu::avx512}}) {
+  for (const auto& [count, processor] : {std::pair{1, cpu::many_core}, {3, cpu::avx2}, {8, cpu::many_core}}) {
     const Threads threads(count);
     const Switch cpu(&core::Switches::cpu_class, processor);
     Given a(grid);
@@ -54,7 +54,7 @@ TYPED_TEST(GaussSeidel, LendsItsDataWhereTheyGiveTheSameResult) {
     int fill, products, solves;  // the last two: calls that borrow
   };
   for (const Case c :
-       {Case{true, OZR_SPARSE_FULL, 6, 2}, {false, OZR_SPARSE_FULL, 4, 2}, {true, OZR_SPARSE_LOWER, 0, 0}}) {
+       {Case{true, OZR_SPARSE_FULL, 6, 3}, {false, OZR_SPARSE_FULL, 4, 3}, {true, OZR_SPARSE_LOWER, 0, 0}}) {
     const Threads analysing(3);
     Given a(uneven_grid<T, typename TypeParam::Index>(c.symmetric));
     ASSERT_EQ(analyse(a, OZR_SPARSE_SYMGS, OZR_SPARSE_PLAIN, symmetric(c.fill)), OZR_SPARSE_SUCCESS);

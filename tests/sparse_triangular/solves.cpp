@@ -55,15 +55,15 @@ TYPED_TEST(AnalysedSolve, BsrRunsByLevels) {
   }
 }
 
-TYPED_TEST(AnalysedSolve, OfConjugateTransposesOnlyAComplexDiagonalIsAnalysed) {
+TYPED_TEST(AnalysedSolve, OfComplexConjugateTransposesOnlyADiagonalIsAnalysed) {
   using T = typename TypeParam::Element;
   Stored<T, typename TypeParam::Index> a({}, 30, 30);
-  const Road road("sparse.solve.diagonal");
+  const Road by_default("sparse.default_solve");
   for (const auto d : {lower, {OZR_SPARSE_DIAGONAL, OZR_SPARSE_LOWER, OZR_SPARSE_NON_UNIT}}) {
     ASSERT_EQ(analyse(a, OZR_SPARSE_TRSV, OZR_SPARSE_CONJUGATE_TRANSPOSE, d), OZR_SPARSE_SUCCESS);
     expect_solve(a, OZR_SPARSE_CONJUGATE_TRANSPOSE, d);
   }
-  EXPECT_EQ(road.runs(), is_complex<T>);
+  EXPECT_EQ(by_default.runs(), is_complex<T>);
 }
 
 TYPED_TEST(AnalysedSolve, BlockDiagonalsPivotAndTakeManyRightHandSides) {
@@ -116,7 +116,7 @@ TEST(Schedule, IsBuiltOnlyWhereItCanPay) {
 TEST(Schedule, WideLayoutSolvesTheSame) {
   const AllThreads all;
   const Threads threads(8);
-  const Switch cpu(&Switches::cpu_class, cpu::avx512);
+  const Switch cpu(&Switches::cpu_class, cpu::many_core);
   const Road wide("sparse.dag.wide_layout");
   Given a(uneven_grid<double, int64_t>());
   solve_every_way(a, "sparse.solve.dag");

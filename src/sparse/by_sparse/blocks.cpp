@@ -2,7 +2,7 @@
 #include "sparse/by_sparse/blocks.h"
 
 #include "common/builds.h"
-#include "core/sparse/block_sums.h"
+#include "sparse/kernels/block_sums.h"
 
 namespace ozr::sparse {
 namespace {

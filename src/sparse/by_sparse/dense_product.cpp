@@ -69,6 +69,7 @@ int sp2md(int op_a, Descriptor da, Opaque<I>* first, int op_b, Descriptor db, Op
     return OZR_SPARSE_NOT_SUPPORTED;
   if (ha->cols_of(op_a) / ha->block_size != hb->rows_of(op_b) / hb->block_size) return OZR_SPARSE_INVALID_VALUE;
   if (ha->block_size != hb->block_size) return OZR_SPARSE_NOT_SUPPORTED;
+  if (!valid_dense(layout, ha->rows_of(op_a), hb->cols_of(op_b), ldc)) return OZR_SPARSE_INVALID_VALUE;
   if ((op_a != OZR_SPARSE_PLAIN && make_transposed(*ha, op_a)) ||
       (op_b != OZR_SPARSE_PLAIN && make_transposed(*hb, op_b)))
     return OZR_SPARSE_INTERNAL_ERROR;

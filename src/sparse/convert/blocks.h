@@ -4,7 +4,8 @@
 #include <limits>
 
 #include "common/work.h"
-#include "sparse/row_teams.h"
+#include "sparse/by_sparse/teams.h"
+#include "sparse/utilities.h"
 
 namespace ozr::sparse {
 
@@ -36,80 +37,44 @@ Owned<Matrix<T, I>> split_blocks(const Rows<T, I>& a, int64_t size) {
   return c;
 }
 
-// Groups of r by r places of a matrix; the last row of groups may be short. Each thread marks the groups of its row.
+// The rows of a matrix in larger blocks, r by r of its own, as terms of a Result. The last one may be short.
 template <class T, class I>
-class Groups {
- public:
-  Groups(const Rows<T, I>& a, I r)
-      : a_(a),
-        r_(r),
-        rows_((a.rows + r - 1) / r),
-        width_(width()),
-        threads_(threads_for(a)),
-        marks_(threads_ * width_) {}
-  explicit operator bool() const { return static_cast<bool>(marks_); }
+struct Grouped {
+  Rows<T, I> a;
+  int64_t r;
+  Rows<T, I> to;  // knows the layout of the large blocks
 
-  // Sets start[1 ..] from start[0].
-  void count(I* start) const {
-    for_group_rows([&](int64_t g, I* seen) {  // the last row that had this column, from 1
-      I found = 0;
-      for_entries(g, [&](int64_t, int64_t, I j, I) { found += std::exchange(seen[j], I(g + 1)) != g + 1; });
-      start[g + 1] = found;
-    });
-    for (int64_t g = 0; g < rows_; ++g) start[g + 1] += start[g];
-  }
-
-  // Writes the columns of each row, ascending. Calls clear(position) for each group, and then
-  // put(position, row in it, column in it, position in the source) for each entry.
-  template <class Clear, class Put>
-  void fill(const I* start, I* index, Clear clear, Put put) const {
-    for_group_rows([&](int64_t g, I* place) {  // of this column's group, from 1; those of older rows lie before
-      const I first = start[g] - a_.base;
-      I end = first;
-      for_entries(g, [&](int64_t, int64_t, I j, I) {
-        if (place[j] > first) return;
-        index[end] = j + a_.base;
-        place[j] = ++end;
-      });
-      std::sort(index + first, index + end);
-      for (I d = first; d < end; ++d) {
-        place[index[d] - a_.base] = d + 1;
-        clear(d);
-      }
-      for_entries(g, [&](int64_t row, int64_t p, I j, I column) { put(place[j] - 1, row, column, p); });
-    });
-  }
-
- private:
-  int64_t width() const {
-    I last = a_.base;
-    for (int64_t i = 0; i < a_.rows; ++i)
-      for (int64_t p = a_.first(i); p < a_.end(i); ++p) last = std::max(last, a_.col_index[p]);
-    return (last - a_.base) / r_ + 1;
-  }
-  template <class F>
-  void for_group_rows(F f) const {
-    run_team(threads_, [&](Team team) {
-      const Range mine = block_split(rows_, team.size, team.rank);
-      I* const marks = &marks_[team.rank * width_];
-      std::fill_n(marks, width_, I(0));
-      for (int64_t g = mine.first; g < mine.end(); ++g) f(g, marks);
-    });
-  }
-  // f(row in the group, position, column of the group, column in it)
-  template <class F>
-  void for_entries(int64_t g, F f) const {
-    for (int64_t i = g * r_; i < std::min(a_.rows, (g + 1) * r_); ++i)
-      for (int64_t p = a_.first(i), end = a_.end(i); p < end; ++p) {
-        const I j = a_.col_index[p] - a_.base;
-        f(i - g * r_, p, j / r_, j % r_);
+  std::optional<Grouped> for_thread() const { return *this; }
+  template <bool Values, class F>
+  void terms(int64_t row, F f) const {
+    for (int64_t i = row * r; i < std::min(a.rows, (row + 1) * r); ++i)
+      for (int64_t p = a.first(i), end = a.end(i); p < end; ++p) {
+        const int64_t j = a.column(p), size = a.block_size;
+        if constexpr (!Values) f(j / r);
+        else
+          f(j / r, [&](T* block) {
+            T* const place = block + to.in_block(i % r * size, j % r * size);
+            for (int64_t line = 0; line < size; ++line)
+              for (int64_t k = 0; k < size; ++k) place[line * to.block_size + k] += a.block(p)[line * size + k];
+          });
       }
   }
-
-  const Rows<T, I> a_;
-  const I r_;
-  const int64_t rows_, width_, threads_;
-  WorkArray<I> marks_;
 };
+
+// Fills counted rows, sorted.
+template <class T, class I>
+int fill_groups(const Grouped<T, I>& groups, const Rows<T, I>& c, int64_t threads) {
+  Rows<T, I> pattern = c;
+  pattern.values = nullptr;
+  int status = Result<T, I>{pattern, threads}.fill(groups);
+  if (status) return status;
+  sort_rows(pattern);
+  if (!c.values) return OZR_SPARSE_SUCCESS;
+  status = Result<T, I>{c, threads}.fill(groups, true);
+  for_rows(c, [&](int64_t i) {
+    for (T *v = c.block(c.first(i)), *const end = c.block(c.end(i)); v < end; ++v) *v += T(0);  // no negative zeros
+  });
+  return status;
+}
 
 }  // namespace ozr::sparse

@@ -6,28 +6,34 @@
 namespace ozr::sparse {
 namespace {
 
-// Of two entries in one place the later one counts.
+// Entries in one place add up. Blocks that lie apart are made close together first.
 template <class T, class I>
-int csr_to_bsr(const BlockJob<I>& job, const Rows<T, I>& csr, const Rows<T, I>& bsr, int64_t stride) {
+int csr_to_bsr(const BlockJob<I>& job, const Rows<T, I>& csr, Rows<T, I> bsr, int64_t stride) {
   if (csr.rows < 0 || bsr.block_size < 1 || bsr.block_size > stride / bsr.block_size) return OZR_SPARSE_INVALID_VALUE;
-  bsr.row_start[0] = job.base;
-  const Groups<T, I> groups(csr, bsr.block_size);
-  if (!groups) return OZR_SPARSE_NO_MEMORY;
+  const Grouped<T, I> groups{csr, bsr.block_size, bsr};
+  const int64_t threads = threads_for(csr), area = bsr.area();
+  bsr.rows = (csr.rows + bsr.block_size - 1) / bsr.block_size;
+  for (int64_t i = 0; i < csr.rows; ++i)
+    for (int64_t p = csr.first(i); p < csr.end(i); ++p)
+      bsr.cols = std::max(bsr.cols, csr.column(p) / bsr.block_size + 1);
+
   if (job.output == job.count) {
-    groups.count(bsr.row_start);
-    bsr.row_start[0] = bsr.first((csr.rows + bsr.block_size - 1) / bsr.block_size);
+    const Result<T, I> result{bsr, threads};
+    if (!result.count(groups) || result.add_up()) return OZR_SPARSE_NO_MEMORY;
+    bsr.row_start[0] = static_cast<I>(bsr.first(bsr.rows));
     return OZR_SPARSE_SUCCESS;
   }
-  const bool with_values = job.output > 0;
-  groups.fill(
-      bsr.row_start, bsr.col_index,
-      [&](int64_t d) {
-        if (with_values) std::fill_n(bsr.values + d * stride, bsr.area(), T(0));
-      },
-      [&](int64_t d, int64_t r, int64_t c, int64_t p) {
-        if (with_values) bsr.values[d * stride + bsr.in_block(r, c)] = csr.values[p];
-      });
-  return OZR_SPARSE_SUCCESS;
+  bsr.row_start[0] = job.base;
+  T* const spread = bsr.values;
+  const bool apart = job.output > 0 && stride != area;
+  const int64_t count = bsr.first(bsr.rows);
+  const WorkArray<T> close(apart ? count * area : 0);
+  if (!close) return OZR_SPARSE_NO_MEMORY;
+  if (apart) bsr.values = close.data();
+  if (job.output == job.pattern) bsr.values = nullptr;
+  const int status = fill_groups(groups, bsr, threads);
+  for (int64_t d = 0; apart && d < count; ++d) std::copy_n(&close[d * area], area, spread + d * stride);
+  return status;
 }
 
 template <class T, class I>
@@ -58,24 +64,16 @@ int csrbsr(const BlockJob<I>* job, const I* rows, const I* size, const I* stride
   return job->to_csr ? bsr_to_csr(*job, csr, bsr, *stride) : csr_to_bsr(*job, csr, bsr, *stride);
 }
 
-// Of sorted rows. Null without memory, or if a block is there twice.
+// Blocks in one place add up. Null without memory.
 template <class T, class I>
 Owned<Matrix<T, I>> group_blocks(const Rows<T, I>& a, int64_t size) {
-  for (int64_t i = 0; i < a.rows; ++i)
-    if (const I* first = a.col_index + a.first(i), *end = a.col_index + a.end(i); std::adjacent_find(first, end) != end)
-      return nullptr;
-  const int64_t small = a.block_size, r = size / small;
+  const int64_t r = size / a.block_size, threads = threads_for(a);
   auto c = Matrix<T, I>::shaped({a.rows / r, a.cols / r, size, a.base, a.block_layout});
-  const Groups<T, I> groups(a, r);
-  if (!c || !groups) return nullptr;
-  groups.count(c->row_start);
-  if (!c->take_entries(c->nnz(), true)) return nullptr;
-  groups.fill(
-      c->row_start, c->col_index, [&](int64_t d) { std::fill_n(c->block(d), c->area(), T(0)); },
-      [&](int64_t d, int64_t row, int64_t column, int64_t p) {
-        copy_square(a.block(p), small, c->block(d) + c->in_block(row * small, column * small), size, small);
-      });
-  return c;
+  if (!c) return nullptr;
+  const Grouped<T, I> groups{a, r, *c};
+  const Result<T, I> result{*c, threads};
+  if (!result.count(groups) || result.add_up() || !c->take_entries(c->nnz(), true)) return nullptr;
+  return fill_groups<T, I>(groups, *c, threads) ? nullptr : std::move(c);
 }
 
 template <class T, class I>

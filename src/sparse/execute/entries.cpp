@@ -1,6 +1,7 @@
-// The entries with dense operands. Each checks its call, and runs the first of these that takes it: the procedure of a
-// matching request, one that borrows the data of a Gauss-Seidel request, the default procedure.
+// The entries with dense operands. Each checks its call, and answers it by the plan that serves it, by the data of an
+// analysed Gauss-Seidel step, or else by the default procedure.
 #include "sparse/defaults.h"
+#include "sparse/smoothers/gauss_seidel.h"
 
 namespace ozr::sparse {
 namespace {
@@ -8,8 +9,10 @@ namespace {
 template <class T>
 int check(const Head* a, const Call<T>& c) {
   if (!a || !c.x || !c.y) return OZR_SPARSE_NULL_ADDRESS;
-  const bool dense_fits = valid_layout(c.layout) && c.columns >= 1 && c.ldx >= 0 && c.ldy >= 0;
-  return valid_operation(c.op) && valid(c.descriptor) && dense_fits ? OZR_SPARSE_SUCCESS : OZR_SPARSE_INVALID_VALUE;
+  const bool fits = valid_operation(c.op) && valid(c.descriptor) && c.columns >= 1 &&
+                    valid_dense(c.layout, a->cols_of(c.op), c.columns, c.ldx) &&
+                    valid_dense(c.layout, a->rows_of(c.op), c.columns, c.ldy);
+  return fits ? OZR_SPARSE_SUCCESS : OZR_SPARSE_INVALID_VALUE;
 }
 
 template <class T>
@@ -27,36 +30,24 @@ auto* usable(H* a) {
   return h && h->has_values() ? h : nullptr;
 }
 
+// What is left of a product or solve with alpha 0; x is not read.
 template <class T, class I>
-int run_request(Handle<T, I>& h, int kind, const Call<T>& call) {
-  const auto* request = h.lists[kind].find([&](const auto& r) { return r.matches(call); });
-  return request ? request->procedure(*request, h, call) : declined;
+int scale_result(const Handle<T, I>& h, const Call<T>& c) {
+  const int64_t rows = h.rows_of(c.op), lines = c.by_rows() ? rows : c.columns, length = c.by_rows() ? c.columns : rows;
+  for (int64_t line = 0; line < lines; ++line)
+    for (T *y = c.y + line * c.ldy, *const end = y + length; y < end; ++y) *y = c.beta == T(0) ? T(0) : c.beta * *y;
+  return OZR_SPARSE_SUCCESS;
 }
 
-// Whether the data of a Gauss-Seidel request may serve a product: the whole matrix, or what a sweep itself multiplies.
+// Nothing where the call is left to the default procedure.
 template <class T, class I>
-bool lends_product(const Request<T, I>& r, const Call<T>& c) {
-  const Descriptor d = c.descriptor, own = r.descriptor;
-  if (d.type == own.type && d.fill == own.fill && d.diagonal == own.diagonal && c.beta == T(0)) return true;
-  return d.type == OZR_SPARSE_TRIANGULAR && !is_unit(d) && d.fill != OZR_SPARSE_FULL &&
-         c.beta == T(is_lower(d) ? 1 : 0);
-}
-template <class T, class I>
-bool lends_solve(const Request<T, I>& r, const Call<T>& c) {
-  return r.descriptor.type == c.descriptor.type && !is_unit(c.descriptor);
-}
-
-template <class T, class I>
-int run_analysed(Handle<T, I>& h, int kind, const Call<T>& call) {
-  int status = run_request(h, kind, call);
-  if (status != declined || call.alpha != T(1)) return status;
-  const bool solve = kind == OZR_SPARSE_TRSV;
-  h.lists[OZR_SPARSE_SYMGS].find([&](const Request<T, I>& r) {
-    const auto lent = solve ? r.lent_solve : r.lent_product;
-    if (lent && r.op == call.op && (solve ? lends_solve(r, call) : lends_product(r, call))) status = lent(r, h, call);
-    return status != declined;
-  });
-  return status;
+std::optional<int> run_analysed(const Handle<T, I>& h, int kind, const Call<T>& call) {
+  const Plan<T, I>* const plan = h.plans.serving(kind, call);
+  const bool step = kind == OZR_SPARSE_SYMGS || kind == OZR_SPARSE_LU_SMOOTHER;
+  if (plan && (step || call.alpha != T(0))) return plan->means.procedure(plan->means, call);
+  if (step || kind == OZR_SPARSE_MM || kind == OZR_SPARSE_TRSM)
+    return plan ? std::optional(scale_result(h, call)) : std::nullopt;
+  return call.alpha == T(0) ? std::nullopt : borrow_from_step(h, kind, call);
 }
 
 // Except in CSR, base 0 goes with rows and base 1 with columns.
@@ -69,7 +60,7 @@ template <class T, class I>
 bool default_mm_takes(const Handle<T, I>& h, const Call<T>& c) {
   if (h.format != OZR_SPARSE_BSR) return layout_fits(h, c);
   const int type = c.descriptor.type;
-  if (c.op == OZR_SPARSE_PLAIN && type == OZR_SPARSE_GENERAL && h.inner->three_array()) return true;
+  if (c.op == OZR_SPARSE_PLAIN && type == OZR_SPARSE_GENERAL && h.inner->without_gaps()) return true;
   return layout_fits(h, c) &&
          !(is_complex<T> && type == OZR_SPARSE_TRIANGULAR && c.op == OZR_SPARSE_CONJUGATE_TRANSPOSE);
 }
@@ -87,8 +78,8 @@ int mv(int op, T alpha, H* a, Descriptor d, const T* x, T beta, T* y) {
   if (const int status = check(a, call)) return status;
   auto* const h = usable<T>(a);
   if (!h) return OZR_SPARSE_NOT_SUPPORTED;
-  const int status = run_analysed(*h, OZR_SPARSE_MV, call);
-  return status != declined ? status : default_product(*h, call);
+  const auto status = run_analysed(*h, OZR_SPARSE_MV, call);
+  return status ? *status : default_product(*h, call);
 }
 
 template <class T, class H>
@@ -98,7 +89,7 @@ int dotmv(int op, T alpha, H* a, Descriptor d, const T* x, T beta, T* y, T* dot)
   auto* const h = usable<T>(a);
   if (!h || h->layout_mismatch) return OZR_SPARSE_NOT_SUPPORTED;
   call.dot = dot;
-  if (const int status = run_analysed(*h, OZR_SPARSE_DOTMV, call); status != declined) return status;
+  if (const auto status = run_analysed(*h, OZR_SPARSE_DOTMV, call)) return *status;
   if (const int status = default_product(*h, call)) return status;
   *dot = dot_product(h->rows_of(op), x, y);
   return OZR_SPARSE_SUCCESS;
@@ -111,7 +102,7 @@ int mm(int op, T alpha, H* a, Descriptor d, int layout, const T* b, int64_t colu
   if (const int status = check(a, call)) return status;
   auto* const h = usable<T>(a);
   if (!h || h->layout_mismatch) return OZR_SPARSE_NOT_SUPPORTED;
-  if (const int status = run_request(*h, OZR_SPARSE_MM, call); status != declined) return status;
+  if (const auto status = run_analysed(*h, OZR_SPARSE_MM, call)) return *status;
   return default_mm_takes(*h, call) ? default_product(*h, call) : OZR_SPARSE_NOT_SUPPORTED;
 }
 
@@ -121,8 +112,8 @@ int trsv(int op, T alpha, H* a, Descriptor d, const T* x, T* y) {
   if (const int status = check_solve(a, call)) return status;
   auto* const h = usable<T>(a);
   if (!h) return OZR_SPARSE_NOT_SUPPORTED;
-  const int status = run_analysed(*h, OZR_SPARSE_TRSV, call);
-  return status != declined ? status : default_solve(*h, call);
+  const auto status = run_analysed(*h, OZR_SPARSE_TRSV, call);
+  return status ? *status : default_solve(*h, call);
 }
 
 template <class T, class H>
@@ -131,7 +122,7 @@ int trsm(int op, T alpha, H* a, Descriptor d, int layout, const T* x, int64_t co
   if (const int status = check_solve(a, call)) return status;
   auto* const h = usable<T>(a);
   if (!h) return OZR_SPARSE_NOT_SUPPORTED;
-  if (const int status = run_request(*h, OZR_SPARSE_TRSM, call); status != declined) return status;
+  if (const auto status = run_analysed(*h, OZR_SPARSE_TRSM, call)) return *status;
   return default_trsm_takes(*h, call) ? default_solve(*h, call) : OZR_SPARSE_NOT_SUPPORTED;
 }
 
@@ -143,8 +134,8 @@ int sweep(H* a, const Call<T>& call, bool with_product) {
   if (!valid(call.descriptor) || a->rows != a->cols) return OZR_SPARSE_INVALID_VALUE;
   auto* const h = usable<T>(a);
   if (!h) return OZR_SPARSE_NOT_SUPPORTED;
-  const int status = run_request(*h, OZR_SPARSE_SYMGS, call);
-  return status != declined ? status : default_symgs(*h, call);
+  const auto status = run_analysed(*h, OZR_SPARSE_SYMGS, call);
+  return status ? *status : default_symgs(*h, call);
 }
 template <class T, class H>
 int symgs(int op, H* a, Descriptor d, T alpha, const T* b, T* x) {
@@ -166,8 +157,8 @@ int lu_smoother(int op, H* a, Descriptor d, const T* diag, const T* diag_inv, T*
     if (!h || h->format != OZR_SPARSE_BSR || h->base != 0 || h->layout_mismatch) return OZR_SPARSE_NOT_SUPPORTED;
     if (h->rows != h->cols) return OZR_SPARSE_INVALID_VALUE;
     const Call<T> call{.descriptor = d, .x = b, .y = x, .diag = diag, .diag_inv = diag_inv};
-    const int status = h->block_size == 4 ? run_request(*h, OZR_SPARSE_LU_SMOOTHER, call) : declined;
-    return status != declined ? status : default_lu_smoother(*h, call);
+    const auto status = run_analysed(*h, OZR_SPARSE_LU_SMOOTHER, call);
+    return status ? *status : default_lu_smoother(*h, call);
   }
 }
 

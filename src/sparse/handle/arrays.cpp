@@ -22,7 +22,11 @@ int order(Handle<T, I>& h) {
 template <class H>
 int copy_arrays(H* a) {
   if (!a || a->format == OZR_SPARSE_COO) return OZR_SPARSE_INTERNAL_ERROR;
-  return visit(a, [](auto& h) { return make_private(*h.inner); });
+  return visit(a, [](auto& h) {
+    const int status = make_private(*h.inner);
+    h.inner->callers = {};  // may go
+    return status;
+  });
 }
 
 }  // namespace
@@ -46,6 +50,7 @@ int make_private(Matrix<T, I>& a) {
   if (a.owns_arrays()) return OZR_SPARSE_SUCCESS;
   const auto copy = copy_of(a);
   if (!copy) return OZR_SPARSE_NO_MEMORY;
+  a.callers = a;
   a.own_start = std::move(copy->own_start);
   a.own_index = std::move(copy->own_index);
   a.own_values = std::move(copy->own_values);

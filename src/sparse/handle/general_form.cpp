@@ -51,7 +51,22 @@ int make_general_form(Handle<T, I>& h, Mirror how) {
   return OZR_SPARSE_SUCCESS;
 }
 
-#define INSTANTIATE(w, p, T, I) template int make_general_form(Handle<T, I>&, Mirror);
+template <class T, class I>
+int choose_matrix(Handle<T, I>& h, const Purpose& purpose, Means<T, I>& means) {
+  const auto [kind, op, layout, d] = purpose;
+  const bool solve = kind == OZR_SPARSE_TRSV || kind == OZR_SPARSE_TRSM;
+  const bool mirrored = d.type == OZR_SPARSE_SYMMETRIC && !solve, turned = op != OZR_SPARSE_PLAIN;
+  if (const int status = mirrored ? make_general_form(h, Mirror::of(d)) : turned ? make_transposed(h, op) : 0)
+    return status;
+  means.matrix = mirrored ? general_form(h, Mirror::of(d)) : turned ? h.transposed : h.inner;
+  means.op = op;
+  means.side = side_of(d, op);
+  return OZR_SPARSE_SUCCESS;
+}
+
+#define INSTANTIATE(w, p, T, I)                          \
+  template int make_general_form(Handle<T, I>&, Mirror); \
+  template int choose_matrix(Handle<T, I>&, const Purpose&, Means<T, I>&);
 OZR_FOR_SPARSE(INSTANTIATE)
 
 }  // namespace ozr::sparse

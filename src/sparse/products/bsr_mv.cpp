@@ -1,6 +1,7 @@
 // Analysed mv of BSR handles: the whole matrix or a triangle.
 #include "common/road.h"
 #include "sparse/products/procedures.h"
+#include "sparse/products/shares.h"
 
 namespace ozr::sparse {
 
@@ -10,11 +11,18 @@ void BlockProcedures<T, I>::multiply(const Rows<T, I>& a, BlockCut cut, Range ro
 }
 
 template <class T, class I>
-int BlockProcedures<T, I>::mv(const Request<T, I>&, Handle<T, I>& h, const Call<T>& call) {
-  if (call.alpha == T(0)) return declined;
+int BlockProcedures<T, I>::mv(const Means<T, I>& means, const Call<T>& call) {
   OZR_ROAD("sparse.mv.bsr");
-  const Operands<T, I> a(h, call);
-  a.partition().for_parts(1, [&](Team, int64_t, Range rows) { multiply(a.rows, a.cut, rows, a.product); });
+  const Rows<T, I> a = rows_of(means);
+  const BlockCut cut = cut_of(means.side, call.descriptor);
+  const auto product = product_of(call);
+  const auto run = [&](int64_t, Range rows) { multiply(a, cut, rows, product); };
+  if (means.before) {
+    const int64_t* const before = means.before.data();
+    Shares(a.rows, before[a.rows] * a.area(), [before](int64_t row) { return before[row]; }).for_each(run);
+  } else {
+    shares_of_rows(a).for_each(run);
+  }
   return OZR_SPARSE_SUCCESS;
 }
 

@@ -1,45 +1,43 @@
 // Analysed mv and dotmv of CSR handles: on the rows, or on a copy in slices.
 #include "common/road.h"
 #include "sparse/products/procedures.h"
+#include "sparse/products/shares.h"
 #include "sparse/products/slices.h"
 
 namespace ozr::sparse {
 namespace {
 
 template <SliceLayout layout, class T, class I>
-int on_slices(Handle<T, I>& h, const Call<T>& call) {
-  const Operands<T, I> a(h, call);
-  const auto& copy = *slot_of(a.matrix.optimized, layout).template as<Slices<T, I>>();
-  const SliceArrays<T, I> arrays{copy.start.data(), copy.columns.data(), copy.values.data(),
-                                 call.op == OZR_SPARSE_CONJUGATE_TRANSPOSE};
-  return copy.partition.run(call.dot, [&](Range slices) {
-    return with_vectors([&]<int bytes> { return multiply_slices<bytes, layout>(arrays, a.rows, slices, a.product); });
+int on_slices(const Means<T, I>& means, const Call<T>& call) {
+  const Slices<T, I>& copy = *means.slices;
+  const SliceArrays<T, I> arrays{copy.start.data(), copy.columns.data(), copy.values.data(), copy.order.data(),
+                                 means.op == OZR_SPARSE_CONJUGATE_TRANSPOSE};
+  return copy.shares().run(call.dot, [&, rows = rows_of(means), product = product_of(call)](Range slices) {
+    return with_vectors([&]<int bytes> { return multiply_slices<bytes, layout>(arrays, rows, slices, product); });
   });
 }
 
 }  // namespace
 
 template <class T, class I>
-int VectorProcedures<T, I>::csr(const Request<T, I>&, Handle<T, I>& h, const Call<T>& call) {
-  if (call.alpha == T(0)) return declined;
+int VectorProcedures<T, I>::csr(const Means<T, I>& means, const Call<T>& call) {
   OZR_ROAD("sparse.mv.csr");
-  const Operands<T, I> a(h, call);
-  return a.partition().run(
-      call.dot, [&](Range rows) { return with_vectors([&]<int> { return multiply_rows(a.rows, rows, a.product); }); });
+  const Rows<T, I> a = rows_of(means);
+  return shares_of_rows(a).run(call.dot, [&, product = product_of(call)](Range rows) {
+    return with_vectors([&]<int> { return multiply_rows(a, rows, product); });
+  });
 }
 
 template <class T, class I>
-int VectorProcedures<T, I>::esb(const Request<T, I>&, Handle<T, I>& h, const Call<T>& call) {
-  if (call.alpha == T(0)) return declined;
+int VectorProcedures<T, I>::esb(const Means<T, I>& means, const Call<T>& call) {
   OZR_ROAD("sparse.mv.esb");
-  return on_slices<SliceLayout::esb>(h, call);
+  return on_slices<SliceLayout::esb>(means, call);
 }
 
 template <class T, class I>
-int VectorProcedures<T, I>::dia(const Request<T, I>&, Handle<T, I>& h, const Call<T>& call) {
-  if (call.alpha == T(0)) return declined;
+int VectorProcedures<T, I>::dia(const Means<T, I>& means, const Call<T>& call) {
   OZR_ROAD("sparse.mv.dia");
-  return on_slices<SliceLayout::dia>(h, call);
+  return on_slices<SliceLayout::dia>(means, call);
 }
 
 #define INSTANTIATE(w, p, T, I) template struct VectorProcedures<T, I>;

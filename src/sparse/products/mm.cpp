@@ -1,8 +1,8 @@
 // Analysed mm of CSR and BSR handles.
 #include "common/road.h"
-#include "sparse/defaults.h"
 #include "sparse/products/panels.h"
 #include "sparse/products/procedures.h"
+#include "sparse/products/shares.h"
 
 namespace ozr::sparse {
 namespace {
@@ -17,7 +17,7 @@ void by_rows(const Rows<T, I>& a, Range rows, const PanelProduct<T>& p) {
 template <class T, class I>
 void by_columns(const Rows<T, I>& a, Range rows, const PanelProduct<T>& all) {
   constexpr int64_t cached_elements = 1 << 14, together = 4;
-  const int64_t run = 1 + cached_elements * a.rows / (a.rows + a.nnz() * a.area() + 1);
+  const int64_t run = 1 + cached_elements * a.rows / (a.rows + span(a) * a.area() + 1);
   const int64_t step = a.block_size == 1 ? together : 1;
   for (int64_t first = rows.first; first < rows.end(); first += run)
     for (int64_t c = 0; c < all.columns; c += step) {
@@ -47,24 +47,25 @@ Rows<T, I> rest_of(Rows<T, I> a, int64_t first) {
 // Operands by columns, through a copy of some columns of X by rows: an entry then meets them all in a cache line or
 // two. False, with nothing done, where the copy costs more than it saves, or without memory for it.
 template <class T, class I>
-bool through_copy(const Rows<T, I>& a, const Partition& partition, const PanelProduct<T>& all) {
-  if (all.columns <= 4 || a.nnz() * a.block_size <= 5 * std::max(a.rows, a.cols)) return false;
+bool through_copy(const Rows<T, I>& a, const PanelProduct<T>& all) {
+  if (all.columns <= 4 || span(a) * a.block_size <= 5 * std::max(a.rows, a.cols)) return false;
   const int64_t size = a.block_size, ld = std::min<int64_t>(all.columns, 128 / sizeof(T));
-  const int64_t run = 1 + 63 / size, tile_size = run * size * ld, parts = partition.parts();
-  const WorkArray<T> x(a.cols * size * ld), tiles(parts * tile_size);
+  const int64_t run = 1 + 63 / size, tile_size = run * size * ld;
+  const auto shares = shares_of_rows(a, ld);
+  const WorkArray<T> x(a.cols * size * ld), tiles(shares.count() * tile_size);
   if (!x || !tiles) return false;
   OZR_ROAD("sparse.mm.through_copy");
   for (int64_t done = 0; done < all.columns; done += ld) {
     const int64_t width = std::min(ld, all.columns - done);
-    partition.for_parts(width, [&](Team, int64_t part, Range) {
-      const Range mine = block_split(a.cols * size, parts, part);
+    shares.for_each([&](int64_t k, Range) {
+      const Range mine = block_split(a.cols * size, shares.count(), k);
       for (int64_t top = mine.first; top < mine.end(); top += 32)
         for (int64_t c = 0; c < width; ++c)
           for (int64_t i = top; i < std::min(top + 32, mine.end()); ++i)
             x[i * ld + c] = all.x[i + (done + c) * all.ldx];
     });
-    partition.for_parts(width, [&](Team, int64_t part, Range rows) {
-      T* const tile = tiles.data() + part * tile_size;
+    shares.for_each([&](int64_t k, Range rows) {
+      T* const tile = tiles.data() + k * tile_size;
       const VectorProduct<T> result = all;
       for (int64_t first = rows.first; first < rows.end(); first += run) {
         const int64_t count = std::min(run, rows.end() - first);
@@ -81,21 +82,20 @@ bool through_copy(const Rows<T, I>& a, const Partition& partition, const PanelPr
 }  // namespace
 
 template <class T, class I>
-int analysed_mm(const Request<T, I>&, Handle<T, I>& h, const Call<T>& call) {
-  if (call.alpha == T(0)) return default_product(h, call);
-  if (h.format == OZR_SPARSE_CSR) OZR_ROAD("sparse.mm.csr");
+int analysed_mm(const Means<T, I>& means, const Call<T>& call) {
+  const Rows<T, I> a = rows_of(means);
+  if (a.block_size == 1) OZR_ROAD("sparse.mm.csr");
   else OZR_ROAD("sparse.mm.bsr");
-  const Operands<T, I> a(h, call);
-  const PanelProduct<T> p{a.product, call.columns, call.ldx, call.ldy};
-  if (!call.by_rows() && through_copy(a.rows, a.partition(), p)) return OZR_SPARSE_SUCCESS;
-  a.partition().for_parts(call.columns, [&](Team, int64_t, Range rows) {
-    if (call.by_rows()) by_rows(a.rows, rows, p);
-    else by_columns(a.rows, rows, p);
+  const PanelProduct<T> p{product_of(call), call.columns, call.ldx, call.ldy};
+  if (!call.by_rows() && through_copy(a, p)) return OZR_SPARSE_SUCCESS;
+  shares_of_rows(a, call.columns).for_each([&](int64_t, Range rows) {
+    if (call.by_rows()) by_rows(a, rows, p);
+    else by_columns(a, rows, p);
   });
   return OZR_SPARSE_SUCCESS;
 }
 
-#define INSTANTIATE(w, p, T, I) template int analysed_mm(const Request<T, I>&, Handle<T, I>&, const Call<T>&);
+#define INSTANTIATE(w, p, T, I) template int analysed_mm(const Means<T, I>&, const Call<T>&);
 OZR_FOR_SPARSE(INSTANTIATE)
 
 }  // namespace ozr::sparse

@@ -1,7 +1,7 @@
 // The kernel of products with dense operands by rows. It is slow to compile: csr_panels.cpp and bsr_panels.cpp hold it.
 #pragma once
 
-#include "core/sparse/panel_products.h"
+#include "sparse/kernels/panel_products.h"
 
 namespace ozr::sparse {
 

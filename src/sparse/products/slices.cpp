@@ -4,64 +4,92 @@
 namespace ozr::sparse {
 namespace {
 
-constexpr int most_esb_parts = 254, most_dia_parts = 126;
-
-int64_t slice_count(int64_t rows) { return (rows + slice_height - 1) / slice_height; }
-
-// Calls f(row in the slice, entry of that row, position) for the entries of a slice.
+// Calls f(row in the slice, entry of that row, position) for the entries of a slice. Without an order its rows follow
+// each other.
 template <class T, class I, class F>
-void for_entries(const Rows<T, I> a, int64_t slice, F f) {
+void for_entries(const Rows<T, I> a, const I* order, int64_t slice, F f) {
   const int64_t top = slice * slice_height;
-  for (int64_t r = 0; r < std::min<int64_t>(slice_height, a.rows - top); ++r)
-    for (int64_t first = a.first(top + r), end = a.end(top + r), k = first; k < end; ++k) f(r, k - first, k);
+  for (int64_t r = 0; r < std::min<int64_t>(slice_height, a.rows - top); ++r) {
+    const int64_t row = order ? order[top + r] : top + r;
+    for (int64_t first = a.first(row), end = a.end(row), k = first; k < end; ++k) f(r, k - first, k);
+  }
 }
 
-// For each thread a number for each diagonal of a slice. The numbers only grow, so that they are cleared just once.
+// The diagonals of one slice, each with its step. Every thread has a table, which is as large as the fullest slice
+// needs.
 template <class I>
-class Marks {
+class Diagonals {
  public:
-  [[nodiscard]] bool take(int64_t threads, int64_t columns) {
-    length_ = columns + slice_height;
-    return marks_.take(threads * length_) && cleared_.take(threads, false);
+  template <class T>
+  [[nodiscard]] bool take(int64_t threads, const Rows<T, I>& a) {
+    int64_t most = 1;
+    for (int64_t top = 0; top < a.rows; top += slice_height)
+      most = std::max<int64_t>(most, a.end(std::min(a.rows, top + slice_height) - 1) - a.first(top));
+    while (size_ < 2 * most) size_ *= 2;
+    return cells_.take(threads * size_, Cell{-1, 0, 0});
   }
-  // Indexed by the column of the slice's first row; -1 at first.
-  I* of(Team team) const {
-    I* const mine = marks_.data() + team.rank * length_;
-    if (!std::exchange(cleared_[team.rank], true)) std::fill_n(mine, length_, I(-1));
-    return mine + slice_height;
+
+  // The step of a diagonal, which has the column of the slice's first row. Where it is new, next() numbers it.
+  template <class Next>
+  I& step(int64_t thread, int64_t slice, int64_t column, Next next) const {
+    Cell* const table = cells_.data() + thread * size_;
+    uint64_t at = column * 0x9e3779b97f4a7c15u >> 20;
+    while (table[at &= size_ - 1].slice == slice && table[at].column != column) ++at;
+    if (table[at].slice != slice) table[at] = {slice, column, static_cast<I>(next())};
+    return table[at].step;
   }
 
  private:
-  int64_t length_ = 0;
-  Array<I> marks_;
-  Array<bool> cleared_;
+  struct Cell {
+    int64_t slice, column;
+    I step;
+  };
+  int64_t size_ = 16;
+  Array<Cell> cells_;
 };
 
-// The first step of each slice, and their number. Null without memory.
+// Counts the steps of each slice, and adds them up.
 template <class T, class I>
-Array<int64_t> count_steps(const Rows<T, I>& a, SliceLayout layout) {
-  const int64_t slices = slice_count(a.rows), threads = threads_for(a);
-  Array<int64_t> start;
-  Marks<I> marks;
-  if (!start.take(slices + 1) || (layout == SliceLayout::dia && !marks.take(threads, a.cols))) return {};
+bool count_steps(const Rows<T, I>& a, Slices<T, I>& of) {
+  const int64_t threads = threads_for(a);
+  const I* const order = of.order.data();
+  Diagonals<I> diagonals;
+  if (!of.start.take(of.count + 1) || (of.layout == SliceLayout::dia && !diagonals.take(threads, a))) return false;
   run_team(threads, [&](Team team) {
-    const Range mine = block_split(slices, team.size, team.rank);
+    const Range mine = block_split(of.count, team.size, team.rank);
     for (int64_t s = mine.first; s < mine.end(); ++s) {
       int64_t steps = 0;
-      if (layout == SliceLayout::esb) {
-        for (int64_t i = s * slice_height; i < std::min(a.rows, (s + 1) * slice_height); ++i)
-          steps = std::max(steps, a.end(i) - a.first(i));
+      if (of.layout == SliceLayout::esb) {
+        for (int64_t k = s * slice_height; k < std::min(a.rows, (s + 1) * slice_height); ++k)
+          if (const int64_t i = order ? order[k] : k; a.end(i) - a.first(i) > steps) steps = a.end(i) - a.first(i);
       } else {
-        I* const seen_in = marks.of(team);
-        for_entries(a, s,
-                    [&](int64_t r, int64_t, int64_t k) { steps += std::exchange(seen_in[a.column(k) - r], s) != s; });
+        for_entries<T, I>(a, nullptr, s, [&](int64_t r, int64_t, int64_t k) {
+          diagonals.step(team.rank, s, a.column(k) - r, [&] { return steps++; });
+        });
       }
-      start[s + 1] = steps;
+      of.start[s + 1] = steps;
     }
   });
-  start[0] = 0;
-  std::partial_sum(start.data(), start.data() + slices + 1, start.data());
-  return start;
+  of.start[0] = 0;
+  std::partial_sum(of.start.data(), of.start.data() + of.count + 1, of.start.data());
+  return true;
+}
+
+// Rows of like length come into the same slices, and stay near their old place.
+template <class T, class I>
+bool sort_by_length(const Rows<T, I>& a, Array<I>& order) {
+  constexpr int64_t window = 64 * slice_height;
+  if (!order.take(a.rows)) return false;
+  run_team(threads_for(a), [&](Team team) {
+    const Range mine = block_split((a.rows + window - 1) / window, team.size, team.rank);
+    for (int64_t w = mine.first; w < mine.end(); ++w) {
+      I* const first = order.data() + w * window;
+      I* const end = order.data() + std::min(a.rows, (w + 1) * window);
+      std::iota(first, end, static_cast<I>(w * window));
+      std::stable_sort(first, end, [&](I i, I j) { return a.end(i) - a.first(i) > a.end(j) - a.first(j); });
+    }
+  });
+  return true;
 }
 
 // Padding has column 0.
@@ -69,7 +97,7 @@ template <class T, class I>
 void fill_esb(const Rows<T, I>& a, int64_t slice, Slices<T, I>& to) {
   const int64_t first = to.start[slice] * slice_height;
   std::fill(&to.columns[first], to.columns.data() + to.start[slice + 1] * slice_height, I(0));
-  for_entries(a, slice, [&](int64_t r, int64_t step, int64_t k) {
+  for_entries<T, I>(a, to.order.data(), slice, [&](int64_t r, int64_t step, int64_t k) {
     to.columns[first + step * slice_height + r] = static_cast<I>(a.column(k));
     to.values[first + step * slice_height + r] = a.values[k];
   });
@@ -77,19 +105,20 @@ void fill_esb(const Rows<T, I>& a, int64_t slice, Slices<T, I>& to) {
 
 // Repeated entries add up, as they do without a copy.
 template <class T, class I>
-void fill_dia(const Rows<T, I>& a, int64_t slice, I* step_of, Slices<T, I>& to) {
+void fill_dia(const Rows<T, I>& a, int64_t slice, const Diagonals<I>& diagonals, int64_t thread, Slices<T, I>& to) {
   const int64_t first = to.start[slice];
   int64_t end = first;
-  for_entries(a, slice, [&](int64_t r, int64_t, int64_t k) {
-    const int64_t column = a.column(k) - r;
-    if (step_of[column] >= first) return;
-    step_of[column] = static_cast<I>(first);
-    to.columns[end++] = static_cast<I>(column);
-  });
+  const auto step_of = [&](int64_t column) -> I& {
+    return diagonals.step(thread, slice, column, [&] {
+      to.columns[end] = static_cast<I>(column);
+      return end++ - first;
+    });
+  };
+  for_entries<T, I>(a, nullptr, slice, [&](int64_t r, int64_t, int64_t k) { step_of(a.column(k) - r); });
   std::sort(to.columns.data() + first, to.columns.data() + end);
-  for (int64_t step = first; step < end; ++step) step_of[to.columns[step]] = static_cast<I>(step);
-  for_entries(a, slice, [&](int64_t r, int64_t, int64_t k) {
-    to.values[int64_t{step_of[a.column(k) - r]} * slice_height + r] += a.values[k];
+  for (int64_t step = first; step < end; ++step) step_of(to.columns[step]) = static_cast<I>(step - first);
+  for_entries<T, I>(a, nullptr, slice, [&](int64_t r, int64_t, int64_t k) {
+    to.values[(first + step_of(a.column(k) - r)) * slice_height + r] += a.values[k];
   });
 }
 
@@ -107,44 +136,54 @@ int64_t row_cost(const Rows<T, I>& a) {
 }  // namespace
 
 template <class T, class I>
-std::optional<SliceLayout> Slices<T, I>::inspect(const Rows<T, I>& a) {
-  const int64_t slices = slice_count(a.rows), entries = a.nnz();
-  const Array<int64_t> esb = count_steps(a, SliceLayout::esb), dia = count_steps(a, SliceLayout::dia);
-  if (!esb || !dia) return {};
-  const auto bytes = [](int64_t indices, int64_t values) {
-    return double(indices) * sizeof(I) + double(values) * sizeof(T);
-  };
-  const int64_t padded = esb[slices] * slice_height;
-  const double csr_bytes = bytes(a.rows + 1 + entries, entries);
-  if (bytes(slices + 1 + dia[slices], dia[slices] * slice_height) < 1.05 * csr_bytes) return SliceLayout::dia;
-  if (bytes(slices + 1 + padded, padded) < csr_bytes) return SliceLayout::esb;
-  if (entries >= 8 * a.rows && row_cost(a) >= 1.15 * padded) return SliceLayout::esb;
-  return {};
+Owned<Slices<T, I>> Slices<T, I>::measure(const Rows<T, I>& a, SliceLayout layout) {
+  if (layout == SliceLayout::dia && std::min(a.rows, a.cols) < slice_height) return nullptr;
+  auto of = make<Slices>();
+  if (!of) return nullptr;
+  of->layout = layout;
+  of->count = (a.rows + slice_height - 1) / slice_height;
+  if (!count_steps(a, *of)) return nullptr;
+  const int64_t entries = span(a);
+  const bool many_zeros = 9 * of->steps() * slice_height > 10 * entries, short_rows = entries < 16 * a.rows;
+  if (layout == SliceLayout::esb && many_zeros && short_rows && !(sort_by_length(a, of->order) && count_steps(a, *of)))
+    return nullptr;
+  return of;
 }
 
 template <class T, class I>
-Owned<Slices<T, I>> Slices<T, I>::build(const Rows<T, I>& a, SliceLayout layout) {
-  const bool dia = layout == SliceLayout::dia;
-  if (dia && std::min(a.rows, a.cols) < slice_height) return nullptr;
-  auto copy = make<Slices>();
-  if (!copy || !(copy->start = count_steps(a, layout))) return nullptr;
-  const int64_t slices = slice_count(a.rows), *const start = copy->start.data(), steps = start[slices];
-  const int64_t parts = std::min(ozr_serv_get_max_threads(), dia ? most_dia_parts : most_esb_parts);
-  const int64_t weight = dia ? 2 : slice_height;  // of a step, against an entry of a row
-  Marks<I> marks;
-  if (!copy->columns.take(steps * columns_of_step(layout)) || !copy->values.take(steps * slice_height) ||
-      !copy->partition.cut(slices, parts, steps * weight,
-                           [&](int64_t s) { return start[s] * columns_of_step(layout); }) ||
-      (dia && !marks.take(copy->partition.parts(), a.cols)))
-    return nullptr;
-  copy->partition.for_parts(1, [&](Team team, int64_t, Range mine) {
+Owned<Slices<T, I>> Slices<T, I>::choose(const Rows<T, I>& a, bool dia_too) {
+  const int64_t entries = span(a);
+  const auto bytes = [](int64_t indices, int64_t values) {
+    return double(indices) * sizeof(I) + double(values) * sizeof(T);
+  };
+  const double csr_bytes = bytes(a.rows + 1 + entries, entries);
+  if (dia_too)
+    if (auto dia = measure(a, SliceLayout::dia);
+        dia && bytes(dia->count + 1 + dia->steps(), dia->steps() * slice_height) < 1.05 * csr_bytes)
+      return dia;
+  auto esb = measure(a, SliceLayout::esb);
+  if (!esb) return nullptr;
+  const int64_t padded = esb->steps() * slice_height;
+  const bool pays = esb->order ? 8 * padded < 10 * entries
+                               : bytes(esb->count + 1 + padded, padded) < csr_bytes ||
+                                     (entries >= 8 * a.rows && row_cost(a) >= 1.15 * padded);
+  return pays ? std::move(esb) : nullptr;
+}
+
+template <class T, class I>
+bool Slices<T, I>::fill(const Rows<T, I>& a) {
+  const auto threads = shares();
+  Diagonals<I> diagonals;
+  if (layout == SliceLayout::dia && !diagonals.take(threads.count(), a)) return false;
+  if (!columns.take(steps() * columns_of_step(layout)) || !values.take(steps() * slice_height)) return false;
+  threads.for_each([&](int64_t share, Range mine) {
     for (int64_t s = mine.first; s < mine.end(); ++s) {
-      std::fill_n(copy->values.data() + start[s] * slice_height, (start[s + 1] - start[s]) * slice_height, T(0));
-      if (dia) fill_dia(a, s, marks.of(team), *copy);
-      else fill_esb(a, s, *copy);
+      std::fill_n(values.data() + start[s] * slice_height, (start[s + 1] - start[s]) * slice_height, T(0));
+      if (layout == SliceLayout::dia) fill_dia(a, s, diagonals, share, *this);
+      else fill_esb(a, s, *this);
     }
   });
-  return copy;
+  return true;
 }
 
 #define INSTANTIATE(w, p, T, I) template struct Slices<T, I>;

@@ -1,29 +1,35 @@
-// Copies of a CSR matrix in slices of 8 rows (core/sparse/slice_products.h has the layouts), and the choice among them.
+// Copies of a CSR matrix in slices of 8 rows (kernels/slice_products.h has the layouts), and the choice among them.
 #pragma once
 
-#include <optional>
-
-#include "core/sparse/slice_products.h"
-#include "sparse/products/partition.h"
+#include "sparse/kernels/slice_products.h"
+#include "sparse/products/shares.h"
 
 namespace ozr::sparse {
 
-// All take a matrix in three-array form, sorted or not.
+// All take a matrix without gaps, sorted or not.
 template <class T, class I>
 struct Slices : Record {
+  SliceLayout layout;
+  int64_t count;
   Array<int64_t> start;
+  Array<I> order;  // ESB: the rows of the slices, if they don't follow each other
   Array<I> columns;
   Array<T> values;
-  Partition partition;
 
-  // The layout that is worth its copy, if any; none without the memory to find out.
-  static std::optional<SliceLayout> inspect(const Rows<T, I>& a);
-  // Null without memory, and for DIA where the matrix is smaller than a slice.
-  static Owned<Slices> build(const Rows<T, I>& a, SliceLayout layout);
+  // The size of a copy, without its entries. Null without memory, and for DIA where the matrix is smaller than a slice.
+  static Owned<Slices> measure(const Rows<T, I>& a, SliceLayout layout);
+  // The one that is worth its copy, if any.
+  static Owned<Slices> choose(const Rows<T, I>& a, bool dia_too);
+  // Makes the copy. False without memory.
+  [[nodiscard]] bool fill(const Rows<T, I>& a);
+
+  int64_t steps() const { return start[count]; }
+  // Of the slices.
+  auto shares() const {
+    const int64_t step = columns_of_step(layout);
+    const int64_t weight = layout == SliceLayout::dia ? 2 : slice_height;  // of a step, against an entry of a row
+    return Shares(count, steps() * weight, [to = start.data(), step](int64_t s) { return to[s] * step; });
+  }
 };
-
-inline Slot& slot_of(OptimizedData& data, SliceLayout layout) {
-  return layout == SliceLayout::esb ? data.esb_mv_data : data.dia_mv_data;
-}
 
 }  // namespace ozr::sparse

@@ -1,6 +1,6 @@
 // The LU smoother: a residual on threads, then two sweeps on one. The analysis copies each side of the diagonal in the
 // order of its sweep.
-#include "core/sparse/lu_smoother.h"
+#include "sparse/kernels/lu_smoother.h"
 
 #include "common/road.h"
 #include "common/work.h"
@@ -13,6 +13,7 @@ namespace {
 
 using lu_smoother::BlockRows;
 
+// The blocks on one side of the diagonal.
 template <class T, class I>
 struct PackedSide {
   Array<I> start, end, index;
@@ -45,11 +46,15 @@ struct PackedSide {
   BlockRows<T, I> view() const { return {start.data(), end.data(), index.data(), values.data()}; }
 };
 
+}  // namespace
+
 template <class T, class I>
-struct SmootherData : Record {
+struct PackedSides : Record {
   PackedSide<T, I> lower, upper;
   Array<T> work;
 };
+
+namespace {
 
 int64_t work_size(const Head& h) { return 2 * h.rows * h.block_size; }
 
@@ -77,25 +82,30 @@ void smooth(const Rows<T, I> a, BlockRows<T, I> lower, BlockRows<T, I> upper, T*
 }
 
 template <class T, class I>
-int packed_step(const Request<T, I>&, Handle<T, I>& h, const Call<T>& call) {
+int packed_step(const Means<T, I>& means, const Call<T>& call) {
   OZR_ROAD("sparse.lu_smoother.packed");
-  const auto& data = *h.inner->optimized.lu_smoother_data.template as<SmootherData<T, I>>();
-  smooth<T, I>(*h.inner, data.lower.view(), data.upper.view(), data.work.data(), call);
+  const PackedSides<T, I>& sides = *means.packed;
+  smooth<T, I>(*means.matrix, sides.lower.view(), sides.upper.view(), sides.work.data(), call);
   return OZR_SPARSE_SUCCESS;
 }
 
+// Without the memory for copies, the default step serves.
 template <class T, class I>
-int analyse_smoother(Handle<T, I>& h, Request<T, I>& request) {
-  if (request.descriptor.type != OZR_SPARSE_GENERAL || request.op != OZR_SPARSE_PLAIN) return OZR_SPARSE_NOT_SUPPORTED;
-  if constexpr (!is_complex<T>) {  // the entry refuses complex matrices
-    if (Slot& slot = h.inner->optimized.lu_smoother_data; !slot) {
-      auto data = make<SmootherData<T, I>>();
-      if (!data) return OZR_SPARSE_NO_MEMORY;
-      if (!data->lower.build(*h.inner, true) || !data->upper.build(*h.inner, false) || !data->work.take(work_size(h)))
-        return OZR_SPARSE_INTERNAL_ERROR;
-      slot = std::move(data);
-    }
-    request.procedure = packed_step<T, I>;
+int analyse_smoother(Handle<T, I>& h, Plan<T, I>& plan) {
+  constexpr int packed_size = 4;  // other blocks gain nothing
+  const Purpose& purpose = plan.purpose;
+  if (is_complex<T> || purpose.descriptor.type != OZR_SPARSE_GENERAL || purpose.op != OZR_SPARSE_PLAIN ||
+      h.block_size != packed_size || h.rows != h.cols)
+    return OZR_SPARSE_NOT_SUPPORTED;
+  if constexpr (!is_complex<T>) {
+    if (plan.means.packed) return OZR_SPARSE_SUCCESS;
+    auto sides = make<PackedSides<T, I>>();
+    if (!sides || !sides->lower.build(*h.inner, true) || !sides->upper.build(*h.inner, false) ||
+        !sides->work.take(work_size(h)))
+      return OZR_SPARSE_SUCCESS;
+    plan.means.procedure = packed_step<T, I>;
+    plan.means.matrix = h.inner;
+    plan.means.packed = std::move(sides);
   }
   return OZR_SPARSE_SUCCESS;
 }

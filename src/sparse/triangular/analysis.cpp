@@ -1,89 +1,108 @@
-// The analyses of triangular solves: which procedure serves a request, and what it needs.
+// The analyses of triangular solves: which procedure serves a plan, and what it needs.
 #include "core/sparse/analyses.h"
 #include "sparse/triangular/dag.h"
 #include "sparse/triangular/levels.h"
 #include "sparse/triangular/solves.h"
+#include "sparse/utilities.h"
 
 namespace ozr::sparse {
 namespace {
 
 constexpr int least_calls = 4;  // that pay for a schedule
-constexpr int least_rows_a_color = 4;
+
+template <class T, class I>
+using Procedure = decltype(Means<T, I>::procedure);
 
 bool is_solvable(const Head& h, Descriptor d) { return h.rows == h.cols && d.type != OZR_SPARSE_GENERAL; }
 
+// Means on the matrix of the plan's operation, whose diagonal must allow it.
 template <class T, class I>
-int install(Request<T, I>& request, Matrix<T, I>& a, typename Request<T, I>::Procedure procedure) {
-  const int status = prepare_diagonal(a, request.descriptor);
-  if (status == OZR_SPARSE_SUCCESS) request.procedure = procedure;
+int on_matrix(Handle<T, I>& h, const Purpose& purpose, Procedure<T, I> procedure, Means<T, I>& means) {
+  if (const int status = choose_matrix(h, purpose, means)) return status;
+  means.procedure = procedure;
+  return prepare_diagonal(*means.matrix, purpose.descriptor);
+}
+
+// Along a schedule. Sets no procedure where that can't pay, or without the memory for it.
+template <class T, class I>
+int along_schedule(Handle<T, I>& h, Plan<T, I>& plan, Means<T, I>& means) {
+  const Descriptor d = plan.purpose.descriptor;
+  if (h.memory_hint == OZR_SPARSE_SAVE_MEMORY) return OZR_SPARSE_SUCCESS;
+  means.dag = find_schedule(h, d.fill);
+  if (!means.dag && (ozr_serv_get_max_threads() == 1 || plan.expected_calls < least_calls)) return OZR_SPARSE_SUCCESS;
+  if (const int status = prepare_diagonal(*h.inner, d)) return status;
+  if (!means.dag) {
+    plan.means = {};  // may hold a schedule for other threads
+    means.dag = make_schedule(h, d.fill, Unshared::refused);
+    if (!means.dag) return OZR_SPARSE_SUCCESS;
+  }
+  means.matrix = h.inner;
+  means.side = side_of(d, plan.purpose.op);
+  means.procedure = Solves<T, I>::by_schedule;
+  return OZR_SPARSE_SUCCESS;
+}
+
+template <class T, class I>
+int analyse_csr_trsv(Handle<T, I>& h, Plan<T, I>& plan) {
+  const Purpose& purpose = plan.purpose;
+  if (!is_solvable(h, purpose.descriptor)) return OZR_SPARSE_NOT_SUPPORTED;
+  Means<T, I> means;
+  int status = OZR_SPARSE_SUCCESS;
+  if (is_diagonal(purpose.descriptor)) {
+    status = on_matrix(h, purpose, Solves<T, I>::diagonal, means);
+  } else {
+    if (purpose.op == OZR_SPARSE_CONJUGATE_TRANSPOSE) return OZR_SPARSE_NOT_SUPPORTED;
+    status = along_schedule(h, plan, means);
+    if (!status && !means.procedure) status = on_matrix(h, purpose, Solves<T, I>::sequential, means);
+  }
+  plan.means = std::move(means);
   return status;
 }
 
-// Leaves a schedule on the general form of the triangle, unless its colours offer nothing to share. False without
-// memory.
 template <class T, class I>
-bool try_schedule(Handle<T, I>& h, Mirror form, int threads) {
-  if (make_general_form(h, form) != OZR_SPARSE_SUCCESS) return false;
-  Matrix<T, I>& a = *general_form(h, form);
-  ColorStructure<I> colors;
-  if (!construct_color_structure(SortedPattern<I>(a), true, threads, colors)) return false;
-  if (colors.ncolors <= 1 || a.rows / least_rows_a_color < colors.ncolors) return true;
-  a.optimized.symgs_data = DagMatrix<T, I>::build(a, colors, threads, h.wide_vectors());
-  return static_cast<bool>(a.optimized.symgs_data);
+Shared<LevelSets<I>> levels_of(Handle<T, I>& h, const Means<T, I>& means) {
+  const auto* const other = h.plans.find([&](const Plan<T, I>& plan) {
+    return plan.means.levels && plan.means.matrix == means.matrix && plan.means.side == means.side;
+  });
+  if (other) return other->means.levels;
+  auto levels = make<LevelSets<I>>();
+  return levels && levels->build(SortedPattern<I>(*means.matrix), means.side) ? std::move(levels) : nullptr;
 }
 
 template <class T, class I>
-int analyse_csr_trsv(Handle<T, I>& h, Request<T, I>& request, TrsvAnalysisOptions&) {
-  const Descriptor d = request.descriptor;
-  if (!is_solvable(h, d) || d.fill == OZR_SPARSE_FULL) return OZR_SPARSE_NOT_SUPPORTED;
-  const bool conjugated = request.op == OZR_SPARSE_CONJUGATE_TRANSPOSE;
-  if (is_diagonal(d))
-    return install(request, matrix_of(h, request.op), conjugated && !is_complex<T> ? nullptr : Solves<T, I>::diagonal);
-  if (conjugated) return make_sorted(*h.inner);
-
-  const Mirror form = scheduled_form(d);
-  const auto scheduled = [&] { return DagMatrix<T, I>::of(general_form(h, form).get()) != nullptr; };
-  const int threads = ozr_serv_get_max_threads();
-  if (!scheduled() && threads > 1 && h.memory_hint != OZR_SPARSE_SAVE_MEMORY && request.expected_calls >= least_calls) {
-    if (const int status = prepare_diagonal(*h.inner, d)) return status;
-    if (!try_schedule(h, form, threads)) return OZR_SPARSE_INTERNAL_ERROR;
+int analyse_bsr_trsv(Handle<T, I>& h, Plan<T, I>& plan) {
+  const Descriptor d = plan.purpose.descriptor;
+  if (!is_solvable(h, d) || plan.purpose.op == OZR_SPARSE_CONJUGATE_TRANSPOSE) return OZR_SPARSE_NOT_SUPPORTED;
+  Means<T, I> means;
+  if (ozr_serv_get_max_threads() > 1) {
+    const auto procedure = is_diagonal(d) ? Solves<T, I>::diagonal : Solves<T, I>::by_levels;
+    if (const int status = on_matrix(h, plan.purpose, procedure, means)) return status;
+    if (!is_diagonal(d) && !(means.levels = levels_of(h, means))) return OZR_SPARSE_NO_MEMORY;
   }
-  return scheduled() ? install(request, *h.inner, Solves<T, I>::by_schedule)
-                     : install(request, matrix_of(h, request.op), Solves<T, I>::sequential);
-}
-
-template <class T, class I>
-int analyse_bsr_trsv(Handle<T, I>& h, Request<T, I>& request, TrsvAnalysisOptions&) {
-  const Descriptor d = request.descriptor;
-  if (!is_solvable(h, d)) return OZR_SPARSE_NOT_SUPPORTED;
-  if (ozr_serv_get_max_threads() <= 1 || request.op == OZR_SPARSE_CONJUGATE_TRANSPOSE) return make_sorted(*h.inner);
-  Matrix<T, I>& a = matrix_of(h, request.op);
-  if (is_diagonal(d)) return install(request, a, Solves<T, I>::diagonal);
-
-  if (const int status = prepare_diagonal(a, d)) return status;
-  const Side side = side_of(d, request.op);
-  if (Slot& slot = level_slot(a, side); !slot) {
-    auto levels = make<LevelSets<I>>();
-    if (!levels || !levels->build(SortedPattern<I>(a), side)) return OZR_SPARSE_NO_MEMORY;
-    slot = std::move(levels);
-  }
-  request.procedure = Solves<T, I>::by_levels;
+  plan.means = std::move(means);
   return OZR_SPARSE_SUCCESS;
 }
 
 // Of other types the diagonal is only tested.
 template <class T, class I>
-int analyse_bsr_trsm(Handle<T, I>& h, Request<T, I>& request) {
-  if (!is_solvable(h, request.descriptor)) return OZR_SPARSE_NOT_SUPPORTED;
-  if (request.op == OZR_SPARSE_CONJUGATE_TRANSPOSE) return make_sorted(*h.inner);
-  const bool served = request.descriptor.type == OZR_SPARSE_BLOCK_DIAGONAL && request.layout == OZR_SPARSE_BY_COLUMNS;
-  return install(request, matrix_of(h, request.op), served ? Solves<T, I>::diagonal : nullptr);
+int analyse_bsr_trsm(Handle<T, I>& h, Plan<T, I>& plan) {
+  const Purpose& purpose = plan.purpose;
+  if (!is_solvable(h, purpose.descriptor) || purpose.op == OZR_SPARSE_CONJUGATE_TRANSPOSE)
+    return OZR_SPARSE_NOT_SUPPORTED;
+  if (purpose.descriptor.type == OZR_SPARSE_BLOCK_DIAGONAL && purpose.layout == OZR_SPARSE_BY_COLUMNS) {
+    plan.means = {};
+    return on_matrix(h, purpose, Solves<T, I>::diagonal, plan.means);
+  }
+  Matrix<T, I> tested;  // borrows the arrays, so that nothing stays
+  static_cast<Rows<T, I>&>(tested) = *h.inner;
+  const int status = prepare_diagonal(tested, purpose.descriptor);
+  return status == OZR_SPARSE_SUCCESS ? OZR_SPARSE_NOT_SUPPORTED : status;
 }
 
 }  // namespace
 
-OZR_SPARSE_EXPORT_TRSV_ANALYSIS(csr_trsv, analyse_csr_trsv)
-OZR_SPARSE_EXPORT_TRSV_ANALYSIS(bsr_trsv, analyse_bsr_trsv)
+OZR_SPARSE_EXPORT_ANALYSIS(csr_trsv, analyse_csr_trsv, void*)
+OZR_SPARSE_EXPORT_ANALYSIS(bsr_trsv, analyse_bsr_trsv, void*)
 OZR_SPARSE_EXPORT_ANALYSIS(bsr_trsm, analyse_bsr_trsm)
 
 }  // namespace ozr::sparse

@@ -7,7 +7,7 @@
 #include <span>
 
 #include "core/sparse/memory.h"
-#include "core/sparse/split_esb.h"
+#include "sparse/kernels/split_esb.h"
 
 namespace ozr::sparse {
 

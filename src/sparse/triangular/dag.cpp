@@ -3,14 +3,17 @@
 
 #include <numeric>
 
+#include "sparse/row_teams.h"
+#include "sparse/utilities.h"
+
 namespace ozr::sparse {
 
 template <class T, class I>
-auto DagMatrix<T, I>::build(const Matrix<T, I>& a, const ColorStructure<I>& colors, int threads, bool wide_vectors)
+auto DagMatrix<T, I>::build(const Matrix<T, I>& a, const ColorStructure<I>& colors, int threads, bool wide)
     -> Owned<DagMatrix> {
   auto dag = make<DagMatrix>();
   if (!dag || !dag->schedule_.build(colors, threads)) return nullptr;
-  const bool wide = wide_vectors && std::is_same_v<T, double>;
+  wide = wide && std::is_same_v<T, double>;  // elsewhere it gains nothing
   if (wide) OZR_ROAD("sparse.dag.wide_layout");
   const SortedPattern<I> pattern(a);
   if (!dag->lower_.build(pattern, a.values, Side::lower, dag->schedule_, wide) ||
@@ -66,7 +69,75 @@ T DagMatrix<T, I>::multiply(split_esb::Product<T> call) const {
   return std::accumulate(list_dots_.data(), list_dots_.data() + lists, T{});
 }
 
-#define INSTANTIATE(w, p, T, I) template class DagMatrix<T, I>;
+namespace {
+
+// Repeated entries count as not symmetric.
+template <class T, class I>
+bool is_symmetric(const Matrix<T, I>& a) {
+  const SortedPattern<I> pattern(a);
+  const auto has_image = [&](int64_t row, int64_t k) {
+    const Range other = pattern.side(Side::lower, a.column(k));
+    const I* const end = a.col_index + other.end();
+    const I* const image = std::lower_bound<const I*>(a.col_index + other.first, end, row + a.base);
+    return image != end && *image == row + a.base && a.values[image - a.col_index] == a.values[k];
+  };
+  std::atomic<int64_t> surplus{0};  // of the lower side
+  std::atomic<bool> mirrored{true};
+  run_team(threads_for(a), [&](Team team) {
+    const Range mine = rows_by_work(a, team.size, team.rank);
+    int64_t more = 0;
+    for (int64_t row = mine.first; row < mine.end() && mirrored.load(std::memory_order_relaxed); ++row) {
+      const Range upper = pattern.side(Side::upper, row);
+      more += pattern.side(Side::lower, row).count - upper.count;
+      for (int64_t k = upper.first; k < upper.end(); ++k)
+        if (!has_image(row, k) || (k > upper.first && a.column(k) == a.column(k - 1))) mirrored = false;
+    }
+    surplus += more;
+  });
+  return mirrored && surplus == 0;
+}
+
+}  // namespace
+
+// One thread can run any schedule.
+template <class T, class I>
+Shared<DagMatrix<T, I>> find_schedule(const Handle<T, I>& h, int fill) {
+  const int threads = ozr_serv_get_max_threads();
+  const auto* const plan = h.plans.find([&](const Plan<T, I>& p) {
+    const auto& dag = p.means.dag;
+    return dag && dag->fill == fill && (threads == 1 || threads == dag->allowed_threads);
+  });
+  return plan ? plan->means.dag : nullptr;
+}
+
+template <class T, class I>
+Shared<DagMatrix<T, I>> make_schedule(Handle<T, I>& h, int fill, Unshared then) {
+  constexpr int least_rows_a_color = 4;
+  const bool stored = fill == OZR_SPARSE_FULL;
+  const Mirror form{.upper = fill == OZR_SPARSE_UPPER, .conjugated = false, .unit = false};
+  if (!stored && make_general_form(h, form) != OZR_SPARSE_SUCCESS) return nullptr;
+  const Matrix<T, I>& a = stored ? *h.inner : *general_form(h, form);
+  const bool symmetric = !stored || is_symmetric(a);
+  const int allowed = ozr_serv_get_max_threads();
+  for (int threads = allowed;; threads = 1) {
+    ColorStructure<I> colors;
+    if (!construct_color_structure(SortedPattern<I>(a), symmetric, threads, colors)) return nullptr;
+    const bool shared = colors.ncolors > 1 && a.rows / least_rows_a_color >= colors.ncolors;
+    if (!shared && then == Unshared::refused) return nullptr;
+    if (!shared && threads > 1) continue;
+    auto dag = DagMatrix<T, I>::build(a, colors, threads, h.kernel_branch == many_core_branch);
+    if (!dag) return nullptr;
+    dag->fill = fill;
+    dag->allowed_threads = allowed;
+    dag->symmetric = symmetric;
+    return dag;
+  }
+}
+
+#define INSTANTIATE(w, p, T, I)                                             \
+  template class DagMatrix<T, I>;                                           \
+  template Shared<DagMatrix<T, I>> find_schedule(const Handle<T, I>&, int); \
+  template Shared<DagMatrix<T, I>> make_schedule(Handle<T, I>&, int, Unshared);
 OZR_FOR_SPARSE(INSTANTIATE)
 
 }  // namespace ozr::sparse

@@ -2,6 +2,7 @@
 // diagonal in the split ESB layout. Calls use its scratch, so they run one at a time.
 #pragma once
 
+#include "core/sparse/handle.h"
 #include "sparse/triangular/layout.h"
 
 namespace ozr::sparse {
@@ -10,13 +11,11 @@ template <class T, class I>
 class DagMatrix : public Record {
  public:
   // Null without memory. The matrix has been coloured for this many threads.
-  static Owned<DagMatrix> build(const Matrix<T, I>& a, const ColorStructure<I>& colors, int threads, bool wide_vectors);
-  // The one that an analysis has left on a matrix, if any.
-  static const DagMatrix* of(const Matrix<T, I>* a) {
-    return a ? a->optimized.symgs_data.template as<DagMatrix>() : nullptr;
-  }
+  static Owned<DagMatrix> build(const Matrix<T, I>& a, const ColorStructure<I>& colors, int threads, bool wide);
 
-  bool symmetric = false;  // the upper side is known to mirror the lower one
+  int fill = OZR_SPARSE_FULL;  // the triangle that stands beside its mirror image; FULL: both as stored
+  int allowed_threads = 1;     // when it was made
+  bool symmetric = false;      // the upper side is known to mirror the lower one
 
   void solve(Side side, split_esb::Substitution<T> call) const;
 
@@ -39,5 +38,13 @@ class DagMatrix : public Record {
   Array<T> backward_rhs_, list_dots_;
   int64_t work_ = 0;  // rows and their entries
 };
+
+// The schedules of a handle, by their `fill`. Plans share them. Null if no plan has one that fits the threads now.
+template <class T, class I>
+Shared<DagMatrix<T, I>> find_schedule(const Handle<T, I>& h, int fill);
+// A new one; null without memory. What if the colours offer nothing to share?
+enum class Unshared { refused, for_one_thread };
+template <class T, class I>
+Shared<DagMatrix<T, I>> make_schedule(Handle<T, I>& h, int fill, Unshared then);
 
 }  // namespace ozr::sparse

@@ -13,33 +13,40 @@ using split_esb::Slice;
 
 // The positions of a slice's entries on one side, row by row.
 struct SliceRows {
-  Range outer[height], block[height];
+  Range outer[height], rest[height];
+  int64_t longest = 0;  // of the outer ones
 
+  // Where most rows are short, `clipped` leaves the surplus of the long ones to the rest: padding takes time and
+  // memory.
   template <class I>
-  SliceRows(const SortedPattern<I>& a, Side side, Slice slice) {
+  SliceRows(const SortedPattern<I>& a, Side side, Slice slice, bool clipped) {
+    int64_t inside[height], lengths[height] = {};
     for (int r = 0; r < slice.rows; ++r) {
       const Range all = a.side(side, slice.first_row + r);
-      int64_t inside = 0;
-      if (side == Side::lower) {
-        while (inside < all.count && a.column(all.end() - 1 - inside) >= slice.first_row) ++inside;
-        outer[r] = {all.first, all.count - inside};
-        block[r] = {outer[r].end(), inside};
-      } else {
-        while (inside < all.count && a.column(all.first + inside) < slice.first_row + slice.rows) ++inside;
-        block[r] = {all.first, inside};
-        outer[r] = {block[r].end(), all.count - inside};
-      }
+      inside[r] = 0;
+      if (side == Side::lower)
+        while (inside[r] < all.count && a.column(all.end() - 1 - inside[r]) >= slice.first_row) ++inside[r];
+      else
+        while (inside[r] < all.count && a.column(all.first + inside[r]) < slice.first_row + slice.rows) ++inside[r];
+      lengths[r] = all.count - inside[r];
+    }
+    constexpr int long_rows = 2;
+    std::ranges::sort(lengths, std::greater());
+    longest = lengths[clipped ? long_rows : 0];
+    for (int r = 0; r < slice.rows; ++r) {
+      const Range all = a.side(side, slice.first_row + r);
+      const int64_t count = std::min(longest, all.count - inside[r]);
+      outer[r] = {side == Side::lower ? all.first : all.end() - count, count};
+      rest[r] = {side == Side::lower ? all.first + count : all.first, all.count - count};
     }
   }
-
-  Range longest() const { return *std::ranges::max_element(outer, {}, &Range::count); }
 };
 
 template <class I>
 I block_code(const SortedPattern<I>& a, Slice slice, const SliceRows& rows) {
   I code = no_block;
   for (int r = 0; r < slice.rows; ++r)
-    for (int64_t k = rows.block[r].first; k < rows.block[r].end(); ++k) {
+    for (int64_t k = rows.rest[r].first; k < rows.rest[r].end(); ++k) {
       const I distance = static_cast<I>(std::abs(a.column(k) - (slice.first_row + r)));
       if (code != no_block && code != distance) return dense_block;
       code = distance;
@@ -49,24 +56,23 @@ I block_code(const SortedPattern<I>& a, Slice slice, const SliceRows& rows) {
 
 template <class T, class I>
 void measure(const SortedPattern<I>& a, Slice slice, const SliceRows& rows, SplitHalf<T, I>& half) {
-  half.outer_ptr[slice.number + 1] = static_cast<I>(rows.longest().count);
+  half.outer_ptr[slice.number + 1] = static_cast<I>(rows.longest);
   if (half.wide) {
     const I code = half.block_col[slice.number] = block_code(a, slice, rows);
     half.block_ptr[slice.number + 1] = code == dense_block ? height : code == no_block ? 0 : 1;
   } else {
-    for (int r = 0; r < slice.rows; ++r) half.block_ptr[slice.first_row + r + 1] = static_cast<I>(rows.block[r].count);
+    for (int r = 0; r < slice.rows; ++r) half.block_ptr[slice.first_row + r + 1] = static_cast<I>(rows.rest[r].count);
   }
 }
 
 template <class T, class I>
 void fill_outer(const SortedPattern<I>& a, const T* values, Slice slice, const SliceRows& rows, SplitHalf<T, I>& half) {
-  const Range longest = rows.longest();
   for (int r = 0; r < height; ++r) {
     const Range own = rows.outer[r];
-    const int64_t filler = own.empty() ? longest.first : own.first;
-    for (int64_t j = 0; j < longest.count; ++j) {
+    const I padding = static_cast<I>(slice.first_row + (r < slice.rows ? r : 0));
+    for (int64_t j = 0; j < rows.longest; ++j) {
       const int64_t at = height * (half.outer_ptr[slice.number] + j) + r;
-      half.outer_col[at] = a.column(j < own.count ? own.first + j : filler);
+      half.outer_col[at] = j < own.count ? a.column(own.first + j) : padding;
       half.outer_val[at] = j < own.count ? values[own.first + j] : T(0);
     }
   }
@@ -76,7 +82,7 @@ template <class T, class I>
 void fill_plain_block(const SortedPattern<I>& a, const T* values, Slice slice, const SliceRows& rows,
                       SplitHalf<T, I>& half) {
   int64_t at = half.block_ptr[slice.first_row];
-  for (const Range entries : rows.block)
+  for (const Range entries : rows.rest)
     for (int64_t k = entries.first; k < entries.end(); ++k, ++at) {
       half.block_col[at] = a.column(k);
       half.block_val[at] = values[k];
@@ -90,7 +96,7 @@ void fill_wide_block(const SortedPattern<I>& a, const T* values, Slice slice, co
   std::fill(block, half.block_val.data() + int64_t{height} * half.block_ptr[slice.number + 1], T(0));
   const int column_step = half.block_col[slice.number] == dense_block ? height : 0;
   for (int r = 0; r < slice.rows; ++r)
-    for (int64_t k = rows.block[r].first; k < rows.block[r].end(); ++k)
+    for (int64_t k = rows.rest[r].first; k < rows.rest[r].end(); ++k)
       block[(a.column(k) - slice.first_row) * column_step + r] += values[k];
 }
 
@@ -121,14 +127,14 @@ bool SplitHalf<T, I>::build(const SortedPattern<I>& a, const T* values, Side sid
   wide = wide_blocks && schedule.nslices <= std::numeric_limits<I>::max() / height;
   const int64_t slices = schedule.nslices, blocks = wide ? slices : a.rows;
   if (!outer_ptr.take(slices + 1) || !block_ptr.take(blocks + 1) || (wide && !block_col.take(slices))) return false;
-  for_each_slice(schedule, [&](Slice slice) { measure(a, slice, SliceRows(a, side, slice), *this); });
+  for_each_slice(schedule, [&](Slice slice) { measure(a, slice, SliceRows(a, side, slice, !wide), *this); });
 
   const int64_t outer = height * sum_up(outer_ptr.data(), slices);
   const int64_t inner = (wide ? height : 1) * sum_up(block_ptr.data(), blocks);
   if (!outer_col.take(outer) || !outer_val.take(outer) || !block_val.take(inner) || (!wide && !block_col.take(inner)))
     return false;
   for_each_slice(schedule, [&](Slice slice) {
-    const SliceRows rows(a, side, slice);
+    const SliceRows rows(a, side, slice, !wide);
     fill_outer(a, values, slice, rows, *this);
     if (wide) fill_wide_block(a, values, slice, rows, *this);
     else fill_plain_block(a, values, slice, rows, *this);

@@ -1,4 +1,4 @@
-// One side of a matrix in the split ESB layout (core/sparse/split_esb.h), cut along the tasks of a schedule.
+// One side of a matrix in the split ESB layout (sparse/kernels/split_esb.h), cut along the tasks of a schedule.
 #pragma once
 
 #include "sparse/triangular/schedule.h"

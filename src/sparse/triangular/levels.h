@@ -2,7 +2,7 @@
 #pragma once
 
 #include "core/sparse/memory.h"
-#include "core/sparse/sorted_pattern.h"
+#include "sparse/kernels/sorted_pattern.h"
 
 namespace ozr::sparse {
 

@@ -1,21 +1,13 @@
 // Analysed triangular solves: with a diagonal, on one thread, level by level, or along a schedule.
 #include "sparse/triangular/solves.h"
 
-#include "core/sparse/row_solves.h"
+#include "sparse/kernels/row_solves.h"
 #include "sparse/row_teams.h"
 #include "sparse/triangular/dag.h"
 #include "sparse/triangular/levels.h"
 
 namespace ozr::sparse {
 namespace {
-
-// A request for a block type also gets the calls with the other kind of diagonal.
-template <class T, class I>
-bool can_divide(const Matrix<T, I>& a, Descriptor d) {
-  if (is_unit(d)) return true;
-  if (by_blocks(d) && a.block_size > 1) return a.diagonal.lu_pivots && a.diagonal.singular_count == 0;
-  return a.diagonal.inv_diag && a.diagonal.zero_count == 0;
-}
 
 template <class T>
 void divide_by_conjugates(Range rows, const T* inv_diag, const Call<T>& call) {
@@ -25,11 +17,10 @@ void divide_by_conjugates(Range rows, const T* inv_diag, const Call<T>& call) {
 }  // namespace
 
 template <class T, class I>
-int Solves<T, I>::diagonal(const Request<T, I>&, Handle<T, I>& h, const Call<T>& call) {
-  const Matrix<T, I>& a = matrix_of(h, call.op);
-  if (!can_divide(a, call.descriptor)) return declined;
+int Solves<T, I>::diagonal(const Means<T, I>& means, const Call<T>& call) {
   OZR_ROAD("sparse.solve.diagonal");
-  const bool conjugated = call.op == OZR_SPARSE_CONJUGATE_TRANSPOSE && !is_unit(call.descriptor);  // CSR only
+  const Matrix<T, I>& a = *means.matrix;
+  const bool conjugated = means.op == OZR_SPARSE_CONJUGATE_TRANSPOSE && !is_unit(call.descriptor);  // CSR only
   const RowSolver<T, I> solver(a, call.descriptor, Side::lower);
   run_team(threads_for(a.rows * a.area() * call.columns), [&](Team team) {
     const Range mine = block_split(a.rows, team.size, team.rank);
@@ -41,25 +32,22 @@ int Solves<T, I>::diagonal(const Request<T, I>&, Handle<T, I>& h, const Call<T>&
 }
 
 template <class T, class I>
-int Solves<T, I>::sequential(const Request<T, I>&, Handle<T, I>& h, const Call<T>& call) {
-  const Matrix<T, I>& a = matrix_of(h, call.op);
-  if (!can_divide(a, call.descriptor)) return declined;
+int Solves<T, I>::sequential(const Means<T, I>& means, const Call<T>& call) {
   OZR_ROAD("sparse.solve.sequential");
-  RowSolver<T, I>(a, call.descriptor, side_of(call.descriptor, call.op))
-      .solve({0, a.rows}, nullptr, call.alpha, call.x, call.y);
+  const Matrix<T, I>& a = *means.matrix;
+  RowSolver<T, I>(a, call.descriptor, means.side).solve({0, a.rows}, nullptr, call.alpha, call.x, call.y);
   return OZR_SPARSE_SUCCESS;
 }
 
 template <class T, class I>
-int Solves<T, I>::by_levels(const Request<T, I>& request, Handle<T, I>& h, const Call<T>& call) {
-  Matrix<T, I>& a = matrix_of(h, call.op);
-  const Side side = side_of(call.descriptor, call.op);
-  const auto& levels = *level_slot(a, side).template as<LevelSets<I>>();
+int Solves<T, I>::by_levels(const Means<T, I>& means, const Call<T>& call) {
+  const Matrix<T, I>& a = *means.matrix;
+  const LevelSets<I>& levels = *means.levels;
   // Every level costs a barrier, and its rows lie apart.
   const int64_t threads = threads_for(2 * span(a) * a.area() / std::max<I>(levels.nlevels, 1));
-  if (threads == 1 || !can_divide(a, call.descriptor)) return sequential(request, h, call);
+  if (threads == 1) return sequential(means, call);
   OZR_ROAD("sparse.solve.levels");
-  const RowSolver<T, I> solver(a, call.descriptor, side);
+  const RowSolver<T, I> solver(a, call.descriptor, means.side);
   run_team(threads, [&](Team team) {
     for (I level = 0; level < levels.nlevels; ++level) {
       const I first = levels.level_ptr[level];
@@ -72,13 +60,10 @@ int Solves<T, I>::by_levels(const Request<T, I>& request, Handle<T, I>& h, const
 }
 
 template <class T, class I>
-int Solves<T, I>::by_schedule(const Request<T, I>&, Handle<T, I>& h, const Call<T>& call) {
-  const Descriptor d = call.descriptor;
-  if (!can_divide(*h.inner, d)) return declined;
+int Solves<T, I>::by_schedule(const Means<T, I>& means, const Call<T>& call) {
   OZR_ROAD("sparse.solve.dag");
-  const T* const inv_diag = is_unit(d) ? nullptr : h.inner->diagonal.inv_diag.data();
-  DagMatrix<T, I>::of(general_form(h, scheduled_form(d)).get())
-      ->solve(side_of(d, call.op), {call.alpha, call.x, inv_diag, call.y});
+  const T* const inv_diag = is_unit(call.descriptor) ? nullptr : means.matrix->diagonal.inv_diag.data();
+  means.dag->solve(means.side, {call.alpha, call.x, inv_diag, call.y});
   return OZR_SPARSE_SUCCESS;
 }
 

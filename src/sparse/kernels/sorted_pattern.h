@@ -6,9 +6,6 @@
 
 namespace ozr::sparse {
 
-// Of the diagonal. A solve runs forward on the lower side and backward on the upper one.
-enum class Side { lower, upper };
-
 template <class I>
 struct SortedPattern {
   I rows, base;

@@ -1,7 +1,7 @@
 // The two sweeps of the LU smoother, on blocks stored by rows with indices from 0.
 #pragma once
 
-#include "core/sparse/block_sums.h"
+#include "sparse/kernels/block_sums.h"
 
 namespace ozr::sparse::lu_smoother {
 

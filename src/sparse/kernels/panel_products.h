@@ -1,7 +1,7 @@
 // Serial products of some compressed rows with a dense matrix.
 #pragma once
 
-#include "core/sparse/slice_products.h"
+#include "sparse/kernels/slice_products.h"
 
 namespace ozr::sparse {
 
@@ -39,7 +39,7 @@ template <int bytes, int count, bool blocks, class T, class I>
   using V = simd::Vector<R, bytes>;
   constexpr int64_t each = bytes / sizeof(T), ahead = blocks ? 4 : 12;
   const int64_t size = blocks ? a.block_size : 1, last = std::min((count - 1) * each, p.columns - each - first);
-  const int64_t end = a.end(i), last_entry = a.first(a.rows) - 1;
+  const int64_t end = a.end(i), last_entry = a.end(a.rows - 1) - 1;
   const auto at = [&](auto* row, int q) { return row + (q == count - 1 ? last : q * each); };
   for (int64_t r = 0; r < size; ++r) {
     V sums[count] = {};

@@ -8,7 +8,7 @@
 #include <cstring>
 
 #include "common/vectors.h"
-#include "core/sparse/row_products.h"
+#include "sparse/kernels/row_products.h"
 
 namespace ozr::sparse {
 
@@ -21,6 +21,7 @@ struct SliceArrays {
   const int64_t* start;  // the first step of each slice, and their number
   const I* columns;      // from 0
   const T* values;
+  const I* order;   // of the rows; null: they follow each other
   bool conjugated;  // the product takes the conjugates of the values
 };
 
@@ -85,9 +86,9 @@ template <int widest, SliceLayout layout, class T, class I>
 // `rows` is the same matrix, with the values that the product takes. It serves the slices that reach past an end of x
 // or y, and those with a doubtful sum.
 template <int bytes, SliceLayout layout, class T, class I>
-T multiply_slices(const SliceArrays<T, I> a, const Rows<T, I>& rows, Range slices, const VectorProduct<T> p) {
+Sum<T> multiply_slices(const SliceArrays<T, I> a, const Rows<T, I>& rows, Range slices, const VectorProduct<T> p) {
   const int64_t height = rows.rows, last_column = rows.cols - slice_height;
-  T dots[slice_height] = {}, dot = 0;
+  Sum<T> dots[slice_height] = {}, dot = 0;
   for (int64_t s = slices.first; s < slices.end(); ++s) {
     const int64_t top = s * slice_height;
     bool inside = top + slice_height <= height;
@@ -95,7 +96,18 @@ T multiply_slices(const SliceArrays<T, I> a, const Rows<T, I>& rows, Range slice
       inside = inside && a.columns[a.start[s]] >= 0 && a.columns[a.start[s + 1] - 1] <= last_column;
     T sums[slice_height];
     if (!inside || !sum_slice<bytes, layout>(a, s, p.x, sums)) [[unlikely]] {
-      dot += multiply_rows(rows, {top, std::min<int64_t>(slice_height, height - top)}, p);
+      const int64_t count = std::min<int64_t>(slice_height, height - top);
+      if (!a.order) dot += multiply_rows(rows, {top, count}, p);
+      else
+        for (int64_t r = 0; r < count; ++r) dot += multiply_rows(rows, {a.order[top + r], 1}, p);
+      continue;
+    }
+    if (a.order) {
+      for (int r = 0; r < slice_height; ++r) {
+        const int64_t row = a.order[top + r];
+        p.store(row, sums[r]);
+        if (p.with_dot) dots[r] += Sum<T>(conjugate(p.x[row]) * p.y[row]);
+      }
       continue;
     }
     for (T& sum : sums) sum *= p.alpha;
@@ -103,9 +115,9 @@ T multiply_slices(const SliceArrays<T, I> a, const Rows<T, I>& rows, Range slice
       for (int r = 0; r < slice_height; ++r) sums[r] += p.beta * p.y[top + r];
     std::memcpy(p.y + top, sums, sizeof sums);
     if (layout == SliceLayout::esb && p.with_dot)
-      for (int r = 0; r < slice_height; ++r) dots[r] += conjugate(p.x[top + r]) * sums[r];
+      for (int r = 0; r < slice_height; ++r) dots[r] += Sum<T>(conjugate(p.x[top + r]) * sums[r]);
   }
-  for (const T share : dots) dot += share;
+  for (const Sum<T> share : dots) dot += share;
   return dot;
 }
 

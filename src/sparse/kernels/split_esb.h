@@ -1,28 +1,29 @@
 // The split ESB layout of a square matrix, and the kernels that solve, sweep and multiply on it.
 //
-// The rows of a task are cut into slices of eight. What a slice holds on one side of the diagonal is split in two:
-// the outer entries read rows of other slices, and are summed for all eight rows at once; those of the slice's own
-// block must wait for the rows before them.
+// The rows of a task are cut into slices of eight. What a slice holds on one side of the diagonal is split in two. The
+// outer entries read rows of other slices, and are summed for all eight rows at once. The rest goes row by row: entries
+// of the slice's own block, which must wait for the rows before them, and those that only a few long rows have.
 #pragma once
 
 #include <algorithm>
 #include <cstdint>
 
 #include "common/builds.h"
-#include "core/sparse/sorted_pattern.h"
+#include "sparse/kernels/sorted_pattern.h"
 
 namespace ozr::sparse::split_esb {
 
 inline constexpr int height = 8;
 
-// In the wide layout the block of a slice is empty, dense, or one band whose code is its distance from the diagonal.
+// In the wide layout, which only the many-core class takes, the block of a slice is empty, dense, or one band whose
+// code is its distance from the diagonal.
 inline constexpr int no_block = 0, dense_block = -1;
 
 // The entries on one side of the diagonal. Columns count from 0.
 template <class T, class I>
 struct Half {
-  // Entry j of row r of slice g is at height * (outer_ptr[g] + j) + r. Short rows are filled up with zeros in a
-  // column that the slice reads anyway: any other might not be solved yet.
+  // Entry j of row r of slice g is at height * (outer_ptr[g] + j) + r. Short rows are filled up with zeros in their own
+  // column, which no outer entry has.
   const I* outer_ptr;
   const I* outer_col;
   const T* outer_val;
@@ -50,18 +51,32 @@ struct Task {
   }
 };
 
+// The sums of a slice whose padding has met an infinity or NaN: only true entries count.
+template <class T, class I>
+[[gnu::noinline]] void add_true_entries(const Half<T, I>& half, Slice slice, const T* x, T (&sums)[height]) {
+  for (int64_t j = half.outer_ptr[slice.number]; j < half.outer_ptr[slice.number + 1]; ++j)
+    for (int r = 0; r < slice.rows; ++r)
+      if (const int64_t at = height * j + r, column = half.outer_col[at]; column != slice.first_row + r)
+        sums[r] += half.outer_val[at] * x[column];
+}
+
 // A walk reads the columns of a slice in its own direction, so that it passes through memory in one stream.
 template <bool Backward, class T, class I>
 [[gnu::always_inline]] inline void add_outer(const Half<T, I>& half, Slice slice, const T* x, T (&sums)[height]) {
   const int64_t first = half.outer_ptr[slice.number], last = half.outer_ptr[slice.number + 1] - 1;
+  T found[height]{}, all{};
   for (int64_t j = 0; j <= last - first; ++j) {
     const int64_t at = height * (Backward ? last - j : first + j);
 #pragma GCC unroll 8
-    for (int r = 0; r < height; ++r) sums[r] += half.outer_val[at + r] * x[half.outer_col[at + r]];
+    for (int r = 0; r < height; ++r) found[r] += half.outer_val[at + r] * x[half.outer_col[at + r]];
   }
+  for (int r = 0; r < height; ++r) all += found[r];
+  if (all != all) [[unlikely]]
+    return add_true_entries(half, slice, x, sums);
+  for (int r = 0; r < height; ++r) sums[r] += found[r];
 }
 
-// What the slice's own block gives to its row r.
+// What the other entries give to row r of the slice.
 template <Side S, class T, class I>
 [[gnu::always_inline]] inline T block_sum(const Half<T, I>& half, Slice slice, int r, const T* x) {
   T sum{};
@@ -75,7 +90,8 @@ template <Side S, class T, class I>
   x += slice.first_row;
   if (code == dense_block) {
     const int end = S == Side::lower ? r : slice.rows;
-    for (int c = S == Side::lower ? 0 : r + 1; c < end; ++c) sum += values[c * height] * x[c];
+    for (int c = S == Side::lower ? 0 : r + 1; c < end; ++c)
+      if (values[c * height] != T(0)) sum += values[c * height] * x[c];  // padding must not meet an infinity
   } else if (code != no_block) {
     const int c = S == Side::lower ? r - code : r + code;
     if (c >= 0 && c < slice.rows) sum = *values * x[c];

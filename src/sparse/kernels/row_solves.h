@@ -4,9 +4,9 @@
 #include <utility>
 
 #include "common/builds.h"
-#include "core/sparse/block_sums.h"
-#include "core/sparse/request.h"
-#include "core/sparse/sorted_pattern.h"
+#include "core/sparse/plan.h"
+#include "sparse/kernels/block_sums.h"
+#include "sparse/kernels/sorted_pattern.h"
 
 namespace ozr::sparse {
 

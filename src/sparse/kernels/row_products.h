@@ -3,10 +3,14 @@
 
 #include "common/builds.h"
 #include "common/splits.h"
-#include "core/sparse/block_sums.h"
 #include "core/sparse/matrix.h"
+#include "sparse/kernels/block_sums.h"
 
 namespace ozr::sparse {
+
+// Adds up the terms of a dot product: millions of them in single precision would lose most digits.
+template <class T>
+using Sum = std::conditional_t<is_complex<T>, cdouble, double>;
 
 // y := alpha A x + beta y
 template <class T>
@@ -28,10 +32,10 @@ template <class E>
 
 // Block size 1, three arrays.
 template <class T, class I>
-[[gnu::always_inline]] inline T multiply_rows(const Rows<T, I> a, Range rows, const VectorProduct<T> p) {
+[[gnu::always_inline]] inline Sum<T> multiply_rows(const Rows<T, I> a, Range rows, const VectorProduct<T> p) {
   const T* const x = p.x - a.base;
   const auto term = [&](int64_t k) __attribute__((always_inline)) { return a.values[k] * x[a.col_index[k]]; };
-  T dot = 0;
+  Sum<T> dot = 0;
   for (int64_t i = rows.first, k = a.first(i); i < rows.end(); ++i) {
     const int64_t end = a.end(i);
     T even = 0, odd = 0;
@@ -50,7 +54,7 @@ template <class T, class I>
     }
     if (k < end) even += term(k++);
     p.store(i, even + odd);
-    if (p.with_dot) dot += conjugate(p.x[i]) * p.y[i];
+    if (p.with_dot) dot += Sum<T>(conjugate(p.x[i]) * p.y[i]);
   }
   return dot;
 }

@@ -1,0 +1,95 @@
+// Keeps what analyses have copied from a matrix true to the caller's values.
+#include <atomic>
+#include <cstring>
+
+#include "core/sparse/analyses.h"
+#include "sparse/row_teams.h"
+#include "sparse/utilities.h"
+
+namespace ozr::sparse {
+namespace {
+
+uint64_t mix(uint64_t a, uint64_t b) {
+  const auto product = static_cast<unsigned __int128>(a ^ 0x9e3779b97f4a7c15) * (b ^ 0xd1b54a32d192ed03);
+  return static_cast<uint64_t>(product) ^ static_cast<uint64_t>(product >> 64);
+}
+
+uint64_t checksum(const char* bytes, int64_t count, uint64_t seed) {
+  constexpr int chains = 4;  // of their own, as a multiplication takes several cycles
+  uint64_t sums[chains] = {seed, seed, seed, seed}, words[2 * chains];
+  for (; count > 0; bytes += sizeof words, count -= sizeof words) {
+    if (count < int64_t{sizeof words}) std::memset(words, 0, sizeof words);
+    std::memcpy(words, bytes, std::min<int64_t>(count, sizeof words));
+    for (int k = 0; k < chains; ++k) sums[k] = mix(sums[k] ^ words[2 * k], words[2 * k + 1]);
+  }
+  return mix(mix(sums[0], sums[1]), mix(sums[2], sums[3]));
+}
+
+// Of the values as the caller has them now. It does not depend on the team.
+template <class T, class I>
+uint64_t checksum(const Matrix<T, I>& a) {
+  constexpr int64_t piece = 1 << 14;
+  const Rows<T, I>& rows = a.callers.values ? a.callers : a;
+  if (rows.rows == 0) return 0;
+  const T* const values = rows.block(rows.first(0));
+  const int64_t count = span(rows) * rows.area(), pieces = (count + piece - 1) / piece;
+  std::atomic<uint64_t> sum{0};
+  run_team(threads_for(count), [&](Team team) {
+    uint64_t mine = 0;
+    for (int64_t k = team.rank; k < pieces; k += team.size)
+      mine += checksum(reinterpret_cast<const char*>(values + k * piece),
+                       std::min(piece, count - k * piece) * int64_t{sizeof(T)}, k);
+    sum += mine;
+  });
+  return sum;
+}
+
+// Fills private arrays anew; their pattern remains.
+template <class T, class I>
+void copy_again(Matrix<T, I>& a) {
+  const Rows<T, I> from = a.callers, to = a;
+  if (!from.values) return;
+  for_rows(from, [&](int64_t i) {
+    std::copy(from.col_index + from.first(i), from.col_index + from.end(i), to.col_index + to.first(i));
+    std::copy(from.block(from.first(i)), from.block(from.end(i)), to.block(to.first(i)));
+  });
+  if (a.sorted) sort_rows(to);
+}
+
+template <class T, class I>
+int follow_values(Handle<T, I>& h) {
+  if (!h.inner || !h.has_values()) return OZR_SPARSE_SUCCESS;
+  if (h.copied_values && checksum(*h.inner) == *h.copied_values) return OZR_SPARSE_SUCCESS;
+  copy_again(*h.inner);
+  if (h.copied_values) h.forget_copies();
+  else h.for_other_forms([](auto& form) { form = nullptr; });  // left by calls that don't look at the values again
+  return OZR_SPARSE_SUCCESS;
+}
+
+template <class T, class I>
+int settle_copies(Handle<T, I>& h) {
+  if (!h.inner || !h.has_values()) return OZR_SPARSE_SUCCESS;
+  bool copies = h.inner->callers.values || h.inner->diagonal.diag_values;
+  h.for_other_forms([&](Shared<Matrix<T, I>>& form) {
+    if (form.alone()) form = nullptr;
+    copies |= static_cast<bool>(form);
+  });
+  copies |=
+      h.plans.find([](const Plan<T, I>& p) { return p.means.slices || p.means.dag || p.means.packed; }) != nullptr;
+  if (!copies) h.copied_values.reset();
+  else if (!h.copied_values) h.copied_values = checksum(*h.inner);
+  return OZR_SPARSE_SUCCESS;
+}
+
+}  // namespace
+
+#define EXPORT(w, I)                                                      \
+  extern "C" OZR_API int32_t ozr_sparse_follow_values_##w(Opaque<I>* a) { \
+    return visit(a, [](auto& h) { return follow_values(h); });            \
+  }                                                                       \
+  extern "C" OZR_API int32_t ozr_sparse_settle_copies_##w(Opaque<I>* a) { \
+    return visit(a, [](auto& h) { return settle_copies(h); });            \
+  }
+OZR_FOR_WIDTHS(EXPORT)
+
+}  // namespace ozr::sparse

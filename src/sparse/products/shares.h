@@ -1,0 +1,68 @@
+// Deals the lines of a matrix (rows, block rows or slices) to the threads that a call may have.
+#pragma once
+
+#include <numeric>
+
+#include "common/work.h"
+#include "sparse/kernels/row_products.h"
+#include "sparse/row_teams.h"
+
+namespace ozr::sparse {
+
+// Runs of lines of about equal work, one for each thread that is allowed at the moment.
+template <class Before>
+class Shares {
+ public:
+  // A line costs one, and one for each of its entries; before(line) counts the entries of all earlier lines, up to
+  // line = lines. `multiplications` are those of the whole product.
+  Shares(int64_t lines, int64_t multiplications, Before before) : lines_(lines), before_(before) {
+    const bool small = multiplications < least_for_a_team && ozr_serv_get_dynamic();
+    count_ = small ? 1 : std::clamp<int64_t>(lines, 1, ozr_serv_get_max_threads());
+  }
+
+  int64_t count() const { return count_; }
+
+  // Calls f(share, its lines) for each of them.
+  template <class F>
+  void for_each(F f) const {
+    run_team(count_, [&](Team team) {
+      const Range mine = block_split(count_, team.size, team.rank);
+      for (int64_t k = mine.first, first = end_of(k - 1); k < mine.end(); ++k) {
+        const int64_t end = end_of(k);
+        f(k, Range{first, end - first});
+        first = end;
+      }
+    });
+  }
+
+  // Runs kernel(lines) for each. Its results add up to *dot, if that is wanted, in the same order with any team.
+  template <class T, class Kernel>
+  int run(T* dot, Kernel kernel) const {
+    const WorkArray<Sum<T>> parts = dot ? WorkArray<Sum<T>>(count_) : WorkArray<Sum<T>>();
+    if (dot && !parts) return OZR_SPARSE_NO_MEMORY;
+    for_each([&](int64_t k, Range lines) {
+      const Sum<T> part = kernel(lines);
+      if (dot) parts[k] = part;
+    });
+    if (dot) *dot = static_cast<T>(std::accumulate(parts.data(), parts.data() + count_, Sum<T>(0)));
+    return OZR_SPARSE_SUCCESS;
+  }
+
+ private:
+  static constexpr int64_t least_for_a_team = 8000;
+
+  int64_t end_of(int64_t k) const {
+    return k < 0 ? 0 : k == count_ - 1 ? lines_ : line_at_share(lines_, k + 1, count_, before_);
+  }
+
+  int64_t lines_, count_;
+  Before before_;
+};
+
+// Of the rows of a matrix without gaps, for a product with so many columns.
+template <class T, class I>
+auto shares_of_rows(const Rows<T, I>& a, int64_t columns = 1) {
+  return Shares(a.rows, span(a) * a.area() * columns, entries_before(a));
+}
+
+}  // namespace ozr::sparse
