@@ -41,9 +41,10 @@ template <int bytes, int count, bool blocks, class T, class I>
   const int64_t size = blocks ? a.block_size : 1, last = std::min((count - 1) * each, p.columns - each - first);
   const int64_t end = a.end(i), last_entry = a.end(a.rows - 1) - 1;
   const auto at = [&](auto* row, int q) { return row + (q == count - 1 ? last : q * each); };
+  constexpr int chains = !blocks && count <= 2 ? 2 : 1;  // a lone sum would wait for itself at each entry
   for (int64_t r = 0; r < size; ++r) {
-    V sums[count] = {};
-    for (int64_t k = a.first(i); k < end; ++k) {
+    V sums[chains][count] = {};
+    const auto add_entry = [&](int64_t k, V * sum) __attribute__((always_inline)) {
       const T* const soon = p.x + (a.column(std::min(k + ahead, last_entry)) * size + r) * p.ldx + first;
       for (int64_t e = 0; e < count * each; e += 64 / sizeof(T)) __builtin_prefetch(soon + e);
       __builtin_prefetch(soon + last + each - 1);
@@ -51,14 +52,24 @@ template <int bytes, int count, bool blocks, class T, class I>
       for (int64_t c = 0; c < size; ++c, from += p.ldx) {
         const T& value = blocks ? a.block(k)[a.in_block(r, c)] : a.values[k];
 #pragma GCC unroll 16
-        for (int q = 0; q < count; ++q) add_multiple_at(sums[q], value, at(from, q));
+        for (int q = 0; q < count; ++q) add_multiple_at(sum[q], value, at(from, q));
       }
+    };
+    int64_t k = a.first(i);
+    if constexpr (chains == 2) {
+      for (; k + 2 <= end; k += 2) {
+        add_entry(k, sums[0]);
+        add_entry(k + 1, sums[1]);
+      }
+      if (k < end) add_entry(k++, sums[0]);
+      for (int q = 0; q < count; ++q) sums[0][q] += sums[1][q];
     }
+    for (; k < end; ++k) add_entry(k, sums[0]);
     T* const to = p.y + (i * size + r) * p.ldy + first;
     V results[count] = {};
 #pragma GCC unroll 16
     for (int q = 0; q < count; ++q) {
-      add_multiple(results[q], p.alpha, sums[q]);
+      add_multiple(results[q], p.alpha, sums[0][q]);
       if (p.beta != T(0)) add_multiple_at(results[q], p.beta, at(to, q));
     }
 #pragma GCC unroll 16
@@ -66,13 +77,10 @@ template <int bytes, int count, bool blocks, class T, class I>
   }
 }
 
-// `count` columns in either layout, without vectors.
-template <int count, bool blocks, bool by_rows, class T, class I>
+// Fewer columns than a vector has.
+template <int count, bool blocks, class T, class I>
 void multiply_few_columns(const Rows<T, I> a, Range rows, const PanelProduct<T> p) {
   const int64_t size = blocks ? a.block_size : 1;
-  const auto at = [](int64_t row, int64_t column, int64_t ld) {
-    return by_rows ? row * ld + column : row + column * ld;
-  };
   for (int64_t i = rows.first; i < rows.end(); ++i)
     for (int64_t r = 0; r < size; ++r) {
       T sums[count] = {};
@@ -80,10 +88,10 @@ void multiply_few_columns(const Rows<T, I> a, Range rows, const PanelProduct<T> 
         if (!blocks) fetch_ahead(a.values + k);
         for (int64_t c = 0; c < size; ++c) {
           const T value = blocks ? a.block(k)[a.in_block(r, c)] : a.values[k];
-          for (int q = 0; q < count; ++q) sums[q] += value * p.x[at(a.column(k) * size + c, q, p.ldx)];
+          for (int q = 0; q < count; ++q) sums[q] += value * p.x[(a.column(k) * size + c) * p.ldx + q];
         }
       }
-      for (int q = 0; q < count; ++q) p.store(at(i * size + r, q, p.ldy), sums[q]);
+      for (int q = 0; q < count; ++q) p.store((i * size + r) * p.ldy + q, sums[q]);
     }
 }
 
@@ -95,7 +103,7 @@ void multiply_panel_by_rows(const Rows<T, I> a, Range rows, const PanelProduct<T
     if constexpr (bytes > 16) return multiply_panel_by_rows<bytes / 2, blocks, 2>(a, rows, p);
     else
       return with_constant_size<each - 1>(p.columns, [&](auto count) {
-        if constexpr (count > 0) multiply_few_columns<count, blocks, true>(a, rows, p);
+        if constexpr (count > 0) multiply_few_columns<count, blocks>(a, rows, p);
       });
   }
   const int64_t vectors = (p.columns + each - 1) / each, tiles = (vectors + most - 1) / most;

@@ -3,6 +3,7 @@
 #include "sparse/products/panels.h"
 #include "sparse/products/procedures.h"
 #include "sparse/products/shares.h"
+#include "spblas/runs.h"
 
 namespace ozr::sparse {
 namespace {
@@ -13,26 +14,38 @@ void by_rows(const Rows<T, I>& a, Range rows, const PanelProduct<T>& p) {
   else multiply_by_vectors<true>(a, rows, p);
 }
 
-// Some rows at a time, which stay in the cache while the columns go by.
+// Operands by columns. Of blocks some rows at a time, which stay in the cache while the columns go by.
 template <class T, class I>
-void by_columns(const Rows<T, I>& a, Range rows, const PanelProduct<T>& all) {
-  constexpr int64_t cached_elements = 1 << 14, together = 4;
+void by_columns(const Rows<T, I>& a, const PanelProduct<T>& all) {
+  if (a.block_size == 1) {
+    const I m = a.rows, n = all.columns, k = a.cols, ldx = all.ldx, ldy = all.ldy;
+    return spblas::csr_mm<T, I>({'n', 'g'}, a.base, false, &m, &n, &k, &all.alpha, a.values, a.col_index, a.row_start,
+                                a.row_end, all.x, &ldx, all.y, &ldy, &all.beta);
+  }
+  constexpr int64_t cached_elements = 1 << 14;
   const int64_t run = 1 + cached_elements * a.rows / (a.rows + span(a) * a.area() + 1);
-  const int64_t step = a.block_size == 1 ? together : 1;
-  for (int64_t first = rows.first; first < rows.end(); first += run)
-    for (int64_t c = 0; c < all.columns; c += step) {
-      const Range some{first, std::min(run, rows.end() - first)};
-      PanelProduct<T> p = all;
-      p.x += c * p.ldx;
-      p.y += c * p.ldy;
-      if (a.block_size > 1) BlockProcedures<T, I>::multiply(a, {}, some, p);
-      else
-        with_vectors([&]<int> {
-          with_constant_size<together>(std::min(together, all.columns - c), [&](auto count) {
-            if constexpr (count > 0) multiply_few_columns<count, false, false>(a, some, p);
-          });
-        });
-    }
+  shares_of_rows(a, all.columns).for_each([&](int64_t, Range rows) {
+    for (int64_t first = rows.first; first < rows.end(); first += run)
+      for (int64_t c = 0; c < all.columns; ++c) {
+        VectorProduct<T> p = all;
+        p.x += c * all.ldx;
+        p.y += c * all.ldy;
+        BlockProcedures<T, I>::multiply(a, {}, {first, std::min(run, rows.end() - first)}, p);
+      }
+  });
+}
+
+// Whether neighbouring rows seldom have neighbouring columns, by a few samples. The cache then holds little of X.
+template <class T, class I>
+bool is_scattered(const Rows<T, I>& a) {
+  constexpr int64_t samples = 32, near = 16;
+  int64_t together = 0, all = 0;
+  for (int64_t s = 0; s < samples && a.rows > 1; ++s) {
+    const int64_t i = s * (a.rows - 1) / samples, first = a.first(i), next = a.first(i + 1);
+    for (int64_t k = 0; k < std::min({near, a.end(i) - first, a.end(i + 1) - next}); ++k, ++all)
+      together += std::abs(a.column(first + k) - a.column(next + k)) <= near;
+  }
+  return 2 * together < all;
 }
 
 // The block rows from `first` on.
@@ -48,7 +61,8 @@ Rows<T, I> rest_of(Rows<T, I> a, int64_t first) {
 // two. False, with nothing done, where the copy costs more than it saves, or without memory for it.
 template <class T, class I>
 bool through_copy(const Rows<T, I>& a, const PanelProduct<T>& all) {
-  if (all.columns <= 4 || span(a) * a.block_size <= 5 * std::max(a.rows, a.cols)) return false;
+  const int64_t least = a.block_size > 1 || is_scattered(a) ? 5 : 12;  // entries that meet each element of the copy
+  if (all.columns <= 4 || span(a) * a.block_size <= least * std::max(a.rows, a.cols)) return false;
   const int64_t size = a.block_size, ld = std::min<int64_t>(all.columns, 128 / sizeof(T));
   const int64_t run = 1 + 63 / size, tile_size = run * size * ld;
   const auto shares = shares_of_rows(a, ld);
@@ -88,10 +102,8 @@ int analysed_mm(const Means<T, I>& means, const Call<T>& call) {
   else OZR_ROAD("sparse.mm.bsr");
   const PanelProduct<T> p{product_of(call), call.columns, call.ldx, call.ldy};
   if (!call.by_rows() && through_copy(a, p)) return OZR_SPARSE_SUCCESS;
-  shares_of_rows(a, call.columns).for_each([&](int64_t, Range rows) {
-    if (call.by_rows()) by_rows(a, rows, p);
-    else by_columns(a, rows, p);
-  });
+  if (call.by_rows()) shares_of_rows(a, call.columns).for_each([&](int64_t, Range rows) { by_rows(a, rows, p); });
+  else by_columns(a, p);
   return OZR_SPARSE_SUCCESS;
 }
 
