@@ -69,7 +69,7 @@ class Blockwise : public Engine<I, T> {
       if (blocks_.inner_row[row] >= 0) continue;
       const I place = std::lower_bound(&data_.ja[data_.ia[row]], &data_.ja[0] + data_.ia[row + 1], row) - &data_.ja[0];
       const T pivot = values()[place];
-      single_pivots_[row] = pivot == T(0) ? T(rules.least) : pivot;
+      single_pivots_[row] = pivot == T(0) ? T(rules.instead) : pivot;
       counts.replaced += largest_of(1, &pivot) <= rules.doubtful;
     }
   }

@@ -178,7 +178,7 @@ class Elimination {
   void replace_the_rest() {
     for (int64_t k = done_; k < f_.summed; ++k) {
       std::fill_n(f_.column(k) + done_, f_.rows - done_, T(0));
-      f_.column(k)[k] = T(rules_.least);
+      f_.column(k)[k] = T(rules_.instead);
     }
     replaced_ += f_.summed - done_;
     done_ = f_.summed;

@@ -24,7 +24,8 @@ struct FrontMatrix {
 
 struct PivotRules {
   double doubtful = 0;  // a pivot of this size or less may be nothing but rounding errors
-  double least = 0;     // and one of this size or less is as good as zero
+  double least = 0;     // one of this size or less is as good as zero,
+  double instead = 0;   // and replaced by this: a solution stays finite, and a good one can still be found
   bool closed = false;  // all summed columns need a pivot, however poor
 };
 
@@ -33,7 +34,7 @@ template <class T>
 PivotRules rules_for(double largest, bool closed) {
   constexpr double eps = std::numeric_limits<real_t<T>>::epsilon();
   if (!(largest > 0)) largest = 1;
-  return {.doubtful = 10 * eps * largest, .least = eps / 100 * largest, .closed = closed};
+  return {.doubtful = 10 * eps * largest, .least = eps / 100 * largest, .instead = largest, .closed = closed};
 }
 
 struct FoundPivots {
