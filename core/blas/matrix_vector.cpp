@@ -56,7 +56,43 @@ void add_columns(bool hints, int64_t reals, const R* a, int64_t ld, const R (*fa
       for (int c = 0; c < width; ++c) sums[s][i] += a[i + c * ld] * factors[s][c];
 }
 
-// products[s][c] = column c times x[s], the elements with even and with odd places apart.
+// Adds the upper half of the lanes to the lower one.
+template <int bytes, class R>
+Vector<R, bytes / 2> folded(const Vector<R, bytes>& v) {
+  constexpr int half = bytes / sizeof(R) / 2;
+  return [&]<int... l>(std::integer_sequence<int, l...>) {
+    return __builtin_shufflevector(v, v, l...) + __builtin_shufflevector(v, v, half + l...);
+  }
+  (std::make_integer_sequence<int, half>{});
+}
+
+// products[s][c] = sum[s][c] + the reals from i on of column c times x[s], the elements with even and with odd places
+// apart. Short columns are mostly such an end, so it goes by ever shorter vectors.
+template <int bytes, int width, int sets, class R>
+void multiply_ends(int64_t i, int64_t reals, const R* a, int64_t ld, const R (*x)[block<sets>],
+                   const Vector<R, bytes> (&sum)[sets][width], R (*products)[width][2]) {
+  constexpr int64_t lanes = bytes / sizeof(R) / 2;
+  if constexpr (lanes >= 2) {
+    Vector<R, bytes / 2> rest[sets][width];
+    for (int s = 0; s < sets; ++s)
+      for (int c = 0; c < width; ++c) rest[s][c] = folded<bytes, R>(sum[s][c]);
+    if (i + lanes <= reals) {
+      for (int c = 0; c < width; ++c) {
+        const Vector<R, bytes / 2> ac = vector_at<bytes / 2>(a + i + c * ld);
+        for (int s = 0; s < sets; ++s) rest[s][c] += ac * vector_at<bytes / 2>(x[s] + i);
+      }
+      i += lanes;
+    }
+    multiply_ends<bytes / 2, width, sets>(i, reals, a, ld, x, rest, products);
+  } else {
+    for (int s = 0; s < sets; ++s)
+      for (int c = 0; c < width; ++c) {
+        products[s][c][0] = sum[s][c][0] + (i < reals ? a[i + c * ld] * x[s][i] : R(0));
+        products[s][c][1] = sum[s][c][1];
+      }
+  }
+}
+
 template <int bytes, int width, int sets, class R>
 void multiply_columns(int64_t reals, const R* a, int64_t ld, const R (*x)[block<sets>], R (*products)[width][2]) {
   constexpr int64_t lanes = bytes / sizeof(R);
@@ -67,13 +103,7 @@ void multiply_columns(int64_t reals, const R* a, int64_t ld, const R (*x)[block<
       const Vector<R, bytes> ac = vector_at<bytes>(a + i + c * ld);
       for (int s = 0; s < sets; ++s) sum[s][c] += ac * vector_at<bytes>(x[s] + i);
     }
-  for (int s = 0; s < sets; ++s)
-    for (int c = 0; c < width; ++c) {
-      R part[2] = {};
-      for (int64_t l = 0; l < lanes; ++l) part[l % 2] += sum[s][c][l];
-      for (int64_t r = i; r < reals; ++r) part[r % 2] += a[r + c * ld] * x[s][r];
-      std::copy_n(part, 2, products[s][c]);
-    }
+  multiply_ends<bytes, width, sets>(i, reals, a, ld, x, sum, products);
 }
 
 template <class T>
