@@ -66,6 +66,7 @@ class RecordKernel : public Kernel<I, T> {
   int run_factor(int64_t factor) {
     choose(factor);
     comm_.broadcast(&data_.factor->tolerance, 1);
+    comm_.broadcast(&data_.factor->lost, 1);
     comm_.broadcast(&data_.message_level, 1);
     if (data_.settings.out_of_core &&
         !comm_.agree_on_success(data_.record.factor->file.open(this->share_of_values * sizeof(T))))

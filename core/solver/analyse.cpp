@@ -37,7 +37,12 @@ int Solver<I, T>::analyse(const Call<I>& call) {
     if (const auto* diagonal = find_engine(engine_diagonal)) engine_ = diagonal;
   data.settings.engine = engine_->number;
   int64_t factor_values = data.order;
-  if (engine_->number != engine_diagonal) {
+  const bool may_fall_apart = is_general(call.type) && offers_last_resort() && !options_.order &&
+                              engine_->number == OZR_SOLVER_ENGINE_LIST && !data.settings.export_diagonals;
+  if (may_fall_apart && !find_irreducible(data)) return OZR_SOLVER_NO_MEMORY;
+  if (data.irreducible.count()) {
+    factor_values = data.irreducible.factor_values();
+  } else if (engine_->number != engine_diagonal) {
     error = find_structure(wishes_for(order.data()));
     if (!error && options_.order == OZR_SOLVER_ORDER_RETURNED) error = write_order(call.perm);
     if (error) return error;

@@ -74,12 +74,21 @@ struct Factor {
   Values l_values, u_values;
   Array<I> column_pivots;    // FactorView::pivots
   Array<I> column_fct_info;  // FactorView::column_pivots
-  double tolerance = 0;      // smaller pivots are raised to this size; the entry sets it
-  PivotCounts counts;        // the engine sets them
+  // Pivots that are smaller than `lost`, or without it than the tolerance, are raised to the tolerance. The entry sets
+  // both.
+  double tolerance = 0, lost = 0;
+  PivotCounts counts;  // the engine sets them
 
   // The fused drivers keep these to factor again in part, and behind the values of L those that they factored.
   Array<PivotCounts> panel_counts;
   bool complete = false;
+
+  void release_factors() {
+    for (Values* values : {&l_values, &u_values}) *values = {};
+    for (Array<I>* pivots : {&column_pivots, &column_fct_info}) pivots->release();
+    panel_counts.release();
+    complete = false;
+  }
 };
 
 // What the fused drivers take from the record beside the structure (threaded/fused.h).

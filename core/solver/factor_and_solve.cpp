@@ -1,6 +1,7 @@
 // Factorization and solves: from the user's arrays to those of B, through the engine, and back.
 #include <limits>
 
+#include "common/road.h"
 #include "common/team.h"
 #include "core/service/regions.h"
 #include "core/service/service.h"
@@ -34,10 +35,18 @@ int Solver<I, T>::factor_and_solve(const Call<I>& call) {
   data.parameters[OZR_SOLVER_OPERATOR] = call.params[OZR_SOLVER_OPERATOR];
   SolveCall<T> solve;
   if ((error = vectors_.begin(slot->scales, user, solve))) return error;
-  const bool iterates = options->digits > 0;
-  if (call.factors) error = factor(call, *slot, iterates ? nullptr : &solve);
-  else if (!iterates) error = slot->engine->solve(solve);
-  if (!error && solve.stage == Stage::all && !data.settings.partial) error = improve(call, *options, *slot, solve);
+  if (options->digits > 0) {
+    if (call.factors) error = factor(call, *slot, nullptr);
+    if (!error) error = iterate_on_new_values(call, *options, *slot, solve);
+  } else {
+    if (call.factors) error = factor(call, *slot, &solve);
+    if (!error && slot->last_resort && call.factors) error = vectors_.begin(slot->scales, user, solve);
+    if (!error) error = solve_well(call, *options, *slot, solve, call.factors && !slot->last_resort);
+    if (error == OZR_SOLVER_POOR_SOLUTION && has_last_resort(*slot)) {
+      if (!(error = take_last_resort(call, *slot, {})) && !(error = vectors_.begin(slot->scales, user, solve)))
+        error = solve_well(call, *options, *slot, solve, false);
+    }
+  }
   if (error && error != OZR_SOLVER_POOR_SOLUTION) return error;
 
   vectors_.end(slot->scales, solve);
@@ -78,9 +87,16 @@ int Solver<I, T>::check(const Call<I>& call, const SolveOptions& options) const 
   return other_pattern ? OZR_SOLVER_BAD_INPUT : OZR_SOLVER_SUCCESS;
 }
 
+template <class I, class T>
+void Solver<I, T>::set_tolerance(Factor<I>& factor, double largest) const {
+  if (largest == 0) largest = 1;
+  factor.tolerance = replacement<T> * largest;
+  factor.lost = std::pow(Rule::eps, 0.8) * largest;
+}
+
 // Makes B anew, which ends the factor that was there.
 template <class I, class T>
-int Solver<I, T>::take_new_values(const Call<I>& call, Slot& slot, typename Scales<I, T>::Start start) {
+int Solver<I, T>::take_new_values(const Call<I>& call, Slot& slot) {
   slot.valid = false;
   slot.norms[0] = slot.norms[1] = {};
   slot.factor.counts = {};
@@ -88,21 +104,26 @@ int Solver<I, T>::take_new_values(const Call<I>& call, Slot& slot, typename Scal
   double largest;
   Values& values = slot.factor.values;
   if (!values.at_least<T>(data, data.ja.size())) return OZR_SOLVER_NO_MEMORY;
+  const auto start = data.irreducible.count() ? Scales<I, T>::Start::one : Scales<I, T>::Start::matching;
   const int error = prepared_.new_b(static_cast<const T*>(call.values), start, slot.scales, values.as<T>(), largest);
-  slot.factor.tolerance = least_pivot<T> * (largest > 0 ? largest : 1);
+  set_tolerance(slot.factor, largest);
   return error;
 }
 
 template <class I, class T>
 int Solver<I, T>::factor(const Call<I>& call, Slot& slot, const SolveCall<T>* first_solve) {
+  const Settings& s = data.settings;
   if (data.order > 0) {
+    if (std::exchange(slot.last_resort, false)) slot.engine = nullptr;
     if (!slot.engine) slot.engine = make_engine(call.mnum - 1);
     Exports<I, T> exports;
     if (!slot.engine || !exported_.begin(static_cast<T*>(call.x), call.handle, exports)) return OZR_SOLVER_NO_MEMORY;
     data.parameters[OZR_SOLVER_REPLACED_PIVOTS] = 0;
-    if (const int error =
-            first_solve ? slot.engine->factor_and_solve(exports, *first_solve) : slot.engine->factor(exports))
-      return error;
+    int error = first_solve ? slot.engine->factor_and_solve(exports, *first_solve) : slot.engine->factor(exports);
+    if (!error && has_last_resort(slot) && !s.export_diagonals &&
+        (Rule::is_useless(slot.factor.counts) || (s.schur && Rule::is_doubtful(slot.factor.counts))))
+      error = take_last_resort(call, slot, exports);
+    if (error) return error;
     if (!exported_.finish(call.handle, exports, slot.scales)) return OZR_SOLVER_NO_MEMORY;
   }
   slot.valid = true;
@@ -115,46 +136,92 @@ int Solver<I, T>::factor(const Call<I>& call, Slot& slot, const SolveCall<T>* fi
   if (call.msglvl)
     ozr_serv_printf_s("Quorbex: factored on %ld threads, %ld pivots replaced, %.1f MB held\n", int64_t{data.nthreads},
                       counts.replaced, data.mem_allocated / 1048576.0);
+  return s.schur && Rule::is_doubtful(counts) ? OZR_SOLVER_POOR_SOLUTION : OZR_SOLVER_SUCCESS;
+}
+
+template <class I, class T>
+bool Solver<I, T>::has_last_resort(const Slot& slot) const {
+  return offers_last_resort() && !slot.last_resort && is_general(data.settings.type) && !data.settings.out_of_core &&
+         engine_->number != engine_diagonal && !data.irreducible.count();
+}
+
+// Factors B again, by the engine that finds good pivots wherever there are any. Its scales are new, so the vectors have
+// to be made anew as well.
+template <class I, class T>
+int Solver<I, T>::take_last_resort(const Call<I>& call, Slot& slot, const Exports<I, T>& exports) {
+  OZR_ROAD("solver.last_resort");
+  Factor<I>& factor = slot.factor;
+  slot.valid = false;
+  slot.last_resort = true;
+  slot.norms[0] = slot.norms[1] = {};
+  slot.engine = nullptr;
+  factor.release_factors();
+  double largest;
+  if (const int error = prepared_.renew_scales(slot.scales, factor.values.template as<T>(), largest)) return error;
+  set_tolerance(factor, largest);
+  if (!(slot.engine = make_pivoting_engine<I, T>(data))) return OZR_SOLVER_NO_MEMORY;
+  if (const int error = slot.engine->factor(exports)) return error;
+  slot.valid = true;
+  call.params[OZR_SOLVER_REPLACED_PIVOTS] = factor.counts.replaced;
   return OZR_SOLVER_SUCCESS;
 }
 
 template <class I, class T>
-int Solver<I, T>::improve(const Call<I>& call, const SolveOptions& options, Slot& slot, const SolveCall<T>& solve) {
+int Solver<I, T>::iterate_on_new_values(const Call<I>& call, const SolveOptions& options, Slot& slot,
+                                        const SolveCall<T>& solve) {
   const core::WholeTeams same_sums;
-  System<I, T> system{data, slot.scales, *slot.engine, solve.op, slot.factor.values.template as<T>()};
+  Values values;
+  double largest;
   int64_t steps = 0;
-  int error = 0;
-  if (options.digits > 0) {
-    Values new_values;
-    double largest;
-    if (!new_values.at_least<T>(data, data.ja.size())) return OZR_SOLVER_NO_MEMORY;
-    if (const int failed =
-            prepared_.values_of_b(static_cast<const T*>(call.values), slot.scales, new_values.as<T>(), largest))
-      return failed;
-    system.values = new_values.as<T>();
-    error = iterate(system, solve.nrhs, solve.b, solve.x, options.digits, steps);
-  } else {
-    using Rule = Verdict<real_t<T>>;
-    constexpr int64_t any = std::numeric_limits<int64_t>::max();
-    const int64_t asked = options.refinement;
-    const bool uncertain = Rule::needs_measuring(slot.factor.counts),
-               refines = asked > 0 || (asked == 0 && !is_definite(call.type));
-    Effort effort{asked == 0 ? any : std::max<int64_t>(asked, 0)};
-    // The engine's own steps ask nothing of the solution, so they are for sound factors.
-    if (const auto done = asked > 0 && !uncertain ? slot.engine->refine(solve, asked, steps) : std::nullopt) {
-      if (*done) return *done;
-      effort = {};
-    }
-    if (refines || uncertain || hides_b(solve, slot.factor))
-      error = refine(system, slot.norms[solve.op != Op::plain], solve.nrhs, solve.b, solve.x, effort, steps);
-  }
+  if (!values.at_least<T>(data, data.ja.size())) return OZR_SOLVER_NO_MEMORY;
+  if (const int error = prepared_.values_of_b(static_cast<const T*>(call.values), slot.scales, values.as<T>(), largest))
+    return error;
+  const System<I, T> system{data, slot.scales, *slot.engine, solve.op, values.as<T>()};
+  const int error = iterate(system, solve.nrhs, solve.b, solve.x, options.digits, steps);
   call.params[OZR_SOLVER_STEPS_TAKEN] = steps;
+  return error;
+}
+
+// Solves, unless that is done already, refines as far as allowed, and gives the verdict. What only a part is asked of
+// can't be measured. So with a doubtful factor a partial solve is done as a whole, and a stage counts as poor.
+template <class I, class T>
+int Solver<I, T>::solve_well(const Call<I>& call, const SolveOptions& options, Slot& slot, const SolveCall<T>& solve,
+                             bool solved) {
+  const PivotCounts& counts = slot.factor.counts;
+  const bool staged = solve.stage != Stage::all, doubtful = Rule::is_doubtful(counts);
+  const struct Whole {
+    int& partial;
+    const int asked = std::exchange(partial, 0);
+    ~Whole() { partial = asked; }
+  } whole{data.settings.partial};
+  if (!doubtful) data.settings.partial = whole.asked;
+  if (!solved || (doubtful && whole.asked))
+    if (const int error = slot.engine->solve(solve)) return error;
+  if (staged) return doubtful ? OZR_SOLVER_POOR_SOLUTION : OZR_SOLVER_SUCCESS;
+  if (data.settings.partial) return OZR_SOLVER_SUCCESS;
+
+  const core::WholeTeams same_sums;
+  const int64_t asked = options.refinement;
+  const bool uncertain = Rule::needs_measuring(counts) || slot.last_resort || data.irreducible.count(),
+             refines = asked > 0 || (asked == 0 && !is_definite(call.type));
+  if (!refines && !uncertain && !hides_b(solve, slot.factor)) return OZR_SOLVER_SUCCESS;
+  int64_t steps = 0;
+  Effort effort{asked == 0 ? std::numeric_limits<int64_t>::max() : std::max<int64_t>(asked, 0),
+                asked != 0 && !has_last_resort(slot), !has_last_resort(slot)};
+  // The engine's own steps ask nothing of the solution, so they are for sound factors.
+  if (const auto done = asked > 0 && !uncertain ? slot.engine->refine(solve, asked, steps) : std::nullopt) {
+    if (*done) return *done;
+    effort.most_steps = 0;
+  }
+  const System<I, T> system{data, slot.scales, *slot.engine, solve.op, slot.factor.values.template as<T>()};
+  const int error = refine(system, slot.norms[solve.op != Op::plain], solve.nrhs, solve.b, solve.x, effort, steps);
+  call.params[OZR_SOLVER_STEPS_TAKEN] += steps;
   return error;
 }
 
 template <class I, class T>
 bool Solver<I, T>::hides_b(const SolveCall<T>& solve, const Factor<I>& factor) const {
-  const double size_of_b = factor.tolerance / least_pivot<T>;
+  const double size_of_b = factor.tolerance / replacement<T>;
   for (int64_t j = 0; j < solve.nrhs; ++j) {
     SharedLargest x, b;
     run_team(threads_for_pass(data, data.order), [&](Team team) {
@@ -167,7 +234,7 @@ bool Solver<I, T>::hides_b(const SolveCall<T>& solve, const Factor<I>& factor) c
       x.add(own_x);
       b.add(own_b);
     });
-    if (Verdict<real_t<T>>::hides(size_of_b, x.value(), b.value())) return true;
+    if (Rule::hides_b(size_of_b, x.value(), b.value())) return true;
   }
   return false;
 }

@@ -30,15 +30,20 @@ class Solver : public Handle<I> {
   // What the cluster solver does in its own way.
   virtual const EngineRow<I, T>* find_engine(int number) const { return choose_engine<I, T>(number, data.settings); }
   virtual int find_structure(const AnalysisWishes<I>& wishes) { return analyse_structure(data, wishes); }
-  virtual EnginePointer<I, T> make_engine(int64_t factor) { return engine_->make(data); }
+  virtual EnginePointer<I, T> make_engine(int64_t factor) {
+    return data.irreducible.count() ? make_pivoting_engine<I, T>(data) : engine_->make(data);
+  }
+  virtual bool offers_last_resort() const { return true; }
 
  private:
+  using Rule = Verdict<real_t<T>>;
   struct Slot : Allocated {
     Factor<I> factor;
     Scales<I, T> scales;
     EnginePointer<I, T> engine;
     bool valid = false;
-    RowNorms norms[2];  // plain, transposed
+    bool last_resort = false;  // the engine is the one for general types whose other factor is poor
+    RowNorms norms[2];         // plain, transposed
   };
 
   UserPattern<I> pattern_of(const Call<I>& call) const {
@@ -56,10 +61,13 @@ class Solver : public Handle<I> {
   int write_order(I* perm);
 
   int check(const Call<I>& call, const SolveOptions& options) const;
-  int take_new_values(const Call<I>& call, Slot& slot,
-                      typename Scales<I, T>::Start start = Scales<I, T>::Start::matching);
+  void set_tolerance(Factor<I>& factor, double largest) const;
+  int take_new_values(const Call<I>& call, Slot& slot);
   int factor(const Call<I>& call, Slot& slot, const SolveCall<T>* first_solve);
-  int improve(const Call<I>& call, const SolveOptions& options, Slot& slot, const SolveCall<T>& solve);
+  bool has_last_resort(const Slot& slot) const;
+  int take_last_resort(const Call<I>& call, Slot& slot, const Exports<I, T>& exports);
+  int iterate_on_new_values(const Call<I>& call, const SolveOptions& options, Slot& slot, const SolveCall<T>& solve);
+  int solve_well(const Call<I>& call, const SolveOptions& options, Slot& slot, const SolveCall<T>& solve, bool solved);
   bool hides_b(const SolveCall<T>& solve, const Factor<I>& factor) const;
   void keep_little(int64_t nrhs);
 

@@ -161,18 +161,64 @@ TEST(Entry, ScalesEachFactorForItsOwnValues) {
   }
 }
 
-TEST(Entry, GoesOnByGmresWhereCorrectionsFail) {
+TEST(Entry, FindsAnotherWayWhereCorrectionsFail) {
   // Without scaling, the small pivots of the last rows are replaced by ones far too large for plain corrections.
-  SparseSystem<double> a = grid_system<double>(OZR_SOLVER_REAL_GENERAL, {8, 8}, false);
-  a.rows.resize(67);
-  for (int64_t i = 64; i < 67; ++i) a.set(i, i, 1e-9 * (i - 63));
-  Real s(a, {{OZR_SOLVER_MATCHING, -1}});
-  s.random_right_sides(2);
-  const Road road("solver.gmres");
-  ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE), 0);
-  EXPECT_EQ(s.params[OZR_SOLVER_REPLACED_PIVOTS], 3);
-  EXPECT_GE(road.runs(), 2);
-  EXPECT_LT(a.backward_error(s.b, s.x), rounding);
+  for (const auto& [type, way] :
+       {std::pair{OZR_SOLVER_REAL_SYMMETRIC, "solver.gmres"}, {OZR_SOLVER_REAL_GENERAL, "solver.last_resort"}}) {
+    SparseSystem<double> a = grid_system<double>(type, {8, 8}, false);
+    a.rows.resize(67);
+    for (int64_t i = 64; i < 67; ++i) a.set(i, i, 1e-12 * (i - 63));
+    Real s(a, {{OZR_SOLVER_MATCHING, -1}});
+    s.random_right_sides(2);
+    const Road road(way);
+    ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE), 0) << type;
+    EXPECT_GE(road.runs(), 1) << type;
+    EXPECT_LT(a.backward_error(s.b, s.x), rounding) << type;
+  }
+}
+
+// Grids whose rows add up to zero, in the units of the scales.
+SparseSystem<double> singular_grid(int type, int64_t side, bool in_units) {
+  SparseSystem<double> a = grid_system<double>(type, {side, side}, false);
+  for (int64_t i = 0; i < a.n(); ++i)
+    for (auto& [j, value] : a.rows[i]) value = i == j ? 0 : -1;
+  if (a.general())
+    for (int64_t i = 0; i < a.n(); ++i)
+      for (const auto& [j, value] : a.rows[i]) a.rows[j].try_emplace(i, -1);
+  const auto scale = [&](int64_t i) { return in_units ? std::exp2(i % 7 * 4 - 12) : 1; };
+  for (int64_t i = 0; i < a.n(); ++i) {
+    a.rows[i][i] = a.rows[i].size() - 1.0;
+    for (auto& [j, value] : a.rows[i]) value *= scale(i) * scale(j);
+  }
+  return a;
+}
+
+TEST(Entry, GivesOneVerdictWhateverIsAsked) {
+  struct Asked {
+    int engine, out_of_core, refinement;
+  };
+  for (const int type : {OZR_SOLVER_REAL_DEFINITE, OZR_SOLVER_REAL_SYMMETRIC, OZR_SOLVER_REAL_GENERAL})
+    for (const bool in_units : {false, true})
+      for (const int64_t side : {3, 30})
+        for (const Asked asked :
+             {Asked{0, 0, 0}, {0, 0, -1}, {2, 0, 3}, {3, 0, 0}, {4, 0, 20}, {5, 0, -1}, {0, 1, 0}}) {
+          SCOPED_TRACE(::testing::Message() << type << ' ' << in_units << ' ' << side << ", engine " << asked.engine
+                                            << ", refinement " << asked.refinement);
+          const SparseSystem<double> a = singular_grid(type, side, in_units);
+          Real s(a, {{OZR_SOLVER_ENGINE, asked.engine},
+                     {OZR_SOLVER_OUT_OF_CORE, asked.out_of_core},
+                     {OZR_SOLVER_REFINEMENT, asked.refinement}});
+          s.random_right_sides(1);
+          const int error = s.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE);
+          EXPECT_TRUE(error == OZR_SOLVER_POOR_SOLUTION || (a.definite() && error == OZR_SOLVER_NOT_DEFINITE)) << error;
+          if (a.definite()) continue;
+          // With a b that A can make there are solutions, and a good one is not refused.
+          const std::vector<double> due = s.b;
+          std::ranges::fill(s.b, 0);
+          a.for_each(0, [&](int64_t i, int64_t j, double value) { s.b[i] += value * due[j]; });
+          EXPECT_EQ(s.run(OZR_SOLVER_SOLVE), 0);
+          EXPECT_LT(a.backward_error(s.b, s.x), 1000);
+        }
 }
 
 TEST(Entry, NeverCallsTheSolutionOfASingularSystemGood) {

@@ -41,6 +41,7 @@ struct PivotingSolver {
  private:
   static SolverParams with_no_matching(SolverParams params) {
     params.push_back({OZR_SOLVER_MATCHING, -1});
+    params.push_back({OZR_SOLVER_ENGINE, OZR_SOLVER_ENGINE_RECORD});  // which always has a structure
     return params;
   }
   solver::SolverData<I>& analyse(const std::vector<int>& marks) {

@@ -131,7 +131,8 @@ TYPED_TEST(Record, RefinementTakesItsStepsAndLowersTheResidual) {
   for (const int type : solver_types<T>())
     for (const int op : {0, 1, 2}) {
       SparseSystem<T> a = grid_system<T>(type, {6, 5, 1, 2});
-      Solver s(a, record_engine({{OZR_SOLVER_OPERATOR, op}}));
+      // Out of core no other engine takes over when a solution is poor.
+      Solver s(a, record_engine({{OZR_SOLVER_OPERATOR, op}, {OZR_SOLVER_OUT_OF_CORE, a.general()}}));
       s.random_right_sides(1 + op);
       ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE), 0);
       solver::SolverData<I>& data = record_of(s);
@@ -143,7 +144,7 @@ TYPED_TEST(Record, RefinementTakesItsStepsAndLowersTheResidual) {
         const Road road("solver.record.refine");
         s.params[OZR_SOLVER_REFINEMENT] = steps;
         const int error = s.run(OZR_SOLVER_SOLVE);
-        EXPECT_EQ(error, a.backward_error(s.b, s.x, op) < 500 ? 0 : OZR_SOLVER_POOR_SOLUTION);
+        EXPECT_EQ(error, a.backward_error(s.b, s.x, op) < 1e7 ? 0 : OZR_SOLVER_POOR_SOLUTION);
         EXPECT_EQ(road.runs(), 1);
         EXPECT_EQ(s.params[OZR_SOLVER_STEPS_TAKEN], steps);
         EXPECT_LT(a.backward_error(s.b, s.x, op), last / 500) << "type " << type << ", operator " << op;

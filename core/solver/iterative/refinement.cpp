@@ -15,22 +15,27 @@
 namespace ozr::solver {
 namespace {
 
-template <class I, class T>
-bool find_norms(const System<I, T>& system, RowNorms& norms) {
-  SolverData<I>& data = system.data;
-  Array<RowNorms> sums;
-  if (!sums.take(data, data.order, {})) return false;
-  const auto add = [&](int64_t i, int64_t j, double size) {  // entry (i, j) of op(B)
-    sums[i].of_b += size;
-    sums[i].of_a += size / system.scales.right(system.op, i) / system.scales.solution(system.op, j);
-  };
+// visit(row, column, size) for the entries of op(B).
+template <class I, class T, class Visit>
+void for_each_entry(const System<I, T>& system, Visit visit) {
+  const SolverData<I>& data = system.data;
   for (int64_t i = 0; i < data.order; ++i)
     for (int64_t p = data.ia[i]; p < data.ia[i + 1]; ++p) {
       const int64_t j = data.ja[p];
       const double size = size_of(system.values[p]);
-      if (!data.full_storage || system.op == Op::plain) add(i, j, size);
-      if (data.full_storage ? system.op != Op::plain : j != i) add(j, i, size);
+      if (!data.full_storage || system.op == Op::plain) visit(i, j, size);
+      if (data.full_storage ? system.op != Op::plain : j != i) visit(j, i, size);
     }
+}
+
+template <class I, class T>
+bool find_norms(const System<I, T>& system, RowNorms& norms) {
+  Array<RowNorms> sums;
+  if (!sums.take(system.data, system.data.order, {})) return false;
+  for_each_entry(system, [&](int64_t i, int64_t j, double size) {
+    sums[i].of_b += size;
+    sums[i].of_a += size / system.scales.right(system.op, i) / system.scales.solution(system.op, j);
+  });
   for (const RowNorms& sum : sums) norms = {std::max(norms.of_a, sum.of_a), std::max(norms.of_b, sum.of_b)};
   return true;
 }
@@ -85,7 +90,6 @@ class Refinement {
       return OZR_SOLVER_NO_MEMORY;
     int64_t corrections = 0, most = 0;
     if (const int error = correct(std::min(effort.most_steps, most_corrections), corrections)) return error;
-    const bool may_be_singular = is_definite(data_.settings.type) || data_.factor->counts.replaced > 0;
     bool poor = false;
     for (int64_t j = 0; j < nrhs_; ++j) {
       const int64_t allowed = effort.gmres ? std::min(effort.most_steps - corrections, most_gmres_steps) : 0;
@@ -93,7 +97,10 @@ class Refinement {
       for (bool gained = true; gained && taken < allowed && quality_[j].backward_error > 100 * Rule::eps;)
         if (const int error = gmres(j, allowed - taken, taken, gained)) return error;
       most = std::max(most, taken);
-      poor |= !Rule::good(quality_[j], may_be_singular);
+      bool good = Rule::is_good(quality_[j], effort.limited);
+      if (good && Rule::may_be_singular(quality_[j]))
+        if (const int error = try_whether_it_holds_up(j, good)) return error;
+      poor |= !good;
     }
     steps += corrections + most;
     return poor ? OZR_SOLVER_POOR_SOLUTION : OZR_SOLVER_SUCCESS;
@@ -169,6 +176,30 @@ class Refinement {
         if (gain >= 2 && !Rule::as_good_as_can_be(quality_[j])) open_[open++] = j;
       }
     }
+    return OZR_SOLVER_SUCCESS;
+  }
+
+  int try_whether_it_holds_up(int64_t j, bool& holds_up) {
+    holds_up = false;
+    if (is_general(data_.settings.type) && data_.factor->counts.replaced > 0) return OZR_SOLVER_SUCCESS;
+    Array<T> correction;
+    Array<double> terms;  // |B| |x| + |b|
+    if (!correction.take(data_, n_) || !terms.take(data_, n_)) return OZR_SOLVER_NO_MEMORY;
+    const T *const x = x_ + j * n_, *const b = b_ + j * n_;
+    T* const r = residuals_.data();
+    measure(j, x, r);
+    std::transform(b, b + n_, terms.data(), [](T value) { return size_of(value); });
+    Largest of_x, of_correction;
+    for (int64_t i = 0; i < n_; ++i) of_x.add(size_of(x[i]));
+    const double noise = 1e5 * Rule::eps * of_x.value;
+    for_each_entry(
+        system_, [&](int64_t row, int64_t column, double size) { terms[row] += size * (size_of(x[column]) + noise); });
+    double unsolved = 0;
+    for (int64_t i = 0; i < n_; ++i)
+      if (size_of(r[i]) > 0) unsolved = std::max(unsolved, size_of(r[i]) / terms[i]);
+    if (const int error = system_.solve(1, r, correction.data())) return error;
+    for (int64_t i = 0; i < n_; ++i) of_correction.add(size_of(correction[i]));
+    holds_up = unsolved <= 0.01 && Rule::holds_up(of_x.value, of_correction.value);
     return OZR_SOLVER_SUCCESS;
   }
 

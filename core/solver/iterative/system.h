@@ -29,7 +29,8 @@ struct System {
 // Measures x, refines it where that is needed, and gives the verdict.
 struct Effort {
   int64_t most_steps = 0;
-  bool gmres = true;  // where plain corrections gain no more
+  bool limited = false;  // by the caller: then half of the digits are enough
+  bool gmres = true;     // where plain corrections gain no more
 };
 template <class I, class T>
 int refine(const System<I, T>& system, RowNorms& norms, int64_t nrhs, const T* b, T* x, const Effort& effort,

@@ -32,11 +32,13 @@ Largest<T> largest_of(const T* x, int64_t first, int64_t end) {
 }
 
 template <class T>
-T raised(T pivot, real_t<T> tolerance, PivotCounts& counts) {
-  const real_t<T> least = std::max(tolerance, std::numeric_limits<real_t<T>>::min());
+T checked(T pivot, const Pivoting<T>& pivoting, PivotCounts& counts) {
+  constexpr real_t<T> smallest = std::numeric_limits<real_t<T>>::min();
+  const real_t<T> least = std::max(pivoting.least(), smallest);
   if (!(size_of(pivot) < 2 * least && std::abs(pivot) < least)) return pivot;
   ++counts.replaced;
-  return pivot == T(0) ? T(least) : pivot / std::abs(pivot) * least;
+  const real_t<T> size = std::max(pivoting.tolerance, smallest);
+  return pivot == T(0) ? T(size) : pivot / std::abs(pivot) * size;
 }
 
 // y := y - A x, where x is a row of a block.
@@ -85,9 +87,9 @@ class Indefinite {
  public:
   using R = real_t<T>;
 
-  Indefinite(Method method, R tolerance, const DiagonalBlock<T>& block, T* work, PivotCounts& counts)
+  Indefinite(Method method, const Pivoting<T>& pivoting, const DiagonalBlock<T>& block, T* work, PivotCounts& counts)
       : method_(method),
-        tolerance_(tolerance),
+        pivoting_(pivoting),
         n_(block.order),
         a_(block.a),
         pivots_(block.pivots),
@@ -150,8 +152,8 @@ class Indefinite {
       std::copy(other + k_, other + n_, column + k_);
       return {r, false};
     }
-    // A pair with an eigenvalue below the tolerance is no better than a single pivot that is raised.
-    if (beside * (beside / std::max(beside, size_of(other[r]))) < tolerance_) return {k_, false};
+    // A pair with an eigenvalue that is lost is no better than a single pivot that is replaced.
+    if (beside * (beside / std::max(beside, size_of(other[r]))) < pivoting_.least()) return {k_, false};
     return {r, true};
   }
 
@@ -176,7 +178,7 @@ class Indefinite {
       counts_.positive += has_inertia;
       counts_.negative += has_inertia;
     } else {
-      const T pivot = a_(k_, k_) = raised(a_(k_, k_), tolerance_, counts_);
+      const T pivot = a_(k_, k_) = checked(a_(k_, k_), pivoting_, counts_);
       scale(below, T(1) / pivot, &a_(k_ + 1, k_));
       pivots_[k_] = choice.row + 1;
       (std::real(pivot) < 0 ? counts_.negative : counts_.positive) += has_inertia;
@@ -185,7 +187,7 @@ class Indefinite {
   }
 
   const Method method_;
-  const R tolerance_;
+  const Pivoting<T> pivoting_;
   const int64_t n_;
   const Block<T> a_;
   int32_t* const pivots_;
@@ -248,7 +250,7 @@ class General {
     block_.column_pivots[k_] = column + 1;
     if (row != k_) swap_rows(a_, k_, row, n_);
     for (int64_t j = k_ + 1; j < n_; ++j) a_(k_, j) = u_(j, done());
-    a_(k_, k_) = raised(a_(k_, k_), pivoting_.tolerance, counts_);
+    a_(k_, k_) = checked(a_(k_, k_), pivoting_, counts_);
     scale(n_ - k_ - 1, T(1) / a_(k_, k_), &a_(k_ + 1, k_));
   }
 
@@ -296,10 +298,10 @@ int64_t factor_definite(const DiagonalBlock<T>& block, Scratch scratch) {
 }
 
 template <class T>
-void factor_indefinite(Method method, real_t<T> tolerance, const DiagonalBlock<T>& block, Scratch scratch,
+void factor_indefinite(Method method, const Pivoting<T>& pivoting, const DiagonalBlock<T>& block, Scratch scratch,
                        PivotCounts& counts) {
   T* const work = scratch.take<T>(block.order * columns_a_step);
-  Indefinite<T>(method, tolerance, block, work, counts).run(scratch);
+  Indefinite<T>(method, pivoting, block, work, counts).run(scratch);
 }
 
 template <class T>
@@ -313,10 +315,10 @@ double divide_by_pivots(bool hermitian, const DiagonalBlock<T>& block, int64_t r
   return divide_columns(hermitian, block, rows, x);
 }
 
-#define INSTANTIATE(p, T)                                                                             \
-  template int64_t factor_definite(const DiagonalBlock<T>&, Scratch);                                 \
-  template void factor_indefinite(Method, real_t<T>, const DiagonalBlock<T>&, Scratch, PivotCounts&); \
-  template void factor_general(const Pivoting<T>&, const DiagonalBlock<T>&, Scratch, PivotCounts&);   \
+#define INSTANTIATE(p, T)                                                                                      \
+  template int64_t factor_definite(const DiagonalBlock<T>&, Scratch);                                          \
+  template void factor_indefinite(Method, const Pivoting<T>&, const DiagonalBlock<T>&, Scratch, PivotCounts&); \
+  template void factor_general(const Pivoting<T>&, const DiagonalBlock<T>&, Scratch, PivotCounts&);            \
   template double divide_by_pivots(bool, const DiagonalBlock<T>&, int64_t, Block<T>);
 OZR_FOR_ELEMENTS(INSTANTIATE)
 

@@ -21,7 +21,7 @@ struct DiagonalBlock {
 template <class T>
 int64_t factor_definite(const DiagonalBlock<T>& block, Scratch scratch);
 template <class T>
-void factor_indefinite(Method method, real_t<T> tolerance, const DiagonalBlock<T>& block, Scratch scratch,
+void factor_indefinite(Method method, const Pivoting<T>& pivoting, const DiagonalBlock<T>& block, Scratch scratch,
                        PivotCounts& counts);
 template <class T>
 void factor_general(const Pivoting<T>& pivoting, const DiagonalBlock<T>& block, Scratch scratch, PivotCounts& counts);

@@ -134,7 +134,7 @@ int64_t factor_panel(Method method, const Pivoting<T>& pivoting, const Panel<I, 
                              .conjugated = method.hermitian,
                              .unit = method.kind != Kind::cholesky};
 
-  const double largest_of_b = pivoting.tolerance / least_pivot<T>;
+  const double largest_of_b = pivoting.tolerance / replacement<T>;
   double of_l, of_d = 0;  // or of U
   if (method.kind == Kind::cholesky) {
     if (const int64_t failed = factor_definite(block, scratch)) return failed;
@@ -142,7 +142,7 @@ int64_t factor_panel(Method method, const Pivoting<T>& pivoting, const Panel<I, 
     of_l = solve_from_right(rows, l, l11, scratch);
     of_l *= of_l / largest_of_b;
   } else if (method.has_d()) {
-    factor_indefinite(method, pivoting.tolerance, block, scratch, counts);
+    factor_indefinite(method, pivoting, block, scratch, counts);
     interchange_columns(rows, width, l, block.pivots);
     solve_from_right(rows, l, l11, scratch);
     of_l = divide_by_pivots(method.hermitian, block, rows, l);

@@ -8,6 +8,7 @@
 #pragma once
 
 #include <cmath>
+#include <cstdlib>
 #include <limits>
 
 #include "common/builds.h"
@@ -50,16 +51,21 @@ template <class I, class T>
 OZR_API void update(Method method, const Panel<I, T>& source, int64_t tail, const Panel<I, T>& target,
                     const FactorWork<T>& work);
 
-// The least size of a pivot beside the largest entry of B.
+// The size that a replaced pivot gets beside the largest entry of B.
 template <class T>
-inline const real_t<T> least_pivot = std::sqrt(std::numeric_limits<real_t<T>>::epsilon());
+inline const real_t<T> replacement = std::sqrt(std::numeric_limits<real_t<T>>::epsilon());
 
 template <class T>
 struct Pivoting {
-  // Smaller pivots are raised to this size and keep their sign, but for Cholesky. It is least_pivot times the largest
+  // Smaller pivots are replaced by this and keep their sign, but for Cholesky. It is `replacement` times the largest
   // entry of B, which is how the kernels know that to find the growth.
   real_t<T> tolerance = 0;
   bool rows_only = false;  // LU exchanges no columns; `column_pivots` may be null then
+  // With this only those below it are replaced. They may be nothing but rounding, and then a larger one keeps x from
+  // growing along the null space.
+  real_t<T> lost = 0;
+
+  real_t<T> least() const { return lost > 0 ? lost : tolerance; }
 };
 
 // Factors the diagonal block and completes the panel. Gives 0, or the column of the panel, from 1, at which a Cholesky

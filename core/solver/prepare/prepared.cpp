@@ -108,17 +108,26 @@ int Prepared<I, T>::find_matching(const T* values) {
 template <class I, class T>
 int Prepared<I, T>::new_b(const T* user_values, Start start, Scales<I, T>& scales, T* values, double& largest) const {
   copy_values(data_, map_, user_values, values);
-  if (log2_scales_) {
-    const bool from_one = start == Start::one;
-    Array<int32_t> log2;
-    if (!log2.take(data_, log2_scales_.size())) return OZR_SOLVER_NO_MEMORY;
-    if (from_one) std::fill(log2.begin(), log2.end(), 0);
-    else std::copy(log2_scales_.begin(), log2_scales_.end(), log2.begin());
-    if (!equilibrate(data_, values, from_one ? sweeps_from_one : usual_sweeps, log2) ||
-        !scales.set(data_, log2, q_.data()))
-      return OZR_SOLVER_NO_MEMORY;
-  }
-  return scale(scales, values, largest);
+  return find_scales(start, values, scales) ? scale(scales, values, largest) : OZR_SOLVER_NO_MEMORY;
+}
+
+template <class I, class T>
+int Prepared<I, T>::renew_scales(Scales<I, T>& scales, T* values, double& largest) const {
+  for (int64_t i = 0; scales && i < data_.order; ++i)
+    for (int64_t p = data_.ia[i]; p < data_.ia[i + 1]; ++p) scales.undo(values[p], i, data_.ja[p]);
+  return find_scales(Start::one, values, scales) ? scale(scales, values, largest) : OZR_SOLVER_NO_MEMORY;
+}
+
+template <class I, class T>
+bool Prepared<I, T>::find_scales(Start start, const T* values, Scales<I, T>& scales) const {
+  if (!log2_scales_) return true;
+  const bool from_one = start == Start::one;
+  Array<int32_t> log2;
+  if (!log2.take(data_, log2_scales_.size())) return false;
+  if (from_one) std::fill(log2.begin(), log2.end(), 0);
+  else std::copy(log2_scales_.begin(), log2_scales_.end(), log2.begin());
+  return equilibrate(data_, values, from_one ? sweeps_from_one : usual_sweeps, log2) &&
+         scales.set(data_, log2, q_.data());
 }
 
 template <class I, class T>

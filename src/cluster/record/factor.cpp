@@ -69,16 +69,17 @@ class Driver {
     int64_t total = 0;
     for_own_panels(share_, [&](int, int64_t k) { total += share_.view().width(k) * share_.view().list(k).count; });
     solver::Progress progress(total, comm_.root() && data_.message_level, "Quorbex for Clusters: factorization phase");
-    LevelFactor<I, T> levels(share_, {method,
-                                      {real_t<T>(data_.factor->tolerance)},
-                                      data_.updates(),
-                                      data_.column_supernode.data(),
-                                      {index_map.data(), work.data()},
-                                      comm_.root() ? &progress : nullptr,
-                                      first_schur_,
-                                      file_ ? &*file_ : nullptr,
-                                      value_map_of(data_),
-                                      data_.on_rank->a2l_values.template as<T>()});
+    LevelFactor<I, T> levels(share_,
+                             {method,
+                              {.tolerance = real_t<T>(data_.factor->tolerance), .lost = real_t<T>(data_.factor->lost)},
+                              data_.updates(),
+                              data_.column_supernode.data(),
+                              {index_map.data(), work.data()},
+                              comm_.root() ? &progress : nullptr,
+                              first_schur_,
+                              file_ ? &*file_ : nullptr,
+                              value_map_of(data_),
+                              data_.on_rank->a2l_values.template as<T>()});
     const bool schur = first_schur_ < data_.supernode_count;
     const bool ready = index_map && work && levels.take_buffers() &&
                        (!schur || schur_panel_.take(data_.widest * data_.marked, method.has_u()));

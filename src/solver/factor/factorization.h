@@ -51,7 +51,7 @@ FactorJob<I, T> factor_job_of(const SolverData<I>& d, Method method, const T* va
                     .blocks_by_rows = true,
                     .new_to_old = d.new_to_old.data()},
           .updates = d.updates(),
-          .pivoting = {tolerance},
+          .pivoting = {.tolerance = tolerance, .lost = static_cast<real_t<T>>(d.factor->lost)},
           .total_work = d.total_work};
 }
 
