@@ -3,6 +3,8 @@
 #define MPICH_SKIP_MPICXX
 #include <mpi.h>
 
+#include <cstdlib>
+
 #include "core/cluster/mpi_module.h"
 
 namespace {
@@ -26,7 +28,10 @@ int peer(int32_t rank) { return rank == nobody ? MPI_PROC_NULL : rank; }
 thread_local bool failed = false;
 void note(int code) { failed |= code != MPI_SUCCESS; }
 bool take_failure() {
-  const bool was = failed;
+  // MPI takes copies of what it sums, and may crash or hang without room for them. So that is asked for beforehand.
+  void* volatile const room = std::malloc(size_t{4} << 20);
+  const bool was = failed || !room;
+  std::free(room);
   failed = false;
   return was;
 }

@@ -13,7 +13,8 @@ inline constexpr int32_t nobody = -1;  // as the peer of an exchange
 // Communicators are Fortran handles. Equal buffers of a reduction mean in place.
 struct MpiModule {
   bool (*usable)(int32_t comm);  // MPI is running, and this is a communicator
-  bool (*take_failure)();        // whether an operation of this thread has failed since the last question
+  // Whether an operation of this thread has failed since the last question, or the next one will, for lack of memory.
+  bool (*take_failure)();
   int32_t (*rank)(int32_t comm);
   int32_t (*size)(int32_t comm);
   // The new communicator returns errors, whatever the program has chosen for its own.
