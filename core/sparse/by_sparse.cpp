@@ -1,4 +1,4 @@
-// The user's products with a sparse result: they check, call a threaded driver, and keep the result's handle from one
+// The user's products with a sparse result: they check, call a threaded step, and keep the result's handle from one
 // stage to the next.
 #include "core/sparse/by_sparse.h"
 
@@ -7,20 +7,6 @@ namespace {
 
 bool valid_stage(int stage, int last = OZR_SPARSE_STAGE_PATTERN_AFTER_COUNT) {
   return stage >= OZR_SPARSE_STAGE_ALL && stage <= last;
-}
-
-// Lends the arrays of c that a stage goes on with to run(the four arguments of a result), and takes back what is left.
-template <class T, class I, class Run>
-int run_stage(int stage, Matrix<T, I>& c, Run run) {
-  if (stage != OZR_SPARSE_STAGE_FINISH) c.drop_entries();
-  T* values = c.own_values.hand_over();
-  I *index = c.own_index.hand_over(), *start = c.own_start.hand_over();
-  const int status = run(std::tuple(c.base, &values, &index, &start));
-  c.own_values = Array<T>(values);
-  c.own_index = Array<I>(index);
-  c.own_start = Array<I>(start);
-  c.use_own_arrays();
-  return status;
 }
 
 // Of a result. Other calls refuse blocks whose layout doesn't go with the base.
@@ -47,25 +33,25 @@ struct Job {
     return fits ? OZR_SPARSE_SUCCESS : OZR_SPARSE_INVALID_VALUE;
   }
 
-  template <class Run>
-  int run(Run driver) const {
+  // step(c) is one of the threaded steps.
+  template <class Step>
+  int run(Step step) const {
     if (!counts_rows(stage)) {
       Handle<T, I>& h = *typed<T>(*out);
       h.forget_copies();
       h.qr_state = nullptr;
-      return run_stage(stage, *h.inner, driver);
+      return step(*h.inner);
     }
     auto c = make<Matrix<T, I>>();
     if (!c) return OZR_SPARSE_NO_MEMORY;
     static_cast<Rows<T, I>&>(*c) = shape;
-    if (const int status = run_stage(stage, *c, driver)) return status;
+    if (const int status = step(*c)) return status;
     return publish(make_handle(format, std::move(c)), out);
   }
 };
 
 template <class T, class I>
 int multiply(int stage, Handle<T, I>& ha, Opaque<I>* second, Opaque<I>** out) {
-  using Drivers = ProductDrivers<T, I>;
   if (!second || !out) return OZR_SPARSE_NULL_ADDRESS;
   if (!valid_stage(stage)) return OZR_SPARSE_INVALID_VALUE;
   if (!go_together(&ha, typed<T>(second))) return OZR_SPARSE_NOT_SUPPORTED;
@@ -74,23 +60,18 @@ int multiply(int stage, Handle<T, I>& ha, Opaque<I>* second, Opaque<I>** out) {
   const int layout = a.block_layout & b.block_layout;
   const Job<T, I> job{stage, ha.format, {a.rows, b.cols, a.block_size, base_of(ha, layout), layout}, out};
   if (const int status = job.check(&ha, second)) return status;
-  return job.run([&](auto c) {
-    return drive(ha.format, Drivers::csr_spmm, Drivers::bsr_spmm,
-                 std::tuple_cat(std::tuple(a.rows, b.cols), arguments_of(a), arguments_of(b), c, std::tuple(stage)),
-                 a.block_layout, b.block_layout, a.block_size);
-  });
+  return job.run([&](Matrix<T, I>& c) { return make_product(stage, a, b, c); });
 }
 
-// What the drivers of syrk and sypr begin with.
+// X and X^H, where X is A for op PLAIN, else A^H.
 template <class T, class I>
-auto both_factors(int stage, int op, const Handle<T, I>& h) {
-  return std::tuple_cat(std::tuple(stage, op, h.rows, h.cols), arguments_of(*h.inner),
-                        arguments_of(applied(h, OZR_SPARSE_CONJUGATE_TRANSPOSE)));
+std::pair<Rows<T, I>, Rows<T, I>> factors_of(const Handle<T, I>& h, int op) {
+  const Rows<T, I> a = *h.inner, adjoint = applied(h, OZR_SPARSE_CONJUGATE_TRANSPOSE);
+  return op == OZR_SPARSE_PLAIN ? std::pair(a, adjoint) : std::pair(adjoint, a);
 }
 
 template <class T, class I>
 int syrk(int stage, int op, Handle<T, I>& h, Opaque<I>** out) {
-  using Drivers = ProductDrivers<T, I>;
   if (!out) return OZR_SPARSE_NULL_ADDRESS;
   if (!valid_stage(stage, OZR_SPARSE_STAGE_FINISH) || !valid_operation(op)) return OZR_SPARSE_INVALID_VALUE;
   if (!go_together(&h, &h)) return OZR_SPARSE_NOT_SUPPORTED;
@@ -98,32 +79,27 @@ int syrk(int stage, int op, Handle<T, I>& h, Opaque<I>** out) {
   const int layout = h.inner->block_layout;
   const Job<T, I> job{stage, h.format, {order, order, h.block_size, base_of(h, layout), layout}, out};
   if (const int status = job.check(&h, &h)) return status;
-  if (const int status = Drivers::prepare_factors(&h, op != OZR_SPARSE_PLAIN)) return status;
-  if (stage == OZR_SPARSE_STAGE_FINISH) typed<T>(*out)->inner->drop_entries();  // this driver always makes new ones
-  return job.run([&](auto c) {
-    return drive(h.format, Drivers::csr_syrk, Drivers::bsr_syrk, std::tuple_cat(both_factors(stage, op, h), c), layout,
-                 h.block_size);
-  });
+  if (const int status = prepare_factors(h, op != OZR_SPARSE_PLAIN)) return status;
+  const auto [x, adjoint] = factors_of(h, op);
+  return job.run([&, &x = x, &adjoint = adjoint](Matrix<T, I>& c) { return make_square(stage, x, adjoint, c); });
 }
 
 template <class T, class I>
 int sypr(int stage, int op, Handle<T, I>& h, Descriptor db, Opaque<I>* b, Opaque<I>** out) {
-  using Drivers = ProductDrivers<T, I>;
   if (!b || !out) return OZR_SPARSE_NULL_ADDRESS;
   if (!valid_stage(stage) || !valid_operation(op) || !valid(db)) return OZR_SPARSE_INVALID_VALUE;
   if (!go_together(&h, typed<T>(b))) return OZR_SPARSE_NOT_SUPPORTED;
   if (b->rows != b->cols || b->rows * b->block_size != h.cols_of(op)) return OZR_SPARSE_INVALID_VALUE;
   if (const int status = check_middle(db)) return status;
   const int64_t order = h.rows_of(op) / h.block_size;
-  const int a_layout = h.inner->block_layout, b_layout = typed<T>(b)->inner->block_layout, layout = a_layout & b_layout;
+  const int layout = h.inner->block_layout & typed<T>(b)->inner->block_layout;
   const Job<T, I> job{stage, h.format, {order, order, h.block_size, base_of(h, layout), layout}, out};
   if (const int status = job.check(&h, b)) return status;
-  // The driver sorts B, which must not move the arrays of A while it holds them.
-  if (const int status = Drivers::prepare_factors(&h, b == &h)) return status;
-  return job.run([&](auto c) {
-    return drive(h.format, Drivers::csr_sypr, Drivers::bsr_sypr,
-                 std::tuple_cat(both_factors(stage, op, h), std::tuple(&db, b), c), a_layout, b_layout, h.block_size);
-  });
+  // The step sorts B, which must not move the arrays of A while it holds them.
+  if (const int status = prepare_factors(h, b == &h)) return status;
+  const auto [x, adjoint] = factors_of(h, op);
+  return job.run(
+      [&, &x = x, &adjoint = adjoint](Matrix<T, I>& c) { return make_triple(stage, x, *typed<T>(b), db, adjoint, c); });
 }
 
 }  // namespace

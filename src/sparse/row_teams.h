@@ -5,6 +5,7 @@
 #include "common/team.h"
 #include "core/sparse/matrix.h"
 #include "ozr/serv.h"
+#include "spblas/line_shares.h"
 
 namespace ozr::sparse {
 
@@ -25,19 +26,7 @@ int64_t threads_for(const Rows<T, I>& a) {
   return std::clamp<int64_t>(a.rows, 1, threads_for(a.rows + span(a) * a.area()));
 }
 
-// Where k of `parts` equal shares of the work end. A line costs one, and one for each entry; before(line) counts the
-// entries of all earlier lines, up to line = lines.
-template <class Before>
-int64_t line_at_share(int64_t lines, int64_t k, int64_t parts, Before before) {
-  const int64_t goal = (lines + before(lines)) * k / parts;
-  int64_t low = 0, high = lines;
-  while (low < high) {
-    const int64_t middle = (low + high) / 2;
-    if (before(middle) + middle < goal) low = middle + 1;
-    else high = middle;
-  }
-  return low;
-}
+using spblas::line_at_share;
 
 // For line_at_share: the entries before each row, gaps included.
 template <class T, class I>

@@ -2,6 +2,7 @@
 // block of rows can be passed as they are.
 #pragma once
 
+#include "spblas/line_shares.h"
 #include "spblas/shape.h"
 
 namespace ozr::spblas {
@@ -45,15 +46,8 @@ class Csr : public Shape {
   static constexpr int64_t ahead = 256;
 
   int64_t row_at(int64_t threads, int64_t rank) const {
-    if (rank == threads || pntre_ != pntrb_ + 1) return rank * order_ / threads;
-    const int64_t goal = (order_ + stored()) * rank / threads;
-    int64_t low = 0, high = order_;
-    while (low < high) {
-      const int64_t middle = (low + high) / 2;
-      if (pntrb_[middle] - pntrb_[0] + middle < goal) low = middle + 1;
-      else high = middle;
-    }
-    return low;
+    if (rank == threads || order_ == 0 || pntre_ != pntrb_ + 1) return rank * order_ / threads;
+    return line_at_share(order_, rank, threads, [&](int64_t row) { return pntrb_[row] - pntrb_[0]; });
   }
 
   int64_t base_;

@@ -1,7 +1,7 @@
 // Products with a sparse result, at once and in stages.
 #include <functional>
 
-#include "core/sparse/by_sparse.h"
+#include "common/memory.h"
 #include "sparse_by_sparse/support.h"
 
 namespace ozr::test {
@@ -202,7 +202,13 @@ TEST(Products, SurviveEveryFailingAllocation) {
       });
 }
 
-// What only a caller of the drivers can see.
+// What only a caller of the exported steps can see.
+extern "C" int32_t ozr_sparse_d_csr__g_n_spmm_i4(int32_t m, int32_t n, int32_t a_base, const double* a_values,
+                                                 const int32_t* a_index, const int32_t* a_start, const int32_t* a_end,
+                                                 int32_t b_base, const double* b_values, const int32_t* b_index,
+                                                 const int32_t* b_start, const int32_t* b_end, int32_t c_base,
+                                                 double** c_values, int32_t** c_index, int32_t** c_start,
+                                                 int32_t stage);
 TEST(Drivers, FillTheCallersValuesInABaseOfTheirOwn) {
   const int32_t start[] = {0, 2, 3}, index[] = {0, 1, 1};
   const double values[] = {1, 2, 3};

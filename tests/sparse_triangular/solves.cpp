@@ -92,7 +92,8 @@ TYPED_TEST(AnalysedSolve, BlockDiagonalsPivotAndTakeManyRightHandSides) {
 using Matrix = Stored<double, int32_t>;
 
 TEST(Schedule, IsBuiltOnlyWhereItCanPay) {
-  const auto grid = uneven_grid<double, int32_t>(), chain = grid_laplacian<double, int32_t>(200, 1);
+  const auto grid = grid_laplacian<double, int32_t>(60, 4, 6), chain = grid_laplacian<double, int32_t>(200, 1);
+  const auto scattered = random_sparse<double, int32_t>(1000, 1000, 0.003, 1, 0, true);
   struct Case {
     const Csr<double, int32_t>& matrix;
     int threads, hint, calls, scheduled;
@@ -101,7 +102,8 @@ TEST(Schedule, IsBuiltOnlyWhereItCanPay) {
                         {grid, 2, OZR_SPARSE_ALLOW_COPIES, 3, 0},
                         {grid, 2, OZR_SPARSE_SAVE_MEMORY, 4, 0},
                         {grid, 1, OZR_SPARSE_ALLOW_COPIES, 4, 0},
-                        {chain, 2, OZR_SPARSE_ALLOW_COPIES, 4, 0}}) {
+                        {chain, 2, OZR_SPARSE_ALLOW_COPIES, 4, 0},
+                        {scattered, 2, OZR_SPARSE_ALLOW_COPIES, 4, 0}}) {
     const Threads threads(c.threads);
     Given a(c.matrix);
     ozr_sparse_set_memory_hint_i4(a.handle, c.hint);

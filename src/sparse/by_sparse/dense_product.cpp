@@ -28,38 +28,11 @@ void update_rows(const Rows<T, I>& a, const Rows<T, I>& b, int64_t columns, cons
   });
 }
 
-template <class T, class I>
-int multiply(const Rows<T, I>& a, const Rows<T, I>& b, int64_t columns, const DenseResult<T>& c) {
-  if (a.rows <= 0) return OZR_SPARSE_SUCCESS;
-  const int64_t size = a.block_size, down = c.by_columns ? size : size * c.ld,
-                across = c.by_columns ? size * c.ld : size;
-  if (size == 1) {
-    update_rows(a, b, columns, c, [&](int64_t i) {
-      Product<T, I>{a, b}.template terms<true>(
-          i, [row = c.c + i * down, across, alpha = c.alpha](int64_t j, T v) { row[j * across] += alpha * v; });
-    });
-  } else {
-    const Product<T, I, BlockProduct<T>> product{
-        a, b, {size, a.block_layout, b.block_layout, c.by_columns, c.ld, c.alpha}};
-    update_rows(a, b, columns, c, [&](int64_t i) {
-      product.template terms<true>(i, [&](int64_t j, auto add) { add(c.c + i * down + j * across); });
-    });
-  }
-  return OZR_SPARSE_SUCCESS;
-}
-
-template <class T, class I>
-int spmmd(OZR_SPMMD(T, I), I a_layout = 0, I b_layout = 0, I size = 1) {
-  return multiply<T, I>(OZR_ROWS(a, m, size, a_layout), OZR_ROWS(b, 0, size, b_layout), n,
-                        {c, ldc, layout != OZR_SPARSE_BY_ROWS, alpha, beta});
-}
-
 bool is_plain(Descriptor d) { return d.type == OZR_SPARSE_GENERAL && d.diagonal == OZR_SPARSE_NON_UNIT; }
 
 template <class T, class I>
 int sp2md(int op_a, Descriptor da, Opaque<I>* first, int op_b, Descriptor db, Opaque<I>* second, T alpha, T beta, T* c,
           int layout, I ldc) {
-  using Drivers = ProductDrivers<T, I>;
   if (!c || !first || !second) return OZR_SPARSE_NULL_ADDRESS;
   if (!valid_layout(layout) || !valid_operation(op_a) || !valid_operation(op_b) || ldc < 0)
     return OZR_SPARSE_INVALID_VALUE;
@@ -79,21 +52,34 @@ int sp2md(int op_a, Descriptor da, Opaque<I>* first, int op_b, Descriptor db, Op
     std::swap(a, b);
     layout = layout == OZR_SPARSE_BY_ROWS ? OZR_SPARSE_BY_COLUMNS : OZR_SPARSE_BY_ROWS;
   }
-  return drive(ha->format, Drivers::csr_spmmd, Drivers::bsr_spmmd,
-               std::tuple_cat(std::tuple(a.rows, b.cols), arguments_of(a), arguments_of(b),
-                              std::tuple(c, layout, ldc, alpha, beta)),
-               a.block_layout, b.block_layout, a.block_size);
+  add_product<T, I>(a, b, {c, ldc, layout == OZR_SPARSE_BY_COLUMNS, alpha, beta});
+  return OZR_SPARSE_SUCCESS;
 }
 
 }  // namespace
 
+template <class T, class I>
+void add_product(const Rows<T, I>& a, const Rows<T, I>& b, const DenseResult<T>& c) {
+  if (a.rows <= 0) return;
+  const int64_t size = a.block_size, down = c.by_columns ? size : size * c.ld,
+                across = c.by_columns ? size * c.ld : size;
+  if (size == 1) {
+    update_rows(a, b, b.cols, c, [&](int64_t i) {
+      Product<T, I>{a, b}.template terms<true>(
+          i, [row = c.c + i * down, across, alpha = c.alpha](int64_t j, T v) { row[j * across] += alpha * v; });
+    });
+  } else {
+    const Product<T, I, BlockProduct<T>> product{
+        a, b, {size, a.block_layout, b.block_layout, c.by_columns, c.ld, c.alpha}};
+    update_rows(a, b, b.cols, c, [&](int64_t i) {
+      product.template terms<true>(i, [&](int64_t j, auto add) { add(c.c + i * down + j * across); });
+    });
+  }
+}
+
 // clang-format off
-#define SPMMD m, n, OZR_PASS(a), OZR_PASS(b), c, layout, ldc, alpha, beta
 #define EXPORT(w, p, T, I)                                                                                     \
-  OZR_DRIVER(p, csr_ng_n_spmmd, w)(OZR_SPMMD(T, I)) { return spmmd<T, I>(SPMMD); }                             \
-  OZR_DRIVER(p, bsr_ng_n_spmmd, w)(OZR_SPMMD(T, I), I a_layout, I b_layout, I size) {                          \
-    return spmmd<T, I>(SPMMD, a_layout, b_layout, size);                                                       \
-  }                                                                                                            \
+  template void add_product(const Rows<T, I>&, const Rows<T, I>&, const DenseResult<T>&);                      \
   OZR_EXPORT(int32_t, ozr_sparse_##p##_sp2md_##w, (sp2md<T, I>), int32_t, Descriptor, Opaque<I>*, int32_t,     \
              Descriptor, Opaque<I>*, T, T, T*, int32_t, I)
 OZR_FOR_SPARSE(EXPORT)

@@ -7,7 +7,6 @@
 namespace ozr::sparse {
 
 using spblas::Cut;
-using spblas::operand;
 using spblas::Product;
 using spblas::Result;
 using spblas::Scalars;

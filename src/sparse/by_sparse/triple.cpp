@@ -63,42 +63,26 @@ struct Triple {
   }
 };
 
-template <class T, class I>
-int multiply(int stage, const Rows<T, I>& left, const Rows<T, I>& b, const Rows<T, I>& right, Places<T, I> places) {
-  const int64_t size = left.block_size, work = work_of(left, b) + work_of(b, right);
-  const bool with_values = stage == OZR_SPARSE_STAGE_ALL || stage == OZR_SPARSE_STAGE_FINISH;
-  const Rows<T, I> c{left.rows, left.rows, size, 0, left.block_layout & b.block_layout};
-  if (size == 1) return build_stage(stage, Triple<T, I, Scalars>{{left, b}, {c, right}, with_values}, c, work, places);
-  const BlockProduct<T> first(size, left.block_layout, b.block_layout, c.block_layout, size),
-      second(size, c.block_layout, right.block_layout, c.block_layout, size);
-  const Triple<T, I, BlockProduct<T>> triple{{left, b, first}, {c, right, second}, with_values};
-  return build_stage(stage, triple, c, work, places);
-}
-
-template <class T, class I>
-int sypr(int stage, int op, Rows<T, I> left, Rows<T, I> right, Descriptor db, Handle<T, I>& b, int64_t b_layout,
-         Places<T, I> places) {
-  if (const int status = check_middle(db)) return status;
-  if (const int status = find_diagonal(*b.inner)) return status;
-  const Mirror how{.upper = !is_lower(db), .conjugated = true, .unit = is_unit(db)};
-  if (make_general_form(b, how)) return OZR_SPARSE_INTERNAL_ERROR;
-  right.base = left.base;
-  if (op != OZR_SPARSE_PLAIN) std::swap(left, right);
-  return multiply(stage, left, in_blocks<T, I>(*general_form(b, how), left.block_size, b_layout), right, places);
-}
-
 }  // namespace
 
-// clang-format off
-#define SYPR(T, I, a_layout, b_layout, size)                                                                     \
-  sypr<T, I>(stage, op, OZR_ROWS(a, m, size, a_layout), OZR_ROWS(at, k, size, a_layout), *db, *typed<T>(b),      \
-             b_layout, {OZR_PASS_PLACES})
-#define EXPORT(w, p, T, I)                                                                                       \
-  OZR_DRIVER(p, csr__g_n_sypr, w)(OZR_SYPR(w, T, I)) { return SYPR(T, I, 0, 0, 1); }                             \
-  OZR_DRIVER(p, bsr__g_n_sypr, w)(OZR_SYPR(w, T, I), I a_layout, I b_layout, I size) {                           \
-    return SYPR(T, I, a_layout, b_layout, size);                                                                 \
-  }
-OZR_FOR_SPARSE(EXPORT)
-// clang-format on
+template <class T, class I>
+int make_triple(int stage, const Rows<T, I>& left, Handle<T, I>& hb, Descriptor db, const Rows<T, I>& right,
+                Matrix<T, I>& c) {
+  if (const int status = check_middle(db)) return status;
+  if (const int status = find_diagonal(*hb.inner)) return status;
+  const Mirror how{.upper = !is_lower(db), .conjugated = true, .unit = is_unit(db)};
+  if (make_general_form(hb, how)) return OZR_SPARSE_INTERNAL_ERROR;
+  const Rows<T, I> b = *general_form(hb, how);
+  const int64_t size = b.block_size, work = work_of(left, b) + work_of(b, right);
+  const bool with_values = stage == OZR_SPARSE_STAGE_ALL || stage == OZR_SPARSE_STAGE_FINISH;
+  if (size == 1) return build_stage(stage, Triple<T, I, Scalars>{{left, b}, {c, right}, with_values}, work, c);
+  const BlockProduct<T> first(size, left.block_layout, b.block_layout, c.block_layout, size),
+      second(size, c.block_layout, right.block_layout, c.block_layout, size);
+  return build_stage(stage, Triple<T, I, BlockProduct<T>>{{left, b, first}, {c, right, second}, with_values}, work, c);
+}
+
+#define INSTANTIATE(w, p, T, I) \
+  template int make_triple(int, const Rows<T, I>&, Handle<T, I>&, Descriptor, const Rows<T, I>&, Matrix<T, I>&);
+OZR_FOR_SPARSE(INSTANTIATE)
 
 }  // namespace ozr::sparse

@@ -13,6 +13,14 @@ bool is_whole(const Purpose& p) {
                                                      !is_unit(p.descriptor) && p.op != OZR_SPARSE_CONJUGATE_TRANSPOSE);
 }
 
+// The default procedure multiplies with A^T as it goes through A, and its results lie scattered; with a transposed copy
+// the operands do. So a copy doesn't help where the result is much shorter, unless many threads would meet in it.
+bool keeps_default(const Head& h, const Purpose& p) {
+  if (h.format != OZR_SPARSE_CSR || p.op == OZR_SPARSE_PLAIN || p.descriptor.type != OZR_SPARSE_GENERAL) return false;
+  const int64_t rows = h.rows_of(p.op), columns = h.cols_of(p.op);
+  return ozr_serv_get_max_threads() == 1 ? rows < columns : p.kind == OZR_SPARSE_MM && 4 * rows < columns;
+}
+
 // Rows with gaps are left to the default procedure.
 template <class T, class I>
 int choose_rows(Handle<T, I>& h, const Purpose& purpose, Means<T, I>& means) {
@@ -42,6 +50,10 @@ template <class T, class I>
 int analyse_csr_mv(Handle<T, I>& h, Plan<T, I>& plan) {
   using Procedures = VectorProcedures<T, I>;
   if (!is_whole(plan.purpose)) return OZR_SPARSE_NOT_SUPPORTED;
+  if (keeps_default(h, plan.purpose)) {
+    plan.means = {};
+    return OZR_SPARSE_SUCCESS;
+  }
   Means<T, I> means;
   if (const int status = choose_rows(h, plan.purpose, means)) return status;
   means.procedure = Procedures::csr;
@@ -81,6 +93,10 @@ int analyse_bsr_mv(Handle<T, I>& h, Plan<T, I>& plan) {
 template <class T, class I>
 int analyse_mm(Handle<T, I>& h, Plan<T, I>& plan) {
   if (!is_whole(plan.purpose)) return OZR_SPARSE_NOT_SUPPORTED;
+  if (keeps_default(h, plan.purpose)) {
+    plan.means = {};
+    return OZR_SPARSE_SUCCESS;
+  }
   Means<T, I> means;
   if (const int status = choose_rows(h, plan.purpose, means)) return status;
   means.procedure = analysed_mm<T, I>;

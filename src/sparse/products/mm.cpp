@@ -14,14 +14,17 @@ void by_rows(const Rows<T, I>& a, Range rows, const PanelProduct<T>& p) {
   else multiply_by_vectors<true>(a, rows, p);
 }
 
-// Operands by columns. Of blocks some rows at a time, which stay in the cache while the columns go by.
+// The run of the classic entries, which is at its best by columns, and where rows of X fill a cache line.
 template <class T, class I>
-void by_columns(const Rows<T, I>& a, const PanelProduct<T>& all) {
-  if (a.block_size == 1) {
-    const I m = a.rows, n = all.columns, k = a.cols, ldx = all.ldx, ldy = all.ldy;
-    return spblas::csr_mm<T, I>({'n', 'g'}, a.base, false, &m, &n, &k, &all.alpha, a.values, a.col_index, a.row_start,
-                                a.row_end, all.x, &ldx, all.y, &ldy, &all.beta);
-  }
+void by_classic_run(const Rows<T, I>& a, bool by_rows, const PanelProduct<T>& p) {
+  const I m = a.rows, n = p.columns, k = a.cols, ldx = p.ldx, ldy = p.ldy;
+  spblas::csr_mm<T, I>({'n', 'g'}, a.base, by_rows, &m, &n, &k, &p.alpha, a.values, a.col_index, a.row_start, a.row_end,
+                       p.x, &ldx, p.y, &ldy, &p.beta);
+}
+
+// Blocks with operands by columns: some rows at a time, which stay in the cache while the columns go by.
+template <class T, class I>
+void blocks_by_columns(const Rows<T, I>& a, const PanelProduct<T>& all) {
   constexpr int64_t cached_elements = 1 << 14;
   const int64_t run = 1 + cached_elements * a.rows / (a.rows + span(a) * a.area() + 1);
   shares_of_rows(a, all.columns).for_each([&](int64_t, Range rows) {
@@ -102,8 +105,9 @@ int analysed_mm(const Means<T, I>& means, const Call<T>& call) {
   else OZR_ROAD("sparse.mm.bsr");
   const PanelProduct<T> p{product_of(call), call.columns, call.ldx, call.ldy};
   if (!call.by_rows() && through_copy(a, p)) return OZR_SPARSE_SUCCESS;
-  if (call.by_rows()) shares_of_rows(a, call.columns).for_each([&](int64_t, Range rows) { by_rows(a, rows, p); });
-  else by_columns(a, p);
+  if (a.block_size == 1 && (!call.by_rows() || p.columns * sizeof(T) == 64)) by_classic_run(a, call.by_rows(), p);
+  else if (call.by_rows()) shares_of_rows(a, call.columns).for_each([&](int64_t, Range rows) { by_rows(a, rows, p); });
+  else blocks_by_columns(a, p);
   return OZR_SPARSE_SUCCESS;
 }
 

@@ -9,10 +9,10 @@
 namespace ozr::sparse {
 
 template <class T, class I>
-auto DagMatrix<T, I>::build(const Matrix<T, I>& a, const ColorStructure<I>& colors, int threads, bool wide)
-    -> Owned<DagMatrix> {
+auto DagMatrix<T, I>::build(const Matrix<T, I>& a, Schedule<I> schedule, bool wide) -> Owned<DagMatrix> {
   auto dag = make<DagMatrix>();
-  if (!dag || !dag->schedule_.build(colors, threads)) return nullptr;
+  if (!dag) return nullptr;
+  dag->schedule_ = std::move(schedule);
   wide = wide && std::is_same_v<T, double>;  // elsewhere it gains nothing
   if (wide) OZR_ROAD("sparse.dag.wide_layout");
   const SortedPattern<I> pattern(a);
@@ -97,6 +97,13 @@ bool is_symmetric(const Matrix<T, I>& a) {
   return mirrored && surplus == 0;
 }
 
+template <class T, class I>
+bool is_worth_sharing(const Matrix<T, I>& a, const ColorStructure<I>& colors, const Schedule<I>& schedule) {
+  constexpr int64_t least_rows_a_color = 4, least_work_a_wait = 200;
+  if (colors.ncolors <= 1 || a.rows / least_rows_a_color < colors.ncolors) return false;
+  return !ozr_serv_get_dynamic() || a.rows + span(a) >= least_work_a_wait * schedule.forward.ptr[schedule.ntasks];
+}
+
 }  // namespace
 
 // One thread can run any schedule.
@@ -112,7 +119,6 @@ Shared<DagMatrix<T, I>> find_schedule(const Handle<T, I>& h, int fill) {
 
 template <class T, class I>
 Shared<DagMatrix<T, I>> make_schedule(Handle<T, I>& h, int fill, Unshared then) {
-  constexpr int least_rows_a_color = 4;
   const bool stored = fill == OZR_SPARSE_FULL;
   const Mirror form{.upper = fill == OZR_SPARSE_UPPER, .conjugated = false, .unit = false};
   if (!stored && make_general_form(h, form) != OZR_SPARSE_SUCCESS) return nullptr;
@@ -121,11 +127,13 @@ Shared<DagMatrix<T, I>> make_schedule(Handle<T, I>& h, int fill, Unshared then) 
   const int allowed = ozr_serv_get_max_threads();
   for (int threads = allowed;; threads = 1) {
     ColorStructure<I> colors;
-    if (!construct_color_structure(SortedPattern<I>(a), symmetric, threads, colors)) return nullptr;
-    const bool shared = colors.ncolors > 1 && a.rows / least_rows_a_color >= colors.ncolors;
+    Schedule<I> schedule;
+    if (!construct_color_structure(SortedPattern<I>(a), symmetric, threads, colors) || !schedule.build(colors, threads))
+      return nullptr;
+    const bool shared = is_worth_sharing(a, colors, schedule);
     if (!shared && then == Unshared::refused) return nullptr;
     if (!shared && threads > 1) continue;
-    auto dag = DagMatrix<T, I>::build(a, colors, threads, h.kernel_branch == many_core_branch);
+    auto dag = DagMatrix<T, I>::build(a, std::move(schedule), h.kernel_branch == many_core_branch);
     if (!dag) return nullptr;
     dag->fill = fill;
     dag->allowed_threads = allowed;

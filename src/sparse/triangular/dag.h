@@ -10,8 +10,8 @@ namespace ozr::sparse {
 template <class T, class I>
 class DagMatrix : public Record {
  public:
-  // Null without memory. The matrix has been coloured for this many threads.
-  static Owned<DagMatrix> build(const Matrix<T, I>& a, const ColorStructure<I>& colors, int threads, bool wide);
+  // Null without memory.
+  static Owned<DagMatrix> build(const Matrix<T, I>& a, Schedule<I> schedule, bool wide);
 
   int fill = OZR_SPARSE_FULL;  // the triangle that stands beside its mirror image; FULL: both as stored
   int allowed_threads = 1;     // when it was made
@@ -42,7 +42,7 @@ class DagMatrix : public Record {
 // The schedules of a handle, by their `fill`. Plans share them. Null if no plan has one that fits the threads now.
 template <class T, class I>
 Shared<DagMatrix<T, I>> find_schedule(const Handle<T, I>& h, int fill);
-// A new one; null without memory. What if the colours offer nothing to share?
+// A new one; null without memory. What if threads would mostly wait for each other?
 enum class Unshared { refused, for_one_thread };
 template <class T, class I>
 Shared<DagMatrix<T, I>> make_schedule(Handle<T, I>& h, int fill, Unshared then);
