@@ -87,9 +87,11 @@ class Neighbours {
     for (int64_t p = columns.first(column); p < columns.end(column) && size_ < most; ++p)
       for (const auto& [place, members] : sets_.of(columns.column(p))) {
         uint64_t& all = members_[place];
+        const uint64_t more = members & ~all;
+        if (more == 0) continue;  // the usual case in a dense block
         if (all == 0) places_[used_++] = place;
-        size_ += std::popcount(members & ~all);
-        all |= members;
+        size_ += std::popcount(more);
+        all |= more;
       }
   }
   int64_t size() const { return size_; }
