@@ -171,7 +171,15 @@ TYPED_TEST(PivotingEngine, GivesTheSchurComplementAndItsStages) {
   const Threads allowed(4);
   PivotingSolver<I, T> s(a, false, {{OZR_SOLVER_SCHUR, OZR_SOLVER_SCHUR_FACTORED}}, marks);
   Dense<T> schur(m, m), inverse(m, m);
+  solver::Array<I> ia, ja;
+  solver::Array<T> sparse;
+  ASSERT_EQ(s.engine->factor({.schur_ia = &ia, .schur_ja = &ja, .schur_values = &sparse}), 0);
   ASSERT_EQ(s.engine->factor({.schur = schur.ptr()}), 0);
+  for (int64_t i = 0; i < m; ++i)
+    for (int64_t j = 0; j < m; ++j) {
+      ASSERT_EQ(ja[ia[i] + j], j);
+      ASSERT_EQ(sparse[ia[i] + j], schur.data[i * m + j]);
+    }
   EXPECT_EQ(s.factor.counts.replaced, 0);
   for (const solver::Op op : {solver::Op::plain, solver::Op::transposed}) {
     const std::vector<T> x = s.solve(units, op);
