@@ -1,9 +1,6 @@
 // The numeric factorization: each front is assembled from B and its children, eliminated as far as it goes, and stored.
-#include <cmath>
-
 #include "core/solver/pivoting/factors.h"
 #include "core/solver/pivoting/front_lu.h"
-#include "core/solver/prepare/sizes.h"
 #include "core/solver/progress.h"
 
 namespace ozr::solver::pivoting {

@@ -10,7 +10,9 @@
 namespace ozr::solver::pivoting {
 namespace {
 
-constexpr double threshold = 0.1;  // a pivot is at least so large beside its column
+// A pivot is at least so large beside its column. With 0.3 some saddle points delay so many columns that they take 15
+// times as long, for one digit more before refinement.
+constexpr double threshold = 0.1;
 
 // What one thread takes of a large update.
 constexpr int64_t rows_at_once = 512, columns_at_once = 96;
