@@ -113,12 +113,13 @@ enum { OZR_SOLVER_FIRST_EXPORT = 8 };
 /* All engines compute the same factors; they differ in how threads share the work, and in what they offer.
  * 0 takes the first that offers all that is asked. Blocks are only a wish: without them scalar storage is used. */
 enum ozr_solver_engine {
-  /* Threads take supernodes from one list. The fastest as a rule. Partial solves, Schur complement, diagonals. */
+  /* Threads take supernodes from one list. The fastest as a rule, for small systems too. Partial solves, Schur
+   * complement, diagonals. */
   OZR_SOLVER_ENGINE_LIST = 1,
   /* Each thread has a subtree of its own, and groups of threads share what lies above. Partial solves. */
   OZR_SOLVER_ENGINE_TREE = 2,
-  /* Factors and solves in one parallel region: for many small systems, or OZR_SOLVER_REFACTOR_CHANGES, which pays
-   * where few neighbouring rows change between factorizations; the solver finds them. Double precision only. */
+  /* Factors and solves in one parallel region. For OZR_SOLVER_REFACTOR_CHANGES, which pays where few neighbouring rows
+   * change between factorizations; the solver finds them. Double precision only. */
   OZR_SOLVER_ENGINE_FUSED = 3,
   /* The same on the calling thread alone: for programs that give a system to each of their own threads. */
   OZR_SOLVER_ENGINE_FUSED_SERIAL = 4,
