@@ -24,12 +24,11 @@ struct Caller {
   std::vector<T> values, b, x;
   I mnum = 2, statistics = 0;
 
-  explicit Caller(const SparseSystem<T>& a, int pivoting = 1)
+  explicit Caller(const SparseSystem<T>& a, int pivoting = 1, bool brings_factors = true)
       : user(a, {{OZR_SOLVER_ENGINE, OZR_SOLVER_ENGINE_FUSED}, {OZR_SOLVER_MATCHING, -1}}) {
     EXPECT_EQ(user.run(OZR_SOLVER_ANALYSE), 0);
     data = static_cast<solver::SolverData<I>*>(user.handle[1]);
-    data->fused.factors = table;
-    data->fused.most_threads = 8;
+    if (brings_factors) data->fused.factors = table, data->fused.most_threads = 8;
     params[OZR_SOLVER_PIVOTING] = pivoting;
     for (const I start : data->ia) ia.push_back(start + 1);
     for (const I column : data->ja) ja.push_back(column + 1);
@@ -244,6 +243,18 @@ TEST(PanelCounters, HandOutAndStep) {
   EXPECT_EQ(std::pair(position, counter), std::pair(8L, 7L));
   ozr_qbx_sp_get_panel(&position, &counter, 2);
   EXPECT_EQ(std::pair(position, counter), std::pair(8L, 7L));
+}
+
+TEST(FusedHandles, NeedNoMoreThanAnAnalysis) {
+  const SparseSystem<double> a = grid_system<double>(OZR_SOLVER_REAL_GENERAL, {9, 8}, false);
+  Caller<int32_t, double> c(a, 1, false);
+  c.mnum = 1;
+  c.random_right_sides(1);
+  EXPECT_EQ(c.call("qbx_unsym_fct_slv", OZR_SOLVER_SOLVE), OZR_SOLVER_NOT_READY);
+  ASSERT_EQ(c.call("qbx_unsym_fct_slv", OZR_SOLVER_FACTOR_SOLVE), 0);
+  EXPECT_LT(a.backward_error(c.b, c.x), rounding);
+  c.data->supernode_count = 0;  // as where the matrix falls apart
+  EXPECT_EQ(c.call("qbx_unsym_fct_slv", OZR_SOLVER_FACTOR_SOLVE), OZR_SOLVER_NOT_READY);
 }
 
 }  // namespace

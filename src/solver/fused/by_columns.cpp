@@ -12,7 +12,7 @@ template <class I, class T>
 int solve_columns(SolverData<I>& data, const FusedArguments<I, T>& a) {
   const int64_t n = data.order, nrhs = data.fused.nrhs;
   if (nrhs < 1) return OZR_SOLVER_SUCCESS;
-  if (!data.factor->l_values) return OZR_SOLVER_NOT_READY;
+  if (!has_structure(data) || !data.factor->l_values) return OZR_SOLVER_NOT_READY;
   const int64_t threads = std::min({allowed_threads(), data.fused.most_threads, nrhs});
   const int64_t work_size = solve_work_size<T>(data.tallest, (nrhs + threads - 1) / threads);
   const WorkBlock<I, T> block(data, nrhs, false);

@@ -140,7 +140,7 @@ void factor_and_solve(const FusedMember& member, const FusedArguments<I, T>& a) 
   if (member.many) OZR_ROAD("solver.fused.many");
   SolverData<I>& data = fused::record_of(a);
   if (*a.phase == OZR_SOLVER_FACTOR && fused::refactors_changes(data, a) && a.changes[0] == 0) return;
-  *a.error = fused::Driver<I, T>(data, a, member).run();
+  *a.error = fused::has_structure(data) ? fused::Driver<I, T>(data, a, member).run() : I{OZR_SOLVER_NOT_READY};
 }
 
 #define INSTANTIATE(I, T) template void factor_and_solve(const FusedMember&, const FusedArguments<I, T>&);

@@ -17,6 +17,12 @@ SolverData<I>& record_of(const FusedArguments<I, T>& a) {
   return data;
 }
 
+// An analysis may have kept blocks, or found that B falls apart and needs no structure.
+template <class I>
+bool has_structure(const SolverData<I>& data) {
+  return data.supernode_count > 0 && data.storage == Storage::scalar;
+}
+
 // The work block, in order: 24 integers of the core; a word for each supernode; counters; a slot for each thread;
 // vectors for the threads; and the residuals and corrections of a refinement.
 //
