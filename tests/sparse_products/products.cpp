@@ -237,6 +237,44 @@ TEST(ProductAnalysis, RowsWithGapsKeepTheDefaultAndEmptyMatricesAreTaken) {
       }
 }
 
+TEST(ProductAnalysis, TheEndsOfRowsMayLieInAnArrayOfTheirOwn) {
+  const AllThreads all;
+  for (const int format : {OZR_SPARSE_CSR, OZR_SPARSE_BSR}) {
+    Stored<double, int32_t> a({.format = format, .block_size = format == OZR_SPARSE_BSR ? 2 : 1}, 20, 20);
+    const std::vector<int32_t> first(a.start.begin(), a.start.end() - 1);  // one more start must not be needed
+    a.start = first;
+    Sparse<double, int32_t>::destroy(std::exchange(a.handle, nullptr));
+    if (format == OZR_SPARSE_CSR)
+      ozr_sparse_d_create_csr_i4(&a.handle, 0, 20, 20, a.start.data(), a.end.data(), a.index.data(), a.values.data());
+    else
+      ozr_sparse_d_create_bsr_i4(&a.handle, 0, OZR_SPARSE_BY_ROWS, 20, 20, 2, a.start.data(), a.end.data(),
+                                 a.index.data(), a.values.data());
+    expect_product(a, {mm, plain, general, OZR_SPARSE_BY_COLUMNS, 3}, by_default);
+    for (const int layout : {OZR_SPARSE_BY_COLUMNS, OZR_SPARSE_BY_ROWS})
+      expect_analysed(a, {mm, plain, general, layout, 9}, format == OZR_SPARSE_CSR ? "sparse.mm.csr" : "sparse.mm.bsr");
+    expect_analysed(a, {}, format == OZR_SPARSE_CSR ? on_esb : on_bsr, esb_calls);
+  }
+}
+
+TEST(ProductAnalysis, SinglePrecisionAddsUpLongDots) {
+  const AllThreads all;
+  constexpr int n = 1000000;
+  Csr<float, int32_t> identity{n, n, 0, {0}, std::vector<int32_t>(n), std::vector<float>(n, 1)};
+  std::iota(identity.index.begin(), identity.index.end(), 0);
+  for (int i = 0; i < n; ++i) identity.start.push_back(i + 1);
+  std::vector<float> x(n, 1.1f), y(n);
+  for (const int calls : {0, 1, esb_calls}) {
+    Owner<float, int32_t> a;
+    int32_t* const start = identity.start.data();
+    ozr_sparse_s_create_csr_i4(&a.handle, 0, n, n, start, start + 1, identity.index.data(), identity.value.data());
+    if (calls == 1) ozr_sparse_set_memory_hint_i4(a.handle, OZR_SPARSE_SAVE_MEMORY);
+    ASSERT_EQ(calls ? announce(a, {dotmv}, calls) : 0, OZR_SPARSE_SUCCESS);
+    float dot = 0;
+    ASSERT_EQ(ozr_sparse_s_dotmv_i4(plain, 1, a.handle, general, x.data(), 0, y.data(), &dot), OZR_SPARSE_SUCCESS);
+    EXPECT_NEAR(dot / (double(x[0]) * x[0] * n), 1, 1e-5) << calls;
+  }
+}
+
 TEST(ProductAnalysis, AnotherTeamRunsAllParts) {
   const AllThreads all;
   const auto grid = uneven_grid<double, int32_t>();

@@ -93,7 +93,6 @@ using Matrix = Stored<double, int32_t>;
 
 TEST(Schedule, IsBuiltOnlyWhereItCanPay) {
   const auto grid = grid_laplacian<double, int32_t>(60, 4, 6), chain = grid_laplacian<double, int32_t>(200, 1);
-  const auto scattered = random_sparse<double, int32_t>(1000, 1000, 0.003, 1, 0, true);
   struct Case {
     const Csr<double, int32_t>& matrix;
     int threads, hint, calls, scheduled;
@@ -102,8 +101,7 @@ TEST(Schedule, IsBuiltOnlyWhereItCanPay) {
                         {grid, 2, OZR_SPARSE_ALLOW_COPIES, 3, 0},
                         {grid, 2, OZR_SPARSE_SAVE_MEMORY, 4, 0},
                         {grid, 1, OZR_SPARSE_ALLOW_COPIES, 4, 0},
-                        {chain, 2, OZR_SPARSE_ALLOW_COPIES, 4, 0},
-                        {scattered, 2, OZR_SPARSE_ALLOW_COPIES, 4, 0}}) {
+                        {chain, 2, OZR_SPARSE_ALLOW_COPIES, 4, 0}}) {
     const Threads threads(c.threads);
     Given a(c.matrix);
     ozr_sparse_set_memory_hint_i4(a.handle, c.hint);
@@ -187,6 +185,40 @@ TEST(Diagonal, AUnitRequestForBlocksLeavesOtherCallsToTheDefault) {
       ASSERT_EQ(analyse(a, OZR_SPARSE_TRSV, OZR_SPARSE_PLAIN, unit(d)), OZR_SPARSE_SUCCESS);
       expect_solve(a, OZR_SPARSE_PLAIN, d);
     }
+}
+
+// Slices fill up short rows; what that reads must not count.
+TEST(Analysis, AnInfinityStaysInItsOwnSystem) {
+  const AllThreads all;
+  const Threads threads(2);
+  constexpr int n = 200;
+  Csr<float, int32_t> two{n, n, 0, {0}, {}, {}};  // even and odd rows never meet
+  for (int i = 0; i < n; ++i) {
+    for (int j = i % 2; j < n; j += 2)
+      if (const int distance = std::abs(i - j); distance % 26 == 0 || (i % 5 == 0 && distance == 40))
+        two.index.push_back(j), two.value.push_back(i == j ? 8 : -1);
+    two.start.push_back(two.index.size());
+  }
+  std::vector<float> b(n, 1);
+  b[21] = INFINITY;
+  b[151] = NAN;
+  for (const int processor : {cpu::avx2, cpu::many_core})
+    for (const int kind : {OZR_SPARSE_TRSV, OZR_SPARSE_SYMGS})
+      for (const int fill : {OZR_SPARSE_LOWER, OZR_SPARSE_UPPER, OZR_SPARSE_FULL}) {
+        const Switch cpu(&Switches::cpu_class, processor);
+        Stored<float, int32_t> asked({}, two), unasked({}, two);
+        const auto d = symmetric(fill);
+        ASSERT_EQ(analyse(asked, kind, OZR_SPARSE_PLAIN, d), OZR_SPARSE_SUCCESS);
+        const auto run = [&](auto& a) {
+          std::vector<float> x(n, 0);
+          if (kind == OZR_SPARSE_TRSV) ozr_sparse_s_trsv_i4(OZR_SPARSE_PLAIN, 1, a.handle, d, b.data(), x.data());
+          else ozr_sparse_s_symgs_i4(OZR_SPARSE_PLAIN, a.handle, d, 1, b.data(), x.data());
+          return x;
+        };
+        const auto x = run(asked), y = run(unasked);
+        for (int i = 0; i < n; ++i)
+          EXPECT_EQ(std::isfinite(x[i]), std::isfinite(y[i])) << kind << ' ' << fill << ' ' << i;
+      }
 }
 
 TEST(Analysis, TakesAMatrixWithoutRows) {

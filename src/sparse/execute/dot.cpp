@@ -1,6 +1,7 @@
 // The dense dot product of sparse solvers: a piece a thread, added up in their order.
 #include "common/work.h"
 #include "sparse/defaults.h"
+#include "sparse/kernels/row_products.h"
 #include "sparse/row_teams.h"
 
 namespace ozr::sparse {
@@ -19,6 +20,15 @@ OZR_HOT T serial_dot(int64_t n, const T* x, const T* y) {
 }
 
 template <class T>
+Sum<T> dot_of_piece(Range piece, const T* x, const T* y) {
+  constexpr int64_t most = 1 << 13;  // terms that may be added up in single precision
+  Sum<T> total = 0;
+  for (int64_t i = piece.first; i < piece.end(); i += most)
+    total += Sum<T>(serial_dot(std::min(most, piece.end() - i), x + i, y + i));
+  return total;
+}
+
+template <class T>
 int dot(int64_t n, const T* x, const T* y, T* result) {
   if (!x || !y || !result) return OZR_SPARSE_NULL_ADDRESS;
   if (n < 0) return OZR_SPARSE_INVALID_VALUE;
@@ -31,17 +41,14 @@ int dot(int64_t n, const T* x, const T* y, T* result) {
 template <class T>
 T dot_product(int64_t n, const T* x, const T* y) {
   const int64_t pieces = threads_for(n);
-  const WorkArray<T> sums = pieces > 1 ? WorkArray<T>(pieces) : WorkArray<T>();
-  if (!sums) return serial_dot(n, x, y);
+  const WorkArray<Sum<T>> sums = pieces > 1 ? WorkArray<Sum<T>>(pieces) : WorkArray<Sum<T>>();
+  if (!sums) return static_cast<T>(dot_of_piece({0, n}, x, y));
   run_team(pieces, [&](Team team) {
-    for (int64_t k = team.rank; k < pieces; k += team.size) {
-      const Range piece = last_takes_rest(n, pieces, k);
-      sums[k] = serial_dot(piece.count, x + piece.first, y + piece.first);
-    }
+    for (int64_t k = team.rank; k < pieces; k += team.size) sums[k] = dot_of_piece(last_takes_rest(n, pieces, k), x, y);
   });
-  T total = 0;
+  Sum<T> total = 0;
   for (int64_t k = 0; k < pieces; ++k) total += sums[k];
-  return total;
+  return static_cast<T>(total);
 }
 
 #define INSTANTIATE(p, T) template T dot_product(int64_t, const T*, const T*);

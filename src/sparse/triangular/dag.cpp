@@ -97,11 +97,13 @@ bool is_symmetric(const Matrix<T, I>& a) {
   return mirrored && surplus == 0;
 }
 
-template <class T, class I>
-bool is_worth_sharing(const Matrix<T, I>& a, const ColorStructure<I>& colors, const Schedule<I>& schedule) {
-  constexpr int64_t least_rows_a_color = 4, least_work_a_wait = 200;
-  if (colors.ncolors <= 1 || a.rows / least_rows_a_color < colors.ncolors) return false;
-  return !ozr_serv_get_dynamic() || a.rows + span(a) >= least_work_a_wait * schedule.forward.ptr[schedule.ntasks];
+// A sweep also waits for all who still read its old values. That holds threads up unless colours have several
+// supernodes.
+template <class I>
+bool is_worth_sharing(const ColorStructure<I>& colors, int64_t rows, bool sweeps) {
+  constexpr int64_t least_rows_a_color = 4, least_supernodes_a_color = 2;
+  if (colors.ncolors <= 1 || rows / least_rows_a_color < colors.ncolors) return false;
+  return !sweeps || !ozr_serv_get_dynamic() || colors.nsupernodes / least_supernodes_a_color >= colors.ncolors;
 }
 
 }  // namespace
@@ -127,12 +129,12 @@ Shared<DagMatrix<T, I>> make_schedule(Handle<T, I>& h, int fill, Unshared then) 
   const int allowed = ozr_serv_get_max_threads();
   for (int threads = allowed;; threads = 1) {
     ColorStructure<I> colors;
-    Schedule<I> schedule;
-    if (!construct_color_structure(SortedPattern<I>(a), symmetric, threads, colors) || !schedule.build(colors, threads))
-      return nullptr;
-    const bool shared = is_worth_sharing(a, colors, schedule);
+    if (!construct_color_structure(SortedPattern<I>(a), symmetric, threads, colors)) return nullptr;
+    const bool shared = is_worth_sharing(colors, a.rows, then == Unshared::for_one_thread);
     if (!shared && then == Unshared::refused) return nullptr;
     if (!shared && threads > 1) continue;
+    Schedule<I> schedule;
+    if (!schedule.build(colors, threads)) return nullptr;
     auto dag = DagMatrix<T, I>::build(a, std::move(schedule), h.kernel_branch == many_core_branch);
     if (!dag) return nullptr;
     dag->fill = fill;
