@@ -1,6 +1,7 @@
 // The four-step plan of a long complex line, and the serial kernels of its phases.
 #include <new>
 
+#include "core/common/squares.h"
 #include "core/fft/commit.h"
 #include "core/fft/grid.h"
 #include "core/fft/kernels.h"
@@ -70,21 +71,6 @@ int32_t four_step_rows(Complex<R>* data, int64_t a, int64_t, int64_t, Line line,
   return 0;
 }
 
-// Transposes a square of complex numbers, a vector each row.
-template <int block = 1, class Vector, int side>
-OZR_INLINE void transpose_complex(Vector (&rows)[side]) {
-  if constexpr (block < side) {
-#pragma GCC unroll 8
-    for (int i = 0; i < side; ++i) {
-      if (i & block) continue;
-      const Vector a = rows[i], b = rows[i + block];
-      rows[i] = simd::shuffle(a, b, [](int l) { return l / 2 & block ? 2 * (side - block) + l : l; });
-      rows[i + block] = simd::shuffle(a, b, [](int l) { return l / 2 & block ? 2 * side + l : l + 2 * block; });
-    }
-    transpose_complex<2 * block>(rows);
-  }
-}
-
 // The columns are in other threads' caches, and whole vectors keep more of their lines under way than single numbers.
 template <int bytes, class R>
 void scatter_squares(int64_t n, int64_t rows, const Complex<R>* from, int64_t step, Complex<R>* to, int64_t to_stride) {
@@ -96,7 +82,7 @@ void scatter_squares(int64_t n, int64_t rows, const Complex<R>* from, int64_t st
 #pragma GCC unroll 8
       for (int i = 0; i < side; ++i)
         square[i] = vector_at<bytes>(reinterpret_cast<const R*>(from + (r + i) * step + j));
-      transpose_complex(square);
+      core::transpose_square(square);
 #pragma GCC unroll 8
       for (int i = 0; i < side; ++i) vector_at<bytes>(reinterpret_cast<R*>(to + (j + i) * to_stride + r)) = square[i];
     }

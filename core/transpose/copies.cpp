@@ -4,6 +4,7 @@
 
 #include "common/builds.h"
 #include "common/work.h"
+#include "core/common/squares.h"
 #include "core/service/call_report.h"
 #include "core/transpose/kernels.h"
 #include "ozr/threaders.h"
@@ -66,22 +67,40 @@ void omatcopy2_seq(char ordering, char trans, int64_t rows, int64_t columns, T a
   else with_alpha([](const T& v) { return v; });
 }
 
-// Exchanges blocks with their mirror images; the thread takes every team-th column of blocks.
+// Exchanges two squares that mirror each other, or turns one on the diagonal.
+template <int bytes, class T>
+[[gnu::always_inline]] inline void exchange_squares(T* above, T* below, int64_t lda) {
+  using R = ozr::real_t<T>;
+  constexpr int side = bytes / sizeof(T);
+  ozr::simd::Vector<R, bytes> first[side], second[side];
+  const auto column = [lda](T* square, int j) { return reinterpret_cast<R*>(square + j * lda); };
+#pragma GCC unroll 16
+  for (int j = 0; j < side; ++j)
+    first[j] = ozr::vector_at<bytes>(column(above, j)), second[j] = ozr::vector_at<bytes>(column(below, j));
+  ozr::core::transpose_square(first);
+  ozr::core::transpose_square(second);
+#pragma GCC unroll 16
+  for (int j = 0; j < side; ++j)
+    ozr::vector_at<bytes>(column(above, j)) = second[j], ozr::vector_at<bytes>(column(below, j)) = first[j];
+}
+
+// Exchanges blocks with their mirror images; the thread takes every team-th column of blocks. Whole vectors, since the
+// cache holds only a few columns of a matrix whose leading dimension is a power of two.
 template <class T>
 void transpose_square(int64_t n, T* a, int64_t lda, int32_t thread, int32_t team) {
-  constexpr int64_t block = 32;
-  const Steps plain{1, lda}, turned{lda, 1}, in_buffer{1, block}, turned_in_buffer{block, 1};
-  const auto same = [](const T& v) { return v; };
-  ozr::real_t<T> memory[block * block * sizeof(T) / sizeof(ozr::real_t<T>)];
-  T* const held = reinterpret_cast<T*>(memory);
-  for (int64_t j = thread * block; j < n; j += team * block)
-    for (int64_t i = 0; i <= j; i += block) {
-      const int64_t rows = std::min(block, n - i), columns = std::min(block, n - j);
-      T *const above = a + i + j * lda, *const below = a + j + i * lda;
-      copy_in_tiles(rows, columns, above, plain, held, turned_in_buffer, same);
-      if (i != j) copy_in_tiles(columns, rows, below, plain, above, turned, same);
-      copy_lines(columns, rows, held, in_buffer, below, plain, same);
+  constexpr int64_t block = 64;
+  ozr::with_vectors([=]<int bytes> {
+    constexpr int64_t side = bytes / sizeof(T);
+    const int64_t whole = n / side * side;
+    for (int64_t j0 = thread * block; j0 < n; j0 += team * block) {
+      for (int64_t i0 = 0; i0 <= j0; i0 += block)
+        for (int64_t j = j0; j < std::min(j0 + block, whole); j += side)
+          for (int64_t i = i0; i < std::min(i0 + block, j + side); i += side)
+            exchange_squares<bytes>(a + i + j * lda, a + j + i * lda, lda);
+      for (int64_t j = std::max(j0, whole); j < std::min(j0 + block, n); ++j)
+        for (int64_t i = 0; i < j; ++i) std::swap(a[i + j * lda], a[j + i * lda]);
     }
+  });
 }
 
 template <class T>
