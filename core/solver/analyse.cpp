@@ -22,7 +22,9 @@ int Solver<I, T>::analyse(const Call<I>& call) {
 
   const UserPattern<I> user = pattern_of(call);
   if (user.starts_ascend() && !user.fits()) return OZR_SOLVER_NO_MEMORY;
-  if (!user.valid(call.n) || (!call.values && call.ia[call.n] > options_.base) ||
+  const bool valid = user.valid(call.n);
+  if (!valid && call.msglvl) user.print_fault(call.n);
+  if (!valid || (!call.values && call.ia[call.n] > options_.base) ||
       (!call.perm && (options_.marks() || options_.order)))
     return OZR_SOLVER_BAD_INPUT;
   fingerprint_ = user.fingerprint();

@@ -48,7 +48,8 @@ enum ozr_solver_phase {
   OZR_SOLVER_RELEASE = -1 /* frees all, zeroes the handle and reads nothing else */
 };
 
-/* Entries of params, read by the analysis (A) or by each solve (S), or written (out). All others are ignored. */
+/* Entries of params, counted from 0 (in Fortran add 1): read by the analysis (A) or by each solve (S), or written
+ * (out). All others are ignored. */
 enum ozr_solver_param {
   OZR_SOLVER_IN_PLACE = 5,    /* S: nonzero: the solution replaces b, and x is not used */
   OZR_SOLVER_STEPS_TAKEN = 6, /* out: steps of refinement or of OZR_SOLVER_ITERATE */
@@ -130,7 +131,9 @@ enum ozr_solver_engine {
 
 enum ozr_solver_error {
   OZR_SOLVER_SUCCESS = 0,
-  /* An argument, index, order or entry of params; a value that is not finite; n or type unlike the analysis. */
+  /* An argument, index, order or entry of params; a value that is not finite; n or type unlike the analysis. Mostly
+   * indices from 0 without OZR_SOLVER_ZERO_BASED, or a lower triangle: of a symmetric matrix give the upper one. With
+   * msglvl 1 the analysis prints what is wrong with a matrix. */
   OZR_SOLVER_BAD_INPUT = -1,
   OZR_SOLVER_NO_MEMORY = -2, /* or a matrix that is too large for its indices */
   OZR_SOLVER_NOT_DEFINITE = -4,
@@ -144,8 +147,9 @@ enum ozr_solver_error {
 
 /* handle   OZR_SOLVER_WORDS pointers, zero before the first call
  * maxfct   factors that one analysis holds at a time; mnum, from 1, picks the one to compute or to solve with
- * values, ia, ja   the matrix in compressed rows; ia[0] is the base. Rows may be unsorted, repeated entries add up,
- *          diagonal entries may be missing. Never written. With 32-bit integers, fewer than 2^30 entries and rows.
+ * values, ia, ja   the matrix in compressed rows, counted from where OZR_SOLVER_ZERO_BASED says: ia[0] must be that.
+ *          Rows may be unsorted, repeated entries add up, diagonal entries may be missing. Never written. With 32-bit
+ *          integers, fewer than 2^30 entries and rows.
  * perm     marks or an order, where params ask for them
  * msglvl   0 prints nothing, 1 progress and statistics
  * b, x     nrhs columns, one after the other

@@ -20,6 +20,8 @@ struct UserPattern {
   bool fits() const;
   // The starts ascend, there are no more than fit, and columns are in range.
   bool valid(int64_t columns) const;
+  // What is wrong with one that isn't.
+  void print_fault(int64_t columns) const;
   // Tells a later pattern from the analysed one. The pattern is valid.
   uint64_t fingerprint() const;
 };
