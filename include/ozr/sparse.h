@@ -142,7 +142,7 @@ enum ozr_sparse_stage {
 /* ---- With dense vectors and matrices ----
  * Base 0 goes with rows and base 1 with columns. Not supported are: BSR whose block layout doesn't go with its base, in
  * all but mv; mm and trsm of COO, CSC and BSR with a dense layout that doesn't (but for the plain
- * product of a general BSR matrix without gaps). docs/sparse.md lists the few other refusals. */
+ * product of a general BSR matrix without gaps). The status tells of the few other refusals. */
 #define OZR_SPARSE_WITH_DENSE(p, T, w, I, H)                                                                          \
   /* y := alpha op(A) x + beta y */                                                                                   \
   OZR_API int32_t ozr_sparse_##p##_mv_##w(int32_t op, T alpha, H* a, ozr_sparse_descriptor d, const T* x, T beta,     \
@@ -241,7 +241,7 @@ enum ozr_sparse_qr_hint {
                                           I ldx, const T* b, I ldb);
 
 /* ---- Eigenvalues and singular values ----
- * The k0 largest (which = "L") or smallest ("S", by sign) of a real CSR or BSR matrix, general or symmetric:
+ * The k0 largest (which = "L") or smallest ("S", by sign) of a real CSR or BSR matrix; `general` needs both triangles:
  *
  *   int32_t pm[OZR_EIGEN_WORDS] = {0, 8, 0, 0, 0, 0, 1, 0, 0}, k;      (in single precision 5 for 8)
  *   double e[20], res[20], *x = malloc(sizeof(double) * n * 20);
