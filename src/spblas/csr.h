@@ -28,6 +28,19 @@ class Csr : public Shape {
     for (int64_t p = pntrb_[line] - start; p < end; ++p) f(indx_[p] - base_, val_[p]);
   }
 
+  static constexpr bool pauses = true;
+  template <class F, class Pause>
+  void entries(int64_t line, F f, Pause pause) const {
+    constexpr int64_t most = 4096;
+    const int64_t start = pntrb_[0], end = pntre_[line] - start;
+    __builtin_prefetch(val_ + end + ahead);
+    __builtin_prefetch(indx_ + end + ahead);
+    int64_t p = pntrb_[line] - start;
+    for (; __builtin_expect(end - p > most, false); pause())
+      for (const int64_t stop = p + most; p < stop; ++p) f(indx_[p] - base_, val_[p]);
+    for (; p < end; ++p) f(indx_[p] - base_, val_[p]);
+  }
+
   // The rows of one thread: by work where the rows lie one after the other, else by number.
   Range cut(int64_t threads, int64_t rank) const {
     const int64_t first = row_at(threads, rank);

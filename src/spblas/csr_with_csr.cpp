@@ -102,6 +102,36 @@ I build(const Terms& of, const Rows<T, I>& c, I request, I room, bool sorted) {
   return 0;
 }
 
+// Each thread keeps a mark for every column of c. Where the operands name few of very many, those get numbers instead,
+// which go up as the columns do. `named` are the operands inside `of`, with their numbers of rows.
+template <class T, class I, class Terms>
+I build(Terms& of, Rows<T, I> c, std::initializer_list<std::pair<Rows<T, I>*, int64_t>> named, I request, I room,
+        bool sorted) {
+  int64_t count = 0;
+  for (const auto& [x, rows] : named) count += rows > 0 ? x->first(rows) : 0;
+  const auto as_it_is = [&] { return build(std::as_const(of), c, request, room, sorted); };
+  if (c.cols <= 100000 || c.cols / 16 <= count) return as_it_is();
+  const WorkArray<I> names(count), numbers(count);
+  if (!names || !numbers) return as_it_is();
+  I* end = names.data();
+  for (const auto& [x, rows] : named) end = std::copy_n(x->col_index, rows > 0 ? x->first(rows) : 0, end);
+  std::copy_n(names.data(), count, numbers.data());
+  std::sort(names.data(), end);
+  end = std::unique(names.data(), end);
+  for (int64_t p = 0; p < count; ++p)
+    numbers[p] = static_cast<I>(std::lower_bound(names.data(), end, numbers[p]) - names.data() + 1);
+  I* own = numbers.data();
+  for (const auto& [x, rows] : named) {
+    x->col_index = own;
+    own += rows > 0 ? x->first(rows) : 0;
+  }
+  c.cols = end - names.data();
+  const I info = as_it_is();
+  if (info == 0 && request != 1)
+    for (int64_t p = 0; p < c.first(c.rows); ++p) c.col_index[p] = names[c.col_index[p] - 1];
+  return info;
+}
+
 template <class T, class I>
 void add(ozr_letter transa, const I* request, const I* sort, const I* m, const I* n, const T* a, const I* ja,
          const I* ia, const T* beta, const T* b, const I* jb, const I* ib, T* c, I* jc, I* ic, const I* nzmax,
@@ -110,8 +140,9 @@ void add(ozr_letter transa, const I* request, const I* sort, const I* m, const I
   const char op = BlockLetters::operation<T>(*transa);
   const Operand<T, I> other(op, *n, *m, from_one(b, jb, ib));
   if (!other) return;
-  const Sum<T, I> sum{from_one(a, ja, ia), other.rows(), *beta};
-  *info = build<T, I>(sum, {*m, width(sum, *m), 1, 1, 0, ic, ic + 1, jc, c}, *request, *nzmax, true);
+  Sum<T, I> sum{from_one(a, ja, ia), other.rows(), *beta};
+  *info = build<T, I>(sum, {*m, width(sum, *m), 1, 1, 0, ic, ic + 1, jc, c}, {{&sum.a, *m}, {&sum.b, *m}}, *request,
+                      *nzmax, true);
 }
 
 template <class T, class I>
@@ -124,8 +155,9 @@ void multiply_sparse(ozr_letter transa, const I* request, const I* sort, const I
   if (how == 2 || how == 3 || how == 5 || how == 6) sort_rows(op == 'n' ? *n : *m, b, jb, ib);
   const Operand<T, I> first(op, *m, *n, from_one(a, ja, ia));
   if (!first) return;
-  *info = build<T, I>(Product<T, I>{first.rows(), from_one(b, jb, ib)},
-                      {op == 'n' ? *m : *n, *k, 1, 1, 0, ic, ic + 1, jc, c}, *request, *nzmax, how < 4 || how > 7);
+  Product<T, I> product{first.rows(), from_one(b, jb, ib)};
+  *info = build<T, I>(product, {op == 'n' ? *m : *n, *k, 1, 1, 0, ic, ic + 1, jc, c},
+                      {{&product.b, op == 'n' ? *n : *m}}, *request, *nzmax, how < 4 || how > 7);
 }
 
 template <class T, class I>

@@ -8,6 +8,7 @@
 //   int64_t row(int64_t line) const;
 //   void entries(int64_t line, f) const;      // calls f(column, value), both indices from 0
 //   Range cut(threads, rank) const;           // the lines of one thread
+//   static constexpr bool pauses;             // entries(line, f, pause) also calls pause() inside very long lines
 //
 // An entry (i, j, v) can do two things in a product: its own part adds v*x(j) to y(i), its mirrored part v*x(i) to
 // y(j). A Plan says which, so five loops serve every operation, type, triangle and diagonal.
@@ -15,6 +16,8 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <cstdlib>
+#include <utility>
 
 #include "common/builds.h"
 #include "common/splits.h"
@@ -158,26 +161,40 @@ template <int bytes, bool own, bool mirrored, bool whole, class T, class Matrix,
               if constexpr (own) fetch(x, j, width);
               if constexpr (mirrored) fetch(y, j, width);
             });
+    // One sum over a long row would lose what is small beside it.
+    constexpr bool in_pieces = own && sizeof(real_t<T>) == 4 && Matrix::pauses;
+    typename C::Cell finished[in_pieces ? Width::most / step : 1];
+    bool has_finished = false;
+    const auto put_aside = [&]() __attribute__((always_inline)) {
+      for (int c = 0; c < cells; ++c) {
+        finished[c] = has_finished ? finished[c] + sum[c] : sum[c];
+        sum[c] = typename C::Cell{};
+      }
+      has_finished = true;
+    };
     if constexpr (mirrored)
       for (int c = 0; c < cells; ++c) spread[c] = C::times(mirrored_factor, C::load(x(i, c * step)));
     const Range triangle =
         plan.side > 0 ? Range{0, i} : Range{i + 1, plan.side < 0 ? std::max<int64_t>(reach - i - 1, 0) : 0};
-    a.entries(
-        line, [&](int64_t j, T v) __attribute__((always_inline)) {
-          const bool inside = whole || holds(triangle, j);
-          if (!inside && (i != j || !plan.stored_diagonal)) return;
-          if constexpr (own) {
-            if constexpr (Width::most == 1) asm("");  // vectors only slow the sum down, as it must keep its order
-            const T value = plan.conjugate_own(v);
-            for (int c = 0; c < cells; ++c) sum[c] += C::times(value, C::load(x(j, c * step)));
-          }
-          if (mirrored && (inside || !own)) {  // the diagonal counts once
-            const T value = plan.conjugate_mirrored(v);
-            const auto to = y.row(j);
-            for (int c = 0; c < cells; ++c) C::store(to[c * step], C::load(to[c * step]) + C::times(value, spread[c]));
-          }
-        });
+    const auto entry = [&](int64_t j, T v) __attribute__((always_inline)) {
+      const bool inside = whole || holds(triangle, j);
+      if (!inside && (i != j || !plan.stored_diagonal)) return;
+      if constexpr (own) {
+        if constexpr (Width::most == 1) asm("");  // vectors only slow the sum down, as it must keep its order
+        const T value = plan.conjugate_own(v);
+        for (int c = 0; c < cells; ++c) sum[c] += C::times(value, C::load(x(j, c * step)));
+      }
+      if (mirrored && (inside || !own)) {  // the diagonal counts once
+        const T value = plan.conjugate_mirrored(v);
+        const auto to = y.row(j);
+        for (int c = 0; c < cells; ++c) C::store(to[c * step], C::load(to[c * step]) + C::times(value, spread[c]));
+      }
+    };
+    if constexpr (in_pieces) a.entries(line, entry, put_aside);
+    else a.entries(line, entry);
     if (!own && !ones) continue;
+    if (in_pieces && __builtin_expect(has_finished, false))
+      for (int c = 0; c < cells; ++c) sum[c] += finished[c];
     for (int c = 0; c < cells; ++c) sum[c] = C::times(own_factor, sum[c]);
     if (ones)
       for (int c = 0; c < cells; ++c) sum[c] += C::times(own_factor, C::load(x(i, c * step)));
@@ -251,14 +268,70 @@ void add_ones(const Plan<T>& plan, const Matrix& a, Range columns, X x, Y y) {
     for (int64_t i = 0; i < a.order(); ++i) y.row(i)[c] += plan.own_factor * x(i, c);
 }
 
-// The same for many columns. Some lines at a time meet all columns, so that their entries are read from memory once.
+// Whether the lines reach for rows of x near their own. A few of them tell.
+template <class Matrix>
+bool stays_near(const Matrix& a, Range lines, int64_t reach) {
+  int64_t near = 0, far = 0;
+  for (int64_t line = lines.first; line < lines.end(); line += lines.count / 16 + 1)
+    a.entries(line, [&](int64_t j, auto) { ++(std::abs(j - a.row(line)) < reach ? near : far); });
+  return near >= far;
+}
+
+// Rows of x as if each went on for a whole cache line, so that a few columns take full vectors. What the vectors read
+// too much is the next row; the last rows have copies, a line apart.
+template <class T>
+struct FullLines {
+  using Element = const T;
+  static constexpr bool rows_together = true;
+  static constexpr int line = line_columns<T>;
+
+  View<const T, true> x;
+  int64_t first_copy;
+  const T* copies;  // room for a square of a line
+  const T& operator()(int64_t i, int64_t c) const {
+    return i < first_copy ? x(i, c) : copies[(i - first_copy) * line + c];
+  }
+
+  static FullLines of(View<const T, true> x, int64_t rows, int64_t columns, T* copies) {
+    const int64_t unsafe = (line - columns + x.ld - 1) / std::max<int64_t>(x.ld, 1);
+    const int64_t first = std::max<int64_t>(0, rows - unsafe);
+    std::fill_n(copies, line * line, T(0));
+    for (int64_t i = first; i < rows; ++i) std::copy_n(&x(i, 0), columns, copies + (i - first) * line);
+    return {x, first, copies};
+  }
+};
+
+// Few columns by rows, for lines that are rows and at most as many as `results` has.
+template <class T, class Matrix>
+void product_full_lines(Plan<T> plan, const Matrix& a, Range lines, int64_t columns, FullLines<T> x, View<T, true> y) {
+  constexpr int line = line_columns<T>;
+  T results[32 * line];
+  const T beta = std::exchange(plan.beta, T(0));
+  product<true>(plan, a, lines, Columns<line>(), x, View<T, true>{results - lines.first * line, line});
+  for (int64_t i = 0; i < lines.count; ++i)
+    for (int64_t c = 0; c < columns; ++c) {
+      T& to = y(lines.first + i, c);
+      to = (beta == T(0) ? T(0) : beta * to) + results[i * line + c];
+    }
+}
+
+// The same for many columns. Some lines at a time meet all columns, so that their entries are read from memory once;
+// but entries that lie anywhere need the few columns of x in the cache, for all lines.
 template <bool apart, class T, class Matrix, bool by_rows, class Y>
 void product_columns(const Plan<T>& plan, const Matrix& a, Range lines, Range columns, View<const T, by_rows> x, Y y) {
-  const int64_t tile = by_rows ? 32 : 8192;
+  constexpr bool full_lines = apart && by_rows;
+  constexpr int64_t line = line_columns<T>;
+  int64_t tile = by_rows ? 32 : 8192;
+  if (!by_rows && lines.count > 4 * tile && !stays_near(a, lines, 4 * tile)) tile = lines.count;
+  T copies[full_lines ? line * line : 1];
+  const int64_t few = columns.count % line;
+  std::conditional_t<full_lines, FullLines<T>, int> rest{};
+  if constexpr (full_lines) rest = FullLines<T>::of(x.from_column(columns.end() - few), a.columns(), few, copies);
   for (Range part{lines.first, 0}; part.first < lines.end(); part.first += tile) {
     part.count = std::min(tile, lines.end() - part.first);
-    for_blocks<T, by_rows>(columns, [&](int64_t c, auto width) {
-      product<apart>(plan, a, part, width, x.from_column(c), y.from_column(c));
+    for_blocks<T, by_rows>(columns, [&]<class Width>(int64_t c, Width width) {
+      if constexpr (full_lines && !Width::fixed) product_full_lines(plan, a, part, width, rest, y.from_column(c));
+      else product<apart>(plan, a, part, width, x.from_column(c), y.from_column(c));
     });
   }
 }

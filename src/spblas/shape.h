@@ -21,6 +21,8 @@ class Shape {
         columns_(std::max<int64_t>(columns, 0)),
         order_(code.type == 'g' ? rows_ : std::min(rows_, columns_)) {}
 
+  static constexpr bool pauses = false;
+
   int64_t rows() const { return rows_; }
   int64_t columns() const { return columns_; }
   int64_t order() const { return order_; }

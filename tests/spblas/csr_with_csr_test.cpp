@@ -41,6 +41,34 @@ class CsrWithCsr : public ::testing::Test {
 };
 TYPED_TEST_SUITE(CsrWithCsr, SparseBuilds);
 
+// Few entries in very many columns: memory for all of those would not do.
+TYPED_TEST(CsrWithCsr, SumAndProductOfVeryWideMatrices) {
+  using T = typename TypeParam::Element;
+  using I = typename TypeParam::Index;
+  const I m = 2, far = 2'000'000'000, request = 0, sort = 7, room = 4;
+  const std::vector<T> a = {1, 2, 3}, b = {4, 5};
+  const std::vector<I> ia = {1, 3, 4}, ja = {5, far, 7}, ib = {1, 2, 3}, jb = {far, 1}, one_each = {1, 2, 3},
+                       turned = {2, 1};
+  const T beta = 1;
+  std::vector<T> c(room);
+  std::vector<I> jc(room), ic(m + 1);
+  I info = 7;
+  entry::csradd("N", &request, &sort, &m, &far, a.data(), ja.data(), ia.data(), &beta, b.data(), jb.data(), ib.data(),
+                c.data(), jc.data(), ic.data(), &room, &info);
+  EXPECT_EQ(info, 0);
+  EXPECT_EQ(ic, (std::vector<I>{1, 3, 5}));
+  EXPECT_EQ(jc, (std::vector<I>{5, far, 1, 7}));
+  EXPECT_EQ(c, (std::vector<T>{1, 6, 5, 3}));
+  auto exchange = b, wide = a;
+  auto columns = turned, names = ja;
+  entry::csrmultcsr("N", &request, &sort, &m, &m, &far, exchange.data(), columns.data(), one_each.data(), wide.data(),
+                    names.data(), ia.data(), c.data(), jc.data(), ic.data(), &room, &info);
+  EXPECT_EQ(info, 0);
+  EXPECT_EQ(ic, (std::vector<I>{1, 2, 4}));
+  EXPECT_EQ((std::vector<I>(jc.begin(), jc.begin() + 3)), (std::vector<I>{7, 5, far}));
+  EXPECT_EQ((std::vector<T>(c.begin(), c.begin() + 3)), (std::vector<T>{12, 5, 10}));
+}
+
 TYPED_TEST(CsrWithCsr, Sum) {
   using T = typename TypeParam::Element;
   const typename TypeParam::Index m = 61, n = 40, sort = 0;

@@ -64,6 +64,23 @@ TEST(Sparse, UnknownLettersMeanWhatTheFormatSays) {
 }
 
 // No old value, not even one that is not a number, outlives a factor of zero.
+// One sum over a long row would lose what is small beside it. By rows its few columns go in whole vectors, which must
+// not read beyond x.
+TEST(Sparse, LongRows) {
+  const int64_t m = 1, n = 2'000'000;
+  const std::vector<float> values(n, 0.1f);
+  std::vector<int64_t> index(n), start = {0, n};
+  std::iota(index.begin(), index.end(), 0);
+  const float alpha = 1, beta = 0;
+  for (const int64_t columns : {1, 3}) {
+    const std::vector<float> x(n * columns, 1);
+    std::vector<float> y(columns);
+    entry::csrmm("N", &m, &columns, &n, &alpha, "GLNC", values.data(), index.data(), start.data(), &start[1], x.data(),
+                 &columns, &beta, y.data(), &columns);
+    for (const float sum : y) EXPECT_NEAR(sum / (0.1f * double(n)), 1, 1e-4);
+  }
+}
+
 TEST(Sparse, ZeroFactors) {
   const int64_t n = 12;
   const auto dense = square_matrix<double>(n, 0.5);
