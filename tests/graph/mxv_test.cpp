@@ -1,10 +1,9 @@
 // Matrix times dense vector through the public entries, for every semiring, storage form and operand type.
-#include <omp.h>
-
 #include <cstring>
 #include <map>
 #include <set>
 
+#include "common/team.h"
 #include "graph/support.h"
 #include "support/run.h"
 
@@ -138,8 +137,7 @@ TEST(GraphMxv, WorksInPlaceAndInsideParallelRegions) {
   const Entries a = random_entries(50, 50, 0.1, 8, 4);
   Compressed<int32_t> rows(a);
   const auto wanted = expected(a, std::vector<int32_t>(50, 2), rules[1]);
-#pragma omp parallel num_threads(3)
-  {
+  run_exact_team(3, [&](Team) {
     const Matrix m;
     rows.give_rows(m, 50, 50);
     std::vector<int32_t> x(50, 2);
@@ -147,7 +145,7 @@ TEST(GraphMxv, WorksInPlaceAndInsideParallelRegions) {
     ozr_graph_vector_set_dense_internal(v, 50, x.data(), 1);
     EXPECT_EQ(0, ozr_graph_mxv_internal(v, nullptr, 0, 2, m, v, nullptr, 0, 0));
     compare(wanted, v);
-  }
+  });
 }
 
 TEST(GraphMxv, ConvertsOperandsToTheOutputType) {
