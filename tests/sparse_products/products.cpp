@@ -104,7 +104,11 @@ TYPED_TEST(Products, CsrInEveryLayoutWithAVector) {
       if (rows == cols) all.push_back({c.kind, OZR_SPARSE_TRANSPOSE, symmetric(OZR_SPARSE_FULL)});
       for (const Product& p : all) ASSERT_EQ(announce(a, p, c.calls), OZR_SPARSE_SUCCESS);
       for_each_width([&] {
-        for (const Product& p : all) expect_product(a, p, c.road);
+        for (const Product& p : all) {
+          const bool on_given_rows =
+              c.hint == OZR_SPARSE_SAVE_MEMORY && p.op == plain && p.d.type == OZR_SPARSE_GENERAL;
+          expect_product(a, p, on_given_rows ? by_default : c.road);  // their lengths vary
+        }
       });
     }
 }

@@ -45,7 +45,17 @@ Shared<Slices<T, I>> choose_slices(Handle<T, I>& h, const Plan<T, I>& plan, cons
   return slices->fill(*matrix) ? std::move(slices) : nullptr;
 }
 
-// Also dotmv. Where a copy in slices can't be made, the rows serve.
+// Whether more than a quarter of some neighbouring rows differ in length.
+template <class T, class I>
+bool lengths_vary(const Rows<T, I>& a) {
+  constexpr int64_t samples = 256;
+  int64_t differ = 0, all = 0;
+  for (int64_t i = 0; i + 1 < a.rows; i += 1 + a.rows / samples, ++all)
+    differ += a.end(i) - a.first(i) != a.end(i + 1) - a.first(i + 1);
+  return 4 * differ > all;
+}
+
+// Also dotmv. Where a copy in slices can't be made, the rows serve; if these vary, the default procedure is as good.
 template <class T, class I>
 int analyse_csr_mv(Handle<T, I>& h, Plan<T, I>& plan) {
   using Procedures = VectorProcedures<T, I>;
@@ -59,6 +69,7 @@ int analyse_csr_mv(Handle<T, I>& h, Plan<T, I>& plan) {
   means.procedure = Procedures::csr;
   if ((means.slices = choose_slices(h, plan, means.matrix)))
     means.procedure = means.slices->layout == SliceLayout::esb ? Procedures::esb : Procedures::dia;
+  else if (means.matrix == h.inner && plan.purpose.kind == OZR_SPARSE_MV && lengths_vary<T, I>(*h.inner)) means = {};
   plan.means = std::move(means);
   return OZR_SPARSE_SUCCESS;
 }
