@@ -60,6 +60,7 @@ TYPED_TEST(Lu, GivesTheSameBitsEveryTime) {
 }
 
 TYPED_TEST(Lu, TallPanelsAreSharedAndKeepTheSerialPivots) {
+  const AllThreads also_on_a_busy_machine;
   using T = TypeParam;
   struct Case {
     int64_t m, n;
@@ -84,6 +85,7 @@ TYPED_TEST(Lu, TallPanelsAreSharedAndKeepTheSerialPivots) {
 }
 
 TYPED_TEST(Lu, ACrewDividesByAPivotWithoutAReciprocal) {
+  const AllThreads also_on_a_busy_machine;
   using T = TypeParam;
   const real_t<T> tiny = std::numeric_limits<real_t<T>>::min() / 64;
   auto a = random_matrix<T>(40, 30, 5);
