@@ -37,6 +37,7 @@ int Solver<I, T>::factor_and_solve(const Call<I>& call) {
   if ((error = vectors_.begin(slot->scales, user, solve))) return error;
   if (options->digits > 0) {
     if (call.factors) error = factor(call, *slot, nullptr);
+    if (!error && call.factors && slot->last_resort) error = vectors_.begin(slot->scales, user, solve);
     if (!error) error = iterate_on_new_values(call, *options, *slot, solve);
   } else {
     if (call.factors) error = factor(call, *slot, &solve);

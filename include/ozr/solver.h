@@ -1,4 +1,5 @@
-/* The direct sparse solver: A x = b for a square sparse A, by Cholesky, LDL or LU factors.
+/* The direct sparse solver: A x = b for a square sparse A, by Cholesky, LDL or LU factors. A solution is good, or the
+ * call says that it is poor; no parameter changes that.
  *
  *   void* handle[OZR_SOLVER_WORDS] = {0};
  *   int32_t params[OZR_SOLVER_WORDS] = {0};      (zero always means the solver's choice)
@@ -53,12 +54,12 @@ enum ozr_solver_phase {
 enum ozr_solver_param {
   OZR_SOLVER_IN_PLACE = 5,    /* S: nonzero: the solution replaces b, and x is not used */
   OZR_SOLVER_STEPS_TAKEN = 6, /* out: steps of refinement or of OZR_SOLVER_ITERATE */
-  /* S: 0 refines until the backward error is that of rounding; k > 0 allows at most k steps, and negative none. A
-   * solution that is poor then gives OZR_SOLVER_POOR_SOLUTION, whatever was asked. Stages are never refined. */
+  /* S: 0 refines until the backward error is near that of rounding, else the solution is poor. k > 0 allows at most k
+   * steps, and negative none; then half of the digits are enough. Stages are never refined. */
   OZR_SOLVER_REFINEMENT = 7,
   OZR_SOLVER_OPERATOR = 11,        /* S: an ozr_solver_operator */
   OZR_SOLVER_MATCHING = 12,        /* A: negative: large entries are not moved to the diagonal, nothing is scaled */
-  OZR_SOLVER_REPLACED_PIVOTS = 13, /* out: pivots that were too small, and raised */
+  OZR_SOLVER_REPLACED_PIVOTS = 13, /* out: pivots that may have been nothing but rounding errors */
   OZR_SOLVER_PIVOTING = 20,        /* A: 2: only 1 x 1 pivots */
   OZR_SOLVER_POSITIVE = 21,        /* out: positive eigenvalues, for the real symmetric and the Hermitian types */
   OZR_SOLVER_NEGATIVE = 22,        /* out: negative ones */
@@ -67,7 +68,8 @@ enum ozr_solver_param {
   OZR_SOLVER_ZERO_BASED = 34,      /* A: nonzero: ia, ja and an order in perm count from 0, else from 1 */
   /* A: an ozr_solver_schur; perm[i] = 1 marks row i. Factoring writes the Schur complement S of the marked rows, in
    * ascending order, to x by rows, so it can't be combined with a solve in one call. OZR_SOLVER_FORWARD leaves the
-   * right side for S in the marked rows, and OZR_SOLVER_BACKWARD expects their solution there. */
+   * right side for S in the marked rows, and OZR_SOLVER_BACKWARD expects their solution there. Where the other rows
+   * alone are singular, or nearly so, factoring gives OZR_SOLVER_POOR_SOLUTION. */
   OZR_SOLVER_SCHUR = 35,
   /* A: k > 1: the matrix has n rows of k x k blocks, each stored by rows with base 0 and by columns with base 1.
    * Of a symmetric diagonal block the upper triangle is read; perm has an entry for each block row.
@@ -141,7 +143,8 @@ enum ozr_solver_error {
   OZR_SOLVER_STOPPED = -13,     /* by ozr_serv_progress (ozr/serv.h) */
   OZR_SOLVER_NOT_READY = -21,   /* no analysis, or no valid factor */
   OZR_SOLVER_NOT_OFFERED = -22, /* no engine offers this combination */
-  /* x is written, but it doesn't solve the system: as a rule the matrix is singular, or nearly so. */
+  /* x is written, but it doesn't solve the system: as a rule the matrix is singular, or nearly so. A stage says this
+   * where its factor is doubtful. */
   OZR_SOLVER_POOR_SOLUTION = -23
 };
 

@@ -54,6 +54,21 @@ TYPED_TEST(ClusterRecord, SolvesForMarkedRows) {
     });
 }
 
+TEST(ClusterRecord, SolvesAsAWholeForMarkedRowsWhereAPivotWasReplaced) {
+  SparseSystem<double> a = grid_system<double>(OZR_SOLVER_REAL_SYMMETRIC, {9, 8}, false);
+  a.rows.emplace_back();
+  a.set(a.n() - 1, a.n() - 1, 1e-12);
+  ClusterSolver<int32_t, double> s(
+      a, {any_kernel, 0, {}},
+      {{OZR_SOLVER_PARTIAL, OZR_SOLVER_MARKED_X}, {OZR_SOLVER_MATCHING, -1}, {OZR_SOLVER_REFINEMENT, 0}});
+  s.perm.assign(a.n(), 0);
+  s.perm.back() = s.perm[3] = 1;
+  s.random_right_sides(1);
+  ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE), 0);
+  EXPECT_EQ(s.params[OZR_SOLVER_REPLACED_PIVOTS], 1);
+  EXPECT_TRUE(!world().root() || std::abs(s.x.back() * 1e-12 / s.b.back() - 1) < 1e-9);
+}
+
 // S y = g for the marked rows y of a solution and the reduced right side g.
 TYPED_TEST(ClusterRecord, GivesTheSchurComplement) {
   using T = typename TypeParam::Element;

@@ -179,6 +179,7 @@ class Refinement {
     return OZR_SOLVER_SUCCESS;
   }
 
+  // For column j, which might be a solution only because it is so large.
   int try_whether_it_holds_up(int64_t j, bool& holds_up) {
     holds_up = false;
     if (is_general(data_.settings.type) && data_.factor->counts.replaced > 0) return OZR_SOLVER_SUCCESS;
@@ -188,18 +189,19 @@ class Refinement {
     const T *const x = x_ + j * n_, *const b = b_ + j * n_;
     T* const r = residuals_.data();
     measure(j, x, r);
-    std::transform(b, b + n_, terms.data(), [](T value) { return size_of(value); });
-    Largest of_x, of_correction;
-    for (int64_t i = 0; i < n_; ++i) of_x.add(size_of(x[i]));
-    const double noise = 1e5 * Rule::eps * of_x.value;
-    for_each_entry(
-        system_, [&](int64_t row, int64_t column, double size) { terms[row] += size * (size_of(x[column]) + noise); });
-    double unsolved = 0;
-    for (int64_t i = 0; i < n_; ++i)
-      if (size_of(r[i]) > 0) unsolved = std::max(unsolved, size_of(r[i]) / terms[i]);
     if (const int error = system_.solve(1, r, correction.data())) return error;
-    for (int64_t i = 0; i < n_; ++i) of_correction.add(size_of(correction[i]));
-    holds_up = unsolved <= 0.01 && Rule::holds_up(of_x.value, of_correction.value);
+
+    Largest of_x, of_correction, unsolved;
+    for (int64_t i = 0; i < n_; ++i) {
+      of_x.add(size_of(x[i]));
+      of_correction.add(size_of(correction[i]));
+      terms[i] = size_of(b[i]);
+    }
+    const double noise = 1e5 * Rule::eps * of_x.value;  // values of this size may be meant as zeros
+    for_each_entry(system_, [&](int64_t i, int64_t k, double size) { terms[i] += size * (size_of(x[k]) + noise); });
+    for (int64_t i = 0; i < n_; ++i)
+      if (r[i] != T(0)) unsolved.add(size_of(r[i]) / terms[i]);
+    holds_up = Rule::holds_up(unsolved.value, of_correction.value, of_x.value);
     return OZR_SOLVER_SUCCESS;
   }
 

@@ -1,13 +1,16 @@
 // The verdict on a solution: one rule for every type, engine and parameter, and for the cluster solver.
 //
 // A solution is good if its backward error |b - A x| / (|A| |x| + |b|) is near that of rounding, in the units of A and
-// in those of B. With a singular matrix x can be so large that this says nothing, and b - A x as large as b. Then x
-// must hold up: no pivot was replaced, and one more correction would be small beside x. Any other solution is poor, and
-// the call says so.
+// in those of B. Where the caller limits refinement, half of the digits are enough. Any other is poor, and the call
+// says so.
 //
-// To measure that costs a product with the matrix. Factors whose entries hardly grew, and which kept all their pivots,
-// give good solutions; so without refinement the others alone are measured, and those solutions that are large enough
-// to hide b.
+// With a singular matrix x can be so large that this says nothing, while b - A x is as large as b. So where b - A x is
+// not small beside b, x must also hold up: each row is solved, and one more correction would be small beside x. For
+// general types a replaced pivot settles it, because their last engine replaces none that it could use.
+//
+// To measure costs a product with the matrix. Factors whose entries hardly grew, and which kept all their pivots, give
+// good solutions; so without refinement the others alone are measured, and those solutions that are large enough to
+// hide b.
 #pragma once
 
 #include <cmath>
@@ -30,8 +33,9 @@ struct Verdict {
   // No step of refinement could do much better.
   static constexpr bool as_good_as_can_be(Quality q) { return q.backward_error <= 10 * eps; }
   static bool may_be_singular(Quality q) { return q.residual > 30 * std::sqrt(eps); }
-  static bool holds_up(double size_of_x, double size_of_correction) {
-    return size_of_correction <= 50 * std::cbrt(eps) * size_of_x;
+  // `unsolved` is the largest |b - A x| of a row beside |A| |x| + |b| there.
+  static constexpr bool holds_up(double unsolved, double size_of_correction, double size_of_x) {
+    return unsolved <= 0.01 && size_of_correction <= 0.1 * size_of_x;
   }
 
   // What a factorization says in advance. Solutions lose as many digits as its entries grew by.
