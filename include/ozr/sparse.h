@@ -257,7 +257,7 @@ enum { OZR_EIGEN_WORDS = 9 };
 enum ozr_eigen_param {
   OZR_EIGEN_DIGITS = 1,     /* t >= 1, no default: a residual's largest element is accepted below 10^(1-t) */
   OZR_EIGEN_METHOD = 2,     /* an ozr_eigen_method */
-  OZR_EIGEN_BASIS = 3,      /* vectors of the Krylov basis; 0: by k0 */
+  OZR_EIGEN_BASIS = 3,      /* vectors of the Krylov basis; 0: by k0, more if it converges slowly */
   OZR_EIGEN_ITERATIONS = 4, /* their limit; 0 is overwritten by 10000, on the contour road by 60 */
   OZR_EIGEN_TERMS = 5,      /* of the polynomial that filters singular values on the contour road; 0: 1024 */
   OZR_EIGEN_VECTORS = 6,    /* Krylov-Schur: 1: vectors, confirmed by true residuals; 0: values only */

@@ -95,6 +95,21 @@ TYPED_TEST(Roads, KrylovSchurFindsAllCopies) {
       for (const int k0 : {2, 5, 11}) typename TestFixture::S(p, OZR_EIGEN_KRYLOV_SCHUR).expect_solved(which, k0);
 }
 
+TEST(KrylovSchur, FindsAllCopiesWhereSquaresAreOutOfRange) {
+  for (const double scale : {1e-100, 1e100})
+    for (const int k0 : {6, 12})
+      Double({ramp(30, 45, scale, 3 * scale, 0.2), {}, "R"}, OZR_EIGEN_KRYLOV_SCHUR).expect_solved("S", k0);
+}
+
+// The smallest ones lie closer together than a short basis can tell.
+TEST(KrylovSchur, SmallestOfEigenvaluesOverEightDecades) {
+  const auto graded = [](int64_t i, int64_t j) {
+    const double size = std::pow(10, -8.0 * std::max(i, j) / 130);
+    return i == j ? size : std::abs(i - j) == 1 ? 0.1 * size : 0;
+  };
+  Double({matrix_of(130, 130, graded)}, OZR_EIGEN_KRYLOV_SCHUR).expect_solved("S", 4);
+}
+
 // Relative to 0 no residual is small.
 TYPED_TEST(Roads, KrylovSchurFindsTheEigenvalueZero) {
   const Matrix free_chain = matrix_of(150, 150, [](int64_t i, int64_t j) {

@@ -64,15 +64,27 @@ void Waiting<T>::settled(int64_t next) {
 
 template <class T>
 int Krylov<T>::start() {
-  threads_ = std::clamp<int64_t>(n_ / tile_rows, 1, sparse::threads_for(n_ * capacity_));
-  v_ = WorkArray<T>(n_ * ld_);
-  h_ = WorkArray<T>(ld_ * capacity_);
-  overlaps_ = WorkArray<T>(ld_ * ld_);
-  tiles_ = WorkArray<T>(threads_ * tile_rows * ld_);
-  if (!v_ || !h_ || !overlaps_ || !tiles_ || !inner_) return OZR_SPARSE_NO_MEMORY;
-  std::fill_n(h_.data(), ld_ * capacity_, T(0));
+  if (!inner_ || !grow(capacity_)) return OZR_SPARSE_NO_MEMORY;
   draw(0);
   return inner_.failure;
+}
+
+template <class T>
+bool Krylov<T>::grow(int64_t capacity) {
+  const int64_t ld = capacity + 1, threads = std::clamp<int64_t>(n_ / tile_rows, 1, sparse::threads_for(n_ * capacity));
+  WorkArray<T> v(n_ * ld), h(ld * capacity), overlaps(ld * ld), tiles(threads * tile_rows * ld);
+  if (!v || !h || !overlaps || !tiles) return false;
+  std::fill_n(h.data(), ld * capacity, T(0));
+  if (v_) std::copy_n(v_.data(), n_ * (kept_ + 1), v.data());
+  for (int64_t j = 0; j < kept_; ++j) std::copy_n(&h_[j * ld_], kept_ + 1, &h[j * ld]);
+  v_ = std::move(v);
+  h_ = std::move(h);
+  overlaps_ = std::move(overlaps);
+  tiles_ = std::move(tiles);
+  threads_ = threads;
+  capacity_ = capacity;
+  ld_ = ld;
+  return true;
 }
 
 template <class T>

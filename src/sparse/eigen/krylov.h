@@ -62,6 +62,8 @@ class Krylov {
       : op_(op), n_(op.order), capacity_(capacity), ld_(capacity + 1), random_(random), inner_(op) {}
 
   int start();
+  // Makes room for more vectors, right after a restart. Without memory it stays as it is.
+  bool grow(int64_t capacity);
   // Lanczos steps until the basis is full.
   int extend();
   int find_ritz_pairs(bool largest, RitzPairs<T>& ritz) const { return ritz.find(capacity_, h_.data(), largest); }
@@ -88,7 +90,8 @@ class Krylov {
   void draw(int64_t j);
 
   Operator<T>& op_;
-  const int64_t n_, capacity_, ld_;
+  const int64_t n_;
+  int64_t capacity_, ld_;
   Random random_;
   WorkArray<T> v_, h_, overlaps_, tiles_;
   InnerProduct<T> inner_;

@@ -12,6 +12,9 @@ namespace {
 
 constexpr double roundings = 32;  // of the size of the largest eigenvalue, in a residual
 
+// A basis that has filled so often is too small for the problem. It grows while it stays handy.
+constexpr int64_t many_fillings = 100, most_vectors = 1024, most_elements = int64_t{1} << 24;
+
 int64_t basis_size(const Wish& wish, int64_t order) {
   const int64_t k = wish.count, by_count = k < 200 ? std::max<int64_t>(2 * k + 10, 28) : k + k / 2 + k / 10;
   return std::clamp(wish.basis ? wish.basis : by_count, std::min(k + 2, order), order);
@@ -52,11 +55,17 @@ class KrylovSchur {
         patience_ = 2 * iteration + 10;
       } else {
         basis_.restart(ritz_, kept);
+        if (iteration % many_fillings == 0 && !wish_.basis) grow();
       }
     }
   }
 
  private:
+  void grow() {
+    const int64_t size = std::min(2 * size_, op_.order);
+    if (size <= most_vectors && size * op_.order <= most_elements && basis_.grow(size)) size_ = size;
+  }
+
   double size_of(int64_t j) const { return wish_.absolute ? 1 : std::abs(ritz_.values[j]); }
   bool has_converged(int64_t j) const { return residuals_[j] < tolerance_ * size_of(j) || residuals_[j] <= rounding_; }
   int64_t converged() const {
@@ -155,7 +164,7 @@ class KrylovSchur {
 
   Operator<T>& op_;
   const Wish wish_;
-  const int64_t size_;
+  int64_t size_;  // of the basis
   const double tolerance_;
   double far_end_;  // of the spectrum's bulk
   Krylov<T> basis_;

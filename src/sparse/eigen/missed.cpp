@@ -24,7 +24,7 @@ class Lookout {
     ++steps_;
     for (size_t i = above_; i < points_.size(); ++i) {
       double& pivot = points_[i].pivot;
-      pivot = diagonal - points_[i].at - coupling_before * coupling_before / pivot;
+      pivot = diagonal - points_[i].at - coupling_before / pivot * coupling_before;  // the square may be out of range
     }
     while (above_ < points_.size() && points_[above_].pivot <= 0) ++above_;
   }
@@ -89,7 +89,7 @@ class Rest {
 
     double t = 0;
     for (int64_t i = 0; i < kept_; ++i) {
-      t += double{ritz_.couplings[i]} * ritz_.couplings[i] / (ritz_.values[i] - point);
+      t += ritz_.couplings[i] / (ritz_.values[i] - point) * ritz_.couplings[i];
       waiting_.enclose(ritz_.values[i]);
     }
     const T one = 1, zero = 0;
