@@ -92,7 +92,12 @@ TYPED_TEST(Roads, KrylovSchurFindsAllCopies) {
       60, 60, [&](int64_t i, int64_t j) { return i / 20 == j / 20 ? ramp(20, 20, 1, 3)(i % 20, j % 20) : 0; });
   for (const Problem& p : {Problem{grid}, {grid, uneven}, {blocks}, {blocks, blocks}, {blocks, {}, "L"}})
     for (const char* which : {"L", "S"})
-      for (const int k0 : {2, 5, 11}) typename TestFixture::S(p, OZR_EIGEN_KRYLOV_SCHUR).expect_solved(which, k0);
+      for (const int k0 : {2, 5, 11, 14})
+        for (const int basis : {0, 2}) {
+          typename TestFixture::S solver(p, OZR_EIGEN_KRYLOV_SCHUR);
+          solver.pm[OZR_EIGEN_BASIS] = basis;
+          solver.expect_solved(which, k0);
+        }
 }
 
 TEST(KrylovSchur, FindsAllCopiesWhereSquaresAreOutOfRange) {

@@ -17,7 +17,8 @@ constexpr int64_t many_fillings = 100, most_vectors = 1024, most_elements = int6
 
 int64_t basis_size(const Wish& wish, int64_t order) {
   const int64_t k = wish.count, by_count = k < 200 ? std::max<int64_t>(2 * k + 10, 28) : k + k / 2 + k / 10;
-  return std::clamp(wish.basis ? wish.basis : by_count, std::min(k + 2, order), order);
+  const bool has_room = wish.basis >= std::min(k + 2, order);  // else it couldn't see the rest of the spectrum
+  return std::min(has_room ? wish.basis : by_count, order);
 }
 
 template <class T>
