@@ -100,6 +100,16 @@ TYPED_TEST(Roads, KrylovSchurFindsAllCopies) {
         }
 }
 
+TEST(KrylovSchur, FindsAllCopiesFromATightBasis) {
+  const Matrix block = ramp(20, 20, 1, 3);
+  Double solver({matrix_of(60, 60, [&](int64_t i, int64_t j) { return i / 20 == j / 20 ? block(i % 20, j % 20) : 0; })},
+                OZR_EIGEN_KRYLOV_SCHUR);
+  for (const int k0 : {2, 3, 5}) {
+    solver.pm[OZR_EIGEN_BASIS] = k0 + 2;
+    solver.expect_solved("L", k0);
+  }
+}
+
 TEST(KrylovSchur, FindsAllCopiesWhereSquaresAreOutOfRange) {
   for (const double scale : {1e-100, 1e100})
     for (const int k0 : {6, 12})

@@ -14,6 +14,7 @@ constexpr double roundings = 32;  // of the size of the largest eigenvalue, in a
 
 // A basis that has filled so often is too small for the problem. It grows while it stays handy.
 constexpr int64_t many_fillings = 100, most_vectors = 1024, most_elements = int64_t{1} << 24;
+constexpr int64_t room_for_copies = 10;  // beside the wanted pairs; without it each restart would forget them
 
 int64_t basis_size(const Wish& wish, int64_t order) {
   const int64_t k = wish.count, by_count = k < 200 ? std::max<int64_t>(2 * k + 10, 28) : k + k / 2 + k / 10;
@@ -52,6 +53,7 @@ class KrylovSchur {
       if (done) return finish(pairs);
       if (goes_apart_ && firmly_converged()) {
         basis_.restart_apart(ritz_, wish_.count);
+        if (size_ < wish_.count + room_for_copies) grow();
         goes_apart_ = false;
         patience_ = 2 * iteration + 10;
       } else {
