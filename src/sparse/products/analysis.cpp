@@ -55,23 +55,30 @@ bool lengths_vary(const Rows<T, I>& a) {
   return 4 * differ > all;
 }
 
+// Plans a product with the whole matrix: choose_procedure(means) knows its rows. Where the default is as good, the plan
+// stays empty.
+template <class T, class I, class Choose>
+int analyse_whole(Handle<T, I>& h, Plan<T, I>& plan, Choose choose_procedure) {
+  if (!is_whole(plan.purpose)) return OZR_SPARSE_NOT_SUPPORTED;
+  Means<T, I> means;
+  if (!keeps_default(h, plan.purpose)) {
+    if (const int status = choose_rows(h, plan.purpose, means)) return status;
+    choose_procedure(means);
+  }
+  plan.means = std::move(means);
+  return OZR_SPARSE_SUCCESS;
+}
+
 // Also dotmv. Where a copy in slices can't be made, the rows serve; if these vary, the default procedure is as good.
 template <class T, class I>
 int analyse_csr_mv(Handle<T, I>& h, Plan<T, I>& plan) {
   using Procedures = VectorProcedures<T, I>;
-  if (!is_whole(plan.purpose)) return OZR_SPARSE_NOT_SUPPORTED;
-  if (keeps_default(h, plan.purpose)) {
-    plan.means = {};
-    return OZR_SPARSE_SUCCESS;
-  }
-  Means<T, I> means;
-  if (const int status = choose_rows(h, plan.purpose, means)) return status;
-  means.procedure = Procedures::csr;
-  if ((means.slices = choose_slices(h, plan, means.matrix)))
-    means.procedure = means.slices->layout == SliceLayout::esb ? Procedures::esb : Procedures::dia;
-  else if (means.matrix == h.inner && plan.purpose.kind == OZR_SPARSE_MV && lengths_vary<T, I>(*h.inner)) means = {};
-  plan.means = std::move(means);
-  return OZR_SPARSE_SUCCESS;
+  return analyse_whole(h, plan, [&](Means<T, I>& means) {
+    means.procedure = Procedures::csr;
+    if ((means.slices = choose_slices(h, plan, means.matrix)))
+      means.procedure = means.slices->layout == SliceLayout::esb ? Procedures::esb : Procedures::dia;
+    else if (means.matrix == h.inner && plan.purpose.kind == OZR_SPARSE_MV && lengths_vary<T, I>(*h.inner)) means = {};
+  });
 }
 
 // Counts the blocks on one side, to balance them.
@@ -103,16 +110,7 @@ int analyse_bsr_mv(Handle<T, I>& h, Plan<T, I>& plan) {
 // Other descriptors take the classic runs, which the default procedure picks at the call.
 template <class T, class I>
 int analyse_mm(Handle<T, I>& h, Plan<T, I>& plan) {
-  if (!is_whole(plan.purpose)) return OZR_SPARSE_NOT_SUPPORTED;
-  if (keeps_default(h, plan.purpose)) {
-    plan.means = {};
-    return OZR_SPARSE_SUCCESS;
-  }
-  Means<T, I> means;
-  if (const int status = choose_rows(h, plan.purpose, means)) return status;
-  means.procedure = analysed_mm<T, I>;
-  plan.means = std::move(means);
-  return OZR_SPARSE_SUCCESS;
+  return analyse_whole(h, plan, [](Means<T, I>& means) { means.procedure = analysed_mm<T, I>; });
 }
 
 }  // namespace
