@@ -4,7 +4,7 @@
 #include <cmath>
 #include <limits>
 
-#include "pde/step.h"
+#include "pde/indefinite.h"
 
 namespace ozr::pde {
 namespace {
@@ -34,6 +34,24 @@ struct System {
   }
 };
 
+// The equations over t, or over the step at an end with a derivative, are symmetric.
+struct Oscillating {
+  using V = Lanes<double, 1>;
+  const System& line;
+  const float* steps;  // the one after point k is steps[k + 1]
+  bool start, end;
+
+  bool at_end(int64_t k) const { return (start && k == 0) || (end && k == line.n); }
+  double scale(int64_t k) const {
+    if (at_end(k)) return k == 0 ? steps[1] : steps[k];
+    return 2.0 * steps[k] * steps[k + 1] / (steps[k] + steps[k + 1]);
+  }
+  double coupling(int64_t k) const { return (start && k < 0) || (end && k == line.n) ? 0 : steps[k + 1]; }
+  V own(int64_t k) const { return V{line.diagonal / (at_end(k) ? 2 : 1) / scale(k)}; }
+  V right(int64_t k) const { return V{line.f[k] / scale(k)}; }
+  void set(int64_t k, V u) const { line.f[k] = static_cast<float>(u[0]); }
+};
+
 template <Pair pair>
 int64_t solve_line(const System& line) {
   struct Point {
@@ -46,6 +64,14 @@ int64_t solve_line(const System& line) {
 
   double a = 0, s = 0;
   const int64_t first = neumann_start(pair) ? 1 : 1 - shift, last = neumann_end(pair) ? n - 1 : n - 1 + shift;
+  if (line.diagonal < 0) {
+    constexpr bool start = neumann_start(pair), end = neumann_end(pair);
+    const Oscillating chain{line, line.steps - first, start, end};
+    const int64_t from = start ? 0 : first, to = end ? n : last;
+    const bool solved = solve_indefinite<Oscillating::V>(chain, from, to, points);
+    for (int64_t x = from; x <= to; ++x) line.f[x] *= line.sign;
+    return solved ? 0 : -1;
+  }
   if (neumann_start(pair)) {
     const double coupling = neumann(line.steps[0]), pivot = coupling + line.diagonal / 2;
     if (pivot == 0) a = s = 1, result = -1;

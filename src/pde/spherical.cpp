@@ -1,7 +1,7 @@
 // Tridiagonal systems of a spherical grid, along the meridians. With w the weight of a circle of latitude, w- and w+
 // the weights halfway to its neighbours, and lambda the term of the mode:
 //   -w w- u[k-1] + (w (w- + w+ + c w) + lambda) u[k] - w w+ u[k+1] = w f[k]
-#include "pde/lanes.h"
+#include "pde/indefinite.h"
 
 namespace ozr::pde {
 namespace {
@@ -25,10 +25,25 @@ struct Meridians {
   T halfway(int64_t k) const { return (weights[k] + weights[k + 1]) * T(0.5); }  // from circle k to the next
 };
 
+template <class T, int G>
+struct Oscillating {
+  using V = Lanes<T, G>;
+  const Meridians<T>& m;
+  T* f;
+  V lambda;
+
+  T coupling(int64_t k) const { return m.halfway(k); }
+  V own(int64_t k) const { return m.scale * m.weights[k] + lambda / m.weights[k]; }
+  V right(int64_t k) const { return load<V>(f + k * m.stride); }
+  void set(int64_t k, V u) const { store(u, f + k * m.stride); }
+};
+
 // Lines whose ends are held at zero, from mode i on.
 template <class T, int G>
 OZR_HOT int64_t solve_between(const Meridians<T>& m, int64_t i) {
   using V = Lanes<T, G>;
+  if (m.scale < 0)
+    return solve_indefinite<V>(Oscillating<T, G>{m, m.f + i, load<V>(m.eig + i)}, 1, m.n - 1, m.work) ? 0 : -1;
   struct Point {
     V a, s;
   };

@@ -1,6 +1,8 @@
 // One tridiagonal system for each mode of the transformed directions, along the last direction of the grid:
 //   -u[k-1] + d u[k] - u[k+1] = f[k],  and half of it at a Neumann end
-#include "pde/lanes.h"
+#include <algorithm>
+
+#include "pde/indefinite.h"
 
 namespace ozr::pde {
 namespace {
@@ -33,6 +35,56 @@ struct Pivot {
     rest = (lambda + rest) * a;
   }
 };
+
+// The systems of waves for which q < 0 outweighs the differences.
+template <class T, int G>
+struct Oscillating {
+  using V = Lanes<T, G>;
+  T* f;
+  int64_t stride, n;
+  bool start, end;  // a derivative is given there
+  V lambda;
+
+  T coupling(int64_t k) const { return (k < 0 && start) || (k == n && end) ? 0 : 1; }
+  V own(int64_t k) const { return (k == 0 && start) || (k == n && end) ? lambda / 2 : lambda; }
+  V right(int64_t k) const { return load<V>(f + k * stride); }
+  void set(int64_t k, V u) const { store(u, f + k * stride); }
+};
+
+template <class T, int G>
+OZR_HOT int64_t solve_oscillating(const System<T>& system, Pair pair, int64_t shift) {
+  using V = Lanes<T, G>;
+  const bool start = neumann_start(pair), end = neumann_end(pair);
+  const Oscillating<T, G> chain{system.f, system.stride, system.n, start, end, load<V>(system.eigenvalues)};
+  const int64_t first = start ? 0 : 1 - shift, last = end ? system.n : system.n - 1 + shift;
+  return solve_indefinite<V>(chain, first, last, system.work) ? 0 : -1;
+}
+
+// A cycle falls apart into its even and its odd part, on half the points each: derivatives of zero, and values of zero.
+template <class T, int G>
+OZR_HOT int64_t solve_oscillating_cycle(const System<T>& system) {
+  using V = Lanes<T, G>;
+  const int64_t n = system.n, half = n / 2;
+  const auto at = [&](int64_t k) { return system.f + k * system.stride; };
+  const auto split = [&](T factor) {
+    for (int64_t k = 1; k < half; ++k) {
+      const V a = load<V>(at(k)), b = load<V>(at(n - k));
+      store<V>((a + b) * factor, at(k));
+      store<V>((a - b) * factor, at(n - k));
+    }
+  };
+  split(T(0.5));
+  store<V>(load<V>(at(0)) / 2, at(0));
+  store<V>(load<V>(at(half)) / 2, at(half));
+  System<T> part = system;
+  part.n = half;
+  int64_t result = solve_oscillating<T, G>(part, Pair::nn, 0);
+  part.f = at(half);
+  result |= solve_oscillating<T, G>(part, Pair::dd, 0);
+  split(T(1));
+  store(load<V>(at(0)), at(n));
+  return result;
+}
 
 template <class T, int G>
 OZR_HOT int64_t solve_group(const System<T>& system, Pair pair, int64_t shift, SingularRule rule) {
@@ -121,6 +173,9 @@ OZR_HOT int64_t solve_periodic_group(const System<T>& system, SingularRule rule)
 
 template <class T, int G>
 int64_t solve(const System<T>& system, Pair pair, int64_t shift, SingularRule rule) {
+  const bool oscillates = *std::min_element(system.eigenvalues, system.eigenvalues + G) < 0;
+  if (oscillates && pair != Pair::pp) return solve_oscillating<T, G>(system, pair, shift);
+  if (oscillates && system.n % 2 == 0) return solve_oscillating_cycle<T, G>(system);
   return pair == Pair::pp ? solve_periodic_group<T, G>(system, rule) : solve_group<T, G>(system, pair, shift, rule);
 }
 

@@ -179,6 +179,29 @@ TYPED_TEST(PdeSolver, SphereWithSecondOrder) {
   });
 }
 
+// With q < 0 the system of a mode may have singular leading parts, and yet a good solution.
+TYPED_TEST(PdeSolver, SingularPartsOfSolvableSystems) {
+  using T = TypeParam;
+  const double lower[] = {0, 0, 0};
+  const auto wave = [](double angle) { return 400 * std::sin(angle / 2) * std::sin(angle / 2); };
+  for (const std::string along : {"dd", "dn", "nd", "nn", "pp"})
+    for (const bool mesh : {false, true}) {
+      if (mesh && (sizeof(T) == 8 || along == "pp")) continue;
+      const bool start = along[0] != 'd';
+      const double angle = start ? M_PI / 6 : M_PI / 3;  // the first three or two equations lose it
+      const double q = -wave(angle) - wave(M_PI / 6) - (mesh ? wave(M_PI / 6) : 0);
+      Box<T> box(mesh ? 14 : 6, mesh ? 6 : 14, mesh ? 6 : 0, mesh ? along + "dddd" : "dd" + along, q);
+      const double end[] = {0.1 * box.n[0], 0.1 * box.n[1], 0.1 * box.n[2]};
+      ozr_pde* pde = nullptr;
+      ozr_pde_create(&pde, precision<T>, box.rank, box.n.data(), lower, end, box.boundary.c_str());
+      ozr_pde_set_coefficient(pde, q);
+      if (mesh) ozr_pde_set_mesh(pde, box.axis[0].data());
+      ASSERT_EQ(ozr_pde_commit(pde), 0);
+      EXPECT_LT(box.error(pde), tolerance<T>(1000)) << along << mesh;
+      ozr_pde_free(pde);
+    }
+}
+
 // Where u is given nowhere its mean is that of f / q.
 TYPED_TEST(PdeSolver, SmallCoefficients) {
   using T = TypeParam;

@@ -123,7 +123,7 @@ TEST(PdeSteps, SystemsWithDirichletEndsAsUnknowns) {
 
 TEST(PdeSteps, FailuresAreReportedAndLast) {
   Grid grid(0);
-  grid.terms[3] = 0;  // the first pivot of one mode
+  grid.terms[3] = 1;  // a singular system, by its last pivot
   ozr_pdepl_s_lu_2d_dd(&grid.block);
   EXPECT_EQ(grid.block.status, -1);
   EXPECT_NE(grid.f[4 + row], grid.before[4 + row]);  // other modes are solved all the same
