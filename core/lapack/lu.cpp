@@ -1,8 +1,11 @@
 // Serial LU factorizations by halves of the columns, with and without pivoting: nearly all the work is products.
 #include <algorithm>
+#include <cmath>
+#include <limits>
 
 #include "common/builds.h"
 #include "core/lapack/kernels.h"
+#include "core/lapack/pivot.h"
 #include "core/lapack/published.h"
 #include "core/service/service.h"
 
@@ -25,6 +28,29 @@ OZR_FOR_ELEMENTS(PUBLISHED)
 constexpr int64_t small = 64;
 
 template <class T>
+real_t<T> size_of(const T& x) {
+  if constexpr (is_complex<T>) return std::abs(x.real()) + std::abs(x.imag());
+  else return std::abs(x);
+}
+
+// Whether the pivots of n columns may be so small that their reciprocals overflow: the published code multiplies by
+// them. Each pivot takes one row, so n + 1 ordinary elements in a column are enough to say no.
+template <class T>
+OZR_HOT bool may_have_tiny_pivots(int64_t m, int64_t n, const T* a, int64_t lda) {
+  using R = real_t<T>;
+  constexpr R ordinary = std::numeric_limits<R>::min() / std::numeric_limits<R>::epsilon();
+  const int64_t rows = std::min(m, n + 1);
+  for (int64_t j = 0; j < n; ++j, a += lda) {
+    int64_t others = 0, tiny = 0;
+    for (int64_t i = 0; i < rows; ++i) others += size_of(a[i]) < ordinary;
+    if (others == 0) continue;
+    for (int64_t i = 0; i < m; ++i) tiny += size_of(a[i]) < ordinary && a[i] != T(0);
+    if (tiny) return true;
+  }
+  return false;
+}
+
+template <class T>
 struct Lu {
   int64_t lda;
   bool pivoting;
@@ -32,12 +58,12 @@ struct Lu {
   // Factors the leading n <= m columns; pivots count from 1 at the first row. Gives the first column with a zero
   // pivot, which divides nothing, or 0.
   int64_t factor(int64_t m, int64_t n, T* a, int64_t* pivots) const {
-    if (pivoting && n <= small) {
+    if (pivoting && n <= small && !may_have_tiny_pivots(m, n, a, lda)) {
       int64_t zero = 0;
       core::call_published(Published<T>::getrf, &m, &n, a, &lda, pivots, &zero);
       return zero;
     }
-    if (n == 1) return divide_column(m, a);
+    if (n == 1) return divide_column(m, a, pivots);
     const int64_t left = n / 2, right = n - left;
     const int64_t first = factor(m, left, a, pivots);
     update(m, right, left, a, pivots);
@@ -61,11 +87,14 @@ struct Lu {
   }
 
  private:
-  static int64_t divide_column(int64_t m, T* a) {
+  int64_t divide_column(int64_t m, T* a, int64_t* pivots) const {
+    if (pivoting) {
+      const int64_t one = 1;
+      *pivots = std::clamp<int64_t>(kernel::iamax(&m, a, &one), 1, m);  // also in a column of NaN
+      std::swap(a[0], a[*pivots - 1]);
+    }
     if (a[0] == T(0)) return 1;
-    const T reciprocal = T(1) / a[0];
-    const int64_t below = m - 1, one = 1;
-    kernel::scal(&below, &reciprocal, a + 1, &one);
+    core::divide_by_pivot(m - 1, a[0], a + 1);
     return 0;
   }
   void interchange(int64_t columns, T* a, int64_t first, int64_t end, const int64_t* pivots) const {
@@ -77,7 +106,8 @@ struct Lu {
 template <class T>
 void getrf(ozr_in m, ozr_in n, T* a, ozr_in lda, int64_t* pivots, int64_t* info) {
   const int64_t k = std::min(*m, *n);
-  if (k <= small || *lda < *m) return core::call_lapack(Published<T>::getrf, m, n, a, lda, pivots, info);
+  if (k <= 0 || *lda < *m || (k <= small && !may_have_tiny_pivots(*m, k, a, *lda)))
+    return core::call_lapack(Published<T>::getrf, m, n, a, lda, pivots, info);
   const Lu<T> lu{*lda, true};
   *info = lu.factor(*m, k, a, pivots);
   lu.update(*m, *n - k, k, a, pivots);

@@ -84,16 +84,21 @@ TYPED_TEST(Lu, TallPanelsAreSharedAndKeepTheSerialPivots) {
   }
 }
 
-TYPED_TEST(Lu, ACrewDividesByAPivotWithoutAReciprocal) {
+TYPED_TEST(Lu, DividesByAPivotWithoutAReciprocal) {
   const AllThreads also_on_a_busy_machine;
   using T = TypeParam;
   const real_t<T> tiny = std::numeric_limits<real_t<T>>::min() / 64;
-  auto a = random_matrix<T>(40, 30, 5);
-  for (int64_t i = 0; i < 40; ++i) a(i, 0) = i == 33 ? 2 * tiny : tiny;
-  const UseTeam use("GETRF", team_kinds[1]);
-  const Factors<T> f(a);
-  EXPECT_EQ(f.pivots[0], 34);
-  for (int64_t i = 1; i < 40; ++i) EXPECT_EQ(f.lu(i, 0), T(0.5));
+  for (const int64_t columns : {2, 30, 100})
+    for (const int threads : {1, 4}) {
+      SCOPED_TRACE(testing::Message() << columns << " columns on " << threads);
+      auto a = random_matrix<T>(120, columns, 5);
+      for (int64_t i = 0; i < 120; ++i) a(i, 0) = i == 33 ? 2 * tiny : tiny;
+      const UseTeam use("GETRF", {threads, threads / 2, 0});
+      const Factors<T> f(a);
+      EXPECT_EQ(f.pivots[0], 34);
+      for (int64_t i = 1; i < 120; ++i) EXPECT_EQ(f.lu(i, 0), T(0.5));
+      EXPECT_LT(difference(f.product(), a), tolerance<T>(120));
+    }
 }
 
 // The first zero pivot is reported, later ones are not, and the factors are whole nevertheless.

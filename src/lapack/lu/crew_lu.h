@@ -6,6 +6,7 @@
 
 #include "common/meeting.h"
 #include "common/vectors.h"
+#include "core/lapack/pivot.h"
 #include "lapack/support.h"
 #include "lapack/teams/crew.h"
 #include "ozr/blas.h"
@@ -39,7 +40,6 @@ class CrewLu {
   int64_t factor() { return factor({0, n_}); }
 
  private:
-  using R = real_t<T>;
   static constexpr int64_t one = 1;
 
   T* at(int64_t i, int64_t j) const { return a_ + i + j * lda_; }
@@ -77,18 +77,8 @@ class CrewLu {
     const T pivot = *at(j, j);
     if (pivot == T(0)) return false;
     const Range rows = own_rows_from(j + 1);
-    T* const x = at(rows.first, j);
-    if (std::abs(pivot) < std::numeric_limits<R>::min()) {  // its reciprocal could overflow
-      for (int64_t i = 0; i < rows.count; ++i) x[i] = divided(x[i], pivot);
-    } else if (!rows.empty()) {
-      const T reciprocal = T(1) / pivot;
-      kernel::scal(&rows.count, &reciprocal, x, &one);
-    }
+    core::divide_by_pivot(rows.count, pivot, at(rows.first, j));
     return true;
-  }
-  static T divided(T x, T tiny) {
-    constexpr R lift = 1 / std::numeric_limits<R>::epsilon();
-    return x * lift / (tiny * lift);
   }
 
   void propose(int64_t j) {
