@@ -11,10 +11,20 @@ namespace ozr::core {
 // The last wrong argument that the published code reported on this thread.
 int64_t& reported_argument();
 
+// Some published routines know only capital letters.
+template <class A>
+A capital(A argument) {
+  if constexpr (std::is_same_v<A, const char*>)
+    if (argument && *argument >= 'a' && *argument <= 'z') return &"ABCDEFGHIJKLMNOPQRSTUVWXYZ"[*argument - 'a'];
+  return argument;
+}
+
 template <class R, class... A>
 R call_published(R (*routine)(...), A... args) {
   constexpr std::size_t letters = (std::size_t{std::is_same_v<A, const char*>} + ... + 0);
-  return [&]<std::size_t... i>(std::index_sequence<i...>) { return routine(args..., (std::size_t{1} + 0 * i)...); }
+  return [&]<std::size_t... i>(std::index_sequence<i...>) {
+    return routine(capital(args)..., (std::size_t{1} + 0 * i)...);
+  }
   (std::make_index_sequence<letters>{});
 }
 

@@ -56,6 +56,30 @@ TEST(OrthogonalCalls, WrongArgumentsAreNamedAndNothingIsWritten) {
   expect("getsqr", {.lda = 299}, -4);
 }
 
+// The size that a routine asks for is one that it takes, also for an empty matrix. Options may be small letters.
+TEST(PublishedCalls, TakeTheirOwnWorkSizeAndSmallLetters) {
+  const int64_t none = 0, three = 3, one = 1;
+  double a[9] = {2, 0, 0, 1, 1, 0, 1, 1, 1}, b[3] = {4, 2, 1}, tau[3], work[1000];
+  int64_t pivots[3];
+  using Routine = std::function<void(const int64_t*, int64_t*)>;
+  for (const Routine& call :
+       {Routine([&](auto lwork, auto info) { entry::getri(&none, a, &one, pivots, work, lwork, info); }),
+        Routine([&](auto lwork, auto info) { entry::gelqf(&none, &three, a, &one, tau, work, lwork, info); }),
+        Routine([&](auto lwork, auto info) {
+          entry::ormrq("L", "N", &three, &none, &one, a, &three, tau, b, &three, work, lwork, info);
+        })}) {
+    int64_t size = -1, info = 7;
+    call(&size, &info);
+    size = static_cast<int64_t>(work[0]);
+    call(&size, &info);
+    EXPECT_EQ(info, 0);
+  }
+  int64_t info = 7;
+  entry::trtrs("u", "n", "n", &three, &one, a, &three, b, &three, &info);
+  EXPECT_EQ(info, 0);
+  for (const double x : b) EXPECT_EQ(x, 1);
+}
+
 // Each routine after the factorization, with little work memory and none to be had, or inside a region.
 void compare(const char* when, const std::function<void(Call&, const char*)>& run) {
   Call expected, found;
