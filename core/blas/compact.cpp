@@ -43,9 +43,10 @@ OZR_HOT void multiply_pack(Pack<E> a, Pack<E> b, Pack<E> c, int64_t m, int64_t n
   constexpr int t = tile<T>;
   for (int64_t j = 0; j < n; j += t)
     for (int64_t i = 0; i < m; i += t) {
-      if (m - i > 2 && n - j > 2) multiply_tile<t, t>(a, b, c, i, m, j, n, k, alpha, beta, sign_a, sign_b);
-      else if (m - i > 2) multiply_tile<t, 2>(a, b, c, i, m, j, n, k, alpha, beta, sign_a, sign_b);
-      else if (n - j > 2) multiply_tile<2, t>(a, b, c, i, m, j, n, k, alpha, beta, sign_a, sign_b);
+      const bool tall = t > 2 && m - i > 2, wide = t > 2 && n - j > 2;
+      if (tall && wide) multiply_tile<t, t>(a, b, c, i, m, j, n, k, alpha, beta, sign_a, sign_b);
+      else if (tall) multiply_tile<t, 2>(a, b, c, i, m, j, n, k, alpha, beta, sign_a, sign_b);
+      else if (wide) multiply_tile<2, t>(a, b, c, i, m, j, n, k, alpha, beta, sign_a, sign_b);
       else multiply_tile<2, 2>(a, b, c, i, m, j, n, k, alpha, beta, sign_a, sign_b);
     }
 }
