@@ -326,7 +326,10 @@ void product_columns(const Plan<T>& plan, const Matrix& a, Range lines, Range co
   T copies[full_lines ? line * line : 1];
   const int64_t few = columns.count % line;
   std::conditional_t<full_lines, FullLines<T>, int> rest{};
-  if constexpr (full_lines) rest = FullLines<T>::of(x.from_column(columns.end() - few), a.columns(), few, copies);
+  if constexpr (full_lines) {
+    const int64_t rows = plan.square ? a.order() : a.columns();  // a transposed diagonal may have fewer than columns
+    rest = FullLines<T>::of(x.from_column(columns.end() - few), rows, few, copies);
+  }
   for (Range part{lines.first, 0}; part.first < lines.end(); part.first += tile) {
     part.count = std::min(tile, lines.end() - part.first);
     for_blocks<T, by_rows>(columns, [&]<class Width>(int64_t c, Width width) {

@@ -1,5 +1,6 @@
 // Products, solves and sweeps without analysis, against dense matrices.
 #include "support/handles.h"
+#include "support/last_page.h"
 #include "support/run.h"
 
 namespace ozr::test {
@@ -73,6 +74,7 @@ TYPED_TEST(Execute, ProductsWithAMatrix) {
   using T = TypeParam::Element;
   using I = TypeParam::Index;
   const T alpha = scalar<T>(2, 1);
+  LastPage page;
   for (const int cols : {18, 12})
     for_cases<T, I>(18, cols, [&](Storage how, auto& a, int op, auto d, T beta) {
       const auto m = applied(op, described(a.dense, d, how.block_size));
@@ -84,7 +86,9 @@ TYPED_TEST(Execute, ProductsWithAMatrix) {
           served &= !is_complex<T> || op != OZR_SPARSE_CONJUGATE_TRANSPOSE || d.type != OZR_SPARSE_TRIANGULAR;
         }
         Operand<T> b(layout, x), c(layout, y);
-        ASSERT_EQ((Sparse<T, I>::mm(op, alpha, a.handle, d, layout, b.ptr(), 5, b.ld(), beta, c.ptr(), c.ld())),
+        b.stored.data.resize(b.stored.data.size() - 2);  // the last line has no padding
+        ASSERT_EQ((Sparse<T, I>::mm(op, alpha, a.handle, d, layout, page.hold(b.stored.data), 5, b.ld(), beta, c.ptr(),
+                                    c.ld())),
                   served ? 0 : OZR_SPARSE_NOT_SUPPORTED);
         if (!served && beta == T(0)) continue;
         EXPECT_LT(difference(c.matrix(), served ? combined(alpha, multiply(m, x), beta, y) : y), tolerance<T>(4));
