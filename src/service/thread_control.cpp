@@ -49,8 +49,10 @@ int32_t number(std::string_view text) {
 }
 int32_t number_or_1(std::string_view text) { return is_number(text) ? number(text) : 1; }
 
+// In one step: another thread may just be setting it by a call, which wins.
 void set_if_unset(Setting& field, int32_t value) {
-  if (field.load(relaxed) < 0) field.store(value, relaxed);
+  int32_t unset = -1;
+  field.compare_exchange_strong(unset, value, relaxed);
 }
 
 // "OZR_DOMAIN_BLAS=4, OZR_DOMAIN_FFT 2": names and counts with blanks, quotes, commas, colons between them.
@@ -115,8 +117,8 @@ void ozr_serv_read_thread_env() {
     if (const int32_t count = number_or_1(v.text()); count > 0) set_if_unset(state.global_threads, count);
   if (const Variable v("OZR_NUM_STRIPES"); is_number(v.text())) set_if_unset(state.stripes, number(v.text()));
   if (const Variable v("OZR_DOMAIN_NUM_THREADS"); v.present()) read_domain_list(v.text());
-  if (const Variable v("OZR_DYNAMIC"); state.dynamic.load(relaxed) == -1)
-    state.dynamic.store(v.present() && says_false(v.text()) ? 0 : 1, relaxed);
+  const Variable dynamic("OZR_DYNAMIC");
+  set_if_unset(state.dynamic, dynamic.present() && says_false(dynamic.text()) ? 0 : 1);
   if (const Variable v("OMP_NUM_THREADS"); v.present())
     if (const int32_t count = number_or_1(v.text()); count > 0) state.omp_num_threads.store(count, relaxed);
   state.ranks_per_node.store(find_ranks_per_node(), relaxed);
