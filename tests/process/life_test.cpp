@@ -72,7 +72,7 @@ TEST(Process, ParentAndChildGoOnAfterAFork) {
   EXPECT_TRUE(solves(400));
 }
 
-#ifndef __SANITIZE_ADDRESS__  // which needs much of both
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)  // which need much of both
 
 TEST(Process, SolvesWithLittleAddressSpaceLeft) {
   in_new_process([] {

@@ -46,6 +46,9 @@ uint32_t next_free_key() {
 
 // A second copy of the library, so that closing it really unloads it. Its callback frees the thread slot.
 TEST(Unload, ClosingTheLibraryFreesItsThreadSlot) {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+  GTEST_SKIP() << "the sanitizers refuse a library that is bound to itself";
+#endif
   Dl_info library;
   ASSERT_TRUE(dladdr(reinterpret_cast<void*>(&ozr_serv_get_thread_layer), &library));
   const auto copy = std::filesystem::temp_directory_path() / ("ozr_copy_" + std::to_string(getpid()) + ".so");

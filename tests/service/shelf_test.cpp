@@ -24,8 +24,8 @@ TEST(Shelf, ABufferComesBackToItsOwnThreadOnly) {
 }
 
 TEST(Shelf, ThreadsShareOneLimitAndLeaveNothingBehind) {
-#ifdef __SANITIZE_ADDRESS__
-  GTEST_SKIP() << "the sanitizer's allocator keeps no such statistics";
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+  GTEST_SKIP() << "the sanitizers' allocators keep no such statistics";
 #endif
   constexpr size_t large = 150 * megabyte;  // two are above the limit
   const size_t before = mallinfo2().hblkhd;
