@@ -53,9 +53,10 @@ struct DiagonalData {
   Array<I> lower_end, upper_start;
   int64_t missing_count = 0;
 
-  Array<T> diag_values;    // the diagonal blocks in the matrix's block layout, zero where missing
-  Array<T> inv_diag;       // 1 / element for every scalar row, 0 for a zero
-  int64_t zero_count = 0;  // the missing ones too
+  Array<T> diag_values;      // the diagonal blocks in the matrix's block layout, zero where missing
+  Array<T> inv_diag;         // 1 / element for every scalar row, 0 for a zero
+  int64_t zero_count = 0;    // the missing ones too
+  bool has_inverses = true;  // false: one of the smallest numbers has none, and calls must divide
 
   Array<T> lu_blocks;        // getrf of each diagonal block itself, by columns whatever the block layout
   Array<int64_t> lu_pivots;  // block_size a block, from 1

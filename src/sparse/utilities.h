@@ -42,7 +42,8 @@ template <class T, class I>
 int invert_diagonal(Matrix<T, I>& a);
 template <class T, class I>
 int factor_diagonal(Matrix<T, I>& a);
-// What a solve with this descriptor needs of them. INVALID_VALUE if it would divide by zero.
+// What a solve with this descriptor needs of them. INVALID_VALUE if it would divide by zero, NOT_SUPPORTED if an
+// inverse would overflow.
 template <class T, class I>
 int prepare_diagonal(Matrix<T, I>& a, Descriptor d);
 

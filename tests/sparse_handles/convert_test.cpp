@@ -88,6 +88,16 @@ TEST(Conversions, RepeatedTriplesAddUp) {
   EXPECT_EQ(Values(found, found + 4), (Values{20, 10, 32, 0}));
 }
 
+TEST(Conversions, NoTriplesMakeNoPattern) {
+  Owner<double, int32_t> a, c;
+  ASSERT_EQ(S::create_coo(&a.handle, 0, 1, 1, 0, nullptr, nullptr, nullptr), 0);
+  ASSERT_EQ(S::convert_csr(a.handle, OZR_SPARSE_PLAIN, &c.handle), 0);
+  const double x = 1;
+  double y = 2;
+  EXPECT_EQ(S::mv(OZR_SPARSE_PLAIN, 1, c.handle, general, &x, 0, &y), 0);
+  EXPECT_EQ(y, 0);
+}
+
 TEST(Conversions, WhatIsThereTwiceAddsUpInBlocks) {
   Ints start{0, 3, 5}, index{1, 0, 1, 0, 0};
   for (const int size : {1, 2}) {

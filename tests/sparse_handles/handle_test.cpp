@@ -87,6 +87,16 @@ TEST(Order, SortsInPlaceAndAPrivateCopySparesTheCaller) {
     }
 }
 
+TEST(Order, ReachesTheCallersArraysBehindACopy) {
+  Stored<double, int32_t> a({.untidy = true}, 30, 30, 0.6);
+  const ozr_sparse_descriptor lower{OZR_SPARSE_TRIANGULAR, OZR_SPARSE_LOWER, OZR_SPARSE_NON_UNIT};
+  ASSERT_EQ(ozr_sparse_request_i4(a.handle, OZR_SPARSE_TRSV, OZR_SPARSE_PLAIN, lower, 0, 1), 0);
+  ASSERT_EQ(ozr_sparse_optimize_i4(a.handle), 0);
+  ASSERT_EQ(ozr_sparse_order_i4(a.handle), 0);
+  for (size_t i = 0; i < a.end.size(); ++i)
+    EXPECT_TRUE(std::is_sorted(&a.index[a.start[i]], a.index.data() + a.end[i])) << i;
+}
+
 TEST(Order, ForgetsConjugatesOfTheOldOrder) {
   Stored<cdouble, int32_t> a({OZR_SPARSE_CSC, 0, 1, true}, 9, 9, 0.6);
   for (int round = 0; round < 2; ++round) {
@@ -94,6 +104,17 @@ TEST(Order, ForgetsConjugatesOfTheOldOrder) {
     ASSERT_EQ(ozr_sparse_convert_csr_i4(a.handle, OZR_SPARSE_CONJUGATE_TRANSPOSE, &c.handle), 0);
     EXPECT_EQ(difference(c.viewed(), test::apply('C', a.dense)), 0);
     ASSERT_EQ(ozr_sparse_order_i4(a.handle), 0);
+  }
+}
+
+TEST(Optimize, ForgetsConjugatesOfOldValues) {
+  Stored<cdouble, int32_t> a({OZR_SPARSE_CSC}, 9, 9, 0.6);
+  for (int round = 0; round < 2; ++round) {
+    Owner<cdouble, int32_t> c;
+    ASSERT_EQ(ozr_sparse_convert_csr_i4(a.handle, OZR_SPARSE_CONJUGATE_TRANSPOSE, &c.handle), 0);
+    EXPECT_EQ(difference(c.viewed(), test::apply('C', a.viewed())), 0);
+    for (cdouble& v : a.values) v *= 2;
+    ASSERT_EQ(ozr_sparse_optimize_i4(a.handle), 0);
   }
 }
 

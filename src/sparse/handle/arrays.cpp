@@ -14,6 +14,7 @@ int order(Handle<T, I>& h) {
   if (!h.inner->col_index) return OZR_SPARSE_SUCCESS;  // no entries, or only counted so far
   // Positions are only ever found in sorted rows, which this leaves as they are.
   sort_rows(*h.inner);
+  if (h.inner->callers.col_index) sort_rows(h.inner->callers);
   h.inner->conj_values = {};
   h.inner->sorted = true;
   return OZR_SPARSE_SUCCESS;

@@ -59,6 +59,7 @@ void copy_again(Matrix<T, I>& a) {
 template <class T, class I>
 int follow_values(Handle<T, I>& h) {
   if (!h.inner || !h.has_values()) return OZR_SPARSE_SUCCESS;
+  h.inner->conj_values = {};
   if (h.copied_values && checksum(*h.inner) == *h.copied_values) return OZR_SPARSE_SUCCESS;
   copy_again(*h.inner);
   if (h.copied_values) h.forget_copies();

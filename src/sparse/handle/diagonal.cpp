@@ -48,6 +48,7 @@ int invert_diagonal(Matrix<T, I>& a) {
   if (const int status = find_diagonal(a)) return status;
   const int64_t size = a.block_size, area = a.area();
   if (!d.diag_values.take(a.rows * area) || !d.inv_diag.take(a.rows * size)) return OZR_SPARSE_NO_MEMORY;
+  std::atomic<bool> overflows{false};
   d.zero_count = count_over_rows(a.rows, 4 * a.rows * area, [&](int64_t i) {
     T* const block = &d.diag_values[i * area];
     std::fill_n(block, area, T(0));
@@ -58,9 +59,11 @@ int invert_diagonal(Matrix<T, I>& a) {
       const T value = block[k * (size + 1)];
       d.inv_diag[i * size + k] = value == T(0) ? T(0) : T(1) / value;
       zeros += value == T(0);
+      if (!std::isfinite(std::abs(d.inv_diag[i * size + k])) && std::isfinite(std::abs(value))) overflows = true;
     }
     return zeros;
   });
+  d.has_inverses = !overflows;
   return OZR_SPARSE_SUCCESS;
 }
 
@@ -87,7 +90,8 @@ int prepare_diagonal(Matrix<T, I>& a, Descriptor d) {
   if (is_unit(d)) return find_diagonal(a);
   const bool blocks = by_blocks(d) && a.block_size > 1;
   if (const int status = blocks ? factor_diagonal(a) : invert_diagonal(a)) return status;
-  return (blocks ? a.diagonal.singular_count : a.diagonal.zero_count) ? OZR_SPARSE_INVALID_VALUE : OZR_SPARSE_SUCCESS;
+  if (blocks ? a.diagonal.singular_count : a.diagonal.zero_count) return OZR_SPARSE_INVALID_VALUE;
+  return blocks || a.diagonal.has_inverses ? OZR_SPARSE_SUCCESS : OZR_SPARSE_NOT_SUPPORTED;
 }
 
 #define INSTANTIATE(w, p, T, I)                \
