@@ -25,8 +25,8 @@ Owned<R> make() {
   return Owned<R>(new R());
 }
 
-// One of the owners of a record, whose type may be known by name only. Handles are used by one call at a time, so the
-// count needs no care.
+// One of the owners of a record, whose type may be known by name only. The count needs no care: only calls that have a
+// handle to themselves change it.
 template <class R>
 class Shared {
  public:

@@ -13,7 +13,8 @@
  * Names end in the width of the indices: _i4 (I is int32_t) or _i8 (int64_t). Those that see values carry their letter:
  * s, d, c, z (T is float, double, ozr_complex8, ozr_complex16). Every function returns an ozr_sparse_status; after bad
  * input nothing is written and no handle is made. With beta = 0 the old result is not read.
- * Solves and sweeps use work space inside the handle, and analyses change it: make one call on a handle at a time. */
+ * Several threads may use one handle at the same time in the calls from mv to lu_smoother; others need it to
+ * themselves. */
 #ifndef OZR_SPARSE_H
 #define OZR_SPARSE_H
 

@@ -267,15 +267,19 @@ TEST(ProductAnalysis, SinglePrecisionAddsUpLongDots) {
   std::iota(identity.index.begin(), identity.index.end(), 0);
   for (int i = 0; i < n; ++i) identity.start.push_back(i + 1);
   std::vector<float> x(n, 1.1f), y(n);
-  for (const int calls : {0, 1, esb_calls}) {
+  const ozr_sparse_descriptor symmetric{OZR_SPARSE_SYMMETRIC, OZR_SPARSE_FULL, OZR_SPARSE_NON_UNIT};
+  for (const auto& [kind, calls, d] : {std::tuple{dotmv, 0, general},
+                                       {dotmv, 1, general},
+                                       {dotmv, int{esb_calls}, general},
+                                       {int{OZR_SPARSE_SYMGS}, 100, symmetric}}) {
     Owner<float, int32_t> a;
     int32_t* const start = identity.start.data();
     ozr_sparse_s_create_csr_i4(&a.handle, 0, n, n, start, start + 1, identity.index.data(), identity.value.data());
     if (calls == 1) ozr_sparse_set_memory_hint_i4(a.handle, OZR_SPARSE_SAVE_MEMORY);
-    ASSERT_EQ(calls ? announce(a, {dotmv}, calls) : 0, OZR_SPARSE_SUCCESS);
+    ASSERT_EQ(calls ? announce(a, {.kind = kind, .d = d}, calls) : 0, OZR_SPARSE_SUCCESS);
     float dot = 0;
-    ASSERT_EQ(ozr_sparse_s_dotmv_i4(plain, 1, a.handle, general, x.data(), 0, y.data(), &dot), OZR_SPARSE_SUCCESS);
-    EXPECT_NEAR(dot / (double(x[0]) * x[0] * n), 1, 1e-5) << calls;
+    ASSERT_EQ(ozr_sparse_s_dotmv_i4(plain, 1, a.handle, d, x.data(), 0, y.data(), &dot), OZR_SPARSE_SUCCESS);
+    EXPECT_NEAR(dot / (double(x[0]) * x[0] * n), 1, 1e-5) << kind << ' ' << calls;
   }
 }
 

@@ -1,4 +1,6 @@
 // Triangular solves after a request, against dense matrices.
+#include <thread>
+
 #include "sparse_triangular/support.h"
 
 namespace ozr::test {
@@ -153,6 +155,41 @@ TEST(Schedule, OtherTeamsThanAnalysedGetTheResultToo) {
     expect_solve(a, OZR_SPARSE_PLAIN, upper);
     expect_sweep(a, swept, 2.0);
     EXPECT_EQ(road.runs(), 3);
+  }
+}
+
+TEST(Schedule, ServesSeveralCallersAtOnce) {
+  const AllThreads all;
+  const Threads threads(2);
+  Given a(uneven_grid<double, int32_t>());
+  ASSERT_EQ(analyse(a, OZR_SPARSE_TRSV, OZR_SPARSE_PLAIN, lower), OZR_SPARSE_SUCCESS);
+  ASSERT_EQ(analyse(a, OZR_SPARSE_SYMGS, OZR_SPARSE_PLAIN, symmetric(OZR_SPARSE_FULL)), OZR_SPARSE_SUCCESS);
+  const auto calls = [&] {
+    const Threads own(2);
+    for (int k = 0; k < 20; ++k) {
+      expect_solve(a, OZR_SPARSE_PLAIN, lower);
+      expect_sweep(a, symmetric(OZR_SPARSE_FULL), 1.0);
+    }
+  };
+  std::thread other(calls);
+  calls();
+  other.join();
+}
+
+TEST(Diagonal, OneWithoutAnInverseIsDividedBy) {
+  const AllThreads all;
+  const Threads threads(2);
+  constexpr double smallest = 1e-310;
+  Csr<double, int32_t> tiny{2, 2, 0, {0, 1, 2}, {0, 1}, {smallest, 1}};
+  for (const int kind : {OZR_SPARSE_TRSV, OZR_SPARSE_SYMGS}) {
+    Matrix a({}, tiny);
+    const auto d = symmetric(OZR_SPARSE_LOWER);
+    ASSERT_EQ(analyse(a, kind, OZR_SPARSE_PLAIN, d), OZR_SPARSE_SUCCESS);
+    const double b[] = {smallest, 1};
+    double x[] = {0, 0};
+    if (kind == OZR_SPARSE_TRSV) ozr_sparse_d_trsv_i4(OZR_SPARSE_PLAIN, 1, a.handle, d, b, x);
+    else ozr_sparse_d_symgs_i4(OZR_SPARSE_PLAIN, a.handle, d, 1, b, x);
+    EXPECT_EQ(x[0], 1) << kind;
   }
 }
 

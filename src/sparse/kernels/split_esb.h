@@ -9,6 +9,7 @@
 #include <cstdint>
 
 #include "common/builds.h"
+#include "sparse/kernels/row_products.h"
 #include "sparse/kernels/sorted_pattern.h"
 
 namespace ozr::sparse::split_esb {
@@ -173,19 +174,20 @@ struct Product {
 
 // Gives the task's share of the dot product of x, conjugated, with the new y.
 template <class T, class I>
-OZR_HOT T multiply(Half<T, I> lower, Half<T, I> upper, Task<I> task, Product<T> p) {
-  T dot{};
+OZR_HOT Sum<T> multiply(Half<T, I> lower, Half<T, I> upper, Task<I> task, Product<T> p) {
+  Sum<T> dot = 0;
   for (int64_t k = 0; k < task.slices(); ++k) {
     const Slice slice = task.slice(k);
-    T sums[height]{};
+    T sums[height]{}, part{};
     if (p.lower) add_side<Side::lower>(lower, slice, p.x, sums);
     if (p.upper) add_side<Side::upper>(upper, slice, p.x, sums);
     for (int r = 0; r < slice.rows; ++r) {
       const int64_t row = slice.first_row + r;
       const T sum = sums[r] + p.diag[row] * p.x[row];
       p.y[row] = p.add ? p.y[row] + sum : sum;
-      dot += conjugate(p.x[row]) * p.y[row];
+      part += conjugate(p.x[row]) * p.y[row];
     }
+    dot += Sum<T>(part);
   }
   return dot;
 }

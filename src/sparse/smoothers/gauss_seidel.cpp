@@ -12,13 +12,13 @@ template <class T, class I>
 int step(const Means<T, I>& means, const Call<T>& call) {
   OZR_ROAD("sparse.symgs.dag");
   const auto& diagonal = means.matrix->diagonal;
-  means.dag->sweep({.alpha = call.alpha,
-                    .b = call.x,
-                    .diag = diagonal.diag_values.data(),
-                    .inv_diag = diagonal.inv_diag.data(),
-                    .x = call.y,
-                    .product = call.product});
-  return OZR_SPARSE_SUCCESS;
+  const bool done = means.dag->sweep({.alpha = call.alpha,
+                                      .b = call.x,
+                                      .diag = diagonal.diag_values.data(),
+                                      .inv_diag = diagonal.inv_diag.data(),
+                                      .x = call.y,
+                                      .product = call.product});
+  return done ? OZR_SPARSE_SUCCESS : OZR_SPARSE_NO_MEMORY;
 }
 
 // Without the memory for it, the default step serves.
@@ -69,14 +69,14 @@ std::optional<int> borrow_from_step(const Handle<T, I>& h, int kind, const Call<
   }
   OZR_ROAD("sparse.mv.symgs_data");
   const bool whole = d.type != OZR_SPARSE_TRIANGULAR;
-  const T dot = dag.multiply({.lower = whole || is_lower(d),
-                              .upper = whole || !is_lower(d),
-                              .add = call.beta != T(0),
-                              .diag = diagonal.diag_values.data(),
-                              .x = call.x,
-                              .y = call.y});
-  if (call.dot) *call.dot = dot;
-  return OZR_SPARSE_SUCCESS;
+  const bool done = dag.multiply({.lower = whole || is_lower(d),
+                                  .upper = whole || !is_lower(d),
+                                  .add = call.beta != T(0),
+                                  .diag = diagonal.diag_values.data(),
+                                  .x = call.x,
+                                  .y = call.y},
+                                 call.dot);
+  return done ? OZR_SPARSE_SUCCESS : OZR_SPARSE_NO_MEMORY;
 }
 
 #define INSTANTIATE(w, p, T, I) template std::optional<int> borrow_from_step(const Handle<T, I>&, int, const Call<T>&);

@@ -51,15 +51,15 @@ struct PackedSide {
 template <class T, class I>
 struct PackedSides : Record {
   PackedSide<T, I> lower, upper;
-  Array<T> work;
 };
 
 namespace {
 
-int64_t work_size(const Head& h) { return 2 * h.rows * h.block_size; }
-
 template <class T, class I>
-void smooth(const Rows<T, I> a, BlockRows<T, I> lower, BlockRows<T, I> upper, T* work, const Call<T>& call) {
+int smooth(const Rows<T, I> a, BlockRows<T, I> lower, BlockRows<T, I> upper, const Call<T>& call) {
+  const WorkArray<T> space(2 * a.rows * a.block_size);
+  if (!space) return OZR_SPARSE_NO_MEMORY;
+  T* const work = space.data();
   with_constant_size(a.block_size, [&](auto constant) {
     constexpr int Size = constant;
     const int64_t size = Size ? Size : a.block_size;
@@ -79,14 +79,14 @@ void smooth(const Rows<T, I> a, BlockRows<T, I> lower, BlockRows<T, I> upper, T*
                                     .change = work + a.rows * size,
                                     .x = call.y});
   });
+  return OZR_SPARSE_SUCCESS;
 }
 
 template <class T, class I>
 int packed_step(const Means<T, I>& means, const Call<T>& call) {
   OZR_ROAD("sparse.lu_smoother.packed");
   const PackedSides<T, I>& sides = *means.packed;
-  smooth<T, I>(*means.matrix, sides.lower.view(), sides.upper.view(), sides.work.data(), call);
-  return OZR_SPARSE_SUCCESS;
+  return smooth<T, I>(*means.matrix, sides.lower.view(), sides.upper.view(), call);
 }
 
 // Without the memory for copies, the default step serves.
@@ -100,8 +100,7 @@ int analyse_smoother(Handle<T, I>& h, Plan<T, I>& plan) {
   if constexpr (!is_complex<T>) {
     if (plan.means.packed) return OZR_SPARSE_SUCCESS;
     auto sides = make<PackedSides<T, I>>();
-    if (!sides || !sides->lower.build(*h.inner, true) || !sides->upper.build(*h.inner, false) ||
-        !sides->work.take(work_size(h)))
+    if (!sides || !sides->lower.build(*h.inner, true) || !sides->upper.build(*h.inner, false))
       return OZR_SPARSE_SUCCESS;
     plan.means.procedure = packed_step<T, I>;
     plan.means.matrix = h.inner;
@@ -114,12 +113,9 @@ int analyse_smoother(Handle<T, I>& h, Plan<T, I>& plan) {
 
 template <class T, class I>
 int default_lu_smoother(Handle<T, I>& h, const Call<T>& call) {
-  const WorkArray<T> work(work_size(h));
-  if (!work) return OZR_SPARSE_NO_MEMORY;
   const Rows<T, I>& a = *h.inner;
   const BlockRows<T, I> both{a.row_start, a.row_end, a.col_index, a.values};
-  smooth(a, both, both, work.data(), call);
-  return OZR_SPARSE_SUCCESS;
+  return smooth(a, both, both, call);
 }
 
 template int default_lu_smoother(Handle<float, int32_t>&, const Call<float>&);

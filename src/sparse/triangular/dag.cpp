@@ -3,6 +3,7 @@
 
 #include <numeric>
 
+#include "common/work.h"
 #include "sparse/row_teams.h"
 #include "sparse/utilities.h"
 
@@ -17,9 +18,9 @@ auto DagMatrix<T, I>::build(const Matrix<T, I>& a, Schedule<I> schedule, bool wi
   if (wide) OZR_ROAD("sparse.dag.wide_layout");
   const SortedPattern<I> pattern(a);
   if (!dag->lower_.build(pattern, a.values, Side::lower, dag->schedule_, wide) ||
-      !dag->upper_.build(pattern, a.values, Side::upper, dag->schedule_, wide) || !dag->backward_rhs_.take(a.rows) ||
-      !dag->list_dots_.take(dag->schedule_.threads))
+      !dag->upper_.build(pattern, a.values, Side::upper, dag->schedule_, wide))
     return nullptr;
+  dag->rows_ = a.rows;
   dag->work_ = a.rows + a.nnz();
   return dag;
 }
@@ -41,10 +42,12 @@ void DagMatrix<T, I>::solve(Side side, split_esb::Substitution<T> call) const {
 // The rows right of a task wait for it, so it still finds their old x: that product needs no pass of its own. Going
 // back, the solve leaves U x in the product.
 template <class T, class I>
-void DagMatrix<T, I>::sweep(Sweep call) const {
+bool DagMatrix<T, I>::sweep(Sweep call) const {
+  const WorkArray<T> backward_rhs(rows_);
+  if (!backward_rhs) return false;
   const auto lower = lower_.view(), upper = upper_.view();
-  const split_esb::ForwardSweep<T> there{call.alpha, call.b, call.inv_diag, call.x, backward_rhs_.data()};
-  const split_esb::Substitution<T> back{T(1), backward_rhs_.data(), call.inv_diag, call.x, call.product};
+  const split_esb::ForwardSweep<T> there{call.alpha, call.b, call.inv_diag, call.x, backward_rhs.data()};
+  const split_esb::Substitution<T> back{T(1), backward_rhs.data(), call.inv_diag, call.x, call.product};
   const split_esb::Product<T> rest{
       .lower = true, .upper = false, .add = true, .diag = call.diag, .x = call.x, .y = call.product};
   schedule_.run(team_pays(), [&](const Walker<I>& walker) {
@@ -52,21 +55,25 @@ void DagMatrix<T, I>::sweep(Sweep call) const {
     walker.backward([&](Task<I> task) { substitute<Side::upper>(upper, task, back); });
     if (call.product) walker.afterwards([&](Task<I> task) { split_esb::multiply(lower, upper, task, rest); });
   });
+  return true;
 }
 
 template <class T, class I>
-T DagMatrix<T, I>::multiply(split_esb::Product<T> call) const {
+bool DagMatrix<T, I>::multiply(split_esb::Product<T> call, T* dot) const {
   const int lists = schedule_.threads;
+  const WorkArray<Sum<T>> dots(lists);
+  if (!dots) return false;
   run_team(team_pays() ? std::min(lists, ozr_serv_get_max_threads()) : 1, [&](Team team) {
     for (int list = team.rank; list < lists; list += team.size) {
       const Range tasks = schedule_.tasks_of(list);
-      T dot{};
+      Sum<T> sum = 0;
       for (int64_t k = tasks.first; k < tasks.end(); ++k)
-        dot += split_esb::multiply(lower_.view(), upper_.view(), schedule_.tasks[k], call);
-      list_dots_[list] = dot;
+        sum += split_esb::multiply(lower_.view(), upper_.view(), schedule_.tasks[k], call);
+      dots[list] = sum;
     }
   });
-  return std::accumulate(list_dots_.data(), list_dots_.data() + lists, T{});
+  if (dot) *dot = static_cast<T>(std::accumulate(dots.data(), dots.data() + lists, Sum<T>(0)));
+  return true;
 }
 
 namespace {

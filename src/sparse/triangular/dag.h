@@ -1,5 +1,5 @@
 // A square matrix prepared for threaded triangular solves and Gauss-Seidel sweeps: a schedule, and both sides of the
-// diagonal in the split ESB layout. Calls use its scratch, so they run one at a time.
+// diagonal in the split ESB layout.
 #pragma once
 
 #include "core/sparse/handle.h"
@@ -25,18 +25,17 @@ class DagMatrix : public Record {
     T* x;
     T* product;  // if wanted: A times the new x
   };
-  void sweep(Sweep call) const;
+  [[nodiscard]] bool sweep(Sweep call) const;  // false without memory
 
-  // Gives the dot product of x, conjugated, with the new y.
-  T multiply(split_esb::Product<T> call) const;
+  // With a `dot` also x^H y, for the new y. False without memory.
+  [[nodiscard]] bool multiply(split_esb::Product<T> call, T* dot) const;
 
  private:
   bool team_pays() const;
 
   Schedule<I> schedule_;
   SplitHalf<T, I> lower_, upper_;
-  Array<T> backward_rhs_, list_dots_;
-  int64_t work_ = 0;  // rows and their entries
+  int64_t rows_ = 0, work_ = 0;  // rows; these and their entries
 };
 
 // The schedules of a handle, by their `fill`. Plans share them. Null if no plan has one that fits the threads now.

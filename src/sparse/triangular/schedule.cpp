@@ -56,10 +56,7 @@ bool Schedule<I>::build(const ColorStructure<I>& colors, int most_threads) {
   threads = static_cast<int>(std::clamp<int64_t>(colors.ncolors, 1, most_threads));
   ntasks = colors.nsupernodes;
   const WorkArray<I> supernode_at(ntasks);
-  if (!supernode_at || !tasks.take(ntasks) || !by_rows.take(ntasks) || !thread_task_ptr.take(threads + 1) ||
-      !progress.take(threads))
-    return false;
-  std::uninitialized_value_construct_n(progress.data(), threads);
+  if (!supernode_at || !tasks.take(ntasks) || !by_rows.take(ntasks) || !thread_task_ptr.take(threads + 1)) return false;
 
   I place = thread_task_ptr[0] = 0;
   for (int thread = 0; thread < threads; ++thread) {

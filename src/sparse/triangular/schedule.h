@@ -11,6 +11,7 @@
 
 #include "common/road.h"
 #include "common/team.h"
+#include "common/work.h"
 #include "ozr/serv.h"
 #include "sparse/triangular/colors.h"
 
@@ -41,7 +42,6 @@ struct Schedule {
   Array<I> thread_task_ptr;
   Array<I> by_rows;  // the places in `tasks`, by ascending rows
   Waits forward, backward;
-  Array<Progress> progress;  // scratch of one call
 
   // False without memory.
   [[nodiscard]] bool build(const ColorStructure<I>& colors, int most_threads);
@@ -54,12 +54,13 @@ struct Schedule {
   // all tasks.
   template <class Body>
   void run(bool team_pays, Body body) const {
-    const bool together = team_pays && threads > 1 && threads <= ozr_serv_get_max_threads();
-    for (int thread = 0; together && thread < threads; ++thread)
-      progress[thread].steps.store(0, std::memory_order_relaxed);
+    const bool allowed = team_pays && threads > 1 && threads <= ozr_serv_get_max_threads();
+    const WorkArray<Progress> progress = allowed ? WorkArray<Progress>(threads) : WorkArray<Progress>();
+    const bool together = static_cast<bool>(progress);
+    if (together) std::uninitialized_value_construct_n(progress.data(), threads);
     const int granted = run_team(together ? threads : 1, [&](Team team) {
-      if (team.size == threads) body(Walker<I>(*this, team));
-      else if (team.master()) body(Walker<I>(*this, Team{}));
+      if (team.size == threads) body(Walker<I>(*this, team, progress.data()));
+      else if (team.master()) body(Walker<I>(*this, Team{}, nullptr));
     });
     if (together && granted == threads) OZR_ROAD("sparse.dag.team");
     else OZR_ROAD("sparse.dag.alone");
@@ -70,7 +71,9 @@ struct Schedule {
 template <class I>
 class Walker {
  public:
-  Walker(const Schedule<I>& schedule, Team team) : schedule_(schedule), team_(team) {}
+  using Progress = typename Schedule<I>::Progress;
+  Walker(const Schedule<I>& schedule, Team team, Progress* progress)
+      : schedule_(schedule), team_(team), progress_(progress) {}
 
   // Each task after those that hold its columns left of the diagonal, and before those that hold the others.
   template <class Work>
@@ -107,17 +110,18 @@ class Walker {
         const auto [thread, steps] = waits.list[w];
         auto& known = seen[thread % remembered];
         if (thread == known.thread && steps <= known.steps) continue;
-        const auto& counter = s.progress[thread].steps;
+        const auto& counter = progress_[thread].steps;
         known.thread = thread;
         wait_until([&, steps = steps] { return (known.steps = counter.load(std::memory_order_acquire)) >= steps; });
       }
       work(s.tasks[back ? mine.end() - 1 - k : mine.first + k]);
-      s.progress[team_.rank].steps.store((back ? mine.count : 0) + k + 1, std::memory_order_release);
+      progress_[team_.rank].steps.store((back ? mine.count : 0) + k + 1, std::memory_order_release);
     }
   }
 
   const Schedule<I>& schedule_;
   Team team_;
+  Progress* progress_;  // of all threads
 };
 
 }  // namespace ozr::sparse
