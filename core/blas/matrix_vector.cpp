@@ -138,6 +138,7 @@ struct Product {
   void sum_columns(int64_t i, int64_t rows, int64_t j, int64_t end, R (*sums)[block<sets<T>>]) const {
     for (int s = 0; s < sets<T>; ++s) std::fill_n(sums[s], rows * parts, R(0));
     for (; j + wide<T> <= end; j += wide<T>) add<wide<T>>(i, j, rows, sums);
+    if (j + wide<T> / 2 <= end) add<wide<T> / 2>(i, j, rows, sums), j += wide<T> / 2;
     for (; j < end; ++j) add<1>(i, j, rows, sums);
   }
   void put(int64_t i, int64_t rows, const R (*sums)[block<sets<T>>], T beta) const {
@@ -180,6 +181,7 @@ struct Product {
       }
       int64_t j = 0;
       for (; j + wide<T> <= n; j += wide<T>) multiply<wide<T>>(i, j, rows, vector, conjugated);
+      if (j + wide<T> / 2 <= n) multiply<wide<T> / 2>(i, j, rows, vector, conjugated), j += wide<T> / 2;
       for (; j < n; ++j) multiply<1>(i, j, rows, vector, conjugated);
     }
   }
