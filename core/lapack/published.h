@@ -1,6 +1,9 @@
 // Calls into the published LAPACK, so that a wrong argument always reaches `info`.
 #pragma once
 
+#include <algorithm>
+#include <complex>
+
 #include "core/common/published.h"
 
 namespace ozr::core {
@@ -28,17 +31,28 @@ class InfoGuard {
   int64_t* info_ = nullptr;
 };
 
-// Asked for the size of `work`, some published routines answer 0 for an empty matrix, and then refuse it.
-struct WorkSizeGuard {
+// Asked for the size of `work`, some published routines answer for an empty matrix what they then refuse.
+class WorkSizeGuard {
+ public:
   template <class T>
-  void look_at(T* work, const int64_t* lwork, int64_t* info) const {
+  void look_at(T* work, const int64_t* lwork, int64_t* info) {
     if constexpr (!std::is_const_v<T> && !std::is_integral_v<T>)
-      if (*lwork == -1 && *info == 0 && reported_argument() == 0 && *work == T(0)) *work = T(1);
+      if (empty_ && *lwork == -1 && *info == 0 && reported_argument() == 0 && std::real(*work) < largest_)
+        *work = static_cast<T>(largest_);
   }
   template <class A, class... More>
-  void look_at(A, More... more) const {
+  void look_at(A argument, More... more) {
+    if constexpr (std::is_same_v<A, const int64_t*>) {
+      if (sizes_) empty_ |= *argument == 0, largest_ = std::max(largest_, *argument);
+    } else if constexpr (!std::is_same_v<A, const char*>) {
+      sizes_ = false;
+    }
     if constexpr (sizeof...(More) > 2) look_at(more...);
   }
+
+ private:
+  bool sizes_ = true, empty_ = false;  // the sizes come before the first matrix
+  int64_t largest_ = 1;
 };
 
 template <class R, class... A>

@@ -64,7 +64,7 @@ TEST(PublishedCalls, TakeTheirOwnWorkSizeAndSmallLetters) {
   using Routine = std::function<void(const int64_t*, int64_t*)>;
   for (const Routine& call :
        {Routine([&](auto lwork, auto info) { entry::getri(&none, a, &one, pivots, work, lwork, info); }),
-        Routine([&](auto lwork, auto info) { entry::gelqf(&none, &three, a, &one, tau, work, lwork, info); }),
+        Routine([&](auto lwork, auto info) { entry::geqlf(&none, &three, a, &one, tau, work, lwork, info); }),
         Routine([&](auto lwork, auto info) {
           entry::ormrq("L", "N", &three, &none, &one, a, &three, tau, b, &three, work, lwork, info);
         })}) {
