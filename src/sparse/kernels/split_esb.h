@@ -69,7 +69,11 @@ template <bool Backward, class T, class I>
   for (int64_t j = 0; j <= last - first; ++j) {
     const int64_t at = height * (Backward ? last - j : first + j);
 #pragma GCC unroll 8
-    for (int r = 0; r < height; ++r) found[r] += half.outer_val[at + r] * x[half.outer_col[at + r]];
+    for (int r = 0; r < height; ++r) {
+      found[r] += half.outer_val[at + r] * x[half.outer_col[at + r]];
+      // Eight floats cost more to bring together in a vector than they save there.
+      if constexpr (std::is_same_v<T, float>) asm("" : "+x"(found[r]));
+    }
   }
   for (int r = 0; r < height; ++r) all += found[r];
   if (all != all) [[unlikely]]
