@@ -1,5 +1,6 @@
-// The matching of largest product, by shortest augmenting paths. The scales are the dual variables: the cost of an
-// entry, -log2 of its scaled size, is never negative, and zero where it is matched.
+// Most rows find their column in an auction, which looks at one row at a time; the few that it leaves, by shortest
+// augmenting paths. The scales are the dual variables of both: the cost of an entry, -log2 of its scaled size, is never
+// negative, and small where it is matched.
 #include "core/solver/prepare/matching.h"
 
 #include <cmath>
@@ -36,16 +37,9 @@ class Matcher {
       preference_ = 0;
       match_greedily();
     }
-    // Most paths are short. The long ones would each lead through much of the matrix: they are sought together.
-    int64_t left = 0;
-    for (int64_t i = 0; i < n; ++i) {
-      if (column_of_[i] != none) continue;
-      if (!distance_ && !take_search_arrays(ledger)) return false;
-      left += !augment_from(i);
-    }
-    while (left > 0) {
-      const int64_t found = augment_from_all();
-      left = found > 0 ? left - found : 0;
+    if (free_rows() > 0) {
+      if (!take_search_arrays(ledger)) return false;
+      match_the_rest();
     }
     scale_the_unmatched();
     fill_up();
@@ -55,10 +49,11 @@ class Matcher {
  private:
   struct Candidate {
     double distance;
-    I column;
-    bool operator>(const Candidate& other) const { return distance > other.distance; }
+    I steps, column;  // of equals the one with fewer steps comes first, so that all searches grow alike
+    bool operator>(const Candidate& other) const {
+      return distance > other.distance || (distance == other.distance && steps > other.steps);
+    }
   };
-  enum State : char { open, settled, hopeless };
 
   // visit(column, log2 of the size) for the entries of a row that may be matched.
   template <class Visit>
@@ -107,39 +102,79 @@ class Matcher {
     return count;
   }
 
+  int64_t free_rows() const { return std::count(column_of_.begin(), column_of_.end(), none); }
+
   bool take_search_arrays(Ledger& ledger) {
     return distance_.take(ledger, a_.n, infinity) && reached_from_.take(ledger, a_.n) && root_.take(ledger, a_.n) &&
-           reached_.take(ledger, a_.n) && state_.take(ledger, a_.n, open) && heap_.take(ledger, a_.start[a_.n]);
+           reached_.take(ledger, a_.n) && heap_.take(ledger, a_.start[a_.n]);
   }
 
-  // Finds the nearest free column, and turns the path to it over. False if the search grew too large.
-  bool augment_from(int64_t root) {
-    constexpr int64_t most_rows = 200;
-    begin_search();
-    relax(root, 0);
-    while (waiting_ > 0 && heap_[0].distance < nearest_) {
-      settle_next();
-      if (rows_seen_ < most_rows) continue;
-      forget(open);
-      return false;
-    }
-    const bool found = nearest_ < infinity;
-    if (found) {
-      move_scales(nearest_);
-      u_[root] += nearest_;
-      turn_over(nearest_column_);
-    }
-    forget(found ? open : hopeless);  // no later path leads through what a vain search has seen
-    return true;
+  // An auction is fast, but rows that compete for too few columns take long to reach those further away. A search shows
+  // them the way, and then they find it by bidding. Each goes on while it serves enough of the free rows.
+  void match_the_rest() {
+    int64_t found, left;
+    do {
+      hold_auction();
+      left = free_rows();
+      do {
+        found = left > 0 ? augment_from_all() : 0;
+        left -= found;
+      } while (is_worthwhile(found, left));
+    } while (found > 0);
+  }
+  static bool is_worthwhile(int64_t found, int64_t left) { return found > left / 64; }
+
+  // Free rows bid in turn. One round looks at as many entries as the matrix has.
+  void hold_auction() {
+    const int64_t n = a_.n;
+    const Array<I>& queue = reached_;
+    int64_t first = 0, waiting = 0, before;
+    for (int64_t i = 0; i < n; ++i)
+      if (column_of_[i] == none) queue[waiting++] = i;
+    do {
+      before = waiting;
+      for (int64_t seen = 0; seen < a_.start[n] && waiting > 0;) {
+        const int64_t i = queue[first], loser = bid(i);
+        seen += a_.start[i + 1] - a_.start[i];
+        first = (first + 1) % n;
+        --waiting;
+        if (loser != none) queue[(first + waiting++) % n] = loser;
+      }
+    } while (is_worthwhile(before - waiting, waiting));
+  }
+
+  // The row takes the column that suits it best. If another row had that, the column's scale falls until the next best
+  // suits as well, and a little more, so that no two rows fight for ever. Gives the other row.
+  int64_t bid(int64_t i) {
+    constexpr double least_fall = 0.25, most_fall = 10;
+    double best = -infinity, next = -infinity;
+    int64_t column = none;
+    for_each_entry(i, [&](int64_t j, double size) {
+      const double scaled = size + v_[j];
+      next = std::max(next, std::min(best, scaled));
+      if (scaled > best) {
+        best = scaled;
+        column = j;
+      }
+    });
+    if (column == none) return none;
+    const int64_t loser = row_of_[column];
+    const double fall = loser == none ? 0 : std::min(best - next, most_fall) + least_fall;
+    v_[column] -= fall;
+    u_[i] = -std::max(next, best - fall);
+    join(i, column);
+    if (loser != none) column_of_[loser] = none;
+    return loser;
   }
 
   // Searches from all free rows at once, and turns over one path from each that is the nearest to a free column. The
   // search goes on for as long again as it took to the first. Gives the number of paths.
   int64_t augment_from_all() {
-    OZR_ROAD("solver.match.together");
-    begin_search();
+    OZR_ROAD("solver.match.search");
+    reached_count_ = waiting_ = rows_seen_ = 0;
+    nearest_ = infinity;
     for (int64_t i = 0; i < a_.n; ++i)
-      if (column_of_[i] == none) relax(i, 0);
+      if (column_of_[i] == none) relax(i, 0, 0);
     for (int64_t most_rows = std::numeric_limits<int64_t>::max(); waiting_ > 0 && rows_seen_ < most_rows;) {
       if (heap_[0].distance >= nearest_) most_rows = std::min(most_rows, 2 * rows_seen_);
       settle_next();
@@ -156,41 +191,33 @@ class Matcher {
       turn_over(j);
       ++found;
     }
-    forget(open);
+    for (int64_t k = 0; k < reached_count_; ++k) distance_[reached_[k]] = infinity;
     return found;
   }
 
-  void begin_search() {
-    reached_count_ = waiting_ = rows_seen_ = 0;
-    nearest_ = infinity;
-  }
-
   // Looks at the columns of a row that is so far from its root.
-  void relax(int64_t i, double so_far) {
+  void relax(int64_t i, double so_far, int64_t steps) {
     const int64_t root = column_of_[i] == none ? i : root_[column_of_[i]];
     ++rows_seen_;
     for_each_entry(i, [&](int64_t j, double size) {
       const double distance = so_far + cost(i, j, size);
-      if (state_[j] != open || distance >= distance_[j]) return;
+      if (distance >= distance_[j]) return;
       if (distance_[j] == infinity) reached_[reached_count_++] = j;
       distance_[j] = distance;
       reached_from_[j] = i;
       root_[j] = root;
       if (row_of_[j] != none) {
-        heap_[waiting_++] = {distance, static_cast<I>(j)};
+        heap_[waiting_++] = {distance, static_cast<I>(steps), static_cast<I>(j)};
         std::push_heap(heap_.data(), heap_.data() + waiting_, std::greater());
-      } else if (distance < nearest_) {
-        nearest_ = distance;
-        nearest_column_ = j;
+      } else {
+        nearest_ = std::min(nearest_, distance);
       }
     });
   }
   void settle_next() {
     const Candidate next = heap_[0];
     std::pop_heap(heap_.data(), heap_.data() + waiting_--, std::greater());
-    if (state_[next.column] != open) return;
-    state_[next.column] = settled;
-    relax(row_of_[next.column], next.distance);
+    if (next.distance == distance_[next.column]) relax(row_of_[next.column], next.distance, next.steps + 1);
   }
 
   // So that the paths up to this distance cost nothing.
@@ -208,12 +235,6 @@ class Matcher {
       const int64_t i = reached_from_[j], left = column_of_[i];
       join(i, j);
       j = left;
-    }
-  }
-  void forget(State state) {
-    for (int64_t k = 0; k < reached_count_; ++k) {
-      state_[reached_[k]] = state;
-      distance_[reached_[k]] = infinity;
     }
   }
 
@@ -251,10 +272,9 @@ class Matcher {
   Array<double>&u_, &v_;
   double preference_;
   Array<I> column_of_, reached_from_, root_, reached_;
-  int64_t reached_count_ = 0, waiting_ = 0, rows_seen_ = 0, nearest_column_ = none;
+  int64_t reached_count_ = 0, waiting_ = 0, rows_seen_ = 0;
   double nearest_ = infinity;  // distance of the nearest free column
   Array<double> distance_;
-  Array<State> state_;
   Array<Candidate> heap_;
 };
 

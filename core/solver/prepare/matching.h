@@ -1,5 +1,6 @@
-// Large entries for the diagonal: a matching of rows with columns whose product is largest, and scales under which
-// its entries have size 1 and no other is larger. Pivots stay inside a supernode, so they have to be there already.
+// Large entries for the diagonal: a matching of rows with columns whose product is nearly the largest, and scales under
+// which its entries have nearly size 1 and no other is larger. Pivots stay inside a supernode, so they have to be there
+// already.
 #pragma once
 
 #include "core/solver/array.h"
