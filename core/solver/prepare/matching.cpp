@@ -1,6 +1,6 @@
-// Most rows find their column in an auction, which looks at one row at a time; the few that it leaves, by shortest
-// augmenting paths. The scales are the dual variables of both: the cost of an entry, -log2 of its scaled size, is never
-// negative, and small where it is matched.
+// Most rows find their column greedily, the others by shortest augmenting paths and in auctions. The scales are the
+// dual variables of both: the cost of an entry, -log2 of its scaled size, is never negative, and small where it is
+// matched.
 #include "core/solver/prepare/matching.h"
 
 #include <cmath>
@@ -109,18 +109,18 @@ class Matcher {
            reached_.take(ledger, a_.n) && heap_.take(ledger, a_.start[a_.n]);
   }
 
-  // An auction is fast, but rows that compete for too few columns take long to reach those further away. A search shows
-  // them the way, and then they find it by bidding. Each goes on while it serves enough of the free rows.
+  // Searches change the scales least, and an auction is faster where many rows compete. But there rows take long to
+  // reach columns far away, until a search has shown the way. So they take turns, while they serve enough rows.
   void match_the_rest() {
-    int64_t found, left;
-    do {
-      hold_auction();
-      left = free_rows();
+    for (int64_t left = free_rows(); left > 0; left = free_rows()) {
+      int64_t found;
       do {
-        found = left > 0 ? augment_from_all() : 0;
+        found = augment_from_all();
         left -= found;
-      } while (is_worthwhile(found, left));
-    } while (found > 0);
+      } while (left > 0 && is_worthwhile(found, left));
+      if (found == 0) return;
+      if (left > 0) hold_auction();
+    }
   }
   static bool is_worthwhile(int64_t found, int64_t left) { return found > left / 64; }
 
@@ -179,8 +179,12 @@ class Matcher {
       if (heap_[0].distance >= nearest_) most_rows = std::min(most_rows, 2 * rows_seen_);
       settle_next();
     }
-    double reach = waiting_ > 0 ? heap_[0].distance : 0;
-    for (int64_t k = 0; k < reached_count_ && waiting_ == 0; ++k) reach = std::max(reach, distance_[reached_[k]]);
+    const double settled = waiting_ > 0 ? heap_[0].distance : infinity;
+    double reach = 0;  // no further than to the last free column, so that the scales change little
+    for (int64_t k = 0; k < reached_count_; ++k) {
+      const int64_t j = reached_[k];
+      if (row_of_[j] == none && distance_[j] <= settled) reach = std::max(reach, distance_[j]);
+    }
     move_scales(reach);
     for (int64_t i = 0; i < a_.n; ++i)
       if (column_of_[i] == none) u_[i] += reach;
