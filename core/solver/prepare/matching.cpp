@@ -122,7 +122,7 @@ class Matcher {
       if (left > 0) hold_auction();
     }
   }
-  static bool is_worthwhile(int64_t found, int64_t left) { return found > left / 64; }
+  static bool is_worthwhile(int64_t found, int64_t left) { return found > left / 16; }
 
   // Free rows bid in turn. One round looks at as many entries as the matrix has.
   void hold_auction() {
