@@ -207,8 +207,8 @@ int Solver<I, T>::solve_well(const Call<I>& call, const SolveOptions& options, S
              refines = asked > 0 || (asked == 0 && !is_definite(call.type));
   if (!refines && !uncertain && !hides_b(solve, slot.factor)) return OZR_SOLVER_SUCCESS;
   int64_t steps = 0;
-  Effort effort{asked == 0 ? std::numeric_limits<int64_t>::max() : std::max<int64_t>(asked, 0),
-                asked != 0 && !has_last_resort(slot), !has_last_resort(slot)};
+  Effort effort{asked == 0 ? std::numeric_limits<int64_t>::max() : std::max<int64_t>(asked, 0), asked != 0,
+                !has_last_resort(slot)};
   // The engine's own steps ask nothing of the solution, so they are for sound factors.
   if (const auto done = asked > 0 && !uncertain ? slot.engine->refine(solve, asked, steps) : std::nullopt) {
     if (*done) return *done;

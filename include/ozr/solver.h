@@ -55,7 +55,9 @@ enum ozr_solver_param {
   OZR_SOLVER_IN_PLACE = 5,    /* S: nonzero: the solution replaces b, and x is not used */
   OZR_SOLVER_STEPS_TAKEN = 6, /* out: steps of refinement or of OZR_SOLVER_ITERATE */
   /* S: 0 refines until the backward error is near that of rounding, else the solution is poor. k > 0 allows at most k
-   * steps, and negative none; then half of the digits are enough. Stages are never refined. */
+   * steps, and negative none. Then a solution counts as poor only if half of its digits are wrong: if the backward
+   * error is above 1.5e-8, or in single precision 3.5e-4. General types in memory rarely come near that, as they are
+   * factored again with better pivots before. Stages are never refined. */
   OZR_SOLVER_REFINEMENT = 7,
   OZR_SOLVER_OPERATOR = 11,        /* S: an ozr_solver_operator */
   OZR_SOLVER_MATCHING = 12,        /* A: negative: large entries are not moved to the diagonal, nothing is scaled */

@@ -49,6 +49,48 @@ TYPED_TEST(Entry, SolvesHardMatricesWithoutAnySetting) {
   }
 }
 
+// Solutions that LU with partial pivoting finds in the same precision.
+TYPED_TEST(Entry, KnowsWhatThePrecisionAllows) {
+  using T = typename TypeParam::Element;
+  using R = real_t<T>;
+  const int type = is_complex<T> ? OZR_SOLVER_COMPLEX_GENERAL : OZR_SOLVER_REAL_GENERAL;
+  // Two equations with one growing and one fading solution, and a condition at each end. The scales of a matching grow
+  // with the length, far beyond any number.
+  SparseSystem<T> chain{type, {}};
+  chain.rows.resize(1500);
+  const int64_t last = chain.n() - 2;
+  const R steps[2][2] = {{R(0.3), R(0.4)}, {R(0.4), R(3)}};
+  for (int64_t t = 0; t < last; t += 2)
+    for (int64_t i : {0, 1}) {
+      chain.set(t + i, t + 2 + i, 1);
+      for (int64_t j : {0, 1}) chain.set(t + i, t + j, -steps[i][j]);
+    }
+  chain.set(last, 0, 1);
+  chain.set(last + 1, last + 1, 1);
+  // Separate unknowns make it fall into blocks.
+  SparseSystem<T> in_units = grid_system<T>(type, {8, 8}, false);
+  for (int64_t i = 0; i < 20; ++i) in_units.rows.push_back({{64 + i, T(1)}});
+  for (int64_t i = 0; i < 64; ++i)
+    for (auto& [j, value] : in_units.rows[i])
+      value *= std::exp2(R(std::numeric_limits<R>::max_exponent / 3 * (i < 32 ? 1 : -1)));
+
+  for (const SparseSystem<T>* const a : {&chain, &in_units}) {
+    DirectSolver<typename TypeParam::Index, T> s(*a);
+    s.random_right_sides(1);
+    std::ranges::fill(s.b, T(0));
+    a->for_each(0, [&](int64_t i, int64_t, T value) { s.b[i] += value; });
+    ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE), 0) << a->n();
+    for (const T x : s.x) ASSERT_LT(std::abs(x - T(1)), 1000 * std::numeric_limits<R>::epsilon()) << a->n();
+  }
+
+  // The small entry comes from no rounding, so large solutions are true ones.
+  const T small = std::numeric_limits<R>::epsilon();
+  DirectSolver<typename TypeParam::Index, T> s({type, {{{0, 1}, {1, 1}}, {{1, small}, {2, 1}}, {{2, 1}}}});
+  s.random_right_sides(1);
+  ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE), 0);
+  EXPECT_LT(std::abs(s.x[1] * small / (s.b[1] - s.b[2]) - T(1)), 1e-5);
+}
+
 TYPED_TEST(Entry, IteratesOnTheFactorOfOlderValues) {
   using T = typename TypeParam::Element;
   const int digits = sizeof(real_t<T>) == 4 ? 4 : 11;

@@ -82,22 +82,29 @@ class SmallLeastSquares {
 template <class I, class T>
 class Refinement {
  public:
-  Refinement(const System<I, T>& system, const RowNorms& norms, int64_t nrhs, const T* b, T* x)
-      : system_(system), data_(system.data), norms_(norms), n_(data_.order), nrhs_(nrhs), b_(b), x_(x) {}
+  Refinement(const System<I, T>& system, const RowNorms& norms, const Effort& effort, int64_t nrhs, const T* b, T* x)
+      : system_(system),
+        data_(system.data),
+        norms_(norms),
+        effort_(effort),
+        n_(data_.order),
+        nrhs_(nrhs),
+        b_(b),
+        x_(x) {}
 
-  int run(const Effort& effort, int64_t& steps) {
+  int run(int64_t& steps) {
     if (!quality_.take(data_, nrhs_) || !open_.take(data_, nrhs_) || !residuals_.take(data_, n_ * nrhs_))
       return OZR_SOLVER_NO_MEMORY;
     int64_t corrections = 0, most = 0;
-    if (const int error = correct(std::min(effort.most_steps, most_corrections), corrections)) return error;
+    if (const int error = correct(std::min(effort_.most_steps, most_corrections), corrections)) return error;
     bool poor = false;
     for (int64_t j = 0; j < nrhs_; ++j) {
-      const int64_t allowed = effort.gmres ? std::min(effort.most_steps - corrections, most_gmres_steps) : 0;
+      const int64_t allowed = effort_.last ? std::min(effort_.most_steps - corrections, most_gmres_steps) : 0;
       int64_t taken = 0;
       for (bool gained = true; gained && taken < allowed && quality_[j].backward_error > 100 * Rule::eps;)
         if (const int error = gmres(j, allowed - taken, taken, gained)) return error;
       most = std::max(most, taken);
-      bool good = Rule::is_good(quality_[j], effort.limited);
+      bool good = Rule::is_good(quality_[j], effort_.last, effort_.limited);
       if (good && Rule::may_be_singular(quality_[j]))
         if (const int error = try_whether_it_holds_up(j, good)) return error;
       poor |= !good;
@@ -182,7 +189,9 @@ class Refinement {
   // For column j, which might be a solution only because it is so large.
   int try_whether_it_holds_up(int64_t j, bool& holds_up) {
     holds_up = false;
-    if (is_general(data_.settings.type) && data_.factor->counts.replaced > 0) return OZR_SOLVER_SUCCESS;
+    const PivotCounts& counts = data_.factor->counts;
+    if (is_general(data_.settings.type) && counts.replaced > 0)
+      return counts.kept == counts.replaced ? try_whether_it_is_known(j, holds_up) : OZR_SOLVER_SUCCESS;
     Array<T> correction;
     Array<double> terms;  // |B| |x| + |b|
     if (!correction.take(data_, n_) || !terms.take(data_, n_)) return OZR_SOLVER_NO_MEMORY;
@@ -202,6 +211,29 @@ class Refinement {
     for (int64_t i = 0; i < n_; ++i)
       if (r[i] != T(0)) unsolved.add(size_of(r[i]) / terms[i]);
     holds_up = Rule::holds_up(unsolved.value, of_correction.value, of_x.value);
+    return OZR_SOLVER_SUCCESS;
+  }
+
+  // By how much could rounding errors in all entries change |x|? With op(B)^T w = sign(x) that is the sum of
+  // |w| (|B| |x| + |b|) eps. The smallest pivot of a singular matrix is itself such an error.
+  int try_whether_it_is_known(int64_t j, bool& holds_up) {
+    Array<T> sign, w;
+    Array<double> terms;
+    if (!sign.take(data_, n_) || !w.take(data_, n_) || !terms.take(data_, n_)) return OZR_SOLVER_NO_MEMORY;
+    const T *const x = x_ + j * n_, *const b = b_ + j * n_;
+    double size_of_x = 0, change = 0;
+    for (int64_t i = 0; i < n_; ++i) {
+      const double size = size_of(x[i]);
+      sign[i] = size > 0 ? T(x[i] / real_t<T>(size)) : one;
+      if (system_.op == Op::plain) sign[i] = conjugate(sign[i]);
+      size_of_x += size;
+      terms[i] = size_of(b[i]);
+    }
+    const Op other = system_.op == Op::plain ? Op::transposed : Op::plain;
+    if (const int error = system_.engine.solve({.op = other, .nrhs = 1, .b = sign.data(), .x = w.data()})) return error;
+    for_each_entry(system_, [&](int64_t i, int64_t k, double size) { terms[i] += size * size_of(x[k]); });
+    for (int64_t i = 0; i < n_; ++i) change += size_of(w[i]) * terms[i];
+    holds_up = Rule::is_known(change * Rule::eps / size_of_x);
     return OZR_SOLVER_SUCCESS;
   }
 
@@ -243,6 +275,7 @@ class Refinement {
   const System<I, T>& system_;
   SolverData<I>& data_;
   const RowNorms& norms_;
+  const Effort& effort_;
   const int64_t n_, nrhs_;
   const T* const b_;
   T* const x_;
@@ -257,7 +290,7 @@ template <class I, class T>
 int refine(const System<I, T>& system, RowNorms& norms, int64_t nrhs, const T* b, T* x, const Effort& effort,
            int64_t& steps) {
   if (norms.of_b == 0 && !find_norms(system, norms)) return OZR_SOLVER_NO_MEMORY;
-  return Refinement<I, T>(system, norms, nrhs, b, x).run(effort, steps);
+  return Refinement<I, T>(system, norms, effort, nrhs, b, x).run(steps);
 }
 
 #define INSTANTIATE(I, T) \

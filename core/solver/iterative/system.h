@@ -30,7 +30,7 @@ struct System {
 struct Effort {
   int64_t most_steps = 0;
   bool limited = false;  // by the caller: then half of the digits are enough
-  bool gmres = true;     // where plain corrections gain no more
+  bool last = true;      // no better factor can be had: GMRES goes on where plain corrections gain no more
 };
 template <class I, class T>
 int refine(const System<I, T>& system, RowNorms& norms, int64_t nrhs, const T* b, T* x, const Effort& effort,

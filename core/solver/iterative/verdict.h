@@ -6,7 +6,7 @@
 //
 // With a singular matrix x can be so large that this says nothing, while b - A x is as large as b. So where b - A x is
 // not small beside b, x must also hold up: each row is solved, and one more correction would be small beside x. For
-// general types a replaced pivot settles it, because their last engine replaces none that it could use.
+// general types a replaced pivot settles it, unless it serves as it is: then x must be known in spite of rounding.
 //
 // To measure costs a product with the matrix. Factors whose entries hardly grew, and which kept all their pivots, give
 // good solutions; so without refinement the others alone are measured, and those solutions that are large enough to
@@ -29,7 +29,10 @@ template <class R>
 struct Verdict {
   static constexpr double eps = std::numeric_limits<R>::epsilon();
 
-  static bool is_good(Quality q, bool limited) { return q.backward_error <= (limited ? std::sqrt(eps) : 1000 * eps); }
+  // While there is a better factor to be had, only what is as good as its solution.
+  static bool is_good(Quality q, bool last, bool limited) {
+    return q.backward_error <= (!last ? 30 * eps : limited ? std::sqrt(eps) : 1000 * eps);
+  }
   // No step of refinement could do much better.
   static constexpr bool as_good_as_can_be(Quality q) { return q.backward_error <= 10 * eps; }
   static bool may_be_singular(Quality q) { return q.residual > 30 * std::sqrt(eps); }
@@ -38,10 +41,13 @@ struct Verdict {
     return unsolved <= 0.01 && size_of_correction <= 0.1 * size_of_x;
   }
 
-  // What a factorization says in advance. Solutions lose as many digits as its entries grew by.
-  static constexpr bool needs_measuring(const PivotCounts& factor) {
-    return factor.replaced > 0 || factor.growth > 1000;
-  }
+  // The same for pivots that may be nothing but rounding errors, but serve as they are: x counts as known if rounding
+  // errors in all entries could change its size by so much at most. For singular matrices that is 16 % and more, as
+  // thousands of them showed.
+  static constexpr bool is_known(double change) { return change <= 0.02; }
+
+  // What a factorization says in advance. Solutions may lose twice as many digits as its entries grew by.
+  static constexpr bool needs_measuring(const PivotCounts& factor) { return factor.replaced > 0 || factor.growth > 10; }
   // Half of the digits may be gone. A part of a solution can't be measured, so it isn't taken from such a factor.
   static constexpr bool is_doubtful(const PivotCounts& factor) {
     return factor.replaced > 0 || factor.growth * factor.growth * eps > 1;

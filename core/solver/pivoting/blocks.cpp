@@ -70,7 +70,9 @@ class Blockwise : public Engine<I, T> {
       const I place = std::lower_bound(&data_.ja[data_.ia[row]], &data_.ja[0] + data_.ia[row + 1], row) - &data_.ja[0];
       const T pivot = values()[place];
       single_pivots_[row] = pivot == T(0) ? T(rules.instead) : pivot;
-      counts.replaced += largest_of(1, &pivot) <= rules.doubtful;
+      if (largest_of(1, &pivot) > rules.doubtful) continue;
+      ++counts.replaced;
+      counts.kept += pivot != T(0);
     }
   }
 

@@ -21,7 +21,7 @@ struct alignas(128) Workspace {
   Array<T> matrix, strip;
   int64_t matrix_size = 0, strip_size = 0;
   Pool memory;
-  int64_t replaced = 0;
+  int64_t replaced = 0, kept = 0;
   double largest = 0;
 
   [[nodiscard]] bool take(int64_t order) {
@@ -179,6 +179,7 @@ class FrontWork {
     factor_.pivots = found.count;
     factor_.delayed = summed_ - found.count;
     space_.replaced += found.replaced;
+    space_.kept += found.kept;
   }
 
   bool store_lists() {
@@ -257,6 +258,7 @@ int factor(const Plan<I>& plan, const FactorCall<I, T>& call, Factors<I, T>& fac
     Workspace<I, T>& space = spaces[rank];
     factors.memory.adopt(space.memory);
     counts.replaced += space.replaced;
+    counts.kept += space.kept;
     counts.growth = std::max(counts.growth, space.largest / job.largest);
   }
   return number(plan, call.threads, factors) ? OZR_SOLVER_SUCCESS : OZR_SOLVER_NO_MEMORY;

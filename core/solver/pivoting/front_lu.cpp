@@ -71,7 +71,7 @@ class Elimination {
       demand_ = Demand(int(demand_) + 1);
       if (demand_ == Demand::nothing) replace_the_rest();
     }
-    return {done_, replaced_};
+    return {done_, replaced_ + kept_, kept_};
   }
 
  private:
@@ -138,7 +138,7 @@ class Elimination {
       std::swap(f_.row_names[k], f_.row_names[row]);
     }
     scale(f_.rows - k - 1, T(1) / column[k], column + k + 1);
-    replaced_ += best <= rules_.doubtful;
+    kept_ += best <= rules_.doubtful;
     ++done_;
     return true;
   }
@@ -191,7 +191,7 @@ class Elimination {
   T* const saved_;
   Board& board_;
   Demand demand_ = Demand::good;
-  int64_t done_ = 0, panel_ = 0, candidates_end_ = 0, replaced_ = 0;
+  int64_t done_ = 0, panel_ = 0, candidates_end_ = 0, replaced_ = 0, kept_ = 0;
   int64_t pivot_row_[panel_columns];
 };
 

@@ -39,7 +39,8 @@ PivotRules rules_for(double largest, bool closed) {
 
 struct FoundPivots {
   int64_t count = 0;
-  int64_t replaced = 0;  // doubtful ones, too
+  int64_t replaced = 0;  // doubtful ones, too,
+  int64_t kept = 0;      // which are these
 };
 
 // Brings the pivots to the front and leaves L and U in their places, the unit diagonal belongs to L. What remains is

@@ -52,7 +52,7 @@ struct WholeMatrix {
   }
 };
 
-constexpr int usual_sweeps = 5, sweeps_from_one = 8;
+constexpr int usual_sweeps = 5, sweeps_from_one = 16;
 
 }  // namespace
 
@@ -121,13 +121,19 @@ int Prepared<I, T>::renew_scales(Scales<I, T>& scales, T* values, double& larges
 template <class I, class T>
 bool Prepared<I, T>::find_scales(Start start, const T* values, Scales<I, T>& scales) const {
   if (!log2_scales_) return true;
-  const bool from_one = start == Start::one;
-  Array<int32_t> log2;
-  if (!log2.take(data_, log2_scales_.size())) return false;
-  if (from_one) std::fill(log2.begin(), log2.end(), 0);
-  else std::copy(log2_scales_.begin(), log2_scales_.end(), log2.begin());
-  return equilibrate(data_, values, from_one ? sweeps_from_one : usual_sweeps, log2) &&
-         scales.set(data_, log2, q_.data());
+  // Along a chain of equations those of the matching may grow with its length, and vectors would leave their range.
+  const auto fits = [](int32_t log2) { return std::abs(log2) <= std::numeric_limits<real_t<T>>::max_exponent / 4; };
+  Array<int32_t> from_matching, from_one;
+  if (!from_matching.take(data_, log2_scales_.size())) return false;
+  std::copy(log2_scales_.begin(), log2_scales_.end(), from_matching.begin());
+  if (!equilibrate(data_, values, usual_sweeps, from_matching)) return false;
+  if (start == Start::matching && std::all_of(from_matching.begin(), from_matching.end(), fits))
+    return scales.set(data_, from_matching, q_.data());
+  if (!from_one.take(data_, log2_scales_.size(), 0) || !equilibrate(data_, values, sweeps_from_one, from_one))
+    return false;
+  // Where some rows are in far smaller units, those from 1 may leave most entries in them near zero.
+  const bool uneven = spread(data_, values, from_one) > spread(data_, values, from_matching) + 1;
+  return scales.set(data_, uneven ? from_matching : from_one, q_.data());
 }
 
 template <class I, class T>

@@ -73,6 +73,25 @@ bool equilibrate(SolverData<I>& data, const T* values, int sweeps, const Array<i
 }
 
 template <class I, class T>
+double spread(const SolverData<I>& data, const T* values, const Array<int32_t>& log2) {
+  const int64_t n = data.order, columns = log2.size() - n;
+  std::atomic<int64_t> bits{0}, count{0};
+  run_team(threads_for_pass(data, data.ja.size()), [&](Team team) {
+    const Range rows = block_split(n, team.size, team.rank);
+    int64_t own_bits = 0, own_count = 0;
+    for (int64_t i = rows.first; i < rows.end(); ++i)
+      for (int64_t p = data.ia[i]; p < data.ia[i + 1]; ++p) {
+        if (values[p] == T(0)) continue;
+        own_bits += std::abs(log2_size(values[p]) + log2[i] + log2[columns + data.ja[p]]);
+        ++own_count;
+      }
+    bits += own_bits;
+    count += own_count;
+  });
+  return bits / std::max(1.0, double(count));
+}
+
+template <class I, class T>
 bool Scales<I, T>::set(SolverData<I>& data, const Array<int32_t>& log2, const I* q) {
   const int64_t n = data.order, columns = first_column_ = log2.size() - n;
   if (!values_.at_least(data, log2.size())) return false;
@@ -94,6 +113,7 @@ bool Scales<I, T>::set(SolverData<I>& data, const Array<int32_t>& log2, const I*
 
 #define INSTANTIATE(I, T)                                                          \
   template bool equilibrate(SolverData<I>&, const T*, int, const Array<int32_t>&); \
+  template double spread(const SolverData<I>&, const T*, const Array<int32_t>&);   \
   template class Scales<I, T>;
 OZR_FOR_SOLVER_TYPES(INSTANTIATE)
 

@@ -12,8 +12,8 @@ class Scales {
  public:
   using R = real_t<T>;
 
-  // Where a new set begins. The matching's scales suit the user's usual values; from 1 the result is more even, but it
-  // takes more sweeps.
+  // Where a new set should begin. The matching's scales suit the user's usual values; from 1 the result has a smaller
+  // range, but it takes more sweeps. Each takes the other's place where it fails: see `find_scales`.
   enum class Start { matching, one };
 
   explicit operator bool() const { return static_cast<bool>(values_); }
@@ -46,5 +46,9 @@ class Scales {
 // stays, so that a few new values change few scales. `values` are not scaled. False without memory.
 template <class I, class T>
 bool equilibrate(SolverData<I>& data, const T* values, int sweeps, const Array<int32_t>& log2);
+
+// How many bits the entries that are not zero lie away from 1 with these scales, on average.
+template <class I, class T>
+double spread(const SolverData<I>& data, const T* values, const Array<int32_t>& log2);
 
 }  // namespace ozr::solver
