@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstdint>
 
+#include "common/work.h"
 #include "core/graph/semiring.h"
 
 namespace ozr::kernel {
@@ -56,14 +57,24 @@ void fill_product_rows(int64_t first, int64_t end, const CompressedRows& a, cons
       }
     std::sort(c_idx + start, c_idx + filled);
     for (int64_t p = start; p < filled; ++p) marker[c_idx[p]] = p;
-    std::fill(c_values + start, c_values + filled, Out(0));
-    for (int64_t k = a_ptr[i]; k < a_ptr[i + 1]; ++k) {
-      const Out factor = convert<Out>(a_values[k]);
-      for (int64_t j = b_ptr[a_idx[k]]; j < b_ptr[a_idx[k] + 1]; ++j) {
-        Out& sum = c_values[marker[b_idx[j]]];
-        sum = add(sum, multiply(factor, convert<Out>(b_values[j])));
+    const auto sum_terms = [&]<class S>(S* sums) {  // the place `start` of C is the first of them
+      std::fill_n(sums, filled - start, S(0));
+      for (int64_t k = a_ptr[i]; k < a_ptr[i + 1]; ++k) {
+        const Out factor = convert<Out>(a_values[k]);
+        for (int64_t j = b_ptr[a_idx[k]]; j < b_ptr[a_idx[k] + 1]; ++j) {
+          S& sum = sums[marker[b_idx[j]] - start];
+          sum = add(sum, static_cast<S>(multiply(factor, convert<Out>(b_values[j]))));
+        }
       }
-    }
+    };
+    if constexpr (!std::is_same_v<Out, Sum<Out>>)
+      if (a_ptr[i + 1] - a_ptr[i] > most_terms)
+        if (const WorkArray<Sum<Out>> sums(filled - start); sums) {
+          sum_terms(sums.data());
+          std::copy_n(sums.data(), filled - start, c_values + start);
+          continue;
+        }
+    sum_terms(c_values + start);
   }
 }
 
@@ -113,7 +124,7 @@ int64_t masked_rows(int64_t first, int64_t end, const MaskedProduct& m, SpreadRo
       row.bits[a_idx[k] >> 6] |= uint64_t{1} << (a_idx[k] & 63);
     }
     for (int64_t k = c_ptr[i]; k < c_ptr[i + 1]; ++k) {
-      Out sum = 0;
+      Sum<Out> sum = 0;
       int64_t common = 0;
       if (!masked_out(k)) {
         const int64_t stop = b_ptr[c_idx[k] + 1];
@@ -124,12 +135,12 @@ int64_t masked_rows(int64_t first, int64_t end, const MaskedProduct& m, SpreadRo
           } else if (row.has(l)) {
             ++common;
             const Out right = b_valued ? convert<Out>(b_values[j]) : Out(1);
-            sum = add(sum, a_valued ? multiply(row.values[l], right) : right);
+            sum = add(sum, Sum<Out>(a_valued ? multiply(row.values[l], right) : right));
           }
         }
       }
       if constexpr (!a_valued && !b_valued) sum = static_cast<Out>(common);
-      c_values[k] = sum;
+      c_values[k] = static_cast<Out>(sum);
       if (common == 0 && m.mark_zombies) {
         c_idx[k] = -1;
         ++zombies;

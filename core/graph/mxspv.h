@@ -63,6 +63,10 @@ int64_t count_terms(const SelectedColumns& a, int64_t lowest, int64_t highest) {
   return terms;
 }
 
+// The elements of the table's values. Only sums grow long: the other semirings choose one of their terms.
+template <class Semiring, class Out>
+using Collected = std::conditional_t<std::is_same_v<Semiring, PlusTimes>, Sum<Out>, Out>;
+
 // Terms are taken in the order of x and of the stored columns: real sums depend on it, and `any` keeps the first.
 template <class Semiring, class Out, class P, class I, class V, bool valued>
 void accumulate(const SelectedColumns& a, const RowTable& table) {
@@ -70,7 +74,8 @@ void accumulate(const SelectedColumns& a, const RowTable& table) {
   const P* col_ptr = static_cast<const P*>(a.col_ptr);
   const I *row_idx = static_cast<const I*>(a.row_idx), *x_idx = static_cast<const I*>(a.x_idx);
   const V *values = static_cast<const V*>(a.values), *x_values = static_cast<const V*>(a.x_values);
-  Out* results = static_cast<Out*>(table.values);
+  using Result = Collected<Semiring, Out>;
+  Result* results = static_cast<Result*>(table.values);
   for (int64_t k = 0; k < a.count; ++k) {
     const V x = std::is_same_v<Semiring, AnyPair> ? V(1) : x_values[k];
     const int64_t end = col_ptr[x_idx[k] + 1];
@@ -79,7 +84,7 @@ void accumulate(const SelectedColumns& a, const RowTable& table) {
       const uint64_t word = table.words[place];
       if (word & RowTable::filled) {
         if constexpr (!keeps_first)
-          results[place] = Semiring::combine(results[place], mxv_term<Semiring, Out, valued>(values, j, x));
+          results[place] = Semiring::combine(results[place], Result(mxv_term<Semiring, Out, valued>(values, j, x)));
       } else if (word != 0 ? table.takes_marked : table.takes_others) {
         results[place] = mxv_term<Semiring, Out, valued>(values, j, x);
         table.words[place] = RowTable::word(row_idx[j], RowTable::filled);
@@ -98,10 +103,10 @@ void list_filled(const RowTable& table, I* rows) {
     if (table.words[place] & RowTable::filled) *rows++ = static_cast<I>(RowTable::row(table.words[place]));
 }
 
-template <class V, class I>
-void look_up(const RowTable& table, int64_t count, const I* rows, void* values) {
+template <class Result, class V, class I>
+void look_up(const RowTable& table, int64_t count, const I* rows, V* values) {
   for (int64_t i = 0; i < count; ++i)
-    static_cast<V*>(values)[i] = static_cast<const V*>(table.values)[table.find(rows[i])];
+    values[i] = static_cast<V>(static_cast<const Result*>(table.values)[table.find(rows[i])]);
 }
 
 }  // namespace ozr::kernel

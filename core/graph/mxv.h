@@ -39,7 +39,6 @@ void mxv_rows(int64_t first, int64_t end, void* y_any, const void* row_ptr_any, 
     for (; j < stop; ++j) result = Semiring::combine(result, term(j));
     return result;
   };
-  constexpr int64_t piece = 4096;  // one sum over a longer row would lose what is small beside it
 
   for (int64_t i = first; i < end; ++i) {
     int64_t j = row_ptr[i];
@@ -48,8 +47,9 @@ void mxv_rows(int64_t first, int64_t end, void* y_any, const void* row_ptr_any, 
     if constexpr (std::is_same_v<Semiring, AnyTimes>) {
       result = j < stop ? term(j) : Semiring::template identity<Out>;
     } else {
-      result = combine_terms(j, std::min(stop, j + piece));
-      while ((j += piece) < stop) result = Semiring::combine(result, combine_terms(j, std::min(stop, j + piece)));
+      result = combine_terms(j, std::min(stop, j + most_terms));
+      while ((j += most_terms) < stop)
+        result = Semiring::combine(result, combine_terms(j, std::min(stop, j + most_terms)));
     }
     y[i] = accumulate ? Semiring::combine(y[i], result) : result;
   }

@@ -32,6 +32,12 @@ constexpr T multiply(T a, T b) {
   return static_cast<T>(wrapping<T>(a) * wrapping<T>(b));
 }
 
+// A longer sum in single precision would lose what is small beside it, and is made of pieces,
+inline constexpr int64_t most_terms = 4096;
+// or kept in double precision.
+template <class Out>
+using Sum = std::conditional_t<std::is_same_v<Out, float>, double, Out>;
+
 // `term` joins a matrix entry with its vector entry, `combine` the terms of one row. `identity` is the value of a
 // row before its first term; `any` takes it for no value, so a term of 0 may give way to another one.
 struct PlusTimes {

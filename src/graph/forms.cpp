@@ -3,6 +3,7 @@
 #include <limits>
 
 #include "core/graph/balance.h"
+#include "core/graph/semiring.h"
 #include "graph/transposed_copy.h"
 #include "ozr/serv.h"
 
@@ -65,6 +66,24 @@ int32_t make_partition(int64_t n, const Array& ptr, int64_t threads, Partition& 
   const int32_t failed = ozr_graph_create_balancing_thr(n, static_cast<int32_t>(parts.count), ptr.data(), ptr.type(),
                                                         parts.bounds.data(), &nempty);
   return failed ? OZR_GRAPH_INTERNAL_ERROR : OZR_GRAPH_SUCCESS;
+}
+
+void find_long_lines(int64_t n, Form& form) {
+  LongLines& found = form.long_lines;
+  if (found.count >= 0) return;
+  int64_t count = 0;
+  const auto for_each = [&](auto f) {
+    for (int64_t i = 0, here = form.ptr.index_at(0); i < n; ++i) {
+      const int64_t next = form.ptr.index_at(i + 1);
+      if (next - here > kernel::most_terms) f(i);
+      here = next;
+    }
+  };
+  for_each([&](int64_t) { ++count; });
+  WorkArray<int64_t> lines(count);
+  if (!lines) return;
+  for_each([&, place = lines.data()](int64_t i) mutable { *place++ = i; });
+  found = {std::move(lines), count};
 }
 
 int32_t ozr_graph_compute_csr_ia_and_nempty_rows_thr(graph_matrix_handle* matrix) {

@@ -15,6 +15,9 @@ int32_t store_narrow_indices(const graph_matrix_handle& matrix, Form& form);
 // Gives a matrix that has compressed columns only its row pointers and its count of empty rows.
 int32_t ozr_graph_compute_csr_ia_and_nempty_rows_thr(graph_matrix_handle* matrix);
 
+// Finds the form's long lines, once. Without memory for them they are summed like all others.
+void find_long_lines(int64_t n, Form& form);
+
 // Shows a matrix as its transpose for a scope.
 class TransposedView {
  public:

@@ -80,6 +80,12 @@ struct Partition {
   int64_t count = 0;
 };
 
+// Rows (or columns) with so many entries that one real sum over them would lose digits.
+struct LongLines {
+  WorkArray<int64_t> lines;
+  int64_t count = -1;  // until they are looked for
+};
+
 }  // namespace ozr::graph
 
 // Consecutive rows grouped into block rows, which one product with B serves together.
@@ -115,6 +121,7 @@ struct Form {
   Array narrow_idx;     // 32-bit copy of 64-bit indices, for products with vectors
   int64_t nempty = -1;  // rows (columns) without an entry; -1 until counted
   Partition parts;
+  LongLines long_lines;
   Owner<graph_vbsr_matrix> blocks;
 
   bool moved = false;  // here by a transposition: the user gave one form, and gave it as the other one
@@ -130,6 +137,7 @@ struct Form {
     narrow_idx = Array();
     nempty = -1;
     parts = Partition();
+    long_lines = LongLines();
     blocks.reset();
   }
 };

@@ -25,6 +25,7 @@ struct Product {
   FoldKernel* fold;
   uint32_t identity;                        // bits of a row's value before its first term
   int32_t accumulator = OZR_GRAPH_REPLACE;  // that can join the old values, besides none
+  bool sums_reals = false;
 };
 
 using Word = uint32_t;  // all results are 4 bytes wide
@@ -34,7 +35,8 @@ constexpr Product plus_times_fp32{OZR_GRAPH_FP32,
                                   extract_mxv_csc_plus_times_thr_funcptr,
                                   kernel::fold<kernel::PlusTimes, float>,
                                   0,
-                                  OZR_GRAPH_ADD};
+                                  OZR_GRAPH_ADD,
+                                  true};
 constexpr Product plus_times_int32{OZR_GRAPH_INT32, extract_mxv_plus_times_thr_funcptr,
                                    extract_mxv_csc_plus_times_thr_funcptr, kernel::fold<kernel::PlusTimes, int32_t>, 0};
 constexpr Product min_plus_int32{OZR_GRAPH_INT32,
@@ -54,11 +56,38 @@ struct Operand {
   const int64_t* bounds;
   int64_t parts;
 
-  void run(MxvKernel* kernel, int64_t p, Word* y) const { kernel(bounds[p], bounds[p + 1], y, ptr, idx, values, x); }
+  void run(MxvKernel* kernel, int64_t p, Word* y) const { run(kernel, bounds[p], bounds[p + 1], y); }
+  void run(MxvKernel* kernel, int64_t first, int64_t end, Word* y) const { kernel(first, end, y, ptr, idx, values, x); }
 };
 
-void multiply_by_columns(const Product& product, MxvKernel* kernel, const Operand& a, int64_t threads, int64_t nrows,
-                         bool accumulate, Word* y) {
+// By columns a long row is summed in pieces: its sum is put aside after some thousand columns.
+class LongSums {
+ public:
+  LongSums(const LongLines& rows, Word* y)
+      : rows_(rows.lines.data()), y_(reinterpret_cast<float*>(y)), sums_(std::max<int64_t>(rows.count, 0)) {
+    if (sums_) count_ = std::max<int64_t>(rows.count, 0);
+    std::fill_n(sums_.data(), count_, 0.0F);
+  }
+  void run(MxvKernel* kernel, const Operand& a, int64_t p) {
+    const int64_t end = a.bounds[p + 1], piece = count_ > 0 ? std::max(kernel::most_terms, count_) : end;
+    for (int64_t first = a.bounds[p]; first < end; first += piece) {
+      a.run(kernel, first, std::min(end, first + piece), reinterpret_cast<Word*>(y_));
+      for (int64_t r = 0; r < count_; ++r) sums_[r] += std::exchange(y_[rows_[r]], 0.0F);
+    }
+  }
+  void finish() {
+    for (int64_t r = 0; r < count_; ++r) y_[rows_[r]] = sums_[r];
+  }
+
+ private:
+  const int64_t* rows_;
+  float* y_;
+  int64_t count_ = 0;
+  WorkArray<float> sums_;
+};
+
+void multiply_by_columns(const Product& product, MxvKernel* kernel, const Operand& a, const LongLines& long_rows,
+                         int64_t threads, int64_t nrows, bool accumulate, Word* y) {
   const WorkArray<Word> own_results((threads - 1) * nrows);
   if (!own_results) threads = 1;
   run_team(threads, [&](Team team) {
@@ -66,7 +95,9 @@ void multiply_by_columns(const Product& product, MxvKernel* kernel, const Operan
     Word* mine = last ? y : &own_results[team.rank * nrows];
     if (!last || !accumulate) std::fill_n(mine, nrows, product.identity);
     // A fixed deal: the rounding of a sum depends on who had which columns.
-    for (int64_t p = team.rank; p < a.parts; p += team.size) a.run(kernel, p, mine);
+    LongSums sums(long_rows, mine);
+    for (int64_t p = team.rank; p < a.parts; p += team.size) sums.run(kernel, a, p);
+    sums.finish();
     team.barrier();
     const Range rows = block_split(nrows, team.size, team.rank);
     for (int other = 0; other < team.size - 1; ++other)
@@ -147,6 +178,7 @@ int32_t multiply(const Product& product, graph_vector_handle* w, int32_t accumul
     const int32_t status = ozr_graph_compute_csr_ia_and_nempty_rows_thr(a);
     if (status != OZR_GRAPH_SUCCESS) return status;
     nempty = a->csr.nempty;
+    if (product.sums_reals) find_long_lines(a->nrows, a->csr);
   }
   if (keeps_old) nempty = 0;
 
@@ -165,6 +197,7 @@ int32_t multiply(const Product& product, graph_vector_handle* w, int32_t accumul
   }
   Word* y = result ? result.as<Word>() : w->values.as<Word>();
 
+  const LongLines none;
   const Partition& parts = form.parts.bounds ? form.parts : fresh;
   const Operand operand{form.ptr.data(),  idx.data(),          form.values.data(),
                         u->values.data(), parts.bounds.data(), parts.count};
@@ -173,7 +206,8 @@ int32_t multiply(const Product& product, graph_vector_handle* w, int32_t accumul
     deal(threads, operand.parts, [&](int64_t p) { operand.run(kernel, p, y); });
   } else {
     OZR_ROAD("graph.mxv.columns");
-    multiply_by_columns(product, kernel, operand, threads, a->nrows, keeps_old, y);
+    multiply_by_columns(product, kernel, operand, product.sums_reals ? a->csr.long_lines : none, threads, a->nrows,
+                        keeps_old, y);
   }
 
   if (nempty > 0) drop_empty_rows(a->nrows, a->csr.ptr, y, indices);

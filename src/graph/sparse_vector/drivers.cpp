@@ -21,8 +21,11 @@ using kernel::VectorMask;
 struct Product {
   int32_t output_type;
   Accumulate* (*accumulate)(const MxspvTypes&);
+  bool sums_reals = false;
+  // Bytes of an element of the table's values.
+  int64_t width() const { return sums_reals ? 8 : output_type == OZR_GRAPH_BOOL ? 1 : 4; }
 };
-constexpr Product plus_times_fp32{OZR_GRAPH_FP32, extract_mxspv_plus_times_thr_funcptr};
+constexpr Product plus_times_fp32{OZR_GRAPH_FP32, extract_mxspv_plus_times_thr_funcptr, true};
 constexpr Product plus_times_int32{OZR_GRAPH_INT32, extract_mxspv_plus_times_thr_funcptr};
 constexpr Product min_plus_int32{OZR_GRAPH_INT32, extract_mxspv_min_plus_thr_funcptr};
 constexpr Product any_times_fp32{OZR_GRAPH_FP32, extract_mxspv_any_times_thr_funcptr};
@@ -81,8 +84,8 @@ bool make_plan(CountTerms* count_terms, const SelectedColumns& columns, const gr
 
 // Turns the filled rows of the table into w.
 template <class Row>
-int32_t take_result(const RowTable& table, int32_t idx_type, int32_t output_type, int64_t nrows, KeepSelected* select,
-                    const VectorMask& mask, graph_vector_handle* w) {
+int32_t take_result(const Product& product, const RowTable& table, int32_t idx_type, int64_t nrows,
+                    KeepSelected* select, const VectorMask& mask, graph_vector_handle* w) {
   int64_t count = kernel::count_filled(table);
   Array rows = Array::owned(ozr_serv_malloc(count * sizeof(Row), alignment), idx_type);
   if (!rows) return OZR_GRAPH_NO_MEMORY;
@@ -91,11 +94,12 @@ int32_t take_result(const RowTable& table, int32_t idx_type, int32_t output_type
   if (!table.in_row_order() && !kernel::sort_indices(count, rows.as<Row>(), nrows))
     return internal_error("Failed to sort the output indices \n");
 
-  const bool flags = output_type == OZR_GRAPH_BOOL;
-  Array values = Array::owned(ozr_serv_malloc(count * (flags ? 1 : 4), alignment), output_type);
+  const bool flags = product.output_type == OZR_GRAPH_BOOL;
+  Array values = Array::owned(ozr_serv_malloc(count * (flags ? 1 : 4), alignment), product.output_type);
   if (!values) return OZR_GRAPH_NO_MEMORY;
-  if (flags) kernel::look_up<uint8_t>(table, count, rows.as<Row>(), values.data());
-  else kernel::look_up<uint32_t>(table, count, rows.as<Row>(), values.data());
+  if (flags) kernel::look_up<uint8_t>(table, count, rows.as<Row>(), values.as<uint8_t>());
+  else if (product.sums_reals) kernel::look_up<double>(table, count, rows.as<Row>(), values.as<float>());
+  else kernel::look_up<uint32_t>(table, count, rows.as<Row>(), values.as<uint32_t>());
   become_sparse(w, nrows, count, std::move(rows), std::move(values));
   return OZR_GRAPH_SUCCESS;
 }
@@ -129,11 +133,11 @@ int32_t multiply(const Product& product, graph_vector_handle* w, const graph_vec
 
   RowTable table = RowTable::for_rows(plan.most_rows, a->nrows);
   const WorkArray<uint64_t> words(table.size);
-  const WorkArray<uint32_t> sums(output == OZR_GRAPH_BOOL ? table.size / 4 + 1 : table.size);
-  if (!words || !sums) return OZR_GRAPH_NO_MEMORY;
+  const WorkArray<uint8_t> results(table.size * product.width());
+  if (!words || !results) return OZR_GRAPH_NO_MEMORY;
   std::fill_n(words.data(), table.size, 0);
   table.words = words.data();
-  table.values = sums.data();
+  table.values = results.data();
 
   VectorMask rows{};
   KeepSelected* select = nullptr;
@@ -149,7 +153,7 @@ int32_t multiply(const Product& product, graph_vector_handle* w, const graph_vec
   }
   product.accumulate({output, form.ptr.type(), idx_type, u->values.type(), structure_only})(columns, table);
   const auto take = idx_type == OZR_GRAPH_INDEX32 ? take_result<int32_t> : take_result<int64_t>;
-  return take(table, idx_type, output, a->nrows, select, rows, w);
+  return take(product, table, idx_type, a->nrows, select, rows, w);
 }
 
 template <const Product& product>
