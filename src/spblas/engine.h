@@ -21,6 +21,7 @@
 
 #include "common/builds.h"
 #include "common/splits.h"
+#include "spblas/busy_rows.h"
 #include "spblas/cells.h"
 #include "spblas/shape.h"
 
@@ -268,6 +269,17 @@ void add_ones(const Plan<T>& plan, const Matrix& a, Range columns, X x, Y y) {
     for (int64_t i = 0; i < a.order(); ++i) y.row(i)[c] += plan.own_factor * x(i, c);
 }
 
+// y += alpha*(what these lines give) for one vector, where lines can reach any row.
+template <class T, class Matrix, class Y>
+void product_spread(const Plan<T>& plan, const Matrix& a, Range lines, View<const T, false> x, const Y& y,
+                    const BusyRows<T>& busy) {
+  const int64_t piece = busy.any() ? busy.piece : lines.count;
+  for (int64_t first = lines.first; first < lines.end(); first += piece) {
+    product<false>(plan, a, {first, std::min(piece, lines.end() - first)}, Columns<1>(), x, y);
+    busy.put_aside(y);
+  }
+}
+
 // Whether the lines reach for rows of x near their own. A few of them tell.
 template <class Matrix>
 bool stays_near(const Matrix& a, Range lines, int64_t reach) {
@@ -322,7 +334,8 @@ void product_columns(const Plan<T>& plan, const Matrix& a, Range lines, Range co
   constexpr bool full_lines = apart && by_rows;
   constexpr int64_t line = line_columns<T>;
   int64_t tile = by_rows ? 32 : 8192;
-  if (!by_rows && lines.count > 4 * tile && !stays_near(a, lines, 4 * tile)) tile = lines.count;
+  const BusyRows<T> busy(plan, a, apart ? Range{} : lines, columns.count);
+  if (!by_rows && !busy.any() && lines.count > 4 * tile && !stays_near(a, lines, 4 * tile)) tile = lines.count;
   T copies[full_lines ? line * line : 1];
   const int64_t few = columns.count % line;
   std::conditional_t<full_lines, FullLines<T>, int> rest{};
@@ -336,7 +349,9 @@ void product_columns(const Plan<T>& plan, const Matrix& a, Range lines, Range co
       if constexpr (full_lines && !Width::fixed) product_full_lines(plan, a, part, width, rest, y.from_column(c));
       else product<apart>(plan, a, part, width, x.from_column(c), y.from_column(c));
     });
+    if (!apart && (part.end() - lines.first) % busy.piece == 0) busy.put_aside(y.from_column(columns.first));
   }
+  if (!apart) busy.give_back(y.from_column(columns.first));
 }
 
 // Calls f(i, c) for every element, in the order of memory.
@@ -366,26 +381,33 @@ template <class T, class Matrix, class All>
 void product_near(const Plan<T>& plan, const Matrix& a, Range lines, View<const T, false> x, View<T, false> y,
                   Range near, const All& all) {
   const auto scale_rows = [&](int64_t first, int64_t end) { scale(plan.beta, y, {first, end - first}, {0, 1}); };
-  const auto plainly = [&](int64_t first, int64_t end) {
-    product<false>(plan, a, {first, end - first}, Columns<1>(), x, all);
-  };
+  const BusyRows<T> busy(plan, a, lines, 1);
+  const auto plainly = [&](int64_t first, int64_t end) { product_spread(plan, a, {first, end - first}, x, all, busy); };
   const int64_t first = std::max(near.first, lines.first), end = std::min(near.end(), lines.end());
   if (!Matrix::line_is_row || !plan.own || !plan.mirrored || first >= end) {
     scale_rows(near.first, near.end());
-    return plainly(lines.first, lines.end());
+    plainly(lines.first, lines.end());
+    return busy.give_back(all);
   }
   scale_rows(near.first, first), scale_rows(end, near.end());
   if constexpr (Matrix::line_is_row) {
     // A lower triangle reaches no row before its line: those are scaled as they come, which saves a pass over memory.
-    const int64_t tile = plan.side > 0 ? 1024 : end - first;
+    const bool below = plan.side > 0;
+    if (!below) scale_rows(first, end);
+    const int64_t tile = below || busy.any() ? 1024 : end - first;
     for (int64_t i = first; i < end; i += tile) {
       const Range rows{i, std::min(tile, end - i)};
-      scale_rows(rows.first, rows.end());
-      if (plan.side > 0) mirrored_rows<true>(plan, a, rows, x.data, y.data, near, all);
-      else mirrored_rows<false>(plan, a, rows, x.data, y.data, near, all);
+      if (below) {
+        scale_rows(rows.first, rows.end());
+        mirrored_rows<true>(plan, a, rows, x.data, y.data, near, all);
+      } else {
+        mirrored_rows<false>(plan, a, rows, x.data, y.data, near, all);
+      }
+      busy.put_aside(all, below ? rows.end() : INT64_MAX);
     }
   }
   plainly(lines.first, first), plainly(end, lines.end());
+  busy.give_back(all);
 }
 
 template <class T, bool by_rows>

@@ -162,7 +162,9 @@ bool product_shared(const Plan<T>& plan, const Matrix& a, View<const T, by_rows>
         product_near(plan, a, lines, from, to, own, typename SharedResult<T, false>::NearPart{part, to.data, own});
       } else {
         scale(plan.beta, to, own, {0, width});
-        product<false>(plan, a, lines, Columns<1>(), from, part);
+        const BusyRows<T> busy(plan, a, lines, 1);
+        product_spread(plan, a, lines, from, part, busy);
+        busy.give_back(part);
       }
       if (team.master()) add_ones(plan, a, {0, width}, from, part);
       shared.end(team, to, width);

@@ -63,7 +63,6 @@ TEST(Sparse, UnknownLettersMeanWhatTheFormatSays) {
                                                   {"N", "GLNF", "N", "DLUF"}});
 }
 
-// No old value, not even one that is not a number, outlives a factor of zero.
 // One sum over a long row would lose what is small beside it. By rows its few columns go in whole vectors, which must
 // not read beyond x.
 TEST(Sparse, LongRows) {
@@ -81,6 +80,41 @@ TEST(Sparse, LongRows) {
   }
 }
 
+// The same where a million lines add to one place of the result: a full first column, transposed or mirrored.
+TEST(Sparse, LongColumns) {
+  const int64_t n = 1'000'000;
+  const float alpha = 1, beta = 2;
+  const std::vector<float> values(n, 0.1f);
+  const AllThreads all;
+  for (const int64_t base : {0, 1})
+    for (const int64_t columns : {1, 3}) {
+      const bool by_rows = base == 0;
+      const int64_t ld = by_rows ? columns : n;
+      const std::vector<int64_t> index(n, base);
+      std::vector<int64_t> start(n + 1);
+      std::iota(start.begin(), start.end(), base);
+      const std::vector<float> x(n * columns, 1);
+      const auto check = [&](const auto& multiply, const char* op, const char* type) {
+        const std::string descr = std::string(type) + (by_rows ? "NC" : "NF");
+        for (const int threads : {1, 3}) {
+          const Threads use(threads);
+          std::vector<float> y(n * columns, 1);
+          multiply(op, &n, &columns, &n, &alpha, descr.c_str(), values.data(), index.data(), start.data(), &start[1],
+                   x.data(), &ld, &beta, y.data(), &ld);
+          for (int64_t c = 0; c < columns; ++c)
+            EXPECT_NEAR(y[by_rows ? c : c * n] / (2 + 0.1f * double(n)), 1, 1e-4) << op << descr << threads;
+        }
+      };
+      const auto csr = [](auto... a) { entry::csrmm(a...); };
+      const auto csc = [](auto... a) { entry::cscmm(a...); };
+      check(csr, "T", "GL");
+      check(csr, "N", "SL");
+      check(csc, "N", "GL");
+      check(csc, "N", "SU");
+    }
+}
+
+// No old value, not even one that is not a number, outlives a factor of zero.
 TEST(Sparse, ZeroFactors) {
   const int64_t n = 12;
   const auto dense = square_matrix<double>(n, 0.5);
