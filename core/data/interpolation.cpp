@@ -20,9 +20,16 @@ struct Job {
   int64_t *outside, found, pieces;
 
   bool beyond(double site) const { return !(site >= x[0] && site <= x[n - 1]); }  // also one that is no number
-  double at(double site) const {
+  // The first point to the right of the site. Sites often come in order: `last`, that of the one before, or the next
+  // point may be it.
+  int64_t right_of(double site, int64_t last) const {
+    for (int64_t right = last; right > 0 && right < std::min(n, last + 2); ++right)
+      if (x[right - 1] <= site && site < x[right]) return right;
+    return std::upper_bound(x, x + n, site) - x;
+  }
+  double at(double site, int64_t& right) const {
     if (std::isnan(site)) return site;
-    const int64_t right = std::upper_bound(x, x + n, site) - x;
+    right = right_of(site, right);
     if (right == 0) return y[0];
     if (right == n) return y[n - 1];
     if (site == x[right - 1]) return y[right - 1];  // whatever the next value is
@@ -44,7 +51,8 @@ void note_outside(void* context, void* first, void* last, void*) {
 void one_piece(int64_t p, int64_t, int64_t, void* context) {
   Job& job = *static_cast<Job*>(context);
   const ozr::Range mine = ozr::block_split(job.count, job.pieces, p);
-  for (int64_t i = mine.first; i < mine.end(); ++i) job.values[i] = job.at(job.sites[i]);
+  int64_t right = 0;
+  for (int64_t i = mine.first; i < mine.end(); ++i) job.values[i] = job.at(job.sites[i], right);
   double* const sites = const_cast<double*>(job.sites);
   ozr_df_serv_threader_ordered(&job, sites + mine.first, sites + mine.end(), nullptr, note_outside);
 }

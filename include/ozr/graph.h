@@ -54,8 +54,8 @@ enum graph_value_type_code {
 enum graph_index_type_code { OZR_GRAPH_INDEX32 = 1, OZR_GRAPH_INDEX64 = 2 };
 
 /* <sum>_<product>_<result>. `first` and `second` take one input's values, `pair` takes none: the other input
- * counts by its pattern alone, and a matrix then needs no values. A vector always has some. In MIN_PLUS the largest
- * integer is infinite. */
+ * counts by its pattern alone, and a matrix then needs no values. A vector always has some, and `first` and `second`
+ * both take them in x A. In MIN_PLUS the largest integer is infinite. */
 enum graph_semiring_code {
   OZR_GRAPH_PLUS_TIMES_FP32 = 0,
   OZR_GRAPH_PLUS_TIMES_INT32 = 2,
