@@ -64,7 +64,9 @@ Rows<T, I> rest_of(Rows<T, I> a, int64_t first) {
 // two. False, with nothing done, where the copy costs more than it saves, or without memory for it.
 template <class T, class I>
 bool through_copy(const Rows<T, I>& a, const PanelProduct<T>& all) {
-  const int64_t least = a.block_size > 1 || is_scattered(a) ? 5 : 12;  // entries that meet each element of the copy
+  // Entries that meet each element of the copy.
+  const bool narrow = sizeof(T) == 4 && all.columns <= 16;  // a row of the copy lies in one cache line
+  const int64_t least = a.block_size > 1 ? 5 : !is_scattered(a) ? 12 : narrow ? 2 : 5;
   if (all.columns <= 4 || span(a) * a.block_size <= least * std::max(a.rows, a.cols)) return false;
   const int64_t size = a.block_size, ld = std::min<int64_t>(all.columns, 128 / sizeof(T));
   const int64_t run = 1 + 63 / size, tile_size = run * size * ld;
