@@ -203,7 +203,8 @@ int Solver<I, T>::solve_well(const Call<I>& call, const SolveOptions& options, S
 
   const core::WholeTeams same_sums;
   const int64_t asked = options.refinement;
-  const bool uncertain = Rule::needs_measuring(counts) || slot.last_resort || data.irreducible.count(),
+  const bool uncertain = Rule::needs_measuring(counts, slot.scales.unevenness()) || slot.last_resort ||
+                         data.irreducible.count(),
              refines = asked > 0 || (asked == 0 && !is_definite(call.type));
   if (!refines && !uncertain && !hides_b(solve, slot.factor)) return OZR_SOLVER_SUCCESS;
   int64_t steps = 0;

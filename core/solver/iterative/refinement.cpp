@@ -101,8 +101,7 @@ class Refinement {
     for (int64_t j = 0; j < nrhs_; ++j) {
       const int64_t allowed = effort_.last ? std::min(effort_.most_steps - corrections, most_gmres_steps) : 0;
       int64_t taken = 0;
-      for (bool gained = true; gained && taken < allowed && quality_[j].backward_error > 100 * Rule::eps;)
-        if (const int error = gmres(j, allowed - taken, taken, gained)) return error;
+      if (const int error = go_on(j, allowed, taken)) return error;
       most = std::max(most, taken);
       bool good = Rule::is_good(quality_[j], effort_.last, effort_.limited);
       if (good && Rule::may_be_singular(quality_[j]))
@@ -211,6 +210,34 @@ class Refinement {
     for (int64_t i = 0; i < n_; ++i)
       if (r[i] != T(0)) unsolved.add(size_of(r[i]) / terms[i]);
     holds_up = Rule::holds_up(unsolved.value, of_correction.value, of_x.value);
+    return holds_up && data_.factor->counts.replaced > 0 ? try_to_reach(x, of_x.value, holds_up) : OZR_SOLVER_SUCCESS;
+  }
+
+  // Where the matrix equals its transpose or adjoint, products with a singular one have no part along its null space.
+  // That is where x points if it is large for no other reason, so a system with x on the right would stay unsolved.
+  int try_to_reach(const T* x, double size_of_x, bool& reached) {
+    Array<T> b, y;
+    if (!b.take(data_, n_) || !y.take(data_, n_)) return OZR_SOLVER_NO_MEMORY;
+    const bool adjoint = !is_complex<T> || is_hermitian(data_.settings.type);
+    for (int64_t i = 0; i < n_; ++i) b[i] = (adjoint ? x[i] : conjugate(x[i])) / real_t<T>(size_of_x);
+    if (const int error = system_.solve(1, b.data(), y.data())) return error;
+    Refinement other(system_, norms_, 1, b.data(), y.data());
+    if (!other.quality_.take(data_, 1) || !other.open_.take(data_, 1) || !other.residuals_.take(data_, n_))
+      return OZR_SOLVER_NO_MEMORY;
+    int64_t steps = 0, gmres_taken = 0;
+    int error = other.correct(most_corrections, steps);
+    if (!error) error = other.go_on(0, most_gmres_steps, gmres_taken);
+    if (error) return error;
+    T* const r = residuals_.data();
+    other.measure(0, y.data(), r);
+    reached = entry::nrm2(&n_, r, &unit) < 0.5 * entry::nrm2(&n_, b.data(), &unit);
+    return OZR_SOLVER_SUCCESS;
+  }
+
+  // Rounds of GMRES for column j, as long as they help.
+  int go_on(int64_t j, int64_t most_steps, int64_t& steps) {
+    for (bool gained = true; gained && steps < most_steps && quality_[j].backward_error > 100 * Rule::eps;)
+      if (const int error = gmres(j, most_steps - steps, steps, gained)) return error;
     return OZR_SOLVER_SUCCESS;
   }
 

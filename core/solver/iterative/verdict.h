@@ -48,6 +48,10 @@ struct Verdict {
 
   // What a factorization says in advance. Solutions may lose twice as many digits as its entries grew by.
   static constexpr bool needs_measuring(const PivotCounts& factor) { return factor.replaced > 0 || factor.growth > 10; }
+  // Digits are also lost where the scales of B are uneven.
+  static bool needs_measuring(const PivotCounts& factor, double unevenness) {
+    return needs_measuring(factor) || factor.growth * unevenness * std::sqrt(eps) > 0.1;
+  }
   // Half of the digits may be gone. A part of a solution can't be measured, so it isn't taken from such a factor.
   static constexpr bool is_doubtful(const PivotCounts& factor) {
     return factor.replaced > 0 || factor.growth * factor.growth * eps > 1;

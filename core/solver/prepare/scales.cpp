@@ -1,9 +1,11 @@
 // Equilibration by the exponents of the values alone: their maxima depend neither on the order nor on the threads.
 #include "core/solver/prepare/scales.h"
 
+#include <algorithm>
 #include <array>
 #include <atomic>
 #include <bit>
+#include <cmath>
 #include <limits>
 
 #include "common/team.h"
@@ -96,6 +98,11 @@ bool Scales<I, T>::set(SolverData<I>& data, const Array<int32_t>& log2, const I*
   const int64_t n = data.order, columns = first_column_ = log2.size() - n;
   if (!values_.at_least(data, log2.size())) return false;
   q_ = q;
+  const auto range = [&](int64_t first) {
+    const auto [least, most] = std::minmax_element(log2.begin() + first, log2.begin() + first + n);
+    return std::exp2(double{*most} - *least);
+  };
+  unevenness_ = range(0) * range(columns);
   const auto power_of_two = [](int32_t exponent) {
     constexpr int32_t most = std::numeric_limits<R>::max_exponent * 3 / 4;
     const uint64_t shifted = exponent_bias + std::clamp(exponent, -most, most);

@@ -32,12 +32,17 @@ class Scales {
   const R* rows() const { return values_.data(); }
   const R* columns() const { return values_.data() + first_column_; }
 
+  // How far a solution that is good for B can be from that for A: the largest scale over the smallest, of the rows
+  // times that of the columns.
+  double unevenness() const { return unevenness_; }
+
   // From their log2, as `equilibrate` leaves them. False without memory.
   bool set(SolverData<I>& data, const Array<int32_t>& log2, const I* q);
 
  private:
   const I* q_ = nullptr;
   Array<R> values_;
+  double unevenness_ = 1;
   int64_t first_column_ = 0;  // symmetric types have one set for both
 };
 
