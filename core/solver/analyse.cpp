@@ -103,7 +103,9 @@ AnalysisWishes<I> Solver<I, T>::wishes_for(const I* given_order) {
   } else if (options_.storage == Storage::vbsr && (engine_->offers & offer::vbsr) && !given_order) {
     wishes.storage = Storage::vbsr;
   }
-  wishes.domains = engine_->domains ? engine_->domains(data) : domains_for(data.nthreads);
+  wishes.domains = data.given_domains ? data.given_domains
+                   : engine_->domains ? engine_->domains(data)
+                                      : domains_for(data.nthreads);
   return wishes;
 }
 

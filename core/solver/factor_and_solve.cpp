@@ -121,8 +121,7 @@ int Solver<I, T>::factor(const Call<I>& call, Slot& slot, const SolveCall<T>* fi
     if (!slot.engine || !exported_.begin(static_cast<T*>(call.x), call.handle, exports)) return OZR_SOLVER_NO_MEMORY;
     data.parameters[OZR_SOLVER_REPLACED_PIVOTS] = 0;
     int error = first_solve ? slot.engine->factor_and_solve(exports, *first_solve) : slot.engine->factor(exports);
-    if (!error && has_last_resort(slot) && !s.export_diagonals &&
-        (Rule::is_useless(slot.factor.counts) || (s.schur && Rule::is_doubtful(slot.factor.counts))))
+    if (!error && has_last_resort(slot) && !s.export_diagonals && needs_last_resort(slot.factor.counts))
       error = take_last_resort(call, slot, exports);
     if (error) return error;
     if (!exported_.finish(call.handle, exports, slot.scales)) return OZR_SOLVER_NO_MEMORY;
@@ -142,11 +141,21 @@ int Solver<I, T>::factor(const Call<I>& call, Slot& slot, const SolveCall<T>* fi
 
 template <class I, class T>
 bool Solver<I, T>::has_last_resort(const Slot& slot) const {
-  return offers_last_resort() && !slot.last_resort && is_general(data.settings.type) && !data.settings.out_of_core &&
-         engine_->number != engine_diagonal && !data.irreducible.count();
+  const Settings& s = data.settings;
+  if (!offers_last_resort() || slot.last_resort || engine_->number == engine_diagonal) return false;
+  if (is_general(s.type)) return !s.out_of_core && !data.irreducible.count();
+  const bool usual = options_.matching && !s.diagonal_pivots && options_.order != OZR_SOLVER_ORDER_GIVEN;
+  return data.method().has_d() && !usual && !s.schur;
 }
 
-// Factors B again, by the engine that finds good pivots wherever there are any. Its scales are new, so the vectors have
+// Before there is a solution to measure. With replaced pivots the counts of eigenvalues can be wrong.
+template <class I, class T>
+bool Solver<I, T>::needs_last_resort(const PivotCounts& counts) const {
+  return Rule::is_useless(counts) || (data.settings.schur && Rule::is_doubtful(counts)) ||
+         (data.method().has_d() && counts.replaced > 0);
+}
+
+// Factors B again, by an engine that finds good pivots wherever there are any. The scales are new, so the vectors have
 // to be made anew as well.
 template <class I, class T>
 int Solver<I, T>::take_last_resort(const Call<I>& call, Slot& slot, const Exports<I, T>& exports) {
@@ -160,7 +169,8 @@ int Solver<I, T>::take_last_resort(const Call<I>& call, Slot& slot, const Export
   double largest;
   if (const int error = prepared_.renew_scales(slot.scales, factor.values.template as<T>(), largest)) return error;
   set_tolerance(factor, largest);
-  if (!(slot.engine = make_pivoting_engine<I, T>(data))) return OZR_SOLVER_NO_MEMORY;
+  slot.engine = is_general(data.settings.type) ? make_pivoting_engine<I, T>(data) : make_usual_engine<I, T>(data);
+  if (!slot.engine) return OZR_SOLVER_NO_MEMORY;
   if (const int error = slot.engine->factor(exports)) return error;
   slot.valid = true;
   call.params[OZR_SOLVER_REPLACED_PIVOTS] = factor.counts.replaced;

@@ -42,7 +42,7 @@ class Solver : public Handle<I> {
     Scales<I, T> scales;
     EnginePointer<I, T> engine;
     bool valid = false;
-    bool last_resort = false;  // the engine is the one for general types whose other factor is poor
+    bool last_resort = false;  // the engine is the one that takes over where the first factor is poor
     RowNorms norms[2];         // plain, transposed
   };
 
@@ -65,6 +65,7 @@ class Solver : public Handle<I> {
   int take_new_values(const Call<I>& call, Slot& slot);
   int factor(const Call<I>& call, Slot& slot, const SolveCall<T>* first_solve);
   bool has_last_resort(const Slot& slot) const;
+  bool needs_last_resort(const PivotCounts& counts) const;
   int take_last_resort(const Call<I>& call, Slot& slot, const Exports<I, T>& exports);
   int iterate_on_new_values(const Call<I>& call, const SolveOptions& options, Slot& slot, const SolveCall<T>& solve);
   int solve_well(const Call<I>& call, const SolveOptions& options, Slot& slot, const SolveCall<T>& solve, bool solved);

@@ -206,7 +206,7 @@ TEST(Entry, ScalesEachFactorForItsOwnValues) {
 TEST(Entry, FindsAnotherWayWhereCorrectionsFail) {
   // Without scaling, the small pivots of the last rows are replaced by ones far too large for plain corrections.
   for (const auto& [type, way] :
-       {std::pair{OZR_SOLVER_REAL_SYMMETRIC, "solver.gmres"}, {OZR_SOLVER_REAL_GENERAL, "solver.last_resort"}}) {
+       {std::pair{OZR_SOLVER_REAL_SYMMETRIC, "solver.last_resort"}, {OZR_SOLVER_REAL_GENERAL, "solver.last_resort"}}) {
     SparseSystem<double> a = grid_system<double>(type, {8, 8}, false);
     a.rows.resize(67);
     for (int64_t i = 64; i < 67; ++i) a.set(i, i, 1e-12 * (i - 63));
@@ -276,6 +276,78 @@ TEST(Entry, NeverCallsTheSolutionOfASingularSystemGood) {
       s.random_right_sides(1);
       for (double& value : s.b) value += 2;
       EXPECT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE), OZR_SOLVER_POOR_SOLUTION) << type;
+    }
+  }
+}
+
+TEST(Entry, RefusesAMatrixWithManyEigenvaluesAtZero) {
+  for (const int64_t side : {7, 9, 11, 13, 15, 17}) {
+    SparseSystem<double> a = grid_system<double>(OZR_SOLVER_REAL_SYMMETRIC, {side, side}, false);
+    for (int64_t i = 0; i < a.n(); ++i)
+      for (auto& [j, value] : a.rows[i]) value = i == j ? 0 : -1;
+    for (const int engine : {1, 2, 3}) {
+      Real s(a, {{OZR_SOLVER_ENGINE, engine}});
+      s.random_right_sides(1);
+      EXPECT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE), OZR_SOLVER_POOR_SOLUTION) << side << ' ' << engine;
+    }
+  }
+}
+
+// One row is joined to all others, whose diagonal entries are of many sizes, and so are their scales.
+TEST(Entry, MeasuresSolutionsInTheUsersUnits) {
+  constexpr int64_t n = 80;
+  SparseSystem<double> a{OZR_SOLVER_REAL_SYMMETRIC, std::vector<std::map<int64_t, double>>(n)};
+  for (int64_t i = 0; i + 1 < n; ++i) {
+    a.set(i, i, std::pow(10, -i % 13));
+    a.set(i, n - 1, 1);
+  }
+  a.set(n - 1, n - 1, 0);
+  Real s(a, {{OZR_SOLVER_REFINEMENT, -1}});
+  s.random_right_sides(1);
+  const std::vector<double> due = s.b;
+  std::ranges::fill(s.b, 0);
+  a.for_each(0, [&](int64_t i, int64_t j, double value) { s.b[i] += value * due[j]; });
+  const int error = s.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE);
+  if (error) EXPECT_EQ(error, OZR_SOLVER_POOR_SOLUTION);
+  else EXPECT_LT(a.backward_error(s.b, s.x), 1e8);
+}
+
+// Two velocities and a pressure in each cell of a square, with settings that leave no good pivots within supernodes.
+TEST(Entry, FindsGoodPivotsWhateverTheSettings) {
+  constexpr int side = 9, cells = side * side, velocities = 2 * cells, n = velocities + cells - 1;
+  constexpr double viscosity = 1e-9;
+  SparseSystem<double> a{OZR_SOLVER_REAL_SYMMETRIC, std::vector<std::map<int64_t, double>>(n)};
+  for (int64_t i = 0; i < cells; ++i)
+    for (const int64_t u : {i, cells + i}) {
+      a.set(u, u, 4 * viscosity);
+      if (i % side < side - 1) a.set(u, u + 1, -viscosity);
+      if (i < cells - side) a.set(u, u + side, -viscosity);
+    }
+  for (int64_t i = 0; i < cells - 1; ++i) {
+    const int64_t p = velocities + i;
+    a.set(p, p, 0);
+    a.set(i, p, 1);
+    a.set(cells + i, p, 1);
+    if (i % side) a.set(i - 1, p, -1);
+    if (i >= side) a.set(cells + i - side, p, -1);
+  }
+  for (const SolverParams& settings :
+       {SolverParams{{OZR_SOLVER_MATCHING, -1}}, {{OZR_SOLVER_ORDER, 1}}, {{OZR_SOLVER_PIVOTING, 2}}}) {
+    SCOPED_TRACE(settings.front().first);
+    Real s(a, settings);
+    s.perm.resize(n);
+    for (int64_t i = 0; i < n; ++i) s.perm[i] = n - i;  // the zeros first
+    s.random_right_sides(1);
+    ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE), 0);
+    std::vector<double> first;
+    for (const int count : {1, 4}) {
+      const Threads threads(count);
+      ASSERT_EQ(s.run(OZR_SOLVER_FACTOR_SOLVE), 0);
+      EXPECT_EQ(s.params[OZR_SOLVER_POSITIVE], velocities);
+      EXPECT_EQ(s.params[OZR_SOLVER_NEGATIVE], n - velocities);
+      EXPECT_LT(a.backward_error(s.b, s.x), rounding);
+      if (first.empty()) first = s.x;
+      EXPECT_EQ(s.x, first);
     }
   }
 }

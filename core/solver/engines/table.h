@@ -68,6 +68,10 @@ OZR_API EnginePointer<I, T> make_pivoting_engine(SolverData<I>& data);
 template <class I>
 OZR_API bool find_irreducible(SolverData<I>& data);
 
+// The last resort for indefinite types (usual.cpp).
+template <class I, class T>
+EnginePointer<I, T> make_usual_engine(SolverData<I>& data);
+
 template <class I, class T>
 EnginePointer<I, T> make_fused_engine(SolverData<I>& data);
 template <class I>

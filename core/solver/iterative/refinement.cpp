@@ -221,7 +221,7 @@ class Refinement {
     const bool adjoint = !is_complex<T> || is_hermitian(data_.settings.type);
     for (int64_t i = 0; i < n_; ++i) b[i] = (adjoint ? x[i] : conjugate(x[i])) / real_t<T>(size_of_x);
     if (const int error = system_.solve(1, b.data(), y.data())) return error;
-    Refinement other(system_, norms_, 1, b.data(), y.data());
+    Refinement other(system_, norms_, effort_, 1, b.data(), y.data());
     if (!other.quality_.take(data_, 1) || !other.open_.take(data_, 1) || !other.residuals_.take(data_, n_))
       return OZR_SOLVER_NO_MEMORY;
     int64_t steps = 0, gmres_taken = 0;
