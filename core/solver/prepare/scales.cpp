@@ -100,7 +100,7 @@ bool Scales<I, T>::set(SolverData<I>& data, const Array<int32_t>& log2, const I*
   q_ = q;
   const auto range = [&](int64_t first) {
     const auto [least, most] = std::minmax_element(log2.begin() + first, log2.begin() + first + n);
-    return std::exp2(double{*most} - *least);
+    return std::exp2(static_cast<double>(*most - *least));
   };
   unevenness_ = range(0) * range(columns);
   const auto power_of_two = [](int32_t exponent) {
