@@ -19,6 +19,7 @@ struct Part {
   double minimum = std::numeric_limits<double>::infinity(), maximum = -minimum;
 
   void add(const Part& other) {
+    if (count == 0) return void(*this = other);
     const double all = count + other.count, apart = other.mean - mean;
     squares += other.squares + apart * apart * count * other.count / all;
     mean += std::isfinite(apart) ? apart * other.count / all : other.mean;
@@ -69,6 +70,7 @@ extern "C" int32_t ozr_hrq_dsummary(int64_t n, const double* x, ozr_hrq_summary*
   }
   Part all;
   for (int64_t b = 0; b < blocks; ++b) all.add(parts && blocks > 1 ? parts[b] : job.of(b));
+  if (all.minimum > all.maximum) all.minimum = all.maximum = std::numeric_limits<double>::quiet_NaN();  // no numbers
   *summary = {all.minimum, all.maximum, job.origin + all.mean, n > 1 ? all.squares / static_cast<double>(n - 1) : 0};
   return 0;
 }

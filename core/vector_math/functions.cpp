@@ -66,7 +66,9 @@ struct power {
     } else if (a == T(0) && !(exponent.real() > 0)) {
       report(exponent.real() < 0 ? pole : outside_domain, &a);
     }
-    r = std::pow(a, exponent);
+    // A large power has a large logarithm, whose angle would keep few digits in single precision.
+    using Precise = std::conditional_t<std::is_same_v<T, std::complex<float>>, std::complex<double>, T>;
+    r = static_cast<T>(std::pow(Precise(a), Precise(exponent)));
   }
 };
 struct magnitude {

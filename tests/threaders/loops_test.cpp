@@ -124,6 +124,12 @@ TEST(Data, SummaryOfAwkwardValues) {
     ozr_hrq_dsummary(n, x.data(), &s);
     EXPECT_EQ(s.mean, x[3]) << n;
   }
+  const double far_apart[] = {1e200, -1e200}, nan = std::nan("");
+  ozr_hrq_dsummary(2, far_apart, &s);
+  EXPECT_EQ(s.mean, 0);
+  EXPECT_EQ(s.variance, std::numeric_limits<double>::infinity());
+  ozr_hrq_dsummary(1, &nan, &s);
+  EXPECT_TRUE(std::isnan(s.minimum) && std::isnan(s.maximum));
 }
 
 TEST(Data, InterpolationAtAwkwardSites) {

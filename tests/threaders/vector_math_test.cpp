@@ -127,6 +127,14 @@ TEST(VectorMathFaults, AreToldWhereTheResultIsNoNumber) {
   EXPECT_EQ(ozr_zpk_kernel_GetErrStatus(), 1);
 }
 
+TEST(VectorMath, LargeComplexPowersKeepTheirDigits) {
+  const cfloat a(37, 91), exponent(18);
+  cfloat r;
+  ozr_zpk_cpower(1, &a, exponent, &r);
+  const cdouble expected = std::pow(cdouble(a), 18.0);
+  EXPECT_LE(std::abs(cdouble(r) / expected - 1.0), 2e-7);
+}
+
 TEST(VectorMathThreads, LoweredToWhatTheVectorKeepsBusy) {
   struct Case {
     int nodes, cores, logical, n;
