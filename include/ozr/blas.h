@@ -1,6 +1,12 @@
 /* BLAS entries ozr_blas_<p><operation>, for p = s, d, c, z.
  *
- * Every argument goes by address, integers are 64 bits wide, of an option only the first letter is read.
+ *   const int64_t n = 2;
+ *   const double one = 1, zero = 0, a[] = {1, 3, 2, 4}, b[] = {5, 7, 6, 8};  // 1 2 / 3 4 and 5 6 / 7 8
+ *   double c[4];
+ *   ozr_blas_dgemm("N", "N", &n, &n, &n, &one, a, &n, b, &n, &zero, c, &n);
+ *
+ * Matrices lie by columns. Every argument goes by address, integers are 64 bits wide, of an option only the first
+ * letter is read.
  * The tables below give each operation once: name, overload name for C++, result, argument types. The same
  * tables declare and define the serial kernels ozr_blas_x<p><operation> of the core library.
  * In C++, ozr::entry::axpy(...) picks the entry of the right precision. */

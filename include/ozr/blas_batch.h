@@ -1,5 +1,13 @@
 /* BLAS for small problems: batches in one call, batches in compact storage, and entries that don't thread. Also the
- * multiply with a packed triangle. In C++, ozr::entry::gemm_batch(...) picks the entry of the right precision. */
+ * multiply with a packed triangle.
+ *
+ *   const int64_t n = 2, apart = 4, count = 1000;
+ *   const double one = 1, zero = 0;
+ *   static double a[4000], b[4000], c[4000];  // each a thousand matrices of order 2
+ *   ozr_blas_dgemm_batch_strided("N", "N", &n, &n, &n, &one, a, &n, &apart, b, &n, &apart, &zero, c, &n, &apart,
+ *                                &count);
+ *
+ * In C++, ozr::entry::gemm_batch(...) picks the entry of the right precision. */
 #ifndef OZR_BLAS_BATCH_H
 #define OZR_BLAS_BATCH_H
 
@@ -34,7 +42,8 @@ OZR_JIT_MULTIPLY(z, ozr_complex16)
 
 /* Compact storage: format 181, 182 or 183 for registers of 128, 256 or 512 bits. A pack holds the first element of as
  * many matrices as fill one, then the second ..., of complex elements first the real parts. Options are the codes of the
- * C interface to the BLAS (column-major 102, not transposed 111, lower 122, ...). R: real type, F: type of a factor.
+ * C interface to the BLAS: by rows 101, by columns 102; not transposed 111, transposed 112, conjugated too 113; upper
+ * 121, lower 122; stored diagonal 131, ones 132; left 141, right 142. R: real type, F: type of a factor.
  * layout, transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc, format, matrices */
 #define OZR_GEMM_COMPACT_TYPES(R, F)                                                                       \
   int32_t, int32_t, int32_t, int64_t, int64_t, int64_t, F, const R*, int64_t, const R*, int64_t, F, R*,    \

@@ -1,6 +1,6 @@
 /* Fourier transforms of any length, of one to seven dimensions, one or many at a time.
  *
- *   double _Complex x[768][1024];
+ *   static double _Complex x[768][1024];
  *   const int64_t n[] = {1024, 768};  // the last dimension of a C array comes first
  *   ozr_fft* fft;
  *   ozr_fft_create(&fft, OZR_FFT_COMPLEX, OZR_FFT_DOUBLE, 2, n);

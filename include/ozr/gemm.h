@@ -3,9 +3,11 @@
  * A program that multiplies with the same matrix many times packs it once, into memory of its own, and passes that
  * memory with the letter "P" in place of the transposition:
  *
- *   double* packed = ozr_blas_dgemm_alloc("A", &m, &n, &k);
- *   ozr_blas_dgemm_pack("A", "N", &m, &n, &k, &alpha, a, &lda, packed);
- *   ozr_blas_dgemm_compute("P", "N", &m, &n, &k, packed, &lda, b, &ldb, &beta, c, &ldc);   as often as needed
+ *   const int64_t m = 2, n = 1, k = 2;
+ *   const double alpha = 1, beta = 0, a[] = {1, 3, 2, 4}, b[] = {1, 1};
+ *   double c[2], *packed = ozr_blas_dgemm_alloc("A", &m, &n, &k);
+ *   ozr_blas_dgemm_pack("A", "N", &m, &n, &k, &alpha, a, &m, packed);
+ *   ozr_blas_dgemm_compute("P", "N", &m, &n, &k, packed, &m, b, &k, &beta, c, &m);  // as often as needed
  *   ozr_blas_dgemm_free(packed);
  *
  * C := op(A)*op(B) + beta*C; alpha went into the packed matrix. The sizes must be those it was packed for. */

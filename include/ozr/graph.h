@@ -1,10 +1,20 @@
 /* Graph operations as products of sparse matrices and vectors over a semiring.
  *
+ *   int32_t start[] = {0, 2, 3, 5}, column[] = {0, 2, 1, 0, 2};  // rows 1 0 2 / 0 3 0 / 4 0 5
+ *   float value[] = {1, 2, 3, 4, 5}, x_values[] = {1, 1, 1}, y_values[3];
  *   graph_matrix_handle* a;
+ *   graph_vector_handle *x, *y;
  *   ozr_graph_matrix_create_internal(&a);
- *   ozr_graph_matrix_set_csr_internal(a, n, n, start, OZR_GRAPH_INDEX32, neighbour, OZR_GRAPH_INDEX32,
- *                                     weight, OZR_GRAPH_FP32);
- *   ozr_graph_mxv_internal(y, NULL, 0, OZR_GRAPH_PLUS_TIMES_FP32, a, x, NULL, 0, 0);
+ *   ozr_graph_vector_create_internal(&x);
+ *   ozr_graph_vector_create_internal(&y);
+ *   ozr_graph_matrix_set_csr_internal(a, 3, 3, start, OZR_GRAPH_INDEX32, column, OZR_GRAPH_INDEX32, value,
+ *                                     OZR_GRAPH_FP32);
+ *   ozr_graph_vector_set_dense_internal(x, 3, x_values, OZR_GRAPH_FP32);
+ *   ozr_graph_vector_set_dense_internal(y, 3, y_values, OZR_GRAPH_FP32);
+ *   ozr_graph_mxv_internal(y, NULL, OZR_GRAPH_REPLACE, OZR_GRAPH_PLUS_TIMES_FP32, a, x, NULL, 0, 0);  // 3 3 9
+ *   ozr_graph_vector_destroy_internal(&y);
+ *   ozr_graph_vector_destroy_internal(&x);
+ *   ozr_graph_matrix_destroy_internal(&a);
  *
  * Every function returns a graph_status_code. Arrays given to a handle stay the caller's and must outlive it;
  * arrays taken from a handle belong to it. Indices count from 0. One handle serves one call at a time.

@@ -1,6 +1,13 @@
 /* LAPACK entries ozr_lapack_<p><operation>, for p = s, d, c, z, with the arguments of the published routines.
  *
- * Every argument goes by address, integers are 64 bits wide. The tables give each routine once: name, overload name
+ *   const int64_t n = 2, one = 1;
+ *   int64_t pivots[2], info;
+ *   double a[] = {2, 1, 1, 3}, b[] = {3, 4};
+ *   ozr_lapack_dgesv(&n, &one, a, &n, pivots, b, &n, &info);  // b is now 1 1
+ *
+ * Matrices lie by columns, every argument goes by address, integers are 64 bits wide. With lwork = -1 a routine only
+ * writes the best length of work to work[0] (and with liwork that of iwork to iwork[0]). info is 0 after success, and
+ * -i if argument i is wrong. The tables give each routine once: name, overload name
  * for C++, result, argument types. They also declare and define the serial kernels ozr_lapack_x<p><operation>.
  * In C++, ozr::entry::getrf(...) picks the entry of the right precision; complex routines whose names begin with un
  * or he answer to the real name too where the arguments agree: orgqr, ormqr, sytrd ... */

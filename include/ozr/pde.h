@@ -2,6 +2,7 @@
  *
  *   const int64_t intervals[] = {512, 256};
  *   const double lower[] = {0, 0}, upper[] = {2, 1};
+ *   static double grid[257][513];  // f at all points, then u
  *   ozr_pde* pde;
  *   ozr_pde_create(&pde, OZR_PDE_DOUBLE, 2, intervals, lower, upper, "ddnn");
  *   ozr_pde_commit(pde);

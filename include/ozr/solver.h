@@ -2,8 +2,8 @@
  * call says that it is poor; no parameter changes that.
  *
  *   void* handle[OZR_SOLVER_WORDS] = {0};
- *   int32_t params[OZR_SOLVER_WORDS] = {0};      (zero always means the solver's choice)
- *   int32_t ia[] = {1, 3, 5, 6}, ja[] = {1, 2, 2, 3, 3};      (rows of the upper triangle, counted from 1)
+ *   int32_t params[OZR_SOLVER_WORDS] = {0};               // zero always means the solver's choice
+ *   int32_t ia[] = {1, 3, 5, 6}, ja[] = {1, 2, 2, 3, 3};  // rows of the upper triangle, counted from 1
  *   double a[] = {2, -1, 2, -1, 2}, b[] = {1, 0, 1}, x[3];
  *   int32_t n = 3, one = 1, quiet = 0, type = OZR_SOLVER_REAL_DEFINITE, phase = OZR_SOLVER_ANALYSE_FACTOR_SOLVE, error;
  *   ozr_qbx_lp64_quorbex(handle, &one, &one, &type, &phase, &n, a, ia, ja, NULL, &one, params, &quiet, b, x, &error);

@@ -5,8 +5,8 @@
  *   const ozr_sparse_descriptor general = {OZR_SPARSE_GENERAL, OZR_SPARSE_FULL, OZR_SPARSE_NON_UNIT};
  *   ozr_sparse_matrix_i4* a;
  *   ozr_sparse_d_create_csr_i4(&a, 0, 2, 2, start, start + 1, index, values);
- *   ozr_sparse_set_mv_hint_i4(a, OZR_SPARSE_PLAIN, general, 1000);   these two are optional: they
- *   ozr_sparse_optimize_i4(a);                                       change the speed, not the result
+ *   ozr_sparse_set_mv_hint_i4(a, OZR_SPARSE_PLAIN, general, 1000);  // these two are optional: they
+ *   ozr_sparse_optimize_i4(a);                                      // change the speed, not the result
  *   ozr_sparse_d_mv_i4(OZR_SPARSE_PLAIN, 1.0, a, general, x, 0.0, y);
  *   ozr_sparse_destroy_i4(a);
  *
@@ -242,9 +242,10 @@ enum ozr_sparse_qr_hint {
                                           I ldx, const T* b, I ldb);
 
 /* ---- Eigenvalues and singular values ----
- * The k0 largest (which = "L") or smallest ("S", by sign) of a real CSR or BSR matrix; `general` needs both triangles:
+ * The k0 largest (which = "L") or smallest ("S", by sign) of a real CSR or BSR matrix. `general` needs both triangles
+ * (INVALID_VALUE tells if they differ); half a matrix has OZR_SPARSE_SYMMETRIC with LOWER or UPPER:
  *
- *   int32_t pm[OZR_EIGEN_WORDS] = {0, 8, 0, 0, 0, 0, 1, 0, 0}, k;      (in single precision 5 for 8)
+ *   int32_t pm[OZR_EIGEN_WORDS] = {0, 8, 0, 0, 0, 0, 1, 0, 0}, k;  // in single precision 5 for 8
  *   double e[20], res[20], *x = malloc(sizeof(double) * n * 20);
  *   ozr_sparse_d_ev_i4("L", pm, a, general, 20, &k, e, x, res);
  *

@@ -3,6 +3,11 @@
  * ozr_spblas_ozr_<p><format><operation> takes 64-bit integers, ozr_spblas_lp64_ozr_<p><format><operation> 32-bit
  * ones, for the precisions p = s, d, c, z. Every argument goes by address, and nothing is returned.
  *
+ *   const int64_t n = 3, start[] = {0, 2, 3, 5}, column[] = {0, 2, 1, 0, 2};  // rows 1 0 2 / 0 3 0 / 4 0 5
+ *   const double value[] = {1, 2, 3, 4, 5}, x[] = {1, 1, 1}, one = 1, zero = 0;
+ *   double y[3];
+ *   ozr_spblas_ozr_dcsrmv("N", &n, &n, &one, "GLNC", value, column, start, start + 1, x, &zero, y);  // 3 3 9
+ *
  *   mv, mm      y := alpha*op(A)*x + beta*y for a vector, or a dense matrix
  *   sv, sm      y := alpha*inverse(op(A))*x
  *   gemv symv trsv   the simple forms, without factors: general, symmetric and triangular matrices

@@ -1,5 +1,9 @@
 /* Scaled copies and transpositions of matrices. Arguments go by value.
  *
+ *   const double a[] = {1, 2, 3, 4, 5, 6};
+ *   double b[6];
+ *   ozr_trans_ozr_domatcopy('R', 'T', 2, 3, 1.0, a, 3, b, 2);  // 1 2 3 / 4 5 6 becomes 1 4 / 2 5 / 3 6
+ *
  *   ordering  C the elements of a column are neighbours, R those of a row
  *   trans     N copy, T transpose, R conjugate, C transpose and conjugate
  *

@@ -1,6 +1,11 @@
 /* Mathematical functions of whole vectors: ozr_zpk_<p><function>(n, vectors and constants ...), by value, for p = s, d,
  * c, z. The forms that end in I take an increment behind every vector, counted in elements.
  *
+ *   const double a[] = {1, 10, 100};
+ *   double r[3];
+ *   ozr_zpk_dlog(3, a, r);
+ *   ozr_zpk_dlogI(2, a, 2, r, 1);  // of a[0] and a[2]
+ *
  * A thread's error status is 0 after a call without faults; else 1 for an argument outside the function's domain and 2
  * for a pole. The result holds what the arithmetic gives. */
 #ifndef OZR_VECTOR_MATH_H
