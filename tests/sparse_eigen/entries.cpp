@@ -266,6 +266,8 @@ TEST(Eigen, BadInput) {
       csc({.format = OZR_SPARSE_CSC}, rows), wide({}, 12, 13), larger({}, 13, 13),
       bsr({.format = OZR_SPARSE_BSR, .block_size = 2}, 6, 6),
       mismatched({.format = OZR_SPARSE_BSR, .block_size = 2, .mismatched = true}, 6, 6);
+  const Kept half({},
+                  compressed<double, int32_t>(matrix_of(12, 12, [](auto i, auto j) { return i == j ? 2 : i < j; })));
   const Kept infinite({}, compressed<double, int32_t>(diagonal(12, [](int64_t) { return INFINITY; })));
   const Stored<float, int32_t> single({}, 12, 12);
   Owner<double, int32_t> pattern;
@@ -293,6 +295,8 @@ TEST(Eigen, BadInput) {
       {.status = 3, .a = good.handle, .side = "L", .word = OZR_EIGEN_TERMS, .value = 1},
       {3, wide.handle},
       {3, good.handle, larger.handle},
+      {3, half.handle},
+      {3, good.handle, half.handle},
       {5, infinite.handle},
       {6, coo.handle},
       {.status = 6, .a = csc.handle, .side = "L"},

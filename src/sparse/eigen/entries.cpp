@@ -105,6 +105,7 @@ int ev(const char* which, I* pm, Opaque<I>* a, Descriptor d, I k0, I* k, T* e, T
   if (const int status = check_matrices<T>(a, d, a, d, true)) return status;
   Operand<T, I> matrix(*sparse::typed<T>(a), d);
   if (!matrix.handle) return OZR_SPARSE_NO_MEMORY;
+  if (const int status = matrix.check_symmetry()) return status;
   MatrixOperator op(matrix);
   return solve(op, job);
 }
@@ -117,6 +118,8 @@ int gv(const char* which, I* pm, Opaque<I>* a, Descriptor da, Opaque<I>* b, Desc
   if (const int status = check_matrices<T>(a, da, b, db, true)) return status;
   Operand<T, I> first(*sparse::typed<T>(a), da), second(*sparse::typed<T>(b), db);
   if (!first.handle || !second.handle) return OZR_SPARSE_NO_MEMORY;
+  for (const auto* operand : {&first, &second})
+    if (const int status = operand->check_symmetry()) return status;
   OwnedTriangle<T> triangle;
   if (const int status = second.cut_triangle(triangle)) return status;
   PencilOperator op(first, second);

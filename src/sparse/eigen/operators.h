@@ -42,6 +42,22 @@ struct Operand {
                     by_rows ? columns : handle->rows_of(op));
   }
 
+  // Half a symmetric matrix, called general, would give wrong eigenvalues without a word. Infinite values are found
+  // later.
+  int check_symmetry() const {
+    if (d.type != OZR_SPARSE_GENERAL) return OZR_SPARSE_SUCCESS;
+    const int64_t n = handle->rows_of(OZR_SPARSE_PLAIN);
+    const WorkArray<T> x(n), y(n), difference(n);
+    if (!x || !y || !difference) return OZR_SPARSE_NO_MEMORY;
+    Random().fill(n, x.data());
+    for (const auto& [op, product] : {std::pair(OZR_SPARSE_PLAIN, y.data()), {OZR_SPARSE_TRANSPOSE, difference.data()}})
+      if (const int status = times(op, x.data(), product, 1, OZR_SPARSE_BY_ROWS)) return status;
+    const T minus_one = -1, tolerance = std::sqrt(std::numeric_limits<T>::epsilon());
+    entry::axpy(&n, &minus_one, y.data(), &unit, difference.data(), &unit);
+    const bool differ = entry::nrm2(&n, difference.data(), &unit) > tolerance * entry::nrm2(&n, y.data(), &unit);
+    return differ ? OZR_SPARSE_INVALID_VALUE : OZR_SPARSE_SUCCESS;
+  }
+
   bool has_triangle() const {
     return d.type == OZR_SPARSE_GENERAL || (d.type == OZR_SPARSE_SYMMETRIC && d.diagonal == OZR_SPARSE_NON_UNIT &&
                                             (d.fill == OZR_SPARSE_LOWER || d.fill == OZR_SPARSE_UPPER));
