@@ -1,4 +1,4 @@
-/* Distances and ranks in a small network of one-way roads, both by products of a vector and a matrix. */
+/* Distances, ranks and a search in a small network of one-way roads, all by products of a vector and a matrix. */
 #include <math.h>
 #include <stdio.h>
 #include <string.h>
@@ -9,12 +9,14 @@
 enum { towns = 5 };
 static int32_t start[] = {0, 2, 4, 5, 6, 6}, to[] = {1, 2, 2, 3, 3, 4}, length[] = {4, 1, 2, 5, 8, 3};
 
+/* Arrays that these are given must outlive them, and so are static below. */
 static graph_matrix_handle* roads;
-static graph_vector_handle *x, *y;
+static graph_vector_handle *x, *y, *found, *visited;
+static graph_descriptor* elsewhere;
 
 /* Each round allows one road more: distance[j] = min(distance[j], before[i] + length of the road from i to j). */
 static int find_distances(int32_t* distance) {
-  int32_t before[towns];
+  static int32_t before[towns];
   do {
     memcpy(before, distance, sizeof before);
     if (ozr_graph_vector_set_dense_internal(x, towns, before, OZR_GRAPH_INT32) ||
@@ -28,7 +30,8 @@ static int find_distances(int32_t* distance) {
 /* Travellers take any road with the same chance, but 15 % of them, and all in the last town, start anew anywhere. */
 static int find_ranks(float* rank) {
   for (int round = 0; round < 50; ++round) {
-    float leaving[towns], anywhere = 0.15f;
+    static float leaving[towns];
+    float anywhere = 0.15f;
     for (int i = 0; i < towns; ++i) {
       const int ways = start[i + 1] - start[i];
       leaving[i] = ways ? 0.85f * rank[i] / ways : 0;
@@ -44,18 +47,52 @@ static int find_ranks(float* rank) {
   return 0;
 }
 
+/* The fewest roads to each town. x holds the towns that were just reached, and their roads lead to those found: the
+ * mask keeps the product to places where `seen` is 0. */
+static int search(int32_t* steps) {
+  static uint8_t seen[towns], ones[towns];
+  static int32_t reached[towns];
+  int32_t index_type, value_type;
+  int64_t count = 1, all;
+  void *indices, *values;
+  for (int i = 0; i < towns; ++i) {
+    seen[i] = i == 0;
+    ones[i] = 1;
+  }
+  reached[0] = 0;
+  for (int32_t step = 1; count > 0; ++step) {
+    if (ozr_graph_vector_set_sparse_internal(x, towns, count, reached, OZR_GRAPH_INDEX32, ones, OZR_GRAPH_BOOL) ||
+        ozr_graph_vector_set_dense_internal(visited, towns, seen, OZR_GRAPH_BOOL) ||
+        ozr_graph_vxm_internal(found, visited, OZR_GRAPH_REPLACE, OZR_GRAPH_ANY_PAIR_BOOL, x, roads, elsewhere, 0, 0) ||
+        ozr_graph_vector_get_sparse_internal(found, &all, &count, &indices, &index_type, &values, &value_type))
+      return 1;
+    if (count > 0) memcpy(reached, indices, count * sizeof *reached); /* of the type that x has */
+    for (int64_t i = 0; i < count; ++i) {
+      seen[reached[i]] = 1;
+      steps[reached[i]] = step;
+    }
+  }
+  return 0;
+}
+
 int main(void) {
-  int32_t distance[towns] = {0, INT32_MAX, INT32_MAX, INT32_MAX, INT32_MAX};
+  int32_t distance[towns] = {0, INT32_MAX, INT32_MAX, INT32_MAX, INT32_MAX}, steps[towns] = {0};
   float rank[towns] = {0.2f, 0.2f, 0.2f, 0.2f, 0.2f}, sum = 0;
   const int failed = ozr_graph_matrix_create_internal(&roads) || ozr_graph_vector_create_internal(&x) ||
-                     ozr_graph_vector_create_internal(&y) ||
+                     ozr_graph_vector_create_internal(&y) || ozr_graph_vector_create_internal(&found) ||
+                     ozr_graph_vector_create_internal(&visited) || ozr_graph_descriptor_create_internal(&elsewhere) ||
+                     ozr_graph_descriptor_set_field_internal(elsewhere, OZR_GRAPH_MASK, OZR_GRAPH_COMPLEMENT) ||
                      ozr_graph_matrix_set_csr_internal(roads, towns, towns, start, OZR_GRAPH_INDEX32, to,
                                                        OZR_GRAPH_INDEX32, length, OZR_GRAPH_INT32) ||
-                     find_distances(distance) || find_ranks(rank);
+                     find_distances(distance) || find_ranks(rank) || search(steps);
+  ozr_graph_descriptor_destroy_internal(&elsewhere);
+  ozr_graph_vector_destroy_internal(&visited);
+  ozr_graph_vector_destroy_internal(&found);
   ozr_graph_vector_destroy_internal(&y);
   ozr_graph_vector_destroy_internal(&x);
   ozr_graph_matrix_destroy_internal(&roads);
-  for (int i = 0; i < towns; ++i) printf("town %d: distance %d, rank %.3f\n", i, distance[i], rank[i]);
+  for (int i = 0; i < towns; ++i)
+    printf("town %d: %d roads, distance %d, rank %.3f\n", i, steps[i], distance[i], rank[i]);
   for (int i = 0; i < towns; ++i) sum += rank[i];
-  return failed || distance[towns - 1] != 12 || fabsf(sum - 1) > 1e-5f;
+  return failed || distance[towns - 1] != 12 || steps[towns - 1] != 3 || fabsf(sum - 1) > 1e-5f;
 }

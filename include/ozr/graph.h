@@ -50,7 +50,7 @@ enum graph_status_code {
   OZR_GRAPH_NO_MEMORY = 2,
   OZR_GRAPH_INVALID_VALUE = 3,
   OZR_GRAPH_INTERNAL_ERROR = 4,
-  OZR_GRAPH_NOT_SUPPORTED = 5
+  OZR_GRAPH_NOT_SUPPORTED = 5 /* also: values of other types than the semiring's, among them those that y had before */
 };
 
 enum graph_value_type_code {
@@ -101,6 +101,8 @@ enum graph_property_code {
   OZR_GRAPH_IS_SPARSE = 6
 };
 
+/* A mask keeps the result to the places where it has a value other than 0. For a vector result it needs a sparse x. A
+ * sparse matrix as mask can't be complemented, and without values it needs OZR_GRAPH_STRUCTURE_ONLY. */
 enum graph_field_code {
   OZR_GRAPH_OUTPUT = 0,
   OZR_GRAPH_FIRST_INPUT = 1,
