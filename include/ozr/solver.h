@@ -24,7 +24,8 @@ extern "C" {
 
 enum { OZR_SOLVER_WORDS = 64 }; /* of the handle and of params */
 
-/* All but the general types give their upper triangle; an entry below the diagonal is an error. */
+/* All but the general types give their upper triangle; an entry below the diagonal is an error. (The lower triangle
+ * of a real matrix, by columns, lies in the same arrays as the upper one by rows.) */
 enum ozr_solver_type {
   OZR_SOLVER_REAL_DEFINITE = 2, /* symmetric positive definite */
   OZR_SOLVER_REAL_SYMMETRIC = -2,
