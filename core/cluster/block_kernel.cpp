@@ -195,7 +195,8 @@ class BlockKernel : public Kernel<I, T>, ColumnCounter<I> {
     const solver::threaded::MethodWords<I> words(data_.method());
     const I slot = factor + 1, off = 0;
     const real_t<T> tolerance = comm_.root() ? data_.factor->tolerance : 0;
-    I by_rows[2] = {1, 0}, replaced, positive, negative, status;
+    I flags[2] = {1, cluster::threaded::FloatWord::of(comm_.root() ? -data_.factor->lost : 0)};
+    I replaced, positive, negative, status;
     Arguments a{.rank_store = &store_,
                 .row_start = row_start_.data(),
                 .col_index = col_index_.data(),
@@ -217,7 +218,7 @@ class BlockKernel : public Kernel<I, T>, ColumnCounter<I> {
                 .scaling_on = &off,
                 .negative_pivots = &negative,
                 .positive_pivots = &positive,
-                .ready_flag = by_rows,
+                .ready_flag = flags,
                 .update_source = data_.update_source.data(),
                 .update_row_count = data_.update_row_count.data(),
                 .factor_slot = &slot};
@@ -226,7 +227,7 @@ class BlockKernel : public Kernel<I, T>, ColumnCounter<I> {
     if constexpr (requires { a.value_count; }) a.value_count = &value_count;
     cluster::threaded::factor(a);
     if (comm_.root())
-      data_.factor->counts = {replaced, positive, negative, cluster::threaded::GrowthWord::read(by_rows[0])};
+      data_.factor->counts = {replaced, positive, negative, cluster::threaded::FloatWord::read(flags[0])};
     return status;
   }
 

@@ -137,7 +137,7 @@ class ClusterSolver : public solver::Solver<I, T>, public OnRanks {
 
     ForRank0(const ClusterSolver& solver, const Call<I>& call) : Call<I>(call) {
       std::copy_n(solver.given_, OZR_SOLVER_WORDS, own_params);
-      for (const int entry : {OZR_SOLVER_IN_PLACE, OZR_SOLVER_REFINEMENT, OZR_SOLVER_OPERATOR})
+      for (const int entry : {OZR_SOLVER_IN_PLACE, OZR_SOLVER_REFINEMENT, OZR_SOLVER_OPERATOR, OZR_SOLVER_ITERATE})
         own_params[entry] = call.params[entry];
       own_params[OZR_SOLVER_ENGINE] = 0;
       if (solver.in_ranges()) own_params[OZR_SOLVER_ZERO_BASED] = 0;

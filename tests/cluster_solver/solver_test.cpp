@@ -80,6 +80,31 @@ TEST(Cluster, SolvesOddShapes) {
   });
 }
 
+// The last pivots of a Hilbert matrix are near 1e-12, and true.
+TEST(Cluster, KeepsSmallPivots) {
+  for_kernels_and_types<double>([](const KernelCase& kernel, int type) {
+    SparseSystem<double> a{type, std::vector<std::map<int64_t, double>>(9)};
+    for (int64_t i = 0; i < a.n(); ++i)
+      for (int64_t j = 0; j < a.n(); ++j) a.set(i, j, 1.0 / (i + j + 1));
+    Real s(a, kernel, {{OZR_SOLVER_REFINEMENT, 0}});
+    s.random_right_sides(1);
+    EXPECT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE), 0);
+    EXPECT_EQ(s.params[OZR_SOLVER_REPLACED_PIVOTS], 0);
+    EXPECT_LT(s.error_of(a), rounding);
+  });
+}
+
+TEST(Cluster, IteratesOnlyIfTheSolveAsksForIt) {
+  const SparseSystem<double> a = grid_system<double>(OZR_SOLVER_REAL_GENERAL, {6, 5});
+  Real s(a, kernel_cases[0], {{OZR_SOLVER_ITERATE, 3}});
+  s.random_right_sides(1);
+  ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
+  s.params[OZR_SOLVER_ITERATE] = 0;
+  s.values = std::vector<double>();
+  ASSERT_EQ(s.run(OZR_SOLVER_SOLVE), 0);
+  EXPECT_LT(s.error_of(a), rounding);
+}
+
 enum class Ranges { reversed, some_empty, overlapping, whole };
 
 Range range_of(Ranges kind, int64_t n, int rank, int size) {

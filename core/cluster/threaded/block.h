@@ -47,17 +47,18 @@ struct RankStore {
 };
 static_assert(sizeof(RankStore<int32_t, float>) == 36 * sizeof(void*));
 
-// PivotCounts::growth in a word of 32 bits.
-struct GrowthWord {
-  static int32_t of(double growth) { return std::bit_cast<int32_t>(static_cast<float>(growth)); }
+// PivotCounts::growth, or minus Pivoting::lost, in a word of 32 bits.
+struct FloatWord {
+  static int32_t of(double number) { return std::bit_cast<int32_t>(static_cast<float>(number)); }
   static double read(int64_t word) { return std::bit_cast<float>(static_cast<int32_t>(word)); }
 };
 
 // clang-format off
 // `row_start` and `col_index` may be null unless entries are scaled; else the others keep a copy. On rank 0 the first
-// of `ready_flag` says whether input blocks are stored by rows, and on return has the growth (GrowthWord). All ranks
-// get `status`: 0, the input index of a block column whose pivot is not positive, or an ozr_solver_error. With pivots,
-// rank 0 gets all of them and the sums of the counts; without, each rank its own counts. The ranks take work space
+// of `ready_flag` says whether input blocks are stored by rows, and on return has the growth (FloatWord). Where the
+// second is negative, it is minus the size that pivots below `fct_tolerance` must have to be kept. All ranks get
+// `status`: 0, the input index of a block column whose pivot is not positive, or an ozr_solver_error. With pivots, rank
+// 0 gets all of them and the sums of the counts; without, each rank its own counts. The ranks take work space
 // themselves, and read no lists of ancestors.
 #define OZR_CQBX_FACTOR(X, I, T) \
   X(void*, rank_store) X(const I*, row_start) X(const I*, col_index) X(const T*, values) X(const void*, unused_5) \

@@ -35,13 +35,14 @@ class Driver {
       facts_ = {a_.ready_flag[0] != 0, entries(a_.map_column_start) + entries(a_.u_map_column_start),
                 a_.update_list_start[panels_], a_.row_start != nullptr, given_value_starts()};
     comm_.broadcast(&facts_.blocks_by_rows, sizeof facts_ / sizeof(int64_t));
-    real_t<T> tolerance = comm_.root() ? *a_.fct_tolerance : 0;
-    comm_.broadcast(&tolerance, 1);
+    real_t<T> sizes[2] = {};
+    if (comm_.root()) sizes[0] = *a_.fct_tolerance, sizes[1] = lost_size();
+    comm_.broadcast(sizes, 2);
     // The record comes last, so a store that has it is complete.
     const bool first = !comm_.agree_on_success(comm_.root() || store_.rank_record);
     if (!share_structure(first) || !map_panels() || !share_pieces(first) || !share_values())
       return OZR_SOLVER_NO_MEMORY;
-    return factor(tolerance);
+    return factor({.tolerance = sizes[0], .lost = sizes[1]});
   }
 
  private:
@@ -53,6 +54,7 @@ class Driver {
   int64_t entries(const I* starts) const {
     return starts == a_.map_column_start || method_.has_u() ? starts[n_] - 1 : 0;
   }
+  real_t<T> lost_size() const { return a_.ready_flag[1] < 0 ? -threaded::FloatWord::read(a_.ready_flag[1]) : 0; }
   int64_t given_value_starts() const {
     if constexpr (varying) return a_.vbsr_input_value_start != nullptr;
     else return 0;
@@ -279,14 +281,14 @@ class Driver {
     return work;
   }
 
-  int64_t factor(real_t<T> tolerance) {
+  int64_t factor(const solver::Pivoting<T>& pivoting) {
     const WorkArray<int64_t> index_map(n_);
     const WorkArray<T> work(int64_t{*a_.update_work_blocks} * *a_.block_size * *a_.block_size);
     if (!comm_.agree_on_success(index_map && work && (comm_.root() || take_factor()))) return OZR_SOLVER_NO_MEMORY;
     const Share<I, T> share = own_share();
     solver::Progress progress(load(share), comm_.root() && *a_.msglvl, "Quorbex for Clusters: factorization phase");
     LevelFactor<I, T> levels(share, {method_,
-                                     {tolerance},
+                                     pivoting,
                                      {a_.update_list_start, a_.update_source, a_.update_row_count},
                                      a_.column_supernode,
                                      {index_map.data(), work.data()},
@@ -311,7 +313,7 @@ class Driver {
       }
     }
     const double growth = comm_.all_reduce(levels.counts.growth, Reduction::most);
-    if (comm_.root()) a_.ready_flag[0] = threaded::GrowthWord::of(growth);
+    if (comm_.root()) a_.ready_flag[0] = threaded::FloatWord::of(growth);
     *a_.replaced_pivots = counts[0];
     *a_.positive_pivots = counts[1];
     *a_.negative_pivots = counts[2];
