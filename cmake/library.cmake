@@ -5,6 +5,9 @@ function(ozr_library target)
   target_include_directories(${target} PRIVATE ${PROJECT_SOURCE_DIR}
                              PUBLIC $<BUILD_INTERFACE:${PROJECT_SOURCE_DIR}/include>
                                     $<INSTALL_INTERFACE:${CMAKE_INSTALL_INCLUDEDIR}>)
+  # Half of what a small source costs is reading these.
+  target_precompile_headers(${target} PRIVATE <algorithm> <atomic> <cmath> <complex> <memory> <numeric> <optional>)
+
   # One run path from the start. To change it later CMake leaves empty entries, and those mean the current folder.
   set_target_properties(${target} PROPERTIES VERSION ${PROJECT_VERSION} SOVERSION ${PROJECT_VERSION_MAJOR}
                         INSTALL_RPATH "$ORIGIN" BUILD_WITH_INSTALL_RPATH ON)
@@ -12,7 +15,7 @@ function(ozr_library target)
   # Never -Bsymbolic: the core's calls of an entry must reach the threaded library's.
   set(lister ${PROJECT_SOURCE_DIR}/cmake/list_exports)
   set(exports ${CMAKE_CURRENT_BINARY_DIR}/exports.map)
-  add_custom_command(TARGET ${target} PRE_LINK COMMAND ${lister} ${CMAKE_NM} ${exports} $<TARGET_OBJECTS:${target}>
+  add_custom_command(TARGET ${target} PRE_LINK COMMAND ${lister} ${CMAKE_NM} ${exports} "$<FILTER:$<TARGET_OBJECTS:${target}>,EXCLUDE,gch$>"
                      COMMAND_EXPAND_LISTS VERBATIM)
   set_property(TARGET ${target} APPEND PROPERTY LINK_DEPENDS ${lister})
   target_link_options(${target} PRIVATE -Wl,--version-script=${exports} -Wl,--exclude-libs,ALL)
