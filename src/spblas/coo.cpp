@@ -32,6 +32,12 @@ template <class T, class I>
 void coo_mm(Code code, int base, bool by_rows, const I* m, const I* n, const I* k, const T* alpha, const T* val,
             const I* rowind, const I* colind, const I* nnz, const T* b, const I* ldb, T* c, const I* ldc,
             const T* beta) {
+  // Lines that are no rows only have the loops of transposed products, which are quicker for them.
+  if (code.op == 'n' || code.op == 's') {
+    code = of_transpose(code);
+    std::swap(m, k);
+    std::swap(rowind, colind);
+  }
   const Triples<T, I> a(code, *m, *k, base, val, rowind, colind, nnz);
   multiply(code, a, by_rows, *alpha, b, *ldb, *beta, c, *ldc, *n);
 }

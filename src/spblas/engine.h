@@ -247,14 +247,10 @@ template <bool below, class T, class Matrix, class All>
 // plan.beta is not looked at.
 template <bool apart, class T, class Matrix, class Width, class X, class Y>
 void product(const Plan<T>& plan, const Matrix& a, Range lines, Width width, X x, const Y& y) {
-  if constexpr (apart || !Matrix::line_is_row) {
-    if (plan.rows_apart()) {
-      if (plan.whole) run_loop<true, false, true>(plan, a, lines, width, x, y);
-      else run_loop<true, false, false>(plan, a, lines, width, x, y);
-      return;
-    }
-  }
-  if constexpr (!apart) {
+  if constexpr (apart) {
+    if (plan.whole) run_loop<true, false, true>(plan, a, lines, width, x, y);
+    else run_loop<true, false, false>(plan, a, lines, width, x, y);
+  } else {
     if (plan.own) run_loop<true, true, false>(plan, a, lines, width, x, y);
     else if (plan.whole) run_loop<false, true, true>(plan, a, lines, width, x, y);
     else run_loop<false, true, false>(plan, a, lines, width, x, y);

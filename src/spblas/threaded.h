@@ -205,7 +205,8 @@ void multiply(Code code, const Matrix& a, T alpha, View<const T, by_rows> x, T b
   const Range result{0, transposed ? a.columns() : a.rows()}, all{0, columns};
   if (columns < 1 || result.empty()) return;
   if (alpha == T(0) || !code.type) return scale(beta, y, result, all);
-  const Plan<T> plan(code, alpha, beta);
+  Plan<T> plan(code, alpha, beta);
+  if (!Matrix::line_is_row && code.type == 'd') std::swap(plan.own, plan.mirrored);  // the same for a diagonal
   if (code.identity()) {
     scale(beta, y, result, all);
     return for_elements<by_rows>({0, a.order()}, all, [&](int64_t i, int64_t c) { y(i, c) += alpha * x(i, c); });
