@@ -2,7 +2,6 @@
 // under a lock, where the threads of a team would queue. They still report wrong arguments.
 #include <algorithm>
 #include <cmath>
-#include <string_view>
 
 #include "common/builds.h"
 #include "common/splits.h"
@@ -30,15 +29,16 @@ constexpr int wide = 8 / sets<T>;  // columns at once
 template <int sets>
 constexpr int64_t block = 2048 / sets;  // reals of a column at once
 
-// sums[s] += A * factors[s], for `width` columns.
+// sums[s] += A * factors[s], for `width` columns. Short columns are mostly their end, so it goes by ever shorter
+// vectors.
 template <int bytes, int width, int sets, class R>
-void add_columns(bool hints, int64_t reals, const R* a, int64_t ld, const R (*factors)[width], R (*sums)[block<sets>]) {
+void add_columns(bool hints, int64_t reals, const R* a, int64_t ld, const R (*factors)[width], R (*sums)[block<sets>],
+                 int64_t i = 0) {
   constexpr int64_t lanes = bytes / sizeof(R);
   R f[sets][width];  // a copy, which no store can change
   for (int s = 0; s < sets; ++s)
     for (int c = 0; c < width; ++c) f[s][c] = factors[s][c];
   const int64_t ahead = std::min<int64_t>(1024 / sizeof(R), reals);
-  int64_t i = 0;
   for (; i + lanes <= reals; i += lanes) {
     const int64_t soon = i + ahead < reals ? i + ahead : i + ahead - reals + width * ld;  // on into the next columns
     if (hints && i * sizeof(R) % 64 == 0)
@@ -51,6 +51,7 @@ void add_columns(bool hints, int64_t reals, const R* a, int64_t ld, const R (*fa
     }
     for (int s = 0; s < sets; ++s) vector_at<bytes>(sums[s] + i) = sum[s];
   }
+  if constexpr (bytes > 16) return add_columns<bytes / 2, width, sets>(false, reals, a, ld, factors, sums, i);
   for (; i < reals; ++i)
     for (int s = 0; s < sets; ++s)
       for (int c = 0; c < width; ++c) sums[s][i] += a[i + c * ld] * factors[s][c];
@@ -124,22 +125,36 @@ struct Product {
 
   // y := beta * y + alpha * A * x
   void plain(T beta) const {
+    with_vectors([p = *this, beta]<int bytes> { plain_in<bytes>(p, beta); });
+  }
+  // y += alpha * A' * x, or with the conjugate of A
+  void transposed(bool conjugated) const {
+    with_vectors([p = *this, conjugated]<int bytes> { transposed_in<bytes>(p, conjugated); });
+  }
+
+ private:
+  using Sums = R (*)[block<sets<T>>];
+
+  // The product comes by value, so that no store can change it.
+  template <int bytes>
+  static void plain_in(const Product p, T beta) {
     // One sum over many columns would lose what is small beside it.
-    const int64_t piece = std::max<int64_t>(512, std::sqrt(n)) / wide<T> * wide<T>;
+    const int64_t piece = p.n <= 512 ? 512 : std::max<int64_t>(512, std::sqrt(p.n)) / wide<T> * wide<T>;
     alignas(ozr::widest_vector) R sums[sets<T>][block<sets<T>>];
-    for (int64_t i = 0; i < m; i += rows_at_once) {
-      const int64_t rows = std::min(rows_at_once, m - i);
-      for (int64_t j = 0; j < n; j += piece) {
-        sum_columns(i, rows, j, std::min(n, j + piece), sums);
-        put(i, rows, sums, j == 0 ? beta : T(1));
+    for (int64_t i = 0; i < p.m; i += rows_at_once) {
+      const int64_t rows = std::min(rows_at_once, p.m - i);
+      for (int64_t j = 0; j < p.n; j += piece) {
+        p.sum_columns<bytes>(i, rows, j, std::min(p.n, j + piece), sums);
+        p.put(i, rows, sums, j == 0 ? beta : T(1));
       }
     }
   }
-  void sum_columns(int64_t i, int64_t rows, int64_t j, int64_t end, R (*sums)[block<sets<T>>]) const {
+  template <int bytes>
+  void sum_columns(int64_t i, int64_t rows, int64_t j, int64_t end, Sums sums) const {
     for (int s = 0; s < sets<T>; ++s) std::fill_n(sums[s], rows * parts, R(0));
-    for (; j + wide<T> <= end; j += wide<T>) add<wide<T>>(i, j, rows, sums);
-    if (j + wide<T> / 2 <= end) add<wide<T> / 2>(i, j, rows, sums), j += wide<T> / 2;
-    for (; j < end; ++j) add<1>(i, j, rows, sums);
+    for (; j + wide<T> <= end; j += wide<T>) add<bytes, wide<T>>(i, j, rows, sums);
+    if (j + wide<T> / 2 <= end) add<bytes, wide<T> / 2>(i, j, rows, sums), j += wide<T> / 2;
+    for (; j < end; ++j) add<bytes, 1>(i, j, rows, sums);
   }
   void put(int64_t i, int64_t rows, const R (*sums)[block<sets<T>>], T beta) const {
     for (int64_t r = 0; r < rows; ++r) {
@@ -151,8 +166,8 @@ struct Product {
       to = beta == T(0) ? alpha * sum : beta * to + alpha * sum;
     }
   }
-  template <int width>
-  void add(int64_t i, int64_t j, int64_t rows, R (*sums)[block<sets<T>>]) const {
+  template <int bytes, int width>
+  void add(int64_t i, int64_t j, int64_t rows, Sums sums) const {
     R factors[sets<T>][width];
     for (int c = 0; c < width; ++c) {
       const T factor = x[(j + c) * incx];
@@ -160,18 +175,16 @@ struct Product {
       if constexpr (ozr::is_complex<T>) factors[1][c] = std::imag(factor);
     }
     const bool hints = lda > m || m * n * sizeof(T) > (4 << 20);  // in one piece within the cache, hints only cost
-    with_vectors([&]<int bytes> {
-      add_columns<bytes, width, sets<T>>(hints, rows * parts, reals(i, j), lda * parts, factors, sums);
-    });
+    add_columns<bytes, width, sets<T>>(hints, rows * parts, reals(i, j), lda * parts, factors, sums);
   }
 
-  // y += alpha * A' * x, or with the conjugate of A
-  void transposed(bool conjugated) const {
+  template <int bytes>
+  static void transposed_in(const Product p, bool conjugated) {
     alignas(ozr::widest_vector) R vector[sets<T>][block<sets<T>>];
-    for (int64_t i = 0; i < m; i += rows_at_once) {
-      const int64_t rows = std::min(rows_at_once, m - i);
+    for (int64_t i = 0; i < p.m; i += rows_at_once) {
+      const int64_t rows = std::min(rows_at_once, p.m - i);
       for (int64_t r = 0; r < rows; ++r) {
-        const T v = x[(i + r) * incx];
+        const T v = p.x[(i + r) * p.incx];
         if constexpr (ozr::is_complex<T>) {
           vector[0][2 * r] = vector[1][2 * r + 1] = v.real();
           vector[0][2 * r + 1] = vector[1][2 * r] = v.imag();
@@ -180,17 +193,15 @@ struct Product {
         }
       }
       int64_t j = 0;
-      for (; j + wide<T> <= n; j += wide<T>) multiply<wide<T>>(i, j, rows, vector, conjugated);
-      if (j + wide<T> / 2 <= n) multiply<wide<T> / 2>(i, j, rows, vector, conjugated), j += wide<T> / 2;
-      for (; j < n; ++j) multiply<1>(i, j, rows, vector, conjugated);
+      for (; j + wide<T> <= p.n; j += wide<T>) p.multiply<bytes, wide<T>>(i, j, rows, vector, conjugated);
+      if (j + wide<T> / 2 <= p.n) p.multiply<bytes, wide<T> / 2>(i, j, rows, vector, conjugated), j += wide<T> / 2;
+      for (; j < p.n; ++j) p.multiply<bytes, 1>(i, j, rows, vector, conjugated);
     }
   }
-  template <int width>
+  template <int bytes, int width>
   void multiply(int64_t i, int64_t j, int64_t rows, const R (*vector)[block<sets<T>>], bool conjugated) const {
     R products[sets<T>][width][2];
-    with_vectors([&]<int bytes> {
-      multiply_columns<bytes, width, sets<T>>(rows * parts, reals(i, j), lda * parts, vector, products);
-    });
+    multiply_columns<bytes, width, sets<T>>(rows * parts, reals(i, j), lda * parts, vector, products);
     for (int c = 0; c < width; ++c) {
       const auto& [even, odd] = products[0][c];
       T product;
@@ -205,8 +216,9 @@ struct Product {
   }
 };
 
-bool is_one_of(ozr_letter option, std::string_view letters) {
-  return letters.find(static_cast<char>(*option | 32)) != std::string_view::npos;
+template <size_t count>
+bool is_one_of(ozr_letter option, const char (&letters)[count]) {
+  return std::find(letters, letters + count - 1, *option | 32) != letters + count - 1;
 }
 
 template <class T>

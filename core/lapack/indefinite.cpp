@@ -60,10 +60,11 @@ void factor(void (*published)(...), ozr_letter uplo, ozr_in n, T* a, ozr_in lda,
   work[0] = lapack::work_size<T>(needed);
   if (question) return;
 
+  constexpr int64_t worth_panels = 24;
   WorkArray<T> own;
-  if (*lwork < needed) own = WorkArray<T>(needed);
+  if (*lwork < needed && *n >= worth_panels) own = WorkArray<T>(needed);
   T* const w = *lwork < needed ? own.data() : work;
-  if (!w) {
+  if (*n < worth_panels || !w) {
     if constexpr (hermitian) return kernel::hetf2(uplo, n, a, lda, ipiv, info);
     else return kernel::sytf2(uplo, n, a, lda, ipiv, info);
   }

@@ -18,9 +18,21 @@ namespace {
 
 using namespace ozr::query;
 
+// A routine without its precision letter, as a number: small problems are solved in the time that a search by text
+// takes. Longer names have no rules.
+constexpr uint64_t key(std::string_view routine) {
+  uint64_t all = 0;
+  for (const char c : routine) all = all << 8 | static_cast<unsigned char>(c);
+  return routine.size() > sizeof all ? 0 : all;
+}
+struct Name {
+  uint64_t number;
+  constexpr Name(const char* routine) : number(key(routine)) {}
+};
+
 struct Rule {
   int32_t query;
-  std::string_view routine;  // without the precision letter
+  Name routine;
   int64_t answer;
   int64_t up_to = std::numeric_limits<int64_t>::max();  // for a first size of at most this; the first match holds
 };
@@ -116,8 +128,9 @@ int64_t ozr_lapack_ilaenv(const int64_t* query, const char* name, const char* op
     std::lock_guard guard(override_lock);
     if (auto found = overrides().find({q, std::string(routine)}); found != overrides().end()) return found->second;
   }
+  const uint64_t wanted = key(routine);
   for (const Rule& rule : rules)
-    if (rule.query == q && rule.routine == routine && *n1 <= rule.up_to) return rule.answer;
+    if (rule.routine.number == wanted && rule.query == q && *n1 <= rule.up_to) return rule.answer;
   if (q == step_threads) {  // as many threads as the caller has: its last size that applies
     for (const int64_t* n : {n4, n3, n2, n1})
       if (*n > 0) return *n;

@@ -73,9 +73,10 @@ void update_triangle_of_c(const TriangleUpdate<T>& update, Serially serially) {
   if (update.changes_nothing()) return;
   if (!update.is_sound()) return serially();  // the kernel reports wrong arguments
   if (ozr_blas_get_kernel_api_version() != 2) return rank_k_omp_driver_v1(update);
+  if (!triangle_is_worth_a_team<T>(update.n, update.k)) return serially();
   gemm_thread_opts opts;
   initialize_thread_opts(opts);
-  if (opts.domain_threads <= 1 || !triangle_is_worth_a_team<T>(update.n, update.k)) return serially();
+  if (opts.domain_threads <= 1) return serially();
   rank_k_omp_driver_v2(update, opts, serially);
 }
 
