@@ -1,9 +1,11 @@
 // Tridiagonal systems along x, whose steps vary, for each mode of y and z. Data are single precision, lines are worked
 // through in double. With H the reciprocals of the steps left and right of a point:
 //   -e u[x-1] + (e + g + q + lambda) u[x] - g u[x+1] = f[x],  e = H- t, g = H+ t, t = 2 H- H+ / (H- + H+)
+#include <algorithm>
 #include <cmath>
 #include <limits>
 
+#include "core/lapack/kernels.h"
 #include "pde/indefinite.h"
 
 namespace ozr::pde {
@@ -101,6 +103,36 @@ int64_t solve_line(const System& line) {
   return result;
 }
 
+// With q < 0 pivots are sought. Taken from both ends in turn, the unknowns of a cycle have neighbours at most two
+// places away.
+int64_t solve_oscillating_cycle(const System& line, int64_t count) {
+  const int64_t width = 2, ld = 3 * width + 1, one = 1;
+  double *const band = work_array<double>(line.block, 1), *const right = band + ld * count;
+  int64_t* const pivots = reinterpret_cast<int64_t*>(right + count);
+  const auto place = [&](int64_t r) { return 2 * r < count ? 2 * r : 2 * (count - 1 - r) + 1; };
+
+  std::fill_n(band, ld * count, 0.0);
+  for (int64_t r = 0; r < count; ++r) {
+    const int64_t before = (r + count - 1) % count, row = place(r);
+    const Coupling c(line.steps[before], line.steps[r]);
+    const auto add = [&](int64_t unknown, double factor) {
+      const int64_t column = place(unknown);
+      band[2 * width + row - column + ld * column] += factor / c.sum();
+    };
+    add(before, -c.before);
+    add(r, c.sum() + line.diagonal);
+    add((r + 1) % count, -c.after);
+    right[row] = line.f[r] / c.sum();
+  }
+  int64_t info = 0;
+  kernel::gbtf2(&count, &count, &width, &width, band, &ld, pivots, &info);
+  if (info != 0) return -1;
+  kernel::gbtrs("N", &count, &width, &width, &one, band, &ld, pivots, right, &count, &info);
+  for (int64_t r = 0; r < count; ++r) line.f[r] = static_cast<float>(line.sign * right[place(r)]);
+  if (line.shift == 0) line.f[line.n] = line.f[0];
+  return 0;
+}
+
 // A cycle as a chain and a correction of rank one, which couples its ends.
 int64_t solve_cycle(const System& line) {
   struct Point {
@@ -109,6 +141,7 @@ int64_t solve_cycle(const System& line) {
   auto* const points = work_array<Point>(line.block, 1);
   const int64_t count = line.n + line.shift;
   if (count < 2) return -1;
+  if (line.diagonal < 0) return solve_oscillating_cycle(line, count);
   int64_t result = 0;
 
   const Coupling ends(line.steps[count - 1], line.steps[0]);
@@ -162,7 +195,8 @@ int64_t solve_lines(const pdepl_params* b, int64_t first, int64_t last) {
 
 template <Pair pair>
 void step(pdepl_params* b) {
-  run_step<float>(b, solve_lines<pair>, b->nz + 1, {{1, 6 * (b->nx + 2)}});
+  constexpr int64_t doubles_a_point = pair == Pair::pp ? 9 : 3;
+  run_step<float>(b, solve_lines<pair>, b->nz + 1, {{1, 2 * doubles_a_point * (b->nx + 2)}});
 }
 
 }  // namespace

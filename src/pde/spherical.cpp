@@ -69,23 +69,41 @@ OZR_HOT int64_t solve_between(const Meridians<T>& m, int64_t i) {
   return any(failed) ? -1 : 0;
 }
 
-// The constant mode of a whole sphere, which goes through the poles.
+// The constant mode of a whole sphere, from pole to pole.
+template <class T>
+struct OscillatingThroughPoles {
+  using V = Lanes<double, 1>;
+  const Meridians<T>& m;
+  int64_t column;
+
+  bool at_pole(int64_t k) const { return k == 0 || k == m.n; }
+  double share(int64_t k) const {
+    return at_pole(k) ? 0.25 * m.halfway(k == 0 ? 0 : m.n - 1) : 1;
+  }  // makes it symmetric
+  double coupling(int64_t k) const { return k < 0 || k == m.n ? 0 : m.halfway(k); }
+  V own(int64_t k) const { return V{m.scale * (at_pole(k) ? share(k) : m.weights[k])}; }
+  V right(int64_t k) const { return V{share(k) * m.f[column + k * m.stride]}; }
+  void set(int64_t k, V u) const { m.f[column + k * m.stride] = static_cast<T>(u[0]); }
+};
+
 template <class T>
 int64_t solve_through_poles(const Meridians<T>& m, int64_t column, bool any_solution) {
+  if (m.scale < 0) {
+    using Chain = OscillatingThroughPoles<T>;
+    return solve_indefinite<typename Chain::V>(Chain{m, column}, 0, m.n, m.work) ? 0 : -1;
+  }
   const auto f = [&](int64_t k) -> T& { return m.f[column + k * m.stride]; };
   struct Point {
     double a, s;
   };
   auto* const points = reinterpret_cast<Point*>(m.work);
   const double scale = m.scale, pole = 4 + scale;
-  if (pole == 0) return -1;
   Point p{4 / pole, f(0) / pole};
   double rest = scale / pole;
   points[0] = p;
   for (int64_t k = 1; k < m.n; ++k) {
     const double before = m.halfway(k - 1), after = m.halfway(k);
     const double own = scale * m.weights[k] + rest * before, pivot = own + after;
-    if (pivot == 0) return -1;
     rest = own / pivot;
     p = {after / pivot, (before * p.s + f(k)) / pivot};
     points[k] = p;

@@ -186,7 +186,7 @@ TYPED_TEST(PdeSolver, SingularPartsOfSolvableSystems) {
   const auto wave = [](double angle) { return 400 * std::sin(angle / 2) * std::sin(angle / 2); };
   for (const std::string along : {"dd", "dn", "nd", "nn", "pp"})
     for (const bool mesh : {false, true}) {
-      if (mesh && (sizeof(T) == 8 || along == "pp")) continue;
+      if (mesh && sizeof(T) == 8) continue;
       const bool start = along[0] != 'd';
       const double angle = start ? M_PI / 6 : M_PI / 3;  // the first three or two equations lose it
       const double q = -wave(angle) - wave(M_PI / 6) - (mesh ? wave(M_PI / 6) : 0);
@@ -200,6 +200,27 @@ TYPED_TEST(PdeSolver, SingularPartsOfSolvableSystems) {
       EXPECT_LT(box.error(pde), tolerance<T>(1000)) << along << mesh;
       ozr_pde_free(pde);
     }
+}
+
+// The same for the constant mode: its first equation loses the diagonal.
+TYPED_TEST(PdeSolver, SingularPartsOfTheConstantMode) {
+  using T = TypeParam;
+  const int64_t n[] = {6, 5, 5};
+  const double lower[] = {0, 0, 0}, upper[] = {6, 5, 5}, mesh[] = {0, 1, 2, 3, 4, 5, 6};
+  for (const bool sphere : {true, false}) {
+    if (!sphere && sizeof(T) == 8) continue;
+    const double q = sphere ? -100 / (M_PI * M_PI) : -2;
+    ozr_pde* pde = nullptr;
+    if (sphere) ozr_pde_create_sphere(&pde, precision<T>, n, nullptr, nullptr);
+    else ozr_pde_create(&pde, precision<T>, 3, n, lower, upper, "ppnnnn");
+    if (!sphere) ozr_pde_set_mesh(pde, mesh);
+    ozr_pde_set_coefficient(pde, q);
+    ASSERT_EQ(ozr_pde_commit(pde), 0);
+    std::vector<T> grid(7 * 6 * (sphere ? 1 : 6), static_cast<T>(q));
+    EXPECT_EQ(ozr_pde_solve(pde, grid.data(), nullptr), 0) << sphere;
+    EXPECT_LT(difference(grid, std::vector<T>(grid.size(), 1)), tolerance<T>(100)) << sphere;
+    ozr_pde_free(pde);
+  }
 }
 
 // Where u is given nowhere its mean is that of f / q.
