@@ -31,7 +31,8 @@ const Route routes[] = {
     {"gemm.shared_a_and_b", "sdcz", 6, {600, 600, 400}, 8}, {"gemm.look_ahead", "sd", 5, {2001, 800, 1537}, 4},
     {"gemm.look_ahead", "dcz", 5, {2001, 200, 1537}, 4},    {"gemm.look_ahead", "dcz", 7, {2001, 200, 1537}, 4},
     {"gemm.look_ahead", "dcz", 6, {601, 300, 800}, 4},      {"gemm.split_k", "sdcz", 5, {1305, 130, 1305}, 8},
-    {"gemm.split_k", "sdcz", 7, {24, 24, 1537}, 4},         {"gemm.split_k", "dc", 6, {65, 65, 400}, 4}};
+    {"gemm.split_k", "sdcz", 7, {24, 24, 1537}, 4},         {"gemm.split_k", "dc", 6, {65, 65, 400}, 4},
+    {"gemm.free_pieces", "d", 7, {1300, 1301, 1300}, 4}};
 
 TYPED_TEST(Gemm, EveryRoadGivesTheProduct) {
   const AllThreads all;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "blas/engine/decompose.h"
+#include "blas/gemm/free_pieces.h"
 #include "blas/gemm/look_ahead.h"
 #include "blas/gemm/shared_grid.h"
 #include "blas/gemm/split_depth.h"
@@ -70,6 +71,7 @@ void gemm_omp_driver_v2(const gemm_call_ctxt<T>& ctxt, const blas_matrix& a, con
     set_thread_opts(ctxt, a, b, c, o);
     if (omp_simple_3d(call(o))) return;
   }
+  if (multiply_in_free_pieces(ctxt, a, b, c, opts)) return;
   const auto choose = [&](gemm_thread_opts& o, Team) {
     const int32_t team = o.team_size;
     set_thread_opts(ctxt, a, b, c, o);
