@@ -158,6 +158,17 @@ TEST(GaussSeidel, AZeroOrMissingDiagonalLeavesXAlone) {
   }
 }
 
+// Their reciprocals overflow.
+TEST(BlockSolves, DivideByTinyPivots) {
+  const cdouble tiny(1e-310, 1e-310);
+  Stored<cdouble, int32_t> a({.format = OZR_SPARSE_BSR, .block_size = 2}, 1, 1);
+  std::ranges::copy(std::array<cdouble, 4>{tiny, 0, 0, tiny}, a.values.begin());
+  std::vector<cdouble> x{tiny, -tiny};
+  const ozr_sparse_descriptor blocks{OZR_SPARSE_BLOCK_DIAGONAL, OZR_SPARSE_LOWER, OZR_SPARSE_NON_UNIT};
+  ASSERT_EQ((Sparse<cdouble, int32_t>::trsv(OZR_SPARSE_PLAIN, 1, a.handle, blocks, x.data(), x.data())), 0);
+  EXPECT_LT(difference(x, {1, -1}), 1e-14);
+}
+
 TEST(Dot, IsRightWithASmallerTeamAndWithoutMemory) {
   const AllThreads all;
   const Threads threads(8);

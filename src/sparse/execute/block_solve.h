@@ -4,6 +4,7 @@
 #include "common/work.h"
 #include "core/lapack/kernels.h"
 #include "core/sparse/handle.h"
+#include "sparse/kernels/block_sums.h"
 
 namespace ozr::sparse {
 
@@ -11,7 +12,7 @@ template <class T, class I>
 class BlockSolve {
  public:
   BlockSolve(const Rows<T, I>& a, const Call<T>& call)
-      : a_(a), call_(call), size_(a.block_size), lu_(a.area()), part_(size_ * call.columns), pivots_(size_) {}
+      : a_(a), call_(call), size_(a.block_size), lu_(a.area()), part_(size_), pivots_(size_) {}
   explicit operator bool() const { return lu_ && part_ && pivots_; }
 
   // The plain solve gathers what is known into the next row; a transposed one spreads each new row over the rest.
@@ -60,13 +61,13 @@ class BlockSolve {
       if (a_.column(p) == i)
         for (int64_t k = 0; k < size_; ++k)
           for (int64_t r = 0; r < size_; ++r) lu_[r + k * size_] += element(a_.block(p), r, k);
-    for (int64_t c = 0; c < call_.columns; ++c)
-      for (int64_t r = 0; r < size_; ++r) part_[r + c * size_] = y(i * size_ + r, c);
     int64_t info = 0;  // a singular block gives infinities, as a zero does in the solves by elements
     kernel::getrf(&size_, &size_, lu_.data(), &size_, pivots_.data(), &info);
-    kernel::getrs("N", &size_, &call_.columns, lu_.data(), &size_, pivots_.data(), part_.data(), &size_, &info);
-    for (int64_t c = 0; c < call_.columns; ++c)
-      for (int64_t r = 0; r < size_; ++r) y(i * size_ + r, c) = part_[r + c * size_];
+    for (int64_t c = 0; c < call_.columns; ++c) {
+      for (int64_t r = 0; r < size_; ++r) part_[r] = y(i * size_ + r, c);
+      divide_by_factors(size_, lu_.data(), pivots_.data(), part_.data());
+      for (int64_t r = 0; r < size_; ++r) y(i * size_ + r, c) = part_[r];
+    }
   }
 
   const Rows<T, I> a_;

@@ -44,10 +44,8 @@ template <class T, class I>
 std::optional<int> run_analysed(const Handle<T, I>& h, int kind, const Call<T>& call) {
   const Plan<T, I>* const plan = h.plans.serving(kind, call);
   const bool step = kind == OZR_SPARSE_SYMGS || kind == OZR_SPARSE_LU_SMOOTHER;
-  if (plan && (step || call.alpha != T(0))) return plan->means.procedure(plan->means, call);
-  if (step || kind == OZR_SPARSE_MM || kind == OZR_SPARSE_TRSM)
-    return plan ? std::optional(scale_result(h, call)) : std::nullopt;
-  return call.alpha == T(0) ? std::nullopt : borrow_from_step(h, kind, call);
+  if (call.alpha == T(0) && !step) return plan && !call.dot ? std::optional(scale_result(h, call)) : std::nullopt;
+  return plan ? plan->means.procedure(plan->means, call) : borrow_from_step(h, kind, call);
 }
 
 // Except in CSR, base 0 goes with rows and base 1 with columns.

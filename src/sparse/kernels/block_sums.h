@@ -1,9 +1,11 @@
-// Products of small blocks with vectors, inside substitutions. `Size` is the block size, or 0 if it is not a constant.
+// Products of small blocks with vectors, inside substitutions, and solves with one.
+// `Size` is the block size, or 0 if it is not a constant.
 #pragma once
 
 #include <algorithm>
 #include <cstdint>
 #include <type_traits>
+#include <utility>
 
 namespace ozr::sparse {
 
@@ -41,6 +43,18 @@ template <int Size, class T, class Update>
     for (int r = 0; r < Size; ++r) local[r] = y[r];
     update(local);
     for (int r = 0; r < Size; ++r) y[r] = local[r];
+  }
+}
+
+// Solves with a block that getrf has factored. It divides by the pivots, as reciprocals of tiny ones overflow.
+template <class T>
+void divide_by_factors(int64_t size, const T* lu, const int64_t* pivots, T* y) {
+  for (int64_t r = 0; r < size; ++r) std::swap(y[r], y[pivots[r] - 1]);
+  for (int64_t c = 0; c < size; ++c)
+    for (int64_t r = c + 1; r < size; ++r) y[r] -= lu[r + c * size] * y[c];
+  for (int64_t c = size - 1; c >= 0; --c) {
+    y[c] /= lu[c + c * size];
+    for (int64_t r = 0; r < c; ++r) y[r] -= lu[r + c * size] * y[c];
   }
 }
 

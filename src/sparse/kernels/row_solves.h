@@ -68,7 +68,7 @@ class RowSolver {
       });
       if (Size == 1) continue;
       if (!s.whole_blocks_) s.divide_by_elements(row, size, own);
-      else if (s.inv_diag_) s.divide_by_block(row, size, own);
+      else if (s.inv_diag_) divide_by_factors(size, s.lu_ + row * size * size, s.pivots_ + row * size, own);
     }
   }
 
@@ -79,17 +79,6 @@ class RowSolver {
       for (int64_t k = pattern_.lower_end[row]; triangle_ && k < pattern_.upper_start[row]; ++k)
         for (int64_t c = lower ? 0 : r + 1; c < (lower ? r : size); ++c) y[r] -= a_.block(k)[a_.in_block(r, c)] * y[c];
       if (inv_diag_) y[r] *= inv_diag_[row * size + r];
-    }
-  }
-
-  void divide_by_block(int64_t row, int64_t size, T* y) const {
-    const T* const lu = lu_ + row * size * size;
-    for (int64_t r = 0; r < size; ++r) std::swap(y[r], y[pivots_[row * size + r] - 1]);
-    for (int64_t c = 0; c < size; ++c)
-      for (int64_t r = c + 1; r < size; ++r) y[r] -= lu[r + c * size] * y[c];
-    for (int64_t c = size - 1; c >= 0; --c) {
-      y[c] /= lu[c + c * size];
-      for (int64_t r = 0; r < c; ++r) y[r] -= lu[r + c * size] * y[c];
     }
   }
 

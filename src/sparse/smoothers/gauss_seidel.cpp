@@ -47,7 +47,7 @@ bool lends(const DagMatrix<T, I>& dag, int kind, const Call<T>& call) {
   const bool triangle = d.type == OZR_SPARSE_TRIANGULAR && d.fill != OZR_SPARSE_FULL;
   const bool mirrored = d.type == OZR_SPARSE_SYMMETRIC;
   if (kind == OZR_SPARSE_TRSV) return triangle || mirrored;
-  if (call.alpha != T(1)) return false;
+  if ((kind != OZR_SPARSE_MV && kind != OZR_SPARSE_DOTMV) || call.alpha != T(1)) return false;
   return triangle ? call.beta == T(is_lower(d) ? 1 : 0) : mirrored && dag.symmetric && call.beta == T(0);
 }
 
