@@ -61,12 +61,25 @@ TEST(Cluster, KeepsSeveralFactorsAndCountsEigenvalues) {
   });
 }
 
+// Two dense blocks that are joined to a third, which is wider than a panel.
+SparseSystem<double> wide_separator(int type) {
+  constexpr int64_t wide = 200, leaf = 60;
+  SparseSystem<double> a = grid_system<double>(type, {1, 1, 1, wide});
+  a.rows.resize(wide + 2 * leaf);
+  for (int64_t i = wide; i < a.n(); ++i) {
+    a.set(i, i, 100);
+    for (int64_t j = 0; j < i; ++j)
+      if (j < wide || (j < wide + leaf) == (i < wide + leaf)) a.set(j, i, 0.1 * ((i + j) % 7));
+  }
+  return a;
+}
+
 TEST(Cluster, SolvesOddShapes) {
   for_kernels_and_types<double>([](const KernelCase& kernel, int type) {
     // One row, two, a chain, a separator wider than a panel; then a diagonal, and a forest.
     std::vector<SparseSystem<double>> systems;
-    for (const GridShape shape : {GridShape{1, 1}, {2, 1}, {7, 1}, {3, 1, 1, 200}})
-      systems.push_back(grid_system<double>(type, shape));
+    for (const GridShape shape : {GridShape{1, 1}, {2, 1}, {7, 1}}) systems.push_back(grid_system<double>(type, shape));
+    systems.push_back(wide_separator(type));
     systems.push_back({type, std::vector<std::map<int64_t, double>>(30)});
     for (int64_t i = 0; i < 30; ++i) systems.back().set(i, i, i + 2);
     systems.push_back(systems.back());
