@@ -90,7 +90,19 @@ struct MaskedProduct {
   const void* mask_values;  // of C's type
   // Places without a value are zombies: their column becomes negative. Otherwise they keep their 0.
   bool mark_zombies;
+  // All rows of A and columns of B ascend, without repeated entries.
+  bool ascending;
 };
+
+template <class P, class I>
+bool rows_ascend(int64_t first, int64_t end, const CompressedRows& m) {
+  const P* ptr = static_cast<const P*>(m.ptr);
+  const I* idx = static_cast<const I*>(m.idx);
+  for (int64_t i = first; i < end; ++i)
+    for (int64_t k = ptr[i] + 1; k < ptr[i + 1]; ++k)
+      if (idx[k] <= idx[k - 1]) return false;
+  return true;
+}
 
 // A row of A spread out, so that columns of B can be in any order: bits for the columns it has, and their values.
 template <class Out>
@@ -127,8 +139,8 @@ int64_t masked_rows(int64_t first, int64_t end, const MaskedProduct& m, SpreadRo
       Sum<Out> sum = 0;
       int64_t common = 0;
       if (!masked_out(k)) {
-        const int64_t stop = b_ptr[c_idx[k] + 1];
-        for (int64_t j = b_ptr[c_idx[k]]; j < stop; ++j) {
+        const int64_t start = b_ptr[c_idx[k]], stop = b_ptr[c_idx[k] + 1];
+        const auto join = [&](int64_t j) {
           const int64_t l = b_idx[j];
           if constexpr (!a_valued && !b_valued) {
             common += row.has(l);
@@ -137,6 +149,16 @@ int64_t masked_rows(int64_t first, int64_t end, const MaskedProduct& m, SpreadRo
             const Out right = b_valued ? convert<Out>(b_values[j]) : Out(1);
             sum = add(sum, Sum<Out>(a_valued ? multiply(row.values[l], right) : right));
           }
+        };
+        // A column with most vertices of a graph would else be read whole for most rows.
+        if (m.ascending && stop - start > 64 * (a_ptr[i + 1] - a_ptr[i])) {
+          const I *from = b_idx + start, *const last = b_idx + stop;
+          for (int64_t l = a_ptr[i]; l < a_ptr[i + 1]; ++l) {
+            from = std::lower_bound(from, last, a_idx[l]);
+            if (from != last && *from == a_idx[l]) join(from - b_idx);
+          }
+        } else {
+          for (int64_t j = start; j < stop; ++j) join(j);
         }
       }
       if constexpr (!a_valued && !b_valued) sum = static_cast<Out>(common);

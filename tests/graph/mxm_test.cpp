@@ -136,6 +136,24 @@ TEST(GraphMxm, TakesTheSparseMask) {
         }
 }
 
+// All vertices know the first one, so its column is far longer than any row that meets it.
+TEST(GraphMxm, TakesTheMaskOfAHub) {
+  Entries a{300, 300, {}};
+  for (int i = 0; i < 300; ++i) {
+    a.list.push_back({i, 0, i % 5 + 1});
+    if (i % 3 == 1) a.list.push_back({i, 1 + i / 2, 3});
+  }
+  Compressed<float, int32_t, int32_t> arrays(a);
+  const Matrix m, c;
+  arrays.give_rows(m, 300, 300);
+  const Places all = product(a, a);
+  Places wanted;
+  for (const Entry& e : a.list)
+    if (const auto found = all.find({e.row, e.column}); found != all.end()) wanted.insert(*found);
+  ASSERT_EQ(0, ozr_graph_mxm_internal(c, m, 0, OZR_GRAPH_PLUS_TIMES_FP32, m, m, nullptr, 0, 0));
+  EXPECT_EQ(wanted, read(c));
+}
+
 TEST(GraphMxm, RepeatedEntriesAddUpUnderAMask) {
   const Held<float, int32_t, int32_t> a({1, 1, {{0, 0, 1}, {0, 0, 2}}}, true), one({1, 1, {{0, 0, 1}}}, true);
   const Matrix c;

@@ -42,6 +42,19 @@ int32_t copy_structure(const Form& mask, int64_t rows, int64_t nnz, int32_t outp
   return OZR_GRAPH_SUCCESS;
 }
 
+bool rows_ascend(const View& m, const kernel::CompressedRows& rows, int64_t threads) {
+  const bool narrow = m.form->idx.type() == OZR_GRAPH_INDEX32;
+  const auto check = m.form->ptr.type() == OZR_GRAPH_INDEX32
+                         ? (narrow ? kernel::rows_ascend<int32_t, int32_t> : kernel::rows_ascend<int32_t, int64_t>)
+                         : (narrow ? kernel::rows_ascend<int64_t, int32_t> : kernel::rows_ascend<int64_t, int64_t>);
+  std::atomic<bool> all{true};
+  run_team(threads, [&](Team team) {
+    const Range mine = block_split(m.rows, team.size, team.rank);
+    if (!check(mine.first, mine.end(), rows)) all = false;
+  });
+  return all;
+}
+
 // Gives the number of zombies, or -1 without memory.
 int64_t run_dot_products(MaskedRows* kernel, const kernel::MaskedProduct& product, int64_t rows, int64_t inner,
                          int64_t value_size, int64_t threads) {
@@ -98,17 +111,19 @@ int32_t masked_product(int32_t output, graph_matrix_handle* c, graph_matrix_hand
   const char* mask_values = mask_structure ? nullptr : mask->csr.values.as<char>();
   const bool flags = mask->csr.values.type() == OZR_GRAPH_BOOL;
   const int64_t value_size = ozr_graph_sizeof_type(output);
+  // Every place of the mask reads a column of B.
+  const int64_t threads = threads_for(static_cast<double>(nnz) * b->nnz / right.rows, 5e4);
+  const kernel::CompressedRows left_rows = left.arrays(a_structure), right_rows = right.arrays(b_structure);
   const kernel::MaskedProduct product{
-      left.arrays(a_structure),
-      right.arrays(b_structure),
+      left_rows,
+      right_rows,
       result.ptr.data(),
       result.idx.data(),
       result.values.data(),
       mask_values && flags ? reinterpret_cast<const uint8_t*>(mask_values) + base : nullptr,
       mask_values && !flags ? mask_values + base * value_size : nullptr,
-      !keeps_mask};
-  // Every place of the mask reads a column of B.
-  const int64_t threads = threads_for(static_cast<double>(nnz) * b->nnz / right.rows, 5e4);
+      !keeps_mask,
+      !no_entries && rows_ascend(left, left_rows, threads) && rows_ascend(right, right_rows, threads)};
   if (!no_entries && mask == a && fits_blocks(output, a, b, d)) {
     OZR_ROAD("graph.mxm.blocks");
     status = multiply_blocks(output, a, product, threads);
