@@ -34,6 +34,7 @@ int Solver<I, T>::analyse(const Call<I>& call) {
   if (options_.order == OZR_SOLVER_ORDER_GIVEN) error = read_order(call.perm, order);
   if (!error) error = prepared_.analyse(user, static_cast<const T*>(call.values), options_.matching);
   if (error) return error;
+  if (offers_last_resort() && data.method().has_d()) analysed_values_ = fingerprint_of_values(call);
 
   if (data.ja.size() == data.order && !options_.settings.engine && !options_.order)
     if (const auto* diagonal = find_engine(engine_diagonal)) engine_ = diagonal;

@@ -115,13 +115,23 @@ template <class I, class T>
 int Solver<I, T>::factor(const Call<I>& call, Slot& slot, const SolveCall<T>* first_solve) {
   const Settings& s = data.settings;
   if (data.order > 0) {
-    if (std::exchange(slot.last_resort, false)) slot.engine = nullptr;
+    // Settings that kept pivots from being good would do so again, and the solver that took over has its own analysis.
+    const bool goes_on = slot.last_resort && slot.engine && !is_general(call.type) && !s.export_diagonals;
+    if (slot.last_resort && !goes_on) slot.engine = nullptr;
+    slot.last_resort = goes_on;
     if (!slot.engine) slot.engine = make_engine(call.mnum - 1);
     Exports<I, T> exports;
     if (!slot.engine || !exported_.begin(static_cast<T*>(call.x), call.handle, exports)) return OZR_SOLVER_NO_MEMORY;
     data.parameters[OZR_SOLVER_REPLACED_PIVOTS] = 0;
-    int error = first_solve ? slot.engine->factor_and_solve(exports, *first_solve) : slot.engine->factor(exports);
-    if (!error && has_last_resort(slot) && !s.export_diagonals && needs_last_resort(slot.factor.counts))
+    slot.outgrown = goes_on;
+    int error =
+        first_solve && !goes_on ? slot.engine->factor_and_solve(exports, *first_solve) : slot.engine->factor(exports);
+    if (!error && !goes_on && !call.analyses && offers_last_resort() && data.method().has_d() &&
+        Rule::is_doubtful(slot.factor.counts))
+      slot.outgrown = fingerprint_of_values(call) != analysed_values_;
+    const PivotCounts& found = slot.factor.counts;
+    const bool no_worse = goes_on && found.replaced > 0 && found.replaced <= slot.lost_at_best;
+    if (!error && has_last_resort(slot) && !s.export_diagonals && needs_last_resort(found) && !no_worse)
       error = take_last_resort(call, slot, exports);
     if (error) return error;
     if (!exported_.finish(call.handle, exports, slot.scales)) return OZR_SOLVER_NO_MEMORY;
@@ -142,17 +152,16 @@ int Solver<I, T>::factor(const Call<I>& call, Slot& slot, const SolveCall<T>* fi
 template <class I, class T>
 bool Solver<I, T>::has_last_resort(const Slot& slot) const {
   const Settings& s = data.settings;
-  if (!offers_last_resort() || slot.last_resort || engine_->number == engine_diagonal) return false;
-  if (is_general(s.type)) return !s.out_of_core && !data.irreducible.count();
+  if (!offers_last_resort() || engine_->number == engine_diagonal) return false;
+  if (is_general(s.type)) return !slot.last_resort && !s.out_of_core && !data.irreducible.count();
   const bool usual = options_.matching && !s.diagonal_pivots && options_.order != OZR_SOLVER_ORDER_GIVEN;
-  return data.method().has_d() && !usual && !s.schur;
+  return data.method().has_d() && (slot.outgrown || (!usual && !slot.last_resort)) && !s.schur && !data.is_last_resort;
 }
 
-// Before there is a solution to measure. With replaced pivots the counts of eigenvalues can be wrong.
+// Before there is a solution to measure. With doubtful pivots the counts of eigenvalues can be wrong.
 template <class I, class T>
 bool Solver<I, T>::needs_last_resort(const PivotCounts& counts) const {
-  return Rule::is_useless(counts) || (data.settings.schur && Rule::is_doubtful(counts)) ||
-         (data.method().has_d() && counts.replaced > 0);
+  return Rule::is_useless(counts) || ((data.settings.schur || data.method().has_d()) && Rule::is_doubtful(counts));
 }
 
 // Factors B again, by an engine that finds good pivots wherever there are any. The scales are new, so the vectors have
@@ -163,6 +172,7 @@ int Solver<I, T>::take_last_resort(const Call<I>& call, Slot& slot, const Export
   Factor<I>& factor = slot.factor;
   slot.valid = false;
   slot.last_resort = true;
+  slot.outgrown = false;
   slot.norms[0] = slot.norms[1] = {};
   slot.engine = nullptr;
   factor.release_factors();
@@ -173,6 +183,7 @@ int Solver<I, T>::take_last_resort(const Call<I>& call, Slot& slot, const Export
   if (!slot.engine) return OZR_SOLVER_NO_MEMORY;
   if (const int error = slot.engine->factor(exports)) return error;
   slot.valid = true;
+  slot.lost_at_best = factor.counts.replaced;
   call.params[OZR_SOLVER_REPLACED_PIVOTS] = factor.counts.replaced;
   return OZR_SOLVER_SUCCESS;
 }

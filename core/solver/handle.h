@@ -2,6 +2,8 @@
 // analyse.cpp has the first phase, factor_and_solve.cpp the others.
 #pragma once
 
+#include <string_view>
+
 #include "core/solver/engines/table.h"
 #include "core/solver/exported.h"
 #include "core/solver/iterative/system.h"
@@ -43,6 +45,8 @@ class Solver : public Handle<I> {
     EnginePointer<I, T> engine;
     bool valid = false;
     bool last_resort = false;  // the engine is the one that takes over where the first factor is poor
+    bool outgrown = false;     // a new analysis may find better pivots for these values
+    int64_t lost_at_best = 0;  // pivots that the last resort replaced with an analysis of the same values
     RowNorms norms[2];         // plain, transposed
   };
 
@@ -62,6 +66,10 @@ class Solver : public Handle<I> {
 
   int check(const Call<I>& call, const SolveOptions& options) const;
   void set_tolerance(Factor<I>& factor, double largest) const;
+  uint64_t fingerprint_of_values(const Call<I>& call) const {
+    const std::string_view bytes(static_cast<const char*>(call.values), prepared_.given_values() * sizeof(T));
+    return std::hash<std::string_view>()(bytes);
+  }
   int take_new_values(const Call<I>& call, Slot& slot);
   int factor(const Call<I>& call, Slot& slot, const SolveCall<T>* first_solve);
   bool has_last_resort(const Slot& slot) const;
@@ -73,7 +81,7 @@ class Solver : public Handle<I> {
   void keep_little(int64_t nrhs);
 
   AnalysisOptions options_;
-  uint64_t fingerprint_ = 0;
+  uint64_t fingerprint_ = 0, analysed_values_ = 0;  // of the pattern and of its values
   Prepared<I, T> prepared_{data};
   Exported<I, T> exported_{data};
   const EngineRow<I, T>* engine_ = nullptr;

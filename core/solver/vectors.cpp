@@ -64,7 +64,8 @@ int Vectors<I, T>::begin(const Scales<I, T>& scales, const SolveCall<T>& user, S
     solve.b = right_.data();
     solve.x = solution_.data();
   }
-  return finite(solve.b, count_) ? OZR_SOLVER_SUCCESS : OZR_SOLVER_BAD_INPUT;
+  if (finite(solve.b, count_)) return OZR_SOLVER_SUCCESS;
+  return finite(user.b, count_) ? OZR_SOLVER_POOR_SOLUTION : OZR_SOLVER_BAD_INPUT;  // scaled, it left its range
 }
 
 template <class I, class T>

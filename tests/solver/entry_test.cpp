@@ -203,6 +203,61 @@ TEST(Entry, ScalesEachFactorForItsOwnValues) {
   }
 }
 
+// The second matrix has no diagonal, and needs pairs that an analysis of the first one doesn't find.
+TYPED_TEST(Entry, FactorsIndefiniteValuesUnlikeTheAnalysedOnes) {
+  using T = typename TypeParam::Element;
+  for (const int type : solver_types<T>()) {
+    constexpr int64_t n = 60;
+    SparseSystem<T> first{type, std::vector<std::map<int64_t, T>>(n)}, second = first;
+    if (first.definite() || first.general()) continue;
+    std::mt19937_64 generator(1);
+    for (int64_t i = 0; i < n; ++i) {
+      first.set(i, i, 9);
+      second.set(i, i, 0);
+    }
+    for (int64_t k = 0; k < 2 * n; ++k)
+      if (const int64_t i = k / 2, j = generator() % n; i != j) {
+        first.set(i, j, random_value<T>(generator));
+        second.set(i, j, random_value<T>(generator));
+      }
+    SparseSystem<T> singular = second;
+    for (const auto& [j, value] : second.rows[5]) singular.set(5, j, 0);
+    DirectSolver<typename TypeParam::Index, T> s(first);
+    ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE), 0);
+    for (const auto* const a : {&second, &singular, &first, &second, &second}) {
+      s.give(*a);
+      s.random_right_sides(2);
+      ASSERT_EQ(s.run(OZR_SOLVER_FACTOR_SOLVE), a == &singular ? OZR_SOLVER_POOR_SOLUTION : 0) << type;
+      if (a == &singular) continue;
+      ASSERT_EQ(s.run_stages({OZR_SOLVER_FORWARD, OZR_SOLVER_DIAGONAL, OZR_SOLVER_BACKWARD}), 0) << type;
+      EXPECT_LT(a->backward_error(s.b, s.x), 1e4) << type;
+    }
+  }
+}
+
+// The scales that a chain without a diagonal needs grow along it, and out of the range of the precision.
+TYPED_TEST(Entry, TakesEveryFiniteMatrixForOne) {
+  using T = typename TypeParam::Element;
+  constexpr int bits = std::numeric_limits<real_t<T>>::max_exponent / 6;
+  for (const int type : solver_types<T>())
+    for (const int matching : {0, -1})
+      for (uint64_t seed = 0; seed < 10; ++seed) {
+        std::mt19937_64 generator(seed);
+        SparseSystem<T> a{type, std::vector<std::map<int64_t, T>>(100)};
+        if (a.definite()) continue;
+        for (int64_t i = 0; i < a.n(); ++i) a.set(i, i, 0);
+        for (int64_t i = 0; i + 1 < a.n(); ++i) {
+          const T value = std::exp2(static_cast<real_t<T>>(static_cast<int>(generator() % (2 * bits)) - bits));
+          a.set(i, i + 1, value);
+          a.set(i + 1, i, value);
+        }
+        DirectSolver<typename TypeParam::Index, T> s(a, {{OZR_SOLVER_MATCHING, matching}});
+        s.random_right_sides(1);
+        const int error = s.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE);
+        EXPECT_TRUE(error == 0 || error == OZR_SOLVER_POOR_SOLUTION) << type << ' ' << seed << ": " << error;
+      }
+}
+
 TEST(Entry, FindsAnotherWayWhereCorrectionsFail) {
   // Without scaling, the small pivots of the last rows are replaced by ones far too large for plain corrections.
   for (const auto& [type, way] :

@@ -108,31 +108,40 @@ int Prepared<I, T>::find_matching(const T* values) {
 template <class I, class T>
 int Prepared<I, T>::new_b(const T* user_values, Start start, Scales<I, T>& scales, T* values, double& largest) const {
   copy_values(data_, map_, user_values, values);
-  return find_scales(start, values, scales) ? scale(scales, values, largest) : OZR_SOLVER_NO_MEMORY;
+  if (!log2_scales_) scales = {};
+  if (log2_scales_ && !find_scales(start, values, scales)) return OZR_SOLVER_NO_MEMORY;
+  const int error = scale(scales, values, largest);
+  // The user's values may be finite all the same.
+  return error && scales && !values_of_b(user_values, {}, values, largest) ? int{OZR_SOLVER_POOR_SOLUTION} : error;
 }
 
 template <class I, class T>
 int Prepared<I, T>::renew_scales(Scales<I, T>& scales, T* values, double& largest) const {
   for (int64_t i = 0; scales && i < data_.order; ++i)
     for (int64_t p = data_.ia[i]; p < data_.ia[i + 1]; ++p) scales.undo(values[p], i, data_.ja[p]);
-  return find_scales(Start::one, values, scales) ? scale(scales, values, largest) : OZR_SOLVER_NO_MEMORY;
+  if (!find_scales(Start::one, values, scales)) return OZR_SOLVER_NO_MEMORY;
+  return scale(scales, values, largest) ? OZR_SOLVER_POOR_SOLUTION : OZR_SOLVER_SUCCESS;
 }
 
 template <class I, class T>
 bool Prepared<I, T>::find_scales(Start start, const T* values, Scales<I, T>& scales) const {
-  if (!log2_scales_) return true;
-  // Along a chain of equations those of the matching may grow with its length, and vectors would leave their range.
-  const auto fits = [](int32_t log2) { return std::abs(log2) <= std::numeric_limits<real_t<T>>::max_exponent / 4; };
+  const int64_t count = data_.full_storage ? 2 * data_.order : data_.order;
   Array<int32_t> from_matching, from_one;
-  if (!from_matching.take(data_, log2_scales_.size())) return false;
+  if (!log2_scales_)
+    return from_one.take(data_, count, 0) && equilibrate(data_, values, sweeps_from_one, from_one) &&
+           scales.set(data_, from_one, nullptr);
+  // Along a chain of equations those of the matching may grow with its length, and vectors would leave their range.
+  const auto fit = [&](int32_t bits) {
+    return std::ranges::all_of(from_matching, [bits](int32_t log2) { return std::abs(log2) <= bits; });
+  };
+  constexpr int32_t range = std::numeric_limits<real_t<T>>::max_exponent;
+  if (!from_matching.take(data_, count)) return false;
   std::copy(log2_scales_.begin(), log2_scales_.end(), from_matching.begin());
   if (!equilibrate(data_, values, usual_sweeps, from_matching)) return false;
-  if (start == Start::matching && std::all_of(from_matching.begin(), from_matching.end(), fits))
-    return scales.set(data_, from_matching, q_.data());
-  if (!from_one.take(data_, log2_scales_.size(), 0) || !equilibrate(data_, values, sweeps_from_one, from_one))
-    return false;
+  if (start == Start::matching && fit(range / 4)) return scales.set(data_, from_matching, q_.data());
+  if (!from_one.take(data_, count, 0) || !equilibrate(data_, values, sweeps_from_one, from_one)) return false;
   // Where some rows are in far smaller units, those from 1 may leave most entries in them near zero.
-  const bool uneven = spread(data_, values, from_one) > spread(data_, values, from_matching) + 1;
+  const bool uneven = fit(range * 3 / 4) && spread(data_, values, from_one) > spread(data_, values, from_matching) + 1;
   return scales.set(data_, uneven ? from_matching : from_one, q_.data());
 }
 
@@ -150,9 +159,8 @@ int Prepared<I, T>::scale(const Scales<I, T>& scales, T* values, double& largest
     const Range mine = block_split(data_.order, team.size, team.rank);
     Largest most;
     for (int64_t i = mine.first; i < mine.end(); ++i) {
-      const real_t<T> row_scale = scales.row(i);
       for (int64_t p = data_.ia[i]; p < data_.ia[i + 1]; ++p) {
-        if (scales) values[p] = values[p] * row_scale * scales.column(data_.ja[p]);
+        if (scales) scales.apply(values[p], i, data_.ja[p]);
         most.add(size_of(values[p]));
       }
       if (real_diagonal) values[data_.ia[i]] = std::real(values[data_.ia[i]]);

@@ -1,6 +1,9 @@
 // The scales of one factorization: B = Dr Q A Dc. They are powers of two, so they add no rounding.
 #pragma once
 
+#include <algorithm>
+#include <complex>
+
 #include "common/builds.h"
 #include "core/solver/data.h"
 
@@ -23,8 +26,9 @@ class Scales {
   // What row i of a right side of op(B) was multiplied by, and what row i of its solution will be.
   R right(Op op, int64_t i) const { return op == Op::plain ? row(i) : column(i); }
   R solution(Op op, int64_t i) const { return op == Op::plain ? column(i) : row(i); }
-  // Makes an entry of A from one of B.
-  void undo(T& value, int64_t i, int64_t j) const { value = value / row(i) / column(j); }
+  // Makes an entry of B from one of A, and back.
+  void apply(T& value, int64_t i, int64_t j) const { value = times(value, row(i), column(j)); }
+  void undo(T& value, int64_t i, int64_t j) const { value = times(value, 1 / row(i), 1 / column(j)); }
 
   // The row of A for each of B, or null if that is the same.
   const I* q() const { return q_; }
@@ -40,6 +44,12 @@ class Scales {
   bool set(SolverData<I>& data, const Array<int32_t>& log2, const I* q);
 
  private:
+  // Two scales may cancel each other where one alone would take the value out of its range.
+  static T times(T value, R one, R other) {
+    const auto [less, more] = std::minmax(one, other);
+    return std::norm(value) < 1 ? value * more * less : value * less * more;
+  }
+
   const I* q_ = nullptr;
   Array<R> values_;
   double unevenness_ = 1;
