@@ -217,6 +217,11 @@ template <bool own, bool mirrored, bool whole, class T, class Matrix, class Widt
   else product_loop<0, own, mirrored, whole>(plan, a, lines, width, x, y);
 }
 
+// Keeps the digits of a long sum. With one vector it costs next to nothing.
+template <class T>
+using Sum = std::conditional_t<std::is_same_v<T, float>, double,
+                               std::conditional_t<std::is_same_v<T, std::complex<float>>, std::complex<double>, T>>;
+
 // One vector times a mirrored triangle, for lines that are rows within `near`. Those rows of the result lie at y, and
 // `all` reaches any. Short rows are bound by instructions, so a single test lets nearly every entry through.
 template <bool below, class T, class Matrix, class All>
@@ -226,20 +231,20 @@ template <bool below, class T, class Matrix, class All>
   for (int64_t i = lines.first; i < lines.end(); ++i) {
     const T spread = plan.mirrored_factor * x[i];
     const Range inside = below ? Range{near.first, i - near.first} : Range{i + 1, near_end - i - 1};
-    T sum = plan.ones ? x[i] : T(0);
-    a.entries(
-        i, [&](int64_t j, T v) __attribute__((always_inline)) {
-          if (__builtin_expect(holds(inside, j), true)) {
-            sum += plan.conjugate_own(v) * x[j];
-            y[j] += plan.conjugate_mirrored(v) * spread;
-          } else if (j == i) {
-            if (plan.stored_diagonal) sum += plan.conjugate_own(v) * x[j];
-          } else if (__builtin_expect(below ? j < i : j > i && j < a.order(), false)) {
-            sum += plan.conjugate_own(v) * x[j];
-            all(j, 0) += plan.conjugate_mirrored(v) * spread;
-          }
-        });
-    y[i] += plan.own_factor * sum;
+    Sum<T> sum = plan.ones ? x[i] : T(0);
+    const auto entry = [&](int64_t j, T v) __attribute__((always_inline)) {
+      if (__builtin_expect(holds(inside, j), true)) {
+        sum += Sum<T>(plan.conjugate_own(v) * x[j]);
+        y[j] += plan.conjugate_mirrored(v) * spread;
+      } else if (j == i) {
+        if (plan.stored_diagonal) sum += Sum<T>(plan.conjugate_own(v) * x[j]);
+      } else if (__builtin_expect(below ? j < i : j > i && j < a.order(), false)) {
+        sum += Sum<T>(plan.conjugate_own(v) * x[j]);
+        all(j, 0) += plan.conjugate_mirrored(v) * spread;
+      }
+    };
+    a.entries(i, entry);
+    y[i] += plan.own_factor * static_cast<T>(sum);
   }
 }
 
@@ -268,11 +273,11 @@ void add_ones(const Plan<T>& plan, const Matrix& a, Range columns, X x, Y y) {
 // y += alpha*(what these lines give) for one vector, where lines can reach any row.
 template <class T, class Matrix, class Y>
 void product_spread(const Plan<T>& plan, const Matrix& a, Range lines, View<const T, false> x, const Y& y,
-                    const BusyRows<T>& busy) {
-  const int64_t piece = busy.any() ? busy.piece : lines.count;
-  for (int64_t first = lines.first; first < lines.end(); first += piece) {
-    product<false>(plan, a, {first, std::min(piece, lines.end() - first)}, Columns<1>(), x, y);
-    busy.put_aside(y);
+                    BusyRows<T>& busy) {
+  for (Range part{lines.first, 0}; part.first < lines.end(); part.first += busy.piece) {
+    part.count = std::min(busy.piece, lines.end() - part.first);
+    product<false>(plan, a, part, Columns<1>(), x, y);
+    busy.look(a, part, y);
   }
 }
 
@@ -323,15 +328,18 @@ void product_full_lines(Plan<T> plan, const Matrix& a, Range lines, int64_t colu
     }
 }
 
-// The same for many columns. Some lines at a time meet all columns, so that their entries are read from memory once;
-// but entries that lie anywhere need the few columns of x in the cache, for all lines.
+// The same for many columns. Some lines at a time meet all columns, so that their entries are read from memory once.
 template <bool apart, class T, class Matrix, bool by_rows, class Y>
 void product_columns(const Plan<T>& plan, const Matrix& a, Range lines, Range columns, View<const T, by_rows> x, Y y) {
   constexpr bool full_lines = apart && by_rows;
   constexpr int64_t line = line_columns<T>;
-  int64_t tile = by_rows ? 32 : 8192;
-  const BusyRows<T> busy(plan, a, apart ? Range{} : lines, columns.count);
-  if (!by_rows && !busy.any() && lines.count > 4 * tile && !stays_near(a, lines, 4 * tile)) tile = lines.count;
+  constexpr int64_t tile = by_rows ? 32 : std::min<int64_t>(8192, BusyRows<T>::piece);
+  // But entries that lie anywhere need the few columns of x in the cache, for all lines.
+  if constexpr (!by_rows)
+    if (columns.count > 4 && lines.count > 4 * tile && !stays_near(a, lines, 4 * tile))
+      return for_blocks<T, by_rows>(columns, [&](int64_t c, int width) {
+        product_columns<apart>(plan, a, lines, {c, width}, x, y);
+      });
   T copies[full_lines ? line * line : 1];
   const int64_t few = columns.count % line;
   std::conditional_t<full_lines, FullLines<T>, int> rest{};
@@ -339,13 +347,16 @@ void product_columns(const Plan<T>& plan, const Matrix& a, Range lines, Range co
     const int64_t rows = plan.square ? a.order() : a.columns();  // a transposed diagonal may have fewer than columns
     rest = FullLines<T>::of(x.from_column(columns.end() - few), rows, few, copies);
   }
+  BusyRows<T> busy(plan, a, columns.count);
   for (Range part{lines.first, 0}; part.first < lines.end(); part.first += tile) {
     part.count = std::min(tile, lines.end() - part.first);
     for_blocks<T, by_rows>(columns, [&]<class Width>(int64_t c, Width width) {
       if constexpr (full_lines && !Width::fixed) product_full_lines(plan, a, part, width, rest, y.from_column(c));
       else product<apart>(plan, a, part, width, x.from_column(c), y.from_column(c));
     });
-    if (!apart && (part.end() - lines.first) % busy.piece == 0) busy.put_aside(y.from_column(columns.first));
+    const int64_t done = part.end() - lines.first;
+    if (!apart && done % busy.piece == 0)
+      busy.look(a, {part.end() - busy.piece, busy.piece}, y.from_column(columns.first));
   }
   if (!apart) busy.give_back(y.from_column(columns.first));
 }
@@ -377,7 +388,7 @@ template <class T, class Matrix, class All>
 void product_near(const Plan<T>& plan, const Matrix& a, Range lines, View<const T, false> x, View<T, false> y,
                   Range near, const All& all) {
   const auto scale_rows = [&](int64_t first, int64_t end) { scale(plan.beta, y, {first, end - first}, {0, 1}); };
-  const BusyRows<T> busy(plan, a, lines, 1);
+  BusyRows<T> busy(plan, a, 1);
   const auto plainly = [&](int64_t first, int64_t end) { product_spread(plan, a, {first, end - first}, x, all, busy); };
   const int64_t first = std::max(near.first, lines.first), end = std::min(near.end(), lines.end());
   if (!Matrix::line_is_row || !plan.own || !plan.mirrored || first >= end) {
@@ -390,7 +401,7 @@ void product_near(const Plan<T>& plan, const Matrix& a, Range lines, View<const 
     // A lower triangle reaches no row before its line: those are scaled as they come, which saves a pass over memory.
     const bool below = plan.side > 0;
     if (!below) scale_rows(first, end);
-    const int64_t tile = below || busy.any() ? 1024 : end - first;
+    const int64_t tile = below ? 1024 : busy.piece;
     for (int64_t i = first; i < end; i += tile) {
       const Range rows{i, std::min(tile, end - i)};
       if (below) {
@@ -399,7 +410,7 @@ void product_near(const Plan<T>& plan, const Matrix& a, Range lines, View<const 
       } else {
         mirrored_rows<false>(plan, a, rows, x.data, y.data, near, all);
       }
-      busy.put_aside(all, below ? rows.end() : INT64_MAX);
+      busy.look(a, rows, all, below ? rows.end() : INT64_MAX);
     }
   }
   plainly(lines.first, first), plainly(end, lines.end());

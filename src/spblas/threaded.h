@@ -129,6 +129,30 @@ bool seldom_crosses(const Matrix& a, Range lines, Range own) {
   return 32 * changes <= seen;
 }
 
+// Y := alpha*op(A)*X + beta*Y for a few vectors by columns and a short result, which each thread keeps whole: all meet
+// an entry together. False, with nothing done, without memory for it.
+template <class T, class Matrix>
+bool product_short(const Plan<T>& plan, const Matrix& a, View<const T, false> x, View<T, false> y, int64_t length,
+                   int64_t columns, int64_t threads) {
+  const int64_t size = length * columns;
+  const WorkArray<T> results(threads * size);
+  if (!results) return false;
+  OZR_ROAD("spblas.short_result");
+  run_team(threads, [&](Team team) {
+    const View<T, true> mine{&results[team.rank * size], columns};
+    std::fill_n(mine.data, size, T(0));
+    product_columns<false>(plan, a, a.cut(team.size, team.rank), {0, columns}, x, mine);
+    if (team.master()) add_ones(plan, a, {0, columns}, x, mine);
+    team.barrier();
+    const Range rows = block_split(length, team.size, team.rank);
+    scale(plan.beta, y, rows, {0, columns});
+    for (int other = 0; other < team.size; ++other)
+      for_elements<false>(rows, {0, columns},
+                          [&](int64_t i, int64_t c) { y(i, c) += results[other * size + i * columns + c]; });
+  });
+  return true;
+}
+
 // Y := alpha*op(A)*X + beta*Y with one result for all threads, some columns at a time. False, with nothing done, where
 // that doesn't pay, as when the columns fall into enough `pieces` to share out, or without memory for it.
 template <class T, class Matrix, bool by_rows>
@@ -144,6 +168,9 @@ bool product_shared(const Plan<T>& plan, const Matrix& a, View<const T, by_rows>
   const auto banded = [&] {
     return seldom_crosses(a, a.cut(threads, threads / 2), block_split(length, threads, threads / 2));
   };
+  if constexpr (!by_rows && Matrix::dense_by_rows)
+    if (1 < columns && columns <= threads && threads * length * columns < a.stored())
+      return product_short(plan, a, x, y, length, columns, threads);
   if (2 * pieces > threads && !(by_rows && pieces <= threads && banded())) return false;
   const SharedResult<T, by_rows> shared(length, columns, threads);
   if (!shared) return false;
@@ -162,7 +189,7 @@ bool product_shared(const Plan<T>& plan, const Matrix& a, View<const T, by_rows>
         product_near(plan, a, lines, from, to, own, typename SharedResult<T, false>::NearPart{part, to.data, own});
       } else {
         scale(plan.beta, to, own, {0, width});
-        const BusyRows<T> busy(plan, a, lines, 1);
+        BusyRows<T> busy(plan, a, 1);
         product_spread(plan, a, lines, from, part, busy);
         busy.give_back(part);
       }

@@ -78,6 +78,13 @@ TEST(Sparse, LongRows) {
                  &columns, &beta, y.data(), &columns);
     for (const float sum : y) EXPECT_NEAR(sum / (0.1f * double(n)), 1, 1e-4);
   }
+  const std::vector<float> x(n, 1);
+  std::vector<float> y(n);
+  std::vector<int64_t> only_last(n + 1);
+  only_last[n] = n;
+  entry::csrmv("N", &n, &n, &alpha, "SLNC", values.data(), index.data(), only_last.data(), &only_last[1], x.data(),
+               &beta, y.data());
+  EXPECT_NEAR(y[n - 1] / (0.1f * double(n)), 1, 1e-4);
 }
 
 // The same where a million lines add to one place of the result: a full first column, transposed or mirrored.
@@ -112,6 +119,22 @@ TEST(Sparse, LongColumns) {
       check(csc, "N", "GL");
       check(csc, "N", "SU");
     }
+}
+
+// Many rows and a short result: its threads read the matrix once for all vectors.
+TEST(Sparse, ShortResultsOfSeveralVectors) {
+  const int64_t m = 1'000'000, k = 2, columns = 4;
+  const float alpha = 1, beta = 2;
+  const std::vector<float> values(m, 0.1f);
+  std::vector<int64_t> index(m), start(m + 1);
+  for (int64_t i = 0; i < m; ++i) index[i] = 1 + i % 2;
+  std::iota(start.begin(), start.end(), 1);
+  std::vector<float> x(m * columns), y(k * columns, 1);
+  for (int64_t c = 0; c < columns; ++c) std::fill_n(&x[c * m], m, float(c));
+  const Threads use(8);
+  entry::csrmm("T", &m, &columns, &k, &alpha, "GLNF", values.data(), index.data(), start.data(), &start[1], x.data(),
+               &m, &beta, y.data(), &k);
+  for (int64_t i = 0; i < k * columns; ++i) EXPECT_NEAR(y[i] / (2 + 0.05f * double(m) * double(i / k)), 1, 1e-4) << i;
 }
 
 // No old value, not even one that is not a number, outlives a factor of zero.
