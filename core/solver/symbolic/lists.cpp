@@ -1,9 +1,58 @@
 // The rows of each panel, the panels that update it, and the order in which threads take them.
+#include <bit>
+
+#include "common/array.h"
 #include "core/solver/symbolic/steps.h"
 #include "core/solver/threaded.h"
 
 namespace ozr::solver {
 namespace {
+
+// Numbers that are taken out in ascending order, in a time that doesn't depend on how many there might be: a bit in one
+// level stands for a word that is not empty in the level below.
+class SortedSet {
+ public:
+  [[nodiscard]] bool take(Ledger& ledger, int64_t count) {
+    int64_t total = 0;
+    do {
+      count = count / bits + 1;
+      first_word_[levels_++] = total;
+      total += count;
+    } while (count > 1);
+    return words_.take(ledger, total, 0);
+  }
+  // True if it wasn't there yet.
+  bool add(int64_t number) {
+    for (int level = 0; level < levels_; ++level, number /= bits) {
+      uint64_t& word = words_[first_word_[level] + number / bits];
+      const uint64_t old = std::exchange(word, word | uint64_t{1} << number % bits);
+      if (old != 0) return level > 0 || word != old;
+    }
+    return true;
+  }
+  // Writes the numbers to `to`, and gives its end.
+  template <class I>
+  I* empty_into(I* to) {
+    return empty_word(levels_ - 1, 0, to);
+  }
+
+ private:
+  static constexpr int64_t bits = 64;
+
+  template <class I>
+  I* empty_word(int level, int64_t place, I* to) {
+    for (uint64_t left = std::exchange(words_[first_word_[level] + place], 0); left; left &= left - 1) {
+      const int64_t number = place * bits + std::countr_zero(left);
+      if (level == 0) *to++ = number;
+      else to = empty_word(level - 1, number, to);
+    }
+    return to;
+  }
+
+  Array<uint64_t> words_;
+  int64_t first_word_[12];
+  int levels_ = 0;
+};
 
 // A supernode has the rows of its own entries and those that its children leave over.
 template <class I>
@@ -15,20 +64,18 @@ struct RowCollector {
 
   I* list(int64_t panel) const { return d.supernode_index.data() + d.supernode_index_start[panel] - 1; }
 
-  // Rows count from 1 here; seen[row] is the last supernode that took it.
-  void collect(I s, I* seen) const {
+  // Rows count from 1 here. `rows` is empty before and afterwards.
+  void collect(I s, SortedSet& rows) const {
     const I panel = first_panel[s], first = d.supernode_first[panel], end = d.supernode_first[first_panel[s + 1]];
     I* const below = list(panel) + (end - first);
     std::iota(list(panel), below, first);
-    I* next = below;
-    const auto add = [&](I row) {
-      if (row >= end && std::exchange(seen[row], s) != s) *next++ = row;
-    };
-    for (I c = children.first[s]; c >= 0; c = children.next[c])
+    int64_t left = list(panel + 1) - below;
+    const auto add = [&](I row) { left -= row >= end && rows.add(row); };
+    for (I c = children.first[s]; c >= 0 && left > 0; c = children.next[c])
       std::for_each(list(first_panel[c + 1] - 1), list(first_panel[c + 1]), add);
-    for (I column = first; column < end && next < list(panel + 1); ++column)
+    for (I column = first; column < end && left > 0; ++column)
       for (const I neighbour : graph[d.new_to_old[column - 1] - 1]) add(d.old_to_new[neighbour]);
-    std::sort(below, next);
+    I* const next = rows.empty_into(below);
     for (I k = panel + 1; k < first_panel[s + 1]; ++k)
       std::copy(list(panel) + (d.supernode_first[k] - first), next, list(k));
   }
@@ -52,22 +99,21 @@ void for_each_target(const SolverData<I>& d, int64_t source, Visit&& visit) {
 template <class I>
 bool make_row_lists(SolverData<I>& d, Graph<I> graph, const Supernodes<I>& supernodes, const I* first_panel,
                     const I* part_first, int64_t independent) {
-  const int64_t slice = d.block_count + 1;
   const int64_t threads = std::clamp<int64_t>(independent, 1, threads_for(d.block_count, d.nthreads));
   RowCollector<I> collector{d, graph, first_panel, {}};
-  Array<I> seen;
-  if (!d.supernode_index.take(d, d.supernode_index_start[d.supernode_count] - 1) || !seen.take(d, threads * slice) ||
+  const Objects<SortedSet> rows(threads);
+  if (!rows || !d.supernode_index.take(d, d.supernode_index_start[d.supernode_count] - 1) ||
       !collector.children.link(d, supernodes.parent.data(), supernodes.count))
     return false;
+  for (int64_t t = 0; t < threads; ++t)
+    if (!rows[t].take(d, d.block_count + 1)) return false;
   Chunks parts(independent, 1);
   run_team(threads, [&](Team team) {
-    I* const mine = seen.data() + team.rank * slice;
-    std::fill_n(mine, slice, -1);
     parts.share([&](int64_t part) {
-      for (I s = part_first[part]; s < part_first[part + 1]; ++s) collector.collect(s, mine);
+      for (I s = part_first[part]; s < part_first[part + 1]; ++s) collector.collect(s, rows[team.rank]);
     });
   });
-  for (I s = part_first[independent]; s < supernodes.count; ++s) collector.collect(s, seen.data());
+  for (I s = part_first[independent]; s < supernodes.count; ++s) collector.collect(s, rows[0]);
   return true;
 }
 
