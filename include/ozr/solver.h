@@ -63,7 +63,8 @@ enum ozr_solver_param {
    * factored again with better pivots before. Stages are never refined. */
   OZR_SOLVER_REFINEMENT = 7,
   OZR_SOLVER_OPERATOR = 11,        /* S: an ozr_solver_operator */
-  OZR_SOLVER_MATCHING = 12,        /* A: negative: large entries are not moved to the diagonal, nothing is scaled */
+  OZR_SOLVER_MATCHING = 12,        /* A: negative: no large entries move to the diagonal, and only a second
+                                      factorization, for want of good pivots, scales the matrix */
   OZR_SOLVER_REPLACED_PIVOTS = 13, /* out: pivots that may have been nothing but rounding errors */
   OZR_SOLVER_PIVOTING = 20,        /* A: 2: only 1 x 1 pivots */
   OZR_SOLVER_POSITIVE = 21,        /* out: positive eigenvalues, for the real symmetric and the Hermitian types */

@@ -260,17 +260,21 @@ TYPED_TEST(Entry, TakesEveryFiniteMatrixForOne) {
 
 TEST(Entry, FindsAnotherWayWhereCorrectionsFail) {
   // Without scaling, the small pivots of the last rows are replaced by ones far too large for plain corrections.
-  for (const auto& [type, way] :
-       {std::pair{OZR_SOLVER_REAL_SYMMETRIC, "solver.last_resort"}, {OZR_SOLVER_REAL_GENERAL, "solver.last_resort"}}) {
+  const auto with_small_rows = [](int type) {
     SparseSystem<double> a = grid_system<double>(type, {8, 8}, false);
     a.rows.resize(67);
     for (int64_t i = 64; i < 67; ++i) a.set(i, i, 1e-12 * (i - 63));
+    return a;
+  };
+  for (const SparseSystem<double>& a :
+       {with_small_rows(OZR_SOLVER_REAL_SYMMETRIC), with_small_rows(OZR_SOLVER_REAL_GENERAL),
+        hard_system<double>(OZR_SOLVER_REAL_GENERAL)}) {
     Real s(a, {{OZR_SOLVER_MATCHING, -1}});
     s.random_right_sides(2);
-    const Road road(way);
-    ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE), 0) << type;
-    EXPECT_GE(road.runs(), 1) << type;
-    EXPECT_LT(a.backward_error(s.b, s.x), rounding) << type;
+    const Road road("solver.last_resort");
+    ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE), 0) << a.type;
+    EXPECT_GE(road.runs(), 1) << a.type;
+    EXPECT_LT(a.backward_error(s.b, s.x), rounding) << a.type;
   }
 }
 

@@ -146,7 +146,7 @@ class Matcher {
   // The row takes the column that suits it best. If another row had that, the column's scale falls until the next best
   // suits as well, and a little more, so that no two rows fight for ever. Gives the other row.
   int64_t bid(int64_t i) {
-    constexpr double least_fall = 0.25, most_fall = 10;
+    constexpr double least_fall = 0.5, most_fall = 10;
     double best = -infinity, next = -infinity;
     int64_t column = none;
     for_each_entry(i, [&](int64_t j, double size) {
