@@ -39,7 +39,8 @@ extern "C" {
 OZR_API int32_t ozr_sparse_transposeMatrix_i4(ozr_sparse_matrix_i4* a, int32_t op);
 OZR_API int32_t ozr_sparse_transposeMatrix_i8(ozr_sparse_matrix_i8* a, int32_t op);
 
-// What optimize begins with: if the caller's values are new, the handle forgets all that was made of the old ones.
+// What optimize begins with: if the caller's values are new, all copies of them get the new ones. Plans that these
+// don't allow are to be made anew.
 OZR_API int32_t ozr_sparse_follow_values_i4(ozr_sparse_matrix_i4* a);
 OZR_API int32_t ozr_sparse_follow_values_i8(ozr_sparse_matrix_i8* a);
 // What it ends with: drops the copies that no plan uses, and notes which values the others were made of.

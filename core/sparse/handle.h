@@ -79,12 +79,11 @@ struct Handle : Opaque<I> {
       for (auto& of_image : of_triangle)
         for (auto& form : of_image) f(form);
   }
-  // When the entries of the inner matrix change: drops all that was made of them. The next optimize makes the plans
+  // When the pattern of the inner matrix changes: drops all that was made of it. The next optimize makes the plans
   // anew.
   void forget_copies() {
     plans.keep_if([](Plan<T, I>& plan) {
-      plan.made_for = {};
-      plan.means = {};
+      plan.forget();
       return true;
     });
     for_other_forms([](auto& form) { form = nullptr; });

@@ -61,6 +61,12 @@ struct DiagonalData {
   Array<T> lu_blocks;        // getrf of each diagonal block itself, by columns whatever the block layout
   Array<int64_t> lu_pivots;  // block_size a block, from 1
   int64_t singular_count = 0;
+
+  // All but the positions.
+  void forget_values() {
+    for (Array<T>* values : {&diag_values, &inv_diag, &lu_blocks}) *values = {};
+    lu_pivots = {};
+  }
 };
 
 // A later analysis may replace the arrays by sorted copies: others keep row numbers, or sort first, and procedures read

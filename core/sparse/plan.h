@@ -117,6 +117,12 @@ struct Plan : Record {
   Setting made_for;
   Means<T, I> means;
   Owned<Plan> next;
+
+  // The next optimize makes it anew.
+  void forget() {
+    made_for = {};
+    means = {};
+  }
 };
 
 // At most one plan for a purpose.

@@ -10,13 +10,14 @@
 
 namespace ozr::sparse {
 
-// Fills c, a matrix fresh from Matrix::shaped, with about `estimate` entries. False without memory, or if the indices
-// can't count them.
+// Fills c, a matrix fresh from Matrix::shaped, with about `estimate` entries. One that it filled before, with the same
+// pattern, gets new values. False without memory, or if the indices can't count them.
 //   source(parts, part, emit) calls emit(row, column, write) for each entry of a part, both from 0;
 //   write(T* block) stores its values.
 template <class T, class I, class Source>
 bool scatter(Matrix<T, I>& c, int64_t estimate, bool with_values, Source source) {
   const int64_t rows = c.rows;
+  const bool known = static_cast<bool>(c.own_index);  // the pattern
   // The counters take no more memory than a few times the result.
   const int64_t parts = std::min(threads_for(estimate * c.area()), 2 + 2 * estimate / (rows + 1));
   const WorkArray<I> counters(parts * rows);
@@ -29,24 +30,24 @@ bool scatter(Matrix<T, I>& c, int64_t estimate, bool with_values, Source source)
 
   for_parts([&](int64_t part, I* count) {
     std::fill_n(count, rows, I(0));
-    source(parts, part, [&](int64_t row, int64_t, auto) { ++count[row]; });
+    if (!known || parts > 1) source(parts, part, [&](int64_t row, int64_t, auto) { ++count[row]; });
   });
   for_parts([&](int64_t part, I*) {
     const Range mine = even_cuts(rows, parts, part);
     for (int64_t i = mine.first; i < mine.end(); ++i) {
       I before = 0;
       for (int64_t k = 0; k < parts; ++k) before += std::exchange(counters[k * rows + i], before);
-      c.row_end[i] = before;
+      if (!known) c.row_end[i] = before;
     }
   });
-  for (int64_t i = 0; i < rows; ++i)
+  for (int64_t i = 0; i < rows && !known; ++i)
     if (__builtin_add_overflow(c.row_start[i], c.row_end[i], &c.row_end[i])) return false;
-  if (!c.take_entries(c.nnz(), with_values)) return false;
+  if (!known && !c.take_entries(c.nnz(), with_values)) return false;
 
   for_parts([&, to = Rows<T, I>(c)](int64_t part, I* placed) {
     source(parts, part, [&](int64_t row, int64_t column, auto write) {
       const int64_t p = to.first(row) + placed[row]++;
-      to.col_index[p] = static_cast<I>(column + to.base);
+      if (!known) to.col_index[p] = static_cast<I>(column + to.base);
       if (with_values) write(to.block(p));
     });
   });

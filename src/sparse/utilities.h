@@ -34,6 +34,9 @@ int make_conjugates(Matrix<T, I>& a);
 // Fills h.transposed, whose values_for(op) are then those of op(inner).
 template <class T, class I>
 int make_transposed(Handle<T, I>& h, int op);
+// Gives it the new values of the inner matrix. False without memory.
+template <class T, class I>
+bool renew_transposed(Handle<T, I>& h);
 
 // The groups of a.diagonal; each includes the one before, and the first includes make_sorted. Zeros are only counted.
 template <class T, class I>
@@ -59,6 +62,9 @@ Shared<Matrix<T, I>>& general_form(Handle<T, I>& h, Mirror how) {  // null until
 }
 template <class T, class I>
 int make_general_form(Handle<T, I>& h, Mirror how);
+// Gives one that is there the new values of the inner matrix. False without memory.
+template <class T, class I>
+bool renew_general_form(Handle<T, I>& h, Mirror how);
 
 // Where op(A) has the descriptor's triangle.
 inline Side side_of(Descriptor d, int op) {

@@ -83,6 +83,51 @@ TEST(Plans, CopiesFollowNewValuesAtTheNextOptimize) {
     }
 }
 
+TEST(Plans, SchedulesAreKeptForAnyNewValues) {
+  const AllThreads all;
+  using Change = double (*)(int64_t row, int64_t column);
+  const struct {
+    Change factor;
+    int threads, schedules;  // the second: how many are made
+  } steps[] = {{[](int64_t, int64_t) { return 1.0; }, 2, 2},
+               {[](int64_t i, int64_t j) { return i != j && (i + j) % 3 == 0 ? 0.0 : 1.0; }, 2, 0},
+               {[](int64_t i, int64_t j) { return i > j ? 0.5 : 1.5; }, 2, 0},  // no longer symmetric
+               {[](int64_t i, int64_t j) { return 2.0 + (i + j) % 2; }, 3, 2},
+               {[](int64_t, int64_t) { return 1.0; }, 3, 0}};
+  const auto full = symmetric(OZR_SPARSE_FULL);
+  const Step calls[] = {{OZR_SPARSE_SYMGS, plain, full},
+                        {OZR_SPARSE_MV, plain, full},
+                        {OZR_SPARSE_TRSV, plain, upper},
+                        {OZR_SPARSE_TRSV, turned, lower},
+                        {OZR_SPARSE_TRSV, plain, unit(lower)}};
+  for (const auto processor : {cpu::avx2, cpu::many_core}) {
+    const Switch cpu(&core::Switches::cpu_class, processor);
+    const auto grid = uneven_grid<double, int32_t>(true);
+    const int n = grid.rows;
+    Given a(grid), fresh(grid);
+    const std::vector<double> before = a.values;
+    for (const Step& call : {calls[0], calls[3], calls[4]}) S::request(a.handle, call.kind, call.op, call.d, 0, 100);
+    const auto take = [&](Change factor) {
+      for (int64_t i = 0; i < n; ++i)
+        for (int64_t k = a.start[i] - 1; k < a.end[i] - 1; ++k)
+          a.values[k] = fresh.values[k] = before[k] * factor(i, a.index[k] - 1);
+    };
+    for (const auto& s : steps) {
+      SCOPED_TRACE(&s - steps);
+      const Threads threads(s.threads);
+      take(s.factor);
+      const Road made("sparse.dag.made");
+      ASSERT_EQ(S::optimize(a.handle), 0);
+      EXPECT_EQ(made.runs(), s.schedules);
+      for (const Step& call : calls) EXPECT_LT(difference(call.run(a.handle, n), call.run(fresh.handle, n)), 1e-13);
+    }
+    take([](int64_t i, int64_t j) { return i == 7 && j == 7 ? 0.0 : 1.0; });
+    EXPECT_EQ(S::optimize(a.handle), OZR_SPARSE_INVALID_VALUE);
+    for (const Step& call : {calls[1], calls[4]})
+      EXPECT_LT(difference(call.run(a.handle, n), call.run(fresh.handle, n)), 1e-13);
+  }
+}
+
 TEST(Plans, KeepNothingThatNoCallCanUse) {
   const AllThreads all;
   const Threads threads(2);

@@ -3,7 +3,9 @@
 #include <cstring>
 
 #include "core/sparse/analyses.h"
+#include "sparse/products/slices.h"
 #include "sparse/row_teams.h"
+#include "sparse/triangular/dag.h"
 #include "sparse/utilities.h"
 
 namespace ozr::sparse {
@@ -16,11 +18,19 @@ uint64_t mix(uint64_t a, uint64_t b) {
 
 uint64_t checksum(const char* bytes, int64_t count, uint64_t seed) {
   constexpr int chains = 4;  // of their own, as a multiplication takes several cycles
-  uint64_t sums[chains] = {seed, seed, seed, seed}, words[2 * chains];
-  for (; count > 0; bytes += sizeof words, count -= sizeof words) {
-    if (count < int64_t{sizeof words}) std::memset(words, 0, sizeof words);
-    std::memcpy(words, bytes, std::min<int64_t>(count, sizeof words));
+  uint64_t sums[chains] = {seed, seed, seed, seed}, words[2 * chains] = {};
+  const auto add_words = [&] {
     for (int k = 0; k < chains; ++k) sums[k] = mix(sums[k] ^ words[2 * k], words[2 * k + 1]);
+  };
+  const char* const whole_end = bytes + count / sizeof words * sizeof words;
+  for (; bytes < whole_end; bytes += sizeof words) {
+    std::memcpy(words, bytes, sizeof words);
+    add_words();
+  }
+  if (const int64_t rest = count % sizeof words) {
+    std::memset(words, 0, sizeof words);
+    std::memcpy(words, bytes, rest);
+    add_words();
   }
   return mix(mix(sums[0], sums[1]), mix(sums[2], sums[3]));
 }
@@ -56,14 +66,65 @@ void copy_again(Matrix<T, I>& a) {
   if (a.sorted) sort_rows(to);
 }
 
+// The forms that plans hold. False without memory.
+template <class T, class I>
+bool renew_forms(Handle<T, I>& h) {
+  h.for_other_forms([](Shared<Matrix<T, I>>& form) {
+    if (form.alone()) form = nullptr;
+    else if (form) form->diagonal.forget_values();
+  });
+  h.inner->diagonal.forget_values();
+  if (h.transposed && !renew_transposed(h)) return false;
+  for (const bool upper : {false, true})
+    for (const bool conjugated : {false, true})
+      for (const bool unit : {false, true}) {
+        const Mirror form{upper, conjugated, unit};
+        if ((is_complex<T> || !conjugated) && general_form(h, form) && !renew_general_form(h, form)) return false;
+      }
+  return true;
+}
+
+// Whether the new diagonal still allows what the plan does.
+template <class T, class I>
+bool can_divide(const Plan<T, I>& plan) {
+  const int kind = plan.purpose.kind;
+  const bool divides = kind == OZR_SPARSE_TRSV || kind == OZR_SPARSE_TRSM || kind == OZR_SPARSE_SYMGS;
+  return !divides || !plan.means.procedure || !prepare_diagonal(*plan.means.matrix, plan.purpose.descriptor);
+}
+
+// Gives all copies the values of the inner matrix. Where and how they lie depends on the pattern alone. False without
+// memory.
+template <class T, class I>
+bool renew_copies(Handle<T, I>& h) {
+  if (!renew_forms(h)) return false;
+  bool renewed = true;
+  h.plans.keep_if([&](Plan<T, I>& plan) {
+    Means<T, I>& means = plan.means;
+    const auto is_first = [&](auto shared) {
+      return means.*shared && h.plans.find([&](auto& p) { return p.means.*shared == means.*shared; }) == &plan;
+    };
+    if (is_first(&Means<T, I>::slices)) means.slices->renew(*means.matrix);
+    if (is_first(&Means<T, I>::dag)) renewed = renewed && renew_schedule(h, *means.dag);
+    if (means.packed || !can_divide(plan)) plan.forget();
+    return true;
+  });
+  return renewed;
+}
+
 template <class T, class I>
 int follow_values(Handle<T, I>& h) {
   if (!h.inner || !h.has_values()) return OZR_SPARSE_SUCCESS;
   h.inner->conj_values = {};
-  if (h.copied_values && checksum(*h.inner) == *h.copied_values) return OZR_SPARSE_SUCCESS;
+  if (!h.copied_values) {
+    copy_again(*h.inner);
+    h.for_other_forms([](auto& form) { form = nullptr; });  // left by calls that don't look at the values again
+    return OZR_SPARSE_SUCCESS;
+  }
+  const uint64_t now = checksum(*h.inner);
+  if (now == *h.copied_values) return OZR_SPARSE_SUCCESS;
   copy_again(*h.inner);
-  if (h.copied_values) h.forget_copies();
-  else h.for_other_forms([](auto& form) { form = nullptr; });  // left by calls that don't look at the values again
+  if (renew_copies(h)) h.copied_values = now;
+  else h.forget_copies();
   return OZR_SPARSE_SUCCESS;
 }
 

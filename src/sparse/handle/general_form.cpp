@@ -19,15 +19,9 @@ void mirror_diagonal(const Matrix<T, I>& a, int64_t i, Mirror how, T* to) {
     }
 }
 
-}  // namespace
-
+// `full` is fresh, or has the pattern of that form. The diagonal of a has been found.
 template <class T, class I>
-int make_general_form(Handle<T, I>& h, Mirror how) {
-  if (general_form(h, how)) return OZR_SPARSE_SUCCESS;
-  if (!h.inner || h.rows != h.cols) return OZR_SPARSE_NOT_SUPPORTED;
-  Matrix<T, I>& a = *h.inner;
-  if (const int status = find_diagonal(a)) return status;
-
+bool mirror_into(Matrix<T, I>& full, const Matrix<T, I>& a, Mirror how) {
   const auto entries = [&](int64_t parts, int64_t part, auto emit) {
     const Range mine = rows_by_work(a, parts, part);
     for (int64_t i = mine.first; i < mine.end(); ++i) {
@@ -43,12 +37,28 @@ int make_general_form(Handle<T, I>& h, Mirror how) {
       if (how.upper) both_ways(upper_start, a.end(i));
     }
   };
+  return scatter(full, span(a), a.values, entries);
+}
+
+}  // namespace
+
+template <class T, class I>
+int make_general_form(Handle<T, I>& h, Mirror how) {
+  if (general_form(h, how)) return OZR_SPARSE_SUCCESS;
+  if (!h.inner || h.rows != h.cols) return OZR_SPARSE_NOT_SUPPORTED;
+  Matrix<T, I>& a = *h.inner;
+  if (const int status = find_diagonal(a)) return status;
   auto full = Matrix<T, I>::shaped({a.rows, a.cols, a.block_size, 0, a.block_layout});
-  if (!full || !scatter(*full, span(a), a.values, entries)) return OZR_SPARSE_NO_MEMORY;
+  if (!full || !mirror_into(*full, a, how)) return OZR_SPARSE_NO_MEMORY;
   full->sorted = true;
   if (const int status = find_diagonal(*full)) return status;
   general_form(h, how) = std::move(full);
   return OZR_SPARSE_SUCCESS;
+}
+
+template <class T, class I>
+bool renew_general_form(Handle<T, I>& h, Mirror how) {
+  return mirror_into(*general_form(h, how), *h.inner, how);
 }
 
 template <class T, class I>
@@ -64,8 +74,9 @@ int choose_matrix(Handle<T, I>& h, const Purpose& purpose, Means<T, I>& means) {
   return OZR_SPARSE_SUCCESS;
 }
 
-#define INSTANTIATE(w, p, T, I)                          \
-  template int make_general_form(Handle<T, I>&, Mirror); \
+#define INSTANTIATE(w, p, T, I)                            \
+  template int make_general_form(Handle<T, I>&, Mirror);   \
+  template bool renew_general_form(Handle<T, I>&, Mirror); \
   template int choose_matrix(Handle<T, I>&, const Purpose&, Means<T, I>&);
 OZR_FOR_SPARSE(INSTANTIATE)
 

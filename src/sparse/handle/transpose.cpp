@@ -4,17 +4,26 @@
 #include "sparse/utilities.h"
 
 namespace ozr::sparse {
+namespace {
 
+// t is fresh, or has the pattern of the transpose.
 template <class T, class I>
-Owned<Matrix<T, I>> transpose_of(const Rows<T, I>& a, bool conjugated) {
-  auto t = Matrix<T, I>::shaped({a.cols, a.rows, a.block_size, a.base, a.block_layout});
+bool transpose_into(Matrix<T, I>& t, const Rows<T, I>& a, bool conjugated) {
   const auto entries = [a, conjugated](int64_t parts, int64_t part, auto emit) {
     const Range mine = rows_by_work(a, parts, part);
     for (int64_t i = mine.first; i < mine.end(); ++i)
       for (int64_t p = a.first(i), end = a.end(i); p < end; ++p)
         emit(a.column(p), i, [&](T* to) { transpose_block(a.block(p), to, a.block_size, conjugated); });
   };
-  if (!t || !scatter(*t, span(a), a.values, entries)) return nullptr;
+  return scatter(t, span(a), a.values, entries);
+}
+
+}  // namespace
+
+template <class T, class I>
+Owned<Matrix<T, I>> transpose_of(const Rows<T, I>& a, bool conjugated) {
+  auto t = Matrix<T, I>::shaped({a.cols, a.rows, a.block_size, a.base, a.block_layout});
+  if (!t || !transpose_into(*t, a, conjugated)) return nullptr;
   t->sorted = true;
   return t;
 }
@@ -37,11 +46,20 @@ int make_transposed(Handle<T, I>& h, int op) {
   return op == OZR_SPARSE_CONJUGATE_TRANSPOSE ? make_conjugates(*h.transposed) : OZR_SPARSE_SUCCESS;
 }
 
+template <class T, class I>
+bool renew_transposed(Handle<T, I>& h) {
+  Matrix<T, I>& t = *h.transposed;
+  const bool conjugates = static_cast<bool>(t.conj_values);
+  t.conj_values = {};
+  return transpose_into(t, *h.inner, false) && (!conjugates || make_conjugates(t) == OZR_SPARSE_SUCCESS);
+}
+
 // clang-format off
 #define INSTANTIATE(w, p, T, I)                                       \
   template Owned<Matrix<T, I>> transpose_of(const Rows<T, I>&, bool); \
   template int make_conjugates(Matrix<T, I>&);                        \
-  template int make_transposed(Handle<T, I>&, int);
+  template int make_transposed(Handle<T, I>&, int);                   \
+  template bool renew_transposed(Handle<T, I>&);
 OZR_FOR_SPARSE(INSTANTIATE)
 
 #define EXPORT(w, I)                                                           \

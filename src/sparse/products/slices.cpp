@@ -103,22 +103,30 @@ void fill_esb(const Rows<T, I>& a, int64_t slice, Slices<T, I>& to) {
   });
 }
 
+template <class T, class I>
+void name_diagonals(const Rows<T, I>& a, int64_t slice, const Diagonals<I>& diagonals, int64_t thread,
+                    Slices<T, I>& to) {
+  int64_t end = to.start[slice];
+  for_entries<T, I>(a, nullptr, slice, [&](int64_t r, int64_t, int64_t k) {
+    const int64_t column = a.column(k) - r;
+    diagonals.step(thread, slice, column, [&] {
+      to.columns[end] = static_cast<I>(column);
+      return end++;
+    });
+  });
+  std::sort(to.columns.data() + to.start[slice], to.columns.data() + end);
+}
+
 // Repeated entries add up, as they do without a copy.
 template <class T, class I>
-void fill_dia(const Rows<T, I>& a, int64_t slice, const Diagonals<I>& diagonals, int64_t thread, Slices<T, I>& to) {
-  const int64_t first = to.start[slice];
-  int64_t end = first;
-  const auto step_of = [&](int64_t column) -> I& {
-    return diagonals.step(thread, slice, column, [&] {
-      to.columns[end] = static_cast<I>(column);
-      return end++ - first;
-    });
-  };
-  for_entries<T, I>(a, nullptr, slice, [&](int64_t r, int64_t, int64_t k) { step_of(a.column(k) - r); });
-  std::sort(to.columns.data() + first, to.columns.data() + end);
-  for (int64_t step = first; step < end; ++step) step_of(to.columns[step]) = static_cast<I>(step - first);
+void fill_dia(const Rows<T, I>& a, int64_t slice, Slices<T, I>& to) {
+  const I *const first = to.columns.data() + to.start[slice], *const end = to.columns.data() + to.start[slice + 1];
+  const I* step = first;
   for_entries<T, I>(a, nullptr, slice, [&](int64_t r, int64_t, int64_t k) {
-    to.values[(first + step_of(a.column(k) - r)) * slice_height + r] += a.values[k];
+    const I column = static_cast<I>(a.column(k) - r);
+    if (step == end || *step != column) step = std::lower_bound(first, end, column);
+    to.values[(step - to.columns.data()) * slice_height + r] += a.values[k];
+    ++step;  // as a rule it has the next entry
   });
 }
 
@@ -176,14 +184,23 @@ bool Slices<T, I>::fill(const Rows<T, I>& a) {
   Diagonals<I> diagonals;
   if (layout == SliceLayout::dia && !diagonals.take(threads.count(), a)) return false;
   if (!columns.take(steps() * columns_of_step(layout)) || !values.take(steps() * slice_height)) return false;
-  threads.for_each([&](int64_t share, Range mine) {
+  if (layout == SliceLayout::dia)
+    threads.for_each([&](int64_t share, Range mine) {
+      for (int64_t s = mine.first; s < mine.end(); ++s) name_diagonals(a, s, diagonals, share, *this);
+    });
+  renew(a);
+  return true;
+}
+
+template <class T, class I>
+void Slices<T, I>::renew(const Rows<T, I>& a) {
+  shares().for_each([&](int64_t, Range mine) {
     for (int64_t s = mine.first; s < mine.end(); ++s) {
       std::fill_n(values.data() + start[s] * slice_height, (start[s + 1] - start[s]) * slice_height, T(0));
-      if (layout == SliceLayout::dia) fill_dia(a, s, diagonals, share, *this);
+      if (layout == SliceLayout::dia) fill_dia(a, s, *this);
       else fill_esb(a, s, *this);
     }
   });
-  return true;
 }
 
 #define INSTANTIATE(w, p, T, I) template struct Slices<T, I>;

@@ -22,6 +22,8 @@ struct Slices : Record {
   static Owned<Slices> choose(const Rows<T, I>& a, bool dia_too);
   // Makes the copy. False without memory.
   [[nodiscard]] bool fill(const Rows<T, I>& a);
+  // Gives it new values. Since then the rows may have been sorted.
+  void renew(const Rows<T, I>& a);
 
   int64_t steps() const { return start[count]; }
   // Of the slices.

@@ -19,8 +19,9 @@ bool is_solvable(const Head& h, Descriptor d) { return h.rows == h.cols && d.typ
 template <class T, class I>
 int on_matrix(Handle<T, I>& h, const Purpose& purpose, Procedure<T, I> procedure, Means<T, I>& means) {
   if (const int status = choose_matrix(h, purpose, means)) return status;
+  if (const int status = prepare_diagonal(*means.matrix, purpose.descriptor)) return status;
   means.procedure = procedure;
-  return prepare_diagonal(*means.matrix, purpose.descriptor);
+  return OZR_SPARSE_SUCCESS;
 }
 
 // Along a schedule. Sets no procedure where that can't pay, or without the memory for it.

@@ -26,6 +26,13 @@ auto DagMatrix<T, I>::build(const Matrix<T, I>& a, Schedule<I> schedule, bool wi
 }
 
 template <class T, class I>
+void DagMatrix<T, I>::renew(const Matrix<T, I>& a) {
+  const SortedPattern<I> pattern(a);
+  lower_.renew(pattern, a.values, Side::lower, schedule_);
+  upper_.renew(pattern, a.values, Side::upper, schedule_);
+}
+
+template <class T, class I>
 bool DagMatrix<T, I>::team_pays() const {
   constexpr int64_t least_work = 100000;
   return work_ >= least_work || !ozr_serv_get_dynamic();
@@ -78,28 +85,57 @@ bool DagMatrix<T, I>::multiply(split_esb::Product<T> call, T* dot) const {
 
 namespace {
 
-// Repeated entries count as not symmetric.
+template <class T, class I>
+void fetch_row(const Rows<T, I>& a, int64_t row) {
+  constexpr int64_t line = 64 / sizeof(T), most_lines = 64;
+  const int64_t first = a.first(row), end = std::min(a.end(row), first + most_lines * line);
+  for (int64_t k = first; k < end; k += line) __builtin_prefetch(a.values + k);
+  __builtin_prefetch(a.col_index + first);
+}
+
+// Whether the entries right of the diagonal in `rows` have equal images, by one pass: they are met in the order of the
+// other rows. next[j] is the position after the last image in row j, 0 before the first.
+template <class T, class I>
+bool find_images(const Matrix<T, I>& matrix, Range rows, I* next) {
+  const Rows<T, I> a = matrix;
+  const SortedPattern<I> pattern(matrix);
+  std::fill_n(next + rows.first, a.rows - rows.first, I(0));
+  for (int64_t i = rows.first; i < rows.end(); ++i) {
+    const Range upper = pattern.side(Side::upper, i);
+    if (upper.empty()) continue;
+    fetch_row(a, std::min<int64_t>(a.column(upper.end() - 1) + 16, a.rows - 1));  // the next one that is new
+    for (int64_t k = upper.first; k < upper.end(); ++k) {
+      const int64_t j = a.column(k);
+      if (next[j] == 0) {
+        const Range lower = pattern.side(Side::lower, j);
+        const I *const first = a.col_index + lower.first, *const end = first + lower.count;
+        next[j] =
+            static_cast<I>((rows.first ? std::lower_bound(first, end, rows.first + a.base) : first) - a.col_index);
+      }
+      const I image = next[j]++;
+      if (image >= pattern.lower_end[j] || a.column(image) != i || a.values[image] != a.values[k]) return false;
+    }
+  }
+  return true;
+}
+
+// Without memory the answer is no.
 template <class T, class I>
 bool is_symmetric(const Matrix<T, I>& a) {
-  const SortedPattern<I> pattern(a);
-  const auto has_image = [&](int64_t row, int64_t k) {
-    const Range other = pattern.side(Side::lower, a.column(k));
-    const I* const end = a.col_index + other.end();
-    const I* const image = std::lower_bound<const I*>(a.col_index + other.first, end, row + a.base);
-    return image != end && *image == row + a.base && a.values[image - a.col_index] == a.values[k];
-  };
+  const int64_t parts = std::min(threads_for(a), 2 + span(a) / (a.rows + 1));  // a list is as long as the matrix
+  const WorkArray<I> lists(parts * a.rows);
+  if (!lists) return false;
   std::atomic<int64_t> surplus{0};  // of the lower side
   std::atomic<bool> mirrored{true};
-  run_team(threads_for(a), [&](Team team) {
-    const Range mine = rows_by_work(a, team.size, team.rank);
-    int64_t more = 0;
-    for (int64_t row = mine.first; row < mine.end() && mirrored.load(std::memory_order_relaxed); ++row) {
-      const Range upper = pattern.side(Side::upper, row);
-      more += pattern.side(Side::lower, row).count - upper.count;
-      for (int64_t k = upper.first; k < upper.end(); ++k)
-        if (!has_image(row, k) || (k > upper.first && a.column(k) == a.column(k - 1))) mirrored = false;
+  run_team(parts, [&](Team team) {
+    for (int64_t part = team.rank; part < parts && mirrored; part += team.size) {
+      const Range mine = rows_by_work(a, parts, part);
+      int64_t more = 0;
+      for (int64_t i = mine.first; i < mine.end(); ++i)
+        more += a.diagonal.lower_end[i] - a.first(i) - (a.end(i) - a.diagonal.upper_start[i]);
+      surplus += more;
+      if (!find_images(a, mine, &lists[part * a.rows])) mirrored = false;
     }
-    surplus += more;
   });
   return mirrored && surplus == 0;
 }
@@ -111,6 +147,14 @@ bool is_worth_sharing(const ColorStructure<I>& colors, int64_t rows, bool sweeps
   constexpr int64_t least_rows_a_color = 4, least_supernodes_a_color = 2;
   if (colors.ncolors <= 1 || rows / least_rows_a_color < colors.ncolors) return false;
   return !sweeps || !ozr_serv_get_dynamic() || colors.nsupernodes / least_supernodes_a_color >= colors.ncolors;
+}
+
+// Null without memory.
+template <class T, class I>
+const Matrix<T, I>* scheduled_matrix(Handle<T, I>& h, int fill) {
+  if (fill == OZR_SPARSE_FULL) return h.inner.get();
+  const Mirror form{.upper = fill == OZR_SPARSE_UPPER, .conjugated = false, .unit = false};
+  return make_general_form(h, form) == OZR_SPARSE_SUCCESS ? general_form(h, form).get() : nullptr;
 }
 
 }  // namespace
@@ -128,11 +172,10 @@ Shared<DagMatrix<T, I>> find_schedule(const Handle<T, I>& h, int fill) {
 
 template <class T, class I>
 Shared<DagMatrix<T, I>> make_schedule(Handle<T, I>& h, int fill, Unshared then) {
-  const bool stored = fill == OZR_SPARSE_FULL;
-  const Mirror form{.upper = fill == OZR_SPARSE_UPPER, .conjugated = false, .unit = false};
-  if (!stored && make_general_form(h, form) != OZR_SPARSE_SUCCESS) return nullptr;
-  const Matrix<T, I>& a = stored ? *h.inner : *general_form(h, form);
-  const bool symmetric = !stored || is_symmetric(a);
+  const Matrix<T, I>* const scheduled = scheduled_matrix(h, fill);
+  if (!scheduled) return nullptr;
+  const Matrix<T, I>& a = *scheduled;
+  const bool symmetric = fill != OZR_SPARSE_FULL || is_symmetric(a);
   const int allowed = ozr_serv_get_max_threads();
   for (int threads = allowed;; threads = 1) {
     ColorStructure<I> colors;
@@ -144,6 +187,7 @@ Shared<DagMatrix<T, I>> make_schedule(Handle<T, I>& h, int fill, Unshared then) 
     if (!schedule.build(colors, threads)) return nullptr;
     auto dag = DagMatrix<T, I>::build(a, std::move(schedule), h.kernel_branch == many_core_branch);
     if (!dag) return nullptr;
+    OZR_ROAD("sparse.dag.made");
     dag->fill = fill;
     dag->allowed_threads = allowed;
     dag->symmetric = symmetric;
@@ -151,10 +195,20 @@ Shared<DagMatrix<T, I>> make_schedule(Handle<T, I>& h, int fill, Unshared then) 
   }
 }
 
-#define INSTANTIATE(w, p, T, I)                                             \
-  template class DagMatrix<T, I>;                                           \
-  template Shared<DagMatrix<T, I>> find_schedule(const Handle<T, I>&, int); \
-  template Shared<DagMatrix<T, I>> make_schedule(Handle<T, I>&, int, Unshared);
+template <class T, class I>
+bool renew_schedule(Handle<T, I>& h, DagMatrix<T, I>& dag) {
+  const Matrix<T, I>* const a = scheduled_matrix(h, dag.fill);
+  if (!a) return false;
+  dag.renew(*a);
+  dag.symmetric = dag.fill != OZR_SPARSE_FULL || is_symmetric(*a);
+  return true;
+}
+
+#define INSTANTIATE(w, p, T, I)                                                 \
+  template class DagMatrix<T, I>;                                               \
+  template Shared<DagMatrix<T, I>> find_schedule(const Handle<T, I>&, int);     \
+  template Shared<DagMatrix<T, I>> make_schedule(Handle<T, I>&, int, Unshared); \
+  template bool renew_schedule(Handle<T, I>&, DagMatrix<T, I>&);
 OZR_FOR_SPARSE(INSTANTIATE)
 
 }  // namespace ozr::sparse

@@ -12,6 +12,8 @@ class DagMatrix : public Record {
  public:
   // Null without memory.
   static Owned<DagMatrix> build(const Matrix<T, I>& a, Schedule<I> schedule, bool wide);
+  // Gives it new values, for the same pattern.
+  void renew(const Matrix<T, I>& a);
 
   int fill = OZR_SPARSE_FULL;  // the triangle that stands beside its mirror image; FULL: both as stored
   int allowed_threads = 1;     // when it was made
@@ -45,5 +47,8 @@ Shared<DagMatrix<T, I>> find_schedule(const Handle<T, I>& h, int fill);
 enum class Unshared { refused, for_one_thread };
 template <class T, class I>
 Shared<DagMatrix<T, I>> make_schedule(Handle<T, I>& h, int fill, Unshared then);
+// Gives one the handle's new values. False without memory.
+template <class T, class I>
+bool renew_schedule(Handle<T, I>& h, DagMatrix<T, I>& dag);
 
 }  // namespace ozr::sparse

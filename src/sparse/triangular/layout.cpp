@@ -65,28 +65,22 @@ void measure(const SortedPattern<I>& a, Slice slice, const SliceRows& rows, Spli
   }
 }
 
-template <class T, class I>
-void fill_outer(const SortedPattern<I>& a, const T* values, Slice slice, const SliceRows& rows, SplitHalf<T, I>& half) {
+// Stores entry(k) for position k of the matrix, in the order of the slice. What is filled up gets filler(row).
+template <class E, class I, class Entry, class Filler>
+void fill_outer(Slice slice, const SliceRows& rows, const Array<I>& outer_ptr, E* to, Entry entry, Filler filler) {
+  to += height * outer_ptr[slice.number];
   for (int r = 0; r < height; ++r) {
     const Range own = rows.outer[r];
-    const I padding = static_cast<I>(slice.first_row + (r < slice.rows ? r : 0));
-    for (int64_t j = 0; j < rows.longest; ++j) {
-      const int64_t at = height * (half.outer_ptr[slice.number] + j) + r;
-      half.outer_col[at] = j < own.count ? a.column(own.first + j) : padding;
-      half.outer_val[at] = j < own.count ? values[own.first + j] : T(0);
-    }
+    for (int64_t j = 0; j < own.count; ++j) to[height * j + r] = entry(own.first + j);
+    for (int64_t j = own.count; j < rows.longest; ++j) to[height * j + r] = filler(r);
   }
 }
 
-template <class T, class I>
-void fill_plain_block(const SortedPattern<I>& a, const T* values, Slice slice, const SliceRows& rows,
-                      SplitHalf<T, I>& half) {
-  int64_t at = half.block_ptr[slice.first_row];
+template <class E, class I, class Entry>
+void fill_plain_block(Slice slice, const SliceRows& rows, const Array<I>& block_ptr, E* to, Entry entry) {
+  to += block_ptr[slice.first_row];
   for (const Range entries : rows.rest)
-    for (int64_t k = entries.first; k < entries.end(); ++k, ++at) {
-      half.block_col[at] = a.column(k);
-      half.block_val[at] = values[k];
-    }
+    for (int64_t k = entries.first; k < entries.end(); ++k) *to++ = entry(k);
 }
 
 template <class T, class I>
@@ -135,11 +129,24 @@ bool SplitHalf<T, I>::build(const SortedPattern<I>& a, const T* values, Side sid
     return false;
   for_each_slice(schedule, [&](Slice slice) {
     const SliceRows rows(a, side, slice, !wide);
-    fill_outer(a, values, slice, rows, *this);
-    if (wide) fill_wide_block(a, values, slice, rows, *this);
-    else fill_plain_block(a, values, slice, rows, *this);
+    const auto column = [&](int64_t k) { return a.column(k); };
+    fill_outer(slice, rows, outer_ptr, outer_col.data(), column,
+               [&](int r) { return static_cast<I>(slice.first_row + (r < slice.rows ? r : 0)); });
+    if (!wide) fill_plain_block(slice, rows, block_ptr, block_col.data(), column);
   });
+  renew(a, values, side, schedule);
   return true;
+}
+
+template <class T, class I>
+void SplitHalf<T, I>::renew(const SortedPattern<I>& a, const T* values, Side side, const Schedule<I>& schedule) {
+  for_each_slice(schedule, [&](Slice slice) {
+    const SliceRows rows(a, side, slice, !wide);
+    const auto value = [&](int64_t k) { return values[k]; };
+    fill_outer(slice, rows, outer_ptr, outer_val.data(), value, [](int) { return T(0); });
+    if (wide) fill_wide_block(a, values, slice, rows, *this);
+    else fill_plain_block(slice, rows, block_ptr, block_val.data(), value);
+  });
 }
 
 #define INSTANTIATE(w, p, T, I) template struct SplitHalf<T, I>;

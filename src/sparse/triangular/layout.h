@@ -14,6 +14,8 @@ struct SplitHalf {
   // False without memory.
   [[nodiscard]] bool build(const SortedPattern<I>& a, const T* values, Side side, const Schedule<I>& schedule,
                            bool wide_blocks);
+  // Gives it new values, for the same pattern.
+  void renew(const SortedPattern<I>& a, const T* values, Side side, const Schedule<I>& schedule);
 
   split_esb::Half<T, I> view() const {
     return {outer_ptr.data(),
