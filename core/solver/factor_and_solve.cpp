@@ -43,7 +43,8 @@ int Solver<I, T>::factor_and_solve(const Call<I>& call) {
     if (call.factors) error = factor(call, *slot, &solve);
     if (!error && slot->last_resort && call.factors) error = vectors_.begin(slot->scales, user, solve);
     if (!error) error = solve_well(call, *options, *slot, solve, call.factors && !slot->last_resort);
-    if (error == OZR_SOLVER_POOR_SOLUTION && has_last_resort(*slot)) {
+    // Later stages need the factor of the first one.
+    if (error == OZR_SOLVER_POOR_SOLUTION && has_last_resort(*slot) && runs(call.stage, Stage::forward)) {
       if (!(error = take_last_resort(call, *slot, {})) && !(error = vectors_.begin(slot->scales, user, solve)))
         error = solve_well(call, *options, *slot, solve, false);
     }
@@ -100,6 +101,7 @@ template <class I, class T>
 int Solver<I, T>::take_new_values(const Call<I>& call, Slot& slot) {
   slot.valid = false;
   slot.norms[0] = slot.norms[1] = {};
+  slot.sound = {};
   slot.factor.counts = {};
   if (data.order == 0) return OZR_SOLVER_SUCCESS;
   double largest;
@@ -174,6 +176,7 @@ int Solver<I, T>::take_last_resort(const Call<I>& call, Slot& slot, const Export
   slot.last_resort = true;
   slot.outgrown = false;
   slot.norms[0] = slot.norms[1] = {};
+  slot.sound = {};
   slot.engine = nullptr;
   factor.release_factors();
   double largest;
@@ -204,8 +207,15 @@ int Solver<I, T>::iterate_on_new_values(const Call<I>& call, const SolveOptions&
   return error;
 }
 
+template <class I, class T>
+int Solver<I, T>::try_factor(Slot& slot, bool without_marks, bool& sound) {
+  const System<I, T> system{data, slot.scales, *slot.engine, Op::plain, slot.factor.values.template as<T>()};
+  return solver::try_factor(system, slot.norms[0], without_marks, sound);
+}
+
 // Solves, unless that is done already, refines as far as allowed, and gives the verdict. What only a part is asked of
-// can't be measured. So with a doubtful factor a partial solve is done as a whole, and a stage counts as poor.
+// can't be measured. So with a doubtful factor a partial solve is done as a whole, and a stage counts as poor. A last
+// pivot that is nothing but rounding errors may go unnoticed until something becomes large; then a trial tells.
 template <class I, class T>
 int Solver<I, T>::solve_well(const Call<I>& call, const SolveOptions& options, Slot& slot, const SolveCall<T>& solve,
                              bool solved) {
@@ -216,11 +226,23 @@ int Solver<I, T>::solve_well(const Call<I>& call, const SolveOptions& options, S
     const int asked = std::exchange(partial, 0);
     ~Whole() { partial = asked; }
   } whole{data.settings.partial};
-  if (!doubtful) data.settings.partial = whole.asked;
+  const bool solves_whole = doubtful || slot.last_resort || data.irreducible.count();
+  if (!solves_whole) data.settings.partial = whole.asked;
   if (!solved || (doubtful && whole.asked))
     if (const int error = slot.engine->solve(solve)) return error;
-  if (staged) return doubtful ? OZR_SOLVER_POOR_SOLUTION : OZR_SOLVER_SUCCESS;
-  if (data.settings.partial) return OZR_SOLVER_SUCCESS;
+  if (staged && doubtful) return OZR_SOLVER_POOR_SOLUTION;
+  const bool part = std::exchange(data.settings.partial, 0) != 0;
+  if (staged || part) {
+    if (!hides_b(solve, slot.factor)) return OZR_SOLVER_SUCCESS;
+    if (!slot.sound) {
+      bool sound;
+      if (const int error = try_factor(slot, data.settings.schur == OZR_SOLVER_SCHUR_ONLY, sound)) return error;
+      slot.sound = sound;
+    }
+    if (*slot.sound) return OZR_SOLVER_SUCCESS;
+    if (staged) return OZR_SOLVER_POOR_SOLUTION;
+    if (const int error = slot.engine->solve(solve)) return error;
+  }
 
   const core::WholeTeams same_sums;
   const int64_t asked = options.refinement;

@@ -2,6 +2,7 @@
 // analyse.cpp has the first phase, factor_and_solve.cpp the others.
 #pragma once
 
+#include <optional>
 #include <string_view>
 
 #include "core/solver/engines/table.h"
@@ -44,10 +45,11 @@ class Solver : public Handle<I> {
     Scales<I, T> scales;
     EnginePointer<I, T> engine;
     bool valid = false;
-    bool last_resort = false;  // the engine is the one that takes over where the first factor is poor
-    bool outgrown = false;     // a new analysis may find better pivots for these values
-    int64_t lost_at_best = 0;  // pivots that the last resort replaced with an analysis of the same values
-    RowNorms norms[2];         // plain, transposed
+    bool last_resort = false;   // the engine is the one that takes over where the first factor is poor
+    bool outgrown = false;      // a new analysis may find better pivots for these values
+    int64_t lost_at_best = 0;   // pivots that the last resort replaced with an analysis of the same values
+    RowNorms norms[2];          // plain, transposed
+    std::optional<bool> sound;  // what a trial said of the factor, once there was need of one
   };
 
   UserPattern<I> pattern_of(const Call<I>& call) const {
@@ -77,6 +79,7 @@ class Solver : public Handle<I> {
   int take_last_resort(const Call<I>& call, Slot& slot, const Exports<I, T>& exports);
   int iterate_on_new_values(const Call<I>& call, const SolveOptions& options, Slot& slot, const SolveCall<T>& solve);
   int solve_well(const Call<I>& call, const SolveOptions& options, Slot& slot, const SolveCall<T>& solve, bool solved);
+  int try_factor(Slot& slot, bool without_marks, bool& sound);
   bool hides_b(const SolveCall<T>& solve, const Factor<I>& factor) const;
   void keep_little(int64_t nrhs);
 

@@ -322,6 +322,29 @@ TEST(Entry, GivesOneVerdictWhateverIsAsked) {
         }
 }
 
+// The last pivot of these grids is a sum of rounding errors, and too large to be seen as one.
+TEST(Entry, RefusesPartsOfWhatIsNoSolution) {
+  const SparseSystem<double> a = singular_grid(OZR_SOLVER_REAL_GENERAL, 20, false);
+  for (const SolverParams& part : {SolverParams{},
+                                   {{OZR_SOLVER_PARTIAL, 1}},
+                                   {{OZR_SOLVER_PARTIAL, 2}},
+                                   {{OZR_SOLVER_PARTIAL, 3}},
+                                   {{OZR_SOLVER_SCHUR, 2}}})
+    for (const int op : {0, 2}) {
+      Real s(a, part);
+      s.params[OZR_SOLVER_OPERATOR] = op;
+      s.perm.assign(a.n(), 0);
+      std::fill(s.perm.end() - 20, s.perm.end(), 1);
+      s.random_right_sides(20);
+      int error = s.run(OZR_SOLVER_ANALYSE_FACTOR);
+      if (!error)
+        error = s.params[OZR_SOLVER_PARTIAL]
+                    ? s.run(OZR_SOLVER_SOLVE)
+                    : s.run_stages({OZR_SOLVER_FORWARD, OZR_SOLVER_DIAGONAL, OZR_SOLVER_BACKWARD});
+      EXPECT_EQ(error, OZR_SOLVER_POOR_SOLUTION) << (part.empty() ? 0 : part.front().first) << ", operator " << op;
+    }
+}
+
 TEST(Entry, NeverCallsTheSolutionOfASingularSystemGood) {
   for (const int type : {OZR_SOLVER_REAL_SYMMETRIC, OZR_SOLVER_REAL_GENERAL}) {
     SparseSystem<double> empty_row = grid_system<double>(type, {7, 6}), zero_sums = empty_row, zero = empty_row;

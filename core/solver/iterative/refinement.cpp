@@ -210,7 +210,8 @@ class Refinement {
     for (int64_t i = 0; i < n_; ++i)
       if (r[i] != T(0)) unsolved.add(size_of(r[i]) / terms[i]);
     holds_up = Rule::holds_up(unsolved.value, of_correction.value, of_x.value);
-    return holds_up && data_.factor->counts.replaced > 0 ? try_to_reach(x, of_x.value, holds_up) : OZR_SOLVER_SUCCESS;
+    if (!holds_up) return OZR_SOLVER_SUCCESS;
+    return counts.replaced > 0 ? try_to_reach(x, of_x.value, holds_up) : try_whether_it_is_known(j, holds_up);
   }
 
   // Where the matrix equals its transpose or adjoint, products with a singular one have no part along its null space.
@@ -260,7 +261,7 @@ class Refinement {
     if (const int error = system_.engine.solve({.op = other, .nrhs = 1, .b = sign.data(), .x = w.data()})) return error;
     for_each_entry(system_, [&](int64_t i, int64_t k, double size) { terms[i] += size * size_of(x[k]); });
     for (int64_t i = 0; i < n_; ++i) change += size_of(w[i]) * terms[i];
-    holds_up = Rule::is_known(change * Rule::eps / size_of_x);
+    holds_up = Rule::is_known(change * Rule::eps / size_of_x, data_.factor->counts);
     return OZR_SOLVER_SUCCESS;
   }
 

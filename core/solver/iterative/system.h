@@ -36,6 +36,11 @@ template <class I, class T>
 int refine(const System<I, T>& system, RowNorms& norms, int64_t nrhs, const T* b, T* x, const Effort& effort,
            int64_t& steps);
 
+// Whether stages and parts of solutions can be trusted, which can't be measured: solves a system as a whole, unrefined,
+// and judges that. With a Schur complement it may be that of the rows without a mark.
+template <class I, class T>
+int try_factor(const System<I, T>& system, RowNorms& norms, bool without_marks, bool& sound);
+
 // Solves by conjugate gradients squared, for values that are no longer those of the factor.
 template <class I, class T>
 int iterate(const System<I, T>& system, int64_t nrhs, const T* b, T* x, int64_t digits, int64_t& steps);

@@ -5,8 +5,8 @@
 // says so.
 //
 // With a singular matrix x can be so large that this says nothing, while b - A x is as large as b. So where b - A x is
-// not small beside b, x must also hold up: each row is solved, and one more correction would be small beside x. For
-// general types a replaced pivot settles it, unless it serves as it is: then x must be known in spite of rounding.
+// not small beside b, x must also hold up: each row is solved, one more correction would be small beside x, and x is
+// known in spite of rounding. For general types a replaced pivot settles it, unless it serves as it is.
 //
 // To measure costs a product with the matrix. Factors whose entries hardly grew, and which kept all their pivots, give
 // good solutions; so without refinement the others alone are measured, and those solutions that are large enough to
@@ -41,10 +41,12 @@ struct Verdict {
     return unsolved <= 0.01 && size_of_correction <= 0.1 * size_of_x;
   }
 
-  // The same for pivots that may be nothing but rounding errors, but serve as they are: x counts as known if rounding
-  // errors in all entries could change its size by so much at most. For singular matrices that is 16 % and more, as
-  // thousands of them showed.
-  static constexpr bool is_known(double change) { return change <= 0.02; }
+  // By how much could rounding errors in all entries change the size of x? With pivots that may be nothing but such
+  // errors, but serve as they are, it is 16 % and more for singular matrices, as thousands of them showed. Where all
+  // pivots are larger it is many times x.
+  static constexpr bool is_known(double change, const PivotCounts& factor) {
+    return change <= (factor.replaced > 0 ? 0.02 : 1);
+  }
 
   // What a factorization says in advance. Solutions may lose twice as many digits as its entries grew by.
   static constexpr bool needs_measuring(const PivotCounts& factor) { return factor.replaced > 0 || factor.growth > 10; }
