@@ -148,7 +148,12 @@ int Solver<I, T>::factor(const Call<I>& call, Slot& slot, const SolveCall<T>* fi
   if (call.msglvl)
     ozr_serv_printf_s("Quorbex: factored on %ld threads, %ld pivots replaced, %.1f MB held\n", int64_t{data.nthreads},
                       counts.replaced, data.mem_allocated / 1048576.0);
-  return s.schur && Rule::is_doubtful(counts) ? OZR_SOLVER_POOR_SOLUTION : OZR_SOLVER_SUCCESS;
+  if (!s.schur || data.order == 0) return OZR_SOLVER_SUCCESS;
+  // The last resort was taken because some pivots might be errors, and it may take such a one for true.
+  bool sound = !Rule::is_doubtful(counts);
+  if (sound && slot.last_resort)
+    if (const int error = try_factor(slot, true, sound)) return error;
+  return sound ? OZR_SOLVER_SUCCESS : OZR_SOLVER_POOR_SOLUTION;
 }
 
 template <class I, class T>

@@ -353,7 +353,10 @@ TEST(Entry, NeverCallsTheSolutionOfASingularSystemGood) {
       for (auto& [j, value] : zero.rows[i]) value = 0;
       for (auto& [j, value] : zero_sums.rows[i]) value = i == j ? zero_sums.rows[i].size() - 1.0 : -1;
     }
-    for (const SparseSystem<double>& a : {empty_row, zero_sums, zero}) {
+    // Every other row has only entries in the columns between, of which there are too few.
+    SparseSystem<double> too_few_columns = grid_system<double>(type, {5, 5}, false);
+    for (int64_t i = 0; i < 25; ++i) too_few_columns.rows[i][i] = i % 2 * 4;
+    for (const SparseSystem<double>& a : {empty_row, zero_sums, zero, too_few_columns}) {
       Real s(a);
       s.random_right_sides(1);
       for (double& value : s.b) value += 2;

@@ -8,6 +8,7 @@
 #include "core/solver/iterative/system.h"
 #include "core/solver/kernels/factor.h"
 #include "core/solver/prepare/input.h"
+#include "core/solver/prepare/matching.h"
 #include "core/solver/prepare/sizes.h"
 #include "core/solver/threaded.h"
 #include "ozr/blas.h"
@@ -37,6 +38,24 @@ bool find_norms(const System<I, T>& system, RowNorms& norms) {
     sums[i].of_a += size / system.scales.right(system.op, i) / system.scales.solution(system.op, j);
   });
   for (const RowNorms& sum : sums) norms = {std::max(norms.of_a, sum.of_a), std::max(norms.of_b, sum.of_b)};
+  return true;
+}
+
+// Whether no order of the rows brings entries other than zero to the whole diagonal of a general matrix. It is singular
+// then, whatever the others are. False without memory.
+template <class I, class T>
+bool is_singular_by_pattern(const System<I, T>& system, bool& singular) {
+  SolverData<I>& data = system.data;
+  Array<double> log2_size;
+  Matching<I> matching;
+  if (!log2_size.take(data, data.ja.size())) return false;
+  for (int64_t p = 0; p < data.ja.size(); ++p) log2_size[p] = std::log2(size_of(system.values[p]));
+  if (!match(data, {data.order, data.ia.data(), data.ja.data(), log2_size.data()}, matching)) return false;
+  int64_t found = 0;
+  for (int64_t i = 0; i < data.order; ++i)
+    for (int64_t p = data.ia[i]; p < data.ia[i + 1]; ++p)
+      found += matching.row_of_column[data.ja[p]] == i && system.values[p] != T(0);
+  singular = found < data.order;
   return true;
 }
 
@@ -245,6 +264,10 @@ class Refinement {
   // By how much could rounding errors in all entries change |x|? With op(B)^T w = sign(x) that is the sum of
   // |w| (|B| |x| + |b|) eps. The smallest pivot of a singular matrix is itself such an error.
   int try_whether_it_is_known(int64_t j, bool& holds_up) {
+    // The pivot is then an error where B has no entry.
+    bool singular = false;
+    if (data_.full_storage && !is_singular_by_pattern(system_, singular)) return OZR_SOLVER_NO_MEMORY;
+    if (singular) return static_cast<void>(holds_up = false), OZR_SOLVER_SUCCESS;
     Array<T> sign, w;
     Array<double> terms;
     if (!sign.take(data_, n_) || !w.take(data_, n_) || !terms.take(data_, n_)) return OZR_SOLVER_NO_MEMORY;

@@ -6,7 +6,8 @@
 //
 // With a singular matrix x can be so large that this says nothing, while b - A x is as large as b. So where b - A x is
 // not small beside b, x must also hold up: each row is solved, one more correction would be small beside x, and x is
-// known in spite of rounding. For general types a replaced pivot settles it, unless it serves as it is.
+// known in spite of rounding. For general types a replaced pivot settles it, unless it serves as it is, and so does a
+// pattern that makes any matrix singular.
 //
 // To measure costs a product with the matrix. Factors whose entries hardly grew, and which kept all their pivots, give
 // good solutions; so without refinement the others alone are measured, and those solutions that are large enough to
