@@ -36,13 +36,28 @@ Rows random_rows(int64_t n, int entries) {
   return rows;
 }
 
+// A grid in which each point knows its eight neighbours alike but not itself, with shuffled rows. Some rows find a
+// column only on the other side.
+Rows shuffled_grid(int64_t length) {
+  Rows rows(length * length);
+  for (int64_t i = 0; i < length * length; ++i)
+    for (int64_t y = std::max<int64_t>(i / length - 1, 0); y < std::min(i / length + 2, length); ++y)
+      for (int64_t x = std::max<int64_t>(i % length - 1, 0); x < std::min(i % length + 2, length); ++x)
+        if (y * length + x != i) rows[i][y * length + x] = 1;
+  std::shuffle(rows.begin(), rows.end(), std::mt19937(1));
+  return rows;
+}
+
 TEST(Matching, HasTheLargestProduct) {
   const struct {
     const char* name;
     Rows rows;
-  } cases[] = {{"lines", lines(120, 9)}, {"sparse", random_rows(3000, 2)}, {"small", random_rows(40, 3)}};
-  const Road search("solver.match.search");
-  for (const auto& [name, rows] : cases) {
+    int64_t most_searches;  // each may read the whole matrix
+  } cases[] = {{"lines", lines(120, 9), 5},
+               {"sparse", random_rows(3000, 2), 30},
+               {"small", random_rows(40, 3), 30},
+               {"grid", shuffled_grid(250), 5}};
+  for (const auto& [name, rows, most_searches] : cases) {
     SCOPED_TRACE(name);
     std::vector<int64_t> start{0}, column;
     std::vector<double> log2_size;
@@ -53,6 +68,7 @@ TEST(Matching, HasTheLargestProduct) {
     const int64_t n = rows.size();
     solver::Ledger ledger;
     solver::Matching<int64_t> found;
+    const Road search("solver.match.search");
     ASSERT_TRUE(solver::match(ledger, {n, start.data(), column.data(), log2_size.data()}, found));
     std::vector<bool> taken(n);
     for (int64_t i = 0; i < n; ++i)
@@ -60,12 +76,13 @@ TEST(Matching, HasTheLargestProduct) {
         const double size = log2_size[p] + found.log2_row_scale[i] + found.log2_column_scale[column[p]];
         ASSERT_LT(size, 1e-6);
         if (found.row_of_column[column[p]] != i) continue;
-        ASSERT_GT(size, -0.26);
+        ASSERT_GT(size, -0.11);
         taken[i] = true;
       }
     EXPECT_EQ(std::count(taken.begin(), taken.end(), true), n);
+    EXPECT_GT(search.runs(), 0);
+    EXPECT_LE(search.runs(), most_searches);
   }
-  EXPECT_GT(search.runs(), 0);
 }
 
 }  // namespace

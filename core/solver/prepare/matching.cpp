@@ -15,6 +15,7 @@ namespace {
 
 constexpr double infinity = std::numeric_limits<double>::infinity();
 constexpr int64_t none = -1;
+constexpr double least_fall = 0.1;  // of a scale in an auction; larger ones cost fill
 
 template <class I>
 class Matcher {
@@ -110,16 +111,17 @@ class Matcher {
   }
 
   // Searches change the scales least, and an auction is faster where many rows compete. But there rows take long to
-  // reach columns far away, until a search has shown the way. So they take turns, while they serve enough rows.
+  // reach columns far away, until a search through the whole matrix has shown the way.
   void match_the_rest() {
-    for (int64_t left = free_rows(); left > 0; left = free_rows()) {
-      int64_t found;
-      do {
-        found = augment_from_all();
-        left -= found;
-      } while (left > 0 && is_worthwhile(found, left));
-      if (found == 0) return;
-      if (left > 0) hold_auction();
+    int64_t left = free_rows(), found;
+    do {
+      found = augment_from_all(0);
+      left -= found;
+    } while (left > 0 && is_worthwhile(found, left));
+    while (left > 0 && found > 0) {
+      hold_auction();
+      left = free_rows();
+      if (left > 0) left -= found = augment_from_all(least_fall);
     }
   }
   static bool is_worthwhile(int64_t found, int64_t left) { return found > left / 16; }
@@ -146,7 +148,7 @@ class Matcher {
   // The row takes the column that suits it best. If another row had that, the column's scale falls until the next best
   // suits as well, and a little more, so that no two rows fight for ever. Gives the other row.
   int64_t bid(int64_t i) {
-    constexpr double least_fall = 0.5, most_fall = 10;
+    constexpr double most_fall = 10;
     double best = -infinity, next = -infinity;
     int64_t column = none;
     for_each_entry(i, [&](int64_t j, double size) {
@@ -168,15 +170,17 @@ class Matcher {
   }
 
   // Searches from all free rows at once, and turns over one path from each that is the nearest to a free column. The
-  // search goes on for as long again as it took to the first. Gives the number of paths.
-  int64_t augment_from_all() {
+  // search goes on for as long again as it took to the first. With a slope it sees all rows, and leaves scales that
+  // fall by so much with each step towards a free column: bidders then go there. Gives the number of paths.
+  int64_t augment_from_all(double slope) {
     OZR_ROAD("solver.match.search");
+    slope_ = slope;
     reached_count_ = waiting_ = rows_seen_ = 0;
     nearest_ = infinity;
     for (int64_t i = 0; i < a_.n; ++i)
       if (column_of_[i] == none) relax(i, 0, 0);
     for (int64_t most_rows = std::numeric_limits<int64_t>::max(); waiting_ > 0 && rows_seen_ < most_rows;) {
-      if (heap_[0].distance >= nearest_) most_rows = std::min(most_rows, 2 * rows_seen_);
+      if (slope == 0 && heap_[0].distance >= nearest_) most_rows = std::min(most_rows, 2 * rows_seen_);
       settle_next();
     }
     const double settled = waiting_ > 0 ? heap_[0].distance : infinity;
@@ -196,6 +200,7 @@ class Matcher {
       ++found;
     }
     for (int64_t k = 0; k < reached_count_; ++k) distance_[reached_[k]] = infinity;
+    if (slope > 0) fit_rows();
     return found;
   }
 
@@ -203,6 +208,7 @@ class Matcher {
   void relax(int64_t i, double so_far, int64_t steps) {
     const int64_t root = column_of_[i] == none ? i : root_[column_of_[i]];
     ++rows_seen_;
+    if (slope_ > 0 && column_of_[i] != none) so_far += slope_ - std::min(slope_, cost_of_match(i));
     for_each_entry(i, [&](int64_t j, double size) {
       const double distance = so_far + cost(i, j, size);
       if (distance >= distance_[j]) return;
@@ -218,6 +224,13 @@ class Matcher {
       }
     });
   }
+  double cost_of_match(int64_t i) const {
+    double found = 0;
+    for_each_entry(i, [&](int64_t j, double size) {
+      if (j == column_of_[i]) found = cost(i, j, size);
+    });
+    return found;
+  }
   void settle_next() {
     const Candidate next = heap_[0];
     std::pop_heap(heap_.data(), heap_.data() + waiting_--, std::greater());
@@ -232,6 +245,14 @@ class Matcher {
       if (nearer <= 0) continue;
       v_[j] -= nearer;
       if (row_of_[j] != none) u_[row_of_[j]] += nearer;
+    }
+  }
+  // The largest entry of each row gets size 1.
+  void fit_rows() {
+    for (int64_t i = 0; i < a_.n; ++i) {
+      double largest = -infinity;
+      for_each_entry(i, [&](int64_t j, double size) { largest = std::max(largest, size + v_[j]); });
+      if (largest > -infinity) u_[i] = -largest;
     }
   }
   void turn_over(int64_t free_column) {
@@ -277,6 +298,7 @@ class Matcher {
   double preference_;
   Array<I> column_of_, reached_from_, root_, reached_;
   int64_t reached_count_ = 0, waiting_ = 0, rows_seen_ = 0;
+  double slope_ = 0;
   double nearest_ = infinity;  // distance of the nearest free column
   Array<double> distance_;
   Array<Candidate> heap_;
