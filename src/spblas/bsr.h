@@ -2,18 +2,19 @@
 // cut through the blocks on the diagonal.
 #pragma once
 
+#include "spblas/any_index.h"
 #include "spblas/runs.h"
 #include "spblas/shape.h"
 
 namespace ozr::spblas {
 
-template <class T, class I>
+template <class T>
 class Bsr : public Shape {
  public:
   static constexpr bool line_is_row = true;
 
-  Bsr(Code code, int64_t block_rows, int64_t block_columns, Blocks blocks, int base, const T* val, const I* indx,
-      const I* pntrb, const I* pntre)
+  Bsr(Code code, int64_t block_rows, int64_t block_columns, Blocks blocks, int base, const T* val, AnyIndex indx,
+      AnyIndex pntrb, AnyIndex pntre)
       : Shape(code, block_rows * blocks.lb, block_columns * blocks.lb),
         lb_(blocks.lb),
         along_row_(blocks.by_rows ? 1 : lb_),
@@ -42,9 +43,10 @@ class Bsr : public Shape {
     const int64_t block_row = line / lb_, start = pntrb_[0], end = pntre_[block_row] - start;
     const T* from = val_ + line % lb_ * down_column_;
     for (int64_t p = pntrb_[block_row] - start; p < end; ++p) {
-      if (const int64_t band = indx_[p] - base_ - block_row; band < lowest_ || band > highest_) continue;
+      const int64_t block_column = indx_[p] - base_, band = block_column - block_row;
+      if (band < lowest_ || band > highest_) continue;
       const T* v = from + p * lb_ * lb_;
-      const int64_t j = (indx_[p] - base_) * lb_;
+      const int64_t j = block_column * lb_;
       for (int64_t c = 0; c < lb_; ++c, v += along_row_) {
         if constexpr (std::is_same_v<T, cfloat>) asm("" : "+r"(v));  // or vectors also load what follows the last block
         f(j + c, *v);
@@ -55,7 +57,7 @@ class Bsr : public Shape {
  private:
   int64_t lb_, along_row_, down_column_, base_, lowest_, highest_;
   const T* val_;
-  const I *indx_, *pntrb_, *pntre_;
+  AnyIndex indx_, pntrb_, pntre_;
 };
 
 }  // namespace ozr::spblas

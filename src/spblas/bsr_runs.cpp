@@ -9,14 +9,14 @@ template <class T, class I>
 void bsr_mm(Code code, int base, bool by_rows, Blocks blocks, const I* m, const I* n, const I* k, const T* alpha,
             const T* val, const I* indx, const I* pntrb, const I* pntre, const T* b, const I* ldb, T* c, const I* ldc,
             const T* beta) {
-  const Bsr<T, I> a(code, *m, *k, blocks, base, val, indx, pntrb, pntre);
+  const Bsr<T> a(code, *m, *k, blocks, base, val, indx, pntrb, pntre);
   multiply(code, a, by_rows, *alpha, b, *ldb, *beta, c, *ldc, *n);
 }
 
 template <class T, class I>
 void bsr_sm(Code code, int base, bool by_rows, Blocks blocks, const I* m, const I* n, const T* alpha, const T* val,
             const I* indx, const I* pntrb, const I* pntre, const T* b, const I* ldb, T* c, const I* ldc) {
-  const Bsr<T, I> a(code, *m, *m, blocks, base, val, indx, pntrb, pntre);
+  const Bsr<T> a(code, *m, *m, blocks, base, val, indx, pntrb, pntre);
   solve(code, a, by_rows, *alpha, b, *ldb, c, *ldc, *n);
 }
 

@@ -1,5 +1,4 @@
-// What the entries of every format end in. threaded.h holds the templates; they compile for minutes, so
-// src/CMakeLists.txt makes a source of each format and element type.
+// What the entries of every format end in. threaded.h holds the templates, and loops.h compiles them.
 #pragma once
 
 #include "spblas/code.h"

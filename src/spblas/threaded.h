@@ -292,12 +292,3 @@ void solve(Code code, const Matrix& a, bool by_rows, T alpha, const T* b, int64_
 }
 
 }  // namespace ozr::spblas
-
-// Compiles them for a format and an element type.
-#define OZR_SPBLAS_PRODUCTS(Matrix, T) \
-  OZR_SPBLAS_PRODUCT(T, Matrix<T, int32_t>) OZR_SPBLAS_PRODUCT(T, Matrix<T, int64_t>)
-#define OZR_SPBLAS_SOLVES(Matrix, T) OZR_SPBLAS_SOLVE(T, Matrix<T, int32_t>) OZR_SPBLAS_SOLVE(T, Matrix<T, int64_t>)
-#define OZR_SPBLAS_PRODUCT(T, ...) \
-  template void multiply(Code, const __VA_ARGS__&, bool, T, const T*, int64_t, T, T*, int64_t, int64_t);
-#define OZR_SPBLAS_SOLVE(T, ...) \
-  template void solve(Code, const __VA_ARGS__&, bool, T, const T*, int64_t, T*, int64_t, int64_t);

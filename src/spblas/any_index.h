@@ -1,0 +1,26 @@
+// Indices of either width behind one type, for formats that read few of them beside their values.
+#pragma once
+
+#include <cstdint>
+#include <type_traits>
+
+namespace ozr::spblas {
+
+class AnyIndex {
+ public:
+  template <class I>
+  AnyIndex(const I* data) : data_(data), wide_(sizeof(I) == 8) {
+    static_assert(std::is_same_v<I, int32_t> || std::is_same_v<I, int64_t>);
+  }
+  int64_t operator[](int64_t p) const {
+    int wide = wide_;
+    asm("" : "+r"(wide));  // or the compiler makes two loops of each after all
+    return wide ? static_cast<const int64_t*>(data_)[p] : static_cast<const int32_t*>(data_)[p];
+  }
+
+ private:
+  const void* data_;
+  int wide_;
+};
+
+}  // namespace ozr::spblas
