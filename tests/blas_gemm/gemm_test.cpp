@@ -28,11 +28,12 @@ const Route routes[] = {
     {"gemm.own_blocks", "dcz", 5, {24, 130, 33}, 4},        {"gemm.own_blocks", "sdcz", 5, {400, 65, 16}, 4},
     {"gemm.own_blocks", "sdcz", 7, {400, 130, 16}, 4},      {"gemm.shared_a", "sdcz", 5, {1001, 4000, 16}, 4},
     {"gemm.shared_a", "dc", 7, {1001, 4000, 9}, 4},         {"gemm.shared_a_and_b", "dcz", 6, {65, 65, 24}, 4},
-    {"gemm.shared_a_and_b", "sdcz", 6, {600, 600, 400}, 8}, {"gemm.look_ahead", "sd", 5, {2001, 800, 1537}, 4},
-    {"gemm.look_ahead", "dcz", 5, {2001, 200, 1537}, 4},    {"gemm.look_ahead", "dcz", 7, {2001, 200, 1537}, 4},
+    {"gemm.shared_a_and_b", "sdcz", 6, {600, 600, 400}, 8}, {"gemm.look_ahead", "sd", 5, {2001, 400, 1537}, 4},
+    {"gemm.look_ahead", "z", 5, {2001, 100, 1537}, 4},      {"gemm.look_ahead", "z", 7, {2001, 100, 1537}, 4},
     {"gemm.look_ahead", "dcz", 6, {601, 300, 800}, 4},      {"gemm.split_k", "sdcz", 5, {1305, 130, 1305}, 8},
     {"gemm.split_k", "sdcz", 7, {24, 24, 1537}, 4},         {"gemm.split_k", "dc", 6, {65, 65, 400}, 4},
-    {"gemm.free_pieces", "d", 7, {1300, 1301, 1300}, 4}};
+    {"gemm.free_pieces", "d", 7, {1300, 1301, 1300}, 4},    {"gemm.free_pieces", "sc", 5, {2100, 640, 1600}, 6},
+    {"gemm.free_pieces", "z", 7, {1001, 4100, 123}, 3}};
 
 TYPED_TEST(Gemm, EveryRoadGivesTheProduct) {
   const AllThreads all;

@@ -152,9 +152,10 @@ struct Route {
 };
 template <class T>
 const Route routes[] = {{"rank_k.panels", 5, 210, 90},
-                        {"rank_k.shared_a", 5, 2 * 1536 / sizeof(T), 100, 2},
+                        {"rank_k.shared_a", 6, 3072 / sizeof(T), 400, 2},
                         {"rank_k.split_k", 6, 61, 2003},
-                        {"rank_k.split_k", 7, 20, 10001}};
+                        {"rank_k.split_k", 7, 20, 10001},
+                        {"rank_k.free_pieces", 7, 3072 / sizeof(T) + 5, 30, 3}};
 
 TYPED_TEST(RankK, EveryRoadIsTakenAndRight) {
   using T = TypeParam;
@@ -173,6 +174,7 @@ TYPED_TEST(RankK, EveryRoadIsTakenAndRight) {
 TEST(RankKRoads, SharedRowsInSeveralBlocks) {
   const Threads use(4);
   const Switch small_blocks(&core::Switches::block_size, 16);
+  const Switch many_core(&core::Switches::cpu_class, cpu::many_core);
   const Road road("rank_k.shared_a");
   for (const char uplo : {'L', 'U'})
     EXPECT_LE((Update<double>{syrk, uplo, 'N', 2700, 100, 1.5, 2}.error()), tolerance<double>(100)) << uplo;

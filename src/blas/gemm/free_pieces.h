@@ -1,72 +1,59 @@
-// Large products whose threads share nothing. Each begins with a block of C of its own, piece by piece, and then helps
-// with the others': nobody waits long for a thread that lost its processor.
+// Large products whose threads share no packed operands: blocks of C in free pieces.
 #pragma once
 
-#include <atomic>
-
-#include "blas/engine/decompose.h"
+#include "blas/engine/free_pieces.h"
 #include "blas/gemm/bodies.h"
 #include "blas/gemm/thread_options.h"
-#include "common/team.h"
-#include "common/work.h"
+#include "common/road.h"
 
 namespace ozr::blas {
 
-// Piece `i` of `pieces` of a block. The later ones are smaller, as only they are taken by others as a rule, and each
-// packs its operands anew.
-inline Range falling_piece(int64_t n, int64_t i, int64_t pieces, int64_t granule) {
-  const auto cut = [&](int64_t k) { return k == pieces ? n : (n - (n >> k)) / granule * granule; };
-  return {cut(i), cut(i + 1) - cut(i)};
+// The grid of `blocks` over C that packs least: rows once for every widest piece of columns, columns once a block.
+template <class T>
+Grid grid_of_free_blocks(int64_t m, int64_t n, int64_t blocks) {
+  const auto packed = [&](int64_t gm) {  // elements for each multiplication
+    return double(gm) / m + 1 / std::min<double>(widest_piece<T>, double(n) * gm / blocks);
+  };
+  int64_t best = 1;
+  for (int64_t gm = 2; gm <= blocks; ++gm)
+    if (blocks % gm == 0 && packed(gm) < packed(best)) best = gm;
+  return {best, blocks / best, 1};
 }
-
-inline bool is_worth_pieces(double operations) { return operations >= 4e9; }  // tens of milliseconds on one thread
 
 // False: the product is not of this kind, or there is no memory; nothing is done then.
 template <class T>
 bool multiply_in_free_pieces(const gemm_call_ctxt<T>& ctxt, const blas_matrix& a, const blas_matrix& b,
                              const blas_matrix& c, const gemm_thread_opts& opts) {
-  if (!is_worth_pieces((is_complex<T> ? 8.0 : 2.0) * c.rows * c.cols * a.cols)) return false;
+  if (opts.cpu_class == cpu::many_core) return false;
+  const double operations = (is_complex<T> ? 8.0 : 2.0) * c.rows * c.cols * a.cols;
+  if (!is_worth_pieces(operations)) return false;
   gemm_thread_opts plan = opts;
   set_thread_opts(ctxt, a, b, c, plan);
-  if (plan.body != Body::no_parallel_copy || plan.decomposition == Decomposition::depth) return false;
+  if (plan.body == Body::simple_3d || plan.decomposition == Decomposition::depth) return false;
 
-  constexpr int64_t pieces = 4;
-  struct alignas(64) Block {
-    std::atomic<int64_t> next{0};
-  };
-  const int64_t blocks = plan.team_size;
-  const WorkArray<Block> taken(blocks);
-  if (!taken) return false;
-  for (int64_t i = 0; i < blocks; ++i) new (&taken[i]) Block;
-
-  OZR_ROAD("gemm.free_pieces");
-  // An exact region keeps its team while others need the processors: no thread waits for another here.
-  run_team(
-      blocks,
-      [&](Team team) {
-        for (int64_t i = 0; i < blocks; ++i) {
-          const int64_t block = (team.rank + i) % blocks;
-          gemm_thread_opts o = plan;
-          o.thread = static_cast<int32_t>(block);
-          ThreadCall<T> x{ctxt, a, b, c, o, kernel_info(ctxt, a, b, c, o)};
-          decompose_matrices(x.a, x.b, x.c, x.opts, x.info.map);
-          const bool by_columns = x.c.cols >= x.c.rows;
-          const int64_t granule = by_columns ? x.info.map.nr : x.info.map.mr;
-          for (int64_t p; (p = taken[block].next.fetch_add(1, std::memory_order_relaxed)) < pieces;) {
-            const Range all{0, by_columns ? x.c.rows : x.c.cols};
-            const Range part = falling_piece(by_columns ? x.c.cols : x.c.rows, p, pieces, granule);
-            const Range rows = by_columns ? all : part, columns = by_columns ? part : all;
-            if (rows.empty() || columns.empty()) continue;
-            ThreadCall<T> piece = x;
-            piece.a = getSubmatrix(rows.first, rows.count, 0, x.a.cols, x.a);
-            piece.b = getSubmatrix(0, x.b.rows, columns.first, columns.count, x.b);
-            piece.c = getSubmatrix(rows.first, rows.count, columns.first, columns.count, x.c);
-            piece.whole();
-          }
-        }
+  const ThreadCall<T> whole{ctxt, a, b, c, opts, kernel_info(ctxt, a, b, c, opts)};
+  const int64_t blocks = opts.team_size, mr = whole.info.map.mr, nr = whole.info.map.nr;
+  const Grid grid = grid_of_free_blocks<T>(c.rows, c.cols, blocks);
+  const bool by_columns = c.cols * grid.m >= c.rows * grid.n;  // the longer side of a block
+  const auto rows = [&](int64_t block) { return block_split(c.rows, grid.m, block % grid.m, mr); };
+  const auto columns = [&](int64_t block) { return block_split(c.cols, grid.n, block / grid.m, nr); };
+  const bool done = run_free_pieces(
+      operations, blocks, blocks, by_columns ? nr : mr, widest_piece<T>,
+      [&](int64_t block) { return (by_columns ? columns(block) : rows(block)).count; },
+      [&](int64_t block, Range lines) {
+        Range r = rows(block), s = columns(block);
+        Range& cut = by_columns ? s : r;
+        cut = {cut.first + lines.first, lines.count};
+        if (r.empty() || s.empty()) return;
+        ThreadCall<T> piece = whole;
+        piece.a = getSubmatrix(r.first, r.count, 0, a.cols, a);
+        piece.b = getSubmatrix(0, b.rows, s.first, s.count, b);
+        piece.c = getSubmatrix(r.first, r.count, s.first, s.count, c);
+        piece.whole();
       },
-      platform::Region::exact);
-  return true;
+      [&] { whole.whole(); });
+  if (done) OZR_ROAD("gemm.free_pieces");
+  return done;
 }
 
 }  // namespace ozr::blas

@@ -3,6 +3,7 @@
 
 #include "blas/interface1/rank_k.h"
 #include "blas/rank_k/bodies.h"
+#include "blas/rank_k/free_pieces.h"
 #include "blas/rank_k/thread_options.h"
 #include "blas/rank_k/update.h"
 #include "common/team.h"
@@ -77,6 +78,7 @@ void update_triangle_of_c(const TriangleUpdate<T>& update, Serially serially) {
   gemm_thread_opts opts;
   initialize_thread_opts(opts);
   if (opts.domain_threads <= 1) return serially();
+  if (update_in_free_pieces(update, opts, serially)) return;
   rank_k_omp_driver_v2(update, opts, serially);
 }
 

@@ -44,10 +44,9 @@ void set_triangle_thread_opts(int64_t n, int64_t k, gemm_thread_opts& o) {
     return;
   }
   o.team_size = static_cast<int32_t>(std::max<int64_t>(std::min(granted, n / 2), 1));
-  constexpr int64_t unit = 896 / sizeof(T), order = 1536 / sizeof(T);
-  const bool shares = o.cpu_class == cpu::many_core ? k > 0 && 3 * unit / n * 336 <= k && 1008 / k * unit <= n
-                                                    : o.team_size == granted && order * granted <= n && k >= 100;
-  if (shares) o.body = Body::parallel_acopy;
+  constexpr int64_t unit = 896 / sizeof(T);
+  if (o.cpu_class == cpu::many_core && k > 0 && 3 * unit / n * 336 <= k && 1008 / k * unit <= n)
+    o.body = Body::parallel_acopy;
 }
 
 }  // namespace ozr::blas
