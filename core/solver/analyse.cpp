@@ -106,7 +106,7 @@ AnalysisWishes<I> Solver<I, T>::wishes_for(const I* given_order) {
   }
   wishes.domains = data.given_domains ? data.given_domains
                    : engine_->domains ? engine_->domains(data)
-                                      : domains_for(data.nthreads);
+                                      : domains_for(data.order);
   return wishes;
 }
 

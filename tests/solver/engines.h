@@ -36,9 +36,9 @@ std::vector<EngineCase> engine_cases(unsigned wanted = 0) {
        {"solver.factor.tree", "solver.record.solve"}},
 
       {"fused", {{OZR_SOLVER_ENGINE, OZR_SOLVER_ENGINE_FUSED}}, refactor_changes,
-       {"solver.fused.team", "solver.fused.columns"}},
+       {"solver.fused.team", "solver.fused.many"}},
       {"fused, serial", {{OZR_SOLVER_ENGINE, OZR_SOLVER_ENGINE_FUSED_SERIAL}}, refactor_changes,
-       {"solver.fused.serial", "solver.fused.columns"}},
+       {"solver.fused.serial", "solver.fused.many"}},
 
       {"record", {{OZR_SOLVER_ENGINE, OZR_SOLVER_ENGINE_RECORD}},
        single_precision | partial | schur | sparse_schur | diagonals | vbsr,

@@ -85,6 +85,26 @@ TYPED_TEST(TwoBuilds, TakeAnyTeamInAnyPhase) {
   });
 }
 
+// The grid is large enough for domains, and for panels that threads share.
+TYPED_TEST(TwoBuilds, GiveTheSameBitsOnAnyNumberOfThreads) {
+  using T = typename TypeParam::Element;
+  for_engines_and_types<T>(0, [](const EngineCase& engine, int type) {
+    const SparseSystem<T> a = grid_system<T>(type, {15, 15, 10, 1});
+    std::vector<std::vector<T>> expected;
+    for (const int count : {1, 3, 8}) {
+      const Threads threads(count);
+      DirectSolver<typename TypeParam::Index, T> s(a, engine.with());
+      ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
+      for (const int nrhs : {1, 20, 67}) {
+        s.random_right_sides(nrhs);
+        ASSERT_EQ(s.run(OZR_SOLVER_SOLVE), 0);
+        if (count == 1) expected.push_back(s.x);
+        else EXPECT_TRUE(std::ranges::count(expected, s.x)) << count << " threads, " << nrhs << " right sides";
+      }
+    }
+  });
+}
+
 TYPED_TEST(TwoBuilds, SolveOddShapes) {
   SOLVER_TYPES;
   const Threads threads(3);

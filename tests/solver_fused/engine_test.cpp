@@ -55,7 +55,7 @@ TYPED_TEST(FusedEngines, TakeGrowingNumbersOfRightSidesWithRefinement) {
   const SparseSystem<T> a = grid_system<T>(solver_types<T>()[1], {23, 23, 23});
   Solver s(a, {{OZR_SOLVER_ENGINE, OZR_SOLVER_ENGINE_FUSED}});
   ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
-  for (const int nrhs : {1, 5, 2, 9})
+  for (const int nrhs : {1, 5, 2, 70})
     for (const int steps : {-1, 4}) {
       const Road refinement("solver.fused.refinement"), many("solver.fused.many");
       s.params[OZR_SOLVER_REFINEMENT] = steps;
@@ -64,7 +64,7 @@ TYPED_TEST(FusedEngines, TakeGrowingNumbersOfRightSidesWithRefinement) {
       EXPECT_LT(a.backward_error(s.b, s.x), rounding) << nrhs;
       EXPECT_EQ(s.params[OZR_SOLVER_STEPS_TAKEN], steps > 0 ? 2 : 0);
       EXPECT_EQ(refinement.runs(), steps > 0);
-      EXPECT_EQ(many.runs() > 0, nrhs > 1 && nrhs < 8);
+      EXPECT_EQ(many.runs() > 0, nrhs > 1 && nrhs < 70);
     }
 }
 

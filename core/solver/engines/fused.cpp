@@ -4,6 +4,7 @@
 #include <bit>
 
 #include "core/solver/engines/table.h"
+#include "core/solver/kernels/solve.h"
 #include "ozr/serv.h"
 
 namespace ozr::solver {
@@ -45,9 +46,7 @@ class Fused : public Engine<I, T> {
 
  private:
   bool serial() const { return data_.settings.engine == OZR_SOLVER_ENGINE_FUSED_SERIAL; }
-  bool by_columns(const SolveCall<T>& call) const {
-    return call.stage == Stage::all && call.nrhs > 1 && call.nrhs >= data_.nthreads;
-  }
+  bool by_columns(const SolveCall<T>& call) const { return call.stage == Stage::all && call.nrhs > columns_at_once; }
   FusedMember member(const SolveCall<T>& call) const {
     return fused_member<T>(data_.settings.type, data_.parameters, serial(), call.nrhs > 1);
   }
@@ -117,7 +116,7 @@ EnginePointer<I, T> make_fused_engine(SolverData<I>& data) {
 
 template <class I>
 int64_t fused_domains(const SolverData<I>& data) {
-  return data.settings.engine == OZR_SOLVER_ENGINE_FUSED ? std::bit_floor<uint64_t>(fused_threads(data.order)) : 1;
+  return data.settings.engine == OZR_SOLVER_ENGINE_FUSED ? domains_for(data.order) : 1;
 }
 
 #define INSTANTIATE(I, T) template EnginePointer<I, T> make_fused_engine<I, T>(SolverData<I>&);

@@ -9,7 +9,7 @@ namespace {
 // Out of core in plain postorder: a run of supernodes then holds whole subtrees, and few panels are read again.
 template <class I>
 int64_t record_domains(const SolverData<I>& data) {
-  return data.settings.out_of_core ? 1 : domains_for(data.nthreads);
+  return data.settings.out_of_core ? 1 : domains_for(data.order);
 }
 
 using namespace offer;

@@ -38,14 +38,18 @@ bool offers_all(unsigned offers, const Settings& s) {
   return (demands & ~offers) == 0;
 }
 
-inline int64_t domains_for(int64_t threads) { return std::bit_floor<uint64_t>(std::min(threads, most_domains)); }
+// It depends on the matrix alone: sums follow the domains, and results must not depend on the threads.
+inline int64_t domains_for(int64_t order) {
+  constexpr int64_t least_order = 2000, rows_a_domain = 1000, most = 16;
+  return order < least_order ? 1 : std::min<int64_t>(most, std::bit_floor<uint64_t>(order / rows_a_domain));
+}
 
 template <class I, class T>
 struct EngineRow {
   int number;
   unsigned offers;
   EnginePointer<I, T> (*make)(SolverData<I>& data);
-  // Into how many domains the tree is to be cut; null: domains_for() the threads.
+  // Into how many domains the tree is to be cut; null: domains_for() the order.
   int64_t (*domains)(const SolverData<I>& data) = nullptr;
 };
 

@@ -4,7 +4,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "core/blas/kernels.h"
 #include "core/solver/kernels/solve_pieces.h"
 #include "core/solver/threaded.h"
 
@@ -73,15 +72,8 @@ template <class I, class T>
 void solve_own_rows(const Side<I, T>& side, const Panel<I, T>& panel, const Columns<T>& x) {
   const Columns<T> own = from_row(x, panel.first);
   const SolveTriangle shape = side.shape;
-  if constexpr (!is_complex<T>) {
-    if (panel.inverse) {
-      const int64_t w = panel.width;
-      if (!worth_blocked_triangle<T>(w, own.count)) return multiply_triangle<T>({panel.inverse, w, w, w}, shape, own);
-      const T one(1);
-      return kernel::trmm("L", shape.lower ? "L" : "U", shape.transposed ? "T" : "N", shape.unit ? "U" : "N", &w,
-                          &own.count, &one, panel.inverse, &w, own.x, &own.ld);
-    }
-  }
+  if constexpr (!is_complex<T>)
+    if (const int64_t w = panel.width; panel.inverse) return multiply_block<T>({panel.inverse, w, w, w}, shape, own);
   solve_block(side.block, shape, own);
 }
 
@@ -128,14 +120,8 @@ void forward_block(const Sweep<T>& sweep, const Panel<I, T>& panel, const Column
 
 template <class I, class T>
 void forward_rows(const Sweep<T>& sweep, const Panel<I, T>& panel, Range places, const Columns<T>& x,
-                  const Columns<T>& to) {
+                  const std::type_identity_t<RowTargets<T>>& to) {
   subtract_from_rows(piece_of(sweep, panel, forwards, places, {0, panel.width}), sweep.work, x, to);
-}
-
-template <class I, class T>
-void forward_columns(const Sweep<T>& sweep, const Panel<I, T>& panel, Range columns, const Columns<T>& x,
-                     const Columns<T>& to) {
-  subtract_from_rows(piece_of(sweep, panel, forwards, panel.list.below(), columns), sweep.work, x, to);
 }
 
 template <class I, class T>
@@ -197,10 +183,12 @@ void between_stages(const Sweep<T>& sweep, const Panel<I, T>& panel, bool earlie
 
 // clang-format off
 #define KERNEL(name, I, T, ...) template void name(const Sweep<T>&, const Panel<I, T>&, __VA_ARGS__ const Columns<T>&);
+#define KERNEL_TO_ROWS(I, T) \
+  template void forward_rows(const Sweep<T>&, const Panel<I, T>&, Range, const Columns<T>&, const RowTargets<T>&);
 #define INSTANTIATE(I, T) \
+  KERNEL_TO_ROWS(I, T) \
   KERNEL(forward, I, T) KERNEL(forward_block, I, T) KERNEL(diagonal, I, T) KERNEL(backward, I, T) \
   KERNEL(backward_block, I, T) KERNEL(between_stages, I, T, bool, bool,) KERNEL(backward_columns, I, T, Range,) \
-  KERNEL(forward_rows, I, T, Range, const Columns<T>&,) KERNEL(forward_columns, I, T, Range, const Columns<T>&,) \
   KERNEL(backward_rows, I, T, Range, const Columns<T>&,)
 OZR_FOR_SOLVER_TYPES(INSTANTIATE)
 // clang-format on

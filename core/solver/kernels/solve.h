@@ -7,6 +7,9 @@
 // thread.
 #pragma once
 
+#include <algorithm>
+#include <type_traits>
+
 #include "common/builds.h"
 #include "core/solver/factor_view.h"
 
@@ -18,7 +21,17 @@ struct Columns {
   T* x = nullptr;
   int64_t count = 1;
   int64_t ld = 0;
+  // If these are a thread's share: the right sides of the whole solve. They choose the kernels, and no kernel's sums
+  // for a column depend on its neighbours; so a solution has the same bits in every share.
+  int64_t shared_count = 0;
+
+  Columns part(Range columns) const {
+    return {x + columns.first * ld, columns.count, ld, std::max(count, shared_count)};
+  }
 };
+
+// So many right sides go through a panel at once.
+inline constexpr int64_t columns_at_once = 64;
 
 // One thread's way through a factor.
 template <class T>
@@ -31,17 +44,24 @@ struct Sweep {
 template <class T>
 OZR_API int64_t solve_work_size(int64_t tallest, int64_t columns);
 
+// Where sums for the rows of a list go: those from place `split` on to other columns, `far`.
+template <class T>
+struct RowTargets {
+  Columns<T> near;
+  int64_t split = INT64_MAX;
+  Columns<T> far{};
+
+  RowTargets(const Columns<T>& all) : near(all) {}
+  RowTargets(const Columns<T>& near, int64_t split, const Columns<T>& far) : near(near), split(split), far(far) {}
+};
+
 // Interchanges the panel's own rows and solves with the first triangle of the diagonal block.
 template <class I, class T>
 OZR_API void forward_block(const Sweep<T>& sweep, const Panel<I, T>& panel, const Columns<T>& x);
 // Subtracts from the rows of `to` at these places of the list what the panel's own rows of x owe them. `to` may be x.
 template <class I, class T>
 OZR_API void forward_rows(const Sweep<T>& sweep, const Panel<I, T>& panel, Range places, const Columns<T>& x,
-                          const Columns<T>& to);
-// The same for all rows below, but only from these columns of the panel.
-template <class I, class T>
-OZR_API void forward_columns(const Sweep<T>& sweep, const Panel<I, T>& panel, Range columns, const Columns<T>& x,
-                             const Columns<T>& to);
+                          const std::type_identity_t<RowTargets<T>>& to);
 
 // Solves with D, where there is one.
 template <class I, class T>

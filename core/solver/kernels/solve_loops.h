@@ -30,7 +30,7 @@ struct SolveTriangle {
 
 template <class T>
 Columns<T> from_row(const Columns<T>& x, int64_t row) {
-  return {x.x + row, x.count, x.ld};
+  return {x.x + row, x.count, x.ld, x.shared_count};
 }
 
 // y -= A x

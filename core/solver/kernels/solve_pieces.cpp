@@ -2,96 +2,124 @@
 
 #include <algorithm>
 
-#include "core/blas/kernels.h"
+#include "core/blas/engine/products.h"
+#include "core/blas/small_multiply.h"
 #include "core/solver/threaded.h"
 
 namespace ozr::solver {
 namespace {
 
-constexpr int64_t columns_at_once = 64;
-
-// With fewer right sides, packing a panel for the BLAS costs more than it gains; with fewer columns, so does the call.
+// With few right sides, packing a panel for the matrix multiply costs more than it gains; with few columns, so does the
+// call.
 template <class T>
-bool worth_product(int64_t width, int64_t count) {
+bool worth_product(int64_t width, const Columns<T>& x) {
+  const int64_t count = std::max(x.count, x.shared_count);
   return is_complex<T> ? count >= 4 && width >= 8 : count >= 16 && width >= 16;
 }
+
+// y := beta y + alpha op(A) x. Both roads form each element by itself, so its bits don't depend on the others; and
+// which road it is doesn't depend on how threads share the rows or columns of a panel. The BLAS promise neither.
 template <class T>
-void conjugate_rows(int64_t rows, const Columns<T>& x) {
-  for (int64_t c = 0; c < x.count; ++c)
-    for (int64_t i = 0; i < rows; ++i) x.x[i + c * x.ld] = conjugate(x.x[i + c * x.ld]);
+void add_product(T alpha, const SolveBlock<T>& a, bool transposed, const Columns<T>& x, T beta, const Columns<T>& y) {
+  const int64_t depth = transposed ? a.rows : a.columns, rows = transposed ? a.columns : a.rows;
+  if (rows <= 0 || depth <= 0) return;
+  const bool small = transposed ? depth <= 96 : !a.conjugated && a.ld * depth * sizeof(T) <= (256 << 10);
+  if (small)
+    return core::multiply_small(blas::GemmArguments<T>{!transposed    ? "N"
+                                                       : a.conjugated ? "C"
+                                                                      : "T",
+                                                       "N", rows, x.count, depth, alpha, a.values, a.ld, x.x, x.ld,
+                                                       beta, y.x, y.ld});
+  const core::General<T> lines{{a.values, transposed ? a.ld : 1, transposed ? 1 : a.ld, a.conjugated}, true};
+  core::multiply(rows, x.count, depth, alpha, lines, core::General<T>{{x.x, x.ld, 1, false}, false}, beta,
+                 core::Target<T>{y.x, y.ld});
 }
 
 // visit(x, to, work) for as many of their columns at a time as the work space holds.
 template <class T, class Visit>
-void in_batches(const SolveBlock<T>& a, T* work, const Columns<T>& x, const Columns<T>& to, Visit visit) {
+void in_batches(const SolveBlock<T>& a, T* work, const Columns<T>& x, Visit visit) {
   if (a.rows <= 0 || a.columns <= 0) return;
   for (int64_t first = 0; first < x.count; first += columns_at_once) {
-    const int64_t n = std::min(columns_at_once, x.count - first);
-    visit(Columns<T>{x.x + first * x.ld, n, x.ld}, Columns<T>{to.x + first * to.ld, n, to.ld},
-          Columns<T>{work, n, a.rows});
+    const Range batch{first, std::min(columns_at_once, x.count - first)};
+    visit(batch, x.part(batch), Columns<T>{work, batch.count, a.rows});
   }
+}
+
+// visit(own, rest) for blocks along the diagonal of a triangle, with what the triangle has beside each.
+template <class Visit>
+void for_diagonal_blocks(int64_t n, bool lower, bool ascending, Visit visit) {
+  constexpr int64_t most = 32;
+  for (int64_t done = 0; done < n; done += most) {
+    const int64_t width = std::min(most, n - done);
+    const Range own{ascending ? done : n - done - width, width};
+    visit(own, lower ? Range{own.end(), n - own.end()} : Range{0, own.first});
+  }
+}
+template <class T>
+bool worth_blocks(int64_t width, const Columns<T>& x) {
+  return width >= 32 && worth_product(width, x);
 }
 
 }  // namespace
 
 template <class T>
-bool worth_blocked_triangle(int64_t width, int64_t count) {
-  return width >= 32 && worth_product<T>(width, count);
-}
-
-template <class T>
 void subtract_block(const SolveBlock<T>& a, bool transposed, const Columns<T>& x, const Columns<T>& y) {
-  if (!worth_product<T>(a.columns, x.count))
-    return transposed ? subtract_transposed_product(a, x, y) : subtract_product(a, x, y);
-  const char* const op = !transposed ? "N" : a.conjugated ? "C" : "T";
-  const int64_t depth = transposed ? a.rows : a.columns, rows = transposed ? a.columns : a.rows;
-  const T minus_one(-1), one(1);
-  if (rows > 0 && depth > 0)
-    kernel::gemm(op, "N", &rows, &x.count, &depth, &minus_one, a.values, &a.ld, x.x, &x.ld, &one, y.x, &y.ld);
+  if (worth_product(a.columns, x)) add_product(T(-1), a, transposed, x, T(1), y);
+  else if (transposed) subtract_transposed_product(a, x, y);
+  else subtract_product(a, x, y);
 }
 
 template <class T>
-void solve_block(const SolveBlock<T>& a, SolveTriangle shape, const Columns<T>& own) {
-  if (!worth_blocked_triangle<T>(a.rows, own.count)) return solve_triangle(a, shape, own);
-  const T one(1);
-  if (a.conjugated) conjugate_rows(a.rows, own);
-  kernel::trsm("L", shape.lower ? "L" : "U", shape.transposed ? "T" : "N", shape.unit ? "U" : "N", &a.rows, &own.count,
-               &one, a.values, &a.ld, own.x, &own.ld);
-  if (a.conjugated) conjugate_rows(a.rows, own);
+void solve_block(const SolveBlock<T>& a, SolveTriangle shape, const Columns<T>& x) {
+  if (!worth_blocks(a.rows, x)) return solve_triangle(a, shape, x);
+  const auto subtract = [&](const SolveBlock<T>& part, Range from, Range to) {
+    add_product(T(-1), part, shape.transposed, from_row(x, from.first), T(1), from_row(x, to.first));
+  };
+  for_diagonal_blocks(a.rows, shape.lower, shape.lower != shape.transposed, [&](Range own, Range rest) {
+    if (shape.transposed) subtract(a.part(rest, own), rest, own);
+    solve_triangle(a.part(own, own), shape, from_row(x, own.first));
+    if (!shape.transposed) subtract(a.part(rest, own), own, rest);
+  });
 }
 
-template <class I, class T>
-void subtract_from_rows(const Piece<I, T>& piece, T* work, const Columns<T>& all_x, const Columns<T>& all_to) {
-  const SolveBlock<T>& a = piece.a;
-  in_batches(a, work, all_x, all_to, [&](const Columns<T>& x, const Columns<T>& to, const Columns<T>& below) {
-    const Columns<T> own = from_row(x, piece.first_column);
-    const T minus_one(-1), zero(0);
-    const int64_t n = x.count;
-    if (!worth_product<T>(a.columns, n)) {
-      std::fill_n(work, a.rows * n, zero);
-      subtract_product(a, own, below);
-    } else if (!a.conjugated) {
-      kernel::gemm("N", "N", &a.rows, &n, &a.columns, &minus_one, a.values, &a.ld, own.x, &own.ld, &zero, work,
-                   &a.rows);
-    } else {  // the BLAS conjugate only what they transpose too, so this product is formed transposed
-      kernel::gemm("T", "C", &n, &a.rows, &a.columns, &minus_one, own.x, &own.ld, a.values, &a.ld, &zero, work, &n);
-      for (int64_t c = 0; c < n; ++c) piece.add(work + c, n, to.x + c * to.ld);
-      return;
-    }
-    for (int64_t c = 0; c < n; ++c) piece.add(work + c * a.rows, 1, to.x + c * to.ld);
+template <class T>
+void multiply_block(const SolveBlock<T>& a, SolveTriangle shape, const Columns<T>& x) {
+  if (!worth_blocks(a.rows, x)) return multiply_triangle(a, shape, x);
+  const auto add = [&](const SolveBlock<T>& part, Range from, Range to) {
+    add_product(T(1), part, shape.transposed, from_row(x, from.first), T(1), from_row(x, to.first));
+  };
+  // Each block is multiplied while what it needs is still unchanged.
+  for_diagonal_blocks(a.rows, shape.lower, shape.lower == shape.transposed, [&](Range own, Range rest) {
+    if (!shape.transposed) add(a.part(rest, own), own, rest);
+    multiply_triangle(a.part(own, own), shape, from_row(x, own.first));
+    if (shape.transposed) add(a.part(rest, own), rest, own);
   });
 }
 
 template <class I, class T>
-void subtract_from_columns(const Piece<I, T>& piece, T* work, const Columns<T>& all_x, const Columns<T>& all_to) {
+void subtract_from_rows(const Piece<I, T>& piece, T* work, const Columns<T>& all_x,
+                        const std::type_identity_t<RowTargets<T>>& to) {
   const SolveBlock<T>& a = piece.a;
-  in_batches(a, work, all_x, all_to, [&](const Columns<T>& x, const Columns<T>& to, const Columns<T>& below) {
-    const Columns<T> own = from_row(to, piece.first_column);
+  in_batches(a, work, all_x, [&](Range batch, const Columns<T>& x, const Columns<T>& below) {
+    const Columns<T> own = from_row(x, piece.first_column);
+    if (worth_product(a.columns, x)) {
+      add_product(T(-1), a, false, own, T(0), below);
+    } else {
+      std::fill_n(work, a.rows * x.count, T(0));
+      subtract_product(a, own, below);
+    }
+    for (int64_t c = 0; c < x.count; ++c) piece.add(work + c * a.rows, to, batch.first + c);
+  });
+}
+
+template <class I, class T>
+void subtract_from_columns(const Piece<I, T>& piece, T* work, const Columns<T>& all_x, const Columns<T>& to) {
+  const SolveBlock<T>& a = piece.a;
+  in_batches(a, work, all_x, [&](Range batch, const Columns<T>& x, const Columns<T>& below) {
+    const Columns<T> own = from_row(to.part(batch), piece.first_column);
     for (int64_t c = 0; c < x.count; ++c) piece.gather(x.x + c * x.ld, work + c * a.rows);
-    if (!worth_product<T>(a.columns, x.count)) return subtract_transposed_product(a, below, own);
-    const T minus_one(-1), one(1);
-    kernel::gemm(a.conjugated ? "C" : "T", "N", &a.columns, &x.count, &a.rows, &minus_one, a.values, &a.ld, work,
-                 &a.rows, &one, own.x, &own.ld);
+    if (worth_product(a.columns, x)) add_product(T(-1), a, true, below, T(1), own);
+    else subtract_transposed_product(a, below, own);
   });
 }
 
@@ -103,12 +131,13 @@ int64_t solve_work_size(int64_t tallest, int64_t columns) {
 
 #define INSTANTIATE_SIZE(p, T)                                                                    \
   template int64_t solve_work_size<T>(int64_t, int64_t);                                          \
-  template bool worth_blocked_triangle<T>(int64_t, int64_t);                                      \
   template void subtract_block(const SolveBlock<T>&, bool, const Columns<T>&, const Columns<T>&); \
   template void solve_block(const SolveBlock<T>&, SolveTriangle, const Columns<T>&);
 OZR_FOR_ELEMENTS(INSTANTIATE_SIZE)
-#define INSTANTIATE(I, T)                                                                         \
-  template void subtract_from_rows(const Piece<I, T>&, T*, const Columns<T>&, const Columns<T>&); \
+template void multiply_block(const SolveBlock<float>&, SolveTriangle, const Columns<float>&);
+template void multiply_block(const SolveBlock<double>&, SolveTriangle, const Columns<double>&);
+#define INSTANTIATE(I, T)                                                                            \
+  template void subtract_from_rows(const Piece<I, T>&, T*, const Columns<T>&, const RowTargets<T>&); \
   template void subtract_from_columns(const Piece<I, T>&, T*, const Columns<T>&, const Columns<T>&);
 OZR_FOR_SOLVER_TYPES(INSTANTIATE)
 

@@ -29,7 +29,7 @@ int solve_columns(SolverData<I>& data, const FusedArguments<I, T>& a) {
       const Range own = even_cuts(nrhs, threads, share);
       T* const x = a.x + own.first * n;
       maps.gather(a.b + own.first * n, x, {0, n}, own.count);
-      sweep_alone(job, {0, data.supernode_count}, 0, {x, own.count, n}, work.data() + team.rank * work_size);
+      sweep_alone(job, {0, data.supernode_count}, 0, {x, own.count, n, nrhs}, work.data() + team.rank * work_size);
       for (int64_t c = 0; c < own.count; ++c) {
         maps.scatter(x + c * n, solution, {0, n}, 1);
         std::copy_n(solution, n, x + c * n);

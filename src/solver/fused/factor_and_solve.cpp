@@ -1,7 +1,6 @@
 // The one body of all drivers that factor and solve in one region.
 #include <memory>
 
-#include "core/service/regions.h"
 #include "core/service/service.h"
 #include "solver/fused/factor_stage.h"
 
@@ -38,7 +37,6 @@ class Driver {
     if (!block_ || (solves_ && !begin_solve()) || (factors_ && !begin_factorization())) return OZR_SOLVER_NO_MEMORY;
     if (!data_.factor->l_values) return OZR_SOLVER_NOT_READY;
     job_ = {data_.template view<T>(), member_.method(), member_.op, steps_, data_.tallest, {a_.x, nrhs_, data_.order}};
-    const core::WholeTeams same_sums;
     run_team(threads_, [&](Team team) { in_region(team); });
     if (factorization_) factorization_->finish();
     if (*a_.statistics == 1) print_statistics();
@@ -63,8 +61,9 @@ class Driver {
     const int64_t work_size = solve_work_size<T>(data_.tallest, nrhs_);
     if (!(work_ = WorkArray<T>(threads_ * work_size))) return false;
     std::uninitialized_default_construct_n(block_.meetings(), threads_);
-    space_ = {work_.data(), work_size, block_.vectors(), data_.order * nrhs_, block_.meetings()};
-    return true;
+    sums_ = SweepSums<T>(data_.layout(), data_.tree(), nrhs_);
+    space_ = {work_.data(), work_size, block_.meetings(), &sums_};
+    return static_cast<bool>(sums_);
   }
 
   void in_region(Team team) {
@@ -81,8 +80,8 @@ class Driver {
     if (factorization_) {
       factorization_->take_values(team);
       team.barrier();
-      factorization_->run(team, [&](Range domain, int64_t k) {
-        if (carried) sweeper->up_in_domain(domain, k);
+      factorization_->run(team, [&](int64_t domain, Range run, int64_t k) {
+        if (carried) sweeper->up_in_domain(domain, run, k);
       });
     }
     team.barrier();
@@ -125,6 +124,7 @@ class Driver {
   std::optional<FactorStage<I, T>> factorization_;
   SolveJob<I, T> job_;
   WorkArray<T> work_;
+  SweepSums<T> sums_;
   SweepSpace<T> space_;
 };
 

@@ -71,7 +71,7 @@ class FactorStage {
 
   bool takes_domains(Team team) const { return fitting_team(data_.domains, team.size) == team.size; }
 
-  // done(domain, k) follows each supernode of the thread's domains, while it is in the cache.
+  // done(domain, its supernodes, k) follows each supernode of the thread's domains, while it is in the cache.
   template <class Done>
   void run(Team team, Done done) {
     typename Factorization<I, T>::Worker worker(*job_, team.rank);
@@ -86,10 +86,10 @@ class FactorStage {
     const bool by_domains = takes_domains(team);
     const Range domains = by_domains ? even_cuts(data_.domains, team.size, team.rank) : Range{};
     for (int64_t d = domains.first; d < domains.end(); ++d) {
-      const Range domain = data_.tree().node(d, 0);
-      for (int64_t k = domain.first; k < domain.end(); ++k) {
+      const Range run = data_.tree().node(d, 0);
+      for (int64_t k = run.first; k < run.end(); ++k) {
         factor(k);
-        if (!error()) done(domain, k);
+        if (!error()) done(d, run, k);
       }
     }
     const I* const order = by_domains ? order_above_.data() : data_.supernode_order.data();

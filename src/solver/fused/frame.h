@@ -24,18 +24,18 @@ bool has_structure(const SolverData<I>& data) {
 }
 
 // The work block, in order: 24 integers of the core; a word for each supernode; counters; a slot for each thread;
-// vectors for the threads; and the residuals and corrections of a refinement.
+// vectors for solutions; and the residuals and corrections of a refinement.
 //
 // It only grows, and each driver asks for the last part too: a refinement's vectors stay where they are in its solves.
 template <class I, class T>
 class WorkBlock {
  public:
-  // By the tree each thread has a vector for each right side; else one, as far as there are right sides for it.
+  // By the tree there is a vector for each right side; else one for each thread that has any.
   WorkBlock(SolverData<I>& data, int64_t nrhs, bool by_tree) {
     const int64_t threads = data.fused.most_threads, vector = data.order * sizeof(T);
     counters_ = aligned((leading_words + data.supernode_count) * sizeof(I));
     vectors_ = aligned(counters_ + counter_bytes + slot_bytes * threads);
-    residuals_ = vectors_ + vector * (by_tree ? threads * nrhs : std::min(threads, nrhs));
+    residuals_ = vectors_ + vector * (by_tree ? nrhs : std::min(threads, nrhs));
     if (data.fused.work_block.at_least(data, residuals_ + 2 * vector * nrhs)) bytes_ = data.fused.work_block.data();
   }
 

@@ -25,8 +25,8 @@ bool sweep_by_columns(const SolveJob<I, T>& job, Range supernodes, int64_t parti
   run_team(threads, [&](Team team) {
     // A team that is short takes its columns in several rounds, since the work space is for the whole one.
     for (int64_t share = team.rank; share < threads; share += team.size) {
-      const Range own = block_split(x.count, threads, share);
-      sweep_alone(job, supernodes, partial, {x.x + own.first * x.ld, own.count, x.ld}, work.data() + team.rank * each);
+      sweep_alone(job, supernodes, partial, x.part(block_split(x.count, threads, share)),
+                  work.data() + team.rank * each);
     }
   });
   return true;

@@ -23,8 +23,7 @@ class Sweeps {
   Sweeps(const SolveJob<I, T>& job, const Reach& reach, const FactorInFile<I, T>& from, Shared& shared, Team team,
          T* work)
       : job_(job), reach_(reach), from_(from), shared_(shared), team_(team) {
-    const Range mine = block_split(job.x.count, team.size, team.rank);
-    x_ = {job.x.x + mine.first * job.x.ld, mine.count, job.x.ld};
+    x_ = job.x.part(block_split(job.x.count, team.size, team.rank));
     sweep_ = {job.method, job.op, work};
   }
 

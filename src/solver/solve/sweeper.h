@@ -1,21 +1,24 @@
 // One thread's part of a solve along the tree. Each thread sweeps its domains alone; a node above them belongs to the
-// group of threads below it, whose leader solves with the diagonal blocks, and who share the columns of large panels.
+// group of threads below it, whose leader solves with the diagonal blocks, and who share the rows of large panels on
+// the way up, and their columns on the way down.
 //
-// On the way up, what a thread owes to rows above the domains goes to sums of its own. A leader adds those of its
-// group when it reaches the rows, always in the same order: there are no locks, and equal teams give equal results.
+// On the way up, what a domain owes to rows above the domains goes to sums of its own. A node above them adds to the
+// sums of its first domain. A leader adds up those of its domains when it reaches the rows. So each sum is formed in
+// the same order whichever threads take part: there are no locks, and any team gives the same bits.
 //
 // Why members may run ahead of their leader: between two meetings of a group only the leader reads or writes x and the
-// sums of the others. A member does nothing for a small panel, and works on a large one only between the two meetings
+// sums of its domains. A member does nothing for a small panel, and works on a large one only between the two meetings
 // that enclose its share, which the leader comes to when all before it is done. A group also meets before the first
 // panel of a node on the way up, when the sums of all are complete, and after the last one on the way down, when the
 // rows are final that the groups below will read. Which panels are large follows from the structure alone, so all
 // members pass the same meetings in the same order. Whoever changes this must keep these three:
-//   - outside of share_columns(), only the leader touches x or the sums, once the group is larger than one;
+//   - outside of share(), only the leader touches x or the sums, once the group is larger than one;
 //   - whether a panel is shared depends on nothing that threads could see differently;
 //   - each group has a Meeting of its own, so that those below a node can't be taken for those above.
 #pragma once
 
 #include "common/team.h"
+#include "common/work.h"
 #include "solver/solve/sweeps.h"
 
 namespace ozr::solver {
@@ -35,16 +38,32 @@ int64_t first_row_above_domains(const Layout<I>& layout, const TreeTable<I>& tab
   return layout.first_column(first);
 }
 
-// Each array has a share for each thread.
+// For each domain what it owes to the rows above all domains, in at least as many columns as x has.
+template <class T>
+class SweepSums {
+ public:
+  SweepSums() = default;
+  template <class I>
+  SweepSums(const Layout<I>& layout, const TreeTable<I>& table, int64_t columns)
+      : columns_(columns), first_row_(first_row_above_domains(layout, table)), rows_(layout.order() - first_row_) {
+    memory_ = WorkArray<T>(first_row_ + table.domains * columns_ * rows_);
+  }
+
+  explicit operator bool() const { return static_cast<bool>(memory_); }
+  // Rows have the numbers that they have in x. The memory that this leaves out is never touched.
+  Columns<T> of(int64_t domain) const { return {memory_.data() + domain * columns_ * rows_, columns_, rows_}; }
+
+ private:
+  int64_t columns_ = 0, first_row_ = 0, rows_ = 0;
+  WorkArray<T> memory_;
+};
+
 template <class T>
 struct SweepSpace {
-  T* work = nullptr;
+  T* work = nullptr;  // with the meetings, a share for each thread
   int64_t work_size = 0;
-  T* sums = nullptr;  // indexed like x, but only the rows above the domains are used
-  int64_t sums_apart = 0;
   Meeting* meetings = nullptr;
-
-  T* sums_of(int64_t thread) const { return sums + thread * sums_apart; }
+  const SweepSums<T>* sums = nullptr;
 };
 
 template <class I, class T>
@@ -60,15 +79,14 @@ class Sweeper {
         steps_(job.steps),
         sweep_{job.method, job.op, space.work + thread * space.work_size},
         x_(job.x),
-        sums_{space.sums_of(thread), x_.count, x_.ld},
         thread_(thread),
         own_domains_(tree.table.domains / threads) {}
 
   void run() const {
     clear_sums();
     if (job_.ascends())
-      for_nodes(0, [&](Range domain, Team) {
-        for (int64_t k = domain.first; k < domain.end(); ++k) up_in_domain(domain, k);
+      for_nodes(0, [&](const Node& node, Team) {
+        for (int64_t k = node.run.first; k < node.run.end(); ++k) up_in_domain(node.domain, node.run, k);
       });
     run_from_above_domains();
   }
@@ -76,20 +94,26 @@ class Sweeper {
   // The steps of run(), for a caller that walks through the thread's domains itself.
   void clear_sums() const {
     if (!steps_.forward) return;
-    const int64_t top = first_row_above_domains(factor_, tree_.table);
-    for (int64_t c = 0; c < x_.count; ++c) std::fill_n(sums_.x + c * x_.ld + top, x_.ld - top, T(0));
+    for (int64_t domain = thread_ * own_domains_; domain < (thread_ + 1) * own_domains_; ++domain)
+      for (int64_t level = 1; level < tree_.table.levels(); ++level) {
+        const Range node = tree_.table.node(domain, level);
+        const int64_t first = factor_.first_column(node.first), end = factor_.first_column(node.end());
+        const Columns<T> sums = space_.sums->of(domain);
+        for (int64_t c = 0; c < x_.count; ++c)
+          std::fill(sums.x + c * sums.ld + first, sums.x + c * sums.ld + end, T(0));
+      }
   }
 
-  void up_in_domain(Range domain, int64_t k) const {
+  // `run` are the supernodes of the domain.
+  void up_in_domain(int64_t domain, Range run, int64_t k) const {
     const Panel<I, T> panel = factor_.panel(k);
     if (steps_.forward) {
       const RowList<I>& list = panel.list;
-      const int64_t end_block = factor_.first_block(domain.end());
+      const int64_t end_block = factor_.first_block(run.end());
       int64_t split = list.count;
       while (split > list.own && list.block(split - 1) >= end_block) --split;
       forward_block(sweep_, panel, x_);
-      forward_rows(sweep_, panel, {list.own, split - list.own}, x_, x_);
-      if (split < list.count) forward_rows(sweep_, panel, {split, list.count - split}, x_, sums_);
+      forward_rows(sweep_, panel, list.below(), x_, {x_, split, space_.sums->of(domain)});
     }
     between_sweeps(sweep_, panel, steps_, x_);
   }
@@ -98,13 +122,18 @@ class Sweeper {
     const int64_t levels = tree_.table.levels();
     if (job_.ascends())
       for (int64_t level = 1; level < levels; ++level)
-        for_nodes(level, [&](Range node, Team group) { up(node, group); });
+        for_nodes(level, [&](const Node& node, Team group) { up(node, group); });
     if (steps_.backward)
       for (int64_t level = levels - 1; level >= 0; --level)
-        for_nodes(level, [&](Range node, Team group) { down(node, group); });
+        for_nodes(level, [&](const Node& node, Team group) { down(node.run, group); });
   }
 
  private:
+  struct Node {
+    int64_t domain, domains;  // the first of those below it, and their number
+    Range run;
+  };
+
   template <class Visit>
   void for_nodes(int64_t level, Visit visit) const {
     const int64_t span = int64_t{1} << level, size = std::max<int64_t>(1, span / own_domains_);
@@ -112,60 +141,66 @@ class Sweeper {
     const Team group{static_cast<int>(thread_ - leader), static_cast<int>(size), &space_.meetings[leader + size / 2]};
     for (int64_t domain = leader * own_domains_; domain < (leader + 1) * own_domains_; domain += span) {
       if (level > 0 || !tree_.domain_table) {
-        visit(tree_.table.node(domain, level), group);
+        visit(Node{domain, span, tree_.table.node(domain, level)}, group);
         continue;
       }
       const I* const pair = tree_.domain_table + 2 * domain * tree_.table.levels();
-      visit(Range{pair[0] - 1, pair[1] - pair[0] + 1}, group);
+      visit(Node{domain, span, {pair[0] - 1, pair[1] - pair[0] + 1}}, group);
     }
   }
 
-  void up(Range node, Team group) const {
+  void up(const Node& node, Team group) const {
     group.barrier();
-    for (int64_t k = node.first; k < node.end(); ++k) {
+    for (int64_t k = node.run.first; k < node.run.end(); ++k) {
       const Panel<I, T> panel = factor_.panel(k);
-      if (steps_.forward && group.master()) add_sums(panel, group.size);
+      if (steps_.forward && group.master()) add_sums(panel, node);
       if (k >= tree_.end) continue;
       if (steps_.forward) {
         if (group.master()) forward_block(sweep_, panel, x_);
-        share_columns(panel, group, [&](Range columns) { forward_columns(sweep_, panel, columns, x_, sums_); });
+        const RowList<I>& list = panel.list;
+        share(panel, group, list.count - list.own, rows_in_a_share, [&](Range places) {
+          forward_rows(sweep_, panel, {list.own + places.first, places.count}, x_, space_.sums->of(node.domain));
+        });
       }
       if (group.master()) between_sweeps(sweep_, panel, steps_, x_);
     }
   }
 
-  void down(Range node, Team group) const {
-    for (int64_t k = std::min(node.end(), tree_.end) - 1; k >= node.first; --k) {
+  void down(Range run, Team group) const {
+    for (int64_t k = std::min(run.end(), tree_.end) - 1; k >= run.first; --k) {
       const Panel<I, T> panel = factor_.panel(k);
-      share_columns(panel, group, [&](Range columns) { backward_columns(sweep_, panel, columns, x_); });
+      share(panel, group, panel.width, columns_in_a_share,
+            [&](Range columns) { backward_columns(sweep_, panel, columns, x_); });
       if (group.master()) backward_block(sweep_, panel, x_);
     }
     group.barrier();
   }
 
-  void add_sums(const Panel<I, T>& panel, int64_t members) const {
-    for (int64_t member = thread_; member < thread_ + members; ++member) {
-      const T* const sums = space_.sums_of(member);
-      for (int64_t c = 0, first = panel.first; c < x_.count; ++c, first += x_.ld)
-        for (int64_t i = first; i < first + panel.width; ++i) x_.x[i] += sums[i];
+  void add_sums(const Panel<I, T>& panel, const Node& node) const {
+    for (int64_t domain = node.domain; domain < node.domain + node.domains; ++domain) {
+      const Columns<T> sums = space_.sums->of(domain);
+      for (int64_t c = 0; c < x_.count; ++c)
+        for (int64_t i = panel.first; i < panel.first + panel.width; ++i)
+          x_.x[i + c * x_.ld] += sums.x[i + c * sums.ld];
     }
   }
 
-  // Whole columns, not rows: each thread then reads one run of memory.
+  // So many rows or columns of a panel, in shares that leave its sums as they are.
   template <class Work>
-  static void share_columns(const Panel<I, T>& panel, Team group, Work work) {
-    if (panel.width <= columns_in_a_share || panel.width * panel.below() < least_shared_panel) {
-      if (group.master()) work(Range{0, panel.width});
+  static void share(const Panel<I, T>& panel, Team group, int64_t count, int64_t least, Work work) {
+    if (group.size == 1 || count <= least || panel.width * panel.below() < least_shared_panel) {
+      if (group.master()) work(Range{0, count});
       return;
     }
     group.barrier();
-    work(block_split(panel.width, group.size, group.rank, columns_in_a_share));
+    if (const Range mine = block_split(count, group.size, group.rank, least); !mine.empty()) work(mine);
     group.barrier();
   }
 
   // Values below the diagonal block from which a panel is worth the two meetings of its group.
   static constexpr int64_t least_shared_panel = 16384;
-  static constexpr int64_t columns_in_a_share = 8;
+  // What the loops of the kernels take at once, at least.
+  static constexpr int64_t rows_in_a_share = 64, columns_in_a_share = 8;
 
   const SolveJob<I, T>& job_;
   const SolveTree<I>& tree_;
@@ -173,7 +208,7 @@ class Sweeper {
   const FactorView<I, T>& factor_;
   Steps steps_;
   Sweep<T> sweep_;
-  Columns<T> x_, sums_;
+  Columns<T> x_;
   int64_t thread_, own_domains_;
 };
 

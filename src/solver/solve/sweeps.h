@@ -1,5 +1,5 @@
-// The schedules of a solve. With a factor in memory threads share the right sides, or the tree of supernodes; a factor
-// in a file passes by.
+// The schedules of a solve. With a factor in memory threads share the tree of supernodes, or the right sides; a factor
+// in a file passes by. None lets the last bits of x depend on the threads.
 #pragma once
 
 #include "core/solver/kernels/solve.h"
@@ -86,7 +86,7 @@ struct SolveTree {
   const I* domain_table = nullptr;  // laid out as the table's part by threads, and taken in its place for the domains
   int64_t end = INT64_MAX;          // supernodes from here on are left out; only those of the root can be
 };
-// One right side. With fewer threads than domains each takes two, four or more of them.
+// With fewer threads than domains each takes two, four or more of them.
 template <class I, class T>
 [[nodiscard]] bool sweep_by_tree(const SolveJob<I, T>& job, const SolveTree<I>& tree, int64_t threads);
 
