@@ -104,7 +104,8 @@ template <int bytes, int vectors, class T>
   int64_t j = 0;
   if constexpr (bytes >= 32 && 16 * vectors <= vector_registers<bytes>)
     for (; p.n - j > columns; j += 2 * columns) multiply_tile<bytes, vectors, 2 * columns>(p, rows, j);
-  for (; j < p.n; j += columns) multiply_tile<bytes, vectors, columns>(p, rows, j);
+  for (; p.n - j > 1; j += columns) multiply_tile<bytes, vectors, columns>(p, rows, j);
+  if (j < p.n) multiply_tile<bytes, vectors, 1>(p, rows, j);
 }
 
 template <int bytes, class T>

@@ -3,6 +3,7 @@
 #include "core/blas/engine/engine.h"
 #include "core/blas/engine/products.h"
 #include "core/blas/kernels.h"
+#include "core/blas/small_multiply.h"
 #include "core/common/published.h"
 
 #define DECLARE(name, op, ret, ...) extern "C" ret name##_(...);
@@ -67,6 +68,22 @@ struct TriangleUpdate {
     multiply(n, n, k, alpha, General<T>{Lines<T>::of_a(rows), true}, General<T>{Lines<T>::of_b(columns), false}, beta,
              target);
   }
+
+  // W = alpha*op(A)*op(B) holds both products of a rank-2k update: the second one is its transpose.
+  static constexpr int64_t most_elements = 32768 / sizeof(T);
+  bool is_small() const { return n * n <= most_elements && k <= deepest_small_multiply; }
+  void add_both(T alpha, const T* a, int64_t lda, const T* b, int64_t ldb, T beta) const {
+    alignas(64) real_t<T> memory[most_elements * (sizeof(T) / sizeof(real_t<T>))];
+    T* const w = reinterpret_cast<T*>(memory);
+    const char *const turned = hermitian ? "C" : "T", *const plain = "N";
+    multiply_small<T>(
+        {trans == 0 ? plain : turned, trans == 0 ? turned : plain, n, n, k, alpha, a, lda, b, ldb, T(0), w, n});
+    for (int64_t j = 0; j < n; ++j)
+      for (int64_t i = part.lower ? j : 0, end = part.lower ? n : j + 1; i < end; ++i) {
+        const T other = w[j + i * n], sum = w[i + j * n] + (hermitian ? conjugate(other) : other);
+        target.write(i, j, beta == T(0) ? sum : beta * target.read(i, j) + sum);
+      }
+  }
 };
 
 // S is the type of alpha and beta.
@@ -88,6 +105,7 @@ void rank_2k(ozr_letter uplo, ozr_letter trans, ozr_in n, ozr_in k, const T* alp
              ozr_in ldb, const S* beta, T* c, ozr_in ldc) {
   const TriangleUpdate<T, hermitian> update(uplo, trans, *n, *k, c, *ldc);
   if (update.is_for_us(*lda, *ldb)) {
+    if (update.is_small() && !cbwr::strict()) return update.add_both(*alpha, a, *lda, b, *ldb, T(*beta));
     update.add(*alpha, a, *lda, b, *ldb, *beta);
     return update.add(hermitian ? conjugate(*alpha) : *alpha, b, *ldb, a, *lda, T(1));
   }

@@ -8,6 +8,7 @@
 #include "common/team.h"
 #include "common/work.h"
 #include "core/blas/kernels.h"
+#include "core/blas/small_multiply.h"
 #include "ozr/serv.h"
 
 namespace ozr::blas {
@@ -59,6 +60,12 @@ struct Product {
   bool transposed() const { return (*trans | 32) != 'n'; }
   int64_t outputs() const { return transposed() ? n : m; }
   int64_t inputs() const { return transposed() ? m : n; }
+
+  // Few sums, which a small product keeps in registers.
+  bool fits_registers() const {
+    return !is_complex<T> && (*trans | 32) == 'n' && m * sizeof(T) <= 256 && n <= 32 && *lda >= m && *incx > 0 &&
+           *incy == 1;
+  }
 
   // What the kernel can check only on the whole problem.
   bool sound() const {
@@ -182,6 +189,8 @@ void gemv(ozr_letter trans, ozr_in m, ozr_in n, const T* alpha, const T* a, ozr_
           const T* beta, T* y, ozr_in incy) {
   if (*m < 1 || *n < 1) return;
   const Product<T> product{trans, *m, *n, alpha, a, lda, x, incx, beta, y, incy};
+  if (product.fits_registers())
+    return core::multiply_small<T>({trans, "T", *m, 1, *n, *alpha, a, *lda, x, *incx, *beta, y, *m});
   const int64_t threads = product.sound() ? product.threads() : 1;
   if (threads > 1) product.run(threads);
   else kernel::gemv(trans, m, n, alpha, a, lda, x, incx, beta, y, incy);
