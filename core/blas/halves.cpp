@@ -36,7 +36,14 @@ struct Published<cdouble> {
 };
 
 constexpr int64_t small = core::most_unknowns;  // order of the blocks on the diagonal
-constexpr int64_t worthwhile = 128 * 128;       // elements of the result; measured
+
+// As measured. Our blocks of real triangles take vectors of right-hand sides, which a few would leave half empty.
+template <class T>
+bool is_for_us(int64_t order, int64_t others) {
+  const int64_t elements = order * others;
+  if (is_complex<T>) return elements >= 128 * 128;
+  return elements >= 64 * 64 || (elements >= 16 && 4 * others > std::min(order, small));
+}
 
 char upper(ozr_letter letter) { return static_cast<char>(*letter & ~32); }
 bool one_of(char letter, std::string_view allowed) { return allowed.find(letter) != allowed.npos; }
@@ -72,17 +79,17 @@ struct Triangular {
   }
 
   void run_block(const Part& x, int64_t others, T alpha) const {
-    if constexpr (is_complex<T> || !solves) {
+    if constexpr (is_complex<T>) {
       run_published(x, others, alpha);
     } else {
       // The system of the unknowns in the order in which they can be solved.
       const int64_t last = x.order - 1, step = forward() ? 1 : -1;
       const bool by_rows = (trans == 'N') == left();
       const int64_t unknown_step = left() ? 1 : ldb;
-      core::solve_small<T>({x.order, others, forward() ? x.a : x.a + last * (lda + 1), step * (by_rows ? 1 : lda),
-                            step * (by_rows ? lda : 1), diag == 'U', forward() ? x.b : x.b + last * unknown_step,
-                            step * unknown_step, left() ? ldb : 1},
-                           alpha);
+      core::run_small<solves, T>({x.order, others, forward() ? x.a : x.a + last * (lda + 1), step * (by_rows ? 1 : lda),
+                                  step * (by_rows ? lda : 1), diag == 'U', forward() ? x.b : x.b + last * unknown_step,
+                                  step * unknown_step, left() ? ldb : 1},
+                                 alpha);
     }
   }
 
@@ -112,11 +119,10 @@ void triangular(ozr_letter side, ozr_letter uplo, ozr_letter trans, ozr_letter d
   const int64_t order = x.left() ? *m : *n, others = x.left() ? *n : *m;
   const bool valid = one_of(x.side, "LR") && one_of(x.uplo, "UL") && one_of(x.trans, "NTC") && one_of(x.diag, "UN") &&
                      others > 0 && *lda >= order && *ldb >= *m;
-  const bool own_blocks = solves && !is_complex<T>;
   if (!valid || *alpha == T(0))
     return core::call_published(solves ? Published<T>::trsm : Published<T>::trmm, side, uplo, trans, diag, m, n, alpha,
                                 a, lda, b, ldb);
-  if (order * others < (own_blocks ? 64 * 64 : worthwhile)) return x.run_published({order, a, b}, others, *alpha);
+  if (!is_for_us<T>(order, others)) return x.run_published({order, a, b}, others, *alpha);
   x.run({order, a, b}, others, *alpha);
 }
 

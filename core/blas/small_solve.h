@@ -1,4 +1,5 @@
-// Solves one small real triangular system for many right-hand sides, a vector lane each.
+// Solves one small real triangular system for many right-hand sides, a vector lane each, or multiplies them with the
+// triangle.
 #pragma once
 
 #include <algorithm>
@@ -51,13 +52,31 @@ struct SideGroup {
     }
   }
 
-  // lines := alpha * values, or values := lines, for `count` right-hand sides from `first` on.
+  // The opposite: lines := triangle * lines, from the last ones on, which no other needs.
+  void multiply(int64_t n, const R* factors) {
+    for (int64_t i = n - 4; i >= 0; i -= 4) {
+      const R* const f = factors + i * most_unknowns;
+      Vector s[4][vectors] = {};
+      for (int64_t k = 0; k < i; ++k)
+        for (int r = 0; r < 4; ++r)
+          for (int q = 0; q < vectors; ++q) s[r][q] += f[r * most_unknowns + k] * at(k, q);
+#pragma GCC unroll 4
+      for (int r = 3; r >= 0; --r)
+#pragma GCC unroll 4
+        for (int q = 0; q < vectors; ++q) {
+          for (int p = 0; p <= r; ++p) s[r][q] += f[r * most_unknowns + i + p] * at(i + p, q);
+          vector_at<bytes>(lines[i + r] + q * lanes) = s[r][q];
+        }
+    }
+  }
+
+  // lines := alpha * values, or values := alpha * lines, for `count` right-hand sides from `first` on.
   template <bool fetch>
   void move(const SmallSystem<R> s, int64_t first, int64_t count, R alpha) {
     R* const values = s.values + first * s.side_step;
     const auto one = [&](int64_t i, int64_t l, R& value) {
       if constexpr (fetch) lines[i][l] = alpha * value;
-      else value = lines[i][l];
+      else value = alpha * lines[i][l];
     };
     if (s.side_step == 1) {
       for (int64_t i = 0; i < s.unknowns; ++i)
@@ -70,7 +89,7 @@ struct SideGroup {
         const int64_t lowest = s.unknown_step > 0 ? i : i + lanes - 1;  // in memory
         R *const value = values + lowest * s.unknown_step + l * s.side_step, *const line = lines[lowest] + l;
         if constexpr (fetch) copy_square(value, s.side_step, line, s.unknown_step * sides, alpha);
-        else copy_square(line, s.unknown_step * sides, value, s.side_step, R(1));
+        else copy_square(line, s.unknown_step * sides, value, s.side_step, alpha);
       }
     for (int64_t l = 0; l < count; ++l)
       for (int64_t i = l < count / lanes * lanes ? whole : 0; i < s.unknowns; ++i)
@@ -90,14 +109,16 @@ struct SideGroup {
   }
 };
 
-template <class R>
-void solve_small(const SmallSystem<R>& s, R alpha) {
+// values := the solutions for alpha * values, or alpha * triangle * values.
+template <bool solves, class R>
+void run_small(const SmallSystem<R>& s, R alpha) {
   const int64_t n = (s.unknowns + 3) / 4 * 4;
   alignas(widest_vector) R factors[most_unknowns * most_unknowns];
   for (int64_t i = 0; i < s.unknowns; ++i) {
     const R* const row = s.triangle + i * s.row_step;
     for (int64_t k = 0; k < i; ++k) factors[i * most_unknowns + k] = row[k * s.column_step];
-    factors[i * most_unknowns + i] = s.unit ? R(1) : R(1) / row[i * s.column_step];
+    const R diagonal = s.unit ? R(1) : row[i * s.column_step];
+    factors[i * most_unknowns + i] = solves ? R(1) / diagonal : diagonal;
   }
   std::fill(factors + s.unknowns * most_unknowns, factors + n * most_unknowns, R(0));
   with_vectors([&]<int bytes> {
@@ -105,9 +126,10 @@ void solve_small(const SmallSystem<R>& s, R alpha) {
     for (int64_t i = 0; i < n; ++i) std::fill_n(group.lines[i], group.sides, R(0));
     for (int64_t first = 0; first < s.sides; first += group.sides) {
       const int64_t count = std::min(group.sides, s.sides - first);
-      group.template move<true>(s, first, count, alpha);
-      group.solve(n, factors);
-      group.template move<false>(s, first, count, alpha);
+      group.template move<true>(s, first, count, solves ? alpha : R(1));
+      if constexpr (solves) group.solve(n, factors);
+      else group.multiply(n, factors);
+      group.template move<false>(s, first, count, solves ? R(1) : alpha);
     }
   });
 }
