@@ -17,7 +17,9 @@ namespace ozr::sparse::split_esb {
 inline constexpr int height = 8;
 
 // In the wide layout, which only the many-core class takes, the block of a slice is empty, dense, or one band whose
-// code is its distance from the diagonal.
+// code is its distance from the diagonal. It gains nothing for other types.
+template <class T>
+inline constexpr bool may_be_wide = std::is_same_v<T, double>;
 inline constexpr int no_block = 0, dense_block = -1;
 
 // The entries on one side of the diagonal. Columns count from 0.
@@ -85,7 +87,7 @@ template <bool Backward, class T, class I>
 template <Side S, class T, class I>
 [[gnu::always_inline]] inline T block_sum(const Half<T, I>& half, Slice slice, int r, const T* x) {
   T sum{};
-  if (!half.wide) {
+  if (!may_be_wide<T> || !half.wide) {
     const int64_t row = slice.first_row + r;
     for (I k = half.block_ptr[row]; k < half.block_ptr[row + 1]; ++k) sum += half.block_val[k] * x[half.block_col[k]];
     return sum;

@@ -14,7 +14,7 @@ void by_rows(const Rows<T, I>& a, Range rows, const PanelProduct<T>& p) {
   else multiply_by_vectors<true>(a, rows, p);
 }
 
-// The run of the classic entries, which is at its best by columns, and where rows of X fill a cache line.
+// The run of the classic entries, which is at its best by columns, and mostly where rows of X fill a cache line.
 template <class T, class I>
 void by_classic_run(const Rows<T, I>& a, bool by_rows, const PanelProduct<T>& p) {
   const I m = a.rows, n = p.columns, k = a.cols, ldx = p.ldx, ldy = p.ldy;
@@ -98,6 +98,14 @@ bool through_copy(const Rows<T, I>& a, const PanelProduct<T>& all) {
   return true;
 }
 
+template <class T, class I>
+bool suits_classic_run(const Rows<T, I>& a, const Call<T>& call) {
+  if (a.block_size > 1) return false;
+  if (!call.by_rows()) return true;
+  // The other kernel asks for rows of X ahead of time, which pays where they lie apart.
+  return call.columns * sizeof(T) == 64 && (span(a) < 12 * a.rows || !is_scattered(a));
+}
+
 }  // namespace
 
 template <class T, class I>
@@ -107,7 +115,7 @@ int analysed_mm(const Means<T, I>& means, const Call<T>& call) {
   else OZR_ROAD("sparse.mm.bsr");
   const PanelProduct<T> p{product_of(call), call.columns, call.ldx, call.ldy};
   if (!call.by_rows() && through_copy(a, p)) return OZR_SPARSE_SUCCESS;
-  if (a.block_size == 1 && (!call.by_rows() || p.columns * sizeof(T) == 64)) by_classic_run(a, call.by_rows(), p);
+  if (suits_classic_run(a, call)) by_classic_run(a, call.by_rows(), p);
   else if (call.by_rows()) shares_of_rows(a, call.columns).for_each([&](int64_t, Range rows) { by_rows(a, rows, p); });
   else blocks_by_columns(a, p);
   return OZR_SPARSE_SUCCESS;
