@@ -1,4 +1,5 @@
 // The fill-reducing ordering: its results for graphs of all shapes, its options, teams and failures.
+#include <set>
 #include <thread>
 
 #include "solver/ordering/dissection.h"
@@ -127,16 +128,27 @@ TEST(Ordering, SmallPartsStandInTheirSeparatorRowsAndLeaveTheDomainsEmpty) {
   EXPECT_EQ(Result(path, {.domains = 0}).ranges, (std::vector{0, 100, -1, -1}));
 }
 
+// A grid with equations that each join five points anywhere.
+Lists grid_with_far_links(int length, int links) {
+  Lists g = grid(length, 1).add_piece(Lists(links));
+  std::mt19937 random(1);
+  const int points = length * length;
+  for (int link = 0; link < links; ++link) {
+    std::set<int> ends;
+    while (ends.size() < 5) ends.insert(random() % points);
+    for (const int end : ends) g.join(points + link, end);
+  }
+  return g;
+}
+
 TEST(Ordering, FillStaysLow) {
   std::vector<int32_t> natural(100);
   std::iota(natural.begin(), natural.end(), 0);
   ASSERT_EQ(fill_of(grid(10, 1), natural).entries, 19 + 90 * 11);  // the band
 
-  const std::pair<Lists, double> cases[] = {{grid(30, 30), 3.4e6},
-                                            {grid(150, 1), 4.6e5},
-                                            {cloud(22, 22), 1.5e6},
-                                            {grid(12, 12, true, 3), 1.4e6},
-                                            {grid(60, 1).add_hub(), 6e4}};
+  const std::pair<Lists, double> cases[] = {{grid(30, 30), 3.4e6},        {grid(150, 1), 4.6e5},
+                                            {cloud(22, 22), 1.5e6},       {grid(12, 12, true, 3), 1.4e6},
+                                            {grid(60, 1).add_hub(), 6e4}, {grid_with_far_links(300, 2500), 1.5e7}};
   for (const auto& [g, most] : cases) {
     Adjacency<int32_t> a(g);
     std::vector<int32_t> perm(a.n), iperm(a.n);

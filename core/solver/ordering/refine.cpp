@@ -63,7 +63,7 @@ class Refiner {
     queue_.clear();
     for (const int32_t v : std::span(cut_.list, cut_.size)) enqueue(v, from);
 
-    const int32_t patience = 2 * std::min(cut_.size, 100);
+    const int32_t patience = 2 * std::min(cut_.size, 400);  // less would cost much fill around random far links
     State now{cut_.weights, 0, cut_.size}, best = now;
     double least = goal_.cost(now.weights);
     while (now.moves - best.moves <= patience) {
