@@ -128,6 +128,17 @@ TEST(Plans, SchedulesAreKeptForAnyNewValues) {
   }
 }
 
+TEST(Plans, ASolveOnTheCallersArraysTakesNewValuesAtOnce) {
+  Matrix a({}, 60, 60), fresh({}, 60, 60);
+  const Step solve{OZR_SPARSE_TRSV, plain, lower, 1};
+  ASSERT_EQ(analyse(a, solve.kind, solve.op, solve.d, solve.calls), 0);
+  for (Matrix* m : {&a, &fresh})
+    for (size_t k = 0; k < m->values.size(); ++k) m->values[k] *= 1.25 + k % 3;
+  const Road road("sparse.solve.sequential");
+  EXPECT_LT(difference(solve.run(a.handle, 60), solve.run(fresh.handle, 60)), 1e-13);
+  EXPECT_EQ(road.runs(), 1);
+}
+
 TEST(Plans, KeepNothingThatNoCallCanUse) {
   const AllThreads all;
   const Threads threads(2);

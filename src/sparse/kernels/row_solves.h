@@ -64,12 +64,21 @@ class RowSolver {
           const int64_t k = backward ? entries.end() - 1 - j : entries.first + j;
           subtract_block<Size>(size, by_rows, s.a_.values + k * size * size, y + s.pattern_.column(k) * size, rest);
         }
-        if (Size == 1 && s.inv_diag_) *rest *= s.inv_diag_[row];
+        if (Size == 1 && s.inv_diag_) *rest *= s.inverse(row);
       });
       if (Size == 1) continue;
       if (!s.whole_blocks_) s.divide_by_elements(row, size, own);
       else if (s.inv_diag_) divide_by_factors(size, s.lu_ + row * size * size, s.pivots_ + row * size, own);
     }
+  }
+
+  // Of the value as it is now: the caller may have changed the matrix since its analysis, and old inverses would not go
+  // with the new entries. The sums of the rows before take longer.
+  [[gnu::always_inline]] T inverse(int64_t row) const {
+    int64_t k = pattern_.lower_end[row];
+    T sum = a_.values[k];
+    while (++k < pattern_.upper_start[row]) sum += a_.values[k];
+    return T(1) / sum;
   }
 
   void divide_by_elements(int64_t row, int64_t size, T* y) const {
