@@ -101,19 +101,7 @@ class Factorization {
 
  private:
   // A caller's work space may be as large as one update or one diagonal block, which is less than the kernels take.
-  bool enough_work() {
-    int64_t widest = 0, tallest = 0;
-    for (int64_t k = 0; k < factor.supernode_count; ++k) {
-      widest = std::max(widest, factor.width(k));
-      tallest = std::max(tallest, factor.height(k));
-    }
-    const int64_t needed = factor_work_size<T>(method(), widest, tallest);
-    if (needed <= job_.work_size) return true;
-    own_work_ = WorkArray<T>(job_.threads * needed);
-    job_.work.values = own_work_.data();
-    job_.work_size = needed;
-    return static_cast<bool>(own_work_);
-  }
+  bool enough_work();
 
   FactorJob<I, T> job_;
   WorkArray<T> own_work_;
@@ -141,23 +129,12 @@ class Factorization<I, T>::Worker {
   PivotCounts take_counts() { return std::exchange(counts_, {}); }
 
   // The whole work on a supernode.
-  void run(int64_t k) {
-    const Panel<I, T> panel = shared_.factor.panel(k);
-    load(k, panel);
-    update(panel, job_.updates.entries(k));
-    factor(k, panel);
-    count(panel);
-  }
+  void run(int64_t k);
 
-  void load(int64_t k, const Panel<I, T>& panel) const {
-    if (!shared_.failed() && job_.input.map.map_column_start)
-      job_.input.load(shared_.factor, k, panel, job_.input_diagonal);
-  }
+  void load(int64_t k, const Panel<I, T>& panel) const;
 
   // Takes these entries of the panel's update list. panel_of(source) may be cut to the rows that the entry needs.
-  void update(const Panel<I, T>& panel, Range entries) const {
-    update(panel, entries, [&](int64_t source) { return shared_.factor.panel(source); });
-  }
+  void update(const Panel<I, T>& panel, Range entries) const;
   template <class PanelOf>
   void update(const Panel<I, T>& panel, Range entries, PanelOf panel_of) const {
     if (!entries.empty()) map_rows(panel.list, work_.index_map);
@@ -172,39 +149,14 @@ class Factorization<I, T>::Worker {
     }
   }
 
-  void factor(int64_t k, const Panel<I, T>& panel) {
-    if (shared_.failed()) return;
-    if (const int64_t column = factor_panel(job_.input.method, job_.pivoting, panel, work_, counts_)) {
-      int64_t place = 0;
-      while (panel.list.rows(place).end() < panel.first + column) ++place;
-      shared_.fail(job_.input.new_to_old[panel.list.block(place)]);
-      return;
-    }
-    if constexpr (!is_complex<T>)
-      if (panel.inverse) invert_block(job_.input.method, panel, panel.inverse);
-    if (job_.x) forward_block(sweep_, panel, x());
-    std::atomic_ref(job_.ready[k]).store(1, std::memory_order_release);
-    for (int64_t j = 0; job_.factor_diagonal && j < panel.width; ++j) {
-      const T pivot = panel.l[j * (panel.height + 1)];
-      job_.factor_diagonal[panel.first + j] = job_.input.method.kind == Kind::cholesky ? pivot * pivot : pivot;
-    }
-  }
+  void factor(int64_t k, const Panel<I, T>& panel);
 
-  void count(const Panel<I, T>& panel) {
-    if (shared_.failed()) return;
-    shared_.add(Progress::work_of(panel));
-    if (reports_) shared_.report();
-  }
+  void count(const Panel<I, T>& panel);
 
  private:
   Columns<T> x() const { return {job_.x, 1, shared_.factor.order()}; }
 
-  void take_forward(const Panel<I, T>& source, int64_t tail, const Panel<I, T>& target) const {
-    const int64_t first = source.list.count - tail;
-    int64_t count = 0;
-    while (count < tail && source.list.rows(first + count).first < target.first + target.width) ++count;
-    forward_rows(sweep_, source, {first, count}, x(), x());
-  }
+  void take_forward(const Panel<I, T>& source, int64_t tail, const Panel<I, T>& target) const;
 
   Factorization& shared_;
   const FactorJob<I, T>& job_;

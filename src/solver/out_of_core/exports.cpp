@@ -98,14 +98,14 @@ void factor(const Arguments<I, T>& a) {
     const PanelStore<I, T> store(*control.store, job.input.method, job.factor);
     const SchurOption<I, T> no_schur{*a.supernode_count, false, {job.input.method, 0, nullptr}};
     const I* const order = control.data ? control.data->supernode_order.data() : nullptr;
-    ByChunks<I, T> chunks(shared, order, no_schur, store, room_among(a), control.buffer_size);
-    chunks.run(serial ? 1 : job.threads);
+    const FileFault fault =
+        factor_by_chunks(shared, order, no_schur, store, room_among(a), control.buffer_size, serial ? 1 : job.threads);
     shared.add(1);
     if (!serial) shared.report(threaded::stopped_at_either_end);
     *a.error = shared.finish(counts);
-    if (chunks.fault() != FileFault::none) {
+    if (fault != FileFault::none) {
       control.error = OZR_SOLVER_FILE_ERROR;
-      *a.error = code_of(chunks.fault());
+      *a.error = code_of(fault);
     }
   }
   if (control.data) control.data->factor->counts = counts;

@@ -38,8 +38,8 @@ bool run_by_chunks(SolverData<I>& data, Factorization<I, T>& job, int64_t thread
   PanelBuffers<I, T> buffers;
   if (!buffers.take(data, data.l_size())) return false;
   const PanelStore<I, T> store(*data.record.factor, data.method(), data.layout());
-  ByChunks<I, T>(job, data.supernode_order.data(), schur_option_of<I, T>(data), store, buffers.room(), buffers.size)
-      .run(threads);
+  factor_by_chunks(job, data.supernode_order.data(), schur_option_of<I, T>(data), store, buffers.room(), buffers.size,
+                   threads);
   return true;
 }
 
