@@ -1,7 +1,8 @@
-# What both shared libraries have in common: version, run path and the list of exported names.
+# What both shared libraries have in common: version, run path and the list of exported names. Further arguments are
+# sources that take long to compile. Ninja starts them first, so that none of them is left alone at the end.
 function(ozr_library target)
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS *.cpp)
-  add_library(${target} SHARED ${sources})
+  add_library(${target} SHARED ${ARGN} ${sources})
   target_include_directories(${target} PRIVATE ${PROJECT_SOURCE_DIR}
                              PUBLIC $<BUILD_INTERFACE:${PROJECT_SOURCE_DIR}/include>
                                     $<INSTALL_INTERFACE:${CMAKE_INSTALL_INCLUDEDIR}>)
