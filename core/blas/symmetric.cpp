@@ -57,10 +57,11 @@ struct TriangleUpdate {
         target{c, ldc, &part} {}
   TriangleUpdate(const TriangleUpdate&) = delete;
 
-  bool is_for_us(int64_t lda, int64_t ldb) const {
+  bool is_sound(int64_t lda, int64_t ldb) const {
     const int64_t rows = trans == 0 ? n : k;
-    return uplo >= 0 && trans >= 0 && lda >= rows && ldb >= rows && target.ld >= n && n >= least_order<T>() && k > 0;
+    return uplo >= 0 && trans >= 0 && lda >= rows && ldb >= rows && target.ld >= n && n > 0 && k > 0;
   }
+  bool is_for_us(int64_t lda, int64_t ldb) const { return is_sound(lda, ldb) && n >= least_order<T>(); }
   void add(T alpha, const T* a, int64_t lda, const T* b, int64_t ldb, T beta) const {
     const char *const turned = hermitian ? "C" : "T", *const plain = "N";
     const auto rows = blas::blas_initialize_matrix(nullptr, nullptr, trans == 0 ? plain : turned, n, k, a, lda);
@@ -104,8 +105,9 @@ template <class T, bool hermitian, class S>
 void rank_2k(ozr_letter uplo, ozr_letter trans, ozr_in n, ozr_in k, const T* alpha, const T* a, ozr_in lda, const T* b,
              ozr_in ldb, const S* beta, T* c, ozr_in ldc) {
   const TriangleUpdate<T, hermitian> update(uplo, trans, *n, *k, c, *ldc);
+  if (update.is_sound(*lda, *ldb) && update.is_small() && !cbwr::strict())
+    return update.add_both(*alpha, a, *lda, b, *ldb, T(*beta));
   if (update.is_for_us(*lda, *ldb)) {
-    if (update.is_small() && !cbwr::strict()) return update.add_both(*alpha, a, *lda, b, *ldb, T(*beta));
     update.add(*alpha, a, *lda, b, *ldb, *beta);
     return update.add(hermitian ? conjugate(*alpha) : *alpha, b, *ldb, a, *lda, T(1));
   }

@@ -1,4 +1,4 @@
-// The serial triangular solve and rank-k updates, larger than one block, against plain products.
+// The serial triangular solve and multiply, of one block and of several, and rank-k updates against plain products.
 #include "core/blas/kernels.h"
 #include "support/matrices.h"
 #include "support/run.h"
@@ -21,7 +21,7 @@ Dense<T> triangle(Dense<T> a, char uplo, char diag) {
   return a;
 }
 
-TYPED_TEST(Halves, SolvesWithEveryFormOfTriangle) {
+TYPED_TEST(Halves, SolvesAndMultipliesWithEveryFormOfTriangle) {
   for_each_width([&] {
     using T = TypeParam;
     const T alpha = 2;
@@ -30,7 +30,8 @@ TYPED_TEST(Halves, SolvesWithEveryFormOfTriangle) {
         for (const char trans : {'N', 'T', 'C'})
           for (const char diag : {'N', 'U'}) {
             SCOPED_TRACE(testing::Message() << side << uplo << trans << diag);
-            const int64_t order = 150, m = side == 'L' ? order : 120, n = side == 'L' ? 120 : order;
+            const int64_t order = diag == 'N' ? 150 : 23, others = order - 10;
+            const int64_t m = side == 'L' ? order : others, n = side == 'L' ? others : order;
             auto a = random_matrix<T>(order, order, 3, 1);
             for (T& x : a.data) x /= real_t<T>(order);
             for (int64_t i = 0; i < order; ++i) a(i, i) = 2;
@@ -41,6 +42,9 @@ TYPED_TEST(Halves, SolvesWithEveryFormOfTriangle) {
             auto back = side == 'L' ? multiply(op, x) : multiply(x, op);
             for (T& value : back.data) value /= alpha;
             EXPECT_LT(difference(back, b), tolerance<T>(order));
+            kernel::trmm(&side, &uplo, &trans, &diag, &m, &n, &alpha, a.ptr(), &a.ld, x.ptr(), &x.ld);
+            for (T& value : x.data) value /= alpha * alpha;
+            EXPECT_LT(difference(x, b), tolerance<T>(order));
           }
   });
 }
