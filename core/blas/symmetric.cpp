@@ -70,10 +70,12 @@ struct TriangleUpdate {
              target);
   }
 
-  // W = alpha*op(A)*op(B) holds both products of a rank-2k update: the second one is its transpose.
+  // Small ones take a whole product W = alpha*op(A)*op(B), whose transpose is the second product of a rank-2k update.
   static constexpr int64_t most_elements = 32768 / sizeof(T);
-  bool is_small() const { return n * n <= most_elements && k <= deepest_small_multiply; }
-  void add_both(T alpha, const T* a, int64_t lda, const T* b, int64_t ldb, T beta) const {
+  bool is_small(int64_t lda, int64_t ldb) const {
+    return is_sound(lda, ldb) && n * n <= most_elements && k <= deepest_small_multiply && !cbwr::strict();
+  }
+  void add_small(T alpha, const T* a, int64_t lda, const T* b, int64_t ldb, T beta, bool both) const {
     alignas(64) real_t<T> memory[most_elements * (sizeof(T) / sizeof(real_t<T>))];
     T* const w = reinterpret_cast<T*>(memory);
     const char *const turned = hermitian ? "C" : "T", *const plain = "N";
@@ -81,7 +83,8 @@ struct TriangleUpdate {
         {trans == 0 ? plain : turned, trans == 0 ? turned : plain, n, n, k, alpha, a, lda, b, ldb, T(0), w, n});
     for (int64_t j = 0; j < n; ++j)
       for (int64_t i = part.lower ? j : 0, end = part.lower ? n : j + 1; i < end; ++i) {
-        const T other = w[j + i * n], sum = w[i + j * n] + (hermitian ? conjugate(other) : other);
+        T sum = w[i + j * n];
+        if (both) sum += hermitian ? conjugate(w[j + i * n]) : w[j + i * n];
         target.write(i, j, beta == T(0) ? sum : beta * target.read(i, j) + sum);
       }
   }
@@ -93,6 +96,7 @@ void rank_k(ozr_letter uplo, ozr_letter trans, ozr_in n, ozr_in k, const S* alph
             const S* beta, T* c, ozr_in ldc) {
   const TriangleUpdate<T, hermitian> update(uplo, trans, *n, *k, c, *ldc);
   if (update.is_for_us(*lda, *lda)) return update.add(*alpha, a, *lda, a, *lda, *beta);
+  if (update.is_small(*lda, *lda)) return update.add_small(*alpha, a, *lda, a, *lda, *beta, false);
   const auto published = [&] {
     if constexpr (hermitian) return Published<T>::herk;
     else return Published<T>::syrk;
@@ -105,8 +109,7 @@ template <class T, bool hermitian, class S>
 void rank_2k(ozr_letter uplo, ozr_letter trans, ozr_in n, ozr_in k, const T* alpha, const T* a, ozr_in lda, const T* b,
              ozr_in ldb, const S* beta, T* c, ozr_in ldc) {
   const TriangleUpdate<T, hermitian> update(uplo, trans, *n, *k, c, *ldc);
-  if (update.is_sound(*lda, *ldb) && update.is_small() && !cbwr::strict())
-    return update.add_both(*alpha, a, *lda, b, *ldb, T(*beta));
+  if (update.is_small(*lda, *ldb)) return update.add_small(*alpha, a, *lda, b, *ldb, T(*beta), true);
   if (update.is_for_us(*lda, *ldb)) {
     update.add(*alpha, a, *lda, b, *ldb, *beta);
     return update.add(hermitian ? conjugate(*alpha) : *alpha, b, *ldb, a, *lda, T(1));
