@@ -118,7 +118,7 @@ int Solver<I, T>::factor(const Call<I>& call, Slot& slot, const SolveCall<T>* fi
   const Settings& s = data.settings;
   if (data.order > 0) {
     // Settings that kept pivots from being good would do so again, and the solver that took over has its own analysis.
-    const bool goes_on = slot.last_resort && slot.engine && !is_general(call.type) && !s.export_diagonals;
+    const bool goes_on = slot.last_resort && slot.engine && !is_general(call.type);
     if (slot.last_resort && !goes_on) slot.engine = nullptr;
     slot.last_resort = goes_on;
     if (!slot.engine) slot.engine = make_engine(call.mnum - 1);
@@ -133,7 +133,8 @@ int Solver<I, T>::factor(const Call<I>& call, Slot& slot, const SolveCall<T>* fi
       slot.outgrown = fingerprint_of_values(call) != analysed_values_;
     const PivotCounts& found = slot.factor.counts;
     const bool no_worse = goes_on && found.replaced > 0 && found.replaced <= slot.lost_at_best;
-    if (!error && has_last_resort(slot) && !s.export_diagonals && needs_last_resort(found) && !no_worse)
+    const bool exports_all = !s.export_diagonals || !is_general(call.type);
+    if (!error && has_last_resort(slot) && exports_all && needs_last_resort(found) && !no_worse)
       error = take_last_resort(call, slot, exports);
     if (error) return error;
     if (!exported_.finish(call.handle, exports, slot.scales)) return OZR_SOLVER_NO_MEMORY;
@@ -160,9 +161,10 @@ template <class I, class T>
 bool Solver<I, T>::has_last_resort(const Slot& slot) const {
   const Settings& s = data.settings;
   if (!offers_last_resort() || engine_->number == engine_diagonal) return false;
+  if (data.is_last_resort && slot.valid) return false;  // its user may be in the midst of stages, which need one factor
   if (is_general(s.type)) return !slot.last_resort && !s.out_of_core && !data.irreducible.count();
-  const bool usual = options_.matching && !s.diagonal_pivots && options_.order != OZR_SOLVER_ORDER_GIVEN;
-  return data.method().has_d() && (slot.outgrown || (!usual && !slot.last_resort)) && !s.schur && !data.is_last_resort;
+  const bool usual = options_.matching && !s.diagonal_pivots && options_.order != OZR_SOLVER_ORDER_GIVEN && !s.schur;
+  return data.method().has_d() && (slot.outgrown || (!usual && !slot.last_resort)) && !data.is_last_resort;
 }
 
 // Before there is a solution to measure. With doubtful pivots the counts of eigenvalues can be wrong.
@@ -220,7 +222,8 @@ int Solver<I, T>::try_factor(Slot& slot, bool without_marks, bool& sound) {
 
 // Solves, unless that is done already, refines as far as allowed, and gives the verdict. What only a part is asked of
 // can't be measured. So with a doubtful factor a partial solve is done as a whole, and a stage counts as poor. A last
-// pivot that is nothing but rounding errors may go unnoticed until something becomes large; then a trial tells.
+// pivot that is nothing but rounding errors may go unnoticed until something becomes large; then a trial tells, and so
+// it does where the scales of B are uneven.
 template <class I, class T>
 int Solver<I, T>::solve_well(const Call<I>& call, const SolveOptions& options, Slot& slot, const SolveCall<T>& solve,
                              bool solved) {
@@ -238,7 +241,7 @@ int Solver<I, T>::solve_well(const Call<I>& call, const SolveOptions& options, S
   if (staged && doubtful) return OZR_SOLVER_POOR_SOLUTION;
   const bool part = std::exchange(data.settings.partial, 0) != 0;
   if (staged || part) {
-    if (!hides_b(solve, slot.factor)) return OZR_SOLVER_SUCCESS;
+    if (!Rule::is_uneven(counts, slot.scales.unevenness()) && !hides_b(solve, slot.factor)) return OZR_SOLVER_SUCCESS;
     if (!slot.sound) {
       bool sound;
       if (const int error = try_factor(slot, data.settings.schur == OZR_SOLVER_SCHUR_ONLY, sound)) return error;

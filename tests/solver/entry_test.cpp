@@ -397,9 +397,10 @@ TEST(Entry, MeasuresSolutionsInTheUsersUnits) {
   else EXPECT_LT(a.backward_error(s.b, s.x), 1e8);
 }
 
-// Two velocities and a pressure in each cell of a square, with settings that leave no good pivots within supernodes.
-TEST(Entry, FindsGoodPivotsWhateverTheSettings) {
-  constexpr int side = 9, cells = side * side, velocities = 2 * cells, n = velocities + cells - 1;
+// Two velocities and a pressure in each cell of a square. With many settings there are no good pivots within
+// supernodes.
+SparseSystem<double> slow_flow(int64_t side) {
+  const int64_t cells = side * side, velocities = 2 * cells, n = velocities + cells - 1;
   constexpr double viscosity = 1e-9;
   SparseSystem<double> a{OZR_SOLVER_REAL_SYMMETRIC, std::vector<std::map<int64_t, double>>(n)};
   for (int64_t i = 0; i < cells; ++i)
@@ -416,10 +417,19 @@ TEST(Entry, FindsGoodPivotsWhateverTheSettings) {
     if (i % side) a.set(i - 1, p, -1);
     if (i >= side) a.set(cells + i - side, p, -1);
   }
+  return a;
+}
+
+TEST(Entry, FindsGoodPivotsWhateverTheSettings) {
+  SparseSystem<double> a = slow_flow(9);
+  const int64_t apart = a.n(), n = apart + 1, positive = 2 * 81 + 1;
+  a.rows.emplace_back();
+  a.set(apart, apart, 3);
   for (const SolverParams& settings :
        {SolverParams{{OZR_SOLVER_MATCHING, -1}}, {{OZR_SOLVER_ORDER, 1}}, {{OZR_SOLVER_PIVOTING, 2}}}) {
     SCOPED_TRACE(settings.front().first);
     Real s(a, settings);
+    s.params[OZR_SOLVER_EXPORT] = OZR_SOLVER_EXPORT_DIAGONALS;
     s.perm.resize(n);
     for (int64_t i = 0; i < n; ++i) s.perm[i] = n - i;  // the zeros first
     s.random_right_sides(1);
@@ -428,13 +438,50 @@ TEST(Entry, FindsGoodPivotsWhateverTheSettings) {
     for (const int count : {1, 4}) {
       const Threads threads(count);
       ASSERT_EQ(s.run(OZR_SOLVER_FACTOR_SOLVE), 0);
-      EXPECT_EQ(s.params[OZR_SOLVER_POSITIVE], velocities);
-      EXPECT_EQ(s.params[OZR_SOLVER_NEGATIVE], n - velocities);
+      EXPECT_EQ(s.params[OZR_SOLVER_POSITIVE], positive);
+      EXPECT_EQ(s.params[OZR_SOLVER_NEGATIVE], n - positive);
+      EXPECT_EQ(static_cast<double*>(s.handle[OZR_SOLVER_FIRST_EXPORT + 1])[apart], 3);
       EXPECT_LT(a.backward_error(s.b, s.x), rounding);
       if (first.empty()) first = s.x;
       EXPECT_EQ(s.x, first);
     }
   }
+}
+
+TEST(Entry, FindsGoodPivotsAroundMarkedRows) {
+  const SparseSystem<double> a = slow_flow(9);
+  constexpr int64_t marked = 20;
+  const int64_t n = a.n(), others = n - marked;
+  for (const bool sparse : {false, true})
+    for (const SolverParams& settings : {SolverParams{}, {{OZR_SOLVER_MATCHING, -1}}, {{OZR_SOLVER_PIVOTING, 2}}}) {
+      SCOPED_TRACE(::testing::Message() << sparse << ' ' << (settings.empty() ? 0 : settings.front().first));
+      Real s(a, settings);
+      s.params[OZR_SOLVER_SCHUR] = OZR_SOLVER_SCHUR_FACTORED;
+      s.params[OZR_SOLVER_EXPORT] = sparse ? OZR_SOLVER_EXPORT_SPARSE_SCHUR : 0;
+      s.perm.assign(n, 0);
+      std::fill(s.perm.begin() + others, s.perm.end(), 1);
+      s.random_right_sides(marked);
+      ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
+      std::vector<double> schur(s.x.begin(), s.x.begin() + marked * marked);
+      if (sparse)
+        for (int64_t i = 0, p = 0; i < marked; ++i)
+          for (int64_t j = 0; j <= i; ++j, ++p)
+            schur[i * marked + j] = schur[j * marked + i] =
+                static_cast<double*>(s.handle[OZR_SOLVER_FIRST_EXPORT + 2])[p];
+      s.random_right_sides(1);
+      ASSERT_EQ(s.run(OZR_SOLVER_FORWARD), 0);
+      const std::vector<double> right = s.x;
+      ASSERT_EQ(s.run(OZR_SOLVER_SOLVE), 0);
+      EXPECT_LT(a.backward_error(s.b, s.x), rounding);
+      for (int64_t i = 0; i < marked; ++i) {
+        double left = -right[others + i], size = std::abs(left);
+        for (int64_t j = 0; j < marked; ++j) {
+          left += schur[i * marked + j] * s.x[others + j];
+          size += std::abs(schur[i * marked + j] * s.x[others + j]);
+        }
+        EXPECT_LT(std::abs(left), 1e-6 * size) << i;
+      }
+    }
 }
 
 TEST(Entry, RefusesBadInputAndStaysUsable) {

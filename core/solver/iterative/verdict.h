@@ -53,7 +53,10 @@ struct Verdict {
   static constexpr bool needs_measuring(const PivotCounts& factor) { return factor.replaced > 0 || factor.growth > 10; }
   // Digits are also lost where the scales of B are uneven.
   static bool needs_measuring(const PivotCounts& factor, double unevenness) {
-    return needs_measuring(factor) || factor.growth * unevenness * std::sqrt(eps) > 0.1;
+    return needs_measuring(factor) || is_uneven(factor, unevenness);
+  }
+  static bool is_uneven(const PivotCounts& factor, double unevenness) {
+    return factor.growth * unevenness * std::sqrt(eps) > 0.1;
   }
   // Half of the digits may be gone. A part of a solution can't be measured, so it isn't taken from such a factor.
   static constexpr bool is_doubtful(const PivotCounts& factor) {
