@@ -1,5 +1,5 @@
-// Teams get smaller while others need the processors (regions.cpp), but not while a WholeTeams lives: for results that
-// depend on the size of a team and must not depend on the load, and for tests that count threads.
+// Teams get smaller while others need the processors (regions.cpp), but not while a WholeTeams lives: for tests that
+// count threads.
 #pragma once
 
 #include <atomic>

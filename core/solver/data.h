@@ -124,6 +124,13 @@ struct IrreducibleBlocks {
   int64_t factor_values() const;
 };
 
+// The entries of B by columns. Null until a product needs them.
+template <class I>
+struct ColumnLists {
+  Array<I> first;       // of each column, and one more
+  Array<I> row, place;  // of each entry, the latter in `ja`
+};
+
 template <class I>
 struct SolverData : PatternData<I> {
   Settings settings;
@@ -132,6 +139,7 @@ struct SolverData : PatternData<I> {
   int64_t marked = 0;           // scalar rows with a mark. They are eliminated last, and form a dense block.
   Array<I> partner;             // of each row of an indefinite B: its mate for a 2 x 2 pivot, or -1; null without pairs
   Factor<I>* factor = nullptr;  // the one that the current call works on
+  ColumnLists<I> columns;
   IrreducibleBlocks<I> irreducible;  // only where they pay: there is no structure of B as a whole then
 
   // The structure of the factors. It counts blocks (factor_view.h), and the numbers in its arrays count from 1.

@@ -3,7 +3,6 @@
 
 #include "common/road.h"
 #include "common/team.h"
-#include "core/service/regions.h"
 #include "core/service/service.h"
 #include "core/solver/handle.h"
 #include "core/solver/kernels/factor.h"
@@ -201,7 +200,6 @@ int Solver<I, T>::take_last_resort(const Call<I>& call, Slot& slot, const Export
 template <class I, class T>
 int Solver<I, T>::iterate_on_new_values(const Call<I>& call, const SolveOptions& options, Slot& slot,
                                         const SolveCall<T>& solve) {
-  const core::WholeTeams same_sums;
   Values values;
   double largest;
   int64_t steps = 0;
@@ -252,7 +250,6 @@ int Solver<I, T>::solve_well(const Call<I>& call, const SolveOptions& options, S
     if (const int error = slot.engine->solve(solve)) return error;
   }
 
-  const core::WholeTeams same_sums;
   const int64_t asked = options.refinement;
   const bool uncertain = Rule::needs_measuring(counts, slot.scales.unevenness()) || slot.last_resort ||
                          data.irreducible.count(),

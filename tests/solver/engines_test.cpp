@@ -95,7 +95,13 @@ TYPED_TEST(TwoBuilds, GiveTheSameBitsOnAnyNumberOfThreads) {
       const Threads threads(count);
       DirectSolver<typename TypeParam::Index, T> s(a, engine.with());
       ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
-      for (const int nrhs : {1, 20, 67}) {
+      constexpr int refinement = OZR_SOLVER_REFINEMENT, iteration = OZR_SOLVER_ITERATE;
+      for (const auto& [nrhs, param, value] : {std::tuple{1, refinement, -1},
+                                               {3, refinement, 2},
+                                               {20, refinement, -1},
+                                               {67, refinement, -1},
+                                               {1, iteration, 4}}) {
+        s.params[param] = value;
         s.random_right_sides(nrhs);
         ASSERT_EQ(s.run(OZR_SOLVER_SOLVE), 0);
         if (count == 1) expected.push_back(s.x);

@@ -33,18 +33,19 @@ int passes(const threaded::CgsArguments<I, T>& a, Begin begin, Before before_pro
 
   const I op = a.words[transpose], type = a.words[matrix_type], one = 1, control[3] = {};
   const auto operator_into_v = [&](const T* from) {
-    threaded::product(threaded::ProductArguments<I, T>{.transpose = &op,
-                                                       .n = a.n,
-                                                       .nrhs = a.nrhs,
-                                                       .type = &type,
-                                                       .blocks_by_rows = control,
-                                                       .control = control,
-                                                       .ia = a.ia,
-                                                       .ja = a.ja,
-                                                       .values = a.values,
-                                                       .x = from,
-                                                       .y = w,
-                                                       .block_size = &one});
+    if (!a.preconditioner->multiply(nrhs, from, w))
+      threaded::product(threaded::ProductArguments<I, T>{.transpose = &op,
+                                                         .n = a.n,
+                                                         .nrhs = a.nrhs,
+                                                         .type = &type,
+                                                         .blocks_by_rows = control,
+                                                         .control = control,
+                                                         .ia = a.ia,
+                                                         .ja = a.ja,
+                                                         .values = a.values,
+                                                         .x = from,
+                                                         .y = w,
+                                                         .block_size = &one});
     solve_failed = a.preconditioner->solve(nrhs, w, v) != 0;
     return !solve_failed;
   };

@@ -5,6 +5,7 @@
 
 #include "common/road.h"
 #include "common/team.h"
+#include "core/blas/kernels.h"
 #include "core/solver/iterative/system.h"
 #include "core/solver/kernels/factor.h"
 #include "core/solver/prepare/input.h"
@@ -250,7 +251,7 @@ class Refinement {
     if (error) return error;
     T* const r = residuals_.data();
     other.measure(0, y.data(), r);
-    reached = entry::nrm2(&n_, r, &unit) < 0.5 * entry::nrm2(&n_, b.data(), &unit);
+    reached = norm_of(r) < 0.5 * norm_of(b.data());
     return OZR_SOLVER_SUCCESS;
   }
 
@@ -288,6 +289,27 @@ class Refinement {
     return OZR_SOLVER_SUCCESS;
   }
 
+  // These two add up in the same order whatever the threads, as those of the BLAS don't.
+  real_t<T> norm_of(const T* x) const { return kernel::nrm2(&n_, x, &unit); }
+
+  // products := V^H x for so many vectors V.
+  void project(int64_t columns, const T* v, const T* x, T* products) const {
+    constexpr int64_t most_parts = 16, least_part = 16384;
+    const int64_t parts = std::clamp<int64_t>(n_ / least_part, 1, most_parts);
+    T sums[most_parts][gmres_steps];
+    run_team(std::min<int64_t>(data_.nthreads, parts), [&](Team team) {
+      const Range mine = block_split(parts, team.size, team.rank);
+      for (int64_t k = mine.first; k < mine.end(); ++k) {
+        const Range rows = block_split(n_, parts, k);
+        kernel::gemv("C", &rows.count, &columns, &one, v + rows.first, &n_, x + rows.first, &unit, &zero, sums[k],
+                     &unit);
+      }
+    });
+    std::copy_n(sums[0], columns, products);
+    for (int64_t k = 1; k < parts; ++k)
+      for (int64_t c = 0; c < columns; ++c) products[c] += sums[k][c];
+  }
+
   // One round of GMRES for column j. The solved vectors are kept: solving their sum again would bring new errors.
   int gmres(int64_t j, int64_t most_steps, int64_t& steps, bool& gained) {
     OZR_ROAD("solver.gmres");
@@ -295,7 +317,7 @@ class Refinement {
     if (!basis.take(data_, n_ * (gmres_steps + 1)) || !solved.take(data_, n_ * gmres_steps))
       return OZR_SOLVER_NO_MEMORY;
     measure(j, x_ + j * n_, basis.data());
-    real_t<T> length = entry::nrm2(&n_, basis.data(), &unit);
+    real_t<T> length = norm_of(basis.data());
     const double enough = length * Rule::eps / quality_[j].backward_error;
     SmallLeastSquares<T, gmres_steps> small(length);
     most_steps = std::min(gmres_steps, most_steps);
@@ -309,11 +331,11 @@ class Refinement {
       system_.multiply(&solved[count * n_], next);
       for (int twice = 0; twice < 2; ++twice) {
         T part[gmres_steps];
-        entry::gemv("C", &n_, &columns, &one, basis.data(), &n_, next, &unit, &zero, part, &unit);
+        project(columns, basis.data(), next, part);
         entry::gemv("N", &n_, &columns, &minus_one, basis.data(), &n_, part, &unit, &one, next, &unit);
         for (int64_t i = 0; i <= count; ++i) h[i] += part[i];
       }
-      h[count + 1] = length = entry::nrm2(&n_, next, &unit);
+      h[count + 1] = length = norm_of(next);
       if ((left = small.add(count)) < 0) break;
     }
     gained = count > 0;

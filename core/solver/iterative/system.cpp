@@ -4,8 +4,8 @@
 #include <limits>
 
 #include "core/solver/iterative/cgs_loop.h"
+#include "core/solver/iterative/product.h"
 #include "core/solver/prepare/input.h"
-#include "ozr/spblas.h"
 
 namespace ozr::solver {
 namespace {
@@ -22,12 +22,8 @@ class Iteration : public Preconditioner<T> {
 
   bool take_arrays() {
     const int64_t n = data_.order, values = cgs::work_values(n, 1, threads_);
-    if (values * reals > std::numeric_limits<I>::max() || !work_.take(data_, values) || !shadow_.take(data_, n) ||
-        !correction_.take(data_, n) || !ia_.take(data_, n + 1) || !ja_.take(data_, data_.ja.size()))
-      return false;
-    std::transform(data_.ia.begin(), data_.ia.end(), ia_.begin(), [](I p) { return p + 1; });
-    std::transform(data_.ja.begin(), data_.ja.end(), ja_.begin(), [](I j) { return j + 1; });
-    return true;
+    return values * reals <= std::numeric_limits<I>::max() && work_.take(data_, values) && shadow_.take(data_, n) &&
+           correction_.take(data_, n);
   }
 
   // A column at a time: one that is solved early would break the recurrences down for all. Small steps prove no good
@@ -57,6 +53,7 @@ class Iteration : public Preconditioner<T> {
   }
 
   int solve(int64_t nrhs, const T* x, T* y) const override { return error_ = system_.solve(nrhs, x, y); }
+  bool multiply(int64_t, const T* x, T* y) const override { return system_.multiply(x, y), true; }
 
  private:
   static constexpr int64_t reals = is_complex<T> ? 2 : 1;
@@ -77,9 +74,6 @@ class Iteration : public Preconditioner<T> {
     I status = 0, pass = 0;
     const threaded::CgsArguments<I, T> arguments{.n = &n,
                                                  .nrhs = &one,
-                                                 .values = system_.values,
-                                                 .ia = ia_.data(),
-                                                 .ja = ja_.data(),
                                                  .shadow = shadow_.data(),
                                                  .x = x,
                                                  .preconditioner = this,
@@ -104,7 +98,6 @@ class Iteration : public Preconditioner<T> {
   SolverData<I>& data_;
   const double tolerance_;
   const int64_t threads_;
-  Array<I> ia_, ja_;  // from 1
   Array<T> work_, shadow_, correction_;
   mutable int error_ = 0;  // of the last solve
 };
@@ -114,10 +107,7 @@ class Iteration : public Preconditioner<T> {
 template <class I, class T>
 void System<I, T>::multiply(const T* x, T* y) const {
   if (values == data.factor->values.template as<T>() && engine.multiply(op, x, y)) return;
-  const auto [letter, kind] = ProductLetters::of<T>(data.settings.type, op, 0);
-  const I n = data.order;
-  const T one = 1, zero = 0;
-  entry::csrmv(&letter, &n, &n, &one, kind, values, data.ja.data(), data.ia.data(), data.ia.data() + 1, x, &zero, y);
+  multiply_by_b(data, values, op, x, y);
 }
 
 template <class I, class T>

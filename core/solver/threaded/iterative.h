@@ -6,10 +6,12 @@
 
 namespace ozr::solver {
 
-// y := the solution with the factor at hand, for the columns of `x`. Gives an ozr_solver_error.
 template <class T>
 struct Preconditioner {
+  // y := the solution with the factor at hand, for the columns of `x`. Gives an ozr_solver_error.
   virtual int solve(int64_t nrhs, const T* x, T* y) const = 0;
+  // y := op(A) x, if it has a way of its own. Else the matrix among the driver's arguments is taken.
+  virtual bool multiply(int64_t nrhs, const T* x, T* y) const { return false; }
 
  protected:
   ~Preconditioner() = default;

@@ -1,6 +1,10 @@
 // Refinement with the fused drivers: x -= op(A)^-1 (op(A) x - b), until the residual of all columns together is small.
+#include <array>
+#include <numeric>
+
 #include "common/road.h"
 #include "common/team.h"
+#include "core/solver/iterative/product.h"
 #include "core/solver/threaded/iterative.h"
 #include "ozr/spblas.h"
 #include "solver/fused/frame.h"
@@ -10,24 +14,31 @@ namespace {
 
 constexpr double small_residual = 1e-9;  // relative to b
 constexpr int64_t least_steps = 2;
-constexpr int64_t values_a_thread = 8192;
+constexpr int64_t most_parts = 64, least_part = 8192;
 
-// The sum of term(i) for i below `count`.
+// The sum of term(i) for i below `count`, in parts that don't depend on the threads.
 template <class Term>
 double sum_over(int64_t count, int64_t threads, Term term) {
-  double sum = 0;
-  run_team(std::min(threads, count / values_a_thread), [&](Team team) {
-    const Range mine = block_split(count, team.size, team.rank);
-    double part = 0;
-    for (int64_t i = mine.first; i < mine.end(); ++i) part += term(i);
-    std::lock_guard guard(named_lock<"solver.refinement">());
-    sum += part;
+  const int64_t parts = std::clamp<int64_t>(count / least_part, 1, most_parts);
+  std::array<double, most_parts> sums{};
+  run_team(std::min(threads, parts), [&](Team team) {
+    const Range own = block_split(parts, team.size, team.rank);
+    for (int64_t k = own.first; k < own.end(); ++k) {
+      const Range part = block_split(count, parts, k);
+      double sum = 0;
+      for (int64_t i = part.first; i < part.end(); ++i) sum += term(i);
+      sums[k] = sum;
+    }
   });
-  return sum;
+  return std::accumulate(sums.begin(), sums.end(), 0.0);
 }
 
 template <class I, class T>
-void multiply(const SolverData<I>& data, const FusedArguments<I, T>& a, Op op, I nrhs, T* y) {
+void multiply(SolverData<I>& data, const FusedArguments<I, T>& a, Op op, I nrhs, T* y) {
+  if (a.ja == data.ja.data()) {  // B itself
+    for (int64_t c = 0; c < nrhs; ++c) multiply_by_b(data, a.values, op, a.x + c * data.order, y + c * data.order);
+    return;
+  }
   const I* const given[] = {a.ia, a.ja};
   const I* const* const pattern =
       a.params[OZR_SOLVER_ZERO_BASED] ? static_cast<const I* const*>(a.handle[threaded::pattern_word]) : given;
