@@ -2,9 +2,9 @@
 // group of threads below it, whose leader solves with the diagonal blocks, and who share the rows of large panels on
 // the way up, and their columns on the way down.
 //
-// On the way up, what a domain owes to rows above the domains goes to sums of its own. A node above them adds to the
-// sums of its first domain. A leader adds up those of its domains when it reaches the rows. So each sum is formed in
-// the same order whichever threads take part: there are no locks, and any team gives the same bits.
+// On the way up, what a domain owes to rows above it goes to sums of its own, and what a node owes to rows above it to
+// the sums of its first domain. The leader of a node adds up those of its domains before the first panel. So each sum
+// is formed in the same order whichever threads take part: there are no locks, and any team gives the same bits.
 //
 // Why members may run ahead of their leader: between two meetings of a group only the leader reads or writes x and the
 // sums of its domains. A member does nothing for a small panel, and works on a large one only between the two meetings
@@ -108,12 +108,8 @@ class Sweeper {
   void up_in_domain(int64_t domain, Range run, int64_t k) const {
     const Panel<I, T> panel = factor_.panel(k);
     if (steps_.forward) {
-      const RowList<I>& list = panel.list;
-      const int64_t end_block = factor_.first_block(run.end());
-      int64_t split = list.count;
-      while (split > list.own && list.block(split - 1) >= end_block) --split;
       forward_block(sweep_, panel, x_);
-      forward_rows(sweep_, panel, list.below(), x_, {x_, split, space_.sums->of(domain)});
+      forward_rows(sweep_, panel, panel.list.below(), x_, targets(panel.list, run, domain));
     }
     between_sweeps(sweep_, panel, steps_, x_);
   }
@@ -149,17 +145,24 @@ class Sweeper {
     }
   }
 
+  // Where a panel of this run takes what it owes: to x within the run, and to the domain's sums above it.
+  RowTargets<T> targets(const RowList<I>& list, Range run, int64_t domain) const {
+    const I* const end = list.entries + list.count;
+    const I* const above = std::upper_bound(list.entries + list.own, end, factor_.first_block(run.end()));
+    return {x_, above - list.entries, space_.sums->of(domain)};
+  }
+
   void up(const Node& node, Team group) const {
     group.barrier();
-    for (int64_t k = node.run.first; k < node.run.end(); ++k) {
+    if (steps_.forward && group.master()) add_sums(node);
+    for (int64_t k = node.run.first; k < std::min(node.run.end(), tree_.end); ++k) {
       const Panel<I, T> panel = factor_.panel(k);
-      if (steps_.forward && group.master()) add_sums(panel, node);
-      if (k >= tree_.end) continue;
       if (steps_.forward) {
         if (group.master()) forward_block(sweep_, panel, x_);
         const RowList<I>& list = panel.list;
+        const RowTargets<T> to = targets(list, node.run, node.domain);
         share(panel, group, list.count - list.own, rows_in_a_share, [&](Range places) {
-          forward_rows(sweep_, panel, {list.own + places.first, places.count}, x_, space_.sums->of(node.domain));
+          forward_rows(sweep_, panel, {list.own + places.first, places.count}, x_, to);
         });
       }
       if (group.master()) between_sweeps(sweep_, panel, steps_, x_);
@@ -176,13 +179,16 @@ class Sweeper {
     group.barrier();
   }
 
-  void add_sums(const Panel<I, T>& panel, const Node& node) const {
-    for (int64_t domain = node.domain; domain < node.domain + node.domains; ++domain) {
-      const Columns<T> sums = space_.sums->of(domain);
-      for (int64_t c = 0; c < x_.count; ++c)
-        for (int64_t i = panel.first; i < panel.first + panel.width; ++i)
-          x_.x[i + c * x_.ld] += sums.x[i + c * sums.ld];
-    }
+  // What the domains below a node owe to its rows.
+  void add_sums(const Node& node) const {
+    const int64_t first = factor_.first_column(node.run.first), end = factor_.first_column(node.run.end());
+    for (int64_t c = 0; c < x_.count; ++c)
+      for (int64_t domain = node.domain; domain < node.domain + node.domains; ++domain) {
+        const Columns<T> sums = space_.sums->of(domain);
+        T* const x = x_.x + c * x_.ld;
+        const T* const owed = sums.x + c * sums.ld;
+        for (int64_t i = first; i < end; ++i) x[i] += owed[i];
+      }
   }
 
   // So many rows or columns of a panel, in shares that leave its sums as they are.
