@@ -89,6 +89,9 @@ struct LevelSets;
 template <class T, class I>
 struct PackedSides;
 
+// What a procedure answers, with nothing done, to a call that suits the default one better.
+inline constexpr int left_to_default = -1;
+
 // What an analysis has chosen for a plan. Plans share what they can. Without a procedure the default one serves.
 template <class T, class I>
 struct Means {

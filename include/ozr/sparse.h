@@ -128,9 +128,11 @@ enum ozr_sparse_stage {
 
 /* ---- Saying what is to come ----
  * Requests wait until optimize analyses them. A later call profits if its operation and descriptor (for mm and trsm also
- * its layout) are those of a request; of several for the same calls the newest counts. Call optimize again after new values
- * or another number of threads. A request that nothing can be done for is dropped silently. One that fails, as for a zero
- * on the diagonal, is dropped too: the others go on, and the first such status is returned. */
+ * its layout) are those of a request; of several for the same calls the newest counts. A request that nothing can be done
+ * for is dropped silently. One that fails, as for a zero on the diagonal, is dropped too: the others go on, and the first
+ * such status is returned.
+ * Call optimize again after new values or another number of threads. `calls` is how many you expect until the values
+ * change: where so few don't make up for new copies of the matrix, later values are taken from your arrays alone. */
 #define OZR_SPARSE_REQUESTS(w, I, H)                                                                                  \
   OZR_API int32_t ozr_sparse_request_##w(H* a, int32_t kind, int32_t op, ozr_sparse_descriptor d, int32_t layout,     \
                                          I calls);                                                                    \

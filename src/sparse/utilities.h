@@ -45,6 +45,9 @@ template <class T, class I>
 int invert_diagonal(Matrix<T, I>& a);
 template <class T, class I>
 int factor_diagonal(Matrix<T, I>& a);
+// Whether the caller has given it new values since it was factored.
+template <class T, class I>
+bool diagonal_has_changed(const Matrix<T, I>& a);
 // What a solve with this descriptor needs of them. INVALID_VALUE if it would divide by zero, NOT_SUPPORTED if an
 // inverse would overflow.
 template <class T, class I>

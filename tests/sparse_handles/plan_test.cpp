@@ -47,6 +47,7 @@ struct Step {
       case OZR_SPARSE_MV: S::mv(op, 1, a, d, x.data(), 0, y.data()); break;
       case OZR_SPARSE_MM: S::mm(op, 1, a, d, OZR_SPARSE_BY_ROWS, x.data(), 1, 1, 0, y.data(), 1); break;
       case OZR_SPARSE_TRSV: S::trsv(op, 1, a, d, x.data(), y.data()); break;
+      case OZR_SPARSE_TRSM: S::trsm(op, 1, a, d, OZR_SPARSE_BY_COLUMNS, x.data(), 1, n, y.data(), n); break;
       case OZR_SPARSE_SYMGS: S::symgs(op, a, d, 1, x.data(), y.data()); break;
       default: S::lu_smoother(op, a, d, blocks.data(), blocks.data(), y.data(), x.data());
     }
@@ -128,15 +129,48 @@ TEST(Plans, SchedulesAreKeptForAnyNewValues) {
   }
 }
 
-TEST(Plans, ASolveOnTheCallersArraysTakesNewValuesAtOnce) {
-  Matrix a({}, 60, 60), fresh({}, 60, 60);
-  const Step solve{OZR_SPARSE_TRSV, plain, lower, 1};
-  ASSERT_EQ(analyse(a, solve.kind, solve.op, solve.d, solve.calls), 0);
-  for (Matrix* m : {&a, &fresh})
-    for (size_t k = 0; k < m->values.size(); ++k) m->values[k] *= 1.25 + k % 3;
-  const Road road("sparse.solve.sequential");
-  EXPECT_LT(difference(solve.run(a.handle, 60), solve.run(fresh.handle, 60)), 1e-13);
-  EXPECT_EQ(road.runs(), 1);
+// The caller may change his values and call before the next optimize.
+TEST(Plans, ASolveTakesOldValuesOrNewOnesNeverBoth) {
+  const AllThreads all;
+  const struct {
+    int kind;
+    Storage how;
+  } cases[] = {{OZR_SPARSE_TRSV, {}},
+               {OZR_SPARSE_SYMGS, {}},
+               {OZR_SPARSE_TRSV, {.format = OZR_SPARSE_BSR, .block_size = 3}},
+               {OZR_SPARSE_TRSV, {.format = OZR_SPARSE_BSR, .base = 1, .block_size = 10}},
+               {OZR_SPARSE_TRSM, {.format = OZR_SPARSE_BSR, .base = 1, .block_size = 4}}};
+  for (const auto& [kind, how] : cases)
+    for (const int threads : {1, 3})
+      for (const int op : {plain, turned})
+        for (const auto d : descriptors()) {
+          SCOPED_TRACE(testing::Message() << kind << ' ' << how.block_size << ' ' << threads << ' ' << op << ' '
+                                          << d.type << ' ' << d.fill << ' ' << d.diagonal);
+          const Threads allowed(threads);
+          const Step call{kind, op, d};
+          Matrix a(how, 60 / how.block_size, 60 / how.block_size), b(how, 60 / how.block_size, 60 / how.block_size);
+          analyse(a, kind, op, d);
+          const auto before = call.run(a.handle, 60);
+          for (Matrix* m : {&a, &b})
+            for (size_t k = 0; k < m->values.size(); ++k) m->values[k] *= 1.25 + k % 3;
+          analyse(b, kind, op, d);
+          const auto now = call.run(a.handle, 60);
+          EXPECT_LT(std::min(difference(now, before), difference(now, call.run(b.handle, 60))), 1e-12);
+        }
+}
+
+TEST(Plans, CopiesGetNewValuesOnlyForEnoughCalls) {
+  for (const int calls : {3, 100}) {
+    Matrix a({}, 60, 60), fresh({}, 60, 60);
+    const Step step{OZR_SPARSE_SYMGS, plain, symmetric(OZR_SPARSE_FULL)};
+    ASSERT_EQ(analyse(a, step.kind, step.op, step.d, calls), 0);
+    for (Matrix* m : {&a, &fresh})
+      for (size_t k = 0; k < m->values.size(); ++k) m->values[k] *= 1.25 + k % 3;
+    ASSERT_EQ(S::optimize(a.handle), 0);
+    const Road road("sparse.symgs.dag");
+    EXPECT_LT(difference(step.run(a.handle, 60), step.run(fresh.handle, 60)), 1e-13);
+    EXPECT_EQ(road.runs(), calls == 100);
+  }
 }
 
 TEST(Plans, KeepNothingThatNoCallCanUse) {

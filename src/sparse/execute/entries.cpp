@@ -45,7 +45,9 @@ std::optional<int> run_analysed(const Handle<T, I>& h, int kind, const Call<T>& 
   const Plan<T, I>* const plan = h.plans.serving(kind, call);
   const bool step = kind == OZR_SPARSE_SYMGS || kind == OZR_SPARSE_LU_SMOOTHER;
   if (call.alpha == T(0) && !step) return plan && !call.dot ? std::optional(scale_result(h, call)) : std::nullopt;
-  return plan ? plan->means.procedure(plan->means, call) : borrow_from_step(h, kind, call);
+  if (!plan) return borrow_from_step(h, kind, call);
+  const int status = plan->means.procedure(plan->means, call);
+  return status == left_to_default ? std::nullopt : std::optional(status);
 }
 
 // Except in CSR, base 0 goes with rows and base 1 with columns.

@@ -92,10 +92,24 @@ bool can_divide(const Plan<T, I>& plan) {
   return !divides || !plan.means.procedure || !prepare_diagonal(*plan.means.matrix, plan.purpose.descriptor);
 }
 
+// To give a plan's copies new values takes as long as about so many calls gain, on grids with 27 entries a row.
+template <class T, class I>
+int64_t least_calls(const Handle<T, I>& h, const Plan<T, I>& plan) {
+  const Means<T, I>& means = plan.means;
+  const int kind = plan.purpose.kind;
+  const bool turned = means.matrix != h.inner, product = kind == OZR_SPARSE_MV || kind == OZR_SPARSE_MM;
+  if (means.packed) return 4;
+  return turned && product ? 20 : turned || means.dag || means.slices ? 10 : 0;
+}
+
 // Gives all copies the values of the inner matrix. Where and how they lie depends on the pattern alone. False without
 // memory.
 template <class T, class I>
 bool renew_copies(Handle<T, I>& h) {
+  h.plans.keep_if([&](Plan<T, I>& plan) {
+    if (plan.expected_calls < least_calls(h, plan)) plan.means = {};  // the default procedure costs nothing
+    return true;
+  });
   if (!renew_forms(h)) return false;
   bool renewed = true;
   h.plans.keep_if([&](Plan<T, I>& plan) {
@@ -105,7 +119,8 @@ bool renew_copies(Handle<T, I>& h) {
     };
     if (is_first(&Means<T, I>::slices)) means.slices->renew(*means.matrix);
     if (is_first(&Means<T, I>::dag)) renewed = renewed && renew_schedule(h, *means.dag);
-    if (means.packed || !can_divide(plan)) plan.forget();
+    if (means.packed) plan.made_for = {};  // the analysis fills them again
+    if (!can_divide(plan)) plan.forget();
     return true;
   });
   return renewed;

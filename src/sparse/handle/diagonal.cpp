@@ -86,6 +86,21 @@ int factor_diagonal(Matrix<T, I>& a) {
 }
 
 template <class T, class I>
+bool diagonal_has_changed(const Matrix<T, I>& a) {
+  const auto& d = a.diagonal;
+  const int64_t area = a.area();
+  return count_over_rows(a.rows, 2 * a.rows * area, [&](int64_t i) {
+    bool changed = false;
+    for (int64_t e = 0; e < area; ++e) {
+      T sum = 0;
+      for (int64_t p = d.lower_end[i]; p < d.upper_start[i]; ++p) sum += a.block(p)[e];
+      changed |= sum != d.diag_values[i * area + e];
+    }
+    return changed;
+  });
+}
+
+template <class T, class I>
 int prepare_diagonal(Matrix<T, I>& a, Descriptor d) {
   if (is_unit(d)) return find_diagonal(a);
   const bool blocks = by_blocks(d) && a.block_size > 1;
@@ -94,10 +109,11 @@ int prepare_diagonal(Matrix<T, I>& a, Descriptor d) {
   return blocks || a.diagonal.has_inverses ? OZR_SPARSE_SUCCESS : OZR_SPARSE_NOT_SUPPORTED;
 }
 
-#define INSTANTIATE(w, p, T, I)                \
-  template int find_diagonal(Matrix<T, I>&);   \
-  template int invert_diagonal(Matrix<T, I>&); \
-  template int factor_diagonal(Matrix<T, I>&); \
+#define INSTANTIATE(w, p, T, I)                            \
+  template int find_diagonal(Matrix<T, I>&);               \
+  template int invert_diagonal(Matrix<T, I>&);             \
+  template int factor_diagonal(Matrix<T, I>&);             \
+  template bool diagonal_has_changed(const Matrix<T, I>&); \
   template int prepare_diagonal(Matrix<T, I>&, Descriptor);
 OZR_FOR_SPARSE(INSTANTIATE)
 

@@ -10,7 +10,8 @@
 
 namespace ozr::sparse {
 
-// Solves with what the descriptor takes from a matrix whose diagonal data are prepared for it.
+// Solves with what the descriptor takes from a matrix whose diagonal data are prepared for it. Only the factors of
+// whole blocks are read from these data.
 template <class T, class I>
 class RowSolver {
  public:
@@ -21,7 +22,7 @@ class RowSolver {
         side_(side),
         triangle_(!is_diagonal(d)),
         whole_blocks_(by_blocks(d) && a.block_size > 1),
-        inv_diag_(is_unit(d) ? nullptr : a.diagonal.inv_diag.data()),
+        unit_(is_unit(d)),
         lu_(a.diagonal.lu_blocks.data()),
         pivots_(a.diagonal.lu_pivots.data()) {}
 
@@ -64,20 +65,22 @@ class RowSolver {
           const int64_t k = backward ? entries.end() - 1 - j : entries.first + j;
           subtract_block<Size>(size, by_rows, s.a_.values + k * size * size, y + s.pattern_.column(k) * size, rest);
         }
-        if (Size == 1 && s.inv_diag_) *rest *= s.inverse(row);
+        if (Size == 1 && !s.unit_) *rest *= s.template inverse<1>(row, 0);
       });
       if (Size == 1) continue;
       if (!s.whole_blocks_) s.divide_by_elements(row, size, own);
-      else if (s.inv_diag_) divide_by_factors(size, s.lu_ + row * size * size, s.pivots_ + row * size, own);
+      else if (!s.unit_) divide_by_factors(size, s.lu_ + row * size * size, s.pivots_ + row * size, own);
     }
   }
 
-  // Of the value as it is now: the caller may have changed the matrix since its analysis, and old inverses would not go
-  // with the new entries. The sums of the rows before take longer.
-  [[gnu::always_inline]] T inverse(int64_t row) const {
+  // Of an element of the diagonal block as it is now: the caller may have changed the matrix since its analysis, and
+  // old inverses would not go with the new entries. The sums of the rows before take longer.
+  template <int Area = 0>
+  [[gnu::always_inline]] T inverse(int64_t row, int64_t place) const {
+    const int64_t area = Area ? Area : a_.area();
     int64_t k = pattern_.lower_end[row];
-    T sum = a_.values[k];
-    while (++k < pattern_.upper_start[row]) sum += a_.values[k];
+    T sum = a_.values[k * area + place];
+    while (++k < pattern_.upper_start[row]) sum += a_.values[k * area + place];
     return T(1) / sum;
   }
 
@@ -87,15 +90,14 @@ class RowSolver {
       const int64_t r = lower ? step : size - 1 - step;
       for (int64_t k = pattern_.lower_end[row]; triangle_ && k < pattern_.upper_start[row]; ++k)
         for (int64_t c = lower ? 0 : r + 1; c < (lower ? r : size); ++c) y[r] -= a_.block(k)[a_.in_block(r, c)] * y[c];
-      if (inv_diag_) y[r] *= inv_diag_[row * size + r];
+      if (!unit_) y[r] *= inverse(row, r * (size + 1));
     }
   }
 
   Rows<T, I> a_;
   SortedPattern<I> pattern_;
   Side side_;
-  bool triangle_, whole_blocks_;
-  const T* inv_diag_;  // null for a unit diagonal
+  bool triangle_, whole_blocks_, unit_;
   const T* lu_;
   const int64_t* pivots_;
 };

@@ -45,16 +45,6 @@ Shared<Slices<T, I>> choose_slices(Handle<T, I>& h, const Plan<T, I>& plan, cons
   return slices->fill(*matrix) ? std::move(slices) : nullptr;
 }
 
-// Whether more than a quarter of some neighbouring rows differ in length.
-template <class T, class I>
-bool lengths_vary(const Rows<T, I>& a) {
-  constexpr int64_t samples = 256;
-  int64_t differ = 0, all = 0;
-  for (int64_t i = 0; i + 1 < a.rows; i += 1 + a.rows / samples, ++all)
-    differ += a.end(i) - a.first(i) != a.end(i + 1) - a.first(i + 1);
-  return 4 * differ > all;
-}
-
 // Plans a product with the whole matrix: choose_procedure(means) knows its rows. Where the default is as good, the plan
 // stays empty.
 template <class T, class I, class Choose>

@@ -106,11 +106,24 @@ bool suits_classic_run(const Rows<T, I>& a, const Call<T>& call) {
   return call.columns * sizeof(T) == 64 && (span(a) < 12 * a.rows || !is_scattered(a));
 }
 
+// The default procedure multiplies with A^T as it goes through A. Where the rows of A^T are short and differ in length,
+// it is often quicker: here the processor would guess the end of most rows wrong.
+template <class T, class I>
+bool suits_default(const Rows<T, I>& a, const Call<T>& call) {
+  if (call.op == OZR_SPARSE_PLAIN || call.descriptor.type != OZR_SPARSE_GENERAL || a.block_size > 1) return false;
+  const int64_t bytes = call.columns * sizeof(T);
+  int64_t short_row = 0;
+  if (!call.by_rows()) short_row = call.columns <= 2 ? 16 : is_complex<T> ? 8 : 4;
+  else if (ozr_serv_get_max_threads() == 1) short_row = bytes == 64 ? 10 : bytes == 16 && !is_complex<T> ? 4 : 0;
+  return span(a) < short_row * a.rows && lengths_vary(a);
+}
+
 }  // namespace
 
 template <class T, class I>
 int analysed_mm(const Means<T, I>& means, const Call<T>& call) {
   const Rows<T, I> a = rows_of(means);
+  if (suits_default(a, call)) return left_to_default;
   if (a.block_size == 1) OZR_ROAD("sparse.mm.csr");
   else OZR_ROAD("sparse.mm.bsr");
   const PanelProduct<T> p{product_of(call), call.columns, call.ldx, call.ldy};

@@ -19,11 +19,24 @@ struct PackedSide {
   Array<I> start, end, index;
   Array<T> values;
 
-  // The upper side goes last row first.
-  bool build(const Rows<T, I>& a, bool lower) {
+  // The upper side goes last row first. Later ones only get new values.
+  bool fill(const Rows<T, I>& a, bool lower) {
     const auto taken = [&](int64_t row, int64_t k) {
       return lower ? a.column(k) < row : a.column(k) > row && a.column(k) < a.rows;
     };
+    if (!values && !lay_out(a, lower, taken)) return false;
+    for_rows(a, [&](int64_t row) {
+      for (int64_t k = a.first(row), to = start[row]; k < a.end(row); ++k)
+        if (taken(row, k)) std::copy_n(a.block(k), a.area(), &values[to++ * a.area()]);
+    });
+    return true;
+  }
+
+  BlockRows<T, I> view() const { return {start.data(), end.data(), index.data(), values.data()}; }
+
+ private:
+  template <class Taken>
+  bool lay_out(const Rows<T, I>& a, bool lower, Taken taken) {
     if (!start.take(a.rows) || !end.take(a.rows)) return false;
     I count = 0;
     for (int64_t step = 0; step < a.rows; ++step) {
@@ -34,16 +47,11 @@ struct PackedSide {
     }
     if (!index.take(count) || !values.take(count * a.area())) return false;
     for_rows(a, [&](int64_t row) {
-      for (int64_t k = a.first(row), to = start[row]; k < a.end(row); ++k) {
-        if (!taken(row, k)) continue;
-        index[to] = static_cast<I>(a.column(k));
-        std::copy_n(a.block(k), a.area(), &values[to++ * a.area()]);
-      }
+      for (int64_t k = a.first(row), to = start[row]; k < a.end(row); ++k)
+        if (taken(row, k)) index[to++] = static_cast<I>(a.column(k));
     });
     return true;
   }
-
-  BlockRows<T, I> view() const { return {start.data(), end.data(), index.data(), values.data()}; }
 };
 
 }  // namespace
@@ -98,10 +106,9 @@ int analyse_smoother(Handle<T, I>& h, Plan<T, I>& plan) {
       h.block_size != packed_size || h.rows != h.cols)
     return OZR_SPARSE_NOT_SUPPORTED;
   if constexpr (!is_complex<T>) {
-    if (plan.means.packed) return OZR_SPARSE_SUCCESS;
-    auto sides = make<PackedSides<T, I>>();
-    if (!sides || !sides->lower.build(*h.inner, true) || !sides->upper.build(*h.inner, false))
-      return OZR_SPARSE_SUCCESS;
+    Shared<PackedSides<T, I>> sides = std::exchange(plan.means, {}).packed;
+    if (!sides) sides = make<PackedSides<T, I>>();
+    if (!sides || !sides->lower.fill(*h.inner, true) || !sides->upper.fill(*h.inner, false)) return OZR_SPARSE_SUCCESS;
     plan.means.procedure = packed_step<T, I>;
     plan.means.matrix = h.inner;
     plan.means.packed = std::move(sides);

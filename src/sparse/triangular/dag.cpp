@@ -25,10 +25,11 @@ auto DagMatrix<T, I>::build(const Matrix<T, I>& a, Schedule<I> schedule, bool wi
 }
 
 template <class T, class I>
-void DagMatrix<T, I>::renew(const Matrix<T, I>& a) {
+bool DagMatrix<T, I>::renew(const Matrix<T, I>& a) {
   const SortedPattern<I> pattern(a);
-  lower_.renew(pattern, a.values, Side::lower, schedule_);
-  upper_.renew(pattern, a.values, Side::upper, schedule_);
+  return lower_.renew(pattern, a.values, Side::lower, fill == OZR_SPARSE_UPPER ? Side::upper : Side::lower,
+                      schedule_) &&
+         upper_.renew(pattern, a.values, Side::upper, fill == OZR_SPARSE_LOWER ? Side::lower : Side::upper, schedule_);
 }
 
 template <class T, class I>

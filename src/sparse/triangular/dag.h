@@ -12,8 +12,8 @@ class DagMatrix : public Record {
  public:
   // Null without memory.
   static Owned<DagMatrix> build(const Matrix<T, I>& a, Schedule<I> schedule, bool wide);
-  // Gives it new values, for the same pattern.
-  void renew(const Matrix<T, I>& a);
+  // Gives it the values that the caller's matrix has now, for the same pattern. False without memory.
+  [[nodiscard]] bool renew(const Matrix<T, I>& a);
 
   int fill = OZR_SPARSE_FULL;  // the triangle that stands beside its mirror image; FULL: both as stored
   int allowed_threads = 1;     // when it was made

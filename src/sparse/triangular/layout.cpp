@@ -65,33 +65,49 @@ void measure(const SortedPattern<I>& a, Slice slice, const SliceRows& rows, Spli
   }
 }
 
-// Stores entry(k) for position k of the matrix, in the order of the slice. What is filled up gets filler(row).
-template <class E, class I, class Entry, class Filler>
-void fill_outer(Slice slice, const SliceRows& rows, const Array<I>& outer_ptr, E* to, Entry entry, Filler filler) {
-  to += height * outer_ptr[slice.number];
-  for (int r = 0; r < height; ++r) {
-    const Range own = rows.outer[r];
-    for (int64_t j = 0; j < own.count; ++j) to[height * j + r] = entry(own.first + j);
-    for (int64_t j = own.count; j < rows.longest; ++j) to[height * j + r] = filler(r);
-  }
+// What is filled up has the row's own column, and zeros for ever.
+template <class T, class I>
+void lay_out(const SortedPattern<I>& a, Slice slice, const SliceRows& rows, SplitHalf<T, I>& half) {
+  const int64_t first = height * half.outer_ptr[slice.number];
+  std::fill_n(&half.outer_val[first], height * rows.longest, T(0));
+  for (int r = 0; r < height; ++r)
+    for (int64_t j = 0; j < rows.longest; ++j)
+      half.outer_col[first + height * j + r] = static_cast<I>(
+          j < rows.outer[r].count ? a.column(rows.outer[r].first + j) : slice.first_row + r % slice.rows);
+  if (half.wide) return;
+  I* to = &half.block_col[half.block_ptr[slice.first_row]];
+  for (const Range entries : rows.rest)
+    for (int64_t k = entries.first; k < entries.end(); ++k) *to++ = static_cast<I>(a.column(k));
 }
 
-template <class E, class I, class Entry>
-void fill_plain_block(Slice slice, const SliceRows& rows, const Array<I>& block_ptr, E* to, Entry entry) {
-  to += block_ptr[slice.first_row];
-  for (const Range entries : rows.rest)
-    for (int64_t k = entries.first; k < entries.end(); ++k) *to++ = entry(k);
+// Row r of the slice gets value(column) for each of its columns, from left to right.
+template <class T, class I, class Value>
+void fill_row(Side side, Slice slice, int r, SplitHalf<T, I>& half, Value value) {
+  const int64_t row = slice.first_row + r;
+  const auto fill_outer = [&] {
+    for (int64_t j = half.outer_ptr[slice.number]; j < half.outer_ptr[slice.number + 1]; ++j)
+      if (const int64_t at = height * j + r, column = half.outer_col[at]; column != row)
+        half.outer_val[at] = value(column);
+  };
+  if (side == Side::lower) fill_outer();
+  if (!half.wide)
+    for (int64_t k = half.block_ptr[row]; k < half.block_ptr[row + 1]; ++k)
+      half.block_val[k] = value(half.block_col[k]);
+  if (side == Side::upper) fill_outer();
 }
 
 template <class T, class I>
-void fill_wide_block(const SortedPattern<I>& a, const T* values, Slice slice, const SliceRows& rows,
+void fill_wide_block(const SortedPattern<I>& a, const T* values, Side stored, bool mirrored, Slice slice,
                      SplitHalf<T, I>& half) {
   T* const block = half.block_val.data() + int64_t{height} * half.block_ptr[slice.number];
   std::fill(block, half.block_val.data() + int64_t{height} * half.block_ptr[slice.number + 1], T(0));
   const int column_step = half.block_col[slice.number] == dense_block ? height : 0;
-  for (int r = 0; r < slice.rows; ++r)
-    for (int64_t k = rows.rest[r].first; k < rows.rest[r].end(); ++k)
-      block[(a.column(k) - slice.first_row) * column_step + r] += values[k];
+  for (int64_t i = 0; i < slice.rows; ++i) {
+    const Range entries = a.side(stored, slice.first_row + i);
+    for (int64_t k = entries.first; k < entries.end(); ++k)
+      if (const int64_t j = a.column(k) - slice.first_row; j >= 0 && j < slice.rows)
+        block[mirrored ? i * column_step + j : j * column_step + i] += values[k];
+  }
 }
 
 template <class I, class Work>
@@ -100,7 +116,7 @@ void for_each_slice(const Schedule<I>& schedule, Work work) {
     for (int thread = team.rank; thread < schedule.threads; thread += team.size) {
       const Range mine = schedule.tasks_of(thread);
       for (int64_t place = mine.first; place < mine.end(); ++place)
-        for (int64_t k = 0; k < schedule.tasks[place].slices(); ++k) work(schedule.tasks[place].slice(k));
+        for (int64_t k = 0; k < schedule.tasks[place].slices(); ++k) work(schedule.tasks[place].slice(k), thread);
     }
   });
 }
@@ -121,32 +137,44 @@ bool SplitHalf<T, I>::build(const SortedPattern<I>& a, const T* values, Side sid
   wide = wide_blocks && schedule.nslices <= std::numeric_limits<I>::max() / height;
   const int64_t slices = schedule.nslices, blocks = wide ? slices : a.rows;
   if (!outer_ptr.take(slices + 1) || !block_ptr.take(blocks + 1) || (wide && !block_col.take(slices))) return false;
-  for_each_slice(schedule, [&](Slice slice) { measure(a, slice, SliceRows(a, side, slice, !wide), *this); });
+  for_each_slice(schedule, [&](Slice slice, int) { measure(a, slice, SliceRows(a, side, slice, !wide), *this); });
 
   const int64_t outer = height * sum_up(outer_ptr.data(), slices);
   const int64_t inner = (wide ? height : 1) * sum_up(block_ptr.data(), blocks);
   if (!outer_col.take(outer) || !outer_val.take(outer) || !block_val.take(inner) || (!wide && !block_col.take(inner)))
     return false;
-  for_each_slice(schedule, [&](Slice slice) {
-    const SliceRows rows(a, side, slice, !wide);
-    const auto column = [&](int64_t k) { return a.column(k); };
-    fill_outer(slice, rows, outer_ptr, outer_col.data(), column,
-               [&](int r) { return static_cast<I>(slice.first_row + (r < slice.rows ? r : 0)); });
-    if (!wide) fill_plain_block(slice, rows, block_ptr, block_col.data(), column);
-  });
-  renew(a, values, side, schedule);
-  return true;
+  for_each_slice(schedule, [&](Slice slice, int) { lay_out(a, slice, SliceRows(a, side, slice, !wide), *this); });
+  return renew(a, values, side, side, schedule);
 }
 
 template <class T, class I>
-void SplitHalf<T, I>::renew(const SortedPattern<I>& a, const T* values, Side side, const Schedule<I>& schedule) {
-  for_each_slice(schedule, [&](Slice slice) {
-    const SliceRows rows(a, side, slice, !wide);
-    const auto value = [&](int64_t k) { return values[k]; };
-    fill_outer(slice, rows, outer_ptr, outer_val.data(), value, [](int) { return T(0); });
-    if (wide) fill_wide_block(a, values, slice, rows, *this);
-    else fill_plain_block(slice, rows, block_ptr, block_val.data(), value);
+bool SplitHalf<T, I>::renew(const SortedPattern<I>& a, const T* values, Side side, Side stored,
+                            const Schedule<I>& schedule) {
+  const bool mirrored = side != stored;
+  // The images of a row's entries lie one in each of many rows: a thread goes on in each where it was last.
+  Array<I> places;
+  if (mirrored && !places.take(schedule.threads * int64_t{a.rows}, I(0))) return false;
+  for_each_slice(schedule, [&](Slice slice, int thread) {
+    if (wide) fill_wide_block(a, values, stored, mirrored, slice, *this);
+    for (int r = 0; r < slice.rows; ++r) {
+      const I row = static_cast<I>(slice.first_row + r);
+      if (mirrored) {
+        fill_row(side, slice, r, *this, [&, next = &places[thread * int64_t{a.rows}]](int64_t column) {
+          const Range there = a.side(stored, column);
+          I& at = next[column];
+          if (at < there.first || at >= there.end() || a.column(at) != row)
+            at = static_cast<I>(std::lower_bound(a.index + there.first, a.index + there.end(), row + a.base) - a.index);
+          return values[at++];
+        });
+      } else {
+        fill_row(side, slice, r, *this, [&, at = a.side(side, row).first](int64_t column) mutable {
+          while (a.column(at) != column) ++at;  // the wide block keeps some
+          return values[at++];
+        });
+      }
+    }
   });
+  return true;
 }
 
 #define INSTANTIATE(w, p, T, I) template struct SplitHalf<T, I>;

@@ -14,8 +14,10 @@ struct SplitHalf {
   // False without memory.
   [[nodiscard]] bool build(const SortedPattern<I>& a, const T* values, Side side, const Schedule<I>& schedule,
                            bool wide_blocks);
-  // Gives it new values, for the same pattern.
-  void renew(const SortedPattern<I>& a, const T* values, Side side, const Schedule<I>& schedule);
+  // Gives it new values, for the same pattern. If `stored` is the other side, this one is its mirror image, and `a`
+  // need not hold it. False without memory.
+  [[nodiscard]] bool renew(const SortedPattern<I>& a, const T* values, Side side, Side stored,
+                           const Schedule<I>& schedule);
 
   split_esb::Half<T, I> view() const {
     return {outer_ptr.data(),

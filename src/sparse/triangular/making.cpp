@@ -121,10 +121,8 @@ Shared<DagMatrix<T, I>> make_schedule(Handle<T, I>& h, int fill, Unshared then) 
 
 template <class T, class I>
 bool renew_schedule(Handle<T, I>& h, DagMatrix<T, I>& dag) {
-  const Matrix<T, I>* const a = scheduled_matrix(h, dag.fill);
-  if (!a) return false;
-  dag.renew(*a);
-  dag.symmetric = dag.fill != OZR_SPARSE_FULL || is_symmetric(*a);
+  if (!dag.renew(*h.inner)) return false;
+  dag.symmetric = dag.fill != OZR_SPARSE_FULL || is_symmetric(*h.inner);
   return true;
 }
 

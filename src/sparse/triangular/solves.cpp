@@ -1,10 +1,12 @@
 // Analysed triangular solves: with a diagonal, on one thread, level by level, or along a schedule.
 #include "sparse/triangular/solves.h"
 
+#include "sparse/execute/block_solve.h"
 #include "sparse/kernels/row_solves.h"
 #include "sparse/row_teams.h"
 #include "sparse/triangular/dag.h"
 #include "sparse/triangular/levels.h"
+#include "sparse/utilities.h"
 
 namespace ozr::sparse {
 namespace {
@@ -43,6 +45,9 @@ template <class T, class I>
 int Solves<T, I>::by_levels(const Means<T, I>& means, const Call<T>& call) {
   const Matrix<T, I>& a = *means.matrix;
   const LevelSets<I>& levels = *means.levels;
+  // Old factors would not go with new entries.
+  const bool factored = by_blocks(call.descriptor) && !is_unit(call.descriptor) && a.block_size > 1;
+  if (factored && call.op == OZR_SPARSE_PLAIN && diagonal_has_changed(a)) return solve_by_blocks<T, I>(a, call);
   // Every level costs a barrier, and its rows lie apart.
   const int64_t threads = threads_for(2 * span(a) * a.area() / std::max<I>(levels.nlevels, 1));
   if (threads == 1) return sequential(means, call);
