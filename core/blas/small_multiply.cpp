@@ -168,6 +168,7 @@ template <class T>
 void multiply_small(const blas::GemmArguments<T>& g) {
   if (g.m < 1 || g.n < 1) return;
   const bool plain_b = is(g.transb, 'N'), empty = g.k == 0 || g.alpha == T(0);
+  if (empty && g.beta == T(1)) return;
   const Product<T> p{.m = g.m,
                      .n = g.n,
                      .k = empty ? 0 : g.k,

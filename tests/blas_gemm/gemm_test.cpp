@@ -160,6 +160,17 @@ TYPED_TEST(Gemm, AlphaZeroOnlyScalesC) {
   }
 }
 
+// Others may be reading C, or its memory may be protected.
+TYPED_TEST(Gemm, WithoutEffectItWritesNothing) {
+  using T = TypeParam;
+  static const T c[4] = {1, 2, 3, 4};
+  const int64_t n = 2;
+  for (const int64_t k : {0, 1, 2}) {
+    const T alpha = k == 0, one = 1;
+    entry::gemm("N", "N", &n, &n, &k, &alpha, c, &n, c, &n, &one, const_cast<T*>(c), &n);
+  }
+}
+
 TEST(GemmArguments, WrongOnesAreReportedAndNothingIsWritten) {
   const Threads threads(4);
   const Product<double> p({300, 300, 300});

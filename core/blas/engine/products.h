@@ -87,6 +87,7 @@ struct Target {
 
 template <class T>
 void scale(int64_t m, int64_t n, T beta, const Target<T>& to) {
+  if (beta == T(1)) return;
   for (int64_t j = 0; j < n; ++j) {
     T* column = to.c + j * to.ld;
     if (to.part) {
@@ -254,7 +255,7 @@ void multiply_in(const Blocks& room, T* memory, int64_t m, int64_t n, int64_t de
           block.part = &part;
           if (part.keeps_none(0, h, 0, w)) continue;
         }
-        if (p == 0 && beta != T(0) && beta != T(1)) scale(h, w, beta, block);
+        if (p == 0 && beta != T(0)) scale(h, w, beta, block);
         packed_product(h, w, d, alpha, rows.panel(i, h, p, d, row_memory), b, p > 0 || beta != T(0), block);
       }
     }
@@ -276,7 +277,7 @@ template <class T, class Rows, class Columns>
 void multiply(int64_t m, int64_t n, int64_t depth, T alpha, const Rows& rows, const Columns& columns, T beta,
               const Target<T>& to) {
   if (m < 1 || n < 1) return;
-  if (depth < 1 || alpha == T(0)) return beta == T(1) ? void() : scale(m, n, beta, to);
+  if (depth < 1 || alpha == T(0)) return scale(m, n, beta, to);
   const auto& k = strip_kernels<T>();
   const Blocks most = blocks<T>();
   const Blocks room{std::min(most.rows, round_up(m, k.rows)), std::min(widest_panel<T>(), round_up(n, k.columns)),

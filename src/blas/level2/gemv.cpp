@@ -191,7 +191,7 @@ void gemv(ozr_letter trans, ozr_in m, ozr_in n, const T* alpha, const T* a, ozr_
   const Product<T> product{trans, *m, *n, alpha, a, lda, x, incx, beta, y, incy};
   if (product.fits_registers())
     return core::multiply_small<T>({trans, "T", *m, 1, *n, *alpha, a, *lda, x, *incx, *beta, y, *m});
-  const int64_t threads = product.sound() ? product.threads() : 1;
+  const int64_t threads = product.sound() && *alpha != T(0) ? product.threads() : 1;
   if (threads > 1) product.run(threads);
   else kernel::gemv(trans, m, n, alpha, a, lda, x, incx, beta, y, incy);
 }
