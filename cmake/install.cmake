@@ -30,9 +30,6 @@ endif()
 
 # All that an installation needs, without tests and benchmarks.
 add_custom_target(libraries)
-if(TARGET ozr_mpi)
-  add_dependencies(libraries ozr_mpi)
-endif()
 add_dependencies(libraries ozr_pgi_thread ozr_anchor)
 if(TARGET ozr_mpi)
   add_dependencies(libraries ozr_mpi)
