@@ -103,7 +103,10 @@ bool suits_classic_run(const Rows<T, I>& a, const Call<T>& call) {
   if (a.block_size > 1) return false;
   if (!call.by_rows()) return true;
   // The other kernel asks for rows of X ahead of time, which pays where they lie apart.
-  return call.columns * sizeof(T) == 64 && (span(a) < 12 * a.rows || !is_scattered(a));
+  const int64_t bytes = call.columns * sizeof(T);
+  const bool short_rows = span(a) < 12 * a.rows;
+  if (bytes == 64) return short_rows || !is_scattered(a);
+  return bytes == 128 && short_rows && !is_scattered(a);
 }
 
 // The default procedure multiplies with A^T as it goes through A. Where the rows of A^T are short and differ in length,
@@ -112,9 +115,10 @@ template <class T, class I>
 bool suits_default(const Rows<T, I>& a, const Call<T>& call) {
   if (call.op == OZR_SPARSE_PLAIN || call.descriptor.type != OZR_SPARSE_GENERAL || a.block_size > 1) return false;
   const int64_t bytes = call.columns * sizeof(T);
-  int64_t short_row = 0;
-  if (!call.by_rows()) short_row = call.columns <= 2 ? 16 : is_complex<T> ? 8 : 4;
-  else if (ozr_serv_get_max_threads() == 1) short_row = bytes == 64 ? 10 : bytes == 16 && !is_complex<T> ? 4 : 0;
+  int64_t short_row = 0;  // as measured
+  if (!call.by_rows()) short_row = call.columns * sizeof(real_t<T>) <= 16 ? 16 : 7;
+  else if (ozr_serv_get_max_threads() == 1)
+    short_row = bytes == 64 ? 16 : bytes == 128 ? 10 : bytes == 16 && !is_complex<T> ? 7 : 0;
   return span(a) < short_row * a.rows && lengths_vary(a);
 }
 
