@@ -2,10 +2,12 @@
 #include "core/service/regions.h"
 
 #include <fcntl.h>
+#include <sys/stat.h>
 #include <time.h>
 #include <unistd.h>
 
 #include <atomic>
+#include <cstdio>
 #include <cstdlib>
 
 #include "core/service/service.h"
@@ -16,21 +18,37 @@
 namespace ozr::core {
 namespace {
 
+// The beginning of a file.
+struct Text {
+  char text[100] = {};
+  explicit Text(const char* path) {
+    const int file = open(path, O_RDONLY | O_CLOEXEC);
+    if (file < 0) return;
+    [[maybe_unused]] const ssize_t length = read(file, text, sizeof text - 1);
+    close(file);
+  }
+};
+
 // What the system counts for a thread: nanoseconds that it ran, nanoseconds that it could have but had no processor,
 // and how often it got one.
 struct Usage {
   int64_t ran = 0, waited = 0, turns = 0;
 };
 bool read_usage(Usage& usage) {
-  const int file = open("/proc/thread-self/schedstat", O_RDONLY | O_CLOEXEC);
-  if (file < 0) return false;
-  char text[100], *at = text;
-  const ssize_t length = read(file, text, sizeof text - 1);
-  close(file);
-  if (length <= 0) return false;
-  text[length] = 0;
+  Text file("/proc/thread-self/schedstat");
+  char* at = file.text;
   for (int64_t* number : {&usage.ran, &usage.waited, &usage.turns}) *number = std::strtoll(at, &at, 10);
   return usage.turns > 0;
+}
+
+// Threads of other programs that run or could run. Our own don't count: those of the runtime spin for a while after a
+// region, and are the next team.
+int busy_others() {
+  int running = 0;
+  struct stat own;
+  if (std::sscanf(Text("/proc/loadavg").text, "%*s %*s %*s %d", &running) != 1) return 0;
+  if (stat("/proc/self/task", &own) != 0) return 0;
+  return running - (static_cast<int>(own.st_nlink) - 2);  // a folder for each thread
 }
 
 // One look at the threads of a region. It doesn't matter who had the processors: other programs or this one's own
@@ -67,6 +85,8 @@ class Look {
 class Caller {
  public:
   void open(int wanted, platform::RegionBody body, void* context) {
+    // A short program would be over before a look has helped it.
+    if (next_look_ == 0) limit_.begin(busy_others(), static_cast<int>(sysconf(_SC_NPROCESSORS_ONLN)));
     const int most = limit_.most(), team = std::min(wanted, most);
     timespec now;
     clock_gettime(CLOCK_MONOTONIC_COARSE, &now);

@@ -13,6 +13,13 @@ class TeamLimit {
   static constexpr int none = INT32_MAX;
   int most() const { return most_; }
 
+  // Before the first look: how many processors others are using, of how many. A few may be free again at once.
+  void begin(int used, int processors) {
+    if (2 * used < processors) return;
+    most_ = std::max(processors - used, 1);
+    full_ = processors;
+  }
+
   // After a look at a team of so many threads: how many of them were waiting for a processor, on average, and how many
   // milliseconds they lost in all.
   void judge(int team, double waiting, double lost) {
@@ -44,7 +51,7 @@ class TeamLimit {
   }
 
   int most_ = none;
-  int full_ = 0;        // the team's size before its first cut
+  int full_ = 0;        // the team's size without a limit
   double lost_ = 0;     // in looks one after the other that found threads waiting
   int quiet_ = 0;       // looks one after the other that did not
   int patience_ = 2;    // how many of those it takes

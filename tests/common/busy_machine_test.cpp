@@ -1,4 +1,8 @@
 // Teams get smaller while others need the processors, and only then.
+#include <signal.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
 #include <atomic>
 #include <chrono>
 #include <fstream>
@@ -37,6 +41,38 @@ TEST(TeamLimit, FollowsTheFreeProcessors) {
   for (int i = 0; i < 200; ++i) total += std::min(after(limit, 1, 3), 8);
   EXPECT_NEAR(total / 200.0, 5, 0.3) << "one thread more is tried seldom";
   EXPECT_EQ(after(limit, 60, 0), TeamLimit::none) << "they are gone";
+}
+
+TEST(TeamLimit, BeginsWithTheFreeProcessors) {
+  const auto first = [](int used) {
+    TeamLimit limit;
+    limit.begin(used, 8);
+    return limit.most();
+  };
+  EXPECT_EQ(first(3), TeamLimit::none);
+  EXPECT_EQ(first(5), 3);
+  EXPECT_EQ(first(30), 1);
+  TeamLimit limit;
+  limit.begin(30, 8);
+  EXPECT_EQ(after(limit, 60, 0), TeamLimit::none) << "they are gone";
+}
+
+TEST(Team, IsSmallFromTheStartBesideBusyPrograms) {
+  const int wanted = static_cast<int>(std::thread::hardware_concurrency());
+  if (!std::ifstream("/proc/loadavg") || wanted < 2) GTEST_SKIP() << "this system doesn't show busy programs";
+  std::vector<pid_t> others(wanted);
+  for (pid_t& other : others)
+    if (other = fork(); other == 0)
+      for (alarm(10);;) __builtin_ia32_pause();
+  const int32_t kept = ozr_core_whole_teams()->exchange(0);
+  int size = 0;
+  std::thread([&] { size = run_team(wanted, [](Team) {}); }).join();
+  *ozr_core_whole_teams() = kept;
+  for (const pid_t other : others) {
+    kill(other, SIGKILL);
+    waitpid(other, nullptr, 0);
+  }
+  EXPECT_LT(size, wanted);
 }
 
 // The program's own threads count as others, too.
