@@ -74,7 +74,16 @@ TYPED_TEST(Entry, KnowsWhatThePrecisionAllows) {
     for (auto& [j, value] : in_units.rows[i])
       value *= std::exp2(R(std::numeric_limits<R>::max_exponent / 3 * (i < 32 ? 1 : -1)));
 
-  for (const SparseSystem<T>* const a : {&chain, &in_units}) {
+  // With pivots from whole columns, the last column would grow with every one of them.
+  SparseSystem<T> sums{type, {}};
+  sums.rows.resize(300);
+  for (int64_t i = 0; i < sums.n(); ++i) {
+    sums.set(i, sums.n() - 1, 1);
+    sums.set(i, i, 1);
+    for (int64_t j = std::max<int64_t>(i - 2, 0); j < i; ++j) sums.set(i, j, R(-0.9));
+  }
+
+  for (const SparseSystem<T>* const a : {&chain, &in_units, &sums}) {
     DirectSolver<typename TypeParam::Index, T> s(*a);
     s.random_right_sides(1);
     std::ranges::fill(s.b, T(0));
@@ -89,6 +98,39 @@ TYPED_TEST(Entry, KnowsWhatThePrecisionAllows) {
   s.random_right_sides(1);
   ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE), 0);
   EXPECT_LT(std::abs(s.x[1] * small / (s.b[1] - s.b[2]) - T(1)), 1e-5);
+}
+
+// Fluxes that cost little or much, and their balance in each cell. Under even scales some unknowns are so large that
+// equations drown in their errors.
+TYPED_TEST(Entry, SolvesEquationsOfEverySize) {
+  using T = typename TypeParam::Element;
+  using R = real_t<T>;
+  SparseSystem<T> a{is_complex<T> ? OZR_SOLVER_COMPLEX_GENERAL : OZR_SOLVER_REAL_GENERAL, {}};
+  constexpr int64_t cells = 30;
+  a.rows.resize(2 * cells + 1);
+  for (int64_t i = 0; i <= cells; ++i) {
+    a.set(i, i, std::pow(R(10), R(i * 7 % 13 - 6) * (sizeof(R) / R(5))));
+    for (const int64_t cell : {i - 1, i})
+      if (cell >= 0 && cell < cells)
+        for (const auto& [row, column] : {std::pair{i, cells + 1 + cell}, {cells + 1 + cell, i}})
+          a.set(row, column, R(cell - i) * 2 + 1);
+  }
+  DirectSolver<typename TypeParam::Index, T> s(a);
+  for (const int op : {0, 2}) {
+    s.params[OZR_SOLVER_OPERATOR] = op;
+    s.random_right_sides(1);
+    std::ranges::fill(s.b, T(0));
+    a.for_each(op, [&](int64_t i, int64_t, T value) { s.b[i] += value; });
+    ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE), 0);
+    std::vector<T> residual = s.b;
+    std::vector<R> terms(a.n(), 0);
+    a.for_each(op, [&](int64_t i, int64_t j, T value) {
+      residual[i] -= value * s.x[j];
+      terms[i] += std::abs(value * s.x[j]);
+    });
+    for (int64_t i = 0; i < a.n(); ++i)
+      EXPECT_LT(std::abs(residual[i]), rounding * std::numeric_limits<R>::epsilon() * terms[i]) << op << ' ' << i;
+  }
 }
 
 TYPED_TEST(Entry, IteratesOnTheFactorOfOlderValues) {

@@ -113,7 +113,8 @@ class Refinement {
         x_(x) {}
 
   int run(int64_t& steps) {
-    if (!quality_.take(data_, nrhs_) || !open_.take(data_, nrhs_) || !residuals_.take(data_, n_ * nrhs_))
+    if (!quality_.take(data_, nrhs_) || !open_.take(data_, nrhs_) || !residuals_.take(data_, n_ * nrhs_) ||
+        (Rule::needs_every_row(system_.scales.unevenness()) && !take_sizes()))
       return OZR_SOLVER_NO_MEMORY;
     int64_t corrections = 0, most = 0;
     if (const int error = correct(std::min(effort_.most_steps, most_corrections), corrections)) return error;
@@ -164,23 +165,54 @@ class Refinement {
     error.add(size(r_of_b) / (norms_.of_b * size(x_of_b) + size(b_of_b)));
     error.add(size(r_of_a) / (norms_.of_a * size(x_of_a) + size(b_of_a)));
     const double residual = std::max(size(r_of_b) / size(b_of_b), size(r_of_a) / size(b_of_a));
-    return {std::isfinite(size(x_of_a)) ? error.value : INFINITY, residual};
+    return {std::isfinite(size(x_of_a)) ? error.value : INFINITY, residual, sizes_ ? worst_row(j, x, r) : 0};
+  }
+
+  bool take_sizes() {
+    if (!sizes_.take(data_, data_.ja.size()) || !sizes_of_x_.take(data_, n_) || !terms_.take(data_, n_)) return false;
+    run_team(threads_for_pass(data_, sizes_.size()), [&](Team team) {
+      const Range mine = block_split(sizes_.size(), team.size, team.rank);
+      for (int64_t p = mine.first; p < mine.end(); ++p) sizes_[p] = real_t<T>(size_of(system_.values[p]));
+    });
+    return true;
+  }
+
+  double worst_row(int64_t j, const T* x, const T* r) const {
+    const T* const b = b_ + j * n_;
+    for (int64_t i = 0; i < n_; ++i) sizes_of_x_[i] = real_t<T>(size_of(x[i]));
+    System<I, T>{data_, system_.scales, system_.engine, system_.op, sizes_.data()}.multiply(sizes_of_x_.data(),
+                                                                                            terms_.data());
+    Largest worst;
+    for (int64_t i = 0; i < n_; ++i)
+      if (r[i] != T(0)) worst.add(size_of(r[i]) / (size_of(terms_[i]) + size_of(b[i])));
+    return worst.value;
   }
 
   // Takes x + correction for column j if that is better. Leaves its residual in r, and gives the old error over the
   // new, or 0 if the residual itself is no smaller: the backward error then fell because x grew, as it does along the
-  // null space of a singular matrix.
+  // null space of a singular matrix. A good solution may still gain in its worst row, by a correction that is small.
   double try_correction(int64_t j, T* correction, T* r) {
     T* const x = x_ + j * n_;
+    const bool polishes = sizes_ && Rule::is_good(quality_[j], false, false) && is_small(correction, x);
     entry::axpy(&n_, &one, x, &unit, correction, &unit);
     const Quality found = measure(j, correction, r);
     const bool smaller = found.residual < 0.9 * quality_[j].residual;
-    const double gain = smaller ? quality_[j].backward_error / found.backward_error : 0;
+    double gain = smaller ? quality_[j].backward_error / found.backward_error : 0;
+    if (polishes && Rule::is_good(found, false, false)) gain = std::max(gain, quality_[j].worst_row / found.worst_row);
     if (gain > 1) {
       entry::copy(&n_, correction, &unit, x, &unit);
       quality_[j] = found;
     }
     return gain;
+  }
+
+  bool is_small(const T* correction, const T* x) const {
+    Largest of_x, of_correction;
+    for (int64_t i = 0; i < n_; ++i) {
+      of_x.add(size_of(x[i]));
+      of_correction.add(size_of(correction[i]));
+    }
+    return of_correction.value <= 0.01 * of_x.value;
   }
 
   // The columns that still gain are solved together; their residuals lie side by side.
@@ -355,6 +387,7 @@ class Refinement {
   Array<Quality> quality_;
   Array<int64_t> open_;
   Array<T> residuals_;
+  Array<T> sizes_, sizes_of_x_, terms_;  // |B|, |x| and |B| |x|, where the scales are uneven
 };
 
 }  // namespace

@@ -24,6 +24,7 @@ namespace ozr::solver {
 struct Quality {
   double backward_error = 0;  // the larger of A's and B's
   double residual = 0;        // beside b, the larger of the two again
+  double worst_row = 0;       // the largest |b - A x| of a row beside |A| |x| + |b| there; only for uneven scales
 };
 
 template <class R>
@@ -35,7 +36,9 @@ struct Verdict {
     return q.backward_error <= (!last ? 30 * eps : limited ? std::sqrt(eps) : 1000 * eps);
   }
   // No step of refinement could do much better.
-  static constexpr bool as_good_as_can_be(Quality q) { return q.backward_error <= 10 * eps; }
+  static constexpr bool as_good_as_can_be(Quality q) { return q.backward_error <= 10 * eps && q.worst_row <= 30 * eps; }
+  // With such scales half of the digits of x can be lost in its largest entries, as they are in B.
+  static bool needs_every_row(double unevenness) { return unevenness * std::sqrt(eps) > 0.01; }
   static bool may_be_singular(Quality q) { return q.residual > 30 * std::sqrt(eps); }
   // `unsolved` is the largest |b - A x| of a row beside |A| |x| + |b| there.
   static constexpr bool holds_up(double unsolved, double size_of_correction, double size_of_x) {

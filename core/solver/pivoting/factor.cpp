@@ -1,4 +1,5 @@
 // The numeric factorization: each front is assembled from B and its children, eliminated as far as it goes, and stored.
+#include "core/solver/iterative/verdict.h"
 #include "core/solver/pivoting/factors.h"
 #include "core/solver/pivoting/front_lu.h"
 #include "core/solver/progress.h"
@@ -44,6 +45,7 @@ struct Job {
   const Plan<I>& plan;
   const FactorCall<I, T>& call;
   double largest;  // of the values
+  bool by_rows;    // see PivotRules
   FrontFactor<I, T>* factors;
   Contribution<I, T>* contributions;
   Workspace<I, T>* spaces;
@@ -175,7 +177,7 @@ class FrontWork {
 
   void find_pivots() {
     const FoundPivots found =
-        eliminate(matrix_, rules_for<T>(job_.largest, front_.closed), space_.strip.data(), board_);
+        eliminate(matrix_, rules_for<T>(job_.largest, front_.closed, job_.by_rows), space_.strip.data(), board_);
     factor_.pivots = found.count;
     factor_.delayed = summed_ - found.count;
     space_.replaced += found.replaced;
@@ -226,10 +228,9 @@ class FrontWork {
   FrontMatrix<I, T> matrix_;
 };
 
-}  // namespace
-
 template <class I, class T>
-int factor(const Plan<I>& plan, const FactorCall<I, T>& call, Factors<I, T>& factors, PivotCounts& counts) {
+int factor(const Plan<I>& plan, const FactorCall<I, T>& call, bool by_rows, Factors<I, T>& factors,
+           PivotCounts& counts) {
   factors.memory.release();
   const Objects<Workspace<I, T>> spaces(call.threads);
   const Objects<Contribution<I, T>> contributions(plan.front_count);
@@ -238,8 +239,8 @@ int factor(const Plan<I>& plan, const FactorCall<I, T>& call, Factors<I, T>& fac
     spaces[rank].memory.expect(plan.factor_values / call.threads * sizeof(T));
 
   const double largest = largest_of(call.matrix.size(), call.values);
-  const Job<I, T> job{plan,         call, largest > 0 ? largest : 1, factors.fronts.data(), contributions.data(),
-                      spaces.data()};
+  const Job<I, T> job{
+      plan, call, largest > 0 ? largest : 1, by_rows, factors.fronts.data(), contributions.data(), spaces.data()};
   Progress progress(plan.order, call.prints);
   std::atomic<int> error{OZR_SOLVER_SUCCESS};
   const auto visit = [&](I f, Board& board) {
@@ -262,6 +263,14 @@ int factor(const Plan<I>& plan, const FactorCall<I, T>& call, Factors<I, T>& fac
     counts.growth = std::max(counts.growth, space.largest / job.largest);
   }
   return number(plan, call.threads, factors) ? OZR_SOLVER_SUCCESS : OZR_SOLVER_NO_MEMORY;
+}
+
+}  // namespace
+
+template <class I, class T>
+int factor(const Plan<I>& plan, const FactorCall<I, T>& call, Factors<I, T>& factors, PivotCounts& counts) {
+  const int error = factor(plan, call, false, factors, counts);
+  return error || !Verdict<real_t<T>>::is_useless(counts) ? error : factor(plan, call, true, factors, counts);
 }
 
 #define INSTANTIATE(I, T) template int factor(const Plan<I>&, const FactorCall<I, T>&, Factors<I, T>&, PivotCounts&);

@@ -13,6 +13,8 @@ namespace {
 // A pivot is at least so large beside its column. With 0.3 some saddle points delay so many columns that they take 15
 // times as long, for one digit more before refinement.
 constexpr double threshold = 0.1;
+// And beside its row, if the rules ask for that.
+constexpr double row_threshold = 0.01;
 
 // What one thread takes of a large update.
 constexpr int64_t rows_at_once = 512, columns_at_once = 96;
@@ -77,8 +79,9 @@ class Elimination {
  private:
   void factor_panel() {
     panel_ = done_;
-    while (done_ < candidates_end_ && done_ - panel_ < panel_columns)
-      factor_strip(std::min({strip_columns, panel_columns - (done_ - panel_), candidates_end_ - done_}));
+    const int64_t most = rules_.by_rows ? 1 : panel_columns;  // only after a panel are whole rows up to date
+    while (done_ < candidates_end_ && done_ - panel_ < most)
+      factor_strip(std::min({strip_columns, most - (done_ - panel_), candidates_end_ - done_}));
     if (done_ == panel_) return;
     constexpr int64_t columns_to_sort = 256;
     board_.share(panel_ / columns_to_sort + 1, [&](int64_t piece, int) {
@@ -132,6 +135,7 @@ class Elimination {
     if (!good) return false;
     int64_t row = k;
     while (row + 1 < f_.summed && !(magnitude(column[row]) >= best)) ++row;
+    if (rules_.by_rows && demand_ == Demand::good && best < row_threshold * largest_in_row(row)) return false;
     pivot_row_[k - panel_] = row;
     if (row != k) {
       for (int64_t j = panel_; j <= k; ++j) std::swap(f_.column(j)[k], f_.column(j)[row]);
@@ -141,6 +145,12 @@ class Elimination {
     kept_ += best <= rules_.doubtful;
     ++done_;
     return true;
+  }
+
+  real_t<T> largest_in_row(int64_t i) const {
+    real_t<T> largest = 0;
+    for (int64_t j = done_ + 1; j < f_.columns; ++j) largest = std::max(largest, magnitude(f_.column(j)[i]));
+    return largest;
   }
 
   // Columns [first, end) take the pivots [from, to), whose rows were not yet interchanged in them. Idle threads help if

@@ -23,18 +23,23 @@ struct FrontMatrix {
 };
 
 struct PivotRules {
-  double doubtful = 0;  // a pivot of this size or less may be nothing but rounding errors
-  double least = 0;     // one of this size or less is as good as zero,
-  double instead = 0;   // and replaced by this: a solution stays finite, and a good one can still be found
-  bool closed = false;  // all summed columns need a pivot, however poor
+  double doubtful = 0;   // a pivot of this size or less may be nothing but rounding errors
+  double least = 0;      // one of this size or less is as good as zero,
+  double instead = 0;    // and replaced by this: a solution stays finite, and a good one can still be found
+  bool closed = false;   // all summed columns need a pivot, however poor
+  bool by_rows = false;  // a good one is large in its row, too: slow, but then entries can't grow with every pivot
 };
 
 // For a B whose largest entry has this size.
 template <class T>
-PivotRules rules_for(double largest, bool closed) {
+PivotRules rules_for(double largest, bool closed, bool by_rows = false) {
   constexpr double eps = std::numeric_limits<real_t<T>>::epsilon();
   if (!(largest > 0)) largest = 1;
-  return {.doubtful = 10 * eps * largest, .least = eps / 100 * largest, .instead = largest, .closed = closed};
+  return {.doubtful = 10 * eps * largest,
+          .least = eps / 100 * largest,
+          .instead = largest,
+          .closed = closed,
+          .by_rows = by_rows};
 }
 
 struct FoundPivots {
