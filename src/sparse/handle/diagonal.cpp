@@ -90,11 +90,13 @@ bool diagonal_has_changed(const Matrix<T, I>& a) {
   const auto& d = a.diagonal;
   const int64_t area = a.area();
   return count_over_rows(a.rows, 2 * a.rows * area, [&](int64_t i) {
+    const T *const before = &d.diag_values[i * area], *const now = a.block(d.lower_end[i]);
+    const int64_t repeated = d.upper_start[i] - d.lower_end[i] - 1;
     bool changed = false;
     for (int64_t e = 0; e < area; ++e) {
-      T sum = 0;
-      for (int64_t p = d.lower_end[i]; p < d.upper_start[i]; ++p) sum += a.block(p)[e];
-      changed |= sum != d.diag_values[i * area + e];
+      T sum = now[e];
+      for (int64_t k = 1; k <= repeated; ++k) sum += now[k * area + e];
+      changed |= sum != before[e];
     }
     return changed;
   });

@@ -109,17 +109,27 @@ bool suits_classic_run(const Rows<T, I>& a, const Call<T>& call) {
   return bytes == 128 && short_rows && !is_scattered(a);
 }
 
-// The default procedure multiplies with A^T as it goes through A. Where the rows of A^T are short and differ in length,
-// it is often quicker: here the processor would guess the end of most rows wrong.
+// The default procedure multiplies with A^T as it goes through A, and with a symmetric matrix through its half. Where
+// the rows of `a`, the matrix made whole, are short and differ in length, it is often quicker: here the processor would
+// guess the end of most rows wrong.
 template <class T, class I>
 bool suits_default(const Rows<T, I>& a, const Call<T>& call) {
-  if (call.op == OZR_SPARSE_PLAIN || call.descriptor.type != OZR_SPARSE_GENERAL || a.block_size > 1) return false;
+  const bool whole = call.descriptor.type == OZR_SPARSE_GENERAL, alone = ozr_serv_get_max_threads() == 1;
+  if ((whole && call.op == OZR_SPARSE_PLAIN) || a.block_size > 1) return false;
   const int64_t bytes = call.columns * sizeof(T);
   int64_t short_row = 0;  // as measured
-  if (!call.by_rows()) short_row = call.columns * sizeof(real_t<T>) <= 16 ? 16 : 7;
-  else if (ozr_serv_get_max_threads() == 1)
-    short_row = bytes == 64 ? 16 : bytes == 128 ? 10 : bytes == 16 && !is_complex<T> ? 7 : 0;
+  if (!whole) short_row = alone && !call.by_rows() && call.columns <= 2 ? 7 : 0;
+  else if (!call.by_rows()) short_row = call.columns * sizeof(real_t<T>) <= 16 ? 16 : 7;
+  else if (alone) short_row = bytes == 64 ? 16 : bytes == 128 ? 10 : bytes == 16 && !is_complex<T> ? 7 : 0;
   return span(a) < short_row * a.rows && lengths_vary(a);
+}
+
+// The same for blocks by columns, which the default procedure takes some columns at a time. It needs a layout that goes
+// with the base.
+template <class T, class I>
+bool suits_default_by_blocks(const Rows<T, I>& a, const Call<T>& call) {
+  const int64_t least_columns = call.op == OZR_SPARSE_PLAIN ? 4 : 8;
+  return call.descriptor.type == OZR_SPARSE_GENERAL && a.base == 1 && call.columns >= least_columns && is_scattered(a);
 }
 
 }  // namespace
@@ -134,6 +144,7 @@ int analysed_mm(const Means<T, I>& means, const Call<T>& call) {
   if (!call.by_rows() && through_copy(a, p)) return OZR_SPARSE_SUCCESS;
   if (suits_classic_run(a, call)) by_classic_run(a, call.by_rows(), p);
   else if (call.by_rows()) shares_of_rows(a, call.columns).for_each([&](int64_t, Range rows) { by_rows(a, rows, p); });
+  else if (suits_default_by_blocks(a, call)) return left_to_default;
   else blocks_by_columns(a, p);
   return OZR_SPARSE_SUCCESS;
 }
