@@ -12,7 +12,7 @@
  *
  * Analyse a pattern once, factor for each set of values, solve for each right side. Different handles may work side
  * by side; one handle serves one call at a time. Threads are those of OZR_DOMAIN_QUORBEX (ozr/serv.h) and may change
- * between calls. After any error the handle can still be used or released. */
+ * between calls; any number of them gives the same bits. After any error the handle can still be used or released. */
 #ifndef OZR_SOLVER_H
 #define OZR_SOLVER_H
 
