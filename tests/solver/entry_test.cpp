@@ -404,6 +404,11 @@ TEST(Entry, NeverCallsTheSolutionOfASingularSystemGood) {
       for (double& value : s.b) value += 2;
       EXPECT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE), OZR_SOLVER_POOR_SOLUTION) << type;
     }
+    // 0 x = b is wrong even by a little.
+    Real s(empty_row);
+    s.random_right_sides(1);
+    s.b.back() = 1000 * std::numeric_limits<double>::epsilon();
+    EXPECT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE), OZR_SOLVER_POOR_SOLUTION) << type;
   }
 }
 

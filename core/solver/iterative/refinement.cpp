@@ -125,7 +125,10 @@ class Refinement {
       if (const int error = go_on(j, allowed, taken)) return error;
       most = std::max(most, taken);
       bool good = Rule::is_good(quality_[j], effort_.last, effort_.limited);
-      if (good && Rule::may_be_singular(quality_[j]))
+      // With a lost pivot, digits may be missing because an equation contradicts others by that little.
+      const bool suspicious =
+          data_.factor->counts.replaced > 0 && !effort_.limited && !Rule::is_good(quality_[j], false, false);
+      if (good && (suspicious || Rule::may_be_singular(quality_[j])))
         if (const int error = try_whether_it_holds_up(j, good)) return error;
       poor |= !good;
     }
