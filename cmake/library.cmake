@@ -1,7 +1,10 @@
 # What both shared libraries have in common: version, run path and the list of exported names. Further arguments are
-# sources that take long to compile. Ninja starts them first, so that none of them is left alone at the end.
+# sources that aren't joined with their neighbours. They take long, and ninja starts them first, so that none of them is
+# left alone at the end.
 function(ozr_library target)
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS *.cpp)
+  list(REMOVE_ITEM sources ${ARGN})
+  ozr_join(sources ${sources})
   add_library(${target} SHARED ${ARGN} ${sources})
   target_include_directories(${target} PRIVATE ${PROJECT_SOURCE_DIR}
                              PUBLIC $<BUILD_INTERFACE:${PROJECT_SOURCE_DIR}/include>

@@ -9,7 +9,7 @@
 
 namespace {
 
-struct Job {
+struct Convolution {
   int64_t nx;  // the shorter one
   const double* x;
   int64_t ny;
@@ -18,7 +18,7 @@ struct Job {
 };
 
 // Some results at a time: each x adds a run of y to them, which goes in whole vectors.
-OZR_HOT void results(const Job& job, int64_t first, int64_t end) {
+OZR_HOT void results(const Convolution& job, int64_t first, int64_t end) {
   constexpr int64_t most = 512;
   for (; first < end; first += most) {
     const int64_t count = std::min(most, end - first);
@@ -33,7 +33,7 @@ OZR_HOT void results(const Job& job, int64_t first, int64_t end) {
 }
 
 void results_of_thread(int32_t thread, int32_t team, void* context) {
-  const Job& job = *static_cast<const Job*>(context);
+  const Convolution& job = *static_cast<const Convolution*>(context);
   const ozr::Range mine = ozr::block_split(job.nx + job.ny - 1, team, thread);
   results(job, mine.first, mine.end());
 }
@@ -44,7 +44,7 @@ extern "C" void ozr_conv_dconvolve(int64_t nx, const double* x, int64_t ny, cons
   const ozr::core::CallReport report("ozr_conv_dconvolve");
   constexpr int64_t products_worth_threads = 100000;
   if (nx < 1 || ny < 1) return;
-  Job job{nx, x, ny, y, z};
+  Convolution job{nx, x, ny, y, z};
   if (nx > ny) job = {ny, y, nx, x, z};
   if (ny > products_worth_threads / nx) ozr_conv_do_parallel(results_of_thread, &job);
   else results_of_thread(0, 1, &job);

@@ -11,7 +11,7 @@ namespace {
 
 constexpr int64_t fewest = 4096;  // sites of a thread
 
-struct Job {
+struct Interpolation {
   int64_t n;
   const double *x, *y;
   int64_t count;
@@ -39,7 +39,7 @@ struct Job {
 };
 
 void note_outside(void* context, void* first, void* last, void*) {
-  Job& job = *static_cast<Job*>(context);
+  Interpolation& job = *static_cast<Interpolation*>(context);
   for (const auto* site = static_cast<const double*>(first); site != last; ++site) {
     if (!job.beyond(*site)) continue;
     if (job.outside) job.outside[job.found] = site - job.sites;
@@ -49,7 +49,7 @@ void note_outside(void* context, void* first, void* last, void*) {
 
 // One for each thread: only after all its values does it wait for the threads before.
 void one_piece(int64_t p, int64_t, int64_t, void* context) {
-  Job& job = *static_cast<Job*>(context);
+  Interpolation& job = *static_cast<Interpolation*>(context);
   const ozr::Range mine = ozr::block_split(job.count, job.pieces, p);
   int64_t right = 0;
   for (int64_t i = mine.first; i < mine.end(); ++i) job.values[i] = job.at(job.sites[i], right);
@@ -65,7 +65,7 @@ extern "C" int64_t ozr_df_dinterpolate(int64_t n, const double* x, const double*
   if (n < 1 || count < 1) return 0;
   const int64_t threads = ozr_df_serv_threader_get_num_threads_limit();
   const int64_t pieces = std::clamp<int64_t>(count / fewest, 1, std::max<int64_t>(threads, 1));
-  Job job{n, x, y, count, sites, values, outside, 0, pieces};
+  Interpolation job{n, x, y, count, sites, values, outside, 0, pieces};
   ozr_df_serv_threader_for_ordered(pieces, pieces, &job, one_piece);
   return job.found;
 }

@@ -37,7 +37,7 @@ struct System {
 };
 
 // The equations over t, or over the step at an end with a derivative, are symmetric.
-struct Oscillating {
+struct OscillatingLine {
   using V = Lanes<double, 1>;
   const System& line;
   const float* steps;  // the one after point k is steps[k + 1]
@@ -68,9 +68,9 @@ int64_t solve_line(const System& line) {
   const int64_t first = neumann_start(pair) ? 1 : 1 - shift, last = neumann_end(pair) ? n - 1 : n - 1 + shift;
   if (line.diagonal < 0) {
     constexpr bool start = neumann_start(pair), end = neumann_end(pair);
-    const Oscillating chain{line, line.steps - first, start, end};
+    const OscillatingLine chain{line, line.steps - first, start, end};
     const int64_t from = start ? 0 : first, to = end ? n : last;
-    const bool solved = solve_indefinite<Oscillating::V>(chain, from, to, points);
+    const bool solved = solve_indefinite<OscillatingLine::V>(chain, from, to, points);
     for (int64_t x = from; x <= to; ++x) line.f[x] *= line.sign;
     return solved ? 0 : -1;
   }

@@ -5,10 +5,10 @@
 namespace ozr::spblas {
 namespace {
 
-struct Format : BlockLetters {
+struct BlockFormat : BlockLetters {
   int64_t lb;
   template <class I>
-  explicit Format(const I* order) : lb(*order) {}
+  explicit BlockFormat(const I* order) : lb(*order) {}
 
   // An unknown type is symmetric with its lower triangle stored. An unknown operation transposes, and also conjugates a
   // Hermitian matrix, which leaves it as it is.
@@ -31,19 +31,21 @@ struct Format : BlockLetters {
   }
 };
 
-constexpr auto bsrmv = [](auto op, auto m, auto k, auto lb, auto... a) { mv(Format(lb), op, m, k, a...); };
-constexpr auto bsrmm = [](auto op, auto m, auto n, auto k, auto lb, auto... a) { mm(Format(lb), op, m, n, k, a...); };
-constexpr auto bsrsv = [](auto op, auto m, auto lb, auto... a) { sv(Format(lb), op, m, a...); };
-constexpr auto bsrsm = [](auto op, auto m, auto n, auto lb, auto... a) { sm(Format(lb), op, m, n, a...); };
+constexpr auto bsrmv = [](auto op, auto m, auto k, auto lb, auto... a) { mv(BlockFormat(lb), op, m, k, a...); };
+constexpr auto bsrmm = [](auto op, auto m, auto n, auto k, auto lb, auto... a) {
+  mm(BlockFormat(lb), op, m, n, k, a...);
+};
+constexpr auto bsrsv = [](auto op, auto m, auto lb, auto... a) { sv(BlockFormat(lb), op, m, a...); };
+constexpr auto bsrsm = [](auto op, auto m, auto n, auto lb, auto... a) { sm(BlockFormat(lb), op, m, n, a...); };
 
 template <int base>
 struct Simple : ThreeArrays {
-  static void gemv(auto op, auto m, auto lb, auto... a) { ThreeArrays::gemv(Format(lb), base, op, m, a...); }
+  static void gemv(auto op, auto m, auto lb, auto... a) { ThreeArrays::gemv(BlockFormat(lb), base, op, m, a...); }
   static void symv(auto uplo, auto m, auto lb, auto... a) {
-    ThreeArrays::symv(Format(lb), base, upper_or_lower(*uplo), m, a...);
+    ThreeArrays::symv(BlockFormat(lb), base, upper_or_lower(*uplo), m, a...);
   }
   static void trsv(auto uplo, auto op, auto diag, auto m, auto lb, auto... a) {
-    ThreeArrays::trsv(Format(lb), base, uplo, op, diag, m, a...);
+    ThreeArrays::trsv(BlockFormat(lb), base, uplo, op, diag, m, a...);
   }
 };
 constexpr auto bsrgemv = [](auto... a) { Simple<1>::gemv(a...); };

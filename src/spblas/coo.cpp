@@ -8,23 +8,23 @@
 namespace ozr::spblas {
 namespace {
 
-struct Format : Letters {
+struct CooFormat : Letters {
   static constexpr auto multiply = [](Code code, auto... a) { coo_mm(code, a...); };
   static constexpr auto solve = [](Code code, auto... a) { coo_sm(code, a...); };
 };
 
-constexpr auto coomv = [](auto... a) { mv(Format(), a...); };
+constexpr auto coomv = [](auto... a) { mv(CooFormat(), a...); };
 constexpr auto coomm = [](auto op, auto m, auto n, auto k, auto alpha, auto descr, auto... a) {
-  if (matrix_type(*descr)) mm(Format(), op, m, n, k, alpha, descr, a...);
+  if (matrix_type(*descr)) mm(CooFormat(), op, m, n, k, alpha, descr, a...);
 };
-constexpr auto coosv = [](auto... a) { sv(Format(), a...); };
-constexpr auto coosm = [](auto... a) { sm(Format(), a...); };
-constexpr auto coogemv = [](auto... a) { gemv(Format(), 1, a...); };
-constexpr auto coosymv = [](auto uplo, auto... a) { symv(Format(), 1, lower_or_upper(*uplo), a...); };
-constexpr auto cootrsv = [](auto... a) { trsv(Format(), 1, a...); };
-constexpr auto cspblas_coogemv = [](auto... a) { gemv(Format(), 0, a...); };
-constexpr auto cspblas_coosymv = [](auto uplo, auto... a) { symv(Format(), 0, lower_or_upper(*uplo), a...); };
-constexpr auto cspblas_cootrsv = [](auto... a) { trsv(Format(), 0, a...); };
+constexpr auto coosv = [](auto... a) { sv(CooFormat(), a...); };
+constexpr auto coosm = [](auto... a) { sm(CooFormat(), a...); };
+constexpr auto coogemv = [](auto... a) { gemv(CooFormat(), 1, a...); };
+constexpr auto coosymv = [](auto uplo, auto... a) { symv(CooFormat(), 1, lower_or_upper(*uplo), a...); };
+constexpr auto cootrsv = [](auto... a) { trsv(CooFormat(), 1, a...); };
+constexpr auto cspblas_coogemv = [](auto... a) { gemv(CooFormat(), 0, a...); };
+constexpr auto cspblas_coosymv = [](auto uplo, auto... a) { symv(CooFormat(), 0, lower_or_upper(*uplo), a...); };
+constexpr auto cspblas_cootrsv = [](auto... a) { trsv(CooFormat(), 0, a...); };
 
 }  // namespace
 

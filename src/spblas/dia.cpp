@@ -7,7 +7,7 @@ namespace ozr::spblas {
 namespace {
 
 // Distances have no base, and dense matrices lie by columns whatever the last letter says.
-struct Format : Letters {
+struct DiagonalFormat : Letters {
   template <class T, class I>
   static void multiply(Code code, int, bool, const I* m, const I* n, const I* k, const T* alpha, const T* val,
                        const I* lval, const I* idiag, const I* ndiag, const T* b, const I* ldb, T* c, const I* ldc,
@@ -23,13 +23,13 @@ struct Format : Letters {
   }
 };
 
-constexpr auto diamv = [](auto... a) { mv(Format(), a...); };
-constexpr auto diamm = [](auto... a) { mm(Format(), a...); };
-constexpr auto diasv = [](auto... a) { sv(Format(), a...); };
-constexpr auto diasm = [](auto... a) { sm(Format(), a...); };
-constexpr auto diagemv = [](auto... a) { gemv(Format(), 1, a...); };
-constexpr auto diasymv = [](auto uplo, auto... a) { symv(Format(), 1, lower_or_upper(*uplo), a...); };
-constexpr auto diatrsv = [](auto... a) { trsv(Format(), 1, a...); };
+constexpr auto diamv = [](auto... a) { mv(DiagonalFormat(), a...); };
+constexpr auto diamm = [](auto... a) { mm(DiagonalFormat(), a...); };
+constexpr auto diasv = [](auto... a) { sv(DiagonalFormat(), a...); };
+constexpr auto diasm = [](auto... a) { sm(DiagonalFormat(), a...); };
+constexpr auto diagemv = [](auto... a) { gemv(DiagonalFormat(), 1, a...); };
+constexpr auto diasymv = [](auto uplo, auto... a) { symv(DiagonalFormat(), 1, lower_or_upper(*uplo), a...); };
+constexpr auto diatrsv = [](auto... a) { trsv(DiagonalFormat(), 1, a...); };
 
 }  // namespace
 

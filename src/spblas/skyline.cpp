@@ -8,7 +8,7 @@
 namespace ozr::spblas {
 namespace {
 
-struct Format : BlockLetters {
+struct SkylineFormat : BlockLetters {
   // A general or unknown type is the identity.
   template <class T>
   static Code product(char transa, const char* matdescra) {
@@ -42,16 +42,16 @@ struct Format : BlockLetters {
 
 // Two arrays hold a skyline; the places of the other two are not looked at.
 constexpr auto skymv = [](auto op, auto m, auto k, auto alpha, auto descr, auto val, auto pntr, auto... a) {
-  mv(Format(), op, m, k, alpha, descr, val, pntr, pntr, pntr, a...);
+  mv(SkylineFormat(), op, m, k, alpha, descr, val, pntr, pntr, pntr, a...);
 };
 constexpr auto skymm = [](auto op, auto m, auto n, auto k, auto alpha, auto descr, auto val, auto pntr, auto... a) {
-  mm(Format(), op, m, n, k, alpha, descr, val, pntr, pntr, pntr, a...);
+  mm(SkylineFormat(), op, m, n, k, alpha, descr, val, pntr, pntr, pntr, a...);
 };
 constexpr auto skysv = [](auto op, auto m, auto alpha, auto descr, auto val, auto pntr, auto... a) {
-  sv(Format(), op, m, alpha, descr, val, pntr, pntr, pntr, a...);
+  sv(SkylineFormat(), op, m, alpha, descr, val, pntr, pntr, pntr, a...);
 };
 constexpr auto skysm = [](auto op, auto m, auto n, auto alpha, auto descr, auto val, auto pntr, auto... a) {
-  sm(Format(), op, m, n, alpha, descr, val, pntr, pntr, pntr, a...);
+  sm(SkylineFormat(), op, m, n, alpha, descr, val, pntr, pntr, pntr, a...);
 };
 
 }  // namespace

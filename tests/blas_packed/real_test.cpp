@@ -11,14 +11,14 @@ namespace {
 
 using core::Switches;
 
-struct Shape {
+struct Sizes {
   int64_t m, n, k;
 };
 
-size_t packed_size(float, const char* which, const Shape& s) {
+size_t packed_size(float, const char* which, const Sizes& s) {
   return ozr_blas_sgemm_pack_get_size(which, &s.m, &s.n, &s.k);
 }
-size_t packed_size(double, const char* which, const Shape& s) {
+size_t packed_size(double, const char* which, const Sizes& s) {
   return ozr_blas_dgemm_pack_get_size(which, &s.m, &s.n, &s.k);
 }
 
@@ -26,7 +26,7 @@ size_t packed_size(double, const char* which, const Shape& s) {
 template <class T>
 class Buffer {
  public:
-  Buffer(const char* which, const Shape& s)
+  Buffer(const char* which, const Sizes& s)
       : elements_(packed_size(T(), which, s) / sizeof(T) + 1), memory_(3 + elements_ + 100, guard) {}
   T* data() { return memory_.data() + 3; }
   bool keeps_its_size() const {
@@ -41,11 +41,11 @@ class Buffer {
 
 template <class T>
 struct Product {
-  Shape s;
+  Sizes s;
   T alpha = T(1.5), beta;
   Dense<T> a, b, c, expected;
 
-  explicit Product(Shape shape, T with_beta = 0)
+  explicit Product(Sizes shape, T with_beta = 0)
       : s(shape),
         beta(with_beta),
         a(random_matrix<T>(s.m, s.k, 1)),
@@ -89,9 +89,9 @@ TYPED_TEST_SUITE(Packed, Reals);
 
 TYPED_TEST(Packed, OnePackServesAllProducts) {
   const Road strips("compute.strips"), layers("compute.layers"), plain("pack.plain");
-  const Shape shapes[] = {{300, 250, 700}, {130, 60, 1700}, {1, 50, 40}, {50, 50, 50}, {521, 300, 338}, {40, 30, 0}};
+  const Sizes shapes[] = {{300, 250, 700}, {130, 60, 1700}, {1, 50, 40}, {50, 50, 50}, {521, 300, 338}, {40, 30, 0}};
   for (const int team : {1, 2, 4, 7})
-    for (const Shape& s : shapes) {
+    for (const Sizes& s : shapes) {
       const Threads threads(team);
       const Product<TypeParam> p(s, TypeParam(team % 3 * 0.5));
       auto a = p.packed("A", "T", p.alpha), b = p.packed("b", "N", 1);

@@ -11,7 +11,7 @@ template <class T>
 struct Panels : ::testing::Test {};
 TYPED_TEST_SUITE(Panels, Elements);
 
-enum Kind { qr, qr_without_factor, lq, ql };
+enum PanelKind { qr, qr_without_factor, lq, ql };
 
 template <class T>
 struct Panel {
@@ -19,7 +19,7 @@ struct Panel {
   std::vector<T> tau, work;
   int64_t info = 7;
 
-  Panel(Kind kind, const Dense<T>& matrix, int64_t room = 1 << 14)
+  Panel(PanelKind kind, const Dense<T>& matrix, int64_t room = 1 << 14)
       : a(matrix), t(std::min(a.rows, a.columns), std::min(a.rows, a.columns), 1), tau(t.rows), work(room) {
     const real_t<T> unused = 0;
     T *const p = a.ptr(), *const w = work.data();
@@ -36,7 +36,7 @@ struct Panel {
 
 // The same by the published unblocked routines.
 template <class T>
-Panel<T> reference(Kind kind, const Dense<T>& a) {
+Panel<T> reference(PanelKind kind, const Dense<T>& a) {
   const Switch fail(&core::Switches::fail_allocation, 1);
   return Panel<T>(kind, a);
 }
@@ -44,7 +44,7 @@ Panel<T> reference(Kind kind, const Dense<T>& a) {
 TYPED_TEST(Panels, MatchTheUnblockedRoutinesOnEveryTeam) {
   using T = TypeParam;
   struct Case {
-    Kind kind;
+    PanelKind kind;
     int64_t m, n;
     int threads;
   };

@@ -12,7 +12,7 @@ template <class T>
 class LapackAux : public ::testing::Test {};
 TYPED_TEST_SUITE(LapackAux, Elements);
 
-constexpr int team_sizes[] = {1, 2, 4, 7};
+constexpr int teams[] = {1, 2, 4, 7};
 
 struct Interchanges {
   int64_t rows, columns, k1, k2, incx;
@@ -40,7 +40,7 @@ TYPED_TEST(LapackAux, InterchangesMatchTheKernel) {
       for (int64_t i = c.k1; i <= c.k2; ++i) step(i);
     else
       for (int64_t i = c.k2; i >= c.k1; --i) step(i);
-    for (int threads : team_sizes) {
+    for (int threads : teams) {
       const Threads use(threads);
       const Road road("lapack.laswp.columns");
       auto b = a;
@@ -76,7 +76,7 @@ TYPED_TEST(LapackAux, CopiesAndSetsMatchTheKernel) {
       auto copied = b0, set = b0;
       kernel::lacpy(&uplo, &m, &n, a.ptr(), &a.ld, copied.ptr(), &copied.ld);
       kernel::laset(&uplo, &m, &n, &alpha, &beta, set.ptr(), &set.ld);
-      for (int threads : team_sizes) {
+      for (int threads : teams) {
         const Threads use(threads);
         const Road copies("lapack.lacpy.columns"), sets("lapack.laset.columns");
         auto b = b0;
@@ -135,7 +135,7 @@ TYPED_TEST(LapackAux, NormsMatchTheKernel) {
   for (R size : {R(1), huge, tiny}) {
     auto a = random_matrix<T>(701, 603, 1, 2);
     for (T& x : a.data) x *= size;
-    for (int threads : team_sizes) {
+    for (int threads : teams) {
       const Threads use(threads);
       each_norm(a, [&](const std::string& what, auto threaded, auto serial) {
         const R expected = serial();

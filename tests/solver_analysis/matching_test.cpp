@@ -11,12 +11,12 @@
 namespace ozr::test {
 namespace {
 
-using Rows = std::vector<std::map<int64_t, double>>;
+using ValuedRows = std::vector<std::map<int64_t, double>>;
 
 // Lines of points, each with its largest entry in the next point's column. The last point of a line finds its own
 // column taken, and the nearest free one is that of the first point.
-Rows lines(int64_t length, int64_t count) {
-  Rows rows(length * count);
+ValuedRows lines(int64_t length, int64_t count) {
+  ValuedRows rows(length * count);
   for (int64_t i = 0; i < length * count; ++i) {
     rows[i][i] = 1;
     if ((i + 1) % length) rows[i][i + 1] = 100;
@@ -25,9 +25,9 @@ Rows lines(int64_t length, int64_t count) {
   return rows;
 }
 
-Rows random_rows(int64_t n, int entries) {
+ValuedRows random_rows(int64_t n, int entries) {
   std::mt19937_64 generator(1);
-  Rows rows(n);
+  ValuedRows rows(n);
   for (int64_t i = 0; i < n; ++i) {
     rows[i][(i + n / 3) % n] = 1e-3;
     for (int k = 0; k < entries; ++k)
@@ -38,8 +38,8 @@ Rows random_rows(int64_t n, int entries) {
 
 // A grid in which each point knows its eight neighbours alike but not itself, with shuffled rows. Some rows find a
 // column only on the other side.
-Rows shuffled_grid(int64_t length) {
-  Rows rows(length * length);
+ValuedRows shuffled_grid(int64_t length) {
+  ValuedRows rows(length * length);
   for (int64_t i = 0; i < length * length; ++i)
     for (int64_t y = std::max<int64_t>(i / length - 1, 0); y < std::min(i / length + 2, length); ++y)
       for (int64_t x = std::max<int64_t>(i % length - 1, 0); x < std::min(i % length + 2, length); ++x)
@@ -51,7 +51,7 @@ Rows shuffled_grid(int64_t length) {
 TEST(Matching, HasTheLargestProduct) {
   const struct {
     const char* name;
-    Rows rows;
+    ValuedRows rows;
     int64_t most_searches;  // each may read the whole matrix
   } cases[] = {{"lines", lines(120, 9), 5},
                {"sparse", random_rows(3000, 2), 30},

@@ -72,7 +72,7 @@ bool quotient(Ledger& ledger, Graph<I> graph, const I* group_of, int64_t groups,
   Array<I> seen;
   if (!seen.take(ledger, groups) || !result.starts.take(ledger, groups + 1, 0)) return false;
   const auto for_each_edge = [&](auto&& visit) {
-    std::fill_n(seen.data(), groups, -1);
+    std::fill(seen.begin(), seen.end(), -1);
     for (I g = 0; g < groups; ++g) {
       if (loops == Loops::dropped) seen[g] = g;
       members(g, [&](int64_t vertex) {

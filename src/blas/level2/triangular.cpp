@@ -11,27 +11,28 @@
 namespace ozr::blas {
 namespace {
 
-struct Limits {
+struct TriangularLimits {
   int64_t fewest;      // rows worth threads at all
   int64_t per_thread;  // rows a thread that teams of more than 8 need
   const char* routine;
 };
 template <class T>
-constexpr Limits limits{};
+constexpr TriangularLimits triangular_limits{};
 template <>
-constexpr Limits limits<float>{200, 12, "STRMV"};
+constexpr TriangularLimits triangular_limits<float>{200, 12, "STRMV"};
 template <>
-constexpr Limits limits<double>{128, 9, "DTRMV"};
+constexpr TriangularLimits triangular_limits<double>{128, 9, "DTRMV"};
 template <>
-constexpr Limits limits<cfloat>{128, 7, "CTRMV"};
+constexpr TriangularLimits triangular_limits<cfloat>{128, 7, "CTRMV"};
 template <>
-constexpr Limits limits<cdouble>{96, 6, "ZTRMV"};
+constexpr TriangularLimits triangular_limits<cdouble>{96, 6, "ZTRMV"};
 
 template <class T>
 int64_t product_threads(int64_t n) {
-  if (n < limits<T>.fewest || !worth_threads<T>(n * n / 2) || !processor_threads() || !mode_threads()) return 1;
+  if (n < triangular_limits<T>.fewest || !worth_threads<T>(n * n / 2) || !processor_threads() || !mode_threads())
+    return 1;
   const int64_t threads = ozr_serv_domain_get_max_threads(OZR_DOMAIN_BLAS);
-  return threads > 8 && n <= limits<T>.per_thread * threads ? 1 : threads;
+  return threads > 8 && n <= triangular_limits<T>.per_thread * threads ? 1 : threads;
 }
 
 bool one_of(ozr_letter option, const char* letters) {
@@ -64,7 +65,7 @@ void trmv(ozr_letter uplo, ozr_letter trans, ozr_letter diag, ozr_in n, const T*
   const int64_t threads = sound ? product_threads<T>(*n) : 1;
   if (threads <= 1) return whole();
   const WorkArray<T> old(*n);
-  if (old.missing(limits<T>.routine)) return whole();
+  if (old.missing(triangular_limits<T>.routine)) return whole();
   OZR_ROAD("blas.trmv.rows");
   const int64_t one = 1;
   kernel::copy(n, x, incx, old.data(), &one);

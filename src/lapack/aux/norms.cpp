@@ -11,8 +11,6 @@
 namespace ozr::lapack {
 namespace {
 
-constexpr int64_t serial_columns = 128;
-constexpr int64_t elements_a_thread = 65536;
 constexpr int most_threads = 256;  // a partial result each, on the stack
 
 enum class Norm { largest, columns, rows, frobenius, none };
@@ -114,7 +112,10 @@ double in_safe_range(Compute norm) {
   return plain < 0x1p-400 ? norm(up) / up : plain;
 }
 
-int64_t norm_threads(int64_t m, int64_t n) { return n < serial_columns ? 1 : threads_for(m * n, elements_a_thread); }
+int64_t norm_threads(int64_t m, int64_t n) {
+  constexpr int64_t serial_columns = 128, elements_a_thread = 65536;
+  return n < serial_columns ? 1 : threads_for(m * n, elements_a_thread);
+}
 
 template <class T>
 struct General {

@@ -9,8 +9,6 @@
 namespace ozr::lapack {
 namespace {
 
-constexpr int64_t threaded_from = 100;
-
 int64_t leaf_size(int64_t n, int64_t threads) {
   constexpr int64_t smallest = 25, largest = 700;
   if (n <= 250) return n < 200 ? 50 : 100;
@@ -200,6 +198,7 @@ void laed0(ozr_in qsiz, ozr_in n, real_t<T>* d, real_t<T>* e, T* q, ozr_in ldq, 
   const int64_t least = std::max<int64_t>(1, *n);
   *info = *qsiz < std::max<int64_t>(0, *n) ? -1 : *n < 0 ? -2 : *ldq < least ? -6 : *ldqs < least ? -8 : 0;
   if (rejected<T>("LAED0", *info) || *n == 0) return;
+  constexpr int64_t threaded_from = 100;
   if (*n < threaded_from) return serially();
   const Tree tree(*n, leaf_size(*n, threads), iwork);
   HermitianSolver<T> solver(*qsiz, *n, d, e, q, *ldq, qstore, *ldqs, rwork, iwork, threads, tree);

@@ -100,12 +100,10 @@ struct Packing {
 };
 
 template <class T>
-constexpr int64_t serial_up_to = sizeof(T) == 8 ? 100 : 200;
-
-template <class T>
 void laed2(int64_t* k, ozr_in n, ozr_in n1, T* d, T* q, ozr_in ldq, int64_t* indxq, T* rho, T* z, T* dlamda, T* w,
            T* q2, int64_t* indx, int64_t* indxc, int64_t* indxp, int64_t* coltyp, int64_t* info) {
-  const int threads = *n > serial_up_to<T> ? ozr_serv_get_max_threads() : 1;
+  constexpr int64_t serial_up_to = sizeof(T) == 8 ? 100 : 200;
+  const int threads = *n > serial_up_to ? ozr_serv_get_max_threads() : 1;
   if (threads <= 1) {
     const WorkArray<int64_t> longer(*n + 1);  // the published kernel reads one element beyond indx
     int64_t* const order = longer ? longer.data() : indx;

@@ -8,7 +8,7 @@ namespace {
 
 enum Wanted : int64_t { values_only, full_vectors, own_vectors };
 
-constexpr int64_t threaded_from = 50, merges_threaded_below = 1200;
+constexpr int64_t merges_threaded_below = 1200;
 
 template <class T>
 int64_t leaf_size(int64_t wanted, int64_t n, int64_t threads) {
@@ -153,6 +153,7 @@ void laed0(ozr_in icompq, ozr_in qsiz, ozr_in n, T* d, T* e, T* q, ozr_in ldq, T
                                                                        : 0;
   if (rejected<T>("LAED0", *info) || *n == 0) return;
   const auto serially = [&] { kernel::laed0(icompq, qsiz, n, d, e, q, ldq, qstore, ldqs, work, iwork, info); };
+  constexpr int64_t threaded_from = 50;
   const int threads = *n >= threaded_from ? ozr_serv_get_max_threads() : 1;
   if (threads < 2) return serially();
   const Tree tree(*n, leaf_size<T>(wanted, *n, threads), iwork);

@@ -71,12 +71,10 @@ struct Secular {
 };
 
 template <class T>
-constexpr int64_t serial_up_to = sizeof(T) == 8 ? 400 : 1000;
-
-template <class T>
 void laed3(ozr_in k, ozr_in n, ozr_in n1, T* d, T* q, ozr_in ldq, const T* rho, T* dlamda, const T* q2, ozr_in indx,
            ozr_in ctot, T* w, T* s, int64_t* info) {
-  const int threads = *n > serial_up_to<T> ? ozr_serv_get_max_threads() : 1;
+  constexpr int64_t serial_up_to = sizeof(T) == 8 ? 400 : 1000;
+  const int threads = *n > serial_up_to ? ozr_serv_get_max_threads() : 1;
   const auto serially = [&] { kernel::laed3(k, n, n1, d, q, ldq, rho, dlamda, q2, indx, ctot, w, s, info); };
   if (threads <= 1) return serially();
   *info = *k < 0 ? -1 : *n < *k ? -2 : *ldq < *n ? -6 : 0;

@@ -129,7 +129,7 @@ struct Target {
 };
 
 template <class T>
-struct Application {
+struct TallApplication {
   const Layout layout;
   const T* a;
   int64_t lda;
@@ -226,7 +226,7 @@ void gemtsqr(ozr_letter side, ozr_letter trans, ozr_in m, ozr_in n, ozr_in k, co
                                                              : 0;
   if (rejected<T>("GEMTSQR", *info)) return;
 
-  const Application<T> application{layout, a, *lda, t, *k, adjoint, {left, others, c, *ldc}};
+  const TallApplication<T> application{layout, a, *lda, t, *k, adjoint, {left, others, c, *ldc}};
   const int64_t needed = std::max<int64_t>(1, application.work_size());
   const T answer = work[0] = work_size<T>(needed);
   if (*lwork == -1 || *k == 0 || others == 0) return;

@@ -8,7 +8,7 @@
 namespace ozr::lapack {
 namespace {
 
-constexpr int64_t work_a_thread = 1 << 22;
+constexpr int64_t work_of_inverse_a_thread = 1 << 22;
 
 // A := U*U^H or L^H*L, within the triangle.
 template <class T>
@@ -34,7 +34,8 @@ void multiply_by_own(bool upper, int64_t n, T* a, int64_t lda) {
 template <class T>
 void potri(ozr_letter uplo, ozr_in n, T* a, ozr_in lda, int64_t* info) {
   const bool sound = (is(uplo, 'U') || is(uplo, 'L')) && *lda >= *n;
-  if (!sound || threads_for(*n * *n * *n / 3, work_a_thread) <= 1) return kernel::potri(uplo, n, a, lda, info);
+  if (!sound || threads_for(*n * *n * *n / 3, work_of_inverse_a_thread) <= 1)
+    return kernel::potri(uplo, n, a, lda, info);
   OZR_ROAD("lapack.potri.halves");
   entry::trtri(uplo, "N", n, a, lda, info);
   if (*info == 0) multiply_by_own(is(uplo, 'U'), *n, a, *lda);
@@ -61,7 +62,7 @@ void solve_with_lower(int64_t n, T* a, int64_t lda, T* l, int64_t block) {
 template <class T>
 void getri(ozr_in n, T* a, ozr_in lda, ozr_in ipiv, T* work, ozr_in lwork, int64_t* info) {
   constexpr int64_t block = 192;
-  const int64_t threads = *lda >= *n && *lwork >= *n ? threads_for(*n * *n * *n, work_a_thread) : 1;
+  const int64_t threads = *lda >= *n && *lwork >= *n ? threads_for(*n * *n * *n, work_of_inverse_a_thread) : 1;
   const WorkArray<T> lower(threads > 1 ? *n * block : 0);
   // The kernel also answers wrong arguments and questions for the workspace.
   if (threads <= 1 || !lower) return kernel::getri(n, a, lda, ipiv, work, lwork, info);

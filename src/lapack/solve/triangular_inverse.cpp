@@ -8,8 +8,6 @@
 namespace ozr::lapack {
 namespace {
 
-constexpr int64_t work_a_thread = 1 << 22;
-
 template <class T>
 class TriangularInverse {
  public:
@@ -97,6 +95,7 @@ bool well_scaled(int64_t n, const T* a, int64_t lda) {
 
 template <class T>
 void trtri(ozr_letter uplo, ozr_letter diag, ozr_in n, T* a, ozr_in lda, int64_t* info) {
+  constexpr int64_t work_a_thread = 1 << 22;
   const int64_t threads = threads_for(*n * *n * *n / 3, work_a_thread);
   const bool sound = (is(uplo, 'U') || is(uplo, 'L')) && (is(diag, 'U') || is(diag, 'N')) && *lda >= *n;
   // The kernel also answers wrong arguments and zeros on the diagonal.

@@ -19,7 +19,6 @@ struct Rules {
 constexpr Rules all_rules[] = {{1.1, 3, 1024, 4096, 100}, {1.05, 5, 128, 512, 100}, {1.001, 10, 512, 512, 50}};
 
 constexpr int64_t bounding_steps = 100;
-constexpr int most_halvings = 40;
 
 // Ritz values lie inside the spectrum, and the polynomials explode outside their domain: so add the residuals.
 template <class T>
@@ -108,6 +107,7 @@ class Finder {
     if (cut.count < wish_.count) few = std::exchange(cut, whole()).point;
     double enough = cut.point;
     const double rounding = 64 * std::numeric_limits<T>::epsilon() * (std::abs(outer()) + std::abs(whole().point));
+    constexpr int most_halvings = 40;
     for (int step = 0; step < most_halvings && std::abs(enough - few) > rounding; ++step) {
       if (cut.count <= target_ || accepted(cut.count)) break;
       const double middle = (few + enough) / 2;

@@ -1,0 +1,26 @@
+# Most of what a small source costs is reading the same headers, and making the same templates, as its neighbours. So the
+# sources of a folder are compiled together, up to four at a time. `result` names the files to compile instead.
+#
+# What is local to a source is then seen by those after it: names must differ within a folder. These macros needn't.
+function(ozr_join result)
+  foreach(macro IN ITEMS DEFINE EXPORT EXPORT_3M EXPORT_AS EXPORT_BUILD EXPORT_COMPLEX EXPORT_DOT EXPORT_INTEGER EXPORT_REAL
+                         INSTANTIATE INSTANTIATE_SIZE)
+    string(APPEND forget "#undef ${macro}\n")
+  endforeach()
+  foreach(source ${ARGN})
+    file(RELATIVE_PATH path ${PROJECT_SOURCE_DIR} ${source})
+    get_filename_component(folder ${path} DIRECTORY)
+    list(LENGTH in_${folder} before)
+    list(APPEND in_${folder} ${path})
+    math(EXPR number "${before} / 4")
+    list(APPEND names ${folder}/${number})
+    string(APPEND text_${folder}/${number} "#include \"${path}\"\n${forget}")
+  endforeach()
+  list(REMOVE_DUPLICATES names)
+  foreach(name ${names})
+    set(file ${PROJECT_BINARY_DIR}/joined/${name}.cpp)
+    file(CONFIGURE OUTPUT ${file} CONTENT "${text_${name}}" @ONLY)
+    list(APPEND files ${file})
+  endforeach()
+  set(${result} ${files} PARENT_SCOPE)
+endfunction()
