@@ -65,8 +65,7 @@ int multiply(int stage, Handle<T, I>& ha, Opaque<I>* second, Opaque<I>** out) {
 
 // X and X^H, where X is A for op PLAIN, else A^H.
 template <class T, class I>
-std::pair<Rows<T, I>, Rows<T, I>> factors_of(const Handle<T, I>& h, int op) {
-  const Rows<T, I> a = *h.inner, adjoint = applied(h, OZR_SPARSE_CONJUGATE_TRANSPOSE);
+std::pair<Rows<T, I>, Rows<T, I>> factors_of(const Rows<T, I>& a, const Rows<T, I>& adjoint, int op) {
   return op == OZR_SPARSE_PLAIN ? std::pair(a, adjoint) : std::pair(adjoint, a);
 }
 
@@ -79,8 +78,9 @@ int syrk(int stage, int op, Handle<T, I>& h, Opaque<I>** out) {
   const int layout = h.inner->block_layout;
   const Job<T, I> job{stage, h.format, {order, order, h.block_size, base_of(h, layout), layout}, out};
   if (const int status = job.check(&h, &h)) return status;
-  if (const int status = prepare_factors(h, op != OZR_SPARSE_PLAIN)) return status;
-  const auto [x, adjoint] = factors_of(h, op);
+  const auto turned = adjoint_of(h, op != OZR_SPARSE_PLAIN);
+  if (!turned) return OZR_SPARSE_NO_MEMORY;
+  const auto [x, adjoint] = factors_of<T, I>(*h.inner, *turned, op);
   return job.run([&, &x = x, &adjoint = adjoint](Matrix<T, I>& c) { return make_square(stage, x, adjoint, c); });
 }
 
@@ -96,8 +96,9 @@ int sypr(int stage, int op, Handle<T, I>& h, Descriptor db, Opaque<I>* b, Opaque
   const Job<T, I> job{stage, h.format, {order, order, h.block_size, base_of(h, layout), layout}, out};
   if (const int status = job.check(&h, b)) return status;
   // The step sorts B, which must not move the arrays of A while it holds them.
-  if (const int status = prepare_factors(h, b == &h)) return status;
-  const auto [x, adjoint] = factors_of(h, op);
+  const auto turned = adjoint_of(h, b == &h);
+  if (!turned) return OZR_SPARSE_NO_MEMORY;
+  const auto [x, adjoint] = factors_of<T, I>(*h.inner, *turned, op);
   return job.run(
       [&, &x = x, &adjoint = adjoint](Matrix<T, I>& c) { return make_triple(stage, x, *typed<T>(b), db, adjoint, c); });
 }

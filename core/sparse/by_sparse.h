@@ -26,18 +26,9 @@ inline int check_middle(Descriptor d) {
   return d.fill == OZR_SPARSE_LOWER || d.fill == OZR_SPARSE_UPPER ? OZR_SPARSE_SUCCESS : OZR_SPARSE_INTERNAL_ERROR;
 }
 
-// op(A), once the handle has the transposed matrix that it needs.
+// A^H for one call. `sorted` first sorts A itself, in a private copy if it is not. Null without memory.
 template <class T, class I>
-Rows<T, I> applied(const Handle<T, I>& h, int op) {
-  if (op == OZR_SPARSE_PLAIN) return *h.inner;
-  Rows<T, I> a = *h.transposed;
-  a.values = h.transposed->values_for(op);
-  return a;
-}
-
-// Keeps A^H in the handle; `sorted` also sorts A itself, in a private copy if it is not.
-template <class T, class I>
-OZR_API int prepare_factors(Handle<T, I>& a, bool sorted);
+OZR_API Owned<Matrix<T, I>> adjoint_of(Handle<T, I>& a, bool sorted);
 
 // A B
 template <class T, class I>

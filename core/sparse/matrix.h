@@ -81,6 +81,8 @@ struct Matrix : Record, Rows<T, I> {
   DiagonalData<T, I> diagonal;
 
   bool owns_arrays() const { return static_cast<bool>(own_start); }
+  // With the values of this moment: private ones may be older.
+  const Rows<T, I>& latest() const { return callers.values ? callers : *this; }
   // For the transposed matrix of a handle: the values of op(A).
   T* values_for(int op) const {
     return op == OZR_SPARSE_CONJUGATE_TRANSPOSE && conj_values ? conj_values.data() : this->values;

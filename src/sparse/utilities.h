@@ -12,6 +12,19 @@ Owned<Matrix<T, I>> copy_of(const Rows<T, I>& a);
 // The transpose, sorted, in the same base and block layout. Null without memory.
 template <class T, class I>
 Owned<Matrix<T, I>> transpose_of(const Rows<T, I>& a, bool conjugated = false);
+// op(A) for one call, by the values that A has now. The transpose that a handle keeps may have older ones, and one call
+// may read both. Without memory it has no row pointers.
+template <class T, class I>
+struct Applied : Rows<T, I> {
+  Owned<Matrix<T, I>> transposed;
+
+  Applied(const Rows<T, I>& a, int op) : Rows<T, I>(a) {
+    if (op == OZR_SPARSE_PLAIN) return;
+    transposed = transpose_of(a, op == OZR_SPARSE_CONJUGATE_TRANSPOSE);
+    static_cast<Rows<T, I>&>(*this) = transposed ? *transposed : Rows<T, I>{};
+  }
+  explicit operator bool() const { return this->row_start; }
+};
 
 // Gives the matrix arrays of its own, without gaps. It remembers the caller's.
 template <class T, class I>

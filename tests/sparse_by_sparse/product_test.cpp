@@ -129,6 +129,43 @@ TEST(Products, NewValuesReplaceWhatWasAnalysed) {
   }
 }
 
+// Also where the handle has kept a transpose or a full form of the old ones.
+TEST(Products, OfAMatrixWithItselfTakeOneSetOfValues) {
+  using Matrix = S::Matrix;
+  const auto sparse = [](int (*call)(Matrix*, Matrix**)) {
+    return [=](Matrix* a) {
+      Owner<double, int32_t> c;
+      EXPECT_EQ(call(a, &c.handle), 0);
+      return c.viewed();
+    };
+  };
+  const auto dense = [](int (*call)(Matrix*, double*)) {
+    return [=](Matrix* a) {
+      Dense<double> c(30, 30);
+      EXPECT_EQ(call(a, c.ptr()), 0);
+      return c;
+    };
+  };
+  constexpr int plain = OZR_SPARSE_PLAIN, turned = OZR_SPARSE_TRANSPOSE, by_rows = OZR_SPARSE_BY_ROWS;
+  const std::function<Dense<double>(Matrix*)> products[] = {
+      sparse([](Matrix* a, Matrix** c) { return S::syrk(90, plain, a, c); }),
+      sparse([](Matrix* a, Matrix** c) { return S::sypr(90, plain, a, lower, a, c); }),
+      sparse([](Matrix* a, Matrix** c) { return S::add(turned, a, 1, a, c); }),
+      dense([](Matrix* a, double* c) { return S::sp2md(plain, general, a, turned, general, a, 1, 0, c, by_rows, 30); }),
+      dense([](Matrix* a, double* c) { return S::syrkd(plain, a, 1, 0, c, by_rows, 30); })};
+  for (const auto& product : products) {
+    SCOPED_TRACE(&product - products);
+    Stored<double, int32_t> a({}, 30, 30), fresh({}, 30, 30);
+    S::request(a.handle, OZR_SPARSE_MV, turned, general, 0, 100);
+    S::request(a.handle, OZR_SPARSE_MV, plain, {OZR_SPARSE_SYMMETRIC, OZR_SPARSE_LOWER, OZR_SPARSE_NON_UNIT}, 0, 100);
+    ASSERT_EQ(S::optimize(a.handle), 0);
+    product(a.handle);
+    for (auto* m : {&a, &fresh})
+      for (size_t k = 0; k < m->values.size(); ++k) m->values[k] *= 1.25 + k % 3;
+    EXPECT_EQ(difference(product(a.handle), product(fresh.handle)), 0);
+  }
+}
+
 TEST(Products, ALaterStageWithOtherOperandsIsRefused) {
   Stored<double, int32_t> thin({}, 20, 20, 0.05), thick({}, 20, 20, 0.5);
   for (const auto& [stage, first, second] :
@@ -197,7 +234,11 @@ TEST(Products, SurviveEveryFailingAllocation) {
         } else {
           EXPECT_TRUE(status == OZR_SPARSE_NO_MEMORY ||
                       (status == OZR_SPARSE_INTERNAL_ERROR && &product == products + 2));
-          EXPECT_TRUE(before ? !c.arrays().start && product(92, a.handle, &c.handle) == 3 : !c.handle);
+          // A result keeps what it had, or has no arrays left.
+          if (!before) EXPECT_FALSE(c.handle);
+          else if (!c.arrays().start) EXPECT_EQ(product(92, a.handle, &c.handle), 3);
+          else if (product(92, a.handle, &c.handle) == 0) EXPECT_EQ(difference(c.viewed(), again.viewed()), 0);
+          else ADD_FAILURE();
         }
       });
 }

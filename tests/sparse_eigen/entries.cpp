@@ -193,6 +193,8 @@ TEST(Eigen, EachCallSeesTheValuesOfItsMoment) {
   for (Double* s : {&solver, &alone}) {
     ASSERT_EQ(s->run("L", 1), OZR_SPARSE_SUCCESS);
     const double before = s->e[0];
+    ozr_sparse_request_i4(s->a.handle(), OZR_SPARSE_TRSV, OZR_SPARSE_PLAIN, lower, 0, 100);
+    ASSERT_EQ(ozr_sparse_optimize_i4(s->a.handle()), OZR_SPARSE_SUCCESS);  // keeps a sorted copy
     for (double& value : s->a.rows.values) value *= 2;
     ASSERT_EQ(s->run("L", 1), OZR_SPARSE_SUCCESS);
     EXPECT_NEAR(s->e[0], 2 * before, 1e-9);

@@ -77,7 +77,10 @@ TEST(Plans, CopiesFollowNewValuesAtTheNextOptimize) {
       for (const double factor : {1.5, 2.0}) {
         for (Matrix* m : {&a, &fresh})
           for (size_t k = 0; k < m->values.size(); ++k) m->values[k] *= k % 3 ? factor : 1.25;
-        if (factor == 2) request();
+        if (factor == 2) {
+          request();
+          for (Matrix* m : {&a, &fresh}) S::order(m->handle);  // copies may have been made of unsorted rows
+        }
         ASSERT_EQ(S::optimize(a.handle), 0);
         EXPECT_LT(difference(s.run(a.handle, 60), s.run(fresh.handle, 60)), 1e-11);
       }
@@ -130,17 +133,21 @@ TEST(Plans, SchedulesAreKeptForAnyNewValues) {
 }
 
 // The caller may change his values and call before the next optimize.
-TEST(Plans, ASolveTakesOldValuesOrNewOnesNeverBoth) {
+TEST(Plans, ACallTakesOldValuesOrNewOnesNeverBoth) {
   const AllThreads all;
   const struct {
     int kind;
     Storage how;
-  } cases[] = {{OZR_SPARSE_TRSV, {}},
+    int calls = 100;
+  } cases[] = {{OZR_SPARSE_MV, {}, OZR_SPARSE_CALLS_FORCE_ESB},
+               {OZR_SPARSE_MV, {}, OZR_SPARSE_CALLS_FORCE_DIA},
+               {OZR_SPARSE_LU_SMOOTHER, {.format = OZR_SPARSE_BSR, .block_size = 4}},
+               {OZR_SPARSE_TRSV, {}},
                {OZR_SPARSE_SYMGS, {}},
                {OZR_SPARSE_TRSV, {.format = OZR_SPARSE_BSR, .block_size = 3}},
                {OZR_SPARSE_TRSV, {.format = OZR_SPARSE_BSR, .base = 1, .block_size = 10}},
                {OZR_SPARSE_TRSM, {.format = OZR_SPARSE_BSR, .base = 1, .block_size = 4}}};
-  for (const auto& [kind, how] : cases)
+  for (const auto& [kind, how, calls] : cases)
     for (const int threads : {1, 3})
       for (const int op : {plain, turned})
         for (const auto d : descriptors()) {
@@ -149,11 +156,11 @@ TEST(Plans, ASolveTakesOldValuesOrNewOnesNeverBoth) {
           const Threads allowed(threads);
           const Step call{kind, op, d};
           Matrix a(how, 60 / how.block_size, 60 / how.block_size), b(how, 60 / how.block_size, 60 / how.block_size);
-          analyse(a, kind, op, d);
+          analyse(a, kind, op, d, calls);
           const auto before = call.run(a.handle, 60);
           for (Matrix* m : {&a, &b})
             for (size_t k = 0; k < m->values.size(); ++k) m->values[k] *= 1.25 + k % 3;
-          analyse(b, kind, op, d);
+          analyse(b, kind, op, d, calls);
           const auto now = call.run(a.handle, 60);
           EXPECT_LT(std::min(difference(now, before), difference(now, call.run(b.handle, 60))), 1e-12);
         }

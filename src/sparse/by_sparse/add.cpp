@@ -41,10 +41,10 @@ int add(int op, Opaque<I>* first, T alpha, Opaque<I>* second, Opaque<I>** out) {
   if (ha->rows_of(op) != hb->rows_of(OZR_SPARSE_PLAIN) || ha->cols_of(op) != hb->cols_of(OZR_SPARSE_PLAIN))
     return OZR_SPARSE_INVALID_VALUE;
   *out = nullptr;
-  if (op != OZR_SPARSE_PLAIN)
-    if (const int status = make_transposed(*ha, op)) return status;
 
-  const Rows<T, I> a = applied(*ha, op), b = *hb->inner;
+  const Applied<T, I> a(*ha->inner, op);
+  const Rows<T, I> b = *hb->inner;
+  if (!a) return OZR_SPARSE_NO_MEMORY;
   auto c = Matrix<T, I>::shaped({b.rows, b.cols, b.block_size, a.base & b.base, a.block_layout & b.block_layout});
   if (!c) return OZR_SPARSE_NO_MEMORY;
   const bool built = c->block_size == 1 ? build<T, I, Scalars>({b, a, alpha}, *c)

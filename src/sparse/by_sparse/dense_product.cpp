@@ -43,11 +43,10 @@ int sp2md(int op_a, Descriptor da, Opaque<I>* first, int op_b, Descriptor db, Op
   if (ha->cols_of(op_a) / ha->block_size != hb->rows_of(op_b) / hb->block_size) return OZR_SPARSE_INVALID_VALUE;
   if (ha->block_size != hb->block_size) return OZR_SPARSE_NOT_SUPPORTED;
   if (!valid_dense(layout, ha->rows_of(op_a), hb->cols_of(op_b), ldc)) return OZR_SPARSE_INVALID_VALUE;
-  if ((op_a != OZR_SPARSE_PLAIN && make_transposed(*ha, op_a)) ||
-      (op_b != OZR_SPARSE_PLAIN && make_transposed(*hb, op_b)))
-    return OZR_SPARSE_INTERNAL_ERROR;
 
-  Rows<T, I> a = applied(*ha, op_a), b = applied(*hb, op_b);
+  const Applied<T, I> first_factor(*ha->inner, op_a), second_factor(*hb->inner, op_b);
+  if (!first_factor || !second_factor) return OZR_SPARSE_INTERNAL_ERROR;
+  Rows<T, I> a = first_factor, b = second_factor;
   if (ha->format == OZR_SPARSE_CSC) {  // these are the rows of the transposes
     std::swap(a, b);
     layout = layout == OZR_SPARSE_BY_ROWS ? OZR_SPARSE_BY_COLUMNS : OZR_SPARSE_BY_ROWS;

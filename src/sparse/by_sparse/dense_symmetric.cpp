@@ -110,8 +110,9 @@ int syrkd(int op, H* a, T alpha, T beta, T* c, int layout, int64_t ldc) {
   if (!h) return OZR_SPARSE_NOT_SUPPORTED;
   const DenseResult<T> result{c, ldc, layout == OZR_SPARSE_BY_COLUMNS, alpha, beta};
   if (op == OZR_SPARSE_PLAIN) {
-    if (make_transposed(*h, OZR_SPARSE_CONJUGATE_TRANSPOSE)) return OZR_SPARSE_INTERNAL_ERROR;
-    products_of_rows(*h->inner, applied(*h, OZR_SPARSE_CONJUGATE_TRANSPOSE), result);
+    const Applied adjoint(*h->inner, OZR_SPARSE_CONJUGATE_TRANSPOSE);
+    if (!adjoint) return OZR_SPARSE_INTERNAL_ERROR;
+    products_of_rows(*h->inner, adjoint, result);
   } else {
     products_of_columns(*h->inner, result);
   }
@@ -126,11 +127,9 @@ int syprd(int op, H* a, const T* b, int layout_b, int64_t ldb, T alpha, T beta, 
     return OZR_SPARSE_INVALID_VALUE;
   auto* const h = usable_csr<T>(a);
   if (layout_b != layout_c || !h) return OZR_SPARSE_NOT_SUPPORTED;
-  if (op != OZR_SPARSE_PLAIN) {
-    op = OZR_SPARSE_CONJUGATE_TRANSPOSE;
-    if (make_transposed(*h, op)) return OZR_SPARSE_INTERNAL_ERROR;
-  }
-  return triple_product(applied(*h, op), b, ldb, {c, ldc, layout_c == OZR_SPARSE_BY_COLUMNS, alpha, beta});
+  const Applied x(*h->inner, op == OZR_SPARSE_PLAIN ? op : OZR_SPARSE_CONJUGATE_TRANSPOSE);
+  if (!x) return OZR_SPARSE_INTERNAL_ERROR;
+  return triple_product(x, b, ldb, {c, ldc, layout_c == OZR_SPARSE_BY_COLUMNS, alpha, beta});
 }
 
 }  // namespace

@@ -27,16 +27,15 @@ int make_square(int stage, const Rows<T, I>& a, const Rows<T, I>& adjoint, Matri
 }
 
 template <class T, class I>
-int prepare_factors(Handle<T, I>& h, bool sorted) {
-  const int status = sorted ? make_sorted(*h.inner) : OZR_SPARSE_SUCCESS;
-  return status ? status : make_transposed(h, OZR_SPARSE_CONJUGATE_TRANSPOSE);
+Owned<Matrix<T, I>> adjoint_of(Handle<T, I>& h, bool sorted) {
+  return sorted && make_sorted(*h.inner) ? nullptr : transpose_of(*h.inner, true);
 }
 
 // clang-format off
 #define INSTANTIATE(w, p, T, I)                                                                    \
   template int make_product(int, const Rows<T, I>&, const Rows<T, I>&, Matrix<T, I>&);             \
   template int make_square(int, const Rows<T, I>&, const Rows<T, I>&, Matrix<T, I>&);              \
-  template int prepare_factors(Handle<T, I>&, bool);
+  template Owned<Matrix<T, I>> adjoint_of(Handle<T, I>&, bool);
 OZR_FOR_SPARSE(INSTANTIATE)
 // clang-format on
 

@@ -71,8 +71,12 @@ int make_triple(int stage, const Rows<T, I>& left, Handle<T, I>& hb, Descriptor 
   if (const int status = check_middle(db)) return status;
   if (const int status = find_diagonal(*hb.inner)) return status;
   const Mirror how{.upper = !is_lower(db), .conjugated = true, .unit = is_unit(db)};
-  if (make_general_form(hb, how)) return OZR_SPARSE_INTERNAL_ERROR;
-  const Rows<T, I> b = *general_form(hb, how);
+  // The form that the handle keeps may have older values than A, which may be the same matrix.
+  auto kept = std::exchange(general_form(hb, how), nullptr);
+  const int failed = make_general_form(hb, how);
+  const auto middle = std::exchange(general_form(hb, how), std::move(kept));
+  if (failed) return OZR_SPARSE_INTERNAL_ERROR;
+  const Rows<T, I> b = *middle;
   const int64_t size = b.block_size, work = work_of(left, b) + work_of(b, right);
   const bool with_values = stage == OZR_SPARSE_STAGE_ALL || stage == OZR_SPARSE_STAGE_FINISH;
   if (size == 1) return build_stage(stage, Triple<T, I, Scalars>{{left, b}, {c, right}, with_values}, work, c);

@@ -18,7 +18,7 @@ struct Operand {
 
   Operand(const sparse::Handle<T, I>& caller, sparse::Descriptor descriptor) : d(descriptor) {
     auto matrix = sparse::make<sparse::Matrix<T, I>>();
-    if (matrix) static_cast<sparse::Rows<T, I>&>(*matrix) = *caller.inner;
+    if (matrix) static_cast<sparse::Rows<T, I>&>(*matrix) = caller.inner->latest();
     handle = sparse::make_handle(caller.format, std::move(matrix));
   }
   const sparse::Rows<T, I>& rows() const { return *sparse::typed<T>(handle.get())->inner; }

@@ -39,7 +39,7 @@ uint64_t checksum(const char* bytes, int64_t count, uint64_t seed) {
 template <class T, class I>
 uint64_t checksum(const Matrix<T, I>& a) {
   constexpr int64_t piece = 1 << 14;
-  const Rows<T, I>& rows = a.callers.values ? a.callers : a;
+  const Rows<T, I>& rows = a.latest();
   if (rows.rows == 0) return 0;
   const T* const values = rows.block(rows.first(0));
   const int64_t count = span(rows) * rows.area(), pieces = (count + piece - 1) / piece;

@@ -5,6 +5,7 @@
 //   DIA   a step is a piece of a diagonal, and has the column of its first row, from -7 on; they ascend in a slice
 #pragma once
 
+#include <algorithm>
 #include <cstring>
 
 #include "common/vectors.h"
@@ -83,11 +84,38 @@ template <int widest, SliceLayout layout, class T, class I>
   return !lanes_add_up_to_nan(all);
 }
 
-// `rows` is the same matrix, with the values that the product takes. It serves the slices that reach past an end of x
-// or y, and those with a doubtful sum.
+// Row r of a slice times x, by its true entries alone. `pattern` tells these; by now its values may be newer than ours.
+template <SliceLayout layout, class T, class I>
+T sum_true_entries(const SliceArrays<T, I>& a, const Rows<T, I>& pattern, int64_t slice, int r, int64_t row,
+                   const T* x) {
+  const int64_t first = a.start[slice];
+  const auto term = [&](int64_t step, int64_t column) {
+    const T value = a.values[step * slice_height + r];
+    return (a.conjugated ? conjugate(value) : value) * x[column];
+  };
+  T sum = 0;
+  if constexpr (layout == SliceLayout::esb) {
+    const int64_t end = first + pattern.end(row) - pattern.first(row);
+    for (int64_t k = first; k < end; ++k) sum += term(k, a.columns[k * slice_height + r]);
+  } else {
+    const I *const index = pattern.col_index + pattern.first(row), *const index_end =
+                                                                       pattern.col_index + pattern.end(row);
+    for (int64_t k = first; k < a.start[slice + 1]; ++k) {
+      const int64_t column = a.columns[k] + r;
+      if (column < 0 || column >= pattern.cols) continue;
+      const T product = term(k, column);
+      if (product == product) sum += product;
+      else if (std::find(index, index_end, column + pattern.base) != index_end) return product;
+    }
+  }
+  return sum;
+}
+
+// `pattern` is that of the same matrix. It serves the slices that reach past an end of x or y, and those with a
+// doubtful sum.
 template <int bytes, SliceLayout layout, class T, class I>
-Sum<T> multiply_slices(const SliceArrays<T, I> a, const Rows<T, I>& rows, Range slices, const VectorProduct<T> p) {
-  const int64_t height = rows.rows, last_column = rows.cols - slice_height;
+Sum<T> multiply_slices(const SliceArrays<T, I> a, const Rows<T, I>& pattern, Range slices, const VectorProduct<T> p) {
+  const int64_t height = pattern.rows, last_column = pattern.cols - slice_height;
   Sum<T> dots[slice_height] = {}, dot = 0;
   for (int64_t s = slices.first; s < slices.end(); ++s) {
     const int64_t top = s * slice_height;
@@ -96,10 +124,11 @@ Sum<T> multiply_slices(const SliceArrays<T, I> a, const Rows<T, I>& rows, Range 
       inside = inside && a.columns[a.start[s]] >= 0 && a.columns[a.start[s + 1] - 1] <= last_column;
     T sums[slice_height];
     if (!inside || !sum_slice<bytes, layout>(a, s, p.x, sums)) [[unlikely]] {
-      const int64_t count = std::min<int64_t>(slice_height, height - top);
-      if (!a.order) dot += multiply_rows(rows, {top, count}, p);
-      else
-        for (int64_t r = 0; r < count; ++r) dot += multiply_rows(rows, {a.order[top + r], 1}, p);
+      for (int r = 0; r < std::min<int64_t>(slice_height, height - top); ++r) {
+        const int64_t row = a.order ? a.order[top + r] : top + r;
+        p.store(row, sum_true_entries<layout>(a, pattern, s, r, row, p.x));
+        if (p.with_dot) dot += Sum<T>(conjugate(p.x[row]) * p.y[row]);
+      }
       continue;
     }
     if (a.order) {

@@ -101,7 +101,7 @@ template <Side S, class T, class I>
       if (values[c * height] != T(0)) sum += values[c * height] * x[c];  // padding must not meet an infinity
   } else if (code != no_block) {
     const int c = S == Side::lower ? r - code : r + code;
-    if (c >= 0 && c < slice.rows) sum = *values * x[c];
+    if (c >= 0 && c < slice.rows && *values != T(0)) sum = *values * x[c];
   }
   return sum;
 }

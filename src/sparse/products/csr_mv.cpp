@@ -12,8 +12,9 @@ int on_slices(const Means<T, I>& means, const Call<T>& call) {
   const Slices<T, I>& copy = *means.slices;
   const SliceArrays<T, I> arrays{copy.start.data(), copy.columns.data(), copy.values.data(), copy.order.data(),
                                  means.op == OZR_SPARSE_CONJUGATE_TRANSPOSE};
-  return copy.shares().run(call.dot, [&, rows = rows_of(means), product = product_of(call)](Range slices) {
-    return with_vectors([&]<int bytes> { return multiply_slices<bytes, layout>(arrays, rows, slices, product); });
+  return copy.shares().run(call.dot, [&, pattern = Rows<T, I>(*means.matrix),
+                                      product = product_of(call)](Range slices) {
+    return with_vectors([&]<int bytes> { return multiply_slices<bytes, layout>(arrays, pattern, slices, product); });
   });
 }
 

@@ -1,5 +1,5 @@
 // The LU smoother: a residual on threads, then two sweeps on one. The analysis copies each side of the diagonal in the
-// order of its sweep.
+// order of its sweep, and the diagonal.
 #include "sparse/kernels/lu_smoother.h"
 
 #include "common/road.h"
@@ -13,21 +13,27 @@ namespace {
 
 using lu_smoother::BlockRows;
 
-// The blocks on one side of the diagonal.
+enum class Part { lower, diagonal, upper };
+
+// The blocks on one side of the diagonal, or those on it.
 template <class T, class I>
-struct PackedSide {
+struct PackedPart {
   Array<I> start, end, index;
   Array<T> values;
 
-  // The upper side goes last row first. Later ones only get new values.
-  bool fill(const Rows<T, I>& a, bool lower) {
+  // The upper side goes last row first. Later fills keep each row's room; its entries may have been sorted since.
+  bool fill(const Rows<T, I>& a, Part part) {
     const auto taken = [&](int64_t row, int64_t k) {
-      return lower ? a.column(k) < row : a.column(k) > row && a.column(k) < a.rows;
+      const int64_t column = a.column(k);
+      return part == (column < row ? Part::lower : column > row ? Part::upper : Part::diagonal);
     };
-    if (!values && !lay_out(a, lower, taken)) return false;
+    if (!values && !lay_out(a, part, taken)) return false;
     for_rows(a, [&](int64_t row) {
       for (int64_t k = a.first(row), to = start[row]; k < a.end(row); ++k)
-        if (taken(row, k)) std::copy_n(a.block(k), a.area(), &values[to++ * a.area()]);
+        if (taken(row, k)) {
+          index[to] = static_cast<I>(a.column(k));
+          std::copy_n(a.block(k), a.area(), &values[to++ * a.area()]);
+        }
     });
     return true;
   }
@@ -36,35 +42,36 @@ struct PackedSide {
 
  private:
   template <class Taken>
-  bool lay_out(const Rows<T, I>& a, bool lower, Taken taken) {
+  bool lay_out(const Rows<T, I>& a, Part part, Taken taken) {
     if (!start.take(a.rows) || !end.take(a.rows)) return false;
     I count = 0;
     for (int64_t step = 0; step < a.rows; ++step) {
-      const int64_t row = lower ? step : a.rows - 1 - step;
+      const int64_t row = part == Part::upper ? a.rows - 1 - step : step;
       start[row] = count;
       for (int64_t k = a.first(row); k < a.end(row); ++k) count += taken(row, k);
       end[row] = count;
     }
-    if (!index.take(count) || !values.take(count * a.area())) return false;
-    for_rows(a, [&](int64_t row) {
-      for (int64_t k = a.first(row), to = start[row]; k < a.end(row); ++k)
-        if (taken(row, k)) index[to++] = static_cast<I>(a.column(k));
-    });
-    return true;
+    return index.take(count) && values.take(count * a.area());
   }
 };
 
 }  // namespace
 
+// All of the matrix: with the caller's own values in the residual, a step could mix new ones with old.
 template <class T, class I>
 struct PackedSides : Record {
-  PackedSide<T, I> lower, upper;
+  PackedPart<T, I> lower, diagonal, upper;
+
+  bool fill(const Rows<T, I>& a) {
+    return lower.fill(a, Part::lower) && diagonal.fill(a, Part::diagonal) && upper.fill(a, Part::upper);
+  }
 };
 
 namespace {
 
+// `parts` make up the matrix. The sweeps take the first and the last one.
 template <class T, class I>
-int smooth(const Rows<T, I> a, BlockRows<T, I> lower, BlockRows<T, I> upper, const Call<T>& call) {
+int smooth(const Rows<T, I> a, std::initializer_list<BlockRows<T, I>> parts, const Call<T>& call) {
   const WorkArray<T> space(2 * a.rows * a.block_size);
   if (!space) return OZR_SPARSE_NO_MEMORY;
   T* const work = space.data();
@@ -74,14 +81,15 @@ int smooth(const Rows<T, I> a, BlockRows<T, I> lower, BlockRows<T, I> upper, con
     for_rows(a, [&](int64_t row) {
       std::copy_n(call.x + row * size, size, work + row * size);
       update_block<Size>(work + row * size, [&](T* residual) {
-        for (int64_t k = a.first(row); k < a.end(row); ++k)
-          subtract_block<Size>(size, true, a.values + k * size * size, call.y + a.column(k) * size, residual);
+        for (const BlockRows<T, I>& part : parts)
+          for (int64_t k = part.start[row]; k < part.end[row]; ++k)
+            subtract_block<Size>(size, true, part.values + k * size * size, call.y + part.index[k] * size, residual);
       });
     });
     lu_smoother::sweep<Size, T, I>({.rows = a.rows,
                                     .block_size = size,
-                                    .lower = lower,
-                                    .upper = upper,
+                                    .lower = *parts.begin(),
+                                    .upper = *(parts.end() - 1),
                                     .diag_inv = call.diag_inv,
                                     .residual = work,
                                     .change = work + a.rows * size,
@@ -94,7 +102,7 @@ template <class T, class I>
 int packed_step(const Means<T, I>& means, const Call<T>& call) {
   OZR_ROAD("sparse.lu_smoother.packed");
   const PackedSides<T, I>& sides = *means.packed;
-  return smooth<T, I>(*means.matrix, sides.lower.view(), sides.upper.view(), call);
+  return smooth<T, I>(*means.matrix, {sides.lower.view(), sides.diagonal.view(), sides.upper.view()}, call);
 }
 
 // Without the memory for copies, the default step serves.
@@ -108,7 +116,7 @@ int analyse_smoother(Handle<T, I>& h, Plan<T, I>& plan) {
   if constexpr (!is_complex<T>) {
     Shared<PackedSides<T, I>> sides = std::exchange(plan.means, {}).packed;
     if (!sides) sides = make<PackedSides<T, I>>();
-    if (!sides || !sides->lower.fill(*h.inner, true) || !sides->upper.fill(*h.inner, false)) return OZR_SPARSE_SUCCESS;
+    if (!sides || !sides->fill(*h.inner)) return OZR_SPARSE_SUCCESS;
     plan.means.procedure = packed_step<T, I>;
     plan.means.matrix = h.inner;
     plan.means.packed = std::move(sides);
@@ -121,8 +129,7 @@ int analyse_smoother(Handle<T, I>& h, Plan<T, I>& plan) {
 template <class T, class I>
 int default_lu_smoother(Handle<T, I>& h, const Call<T>& call) {
   const Rows<T, I>& a = *h.inner;
-  const BlockRows<T, I> both{a.row_start, a.row_end, a.col_index, a.values};
-  return smooth(a, both, both, call);
+  return smooth<T, I>(a, {{a.row_start, a.row_end, a.col_index, a.values}}, call);
 }
 
 template int default_lu_smoother(Handle<float, int32_t>&, const Call<float>&);
