@@ -55,9 +55,20 @@ typename Vectors<R>::Vector times_i(typename Vectors<R>::Vector v) {
   return __builtin_shuffle(v, swapped) * sign;
 }
 
-// What a lane adds up: the product of two numbers ...
 template <class R>
 using VectorOf = typename Vectors<R>::Vector;
+
+// Lane by lane; that of integers modulo 2^32.
+template <class R>
+VectorOf<R> sum_of_lanes(VectorOf<R> a, VectorOf<R> b) {
+  return a + b;
+}
+template <>
+VectorOf<int32_t> sum_of_lanes<int32_t>(VectorOf<int32_t> a, VectorOf<int32_t> b) {
+  return (VectorOf<int32_t>)((VectorOf<uint32_t>)a + (VectorOf<uint32_t>)b);
+}
+
+// What a lane adds up: the product of two numbers ...
 template <class R>
 VectorOf<R> add_product(VectorOf<R> sum, VectorOf<R> row, VectorOf<R> factor) {
   return sum + row * factor;
@@ -71,11 +82,11 @@ VectorOf<int32_t> add_pairs(VectorOf<int32_t> sum, Words row, Words factor) {
 #if defined OZR_VNNI
   return __builtin_ia32_vpdpwssd_v16si(sum, (VectorOf<int32_t>)row, (VectorOf<int32_t>)factor);
 #elif OZR_VECTOR == 64
-  return sum + __builtin_ia32_pmaddwd512_mask(row, factor, VectorOf<int32_t>{}, 0xffff);
+  return sum_of_lanes<int32_t>(sum, __builtin_ia32_pmaddwd512_mask(row, factor, VectorOf<int32_t>{}, 0xffff));
 #elif OZR_VECTOR == 32
-  return sum + __builtin_ia32_pmaddwd256(row, factor);
+  return sum_of_lanes<int32_t>(sum, __builtin_ia32_pmaddwd256(row, factor));
 #else
-  return sum + __builtin_ia32_pmaddwd128(row, factor);
+  return sum_of_lanes<int32_t>(sum, __builtin_ia32_pmaddwd128(row, factor));
 #endif
 }
 template <>
@@ -141,7 +152,7 @@ void multiply_tile(int64_t k, const R* a, const R* b, const R* alpha, R* c, int6
       }
       product = scaled<R, N>(product, alpha);
       auto* to = reinterpret_cast<Anywhere*>(c + j * ldc * N + i * width);
-      *to = add ? *to + product : product;
+      *to = add ? sum_of_lanes<R>(*to, product) : product;
     }
 }
 
