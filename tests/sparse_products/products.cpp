@@ -190,6 +190,9 @@ TEST(ProductAnalysis, TheInspectorChoosesTheLayoutByItsSize) {
            200, [](int i) { return 10 + i % 3; }, scattered),
        100, on_esb},
       {made_of(
+           200, [](int) { return 20; }, [](int, int k) { return k; }),
+       100, on_esb},  // diagonals would reach past x in every slice
+      {made_of(
            200, [](int i) { return i % 7; }, scattered),
        100, on_esb},  // its rows go by their lengths
       {made_of(
