@@ -96,10 +96,10 @@ T sum_true_entries(const SliceArrays<T, I>& a, const Rows<T, I>& pattern, int64_
   T sum = 0;
   if constexpr (layout == SliceLayout::esb) {
     const int64_t end = first + pattern.end(row) - pattern.first(row);
-    for (int64_t k = first; k < end; ++k) sum += term(k, a.columns[k * slice_height + r]);
+    for (int64_t k = first; k < end && sum == sum; ++k) sum += term(k, a.columns[k * slice_height + r]);
   } else {
-    const I *const index = pattern.col_index + pattern.first(row), *const index_end =
-                                                                       pattern.col_index + pattern.end(row);
+    const I* const index = pattern.col_index + pattern.first(row);
+    const I* const index_end = pattern.col_index + pattern.end(row);
     for (int64_t k = first; k < a.start[slice + 1]; ++k) {
       const int64_t column = a.columns[k] + r;
       if (column < 0 || column >= pattern.cols) continue;
