@@ -41,24 +41,41 @@ bool read_usage(Usage& usage) {
   return usage.turns > 0;
 }
 
-// Threads of other programs that run or could run. Our own don't count: those of the runtime spin for a while after a
-// region, and are the next team.
-int busy_others() {
+// How many threads of the machine run or could run, or 0 where the system doesn't tell.
+int running_threads() {
   int running = 0;
+  return std::sscanf(Text("/proc/loadavg").text, "%*s %*s %*s %d", &running) == 1 ? running : 0;
+}
+
+// Threads of this program, at most.
+int own_threads() {
   struct stat own;
-  if (std::sscanf(Text("/proc/loadavg").text, "%*s %*s %*s %d", &running) != 1) return 0;
-  if (stat("/proc/self/task", &own) != 0) return 0;
-  return running - (static_cast<int>(own.st_nlink) - 2);  // a folder for each thread
+  return stat("/proc/self/task", &own) == 0 ? static_cast<int>(own.st_nlink) - 2 : INT32_MAX;  // a folder for each
 }
 
 // One look at the threads of a region. It doesn't matter who had the processors: other programs or this one's own
 // threads.
 class Look {
  public:
-  explicit Look(int64_t number) : number_(number) {}
+  Look(int64_t number, bool limited) : number_(number), limited_(limited) {}
 
+  void add(int team) {
+    add_thread();
+    // Now the whole team is running, or waits for processors.
+    if (added_.fetch_add(1, std::memory_order_relaxed) + 1 == team && (limited_ || waited_ > 0))
+      others_ = std::max(running_threads() - team, 0);
+  }
+  TeamSight sight(int team) const {
+    // Those that waited, on average over the time that the busiest one was active.
+    return {.team = team,
+            .waiting = static_cast<double>(waited_) / static_cast<double>(std::max<int64_t>(active_, 1)),
+            .lost = 1e-6 * static_cast<double>(waited_),
+            .others = others_};
+  }
+
+ private:
   // Every thread tells what happened to it since the last look, if it was there.
-  void add() {
+  void add_thread() {
     constexpr int64_t wake_up = 50'000;  // who slept waits up to this long on an idle machine, too
     thread_local Usage before;
     thread_local int64_t seen = 0;
@@ -72,13 +89,11 @@ class Look {
     before = now;
     seen = number_;
   }
-  double milliseconds_lost() const { return 1e-6 * static_cast<double>(waited_); }
-  // How many threads were waiting, on average over the time that the busiest one was active.
-  double waiting() const { return static_cast<double>(waited_) / static_cast<double>(std::max<int64_t>(active_, 1)); }
 
- private:
   const int64_t number_;
+  const bool limited_;
   std::atomic<int64_t> waited_{0}, active_{0};
+  std::atomic<int> added_{0}, others_{0};
 };
 
 // The regions that one thread opens.
@@ -86,7 +101,8 @@ class Caller {
  public:
   void open(int wanted, platform::RegionBody body, void* context) {
     // A short program would be over before a look has helped it.
-    if (next_look_ == 0) limit_.begin(busy_others(), static_cast<int>(sysconf(_SC_NPROCESSORS_ONLN)));
+    if (next_look_ == 0)
+      limit_.begin(static_cast<int>(sysconf(_SC_NPROCESSORS_ONLN)), std::max(running_threads() - own_threads(), 0));
     const int most = limit_.most(), team = std::min(wanted, most);
     timespec now;
     clock_gettime(CLOCK_MONOTONIC_COARSE, &now);
@@ -111,17 +127,17 @@ class Caller {
       void* context;
       int size;
       Look look;
-    } watched{body, context, 1, Look(++looks_)};
+    } watched{body, context, 1, Look(++looks_, limit_.most() != TeamLimit::none)};
     run(
         team, most,
         [](void* call, int rank, int size) {
           auto& w = *static_cast<Watched*>(call);
           if (rank == 0) w.size = size;
-          w.look.add();
+          w.look.add(size);
           w.body(w.context, rank, size);
         },
         &watched);
-    limit_.judge(watched.size, watched.look.waiting(), watched.look.milliseconds_lost());
+    limit_.judge(watched.look.sight(watched.size));
   }
 
   TeamLimit limit_;

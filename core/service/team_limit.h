@@ -8,54 +8,81 @@
 
 namespace ozr::core {
 
+// What a look at a team showed.
+struct TeamSight {
+  int team = 1;
+  double waiting = 0;  // how many of its threads were waiting for a processor, on average
+  double lost = 0;     // how many milliseconds they lost in all
+  int others = 0;      // threads of others that ran or could have run; matters only if some waited or there is a limit
+};
+
 class TeamLimit {
  public:
   static constexpr int none = INT32_MAX;
   int most() const { return most_; }
 
-  // Before the first look: how many processors others are using, of how many. A few may be free again at once.
-  void begin(int used, int processors) {
-    if (2 * used < processors) return;
-    most_ = std::max(processors - used, 1);
-    full_ = processors;
+  // Before the first look: how many processors there are, and how many threads of others use them. A few may be gone at
+  // once.
+  void begin(int processors, int others) {
+    processors_ = processors;
+    share_ = std::max(processors / 2, 1);
+    if (2 * others >= processors) most_ = std::max(processors - others, 1);
   }
 
-  // After a look at a team of so many threads: how many of them were waiting for a processor, on average, and how many
-  // milliseconds they lost in all.
-  void judge(int team, double waiting, double lost) {
-    if (waiting < 0.4) {
-      lost_ = 0;
-      if (team >= most_ || most_ == none) grow();
-      return;
-    }
-    quiet_ = 0;
-    lost_ += lost;
-    // Less can be a hiccup of the machine.
-    if (team == 1 || (most_ == none && !tried_ && lost_ < 50)) return;
-    if (most_ == none) full_ = team;
-    if (tried_) patience_ = std::min(2 * patience_, 16);
-    tried_ = false;
+  void judge(const TeamSight& seen) {
+    if (seen.waiting >= 0.4) return shrink(seen);
     lost_ = 0;
-    most_ = std::clamp(team - static_cast<int>(std::lround(waiting)), 1, team - 1);
+    crowded_ = 0;
+    if (most_ != none && seen.team >= most_) grow(seen);
+    else if (most_ == none) settle();
   }
 
  private:
-  // After enough quiet looks one thread more is tried; the oftener in vain, the more it takes.
-  void grow() {
-    if (tried_) patience_ = std::max(patience_ / 4, 1);
-    tried_ = false;
-    if (most_ == none || ++quiet_ < patience_) return;
+  // The room that others leave, but no less than our share: two programs that both want all processors get half of them
+  // each. If it stays crowded, there are more programs, or less yielding ones.
+  void shrink(const TeamSight& seen) {
     quiet_ = 0;
-    tried_ = true;
-    most_ = most_ + 1 < full_ ? most_ + 1 : none;
+    lost_ += seen.lost;
+    // Less can be a hiccup of the machine.
+    if (seen.team == 1 || (most_ == none && !tried_ && lost_ < 50)) return;
+    if (tried_) patience_ = std::min(2 * patience_, 24);
+    tried_ = false;
+    lost_ = 0;
+    const int kept = std::max(seen.team - std::max(static_cast<int>(std::lround(seen.waiting)), 1), 1);
+    if (seen.team <= share_ && ++crowded_ == 3) {
+      crowded_ = 0;
+      share_ = kept;
+    }
+    most_ = std::max(std::min(processors_ - seen.others, kept), std::min(share_, seen.team));
   }
 
+  // Where there seems to be no room, one thread more is tried seldom; and the oftener in vain, the seldomer.
+  void grow(const TeamSight& seen) {
+    settle();
+    if (quiet_++ == 0) others_ = 0;
+    others_ = std::max(others_, seen.others);
+    const int room = std::max(processors_ - others_, share_), half = std::max(processors_ / 2, 1);
+    if (quiet_ < (room > most_ ? patience_ : most_ < half ? 2 * patience_ : 8 * patience_)) return;
+    quiet_ = 0;
+    tried_ = true;
+    most_ = std::max(room, most_ + 1);
+    share_ = std::clamp(most_, share_, half);
+    if (most_ >= processors_) most_ = none;
+  }
+
+  void settle() {
+    if (tried_) patience_ = std::max(patience_ / 4, 3);
+    tried_ = false;
+  }
+
+  int processors_ = 1, share_ = 1;
   int most_ = none;
-  int full_ = 0;        // the team's size without a limit
   double lost_ = 0;     // in looks one after the other that found threads waiting
-  int quiet_ = 0;       // looks one after the other that did not
-  int patience_ = 2;    // how many of those it takes
-  bool tried_ = false;  // the last change was one thread more
+  int crowded_ = 0;     // how many of those found them in a team no larger than our share
+  int quiet_ = 0;       // looks one after the other that found none
+  int others_ = 0;      // the most others in those
+  int patience_ = 3;    // how many of those it takes to try a larger team
+  bool tried_ = false;  // the last change was a larger team
 };
 
 }  // namespace ozr::core

@@ -19,42 +19,67 @@ namespace {
 
 using core::TeamLimit;
 
-// Looks at a machine of 8 cores where others keep `busy` of them.
-int after(TeamLimit& limit, int looks, int busy) {
+constexpr int processors = 8;
+
+TeamLimit beside(int others) {
+  TeamLimit limit;
+  limit.begin(processors, others);
+  return limit;
+}
+int team(const TeamLimit& limit) { return std::min(limit.most(), processors); }
+
+// Looks at a team beside `busy` threads of others, which the system may not tell.
+int after(TeamLimit& limit, int looks, int busy, bool told = true) {
   for (int i = 0; i < looks; ++i) {
-    const int team = std::min(limit.most(), 8);
-    const double waiting = std::max(team + busy - 8, 0) * 0.7;
-    limit.judge(team, waiting, 10 * waiting);
+    const int own = team(limit);
+    const double waiting = std::max(own + busy - processors, 0) * 0.7;
+    limit.judge({.team = own, .waiting = waiting, .lost = 10 * waiting, .others = told ? busy : 0});
   }
   return limit.most();
 }
 
 TEST(TeamLimit, FollowsTheFreeProcessors) {
-  TeamLimit limit;
-  EXPECT_EQ(after(limit, 50, 0), TeamLimit::none);
-  for (int hiccup = 0; hiccup < 5; ++hiccup) {
-    EXPECT_EQ(after(limit, 3, 2), TeamLimit::none);
-    EXPECT_EQ(after(limit, 1, 0), TeamLimit::none);
+  for (const bool told : {true, false}) {
+    TeamLimit limit = beside(0);
+    EXPECT_EQ(after(limit, 50, 0, told), TeamLimit::none);
+    for (int hiccup = 0; hiccup < 5; ++hiccup) {
+      EXPECT_EQ(after(limit, 3, 2, told), TeamLimit::none);
+      EXPECT_EQ(after(limit, 1, 0, told), TeamLimit::none);
+    }
+    EXPECT_LE(after(limit, 10, 3, told), 6);
+    int total = 0;
+    for (int i = 0; i < 400; ++i) total += std::min(after(limit, 1, 3, told), processors);
+    EXPECT_NEAR(total / 400.0, 5, 0.3) << "a larger team is tried seldom";
+    EXPECT_EQ(after(limit, 200, 0, told), TeamLimit::none) << "they are gone";
   }
-  EXPECT_LE(after(limit, 10, 3), 6);
-  int total = 0;
-  for (int i = 0; i < 200; ++i) total += std::min(after(limit, 1, 3), 8);
-  EXPECT_NEAR(total / 200.0, 5, 0.3) << "one thread more is tried seldom";
-  EXPECT_EQ(after(limit, 60, 0), TeamLimit::none) << "they are gone";
 }
 
 TEST(TeamLimit, BeginsWithTheFreeProcessors) {
-  const auto first = [](int used) {
-    TeamLimit limit;
-    limit.begin(used, 8);
-    return limit.most();
-  };
-  EXPECT_EQ(first(3), TeamLimit::none);
-  EXPECT_EQ(first(5), 3);
-  EXPECT_EQ(first(30), 1);
-  TeamLimit limit;
-  limit.begin(30, 8);
+  EXPECT_EQ(beside(3).most(), TeamLimit::none);
+  EXPECT_EQ(beside(5).most(), 3);
+  EXPECT_EQ(beside(30).most(), 1);
+  TeamLimit limit = beside(30);
   EXPECT_EQ(after(limit, 60, 0), TeamLimit::none) << "they are gone";
+}
+
+// Programs that all want every processor, however unequally they began.
+TEST(TeamLimit, SharesTheProcessorsEvenly) {
+  for (const int programs : {2, 3}) {
+    std::vector<TeamLimit> limits(programs, beside(0));
+    limits[0] = beside(7);
+    std::vector<double> mean(programs);
+    constexpr int looks = 600;
+    for (int i = -100; i < looks; ++i)
+      for (int p = 0; p < programs; ++p) {
+        int all = 0;
+        for (const TeamLimit& limit : limits) all += team(limit);
+        const int own = team(limits[p]);
+        const double waiting = std::max(all - processors, 0) * double(own) / all;
+        limits[p].judge({.team = own, .waiting = waiting, .lost = 10 * waiting, .others = all - own});
+        if (i >= 0) mean[p] += double(own) / looks;
+      }
+    for (const double threads : mean) EXPECT_NEAR(threads, double(processors) / programs, 0.8) << programs;
+  }
 }
 
 TEST(Team, IsSmallFromTheStartBesideBusyPrograms) {
