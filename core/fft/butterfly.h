@@ -16,6 +16,15 @@ namespace ozr::fft {
 template <class R, int bytes>
 struct Pair {
   simd::Vector<R, bytes> re, im;
+
+  Pair() = default;
+  OZR_INLINE Pair(const simd::Vector<R, bytes>& r, const simd::Vector<R, bytes>& i) : re(r), im(i) {}
+  // Part by part: the compiler copies a whole pair through memory, with a move that waits for both halves.
+  OZR_INLINE Pair(const Pair& a) : re(a.re), im(a.im) {}
+  OZR_INLINE Pair& operator=(const Pair& a) {
+    re = a.re, im = a.im;
+    return *this;
+  }
 };
 template <class R, int bytes>
 OZR_INLINE Pair<R, bytes> operator+(const Pair<R, bytes>& a, const Pair<R, bytes>& b) {
@@ -53,6 +62,31 @@ OZR_INLINE void put_joined(R* to, const Pair<R, bytes>& a) {
   constexpr int V = bytes / sizeof(R);
   vector_at<bytes>(to) = simd::shuffle(a.re, a.im, [](int l) { return l / 2 + l % 2 * V; });
   vector_at<bytes>(to + V) = simd::shuffle(a.re, a.im, [](int l) { return (V + l) / 2 + l % 2 * V; });
+}
+
+// The same in an order of lanes that costs no exchange between blocks of 16 bytes. Lane l has element quick_lane(l).
+template <class R, int bytes>
+struct QuickLanes {
+  static constexpr int V = bytes / sizeof(R), block = 16 / sizeof(R), half = block / 2;
+
+  static constexpr int element(int l) { return l / block * half + l % half + (l % block < half ? 0 : V / 2); }
+  static constexpr int parted(int l, int part) {
+    return l / block * block + l % half * 2 + part + (l % block < half ? 0 : V);
+  }
+  static constexpr int joined(int l, int first) { return l / block * block + l % block / 2 + first + l % 2 * V; }
+};
+template <int bytes, class R>
+OZR_INLINE Pair<R, bytes> quickly_parted(const R* from) {
+  using Quick = QuickLanes<R, bytes>;
+  const simd::Vector<R, bytes> a = vector_at<bytes>(from), b = vector_at<bytes>(from + Quick::V);
+  return {simd::shuffle(a, b, [](int l) { return Quick::parted(l, 0); }),
+          simd::shuffle(a, b, [](int l) { return Quick::parted(l, 1); })};
+}
+template <class R, int bytes>
+OZR_INLINE void put_quickly_joined(R* to, const Pair<R, bytes>& a) {
+  using Quick = QuickLanes<R, bytes>;
+  vector_at<bytes>(to) = simd::shuffle(a.re, a.im, [](int l) { return Quick::joined(l, 0); });
+  vector_at<bytes>(to + Quick::V) = simd::shuffle(a.re, a.im, [](int l) { return Quick::joined(l, Quick::half); });
 }
 
 constexpr double two_pi = 6.283185307179586476925286766559;

@@ -9,6 +9,7 @@
 #include "core/fft/grid.h"
 #include "core/fft/kernels.h"
 #include "core/fft/plans.h"
+#include "core/fft/small.h"
 #include "core/fft/threaded.h"
 #include "ozr/fft.h"
 #include "ozr/serv.h"
@@ -34,12 +35,15 @@ struct ozr_fft {
   int32_t placement = ozr::fft::in_place, packing = OZR_FFT_PACK_ENDS_FIRST, callers = 1;
   int64_t count = 1;
   ozr::fft::Side data = {}, spectrum = {};
-  ozr::fft::dft_node *forward = nullptr, *backward = nullptr;  // may be one
+  ozr::fft::dft_node *forward = nullptr, *backward = nullptr;        // may be one
+  ozr::fft::SmallTransform small_forward = {}, small_backward = {};  // empty for large ones
 
   void forget() {
     if (backward != forward) ozr::fft::free_node(backward);
     ozr::fft::free_node(forward);
     forward = backward = nullptr;
+    small_forward = ozr::fft::SmallTransform();
+    small_backward = ozr::fft::SmallTransform();
   }
 };
 
@@ -112,21 +116,6 @@ int32_t commit_chain(dft_node* node) {
   return one ? ozr_dft_commit_node_s_c2c_1d_omp(node) : ozr_dft_commit_node_s_c2c_md_omp(node);
 }
 
-// A short line alone needs neither threads nor work memory.
-template <class R, bool backward>
-int32_t short_line(const void* in, void* out, dft_node* node) {
-  line_plan<R>(node).short_line().transform(static_cast<const R*>(in), static_cast<R*>(out), backward,
-                                            scale<R>(node, backward));
-  return OZR_FFT_SUCCESS;
-}
-template <class R>
-void take_shortest_way(const ozr_fft& fft, dft_node* node) {
-  if (fft.rank > 1 || fft.count > 1 || node->in_stride != 1 || node->out_stride != 1) return;
-  if (!node->line_plan || !line_plan<R>(node).short_line()) return;
-  compute_slot<R>(node, false) = short_line<R, false>;
-  compute_slot<R>(node, true) = short_line<R, true>;
-}
-
 int32_t make_chain(const ozr_fft& fft, const Side& in, const Side& out, dft_node** slot) {
   dft_dimension dimensions[most_dimensions];
   for (int d = 0; d < fft.rank; ++d) dimensions[d] = {fft.lengths[d], in.strides[d], out.strides[d], {}};
@@ -145,10 +134,7 @@ int32_t make_chain(const ozr_fft& fft, const Side& in, const Side& out, dft_node
   const bool alone = ozr_serv_get_dynamic() && !worth_threads(fft);
   node.thread_limit = alone ? 1 : ozr_serv_domain_get_max_threads(OZR_DOMAIN_FFT);
   ozr_dft_bless_node_thr(&node);
-  if (const int32_t status = commit_chain(&node)) return status;
-  if (fft.kind == OZR_FFT_COMPLEX)
-    fft.precision == OZR_FFT_DOUBLE ? take_shortest_way<double>(fft, &node) : take_shortest_way<float>(fft, &node);
-  return OZR_FFT_SUCCESS;
+  return commit_chain(&node);
 }
 
 // The threaded drivers, except for a single real line, which has nothing to share out.
@@ -197,6 +183,7 @@ int32_t compute(const ozr_fft* fft, const void* from, void* to, bool backward) {
   dft_node* const node = backward ? fft->backward : fft->forward;
   if (!node) return OZR_FFT_NOT_COMMITTED;
   if ((from == to) != (fft->placement == in_place)) return OZR_FFT_INVALID_VALUE;
+  if (const SmallTransform& small = backward ? fft->small_backward : fft->small_forward) return small(from, to);
   return fft->precision == OZR_FFT_DOUBLE ? compute<double>(*fft, node, from, to, backward)
                                           : compute<float>(*fft, node, from, to, backward);
 }
@@ -273,6 +260,10 @@ extern "C" int32_t ozr_fft_commit(ozr_fft* fft) {
   if (status == OZR_FFT_SUCCESS && !one_chain) status = make_chain(*fft, spectrum, data, &fft->backward);
   if (status != OZR_FFT_SUCCESS) fft->forget();
   else if (one_chain) fft->backward = fft->forward;
+  if (status == OZR_FFT_SUCCESS) {
+    fft->small_forward = SmallTransform::of(fft->forward, fft->kind, false);
+    fft->small_backward = SmallTransform::of(fft->backward, fft->kind, true);
+  }
   return status;
 }
 

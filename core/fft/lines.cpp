@@ -127,10 +127,12 @@ bool LinePlan<R>::prepare_chirp(Sharing sharing) {
 template <class R>
 void LinePlan<R>::transform(Lines<const R> in, Lines<R> out, int64_t count, bool backward, R scale, void* work) const {
   if (convolution_) return chirp_lines(in, out, count, backward, scale, work);
-  if (short_ && in.contiguous() && out.contiguous()) {
-    for (int64_t l = 0; l < count; ++l) short_.transform(in.from(l).at, out.from(l).at, backward, scale);
-    return;
+  if (const int64_t done = direct_.in_registers(in, out, count, backward, scale)) {
+    if (done == count) return;
+    in = in.from(done), out = out.from(done), count -= done;
   }
+  if (short_ && in.contiguous() && out.contiguous())
+    return short_.transform(in.at, in.distance, out.at, out.distance, count, backward, scale);
   if (folded_ && in.contiguous() && out.contiguous())
     return folded_.transform(in, out, count, backward, scale, static_cast<R*>(work));
   while (count > 0) {

@@ -49,7 +49,10 @@ struct Loops {
   static void read(const R* from, int64_t step, bool swap, P* a) {
 #pragma GCC unroll 16
     for (int k = 0; k < N; ++k) a[k] = parted<bytes>(from + k * step);
-    if (!swap) return;
+    if (swap) exchange_parts<N>(a);
+  }
+  template <int N>
+  static OZR_INLINE void exchange_parts(P* a) {
 #pragma GCC unroll 16
     for (int k = 0; k < N; ++k) a[k] = {a[k].im, a[k].re};
   }
@@ -104,6 +107,52 @@ struct Loops {
     for (int l = 0; l < V; ++l) x[l] = {re[l], im[l]};
   }
 
+  // `groups` times V lines of N points that are neighbours in memory. Nothing but registers lies between their ends.
+  template <int N>
+  static void columns(const R* in, int64_t in_stride, R* out, int64_t out_stride, int64_t groups, bool backward,
+                      R scale) {
+    // A backward transform gives the values of a forward one in reverse, but for the first.
+    const int64_t first = backward ? N * out_stride : 0, step = backward ? -out_stride : out_stride;
+    for (; groups > 0; --groups, in += 2 * V, out += 2 * V) {
+      P a[N];
+#pragma GCC unroll 16
+      for (int k = 0; k < N; ++k) a[k] = quickly_parted<bytes>(in + k * in_stride);
+      butterfly<N>(a);
+      put_quickly_joined(out, a[0] * scale);
+#pragma GCC unroll 16
+      for (int k = 1; k < N; ++k) put_quickly_joined(out + first + k * step, a[k] * scale);
+    }
+  }
+
+  // The same for contiguous lines, which change into the lanes and back.
+  template <int N, bool swap>
+  static void rows(const R* in, int64_t in_distance, R* out, int64_t out_distance, int64_t groups, R scale) {
+    for (; groups > 0; --groups, in += V * in_distance, out += V * out_distance) {
+      P a[N];
+      simd::Vector<R, bytes> square[V];
+#pragma GCC unroll 16
+      for (int next = 0; next < N; next += V / 2) {
+        const int j = std::min(next, N - V / 2);
+#pragma GCC unroll 16
+        for (int l = 0; l < V; ++l) square[l] = vector_at<bytes>(in + 2 * j + l * in_distance);
+        simd::transpose(square);
+#pragma GCC unroll 16
+        for (int i = 0; i < V / 2; ++i) a[j + i] = {square[2 * i + swap], square[2 * i + !swap]};
+      }
+      butterfly<N>(a);
+#pragma GCC unroll 16
+      for (int next = 0; next < N; next += V / 2) {
+        const int j = std::min(next, N - V / 2);
+#pragma GCC unroll 16
+        for (int i = 0; i < V / 2; ++i)
+          square[2 * i + swap] = a[j + i].re * scale, square[2 * i + !swap] = a[j + i].im * scale;
+        simd::transpose(square);
+#pragma GCC unroll 16
+        for (int l = 0; l < V; ++l) vector_at<bytes>(out + 2 * j + l * out_distance) = square[l];
+      }
+    }
+  }
+
   // The last square may overlap.
   static void fold(const R* in, int64_t m, bool swap, const P* w, P* x, const R* next_line) {
     for (int64_t next = 0; next < m; next += V, w += V - 1) {
@@ -116,25 +165,43 @@ struct Loops {
 
   // All of a line of M * V points, in registers.
   template <int M, bool swap>
-  static void whole(const R* in, const P* w, R* out, R scale) {
+  static OZR_INLINE void whole(const R* in, const P* w, R* out, R scale) {
+    constexpr auto element = QuickLanes<R, bytes>::element;
     P x[M];
 #pragma GCC unroll 8
-    for (int p = 0; p < M; p += V) fold_square(in + 2 * p, 2 * M, swap, w + p / V * (V - 1), x + p);
+    for (int p = 0; p < M; p += V, w += V - 1) {
+      P a[V];
+#pragma GCC unroll 16
+      for (int k = 0; k < V; ++k) a[k] = quickly_parted<bytes>(in + 2 * (p + k * M));
+      if (swap) exchange_parts<V>(a);
+      butterfly<V>(a);
+      simd::Vector<R, bytes> re[V], im[V];
+#pragma GCC unroll 16
+      for (int l = 0; l < V; ++l) {
+        const int k = element(l);
+        if (k > 0) a[k] = a[k] * w[k - 1];
+        re[l] = a[k].re, im[l] = a[k].im;
+      }
+      simd::transpose(re);
+      simd::transpose(im);
+#pragma GCC unroll 16
+      for (int l = 0; l < V; ++l) x[p + element(l)] = {re[l], im[l]};
+    }
     butterfly<M>(x);
 #pragma GCC unroll 16
-    for (int k = 0; k < M; ++k) put_joined(out + 2 * V * k, (swap ? P{x[k].im, x[k].re} : x[k]) * scale);
+    for (int k = 0; k < M; ++k) put_quickly_joined(out + 2 * V * k, (swap ? P{x[k].im, x[k].re} : x[k]) * scale);
   }
 };
 
-// Twiddle factors of the first stage of a folded line, for m * V points.
+// Twiddle factors of the first stage of a folded line, for m * V points. Lane l has those of element(l).
 template <class R>
-WorkArray<R> fold_twiddles(int64_t m, int64_t V) {
+WorkArray<R> fold_twiddles(int64_t m, int64_t V, int (*element)(int)) {
   WorkArray<R> twiddles(2 * V * (m + V));
   R* to = twiddles.data();
   for (int64_t next = 0; to && next < m; next += V)
     for (int64_t k = 1; k < V; ++k, to += 2 * V)
-      for (int64_t l = 0; l < V; ++l) {
-        const std::complex<R> w = unit_root<R>((std::min(next, m - V) + l) * k, m * V);
+      for (int l = 0; l < V; ++l) {
+        const std::complex<R> w = unit_root<R>((std::min(next, m - V) + element(l)) * k, m * V);
         to[l] = w.real(), to[V + l] = w.imag();
       }
   return twiddles;
@@ -146,6 +213,29 @@ constexpr int short_lanes(int64_t n, int bytes) {
   int V = bytes / sizeof(R);
   while (V * V > n) V /= 2;
   return V;
+}
+
+template <class R, int points, bool backward>
+void short_lines(const R* in, int64_t in_distance, R* out, int64_t out_distance, int64_t count, const R* twiddles,
+                 R scale) {
+  with_vectors([=]<int bytes> {
+    constexpr int V = short_lanes<R>(points, bytes), width = V * sizeof(R);
+    if constexpr (width >= 16 && points <= 16 * V)
+      for (int64_t l = 0; l < count; ++l)
+        Loops<R, width>::template whole<points / V, backward>(in + l * in_distance, as_pairs<width>(twiddles),
+                                                              out + l * out_distance, scale);
+  });
+}
+
+// The lengths that have such kernels.
+template <class Visit>
+void with_short_length(int64_t n, Visit visit) {
+  const auto run = [&]<int points>(std::integral_constant<int, points> p) {
+    if (n == points) visit(p);
+  };
+  run(std::integral_constant<int, 8>()), run(std::integral_constant<int, 16>()), run(std::integral_constant<int, 32>());
+  run(std::integral_constant<int, 64>()), run(std::integral_constant<int, 128>()),
+      run(std::integral_constant<int, 256>());
 }
 
 }  // namespace
@@ -227,6 +317,23 @@ void Stages<R>::finish(R* x, Lines<R> out, int64_t count, bool swap, R scale) co
 }
 
 template <class R>
+int64_t Stages<R>::in_registers(Lines<const R> in, Lines<R> out, int64_t count, bool backward, R scale) const {
+  const int64_t groups = count / lanes<R>();
+  const bool columns = in.side_by_side() && out.side_by_side();
+  const bool rows = in.contiguous() && out.contiguous() && n_ >= lanes<R>() / 2;
+  if (count_ != 1 || groups == 0 || !(columns || rows)) return 0;
+  with_radix(LastRadices{}, stages_[0].radix, [=]<int N, int bytes> {
+    using Way = Loops<R, bytes>;
+    if (columns) return Way::template columns<N>(in.at, in.stride, out.at, out.stride, groups, backward, scale);
+    if constexpr (N >= Way::V / 2) {
+      if (backward) Way::template rows<N, true>(in.at, in.distance, out.at, out.distance, groups, scale);
+      else Way::template rows<N, false>(in.at, in.distance, out.at, out.distance, groups, scale);
+    }
+  });
+  return groups * lanes<R>();
+}
+
+template <class R>
 void Stages<R>::start(Lines<const R> in, int64_t count, bool swap, R* x) const {
   const bool reads = count_ > 1 && count == lanes<R>() && in.side_by_side();
   if (reads)
@@ -240,7 +347,7 @@ void Stages<R>::start(Lines<const R> in, int64_t count, bool swap, R* x) const {
 
 template <class R>
 bool FoldedLine<R>::prepare(int64_t n) {
-  twiddles_ = fold_twiddles<R>(n / lanes<R>(), lanes<R>());
+  twiddles_ = fold_twiddles<R>(n / lanes<R>(), lanes<R>(), [](int l) { return l; });
   return twiddles_ && rest_.prepare(n / lanes<R>());
 }
 
@@ -262,31 +369,25 @@ void FoldedLine<R>::transform(Lines<const R> in, Lines<R> out, int64_t count, bo
 
 template <class R>
 bool ShortLine<R>::suits(int64_t n) {
-  return (n == 16 || n == 32 || n == 64) && n <= 16 * short_lanes<R>(n, vector_bytes());
+  bool known = false;
+  with_short_length(n, [&](auto) { known = true; });
+  const int V = short_lanes<R>(n, vector_bytes());
+  return known && V * sizeof(R) >= 16 && n <= 16 * V;
 }
 
 template <class R>
 bool ShortLine<R>::prepare(int64_t n) {
-  const int64_t V = short_lanes<R>(n, vector_bytes());
-  if (!(twiddles_ = fold_twiddles<R>(n / V, V))) return false;
-  n_ = n;
-  return true;
-}
-
-template <class R>
-void ShortLine<R>::transform(const R* in, R* out, bool backward, R scale) const {
-  with_vectors([n = n_, w = twiddles_.data(), in, out, backward, scale]<int bytes> {
-    const auto run = [&]<int points>(std::integral_constant<int, points>) {
-      constexpr int V = short_lanes<R>(points, bytes), width = V * sizeof(R);
-      if constexpr (points <= 16 * V) {
-        if (backward) Loops<R, width>::template whole<points / V, true>(in, as_pairs<width>(w), out, scale);
-        else Loops<R, width>::template whole<points / V, false>(in, as_pairs<width>(w), out, scale);
-      }
-    };
-    if (n == 16) run(std::integral_constant<int, 16>());
-    else if (n == 32) run(std::integral_constant<int, 32>());
-    else run(std::integral_constant<int, 64>());
+  const int V = short_lanes<R>(n, vector_bytes());
+  const auto element = [&](int bytes) {
+    return bytes == 64   ? QuickLanes<R, 64>::element
+           : bytes == 32 ? QuickLanes<R, 32>::element
+                         : QuickLanes<R, 16>::element;
+  };
+  if (!(twiddles_ = fold_twiddles<R>(n / V, V, element(V * sizeof(R))))) return false;
+  with_short_length(n, [&]<int points>(std::integral_constant<int, points>) {
+    forward_ = short_lines<R, points, false>, backward_ = short_lines<R, points, true>;
   });
+  return true;
 }
 
 template class Stages<float>;

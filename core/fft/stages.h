@@ -23,6 +23,9 @@ class Stages {
     start(in, count, swap_in, work);
     finish(work, out, count, swap_out, scale);
   }
+  // Transforms the first of `count` lines, if they are so short and lie so well that they need no work memory; gives
+  // their number.
+  int64_t in_registers(Lines<const R> in, Lines<R> out, int64_t count, bool backward, R scale) const;
   // The same into a group, which lies in `work`.
   R* transform(Lines<const R> in, int64_t count, bool swap, R* work) const {
     R* const group = work + Group<R>::reals(n_);
@@ -70,7 +73,7 @@ class FoldedLine {
   WorkArray<R> twiddles_;  // of the first stage, as numbers of a group
 };
 
-// One contiguous line of 16, 32 or 64 points in a single step, with vectors as wide as it fills. It needs no work
+// Contiguous lines of 8 to 256 points in a single step each, with vectors as wide as a line fills. They need no work
 // memory.
 template <class R>
 class ShortLine {
@@ -78,12 +81,18 @@ class ShortLine {
   static bool suits(int64_t n);
 
   bool prepare(int64_t n);
-  explicit operator bool() const { return n_ > 0; }
+  explicit operator bool() const { return forward_; }
 
-  void transform(const R* in, R* out, bool backward, R scale) const;
+  // Distances in reals.
+  void transform(const R* in, int64_t in_distance, R* out, int64_t out_distance, int64_t count, bool backward,
+                 R scale) const {
+    (backward ? backward_ : forward_)(in, in_distance, out, out_distance, count, twiddles_.data(), scale);
+  }
 
  private:
-  int64_t n_ = 0;
+  using Kernel = void (*)(const R* in, int64_t in_distance, R* out, int64_t out_distance, int64_t count,
+                          const R* twiddles, R scale);
+  Kernel forward_ = nullptr, backward_ = nullptr;
   WorkArray<R> twiddles_;
 };
 

@@ -19,9 +19,12 @@ const Case cases[] = {
     {{C, {1}}},
     {{C, {13}}},
     {{C, {360}, 1, true, gaps}},
+    {{C, {8}}},
     {{C, {16}}},
     {{C, {32}, 3, true}},
     {{C, {64}}},
+    {{C, {128}}},
+    {{C, {256}, 1, true}},
     {{C, {16 * 21}, 3, true}},  // contiguous lines fold, here with a last square that overlaps
     {{C, {160, 35}}},
     {{C, {997}}},  // prime
@@ -33,6 +36,7 @@ const Case cases[] = {
     {{C, {100}, 30}, "fft.complex.batch"},
     {{C, {77}, 30, true, interleaved}, "fft.complex.batch"},
     {{C, {8, 9}}},
+    {{C, {10, 16}, 3, true}},  // rows and columns that stay in registers
     {{C, {60, 44}}, "fft.complex.inside_2d"},
     {{C, {39, 60}, 1, true, gaps}, "fft.complex.inside_2d"},
     {{C, {21, 1100}}, "fft.complex.inside_2d"},  // long columns side by side

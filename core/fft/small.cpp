@@ -1,0 +1,111 @@
+#include "core/fft/small.h"
+
+#include "core/fft/grid.h"
+#include "core/fft/kernels.h"
+#include "ozr/fft.h"
+
+namespace ozr::fft {
+namespace {
+
+constexpr int64_t most_work = 32768, largest_grid = 131072;  // in bytes
+
+}  // namespace
+
+template <class R, bool backward>
+int32_t SmallTransform::one_line(const SmallTransform& t, const void* in, void* out) {
+  line_plan<R>(t.node_).short_line().transform(static_cast<const R*>(in), 0, static_cast<R*>(out), 0, 1, backward,
+                                               scale<R>(t.node_, backward));
+  return OZR_FFT_SUCCESS;
+}
+
+template <class R, bool backward>
+int32_t SmallTransform::grids(const SmallTransform& t, const void* from, void* to) {
+  alignas(64) char work[most_work];
+  const R* in = static_cast<const R*>(from);
+  R* out = static_cast<R*>(to);
+  const Pass *const first = t.passes_.data(), *const end = first + t.pass_count_;
+  for (int64_t k = 0; k < t.node_->howmany; ++k) {
+    for (const Pass* p = first; p < end; ++p)
+      line_plan<R>(p->line).transform({(p->line == t.node_ ? in : out) + p->in, p->in_stride, p->in_distance},
+                                      {out + p->out, p->out_stride, p->out_distance}, p->count, backward,
+                                      scale<R>(const_cast<dft_node*>(p->line), backward), work);
+    in += 2 * t.node_->in_distance, out += 2 * t.node_->out_distance;
+  }
+  return OZR_FFT_SUCCESS;
+}
+
+template <class R, bool backward, int32_t kind>
+int32_t SmallTransform::any(const SmallTransform& t, const void* from, void* to) {
+  using C = std::complex<R>;
+  alignas(64) char work[most_work];
+  const auto* in = static_cast<const R*>(from);
+  const auto* complex_in = static_cast<const C*>(from);
+  auto* out = static_cast<R*>(to);
+  auto* complex_out = static_cast<C*>(to);
+  dft_node* const node = t.node_;
+  const int64_t n = node->howmany;
+  if constexpr (kind == OZR_FFT_COMPLEX)
+    return backward ? kernel::complex_batch_backward_out(node, complex_in, complex_out, n, work)
+                    : kernel::complex_batch_forward_out(node, complex_in, complex_out, n, work);
+  else if constexpr (kind == OZR_FFT_REAL)
+    return backward ? kernel::real_batch_backward(node, complex_in, out, n, work)
+                    : kernel::real_batch_forward(node, in, complex_out, n, work);
+  else
+    return backward ? kernel::packed_batch_backward_out(node, in, out, n, work)
+                    : kernel::packed_batch_forward_out(node, in, out, n, work);
+}
+
+// What complex_batch_forward_out finds out anew in each call. Groups of lines that follow each other become one.
+template <class R>
+bool SmallTransform::list_passes() {
+  const Grid whole = Grid::of(node_, 2, 2), inside = whole.at_output();
+  const auto each_pass = [&](auto visit) {
+    int axis = 0;
+    for (const dft_node* line = node_; line; line = line->child, ++axis) {
+      const Grid& g = axis == 0 ? whole : inside;
+      Pass last{};
+      each_group(g, 0, axis, [&](const LineGroup& l) {
+        const bool follows = last.count > 0 && l.in == last.in + last.count * l.in_distance &&
+                             l.out == last.out + last.count * l.out_distance;
+        if (follows) {
+          last.count += l.count;
+        } else {
+          if (last.count > 0) visit(last);
+          last = {line, l.in, g.in[axis], l.in_distance, l.out, g.out[axis], l.out_distance, l.count};
+        }
+      });
+      visit(last);
+    }
+  };
+  int64_t count = 0;
+  each_pass([&](const Pass&) { ++count; });
+  passes_ = WorkArray<Pass>(count);
+  if (passes_) each_pass([&](const Pass& pass) { passes_[pass_count_++] = pass; });
+  return bool(passes_);
+}
+
+template <class R, bool backward>
+SmallTransform::Function SmallTransform::choose(int32_t kind) {
+  const dft_node& n = *node_;
+  const bool contiguous = n.in_stride == 1 && n.out_stride == 1;
+  if (kind == OZR_FFT_COMPLEX && n.rank == 1 && n.howmany == 1 && contiguous && line_plan<R>(node_).short_line())
+    return one_line<R, backward>;
+  if (n.thread_work_bytes > most_work) return nullptr;
+  if (n.rank > 1 && n.size_prod * int64_t{sizeof(std::complex<R>)} > largest_grid) return nullptr;
+  if (kind == OZR_FFT_REAL) return any<R, backward, OZR_FFT_REAL>;
+  if (kind == OZR_FFT_PACKED) return any<R, backward, OZR_FFT_PACKED>;
+  if (n.rank == 1) return any<R, backward, OZR_FFT_COMPLEX>;
+  return list_passes<R>() ? grids<R, backward> : nullptr;
+}
+
+SmallTransform SmallTransform::of(dft_node* node, int32_t kind, bool backward) {
+  SmallTransform t;
+  t.node_ = node;
+  if (node->thread_limit > 1) return t;
+  if (node->precision == double_precision)
+    t.function_ = backward ? t.choose<double, true>(kind) : t.choose<double, false>(kind);
+  else t.function_ = backward ? t.choose<float, true>(kind) : t.choose<float, false>(kind);
+  return t;
+}
+
+}  // namespace ozr::fft
