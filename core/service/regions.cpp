@@ -13,6 +13,7 @@
 #include "core/service/service.h"
 #include "core/service/team_limit.h"
 #include "ozr/serv.h"
+#include "platform/openmp.h"
 #include "platform/regions.h"
 
 namespace ozr::core {
@@ -100,9 +101,7 @@ class Look {
 class Caller {
  public:
   void open(int wanted, platform::RegionBody body, void* context) {
-    // A short program would be over before a look has helped it.
-    if (next_look_ == 0)
-      limit_.begin(static_cast<int>(sysconf(_SC_NPROCESSORS_ONLN)), std::max(running_threads() - own_threads(), 0));
+    if (next_look_ == 0) begin();
     const int most = limit_.most(), team = std::min(wanted, most);
     timespec now;
     clock_gettime(CLOCK_MONOTONIC_COARSE, &now);
@@ -116,6 +115,13 @@ class Caller {
  private:
   static constexpr int64_t period = 10'000'000;  // nanoseconds
 
+  // A short program would be over before a look has helped it.
+  [[gnu::noinline]] void begin() {
+    const int processors = platform::available_processors();
+    elsewhere_ = std::max(static_cast<int>(sysconf(_SC_NPROCESSORS_ONLN)) - processors, 0);
+    limit_.begin(processors, std::max(running_threads() - own_threads() - elsewhere_, 0));
+  }
+
   static void run(int team, int most, platform::RegionBody body, void* context) {
     if (team == 1) body(context, 0, 1);
     else platform::open_region(team, most, body, context);
@@ -127,7 +133,7 @@ class Caller {
       void* context;
       int size;
       Look look;
-    } watched{body, context, 1, Look(++looks_, limit_.most() != TeamLimit::none)};
+    } watched{body, context, 1, Look(++looks_, limit_.shares())};
     run(
         team, most,
         [](void* call, int rank, int size) {
@@ -137,10 +143,13 @@ class Caller {
           w.body(w.context, rank, size);
         },
         &watched);
-    limit_.judge(watched.look.sight(watched.size));
+    TeamSight seen = watched.look.sight(watched.size);
+    seen.others = std::max(seen.others - elsewhere_, 0);
+    limit_.judge(seen);
   }
 
   TeamLimit limit_;
+  int elsewhere_ = 0;  // processors that only others may use
   int64_t next_look_ = 0, looks_ = 1;
 };
 
@@ -162,7 +171,7 @@ std::atomic<int32_t>* ozr_core_whole_teams() {
 
 void ozr_core_region(int wanted, ozr::platform::RegionBody body, void* context) {
   using namespace ozr::core;
-  if (!may_vary()) return ozr::platform::open_region(wanted, TeamLimit::none, body, context);
+  if (!may_vary()) return ozr::platform::open_region(wanted, INT32_MAX, body, context);
   thread_local constinit Caller caller;
   caller.open(wanted, body, context);
 }

@@ -18,13 +18,13 @@ struct TeamSight {
 
 class TeamLimit {
  public:
-  static constexpr int none = INT32_MAX;
   int most() const { return most_; }
+  bool shares() const { return most_ < processors_; }
 
-  // Before the first look: how many processors there are, and how many threads of others use them. A few may be gone at
-  // once.
+  // Before the first look: how many processors the caller may use, and how many threads of others do. A few may be gone
+  // at once.
   void begin(int processors, int others) {
-    processors_ = processors;
+    processors_ = most_ = processors;
     share_ = std::max(processors / 2, 1);
     if (2 * others >= processors) most_ = std::max(processors - others, 1);
   }
@@ -33,26 +33,28 @@ class TeamLimit {
     if (seen.waiting >= 0.4) return shrink(seen);
     lost_ = 0;
     crowded_ = 0;
-    if (most_ != none && seen.team >= most_) grow(seen);
-    else if (most_ == none) settle();
+    if (!shares()) settle();
+    else if (seen.team >= most_) grow(seen);
   }
 
  private:
+  static constexpr double much = 50;  // milliseconds
+
   // The room that others leave, but no less than our share: two programs that both want all processors get half of them
-  // each. If it stays crowded, there are more programs, or less yielding ones.
+  // each. If it stays crowded, there are more programs, less yielding ones, or some that come before us.
   void shrink(const TeamSight& seen) {
     quiet_ = 0;
     lost_ += seen.lost;
-    // Less can be a hiccup of the machine.
-    if (seen.team == 1 || (most_ == none && !tried_ && lost_ < 50)) return;
-    if (tried_) patience_ = std::min(2 * patience_, 24);
-    tried_ = false;
-    lost_ = 0;
     const int kept = std::max(seen.team - std::max(static_cast<int>(std::lround(seen.waiting)), 1), 1);
-    if (seen.team <= share_ && ++crowded_ == 3) {
+    if (seen.team <= share_ && (++crowded_ == 3 || seen.lost >= much)) {
       crowded_ = 0;
       share_ = kept;
     }
+    // Less can be a hiccup of the machine.
+    if (seen.team == 1 || (!shares() && !tried_ && lost_ < much)) return;
+    if (tried_) patience_ = std::min(2 * patience_, 24);
+    tried_ = false;
+    lost_ = 0;
     most_ = std::max(std::min(processors_ - seen.others, kept), std::min(share_, seen.team));
   }
 
@@ -67,7 +69,6 @@ class TeamLimit {
     tried_ = true;
     most_ = std::max(room, most_ + 1);
     share_ = std::clamp(most_, share_, half);
-    if (most_ >= processors_) most_ = none;
   }
 
   void settle() {
@@ -75,8 +76,7 @@ class TeamLimit {
     tried_ = false;
   }
 
-  int processors_ = 1, share_ = 1;
-  int most_ = none;
+  int processors_ = 1, share_ = 1, most_ = 1;
   double lost_ = 0;     // in looks one after the other that found threads waiting
   int crowded_ = 0;     // how many of those found them in a team no larger than our share
   int quiet_ = 0;       // looks one after the other that found none

@@ -1,4 +1,5 @@
 // Teams get smaller while others need the processors, and only then.
+#include <sched.h>
 #include <signal.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -26,12 +27,11 @@ TeamLimit beside(int others) {
   limit.begin(processors, others);
   return limit;
 }
-int team(const TeamLimit& limit) { return std::min(limit.most(), processors); }
 
 // Looks at a team beside `busy` threads of others, which the system may not tell.
 int after(TeamLimit& limit, int looks, int busy, bool told = true) {
   for (int i = 0; i < looks; ++i) {
-    const int own = team(limit);
+    const int own = limit.most();
     const double waiting = std::max(own + busy - processors, 0) * 0.7;
     limit.judge({.team = own, .waiting = waiting, .lost = 10 * waiting, .others = told ? busy : 0});
   }
@@ -41,25 +41,25 @@ int after(TeamLimit& limit, int looks, int busy, bool told = true) {
 TEST(TeamLimit, FollowsTheFreeProcessors) {
   for (const bool told : {true, false}) {
     TeamLimit limit = beside(0);
-    EXPECT_EQ(after(limit, 50, 0, told), TeamLimit::none);
+    EXPECT_EQ(after(limit, 50, 0, told), processors);
     for (int hiccup = 0; hiccup < 5; ++hiccup) {
-      EXPECT_EQ(after(limit, 3, 2, told), TeamLimit::none);
-      EXPECT_EQ(after(limit, 1, 0, told), TeamLimit::none);
+      EXPECT_EQ(after(limit, 3, 2, told), processors);
+      EXPECT_EQ(after(limit, 1, 0, told), processors);
     }
     EXPECT_LE(after(limit, 10, 3, told), 6);
     int total = 0;
-    for (int i = 0; i < 400; ++i) total += std::min(after(limit, 1, 3, told), processors);
+    for (int i = 0; i < 400; ++i) total += after(limit, 1, 3, told);
     EXPECT_NEAR(total / 400.0, 5, 0.3) << "a larger team is tried seldom";
-    EXPECT_EQ(after(limit, 200, 0, told), TeamLimit::none) << "they are gone";
+    EXPECT_EQ(after(limit, 200, 0, told), processors) << "they are gone";
   }
 }
 
 TEST(TeamLimit, BeginsWithTheFreeProcessors) {
-  EXPECT_EQ(beside(3).most(), TeamLimit::none);
+  EXPECT_EQ(beside(3).most(), processors);
   EXPECT_EQ(beside(5).most(), 3);
   EXPECT_EQ(beside(30).most(), 1);
   TeamLimit limit = beside(30);
-  EXPECT_EQ(after(limit, 60, 0), TeamLimit::none) << "they are gone";
+  EXPECT_EQ(after(limit, 60, 0), processors) << "they are gone";
 }
 
 // Programs that all want every processor, however unequally they began.
@@ -72,14 +72,36 @@ TEST(TeamLimit, SharesTheProcessorsEvenly) {
     for (int i = -100; i < looks; ++i)
       for (int p = 0; p < programs; ++p) {
         int all = 0;
-        for (const TeamLimit& limit : limits) all += team(limit);
-        const int own = team(limits[p]);
+        for (const TeamLimit& limit : limits) all += limit.most();
+        const int own = limits[p].most();
         const double waiting = std::max(all - processors, 0) * double(own) / all;
         limits[p].judge({.team = own, .waiting = waiting, .lost = 10 * waiting, .others = all - own});
         if (i >= 0) mean[p] += double(own) / looks;
       }
     for (const double threads : mean) EXPECT_NEAR(threads, double(processors) / programs, 0.8) << programs;
   }
+}
+
+// As beside programs that come before a "nice" one.
+TEST(TeamLimit, GivesUpItsShareWhereItCostsMuch) {
+  TeamLimit limit = beside(processors);
+  while (limit.most() == 1) limit.judge({.team = 1, .others = processors});
+  limit.judge({.team = limit.most(), .waiting = 0.95 * limit.most(), .lost = 7000, .others = processors});
+  EXPECT_EQ(limit.most(), 1);
+}
+
+TEST(Team, FitsTheProcessorsThatItMayUse) {
+  const int32_t kept = ozr_core_whole_teams()->exchange(0);
+  int size = 0;
+  std::thread([&] {
+    cpu_set_t one;
+    CPU_ZERO(&one);
+    CPU_SET(sched_getcpu(), &one);
+    ASSERT_EQ(sched_setaffinity(0, sizeof one, &one), 0);
+    size = run_team(4, [](Team) {});
+  }).join();
+  *ozr_core_whole_teams() = kept;
+  EXPECT_EQ(size, 1);
 }
 
 TEST(Team, IsSmallFromTheStartBesideBusyPrograms) {
@@ -102,14 +124,15 @@ TEST(Team, IsSmallFromTheStartBesideBusyPrograms) {
 
 // The program's own threads count as others, too.
 TEST(Team, ShrinksBesideBusyThreads) {
-  if (!std::ifstream("/proc/thread-self/schedstat")) GTEST_SKIP() << "this system doesn't count lost processors";
+  if (!std::ifstream("/proc/thread-self/schedstat") || std::thread::hardware_concurrency() < 2)
+    GTEST_SKIP() << "this system doesn't count lost processors";
   std::atomic<bool> stop = false;
   std::vector<std::jthread> busy;
   for (unsigned i = 0; i < std::thread::hardware_concurrency(); ++i)
     busy.emplace_back([&] {
       while (!stop) __builtin_ia32_pause();
     });
-  const int wanted = static_cast<int>(busy.size()) + 2;
+  const int wanted = static_cast<int>(busy.size());
   const auto smallest = [&] {
     int size = wanted;
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(1);
