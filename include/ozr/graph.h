@@ -24,7 +24,8 @@
  * - The indices of a sparse mask ascend. Where a sparse vector is multiplied under a mask, those within each row and
  *   column of the matrix ascend too.
  * - If the matrix has an empty row (for x A: column), y becomes a sparse vector. The values of a dense y are then
- * closed up in the caller's own array, so that y[i] is no longer row i: ask OZR_GRAPH_IS_DENSE, or take y as sparse.
+ * closed up in the caller's own array, so that y[i] is no longer row i: take y as sparse, and as dense if that gives
+ * OZR_GRAPH_NOT_SUPPORTED.
  * Set a dense y anew before the next product, which else answers OZR_GRAPH_INVALID_VALUE. With an accumulate code y
  * stays dense, and rows that get nothing keep their values.
  * - Values changed in place need a new call of the setter: products with sparse vectors use a copy by columns.
@@ -50,7 +51,9 @@ enum graph_status_code {
   OZR_GRAPH_NO_MEMORY = 2,
   OZR_GRAPH_INVALID_VALUE = 3,
   OZR_GRAPH_INTERNAL_ERROR = 4,
-  OZR_GRAPH_NOT_SUPPORTED = 5 /* also: values of other types than the semiring's, among them those that y had before */
+  /* also: values of other types than the semiring's, among them those that y had before; and inputs whose pointers or
+   * indices differ in type, a sparse vector's from the matrix's too */
+  OZR_GRAPH_NOT_SUPPORTED = 5
 };
 
 enum graph_value_type_code {
@@ -65,23 +68,25 @@ enum graph_index_type_code { OZR_GRAPH_INDEX32 = 1, OZR_GRAPH_INDEX64 = 2 };
 
 /* <sum>_<product>_<result>. `first` and `second` take one input's values, `pair` takes none: the other input
  * counts by its pattern alone, and a matrix then needs no values. A vector always has some, and `first` and `second`
- * both take them in x A. In MIN_PLUS the largest integer is infinite. */
+ * both take them in x A; A x knows only `second`. In MIN_PLUS the largest integer is infinite.
+ * Behind each stand the products that take it: with a dense or a sparse vector, and of matrices, without mask or only
+ * under a sparse one. */
 enum graph_semiring_code {
-  OZR_GRAPH_PLUS_TIMES_FP32 = 0,
-  OZR_GRAPH_PLUS_TIMES_INT32 = 2,
-  OZR_GRAPH_PLUS_TIMES_INT64 = 3, /* matrix times matrix only */
-  OZR_GRAPH_PLUS_FIRST_FP32 = 4,
-  OZR_GRAPH_PLUS_SECOND_FP32 = 5,
-  OZR_GRAPH_MIN_PLUS_INT32 = 7,
-  OZR_GRAPH_ANY_FIRST_FP32 = 15,
-  OZR_GRAPH_ANY_FIRST_INT32 = 16,
-  OZR_GRAPH_ANY_SECOND_FP32 = 17,
-  OZR_GRAPH_ANY_SECOND_INT32 = 19,
-  OZR_GRAPH_ANY_PAIR_BOOL = 21,   /* sparse vectors only */
-  OZR_GRAPH_PLUS_PAIR_INT32 = 22, /* matrix times matrix only */
-  OZR_GRAPH_PLUS_PAIR_INT64 = 23, /* matrix times matrix only */
-  OZR_GRAPH_MIN_SECOND_INT32 = 24,
-  OZR_GRAPH_MIN_FIRST_INT32 = 26
+  OZR_GRAPH_PLUS_TIMES_FP32 = 0,   /* dense, sparse, matrices */
+  OZR_GRAPH_PLUS_TIMES_INT32 = 2,  /* dense, sparse, matrices */
+  OZR_GRAPH_PLUS_TIMES_INT64 = 3,  /* matrices */
+  OZR_GRAPH_PLUS_FIRST_FP32 = 4,   /* dense, masked matrices */
+  OZR_GRAPH_PLUS_SECOND_FP32 = 5,  /* dense, masked matrices */
+  OZR_GRAPH_MIN_PLUS_INT32 = 7,    /* dense, sparse */
+  OZR_GRAPH_ANY_FIRST_FP32 = 15,   /* dense, sparse */
+  OZR_GRAPH_ANY_FIRST_INT32 = 16,  /* dense, sparse */
+  OZR_GRAPH_ANY_SECOND_FP32 = 17,  /* dense, sparse */
+  OZR_GRAPH_ANY_SECOND_INT32 = 19, /* dense, sparse */
+  OZR_GRAPH_ANY_PAIR_BOOL = 21,    /* sparse */
+  OZR_GRAPH_PLUS_PAIR_INT32 = 22,  /* masked matrices */
+  OZR_GRAPH_PLUS_PAIR_INT64 = 23,  /* masked matrices */
+  OZR_GRAPH_MIN_SECOND_INT32 = 24, /* dense */
+  OZR_GRAPH_MIN_FIRST_INT32 = 26   /* dense */
 };
 
 /* What happens with the old values of a dense output vector, for a dense x. */
@@ -97,12 +102,13 @@ enum graph_property_code {
   OZR_GRAPH_NNZ = 2,     /* int64_t */
   OZR_GRAPH_HAS_CSR = 3, /* these four: one byte, 0 or 1 */
   OZR_GRAPH_HAS_CSC = 4,
-  OZR_GRAPH_IS_DENSE = 5,
+  OZR_GRAPH_IS_DENSE = 5, /* every place has a value, which may be that of a sparse vector */
   OZR_GRAPH_IS_SPARSE = 6
 };
 
-/* A mask keeps the result to the places where it has a value other than 0. For a vector result it needs a sparse x. A
- * sparse matrix as mask can't be complemented, and without values it needs OZR_GRAPH_STRUCTURE_ONLY. */
+/* A mask keeps the result to the places where it has a value other than 0. For a vector result it needs a sparse x, and
+ * a vector without entries is no mask. A sparse matrix as mask can't be complemented, and without values it needs
+ * OZR_GRAPH_STRUCTURE_ONLY. */
 enum graph_field_code {
   OZR_GRAPH_OUTPUT = 0,
   OZR_GRAPH_FIRST_INPUT = 1,
@@ -113,8 +119,8 @@ enum graph_field_code {
 enum graph_field_value_code {
   OZR_GRAPH_COMPLEMENT = 1,         /* mask */
   OZR_GRAPH_TRANSPOSE = 2,          /* inputs */
-  OZR_GRAPH_STRUCTURE_ONLY = 4,     /* mask, first input */
-  OZR_GRAPH_KEEP_MASK_STRUCTURE = 5 /* output: keeps a place for every entry of the mask */
+  OZR_GRAPH_STRUCTURE_ONLY = 4,     /* first input; a matrix as mask */
+  OZR_GRAPH_KEEP_MASK_STRUCTURE = 5 /* output: keeps a place for every entry of the mask, whose values don't count */
 };
 
 /* Objects. A destroy call sets the caller's pointer to null. */

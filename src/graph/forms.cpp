@@ -134,7 +134,7 @@ int32_t ozr_graph_create_transposed_format_thr(graph_matrix_handle* matrix, int3
   const Form& source = by_rows ? matrix->csr : matrix->csc;
   Form& target = by_rows ? matrix->csc : matrix->csr;
   if (by_rows && wide_indices == 1 && source.idx.type() == OZR_GRAPH_INDEX32) return OZR_GRAPH_INVALID_VALUE;
-  if (target.usable(matrix->nnz)) return OZR_GRAPH_SUCCESS;
+  if (is_there(target, source, matrix->nnz, false)) return OZR_GRAPH_SUCCESS;
   if (!source.ptr || !source.usable(matrix->nnz, structure_only == 1) || !is_index_type(source.ptr.type()) ||
       !is_index_type(source.idx.type()))
     return OZR_GRAPH_INVALID_VALUE;

@@ -27,6 +27,13 @@ void put(T* place, std::type_identity_t<T> value) {
   if (place) *place = value;
 }
 
+// Empty arrays may have no address: gives one to those of a matrix without entries, and takes it back later.
+void stand_in(Array& array, int32_t type, bool needed) {
+  static int64_t nothing;
+  if (needed && !array) array.lend(&nothing, type);
+  else if (!needed && array.data() == &nothing) array = Array();
+}
+
 int32_t set_form(graph_matrix_handle* matrix, Form graph_matrix_handle::*which, int64_t nrows, int64_t ncols, void* ptr,
                  int32_t ptr_type, void* idx, int32_t idx_type, void* values, int32_t value_type) {
   if (!matrix) return OZR_GRAPH_NULL_HANDLE;
@@ -53,6 +60,8 @@ int32_t set_form(graph_matrix_handle* matrix, Form graph_matrix_handle::*which, 
     if (!is_index_type(ptr_type)) return OZR_GRAPH_INVALID_VALUE;
     const int64_t nnz = form.ptr.index_at(by_rows ? nrows : ncols) - form.ptr.index_at(0);
     if (nnz != std::exchange(matrix->nnz, nnz)) other = Form();  // of another matrix
+    stand_in(form.idx, is_index_type(idx_type) ? idx_type : ptr_type, nnz == 0 && !idx);
+    stand_in(form.values, value_type, nnz == 0 && !values);
   }
   if (idx) {
     take(form.idx, idx, idx_type);
@@ -65,9 +74,9 @@ int32_t set_form(graph_matrix_handle* matrix, Form graph_matrix_handle::*which, 
 int32_t get_form(graph_matrix_handle* matrix, Form graph_matrix_handle::*which, int64_t* nrows, int64_t* ncols,
                  void** ptr, int32_t* ptr_type, void** idx, int32_t* idx_type, void** values, int32_t* value_type) {
   if (!matrix) return OZR_GRAPH_NULL_HANDLE;
-  const Form& form = matrix->*which;
-  if (values ? !form.usable(matrix->nnz) : !form.ptr || !form.idx) {
-    const int32_t direction = which == &graph_matrix_handle::csr;
+  const int32_t direction = which == &graph_matrix_handle::csr;
+  const Form &form = matrix->*which, &other = direction ? matrix->csc : matrix->csr;
+  if (values ? !is_there(form, other, matrix->nnz, false) : !form.ptr || !form.idx) {
     const int32_t status = ozr_graph_create_transposed_format_thr(matrix, direction, 0, values == nullptr);
     if (status != OZR_GRAPH_SUCCESS) return status;
   }

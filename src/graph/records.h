@@ -142,6 +142,11 @@ struct Form {
   }
 };
 
+// Whether `wanted` can be read. A matrix without entries does without arrays only if it has none in either form.
+inline bool is_there(const Form& wanted, const Form& other, int64_t nnz, bool structure_only) {
+  return wanted.usable(nnz, structure_only) && (wanted.ptr || !other.ptr);
+}
+
 }  // namespace ozr::graph
 
 struct graph_matrix_handle {

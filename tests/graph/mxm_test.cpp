@@ -336,5 +336,37 @@ TEST(GraphMxm, MatricesWithoutArrays) {
   }
 }
 
+// Empty vectors have no address, and whoever reads a result begins with its row pointers.
+TEST(GraphMxm, GraphsWithoutEdgesAreMatricesToo) {
+  std::vector<int32_t> start(6), nowhere;
+  std::vector<float> no_values, ones(5, 1);
+  const Held<float, int32_t, int32_t> ha(random_entries(5, 5, 0.5, 8), true);
+  for (const auto set_form : {ozr_graph_matrix_set_csr_internal, ozr_graph_matrix_set_csc_internal}) {
+    const Matrix none, left, right, masked;
+    ASSERT_EQ(0, set_form(none, 5, 5, start.data(), 1, nowhere.data(), 1, no_values.data(), 3));
+    ASSERT_EQ(0, ozr_graph_mxm_internal(left, nullptr, 0, 0, none, ha, nullptr, 0, 0));
+    ASSERT_EQ(0, ozr_graph_mxm_internal(right, nullptr, 0, 0, ha, left, nullptr, 0, 0));
+    ASSERT_EQ(0, ozr_graph_mxm_internal(masked, none, 0, 0, ha, ha, nullptr, 0, 0));
+    for (graph_matrix_handle* c : {(graph_matrix_handle*)none, (graph_matrix_handle*)left, (graph_matrix_handle*)right,
+                                   (graph_matrix_handle*)masked})
+      for (const auto get_form : {ozr_graph_matrix_get_csr_internal, ozr_graph_matrix_get_csc_internal}) {
+        void *ptr = nullptr, *index, *values;
+        int32_t type;
+        ASSERT_EQ(0, get_form(c, nullptr, nullptr, &ptr, &type, &index, nullptr, &values, nullptr));
+        ASSERT_NE(nullptr, ptr);
+        EXPECT_EQ(1, type);
+        EXPECT_EQ(start, copy_of<int32_t>(ptr, 6));
+      }
+    const Vector x, y;
+    ASSERT_EQ(0, ozr_graph_vector_set_dense_internal(x, 5, ones.data(), 3));
+    ASSERT_EQ(0, ozr_graph_mxv_internal(y, nullptr, 0, 0, none, x, nullptr, 0, 0));
+    EXPECT_TRUE(read(y).empty());
+    // The handle may get edges later, and then has no values until they are given.
+    std::vector<int32_t> loop = {0, 1, 1, 1, 1, 1}, to = {0};
+    ASSERT_EQ(0, set_form(none, 5, 5, loop.data(), 1, to.data(), 1, nullptr, 3));
+    EXPECT_NE(0, ozr_graph_mxm_internal(left, nullptr, 0, 0, none, ha, nullptr, 0, 0));
+  }
+}
+
 }  // namespace
 }  // namespace ozr::test

@@ -48,7 +48,7 @@ int32_t ozr_graph_apply_matrix_mask_thr(graph_matrix_handle* product, const grap
     product->nnz = apply(product->nrows, product->ncols, mask->csr.values.data(), complement, rows.ptr.data(),
                          rows.idx.data(), rows.values.data());
   }
-  if (product->nnz == 0) become_empty(product, mask->nrows, mask->ncols);
+  if (product->nnz == 0 && !product->csr.ptr) become_empty(product, mask->nrows, mask->ncols);
   return OZR_GRAPH_SUCCESS;
 }
 

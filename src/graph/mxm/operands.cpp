@@ -5,7 +5,7 @@ namespace ozr::graph {
 int32_t make_form(graph_matrix_handle* m, bool by_columns, bool structure_only) {
   const Form& wanted = by_columns ? m->csc : m->csr;
   const Form& other = by_columns ? m->csr : m->csc;
-  if (wanted.usable(m->nnz, structure_only)) return OZR_GRAPH_SUCCESS;
+  if (is_there(wanted, other, m->nnz, structure_only)) return OZR_GRAPH_SUCCESS;
   if (!other.usable(m->nnz, structure_only)) return OZR_GRAPH_INVALID_VALUE;
   return ozr_graph_create_transposed_format_thr(m, by_columns ? 0 : 1, 0, structure_only) ? OZR_GRAPH_INTERNAL_ERROR
                                                                                           : OZR_GRAPH_SUCCESS;
