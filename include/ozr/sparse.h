@@ -157,7 +157,8 @@ enum ozr_sparse_stage {
   /* C := alpha op(A) B + beta C */                                                                                   \
   OZR_API int32_t ozr_sparse_##p##_mm_##w(int32_t op, T alpha, H* a, ozr_sparse_descriptor d, int32_t layout,         \
                                           const T* b, I columns, I ldb, T beta, T* c, I ldc);                         \
-  /* y := alpha inverse(op(A)) x, for a square matrix of any type but general. */                                     \
+  /* y := alpha inverse(op(A)) x, for a square matrix of any type but general. A zero or missing diagonal element gives\
+   * infinities or NaN, and no status. */                                                                             \
   OZR_API int32_t ozr_sparse_##p##_trsv_##w(int32_t op, T alpha, H* a, ozr_sparse_descriptor d, const T* x, T* y);    \
   OZR_API int32_t ozr_sparse_##p##_trsm_##w(int32_t op, T alpha, H* a, ozr_sparse_descriptor d, int32_t layout,       \
                                             const T* x, I columns, I ldx, T* y, I ldy);                               \
@@ -284,7 +285,8 @@ enum ozr_eigen_method { OZR_EIGEN_AUTOMATIC = 0, OZR_EIGEN_KRYLOV_SCHUR = 1, OZR
   OZR_API int32_t ozr_sparse_##p##_gv_##w(const char* which, I* pm, H* a, ozr_sparse_descriptor da, H* b,             \
                                           ozr_sparse_descriptor db, I k0, I* k, T* e, T* x, T* res);                  \
   /* The roots of the eigenvalues of A A^T (side = "L": left vectors in xl, N = rows) or of A^T A ("R": right vectors \
-   * in xr, N = columns), with that operator's residuals. On the longer side its zero eigenvalues count. */           \
+   * in xr, N = columns), with that operator's residuals. On the longer side its zero eigenvalues count. Squares lose \
+   * the smallest: those below 2e-7 of the largest one, in single precision 4e-3, are inexact and may be missed. */   \
   OZR_API int32_t ozr_sparse_##p##_svd_##w(const char* which, const char* side, I* pm, H* a, ozr_sparse_descriptor d, \
                                            I k0, I* k, T* e, T* xl, T* xr, T* res);
 

@@ -112,17 +112,29 @@ TEST(KrylovSchur, FindsAllCopiesFromATightBasis) {
 
 TEST(KrylovSchur, FindsAllCopiesWhereSquaresAreOutOfRange) {
   for (const double scale : {1e-100, 1e100})
-    for (const int k0 : {6, 12})
-      Double({ramp(30, 45, scale, 3 * scale, 0.2), {}, "R"}, OZR_EIGEN_KRYLOV_SCHUR).expect_solved("S", k0);
+    for (const int k0 : {6, 12}) {
+      Double solver({ramp(30, 45, scale, 3 * scale, 0.2), {}, "R"}, OZR_EIGEN_KRYLOV_SCHUR);
+      solver.pm[OZR_EIGEN_BASIS] = 2 * k0 + 10;
+      solver.expect_solved("S", k0);
+    }
 }
 
 // The smallest ones lie closer together than a short basis can tell.
 TEST(KrylovSchur, SmallestOfEigenvaluesOverEightDecades) {
-  const auto graded = [](int64_t i, int64_t j) {
-    const double size = std::pow(10, -8.0 * std::max(i, j) / 130);
-    return i == j ? size : std::abs(i - j) == 1 ? 0.1 * size : 0;
+  const auto graded = [](int64_t n) {
+    return matrix_of(n, n, [=](int64_t i, int64_t j) {
+      const double size = std::pow(10, -8.0 * std::max(i, j) / n);
+      return i == j ? size : std::abs(i - j) == 1 ? 0.1 * size : 0;
+    });
   };
-  Double({matrix_of(130, 130, graded)}, OZR_EIGEN_KRYLOV_SCHUR).expect_solved("S", 4);
+  const Road steps("eigen.step");
+  Double({graded(300)}, OZR_EIGEN_KRYLOV_SCHUR).expect_solved("S", 4);
+  EXPECT_LT(steps.runs(), 2000);
+  // Some squares are no more than rounding.
+  Double squares({graded(34), {}, "R"}, OZR_EIGEN_KRYLOV_SCHUR);
+  ASSERT_EQ(squares.run("S", 9), OZR_SPARSE_SUCCESS);
+  const auto all = dense_eigenvalues(squares.problem.operator_matrix(), identity(34));
+  for (int j = 0; j < 9; ++j) EXPECT_NEAR(squares.eigenvalue(j), all[j], 1e-14);
 }
 
 // Relative to 0 no residual is small.

@@ -12,13 +12,16 @@ namespace {
 
 constexpr double roundings = 32;  // of the size of the largest eigenvalue, in a residual
 
-// A basis that has filled so often is too small for the problem. It grows while it stays handy.
+// A basis that has filled so often is too small for the problem. It grows while it stays handy, and at once to a whole
+// one where that is.
 constexpr int64_t many_fillings = 100, most_vectors = 1024, most_elements = int64_t{1} << 24;
+constexpr int64_t small_order = 50;      // a whole basis takes no longer, and can't miss anything
 constexpr int64_t room_for_copies = 10;  // beside the wanted pairs; without it each restart would forget them
 
 int64_t basis_size(const Wish& wish, int64_t order) {
   const int64_t k = wish.count, by_count = k < 200 ? std::max<int64_t>(2 * k + 10, 28) : k + k / 2 + k / 10;
   const bool has_room = wish.basis >= std::min(k + 2, order);  // else it couldn't see the rest of the spectrum
+  if (!wish.basis && order <= small_order) return order;
   return std::min(has_room ? wish.basis : by_count, order);
 }
 
@@ -58,14 +61,14 @@ class KrylovSchur {
         patience_ = 2 * iteration + 10;
       } else {
         basis_.restart(ritz_, kept);
-        if (iteration % many_fillings == 0 && !wish_.basis) grow();
+        if (iteration % std::min(many_fillings, op_.order / 8) == 0 && !wish_.basis) grow();
       }
     }
   }
 
  private:
   void grow() {
-    const int64_t size = std::min(2 * size_, op_.order);
+    const int64_t size = op_.order <= most_vectors ? op_.order : 2 * size_;
     if (size <= most_vectors && size * op_.order <= most_elements && basis_.grow(size)) size_ = size;
   }
 
