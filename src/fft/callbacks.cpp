@@ -68,7 +68,7 @@ int64_t ttl_parallel_syncable_nested_team(int32_t cap, int64_t n, int64_t groups
   std::fill_n(sync.data(), blocks, fft_sync_block{});
   return collect(wanted, [&](Team team) -> int64_t {
     const int64_t size = team.size / groups;
-    if (size < 2) return work(&sync[0], wanted, team.rank, 1, 0, argument);
+    if (size < 2) return work(&sync[0], team.size, team.rank, 1, 0, argument);
     const int64_t i =
         cap != 0 && ozr_serv_cpu_detect() == cpu::many_core ? renumbered(team.rank, team.size) : team.rank;
     // Threads left over when the groups don't divide the team have no block, and get no work.

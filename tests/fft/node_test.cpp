@@ -145,6 +145,12 @@ TEST(Callbacks, GroupTheTeam) {
   EXPECT_EQ(calls.seen, expected);  // the seventh thread fits no group
   std::sort(calls.blocks.begin(), calls.blocks.end());
   EXPECT_EQ(std::unique(calls.blocks.begin(), calls.blocks.end()) - calls.blocks.begin(), 2);
+
+  calls.seen.clear();
+  const Switch limit(&core::Switches::team_limit, 3);  // too few for groups: each thread is one, and they do it all
+  EXPECT_EQ(node->thread_methods->ttl_parallel_syncable_nested_team(0, 7, 2, record, &calls), 0);
+  std::sort(calls.seen.begin(), calls.seen.end());
+  EXPECT_EQ(calls.seen, (std::vector<std::array<int64_t, 4>>{{3, 0, 1, 0}, {3, 1, 1, 0}, {3, 2, 1, 0}}));
 }
 
 TEST(Callbacks, RunTeamsOfTheRightSize) {
