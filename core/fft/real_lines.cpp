@@ -183,9 +183,24 @@ void RealPlan<R>::backward_group(const R* spectra, int64_t distance, HalfLayout 
 }
 
 template <class R>
+void RealPlan<R>::short_line(const R* in, R* spectrum, R scale, R* x) const {
+  const int64_t m = complex_->length();
+  complex_->short_line().transform(in, 0, x, 0, 1, false, scale);
+  spectrum[0] = x[0] + x[1], spectrum[1] = 0, spectrum[2 * m] = x[0] - x[1], spectrum[2 * m + 1] = 0;
+  with_vectors([=, roots = roots_.data()]<int bytes> {
+    constexpr int half = bytes > 16 ? bytes / 2 : bytes, quarter = half > 16 ? half / 2 : half;
+    if (m / 2 >= int64_t{bytes / sizeof(R)}) untangle_along<false, bytes>(x + 2, spectrum + 2, m, roots);
+    else if (m / 2 >= int64_t{half / sizeof(R)}) untangle_along<false, half>(x + 2, spectrum + 2, m, roots);
+    else untangle_along<false, quarter>(x + 2, spectrum + 2, m, roots);
+  });
+}
+
+template <class R>
 void RealPlan<R>::forward(RealLines<const R> in, R* spectra, int64_t distance, HalfLayout layout, int64_t count,
                           R scale, void* work) const {
   R* const x = static_cast<R*>(work);
+  const bool contiguous = in.stride == 1 && layout.step == 2 && layout.imaginary == 1 && layout.gaps;
+  if (count == 1 && contiguous && has_short_lines()) return short_line(in.at, spectra, scale, x);
   each_lanes(count, at_once(in.stride, layout), complex_->length(), x, [&](int64_t l, int64_t group) {
     forward_group(in.from(l), spectra + l * distance, distance, layout, group, scale, x);
   });

@@ -8,6 +8,7 @@ namespace {
 // The last stage has no twiddle factors, which leaves it the registers for a larger radix.
 using InnerRadices = std::integer_sequence<int, 8, 4, 2, 3, 5, 7, 11, 13>;
 using LastRadices = std::integer_sequence<int, 16, 8, 4, 2, 10, 3, 5, 7, 11, 13>;
+using MatrixRadices = std::integer_sequence<int, 4, 5, 7, 8, 10, 16>;
 
 // Runs body.operator()<radix, bytes>().
 template <int... N, class Body>
@@ -163,10 +164,56 @@ struct Loops {
     }
   }
 
+  // Exchanges V numbers and their lanes, both in quick order: put(l, what the lanes of element l held).
+  template <class Put>
+  static OZR_INLINE void turn(const P* a, Put put) {
+    constexpr auto element = QuickLanes<R, bytes>::element;
+    simd::Vector<R, bytes> re[V], im[V];
+#pragma GCC unroll 16
+    for (int l = 0; l < V; ++l) re[l] = a[element(l)].re, im[l] = a[element(l)].im;
+    simd::transpose(re);
+    simd::transpose(im);
+#pragma GCC unroll 16
+    for (int l = 0; l < V; ++l) put(element(l), P{re[l], im[l]});
+  }
+
+  // A line as a matrix of N rows: first the columns, then the rows, which lie in the lanes. The last V of either may
+  // overlap the ones before.
+  template <int N>
+  static void matrix_columns(const R* in, int64_t columns, bool swap, const P* w, P* x) {
+    constexpr int blocks = (N + V - 1) / V;
+    for (int64_t next = 0; next < columns; next += V, w += N - 1) {
+      const int64_t c = std::min(next, columns - V);
+      P a[N];
+#pragma GCC unroll 16
+      for (int k = 0; k < N; ++k) a[k] = quickly_parted<bytes>(in + 2 * (k * columns + c));
+      if (swap) exchange_parts<N>(a);
+      butterfly<N>(a);
+#pragma GCC unroll 16
+      for (int k = 1; k < N; ++k) a[k] = a[k] * w[k - 1];
+#pragma GCC unroll 8
+      for (int b = 0; b < blocks; ++b)
+        turn(a + std::min(b * V, N - V), [&](int l, const P& number) { x[(c + l) * blocks + b] = number; });
+    }
+  }
+  template <int N, bool swap>
+  static void matrix_rows(const P* x, int64_t rows, R* out, R scale) {
+    const int64_t blocks = (rows + V - 1) / V;
+    for (int64_t b = 0; b < blocks; ++b) {
+      R* const to = out + 2 * std::min(b * V, rows - V);
+      P a[N];
+#pragma GCC unroll 16
+      for (int k = 0; k < N; ++k) a[k] = x[k * blocks + b];
+      butterfly<N>(a);
+#pragma GCC unroll 16
+      for (int k = 0; k < N; ++k)
+        put_quickly_joined(to + 2 * k * rows, (swap ? P{a[k].im, a[k].re} : a[k]) * scale);
+    }
+  }
+
   // All of a line of M * V points, in registers.
   template <int M, bool swap>
   static OZR_INLINE void whole(const R* in, const P* w, R* out, R scale) {
-    constexpr auto element = QuickLanes<R, bytes>::element;
     P x[M];
 #pragma GCC unroll 8
     for (int p = 0; p < M; p += V, w += V - 1) {
@@ -175,17 +222,9 @@ struct Loops {
       for (int k = 0; k < V; ++k) a[k] = quickly_parted<bytes>(in + 2 * (p + k * M));
       if (swap) exchange_parts<V>(a);
       butterfly<V>(a);
-      simd::Vector<R, bytes> re[V], im[V];
 #pragma GCC unroll 16
-      for (int l = 0; l < V; ++l) {
-        const int k = element(l);
-        if (k > 0) a[k] = a[k] * w[k - 1];
-        re[l] = a[k].re, im[l] = a[k].im;
-      }
-      simd::transpose(re);
-      simd::transpose(im);
-#pragma GCC unroll 16
-      for (int l = 0; l < V; ++l) x[p + element(l)] = {re[l], im[l]};
+      for (int k = 1; k < V; ++k) a[k] = a[k] * w[k - 1];
+      turn(a, [&](int l, const P& number) { x[p + l] = number; });
     }
     butterfly<M>(x);
 #pragma GCC unroll 16
@@ -193,15 +232,16 @@ struct Loops {
   }
 };
 
-// Twiddle factors of the first stage of a folded line, for m * V points. Lane l has those of element(l).
+// Twiddle factors between the columns and the rows of a line as a matrix, for V columns at a time: the last ones may
+// overlap those before. Lane l has column element(l).
 template <class R>
-WorkArray<R> fold_twiddles(int64_t m, int64_t V, int (*element)(int)) {
-  WorkArray<R> twiddles(2 * V * (m + V));
+WorkArray<R> fold_twiddles(int64_t columns, int64_t rows, int64_t V, int (*element)(int)) {
+  WorkArray<R> twiddles(2 * rows * (columns + V));
   R* to = twiddles.data();
-  for (int64_t next = 0; to && next < m; next += V)
-    for (int64_t k = 1; k < V; ++k, to += 2 * V)
+  for (int64_t next = 0; to && next < columns; next += V)
+    for (int64_t k = 1; k < rows; ++k, to += 2 * V)
       for (int l = 0; l < V; ++l) {
-        const std::complex<R> w = unit_root<R>((std::min(next, m - V) + element(l)) * k, m * V);
+        const std::complex<R> w = unit_root<R>((std::min(next, columns - V) + element(l)) * k, columns * rows);
         to[l] = w.real(), to[V + l] = w.imag();
       }
   return twiddles;
@@ -347,7 +387,7 @@ void Stages<R>::start(Lines<const R> in, int64_t count, bool swap, R* x) const {
 
 template <class R>
 bool FoldedLine<R>::prepare(int64_t n) {
-  twiddles_ = fold_twiddles<R>(n / lanes<R>(), lanes<R>(), [](int l) { return l; });
+  twiddles_ = fold_twiddles<R>(n / lanes<R>(), lanes<R>(), lanes<R>(), [](int l) { return l; });
   return twiddles_ && rest_.prepare(n / lanes<R>());
 }
 
@@ -368,7 +408,7 @@ void FoldedLine<R>::transform(Lines<const R> in, Lines<R> out, int64_t count, bo
 }
 
 template <class R>
-bool ShortLine<R>::suits(int64_t n) {
+bool ShortLine<R>::whole(int64_t n) {
   bool known = false;
   with_short_length(n, [&](auto) { known = true; });
   const int V = short_lanes<R>(n, vector_bytes());
@@ -376,18 +416,61 @@ bool ShortLine<R>::suits(int64_t n) {
 }
 
 template <class R>
+typename ShortLine<R>::Matrix ShortLine<R>::best_matrix(int64_t n) {
+  Matrix best;
+  int64_t best_cost = INT64_MAX;
+  const auto known = []<int... N>(std::integer_sequence<int, N...>, int64_t radix) { return (... || (radix == N)); };
+  for (int64_t V = 4; V <= std::min<int64_t>(8, lanes<R>()); V *= 2)
+    for (int64_t rows = V; rows * V <= n; ++rows) {
+      const int64_t columns = n / rows;
+      if (n % rows || !known(MatrixRadices{}, rows) || !known(MatrixRadices{}, columns)) continue;
+      const int64_t cost = (columns + V - 1) / V * rows + (rows + V - 1) / V * columns;
+      if (cost < best_cost) best = {rows, columns, V}, best_cost = cost;
+    }
+  return best;
+}
+
+template <class R>
 bool ShortLine<R>::prepare(int64_t n) {
+  if (!whole(n)) {
+    matrix_ = best_matrix(n);
+    const auto [rows, columns, V] = matrix_;
+    const auto element = V == 8 ? QuickLanes<R, 8 * sizeof(R)>::element : QuickLanes<R, 4 * sizeof(R)>::element;
+    return bool(twiddles_ = fold_twiddles<R>(columns, rows, V, element));
+  }
   const int V = short_lanes<R>(n, vector_bytes());
   const auto element = [&](int bytes) {
-    return bytes == 64   ? QuickLanes<R, 64>::element
-           : bytes == 32 ? QuickLanes<R, 32>::element
-                         : QuickLanes<R, 16>::element;
+    return bytes == 64 ? QuickLanes<R, 64>::element : bytes == 32 ? QuickLanes<R, 32>::element : QuickLanes<R, 16>::element;
   };
-  if (!(twiddles_ = fold_twiddles<R>(n / V, V, element(V * sizeof(R))))) return false;
+  if (!(twiddles_ = fold_twiddles<R>(n / V, V, V, element(V * sizeof(R))))) return false;
   with_short_length(n, [&]<int points>(std::integral_constant<int, points>) {
     forward_ = short_lines<R, points, false>, backward_ = short_lines<R, points, true>;
   });
   return true;
+}
+
+template <class R>
+void ShortLine<R>::through_matrix(const R* in, R* out, bool backward, R scale) const {
+  alignas(widest_vector) R x[2 * 16 * 16];
+  const int64_t rows = matrix_.rows, columns = matrix_.columns;
+  const R* const w = twiddles_.data();
+  const auto with_lanes = [V = matrix_.lanes](auto body) {
+    return [=]<int N, int bytes> {
+      if constexpr (8 * sizeof(R) <= bytes && N >= 8)
+        if (V == 8) return body.template operator()<N, 8 * sizeof(R)>();
+      if constexpr (4 * sizeof(R) <= bytes) body.template operator()<N, 4 * sizeof(R)>();
+    };
+  };
+  R* const numbers = x;
+  with_radix(MatrixRadices{}, rows, with_lanes([=]<int N, int bytes> {
+               Loops<R, bytes>::template matrix_columns<N>(in, columns, backward, as_pairs<bytes>(w),
+                                                           as_pairs<bytes>(numbers));
+             }));
+  with_radix(MatrixRadices{}, columns, with_lanes([=]<int N, int bytes> {
+               using Way = Loops<R, bytes>;
+               if (backward) Way::template matrix_rows<N, true>(as_pairs<bytes>(numbers), rows, out, scale);
+               else Way::template matrix_rows<N, false>(as_pairs<bytes>(numbers), rows, out, scale);
+             }));
 }
 
 template class Stages<float>;

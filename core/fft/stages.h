@@ -73,26 +73,36 @@ class FoldedLine {
   WorkArray<R> twiddles_;  // of the first stage, as numbers of a group
 };
 
-// Contiguous lines of 8 to 256 points in a single step each, with vectors as wide as a line fills. They need no work
-// memory.
+// Contiguous lines of up to 256 points: those of some lengths in a single step each, with vectors as wide as a line
+// fills, others as the columns and rows of a matrix. They need no work memory.
 template <class R>
 class ShortLine {
  public:
-  static bool suits(int64_t n);
+  static bool suits(int64_t n) { return whole(n) || best_matrix(n).rows > 0; }
 
   bool prepare(int64_t n);
-  explicit operator bool() const { return forward_; }
+  explicit operator bool() const { return bool(twiddles_); }
 
   // Distances in reals.
   void transform(const R* in, int64_t in_distance, R* out, int64_t out_distance, int64_t count, bool backward,
                  R scale) const {
-    (backward ? backward_ : forward_)(in, in_distance, out, out_distance, count, twiddles_.data(), scale);
+    if (forward_) return (backward ? backward_ : forward_)(in, in_distance, out, out_distance, count, twiddles_.data(), scale);
+    for (int64_t l = 0; l < count; ++l) through_matrix(in + l * in_distance, out + l * out_distance, backward, scale);
   }
 
  private:
   using Kernel = void (*)(const R* in, int64_t in_distance, R* out, int64_t out_distance, int64_t count,
                           const R* twiddles, R scale);
+  struct Matrix {
+    int64_t rows = 0, columns = 0, lanes = 0;
+  };
+
+  static bool whole(int64_t n);
+  static Matrix best_matrix(int64_t n);  // no rows if there is none
+  void through_matrix(const R* in, R* out, bool backward, R scale) const;
+
   Kernel forward_ = nullptr, backward_ = nullptr;
+  Matrix matrix_;
   WorkArray<R> twiddles_;
 };
 
