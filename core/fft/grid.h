@@ -1,6 +1,8 @@
 // Transforms along one dimension of a grid, for every position of the other dimensions.
 #pragma once
 
+#include <utility>
+
 #include "core/fft/real_lines.h"
 
 namespace ozr::fft {
@@ -77,10 +79,15 @@ struct LineGroup {
 
 // All lines along `axis`, for every position of the other dimensions from `from` on.
 template <class Visit>
-void each_group(const Grid& g, int from, int axis, Visit visit) {
+void each_group(Grid g, int from, int axis, Visit visit) {
+  constexpr int64_t few = 64;  // they would often leave lanes empty, so the lines that follow join them
   const int next = g.nearest(axis, from);
   LineGroup lines{0, 0, 0, 0, 1};
   if (next >= 0) lines = {0, 0, g.in[next], g.out[next], g.length[next]};
+  for (int d = from; next >= 0 && d < g.rank; ++d) {
+    const bool follows = g.in[d] == lines.count * lines.in_distance && g.out[d] == lines.count * lines.out_distance;
+    if (d != axis && d != next && lines.count < few && follows) lines.count *= std::exchange(g.length[d], 1);
+  }
   each_position(g, from, axis, next, [&](int64_t in, int64_t out) {
     lines.in = in, lines.out = out;
     visit(lines);

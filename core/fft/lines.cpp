@@ -133,6 +133,7 @@ void LinePlan<R>::transform(Lines<const R> in, Lines<R> out, int64_t count, bool
   }
   if (short_ && in.contiguous() && out.contiguous())
     return short_.transform(in.at, in.distance, out.at, out.distance, count, backward, scale);
+  if (count <= 2 && direct_.one_by_one(in, out, count, backward, scale)) return;
   if (folded_ && in.contiguous() && out.contiguous())
     return folded_.transform(in, out, count, backward, scale, static_cast<R*>(work));
   while (count > 0) {

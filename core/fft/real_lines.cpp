@@ -185,7 +185,8 @@ void RealPlan<R>::backward_group(const R* spectra, int64_t distance, HalfLayout 
 template <class R>
 void RealPlan<R>::short_line(const R* in, R* spectrum, R scale, R* x) const {
   const int64_t m = complex_->length();
-  complex_->short_line().transform(in, 0, x, 0, 1, false, scale);
+  if (const auto& half = complex_->short_line()) half.transform(in, 0, x, 0, 1, false, scale);
+  else complex_->transform({in, 2, 0}, {x, 2, 0}, 1, false, scale, nullptr);
   spectrum[0] = x[0] + x[1], spectrum[1] = 0, spectrum[2 * m] = x[0] - x[1], spectrum[2 * m + 1] = 0;
   with_vectors([=, roots = roots_.data()]<int bytes> {
     constexpr int half = bytes > 16 ? bytes / 2 : bytes, quarter = half > 16 ? half / 2 : half;

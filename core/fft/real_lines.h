@@ -51,7 +51,7 @@ class RealPlan {
   int64_t buffer_bytes() const { return (most_ * complex_->length() * sizeof(Complex) + 63) / 64 * 64; }
 
   // Even lines without gaps whose half has a short way, and at least a quarter the smallest vector.
-  bool has_short_lines() const { return n_ % 2 == 0 && n_ * sizeof(R) >= 64 && complex_->short_line(); }
+  bool has_short_lines() const { return n_ % 2 == 0 && n_ * sizeof(R) >= 64 && complex_->needs_no_work(); }
   void short_line(const R* in, R* spectrum, R scale, R* x) const;
 
   // Lines that are worked on together: one as Complex numbers, several as a Group.

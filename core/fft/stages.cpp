@@ -125,7 +125,24 @@ struct Loops {
     }
   }
 
-  // The same for contiguous lines, which change into the lanes and back.
+  // One line, however it lies, in the first lane.
+  template <int N>
+  static void single(const Lines<const R>& in, const Lines<R>& out, bool backward, R scale) {
+    const int64_t first = backward ? N * out.stride : 0, step = backward ? -out.stride : out.stride;
+    P a[N];
+#pragma GCC unroll 16
+    for (int k = 0; k < N; ++k)
+      a[k] = {simd::Vector<R, bytes>{in.at[k * in.stride]},
+              simd::Vector<R, bytes>{in.at[k * in.stride + in.imaginary]}};
+    butterfly<N>(a);
+#pragma GCC unroll 16
+    for (int k = 0; k < N; ++k) {
+      R* const to = out.at + (k ? first + k * step : 0);
+      to[0] = a[k].re[0] * scale, to[out.imaginary] = a[k].im[0] * scale;
+    }
+  }
+
+  // The same as `columns` for contiguous lines, which change into the lanes and back.
   template <int N, bool swap>
   static void rows(const R* in, int64_t in_distance, R* out, int64_t out_distance, int64_t groups, R scale) {
     for (; groups > 0; --groups, in += V * in_distance, out += V * out_distance) {
@@ -206,8 +223,7 @@ struct Loops {
       for (int k = 0; k < N; ++k) a[k] = x[k * blocks + b];
       butterfly<N>(a);
 #pragma GCC unroll 16
-      for (int k = 0; k < N; ++k)
-        put_quickly_joined(to + 2 * k * rows, (swap ? P{a[k].im, a[k].re} : a[k]) * scale);
+      for (int k = 0; k < N; ++k) put_quickly_joined(to + 2 * k * rows, (swap ? P{a[k].im, a[k].re} : a[k]) * scale);
     }
   }
 
@@ -357,20 +373,35 @@ void Stages<R>::finish(R* x, Lines<R> out, int64_t count, bool swap, R scale) co
 }
 
 template <class R>
-int64_t Stages<R>::in_registers(Lines<const R> in, Lines<R> out, int64_t count, bool backward, R scale) const {
-  const int64_t groups = count / lanes<R>();
+int64_t Stages<R>::in_registers(const Lines<const R>& in, const Lines<R>& out, int64_t count, bool backward,
+                                R scale) const {
+  const int64_t V = lanes<R>(), groups = count / V, narrow = vector_bytes() > 16 && count % V >= V / 2;
   const bool columns = in.side_by_side() && out.side_by_side();
-  const bool rows = in.contiguous() && out.contiguous() && n_ >= lanes<R>() / 2;
-  if (count_ != 1 || groups == 0 || !(columns || rows)) return 0;
-  with_radix(LastRadices{}, stages_[0].radix, [=]<int N, int bytes> {
+  const bool rows = in.contiguous() && out.contiguous() && n_ >= V / 2;
+  if (count_ != 1 || groups + narrow == 0 || !(columns || rows)) return 0;
+  const auto run = [&]<int N, int bytes>(const Lines<const R>& from, const Lines<R>& to, int64_t times) {
     using Way = Loops<R, bytes>;
-    if (columns) return Way::template columns<N>(in.at, in.stride, out.at, out.stride, groups, backward, scale);
+    if (columns) return Way::template columns<N>(from.at, from.stride, to.at, to.stride, times, backward, scale);
     if constexpr (N >= Way::V / 2) {
-      if (backward) Way::template rows<N, true>(in.at, in.distance, out.at, out.distance, groups, scale);
-      else Way::template rows<N, false>(in.at, in.distance, out.at, out.distance, groups, scale);
+      if (backward) Way::template rows<N, true>(from.at, from.distance, to.at, to.distance, times, scale);
+      else Way::template rows<N, false>(from.at, from.distance, to.at, to.distance, times, scale);
     }
+  };
+  with_radix(LastRadices{}, stages_[0].radix, [&]<int N, int bytes> {
+    run.template operator()<N, bytes>(in, out, groups);
+    if constexpr (bytes > 16)
+      if (narrow) run.template operator()<N, bytes / 2>(in.from(groups * V), out.from(groups * V), 1);
   });
-  return groups * lanes<R>();
+  return groups * V + narrow * V / 2;
+}
+
+template <class R>
+bool Stages<R>::one_by_one(const Lines<const R>& in, const Lines<R>& out, int64_t count, bool backward, R scale) const {
+  if (count_ != 1) return false;
+  with_radix(LastRadices{}, stages_[0].radix, [&]<int N, int> {
+    for (int64_t l = 0; l < count; ++l) Loops<R, 16>::template single<N>(in.from(l), out.from(l), backward, scale);
+  });
+  return true;
 }
 
 template <class R>
@@ -440,7 +471,9 @@ bool ShortLine<R>::prepare(int64_t n) {
   }
   const int V = short_lanes<R>(n, vector_bytes());
   const auto element = [&](int bytes) {
-    return bytes == 64 ? QuickLanes<R, 64>::element : bytes == 32 ? QuickLanes<R, 32>::element : QuickLanes<R, 16>::element;
+    return bytes == 64   ? QuickLanes<R, 64>::element
+           : bytes == 32 ? QuickLanes<R, 32>::element
+                         : QuickLanes<R, 16>::element;
   };
   if (!(twiddles_ = fold_twiddles<R>(n / V, V, V, element(V * sizeof(R))))) return false;
   with_short_length(n, [&]<int points>(std::integral_constant<int, points>) {

@@ -16,6 +16,7 @@ class Stages {
   // The prime factors of n are at most 13. False when memory is short.
   bool prepare(int64_t n);
   int64_t length() const { return n_; }  // 0 until then
+  bool in_one_step() const { return count_ == 1; }
   int64_t work_bytes() const { return 2 * Group<R>::reals(n_) * sizeof(R); }
 
   // Transforms `count` lines, at most a group. Swaps as in Group::load. All is read before anything is written.
@@ -25,8 +26,11 @@ class Stages {
   }
   // Transforms the first of `count` lines, if they are so short and lie so well that they need no work memory; gives
   // their number.
-  int64_t in_registers(Lines<const R> in, Lines<R> out, int64_t count, bool backward, R scale) const;
-  // The same into a group, which lies in `work`.
+  // The lines come by reference: a copy would wait until the parts of the original are stored.
+  int64_t in_registers(const Lines<const R>& in, const Lines<R>& out, int64_t count, bool backward, R scale) const;
+  // Transforms a few lines, which would leave most lanes of a group empty. False if they are too long for that.
+  bool one_by_one(const Lines<const R>& in, const Lines<R>& out, int64_t count, bool backward, R scale) const;
+  // Like the first, but into a group, which lies in `work`.
   R* transform(Lines<const R> in, int64_t count, bool swap, R* work) const {
     R* const group = work + Group<R>::reals(n_);
     start(in, count, swap, work);
@@ -86,7 +90,8 @@ class ShortLine {
   // Distances in reals.
   void transform(const R* in, int64_t in_distance, R* out, int64_t out_distance, int64_t count, bool backward,
                  R scale) const {
-    if (forward_) return (backward ? backward_ : forward_)(in, in_distance, out, out_distance, count, twiddles_.data(), scale);
+    if (forward_)
+      return (backward ? backward_ : forward_)(in, in_distance, out, out_distance, count, twiddles_.data(), scale);
     for (int64_t l = 0; l < count; ++l) through_matrix(in + l * in_distance, out + l * out_distance, backward, scale);
   }
 

@@ -25,6 +25,8 @@ const Case cases[] = {
     {{C, {64}}},
     {{C, {128}}},
     {{C, {256}, 1, true}},
+    {{C, {70}, 2}},  // small matrices in registers
+    {{C, {130}, 1, true}},
     {{C, {16 * 21}, 3, true}},  // contiguous lines fold, here with a last square that overlaps
     {{C, {160, 35}}},
     {{C, {997}}},  // prime
@@ -48,7 +50,9 @@ const Case cases[] = {
     {{C, {5, 4, 3, 6}, 9, true, interleaved}, "fft.complex.batch"},
     {{C, {4, 3, 4, 5, 1, 4, 3}}, "fft.complex.inside_nd"},
     {{R, {1}}},
+    {{R, {8}}},
     {{R, {60}}},
+    {{R, {100}, 1, true}},
     {{R, {150}, 1, true}},
     {{R, {32 * 33}, 3}},  // long enough to go one by one
     {{R, {101}, 27, true, gaps}, "fft.real.batch"},
