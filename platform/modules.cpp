@@ -34,6 +34,11 @@ void* load_module(const char* name, const void* inside) {
   return dlopen(name, RTLD_LAZY);
 }
 
+void* module_around(const void* inside) {
+  Dl_info found;
+  return dladdr(inside, &found) ? dlopen(found.dli_fname, RTLD_LAZY | RTLD_NOLOAD) : nullptr;
+}
+
 void* module_symbol(void* module, const char* name) { return dlsym(module, name); }
 
 }  // namespace ozr::platform

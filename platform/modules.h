@@ -16,6 +16,9 @@ std::vector<std::string> module_paths(std::string_view name, std::string_view di
 // Tries those places, then the system's own search. Null when there is no such library.
 void* load_module(const char* name, const void* inside);
 
+// The loaded library that holds this address, under whatever name it was installed.
+void* module_around(const void* inside);
+
 void* module_symbol(void* module, const char* name);
 
 }  // namespace ozr::platform

@@ -105,7 +105,7 @@ void kernel(int32_t n, A... all) {
 }
 
 void* this_module() {
-  static void* const module = ozr::platform::load_module("libozr_core.so", reinterpret_cast<const void*>(&this_module));
+  static void* const module = ozr::platform::module_around(reinterpret_cast<const void*>(&this_module));
   return module;
 }
 
