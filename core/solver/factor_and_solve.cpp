@@ -106,8 +106,7 @@ int Solver<I, T>::take_new_values(const Call<I>& call, Slot& slot) {
   double largest;
   Values& values = slot.factor.values;
   if (!values.at_least<T>(data, data.ja.size())) return OZR_SOLVER_NO_MEMORY;
-  const auto start = data.irreducible.count() ? Scales<I, T>::Start::one : Scales<I, T>::Start::matching;
-  const int error = prepared_.new_b(static_cast<const T*>(call.values), start, slot.scales, values.as<T>(), largest);
+  const int error = prepared_.new_b(static_cast<const T*>(call.values), slot.scales, values.as<T>(), largest);
   set_tolerance(slot.factor, largest);
   return error;
 }
@@ -161,7 +160,7 @@ bool Solver<I, T>::has_last_resort(const Slot& slot) const {
   const Settings& s = data.settings;
   if (!offers_last_resort() || engine_->number == engine_diagonal) return false;
   if (data.is_last_resort && slot.valid) return false;  // its user may be in the midst of stages, which need one factor
-  if (is_general(s.type)) return !slot.last_resort && !s.out_of_core && !data.irreducible.count();
+  if (is_general(s.type)) return !slot.last_resort && !s.out_of_core;
   const bool usual = options_.matching && !s.diagonal_pivots && options_.order != OZR_SOLVER_ORDER_GIVEN && !s.schur;
   return data.method().has_d() && (slot.outgrown || (!usual && !slot.last_resort)) && !data.is_last_resort;
 }
@@ -185,16 +184,34 @@ int Solver<I, T>::take_last_resort(const Call<I>& call, Slot& slot, const Export
   slot.sound = {};
   slot.engine = nullptr;
   factor.release_factors();
-  double largest;
-  if (const int error = prepared_.renew_scales(slot.scales, factor.values.template as<T>(), largest)) return error;
-  set_tolerance(factor, largest);
-  slot.engine = is_general(data.settings.type) ? make_pivoting_engine<I, T>(data) : make_usual_engine<I, T>(data);
-  if (!slot.engine) return OZR_SOLVER_NO_MEMORY;
-  if (const int error = slot.engine->factor(exports)) return error;
+  const bool general = is_general(data.settings.type);
+  int error = factor_with_new_scales(slot, false, exports);
+  if (!error && general && factor.counts.replaced > 0 && may_hide_pivots(factor))
+    error = factor_with_new_scales(slot, true, exports);
+  if (error) return error;
   slot.valid = true;
   slot.lost_at_best = factor.counts.replaced;
   call.params[OZR_SOLVER_REPLACED_PIVOTS] = factor.counts.replaced;
   return OZR_SOLVER_SUCCESS;
+}
+
+template <class I, class T>
+int Solver<I, T>::factor_with_new_scales(Slot& slot, bool by_matching, const Exports<I, T>& exports) {
+  double largest;
+  if (const int error = prepared_.renew_scales(by_matching, slot.scales, slot.factor.values.template as<T>(), largest))
+    return error;
+  set_tolerance(slot.factor, largest);
+  if (!slot.engine)
+    slot.engine = is_general(data.settings.type) ? make_pivoting_engine<I, T>(data) : make_usual_engine<I, T>(data);
+  return slot.engine ? slot.engine->factor(exports) : int{OZR_SOLVER_NO_MEMORY};
+}
+
+// Products of such small entries can be good pivots, and yet as small as the rounding errors of others.
+template <class I, class T>
+bool Solver<I, T>::may_hide_pivots(const Factor<I>& factor) const {
+  const double small = std::sqrt(Rule::eps) * factor.tolerance / replacement<T>;
+  const T* const values = factor.values.template as<T>();
+  return std::any_of(values, values + data.ja.size(), [&](T value) { return value != T(0) && size_of(value) < small; });
 }
 
 template <class I, class T>

@@ -444,6 +444,70 @@ TEST(Entry, MeasuresSolutionsInTheUsersUnits) {
   else EXPECT_LT(a.backward_error(s.b, s.x), 1e8);
 }
 
+constexpr bool at_bound(int64_t variable) { return variable % 3 > 0; }
+
+// The Newton system of a linear program near its solution: A dx = r, A^T dy + dz = s, z dx + x dz = t, where
+// x or z is small for each variable.
+SparseSystem<double> interior_point(int64_t constraints, int64_t variables, double small) {
+  std::mt19937_64 generator(3);
+  SparseSystem<double> a{OZR_SOLVER_REAL_GENERAL, {}};
+  a.rows.resize(constraints + 2 * variables);
+  const auto enter = [&](int64_t i, int64_t j, double value) {
+    a.rows[i][j] = a.rows[constraints + j][variables + i] = value;
+  };
+  for (int64_t i = 0; i < constraints; ++i) {
+    enter(i, i, 3);
+    for (int k = 0; k < 3; ++k) enter(i, generator() % variables, random_value<double>(generator));
+  }
+  for (int64_t j = 0; j < variables; ++j) {
+    const int64_t slack = variables + constraints + j;
+    a.rows[constraints + j][slack] = 1;
+    a.rows[slack][j] = at_bound(j) ? 1 : small;
+    a.rows[slack][slack] = at_bound(j) ? small : 1;
+  }
+  return a;
+}
+
+// Good pivots of the last steps are as small as the rounding errors of others, and so are the equations they solve.
+TEST(Entry, SolvesEachEquationOfLaterValues) {
+  constexpr int64_t constraints = 60, variables = 150;
+  Real s(interior_point(constraints, variables, 1));
+  ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE), 0);
+  for (const double small : {1e-9, 1e-12, 3e-15}) {
+    const SparseSystem<double> a = interior_point(constraints, variables, small);
+    s.give(a);
+    s.random_right_sides(1);
+    std::vector<double> due = s.b, sizes(a.n());
+    for (int64_t j = 0; j < variables; ++j) due[at_bound(j) ? j : variables + constraints + j] *= small;
+    std::ranges::fill(s.b, 0);
+    a.for_each(0, [&](int64_t i, int64_t j, double value) { s.b[i] += value * due[j]; });
+    ASSERT_EQ(s.run(OZR_SOLVER_FACTOR_SOLVE), 0) << small;
+    std::vector<double> r = s.b;
+    a.for_each(0, [&](int64_t i, int64_t j, double value) {
+      r[i] -= value * s.x[j];
+      sizes[i] += std::abs(value * s.x[j]);
+    });
+    for (int64_t i = 0; i < a.n(); ++i) EXPECT_LE(std::abs(r[i]), 1e-3 * sizes[i]) << small << ", row " << i;
+  }
+}
+
+// Each block is a matrix of its own, and so are its units.
+TEST(Entry, ScalesIrreducibleBlocksForGoodPivotsWithoutMatching) {
+  constexpr int64_t blocks = 12, size = 5;
+  std::mt19937_64 generator(1);
+  SparseSystem<float> a{OZR_SOLVER_REAL_GENERAL, {}};
+  a.rows.resize(blocks * size);
+  std::vector<float> units(a.n());
+  for (float& unit : units) unit = std::pow(10.0, 3 * random_value<double>(generator));
+  for (int64_t i = 0; i < a.n(); ++i)
+    for (int64_t j = i / size * size; j < (i / size + 1) * size; ++j)
+      a.rows[i][j] = units[i] * units[j] * (random_value<float>(generator) + 3 * (i == j));
+  DirectSolver<int32_t, float> s(a, {{OZR_SOLVER_MATCHING, -1}});
+  s.random_right_sides(1);
+  ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE), 0);
+  EXPECT_LT(a.backward_error(s.b, s.x), 20);
+}
+
 // Two velocities and a pressure in each cell of a square. With many settings there are no good pivots within
 // supernodes.
 SparseSystem<double> slow_flow(int64_t side) {

@@ -125,6 +125,9 @@ class Refinement {
       if (const int error = go_on(j, allowed, taken)) return error;
       most = std::max(most, taken);
       bool good = Rule::is_good(quality_[j], effort_.last, effort_.limited);
+      // A replaced pivot may have been a good one, which a better factor keeps. Its equation is lost among larger ones.
+      if (!effort_.last && data_.full_storage && data_.factor->counts.replaced > 0)
+        good &= quality_[j].unsolved_rows == 0;
       // With a lost pivot, digits may be missing because an equation contradicts others by that little.
       const bool suspicious =
           data_.factor->counts.replaced > 0 && !effort_.limited && !Rule::is_good(quality_[j], false, false);
@@ -168,7 +171,9 @@ class Refinement {
     error.add(size(r_of_b) / (norms_.of_b * size(x_of_b) + size(b_of_b)));
     error.add(size(r_of_a) / (norms_.of_a * size(x_of_a) + size(b_of_a)));
     const double residual = std::max(size(r_of_b) / size(b_of_b), size(r_of_a) / size(b_of_a));
-    return {std::isfinite(size(x_of_a)) ? error.value : INFINITY, residual, sizes_ ? worst_row(j, x, r) : 0};
+    Quality found{std::isfinite(size(x_of_a)) ? error.value : INFINITY, residual};
+    if (sizes_) measure_rows(j, x, r, found);
+    return found;
   }
 
   bool take_sizes() {
@@ -180,15 +185,19 @@ class Refinement {
     return true;
   }
 
-  double worst_row(int64_t j, const T* x, const T* r) const {
+  void measure_rows(int64_t j, const T* x, const T* r, Quality& found) const {
     const T* const b = b_ + j * n_;
     for (int64_t i = 0; i < n_; ++i) sizes_of_x_[i] = real_t<T>(size_of(x[i]));
     System<I, T>{data_, system_.scales, system_.engine, system_.op, sizes_.data()}.multiply(sizes_of_x_.data(),
                                                                                             terms_.data());
     Largest worst;
-    for (int64_t i = 0; i < n_; ++i)
-      if (r[i] != T(0)) worst.add(size_of(r[i]) / (size_of(terms_[i]) + size_of(b[i])));
-    return worst.value;
+    for (int64_t i = 0; i < n_; ++i) {
+      if (r[i] == T(0)) continue;
+      const double error = size_of(r[i]) / (size_of(terms_[i]) + size_of(b[i]));
+      worst.add(error);
+      found.unsolved_rows += Rule::is_unsolved(error);
+    }
+    found.worst_row = worst.value;
   }
 
   // Takes x + correction for column j if that is better. Leaves its residual in r, and gives the old error over the
@@ -201,7 +210,11 @@ class Refinement {
     const Quality found = measure(j, correction, r);
     const bool smaller = found.residual < 0.9 * quality_[j].residual;
     double gain = smaller ? quality_[j].backward_error / found.backward_error : 0;
-    if (polishes && Rule::is_good(found, false, false)) gain = std::max(gain, quality_[j].worst_row / found.worst_row);
+    if (polishes && Rule::is_good(found, false, false)) {
+      gain = std::max(gain, quality_[j].worst_row / found.worst_row);
+      // Equations that follow from each other may be solved one after the other.
+      if (found.unsolved_rows < quality_[j].unsolved_rows) gain = std::max(gain, 2.0);
+    }
     if (gain > 1) {
       entry::copy(&n_, correction, &unit, x, &unit);
       quality_[j] = found;

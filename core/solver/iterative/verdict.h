@@ -25,6 +25,7 @@ struct Quality {
   double backward_error = 0;  // the larger of A's and B's
   double residual = 0;        // beside b, the larger of the two again
   double worst_row = 0;       // the largest |b - A x| of a row beside |A| |x| + |b| there; only for uneven scales
+  int64_t unsolved_rows = 0;  // where that is half of the digits or more
 };
 
 template <class R>
@@ -35,6 +36,7 @@ struct Verdict {
   static bool is_good(Quality q, bool last, bool limited) {
     return q.backward_error <= (!last ? 30 * eps : limited ? std::sqrt(eps) : 1000 * eps);
   }
+  static bool is_unsolved(double error_of_row) { return error_of_row > std::sqrt(eps); }
   // No step of refinement could do much better.
   static constexpr bool as_good_as_can_be(Quality q) { return q.backward_error <= 10 * eps && q.worst_row <= 30 * eps; }
   // With such scales half of the digits of x can be lost in its largest entries, as they are in B.

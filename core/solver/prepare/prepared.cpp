@@ -54,6 +54,19 @@ struct WholeMatrix {
 
 constexpr int usual_sweeps = 5, sweeps_from_one = 16;
 
+// As `equilibrate` takes them: with those of the columns behind the others, or one set for both. Rows and columns share
+// the scaling evenly, which leaves the most room for the range of the vectors.
+template <class I>
+void take_scales(const Matching<I>& matching, Array<int32_t>& log2) {
+  const int64_t n = matching.log2_row_scale.size();
+  const auto mean = [n](const Array<double>& x) { return std::accumulate(x.begin(), x.end(), 0.0) / n; };
+  const double shift = std::round((mean(matching.log2_row_scale) - mean(matching.log2_column_scale)) / 2);
+  for (int64_t i = 0; i < n; ++i) {
+    log2[i] = std::lround(matching.log2_row_scale[i] - shift);
+    if (log2.size() > n) log2[n + i] = std::lround(matching.log2_column_scale[i] + shift);
+  }
+}
+
 }  // namespace
 
 template <class I, class T>
@@ -85,16 +98,10 @@ int Prepared<I, T>::find_matching(const T* values) {
       !log2_scales_.take(data_, general ? 2 * n : n))
     return OZR_SOLVER_NO_MEMORY;
 
-  // Rows and columns share the scaling evenly, which leaves the most room for the range of the vectors.
-  const auto mean = [n](const Array<double>& x) { return std::accumulate(x.begin(), x.end(), 0.0) / n; };
-  const double shift = std::round((mean(matching.log2_row_scale) - mean(matching.log2_column_scale)) / 2);
+  take_scales(matching, log2_scales_);
   Array<I>& q = matching.row_of_column;
   bool moves = false;
-  for (int64_t i = 0; i < n; ++i) {
-    log2_scales_[i] = std::lround(matching.log2_row_scale[i] - shift);
-    if (general) log2_scales_[n + i] = std::lround(matching.log2_column_scale[i] + shift);
-    moves |= general && q[i] != i;
-  }
+  for (int64_t i = 0; general && i < n; ++i) moves |= q[i] != i;
   if (!equilibrate(data_, values, usual_sweeps, log2_scales_)) return OZR_SOLVER_NO_MEMORY;
   if (!moves) return OZR_SOLVER_SUCCESS;
   q_ = std::move(q);
@@ -106,42 +113,56 @@ int Prepared<I, T>::find_matching(const T* values) {
 }
 
 template <class I, class T>
-int Prepared<I, T>::new_b(const T* user_values, Start start, Scales<I, T>& scales, T* values, double& largest) const {
+int Prepared<I, T>::new_b(const T* user_values, Scales<I, T>& scales, T* values, double& largest) const {
   copy_values(data_, map_, user_values, values);
   if (!log2_scales_) scales = {};
-  if (log2_scales_ && !find_scales(start, values, scales)) return OZR_SOLVER_NO_MEMORY;
+  if (log2_scales_ && !find_scales(log2_scales_, true, values, scales)) return OZR_SOLVER_NO_MEMORY;
   const int error = scale(scales, values, largest);
   // The user's values may be finite all the same.
   return error && scales && !values_of_b(user_values, {}, values, largest) ? int{OZR_SOLVER_POOR_SOLUTION} : error;
 }
 
 template <class I, class T>
-int Prepared<I, T>::renew_scales(Scales<I, T>& scales, T* values, double& largest) const {
+int Prepared<I, T>::renew_scales(bool by_matching, Scales<I, T>& scales, T* values, double& largest) const {
   for (int64_t i = 0; scales && i < data_.order; ++i)
     for (int64_t p = data_.ia[i]; p < data_.ia[i + 1]; ++p) scales.undo(values[p], i, data_.ja[p]);
-  if (!find_scales(Start::one, values, scales)) return OZR_SOLVER_NO_MEMORY;
+  Array<int32_t> fresh;
+  if (by_matching) {
+    WholeMatrix<I> whole;
+    Matching<I> matching;
+    if (!whole.build(data_, values) ||
+        !match_near_diagonal<I>(data_, {data_.order, data_.ia.data(), data_.ja.data(), whole.log2_size.data()},
+                                matching) ||
+        !fresh.take(data_, 2 * data_.order))
+      return OZR_SOLVER_NO_MEMORY;
+    take_scales(matching, fresh);
+  }
+  if (!find_scales(by_matching ? fresh : log2_scales_, by_matching, values, scales)) return OZR_SOLVER_NO_MEMORY;
   return scale(scales, values, largest) ? OZR_SOLVER_POOR_SOLUTION : OZR_SOLVER_SUCCESS;
 }
 
+// Those of a matching suit its values; from 1 the result has a smaller range, but it takes more sweeps. Each takes the
+// other's place where it fails.
 template <class I, class T>
-bool Prepared<I, T>::find_scales(Start start, const T* values, Scales<I, T>& scales) const {
+bool Prepared<I, T>::find_scales(const Array<int32_t>& of_matching, bool prefers_matching, const T* values,
+                                 Scales<I, T>& scales) const {
   const int64_t count = data_.full_storage ? 2 * data_.order : data_.order;
   Array<int32_t> from_matching, from_one;
-  if (!log2_scales_)
-    return from_one.take(data_, count, 0) && equilibrate(data_, values, sweeps_from_one, from_one) &&
-           scales.set(data_, from_one, nullptr);
   // Along a chain of equations those of the matching may grow with its length, and vectors would leave their range.
   const auto fit = [&](int32_t bits) {
     return std::ranges::all_of(from_matching, [bits](int32_t log2) { return std::abs(log2) <= bits; });
   };
   constexpr int32_t range = std::numeric_limits<real_t<T>>::max_exponent;
-  if (!from_matching.take(data_, count)) return false;
-  std::copy(log2_scales_.begin(), log2_scales_.end(), from_matching.begin());
-  if (!equilibrate(data_, values, usual_sweeps, from_matching)) return false;
-  if (start == Start::matching && fit(range / 4)) return scales.set(data_, from_matching, q_.data());
+  if (of_matching) {
+    if (!from_matching.take(data_, count)) return false;
+    std::copy(of_matching.begin(), of_matching.end(), from_matching.begin());
+    if (!equilibrate(data_, values, usual_sweeps, from_matching)) return false;
+    if (prefers_matching && fit(range / 4)) return scales.set(data_, from_matching, q_.data());
+  }
   if (!from_one.take(data_, count, 0) || !equilibrate(data_, values, sweeps_from_one, from_one)) return false;
   // Where some rows are in far smaller units, those from 1 may leave most entries in them near zero.
-  const bool uneven = fit(range * 3 / 4) && spread(data_, values, from_one) > spread(data_, values, from_matching) + 1;
+  const bool uneven =
+      from_matching && fit(range * 3 / 4) && spread(data_, values, from_one) > spread(data_, values, from_matching) + 1;
   return scales.set(data_, uneven ? from_matching : from_one, q_.data());
 }
 

@@ -13,16 +13,15 @@ namespace ozr::solver {
 template <class I, class T>
 class Prepared {
  public:
-  using Start = typename Scales<I, T>::Start;
   explicit Prepared(SolverData<I>& data) : data_(data) {}
 
   // Makes the pattern of B and the pairs in the record, whose marks are set. This and the next three give
   // an ozr_solver_error.
   int analyse(const UserPattern<I>& user, const T* user_values, bool matching);
   // The values of a new B, its scales, and the size of its largest value.
-  int new_b(const T* user_values, Start start, Scales<I, T>& scales, T* values, double& largest) const;
-  // Scales the values of a B anew, from 1.
-  int renew_scales(Scales<I, T>& scales, T* values, double& largest) const;
+  int new_b(const T* user_values, Scales<I, T>& scales, T* values, double& largest) const;
+  // Scales the values of a B anew: from 1, or for general types by a matching of their own.
+  int renew_scales(bool by_matching, Scales<I, T>& scales, T* values, double& largest) const;
   // The values of a new B with scales that are there already.
   int values_of_b(const T* user_values, const Scales<I, T>& scales, T* values, double& largest) const;
 
@@ -31,7 +30,8 @@ class Prepared {
 
  private:
   int find_matching(const T* values);
-  bool find_scales(Start start, const T* values, Scales<I, T>& scales) const;
+  bool find_scales(const Array<int32_t>& of_matching, bool prefers_matching, const T* values,
+                   Scales<I, T>& scales) const;
   int scale(const Scales<I, T>& scales, T* values, double& largest) const;
 
   SolverData<I>& data_;

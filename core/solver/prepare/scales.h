@@ -15,10 +15,6 @@ class Scales {
  public:
   using R = real_t<T>;
 
-  // Where a new set should begin. The matching's scales suit the user's usual values; from 1 the result has a smaller
-  // range, but it takes more sweeps. Each takes the other's place where it fails: see `find_scales`.
-  enum class Start { matching, one };
-
   explicit operator bool() const { return static_cast<bool>(values_); }
   int64_t row_in_a(int64_t i) const { return q_ ? q_[i] : i; }
   R row(int64_t i) const { return values_ ? rows()[row_in_a(i)] : 1; }
