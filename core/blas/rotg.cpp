@@ -1,5 +1,5 @@
-// Plane rotations from numbers of any size: the published routine squares them. Out of its range they are brought near
-// 1 by a power of two, which the length r alone has to give back.
+// Plane rotations from numbers of any size. The published routines square them: real numbers out of their range are
+// brought near 1 by a power of two, which the length r alone has to give back.
 #include <algorithm>
 #include <cmath>
 
@@ -7,34 +7,91 @@
 #include "core/blas/kernels.h"
 #include "core/common/published.h"
 
-#define DECLARE(p, T) extern "C" void p##rotg_(...);
-OZR_FOR_ELEMENTS(DECLARE)
+extern "C" void srotg_(...);
+extern "C" void drotg_(...);
 
 namespace {
 
 using namespace ozr;
 
-template <class T, class S>
-void rotg(void (*published)(...), T* a, T* b, real_t<T>* c, S* s) {
-  using R = real_t<T>;
-  const R size =
-      std::max({std::abs(std::real(*a)), std::abs(std::imag(*a)), std::abs(std::real(*b)), std::abs(std::imag(*b))});
+template <class R>
+void rotg(void (*published)(...), R* a, R* b, R* c, R* s) {
+  const R size = std::max(std::abs(*a), std::abs(*b));
   constexpr int far = std::numeric_limits<R>::max_exponent / 4;
   if (!(size > 0 && std::isfinite(size)) || std::abs(std::ilogb(size)) < far)
     return core::call_published(published, a, b, c, s);
   const int exponent = std::ilogb(size);
-  const auto times_power = [](T x, int power) {
-    if constexpr (is_complex<T>) return T(std::scalbn(x.real(), power), std::scalbn(x.imag(), power));
-    else return std::scalbn(x, power);
-  };
-  T near_a = times_power(*a, -exponent), near_b = times_power(*b, -exponent);
+  R near_a = std::scalbn(*a, -exponent), near_b = std::scalbn(*b, -exponent);
   core::call_published(published, &near_a, &near_b, c, s);
-  *a = times_power(near_a, exponent);
-  if constexpr (!is_complex<T>) *b = near_b;  // from which c and s can be had again
+  *a = std::scalbn(near_a, exponent);
+  *b = near_b;  // from which c and s can be had again
+}
+
+// r has the direction of a. The squares of any two numbers fit into long double.
+template <class R>
+void rotg(std::complex<R>* a, const std::complex<R>* b, R* c, std::complex<R>* s) {
+  using Wide = std::complex<long double>;
+  const Wide from(*a), other(*b);
+  if (from == Wide()) {
+    *c = 0, *s = 1, *a = *b;
+    return;
+  }
+  const long double size = std::sqrt(std::norm(from)), length = std::sqrt(std::norm(from) + std::norm(other));
+  const Wide direction = from / size;
+  *c = static_cast<R>(size / length);
+  *s = std::complex<R>(direction * std::conj(other) / length);
+  *a = std::complex<R>(direction * length);
+}
+
+// H, which makes the second component of (x, y) zero, and the squared weights that go with it. Wide numbers hold every
+// product of the arguments. At the end the weights are brought near 1; the published routine never ends there when one
+// has overflowed.
+template <class R>
+void rotmg(R* d1, R* d2, R* x, const R* y, R* param) {
+  using Wide = long double;
+  enum Form { rescaled = -1, ones_on_diagonal = 0, ones_beside = 1, identity = -2 };
+  const Wide weight1 = *d1, weight2 = *d2, x1 = *x, y1 = *y, p1 = weight1 * x1, p2 = weight2 * y1;
+  if (p2 == 0) {
+    param[0] = identity;
+    return;
+  }
+  const bool keeps_x = std::abs(p1 * x1) > std::abs(p2 * y1);
+  const Wide ratio = keeps_x ? y1 / x1 : x1 / y1, weights = keeps_x ? p2 / p1 : p1 / p2, u = 1 + ratio * weights;
+  if (weight1 < 0 || u <= 0 || (!keeps_x && p2 * y1 < 0)) {  // no rotation has such weights
+    *d1 = *d2 = *x = 0;
+    param[0] = rescaled;
+    std::fill_n(param + 1, 4, R(0));
+    return;
+  }
+  Form form = keeps_x ? ones_on_diagonal : ones_beside;
+  Wide weight[] = {(keeps_x ? weight1 : weight2) / u, (keeps_x ? weight2 : weight1) / u};
+  Wide length = (keeps_x ? x1 : y1) * u;
+  Wide h[2][2] = {{keeps_x ? 1 : weights, keeps_x ? weights : 1}, {keeps_x ? -ratio : -1, keeps_x ? 1 : ratio}};
+
+  constexpr Wide unit = 4096;
+  for (int row = 0; row < 2; ++row) {
+    const auto multiply = [&](Wide factor) {
+      weight[row] *= factor * factor;
+      for (Wide& element : h[row]) element /= factor;
+      if (row == 0) length /= factor;
+      form = rescaled;
+    };
+    if (weight[row] == 0 || !std::isfinite(weight[row])) continue;
+    while (std::abs(weight[row]) <= 1 / (unit * unit)) multiply(unit);
+    while (std::abs(weight[row]) >= unit * unit) multiply(1 / unit);
+  }
+  *d1 = static_cast<R>(weight[0]), *d2 = static_cast<R>(weight[1]), *x = static_cast<R>(length);
+  param[0] = form;
+  if (form != ones_beside) param[2] = static_cast<R>(h[1][0]), param[3] = static_cast<R>(h[0][1]);
+  if (form != ones_on_diagonal) param[1] = static_cast<R>(h[0][0]), param[4] = static_cast<R>(h[1][1]);
 }
 
 }  // namespace
 
-#define EXPORT(p, T) \
-  extern "C" OZR_API void ozr_blas_x##p##rotg(T* a, T* b, ozr::real_t<T>* c, T* s) { rotg(p##rotg_, a, b, c, s); }
-OZR_FOR_ELEMENTS(EXPORT)
+#define EXPORT_REAL(p, T)                                                                             \
+  extern "C" OZR_API void ozr_blas_x##p##rotg(T* a, T* b, T* c, T* s) { rotg(p##rotg_, a, b, c, s); } \
+  extern "C" OZR_API void ozr_blas_x##p##rotmg(T* d1, T* d2, T* x, const T* y, T* param) { rotmg(d1, d2, x, y, param); }
+OZR_FOR_REAL(EXPORT_REAL)
+#define EXPORT_COMPLEX(p, T) \
+  extern "C" OZR_API void ozr_blas_x##p##rotg(T* a, T* b, ozr::real_t<T>* c, T* s) { rotg(a, b, c, s); }
+OZR_FOR_COMPLEX(EXPORT_COMPLEX)

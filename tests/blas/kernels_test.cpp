@@ -60,6 +60,47 @@ TYPED_TEST(VectorKernels, RotationsOfAnySize) {
   }
 }
 
+// Lengths near both ends of the range, also side by side.
+TYPED_TEST(VectorKernels, RotationsOfUnequalNumbers) {
+  using T = TypeParam;
+  using R = real_t<T>;
+  const auto power = [](double part) { return std::ldexp(R(1), int(part * std::numeric_limits<R>::max_exponent)); };
+  const T direction = random_vector<T>(1, 3)[0];
+  for (const double first : {-0.97, -0.6, 0.0, 0.9})
+    for (const double second : {-0.97, -0.6, 0.0, 0.9}) {
+      const T a = direction * power(first), b = R(0.7) * power(second);
+      T r = a, z = b, sine;
+      R cosine;
+      kernel::rotg(&r, &z, &cosine, &sine);
+      const R length = std::hypot(std::abs(a), std::abs(b)), close = 100 * std::numeric_limits<R>::epsilon();
+      EXPECT_NEAR(std::abs(r) / length, 1, close) << first << " " << second;
+      EXPECT_LE(std::abs((cosine * a + sine * b) / length - r / length), close) << first << " " << second;
+      EXPECT_LE(std::abs((cosine * b - conjugate(sine) * a) / length), close) << first << " " << second;
+    }
+}
+
+// H takes the second component away, and the weighted length stays, even where weights or their products overflow.
+TEST(ModifiedRotations, OfAnySize) {
+  struct Case {
+    float d1, d2, x, y;
+  };
+  for (const Case& v : {Case{2, 3, 5, 1}, Case{2, 3, 1, 5}, Case{2, -1, 5, 1}, Case{1e-9f, 3e9f, 5, 1},
+                        Case{1e20f, 2, 1e20f, 3}, Case{3e38f, 3e38f, 2, 1e-30f}, Case{1e-30f, 1e-30f, 1, 2}}) {
+    float d1 = v.d1, d2 = v.d2, x = v.x, param[5];
+    kernel::rotmg(&d1, &d2, &x, &v.y, param);
+    const bool ones_beside = param[0] == 1, ones_on_diagonal = param[0] == 0;
+    const double h11 = ones_on_diagonal ? 1 : param[1], h21 = ones_beside ? -1 : param[2];
+    const double h12 = ones_beside ? 1 : param[3], h22 = ones_on_diagonal ? 1 : param[4];
+    const double length = double(v.d1) * v.x * v.x + double(v.d2) * v.y * v.y;
+    EXPECT_NEAR((h11 * v.x + h12 * v.y) / x, 1, 1e-5) << v.d1 << " " << v.x;
+    EXPECT_NEAR(h21 * v.x + h22 * v.y, 0, 1e-5 * (std::abs(h21 * v.x) + std::abs(h22 * v.y))) << v.d1 << " " << v.x;
+    EXPECT_NEAR(double(d1) * x * x / length, 1, 1e-5) << v.d1 << " " << v.x;
+  }
+  float none = -1, d2 = 3, x = 5, y = 1, param[5];  // weights that no rotation keeps
+  kernel::rotmg(&none, &d2, &x, &y, param);
+  EXPECT_EQ(std::vector(param, param + 5), std::vector<float>({-1, 0, 0, 0, 0}));
+}
+
 TYPED_TEST(VectorKernels, TriangleTimesVector) {
   using T = TypeParam;
   const int64_t n = 75, one = 1, two = 2;
