@@ -68,6 +68,7 @@ void factor(void (*published)(...), ozr_letter uplo, ozr_in n, T* a, ozr_in lda,
     if constexpr (hermitian) return kernel::hetf2(uplo, n, a, lda, ipiv, info);
     else return kernel::sytf2(uplo, n, a, lda, ipiv, info);
   }
+  if constexpr (hermitian) kernel::make_diagonal_real(*n, kernel::FullColumns<T>{a, *lda});
   *info = all_panels(is(uplo, 'u'), *n, ipiv,
                      [&](int64_t first, int64_t order, int64_t* kb, int64_t* pivots, int64_t* zero_column) {
                        T* const rest = a + first * (*lda + 1);
@@ -98,6 +99,7 @@ void factor_packed(ozr_letter uplo, ozr_in n, T* ap, int64_t* ipiv, int64_t* inf
     if constexpr (hermitian) return kernel::hptrf(uplo, n, ap, ipiv, info);
     else return kernel::sptrf(uplo, n, ap, ipiv, info);
   }
+  if constexpr (hermitian) kernel::make_diagonal_real(*n, kernel::PackedColumns<T>{ap, *n, upper});
   *info = all_panels(upper, *n, ipiv,
                      [&](int64_t first, int64_t order, int64_t* done, int64_t* pivots, int64_t* zero_column) {
                        T* const rest = ap + first * (2 * *n - first + 1) / 2;

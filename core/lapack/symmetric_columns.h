@@ -28,6 +28,12 @@ struct PackedColumns {
   T* operator()(int64_t c) const { return ap + (upper ? c * (c + 1) / 2 : c * (2 * n - c - 1) / 2); }
 };
 
+// Callers may leave anything in the imaginary parts of a Hermitian diagonal, and a NaN there would spread.
+template <class Columns>
+void make_diagonal_real(int64_t n, const Columns& columns) {
+  for (int64_t j = 0; j < n; ++j) columns(j)[j] = std::real(columns(j)[j]);
+}
+
 inline constexpr int column_group = 4;
 
 // One pass over a group of columns: y += sum of x_c * a_c, and sums[c] += a_c^H * x. Reading the matrix is

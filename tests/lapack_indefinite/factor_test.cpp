@@ -35,7 +35,8 @@ std::string text(const Kind& k) {
   return std::string(k.hermitian ? "Hermitian " : "symmetric ") + (k.packed ? "packed " : "full ") + k.uplo;
 }
 
-// A factored matrix. The triangle that isn't stored holds no numbers, before and after.
+// A factored matrix. The triangle that isn't stored holds no numbers, before and after, nor do the imaginary parts of a
+// Hermitian diagonal, before.
 template <class T>
 struct Factored {
   Kind kind;
@@ -48,7 +49,9 @@ struct Factored {
     for (int64_t j = 0; j < n; ++j)
       for (int64_t i = 0; i < n; ++i) {
         f(i, j) = kind.stores(i, j) ? a(i, j) : T(NAN);
-        if (kind.stores(i, j)) ap.push_back(a(i, j));
+        if constexpr (is_complex<T>)
+          if (kind.hermitian && i == j) f(i, j) = T(std::real(a(i, j)), NAN);
+        if (kind.stores(i, j)) ap.push_back(f(i, j));
       }
     if (kind.packed) {
       if constexpr (is_complex<T>) {

@@ -24,12 +24,20 @@ TYPED_TEST_SUITE(ToTridiagonal, Elements);
 
 bool stored(const char* uplo, int64_t i, int64_t j) { return *uplo == 'L' ? i >= j : i <= j; }
 
+// The imaginary parts of the diagonal count as zero.
+template <class T>
+void spoil_diagonal(Dense<T>& a) {
+  if constexpr (is_complex<T>)
+    for (int64_t j = 0; j < a.columns; ++j) a(j, j).imag(std::numeric_limits<real_t<T>>::quiet_NaN());
+}
+
 // Reduces and compares. `columns` is the workspace in columns of the matrix.
 template <class T>
 void reduce_full(const char* uplo, int64_t n, int64_t columns, const char* expected_road) {
   const Road road(expected_road);
   const auto a = random_symmetric<T>(n, n);
   auto f = a;
+  spoil_diagonal(f);
   for (int64_t j = 0; j < n; ++j)
     for (int64_t i = 0; i < n; ++i)
       if (!stored(uplo, i, j)) f(i, j) = std::numeric_limits<real_t<T>>::quiet_NaN();
@@ -49,10 +57,12 @@ template <class T>
 void reduce_packed(const char* uplo, int64_t n, bool threaded = true) {
   const Road road("lapack.sptrd");
   const auto a = random_symmetric<T>(n, n);
+  auto spoilt = a;
+  spoil_diagonal(spoilt);
   std::vector<T> ap, work(n);
   for (int64_t j = 0; j < n; ++j)
     for (int64_t i = 0; i < n; ++i)
-      if (stored(uplo, i, j)) ap.push_back(a(i, j));
+      if (stored(uplo, i, j)) ap.push_back(spoilt(i, j));
   Tridiagonal<T> t(n);
   int64_t info = 1;
   entry::sptrd(uplo, &n, ap.data(), t.d.data(), t.e.data(), t.tau.data(), &info);

@@ -74,6 +74,7 @@ void sytrd(ozr_letter uplo, ozr_in n, T* a, ozr_in lda, real_t<T>* d, real_t<T>*
   if (query || *n == 0) return;
 
   OZR_ROAD("lapack.sytrd");
+  if constexpr (is_complex<T>) kernel::make_diagonal_real(*n, kernel::FullColumns<T>{a, *lda});
   const Blocks blocks = choose_blocks<T>(uplo, *n, threads, width, *lwork);
   const int64_t nb = blocks.width, panels = (*n - blocks.crossover + nb - 1) / nb, rest = *n - panels * nb;
   for (int64_t p = 0; p < panels; ++p) {

@@ -27,6 +27,7 @@ class PackedReduction {
   explicit operator bool() const { return v_ && w_ && blocks_; }
 
   void run() const {
+    if constexpr (is_complex<T>) kernel::make_diagonal_real(n_, rest(n_));
     int64_t left = n_;
     while (left > nb_ && panel(left)) left -= nb_;
     const int64_t corner = upper_ ? 0 : n_ - left;
@@ -66,7 +67,7 @@ class PackedReduction {
       T* const column = v_.data() + c * n_;
       if (upper_) column[j - 1] = e_[j - 1];
       else column[j + 1] = e_[corner + j];
-      d_[corner + j] = std::real(column[j]);
+      column[j] = d_[corner + j] = std::real(column[j]);
     }
     pack(matrix, {first, nb_}, v_.data());
     return true;
