@@ -153,6 +153,51 @@ template <class T>
   }
 }
 
+// The sums of neighbouring lanes, those of v first.
+template <class V>
+[[gnu::always_inline]] inline V add_neighbours(const V& v, const V& w) {
+  return simd::shuffle(v, w, [](int l) { return 2 * l; }) + simd::shuffle(v, w, [](int l) { return 2 * l + 1; });
+}
+
+// C := alpha*A^T*B + beta*C where columns are long: each element is a dot product of two of them.
+template <int bytes, class R>
+[[gnu::always_inline]] inline void multiply_columns(const Product<R>& p) {
+  using V = simd::Vector<R, bytes>;
+  constexpr int lanes = bytes / sizeof(R), rows = std::min(lanes, 4), columns = vector_registers<bytes> == 32 ? 4 : 2;
+  for (int64_t j = 0; j < p.n; j += columns)
+    for (int64_t i = 0; i < p.m; i += rows) {
+      const R *a[rows], *b[columns];  // those beyond C repeat the last one
+      for (int r = 0; r < rows; ++r) a[r] = p.a + std::min(i + r, p.m - 1) * p.lda;
+      for (int s = 0; s < columns; ++s) b[s] = p.b + std::min(j + s, p.n - 1) * p.column_step;
+      V sum[columns][rows] = {};
+      int64_t l = 0;
+      for (; l + lanes <= p.k; l += lanes) {
+        V x[rows];
+#pragma GCC unroll 4
+        for (int r = 0; r < rows; ++r) x[r] = vector_at<bytes>(a[r] + l);
+#pragma GCC unroll 4
+        for (int s = 0; s < columns; ++s) {
+          const V y = vector_at<bytes>(b[s] + l);
+#pragma GCC unroll 4
+          for (int r = 0; r < rows; ++r) sum[s][r] += x[r] * y;
+        }
+      }
+#pragma GCC unroll 4
+      for (int s = 0; s < columns; ++s) {
+        if (j + s >= p.n) break;
+        V totals = add_neighbours(sum[s][0], sum[s][1]);
+        if constexpr (rows == 4) totals = add_neighbours(totals, add_neighbours(sum[s][2], sum[s][3]));
+        for (int each = lanes / rows; each > 1; each /= 2) totals = add_neighbours(totals, totals);
+        for (int r = 0; r < std::min<int64_t>(rows, p.m - i); ++r) {
+          R total = totals[r];
+          for (int64_t t = l; t < p.k; ++t) total += a[r][t] * b[s][t];
+          R& c = p.c[i + r + (j + s) * p.ldc];
+          c = p.beta == R(0) ? p.alpha * total : p.alpha * total + p.beta * c;
+        }
+      }
+    }
+}
+
 template <class T>
 void gemm(ozr_letter transa, ozr_letter transb, ozr_in m, ozr_in n, ozr_in k, const T* alpha, const T* a, ozr_in lda,
           const T* b, ozr_in ldb, const T* beta, T* c, ozr_in ldc) {
@@ -182,6 +227,10 @@ void multiply_small(const blas::GemmArguments<T>& g) {
                      .conjugated = is(g.transb, 'C'),
                      .c = g.c,
                      .ldc = g.ldc};
+  constexpr int64_t long_columns = 128;
+  if constexpr (!is_complex<T>)
+    if (!is(g.transa, 'N') && plain_b && p.k >= long_columns)
+      return with_vectors([&]<int bytes> { multiply_columns<bytes>(p); });
   if (is(g.transa, 'N')) multiply_plain(p);
   else multiply_transposed(p, is(g.transa, 'C'));
 }

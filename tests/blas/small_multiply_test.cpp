@@ -37,8 +37,9 @@ TYPED_TEST(SmallMultiply, EveryRestOfRowsAndColumns) {
       for (int64_t m = 1; m <= 85; ++m)
         for (const T beta : {T(0), T(1), factors[1]})
           ASSERT_LE(error_of<T>(op[0], op[1], m, 1 + m % 13, 5, factors[0], beta), tolerance<T>(5)) << op << m << beta;
-      // A deep transposed A is copied in several bands.
-      EXPECT_LE(error_of<T>(op[0], op[1], 37, 3, core::deepest_small_multiply, 1, 1), tolerance<T>(30)) << op;
+      // A deep transposed A is copied in several bands, and deeper products go in slices.
+      for (const int64_t k : {int64_t(131), core::deepest_small_multiply, 2 * core::deepest_small_multiply + 9})
+        EXPECT_LE(error_of<T>(op[0], op[1], 37, 3, k, 1, factors[1]), tolerance<T>(30)) << op << k;
     }
   });
 }
