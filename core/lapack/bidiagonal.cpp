@@ -35,7 +35,12 @@ void gebrd(ozr_in m, ozr_in n, T* a, ozr_in lda, real_t<T>* d, real_t<T>* e, T* 
   for (; order - i > crossover; i += nb) {
     const int64_t rows = *m - i, columns = *n - i, rows_left = rows - nb, columns_left = columns - nb;
     T *const corner = a + i * (*lda + 1), *const rest = corner + nb * (*lda + 1);
-    entry::labrd(&rows, &columns, &nb, corner, lda, d + i, e + i, tauq + i, taup + i, x, m, y, n);
+    const auto panel = [&](auto labrd) {
+      labrd(&rows, &columns, &nb, corner, lda, d + i, e + i, tauq + i, taup + i, x, m, y, n);
+    };
+    // A team meets twice a column, which takes longer than reading a small matrix.
+    if (rows * columns >= 320 * 320) panel([](auto... arguments) { entry::labrd(arguments...); });
+    else panel([](auto... arguments) { kernel::labrd(arguments...); });
     entry::gemm("N", "C", &rows_left, &columns_left, &nb, &minus, corner + nb, lda, y + nb, n, &one, rest, lda);
     entry::gemm("N", "N", &rows_left, &columns_left, &nb, &minus, x + nb, m, corner + nb * *lda, lda, &one, rest, lda);
     for (int64_t j = i; j < i + nb; ++j) {

@@ -1,5 +1,5 @@
-// Systems of linear equations in one call, ?gesv and ?posv: factorization and solve are calls of the entries, which run
-// on all threads.
+// Systems of linear equations in one call, ?gesv, ?posv and ?trtrs: factorization and solve are calls of the entries,
+// which run on all threads.
 #include <algorithm>
 
 #include "common/builds.h"
@@ -29,6 +29,15 @@ void posv(ozr_letter uplo, ozr_in n, ozr_in nrhs, T* a, ozr_in lda, T* b, ozr_in
   if (*info == 0) entry::potrs(uplo, n, nrhs, a, lda, b, ldb, info);
 }
 
+template <class T>
+void trtrs(ozr_letter uplo, ozr_letter trans, ozr_letter diag, ozr_in n, ozr_in nrhs, const T* a, ozr_in lda, T* b,
+           ozr_in ldb, int64_t* info) {
+  const int64_t at_most_none = std::min<int64_t>(*nrhs, 0);
+  kernel::trtrs(uplo, trans, diag, n, &at_most_none, a, lda, b, ldb, info);  // checks the arguments and the diagonal
+  const T one = 1;
+  if (*info == 0 && *nrhs > 0) entry::trsm("L", uplo, trans, diag, n, nrhs, &one, a, lda, b, ldb);
+}
+
 }  // namespace
 
 #define EXPORT(p, T)                                                                                           \
@@ -41,5 +50,11 @@ void posv(ozr_letter uplo, ozr_in n, ozr_in nrhs, T* a, ozr_in lda, T* b, ozr_in
                                                ozr_in ldb, int64_t* info) {                                    \
     const core::CallReport report("ozr_lapack_" #p "posv");                                                    \
     posv(uplo, n, nrhs, a, lda, b, ldb, info);                                                                 \
+  }                                                                                                            \
+  extern "C" OZR_API void ozr_lapack_##p##trtrs(ozr_letter uplo, ozr_letter trans, ozr_letter diag, ozr_in n,  \
+                                                ozr_in nrhs, const T* a, ozr_in lda, T* b, ozr_in ldb,         \
+                                                int64_t* info) {                                               \
+    const core::CallReport report("ozr_lapack_" #p "trtrs");                                                   \
+    trtrs(uplo, trans, diag, n, nrhs, a, lda, b, ldb, info);                                                   \
   }
 OZR_FOR_ELEMENTS(EXPORT)

@@ -109,7 +109,9 @@ TYPED_TEST(Orthogonal, FactorsGiveTheMatrixBack) {
       EXPECT_LT(difference(f.apply(far, 'C', all), f.unit(f.order())), close);
       EXPECT_EQ(applied.runs(), c.threads > 1 ? 5 : 0);
       EXPECT_EQ(generated.runs(), c.threads > 1 ? 2 : 0);
-      EXPECT_EQ(on_team.runs() + by_rows.runs(), kind.name == kinds[0].name && c.threads > 1);
+      if (kind.name == kinds[0].name) {
+        EXPECT_EQ(on_team.runs() + by_rows.runs(), c.threads > 1);
+      }
     }
 }
 

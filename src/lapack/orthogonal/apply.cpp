@@ -8,6 +8,12 @@ namespace {
 
 constexpr int64_t piece = 256;  // columns or rows of C that stay in the cache while all blocks pass
 
+// Reflectors in a block. Its triangular factor costs more with every one of them, which few columns don't repay.
+template <class T>
+int64_t block_width(int64_t k, int64_t others) {
+  return std::min(tuning<T>(query::block_size, "LARFB", " ", k), std::max<int64_t>(16, others / 64 * 8));
+}
+
 template <class T, class Kind>
 struct Application {
   FactoredQ<T, Kind> q;
@@ -82,15 +88,17 @@ void apply_q(ozr_letter side, ozr_letter trans, ozr_in m, ozr_in n, ozr_in k, co
     return;
   }
 
-  const int64_t width = std::min(*k, tuning<T>(query::block_size, "LARFB", " ", *k));
+  const int64_t width = std::min(*k, block_width<T>(*k, others));
   const Application<T, Kind> application{{order, *k, a, *lda, tau, width}, left, adjoint, *m, *n, c, *ldc};
   const int64_t needed = std::max(others, application.work_size(threads));
   if (!query) {
+    const int64_t team =
+        std::clamp<int64_t>(threads_for(order * *k * (4 * others + width), work_a_thread<T>), 1, threads);
     const bool enough = *lwork >= needed;
     const WorkArray<T> own(enough ? -1 : needed);
     if (enough || own) {
       OZR_ROAD("lapack.orthogonal.apply");
-      application.run(threads, enough ? work : own.data());
+      application.run(team, enough ? work : own.data());
     } else {
       unblocked();
     }

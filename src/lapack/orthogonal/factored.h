@@ -3,6 +3,7 @@
 #pragma once
 
 #include "lapack/support.h"
+#include "lapack/threads.h"
 
 namespace ozr::lapack {
 
@@ -46,6 +47,10 @@ template <class T>
 constexpr int64_t unblocked_order = sizeof(real_t<T>) == 4 ? 32 : 48;
 // ... and up to this one the whole serial kernel, if there is only one thread.
 constexpr int64_t serial_order = 200;
+
+// Operations that outweigh the start of a thread.
+template <class T>
+constexpr int64_t work_a_thread = 400'000 / (is_complex<T> ? 4 : 1);
 
 // Neighbouring reflectors: their V, and the rows that they change in a matrix on their right.
 template <class T>

@@ -110,7 +110,8 @@ void generate_q(ozr_in m, ozr_in n, ozr_in k, T* a, ozr_in lda, const T* tau, T*
     if (*lwork < needed && !own) generation.width = *lwork / (*m + *n + *k);  // narrow blocks in the caller's memory
     if (generation.width < 1) return Kind::generate(m, n, k, a, lda, tau, work, lwork, info);
     OZR_ROAD("lapack.orthogonal.generate");
-    generation.run(threads, own ? own.data() : work);
+    const int64_t team = std::clamp<int64_t>(threads_for(4 * order * vectors * *k, work_a_thread<T>), 1, threads);
+    generation.run(team, own ? own.data() : work);
   }
   work[0] = work_size<T>(needed);
 }
