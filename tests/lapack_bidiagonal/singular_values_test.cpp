@@ -71,5 +71,11 @@ TYPED_TEST(SingularValues, RebuildTheMatrix) {
   ozr_core_clear_tuning();
 }
 
+TYPED_TEST(SingularValues, EndForAnInfiniteElement) {
+  auto a = random_matrix<TypeParam>(5, 5);
+  a(0, 0) = std::numeric_limits<real_t<TypeParam>>::infinity();
+  EXPECT_GT(Found<TypeParam>("AA", a).info, 0);
+}
+
 }  // namespace
 }  // namespace ozr::test

@@ -124,6 +124,11 @@ TEST(OrthogonalCalls, ReadNothingBeyondTheMatrix) {
   int64_t info = 7;
   entry::gelqf(&m, &n, a, &m, tau, work, &lwork, &info);
   EXPECT_EQ(info, 0);
+
+  const int64_t none = 0, one = 1;
+  const double v = 1, factor = 1;
+  double space;
+  entry::larf("L", &none, &one, &v, &one, &factor, reinterpret_cast<double*>(end), &one, &space);
   munmap(memory, 2 * page);
 }
 
