@@ -89,22 +89,26 @@ OZR_INLINE void put_quickly_joined(R* to, const Pair<R, bytes>& a) {
   vector_at<bytes>(to + Quick::V) = simd::shuffle(a.re, a.im, [](int l) { return Quick::joined(l, Quick::half); });
 }
 
-constexpr double two_pi = 6.283185307179586476925286766559;
+// exp(-2 pi i k / n), where 0 <= k < n. An angle within an eighth of a turn keeps all its digits.
+constexpr std::complex<double> exact_root(int64_t k, int64_t n) {
+  constexpr double quarter = 1.5707963267948966192313216916398;
+  const int64_t quarters = (8 * k / n + 1) / 2;
+  const double angle = quarter * static_cast<double>(4 * k - quarters * n) / static_cast<double>(n);
+  const double c = __builtin_cos(angle), s = __builtin_sin(angle);
+  const std::complex<double> turned[] = {{c, -s}, {-s, -c}, {-c, s}, {s, c}};
+  return turned[quarters % 4];
+}
 
 template <class R>
 std::complex<R> unit_root(int64_t k, int64_t n) {  // exp(-2 pi i k / n)
-  const double angle = two_pi * static_cast<double>(k % n) / static_cast<double>(n);
-  return {static_cast<R>(std::cos(angle)), static_cast<R>(-std::sin(angle))};
+  return std::complex<R>(exact_root(k % n, n));
 }
 
 template <int N>
 struct Roots {  // cos and sin of 2 pi k / N
   double cosine[N], sine[N];
   constexpr Roots() : cosine(), sine() {
-    for (int k = 0; k < N; ++k) {
-      cosine[k] = __builtin_cos(two_pi * k / N);
-      sine[k] = __builtin_sin(two_pi * k / N);
-    }
+    for (int k = 0; k < N; ++k) cosine[k] = exact_root(k, N).real(), sine[k] = -exact_root(k, N).imag();
   }
 };
 

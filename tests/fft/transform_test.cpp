@@ -124,5 +124,22 @@ TYPED_TEST(Fft, BothDirectionsFollowTheDefinition) {
   }
 }
 
+// A single 1 has the roots of unity as its spectrum.
+TEST(FftAccuracy, RootsOfUnityKeepTheirDigits) {
+  for (int64_t n : {10, 100, 1013}) {
+    std::vector<cdouble> x(n);
+    x[1] = 1;
+    ozr_fft* fft = nullptr;
+    ozr_fft_create(&fft, OZR_FFT_COMPLEX, OZR_FFT_DOUBLE, 1, &n);
+    ozr_fft_commit(fft);
+    ASSERT_EQ(ozr_fft_forward(fft, x.data(), x.data()), OZR_FFT_SUCCESS);
+    ozr_fft_free(fft);
+    long double squares = 0;
+    for (int64_t k = 0; k < n; ++k)
+      squares += std::norm(std::complex<long double>(x[k]) - std::polar(1.0L, -2 * M_PIl * k / n));
+    EXPECT_LT(std::sqrt(squares / n), n == 1013 ? 5e-16 : 1.2e-16) << n;  // a prime length is a convolution
+  }
+}
+
 }  // namespace
 }  // namespace ozr::test
