@@ -248,6 +248,27 @@ template <bool below, class T, class Matrix, class All>
   }
 }
 
+// One vector times the transpose of whole rows, where the result lies in one piece. How many misses are under way at
+// once depends on every instruction of this loop, so y is moved by the base of the indices instead of each of them.
+template <class T, class Matrix>
+[[gnu::noinline]] void spread_rows(const Plan<T> plan, const Matrix a, Range lines, const T* x, T* y) {
+  T* const to = y - a.base();
+  for (int64_t i = lines.first; i < lines.end(); ++i) {
+    const T spread = plan.mirrored_factor * x[i];
+    const auto entry = [&](int64_t index, T v) __attribute__((always_inline)) {
+      to[index] += plan.conjugate_mirrored(v) * spread;
+    };
+    a.stored_entries(i, entry);
+  }
+}
+
+template <class T, class Matrix, class Width, class X, class Y>
+void product_transposed(const Plan<T>& plan, const Matrix& a, Range lines, Width width, X x, const Y& y) {
+  constexpr bool one_vector = Width::most == 1 && std::is_same_v<Y, View<T, false>>;
+  if constexpr (one_vector && requires { a.base(); }) spread_rows(plan, a, lines, x.data, y.data);
+  else run_loop<false, true, true>(plan, a, lines, width, x, y);
+}
+
 // If `apart`, each line writes only its own row: y := beta*y + alpha*(what these lines give). Else y += that, and
 // plan.beta is not looked at.
 template <bool apart, class T, class Matrix, class Width, class X, class Y>
@@ -257,7 +278,7 @@ void product(const Plan<T>& plan, const Matrix& a, Range lines, Width width, X x
     else run_loop<true, false, false>(plan, a, lines, width, x, y);
   } else {
     if (plan.own) run_loop<true, true, false>(plan, a, lines, width, x, y);
-    else if (plan.whole) run_loop<false, true, true>(plan, a, lines, width, x, y);
+    else if (plan.whole) product_transposed(plan, a, lines, width, x, y);
     else run_loop<false, true, false>(plan, a, lines, width, x, y);
   }
 }
