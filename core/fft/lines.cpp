@@ -127,13 +127,15 @@ bool LinePlan<R>::prepare_chirp(Sharing sharing) {
 template <class R>
 void LinePlan<R>::transform(Lines<const R> in, Lines<R> out, int64_t count, bool backward, R scale, void* work) const {
   if (convolution_) return chirp_lines(in, out, count, backward, scale, work);
-  if (const int64_t done = direct_.in_registers(in, out, count, backward, scale)) {
+  const bool one_step = direct_.in_one_step();
+  if (one_step) {
+    const int64_t done = direct_.in_registers(in, out, count, backward, scale);
     if (done == count) return;
     in = in.from(done), out = out.from(done), count -= done;
   }
   if (short_ && in.contiguous() && out.contiguous())
     return short_.transform(in.at, in.distance, out.at, out.distance, count, backward, scale);
-  if (count <= 2 && direct_.one_by_one(in, out, count, backward, scale)) return;
+  if (one_step && count <= 2) return direct_.one_by_one(in, out, count, backward, scale);
   if (folded_ && in.contiguous() && out.contiguous())
     return folded_.transform(in, out, count, backward, scale, static_cast<R*>(work));
   while (count > 0) {

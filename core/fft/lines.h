@@ -43,6 +43,8 @@ class LinePlan {
   const ShortLine<R>& short_line() const { return short_; }               // nothing for other lengths
   bool needs_no_work() const { return short_ || direct_.in_one_step(); }  // for a contiguous line alone
   int64_t work_bytes() const { return work_bytes_; }                      // aligned to 64 bytes
+  // Of a contiguous line alone.
+  int64_t one_line_work_bytes() const { return folded_ ? n_ * sizeof(Complex) : work_bytes_; }
 
   // Whether a group of these lines is better off side by side than one by one.
   bool side_by_side(Lines<const R> in, Lines<const R> out, int64_t count) const {

@@ -73,7 +73,7 @@ int32_t make_plans(dft_node* top, bool real) {
       if (!node->line_plan) return 1;
     }
     if (real) {
-      node->real_plan = RealPlan<R>::create(node->length).release();
+      node->real_plan = RealPlan<R>::create(node->length, !top->child && top->howmany == 1).release();
       if (!node->real_plan) return 1;
       work = std::max(work, real_plan<R>(node).work_bytes());
     }

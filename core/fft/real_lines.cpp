@@ -100,7 +100,7 @@ void each_lanes(int64_t count, int64_t most, int64_t n, R* x, Work work) {
 }  // namespace
 
 template <class R>
-std::unique_ptr<RealPlan<R>> RealPlan<R>::create(int64_t n) {
+std::unique_ptr<RealPlan<R>> RealPlan<R>::create(int64_t n, bool one_by_one) {
   std::unique_ptr<RealPlan> plan(new (std::nothrow) RealPlan);
   if (!plan) return nullptr;
   const bool even = n % 2 == 0;
@@ -108,7 +108,7 @@ std::unique_ptr<RealPlan<R>> RealPlan<R>::create(int64_t n) {
   plan->complex_ = LinePlan<R>::create(even ? n / 2 : n);
   plan->roots_ = WorkArray<Complex>(even ? n / 4 + 1 : 0);
   if (!plan->complex_ || !plan->roots_) return nullptr;
-  if (plan->complex_->length() <= side_by_side_limit) plan->most_ = lanes<R>();
+  if (!one_by_one && plan->complex_->length() <= side_by_side_limit) plan->most_ = lanes<R>();
   for (int64_t k = 0; even && k <= n / 4; ++k) plan->roots_[k] = unit_root<R>(k, n);
   return plan;
 }

@@ -37,8 +37,10 @@ class RealPlan {
  public:
   using Complex = std::complex<R>;
 
-  static std::unique_ptr<RealPlan> create(int64_t n);  // null when memory is short
+  // Null when memory is short. Lines that come one by one need less work memory.
+  static std::unique_ptr<RealPlan> create(int64_t n, bool one_by_one = false);
   int64_t work_bytes() const { return buffer_bytes() + complex_->work_bytes(); }
+  int64_t one_line_work_bytes() const { return buffer_bytes() + complex_->one_line_work_bytes(); }  // contiguous
 
   // `spectra` is where the first half spectrum begins, `distance` reals before the next. Each line is read whole
   // before its result is written.

@@ -87,10 +87,12 @@ bool SmallTransform::list_passes() {
 template <class R, bool backward>
 SmallTransform::Function SmallTransform::choose(int32_t kind) {
   const dft_node& n = *node_;
-  const bool contiguous = n.in_stride == 1 && n.out_stride == 1;
-  if (kind == OZR_FFT_COMPLEX && n.rank == 1 && n.howmany == 1 && contiguous && line_plan<R>(node_).short_line())
-    return one_line<R, backward>;
-  if (n.thread_work_bytes > most_work) return nullptr;
+  const bool one = n.rank == 1 && n.howmany == 1 && n.in_stride == 1 && n.out_stride == 1;
+  if (kind == OZR_FFT_COMPLEX && one && line_plan<R>(node_).short_line()) return one_line<R, backward>;
+  const int64_t work = !one                      ? n.thread_work_bytes
+                       : kind == OZR_FFT_COMPLEX ? line_plan<R>(node_).one_line_work_bytes()
+                                                 : real_plan<R>(node_).one_line_work_bytes();
+  if (work > most_work) return nullptr;
   if (n.rank > 1 && n.size_prod * int64_t{sizeof(std::complex<R>)} > largest_grid) return nullptr;
   if (kind == OZR_FFT_REAL) return any<R, backward, OZR_FFT_REAL>;
   if (kind == OZR_FFT_PACKED) return any<R, backward, OZR_FFT_PACKED>;

@@ -378,7 +378,7 @@ int64_t Stages<R>::in_registers(const Lines<const R>& in, const Lines<R>& out, i
   const int64_t V = lanes<R>(), groups = count / V, narrow = vector_bytes() > 16 && count % V >= V / 2;
   const bool columns = in.side_by_side() && out.side_by_side();
   const bool rows = in.contiguous() && out.contiguous() && n_ >= V / 2;
-  if (count_ != 1 || groups + narrow == 0 || !(columns || rows)) return 0;
+  if (groups + narrow == 0 || !(columns || rows)) return 0;
   const auto run = [&]<int N, int bytes>(const Lines<const R>& from, const Lines<R>& to, int64_t times) {
     using Way = Loops<R, bytes>;
     if (columns) return Way::template columns<N>(from.at, from.stride, to.at, to.stride, times, backward, scale);
@@ -396,12 +396,10 @@ int64_t Stages<R>::in_registers(const Lines<const R>& in, const Lines<R>& out, i
 }
 
 template <class R>
-bool Stages<R>::one_by_one(const Lines<const R>& in, const Lines<R>& out, int64_t count, bool backward, R scale) const {
-  if (count_ != 1) return false;
+void Stages<R>::one_by_one(const Lines<const R>& in, const Lines<R>& out, int64_t count, bool backward, R scale) const {
   with_radix(LastRadices{}, stages_[0].radix, [&]<int N, int> {
     for (int64_t l = 0; l < count; ++l) Loops<R, 16>::template single<N>(in.from(l), out.from(l), backward, scale);
   });
-  return true;
 }
 
 template <class R>

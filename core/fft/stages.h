@@ -24,12 +24,12 @@ class Stages {
     start(in, count, swap_in, work);
     finish(work, out, count, swap_out, scale);
   }
-  // Transforms the first of `count` lines, if they are so short and lie so well that they need no work memory; gives
+  // Only in one step: transforms the first of `count` lines, if they lie so well that they need no work memory; gives
   // their number.
   // The lines come by reference: a copy would wait until the parts of the original are stored.
   int64_t in_registers(const Lines<const R>& in, const Lines<R>& out, int64_t count, bool backward, R scale) const;
-  // Transforms a few lines, which would leave most lanes of a group empty. False if they are too long for that.
-  bool one_by_one(const Lines<const R>& in, const Lines<R>& out, int64_t count, bool backward, R scale) const;
+  // Only in one step: for a few lines, which would leave most lanes of a group empty.
+  void one_by_one(const Lines<const R>& in, const Lines<R>& out, int64_t count, bool backward, R scale) const;
   // Like the first, but into a group, which lies in `work`.
   R* transform(Lines<const R> in, int64_t count, bool swap, R* work) const {
     R* const group = work + Group<R>::reals(n_);
