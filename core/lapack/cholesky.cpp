@@ -1,10 +1,11 @@
-// The serial Cholesky factorization by halves: nearly all its work is triangular solves and rank-k updates. And complex
+// The serial Cholesky factorization by halves: nearly all its work is triangular solves and rank-k updates. And
 // inverses from it.
 #include "common/builds.h"
 #include "core/lapack/kernels.h"
 #include "core/lapack/published.h"
+#include "core/lapack/triangle_by_adjoint.h"
 
-#define DECLARE(p, T) extern "C" void p##potrf_(...);
+#define DECLARE(p, T) extern "C" void p##potrf_(...), p##lauum_(...), p##lauu2_(...), p##potri_(...);
 OZR_FOR_ELEMENTS(DECLARE)
 
 namespace {
@@ -17,6 +18,8 @@ struct Published;
   template <>                                \
   struct Published<T> {                      \
     static constexpr auto potrf = p##potrf_; \
+    static constexpr auto lauum = p##lauum_; \
+    static constexpr auto potri = p##potri_; \
   };
 OZR_FOR_ELEMENTS(PUBLISHED)
 
@@ -83,9 +86,31 @@ void multiply(ozr_letter uplo, ozr_in n, T* a, ozr_in lda, int64_t* info) {
   kernel::scal(n, &corner, last, step);
 }
 
-template <auto published, class T>
-void invert(ozr_letter uplo, ozr_in n, T* a, ozr_in lda, int64_t* info) {
-  if (!sound(uplo, *n, *lda)) return core::call_lapack(published, uplo, n, a, lda, info);
+template <class T>
+struct SerialSteps {
+  static constexpr int64_t small = 64;
+  static void whole(ozr_letter uplo, int64_t n, T* a, int64_t lda) {
+    int64_t info;
+    if constexpr (is_complex<T>) multiply<Published<T>::lauum>(uplo, &n, a, &lda, &info);
+    else core::call_published(Published<T>::lauum, uplo, &n, a, &lda, &info);
+  }
+  static void rank_k(auto... arguments) {
+    if constexpr (is_complex<T>) kernel::herk(arguments...);
+    else kernel::syrk(arguments...);
+  }
+  static void trmm(auto... arguments) { kernel::trmm(arguments...); }
+};
+
+template <class T>
+void lauum(ozr_letter uplo, ozr_in n, T* a, ozr_in lda, int64_t* info) {
+  if (!sound(uplo, *n, *lda)) return core::call_lapack(Published<T>::lauum, uplo, n, a, lda, info);
+  *info = 0;
+  core::multiply_by_adjoint<SerialSteps<T>>((*uplo | 32) == 'u', *n, a, *lda);
+}
+
+template <class T>
+void potri(ozr_letter uplo, ozr_in n, T* a, ozr_in lda, int64_t* info) {
+  if (!sound(uplo, *n, *lda)) return core::call_lapack(Published<T>::potri, uplo, n, a, lda, info);
   kernel::trtri(uplo, "N", n, a, lda, info);
   if (*info == 0) kernel::lauum(uplo, n, a, lda, info);
 }
@@ -93,11 +118,10 @@ void invert(ozr_letter uplo, ozr_in n, T* a, ozr_in lda, int64_t* info) {
 }  // namespace
 
 #define TRIANGLE(T) ozr_letter, ozr_in, T*, ozr_in, int64_t*
-#define EXPORT(p, T) OZR_EXPORT(void, ozr_lapack_x##p##potrf, potrf<T>, TRIANGLE(T))
+#define EXPORT(p, T)                                              \
+  OZR_EXPORT(void, ozr_lapack_x##p##potrf, potrf<T>, TRIANGLE(T)) \
+  OZR_EXPORT(void, ozr_lapack_x##p##lauum, lauum<T>, TRIANGLE(T)) \
+  OZR_EXPORT(void, ozr_lapack_x##p##potri, potri<T>, TRIANGLE(T))
 OZR_FOR_ELEMENTS(EXPORT)
-#define EXPORT_COMPLEX(p, T)                                                      \
-  extern "C" void p##lauum_(...), p##lauu2_(...), p##potri_(...);                 \
-  OZR_EXPORT(void, ozr_lapack_x##p##lauum, (multiply<p##lauum_, T>), TRIANGLE(T)) \
-  OZR_EXPORT(void, ozr_lapack_x##p##lauu2, (multiply<p##lauu2_, T>), TRIANGLE(T)) \
-  OZR_EXPORT(void, ozr_lapack_x##p##potri, (invert<p##potri_, T>), TRIANGLE(T))
+#define EXPORT_COMPLEX(p, T) OZR_EXPORT(void, ozr_lapack_x##p##lauu2, (multiply<p##lauu2_>), TRIANGLE(T))
 OZR_FOR_COMPLEX(EXPORT_COMPLEX)

@@ -2,6 +2,7 @@
 // back, and the solves must accept them.
 #include <string>
 
+#include "core/lapack/kernels.h"
 #include "core/lapack/tuning.h"
 #include "ozr/lapack.h"
 #include "support/matrices.h"
@@ -185,6 +186,35 @@ TYPED_TEST(Indefinite, SolvesOnTeams) {
       EXPECT_EQ(road.runs() > 0, threads > 1);
     }
   }
+}
+
+TYPED_TEST(Indefinite, InversesMatchTheKernel) {
+  using T = TypeParam;
+  const int64_t n = 421;
+  std::vector<T> work(n);
+  const Threads use(3);
+  for (const char* what : {"zero diagonal", "zero lines"})
+    for (const char uplo : {'U', 'L'}) {
+      const Road road("lapack.sytri.columns");
+      const Factored<T> factored(matrix<T>(what, n, false), {uplo, false, false});
+      const auto inverted = [&](auto invert) {
+        auto f = factored.f;
+        int64_t info;
+        invert(&uplo, &n, f.ptr(), &f.ld, factored.pivots.data(), work.data(), &info);
+        EXPECT_EQ(info > 0, std::string(what) == "zero lines");
+        for (int64_t j = 0; j < n; ++j)
+          for (int64_t i = 0; i < n; ++i)
+            if (!factored.kind.stores(i, j)) {
+              EXPECT_TRUE(std::isnan(std::abs(f(i, j))));
+              f(i, j) = 0;
+            }
+        return f;
+      };
+      const auto expected = inverted([](auto... a) { kernel::sytri(a...); });
+      EXPECT_LE(difference(inverted([](auto... a) { entry::sytri(a...); }), expected), tolerance<T>(100 * n))
+          << what << uplo;
+      EXPECT_EQ(road.runs(), std::string(what) == "zero diagonal");
+    }
 }
 
 TYPED_TEST(Indefinite, NotANumberStaysOne) {

@@ -64,7 +64,7 @@ TYPED_TEST(SplitFactors, InversesMatchTheKernels) {
     const auto expected = general([](auto... a) { kernel::getri(a...); });
     for (const int threads : team_sizes) {
       const Threads use(threads);
-      const Road by_blocks("lapack.getri.blocks"), by_halves("lapack.potri.halves");
+      const Road by_blocks("lapack.getri.blocks"), by_halves("lapack.lauum.halves");
       EXPECT_LE(difference(general([](auto... a) { entry::getri(a...); }), expected), tolerance<T>(n)) << threads;
       for (const char* uplo : {"U", "l"}) {
         const auto definite = [&](auto invert) {
@@ -78,9 +78,22 @@ TYPED_TEST(SplitFactors, InversesMatchTheKernels) {
                              definite([](auto... a) { kernel::potri(a...); })),
                   tolerance<T>(8))
             << uplo << threads;
+        const auto packed = [&](auto invert) {
+          auto a = random_definite<T>(n, 1);
+          std::vector<T> ap;
+          for (int64_t j = 0; j < n; ++j)
+            for (int64_t i = *uplo == 'U' ? 0 : j; i < (*uplo == 'U' ? j + 1 : n); ++i) ap.push_back(a(i, j));
+          entry::pptrf(uplo, &n, ap.data(), &info);
+          invert(uplo, &n, ap.data(), &info);
+          EXPECT_EQ(info, 0);
+          return ap;
+        };
+        EXPECT_LE(
+            difference(packed([](auto... a) { entry::pptri(a...); }), packed([](auto... a) { kernel::pptri(a...); })),
+            tolerance<T>(8));
       }
       EXPECT_EQ(by_blocks.runs(), threads > 1);
-      EXPECT_EQ(by_halves.runs(), threads > 1 ? 2 : 0);
+      EXPECT_EQ(by_halves.runs(), threads > 1 ? 4 : 0);
     }
   }
 }

@@ -1,4 +1,6 @@
-// getri and potri: the inverse from the factors of getrf and potrf, by halves or blocks of threaded steps.
+// getri, potri and pptri: the inverse from the factors of getrf, potrf and pptrf, by halves or blocks of threaded
+// steps.
+#include "core/lapack/triangle_by_adjoint.h"
 #include "lapack/support.h"
 #include "lapack/threads.h"
 #include "ozr/blas.h"
@@ -10,35 +12,46 @@ namespace {
 
 constexpr int64_t work_of_inverse_a_thread = 1 << 22;
 
-// A := U*U^H or L^H*L, within the triangle.
+bool sound(ozr_letter uplo, int64_t n, int64_t lda) { return (is(uplo, 'U') || is(uplo, 'L')) && n > 0 && lda >= n; }
+
 template <class T>
-void multiply_by_own(bool upper, int64_t n, T* a, int64_t lda) {
-  constexpr int64_t leaf = 128;
-  const char* const uplo = upper ? "U" : "L";
-  int64_t info;
-  if (n <= leaf) return kernel::lauum(uplo, &n, a, &lda, &info);
-  const int64_t half = n / 2, rest = n - half;
-  T* const corner = a + half * (lda + 1);
-  T* const beside = a + half * (upper ? lda : 1);
-  const char* const turn = upper ? "N" : "C";
-  const real_t<T> one = 1;
-  const T factor = 1;
-  multiply_by_own(upper, half, a, lda);
-  if constexpr (is_complex<T>) entry::herk(uplo, turn, &half, &rest, &one, beside, &lda, &one, a, &lda);
-  else entry::syrk(uplo, turn, &half, &rest, &one, beside, &lda, &one, a, &lda);
-  entry::trmm(upper ? "R" : "L", uplo, "C", "N", upper ? &half : &rest, upper ? &rest : &half, &factor, corner, &lda,
-              beside, &lda);
-  multiply_by_own(upper, rest, corner, lda);
+struct ThreadedSteps {
+  static constexpr int64_t small = 128;
+  static void whole(ozr_letter uplo, int64_t n, T* a, int64_t lda) {
+    int64_t info;
+    kernel::lauum(uplo, &n, a, &lda, &info);
+  }
+  static void rank_k(auto... arguments) {
+    if constexpr (is_complex<T>) entry::herk(arguments...);
+    else entry::syrk(arguments...);
+  }
+  static void trmm(auto... arguments) { entry::trmm(arguments...); }
+};
+
+template <class T>
+void lauum(ozr_letter uplo, ozr_in n, T* a, ozr_in lda, int64_t* info) {
+  if (!sound(uplo, *n, *lda) || threads_for(*n * *n * *n / 3, work_of_inverse_a_thread) <= 1)
+    return kernel::lauum(uplo, n, a, lda, info);
+  OZR_ROAD("lapack.lauum.halves");
+  *info = 0;
+  core::multiply_by_adjoint<ThreadedSteps<T>>(is(uplo, 'U'), *n, a, *lda);
 }
 
 template <class T>
 void potri(ozr_letter uplo, ozr_in n, T* a, ozr_in lda, int64_t* info) {
-  const bool sound = (is(uplo, 'U') || is(uplo, 'L')) && *lda >= *n;
-  if (!sound || threads_for(*n * *n * *n / 3, work_of_inverse_a_thread) <= 1)
-    return kernel::potri(uplo, n, a, lda, info);
-  OZR_ROAD("lapack.potri.halves");
+  if (!sound(uplo, *n, *lda)) return kernel::potri(uplo, n, a, lda, info);
   entry::trtri(uplo, "N", n, a, lda, info);
-  if (*info == 0) multiply_by_own(is(uplo, 'U'), *n, a, *lda);
+  if (*info == 0) entry::lauum(uplo, n, a, lda, info);
+}
+
+template <class T>
+void pptri(ozr_letter uplo, ozr_in n, T* ap, int64_t* info) {
+  constexpr int64_t small = 64, first = 1;
+  const WorkArray<T> full(sound(uplo, *n, *n) && *n > small ? *n * *n : -1);
+  if (!full) return kernel::pptri(uplo, n, ap, info);
+  entry::tpunpack(uplo, "N", n, ap, &first, &first, n, n, full.data(), n, info);
+  entry::potri(uplo, n, full.data(), n, info);
+  if (*info == 0) entry::tppack(uplo, "N", n, ap, &first, &first, n, n, full.data(), n, info);
 }
 
 // Solves X*L = U^-1, which lies in A, from the last columns to the first. `block` columns of L at a time move to `l`.
@@ -82,7 +95,9 @@ void getri(ozr_in n, T* a, ozr_in lda, ozr_in ipiv, T* work, ozr_in lwork, int64
 }  // namespace
 
 #define EXPORT(p, T)                                                                          \
+  OZR_EXPORT(void, ozr_lapack_##p##lauum, lauum<T>, ozr_letter, ozr_in, T*, ozr_in, int64_t*) \
   OZR_EXPORT(void, ozr_lapack_##p##potri, potri<T>, ozr_letter, ozr_in, T*, ozr_in, int64_t*) \
+  OZR_EXPORT(void, ozr_lapack_##p##pptri, pptri<T>, ozr_letter, ozr_in, T*, int64_t*)         \
   OZR_EXPORT(void, ozr_lapack_##p##getri, getri<T>, ozr_in, T*, ozr_in, ozr_in, T*, ozr_in, int64_t*)
 OZR_FOR_ELEMENTS(EXPORT)
 
