@@ -46,10 +46,10 @@ struct Loops {
     for (int k = 1; k < N; ++k) to[k * apart] = a[k] * w[k - 1];
   }
 
-  template <int N>
+  template <int N, bool quick>
   static void read(const R* from, int64_t step, bool swap, P* a) {
 #pragma GCC unroll 16
-    for (int k = 0; k < N; ++k) a[k] = parted<bytes>(from + k * step);
+    for (int k = 0; k < N; ++k) a[k] = quick ? quickly_parted<bytes>(from + k * step) : parted<bytes>(from + k * step);
     if (swap) exchange_parts<N>(a);
   }
   template <int N>
@@ -58,11 +58,11 @@ struct Loops {
     for (int k = 0; k < N; ++k) a[k] = {a[k].im, a[k].re};
   }
 
-  template <int N>
+  template <int N, bool quick>
   static void first(const R* in, int64_t stride, bool swap, int64_t apart, const std::complex<R>* w, P* x) {
     for (int64_t p = 0; p < apart; ++p, w += N - 1) {
       P a[N];
-      read<N>(in + p * stride, apart * stride, swap, a);
+      read<N, quick>(in + p * stride, apart * stride, swap, a);
       twiddled<N>(a, w, x + p, apart);
     }
   }
@@ -94,18 +94,11 @@ struct Loops {
   // Lanes hold V neighbours of the line for the butterfly, and its V results afterwards.
   static OZR_INLINE void fold_square(const R* in, int64_t apart, bool swap, const P* w, P* x) {
     P a[V];
-    read<V>(in, apart, swap, a);
+    read<V, true>(in, apart, swap, a);
     butterfly<V>(a);
-    simd::Vector<R, bytes> re[V], im[V];
 #pragma GCC unroll 16
-    for (int k = 0; k < V; ++k) {
-      if (k > 0) a[k] = a[k] * w[k - 1];
-      re[k] = a[k].re, im[k] = a[k].im;
-    }
-    simd::transpose(re);
-    simd::transpose(im);
-#pragma GCC unroll 16
-    for (int l = 0; l < V; ++l) x[l] = {re[l], im[l]};
+    for (int k = 1; k < V; ++k) a[k] = a[k] * w[k - 1];
+    turn(a, [=](int l, const P& number) { x[l] = number; });
   }
 
   // `groups` times V lines of N points that are neighbours in memory. Nothing but registers lies between their ends.
@@ -248,6 +241,13 @@ struct Loops {
   }
 };
 
+template <class R>
+auto quick_element(int bytes) {
+  return bytes == 64   ? QuickLanes<R, 64>::element
+         : bytes == 32 ? QuickLanes<R, 32>::element
+                       : QuickLanes<R, 16>::element;
+}
+
 // Twiddle factors between the columns and the rows of a line as a matrix, for V columns at a time: the last ones may
 // overlap those before. Lane l has column element(l).
 template <class R>
@@ -344,20 +344,25 @@ void Stages<R>::run_inner(int first, R* x) const {
 }
 
 template <class R>
-void Stages<R>::finish(R* x, Lines<R> out, int64_t count, bool swap, R scale) const {
+void Stages<R>::finish(R* x, Lines<R> out, int64_t count, bool swap, R scale, bool quick) const {
   if (count_ == 0) return Group<R>::store(x, n_, count, out, swap, scale);
   const int radix = stages_[count_ - 1].radix;
   const int64_t butterflies = n_ / radix, *const places = places_.data();
   const bool full = count == lanes<R>();
   if (full && out.side_by_side())
     return with_radix(LastRadices{}, radix, [&]<int N, int bytes> {
-      const auto run = [&]<bool swapped>(std::bool_constant<swapped>) {
+      const auto run = [&]<bool swapped, bool quickly>(std::bool_constant<swapped>, std::bool_constant<quickly>) {
         Loops<R, bytes>::template last<N>(
             as_pairs<bytes>(x), places, butterflies, [=](int64_t j, const Pair<R, bytes>& a) {
-              put_joined(out.at + j * out.stride, (swapped ? Pair<R, bytes>{a.im, a.re} : a) * scale);
+              const Pair<R, bytes> value = (swapped ? Pair<R, bytes>{a.im, a.re} : a) * scale;
+              R* const to = out.at + j * out.stride;
+              quickly ? put_quickly_joined(to, value) : put_joined(to, value);
             });
       };
-      swap ? run(std::true_type{}) : run(std::false_type{});
+      const std::true_type yes;
+      const std::false_type no;
+      if (quick) swap ? run(yes, yes) : run(no, yes);
+      else swap ? run(yes, no) : run(no, no);
     });
   // Parts that lie side by side can take the results at once, too.
   const bool directly = full && out.distance == 1;
@@ -403,20 +408,23 @@ void Stages<R>::one_by_one(const Lines<const R>& in, const Lines<R>& out, int64_
 }
 
 template <class R>
-void Stages<R>::start(Lines<const R> in, int64_t count, bool swap, R* x) const {
-  const bool reads = count_ > 1 && count == lanes<R>() && in.side_by_side();
-  if (reads)
+void Stages<R>::start(Lines<const R> in, int64_t count, bool swap, bool quick, R* x) const {
+  const bool read = reads(in, count);
+  if (read)
     with_radix(InnerRadices{}, stages_[0].radix, [&]<int N, int bytes> {
-      Loops<R, bytes>::template first<N>(in.at, in.stride, swap, stages_[0].apart, stages_[0].twiddles,
-                                         as_pairs<bytes>(x));
+      const auto run = [&]<bool quickly>(std::bool_constant<quickly>) {
+        Loops<R, bytes>::template first<N, quickly>(in.at, in.stride, swap, stages_[0].apart, stages_[0].twiddles,
+                                                    as_pairs<bytes>(x));
+      };
+      quick ? run(std::true_type{}) : run(std::false_type{});
     });
   else Group<R>::load(in, n_, count, x, swap);
-  run_inner(reads, x);
+  run_inner(read, x);
 }
 
 template <class R>
 bool FoldedLine<R>::prepare(int64_t n) {
-  twiddles_ = fold_twiddles<R>(n / lanes<R>(), lanes<R>(), lanes<R>(), [](int l) { return l; });
+  twiddles_ = fold_twiddles<R>(n / lanes<R>(), lanes<R>(), lanes<R>(), quick_element<R>(vector_bytes()));
   return twiddles_ && rest_.prepare(n / lanes<R>());
 }
 
@@ -432,7 +440,7 @@ void FoldedLine<R>::transform(Lines<const R> in, Lines<R> out, int64_t count, bo
                             as_pairs<bytes>(work), next);
     });
     rest_.run_inner(0, work);
-    rest_.finish(work, {out.from(l).at, 2 * V, 2}, V, backward, scale);
+    rest_.finish(work, {out.from(l).at, 2 * V, 2}, V, backward, scale, true);
   }
 }
 
@@ -464,16 +472,10 @@ bool ShortLine<R>::prepare(int64_t n) {
   if (!whole(n)) {
     matrix_ = best_matrix(n);
     const auto [rows, columns, V] = matrix_;
-    const auto element = V == 8 ? QuickLanes<R, 8 * sizeof(R)>::element : QuickLanes<R, 4 * sizeof(R)>::element;
-    return bool(twiddles_ = fold_twiddles<R>(columns, rows, V, element));
+    return bool(twiddles_ = fold_twiddles<R>(columns, rows, V, quick_element<R>(V * sizeof(R))));
   }
   const int V = short_lanes<R>(n, vector_bytes());
-  const auto element = [&](int bytes) {
-    return bytes == 64   ? QuickLanes<R, 64>::element
-           : bytes == 32 ? QuickLanes<R, 32>::element
-                         : QuickLanes<R, 16>::element;
-  };
-  if (!(twiddles_ = fold_twiddles<R>(n / V, V, V, element(V * sizeof(R))))) return false;
+  if (!(twiddles_ = fold_twiddles<R>(n / V, V, V, quick_element<R>(V * sizeof(R))))) return false;
   with_short_length(n, [&]<int points>(std::integral_constant<int, points>) {
     forward_ = short_lines<R, points, false>, backward_ = short_lines<R, points, true>;
   });

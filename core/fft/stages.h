@@ -21,8 +21,9 @@ class Stages {
 
   // Transforms `count` lines, at most a group. Swaps as in Group::load. All is read before anything is written.
   void transform(Lines<const R> in, Lines<R> out, int64_t count, bool swap_in, bool swap_out, R scale, R* work) const {
-    start(in, count, swap_in, work);
-    finish(work, out, count, swap_out, scale);
+    const bool quick = reads(in, count) && out.side_by_side();
+    start(in, count, swap_in, quick, work);
+    finish(work, out, count, swap_out, scale, quick);
   }
   // Only in one step: transforms the first of `count` lines, if they lie so well that they need no work memory; gives
   // their number.
@@ -33,8 +34,8 @@ class Stages {
   // Like the first, but into a group, which lies in `work`.
   R* transform(Lines<const R> in, int64_t count, bool swap, R* work) const {
     R* const group = work + Group<R>::reals(n_);
-    start(in, count, swap, work);
-    finish(work, Group<R>::as_lines(group), lanes<R>(), false, R(1));
+    start(in, count, swap, false, work);
+    finish(work, Group<R>::as_lines(group), lanes<R>(), false, R(1), false);
     return group;
   }
 
@@ -48,9 +49,14 @@ class Stages {
     const Complex* twiddles;
   };
 
-  void start(Lines<const R> in, int64_t count, bool swap, R* x) const;
+  // Whether the first stage reads the lines itself. Where the last one writes them, too, the lanes can be in the order
+  // of QuickLanes between them.
+  bool reads(const Lines<const R>& in, int64_t count) const {
+    return count_ > 1 && count == lanes<R>() && in.side_by_side();
+  }
+  void start(Lines<const R> in, int64_t count, bool swap, bool quick, R* x) const;
   void run_inner(int first, R* x) const;
-  void finish(R* x, Lines<R> out, int64_t count, bool swap, R scale) const;
+  void finish(R* x, Lines<R> out, int64_t count, bool swap, R scale, bool quick) const;
 
   int64_t n_ = 0;
   int count_ = 0;
