@@ -25,6 +25,7 @@ struct Grid {
     }
     return g;
   }
+  static Grid of_real(const dft_node* node, bool backward) { return of(node, backward ? 2 : 1, backward ? 1 : 2); }
   Grid at_output() const { return with(out, out); }  // both sides as the output
   Grid at_input() const { return with(in, in); }
   Grid with(const int64_t* in_steps, const int64_t* out_steps) const {
@@ -50,6 +51,27 @@ struct Grid {
     return planes = count >= lanes<R>() && nearest(-1) == rank - 1 ? count : 1;
   }
 };
+
+// Whether a real line and its spectrum begin at the same place everywhere, so that both can use the same memory.
+inline bool shares_lines(const Grid& g) {
+  return g.in[0] + g.out[0] == 3 && std::equal(g.in + 1, g.in + g.rank, g.out + 1);  // one real, one complex
+}
+
+// Whether the real transforms of a batch in place leave each other's data alone: they share their lines, or each ends
+// before the next begins.
+inline bool transforms_stay_apart(const dft_node* node, bool backward) {
+  const Grid g = Grid::of_real(node, backward);
+  const int64_t in_distance = node->in_distance * (backward ? 2 : 1);
+  const int64_t out_distance = node->out_distance * (backward ? 1 : 2);
+  const auto size = [&](const int64_t* step, bool spectrum) {
+    int64_t reals = spectrum ? 2 : 1;
+    for (int d = 0; d < g.rank; ++d)
+      reals += (d == 0 && spectrum ? g.length[d] / 2 : g.length[d] - 1) * std::abs(step[d]);
+    return reals;
+  };
+  return in_distance == out_distance &&
+         (shares_lines(g) || std::max(size(g.in, backward), size(g.out, !backward)) <= std::abs(in_distance));
+}
 
 // Calls visit(input offset, output offset) for every position of the dimensions from `from` on, without a and b.
 template <class Visit>

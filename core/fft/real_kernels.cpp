@@ -5,11 +5,6 @@
 namespace ozr::fft {
 namespace {
 
-// Both sides of a transform can use the same memory when every line begins at the same place in both.
-bool shares_lines(const Grid& g) {
-  return g.in[0] + g.out[0] == 3 && std::equal(g.in + 1, g.in + g.rank, g.out + 1);  // one real, one complex
-}
-
 // The grid of the half spectrum of g.
 Grid halved(Grid g) {
   g.length[0] = g.length[0] / 2 + 1;
@@ -106,7 +101,7 @@ class InputCopy {
 
 template <class R>
 int32_t real_batch_forward(Node node, const R* in, Complex<R>* out, int64_t count, void* work) {
-  if (count > 1 && in == reinterpret_cast<R*>(out) && node->in_distance != 2 * node->out_distance) {
+  if (count > 1 && in == reinterpret_cast<R*>(out) && !transforms_stay_apart(node, false)) {
     const InputCopy<R> copy(in, Grid::of(node, 1, 2), node->in_distance, count, 1);
     return copy ? real_batch_forward(node, copy.data(), out, count, work) : 1;
   }
@@ -128,7 +123,7 @@ int32_t real_batch_forward_out(Node node, const R* in, Complex<R>* out, int64_t 
 template <class R>
 int32_t real_batch_backward(Node node, const Complex<R>* in, R* out, int64_t count, void* work) {
   const R* from = reinterpret_cast<const R*>(in);
-  if (count > 1 && from == out && 2 * node->in_distance != node->out_distance) {
+  if (count > 1 && from == out && !transforms_stay_apart(node, true)) {
     const InputCopy<R> copy(from, halved(Grid::of(node, 2, 1)), 2 * node->in_distance, count, 2);
     return copy ? real_batch_backward(node, reinterpret_cast<const Complex<R>*>(copy.data()), out, count, work) : 1;
   }

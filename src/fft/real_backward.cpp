@@ -29,14 +29,11 @@ class CompactChain {
 template <class R, bool in_place_build>
 struct RealBackward {
   using C = std::complex<R>;
-  static constexpr bool same_place = in_place_build;
+  static constexpr bool same_place = in_place_build, backward = true;
 
   static int32_t serial(dft_node* node, const C* in, R* out, int64_t count, void* work) {
     return same_place ? kernel::real_batch_backward(node, in, out, count, work)
                       : kernel::real_batch_backward_out(node, in, out, count, work);
-  }
-  static Sides sides(const dft_node* node) {
-    return {&dft_node::out_stride, &dft_node::in_stride, node->out_distance, node->in_distance};
   }
 
   // A column whose results are real: value 0 of the lines, or their middle value.
@@ -104,7 +101,7 @@ struct RealBackward {
     dft_node* last = node;
     while (last->child) last = last->child;
     dft_node* const before_last = last->parent;
-    const bool direct = node->placement != out_of_place && lines_coincide(node, sides(node));
+    const bool direct = node->placement != out_of_place && shares_lines(Grid::of_real(node, true));
     const int64_t reals = 2 * (node->length / 2 + 1) * (node->size_prod / node->length);
     const Temporary temporary(direct ? 0 : reals * sizeof(R), 4096);
     if (!temporary) return no_memory;

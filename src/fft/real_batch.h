@@ -2,42 +2,28 @@
 // few that would keep some threads longer are shared out inside.
 #pragma once
 
+#include "core/fft/grid.h"
 #include "core/fft/kernels.h"
 #include "fft/passes.h"
 
 namespace ozr::fft {
 
-// Where a node keeps the strides of the real data and of the spectrum, and the distances between transforms.
-struct Sides {
-  int64_t dft_node::*real, dft_node::*spectrum;
-  int64_t real_distance, spectrum_distance;
-};
-
-// Whether a real line and its spectrum begin at the same place everywhere, so that threads can work inside the data.
-inline bool lines_coincide(const dft_node* node, const Sides& s) {
-  if (node->*s.real != 1 || node->*s.spectrum != 1) return false;
-  for (const dft_node* d = node->child; d; d = d->child)
-    if (d->*s.real != 2 * d->*s.spectrum) return false;
-  return true;
-}
-
 // One transform, shared out inside where that can be.
 template <class T, class In, class Out>
 int32_t compute_one(dft_node* node, const In* in, Out* out, void* work) {
-  if (T::same_place && (static_cast<const void*>(in) != out || !lines_coincide(node, T::sides(node))))
+  if (T::same_place && (static_cast<const void*>(in) != out || !shares_lines(Grid::of_real(node, T::backward))))
     return T::serial(node, in, out, 1, work);
   return node->rank == 2 ? T::par_2d(node, in, out, work) : T::par_3d(node, in, out, work);
 }
 
 // T is a direction: serial(node, in, out, count, work); par_2d and par_3d for one transform of two or more dimensions;
-// sides(node); and same_place for transforms inside the data.
+// `backward`; and same_place for transforms inside the data.
 template <class T, class In, class Out>
 int32_t compute_batch(dft_node* node, const In* in, Out* out, void* work) {
   if (!in || !out) return no_data;
   const int64_t n = node->howmany;
   if (n == 1) return compute_one<T>(node, in, out, work);
-  const Sides sides = T::sides(node);
-  if (T::same_place && (static_cast<const void*>(in) != out || sides.real_distance != 2 * sides.spectrum_distance))
+  if (T::same_place && (static_cast<const void*>(in) != out || !transforms_stay_apart(node, T::backward)))
     return T::serial(node, in, out, n, work);
 
   int64_t done = n;

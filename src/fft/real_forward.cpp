@@ -14,14 +14,11 @@ Range half_spectrum_columns(int64_t columns, Team team) {
 template <class R, bool in_place_build>
 struct RealForward {
   using C = std::complex<R>;
-  static constexpr bool same_place = in_place_build;
+  static constexpr bool same_place = in_place_build, backward = false;
 
   static int32_t serial(dft_node* node, const R* in, C* out, int64_t count, void* work) {
     return same_place ? kernel::real_batch_forward(node, in, out, count, work)
                       : kernel::real_batch_forward_out(node, in, out, count, work);
-  }
-  static Sides sides(const dft_node* node) {
-    return {&dft_node::in_stride, &dft_node::out_stride, node->in_distance, node->out_distance};
   }
 
   static int32_t par_2d(dft_node* node, const R* in, C* out, void* work) {

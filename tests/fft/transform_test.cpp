@@ -141,5 +141,36 @@ TEST(FftAccuracy, RootsOfUnityKeepTheirDigits) {
   }
 }
 
+// Lines side by side, closer together in the spectrum than in the data: results would overwrite lines still to come.
+TEST(FftLayouts, InterleavedRealLinesChangeTheirStridesInPlace) {
+  constexpr int64_t n = 8, lines = 20, data_stride = 2 * lines + 10, spectrum_stride = lines;
+  std::vector<double> data(n * data_stride);
+  for (int64_t j = 0; j < n; ++j)
+    for (int64_t l = 0; l < lines; ++l) data[j * data_stride + 2 * l] = std::sin(3 * j + l * l);
+  const AllThreads all;
+  for (int threads : {1, 4}) {
+    const Threads use(threads);
+    std::vector<double> results[2];
+    for (int apart : {0, 1}) {
+      ozr_fft* fft = nullptr;
+      ozr_fft_create(&fft, OZR_FFT_REAL, OZR_FFT_DOUBLE, 1, &n);
+      ozr_fft_set_batch(fft, lines, 2, 1);
+      ozr_fft_set_strides(fft, &data_stride, &spectrum_stride);
+      ozr_fft_set_out_of_place(fft, apart);
+      ASSERT_EQ(ozr_fft_commit(fft), OZR_FFT_SUCCESS);
+      std::vector<double> x = data, y(data.size());
+      double* const spectrum = apart ? y.data() : x.data();
+      ASSERT_EQ(ozr_fft_forward(fft, x.data(), spectrum), OZR_FFT_SUCCESS);
+      results[apart].assign(spectrum, spectrum + 2 * (n / 2 + 1) * spectrum_stride);
+      ASSERT_EQ(ozr_fft_backward(fft, spectrum, x.data()), OZR_FFT_SUCCESS);
+      for (int64_t j = 0; j < n; ++j)
+        for (int64_t l = 0; l < lines; ++l)
+          EXPECT_NEAR(x[j * data_stride + 2 * l], n * data[j * data_stride + 2 * l], 1e-13);
+      ozr_fft_free(fft);
+    }
+    EXPECT_LT(difference(results[0], results[1]), 1e-14) << threads;
+  }
+}
+
 }  // namespace
 }  // namespace ozr::test
