@@ -183,7 +183,9 @@ void RealPlan<R>::backward_group(const R* spectra, int64_t distance, HalfLayout 
 }
 
 template <class R>
-void RealPlan<R>::short_line(const R* in, R* spectrum, R scale, R* x) const {
+void RealPlan<R>::short_line(const R* in, R* spectrum, R scale) const {
+  alignas(widest_vector) R numbers[2 * most_short_points];
+  R* const x = numbers;
   const int64_t m = complex_->length();
   if (const auto& half = complex_->short_line()) half.transform(in, 0, x, 0, 1, false, scale);
   else complex_->transform({in, 2, 0}, {x, 2, 0}, 1, false, scale, nullptr);
@@ -201,7 +203,7 @@ void RealPlan<R>::forward(RealLines<const R> in, R* spectra, int64_t distance, H
                           R scale, void* work) const {
   R* const x = static_cast<R*>(work);
   const bool contiguous = in.stride == 1 && layout.step == 2 && layout.imaginary == 1 && layout.gaps;
-  if (count == 1 && contiguous && has_short_lines()) return short_line(in.at, spectra, scale, x);
+  if (count == 1 && contiguous && has_short_lines()) return short_line(in.at, spectra, scale);
   each_lanes(count, at_once(in.stride, layout), complex_->length(), x, [&](int64_t l, int64_t group) {
     forward_group(in.from(l), spectra + l * distance, distance, layout, group, scale, x);
   });

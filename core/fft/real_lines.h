@@ -49,12 +49,12 @@ class RealPlan {
   void backward(const R* spectra, int64_t distance, HalfLayout layout, RealLines<R> out, int64_t count, R scale,
                 void* work) const;
 
+  // The way forward for a line without gaps whose half has a short way, and fills at least the smallest vector twice.
+  bool has_short_lines() const { return n_ % 2 == 0 && n_ * sizeof(R) >= 64 && complex_->needs_no_work(); }
+  void short_line(const R* in, R* spectrum, R scale) const;
+
  private:
   int64_t buffer_bytes() const { return (most_ * complex_->length() * sizeof(Complex) + 63) / 64 * 64; }
-
-  // Even lines without gaps whose half has a short way, and at least a quarter the smallest vector.
-  bool has_short_lines() const { return n_ % 2 == 0 && n_ * sizeof(R) >= 64 && complex_->needs_no_work(); }
-  void short_line(const R* in, R* spectrum, R scale, R* x) const;
 
   // Lines that are worked on together: one as Complex numbers, several as a Group.
   int64_t at_once(int64_t stride, const HalfLayout& layout) const;

@@ -18,6 +18,12 @@ int32_t SmallTransform::one_line(const SmallTransform& t, const void* in, void* 
   return OZR_FFT_SUCCESS;
 }
 
+template <class R>
+int32_t SmallTransform::one_real_line(const SmallTransform& t, const void* in, void* out) {
+  real_plan<R>(t.node_).short_line(static_cast<const R*>(in), static_cast<R*>(out), scale<R>(t.node_, false));
+  return OZR_FFT_SUCCESS;
+}
+
 template <class R, bool backward>
 int32_t SmallTransform::grids(const SmallTransform& t, const void* from, void* to) {
   alignas(64) char work[most_work];
@@ -89,6 +95,7 @@ SmallTransform::Function SmallTransform::choose(int32_t kind) {
   const dft_node& n = *node_;
   const bool one = n.rank == 1 && n.howmany == 1 && n.in_stride == 1 && n.out_stride == 1;
   if (kind == OZR_FFT_COMPLEX && one && line_plan<R>(node_).short_line()) return one_line<R, backward>;
+  if (kind == OZR_FFT_REAL && one && !backward && real_plan<R>(node_).has_short_lines()) return one_real_line<R>;
   const int64_t work = !one                      ? n.thread_work_bytes
                        : kind == OZR_FFT_COMPLEX ? line_plan<R>(node_).one_line_work_bytes()
                                                  : real_plan<R>(node_).one_line_work_bytes();

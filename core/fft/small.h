@@ -27,6 +27,8 @@ class SmallTransform {
 
   template <class R, bool backward>
   static int32_t one_line(const SmallTransform&, const void* in, void* out);
+  template <class R>
+  static int32_t one_real_line(const SmallTransform&, const void* in, void* out);
   template <class R, bool backward>
   static int32_t grids(const SmallTransform&, const void* in, void* out);
   template <class R, bool backward, int32_t kind>

@@ -289,9 +289,8 @@ void with_short_length(int64_t n, Visit visit) {
   const auto run = [&]<int points>(std::integral_constant<int, points> p) {
     if (n == points) visit(p);
   };
-  run(std::integral_constant<int, 8>()), run(std::integral_constant<int, 16>()), run(std::integral_constant<int, 32>());
-  run(std::integral_constant<int, 64>()), run(std::integral_constant<int, 128>()),
-      run(std::integral_constant<int, 256>());
+  [&]<int... points>(std::integer_sequence<int, points...>) { (run(std::integral_constant<int, points>()), ...); }
+  (std::integer_sequence<int, 4, 8, 16, 32, 64, 128, 256>());
 }
 
 }  // namespace
@@ -484,7 +483,7 @@ bool ShortLine<R>::prepare(int64_t n) {
 
 template <class R>
 void ShortLine<R>::through_matrix(const R* in, R* out, bool backward, R scale) const {
-  alignas(widest_vector) R x[2 * 16 * 16];
+  alignas(widest_vector) R x[2 * most_short_points];
   const int64_t rows = matrix_.rows, columns = matrix_.columns;
   const R* const w = twiddles_.data();
   const auto with_lanes = [V = matrix_.lanes](auto body) {

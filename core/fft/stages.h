@@ -83,6 +83,8 @@ class FoldedLine {
   WorkArray<R> twiddles_;  // of the first stage, as numbers of a group
 };
 
+inline constexpr int64_t most_short_points = 256;
+
 // Contiguous lines of up to 256 points: those of some lengths in a single step each, with vectors as wide as a line
 // fills, others as the columns and rows of a matrix. They need no work memory.
 template <class R>
