@@ -198,6 +198,22 @@ template <int bytes, class R>
     }
 }
 
+// C^T := alpha*op(B)^T*A, some rows of C at a time.
+template <class R>
+[[gnu::noinline]] void multiply_few_columns(const blas::GemmArguments<R>& g) {
+  constexpr int64_t most = 256;
+  R turned[most * 64 / sizeof(R)];
+  for (int64_t first = 0; first < g.m; first += most) {
+    const int64_t rows = std::min(most, g.m - first);
+    multiply_small<R>({is(g.transb, 'N') ? "T" : "N", "N", g.n, rows, g.k, g.alpha, g.b, g.ldb, g.a + first * g.lda,
+                       g.lda, R(0), turned, g.n});
+    for (int64_t j = 0; j < g.n; ++j) {
+      R* const c = g.c + first + j * g.ldc;
+      for (int64_t i = 0; i < rows; ++i) c[i] = turned[j + i * g.n] + (g.beta == R(0) ? R(0) : g.beta * c[i]);
+    }
+  }
+}
+
 template <class T>
 void gemm(ozr_letter transa, ozr_letter transb, ozr_in m, ozr_in n, ozr_in k, const T* alpha, const T* a, ozr_in lda,
           const T* b, ozr_in ldb, const T* beta, T* c, ozr_in ldc) {
@@ -229,8 +245,10 @@ void multiply_small(const blas::GemmArguments<T>& g) {
                      .ldc = g.ldc};
   constexpr int64_t long_columns = 128;
   if constexpr (!is_complex<T>)
-    if (!is(g.transa, 'N') && plain_b && p.k >= long_columns)
-      return with_vectors([&]<int bytes> { multiply_columns<bytes>(p); });
+    if (!is(g.transa, 'N') && !has_few_rows(g)) {
+      if (has_few_columns(g)) return multiply_few_columns(g);
+      if (plain_b && p.k >= long_columns) return with_vectors([&]<int bytes> { multiply_columns<bytes>(p); });
+    }
   if (is(g.transa, 'N')) multiply_plain(p);
   else multiply_transposed(p, is(g.transa, 'C'));
 }

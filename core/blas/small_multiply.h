@@ -13,6 +13,16 @@ inline constexpr int64_t deepest_small_multiply = 512;  // deeper ones go to the
 template <class T>
 OZR_API void multiply_small(const blas::GemmArguments<T>& g);
 
+// A transposed A with few rows is soon copied, and few columns are few rows of C^T.
+template <class T>
+bool has_few_rows(const blas::GemmArguments<T>& g) {
+  return g.m * sizeof(T) <= 64 && g.n >= 16;
+}
+template <class T>
+bool has_few_columns(const blas::GemmArguments<T>& g) {
+  return !is_complex<T> && g.n * sizeof(T) <= 64 && g.m >= 16;
+}
+
 // Whether that is faster than packing, as measured.
 template <class T>
 bool is_small_multiply(const blas::GemmArguments<T>& g) {
@@ -20,7 +30,7 @@ bool is_small_multiply(const blas::GemmArguments<T>& g) {
   const double size = static_cast<double>(g.m) * g.n * g.k * sizeof(T);
   const auto cube = [](double order) { return order * order * order * sizeof(double); };
   if (size <= cube(32)) return true;
-  if (!is(g.transa, 'N')) return size <= cube(64);
+  if (!is(g.transa, 'N')) return size <= cube(64) || has_few_rows(g) || has_few_columns(g);
   if (g.n <= 16 && g.k <= 16) return true;                            // A is hardly used again
   if (g.lda * sizeof(T) % 4096 == 0) return false;                    // its columns drive each other out of the cache
   const bool one_band = g.m * sizeof(T) <= 256 && is(g.transb, 'N');  // B is read once
