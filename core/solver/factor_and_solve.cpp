@@ -106,7 +106,9 @@ int Solver<I, T>::take_new_values(const Call<I>& call, Slot& slot) {
   double largest;
   Values& values = slot.factor.values;
   if (!values.at_least<T>(data, data.ja.size())) return OZR_SOLVER_NO_MEMORY;
-  const int error = prepared_.new_b(static_cast<const T*>(call.values), slot.scales, values.as<T>(), largest);
+  const bool by_matching = !data.irreducible.count();
+  const int error =
+      prepared_.new_b(static_cast<const T*>(call.values), by_matching, slot.scales, values.as<T>(), largest);
   set_tolerance(slot.factor, largest);
   return error;
 }
@@ -160,7 +162,8 @@ bool Solver<I, T>::has_last_resort(const Slot& slot) const {
   const Settings& s = data.settings;
   if (!offers_last_resort() || engine_->number == engine_diagonal) return false;
   if (data.is_last_resort && slot.valid) return false;  // its user may be in the midst of stages, which need one factor
-  if (is_general(s.type)) return !slot.last_resort && !s.out_of_core;
+  if (is_general(s.type))
+    return !slot.last_resort && !s.out_of_core && (!is_pivoted(slot) || hides_pivots(slot.factor));
   const bool usual = options_.matching && !s.diagonal_pivots && options_.order != OZR_SOLVER_ORDER_GIVEN && !s.schur;
   return data.method().has_d() && (slot.outgrown || (!usual && !slot.last_resort)) && !data.is_last_resort;
 }
@@ -182,11 +185,13 @@ int Solver<I, T>::take_last_resort(const Call<I>& call, Slot& slot, const Export
   slot.outgrown = false;
   slot.norms[0] = slot.norms[1] = {};
   slot.sound = {};
-  slot.engine = nullptr;
-  factor.release_factors();
-  const bool general = is_general(data.settings.type);
-  int error = factor_with_new_scales(slot, false, exports);
-  if (!error && general && factor.counts.replaced > 0 && may_hide_pivots(factor))
+  int error = 0;
+  if (!is_pivoted(slot)) {
+    slot.engine = nullptr;
+    factor.release_factors();
+    error = factor_with_new_scales(slot, false, exports);
+  }
+  if (!error && is_general(data.settings.type) && hides_pivots(factor))
     error = factor_with_new_scales(slot, true, exports);
   if (error) return error;
   slot.valid = true;
@@ -208,7 +213,8 @@ int Solver<I, T>::factor_with_new_scales(Slot& slot, bool by_matching, const Exp
 
 // Products of such small entries can be good pivots, and yet as small as the rounding errors of others.
 template <class I, class T>
-bool Solver<I, T>::may_hide_pivots(const Factor<I>& factor) const {
+bool Solver<I, T>::hides_pivots(const Factor<I>& factor) const {
+  if (factor.counts.replaced == 0) return false;
   const double small = std::sqrt(Rule::eps) * factor.tolerance / replacement<T>;
   const T* const values = factor.values.template as<T>();
   return std::any_of(values, values + data.ja.size(), [&](T value) { return value != T(0) && size_of(value) < small; });

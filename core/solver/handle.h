@@ -78,7 +78,9 @@ class Solver : public Handle<I> {
   bool needs_last_resort(const PivotCounts& counts) const;
   int take_last_resort(const Call<I>& call, Slot& slot, const Exports<I, T>& exports);
   int factor_with_new_scales(Slot& slot, bool by_matching, const Exports<I, T>& exports);
-  bool may_hide_pivots(const Factor<I>& factor) const;
+  // Whether the first factorization of the last resort would only repeat that of B.
+  bool is_pivoted(const Slot& slot) const { return data.irreducible.count() && slot.scales; }
+  bool hides_pivots(const Factor<I>& factor) const;
   int iterate_on_new_values(const Call<I>& call, const SolveOptions& options, Slot& slot, const SolveCall<T>& solve);
   int solve_well(const Call<I>& call, const SolveOptions& options, Slot& slot, const SolveCall<T>& solve, bool solved);
   int try_factor(Slot& slot, bool without_marks, bool& sound);

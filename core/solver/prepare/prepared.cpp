@@ -113,10 +113,11 @@ int Prepared<I, T>::find_matching(const T* values) {
 }
 
 template <class I, class T>
-int Prepared<I, T>::new_b(const T* user_values, Scales<I, T>& scales, T* values, double& largest) const {
+int Prepared<I, T>::new_b(const T* user_values, bool by_matching, Scales<I, T>& scales, T* values,
+                          double& largest) const {
   copy_values(data_, map_, user_values, values);
   if (!log2_scales_) scales = {};
-  if (log2_scales_ && !find_scales(log2_scales_, true, values, scales)) return OZR_SOLVER_NO_MEMORY;
+  if (log2_scales_ && !find_scales(log2_scales_, by_matching, values, scales)) return OZR_SOLVER_NO_MEMORY;
   const int error = scale(scales, values, largest);
   // The user's values may be finite all the same.
   return error && scales && !values_of_b(user_values, {}, values, largest) ? int{OZR_SOLVER_POOR_SOLUTION} : error;

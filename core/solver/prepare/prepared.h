@@ -18,8 +18,9 @@ class Prepared {
   // Makes the pattern of B and the pairs in the record, whose marks are set. This and the next three give
   // an ozr_solver_error.
   int analyse(const UserPattern<I>& user, const T* user_values, bool matching);
-  // The values of a new B, its scales, and the size of its largest value.
-  int new_b(const T* user_values, Scales<I, T>& scales, T* values, double& largest) const;
+  // The values of a new B, its scales, and the size of its largest value. The scales begin with those of the analysis's
+  // matching, or from 1.
+  int new_b(const T* user_values, bool by_matching, Scales<I, T>& scales, T* values, double& largest) const;
   // Scales the values of a B anew: from 1, or for general types by a matching of their own.
   int renew_scales(bool by_matching, Scales<I, T>& scales, T* values, double& largest) const;
   // The values of a new B with scales that are there already.
