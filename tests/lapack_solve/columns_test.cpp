@@ -57,6 +57,12 @@ void check(const std::string& what, char op, const Dense<T>& a, Entry entry) {
     EXPECT_LE(difference(test::multiply(dense, b), right_sides), tolerance<T>(40)) << what << " on " << threads;
     EXPECT_EQ(b.data[n], T(0)) << "padding";
     EXPECT_EQ(road.runs(), threads > 1) << what;
+
+    const int64_t alone = 1;
+    auto first = b0;
+    entry(&alone, first.ptr(), &first.ld, &info);
+    first.columns = b.columns = 1;
+    EXPECT_LE(difference(first, b), tolerance<T>(40)) << what;
   }
 }
 

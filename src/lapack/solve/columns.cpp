@@ -49,6 +49,43 @@ void solve(A... arguments) {
   });
 }
 
+// From this order on our own kernels beat the published solves, which take matrix products for a single column, too.
+constexpr int64_t worth_own_kernels = 16;
+
+template <class T>
+void solve_triangle(ozr_letter uplo, ozr_letter trans, ozr_letter diag, ozr_in n, ozr_in nrhs, const T* a, ozr_in lda,
+                    T* b, ozr_in ldb) {
+  const int64_t step = 1;
+  const T factor = 1;
+  if (*nrhs == 1) kernel::trsv(uplo, trans, diag, n, a, lda, b, &step);
+  else kernel::trsm("L", uplo, trans, diag, n, nrhs, &factor, a, lda, b, ldb);
+}
+
+template <class T>
+void getrs_columns(ozr_letter trans, ozr_in n, ozr_in nrhs, const T* a, ozr_in lda, ozr_in ipiv, T* b, ozr_in ldb,
+                   int64_t* info) {
+  if (*n < worth_own_kernels) return kernel::getrs(trans, n, nrhs, a, lda, ipiv, b, ldb, info);
+  const int64_t at_most_none = std::min<int64_t>(*nrhs, 0), first = 1, forwards = 1, backwards = -1;
+  kernel::getrs(trans, n, &at_most_none, a, lda, ipiv, b, ldb, info);  // checks the arguments
+  if (*info != 0) return;
+  const bool plain = is(trans, 'N');
+  if (plain) kernel::laswp(nrhs, b, ldb, &first, n, ipiv, &forwards);
+  solve_triangle(plain ? "L" : "U", trans, plain ? "U" : "N", n, nrhs, a, lda, b, ldb);
+  solve_triangle(plain ? "U" : "L", trans, plain ? "N" : "U", n, nrhs, a, lda, b, ldb);
+  if (!plain) kernel::laswp(nrhs, b, ldb, &first, n, ipiv, &backwards);
+}
+
+template <class T>
+void potrs_columns(ozr_letter uplo, ozr_in n, ozr_in nrhs, const T* a, ozr_in lda, T* b, ozr_in ldb, int64_t* info) {
+  if (*n < worth_own_kernels) return kernel::potrs(uplo, n, nrhs, a, lda, b, ldb, info);
+  const int64_t at_most_none = std::min<int64_t>(*nrhs, 0);
+  kernel::potrs(uplo, n, &at_most_none, a, lda, b, ldb, info);  // checks the arguments
+  if (*info != 0) return;
+  const bool upper = is(uplo, 'U');
+  solve_triangle(uplo, upper ? "C" : "N", "N", n, nrhs, a, lda, b, ldb);
+  solve_triangle(uplo, upper ? "N" : "C", "N", n, nrhs, a, lda, b, ldb);
+}
+
 template <class T>
 void dttrsb_columns(ozr_letter trans, ozr_in n, ozr_in nrhs, const T* dl, const T* d, const T* du, T* b, ozr_in ldb,
                     int64_t* info) {
@@ -71,9 +108,9 @@ void dttrfb(ozr_in n, T* dl, T* d, T* du, int64_t* info) {
 #define KERNEL(name) ozr_lapack_x##name
 
 #define EXPORT(p, T)                                                                                                   \
-  SOLVE(p##getrs, KERNEL(p##getrs), full, 1, 2, 16, ozr_letter, ozr_in, ozr_in, const T*, ozr_in, ozr_in, T*, ozr_in,  \
+  SOLVE(p##getrs, getrs_columns<T>, full, 1, 2, 16, ozr_letter, ozr_in, ozr_in, const T*, ozr_in, ozr_in, T*, ozr_in,  \
         int64_t*)                                                                                                      \
-  SOLVE(p##potrs, KERNEL(p##potrs), full, 1, 2, 16, ozr_letter, ozr_in, ozr_in, const T*, ozr_in, T*, ozr_in,          \
+  SOLVE(p##potrs, potrs_columns<T>, full, 1, 2, 16, ozr_letter, ozr_in, ozr_in, const T*, ozr_in, T*, ozr_in,          \
         int64_t*)                                                                                                      \
   SOLVE(p##pptrs, pptrs_columns<T>, full, 1, 2, 2, ozr_letter, ozr_in, ozr_in, const T*, T*, ozr_in, int64_t*)         \
   SOLVE(p##tptrs, tptrs_columns<T>, full, 3, 4, 2, ozr_letter, ozr_letter, ozr_letter, ozr_in, ozr_in, const T*, T*,   \
