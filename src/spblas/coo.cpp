@@ -1,5 +1,5 @@
-// Entries for matrices in coordinates (COO): triples of value, row and column in any order. Products take them as they
-// come; a solve has them sorted by rows first.
+// Entries for matrices in coordinates (COO): triples of value, row and column in any order. Most come by rows, and run
+// as compressed rows where those are quicker. Other products take them as they come; a solve sorts them first.
 #include "spblas/entries.h"
 #include "spblas/operations.h"
 #include "spblas/runs.h"
@@ -26,12 +26,33 @@ constexpr auto cspblas_coogemv = [](auto... a) { gemv(CooFormat(), 0, a...); };
 constexpr auto cspblas_coosymv = [](auto uplo, auto... a) { symv(CooFormat(), 0, lower_or_upper(*uplo), a...); };
 constexpr auto cspblas_cootrsv = [](auto... a) { trsv(CooFormat(), 0, a...); };
 
+bool is_mirrored(Code code) { return code.type == 's' || code.type == 'h' || code.type == 'a'; }
+
+// Whether a product is quicker as compressed rows, which meet each row of the result once: not with few vectors, unless
+// entries also count mirrored. The two disagree on triangles that aren't square.
+bool gains_by_rows(Code code, bool by_rows, int64_t m, int64_t columns, int64_t k) {
+  if (code.type == 'g') return by_rows && columns > (code.op == 'n' ? 1 : 8);
+  if (!code.type || code.identity() || m != k) return false;
+  return is_mirrored(code) || (by_rows && columns > 4);
+}
+
+// Sorting takes one thread as long as reaching for some cache lines of the dense matrices with each entry.
+bool gains_by_sorting(Code code, int64_t columns, int64_t element) {
+  return ozr_serv_get_max_threads() == 1 && columns > 1 && (is_mirrored(code) || columns * element > 192);
+}
+
 }  // namespace
 
 template <class T, class I>
 void coo_mm(Code code, int base, bool by_rows, const I* m, const I* n, const I* k, const T* alpha, const T* val,
             const I* rowind, const I* colind, const I* nnz, const T* b, const I* ldb, T* c, const I* ldc,
             const T* beta) {
+  if (gains_by_rows(code, by_rows, *m, *n, *k)) {
+    TriplesByRows<T, I> a(*m, base, val, rowind, colind, std::max<int64_t>(*nnz, 0));
+    if (a || (gains_by_sorting(code, *n, sizeof(T)) && a.sort()))
+      return csr_mm(code, base, by_rows, m, n, k, alpha, a.val, a.column, a.start(), a.start() + 1, b, ldb, c, ldc,
+                    beta);
+  }
   // Lines that are no rows only have the loops of transposed products, which are quicker for them.
   if (code.op == 'n' || code.op == 's') {
     code = of_transpose(code);
@@ -46,8 +67,11 @@ template <class T, class I>
 void coo_sm(Code code, int base, bool by_rows, const I* m, const I* n, const T* alpha, const T* val, const I* rowind,
             const I* colind, const I* nnz, const T* b, const I* ldb, T* c, const I* ldc) {
   if (*m < 1 || *n < 1) return;
-  const SortedTriples<T, I> a(code, *m, base, val, rowind, colind, nnz);
-  solve(code, a, by_rows, *alpha, b, *ldb, c, *ldc, *n);
+  const int64_t count = code.identity() ? 0 : std::max<int64_t>(*nnz, 0);
+  TriplesByRows<T, I> a(*m, base, val, rowind, colind, count);
+  if (a || a.sort())
+    return csr_sm(code, base, by_rows, m, n, alpha, a.val, a.column, a.start(), a.start() + 1, b, ldb, c, ldc);
+  solve(code, SearchedTriples<T>(code, *m, base, val, rowind, colind, count), by_rows, *alpha, b, *ldb, c, *ldc, *n);
 }
 
 #define INSTANTIATE(w, p, T, I)                                                                               \

@@ -122,16 +122,28 @@ struct FewColumns {
 template <class T>
 inline constexpr int line_columns = 64 / sizeof(T);  // one cache line by rows
 
+// Whether a block of columns is made of whole cache lines.
+template <class X, class Width>
+constexpr bool fills_lines() {
+  using T = std::remove_const_t<typename X::Element>;
+  return X::rows_together && Width::fixed && Width::most % line_columns<T> == 0;
+}
+
 // Calls f(first column, width) for blocks of columns. By rows they are whole cache lines; by columns every one more is
-// another place in memory to reach for, so they are few.
+// another place in memory to reach for, so they are few. Two are frequent, and gain most from a fixed number.
 template <class T, bool by_rows, class F>
 void for_blocks(Range columns, F f) {
   constexpr int large = by_rows ? 2 * line_columns<T> : 4, small = by_rows ? line_columns<T> : 1;
   int64_t c = columns.first;
   for (; columns.end() - c >= large; c += large) f(c, Columns<large>());
-  for (; columns.end() - c >= small; c += small) f(c, Columns<small>());
-  if constexpr (by_rows)
-    if (columns.end() > c) f(c, FewColumns<small>{static_cast<int>(columns.end() - c)});
+  if (by_rows && columns.end() - c >= small) f(c, Columns<small>()), c += small;
+  const int left = static_cast<int>(columns.end() - c);
+  if (left == 2) return f(c, Columns<2>());
+  if constexpr (by_rows) {
+    if (left > 0) f(c, FewColumns<small>{left});
+  } else {
+    for (; c < columns.end(); ++c) f(c, Columns<1>());
+  }
 }
 
 // Brings a few elements of a far row near. In a function the builtin counts as without effect, and is dropped.
@@ -154,7 +166,7 @@ template <int bytes, bool own, bool mirrored, bool whole, class T, class Matrix,
     const int64_t i = a.row(line);
     if (!Matrix::line_is_row && plan.square && i >= order) continue;
     typename C::Cell sum[Width::most / step] = {}, spread[Width::most / step];
-    if constexpr (Width::most > 1 && X::rows_together)
+    if constexpr (Width::most > 2 && X::rows_together)
       if (line + 1 < lines.end())
         a.entries(
             line + 1, [&](int64_t j, T) __attribute__((always_inline)) {
@@ -212,7 +224,7 @@ template <int bytes, bool own, bool mirrored, bool whole, class T, class Matrix,
 // gain from wide vectors, so only their loops are built for every instruction set.
 template <bool own, bool mirrored, bool whole, class T, class Matrix, class Width, class X, class Y>
 [[gnu::noinline]] void run_loop(const Plan<T>& plan, const Matrix& a, Range lines, Width width, X x, const Y& y) {
-  if constexpr (X::rows_together && Width::fixed)
+  if constexpr (fills_lines<X, Width>())
     with_vectors([&]<int bytes> { product_loop<bytes, own, mirrored, whole>(plan, a, lines, width, x, y); });
   else product_loop<0, own, mirrored, whole>(plan, a, lines, width, x, y);
 }
@@ -479,10 +491,12 @@ void solve_loop(Code code, const Matrix& a, Width width, Y y) {
 
 template <class T, class Matrix, bool by_rows>
 void solve_columns(Code code, const Matrix& a, Range columns, View<T, by_rows> y) {
-  for_blocks<T, by_rows>(columns, [&](int64_t c, auto width) {
+  const auto together = [&](int64_t c, auto width) {
     if (code.op == 't' || code.op == 'c') solve_loop<true, T>(code, a, width, y.from_column(c));
     else solve_loop<false, T>(code, a, width, y.from_column(c));
-  });
+  };
+  if constexpr (by_rows) return for_blocks<T, by_rows>(columns, together);
+  for (int64_t c = columns.first; c < columns.end(); ++c) together(c, Columns<1>());
 }
 
 }  // namespace ozr::spblas

@@ -200,25 +200,28 @@ bool product_shared(const Plan<T>& plan, const Matrix& a, View<const T, by_rows>
   return true;
 }
 
-// Y += alpha*op(A)*X through copies by rows, some columns at a time: an entry then meets them all in a vector or two.
-// False, with nothing done, where the copies cost more than they save, or without memory for them.
-template <class T, class Matrix>
-bool product_by_rows(const Plan<T>& plan, const Matrix& a, Range columns, View<const T, false> x, int64_t x_rows,
+// A product as in product_columns, with all lines, through copies by rows, some columns at a time: an entry then meets
+// them all in a vector or two. False, with nothing done, where the copies cost more than they save, or without memory
+// for them.
+template <bool apart, class T, class Matrix>
+bool product_by_rows(Plan<T> plan, const Matrix& a, Range columns, View<const T, false> x, int64_t x_rows,
                      View<T, false> y, int64_t y_rows) {
   if (columns.count <= 2 || a.stored() <= 3 * std::max(x_rows, y_rows)) return false;
   const int64_t ld = std::min<int64_t>(columns.count, 2 * line_columns<T>);
   const WorkArray<T> x_copy(x_rows * ld), y_copy(y_rows * ld);
   if (!x_copy || !y_copy) return false;
   const View<T, true> xs{x_copy.data(), ld}, ys{y_copy.data(), ld};
+  const T beta = std::exchange(plan.beta, T(0));
   for (int64_t first = columns.first; first < columns.end(); first += ld) {
     const Range some{0, std::min(ld, columns.end() - first)};
     const auto from = x.from_column(first);
     const auto to = y.from_column(first);
     const View<const T, true> operand{xs.data, ld};
     for_tiles(x_rows, some, [&](int64_t i, int64_t c) { xs(i, c) = from(i, c); });
-    std::fill_n(ys.data, y_rows * ld, T(0));
+    if (!apart) std::fill_n(ys.data, y_rows * ld, T(0));
     add_ones(plan, a, some, operand, ys);
-    product_columns<false>(plan, a, {0, a.lines()}, some, operand, ys);
+    product_columns<apart>(plan, a, {0, a.lines()}, some, operand, ys);
+    if (apart) scale(beta, to, {0, y_rows}, some);
     for_tiles(y_rows, some, [&](int64_t i, int64_t c) { to(i, c) += ys(i, c); });
   }
   return true;
@@ -240,8 +243,12 @@ void multiply(Code code, const Matrix& a, T alpha, View<const T, by_rows> x, T b
   }
   if constexpr (Matrix::line_is_row)
     if (plan.rows_apart()) {
-      run_team(threads_for_lines(a, columns, 8000),
-               [&](Team team) { product_columns<true>(plan, a, a.cut(team.size, team.rank), all, x, y); });
+      run_team(threads_for_lines(a, columns, 8000), [&](Team team) {
+        if constexpr (!by_rows && Matrix::dense_by_rows)
+          if (team.size == 1 && columns >= std::max(line_columns<T>, 8) && !stays_near(a, {0, a.lines()}, 2048))
+            if (product_by_rows<true>(plan, a, all, x, plan.square ? a.order() : a.columns(), y, a.lines())) return;
+        product_columns<true>(plan, a, a.cut(team.size, team.rank), all, x, y);
+      });
       return scale(beta, y, {a.lines(), result.count - a.lines()}, all);  // what a smaller square does not reach
     }
   // By rows, threads must not meet in a cache line; where lines begin inside a row, they meet seldom.
@@ -259,19 +266,41 @@ void multiply(Code code, const Matrix& a, T alpha, View<const T, by_rows> x, T b
       }
     scale(beta, y, result, mine);
     if constexpr (!by_rows)
-      if (product_by_rows(plan, a, mine, x, transposed ? a.rows() : a.columns(), y, result.count)) return;
+      if (product_by_rows<false>(plan, a, mine, x, transposed ? a.rows() : a.columns(), y, result.count)) return;
     add_ones(plan, a, mine, x, y);
     product_columns<false>(plan, a, {0, a.lines()}, mine, x, y);
   });
 }
 
+// Y := inverse(op(A)) * alpha*B through a copy by rows, some columns at a time: an entry then meets them all in a
+// vector or two. False, with nothing done, without memory for it.
+template <class T, class Matrix>
+bool solve_by_rows(Code code, const Matrix& a, T alpha, Range columns, View<const T, false> b, View<T, false> y) {
+  const int64_t ld = std::min<int64_t>(columns.count, 2 * line_columns<T>);
+  const WorkArray<T> copy(a.order() * ld);
+  if (!copy) return false;
+  const View<T, true> copies{copy.data(), ld};
+  for (int64_t first = columns.first; first < columns.end(); first += ld) {
+    const Range some{0, std::min(ld, columns.end() - first)};
+    const auto from = b.from_column(first);
+    const auto to = y.from_column(first);
+    for_tiles(a.order(), some, [&](int64_t i, int64_t c) { copies(i, c) = alpha * from(i, c); });
+    solve_columns(code, a, some, copies);
+    for_tiles(a.order(), some, [&](int64_t i, int64_t c) { to(i, c) = copies(i, c); });
+  }
+  return true;
+}
+
 // Y := alpha * inverse(op(A)) * B, also in place.
 template <class T, class Matrix, bool by_rows>
 void solve(Code code, const Matrix& a, T alpha, View<const T, by_rows> b, View<T, by_rows> y, int64_t columns) {
+  const bool only_scales = alpha == T(0) || code.identity();
   run_team(threads_for_solves(columns), [&](Team team) {
     const Range mine = last_takes_rest(columns, team.size, team.rank);
+    if constexpr (!by_rows)
+      if (!only_scales && mine.count > 1 && solve_by_rows(code, a, alpha, mine, b, y)) return;
     copy_scaled(alpha, b, y, a.order(), mine);
-    if (alpha != T(0) && (code.type != 'd' || code.diagonal == 'n')) solve_columns(code, a, mine, y);
+    if (!only_scales) solve_columns(code, a, mine, y);
   });
 }
 

@@ -1,8 +1,13 @@
 // Matrices in coordinates: triples of value, row and column in any order.
 #pragma once
 
+#include <atomic>
+#include <utility>
+
+#include "common/team.h"
 #include "common/work.h"
 #include "core/service/service.h"
+#include "spblas/any_index.h"
 #include "spblas/shape.h"
 
 namespace ozr::spblas {
@@ -32,45 +37,104 @@ class Triples : public Shape {
     f(column_[line] - base_, val_[line]);
   }
 
- protected:
+ private:
   int64_t count_, base_;
   const T* val_;
   const I *row_, *column_;
 };
 
-// The same triples with an order by rows. Without memory for it every row is searched for.
-template <class T, class I>
-class SortedTriples : public Triples<T, I> {
+// The same triples line by line, without any memory: every row is searched for.
+template <class T>
+class SearchedTriples : public Shape {
  public:
   static constexpr bool line_is_row = true;
 
-  template <class... A>
-  explicit SortedTriples(Code code, int64_t order, A... a)
-      : Triples<T, I>(code, order, order, a...), start_(order + 2), place_(this->count_) {
-    if (!sorted() || code.identity()) return;
-    std::fill_n(start_.data(), order + 2, 0);
-    for (int64_t e = 0; e < this->count_; ++e) ++start_[Triples<T, I>::row(e) + 2];
-    for (int64_t i = 2; i <= order; ++i) start_[i] += start_[i - 1];
-    // Filling row i moves start_[i + 1] from its start to its end, which is where the next row starts.
-    for (int64_t e = 0; e < this->count_; ++e) place_[start_[Triples<T, I>::row(e) + 1]++] = e;
-  }
+  SearchedTriples(Code code, int64_t order, int base, const T* val, AnyIndex rowind, AnyIndex colind, int64_t count)
+      : Shape(code, order, order), count_(count), base_(base), val_(val), row_(rowind), column_(colind) {}
 
-  int64_t lines() const { return this->order_; }
+  int64_t lines() const { return order_; }
   int64_t row(int64_t line) const { return line; }
 
   template <class F>
   void entries(int64_t line, F f) const {
-    if (sorted()) {
-      for (int64_t p = start_[line]; p < start_[line + 1]; ++p) Triples<T, I>::entries(place_[p], f);
-    } else {
-      for (int64_t e = 0; e < this->count_; ++e)
-        if (Triples<T, I>::row(e) == line) Triples<T, I>::entries(e, f);
-    }
+    for (int64_t e = 0; e < count_; ++e)
+      if (row_[e] - base_ == line) f(column_[e] - base_, val_[e]);
   }
 
  private:
-  bool sorted() const { return start_ && place_; }
-  WorkArray<int64_t> start_, place_;
+  int64_t count_, base_;
+  const T* val_;
+  AnyIndex row_, column_;
+};
+
+// The same triples as compressed rows. Those that come by rows stay where they are, and only get pointers.
+template <class T, class I>
+class TriplesByRows {
+ public:
+  TriplesByRows(int64_t rows, int base, const T* val, const I* rowind, const I* colind, int64_t count)
+      : val(val), column(colind), rows_(rows), count_(count), base_(base), row_(rowind), start_(rows + 1) {
+    found_ = start_ && find_starts();
+  }
+
+  const T* val;
+  const I* column;
+  const I* start() const { return start_.data(); }
+  explicit operator bool() const { return found_; }
+
+  // Gives other triples copies by rows. False without memory for them.
+  bool sort() {
+    val_copy_ = WorkArray<T>(count_);
+    column_copy_ = WorkArray<I>(count_);
+    if (!start_ || !val_copy_ || !column_copy_) return false;
+    // While row i is filled, start[i] moves from its start to its end: all starts lie one place further until then.
+    std::fill_n(start_.data(), rows_ + 1, I(0));
+    for_entries([&](int64_t, int64_t i) { ++start_[i]; });
+    for (I before = 0, i = 0; i <= rows_; ++i) before += std::exchange(start_[i], before);
+    for_entries([&](int64_t e, int64_t i) {
+      const I to = start_[i]++;
+      val_copy_[to] = val[e];
+      column_copy_[to] = column[e];
+    });
+    std::copy_backward(start_.data(), start_.data() + rows_, start_.data() + rows_ + 1);
+    start_[0] = 0;
+    val = val_copy_.data();
+    column = column_copy_.data();
+    return found_ = true;
+  }
+
+ private:
+  // What lies in no row doesn't count.
+  template <class F>
+  void for_entries(F f) const {
+    for (int64_t e = 0; e < count_; ++e)
+      if (const int64_t i = row_[e] - base_; uint64_t(i) < uint64_t(rows_)) f(e, i);
+  }
+
+  bool find_starts() {
+    const auto same_row = [&](int64_t e) { return 0 < e && e < count_ && row_[e] == row_[e - 1]; };
+    std::atomic<bool> by_rows = count_ == 0 || (row_[0] >= base_ && row_[count_ - 1] - base_ < rows_);
+    std::fill_n(start_.data(), rows_ + 1, I(0));
+    run_team(count_ < 40000 ? 1 : ozr_serv_get_max_threads(), [&](Team team) {
+      const Range mine = even_cuts(count_, team.size, team.rank);
+      int64_t e = std::max<int64_t>(mine.first, 1), end = mine.end();
+      while (e < end && row_[e - 1] <= row_[e]) ++e;
+      if (e < end) by_rows = false;
+      team.barrier();
+      if (!by_rows) return;
+      // The last entry of a row tells where the next one starts: all are stored, as that needs no branch.
+      while (same_row(end)) ++end;
+      for (e = mine.first; same_row(e);) ++e;
+      for (; e < end; ++e) start_[row_[e] - base_ + 1] = static_cast<I>(e + 1);
+    });
+    for (int64_t i = 1; i <= rows_; ++i) start_[i] = std::max(start_[i], start_[i - 1]);  // rows without entries
+    return by_rows;
+  }
+
+  int64_t rows_, count_, base_;
+  const I* row_;
+  WorkArray<I> start_, column_copy_;
+  WorkArray<T> val_copy_;
+  bool found_;
 };
 
 }  // namespace ozr::spblas

@@ -287,6 +287,44 @@ TEST(Sparse, TeamsOnlyWhereTheyPay) {
   EXPECT_EQ(transposed(1000), 0);
 }
 
+// Triples that come by rows give what compressed rows give, also where threads meet inside a row, rows are empty, and
+// memory runs out.
+TEST(Sparse, TriplesByRows) {
+  const AllThreads all;
+  const int64_t n = 300, columns = 9;
+  const double alpha = 2, beta = -1;
+  auto dense = square_matrix<double>(n, 0.7);
+  for (double& v : dense.data) v /= 100;  // solves must not grow
+  for (const int64_t empty : {0, 1, 150, 299})
+    for (int64_t j = 0; j < n; ++j) dense(empty, j) = j == empty ? 3 : 0;
+  dense(1, 1) = dense(299, 299) = 0;  // no entry at all: only solves with a diagonal of ones take them
+  const CsrFormat<double, int64_t> rows(dense, 0, 'L');
+  std::vector<int64_t> row;
+  for (int64_t i = 0; i < n; ++i) row.insert(row.end(), rows.start[i + 1] - rows.start[i], i);
+  const int64_t count = row.size();
+  ASSERT_GT(count, 40000);  // worth a team
+  const auto x = random_vector<double>(n * columns, 2), y0 = random_vector<double>(n * columns, 3);
+  for (const Letters& l : {Letters{'N', "GLNC"}, {'T', "GLNC"}, {'N', "SLNC"}, {'T', "TUNC"}, {'N', "TLUC"}})
+    for (const int failing : {0, 1, 2, 3}) {
+      auto expected = y0, solved = y0;
+      rows.mm(&l.op, &n, &columns, &n, &alpha, l.descr.c_str(), x.data(), &columns, &beta, expected.data(), &columns);
+      rows.sm(&l.op, &n, &columns, &alpha, "TLUC", x.data(), &columns, solved.data(), &columns);
+      on_each_team([&] {
+        auto y = y0, z = y0;
+        {
+          const Switch fail(&core::Switches::fail_allocation, failing);
+          entry::coomm(&l.op, &n, &columns, &n, &alpha, l.descr.c_str(), rows.val.data(), row.data(), rows.indx.data(),
+                       &count, x.data(), &columns, &beta, y.data(), &columns);
+        }
+        const Switch fail(&core::Switches::fail_allocation, failing);
+        entry::coosm(&l.op, &n, &columns, &alpha, "TLUC", rows.val.data(), row.data(), rows.indx.data(), &count,
+                     x.data(), &columns, z.data(), &columns);
+        EXPECT_LE(difference(y, expected), 1e-13) << l.op << l.descr << " " << failing;
+        EXPECT_LE(difference(z, solved), 1e-13) << l.op << " " << failing;
+      });
+    }
+}
+
 // A result of several blocks: entries near the diagonal mostly reach a thread's own rows, scattered ones anybody's.
 TEST(Sparse, SharedResultOfManyBlocks) {
   const int64_t n = 9000, per_row = 5;
