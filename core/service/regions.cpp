@@ -102,7 +102,8 @@ class Caller {
  public:
   void open(int wanted, platform::RegionBody body, void* context) {
     if (next_look_ == 0) begin();
-    const int most = limit_.most(), team = std::min(wanted, most);
+    // Without a limit a region keeps its size for smaller teams, which spares the runtime from changing its own.
+    const int team = std::min(wanted, limit_.most()), most = limit_.shares() ? limit_.most() : INT32_MAX;
     timespec now;
     clock_gettime(CLOCK_MONOTONIC_COARSE, &now);
     const int64_t time = now.tv_sec * int64_t{1'000'000'000} + now.tv_nsec;
