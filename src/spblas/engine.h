@@ -277,8 +277,10 @@ template <class T, class Matrix>
 template <class T, class Matrix, class Width, class X, class Y>
 void product_transposed(const Plan<T>& plan, const Matrix& a, Range lines, Width width, X x, const Y& y) {
   constexpr bool one_vector = Width::most == 1 && std::is_same_v<Y, View<T, false>>;
-  if constexpr (one_vector && requires { a.base(); }) spread_rows(plan, a, lines, x.data, y.data);
-  else run_loop<false, true, true>(plan, a, lines, width, x, y);
+  constexpr int64_t near = 2 << 20;  // bytes; a result that stays near has no such misses
+  if constexpr (one_vector && requires { a.base(); })
+    if (a.columns() * static_cast<int64_t>(sizeof(T)) > near) return spread_rows(plan, a, lines, x.data, y.data);
+  run_loop<false, true, true>(plan, a, lines, width, x, y);
 }
 
 // If `apart`, each line writes only its own row: y := beta*y + alpha*(what these lines give). Else y += that, and
