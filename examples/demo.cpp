@@ -20,11 +20,13 @@ namespace {
 
 template <class Job>
 double seconds(Job job) {
-  double best = 1e30;
-  for (int run = 0; run < 3; ++run) {
+  double best = 1e30, spent = 0;
+  for (int run = 0; run < 3 && spent < 0.5; ++run) {
     const auto start = std::chrono::steady_clock::now();
     job();
-    best = std::min(best, std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count());
+    const double took = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+    best = std::min(best, took);
+    spent += took;
   }
   return best;
 }
@@ -32,12 +34,12 @@ double seconds(Job job) {
 template <class Job>
 void show(const char* name, const char* result, double value, Job job) {
   const int all = ozr_serv_get_max_threads();
-  job();
   ozr_serv_set_num_threads(1);
   const double one = seconds(job);
   ozr_serv_set_num_threads(all);
   const double many = seconds(job);
   std::printf("%-34s %10.1f ms %10.1f ms %7.1fx   %s %.1e\n", name, one * 1e3, many * 1e3, one / many, result, value);
+  std::fflush(stdout);
 }
 
 std::vector<double> waves(int64_t count) {
@@ -154,6 +156,7 @@ struct Grid {
   std::vector<double> value;
 
   explicit Grid(int64_t points) : side(points) {
+    start.reserve(n + 1), column.reserve(5 * n), value.reserve(5 * n);
     for (int64_t i = 0; i < n; ++i) {
       const auto add = [&](bool inside, int64_t j, double entry) {
         if (inside) column.push_back(j), value.push_back(entry);
@@ -168,8 +171,13 @@ struct Grid {
   }
 };
 
+Grid& wide_grid() {  // takes longer to make than to use
+  static Grid grid(2000);
+  return grid;
+}
+
 void sparse_product() {
-  Grid grid(2000);
+  Grid& grid = wide_grid();
   std::vector<double> x(grid.n, 1.0), y(grid.n);
   const double one = 1, zero = 0;
   const auto product = [&] {
@@ -181,7 +189,7 @@ void sparse_product() {
 }
 
 void analysed_product() {  // the same matrix in a handle that knows what is coming
-  Grid grid(2000);
+  Grid& grid = wide_grid();
   std::vector<double> x(grid.n, 1.0), y(grid.n);
   const ozr_sparse_descriptor general{OZR_SPARSE_GENERAL, OZR_SPARSE_FULL, OZR_SPARSE_NON_UNIT};
   ozr_sparse_matrix_i8* a = nullptr;
@@ -268,7 +276,7 @@ void sparse_eigenvalues() {  // the largest of a grid is known
 }
 
 void shortest_paths() {  // one round over all edges: the least distance over every neighbour
-  Grid grid(2000);
+  Grid& grid = wide_grid();
   std::vector<int32_t> column(grid.column.begin(), grid.column.end()), length(column.size(), 1), distance(grid.n, 9);
   distance[grid.side + 1] = 0;
   graph_matrix_handle* a = nullptr;
