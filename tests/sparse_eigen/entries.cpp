@@ -60,6 +60,33 @@ TYPED_TEST(Roads, ScaleDoesNotMatter) {
       typename TestFixture::S(p, method).expect_solved("S", 5);
 }
 
+// Their squares and quotients leave the range of the type.
+TYPED_TEST(Roads, ExtremeNumbers) {
+  const double tiny = sizeof(typename TypeParam::Element) == 4 ? 1e-30 : 1e-200;
+  const Matrix a = ramp(60, 60, 1, 3), b = ramp(60, 60, 2, 1);
+  const auto times = [](double factor, Matrix m) {
+    for (double& entry : m.data) entry *= factor;
+    return m;
+  };
+  for (const int method : methods)
+    for (const double factor : {tiny, 1 / tiny}) {
+      const std::tuple<Problem, Problem, double> cases[] = {
+          {{a, b, nullptr, {lower}}, {times(factor, a), b, nullptr, {lower}}, factor},
+          {{a, b}, {a, times(factor, b)}, 1 / factor},
+          {{a, {}, "R"}, {times(factor, a), {}, "R"}, factor},
+          {{a, {}, "L", {upper, 0, 3}}, {times(factor, a), {}, "L", {upper, 0, 3}}, factor}};
+      int number = 0;
+      for (const auto& [plain, extreme, ratio] : cases) {
+        SCOPED_TRACE(testing::Message() << "method " << method << ", factor " << factor << ", case " << number++);
+        typename TestFixture::S expected(plain, method), solver(extreme, method);
+        ASSERT_EQ(expected.run("L", 5), OZR_SPARSE_SUCCESS);
+        ASSERT_EQ(solver.run("L", 5), OZR_SPARSE_SUCCESS);
+        ASSERT_EQ(solver.k, expected.k);
+        for (int j = 0; j < solver.k; ++j) EXPECT_NEAR(solver.e[j] / ratio / expected.e[j], 1, solver.accuracy());
+      }
+    }
+}
+
 using Double = Solver<double, int32_t>;
 
 TEST(KrylovSchur, GoesOnAfterABreakdown) {

@@ -59,9 +59,15 @@ Wish wish_of(const Job<T, I>& job, int64_t order) {
           .true_residuals = job.pm[OZR_EIGEN_TRUE_RESIDUALS] != 0};
 }
 
-// Writes the outermost pairs, ascending.
+// Absolute residuals have the caller's unit, so his numbers stay as they are.
 template <class T, class I>
-int deliver(const Operator<T>& op, const Wish& wish, const Pairs<T>& pairs, const Job<T, I>& job) {
+int moderate(Operand<T, I>& matrix, const Job<T, I>& job, int& exponent) {
+  return job.pm[OZR_EIGEN_ABSOLUTE] ? int{OZR_SPARSE_SUCCESS} : matrix.moderate(exponent);
+}
+
+// Writes the outermost pairs, ascending, with the values times 2^exponent.
+template <class T, class I>
+int deliver(const Operator<T>& op, const Wish& wish, const Pairs<T>& pairs, const Job<T, I>& job, int exponent) {
   const WorkArray<int64_t> sorted(pairs.count);
   if (!sorted) return OZR_SPARSE_NO_MEMORY;
   std::iota(sorted.data(), sorted.data() + pairs.count, 0);
@@ -73,7 +79,7 @@ int deliver(const Operator<T>& op, const Wish& wish, const Pairs<T>& pairs, cons
   const int64_t count = std::min(pairs.count, wish.count), n = op.order;
   for (int64_t i = 0; i < count; ++i) {
     const int64_t j = sorted[wish.largest ? pairs.count - count + i : i];
-    job.e[i] = roots ? std::sqrt(std::max(pairs.values[j], T(0))) : pairs.values[j];
+    job.e[i] = std::ldexp(roots ? std::sqrt(std::max(pairs.values[j], T(0))) : pairs.values[j], exponent);
     job.res[i] = pairs.residuals[j];
     if (job.x && pairs.vectors) entry::copy(&n, &pairs.vectors[j * n], &unit, job.x + i * n, &unit);
   }
@@ -82,7 +88,7 @@ int deliver(const Operator<T>& op, const Wish& wish, const Pairs<T>& pairs, cons
 }
 
 template <class T, class I>
-int solve(MatrixOperator<T, I>& op, const Job<T, I>& job, const Triangle<T>& b = {}) {
+int solve(MatrixOperator<T, I>& op, const Job<T, I>& job, int exponent = 0, const Triangle<T>& b = {}) {
   const I method = job.pm[OZR_EIGEN_METHOD];
   const bool contour = method != OZR_EIGEN_AUTOMATIC && method != OZR_EIGEN_KRYLOV_SCHUR;
   if (I& limit = job.pm[OZR_EIGEN_ITERATIONS]; limit == 0) limit = contour ? contour_iterations : krylov_iterations;
@@ -95,7 +101,7 @@ int solve(MatrixOperator<T, I>& op, const Job<T, I>& job, const Triangle<T>& b =
     if (!status) status = contour ? contour_road<T>(op, {a.view(), b}, wish, pairs) : krylov_schur<T>(op, wish, pairs);
     if (status) return status;
   }
-  return deliver<T>(op, wish, pairs, job);
+  return deliver<T>(op, wish, pairs, job, exponent);
 }
 
 template <class T, class I>
@@ -120,11 +126,14 @@ int gv(const char* which, I* pm, Opaque<I>* a, Descriptor da, Opaque<I>* b, Desc
   if (!first.handle || !second.handle) return OZR_SPARSE_NO_MEMORY;
   for (const auto* operand : {&first, &second})
     if (const int status = operand->check_symmetry()) return status;
+  int exponent = 0, exponent_of_b = 0;
+  if (const int status = moderate(first, job, exponent)) return status;
+  if (const int status = moderate(second, job, exponent_of_b)) return status;
   OwnedTriangle<T> triangle;
   if (const int status = second.cut_triangle(triangle)) return status;
   PencilOperator op(first, second);
   if (const int status = op.factor(triangle.view())) return status;
-  return solve<T, I>(op, job, triangle.view());
+  return solve<T, I>(op, job, exponent - exponent_of_b, triangle.view());
 }
 
 template <class T, class I>
@@ -137,8 +146,10 @@ int svd(const char* which, const char* side, I* pm, Opaque<I>* a, Descriptor d, 
   if (const int status = check_matrices<T>(a, d, a, d, false)) return status;
   Operand<T, I> matrix(*sparse::typed<T>(a), d);
   if (!matrix.handle) return OZR_SPARSE_NO_MEMORY;
+  int exponent = 0;
+  if (const int status = moderate(matrix, job, exponent)) return status;
   GramOperator op(matrix, *side == 'L');
-  return solve<T, I>(op, job);
+  return solve<T, I>(op, job, exponent);
 }
 
 }  // namespace

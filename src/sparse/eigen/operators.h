@@ -32,6 +32,23 @@ struct Operand {
     return status;
   }
 
+  // Squares and quotients of extreme numbers leave the range of T. A matrix of such numbers gives way to a copy with
+  // values near 1, times 2^exponent.
+  int moderate(int& exponent) {
+    sparse::Matrix<T, I>& a = *sparse::typed<T>(handle.get())->inner;
+    const T largest = largest_element();
+    exponent = largest > 0 && std::isfinite(largest) ? std::ilogb(largest) : 0;
+    if (std::abs(exponent) <= std::numeric_limits<T>::max_exponent / 6) exponent = 0;
+    if (exponent == 0) return OZR_SPARSE_SUCCESS;
+    const int64_t count = a.end(a.rows - 1) * a.area();
+    Array<T> scaled;
+    if (!scaled.take(count)) return OZR_SPARSE_NO_MEMORY;
+    for (int64_t k = 0; k < count; ++k) scaled[k] = std::ldexp(a.values[k], -exponent);
+    a.own_values = std::move(scaled);
+    a.values = a.own_values.data();
+    return OZR_SPARSE_SUCCESS;
+  }
+
   // One that fails only costs speed.
   void announce(int kind, int op, int layout) { With::request(handle.get(), kind, op, d, layout, expected_calls); }
 
@@ -85,6 +102,23 @@ struct Operand {
       upper.values[place] = value;
     });
     return OZR_SPARSE_SUCCESS;
+  }
+
+ private:
+  // The other triangle may hold anything.
+  T largest_element() const {
+    const sparse::Rows<T, I>& a = rows();
+    const int64_t size = a.block_size;
+    T largest = 0;
+    for (int64_t i = 0; i < a.rows; ++i)
+      for (int64_t p = a.first(i); p < a.end(i); ++p)
+        for (int64_t r = 0; r < size; ++r)
+          for (int64_t c = 0; c < size; ++c) {
+            const int64_t below = i * size + r - a.column(p) * size - c;
+            if (d.type == OZR_SPARSE_GENERAL || (sparse::is_lower(d) ? below >= 0 : below <= 0))
+              largest = std::max(largest, std::abs(a.block(p)[a.in_block(r, c)]));
+          }
+    return largest;
   }
 };
 
