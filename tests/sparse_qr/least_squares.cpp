@@ -138,15 +138,16 @@ Matrix with_dependent_columns(const Matrix& full) {
   return a;
 }
 
+Matrix fitted(const Matrix& a, const std::vector<double>& x, double scale = 1) {
+  Matrix column(a.columns, 1);
+  std::ranges::transform(x, column.data.begin(), [&](double v) { return v * scale; });
+  return multiply(a, column);
+}
+
 TYPED_TEST(SparseQrSolutions, HaveTheLeastResidualWithoutDependentColumns) {
   using T = typename TestFixture::T;
   using I = typename TestFixture::I;
   const Threads threads(4);
-  const auto fitted = [](const Matrix& a, std::vector<double> x, double scale) {
-    Matrix column(a.columns, 1);
-    std::ranges::transform(x, column.data.begin(), [&](double v) { return v * scale; });
-    return multiply(a, column);
-  };
   for (const Matrix& full : {gradient(10, 2, 0.5), gradient(7, 3, 0.5), random_matrix<double>(400, 130)})
     for (const double scale : {1.0, 1e-20, 1e20}) {
       SCOPED_TRACE(::testing::Message() << full.columns << " columns times " << scale);
@@ -163,6 +164,27 @@ TYPED_TEST(SparseQrSolutions, HaveTheLeastResidualWithoutDependentColumns) {
       EXPECT_LT(difference(fitted(a, widened(p.x), scale), fitted(full, least_squares(full, widened(p.b)), 1)),
                 this->accuracy);
     }
+}
+
+// The last of three columns is a combination of the others with so large factors that rounding leaves much of it.
+TYPED_TEST(SparseQrSolutions, DropWhatNearlyDependentColumnsLeave) {
+  using T = typename TestFixture::T;
+  const double apart = sizeof(T) == 4 ? 1e-3 : 1e-6;
+  const Matrix basis = random_matrix<double>(12, 2);
+  std::vector<int> place{0, 1, 2};
+  do {
+    Matrix a(basis.rows, 3);
+    for (int64_t i = 0; i < a.rows; ++i) {
+      a(i, place[0]) = basis(i, 0);
+      a(i, place[1]) = basis(i, 0) + apart * basis(i, 1);
+      a(i, place[2]) = basis(i, 1);
+    }
+    auto p = this->problem(a);
+    ASSERT_EQ(p.hint(OZR_SPARSE_QR_DROP_COLUMNS), 0);
+    ASSERT_EQ(p.all(), 0);
+    EXPECT_LT(difference(fitted(a, widened(p.x)), fitted(basis, least_squares(basis, widened(p.b)))),
+              this->accuracy / apart);
+  } while (std::ranges::next_permutation(place).found);
 }
 
 TYPED_TEST(SparseQrSolutions, NeedTheHintForAZeroOnTheDiagonal) {

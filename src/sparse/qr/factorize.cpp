@@ -8,6 +8,12 @@
 namespace ozr::sparse::qr {
 namespace {
 
+// What may be left of a dependent column, beside its norm.
+template <class T, class I>
+double rounding_errors(const Analysis<I>& s) {
+  return 10 * std::sqrt(double(s.m)) * std::numeric_limits<T>::epsilon();
+}
+
 // A column counts as dependent once no more is left of it than rounding errors of its own size.
 template <class T, class I>
 bool find_thresholds(const Rows<T, I>& a, const Analysis<I>& s, Array<T>& thresholds) {
@@ -21,10 +27,76 @@ bool find_thresholds(const Rows<T, I>& a, const Analysis<I>& s, Array<T>& thresh
       squares[a.column(p)] += value * value;
     }
   }
-  const double share = 10 * std::sqrt(double(s.m)) * std::numeric_limits<T>::epsilon();
-  for (int64_t p = 0; p < s.positions; ++p) thresholds[p] = share * std::sqrt(squares[s.col_perm[p]]);
+  const double share = rounding_errors<T>(s);
+  for (int64_t p = 0; p < s.positions; ++p) {
+    const T threshold = share * std::sqrt(squares[s.col_perm[p]]);
+    thresholds[p] = std::isfinite(threshold) ? threshold : 0;  // infinite elements are to be seen in x
+  }
   return true;
 }
+
+// Where earlier columns nearly depend on each other, they magnify the errors in what is left of a dependent one, and it
+// passes its threshold. Its pivot is false if a change of all columns by epsilon would make it zero. The combination of
+// columns that is no longer than the pivot tells: R x = pivot.
+template <class T, class I>
+class FalsePivots {
+ public:
+  FalsePivots(const Analysis<I>& s, const Factors<T, I>& factors, Array<T>& thresholds)
+      : s_(s), factors_(factors), thresholds_(thresholds) {}
+
+  // Raises the thresholds of their columns. False without memory.
+  bool find() {
+    const double small = std::sqrt(std::numeric_limits<T>::epsilon()) / rounding_errors<T>(s_);
+    if (!pivots_.take(s_.positions)) return false;
+    int64_t count = 0;
+    for (int64_t f = 0; f < s_.n_fronts; ++f) {
+      const FrontFactor<T, I>& factor = factors_.fronts[f];
+      for (int64_t i = 0; i < factor.n_r_rows; ++i) {
+        const int64_t position = s_.fronts[f].first + factor.lead[i];
+        const T size = std::abs(factor.r_block[factor.r_start(i, s_.fronts[f].n_cols)]);
+        if (size <= small * thresholds_[position]) pivots_[count++] = {position, factor.row_keys[i], size};
+      }
+    }
+    return count == 0 || (b_.take(s_.m, 0) && x_.take(s_.n, 0) && test(0, count));
+  }
+  bool any() const { return any_; }
+
+ private:
+  struct Pivot {
+    int64_t position, row;
+    T size;
+  };
+
+  // Most are good, so they are tested together as long as that shows it.
+  bool test(int64_t first, int64_t end) {
+    const std::span<const Pivot> tested(&pivots_[first], end - first);
+    for (const Pivot& pivot : tested) b_[pivot.row] = pivot.size;
+    const bool solved = solve(s_, factors_, SolveKind::rsolve, b_.data(), x_.data());
+    for (const Pivot& pivot : tested) b_[pivot.row] = 0;
+    if (!solved) return false;
+
+    double change = 0;
+    for (int64_t p = 0; p < s_.positions; ++p) {
+      const double part = std::abs(x_[s_.col_perm[p]]);
+      if (part == 0) continue;
+      if (std::isinf(thresholds_[p])) return true;  // of no use before that column is gone
+      change += part * thresholds_[p];
+    }
+    change *= std::numeric_limits<T>::epsilon() / rounding_errors<T>(s_);
+    if (!(change >= std::ranges::min(tested, {}, &Pivot::size).size)) return true;
+    if (tested.size() > 1) return test(first, (first + end) / 2) && test((first + end) / 2, end);
+    thresholds_[tested[0].position] = std::numeric_limits<T>::infinity();
+    any_ = true;
+    return true;
+  }
+
+  const Analysis<I>& s_;
+  const Factors<T, I>& factors_;
+  Array<T>& thresholds_;
+  Array<Pivot> pivots_;
+  Array<T> b_, x_;
+  bool any_ = false;
+};
 
 template <class T, class I>
 bool has_zero_pivot(const Front<I>& front, const FrontFactor<T, I>& factor) {
@@ -33,27 +105,25 @@ bool has_zero_pivot(const Front<I>& front, const FrontFactor<T, I>& factor) {
   return factor.n_r_rows < front.n_piv;
 }
 
-}  // namespace
-
+// Drops columns if there are thresholds.
 template <class T, class I>
-bool factorize(const Rows<T, I>& a, const Analysis<I>& s, bool pivoting, Factors<T, I>& factors) {
+bool factor_fronts(const Rows<T, I>& a, const Analysis<I>& s, const T* thresholds, Factors<T, I>& factors) {
   factors.memory.release();
   const int64_t threads = threads_for(s.front_elements);
   const Objects<Workspace<T, I>> spaces(threads);
   const Objects<Contribution<T, I>> contributions(s.n_fronts);
-  Array<T> thresholds, work;
+  Array<T> work;
   if (!spaces || !contributions || !factors.fronts.take(s.n_fronts) || !work.take(threads * staircase_work_size<T>()))
     return false;
-  if (pivoting && !find_thresholds(a, s, thresholds)) return false;
   for (int64_t rank = 0; rank < threads; ++rank)
     if (!spaces[rank].take(s, threads)) return false;
 
-  const Job<T, I> job{a, s, thresholds.data(), factors.fronts.data(), contributions.data(), work.data()};
+  const Job<T, I> job{a, s, thresholds, factors.fronts.data(), contributions.data(), work.data()};
   std::atomic<bool> failed{false}, singular{false};
   const auto visit = [&](I f, Board& board) {
     if (failed) return;
     if (!factor_front(job, f, spaces[board.owner()], board)) failed = true;
-    else if (!pivoting && has_zero_pivot(s.fronts[f], factors.fronts[f])) singular = true;
+    else if (!thresholds && has_zero_pivot(s.fronts[f], factors.fronts[f])) singular = true;
   };
   if (!walk_up(s.tree, threads, visit, [&](int rank) { spaces[rank].front_matrix = {}; }) || failed) return false;
 
@@ -61,6 +131,21 @@ bool factorize(const Rows<T, I>& a, const Analysis<I>& s, bool pivoting, Factors
   factors.singular = singular;
   factors.max_front_rows = std::ranges::max(std::span(job.factors, s.n_fronts), {}, &FrontFactor<T, I>::n_rows).n_rows;
   return true;
+}
+
+}  // namespace
+
+template <class T, class I>
+bool factorize(const Rows<T, I>& a, const Analysis<I>& s, bool pivoting, Factors<T, I>& factors) {
+  if (!pivoting) return factor_fronts<T>(a, s, nullptr, factors);
+  Array<T> thresholds;
+  if (!find_thresholds(a, s, thresholds)) return false;
+  for (;;) {
+    if (!factor_fronts<T>(a, s, thresholds.data(), factors)) return false;
+    FalsePivots<T, I> pivots(s, factors, thresholds);
+    if (!pivots.find()) return false;
+    if (!pivots.any()) return true;
+  }
 }
 
 #define INSTANTIATE(w, p, T, I) template bool factorize(const Rows<T, I>&, const Analysis<I>&, bool, Factors<T, I>&);
