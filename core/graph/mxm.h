@@ -35,6 +35,18 @@ void count_product_rows(int64_t first, int64_t end, const CompressedRows& a, con
   }
 }
 
+// Sorts the columns of a row. They are those that `marker` holds `mark` for.
+template <class I>
+void sort_columns(I* first, I* last, const int64_t* marker, int64_t mark) {
+  if (first == last) return;
+  const auto [least, most] = std::minmax_element(first, last);
+  if (*most - *least > 8 * (last - first)) return std::sort(first, last);
+  for (I column = *least; first < last; ++column) {
+    *first = column;
+    first += marker[column] == mark;
+  }
+}
+
 // Fills rows whose places are known, columns ascending.
 template <class Out, class P, class I, class V>
 void fill_product_rows(int64_t first, int64_t end, const CompressedRows& a, const CompressedRows& b,
@@ -55,7 +67,7 @@ void fill_product_rows(int64_t first, int64_t end, const CompressedRows& a, cons
         marker[b_idx[j]] = start;
         c_idx[filled++] = b_idx[j];
       }
-    std::sort(c_idx + start, c_idx + filled);
+    sort_columns(c_idx + start, c_idx + filled, marker, start);
     for (int64_t p = start; p < filled; ++p) marker[c_idx[p]] = p;
     const auto sum_terms = [&]<class S>(S* sums) {  // the place `start` of C is the first of them
       std::fill_n(sums, filled - start, S(0));

@@ -169,6 +169,7 @@ TYPED_TEST(SparseQrSolutions, HaveTheLeastResidualWithoutDependentColumns) {
 // The last of three columns is a combination of the others with so large factors that rounding leaves much of it.
 TYPED_TEST(SparseQrSolutions, DropWhatNearlyDependentColumnsLeave) {
   using T = typename TestFixture::T;
+  const Threads alone(1);
   const double apart = sizeof(T) == 4 ? 1e-3 : 1e-6;
   const Matrix basis = random_matrix<double>(12, 2);
   std::vector<int> place{0, 1, 2};
