@@ -35,8 +35,12 @@ int Solver<I, T>::factor_and_solve(const Call<I>& call) {
   SolveCall<T> solve;
   if ((error = vectors_.begin(slot->scales, user, solve))) return error;
   if (options->digits > 0) {
+    const bool had_last_resort = slot->last_resort;
     if (call.factors) error = factor(call, *slot, nullptr);
-    if (!error && call.factors && slot->last_resort) error = vectors_.begin(slot->scales, user, solve);
+    if (!error && Rule::is_useless(slot->factor.counts) && has_last_resort(*slot))
+      error = take_last_resort(call, *slot, {});
+    if (!error && slot->last_resort && (call.factors || !had_last_resort))
+      error = vectors_.begin(slot->scales, user, solve);
     if (!error) error = iterate_on_new_values(call, *options, *slot, solve);
   } else {
     if (call.factors) error = factor(call, *slot, &solve);
@@ -46,6 +50,10 @@ int Solver<I, T>::factor_and_solve(const Call<I>& call) {
     if (error == OZR_SOLVER_POOR_SOLUTION && has_last_resort(*slot) && runs(call.stage, Stage::forward)) {
       if (!(error = take_last_resort(call, *slot, {})) && !(error = vectors_.begin(slot->scales, user, solve)))
         error = solve_well(call, *options, *slot, solve, false);
+    }
+    if (error == OZR_SOLVER_POOR_SOLUTION && call.stage == Stage::all && may_be_general(*slot)) {
+      if ((error = factor_as_general(call, *slot))) return error;
+      error = *slot->as_general ? solve_well(call, *options, *slot, solve, false) : int{OZR_SOLVER_POOR_SOLUTION};
     }
   }
   if (error && error != OZR_SOLVER_POOR_SOLUTION) return error;
@@ -118,9 +126,10 @@ int Solver<I, T>::factor(const Call<I>& call, Slot& slot, const SolveCall<T>* fi
   const Settings& s = data.settings;
   if (data.order > 0) {
     // Settings that kept pivots from being good would do so again, and the solver that took over has its own analysis.
-    const bool goes_on = slot.last_resort && slot.engine && !is_general(call.type);
+    const bool goes_on = slot.last_resort && slot.engine && !is_general(call.type) && !slot.as_general.value_or(false);
     if (slot.last_resort && !goes_on) slot.engine = nullptr;
     slot.last_resort = goes_on;
+    slot.as_general.reset();
     if (!slot.engine) slot.engine = make_engine(call.mnum - 1);
     Exports<I, T> exports;
     if (!slot.engine || !exported_.begin(static_cast<T*>(call.x), call.handle, exports)) return OZR_SOLVER_NO_MEMORY;
@@ -168,10 +177,44 @@ bool Solver<I, T>::has_last_resort(const Slot& slot) const {
   return data.method().has_d() && (slot.outgrown || (!usual && !slot.last_resort)) && !data.is_last_resort;
 }
 
-// Before there is a solution to measure. With doubtful pivots the counts of eigenvalues can be wrong.
+// Indefinite types have no engine that puts pivots off, but that of the general ones solves their systems too.
+template <class I, class T>
+bool Solver<I, T>::may_be_general(const Slot& slot) const {
+  const Settings& s = data.settings;
+  return offers_last_resort() && data.method().has_d() && engine_->number != engine_diagonal && !s.out_of_core &&
+         !s.schur && !data.is_last_resort && !slot.as_general;
+}
+
+// A singular matrix keeps its factor and solution: with better pivots x could grow along its null space.
+template <class I, class T>
+int Solver<I, T>::factor_as_general(const Call<I>& call, Slot& slot) {
+  OZR_ROAD("solver.as_general");
+  const PivotCounts before = slot.factor.counts;
+  EnginePointer<I, T> engine = make_usual_engine<I, T>(data, true);
+  if (!engine) return OZR_SOLVER_NO_MEMORY;
+  int error = engine->factor({});
+  bool sound = !error && slot.factor.counts.replaced == 0;
+  const System<I, T> system{data, slot.scales, *engine, Op::plain, slot.factor.values.template as<T>()};
+  if (sound) error = solver::try_factor(system, slot.norms[0], false, sound);
+  slot.as_general = !error && sound;
+  if (!*slot.as_general) {
+    slot.factor.counts = before;
+    return error == OZR_SOLVER_POOR_SOLUTION ? int{OZR_SOLVER_SUCCESS} : error;
+  }
+  slot.engine = std::move(engine);
+  slot.factor.release_factors();
+  slot.last_resort = true;
+  slot.sound = {};
+  call.params[OZR_SOLVER_REPLACED_PIVOTS] = call.params[OZR_SOLVER_POSITIVE] = call.params[OZR_SOLVER_NEGATIVE] = 0;
+  return OZR_SOLVER_SUCCESS;
+}
+
+// Before there is a solution to measure. With doubtful pivots the counts of eigenvalues can be wrong. Entries of a
+// general matrix may grow in a few rows only, and many right sides don't mind: such as those of a Markov chain.
 template <class I, class T>
 bool Solver<I, T>::needs_last_resort(const PivotCounts& counts) const {
-  return Rule::is_useless(counts) || ((data.settings.schur || data.method().has_d()) && Rule::is_doubtful(counts));
+  if (data.settings.schur || data.method().has_d()) return Rule::is_doubtful(counts);
+  return data.is_last_resort || !std::isfinite(counts.growth);
 }
 
 // Factors B again, by an engine that finds good pivots wherever there are any. The scales are new, so the vectors have
@@ -207,7 +250,8 @@ int Solver<I, T>::factor_with_new_scales(Slot& slot, bool by_matching, const Exp
     return error;
   set_tolerance(slot.factor, largest);
   if (!slot.engine)
-    slot.engine = is_general(data.settings.type) ? make_pivoting_engine<I, T>(data) : make_usual_engine<I, T>(data);
+    slot.engine =
+        is_general(data.settings.type) ? make_pivoting_engine<I, T>(data) : make_usual_engine<I, T>(data, false);
   return slot.engine ? slot.engine->factor(exports) : int{OZR_SOLVER_NO_MEMORY};
 }
 

@@ -45,11 +45,12 @@ class Solver : public Handle<I> {
     Scales<I, T> scales;
     EnginePointer<I, T> engine;
     bool valid = false;
-    bool last_resort = false;   // the engine is the one that takes over where the first factor is poor
-    bool outgrown = false;      // a new analysis may find better pivots for these values
-    int64_t lost_at_best = 0;   // pivots that the last resort replaced with an analysis of the same values
-    RowNorms norms[2];          // plain, transposed
-    std::optional<bool> sound;  // what a trial said of the factor, once there was need of one
+    bool last_resort = false;        // the engine is the one that takes over where the first factor is poor
+    bool outgrown = false;           // a new analysis may find better pivots for these values
+    int64_t lost_at_best = 0;        // pivots that the last resort replaced with an analysis of the same values
+    std::optional<bool> as_general;  // whether the engine takes an indefinite B for a general one, once that was tried
+    RowNorms norms[2];               // plain, transposed
+    std::optional<bool> sound;       // what a trial said of the factor, once there was need of one
   };
 
   UserPattern<I> pattern_of(const Call<I>& call) const {
@@ -75,6 +76,8 @@ class Solver : public Handle<I> {
   int take_new_values(const Call<I>& call, Slot& slot);
   int factor(const Call<I>& call, Slot& slot, const SolveCall<T>* first_solve);
   bool has_last_resort(const Slot& slot) const;
+  bool may_be_general(const Slot& slot) const;
+  int factor_as_general(const Call<I>& call, Slot& slot);
   bool needs_last_resort(const PivotCounts& counts) const;
   int take_last_resort(const Call<I>& call, Slot& slot, const Exports<I, T>& exports);
   int factor_with_new_scales(Slot& slot, bool by_matching, const Exports<I, T>& exports);

@@ -425,6 +425,49 @@ TEST(Entry, RefusesAMatrixWithManyEigenvaluesAtZero) {
   }
 }
 
+// The same grids a little way from their eigenvalues at zero. Pivots inside the supernodes are lost in rounding then.
+TEST(Entry, SolvesNearAnEigenvalueOfHighMultiplicity) {
+  for (const double shift : {1e-9, -1e-11}) {
+    SparseSystem<double> a = grid_system<double>(OZR_SOLVER_REAL_SYMMETRIC, {30, 30}, false);
+    for (int64_t i = 0; i < a.n(); ++i)
+      for (auto& [j, value] : a.rows[i]) value = i == j ? shift : -1;
+    Real s(a);
+    for (const int phase : {OZR_SOLVER_ANALYSE_FACTOR_SOLVE, OZR_SOLVER_SOLVE, OZR_SOLVER_FACTOR_SOLVE}) {
+      s.random_right_sides(2);
+      ASSERT_EQ(s.run(phase), 0) << shift;
+      EXPECT_LT(a.backward_error(s.b, s.x), 100) << shift;
+    }
+    EXPECT_EQ(s.params[OZR_SOLVER_POSITIVE], 0);                    // unknown
+    for (int64_t i = 0; i < a.n(); ++i) s.values[s.ia[i] - 1] = 8;  // the diagonal entries
+    ASSERT_EQ(s.run(OZR_SOLVER_FACTOR), 0);
+    EXPECT_EQ(s.params[OZR_SOLVER_POSITIVE], a.n());
+  }
+}
+
+// The dense row for the sum has no good pivot below it, but it doesn't need one.
+TEST(Entry, FindsTheDistributionOfAMarkovChainWithoutItsLastResort) {
+  SparseSystem<double> a{OZR_SOLVER_REAL_GENERAL, {}};
+  const int64_t side = 100, n = side * side;
+  a.rows.resize(n);
+  const auto add_rate = [&](int64_t from, int64_t to, double rate) {
+    a.rows[to][from] += rate;
+    a.rows[from][from] -= rate;
+  };
+  for (int64_t i = 0; i < n; ++i)
+    for (const auto& [next, within] : {std::pair{i + 1, (i + 1) % side != 0}, {i + side, i + side < n}})
+      if (within) add_rate(i, next, 0.5), add_rate(next, i, 1);
+  for (int64_t i = 0; i < n; ++i) a.rows[n - 1][i] = 1;
+  Real s(a);
+  s.random_right_sides(1);
+  std::ranges::fill(s.b, 0);
+  s.b.back() = 1;
+  const Road road("solver.last_resort");
+  ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
+  ASSERT_EQ(s.run(OZR_SOLVER_SOLVE), 0);
+  EXPECT_EQ(road.runs(), 0);
+  for (int64_t i = 0; i < n; ++i) EXPECT_NEAR(s.x[i] / s.x[0], std::exp2(-(i / side + i % side)), 1e-13);
+}
+
 // One row is joined to all others, whose diagonal entries are of many sizes, and so are their scales.
 TEST(Entry, MeasuresSolutionsInTheUsersUnits) {
   constexpr int64_t n = 80;

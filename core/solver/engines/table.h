@@ -74,7 +74,7 @@ OZR_API bool find_irreducible(SolverData<I>& data);
 
 // The last resort for indefinite types (usual.cpp).
 template <class I, class T>
-EnginePointer<I, T> make_usual_engine(SolverData<I>& data);
+EnginePointer<I, T> make_usual_engine(SolverData<I>& data, bool as_general);
 
 template <class I, class T>
 EnginePointer<I, T> make_fused_engine(SolverData<I>& data);

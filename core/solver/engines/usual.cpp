@@ -15,7 +15,8 @@ namespace {
 template <class I, class T>
 class Usual : public Engine<I, T> {
  public:
-  using Engine<I, T>::Engine;
+  Usual(SolverData<I>& data, bool as_general)
+      : Engine<I, T>(data), type_(as_general ? general_type : data.settings.type) {}
 
   // The analysis serves later values too. Whoever finds its pivots poor makes a new engine.
   int factor(const Exports<I, T>& exports) override {
@@ -25,7 +26,7 @@ class Usual : public Engine<I, T> {
     int error = factor_as(type_, schur.data());
     if (error == OZR_SOLVER_POOR_SOLUTION && marked && !is_general(type_)) {
       solver_ = nullptr;
-      error = factor_as(is_complex<T> ? OZR_SOLVER_COMPLEX_GENERAL : OZR_SOLVER_REAL_GENERAL, schur.data());
+      error = factor_as(general_type, schur.data());
     }
     if (error == OZR_SOLVER_BAD_INPUT) return OZR_SOLVER_POOR_SOLUTION;  // values out of range once scaled
     if (error && error != OZR_SOLVER_POOR_SOLUTION) return error;        // B's solver sees it by the counts
@@ -49,6 +50,7 @@ class Usual : public Engine<I, T> {
 
  private:
   using Engine<I, T>::data_;
+  static constexpr int64_t general_type = is_complex<T> ? OZR_SOLVER_COMPLEX_GENERAL : OZR_SOLVER_REAL_GENERAL;
 
   int factor_as(int64_t type, T* schur) {
     type_ = type;
@@ -165,7 +167,7 @@ class Usual : public Engine<I, T> {
     return OZR_SOLVER_SUCCESS;
   }
 
-  int64_t type_ = data_.settings.type;  // as which B is factored
+  int64_t type_;  // as which B is factored
   std::unique_ptr<Handle<I>> solver_;
   I params_[OZR_SOLVER_WORDS] = {};
   void* words_[OZR_SOLVER_WORDS] = {};  // for the addresses of exports
@@ -174,11 +176,11 @@ class Usual : public Engine<I, T> {
 }  // namespace
 
 template <class I, class T>
-EnginePointer<I, T> make_usual_engine(SolverData<I>& data) {
-  return EnginePointer<I, T>(new Usual<I, T>(data));
+EnginePointer<I, T> make_usual_engine(SolverData<I>& data, bool as_general) {
+  return EnginePointer<I, T>(new Usual<I, T>(data, as_general));
 }
 
-#define INSTANTIATE(I, T) template EnginePointer<I, T> make_usual_engine(SolverData<I>&);
+#define INSTANTIATE(I, T) template EnginePointer<I, T> make_usual_engine(SolverData<I>&, bool);
 OZR_FOR_SOLVER_TYPES(INSTANTIATE)
 
 }  // namespace ozr::solver
