@@ -1,4 +1,6 @@
 // Products after a request, against dense matrices; road counters show which procedure ran.
+#include <sys/resource.h>
+
 #include "sparse_triangular/support.h"
 #include "support/widths.h"
 
@@ -216,6 +218,25 @@ TEST(ProductAnalysis, TheInspectorChoosesTheLayoutByItsSize) {
     Matrix a(c.a, {});
     expect_analysed(a, {}, c.road, c.calls);
   }
+}
+
+TEST(ProductAnalysis, OneLongRowTakesLittleMemory) {
+  constexpr int n = 300'000;
+  auto a = made_of(
+      n, [](int i) { return i == 0 ? n : 1; }, [](int i, int k) { return i + k; });
+  Owner<double, int32_t> h;
+  ASSERT_EQ((Sparse<double, int32_t>::create_csr(&h.handle, 0, n, n, a.start.data(), a.start.data() + 1, a.index.data(),
+                                                 a.value.data())),
+            OZR_SPARSE_SUCCESS);
+  const auto peak = [] {
+    rusage use;
+    getrusage(RUSAGE_SELF, &use);
+    return use.ru_maxrss / 1024;
+  };
+  const auto before = peak();
+  const Threads threads(8);
+  EXPECT_EQ(announce(h, {}), OZR_SPARSE_SUCCESS);
+  EXPECT_LT(peak() - before, 60) << "MB";
 }
 
 TEST(ProductAnalysis, PaddingDoesNotSpreadAnInfinityAndAlphaZeroReadsNoX) {

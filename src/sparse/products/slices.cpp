@@ -28,6 +28,8 @@ class Diagonals {
     for (int64_t top = 0; top < a.rows; top += slice_height)
       most = std::max<int64_t>(most, a.end(std::min(a.rows, top + slice_height) - 1) - a.first(top));
     while (size_ < 2 * most) size_ *= 2;
+    // One very long row: its slice would be mostly zeros, and the tables larger than the matrix.
+    if (constexpr int64_t little = 100'000; threads * size_ > std::max(span(a), little)) return false;
     return cells_.take(threads * size_, Cell{-1, 0, 0});
   }
 
