@@ -11,6 +11,9 @@ int default_product(Handle<T, I>& a, const Call<T>& call);
 // trsv and trsm
 template <class T, class I>
 int default_solve(Handle<T, I>& a, const Call<T>& call);
+// Those with a block triangle or the block diagonal.
+template <class T, class I>
+int solve_by_blocks(const Rows<T, I>& a, const Call<T>& call);
 // symgs, and symgs_mv where the call has a product
 template <class T, class I>
 int default_symgs(Handle<T, I>& a, const Call<T>& call);

@@ -4,6 +4,7 @@
 //   terms<false>(row, f)  calls f(column), a column any number of times, and reads no values
 //   terms<true>(row, f)   calls f(column, term): a scalar, or for blocks a function that adds itself to a T*
 //   for_thread()          what one thread calls them on; empty without memory
+//   pattern()             the same without values, so that terms<false> is compiled once for all element types
 #pragma once
 
 #include <atomic>
@@ -28,6 +29,12 @@ Rows<T, I> operand(int64_t rows, int64_t base, const T* values, const I* index, 
           .row_end = const_cast<I*>(end),
           .col_index = const_cast<I*>(index),
           .values = const_cast<T*>(values)};
+}
+
+using NoValue = char;  // the element type of a mere pattern
+template <class T, class I>
+Rows<NoValue, I> pattern_of(const Rows<T, I>& a) {
+  return {a.rows, a.cols, a.block_size, a.base, a.block_layout, a.row_start, a.row_end, a.col_index};
 }
 
 // In the place of the arithmetic of blocks, where they have size 1.
@@ -56,6 +63,7 @@ struct Sum {
   Blocks add{};  // add(matrix, position, scale, to)
 
   std::optional<Sum> for_thread() const { return *this; }
+  auto pattern() const { return Sum<NoValue, I>{pattern_of(a), pattern_of(b), {}}; }
   template <bool Values, class F>
   void terms(int64_t row, F f) const {
     const auto term = [&](const Rows<T, I>& x, int64_t p, auto scale) {
@@ -80,6 +88,7 @@ struct Product {
   Blocks multiply{};  // multiply(x, y, to) adds x*y
 
   std::optional<Product> for_thread() const { return *this; }
+  auto pattern() const { return Product<NoValue, I, Scalars, cut>{pattern_of(a), pattern_of(b)}; }
   template <bool Values, class F>
   void terms(int64_t row, F f) const {
     for (int64_t p = a.first(row), end = a.end(row); p < end; ++p) {
@@ -127,13 +136,7 @@ struct Result {
   // Leaves the length of each row in row_end. False without memory.
   template <class Terms>
   bool count(const Terms& terms) const {
-    return pass(terms, [](auto& of, const Rows<T, I>& to, I* seen, int64_t i) {
-             const I mark = static_cast<I>(i + 1);  // seen[j] is that of the last row that had column j
-             I found = 0;
-             of.template terms<false>(i, [&](int64_t j) { found += std::exchange(seen[j], mark) != mark; });
-             to.row_end[i] = found;
-             return true;
-           }) == OZR_SPARSE_SUCCESS;
+    return pattern().count_columns(terms.pattern()) == OZR_SPARSE_SUCCESS;
   }
 
   // Turns the lengths into pointers; gives the first row, from 1, that ends beyond `room` entries, or 0.
@@ -152,12 +155,7 @@ struct Result {
   // columns were made for other terms, the status is INVALID_VALUE.
   template <class Terms>
   int fill(const Terms& terms, bool columns_given = false) const {
-    if (!c.values)
-      return pass(terms, [](auto& of, const Rows<T, I>& to, I* place, int64_t i) {
-        Row row(to, place, i);
-        of.template terms<false>(i, [&](int64_t j) { row.has(j) || row.append(j); });
-        return row.fits();
-      });
+    if (!c.values) return pattern().fill_columns(terms.pattern());
     return pass(terms, [columns_given](auto& of, const Rows<T, I>& to, I* place, int64_t i) {
       Row row(to, place, i);
       const int64_t area = to.area();
@@ -174,6 +172,30 @@ struct Result {
   }
 
  private:
+  template <class, class>
+  friend struct Result;
+  Result<NoValue, I> pattern() const { return {pattern_of(c), threads}; }
+
+  template <class Terms>
+  int count_columns(const Terms& terms) const {
+    return pass(terms, [](auto& of, const Rows<T, I>& to, I* seen, int64_t i) {
+      const I mark = static_cast<I>(i + 1);  // seen[j] is that of the last row that had column j
+      I found = 0;
+      of.template terms<false>(i, [&](int64_t j) { found += std::exchange(seen[j], mark) != mark; });
+      to.row_end[i] = found;
+      return true;
+    });
+  }
+
+  template <class Terms>
+  int fill_columns(const Terms& terms) const {
+    return pass(terms, [](auto& of, const Rows<T, I>& to, I* place, int64_t i) {
+      Row row(to, place, i);
+      of.template terms<false>(i, [&](int64_t j) { row.has(j) || row.append(j); });
+      return row.fits();
+    });
+  }
+
   // A row while it is filled. place[j] is where column j has its entry, from 1; those of older rows lie before it.
   class Row {
    public:

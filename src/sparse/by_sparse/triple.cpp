@@ -56,6 +56,7 @@ struct Triple {
   Product<T, I, Blocks> first, second;  // L B, and its rows times R
   bool with_values;
 
+  auto pattern() const { return Triple<spblas::NoValue, I, Scalars>{first.pattern(), second.pattern(), false}; }
   auto for_thread() const {
     std::optional<TripleOfThread<T, I, Blocks>> mine(std::in_place, first, second, with_values);
     if (!mine->has_memory()) mine.reset();

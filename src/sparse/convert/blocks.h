@@ -45,6 +45,7 @@ struct Grouped {
   Rows<T, I> to;  // knows the layout of the large blocks
 
   std::optional<Grouped> for_thread() const { return *this; }
+  auto pattern() const { return Grouped<spblas::NoValue, I>{spblas::pattern_of(a), r, spblas::pattern_of(to)}; }
   template <bool Values, class F>
   void terms(int64_t row, F f) const {
     for (int64_t i = row * r; i < std::min(a.rows, (row + 1) * r); ++i)

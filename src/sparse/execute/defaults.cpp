@@ -2,7 +2,6 @@
 #include "sparse/defaults.h"
 
 #include "common/road.h"
-#include "sparse/execute/block_solve.h"
 #include "spblas/runs.h"
 
 namespace ozr::sparse {

@@ -64,12 +64,13 @@ template <class T, class I>
 }
 
 // A walk reads the columns of a slice in its own direction, so that it passes through memory in one stream.
-template <bool Backward, class T, class I>
-[[gnu::always_inline]] inline void add_outer(const Half<T, I>& half, Slice slice, const T* x, T (&sums)[height]) {
-  const int64_t first = half.outer_ptr[slice.number], last = half.outer_ptr[slice.number + 1] - 1;
+template <class T, class I>
+[[gnu::always_inline]] inline void add_outer(const Half<T, I>& half, Slice slice, const T* x, T (&sums)[height],
+                                             bool backward = false) {
+  const int64_t first = half.outer_ptr[slice.number], end = half.outer_ptr[slice.number + 1];
+  const int64_t step = backward ? -height : height;
   T found[height]{}, all{};
-  for (int64_t j = 0; j <= last - first; ++j) {
-    const int64_t at = height * (Backward ? last - j : first + j);
+  for (int64_t left = end - first, at = height * (backward ? end - 1 : first); left > 0; --left, at += step) {
 #pragma GCC unroll 8
     for (int r = 0; r < height; ++r) {
       found[r] += half.outer_val[at + r] * x[half.outer_col[at + r]];
@@ -84,8 +85,8 @@ template <bool Backward, class T, class I>
 }
 
 // What the other entries give to row r of the slice.
-template <Side S, class T, class I>
-[[gnu::always_inline]] inline T block_sum(const Half<T, I>& half, Slice slice, int r, const T* x) {
+template <class T, class I>
+[[gnu::always_inline]] inline T block_sum(const Half<T, I>& half, Side side, Slice slice, int r, const T* x) {
   T sum{};
   if (!may_be_wide<T> || !half.wide) {
     const int64_t row = slice.first_row + r;
@@ -96,21 +97,22 @@ template <Side S, class T, class I>
   const T* values = half.block_val + int64_t{height} * half.block_ptr[slice.number] + r;
   x += slice.first_row;
   if (code == dense_block) {
-    const int end = S == Side::lower ? r : slice.rows;
-    for (int c = S == Side::lower ? 0 : r + 1; c < end; ++c)
+    const int end = side == Side::lower ? r : slice.rows;
+    for (int c = side == Side::lower ? 0 : r + 1; c < end; ++c)
       if (values[c * height] != T(0)) sum += values[c * height] * x[c];  // padding must not meet an infinity
   } else if (code != no_block) {
-    const int c = S == Side::lower ? r - code : r + code;
+    const int c = side == Side::lower ? r - code : r + code;
     if (c >= 0 && c < slice.rows && *values != T(0)) sum = *values * x[c];
   }
   return sum;
 }
 
 // The product of x with all entries of the slice on one side.
-template <Side S, class T, class I>
-[[gnu::always_inline]] inline void add_side(const Half<T, I>& half, Slice slice, const T* x, T (&sums)[height]) {
-  add_outer<false>(half, slice, x, sums);
-  for (int r = 0; r < slice.rows; ++r) sums[r] += block_sum<S>(half, slice, r, x);
+template <class T, class I>
+[[gnu::always_inline]] inline void add_side(const Half<T, I>& half, Side side, Slice slice, const T* x,
+                                            T (&sums)[height]) {
+  add_outer(half, slice, x, sums);
+  for (int r = 0; r < slice.rows; ++r) sums[r] += block_sum(half, side, slice, r, x);
 }
 
 // (D + side) y = alpha b.
@@ -123,19 +125,19 @@ struct Substitution {
   T* side_product = nullptr;  // if wanted: side times y
 };
 
-template <Side S, class T, class I>
-OZR_HOT void substitute(Half<T, I> half, Task<I> task, Substitution<T> s) {
-  constexpr bool backward = S == Side::upper;
+template <class T, class I>
+OZR_HOT void substitute(Half<T, I> half, Side side, Task<I> task, Substitution<T> s) {
+  const bool backward = side == Side::upper;
   const bool scaled = s.alpha != T(1);
   const int64_t slices = task.slices();
   for (int64_t k = 0; k < slices; ++k) {
     const Slice slice = task.slice(backward ? slices - 1 - k : k);
     T outer[height]{};
-    add_outer<backward>(half, slice, s.y, outer);
+    add_outer(half, slice, s.y, outer, backward);
     for (int step = 0; step < slice.rows; ++step) {
       const int r = backward ? slice.rows - 1 - step : step;
       const int64_t row = slice.first_row + r;
-      const T inner = block_sum<S>(half, slice, r, s.y);
+      const T inner = block_sum(half, side, slice, r, s.y);
       const T rest = (scaled ? s.alpha * s.b[row] : s.b[row]) - outer[r] - inner;
       s.y[row] = s.inv_diag ? rest * s.inv_diag[row] : rest;
       if (s.side_product) s.side_product[row] = outer[r] + inner;
@@ -158,11 +160,11 @@ OZR_HOT void sweep_forward(Half<T, I> lower, Half<T, I> upper, Task<I> task, For
   for (int64_t k = 0; k < task.slices(); ++k) {
     const Slice slice = task.slice(k);
     T old[height]{}, outer[height]{};
-    if (s.alpha != T(0)) add_side<Side::upper>(upper, slice, s.x, old);
-    add_outer<false>(lower, slice, s.x, outer);
+    if (s.alpha != T(0)) add_side(upper, Side::upper, slice, s.x, old);
+    add_outer(lower, slice, s.x, outer);
     for (int r = 0; r < slice.rows; ++r) {
       const int64_t row = slice.first_row + r;
-      const T inner = block_sum<Side::lower>(lower, slice, r, s.x), rest = s.b[row] - outer[r];
+      const T inner = block_sum(lower, Side::lower, slice, r, s.x), rest = s.b[row] - outer[r];
       s.backward_rhs[row] = rest - inner;
       s.x[row] = (rest - s.alpha * old[r] - inner) * s.inv_diag[row];
     }
@@ -185,8 +187,8 @@ OZR_HOT Sum<T> multiply(Half<T, I> lower, Half<T, I> upper, Task<I> task, Produc
   for (int64_t k = 0; k < task.slices(); ++k) {
     const Slice slice = task.slice(k);
     T sums[height]{}, part{};
-    if (p.lower) add_side<Side::lower>(lower, slice, p.x, sums);
-    if (p.upper) add_side<Side::upper>(upper, slice, p.x, sums);
+    if (p.lower) add_side(lower, Side::lower, slice, p.x, sums);
+    if (p.upper) add_side(upper, Side::upper, slice, p.x, sums);
     for (int r = 0; r < slice.rows; ++r) {
       const int64_t row = slice.first_row + r;
       const T sum = sums[r] + p.diag[row] * p.x[row];

@@ -41,8 +41,8 @@ bool DagMatrix<T, I>::team_pays() const {
 template <class T, class I>
 void DagMatrix<T, I>::solve(Side side, split_esb::Substitution<T> call) const {
   schedule_.run(team_pays(), [&](const Walker<I>& walker) {
-    if (side == Side::lower) walker.forward([&](Task<I> task) { substitute<Side::lower>(lower_.view(), task, call); });
-    else walker.backward([&](Task<I> task) { substitute<Side::upper>(upper_.view(), task, call); });
+    if (side == Side::lower) walker.forward([&](Task<I> task) { substitute(lower_.view(), side, task, call); });
+    else walker.backward([&](Task<I> task) { substitute(upper_.view(), side, task, call); });
   });
 }
 
@@ -59,7 +59,7 @@ bool DagMatrix<T, I>::sweep(Sweep call) const {
       .lower = true, .upper = false, .add = true, .diag = call.diag, .x = call.x, .y = call.product};
   schedule_.run(team_pays(), [&](const Walker<I>& walker) {
     walker.forward([&](Task<I> task) { sweep_forward(lower, upper, task, there); });
-    walker.backward([&](Task<I> task) { substitute<Side::upper>(upper, task, back); });
+    walker.backward([&](Task<I> task) { substitute(upper, Side::upper, task, back); });
     if (call.product) walker.afterwards([&](Task<I> task) { split_esb::multiply(lower, upper, task, rest); });
   });
   return true;

@@ -1,7 +1,7 @@
 // Analysed triangular solves: with a diagonal, on one thread, level by level, or along a schedule.
 #include "sparse/triangular/solves.h"
 
-#include "sparse/execute/block_solve.h"
+#include "sparse/defaults.h"
 #include "sparse/kernels/row_solves.h"
 #include "sparse/row_teams.h"
 #include "sparse/triangular/dag.h"

@@ -1,12 +1,12 @@
 // Solves with a block triangle or the block diagonal, without analysis: each diagonal block is factored as it is met.
-#pragma once
-
 #include "common/work.h"
 #include "core/lapack/kernels.h"
 #include "core/sparse/handle.h"
+#include "sparse/defaults.h"
 #include "sparse/kernels/block_sums.h"
 
 namespace ozr::sparse {
+namespace {
 
 template <class T, class I>
 class BlockSolve {
@@ -77,6 +77,8 @@ class BlockSolve {
   WorkArray<int64_t> pivots_;
 };
 
+}  // namespace
+
 template <class T, class I>
 int solve_by_blocks(const Rows<T, I>& a, const Call<T>& call) {
   const BlockSolve<T, I> solve(a, call);
@@ -84,5 +86,8 @@ int solve_by_blocks(const Rows<T, I>& a, const Call<T>& call) {
   solve.run();
   return OZR_SPARSE_SUCCESS;
 }
+
+#define INSTANTIATE(w, p, T, I) template int solve_by_blocks(const Rows<T, I>&, const Call<T>&);
+OZR_FOR_SPARSE(INSTANTIATE)
 
 }  // namespace ozr::sparse
