@@ -177,12 +177,13 @@ bool Solver<I, T>::has_last_resort(const Slot& slot) const {
   return data.method().has_d() && (slot.outgrown || (!usual && !slot.last_resort)) && !data.is_last_resort;
 }
 
-// Indefinite types have no engine that puts pivots off, but that of the general ones solves their systems too.
+// Indefinite types have no engine that puts pivots off, but that of the general ones solves their systems too. With
+// good pivots a solution is poor only where the matrix is singular.
 template <class I, class T>
 bool Solver<I, T>::may_be_general(const Slot& slot) const {
   const Settings& s = data.settings;
   return offers_last_resort() && data.method().has_d() && engine_->number != engine_diagonal && !s.out_of_core &&
-         !s.schur && !data.is_last_resort && !slot.as_general;
+         !s.schur && !data.is_last_resort && !slot.as_general && Rule::is_doubtful(slot.factor.counts);
 }
 
 // A singular matrix keeps its factor and solution: with better pivots x could grow along its null space.
