@@ -112,6 +112,9 @@ struct Roots {  // cos and sin of 2 pi k / N
   }
 };
 
+// The smaller of two factors without a common divisor, or 1.
+constexpr int coprime_factor(int n) { return n % 4 == 0 && n > 4 && n < 16 ? 4 : n == 15 ? 3 : n % 2 == 0 ? 2 : 1; }
+
 // a[k] := sum of a[j] exp(-2 pi i j k / N).
 template <int N, class R, int bytes>
 OZR_INLINE void butterfly(Pair<R, bytes>* a) {
@@ -131,6 +134,28 @@ OZR_INLINE void butterfly(Pair<R, bytes>* a) {
     odd[2] = minus_i(odd[2]);
     odd[3] = Pair<R, bytes>{odd[3].im - odd[3].re, -odd[3].re - odd[3].im} * h;
     for (int k = 0; k < 4; ++k) a[k] = even[k] + odd[k], a[k + 4] = even[k] - odd[k];
+  } else if constexpr (N == 9 || N == 16) {  // the columns of a square, then its rows
+    constexpr Roots<N> root;
+    constexpr int M = N == 9 ? 3 : 4;
+    Pair<R, bytes> rows[M][M];
+#pragma GCC unroll 4
+    for (int j = 0; j < M; ++j) {
+      Pair<R, bytes> column[M];
+#pragma GCC unroll 4
+      for (int k = 0; k < M; ++k) column[k] = a[j + k * M];
+      butterfly<M>(column);
+#pragma GCC unroll 4
+      for (int k = 0; k < M; ++k) {
+        const std::complex<R> w(root.cosine[j * k], -root.sine[j * k]);
+        rows[k][j] = j * k == 0 ? column[k] : 4 * j * k == N ? minus_i(column[k]) : column[k] * w;
+      }
+    }
+#pragma GCC unroll 4
+    for (int k = 0; k < M; ++k) {
+      butterfly<M>(rows[k]);
+#pragma GCC unroll 4
+      for (int j = 0; j < M; ++j) a[k + M * j] = rows[k][j];
+    }
   } else if constexpr (N == 10) {  // its factors have no common divisor, so the indices can avoid twiddle factors
     Pair<R, bytes> even[5], odd[5];
 #pragma GCC unroll 5
@@ -139,24 +164,23 @@ OZR_INLINE void butterfly(Pair<R, bytes>* a) {
     butterfly<5>(odd);
 #pragma GCC unroll 10
     for (int k = 0; k < N; ++k) a[k] = k % 2 ? odd[k % 5] : even[k % 5];
-  } else if constexpr (N == 16) {
-    constexpr Roots<N> root;
-    Pair<R, bytes> rows[4][4];
+  } else if constexpr (coprime_factor(N) > 1) {  // the same for other factors
+    constexpr int A = coprime_factor(N), B = N / A;
+    Pair<R, bytes> rows[B][A];
+#pragma GCC unroll 8
+    for (int b = 0; b < B; ++b) {
 #pragma GCC unroll 4
-    for (int j = 0; j < 4; ++j) {
-      Pair<R, bytes> column[4] = {a[j], a[j + 4], a[j + 8], a[j + 12]};
-      butterfly<4>(column);
-#pragma GCC unroll 4
-      for (int k = 0; k < 4; ++k) {
-        const std::complex<R> w(root.cosine[j * k], -root.sine[j * k]);
-        rows[k][j] = j * k == 0 ? column[k] : j * k == 4 ? minus_i(column[k]) : column[k] * w;
-      }
+      for (int j = 0; j < A; ++j) rows[b][j] = a[(B * j + A * b) % N];
+      butterfly<A>(rows[b]);
     }
 #pragma GCC unroll 4
-    for (int k = 0; k < 4; ++k) {
-      butterfly<4>(rows[k]);
-#pragma GCC unroll 4
-      for (int j = 0; j < 4; ++j) a[k + 4 * j] = rows[k][j];
+    for (int k = 0; k < A; ++k) {
+      Pair<R, bytes> column[B];
+#pragma GCC unroll 8
+      for (int b = 0; b < B; ++b) column[b] = rows[b][k];
+      butterfly<B>(column);
+#pragma GCC unroll 16
+      for (int j = k; j < N; j += A) a[j] = column[j % B];
     }
   } else {
     static_assert(N % 2 == 1);

@@ -133,12 +133,14 @@ void LinePlan<R>::transform(Lines<const R> in, Lines<R> out, int64_t count, bool
     if (done == count) return;
     in = in.from(done), out = out.from(done), count -= done;
   }
-  if (short_ && in.contiguous() && out.contiguous())
-    return short_.transform(in.at, in.distance, out.at, out.distance, count, backward, scale);
-  if (one_step && count <= 2) return direct_.one_by_one(in, out, count, backward, scale);
-  if (folded_ && in.contiguous() && out.contiguous())
+  const bool contiguous = in.contiguous() && out.contiguous();
+  const auto few = [&] { return short_.in_one_step() || count < lanes<R>() / 2; };  // too few to go side by side
+  if (one_step && count <= 3 && !(short_ && contiguous)) return direct_.one_by_one(in, out, count, backward, scale);
+  if (folded_ && contiguous && !(short_ && few()))
     return folded_.transform(in, out, count, backward, scale, static_cast<R*>(work));
   while (count > 0) {
+    if (short_ && contiguous && few())
+      return short_.transform(in.at, in.distance, out.at, out.distance, count, backward, scale);
     const int64_t group = std::min(count, lanes<R>());
     // A long line alone fills its vectors better than a few lines side by side do.
     if (!has_matrix() || side_by_side(in, out, group)) {

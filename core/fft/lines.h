@@ -40,9 +40,13 @@ class LinePlan {
 
   int64_t length() const { return n_; }
   bool folds() const { return bool(folded_); }
-  const ShortLine<R>& short_line() const { return short_; }               // nothing for other lengths
-  bool needs_no_work() const { return short_ || direct_.in_one_step(); }  // for a contiguous line alone
-  int64_t work_bytes() const { return work_bytes_; }                      // aligned to 64 bytes
+  // A contiguous line alone, if it needs no work memory.
+  bool needs_no_work() const { return short_ || direct_.in_one_step(); }
+  void transform_alone(const R* in, R* out, bool backward, R scale) const {
+    if (short_) short_.transform(in, 0, out, 0, 1, backward, scale);
+    else direct_.one_by_one({in, 2, 0}, {out, 2, 0}, 1, backward, scale);
+  }
+  int64_t work_bytes() const { return work_bytes_; }  // aligned to 64 bytes
   // Of a contiguous line alone.
   int64_t one_line_work_bytes() const { return folded_ ? n_ * sizeof(Complex) : work_bytes_; }
 

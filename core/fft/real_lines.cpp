@@ -82,6 +82,18 @@ void untangle_along(const R* from, R* to, int64_t m, const std::complex<R>* root
   }
 }
 
+// With the widest vectors that half of the values fill.
+template <bool backward, class R>
+void untangle_short(const R* from, R* to, int64_t m, const std::complex<R>* roots) {
+  const auto run = [=]<int bytes>(auto narrower) {
+    if (m / 2 >= int64_t{bytes / sizeof(R)}) return untangle_along<backward, bytes>(from, to, m, roots);
+    if constexpr (bytes > 16) return narrower.template operator()<bytes / 2>(narrower);
+    std::copy_n(from, 2 * (m - 1), to);
+    untangle_all<backward>(reinterpret_cast<std::complex<R>*>(to) - 1, m, roots);
+  };
+  with_vectors([=]<int bytes> { run.template operator()<bytes>(run); });
+}
+
 template <class R>
 bool goes_along(int64_t n, int64_t count, const HalfLayout& layout) {
   return count == 1 && n % 2 == 0 && n / 4 >= lanes<R>() && layout.step == 2 && layout.imaginary == 1;
@@ -183,19 +195,37 @@ void RealPlan<R>::backward_group(const R* spectra, int64_t distance, HalfLayout 
 }
 
 template <class R>
-void RealPlan<R>::short_line(const R* in, R* spectrum, R scale) const {
-  alignas(widest_vector) R numbers[2 * most_short_points];
-  R* const x = numbers;
+void RealPlan<R>::forward_alone(const R* in, R* spectrum, R scale) const {
+  alignas(widest_vector) R x[2 * most_short_points];
   const int64_t m = complex_->length();
-  if (const auto& half = complex_->short_line()) half.transform(in, 0, x, 0, 1, false, scale);
-  else complex_->transform({in, 2, 0}, {x, 2, 0}, 1, false, scale, nullptr);
-  spectrum[0] = x[0] + x[1], spectrum[1] = 0, spectrum[2 * m] = x[0] - x[1], spectrum[2 * m + 1] = 0;
-  with_vectors([=, roots = roots_.data()]<int bytes> {
-    constexpr int half = bytes > 16 ? bytes / 2 : bytes, quarter = half > 16 ? half / 2 : half;
-    if (m / 2 >= int64_t{bytes / sizeof(R)}) untangle_along<false, bytes>(x + 2, spectrum + 2, m, roots);
-    else if (m / 2 >= int64_t{half / sizeof(R)}) untangle_along<false, half>(x + 2, spectrum + 2, m, roots);
-    else untangle_along<false, quarter>(x + 2, spectrum + 2, m, roots);
-  });
+  if (n_ % 2 == 0) {
+    complex_->transform_alone(in, x, false, scale);
+    spectrum[0] = x[0] + x[1], spectrum[1] = 0, spectrum[n_] = x[0] - x[1], spectrum[n_ + 1] = 0;
+    untangle_short<false>(x + 2, spectrum + 2, m, roots_.data());
+    return;
+  }
+  for (int64_t j = 0; j < m; ++j) x[2 * j] = in[j], x[2 * j + 1] = 0;
+  complex_->transform_alone(x, x, false, scale);
+  x[1] = 0;
+  std::copy_n(x, n_ + 1, spectrum);
+}
+
+template <class R>
+void RealPlan<R>::backward_alone(const R* spectrum, R* out, R scale) const {
+  alignas(widest_vector) R x[2 * most_short_points];
+  const int64_t m = complex_->length();
+  if (n_ % 2 == 0) {
+    x[0] = spectrum[0] + spectrum[n_], x[1] = spectrum[0] - spectrum[n_];
+    untangle_short<true>(spectrum + 2, x + 2, m, roots_.data());
+    return complex_->transform_alone(x, out, true, scale);
+  }
+  x[0] = spectrum[0], x[1] = 0;
+  for (int64_t k = 1; k < m - k; ++k) {
+    const R re = spectrum[2 * k], im = spectrum[2 * k + 1];
+    x[2 * k] = x[2 * (m - k)] = re, x[2 * k + 1] = im, x[2 * (m - k) + 1] = -im;
+  }
+  complex_->transform_alone(x, x, true, scale);
+  for (int64_t j = 0; j < m; ++j) out[j] = x[2 * j];
 }
 
 template <class R>
@@ -203,7 +233,7 @@ void RealPlan<R>::forward(RealLines<const R> in, R* spectra, int64_t distance, H
                           R scale, void* work) const {
   R* const x = static_cast<R*>(work);
   const bool contiguous = in.stride == 1 && layout.step == 2 && layout.imaginary == 1 && layout.gaps;
-  if (count == 1 && contiguous && has_short_lines()) return short_line(in.at, spectra, scale);
+  if (count == 1 && contiguous && needs_no_work()) return forward_alone(in.at, spectra, scale);
   each_lanes(count, at_once(in.stride, layout), complex_->length(), x, [&](int64_t l, int64_t group) {
     forward_group(in.from(l), spectra + l * distance, distance, layout, group, scale, x);
   });
@@ -213,6 +243,8 @@ template <class R>
 void RealPlan<R>::backward(const R* spectra, int64_t distance, HalfLayout layout, RealLines<R> out, int64_t count,
                            R scale, void* work) const {
   R* const x = static_cast<R*>(work);
+  const bool contiguous = out.stride == 1 && layout.step == 2 && layout.imaginary == 1 && layout.gaps;
+  if (count == 1 && contiguous && needs_no_work()) return backward_alone(spectra, out.at, scale);
   each_lanes(count, at_once(out.stride, layout), complex_->length(), x, [&](int64_t l, int64_t group) {
     backward_group(spectra + l * distance, distance, layout, out.from(l), group, scale, x);
   });

@@ -49,9 +49,10 @@ class RealPlan {
   void backward(const R* spectra, int64_t distance, HalfLayout layout, RealLines<R> out, int64_t count, R scale,
                 void* work) const;
 
-  // The way forward for a line without gaps whose half has a short way, and fills at least the smallest vector twice.
-  bool has_short_lines() const { return n_ % 2 == 0 && n_ * sizeof(R) >= 64 && complex_->needs_no_work(); }
-  void short_line(const R* in, R* spectrum, R scale) const;
+  // A contiguous line alone, if it needs no work memory.
+  bool needs_no_work() const { return complex_->needs_no_work(); }
+  void forward_alone(const R* in, R* spectrum, R scale) const;
+  void backward_alone(const R* spectrum, R* out, R scale) const;
 
  private:
   int64_t buffer_bytes() const { return (most_ * complex_->length() * sizeof(Complex) + 63) / 64 * 64; }

@@ -13,14 +13,17 @@ constexpr int64_t most_work = 32768, largest_grid = 131072;  // in bytes
 
 template <class R, bool backward>
 int32_t SmallTransform::one_line(const SmallTransform& t, const void* in, void* out) {
-  line_plan<R>(t.node_).short_line().transform(static_cast<const R*>(in), 0, static_cast<R*>(out), 0, 1, backward,
-                                               scale<R>(t.node_, backward));
+  line_plan<R>(t.node_).transform_alone(static_cast<const R*>(in), static_cast<R*>(out), backward,
+                                        scale<R>(t.node_, backward));
   return OZR_FFT_SUCCESS;
 }
 
-template <class R>
-int32_t SmallTransform::one_real_line(const SmallTransform& t, const void* in, void* out) {
-  real_plan<R>(t.node_).short_line(static_cast<const R*>(in), static_cast<R*>(out), scale<R>(t.node_, false));
+template <class R, bool backward>
+int32_t SmallTransform::one_real_line(const SmallTransform& t, const void* from, void* to) {
+  const R* const in = static_cast<const R*>(from);
+  R* const out = static_cast<R*>(to);
+  if (backward) real_plan<R>(t.node_).backward_alone(in, out, scale<R>(t.node_, true));
+  else real_plan<R>(t.node_).forward_alone(in, out, scale<R>(t.node_, false));
   return OZR_FFT_SUCCESS;
 }
 
@@ -94,8 +97,8 @@ template <class R, bool backward>
 SmallTransform::Function SmallTransform::choose(int32_t kind) {
   const dft_node& n = *node_;
   const bool one = n.rank == 1 && n.howmany == 1 && n.in_stride == 1 && n.out_stride == 1;
-  if (kind == OZR_FFT_COMPLEX && one && line_plan<R>(node_).short_line()) return one_line<R, backward>;
-  if (kind == OZR_FFT_REAL && one && !backward && real_plan<R>(node_).has_short_lines()) return one_real_line<R>;
+  if (kind == OZR_FFT_COMPLEX && one && line_plan<R>(node_).needs_no_work()) return one_line<R, backward>;
+  if (kind == OZR_FFT_REAL && one && real_plan<R>(node_).needs_no_work()) return one_real_line<R, backward>;
   const int64_t work = !one                      ? n.thread_work_bytes
                        : kind == OZR_FFT_COMPLEX ? line_plan<R>(node_).one_line_work_bytes()
                                                  : real_plan<R>(node_).one_line_work_bytes();

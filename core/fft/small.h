@@ -27,7 +27,7 @@ class SmallTransform {
 
   template <class R, bool backward>
   static int32_t one_line(const SmallTransform&, const void* in, void* out);
-  template <class R>
+  template <class R, bool backward>
   static int32_t one_real_line(const SmallTransform&, const void* in, void* out);
   template <class R, bool backward>
   static int32_t grids(const SmallTransform&, const void* in, void* out);

@@ -16,7 +16,7 @@ class Stages {
   // The prime factors of n are at most 13. False when memory is short.
   bool prepare(int64_t n);
   int64_t length() const { return n_; }  // 0 until then
-  bool in_one_step() const { return count_ == 1; }
+  bool in_one_step() const;              // by the next two, which need no stages
   int64_t work_bytes() const { return 2 * Group<R>::reals(n_) * sizeof(R); }
 
   // Transforms `count` lines, at most a group. Swaps as in Group::load. All is read before anything is written.
@@ -94,6 +94,7 @@ class ShortLine {
 
   bool prepare(int64_t n);
   explicit operator bool() const { return bool(twiddles_); }
+  bool in_one_step() const { return forward_; }  // else many lines are faster side by side
 
   // Distances in reals.
   void transform(const R* in, int64_t in_distance, R* out, int64_t out_distance, int64_t count, bool backward,

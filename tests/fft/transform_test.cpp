@@ -25,7 +25,14 @@ const Case cases[] = {
     {{C, {64}}},
     {{C, {128}}},
     {{C, {256}, 1, true}},
+    {{C, {6}}},  // butterflies of two factors
+    {{C, {9}, 11}},
+    {{C, {12}, 11, true, interleaved}},
+    {{C, {14}, 1, true}},
+    {{C, {15}, 9}},
     {{C, {70}, 2}},  // small matrices in registers
+    {{C, {54}}},
+    {{C, {180}, 1, true}},
     {{C, {130}, 1, true}},
     {{C, {16 * 21}, 3, true}},  // contiguous lines fold, here with a last square that overlaps
     {{C, {160, 35}}},
@@ -51,6 +58,9 @@ const Case cases[] = {
     {{C, {4, 3, 4, 5, 1, 4, 3}}, "fft.complex.inside_nd"},
     {{R, {1}}},
     {{R, {8}}},
+    {{R, {5}}},
+    {{R, {6}, 1, true}},
+    {{R, {45}}},
     {{R, {60}}},
     {{R, {100}, 1, true}},
     {{R, {150}, 1, true}},
