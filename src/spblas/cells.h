@@ -16,12 +16,24 @@ struct Cells {
   static Cell load(const T& first) { return vector_at<bytes>(reinterpret_cast<const R*>(&first)); }
   static void store(T& first, const Cell& cell) { vector_at<bytes>(reinterpret_cast<R*>(&first)) = cell; }
   static Cell times(T factor, const Cell& cell) {
+    if constexpr (is_complex<T>) return factor.real() * cell + factor.imag() * turned(cell);
+    else return factor * cell;
+  }
+  // Element by element; with the sign -1 the factors are conjugated.
+  static Cell times(const Cell& factors, R sign, const Cell& cell) {
     if constexpr (is_complex<T>) {
-      const Cell crossed = simd::shuffle(-cell, cell, [](int l) { return l & 1 ? 2 * elements + l - 1 : l + 1; });
-      return factor.real() * cell + factor.imag() * crossed;
+      const Cell real = simd::shuffle(factors, factors, [](int l) { return l & ~1; });
+      const Cell imaginary = simd::shuffle(factors, factors, [](int l) { return l | 1; });
+      return real * cell + sign * imaginary * turned(cell);
     } else {
-      return factor * cell;
+      return factors * cell;
     }
+  }
+
+ private:
+  // Times the imaginary unit.
+  static Cell turned(const Cell& cell) {
+    return simd::shuffle(-cell, cell, [](int l) { return l & 1 ? 2 * elements + l - 1 : l + 1; });
   }
 };
 

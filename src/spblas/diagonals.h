@@ -6,18 +6,18 @@
 
 namespace ozr::spblas {
 
-template <class T, class I>
+// Index is a pointer to the distances, or AnyIndex.
+template <class T, class Index>
 class Diagonals : public Shape {
  public:
   static constexpr bool line_is_row = true, dense_by_rows = false;
 
-  Diagonals(Code code, int64_t rows, int64_t columns, const T* val, const I* lval, const I* idiag, const I* ndiag)
-      : Shape(code, rows, columns), val_(val), lval_(*lval), count_(*ndiag), distance_(idiag) {}
+  Diagonals(Code code, int64_t rows, int64_t columns, const T* val, int64_t lval, Index idiag, int64_t ndiag)
+      : Shape(code, rows, columns), val_(val), lval_(lval), count_(code.identity() ? 0 : ndiag), distance_(idiag) {}
 
   int64_t lines() const { return order_; }
   int64_t stored() const { return order_ * count_; }
   int64_t row(int64_t line) const { return line; }
-  Range cut(int64_t threads, int64_t rank) const { return even_cuts(order_, threads, rank); }
 
   template <class F>
   void entries(int64_t line, F f) const {
@@ -26,11 +26,16 @@ class Diagonals : public Shape {
       if (0 <= j && j < columns_) f(j, val_[line + d * lval_]);
     }
   }
+  // Calls f(distance, values), with the entry of row i at values[i].
+  template <class F>
+  void diagonals(F f) const {
+    for (int64_t d = 0; d < count_; ++d) f(distance_[d], val_ + d * lval_);
+  }
 
  private:
   const T* val_;
   int64_t lval_, count_;
-  const I* distance_;
+  Index distance_;
 };
 
 }  // namespace ozr::spblas

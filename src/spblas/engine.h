@@ -231,8 +231,8 @@ template <bool own, bool mirrored, bool whole, class T, class Matrix, class Widt
 
 // Keeps the digits of a long sum. With one vector it costs next to nothing.
 template <class T>
-using Sum = std::conditional_t<std::is_same_v<T, float>, double,
-                               std::conditional_t<std::is_same_v<T, std::complex<float>>, std::complex<double>, T>>;
+using LongSum = std::conditional_t<std::is_same_v<T, float>, double,
+                                   std::conditional_t<std::is_same_v<T, std::complex<float>>, std::complex<double>, T>>;
 
 // One vector times a mirrored triangle, for lines that are rows within `near`. Those rows of the result lie at y, and
 // `all` reaches any. Short rows are bound by instructions, so a single test lets nearly every entry through.
@@ -243,15 +243,15 @@ template <bool below, class T, class Matrix, class All>
   for (int64_t i = lines.first; i < lines.end(); ++i) {
     const T spread = plan.mirrored_factor * x[i];
     const Range inside = below ? Range{near.first, i - near.first} : Range{i + 1, near_end - i - 1};
-    Sum<T> sum = plan.ones ? x[i] : T(0);
+    LongSum<T> sum = plan.ones ? x[i] : T(0);
     const auto entry = [&](int64_t j, T v) __attribute__((always_inline)) {
       if (__builtin_expect(holds(inside, j), true)) {
-        sum += Sum<T>(plan.conjugate_own(v) * x[j]);
+        sum += LongSum<T>(plan.conjugate_own(v) * x[j]);
         y[j] += plan.conjugate_mirrored(v) * spread;
       } else if (j == i) {
-        if (plan.stored_diagonal) sum += Sum<T>(plan.conjugate_own(v) * x[j]);
+        if (plan.stored_diagonal) sum += LongSum<T>(plan.conjugate_own(v) * x[j]);
       } else if (__builtin_expect(below ? j < i : j > i && j < a.order(), false)) {
-        sum += Sum<T>(plan.conjugate_own(v) * x[j]);
+        sum += LongSum<T>(plan.conjugate_own(v) * x[j]);
         all(j, 0) += plan.conjugate_mirrored(v) * spread;
       }
     };

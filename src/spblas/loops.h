@@ -14,7 +14,7 @@
 #define OZR_SPBLAS_OTHERS(T) \
   OZR_SPBLAS_OTHER(T, int32_t) OZR_SPBLAS_OTHER(T, int64_t) OZR_SPBLAS_SOLVE(T, SearchedTriples<T>)
 #define OZR_SPBLAS_OTHER(T, I) \
-  OZR_SPBLAS_PRODUCT(T, Triples<T, I>) OZR_SPBLAS_BOTH(T, Diagonals<T, I>) OZR_SPBLAS_BOTH(T, Skyline<T, I>)
+  OZR_SPBLAS_PRODUCT(T, Triples<T, I>) OZR_SPBLAS_BOTH(T, Skyline<T, I>) OZR_SPBLAS_SOLVE(T, Diagonals<T, const I*>)
 
 #define OZR_SPBLAS_BOTH(T, ...) OZR_SPBLAS_PRODUCT(T, __VA_ARGS__) OZR_SPBLAS_SOLVE(T, __VA_ARGS__)
 #define OZR_SPBLAS_PRODUCT(T, ...) \
