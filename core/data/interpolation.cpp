@@ -20,12 +20,21 @@ struct Interpolation {
   int64_t *outside, found, pieces;
 
   bool beyond(double site) const { return !(site >= x[0] && site <= x[n - 1]); }  // also one that is no number
-  // The first point to the right of the site. Sites often come in order: `last`, that of the one before, or the next
-  // point may be it.
+  // The first point to the right of the site. Sites often come in order: `last`, that of the one before, or one of the
+  // next points may be it.
   int64_t right_of(double site, int64_t last) const {
-    for (int64_t right = last; right > 0 && right < std::min(n, last + 2); ++right)
-      if (x[right - 1] <= site && site < x[right]) return right;
-    return std::upper_bound(x, x + n, site) - x;
+    if (last > 0 && x[last - 1] <= site)
+      for (int64_t right = last; right < std::min(n, last + 4); ++right)
+        if (site < x[right]) return right;
+    // By halves without a branch: for sites in no order, every second one would be foreseen wrongly.
+    const double* part = x;
+    int64_t points = n;
+    for (int64_t half; (half = points / 2) > 0; points -= half) {
+      __builtin_prefetch(part + half / 2);  // where either half continues, if memory is far
+      __builtin_prefetch(part + half + half / 2);
+      part += (part[half - 1] <= site) * half;
+    }
+    return part - x + (*part <= site);
   }
   double at(double site, int64_t& right) const {
     if (std::isnan(site)) return site;

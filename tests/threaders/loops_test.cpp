@@ -144,6 +144,16 @@ TEST(Data, InterpolationAtAwkwardSites) {
   EXPECT_EQ(values[1], 4);
 }
 
+TEST(Data, InterpolationFindsSitesInAnyOrder) {
+  std::vector<double> x(1000), y(1000), values(3000);
+  for (int i = 0; i < 1000; ++i) x[i] = i * i, y[i] = i;
+  std::vector<double> sites = random_vector<double>(3000, 1);
+  for (double& site : sites) site = std::abs(site) * x.back();
+  std::sort(sites.begin(), sites.begin() + 1000);
+  ASSERT_EQ(ozr_df_dinterpolate(1000, x.data(), y.data(), 3000, sites.data(), values.data(), nullptr), 0);
+  for (int i = 0; i < 3000; ++i) ASSERT_EQ(std::floor(values[i]), std::floor(std::sqrt(sites[i]))) << i;
+}
+
 TEST(Data, InterpolationListsSitesOutsideInOrder) {
   const double x[] = {0, 1, 3}, y[] = {0, 2, -2};
   std::vector<double> sites(20000), values(20000);
