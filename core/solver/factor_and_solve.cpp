@@ -151,7 +151,8 @@ int Solver<I, T>::factor(const Call<I>& call, Slot& slot, const SolveCall<T>* fi
   slot.valid = true;
 
   const PivotCounts& counts = slot.factor.counts;
-  const bool has_inertia = !is_general(call.type) && call.type != OZR_SOLVER_COMPLEX_SYMMETRIC;
+  const bool lost_signs = data.method().has_d() && counts.replaced == 0 && Rule::is_useless(counts);
+  const bool has_inertia = !is_general(call.type) && call.type != OZR_SOLVER_COMPLEX_SYMMETRIC && !lost_signs;
   call.params[OZR_SOLVER_REPLACED_PIVOTS] = counts.replaced;
   call.params[OZR_SOLVER_POSITIVE] = has_inertia ? counts.positive : 0;
   call.params[OZR_SOLVER_NEGATIVE] = has_inertia ? counts.negative : 0;

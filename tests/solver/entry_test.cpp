@@ -444,6 +444,20 @@ TEST(Entry, SolvesNearAnEigenvalueOfHighMultiplicity) {
   }
 }
 
+TEST(Entry, GivesNoCountOfEigenvaluesThatIsOnlyRounding) {
+  SparseSystem<double> a = grid_system<double>(OZR_SOLVER_REAL_SYMMETRIC, {30, 30}, false);
+  for (int64_t i = 0; i < a.n(); ++i)
+    for (auto& [j, value] : a.rows[i]) value = i == j ? 4 : -1;
+  Real s(a);
+  ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
+  EXPECT_EQ(s.params[OZR_SOLVER_POSITIVE], 900);
+  // 30 eigenvalues are as small as this, and 435 are larger.
+  for (int64_t i = 0; i < a.n(); ++i) s.values[s.ia[i] - 1] = 4 - (4 - 1e-11);
+  ASSERT_EQ(s.run(OZR_SOLVER_FACTOR), 0);
+  const auto positive = s.params[OZR_SOLVER_POSITIVE];
+  EXPECT_TRUE(s.params[OZR_SOLVER_REPLACED_PIVOTS] > 0 || positive == 0 || positive == 465) << positive;
+}
+
 // The dense row for the sum has no good pivot below it, but it doesn't need one.
 TEST(Entry, FindsTheDistributionOfAMarkovChainWithoutItsLastResort) {
   SparseSystem<double> a{OZR_SOLVER_REAL_GENERAL, {}};
