@@ -192,7 +192,7 @@ int64_t masked_rows(int64_t first, int64_t end, const MaskedProduct& m, uint64_t
   if (m.a.values && m.b.values) return masked_rows<Out, true, true, P, I, V>(first, end, m, row);
   if (m.a.values) return masked_rows<Out, true, false, P, I, V>(first, end, m, row);
   if (m.b.values) return masked_rows<Out, false, true, P, I, V>(first, end, m, row);
-  return masked_rows<Out, false, false, P, I, V>(first, end, m, row);
+  return masked_rows<Out, false, false, P, I, Out>(first, end, m, row);  // no values, whatever their type
 }
 
 // Keeps the entries that `keep(row, place)` wants, in their order, and gives their number. Rows start at place 0.
