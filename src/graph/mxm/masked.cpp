@@ -23,22 +23,27 @@ int32_t check_mask(int32_t output, graph_matrix_handle* mask, const graph_descri
   return type == OZR_GRAPH_BOOL || type == output ? OZR_GRAPH_SUCCESS : OZR_GRAPH_NOT_SUPPORTED;
 }
 
-// The mask's rows, starting at place 0 and without values.
+// The mask's rows, starting at place 0 and with zeros for values.
 template <class P>
 void copy_row_pointers(int64_t rows, const Array& from, const Array& to) {
   const P *source = from.as<P>(), base = source[0];
   for (int64_t i = 0; i <= rows; ++i) to.as<P>()[i] = source[i] - base;
 }
-int32_t copy_structure(const Form& mask, int64_t rows, int64_t nnz, int32_t output, Form& c) {
+int32_t copy_structure(const Form& mask, int64_t rows, int64_t nnz, int32_t output, int64_t threads, Form& c) {
   const int32_t ptr_type = mask.ptr.type(), idx_type = mask.idx.type();
-  const int64_t idx_size = ozr_graph_sizeof_type(idx_type);
+  const int64_t idx_size = ozr_graph_sizeof_type(idx_type), value_size = ozr_graph_sizeof_type(output);
   c.ptr = Array::owned(ozr_serv_malloc((rows + 1) * ozr_graph_sizeof_type(ptr_type), alignment), ptr_type);
   c.idx = Array::owned(ozr_serv_malloc(nnz * idx_size, alignment), idx_type);
-  c.values = Array::owned(ozr_serv_calloc(nnz, ozr_graph_sizeof_type(output), alignment), output);
+  c.values = Array::owned(ozr_serv_malloc(nnz * value_size, alignment), output);
   if (!c.ptr || !c.idx || !c.values) return OZR_GRAPH_NO_MEMORY;
   if (ptr_type == OZR_GRAPH_INDEX32) copy_row_pointers<int32_t>(rows, mask.ptr, c.ptr);
   else copy_row_pointers<int64_t>(rows, mask.ptr, c.ptr);
-  std::memcpy(c.idx.data(), mask.idx.as<char>() + mask.ptr.index_at(0) * idx_size, nnz * idx_size);
+  const char* const columns = mask.idx.as<char>() + mask.ptr.index_at(0) * idx_size;
+  run_team(threads, [&](Team team) {  // fresh pages cost more than all else here
+    const Range mine = block_split(nnz, team.size, team.rank);
+    std::memcpy(c.idx.as<char>() + mine.first * idx_size, columns + mine.first * idx_size, mine.count * idx_size);
+    std::memset(c.values.as<char>() + mine.first * value_size, 0, mine.count * value_size);
+  });
   return OZR_GRAPH_SUCCESS;
 }
 
@@ -104,15 +109,15 @@ int32_t masked_product(int32_t output, graph_matrix_handle* c, graph_matrix_hand
   }
   const int64_t base = mask->csr.ptr.index_at(0);
   int64_t nnz = mask->csr.ptr.index_at(rows) - base;
+  // Every place of the mask reads a column of B.
+  const int64_t threads = threads_for(static_cast<double>(nnz) * b->nnz / right.rows, 5e4);
   Form result;
-  status = copy_structure(mask->csr, rows, nnz, output, result);
+  status = copy_structure(mask->csr, rows, nnz, output, threads, result);
   if (status != OZR_GRAPH_SUCCESS) return status;
 
   const char* mask_values = mask_structure ? nullptr : mask->csr.values.as<char>();
   const bool flags = mask->csr.values.type() == OZR_GRAPH_BOOL;
   const int64_t value_size = ozr_graph_sizeof_type(output);
-  // Every place of the mask reads a column of B.
-  const int64_t threads = threads_for(static_cast<double>(nnz) * b->nnz / right.rows, 5e4);
   const kernel::CompressedRows left_rows = left.arrays(a_structure), right_rows = right.arrays(b_structure);
   const kernel::MaskedProduct product{
       left_rows,
