@@ -24,9 +24,6 @@ int factorize(int64_t n, int* radices) {
   return count;
 }
 
-// How the last stage writes: the parts by themselves, or side by side in either order of lanes.
-enum class Parts { apart, joined, quickly_joined };
-
 template <class R, int bytes>
 struct Loops {
   using P = Pair<R, bytes>;
@@ -47,11 +44,11 @@ struct Loops {
     if (swap) exchange_parts<N>(a);
   }
 
-  template <int N>
-  static void first(const R* in, int64_t stride, bool quick, bool swap, int64_t apart, const std::complex<R>* w, P* x) {
-    for (int64_t p = 0; p < apart; ++p, w += N - 1, in += stride) {
+  template <int N, bool quick>
+  static void first(const R* in, int64_t stride, bool swap, int64_t apart, const std::complex<R>* w, P* x) {
+    for (int64_t p = 0; p < apart; ++p, w += N - 1) {
       P a[N];
-      quick ? read<N, true>(in, apart * stride, swap, a) : read<N, false>(in, apart * stride, swap, a);
+      read<N, quick>(in + p * stride, apart * stride, swap, a);
       twiddled<N>(a, w, x + p, apart);
     }
   }
@@ -67,28 +64,17 @@ struct Loops {
       }
   }
 
-  // Numbers with exchanged parts give the results of the others in reverse, but for the first, and exchanged, too.
-  template <int N, Parts parts>
-  static void last(const R* x, const int64_t* places, int64_t butterflies, bool swap, R scale, Lines<R> out) {
-    const R *const x_re = x + (swap ? V : 0), *const x_im = x + (swap ? 0 : V);
-    const int64_t first = swap ? N * butterflies * out.stride : 0,
-                  step = butterflies * (swap ? -out.stride : out.stride);
-    for (int64_t q = 0; q < butterflies; ++q, out.at += out.stride) {
-      const R *const re = x_re + 2 * V * places[q], *const im = x_im + 2 * V * places[q];
+  // put(j, result j)
+  template <int N, class Put>
+  static void last(const P* x, const int64_t* places, int64_t butterflies, Put put) {
+    for (int64_t q = 0; q < butterflies; ++q) {
       P a[N];
 #pragma GCC unroll 16
-      for (int k = 0; k < N; ++k) a[k] = {vector_at<bytes>(re + 2 * V * k), vector_at<bytes>(im + 2 * V * k)};
+      for (int k = 0; k < N; ++k) a[k] = x[places[q] + k];
       butterfly<N>(a);
-      put<parts>(out, out.at, a[0] * scale);
 #pragma GCC unroll 16
-      for (int k = 1; k < N; ++k) put<parts>(out, out.at + first + k * step, a[k] * scale);
+      for (int k = 0; k < N; ++k) put(q + k * butterflies, a[k]);
     }
-  }
-  template <Parts parts>
-  static OZR_INLINE void put(const Lines<R>& out, R* to, const P& number) {
-    if constexpr (parts == Parts::quickly_joined) put_quickly_joined(to, number);
-    else if constexpr (parts == Parts::joined) put_joined(to, number);
-    else vector_at<bytes>(to) = number.re, vector_at<bytes>(to + out.imaginary) = number.im;
   }
 
   // Lanes hold V neighbours of the line for the butterfly, and its V results afterwards.
@@ -165,18 +151,33 @@ template <class R>
 void Stages<R>::finish(R* x, Lines<R> out, int64_t count, bool swap, R scale, bool quick) const {
   if (count_ == 0) return Group<R>::store(x, n_, count, out, swap, scale);
   const int radix = stages_[count_ - 1].radix;
-  const bool full = count == lanes<R>(), joined = full && out.side_by_side();
-  // Parts that lie side by side can take the results at once, too.
-  const bool directly = joined || (full && out.distance == 1);
-  const Lines<R> to = directly ? out : Group<R>::as_lines(x + Group<R>::reals(n_));
-  const auto run = [=, places = places_.data(), butterflies = n_ / radix]<Parts parts> {
-    with_radix(LastRadices{}, radix, [=]<int N, int bytes> {
-      Loops<R, bytes>::template last<N, parts>(x, places, butterflies, swap, scale, to);
+  const int64_t butterflies = n_ / radix, *const places = places_.data();
+  const bool full = count == lanes<R>();
+  if (full && out.side_by_side())
+    return with_radix(LastRadices{}, radix, [&]<int N, int bytes> {
+      const auto run = [&]<bool swapped, bool quickly>(std::bool_constant<swapped>, std::bool_constant<quickly>) {
+        Loops<R, bytes>::template last<N>(
+            as_pairs<bytes>(x), places, butterflies, [=](int64_t j, const Pair<R, bytes>& a) {
+              const Pair<R, bytes> value = (swapped ? Pair<R, bytes>{a.im, a.re} : a) * scale;
+              R* const to = out.at + j * out.stride;
+              quickly ? put_quickly_joined(to, value) : put_joined(to, value);
+            });
+      };
+      const std::true_type yes;
+      const std::false_type no;
+      if (quick) swap ? run(yes, yes) : run(no, yes);
+      else swap ? run(yes, no) : run(no, no);
     });
-  };
-  if (!joined) run.template operator()<Parts::apart>();
-  else if (quick) run.template operator()<Parts::quickly_joined>();
-  else run.template operator()<Parts::joined>();
+  // Parts that lie side by side can take the results at once, too.
+  const bool directly = full && out.distance == 1;
+  const Lines<R> to = directly ? out : Group<R>::as_lines(x + Group<R>::reals(n_));
+  R *const re = to.at + (swap ? to.imaginary : 0), *const im = to.at + (swap ? 0 : to.imaginary);
+  with_radix(LastRadices{}, radix, [&]<int N, int bytes> {
+    Loops<R, bytes>::template last<N>(as_pairs<bytes>(x), places, butterflies, [=](int64_t j, const Pair<R, bytes>& a) {
+      vector_at<bytes>(re + j * to.stride) = a.re * scale;
+      vector_at<bytes>(im + j * to.stride) = a.im * scale;
+    });
+  });
   if (!directly) Group<R>::store(to.at, n_, count, out, false, R(1));
 }
 
@@ -185,8 +186,11 @@ void Stages<R>::start(Lines<const R> in, int64_t count, bool swap, bool quick, R
   const bool read = reads(in, count);
   if (read)
     with_radix(InnerRadices{}, stages_[0].radix, [&]<int N, int bytes> {
-      Loops<R, bytes>::template first<N>(in.at, in.stride, quick, swap, stages_[0].apart, stages_[0].twiddles,
-                                         as_pairs<bytes>(x));
+      const auto run = [&]<bool quickly>(std::bool_constant<quickly>) {
+        Loops<R, bytes>::template first<N, quickly>(in.at, in.stride, swap, stages_[0].apart, stages_[0].twiddles,
+                                                    as_pairs<bytes>(x));
+      };
+      quick ? run(std::true_type{}) : run(std::false_type{});
     });
   else Group<R>::load(in, n_, count, x, swap);
   run_inner(read, x);
