@@ -1,5 +1,6 @@
 # Most of what a small source costs is reading the same headers, and making the same templates, as its neighbours. So the
-# sources of a folder are compiled together, up to four at a time. `result` names the files to compile instead.
+# sources of a folder are compiled together, up to four at a time. `result` names the files to compile instead, the
+# longest first: at the end, all processors should still be busy.
 #
 # What is local to a source is then seen by those after it: names must differ within a folder. These macros needn't.
 function(ozr_join result)
@@ -15,12 +16,16 @@ function(ozr_join result)
     math(EXPR number "${before} / 4")
     list(APPEND names ${folder}/${number})
     string(APPEND text_${folder}/${number} "#include \"${path}\"\n${forget}")
+    file(SIZE ${source} size)
+    math(EXPR size_${folder}/${number} "${size_${folder}/${number}} + ${size}")
   endforeach()
   list(REMOVE_DUPLICATES names)
   foreach(name ${names})
     set(file ${PROJECT_BINARY_DIR}/joined/${name}.cpp)
     file(CONFIGURE OUTPUT ${file} CONTENT "${text_${name}}" @ONLY)
-    list(APPEND files ${file})
+    list(APPEND files ${size_${name}}:${file})
   endforeach()
+  list(SORT files COMPARE NATURAL ORDER DESCENDING)
+  list(TRANSFORM files REPLACE "^[0-9]+:" "")
   set(${result} ${files} PARENT_SCOPE)
 endfunction()

@@ -10,7 +10,7 @@ function(ozr_library target)
                              PUBLIC $<BUILD_INTERFACE:${PROJECT_SOURCE_DIR}/include>
                                     $<INSTALL_INTERFACE:${CMAKE_INSTALL_INCLUDEDIR}>)
   # Half of what a small source costs is reading these.
-  target_precompile_headers(${target} PRIVATE <algorithm> <atomic> <cmath> <complex> <memory> <numeric> <optional>)
+  target_precompile_headers(${target} PRIVATE <algorithm> <atomic> <cmath> <complex> <memory> <mutex> <numeric> <optional>)
 
   # One run path from the start. To change it later CMake leaves empty entries, and those mean the current folder.
   set_target_properties(${target} PROPERTIES VERSION ${PROJECT_VERSION} SOVERSION ${PROJECT_VERSION_MAJOR}

@@ -4,8 +4,6 @@
 // entry's record, and the pointers in each copy lead there: copy the record, never re-aim them.
 #pragma once
 
-#include <immintrin.h>
-
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
@@ -99,7 +97,7 @@ inline void initialize_thread_opts(gemm_thread_opts& opts) {
   opts.team_slots = 3;
   opts.scheduler = opts.scheduler_area;
   opts.status = &opts.status_word;
-  opts.mxcsr = _mm_getcsr();
+  opts.mxcsr = __builtin_ia32_stmxcsr();
   opts.cpu_class = ozr_serv_cpu_detect();
   opts.domain_threads = ozr_serv_domain_get_max_threads(OZR_DOMAIN_BLAS);
 }

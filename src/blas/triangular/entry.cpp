@@ -1,8 +1,6 @@
 // ozr_blas_?trsm: solves op(A)*X = alpha*B or X*op(A) = alpha*B, X in the place of B.
 // ozr_blas_?trmm: B := alpha*op(A)*B or alpha*B*op(A).
 // The routes of a call, in their order, are in `triangular` below.
-#include <immintrin.h>
-
 #include "blas/interface1/triangular.h"
 #include "blas/triangular/drivers.h"
 #include "blas/triangular/thread_checker.h"
@@ -49,7 +47,7 @@ void on_kernel_interface_2(const Arguments<T>& x, int64_t threads, gemm_thread_o
   opts.domain_threads = opts.team_size = static_cast<int32_t>(threads);
   opts.interface_level = 2;
   opts.status = &opts.status_word;
-  opts.mxcsr = _mm_getcsr();
+  opts.mxcsr = __builtin_ia32_stmxcsr();
   const int64_t order = x.left() ? x.m : x.n;
   const TriangularCall<T> call{call_ctxt<T>(operation, x.side, x.uplo, x.diag, x.transa, nullptr, x.alpha, T(1)),
                                blas_initialize_matrix(x.uplo, x.diag, x.transa, order, order, x.a, x.lda),
