@@ -19,14 +19,22 @@ struct Cells {
     if constexpr (is_complex<T>) return factor.real() * cell + factor.imag() * turned(cell);
     else return factor * cell;
   }
-  // Element by element; with the sign -1 the factors are conjugated.
-  static Cell times(const Cell& factors, R sign, const Cell& cell) {
+  // Many factors, ready to multiply cells element by element.
+  struct Factors {
+    Cell real, crossed;
+    Cell operator*(const Cell& cell) const {
+      if constexpr (is_complex<T>)
+        return real * cell + crossed * simd::shuffle(cell, cell, [](int l) { return l ^ 1; });
+      else return real * cell;
+    }
+  };
+  static Factors factors(const Cell& values, R real_sign, R imaginary_sign) {
     if constexpr (is_complex<T>) {
-      const Cell real = simd::shuffle(factors, factors, [](int l) { return l & ~1; });
-      const Cell imaginary = simd::shuffle(factors, factors, [](int l) { return l | 1; });
-      return real * cell + sign * imaginary * turned(cell);
+      const Cell real = simd::shuffle(values, values, [](int l) { return l & ~1; });
+      const Cell imaginary = simd::shuffle(values, -values, [](int l) { return l & 1 ? l : 2 * elements + l + 1; });
+      return {real_sign * real, imaginary_sign * imaginary};
     } else {
-      return factors * cell;
+      return {real_sign * values, values};
     }
   }
 

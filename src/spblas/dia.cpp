@@ -10,13 +10,27 @@
 namespace ozr::spblas {
 namespace {
 
-template <int bytes, class T>
-void add_products(int64_t n, Conjugation<T> conjugate, const T* values, const T* x, T* sum) {
+// What becomes of the values of a diagonal before they are factors.
+template <class T>
+struct Signs {
+  real_t<T> real, imaginary;
+  T operator()(T v) const {
+    if constexpr (is_complex<T>) return T(real * v.real(), imaginary * v.imag());
+    else return real * v;
+  }
+};
+
+// sum(i, c) += value(i) * x(i, c)
+template <int bytes, int columns, class T>
+void add_products(int64_t n, Signs<T> signs, const T* values, View<const T, false> x, View<T, false> sum) {
   using C = Cells<T, bytes>;
   int64_t i = 0;
-  for (; i + C::elements <= n; i += C::elements)
-    C::store(sum[i], C::load(sum[i]) + C::times(C::load(values[i]), conjugate.sign, C::load(x[i])));
-  for (; i < n; ++i) sum[i] += conjugate(values[i]) * x[i];
+  for (; i + C::elements <= n; i += C::elements) {
+    const auto factors = C::factors(C::load(values[i]), signs.real, signs.imaginary);
+    for (int c = 0; c < columns; ++c) C::store(sum(i, c), C::load(sum(i, c)) + factors * C::load(x(i, c)));
+  }
+  for (; i < n; ++i)
+    for (int c = 0; c < columns; ++c) sum(i, c) += signs(values[i]) * x(i, c);
 }
 
 template <int bytes, class T>
@@ -31,54 +45,61 @@ void add_scaled(int64_t n, T factor, const T* sum, T* y) {
 template <class T>
 constexpr int64_t tile = 2048 / sizeof(T);
 
-// sum := what the own parts of the entries, or the mirrored ones, give to these rows.
-template <class T>
-void sum_up(const Plan<T>& plan, const Diagonals<T, AnyIndex>& a, bool own, Range rows, const T* x, T* sum) {
-  const int64_t columns = plan.own && plan.mirrored ? a.order() : a.columns();
-  std::fill_n(sum, rows.count, T(0));
+// Adds what the own parts of the entries, or the mirrored ones, give to these rows, which lie at `sum`.
+template <int columns, class T>
+void add_parts(const Plan<T>& plan, const Diagonals<T, AnyIndex>& a, bool own, Range rows, View<const T, false> x,
+               View<T, false> sum) {
+  const int64_t reach = plan.own && plan.mirrored ? a.order() : a.columns();
+  const Conjugation<T> conjugate = own ? plan.conjugate_own : plan.conjugate_mirrored;
+  const real_t<T> sign = own || plan.own_factor == plan.mirrored_factor ? 1 : -1;
+  const Signs<T> signs{sign, sign * conjugate.sign};
   a.diagonals([&](int64_t distance, const T* values) {
     const bool inside = plan.whole || distance * plan.side < 0;
     if (!inside && (distance != 0 || !plan.stored_diagonal || (!own && plan.own))) return;
     // Entry (i, i + distance) adds to row i its product with x(i + distance), or the other way round.
     const int64_t to = own ? 0 : distance, from = own ? distance : 0;
     const int64_t first = std::max({rows.first - to, int64_t{0}, -distance});
-    const int64_t end = std::min({rows.end() - to, a.lines(), columns - distance});
+    const int64_t end = std::min({rows.end() - to, a.lines(), reach - distance});
     if (first >= end) return;
-    const Conjugation<T> conjugate = own ? plan.conjugate_own : plan.conjugate_mirrored;
-    with_vectors([=]<int bytes> {
-      add_products<bytes>(end - first, conjugate, values + first, x + first + from, sum + first + to - rows.first);
-    });
+    const View<const T, false> operand{&x(first + from, 0), x.ld};
+    const View<T, false> result{&sum(first + to - rows.first, 0), sum.ld};
+    with_vectors([=]<int bytes> { add_products<bytes, columns>(end - first, signs, values + first, operand, result); });
   });
 }
 
-// y := alpha*op(A)*x + beta*y, for at most a tile of its rows.
-template <class T>
-void multiply_rows(const Plan<T>& plan, const Diagonals<T, AnyIndex>& a, Range rows, const T* x, T* y) {
-  T sum[tile<T>];
-  scale(plan.beta, View<T, false>{y}, rows, {0, 1});
-  for (const bool own : {true, false}) {
-    if (!(own ? plan.own : plan.mirrored)) continue;
-    sum_up(plan, a, own, rows, x, sum);
-    const T factor = own ? plan.own_factor : plan.mirrored_factor;
-    with_vectors([&, to = y + rows.first]<int bytes> { add_scaled<bytes>(rows.count, factor, sum, to); });
+// Y := alpha*op(A)*X + beta*Y, for at most a tile of its rows.
+template <int columns, class T>
+void multiply_rows(const Plan<T>& plan, const Diagonals<T, AnyIndex>& a, Range rows, View<const T, false> x,
+                   View<T, false> y) {
+  alignas(64) T sums[columns * tile<T>] = {};
+  const View<T, false> sum{sums, tile<T>};
+  for (const bool own : {true, false})
+    if (own ? plan.own : plan.mirrored) add_parts<columns>(plan, a, own, rows, x, sum);
+  scale(plan.beta, y, rows, {0, columns});
+  for (int c = 0; c < columns; ++c) {
+    with_vectors([n = rows.count, factor = plan.own_factor, from = &sum(0, c), to = &y(rows.first, c)]<int bytes> {
+      add_scaled<bytes>(n, factor, from, to);
+    });
+    if (plan.ones)
+      for (int64_t i = rows.first; i < std::min(rows.end(), a.order()); ++i) y(i, c) += plan.own_factor * x(i, c);
   }
-  if (plan.ones)
-    for (int64_t i = rows.first; i < std::min(rows.end(), a.order()); ++i) y[i] += plan.own_factor * x[i];
 }
 
 template <class T>
-void multiply_diagonals(Code code, const Diagonals<T, AnyIndex>& a, T alpha, const T* b, int64_t ldb, T beta, T* c,
-                        int64_t ldc, int64_t columns) {
+void multiply_diagonals(Code code, const Diagonals<T, AnyIndex>& a, T alpha, View<const T, false> x, T beta,
+                        View<T, false> y, int64_t columns) {
   const int64_t length = code.op == 't' || code.op == 'c' ? a.columns() : a.rows();
   if (columns < 1 || length < 1) return;
   const bool only_scales = alpha == T(0) || !code.type;
   const Plan<T> plan(code, alpha, beta);
   run_team(threads_for_lines(a, columns, 8000), [&](Team team) {
     const Range mine = block_split(length, team.size, team.rank, line_columns<T>);
-    if (only_scales) return scale(beta, View<T, false>{c, ldc}, mine, {0, columns});
+    if (only_scales) return scale(beta, y, mine, {0, columns});
     for (Range rows{mine.first, 0}; rows.first < mine.end(); rows.first += tile<T>) {
       rows.count = std::min(tile<T>, mine.end() - rows.first);
-      for (int64_t j = 0; j < columns; ++j) multiply_rows(plan, a, rows, b + j * ldb, c + j * ldc);
+      int64_t c = 0;
+      for (; c + 4 <= columns; c += 4) multiply_rows<4>(plan, a, rows, x.from_column(c), y.from_column(c));
+      for (; c < columns; ++c) multiply_rows<1>(plan, a, rows, x.from_column(c), y.from_column(c));
     }
   });
 }
@@ -90,7 +111,7 @@ struct DiagonalFormat : Letters {
                        const I* lval, const I* idiag, const I* ndiag, const T* b, const I* ldb, T* c, const I* ldc,
                        const T* beta) {
     const Diagonals<T, AnyIndex> a(code, *m, *k, val, *lval, idiag, *ndiag);
-    multiply_diagonals(code, a, *alpha, b, *ldb, *beta, c, *ldc, *n);
+    multiply_diagonals(code, a, *alpha, View<const T, false>{b, *ldb}, *beta, View<T, false>{c, *ldc}, *n);
   }
   template <class T, class I>
   static void solve(Code code, int, bool, const I* m, const I* n, const T* alpha, const T* val, const I* lval,
