@@ -51,10 +51,11 @@ int32_t store_narrow_indices(const graph_matrix_handle& matrix, Form& form) {
   const bool fits = matrix.nrows < most && matrix.ncols <= most;
   if (!fits || !form.ptr || form.idx.type() != OZR_GRAPH_INDEX64 || form.narrow_idx) return OZR_GRAPH_SUCCESS;
   if (!is_index_type(form.ptr.type())) return OZR_GRAPH_INTERNAL_ERROR;
-  const int64_t count = form.ptr.index_at(0) + matrix.nnz;
-  Array narrow = Array::owned(ozr_serv_malloc(count * sizeof(int32_t), alignment), OZR_GRAPH_INDEX32);
+  // The pointers may begin further on; what lies before their rows is not ours to read.
+  const int64_t first = form.ptr.index_at(0), size = (first + matrix.nnz) * sizeof(int32_t);
+  Array narrow = Array::owned(ozr_serv_malloc(size, alignment), OZR_GRAPH_INDEX32);
   if (!narrow) return OZR_GRAPH_NO_MEMORY;
-  std::copy_n(form.idx.as<int64_t>(), count, narrow.as<int32_t>());
+  std::copy_n(form.idx.as<int64_t>() + first, matrix.nnz, narrow.as<int32_t>() + first);
   form.narrow_idx = std::move(narrow);
   return OZR_GRAPH_SUCCESS;
 }

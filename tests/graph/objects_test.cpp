@@ -126,6 +126,19 @@ TEST(GraphObjects, PreparedMatrixKeepsItsWideIndices) {
   EXPECT_EQ(0, ozr_graph_mxm_internal(c, a, 0, OZR_GRAPH_PLUS_TIMES_INT32, a, a, nullptr, 0, 0));
 }
 
+// Rows may be cut out of a larger matrix, whose pointers go on, and have no entries and so no arrays.
+TEST(GraphObjects, EmptyRowsFromTheMidstOfAMatrixNeedNoArrays) {
+  std::vector<int64_t> start(4, 1 << 24);
+  std::vector<float> ones(3, 1);
+  const Matrix a;
+  const Vector x, y;
+  ASSERT_EQ(0, ozr_graph_matrix_set_csr_internal(a, 3, 3, start.data(), 2, nullptr, 2, nullptr, 3));
+  ASSERT_EQ(0, ozr_graph_vector_set_dense_internal(x, 3, ones.data(), 3));
+  EXPECT_EQ(0, ozr_graph_optimize_mxv_internal(a));
+  EXPECT_EQ(0, ozr_graph_mxv_internal(y, nullptr, 0, OZR_GRAPH_PLUS_TIMES_FP32, a, x, nullptr, 0, 0));
+  EXPECT_TRUE(read(y).empty());
+}
+
 TEST(GraphObjects, BlockCopiesNeedRowsWithValues) {
   const int64_t before = live_blocks();
   {
