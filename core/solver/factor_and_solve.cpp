@@ -51,7 +51,8 @@ int Solver<I, T>::factor_and_solve(const Call<I>& call) {
       if (!(error = take_last_resort(call, *slot, {})) && !(error = vectors_.begin(slot->scales, user, solve)))
         error = solve_well(call, *options, *slot, solve, false);
     }
-    if (error == OZR_SOLVER_POOR_SOLUTION && call.stage == Stage::all && may_be_general(*slot)) {
+    if (error == OZR_SOLVER_POOR_SOLUTION && call.stage == Stage::all &&
+        may_be_general(*slot, options->refinement == 0)) {
       if ((error = factor_as_general(call, *slot))) return error;
       error = *slot->as_general ? solve_well(call, *options, *slot, solve, false) : int{OZR_SOLVER_POOR_SOLUTION};
     }
@@ -179,18 +180,20 @@ bool Solver<I, T>::has_last_resort(const Slot& slot) const {
 }
 
 // Indefinite types have no engine that puts pivots off, but that of the general ones solves their systems too. With
-// good pivots a solution is poor only where the matrix is singular.
+// good pivots a solution is poor only where the matrix is singular. So it is if only a few were replaced, for
+// refinement without a limit makes up for those.
 template <class I, class T>
-bool Solver<I, T>::may_be_general(const Slot& slot) const {
+bool Solver<I, T>::may_be_general(const Slot& slot, bool refined) const {
   const Settings& s = data.settings;
+  PivotCounts counts = slot.factor.counts;
+  if (constexpr int64_t few = 10; refined && counts.replaced <= few) counts.replaced = 0;
   return offers_last_resort() && data.method().has_d() && engine_->number != engine_diagonal && !s.out_of_core &&
-         !s.schur && !data.is_last_resort && !slot.as_general && Rule::is_doubtful(slot.factor.counts);
+         !s.schur && !data.is_last_resort && !slot.as_general && Rule::is_doubtful(counts);
 }
 
 // A singular matrix keeps its factor and solution: with better pivots x could grow along its null space.
 template <class I, class T>
 int Solver<I, T>::factor_as_general(const Call<I>& call, Slot& slot) {
-  OZR_ROAD("solver.as_general");
   const PivotCounts before = slot.factor.counts;
   EnginePointer<I, T> engine = make_usual_engine<I, T>(data, true);
   if (!engine) return OZR_SOLVER_NO_MEMORY;

@@ -425,7 +425,20 @@ TEST(Entry, RefusesAMatrixWithManyEigenvaluesAtZero) {
   }
 }
 
-// The same grids a little way from their eigenvalues at zero. Pivots inside the supernodes are lost in rounding then.
+TEST(Entry, RefusesSingularSymmetricSystemsWithoutFactoringThemAsGeneralOnes) {
+  SparseSystem<double> star{OZR_SOLVER_REAL_SYMMETRIC, {}};  // of rank 2 by its pattern
+  star.rows.resize(40);
+  for (int64_t j = 1; j < 40; ++j) star.rows[0][j] = 1 + 0.1 * j;
+  for (const auto& a : {star, singular_grid(OZR_SOLVER_REAL_SYMMETRIC, 30, false)}) {
+    Real s(a);
+    s.random_right_sides(1);
+    const Road road("solver.as_general");
+    EXPECT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE), OZR_SOLVER_POOR_SOLUTION);
+    EXPECT_EQ(road.runs(), 0);
+  }
+}
+
+// The grids above a little way from their eigenvalues at zero. Pivots inside the supernodes are lost in rounding then.
 TEST(Entry, SolvesNearAnEigenvalueOfHighMultiplicity) {
   for (const double shift : {1e-9, -1e-11}) {
     SparseSystem<double> a = grid_system<double>(OZR_SOLVER_REAL_SYMMETRIC, {30, 30}, false);

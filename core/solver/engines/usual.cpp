@@ -2,12 +2,17 @@
 // matching, or because the values have changed since the analysis. It gives B to a solver of its own with the usual
 // settings, whose analysis finds pairs for small pivots. A Schur complement can't be refined. So if its pivots are
 // still doubtful, B goes to that solver as a general matrix, which has its own last resort.
+#include <algorithm>
+#include <cmath>
 #include <numeric>
 
+#include "common/road.h"
 #include "core/service/service.h"
 #include "core/solver/call.h"
 #include "core/solver/engines/table.h"
 #include "core/solver/kernels/dense.h"
+#include "core/solver/prepare/matching.h"
+#include "core/solver/prepare/sizes.h"
 
 namespace ozr::solver {
 namespace {
@@ -30,6 +35,7 @@ class Usual : public Engine<I, T> {
     }
     if (error == OZR_SOLVER_BAD_INPUT) return OZR_SOLVER_POOR_SOLUTION;  // values out of range once scaled
     if (error && error != OZR_SOLVER_POOR_SOLUTION) return error;        // B's solver sees it by the counts
+    if (!solver_) return error;
     data_.factor->counts = solver_->data.factor->counts;
     if (exports.pivots) give_pivots(exports.pivots);
     return marked ? give_schur(schur.data(), exports) : OZR_SOLVER_SUCCESS;
@@ -61,6 +67,12 @@ class Usual : public Engine<I, T> {
     Both both;
     if (is_general(type)) {
       if (!both.take(data_)) return OZR_SOLVER_NO_MEMORY;
+      if (!schur && !solver_) {
+        bool singular;
+        if (!both.is_singular_by_pattern(data_, singular)) return OZR_SOLVER_NO_MEMORY;
+        if (singular) return OZR_SOLVER_POOR_SOLUTION;  // no pivots could help
+        OZR_ROAD("solver.as_general");
+      }
       call.ia = both.ia.data();
       call.ja = both.ja.data();
       call.values = both.values.data();
@@ -125,6 +137,12 @@ class Usual : public Engine<I, T> {
         values[place] = value;
       });
       return true;
+    }
+    bool is_singular_by_pattern(SolverData<I>& data, bool& singular) const {
+      Array<double> log2_size;
+      if (!log2_size.take(data, values.size())) return false;
+      std::transform(values.begin(), values.end(), log2_size.begin(), [](T v) { return std::log2(size_of(v)); });
+      return find_singular_pattern<I>(data, {data.order, ia.data(), ja.data(), log2_size.data()}, singular);
     }
   };
 

@@ -42,22 +42,13 @@ bool find_norms(const System<I, T>& system, RowNorms& norms) {
   return true;
 }
 
-// Whether no order of the rows brings entries other than zero to the whole diagonal of a general matrix. It is singular
-// then, whatever the others are. False without memory.
 template <class I, class T>
 bool is_singular_by_pattern(const System<I, T>& system, bool& singular) {
   SolverData<I>& data = system.data;
   Array<double> log2_size;
-  Matching<I> matching;
   if (!log2_size.take(data, data.ja.size())) return false;
   for (int64_t p = 0; p < data.ja.size(); ++p) log2_size[p] = std::log2(size_of(system.values[p]));
-  if (!match(data, {data.order, data.ia.data(), data.ja.data(), log2_size.data()}, matching)) return false;
-  int64_t found = 0;
-  for (int64_t i = 0; i < data.order; ++i)
-    for (int64_t p = data.ia[i]; p < data.ia[i + 1]; ++p)
-      found += matching.row_of_column[data.ja[p]] == i && system.values[p] != T(0);
-  singular = found < data.order;
-  return true;
+  return find_singular_pattern<I>(data, {data.order, data.ia.data(), data.ja.data(), log2_size.data()}, singular);
 }
 
 // The Hessenberg matrix of GMRES, kept triangular by rotations. Its entries are near 1, but for directions that the

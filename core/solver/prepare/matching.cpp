@@ -312,6 +312,18 @@ bool match(Ledger& ledger, const Magnitudes<I>& a, Matching<I>& matching) {
 }
 
 template <class I>
+bool find_singular_pattern(Ledger& ledger, const Magnitudes<I>& a, bool& singular) {
+  Matching<I> matching;
+  if (!match(ledger, a, matching)) return false;
+  int64_t found = 0;
+  for (int64_t i = 0; i < a.n; ++i)
+    for (int64_t p = a.start[i]; p < a.start[i + 1]; ++p)
+      found += matching.row_of_column[a.column[p]] == i && a.log2_size[p] > -infinity;
+  singular = found < a.n;
+  return true;
+}
+
+template <class I>
 bool match_near_diagonal(Ledger& ledger, const Magnitudes<I>& a, Matching<I>& matching) {
   return Matcher<I>(a, matching, 5).run(ledger);
 }
@@ -352,6 +364,7 @@ bool make_symmetric(Ledger& ledger, const Magnitudes<I>& a, Matching<I>& matchin
 
 #define INSTANTIATE(b, I)                                                         \
   template bool match(Ledger&, const Magnitudes<I>&, Matching<I>&);               \
+  template bool find_singular_pattern(Ledger&, const Magnitudes<I>&, bool&);      \
   template bool match_near_diagonal(Ledger&, const Magnitudes<I>&, Matching<I>&); \
   template bool make_symmetric(Ledger&, const Magnitudes<I>&, Matching<I>&, Array<I>&);
 OZR_FOR_SOLVER_INDICES(INSTANTIATE)

@@ -30,6 +30,11 @@ struct Matching {
 template <class I>
 OZR_API bool match(Ledger& ledger, const Magnitudes<I>& a, Matching<I>& matching);
 
+// Whether no order of the rows brings entries other than zero to the whole diagonal. A is singular then, whatever its
+// entries are.
+template <class I>
+bool find_singular_pattern(Ledger& ledger, const Magnitudes<I>& a, bool& singular);
+
 // Leaves a row in its place unless that gains much: moved rows cost fill, and where the matrix comes from a flow or a
 // circuit elimination in its own order makes entries grow far less. Under its scales unmatched entries can be larger
 // than matched ones on the diagonal.
