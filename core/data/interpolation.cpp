@@ -20,12 +20,15 @@ struct Interpolation {
   int64_t *outside, found, pieces;
 
   bool beyond(double site) const { return !(site >= x[0] && site <= x[n - 1]); }  // also one that is no number
-  // The first point to the right of the site. Sites often come in order: `last`, that of the one before, or one of the
-  // next points may be it.
+  // The first point to the right of the site. Many sites lie near the one before, whose point was `last`.
   int64_t right_of(double site, int64_t last) const {
-    if (last > 0 && x[last - 1] <= site)
-      for (int64_t right = last; right < std::min(n, last + 4); ++right)
-        if (site < x[right]) return right;
+    constexpr int64_t near = 8;
+    const int64_t first = std::max(last - near, int64_t{0}), end = std::min(last + near, n);
+    if ((first == 0 || x[first] <= site) && (end == n || site < x[end - 1])) {
+      while (last < end && x[last] <= site) ++last;
+      while (last > first && site < x[last - 1]) --last;
+      return last;
+    }
     // By halves without a branch: for sites in no order, every second one would be foreseen wrongly.
     const double* part = x;
     int64_t points = n;
