@@ -35,10 +35,9 @@ void count_product_rows(int64_t first, int64_t end, const CompressedRows& a, con
   }
 }
 
-// Sorts the columns of a row. They are those that `marker` holds `mark` for.
+// Sorts the columns of a long row. They are those that `marker` holds `mark` for.
 template <class I>
-void sort_columns(I* first, I* last, const int64_t* marker, int64_t mark) {
-  if (first == last) return;
+[[gnu::noinline]] void sort_columns(I* first, I* last, const int64_t* marker, int64_t mark) {
   const auto [least, most] = std::minmax_element(first, last);
   if (*most - *least > 8 * (last - first)) return std::sort(first, last);
   for (I column = *least; first < last; ++column) {
@@ -67,7 +66,8 @@ void fill_product_rows(int64_t first, int64_t end, const CompressedRows& a, cons
         marker[b_idx[j]] = start;
         c_idx[filled++] = b_idx[j];
       }
-    sort_columns(c_idx + start, c_idx + filled, marker, start);
+    if (constexpr int64_t few = 16; filled - start < few) std::sort(c_idx + start, c_idx + filled);
+    else sort_columns(c_idx + start, c_idx + filled, marker, start);
     for (int64_t p = start; p < filled; ++p) marker[c_idx[p]] = p;
     const auto sum_terms = [&]<class S>(S* sums) {  // the place `start` of C is the first of them
       std::fill_n(sums, filled - start, S(0));

@@ -112,7 +112,7 @@ int32_t masked_product(int32_t output, graph_matrix_handle* c, graph_matrix_hand
   // Every place of the mask reads a column of B.
   const int64_t threads = threads_for(static_cast<double>(nnz) * b->nnz / right.rows, 5e4);
   Form result;
-  status = copy_structure(mask->csr, rows, nnz, output, threads, result);
+  status = copy_structure(mask->csr, rows, nnz, output, std::min(threads, threads_for(nnz, 5e4)), result);
   if (status != OZR_GRAPH_SUCCESS) return status;
 
   const char* mask_values = mask_structure ? nullptr : mask->csr.values.as<char>();
