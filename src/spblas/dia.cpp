@@ -90,11 +90,10 @@ void multiply_diagonals(Code code, const Diagonals<T, AnyIndex>& a, T alpha, Vie
                         View<T, false> y, int64_t columns) {
   const int64_t length = code.op == 't' || code.op == 'c' ? a.columns() : a.rows();
   if (columns < 1 || length < 1) return;
-  const bool only_scales = alpha == T(0) || !code.type;
+  if (alpha == T(0) || !code.type) return scale(beta, y, {0, length}, {0, columns});
   const Plan<T> plan(code, alpha, beta);
   run_team(threads_for_lines(a, columns, 8000), [&](Team team) {
     const Range mine = block_split(length, team.size, team.rank, line_columns<T>);
-    if (only_scales) return scale(beta, y, mine, {0, columns});
     for (Range rows{mine.first, 0}; rows.first < mine.end(); rows.first += tile<T>) {
       rows.count = std::min(tile<T>, mine.end() - rows.first);
       int64_t c = 0;
