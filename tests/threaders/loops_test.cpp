@@ -150,6 +150,7 @@ TEST(Data, InterpolationFindsSitesInAnyOrder) {
   std::vector<double> sites = random_vector<double>(3000, 1);
   for (double& site : sites) site = std::abs(site) * x.back();
   std::sort(sites.begin(), sites.begin() + 1000);
+  std::sort(sites.begin() + 1000, sites.begin() + 2000, std::greater<>());
   ASSERT_EQ(ozr_df_dinterpolate(1000, x.data(), y.data(), 3000, sites.data(), values.data(), nullptr), 0);
   for (int i = 0; i < 3000; ++i) ASSERT_EQ(std::floor(values[i]), std::floor(std::sqrt(sites[i]))) << i;
 }
