@@ -239,8 +239,7 @@ int Solver<I, T>::take_last_resort(const Call<I>& call, Slot& slot, const Export
     factor.release_factors();
     error = factor_with_new_scales(slot, false, exports);
   }
-  if (!error && is_general(data.settings.type) && hides_pivots(factor))
-    error = factor_with_new_scales(slot, true, exports);
+  if (!error && is_general(data.settings.type) && hides_pivots(factor)) error = find_hidden_pivots(slot, exports);
   if (error) return error;
   slot.valid = true;
   slot.lost_at_best = factor.counts.replaced;
@@ -267,6 +266,19 @@ bool Solver<I, T>::hides_pivots(const Factor<I>& factor) const {
   const double small = std::sqrt(Rule::eps) * factor.tolerance / replacement<T>;
   const T* const values = factor.values.template as<T>();
   return std::any_of(values, values + data.ja.size(), [&](T value) { return value != T(0) && size_of(value) < small; });
+}
+
+// With the scales of a matching they are larger than rounding errors. But along a chain of amplifiers those scales grow
+// out of bounds. There the small pivots of the first factor may be right, and it comes back if it can solve a system.
+template <class I, class T>
+int Solver<I, T>::find_hidden_pivots(Slot& slot, const Exports<I, T>& exports) {
+  const int64_t doubtful = slot.factor.counts.replaced;
+  bool sound;
+  int error = try_factor(slot, data.settings.schur != 0, sound);
+  slot.norms[0] = {};
+  if (!error) error = factor_with_new_scales(slot, true, exports);
+  if (!error && sound && slot.factor.counts.replaced >= doubtful) error = factor_with_new_scales(slot, false, exports);
+  return error;
 }
 
 template <class I, class T>

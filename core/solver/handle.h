@@ -84,6 +84,7 @@ class Solver : public Handle<I> {
   // Whether the first factorization of the last resort would only repeat that of B.
   bool is_pivoted(const Slot& slot) const { return data.irreducible.count() && slot.scales; }
   bool hides_pivots(const Factor<I>& factor) const;
+  int find_hidden_pivots(Slot& slot, const Exports<I, T>& exports);
   int iterate_on_new_values(const Call<I>& call, const SolveOptions& options, Slot& slot, const SolveCall<T>& solve);
   int solve_well(const Call<I>& call, const SolveOptions& options, Slot& slot, const SolveCall<T>& solve, bool solved);
   int try_factor(Slot& slot, bool without_marks, bool& sound);

@@ -561,6 +561,41 @@ TEST(Entry, SolvesEachEquationOfLaterValues) {
   }
 }
 
+// Nodes joined by resistors, and amplifiers from some to others: voltages grow along them to 1e20 and more.
+TEST(Entry, SolvesCircuitsWithChainsOfAmplifiers) {
+  for (const int seed : {1, 2, 3, 5, 7}) {
+    constexpr int64_t nodes = 1000;
+    std::mt19937_64 generator(seed);
+    SparseSystem<double> a{OZR_SOLVER_REAL_GENERAL, {}};
+    a.rows.resize(nodes);
+    const auto size_between = [&](double least, double most) {
+      return std::pow(10, least + (most - least) * (generator() % 1000 / 1000.0));
+    };
+    const auto node_before = [&](int64_t i) { return std::max<int64_t>(i - 1 - generator() % 30, 0); };
+    const auto join = [&](int64_t i, int64_t j, double conductance) {
+      a.rows[i][i] += conductance, a.rows[j][j] += conductance;
+      a.rows[i][j] -= conductance, a.rows[j][i] -= conductance;
+    };
+    a.rows[0][0] = 1;
+    for (int64_t i = 1; i < nodes; ++i) {
+      join(i, i - 1, size_between(-6, 0));
+      join(i, node_before(i), size_between(-12, 1));
+    }
+    for (int64_t i = 10; i < nodes; i += 10) {
+      const int64_t current = a.n();
+      a.rows.emplace_back();
+      a.rows[i][current] = a.rows[current][i] = 1;
+      const double gain = size_between(0, 5);
+      a.rows[current][node_before(i)] -= gain;
+      a.rows[current][node_before(i)] += gain;
+    }
+    Real s(a);
+    s.random_right_sides(1);
+    ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE), 0) << seed;
+    EXPECT_LT(a.backward_error(s.b, s.x), 1000) << seed;
+  }
+}
+
 // Each block is a matrix of its own, and so are its units.
 TEST(Entry, ScalesIrreducibleBlocksForGoodPivotsWithoutMatching) {
   constexpr int64_t blocks = 12, size = 5;

@@ -130,7 +130,7 @@ class Elimination {
     const real_t<T> best = largest_in(f_.summed - k, column + k);
     const real_t<T> most = std::max(best, largest_in(f_.rows - f_.summed, column + f_.summed));
     const bool good = demand_ == Demand::any
-                          ? best > rules_.least
+                          ? best >= std::numeric_limits<real_t<T>>::min()  // its inverse is finite
                           : best > rules_.doubtful && (demand_ == Demand::best_of_summed || best >= threshold * most);
     if (!good) return false;
     int64_t row = k;

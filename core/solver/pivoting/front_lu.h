@@ -24,8 +24,7 @@ struct FrontMatrix {
 
 struct PivotRules {
   double doubtful = 0;   // a pivot of this size or less may be nothing but rounding errors
-  double least = 0;      // one of this size or less is as good as zero,
-  double instead = 0;    // and replaced by this: a solution stays finite, and a good one can still be found
+  double instead = 0;    // replaces zeros: a solution stays finite, and a good one can still be found
   bool closed = false;   // all summed columns need a pivot, however poor
   bool by_rows = false;  // a good one is large in its row, too: slow, but then entries can't grow with every pivot
 };
@@ -35,11 +34,7 @@ template <class T>
 PivotRules rules_for(double largest, bool closed, bool by_rows = false) {
   constexpr double eps = std::numeric_limits<real_t<T>>::epsilon();
   if (!(largest > 0)) largest = 1;
-  return {.doubtful = 10 * eps * largest,
-          .least = eps / 100 * largest,
-          .instead = largest,
-          .closed = closed,
-          .by_rows = by_rows};
+  return {.doubtful = 10 * eps * largest, .instead = largest, .closed = closed, .by_rows = by_rows};
 }
 
 struct FoundPivots {
