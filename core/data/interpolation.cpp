@@ -20,28 +20,31 @@ struct Interpolation {
   int64_t *outside, found, pieces;
 
   bool beyond(double site) const { return !(site >= x[0] && site <= x[n - 1]); }  // also one that is no number
-  // The first point to the right of the site. Many sites lie near the one before, whose point was `last`.
-  int64_t right_of(double site, int64_t last) const {
+  // Those that follow look for the first point to the right of a site. Many sites lie near the one before, whose point
+  // was `right`.
+  bool walk(double site, int64_t& right) const {
+    for (int64_t next = right; next > 0 && next < std::min(n, right + 2); ++next)  // the usual case: ascending sites
+      if (x[next - 1] <= site && site < x[next]) return right = next, true;
     constexpr int64_t near = 8;
-    const int64_t first = std::max(last - near, int64_t{0}), end = std::min(last + near, n);
-    if ((first == 0 || x[first] <= site) && (end == n || site < x[end - 1])) {
-      while (last < end && x[last] <= site) ++last;
-      while (last > first && site < x[last - 1]) --last;
-      return last;
-    }
-    // By halves without a branch: for sites in no order, every second one would be foreseen wrongly.
-    const double* part = x;
-    int64_t points = n;
-    for (int64_t half; (half = points / 2) > 0; points -= half) {
-      __builtin_prefetch(part + half / 2);  // where either half continues, if memory is far
-      __builtin_prefetch(part + half + half / 2);
-      part += (part[half - 1] <= site) * half;
-    }
-    return part - x + (*part <= site);
+    const int64_t first = std::max(right - near, int64_t{0}), end = std::min(right + near, n);
+    if ((first > 0 && !(x[first] <= site)) || (end < n && !(site < x[end - 1]))) return false;
+    while (right < end && x[right] <= site) ++right;
+    while (right > first && site < x[right - 1]) --right;
+    return true;
   }
-  double at(double site, int64_t& right) const {
+  // By halves without a branch: for sites in no order, every second one would be foreseen wrongly. Each step waits for
+  // the one before, so several sites take theirs together.
+  template <int together>
+  void search(const double* site, int64_t* right) const {
+    const double* part[together];
+    std::fill_n(part, together, x);
+    int64_t points = n;
+    for (int64_t half; (half = points / 2) > 0; points -= half)
+      for (int k = 0; k < together; ++k) part[k] += (part[k][half - 1] <= site[k]) * half;
+    for (int k = 0; k < together; ++k) right[k] = part[k] - x + (*part[k] <= site[k]);
+  }
+  double at(double site, int64_t right) const {
     if (std::isnan(site)) return site;
-    right = right_of(site, right);
     if (right == 0) return y[0];
     if (right == n) return y[n - 1];
     if (site == x[right - 1]) return y[right - 1];  // whatever the next value is
@@ -63,8 +66,17 @@ void note_outside(void* context, void* first, void* last, void*) {
 void one_piece(int64_t p, int64_t, int64_t, void* context) {
   Interpolation& job = *static_cast<Interpolation*>(context);
   const ozr::Range mine = ozr::block_split(job.count, job.pieces, p);
-  int64_t right = 0;
-  for (int64_t i = mine.first; i < mine.end(); ++i) job.values[i] = job.at(job.sites[i], right);
+  constexpr int64_t most = 8;
+  int64_t right[most], last = 0;
+  for (int64_t i = mine.first, count; i < mine.end(); i += count) {
+    const double* const site = job.sites + i;
+    count = 1;
+    if (job.walk(*site, last)) right[0] = last;
+    else if (i + most > mine.end()) job.search<1>(site, right);
+    else job.search<most>(site, right), count = most;
+    for (int64_t k = 0; k < count; ++k) job.values[i + k] = job.at(site[k], right[k]);
+    last = right[count - 1];
+  }
   double* const sites = const_cast<double*>(job.sites);
   ozr_df_serv_threader_ordered(&job, sites + mine.first, sites + mine.end(), nullptr, note_outside);
 }
