@@ -92,7 +92,7 @@ void multiply_diagonals(Code code, const Diagonals<T, AnyIndex>& a, T alpha, Vie
   if (columns < 1 || length < 1) return;
   if (alpha == T(0) || !code.type) return scale(beta, y, {0, length}, {0, columns});
   const Plan<T> plan(code, alpha, beta);
-  run_team(threads_for_lines(a, columns, 8000), [&](Team team) {
+  run_team(threads_for_lines(a, columns, 40000), [&](Team team) {
     const Range mine = block_split(length, team.size, team.rank, line_columns<T>);
     for (Range rows{mine.first, 0}; rows.first < mine.end(); rows.first += tile<T>) {
       rows.count = std::min(tile<T>, mine.end() - rows.first);
