@@ -23,8 +23,7 @@ struct Cells {
   struct Factors {
     Cell real, crossed;
     Cell operator*(const Cell& cell) const {
-      if constexpr (is_complex<T>)
-        return real * cell + crossed * simd::shuffle(cell, cell, [](int l) { return l ^ 1; });
+      if constexpr (is_complex<T>) return real * cell + crossed * swapped(cell);
       else return real * cell;
     }
   };
@@ -36,6 +35,31 @@ struct Cells {
     } else {
       return {real_sign * values, values};
     }
+  }
+
+  // The same for one factor and the cells, or their conjugates with the sign -1.
+  static Factors factor_of_conjugated(T factor, R sign) {
+    if constexpr (is_complex<T>) {
+      const Cell one = Cell{} + 1, other = one * sign;
+      const auto mixed = [](const Cell& a, const Cell& b) {
+        return simd::shuffle(a, b, [](int l) { return l & 1 ? 2 * elements + l : l; });
+      };
+      return {factor.real() * mixed(one, other), factor.imag() * mixed(-other, one)};
+    } else {
+      const Cell same = Cell{} + factor;
+      return {same, same};
+    }
+  }
+
+  // Real and imaginary parts in each other's place.
+  static Cell swapped(const Cell& cell) {
+    return simd::shuffle(cell, cell, [](int l) { return l ^ 1; });
+  }
+  // The sum of both halves.
+  static auto folded(const Cell& cell) {
+    const R* const lanes = reinterpret_cast<const R*>(&cell);
+    return typename Cells<T, bytes / 2>::Cell(vector_at<bytes / 2>(lanes)) +
+           vector_at<bytes / 2>(lanes + sizeof(Cell) / sizeof(R) / 2);
   }
 
  private:

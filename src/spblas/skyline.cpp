@@ -2,11 +2,208 @@
 // from its first entry to the diagonal. The base of the pointers is what the first one says.
 #include "spblas/skyline.h"
 
+#include <memory>
+
+#include "common/team.h"
+#include "common/work.h"
 #include "spblas/entries.h"
-#include "spblas/operations.h"
 
 namespace ozr::spblas {
 namespace {
+
+// Several columns go together, in rows of work memory that are one of these long.
+template <class T>
+constexpr int few = line_columns<T> / 2;
+template <class T>
+constexpr int some = line_columns<T>;
+template <class T>
+constexpr int many = 2 * line_columns<T>;
+template <class T>
+int64_t step_of(int64_t columns) {
+  return columns == 1 ? 1 : columns <= few<T> ? few<T> : columns <= some<T> ? some<T> : many<T>;
+}
+// How many of those that are left. Long rows have neighbouring entries enough to fill a vector.
+template <class T>
+int64_t columns_together(const Skyline<T>& a, int64_t columns) {
+  const int64_t least = a.stored() < 32 * a.lines() ? 2 : std::max(few<T>, 3);
+  return columns < least ? 1 : std::min<int64_t>(columns, many<T>);
+}
+
+// Calls f(loops) with the loops for so many columns.
+template <class T, class F>
+void with_loops(int64_t columns, F f) {
+  const int64_t step = step_of<T>(columns);
+  if (step == 1) with_vectors([=]<int bytes> { f(OneVector<bytes, T>()); });
+  else if (step == few<T>) with_vectors([=]<int bytes> { f(Vectors<bytes, T, few<T>>()); });
+  else if (step == some<T>) with_vectors([=]<int bytes> { f(Vectors<bytes, T, some<T>>()); });
+  else with_vectors([=]<int bytes> { f(Vectors<bytes, T, many<T>>()); });
+}
+
+template <class T>
+void multiply_rows(const Plan<T>& plan, const Skyline<T>& a, Range rows, int64_t columns, const T* x, T* y) {
+  const auto run = [&]<bool own, bool mirrored>() {
+    with_loops<T>(columns, [=](auto loops) { multiply_rows<decltype(loops), own, mirrored>(plan, a, rows, x, y); });
+  };
+  if (!plan.mirrored) run.template operator()<true, false>();
+  else if (!plan.own) run.template operator()<false, true>();
+  else run.template operator()<true, true>();
+}
+
+// Copies some rows into work memory, where they lie together.
+template <class T>
+void copy_rows(T factor, View<const T, false> x, Range rows, int64_t columns, T* copy) {
+  const int64_t step = step_of<T>(columns);
+  if (columns < step) std::fill_n(copy, rows.count * step, T(0));
+  for_tiles(rows.count, {0, columns},
+            [&](int64_t i, int64_t c) { copy[i * step + c] = factor * x(rows.first + i, c); });
+}
+
+// What the rows of one thread add to a result: its own rows directly, and apart what belongs to other threads. Some
+// rows at a time have sums of their own, so that the long columns of single precision keep their digits.
+template <class T>
+class SkylineShare {
+ public:
+  void multiply(const Plan<T>& plan, const Skyline<T>& a, Range rows, View<const T, false> x, View<T, false> y,
+                int64_t columns) {
+    rows_ = rows;
+    first_ = rows.first;
+    // One vector goes without work memory where no other thread and no long column is in the way.
+    if (columns == 1 && (!plan.mirrored || (rows.count == a.lines() && sizeof(real_t<T>) == 8))) {
+      return for_pieces([&](Range piece, int64_t) {
+        scale(plan.beta, y, piece, {0, 1});
+        multiply_rows(plan, a, piece, 1, x.data, y.data);
+      });
+    }
+    if (!prepare(a, plan.mirrored, columns)) {
+      left_ = rows;
+      return scale(plan.beta, y, rows, {0, columns});
+    }
+    for_pieces([&](Range piece, int64_t p) {
+      const int64_t first = firsts_[p];
+      scale(plan.beta, y, piece, {0, columns});
+      const Range reach{first, piece.end() - first};
+      for (int64_t c = 0, width; c < columns; c += width) {
+        width = columns_together(a, columns - c);
+        const int64_t step = step_of<T>(width);
+        const auto from = x.from_column(c);
+        if (width > 1) copy_rows(T(1), from, reach, width, x_.data());
+        std::fill_n(sums_.data(), reach.count * step, T(0));
+        multiply_rows(plan, a, piece, width, width > 1 ? x_.data() - first * step : from.data,
+                      sums_.data() - first * step);
+        const auto give = [&](int64_t begin, int64_t end, const auto& to) {
+          for_tiles(end - begin, {0, width},
+                    [&](int64_t i, int64_t k) { to(begin + i, c + k) += sums_[(begin + i - first) * step + k]; });
+        };
+        const int64_t begin = plan.mirrored ? first : piece.first, own = std::max(begin, rows_.first);
+        give(begin, own, apart());
+        give(own, piece.end(), y);
+      }
+    });
+  }
+  // The rows for which there was no memory: they only have beta.
+  Range left() const { return left_; }
+
+  // Adds what this share has for the rows of another one.
+  void add_to(const SkylineShare& other, View<T, false> y, int64_t columns) const {
+    const int64_t first = std::max(first_, other.rows_.first), end = std::min(rows_.first, other.rows_.end());
+    for_elements<false>({first, end - first}, {0, columns}, [&](int64_t i, int64_t c) { y(i, c) += apart()(i, c); });
+  }
+
+ private:
+  static constexpr int64_t most_rows = 512;
+
+  bool prepare(const Skyline<T>& a, bool mirrored, int64_t columns) {
+    firsts_ = WorkArray<int64_t>(rows_.count / most_rows + 1);
+    if (!firsts_) return false;
+    int64_t most = 1, lowest = rows_.first;
+    for_pieces([&](Range piece, int64_t p) {
+      const int64_t first = firsts_[p] = a.first_column(piece);
+      if (mirrored) lowest = std::min(lowest, first);
+      most = std::max(most, piece.end() - first);
+    });
+    const int64_t step = step_of<T>(columns_together(a, columns));
+    apart_ = WorkArray<T>((rows_.first - lowest) * columns);
+    x_ = WorkArray<T>(most * step);
+    sums_ = WorkArray<T>(most * step);
+    if (!apart_ || !x_ || !sums_) return false;
+    first_ = lowest;
+    std::fill_n(apart_.data(), (rows_.first - first_) * columns, T(0));
+    return true;
+  }
+
+  // Calls f(some rows, the number of the piece).
+  template <class F>
+  void for_pieces(F f) const {
+    for (int64_t p = 0, i = rows_.first; i < rows_.end(); ++p, i += most_rows)
+      f(Range{i, std::min(most_rows, rows_.end() - i)}, p);
+  }
+  View<T, false> apart() const { return {apart_.data() - first_, rows_.first - first_}; }
+
+  Range rows_, left_;
+  int64_t first_ = 0;
+  WorkArray<int64_t> firsts_;
+  WorkArray<T> apart_, x_, sums_;
+};
+
+template <class T>
+void multiply_skyline(Code code, const Skyline<T>& a, T alpha, View<const T, false> x, T beta, View<T, false> y,
+                      int64_t columns) {
+  const Range result{0, code.op == 't' || code.op == 'c' ? a.columns() : a.rows()}, all{0, columns};
+  if (columns < 1 || result.empty()) return;
+  if (alpha == T(0)) return scale(beta, y, result, all);
+  if (code.identity()) {
+    scale(beta, y, result, all);
+    return for_elements<false>({0, a.order()}, all, [&](int64_t i, int64_t c) { y(i, c) += alpha * x(i, c); });
+  }
+  const Plan<T> plan(code, alpha, beta);
+  const auto column_by_column = [&](Range rows) {
+    for (int64_t c = 0; c < columns; ++c) multiply_rows(plan, a, rows, 1, &x(0, c), &y(0, c));
+  };
+  const int64_t threads = plan.mirrored ? threads_for_one_result(a, columns) : threads_for_lines(a, columns, 8000);
+  const std::unique_ptr<SkylineShare<T>[]> shares(new (std::nothrow) SkylineShare<T>[threads]);
+  if (!shares) {
+    scale(beta, y, result, all);
+    return column_by_column({0, a.lines()});
+  }
+  const int ran = run_team(threads, [&](Team team) {
+    shares[team.rank].multiply(plan, a, a.cut(team.size, team.rank), x, y, columns);
+    if (!plan.mirrored) return;
+    team.barrier();
+    for (int other = team.rank + 1; other < team.size; ++other) shares[other].add_to(shares[team.rank], y, columns);
+  });
+  for (int t = 0; t < ran; ++t) column_by_column(shares[t].left());
+  scale(beta, y, {a.lines(), result.count - a.lines()}, all);  // what a smaller square does not reach
+}
+
+template <class T>
+void solve_skyline(Code code, const Skyline<T>& a, T alpha, View<const T, false> b, View<T, false> y, int64_t columns) {
+  const Range all{0, a.order()};
+  const bool only_scales = alpha == T(0) || code.identity(), transposed = code.op == 't' || code.op == 'c';
+  const auto solve_in_place = [&](int64_t width, T* data) {
+    with_loops<T>(width, [=](auto loops) {
+      if (transposed) solve_rows<decltype(loops), true>(code, a, data);
+      else solve_rows<decltype(loops), false>(code, a, data);
+    });
+  };
+  run_team(threads_for_solves(columns), [&](Team team) {
+    const Range mine = last_takes_rest(columns, team.size, team.rank);
+    if (only_scales) return copy_scaled(alpha, b, y, a.order(), mine);
+    const WorkArray<T> copy(a.order() * step_of<T>(columns_together(a, mine.count)));
+    for (int64_t c = mine.first, width; c < mine.end(); c += width) {
+      width = copy ? columns_together(a, mine.end() - c) : 1;
+      const auto from = b.from_column(c);
+      const auto to = y.from_column(c);
+      if (width == 1) {
+        copy_scaled(alpha, from, to, a.order(), {0, 1});
+        solve_in_place(1, to.data);
+      } else {
+        copy_rows(alpha, from, all, width, copy.data());
+        solve_in_place(width, copy.data());
+        for_tiles(a.order(), {0, width}, [&](int64_t i, int64_t k) { to(i, k) = copy[i * step_of<T>(width) + k]; });
+      }
+    }
+  });
+}
 
 struct SkylineFormat : BlockLetters {
   // A general or unknown type is the identity.
@@ -17,26 +214,22 @@ struct SkylineFormat : BlockLetters {
     return {operation<T>(transa), type, lower_or_upper(matdescra[1]), ones_or_stored(matdescra[2])};
   }
 
-  // Calls f(code, rows). The columns of an upper triangle are the rows of its transpose.
-  template <class T, class I, class F>
-  static void with_rows(Code code, int64_t m, int64_t k, const T* val, const I* pntr, F f) {
-    if (code.triangle == 'l') f(code, Skyline<T, I>(code, m, k, val, pntr));
-    else f(of_transpose(code), Skyline<T, I>(code, k, m, val, pntr));
-  }
-
+  // The columns of an upper triangle are the rows of its transpose.
   template <class T, class I>
   static void multiply(Code code, int, bool, const I* m, const I* n, const I* k, const T* alpha, const T* val,
                        const I* pntr, const I*, const I*, const T* b, const I* ldb, T* c, const I* ldc, const T* beta) {
     if (*m == 0 || *n == 0 || *k == 0) return;
-    with_rows(code, *m, *k, val, pntr, [&](Code of_rows, const auto& a) {
-      spblas::multiply(of_rows, a, false, *alpha, b, *ldb, *beta, c, *ldc, *n);
-    });
+    const bool lower = code.triangle == 'l';
+    if (!lower) code = of_transpose(code);
+    multiply_skyline(code, Skyline<T>(code, lower ? *m : *k, lower ? *k : *m, val, pntr), *alpha,
+                     View<const T, false>{b, *ldb}, *beta, View<T, false>{c, *ldc}, *n);
   }
   template <class T, class I>
   static void solve(Code code, int, bool, const I* m, const I* n, const T* alpha, const T* val, const I* pntr, const I*,
                     const I*, const T* b, const I* ldb, T* c, const I* ldc) {
-    with_rows(code, *m, *m, val, pntr,
-              [&](Code of_rows, const auto& a) { spblas::solve(of_rows, a, false, *alpha, b, *ldb, c, *ldc, *n); });
+    if (code.triangle != 'l') code = of_transpose(code);
+    solve_skyline(code, Skyline<T>(code, *m, *m, val, pntr), *alpha, View<const T, false>{b, *ldb},
+                  View<T, false>{c, *ldc}, *n);
   }
 };
 

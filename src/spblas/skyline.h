@@ -1,33 +1,231 @@
-// Lower triangles in skyline storage: their rows, each from its first entry to the diagonal. The base of the pointers
-// is what the first one says.
+// The serial engine of skylines: lower triangles whose rows lie in one piece each, from the first entry to the
+// diagonal. So all work is done by two dense loops, which gather from a range of a vector and spread over it.
 #pragma once
 
-#include "spblas/shape.h"
+#include "common/builds.h"
+#include "spblas/any_index.h"
+#include "spblas/engine.h"
+#include "spblas/line_shares.h"
 
 namespace ozr::spblas {
 
-template <class T, class I>
+// The base of the pointers is what the first one says.
+template <class T>
 class Skyline : public Shape {
  public:
-  static constexpr bool line_is_row = true, dense_by_rows = false;
-
-  Skyline(Code code, int64_t rows, int64_t columns, const T* val, const I* pntr)
-      : Shape(code, rows, columns), val_(val), pntr_(pntr) {}
+  Skyline(Code code, int64_t rows, int64_t columns, const T* val, AnyIndex pntr)
+      : Shape(code, rows, columns),
+        only_diagonal_(code.type == 'd'),
+        base_(code.identity() ? 0 : pntr[0]),
+        val_(val),
+        pntr_(pntr) {}
 
   int64_t lines() const { return order_; }
-  int64_t stored() const { return pntr_[order_] - pntr_[0]; }
-  int64_t row(int64_t line) const { return line; }
-  Range cut(int64_t threads, int64_t rank) const { return even_cuts(order_, threads, rank); }
-
-  template <class F>
-  void entries(int64_t line, F f) const {
-    const int64_t first = pntr_[line] - pntr_[0], count = pntr_[line + 1] - pntr_[line];
-    for (int64_t p = 0; p < count; ++p) f(line + 1 - count + p, val_[first + p]);
+  int64_t stored() const { return before(order_); }
+  Range cut(int64_t threads, int64_t rank) const {
+    const auto row_at = [&](int64_t k) {
+      return line_at_share(order_, k, threads, [&](int64_t row) { return before(row); });
+    };
+    const int64_t first = row_at(rank);
+    return {first, row_at(rank + 1) - first};
   }
 
+  // What lies before the diagonal, and the diagonal, which follows it.
+  struct Row {
+    int64_t first, count;
+    const T* values;
+    T diagonal;
+  };
+  Row row(int64_t i) const { return row(i, before(i), before(i + 1)); }
+  Row row(int64_t i, int64_t start, int64_t end) const {
+    const int64_t stored = end - start;
+    if (stored < 1) return {i, 0, val_, T(0)};
+    const int64_t count = only_diagonal_ ? 0 : std::min(stored - 1, i);
+    return {i - count, count, val_ + end - 1 - count, val_[end - 1]};
+  }
+  int64_t first_column(Range rows) const {
+    int64_t first = rows.first;
+    for (int64_t i = rows.first, end = before(i); i < rows.end(); ++i) {
+      const int64_t start = end;
+      end = before(i + 1);
+      first = std::min(first, i + 1 - (end - start));
+    }
+    return std::max<int64_t>(first, 0);
+  }
+
+  // How many entries lie before a row.
+  int64_t before(int64_t row) const { return pntr_[row] - base_; }
+
  private:
+  bool only_diagonal_;
+  int64_t base_;
   const T* val_;
-  const I* pntr_;
+  AnyIndex pntr_;
 };
+
+// What entries do in a product: v*x(j) is summed up if `own`, y(j) += v*factor if `mirrored`.
+template <class T>
+struct Conjugations {
+  Conjugation<T> own, mirrored;
+};
+
+// One vector: long rows take neighbouring entries together, and what is left over with ever shorter vectors.
+template <int bytes, class T>
+struct OneVector {
+  using R = real_t<T>;
+  using C = Cells<T, bytes>;
+  using Cell = typename C::Cell;
+  using Value = T;
+  static constexpr int width = 1;
+
+  static T load(const T* x) { return *x; }
+  static void store(T* y, T value) { *y = value; }
+  static T times(T factor, T value) { return factor * value; }
+  static T divided(T value, T by) { return value / by; }
+
+  template <bool own, bool mirrored>
+  static T entries(int64_t n, Conjugations<T> signs, const T* values, const T* x, T factor, T* y) {
+    T sum = 0;
+    if (n < 32) {
+      for (int64_t j = 0; j < n; ++j) {
+        asm("");  // vectors would take longer to begin
+        if (own) sum += signs.own(values[j]) * x[j];
+        if (mirrored) y[j] += signs.mirrored(values[j]) * factor;
+      }
+      return sum;
+    }
+    if (own) sum = gather(n, signs.own, values, x, Cell{}, Cell{});
+    if (mirrored) spread(n, signs.mirrored, values, factor, y);
+    return sum;
+  }
+
+  // With complex numbers `crossed` holds the products of real and imaginary parts.
+  static T gather(int64_t n, Conjugation<T> conjugate, const T* values, const T* x, Cell straight, Cell crossed) {
+    for (; n >= C::elements; n -= C::elements, values += C::elements, x += C::elements) {
+      const Cell value = C::load(*values), factor = C::load(*x);
+      straight += value * factor;
+      if constexpr (is_complex<T>) crossed += value * C::swapped(factor);
+    }
+    if constexpr (bytes > 16) {
+      return OneVector<bytes / 2, T>::gather(n, conjugate, values, x, C::folded(straight), C::folded(crossed));
+    } else {
+      T sum;
+      if constexpr (is_complex<T>) {
+        R real = 0, imaginary = 0;
+        for (int l = 0; l < 2 * C::elements; l += 2) {
+          real += straight[l] - conjugate.sign * straight[l + 1];
+          imaginary += crossed[l] + conjugate.sign * crossed[l + 1];
+        }
+        sum = {real, imaginary};
+      } else {
+        sum = straight[0];
+        for (int l = 1; l < C::elements; ++l) sum += straight[l];
+      }
+      for (int64_t j = 0; j < n; ++j) sum += conjugate(values[j]) * x[j];
+      return sum;
+    }
+  }
+  static void spread(int64_t n, Conjugation<T> conjugate, const T* values, T factor, T* y) {
+    const auto factors = C::factor_of_conjugated(factor, conjugate.sign);
+    for (; n >= C::elements; n -= C::elements, values += C::elements, y += C::elements)
+      C::store(*y, C::load(*y) + factors * C::load(*values));
+    if constexpr (bytes > 16) return OneVector<bytes / 2, T>::spread(n, conjugate, values, factor, y);
+    for (int64_t j = 0; j < n; ++j) y[j] += conjugate(values[j]) * factor;
+  }
+};
+
+// Several vectors by rows: an entry meets them all together.
+template <int bytes, class T, int columns>
+struct Vectors {
+  using C = Cells<T, std::min<int>(bytes, columns * sizeof(T))>;
+  static constexpr int width = columns, cells = columns / C::elements;
+  struct Value {
+    typename C::Cell cell[cells];
+    Value& operator+=(const Value& other) {
+      for (int c = 0; c < cells; ++c) cell[c] += other.cell[c];
+      return *this;
+    }
+  };
+
+  static Value load(const T* x) {
+    Value value;
+    for (int c = 0; c < cells; ++c) value.cell[c] = C::load(x[c * C::elements]);
+    return value;
+  }
+  static void store(T* y, const Value& value) {
+    for (int c = 0; c < cells; ++c) C::store(y[c * C::elements], value.cell[c]);
+  }
+  static Value times(T factor, Value value) {
+    for (int c = 0; c < cells; ++c) value.cell[c] = C::times(factor, value.cell[c]);
+    return value;
+  }
+  static Value divided(Value value, T by) {
+    T elements[width];
+    store(elements, value);
+    for (T& element : elements) element /= by;
+    return load(elements);
+  }
+
+  template <bool own, bool mirrored>
+  static Value entries(int64_t n, Conjugations<T> signs, const T* values, const T* x, const Value& factor, T* y) {
+    Value sum{}, second{};  // or each entry would wait for the sum of the last one
+    int64_t j = 0;
+    if (!mirrored)
+      for (; j + 2 <= n; j += 2) {
+        sum += times(signs.own(values[j]), load(x + j * width));
+        second += times(signs.own(values[j + 1]), load(x + (j + 1) * width));
+      }
+    sum += second;
+    for (; j < n; ++j) {
+      if (own) sum += times(signs.own(values[j]), load(x + j * width));
+      if (mirrored) {
+        Value result = load(y + j * width);
+        result += times(signs.mirrored(values[j]), factor);
+        store(y + j * width, result);
+      }
+    }
+    return sum;
+  }
+};
+
+// y += alpha * (what these rows give). Row i of both operands lies at i * width.
+template <class Loops, bool own, bool mirrored, class T>
+void multiply_rows(const Plan<T> plan, const Skyline<T> a, Range rows, const T* x, T* y) {
+  for (int64_t i = rows.first, start, end = a.before(i); i < rows.end(); ++i) {
+    start = end;
+    end = a.before(i + 1);
+    const auto row = a.row(i, start, end);
+    const auto value = Loops::load(x + i * Loops::width);
+    const T diagonal = plan.ones ? T(1) : plan.stored_diagonal ? plan.conjugate_own(row.diagonal) : T(0);
+    const int64_t first = row.first * Loops::width;
+    auto sum = Loops::times(diagonal, value);
+    sum += Loops::template entries<own, mirrored>(row.count, {plan.conjugate_own, plan.conjugate_mirrored}, row.values,
+                                                  x + first, Loops::times(plan.mirrored_factor, value), y + first);
+    auto result = Loops::load(y + i * Loops::width);
+    result += Loops::times(plan.own_factor, sum);
+    Loops::store(y + i * Loops::width, result);
+  }
+}
+
+// y := inverse(op(A)) * y. The plain triangle gathers what is known into the next row, the transposed one spreads each
+// new row over the rest.
+template <class Loops, bool spread, class T>
+void solve_rows(Code code, const Skyline<T> a, T* y) {
+  const Conjugation<T> conjugate(code.op == 's' || code.op == 'c');
+  for (int64_t step = 0; step < a.lines(); ++step) {
+    const int64_t i = spread ? a.lines() - 1 - step : step;
+    const auto row = a.row(i);
+    auto value = Loops::load(y + i * Loops::width);
+    T* const rest = y + row.first * Loops::width;
+    const auto entries = [&](const auto& factor) {
+      return Loops::template entries<!spread, spread>(row.count, {conjugate, conjugate}, row.values, rest, factor,
+                                                      rest);
+    };
+    if (!spread) value += Loops::times(T(-1), entries(value));
+    if (code.diagonal != 'u') value = Loops::divided(value, conjugate(row.diagonal));
+    Loops::store(y + i * Loops::width, value);
+    if (spread) entries(Loops::times(T(-1), value));
+  }
+}
 
 }  // namespace ozr::spblas

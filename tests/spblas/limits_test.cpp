@@ -5,6 +5,7 @@
 #include "spblas/checks.h"
 #include "spblas/formats.h"
 #include "spblas/narrow_level1.h"
+#include "support/widths.h"
 
 namespace ozr::test {
 namespace {
@@ -323,6 +324,23 @@ TEST(Sparse, TriplesByRows) {
         EXPECT_LE(difference(z, solved), 1e-13) << l.op << " " << failing;
       });
     }
+}
+
+// Rows of a skyline reach into those of other threads, and memory may run out for some or all.
+TEST(Sparse, SkylinesOnSeveralThreads) {
+  const int64_t m = 400;
+  const auto dense = square_matrix<cdouble>(m, 0.02);
+  for (const Letters& l : {Letters{'N', "HLNF"}, {'T', "TLNF"}, {'N', "AUNF"}, {'N', "TLUF"}}) {
+    const SkyFormat<cdouble, int64_t> a(dense, 1, l.descr[1]);
+    for (const int64_t n : {1, 11})
+      for (const int failing : {0, 1, 5})
+        for_each_width([&] {
+          check_product(l, dense, n, [&](auto alpha, auto b, int64_t ldb, auto beta, auto c, int64_t ldc) {
+            const Switch fail(&core::Switches::fail_allocation, failing);
+            a.mm(&l.op, &m, &n, &m, alpha, l.descr.c_str(), b, &ldb, beta, c, &ldc);
+          });
+        });
+  }
 }
 
 // A result of several blocks: entries near the diagonal mostly reach a thread's own rows, scattered ones anybody's.
