@@ -136,8 +136,12 @@ int Solver<I, T>::factor(const Call<I>& call, Slot& slot, const SolveCall<T>* fi
     if (!slot.engine || !exported_.begin(static_cast<T*>(call.x), call.handle, exports)) return OZR_SOLVER_NO_MEMORY;
     data.parameters[OZR_SOLVER_REPLACED_PIVOTS] = 0;
     slot.outgrown = goes_on;
-    int error =
-        first_solve && !goes_on ? slot.engine->factor_and_solve(exports, *first_solve) : slot.engine->factor(exports);
+    // Who gives an indefinite matrix as a general one has seen poor pivots: it goes straight to the pivoting engine.
+    const bool only_pivoting = data.is_last_resort && is_general(call.type) && !s.schur && has_last_resort(slot);
+    int error = OZR_SOLVER_SUCCESS;
+    if (!only_pivoting)
+      error =
+          first_solve && !goes_on ? slot.engine->factor_and_solve(exports, *first_solve) : slot.engine->factor(exports);
     if (!error && !goes_on && !call.analyses && offers_last_resort() && data.method().has_d() &&
         Rule::is_doubtful(slot.factor.counts))
       slot.outgrown = fingerprint_of_values(call) != analysed_values_;
@@ -152,7 +156,7 @@ int Solver<I, T>::factor(const Call<I>& call, Slot& slot, const SolveCall<T>* fi
   slot.valid = true;
 
   const PivotCounts& counts = slot.factor.counts;
-  const bool lost_signs = data.method().has_d() && counts.replaced == 0 && Rule::is_useless(counts);
+  const bool lost_signs = data.method().has_d() && Rule::loses_signs(counts);
   const bool has_inertia = !is_general(call.type) && call.type != OZR_SOLVER_COMPLEX_SYMMETRIC && !lost_signs;
   call.params[OZR_SOLVER_REPLACED_PIVOTS] = counts.replaced;
   call.params[OZR_SOLVER_POSITIVE] = has_inertia ? counts.positive : 0;

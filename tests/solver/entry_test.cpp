@@ -464,11 +464,13 @@ TEST(Entry, GivesNoCountOfEigenvaluesThatIsOnlyRounding) {
   Real s(a);
   ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
   EXPECT_EQ(s.params[OZR_SOLVER_POSITIVE], 900);
-  // 30 eigenvalues are as small as this, and 435 are larger.
-  for (int64_t i = 0; i < a.n(); ++i) s.values[s.ia[i] - 1] = 4 - (4 - 1e-11);
-  ASSERT_EQ(s.run(OZR_SOLVER_FACTOR), 0);
-  const auto positive = s.params[OZR_SOLVER_POSITIVE];
-  EXPECT_TRUE(s.params[OZR_SOLVER_REPLACED_PIVOTS] > 0 || positive == 0 || positive == 465) << positive;
+  // 30 eigenvalues are as small as these shifts, and 435 are larger.
+  for (const double shift : {1e-9, 1e-11}) {
+    for (int64_t i = 0; i < a.n(); ++i) s.values[s.ia[i] - 1] = shift;
+    ASSERT_EQ(s.run(OZR_SOLVER_FACTOR), 0);
+    const auto positive = s.params[OZR_SOLVER_POSITIVE];
+    EXPECT_TRUE(positive == 0 || positive == 465) << positive;
+  }
 }
 
 // The dense row for the sum has no good pivot below it, but it doesn't need one.
