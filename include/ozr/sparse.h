@@ -220,8 +220,8 @@ enum ozr_sparse_qr_hint {
   /* The default. Columns that depend on others within rounding give a huge x, and no status. */
   OZR_SPARSE_QR_KEEP_COLUMNS = 0,
   /* A column is dropped when at most 10 sqrt(m) epsilon of its norm is independent of those before it in P, or when a
-   * change of all columns by epsilon of their norms would make it dependent. Its x is 0; the residual is still the least,
-   * but x is not the shortest. */
+   * change of all columns by 8 epsilon of their norms would make it dependent. Its x is 0; the residual is still the
+   * least, but x is not the shortest. */
   OZR_SPARSE_QR_DROP_COLUMNS = 1
 };
 

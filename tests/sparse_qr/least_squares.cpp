@@ -170,22 +170,23 @@ TYPED_TEST(SparseQrSolutions, HaveTheLeastResidualWithoutDependentColumns) {
 TYPED_TEST(SparseQrSolutions, DropWhatNearlyDependentColumnsLeave) {
   using T = typename TestFixture::T;
   const Threads alone(1);
-  const double apart = sizeof(T) == 4 ? 1e-3 : 1e-6;
   const Matrix basis = random_matrix<double>(12, 2);
   std::vector<int> place{0, 1, 2};
-  do {
-    Matrix a(basis.rows, 3);
-    for (int64_t i = 0; i < a.rows; ++i) {
-      a(i, place[0]) = basis(i, 0);
-      a(i, place[1]) = basis(i, 0) + apart * basis(i, 1);
-      a(i, place[2]) = basis(i, 1);
-    }
-    auto p = this->problem(a);
-    ASSERT_EQ(p.hint(OZR_SPARSE_QR_DROP_COLUMNS), 0);
-    ASSERT_EQ(p.all(), 0);
-    EXPECT_LT(difference(fitted(a, widened(p.x)), fitted(basis, least_squares(basis, widened(p.b)))),
-              this->accuracy / apart);
-  } while (std::ranges::next_permutation(place).found);
+  for (const double apart : sizeof(T) == 4 ? std::array{1e-3, 1e-4} : std::array{1e-6, 1e-9}) {
+    do {
+      Matrix a(basis.rows, 3);
+      for (int64_t i = 0; i < a.rows; ++i) {
+        a(i, place[0]) = basis(i, 0);
+        a(i, place[1]) = basis(i, 0) + apart * basis(i, 1);
+        a(i, place[2]) = basis(i, 1);
+      }
+      auto p = this->problem(a);
+      ASSERT_EQ(p.hint(OZR_SPARSE_QR_DROP_COLUMNS), 0);
+      ASSERT_EQ(p.all(), 0);
+      EXPECT_LT(difference(fitted(a, widened(p.x)), fitted(basis, least_squares(basis, widened(p.b)))),
+                this->accuracy / apart);
+    } while (std::ranges::next_permutation(place).found);
+  }
 }
 
 TYPED_TEST(SparseQrSolutions, NeedTheHintForAZeroOnTheDiagonal) {

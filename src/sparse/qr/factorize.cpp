@@ -1,6 +1,7 @@
 // The numeric factorization: all fronts from the leaves up, on one team.
 #include <cmath>
 #include <limits>
+#include <numeric>
 
 #include "sparse/qr/front.h"
 #include "sparse/row_teams.h"
@@ -36,8 +37,8 @@ bool find_thresholds(const Rows<T, I>& a, const Analysis<I>& s, Array<T>& thresh
 }
 
 // Where earlier columns nearly depend on each other, they magnify the errors in what is left of a dependent one, and it
-// passes its threshold. Its pivot is false if a change of all columns by epsilon would make it zero. The combination of
-// columns that is no longer than the pivot tells: R x = pivot.
+// passes its threshold. Its pivot is false if a change of all columns by a few epsilon would make it zero. The
+// combination of columns that is no longer than the pivot tells: R x = pivot.
 template <class T, class I>
 class FalsePivots {
  public:
@@ -46,55 +47,84 @@ class FalsePivots {
 
   // Raises the thresholds of their columns. False without memory.
   bool find() {
-    const double small = std::sqrt(std::numeric_limits<T>::epsilon()) / rounding_errors<T>(s_);
-    if (!pivots_.take(s_.positions)) return false;
+    double smallest = std::numeric_limits<double>::infinity();  // over its threshold
+    visit([&](const Pivot& pivot) { smallest = std::min(smallest, pivot.size / double(thresholds_[pivot.position])); });
+    const double errors = rounding_errors<T>(s_), small = std::sqrt(std::numeric_limits<T>::epsilon()) / errors;
+    const double suspicious = std::max(small, 1 / (errors * smallest));
+    if (smallest > small) return true;
+
+    const int64_t fronts = s_.n_fronts;
+    if (!pivots_.take(s_.positions) || !subtrees_.take(fronts) || !b_.take(s_.m, 0) || !x_.take(s_.positions, 0) ||
+        !work_.take(s_.max_front_cols))
+      return false;
+    std::iota(subtrees_.data(), subtrees_.data() + fronts, I(0));
+    for (int64_t f = 0; f < fronts; ++f)
+      if (const I parent = s_.fronts[f].parent; parent >= 0)
+        subtrees_[parent] = std::min(subtrees_[parent], subtrees_[f]);
     int64_t count = 0;
-    for (int64_t f = 0; f < s_.n_fronts; ++f) {
-      const FrontFactor<T, I>& factor = factors_.fronts[f];
-      for (int64_t i = 0; i < factor.n_r_rows; ++i) {
-        const int64_t position = s_.fronts[f].first + factor.lead[i];
-        const T size = std::abs(factor.r_block[factor.r_start(i, s_.fronts[f].n_cols)]);
-        if (size <= small * thresholds_[position]) pivots_[count++] = {position, factor.row_keys[i], size};
-      }
-    }
-    return count == 0 || (b_.take(s_.m, 0) && x_.take(s_.n, 0) && test(0, count));
+    visit([&](const Pivot& pivot) {
+      if (pivot.size <= suspicious * thresholds_[pivot.position]) pivots_[count++] = pivot;
+    });
+    if (count > 0) test(0, count);
+    return true;
   }
   bool any() const { return any_; }
 
  private:
   struct Pivot {
-    int64_t position, row;
+    int64_t front, position, row;
     T size;
   };
 
-  // Most are good, so they are tested together as long as that shows it.
-  bool test(int64_t first, int64_t end) {
+  template <class Body>
+  void visit(Body body) const {
+    for (int64_t f = 0; f < s_.n_fronts; ++f) {
+      const FrontFactor<T, I>& factor = factors_.fronts[f];
+      for (int64_t i = 0; i < factor.n_r_rows; ++i)
+        body(Pivot{f, s_.fronts[f].first + factor.lead[i], factor.row_keys[i],
+                   std::abs(factor.r_block[factor.r_start(i, s_.fronts[f].n_cols)])});
+    }
+  }
+
+  // Most are good, so they are tested together as long as that shows it. Only what lies below them in the tree takes
+  // part.
+  void test(int64_t first, int64_t end) {
     const std::span<const Pivot> tested(&pivots_[first], end - first);
-    for (const Pivot& pivot : tested) b_[pivot.row] = pivot.size;
-    const bool solved = solve(s_, factors_, SolveKind::rsolve, b_.data(), x_.data());
+    I low = subtrees_[tested[0].front];
+    for (const Pivot& pivot : tested) {
+      b_[pivot.row] = pivot.size;
+      low = std::min(low, subtrees_[pivot.front]);
+    }
+    for (int64_t f = tested.back().front; f >= low; --f)
+      solve_front(s_, factors_, f, b_.data(), x_.data(), work_.data());
     for (const Pivot& pivot : tested) b_[pivot.row] = 0;
-    if (!solved) return false;
 
     double change = 0;
-    for (int64_t p = 0; p < s_.positions; ++p) {
-      const double part = std::abs(x_[s_.col_perm[p]]);
+    bool clean = true;  // it is of no use before the columns that were found are gone
+    const Front<I>& last = s_.fronts[tested.back().front];
+    for (int64_t p = s_.fronts[low].first; p < last.first + last.n_piv; ++p) {
+      const T part = std::abs(std::exchange(x_[p], T(0)));
       if (part == 0) continue;
-      if (std::isinf(thresholds_[p])) return true;  // of no use before that column is gone
-      change += part * thresholds_[p];
+      clean = clean && !std::isinf(thresholds_[p]);
+      change += double(part) * thresholds_[p];
     }
-    change *= std::numeric_limits<T>::epsilon() / rounding_errors<T>(s_);
-    if (!(change >= std::ranges::min(tested, {}, &Pivot::size).size)) return true;
-    if (tested.size() > 1) return test(first, (first + end) / 2) && test((first + end) / 2, end);
+    change *= 8 * std::numeric_limits<T>::epsilon() / rounding_errors<T>(s_);
+    if (!clean || !(change >= std::ranges::min(tested, {}, &Pivot::size).size)) return;
+    if (tested.size() > 1) {
+      test(first, (first + end) / 2);
+      test((first + end) / 2, end);
+      return;
+    }
     thresholds_[tested[0].position] = std::numeric_limits<T>::infinity();
     any_ = true;
-    return true;
   }
 
   const Analysis<I>& s_;
   const Factors<T, I>& factors_;
   Array<T>& thresholds_;
   Array<Pivot> pivots_;
-  Array<T> b_, x_;
+  Array<I> subtrees_;  // the first front of each
+  Array<T> b_, x_, work_;
   bool any_ = false;
 };
 

@@ -94,6 +94,11 @@ enum class SolveKind { qmult, rsolve, solve };
 template <class T, class I>
 bool solve(const Analysis<I>& s, const Factors<T, I>& factors, SolveKind kind, const T* b, T* x);
 
+// One step of R x = b, after those of all fronts above. `work` has room for the front's columns.
+template <class T, class I>
+void solve_front(const Analysis<I>& s, const Factors<T, I>& factors, int64_t front, const T* by_rows, T* by_positions,
+                 T* work);
+
 // clang-format off
 // X(width suffix, precision, element, index)
 #define OZR_FOR_QR(X) X(i4, s, float, int32_t) X(i4, d, double, int32_t) X(i8, s, float, int64_t) X(i8, d, double, int64_t)
