@@ -99,6 +99,9 @@ class SkylineShare {
         give(own, piece.end(), y);
       }
     });
+    // Whoever gives memory back finds it again in the next call: that must be this thread.
+    x_ = WorkArray<T>();
+    sums_ = WorkArray<T>();
   }
   // The rows for which there was no memory: they only have beta.
   Range left() const { return left_; }
