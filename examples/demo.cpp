@@ -21,7 +21,7 @@ namespace {
 template <class Job>
 double seconds(Job job) {
   double best = 1e30, spent = 0;
-  for (int run = 0; run < 3 && spent < 0.5; ++run) {
+  for (int run = 0; run < 3 && spent < 0.2; ++run) {
     const auto start = std::chrono::steady_clock::now();
     job();
     const double took = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
@@ -211,7 +211,7 @@ void analysed_product() {  // the same matrix in a handle that knows what is com
 }
 
 void direct_solver() {  // analysis, factorization and solve, for a solution of ones
-  Grid grid(600);
+  Grid grid(400);
   std::vector<double> b(grid.n), x(grid.n);
   for (int64_t i = 0; i < grid.n; ++i)
     for (int64_t p = grid.start[i]; p < grid.start[i + 1]; ++p) b[i] += grid.value[p];
@@ -227,12 +227,12 @@ void direct_solver() {  // analysis, factorization and solve, for a solution of 
   run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE);
   double error = 0;
   for (const double value : x) error = std::max(error, std::abs(value - 1));
-  show("sparse system, 360000 unknowns", "error", error, [&] { run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE); });
+  show("sparse system, 160000 unknowns", "error", error, [&] { run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE); });
   run(OZR_SOLVER_RELEASE);
 }
 
 void sparse_least_squares() {  // heights of a grid from their differences and the first one, by QR
-  const int64_t side = 500, n = side * side;
+  const int64_t side = 300, n = side * side;
   const std::vector<double> heights = waves(n);
   std::vector<int64_t> start{0, 1}, column{0};
   std::vector<double> value{1}, b{heights[0]}, x(n);
@@ -254,7 +254,7 @@ void sparse_least_squares() {  // heights of a grid from their differences and t
   fit();
   double error = 0;
   for (int64_t i = 0; i < n; ++i) error = std::max(error, std::abs(x[i] - heights[i]));
-  show("least squares, 250000 unknowns", "error", error, fit);
+  show("least squares, 90000 unknowns", "error", error, fit);
   ozr_sparse_destroy_i8(a);
 }
 
