@@ -15,9 +15,6 @@ constexpr bool contains(std::integer_sequence<int, N...>, int64_t radix) {
   return (... || (radix == N));
 }
 
-// Processors without AVX2 take the stages for longer lines: compiling these loops for them would take too long.
-constexpr bool in_one_step_with(int bytes, int64_t n) { return bytes > 16 || n <= 8; }
-
 template <class R, int bytes>
 struct ShortLoops {
   using P = Pair<R, bytes>;
@@ -174,7 +171,7 @@ void with_short_length(int64_t n, Visit visit) {
 
 template <class R>
 bool Stages<R>::in_one_step() const {
-  return in_one_step_with(vector_bytes(), n_) && contains(OneStepLengths{}, n_);
+  return contains(OneStepLengths{}, n_);
 }
 
 template <class R>
@@ -193,7 +190,7 @@ int64_t Stages<R>::in_registers(const Lines<const R>& in, const Lines<R>& out, i
     }
   };
   with_radix(OneStepLengths{}, static_cast<int>(n_), [&]<int N, int bytes> {
-    if constexpr (in_one_step_with(bytes, N)) run.template operator()<N, bytes>(in, out, groups);
+    run.template operator()<N, bytes>(in, out, groups);
     if constexpr (bytes > 16)
       if (narrow) run.template operator()<N, bytes / 2>(in.from(groups * V), out.from(groups * V), 1);
   });
@@ -202,10 +199,8 @@ int64_t Stages<R>::in_registers(const Lines<const R>& in, const Lines<R>& out, i
 
 template <class R>
 void Stages<R>::one_by_one(const Lines<const R>& in, const Lines<R>& out, int64_t count, bool backward, R scale) const {
-  with_radix(OneStepLengths{}, static_cast<int>(n_), [&]<int N, int bytes> {
-    if constexpr (in_one_step_with(bytes, N))
-      for (int64_t l = 0; l < count; ++l)
-        ShortLoops<R, 16>::template single<N>(in.from(l), out.from(l), backward, scale);
+  with_radix(OneStepLengths{}, static_cast<int>(n_), [&]<int N, int> {
+    for (int64_t l = 0; l < count; ++l) ShortLoops<R, 16>::template single<N>(in.from(l), out.from(l), backward, scale);
   });
 }
 
@@ -221,7 +216,6 @@ template <class R>
 typename ShortLine<R>::Matrix ShortLine<R>::best_matrix(int64_t n) {
   Matrix best;
   int64_t best_cost = INT64_MAX;
-  if (vector_bytes() == 16) return best;  // as above
   for (int64_t V = 4; V <= std::min<int64_t>(8, lanes<R>()); V *= 2)
     for (int64_t rows = V; rows * V <= n; ++rows) {
       const int64_t columns = n / rows;
@@ -256,7 +250,7 @@ void ShortLine<R>::through_matrix(const R* in, R* out, bool backward, R scale) c
     return [=]<int N, int bytes> {
       if constexpr (8 * sizeof(R) <= bytes && N >= 8)
         if (V == 8) return body.template operator()<N, 8 * sizeof(R)>();
-      if constexpr (bytes > 16) body.template operator()<N, 4 * sizeof(R)>();
+      if constexpr (4 * sizeof(R) <= bytes) body.template operator()<N, 4 * sizeof(R)>();
     };
   };
   R* const numbers = x;
