@@ -81,11 +81,9 @@ class alignas(128) Board {
   int owner() const { return owner_; }
 
   // Returns when step(i, rank of the thread that runs it) is done for all i below count. They begin in order.
-  template <class Step>
-  void share(int64_t count, Step step) {
+  void share(int64_t count, Callback<void(int64_t, int)> step) {
     if (count == 1) return step(0, owner_);
     step_ = &step;
-    run_ = [](void* erased, int64_t i, int rank) { (*static_cast<Step*>(erased))(i, rank); };
     count_ = count;
     done_.store(0, std::memory_order_relaxed);
     left_.store(count, std::memory_order_release);
@@ -97,7 +95,7 @@ class alignas(128) Board {
   bool help(int rank) {
     for (int64_t left = left_.load(std::memory_order_relaxed); left > 0;)
       if (left_.compare_exchange_weak(left, left - 1, std::memory_order_acquire, std::memory_order_relaxed)) {
-        run_(step_, count_ - left, rank);  // the loop can't end, nor its fields change, before this step is done
+        (*step_)(count_ - left, rank);  // the loop can't end, nor its fields change, before this step is done
         done_.fetch_add(1, std::memory_order_release);
         return true;
       }
@@ -106,16 +104,17 @@ class alignas(128) Board {
 
  private:
   const int owner_;
-  void (*run_)(void*, int64_t, int) = nullptr;
-  void* step_ = nullptr;
+  const Callback<void(int64_t, int)>* step_ = nullptr;
   int64_t count_ = 0;
   std::atomic<int64_t> left_{0}, done_{0};
 };
 
-// visit(front, board of the thread) for every front, after its children; retire(rank) once a thread will get no further
-// front. False without memory, and then nothing was visited.
-template <class Visit, class Retire>
-[[nodiscard]] bool walk_up(const Tree& tree, int64_t threads, Visit visit, Retire retire) {
+using Visit = Callback<void(int64_t front, Board& of_the_thread)>;
+
+// Visits every front after its children; retire(rank) once a thread will get no further front. False without memory,
+// and then nothing was visited.
+[[nodiscard]] inline bool walk_up(
+    const Tree& tree, int64_t threads, Visit visit, Callback<void(int)> retire = [](int) {}) {
   Array<Board> boards;
   Array<int64_t> finished_children;
   if (!boards.take(threads) || !finished_children.take(tree.count, 0)) return false;
@@ -141,15 +140,9 @@ template <class Visit, class Retire>
   return true;
 }
 
-template <class Visit>
-[[nodiscard]] bool walk_up(const Tree& tree, int64_t threads, Visit visit) {
-  return walk_up(tree, threads, visit, [](int) {});
-}
-
-// visit(front, board of the thread) for every front, after its parent. Only the bottom tasks run side by side; the
+// Visits every front after its parent. Only the bottom tasks run side by side; the
 // caller takes the others, and idle threads help with the loops that it shares out. False without memory.
-template <class Visit>
-[[nodiscard]] bool walk_down(const Tree& tree, int64_t threads, Visit visit) {
+[[nodiscard]] inline bool walk_down(const Tree& tree, int64_t threads, Visit visit) {
   Array<Board> boards;
   if (!boards.take(threads)) return false;
   for (int rank = 0; rank < threads; ++rank) new (&boards[rank]) Board(rank);

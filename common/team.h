@@ -11,6 +11,7 @@
 #include <mutex>
 #include <type_traits>
 
+#include "common/callback.h"
 #include "common/meeting.h"
 #include "common/switches.h"
 #include "common/wait.h"
@@ -31,8 +32,8 @@ struct Team {
 };
 
 // Runs body(Team) on up to `wanted` threads, the caller among them, and gives the size of the team that ran.
-template <class Body>
-int run_team(int64_t wanted, Body&& body, platform::Region kind = platform::Region::roomy) {
+[[gnu::noinline]] inline int run_team(int64_t wanted, Callback<void(Team)> body,
+                                      platform::Region kind = platform::Region::roomy) {
   static const std::atomic<int32_t>& limit = ozr_core_switches()->team_limit;
   if (const int32_t most = limit.load(std::memory_order_relaxed); most > 0) wanted = std::min<int64_t>(wanted, most);
   if (wanted <= 1 && !(kind == platform::Region::exact && platform::in_active_region())) {
@@ -40,7 +41,7 @@ int run_team(int64_t wanted, Body&& body, platform::Region kind = platform::Regi
     return 1;
   }
   struct Call {
-    std::remove_reference_t<Body>& body;
+    Callback<void(Team)> body;
     int granted;
     Meeting meeting;
   } call{body, 1, {}};
@@ -56,8 +57,7 @@ int run_team(int64_t wanted, Body&& body, platform::Region kind = platform::Regi
 }
 
 // The same for a body that runs code of the caller: the OpenMP runtime tells that code the same team.
-template <class Body>
-int run_exact_team(int64_t wanted, Body&& body) {
+inline int run_exact_team(int64_t wanted, Callback<void(Team)> body) {
   return run_team(wanted, body, platform::Region::exact);
 }
 

@@ -1,8 +1,6 @@
 // Factorization and solves on one level of a distributed factor.
 #include "core/cluster/levels.h"
 
-#include <optional>
-
 #include "common/road.h"
 #include "core/solver/threaded.h"
 
@@ -91,18 +89,16 @@ void LevelFactor<I, T>::factor_run(const Comm& members, int level, const Values&
   }
 }
 
-// find(source) gives the run that holds it, or nothing if it is not to be taken now.
 template <class I, class T>
-template <class Find>
-void LevelFactor<I, T>::take_updates(int64_t k, const Panel<I, T>& target, Find find) {
+void LevelFactor<I, T>::take_updates(int64_t k, const Panel<I, T>& target, Holder holder) {
   const Range entries = task_.updates.entries(k);
   bool mapped = false;
   for (int64_t e = entries.first; e < entries.end() && working(); ++e) {
     const int64_t source = task_.updates.source(e);
-    const std::optional<Values> holder = find(source);
-    if (!holder) continue;
+    const std::optional<Values> values = holder(source);
+    if (!values) continue;
     if (!std::exchange(mapped, true)) solver::map_rows(target.list, task_.work.index_map);
-    solver::update(task_.method, share_.panel(*holder, source), task_.updates.tail(e), target, task_.work);
+    solver::update(task_.method, share_.panel(*values, source), task_.updates.tail(e), target, task_.work);
   }
 }
 
@@ -248,8 +244,7 @@ bool LevelSolve<I, T>::take_buffers() {
 }
 
 template <class I, class T>
-template <class Body>
-void LevelSolve<I, T>::for_own_panels(int level, bool ascending, Body body) {
+void LevelSolve<I, T>::for_own_panels(int level, bool ascending, Callback<void(const Panel<I, T>&)> body) {
   for (Range rest = overlap(share_.run(level), active_); !rest.empty() && !file_failed_;) {
     const Range some = file_ ? share_.chunk(rest, chunk_.capacity, ascending) : rest;
     rest = {ascending ? some.end() : rest.first, rest.count - some.count};

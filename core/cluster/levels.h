@@ -3,6 +3,9 @@
 // messages, so that nobody waits for it.
 #pragma once
 
+#include <optional>
+
+#include "common/callback.h"
 #include "core/cluster/comm.h"
 #include "core/cluster/share_file.h"
 #include "core/solver/kernels/factor.h"
@@ -61,8 +64,9 @@ class OZR_API LevelFactor {
   bool working() const { return failed_block < 0 && !stopped && !file_failed; }
   void run(Pass pass, const Comm& members, int level);
   void factor_run(const Comm& members, int level, const Values& own);
-  template <class Find>
-  void take_updates(int64_t k, const solver::Panel<I, T>& target, Find find);
+  // holder(source) gives the run that holds it, or nothing if it is not to be taken now.
+  using Holder = Callback<std::optional<Values>(int64_t source)>;
+  void take_updates(int64_t k, const solver::Panel<I, T>& target, Holder holder);
   void take_earlier_updates(const Values& targets, int64_t end);
   void take_stored_updates(const Values& targets, int64_t end);
   void give_updates(const solver::Panel<I, T>& source, const Values& targets);
@@ -99,8 +103,7 @@ class OZR_API LevelSolve {
   void forward(const Neighbours& members, int level);
   void diagonal(int level, const Stages& stages);
   void backward(const Neighbours& members, int level);
-  template <class Body>
-  void for_own_panels(int level, bool ascending, Body body);
+  void for_own_panels(int level, bool ascending, Callback<void(const solver::Panel<I, T>&)> body);
   Range places(const solver::Panel<I, T>& panel, int64_t first_panel, int64_t end_panel) const;
   Range run_of_member(int member, int level) const;
   int64_t pack(Range panels);

@@ -18,7 +18,7 @@ struct Contribution {
 template <class I, class T>
 struct alignas(128) Workspace {
   Array<I> row_place, column_place;  // in the current front; -1 elsewhere
-  Array<I> row_list, column_list;
+  Array<int64_t> row_list, column_list;
   Array<T> matrix, strip;
   int64_t matrix_size = 0, strip_size = 0;
   Pool memory;
@@ -225,7 +225,7 @@ class FrontWork {
   Workspace<I, T>& space_;
   Board& board_;
   int64_t summed_ = 0;
-  FrontMatrix<I, T> matrix_;
+  FrontMatrix<T> matrix_;
 };
 
 template <class I, class T>

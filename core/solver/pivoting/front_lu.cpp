@@ -57,10 +57,10 @@ OZR_HOT void update_column(int64_t rows, int64_t order, Block<T> l, T* x) {
 // How poor a pivot may be. Each pass over the columns goes on with the next only if it found nothing.
 enum class Demand { good, best_of_summed, any, nothing };
 
-template <class I, class T>
+template <class T>
 class Elimination {
  public:
-  Elimination(const FrontMatrix<I, T>& front, const PivotRules& rules, T* saved, Board& board)
+  Elimination(const FrontMatrix<T>& front, const PivotRules& rules, T* saved, Board& board)
       : f_(front), rules_(rules), saved_(saved), board_(board) {}
 
   FoundPivots run() {
@@ -196,7 +196,7 @@ class Elimination {
     done_ = f_.summed;
   }
 
-  const FrontMatrix<I, T>& f_;
+  const FrontMatrix<T>& f_;
   const PivotRules& rules_;
   T* const saved_;
   Board& board_;
@@ -207,9 +207,9 @@ class Elimination {
 
 }  // namespace
 
-template <class I, class T>
-FoundPivots eliminate(const FrontMatrix<I, T>& front, const PivotRules& rules, T* work, Board& board) {
-  return Elimination<I, T>(front, rules, work, board).run();
+template <class T>
+FoundPivots eliminate(const FrontMatrix<T>& front, const PivotRules& rules, T* work, Board& board) {
+  return Elimination<T>(front, rules, work, board).run();
 }
 
 template <class T>
@@ -217,9 +217,9 @@ real_t<T> largest_of(int64_t count, const T* x) {
   return largest_in(count, x);
 }
 
-#define INSTANTIATE_SIZE(p, T) template real_t<T> largest_of(int64_t, const T*);
-OZR_FOR_ELEMENTS(INSTANTIATE_SIZE)
-#define INSTANTIATE(I, T) template FoundPivots eliminate(const FrontMatrix<I, T>&, const PivotRules&, T*, Board&);
-OZR_FOR_SOLVER_TYPES(INSTANTIATE)
+#define INSTANTIATE(p, T)                           \
+  template real_t<T> largest_of(int64_t, const T*); \
+  template FoundPivots eliminate(const FrontMatrix<T>&, const PivotRules&, T*, Board&);
+OZR_FOR_ELEMENTS(INSTANTIATE)
 
 }  // namespace ozr::solver::pivoting

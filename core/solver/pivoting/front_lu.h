@@ -12,11 +12,11 @@ namespace ozr::solver::pivoting {
 using fronts::Board;
 
 // By columns. The first `summed` rows and columns have all their entries, so only they may have pivots.
-template <class I, class T>
+template <class T>
 struct FrontMatrix {
   int64_t rows = 0, columns = 0, summed = 0;
   T* values = nullptr;  // rows x columns
-  I *row_names = nullptr, *column_names = nullptr;
+  int64_t *row_names = nullptr, *column_names = nullptr;
 
   T* column(int64_t j) const { return values + j * rows; }
   Block<T> from(int64_t i, int64_t j) const { return {values + i + j * rows, rows}; }
@@ -45,8 +45,8 @@ struct FoundPivots {
 
 // Brings the pivots to the front and leaves L and U in their places, the unit diagonal belongs to L. What remains is
 // the rest's Schur complement. The names of rows and columns move with them. `work` has front_work_size() values.
-template <class I, class T>
-FoundPivots eliminate(const FrontMatrix<I, T>& front, const PivotRules& rules, T* work, Board& board);
+template <class T>
+FoundPivots eliminate(const FrontMatrix<T>& front, const PivotRules& rules, T* work, Board& board);
 
 // Within a factor of 1.42 for complex types.
 template <class T>

@@ -9,9 +9,10 @@ namespace {
 
 // Numbers the rows, or the columns, as the fronts list them: `rest_of` gives the part of a front's list that is not its
 // pivots. Until all tasks have their places, number k of a task's own rest is written as -1 - k.
-template <class I, class RestOf>
+template <class I>
 class Numberer {
  public:
+  using RestOf = Callback<std::span<I>(int64_t front)>;
   Numberer(const Plan<I>& plan, const I* first_pivot, int64_t threads, Pool& memory, RestOf rest_of,
            Numbering<I>& result)
       : plan_(plan),
@@ -131,9 +132,8 @@ bool number(const Plan<I>& plan, int64_t threads, Factors<I, T>& factors) {
     const FrontFactor<I, T>& front = factors.fronts[f];
     return std::span(front.column_list + front.pivots, front.rest_columns());
   };
-  return Numberer<I, decltype(rest_rows)>(plan, first.data(), threads, factors.memory, rest_rows, factors.rows).run() &&
-         Numberer<I, decltype(rest_columns)>(plan, first.data(), threads, factors.memory, rest_columns, factors.columns)
-             .run();
+  return Numberer<I>(plan, first.data(), threads, factors.memory, rest_rows, factors.rows).run() &&
+         Numberer<I>(plan, first.data(), threads, factors.memory, rest_columns, factors.columns).run();
 }
 
 #define INSTANTIATE(I, T) template bool number(const Plan<I>&, int64_t, Factors<I, T>&);
