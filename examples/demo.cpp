@@ -1,4 +1,6 @@
 // The library's main jobs through its public entries, on one core and on all of them.
+#include <malloc.h>
+
 #include <algorithm>
 #include <chrono>
 #include <cmath>
@@ -303,6 +305,9 @@ void shortest_paths() {  // one round over all edges: the least distance over ev
 }  // namespace
 
 int main() {
+  // Each job takes the memory of the one before: making new pages would take longer than most jobs.
+  mallopt(M_MMAP_MAX, 0);
+  mallopt(M_TRIM_THRESHOLD, -1);
   std::printf("%-34s %13s %10d cores %8s\n", "", "1 core", ozr_serv_get_max_threads(), "speed-up");
   vector_update();
   matrix_product();
