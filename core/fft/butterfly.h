@@ -115,70 +115,93 @@ struct Roots {  // cos and sin of 2 pi k / N
 // The smaller of two factors without a common divisor, or 1.
 constexpr int coprime_factor(int n) { return n % 4 == 0 && n > 4 && n < 16 ? 4 : n == 15 ? 3 : n % 2 == 0 ? 2 : 1; }
 
-// a[k] := sum of a[j] exp(-2 pi i j k / N).
-template <int N, class R, int bytes>
-OZR_INLINE void butterfly(Pair<R, bytes>* a) {
+// The type of the parts of a number, which is a Pair or a plain vector of complex elements as they lie in memory.
+template <class Number>
+struct PartOf {
+  using Type = std::remove_cvref_t<decltype(std::declval<Number>()[0])>;
+};
+template <class R, int bytes>
+struct PartOf<Pair<R, bytes>> {
+  using Type = R;
+};
+
+struct MinusI {
+  template <class R, int bytes>
+  OZR_INLINE Pair<R, bytes> operator()(const Pair<R, bytes>& a) const {
+    return minus_i(a);
+  }
+  template <class R, int bytes>
+  OZR_INLINE Pair<R, bytes> operator()(const Pair<R, bytes>& a, std::complex<R> w) const {
+    return a * w;
+  }
+};
+
+// a[k] := sum of a[j] exp(-2 pi i j k / N), where turn(a) is -i a and turn(a, w) is a w. With i a, and the
+// conjugate of w, it is the backward transform.
+template <int N, class Number, class Turn = MinusI>
+OZR_INLINE void butterfly(Number* a, const Turn& turn = {}) {
+  using R = typename PartOf<Number>::Type;
   if constexpr (N == 2) {
-    const Pair<R, bytes> t = a[0] - a[1];
+    const Number t = a[0] - a[1];
     a[0] = a[0] + a[1];
     a[1] = t;
   } else if constexpr (N == 4) {
-    const Pair<R, bytes> s = a[0] + a[2], d = a[0] - a[2], t = a[1] + a[3], e = minus_i(a[1] - a[3]);
+    const Number s = a[0] + a[2], d = a[0] - a[2], t = a[1] + a[3], e = turn(a[1] - a[3]);
     a[0] = s + t, a[1] = d + e, a[2] = s - t, a[3] = d - e;
   } else if constexpr (N == 8) {
     constexpr R h = R(0.70710678118654752440);
-    Pair<R, bytes> even[4] = {a[0], a[2], a[4], a[6]}, odd[4] = {a[1], a[3], a[5], a[7]};
-    butterfly<4>(even);
-    butterfly<4>(odd);
-    odd[1] = Pair<R, bytes>{odd[1].re + odd[1].im, odd[1].im - odd[1].re} * h;
-    odd[2] = minus_i(odd[2]);
-    odd[3] = Pair<R, bytes>{odd[3].im - odd[3].re, -odd[3].re - odd[3].im} * h;
+    Number even[4] = {a[0], a[2], a[4], a[6]}, odd[4] = {a[1], a[3], a[5], a[7]};
+    butterfly<4>(even, turn);
+    butterfly<4>(odd, turn);
+    odd[1] = (odd[1] + turn(odd[1])) * h;
+    odd[2] = turn(odd[2]);
+    odd[3] = (turn(odd[3]) - odd[3]) * h;
     for (int k = 0; k < 4; ++k) a[k] = even[k] + odd[k], a[k + 4] = even[k] - odd[k];
   } else if constexpr (N == 9 || N == 16) {  // the columns of a square, then its rows
     constexpr Roots<N> root;
     constexpr int M = N == 9 ? 3 : 4;
-    Pair<R, bytes> rows[M][M];
+    Number rows[M][M];
 #pragma GCC unroll 4
     for (int j = 0; j < M; ++j) {
-      Pair<R, bytes> column[M];
+      Number column[M];
 #pragma GCC unroll 4
       for (int k = 0; k < M; ++k) column[k] = a[j + k * M];
-      butterfly<M>(column);
+      butterfly<M>(column, turn);
 #pragma GCC unroll 4
       for (int k = 0; k < M; ++k) {
         const std::complex<R> w(root.cosine[j * k], -root.sine[j * k]);
-        rows[k][j] = j * k == 0 ? column[k] : 4 * j * k == N ? minus_i(column[k]) : column[k] * w;
+        rows[k][j] = j * k == 0 ? column[k] : 4 * j * k == N ? turn(column[k]) : turn(column[k], w);
       }
     }
 #pragma GCC unroll 4
     for (int k = 0; k < M; ++k) {
-      butterfly<M>(rows[k]);
+      butterfly<M>(rows[k], turn);
 #pragma GCC unroll 4
       for (int j = 0; j < M; ++j) a[k + M * j] = rows[k][j];
     }
   } else if constexpr (N == 10) {  // its factors have no common divisor, so the indices can avoid twiddle factors
-    Pair<R, bytes> even[5], odd[5];
+    Number even[5], odd[5];
 #pragma GCC unroll 5
     for (int j = 0; j < 5; ++j) even[j] = a[2 * j] + a[(2 * j + 5) % N], odd[j] = a[2 * j] - a[(2 * j + 5) % N];
-    butterfly<5>(even);
-    butterfly<5>(odd);
+    butterfly<5>(even, turn);
+    butterfly<5>(odd, turn);
 #pragma GCC unroll 10
     for (int k = 0; k < N; ++k) a[k] = k % 2 ? odd[k % 5] : even[k % 5];
   } else if constexpr (coprime_factor(N) > 1) {  // the same for other factors
     constexpr int A = coprime_factor(N), B = N / A;
-    Pair<R, bytes> rows[B][A];
+    Number rows[B][A];
 #pragma GCC unroll 8
     for (int b = 0; b < B; ++b) {
 #pragma GCC unroll 4
       for (int j = 0; j < A; ++j) rows[b][j] = a[(B * j + A * b) % N];
-      butterfly<A>(rows[b]);
+      butterfly<A>(rows[b], turn);
     }
 #pragma GCC unroll 4
     for (int k = 0; k < A; ++k) {
-      Pair<R, bytes> column[B];
+      Number column[B];
 #pragma GCC unroll 8
       for (int b = 0; b < B; ++b) column[b] = rows[b][k];
-      butterfly<B>(column);
+      butterfly<B>(column, turn);
 #pragma GCC unroll 16
       for (int j = k; j < N; j += A) a[j] = column[j % B];
     }
@@ -186,7 +209,7 @@ OZR_INLINE void butterfly(Pair<R, bytes>* a) {
     static_assert(N % 2 == 1);
     constexpr Roots<N> root;
     constexpr int half = N / 2;
-    Pair<R, bytes> sum[half], difference[half], first = a[0];
+    Number sum[half], difference[half], first = a[0];
 #pragma GCC unroll 8
     for (int j = 0; j < half; ++j) {
       sum[j] = a[j + 1] + a[N - 1 - j];
@@ -195,14 +218,14 @@ OZR_INLINE void butterfly(Pair<R, bytes>* a) {
     }
 #pragma GCC unroll 8
     for (int k = 1; k <= half; ++k) {
-      Pair<R, bytes> u = first, v = difference[0] * R(root.sine[k]);
+      Number u = first, v = difference[0] * R(root.sine[k]);
       u = u + sum[0] * R(root.cosine[k]);
 #pragma GCC unroll 8
       for (int j = 1; j < half; ++j) {
         u = u + sum[j] * R(root.cosine[(j + 1) * k % N]);
         v = v + difference[j] * R(root.sine[(j + 1) * k % N]);
       }
-      v = minus_i(v);
+      v = turn(v);
       a[k] = u + v, a[N - k] = u - v;
     }
   }

@@ -127,21 +127,19 @@ bool LinePlan<R>::prepare_chirp(Sharing sharing) {
 template <class R>
 void LinePlan<R>::transform(Lines<const R> in, Lines<R> out, int64_t count, bool backward, R scale, void* work) const {
   if (convolution_) return chirp_lines(in, out, count, backward, scale, work);
-  const bool one_step = direct_.in_one_step();
-  if (one_step) {
-    const int64_t done = direct_.in_registers(in, out, count, backward, scale);
-    if (done == count) return;
-    in = in.from(done), out = out.from(done), count -= done;
-  }
   const bool contiguous = in.contiguous() && out.contiguous();
-  const auto few = [&] { return short_.in_one_step() || count < lanes<R>() / 2; };  // too few to go side by side
-  if (one_step && count <= 3 && !(short_ && contiguous)) return direct_.one_by_one(in, out, count, backward, scale);
-  if (folded_ && contiguous && !(short_ && few()))
+  const int64_t V = lanes<R>();
+  if (direct_.in_one_step() && in.imaginary == 1 && out.imaginary == 1 &&
+      !(contiguous && short_ && count <= std::max<int64_t>(V / 4, 1)))
+    return direct_.in_registers(in, out, count, backward, scale);
+  // Others are faster side by side, until a group of them no longer fits the first cache.
+  const int64_t few = n_ < 128 ? std::min<int64_t>(V / 2, 4) : V / 2;
+  const auto short_lines = [&] { return contiguous && short_ && (short_.fills_vectors() || count <= few); };
+  if (folded_ && contiguous && !short_lines())
     return folded_.transform(in, out, count, backward, scale, static_cast<R*>(work));
   while (count > 0) {
-    if (short_ && contiguous && few())
-      return short_.transform(in.at, in.distance, out.at, out.distance, count, backward, scale);
-    const int64_t group = std::min(count, lanes<R>());
+    if (short_lines()) return short_.transform(in.at, in.distance, out.at, out.distance, count, backward, scale);
+    const int64_t group = std::min(count, V);
     // A long line alone fills its vectors better than a few lines side by side do.
     if (!has_matrix() || side_by_side(in, out, group)) {
       direct_.transform(in, out, group, backward, backward, scale, static_cast<R*>(work));

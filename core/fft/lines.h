@@ -44,7 +44,7 @@ class LinePlan {
   bool needs_no_work() const { return short_ || direct_.in_one_step(); }
   void transform_alone(const R* in, R* out, bool backward, R scale) const {
     if (short_) short_.transform(in, 0, out, 0, 1, backward, scale);
-    else direct_.one_by_one({in, 2, 0}, {out, 2, 0}, 1, backward, scale);
+    else direct_.in_registers({in, 2, 0}, {out, 2, 0}, 1, backward, scale);
   }
   int64_t work_bytes() const { return work_bytes_; }  // aligned to 64 bytes
   // Of a contiguous line alone.

@@ -233,7 +233,10 @@ void RealPlan<R>::forward(RealLines<const R> in, R* spectra, int64_t distance, H
                           R scale, void* work) const {
   R* const x = static_cast<R*>(work);
   const bool contiguous = in.stride == 1 && layout.step == 2 && layout.imaginary == 1 && layout.gaps;
-  if (count == 1 && contiguous && needs_no_work()) return forward_alone(in.at, spectra, scale);
+  if (contiguous && one_by_one(count)) {
+    for (int64_t l = 0; l < count; ++l) forward_alone(in.from(l).at, spectra + l * distance, scale);
+    return;
+  }
   each_lanes(count, at_once(in.stride, layout), complex_->length(), x, [&](int64_t l, int64_t group) {
     forward_group(in.from(l), spectra + l * distance, distance, layout, group, scale, x);
   });
@@ -244,7 +247,10 @@ void RealPlan<R>::backward(const R* spectra, int64_t distance, HalfLayout layout
                            R scale, void* work) const {
   R* const x = static_cast<R*>(work);
   const bool contiguous = out.stride == 1 && layout.step == 2 && layout.imaginary == 1 && layout.gaps;
-  if (count == 1 && contiguous && needs_no_work()) return backward_alone(spectra, out.at, scale);
+  if (contiguous && one_by_one(count)) {
+    for (int64_t l = 0; l < count; ++l) backward_alone(spectra + l * distance, out.from(l).at, scale);
+    return;
+  }
   each_lanes(count, at_once(out.stride, layout), complex_->length(), x, [&](int64_t l, int64_t group) {
     backward_group(spectra + l * distance, distance, layout, out.from(l), group, scale, x);
   });

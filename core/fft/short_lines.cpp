@@ -1,5 +1,7 @@
 // Lines of a few points, whole or as small matrices in registers.
 #include <algorithm>
+#include <bit>
+#include <limits>
 
 #include "core/fft/loops.h"
 #include "core/fft/stages.h"
@@ -15,73 +17,135 @@ constexpr bool contains(std::integer_sequence<int, N...>, int64_t radix) {
   return (... || (radix == N));
 }
 
+// Lines of N points through registers alone. A vector has the same element of several lines, whose parts stay together
+// as they lie in memory: that takes half the registers of a Pair.
+template <class R, int bytes>
+struct OneStep {
+  using Vector = simd::Vector<R, bytes>;
+  using Bits = std::conditional_t<sizeof(R) == 8, int64_t, int32_t>;
+  static constexpr int L = bytes / (2 * sizeof(R));  // lines
+  static constexpr Bits sign = std::numeric_limits<Bits>::min();
+  static constexpr Bits every_second[] = {0, sign, 0, sign, 0, sign, 0, sign, 0, sign, 0, sign, 0, sign, 0, sign, 0};
+
+  struct Turn {  // times -i, or i
+    simd::Indices<R, bytes> signs;
+
+    OZR_INLINE explicit Turn(bool backward) : signs(vector_at<bytes>(every_second + backward)) {}
+    OZR_INLINE Vector operator()(const Vector& a) const {
+      const Vector exchanged = simd::shuffle(a, a, [](int l) { return l ^ 1; });
+      return (Vector)((simd::Indices<R, bytes>)exchanged ^ signs);
+    }
+    OZR_INLINE Vector operator()(const Vector& a, std::complex<R> w) const {
+      return a * w.real() - (*this)(a)*w.imag();
+    }
+  };
+
+  // Neighbours in memory. Where the registers suffice, the next ones are read before these are written: a vector that
+  // shares a cache line with one just written would wait for it.
+  template <int N>
+  static void columns(const R* in, int64_t in_stride, R* out, int64_t out_stride, int64_t groups, bool backward,
+                      R scale) {
+    constexpr bool ahead = bytes == 64 && N <= 12;
+    const Turn turn(backward);
+    Vector a[N], next[N];
+    const auto read = [=](const R* from, Vector* to) {
+#pragma GCC unroll 16
+      for (int k = 0; k < N; ++k) to[k] = vector_at<bytes>(from + k * in_stride) * scale;
+    };
+    if (ahead && groups > 0) read(in, next);
+    for (; groups > 0; --groups, out += 2 * L) {
+      if constexpr (ahead) {
+#pragma GCC unroll 16
+        for (int k = 0; k < N; ++k) a[k] = next[k];
+        in += groups > 1 ? 2 * L : 0;
+        read(in, next);
+      } else {
+        read(in, a);
+        in += 2 * L;
+      }
+      butterfly<N>(a, turn);
+#pragma GCC unroll 16
+      for (int k = 0; k < N; ++k) vector_at<bytes>(out + k * out_stride) = a[k];
+    }
+  }
+
+  // Contiguous lines, which change into the lanes and back. The last square may overlap the one before.
+  template <int N>
+  static void rows(const R* in, int64_t in_distance, R* out, int64_t out_distance, int64_t groups, bool backward,
+                   R scale) {
+    const Turn turn(backward);
+    for (; groups > 0; --groups, in += L * in_distance, out += L * out_distance) {
+      Vector a[N], square[L];
+#pragma GCC unroll 16
+      for (int next = 0; next < N; next += L) {
+        const int j = std::min(next, N - L);
+#pragma GCC unroll 8
+        for (int l = 0; l < L; ++l) square[l] = vector_at<bytes>(in + 2 * j + l * in_distance) * scale;
+        transpose_numbers(square);
+#pragma GCC unroll 8
+        for (int i = 0; i < L; ++i) a[j + i] = square[i];
+      }
+      butterfly<N>(a, turn);
+#pragma GCC unroll 16
+      for (int next = 0; next < N; next += L) {
+        const int j = std::min(next, N - L);
+#pragma GCC unroll 8
+        for (int i = 0; i < L; ++i) square[i] = a[j + i];
+        transpose_numbers(square);
+#pragma GCC unroll 8
+        for (int l = 0; l < L; ++l) vector_at<bytes>(out + 2 * j + l * out_distance) = square[l];
+      }
+    }
+  }
+
+  // One after the other.
+  template <int N>
+  static void singles(const Lines<const R>& lines, const Lines<R>& results, int64_t count, bool backward, R scale) {
+    static_assert(bytes == 16);
+    const Turn turn(backward);
+    const R* in = lines.at;
+    R* out = results.at;
+    for (; count > 0; --count, in += lines.distance, out += results.distance) {
+      Vector a[N];
+#pragma GCC unroll 16
+      for (int k = 0; k < N; ++k) a[k] = one_number(in + k * lines.stride) * scale;
+      butterfly<N>(a, turn);
+#pragma GCC unroll 16
+      for (int k = 0; k < N; ++k) put_one_number(out + k * results.stride, a[k]);
+    }
+  }
+
+ private:
+  typedef double Half __attribute__((may_alias, aligned(alignof(R))));
+
+  static OZR_INLINE Vector one_number(const R* from) {
+    if constexpr (L == 1) return vector_at<bytes>(from);
+    else return (Vector)simd::Vector<double, 16>{*reinterpret_cast<const Half*>(from), 0};
+  }
+  static OZR_INLINE void put_one_number(R* to, const Vector& a) {
+    if constexpr (L == 1) vector_at<bytes>(to) = a;
+    else *reinterpret_cast<Half*>(to) = ((simd::Vector<double, 16>)a)[0];
+  }
+
+  template <int block = 1>
+  static OZR_INLINE void transpose_numbers(Vector (&rows)[L]) {
+    if constexpr (block < L) {
+#pragma GCC unroll 8
+      for (int i = 0; i < L; ++i) {
+        if (i & block) continue;
+        const Vector a = rows[i], b = rows[i + block];
+        rows[i] = simd::shuffle(a, b, [](int l) { return l & 2 * block ? 2 * L + l - 2 * block : l; });
+        rows[i + block] = simd::shuffle(a, b, [](int l) { return l & 2 * block ? 2 * L + l : l + 2 * block; });
+      }
+      transpose_numbers<2 * block>(rows);
+    }
+  }
+};
+
 template <class R, int bytes>
 struct ShortLoops {
   using P = Pair<R, bytes>;
   static constexpr int V = bytes / sizeof(R);
-
-  // `groups` times V lines of N points that are neighbours in memory. Nothing but registers lies between their ends.
-  template <int N>
-  static void columns(const R* in, int64_t in_stride, R* out, int64_t out_stride, int64_t groups, bool backward,
-                      R scale) {
-    // A backward transform gives the values of a forward one in reverse, but for the first.
-    const int64_t first = backward ? N * out_stride : 0, step = backward ? -out_stride : out_stride;
-    for (; groups > 0; --groups, in += 2 * V, out += 2 * V) {
-      P a[N];
-#pragma GCC unroll 16
-      for (int k = 0; k < N; ++k) a[k] = quickly_parted<bytes>(in + k * in_stride);
-      butterfly<N>(a);
-      put_quickly_joined(out, a[0] * scale);
-#pragma GCC unroll 16
-      for (int k = 1; k < N; ++k) put_quickly_joined(out + first + k * step, a[k] * scale);
-    }
-  }
-
-  // One line, however it lies, in the first lane.
-  template <int N>
-  static void single(const Lines<const R>& in, const Lines<R>& out, bool backward, R scale) {
-    const int64_t first = backward ? N * out.stride : 0, step = backward ? -out.stride : out.stride;
-    P a[N];
-#pragma GCC unroll 16
-    for (int k = 0; k < N; ++k)
-      a[k] = {simd::Vector<R, bytes>{in.at[k * in.stride]},
-              simd::Vector<R, bytes>{in.at[k * in.stride + in.imaginary]}};
-    butterfly<N>(a);
-#pragma GCC unroll 16
-    for (int k = 0; k < N; ++k) {
-      R* const to = out.at + (k ? first + k * step : 0);
-      to[0] = a[k].re[0] * scale, to[out.imaginary] = a[k].im[0] * scale;
-    }
-  }
-
-  // The same as `columns` for contiguous lines, which change into the lanes and back.
-  template <int N, bool swap>
-  static void rows(const R* in, int64_t in_distance, R* out, int64_t out_distance, int64_t groups, R scale) {
-    for (; groups > 0; --groups, in += V * in_distance, out += V * out_distance) {
-      P a[N];
-      simd::Vector<R, bytes> square[V];
-#pragma GCC unroll 16
-      for (int next = 0; next < N; next += V / 2) {
-        const int j = std::min(next, N - V / 2);
-#pragma GCC unroll 16
-        for (int l = 0; l < V; ++l) square[l] = vector_at<bytes>(in + 2 * j + l * in_distance);
-        simd::transpose(square);
-#pragma GCC unroll 16
-        for (int i = 0; i < V / 2; ++i) a[j + i] = {square[2 * i + swap], square[2 * i + !swap]};
-      }
-      butterfly<N>(a);
-#pragma GCC unroll 16
-      for (int next = 0; next < N; next += V / 2) {
-        const int j = std::min(next, N - V / 2);
-#pragma GCC unroll 16
-        for (int i = 0; i < V / 2; ++i)
-          square[2 * i + swap] = a[j + i].re * scale, square[2 * i + !swap] = a[j + i].im * scale;
-        simd::transpose(square);
-#pragma GCC unroll 16
-        for (int l = 0; l < V; ++l) vector_at<bytes>(out + 2 * j + l * out_distance) = square[l];
-      }
-    }
-  }
 
   // A line as a matrix of N rows: first the columns, then the rows, which lie in the lanes. The last V of either may
   // overlap the ones before.
@@ -175,32 +239,30 @@ bool Stages<R>::in_one_step() const {
 }
 
 template <class R>
-int64_t Stages<R>::in_registers(const Lines<const R>& in, const Lines<R>& out, int64_t count, bool backward,
-                                R scale) const {
-  const int64_t V = lanes<R>(), groups = count / V, narrow = vector_bytes() > 16 && count % V >= V / 2;
-  const bool columns = in.side_by_side() && out.side_by_side();
-  const bool rows = in.contiguous() && out.contiguous() && n_ >= V / 2;
-  if (groups + narrow == 0 || !(columns || rows)) return 0;
-  const auto run = [&]<int N, int bytes>(const Lines<const R>& from, const Lines<R>& to, int64_t times) {
-    using Way = ShortLoops<R, bytes>;
-    if (columns) return Way::template columns<N>(from.at, from.stride, to.at, to.stride, times, backward, scale);
-    if constexpr (N >= Way::V / 2) {
-      if (backward) Way::template rows<N, true>(from.at, from.distance, to.at, to.distance, times, scale);
-      else Way::template rows<N, false>(from.at, from.distance, to.at, to.distance, times, scale);
-    }
-  };
-  with_radix(OneStepLengths{}, static_cast<int>(n_), [&]<int N, int bytes> {
-    run.template operator()<N, bytes>(in, out, groups);
-    if constexpr (bytes > 16)
-      if (narrow) run.template operator()<N, bytes / 2>(in.from(groups * V), out.from(groups * V), 1);
-  });
-  return groups * V + narrow * V / 2;
-}
-
-template <class R>
-void Stages<R>::one_by_one(const Lines<const R>& in, const Lines<R>& out, int64_t count, bool backward, R scale) const {
-  with_radix(OneStepLengths{}, static_cast<int>(n_), [&]<int N, int> {
-    for (int64_t l = 0; l < count; ++l) ShortLoops<R, 16>::template single<N>(in.from(l), out.from(l), backward, scale);
+void Stages<R>::in_registers(const Lines<const R>& in, const Lines<R>& out, int64_t count, bool backward,
+                             R scale) const {
+  const bool columns = in.side_by_side() && out.side_by_side(), rows = in.contiguous() && out.contiguous();
+  with_radix(OneStepLengths{}, static_cast<int>(n_), [&, count, columns, rows, backward, scale]<int N, int bytes> {
+    int64_t done = 0;
+    const auto run = [&]<int L>(std::integral_constant<int, L>) {  // L lines at a time
+      constexpr int square = std::min<int>(L, std::bit_floor(unsigned{N}));
+      const Lines<const R> from = in.from(done);
+      const Lines<R> to = out.from(done);
+      const int64_t times = (count - done) / (columns ? L : square);
+      if (columns) {
+        OneStep<R, L * 2 * sizeof(R)>::template columns<N>(from.at, from.stride, to.at, to.stride, times, backward,
+                                                           scale);
+        done += times * L;
+      } else if (rows) {
+        OneStep<R, square * 2 * sizeof(R)>::template rows<N>(from.at, from.distance, to.at, to.distance, times,
+                                                             backward, scale);
+        done += times * square;
+      }
+    };
+    constexpr int widest = bytes / (2 * sizeof(R));
+    if (bytes < 64 || count >= 2 * widest) run(std::integral_constant<int, widest>());
+    if constexpr (bytes == 64) run(std::integral_constant<int, widest / 2>());  // sooner done with a few
+    if (done < count) OneStep<R, 16>::template singles<N>(in.from(done), out.from(done), count - done, backward, scale);
   });
 }
 
@@ -221,7 +283,7 @@ typename ShortLine<R>::Matrix ShortLine<R>::best_matrix(int64_t n) {
       const int64_t columns = n / rows;
       if (n % rows || !contains(MatrixRadices{}, rows) || !contains(MatrixRadices{}, columns)) continue;
       const int64_t cost = (columns + V - 1) / V * rows + (rows + V - 1) / V * columns;
-      if (cost < best_cost) best = {rows, columns, V}, best_cost = cost;
+      if (cost < best_cost) best = {rows, columns, V, 5 * cost * V <= 14 * n && V == lanes<R>()}, best_cost = cost;
     }
   return best;
 }
@@ -230,7 +292,7 @@ template <class R>
 bool ShortLine<R>::prepare(int64_t n) {
   if (!whole(n)) {
     matrix_ = best_matrix(n);
-    const auto [rows, columns, V] = matrix_;
+    const auto [rows, columns, V, full] = matrix_;
     return bool(twiddles_ = fold_twiddles<R>(columns, rows, V, quick_element<R>(V * sizeof(R))));
   }
   const int V = short_lanes<R>(n, vector_bytes());
@@ -265,10 +327,9 @@ void ShortLine<R>::through_matrix(const R* in, R* out, bool backward, R scale) c
              }));
 }
 
-#define INSTANTIATE(R)                                                                                      \
-  template bool Stages<R>::in_one_step() const;                                                             \
-  template int64_t Stages<R>::in_registers(const Lines<const R>&, const Lines<R>&, int64_t, bool, R) const; \
-  template void Stages<R>::one_by_one(const Lines<const R>&, const Lines<R>&, int64_t, bool, R) const;      \
+#define INSTANTIATE(R)                                                                                   \
+  template bool Stages<R>::in_one_step() const;                                                          \
+  template void Stages<R>::in_registers(const Lines<const R>&, const Lines<R>&, int64_t, bool, R) const; \
   template class ShortLine<R>;
 INSTANTIATE(float)
 INSTANTIATE(double)

@@ -16,7 +16,7 @@ class Stages {
   // The prime factors of n are at most 13. False when memory is short.
   bool prepare(int64_t n);
   int64_t length() const { return n_; }  // 0 until then
-  bool in_one_step() const;              // by the next two, which need no stages
+  bool in_one_step() const;              // by `in_registers`
   int64_t work_bytes() const { return 2 * Group<R>::reals(n_) * sizeof(R); }
 
   // Transforms `count` lines, at most a group. Swaps as in Group::load. All is read before anything is written.
@@ -25,12 +25,9 @@ class Stages {
     start(in, count, swap_in, quick, work);
     finish(work, out, count, swap_out, scale, quick);
   }
-  // Only in one step: transforms the first of `count` lines, if they lie so well that they need no work memory; gives
-  // their number.
-  // The lines come by reference: a copy would wait until the parts of the original are stored.
-  int64_t in_registers(const Lines<const R>& in, const Lines<R>& out, int64_t count, bool backward, R scale) const;
-  // Only in one step: for a few lines, which would leave most lanes of a group empty.
-  void one_by_one(const Lines<const R>& in, const Lines<R>& out, int64_t count, bool backward, R scale) const;
+  // Only in one step, any number of lines whose parts lie together.
+  // They come by reference: a copy would wait until the parts of the original are stored.
+  void in_registers(const Lines<const R>& in, const Lines<R>& out, int64_t count, bool backward, R scale) const;
   // Like the first, but into a group, which lies in `work`.
   R* transform(Lines<const R> in, int64_t count, bool swap, R* work) const {
     R* const group = work + Group<R>::reals(n_);
@@ -94,7 +91,7 @@ class ShortLine {
 
   bool prepare(int64_t n);
   explicit operator bool() const { return bool(twiddles_); }
-  bool in_one_step() const { return forward_; }  // else many lines are faster side by side
+  bool fills_vectors() const { return forward_ || matrix_.full; }
 
   // Distances in reals.
   void transform(const R* in, int64_t in_distance, R* out, int64_t out_distance, int64_t count, bool backward,
@@ -109,6 +106,7 @@ class ShortLine {
                           const R* twiddles, R scale);
   struct Matrix {
     int64_t rows = 0, columns = 0, lanes = 0;
+    bool full = false;  // all lanes, most of the time
   };
 
   static bool whole(int64_t n);
