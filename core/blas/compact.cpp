@@ -1,8 +1,9 @@
-// Each step of a multiply or solve works on the same element of all matrices in a pack.
+// Each step of a multiply or solve works on the same element of all matrices that share a vector.
 #include "core/blas/compact.h"
 
 #include <algorithm>
 
+#include "core/blas/kernels.h"
 #include "core/common/compact_lanes.h"
 
 namespace ozr::core {
@@ -10,13 +11,11 @@ namespace {
 
 using namespace compact;
 
-template <class T>
-constexpr int tile = is_complex<T> ? 2 : 4;  // rows and columns whose sums fit the registers
-
-// Rows beyond the edge repeat the last one.
+// The factors come by reference: they stay in memory until the sums are complete, which need all registers. Rows beyond
+// the edge repeat the last one.
 template <int rows, int columns, class E, class T>
 OZR_INLINE void multiply_tile(Pack<E> a, Pack<E> b, Pack<E> c, int64_t i, int64_t m, int64_t j, int64_t n, int64_t k,
-                              T alpha, T beta, real_t<T> sign_a, real_t<T> sign_b) {
+                              const T& alpha, const T& beta, const real_t<T>& sign_a, const real_t<T>& sign_b) {
   typename E::Sum sum[rows][columns];
   const auto row = [&](int r) { return std::min(i + r, m - 1); };
   const auto column = [&](int s) { return std::min(j + s, n - 1); };
@@ -28,40 +27,44 @@ OZR_INLINE void multiply_tile(Pack<E> a, Pack<E> b, Pack<E> c, int64_t i, int64_
       for (int r = 0; r < rows; ++r) sum[r][s].add(x[r], y);
     }
   }
+  const T by = alpha, old = beta;
+  const real_t<T> sa = sign_a, sb = sign_b;
   for (int s = 0; s < columns && j + s < n; ++s)
     for (int r = 0; r < rows && i + r < m; ++r) {
-      E& to = c(i + r, j + s);
-      E value = sum[r][s].value(sign_a, sign_b).times(alpha);
-      if (beta != T(0)) value.add(to.times(beta));
+      const Place<E> to = c(i + r, j + s);
+      E value = sum[r][s].value(sa, sb).times(by);
+      if (old != T(0)) value.add(E(to).times(old));
       to = value;
     }
 }
 
 template <class E, class T>
-OZR_HOT void multiply_pack(Pack<E> a, Pack<E> b, Pack<E> c, int64_t m, int64_t n, int64_t k, T alpha, T beta,
-                           real_t<T> sign_a, real_t<T> sign_b) {
-  constexpr int t = tile<T>;
-  for (int64_t j = 0; j < n; j += t)
-    for (int64_t i = 0; i < m; i += t) {
-      const bool tall = t > 2 && m - i > 2, wide = t > 2 && n - j > 2;
-      if (tall && wide) multiply_tile<t, t>(a, b, c, i, m, j, n, k, alpha, beta, sign_a, sign_b);
-      else if (tall) multiply_tile<t, 2>(a, b, c, i, m, j, n, k, alpha, beta, sign_a, sign_b);
-      else if (wide) multiply_tile<2, t>(a, b, c, i, m, j, n, k, alpha, beta, sign_a, sign_b);
-      else multiply_tile<2, 2>(a, b, c, i, m, j, n, k, alpha, beta, sign_a, sign_b);
+OZR_INLINE void multiply_pack(Pack<E> a, Pack<E> b, Pack<E> c, int64_t m, int64_t n, int64_t k, const T& alpha,
+                              const T& beta, const real_t<T>& sign_a, const real_t<T>& sign_b) {
+  // Sums that fit the registers: a complex one takes four.
+  constexpr int rows = is_complex<T> ? 2 : 4, columns = E::registers == 32 ? rows : rows - 1;
+  for (int64_t j = 0; j < n; j += columns)
+    for (int64_t i = 0; i < m; i += rows) {
+      const bool tall = rows > 2 && m - i > 2, wide = columns > 2 && n - j > 2;
+      constexpr int narrow = std::min(columns, 2);
+      if (tall && wide) multiply_tile<rows, columns>(a, b, c, i, m, j, n, k, alpha, beta, sign_a, sign_b);
+      else if (tall) multiply_tile<rows, narrow>(a, b, c, i, m, j, n, k, alpha, beta, sign_a, sign_b);
+      else if (wide) multiply_tile<2, columns>(a, b, c, i, m, j, n, k, alpha, beta, sign_a, sign_b);
+      else multiply_tile<2, narrow>(a, b, c, i, m, j, n, k, alpha, beta, sign_a, sign_b);
     }
 }
 
 // x := alpha * t^-1 * x, t lower triangular, an unknown a row.
 template <class E, class T>
-OZR_HOT void solve_pack(Pack<E> t, Pack<E> x, int64_t unknowns, int64_t sides, T alpha, bool unit, real_t<T> sign) {
-  constexpr int width = 2 * tile<T>;
+OZR_INLINE void solve_pack(Pack<E> t, Pack<E> x, int64_t unknowns, int64_t sides, T alpha, bool unit, real_t<T> sign) {
+  constexpr int width = is_complex<T> ? 4 : 8;
   if (alpha == T(0)) {
     for (int64_t i = 0; i < unknowns; ++i)
       for (int64_t j = 0; j < sides; ++j) x(i, j) = E{};
     return;
   }
   for (int64_t i = 0; i < unknowns; ++i) {
-    E inverse = t(i, i).times(T(1));
+    E inverse = t(i, i);
     if (sign < 0) inverse.conjugate();
     if (!unit) inverse.invert();
     for (int64_t j = 0; j < sides; j += width) {
@@ -69,7 +72,7 @@ OZR_HOT void solve_pack(Pack<E> t, Pack<E> x, int64_t unknowns, int64_t sides, T
       for (int64_t k = 0; k < i; ++k)
         for (int s = 0; s < width; ++s) sum[s].add(t(i, k), x(k, std::min(j + s, sides - 1)));
       for (int s = 0; s < width && j + s < sides; ++s) {
-        E value = x(i, j + s).times(alpha), others = sum[s].value(sign, 1);
+        E value = E(x(i, j + s)).times(alpha), others = sum[s].value(sign, 1);
         others.negate();
         value.add(others);
         if (!unit) value.multiply(inverse);
@@ -80,41 +83,22 @@ OZR_HOT void solve_pack(Pack<E> t, Pack<E> x, int64_t unknowns, int64_t sides, T
 }
 
 template <class E>
-Pack<E> swapped(Pack<E> x, bool swap) {
-  return swap ? Pack<E>{x.data, x.column_step, x.row_step} : x;
+OZR_INLINE Pack<E> swapped(Pack<E> x, bool swap) {
+  return swap ? Pack<E>{x.data, x.column_step, x.row_step, x.im_step} : x;
 }
 template <class E>
-Pack<E> reversed(Pack<E> x, int64_t rows, int64_t columns) {  // 1: that index stays
-  return {&x(rows - 1, columns - 1), rows > 1 ? -x.row_step : x.row_step, columns > 1 ? -x.column_step : x.column_step};
+OZR_INLINE Pack<E> reversed(Pack<E> x, int64_t rows, int64_t columns) {  // 1: that index stays
+  return {x(rows - 1, columns - 1).at, rows > 1 ? -x.row_step : x.row_step,
+          columns > 1 ? -x.column_step : x.column_step, x.im_step};
 }
 
-// An operand in a compact array.
-template <class E>
-struct Batch {
-  E* data;
-  int64_t ld, elements;  // of one matrix
-  bool by_rows;
-
-  template <class R>
-  Batch(int32_t layout, R* array, int64_t lead, int64_t rows, int64_t columns)
-      : data(reinterpret_cast<E*>(const_cast<std::remove_const_t<R>*>(array))),
-        ld(lead),
-        by_rows(layout != column_major) {
-    elements = ld * (by_rows ? rows : columns);
-  }
-  Pack<E> pack(int64_t p) const { return {data + p * elements, by_rows ? ld : 1, by_rows ? 1 : ld}; }
-};
-
-// run(an element of all matrices in a pack, their number) for the width that the format has.
-template <class T, class Run>
-void with_lanes(int32_t format, Run run) {
-  using R = real_t<T>;
-  switch (format) {
-    case 181: return run(Lanes<T, 16>{}, 16 / int64_t{sizeof(R)});
-    case 182: return run(Lanes<T, 32>{}, 32 / int64_t{sizeof(R)});
-    case 183: return run(Lanes<T, 64>{}, 64 / int64_t{sizeof(R)});
-    default: return run(Lanes<T, sizeof(R)>{}, 1);
-  }
+// Formats that aren't known have a single matrix in a pack: those are plain ones.
+template <class T, class R>
+T* plain(R* matrices) {
+  return reinterpret_cast<T*>(matrices);
+}
+const char* letter_of(int32_t transposed) {
+  return transposed == not_transposed ? "N" : transposed == conjugate_transposed ? "C" : "T";
 }
 
 template <class T>
@@ -122,14 +106,21 @@ void gemm(int32_t layout, int32_t transa, int32_t transb, int64_t m, int64_t n, 
           int64_t lda, const real_t<T>* b, int64_t ldb, T beta, real_t<T>* c, int64_t ldc, int32_t format,
           int64_t count) {
   if (m < 1 || n < 1) return;
-  with_lanes<T>(format, [&]<class E>(E, int64_t width) {
-    const bool ta = transa != not_transposed, tb = transb != not_transposed;
-    const Batch<E> x(layout, a, lda, ta ? k : m, ta ? m : k), y(layout, b, ldb, tb ? n : k, tb ? k : n),
-        z(layout, c, ldc, m, n);
-    const real_t<T> sign_a = transa == conjugate_transposed ? -1 : 1, sign_b = transb == conjugate_transposed ? -1 : 1;
-    for (int64_t p = 0; p * width < count; ++p)
-      multiply_pack(swapped(x.pack(p), ta), swapped(y.pack(p), tb), z.pack(p), m, n, alpha == T(0) ? 0 : k, alpha, beta,
-                    sign_a, sign_b);
+  const bool ta = transa != not_transposed, tb = transb != not_transposed;
+  if (!pack_width<T>(format)) {
+    if (layout != column_major)  // the transposed product
+      return gemm<T>(column_major, transb, transa, n, m, k, alpha, b, ldb, a, lda, beta, c, ldc, format, count);
+    for (int64_t p = 0; p < count; ++p)
+      kernel::gemm(letter_of(transa), letter_of(transb), &m, &n, &k, &alpha, plain<const T>(a) + p * lda * (ta ? m : k),
+                   &lda, plain<const T>(b) + p * ldb * (tb ? k : n), &ldb, &beta, plain<T>(c) + p * ldc * n, &ldc);
+    return;
+  }
+  const Batch<T> x(format, layout, a, lda, ta ? k : m, ta ? m : k), y(format, layout, b, ldb, tb ? n : k, tb ? k : n),
+      z(format, layout, c, ldc, m, n);
+  const real_t<T> sign_a = transa == conjugate_transposed ? -1 : 1, sign_b = transb == conjugate_transposed ? -1 : 1;
+  each_share<T>(format, count, [&]<class E>(Share share) {
+    multiply_pack(swapped(x.template part<E>(share), ta), swapped(y.template part<E>(share), tb),
+                  z.template part<E>(share), m, n, alpha == T(0) ? 0 : k, alpha, beta, sign_a, sign_b);
   });
 }
 
@@ -137,19 +128,26 @@ template <class T>
 void trsm(int32_t layout, int32_t side, int32_t uplo, int32_t transa, int32_t diag, int64_t m, int64_t n, T alpha,
           const real_t<T>* a, int64_t lda, real_t<T>* b, int64_t ldb, int32_t format, int64_t count) {
   if (m < 1 || n < 1) return;
-  with_lanes<T>(format, [&]<class E>(E, int64_t width) {
-    const bool left = side == left_side, turned = (transa != not_transposed) == left;
-    const int64_t unknowns = left ? m : n, sides = left ? n : m;
-    const Batch<E> triangles(layout, a, lda, unknowns, unknowns), values(layout, b, ldb, m, n);
-    for (int64_t p = 0; p * width < count; ++p) {
-      Pack<E> t = swapped(triangles.pack(p), turned), x = swapped(values.pack(p), !left);
-      if ((uplo == lower) == turned) {  // the last unknown comes first
-        t = reversed(t, unknowns, unknowns);
-        x = reversed(x, unknowns, 1);
-      }
-      solve_pack(t, x, unknowns, sides, alpha, diag == unit_diagonal,
-                 real_t<T>(transa == conjugate_transposed ? -1 : 1));
+  const bool left = side == left_side, turned = (transa != not_transposed) == left;
+  const int64_t unknowns = left ? m : n, sides = left ? n : m;
+  if (!pack_width<T>(format)) {
+    if (layout != column_major)
+      return trsm<T>(column_major, left ? right_side : left_side, uplo == lower ? upper : lower, transa, diag, n, m,
+                     alpha, a, lda, b, ldb, format, count);
+    for (int64_t p = 0; p < count; ++p)
+      kernel::trsm(left ? "L" : "R", uplo == lower ? "L" : "U", letter_of(transa), diag == unit_diagonal ? "U" : "N",
+                   &m, &n, &alpha, plain<const T>(a) + p * lda * unknowns, &lda, plain<T>(b) + p * ldb * n, &ldb);
+    return;
+  }
+  const real_t<T> sign = transa == conjugate_transposed ? -1 : 1;
+  const Batch<T> triangles(format, layout, a, lda, unknowns, unknowns), values(format, layout, b, ldb, m, n);
+  each_share<T>(format, count, [&]<class E>(Share share) {
+    Pack<E> t = swapped(triangles.template part<E>(share), turned), x = swapped(values.template part<E>(share), !left);
+    if ((uplo == lower) == turned) {  // the last unknown comes first
+      t = reversed(t, unknowns, unknowns);
+      x = reversed(x, unknowns, 1);
     }
+    solve_pack(t, x, unknowns, sides, alpha, diag == unit_diagonal, sign);
   });
 }
 

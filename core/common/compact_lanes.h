@@ -1,29 +1,37 @@
-// Arithmetic on all matrices of a pack at once, a vector lane each (see compact.h).
+// Arithmetic on many matrices in compact storage at once, a vector lane each (see compact.h).
 #pragma once
 
+#include <algorithm>
+
+#include "common/vectors.h"
 #include "core/common/compact.h"
 
 namespace ozr::core::compact {
 
 // The option codes of the C interface.
 constexpr int32_t row_major = 101, column_major = 102, not_transposed = 111, conjugate_transposed = 113, upper = 121,
-                  lower = 122, unit_diagonal = 132, left_side = 141;
+                  lower = 122, unit_diagonal = 132, left_side = 141, right_side = 142;
 
-// ---- One element of all matrices of a pack ----
-
-template <class R, int bytes>
-struct Register {
-  typedef R type __attribute__((vector_size(bytes), aligned(alignof(R)), may_alias));
-};
-template <class R, int bytes>
-using Real = typename Register<R, bytes>::type;
+// ---- One element of all matrices that share a vector ----
 
 #define OZR_INLINE [[gnu::always_inline]] inline
 
-template <class R, int bytes>
+// `registers` is the number of vectors that the processor holds: kernels size their tiles by it.
+template <class R, int bytes, int vector_registers>
 struct Complex {
-  using V = Real<R, bytes>;
+  static constexpr int registers = vector_registers;
+  using Part = R;
+  using V = simd::Vector<R, bytes>;
   V re, im;
+
+  // The imaginary parts lie `im_step` behind the real ones.
+  OZR_INLINE static Complex load(const R* from, int64_t im_step) {
+    return {vector_at<bytes>(from), vector_at<bytes>(from + im_step)};
+  }
+  OZR_INLINE void store(R* to, int64_t im_step) const {
+    vector_at<bytes>(to) = re;
+    vector_at<bytes>(to + im_step) = im;
+  }
 
   // The sum of products of a and b; either can be conjugated at the end, by a sign of -1.
   struct Sum {
@@ -61,10 +69,15 @@ struct Complex {
   OZR_INLINE void conjugate() { im = -im; }
 };
 
-template <class R, int bytes>
+template <class R, int bytes, int vector_registers>
 struct Plain {
-  using V = Real<R, bytes>;
+  static constexpr int registers = vector_registers;
+  using Part = R;
+  using V = simd::Vector<R, bytes>;
   V re;
+
+  OZR_INLINE static Plain load(const R* from, int64_t) { return {vector_at<bytes>(from)}; }
+  OZR_INLINE void store(R* to, int64_t) const { vector_at<bytes>(to) = re; }
 
   struct Sum {
     V s = {};
@@ -80,15 +93,86 @@ struct Plain {
   OZR_INLINE void conjugate() {}
 };
 
-template <class T, int bytes>
-using Lanes = std::conditional_t<is_complex<T>, Complex<real_t<T>, bytes>, Plain<real_t<T>, bytes>>;
+template <class T, int bytes, int registers>
+using Lanes =
+    std::conditional_t<is_complex<T>, Complex<real_t<T>, bytes, registers>, Plain<real_t<T>, bytes, registers>>;
 
-// The matrices of one pack.
+// Such an element where it lies in memory.
+template <class E>
+struct Place {
+  typename E::Part* at;
+  int64_t im_step;
+
+  OZR_INLINE operator E() const { return E::load(at, im_step); }
+  OZR_INLINE void operator=(const E& x) const { x.store(at, im_step); }
+  void operator=(const Place&) = delete;  // is it the address or the element?
+  OZR_INLINE void subtract_product(const E& a, const E& b) const {
+    E x = *this;
+    x.subtract_product(a, b);
+    *this = x;
+  }
+  OZR_INLINE void multiply(const E& a) const {
+    E x = *this;
+    x.multiply(a);
+    *this = x;
+  }
+};
+
+// The matrices that share a vector: a pack, or a part of one.
 template <class E>
 struct Pack {
-  E* data;
-  int64_t row_step, column_step;
-  OZR_INLINE E& operator()(int64_t i, int64_t j) const { return data[i * row_step + j * column_step]; }
+  typename E::Part* data;
+  int64_t row_step, column_step, im_step;
+  OZR_INLINE Place<E> operator()(int64_t i, int64_t j) const {
+    return {data + i * row_step + j * column_step, im_step};
+  }
 };
+
+// The matrices of a batch that share a vector: those of this pack, from this lane on.
+struct Share {
+  int64_t pack, lane, matrices;
+};
+
+// An operand in a compact array.
+template <class T>
+struct Batch {
+  using R = real_t<T>;
+  R* data;
+  int64_t width, row_step, column_step, size;  // of a pack
+
+  Batch(int32_t format, int32_t layout, const R* array, int64_t ld, int64_t rows, int64_t columns)
+      : data(const_cast<R*>(array)), width(pack_width<T>(format)) {
+    const bool by_rows = layout != column_major;
+    const int64_t element = width * int64_t{sizeof(T) / sizeof(R)};
+    row_step = by_rows ? ld * element : element;
+    column_step = by_rows ? element : ld * element;
+    size = ld * element * (by_rows ? rows : columns);
+  }
+  template <class E>
+  OZR_INLINE Pack<E> part(Share share) const {
+    return {data + share.pack * size + share.lane, row_step, column_step, width};
+  }
+};
+
+// run.operator()<E>(share) for all of a batch, compiled for each instruction set. Vectors are as wide as a pack, or as
+// the registers if those are narrower.
+template <class T, class Run>
+void each_share(int32_t format, int64_t matrices, Run run) {
+  const int bytes_of_pack = 16 << (format - 181);
+  const int64_t width = pack_width<T>(format);
+  with_vectors([&]<int widest> {
+    const auto all = [&]<int bytes> {
+      constexpr int64_t lanes = bytes / sizeof(real_t<T>);
+      for (int64_t pack = 0; pack * width < matrices; ++pack)
+        for (int64_t lane = 0, left = matrices - pack * width; lane < std::min(width, left); lane += lanes)
+          run.template operator()<Lanes<T, bytes, vector_registers<widest>>>(
+              Share{pack, lane, std::min(lanes, left - lane)});
+    };
+    if (bytes_of_pack >= widest) return all.template operator()<widest>();
+    if constexpr (widest >= 32)
+      if (bytes_of_pack == 16) return all.template operator()<16>();
+    if constexpr (widest == 64) all.template operator()<32>();
+  });
+}
 
 }  // namespace ozr::core::compact

@@ -1,4 +1,4 @@
-// LU without pivoting, its inverse, Cholesky and QR for all matrices of a pack at once, a vector lane each.
+// LU without pivoting, its inverse, Cholesky and QR for many small matrices at once, a vector lane each.
 #include "core/lapack/compact.h"
 
 #include <algorithm>
@@ -14,44 +14,52 @@ using namespace compact;
 // ---- The algorithms ----
 
 template <class E>
-OZR_HOT void factor_lu(Pack<E> a, int64_t m, int64_t n) {
+OZR_INLINE void factor_lu(Pack<E> a, int64_t m, int64_t n) {
   for (int64_t k = 0; k < std::min(m, n); ++k) {
     E inverse = a(k, k);
     inverse.invert();
     for (int64_t i = k + 1; i < m; ++i) a(i, k).multiply(inverse);
-    for (int64_t j = k + 1; j < n; ++j)
-      for (int64_t i = k + 1; i < m; ++i) a(i, j).subtract_product(a(i, k), a(k, j));
+    for (int64_t j = k + 1; j < n; ++j) {
+      const E factor = a(k, j);
+      for (int64_t i = k + 1; i < m; ++i) a(i, j).subtract_product(a(i, k), factor);
+    }
   }
 }
 
-// A^-1 = U^-1 L^-1. `column` has room for n elements.
+// A^-1 = U^-1 L^-1. `column` is a matrix of n rows.
 template <class E>
-OZR_HOT void invert_lu(Pack<E> a, int64_t n, E* column) {
+OZR_INLINE void invert_lu(Pack<E> a, int64_t n, Pack<E> column) {
   for (int64_t j = 0; j < n; ++j) {
-    a(j, j).invert();
+    E pivot = a(j, j);
+    pivot.invert();
+    a(j, j) = pivot;
     for (int64_t i = 0; i < j; ++i) {
-      a(i, j).multiply(a(i, i));
-      a(i, j).negate();
-      for (int64_t k = i + 1; k < j; ++k) a(i, j).subtract_product(a(i, k), a(k, j));
-      a(i, j).multiply(a(j, j));
+      E x = a(i, j);
+      x.multiply(a(i, i));
+      x.negate();
+      for (int64_t k = i + 1; k < j; ++k) x.subtract_product(a(i, k), a(k, j));
+      x.multiply(a(j, j));
+      a(i, j) = x;
     }
   }
   for (int64_t j = n - 2; j >= 0; --j) {
     for (int64_t k = j + 1; k < n; ++k) {
-      column[k] = a(k, j);
+      column(k, 0) = E(a(k, j));
       a(k, j) = E{};
     }
-    for (int64_t k = j + 1; k < n; ++k)
-      for (int64_t i = 0; i < n; ++i) a(i, j).subtract_product(a(i, k), column[k]);
+    for (int64_t k = j + 1; k < n; ++k) {
+      const E factor = column(k, 0);
+      for (int64_t i = 0; i < n; ++i) a(i, j).subtract_product(a(i, k), factor);
+    }
   }
 }
 
 // Lower triangle. A pivot that is not positive stays as it is.
 template <class E>
-OZR_HOT void factor_cholesky(Pack<E> a, int64_t n) {
+OZR_INLINE void factor_cholesky(Pack<E> a, int64_t n) {
   for (int64_t k = 0; k < n; ++k) {
     E pivot{};
-    pivot.re = a(k, k).re;
+    pivot.re = E(a(k, k)).re;
     for (size_t l = 0; l < sizeof(pivot.re) / sizeof(pivot.re[0]); ++l)
       if (!(pivot.re[l] <= 0)) pivot.re[l] = std::sqrt(pivot.re[l]);
     a(k, k) = pivot;
@@ -92,18 +100,18 @@ OZR_INLINE E scaled_square(const E& x, const V& scale) {
 
 // Householder reflectors as the published geqrf leaves them.
 template <class E>
-OZR_HOT void factor_qr(Pack<E> a, int64_t m, int64_t n, E* tau) {
+OZR_INLINE void factor_qr(Pack<E> a, int64_t m, int64_t n, Pack<E> tau) {
   using V = typename E::V;
   const V one = V{} + 1;
   for (int64_t k = 0; k < std::min(m, n); ++k) {
     V largest{};  // scales the column, so that no square overflows
     for (int64_t i = k; i < m; ++i) {
-      const E s = size(a(i, k));
+      const E s = size<E>(a(i, k));
       largest = s.re > largest ? s.re : largest;
     }
     const V scale = largest > 0 ? largest : one;
     V below{};
-    for (int64_t i = k + 1; i < m; ++i) below += scaled_square(a(i, k), scale).re;
+    for (int64_t i = k + 1; i < m; ++i) below += scaled_square<E>(a(i, k), scale).re;
     const E alpha = a(k, k);
     V length = below + scaled_square(alpha, scale).re;
     for (size_t l = 0; l < sizeof(V) / sizeof(length[0]); ++l) length[l] = std::sqrt(length[l]);
@@ -119,7 +127,7 @@ OZR_HOT void factor_qr(Pack<E> a, int64_t m, int64_t n, E* tau) {
     scalar.negate();
     scalar.re += beta;
     scalar.multiply(real_element<E>(one / (finished ? one : beta)));
-    tau[k] = scalar;
+    tau(k, 0) = scalar;
     a(k, k) = real_element<E>(beta);
     for (int64_t i = k + 1; i < m; ++i) a(i, k).multiply(factor);
 
@@ -150,7 +158,7 @@ template <class E, class Bad>
 int64_t first_bad(Pack<E> a, int64_t order, int64_t matrices, Bad bad) {
   for (int64_t k = 0; k < order; ++k)
     for (int64_t l = 0; l < matrices; ++l) {
-      const E& x = a(k, k);
+      const E x = a(k, k);
       auto im = x.re[l] * 0;
       if constexpr (sizeof(E) > sizeof(x.re)) im = x.im[l];
       if (bad(x.re[l], im)) return k + 1;
@@ -167,26 +175,16 @@ struct Shape {
 };
 bool known(int32_t layout) { return layout == row_major || layout == column_major; }
 
-// step(pack, matrices in it) on every pack gives 0 or a pivot; the earliest one is the answer.
-template <class T, int bytes, class Step>
-int64_t each_pack(const Shape& s, real_t<T>* ap, int64_t nm, Step step) {
-  using E = Lanes<T, bytes>;
-  constexpr int64_t width = bytes / sizeof(real_t<T>);
-  const bool by_rows = s.layout == row_major;
-  const int64_t elements = s.ld * (by_rows ? s.m : s.n);
-  int64_t earliest = 0;
-  for (int64_t first = 0; first < nm; first += width) {
-    E* const data = reinterpret_cast<E*>(ap) + first / width * elements;
-    const int64_t pivot = step(Pack<E>{data, by_rows ? s.ld : 1, by_rows ? 1 : s.ld}, std::min(width, nm - first));
-    if (pivot > 0 && (earliest == 0 || pivot < earliest)) earliest = pivot;
-  }
-  return earliest;
-}
+// step(pack, matrices in it) gives 0 or a pivot; the earliest one is the answer.
 template <class T, class Step>
 int64_t each_pack(const Shape& s, int32_t format, real_t<T>* ap, int64_t nm, Step step) {
-  if (format == 181) return each_pack<T, 16>(s, ap, nm, step);
-  if (format == 182) return each_pack<T, 32>(s, ap, nm, step);
-  return each_pack<T, 64>(s, ap, nm, step);
+  const Batch<T> batch(format, s.layout, ap, s.ld, s.m, s.n);
+  int64_t earliest = 0;
+  each_share<T>(format, nm, [&]<class E>(Share share) {
+    const int64_t pivot = step(batch.template part<E>(share), share.matrices);
+    if (pivot > 0 && (earliest == 0 || pivot < earliest)) earliest = pivot;
+  });
+  return earliest;
 }
 
 template <class T>
@@ -227,7 +225,7 @@ void getrinp(const int32_t* layout, ozr_in n, real_t<T>* ap, ozr_in ldap, real_t
   }
   *info = each_pack<T>(s, *format, ap, *nm, [&]<class E>(Pack<E> a, int64_t matrices) {
     const int64_t pivot = first_bad(a, *n, matrices, zero<real_t<T>>);
-    invert_lu(a, *n, reinterpret_cast<E*>(work));
+    invert_lu(a, *n, Pack<E>{work, sizeof(E) / sizeof(real_t<T>), 0, sizeof(E::re) / sizeof(real_t<T>)});
     return pivot;
   });
 }
@@ -267,10 +265,10 @@ void geqrf(const int32_t* layout, ozr_in m, ozr_in n, real_t<T>* ap, ozr_in ldap
   if (*info != 0) return;
   work[0] = 1;
   if (*lwork == -1) return;
-  each_pack<T>(s, *format, ap, *nm, [&, tau = taup]<class E>(Pack<E> a, int64_t) mutable {
-    factor_qr(a, *m, *n, reinterpret_cast<E*>(tau));
-    tau += std::min(*m, *n) * static_cast<int64_t>(sizeof(E) / sizeof(real_t<T>));
-    return int64_t{0};
+  const int64_t order = std::min(*m, *n);
+  const Batch<T> matrices(*format, *layout, ap, *ldap, *m, *n), scalars(*format, column_major, taup, order, order, 1);
+  each_share<T>(*format, *nm, [&]<class E>(Share share) {
+    factor_qr(matrices.template part<E>(share), *m, *n, scalars.template part<E>(share));
   });
 }
 

@@ -2,6 +2,7 @@
 #include "ozr/blas_batch.h"
 #include "support/matrices.h"
 #include "support/run.h"
+#include "support/widths.h"
 
 namespace ozr::test {
 namespace {
@@ -69,43 +70,45 @@ TYPED_TEST(CompactStorage, ProductsAndSolves) {
     std::vector<int32_t> formats;
   };
   const Road road("batch.packs");
-  for (const auto& [threads, m, n, k, formats] : {Run{1, 5, 7, 6, {181, 182, 183, 0}}, {3, 25, 27, 26, {182}}})
-    for (const int32_t format : formats)
-      for (const int32_t layout : {101, 102})
-        for (int ta = 0; ta < 3; ++ta) {
-          const Threads use(threads);
-          const int tb = 2 - ta;
-          Batch<T> a(layout, format, ta ? k : m, ta ? m : k, 1), b(layout, format, tb ? n : k, tb ? k : n, 100),
-              c(layout, format, m, n, 200);
-          const auto before = c;
-          a.pack(), b.pack(), c.pack();
-          Compact<T>::gemm(layout, codes[ta], codes[tb], m, n, k, factor(alpha), a.packed.data(), a.ld, b.packed.data(),
-                           b.ld, factor(beta), c.packed.data(), c.ld, format, count);
-          for (const int64_t i : {int64_t{0}, int64_t{16}, count - 1}) {
-            auto expected = multiply(test::apply(*letters[ta], a.plain(i)), test::apply(*letters[tb], b.plain(i)));
-            for (int64_t q = 0; q < n; ++q)
-              for (int64_t p = 0; p < m; ++p) expected(p, q) = alpha * expected(p, q) + beta * before.plain(i)(p, q);
-            ASSERT_LE(difference(c.unpacked(i), expected), tolerance<T>(k)) << format << ' ' << layout << letters[ta];
+  for_each_width([&] {
+    for (const auto& [threads, m, n, k, formats] : {Run{1, 5, 7, 6, {181, 182, 183, 0}}, {3, 25, 27, 26, {182}}})
+      for (const int32_t format : formats)
+        for (const int32_t layout : {101, 102})
+          for (int ta = 0; ta < 3; ++ta) {
+            const Threads use(threads);
+            const int tb = 2 - ta;
+            Batch<T> a(layout, format, ta ? k : m, ta ? m : k, 1), b(layout, format, tb ? n : k, tb ? k : n, 100),
+                c(layout, format, m, n, 200);
+            const auto before = c;
+            a.pack(), b.pack(), c.pack();
+            Compact<T>::gemm(layout, codes[ta], codes[tb], m, n, k, factor(alpha), a.packed.data(), a.ld,
+                             b.packed.data(), b.ld, factor(beta), c.packed.data(), c.ld, format, count);
+            for (const int64_t i : {int64_t{0}, int64_t{16}, count - 1}) {
+              auto expected = multiply(test::apply(*letters[ta], a.plain(i)), test::apply(*letters[tb], b.plain(i)));
+              for (int64_t q = 0; q < n; ++q)
+                for (int64_t p = 0; p < m; ++p) expected(p, q) = alpha * expected(p, q) + beta * before.plain(i)(p, q);
+              ASSERT_LE(difference(c.unpacked(i), expected), tolerance<T>(k)) << format << ' ' << layout << letters[ta];
+            }
+            for (const bool left : {true, false})
+              for (const bool lower : {true, false})
+                for (const bool unit : {true, false}) {
+                  const int64_t order = left ? m : n;
+                  Batch<T> t(layout, format, order, order, 300), x(layout, format, m, n, 400);
+                  for (auto& matrix : t.matrices)
+                    for (int64_t j = 0; j < order; ++j) matrix(j, j) += T(real_t<T>(order));
+                  const auto old = x;
+                  t.pack(), x.pack();
+                  Compact<T>::trsm(layout, left ? 141 : 142, lower ? 122 : 121, codes[ta], unit ? 132 : 131, m, n,
+                                   factor(alpha), t.packed.data(), t.ld, x.packed.data(), x.ld, format, count);
+                  auto expected = old.plain(count - 1);
+                  const auto triangle = t.plain(count - 1);
+                  entry::trsm(left ? "L" : "R", lower ? "L" : "U", letters[ta], unit ? "U" : "N", &m, &n, &alpha,
+                              triangle.ptr(), &triangle.ld, expected.ptr(), &expected.ld);
+                  ASSERT_LE(difference(x.unpacked(count - 1), expected), tolerance<T>(100))
+                      << format << ' ' << layout << letters[ta] << left << lower << unit;
+                }
           }
-          for (const bool left : {true, false})
-            for (const bool lower : {true, false})
-              for (const bool unit : {true, false}) {
-                const int64_t order = left ? m : n;
-                Batch<T> t(layout, format, order, order, 300), x(layout, format, m, n, 400);
-                for (auto& matrix : t.matrices)
-                  for (int64_t j = 0; j < order; ++j) matrix(j, j) += T(real_t<T>(order));
-                const auto old = x;
-                t.pack(), x.pack();
-                Compact<T>::trsm(layout, left ? 141 : 142, lower ? 122 : 121, codes[ta], unit ? 132 : 131, m, n,
-                                 factor(alpha), t.packed.data(), t.ld, x.packed.data(), x.ld, format, count);
-                auto expected = old.plain(count - 1);
-                const auto triangle = t.plain(count - 1);
-                entry::trsm(left ? "L" : "R", lower ? "L" : "U", letters[ta], unit ? "U" : "N", &m, &n, &alpha,
-                            triangle.ptr(), &triangle.ld, expected.ptr(), &expected.ld);
-                ASSERT_LE(difference(x.unpacked(count - 1), expected), tolerance<T>(100))
-                    << format << ' ' << layout << letters[ta] << left << lower << unit;
-              }
-        }
+  });
   EXPECT_GT(road.runs(), 0);
 }
 

@@ -6,6 +6,7 @@
 #include "ozr/lapack.h"
 #include "support/matrices.h"
 #include "support/run.h"
+#include "support/widths.h"
 
 namespace ozr::test {
 namespace {
@@ -82,7 +83,8 @@ void each_setup(const std::function<void(int32_t layout, int32_t format, int thr
         const Threads use(threads);
         const Switch limit(&core::Switches::team_limit, threads == 7 ? 3 : 0);
         const Road road("lapack.compact.packs");
-        check(layout, format, threads);
+        if (threads == 2) for_each_width([&] { check(layout, format, threads); });
+        else check(layout, format, threads);
         EXPECT_EQ(road.runs() > 0, threads > 1) << layout << " " << format;
       }
 }
