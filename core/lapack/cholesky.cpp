@@ -7,21 +7,22 @@
 
 #define DECLARE(p, T) extern "C" void p##potrf_(...), p##lauum_(...), p##lauu2_(...), p##potri_(...);
 OZR_FOR_ELEMENTS(DECLARE)
+#undef DECLARE
 
 namespace {
 
 using namespace ozr;
 
 template <class T>
-struct Published;
-#define PUBLISHED(p, T)                      \
+struct PublishedCholesky;
+#define DEFINE(p, T)                         \
   template <>                                \
-  struct Published<T> {                      \
+  struct PublishedCholesky<T> {              \
     static constexpr auto potrf = p##potrf_; \
     static constexpr auto lauum = p##lauum_; \
     static constexpr auto potri = p##potri_; \
   };
-OZR_FOR_ELEMENTS(PUBLISHED)
+OZR_FOR_ELEMENTS(DEFINE)
 
 template <class T>
 void rank_k(ozr_letter uplo, ozr_letter trans, ozr_in n, ozr_in k, const T* a, ozr_in lda, T* c) {
@@ -37,7 +38,7 @@ template <class T>
 int64_t factor(ozr_letter uplo, int64_t n, T* a, int64_t lda) {
   int64_t info = 0;
   if (n <= small) {
-    core::call_published(Published<T>::potrf, uplo, &n, a, &lda, &info);
+    core::call_published(PublishedCholesky<T>::potrf, uplo, &n, a, &lda, &info);
     return info;
   }
   const int64_t h = n / 2, rest = n - h;
@@ -62,7 +63,8 @@ bool sound(ozr_letter uplo, int64_t n, int64_t lda) {
 
 template <class T>
 void potrf(ozr_letter uplo, ozr_in n, T* a, ozr_in lda, int64_t* info) {
-  if (*n <= small || !sound(uplo, *n, *lda)) return core::call_lapack(Published<T>::potrf, uplo, n, a, lda, info);
+  if (*n <= small || !sound(uplo, *n, *lda))
+    return core::call_lapack(PublishedCholesky<T>::potrf, uplo, n, a, lda, info);
   *info = factor(uplo, *n, a, *lda);
 }
 
@@ -91,8 +93,8 @@ struct SerialSteps {
   static constexpr int64_t small = 64;
   static void whole(ozr_letter uplo, int64_t n, T* a, int64_t lda) {
     int64_t info;
-    if constexpr (is_complex<T>) multiply<Published<T>::lauum>(uplo, &n, a, &lda, &info);
-    else core::call_published(Published<T>::lauum, uplo, &n, a, &lda, &info);
+    if constexpr (is_complex<T>) multiply<PublishedCholesky<T>::lauum>(uplo, &n, a, &lda, &info);
+    else core::call_published(PublishedCholesky<T>::lauum, uplo, &n, a, &lda, &info);
   }
   static void rank_k(auto... arguments) {
     if constexpr (is_complex<T>) kernel::herk(arguments...);
@@ -103,14 +105,14 @@ struct SerialSteps {
 
 template <class T>
 void lauum(ozr_letter uplo, ozr_in n, T* a, ozr_in lda, int64_t* info) {
-  if (!sound(uplo, *n, *lda)) return core::call_lapack(Published<T>::lauum, uplo, n, a, lda, info);
+  if (!sound(uplo, *n, *lda)) return core::call_lapack(PublishedCholesky<T>::lauum, uplo, n, a, lda, info);
   *info = 0;
   core::multiply_by_adjoint<SerialSteps<T>>((*uplo | 32) == 'u', *n, a, *lda);
 }
 
 template <class T>
 void potri(ozr_letter uplo, ozr_in n, T* a, ozr_in lda, int64_t* info) {
-  if (!sound(uplo, *n, *lda)) return core::call_lapack(Published<T>::potri, uplo, n, a, lda, info);
+  if (!sound(uplo, *n, *lda)) return core::call_lapack(PublishedCholesky<T>::potri, uplo, n, a, lda, info);
   kernel::trtri(uplo, "N", n, a, lda, info);
   if (*info == 0) kernel::lauum(uplo, n, a, lda, info);
 }

@@ -16,7 +16,7 @@ namespace {
 using namespace ozr;
 
 template <class T>
-struct Problem {
+struct SymmetricProblem {
   ozr_letter jobz, uplo;
   ozr_in n;
   T* a;
@@ -97,7 +97,7 @@ struct Problem {
     if (!suits()) return published();
     solve();
     const int64_t ask = -1, result = *info;  // the work sizes belong to the results
-    Problem question = *this;
+    SymmetricProblem question = *this;
     question.lwork = question.lrwork = question.liwork = &ask;
     question.published();
     *info = result;
@@ -110,7 +110,7 @@ struct Problem {
   extern "C" OZR_API void ozr_lapack_##p##syevd(ozr_letter jobz, ozr_letter uplo, ozr_in n, T* a, ozr_in lda, T* w,    \
                                                 T* work, ozr_in lwork, int64_t* iwork, ozr_in liwork, int64_t* info) { \
     const core::CallReport report("ozr_lapack_" #p "syevd");                                                           \
-    Problem<T>{jobz, uplo, n, a, lda, w, work, lwork, nullptr, nullptr, iwork, liwork, info}.run();                    \
+    SymmetricProblem<T>{jobz, uplo, n, a, lda, w, work, lwork, nullptr, nullptr, iwork, liwork, info}.run();           \
   }
 OZR_FOR_REAL(EXPORT_REAL)
 
@@ -119,6 +119,6 @@ OZR_FOR_REAL(EXPORT_REAL)
                                                 real_t<T>* w, T* work, ozr_in lwork, real_t<T>* rwork, ozr_in lrwork, \
                                                 int64_t* iwork, ozr_in liwork, int64_t* info) {                       \
     const core::CallReport report("ozr_lapack_" #p "heevd");                                                          \
-    Problem<T>{jobz, uplo, n, a, lda, w, work, lwork, rwork, lrwork, iwork, liwork, info}.run();                      \
+    SymmetricProblem<T>{jobz, uplo, n, a, lda, w, work, lwork, rwork, lrwork, iwork, liwork, info}.run();             \
   }
 OZR_FOR_COMPLEX(EXPORT_COMPLEX)

@@ -12,13 +12,14 @@
 
 #define DECLARE(p, T) extern "C" void p##ggbal_(...), p##ggbak_(...), p##tgevc_(...);
 OZR_FOR_COMPLEX(DECLARE)
+#undef DECLARE
 
 namespace {
 
 using namespace ozr;
 
 template <class T>
-struct Published {
+struct PencilSteps {
   static constexpr bool single = std::is_same_v<T, cfloat>;
   static constexpr auto ggbal = single ? &cggbal_ : &zggbal_;
   static constexpr auto ggbak = single ? &cggbak_ : &zggbak_;
@@ -53,7 +54,7 @@ class Scaled {
 };
 
 template <class T>
-struct Problem {
+struct PencilProblem {
   using R = real_t<T>;
   ozr_letter jobvl, jobvr;
   ozr_in n;
@@ -93,7 +94,7 @@ struct Problem {
     scaled_a.restore(n, alpha);
     scaled_b.restore(n, beta);
     const int64_t ask = -1, result = *info;  // the best work size belongs to the results
-    Problem question = *this;
+    PencilProblem question = *this;
     question.lwork = &ask;
     question.published();
     *info = result;
@@ -102,7 +103,8 @@ struct Problem {
   int64_t solve() const {
     R *const left_scale = rwork, *const right_scale = rwork + *n, *const rest = rwork + 2 * *n;
     int64_t ilo, ihi, failed;
-    core::call_lapack(Published<T>::ggbal, "P", n, a, lda, b, ldb, &ilo, &ihi, left_scale, right_scale, rest, &failed);
+    core::call_lapack(PencilSteps<T>::ggbal, "P", n, a, lda, b, ldb, &ilo, &ihi, left_scale, right_scale, rest,
+                      &failed);
     reduce(ilo, ihi);
     const bool vectors = left() || right();
     entry::hgeqz(vectors ? "S" : "E", jobvl, jobvr, n, &ilo, &ihi, a, lda, b, ldb, alpha, beta, vl, ldvl, vr, ldvr,
@@ -112,11 +114,11 @@ struct Problem {
 
     int64_t found;
     const int64_t unused = 0;
-    core::call_lapack(Published<T>::tgevc, left() ? right() ? "B" : "L" : "R", "B", &unused, n, a, lda, b, ldb, vl,
+    core::call_lapack(PencilSteps<T>::tgevc, left() ? right() ? "B" : "L" : "R", "B", &unused, n, a, lda, b, ldb, vl,
                       ldvl, vr, ldvr, n, &found, work, rest, &failed);
     if (failed != 0) return *n + 2;
     const auto finish = [&](const char* side, T* v, ozr_in ldv) {
-      core::call_lapack(Published<T>::ggbak, "P", side, n, &ilo, &ihi, left_scale, right_scale, n, v, ldv, &failed);
+      core::call_lapack(PencilSteps<T>::ggbak, "P", side, n, &ilo, &ihi, left_scale, right_scale, n, v, ldv, &failed);
       for (int64_t j = 0; j < *n; ++j) normalise(v + j * *ldv);
     };
     if (left()) finish("L", vl, ldvl);
@@ -162,6 +164,7 @@ struct Problem {
                                                ozr_in ldb, T* alpha, T* beta, T* vl, ozr_in ldvl, T* vr, ozr_in ldvr, \
                                                T* work, ozr_in lwork, real_t<T>* rwork, int64_t* info) {              \
     const core::CallReport report("ozr_lapack_" #p "ggev");                                                           \
-    Problem<T>{jobvl, jobvr, n, a, lda, b, ldb, alpha, beta, vl, ldvl, vr, ldvr, work, lwork, rwork, info}.run();     \
+    PencilProblem<T>{jobvl, jobvr, n, a, lda, b, ldb, alpha, beta, vl, ldvl, vr, ldvr, work, lwork, rwork, info}      \
+        .run();                                                                                                       \
   }
 OZR_FOR_COMPLEX(EXPORT)

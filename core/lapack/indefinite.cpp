@@ -7,6 +7,7 @@
 #include "core/lapack/indefinite_panel.h"
 #include "core/lapack/kernels.h"
 #include "core/lapack/published.h"
+#include "core/lapack/symmetric_columns.h"
 #include "core/lapack/tuning.h"
 #include "core/lapack/work_size.h"
 #include "core/service/call_report.h"

@@ -11,19 +11,20 @@
 
 #define DECLARE(p, T) extern "C" void p##getrf_(...);
 OZR_FOR_ELEMENTS(DECLARE)
+#undef DECLARE
 
 namespace {
 
 using namespace ozr;
 
 template <class T>
-struct Published;
-#define PUBLISHED(p, T)                      \
+struct PublishedLu;
+#define DEFINE(p, T)                         \
   template <>                                \
-  struct Published<T> {                      \
+  struct PublishedLu<T> {                    \
     static constexpr auto getrf = p##getrf_; \
   };
-OZR_FOR_ELEMENTS(PUBLISHED)
+OZR_FOR_ELEMENTS(DEFINE)
 
 constexpr int64_t small = 64;
 
@@ -60,7 +61,7 @@ struct Lu {
   int64_t factor(int64_t m, int64_t n, T* a, int64_t* pivots) const {
     if (pivoting && n <= small && !may_have_tiny_pivots(m, n, a, lda)) {
       int64_t zero = 0;
-      core::call_published(Published<T>::getrf, &m, &n, a, &lda, pivots, &zero);
+      core::call_published(PublishedLu<T>::getrf, &m, &n, a, &lda, pivots, &zero);
       return zero;
     }
     if (n == 1) return divide_column(m, a, pivots);
@@ -107,7 +108,7 @@ template <class T>
 void getrf(ozr_in m, ozr_in n, T* a, ozr_in lda, int64_t* pivots, int64_t* info) {
   const int64_t k = std::min(*m, *n);
   if (k <= 0 || *lda < *m || (k <= small && !may_have_tiny_pivots(*m, k, a, *lda)))
-    return core::call_lapack(Published<T>::getrf, m, n, a, lda, pivots, info);
+    return core::call_lapack(PublishedLu<T>::getrf, m, n, a, lda, pivots, info);
   const Lu<T> lu{*lda, true};
   *info = lu.factor(*m, k, a, pivots);
   lu.update(*m, *n - k, k, a, pivots);

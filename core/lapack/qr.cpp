@@ -5,18 +5,19 @@
 
 #define DECLARE(p, T) extern "C" void p##geqrf_(...);
 OZR_FOR_ELEMENTS(DECLARE)
+#undef DECLARE
 
 namespace ozr::core {
 namespace {
 
 template <class T>
-struct Published;
-#define PUBLISHED(p, T)                      \
+struct PublishedQr;
+#define DEFINE(p, T)                         \
   template <>                                \
-  struct Published<T> {                      \
+  struct PublishedQr<T> {                    \
     static constexpr auto geqrf = p##geqrf_; \
   };
-OZR_FOR_ELEMENTS(PUBLISHED)
+OZR_FOR_ELEMENTS(DEFINE)
 
 constexpr int64_t small = 5000;     // elements below which the published code is as fast
 constexpr int64_t width = 48;       // of a panel
@@ -28,7 +29,7 @@ void geqrf(ozr_in m, ozr_in n, T* a, ozr_in lda, T* tau, T* work, ozr_in lwork, 
   const int64_t order = std::min(*m, *n);
   const bool plain = *m * order >= small && *lda >= *m && *lwork >= *n;  // no question, no wrong argument
   const WorkArray<T> memory(plain ? Panel::work_size(1, width, at_a_time) + width * width : -1);
-  if (!memory) return call_lapack(Published<T>::geqrf, m, n, a, lda, tau, work, lwork, info);
+  if (!memory) return call_lapack(PublishedQr<T>::geqrf, m, n, a, lda, tau, work, lwork, info);
 
   T* const t = memory.data();
   Panel panel({}, width, at_a_time, t + width * width);

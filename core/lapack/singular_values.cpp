@@ -19,7 +19,7 @@ namespace {
 using namespace ozr;
 
 template <class T>
-struct Problem {
+struct SingularValueProblem {
   using R = real_t<T>;
 
   ozr_letter jobu, jobvt;
@@ -153,7 +153,7 @@ struct Problem {
     if (!std::isfinite(largest)) return published();
     solve(largest);
     const int64_t ask = -1, result = *info;  // the work size belongs to the results
-    Problem question = *this;
+    SingularValueProblem question = *this;
     question.lwork = &ask;
     question.published();
     *info = result;
@@ -167,7 +167,7 @@ struct Problem {
                                                 ozr_in lda, T* s, T* u, ozr_in ldu, T* vt, ozr_in ldvt, T* work, \
                                                 ozr_in lwork, int64_t* info) {                                   \
     const core::CallReport report("ozr_lapack_" #p "gesvd");                                                     \
-    Problem<T>{jobu, jobvt, m, n, a, lda, s, u, ldu, vt, ldvt, work, lwork, nullptr, info}.run();                \
+    SingularValueProblem<T>{jobu, jobvt, m, n, a, lda, s, u, ldu, vt, ldvt, work, lwork, nullptr, info}.run();   \
   }
 OZR_FOR_REAL(EXPORT_REAL)
 
@@ -176,6 +176,6 @@ OZR_FOR_REAL(EXPORT_REAL)
                                                 ozr_in lda, real_t<T>* s, T* u, ozr_in ldu, T* vt, ozr_in ldvt, \
                                                 T* work, ozr_in lwork, real_t<T>* rwork, int64_t* info) {       \
     const core::CallReport report("ozr_lapack_" #p "gesvd");                                                    \
-    Problem<T>{jobu, jobvt, m, n, a, lda, s, u, ldu, vt, ldvt, work, lwork, rwork, info}.run();                 \
+    SingularValueProblem<T>{jobu, jobvt, m, n, a, lda, s, u, ldu, vt, ldvt, work, lwork, rwork, info}.run();    \
   }
 OZR_FOR_COMPLEX(EXPORT_COMPLEX)

@@ -1,5 +1,5 @@
 // Panels of symmetric and Hermitian indefinite factorizations on all threads: ?lasyf and ?lahef, ?laspf and
-// ?lahpf for packed matrices. core/lapack/indefinite_panel.h does the work.
+// ?lahpf for packed matrices. core/lapack/indefinite_panel.cpp does the work.
 #include "common/road.h"
 #include "core/lapack/indefinite_panel.h"
 #include "lapack/support.h"
