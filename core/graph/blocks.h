@@ -41,7 +41,7 @@ void multiply_block(int64_t first, int64_t end, const MaskedProduct& m, const Bl
   });
   const SpreadRow<int64_t> columns{scratch.bits, scratch.run};
   for (PackedEntry* e = stop; e-- != entries;) {
-    columns.bits[e->column >> 6] |= uint64_t{1} << (e->column & 63);
+    columns.set(e->column);
     columns.values[e->column] = e - entries;
   }
 
@@ -56,7 +56,7 @@ void multiply_block(int64_t first, int64_t end, const MaskedProduct& m, const Bl
     }
     for (; run != stop && run->column == column; ++run) c_values[run->place] = static_cast<Out>(scratch.sums[run->row]);
   }
-  for (const PackedEntry* e = entries; e != stop; ++e) columns.bits[e->column >> 6] = 0;
+  for (const PackedEntry* e = entries; e != stop; ++e) columns.clear_around(e->column);
 }
 
 }  // namespace ozr::kernel

@@ -57,6 +57,7 @@ void fill_product_rows(int64_t first, int64_t end, const CompressedRows& a, cons
   I* c_idx = static_cast<I*>(c_idx_any);
   Out* c_values = static_cast<Out*>(c_values_any);
   for (int64_t i = first; i < end; ++i) {
+    if (c_ptr[i] == c_ptr[i + 1]) continue;
     // A column is new to this row while its mark lies before the row's first place.
     const int64_t start = c_ptr[i];
     int64_t filled = start;
@@ -66,7 +67,7 @@ void fill_product_rows(int64_t first, int64_t end, const CompressedRows& a, cons
         marker[b_idx[j]] = start;
         c_idx[filled++] = b_idx[j];
       }
-    if (constexpr int64_t few = 16; filled - start < few) std::sort(c_idx + start, c_idx + filled);
+    if (constexpr int64_t few = 32; filled - start < few) std::sort(c_idx + start, c_idx + filled);
     else sort_columns(c_idx + start, c_idx + filled, marker, start);
     for (int64_t p = start; p < filled; ++p) marker[c_idx[p]] = p;
     const auto sum_terms = [&]<class S>(S* sums) {  // the place `start` of C is the first of them
@@ -93,8 +94,10 @@ void fill_product_rows(int64_t first, int64_t end, const CompressedRows& a, cons
 // --- C<M> = A B for a sparse mask: C has the mask's places, each a dot product. ---
 
 struct MaskedProduct {
-  CompressedRows a;  // by rows
-  CompressedRows b;  // by columns
+  CompressedRows a;       // by rows
+  CompressedRows b;       // by columns
+  CompressedRows b_rows;  // by rows, if they may serve as well
+  bool wide_pointers;
   const void* c_ptr;
   void *c_idx, *c_values;
   // Mask values of the first place of C on; at most one of them is set.
@@ -105,6 +108,16 @@ struct MaskedProduct {
   // All rows of A and columns of B ascend, without repeated entries.
   bool ascending;
 };
+
+// Whether the mask has a place, but with the value 0.
+template <class Out>
+bool masked_out(const MaskedProduct& m, int64_t place) {
+  if (m.mask_flags) return m.mask_flags[place] == 0;
+  return m.mask_values && static_cast<const Out*>(m.mask_values)[place] == Out(0);
+}
+
+// A column of B that is this many times longer than a row of A isn't read whole for it, but searched.
+inline constexpr int64_t longest_read_whole = 64;
 
 template <class P, class I>
 bool rows_ascend(int64_t first, int64_t end, const CompressedRows& m) {
@@ -122,6 +135,8 @@ struct SpreadRow {
   uint64_t* bits;
   Out* values;
   bool has(int64_t column) const { return bits[column >> 6] >> (column & 63) & 1; }
+  void set(int64_t column) const { bits[column >> 6] |= uint64_t{1} << (column & 63); }
+  void clear_around(int64_t column) const { bits[column >> 6] = 0; }
 };
 
 template <class Out, bool a_valued, bool b_valued, class P, class I, class V>
@@ -132,10 +147,6 @@ int64_t masked_rows(int64_t first, int64_t end, const MaskedProduct& m, SpreadRo
   const P* c_ptr = static_cast<const P*>(m.c_ptr);
   I* c_idx = static_cast<I*>(m.c_idx);
   Out* c_values = static_cast<Out*>(m.c_values);
-  const auto* mask_values = static_cast<const Out*>(m.mask_values);
-  const auto masked_out = [&](int64_t k) {
-    return m.mask_flags ? m.mask_flags[k] == 0 : mask_values ? mask_values[k] == Out(0) : false;
-  };
 
   int64_t zombies = 0;
   for (int64_t i = first; i < end; ++i) {
@@ -145,12 +156,12 @@ int64_t masked_rows(int64_t first, int64_t end, const MaskedProduct& m, SpreadRo
         Out& value = row.values[a_idx[k]];
         value = add(row.has(a_idx[k]) ? value : Out(0), convert<Out>(a_values[k]));  // repeated entries add up
       }
-      row.bits[a_idx[k] >> 6] |= uint64_t{1} << (a_idx[k] & 63);
+      row.set(a_idx[k]);
     }
     for (int64_t k = c_ptr[i]; k < c_ptr[i + 1]; ++k) {
       Sum<Out> sum = 0;
       int64_t common = 0;
-      if (!masked_out(k)) {
+      if (!masked_out<Out>(m, k)) {
         const int64_t start = b_ptr[c_idx[k]], stop = b_ptr[c_idx[k] + 1];
         const auto join = [&](int64_t j) {
           const int64_t l = b_idx[j];
@@ -163,7 +174,7 @@ int64_t masked_rows(int64_t first, int64_t end, const MaskedProduct& m, SpreadRo
           }
         };
         // A column with most vertices of a graph would else be read whole for most rows.
-        if (m.ascending && stop - start > 64 * (a_ptr[i + 1] - a_ptr[i])) {
+        if (m.ascending && stop - start > longest_read_whole * (a_ptr[i + 1] - a_ptr[i])) {
           const I *from = b_idx + start, *const last = b_idx + stop;
           for (int64_t l = a_ptr[i]; l < a_ptr[i + 1]; ++l) {
             from = std::lower_bound(from, last, a_idx[l]);
@@ -180,7 +191,7 @@ int64_t masked_rows(int64_t first, int64_t end, const MaskedProduct& m, SpreadRo
         ++zombies;
       }
     }
-    for (int64_t k = a_ptr[i]; k < a_ptr[i + 1]; ++k) row.bits[a_idx[k] >> 6] = 0;
+    for (int64_t k = a_ptr[i]; k < a_ptr[i + 1]; ++k) row.clear_around(a_idx[k]);
   }
   return zombies;
 }

@@ -33,6 +33,11 @@ using pointer_at = std::conditional_t<digit == 1, int32_t, int64_t>;
 template <int digit>
 using index_at = std::conditional_t<digit == 1, int64_t, int32_t>;
 
+// The result of a matrix times matrix product has one of three types.
+constexpr int product_digit(int32_t type) { return type == 3 ? 2 : type == 2; }
+template <int digit>
+using product_at = std::tuple_element_t<digit, std::tuple<int32_t, int64_t, float>>;
+
 constexpr int digit(int slot, int weight, int radix) { return slot / weight % radix; }
 
 template <class Kernel, int slots, class Member>

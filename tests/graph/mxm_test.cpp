@@ -154,6 +154,40 @@ TEST(GraphMxm, TakesTheMaskOfAHub) {
   EXPECT_EQ(wanted, read(c));
 }
 
+// The columns of the first vertices are long and their rows short, so most rows of C are summed up from rows of B.
+// With B held as its transpose there are only columns.
+TEST(GraphMxm, TakesTheShorterWayUnderAMask) {
+  Entries a{300, 300, {}}, m{300, 300, {}};
+  for (int i = 0; i < 300; ++i)
+    for (int j = 0; j < i && j < 50; ++j) {
+      a.list.push_back({i, j, (i + j) % 5 - 2});
+      m.list.push_back({i, j, (i + j) % 7});
+    }
+  a.list.push_back({299, 49, 3});  // once more
+  const Held<int64_t, int32_t, int32_t> plain(a, true), turned(a.transposed(), true);
+  const Held<uint8_t, int32_t, int32_t> mask(m, true);
+  const Road by_rows("graph.mxm.masked_by_rows");
+  int64_t runs = 0;
+  for (const int threads : {1, 3})
+    for (const int32_t semiring : {OZR_GRAPH_PLUS_TIMES_FP32, OZR_GRAPH_PLUS_FIRST_FP32, OZR_GRAPH_PLUS_SECOND_FP32,
+                                   OZR_GRAPH_PLUS_PAIR_INT32, OZR_GRAPH_PLUS_TIMES_INT64})
+      for (const bool keep : {false, true}) {
+        const Threads use(threads);
+        const Matrix shorter, wanted;
+        const Descriptor d, transposed;
+        for (const Descriptor* each : {&d, &transposed})
+          if (keep) set(*each, {{{OZR_GRAPH_OUTPUT, OZR_GRAPH_KEEP_MASK_STRUCTURE}}});
+        set(transposed, {{{OZR_GRAPH_SECOND_INPUT, OZR_GRAPH_TRANSPOSE}}});
+        ASSERT_EQ(0, ozr_graph_mxm_internal(shorter, mask, 0, semiring, plain, plain, d, 0, 0));
+        EXPECT_EQ(++runs, by_rows.runs());
+        ASSERT_EQ(0, ozr_graph_mxm_internal(wanted, mask, 0, semiring, plain, turned, transposed, 0, 0));
+        EXPECT_EQ(runs, by_rows.runs());
+        for (const Matrix* each : {&shorter, &wanted})  // in ascending order
+          ASSERT_EQ(0, ozr_graph_transpose_internal(*each, nullptr, 0, *each, nullptr));
+        EXPECT_EQ(read(wanted), read(shorter)) << "semiring " << semiring << " keep " << keep;
+      }
+}
+
 TEST(GraphMxm, RepeatedEntriesAddUpUnderAMask) {
   const Held<float, int32_t, int32_t> a({1, 1, {{0, 0, 1}, {0, 0, 2}}}, true), one({1, 1, {{0, 0, 1}}}, true);
   const Matrix c;

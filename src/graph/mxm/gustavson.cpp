@@ -21,8 +21,6 @@ constexpr auto mxm_gus_phase1 = build_table<CountRows, 4>([]<int slot>() -> Coun
   return &kernel::count_product_rows<pointer_at<digit(slot, 2, 2)>, index_at<digit(slot, 1, 2)>>;
 });
 
-template <int digit>
-using product_at = std::tuple_element_t<digit, std::tuple<int32_t, int64_t, float>>;
 constexpr auto mxm_gus_phase2_plus_times = build_table<FillRows, 60>([]<int slot>() -> FillRows* {
   return &kernel::fill_product_rows<product_at<digit(slot, 20, 3)>, pointer_at<digit(slot, 10, 2)>,
                                     index_at<digit(slot, 5, 2)>, value_at<digit(slot, 1, 5)>>;
@@ -110,8 +108,7 @@ int32_t gustavson_product(int32_t output, graph_matrix_handle* c, graph_matrix_h
   Array idx = Array::owned(ozr_serv_malloc(nnz * ozr_graph_sizeof_type(idx_type), alignment), idx_type);
   Array values = Array::owned(ozr_serv_malloc(nnz * ozr_graph_sizeof_type(output), alignment), output);
   if (!idx || !values) return OZR_GRAPH_NO_MEMORY;
-  const int output_digit = output == OZR_GRAPH_FP32 ? 2 : output == OZR_GRAPH_INT64 ? 1 : 0;
-  FillRows* fill = mxm_gus_phase2_plus_times[20 * output_digit + 10 * pointer_digit(ptr_type) +
+  FillRows* fill = mxm_gus_phase2_plus_times[20 * product_digit(output) + 10 * pointer_digit(ptr_type) +
                                              5 * index_digit(idx_type) + value_digit(left.form->values.type())];
   if (!on_rows(left.rows, right.columns, threads, [&](int64_t first, int64_t end, int64_t* marker) {
         fill(first, end, left_rows, right_rows, ptr.data(), idx.data(), values.data(), marker);

@@ -1,5 +1,6 @@
-// C<M> = A B for a sparse mask: C takes the mask's places, and each one is the dot product of a row of A with a
-// column of B. Places without a value are marked and closed up at the end, unless the caller keeps them.
+// C<M> = A B for a sparse mask: C takes the mask's places. Each is the dot product of a row of A with a column of B, or
+// a whole row of them is summed up from rows of B, where that is much shorter. Places without a value are marked and
+// closed up at the end, unless the caller keeps them.
 #include <cstring>
 
 #include "common/road.h"
@@ -60,19 +61,48 @@ bool rows_ascend(const View& m, const kernel::CompressedRows& rows, int64_t thre
   return all;
 }
 
+// Whether the columns of B that the mask asks for are so long that it pays to look for a shorter way, row by row.
+bool has_long_columns(const Form& mask, int64_t rows, const Form& b) {
+  const int64_t first = mask.ptr.index_at(0), end = mask.ptr.index_at(rows), nnz = end - first, step = nnz / 256 + 1;
+  if (nnz < 10000) return false;
+  int64_t length = 0, looked_at = 0;
+  for (int64_t k = first; k < end; k += step, ++looked_at) {
+    const int64_t column = mask.idx.index_at(k);
+    length += b.ptr.index_at(column + 1) - b.ptr.index_at(column);
+  }
+  const double mean = static_cast<double>(length) / looked_at;
+  return mean > 32 && mean * nnz > 256.0 * rows;
+}
+
 // Gives the number of zombies, or -1 without memory.
-int64_t run_dot_products(MaskedRows* kernel, const kernel::MaskedProduct& product, int64_t rows, int64_t inner,
-                         int64_t value_size, int64_t threads) {
+int64_t run_kernels(const MaskedKernels& kernels, const kernel::MaskedProduct& product, int64_t rows, int64_t columns,
+                    int64_t inner, int64_t value_size, int64_t threads) {
+  const bool may_choose = product.b_rows.ptr;
   RowQueue queue(rows, threads);
   std::atomic<int64_t> zombies{0};
   run_team(threads, [&](Team) {
-    const int64_t words = inner / 64 + 1;
+    const int64_t words = inner / 64 + 1, column_words = columns / 64 + 1;
     const WorkArray<uint64_t> bits(words);
     const WorkArray<char> values(product.a.values ? inner * value_size : 0);
     if (!bits || !values) return;
     std::fill_n(bits.data(), words, 0);
+    WorkArray<uint64_t> column_bits;
+    WorkArray<kernel::ColumnSum<int64_t>> sums;  // as large for all types
+    if (may_choose) {
+      column_bits = WorkArray<uint64_t>(column_words);
+      sums = WorkArray<kernel::ColumnSum<int64_t>>(columns);
+      if (!column_bits || !sums) return;
+      std::fill_n(column_bits.data(), column_words, 0);
+    }
     int64_t mine = 0;
-    queue.drain([&](int64_t first, int64_t end) { mine += kernel(first, end, product, bits.data(), values.data()); });
+    queue.drain([&](int64_t first, int64_t end) {
+      for (int64_t stop; first < end; first = stop) {
+        stop = may_choose ? first + 1 : end;
+        if (may_choose && kernels.rows_are_shorter(first, product))
+          mine += kernels.by_rows(first, product, column_bits.data(), sums.data(), bits.data());
+        else mine += kernels.by_columns(first, stop, product, bits.data(), values.data());
+      }
+    });
     zombies += mine;
   });
   return queue.finished() ? zombies.load() : -1;
@@ -118,28 +148,34 @@ int32_t masked_product(int32_t output, graph_matrix_handle* c, graph_matrix_hand
   const char* mask_values = mask_structure ? nullptr : mask->csr.values.as<char>();
   const bool flags = mask->csr.values.type() == OZR_GRAPH_BOOL;
   const int64_t value_size = ozr_graph_sizeof_type(output);
-  const kernel::CompressedRows left_rows = left.arrays(a_structure), right_rows = right.arrays(b_structure);
+  const kernel::CompressedRows left_rows = left.arrays(a_structure), right_columns = right.arrays(b_structure);
+  const View right_rows = view_of(b, !b_by_columns);
+  const bool rows_serve = !no_entries && right_rows.form->ptr && right_rows.form->usable(b->nnz, b_structure) &&
+                          check_types(*right.form, *right_rows.form, b_structure) == OZR_GRAPH_SUCCESS;
   const kernel::MaskedProduct product{
       left_rows,
-      right_rows,
+      right_columns,
+      rows_serve && has_long_columns(mask->csr, rows, *right.form) ? right_rows.arrays(b_structure)
+                                                                   : kernel::CompressedRows{},
+      left.form->ptr.type() == OZR_GRAPH_INDEX64,
       result.ptr.data(),
       result.idx.data(),
       result.values.data(),
       mask_values && flags ? reinterpret_cast<const uint8_t*>(mask_values) + base : nullptr,
       mask_values && !flags ? mask_values + base * value_size : nullptr,
       !keeps_mask,
-      !no_entries && rows_ascend(left, left_rows, threads) && rows_ascend(right, right_rows, threads)};
+      !no_entries && rows_ascend(left, left_rows, threads) && rows_ascend(right, right_columns, threads)};
   if (!no_entries && mask == a && fits_blocks(output, a, b, d)) {
     OZR_ROAD("graph.mxm.blocks");
     status = multiply_blocks(output, a, product, threads);
     if (status != OZR_GRAPH_SUCCESS) return status;
   } else if (!no_entries) {
     OZR_ROAD("graph.mxm.masked");
+    if (product.b_rows.ptr) OZR_ROAD("graph.mxm.masked_by_rows");
     const Form& valued = a_structure ? *right.form : *left.form;
     const int32_t value_type = a_structure && b_structure ? int32_t{OZR_GRAPH_BOOL} : valued.values.type();
-    MaskedRows* kernel = extract_mxm_dot_fallback_phase2_plus_times_thr_funcptr(output, left.form->ptr.type(),
-                                                                                left.form->idx.type(), value_type);
-    const int64_t zombies = run_dot_products(kernel, product, rows, left.columns, value_size, threads);
+    const MaskedKernels kernels = find_masked_kernels(output, left.form->ptr.type(), left.form->idx.type(), value_type);
+    const int64_t zombies = run_kernels(kernels, product, rows, columns, left.columns, value_size, threads);
     if (zombies < 0) return OZR_GRAPH_NO_MEMORY;
     if (zombies > 0) {
       RemoveZombies* remove = extract_matrix_remove_zombies_thr_funcptr(result.ptr.type(), result.idx.type(), output);

@@ -5,13 +5,18 @@
 namespace ozr::graph {
 namespace {
 
-template <int digit>
-using product_at = std::tuple_element_t<digit, std::tuple<int32_t, int64_t, float>>;
 constexpr auto mxm_dot_plus_times = build_table<MaskedRows, 60>([]<int slot>() -> MaskedRows* {
   return &kernel::masked_rows<product_at<digit(slot, 20, 3)>, pointer_at<digit(slot, 10, 2)>,
                               index_at<digit(slot, 5, 2)>, value_at<digit(slot, 1, 5)>>;
 });
 static_assert(has_members(mxm_dot_plus_times, 60));
+
+using ByRows = std::remove_pointer_t<decltype(MaskedKernels::by_rows)>;
+constexpr auto by_rows = build_table<ByRows, 30>([]<int slot>() -> ByRows* {
+  return &kernel::masked_row_by_rows<product_at<digit(slot, 10, 3)>, index_at<digit(slot, 5, 2)>,
+                                     value_at<digit(slot, 1, 5)>>;
+});
+static_assert(has_members(by_rows, 30));
 
 template <class P, class I, class V>
 int64_t remove_zombies(int64_t nrows, void* ptr, void* idx, void* values) {
@@ -27,9 +32,14 @@ static_assert(has_members(matrix_remove_zombies, 20));
 
 MaskedRows* extract_mxm_dot_fallback_phase2_plus_times_thr_funcptr(int32_t output, int32_t ptr_type, int32_t idx_type,
                                                                    int32_t value_type) {
-  const int output_digit = output == 3 ? 2 : output == 2 ? 1 : 0;
-  return mxm_dot_plus_times[20 * output_digit + 10 * pointer_digit(ptr_type) + 5 * index_digit(idx_type) +
+  return mxm_dot_plus_times[20 * product_digit(output) + 10 * pointer_digit(ptr_type) + 5 * index_digit(idx_type) +
                             value_digit(value_type)];
+}
+
+MaskedKernels find_masked_kernels(int32_t output, int32_t ptr_type, int32_t idx_type, int32_t value_type) {
+  return {extract_mxm_dot_fallback_phase2_plus_times_thr_funcptr(output, ptr_type, idx_type, value_type),
+          by_rows[10 * product_digit(output) + 5 * index_digit(idx_type) + value_digit(value_type)],
+          index_digit(idx_type) ? kernel::rows_are_shorter<int64_t> : kernel::rows_are_shorter<int32_t>};
 }
 
 RemoveZombies* extract_matrix_remove_zombies_thr_funcptr(int32_t ptr_type, int32_t idx_type, int32_t value_type) {
