@@ -17,6 +17,11 @@ class AnyIndex {
     asm("" : "+r"(wide));  // or the compiler makes two loops of each after all
     return wide ? static_cast<const int64_t*>(data_)[p] : static_cast<const int32_t*>(data_)[p];
   }
+  // Calls f(pointer of the true type).
+  template <class F>
+  void with_width(F f) const {
+    wide_ ? f(static_cast<const int64_t*>(data_)) : f(static_cast<const int32_t*>(data_));
+  }
 
  private:
   const void* data_;

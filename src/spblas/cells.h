@@ -7,6 +7,17 @@
 
 namespace ozr::spblas {
 
+// A value as it is or conjugated, without a branch in the loop.
+template <class T>
+struct Conjugation {
+  real_t<T> sign = 1;
+  explicit Conjugation(bool on = false) : sign(on ? -1 : 1) {}
+  T operator()(T v) const {
+    if constexpr (is_complex<T>) return T(v.real(), sign * v.imag());
+    else return v;
+  }
+};
+
 template <class T, int bytes>
 struct Cells {
   using R = real_t<T>;
@@ -78,5 +89,16 @@ struct Cells<T, 0> {
   static void store(T& first, T cell) { first = cell; }
   static T times(T factor, T cell) { return factor * cell; }
 };
+
+// y += factor * x, with x as it is or conjugated. Ever shorter vectors take what is left over.
+template <int bytes, class T>
+void add_scaled(int64_t n, T factor, Conjugation<T> conjugate, const T* x, T* y) {
+  using C = Cells<T, bytes>;
+  const auto factors = C::factor_of_conjugated(factor, conjugate.sign);
+  for (; n >= C::elements; n -= C::elements, x += C::elements, y += C::elements)
+    C::store(*y, C::load(*y) + factors * C::load(*x));
+  if constexpr (bytes > 16) return add_scaled<bytes / 2>(n, factor, conjugate, x, y);
+  for (int64_t j = 0; j < n; ++j) y[j] += conjugate(x[j]) * factor;
+}
 
 }  // namespace ozr::spblas

@@ -33,26 +33,20 @@ void add_products(int64_t n, Signs<T> signs, const T* values, View<const T, fals
     for (int c = 0; c < columns; ++c) sum(i, c) += signs(values[i]) * x(i, c);
 }
 
-template <int bytes, class T>
-void add_scaled(int64_t n, T factor, const T* sum, T* y) {
-  using C = Cells<T, bytes>;
-  int64_t i = 0;
-  for (; i + C::elements <= n; i += C::elements) C::store(y[i], C::load(y[i]) + C::times(factor, C::load(sum[i])));
-  for (; i < n; ++i) y[i] += factor * sum[i];
-}
-
 // So many rows that the values of some diagonals stay in the first cache for all columns.
 template <class T>
 constexpr int64_t tile = 2048 / sizeof(T);
 
-// Adds what the own parts of the entries, or the mirrored ones, give to these rows, which lie at `sum`.
+// Adds what the own parts of the entries, or the mirrored ones, give to these rows, which lie at `sum`. Returns whether
+// there was anything.
 template <int columns, class T>
-void add_parts(const Plan<T>& plan, const Diagonals<T, AnyIndex>& a, bool own, Range rows, View<const T, false> x,
+bool add_parts(const Plan<T>& plan, const Diagonals<T, AnyIndex>& a, bool own, Range rows, View<const T, false> x,
                View<T, false> sum) {
   const int64_t reach = plan.own && plan.mirrored ? a.order() : a.columns();
   const Conjugation<T> conjugate = own ? plan.conjugate_own : plan.conjugate_mirrored;
   const real_t<T> sign = own || plan.own_factor == plan.mirrored_factor ? 1 : -1;
   const Signs<T> signs{sign, sign * conjugate.sign};
+  bool reached = false;
   a.diagonals([&](int64_t distance, const T* values) {
     const bool inside = plan.whole || distance * plan.side < 0;
     if (!inside && (distance != 0 || !plan.stored_diagonal || (!own && plan.own))) return;
@@ -61,10 +55,12 @@ void add_parts(const Plan<T>& plan, const Diagonals<T, AnyIndex>& a, bool own, R
     const int64_t first = std::max({rows.first - to, int64_t{0}, -distance});
     const int64_t end = std::min({rows.end() - to, a.lines(), reach - distance});
     if (first >= end) return;
+    reached = true;
     const View<const T, false> operand{&x(first + from, 0), x.ld};
     const View<T, false> result{&sum(first + to - rows.first, 0), sum.ld};
     with_vectors([=]<int bytes> { add_products<bytes, columns>(end - first, signs, values + first, operand, result); });
   });
+  return reached;
 }
 
 // Y := alpha*op(A)*X + beta*Y, for at most a tile of its rows.
@@ -73,12 +69,14 @@ void multiply_rows(const Plan<T>& plan, const Diagonals<T, AnyIndex>& a, Range r
                    View<T, false> y) {
   alignas(64) T sums[columns * tile<T>] = {};
   const View<T, false> sum{sums, tile<T>};
+  bool reached = false;
   for (const bool own : {true, false})
-    if (own ? plan.own : plan.mirrored) add_parts<columns>(plan, a, own, rows, x, sum);
+    if (own ? plan.own : plan.mirrored) reached |= add_parts<columns>(plan, a, own, rows, x, sum);
   scale(plan.beta, y, rows, {0, columns});
+  if (!reached && !plan.ones) return;
   for (int c = 0; c < columns; ++c) {
     with_vectors([n = rows.count, factor = plan.own_factor, from = &sum(0, c), to = &y(rows.first, c)]<int bytes> {
-      add_scaled<bytes>(n, factor, from, to);
+      add_scaled<bytes>(n, factor, Conjugation<T>(), from, to);
     });
     if (plan.ones)
       for (int64_t i = rows.first; i < std::min(rows.end(), a.order()); ++i) y(i, c) += plan.own_factor * x(i, c);
@@ -88,9 +86,8 @@ void multiply_rows(const Plan<T>& plan, const Diagonals<T, AnyIndex>& a, Range r
 template <class T>
 void multiply_diagonals(Code code, const Diagonals<T, AnyIndex>& a, T alpha, View<const T, false> x, T beta,
                         View<T, false> y, int64_t columns) {
-  const int64_t length = code.op == 't' || code.op == 'c' ? a.columns() : a.rows();
-  if (columns < 1 || length < 1) return;
-  if (alpha == T(0) || !code.type) return scale(beta, y, {0, length}, {0, columns});
+  const int64_t length = a.result(code).count;
+  if (columns < 1 || length < 1 || multiply_without_entries(code, a, alpha, x, beta, y, columns)) return;
   const Plan<T> plan(code, alpha, beta);
   run_team(threads_for_lines(a, columns, 40000), [&](Team team) {
     const Range mine = block_split(length, team.size, team.rank, line_columns<T>);

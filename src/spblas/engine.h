@@ -27,17 +27,6 @@
 
 namespace ozr::spblas {
 
-// A value as it is or conjugated, without a branch in the loop.
-template <class T>
-struct Conjugation {
-  real_t<T> sign = 1;
-  explicit Conjugation(bool on = false) : sign(on ? -1 : 1) {}
-  T operator()(T v) const {
-    if constexpr (is_complex<T>) return T(v.real(), sign * v.imag());
-    else return v;
-  }
-};
-
 template <class T>
 struct Plan {
   bool own, mirrored, whole;   // whole: both triangles count, the diagonal is nothing special
@@ -187,8 +176,9 @@ template <int bytes, bool own, bool mirrored, bool whole, class T, class Matrix,
     };
     if constexpr (mirrored)
       for (int c = 0; c < cells; ++c) spread[c] = C::times(mirrored_factor, C::load(x(i, c * step)));
-    const Range triangle =
-        plan.side > 0 ? Range{0, i} : Range{i + 1, plan.side < 0 ? std::max<int64_t>(reach - i - 1, 0) : 0};
+    const Range triangle = plan.whole      ? Range{0, INT64_MAX}
+                           : plan.side > 0 ? Range{0, i}
+                                           : Range{i + 1, plan.side < 0 ? std::max<int64_t>(reach - i - 1, 0) : 0};
     const auto entry = [&](int64_t j, T v) __attribute__((always_inline)) {
       const bool inside = whole || holds(triangle, j);
       if (!inside && (i != j || !plan.stored_diagonal)) return;
@@ -287,14 +277,15 @@ void product_transposed(const Plan<T>& plan, const Matrix& a, Range lines, Width
 // plan.beta is not looked at.
 template <bool apart, class T, class Matrix, class Width, class X, class Y>
 void product(const Plan<T>& plan, const Matrix& a, Range lines, Width width, X x, const Y& y) {
-  if constexpr (apart) {
-    if (plan.whole) run_loop<true, false, true>(plan, a, lines, width, x, y);
-    else run_loop<true, false, false>(plan, a, lines, width, x, y);
-  } else {
-    if (plan.own) run_loop<true, true, false>(plan, a, lines, width, x, y);
-    else if (plan.whole) product_transposed(plan, a, lines, width, x, y);
-    else run_loop<false, true, false>(plan, a, lines, width, x, y);
-  }
+  // Beside several columns it costs next to nothing to test each entry, also where all count.
+  if constexpr (Width::most <= 2)
+    if (plan.whole) {
+      if constexpr (apart) return run_loop<true, false, true>(plan, a, lines, width, x, y);
+      else return product_transposed(plan, a, lines, width, x, y);
+    }
+  if constexpr (apart) run_loop<true, false, false>(plan, a, lines, width, x, y);
+  else if (plan.own) run_loop<true, true, false>(plan, a, lines, width, x, y);
+  else run_loop<false, true, false>(plan, a, lines, width, x, y);
 }
 
 // A diagonal of ones is in no line where lines are not rows: it is added once.
@@ -415,6 +406,18 @@ template <class T, bool by_rows>
 void scale(T beta, View<T, by_rows> y, Range rows, Range columns) {
   if (beta == T(0)) for_elements<by_rows>(rows, columns, [&](int64_t i, int64_t c) { y(i, c) = T(0); });
   else if (beta != T(1)) for_elements<by_rows>(rows, columns, [&](int64_t i, int64_t c) { y(i, c) *= beta; });
+}
+
+// Y := alpha*op(A)*X + beta*Y where that takes no entry of A. False, with nothing done, where it does.
+template <class T, bool by_rows>
+bool multiply_without_entries(Code code, const Shape& a, T alpha, View<const T, by_rows> x, T beta, View<T, by_rows> y,
+                              int64_t columns) {
+  const bool nothing = alpha == T(0) || !code.type;
+  if (!nothing && !code.identity()) return false;
+  scale(beta, y, a.result(code), {0, columns});
+  if (!nothing)
+    for_elements<by_rows>({0, a.order()}, {0, columns}, [&](int64_t i, int64_t c) { y(i, c) += alpha * x(i, c); });
+  return true;
 }
 
 // y := beta*y + alpha*(what these lines give) for one vector. Beta acts on the rows `near`, which lie at y; `all`

@@ -26,6 +26,9 @@ class Shape {
   int64_t rows() const { return rows_; }
   int64_t columns() const { return columns_; }
   int64_t order() const { return order_; }
+  // The rows of a product's result and operand.
+  Range result(Code code) const { return {0, code.op == 't' || code.op == 'c' ? columns_ : rows_}; }
+  Range operand(Code code) const { return {0, code.op == 't' || code.op == 'c' ? rows_ : columns_}; }
 
   // Lines a thread is worth where all write one result vector, and the most threads that pay.
   struct Share {

@@ -7,6 +7,7 @@
 #include "common/team.h"
 #include "common/work.h"
 #include "spblas/entries.h"
+#include "spblas/threaded.h"
 
 namespace ozr::spblas {
 namespace {
@@ -29,20 +30,23 @@ int64_t columns_together(const Skyline<T>& a, int64_t columns) {
   return columns < least ? 1 : std::min<int64_t>(columns, many<T>);
 }
 
-// Calls f(loops) with the loops for so many columns.
+// Calls f(loops, a) with the loops for so many columns.
 template <class T, class F>
-void with_loops(int64_t columns, F f) {
+void with_loops(const Skyline<T>& a, int64_t columns, F f) {
   const int64_t step = step_of<T>(columns);
-  if (step == 1) with_vectors([=]<int bytes> { f(OneVector<bytes, T>()); });
-  else if (step == few<T>) with_vectors([=]<int bytes> { f(Vectors<bytes, T, few<T>>()); });
-  else if (step == some<T>) with_vectors([=]<int bytes> { f(Vectors<bytes, T, some<T>>()); });
-  else with_vectors([=]<int bytes> { f(Vectors<bytes, T, many<T>>()); });
+  // A function of its own, or the widths crowd each other out of the registers.
+  if (step == 1) a.with_width([=](const auto& typed) __attribute__((noinline)) { f(OneVector<T>(), typed); });
+  else if (step == few<T>) with_vectors([=]<int bytes> { f(Vectors<bytes, T, few<T>>(), a); });
+  else if (step == some<T>) with_vectors([=]<int bytes> { f(Vectors<bytes, T, some<T>>(), a); });
+  else with_vectors([=]<int bytes> { f(Vectors<bytes, T, many<T>>(), a); });
 }
 
 template <class T>
 void multiply_rows(const Plan<T>& plan, const Skyline<T>& a, Range rows, int64_t columns, const T* x, T* y) {
   const auto run = [&]<bool own, bool mirrored>() {
-    with_loops<T>(columns, [=](auto loops) { multiply_rows<decltype(loops), own, mirrored>(plan, a, rows, x, y); });
+    with_loops(a, columns, [=]<class Loops>(Loops, const auto& rows_of) {
+      multiply_rows<Loops, own, mirrored>(plan, rows_of, rows, x, y);
+    });
   };
   if (!plan.mirrored) run.template operator()<true, false>();
   else if (!plan.own) run.template operator()<false, true>();
@@ -67,20 +71,18 @@ class SkylineShare {
                 int64_t columns) {
     rows_ = rows;
     first_ = rows.first;
-    // One vector goes without work memory where no other thread and no long column is in the way.
-    if (columns == 1 && (!plan.mirrored || (rows.count == a.lines() && sizeof(real_t<T>) == 8))) {
-      return for_pieces([&](Range piece, int64_t) {
-        scale(plan.beta, y, piece, {0, 1});
-        multiply_rows(plan, a, piece, 1, x.data, y.data);
-      });
-    }
-    if (!prepare(a, plan.mirrored, columns)) {
+    bool directly = true;
+    for_pieces([&](Range piece, int64_t) { directly = directly && goes_directly(a, piece, plan.mirrored, columns); });
+    if (!directly && !prepare(a, plan.mirrored, columns)) {
       left_ = rows;
       return scale(plan.beta, y, rows, {0, columns});
     }
     for_pieces([&](Range piece, int64_t p) {
+      if (directly || goes_directly(a, piece, plan.mirrored, columns)) {
+        scale(plan.beta, y, piece, {0, columns});
+        return multiply_rows(plan, a, piece, 1, x.data, y.data);
+      }
       const int64_t first = firsts_[p];
-      scale(plan.beta, y, piece, {0, columns});
       const Range reach{first, piece.end() - first};
       for (int64_t c = 0, width; c < columns; c += width) {
         width = columns_together(a, columns - c);
@@ -92,11 +94,16 @@ class SkylineShare {
                       sums_.data() - first * step);
         const auto give = [&](int64_t begin, int64_t end, const auto& to) {
           for_tiles(end - begin, {0, width},
-                    [&](int64_t i, int64_t k) { to(begin + i, c + k) += sums_[(begin + i - first) * step + k]; });
+                    [&](int64_t i, int64_t k) { to(begin + i, c + k, sums_[(begin + i - first) * step + k]); });
         };
-        const int64_t begin = plan.mirrored ? first : piece.first, own = std::max(begin, rows_.first);
-        give(begin, own, apart());
-        give(own, piece.end(), y);
+        if (plan.mirrored) {
+          const int64_t own = std::max(first, rows_.first);
+          give(first, own, [&](int64_t i, int64_t k, T sum) { apart()(i, k) += sum; });
+          give(own, piece.first, [&](int64_t i, int64_t k, T sum) { y(i, k) += sum; });
+        }
+        const T beta = plan.beta;
+        if (beta == T(0)) give(piece.first, piece.end(), [&](int64_t i, int64_t k, T sum) { y(i, k) = sum; });
+        else give(piece.first, piece.end(), [&](int64_t i, int64_t k, T sum) { y(i, k) = beta * y(i, k) + sum; });
       }
     });
     // Whoever gives memory back finds it again in the next call: that must be this thread.
@@ -115,11 +122,21 @@ class SkylineShare {
  private:
   static constexpr int64_t most_rows = 512;
 
+  // One vector goes without work memory where no row of another thread and no long column is in the way. Where rows are
+  // short, few reach far enough to make a column long.
+  bool goes_directly(const Skyline<T>& a, Range piece, bool mirrored, int64_t columns) const {
+    if (columns > 1 || !mirrored) return columns == 1;
+    const int64_t entries = a.before(piece.end()) - a.before(piece.first);
+    return (rows_.first == 0 || piece.first - entries >= rows_.first) &&
+           (sizeof(real_t<T>) == 8 || entries < 32 * most_rows);
+  }
+
   bool prepare(const Skyline<T>& a, bool mirrored, int64_t columns) {
     firsts_ = WorkArray<int64_t>(rows_.count / most_rows + 1);
     if (!firsts_) return false;
     int64_t most = 1, lowest = rows_.first;
     for_pieces([&](Range piece, int64_t p) {
+      if (goes_directly(a, piece, mirrored, columns)) return;
       const int64_t first = firsts_[p] = a.first_column(piece);
       if (mirrored) lowest = std::min(lowest, first);
       most = std::max(most, piece.end() - first);
@@ -151,13 +168,8 @@ class SkylineShare {
 template <class T>
 void multiply_skyline(Code code, const Skyline<T>& a, T alpha, View<const T, false> x, T beta, View<T, false> y,
                       int64_t columns) {
-  const Range result{0, code.op == 't' || code.op == 'c' ? a.columns() : a.rows()}, all{0, columns};
-  if (columns < 1 || result.empty()) return;
-  if (alpha == T(0)) return scale(beta, y, result, all);
-  if (code.identity()) {
-    scale(beta, y, result, all);
-    return for_elements<false>({0, a.order()}, all, [&](int64_t i, int64_t c) { y(i, c) += alpha * x(i, c); });
-  }
+  const Range result = a.result(code), all{0, columns};
+  if (columns < 1 || result.empty() || multiply_without_entries(code, a, alpha, x, beta, y, columns)) return;
   const Plan<T> plan(code, alpha, beta);
   const auto column_by_column = [&](Range rows) {
     for (int64_t c = 0; c < columns; ++c) multiply_rows(plan, a, rows, 1, &x(0, c), &y(0, c));
@@ -181,16 +193,14 @@ void multiply_skyline(Code code, const Skyline<T>& a, T alpha, View<const T, fal
 template <class T>
 void solve_skyline(Code code, const Skyline<T>& a, T alpha, View<const T, false> b, View<T, false> y, int64_t columns) {
   const Range all{0, a.order()};
-  const bool only_scales = alpha == T(0) || code.identity(), transposed = code.op == 't' || code.op == 'c';
+  const bool transposed = code.op == 't' || code.op == 'c';
   const auto solve_in_place = [&](int64_t width, T* data) {
-    with_loops<T>(width, [=](auto loops) {
-      if (transposed) solve_rows<decltype(loops), true>(code, a, data);
-      else solve_rows<decltype(loops), false>(code, a, data);
+    with_loops(a, width, [=]<class Loops>(Loops, const auto& rows_of) {
+      if (transposed) solve_rows<Loops, true>(code, rows_of, data);
+      else solve_rows<Loops, false>(code, rows_of, data);
     });
   };
-  run_team(threads_for_solves(columns), [&](Team team) {
-    const Range mine = last_takes_rest(columns, team.size, team.rank);
-    if (only_scales) return copy_scaled(alpha, b, y, a.order(), mine);
+  share_solves(code, a, alpha, b, y, columns, [&](Range mine) {
     const WorkArray<T> copy(a.order() * step_of<T>(columns_together(a, mine.count)));
     for (int64_t c = mine.first, width; c < mine.end(); c += width) {
       width = copy ? columns_together(a, mine.end() - c) : 1;

@@ -9,11 +9,11 @@
 
 namespace ozr::spblas {
 
-// The base of the pointers is what the first one says.
-template <class T>
+// The base of the pointers is what the first one says. Index is a pointer to them, or AnyIndex.
+template <class T, class Index = AnyIndex>
 class Skyline : public Shape {
  public:
-  Skyline(Code code, int64_t rows, int64_t columns, const T* val, AnyIndex pntr)
+  Skyline(Code code, int64_t rows, int64_t columns, const T* val, Index pntr)
       : Shape(code, rows, columns),
         only_diagonal_(code.type == 'd'),
         base_(code.identity() ? 0 : pntr[0]),
@@ -56,11 +56,21 @@ class Skyline : public Shape {
   // How many entries lie before a row.
   int64_t before(int64_t row) const { return pntr_[row] - base_; }
 
+  // Calls f(the same skyline with pointers of known width), for loops over short rows.
+  template <class F>
+  void with_width(F f) const {
+    pntr_.with_width([&]<class I>(const I* pntr) { f(Skyline<T, const I*>(*this, pntr)); });
+  }
+  Skyline(const Skyline<T>& a, Index pntr) requires(!std::is_same_v<Index, AnyIndex>)
+      : Shape(a), only_diagonal_(a.only_diagonal_), base_(a.base_), val_(a.val_), pntr_(pntr) {}
+
  private:
+  template <class, class>
+  friend class Skyline;
   bool only_diagonal_;
   int64_t base_;
   const T* val_;
-  AnyIndex pntr_;
+  Index pntr_;
 };
 
 // What entries do in a product: v*x(j) is summed up if `own`, y(j) += v*factor if `mirrored`.
@@ -69,35 +79,12 @@ struct Conjugations {
   Conjugation<T> own, mirrored;
 };
 
-// One vector: long rows take neighbouring entries together, and what is left over with ever shorter vectors.
+// A long row times one vector takes neighbouring entries together, and what is left over with ever shorter vectors.
 template <int bytes, class T>
-struct OneVector {
+struct LongRow {
   using R = real_t<T>;
   using C = Cells<T, bytes>;
   using Cell = typename C::Cell;
-  using Value = T;
-  static constexpr int width = 1;
-
-  static T load(const T* x) { return *x; }
-  static void store(T* y, T value) { *y = value; }
-  static T times(T factor, T value) { return factor * value; }
-  static T divided(T value, T by) { return value / by; }
-
-  template <bool own, bool mirrored>
-  static T entries(int64_t n, Conjugations<T> signs, const T* values, const T* x, T factor, T* y) {
-    T sum = 0;
-    if (n < 32) {
-      for (int64_t j = 0; j < n; ++j) {
-        asm("");  // vectors would take longer to begin
-        if (own) sum += signs.own(values[j]) * x[j];
-        if (mirrored) y[j] += signs.mirrored(values[j]) * factor;
-      }
-      return sum;
-    }
-    if (own) sum = gather(n, signs.own, values, x, Cell{}, Cell{});
-    if (mirrored) spread(n, signs.mirrored, values, factor, y);
-    return sum;
-  }
 
   // With complex numbers `crossed` holds the products of real and imaginary parts.
   static T gather(int64_t n, Conjugation<T> conjugate, const T* values, const T* x, Cell straight, Cell crossed) {
@@ -107,7 +94,7 @@ struct OneVector {
       if constexpr (is_complex<T>) crossed += value * C::swapped(factor);
     }
     if constexpr (bytes > 16) {
-      return OneVector<bytes / 2, T>::gather(n, conjugate, values, x, C::folded(straight), C::folded(crossed));
+      return LongRow<bytes / 2, T>::gather(n, conjugate, values, x, C::folded(straight), C::folded(crossed));
     } else {
       T sum;
       if constexpr (is_complex<T>) {
@@ -125,12 +112,41 @@ struct OneVector {
       return sum;
     }
   }
-  static void spread(int64_t n, Conjugation<T> conjugate, const T* values, T factor, T* y) {
-    const auto factors = C::factor_of_conjugated(factor, conjugate.sign);
-    for (; n >= C::elements; n -= C::elements, values += C::elements, y += C::elements)
-      C::store(*y, C::load(*y) + factors * C::load(*values));
-    if constexpr (bytes > 16) return OneVector<bytes / 2, T>::spread(n, conjugate, values, factor, y);
-    for (int64_t j = 0; j < n; ++j) y[j] += conjugate(values[j]) * factor;
+};
+
+// One vector. Only long rows gain from vectors.
+template <class T>
+struct OneVector {
+  using Value = T;
+  static constexpr int width = 1;
+
+  static T load(const T* x) { return *x; }
+  static void store(T* y, T value) { *y = value; }
+  static T times(T factor, T value) { return factor * value; }
+  static T divided(T value, T by) { return value / by; }
+
+  template <bool own, bool mirrored>
+  static T entries(int64_t n, Conjugations<T> signs, const T* values, const T* x, T factor, T* y) {
+    if (__builtin_expect(n >= 32, false)) return long_row<own, mirrored>(n, signs, values, x, factor, y);
+    T sum = 0;
+    for (int64_t j = 0; j < n; ++j) {
+      asm("");  // vectors would take longer to begin
+      if (own) sum += signs.own(values[j]) * x[j];
+      if (mirrored) y[j] += signs.mirrored(values[j]) * factor;
+    }
+    return sum;
+  }
+
+ private:
+  template <bool own, bool mirrored>
+  [[gnu::noinline]] static T long_row(int64_t n, Conjugations<T> signs, const T* values, const T* x, T factor, T* y) {
+    return with_vectors([=]<int bytes> {
+      T sum = 0;
+      using Row = LongRow<bytes, T>;
+      if (own) sum = Row::gather(n, signs.own, values, x, typename Row::Cell{}, typename Row::Cell{});
+      if (mirrored) add_scaled<bytes>(n, factor, signs.mirrored, values, y);
+      return sum;
+    });
   }
 };
 
@@ -144,6 +160,11 @@ struct Vectors {
     Value& operator+=(const Value& other) {
       for (int c = 0; c < cells; ++c) cell[c] += other.cell[c];
       return *this;
+    }
+    Value operator-() const {
+      Value negative;
+      for (int c = 0; c < cells; ++c) negative.cell[c] = -cell[c];
+      return negative;
     }
   };
 
@@ -189,8 +210,8 @@ struct Vectors {
 };
 
 // y += alpha * (what these rows give). Row i of both operands lies at i * width.
-template <class Loops, bool own, bool mirrored, class T>
-void multiply_rows(const Plan<T> plan, const Skyline<T> a, Range rows, const T* x, T* y) {
+template <class Loops, bool own, bool mirrored, class T, class Index>
+void multiply_rows(const Plan<T> plan, const Skyline<T, Index> a, Range rows, const T* x, T* y) {
   for (int64_t i = rows.first, start, end = a.before(i); i < rows.end(); ++i) {
     start = end;
     end = a.before(i + 1);
@@ -209,8 +230,8 @@ void multiply_rows(const Plan<T> plan, const Skyline<T> a, Range rows, const T* 
 
 // y := inverse(op(A)) * y. The plain triangle gathers what is known into the next row, the transposed one spreads each
 // new row over the rest.
-template <class Loops, bool spread, class T>
-void solve_rows(Code code, const Skyline<T> a, T* y) {
+template <class Loops, bool spread, class T, class Index>
+void solve_rows(Code code, const Skyline<T, Index> a, T* y) {
   const Conjugation<T> conjugate(code.op == 's' || code.op == 'c');
   for (int64_t step = 0; step < a.lines(); ++step) {
     const int64_t i = spread ? a.lines() - 1 - step : step;
@@ -221,10 +242,10 @@ void solve_rows(Code code, const Skyline<T> a, T* y) {
       return Loops::template entries<!spread, spread>(row.count, {conjugate, conjugate}, row.values, rest, factor,
                                                       rest);
     };
-    if (!spread) value += Loops::times(T(-1), entries(value));
+    if (!spread) value += -entries(value);
     if (code.diagonal != 'u') value = Loops::divided(value, conjugate(row.diagonal));
     Loops::store(y + i * Loops::width, value);
-    if (spread) entries(Loops::times(T(-1), value));
+    if (spread) entries(-value);
   }
 }
 

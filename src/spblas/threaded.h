@@ -231,16 +231,10 @@ bool product_by_rows(Plan<T> plan, const Matrix& a, Range columns, View<const T,
 template <class T, class Matrix, bool by_rows>
 void multiply(Code code, const Matrix& a, T alpha, View<const T, by_rows> x, T beta, View<T, by_rows> y,
               int64_t columns) {
-  const bool transposed = code.op == 't' || code.op == 'c';
-  const Range result{0, transposed ? a.columns() : a.rows()}, all{0, columns};
-  if (columns < 1 || result.empty()) return;
-  if (alpha == T(0) || !code.type) return scale(beta, y, result, all);
+  const Range result = a.result(code), all{0, columns};
+  if (columns < 1 || result.empty() || multiply_without_entries(code, a, alpha, x, beta, y, columns)) return;
   Plan<T> plan(code, alpha, beta);
   if (!Matrix::line_is_row && code.type == 'd') std::swap(plan.own, plan.mirrored);  // the same for a diagonal
-  if (code.identity()) {
-    scale(beta, y, result, all);
-    return for_elements<by_rows>({0, a.order()}, all, [&](int64_t i, int64_t c) { y(i, c) += alpha * x(i, c); });
-  }
   if constexpr (Matrix::line_is_row)
     if (plan.rows_apart()) {
       run_team(threads_for_lines(a, columns, 8000), [&](Team team) {
@@ -266,7 +260,7 @@ void multiply(Code code, const Matrix& a, T alpha, View<const T, by_rows> x, T b
       }
     scale(beta, y, result, mine);
     if constexpr (!by_rows)
-      if (product_by_rows<false>(plan, a, mine, x, transposed ? a.rows() : a.columns(), y, result.count)) return;
+      if (product_by_rows<false>(plan, a, mine, x, a.operand(code).count, y, result.count)) return;
     add_ones(plan, a, mine, x, y);
     product_columns<false>(plan, a, {0, a.lines()}, mine, x, y);
   });
@@ -291,16 +285,23 @@ bool solve_by_rows(Code code, const Matrix& a, T alpha, Range columns, View<cons
   return true;
 }
 
-// Y := alpha * inverse(op(A)) * B, also in place.
-template <class T, class Matrix, bool by_rows>
-void solve(Code code, const Matrix& a, T alpha, View<const T, by_rows> b, View<T, by_rows> y, int64_t columns) {
-  const bool only_scales = alpha == T(0) || code.identity();
+// Y := alpha * inverse(op(A)) * B, also in place: solve_mine(columns) does it for those of one thread.
+template <class T, bool by_rows, class F>
+void share_solves(Code code, const Shape& a, T alpha, View<const T, by_rows> b, View<T, by_rows> y, int64_t columns,
+                  F solve_mine) {
   run_team(threads_for_solves(columns), [&](Team team) {
     const Range mine = last_takes_rest(columns, team.size, team.rank);
+    if (alpha == T(0) || code.identity()) copy_scaled(alpha, b, y, a.order(), mine);
+    else solve_mine(mine);
+  });
+}
+template <class T, class Matrix, bool by_rows>
+void solve(Code code, const Matrix& a, T alpha, View<const T, by_rows> b, View<T, by_rows> y, int64_t columns) {
+  share_solves(code, a, alpha, b, y, columns, [&](Range mine) {
     if constexpr (!by_rows)
-      if (!only_scales && mine.count > 1 && solve_by_rows(code, a, alpha, mine, b, y)) return;
+      if (mine.count > 1 && solve_by_rows(code, a, alpha, mine, b, y)) return;
     copy_scaled(alpha, b, y, a.order(), mine);
-    if (!only_scales) solve_columns(code, a, mine, y);
+    solve_columns(code, a, mine, y);
   });
 }
 
