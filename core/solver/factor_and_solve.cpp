@@ -51,10 +51,10 @@ int Solver<I, T>::factor_and_solve(const Call<I>& call) {
       if (!(error = take_last_resort(call, *slot, {})) && !(error = vectors_.begin(slot->scales, user, solve)))
         error = solve_well(call, *options, *slot, solve, false);
     }
-    if (error == OZR_SOLVER_POOR_SOLUTION && call.stage == Stage::all &&
-        may_be_general(*slot, options->refinement == 0)) {
+    if (error == OZR_SOLVER_POOR_SOLUTION && call.stage == Stage::all && may_be_general(*slot)) {
       if ((error = factor_as_general(call, *slot))) return error;
-      error = *slot->as_general ? solve_well(call, *options, *slot, solve, false) : int{OZR_SOLVER_POOR_SOLUTION};
+      error = !*slot->as_general ? int{OZR_SOLVER_POOR_SOLUTION} : vectors_.begin(slot->scales, user, solve);
+      if (!error) error = solve_well(call, *options, *slot, solve, false);
     }
   }
   if (error && error != OZR_SOLVER_POOR_SOLUTION) return error;
@@ -184,34 +184,56 @@ bool Solver<I, T>::has_last_resort(const Slot& slot) const {
 }
 
 // Indefinite types have no engine that puts pivots off, but that of the general ones solves their systems too. With
-// good pivots a solution is poor only where the matrix is singular. So it is if only a few were replaced, for
-// refinement without a limit makes up for those.
+// good pivots a solution is poor only where the matrix is singular.
 template <class I, class T>
-bool Solver<I, T>::may_be_general(const Slot& slot, bool refined) const {
+bool Solver<I, T>::may_be_general(const Slot& slot) const {
   const Settings& s = data.settings;
-  PivotCounts counts = slot.factor.counts;
-  if (constexpr int64_t few = 10; refined && counts.replaced <= few) counts.replaced = 0;
+  const PivotCounts& counts = slot.factor.counts;
   return offers_last_resort() && data.method().has_d() && engine_->number != engine_diagonal && !s.out_of_core &&
-         !s.schur && !data.is_last_resort && !slot.as_general && Rule::is_doubtful(counts);
+         !s.schur && !data.is_last_resort && !slot.as_general && Rule::is_doubtful(counts) && !counts.singular;
 }
 
+// B gets new scales as well: where not every row has a mate, those of the pairs are so uneven that they drown pivots.
 // A singular matrix keeps its factor and solution: with better pivots x could grow along its null space.
 template <class I, class T>
 int Solver<I, T>::factor_as_general(const Call<I>& call, Slot& slot) {
-  const PivotCounts before = slot.factor.counts;
+  Factor<I>& factor = slot.factor;
+  struct {
+    Values values;
+    Scales<I, T> scales;
+    PivotCounts counts;
+    double tolerance, lost;
+  } old{std::move(factor.values), std::move(slot.scales), factor.counts, factor.tolerance, factor.lost};
+  RowNorms norms;
   EnginePointer<I, T> engine = make_usual_engine<I, T>(data, true);
-  if (!engine) return OZR_SOLVER_NO_MEMORY;
-  int error = engine->factor({});
-  bool sound = !error && slot.factor.counts.replaced == 0;
-  const System<I, T> system{data, slot.scales, *engine, Op::plain, slot.factor.values.template as<T>()};
-  if (sound) error = solver::try_factor(system, slot.norms[0], false, sound);
+  bool sound = false;
+  int error = engine && factor.values.template at_least<T>(data, data.ja.size()) ? 0 : int{OZR_SOLVER_NO_MEMORY};
+  if (!error) {
+    T* const values = factor.values.template as<T>();
+    std::copy_n(old.values.template as<T>(), data.ja.size(), values);
+    for (int64_t i = 0; old.scales && i < data.order; ++i)
+      for (int64_t p = data.ia[i]; p < data.ia[i + 1]; ++p) old.scales.undo(values[p], i, data.ja[p]);
+    double largest;
+    error = prepared_.renew_scales(false, slot.scales, values, largest);
+    set_tolerance(factor, largest);
+    if (!error) error = engine->factor({});
+    sound = !error && factor.counts.replaced == 0;
+    if (sound)
+      error = solver::try_factor(System<I, T>{data, slot.scales, *engine, Op::plain, values}, norms, false, sound);
+  }
   slot.as_general = !error && sound;
   if (!*slot.as_general) {
-    slot.factor.counts = before;
+    factor.values = std::move(old.values);
+    slot.scales = std::move(old.scales);
+    factor.counts = old.counts;
+    factor.tolerance = old.tolerance;
+    factor.lost = old.lost;
     return error == OZR_SOLVER_POOR_SOLUTION ? int{OZR_SOLVER_SUCCESS} : error;
   }
   slot.engine = std::move(engine);
-  slot.factor.release_factors();
+  slot.norms[0] = norms;
+  slot.norms[1] = {};
+  factor.release_factors();
   slot.last_resort = true;
   slot.sound = {};
   call.params[OZR_SOLVER_REPLACED_PIVOTS] = call.params[OZR_SOLVER_POSITIVE] = call.params[OZR_SOLVER_NEGATIVE] = 0;

@@ -76,7 +76,7 @@ class Solver : public Handle<I> {
   int take_new_values(const Call<I>& call, Slot& slot);
   int factor(const Call<I>& call, Slot& slot, const SolveCall<T>* first_solve);
   bool has_last_resort(const Slot& slot) const;
-  bool may_be_general(const Slot& slot, bool refined) const;
+  bool may_be_general(const Slot& slot) const;
   int factor_as_general(const Call<I>& call, Slot& slot);
   bool needs_last_resort(const PivotCounts& counts) const;
   int take_last_resort(const Call<I>& call, Slot& slot, const Exports<I, T>& exports);

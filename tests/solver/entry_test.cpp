@@ -429,7 +429,12 @@ TEST(Entry, RefusesSingularSymmetricSystemsWithoutFactoringThemAsGeneralOnes) {
   SparseSystem<double> star{OZR_SOLVER_REAL_SYMMETRIC, {}};  // of rank 2 by its pattern
   star.rows.resize(40);
   for (int64_t j = 1; j < 40; ++j) star.rows[0][j] = 1 + 0.1 * j;
-  for (const auto& a : {star, singular_grid(OZR_SOLVER_REAL_SYMMETRIC, 30, false)}) {
+  const SparseSystem<double> grid = singular_grid(OZR_SOLVER_REAL_SYMMETRIC, 30, false);
+  SparseSystem<double> many{OZR_SOLVER_REAL_SYMMETRIC, {}};  // such grids side by side
+  many.rows.resize(25 * grid.n());
+  for (int64_t i = 0; i < many.n(); ++i)
+    for (const auto& [j, value] : grid.rows[i % grid.n()]) many.rows[i][i - i % grid.n() + j] = value;
+  for (const auto& a : {star, grid, many}) {
     Real s(a);
     s.random_right_sides(1);
     const Road road("solver.as_general");
@@ -440,8 +445,8 @@ TEST(Entry, RefusesSingularSymmetricSystemsWithoutFactoringThemAsGeneralOnes) {
 
 // The grids above a little way from their eigenvalues at zero. Pivots inside the supernodes are lost in rounding then.
 TEST(Entry, SolvesNearAnEigenvalueOfHighMultiplicity) {
-  for (const double shift : {1e-9, -1e-11}) {
-    SparseSystem<double> a = grid_system<double>(OZR_SOLVER_REAL_SYMMETRIC, {30, 30}, false);
+  for (const auto& [side, shift] : {std::pair<int64_t, double>{30, 1e-9}, {30, -1e-11}, {7, 1e-9}, {7, -1e-9}}) {
+    SparseSystem<double> a = grid_system<double>(OZR_SOLVER_REAL_SYMMETRIC, {side, side}, false);
     for (int64_t i = 0; i < a.n(); ++i)
       for (auto& [j, value] : a.rows[i]) value = i == j ? shift : -1;
     Real s(a);

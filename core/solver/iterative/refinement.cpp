@@ -111,6 +111,12 @@ class Refinement {
     if (const int error = correct(std::min(effort_.most_steps, most_corrections), corrections)) return error;
     bool poor = false;
     for (int64_t j = 0; j < nrhs_; ++j) {
+      bool contradicts = false;
+      if (const int error = find_contradiction(j, contradicts)) return error;
+      if (contradicts) {
+        poor = data_.factor->counts.singular = true;
+        continue;
+      }
       const int64_t allowed = effort_.last ? std::min(effort_.most_steps - corrections, most_gmres_steps) : 0;
       int64_t taken = 0;
       if (const int error = go_on(j, allowed, taken)) return error;
@@ -241,6 +247,43 @@ class Refinement {
         if (gain >= 2 && !Rule::as_good_as_can_be(quality_[j])) open_[open++] = j;
       }
     }
+    return OZR_SOLVER_SUCCESS;
+  }
+
+  // Has system j no solution because B is singular? The factor is that of B + E, where E has the replaced pivots. So
+  // v - (B + E)^-1 B v leaves only what E sees of v, and the null space of B as it was. Where B equals its transpose or
+  // adjoint, no product with it has a part along that space. This is far sooner known than that GMRES fails.
+  int find_contradiction(int64_t j, bool& found) {
+    const Quality& q = quality_[j];
+    if (!effort_.last || !data_.method().has_d() || data_.factor->counts.replaced == 0 ||
+        (Rule::is_good(q, true, effort_.limited) && !Rule::may_be_singular(q)))
+      return OZR_SOLVER_SUCCESS;
+    Array<T> v, product, correction;
+    if (!v.take(data_, n_) || !product.take(data_, n_) || !correction.take(data_, n_)) return OZR_SOLVER_NO_MEMORY;
+    const auto size = [&](const T* x) {
+      Largest largest;
+      for (int64_t i = 0; i < n_; ++i) largest.add(size_of(x[i]));
+      return largest.value;
+    };
+    std::copy_n(x_ + j * n_, n_, v.data());
+    for (double before = INFINITY;;) {
+      system_.multiply(v.data(), product.data());
+      const double left = size(product.data()) / (norms_.of_b * size(v.data()));
+      if (left <= 10 * Rule::eps) break;
+      if (!(left < 0.5 * before)) return OZR_SOLVER_SUCCESS;
+      before = left;
+      if (const int error = system_.solve(1, product.data(), correction.data())) return error;
+      entry::axpy(&n_, &minus_one, correction.data(), &unit, v.data(), &unit);
+    }
+    const T* const b = b_ + j * n_;
+    const bool adjoint = !is_complex<T> || is_hermitian(data_.settings.type);
+    std::complex<double> along = 0;
+    double length = 0;
+    for (int64_t i = 0; i < n_; ++i) {
+      along += std::complex<double>(adjoint ? conjugate(v[i]) : v[i]) * std::complex<double>(b[i]);
+      length += size_of(v[i]);
+    }
+    found = Rule::may_be_singular({.residual = std::abs(along) / (length * size(b))});  // the least of any x
     return OZR_SOLVER_SUCCESS;
   }
 
