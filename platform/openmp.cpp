@@ -2,8 +2,10 @@
 
 #include <omp.h>
 #include <pthread.h>
+#include <time.h>
 
 #include <algorithm>
+#include <utility>
 
 #include "platform/regions.h"
 
@@ -40,6 +42,15 @@ void prepare_for_forks() {
       pthread_atfork([] { omp_pause_resource_all(omp_pause_soft); }, nullptr, nullptr);
 }
 
+// The system often starts two threads of a team on one processor and parts them only after many milliseconds. Till then
+// each waits at every barrier for the other's time slice. Who sleeps for a moment wakes up on a free one.
+void settle() {
+  thread_local bool settled = false;
+  if (std::exchange(settled, true)) return;
+  const timespec moment{.tv_sec = 0, .tv_nsec = 1};
+  nanosleep(&moment, nullptr);
+}
+
 // What one thread did before it told of an event comes before what another does after it has heard of it.
 struct Event {
 #ifdef OZR_FIND_RACES
@@ -67,6 +78,7 @@ void open_region(int team, int most, RegionBody body, void* context) {
 #pragma omp parallel num_threads(threads)
   {
     start.hear();
+    settle();
     const int rank = omp_get_thread_num(), size = std::min(team, omp_get_num_threads());
     if (rank < size) body(context, rank, size);
     end.tell();

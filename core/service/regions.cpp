@@ -2,6 +2,8 @@
 #include "core/service/regions.h"
 
 #include <fcntl.h>
+#include <pthread.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <time.h>
 #include <unistd.h>
@@ -9,7 +11,9 @@
 #include <atomic>
 #include <cstdio>
 #include <cstdlib>
+#include <utility>
 
+#include "common/wait.h"
 #include "core/service/service.h"
 #include "core/service/team_limit.h"
 #include "ozr/serv.h"
@@ -35,11 +39,31 @@ struct Text {
 struct Usage {
   int64_t ran = 0, waited = 0, turns = 0;
 };
-bool read_usage(Usage& usage) {
+
+int64_t time_of(clockid_t clock) {
+  timespec now;
+  clock_gettime(clock, &now);
+  return now.tv_sec * int64_t{1'000'000'000} + now.tv_nsec;
+}
+
+// Without those files: whoever had to leave its processor lost about a time slice, if it was away for so long.
+Usage guess_usage() {
+  constexpr int64_t slice = 4'000'000;
+  thread_local int64_t away = 0, stops = 0, waited = 0;
+  rusage own;
+  getrusage(RUSAGE_THREAD, &own);
+  const int64_t ran = time_of(CLOCK_THREAD_CPUTIME_ID), now_away = time_of(CLOCK_MONOTONIC) - ran;
+  waited +=
+      std::min((own.ru_nivcsw - std::exchange(stops, own.ru_nivcsw)) * slice, now_away - std::exchange(away, now_away));
+  return {.ran = ran, .waited = waited, .turns = own.ru_nvcsw + own.ru_nivcsw};
+}
+
+Usage read_usage() {
   Text file("/proc/thread-self/schedstat");
   char* at = file.text;
+  Usage usage;
   for (int64_t* number : {&usage.ran, &usage.waited, &usage.turns}) *number = std::strtoll(at, &at, 10);
-  return usage.turns > 0;
+  return usage.turns > 0 ? usage : guess_usage();
 }
 
 // How many threads of the machine run or could run, or 0 where the system doesn't tell.
@@ -51,7 +75,7 @@ int running_threads() {
 // Threads of this program, at most.
 int own_threads() {
   struct stat own;
-  return stat("/proc/self/task", &own) == 0 ? static_cast<int>(own.st_nlink) - 2 : INT32_MAX;  // a folder for each
+  return stat("/proc/self/task", &own) == 0 ? static_cast<int>(own.st_nlink) - 2 : INT32_MAX / 2;  // a folder for each
 }
 
 // One look at the threads of a region. It doesn't matter who had the processors: other programs or this one's own
@@ -62,9 +86,13 @@ class Look {
 
   void add(int team) {
     add_thread();
-    // Now the whole team is running, or waits for processors.
-    if (added_.fetch_add(1, std::memory_order_relaxed) + 1 == team && (limited_ || waited_ > 0))
-      others_ = std::max(running_threads() - team, 0);
+    // Now the whole team is running, or waits for processors. None of it may sleep before it is counted.
+    if (added_.fetch_add(1, std::memory_order_relaxed) + 1 == team) {
+      if (limited_ || waited_ > 0) others_ = std::max(running_threads() - team, 0);
+      counted_.store(true, std::memory_order_relaxed);
+    } else if (limited_) {
+      wait_until([this] { return counted_.load(std::memory_order_relaxed); });
+    }
   }
   TeamSight sight(int team) const {
     // Those that waited, on average over the time that the busiest one was active.
@@ -80,8 +108,7 @@ class Look {
     constexpr int64_t wake_up = 50'000;  // who slept waits up to this long on an idle machine, too
     thread_local Usage before;
     thread_local int64_t seen = 0;
-    Usage now;
-    if (!read_usage(now)) return;
+    const Usage now = read_usage();
     if (seen == number_ - 1) {
       const int64_t waited = now.waited - before.waited, active = now.ran - before.ran + waited;
       waited_ += std::max<int64_t>(waited - wake_up * (now.turns - before.turns), 0);
@@ -95,32 +122,71 @@ class Look {
   const bool limited_;
   std::atomic<int64_t> waited_{0}, active_{0};
   std::atomic<int> added_{0}, others_{0};
+  std::atomic<bool> counted_{false};
 };
+
+// Several threads of the program may call at the same time. Each gets an even part of the processors, as far as the
+// others' teams have left it.
+class Callers {
+ public:
+  // Gives the size of the team, and counts it until it leaves.
+  int enter(int wanted, int processors) {
+    State before = state_.load(std::memory_order_relaxed), after;
+    int team;
+    do {
+      const int callers = before.callers + 1, part = (processors + callers - 1) / callers;
+      team = std::clamp(std::min(part, processors - before.threads), 1, wanted);
+      after = {callers, before.threads + team};
+    } while (!state_.compare_exchange_weak(before, after, std::memory_order_relaxed));
+    return team;
+  }
+  void leave(int team) {
+    State before = state_.load(std::memory_order_relaxed);
+    while (
+        !state_.compare_exchange_weak(before, {before.callers - 1, before.threads - team}, std::memory_order_relaxed))
+      continue;
+  }
+  // A forked child has none of the other callers.
+  void forget() { state_.store({}, std::memory_order_relaxed); }
+
+ private:
+  struct State {
+    int callers, threads;
+  };
+  std::atomic<State> state_{};
+};
+constinit Callers callers;
 
 // The regions that one thread opens.
 class Caller {
  public:
   void open(int wanted, platform::RegionBody body, void* context) {
     if (next_look_ == 0) begin();
+    wanted = std::min(wanted, limit_.most());
+    const int team = callers.enter(wanted, processors_);
     // Without a limit a region keeps its size for smaller teams, which spares the runtime from changing its own.
-    const int team = std::min(wanted, limit_.most()), most = limit_.shares() ? limit_.most() : INT32_MAX;
-    timespec now;
-    clock_gettime(CLOCK_MONOTONIC_COARSE, &now);
-    const int64_t time = now.tv_sec * int64_t{1'000'000'000} + now.tv_nsec;
+    const int most = team < wanted ? team : limit_.shares() ? limit_.most() : INT32_MAX;
+    open_team(team, most, body, context);
+    callers.leave(team);
+  }
+
+ private:
+  static constexpr int64_t period = 10'000'000;  // nanoseconds
+
+  void open_team(int team, int most, platform::RegionBody body, void* context) {
+    const int64_t time = time_of(CLOCK_MONOTONIC_COARSE);
     if (next_look_ == 0) next_look_ = time + 5 * period;  // new threads still share processors
     if (time < next_look_) return run(team, most, body, context);
     next_look_ = time + period;
     look(team, most, body, context);
   }
 
- private:
-  static constexpr int64_t period = 10'000'000;  // nanoseconds
-
   // A short program would be over before a look has helped it.
   [[gnu::noinline]] void begin() {
-    const int processors = platform::available_processors();
-    elsewhere_ = std::max(static_cast<int>(sysconf(_SC_NPROCESSORS_ONLN)) - processors, 0);
-    limit_.begin(processors, std::max(running_threads() - own_threads() - elsewhere_, 0));
+    [[maybe_unused]] static const int watching = pthread_atfork(nullptr, nullptr, [] { callers.forget(); });
+    processors_ = std::min(platform::available_processors(), ozr_serv_get_nlogicalcores());
+    elsewhere_ = std::max(static_cast<int>(sysconf(_SC_NPROCESSORS_ONLN)) - processors_, 0);
+    limit_.begin(processors_, std::max(running_threads() - own_threads() - elsewhere_, 0));
   }
 
   static void run(int team, int most, platform::RegionBody body, void* context) {
@@ -150,6 +216,7 @@ class Caller {
   }
 
   TeamLimit limit_;
+  int processors_ = 1;
   int elsewhere_ = 0;  // processors that only others may use
   int64_t next_look_ = 0, looks_ = 1;
 };

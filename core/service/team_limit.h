@@ -21,12 +21,12 @@ class TeamLimit {
   int most() const { return most_; }
   bool shares() const { return most_ < processors_; }
 
-  // Before the first look: how many processors the caller may use, and how many threads of others do. A few may be gone
-  // at once.
+  // Before the first look: how many processors the caller may use, and how many threads of others do. These may be gone
+  // at once, but a thread too few costs little, and one too many whole time slices in every call.
   void begin(int processors, int others) {
-    processors_ = most_ = processors;
+    processors_ = processors;
     share_ = std::max(processors / 2, 1);
-    if (2 * others >= processors) most_ = std::max(processors - others, 1);
+    most_ = std::max(processors - others, 1);
   }
 
   void judge(const TeamSight& seen) {

@@ -55,7 +55,7 @@ TEST(TeamLimit, FollowsTheFreeProcessors) {
 }
 
 TEST(TeamLimit, BeginsWithTheFreeProcessors) {
-  EXPECT_EQ(beside(3).most(), processors);
+  EXPECT_EQ(beside(1).most(), 7);
   EXPECT_EQ(beside(5).most(), 3);
   EXPECT_EQ(beside(30).most(), 1);
   TeamLimit limit = beside(30);
@@ -124,8 +124,7 @@ TEST(Team, IsSmallFromTheStartBesideBusyPrograms) {
 
 // The program's own threads count as others, too.
 TEST(Team, ShrinksBesideBusyThreads) {
-  if (!std::ifstream("/proc/thread-self/schedstat") || std::thread::hardware_concurrency() < 2)
-    GTEST_SKIP() << "this system doesn't count lost processors";
+  if (std::thread::hardware_concurrency() < 2) GTEST_SKIP();
   std::atomic<bool> stop = false;
   std::vector<std::jthread> busy;
   for (unsigned i = 0; i < std::thread::hardware_concurrency(); ++i)
@@ -145,6 +144,28 @@ TEST(Team, ShrinksBesideBusyThreads) {
   EXPECT_LT(smallest(), wanted);
   *ozr_core_whole_teams() = kept;
   stop = true;
+}
+
+// Threads of the program that call at the same time, each for all processors.
+TEST(Team, SharesTheProcessorsWithOtherCallers) {
+  const int wanted = static_cast<int>(std::thread::hardware_concurrency());
+  if (wanted < 4) GTEST_SKIP();
+  const int32_t kept = ozr_core_whole_teams()->exchange(0);
+  std::atomic<int> threads = 0, most = 0;
+  std::vector<std::jthread> callers;
+  for (int caller = 0; caller < wanted; ++caller)
+    callers.emplace_back([&] {
+      for (int call = 0; call < 100; ++call)
+        run_team(wanted, [&](Team team) {
+          const int now = ++threads;
+          for (int seen = most; seen < now && !most.compare_exchange_weak(seen, now);) continue;
+          team.barrier();
+          --threads;
+        });
+    });
+  callers.clear();
+  *ozr_core_whole_teams() = kept;
+  EXPECT_LT(most, 2 * wanted) << "one each beside the first caller's team";
 }
 
 }  // namespace
