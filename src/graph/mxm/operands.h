@@ -36,7 +36,8 @@ inline void become_empty(graph_matrix_handle* m, int64_t nrows, int64_t ncols) {
 // Deals out rows of very uneven cost: each thread takes the next few when it is free.
 class RowQueue {
  public:
-  RowQueue(int64_t rows, int64_t threads) : rows_(rows), chunk_(std::clamp<int64_t>(rows / (threads * 64), 1, 64)) {}
+  RowQueue(int64_t rows, int64_t threads)
+      : rows_(rows), chunk_(threads == 1 ? rows : std::clamp<int64_t>(rows / (threads * 64), 1, 64)) {}
 
   template <class Body>
   void drain(Body&& body) {
