@@ -105,7 +105,7 @@ struct MaskedProduct {
   const void* mask_values;  // of C's type
   // Places without a value are zombies: their column becomes negative. Otherwise they keep their 0.
   bool mark_zombies;
-  // All rows of A and columns of B ascend, without repeated entries.
+  // All rows of A and columns of B ascend, without repeated entries. Needn't be known unless B has long columns.
   bool ascending;
 };
 
@@ -118,6 +118,14 @@ bool masked_out(const MaskedProduct& m, int64_t place) {
 
 // A column of B that is this many times longer than a row of A isn't read whole for it, but searched.
 inline constexpr int64_t longest_read_whole = 64;
+
+template <class P>
+bool has_longer_rows(int64_t rows, const void* ptr_any, P length) {
+  const P* ptr = static_cast<const P*>(ptr_any);
+  P longer = 0;
+  for (int64_t i = 0; i < rows; ++i) longer |= ptr[i + 1] - ptr[i] > length;
+  return longer != 0;
+}
 
 template <class P, class I>
 bool rows_ascend(int64_t first, int64_t end, const CompressedRows& m) {
@@ -161,7 +169,7 @@ int64_t masked_rows(int64_t first, int64_t end, const MaskedProduct& m, SpreadRo
     for (int64_t k = c_ptr[i]; k < c_ptr[i + 1]; ++k) {
       Sum<Out> sum = 0;
       int64_t common = 0;
-      if (!masked_out<Out>(m, k)) {
+      if (a_ptr[i] != a_ptr[i + 1] && !masked_out<Out>(m, k)) {
         const int64_t start = b_ptr[c_idx[k]], stop = b_ptr[c_idx[k] + 1];
         const auto join = [&](int64_t j) {
           const int64_t l = b_idx[j];

@@ -48,6 +48,12 @@ int32_t copy_structure(const Form& mask, int64_t rows, int64_t nnz, int32_t outp
   return OZR_GRAPH_SUCCESS;
 }
 
+bool has_searched_rows(const View& m) {
+  constexpr int32_t length = kernel::longest_read_whole;
+  return m.form->ptr.type() == OZR_GRAPH_INDEX32 ? kernel::has_longer_rows<int32_t>(m.rows, m.form->ptr.data(), length)
+                                                 : kernel::has_longer_rows<int64_t>(m.rows, m.form->ptr.data(), length);
+}
+
 bool rows_ascend(const View& m, const kernel::CompressedRows& rows, int64_t threads) {
   const bool narrow = m.form->idx.type() == OZR_GRAPH_INDEX32;
   const auto check = m.form->ptr.type() == OZR_GRAPH_INDEX32
@@ -164,7 +170,8 @@ int32_t masked_product(int32_t output, graph_matrix_handle* c, graph_matrix_hand
       mask_values && flags ? reinterpret_cast<const uint8_t*>(mask_values) + base : nullptr,
       mask_values && !flags ? mask_values + base * value_size : nullptr,
       !keeps_mask,
-      !no_entries && rows_ascend(left, left_rows, threads) && rows_ascend(right, right_columns, threads)};
+      !no_entries && has_searched_rows(right) && rows_ascend(left, left_rows, threads) &&
+          rows_ascend(right, right_columns, threads)};
   if (!no_entries && mask == a && fits_blocks(output, a, b, d)) {
     OZR_ROAD("graph.mxm.blocks");
     status = multiply_blocks(output, a, product, threads);
