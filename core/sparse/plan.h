@@ -82,7 +82,7 @@ struct Purpose {
 // What analyses make; all of these are in src/sparse.
 template <class T, class I>
 struct Slices;
-template <class T, class I>
+template <class T>
 class DagMatrix;
 template <class I>
 struct LevelSets;
@@ -101,7 +101,7 @@ struct Means {
   Side side = Side::lower;      // where that matrix has the descriptor's triangle
   Array<int64_t> before;        // of a product with a triangle: the blocks in it before each row
   Shared<Slices<T, I>> slices;
-  Shared<DagMatrix<T, I>> dag;
+  Shared<DagMatrix<T>> dag;
   Shared<LevelSets<I>> levels;
   Shared<PackedSides<T, I>> packed;
 };

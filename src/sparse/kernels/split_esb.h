@@ -16,6 +16,10 @@ namespace ozr::sparse::split_esb {
 
 inline constexpr int height = 8;
 
+// Of rows, columns and positions, whatever the matrix has: narrow ones are half the memory to read. A matrix that needs
+// wide ones is not laid out like this.
+using Index = int32_t;
+
 // In the wide layout, which only the many-core class takes, the block of a slice is empty, dense, or one band whose
 // code is its distance from the diagonal. It gains nothing for other types.
 template <class T>
@@ -23,17 +27,17 @@ inline constexpr bool may_be_wide = std::is_same_v<T, double>;
 inline constexpr int no_block = 0, dense_block = -1;
 
 // The entries on one side of the diagonal. Columns count from 0.
-template <class T, class I>
+template <class T>
 struct Half {
   // Entry j of row r of slice g is at height * (outer_ptr[g] + j) + r. Short rows are filled up with zeros in their own
   // column, which no outer entry has.
-  const I* outer_ptr;
-  const I* outer_col;
+  const Index* outer_ptr;
+  const Index* outer_col;
   const T* outer_val;
   // Plain: compressed rows. Wide: slice g has the code block_col[g], and values from height * block_ptr[g] on, those
   // of a dense block by columns.
-  const I* block_ptr;
-  const I* block_col;
+  const Index* block_ptr;
+  const Index* block_col;
   const T* block_val;
   bool wide;
 };
@@ -44,9 +48,8 @@ struct Slice {
 };
 
 // Consecutive rows, in consecutive slices.
-template <class I>
 struct Task {
-  I first_row, rows, first_slice;
+  Index first_row, rows, first_slice;
 
   int64_t slices() const { return (int64_t{rows} + height - 1) / height; }
   Slice slice(int64_t k) const {
@@ -55,8 +58,8 @@ struct Task {
 };
 
 // The sums of a slice whose padding has met an infinity or NaN: only true entries count.
-template <class T, class I>
-[[gnu::noinline]] void add_true_entries(const Half<T, I>& half, Slice slice, const T* x, T (&sums)[height]) {
+template <class T>
+[[gnu::noinline]] void add_true_entries(const Half<T>& half, Slice slice, const T* x, T (&sums)[height]) {
   for (int64_t j = half.outer_ptr[slice.number]; j < half.outer_ptr[slice.number + 1]; ++j)
     for (int r = 0; r < slice.rows; ++r)
       if (const int64_t at = height * j + r, column = half.outer_col[at]; column != slice.first_row + r)
@@ -64,13 +67,12 @@ template <class T, class I>
 }
 
 // A walk reads the columns of a slice in its own direction, so that it passes through memory in one stream.
-template <class T, class I>
-[[gnu::always_inline]] inline void add_outer(const Half<T, I>& half, Slice slice, const T* x, T (&sums)[height],
-                                             bool backward = false) {
-  const int64_t first = half.outer_ptr[slice.number], end = half.outer_ptr[slice.number + 1];
-  const int64_t step = backward ? -height : height;
+template <bool Backward, class T>
+[[gnu::always_inline]] inline void add_outer(const Half<T>& half, Slice slice, const T* x, T (&sums)[height]) {
+  const int64_t first = half.outer_ptr[slice.number], last = half.outer_ptr[slice.number + 1] - 1;
   T found[height]{}, all{};
-  for (int64_t left = end - first, at = height * (backward ? end - 1 : first); left > 0; --left, at += step) {
+  for (int64_t j = 0; j <= last - first; ++j) {
+    const int64_t at = height * (Backward ? last - j : first + j);
 #pragma GCC unroll 8
     for (int r = 0; r < height; ++r) {
       found[r] += half.outer_val[at + r] * x[half.outer_col[at + r]];
@@ -85,34 +87,34 @@ template <class T, class I>
 }
 
 // What the other entries give to row r of the slice.
-template <class T, class I>
-[[gnu::always_inline]] inline T block_sum(const Half<T, I>& half, Side side, Slice slice, int r, const T* x) {
+template <Side S, class T>
+[[gnu::always_inline]] inline T block_sum(const Half<T>& half, Slice slice, int r, const T* x) {
   T sum{};
   if (!may_be_wide<T> || !half.wide) {
     const int64_t row = slice.first_row + r;
-    for (I k = half.block_ptr[row]; k < half.block_ptr[row + 1]; ++k) sum += half.block_val[k] * x[half.block_col[k]];
+    for (Index k = half.block_ptr[row]; k < half.block_ptr[row + 1]; ++k)
+      sum += half.block_val[k] * x[half.block_col[k]];
     return sum;
   }
   const int code = static_cast<int>(half.block_col[slice.number]);
   const T* values = half.block_val + int64_t{height} * half.block_ptr[slice.number] + r;
   x += slice.first_row;
   if (code == dense_block) {
-    const int end = side == Side::lower ? r : slice.rows;
-    for (int c = side == Side::lower ? 0 : r + 1; c < end; ++c)
+    const int end = S == Side::lower ? r : slice.rows;
+    for (int c = S == Side::lower ? 0 : r + 1; c < end; ++c)
       if (values[c * height] != T(0)) sum += values[c * height] * x[c];  // padding must not meet an infinity
   } else if (code != no_block) {
-    const int c = side == Side::lower ? r - code : r + code;
+    const int c = S == Side::lower ? r - code : r + code;
     if (c >= 0 && c < slice.rows && *values != T(0)) sum = *values * x[c];
   }
   return sum;
 }
 
 // The product of x with all entries of the slice on one side.
-template <class T, class I>
-[[gnu::always_inline]] inline void add_side(const Half<T, I>& half, Side side, Slice slice, const T* x,
-                                            T (&sums)[height]) {
-  add_outer(half, slice, x, sums);
-  for (int r = 0; r < slice.rows; ++r) sums[r] += block_sum(half, side, slice, r, x);
+template <Side S, class T>
+[[gnu::always_inline]] inline void add_side(const Half<T>& half, Slice slice, const T* x, T (&sums)[height]) {
+  add_outer<false>(half, slice, x, sums);
+  for (int r = 0; r < slice.rows; ++r) sums[r] += block_sum<S>(half, slice, r, x);
 }
 
 // (D + side) y = alpha b.
@@ -125,19 +127,19 @@ struct Substitution {
   T* side_product = nullptr;  // if wanted: side times y
 };
 
-template <class T, class I>
-OZR_HOT void substitute(Half<T, I> half, Side side, Task<I> task, Substitution<T> s) {
-  const bool backward = side == Side::upper;
+template <Side S, class T>
+OZR_HOT void substitute(Half<T> half, Task task, Substitution<T> s) {
+  constexpr bool backward = S == Side::upper;
   const bool scaled = s.alpha != T(1);
   const int64_t slices = task.slices();
   for (int64_t k = 0; k < slices; ++k) {
     const Slice slice = task.slice(backward ? slices - 1 - k : k);
     T outer[height]{};
-    add_outer(half, slice, s.y, outer, backward);
+    add_outer<backward>(half, slice, s.y, outer);
     for (int step = 0; step < slice.rows; ++step) {
       const int r = backward ? slice.rows - 1 - step : step;
       const int64_t row = slice.first_row + r;
-      const T inner = block_sum(half, side, slice, r, s.y);
+      const T inner = block_sum<S>(half, slice, r, s.y);
       const T rest = (scaled ? s.alpha * s.b[row] : s.b[row]) - outer[r] - inner;
       s.y[row] = s.inv_diag ? rest * s.inv_diag[row] : rest;
       if (s.side_product) s.side_product[row] = outer[r] + inner;
@@ -155,16 +157,16 @@ struct ForwardSweep {
   T* backward_rhs;  // gets b - L x'
 };
 
-template <class T, class I>
-OZR_HOT void sweep_forward(Half<T, I> lower, Half<T, I> upper, Task<I> task, ForwardSweep<T> s) {
+template <class T>
+OZR_HOT void sweep_forward(Half<T> lower, Half<T> upper, Task task, ForwardSweep<T> s) {
   for (int64_t k = 0; k < task.slices(); ++k) {
     const Slice slice = task.slice(k);
     T old[height]{}, outer[height]{};
-    if (s.alpha != T(0)) add_side(upper, Side::upper, slice, s.x, old);
-    add_outer(lower, slice, s.x, outer);
+    if (s.alpha != T(0)) add_side<Side::upper>(upper, slice, s.x, old);
+    add_outer<false>(lower, slice, s.x, outer);
     for (int r = 0; r < slice.rows; ++r) {
       const int64_t row = slice.first_row + r;
-      const T inner = block_sum(lower, Side::lower, slice, r, s.x), rest = s.b[row] - outer[r];
+      const T inner = block_sum<Side::lower>(lower, slice, r, s.x), rest = s.b[row] - outer[r];
       s.backward_rhs[row] = rest - inner;
       s.x[row] = (rest - s.alpha * old[r] - inner) * s.inv_diag[row];
     }
@@ -181,14 +183,14 @@ struct Product {
 };
 
 // Gives the task's share of the dot product of x, conjugated, with the new y.
-template <class T, class I>
-OZR_HOT Sum<T> multiply(Half<T, I> lower, Half<T, I> upper, Task<I> task, Product<T> p) {
+template <class T>
+OZR_HOT Sum<T> multiply(Half<T> lower, Half<T> upper, Task task, Product<T> p) {
   Sum<T> dot = 0;
   for (int64_t k = 0; k < task.slices(); ++k) {
     const Slice slice = task.slice(k);
     T sums[height]{}, part{};
-    if (p.lower) add_side(lower, Side::lower, slice, p.x, sums);
-    if (p.upper) add_side(upper, Side::upper, slice, p.x, sums);
+    if (p.lower) add_side<Side::lower>(lower, slice, p.x, sums);
+    if (p.upper) add_side<Side::upper>(upper, slice, p.x, sums);
     for (int r = 0; r < slice.rows; ++r) {
       const int64_t row = slice.first_row + r;
       const T sum = sums[r] + p.diag[row] * p.x[row];

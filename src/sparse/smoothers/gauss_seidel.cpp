@@ -40,8 +40,8 @@ int analyse_symgs(Handle<T, I>& h, Plan<T, I>& plan) {
 }
 
 // The data have both triangles as they are stored. A sweep multiplies with the upper one, and adds the lower one.
-template <class T, class I>
-bool lends(const DagMatrix<T, I>& dag, int kind, const Call<T>& call) {
+template <class T>
+bool lends(const DagMatrix<T>& dag, int kind, const Call<T>& call) {
   const Descriptor d = call.descriptor;
   if (dag.fill != OZR_SPARSE_FULL || call.op != OZR_SPARSE_PLAIN || is_unit(d)) return false;
   const bool triangle = d.type == OZR_SPARSE_TRIANGULAR && d.fill != OZR_SPARSE_FULL;
@@ -59,7 +59,7 @@ std::optional<int> borrow_from_step(const Handle<T, I>& h, int kind, const Call<
     return p.purpose.kind == OZR_SPARSE_SYMGS && p.means.dag && lends(*p.means.dag, kind, call);
   });
   if (!plan) return {};
-  const DagMatrix<T, I>& dag = *plan->means.dag;
+  const DagMatrix<T>& dag = *plan->means.dag;
   const auto& diagonal = h.inner->diagonal;
   const Descriptor d = call.descriptor;
   if (kind == OZR_SPARSE_TRSV) {

@@ -8,8 +8,9 @@
 
 namespace ozr::sparse {
 
-template <class T, class I>
-auto DagMatrix<T, I>::build(const Matrix<T, I>& a, Schedule<I> schedule, bool wide) -> Owned<DagMatrix> {
+template <class T>
+template <class I>
+auto DagMatrix<T>::build(const Matrix<T, I>& a, Schedule schedule, bool wide) -> Owned<DagMatrix> {
   auto dag = make<DagMatrix>();
   if (!dag) return nullptr;
   dag->schedule_ = std::move(schedule);
@@ -24,32 +25,33 @@ auto DagMatrix<T, I>::build(const Matrix<T, I>& a, Schedule<I> schedule, bool wi
   return dag;
 }
 
-template <class T, class I>
-bool DagMatrix<T, I>::renew(const Matrix<T, I>& a) {
+template <class T>
+template <class I>
+bool DagMatrix<T>::renew(const Matrix<T, I>& a) {
   const SortedPattern<I> pattern(a);
   return lower_.renew(pattern, a.values, Side::lower, fill == OZR_SPARSE_UPPER ? Side::upper : Side::lower,
                       schedule_) &&
          upper_.renew(pattern, a.values, Side::upper, fill == OZR_SPARSE_LOWER ? Side::lower : Side::upper, schedule_);
 }
 
-template <class T, class I>
-bool DagMatrix<T, I>::team_pays() const {
+template <class T>
+bool DagMatrix<T>::team_pays() const {
   constexpr int64_t least_work = 100000;
   return work_ >= least_work || !ozr_serv_get_dynamic();
 }
 
-template <class T, class I>
-void DagMatrix<T, I>::solve(Side side, split_esb::Substitution<T> call) const {
-  schedule_.run(team_pays(), [&](const Walker<I>& walker) {
-    if (side == Side::lower) walker.forward([&](Task<I> task) { substitute(lower_.view(), side, task, call); });
-    else walker.backward([&](Task<I> task) { substitute(upper_.view(), side, task, call); });
+template <class T>
+void DagMatrix<T>::solve(Side side, split_esb::Substitution<T> call) const {
+  schedule_.run(team_pays(), [&](const Walker& walker) {
+    if (side == Side::lower) walker.forward([&](Task task) { substitute<Side::lower>(lower_.view(), task, call); });
+    else walker.backward([&](Task task) { substitute<Side::upper>(upper_.view(), task, call); });
   });
 }
 
 // The rows right of a task wait for it, so it still finds their old x: that product needs no pass of its own. Going
 // back, the solve leaves U x in the product.
-template <class T, class I>
-bool DagMatrix<T, I>::sweep(Sweep call) const {
+template <class T>
+bool DagMatrix<T>::sweep(Sweep call) const {
   const WorkArray<T> backward_rhs(rows_);
   if (!backward_rhs) return false;
   const auto lower = lower_.view(), upper = upper_.view();
@@ -57,16 +59,16 @@ bool DagMatrix<T, I>::sweep(Sweep call) const {
   const split_esb::Substitution<T> back{T(1), backward_rhs.data(), call.inv_diag, call.x, call.product};
   const split_esb::Product<T> rest{
       .lower = true, .upper = false, .add = true, .diag = call.diag, .x = call.x, .y = call.product};
-  schedule_.run(team_pays(), [&](const Walker<I>& walker) {
-    walker.forward([&](Task<I> task) { sweep_forward(lower, upper, task, there); });
-    walker.backward([&](Task<I> task) { substitute(upper, Side::upper, task, back); });
-    if (call.product) walker.afterwards([&](Task<I> task) { split_esb::multiply(lower, upper, task, rest); });
+  schedule_.run(team_pays(), [&](const Walker& walker) {
+    walker.forward([&](Task task) { sweep_forward(lower, upper, task, there); });
+    walker.backward([&](Task task) { substitute<Side::upper>(upper, task, back); });
+    if (call.product) walker.afterwards([&](Task task) { split_esb::multiply(lower, upper, task, rest); });
   });
   return true;
 }
 
-template <class T, class I>
-bool DagMatrix<T, I>::multiply(split_esb::Product<T> call, T* dot) const {
+template <class T>
+bool DagMatrix<T>::multiply(split_esb::Product<T> call, T* dot) const {
   const int lists = schedule_.threads;
   const WorkArray<Sum<T>> dots(lists);
   if (!dots) return false;
@@ -83,7 +85,11 @@ bool DagMatrix<T, I>::multiply(split_esb::Product<T> call, T* dot) const {
   return true;
 }
 
-#define INSTANTIATE(w, p, T, I) template class DagMatrix<T, I>;
-OZR_FOR_SPARSE(INSTANTIATE)
+#define INSTANTIATE(p, T) template class DagMatrix<T>;
+OZR_FOR_ELEMENTS(INSTANTIATE)
+#define INSTANTIATE_BUILD(w, p, T, I)                                                    \
+  template Owned<DagMatrix<T>> DagMatrix<T>::build(const Matrix<T, I>&, Schedule, bool); \
+  template bool DagMatrix<T>::renew(const Matrix<T, I>&);
+OZR_FOR_SPARSE(INSTANTIATE_BUILD)
 
 }  // namespace ozr::sparse

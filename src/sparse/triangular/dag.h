@@ -7,12 +7,14 @@
 
 namespace ozr::sparse {
 
-template <class T, class I>
+template <class T>
 class DagMatrix : public Record {
  public:
   // Null without memory.
-  static Owned<DagMatrix> build(const Matrix<T, I>& a, Schedule<I> schedule, bool wide);
+  template <class I>
+  static Owned<DagMatrix> build(const Matrix<T, I>& a, Schedule schedule, bool wide);
   // Gives it the values that the caller's matrix has now, for the same pattern. False without memory.
+  template <class I>
   [[nodiscard]] bool renew(const Matrix<T, I>& a);
 
   int fill = OZR_SPARSE_FULL;  // the triangle that stands beside its mirror image; FULL: both as stored
@@ -35,20 +37,20 @@ class DagMatrix : public Record {
  private:
   bool team_pays() const;
 
-  Schedule<I> schedule_;
-  SplitHalf<T, I> lower_, upper_;
+  Schedule schedule_;
+  SplitHalf<T> lower_, upper_;
   int64_t rows_ = 0, work_ = 0;  // rows; these and their entries
 };
 
 // The schedules of a handle, by their `fill`. Plans share them. Null if no plan has one that fits the threads now.
 template <class T, class I>
-Shared<DagMatrix<T, I>> find_schedule(const Handle<T, I>& h, int fill);
-// A new one; null without memory. What if threads would mostly wait for each other?
+Shared<DagMatrix<T>> find_schedule(const Handle<T, I>& h, int fill);
+// A new one; null without memory, or for more than 2^31 rows. What if threads would mostly wait for each other?
 enum class Unshared { refused, for_one_thread };
 template <class T, class I>
-Shared<DagMatrix<T, I>> make_schedule(Handle<T, I>& h, int fill, Unshared then);
+Shared<DagMatrix<T>> make_schedule(Handle<T, I>& h, int fill, Unshared then);
 // Gives one the handle's new values. False without memory.
 template <class T, class I>
-bool renew_schedule(Handle<T, I>& h, DagMatrix<T, I>& dag);
+bool renew_schedule(Handle<T, I>& h, DagMatrix<T>& dag);
 
 }  // namespace ozr::sparse

@@ -1,8 +1,6 @@
 // Builds the split ESB layout: slices are measured, then filled, each by the thread that will read it.
 #include "sparse/triangular/layout.h"
 
-#include <numeric>
-
 namespace ozr::sparse {
 namespace {
 
@@ -43,11 +41,11 @@ struct SliceRows {
 };
 
 template <class I>
-I block_code(const SortedPattern<I>& a, Slice slice, const SliceRows& rows) {
-  I code = no_block;
+Index block_code(const SortedPattern<I>& a, Slice slice, const SliceRows& rows) {
+  Index code = no_block;
   for (int r = 0; r < slice.rows; ++r)
     for (int64_t k = rows.rest[r].first; k < rows.rest[r].end(); ++k) {
-      const I distance = static_cast<I>(std::abs(a.column(k) - (slice.first_row + r)));
+      const Index distance = static_cast<Index>(std::abs(a.column(k) - (slice.first_row + r)));
       if (code != no_block && code != distance) return dense_block;
       code = distance;
     }
@@ -55,34 +53,35 @@ I block_code(const SortedPattern<I>& a, Slice slice, const SliceRows& rows) {
 }
 
 template <class T, class I>
-void measure(const SortedPattern<I>& a, Slice slice, const SliceRows& rows, SplitHalf<T, I>& half) {
-  half.outer_ptr[slice.number + 1] = static_cast<I>(rows.longest);
+void measure(const SortedPattern<I>& a, Slice slice, const SliceRows& rows, SplitHalf<T>& half) {
+  half.outer_ptr[slice.number + 1] = static_cast<Index>(rows.longest);
   if (half.wide) {
-    const I code = half.block_col[slice.number] = block_code(a, slice, rows);
+    const Index code = half.block_col[slice.number] = block_code(a, slice, rows);
     half.block_ptr[slice.number + 1] = code == dense_block ? height : code == no_block ? 0 : 1;
   } else {
-    for (int r = 0; r < slice.rows; ++r) half.block_ptr[slice.first_row + r + 1] = static_cast<I>(rows.rest[r].count);
+    for (int r = 0; r < slice.rows; ++r)
+      half.block_ptr[slice.first_row + r + 1] = static_cast<Index>(rows.rest[r].count);
   }
 }
 
 // What is filled up has the row's own column, and zeros for ever.
 template <class T, class I>
-void lay_out(const SortedPattern<I>& a, Slice slice, const SliceRows& rows, SplitHalf<T, I>& half) {
-  const int64_t first = height * half.outer_ptr[slice.number];
+void lay_out(const SortedPattern<I>& a, Slice slice, const SliceRows& rows, SplitHalf<T>& half) {
+  const int64_t first = int64_t{height} * half.outer_ptr[slice.number];
   std::fill_n(&half.outer_val[first], height * rows.longest, T(0));
   for (int r = 0; r < height; ++r)
     for (int64_t j = 0; j < rows.longest; ++j)
-      half.outer_col[first + height * j + r] = static_cast<I>(
+      half.outer_col[first + height * j + r] = static_cast<Index>(
           j < rows.outer[r].count ? a.column(rows.outer[r].first + j) : slice.first_row + r % slice.rows);
   if (half.wide) return;
-  I* to = &half.block_col[half.block_ptr[slice.first_row]];
+  Index* to = &half.block_col[half.block_ptr[slice.first_row]];
   for (const Range entries : rows.rest)
-    for (int64_t k = entries.first; k < entries.end(); ++k) *to++ = static_cast<I>(a.column(k));
+    for (int64_t k = entries.first; k < entries.end(); ++k) *to++ = static_cast<Index>(a.column(k));
 }
 
 // Row r of the slice gets value(column) for each of its columns, from left to right.
-template <class T, class I, class Value>
-void fill_row(Side side, Slice slice, int r, SplitHalf<T, I>& half, Value value) {
+template <class T, class Value>
+void fill_row(Side side, Slice slice, int r, SplitHalf<T>& half, Value value) {
   const int64_t row = slice.first_row + r;
   const auto fill_outer = [&] {
     for (int64_t j = half.outer_ptr[slice.number]; j < half.outer_ptr[slice.number + 1]; ++j)
@@ -98,7 +97,7 @@ void fill_row(Side side, Slice slice, int r, SplitHalf<T, I>& half, Value value)
 
 template <class T, class I>
 void fill_wide_block(const SortedPattern<I>& a, const T* values, Side stored, bool mirrored, Slice slice,
-                     SplitHalf<T, I>& half) {
+                     SplitHalf<T>& half) {
   T* const block = half.block_val.data() + int64_t{height} * half.block_ptr[slice.number];
   std::fill(block, half.block_val.data() + int64_t{height} * half.block_ptr[slice.number + 1], T(0));
   const int column_step = half.block_col[slice.number] == dense_block ? height : 0;
@@ -110,8 +109,8 @@ void fill_wide_block(const SortedPattern<I>& a, const T* values, Side stored, bo
   }
 }
 
-template <class I, class Work>
-void for_each_slice(const Schedule<I>& schedule, Work work) {
+template <class Work>
+void for_each_slice(const Schedule& schedule, Work work) {
   run_team(schedule.threads, [&](Team team) {
     for (int thread = team.rank; thread < schedule.threads; thread += team.size) {
       const Range mine = schedule.tasks_of(thread);
@@ -121,35 +120,36 @@ void for_each_slice(const Schedule<I>& schedule, Work work) {
   });
 }
 
-// Turns counts, from word 1 on, into pointers, and gives their sum.
-template <class I>
-int64_t sum_up(I* ptr, int64_t count) {
+// Turns counts, from word 1 on, into pointers. False if these can't count that far.
+bool sum_up(Index* ptr, int64_t count) {
   ptr[0] = 0;
-  std::partial_sum(ptr, ptr + count + 1, ptr);
-  return ptr[count];
+  for (int64_t k = 0; k < count; ++k)
+    if (__builtin_add_overflow(ptr[k], ptr[k + 1], &ptr[k + 1])) return false;
+  return true;
 }
 
 }  // namespace
 
-template <class T, class I>
-bool SplitHalf<T, I>::build(const SortedPattern<I>& a, const T* values, Side side, const Schedule<I>& schedule,
-                            bool wide_blocks) {
-  wide = wide_blocks && schedule.nslices <= std::numeric_limits<I>::max() / height;
+template <class T>
+template <class I>
+bool SplitHalf<T>::build(const SortedPattern<I>& a, const T* values, Side side, const Schedule& schedule,
+                         bool wide_blocks) {
+  wide = wide_blocks && schedule.nslices <= std::numeric_limits<Index>::max() / height;
   const int64_t slices = schedule.nslices, blocks = wide ? slices : a.rows;
   if (!outer_ptr.take(slices + 1) || !block_ptr.take(blocks + 1) || (wide && !block_col.take(slices))) return false;
   for_each_slice(schedule, [&](Slice slice, int) { measure(a, slice, SliceRows(a, side, slice, !wide), *this); });
 
-  const int64_t outer = height * sum_up(outer_ptr.data(), slices);
-  const int64_t inner = (wide ? height : 1) * sum_up(block_ptr.data(), blocks);
+  if (!sum_up(outer_ptr.data(), slices) || !sum_up(block_ptr.data(), blocks)) return false;
+  const int64_t outer = int64_t{height} * outer_ptr[slices], inner = int64_t{wide ? height : 1} * block_ptr[blocks];
   if (!outer_col.take(outer) || !outer_val.take(outer) || !block_val.take(inner) || (!wide && !block_col.take(inner)))
     return false;
   for_each_slice(schedule, [&](Slice slice, int) { lay_out(a, slice, SliceRows(a, side, slice, !wide), *this); });
   return renew(a, values, side, side, schedule);
 }
 
-template <class T, class I>
-bool SplitHalf<T, I>::renew(const SortedPattern<I>& a, const T* values, Side side, Side stored,
-                            const Schedule<I>& schedule) {
+template <class T>
+template <class I>
+bool SplitHalf<T>::renew(const SortedPattern<I>& a, const T* values, Side side, Side stored, const Schedule& schedule) {
   const bool mirrored = side != stored;
   // The images of a row's entries lie one in each of many rows: a thread goes on in each where it was last.
   Array<I> places;
@@ -177,7 +177,9 @@ bool SplitHalf<T, I>::renew(const SortedPattern<I>& a, const T* values, Side sid
   return true;
 }
 
-#define INSTANTIATE(w, p, T, I) template struct SplitHalf<T, I>;
+#define INSTANTIATE(w, p, T, I)                                                                      \
+  template bool SplitHalf<T>::build(const SortedPattern<I>&, const T*, Side, const Schedule&, bool); \
+  template bool SplitHalf<T>::renew(const SortedPattern<I>&, const T*, Side, Side, const Schedule&);
 OZR_FOR_SPARSE(INSTANTIATE)
 
 }  // namespace ozr::sparse

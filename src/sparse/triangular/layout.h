@@ -5,21 +5,23 @@
 
 namespace ozr::sparse {
 
-template <class T, class I>
+template <class T>
 struct SplitHalf {
-  Array<I> outer_ptr, outer_col, block_ptr, block_col;
+  Array<Index> outer_ptr, outer_col, block_ptr, block_col;
   Array<T> outer_val, block_val;
   bool wide = false;
 
-  // False without memory.
-  [[nodiscard]] bool build(const SortedPattern<I>& a, const T* values, Side side, const Schedule<I>& schedule,
+  // False without memory, or if the pointers can't count the entries.
+  template <class I>
+  [[nodiscard]] bool build(const SortedPattern<I>& a, const T* values, Side side, const Schedule& schedule,
                            bool wide_blocks);
   // Gives it new values, for the same pattern. If `stored` is the other side, this one is its mirror image, and `a`
   // need not hold it. False without memory.
+  template <class I>
   [[nodiscard]] bool renew(const SortedPattern<I>& a, const T* values, Side side, Side stored,
-                           const Schedule<I>& schedule);
+                           const Schedule& schedule);
 
-  split_esb::Half<T, I> view() const {
+  split_esb::Half<T> view() const {
     return {outer_ptr.data(),
             outer_col.data(),
             outer_val.data(),

@@ -85,7 +85,7 @@ const Matrix<T, I>* scheduled_matrix(Handle<T, I>& h, int fill) {
 
 // One thread can run any schedule.
 template <class T, class I>
-Shared<DagMatrix<T, I>> find_schedule(const Handle<T, I>& h, int fill) {
+Shared<DagMatrix<T>> find_schedule(const Handle<T, I>& h, int fill) {
   const int threads = ozr_serv_get_max_threads();
   const auto* const plan = h.plans.find([&](const Plan<T, I>& p) {
     const auto& dag = p.means.dag;
@@ -95,7 +95,8 @@ Shared<DagMatrix<T, I>> find_schedule(const Handle<T, I>& h, int fill) {
 }
 
 template <class T, class I>
-Shared<DagMatrix<T, I>> make_schedule(Handle<T, I>& h, int fill, Unshared then) {
+Shared<DagMatrix<T>> make_schedule(Handle<T, I>& h, int fill, Unshared then) {
+  if (h.rows > std::numeric_limits<Index>::max()) return nullptr;
   const Matrix<T, I>* const scheduled = scheduled_matrix(h, fill);
   if (!scheduled) return nullptr;
   const Matrix<T, I>& a = *scheduled;
@@ -107,9 +108,9 @@ Shared<DagMatrix<T, I>> make_schedule(Handle<T, I>& h, int fill, Unshared then) 
     const bool shared = is_worth_sharing(colors, a.rows, then == Unshared::for_one_thread);
     if (!shared && then == Unshared::refused) return nullptr;
     if (!shared && threads > 1) continue;
-    Schedule<I> schedule;
+    Schedule schedule;
     if (!schedule.build(colors, threads)) return nullptr;
-    auto dag = DagMatrix<T, I>::build(a, std::move(schedule), h.kernel_branch == many_core_branch);
+    auto dag = DagMatrix<T>::build(a, std::move(schedule), h.kernel_branch == many_core_branch);
     if (!dag) return nullptr;
     OZR_ROAD("sparse.dag.made");
     dag->fill = fill;
@@ -120,16 +121,16 @@ Shared<DagMatrix<T, I>> make_schedule(Handle<T, I>& h, int fill, Unshared then) 
 }
 
 template <class T, class I>
-bool renew_schedule(Handle<T, I>& h, DagMatrix<T, I>& dag) {
+bool renew_schedule(Handle<T, I>& h, DagMatrix<T>& dag) {
   if (!dag.renew(*h.inner)) return false;
   dag.symmetric = dag.fill != OZR_SPARSE_FULL || is_symmetric(*h.inner);
   return true;
 }
 
-#define INSTANTIATE(w, p, T, I)                                                 \
-  template Shared<DagMatrix<T, I>> find_schedule(const Handle<T, I>&, int);     \
-  template Shared<DagMatrix<T, I>> make_schedule(Handle<T, I>&, int, Unshared); \
-  template bool renew_schedule(Handle<T, I>&, DagMatrix<T, I>&);
+#define INSTANTIATE(w, p, T, I)                                              \
+  template Shared<DagMatrix<T>> find_schedule(const Handle<T, I>&, int);     \
+  template Shared<DagMatrix<T>> make_schedule(Handle<T, I>&, int, Unshared); \
+  template bool renew_schedule(Handle<T, I>&, DagMatrix<T>&);
 OZR_FOR_SPARSE(INSTANTIATE)
 
 }  // namespace ozr::sparse

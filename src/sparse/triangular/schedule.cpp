@@ -8,12 +8,10 @@
 namespace ozr::sparse {
 namespace {
 
-template <class I>
-using Wait = typename Schedule<I>::Wait;
+using Wait = Schedule::Wait;
 
 // For each supernode its thread, and that thread's count when it has finished it.
-template <class I>
-void note_finishes(const Schedule<I>& schedule, const I* supernode_at, bool back, Wait<I>* finish) {
+void note_finishes(const Schedule& schedule, const Index* supernode_at, bool back, Wait* finish) {
   for (int thread = 0; thread < schedule.threads; ++thread) {
     const Range list = schedule.tasks_of(thread);
     for (int64_t k = 0; k < list.count; ++k)
@@ -23,15 +21,15 @@ void note_finishes(const Schedule<I>& schedule, const I* supernode_at, bool back
 
 // A wait is left out if this task, or an earlier one of its list, waits for a later count of the same thread.
 template <class I>
-bool find_waits(const Schedule<I>& schedule, const NodeLists<I>& needs, const I* supernode_at, bool back,
-                typename Schedule<I>::Waits& waits) {
+bool find_waits(const Schedule& schedule, const NodeLists<I>& needs, const Index* supernode_at, bool back,
+                Schedule::Waits& waits) {
   const int64_t ntasks = schedule.ntasks, threads = schedule.threads;
-  const WorkArray<Wait<I>> finish(ntasks), found(std::min<int64_t>(needs.ptr[ntasks], ntasks * threads));
+  const WorkArray<Wait> finish(ntasks), found(std::min<int64_t>(needs.ptr[ntasks], ntasks * threads));
   const WorkArray<int64_t> awaited(threads), needed(threads);
   if (!finish || !found || !awaited || !needed || !waits.ptr.take(ntasks + 1, 0)) return false;
   note_finishes(schedule, supernode_at, back, finish.data());
 
-  I count = 0;
+  int64_t count = 0;
   for (int thread = 0; thread < threads; ++thread) {
     std::fill_n(awaited.data(), threads, 0);
     std::fill_n(needed.data(), threads, 0);
@@ -52,20 +50,20 @@ bool find_waits(const Schedule<I>& schedule, const NodeLists<I>& needs, const I*
 }  // namespace
 
 template <class I>
-bool Schedule<I>::build(const ColorStructure<I>& colors, int most_threads) {
+bool Schedule::build(const ColorStructure<I>& colors, int most_threads) {
   threads = static_cast<int>(std::clamp<int64_t>(colors.ncolors, 1, most_threads));
-  ntasks = colors.nsupernodes;
-  const WorkArray<I> supernode_at(ntasks);
+  ntasks = static_cast<Index>(colors.nsupernodes);
+  const WorkArray<Index> supernode_at(ntasks);
   if (!supernode_at || !tasks.take(ntasks) || !by_rows.take(ntasks) || !thread_task_ptr.take(threads + 1)) return false;
 
-  I place = thread_task_ptr[0] = 0;
+  Index place = thread_task_ptr[0] = 0;
   for (int thread = 0; thread < threads; ++thread) {
     for (int64_t color = thread; color < colors.ncolors; color += threads) {
       const Range members = colors.members(static_cast<I>(color));
-      for (I node = static_cast<I>(members.first); node < members.end(); ++node, ++place) {
-        const I first_row = colors.supernode_ptr[node];
-        tasks[place] = {first_row, colors.supernode_ptr[node + 1] - first_row, nslices};
-        nslices += static_cast<I>(tasks[place].slices());
+      for (Index node = static_cast<Index>(members.first); node < members.end(); ++node, ++place) {
+        const I first_row = colors.supernode_ptr[node], rows = colors.supernode_ptr[node + 1] - first_row;
+        tasks[place] = {static_cast<Index>(first_row), static_cast<Index>(rows), nslices};
+        nslices += static_cast<Index>(tasks[place].slices());
         supernode_at[place] = node;
         by_rows[node] = place;
       }
@@ -76,7 +74,7 @@ bool Schedule<I>::build(const ColorStructure<I>& colors, int most_threads) {
          find_waits(*this, colors.successors, supernode_at.data(), true, backward);
 }
 
-template struct Schedule<int32_t>;
-template struct Schedule<int64_t>;
+template bool Schedule::build(const ColorStructure<int32_t>&, int);
+template bool Schedule::build(const ColorStructure<int64_t>&, int);
 
 }  // namespace ozr::sparse
