@@ -37,16 +37,14 @@ void add_products(int64_t n, Signs<T> signs, const T* values, View<const T, fals
 template <class T>
 constexpr int64_t tile = 2048 / sizeof(T);
 
-// Adds what the own parts of the entries, or the mirrored ones, give to these rows, which lie at `sum`. Returns whether
-// there was anything.
+// Adds what the own parts of the entries, or the mirrored ones, give to these rows, which lie at `sum`.
 template <int columns, class T>
-bool add_parts(const Plan<T>& plan, const Diagonals<T, AnyIndex>& a, bool own, Range rows, View<const T, false> x,
+void add_parts(const Plan<T>& plan, const Diagonals<T, AnyIndex>& a, bool own, Range rows, View<const T, false> x,
                View<T, false> sum) {
   const int64_t reach = plan.own && plan.mirrored ? a.order() : a.columns();
   const Conjugation<T> conjugate = own ? plan.conjugate_own : plan.conjugate_mirrored;
   const real_t<T> sign = own || plan.own_factor == plan.mirrored_factor ? 1 : -1;
   const Signs<T> signs{sign, sign * conjugate.sign};
-  bool reached = false;
   a.diagonals([&](int64_t distance, const T* values) {
     const bool inside = plan.whole || distance * plan.side < 0;
     if (!inside && (distance != 0 || !plan.stored_diagonal || (!own && plan.own))) return;
@@ -55,25 +53,32 @@ bool add_parts(const Plan<T>& plan, const Diagonals<T, AnyIndex>& a, bool own, R
     const int64_t first = std::max({rows.first - to, int64_t{0}, -distance});
     const int64_t end = std::min({rows.end() - to, a.lines(), reach - distance});
     if (first >= end) return;
-    reached = true;
     const View<const T, false> operand{&x(first + from, 0), x.ld};
     const View<T, false> result{&sum(first + to - rows.first, 0), sum.ld};
     with_vectors([=]<int bytes> { add_products<bytes, columns>(end - first, signs, values + first, operand, result); });
   });
-  return reached;
+}
+
+// Whether any diagonal may add to these rows: most of a very wide result only has beta.
+template <class T>
+bool reaches(const Plan<T>& plan, const Diagonals<T, AnyIndex>& a, Range rows) {
+  bool any = plan.ones || (plan.own && rows.first < a.lines());
+  a.diagonals([&](int64_t distance, const T*) {
+    any |= plan.mirrored && rows.first < a.lines() + distance && distance < rows.end();
+  });
+  return any;
 }
 
 // Y := alpha*op(A)*X + beta*Y, for at most a tile of its rows.
 template <int columns, class T>
 void multiply_rows(const Plan<T>& plan, const Diagonals<T, AnyIndex>& a, Range rows, View<const T, false> x,
                    View<T, false> y) {
+  if (!reaches(plan, a, rows)) return scale(plan.beta, y, rows, {0, columns});
   alignas(64) T sums[columns * tile<T>] = {};
   const View<T, false> sum{sums, tile<T>};
-  bool reached = false;
   for (const bool own : {true, false})
-    if (own ? plan.own : plan.mirrored) reached |= add_parts<columns>(plan, a, own, rows, x, sum);
+    if (own ? plan.own : plan.mirrored) add_parts<columns>(plan, a, own, rows, x, sum);
   scale(plan.beta, y, rows, {0, columns});
-  if (!reached && !plan.ones) return;
   for (int c = 0; c < columns; ++c) {
     with_vectors([n = rows.count, factor = plan.own_factor, from = &sum(0, c), to = &y(rows.first, c)]<int bytes> {
       add_scaled<bytes>(n, factor, Conjugation<T>(), from, to);
