@@ -20,17 +20,18 @@ struct Interpolation {
   int64_t *outside, found, pieces;
 
   bool beyond(double site) const { return !(site >= x[0] && site <= x[n - 1]); }  // also one that is no number
+  bool is_before(double site, int64_t right) const {
+    return right > 0 && right < n && x[right - 1] <= site && site < x[right];
+  }
   // Those that follow look for the first point to the right of a site. Many sites lie near the one before, whose point
-  // was `right`.
-  bool walk(double site, int64_t& right) const {
-    for (int64_t next = right; next > 0 && next < std::min(n, right + 2); ++next)  // the usual case: ascending sites
-      if (x[next - 1] <= site && site < x[next]) return right = next, true;
+  // was `right`; -1 if it lies further off.
+  int64_t walk(double site, int64_t right) const {
     constexpr int64_t near = 8;
     const int64_t first = std::max(right - near, int64_t{0}), end = std::min(right + near, n);
-    if ((first > 0 && !(x[first] <= site)) || (end < n && !(site < x[end - 1]))) return false;
+    if ((first > 0 && !(x[first] <= site)) || (end < n && !(site < x[end - 1]))) return -1;
     while (right < end && x[right] <= site) ++right;
     while (right > first && site < x[right - 1]) --right;
-    return true;
+    return right;
   }
   // By halves without a branch: for sites in no order, every second one would be foreseen wrongly. Each step waits for
   // the one before, so several sites take theirs together.
@@ -67,15 +68,22 @@ void one_piece(int64_t p, int64_t, int64_t, void* context) {
   Interpolation& job = *static_cast<Interpolation*>(context);
   const ozr::Range mine = ozr::block_split(job.count, job.pieces, p);
   constexpr int64_t most = 8;
-  int64_t right[most], last = 0;
-  for (int64_t i = mine.first, count; i < mine.end(); i += count) {
+  for (int64_t i = mine.first, last = 0; i < mine.end();) {
     const double* const site = job.sites + i;
-    count = 1;
-    if (job.walk(*site, last)) right[0] = last;
-    else if (i + most > mine.end()) job.search<1>(site, right);
+    if (job.is_before(*site, last)) {  // by far the usual case, and no step waits for the one before
+      job.values[i++] = job.at(*site, last);
+      continue;
+    }
+    if (const int64_t near = job.walk(*site, last); near >= 0) {
+      job.values[i++] = job.at(*site, last = near);
+      continue;
+    }
+    int64_t right[most], count = 1;
+    if (i + most > mine.end()) job.search<1>(site, right);
     else job.search<most>(site, right), count = most;
     for (int64_t k = 0; k < count; ++k) job.values[i + k] = job.at(site[k], right[k]);
     last = right[count - 1];
+    i += count;
   }
   double* const sites = const_cast<double*>(job.sites);
   ozr_df_serv_threader_ordered(&job, sites + mine.first, sites + mine.end(), nullptr, note_outside);
