@@ -267,6 +267,11 @@ void Stages<R>::in_registers(const Lines<const R>& in, const Lines<R>& out, int6
 }
 
 template <class R>
+constexpr int ShortLine<R>::most_lanes(int64_t rows, int bytes) {
+  return rows >= 8 && bytes >= int{8 * sizeof(R)} ? 8 : 4;
+}
+
+template <class R>
 bool ShortLine<R>::whole(int64_t n) {
   bool known = false;
   with_short_length(n, [&](auto) { known = true; });
@@ -282,6 +287,7 @@ typename ShortLine<R>::Matrix ShortLine<R>::best_matrix(int64_t n) {
     for (int64_t rows = V; rows * V <= n; ++rows) {
       const int64_t columns = n / rows;
       if (n % rows || !contains(MatrixRadices{}, rows) || !contains(MatrixRadices{}, columns)) continue;
+      if (V < most_lanes(rows, vector_bytes())) continue;  // never the best, so it isn't compiled
       const int64_t cost = (columns + V - 1) / V * rows + (rows + V - 1) / V * columns;
       if (cost < best_cost) best = {rows, columns, V, 5 * cost * V <= 14 * n && V == lanes<R>()}, best_cost = cost;
     }
@@ -316,10 +322,12 @@ void ShortLine<R>::through_matrix(const R* in, R* out, bool backward, R scale) c
     };
   };
   R* const numbers = x;
-  with_radix(MatrixRadices{}, rows, with_lanes([=]<int N, int bytes> {
-               ShortLoops<R, bytes>::template matrix_columns<N>(in, columns, backward, as_pairs<bytes>(w),
-                                                                as_pairs<bytes>(numbers));
-             }));
+  with_radix(MatrixRadices{}, rows, [=]<int N, int widest> {
+    constexpr int bytes = most_lanes(N, widest) * sizeof(R);
+    if constexpr (bytes <= widest)
+      ShortLoops<R, bytes>::template matrix_columns<N>(in, columns, backward, as_pairs<bytes>(w),
+                                                       as_pairs<bytes>(numbers));
+  });
   with_radix(MatrixRadices{}, columns, with_lanes([=]<int N, int bytes> {
                using Way = ShortLoops<R, bytes>;
                if (backward) Way::template matrix_rows<N, true>(as_pairs<bytes>(numbers), rows, out, scale);

@@ -110,7 +110,8 @@ class ShortLine {
   };
 
   static bool whole(int64_t n);
-  static Matrix best_matrix(int64_t n);  // no rows if there is none
+  static constexpr int most_lanes(int64_t rows, int bytes);  // of the columns of a matrix
+  static Matrix best_matrix(int64_t n);                      // no rows if there is none
   void through_matrix(const R* in, R* out, bool backward, R scale) const;
 
   Kernel forward_ = nullptr, backward_ = nullptr;
