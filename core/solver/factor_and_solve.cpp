@@ -156,8 +156,13 @@ int Solver<I, T>::factor(const Call<I>& call, Slot& slot, const SolveCall<T>* fi
   slot.valid = true;
 
   const PivotCounts& counts = slot.factor.counts;
-  const bool lost_signs = data.method().has_d() && Rule::loses_signs(counts);
-  const bool has_inertia = !is_general(call.type) && call.type != OZR_SOLVER_COMPLEX_SYMMETRIC && !lost_signs;
+  bool has_inertia = !is_general(call.type) && call.type != OZR_SOLVER_COMPLEX_SYMMETRIC;
+  if (has_inertia && data.method().has_d() && Rule::may_lose_signs(counts)) {
+    has_inertia = false;
+    const System<I, T> system{data, slot.scales, *slot.engine, Op::plain, slot.factor.values.template as<T>()};
+    if (!s.schur && !s.partial && !data.is_last_resort)
+      if (const int error = try_signs(system, has_inertia)) return error;
+  }
   call.params[OZR_SOLVER_REPLACED_PIVOTS] = counts.replaced;
   call.params[OZR_SOLVER_POSITIVE] = has_inertia ? counts.positive : 0;
   call.params[OZR_SOLVER_NEGATIVE] = has_inertia ? counts.negative : 0;

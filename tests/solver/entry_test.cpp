@@ -462,6 +462,20 @@ TEST(Entry, SolvesNearAnEigenvalueOfHighMultiplicity) {
   }
 }
 
+// No eigenvalue of these grids is near zero, but some pivots are.
+TEST(Entry, CountsEigenvaluesBesideReplacedPivots) {
+  for (const int64_t side : {8, 12}) {
+    SparseSystem<double> a = grid_system<double>(OZR_SOLVER_REAL_SYMMETRIC, {side, side + 2}, false);
+    for (int64_t i = 0; i < a.n(); ++i)
+      for (auto& [j, value] : a.rows[i]) value = i == j ? 0 : -1;
+    Real s(a);
+    ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
+    EXPECT_GT(s.params[OZR_SOLVER_REPLACED_PIVOTS], 0);
+    EXPECT_EQ(s.params[OZR_SOLVER_POSITIVE], a.n() / 2);
+    EXPECT_EQ(s.params[OZR_SOLVER_NEGATIVE], a.n() / 2);
+  }
+}
+
 TEST(Entry, GivesNoCountOfEigenvaluesThatIsOnlyRounding) {
   SparseSystem<double> a = grid_system<double>(OZR_SOLVER_REAL_SYMMETRIC, {30, 30}, false);
   for (int64_t i = 0; i < a.n(); ++i)

@@ -41,6 +41,10 @@ int refine(const System<I, T>& system, RowNorms& norms, int64_t nrhs, const T* b
 template <class I, class T>
 int try_factor(const System<I, T>& system, RowNorms& norms, bool without_marks, bool& sound);
 
+// Whether the signs of the pivots are those of the eigenvalues of B, where entries grew beside replaced pivots.
+template <class I, class T>
+int try_signs(const System<I, T>& system, bool& right);
+
 // Solves by conjugate gradients squared, for values that are no longer those of the factor.
 template <class I, class T>
 int iterate(const System<I, T>& system, int64_t nrhs, const T* b, T* x, int64_t digits, int64_t& steps);

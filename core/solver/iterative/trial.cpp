@@ -1,4 +1,5 @@
-// One system solved as a whole, to learn whether a factor serves where solutions can't be measured.
+// Trials with random vectors: whether a factor serves where solutions can't be measured, and whether its signs are
+// right.
 #include <random>
 
 #include "core/solver/iterative/system.h"
@@ -46,6 +47,12 @@ class WithoutMarks : public Engine<I, T> {
   const System<I, T>& whole_;
 };
 
+template <class T>
+void fill_with_random(Array<T>& x) {
+  std::minstd_rand generator;
+  for (T& value : x) value = real_t<T>(generator() % 2001) / 1000 - 1;
+}
+
 }  // namespace
 
 template <class I, class T>
@@ -53,8 +60,7 @@ int try_factor(const System<I, T>& system, RowNorms& norms, bool without_marks, 
   SolverData<I>& data = system.data;
   Array<T> b, x;
   if (!b.take(data, data.order) || !x.take(data, data.order)) return OZR_SOLVER_NO_MEMORY;
-  std::minstd_rand generator;
-  for (T& value : b) value = real_t<T>(generator() % 2001) / 1000 - 1;
+  fill_with_random(b);
   WithoutMarks<I, T> others(system);
   if (without_marks) others.clear_marked(1, b.data());
   const System<I, T> tried{data, system.scales, without_marks ? others : system.engine, system.op, system.values};
@@ -65,7 +71,34 @@ int try_factor(const System<I, T>& system, RowNorms& norms, bool without_marks, 
   return error == OZR_SOLVER_POOR_SOLUTION ? int{OZR_SOLVER_SUCCESS} : error;
 }
 
-#define INSTANTIATE(I, T) template int try_factor(const System<I, T>&, RowNorms&, bool, bool&);
+// The factor is that of B + E, with replaced pivots and rounding errors in E. If an eigenvalue has another sign there,
+// B + t E is singular for some t between 0 and 1. Then (B + E)^-1 E, which is what a correction leaves of an error, has
+// an eigenvalue of 1 or more, and a random vector doesn't vanish under it.
+template <class I, class T>
+int try_signs(const System<I, T>& system, bool& right) {
+  SolverData<I>& data = system.data;
+  Array<T> error_left, product, correction;
+  if (!error_left.take(data, data.order) || !product.take(data, data.order) || !correction.take(data, data.order))
+    return OZR_SOLVER_NO_MEMORY;
+  fill_with_random(error_left);
+  right = false;
+  for (double before = 1;;) {
+    system.multiply(error_left.data(), product.data());
+    if (const int error = system.solve(1, product.data(), correction.data())) return error;
+    double size = 0;
+    for (int64_t i = 0; i < data.order; ++i) {
+      error_left[i] -= correction[i];
+      size = std::max(size, double(size_of(error_left[i])));
+    }
+    if (!(size < 0.5 * before)) return OZR_SOLVER_SUCCESS;
+    if ((right = size < 1e-8)) return OZR_SOLVER_SUCCESS;
+    before = size;
+  }
+}
+
+#define INSTANTIATE(I, T)                                               \
+  template int try_factor(const System<I, T>&, RowNorms&, bool, bool&); \
+  template int try_signs(const System<I, T>&, bool&);
 OZR_FOR_SOLVER_TYPES(INSTANTIATE)
 
 }  // namespace ozr::solver

@@ -70,8 +70,8 @@ struct Verdict {
   // Refinement would hardly converge.
   static constexpr bool is_useless(const PivotCounts& factor) { return factor.growth * eps > 0.01; }
   // A replaced pivot keeps its sign, and a few leave the counts of eigenvalues right. But where entries grow beside
-  // them, signs of others are only rounding errors.
-  static constexpr bool loses_signs(const PivotCounts& factor) {
+  // them, signs of others can be only rounding errors.
+  static constexpr bool may_lose_signs(const PivotCounts& factor) {
     return is_useless(factor) || (factor.replaced > 0 && factor.growth * factor.growth * eps > 1);
   }
   // A solution so large that b is lost in the rounding of A x.
