@@ -104,6 +104,31 @@ std::complex<R> unit_root(int64_t k, int64_t n) {  // exp(-2 pi i k / n)
   return std::complex<R>(exact_root(k % n, n));
 }
 
+// The same for 0 <= k < n, for the several parts of a plan that need them. For short lines, where they are most of
+// the time to plan, each is computed once.
+template <class R>
+class UnitRoots {
+ public:
+  explicit UnitRoots(int64_t n) : n_(n) {
+    if (n > most_kept) return;
+    for (int64_t k = 0; 2 * k <= n; ++k) {
+      const bool mirrored = n % 2 == 0 && 4 * k > n;
+      const std::complex<R> w = mirrored ? -std::conj((*this)[n / 2 - k]) : unit_root<R>(k, n);
+      re_[k] = re_[n - k] = w.real(), im_[k] = w.imag(), im_[n - k] = -w.imag();
+    }
+  }
+  int64_t length() const { return n_; }
+  std::complex<R> operator[](int64_t k) const {
+    return n_ <= most_kept ? std::complex<R>(re_[k], im_[k]) : unit_root<R>(k, n_);
+  }
+
+ private:
+  static constexpr int64_t most_kept = 256;
+
+  int64_t n_;
+  R re_[most_kept + 1], im_[most_kept + 1];
+};
+
 template <int N>
 struct Roots {  // cos and sin of 2 pi k / N
   double cosine[N], sine[N];

@@ -66,15 +66,16 @@ std::unique_ptr<LinePlan<R>> LinePlan<R>::create(int64_t n, Sharing sharing) {
 
 template <class R>
 bool LinePlan<R>::prepare_smooth(Sharing sharing) {
-  if (n_ <= (sharing.neighbours ? neighbours_limit : side_by_side_limit) && !direct_.prepare(n_)) return false;
+  const UnitRoots<R> roots(n_);
+  if (n_ <= (sharing.neighbours ? neighbours_limit : side_by_side_limit) && !direct_.prepare(roots)) return false;
   work_bytes_ = direct_.work_bytes();
   const bool folds = sharing.threads == 1 && FoldedLine<R>::suits(n_) && n_ <= folded_bytes / int64_t{sizeof(Complex)};
-  if ((folds && !folded_.prepare(n_)) || (ShortLine<R>::suits(n_) && !short_.prepare(n_))) return false;
-  return prepare_two_level(sharing);
+  if ((folds && !folded_.prepare(roots)) || (ShortLine<R>::suits(n_) && !short_.prepare(roots))) return false;
+  return prepare_two_level(roots, sharing);
 }
 
 template <class R>
-bool LinePlan<R>::prepare_two_level(Sharing sharing) {
+bool LinePlan<R>::prepare_two_level(const UnitRoots<R>& roots, Sharing sharing) {
   if (n_ < long_line_minimum) return true;
   const int64_t V = lanes<R>(), best = best_rows<R>(n_, sharing);
   const int64_t groups = (n_ / best + V - 1) / V;
@@ -83,11 +84,11 @@ bool LinePlan<R>::prepare_two_level(Sharing sharing) {
   if (!rows_.prepare(best) || !columns_.prepare(n_ / best) || !lane_factors_ || !group_factors_) return false;
   for (int64_t k = 0; k < best; ++k) {
     for (int l = 0; l < V; ++l) {
-      const Complex w = unit_root<R>(k * l, n_);
+      const Complex w = roots[k * l % n_];
       lane_factors_[2 * k * V + l] = w.real(), lane_factors_[(2 * k + 1) * V + l] = w.imag();
     }
-    for (int64_t g = 0; g < groups; ++g) group_factors_[g * best + k] = unit_root<R>(k * g * V, n_);
-    group_factors_[groups * best + k] = unit_root<R>(k * last_group<R>(n_ / best), n_);
+    for (int64_t g = 0; g < groups; ++g) group_factors_[g * best + k] = roots[k * g * V];
+    group_factors_[groups * best + k] = roots[k * last_group<R>(n_ / best)];
   }
   const int64_t matrix = best * row_step() * sizeof(Complex);
   work_bytes_ = std::max<int64_t>(work_bytes_, matrix + std::max(rows_.work_bytes(), columns_.work_bytes()));

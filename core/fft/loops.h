@@ -56,13 +56,14 @@ auto quick_element(int bytes) {
 // Twiddle factors between the columns and the rows of a line as a matrix, for V columns at a time: the last ones may
 // overlap those before. Lane l has column element(l).
 template <class R>
-WorkArray<R> fold_twiddles(int64_t columns, int64_t rows, int64_t V, int (*element)(int)) {
+WorkArray<R> fold_twiddles(const UnitRoots<R>& roots, int64_t rows, int64_t V, int (*element)(int)) {
+  const int64_t columns = roots.length() / rows;
   WorkArray<R> twiddles(2 * rows * (columns + V));
   R* to = twiddles.data();
   for (int64_t next = 0; to && next < columns; next += V)
     for (int64_t k = 1; k < rows; ++k, to += 2 * V)
       for (int l = 0; l < V; ++l) {
-        const std::complex<R> w = unit_root<R>((std::min(next, columns - V) + element(l)) * k, columns * rows);
+        const std::complex<R> w = roots[(std::min(next, columns - V) + element(l)) * k];
         to[l] = w.real(), to[V + l] = w.imag();
       }
   return twiddles;

@@ -295,14 +295,15 @@ typename ShortLine<R>::Matrix ShortLine<R>::best_matrix(int64_t n) {
 }
 
 template <class R>
-bool ShortLine<R>::prepare(int64_t n) {
+bool ShortLine<R>::prepare(const UnitRoots<R>& roots) {
+  const int64_t n = roots.length();
   if (!whole(n)) {
     matrix_ = best_matrix(n);
     const auto [rows, columns, V, full] = matrix_;
-    return bool(twiddles_ = fold_twiddles<R>(columns, rows, V, quick_element<R>(V * sizeof(R))));
+    return bool(twiddles_ = fold_twiddles(roots, rows, V, quick_element<R>(V * sizeof(R))));
   }
   const int V = short_lanes<R>(n, vector_bytes());
-  if (!(twiddles_ = fold_twiddles<R>(n / V, V, V, quick_element<R>(V * sizeof(R))))) return false;
+  if (!(twiddles_ = fold_twiddles(roots, V, V, quick_element<R>(V * sizeof(R))))) return false;
   with_short_length(n, [&]<int points>(std::integral_constant<int, points>) {
     forward_ = short_lines<R, points, false>, backward_ = short_lines<R, points, true>;
   });

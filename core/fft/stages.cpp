@@ -101,7 +101,8 @@ struct Loops {
 }  // namespace
 
 template <class R>
-bool Stages<R>::prepare(int64_t n) {
+bool Stages<R>::prepare(const UnitRoots<R>& roots) {
+  int64_t n = roots.length();
   int radices[std::extent_v<decltype(stages_)>];
   count_ = factorize(n, radices);
   const int64_t butterflies = count_ ? n / radices[count_ - 1] : 0;
@@ -110,10 +111,10 @@ bool Stages<R>::prepare(int64_t n) {
   if (!twiddles_ || !places_) return false;
   n_ = n;
   Complex* w = twiddles_.data();
-  for (int s = 0; s < count_; ++s) {
+  for (int64_t s = 0, step = 1; s < count_; step *= radices[s++]) {
     stages_[s] = {radices[s], n / radices[s], w};
     for (int64_t p = 0; p < stages_[s].apart; ++p)
-      for (int k = 1; k < radices[s]; ++k) *w++ = unit_root<R>(p * k, n);
+      for (int k = 1; k < radices[s]; ++k) *w++ = roots[p * k * step];
     n /= radices[s];
   }
   // The lowest digit of a result's index is the highest of its place.
@@ -197,9 +198,9 @@ void Stages<R>::start(Lines<const R> in, int64_t count, bool swap, bool quick, R
 }
 
 template <class R>
-bool FoldedLine<R>::prepare(int64_t n) {
-  twiddles_ = fold_twiddles<R>(n / lanes<R>(), lanes<R>(), lanes<R>(), quick_element<R>(vector_bytes()));
-  return twiddles_ && rest_.prepare(n / lanes<R>());
+bool FoldedLine<R>::prepare(const UnitRoots<R>& roots) {
+  twiddles_ = fold_twiddles(roots, lanes<R>(), lanes<R>(), quick_element<R>(vector_bytes()));
+  return twiddles_ && rest_.prepare(roots.length() / lanes<R>());
 }
 
 template <class R>

@@ -13,8 +13,9 @@ class Stages {
  public:
   using Complex = std::complex<R>;
 
-  // The prime factors of n are at most 13. False when memory is short.
-  bool prepare(int64_t n);
+  // The prime factors of the length are at most 13. False when memory is short.
+  bool prepare(const UnitRoots<R>& roots);
+  bool prepare(int64_t n) { return prepare(UnitRoots<R>(n)); }
   int64_t length() const { return n_; }  // 0 until then
   bool in_one_step() const;              // by `in_registers`
   int64_t work_bytes() const { return 2 * Group<R>::reals(n_) * sizeof(R); }
@@ -69,7 +70,7 @@ class FoldedLine {
  public:
   static bool suits(int64_t n) { return n % lanes<R>() == 0 && n >= lanes<R>() * lanes<R>(); }
 
-  bool prepare(int64_t n);
+  bool prepare(const UnitRoots<R>& roots);
   explicit operator bool() const { return rest_.length() > 0; }
 
   // Lines of interleaved parts without gaps. `work` holds one of them.
@@ -89,7 +90,7 @@ class ShortLine {
  public:
   static bool suits(int64_t n) { return whole(n) || best_matrix(n).rows > 0; }
 
-  bool prepare(int64_t n);
+  bool prepare(const UnitRoots<R>& roots);
   explicit operator bool() const { return bool(twiddles_); }
   bool fills_vectors() const { return forward_ || matrix_.full; }
 
