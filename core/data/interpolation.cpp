@@ -10,6 +10,7 @@
 namespace {
 
 constexpr int64_t fewest = 4096;  // sites of a thread
+constexpr int64_t together = 16;  // sites looked for at once
 
 struct Interpolation {
   int64_t n;
@@ -21,12 +22,13 @@ struct Interpolation {
 
   bool beyond(double site) const { return !(site >= x[0] && site <= x[n - 1]); }  // also one that is no number
   bool is_before(double site, int64_t right) const {
-    return right > 0 && right < n && x[right - 1] <= site && site < x[right];
+    return (right == 0 || x[right - 1] <= site) && (right == n || site < x[right]);
   }
   // Those that follow look for the first point to the right of a site. Many sites lie near the one before, whose point
   // was `right`; -1 if it lies further off.
   int64_t walk(double site, int64_t right) const {
     constexpr int64_t near = 8;
+    if (n < near) return -1;  // so few points are searched sooner
     const int64_t first = std::max(right - near, int64_t{0}), end = std::min(right + near, n);
     if ((first > 0 && !(x[first] <= site)) || (end < n && !(site < x[end - 1]))) return -1;
     while (right < end && x[right] <= site) ++right;
@@ -35,7 +37,6 @@ struct Interpolation {
   }
   // By halves without a branch: for sites in no order, every second one would be foreseen wrongly. Each step waits for
   // the one before, so several sites take theirs together.
-  template <int together>
   void search(const double* site, int64_t* right) const {
     const double* part[together];
     std::fill_n(part, together, x);
@@ -67,7 +68,6 @@ void note_outside(void* context, void* first, void* last, void*) {
 void one_piece(int64_t p, int64_t, int64_t, void* context) {
   Interpolation& job = *static_cast<Interpolation*>(context);
   const ozr::Range mine = ozr::block_split(job.count, job.pieces, p);
-  constexpr int64_t most = 8;
   for (int64_t i = mine.first, last = 0; i < mine.end();) {
     const double* const site = job.sites + i;
     if (job.is_before(*site, last)) {  // by far the usual case, and no step waits for the one before
@@ -78,12 +78,15 @@ void one_piece(int64_t p, int64_t, int64_t, void* context) {
       job.values[i++] = job.at(*site, last = near);
       continue;
     }
-    int64_t right[most], count = 1;
-    if (i + most > mine.end()) job.search<1>(site, right);
-    else job.search<most>(site, right), count = most;
-    for (int64_t k = 0; k < count; ++k) job.values[i + k] = job.at(site[k], right[k]);
-    last = right[count - 1];
-    i += count;
+    if (mine.count < together) {  // calls in a row often ask for neighbours, which branches foresee
+      last = std::upper_bound(job.x, job.x + job.n, *site) - job.x;
+      job.values[i++] = job.at(*site, last);
+      continue;
+    }
+    int64_t right[together];
+    const int64_t first = std::min(i, mine.end() - together);  // the last ones with some before them
+    job.search(job.sites + first, right);
+    for (; i < first + together; ++i) job.values[i] = job.at(job.sites[i], last = right[i - first]);
   }
   double* const sites = const_cast<double*>(job.sites);
   ozr_df_serv_threader_ordered(&job, sites + mine.first, sites + mine.end(), nullptr, note_outside);

@@ -101,6 +101,7 @@ struct ratio {
 template <class Operation, class... A>
 void kernel(int32_t n, A... all) {
   const ozr::VectorArguments<A...> arguments(all...);
+#pragma GCC unroll 2  // else the shortest loops take half as long again where they lie badly in memory
   for (int32_t i = 0; i < n; ++i) arguments.call_on_element(i, [](auto&&... elements) { Operation::on(elements...); });
 }
 

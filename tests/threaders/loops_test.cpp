@@ -153,6 +153,8 @@ TEST(Data, InterpolationFindsSitesInAnyOrder) {
   std::sort(sites.begin() + 1000, sites.begin() + 2000, std::greater<>());
   ASSERT_EQ(ozr_df_dinterpolate(1000, x.data(), y.data(), 3000, sites.data(), values.data(), nullptr), 0);
   for (int i = 0; i < 3000; ++i) ASSERT_EQ(std::floor(values[i]), std::floor(std::sqrt(sites[i]))) << i;
+  ozr_df_dinterpolate(1000, x.data(), y.data(), 3000, sites.data(), sites.data(), nullptr);
+  EXPECT_EQ(sites, values) << "in place";
 }
 
 TEST(Data, InterpolationListsSitesOutsideInOrder) {
