@@ -51,6 +51,17 @@ void settle() {
   nanosleep(&moment, nullptr);
 }
 
+// Whoever is cancelled in a region would leave its team waiting: that comes after the region.
+class Uncancelled {
+ public:
+  Uncancelled() { pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, &before_); }
+  ~Uncancelled() { pthread_setcancelstate(before_, nullptr); }
+  Uncancelled(const Uncancelled&) = delete;
+
+ private:
+  int before_;
+};
+
 // What one thread did before it told of an event comes before what another does after it has heard of it.
 struct Event {
 #ifdef OZR_FIND_RACES
@@ -66,6 +77,7 @@ struct Event {
 
 void parallel_region(int wanted, Region kind, void (*body)(void*, int, int), void* context) {
   if (wanted <= 0) wanted = omp_get_max_threads();
+  const Uncancelled region;
   if (kind == Region::exact || omp_in_parallel()) open_region(wanted, wanted, body, context);
   else ozr_core_region(wanted, body, context);
 }

@@ -14,6 +14,7 @@
 #include <utility>
 
 #include "common/wait.h"
+#include "core/service/callers.h"
 #include "core/service/service.h"
 #include "core/service/team_limit.h"
 #include "ozr/serv.h"
@@ -125,36 +126,6 @@ class Look {
   std::atomic<bool> counted_{false};
 };
 
-// Several threads of the program may call at the same time. Each gets an even part of the processors, as far as the
-// others' teams have left it.
-class Callers {
- public:
-  // Gives the size of the team, and counts it until it leaves.
-  int enter(int wanted, int processors) {
-    State before = state_.load(std::memory_order_relaxed), after;
-    int team;
-    do {
-      const int callers = before.callers + 1, part = (processors + callers - 1) / callers;
-      team = std::clamp(std::min(part, processors - before.threads), 1, wanted);
-      after = {callers, before.threads + team};
-    } while (!state_.compare_exchange_weak(before, after, std::memory_order_relaxed));
-    return team;
-  }
-  void leave(int team) {
-    State before = state_.load(std::memory_order_relaxed);
-    while (
-        !state_.compare_exchange_weak(before, {before.callers - 1, before.threads - team}, std::memory_order_relaxed))
-      continue;
-  }
-  // A forked child has none of the other callers.
-  void forget() { state_.store({}, std::memory_order_relaxed); }
-
- private:
-  struct State {
-    int callers, threads;
-  };
-  std::atomic<State> state_{};
-};
 constinit Callers callers;
 
 // The regions that one thread opens.
@@ -163,12 +134,13 @@ class Caller {
   void open(int wanted, platform::RegionBody body, void* context) {
     if (next_look_ == 0) begin();
     wanted = std::min(wanted, limit_.most());
-    const int team = callers.enter(wanted, processors_);
+    const Callers::Call call(callers, taken_, wanted, processors_);
+    const int team = taken_.threads;
     // Without a limit a region keeps its size for smaller teams, which spares the runtime from changing its own.
     const int most = team < wanted ? team : limit_.shares() ? limit_.most() : INT32_MAX;
     open_team(team, most, body, context);
-    callers.leave(team);
   }
+  Callers::Taken taken() const { return taken_; }
 
  private:
   static constexpr int64_t period = 10'000'000;  // nanoseconds
@@ -182,12 +154,7 @@ class Caller {
   }
 
   // A short program would be over before a look has helped it.
-  [[gnu::noinline]] void begin() {
-    [[maybe_unused]] static const int watching = pthread_atfork(nullptr, nullptr, [] { callers.forget(); });
-    processors_ = std::min(platform::available_processors(), ozr_serv_get_nlogicalcores());
-    elsewhere_ = std::max(static_cast<int>(sysconf(_SC_NPROCESSORS_ONLN)) - processors_, 0);
-    limit_.begin(processors_, std::max(running_threads() - own_threads() - elsewhere_, 0));
-  }
+  [[gnu::noinline]] void begin();
 
   static void run(int team, int most, platform::RegionBody body, void* context) {
     if (team == 1) body(context, 0, 1);
@@ -216,10 +183,21 @@ class Caller {
   }
 
   TeamLimit limit_;
+  Callers::Taken taken_;
   int processors_ = 1;
   int elsewhere_ = 0;  // processors that only others may use
   int64_t next_look_ = 0, looks_ = 1;
 };
+
+constinit thread_local Caller caller;
+
+void Caller::begin() {
+  [[maybe_unused]] static const int watching =
+      pthread_atfork(nullptr, nullptr, [] { callers.keep_only(caller.taken()); });
+  processors_ = std::min(platform::available_processors(), ozr_serv_get_nlogicalcores());
+  elsewhere_ = std::max(static_cast<int>(sysconf(_SC_NPROCESSORS_ONLN)) - processors_, 0);
+  limit_.begin(processors_, std::max(running_threads() - own_threads() - elsewhere_, 0));
+}
 
 // Who asks for reproducible results or for fixed counts gets the teams that the calls ask for.
 bool may_vary() {
@@ -240,7 +218,6 @@ std::atomic<int32_t>* ozr_core_whole_teams() {
 void ozr_core_region(int wanted, ozr::platform::RegionBody body, void* context) {
   using namespace ozr::core;
   if (!may_vary()) return ozr::platform::open_region(wanted, INT32_MAX, body, context);
-  thread_local constinit Caller caller;
   caller.open(wanted, body, context);
 }
 

@@ -1,4 +1,5 @@
 // Teams get smaller while others need the processors, and only then.
+#include <pthread.h>
 #include <sched.h>
 #include <signal.h>
 #include <sys/wait.h>
@@ -11,8 +12,10 @@
 #include <vector>
 
 #include "common/team.h"
+#include "core/service/callers.h"
 #include "core/service/regions.h"
 #include "core/service/team_limit.h"
+#include "platform/regions.h"
 #include "support/run.h"
 
 namespace ozr::test {
@@ -88,6 +91,76 @@ TEST(TeamLimit, GivesUpItsShareWhereItCostsMuch) {
   while (limit.most() == 1) limit.judge({.team = 1, .others = processors});
   limit.judge({.team = limit.most(), .waiting = 0.95 * limit.most(), .lost = 7000, .others = processors});
   EXPECT_EQ(limit.most(), 1);
+}
+
+// How calls can end, and what they can be in.
+TEST(Callers, ShareTheProcessorsEvenly) {
+  core::Callers callers;
+  core::Callers::Taken first, second;
+  const auto size = [&](core::Callers::Taken& own) {
+    const core::Callers::Call call(callers, own, processors, processors);
+    return own.threads;
+  };
+  {
+    const core::Callers::Call whole(callers, first, processors, processors);
+    EXPECT_EQ(first.threads, processors);
+    EXPECT_EQ(size(second), 1) << "nothing was left";
+  }
+  {
+    const core::Callers::Call small(callers, first, 1, processors);
+    EXPECT_EQ(size(second), processors / 2);
+    EXPECT_EQ(size(first), processors) << "inside its own region of one thread";
+    EXPECT_EQ(size(second), processors / 2) << "that one goes on";
+  }
+  try {
+    const core::Callers::Call left(callers, first, 1, processors);
+    throw 0;
+  } catch (int) {
+  }
+  EXPECT_EQ(size(second), processors) << "nobody else is left";
+}
+
+// As code of the caller may that runs in a team of one.
+TEST(Team, ForksInsideARegion) {
+  const int32_t kept = ozr_core_whole_teams()->exchange(0);
+  pid_t child = -1;
+  ozr_core_region(
+      1, [](void* forked, int, int) { *static_cast<pid_t*>(forked) = fork(); }, &child);
+  if (child == 0) {
+    alarm(10);
+    std::atomic<int> ran = 0;
+    const int size = run_team(4, [&](Team) { ++ran; });
+    _exit(ran == size ? 0 : 1);
+  }
+  *ozr_core_whole_teams() = kept;
+  int status = -1;
+  waitpid(child, &status, 0);
+  EXPECT_EQ(status, 0);
+}
+
+// The thread ends after the call, not within: its team would wait for it, or the program end.
+TEST(Team, IsNotCancelled) {
+  for (int i = 0; i < 20; ++i) {
+    std::atomic<int> calls = 0;
+    pthread_t caller;
+    pthread_create(
+        &caller, nullptr,
+        [](void* counter) -> void* {
+          for (auto& count = *static_cast<std::atomic<int>*>(counter);; ++count) {
+            run_team(2, [](Team team) {
+              pthread_testcancel();
+              team.barrier();
+            });
+            pthread_testcancel();
+          }
+        },
+        &calls);
+    while (calls < i) sched_yield();
+    pthread_cancel(caller);
+    void* result = nullptr;
+    pthread_join(caller, &result);
+    EXPECT_EQ(result, PTHREAD_CANCELED);
+  }
 }
 
 TEST(Team, FitsTheProcessorsThatItMayUse) {

@@ -1,0 +1,62 @@
+// The threads of the program that call at the same time. Each gets an even part of the processors, as far as the
+// others' teams have left it.
+#pragma once
+
+#include <algorithm>
+#include <atomic>
+#include <utility>
+
+namespace ozr::core {
+
+class Callers {
+ public:
+  // What the calls under way have, of one thread or of all.
+  struct Taken {
+    int callers = 0, threads = 0;
+  };
+
+  // A region under way, whose team has `own.threads`. It also ends when code of the caller leaves it by an exception or
+  // ends the thread, which can happen in a team of one.
+  class Call {
+   public:
+    Call(Callers& callers, Taken& own, int wanted, int processors) : callers_(callers), own_(own), outer_(own) {
+      own_ = callers_.replace(outer_, [&](Taken all) {
+        return Taken{1, std::min(room_beside(outer_, all, processors), wanted)};
+      });
+    }
+    ~Call() {
+      callers_.replace(own_, [this](Taken) { return outer_; });
+      own_ = outer_;
+    }
+    Call(const Call&) = delete;
+
+   private:
+    Callers& callers_;
+    Taken& own_;
+    const Taken outer_;  // of the region of one thread that this one is in
+  };
+
+  // A forked child has none of the other callers.
+  void keep_only(Taken own) { all_.store(own, std::memory_order_relaxed); }
+
+ private:
+  static int room_beside(Taken own, Taken all, int processors) {
+    const int callers = all.callers - own.callers + 1, part = (processors + callers - 1) / callers;
+    return std::max(std::min(part, processors - (all.threads - own.threads)), 1);
+  }
+
+  // Gives what the thread has from now on.
+  template <class Next>
+  Taken replace(Taken own, Next next) {
+    Taken before = all_.load(std::memory_order_relaxed), by, after;
+    do {
+      by = next(before);
+      after = {before.callers - own.callers + by.callers, before.threads - own.threads + by.threads};
+    } while (!all_.compare_exchange_weak(before, after, std::memory_order_relaxed));
+    return by;
+  }
+
+  std::atomic<Taken> all_{};
+};
+
+}  // namespace ozr::core
