@@ -16,8 +16,10 @@ void for_each_entry(const SolverData<I>& data, Range rows, Move move) {
   run_team(threads_for_pass(data, rows.count * nrhs), [&](Team team) {
     const Range columns = nrhs == 1 ? Range{0, 1} : block_split(nrhs, team.size, team.rank);
     const Range own = nrhs == 1 ? block_split(rows.count, team.size, team.rank) : Range{0, rows.count};
+    const int64_t first = rows.first + own.first, end = rows.first + own.end();
+    const Move move_one = move;  // stays in registers, which what a team shares can't
     for (int64_t j = columns.first; j < columns.end(); ++j)
-      for (int64_t i = own.first, start = j * data.order; i < own.end(); ++i) move(start, rows.first + i);
+      for (int64_t i = first, start = j * data.order; i < end; ++i) move_one(start, i);
   });
 }
 
