@@ -108,6 +108,7 @@ bool omp_simple_3d(const ThreadCall<T>& x) {
   }
   OZR_ROAD("gemm.no_copy_3d");
   run_team(std::min<int64_t>(o.domain_threads, tasks), [&](Team team) {
+    if (team.size == 1) return x.whole();  // many small blocks would take a thread longer
     const Range own = block_split(tasks, team.size, team.rank);
     const auto for_each_task = [&](auto&& run) {
       for (int64_t t = own.first; t < own.end(); ++t) {
