@@ -59,21 +59,22 @@ void add_parts(const Plan<T>& plan, const Diagonals<T, AnyIndex>& a, bool own, R
   });
 }
 
-// Whether any diagonal may add to these rows: most of a very wide result only has beta.
+// The first row from here on to which any diagonal may add: most of a very wide result only has beta.
 template <class T>
-bool reaches(const Plan<T>& plan, const Diagonals<T, AnyIndex>& a, Range rows) {
-  bool any = plan.ones || (plan.own && rows.first < a.lines());
-  a.diagonals([&](int64_t distance, const T*) {
-    any |= plan.mirrored && rows.first < a.lines() + distance && distance < rows.end();
-  });
-  return any;
+int64_t next_reached(const Plan<T>& plan, const Diagonals<T, AnyIndex>& a, Range rows) {
+  int64_t next = rows.end();
+  const auto reached = [&](int64_t first) {
+    if (rows.first < first + a.lines()) next = std::min(next, std::max(first, rows.first));
+  };
+  if (plan.own || plan.ones) reached(0);
+  if (plan.mirrored) a.diagonals([&](int64_t distance, const T*) { reached(distance); });
+  return next;
 }
 
 // Y := alpha*op(A)*X + beta*Y, for at most a tile of its rows.
 template <int columns, class T>
 void multiply_rows(const Plan<T>& plan, const Diagonals<T, AnyIndex>& a, Range rows, View<const T, false> x,
                    View<T, false> y) {
-  if (!reaches(plan, a, rows)) return scale(plan.beta, y, rows, {0, columns});
   alignas(64) T sums[columns * tile<T>] = {};
   const View<T, false> sum{sums, tile<T>};
   for (const bool own : {true, false})
@@ -96,8 +97,12 @@ void multiply_diagonals(Code code, const Diagonals<T, AnyIndex>& a, T alpha, Vie
   const Plan<T> plan(code, alpha, beta);
   run_team(threads_for_lines(a, columns, 40000), [&](Team team) {
     const Range mine = block_split(length, team.size, team.rank, line_columns<T>);
-    for (Range rows{mine.first, 0}; rows.first < mine.end(); rows.first += tile<T>) {
-      rows.count = std::min(tile<T>, mine.end() - rows.first);
+    for (Range rest = mine; !rest.empty();) {
+      const int64_t first = next_reached(plan, a, rest);
+      scale(beta, y, {rest.first, first - rest.first}, {0, columns});
+      const Range rows{first, std::min(tile<T>, mine.end() - first)};
+      rest = {rows.end(), mine.end() - rows.end()};
+      if (rows.empty()) return;
       int64_t c = 0;
       for (; c + 4 <= columns; c += 4) multiply_rows<4>(plan, a, rows, x.from_column(c), y.from_column(c));
       for (; c < columns; ++c) multiply_rows<1>(plan, a, rows, x.from_column(c), y.from_column(c));
