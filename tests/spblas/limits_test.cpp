@@ -343,6 +343,24 @@ TEST(Sparse, SkylinesOnSeveralThreads) {
   }
 }
 
+// What isn't stored must not turn an infinite operand into no number.
+TEST(Sparse, SkylinesWithoutDiagonal) {
+  const int64_t m = 3, pntr[] = {1, 1, 2, 4};  // an empty row, 5, and 3 2
+  const double val[] = {5, 3, 2}, one = 1, zero = 0, infinite = std::numeric_limits<double>::infinity();
+  for (const int64_t n : {1, 3}) {
+    std::vector<double> x, triangle, antisymmetric, y(m * n);
+    for (int64_t c = 0; c < n; ++c) {
+      x.insert(x.end(), {infinite, 1, infinite});
+      triangle.insert(triangle.end(), {0, 5, infinite});
+      antisymmetric.insert(antisymmetric.end(), {0, -infinite, 3});
+    }
+    entry::skymm("N", &m, &n, &m, &one, "TLNF", val, pntr, x.data(), &m, &zero, y.data(), &m);
+    EXPECT_EQ(y, triangle);
+    entry::skymm("N", &m, &n, &m, &one, "ALNF", val, pntr, x.data(), &m, &zero, y.data(), &m);
+    EXPECT_EQ(y, antisymmetric);
+  }
+}
+
 // A result of several blocks: entries near the diagonal mostly reach a thread's own rows, scattered ones anybody's.
 TEST(Sparse, SharedResultOfManyBlocks) {
   const int64_t n = 9000, per_row = 5;
