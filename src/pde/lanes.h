@@ -43,6 +43,16 @@ bool any(const Mask& mask) {
   return false;
 }
 
+// Returns body(), all of it compiled for registers that hold G lines. The processor has them: in_groups saw to that.
+template <class T, int G, class Body>
+auto with_lanes(Body body) {
+  constexpr int bytes = G * sizeof(T);
+  const auto inlined = [&]<int> { return body(); };
+  if constexpr (bytes == 64) return simd::run_avx512(inlined);
+  else if constexpr (bytes == 32) return simd::run_avx2(inlined);
+  else return vector_bytes() > 16 ? simd::run_avx2(inlined) : simd::run_sse(inlined);
+}
+
 // solve.operator()<G>(first line) for groups of 8, 4, 2 and 1 lines, as far as one register holds them.
 template <class T, int G = most_lanes, class Solve>
 void in_groups(int64_t first, int64_t count, Solve solve) {

@@ -52,7 +52,7 @@ struct Oscillating {
 };
 
 template <class T, int G>
-OZR_HOT int64_t solve_oscillating(const System<T>& system, Pair pair, int64_t shift) {
+int64_t solve_oscillating(const System<T>& system, Pair pair, int64_t shift) {
   using V = Lanes<T, G>;
   const bool start = neumann_start(pair), end = neumann_end(pair);
   const Oscillating<T, G> chain{system.f, system.stride, system.n, start, end, load<V>(system.eigenvalues)};
@@ -62,7 +62,7 @@ OZR_HOT int64_t solve_oscillating(const System<T>& system, Pair pair, int64_t sh
 
 // A cycle falls apart into its even and its odd part, on half the points each: derivatives of zero, and values of zero.
 template <class T, int G>
-OZR_HOT int64_t solve_oscillating_cycle(const System<T>& system) {
+int64_t solve_oscillating_cycle(const System<T>& system) {
   using V = Lanes<T, G>;
   const int64_t n = system.n, half = n / 2;
   const auto at = [&](int64_t k) { return system.f + k * system.stride; };
@@ -78,16 +78,18 @@ OZR_HOT int64_t solve_oscillating_cycle(const System<T>& system) {
   store<V>(load<V>(at(half)) / 2, at(half));
   System<T> part = system;
   part.n = half;
-  int64_t result = solve_oscillating<T, G>(part, Pair::nn, 0);
-  part.f = at(half);
-  result |= solve_oscillating<T, G>(part, Pair::dd, 0);
+  int64_t result = 0;
+  for (const Pair pair : {Pair::nn, Pair::dd}) {
+    part.f = at(pair == Pair::nn ? 0 : half);
+    result |= solve_oscillating<T, G>(part, pair, 0);
+  }
   split(T(1));
   store(load<V>(at(0)), at(n));
   return result;
 }
 
 template <class T, int G>
-OZR_HOT int64_t solve_group(const System<T>& system, Pair pair, int64_t shift, SingularRule rule) {
+int64_t solve_group(const System<T>& system, Pair pair, int64_t shift, SingularRule rule) {
   using V = Lanes<T, G>;
   struct Point {
     V a, s;
@@ -134,7 +136,7 @@ OZR_HOT int64_t solve_group(const System<T>& system, Pair pair, int64_t shift, S
 
 // Unknowns 0 .. n-1; each is expressed by its right neighbour first, and then by the last unknown.
 template <class T, int G>
-OZR_HOT int64_t solve_periodic_group(const System<T>& system, SingularRule rule) {
+int64_t solve_periodic_group(const System<T>& system, SingularRule rule) {
   using V = Lanes<T, G>;
   struct Point {
     V a, s, gap;
@@ -174,9 +176,11 @@ OZR_HOT int64_t solve_periodic_group(const System<T>& system, SingularRule rule)
 template <class T, int G>
 int64_t solve(const System<T>& system, Pair pair, int64_t shift, SingularRule rule) {
   const bool oscillates = *std::min_element(system.eigenvalues, system.eigenvalues + G) < 0;
-  if (oscillates && pair != Pair::pp) return solve_oscillating<T, G>(system, pair, shift);
-  if (oscillates && system.n % 2 == 0) return solve_oscillating_cycle<T, G>(system);
-  return pair == Pair::pp ? solve_periodic_group<T, G>(system, rule) : solve_group<T, G>(system, pair, shift, rule);
+  return with_lanes<T, G>([&]() -> int64_t {
+    if (oscillates && pair != Pair::pp) return solve_oscillating<T, G>(system, pair, shift);
+    if (oscillates && system.n % 2 == 0) return solve_oscillating_cycle<T, G>(system);
+    return pair == Pair::pp ? solve_periodic_group<T, G>(system, rule) : solve_group<T, G>(system, pair, shift, rule);
+  });
 }
 
 // What the block says of its diagonals and of a problem without a unique solution.
