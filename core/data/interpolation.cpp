@@ -28,7 +28,7 @@ struct Interpolation {
   // was `right`; -1 if it lies further off.
   int64_t walk(double site, int64_t right) const {
     constexpr int64_t near = 8;
-    if (n < near) return -1;  // so few points are searched sooner
+    if (n < 2 * near) return -1;  // so few points are searched sooner
     const int64_t first = std::max(right - near, int64_t{0}), end = std::min(right + near, n);
     if ((first > 0 && !(x[first] <= site)) || (end < n && !(site < x[end - 1]))) return -1;
     while (right < end && x[right] <= site) ++right;
