@@ -217,11 +217,10 @@ void multiply_rows(const Plan<T> plan, const Skyline<T, Index> a, Range rows, co
     end = a.before(i + 1);
     const auto row = a.row(i, start, end);
     const auto value = Loops::load(x + i * Loops::width);
+    const T diagonal = plan.ones ? T(1) : plan.stored_diagonal ? plan.conjugate_own(row.diagonal) : T(0);
     const int64_t first = row.first * Loops::width;
-    auto sum = value;
-    if (!plan.ones)  // what isn't stored must not meet an infinite x
-      sum = plan.stored_diagonal && start < end ? Loops::times(plan.conjugate_own(row.diagonal), value)
-                                                : typename Loops::Value{};
+    auto sum = Loops::times(diagonal, value);
+    if (__builtin_expect(diagonal == T(0), false)) sum = {};  // x may be infinite where no diagonal is stored
     sum += Loops::template entries<own, mirrored>(row.count, {plan.conjugate_own, plan.conjugate_mirrored}, row.values,
                                                   x + first, Loops::times(plan.mirrored_factor, value), y + first);
     auto result = Loops::load(y + i * Loops::width);
