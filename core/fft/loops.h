@@ -22,14 +22,7 @@ void with_radix(std::integer_sequence<int, N...>, int radix, Body body) {
 template <int N, class R, int bytes>
 OZR_INLINE void exchange_parts(Pair<R, bytes>* a) {
 #pragma GCC unroll 16
-  for (int k = 0; k < N; ++k) std::swap(a[k].re, a[k].im);
-}
-
-// A whole pair chosen by ?: would pass through memory.
-template <bool exchange, class R, int bytes>
-OZR_INLINE Pair<R, bytes> scaled(const Pair<R, bytes>& a, R scale) {
-  if constexpr (exchange) return {a.im * scale, a.re * scale};
-  else return a * scale;
+  for (int k = 0; k < N; ++k) a[k] = {a[k].im, a[k].re};
 }
 
 // Exchanges V numbers and their lanes, both in quick order: put(l, what the lanes of element l held).

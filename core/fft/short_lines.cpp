@@ -176,7 +176,7 @@ struct ShortLoops {
       for (int k = 0; k < N; ++k) a[k] = x[k * blocks + b];
       butterfly<N>(a);
 #pragma GCC unroll 16
-      for (int k = 0; k < N; ++k) put_quickly_joined(to + 2 * k * rows, scaled<swap>(a[k], scale));
+      for (int k = 0; k < N; ++k) put_quickly_joined(to + 2 * k * rows, (swap ? P{a[k].im, a[k].re} : a[k]) * scale);
     }
   }
 
@@ -197,7 +197,7 @@ struct ShortLoops {
     }
     butterfly<M>(x);
 #pragma GCC unroll 16
-    for (int k = 0; k < M; ++k) put_quickly_joined(out + 2 * V * k, scaled<swap>(x[k], scale));
+    for (int k = 0; k < M; ++k) put_quickly_joined(out + 2 * V * k, (swap ? P{x[k].im, x[k].re} : x[k]) * scale);
   }
 };
 

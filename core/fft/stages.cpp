@@ -157,12 +157,12 @@ void Stages<R>::finish(R* x, Lines<R> out, int64_t count, bool swap, R scale, bo
   if (full && out.side_by_side())
     return with_radix(LastRadices{}, radix, [&]<int N, int bytes> {
       const auto run = [&]<bool swapped, bool quickly>(std::bool_constant<swapped>, std::bool_constant<quickly>) {
-        Loops<R, bytes>::template last<N>(as_pairs<bytes>(x), places, butterflies,
-                                          [=](int64_t j, const Pair<R, bytes>& a) {
-                                            const Pair<R, bytes> value = scaled<swapped>(a, scale);
-                                            R* const to = out.at + j * out.stride;
-                                            quickly ? put_quickly_joined(to, value) : put_joined(to, value);
-                                          });
+        Loops<R, bytes>::template last<N>(
+            as_pairs<bytes>(x), places, butterflies, [=](int64_t j, const Pair<R, bytes>& a) {
+              const Pair<R, bytes> value = (swapped ? Pair<R, bytes>{a.im, a.re} : a) * scale;
+              R* const to = out.at + j * out.stride;
+              quickly ? put_quickly_joined(to, value) : put_joined(to, value);
+            });
       };
       const std::true_type yes;
       const std::false_type no;
