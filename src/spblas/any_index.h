@@ -17,6 +17,9 @@ class AnyIndex {
     asm("" : "+r"(wide));  // or the compiler makes two loops of each after all
     return wide ? static_cast<const int64_t*>(data_)[p] : static_cast<const int32_t*>(data_)[p];
   }
+  // To prefetch.
+  const void* operator+(int64_t p) const { return static_cast<const char*>(data_) + p * (wide_ ? 8 : 4); }
+  explicit operator bool() const { return data_ != nullptr; }
   // Calls f(pointer of the true type).
   template <class F>
   void with_width(F f) const {

@@ -11,13 +11,18 @@
 namespace ozr::sparse {
 
 // Solves with what the descriptor takes from a matrix whose diagonal data are prepared for it. Only the factors of
-// whole blocks are read from these data.
+// whole blocks are read from these data. I is AnyIndex for blocks, which are read for far longer than their indices.
 template <class T, class I>
 class RowSolver {
  public:
+  using Index = typename SortedPattern<I>::Index;
+
   // `side` is that of the matrix given; a diagonal has none.
-  RowSolver(const Matrix<T, I>& a, Descriptor d, Side side)
-      : a_(a),
+  template <class J>
+  RowSolver(const Matrix<T, J>& a, Descriptor d, Side side)
+      : values_(a.values),
+        size_(a.block_size),
+        by_rows_(a.block_layout == 0),
         pattern_(a),
         side_(side),
         triangle_(!is_diagonal(d)),
@@ -28,8 +33,12 @@ class RowSolver {
 
   // The rows order[k], or k without an order, for k in `places`: from the first to the last for the lower side, the
   // other way for the upper one.
-  void solve(Range places, const I* order, T alpha, const T* x, T* y) const {
-    with_constant_size(a_.block_size, [&](auto size) { solve_rows<size>(*this, places, order, alpha, x, y); });
+  void solve(Range places, Index order, T alpha, const T* x, T* y) const {
+    if constexpr (std::is_same_v<I, AnyIndex>)
+      with_constant_size(size_, [&](auto size) {
+        if constexpr (size != 1) solve_rows<size>(*this, places, order, alpha, x, y);
+      });
+    else solve_rows<1>(*this, places, order, alpha, x, y);
   }
 
  private:
@@ -37,17 +46,16 @@ class RowSolver {
   [[gnu::always_inline]] void prefetch(int64_t row, int64_t size) const {
     constexpr int64_t line = 64 / sizeof(T), most_lines = 64;
     const Range entries = pattern_.side(side_, row);
-    const T* const values = a_.values + entries.first * size * size;
+    const T* const values = values_ + entries.first * size * size;
     const int64_t count = std::min(entries.count * size * size, most_lines * line);
     for (int64_t k = 0; k < count; k += line) __builtin_prefetch(values + k);
     __builtin_prefetch(pattern_.index + entries.first);
   }
 
   template <int Size>
-  static void solve_rows(const RowSolver s, Range places, const I* order, T alpha, const T* x, T* y) {
-    const int64_t size = Size ? Size : s.a_.block_size;
+  static void solve_rows(const RowSolver s, Range places, Index order, T alpha, const T* x, T* y) {
+    const int64_t size = Size ? Size : s.size_;
     const bool backward = s.triangle_ && s.side_ == Side::upper, scaled = alpha != T(1);
-    const bool by_rows = s.a_.block_layout == 0;
     constexpr int rows_ahead = Size == 1 ? 16 : 2;
     const auto row_at = [&](int64_t step) -> int64_t {
       const int64_t place = backward ? places.end() - 1 - step : places.first + step;
@@ -63,7 +71,7 @@ class RowSolver {
         // The entry next to the diagonal comes last: its row may still be on its way.
         for (int64_t j = 0; j < entries.count; ++j) {
           const int64_t k = backward ? entries.end() - 1 - j : entries.first + j;
-          subtract_block<Size>(size, by_rows, s.a_.values + k * size * size, y + s.pattern_.column(k) * size, rest);
+          subtract_block<Size>(size, s.by_rows_, s.values_ + k * size * size, y + s.pattern_.column(k) * size, rest);
         }
         if (Size == 1 && !s.unit_) *rest *= s.template inverse<1>(row, 0);
       });
@@ -77,10 +85,10 @@ class RowSolver {
   // old inverses would not go with the new entries. The sums of the rows before take longer.
   template <int Area = 0>
   [[gnu::always_inline]] T inverse(int64_t row, int64_t place) const {
-    const int64_t area = Area ? Area : a_.area();
+    const int64_t area = Area ? Area : size_ * size_;
     int64_t k = pattern_.lower_end[row];
-    T sum = a_.values[k * area + place];
-    while (++k < pattern_.upper_start[row]) sum += a_.values[k * area + place];
+    T sum = values_[k * area + place];
+    while (++k < pattern_.upper_start[row]) sum += values_[k * area + place];
     return T(1) / sum;
   }
 
@@ -89,17 +97,27 @@ class RowSolver {
     for (int64_t step = 0; step < size; ++step) {
       const int64_t r = lower ? step : size - 1 - step;
       for (int64_t k = pattern_.lower_end[row]; triangle_ && k < pattern_.upper_start[row]; ++k)
-        for (int64_t c = lower ? 0 : r + 1; c < (lower ? r : size); ++c) y[r] -= a_.block(k)[a_.in_block(r, c)] * y[c];
+        for (int64_t c = lower ? 0 : r + 1; c < (lower ? r : size); ++c)
+          y[r] -= values_[k * size * size + (by_rows_ ? r * size + c : r + c * size)] * y[c];
       if (!unit_) y[r] *= inverse(row, r * (size + 1));
     }
   }
 
-  Rows<T, I> a_;
+  const T* values_;
+  int64_t size_;
+  bool by_rows_;
   SortedPattern<I> pattern_;
   Side side_;
   bool triangle_, whole_blocks_, unit_;
   const T* lu_;
   const int64_t* pivots_;
 };
+
+// Calls f(RowSolver).
+template <class T, class I, class F>
+void with_solver(const Matrix<T, I>& a, Descriptor d, Side side, F f) {
+  if (a.block_size == 1) f(RowSolver<T, I>(a, d, side));
+  else f(RowSolver<T, AnyIndex>(a, d, side));
+}
 
 }  // namespace ozr::sparse

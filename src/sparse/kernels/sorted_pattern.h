@@ -3,18 +3,25 @@
 
 #include "common/splits.h"
 #include "core/sparse/matrix.h"
+#include "spblas/any_index.h"
 
 namespace ozr::sparse {
 
+using spblas::AnyIndex;
+
+// I is the type of the indices, or AnyIndex.
 template <class I>
 struct SortedPattern {
-  I rows, base;
-  const I *start, *end, *index, *lower_end, *upper_start;
+  using Index = std::conditional_t<std::is_same_v<I, AnyIndex>, AnyIndex, const I*>;
+
+  int64_t rows;
+  int base;
+  Index start, end, index, lower_end, upper_start;
 
   // The positions of the matrix's diagonal must have been found.
-  template <class T>
-  explicit SortedPattern(const Matrix<T, I>& a)
-      : rows(static_cast<I>(a.rows)),
+  template <class T, class J>
+  explicit SortedPattern(const Matrix<T, J>& a)
+      : rows(a.rows),
         base(a.base),
         start(a.row_start),
         end(a.row_end),
@@ -22,7 +29,7 @@ struct SortedPattern {
         lower_end(a.diagonal.lower_end.data()),
         upper_start(a.diagonal.upper_start.data()) {}
 
-  I column(int64_t position) const { return index[position] - base; }
+  auto column(int64_t position) const { return index[position] - base; }
 
   // The positions of the entries of a row on one side of the diagonal.
   Range side(Side side, int64_t row) const {

@@ -11,6 +11,9 @@
 namespace ozr::sparse {
 namespace {
 
+template <class I>
+constexpr const I* no_order = nullptr;
+
 template <class T>
 void divide_by_conjugates(Range rows, const T* inv_diag, const Call<T>& call) {
   for (int64_t i = rows.first; i < rows.end(); ++i) call.y[i] = call.alpha * call.x[i] * conjugate(inv_diag[i]);
@@ -23,12 +26,13 @@ int Solves<T, I>::diagonal(const Means<T, I>& means, const Call<T>& call) {
   OZR_ROAD("sparse.solve.diagonal");
   const Matrix<T, I>& a = *means.matrix;
   const bool conjugated = means.op == OZR_SPARSE_CONJUGATE_TRANSPOSE && !is_unit(call.descriptor);  // CSR only
-  const RowSolver<T, I> solver(a, call.descriptor, Side::lower);
   run_team(threads_for(a.rows * a.area() * call.columns), [&](Team team) {
     const Range mine = block_split(a.rows, team.size, team.rank);
     if (conjugated) return divide_by_conjugates(mine, a.diagonal.inv_diag.data(), call);
-    for (int64_t j = 0; j < call.columns; ++j)
-      solver.solve(mine, nullptr, call.alpha, call.x + j * call.ldx, call.y + j * call.ldy);
+    with_solver(a, call.descriptor, Side::lower, [&](const auto& solver) {
+      for (int64_t j = 0; j < call.columns; ++j)
+        solver.solve(mine, no_order<I>, call.alpha, call.x + j * call.ldx, call.y + j * call.ldy);
+    });
   });
   return OZR_SPARSE_SUCCESS;
 }
@@ -37,7 +41,9 @@ template <class T, class I>
 int Solves<T, I>::sequential(const Means<T, I>& means, const Call<T>& call) {
   OZR_ROAD("sparse.solve.sequential");
   const Matrix<T, I>& a = *means.matrix;
-  RowSolver<T, I>(a, call.descriptor, means.side).solve({0, a.rows}, nullptr, call.alpha, call.x, call.y);
+  with_solver(a, call.descriptor, means.side, [&](const auto& solver) {
+    solver.solve({0, a.rows}, no_order<I>, call.alpha, call.x, call.y);
+  });
   return OZR_SPARSE_SUCCESS;
 }
 
@@ -52,14 +58,15 @@ int Solves<T, I>::by_levels(const Means<T, I>& means, const Call<T>& call) {
   const int64_t threads = threads_for(2 * span(a) * a.area() / std::max<I>(levels.nlevels, 1));
   if (threads == 1) return sequential(means, call);
   OZR_ROAD("sparse.solve.levels");
-  const RowSolver<T, I> solver(a, call.descriptor, means.side);
   run_team(threads, [&](Team team) {
-    for (I level = 0; level < levels.nlevels; ++level) {
-      const I first = levels.level_ptr[level];
-      solver.solve(block_split(levels.level_ptr[level + 1] - first, team.size, team.rank),
-                   levels.level_order.data() + first, call.alpha, call.x, call.y);
-      team.barrier();
-    }
+    with_solver(a, call.descriptor, means.side, [&](const auto& solver) {
+      for (I level = 0; level < levels.nlevels; ++level) {
+        const I first = levels.level_ptr[level];
+        solver.solve(block_split(levels.level_ptr[level + 1] - first, team.size, team.rank),
+                     levels.level_order.data() + first, call.alpha, call.x, call.y);
+        team.barrier();
+      }
+    });
   });
   return OZR_SPARSE_SUCCESS;
 }
