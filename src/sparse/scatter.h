@@ -5,6 +5,7 @@
 #pragma once
 
 #include "common/builds.h"
+#include "common/hot_team.h"
 #include "common/work.h"
 #include "sparse/row_teams.h"
 
@@ -23,7 +24,7 @@ bool scatter(Matrix<T, I>& c, int64_t estimate, bool with_values, Source source)
   const WorkArray<I> counters(parts * rows);
   if (!counters) return false;
   const auto for_parts = [&](auto body) {
-    run_team(parts, [&](Team team) {
+    run_hot_team(parts, [&](Team team) {
       for (int64_t part = team.rank; part < parts; part += team.size) body(part, &counters[part * rows]);
     });
   };

@@ -11,8 +11,8 @@
 #include <limits>
 #include <optional>
 
+#include "common/hot_team.h"
 #include "common/splits.h"
-#include "common/team.h"
 #include "common/work.h"
 #include "core/sparse/matrix.h"
 
@@ -227,7 +227,7 @@ struct Result {
   int pass(const Terms& terms, Step step) const {
     std::atomic<int> status{OZR_SPARSE_SUCCESS};
     RowDealer rows(c.rows);
-    run_team(threads, [&](Team team) {
+    run_hot_team(threads, [&](Team team) {
       auto of = terms.for_thread();
       const WorkArray<I> marks(c.cols);
       if (!of || !marks) return status.store(OZR_SPARSE_NO_MEMORY);
