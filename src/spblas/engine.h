@@ -277,8 +277,8 @@ void product_transposed(const Plan<T>& plan, const Matrix& a, Range lines, Width
 // plan.beta is not looked at.
 template <bool apart, class T, class Matrix, class Width, class X, class Y>
 void product(const Plan<T>& plan, const Matrix& a, Range lines, Width width, X x, const Y& y) {
-  // Beside several columns it costs next to nothing to test each entry, also where all count.
-  if constexpr (Width::most <= 2)
+  // Testing each entry where all count costs a sixth beside whole cache lines, and next to nothing beside few columns.
+  if constexpr (Width::most <= 2 || (apart && fills_lines<X, Width>()))
     if (plan.whole) {
       if constexpr (apart) return run_loop<true, false, true>(plan, a, lines, width, x, y);
       else return product_transposed(plan, a, lines, width, x, y);

@@ -53,6 +53,17 @@ void multiply_rows(const Plan<T>& plan, const Skyline<T>& a, Range rows, int64_t
   else run.template operator()<true, true>();
 }
 
+// Without work memory
+template <class T>
+void multiply_directly(const Plan<T>& plan, const Skyline<T>& a, Range rows, View<const T, false> x, View<T, false> y,
+                       int64_t columns) {
+  int64_t c = 0;
+  for (; c + 4 <= columns; c += 4)
+    a.with_width(
+        [&](const auto& typed) { multiply_short_rows<4>(plan, typed, rows, x.from_column(c), y.from_column(c)); });
+  for (; c < columns; ++c) multiply_rows(plan, a, rows, 1, &x(0, c), &y(0, c));
+}
+
 // Copies some rows into work memory, where they lie together.
 template <class T>
 void copy_rows(T factor, View<const T, false> x, Range rows, int64_t columns, T* copy) {
@@ -72,15 +83,15 @@ class SkylineShare {
     rows_ = rows;
     first_ = rows.first;
     bool directly = true;
-    for_pieces([&](Range piece, int64_t) { directly = directly && goes_directly(a, piece, plan.mirrored, columns); });
-    if (!directly && !prepare(a, plan.mirrored, columns)) {
+    for_pieces([&](Range piece, int64_t) { directly = directly && goes_directly(a, piece, plan, columns); });
+    if (!directly && !prepare(a, plan, columns)) {
       left_ = rows;
       return scale(plan.beta, y, rows, {0, columns});
     }
     for_pieces([&](Range piece, int64_t p) {
-      if (directly || goes_directly(a, piece, plan.mirrored, columns)) {
+      if (directly || goes_directly(a, piece, plan, columns)) {
         scale(plan.beta, y, piece, {0, columns});
-        return multiply_rows(plan, a, piece, 1, x.data, y.data);
+        return multiply_directly(plan, a, piece, x, y, columns);
       }
       const int64_t first = firsts_[p];
       const Range reach{first, piece.end() - first};
@@ -123,22 +134,23 @@ class SkylineShare {
   static constexpr int64_t most_rows = 512;
 
   // One vector goes without work memory where no row of another thread and no long column is in the way. Where rows are
-  // short, few reach far enough to make a column long.
-  bool goes_directly(const Skyline<T>& a, Range piece, bool mirrored, int64_t columns) const {
-    if (columns > 1 || !mirrored) return columns == 1;
+  // short, few reach far enough to make a column long. Several vectors do so beside the shortest rows.
+  bool goes_directly(const Skyline<T>& a, Range piece, const Plan<T>& plan, int64_t columns) const {
+    if (!plan.mirrored) return columns == 1 || a.stored() < 6 * a.lines();
+    if (columns > 1) return false;
     const int64_t entries = a.before(piece.end()) - a.before(piece.first);
     return (rows_.first == 0 || piece.first - entries >= rows_.first) &&
            (sizeof(real_t<T>) == 8 || entries < 32 * most_rows);
   }
 
-  bool prepare(const Skyline<T>& a, bool mirrored, int64_t columns) {
+  bool prepare(const Skyline<T>& a, const Plan<T>& plan, int64_t columns) {
     firsts_ = WorkArray<int64_t>(rows_.count / most_rows + 1);
     if (!firsts_) return false;
     int64_t most = 1, lowest = rows_.first;
     for_pieces([&](Range piece, int64_t p) {
-      if (goes_directly(a, piece, mirrored, columns)) return;
+      if (goes_directly(a, piece, plan, columns)) return;
       const int64_t first = firsts_[p] = a.first_column(piece);
-      if (mirrored) lowest = std::min(lowest, first);
+      if (plan.mirrored) lowest = std::min(lowest, first);
       most = std::max(most, piece.end() - first);
     });
     const int64_t step = step_of<T>(columns_together(a, columns));

@@ -229,6 +229,25 @@ void multiply_rows(const Plan<T> plan, const Skyline<T, Index> a, Range rows, co
   }
 }
 
+// The same for the plain triangle and some columns where they lie: copies of them would take longer than short rows do.
+template <int columns, class T, class Index>
+void multiply_short_rows(const Plan<T> plan, const Skyline<T, Index> a, Range rows, View<const T, false> x,
+                         View<T, false> y) {
+  for (int64_t i = rows.first, start, end = a.before(i); i < rows.end(); ++i) {
+    start = end;
+    end = a.before(i + 1);
+    const auto row = a.row(i, start, end);
+    const T diagonal = plan.ones ? T(1) : plan.conjugate_own(row.diagonal);
+    T sum[columns];
+    for (int c = 0; c < columns; ++c) sum[c] = diagonal == T(0) ? T(0) : diagonal * x(i, c);
+    for (int64_t j = 0; j < row.count; ++j) {
+      const T value = plan.conjugate_own(row.values[j]);
+      for (int c = 0; c < columns; ++c) sum[c] += value * x(row.first + j, c);
+    }
+    for (int c = 0; c < columns; ++c) y(i, c) += plan.own_factor * sum[c];
+  }
+}
+
 // y := inverse(op(A)) * y. The plain triangle gathers what is known into the next row, the transposed one spreads each
 // new row over the rest.
 template <class Loops, bool spread, class T, class Index>
