@@ -176,9 +176,8 @@ template <int bytes, bool own, bool mirrored, bool whole, class T, class Matrix,
     };
     if constexpr (mirrored)
       for (int c = 0; c < cells; ++c) spread[c] = C::times(mirrored_factor, C::load(x(i, c * step)));
-    const Range triangle = plan.whole      ? Range{0, INT64_MAX}
-                           : plan.side > 0 ? Range{0, i}
-                                           : Range{i + 1, plan.side < 0 ? std::max<int64_t>(reach - i - 1, 0) : 0};
+    const Range triangle =
+        plan.side > 0 ? Range{0, i} : Range{i + 1, plan.side < 0 ? std::max<int64_t>(reach - i - 1, 0) : 0};
     const auto entry = [&](int64_t j, T v) __attribute__((always_inline)) {
       const bool inside = whole || holds(triangle, j);
       if (!inside && (i != j || !plan.stored_diagonal)) return;
@@ -277,12 +276,10 @@ void product_transposed(const Plan<T>& plan, const Matrix& a, Range lines, Width
 // plan.beta is not looked at.
 template <bool apart, class T, class Matrix, class Width, class X, class Y>
 void product(const Plan<T>& plan, const Matrix& a, Range lines, Width width, X x, const Y& y) {
-  // Testing each entry where all count costs a sixth beside whole cache lines, and next to nothing beside few columns.
-  if constexpr (Width::most <= 2 || (apart && fills_lines<X, Width>()))
-    if (plan.whole) {
-      if constexpr (apart) return run_loop<true, false, true>(plan, a, lines, width, x, y);
-      else return product_transposed(plan, a, lines, width, x, y);
-    }
+  if (plan.whole) {  // testing each entry would cost up to a quarter
+    if constexpr (apart) return run_loop<true, false, true>(plan, a, lines, width, x, y);
+    else return product_transposed(plan, a, lines, width, x, y);
+  }
   if constexpr (apart) run_loop<true, false, false>(plan, a, lines, width, x, y);
   else if (plan.own) run_loop<true, true, false>(plan, a, lines, width, x, y);
   else run_loop<false, true, false>(plan, a, lines, width, x, y);

@@ -92,7 +92,7 @@ template <Side S, class T>
   T sum{};
   if (!may_be_wide<T> || !half.wide) {
     const int64_t row = slice.first_row + r;
-    for (Index k = half.block_ptr[row]; k < half.block_ptr[row + 1]; ++k)
+    for (int64_t k = half.block_ptr[row], end = half.block_ptr[row + 1]; k < end; ++k)
       sum += half.block_val[k] * x[half.block_col[k]];
     return sum;
   }
