@@ -53,7 +53,8 @@ class LinePlan {
   // Whether a group of these lines is better off side by side than one by one.
   bool side_by_side(Lines<const R> in, Lines<const R> out, int64_t count) const {
     const bool neighbours = in.distance < in.stride && out.distance < out.stride;
-    return direct_.length() > 0 && count >= lanes<R>() / 2 && (neighbours || n_ <= side_by_side_limit);
+    if (n_ > side_by_side_limit && (!neighbours || 2 * count <= lanes<R>())) return false;
+    return direct_.length() > 0 && count >= lanes<R>() / 2;
   }
 
   // Input and output may be the same lines, but must not overlap otherwise.
