@@ -9,7 +9,8 @@
 extern "C" {
 
 // A request of 0 bytes gives a real pointer, an alignment of 0 the default one; null when there is none
-// left. `allocate` is for work buffers of one call: it keeps large freed blocks for the next call.
+// left. Freed blocks wait for the next request of their thread: those of `malloc` up to 4 MB, and all of `allocate`,
+// which is for work buffers of one call.
 OZR_API void* ozr_serv_allocate(size_t bytes, size_t alignment);
 OZR_API void ozr_serv_deallocate(void* block);
 OZR_API void* ozr_serv_malloc(size_t bytes, size_t alignment);

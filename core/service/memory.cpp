@@ -40,11 +40,12 @@ void* take_from_system(size_t bytes, size_t alignment) {
   return block;
 }
 
-// Freed work buffers that wait for the next call: fresh pages cost more than the work of many small products.
-// Each thread has a shelf of its own, so that a buffer comes back to the core that has it in its cache.
+// Freed blocks that wait for the next call: fresh pages cost more than the work of many small products, and the
+// system's allocator returns the end of its heap after each. Each thread has a shelf of its own, so that a block comes
+// back to the core that has it in its cache.
 class Shelf {
  public:
-  static constexpr size_t smallest = size_t{64} << 10, capacity = size_t{256} << 20;  // of all shelves together
+  static constexpr size_t smallest = size_t{16} << 10, capacity = size_t{256} << 20;  // of all shelves together
 
   // Null once the thread is ending: later destructors may still take and free blocks.
   static Shelf* of_this_thread() {
@@ -58,25 +59,27 @@ class Shelf {
     while (count_ > 0) drop_oldest();
   }
 
-  void* take(size_t bytes, size_t alignment) {
+  // At most one part in `parts` of the block is more than was asked for.
+  void* take(size_t bytes, size_t alignment, size_t parts) {
     int best = -1;
     for (int i = count_ - 1; i >= 0; --i) {
-      const size_t size = size_at(i);
-      const bool fits = size >= bytes && size / 2 <= bytes && reinterpret_cast<uintptr_t>(blocks_[i]) % alignment == 0;
-      if (fits && (best < 0 || size < size_at(best))) best = i;
+      const size_t size = sizes_[i];
+      const bool fits =
+          size >= bytes && size - size / parts <= bytes && reinterpret_cast<uintptr_t>(blocks_[i]) % alignment == 0;
+      if (fits && (best < 0 || size < sizes_[best])) best = i;
     }
     return best < 0 ? nullptr : remove(best);
   }
 
   bool keep(void* block) {
     const size_t bytes = record_of(block).bytes;
-    if (bytes > capacity) return false;
     if (count_ == places) drop_oldest();
     while (!reserve(bytes)) {
       if (count_ == 0) return false;
       drop_oldest();
     }
-    blocks_[count_++] = block;
+    blocks_[count_] = block;
+    sizes_[count_++] = bytes;
     return true;
   }
 
@@ -88,11 +91,11 @@ class Shelf {
     held_.fetch_sub(bytes, std::memory_order_relaxed);
     return false;
   }
-  size_t size_at(int i) const { return record_of(blocks_[i]).bytes; }
   void* remove(int i) {
     void* const block = blocks_[i];
-    held_.fetch_sub(size_at(i), std::memory_order_relaxed);
+    held_.fetch_sub(sizes_[i], std::memory_order_relaxed);
     std::copy(blocks_.begin() + i + 1, blocks_.begin() + count_, blocks_.begin() + i);
+    std::copy(sizes_.begin() + i + 1, sizes_.begin() + count_, sizes_.begin() + i);
     --count_;
     return block;
   }
@@ -101,27 +104,34 @@ class Shelf {
   static inline std::atomic<size_t> held_{0};
   static inline thread_local bool closed_ = false;
   std::array<void*, places> blocks_{};  // oldest first
+  std::array<size_t, places> sizes_{};
   int count_ = 0;
 };
 
-Shelf* shelf_for(size_t bytes, bool reuse) {
-  return reuse && bytes >= Shelf::smallest ? Shelf::of_this_thread() : nullptr;
+enum class Use { work, array };  // of one call, or of unknown life
+
+Shelf* shelf_for(size_t bytes, Use use) {
+#ifdef __SANITIZE_ADDRESS__
+  if (use == Use::array) return nullptr;  // a freed one must be seen to be free
+#endif
+  const size_t largest = use == Use::work ? Shelf::capacity : worth_large_pages;
+  return bytes >= Shelf::smallest && bytes <= largest ? Shelf::of_this_thread() : nullptr;
 }
 
-void* take(size_t bytes, size_t alignment, bool reuse) {
+void* take(size_t bytes, size_t alignment, Use use) {
   if (allocation_must_fail()) return nullptr;
   alignment = std::max<size_t>(alignment, 64);
-  Shelf* const shelf = shelf_for(bytes, reuse);
-  void* block = shelf ? shelf->take(bytes, alignment) : nullptr;
+  Shelf* const shelf = shelf_for(bytes, use);
+  void* block = shelf ? shelf->take(bytes, alignment, use == Use::work ? 2 : 8) : nullptr;
   if (!block) block = take_from_system(bytes, alignment);
   if (block) ozr_core_switches()->live_blocks.fetch_add(1, std::memory_order_relaxed);
   return block;
 }
 
-void give_back(void* block, bool reuse) {
+void give_back(void* block, Use use) {
   if (!block) return;
   ozr_core_switches()->live_blocks.fetch_sub(1, std::memory_order_relaxed);
-  Shelf* const shelf = shelf_for(record_of(block).bytes, reuse);
+  Shelf* const shelf = shelf_for(record_of(block).bytes, use);
   if (!shelf || !shelf->keep(block)) std::free(record_of(block).base);
 }
 
@@ -129,10 +139,10 @@ void give_back(void* block, bool reuse) {
 
 extern "C" {
 
-void* ozr_serv_allocate(size_t bytes, size_t alignment) { return take(bytes, alignment, true); }
-void ozr_serv_deallocate(void* block) { give_back(block, true); }
-void* ozr_serv_malloc(size_t bytes, size_t alignment) { return take(bytes, alignment, false); }
-void ozr_serv_free(void* block) { give_back(block, false); }
+void* ozr_serv_allocate(size_t bytes, size_t alignment) { return take(bytes, alignment, Use::work); }
+void ozr_serv_deallocate(void* block) { give_back(block, Use::work); }
+void* ozr_serv_malloc(size_t bytes, size_t alignment) { return take(bytes, alignment, Use::array); }
+void ozr_serv_free(void* block) { give_back(block, Use::array); }
 
 void* ozr_serv_calloc(size_t count, size_t size, size_t alignment) {
   size_t bytes;

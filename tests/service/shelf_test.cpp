@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 #include <malloc.h>
 
+#include <cstdlib>
 #include <thread>
 
 #include "common/memory.h"
@@ -21,6 +22,24 @@ TEST(Shelf, ABufferComesBackToItsOwnThreadOnly) {
   void* const mine = use_buffer(megabyte);
   std::thread([&] { EXPECT_NE(use_buffer(megabyte), mine); }).join();
   EXPECT_EQ(use_buffer(megabyte), mine);
+}
+
+TEST(Shelf, KeepsArraysUnlessTheyAreLarge) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "arrays are freed at once there, so that their use is seen";
+#endif
+  const auto comes_back = [](size_t bytes, size_t next) {
+    void* const block = ozr_serv_malloc(bytes, 64);
+    ozr_serv_free(block);
+    void* const other = std::malloc(bytes);  // takes the place of a block that was freed
+    void* const again = ozr_serv_malloc(next, 64);
+    ozr_serv_free(again);
+    std::free(other);
+    return again == block;
+  };
+  EXPECT_TRUE(comes_back(megabyte, megabyte - 1000));
+  EXPECT_FALSE(comes_back(megabyte + 64, megabyte / 2));  // half of it would lie idle
+  EXPECT_FALSE(comes_back(5 * megabyte, 5 * megabyte));
 }
 
 TEST(Shelf, ThreadsShareOneLimitAndLeaveNothingBehind) {
