@@ -9,6 +9,7 @@
 #include <cstdint>
 
 #include "common/builds.h"
+#include "common/vectors.h"
 #include "sparse/kernels/row_products.h"
 #include "sparse/kernels/sorted_pattern.h"
 
@@ -66,18 +67,58 @@ template <class T>
         sums[r] += half.outer_val[at] * x[column];
 }
 
+// The two or one complex numbers of a vector, each from its own column.
+template <class T>
+[[gnu::always_inline]] inline auto gather(const T* x, const Index* column) {
+  using Cell = simd::Vector<real_t<T>, 16>;
+  if constexpr (sizeof(T) == 16) return Cell(vector_at<16>(reinterpret_cast<const double*>(x + column[0])));
+  else
+    return Cell(simd::Vector<double, 16>{vector_at<8>(reinterpret_cast<const double*>(x + column[0]))[0],
+                                         vector_at<8>(reinterpret_cast<const double*>(x + column[1]))[0]});
+}
+
+// Adds the real and the imaginary parts times x up apart, so that only the sums need their parts exchanged.
+template <bool Backward, class T>
+[[gnu::always_inline]] inline void sum_complex(const Half<T>& half, int64_t first, int64_t last, const T* x,
+                                               T (&found)[height]) {
+  using R = real_t<T>;
+  using Cell = simd::Vector<R, 16>;
+  constexpr int elements = 16 / sizeof(T), cells = 4;  // of both sums, for the registers
+  for (int top = 0; top < height; top += cells * elements) {
+    Cell real[cells]{}, imaginary[cells]{};
+    for (int64_t j = 0; j <= last - first; ++j) {
+      const int64_t at = height * (Backward ? last - j : first + j) + top;
+#pragma GCC unroll 4
+      for (int c = 0; c < cells; ++c) {
+        const Cell values = vector_at<16>(reinterpret_cast<const R*>(half.outer_val + at + c * elements));
+        const Cell xs = gather(x, half.outer_col + at + c * elements);
+        real[c] += simd::shuffle(values, values, [](int l) { return l & ~1; }) * xs;
+        imaginary[c] += simd::shuffle(values, values, [](int l) { return l | 1; }) * xs;
+      }
+    }
+    for (int c = 0; c < cells; ++c)
+      for (int e = 0; e < elements; ++e)
+        found[top + c * elements + e] =
+            T(real[c][2 * e] - imaginary[c][2 * e + 1], real[c][2 * e + 1] + imaginary[c][2 * e]);
+  }
+}
+
 // A walk reads the columns of a slice in its own direction, so that it passes through memory in one stream.
 template <bool Backward, class T>
 [[gnu::always_inline]] inline void add_outer(const Half<T>& half, Slice slice, const T* x, T (&sums)[height]) {
   const int64_t first = half.outer_ptr[slice.number], last = half.outer_ptr[slice.number + 1] - 1;
   T found[height]{}, all{};
-  for (int64_t j = 0; j <= last - first; ++j) {
-    const int64_t at = height * (Backward ? last - j : first + j);
+  if constexpr (is_complex<T>) {
+    sum_complex<Backward>(half, first, last, x, found);
+  } else {
+    for (int64_t j = 0; j <= last - first; ++j) {
+      const int64_t at = height * (Backward ? last - j : first + j);
 #pragma GCC unroll 8
-    for (int r = 0; r < height; ++r) {
-      found[r] += half.outer_val[at + r] * x[half.outer_col[at + r]];
-      // Eight floats cost more to bring together in a vector than they save there.
-      if constexpr (std::is_same_v<T, float>) asm("" : "+x"(found[r]));
+      for (int r = 0; r < height; ++r) {
+        found[r] += half.outer_val[at + r] * x[half.outer_col[at + r]];
+        // Eight floats cost more to bring together in a vector than they save there.
+        if constexpr (std::is_same_v<T, float>) asm("" : "+x"(found[r]));
+      }
     }
   }
   for (int r = 0; r < height; ++r) all += found[r];
