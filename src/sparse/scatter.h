@@ -11,6 +11,26 @@
 
 namespace ozr::sparse {
 
+// Row i ends where its last entry was put: until then, row_end[i] says where the next one goes.
+template <class T, class I, class Source>
+bool scatter_alone(Matrix<T, I>& c, bool with_values, Source source) {
+  I* const next = c.row_end;
+  std::fill_n(next, c.rows, I(0));
+  source(1, 0, [next](int64_t row, int64_t, auto) { ++next[row]; });
+  I first = static_cast<I>(c.base);
+  for (int64_t i = 0; i < c.rows; ++i) {
+    const I count = std::exchange(next[i], first);
+    if (__builtin_add_overflow(first, count, &first)) return false;
+  }
+  if (!c.take_entries(first - c.base, with_values)) return false;
+  source(1, 0, [next, with_values, to = Rows<T, I>(c)](int64_t row, int64_t column, auto write) {
+    const int64_t p = next[row]++ - to.base;
+    to.col_index[p] = static_cast<I>(column + to.base);
+    if (with_values) write(to.block(p));
+  });
+  return true;
+}
+
 // Fills c, a matrix fresh from Matrix::shaped, with about `estimate` entries. One that it filled before, with the same
 // pattern, gets new values. False without memory, or if the indices can't count them.
 //   source(parts, part, emit) calls emit(row, column, write) for each entry of a part, both from 0;
@@ -21,6 +41,7 @@ bool scatter(Matrix<T, I>& c, int64_t estimate, bool with_values, Source source)
   const bool known = static_cast<bool>(c.own_index);  // the pattern
   // The counters take no more memory than a few times the result.
   const int64_t parts = std::min(threads_for(estimate * c.area()), 2 + 2 * estimate / (rows + 1));
+  if (parts <= 1 && !known) return scatter_alone(c, with_values, source);
   const WorkArray<I> counters(parts * rows);
   if (!counters) return false;
   const auto for_parts = [&](auto body) {
@@ -62,10 +83,15 @@ void copy_block(const T* from, T* to, int64_t area) {
 }
 
 template <class T>
-void transpose_block(const T* from, T* to, int64_t size, bool conjugated) {
+[[gnu::noinline]] void transpose_large_block(const T* from, T* to, int64_t size, bool conjugated) {
   for (int64_t r = 0; r < size; ++r)
     for (int64_t c = 0; c < size; ++c)
       to[r * size + c] = conjugated ? conjugate(from[c * size + r]) : from[c * size + r];
+}
+template <class T>
+[[gnu::always_inline]] inline void transpose_block(const T* from, T* to, int64_t size, bool conjugated) {
+  if (size == 1) *to = conjugated ? conjugate(*from) : *from;
+  else transpose_large_block(from, to, size, conjugated);
 }
 
 }  // namespace ozr::sparse
