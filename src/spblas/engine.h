@@ -127,12 +127,10 @@ void for_blocks(Range columns, F f) {
   for (; columns.end() - c >= large; c += large) f(c, Columns<large>());
   if (by_rows && columns.end() - c >= small) f(c, Columns<small>()), c += small;
   const int left = static_cast<int>(columns.end() - c);
-  if (left == 2) return f(c, Columns<2>());
-  if constexpr (by_rows) {
-    if (left > 0) f(c, FewColumns<small>{left});
-  } else {
-    for (; c < columns.end(); ++c) f(c, Columns<1>());
-  }
+  if (left == 2 || (left == 3 && !by_rows)) f(c, Columns<2>()), c += 2;
+  if (c == columns.end()) return;
+  if constexpr (by_rows) f(c, FewColumns<small>{left});
+  else f(c, Columns<1>());
 }
 
 // Brings a few elements of a far row near. In a function the builtin counts as without effect, and is dropped.
@@ -467,9 +465,8 @@ void solve_loop(Code code, const Matrix& a, Width width, Y y) {
   const int side = code.type == 'd' ? 0 : code.triangle == 'l' ? 1 : -1;
   const bool ones = code.diagonal == 'u', forward = (side > 0) != spread;
   const Conjugation<T> conjugate(code.op == 's' || code.op == 'c');
-  const int64_t n = a.lines();
-  for (int64_t step = 0; step < n; ++step) {
-    const int64_t i = forward ? step : n - 1 - step;
+  const int64_t n = a.lines(), by = forward ? 1 : -1, end = forward ? n : -1;
+  for (int64_t i = forward ? 0 : n - 1; i != end; i += by) {
     T value[Width::most], diagonal = 0;
     for (int c = 0; c < width; ++c) value[c] = y(i, c);
     if (!spread || !ones)
@@ -493,12 +490,10 @@ void solve_loop(Code code, const Matrix& a, Width width, Y y) {
 
 template <class T, class Matrix, bool by_rows>
 void solve_columns(Code code, const Matrix& a, Range columns, View<T, by_rows> y) {
-  const auto together = [&](int64_t c, auto width) {
+  for_blocks<T, by_rows>(columns, [&](int64_t c, auto width) {
     if (code.op == 't' || code.op == 'c') solve_loop<true, T>(code, a, width, y.from_column(c));
     else solve_loop<false, T>(code, a, width, y.from_column(c));
-  };
-  if constexpr (by_rows) return for_blocks<T, by_rows>(columns, together);
-  for (int64_t c = columns.first; c < columns.end(); ++c) together(c, Columns<1>());
+  });
 }
 
 }  // namespace ozr::spblas

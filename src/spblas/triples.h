@@ -53,6 +53,7 @@ class SearchedTriples : public Shape {
       : Shape(code, order, order), count_(count), base_(base), val_(val), row_(rowind), column_(colind) {}
 
   int64_t lines() const { return order_; }
+  int64_t stored() const { return count_; }
   int64_t row(int64_t line) const { return line; }
 
   template <class F>
