@@ -140,6 +140,9 @@ TEST(Team, ForksInsideARegion) {
 
 // The thread ends after the call, not within: its team would wait for it, or the program end.
 TEST(Team, IsNotCancelled) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "a cancelled thread leaves marks on its stack, which the sanitizer takes for an error";
+#endif
   for (int i = 0; i < 20; ++i) {
     std::atomic<int> calls = 0;
     pthread_t caller;
