@@ -3,7 +3,9 @@
 #pragma once
 
 #include <algorithm>
+#include <atomic>
 #include <cstdint>
+#include <functional>
 
 #include "common/work.h"
 #include "core/graph/semiring.h"
@@ -105,8 +107,8 @@ struct MaskedProduct {
   const void* mask_values;  // of C's type
   // Places without a value are zombies: their column becomes negative. Otherwise they keep their 0.
   bool mark_zombies;
-  // All rows of A and columns of B ascend, without repeated entries. Needn't be known unless B has long columns.
-  bool ascending;
+  // If it's there, long columns of B may be searched. All 0 at first, it has room for every 64th entry of B.
+  uint8_t* column_order;
 };
 
 // Whether the mask has a place, but with the value 0.
@@ -119,22 +121,20 @@ bool masked_out(const MaskedProduct& m, int64_t place) {
 // A column of B that is this many times longer than a row of A isn't read whole for it, but searched.
 inline constexpr int64_t longest_read_whole = 64;
 
-template <class P>
-bool has_longer_rows(int64_t rows, const void* ptr_any, P length) {
-  const P* ptr = static_cast<const P*>(ptr_any);
-  P longer = 0;
-  for (int64_t i = 0; i < rows; ++i) longer |= ptr[i + 1] - ptr[i] > length;
-  return longer != 0;
+template <class I>
+bool ascends(const I* first, const I* last) {  // without repeated entries
+  return std::adjacent_find(first, last, std::greater_equal<I>()) == last;
 }
 
-template <class P, class I>
-bool rows_ascend(int64_t first, int64_t end, const CompressedRows& m) {
-  const P* ptr = static_cast<const P*>(m.ptr);
-  const I* idx = static_cast<const I*>(m.idx);
-  for (int64_t i = first; i < end; ++i)
-    for (int64_t k = ptr[i] + 1; k < ptr[i + 1]; ++k)
-      if (idx[k] <= idx[k - 1]) return false;
-  return true;
+// The same for a column of B, starting at `place`. It is looked at once, by whoever comes first: so long a column has
+// a word of column_order to itself.
+template <class I>
+bool column_ascends(uint8_t* column_order, int64_t place, const I* first, const I* last) {
+  enum : uint8_t { unknown, yes, no };
+  const std::atomic_ref order(column_order[place / longest_read_whole]);
+  uint8_t known = order.load(std::memory_order_relaxed);
+  if (known == unknown) order.store(known = ascends(first, last) ? yes : no, std::memory_order_relaxed);
+  return known == yes;
 }
 
 // A row of A spread out, so that columns of B can be in any order: bits for the columns it has, and their values.
@@ -147,59 +147,89 @@ struct SpreadRow {
   void clear_around(int64_t column) const { bits[column >> 6] = 0; }
 };
 
+template <class Out>
+struct DotProduct {
+  Sum<Out> sum = 0;
+  int64_t terms = 0;
+};
+
+// The entries of B by columns, as a row of A meets them.
+template <class Out, bool a_valued, bool b_valued, class I, class V>
+struct Columns {
+  SpreadRow<Out> row;
+  const I* idx;
+  const V* values;
+
+  [[gnu::always_inline]] void meet(int64_t j, DotProduct<Out>& product) const {
+    const int64_t l = idx[j];
+    if constexpr (!a_valued && !b_valued) {
+      product.terms += row.has(l);
+    } else if (row.has(l)) {
+      ++product.terms;
+      const Out right = b_valued ? convert<Out>(values[j]) : Out(1);
+      product.sum = add(product.sum, Sum<Out>(a_valued ? multiply(row.values[l], right) : right));
+    }
+  }
+  DotProduct<Out> read(int64_t start, int64_t stop) const {
+    DotProduct<Out> product;
+    for (int64_t j = start; j < stop; ++j) meet(j, product);
+    return product;
+  }
+  // The same for a long column, in which the few entries of the row are searched. Apart, it spares others registers.
+  [[gnu::noinline]] DotProduct<Out> search(int64_t start, int64_t stop, const I* a, const I* a_end,
+                                           uint8_t* column_order) const {
+    const I *from = idx + start, *const last = idx + stop;
+    if (!ascends(a, a_end) || !column_ascends(column_order, start, from, last)) return read(start, stop);
+    DotProduct<Out> product;
+    for (; a < a_end; ++a) {
+      from = std::lower_bound(from, last, *a);
+      if (from != last && *from == *a) meet(from - idx, product);
+    }
+    return product;
+  }
+};
+
 template <class Out, bool a_valued, bool b_valued, class P, class I, class V>
 int64_t masked_rows(int64_t first, int64_t end, const MaskedProduct& m, SpreadRow<Out> row) {
   const auto *a_ptr = static_cast<const P*>(m.a.ptr), *b_ptr = static_cast<const P*>(m.b.ptr);
-  const auto *a_idx = static_cast<const I*>(m.a.idx), *b_idx = static_cast<const I*>(m.b.idx);
-  const auto *a_values = static_cast<const V*>(m.a.values), *b_values = static_cast<const V*>(m.b.values);
+  const auto* a_idx = static_cast<const I*>(m.a.idx);
+  const auto* a_values = static_cast<const V*>(m.a.values);
+  const Columns<Out, a_valued, b_valued, I, V> columns{row, static_cast<const I*>(m.b.idx),
+                                                       static_cast<const V*>(m.b.values)};
   const P* c_ptr = static_cast<const P*>(m.c_ptr);
   I* c_idx = static_cast<I*>(m.c_idx);
   Out* c_values = static_cast<Out*>(m.c_values);
 
   int64_t zombies = 0;
   for (int64_t i = first; i < end; ++i) {
-    if (c_ptr[i] == c_ptr[i + 1]) continue;
-    for (int64_t k = a_ptr[i]; k < a_ptr[i + 1]; ++k) {
+    const int64_t c_stop = c_ptr[i + 1];
+    if (c_ptr[i] == c_stop) continue;
+    const int64_t a_start = a_ptr[i], a_stop = a_ptr[i + 1];
+    for (int64_t k = a_start; k < a_stop; ++k) {
       if constexpr (a_valued) {
         Out& value = row.values[a_idx[k]];
         value = add(row.has(a_idx[k]) ? value : Out(0), convert<Out>(a_values[k]));  // repeated entries add up
       }
       row.set(a_idx[k]);
     }
-    for (int64_t k = c_ptr[i]; k < c_ptr[i + 1]; ++k) {
-      Sum<Out> sum = 0;
-      int64_t common = 0;
-      if (a_ptr[i] != a_ptr[i + 1] && !masked_out<Out>(m, k)) {
+    // A column with most vertices of a graph would else be read whole for most rows.
+    const int64_t read_whole = m.column_order ? longest_read_whole * (a_stop - a_start) : INT64_MAX;
+    for (int64_t k = c_ptr[i]; k < c_stop; ++k) {
+      DotProduct<Out> product;
+      if (a_start != a_stop && !masked_out<Out>(m, k)) {
         const int64_t start = b_ptr[c_idx[k]], stop = b_ptr[c_idx[k] + 1];
-        const auto join = [&](int64_t j) {
-          const int64_t l = b_idx[j];
-          if constexpr (!a_valued && !b_valued) {
-            common += row.has(l);
-          } else if (row.has(l)) {
-            ++common;
-            const Out right = b_valued ? convert<Out>(b_values[j]) : Out(1);
-            sum = add(sum, Sum<Out>(a_valued ? multiply(row.values[l], right) : right));
-          }
-        };
-        // A column with most vertices of a graph would else be read whole for most rows.
-        if (m.ascending && stop - start > longest_read_whole * (a_ptr[i + 1] - a_ptr[i])) {
-          const I *from = b_idx + start, *const last = b_idx + stop;
-          for (int64_t l = a_ptr[i]; l < a_ptr[i + 1]; ++l) {
-            from = std::lower_bound(from, last, a_idx[l]);
-            if (from != last && *from == a_idx[l]) join(from - b_idx);
-          }
-        } else {
-          for (int64_t j = start; j < stop; ++j) join(j);
-        }
+        product = __builtin_expect(stop - start > read_whole, false)
+                      ? columns.search(start, stop, a_idx + a_start, a_idx + a_stop, m.column_order)
+                      : columns.read(start, stop);
       }
-      if constexpr (!a_valued && !b_valued) sum = static_cast<Out>(common);
-      c_values[k] = static_cast<Out>(sum);
-      if (common == 0 && m.mark_zombies) {
+      if constexpr (!a_valued && !b_valued) product.sum = static_cast<Out>(product.terms);
+      c_values[k] = static_cast<Out>(product.sum);
+      if (product.terms == 0 && m.mark_zombies) {
         c_idx[k] = -1;
         ++zombies;
       }
     }
-    for (int64_t k = a_ptr[i]; k < a_ptr[i + 1]; ++k) row.clear_around(a_idx[k]);
+    for (int64_t k = a_start; k < a_stop; ++k) row.clear_around(a_idx[k]);
   }
   return zombies;
 }

@@ -48,25 +48,6 @@ int32_t copy_structure(const Form& mask, int64_t rows, int64_t nnz, int32_t outp
   return OZR_GRAPH_SUCCESS;
 }
 
-bool has_searched_rows(const View& m) {
-  constexpr int32_t length = kernel::longest_read_whole;
-  return m.form->ptr.type() == OZR_GRAPH_INDEX32 ? kernel::has_longer_rows<int32_t>(m.rows, m.form->ptr.data(), length)
-                                                 : kernel::has_longer_rows<int64_t>(m.rows, m.form->ptr.data(), length);
-}
-
-bool rows_ascend(const View& m, const kernel::CompressedRows& rows, int64_t threads) {
-  const bool narrow = m.form->idx.type() == OZR_GRAPH_INDEX32;
-  const auto check = m.form->ptr.type() == OZR_GRAPH_INDEX32
-                         ? (narrow ? kernel::rows_ascend<int32_t, int32_t> : kernel::rows_ascend<int32_t, int64_t>)
-                         : (narrow ? kernel::rows_ascend<int64_t, int32_t> : kernel::rows_ascend<int64_t, int64_t>);
-  std::atomic<bool> all{true};
-  run_team(threads, [&](Team team) {
-    const Range mine = block_split(m.rows, team.size, team.rank);
-    if (!check(mine.first, mine.end(), rows)) all = false;
-  });
-  return all;
-}
-
 // Whether the columns of B that the mask asks for are so long that it pays to look for a shorter way, row by row.
 bool has_long_columns(const Form& mask, int64_t rows, const Form& b) {
   const int64_t first = mask.ptr.index_at(0), end = mask.ptr.index_at(rows), nnz = end - first, step = nnz / 256 + 1;
@@ -158,6 +139,9 @@ int32_t masked_product(int32_t output, graph_matrix_handle* c, graph_matrix_hand
   const View right_rows = view_of(b, !b_by_columns);
   const bool rows_serve = !no_entries && right_rows.form->ptr && right_rows.form->usable(b->nnz, b_structure) &&
                           check_types(*right.form, *right_rows.form, b_structure) == OZR_GRAPH_SUCCESS;
+  const int64_t searchable = no_entries ? 0 : right.form->ptr.index_at(right.rows) / kernel::longest_read_whole;
+  const WorkArray<uint8_t> column_order(searchable > 0 ? searchable + 1 : -1);
+  if (column_order) std::fill_n(column_order.data(), searchable + 1, 0);
   const kernel::MaskedProduct product{
       left_rows,
       right_columns,
@@ -170,8 +154,7 @@ int32_t masked_product(int32_t output, graph_matrix_handle* c, graph_matrix_hand
       mask_values && flags ? reinterpret_cast<const uint8_t*>(mask_values) + base : nullptr,
       mask_values && !flags ? mask_values + base * value_size : nullptr,
       !keeps_mask,
-      !no_entries && has_searched_rows(right) && rows_ascend(left, left_rows, threads) &&
-          rows_ascend(right, right_columns, threads)};
+      column_order.data()};
   if (!no_entries && mask == a && fits_blocks(output, a, b, d)) {
     OZR_ROAD("graph.mxm.blocks");
     status = multiply_blocks(output, a, product, threads);
