@@ -48,13 +48,41 @@ template <class I>
   }
 }
 
+// Adds up the terms of row i, each where `marker` has its column's place.
+template <class Out, class P, class I, class V, class T>
+[[gnu::always_inline]] inline void sum_terms(int64_t i, const CompressedRows& a, const CompressedRows& b,
+                                             const int64_t* marker, T* sums) {
+  const auto *a_ptr = static_cast<const P*>(a.ptr), *b_ptr = static_cast<const P*>(b.ptr);
+  const auto *a_idx = static_cast<const I*>(a.idx), *b_idx = static_cast<const I*>(b.idx);
+  const auto *a_values = static_cast<const V*>(a.values), *b_values = static_cast<const V*>(b.values);
+  for (int64_t k = a_ptr[i]; k < a_ptr[i + 1]; ++k) {
+    const Out factor = convert<Out>(a_values[k]);
+    for (int64_t j = b_ptr[a_idx[k]]; j < b_ptr[a_idx[k] + 1]; ++j) {
+      T& sum = sums[marker[b_idx[j]]];
+      sum = add(sum, static_cast<T>(multiply(factor, convert<Out>(b_values[j]))));
+    }
+  }
+}
+
+// The same for a row of `count` places from `start` on, for so many terms that sums of C's type would lose digits.
+// False without memory.
+template <class Out, class P, class I, class V>
+[[gnu::noinline]] bool sum_many_terms(int64_t i, const CompressedRows& a, const CompressedRows& b,
+                                      const int64_t* marker, Out* values, int64_t start, int64_t count) {
+  const WorkArray<Sum<Out>> sums(count);
+  if (!sums) return false;
+  std::fill_n(sums.data(), count, 0);
+  sum_terms<Out, P, I, V>(i, a, b, marker, sums.data() - start);
+  std::copy_n(sums.data(), count, values + start);
+  return true;
+}
+
 // Fills rows whose places are known, columns ascending.
 template <class Out, class P, class I, class V>
 void fill_product_rows(int64_t first, int64_t end, const CompressedRows& a, const CompressedRows& b,
                        const void* c_ptr_any, void* c_idx_any, void* c_values_any, int64_t* marker) {
   const auto *a_ptr = static_cast<const P*>(a.ptr), *b_ptr = static_cast<const P*>(b.ptr);
   const auto *a_idx = static_cast<const I*>(a.idx), *b_idx = static_cast<const I*>(b.idx);
-  const auto *a_values = static_cast<const V*>(a.values), *b_values = static_cast<const V*>(b.values);
   const P* c_ptr = static_cast<const P*>(c_ptr_any);
   I* c_idx = static_cast<I*>(c_idx_any);
   Out* c_values = static_cast<Out*>(c_values_any);
@@ -72,24 +100,12 @@ void fill_product_rows(int64_t first, int64_t end, const CompressedRows& a, cons
     if (constexpr int64_t few = 32; filled - start < few) std::sort(c_idx + start, c_idx + filled);
     else sort_columns(c_idx + start, c_idx + filled, marker, start);
     for (int64_t p = start; p < filled; ++p) marker[c_idx[p]] = p;
-    const auto sum_terms = [&]<class S>(S* sums) {  // the place `start` of C is the first of them
-      std::fill_n(sums, filled - start, S(0));
-      for (int64_t k = a_ptr[i]; k < a_ptr[i + 1]; ++k) {
-        const Out factor = convert<Out>(a_values[k]);
-        for (int64_t j = b_ptr[a_idx[k]]; j < b_ptr[a_idx[k] + 1]; ++j) {
-          S& sum = sums[marker[b_idx[j]] - start];
-          sum = add(sum, static_cast<S>(multiply(factor, convert<Out>(b_values[j]))));
-        }
-      }
-    };
     if constexpr (!std::is_same_v<Out, Sum<Out>>)
-      if (a_ptr[i + 1] - a_ptr[i] > most_terms)
-        if (const WorkArray<Sum<Out>> sums(filled - start); sums) {
-          sum_terms(sums.data());
-          std::copy_n(sums.data(), filled - start, c_values + start);
-          continue;
-        }
-    sum_terms(c_values + start);
+      if (a_ptr[i + 1] - a_ptr[i] > most_terms &&
+          sum_many_terms<Out, P, I, V>(i, a, b, marker, c_values, start, filled - start))
+        continue;
+    std::fill(c_values + start, c_values + filled, Out(0));
+    sum_terms<Out, P, I, V>(i, a, b, marker, c_values);
   }
 }
 
@@ -121,22 +137,6 @@ bool masked_out(const MaskedProduct& m, int64_t place) {
 // A column of B that is this many times longer than a row of A isn't read whole for it, but searched.
 inline constexpr int64_t longest_read_whole = 64;
 
-template <class I>
-bool ascends(const I* first, const I* last) {  // without repeated entries
-  return std::adjacent_find(first, last, std::greater_equal<I>()) == last;
-}
-
-// The same for a column of B, starting at `place`. It is looked at once, by whoever comes first: so long a column has
-// a word of column_order to itself.
-template <class I>
-bool column_ascends(uint8_t* column_order, int64_t place, const I* first, const I* last) {
-  enum : uint8_t { unknown, yes, no };
-  const std::atomic_ref order(column_order[place / longest_read_whole]);
-  uint8_t known = order.load(std::memory_order_relaxed);
-  if (known == unknown) order.store(known = ascends(first, last) ? yes : no, std::memory_order_relaxed);
-  return known == yes;
-}
-
 // A row of A spread out, so that columns of B can be in any order: bits for the columns it has, and their values.
 template <class Out>
 struct SpreadRow {
@@ -147,55 +147,84 @@ struct SpreadRow {
   void clear_around(int64_t column) const { bits[column >> 6] = 0; }
 };
 
-template <class Out>
+template <class T>
 struct DotProduct {
-  Sum<Out> sum = 0;
+  T sum = 0;
   int64_t terms = 0;
 };
 
-// The entries of B by columns, as a row of A meets them.
+// A row of A, spread out, times the columns of B.
 template <class Out, bool a_valued, bool b_valued, class I, class V>
-struct Columns {
+struct RowTimesColumns {
   SpreadRow<Out> row;
   const I* idx;
   const V* values;
 
-  [[gnu::always_inline]] void meet(int64_t j, DotProduct<Out>& product) const {
+  RowTimesColumns(const MaskedProduct& m, SpreadRow<Out> row_)
+      : row(row_), idx(static_cast<const I*>(m.b.idx)), values(static_cast<const V*>(m.b.values)) {}
+
+  template <class T>
+  [[gnu::always_inline]] void meet(int64_t j, DotProduct<T>& product) const {
     const int64_t l = idx[j];
     if constexpr (!a_valued && !b_valued) {
       product.terms += row.has(l);
     } else if (row.has(l)) {
       ++product.terms;
       const Out right = b_valued ? convert<Out>(values[j]) : Out(1);
-      product.sum = add(product.sum, Sum<Out>(a_valued ? multiply(row.values[l], right) : right));
+      product.sum = add(product.sum, T(a_valued ? multiply(row.values[l], right) : right));
     }
   }
-  DotProduct<Out> read(int64_t start, int64_t stop) const {
-    DotProduct<Out> product;
+  template <class T>
+  DotProduct<T> read(int64_t start, int64_t stop) const {
+    DotProduct<T> product;
     for (int64_t j = start; j < stop; ++j) meet(j, product);
     return product;
   }
-  // The same for a long column, in which the few entries of the row are searched. Apart, it spares others registers.
-  [[gnu::noinline]] DotProduct<Out> search(int64_t start, int64_t stop, const I* a, const I* a_end,
-                                           uint8_t* column_order) const {
-    const I *from = idx + start, *const last = idx + stop;
-    if (!ascends(a, a_end) || !column_ascends(column_order, start, from, last)) return read(start, stop);
-    DotProduct<Out> product;
-    for (; a < a_end; ++a) {
-      from = std::lower_bound(from, last, *a);
-      if (from != last && *from == *a) meet(from - idx, product);
-    }
-    return product;
-  }
 };
+
+// Whether a column of B ascends that starts at `place`. It is looked at once, by whoever comes first: a column that is
+// searched is so long that it has a word of column_order to itself.
+template <class I>
+bool column_ascends(uint8_t* column_order, int64_t place, const I* first, const I* last) {
+  enum : uint8_t { unknown, yes, no };
+  const std::atomic_ref order(column_order[place / longest_read_whole]);
+  uint8_t known = order.load(std::memory_order_relaxed);
+  if (known == unknown) {
+    known = std::adjacent_find(first, last, std::greater_equal<I>()) == last ? yes : no;  // repeated entries don't
+    order.store(known, std::memory_order_relaxed);
+  }
+  return known == yes;
+}
+
+// Row i of A times a column of B that is long, or far longer than the row. A column with most vertices of a graph would
+// be read whole for most rows, and is searched for their few entries instead. Apart, it leaves others their registers.
+template <class Out, bool a_valued, bool b_valued, class P, class I, class V>
+[[gnu::noinline]] DotProduct<Out> long_product(const MaskedProduct& m, SpreadRow<Out> row, int64_t i, int64_t start,
+                                               int64_t stop) {
+  const RowTimesColumns<Out, a_valued, b_valued, I, V> b(m, row);
+  const P* a_ptr = static_cast<const P*>(m.a.ptr);
+  const I* a = static_cast<const I*>(m.a.idx) + a_ptr[i];
+  const int64_t count = a_ptr[i + 1] - a_ptr[i];
+  if (count == 0) return {};
+  const I *from = b.idx + start, *const last = b.idx + stop;
+  DotProduct<Sum<Out>> product;
+  bool searched =
+      m.column_order && stop - start > longest_read_whole * count && column_ascends(m.column_order, start, from, last);
+  for (int64_t k = 0; searched && k < count; ++k) {
+    from = std::lower_bound(from, last, a[k]);
+    if (from != last && *from == a[k]) b.meet(from - b.idx, product);
+    searched = k == 0 || a[k - 1] < a[k];
+  }
+  if (!searched) product = b.template read<Sum<Out>>(start, stop);
+  return {static_cast<Out>(product.sum), product.terms};
+}
 
 template <class Out, bool a_valued, bool b_valued, class P, class I, class V>
 int64_t masked_rows(int64_t first, int64_t end, const MaskedProduct& m, SpreadRow<Out> row) {
   const auto *a_ptr = static_cast<const P*>(m.a.ptr), *b_ptr = static_cast<const P*>(m.b.ptr);
   const auto* a_idx = static_cast<const I*>(m.a.idx);
   const auto* a_values = static_cast<const V*>(m.a.values);
-  const Columns<Out, a_valued, b_valued, I, V> columns{row, static_cast<const I*>(m.b.idx),
-                                                       static_cast<const V*>(m.b.values)};
+  const RowTimesColumns<Out, a_valued, b_valued, I, V> b(m, row);
   const P* c_ptr = static_cast<const P*>(m.c_ptr);
   I* c_idx = static_cast<I*>(m.c_idx);
   Out* c_values = static_cast<Out*>(m.c_values);
@@ -204,32 +233,30 @@ int64_t masked_rows(int64_t first, int64_t end, const MaskedProduct& m, SpreadRo
   for (int64_t i = first; i < end; ++i) {
     const int64_t c_stop = c_ptr[i + 1];
     if (c_ptr[i] == c_stop) continue;
-    const int64_t a_start = a_ptr[i], a_stop = a_ptr[i + 1];
-    for (int64_t k = a_start; k < a_stop; ++k) {
+    for (int64_t k = a_ptr[i]; k < a_ptr[i + 1]; ++k) {
       if constexpr (a_valued) {
         Out& value = row.values[a_idx[k]];
         value = add(row.has(a_idx[k]) ? value : Out(0), convert<Out>(a_values[k]));  // repeated entries add up
       }
       row.set(a_idx[k]);
     }
-    // A column with most vertices of a graph would else be read whole for most rows.
-    const int64_t read_whole = m.column_order ? longest_read_whole * (a_stop - a_start) : INT64_MAX;
+    const int64_t longest = std::min(most_terms, longest_read_whole * (a_ptr[i + 1] - a_ptr[i]));
     for (int64_t k = c_ptr[i]; k < c_stop; ++k) {
       DotProduct<Out> product;
-      if (a_start != a_stop && !masked_out<Out>(m, k)) {
+      if (!masked_out<Out>(m, k)) {
         const int64_t start = b_ptr[c_idx[k]], stop = b_ptr[c_idx[k] + 1];
-        product = __builtin_expect(stop - start > read_whole, false)
-                      ? columns.search(start, stop, a_idx + a_start, a_idx + a_stop, m.column_order)
-                      : columns.read(start, stop);
+        product = __builtin_expect(stop - start > longest, false)
+                      ? long_product<Out, a_valued, b_valued, P, I, V>(m, row, i, start, stop)
+                      : b.template read<Out>(start, stop);
       }
       if constexpr (!a_valued && !b_valued) product.sum = static_cast<Out>(product.terms);
-      c_values[k] = static_cast<Out>(product.sum);
+      c_values[k] = product.sum;
       if (product.terms == 0 && m.mark_zombies) {
         c_idx[k] = -1;
         ++zombies;
       }
     }
-    for (int64_t k = a_start; k < a_stop; ++k) row.clear_around(a_idx[k]);
+    for (int64_t k = a_ptr[i]; k < a_ptr[i + 1]; ++k) row.clear_around(a_idx[k]);
   }
   return zombies;
 }
