@@ -33,6 +33,13 @@ struct Moves {
     }
   }
 
+  static void copy(Lines<const R> from, int64_t n, Lines<R> to) {
+    for (; n > 0; --n, from.at += from.stride, to.at += to.stride) {
+      const Vector a = at(from.at), b = at(from.at + from.distance);
+      put(to.at, a), put(to.at + to.distance, b);
+    }
+  }
+
   static void store(const R* from, int64_t n, int64_t count, Lines<R> out, bool swap, R scale) {
     const R *const re = from + (swap ? V : 0), *const im = from + (swap ? 0 : V);
     if (count == V && out.side_by_side()) {
@@ -106,6 +113,11 @@ void Group<R>::load(Lines<const R> in, int64_t n, int64_t count, R* to, bool swa
 template <class R>
 void Group<R>::store(const R* from, int64_t n, int64_t count, Lines<R> out, bool swap, R scale) {
   with_vectors([&]<int bytes> { Moves<R, bytes>::store(from, n, count, out, swap, scale); });
+}
+
+template <class R>
+void Group<R>::copy(Lines<const R> from, int64_t n, Lines<R> to) {
+  with_vectors([=]<int bytes> { Moves<R, bytes>::copy(from, n, to); });
 }
 
 template <class R>

@@ -53,8 +53,9 @@ class LinePlan {
   // Whether a group of these lines is better off side by side than one by one.
   bool side_by_side(Lines<const R> in, Lines<const R> out, int64_t count) const {
     const bool neighbours = in.distance < in.stride && out.distance < out.stride;
-    if (n_ > side_by_side_limit && (!neighbours || 2 * count <= lanes<R>())) return false;
-    return direct_.length() > 0 && count >= lanes<R>() / 2;
+    const bool many = 2 * count > lanes<R>() || count >= 8;  // they make up for more passes through the outer caches
+    const int64_t limit = !neighbours ? side_by_side_limit : many ? neighbours_limit : 2 * side_by_side_limit;
+    return direct_.length() > 0 && count >= lanes<R>() / 2 && n_ <= limit;
   }
 
   // Input and output may be the same lines, but must not overlap otherwise.
