@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "common/splits.h"
+#include "common/vectors.h"
 #include "core/service/call_report.h"
 #include "ozr/data.h"
 #include "ozr/threaders.h"
@@ -12,6 +13,7 @@ namespace {
 constexpr int64_t fewest = 4096;  // sites of a thread
 constexpr int64_t together = 16;  // sites looked for at once
 
+// Piece p of the line lies between the points p and p + 1; the first and the last one also serve what lies beyond them.
 struct Interpolation {
   int64_t n;
   const double *x, *y;
@@ -20,73 +22,95 @@ struct Interpolation {
   double* values;
   int64_t *outside, found, pieces;
 
-  bool beyond(double site) const { return !(site >= x[0] && site <= x[n - 1]); }  // also one that is no number
-  bool is_before(double site, int64_t right) const {
-    return (right == 0 || x[right - 1] <= site) && (right == n || site < x[right]);
+  int64_t last_piece() const { return n - 2; }
+
+  // Takes the sites from i to `end` that lie on a piece, and gives the first that doesn't. By far the most usual case,
+  // and no step waits for the one before. Those before `known` were found there, even if x doesn't ascend.
+  int64_t follow(int64_t i, int64_t end, int64_t piece, int64_t known) const {
+    const double from = x[piece], to = x[piece + 1], start = y[piece], stop = y[piece + 1];
+    const bool first = piece == 0, last = piece == last_piece();
+    for (; i < end && (((first || from <= sites[i]) && (last || sites[i] < to)) || i < known); ++i) {
+      const double site = sites[i];
+      values[i] = site >= to ? stop : site <= from ? start : start + (site - from) / (to - from) * (stop - start);
+    }
+    return i;
   }
-  // Those that follow look for the first point to the right of a site. Many sites lie near the one before, whose point
-  // was `right`; -1 if it lies further off.
-  int64_t walk(double site, int64_t right) const {
+  // Many sites lie near the one before, which lay on `piece`. -1 if this one lies further off.
+  int64_t walk(double site, int64_t piece) const {
     constexpr int64_t near = 8;
     if (n < 2 * near) return -1;  // so few points are searched sooner
-    const int64_t first = std::max(right - near, int64_t{0}), end = std::min(right + near, n);
-    if ((first > 0 && !(x[first] <= site)) || (end < n && !(site < x[end - 1]))) return -1;
-    while (right < end && x[right] <= site) ++right;
-    while (right > first && site < x[right - 1]) --right;
-    return right;
+    const int64_t first = std::max(piece - near, int64_t{0}), last = std::min(piece + near, last_piece());
+    if ((first > 0 && !(x[first] <= site)) || (last < last_piece() && !(site < x[last + 1]))) return -1;
+    while (piece < last && x[piece + 1] <= site) ++piece;
+    while (piece > first && site < x[piece]) --piece;
+    return piece;
   }
   // By halves without a branch: for sites in no order, every second one would be foreseen wrongly. Each step waits for
   // the one before, so several sites take theirs together.
-  void search(const double* site, int64_t* right) const {
-    const double* part[together];
-    std::fill_n(part, together, x);
-    int64_t points = n;
+  void search(const double* site, int64_t* piece) const {
+    std::fill_n(piece, together, 0);
+    int64_t points = last_piece();  // those between two pieces
     for (int64_t half; (half = points / 2) > 0; points -= half)
-      for (int k = 0; k < together; ++k) part[k] += (part[k][half - 1] <= site[k]) * half;
-    for (int k = 0; k < together; ++k) right[k] = part[k] - x + (*part[k] <= site[k]);
+      for (int k = 0; k < together; ++k) piece[k] += (x[piece[k] + half] <= site[k]) * half;
+    for (int k = 0; k < together && points > 0; ++k) piece[k] += x[piece[k] + 1] <= site[k];
   }
-  double at(double site, int64_t right) const {
-    if (std::isnan(site)) return site;
-    if (right == 0) return y[0];
-    if (right == n) return y[n - 1];
-    if (site == x[right - 1]) return y[right - 1];  // whatever the next value is
-    const double share = (site - x[right - 1]) / (x[right] - x[right - 1]);
-    return y[right - 1] + share * (y[right] - y[right - 1]);
+  // The values there, again without a branch.
+  void at(const double* site, const int64_t* piece, double* value) const {
+    using Two = ozr::simd::Vector<double, 16>;  // which every processor has, so that values are the same as alone
+    const auto ends = [piece](const double* of, int k, Two& first, Two& second) {
+      const Two a = ozr::vector_at<16>(of + piece[k]), b = ozr::vector_at<16>(of + piece[k + 1]);
+      first = __builtin_shufflevector(a, b, 0, 2);
+      second = __builtin_shufflevector(a, b, 1, 3);
+    };
+    for (int k = 0; k < together; k += 2) {
+      Two from, to, start, stop;
+      ends(x, k, from, to);
+      ends(y, k, start, stop);
+      const Two place = ozr::vector_at<16>(site + k);
+      const auto before = place <= from, after = place >= to;
+      const Two share = (place - from) / (to - from);
+      const Two between = start + share * (stop - start);
+      ozr::vector_at<16>(value + k) = after ? stop : before ? start : between;
+    }
   }
 };
 
 void note_outside(void* context, void* first, void* last, void*) {
   Interpolation& job = *static_cast<Interpolation*>(context);
-  for (const auto* site = static_cast<const double*>(first); site != last; ++site) {
-    if (!job.beyond(*site)) continue;
-    if (job.outside) job.outside[job.found] = site - job.sites;
-    ++job.found;
-  }
+  const auto* site = static_cast<const double*>(first);
+  const int64_t count = static_cast<const double*>(last) - site;
+  const auto beyond = [least = job.x[0], most = job.x[job.n - 1]](double at) {
+    return !((at >= least) & (at <= most));  // also one that is no number
+  };
+  int64_t left = 0;
+  for (int64_t i = 0; i < count; ++i) left += beyond(site[i]);
+  job.found += left;
+  if (!job.outside) return;
+  for (int64_t* to = job.outside + job.found - left; left > 0; ++site)
+    if (beyond(*site)) *to++ = site - job.sites, --left;
 }
 
 // One for each thread: only after all its values does it wait for the threads before.
 void one_piece(int64_t p, int64_t, int64_t, void* context) {
   Interpolation& job = *static_cast<Interpolation*>(context);
   const ozr::Range mine = ozr::block_split(job.count, job.pieces, p);
-  for (int64_t i = mine.first, last = 0; i < mine.end();) {
+  for (int64_t i = mine.first, piece = 0, known = 0; (i = job.follow(i, mine.end(), piece, known)) < mine.end();) {
     const double* const site = job.sites + i;
-    if (job.is_before(*site, last)) {  // by far the usual case, and no step waits for the one before
-      job.values[i++] = job.at(*site, last);
-      continue;
+    known = i + 1;
+    if (const int64_t near = job.walk(*site, piece); near >= 0) {
+      piece = near;
+    } else if (mine.count < together) {  // calls in a row often ask for neighbours, which branches foresee
+      piece = std::upper_bound(job.x + 1, job.x + job.n - 1, *site) - (job.x + 1);
+    } else {
+      int64_t pieces[together];
+      double values[together];
+      const int64_t first = std::min(i, mine.end() - together);  // the last ones with some before them
+      job.search(job.sites + first, pieces);
+      job.at(job.sites + first, pieces, values);
+      std::copy(values + (i - first), values + together, job.values + i);  // which may lie where the sites do
+      piece = pieces[together - 1];
+      i = first + together;
     }
-    if (const int64_t near = job.walk(*site, last); near >= 0) {
-      job.values[i++] = job.at(*site, last = near);
-      continue;
-    }
-    if (mine.count < together) {  // calls in a row often ask for neighbours, which branches foresee
-      last = std::upper_bound(job.x, job.x + job.n, *site) - job.x;
-      job.values[i++] = job.at(*site, last);
-      continue;
-    }
-    int64_t right[together];
-    const int64_t first = std::min(i, mine.end() - together);  // the last ones with some before them
-    job.search(job.sites + first, right);
-    for (; i < first + together; ++i) job.values[i] = job.at(job.sites[i], last = right[i - first]);
   }
   double* const sites = const_cast<double*>(job.sites);
   ozr_df_serv_threader_ordered(&job, sites + mine.first, sites + mine.end(), nullptr, note_outside);
@@ -98,6 +122,8 @@ extern "C" int64_t ozr_df_dinterpolate(int64_t n, const double* x, const double*
                                        double* values, int64_t* outside) {
   const ozr::core::CallReport report("ozr_df_dinterpolate");
   if (n < 1 || count < 1) return 0;
+  const double twice_x[] = {x[0], x[0]}, twice_y[] = {y[0], y[0]};
+  if (n == 1) n = 2, x = twice_x, y = twice_y;
   const int64_t threads = ozr_df_serv_threader_get_num_threads_limit();
   const int64_t pieces = std::clamp<int64_t>(count / fewest, 1, std::max<int64_t>(threads, 1));
   Interpolation job{n, x, y, count, sites, values, outside, 0, pieces};
