@@ -24,10 +24,10 @@ struct SmallSystem {
 };
 
 // Right-hand sides that are solved together: line i holds unknown i of them all.
-template <class R, int bytes>
+template <class R, int bytes, int vectors>
 struct SideGroup {
   using Vector = simd::Vector<R, bytes>;
-  static constexpr int lanes = bytes / sizeof(R), vectors = vector_registers<bytes> == 32 ? 4 : 3;
+  static constexpr int lanes = bytes / sizeof(R);
   static constexpr int64_t sides = vectors * lanes;
 
   alignas(bytes) R lines[most_unknowns][sides];
@@ -83,21 +83,26 @@ struct SideGroup {
         for (int64_t l = 0; l < count; ++l) one(i, l, values[i * s.unknown_step + l]);
       return;
     }
-    const int64_t whole = std::abs(s.unknown_step) == 1 ? s.unknowns / lanes * lanes : 0;
-    for (int64_t l = 0; l + lanes <= count; l += lanes)
-      for (int64_t i = 0; i < whole; i += lanes) {
-        const int64_t lowest = s.unknown_step > 0 ? i : i + lanes - 1;  // in memory
-        R *const value = values + lowest * s.unknown_step + l * s.side_step, *const line = lines[lowest] + l;
-        if constexpr (fetch) copy_square(value, s.side_step, line, s.unknown_step * sides, alpha);
-        else copy_square(line, s.unknown_step * sides, value, s.side_step, alpha);
-      }
+    if (std::abs(s.unknown_step) == 1 && std::min(s.unknowns, count) >= lanes) {
+      for (int64_t l = 0; l < count; l += lanes)
+        for (int64_t i = 0; i < s.unknowns; i += lanes)  // the last squares overlap others
+          move_square<fetch>(s, std::min(i, s.unknowns - lanes), std::min(l, count - lanes), values, alpha);
+      return;
+    }
     for (int64_t l = 0; l < count; ++l)
-      for (int64_t i = l < count / lanes * lanes ? whole : 0; i < s.unknowns; ++i)
-        one(i, l, values[i * s.unknown_step + l * s.side_step]);
+      for (int64_t i = 0; i < s.unknowns; ++i) one(i, l, values[i * s.unknown_step + l * s.side_step]);
   }
 
  private:
   Vector at(int64_t i, int q) const { return vector_at<bytes>(lines[i] + q * lanes); }
+
+  template <bool fetch>
+  void move_square(const SmallSystem<R>& s, int64_t i, int64_t l, R* values, R alpha) {
+    const int64_t lowest = s.unknown_step > 0 ? i : i + lanes - 1;  // in memory
+    R *const value = values + lowest * s.unknown_step + l * s.side_step, *const line = lines[lowest] + l;
+    if constexpr (fetch) copy_square(value, s.side_step, line, s.unknown_step * sides, alpha);
+    else copy_square(line, s.unknown_step * sides, value, s.side_step, alpha);
+  }
 
   static void copy_square(const R* from, int64_t from_step, R* to, int64_t to_step, R factor) {  // transposed
     Vector square[lanes];
@@ -108,6 +113,19 @@ struct SideGroup {
     for (int r = 0; r < lanes; ++r) vector_at<bytes>(to + r * to_step) = square[r];
   }
 };
+
+template <bool solves, int bytes, int vectors, class R>
+void run_groups(const SmallSystem<R>& s, int64_t n, const R* factors, R alpha) {
+  SideGroup<R, bytes, vectors> group;
+  for (int64_t i = 0; i < n; ++i) std::fill_n(group.lines[i], group.sides, R(0));
+  for (int64_t first = 0; first < s.sides; first += group.sides) {
+    const int64_t count = std::min(group.sides, s.sides - first);
+    group.template move<true>(s, first, count, solves ? alpha : R(1));
+    if constexpr (solves) group.solve(n, factors);
+    else group.multiply(n, factors);
+    group.template move<false>(s, first, count, solves ? R(1) : alpha);
+  }
+}
 
 // values := the solutions for alpha * values, or alpha * triangle * values.
 template <bool solves, class R>
@@ -122,15 +140,9 @@ void run_small(const SmallSystem<R>& s, R alpha) {
   }
   std::fill(factors + s.unknowns * most_unknowns, factors + n * most_unknowns, R(0));
   with_vectors([&]<int bytes> {
-    SideGroup<R, bytes> group;
-    for (int64_t i = 0; i < n; ++i) std::fill_n(group.lines[i], group.sides, R(0));
-    for (int64_t first = 0; first < s.sides; first += group.sides) {
-      const int64_t count = std::min(group.sides, s.sides - first);
-      group.template move<true>(s, first, count, solves ? alpha : R(1));
-      if constexpr (solves) group.solve(n, factors);
-      else group.multiply(n, factors);
-      group.template move<false>(s, first, count, solves ? R(1) : alpha);
-    }
+    constexpr int few = 2, many = vector_registers<bytes> == 32 ? 4 : 3;
+    if (s.sides * sizeof(R) <= few * bytes) run_groups<solves, bytes, few>(s, n, factors, alpha);
+    else run_groups<solves, bytes, many>(s, n, factors, alpha);
   });
 }
 

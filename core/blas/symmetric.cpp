@@ -37,6 +37,18 @@ int64_t least_order() {
   return std::max<int64_t>(48, 2 * strip_kernels<T>().rows);
 }
 
+// One triangle of C := W + beta*C, whose elements have that many parts. W has no gaps between its columns.
+template <class R>
+OZR_HOT void add_triangle(int64_t n, bool lower, int64_t parts, const R* __restrict w, R beta, R* __restrict c,
+                          int64_t ldc) {
+  for (int64_t j = 0; j < n; ++j, w += n * parts, c += ldc * parts) {
+    const int64_t first = lower ? j * parts : 0, end = lower ? n * parts : (j + 1) * parts;
+    if (beta == R(0)) std::copy(w + first, w + end, c + first);
+    else
+      for (int64_t i = first; i < end; ++i) c[i] = w[i] + beta * c[i];
+  }
+}
+
 // The triangle of alpha*op(A)*op(B) + beta*C, where op(B) is the transpose of an operand like A.
 template <class T, bool hermitian>
 struct TriangleUpdate {
@@ -76,17 +88,33 @@ struct TriangleUpdate {
     return is_sound(lda, ldb) && n * n <= most_elements && k <= deepest_small_multiply && !cbwr::strict();
   }
   void add_small(T alpha, const T* a, int64_t lda, const T* b, int64_t ldb, T beta, bool both) const {
-    alignas(64) real_t<T> memory[most_elements * (sizeof(T) / sizeof(real_t<T>))];
+    using R = real_t<T>;
+    alignas(64) R memory[most_elements * parts];
     T* const w = reinterpret_cast<T*>(memory);
     const char *const turned = hermitian ? "C" : "T", *const plain = "N";
-    multiply_small<T>(
-        {trans == 0 ? plain : turned, trans == 0 ? turned : plain, n, n, k, alpha, a, lda, b, ldb, T(0), w, n});
+    const auto multiply = [&](T factor, const T* x, int64_t ldx, const T* y, int64_t ldy, T old) {
+      multiply_small<T>(
+          {trans == 0 ? plain : turned, trans == 0 ? turned : plain, n, n, k, factor, x, ldx, y, ldy, old, w, n});
+    };
+    multiply(alpha, a, lda, b, ldb, T(0));
+    constexpr int64_t shallow = 12;  // a second product takes less time than to turn the first one
+    if (both && k <= shallow) multiply(hermitian ? conjugate(alpha) : alpha, b, ldb, a, lda, T(1));
+    else if (both) add_transpose(w);
+    if (std::imag(beta) != 0) {
+      scale(n, n, beta, target);
+      beta = 1;
+    }
+    add_triangle<R>(n, part.lower, parts, memory, std::real(beta), reinterpret_cast<R*>(target.c), target.ld);
+    for (int64_t j = 0; j < n; ++j) target.clear_imaginary({j, 1}, j);
+  }
+
+ private:
+  static constexpr int64_t parts = sizeof(T) / sizeof(real_t<T>);
+
+  void add_transpose(T* w) const {
     for (int64_t j = 0; j < n; ++j)
-      for (int64_t i = part.lower ? j : 0, end = part.lower ? n : j + 1; i < end; ++i) {
-        T sum = w[i + j * n];
-        if (both) sum += hermitian ? conjugate(w[j + i * n]) : w[j + i * n];
-        target.write(i, j, beta == T(0) ? sum : beta * target.read(i, j) + sum);
-      }
+      for (int64_t i = part.lower ? j : 0, end = part.lower ? n : j + 1; i < end; ++i)
+        w[i + j * n] += hermitian ? conjugate(w[j + i * n]) : w[j + i * n];
   }
 };
 

@@ -7,6 +7,7 @@
 
 #include <algorithm>
 
+#include "common/splits.h"
 #include "common/switches.h"
 #include "core/blas/engine/matrix.h"
 #include "core/blas/engine/strips.h"
@@ -59,28 +60,28 @@ struct Target {
   int64_t ld;
   const Triangle* part = nullptr;  // null: all of C
 
-  T read(int64_t i, int64_t j) const {
-    const T x = c[i + j * ld];
-    return part && part->hermitian && j == i + part->diagonal ? T(std::real(x)) : x;
+  // Those of rows i .. i+h-1 that belong to the product in column j.
+  Range rows(int64_t i, int64_t h, int64_t j) const {
+    if (!part) return {i, h};
+    const int64_t diagonal = j - part->diagonal;
+    const int64_t first = part->lower ? std::clamp(diagonal, i, i + h) : i;
+    return {first, (part->lower ? i + h : std::clamp(diagonal + 1, i, i + h)) - first};
   }
-  void write(int64_t i, int64_t j, T x) const {
-    if (part && !part->keeps(i, j)) return;
-    c[i + j * ld] = part && part->hermitian && j == i + part->diagonal ? T(std::real(x)) : x;
+  void clear_imaginary(Range rows, int64_t j) const {
+    if (!part || !part->hermitian) return;
+    const int64_t i = j - part->diagonal;
+    if (i >= rows.first && i < rows.end()) c[i + j * ld] = T(std::real(c[i + j * ld]));
   }
 
   // The h x w corner of a tile that begins at (i, j).
   void load(int64_t i, int64_t h, int64_t j, int64_t w, T* tile, int64_t tile_ld) const {
-    for (int64_t y = 0; y < w; ++y, tile += tile_ld) {
-      if (part)
-        for (int64_t x = 0; x < h; ++x) tile[x] = read(i + x, j + y);
-      else std::copy_n(c + i + (j + y) * ld, h, tile);
-    }
+    for (int64_t y = 0; y < w; ++y) std::copy_n(c + i + (j + y) * ld, h, tile + y * tile_ld);
   }
   void store(int64_t i, int64_t h, int64_t j, int64_t w, const T* tile, int64_t tile_ld) const {
-    for (int64_t y = 0; y < w; ++y, tile += tile_ld) {
-      if (part)
-        for (int64_t x = 0; x < h; ++x) write(i + x, j + y, tile[x]);
-      else std::copy_n(tile, h, c + i + (j + y) * ld);
+    for (int64_t y = 0; y < w; ++y) {
+      const Range kept = rows(i, h, j + y);
+      std::copy_n(tile + kept.first - i + y * tile_ld, kept.count, c + kept.first + (j + y) * ld);
+      clear_imaginary(kept, j + y);
     }
   }
 };
@@ -89,15 +90,13 @@ template <class T>
 void scale(int64_t m, int64_t n, T beta, const Target<T>& to) {
   if (beta == T(1)) return;
   for (int64_t j = 0; j < n; ++j) {
-    T* column = to.c + j * to.ld;
-    if (to.part) {
-      for (int64_t i = 0; i < m; ++i)
-        if (to.part->keeps(i, j)) to.write(i, j, beta == T(0) ? T(0) : beta * to.read(i, j));
-    } else if (beta == T(0)) {
-      std::fill_n(column, m, T(0));
-    } else {
-      for (int64_t i = 0; i < m; ++i) column[i] *= beta;
-    }
+    const Range kept = to.rows(0, m, j);
+    T* const column = to.c + kept.first + j * to.ld;
+    to.clear_imaginary(kept, j);  // before too: they may be no numbers
+    if (beta == T(0)) std::fill_n(column, kept.count, T(0));
+    else
+      for (int64_t i = 0; i < kept.count; ++i) column[i] *= beta;
+    to.clear_imaginary(kept, j);
   }
 }
 

@@ -49,8 +49,8 @@ void solve(A... arguments) {
   });
 }
 
-// From this order on our own kernels beat the published solves, which take matrix products for a single column, too.
-constexpr int64_t worth_own_kernels = 16;
+// From these orders on our own kernels beat the published solves: with several columns, and with a single one.
+constexpr int64_t worth_own_kernels = 16, worth_a_vector = 48, worth_a_lower_vector = 80;
 
 template <class T>
 void solve_triangle(ozr_letter uplo, ozr_letter trans, ozr_letter diag, ozr_in n, ozr_in nrhs, const T* a, ozr_in lda,
@@ -64,7 +64,8 @@ void solve_triangle(ozr_letter uplo, ozr_letter trans, ozr_letter diag, ozr_in n
 template <class T>
 void getrs_columns(ozr_letter trans, ozr_in n, ozr_in nrhs, const T* a, ozr_in lda, ozr_in ipiv, T* b, ozr_in ldb,
                    int64_t* info) {
-  if (*n < worth_own_kernels) return kernel::getrs(trans, n, nrhs, a, lda, ipiv, b, ldb, info);
+  const int64_t least = is_complex<T> && *nrhs == 1 ? worth_a_vector : worth_own_kernels;
+  if (*n < least) return kernel::getrs(trans, n, nrhs, a, lda, ipiv, b, ldb, info);
   const int64_t at_most_none = std::min<int64_t>(*nrhs, 0), first = 1, forwards = 1, backwards = -1;
   kernel::getrs(trans, n, &at_most_none, a, lda, ipiv, b, ldb, info);  // checks the arguments
   if (*info != 0) return;
@@ -77,11 +78,12 @@ void getrs_columns(ozr_letter trans, ozr_in n, ozr_in nrhs, const T* a, ozr_in l
 
 template <class T>
 void potrs_columns(ozr_letter uplo, ozr_in n, ozr_in nrhs, const T* a, ozr_in lda, T* b, ozr_in ldb, int64_t* info) {
-  if (*n < worth_own_kernels) return kernel::potrs(uplo, n, nrhs, a, lda, b, ldb, info);
+  const bool upper = is(uplo, 'U');
+  const int64_t least = *nrhs != 1 ? worth_own_kernels : upper ? worth_a_vector : worth_a_lower_vector;
+  if (*n < least) return kernel::potrs(uplo, n, nrhs, a, lda, b, ldb, info);
   const int64_t at_most_none = std::min<int64_t>(*nrhs, 0);
   kernel::potrs(uplo, n, &at_most_none, a, lda, b, ldb, info);  // checks the arguments
   if (*info != 0) return;
-  const bool upper = is(uplo, 'U');
   solve_triangle(uplo, upper ? "C" : "N", "N", n, nrhs, a, lda, b, ldb);
   solve_triangle(uplo, upper ? "N" : "C", "N", n, nrhs, a, lda, b, ldb);
 }
