@@ -135,9 +135,9 @@ void LinePlan<R>::transform(Lines<const R> in, Lines<R> out, int64_t count, bool
     return direct_.in_registers(in, out, count, backward, scale);
   // Others are faster side by side, until a group of them no longer fits the first cache.
   const int64_t few = n_ < 128 ? std::min<int64_t>(V / 2, 4) : V / 2;
-  const bool full_groups = sizeof(R) == 4 && n_ <= 4 * V && count >= 2 * V;  // of very short lines are faster still
+  const bool very_short = sizeof(R) == 4 && n_ <= 4 * V;  // a group that is nearly full is faster still
   const auto short_lines = [&] {
-    return contiguous && short_ && (short_.fills_vectors() || count <= few) && !(full_groups && count >= V);
+    return contiguous && short_ && (short_.fills_vectors() || count <= few) && !(very_short && 4 * count >= 3 * V);
   };
   if (folded_ && contiguous && !short_lines())
     return folded_.transform(in, out, count, backward, scale, static_cast<R*>(work));
