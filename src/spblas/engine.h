@@ -127,10 +127,12 @@ void for_blocks(Range columns, F f) {
   for (; columns.end() - c >= large; c += large) f(c, Columns<large>());
   if (by_rows && columns.end() - c >= small) f(c, Columns<small>()), c += small;
   const int left = static_cast<int>(columns.end() - c);
-  if (left == 2 || (left == 3 && !by_rows)) f(c, Columns<2>()), c += 2;
-  if (c == columns.end()) return;
-  if constexpr (by_rows) f(c, FewColumns<small>{left});
-  else f(c, Columns<1>());
+  if (left == 2) return f(c, Columns<2>());
+  if constexpr (by_rows) {
+    if (left > 0) f(c, FewColumns<small>{left});
+  } else {
+    for (; c < columns.end(); ++c) f(c, Columns<1>());
+  }
 }
 
 // Brings a few elements of a far row near. In a function the builtin counts as without effect, and is dropped.

@@ -151,10 +151,7 @@ TYPED_TEST(Products, WithAMatrix) {
       Stored<T, I> square(how, 15 / size, 15 / size, 0.15), wide(how, 9 / size, 12 / size, 0.4);
       {
         const Threads threads(3);
-        for (const int op : operations) {
-          const bool short_columns = size == 1 && op != plain && layout == OZR_SPARSE_BY_COLUMNS;
-          expect_analysed(wide, {mm, op, general, layout, 7}, short_columns ? by_default : road);
-        }
+        for (const int op : operations) expect_analysed(wide, {mm, op, general, layout, 7}, road);
         expect_analysed(square, {mm, plain, symmetric(OZR_SPARSE_UPPER), layout, 6}, road);
         if (size == 1) expect_analysed(square, {mm, plain, unit(symmetric(OZR_SPARSE_UPPER)), layout, 6}, by_default);
       }

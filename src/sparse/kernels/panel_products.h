@@ -11,17 +11,21 @@ struct PanelProduct : VectorProduct<T> {
   int64_t columns, ldx, ldy;
 };
 
+// Of complex elements.
+template <class V>
+[[gnu::always_inline]] inline V times_i(const V& v) {
+  constexpr int lanes = sizeof v / sizeof v[0];
+  const V signs = simd::shuffle(V{} - 1, V{} + 1, [](int l) { return l & 1 ? lanes + l : l; });
+  return signs * swap_parts(v);
+}
+
 // sum += factor * v, where v holds elements of type T. The factor is read part by part: a complex copy of it would go
 // through the stack.
 template <class T, class V>
 [[gnu::always_inline]] inline void add_multiple(V& sum, const T& factor, const V& v) {
   const auto* const parts = reinterpret_cast<const real_t<T>*>(&factor);
   sum += parts[0] * v;
-  if constexpr (is_complex<T>) {
-    constexpr int lanes = sizeof v / sizeof v[0];
-    const V signs = simd::shuffle(V{} - 1, V{} + 1, [](int l) { return l & 1 ? lanes + l : l; });
-    sum += (parts[1] * signs) * swap_parts(v);
-  }
+  if constexpr (is_complex<T>) sum += parts[1] * times_i(v);
 }
 
 template <class T, class V>
@@ -41,35 +45,43 @@ template <int bytes, int count, bool blocks, class T, class I>
   const int64_t size = blocks ? a.block_size : 1, last = std::min((count - 1) * each, p.columns - each - first);
   const int64_t end = a.end(i), last_entry = a.end(a.rows - 1) - 1;
   const auto at = [&](auto* row, int q) { return row + (q == count - 1 ? last : q * each); };
-  constexpr int chains = !blocks && count <= 2 ? 2 : 1;  // a lone sum would wait for itself at each entry
+  // A lone sum would wait for itself at each entry of a long row.
+  constexpr bool lone = !is_complex<T> && !blocks && count == 1 && bytes == 16;
+  // The imaginary parts of complex factors have sums of their own, whose parts change places at the end.
   for (int64_t r = 0; r < size; ++r) {
-    V sums[chains][count] = {};
+    V sums[count] = {}, crossed[is_complex<T> ? count : 1] = {};
     const auto add_entry = [&](int64_t k, V * sum) __attribute__((always_inline)) {
       const T* const soon = p.x + (a.column(std::min(k + ahead, last_entry)) * size + r) * p.ldx + first;
       for (int64_t e = 0; e < count * each; e += 64 / sizeof(T)) __builtin_prefetch(soon + e);
       __builtin_prefetch(soon + last + each - 1);
       const T* from = p.x + a.column(k) * size * p.ldx + first;
       for (int64_t c = 0; c < size; ++c, from += p.ldx) {
-        const T& value = blocks ? a.block(k)[a.in_block(r, c)] : a.values[k];
+        const R* const value = reinterpret_cast<const R*>(blocks ? &a.block(k)[a.in_block(r, c)] : &a.values[k]);
 #pragma GCC unroll 16
-        for (int q = 0; q < count; ++q) add_multiple_at(sum[q], value, at(from, q));
+        for (int q = 0; q < count; ++q) {
+          const V x = vector_at<bytes>(reinterpret_cast<const R*>(at(from, q)));
+          sum[q] += value[0] * x;
+          if constexpr (is_complex<T>) crossed[q] += value[1] * x;
+        }
       }
     };
     int64_t k = a.first(i);
-    if constexpr (chains == 2) {
-      for (; k + 2 <= end; k += 2) {
-        add_entry(k, sums[0]);
-        add_entry(k + 1, sums[1]);
+    if constexpr (lone)
+      if (V other{}; k + 12 <= end) {
+        for (; k + 2 <= end; k += 2) {
+          add_entry(k, sums);
+          add_entry(k + 1, &other);
+        }
+        sums[0] += other;
       }
-      if (k < end) add_entry(k++, sums[0]);
-      for (int q = 0; q < count; ++q) sums[0][q] += sums[1][q];
-    }
-    for (; k < end; ++k) add_entry(k, sums[0]);
+    for (; k < end; ++k) add_entry(k, sums);
+    if constexpr (is_complex<T>)
+      for (int q = 0; q < count; ++q) sums[q] += times_i(crossed[q]);
     T* const to = p.y + (i * size + r) * p.ldy + first;
     V results[count] = {};
 #pragma GCC unroll 16
     for (int q = 0; q < count; ++q) {
-      add_multiple(results[q], p.alpha, sums[0][q]);
+      add_multiple(results[q], p.alpha, sums[q]);
       if (p.beta != T(0)) add_multiple_at(results[q], p.beta, at(to, q));
     }
 #pragma GCC unroll 16
@@ -77,10 +89,13 @@ template <int bytes, int count, bool blocks, class T, class I>
   }
 }
 
-// Fewer columns than a vector has.
-template <int count, bool blocks, class T, class I>
+// `count` columns in either layout, without vectors.
+template <int count, bool blocks, bool by_rows, class T, class I>
 void multiply_few_columns(const Rows<T, I> a, Range rows, const PanelProduct<T> p) {
   const int64_t size = blocks ? a.block_size : 1;
+  const auto at = [](int64_t row, int64_t column, int64_t ld) {
+    return by_rows ? row * ld + column : row + column * ld;
+  };
   for (int64_t i = rows.first; i < rows.end(); ++i)
     for (int64_t r = 0; r < size; ++r) {
       T sums[count] = {};
@@ -88,31 +103,34 @@ void multiply_few_columns(const Rows<T, I> a, Range rows, const PanelProduct<T> 
         if (!blocks) fetch_ahead(a.values + k);
         for (int64_t c = 0; c < size; ++c) {
           const T value = blocks ? a.block(k)[a.in_block(r, c)] : a.values[k];
-          for (int q = 0; q < count; ++q) sums[q] += value * p.x[(a.column(k) * size + c) * p.ldx + q];
+          for (int q = 0; q < count; ++q) sums[q] += value * p.x[at(a.column(k) * size + c, q, p.ldx)];
         }
       }
-      for (int q = 0; q < count; ++q) p.store((i * size + r) * p.ldy + q, sums[q]);
+      for (int q = 0; q < count; ++q) p.store(at(i * size + r, q, p.ldy), sums[q]);
     }
 }
 
 // Tiles are about equally wide, so that vectors that overlap are in the same one.
-template <int bytes, bool blocks, int most = 8, class T, class I>
+template <int bytes, bool blocks, int widest = 8, class T, class I>
 void multiply_panel_by_rows(const Rows<T, I> a, Range rows, const PanelProduct<T> p) {
   constexpr int64_t each = bytes / sizeof(T);
   if (p.columns < each) {
     if constexpr (bytes > 16) return multiply_panel_by_rows<bytes / 2, blocks, 2>(a, rows, p);
     else
       return with_constant_size<each - 1>(p.columns, [&](auto count) {
-        if constexpr (count > 0) multiply_few_columns<count, blocks>(a, rows, p);
+        if constexpr (count > 0) multiply_few_columns<count, blocks, true>(a, rows, p);
       });
   }
+  constexpr int most = is_complex<T> ? std::min(widest, vector_registers<bytes> * 3 / 8) : widest;
   const int64_t vectors = (p.columns + each - 1) / each, tiles = (vectors + most - 1) / most;
   const int64_t narrow = vectors / tiles, wide_tiles = vectors % tiles;
-  for (int64_t i = rows.first; i < rows.end(); ++i)
+  const int64_t run = tiles == 1 ? rows.count : 1;  // rows that one tile goes through before the next
+  for (int64_t top = rows.first; top < rows.end(); top += run)
     for (int64_t tile = 0, first = 0; tile < tiles; ++tile) {
-      const int64_t width = narrow + (tile < wide_tiles);
+      const int64_t width = narrow + (tile < wide_tiles), end = std::min(top + run, rows.end());
       with_constant_size<most>(width, [&](auto count) {
-        if constexpr (count > 0) multiply_tile<bytes, count, blocks>(a, i, first, p);
+        if constexpr (count > 0)
+          for (int64_t i = top; i < end; ++i) multiply_tile<bytes, count, blocks>(a, i, first, p);
       });
       first += width * each;
     }

@@ -100,7 +100,11 @@ int analyse_bsr_mv(Handle<T, I>& h, Plan<T, I>& plan) {
 // Other descriptors take the classic runs, which the default procedure picks at the call.
 template <class T, class I>
 int analyse_mm(Handle<T, I>& h, Plan<T, I>& plan) {
-  return analyse_whole(h, plan, [](Means<T, I>& means) { means.procedure = analysed_mm<T, I>; });
+  return analyse_whole(h, plan, [](Means<T, I>& means) {
+    means.procedure = analysed_mm<T, I>;
+    means.uneven = lengths_vary<T, I>(*means.matrix);
+    means.scattered = is_scattered<T, I>(*means.matrix);
+  });
 }
 
 }  // namespace

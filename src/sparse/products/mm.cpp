@@ -14,12 +14,33 @@ void by_rows(const Rows<T, I>& a, Range rows, const PanelProduct<T>& p) {
   else multiply_by_vectors<true>(a, rows, p);
 }
 
-// The run of the classic entries, which is at its best by columns, and mostly where rows of X fill a cache line.
+// The run of the classic entries, which is at its best where rows of X fill a cache line.
 template <class T, class I>
-void by_classic_run(const Rows<T, I>& a, bool by_rows, const PanelProduct<T>& p) {
+void by_classic_run(const Rows<T, I>& a, const PanelProduct<T>& p) {
   const I m = a.rows, n = p.columns, k = a.cols, ldx = p.ldx, ldy = p.ldy;
-  spblas::csr_mm<T, I>({'n', 'g'}, a.base, by_rows, &m, &n, &k, &p.alpha, a.values, a.col_index, a.row_start, a.row_end,
+  spblas::csr_mm<T, I>({'n', 'g'}, a.base, true, &m, &n, &k, &p.alpha, a.values, a.col_index, a.row_start, a.row_end,
                        p.x, &ldx, p.y, &ldy, &p.beta);
+}
+
+// Some columns at a time, and some rows, which stay in the cache while the columns go by.
+template <class T, class I>
+void by_columns(const Rows<T, I>& a, const PanelProduct<T>& all) {
+  constexpr int64_t cached_elements = 1 << 14, together = 4;
+  const int64_t run = 1 + cached_elements * a.rows / (a.rows + span(a) + 1);
+  shares_of_rows(a, all.columns).for_each([&](int64_t, Range rows) {
+    for (int64_t first = rows.first; first < rows.end(); first += run)
+      for (int64_t c = 0; c < all.columns; c += together) {
+        const Range some{first, std::min(run, rows.end() - first)};
+        PanelProduct<T> p = all;
+        p.x += c * p.ldx;
+        p.y += c * p.ldy;
+        with_vectors([&]<int> {
+          with_constant_size<together>(std::min(together, all.columns - c), [&](auto count) {
+            if constexpr (count > 0) multiply_few_columns<count, false, false>(a, some, p);
+          });
+        });
+      }
+  });
 }
 
 // Blocks with operands by columns: some rows at a time, which stay in the cache while the columns go by.
@@ -38,19 +59,6 @@ void blocks_by_columns(const Rows<T, I>& a, const PanelProduct<T>& all) {
   });
 }
 
-// Whether neighbouring rows seldom have neighbouring columns, by a few samples. The cache then holds little of X.
-template <class T, class I>
-bool is_scattered(const Rows<T, I>& a) {
-  constexpr int64_t samples = 32, near = 16;
-  int64_t together = 0, all = 0;
-  for (int64_t s = 0; s < samples && a.rows > 1; ++s) {
-    const int64_t i = s * (a.rows - 1) / samples, first = a.first(i), next = a.first(i + 1);
-    for (int64_t k = 0; k < std::min({near, a.end(i) - first, a.end(i + 1) - next}); ++k, ++all)
-      together += std::abs(a.column(first + k) - a.column(next + k)) <= near;
-  }
-  return 2 * together < all;
-}
-
 // The block rows from `first` on.
 template <class T, class I>
 Rows<T, I> rest_of(Rows<T, I> a, int64_t first) {
@@ -64,9 +72,8 @@ Rows<T, I> rest_of(Rows<T, I> a, int64_t first) {
 // two. False, with nothing done, where the copy costs more than it saves, or without memory for it.
 template <class T, class I>
 bool through_copy(const Rows<T, I>& a, const PanelProduct<T>& all) {
-  // Entries that meet each element of the copy.
-  const bool narrow = sizeof(T) == 4 && all.columns <= 16;  // a row of the copy lies in one cache line
-  const int64_t least = a.block_size > 1 ? 5 : !is_scattered(a) ? 12 : narrow ? 2 : 5;
+  // Entries that meet each element of the copy. Complex numbers gain most from whole vectors.
+  const int64_t least = a.block_size > 1 ? 5 : is_complex<T> ? 24 / sizeof(T) : all.columns < 16 ? 5 : 4;
   if (all.columns <= 4 || span(a) * a.block_size <= least * std::max(a.rows, a.cols)) return false;
   const int64_t size = a.block_size, ld = std::min<int64_t>(all.columns, 128 / sizeof(T));
   const int64_t run = 1 + 63 / size, tile_size = run * size * ld;
@@ -98,38 +105,30 @@ bool through_copy(const Rows<T, I>& a, const PanelProduct<T>& all) {
   return true;
 }
 
+// The other kernel asks for rows of X ahead of time, which pays where they lie apart.
 template <class T, class I>
-bool suits_classic_run(const Rows<T, I>& a, const Call<T>& call) {
-  if (a.block_size > 1) return false;
-  if (!call.by_rows()) return true;
-  // The other kernel asks for rows of X ahead of time, which pays where they lie apart.
+bool suits_classic_run(const Rows<T, I>& a, const Means<T, I>& means, const Call<T>& call) {
+  if (a.block_size > 1 || !call.by_rows() || means.uneven) return false;
   const int64_t bytes = call.columns * sizeof(T);
   const bool short_rows = span(a) < 12 * a.rows;
-  if (bytes == 64) return short_rows || !is_scattered(a);
-  return bytes == 128 && short_rows && !is_scattered(a);
+  if (bytes == 64) return short_rows || !means.scattered;
+  return bytes == 128 && short_rows && !means.scattered;
 }
 
-// The default procedure multiplies with A^T as it goes through A, and with a symmetric matrix through its half. Where
-// the rows of `a`, the matrix made whole, are short and differ in length, it is often quicker: here the processor would
-// guess the end of most rows wrong.
+// The default procedure multiplies with a symmetric matrix through its half. Where the rows of `a`, the matrix made
+// whole, are short and uneven, it is often quicker with one thread.
 template <class T, class I>
-bool suits_default(const Rows<T, I>& a, const Call<T>& call) {
-  const bool whole = call.descriptor.type == OZR_SPARSE_GENERAL, alone = ozr_serv_get_max_threads() == 1;
-  if ((whole && call.op == OZR_SPARSE_PLAIN) || a.block_size > 1) return false;
-  const int64_t bytes = call.columns * sizeof(T);
-  int64_t short_row = 0;  // as measured
-  if (!whole) short_row = alone && !call.by_rows() && call.columns <= 2 ? 7 : 0;
-  else if (!call.by_rows()) short_row = call.columns * sizeof(real_t<T>) <= 16 ? 16 : 7;
-  else if (alone) short_row = bytes == 64 ? 16 : bytes == 128 ? 10 : bytes == 16 && !is_complex<T> ? 7 : 0;
-  return span(a) < short_row * a.rows && lengths_vary(a);
+bool suits_default(const Rows<T, I>& a, const Means<T, I>& means, const Call<T>& call) {
+  return call.descriptor.type != OZR_SPARSE_GENERAL && a.block_size == 1 && means.uneven && span(a) < 7 * a.rows &&
+         !call.by_rows() && call.columns <= 2 && ozr_serv_get_max_threads() == 1;
 }
 
 // The same for blocks by columns, which the default procedure takes some columns at a time. It needs a layout that goes
 // with the base.
 template <class T, class I>
-bool suits_default_by_blocks(const Rows<T, I>& a, const Call<T>& call) {
+bool suits_default_by_blocks(const Rows<T, I>& a, const Means<T, I>& means, const Call<T>& call) {
   const int64_t least_columns = call.op == OZR_SPARSE_PLAIN ? 4 : 8;
-  return call.descriptor.type == OZR_SPARSE_GENERAL && a.base == 1 && call.columns >= least_columns && is_scattered(a);
+  return call.descriptor.type == OZR_SPARSE_GENERAL && a.base == 1 && call.columns >= least_columns && means.scattered;
 }
 
 }  // namespace
@@ -137,14 +136,15 @@ bool suits_default_by_blocks(const Rows<T, I>& a, const Call<T>& call) {
 template <class T, class I>
 int analysed_mm(const Means<T, I>& means, const Call<T>& call) {
   const Rows<T, I> a = rows_of(means);
-  if (suits_default(a, call)) return left_to_default;
+  if (suits_default(a, means, call)) return left_to_default;
   if (a.block_size == 1) OZR_ROAD("sparse.mm.csr");
   else OZR_ROAD("sparse.mm.bsr");
   const PanelProduct<T> p{product_of(call), call.columns, call.ldx, call.ldy};
   if (!call.by_rows() && through_copy(a, p)) return OZR_SPARSE_SUCCESS;
-  if (suits_classic_run(a, call)) by_classic_run(a, call.by_rows(), p);
+  if (suits_classic_run(a, means, call)) by_classic_run(a, p);
   else if (call.by_rows()) shares_of_rows(a, call.columns).for_each([&](int64_t, Range rows) { by_rows(a, rows, p); });
-  else if (suits_default_by_blocks(a, call)) return left_to_default;
+  else if (a.block_size == 1) by_columns(a, p);
+  else if (suits_default_by_blocks(a, means, call)) return left_to_default;
   else blocks_by_columns(a, p);
   return OZR_SPARSE_SUCCESS;
 }
