@@ -41,26 +41,35 @@ void with_loops(const Skyline<T>& a, int64_t columns, F f) {
   else with_vectors([=]<int bytes> { f(Vectors<bytes, T, many<T>>(), a); });
 }
 
+// Calls f.operator()<whether entries count where they are, whether they count mirrored>().
+template <class T, class F>
+void with_parts(const Plan<T>& plan, F f) {
+  if (!plan.mirrored) f.template operator()<true, false>();
+  else if (!plan.own) f.template operator()<false, true>();
+  else f.template operator()<true, true>();
+}
+
 template <class T>
 void multiply_rows(const Plan<T>& plan, const Skyline<T>& a, Range rows, int64_t columns, const T* x, T* y) {
-  const auto run = [&]<bool own, bool mirrored>() {
+  with_parts(plan, [&]<bool own, bool mirrored> {
     with_loops(a, columns, [=]<class Loops>(Loops, const auto& rows_of) {
       multiply_rows<Loops, own, mirrored>(plan, rows_of, rows, x, y);
     });
-  };
-  if (!plan.mirrored) run.template operator()<true, false>();
-  else if (!plan.own) run.template operator()<false, true>();
-  else run.template operator()<true, true>();
+  });
 }
 
 // Without work memory
 template <class T>
 void multiply_directly(const Plan<T>& plan, const Skyline<T>& a, Range rows, View<const T, false> x, View<T, false> y,
                        int64_t columns) {
+  constexpr int together = 4;
   int64_t c = 0;
-  for (; c + 4 <= columns; c += 4)
-    a.with_width(
-        [&](const auto& typed) { multiply_short_rows<4>(plan, typed, rows, x.from_column(c), y.from_column(c)); });
+  for (; c + together <= columns; c += together)
+    with_parts(plan, [&]<bool own, bool mirrored> {
+      a.with_width([&](const auto& typed) {
+        multiply_short_rows<together, own, mirrored>(plan, typed, rows, x.from_column(c), y.from_column(c));
+      });
+    });
   for (; c < columns; ++c) multiply_rows(plan, a, rows, 1, &x(0, c), &y(0, c));
 }
 
@@ -136,8 +145,8 @@ class SkylineShare {
   // One vector goes without work memory where no row of another thread and no long column is in the way. Where rows are
   // short, few reach far enough to make a column long. Several vectors do so beside the shortest rows.
   bool goes_directly(const Skyline<T>& a, Range piece, const Plan<T>& plan, int64_t columns) const {
-    if (!plan.mirrored) return columns == 1 || a.stored() < 6 * a.lines();
-    if (columns > 1) return false;
+    if (columns > 1 && a.stored() >= 6 * a.lines()) return false;
+    if (!plan.mirrored) return true;
     const int64_t entries = a.before(piece.end()) - a.before(piece.first);
     return (rows_.first == 0 || piece.first - entries >= rows_.first) &&
            (sizeof(real_t<T>) == 8 || entries < 32 * most_rows);

@@ -229,22 +229,30 @@ void multiply_rows(const Plan<T> plan, const Skyline<T, Index> a, Range rows, co
   }
 }
 
-// The same for the plain triangle and some columns where they lie: copies of them would take longer than short rows do.
-template <int columns, class T, class Index>
-void multiply_short_rows(const Plan<T> plan, const Skyline<T, Index> a, Range rows, View<const T, false> x,
-                         View<T, false> y) {
+// The same for some columns where they lie: copies of them would take longer than short rows do.
+template <int columns, bool own, bool mirrored, class T, class Index>
+[[gnu::noinline]] void multiply_short_rows(const Plan<T> plan, const Skyline<T, Index> a, Range rows,
+                                           View<const T, false> x, View<T, false> y) {
+  using C = Cells<T, is_complex<T> ? sizeof(T) : 0>;
   for (int64_t i = rows.first, start, end = a.before(i); i < rows.end(); ++i) {
     start = end;
     end = a.before(i + 1);
     const auto row = a.row(i, start, end);
-    const T diagonal = plan.ones ? T(1) : plan.conjugate_own(row.diagonal);
-    T sum[columns];
-    for (int c = 0; c < columns; ++c) sum[c] = diagonal == T(0) ? T(0) : diagonal * x(i, c);
-    for (int64_t j = 0; j < row.count; ++j) {
-      const T value = plan.conjugate_own(row.values[j]);
-      for (int c = 0; c < columns; ++c) sum[c] += value * x(row.first + j, c);
+    const T diagonal = plan.ones ? T(1) : plan.stored_diagonal ? plan.conjugate_own(row.diagonal) : T(0);
+    typename C::Cell sum[columns], spread[columns];
+    for (int c = 0; c < columns; ++c) {
+      sum[c] = diagonal == T(0) ? typename C::Cell{} : C::times(diagonal, C::load(x(i, c)));
+      if (mirrored) spread[c] = C::times(plan.mirrored_factor, C::load(x(i, c)));
     }
-    for (int c = 0; c < columns; ++c) y(i, c) += plan.own_factor * sum[c];
+    for (int64_t j = 0; j < row.count; ++j) {
+      asm("");  // vectors would take longer to begin
+      const T own_value = plan.conjugate_own(row.values[j]), value = plan.conjugate_mirrored(row.values[j]);
+      for (int c = 0; c < columns; ++c) {
+        if (own) sum[c] += C::times(own_value, C::load(x(row.first + j, c)));
+        if (mirrored) C::store(y(row.first + j, c), C::load(y(row.first + j, c)) + C::times(value, spread[c]));
+      }
+    }
+    for (int c = 0; c < columns; ++c) C::store(y(i, c), C::load(y(i, c)) + C::times(plan.own_factor, sum[c]));
   }
 }
 
