@@ -116,10 +116,16 @@ class RowDealer {
  public:
   explicit RowDealer(int64_t rows) : rows_(rows) {}
   template <class F>
-  void deal(Team team, F f) {
+  void deal_runs(Team team, F f) {  // f(first, end)
     const int64_t each = rows_ / (32 * team.size) + 1;
     for (int64_t first; (first = next_.fetch_add(each, std::memory_order_relaxed)) < rows_;)
-      for (int64_t i = first, end = std::min(first + each, rows_); i < end; ++i) f(i);
+      f(first, std::min(first + each, rows_));
+  }
+  template <class F>
+  void deal(Team team, F f) {
+    deal_runs(team, [&](int64_t first, int64_t end) {
+      for (int64_t i = first; i < end; ++i) f(i);
+    });
   }
 
  private:
@@ -176,8 +182,9 @@ struct Result {
   friend struct Result;
   Result<NoValue, I> pattern() const { return {pattern_of(c), threads}; }
 
+  // Once for all element types.
   template <class Terms>
-  int count_columns(const Terms& terms) const {
+  [[gnu::noinline]] int count_columns(const Terms& terms) const {
     return pass(terms, [](auto& of, const Rows<T, I>& to, I* seen, int64_t i) {
       const I mark = static_cast<I>(i + 1);  // seen[j] is that of the last row that had column j
       I found = 0;
@@ -188,7 +195,7 @@ struct Result {
   }
 
   template <class Terms>
-  int fill_columns(const Terms& terms) const {
+  [[gnu::noinline]] int fill_columns(const Terms& terms) const {
     return pass(terms, [](auto& of, const Rows<T, I>& to, I* place, int64_t i) {
       Row row(to, place, i);
       of.template terms<false>(i, [&](int64_t j) { row.has(j) || row.append(j); });
@@ -221,8 +228,17 @@ struct Result {
     int64_t next_ = first_;
   };
 
-  // Calls step(terms, c, marks, row) for all rows; a thread has one mark a column, zero at first. It works on copies
-  // of the records, which no store can change and so stay in registers.
+  // It works on copies of the records, which no store can change and so stay in registers.
+  template <class Terms, class Step>
+  [[gnu::noinline, gnu::flatten]] static bool some_rows(Terms& terms, const Rows<T, I> to, I* marks, int64_t first,
+                                                        int64_t end, Step step) {
+    std::conditional_t<std::is_copy_constructible_v<Terms>, Terms, Terms&> of = terms;
+    bool fits = true;
+    for (int64_t i = first; i < end; ++i) fits &= step(of, to, marks, i);
+    return fits;
+  }
+
+  // Calls step(terms, c, marks, row) for all rows; a thread has one mark a column, zero at first.
   template <class Terms, class Step>
   int pass(const Terms& terms, Step step) const {
     std::atomic<int> status{OZR_SPARSE_SUCCESS};
@@ -232,10 +248,9 @@ struct Result {
       const WorkArray<I> marks(c.cols);
       if (!of || !marks) return status.store(OZR_SPARSE_NO_MEMORY);
       std::fill_n(marks.data(), c.cols, I(0));
-      rows.deal(
-          team, [&, to = c ](int64_t i) __attribute__((flatten)) {
-            if (!step(*of, to, marks.data(), i)) status = OZR_SPARSE_INVALID_VALUE;
-          });
+      rows.deal_runs(team, [&](int64_t first, int64_t end) {
+        if (!some_rows(*of, c, marks.data(), first, end, step)) status = OZR_SPARSE_INVALID_VALUE;
+      });
     });
     return status;
   }
