@@ -28,12 +28,6 @@ OZR_FOR_ELEMENTS(DEFINE)
 
 constexpr int64_t small = 64;
 
-template <class T>
-real_t<T> size_of(const T& x) {
-  if constexpr (is_complex<T>) return std::abs(x.real()) + std::abs(x.imag());
-  else return std::abs(x);
-}
-
 // Whether the pivots of n columns may be so small that their reciprocals overflow: the published code multiplies by
 // them. Each pivot takes one row, so n + 1 ordinary elements in a column are enough to say no.
 template <class T>
@@ -43,9 +37,9 @@ OZR_HOT bool may_have_tiny_pivots(int64_t m, int64_t n, const T* a, int64_t lda)
   const int64_t rows = std::min(m, n + 1);
   for (int64_t j = 0; j < n; ++j, a += lda) {
     int64_t others = 0, tiny = 0;
-    for (int64_t i = 0; i < rows; ++i) others += size_of(a[i]) < ordinary;
+    for (int64_t i = 0; i < rows; ++i) others += core::size_of(a[i]) < ordinary;
     if (others == 0) continue;
-    for (int64_t i = 0; i < m; ++i) tiny += size_of(a[i]) < ordinary && a[i] != T(0);
+    for (int64_t i = 0; i < m; ++i) tiny += core::size_of(a[i]) < ordinary && a[i] != T(0);
     if (tiny) return true;
   }
   return false;

@@ -9,10 +9,17 @@
 
 namespace ozr::core {
 
+// At most 1.5 times the absolute value, but without a root.
+template <class T>
+real_t<T> size_of(const T& x) {
+  if constexpr (is_complex<T>) return std::abs(x.real()) + std::abs(x.imag());
+  else return std::abs(x);
+}
+
 template <class T>
 void divide_by_pivot(int64_t n, T pivot, T* x) {
   using R = real_t<T>;
-  if (std::abs(pivot) < std::numeric_limits<R>::min()) {  // its reciprocal could overflow
+  if (size_of(pivot) < std::numeric_limits<R>::min()) {  // its reciprocal could overflow
     constexpr R lift = 1 / std::numeric_limits<R>::epsilon();
     for (int64_t i = 0; i < n; ++i) x[i] = x[i] * lift / (pivot * lift);
   } else if (n > 0) {

@@ -86,14 +86,21 @@ struct Target {
   }
 };
 
+template <class R>
+OZR_HOT void multiply_reals(int64_t n, R factor, R* x) {
+  for (int64_t i = 0; i < n; ++i) x[i] *= factor;
+}
+
 template <class T>
 void scale(int64_t m, int64_t n, T beta, const Target<T>& to) {
+  using R = real_t<T>;
   if (beta == T(1)) return;
   for (int64_t j = 0; j < n; ++j) {
     const Range kept = to.rows(0, m, j);
     T* const column = to.c + kept.first + j * to.ld;
-    to.clear_imaginary(kept, j);  // before too: they may be no numbers
     if (beta == T(0)) std::fill_n(column, kept.count, T(0));
+    else if (T(std::real(beta)) == beta)
+      multiply_reals<R>(kept.count * (sizeof(T) / sizeof(R)), std::real(beta), reinterpret_cast<R*>(column));
     else
       for (int64_t i = 0; i < kept.count; ++i) column[i] *= beta;
     to.clear_imaginary(kept, j);
