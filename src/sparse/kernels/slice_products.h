@@ -10,6 +10,7 @@
 
 #include "common/vectors.h"
 #include "sparse/kernels/row_products.h"
+#include "spblas/cells.h"
 
 namespace ozr::sparse {
 
@@ -123,7 +124,9 @@ Sum<T> multiply_slices(const SliceArrays<T, I> a, const Rows<T, I>& pattern, Ran
     if (layout == SliceLayout::dia && a.start[s] < a.start[s + 1])
       inside = inside && a.columns[a.start[s]] >= 0 && a.columns[a.start[s + 1] - 1] <= last_column;
     T sums[slice_height];
-    if (!inside || !sum_slice<bytes, layout>(a, s, p.x, sums)) [[unlikely]] {
+    const bool empty = a.start[s] == a.start[s + 1];
+    if (empty) std::fill_n(sums, slice_height, T(0));
+    if (!inside || (!empty && !sum_slice<bytes, layout>(a, s, p.x, sums))) [[unlikely]] {
       for (int r = 0; r < std::min<int64_t>(slice_height, height - top); ++r) {
         const int64_t row = a.order ? a.order[top + r] : top + r;
         p.store(row, sum_true_entries<layout>(a, pattern, s, r, row, p.x));
@@ -139,12 +142,14 @@ Sum<T> multiply_slices(const SliceArrays<T, I> a, const Rows<T, I>& pattern, Ran
       }
       continue;
     }
-    for (T& sum : sums) sum *= p.alpha;
-    if (p.beta != T(0))
-      for (int r = 0; r < slice_height; ++r) sums[r] += p.beta * p.y[top + r];
-    std::memcpy(p.y + top, sums, sizeof sums);
+    using Cell = spblas::Cells<T, std::min<int>(bytes, sizeof sums)>;
+    for (int r = 0; r < slice_height; r += Cell::elements) {
+      auto result = Cell::times(p.alpha, Cell::load(sums[r]));
+      if (p.beta != T(0)) result += Cell::times(p.beta, Cell::load(p.y[top + r]));
+      Cell::store(p.y[top + r], result);
+    }
     if (layout == SliceLayout::esb && p.with_dot)
-      for (int r = 0; r < slice_height; ++r) dots[r] += Sum<T>(conjugate(p.x[top + r]) * sums[r]);
+      for (int r = 0; r < slice_height; ++r) dots[r] += Sum<T>(conjugate(p.x[top + r]) * p.y[top + r]);
   }
   for (const Sum<T> share : dots) dot += share;
   return dot;
