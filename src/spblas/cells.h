@@ -72,8 +72,6 @@ struct Cells {
     return typename Cells<T, bytes / 2>::Cell(vector_at<bytes / 2>(lanes)) +
            vector_at<bytes / 2>(lanes + sizeof(Cell) / sizeof(R) / 2);
   }
-
- private:
   // Times the imaginary unit.
   static Cell turned(const Cell& cell) {
     return simd::shuffle(-cell, cell, [](int l) { return l & 1 ? 2 * elements + l - 1 : l + 1; });

@@ -155,6 +155,9 @@ template <int bytes, bool own, bool mirrored, bool whole, class T, class Matrix,
     const int64_t i = a.row(line);
     if (!Matrix::line_is_row && plan.square && i >= order) continue;
     typename C::Cell sum[Width::most / step] = {}, spread[Width::most / step];
+    // With registers to spare, imaginary parts are summed apart: then only the sums need their parts exchanged.
+    constexpr bool imaginary_apart = is_complex<T> && bytes > 0 && own && !mirrored && Width::most / step <= 4;
+    typename C::Cell by_imaginary[imaginary_apart ? Width::most / step : 1] = {};
     if constexpr (Width::most > 2 && X::rows_together)
       if (line + 1 < lines.end())
         a.entries(
@@ -169,6 +172,7 @@ template <int bytes, bool own, bool mirrored, bool whole, class T, class Matrix,
     bool has_finished = false;
     const auto put_aside = [&]() __attribute__((always_inline)) {
       for (int c = 0; c < cells; ++c) {
+        if constexpr (imaginary_apart) sum[c] += C::turned(std::exchange(by_imaginary[c], typename C::Cell{}));
         finished[c] = has_finished ? finished[c] + sum[c] : sum[c];
         sum[c] = typename C::Cell{};
       }
@@ -184,7 +188,14 @@ template <int bytes, bool own, bool mirrored, bool whole, class T, class Matrix,
       if constexpr (own) {
         if constexpr (Width::most == 1) asm("");  // vectors only slow the sum down, as it must keep its order
         const T value = plan.conjugate_own(v);
-        for (int c = 0; c < cells; ++c) sum[c] += C::times(value, C::load(x(j, c * step)));
+        for (int c = 0; c < cells; ++c) {
+          if constexpr (imaginary_apart) {
+            sum[c] += value.real() * C::load(x(j, c * step));
+            by_imaginary[c] += value.imag() * C::load(x(j, c * step));
+          } else {
+            sum[c] += C::times(value, C::load(x(j, c * step)));
+          }
+        }
       }
       if (mirrored && (inside || !own)) {  // the diagonal counts once
         const T value = plan.conjugate_mirrored(v);
@@ -195,6 +206,8 @@ template <int bytes, bool own, bool mirrored, bool whole, class T, class Matrix,
     if constexpr (in_pieces) a.entries(line, entry, put_aside);
     else a.entries(line, entry);
     if (!own && !ones) continue;
+    if constexpr (imaginary_apart)
+      for (int c = 0; c < cells; ++c) sum[c] += C::turned(by_imaginary[c]);
     if (in_pieces && __builtin_expect(has_finished, false))
       for (int c = 0; c < cells; ++c) sum[c] += finished[c];
     for (int c = 0; c < cells; ++c) sum[c] = C::times(own_factor, sum[c]);
@@ -209,13 +222,17 @@ template <int bytes, bool own, bool mirrored, bool whole, class T, class Matrix,
   }
 }
 
+// Of an element alone: any processor has vectors for one complex<double>.
+template <class T>
+inline constexpr int one_cell = std::is_same_v<T, std::complex<double>> ? 16 : 0;
+
 // Each loop is a function of its own, or they crowd each other out of the registers. Only whole cache lines of a row
 // gain from wide vectors, so only their loops are built for every instruction set.
 template <bool own, bool mirrored, bool whole, class T, class Matrix, class Width, class X, class Y>
 [[gnu::noinline]] void run_loop(const Plan<T>& plan, const Matrix& a, Range lines, Width width, X x, const Y& y) {
   if constexpr (fills_lines<X, Width>())
     with_vectors([&]<int bytes> { product_loop<bytes, own, mirrored, whole>(plan, a, lines, width, x, y); });
-  else product_loop<0, own, mirrored, whole>(plan, a, lines, width, x, y);
+  else product_loop<one_cell<T>, own, mirrored, whole>(plan, a, lines, width, x, y);
 }
 
 // Keeps the digits of a long sum. With one vector it costs next to nothing.

@@ -108,7 +108,7 @@ TYPED_TEST(Products, CsrInEveryLayoutWithAVector) {
       for_each_width([&] {
         for (const Product& p : all) {
           const bool on_given_rows =
-              c.hint == OZR_SPARSE_SAVE_MEMORY && p.op == plain && p.d.type == OZR_SPARSE_GENERAL;
+              !is_complex<T> && c.hint == OZR_SPARSE_SAVE_MEMORY && p.op == plain && p.d.type == OZR_SPARSE_GENERAL;
           expect_product(a, p, on_given_rows ? by_default : c.road);  // their lengths vary
         }
       });

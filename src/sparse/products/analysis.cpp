@@ -59,7 +59,8 @@ int analyse_whole(Handle<T, I>& h, Plan<T, I>& plan, Choose choose_procedure) {
   return OZR_SPARSE_SUCCESS;
 }
 
-// Also dotmv. Where a copy in slices can't be made, the rows serve; if these vary, the default procedure is as good.
+// Also dotmv. Where a copy in slices can't be made, the rows serve; if these vary, the default procedure is as good for
+// real numbers.
 template <class T, class I>
 int analyse_csr_mv(Handle<T, I>& h, Plan<T, I>& plan) {
   using Procedures = VectorProcedures<T, I>;
@@ -67,7 +68,9 @@ int analyse_csr_mv(Handle<T, I>& h, Plan<T, I>& plan) {
     means.procedure = Procedures::csr;
     if ((means.slices = choose_slices(h, plan, means.matrix)))
       means.procedure = means.slices->layout == SliceLayout::esb ? Procedures::esb : Procedures::dia;
-    else if (means.matrix == h.inner && plan.purpose.kind == OZR_SPARSE_MV && lengths_vary<T, I>(*h.inner)) means = {};
+    else if (means.matrix == h.inner && plan.purpose.kind == OZR_SPARSE_MV && !is_complex<T> &&
+             lengths_vary<T, I>(*h.inner))
+      means = {};
   });
 }
 
