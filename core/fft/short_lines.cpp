@@ -31,12 +31,13 @@ struct OneStep {
     simd::Indices<R, bytes> signs;
 
     OZR_INLINE explicit Turn(bool backward) : signs(vector_at<bytes>(every_second + backward)) {}
-    OZR_INLINE Vector operator()(const Vector& a) const {
-      const Vector exchanged = simd::shuffle(a, a, [](int l) { return l ^ 1; });
-      return (Vector)((simd::Indices<R, bytes>)exchanged ^ signs);
+    OZR_INLINE Vector signed_parts(const Vector& a) const { return (Vector)((simd::Indices<R, bytes>)a ^ signs); }
+    static OZR_INLINE Vector exchanged(const Vector& a) {
+      return simd::shuffle(a, a, [](int l) { return l ^ 1; });
     }
+    OZR_INLINE Vector operator()(const Vector& a) const { return signed_parts(exchanged(a)); }
     OZR_INLINE Vector operator()(const Vector& a, std::complex<R> w) const {
-      return a * w.real() - (*this)(a)*w.imag();
+      return a * w.real() - exchanged(a) * signed_parts(Vector{} + w.imag());  // the signs of constants, once a loop
     }
   };
 
