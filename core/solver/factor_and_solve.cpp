@@ -392,10 +392,8 @@ bool Solver<I, T>::hides_b(const SolveCall<T>& solve, const Factor<I>& factor) c
     run_team(threads_for_pass(data, data.order), [&](Team team) {
       const Range mine = block_split(data.order, team.size, team.rank);
       Largest own_x, own_b;
-      for (int64_t i = mine.first; i < mine.end(); ++i) {
-        own_x.add(size_of(solve.x[i + j * data.order]));
-        own_b.add(size_of(solve.b[i + j * data.order]));
-      }
+      own_x.add(solve.x + mine.first + j * data.order, mine.count);
+      own_b.add(solve.b + mine.first + j * data.order, mine.count);
       x.add(own_x);
       b.add(own_b);
     });

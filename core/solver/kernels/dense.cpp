@@ -196,13 +196,20 @@ constexpr int64_t narrow_triangle = 16;
 // while x is in the cache.
 template <class T>
 OZR_HOT SizeBits<T> substitute(int64_t rows, int64_t order, Block<T> x, Block<T> triangle) {
+  SizeBits<T> largest = 0;
   for (int64_t j = 0; j < order; ++j) {
     T* const column = x.column(j);
     subtract_columns(rows, j, x, triangle.column(j), column);
-    if (const T factor = triangle(j, j); factor != T(1))
-      for (int64_t i = 0; i < rows; ++i) column[i] *= factor;
+    const T factor = triangle(j, j);
+    if constexpr (is_complex<T>) {
+      if (factor != T(1))
+        for (int64_t i = 0; i < rows; ++i) column[i] *= factor;
+      largest = std::max(largest, largest_part(rows, 1, x.from(0, j)));
+    } else {
+      for (int64_t i = 0; i < rows; ++i) largest = std::max(largest, size_bits(column[i] *= factor));
+    }
   }
-  return largest_part(rows, order, x);
+  return largest;
 }
 
 template <class T>

@@ -3,13 +3,11 @@
 #pragma once
 
 #include <algorithm>
-#include <bit>
-#include <cmath>
 #include <cstdint>
-#include <limits>
 #include <utility>
 
 #include "common/builds.h"
+#include "core/solver/prepare/sizes.h"
 
 namespace ozr::solver {
 
@@ -105,26 +103,15 @@ template <class T>
   }
 }
 
-// The size of a real or imaginary part as an integer, for which maxima are fast. NaN is the largest, then infinity.
-template <class T>
-using SizeBits = std::conditional_t<sizeof(real_t<T>) == 8, int64_t, int32_t>;
-
 template <class T>
 [[gnu::always_inline]] inline SizeBits<T> largest_part(int64_t rows, int64_t columns, Block<T> x) {
-  using Bits = SizeBits<T>;
-  Bits largest = 0;
+  SizeBits<T> largest = 0;
   if (x.ld == rows) rows *= std::exchange(columns, 1);
   for (int64_t j = 0; j < columns; ++j) {
     const auto* const parts = reinterpret_cast<const real_t<T>*>(x.column(j));
-    for (int64_t i = 0; i < rows * (is_complex<T> ? 2 : 1); ++i)
-      largest = std::max(largest, std::bit_cast<Bits>(parts[i]) & std::numeric_limits<Bits>::max());
+    for (int64_t i = 0; i < rows * (is_complex<T> ? 2 : 1); ++i) largest = std::max(largest, size_bits(parts[i]));
   }
   return largest;
-}
-template <class T>
-double size_of_bits(SizeBits<T> bits) {
-  const auto size = std::bit_cast<real_t<T>>(bits);
-  return std::isnan(size) ? std::numeric_limits<double>::infinity() : size;
 }
 
 }  // namespace ozr::solver

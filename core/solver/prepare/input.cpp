@@ -130,8 +130,10 @@ void copy_values(const SolverData<I>& data, const InputMap<I>& map, const T* use
     std::fill_n(values + cleared.first, cleared.count, T(0));
     team.barrier();
     const Range mine = block_split(rows, team.size, team.rank);  // repeats of an entry lie in one row
-    for (int64_t p = map.start[mine.first]; p < map.start[mine.end()]; ++p)
-      if (map.place[p] >= 0) values[map.place[p]] += user[p];
+    const I* const place = map.place.data();
+    T* const to = values;
+    for (int64_t p = map.start[mine.first], end = map.start[mine.end()]; p < end; ++p)
+      if (place[p] >= 0) to[place[p]] += user[p];
   });
 }
 

@@ -180,13 +180,13 @@ int Prepared<I, T>::scale(const Scales<I, T>& scales, T* values, double& largest
   run_team(threads_for_pass(data_, data_.ja.size()), [&](Team team) {
     const Range mine = block_split(data_.order, team.size, team.rank);
     Largest most;
-    for (int64_t i = mine.first; i < mine.end(); ++i) {
-      for (int64_t p = data_.ia[i]; p < data_.ia[i + 1]; ++p) {
-        if (scales) scales.apply(values[p], i, data_.ja[p]);
-        most.add(size_of(values[p]));
-      }
-      if (real_diagonal) values[data_.ia[i]] = std::real(values[data_.ia[i]]);
+    for (int64_t i = mine.first; scales && i < mine.end(); ++i) {
+      const int64_t first = data_.ia[i];
+      scales.apply(i, &data_.ja[first], data_.ia[i + 1] - first, values + first);
     }
+    most.add(values + data_.ia[mine.first], data_.ia[mine.end()] - data_.ia[mine.first]);
+    for (int64_t i = mine.first; real_diagonal && i < mine.end(); ++i)
+      values[data_.ia[i]] = std::real(values[data_.ia[i]]);
     found.add(most);
   });
   largest = found.value();

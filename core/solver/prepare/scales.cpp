@@ -15,8 +15,8 @@
 namespace ozr::solver {
 namespace {
 
-constexpr int mantissa_bits = 52, exponents = 2048, exponent_bias = 1023;  // of a double
-constexpr int32_t zero_size = std::numeric_limits<int32_t>::min() / 2;     // far below any sum of a size and two scales
+constexpr int mantissa_bits = 52, exponent_bias = 1023;                 // of a double
+constexpr int32_t zero_size = std::numeric_limits<int32_t>::min() / 2;  // far below any sum of a size and two scales
 
 // log2 of the size, rounded down.
 template <class T>
@@ -24,16 +24,38 @@ int32_t log2_size(T value) {
   if constexpr (is_complex<T>) {
     return std::max(log2_size(value.real()), log2_size(value.imag()));
   } else {
-    const auto bits = std::bit_cast<uint64_t>(double{value});
-    return value == 0 ? zero_size : static_cast<int32_t>((bits >> mantissa_bits) % exponents) - exponent_bias;
+    const uint64_t size = std::bit_cast<uint64_t>(double{value}) << 1;  // without the sign
+    return size == 0 ? zero_size : static_cast<int32_t>(size >> (mantissa_bits + 1)) - exponent_bias;
   }
 }
 
-void raise(int32_t& largest, int32_t size, bool alone) {
-  if (alone) return static_cast<void>(largest = std::max(largest, size));  // an exchange would take most of the time
-  const std::atomic_ref shared(largest);
-  for (int32_t seen = shared.load(std::memory_order_relaxed);
-       seen < size && !shared.compare_exchange_weak(seen, size, std::memory_order_relaxed);) {
+template <bool alone>
+void raise(int32_t& largest, int32_t size) {
+  if constexpr (alone) {  // an exchange would take most of the time
+    largest = std::max(largest, size);
+  } else {
+    const std::atomic_ref shared(largest);
+    for (int32_t seen = shared.load(std::memory_order_relaxed);
+         seen < size && !shared.compare_exchange_weak(seen, size, std::memory_order_relaxed);) {
+    }
+  }
+}
+
+// The largest entries of these rows, and of all columns in them. `columns`: where those begin in both arrays.
+template <bool alone, class I, class T>
+void find_largest(const SolverData<I>& data, const T* values, Range rows, int64_t columns, const int32_t* log2,
+                  int32_t* largest) {
+  const I *const ia = data.ia.data(), *const ja = data.ja.data();
+  for (int64_t i = rows.first; i < rows.end(); ++i) {
+    const int32_t of_row = log2[i];
+    int32_t most = zero_size;
+    for (int64_t p = ia[i], end = ia[i + 1]; p < end; ++p) {
+      const int64_t j = columns + ja[p];
+      const int32_t size = log2_size(values[p]) + of_row + log2[j];
+      most = std::max(most, size);
+      raise<alone>(largest[j], size);
+    }
+    raise<alone>(largest[i], most);
   }
 }
 
@@ -49,16 +71,8 @@ bool equilibrate(SolverData<I>& data, const T* values, int sweeps, const Array<i
   run_team(threads_for_pass(data, data.ja.size()), [&](Team team) {
     const Range rows = block_split(n, team.size, team.rank), scales = block_split(log2.size(), team.size, team.rank);
     for (int sweep = 0; sweep < std::min(sweeps, most_sweeps); ++sweep) {
-      for (int64_t i = rows.first; i < rows.end(); ++i) {
-        int32_t most = zero_size;
-        for (int64_t p = data.ia[i]; p < data.ia[i + 1]; ++p) {
-          const int64_t j = columns + data.ja[p];
-          const int32_t size = log2_size(values[p]) + log2[i] + log2[j];
-          most = std::max(most, size);
-          raise(largest[j], size, team.size == 1);
-        }
-        raise(largest[i], most, team.size == 1);
-      }
+      (team.size == 1 ? find_largest<true, I, T> : find_largest<false, I, T>)(data, values, rows, columns, log2.data(),
+                                                                              largest.data());
       team.barrier();
       bool own = false;
       for (int64_t k = scales.first; k < scales.end(); ++k) {
@@ -98,9 +112,15 @@ bool Scales<I, T>::set(SolverData<I>& data, const Array<int32_t>& log2, const I*
   const int64_t n = data.order, columns = first_column_ = log2.size() - n;
   if (!values_.at_least(data, log2.size())) return false;
   q_ = q;
+  moderate_ = true;
   const auto range = [&](int64_t first) {
-    const auto [least, most] = std::minmax_element(log2.begin() + first, log2.begin() + first + n);
-    return std::exp2(static_cast<double>(*most - *least));
+    int32_t least = log2[first], most = least;
+    for (int64_t i = first; i < first + n; ++i) {
+      least = std::min(least, log2[i]);
+      most = std::max(most, log2[i]);
+    }
+    moderate_ &= std::max(-least, most) < std::numeric_limits<R>::max_exponent / 2 - 1;
+    return std::exp2(static_cast<double>(most - least));
   };
   unevenness_ = range(0) * range(columns);
   const auto power_of_two = [](int32_t exponent) {

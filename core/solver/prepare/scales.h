@@ -22,8 +22,14 @@ class Scales {
   // What row i of a right side of op(B) was multiplied by, and what row i of its solution will be.
   R right(Op op, int64_t i) const { return op == Op::plain ? row(i) : column(i); }
   R solution(Op op, int64_t i) const { return op == Op::plain ? column(i) : row(i); }
-  // Makes an entry of B from one of A, and back.
-  void apply(T& value, int64_t i, int64_t j) const { value = times(value, row(i), column(j)); }
+  // Makes some entries of row i of B from those of A, and one of A from that of B.
+  void apply(int64_t i, const I* columns, int64_t count, T* values) const {
+    const R of_row = row(i), *const of_columns = this->columns();
+    if (moderate_)
+      for (int64_t p = 0; p < count; ++p) values[p] *= of_row * of_columns[columns[p]];
+    else
+      for (int64_t p = 0; p < count; ++p) values[p] = times(values[p], of_row, of_columns[columns[p]]);
+  }
   void undo(T& value, int64_t i, int64_t j) const { value = times(value, 1 / row(i), 1 / column(j)); }
 
   // The row of A for each of B, or null if that is the same.
@@ -49,6 +55,7 @@ class Scales {
   const I* q_ = nullptr;
   Array<R> values_;
   double unevenness_ = 1;
+  bool moderate_ = true;      // the product of two scales is in range
   int64_t first_column_ = 0;  // symmetric types have one set for both
 };
 
