@@ -99,11 +99,18 @@ T sum_true_entries(const SliceArrays<T, I>& a, const Rows<T, I>& pattern, int64_
     const int64_t end = first + pattern.end(row) - pattern.first(row);
     for (int64_t k = first; k < end && sum == sum; ++k) sum += term(k, a.columns[k * slice_height + r]);
   } else {
+    int64_t last = a.start[slice + 1];
+    while (last > first && a.columns[last - 1] + r >= pattern.cols) --last;
+    for (int64_t k = first; k < last; ++k)
+      if (a.columns[k] + r >= 0) sum += term(k, a.columns[k] + r);
+    if (sum == sum) return sum;
+    // Perhaps padding has met an infinity or NaN.
+    sum = 0;
     const I* const index = pattern.col_index + pattern.first(row);
     const I* const index_end = pattern.col_index + pattern.end(row);
-    for (int64_t k = first; k < a.start[slice + 1]; ++k) {
+    for (int64_t k = first; k < last; ++k) {
       const int64_t column = a.columns[k] + r;
-      if (column < 0 || column >= pattern.cols) continue;
+      if (column < 0) continue;
       const T product = term(k, column);
       if (product == product) sum += product;
       else if (std::find(index, index_end, column + pattern.base) != index_end) return product;

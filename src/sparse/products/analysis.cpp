@@ -14,11 +14,10 @@ bool is_whole(const Purpose& p) {
 }
 
 // The default procedure multiplies with A^T as it goes through A, and its results lie scattered; with a transposed copy
-// the operands do. So a copy doesn't help where the result is much shorter, unless many threads would meet in it.
+// the operands do. On many threads a copy doesn't help with many columns where the result is much shorter.
 bool keeps_default(const Head& h, const Purpose& p) {
-  if (h.format != OZR_SPARSE_CSR || p.op == OZR_SPARSE_PLAIN || p.descriptor.type != OZR_SPARSE_GENERAL) return false;
-  const int64_t rows = h.rows_of(p.op), columns = h.cols_of(p.op);
-  return ozr_serv_get_max_threads() == 1 ? rows < columns : p.kind == OZR_SPARSE_MM && 4 * rows < columns;
+  return h.format == OZR_SPARSE_CSR && p.op != OZR_SPARSE_PLAIN && p.descriptor.type == OZR_SPARSE_GENERAL &&
+         p.kind == OZR_SPARSE_MM && 4 * h.rows_of(p.op) < h.cols_of(p.op) && ozr_serv_get_max_threads() > 1;
 }
 
 // Rows with gaps are left to the default procedure.

@@ -74,7 +74,7 @@ bool count_steps(const Rows<T, I>& a, Slices<T, I>& of) {
           inside = inside && column >= 0 && column + slice_height <= a.cols;
           diagonals.step(team.rank, s, column, [&] { return steps++; });
         });
-        if (!inside) ++edges;
+        if (!inside) edges += steps;
       }
       of.start[s + 1] = steps;
     }
@@ -177,7 +177,7 @@ Owned<Slices<T, I>> Slices<T, I>::choose(const Rows<T, I>& a, bool dia_too) {
   const double csr_bytes = bytes(a.rows + 1 + entries, entries);
   if (dia_too)
     if (auto dia = measure(a, SliceLayout::dia);
-        dia && dia->edges <= 2 + dia->count / 16 &&
+        dia && dia->edges <= 32 + dia->steps() / 8 &&
         bytes(dia->count + 1 + dia->steps(), dia->steps() * slice_height) < 1.05 * csr_bytes)
       return dia;
   auto esb = measure(a, SliceLayout::esb);
