@@ -29,11 +29,13 @@ constexpr auto cspblas_cootrsv = [](auto... a) { trsv(CooFormat(), 0, a...); };
 bool is_mirrored(Code code) { return code.type == 's' || code.type == 'h' || code.type == 'a'; }
 
 // Whether a product is quicker as compressed rows, which meet each row of the result once: not with few vectors, unless
-// entries also count mirrored. The two disagree on triangles that aren't square.
-bool gains_by_rows(Code code, bool by_rows, int64_t m, int64_t columns, int64_t k) {
+// entries also count mirrored and rows aren't short. The two disagree on triangles that aren't square.
+bool gains_by_rows(Code code, bool by_rows, int64_t m, int64_t columns, int64_t k, int64_t entries) {
   if (code.type == 'g') return by_rows && columns > (code.op == 'n' ? 1 : 8);
   if (!code.type || code.identity() || m != k) return false;
-  return is_mirrored(code) || (by_rows && columns > 4);
+  if (!is_mirrored(code)) return by_rows && columns > 4;
+  const bool is_small = entries < 20000 || ozr_serv_get_max_threads() == 1;  // a team shares rows better
+  return columns > 2 || entries >= (columns == 1 ? 5 : 3) * m || !is_small;
 }
 
 // Sorting takes one thread as long as reaching for some cache lines of the dense matrices with each entry.
@@ -47,14 +49,15 @@ template <class T, class I>
 void coo_mm(Code code, int base, bool by_rows, const I* m, const I* n, const I* k, const T* alpha, const T* val,
             const I* rowind, const I* colind, const I* nnz, const T* b, const I* ldb, T* c, const I* ldc,
             const T* beta) {
-  if (gains_by_rows(code, by_rows, *m, *n, *k)) {
+  if (*alpha != T(0) && gains_by_rows(code, by_rows, *m, *n, *k, *nnz)) {
     TriplesByRows<T, I> a(*m, base, val, rowind, colind, std::max<int64_t>(*nnz, 0));
     if (a || (gains_by_sorting(code, *n, sizeof(T)) && a.sort()))
       return csr_mm(code, base, by_rows, m, n, k, alpha, a.val, a.column, a.start(), a.start() + 1, b, ldb, c, ldc,
                     beta);
   }
-  // Lines that are no rows only have the loops of transposed products, which are quicker for them.
-  if (code.op == 'n' || code.op == 's') {
+  // Lines that are no rows only have the loops of transposed products, which are quicker for them. Mirrored entries
+  // serve both, best where neighbours share the row that is summed up.
+  if ((code.op == 'n' || code.op == 's') && !is_mirrored(code)) {
     code = of_transpose(code);
     std::swap(m, k);
     std::swap(rowind, colind);
@@ -68,9 +71,11 @@ void coo_sm(Code code, int base, bool by_rows, const I* m, const I* n, const T* 
             const I* colind, const I* nnz, const T* b, const I* ldb, T* c, const I* ldc) {
   if (*m < 1 || *n < 1) return;
   const int64_t count = code.identity() ? 0 : std::max<int64_t>(*nnz, 0);
-  TriplesByRows<T, I> a(*m, base, val, rowind, colind, count);
-  if (a || a.sort())
-    return csr_sm(code, base, by_rows, m, n, alpha, a.val, a.column, a.start(), a.start() + 1, b, ldb, c, ldc);
+  if (count > 0) {
+    TriplesByRows<T, I> a(*m, base, val, rowind, colind, count);
+    if (a || a.sort())
+      return csr_sm(code, base, by_rows, m, n, alpha, a.val, a.column, a.start(), a.start() + 1, b, ldb, c, ldc);
+  }
   solve(code, SearchedTriples<T>(code, *m, base, val, rowind, colind, count), by_rows, *alpha, b, *ldb, c, *ldc, *n);
 }
 

@@ -235,33 +235,38 @@ template <bool own, bool mirrored, bool whole, class T, class Matrix, class Widt
   else product_loop<one_cell<T>, own, mirrored, whole>(plan, a, lines, width, x, y);
 }
 
-// Keeps the digits of a long sum. With one vector it costs next to nothing.
-template <class T>
-using LongSum = std::conditional_t<std::is_same_v<T, float>, double,
-                                   std::conditional_t<std::is_same_v<T, std::complex<float>>, std::complex<double>, T>>;
-
 // One vector times a mirrored triangle, for lines that are rows within `near`. Those rows of the result lie at y, and
 // `all` reaches any. Short rows are bound by instructions, so a single test lets nearly every entry through.
 template <bool below, class T, class Matrix, class All>
 [[gnu::noinline]] void mirrored_rows(const Plan<T> plan, const Matrix a, Range lines, const T* x, T* y, Range near,
                                      const All& all) {
+  // A long sum in single precision has to keep its digits: in pieces, or else with more of them.
+  constexpr bool is_short = sizeof(real_t<T>) == 4, in_pieces = is_short && Matrix::pauses;
+  using Double = std::conditional_t<is_complex<T>, cdouble, double>;
+  using Sum = std::conditional_t<is_short && !in_pieces, Double, T>;
   const int64_t near_end = std::min(near.end(), a.order());
   for (int64_t i = lines.first; i < lines.end(); ++i) {
     const T spread = plan.mirrored_factor * x[i];
     const Range inside = below ? Range{near.first, i - near.first} : Range{i + 1, near_end - i - 1};
-    LongSum<T> sum = plan.ones ? x[i] : T(0);
+    Sum sum = plan.ones ? x[i] : T(0);
     const auto entry = [&](int64_t j, T v) __attribute__((always_inline)) {
       if (__builtin_expect(holds(inside, j), true)) {
-        sum += LongSum<T>(plan.conjugate_own(v) * x[j]);
+        sum += Sum(plan.conjugate_own(v) * x[j]);
         y[j] += plan.conjugate_mirrored(v) * spread;
       } else if (j == i) {
-        if (plan.stored_diagonal) sum += LongSum<T>(plan.conjugate_own(v) * x[j]);
+        if (plan.stored_diagonal) sum += Sum(plan.conjugate_own(v) * x[j]);
       } else if (__builtin_expect(below ? j < i : j > i && j < a.order(), false)) {
-        sum += LongSum<T>(plan.conjugate_own(v) * x[j]);
+        sum += Sum(plan.conjugate_own(v) * x[j]);
         all(j, 0) += plan.conjugate_mirrored(v) * spread;
       }
     };
-    a.entries(i, entry);
+    if constexpr (in_pieces) {
+      T finished = 0;
+      a.entries(i, entry, [&] { finished += std::exchange(sum, T(0)); });
+      sum += finished;
+    } else {
+      a.entries(i, entry);
+    }
     y[i] += plan.own_factor * static_cast<T>(sum);
   }
 }
