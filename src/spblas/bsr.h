@@ -40,21 +40,35 @@ class Bsr : public Shape {
 
   template <class F>
   void entries(int64_t line, F f) const {
-    const int64_t block_row = line / lb_, start = pntrb_[0], end = pntre_[block_row] - start;
-    const T* from = val_ + line % lb_ * down_column_;
+    some_entries<true>(line, 0, f);
+  }
+  // For solves, which would else test every entry: those below the diagonal (1), above it (-1), on it (0).
+  template <class F>
+  void entries_beside(int64_t line, int side, F f) const {
+    some_entries<false>(line, side, f);
+  }
+
+ private:
+  template <bool all, class F>
+  [[gnu::always_inline]] void some_entries(int64_t line, int side, F f) const {
+    const int64_t block_row = line / lb_, r = line % lb_, start = pntrb_[0], end = pntre_[block_row] - start;
+    const T* from = val_ + r * down_column_;
     for (int64_t p = pntrb_[block_row] - start; p < end; ++p) {
       const int64_t block_column = indx_[p] - base_, band = block_column - block_row;
       if (band < lowest_ || band > highest_) continue;
-      const T* v = from + p * lb_ * lb_;
+      if (!all && (side ? band * side > 0 : band != 0)) continue;
+      int64_t c = 0, stop = lb_;
+      if (!all && band == 0) c = side > 0 ? 0 : side < 0 ? r + 1 : r, stop = side > 0 ? r : side < 0 ? lb_ : r + 1;
+      const T* v = from + p * lb_ * lb_ + c * along_row_;
       const int64_t j = block_column * lb_;
-      for (int64_t c = 0; c < lb_; ++c, v += along_row_) {
-        if constexpr (std::is_same_v<T, cfloat>) asm("" : "+r"(v));  // or vectors also load what follows the last block
+      for (; c < stop; ++c, v += along_row_) {
+        // Or vectors also load what follows the last block, and take long to begin.
+        if constexpr (!all || std::is_same_v<T, cfloat>) asm("" : "+r"(v));
         f(j + c, *v);
       }
     }
   }
 
- private:
   int64_t lb_, along_row_, down_column_, base_, lowest_, highest_;
   const T* val_;
   AnyIndex indx_, pntrb_, pntre_;
