@@ -77,10 +77,9 @@ struct Moves {
 
   // A vector of each line, transposed, is V / 2 numbers. The last square may overlap the one before; those of a single
   // number never do, and their short loop is the quicker for it.
-  static int64_t place(int64_t next, int64_t n) { return V == 2 ? next : std::min(next, n - V / 2); }
   static void load_squares(Lines<const R> in, int64_t n, int64_t count, R* re, R* im) {
     for (int64_t next = 0; next < n; next += V / 2) {
-      const int64_t j = place(next, n);
+      const int64_t j = V == 2 ? next : std::min(next, n - V / 2);
       Vector square[V];
 #pragma GCC unroll 16
       for (int l = 0; l < V; ++l) square[l] = l < count ? at(in.at + 2 * j + l * in.distance) : Vector{};
@@ -92,7 +91,7 @@ struct Moves {
   }
   static void store_squares(const R* re, const R* im, int64_t n, int64_t count, Lines<R> out, R scale) {
     for (int64_t next = 0; next < n; next += V / 2) {
-      const int64_t j = place(next, n);
+      const int64_t j = V == 2 ? next : std::min(next, n - V / 2);
       Vector square[V];
 #pragma GCC unroll 16
       for (int i = 0; i < V; ++i) square[i] = at((i % 2 ? im : re) + 2 * V * (j + i / 2)) * scale;
