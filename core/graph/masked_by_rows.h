@@ -5,34 +5,22 @@
 #include <algorithm>
 #include <cstdint>
 
+#include "common/any_index.h"
 #include "core/graph/mxm.h"
 
 namespace ozr::kernel {
 
-// Row pointers of either width. Read once a row, they aren't worth a kernel for each.
-class RowPointers {
- public:
-  RowPointers(const void* data, bool wide) : data_(data), wide_(wide) {}
-  int64_t operator[](int64_t i) const {
-    return wide_ ? static_cast<const int64_t*>(data_)[i] : static_cast<const int32_t*>(data_)[i];
-  }
-  int64_t length(int64_t i) const { return (*this)[i + 1] - (*this)[i]; }
-
- private:
-  const void* data_;
-  bool wide_;
-};
-
 // Whether row i of C takes less than half the time with B by rows.
 template <class I>
 bool rows_are_shorter(int64_t i, const MaskedProduct& m) {
-  const RowPointers a_ptr(m.a.ptr, m.wide_pointers), c_ptr(m.c_ptr, m.wide_pointers);
-  const RowPointers columns(m.b.ptr, m.wide_pointers), rows(m.b_rows.ptr, m.wide_pointers);
+  const AnyIndex a_ptr(m.a.ptr, m.wide_pointers), c_ptr(m.c_ptr, m.wide_pointers);
+  const AnyIndex columns(m.b.ptr, m.wide_pointers), rows(m.b_rows.ptr, m.wide_pointers);
+  const auto length = [](const AnyIndex& ptr, int64_t line) { return ptr[line + 1] - ptr[line]; };
   const I *a_idx = static_cast<const I*>(m.a.idx), *c_idx = static_cast<const I*>(m.c_idx);
-  const int64_t most = longest_read_whole * a_ptr.length(i);
+  const int64_t most = longest_read_whole * length(a_ptr, i);
   int64_t ahead = 0;
-  for (int64_t k = c_ptr[i]; k < c_ptr[i + 1]; ++k) ahead += std::min(columns.length(c_idx[k]), most);
-  for (int64_t k = a_ptr[i]; k < a_ptr[i + 1] && ahead > 0; ++k) ahead -= 2 * rows.length(a_idx[k]);
+  for (int64_t k = c_ptr[i]; k < c_ptr[i + 1]; ++k) ahead += std::min(length(columns, c_idx[k]), most);
+  for (int64_t k = a_ptr[i]; k < a_ptr[i + 1] && ahead > 0; ++k) ahead -= 2 * length(rows, a_idx[k]);
   return ahead > 0;
 }
 
@@ -57,8 +45,7 @@ struct ColumnSum {
 // Gives the number of zombies made.
 template <class Out, class I, class V>
 int64_t masked_row_by_rows(int64_t i, const MaskedProduct& m, uint64_t* column_bits, void* sums, uint64_t* row_bits) {
-  const RowPointers a_ptr(m.a.ptr, m.wide_pointers), b_ptr(m.b_rows.ptr, m.wide_pointers),
-      c_ptr(m.c_ptr, m.wide_pointers);
+  const AnyIndex a_ptr(m.a.ptr, m.wide_pointers), b_ptr(m.b_rows.ptr, m.wide_pointers), c_ptr(m.c_ptr, m.wide_pointers);
   const auto *a_idx = static_cast<const I*>(m.a.idx), *b_idx = static_cast<const I*>(m.b_rows.idx);
   const auto *a_values = static_cast<const V*>(m.a.values), *b_values = static_cast<const V*>(m.b_rows.values);
   I* c_idx = static_cast<I*>(m.c_idx);

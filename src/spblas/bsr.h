@@ -2,7 +2,7 @@
 // cut through the blocks on the diagonal.
 #pragma once
 
-#include "spblas/any_index.h"
+#include "common/any_index.h"
 #include "spblas/runs.h"
 #include "spblas/shape.h"
 

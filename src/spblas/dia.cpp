@@ -1,7 +1,7 @@
 // Entries for matrices in diagonal storage (DIA). Products go along the diagonals, which are vectors for the processor,
 // and every thread computes its own rows of the result; solves take the rows one by one, like those of all formats.
+#include "common/any_index.h"
 #include "common/team.h"
-#include "spblas/any_index.h"
 #include "spblas/diagonals.h"
 #include "spblas/engine.h"
 #include "spblas/entries.h"

@@ -2,8 +2,8 @@
 // diagonal. So all work is done by two dense loops, which gather from a range of a vector and spread over it.
 #pragma once
 
+#include "common/any_index.h"
 #include "common/builds.h"
-#include "spblas/any_index.h"
 #include "spblas/engine.h"
 #include "spblas/line_shares.h"
 

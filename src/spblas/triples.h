@@ -4,10 +4,10 @@
 #include <atomic>
 #include <utility>
 
+#include "common/any_index.h"
 #include "common/team.h"
 #include "common/work.h"
 #include "core/service/service.h"
-#include "spblas/any_index.h"
 #include "spblas/shape.h"
 
 namespace ozr::spblas {

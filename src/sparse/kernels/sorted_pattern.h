@@ -1,13 +1,11 @@
 // The pattern of a square matrix with sorted rows, as solves and their analyses read it.
 #pragma once
 
+#include "common/any_index.h"
 #include "common/splits.h"
 #include "core/sparse/matrix.h"
-#include "spblas/any_index.h"
 
 namespace ozr::sparse {
-
-using spblas::AnyIndex;
 
 // I is the type of the indices, or AnyIndex.
 template <class I>

@@ -1,10 +1,10 @@
-// Indices of either width behind one type, for formats that read few of them beside their values.
+// Indices of either width behind one type, for loops that read few of them beside all else.
 #pragma once
 
 #include <cstdint>
 #include <type_traits>
 
-namespace ozr::spblas {
+namespace ozr {
 
 class AnyIndex {
  public:
@@ -12,6 +12,7 @@ class AnyIndex {
   AnyIndex(const I* data) : data_(data), wide_(sizeof(I) == 8) {
     static_assert(std::is_same_v<I, int32_t> || std::is_same_v<I, int64_t>);
   }
+  AnyIndex(const void* data, bool wide) : data_(data), wide_(wide) {}
   int64_t operator[](int64_t p) const {
     int wide = wide_;
     asm("" : "+r"(wide));  // or the compiler makes two loops of each after all
@@ -31,4 +32,4 @@ class AnyIndex {
   int wide_;
 };
 
-}  // namespace ozr::spblas
+}  // namespace ozr
