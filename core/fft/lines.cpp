@@ -136,8 +136,11 @@ void LinePlan<R>::transform(Lines<const R> in, Lines<R> out, int64_t count, bool
   // Others are faster side by side, until a group of them no longer fits the first cache.
   const int64_t few = n_ < 128 ? std::min<int64_t>(V / 2, 4) : V / 2;
   const bool very_short = sizeof(R) == 4 && n_ <= 4 * V;  // a group that is nearly full is faster still
+  // As a matrix of 16 columns a line runs out of registers.
+  const bool better_folded = folded_ && sizeof(R) == 8 && n_ >= 160 && n_ % 16 == 0;
   const auto short_lines = [&] {
-    return contiguous && short_ && (short_.fills_vectors() || count <= few) && !(very_short && 4 * count >= 3 * V);
+    if (!contiguous || !short_ || better_folded || (very_short && 4 * count >= 3 * V)) return false;
+    return short_.fills_vectors() || count <= few;
   };
   if (folded_ && contiguous && !short_lines())
     return folded_.transform(in, out, count, backward, scale, static_cast<R*>(work));
