@@ -223,9 +223,10 @@ template <int bytes, bool own, bool mirrored, bool whole, class T, class Matrix,
   }
 }
 
-// Of an element alone: any processor has vectors for one complex<double>.
-template <class T>
-inline constexpr int one_cell = std::is_same_v<T, std::complex<double>> ? 16 : 0;
+// The bytes of a complex element alone, which any processor has vectors for. Single precision only gains where the
+// products with the imaginary part need nothing exchanged within the loop.
+template <class T, bool own>
+inline constexpr int one_cell = is_complex<T> && !(own && sizeof(T) == 8) ? sizeof(T) : 0;
 
 // Each loop is a function of its own, or they crowd each other out of the registers. Only whole cache lines of a row
 // gain from wide vectors, so only their loops are built for every instruction set.
@@ -233,7 +234,7 @@ template <bool own, bool mirrored, bool whole, class T, class Matrix, class Widt
 [[gnu::noinline]] void run_loop(const Plan<T>& plan, const Matrix& a, Range lines, Width width, X x, const Y& y) {
   if constexpr (fills_lines<X, Width>())
     with_vectors([&]<int bytes> { product_loop<bytes, own, mirrored, whole>(plan, a, lines, width, x, y); });
-  else product_loop<one_cell<T>, own, mirrored, whole>(plan, a, lines, width, x, y);
+  else product_loop<one_cell<T, own>, own, mirrored, whole>(plan, a, lines, width, x, y);
 }
 
 // One vector times a mirrored triangle, for lines that are rows within `near`. Those rows of the result lie at y, and

@@ -19,6 +19,13 @@ void divide_by_conjugates(Range rows, const T* inv_diag, const Call<T>& call) {
   for (int64_t i = rows.first; i < rows.end(); ++i) call.y[i] = call.alpha * call.x[i] * conjugate(inv_diag[i]);
 }
 
+template <class T>
+void scale(Range rows, const Call<T>& call) {
+  for (int64_t j = 0; j < call.columns; ++j)
+    std::transform(call.x + j * call.ldx + rows.first, call.x + j * call.ldx + rows.end(),
+                   call.y + j * call.ldy + rows.first, [alpha = call.alpha](T x) { return alpha * x; });
+}
+
 }  // namespace
 
 template <class T, class I>
@@ -28,6 +35,7 @@ int Solves<T, I>::diagonal(const Means<T, I>& means, const Call<T>& call) {
   const bool conjugated = means.op == OZR_SPARSE_CONJUGATE_TRANSPOSE && !is_unit(call.descriptor);  // CSR only
   run_team(threads_for(a.rows * a.area() * call.columns), [&](Team team) {
     const Range mine = block_split(a.rows, team.size, team.rank);
+    if (a.block_size == 1 && is_unit(call.descriptor)) return scale(mine, call);
     if (conjugated) return divide_by_conjugates(mine, a.diagonal.inv_diag.data(), call);
     with_solver(a, call.descriptor, Side::lower, [&](const auto& solver) {
       for (int64_t j = 0; j < call.columns; ++j)
