@@ -62,14 +62,17 @@ void multiply_rows(const Plan<T>& plan, const Skyline<T>& a, Range rows, int64_t
 template <class T>
 void multiply_directly(const Plan<T>& plan, const Skyline<T>& a, Range rows, View<const T, false> x, View<T, false> y,
                        int64_t columns) {
-  constexpr int together = 4;
   int64_t c = 0;
-  for (; c + together <= columns; c += together)
-    with_parts(plan, [&]<bool own, bool mirrored> {
-      a.with_width([&](const auto& typed) {
-        multiply_short_rows<together, own, mirrored>(plan, typed, rows, x.from_column(c), y.from_column(c));
+  const auto run = [&]<int together>() {
+    for (; c + together <= columns; c += together)
+      with_parts(plan, [&]<bool own, bool mirrored> {
+        a.with_width([&](const auto& typed) {
+          multiply_short_rows<together, own, mirrored>(plan, typed, rows, x.from_column(c), y.from_column(c));
+        });
       });
-    });
+  };
+  run.template operator()<4>();
+  run.template operator()<2>();
   for (; c < columns; ++c) multiply_rows(plan, a, rows, 1, &x(0, c), &y(0, c));
 }
 
@@ -78,8 +81,12 @@ template <class T>
 void copy_rows(T factor, View<const T, false> x, Range rows, int64_t columns, T* copy) {
   const int64_t step = step_of<T>(columns);
   if (columns < step) std::fill_n(copy, rows.count * step, T(0));
-  for_tiles(rows.count, {0, columns},
-            [&](int64_t i, int64_t c) { copy[i * step + c] = factor * x(rows.first + i, c); });
+  const auto put = [&](auto value) {
+    for_tiles(rows.count, {0, columns},
+              [&](int64_t i, int64_t c) { copy[i * step + c] = value(x(rows.first + i, c)); });
+  };
+  if (factor == T(1)) put([](T v) { return v; });
+  else put([&](T v) { return factor * v; });
 }
 
 // What the rows of one thread add to a result: its own rows directly, and apart what belongs to other threads. Some
@@ -112,18 +119,20 @@ class SkylineShare {
         std::fill_n(sums_.data(), reach.count * step, T(0));
         multiply_rows(plan, a, piece, width, width > 1 ? x_.data() - first * step : from.data,
                       sums_.data() - first * step);
-        const auto give = [&](int64_t begin, int64_t end, const auto& to) {
+        // A function of its own, or its loops lack registers.
+        const auto give = [&](int64_t begin, int64_t end, const auto& to) __attribute__((noinline)) {
+          const T* const from = sums_.data() + (begin - first) * step;
           for_tiles(end - begin, {0, width},
-                    [&](int64_t i, int64_t k) { to(begin + i, c + k, sums_[(begin + i - first) * step + k]); });
+                    [=, by = step, column = c](int64_t i, int64_t k) { to(begin + i, column + k, from[i * by + k]); });
         };
         if (plan.mirrored) {
           const int64_t own = std::max(first, rows_.first);
-          give(first, own, [&](int64_t i, int64_t k, T sum) { apart()(i, k) += sum; });
-          give(own, piece.first, [&](int64_t i, int64_t k, T sum) { y(i, k) += sum; });
+          give(first, own, [to = apart()](int64_t i, int64_t k, T sum) { to(i, k) += sum; });
+          give(own, piece.first, [=](int64_t i, int64_t k, T sum) { y(i, k) += sum; });
         }
         const T beta = plan.beta;
-        if (beta == T(0)) give(piece.first, piece.end(), [&](int64_t i, int64_t k, T sum) { y(i, k) = sum; });
-        else give(piece.first, piece.end(), [&](int64_t i, int64_t k, T sum) { y(i, k) = beta * y(i, k) + sum; });
+        if (beta == T(0)) give(piece.first, piece.end(), [=](int64_t i, int64_t k, T sum) { y(i, k) = sum; });
+        else give(piece.first, piece.end(), [=](int64_t i, int64_t k, T sum) { y(i, k) = beta * y(i, k) + sum; });
       }
     });
     // Whoever gives memory back finds it again in the next call: that must be this thread.
@@ -145,8 +154,9 @@ class SkylineShare {
   // One vector goes without work memory where no row of another thread and no long column is in the way. Where rows are
   // short, few reach far enough to make a column long. Several vectors do so beside the shortest rows.
   bool goes_directly(const Skyline<T>& a, Range piece, const Plan<T>& plan, int64_t columns) const {
-    if (columns > 1 && a.stored() >= 6 * a.lines()) return false;
+    if (columns > 1 && a.stored() >= (plan.mirrored && columns > 2 ? 3 : 6) * a.lines()) return false;
     if (!plan.mirrored) return true;
+    if (columns > 1 && is_complex<T>) return false;
     const int64_t entries = a.before(piece.end()) - a.before(piece.first);
     return (rows_.first == 0 || piece.first - entries >= rows_.first) &&
            (sizeof(real_t<T>) == 8 || entries < 32 * most_rows);
