@@ -78,6 +78,9 @@ Shared<Matrix<T, I>>& general_form(Handle<T, I>& h, Mirror how) {  // null until
 }
 template <class T, class I>
 int make_general_form(Handle<T, I>& h, Mirror how);
+// The same for one call, by the values that A has now. Null without memory.
+template <class T, class I>
+Owned<Matrix<T, I>> general_form_of(Matrix<T, I>& a, Mirror how);
 // Gives one that is there the new values of the inner matrix. False without memory.
 template <class T, class I>
 bool renew_general_form(Handle<T, I>& h, Mirror how);

@@ -73,10 +73,8 @@ int make_triple(int stage, const Rows<T, I>& left, Handle<T, I>& hb, Descriptor 
   if (const int status = find_diagonal(*hb.inner)) return status;
   const Mirror how{.upper = !is_lower(db), .conjugated = true, .unit = is_unit(db)};
   // The form that the handle keeps may have older values than A, which may be the same matrix.
-  auto kept = std::exchange(general_form(hb, how), nullptr);
-  const int failed = make_general_form(hb, how);
-  const auto middle = std::exchange(general_form(hb, how), std::move(kept));
-  if (failed) return OZR_SPARSE_INTERNAL_ERROR;
+  const auto middle = general_form_of(*hb.inner, how);
+  if (!middle) return OZR_SPARSE_INTERNAL_ERROR;
   const Rows<T, I> b = *middle;
   const int64_t size = b.block_size, work = work_of(left, b) + work_of(b, right);
   const bool with_values = stage == OZR_SPARSE_STAGE_ALL || stage == OZR_SPARSE_STAGE_FINISH;

@@ -43,15 +43,20 @@ bool mirror_into(Matrix<T, I>& full, const Matrix<T, I>& a, Mirror how) {
 }  // namespace
 
 template <class T, class I>
+Owned<Matrix<T, I>> general_form_of(Matrix<T, I>& a, Mirror how) {
+  if (find_diagonal(a)) return nullptr;
+  auto full = Matrix<T, I>::shaped({a.rows, a.cols, a.block_size, 0, a.block_layout});
+  if (!full || !mirror_into(*full, a, how)) return nullptr;
+  full->sorted = true;
+  return full;
+}
+
+template <class T, class I>
 int make_general_form(Handle<T, I>& h, Mirror how) {
   if (general_form(h, how)) return OZR_SPARSE_SUCCESS;
   if (!h.inner || h.rows != h.cols) return OZR_SPARSE_NOT_SUPPORTED;
-  Matrix<T, I>& a = *h.inner;
-  if (const int status = find_diagonal(a)) return status;
-  auto full = Matrix<T, I>::shaped({a.rows, a.cols, a.block_size, 0, a.block_layout});
-  if (!full || !mirror_into(*full, a, how)) return OZR_SPARSE_NO_MEMORY;
-  full->sorted = true;
-  if (const int status = find_diagonal(*full)) return status;
+  auto full = general_form_of(*h.inner, how);
+  if (!full || find_diagonal(*full)) return OZR_SPARSE_NO_MEMORY;
   general_form(h, how) = std::move(full);
   return OZR_SPARSE_SUCCESS;
 }
@@ -74,9 +79,10 @@ int choose_matrix(Handle<T, I>& h, const Purpose& purpose, Means<T, I>& means) {
   return OZR_SPARSE_SUCCESS;
 }
 
-#define INSTANTIATE(w, p, T, I)                            \
-  template int make_general_form(Handle<T, I>&, Mirror);   \
-  template bool renew_general_form(Handle<T, I>&, Mirror); \
+#define INSTANTIATE(w, p, T, I)                                        \
+  template Owned<Matrix<T, I>> general_form_of(Matrix<T, I>&, Mirror); \
+  template int make_general_form(Handle<T, I>&, Mirror);               \
+  template bool renew_general_form(Handle<T, I>&, Mirror);             \
   template int choose_matrix(Handle<T, I>&, const Purpose&, Means<T, I>&);
 OZR_FOR_SPARSE(INSTANTIATE)
 
