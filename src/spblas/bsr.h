@@ -40,25 +40,28 @@ class Bsr : public Shape {
 
   template <class F>
   void entries(int64_t line, F f) const {
-    some_entries<true>(line, 0, f);
+    some_entries<true>(line, 0, f, [](T) {});
   }
-  // For solves, which would else test every entry: those below the diagonal (1), above it (-1), on it (0).
-  template <class F>
-  void entries_beside(int64_t line, int side, F f) const {
-    some_entries<false>(line, side, f);
+  // For solves, which would else test every entry.
+  template <class F, class G>
+  void entries_beside(int64_t line, int side, F f, G on_diagonal) const {
+    some_entries<false>(line, side, f, on_diagonal);
   }
 
  private:
-  template <bool all, class F>
-  [[gnu::always_inline]] void some_entries(int64_t line, int side, F f) const {
+  template <bool all, class F, class G>
+  [[gnu::always_inline]] void some_entries(int64_t line, int side, F f, G on_diagonal) const {
     const int64_t block_row = line / lb_, r = line % lb_, start = pntrb_[0], end = pntre_[block_row] - start;
     const T* from = val_ + r * down_column_;
     for (int64_t p = pntrb_[block_row] - start; p < end; ++p) {
       const int64_t block_column = indx_[p] - base_, band = block_column - block_row;
       if (band < lowest_ || band > highest_) continue;
-      if (!all && (side ? band * side > 0 : band != 0)) continue;
       int64_t c = 0, stop = lb_;
-      if (!all && band == 0) c = side > 0 ? 0 : side < 0 ? r + 1 : r, stop = side > 0 ? r : side < 0 ? lb_ : r + 1;
+      if (!all && band == 0) {
+        on_diagonal(from[p * lb_ * lb_ + r * along_row_]);
+        side > 0 ? stop = r : c = r + 1;
+      }
+      if (!all && (side == 0 || band * side > 0)) continue;
       const T* v = from + p * lb_ * lb_ + c * along_row_;
       const int64_t j = block_column * lb_;
       for (; c < stop; ++c, v += along_row_) {

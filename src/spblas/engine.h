@@ -9,7 +9,9 @@
 //   void entries(int64_t line, f) const;      // calls f(column, value), both indices from 0
 //   Range cut(threads, rank) const;           // the lines of one thread
 //   static constexpr bool pauses;             // entries(line, f, pause) also calls pause() inside very long lines
-//   void entries_beside(line, side, f) const; // optional: those below the diagonal (1), above it (-1), on it (0)
+//   void entries_beside(line, side, f, g) const;
+//                                             // if there: f for what lies below the diagonal (1), above it (-1) or
+//                                             // nowhere (0), g(value) on it
 //
 // An entry (i, j, v) can do two things in a product: its own part adds v*x(j) to y(i), its mirrored part v*x(i) to
 // y(j). A Plan says which, so five loops serve every operation, type, triangle and diagonal.
@@ -517,7 +519,8 @@ void solve_loop(Code code, const Matrix& a, Width width, Y y) {
 // The same for a format that tells the sides of its diagonal apart, so that no entry is tested.
 template <class Matrix, class T>
 concept KnowsSides = requires(const Matrix& a) {
-  a.entries_beside(0, 0, [](int64_t, T) {});
+  a.entries_beside(
+      0, 0, [](int64_t, T) {}, [](T) {});
 };
 
 template <bool spread, class T, KnowsSides<T> Matrix, class Width, class Y>
@@ -530,18 +533,21 @@ void solve_loop(Code code, const Matrix& a, Width width, Y y) {
     const int64_t i = forward ? step : n - 1 - step;
     T value[Width::most], diagonal = 0;
     for (int c = 0; c < width; ++c) value[c] = y(i, c);
-    if (!spread && side)
+    if (!spread || !ones)
       a.entries_beside(
-          i, side, [&](int64_t j, T v) __attribute__((always_inline)) {
+          i, spread ? 0 : side,
+          [&](int64_t j, T v) __attribute__((always_inline)) {
             for (int c = 0; c < width; ++c) value[c] -= conjugate(v) * y(j, c);
-          });
-    if (!ones) a.entries_beside(i, 0, [&](int64_t, T v) { diagonal += v; });
+          },
+          [&](T v) __attribute__((always_inline)) { diagonal += v; });
     for (int c = 0; c < width; ++c) y(i, c) = value[c] = ones ? value[c] : value[c] / conjugate(diagonal);
     if (spread && side)
       a.entries_beside(
-          i, side, [&](int64_t j, T v) __attribute__((always_inline)) {
+          i, side,
+          [&](int64_t j, T v) __attribute__((always_inline)) {
             for (int c = 0; c < width; ++c) y(j, c) -= conjugate(v) * value[c];
-          });
+          },
+          [](T) {});
   }
 }
 
