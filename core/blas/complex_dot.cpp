@@ -8,11 +8,16 @@ namespace {
 
 template <bool conjugated, class T>
 T strided_dot(int64_t n, const T* x, int64_t incx, const T* y, int64_t incy) {
-  T sum = 0;
   x = ozr::slice_base(x, n, incx, {0, 1});
   y = ozr::slice_base(y, n, incy, {0, 1});
-  for (int64_t i = 0; i < n; ++i) sum += (conjugated ? std::conj(x[i * incx]) : x[i * incx]) * y[i * incy];
-  return sum;
+  const auto product = [=](int64_t i) { return (conjugated ? std::conj(x[i * incx]) : x[i * incx]) * y[i * incy]; };
+  T first = 0, second = 0;  // each addition would wait for the one before
+  int64_t i = 0;
+  for (; i + 2 <= n; i += 2) {
+    first += product(i);
+    second += product(i + 1);
+  }
+  return first + second + (i < n ? product(i) : T(0));
 }
 
 }  // namespace
