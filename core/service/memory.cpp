@@ -59,13 +59,12 @@ class Shelf {
     while (count_ > 0) drop_oldest();
   }
 
-  // At most one part in `parts` of the block is more than was asked for.
-  void* take(size_t bytes, size_t alignment, size_t parts) {
+  // At most half of the block is more than was asked for. A closer fit would take more fresh pages for a first call.
+  void* take(size_t bytes, size_t alignment) {
     int best = -1;
     for (int i = count_ - 1; i >= 0; --i) {
       const size_t size = sizes_[i];
-      const bool fits =
-          size >= bytes && size - size / parts <= bytes && reinterpret_cast<uintptr_t>(blocks_[i]) % alignment == 0;
+      const bool fits = size >= bytes && size / 2 <= bytes && reinterpret_cast<uintptr_t>(blocks_[i]) % alignment == 0;
       if (fits && (best < 0 || size < sizes_[best])) best = i;
     }
     return best < 0 ? nullptr : remove(best);
@@ -122,7 +121,7 @@ void* take(size_t bytes, size_t alignment, Use use) {
   if (allocation_must_fail()) return nullptr;
   alignment = std::max<size_t>(alignment, 64);
   Shelf* const shelf = shelf_for(bytes, use);
-  void* block = shelf ? shelf->take(bytes, alignment, use == Use::work ? 2 : 8) : nullptr;
+  void* block = shelf ? shelf->take(bytes, alignment) : nullptr;
   if (!block) block = take_from_system(bytes, alignment);
   if (block) ozr_core_switches()->live_blocks.fetch_add(1, std::memory_order_relaxed);
   return block;
