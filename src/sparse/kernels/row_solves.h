@@ -1,6 +1,7 @@
 // Substitution in a sorted CSR or BSR matrix, a row of blocks at a time.
 #pragma once
 
+#include <cstring>
 #include <utility>
 
 #include "common/builds.h"
@@ -11,7 +12,8 @@
 namespace ozr::sparse {
 
 // Solves with what the descriptor takes from a matrix whose diagonal data are prepared for it. Only the factors of
-// whole blocks are read from these data. I is AnyIndex for blocks, which are read for far longer than their indices.
+// whole blocks, and inverses that are still right, are read from these data. I is AnyIndex for blocks, which are read
+// for far longer than their indices.
 template <class T, class I>
 class RowSolver {
  public:
@@ -28,6 +30,8 @@ class RowSolver {
         triangle_(!is_diagonal(d)),
         whole_blocks_(by_blocks(d) && a.block_size > 1),
         unit_(is_unit(d)),
+        diagonal_(a.diagonal.diag_values.data()),
+        inverses_(a.diagonal.inv_diag.data()),
         lu_(a.diagonal.lu_blocks.data()),
         pivots_(a.diagonal.lu_pivots.data()) {}
 
@@ -87,8 +91,11 @@ class RowSolver {
   [[gnu::always_inline]] T inverse(int64_t row, int64_t place) const {
     const int64_t area = Area ? Area : size_ * size_;
     int64_t k = pattern_.lower_end[row];
+    const bool lone = k + 1 == pattern_.upper_start[row];
+    if constexpr (is_complex<T> && Area == 1)  // a complex division takes as long as a short row
+      if (lone && std::memcmp(&values_[k], &diagonal_[row], sizeof(T)) == 0) return inverses_[row];
     T sum = values_[k * area + place];
-    while (++k < pattern_.upper_start[row]) sum += values_[k * area + place];
+    while (!lone && ++k < pattern_.upper_start[row]) sum += values_[k * area + place];
     return T(1) / sum;
   }
 
@@ -109,6 +116,7 @@ class RowSolver {
   SortedPattern<I> pattern_;
   Side side_;
   bool triangle_, whole_blocks_, unit_;
+  const T *diagonal_, *inverses_;  // of the analysis
   const T* lu_;
   const int64_t* pivots_;
 };
