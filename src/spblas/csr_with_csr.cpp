@@ -160,6 +160,13 @@ void multiply_sparse(ozr_letter transa, const I* request, const I* sort, const I
                       {{&product.b, op == 'n' ? *n : *m}}, *request, *nzmax, how < 4 || how > 7);
 }
 
+// Adds some rows of a product to c, by columns. A function of its own, or its loops lack registers.
+template <class T, class I>
+[[gnu::noinline]] void add_rows(const Product<T, I> product, Range rows, T* c, int64_t ld) {
+  for (int64_t i = rows.first; i < rows.end(); ++i)
+    product.template terms<true>(i, [=](int64_t j, T v) { c[i + j * ld] += v; });
+}
+
 template <class T, class I>
 void multiply_dense(ozr_letter transa, const I* m, const I* n, const I* k, const T* a, const I* ja, const I* ia,
                     const T* b, const I* jb, const I* ib, T* c, const I* ldc) {
@@ -174,8 +181,7 @@ void multiply_dense(ozr_letter transa, const I* m, const I* n, const I* k, const
     const Product<T, I> product{first.rows(), other};
     on_rows(rows, std::max(*m, *n) <= 500 ? rows : 0, [&](Range mine) {
       clear(mine);
-      for (int64_t i = mine.first; i < mine.end(); ++i)
-        product.template terms<true>(i, [&](int64_t j, T v) { c[i + j * ld] += v; });
+      add_rows(product, mine, c, ld);
     });
   } else {  // without a transpose every row can reach all of C
     clear({0, rows});
