@@ -205,7 +205,6 @@ template <class Out, bool a_valued, bool b_valued, class P, class I, class V>
   const P* a_ptr = static_cast<const P*>(m.a.ptr);
   const I* a = static_cast<const I*>(m.a.idx) + a_ptr[i];
   const int64_t count = a_ptr[i + 1] - a_ptr[i];
-  if (count == 0) return {};
   const I *from = b.idx + start, *const last = b.idx + stop;
   DotProduct<Sum<Out>> product;
   bool searched =
@@ -233,6 +232,13 @@ int64_t masked_rows(int64_t first, int64_t end, const MaskedProduct& m, SpreadRo
   for (int64_t i = first; i < end; ++i) {
     const int64_t c_stop = c_ptr[i + 1];
     if (c_ptr[i] == c_stop) continue;
+    if (a_ptr[i] == a_ptr[i + 1]) {
+      std::fill(c_values + c_ptr[i], c_values + c_stop, Out(0));
+      if (!m.mark_zombies) continue;
+      std::fill(c_idx + c_ptr[i], c_idx + c_stop, I(-1));
+      zombies += c_stop - c_ptr[i];
+      continue;
+    }
     for (int64_t k = a_ptr[i]; k < a_ptr[i + 1]; ++k) {
       if constexpr (a_valued) {
         Out& value = row.values[a_idx[k]];
