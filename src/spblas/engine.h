@@ -495,21 +495,24 @@ void solve_loop(Code code, const Matrix& a, Width width, Y y) {
   const Conjugation<T> conjugate(code.op == 's' || code.op == 'c');
   const int64_t n = a.lines(), by = forward ? 1 : -1, end = forward ? n : -1;
   for (int64_t i = forward ? 0 : n - 1; i != end; i += by) {
+    const Range triangle = side > 0 ? Range{0, i} : Range{i + 1, side < 0 ? n - i - 1 : 0};
     T value[Width::most], diagonal = 0;
     for (int c = 0; c < width; ++c) value[c] = y(i, c);
     if (!spread || !ones)
       a.entries(
           i, [&](int64_t j, T v) __attribute__((always_inline)) {
-            if (i == j) diagonal += v;
-            if (spread || (i - j) * side <= 0) return;
-            v = conjugate(v);
-            for (int c = 0; c < width; ++c) value[c] -= v * y(j, c);
+            if (!spread && __builtin_expect(holds(triangle, j), true)) {
+              v = conjugate(v);
+              for (int c = 0; c < width; ++c) value[c] -= v * y(j, c);
+            } else if (i == j) {
+              diagonal += v;
+            }
           });
     for (int c = 0; c < width; ++c) y(i, c) = value[c] = ones ? value[c] : value[c] / conjugate(diagonal);
     if constexpr (spread)
       a.entries(
           i, [&](int64_t j, T v) __attribute__((always_inline)) {
-            if ((i - j) * side <= 0) return;
+            if (!holds(triangle, j)) return;
             v = conjugate(v);
             for (int c = 0; c < width; ++c) y(j, c) -= v * value[c];
           });
