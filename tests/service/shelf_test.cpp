@@ -25,8 +25,8 @@ TEST(Shelf, ABufferComesBackToItsOwnThreadOnly) {
 }
 
 TEST(Shelf, KeepsArraysUnlessTheyAreLarge) {
-#ifdef __SANITIZE_ADDRESS__
-  GTEST_SKIP() << "arrays are freed at once there, so that their use is seen";
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+  GTEST_SKIP() << "the sanitizers' allocators have an order of their own";
 #endif
   const auto comes_back = [](size_t bytes, size_t next) {
     void* const block = ozr_serv_malloc(bytes, 64);
