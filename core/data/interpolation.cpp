@@ -90,10 +90,16 @@ void note_outside(void* context, void* first, void* last, void*) {
     if (beyond(*site)) *to++ = site - job.sites, --left;
 }
 
-// One for each thread: only after all its values does it wait for the threads before.
+// One for each thread: only after all its values does it wait for the threads before, unless they replace the sites.
 void one_piece(int64_t p, int64_t, int64_t, void* context) {
   Interpolation& job = *static_cast<Interpolation*>(context);
   const ozr::Range mine = ozr::block_split(job.count, job.pieces, p);
+  const auto note = [&] {
+    double* const sites = const_cast<double*>(job.sites);
+    ozr_df_serv_threader_ordered(&job, sites + mine.first, sites + mine.end(), nullptr, note_outside);
+  };
+  const bool in_place = job.values == job.sites;
+  if (in_place) note();
   for (int64_t i = mine.first, piece = 0, known = 0; (i = job.follow(i, mine.end(), piece, known)) < mine.end();) {
     const double* const site = job.sites + i;
     known = i + 1;
@@ -112,8 +118,7 @@ void one_piece(int64_t p, int64_t, int64_t, void* context) {
       i = first + together;
     }
   }
-  double* const sites = const_cast<double*>(job.sites);
-  ozr_df_serv_threader_ordered(&job, sites + mine.first, sites + mine.end(), nullptr, note_outside);
+  if (!in_place) note();
 }
 
 }  // namespace

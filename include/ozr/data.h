@@ -15,7 +15,8 @@ typedef struct {
 OZR_API int32_t ozr_hrq_dsummary(int64_t n, const double* x, ozr_hrq_summary* summary);
 
 /* The broken line through n points with ascending x, at `count` sites; beyond its ends the value of the nearest end.
- * The positions of such sites go to `outside` in ascending order, if it isn't null. Gives how many there are. */
+ * The positions of such sites go to `outside` in ascending order, if it isn't null. Gives how many there are.
+ * `values` may be `sites`. */
 OZR_API int64_t ozr_df_dinterpolate(int64_t n, const double* x, const double* y, int64_t count, const double* sites,
                                     double* values, int64_t* outside);
 

@@ -167,6 +167,11 @@ TEST(Data, InterpolationListsSitesOutsideInOrder) {
   for (int i = 0; i < 4000; ++i) ASSERT_EQ(outside[i], 5 * i);
   const double expected[] = {0, 0, 2, 0, -2};
   for (int i = 0; i < 20000; ++i) ASSERT_EQ(values[i], expected[i % 5]);
+
+  auto again = outside;
+  EXPECT_EQ(ozr_df_dinterpolate(3, x, y, 20000, sites.data(), sites.data(), again.data()), 4000) << "in place";
+  EXPECT_EQ(again, outside);
+  EXPECT_EQ(sites, values);
 }
 
 TEST(Data, Convolution) {
