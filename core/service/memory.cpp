@@ -122,7 +122,8 @@ void* take(size_t bytes, size_t alignment, Use use) {
   alignment = std::max<size_t>(alignment, 64);
   Shelf* const shelf = shelf_for(bytes, use);
   void* block = shelf ? shelf->take(bytes, alignment) : nullptr;
-  if (!block) block = take_from_system(bytes, alignment);
+  if (block) record_of(block).alignment = alignment;  // which a larger one must have too
+  else block = take_from_system(bytes, alignment);
   if (block) ozr_core_switches()->live_blocks.fetch_add(1, std::memory_order_relaxed);
   return block;
 }

@@ -4,6 +4,7 @@
 
 #include <cstdlib>
 #include <thread>
+#include <vector>
 
 #include "common/memory.h"
 
@@ -40,6 +41,18 @@ TEST(Shelf, KeepsArraysUnlessTheyAreLarge) {
   EXPECT_TRUE(comes_back(megabyte, megabyte - 1000));
   EXPECT_FALSE(comes_back(megabyte + 64, megabyte / 2));  // half of it would lie idle
   EXPECT_FALSE(comes_back(5 * megabyte, 5 * megabyte));
+}
+
+TEST(Shelf, AnArrayKeepsItsAlignmentWhenItGrows) {
+  constexpr size_t alignment = 1024, bytes = 313 * 64 - 96;  // neighbours lie an odd number of lines apart
+  std::vector<void*> blocks(32);
+  for (void*& block : blocks) block = ozr_serv_malloc(bytes, 64);
+  for (void* block : blocks) ozr_serv_free(block);
+  for (void*& block : blocks) {  // some of them lie on such an address by chance
+    block = ozr_serv_realloc(ozr_serv_malloc(bytes, alignment), 3 * bytes);
+    EXPECT_EQ(reinterpret_cast<uintptr_t>(block) % alignment, 0u);
+  }
+  for (void* block : blocks) ozr_serv_free(block);
 }
 
 TEST(Shelf, ThreadsShareOneLimitAndLeaveNothingBehind) {
