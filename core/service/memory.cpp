@@ -56,7 +56,14 @@ class Shelf {
 
   ~Shelf() {
     closed_ = true;
+    clear();
+  }
+
+  // False if it was empty.
+  bool clear() {
+    const bool held = count_ > 0;
     while (count_ > 0) drop_oldest();
+    return held;
   }
 
   // At most half of the block is more than was asked for. A closer fit would take more fresh pages for a first call.
@@ -124,6 +131,8 @@ void* take(size_t bytes, size_t alignment, Use use) {
   void* block = shelf ? shelf->take(bytes, alignment) : nullptr;
   if (block) record_of(block).alignment = alignment;  // which a larger one must have too
   else block = take_from_system(bytes, alignment);
+  if (Shelf* const own = block ? nullptr : Shelf::of_this_thread(); own && own->clear())
+    block = take_from_system(bytes, alignment);  // what was waiting may have been missing
   if (block) ozr_core_switches()->live_blocks.fetch_add(1, std::memory_order_relaxed);
   return block;
 }

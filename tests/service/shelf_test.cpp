@@ -1,8 +1,11 @@
 // Freed work buffers wait for the thread that used them, within one limit for all threads.
 #include <gtest/gtest.h>
 #include <malloc.h>
+#include <sys/resource.h>
+#include <unistd.h>
 
 #include <cstdlib>
+#include <fstream>
 #include <thread>
 #include <vector>
 
@@ -71,6 +74,25 @@ TEST(Shelf, ThreadsShareOneLimitAndLeaveNothingBehind) {
     }).join();
   }).join();
   EXPECT_EQ(held(), 0u);
+}
+
+TEST(Shelf, GivesUpWhatWaitsBeforeARequestFails) {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+  GTEST_SKIP() << "the sanitizers reserve all addresses";
+#endif
+  std::vector<void*> blocks(32);
+  for (void*& block : blocks) block = ozr_serv_malloc(4 * megabyte, 64);
+  for (void* block : blocks) ozr_serv_free(block);
+  size_t pages = 0;
+  std::ifstream("/proc/self/statm") >> pages;
+  rlimit before;
+  getrlimit(RLIMIT_AS, &before);
+  const rlimit tight{pages * static_cast<size_t>(getpagesize()) + 16 * megabyte, before.rlim_max};
+  setrlimit(RLIMIT_AS, &tight);
+  void* const block = ozr_serv_malloc(100 * megabyte, 64);
+  setrlimit(RLIMIT_AS, &before);
+  EXPECT_NE(block, nullptr);
+  ozr_serv_free(block);
 }
 
 }  // namespace
