@@ -2,6 +2,7 @@
 #include <sys/resource.h>
 
 #include "sparse_triangular/support.h"
+#include "support/last_page.h"
 #include "support/widths.h"
 
 namespace ozr::test {
@@ -282,6 +283,29 @@ TEST(ProductAnalysis, TheEndsOfRowsMayLieInAnArrayOfTheirOwn) {
       expect_analysed(a, {mm, plain, general, layout, 9}, format == OZR_SPARSE_CSR ? "sparse.mm.csr" : "sparse.mm.bsr");
     expect_analysed(a, {}, format == OZR_SPARSE_CSR ? on_esb : on_bsr, esb_calls);
   }
+}
+
+// A long last row leaves nothing to the threads after its own.
+TEST(ProductAnalysis, ThreadsWithoutRowsReadNone) {
+  const AllThreads all;
+  const Threads threads(8);
+  const int n = 8;
+  auto long_last = made_of(
+      n, [](int i) { return i == 7 ? 8 : 1; }, [](int i, int k) { return i + k; });
+  std::vector<int32_t> end(long_last.start.begin() + 1, long_last.start.end());
+  long_last.start.pop_back();
+  LastPage page;
+  Owner<double, int32_t> a;
+  ozr_sparse_d_create_csr_i4(&a.handle, 0, n, n, page.hold(long_last.start), end.data(), long_last.index.data(),
+                             long_last.value.data());
+  ozr_sparse_set_memory_hint_i4(a.handle, OZR_SPARSE_SAVE_MEMORY);
+  ASSERT_EQ(announce(a, {}), OZR_SPARSE_SUCCESS);
+  const std::vector<double> x(n, 1);
+  std::vector<double> y(n);
+  const Road taken(on_csr);
+  ASSERT_EQ(ozr_sparse_d_mv_i4(plain, 1, a.handle, general, x.data(), 0, y.data()), OZR_SPARSE_SUCCESS);
+  EXPECT_EQ(taken.runs(), 1);
+  EXPECT_EQ(y[0], long_last.value[0]);
 }
 
 TEST(ProductAnalysis, SinglePrecisionAddsUpLongDots) {

@@ -36,6 +36,7 @@ template <class T, class I>
   const T* const x = p.x - a.base;
   const auto term = [&](int64_t k) __attribute__((always_inline)) { return a.values[k] * x[a.col_index[k]]; };
   Sum<T> dot = 0;
+  if (rows.empty()) return dot;  // it may lie behind the last row, which has no start
   for (int64_t i = rows.first, k = a.first(i); i < rows.end(); ++i) {
     const int64_t end = a.end(i);
     T even = 0, odd = 0;
