@@ -150,7 +150,19 @@ struct PartOf<Pair<R, bytes>> {
   using Type = R;
 };
 
-struct MinusI {
+// How a butterfly multiplies by -i. Of a sum of multiples it is after(before(a) * factor(s) + before(b) * factor(t)).
+struct TurnsAfter {
+  template <class Number>
+  static OZR_INLINE const Number& before(const Number& a) {
+    return a;
+  }
+  template <class R>
+  static OZR_INLINE R factor(R s) {
+    return s;
+  }
+};
+
+struct MinusI : TurnsAfter {
   template <class R, int bytes>
   OZR_INLINE Pair<R, bytes> operator()(const Pair<R, bytes>& a) const {
     return minus_i(a);
@@ -158,6 +170,10 @@ struct MinusI {
   template <class R, int bytes>
   OZR_INLINE Pair<R, bytes> operator()(const Pair<R, bytes>& a, std::complex<R> w) const {
     return a * w;
+  }
+  template <class Number>
+  OZR_INLINE Number after(const Number& a) const {
+    return minus_i(a);
   }
 };
 
@@ -238,19 +254,19 @@ OZR_INLINE void butterfly(Number* a, const Turn& turn = {}) {
 #pragma GCC unroll 8
     for (int j = 0; j < half; ++j) {
       sum[j] = a[j + 1] + a[N - 1 - j];
-      difference[j] = a[j + 1] - a[N - 1 - j];
+      difference[j] = turn.before(a[j + 1] - a[N - 1 - j]);
       a[0] = a[0] + sum[j];
     }
 #pragma GCC unroll 8
     for (int k = 1; k <= half; ++k) {
-      Number u = first, v = difference[0] * R(root.sine[k]);
+      Number u = first, v = difference[0] * turn.factor(R(root.sine[k]));
       u = u + sum[0] * R(root.cosine[k]);
 #pragma GCC unroll 8
       for (int j = 1; j < half; ++j) {
         u = u + sum[j] * R(root.cosine[(j + 1) * k % N]);
-        v = v + difference[j] * R(root.sine[(j + 1) * k % N]);
+        v = v + difference[j] * turn.factor(R(root.sine[(j + 1) * k % N]));
       }
-      v = turn(v);
+      v = turn.after(v);
       a[k] = u + v, a[N - k] = u - v;
     }
   }

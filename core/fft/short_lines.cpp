@@ -1,7 +1,6 @@
 // Lines of a few points, whole or as small matrices in registers.
 #include <algorithm>
 #include <bit>
-#include <limits>
 
 #include "core/fft/loops.h"
 #include "core/fft/stages.h"
@@ -17,29 +16,52 @@ constexpr bool contains(std::integer_sequence<int, N...>, int64_t radix) {
   return (... || (radix == N));
 }
 
+template <class Vector>
+OZR_INLINE Vector exchanged_parts(const Vector& a) {
+  return simd::shuffle(a, a, [](int l) { return l ^ 1; });
+}
+
+// Times -i, or i, of numbers whose parts lie side by side. The signs are factors, which a sum takes along for nothing.
+template <class R, int bytes>
+struct Turn {
+  using Vector = simd::Vector<R, bytes>;
+  static constexpr R every_second[] = {1, -1, 1, -1, 1, -1, 1, -1, 1, -1, 1, -1, 1, -1, 1, -1, 1};
+  Vector signs;
+
+  OZR_INLINE explicit Turn(bool backward) : signs(vector_at<bytes>(every_second + backward)) {}
+  OZR_INLINE Vector operator()(const Vector& a) const { return exchanged_parts(a) * signs; }
+  OZR_INLINE Vector operator()(const Vector& a, std::complex<R> w) const {
+    return a * w.real() - exchanged_parts(a) * factor(w.imag());
+  }
+  static OZR_INLINE Vector before(const Vector& a) { return exchanged_parts(a); }
+  OZR_INLINE Vector factor(R s) const { return signs * s; }  // once a loop
+  static OZR_INLINE const Vector& after(const Vector& a) { return a; }
+};
+
+// Without AVX2 factors cost as much as sums, but a changed bit costs little.
+template <class R>
+struct Turn<R, 16> : TurnsAfter {
+  using Vector = simd::Vector<R, 16>;
+  using Bits = simd::Indices<R, 16>;
+  static constexpr R every_second[] = {0, -R(0), 0, -R(0), 0};
+  Vector signs;
+
+  OZR_INLINE explicit Turn(bool backward) : signs(vector_at<16>(every_second + backward)) {}
+  OZR_INLINE Vector signed_parts(const Vector& a) const { return (Vector)((Bits)a ^ (Bits)signs); }
+  OZR_INLINE Vector operator()(const Vector& a) const { return signed_parts(exchanged_parts(a)); }
+  OZR_INLINE Vector operator()(const Vector& a, std::complex<R> w) const {
+    const Vector signed_imag = signed_parts(Vector{} + w.imag());  // once a loop
+    return a * w.real() - exchanged_parts(a) * signed_imag;
+  }
+  OZR_INLINE Vector after(const Vector& a) const { return (*this)(a); }
+};
+
 // Lines of N points through registers alone. A vector has the same element of several lines, whose parts stay together
 // as they lie in memory: that takes half the registers of a Pair.
 template <class R, int bytes>
 struct OneStep {
   using Vector = simd::Vector<R, bytes>;
-  using Bits = std::conditional_t<sizeof(R) == 8, int64_t, int32_t>;
   static constexpr int L = bytes / (2 * sizeof(R));  // lines
-  static constexpr Bits sign = std::numeric_limits<Bits>::min();
-  static constexpr Bits every_second[] = {0, sign, 0, sign, 0, sign, 0, sign, 0, sign, 0, sign, 0, sign, 0, sign, 0};
-
-  struct Turn {  // times -i, or i
-    simd::Indices<R, bytes> signs;
-
-    OZR_INLINE explicit Turn(bool backward) : signs(vector_at<bytes>(every_second + backward)) {}
-    OZR_INLINE Vector signed_parts(const Vector& a) const { return (Vector)((simd::Indices<R, bytes>)a ^ signs); }
-    static OZR_INLINE Vector exchanged(const Vector& a) {
-      return simd::shuffle(a, a, [](int l) { return l ^ 1; });
-    }
-    OZR_INLINE Vector operator()(const Vector& a) const { return signed_parts(exchanged(a)); }
-    OZR_INLINE Vector operator()(const Vector& a, std::complex<R> w) const {
-      return a * w.real() - exchanged(a) * signed_parts(Vector{} + w.imag());  // the signs of constants, once a loop
-    }
-  };
 
   // Neighbours in memory. Where the registers suffice, the next ones are read before these are written: a vector that
   // shares a cache line with one just written would wait for it.
@@ -47,7 +69,8 @@ struct OneStep {
   static void columns(const R* in, int64_t in_stride, R* out, int64_t out_stride, int64_t groups, bool backward,
                       R scale) {
     constexpr bool ahead = bytes == 64 && N <= 12;
-    const Turn turn(backward);
+    constexpr bool branches = N < 10;  // the others lack the registers for it and read the last group twice
+    const Turn<R, bytes> turn(backward);
     Vector a[N], next[N];
     const auto read = [=](const R* from, Vector* to) {
 #pragma GCC unroll 16
@@ -59,7 +82,7 @@ struct OneStep {
 #pragma GCC unroll 16
         for (int k = 0; k < N; ++k) a[k] = next[k];
         in += groups > 1 ? 2 * L : 0;
-        read(in, next);
+        if (!branches || groups > 1) read(in, next);
       } else {
         read(in, a);
         in += 2 * L;
@@ -74,17 +97,17 @@ struct OneStep {
   template <int N>
   static void rows(const R* in, int64_t in_distance, R* out, int64_t out_distance, int64_t groups, bool backward,
                    R scale) {
-    const Turn turn(backward);
+    const Turn<R, bytes> turn(backward);
     for (; groups > 0; --groups, in += L * in_distance, out += L * out_distance) {
       Vector a[N], square[L];
 #pragma GCC unroll 16
       for (int next = 0; next < N; next += L) {
         const int j = std::min(next, N - L);
 #pragma GCC unroll 8
-        for (int l = 0; l < L; ++l) square[l] = vector_at<bytes>(in + 2 * j + l * in_distance) * scale;
+        for (int l = 0; l < L; ++l) square[l] = vector_at<bytes>(in + 2 * j + l * in_distance);
         transpose_numbers(square);
 #pragma GCC unroll 8
-        for (int i = 0; i < L; ++i) a[j + i] = square[i];
+        for (int i = 0; i < L; ++i) a[j + i] = square[i] * scale;
       }
       butterfly<N>(a, turn);
 #pragma GCC unroll 16
@@ -99,11 +122,35 @@ struct OneStep {
     }
   }
 
+  // Contiguous lines of L * L points, each as a square of L vectors: its columns, then its rows.
+  static void squares(const R* in, int64_t in_distance, R* out, int64_t out_distance, int64_t count, bool backward,
+                      R scale) {
+    static constexpr SquareRoots roots;
+    const Turn<R, bytes> turn(backward);
+    Vector re[L], im[L];
+#pragma GCC unroll 8
+    for (int k = 1; k < L; ++k)
+      re[k] = vector_at<bytes>(roots.re[k]) * scale, im[k] = vector_at<bytes>(roots.im[k]) * turn.factor(scale);
+    for (; count > 0; --count, in += in_distance, out += out_distance) {
+      Vector a[L];
+#pragma GCC unroll 8
+      for (int k = 0; k < L; ++k) a[k] = vector_at<bytes>(in + 2 * L * k);
+      butterfly<L>(a, turn);
+      a[0] = a[0] * scale;
+#pragma GCC unroll 8
+      for (int k = 1; k < L; ++k) a[k] = a[k] * re[k] - exchanged_parts(a[k]) * im[k];
+      transpose_numbers(a);
+      butterfly<L>(a, turn);
+#pragma GCC unroll 8
+      for (int k = 0; k < L; ++k) vector_at<bytes>(out + 2 * L * k) = a[k];
+    }
+  }
+
   // One after the other.
   template <int N>
   static void singles(const Lines<const R>& lines, const Lines<R>& results, int64_t count, bool backward, R scale) {
     static_assert(bytes == 16);
-    const Turn turn(backward);
+    const Turn<R, bytes> turn(backward);
     const R* in = lines.at;
     R* out = results.at;
     for (; count > 0; --count, in += lines.distance, out += results.distance) {
@@ -117,6 +164,17 @@ struct OneStep {
   }
 
  private:
+  struct SquareRoots {  // of element l in row k
+    R re[L][2 * L], im[L][2 * L];
+    constexpr SquareRoots() : re(), im() {
+      for (int k = 0; k < L; ++k)
+        for (int l = 0; l < 2 * L; ++l) {
+          const std::complex<double> w = exact_root(k * (l / 2), L * L);
+          re[k][l] = R(w.real()), im[k][l] = R(w.imag());
+        }
+    }
+  };
+
   typedef double Half __attribute__((may_alias, aligned(alignof(R))));
 
   static OZR_INLINE Vector one_number(const R* from) {
@@ -130,7 +188,11 @@ struct OneStep {
 
   template <int block = 1>
   static OZR_INLINE void transpose_numbers(Vector (&rows)[L]) {
-    if constexpr (block < L) {
+    if constexpr (bytes == 64 && 4 * block == L) {  // blocks as large as a quarter, by the cheapest instructions
+#pragma GCC unroll 2
+      for (int i = 0; i < block; ++i)
+        transpose_quarters(rows[i], rows[i + block], rows[i + 2 * block], rows[i + 3 * block]);
+    } else if constexpr (block < L) {
 #pragma GCC unroll 8
       for (int i = 0; i < L; ++i) {
         if (i & block) continue;
@@ -139,6 +201,17 @@ struct OneStep {
         rows[i + block] = simd::shuffle(a, b, [](int l) { return l & 2 * block ? 2 * L + l : l + 2 * block; });
       }
       transpose_numbers<2 * block>(rows);
+    }
+  }
+  static OZR_INLINE void transpose_quarters(Vector& a, Vector& b, Vector& c, Vector& d) {
+    constexpr int quarter = L / 2;  // in reals
+#pragma GCC unroll 2
+    for (int step = 0; step < 2; ++step) {
+      const Vector rows[] = {a, b, c, d};
+      a = simd::shuffle(rows[0], rows[1], [](int l) { return l + l / quarter * quarter; });
+      b = simd::shuffle(rows[2], rows[3], [](int l) { return l + l / quarter * quarter; });
+      c = simd::shuffle(rows[0], rows[1], [](int l) { return l + (l / quarter + 1) * quarter; });
+      d = simd::shuffle(rows[2], rows[3], [](int l) { return l + (l / quarter + 1) * quarter; });
     }
   }
 };
@@ -244,6 +317,11 @@ void Stages<R>::in_registers(const Lines<const R>& in, const Lines<R>& out, int6
                              R scale) const {
   const bool columns = in.side_by_side() && out.side_by_side(), rows = in.contiguous() && out.contiguous();
   with_radix(OneStepLengths{}, static_cast<int>(n_), [&, count, columns, rows, backward, scale]<int N, int bytes> {
+    constexpr int widest = bytes / (2 * sizeof(R));
+    constexpr bool in_squares = widest == 4 && N == 16;
+    if constexpr (in_squares)
+      if (rows && !columns)
+        return OneStep<R, bytes>::squares(in.at, in.distance, out.at, out.distance, count, backward, scale);
     int64_t done = 0;
     const auto run = [&]<int L>(std::integral_constant<int, L>) {  // L lines at a time
       constexpr int square = std::min<int>(L, std::bit_floor(unsigned{N}));
@@ -254,13 +332,13 @@ void Stages<R>::in_registers(const Lines<const R>& in, const Lines<R>& out, int6
         OneStep<R, L * 2 * sizeof(R)>::template columns<N>(from.at, from.stride, to.at, to.stride, times, backward,
                                                            scale);
         done += times * L;
-      } else if (rows) {
+      } else if constexpr (!in_squares) {
+        if (!rows) return;
         OneStep<R, square * 2 * sizeof(R)>::template rows<N>(from.at, from.distance, to.at, to.distance, times,
                                                              backward, scale);
         done += times * square;
       }
     };
-    constexpr int widest = bytes / (2 * sizeof(R));
     if (bytes < 64 || count >= 2 * widest) run(std::integral_constant<int, widest>());
     if constexpr (bytes == 64) run(std::integral_constant<int, widest / 2>());  // sooner done with a few
     if (done < count) OneStep<R, 16>::template singles<N>(in.from(done), out.from(done), count - done, backward, scale);
