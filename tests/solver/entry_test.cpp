@@ -535,6 +535,24 @@ TEST(Entry, MeasuresSolutionsInTheUsersUnits) {
   else EXPECT_LT(a.backward_error(s.b, s.x), 1e8);
 }
 
+// The scales of its matching lie as far apart as 1e9, though all its values are near 1.
+TEST(Entry, SolvesASaddlePointWithoutCorrections) {
+  SparseSystem<double> a = grid_system<double>(OZR_SOLVER_REAL_GENERAL, {32, 32}, false);
+  const int64_t n = a.n(), constraints = n / 2;
+  a.rows.resize(n + constraints);
+  std::mt19937_64 generator(6);
+  for (int64_t k = n; k < n + constraints; ++k)
+    for (int many = 0; many < 3; ++many) {
+      const int64_t j = generator() % n;
+      a.rows[k][j] = a.rows[j][k] = random_value<double>(generator);
+    }
+  Real s(a);
+  s.random_right_sides(1);
+  ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE), 0);
+  EXPECT_EQ(s.params[OZR_SOLVER_STEPS_TAKEN], 0);
+  EXPECT_LT(a.backward_error(s.b, s.x), 10);
+}
+
 constexpr bool at_bound(int64_t variable) { return variable % 3 > 0; }
 
 // The Newton system of a linear program near its solution: A dx = r, A^T dy + dz = s, z dx + x dz = t, where

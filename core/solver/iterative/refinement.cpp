@@ -233,7 +233,7 @@ class Refinement {
     int64_t open = 0;
     for (int64_t j = 0; j < nrhs_; ++j) {
       quality_[j] = measure(j, x_ + j * n_, &residuals_[open * n_]);
-      if (!Rule::as_good_as_can_be(quality_[j])) open_[open++] = j;
+      if (!Rule::is_good_enough(quality_[j])) open_[open++] = j;
     }
     Array<T> corrections;
     if (open > 0 && most_steps > 0 && !corrections.take(data_, open * n_)) return OZR_SOLVER_NO_MEMORY;
@@ -244,7 +244,7 @@ class Refinement {
       for (int64_t k = 0; k < tried; ++k) {
         const int64_t j = open_[k];
         const double gain = try_correction(j, &corrections[k * n_], &residuals_[open * n_]);
-        if (gain >= 2 && !Rule::as_good_as_can_be(quality_[j])) open_[open++] = j;
+        if (gain >= 2 && !Rule::is_good_enough(quality_[j])) open_[open++] = j;
       }
     }
     return OZR_SOLVER_SUCCESS;

@@ -37,8 +37,11 @@ struct Verdict {
     return q.backward_error <= (!last ? 30 * eps : limited ? std::sqrt(eps) : 1000 * eps);
   }
   static bool is_unsolved(double error_of_row) { return error_of_row > std::sqrt(eps); }
-  // No step of refinement could do much better.
-  static constexpr bool as_good_as_can_be(Quality q) { return q.backward_error <= 10 * eps && q.worst_row <= 30 * eps; }
+  // No step of refinement could do much better, or where rows are concerned, than ordinary solutions are. In single
+  // precision too few digits would be left in these.
+  static constexpr bool is_good_enough(Quality q) {
+    return q.backward_error <= 10 * eps && q.worst_row <= (eps < 1e-10 ? 1000 : 30) * eps;
+  }
   // With such scales half of the digits of x can be lost in its largest entries, as they are in B.
   static bool needs_every_row(double unevenness) { return unevenness * std::sqrt(eps) > 0.01; }
   static bool may_be_singular(Quality q) { return q.residual > 30 * std::sqrt(eps); }

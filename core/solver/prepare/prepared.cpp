@@ -6,6 +6,7 @@
 #include <numeric>
 
 #include "common/team.h"
+#include "core/solver/iterative/verdict.h"
 #include "core/solver/prepare/matching.h"
 #include "core/solver/prepare/sizes.h"
 #include "core/solver/threaded.h"
@@ -102,7 +103,8 @@ int Prepared<I, T>::find_matching(const T* values) {
   Array<I>& q = matching.row_of_column;
   bool moves = false;
   for (int64_t i = 0; general && i < n; ++i) moves |= q[i] != i;
-  if (!equilibrate(data_, values, usual_sweeps, log2_scales_)) return OZR_SOLVER_NO_MEMORY;
+  if (!equilibrate(data_, values, usual_sweeps, log2_scales_) || !prefer_even_scales(values))
+    return OZR_SOLVER_NO_MEMORY;
   if (!moves) return OZR_SOLVER_SUCCESS;
   q_ = std::move(q);
   Array<int32_t> of_a;
@@ -110,6 +112,22 @@ int Prepared<I, T>::find_matching(const T* values) {
   std::copy_n(log2_scales_.data(), n, of_a.data());
   std::transform(q_.begin(), q_.end(), log2_scales_.begin(), [&](I row) { return of_a[row]; });
   return OZR_SOLVER_SUCCESS;
+}
+
+// The scales of a matching may drift far apart for no reason, and then every solution needs a correction. But where
+// they suit the values nearly as well as those from 1, solutions may grow like them.
+template <class I, class T>
+bool Prepared<I, T>::prefer_even_scales(const T* values) {
+  const double of_matching = unevenness(data_.order, log2_scales_);
+  if (!Verdict<real_t<T>>::needs_every_row(of_matching)) return true;
+  Array<int32_t> from_one;
+  if (!from_one.take(data_, log2_scales_.size(), 0) || !equilibrate(data_, values, sweeps_from_one, from_one))
+    return false;
+  if (spread(data_, values, from_one) < spread(data_, values, log2_scales_) - 1) {
+    log2_scales_ = std::move(from_one);
+    least_unevenness_ = of_matching;
+  }
+  return true;
 }
 
 template <class I, class T>
@@ -158,7 +176,7 @@ bool Prepared<I, T>::find_scales(const Array<int32_t>& of_matching, bool prefers
     if (!from_matching.take(data_, count)) return false;
     std::copy(of_matching.begin(), of_matching.end(), from_matching.begin());
     if (!equilibrate(data_, values, usual_sweeps, from_matching)) return false;
-    if (prefers_matching && fit(range / 4)) return scales.set(data_, from_matching, q_.data());
+    if (prefers_matching && fit(range / 4)) return scales.set(data_, from_matching, q_.data(), least_unevenness_);
   }
   if (!from_one.take(data_, count, 0) || !equilibrate(data_, values, sweeps_from_one, from_one)) return false;
   // Where some rows are in far smaller units, those from 1 may leave most entries in them near zero.

@@ -18,8 +18,8 @@ class Prepared {
   // Makes the pattern of B and the pairs in the record, whose marks are set. This and the next three give
   // an ozr_solver_error.
   int analyse(const UserPattern<I>& user, const T* user_values, bool matching);
-  // The values of a new B, its scales, and the size of its largest value. The scales begin with those of the analysis's
-  // matching, or from 1.
+  // The values of a new B, its scales, and the size of its largest value. The scales begin with those of the analysis,
+  // or from 1.
   int new_b(const T* user_values, bool by_matching, Scales<I, T>& scales, T* values, double& largest) const;
   // Scales the values of a B anew: from 1, or for general types by a matching of their own.
   int renew_scales(bool by_matching, Scales<I, T>& scales, T* values, double& largest) const;
@@ -31,14 +31,16 @@ class Prepared {
 
  private:
   int find_matching(const T* values);
+  bool prefer_even_scales(const T* values);
   bool find_scales(const Array<int32_t>& of_matching, bool prefers_matching, const T* values,
                    Scales<I, T>& scales) const;
   int scale(const Scales<I, T>& scales, T* values, double& largest) const;
 
   SolverData<I>& data_;
   InputMap<I> map_;
-  Array<I> q_;                  // the row of A for each of B; null if that is the same
-  Array<int32_t> log2_scales_;  // of the matching, as `equilibrate` takes them; null if nothing is scaled
+  Array<I> q_;                   // the row of A for each of B; null if that is the same
+  Array<int32_t> log2_scales_;   // of the analysis, as `equilibrate` takes them; null if nothing is scaled
+  double least_unevenness_ = 1;  // of the matching, where even scales took its place: unknowns may differ by as much
   bool keeps_blocks_ = true;
 };
 

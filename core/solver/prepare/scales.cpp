@@ -7,6 +7,7 @@
 #include <bit>
 #include <cmath>
 #include <limits>
+#include <span>
 
 #include "common/team.h"
 #include "core/solver/prepare/input.h"
@@ -88,6 +89,14 @@ bool equilibrate(SolverData<I>& data, const T* values, int sweeps, const Array<i
   return true;
 }
 
+double unevenness(int64_t n, const Array<int32_t>& log2) {
+  const auto bits = [&](const int32_t* first) {
+    const auto [least, most] = std::ranges::minmax(std::span(first, n));
+    return static_cast<double>(most - least);
+  };
+  return std::exp2(bits(log2.begin()) + bits(log2.end() - n));
+}
+
 template <class I, class T>
 double spread(const SolverData<I>& data, const T* values, const Array<int32_t>& log2) {
   const int64_t n = data.order, columns = log2.size() - n;
@@ -108,21 +117,13 @@ double spread(const SolverData<I>& data, const T* values, const Array<int32_t>& 
 }
 
 template <class I, class T>
-bool Scales<I, T>::set(SolverData<I>& data, const Array<int32_t>& log2, const I* q) {
+bool Scales<I, T>::set(SolverData<I>& data, const Array<int32_t>& log2, const I* q, double least_unevenness) {
   const int64_t n = data.order, columns = first_column_ = log2.size() - n;
   if (!values_.at_least(data, log2.size())) return false;
   q_ = q;
-  moderate_ = true;
-  const auto range = [&](int64_t first) {
-    int32_t least = log2[first], most = least;
-    for (int64_t i = first; i < first + n; ++i) {
-      least = std::min(least, log2[i]);
-      most = std::max(most, log2[i]);
-    }
-    moderate_ &= std::max(-least, most) < std::numeric_limits<R>::max_exponent / 2 - 1;
-    return std::exp2(static_cast<double>(most - least));
-  };
-  unevenness_ = range(0) * range(columns);
+  const auto [least, most] = std::ranges::minmax(log2);
+  moderate_ = std::max(-least, most) < std::numeric_limits<R>::max_exponent / 2 - 1;
+  unevenness_ = std::max(solver::unevenness(n, log2), least_unevenness);
   const auto power_of_two = [](int32_t exponent) {
     constexpr int32_t most = std::numeric_limits<R>::max_exponent * 3 / 4;
     const uint64_t shifted = exponent_bias + std::clamp(exponent, -most, most);

@@ -38,12 +38,11 @@ class Scales {
   const R* rows() const { return values_.data(); }
   const R* columns() const { return values_.data() + first_column_; }
 
-  // How far a solution that is good for B can be from that for A: the largest scale over the smallest, of the rows
-  // times that of the columns.
+  // How far a solution that is good for B can be from that for A.
   double unevenness() const { return unevenness_; }
 
   // From their log2, as `equilibrate` leaves them. False without memory.
-  bool set(SolverData<I>& data, const Array<int32_t>& log2, const I* q);
+  bool set(SolverData<I>& data, const Array<int32_t>& log2, const I* q, double least_unevenness = 1);
 
  private:
   // Two scales may cancel each other where one alone would take the value out of its range.
@@ -64,6 +63,9 @@ class Scales {
 // stays, so that a few new values change few scales. `values` are not scaled. False without memory.
 template <class I, class T>
 bool equilibrate(SolverData<I>& data, const T* values, int sweeps, const Array<int32_t>& log2);
+
+// The largest scale over the smallest, of the rows times that of the columns.
+double unevenness(int64_t order, const Array<int32_t>& log2);
 
 // How many bits the entries that are not zero lie away from 1 with these scales, on average.
 template <class I, class T>
