@@ -1,11 +1,15 @@
 // Entries for matrices in diagonal storage (DIA). Products go along the diagonals, which are vectors for the processor,
-// and every thread computes its own rows of the result; solves take the rows one by one, like those of all formats.
-#include "common/any_index.h"
+// and every thread computes its own rows of the result; solves take the rows one by one, through a list of the
+// diagonals.
+#include <cstring>
+
 #include "common/team.h"
 #include "spblas/diagonals.h"
 #include "spblas/engine.h"
 #include "spblas/entries.h"
 #include "spblas/operations.h"
+#include "spblas/threaded.h"
+#include "spblas/together.h"
 
 namespace ozr::spblas {
 namespace {
@@ -20,7 +24,7 @@ struct Signs {
   }
 };
 
-// sum(i, c) += value(i) * x(i, c)
+// sum(i, c) += value(i) * x(i, c). Ever shorter vectors take what is left over.
 template <int bytes, int columns, class T>
 void add_products(int64_t n, Signs<T> signs, const T* values, View<const T, false> x, View<T, false> sum) {
   using C = Cells<T, bytes>;
@@ -28,6 +32,10 @@ void add_products(int64_t n, Signs<T> signs, const T* values, View<const T, fals
   for (; i + C::elements <= n; i += C::elements) {
     const auto factors = C::factors(C::load(values[i]), signs.real, signs.imaginary);
     for (int c = 0; c < columns; ++c) C::store(sum(i, c), C::load(sum(i, c)) + factors * C::load(x(i, c)));
+  }
+  if constexpr (bytes > 16) {
+    const View<const T, false> operand{&x(i, 0), x.ld};
+    return add_products<bytes / 2, columns>(n - i, signs, values + i, operand, {&sum(i, 0), sum.ld});
   }
   for (; i < n; ++i)
     for (int c = 0; c < columns; ++c) sum(i, c) += signs(values[i]) * x(i, c);
@@ -38,8 +46,8 @@ template <class T>
 constexpr int64_t tile = 2048 / sizeof(T);
 
 // Adds what the own parts of the entries, or the mirrored ones, give to these rows, which lie at `sum`.
-template <int columns, class T>
-void add_parts(const Plan<T>& plan, const Diagonals<T, AnyIndex>& a, bool own, Range rows, View<const T, false> x,
+template <int bytes, int columns, class T>
+void add_parts(const Plan<T>& plan, const Diagonals<T>& a, bool own, Range rows, View<const T, false> x,
                View<T, false> sum) {
   const int64_t reach = plan.own && plan.mirrored ? a.order() : a.columns();
   const Conjugation<T> conjugate = own ? plan.conjugate_own : plan.conjugate_mirrored;
@@ -55,13 +63,13 @@ void add_parts(const Plan<T>& plan, const Diagonals<T, AnyIndex>& a, bool own, R
     if (first >= end) return;
     const View<const T, false> operand{&x(first + from, 0), x.ld};
     const View<T, false> result{&sum(first + to - rows.first, 0), sum.ld};
-    with_vectors([=]<int bytes> { add_products<bytes, columns>(end - first, signs, values + first, operand, result); });
+    add_products<bytes, columns>(end - first, signs, values + first, operand, result);
   });
 }
 
 // The first row from here on to which any diagonal may add: most of a very wide result only has beta.
 template <class T>
-int64_t next_reached(const Plan<T>& plan, const Diagonals<T, AnyIndex>& a, Range rows) {
+int64_t next_reached(const Plan<T>& plan, const Diagonals<T>& a, Range rows) {
   int64_t next = rows.end();
   const auto reached = [&](int64_t first) {
     if (rows.first < first + a.lines()) next = std::min(next, std::max(first, rows.first));
@@ -71,27 +79,40 @@ int64_t next_reached(const Plan<T>& plan, const Diagonals<T, AnyIndex>& a, Range
   return next;
 }
 
-// Y := alpha*op(A)*X + beta*Y, for at most a tile of its rows.
+// y := factor * sum
+template <int bytes, class T>
+void put_scaled(int64_t n, T factor, const T* sum, T* y) {
+  using C = Cells<T, bytes>;
+  const auto factors = C::factor_of_conjugated(factor, 1);
+  for (; n >= C::elements; n -= C::elements, sum += C::elements, y += C::elements)
+    C::store(*y, factors * C::load(*sum));
+  if constexpr (bytes > 16) return put_scaled<bytes / 2>(n, factor, sum, y);
+  for (int64_t i = 0; i < n; ++i) y[i] = factor * sum[i];
+}
+
+// Y := alpha*op(A)*X + beta*Y, for at most a tile of its rows, and half of one with more than 4 columns.
 template <int columns, class T>
-void multiply_rows(const Plan<T>& plan, const Diagonals<T, AnyIndex>& a, Range rows, View<const T, false> x,
-                   View<T, false> y) {
-  alignas(64) T sums[columns * tile<T>] = {};
-  const View<T, false> sum{sums, tile<T>};
-  for (const bool own : {true, false})
-    if (own ? plan.own : plan.mirrored) add_parts<columns>(plan, a, own, rows, x, sum);
-  scale(plan.beta, y, rows, {0, columns});
-  for (int c = 0; c < columns; ++c) {
-    with_vectors([n = rows.count, factor = plan.own_factor, from = &sum(0, c), to = &y(rows.first, c)]<int bytes> {
-      add_scaled<bytes>(n, factor, Conjugation<T>(), from, to);
-    });
-    if (plan.ones)
-      for (int64_t i = rows.first; i < std::min(rows.end(), a.order()); ++i) y(i, c) += plan.own_factor * x(i, c);
-  }
+void multiply_rows(const Plan<T>& plan, const Diagonals<T>& a, Range rows, View<const T, false> x, View<T, false> y) {
+  with_vectors([=]<int bytes> {
+    alignas(64) T sums[std::min(columns, 4) * tile<T>];
+    const View<T, false> sum{sums, (rows.count + line_columns<T> - 1) / line_columns<T> * line_columns<T>};
+    std::memset(static_cast<void*>(sums), 0, columns * sum.ld * sizeof(T));
+    for (const bool own : {true, false})
+      if (own ? plan.own : plan.mirrored) add_parts<bytes, columns>(plan, a, own, rows, x, sum);
+    if (plan.beta != T(0)) scale(plan.beta, y, rows, {0, columns});
+    for (int c = 0; c < columns; ++c) {
+      T* const to = &y(rows.first, c);
+      if (plan.beta == T(0)) put_scaled<bytes>(rows.count, plan.own_factor, &sum(0, c), to);
+      else add_scaled<bytes>(rows.count, plan.own_factor, Conjugation<T>(), &sum(0, c), to);
+      if (plan.ones)
+        for (int64_t i = rows.first; i < std::min(rows.end(), a.order()); ++i) y(i, c) += plan.own_factor * x(i, c);
+    }
+  });
 }
 
 template <class T>
-void multiply_diagonals(Code code, const Diagonals<T, AnyIndex>& a, T alpha, View<const T, false> x, T beta,
-                        View<T, false> y, int64_t columns) {
+void multiply_diagonals(Code code, const Diagonals<T>& a, T alpha, View<const T, false> x, T beta, View<T, false> y,
+                        int64_t columns) {
   const int64_t length = a.result(code).count;
   if (columns < 1 || length < 1 || multiply_without_entries(code, a, alpha, x, beta, y, columns)) return;
   const Plan<T> plan(code, alpha, beta);
@@ -104,9 +125,127 @@ void multiply_diagonals(Code code, const Diagonals<T, AnyIndex>& a, T alpha, Vie
       rest = {rows.end(), mine.end() - rows.end()};
       if (rows.empty()) return;
       int64_t c = 0;
-      for (; c + 4 <= columns; c += 4) multiply_rows<4>(plan, a, rows, x.from_column(c), y.from_column(c));
-      for (; c < columns; ++c) multiply_rows<1>(plan, a, rows, x.from_column(c), y.from_column(c));
+      const auto multiply = [&]<int together>() {
+        for (; c + together <= columns; c += together)
+          multiply_rows<together>(plan, a, rows, x.from_column(c), y.from_column(c));
+      };
+      if (rows.count <= tile<T> / 2) multiply.template operator()<8>();  // each diagonal takes some time to begin
+      multiply.template operator()<4>();
+      multiply.template operator()<1>();
     }
+  });
+}
+
+// Some vectors where they lie.
+template <class T, int columns>
+struct ColumnsApart {
+  static constexpr int width = 1;
+  struct Value {
+    T of[columns];
+  };
+  int64_t ld;
+
+  Value load(const T* x) const {
+    Value value;
+    for (int c = 0; c < columns; ++c) value.of[c] = x[c * ld];
+    return value;
+  }
+  void store(T* y, const Value& value) const {
+    for (int c = 0; c < columns; ++c) y[c * ld] = value.of[c];
+  }
+  void subtract(Value& value, T factor, const T* x) const {
+    for (int c = 0; c < columns; ++c) value.of[c] -= factor * x[c * ld];
+  }
+  static Value divided(Value value, T by) {
+    for (T& v : value.of) v /= by;
+    return value;
+  }
+};
+
+// The diagonals of a triangle in the order of their use, transposed if the solve is. As a row waits for the one solved
+// before it, what near ones give is added last. The main diagonal closes the list.
+template <class T>
+class Triangle {
+ public:
+  Triangle(Code code, const Diagonals<T>& a)
+      : conjugate_(code.op == 's' || code.op == 'c'),
+        ones_(code.diagonal == 'u'),
+        order_(a.order()),
+        list_(a.stored_diagonals()) {
+    const bool transposed = code.op == 't' || code.op == 'c', lower = code.triangle == 'l';
+    forward_ = lower != transposed;
+    if (!list_) return;
+    a.diagonals([&](int64_t distance, const T* values) {
+      if (distance == 0 ? ones_ : code.type == 'd' || (distance < 0) != lower) return;
+      beside_ += distance != 0;
+      list_[all_++] = transposed ? Diagonal{-distance, values - distance} : Diagonal{distance, values};
+    });
+    std::sort(list_.data(), list_.data() + all_,
+              [](auto& a, auto& b) { return std::abs(a.distance) > std::abs(b.distance); });
+  }
+  explicit operator bool() const { return bool(list_); }
+
+  // y := inverse(A) * y. Row i lies at i * width.
+  template <class Loops>
+  void solve(const Loops loops, T* y) const {
+    const Diagonal* const list = list_.data();
+    const int64_t n = order_, beside = beside_, all = all_;  // or they are read again after each store
+    for (int64_t step = 0; step < n; ++step) {
+      const int64_t i = forward_ ? step : n - 1 - step;
+      auto value = loops.load(y + i * loops.width);
+      for (int64_t d = 0; d < beside; ++d) {
+        const int64_t j = i + list[d].distance;
+        if (holds({0, n}, j)) loops.subtract(value, conjugate_(list[d].values[i]), y + j * loops.width);
+      }
+      if (!ones_) {
+        T diagonal = 0;
+        for (int64_t d = beside; d < all; ++d) diagonal += list[d].values[i];
+        value = loops.divided(value, conjugate_(diagonal));
+      }
+      loops.store(y + i * loops.width, value);
+    }
+  }
+  // The same for some columns where they lie. A function of its own, or the widths crowd each other out of the
+  // registers.
+  template <int columns>
+  [[gnu::noinline]] void solve_apart(View<T, false> y) const {
+    if constexpr (columns == 1) solve(OneVector<T>(), y.data);
+    else solve(ColumnsApart<T, columns>{y.ld}, y.data);
+  }
+
+ private:
+  struct Diagonal {
+    int64_t distance;
+    const T* values;  // entry (i, i + distance) at values[i]
+  };
+  Conjugation<T> conjugate_;
+  bool ones_, forward_;
+  int64_t order_, beside_ = 0, all_ = 0;
+  WorkArray<Diagonal> list_;
+};
+
+template <class T>
+void solve_diagonals(Code code, const Diagonals<T>& a, T alpha, View<const T, false> b, View<T, false> y,
+                     int64_t columns) {
+  share_solves(code, a, alpha, b, y, columns, [&](Range mine) {
+    const Triangle<T> triangle(code, a);
+    if (!triangle) {
+      copy_scaled(alpha, b, y, a.order(), mine);
+      return solve_columns(code, a, mine, y);
+    }
+    const auto together = [&](int64_t width, T* data) {
+      with_columns<T>(width, [&](auto loops) { triangle.solve(loops, data); });
+    };
+    solve_together(alpha, b, y, a.order(), mine, 5, together, [&](int64_t left, View<T, false> to) {
+      const auto solve = [&]<int columns>() {
+        for (; left >= columns; left -= columns, to = to.from_column(columns))
+          triangle.template solve_apart<columns>(to);
+      };
+      solve.template operator()<4>();
+      solve.template operator()<3>();
+      solve.template operator()<2>();
+      solve.template operator()<1>();
+    });
   });
 }
 
@@ -116,14 +255,14 @@ struct DiagonalFormat : Letters {
   static void multiply(Code code, int, bool, const I* m, const I* n, const I* k, const T* alpha, const T* val,
                        const I* lval, const I* idiag, const I* ndiag, const T* b, const I* ldb, T* c, const I* ldc,
                        const T* beta) {
-    const Diagonals<T, AnyIndex> a(code, *m, *k, val, *lval, idiag, *ndiag);
+    const Diagonals<T> a(code, *m, *k, val, *lval, idiag, *ndiag);
     multiply_diagonals(code, a, *alpha, View<const T, false>{b, *ldb}, *beta, View<T, false>{c, *ldc}, *n);
   }
   template <class T, class I>
   static void solve(Code code, int, bool, const I* m, const I* n, const T* alpha, const T* val, const I* lval,
                     const I* idiag, const I* ndiag, const T* b, const I* ldb, T* c, const I* ldc) {
-    const Diagonals<T, const I*> a(code, *m, *m, val, *lval, idiag, *ndiag);
-    spblas::solve(code, a, false, *alpha, b, *ldb, c, *ldc, *n);
+    const Diagonals<T> a(code, *m, *m, val, *lval, idiag, *ndiag);
+    solve_diagonals(code, a, *alpha, View<const T, false>{b, *ldb}, View<T, false>{c, *ldc}, *n);
   }
 };
 

@@ -2,22 +2,23 @@
 // row i in place i.
 #pragma once
 
+#include "common/any_index.h"
 #include "spblas/shape.h"
 
 namespace ozr::spblas {
 
-// Index is a pointer to the distances, or AnyIndex.
-template <class T, class Index>
+template <class T>
 class Diagonals : public Shape {
  public:
   static constexpr bool line_is_row = true, dense_by_rows = false;
 
-  Diagonals(Code code, int64_t rows, int64_t columns, const T* val, int64_t lval, Index idiag, int64_t ndiag)
+  Diagonals(Code code, int64_t rows, int64_t columns, const T* val, int64_t lval, AnyIndex idiag, int64_t ndiag)
       : Shape(code, rows, columns), val_(val), lval_(lval), count_(code.identity() ? 0 : ndiag), distance_(idiag) {}
 
   int64_t lines() const { return order_; }
   int64_t stored() const { return order_ * count_; }
   int64_t row(int64_t line) const { return line; }
+  int64_t stored_diagonals() const { return count_; }
 
   template <class F>
   void entries(int64_t line, F f) const {
@@ -35,7 +36,7 @@ class Diagonals : public Shape {
  private:
   const T* val_;
   int64_t lval_, count_;
-  Index distance_;
+  AnyIndex distance_;
 };
 
 }  // namespace ozr::spblas

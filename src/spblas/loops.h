@@ -4,15 +4,14 @@
 
 #include "spblas/bsr.h"
 #include "spblas/csr.h"
-#include "spblas/diagonals.h"
 #include "spblas/threaded.h"
 #include "spblas/triples.h"
 
 #define OZR_SPBLAS_ROWS(T) OZR_SPBLAS_BOTH(T, Csr<T, int32_t>) OZR_SPBLAS_BOTH(T, Csr<T, int64_t>)
 #define OZR_SPBLAS_BLOCKS(T) OZR_SPBLAS_BOTH(T, Bsr<T>)
-#define OZR_SPBLAS_OTHERS(T) \
-  OZR_SPBLAS_OTHER(T, int32_t) OZR_SPBLAS_OTHER(T, int64_t) OZR_SPBLAS_SOLVE(T, SearchedTriples<T>)
-#define OZR_SPBLAS_OTHER(T, I) OZR_SPBLAS_PRODUCT(T, Triples<T, I>) OZR_SPBLAS_SOLVE(T, Diagonals<T, const I*>)
+#define OZR_SPBLAS_OTHERS(T)                 \
+  OZR_SPBLAS_PRODUCT(T, Triples<T, int32_t>) \
+  OZR_SPBLAS_PRODUCT(T, Triples<T, int64_t>) OZR_SPBLAS_SOLVE(T, SearchedTriples<T>)
 
 #define OZR_SPBLAS_BOTH(T, ...) OZR_SPBLAS_PRODUCT(T, __VA_ARGS__) OZR_SPBLAS_SOLVE(T, __VA_ARGS__)
 #define OZR_SPBLAS_PRODUCT(T, ...) \

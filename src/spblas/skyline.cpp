@@ -12,33 +12,21 @@
 namespace ozr::spblas {
 namespace {
 
-// Several columns go together, in rows of work memory that are one of these long.
+// Fewer columns go one by one. Long rows have neighbouring entries enough to fill a vector.
 template <class T>
-constexpr int few = line_columns<T> / 2;
-template <class T>
-constexpr int some = line_columns<T>;
-template <class T>
-constexpr int many = 2 * line_columns<T>;
-template <class T>
-int64_t step_of(int64_t columns) {
-  return columns == 1 ? 1 : columns <= few<T> ? few<T> : columns <= some<T> ? some<T> : many<T>;
+int64_t least_together(const Skyline<T>& a) {
+  return a.stored() < 32 * a.lines() ? 2 : std::max(few<T>, 3);
 }
-// How many of those that are left. Long rows have neighbouring entries enough to fill a vector.
 template <class T>
 int64_t columns_together(const Skyline<T>& a, int64_t columns) {
-  const int64_t least = a.stored() < 32 * a.lines() ? 2 : std::max(few<T>, 3);
-  return columns < least ? 1 : std::min<int64_t>(columns, many<T>);
+  return columns < least_together(a) ? 1 : std::min<int64_t>(columns, many<T>);
 }
-
 // Calls f(loops, a) with the loops for so many columns.
 template <class T, class F>
 void with_loops(const Skyline<T>& a, int64_t columns, F f) {
-  const int64_t step = step_of<T>(columns);
   // A function of its own, or the widths crowd each other out of the registers.
-  if (step == 1) a.with_width([=](const auto& typed) __attribute__((noinline)) { f(OneVector<T>(), typed); });
-  else if (step == few<T>) with_vectors([=]<int bytes> { f(Vectors<bytes, T, few<T>>(), a); });
-  else if (step == some<T>) with_vectors([=]<int bytes> { f(Vectors<bytes, T, some<T>>(), a); });
-  else with_vectors([=]<int bytes> { f(Vectors<bytes, T, many<T>>(), a); });
+  if (columns == 1) a.with_width([=](const auto& typed) __attribute__((noinline)) { f(OneVector<T>(), typed); });
+  else with_columns<T>(columns, [=](auto loops) { f(loops, a); });
 }
 
 // Calls f.operator()<whether entries count where they are, whether they count mirrored>().
@@ -74,19 +62,6 @@ void multiply_directly(const Plan<T>& plan, const Skyline<T>& a, Range rows, Vie
   run.template operator()<4>();
   run.template operator()<2>();
   for (; c < columns; ++c) multiply_rows(plan, a, rows, 1, &x(0, c), &y(0, c));
-}
-
-// Copies some rows into work memory, where they lie together.
-template <class T>
-void copy_rows(T factor, View<const T, false> x, Range rows, int64_t columns, T* copy) {
-  const int64_t step = step_of<T>(columns);
-  if (columns < step) std::fill_n(copy, rows.count * step, T(0));
-  const auto put = [&](auto value) {
-    for_tiles(rows.count, {0, columns},
-              [&](int64_t i, int64_t c) { copy[i * step + c] = value(x(rows.first + i, c)); });
-  };
-  if (factor == T(1)) put([](T v) { return v; });
-  else put([&](T v) { return factor * v; });
 }
 
 // What the rows of one thread add to a result: its own rows directly, and apart what belongs to other threads. Some
@@ -223,29 +198,21 @@ void multiply_skyline(Code code, const Skyline<T>& a, T alpha, View<const T, fal
 
 template <class T>
 void solve_skyline(Code code, const Skyline<T>& a, T alpha, View<const T, false> b, View<T, false> y, int64_t columns) {
-  const Range all{0, a.order()};
-  const bool transposed = code.op == 't' || code.op == 'c';
+  const bool transposed = code.op == 't' || code.op == 'c', ones = code.diagonal == 'u';
+  const Conjugation<T> conjugate(code.op == 's' || code.op == 'c');
   const auto solve_in_place = [&](int64_t width, T* data) {
-    with_loops(a, width, [=]<class Loops>(Loops, const auto& rows_of) {
-      if (transposed) solve_rows<Loops, true>(code, rows_of, data);
-      else solve_rows<Loops, false>(code, rows_of, data);
-    });
+    const auto solve = [&]<bool spread, bool ones>() {
+      with_loops(a, width, [=]<class Loops>(Loops, const auto& rows_of) {
+        solve_rows<Loops, spread, ones>(conjugate, rows_of, data);
+      });
+    };
+    if (transposed) ones ? solve.template operator()<true, true>() : solve.template operator()<true, false>();
+    else ones ? solve.template operator()<false, true>() : solve.template operator()<false, false>();
   };
   share_solves(code, a, alpha, b, y, columns, [&](Range mine) {
-    const WorkArray<T> copy(a.order() * step_of<T>(columns_together(a, mine.count)));
-    for (int64_t c = mine.first, width; c < mine.end(); c += width) {
-      width = copy ? columns_together(a, mine.end() - c) : 1;
-      const auto from = b.from_column(c);
-      const auto to = y.from_column(c);
-      if (width == 1) {
-        copy_scaled(alpha, from, to, a.order(), {0, 1});
-        solve_in_place(1, to.data);
-      } else {
-        copy_rows(alpha, from, all, width, copy.data());
-        solve_in_place(width, copy.data());
-        for_tiles(a.order(), {0, width}, [&](int64_t i, int64_t k) { to(i, k) = copy[i * step_of<T>(width) + k]; });
-      }
-    }
+    solve_together(alpha, b, y, a.order(), mine, least_together(a), solve_in_place, [&](int64_t left, auto to) {
+      for (int64_t c = 0; c < left; ++c) solve_in_place(1, &to(0, c));
+    });
   });
 }
 

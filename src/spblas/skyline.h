@@ -3,9 +3,9 @@
 #pragma once
 
 #include "common/any_index.h"
-#include "common/builds.h"
 #include "spblas/engine.h"
 #include "spblas/line_shares.h"
+#include "spblas/together.h"
 
 namespace ozr::spblas {
 
@@ -73,142 +73,6 @@ class Skyline : public Shape {
   Index pntr_;
 };
 
-// What entries do in a product: v*x(j) is summed up if `own`, y(j) += v*factor if `mirrored`.
-template <class T>
-struct Conjugations {
-  Conjugation<T> own, mirrored;
-};
-
-// A long row times one vector takes neighbouring entries together, and what is left over with ever shorter vectors.
-template <int bytes, class T>
-struct LongRow {
-  using R = real_t<T>;
-  using C = Cells<T, bytes>;
-  using Cell = typename C::Cell;
-
-  // With complex numbers `crossed` holds the products of real and imaginary parts.
-  static T gather(int64_t n, Conjugation<T> conjugate, const T* values, const T* x, Cell straight, Cell crossed) {
-    for (; n >= C::elements; n -= C::elements, values += C::elements, x += C::elements) {
-      const Cell value = C::load(*values), factor = C::load(*x);
-      straight += value * factor;
-      if constexpr (is_complex<T>) crossed += value * C::swapped(factor);
-    }
-    if constexpr (bytes > 16) {
-      return LongRow<bytes / 2, T>::gather(n, conjugate, values, x, C::folded(straight), C::folded(crossed));
-    } else {
-      T sum;
-      if constexpr (is_complex<T>) {
-        R real = 0, imaginary = 0;
-        for (int l = 0; l < 2 * C::elements; l += 2) {
-          real += straight[l] - conjugate.sign * straight[l + 1];
-          imaginary += crossed[l] + conjugate.sign * crossed[l + 1];
-        }
-        sum = {real, imaginary};
-      } else {
-        sum = straight[0];
-        for (int l = 1; l < C::elements; ++l) sum += straight[l];
-      }
-      for (int64_t j = 0; j < n; ++j) sum += conjugate(values[j]) * x[j];
-      return sum;
-    }
-  }
-};
-
-// One vector. Only long rows gain from vectors.
-template <class T>
-struct OneVector {
-  using Value = T;
-  static constexpr int width = 1;
-
-  static T load(const T* x) { return *x; }
-  static void store(T* y, T value) { *y = value; }
-  static T times(T factor, T value) { return factor * value; }
-  static T divided(T value, T by) { return value / by; }
-
-  template <bool own, bool mirrored>
-  static T entries(int64_t n, Conjugations<T> signs, const T* values, const T* x, T factor, T* y) {
-    if (__builtin_expect(n >= 32, false)) return long_row<own, mirrored>(n, signs, values, x, factor, y);
-    T sum = 0;
-    for (int64_t j = 0; j < n; ++j) {
-      asm("");  // vectors would take longer to begin
-      if (own) sum += signs.own(values[j]) * x[j];
-      if (mirrored) y[j] += signs.mirrored(values[j]) * factor;
-    }
-    return sum;
-  }
-
- private:
-  template <bool own, bool mirrored>
-  [[gnu::noinline]] static T long_row(int64_t n, Conjugations<T> signs, const T* values, const T* x, T factor, T* y) {
-    return with_vectors([=]<int bytes> {
-      T sum = 0;
-      using Row = LongRow<bytes, T>;
-      if (own) sum = Row::gather(n, signs.own, values, x, typename Row::Cell{}, typename Row::Cell{});
-      if (mirrored) add_scaled<bytes>(n, factor, signs.mirrored, values, y);
-      return sum;
-    });
-  }
-};
-
-// Several vectors by rows: an entry meets them all together.
-template <int bytes, class T, int columns>
-struct Vectors {
-  using C = Cells<T, std::min<int>(bytes, columns * sizeof(T))>;
-  static constexpr int width = columns, cells = columns / C::elements;
-  struct Value {
-    typename C::Cell cell[cells];
-    Value& operator+=(const Value& other) {
-      for (int c = 0; c < cells; ++c) cell[c] += other.cell[c];
-      return *this;
-    }
-    Value operator-() const {
-      Value negative;
-      for (int c = 0; c < cells; ++c) negative.cell[c] = -cell[c];
-      return negative;
-    }
-  };
-
-  static Value load(const T* x) {
-    Value value;
-    for (int c = 0; c < cells; ++c) value.cell[c] = C::load(x[c * C::elements]);
-    return value;
-  }
-  static void store(T* y, const Value& value) {
-    for (int c = 0; c < cells; ++c) C::store(y[c * C::elements], value.cell[c]);
-  }
-  static Value times(T factor, Value value) {
-    for (int c = 0; c < cells; ++c) value.cell[c] = C::times(factor, value.cell[c]);
-    return value;
-  }
-  static Value divided(Value value, T by) {
-    T elements[width];
-    store(elements, value);
-    for (T& element : elements) element /= by;
-    return load(elements);
-  }
-
-  template <bool own, bool mirrored>
-  static Value entries(int64_t n, Conjugations<T> signs, const T* values, const T* x, const Value& factor, T* y) {
-    Value sum{}, second{};  // or each entry would wait for the sum of the last one
-    int64_t j = 0;
-    if (!mirrored)
-      for (; j + 2 <= n; j += 2) {
-        sum += times(signs.own(values[j]), load(x + j * width));
-        second += times(signs.own(values[j + 1]), load(x + (j + 1) * width));
-      }
-    sum += second;
-    for (; j < n; ++j) {
-      if (own) sum += times(signs.own(values[j]), load(x + j * width));
-      if (mirrored) {
-        Value result = load(y + j * width);
-        result += times(signs.mirrored(values[j]), factor);
-        store(y + j * width, result);
-      }
-    }
-    return sum;
-  }
-};
-
 // y += alpha * (what these rows give). Row i of both operands lies at i * width.
 template <class Loops, bool own, bool mirrored, class T, class Index>
 void multiply_rows(const Plan<T> plan, const Skyline<T, Index> a, Range rows, const T* x, T* y) {
@@ -258,9 +122,8 @@ template <int columns, bool own, bool mirrored, class T, class Index>
 
 // y := inverse(op(A)) * y. The plain triangle gathers what is known into the next row, the transposed one spreads each
 // new row over the rest.
-template <class Loops, bool spread, class T, class Index>
-void solve_rows(Code code, const Skyline<T, Index> a, T* y) {
-  const Conjugation<T> conjugate(code.op == 's' || code.op == 'c');
+template <class Loops, bool spread, bool ones, class T, class Index>
+void solve_rows(const Conjugation<T> conjugate, const Skyline<T, Index> a, T* y) {
   for (int64_t step = 0; step < a.lines(); ++step) {
     const int64_t i = spread ? a.lines() - 1 - step : step;
     const auto row = a.row(i);
@@ -271,7 +134,7 @@ void solve_rows(Code code, const Skyline<T, Index> a, T* y) {
                                                       rest);
     };
     if (!spread) value += -entries(value);
-    if (code.diagonal != 'u') value = Loops::divided(value, conjugate(row.diagonal));
+    if (!ones) value = Loops::divided(value, conjugate(row.diagonal));
     Loops::store(y + i * Loops::width, value);
     if (spread) entries(-value);
   }

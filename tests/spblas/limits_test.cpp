@@ -422,6 +422,30 @@ TEST(Sparse, SolvesOfManyColumns) {
   }
 }
 
+// Columns go together through copies, or where they lie if they are few or memory is short. A diagonal may be mostly
+// imaginary.
+template <class Format>
+void check_solves_together(Dense<cdouble> dense) {
+  const int64_t m = dense.rows;
+  for (int64_t i = 0; i < m; i += 2) dense(i, i) *= cdouble(0.2, 1);
+  for (const Letters& l : {Letters{'N', "TLNF"}, {'T', "TLNF"}, {'C', "TUNF"}, {'N', "TUUF"}}) {
+    const Format a(dense, 1, l.descr[1]);
+    for (const int64_t n : {2, 3, 4, 6, 11})
+      for (const int failing : {0, 1, 2})
+        for_each_width([&] {
+          check_solve(l, dense, n, [&](auto alpha, auto b, int64_t ldb, auto c, int64_t ldc) {
+            const Switch fail(&core::Switches::fail_allocation, failing);
+            a.sm(&l.op, &m, &n, alpha, l.descr.c_str(), b, &ldb, c, &ldc);
+          });
+        });
+  }
+}
+TEST(Sparse, SolvesOfSomeColumns) {
+  const auto dense = square_matrix<cdouble>(30, 0.05);
+  check_solves_together<DiaFormat<cdouble, int64_t>>(dense);
+  check_solves_together<SkyFormat<cdouble, int64_t>>(dense);
+}
+
 // Also backwards: a negative step stays one.
 TYPED_TEST(NarrowLevel1, KeepsSteps) {
   using T = TypeParam;

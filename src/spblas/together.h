@@ -1,0 +1,214 @@
+// Several dense columns that go together: copies of their rows in work memory, where an entry meets them all in a
+// vector or two.
+#pragma once
+
+#include "common/builds.h"
+#include "common/work.h"
+#include "spblas/engine.h"
+
+namespace ozr::spblas {
+
+// Several columns go together, in rows of work memory that are one of these long.
+template <class T>
+inline constexpr int few = line_columns<T> / 2;
+template <class T>
+inline constexpr int some = line_columns<T>;
+template <class T>
+inline constexpr int many = 2 * line_columns<T>;
+template <class T>
+int64_t step_of(int64_t columns) {
+  return columns == 1 ? 1 : columns <= few<T> ? few<T> : columns <= some<T> ? some<T> : many<T>;
+}
+
+// Copies some rows into work memory, where they lie together.
+template <class T>
+void copy_rows(T factor, View<const T, false> x, Range rows, int64_t columns, T* copy) {
+  const int64_t step = step_of<T>(columns);
+  if (columns < step) std::fill_n(copy, rows.count * step, T(0));
+  const auto put = [&](auto value) {
+    for_tiles(rows.count, {0, columns},
+              [&](int64_t i, int64_t c) { copy[i * step + c] = value(x(rows.first + i, c)); });
+  };
+  if (factor == T(1)) put([](T v) { return v; });
+  else put([&](T v) { return factor * v; });
+}
+
+// y := solved alpha*b for these columns. together(width, data) solves in place rows of step_of(width) elements. Where
+// fewer than `least` are left, or without memory for copies, apart(columns, y) solves them where they lie.
+template <class T, class F, class G>
+void solve_together(T alpha, View<const T, false> b, View<T, false> y, int64_t rows, Range columns, int64_t least,
+                    F together, G apart) {
+  const int64_t most = std::min<int64_t>(columns.count, many<T>);
+  const WorkArray<T> copy(most < least ? -1 : rows * step_of<T>(most));
+  for (int64_t c = columns.first; c < columns.end();) {
+    const int64_t left = columns.end() - c, width = std::min(left, most);
+    const auto from = b.from_column(c);
+    const auto to = y.from_column(c);
+    if (!copy || width < least) {
+      copy_scaled(alpha, from, to, rows, {0, left});
+      return apart(left, to);
+    }
+    copy_rows(alpha, from, {0, rows}, width, copy.data());
+    together(width, copy.data());
+    for_tiles(rows, {0, width}, [&](int64_t i, int64_t k) { to(i, k) = copy[i * step_of<T>(width) + k]; });
+    c += width;
+  }
+}
+
+// What entries do in a product: v*x(j) is summed up if `own`, y(j) += v*factor if `mirrored`.
+template <class T>
+struct Conjugations {
+  Conjugation<T> own, mirrored;
+};
+
+// A long row times one vector takes neighbouring entries together, and what is left over with ever shorter vectors.
+template <int bytes, class T>
+struct LongRow {
+  using R = real_t<T>;
+  using C = Cells<T, bytes>;
+  using Cell = typename C::Cell;
+
+  // With complex numbers `crossed` holds the products of real and imaginary parts.
+  static T gather(int64_t n, Conjugation<T> conjugate, const T* values, const T* x, Cell straight, Cell crossed) {
+    for (; n >= C::elements; n -= C::elements, values += C::elements, x += C::elements) {
+      const Cell value = C::load(*values), factor = C::load(*x);
+      straight += value * factor;
+      if constexpr (is_complex<T>) crossed += value * C::swapped(factor);
+    }
+    if constexpr (bytes > 16) {
+      return LongRow<bytes / 2, T>::gather(n, conjugate, values, x, C::folded(straight), C::folded(crossed));
+    } else {
+      T sum;
+      if constexpr (is_complex<T>) {
+        R real = 0, imaginary = 0;
+        for (int l = 0; l < 2 * C::elements; l += 2) {
+          real += straight[l] - conjugate.sign * straight[l + 1];
+          imaginary += crossed[l] + conjugate.sign * crossed[l + 1];
+        }
+        sum = {real, imaginary};
+      } else {
+        sum = straight[0];
+        for (int l = 1; l < C::elements; ++l) sum += straight[l];
+      }
+      for (int64_t j = 0; j < n; ++j) sum += conjugate(values[j]) * x[j];
+      return sum;
+    }
+  }
+};
+
+// One vector. Only long rows gain from vectors.
+template <class T>
+struct OneVector {
+  using Value = T;
+  static constexpr int width = 1;
+
+  static T load(const T* x) { return *x; }
+  static void store(T* y, T value) { *y = value; }
+  static T times(T factor, T value) { return factor * value; }
+  static void subtract(T& value, T factor, const T* x) { value -= factor * *x; }
+  static T divided(T value, T by) { return value / by; }
+
+  template <bool own, bool mirrored>
+  static T entries(int64_t n, Conjugations<T> signs, const T* values, const T* x, T factor, T* y) {
+    if (__builtin_expect(n >= 32, false)) return long_row<own, mirrored>(n, signs, values, x, factor, y);
+    T sum = 0;
+    for (int64_t j = 0; j < n; ++j) {
+      asm("");  // vectors would take longer to begin
+      if (own) sum += signs.own(values[j]) * x[j];
+      if (mirrored) y[j] += signs.mirrored(values[j]) * factor;
+    }
+    return sum;
+  }
+
+ private:
+  template <bool own, bool mirrored>
+  [[gnu::noinline]] static T long_row(int64_t n, Conjugations<T> signs, const T* values, const T* x, T factor, T* y) {
+    return with_vectors([=]<int bytes> {
+      T sum = 0;
+      using Row = LongRow<bytes, T>;
+      if (own) sum = Row::gather(n, signs.own, values, x, typename Row::Cell{}, typename Row::Cell{});
+      if (mirrored) add_scaled<bytes>(n, factor, signs.mirrored, values, y);
+      return sum;
+    });
+  }
+};
+
+// Several vectors by rows: an entry meets them all together.
+template <int bytes, class T, int columns>
+struct Vectors {
+  using C = Cells<T, std::min<int>(bytes, columns * sizeof(T))>;
+  static constexpr int width = columns, cells = columns / C::elements;
+  struct Value {
+    typename C::Cell cell[cells];
+    Value& operator+=(const Value& other) {
+      for (int c = 0; c < cells; ++c) cell[c] += other.cell[c];
+      return *this;
+    }
+    Value operator-() const {
+      Value negative;
+      for (int c = 0; c < cells; ++c) negative.cell[c] = -cell[c];
+      return negative;
+    }
+  };
+
+  static Value load(const T* x) {
+    Value value;
+    for (int c = 0; c < cells; ++c) value.cell[c] = C::load(x[c * C::elements]);
+    return value;
+  }
+  static void store(T* y, const Value& value) {
+    for (int c = 0; c < cells; ++c) C::store(y[c * C::elements], value.cell[c]);
+  }
+  static Value times(T factor, Value value) {
+    for (int c = 0; c < cells; ++c) value.cell[c] = C::times(factor, value.cell[c]);
+    return value;
+  }
+  static void subtract(Value& value, T factor, const T* x) {
+    for (int c = 0; c < cells; ++c) value.cell[c] -= C::times(factor, C::load(x[c * C::elements]));
+  }
+  static Value divided(Value value, T by) {
+    if constexpr (is_complex<T>) {
+      // Both parts of `by` are divided by the greater one first, so that nothing overflows on the way.
+      const bool is_real = std::abs(by.imag()) <= std::abs(by.real());
+      const real_t<T> greater = is_real ? by.real() : by.imag(), lesser = is_real ? by.imag() : by.real();
+      const real_t<T> ratio = lesser / greater, divisor = greater + lesser * ratio;
+      const auto factors = C::factor_of_conjugated(is_real ? T(1, -ratio) : T(ratio, -1), 1);
+      for (auto& cell : value.cell) cell = factors * cell / divisor;
+    } else {
+      for (auto& cell : value.cell) cell /= by;
+    }
+    return value;
+  }
+
+  template <bool own, bool mirrored>
+  static Value entries(int64_t n, Conjugations<T> signs, const T* values, const T* x, const Value& factor, T* y) {
+    Value sum{}, second{};  // or each entry would wait for the sum of the last one
+    int64_t j = 0;
+    if (!mirrored)
+      for (; j + 2 <= n; j += 2) {
+        sum += times(signs.own(values[j]), load(x + j * width));
+        second += times(signs.own(values[j + 1]), load(x + (j + 1) * width));
+      }
+    sum += second;
+    for (; j < n; ++j) {
+      if (own) sum += times(signs.own(values[j]), load(x + j * width));
+      if (mirrored) {
+        Value result = load(y + j * width);
+        result += times(signs.mirrored(values[j]), factor);
+        store(y + j * width, result);
+      }
+    }
+    return sum;
+  }
+};
+
+// Calls f(the loops for so many columns together).
+template <class T, class F>
+void with_columns(int64_t columns, F f) {
+  const int64_t step = step_of<T>(columns);
+  if (step == few<T>) with_vectors([=]<int bytes> { f(Vectors<bytes, T, few<T>>()); });
+  else if (step == some<T>) with_vectors([=]<int bytes> { f(Vectors<bytes, T, some<T>>()); });
+  else with_vectors([=]<int bytes> { f(Vectors<bytes, T, many<T>>()); });
+}
+
+}  // namespace ozr::spblas
