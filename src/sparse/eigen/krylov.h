@@ -15,6 +15,11 @@ struct RitzPairs {
 
   // Reads the lower triangle of h, which has a row more.
   int find(int64_t order, const T* h, bool largest);
+  // The same for a tridiagonal h without couplings to a next vector, where so many vectors are enough.
+  int find_outer(int64_t order, const T* h, bool largest, int64_t count);
+
+ private:
+  int take(int64_t order);
 };
 
 // x^T B y, the inner product of the operator. Without a B it costs no product.
@@ -66,7 +71,11 @@ class Krylov {
   bool grow(int64_t capacity);
   // Lanczos steps until the basis is full.
   int extend();
-  int find_ritz_pairs(bool largest, RitzPairs<T>& ritz) const { return ritz.find(capacity_, h_.data(), largest); }
+  // Only `count` vectors are sure to be there, if the basis is one of the whole space.
+  int find_ritz_pairs(bool largest, int64_t count, RitzPairs<T>& ritz) const {
+    return capacity_ == n_ && kept_ == 0 ? ritz.find_outer(capacity_, h_.data(), largest, count)
+                                         : ritz.find(capacity_, h_.data(), largest);
+  }
   // The first `count` vectors become Ritz vectors.
   void rotate(const RitzPairs<T>& ritz, int64_t count) { combine(capacity_, ritz.vectors.data(), capacity_, 0, count); }
   // Drops all but `kept` of the rotated vectors.

@@ -43,14 +43,15 @@ class KrylovSchur {
     if (const int status = basis_.start()) return status;
     for (int64_t iteration = 1;; ++iteration) {
       if (const int status = basis_.extend()) return status;
-      if (const int status = basis_.find_ritz_pairs(wish_.largest, ritz_)) return status;
+      if (const int status = basis_.find_ritz_pairs(wish_.largest, wish_.count, ritz_)) return status;
       estimate_residuals();
-      const int64_t kept = to_keep(converged());
+      const bool whole = size_ == op_.order;
+      const int64_t kept = whole ? 0 : to_keep(converged());
       basis_.rotate(ritz_, std::max(kept, wish_.count));
       if (wish_.true_residuals || (wish_.vectors && converged() == wish_.count))
         if (const int status = find_true_residuals()) return status;
 
-      bool done = iteration >= wish_.iterations || size_ == op_.order;
+      bool done = iteration >= wish_.iterations || whole;
       if (!done && converged() == wish_.count && (count_before(gap_) >= expected_ || iteration >= patience_))
         if (const int status = look_for_missed(kept, done)) return status;
       if (done) return finish(pairs);

@@ -27,7 +27,7 @@ int find_bounds(Operator<T>& op, Interval& bounds) {
   RitzPairs<T> ritz;
   int status = basis.start();
   if (!status) status = basis.extend();
-  if (!status) status = basis.find_ritz_pairs(false, ritz);
+  if (!status) status = basis.find_ritz_pairs(false, 1, ritz);
   if (status) return status;
   const int64_t last = ritz.size - 1;
   bounds = {ritz.values[0] - std::abs(double{ritz.couplings[0]}),
