@@ -305,6 +305,29 @@ void with_short_length(int64_t n, Visit visit) {
   (std::integer_sequence<int, 4, 8, 16, 32, 64, 128, 256>());
 }
 
+constexpr int64_t row_bytes = 512;  // of a block of neighbouring lines
+template <class R>
+constexpr int64_t block_lines = row_bytes / (2 * sizeof(R));
+
+// Whether so many numbers of a line have the same place in the first cache that they push each other out, and their
+// neighbours with them, before these are read.
+template <class R>
+bool crowds_cache(const Lines<const R>& lines, int64_t n) {
+  return n >= 16 && lines.side_by_side() && lines.stride * sizeof(R) % 4096 == 0;
+}
+
+template <class R>
+void copy_block(const R* from, int64_t from_stride, int64_t n, R* to, int64_t to_stride) {
+  with_vectors([=]<int bytes> {
+    const R* a = from;
+    R* b = to;
+    for (int64_t j = 0; j < n; ++j, a += from_stride, b += to_stride)
+#pragma GCC unroll 8
+      for (int i = 0; i < row_bytes / bytes; ++i)
+        vector_at<bytes>(b + i * bytes / sizeof(R)) = vector_at<bytes>(a + i * bytes / sizeof(R));
+  });
+}
+
 }  // namespace
 
 template <class R>
@@ -315,6 +338,8 @@ bool Stages<R>::in_one_step() const {
 template <class R>
 void Stages<R>::in_registers(const Lines<const R>& in, const Lines<R>& out, int64_t count, bool backward,
                              R scale) const {
+  if (count >= block_lines<R> && crowds_cache(in, n_) && out.side_by_side())
+    return in_blocks(in, out, count, backward, scale);
   const bool columns = in.side_by_side() && out.side_by_side(), rows = in.contiguous() && out.contiguous();
   with_radix(OneStepLengths{}, static_cast<int>(n_), [&, count, columns, rows, backward, scale]<int N, int bytes> {
     constexpr int widest = bytes / (2 * sizeof(R));
@@ -343,6 +368,20 @@ void Stages<R>::in_registers(const Lines<const R>& in, const Lines<R>& out, int6
     if constexpr (bytes == 64) run(std::integral_constant<int, widest / 2>());  // sooner done with a few
     if (done < count) OneStep<R, 16>::template singles<N>(in.from(done), out.from(done), count - done, backward, scale);
   });
+}
+
+template <class R>
+void Stages<R>::in_blocks(const Lines<const R>& in, const Lines<R>& out, int64_t count, bool backward, R scale) const {
+  constexpr int64_t stride = 2 * block_lines<R>;
+  alignas(widest_vector) R x[16 * stride];
+  const Lines<R> block{x, stride, 2};
+  int64_t l = 0;
+  for (; l + block_lines<R> <= count; l += block_lines<R>) {
+    copy_block(in.from(l).at, in.stride, n_, x, stride);
+    in_registers(block, block, block_lines<R>, backward, scale);
+    copy_block<R>(x, stride, n_, out.from(l).at, out.stride);
+  }
+  if (l < count) in_registers(in.from(l), out.from(l), count - l, backward, scale);
 }
 
 template <class R>
@@ -418,6 +457,7 @@ void ShortLine<R>::through_matrix(const R* in, R* out, bool backward, R scale) c
 #define INSTANTIATE(R)                                                                                   \
   template bool Stages<R>::in_one_step() const;                                                          \
   template void Stages<R>::in_registers(const Lines<const R>&, const Lines<R>&, int64_t, bool, R) const; \
+  template void Stages<R>::in_blocks(const Lines<const R>&, const Lines<R>&, int64_t, bool, R) const;    \
   template class ShortLine<R>;
 INSTANTIATE(float)
 INSTANTIATE(double)

@@ -54,6 +54,7 @@ class Stages {
   bool reads(const Lines<const R>& in, int64_t count) const {
     return count_ > 1 && count == lanes<R>() && in.side_by_side();
   }
+  void in_blocks(const Lines<const R>& in, const Lines<R>& out, int64_t count, bool backward, R scale) const;
   void fill_up(Lines<const R> in, Lines<R> out, int64_t count, bool swap_in, bool swap_out, R scale, R* work) const;
   void start(Lines<const R> in, int64_t count, bool swap, bool quick, R* x) const;
   void run_inner(int first, R* x) const;

@@ -48,6 +48,7 @@ const Case cases[] = {
     {{C, {8, 9}}},
     {{C, {10, 16}, 3, true}},  // rows and columns that stay in registers
     {{C, {60, 44}}, "fft.complex.inside_2d"},
+    {{C, {512, 16}}, "fft.complex.inside_2d"},  // columns that share one place in the cache
     {{C, {39, 60}, 1, true, gaps}, "fft.complex.inside_2d"},
     {{C, {21, 1100}}, "fft.complex.inside_2d"},  // long columns side by side
     {{C, {21, 1031}, 1, true}, "fft.complex.inside_2d"},
