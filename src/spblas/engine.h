@@ -486,6 +486,9 @@ void copy_scaled(T alpha, View<const T, by_rows> from, View<T, by_rows> to, int6
   for_elements<by_rows>(all, columns, [&](int64_t i, int64_t c) { to(i, c) = alpha * from(i, c); });
 }
 
+// Whether each row that is known spreads over the others. A diagonal has nothing to spread.
+inline bool solve_spreads(Code code) { return (code.op == 't' || code.op == 'c') && code.type != 'd'; }
+
 // y := inverse(op(A)) * y, in place. Lines must be rows. A triangle is gone through from its pointed end; the plain
 // one gathers what is known into the next row, the transposed one spreads each new row over the rest.
 template <bool spread, class T, class Matrix, class Width, class Y>
@@ -514,7 +517,8 @@ void solve_loop(Code code, const Matrix& a, Width width, Y y) {
           i, [&](int64_t j, T v) __attribute__((always_inline)) {
             if (!holds(triangle, j)) return;
             v = conjugate(v);
-            for (int c = 0; c < width; ++c) y(j, c) -= v * value[c];
+            const auto to = y.row(j);
+            for (int c = 0; c < width; ++c) to[c] -= v * value[c];
           });
   }
 }
@@ -548,16 +552,44 @@ void solve_loop(Code code, const Matrix& a, Width width, Y y) {
       a.entries_beside(
           i, side,
           [&](int64_t j, T v) __attribute__((always_inline)) {
-            for (int c = 0; c < width; ++c) y(j, c) -= conjugate(v) * value[c];
+            v = conjugate(v);
+            const auto to = y.row(j);
+            for (int c = 0; c < width; ++c) to[c] -= v * value[c];
           },
           [](T) {});
   }
 }
 
+// Calls f with a count of at most `most` as a fixed number.
+template <int most, class F>
+void with_fixed(int64_t count, F f) {
+  if (count == most) f(Columns<most>());
+  else if constexpr (most > 1) with_fixed<most - 1>(count, f);
+}
+
+// Calls f(first column, width) for blocks of columns, each of a fixed number: then a row stays in registers.
+template <class T, bool by_rows, class F>
+void for_fixed_blocks(Range columns, F f) {
+  constexpr int line = by_rows ? line_columns<T> : 4, large = by_rows ? 2 * line : line;
+  int64_t c = columns.first;
+  for (; columns.end() - c >= large; c += large) f(c, Columns<large>());
+  if (columns.end() - c >= line) f(c, Columns<line>()), c += line;
+  with_fixed<line - 1>(columns.end() - c, [&](auto width) { f(c, width); });
+}
+
 template <class T, class Matrix, bool by_rows>
 void solve_columns(Code code, const Matrix& a, Range columns, View<T, by_rows> y) {
-  for_blocks<T, by_rows>(columns, [&](int64_t c, auto width) {
-    if (code.op == 't' || code.op == 'c') solve_loop<true, T>(code, a, width, y.from_column(c));
+  const bool spread = solve_spreads(code);
+  if constexpr (by_rows && std::is_same_v<T, cfloat>) {
+    // The compiler finds better vectors for these in a loop of any length.
+    const FewColumns<line_columns<T>> left{static_cast<int>(columns.count % line_columns<T>)};
+    if (spread && left > 4) {
+      columns.count -= left;
+      solve_loop<true, T>(code, a, left, y.from_column(columns.end()));
+    }
+  }
+  for_fixed_blocks<T, by_rows>(columns, [&](int64_t c, auto width) {
+    if (spread) solve_loop<true, T>(code, a, width, y.from_column(c));
     else solve_loop<false, T>(code, a, width, y.from_column(c));
   });
 }

@@ -266,13 +266,11 @@ void multiply(Code code, const Matrix& a, T alpha, View<const T, by_rows> x, T b
   });
 }
 
-// Entries must be enough to pay for two copies. A transposed solve writes to all columns for each of them, which pays
-// sooner. Complex numbers gain nothing, as they hardly fill vectors better by rows.
+// Up to four columns are as quick where they lie, and short rows don't pay for two copies. Complex numbers hardly fill
+// vectors better by rows, but in single precision they do where each entry writes to all columns.
 template <class T, class Matrix>
 bool worth_copying_by_rows(Code code, const Matrix& a, int64_t columns) {
-  const bool spreads = code.op == 't' || code.op == 'c';
-  return (columns >= line_columns<T> || (spreads && columns > 2 && columns != 4)) &&
-         a.stored() * line_columns<T> >= 48 * a.order();
+  return columns > 4 && a.stored() > 3 * a.order() && (!is_complex<T> || solve_spreads(code));
 }
 
 // Y := inverse(op(A)) * alpha*B through a copy by rows, some columns at a time: an entry then meets them all in a
@@ -307,7 +305,7 @@ void share_solves(Code code, const Shape& a, T alpha, View<const T, by_rows> b, 
 template <class T, class Matrix, bool by_rows>
 void solve(Code code, const Matrix& a, T alpha, View<const T, by_rows> b, View<T, by_rows> y, int64_t columns) {
   share_solves(code, a, alpha, b, y, columns, [&](Range mine) {
-    if constexpr (!by_rows && !is_complex<T>)
+    if constexpr (!by_rows && !std::is_same_v<T, cdouble>)
       if (worth_copying_by_rows<T>(code, a, mine.count) && solve_by_rows(code, a, alpha, mine, b, y)) return;
     copy_scaled(alpha, b, y, a.order(), mine);
     solve_columns(code, a, mine, y);

@@ -77,7 +77,7 @@ TYPED_TEST(Formats, RowsInVectorsOfEveryWidth) {
 }
 
 TYPED_TEST(Formats, Solves) {
-  for (const int columns : {1, 19})
+  for (const int columns : {1, 3, 15, 19})
     this->for_all(true, 36, [=](const Letters& l, const auto& a, const auto& dense, auto m, auto) {
       const decltype(m) n = columns;
       check_solve(l, dense, n, [&](auto alpha, auto b, decltype(m) ldb, auto c, decltype(m) ldc) {
