@@ -133,14 +133,12 @@ void LinePlan<R>::transform(Lines<const R> in, Lines<R> out, int64_t count, bool
   if (direct_.in_one_step() && in.imaginary == 1 && out.imaginary == 1 &&
       !(contiguous && short_ && count <= std::max<int64_t>(V / 4, 1)))
     return direct_.in_registers(in, out, count, backward, scale);
-  // Others are faster side by side, until a group of them no longer fits the first cache.
-  const int64_t few = n_ < 128 ? std::min<int64_t>(V / 2, 4) : V / 2;
   const bool very_short = sizeof(R) == 4 && n_ <= 4 * V;  // a group that is nearly full is faster still
   // As a matrix of 16 columns a line runs out of registers.
-  const bool better_folded = folded_ && sizeof(R) == 8 && n_ >= 160 && n_ % 16 == 0;
+  const bool better_folded = folded_ && (sizeof(R) == 8 || V > 4) && n_ >= 160 && n_ % 16 == 0;
   const auto short_lines = [&] {
     if (!contiguous || !short_ || better_folded || (very_short && 4 * count >= 3 * V)) return false;
-    return short_.fills_vectors() || count <= few;
+    return count <= short_.most_lines();
   };
   if (folded_ && contiguous && !short_lines())
     return folded_.transform(in, out, count, backward, scale, static_cast<R*>(work));

@@ -397,6 +397,17 @@ bool ShortLine<R>::whole(int64_t n) {
   return known && V * sizeof(R) >= 16 && n <= 16 * V;
 }
 
+// More are sooner done side by side, until a group of them no longer fits the first cache.
+template <class R>
+int64_t ShortLine<R>::most_lines(int64_t n, int64_t V, int64_t cost) {
+  const int64_t half_group = lanes<R>() / 2;
+  const bool filled = 5 * cost * V <= (V == 8 ? 14 : 13) * n;
+  if (filled && V == lanes<R>()) return INT64_MAX;
+  if (n >= 128) return half_group;
+  const bool half_empty = !filled && V == 4 && sizeof(R) == 4 && half_group == 4;  // half a group is as good
+  return std::min<int64_t>(half_group, half_empty ? 3 : 4);
+}
+
 template <class R>
 typename ShortLine<R>::Matrix ShortLine<R>::best_matrix(int64_t n) {
   Matrix best;
@@ -407,7 +418,7 @@ typename ShortLine<R>::Matrix ShortLine<R>::best_matrix(int64_t n) {
       if (n % rows || !contains(MatrixRadices{}, rows) || !contains(MatrixRadices{}, columns)) continue;
       if (V < most_lanes(rows, vector_bytes())) continue;  // never the best, so it isn't compiled
       const int64_t cost = (columns + V - 1) / V * rows + (rows + V - 1) / V * columns;
-      if (cost < best_cost) best = {rows, columns, V, 5 * cost * V <= 14 * n && V == lanes<R>()}, best_cost = cost;
+      if (cost < best_cost) best = {rows, columns, V, most_lines(n, V, cost)}, best_cost = cost;
     }
   return best;
 }
@@ -417,7 +428,7 @@ bool ShortLine<R>::prepare(const UnitRoots<R>& roots) {
   const int64_t n = roots.length();
   if (!whole(n)) {
     matrix_ = best_matrix(n);
-    const auto [rows, columns, V, full] = matrix_;
+    const auto [rows, columns, V, lines] = matrix_;
     return bool(twiddles_ = fold_twiddles(roots, rows, V, quick_element<R>(V * sizeof(R))));
   }
   const int V = short_lanes<R>(n, vector_bytes());

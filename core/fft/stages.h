@@ -96,7 +96,8 @@ class ShortLine {
 
   bool prepare(const UnitRoots<R>& roots);
   explicit operator bool() const { return bool(twiddles_); }
-  bool fills_vectors() const { return forward_ || matrix_.full; }
+  // Up to how many lines it is the fastest way.
+  int64_t most_lines() const { return forward_ ? INT64_MAX : matrix_.lines; }
 
   // Distances in reals.
   void transform(const R* in, int64_t in_distance, R* out, int64_t out_distance, int64_t count, bool backward,
@@ -110,13 +111,13 @@ class ShortLine {
   using Kernel = void (*)(const R* in, int64_t in_distance, R* out, int64_t out_distance, int64_t count,
                           const R* twiddles, R scale);
   struct Matrix {
-    int64_t rows = 0, columns = 0, lanes = 0;
-    bool full = false;  // all lanes, most of the time
+    int64_t rows = 0, columns = 0, lanes = 0, lines = 0;
   };
 
   static bool whole(int64_t n);
   static constexpr int most_lanes(int64_t rows, int bytes);  // of the columns of a matrix
-  static Matrix best_matrix(int64_t n);                      // no rows if there is none
+  static int64_t most_lines(int64_t n, int64_t lanes, int64_t cost);
+  static Matrix best_matrix(int64_t n);  // no rows if there is none
   void through_matrix(const R* in, R* out, bool backward, R scale) const;
 
   Kernel forward_ = nullptr, backward_ = nullptr;
