@@ -486,19 +486,16 @@ void copy_scaled(T alpha, View<const T, by_rows> from, View<T, by_rows> to, int6
   for_elements<by_rows>(all, columns, [&](int64_t i, int64_t c) { to(i, c) = alpha * from(i, c); });
 }
 
-// Whether each row that is known spreads over the others. A diagonal has nothing to spread.
-inline bool solve_spreads(Code code) { return (code.op == 't' || code.op == 'c') && code.type != 'd'; }
-
 // y := inverse(op(A)) * y, in place. Lines must be rows. A triangle is gone through from its pointed end; the plain
 // one gathers what is known into the next row, the transposed one spreads each new row over the rest.
 template <bool spread, class T, class Matrix, class Width, class Y>
 void solve_loop(Code code, const Matrix& a, Width width, Y y) {
-  const int side = code.type == 'd' ? 0 : code.triangle == 'l' ? 1 : -1;
+  const int side = code.triangle == 'l' ? 1 : -1;
   const bool ones = code.diagonal == 'u', forward = (side > 0) != spread;
   const Conjugation<T> conjugate(code.op == 's' || code.op == 'c');
   const int64_t n = a.lines(), by = forward ? 1 : -1, end = forward ? n : -1;
   for (int64_t i = forward ? 0 : n - 1; i != end; i += by) {
-    const Range triangle = side > 0 ? Range{0, i} : Range{i + 1, side < 0 ? n - i - 1 : 0};
+    const Range triangle = side > 0 ? Range{0, i} : Range{i + 1, n - i - 1};
     T value[Width::most], diagonal = 0;
     for (int c = 0; c < width; ++c) value[c] = y(i, c);
     if (!spread || !ones)
@@ -532,7 +529,7 @@ concept KnowsSides = requires(const Matrix& a) {
 
 template <bool spread, class T, KnowsSides<T> Matrix, class Width, class Y>
 void solve_loop(Code code, const Matrix& a, Width width, Y y) {
-  const int side = code.type == 'd' ? 0 : code.triangle == 'l' ? 1 : -1;
+  const int side = code.triangle == 'l' ? 1 : -1;
   const bool ones = code.diagonal == 'u', forward = (side > 0) != spread;
   const Conjugation<T> conjugate(code.op == 's' || code.op == 'c');
   const int64_t n = a.lines();
@@ -548,7 +545,7 @@ void solve_loop(Code code, const Matrix& a, Width width, Y y) {
           },
           [&](T v) __attribute__((always_inline)) { diagonal += v; });
     for (int c = 0; c < width; ++c) y(i, c) = value[c] = ones ? value[c] : value[c] / conjugate(diagonal);
-    if (spread && side)
+    if constexpr (spread)
       a.entries_beside(
           i, side,
           [&](int64_t j, T v) __attribute__((always_inline)) {
@@ -557,6 +554,27 @@ void solve_loop(Code code, const Matrix& a, Width width, Y y) {
             for (int c = 0; c < width; ++c) to[c] -= v * value[c];
           },
           [](T) {});
+  }
+}
+
+// The same for a diagonal, which all columns read together.
+template <class T, class Matrix, bool by_rows>
+void solve_diagonal(Code code, const Matrix& a, Range columns, View<T, by_rows> y) {
+  const Conjugation<T> conjugate(code.op == 's' || code.op == 'c');
+  for (int64_t i = 0; i < a.lines(); ++i) {
+    T diagonal = 0;
+    const auto add = [&](T v) __attribute__((always_inline)) { diagonal += v; };
+    if constexpr (KnowsSides<Matrix, T>)
+      a.entries_beside(
+          i, 0, [](int64_t, T) {}, add);
+    else
+      a.entries(
+          i, [&](int64_t j, T v) __attribute__((always_inline)) {
+            if (i == j) add(v);
+          });
+    diagonal = conjugate(diagonal);
+    const auto row = y.row(i);
+    for (int64_t c = columns.first; c < columns.end(); ++c) row[c] = row[c] / diagonal;
   }
 }
 
@@ -579,7 +597,8 @@ void for_fixed_blocks(Range columns, F f) {
 
 template <class T, class Matrix, bool by_rows>
 void solve_columns(Code code, const Matrix& a, Range columns, View<T, by_rows> y) {
-  const bool spread = solve_spreads(code);
+  if (code.type == 'd') return solve_diagonal(code, a, columns, y);
+  const bool spread = code.op == 't' || code.op == 'c';
   if constexpr (by_rows && std::is_same_v<T, cfloat>) {
     // The compiler finds better vectors for these in a loop of any length.
     const FewColumns<line_columns<T>> left{static_cast<int>(columns.count % line_columns<T>)};

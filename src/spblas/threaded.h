@@ -270,7 +270,9 @@ void multiply(Code code, const Matrix& a, T alpha, View<const T, by_rows> x, T b
 // vectors better by rows, but in single precision they do where each entry writes to all columns.
 template <class T, class Matrix>
 bool worth_copying_by_rows(Code code, const Matrix& a, int64_t columns) {
-  return columns > 4 && a.stored() > 3 * a.order() && (!is_complex<T> || solve_spreads(code));
+  if (columns <= 4 || code.type == 'd') return false;
+  if (!is_complex<T>) return a.stored() > 2 * a.order();
+  return (code.op == 't' || code.op == 'c') && a.stored() > 3 * a.order();
 }
 
 // Y := inverse(op(A)) * alpha*B through a copy by rows, some columns at a time: an entry then meets them all in a
