@@ -60,7 +60,9 @@ void multiply_directly(const Plan<T>& plan, const Skyline<T>& a, Range rows, Vie
       });
   };
   run.template operator()<4>();
+  run.template operator()<3>();
   run.template operator()<2>();
+  if (a.stored() < 16 * a.lines()) run.template operator()<1>();  // longer rows have neighbours enough for vectors
   for (; c < columns; ++c) multiply_rows(plan, a, rows, 1, &x(0, c), &y(0, c));
 }
 
@@ -127,11 +129,12 @@ class SkylineShare {
   static constexpr int64_t most_rows = 512;
 
   // One vector goes without work memory where no row of another thread and no long column is in the way. Where rows are
-  // short, few reach far enough to make a column long. Several vectors do so beside the shortest rows.
+  // short, few reach far enough to make a column long. Several vectors do so while that takes less time than copies.
   bool goes_directly(const Skyline<T>& a, Range piece, const Plan<T>& plan, int64_t columns) const {
-    if (columns > 1 && a.stored() >= (plan.mirrored && columns > 2 ? 3 : 6) * a.lines()) return false;
+    const int64_t work_of_entry = (plan.own + 2 * plan.mirrored) * columns * (is_complex<T> ? 5 : 2);
+    if (columns > 1 && a.stored() * work_of_entry >= 80 * a.lines()) return false;
     if (!plan.mirrored) return true;
-    if (columns > 1 && is_complex<T>) return false;
+    if (columns > 2 && is_complex<T>) return false;
     const int64_t entries = a.before(piece.end()) - a.before(piece.first);
     return (rows_.first == 0 || piece.first - entries >= rows_.first) &&
            (sizeof(real_t<T>) == 8 || entries < 32 * most_rows);
