@@ -48,11 +48,15 @@ struct Interpolation {
   // By halves without a branch: for sites in no order, every second one would be foreseen wrongly. Each step waits for
   // the one before, so several sites take theirs together.
   void search(const double* site, int64_t* piece) const {
-    std::fill_n(piece, together, 0);
-    int64_t points = last_piece();  // those between two pieces
-    for (int64_t half; (half = points / 2) > 0; points -= half)
-      for (int k = 0; k < together; ++k) piece[k] += (x[piece[k] + half] <= site[k]) * half;
-    for (int k = 0; k < together && points > 0; ++k) piece[k] += x[piece[k] + 1] <= site[k];
+    constexpr int in_registers = 8;
+    for (int group = 0; group < together; group += in_registers, site += in_registers, piece += in_registers) {
+      const double* from[in_registers];
+      std::fill_n(from, in_registers, x);
+      int64_t points = last_piece();  // those between two pieces
+      for (int64_t half; (half = points / 2) > 0; points -= half)
+        for (int k = 0; k < in_registers; ++k) from[k] = from[k][half] <= site[k] ? from[k] + half : from[k];
+      for (int k = 0; k < in_registers; ++k) piece[k] = from[k] - x + (points > 0 && from[k][1] <= site[k]);
+    }
   }
   // The values there, again without a branch.
   void at(const double* site, const int64_t* piece, double* value) const {
@@ -79,11 +83,14 @@ void note_outside(void* context, void* first, void* last, void*) {
   Interpolation& job = *static_cast<Interpolation*>(context);
   const auto* site = static_cast<const double*>(first);
   const int64_t count = static_cast<const double*>(last) - site;
-  const auto beyond = [least = job.x[0], most = job.x[job.n - 1]](double at) {
-    return !((at >= least) & (at <= most));  // also one that is no number
-  };
-  int64_t left = 0;
-  for (int64_t i = 0; i < count; ++i) left += beyond(site[i]);
+  const double least = job.x[0], most = job.x[job.n - 1];
+  const auto beyond = [=](auto at) { return !((at >= least) & (at <= most)); };  // also one that is no number
+  using Two = ozr::simd::Vector<double, 16>;
+  ozr::simd::Indices<double, 16> seen{};  // true is -1
+  int64_t i = 0;
+  for (; i + 2 <= count; i += 2) seen += beyond(Two(ozr::vector_at<16>(site + i)));
+  int64_t left = -seen[0] - seen[1];
+  if (i < count) left += beyond(site[i]);
   job.found += left;
   if (!job.outside) return;
   for (int64_t* to = job.outside + job.found - left; left > 0; ++site)
