@@ -18,6 +18,17 @@ struct Conjugation {
   }
 };
 
+// Vectors of complex numbers: real and imaginary parts in each other's place, and the numbers times i.
+template <class V>
+[[gnu::always_inline]] inline V swap_parts(const V& v) {
+  return simd::shuffle(v, v, [](int l) { return l ^ 1; });
+}
+template <class V>
+[[gnu::always_inline]] inline V times_i(const V& v) {
+  constexpr int lanes = sizeof v / sizeof v[0];
+  return simd::shuffle(-v, v, [](int l) { return l & 1 ? lanes + l - 1 : l + 1; });
+}
+
 template <class T, int bytes>
 struct Cells {
   using R = real_t<T>;
@@ -27,14 +38,14 @@ struct Cells {
   static Cell load(const T& first) { return vector_at<bytes>(reinterpret_cast<const R*>(&first)); }
   static void store(T& first, const Cell& cell) { vector_at<bytes>(reinterpret_cast<R*>(&first)) = cell; }
   static Cell times(T factor, const Cell& cell) {
-    if constexpr (is_complex<T>) return factor.real() * cell + factor.imag() * turned(cell);
+    if constexpr (is_complex<T>) return factor.real() * cell + factor.imag() * times_i(cell);
     else return factor * cell;
   }
   // Many factors, ready to multiply cells element by element.
   struct Factors {
     Cell real, crossed;
     Cell operator*(const Cell& cell) const {
-      if constexpr (is_complex<T>) return real * cell + crossed * swapped(cell);
+      if constexpr (is_complex<T>) return real * cell + crossed * swap_parts(cell);
       else return real * cell;
     }
   };
@@ -62,19 +73,11 @@ struct Cells {
     }
   }
 
-  // Real and imaginary parts in each other's place.
-  static Cell swapped(const Cell& cell) {
-    return simd::shuffle(cell, cell, [](int l) { return l ^ 1; });
-  }
   // The sum of both halves.
   static auto folded(const Cell& cell) {
     const R* const lanes = reinterpret_cast<const R*>(&cell);
     return typename Cells<T, bytes / 2>::Cell(vector_at<bytes / 2>(lanes)) +
            vector_at<bytes / 2>(lanes + sizeof(Cell) / sizeof(R) / 2);
-  }
-  // Times the imaginary unit.
-  static Cell turned(const Cell& cell) {
-    return simd::shuffle(-cell, cell, [](int l) { return l & 1 ? 2 * elements + l - 1 : l + 1; });
   }
 };
 

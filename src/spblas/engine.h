@@ -175,7 +175,7 @@ template <int bytes, bool own, bool mirrored, bool whole, class T, class Matrix,
     bool has_finished = false;
     const auto put_aside = [&]() __attribute__((always_inline)) {
       for (int c = 0; c < cells; ++c) {
-        if constexpr (imaginary_apart) sum[c] += C::turned(std::exchange(by_imaginary[c], typename C::Cell{}));
+        if constexpr (imaginary_apart) sum[c] += times_i(std::exchange(by_imaginary[c], typename C::Cell{}));
         finished[c] = has_finished ? finished[c] + sum[c] : sum[c];
         sum[c] = typename C::Cell{};
       }
@@ -210,7 +210,7 @@ template <int bytes, bool own, bool mirrored, bool whole, class T, class Matrix,
     else a.entries(line, entry);
     if (!own && !ones) continue;
     if constexpr (imaginary_apart)
-      for (int c = 0; c < cells; ++c) sum[c] += C::turned(by_imaginary[c]);
+      for (int c = 0; c < cells; ++c) sum[c] += times_i(by_imaginary[c]);
     if (in_pieces && __builtin_expect(has_finished, false))
       for (int c = 0; c < cells; ++c) sum[c] += finished[c];
     for (int c = 0; c < cells; ++c) sum[c] = C::times(own_factor, sum[c]);

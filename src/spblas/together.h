@@ -73,7 +73,7 @@ struct LongRow {
     for (; n >= C::elements; n -= C::elements, values += C::elements, x += C::elements) {
       const Cell value = C::load(*values), factor = C::load(*x);
       straight += value * factor;
-      if constexpr (is_complex<T>) crossed += value * C::swapped(factor);
+      if constexpr (is_complex<T>) crossed += value * swap_parts(factor);
     }
     if constexpr (bytes > 16) {
       return LongRow<bytes / 2, T>::gather(n, conjugate, values, x, C::folded(straight), C::folded(crossed));

@@ -11,21 +11,13 @@ struct PanelProduct : VectorProduct<T> {
   int64_t columns, ldx, ldy;
 };
 
-// Of complex elements.
-template <class V>
-[[gnu::always_inline]] inline V times_i(const V& v) {
-  constexpr int lanes = sizeof v / sizeof v[0];
-  const V signs = simd::shuffle(V{} - 1, V{} + 1, [](int l) { return l & 1 ? lanes + l : l; });
-  return signs * swap_parts(v);
-}
-
 // sum += factor * v, where v holds elements of type T. The factor is read part by part: a complex copy of it would go
 // through the stack.
 template <class T, class V>
 [[gnu::always_inline]] inline void add_multiple(V& sum, const T& factor, const V& v) {
   const auto* const parts = reinterpret_cast<const real_t<T>*>(&factor);
   sum += parts[0] * v;
-  if constexpr (is_complex<T>) sum += parts[1] * times_i(v);
+  if constexpr (is_complex<T>) sum += parts[1] * spblas::times_i(v);
 }
 
 template <class T, class V>
@@ -76,7 +68,7 @@ template <int bytes, int count, bool blocks, class T, class I>
       }
     for (; k < end; ++k) add_entry(k, sums);
     if constexpr (is_complex<T>)
-      for (int q = 0; q < count; ++q) sums[q] += times_i(crossed[q]);
+      for (int q = 0; q < count; ++q) sums[q] += spblas::times_i(crossed[q]);
     T* const to = p.y + (i * size + r) * p.ldy + first;
     V results[count] = {};
 #pragma GCC unroll 16

@@ -27,11 +27,6 @@ struct SliceArrays {
   bool conjugated;  // the product takes the conjugates of the values
 };
 
-template <class V>
-[[gnu::always_inline]] inline V swap_parts(const V& v) {
-  return simd::shuffle(v, v, [](int l) { return l ^ 1; });
-}
-
 template <int distance = 1, class V>
 [[gnu::always_inline]] inline bool lanes_add_up_to_nan(const V& v) {
   if constexpr (distance * sizeof v[0] == sizeof v) return v[0] != v[0];
@@ -66,7 +61,7 @@ template <int widest, SliceLayout layout, class T, class I>
       else from = gather<V>(x, columns + q * each, std::make_integer_sequence<int, bytes / sizeof(R)>());
       const V v = vector_at<bytes>(reinterpret_cast<const R*>(values + q * each));
       straight[q] += v * from;
-      if constexpr (is_complex<T>) crossed[q] += v * swap_parts(from);
+      if constexpr (is_complex<T>) crossed[q] += v * spblas::swap_parts(from);
     }
   }
   V all = {};
