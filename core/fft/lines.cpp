@@ -134,8 +134,9 @@ void LinePlan<R>::transform(Lines<const R> in, Lines<R> out, int64_t count, bool
       !(contiguous && short_ && count <= std::max<int64_t>(V / 4, 1)))
     return direct_.in_registers(in, out, count, backward, scale);
   const bool very_short = sizeof(R) == 4 && n_ <= 4 * V;  // a group that is nearly full is faster still
-  // As a matrix of 16 columns a line runs out of registers.
-  const bool better_folded = folded_ && (sizeof(R) == 8 || V > 4) && n_ >= 160 && n_ % 16 == 0;
+  // As a matrix of 16 columns a line runs out of registers; in single precision only some with AVX2 lose by it.
+  const bool crowded = sizeof(R) == 8 || (V == 8 && n_ < 256);
+  const bool better_folded = folded_ && crowded && n_ >= 160 && n_ % 16 == 0;
   const auto short_lines = [&] {
     if (!contiguous || !short_ || better_folded || (very_short && 4 * count >= 3 * V)) return false;
     return count <= short_.most_lines();
