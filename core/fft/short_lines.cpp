@@ -401,7 +401,7 @@ bool ShortLine<R>::whole(int64_t n) {
 template <class R>
 int64_t ShortLine<R>::most_lines(int64_t n, int64_t V, int64_t cost) {
   const int64_t half_group = lanes<R>() / 2;
-  const bool filled = 5 * cost * V <= (V == 8 ? 14 : 13) * n;
+  const bool filled = 5 * cost * V <= (FoldedLine<R>::suits(n) ? 14 : 13) * n;  // folding is the slower alternative
   if (filled && V == lanes<R>()) return INT64_MAX;
   if (n >= 128) return half_group;
   const bool half_empty = !filled && V == 4 && sizeof(R) == 4 && half_group == 4;  // half a group is as good
