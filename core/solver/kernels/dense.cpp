@@ -192,22 +192,16 @@ OZR_HOT void subtract_by_strips(const Product<T>& p, const Destination<T>& to, S
 // Columns of a triangle that are solved with by plain loops.
 constexpr int64_t narrow_triangle = 16;
 
-// `triangle` has the entries above the diagonal, and on it the reciprocals. Gives the largest part, which costs nothing
-// while x is in the cache.
+// `triangle` has the entries above the diagonal, and on it the reciprocals. Gives the largest part, if it is asked for.
 template <class T>
-OZR_HOT SizeBits<T> substitute(int64_t rows, int64_t order, Block<T> x, Block<T> triangle) {
+OZR_HOT SizeBits<T> substitute(int64_t rows, int64_t order, Block<T> x, Block<T> triangle, bool measures) {
   SizeBits<T> largest = 0;
   for (int64_t j = 0; j < order; ++j) {
     T* const column = x.column(j);
     subtract_columns(rows, j, x, triangle.column(j), column);
     const T factor = triangle(j, j);
-    if constexpr (is_complex<T>) {
-      if (factor != T(1))
-        for (int64_t i = 0; i < rows; ++i) column[i] *= factor;
-      largest = std::max(largest, largest_part(rows, 1, x.from(0, j)));
-    } else {
-      for (int64_t i = 0; i < rows; ++i) largest = std::max(largest, size_bits(column[i] *= factor));
-    }
+    if (factor == T(1) && !measures) continue;
+    largest = std::max(largest, scale_and_measure(rows, factor, column));
   }
   return largest;
 }
@@ -222,7 +216,8 @@ void copy_for_substitution(const UpperTriangle<T>& triangle, int64_t first, int6
 
 // A packed strip of rows is a matrix by columns as well: it is solved where it lies, a tile at a time.
 template <class T>
-SizeBits<T> solve_by_strips(int64_t rows, Block<T> x, const UpperTriangle<T>& triangle, Scratch scratch) {
+SizeBits<T> solve_by_strips(int64_t rows, Block<T> x, const UpperTriangle<T>& triangle, Scratch scratch,
+                            bool measures) {
   const Strips<T> kernels;
   const int64_t tall = kernels.tall, wide = kernels.wide;
   const int64_t n = triangle.order, padded = round_up(n, wide), ld = triangle.block.ld;
@@ -245,7 +240,8 @@ SizeBits<T> solve_by_strips(int64_t rows, Block<T> x, const UpperTriangle<T>& tr
       const int64_t h = std::min(tall, count - i);
       for (int64_t j = 0; j < n; j += wide) {
         if (j > 0) kernels.multiply(h, j, strip.data, above + j * n, strip.from(0, j), true);
-        largest = std::max(largest, substitute(tall, std::min(wide, n - j), strip.from(0, j), corners.from(0, j)));
+        largest =
+            std::max(largest, substitute(tall, std::min(wide, n - j), strip.from(0, j), corners.from(0, j), measures));
       }
       for (int64_t j = 0; j < n; ++j) std::copy_n(strip.column(j), h, &x(first + i, j));
     }
@@ -264,13 +260,13 @@ void subtract_product(const Product<T>& p, const Destination<T>& to, Scratch scr
 }
 
 template <class T>
-double solve_from_right(int64_t rows, Block<T> x, const UpperTriangle<T>& triangle, Scratch scratch) {
+double solve_from_right(int64_t rows, Block<T> x, const UpperTriangle<T>& triangle, Scratch scratch, bool measures) {
   const int64_t n = triangle.order;
   if (rows <= 0) return 0;
-  if (n > narrow_triangle) return size_of_bits<T>(solve_by_strips(rows, x, triangle, scratch));
+  if (n > narrow_triangle) return size_of_bits<T>(solve_by_strips(rows, x, triangle, scratch, measures));
   const Block<T> copy{scratch.take<T>(n * n), n};
   copy_for_substitution(triangle, 0, n, copy);
-  return size_of_bits<T>(substitute(rows, n, x, copy));
+  return size_of_bits<T>(substitute(rows, n, x, copy, measures));
 }
 
 template <class T>
@@ -279,9 +275,9 @@ int64_t dense_scratch_size(int64_t widest) {
   return padded * (widest + wide + packed_rows<T>)+core::largest_tile + 3 * Scratch::alignment;
 }
 
-#define INSTANTIATE(p, T)                                                                \
-  template void subtract_product(const Product<T>&, const Destination<T>&, Scratch);     \
-  template double solve_from_right(int64_t, Block<T>, const UpperTriangle<T>&, Scratch); \
+#define INSTANTIATE(p, T)                                                                      \
+  template void subtract_product(const Product<T>&, const Destination<T>&, Scratch);           \
+  template double solve_from_right(int64_t, Block<T>, const UpperTriangle<T>&, Scratch, bool); \
   template int64_t dense_scratch_size<T>(int64_t);
 OZR_FOR_ELEMENTS(INSTANTIATE)
 

@@ -76,9 +76,10 @@ struct UpperTriangle {
   T operator()(int64_t i, int64_t j) const { return conjugate_if(conjugated, mirrored ? block(j, i) : block(i, j)); }
 };
 
-// X := X triangle^-1. Gives the largest real or imaginary part of X, or infinity after a NaN.
+// X := X triangle^-1. Gives the largest real or imaginary part of X, or infinity after a NaN, unless nobody needs it.
 template <class T>
-double solve_from_right(int64_t rows, Block<T> x, const UpperTriangle<T>& triangle, Scratch scratch);
+double solve_from_right(int64_t rows, Block<T> x, const UpperTriangle<T>& triangle, Scratch scratch,
+                        bool measures = true);
 
 // Elements of scratch that either of the two takes at most, with so many columns and such a depth.
 template <class T>
@@ -112,6 +113,20 @@ template <class T>
     for (int64_t i = 0; i < rows * (is_complex<T> ? 2 : 1); ++i) largest = std::max(largest, size_bits(parts[i]));
   }
   return largest;
+}
+
+// x := factor x. Gives the largest part; in one pass where it can, as most columns are short.
+template <class T>
+[[gnu::always_inline]] inline SizeBits<T> scale_and_measure(int64_t count, T factor, T* x) {
+  if constexpr (is_complex<T>) {
+    if (factor != T(1))
+      for (int64_t i = 0; i < count; ++i) x[i] *= factor;
+    return largest_part(count, 1, Block<T>{x, count});
+  } else {
+    SizeBits<T> largest = 0;
+    for (int64_t i = 0; i < count; ++i) largest = std::max(largest, size_bits(x[i] *= factor));
+    return largest;
+  }
 }
 
 }  // namespace ozr::solver

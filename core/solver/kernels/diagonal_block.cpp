@@ -268,9 +268,14 @@ OZR_HOT double divide_columns(bool hermitian, const DiagonalBlock<T>& block, int
   SizeBits<T> largest = 0;
   for (int64_t j = 0, size; j < block.order; j += size) {
     size = block.pivots[j] < 0 ? 2 : 1;
-    if (size == 2) divide_by_pair(hermitian, block.a.from(j, j), rows, x.from(0, j));
-    else scale(rows, T(1) / block.a(j, j), x.column(j));
-    largest = std::max(largest, largest_part(rows, size, x.from(0, j)));
+    SizeBits<T> found;
+    if (size == 2) {
+      divide_by_pair(hermitian, block.a.from(j, j), rows, x.from(0, j));
+      found = largest_part(rows, size, x.from(0, j));
+    } else {
+      found = scale_and_measure(rows, T(1) / block.a(j, j), x.column(j));
+    }
+    largest = std::max(largest, found);
   }
   return size_of_bits<T>(largest);
 }

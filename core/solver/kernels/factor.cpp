@@ -144,7 +144,7 @@ int64_t factor_panel(Method method, const Pivoting<T>& pivoting, const Panel<I, 
   } else if (method.has_d()) {
     factor_indefinite(method, pivoting, block, scratch, counts);
     interchange_columns(rows, width, l, block.pivots);
-    solve_from_right(rows, l, l11, scratch);
+    solve_from_right(rows, l, l11, scratch, false);
     of_l = divide_by_pivots(method.hermitian, block, rows, l);
   } else {
     factor_general(pivoting, block, scratch, counts);
