@@ -160,7 +160,7 @@ int Solver<I, T>::factor(const Call<I>& call, Slot& slot, const SolveCall<T>* fi
   if (has_inertia && data.method().has_d() && Rule::may_lose_signs(counts)) {
     has_inertia = false;
     const System<I, T> system{data, slot.scales, *slot.engine, Op::plain, slot.factor.values.template as<T>()};
-    if (!s.schur && !s.partial && !data.is_last_resort)
+    if (!s.schur && !s.partial && !data.is_last_resort && !Rule::is_useless(counts))
       if (const int error = try_signs(system, has_inertia)) return error;
   }
   call.params[OZR_SOLVER_REPLACED_PIVOTS] = counts.replaced;
@@ -351,6 +351,7 @@ int Solver<I, T>::solve_well(const Call<I>& call, const SolveOptions& options, S
   if (!solves_whole) data.settings.partial = whole.asked;
   if (!solved || (doubtful && whole.asked))
     if (const int error = slot.engine->solve(solve)) return error;
+  if (data.is_last_resort && data.method().has_d()) return OZR_SOLVER_SUCCESS;  // whose last resort it is measures
   if (staged && doubtful) return OZR_SOLVER_POOR_SOLUTION;
   const bool part = std::exchange(data.settings.partial, 0) != 0;
   if (staged || part) {

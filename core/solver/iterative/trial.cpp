@@ -1,5 +1,6 @@
 // Trials with random vectors: whether a factor serves where solutions can't be measured, and whether its signs are
 // right.
+#include <cmath>
 #include <random>
 
 #include "core/solver/iterative/system.h"
@@ -50,7 +51,7 @@ class WithoutMarks : public Engine<I, T> {
 template <class T>
 void fill_with_random(Array<T>& x) {
   std::minstd_rand generator;
-  for (T& value : x) value = real_t<T>(generator() % 2001) / 1000 - 1;
+  for (T& value : x) value = real_t<T>(generator() * 2.0 / generator.max() - 1);
 }
 
 }  // namespace
@@ -73,7 +74,8 @@ int try_factor(const System<I, T>& system, RowNorms& norms, bool without_marks, 
 
 // The factor is that of B + E, with replaced pivots and rounding errors in E. If an eigenvalue has another sign there,
 // B + t E is singular for some t between 0 and 1. Then (B + E)^-1 E, which is what a correction leaves of an error, has
-// an eigenvalue of 1 or more, and a random vector doesn't vanish under it.
+// an eigenvalue of 1 or more. Let w be its left eigenvector. For a random e in [-1, 1]^n, chances are less than
+// 1.5 s sqrt(n) that |w^T e| is below s |w|_1, and so are those that the product with e has no element above s.
 template <class I, class T>
 int try_signs(const System<I, T>& system, bool& right) {
   SolverData<I>& data = system.data;
@@ -81,8 +83,9 @@ int try_signs(const System<I, T>& system, bool& right) {
   if (!error_left.take(data, data.order) || !product.take(data, data.order) || !correction.take(data, data.order))
     return OZR_SOLVER_NO_MEMORY;
   fill_with_random(error_left);
+  const double small = 1e-5 / std::sqrt(data.order);
   right = false;
-  for (double before = 1;;) {
+  for (double before = 2;;) {  // the first product may bring out a part that was small
     system.multiply(error_left.data(), product.data());
     if (const int error = system.solve(1, product.data(), correction.data())) return error;
     double size = 0;
@@ -91,7 +94,7 @@ int try_signs(const System<I, T>& system, bool& right) {
       size = std::max(size, double(size_of(error_left[i])));
     }
     if (!(size < 0.5 * before)) return OZR_SOLVER_SUCCESS;
-    if ((right = size < 1e-8)) return OZR_SOLVER_SUCCESS;
+    if ((right = size < small)) return OZR_SOLVER_SUCCESS;
     before = size;
   }
 }
