@@ -489,7 +489,7 @@ void copy_scaled(T alpha, View<const T, by_rows> from, View<T, by_rows> to, int6
 // y := inverse(op(A)) * y, in place. Lines must be rows. A triangle is gone through from its pointed end; the plain
 // one gathers what is known into the next row, the transposed one spreads each new row over the rest.
 template <bool spread, class T, class Matrix, class Width, class Y>
-void solve_loop(Code code, const Matrix& a, Width width, Y y) {
+[[gnu::noinline]] void solve_loop(Code code, const Matrix& a, Width width, Y y) {
   const int side = code.triangle == 'l' ? 1 : -1;
   const bool ones = code.diagonal == 'u', forward = (side > 0) != spread;
   const Conjugation<T> conjugate(code.op == 's' || code.op == 'c');
@@ -528,7 +528,7 @@ concept KnowsSides = requires(const Matrix& a) {
 };
 
 template <bool spread, class T, KnowsSides<T> Matrix, class Width, class Y>
-void solve_loop(Code code, const Matrix& a, Width width, Y y) {
+[[gnu::noinline]] void solve_loop(Code code, const Matrix& a, Width width, Y y) {
   const int side = code.triangle == 'l' ? 1 : -1;
   const bool ones = code.diagonal == 'u', forward = (side > 0) != spread;
   const Conjugation<T> conjugate(code.op == 's' || code.op == 'c');
