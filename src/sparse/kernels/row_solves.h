@@ -89,13 +89,21 @@ class RowSolver {
   // old inverses would not go with the new entries. The sums of the rows before take longer.
   template <int Area = 0>
   [[gnu::always_inline]] T inverse(int64_t row, int64_t place) const {
-    const int64_t area = Area ? Area : size_ * size_;
-    int64_t k = pattern_.lower_end[row];
+    const int64_t k = pattern_.lower_end[row];
     const bool lone = k + 1 == pattern_.upper_start[row];
-    if constexpr (is_complex<T> && Area == 1)  // a complex division takes as long as a short row
+    if constexpr (is_complex<T> && Area == 1) {  // a complex division takes as long as a short row
       if (lone && std::memcmp(&values_[k], &diagonal_[row], sizeof(T)) == 0) return inverses_[row];
+      return new_inverse(values_ + k, pattern_.upper_start[row] - k);
+    }
+    const int64_t area = Area ? Area : size_ * size_;
     T sum = values_[k * area + place];
-    while (!lone && ++k < pattern_.upper_start[row]) sum += values_[k * area + place];
+    for (int64_t other = k; !lone && ++other < pattern_.upper_start[row];) sum += values_[other * area + place];
+    return T(1) / sum;
+  }
+  // Seldom needed. Within the loop it would take registers from the entries.
+  [[gnu::noinline]] static T new_inverse(const T* entries, int64_t count) {
+    T sum = *entries;
+    for (int64_t k = 1; k < count; ++k) sum += entries[k];
     return T(1) / sum;
   }
 
