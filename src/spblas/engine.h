@@ -487,7 +487,8 @@ void copy_scaled(T alpha, View<const T, by_rows> from, View<T, by_rows> to, int6
 }
 
 // y := inverse(op(A)) * y, in place. Lines must be rows. A triangle is gone through from its pointed end; the plain
-// one gathers what is known into the next row, the transposed one spreads each new row over the rest.
+// one gathers what is known into the next row, the transposed one spreads each new row over the rest. Each width is a
+// function of its own, or they crowd each other out of the registers.
 template <bool spread, class T, class Matrix, class Width, class Y>
 [[gnu::noinline]] void solve_loop(Code code, const Matrix& a, Width width, Y y) {
   const int side = code.triangle == 'l' ? 1 : -1;
