@@ -62,9 +62,9 @@ void multiply_directly(const Plan<T>& plan, const Skyline<T>& a, Range rows, Vie
   run.template operator()<4>();
   run.template operator()<3>();
   run.template operator()<2>();
-  // Longer rows have neighbours enough for vectors, and real symmetric ones wait for what the row before has stored.
-  const bool waits = !is_complex<T> && plan.own && plan.mirrored;
-  if (a.stored() < 16 * a.lines() && !waits) run.template operator()<1>();
+  // Longer rows have neighbours enough for vectors, and with a diagonal of ones real symmetric rows take longer so.
+  const bool longer = !is_complex<T> && plan.own && plan.mirrored && plan.ones;
+  if (a.stored() < 16 * a.lines() && !longer) run.template operator()<1>();
   for (; c < columns; ++c) multiply_rows(plan, a, rows, 1, &x(0, c), &y(0, c));
 }
 
