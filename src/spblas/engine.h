@@ -608,9 +608,10 @@ void solve_columns(Code code, const Matrix& a, Range columns, View<T, by_rows> y
       solve_loop<true, T>(code, a, left, y.from_column(columns.end()));
     }
   }
-  for_fixed_blocks<T, by_rows>(columns, [&](int64_t c, auto width) {
-    if (spread) solve_loop<true, T>(code, a, width, y.from_column(c));
-    else solve_loop<false, T>(code, a, width, y.from_column(c));
+  for_fixed_blocks<T, by_rows>(columns, [&]<int count>(int64_t c, Columns<count> width) {
+    if (spread) return solve_loop<true, T>(code, a, width, y.from_column(c));
+    constexpr int sums = std::min(count, 16);  // more of them would leave the registers
+    for (int64_t end = c + count; c < end; c += sums) solve_loop<false, T>(code, a, Columns<sums>(), y.from_column(c));
   });
 }
 
