@@ -266,12 +266,12 @@ void multiply(Code code, const Matrix& a, T alpha, View<const T, by_rows> x, T b
   });
 }
 
-// Up to four columns are as quick where they lie, and short rows don't pay for two copies. Complex numbers hardly fill
-// vectors better by rows, but in single precision they do where each entry writes to all columns.
+// Up to four columns are as quick where they lie, and short rows pay for two copies only with many. Complex numbers
+// hardly fill vectors better by rows, but in single precision they do where each entry writes to all columns.
 template <class T, class Matrix>
 bool worth_copying_by_rows(Code code, const Matrix& a, int64_t columns) {
   if (columns <= 4 || code.type == 'd') return false;
-  if (!is_complex<T>) return a.stored() > 2 * a.order();
+  if (!is_complex<T>) return columns >= 16 || a.stored() > 2 * a.order();
   return (code.op == 't' || code.op == 'c') && a.stored() > 3 * a.order();
 }
 
