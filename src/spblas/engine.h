@@ -603,9 +603,10 @@ void solve_columns(Code code, const Matrix& a, Range columns, View<T, by_rows> y
   if constexpr (by_rows && std::is_same_v<T, cfloat>) {
     // The compiler finds better vectors for these in a loop of any length.
     const FewColumns<line_columns<T>> left{static_cast<int>(columns.count % line_columns<T>)};
-    if (spread && left > 4) {
+    if (spread ? left > 4 : left > 5 && !KnowsSides<Matrix, T>) {
       columns.count -= left;
-      solve_loop<true, T>(code, a, left, y.from_column(columns.end()));
+      if (spread) solve_loop<true, T>(code, a, left, y.from_column(columns.end()));
+      else solve_loop<false, T>(code, a, left, y.from_column(columns.end()));
     }
   }
   for_fixed_blocks<T, by_rows>(columns, [&]<int count>(int64_t c, Columns<count> width) {
