@@ -40,6 +40,7 @@ void count_product_rows(int64_t first, int64_t end, const CompressedRows& a, con
 // Sorts the columns of a long row. They are those that `marker` holds `mark` for.
 template <class I>
 [[gnu::noinline]] void sort_columns(I* first, I* last, const int64_t* marker, int64_t mark) {
+  if (std::is_sorted(first, last)) return;  // as products of grids and bands are
   const auto [least, most] = std::minmax_element(first, last);
   if (*most - *least > 8 * (last - first)) return std::sort(first, last);
   for (I column = *least; first < last; ++column) {
@@ -218,6 +219,14 @@ template <class Out, bool a_valued, bool b_valued, class P, class I, class V>
   return {static_cast<Out>(product.sum), product.terms};
 }
 
+// The first row from `row` on that has entries, or `end`. Rows without any come in long runs.
+template <class P>
+int64_t next_filled_row(const P* ptr, int64_t row, int64_t end) {
+  while (row + 8 <= end && ptr[row] == ptr[row + 8]) row += 8;
+  while (row < end && ptr[row] == ptr[row + 1]) ++row;
+  return row;
+}
+
 template <class Out, bool a_valued, bool b_valued, class P, class I, class V>
 int64_t masked_rows(int64_t first, int64_t end, const MaskedProduct& m, SpreadRow<Out> row) {
   const auto *a_ptr = static_cast<const P*>(m.a.ptr), *b_ptr = static_cast<const P*>(m.b.ptr);
@@ -231,12 +240,17 @@ int64_t masked_rows(int64_t first, int64_t end, const MaskedProduct& m, SpreadRo
   int64_t zombies = 0;
   for (int64_t i = first; i < end; ++i) {
     const int64_t c_stop = c_ptr[i + 1];
-    if (c_ptr[i] == c_stop) continue;
+    if (c_ptr[i] == c_stop) {
+      i = next_filled_row(c_ptr, i, end) - 1;
+      continue;
+    }
     if (a_ptr[i] == a_ptr[i + 1]) {
-      std::fill(c_values + c_ptr[i], c_values + c_stop, Out(0));
-      if (!m.mark_zombies) continue;
-      std::fill(c_idx + c_ptr[i], c_idx + c_stop, I(-1));
-      zombies += c_stop - c_ptr[i];
+      const int64_t next = next_filled_row(a_ptr, i, end);
+      if (m.mark_zombies) {
+        std::fill(c_idx + c_ptr[i], c_idx + c_ptr[next], I(-1));
+        zombies += c_ptr[next] - c_ptr[i];
+      }
+      i = next - 1;
       continue;
     }
     for (int64_t k = a_ptr[i]; k < a_ptr[i + 1]; ++k) {

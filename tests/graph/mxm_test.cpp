@@ -99,8 +99,10 @@ TEST(GraphMxm, MultipliesWithoutMask) {
 
 TEST(GraphMxm, TakesTheSparseMask) {
   const AllThreads team;
-  const Entries a = random_entries(40, 30, 0.2, 1, 5), b = random_entries(30, 40, 0.2, 2);
-  Entries m = random_entries(40, 40, 0.3, 3, 7);
+  Entries a = random_entries(40, 30, 0.2, 1, 5), m = random_entries(40, 40, 0.3, 3, 7);
+  const Entries b = random_entries(30, 40, 0.2, 2);
+  std::erase_if(a.list, [](const Entry& e) { return e.row >= 3 && e.row < 15; });  // vertices without edges in a row
+  std::erase_if(m.list, [](const Entry& e) { return e.row >= 12 && e.row < 24; });
   for (size_t k = 0; k < m.list.size(); k += 3) m.list[k].value = 0;
   const struct {
     int32_t semiring;
