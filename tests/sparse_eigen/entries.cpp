@@ -106,6 +106,12 @@ TEST(KrylovSchur, RaisesABasisThatIsTooSmall) {
   }
 }
 
+TEST(KrylovSchur, RestartsInASmallSpace) {
+  Double solver({diagonal(7, [](int64_t i) { return 1.0 + i; })}, OZR_EIGEN_KRYLOV_SCHUR);
+  solver.pm[OZR_EIGEN_BASIS] = 3;
+  solver.expect_solved("L", 1);
+}
+
 // Far outliers converge at once, and would come back as copies within a few steps.
 TYPED_TEST(Roads, BasisStaysOrthogonalBesideOutliers) {
   const Matrix a = diagonal(300, [](int64_t i) { return i < 297 ? 1 + i / 300.0 : 30.0 * (i - 296); });

@@ -62,7 +62,7 @@ class KrylovSchur {
         patience_ = 2 * iteration + 10;
       } else {
         basis_.restart(ritz_, kept);
-        if (iteration % std::min(many_fillings, op_.order / 8) == 0 && !wish_.basis) grow();
+        if (!wish_.basis && iteration % std::min(many_fillings, op_.order / 8) == 0) grow();  // never a small order
       }
     }
   }
