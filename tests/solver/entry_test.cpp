@@ -553,6 +553,67 @@ TEST(Entry, SolvesASaddlePointWithoutCorrections) {
   EXPECT_LT(a.backward_error(s.b, s.x), 10);
 }
 
+// The pairs of a matching are good pivots under its own scales, however far apart these lie.
+TEST(Entry, FactorsSymmetricValuesOverManyDecades) {
+  constexpr int64_t n = 50;
+  for (int seed = 1; seed <= 60; ++seed)
+    for (const bool analysed : {true, false}) {
+      std::mt19937_64 generator(seed);
+      SparseSystem<double> even{OZR_SOLVER_REAL_SYMMETRIC, {}};
+      even.rows.resize(n);
+      SparseSystem<double> wild = even;
+      const auto enter = [&](int64_t i, int64_t j) {
+        even.rows[i][j] = 1;
+        wild.rows[i][j] = std::pow(10, 3 * random_value<double>(generator));
+      };
+      for (int64_t i = 0; i < n; ++i) {
+        if (i % 2 == 0) enter(i, i + 1);
+        if (const int64_t j = std::min<int64_t>(n - 1, i + generator() % 30); j != i) enter(i, j);
+        even.rows[i][i] = wild.rows[i][i] = 0;
+      }
+      Real s(analysed ? wild : even);
+      ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE), 0);
+      s.give(wild);
+      s.random_right_sides(1);
+      EXPECT_EQ(s.run(OZR_SOLVER_FACTOR_SOLVE), 0) << seed << analysed;
+      EXPECT_EQ(s.params[OZR_SOLVER_POSITIVE] + s.params[OZR_SOLVER_NEGATIVE], n) << seed << analysed;
+    }
+}
+
+// The scales have to be uneven here, and an equation that is off by some digits takes them from x.
+TEST(Entry, KeepsTheDigitsOfUnknownsInOtherUnits) {
+  for (int seed = 1; seed <= 50; ++seed) {
+    constexpr int64_t n = 40;
+    std::mt19937_64 generator(seed);
+    const auto between = [&](int least, int most) { return least + int(generator() % (most - least + 1)); };
+    std::vector<int> row_unit(n), column_unit(n);
+    for (int64_t i = 0; i < n; ++i) row_unit[i] = between(-20, 20), column_unit[i] = between(-20, 20);
+    SparseSystem<double> a{OZR_SOLVER_REAL_GENERAL, {}};
+    a.rows.resize(n);
+    const auto enter = [&](int64_t i, int64_t j, int value) {
+      a.rows[i][j] = std::ldexp(value, row_unit[i] + column_unit[j]);
+    };
+    for (int64_t i = 0; i < n; ++i) {
+      enter(i, i, 8);
+      for (const int64_t j : {i + 1, i + 6})
+        if (j < n) enter(i, j, between(-3, 3)), enter(j, i, between(-3, 3));
+    }
+    Real s(a);
+    s.random_right_sides(1);
+    std::vector<double> due(n);
+    for (int64_t j = 0; j < n; ++j) due[j] = std::ldexp(between(-4, 4), -column_unit[j]);
+    std::ranges::fill(s.b, 0);
+    a.for_each(0, [&](int64_t i, int64_t j, double value) { s.b[i] += value * due[j]; });  // exact
+    ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE), 0) << seed;
+    double error = 0, size = 0;
+    for (int64_t j = 0; j < n; ++j) {
+      error = std::max(error, std::abs(s.x[j] - due[j]));
+      size = std::max(size, std::abs(due[j]));
+    }
+    EXPECT_LT(error, 2e-14 * size) << seed;
+  }
+}
+
 constexpr bool at_bound(int64_t variable) { return variable % 3 > 0; }
 
 // The Newton system of a linear program near its solution: A dx = r, A^T dy + dz = s, z dx + x dz = t, where

@@ -228,12 +228,14 @@ class Refinement {
     return of_correction.value <= 0.01 * of_x.value;
   }
 
+  bool is_good_enough(const Quality& q) const { return Rule::is_good_enough(q, system_.scales.own_unevenness()); }
+
   // The columns that still gain are solved together; their residuals lie side by side.
   int correct(int64_t most_steps, int64_t& steps) {
     int64_t open = 0;
     for (int64_t j = 0; j < nrhs_; ++j) {
       quality_[j] = measure(j, x_ + j * n_, &residuals_[open * n_]);
-      if (!Rule::is_good_enough(quality_[j])) open_[open++] = j;
+      if (!is_good_enough(quality_[j])) open_[open++] = j;
     }
     Array<T> corrections;
     if (open > 0 && most_steps > 0 && !corrections.take(data_, open * n_)) return OZR_SOLVER_NO_MEMORY;
@@ -244,7 +246,7 @@ class Refinement {
       for (int64_t k = 0; k < tried; ++k) {
         const int64_t j = open_[k];
         const double gain = try_correction(j, &corrections[k * n_], &residuals_[open * n_]);
-        if (gain >= 2 && !Rule::is_good_enough(quality_[j])) open_[open++] = j;
+        if (gain >= 2 && !is_good_enough(quality_[j])) open_[open++] = j;
       }
     }
     return OZR_SOLVER_SUCCESS;

@@ -68,6 +68,18 @@ void take_scales(const Matching<I>& matching, Array<int32_t>& log2) {
   }
 }
 
+// Those that a matching has chosen for pivots are near 1 under its own scales. Under others they may be lost.
+template <class I>
+bool keeps_matched_entries(const Magnitudes<I>& a, const Array<I>& row_of_column, const Array<int32_t>& log2) {
+  constexpr double least = -7;
+  const int64_t columns = log2.size() - a.n;
+  for (int64_t i = 0; i < a.n; ++i)
+    for (int64_t p = a.start[i]; p < a.start[i + 1]; ++p)
+      if (const int64_t j = a.column[p]; row_of_column[j] == i && a.log2_size[p] + log2[i] + log2[columns + j] < least)
+        return false;
+  return true;
+}
+
 }  // namespace
 
 template <class I, class T>
@@ -103,7 +115,7 @@ int Prepared<I, T>::find_matching(const T* values) {
   Array<I>& q = matching.row_of_column;
   bool moves = false;
   for (int64_t i = 0; general && i < n; ++i) moves |= q[i] != i;
-  if (!equilibrate(data_, values, usual_sweeps, log2_scales_) || !prefer_even_scales(values))
+  if (!equilibrate(data_, values, usual_sweeps, log2_scales_) || !prefer_even_scales(a, q, values))
     return OZR_SOLVER_NO_MEMORY;
   if (!moves) return OZR_SOLVER_SUCCESS;
   q_ = std::move(q);
@@ -115,15 +127,17 @@ int Prepared<I, T>::find_matching(const T* values) {
 }
 
 // The scales of a matching may drift far apart for no reason, and then every solution needs a correction. But where
-// they suit the values nearly as well as those from 1, solutions may grow like them.
+// they suit the values nearly as well as those from 1, solutions may grow like them. The last resort keeps them: it is
+// there for want of good pivots.
 template <class I, class T>
-bool Prepared<I, T>::prefer_even_scales(const T* values) {
+bool Prepared<I, T>::prefer_even_scales(const Magnitudes<I>& a, const Array<I>& q, const T* values) {
   const double of_matching = unevenness(data_.order, log2_scales_);
-  if (!Verdict<real_t<T>>::needs_every_row(of_matching)) return true;
+  if (data_.is_last_resort || !Verdict<real_t<T>>::needs_every_row(of_matching)) return true;
   Array<int32_t> from_one;
   if (!from_one.take(data_, log2_scales_.size(), 0) || !equilibrate(data_, values, sweeps_from_one, from_one))
     return false;
-  if (spread(data_, values, from_one) < spread(data_, values, log2_scales_) - 1) {
+  if (keeps_matched_entries(a, q, from_one) &&
+      spread(data_, values, from_one) < spread(data_, values, log2_scales_) - 1) {
     log2_scales_ = std::move(from_one);
     least_unevenness_ = of_matching;
   }

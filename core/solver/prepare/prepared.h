@@ -6,6 +6,7 @@
 #pragma once
 
 #include "core/solver/prepare/input.h"
+#include "core/solver/prepare/matching.h"
 #include "core/solver/prepare/scales.h"
 
 namespace ozr::solver {
@@ -31,7 +32,7 @@ class Prepared {
 
  private:
   int find_matching(const T* values);
-  bool prefer_even_scales(const T* values);
+  bool prefer_even_scales(const Magnitudes<I>& a, const Array<I>& q, const T* values);
   bool find_scales(const Array<int32_t>& of_matching, bool prefers_matching, const T* values,
                    Scales<I, T>& scales) const;
   int scale(const Scales<I, T>& scales, T* values, double& largest) const;

@@ -123,7 +123,8 @@ bool Scales<I, T>::set(SolverData<I>& data, const Array<int32_t>& log2, const I*
   q_ = q;
   const auto [least, most] = std::ranges::minmax(log2);
   moderate_ = std::max(-least, most) < std::numeric_limits<R>::max_exponent / 2 - 1;
-  unevenness_ = std::max(solver::unevenness(n, log2), least_unevenness);
+  own_unevenness_ = solver::unevenness(n, log2);
+  least_unevenness_ = least_unevenness;
   const auto power_of_two = [](int32_t exponent) {
     constexpr int32_t most = std::numeric_limits<R>::max_exponent * 3 / 4;
     const uint64_t shifted = exponent_bias + std::clamp(exponent, -most, most);

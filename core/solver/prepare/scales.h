@@ -39,7 +39,9 @@ class Scales {
   const R* columns() const { return values_.data() + first_column_; }
 
   // How far a solution that is good for B can be from that for A.
-  double unevenness() const { return unevenness_; }
+  double unevenness() const { return std::max(own_unevenness_, least_unevenness_); }
+  // The largest scale over the smallest, of the rows times that of the columns.
+  double own_unevenness() const { return own_unevenness_; }
 
   // From their log2, as `equilibrate` leaves them. False without memory.
   bool set(SolverData<I>& data, const Array<int32_t>& log2, const I* q, double least_unevenness = 1);
@@ -53,7 +55,7 @@ class Scales {
 
   const I* q_ = nullptr;
   Array<R> values_;
-  double unevenness_ = 1;
+  double own_unevenness_ = 1, least_unevenness_ = 1;
   bool moderate_ = true;      // the product of two scales is in range
   int64_t first_column_ = 0;  // symmetric types have one set for both
 };
@@ -64,7 +66,7 @@ class Scales {
 template <class I, class T>
 bool equilibrate(SolverData<I>& data, const T* values, int sweeps, const Array<int32_t>& log2);
 
-// The largest scale over the smallest, of the rows times that of the columns.
+// As `own_unevenness`, from the log2 of the scales.
 double unevenness(int64_t order, const Array<int32_t>& log2);
 
 // How many bits the entries that are not zero lie away from 1 with these scales, on average.
