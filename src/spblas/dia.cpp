@@ -67,16 +67,23 @@ void add_parts(const Plan<T>& plan, const Diagonals<T>& a, bool own, Range rows,
   });
 }
 
-// The first row from here on to which any diagonal may add: most of a very wide result only has beta.
+// The next rows to which any diagonal may add, at most a tile: most of a very wide result only has beta.
 template <class T>
-int64_t next_reached(const Plan<T>& plan, const Diagonals<T>& a, Range rows) {
-  int64_t next = rows.end();
-  const auto reached = [&](int64_t first) {
-    if (rows.first < first + a.lines()) next = std::min(next, std::max(first, rows.first));
+Range next_reached(const Plan<T>& plan, const Diagonals<T>& a, Range rows) {
+  const auto reaches = [&](auto see) {
+    if (plan.own || plan.ones) see(int64_t{0});
+    if (plan.mirrored) a.diagonals([&](int64_t distance, const T*) { see(distance); });
   };
-  if (plan.own || plan.ones) reached(0);
-  if (plan.mirrored) a.diagonals([&](int64_t distance, const T*) { reached(distance); });
-  return next;
+  int64_t first = rows.end();
+  reaches([&](int64_t begin) {
+    if (rows.first < begin + a.lines()) first = std::min(first, std::max(begin, rows.first));
+  });
+  const int64_t most = std::min(first + tile<T>, rows.end());
+  int64_t end = first;
+  reaches([&](int64_t begin) {
+    if (begin < most) end = std::max(end, std::min(begin + a.lines(), most));
+  });
+  return {first, end - first};
 }
 
 // y := factor * sum
@@ -119,9 +126,8 @@ void multiply_diagonals(Code code, const Diagonals<T>& a, T alpha, View<const T,
   run_team(threads_for_lines(a, columns, 40000), [&](Team team) {
     const Range mine = block_split(length, team.size, team.rank, line_columns<T>);
     for (Range rest = mine; !rest.empty();) {
-      const int64_t first = next_reached(plan, a, rest);
-      scale(beta, y, {rest.first, first - rest.first}, {0, columns});
-      const Range rows{first, std::min(tile<T>, mine.end() - first)};
+      const Range rows = next_reached(plan, a, rest);
+      scale(beta, y, {rest.first, rows.first - rest.first}, {0, columns});
       rest = {rows.end(), mine.end() - rows.end()};
       if (rows.empty()) return;
       int64_t c = 0;
