@@ -28,6 +28,17 @@ class Csr : public Shape {
     for (int64_t p = pntrb_[line] - start; p < end; ++p) f(indx_[p] - base_, val_[p]);
   }
 
+  // Two at a time: a loop of many instructions depends less on where it lies in memory.
+  template <class F>
+  void entries_in_pairs(int64_t line, F f) const {
+    const int64_t start = pntrb_[0], end = pntre_[line] - start;
+    __builtin_prefetch(val_ + end + ahead);
+    __builtin_prefetch(indx_ + end + ahead);
+    int64_t p = pntrb_[line] - start;
+    for (; p + 2 <= end; p += 2) f(indx_[p] - base_, val_[p]), f(indx_[p + 1] - base_, val_[p + 1]);
+    if (p < end) f(indx_[p] - base_, val_[p]);
+  }
+
   // For loops that write all over memory: calls f(stored index, value). Among their misses the processor no longer
   // sees that the entries lie in a row, so every line of them is asked for.
   int64_t base() const { return base_; }
@@ -44,16 +55,12 @@ class Csr : public Shape {
   }
 
   static constexpr bool pauses = true;
+  bool is_long(int64_t line) const { return pntre_[line] - pntrb_[line] > piece; }
   template <class F, class Pause>
   void entries(int64_t line, F f, Pause pause) const {
-    constexpr int64_t most = 4096;
     const int64_t start = pntrb_[0], end = pntre_[line] - start;
-    __builtin_prefetch(val_ + end + ahead);
-    __builtin_prefetch(indx_ + end + ahead);
-    int64_t p = pntrb_[line] - start;
-    for (; __builtin_expect(end - p > most, false); pause())
-      for (const int64_t stop = p + most; p < stop; ++p) f(indx_[p] - base_, val_[p]);
-    for (; p < end; ++p) f(indx_[p] - base_, val_[p]);
+    for (int64_t p = pntrb_[line] - start; p < end; pause())
+      for (const int64_t stop = std::min(end, p + piece); p < stop; ++p) f(indx_[p] - base_, val_[p]);
   }
 
   // The rows of one thread: by work where the rows lie one after the other, else by number.
@@ -71,7 +78,7 @@ class Csr : public Shape {
   }
 
  private:
-  static constexpr int64_t ahead = 256;
+  static constexpr int64_t ahead = 256, piece = 4096;
 
   int64_t row_at(int64_t threads, int64_t rank) const {
     if (rank == threads || order_ == 0 || pntre_ != pntrb_ + 1) return rank * order_ / threads;

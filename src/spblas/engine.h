@@ -8,7 +8,9 @@
 //   int64_t row(int64_t line) const;
 //   void entries(int64_t line, f) const;      // calls f(column, value), both indices from 0
 //   Range cut(threads, rank) const;           // the lines of one thread
-//   static constexpr bool pauses;             // entries(line, f, pause) also calls pause() inside very long lines
+//   static constexpr bool pauses;             // if true: for an is_long(line), entries(line, f, pause) also calls
+//                                             // pause() now and then
+//   void entries_in_pairs(line, f) const;     // if there: the same as entries, with a loop for two at a time
 //   void entries_beside(line, side, f, g) const;
 //                                             // if there: f for what lies below the diagonal (1), above it (-1) or
 //                                             // nowhere (0), g(value) on it
@@ -145,7 +147,17 @@ __attribute__((always_inline)) inline void fetch(const X& x, int64_t row, Width 
     asm volatile("prefetcht0 %0" : : "m"(x(row, c)));
 }
 
-template <int bytes, bool own, bool mirrored, bool whole, class T, class Matrix, class Width, class X, class Y>
+// One sum over a long row would lose in single precision what is small beside it. Such a row is summed in pieces, by a
+// loop of its own, or short rows would pay for it.
+template <class T, class Matrix>
+inline constexpr bool has_pieces = sizeof(real_t<T>) == 4 && Matrix::pauses;
+
+template <bool own, bool mirrored, bool whole, bool in_pieces = false, class T, class Matrix, class Width, class X,
+          class Y>
+void run_loop(const Plan<T> plan, const Matrix a, Range lines, Width width, X x, Y y);
+
+template <int bytes, bool own, bool mirrored, bool whole, bool in_pieces, class T, class Matrix, class Width, class X,
+          class Y>
 [[gnu::always_inline]] inline void product_loop(const Plan<T> plan, const Matrix a, Range lines, Width width, X x,
                                                 Y y) {
   using C = Cells<T, bytes>;
@@ -157,6 +169,11 @@ template <int bytes, bool own, bool mirrored, bool whole, class T, class Matrix,
   for (int64_t line = lines.first; line < lines.end(); ++line) {
     const int64_t i = a.row(line);
     if (!Matrix::line_is_row && plan.square && i >= order) continue;
+    if constexpr (own && has_pieces<T, Matrix> && !in_pieces)
+      if (__builtin_expect(a.is_long(line), false)) {
+        run_loop<own, mirrored, whole, true>(plan, a, {line, 1}, width, x, y);
+        continue;
+      }
     typename C::Cell sum[Width::most / step] = {}, spread[Width::most / step];
     // With registers to spare, imaginary parts are summed apart: then only the sums need their parts exchanged.
     constexpr bool imaginary_apart = is_complex<T> && bytes > 0 && own && !mirrored && Width::most / step <= 4;
@@ -169,17 +186,12 @@ template <int bytes, bool own, bool mirrored, bool whole, class T, class Matrix,
               if constexpr (own) fetch(x, j, width);
               if constexpr (mirrored) fetch(y, j, width);
             });
-    // One sum over a long row would lose what is small beside it.
-    constexpr bool in_pieces = own && sizeof(real_t<T>) == 4 && Matrix::pauses;
-    typename C::Cell finished[in_pieces ? Width::most / step : 1];
-    bool has_finished = false;
+    typename C::Cell finished[in_pieces ? Width::most / step : 1] = {};
     const auto put_aside = [&]() __attribute__((always_inline)) {
       for (int c = 0; c < cells; ++c) {
         if constexpr (imaginary_apart) sum[c] += times_i(std::exchange(by_imaginary[c], typename C::Cell{}));
-        finished[c] = has_finished ? finished[c] + sum[c] : sum[c];
-        sum[c] = typename C::Cell{};
+        finished[c] += std::exchange(sum[c], typename C::Cell{});
       }
-      has_finished = true;
     };
     if constexpr (mirrored)
       for (int c = 0; c < cells; ++c) spread[c] = C::times(mirrored_factor, C::load(x(i, c * step)));
@@ -207,11 +219,13 @@ template <int bytes, bool own, bool mirrored, bool whole, class T, class Matrix,
       }
     };
     if constexpr (in_pieces) a.entries(line, entry, put_aside);
+    else if constexpr (whole && is_complex<T> && Width::most == 1 && requires { a.entries_in_pairs(line, entry); })
+      a.entries_in_pairs(line, entry);
     else a.entries(line, entry);
     if (!own && !ones) continue;
     if constexpr (imaginary_apart)
       for (int c = 0; c < cells; ++c) sum[c] += times_i(by_imaginary[c]);
-    if (in_pieces && __builtin_expect(has_finished, false))
+    if constexpr (in_pieces)
       for (int c = 0; c < cells; ++c) sum[c] += finished[c];
     for (int c = 0; c < cells; ++c) sum[c] = C::times(own_factor, sum[c]);
     if (ones)
@@ -230,26 +244,31 @@ template <int bytes, bool own, bool mirrored, bool whole, class T, class Matrix,
 template <class T, bool own>
 inline constexpr int one_cell = is_complex<T> && !(own && sizeof(T) == 8) ? sizeof(T) : 0;
 
-// Each loop is a function of its own, or they crowd each other out of the registers. Only whole cache lines of a row
-// gain from wide vectors, so only their loops are built for every instruction set.
-template <bool own, bool mirrored, bool whole, class T, class Matrix, class Width, class X, class Y>
-[[gnu::noinline]] void run_loop(const Plan<T>& plan, const Matrix& a, Range lines, Width width, X x, const Y& y) {
+// Each loop is a function of its own, or they crowd each other out of the registers. It takes copies, as what others
+// can reach is read again after each store. Only whole cache lines of a row gain from wide vectors, so only their loops
+// are built for every instruction set.
+template <bool own, bool mirrored, bool whole, bool in_pieces, class T, class Matrix, class Width, class X, class Y>
+[[gnu::noinline]] void run_loop(const Plan<T> plan, const Matrix a, Range lines, Width width, X x, Y y) {
   if constexpr (fills_lines<X, Width>())
-    with_vectors([&]<int bytes> { product_loop<bytes, own, mirrored, whole>(plan, a, lines, width, x, y); });
-  else product_loop<one_cell<T, own>, own, mirrored, whole>(plan, a, lines, width, x, y);
+    with_vectors([&]<int bytes> { product_loop<bytes, own, mirrored, whole, in_pieces>(plan, a, lines, width, x, y); });
+  else product_loop<one_cell<T, own>, own, mirrored, whole, in_pieces>(plan, a, lines, width, x, y);
 }
 
 // One vector times a mirrored triangle, for lines that are rows within `near`. Those rows of the result lie at y, and
 // `all` reaches any. Short rows are bound by instructions, so a single test lets nearly every entry through.
-template <bool below, class T, class Matrix, class All>
+template <bool below, bool in_pieces = false, class T, class Matrix, class All>
 [[gnu::noinline]] void mirrored_rows(const Plan<T> plan, const Matrix a, Range lines, const T* x, T* y, Range near,
                                      const All& all) {
   // A long sum in single precision has to keep its digits: in pieces, or else with more of them.
-  constexpr bool is_short = sizeof(real_t<T>) == 4, in_pieces = is_short && Matrix::pauses;
   using Double = std::conditional_t<is_complex<T>, cdouble, double>;
-  using Sum = std::conditional_t<is_short && !in_pieces, Double, T>;
+  using Sum = std::conditional_t<sizeof(real_t<T>) == 4 && !Matrix::pauses, Double, T>;
   const int64_t near_end = std::min(near.end(), a.order());
   for (int64_t i = lines.first; i < lines.end(); ++i) {
+    if constexpr (has_pieces<T, Matrix> && !in_pieces)
+      if (__builtin_expect(a.is_long(i), false)) {
+        mirrored_rows<below, true>(plan, a, {i, 1}, x, y, near, all);
+        continue;
+      }
     const T spread = plan.mirrored_factor * x[i];
     const Range inside = below ? Range{near.first, i - near.first} : Range{i + 1, near_end - i - 1};
     Sum sum = plan.ones ? x[i] : T(0);
