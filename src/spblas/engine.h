@@ -450,13 +450,30 @@ void scale(T beta, View<T, by_rows> y, Range rows, Range columns) {
   else if (beta != T(1)) for_elements<by_rows>(rows, columns, [&](int64_t i, int64_t c) { y(i, c) *= beta; });
 }
 
+// The same where that is all there is to do. Apart, so that the loops of products stay as they are.
+template <class T, bool by_rows>
+[[gnu::noinline]] void only_scale(T beta, View<T, by_rows> y, Range rows, Range columns) {
+  const int64_t lines = by_rows ? rows.count : columns.count, length = by_rows ? columns.count : rows.count;
+  if (lines > 1 && y.ld == length)  // without gaps they are one
+    return only_scale(beta, View<T, false>{&y(rows.first, columns.first)}, {0, lines * length}, {0, 1});
+  if (by_rows || beta == T(0) || beta == T(1)) return scale(beta, y, rows, columns);
+  using Own = Cells<T, 16>;  // which every processor has
+  const auto factor = Own::factor_of_conjugated(beta, 1);
+  for (int64_t c = columns.first; c < columns.end(); ++c) {
+    T* const line = &y(rows.first, c);
+    int64_t i = 0;
+    for (; i + Own::elements <= length; i += Own::elements) Own::store(line[i], factor * Own::load(line[i]));
+    for (; i < length; ++i) line[i] *= beta;
+  }
+}
+
 // Y := alpha*op(A)*X + beta*Y where that takes no entry of A. False, with nothing done, where it does.
 template <class T, bool by_rows>
 bool multiply_without_entries(Code code, const Shape& a, T alpha, View<const T, by_rows> x, T beta, View<T, by_rows> y,
                               int64_t columns) {
   const bool nothing = alpha == T(0) || !code.type;
   if (!nothing && !code.identity()) return false;
-  scale(beta, y, a.result(code), {0, columns});
+  only_scale(beta, y, a.result(code), {0, columns});
   if (!nothing)
     for_elements<by_rows>({0, a.order()}, {0, columns}, [&](int64_t i, int64_t c) { y(i, c) += alpha * x(i, c); });
   return true;
