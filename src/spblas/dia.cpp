@@ -183,6 +183,7 @@ class Triangle {
     if (!list_) return;
     a.diagonals([&](int64_t distance, const T* values) {
       if (distance == 0 ? ones_ : code.type == 'd' || (distance < 0) != lower) return;
+      if (!holds({-a.order(), 2 * a.order() + 1}, distance)) return;  // its values may lie outside all addresses
       beside_ += distance != 0;
       list_[all_++] = transposed ? Diagonal{-distance, values - distance} : Diagonal{distance, values};
     });

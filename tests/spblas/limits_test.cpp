@@ -460,5 +460,17 @@ TYPED_TEST(NarrowLevel1, KeepsSteps) {
   EXPECT_EQ(y, (std::vector<T>{T(10), T(10), T(12), T(10), T(14)}));
 }
 
+// Diagonals outside the matrix have no entries, however far away. What goes wrong shows with -DOZR_SANITIZE=ON.
+TEST(Diagonals, MayLieFarOutsideTheMatrixInSolves) {
+  const int64_t n = 2, count = 3, far = int64_t{1} << 62, distance[] = {-far, 0, -1};
+  const double values[] = {7, 7, 2, 4, 7, 1}, x[] = {2, 5}, one = 1;
+  for (const char* op : {"N", "T"}) {
+    double y[2];
+    entry::diasv(op, &n, &one, "TLNF", values, &n, distance, &count, x, y);
+    EXPECT_EQ(y[0], *op == 'N' ? 1 : 0.375);
+    EXPECT_EQ(y[1], *op == 'N' ? 1 : 1.25);
+  }
+}
+
 }  // namespace
 }  // namespace ozr::test
