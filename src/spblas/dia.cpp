@@ -129,7 +129,7 @@ void multiply_diagonals(Code code, const Diagonals<T>& a, T alpha, View<const T,
       const Range rows = next_reached(plan, a, rest);
       scale(beta, y, {rest.first, rows.first - rest.first}, {0, columns});
       rest = {rows.end(), mine.end() - rows.end()};
-      if (rows.empty()) return;
+      if (rows.empty()) continue;  // a matrix without rows reaches none, wherever its diagonals are
       int64_t c = 0;
       const auto multiply = [&]<int together>() {
         for (; c + together <= columns; c += together)

@@ -472,5 +472,13 @@ TEST(Diagonals, MayLieFarOutsideTheMatrixInSolves) {
   }
 }
 
+TEST(Diagonals, OfNoRowsLeaveAllOfTheResultToBeta) {
+  const int64_t m = 0, k = 4, lval = 1, count = 1, distance = 2;
+  const double unused = 0, one = 1, two = 2;
+  std::vector<double> y(k, 3);
+  entry::diamv("T", &m, &k, &one, "GLNF", &unused, &lval, &distance, &count, &unused, &two, y.data());
+  EXPECT_EQ(y, std::vector<double>(k, 6));
+}
+
 }  // namespace
 }  // namespace ozr::test
