@@ -546,14 +546,15 @@ template <bool spread, class T, class Matrix, class Width, class Y>
             }
           });
     for (int c = 0; c < width; ++c) y(i, c) = value[c] = ones ? value[c] : value[c] / conjugate(diagonal);
-    if constexpr (spread)
-      a.entries(
-          i, [&](int64_t j, T v) __attribute__((always_inline)) {
-            if (!holds(triangle, j)) return;
-            v = conjugate(v);
-            const auto to = y.row(j);
-            for (int c = 0; c < width; ++c) to[c] -= v * value[c];
-          });
+    const auto spread_entry = [&](int64_t j, T v) __attribute__((always_inline)) {
+      if (!holds(triangle, j)) return;
+      v = conjugate(v);
+      const auto to = y.row(j);
+      for (int c = 0; c < width; ++c) to[c] -= v * value[c];
+    };
+    if constexpr (spread && is_complex<T> && Width::most == 1 && requires { a.entries_in_pairs(i, spread_entry); })
+      a.entries_in_pairs(i, spread_entry);
+    else if constexpr (spread) a.entries(i, spread_entry);
   }
 }
 
