@@ -8,6 +8,7 @@
 #include "common/team.h"
 #include "common/work.h"
 #include "core/service/service.h"
+#include "spblas/cells.h"
 #include "spblas/shape.h"
 
 namespace ozr::spblas {
@@ -37,7 +38,67 @@ class Triples : public Shape {
     f(column_[line] - base_, val_[line]);
   }
 
+  // A triangle or a diagonal times columns that lie apart: Y += what these lines give. The processor learns which
+  // entries count, up to tens of thousands, but only from a single branch for each. So one loop does for every test
+  // that needs another, and an upper triangle whose entries count twice is the lower one of the transpose.
+  template <class Plan, class Width, class X, class Y>
+  void add_triangle(const Plan& plan, Range lines, Width width, X x, Y y) const {
+    const Part own{column_, row_, plan.own_factor, plan.conjugate_own};
+    const Part mirrored{row_, column_, plan.mirrored_factor, plan.conjugate_mirrored};
+    const int64_t end = plan.square ? this->order_ + base_ : INT64_MAX;
+    const int64_t least = plan.stored_diagonal ? 0 : 1;  // the distance from the diagonal
+    if (plan.own && plan.mirrored)
+      return plan.side > 0 ? add_both(lines, own, mirrored, least, end, width, x, y)
+                           : add_both(lines, mirrored, own, least, end, width, x, y);
+    const Part& part = plan.own ? own : mirrored;
+    const auto add = [&](auto counts) { add_part(lines, part, counts, width, x, y); };
+    if (!plan.side) add([=](int64_t from, int64_t to) { return (from == to) & (to < end); });
+    else if ((plan.side > 0) == plan.own)
+      add([=](int64_t from, int64_t to) { return (from + least <= to) & (to < end); });
+    else add([=](int64_t from, int64_t to) { return (to + least <= from) & (from < end); });
+  }
+
  private:
+  // What entries do for one side: they add to rows `to` what they make of rows `from`.
+  struct Part {
+    const I *from, *to;
+    T factor;
+    Conjugation<T> conjugate;
+  };
+
+  template <class Counts, class Width, class X, class Y>
+  [[gnu::noinline]] void add_part(Range lines, const Part part, Counts counts, Width width, X x, Y y) const {
+    const int64_t base = base_, last = lines.end();
+    const T* const val = val_;
+#pragma GCC unroll 4
+    for (int64_t e = lines.first; e < last; ++e) {
+      const int64_t from = part.from[e], to = part.to[e];
+      if (!counts(from, to)) continue;
+      const T value = part.factor * part.conjugate(val[e]);
+      for (int c = 0; c < width; ++c) y(to - base, c) += value * x(from - base, c);
+    }
+  }
+
+  // The lower triangle. On the diagonal the second part goes nowhere.
+  template <class Width, class X, class Y>
+  [[gnu::noinline]] void add_both(Range lines, const Part own, const Part mirrored, int64_t least, int64_t end,
+                                  Width width, X x, Y y) const {
+    const int64_t base = base_, last = lines.end();
+    const T* const val = val_;
+    T nowhere = 0;
+#pragma GCC unroll 4
+    for (int64_t e = lines.first; e < last; ++e) {
+      const int64_t i = own.to[e], j = own.from[e];
+      if (!((j + least <= i) & (i < end))) continue;
+      const T value = own.factor * own.conjugate(val[e]), other = mirrored.factor * mirrored.conjugate(val[e]);
+      for (int c = 0; c < width; ++c) {
+        y(i - base, c) += value * x(j - base, c);
+        T* const to = i == j ? &nowhere : &y(j - base, c);
+        *to += other * x(i - base, c);
+      }
+    }
+  }
+
   int64_t count_, base_;
   const T* val_;
   const I *row_, *column_;

@@ -460,6 +460,27 @@ TYPED_TEST(NarrowLevel1, KeepsSteps) {
   EXPECT_EQ(y, (std::vector<T>{T(10), T(10), T(12), T(10), T(14)}));
 }
 
+// What a triangle leaves out must not turn an infinite operand into no number, nor must the diagonal, which counts
+// once.
+TEST(Triples, OutsideTheTriangleMeetNoOperand) {
+  const int64_t n = 3, count = 6, row[] = {1, 1, 1, 2, 3, 3}, column[] = {1, 2, 3, 2, 2, 3};
+  const double val[] = {2, 3, 4, 5, 6, 7}, one = 1, infinite = std::numeric_limits<double>::infinity();
+  const double x[] = {infinite, 1, 10};
+  const struct {
+    const char *op, *descr;
+    std::vector<double> expected;
+  } cases[] = {{"N", "DLNF", {infinite, 5, 70}},
+               {"N", "TUNF", {infinite, 5, 70}},
+               {"T", "TLNF", {infinite, 65, 70}},
+               {"N", "SLNF", {infinite, 65, 76}}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.descr);
+    std::vector<double> y(n);
+    entry::coomv(c.op, &n, &n, &one, c.descr, val, row, column, &count, x, &one, y.data());
+    EXPECT_EQ(y, c.expected);
+  }
+}
+
 // Diagonals outside the matrix have no entries, however far away. What goes wrong shows with -DOZR_SANITIZE=ON.
 TEST(Diagonals, MayLieFarOutsideTheMatrixInSolves) {
   const int64_t n = 2, count = 3, far = int64_t{1} << 62, distance[] = {-far, 0, -1};
