@@ -477,8 +477,14 @@ bool multiply_without_entries(Code code, const Shape& a, T alpha, View<const T, 
   const bool nothing = alpha == T(0) || !code.type;
   if (!nothing && !code.identity()) return false;
   only_scale(beta, y, a.result(code), {0, columns});
-  if (!nothing)
+  if (nothing) return true;
+  if constexpr (by_rows) {
     for_elements<by_rows>({0, a.order()}, {0, columns}, [&](int64_t i, int64_t c) { y(i, c) += alpha * x(i, c); });
+  } else {
+    with_vectors([=, rows = a.order()]<int bytes> {
+      for (int64_t c = 0; c < columns; ++c) add_scaled<bytes>(rows, alpha, Conjugation<T>(), &x(0, c), &y(0, c));
+    });
+  }
   return true;
 }
 
