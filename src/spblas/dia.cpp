@@ -14,7 +14,7 @@
 namespace ozr::spblas {
 namespace {
 
-// What becomes of the values of a diagonal before they are factors.
+// What becomes of the values of a diagonal before they are factors: a sign for each part, or a factor for the value.
 template <class T>
 struct Signs {
   real_t<T> real, imaginary;
@@ -22,68 +22,66 @@ struct Signs {
     if constexpr (is_complex<T>) return T(real * v.real(), imaginary * v.imag());
     else return real * v;
   }
+  template <class C>
+  auto of(const typename C::Cell& values) const {
+    return C::factors(values, real, imaginary);
+  }
+};
+template <class T>
+struct Scaled {
+  T factor;
+  Conjugation<T> conjugate;
+  T operator()(T v) const { return factor * conjugate(v); }
+  template <class C>
+  auto of(const typename C::Cell& values) const {
+    return C::factors(C::factor_of_conjugated(factor, conjugate.sign) * values, 1, 1);
+  }
 };
 
-// sum(i, c) += value(i) * x(i, c). Ever shorter vectors take what is left over.
-template <int bytes, int columns, class T>
-void add_products(int64_t n, Signs<T> signs, const T* values, View<const T, false> x, View<T, false> sum) {
+// sum(i, c) += change(value(i)) * x(i, c). Ever shorter vectors take what is left over.
+template <int bytes, int columns, class T, class Change>
+void add_products(int64_t n, Change change, const T* values, View<const T, false> x, View<T, false> sum) {
   using C = Cells<T, bytes>;
   int64_t i = 0;
   for (; i + C::elements <= n; i += C::elements) {
-    const auto factors = C::factors(C::load(values[i]), signs.real, signs.imaginary);
+    const auto factors = change.template of<C>(C::load(values[i]));
     for (int c = 0; c < columns; ++c) C::store(sum(i, c), C::load(sum(i, c)) + factors * C::load(x(i, c)));
   }
   if constexpr (bytes > 16) {
     const View<const T, false> operand{&x(i, 0), x.ld};
-    return add_products<bytes / 2, columns>(n - i, signs, values + i, operand, {&sum(i, 0), sum.ld});
+    return add_products<bytes / 2, columns>(n - i, change, values + i, operand, {&sum(i, 0), sum.ld});
   }
   for (; i < n; ++i)
-    for (int c = 0; c < columns; ++c) sum(i, c) += signs(values[i]) * x(i, c);
+    for (int c = 0; c < columns; ++c) sum(i, c) += change(values[i]) * x(i, c);
 }
 
 // So many rows that the values of some diagonals stay in the first cache for all columns.
 template <class T>
 constexpr int64_t tile = 2048 / sizeof(T);
 
-// Adds what the own parts of the entries, or the mirrored ones, give to these rows, which lie at `sum`.
-template <int bytes, int columns, class T>
-void add_parts(const Plan<T>& plan, const Diagonals<T>& a, bool own, Range rows, View<const T, false> x,
-               View<T, false> sum) {
-  const int64_t reach = plan.own && plan.mirrored ? a.order() : a.columns();
-  const Conjugation<T> conjugate = own ? plan.conjugate_own : plan.conjugate_mirrored;
-  const real_t<T> sign = own || plan.own_factor == plan.mirrored_factor ? 1 : -1;
-  const Signs<T> signs{sign, sign * conjugate.sign};
-  a.diagonals([&](int64_t distance, const T* values) {
-    const bool inside = plan.whole || distance * plan.side < 0;
-    if (!inside && (distance != 0 || !plan.stored_diagonal || (!own && plan.own))) return;
-    // Entry (i, i + distance) adds to row i its product with x(i + distance), or the other way round.
-    const int64_t to = own ? 0 : distance, from = own ? distance : 0;
-    const int64_t first = std::max({rows.first - to, int64_t{0}, -distance});
-    const int64_t end = std::min({rows.end() - to, a.lines(), reach - distance});
-    if (first >= end) return;
-    const View<const T, false> operand{&x(first + from, 0), x.ld};
-    const View<T, false> result{&sum(first + to - rows.first, 0), sum.ld};
-    add_products<bytes, columns>(end - first, signs, values + first, operand, result);
-  });
+// The lines whose entry at this distance adds to these rows of the result, to its own one or mirrored. Entry
+// (i, i + distance) adds to row i its product with x(i + distance), or the other way round.
+template <class T>
+Range lines_for(const Plan<T>& plan, const Diagonals<T>& a, bool own, int64_t distance, Range rows) {
+  const bool inside = plan.whole || distance * plan.side < 0;
+  if (!inside && (distance != 0 || !plan.stored_diagonal || (!own && plan.own))) return {0, 0};
+  const int64_t reach = plan.own && plan.mirrored ? a.order() : a.columns(), to = own ? 0 : distance;
+  const int64_t first = std::max({rows.first - to, int64_t{0}, -distance});
+  return {first, std::max<int64_t>(std::min({rows.end() - to, a.lines(), reach - distance}) - first, 0)};
 }
 
-// The next rows to which any diagonal may add, at most a tile: most of a very wide result only has beta.
-template <class T>
-Range next_reached(const Plan<T>& plan, const Diagonals<T>& a, Range rows) {
-  const auto reaches = [&](auto see) {
-    if (plan.own || plan.ones) see(int64_t{0});
-    if (plan.mirrored) a.diagonals([&](int64_t distance, const T*) { see(distance); });
-  };
-  int64_t first = rows.end();
-  reaches([&](int64_t begin) {
-    if (rows.first < begin + a.lines()) first = std::min(first, std::max(begin, rows.first));
+// Adds what the own parts of the entries, or the mirrored ones, give to these rows, which lie at `sum`.
+template <int bytes, int columns, class T, class Change>
+void add_parts(const Plan<T>& plan, const Diagonals<T>& a, bool own, Range rows, Change change, View<const T, false> x,
+               View<T, false> sum) {
+  a.diagonals([&](int64_t distance, const T* values) {
+    const Range lines = lines_for(plan, a, own, distance, rows);
+    if (lines.empty()) return;
+    const int64_t to = own ? 0 : distance, from = own ? distance : 0;
+    const View<const T, false> operand{&x(lines.first + from, 0), x.ld};
+    const View<T, false> result{&sum(lines.first + to - rows.first, 0), sum.ld};
+    add_products<bytes, columns>(lines.count, change, values + lines.first, operand, result);
   });
-  const int64_t most = std::min(first + tile<T>, rows.end());
-  int64_t end = first;
-  reaches([&](int64_t begin) {
-    if (begin < most) end = std::max(end, std::min(begin + a.lines(), most));
-  });
-  return {first, end - first};
 }
 
 // y := factor * sum
@@ -104,8 +102,12 @@ void multiply_rows(const Plan<T>& plan, const Diagonals<T>& a, Range rows, View<
     alignas(64) T sums[std::min(columns, 4) * tile<T>];
     const View<T, false> sum{sums, (rows.count + line_columns<T> - 1) / line_columns<T> * line_columns<T>};
     std::memset(static_cast<void*>(sums), 0, columns * sum.ld * sizeof(T));
-    for (const bool own : {true, false})
-      if (own ? plan.own : plan.mirrored) add_parts<bytes, columns>(plan, a, own, rows, x, sum);
+    for (const bool own : {true, false}) {
+      if (!(own ? plan.own : plan.mirrored)) continue;
+      const real_t<T> sign = own || plan.own_factor == plan.mirrored_factor ? 1 : -1;
+      const Signs<T> signs{sign, sign * (own ? plan.conjugate_own : plan.conjugate_mirrored).sign};
+      add_parts<bytes, columns>(plan, a, own, rows, signs, x, sum);
+    }
     if (plan.beta != T(0)) scale(plan.beta, y, rows, {0, columns});
     for (int c = 0; c < columns; ++c) {
       T* const to = &y(rows.first, c);
@@ -117,25 +119,51 @@ void multiply_rows(const Plan<T>& plan, const Diagonals<T>& a, Range rows, View<
   });
 }
 
+// How many entries count in a transposed product.
+template <class T>
+int64_t count_entries(const Plan<T>& plan, const Diagonals<T>& a, int64_t length) {
+  int64_t count = plan.ones ? a.order() : 0;
+  a.diagonals([&](int64_t distance, const T*) { count += lines_for(plan, a, false, distance, {0, length}).count; });
+  return count;
+}
+
+// The same for a transposed product with so few of them that sums would take longer than to add each to y, which has
+// its beta already. Any number of rows.
+template <int columns, class T>
+void spread_entries(const Plan<T>& plan, const Diagonals<T>& a, Range rows, View<const T, false> x, View<T, false> y) {
+  with_vectors([=]<int bytes> {
+    const Scaled<T> scaled{plan.mirrored_factor, plan.conjugate_mirrored};
+    add_parts<bytes, columns>(plan, a, false, rows, scaled, x, {&y(rows.first, 0), y.ld});
+    const int64_t ones = plan.ones ? std::min(rows.end(), a.order()) - rows.first : 0;
+    for (int c = 0; c < columns; ++c)
+      add_scaled<bytes>(ones, plan.mirrored_factor, Conjugation<T>(), &x(rows.first, c), &y(rows.first, c));
+  });
+}
+
 template <class T>
 void multiply_diagonals(Code code, const Diagonals<T>& a, T alpha, View<const T, false> x, T beta, View<T, false> y,
                         int64_t columns) {
   const int64_t length = a.result(code).count;
   if (columns < 1 || length < 1 || multiply_without_entries(code, a, alpha, x, beta, y, columns)) return;
   const Plan<T> plan(code, alpha, beta);
+  const bool few_reached = !plan.own && count_entries(plan, a, length) < 2 * length;
   run_team(threads_for_lines(a, columns, 40000), [&](Team team) {
     const Range mine = block_split(length, team.size, team.rank, line_columns<T>);
-    for (Range rest = mine; !rest.empty();) {
-      const Range rows = next_reached(plan, a, rest);
-      scale(beta, y, {rest.first, rows.first - rest.first}, {0, columns});
-      rest = {rows.end(), mine.end() - rows.end()};
-      if (rows.empty()) continue;  // a matrix without rows reaches none, wherever its diagonals are
+    if (few_reached) only_scale(beta, y, mine, {0, columns});
+    const int64_t most = few_reached ? length : tile<T>;
+    for (int64_t first = mine.first; first < mine.end(); first += most) {
+      const Range rows{first, std::min(most, mine.end() - first)};
       int64_t c = 0;
       const auto multiply = [&]<int together>() {
-        for (; c + together <= columns; c += together)
-          multiply_rows<together>(plan, a, rows, x.from_column(c), y.from_column(c));
+        for (; c + together <= columns; c += together) {
+          const auto from = x.from_column(c);
+          const auto to = y.from_column(c);
+          if (few_reached) spread_entries<together>(plan, a, rows, from, to);
+          else multiply_rows<together>(plan, a, rows, from, to);
+        }
       };
-      if (rows.count <= tile<T> / 2) multiply.template operator()<8>();  // each diagonal takes some time to begin
+      // Each diagonal takes some time to begin.
+      if (few_reached || rows.count <= tile<T> / 2) multiply.template operator()<8>();
       multiply.template operator()<4>();
       multiply.template operator()<1>();
     }

@@ -60,6 +60,23 @@ TYPED_TEST(Formats, MatrixProducts) {
     });
 }
 
+TYPED_TEST(Formats, TransposedDiagonalsThatReachFewRows) {
+  using T = typename TestFixture::T;
+  using I = typename TestFixture::I;
+  const auto wide = random_sparse<T, int64_t>(3, 70, 0.1, 5).dense();
+  auto square = Dense<T>(40, 40);
+  for (const int64_t i : {0, 7}) square(i, i + 32) = square(i + 32, i) = T(i + 2);
+  for (const Letters& l : all_letters("GT", 1)) {
+    if (l.op == 'N') continue;
+    const auto& dense = l.descr[0] == 'G' ? wide : square;
+    const DiaFormat<T, I> a(dense, 1, l.descr[1]);
+    const I m = dense.rows, k = dense.columns, n = 13;
+    check_product(l, dense, n, [&](auto alpha, auto b, I ldb, auto beta, auto c, I ldc) {
+      a.mm(&l.op, &m, &n, &k, alpha, l.descr.c_str(), b, &ldb, beta, c, &ldc);
+    });
+  }
+}
+
 // 63 columns leave a block of every size.
 TYPED_TEST(Formats, RowsInVectorsOfEveryWidth) {
   using T = typename TestFixture::T;
