@@ -35,7 +35,7 @@ bool gains_by_rows(Code code, bool by_rows, int64_t m, int64_t columns, int64_t 
   if (!code.type || code.identity() || m != k) return false;
   if (!is_mirrored(code)) return by_rows && columns > 4;
   const bool is_small = entries < 20000 || ozr_serv_get_max_threads() == 1;  // a team shares rows better
-  return columns > 2 || entries >= (columns == 1 && !by_rows ? 10 : 3) * m || !is_small;
+  return columns > 2 || entries >= (columns == 1 ? 10 : 3) * m || !is_small;
 }
 
 // Sorting takes one thread as long as reaching for some cache lines of the dense matrices with each entry.

@@ -327,6 +327,8 @@ void product(const Plan<T>& plan, const Matrix& a, Range lines, Width width, X x
     if constexpr (apart) return run_loop<true, false, true>(plan, a, lines, width, x, y);
     else return product_transposed(plan, a, lines, width, x, y);
   }
+  if constexpr (!Matrix::line_is_row && !Width::fixed)
+    if (width == 1) return a.add_triangle(plan, lines, Columns<1>(), x, y);
   if constexpr (!Matrix::line_is_row && !X::rows_together) a.add_triangle(plan, lines, width, x, y);
   else if constexpr (apart) run_loop<true, false, false>(plan, a, lines, width, x, y);
   else if (plan.own) run_loop<true, true, false>(plan, a, lines, width, x, y);
