@@ -172,6 +172,16 @@ class TriplesByRows {
       if (const int64_t i = row_[e] - base_; uint64_t(i) < uint64_t(rows_)) f(e, i);
   }
 
+  // Whether no row lies before the last one, a piece at a time, without a branch for each. One that does leaves a sign.
+  bool never_falls(int64_t e, int64_t end) const {
+    using Unsigned = std::make_unsigned_t<I>;
+    I steps = 0;
+    for (int64_t stop; e < end && steps >= 0; e = stop)
+      for (stop = std::min(end, e + 512); e < stop; ++e)
+        steps |= static_cast<I>(static_cast<Unsigned>(row_[e]) - static_cast<Unsigned>(row_[e - 1]));
+    return steps >= 0;
+  }
+
   bool find_starts() {
     const auto same_row = [&](int64_t e) { return 0 < e && e < count_ && row_[e] == row_[e - 1]; };
     std::atomic<bool> by_rows = count_ == 0 || (row_[0] >= base_ && row_[count_ - 1] - base_ < rows_);
@@ -179,8 +189,7 @@ class TriplesByRows {
     run_team(count_ < 40000 ? 1 : ozr_serv_get_max_threads(), [&](Team team) {
       const Range mine = even_cuts(count_, team.size, team.rank);
       int64_t e = std::max<int64_t>(mine.first, 1), end = mine.end();
-      while (e < end && row_[e - 1] <= row_[e]) ++e;
-      if (e < end) by_rows = false;
+      if (!never_falls(e, end)) by_rows = false;
       team.barrier();
       if (!by_rows) return;
       // The last entry of a row tells where the next one starts: all are stored, as that needs no branch.
