@@ -14,8 +14,8 @@
 //   void entries_beside(line, side, f, g) const;
 //                                             // if there: f for what lies below the diagonal (1), above it (-1) or
 //                                             // nowhere (0), g(value) on it
-//   void add_triangle(plan, lines, width, x, y) const;
-//                                             // where lines are no rows: Y += what a triangle gives for columns apart
+//   void add_columns(plan, lines, width, x, y) const;
+//                                             // where lines are no rows: Y += what they give for columns apart
 //
 // An entry (i, j, v) can do two things in a product: its own part adds v*x(j) to y(i), its mirrored part v*x(i) to
 // y(j). A Plan says which, so five loops serve every operation, type, triangle and diagonal.
@@ -323,14 +323,14 @@ void product_transposed(const Plan<T>& plan, const Matrix& a, Range lines, Width
 // plan.beta is not looked at.
 template <bool apart, class T, class Matrix, class Width, class X, class Y>
 void product(const Plan<T>& plan, const Matrix& a, Range lines, Width width, X x, const Y& y) {
+  if constexpr (!Matrix::line_is_row && !X::rows_together) return a.add_columns(plan, lines, width, x, y);
+  if constexpr (!Matrix::line_is_row && !Width::fixed)
+    if (width == 1) return a.add_columns(plan, lines, Columns<1>(), x, y);
   if (plan.whole) {  // testing each entry would cost up to a quarter
     if constexpr (apart) return run_loop<true, false, true>(plan, a, lines, width, x, y);
     else return product_transposed(plan, a, lines, width, x, y);
   }
-  if constexpr (!Matrix::line_is_row && !Width::fixed)
-    if (width == 1) return a.add_triangle(plan, lines, Columns<1>(), x, y);
-  if constexpr (!Matrix::line_is_row && !X::rows_together) a.add_triangle(plan, lines, width, x, y);
-  else if constexpr (apart) run_loop<true, false, false>(plan, a, lines, width, x, y);
+  if constexpr (apart) run_loop<true, false, false>(plan, a, lines, width, x, y);
   else if (plan.own) run_loop<true, true, false>(plan, a, lines, width, x, y);
   else run_loop<false, true, false>(plan, a, lines, width, x, y);
 }

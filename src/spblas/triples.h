@@ -38,11 +38,11 @@ class Triples : public Shape {
     f(column_[line] - base_, val_[line]);
   }
 
-  // A triangle or a diagonal times columns that lie apart: Y += what these lines give. The processor learns which
+  // Y += what these lines give for columns that lie apart. In a triangle or on a diagonal the processor learns which
   // entries count, up to tens of thousands, but only from a single branch for each. So one loop does for every test
   // that needs another, and an upper triangle whose entries count twice is the lower one of the transpose.
   template <class Plan, class Width, class X, class Y>
-  void add_triangle(const Plan& plan, Range lines, Width width, X x, Y y) const {
+  void add_columns(const Plan& plan, Range lines, Width width, X x, Y y) const {
     const Part own{column_, row_, plan.own_factor, plan.conjugate_own};
     const Part mirrored{row_, column_, plan.mirrored_factor, plan.conjugate_mirrored};
     const int64_t end = plan.square ? this->order_ + base_ : INT64_MAX;
@@ -52,7 +52,8 @@ class Triples : public Shape {
                            : add_both(lines, mirrored, own, least, end, width, x, y);
     const Part& part = plan.own ? own : mirrored;
     const auto add = [&](auto counts) { add_part(lines, part, counts, width, x, y); };
-    if (!plan.side) add([=](int64_t from, int64_t to) { return (from == to) & (to < end); });
+    if (plan.whole) add([](int64_t, int64_t) { return true; });
+    else if (!plan.side) add([=](int64_t from, int64_t to) { return (from == to) & (to < end); });
     else if ((plan.side > 0) == plan.own)
       add([=](int64_t from, int64_t to) { return (from + least <= to) & (to < end); });
     else add([=](int64_t from, int64_t to) { return (to + least <= from) & (from < end); });
@@ -66,6 +67,12 @@ class Triples : public Shape {
     Conjugation<T> conjugate;
   };
 
+  // A complex number is a vector of two.
+  static void add_product(T value, const T& from, T& to) {
+    using C = Cells<T, is_complex<T> ? sizeof(T) : 0>;
+    C::store(to, C::load(to) + C::times(value, C::load(from)));
+  }
+
   template <class Counts, class Width, class X, class Y>
   [[gnu::noinline]] void add_part(Range lines, const Part part, Counts counts, Width width, X x, Y y) const {
     const int64_t base = base_, last = lines.end();
@@ -75,7 +82,7 @@ class Triples : public Shape {
       const int64_t from = part.from[e], to = part.to[e];
       if (!counts(from, to)) continue;
       const T value = part.factor * part.conjugate(val[e]);
-      for (int c = 0; c < width; ++c) y(to - base, c) += value * x(from - base, c);
+      for (int c = 0; c < width; ++c) add_product(value, x(from - base, c), y(to - base, c));
     }
   }
 
@@ -92,9 +99,8 @@ class Triples : public Shape {
       if (!((j + least <= i) & (i < end))) continue;
       const T value = own.factor * own.conjugate(val[e]), other = mirrored.factor * mirrored.conjugate(val[e]);
       for (int c = 0; c < width; ++c) {
-        y(i - base, c) += value * x(j - base, c);
-        T* const to = i == j ? &nowhere : &y(j - base, c);
-        *to += other * x(i - base, c);
+        add_product(value, x(j - base, c), y(i - base, c));
+        add_product(other, x(i - base, c), i == j ? nowhere : y(j - base, c));
       }
     }
   }
