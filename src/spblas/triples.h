@@ -92,7 +92,7 @@ class Triples : public Shape {
                                   Width width, X x, Y y) const {
     const int64_t base = base_, last = lines.end();
     const T* const val = val_;
-    T nowhere = 0;
+    T nowhere[Width::most] = {};
 #pragma GCC unroll 4
     for (int64_t e = lines.first; e < last; ++e) {
       const int64_t i = own.to[e], j = own.from[e];
@@ -100,7 +100,7 @@ class Triples : public Shape {
       const T value = own.factor * own.conjugate(val[e]), other = mirrored.factor * mirrored.conjugate(val[e]);
       for (int c = 0; c < width; ++c) {
         add_product(value, x(j - base, c), y(i - base, c));
-        add_product(other, x(i - base, c), i == j ? nowhere : y(j - base, c));
+        add_product(other, x(i - base, c), i == j ? nowhere[c] : y(j - base, c));
       }
     }
   }
