@@ -149,7 +149,7 @@ void multiply_diagonals(Code code, const Diagonals<T>& a, T alpha, View<const T,
   const bool few_reached = !plan.own && count_entries(plan, a, length) < 2 * length;
   run_team(threads_for_lines(a, columns, 40000), [&](Team team) {
     const Range mine = block_split(length, team.size, team.rank, line_columns<T>);
-    if (few_reached) only_scale(beta, y, mine, {0, columns});
+    if (few_reached) scale(beta, y, mine, {0, columns});
     const int64_t most = few_reached ? length : tile<T>;
     for (int64_t first = mine.first; first < mine.end(); first += most) {
       const Range rows{first, std::min(most, mine.end() - first)};

@@ -10,6 +10,7 @@
 //   Range cut(threads, rank) const;           // the lines of one thread
 //   static constexpr bool pauses;             // if true: for an is_long(line), entries(line, f, pause) also calls
 //                                             // pause() now and then
+//   bool is_empty(int64_t line) const;        // if there: transposed products pass over such lines
 //   void entries_in_pairs(line, f) const;     // if there: the same as entries, with a loop for two at a time
 //   void entries_beside(line, side, f, g) const;
 //                                             // if there: f for what lies below the diagonal (1), above it (-1) or
@@ -30,6 +31,7 @@
 #include "common/splits.h"
 #include "spblas/busy_rows.h"
 #include "spblas/cells.h"
+#include "spblas/dense_lines.h"
 #include "spblas/shape.h"
 
 namespace ozr::spblas {
@@ -171,6 +173,8 @@ template <int bytes, bool own, bool mirrored, bool whole, bool in_pieces, class 
   for (int64_t line = lines.first; line < lines.end(); ++line) {
     const int64_t i = a.row(line);
     if (!Matrix::line_is_row && plan.square && i >= order) continue;
+    if constexpr (!own && requires { a.is_empty(line); })
+      if (!ones && a.is_empty(line)) continue;
     if constexpr (own && has_pieces<T, Matrix> && !in_pieces)
       if (__builtin_expect(a.is_long(line), false)) {
         run_loop<own, mirrored, whole, true>(plan, a, {line, 1}, width, x, y);
@@ -450,26 +454,16 @@ void for_tiles(int64_t rows, Range columns, F f) {
 }
 
 template <class T, bool by_rows>
-void scale(T beta, View<T, by_rows> y, Range rows, Range columns) {
-  if (beta == T(0)) for_elements<by_rows>(rows, columns, [&](int64_t i, int64_t c) { y(i, c) = T(0); });
-  else if (beta != T(1)) for_elements<by_rows>(rows, columns, [&](int64_t i, int64_t c) { y(i, c) *= beta; });
+Lines<T> lines_of(View<T, by_rows> y, Range rows, Range columns) {
+  T* const first = y.data + (by_rows ? rows.first * y.ld + columns.first : columns.first * y.ld + rows.first);
+  if (by_rows) return {first, y.ld, rows.count, columns.count};
+  return {first, y.ld, columns.count, rows.count};
 }
 
-// The same where that is all there is to do. Apart, so that the loops of products stay as they are.
 template <class T, bool by_rows>
-[[gnu::noinline]] void only_scale(T beta, View<T, by_rows> y, Range rows, Range columns) {
-  const int64_t lines = by_rows ? rows.count : columns.count, length = by_rows ? columns.count : rows.count;
-  if (lines > 1 && y.ld == length)  // without gaps they are one
-    return only_scale(beta, View<T, false>{&y(rows.first, columns.first)}, {0, lines * length}, {0, 1});
-  if (by_rows || beta == T(0) || beta == T(1)) return scale(beta, y, rows, columns);
-  using Own = Cells<T, 16>;  // which every processor has
-  const auto factor = Own::factor_of_conjugated(beta, 1);
-  for (int64_t c = columns.first; c < columns.end(); ++c) {
-    T* const line = &y(rows.first, c);
-    int64_t i = 0;
-    for (; i + Own::elements <= length; i += Own::elements) Own::store(line[i], factor * Own::load(line[i]));
-    for (; i < length; ++i) line[i] *= beta;
-  }
+void scale(T beta, View<T, by_rows> y, Range rows, Range columns) {
+  const Lines<T> lines = lines_of(y, rows, columns);
+  if (beta != T(1)) scaled_lines<Into::set, T>(beta, {lines.first, lines.ld, lines.count, lines.length}, lines);
 }
 
 // Y := alpha*op(A)*X + beta*Y where that takes no entry of A. False, with nothing done, where it does.
@@ -478,15 +472,9 @@ bool multiply_without_entries(Code code, const Shape& a, T alpha, View<const T, 
                               int64_t columns) {
   const bool nothing = alpha == T(0) || !code.type;
   if (!nothing && !code.identity()) return false;
-  only_scale(beta, y, a.result(code), {0, columns});
-  if (nothing) return true;
-  if constexpr (by_rows) {
-    for_elements<by_rows>({0, a.order()}, {0, columns}, [&](int64_t i, int64_t c) { y(i, c) += alpha * x(i, c); });
-  } else {
-    with_vectors([=, rows = a.order()]<int bytes> {
-      for (int64_t c = 0; c < columns; ++c) add_scaled<bytes>(rows, alpha, Conjugation<T>(), &x(0, c), &y(0, c));
-    });
-  }
+  scale(beta, y, a.result(code), {0, columns});
+  const Range rows{0, a.order()}, all{0, columns};
+  if (!nothing) scaled_lines<Into::add, T>(alpha, lines_of(x, rows, all), lines_of(y, rows, all));
   return true;
 }
 
@@ -528,9 +516,8 @@ void product_near(const Plan<T>& plan, const Matrix& a, Range lines, View<const 
 template <class T, bool by_rows>
 void copy_scaled(T alpha, View<const T, by_rows> from, View<T, by_rows> to, int64_t rows, Range columns) {
   const Range all{0, rows};
-  if (alpha == T(0)) return scale(alpha, to, all, columns);
   if (from.data == to.data && from.ld == to.ld) return scale(alpha, to, all, columns);
-  for_elements<by_rows>(all, columns, [&](int64_t i, int64_t c) { to(i, c) = alpha * from(i, c); });
+  scaled_lines<Into::set, T>(alpha, lines_of(from, all, columns), lines_of(to, all, columns));
 }
 
 // y := inverse(op(A)) * y, in place. Lines must be rows. A triangle is gone through from its pointed end; the plain
@@ -606,24 +593,47 @@ template <bool spread, class T, KnowsSides<T> Matrix, class Width, class Y>
   }
 }
 
-// The same for a diagonal, which all columns read together.
+template <class T, class Matrix>
+[[gnu::always_inline]] inline T diagonal_entry(const Matrix& a, int64_t i) {
+  T diagonal = 0;
+  const auto add = [&](T v) __attribute__((always_inline)) { diagonal += v; };
+  if constexpr (KnowsSides<Matrix, T>)
+    a.entries_beside(
+        i, 0, [](int64_t, T) {}, add);
+  else
+    a.entries(
+        i, [&](int64_t j, T v) __attribute__((always_inline)) {
+          if (i == j) add(v);
+        });
+  return diagonal;
+}
+
+// The same solves for a diagonal, which all columns read together.
 template <class T, class Matrix, bool by_rows>
 void solve_diagonal(Code code, const Matrix& a, Range columns, View<T, by_rows> y) {
   const Conjugation<T> conjugate(code.op == 's' || code.op == 'c');
   for (int64_t i = 0; i < a.lines(); ++i) {
-    T diagonal = 0;
-    const auto add = [&](T v) __attribute__((always_inline)) { diagonal += v; };
-    if constexpr (KnowsSides<Matrix, T>)
-      a.entries_beside(
-          i, 0, [](int64_t, T) {}, add);
-    else
-      a.entries(
-          i, [&](int64_t j, T v) __attribute__((always_inline)) {
-            if (i == j) add(v);
-          });
-    diagonal = conjugate(diagonal);
+    const T diagonal = conjugate(diagonal_entry<T>(a, i));
     const auto row = y.row(i);
     for (int64_t c = columns.first; c < columns.end(); ++c) row[c] = row[c] / diagonal;
+  }
+}
+
+// Y := alpha*D*X + beta*Y for the diagonal in these lines.
+template <class T, class Matrix, bool by_rows>
+[[gnu::noinline]] void multiply_diagonal(const Plan<T> plan, const Matrix a, Range lines, Range columns,
+                                         View<const T, by_rows> x, View<T, by_rows> y) {
+  constexpr int64_t tile = 64;
+  T factors[tile];
+  for (int64_t first = lines.first; first < lines.end(); first += tile) {
+    const Range rows{first, std::min(tile, lines.end() - first)};
+    for (int64_t i = 0; i < rows.count; ++i)
+      factors[i] = plan.own_factor * plan.conjugate_own(diagonal_entry<T>(a, first + i));
+    if (plan.beta == T(0))
+      for_elements<by_rows>(rows, columns, [&](int64_t i, int64_t c) { y(i, c) = factors[i - first] * x(i, c); });
+    else
+      for_elements<by_rows>(
+          rows, columns, [&](int64_t i, int64_t c) { y(i, c) = plan.beta * y(i, c) + factors[i - first] * x(i, c); });
   }
 }
 

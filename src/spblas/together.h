@@ -33,6 +33,13 @@ void copy_rows(T factor, View<const T, false> x, Range rows, int64_t columns, T*
   else put([&](T v) { return factor * v; });
 }
 
+// And back. A function of its own, or it lacks registers.
+template <class T>
+[[gnu::noinline]] void copy_back(const T* copy, int64_t rows, int64_t columns, View<T, false> y) {
+  const int64_t step = step_of<T>(columns);
+  for_tiles(rows, {0, columns}, [=](int64_t i, int64_t c) { y(i, c) = copy[i * step + c]; });
+}
+
 // y := solved alpha*b for these columns. together(width, data) solves in place rows of step_of(width) elements. Where
 // fewer than `least` are left, or without memory for copies, apart(columns, y) solves them where they lie.
 template <class T, class F, class G>
@@ -50,7 +57,7 @@ void solve_together(T alpha, View<const T, false> b, View<T, false> y, int64_t r
     }
     copy_rows(alpha, from, {0, rows}, width, copy.data());
     together(width, copy.data());
-    for_tiles(rows, {0, width}, [&](int64_t i, int64_t k) { to(i, k) = copy[i * step_of<T>(width) + k]; });
+    copy_back(copy.data(), rows, width, to);
     c += width;
   }
 }

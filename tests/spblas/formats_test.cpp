@@ -93,6 +93,30 @@ TYPED_TEST(Formats, RowsInVectorsOfEveryWidth) {
   }
 }
 
+// Lines of every length, whose gaps belong to the caller.
+TYPED_TEST(Formats, DiagonalsOfOnesScaleAndAddBetweenTheGaps) {
+  using T = typename TestFixture::T;
+  using I = typename TestFixture::I;
+  const I m = 75;
+  const CsrFormat<T, I> a(Dense<T>(m, m), 1, 'L');
+  for (const char* descr : {"DLUC", "DLUF"})
+    for (const I n : {1, 2, 3, 4, 5, 6, 7, 8, 9, 70})
+      for (const auto& [alpha, beta] : {std::pair(T(0), T(0)), {T(0), T(0.5)}, {T(2), T(0.5)}, {T(2), T(1)}}) {
+        const I length = descr[3] == 'C' ? n : m, lines = descr[3] == 'C' ? m : n, ld = length + 1;
+        const auto b = random_matrix<T>(ld, lines, 2).data, c0 = random_matrix<T>(ld, lines, 3).data;
+        for_each_width([&] {
+          auto c = c0;
+          a.mm("N", &m, &n, &m, &alpha, descr, b.data(), &ld, &beta, c.data(), &ld);
+          double worst = 0;
+          for (size_t p = 0; p < c.size(); ++p) {
+            const bool gap = I(p % ld) == length;
+            worst = std::max<double>(worst, std::abs(c[p] - (gap ? c0[p] : alpha * b[p] + beta * c0[p])));
+          }
+          EXPECT_LE(worst, tolerance<T>(10)) << descr << " n=" << n << " alpha=" << alpha << " beta=" << beta;
+        });
+      }
+}
+
 TYPED_TEST(Formats, Solves) {
   for (const int columns : {1, 3, 15, 19})
     this->for_all(true, 36, [=](const Letters& l, const auto& a, const auto& dense, auto m, auto) {
