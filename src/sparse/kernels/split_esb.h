@@ -12,6 +12,7 @@
 #include "common/vectors.h"
 #include "sparse/kernels/row_products.h"
 #include "sparse/kernels/sorted_pattern.h"
+#include "spblas/cells.h"
 
 namespace ozr::sparse::split_esb {
 
@@ -77,30 +78,13 @@ template <class T>
                                          vector_at<8>(reinterpret_cast<const double*>(x + column[1]))[0]});
 }
 
-// Adds the real and the imaginary parts times x up apart, so that only the sums need their parts exchanged.
-template <bool Backward, class T>
-[[gnu::always_inline]] inline void sum_complex(const Half<T>& half, int64_t first, int64_t last, const T* x,
-                                               T (&found)[height]) {
-  using R = real_t<T>;
-  using Cell = simd::Vector<R, 16>;
-  constexpr int elements = 16 / sizeof(T), cells = 4;  // of both sums, for the registers
-  for (int top = 0; top < height; top += cells * elements) {
-    Cell real[cells]{}, imaginary[cells]{};
-    for (int64_t j = 0; j <= last - first; ++j) {
-      const int64_t at = height * (Backward ? last - j : first + j) + top;
-#pragma GCC unroll 4
-      for (int c = 0; c < cells; ++c) {
-        const Cell values = vector_at<16>(reinterpret_cast<const R*>(half.outer_val + at + c * elements));
-        const Cell xs = gather(x, half.outer_col + at + c * elements);
-        real[c] += simd::shuffle(values, values, [](int l) { return l & ~1; }) * xs;
-        imaginary[c] += simd::shuffle(values, values, [](int l) { return l | 1; }) * xs;
-      }
-    }
-    for (int c = 0; c < cells; ++c)
-      for (int e = 0; e < elements; ++e)
-        found[top + c * elements + e] =
-            T(real[c][2 * e] - imaginary[c][2 * e + 1], real[c][2 * e + 1] + imaginary[c][2 * e]);
-  }
+// Stores what a gather may read soon. That would have to wait for parts that are stored one by one.
+template <class T>
+[[gnu::always_inline]] inline void put(T& to, T value) {
+  if constexpr (is_complex<T>)
+    vector_at<sizeof(T)>(reinterpret_cast<real_t<T>*>(&to)) =
+        simd::Vector<real_t<T>, sizeof(T)>{value.real(), value.imag()};
+  else to = value;
 }
 
 // A walk reads the columns of a slice in its own direction, so that it passes through memory in one stream.
@@ -108,23 +92,55 @@ template <bool Backward, class T>
 [[gnu::always_inline]] inline void add_outer(const Half<T>& half, Slice slice, const T* x, T (&sums)[height]) {
   const int64_t first = half.outer_ptr[slice.number], last = half.outer_ptr[slice.number + 1] - 1;
   T found[height]{}, all{};
-  if constexpr (is_complex<T>) {
-    sum_complex<Backward>(half, first, last, x, found);
-  } else {
-    for (int64_t j = 0; j <= last - first; ++j) {
-      const int64_t at = height * (Backward ? last - j : first + j);
+  for (int64_t j = 0; j <= last - first; ++j) {
+    const int64_t at = height * (Backward ? last - j : first + j);
 #pragma GCC unroll 8
-      for (int r = 0; r < height; ++r) {
-        found[r] += half.outer_val[at + r] * x[half.outer_col[at + r]];
-        // Eight floats cost more to bring together in a vector than they save there.
-        if constexpr (std::is_same_v<T, float>) asm("" : "+x"(found[r]));
-      }
+    for (int r = 0; r < height; ++r) {
+      found[r] += half.outer_val[at + r] * x[half.outer_col[at + r]];
+      // Eight floats cost more to bring together in a vector than they save there.
+      if constexpr (std::is_same_v<T, float>) asm("" : "+x"(found[r]));
     }
   }
   for (int r = 0; r < height; ++r) all += found[r];
   if (all != all) [[unlikely]]
     return add_true_entries(half, slice, x, sums);
   for (int r = 0; r < height; ++r) sums[r] += found[r];
+}
+
+// The same for complex numbers, in vectors. The real and the imaginary parts times x are added up apart, so that only
+// the sums need their parts exchanged.
+template <bool Backward, class T>
+requires is_complex<T>
+[[gnu::always_inline]] inline void add_outer(const Half<T>& half, Slice slice, const T* x, T (&sums)[height]) {
+  using R = real_t<T>;
+  using Cell = simd::Vector<R, 16>;
+  constexpr int elements = 16 / sizeof(T), cells = height / elements, together = 4;  // of both sums, for the registers
+  const int64_t first = half.outer_ptr[slice.number], last = half.outer_ptr[slice.number + 1] - 1;
+  if (last < first) return;
+  Cell found[cells], all{};
+  for (int top = 0; top < cells; top += together) {
+    Cell real[together]{}, imaginary[together]{};
+    for (int64_t j = 0; j <= last - first; ++j) {
+      const int64_t at = height * (Backward ? last - j : first + j) + top * elements;
+#pragma GCC unroll 4
+      for (int c = 0; c < together; ++c) {
+        const Cell values = vector_at<16>(reinterpret_cast<const R*>(half.outer_val + at + c * elements));
+        const Cell xs = gather(x, half.outer_col + at + c * elements);
+        real[c] += simd::shuffle(values, values, [](int l) { return l & ~1; }) * xs;
+        imaginary[c] += simd::shuffle(values, values, [](int l) { return l | 1; }) * xs;
+      }
+    }
+    for (int c = 0; c < together; ++c) {
+      const Cell crossed = spblas::swap_parts(imaginary[c]);
+      all += found[top + c] =
+          simd::shuffle(real[c] - crossed, real[c] + crossed, [](int l) { return l & 1 ? 2 * elements + l : l; });
+    }
+  }
+  R sum = 0;
+  for (int l = 0; l < 2 * elements; ++l) sum += all[l];
+  if (sum != sum) [[unlikely]]
+    return add_true_entries(half, slice, x, sums);
+  for (int c = 0; c < cells; ++c) vector_at<16>(reinterpret_cast<R*>(sums + c * elements)) += found[c];
 }
 
 // What the other entries give to row r of the slice.
@@ -182,7 +198,7 @@ OZR_HOT void substitute(Half<T> half, Task task, Substitution<T> s) {
       const int64_t row = slice.first_row + r;
       const T inner = block_sum<S>(half, slice, r, s.y);
       const T rest = (scaled ? s.alpha * s.b[row] : s.b[row]) - outer[r] - inner;
-      s.y[row] = s.inv_diag ? rest * s.inv_diag[row] : rest;
+      put(s.y[row], s.inv_diag ? rest * s.inv_diag[row] : rest);
       if (s.side_product) s.side_product[row] = outer[r] + inner;
     }
   }
@@ -209,7 +225,7 @@ OZR_HOT void sweep_forward(Half<T> lower, Half<T> upper, Task task, ForwardSweep
       const int64_t row = slice.first_row + r;
       const T inner = block_sum<Side::lower>(lower, slice, r, s.x), rest = s.b[row] - outer[r];
       s.backward_rhs[row] = rest - inner;
-      s.x[row] = (rest - s.alpha * old[r] - inner) * s.inv_diag[row];
+      put(s.x[row], (rest - s.alpha * old[r] - inner) * s.inv_diag[row]);
     }
   }
 }
