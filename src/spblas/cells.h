@@ -91,6 +91,84 @@ struct Cells<T, 0> {
   static T times(T factor, T cell) { return factor * cell; }
 };
 
+// A sum of products of matrix entries with cells, which goes on for a whole row. Its total is that times a factor.
+template <class T, int bytes, bool apart = false>
+class Products {
+ public:
+  using C = Cells<T, bytes>;
+  struct Factor {
+    T value;
+    Conjugation<T> conjugate;
+  };
+
+  void add(const T& entry, Conjugation<T> conjugate, const T& x) { sum_ += C::times(conjugate(entry), C::load(x)); }
+  void add(const Products& other) { sum_ += other.sum_; }
+  typename C::Cell total(const Factor& factor) const { return C::times(factor.value, sum_); }
+
+ private:
+  typename C::Cell sum_{};
+};
+
+// For complex numbers with registers to spare: what the imaginary parts of the entries give is summed apart, so only
+// the totals need their parts exchanged.
+template <class T, int bytes>
+class Products<T, bytes, true> {
+ public:
+  using C = Cells<T, bytes>;
+  struct Factor {
+    T value;
+    Conjugation<T> conjugate;
+  };
+
+  void add(const T& entry, Conjugation<T>, const T& x) {
+    real_ += entry.real() * C::load(x);
+    imaginary_ += entry.imag() * C::load(x);
+  }
+  void add(const Products& other) { real_ += other.real_, imaginary_ += other.imaginary_; }
+  typename C::Cell total(const Factor& factor) const {
+    return C::times(factor.value, real_ + factor.conjugate.sign * times_i(imaginary_));
+  }
+
+ private:
+  typename C::Cell real_{}, imaginary_{};
+};
+
+// In single precision one vector holds both sums of an element.
+template <>
+class Products<cfloat, 0, true> {
+  using Vector = simd::Vector<float, 16>;
+  using Pair = simd::Vector<double, 16>;
+
+ public:
+  // For the real and the imaginary part of the total.
+  struct Factor {
+    Vector real, imaginary;
+    Factor(cfloat value, Conjugation<cfloat> conjugate) {
+      const float r = value.real(), i = value.imag(), sign = conjugate.sign;
+      real = Vector{r, -i, -sign * i, -sign * r};
+      imaginary = Vector{i, r, sign * r, -sign * i};
+      asm("" : "+x"(real), "+x"(imaginary));  // or short rows would make them anew
+    }
+  };
+
+  void add(const cfloat& entry, Conjugation<cfloat>, const cfloat& x) {
+    const double both = vector_at<8>(reinterpret_cast<const double*>(&x))[0];
+    const auto parts = Vector(Pair{vector_at<8>(reinterpret_cast<const double*>(&entry))[0], 0});
+    sum_ += simd::shuffle(parts, parts, [](int l) { return l / 2; }) * Vector(Pair{both, both});
+  }
+  void add(const Products& other) { sum_ += other.sum_; }
+  cfloat total(const Factor& factor) const {
+    const Vector real = sum_ * factor.real, imaginary = sum_ * factor.imaginary;
+    const Vector halves = simd::shuffle(real, imaginary, [](int l) { return l / 2 + l % 2 * 4; }) +
+                          simd::shuffle(real, imaginary, [](int l) { return 2 + l / 2 + l % 2 * 4; });
+    const Vector whole = halves + simd::shuffle(halves, halves, [](int l) { return l ^ 2; });
+    return {whole[0], whole[1]};
+  }
+
+ private:
+  Vector sum_{};
+};
+
 // y += factor * x, with x as it is or conjugated. Ever shorter vectors take what is left over.
 template <int bytes, class T>
 void add_scaled(int64_t n, T factor, Conjugation<T> conjugate, const T* x, T* y) {

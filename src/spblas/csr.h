@@ -13,7 +13,12 @@ class Csr : public Shape {
   static constexpr bool line_is_row = true;
 
   Csr(Code code, int64_t rows, int64_t columns, int base, const T* val, const I* indx, const I* pntrb, const I* pntre)
-      : Shape(code, rows, columns), base_(base), val_(val), indx_(indx), pntrb_(pntrb), pntre_(pntre) {}
+      : Shape(code, rows, columns), base_(base), val_(val), indx_(indx), pntrb_(pntrb), pntre_(pntre) {
+    if (order_ == 0 || !pntrb) return;
+    // So that pointers are positions: short rows notice each instruction.
+    val_ -= pntrb[0];
+    indx_ -= pntrb[0];
+  }
 
   int64_t lines() const { return order_; }
   int64_t stored() const { return order_ > 0 ? pntre_[order_ - 1] - pntrb_[0] : 0; }
@@ -22,20 +27,20 @@ class Csr : public Shape {
 
   template <class F>
   void entries(int64_t line, F f) const {
-    const int64_t start = pntrb_[0], end = pntre_[line] - start;
+    const int64_t end = pntre_[line];
     // Short rows leave the processor too little room to run ahead of memory by itself.
     __builtin_prefetch(val_ + end + ahead);
     __builtin_prefetch(indx_ + end + ahead);
-    for (int64_t p = pntrb_[line] - start; p < end; ++p) f(indx_[p] - base_, val_[p]);
+    for (int64_t p = pntrb_[line]; p < end; ++p) f(indx_[p] - base_, val_[p]);
   }
 
   // Two at a time: a loop of many instructions depends less on where it lies in memory.
   template <class F>
   void entries_in_pairs(int64_t line, F f) const {
-    const int64_t start = pntrb_[0], end = pntre_[line] - start;
+    const int64_t end = pntre_[line];
     __builtin_prefetch(val_ + end + ahead);
     __builtin_prefetch(indx_ + end + ahead);
-    int64_t p = pntrb_[line] - start;
+    int64_t p = pntrb_[line];
     for (; p + 2 <= end; p += 2) f(indx_[p] - base_, val_[p]), f(indx_[p + 1] - base_, val_[p + 1]);
     if (p < end) f(indx_[p] - base_, val_[p]);
   }
@@ -45,8 +50,8 @@ class Csr : public Shape {
   int64_t base() const { return base_; }
   template <class F>
   void stored_entries(int64_t line, F f) const {
-    const int64_t start = pntrb_[0], end = pntre_[line] - start;
-    int64_t p = pntrb_[line] - start;
+    const int64_t end = pntre_[line];
+    int64_t p = pntrb_[line];
     for (; p + 4 <= end; p += 4) {
       __builtin_prefetch(val_ + p + ahead);
       __builtin_prefetch(indx_ + p + ahead);
@@ -59,8 +64,8 @@ class Csr : public Shape {
   bool is_long(int64_t line) const { return pntre_[line] - pntrb_[line] > piece; }
   template <class F, class Pause>
   void entries(int64_t line, F f, Pause pause) const {
-    const int64_t start = pntrb_[0], end = pntre_[line] - start;
-    for (int64_t p = pntrb_[line] - start; p < end; pause())
+    const int64_t end = pntre_[line];
+    for (int64_t p = pntrb_[line]; p < end; pause())
       for (const int64_t stop = std::min(end, p + piece); p < stop; ++p) f(indx_[p] - base_, val_[p]);
   }
 

@@ -167,6 +167,10 @@ template <int bytes, bool own, bool mirrored, bool whole, bool in_pieces, class 
   using C = Cells<T, bytes>;
   constexpr int step = C::elements;
   const int cells = width / step;
+  constexpr bool apart = is_complex<T> && own && !mirrored && Width::most / step <= 4 &&
+                         (bytes > 0 || (sizeof(T) == 8 && !X::rows_together));
+  using Products = spblas::Products<T, bytes, apart>;
+  const typename Products::Factor factor(plan.own_factor, plan.conjugate_own);
   const T own_factor = plan.own_factor, mirrored_factor = plan.mirrored_factor, beta = plan.beta;
   const bool ones = !whole && Matrix::line_is_row && plan.ones;  // where lines are not rows, add_ones does it
   const int64_t order = a.order(), reach = own && mirrored ? order : INT64_MAX;
@@ -180,10 +184,8 @@ template <int bytes, bool own, bool mirrored, bool whole, bool in_pieces, class 
         run_loop<own, mirrored, whole, true>(plan, a, {line, 1}, width, x, y);
         continue;
       }
-    typename C::Cell sum[Width::most / step] = {}, spread[Width::most / step];
-    // With registers to spare, imaginary parts are summed apart: then only the sums need their parts exchanged.
-    constexpr bool imaginary_apart = is_complex<T> && bytes > 0 && own && !mirrored && Width::most / step <= 4;
-    typename C::Cell by_imaginary[imaginary_apart ? Width::most / step : 1] = {};
+    Products products[Width::most / step];
+    typename C::Cell sum[Width::most / step], spread[Width::most / step];
     if constexpr (Width::most > 2 && X::rows_together)
       if (line + 1 < lines.end())
         a.entries(
@@ -194,29 +196,18 @@ template <int bytes, bool own, bool mirrored, bool whole, bool in_pieces, class 
             });
     typename C::Cell finished[in_pieces ? Width::most / step : 1] = {};
     const auto put_aside = [&]() __attribute__((always_inline)) {
-      for (int c = 0; c < cells; ++c) {
-        if constexpr (imaginary_apart) sum[c] += times_i(std::exchange(by_imaginary[c], typename C::Cell{}));
-        finished[c] += std::exchange(sum[c], typename C::Cell{});
-      }
+      for (int c = 0; c < cells; ++c) finished[c] += std::exchange(products[c], {}).total(factor);
     };
     if constexpr (mirrored)
       for (int c = 0; c < cells; ++c) spread[c] = C::times(mirrored_factor, C::load(x(i, c * step)));
     const Range triangle =
         plan.side > 0 ? Range{0, i} : Range{i + 1, plan.side < 0 ? std::max<int64_t>(reach - i - 1, 0) : 0};
-    const auto entry = [&](int64_t j, T v) __attribute__((always_inline)) {
+    const auto entry = [&](int64_t j, const T& v) __attribute__((always_inline)) {
       const bool inside = whole || holds(triangle, j);
       if (!inside && (i != j || !plan.stored_diagonal)) return;
       if constexpr (own) {
         if constexpr (Width::most == 1) asm("");  // vectors only slow the sum down, as it must keep its order
-        const T value = plan.conjugate_own(v);
-        for (int c = 0; c < cells; ++c) {
-          if constexpr (imaginary_apart) {
-            sum[c] += value.real() * C::load(x(j, c * step));
-            by_imaginary[c] += value.imag() * C::load(x(j, c * step));
-          } else {
-            sum[c] += C::times(value, C::load(x(j, c * step)));
-          }
-        }
+        for (int c = 0; c < cells; ++c) products[c].add(v, plan.conjugate_own, x(j, c * step));
       }
       if (mirrored && (inside || !own)) {  // the diagonal counts once
         const T value = plan.conjugate_mirrored(v);
@@ -229,11 +220,9 @@ template <int bytes, bool own, bool mirrored, bool whole, bool in_pieces, class 
       a.entries_in_pairs(line, entry);
     else a.entries(line, entry);
     if (!own && !ones) continue;
-    if constexpr (imaginary_apart)
-      for (int c = 0; c < cells; ++c) sum[c] += times_i(by_imaginary[c]);
+    for (int c = 0; c < cells; ++c) sum[c] = products[c].total(factor);
     if constexpr (in_pieces)
       for (int c = 0; c < cells; ++c) sum[c] += finished[c];
-    for (int c = 0; c < cells; ++c) sum[c] = C::times(own_factor, sum[c]);
     if (ones)
       for (int c = 0; c < cells; ++c) sum[c] += C::times(own_factor, C::load(x(i, c * step)));
     const auto to = y.row(i);
@@ -438,6 +427,13 @@ void product_columns(const Plan<T>& plan, const Matrix& a, Range lines, Range co
   if (!apart) busy.give_back(y.from_column(columns.first));
 }
 
+// A format that tells the sides of its diagonal apart.
+template <class Matrix, class T>
+concept KnowsSides = requires(const Matrix& a) {
+  a.entries_beside(
+      0, 0, [](int64_t, T) {}, [](T) {});
+};
+
 // Calls f(i, c) for every element, in the order of memory.
 template <bool by_rows, class F>
 void for_elements(Range rows, Range columns, F f) {
@@ -557,12 +553,6 @@ template <bool spread, class T, class Matrix, class Width, class Y>
 }
 
 // The same for a format that tells the sides of its diagonal apart, so that no entry is tested.
-template <class Matrix, class T>
-concept KnowsSides = requires(const Matrix& a) {
-  a.entries_beside(
-      0, 0, [](int64_t, T) {}, [](T) {});
-};
-
 template <bool spread, class T, KnowsSides<T> Matrix, class Width, class Y>
 [[gnu::noinline]] void solve_loop(Code code, const Matrix& a, Width width, Y y) {
   const int side = code.triangle == 'l' ? 1 : -1;
@@ -608,6 +598,62 @@ template <class T, class Matrix>
   return diagonal;
 }
 
+// Whether the processor can't foresee where rows cross the diagonal: it is neither as far from the start of a row nor
+// as far from its end as in the row before. A few of them tell. What few entries do is learned all the same.
+template <class Matrix>
+bool crosses_anywhere(const Matrix& a) {
+  constexpr int64_t samples = 16, learned = 50000;
+  if (a.stored() < learned || a.lines() <= samples) return false;
+  int64_t anywhere = 0;
+  for (int64_t s = 0; s < samples; ++s) {
+    int64_t before[2] = {}, after[2] = {};
+    for (int next = 0; next < 2; ++next) {
+      const int64_t i = s * (a.lines() - 1) / samples + next;
+      a.entries(i, [&](int64_t j, auto) {
+        ++after[next];
+        if (j == i) before[next] += std::exchange(after[next], 0);
+      });
+    }
+    anywhere += before[0] != before[1] && after[0] != after[1];
+  }
+  return 4 * anywhere > samples;
+}
+
+// The same for one vector where rows cross the diagonal anywhere. A wrong guess at each row would cost more than the
+// row, so no branch depends on it: what doesn't count meets a zero.
+template <class T, class Matrix>
+[[gnu::noinline]] void solve_uneven(Code code, const Matrix a, T* y) {
+  const bool forward = code.triangle == 'l', ones = code.diagonal == 'u';
+  const Conjugation<T> conjugate(code.op == 's');
+  const int64_t n = a.lines();
+  const T zero = 0;
+  const auto nothing = reinterpret_cast<uintptr_t>(&zero);
+  for (int64_t step = 0; step < n; ++step) {
+    const int64_t i = forward ? step : n - 1 - step;
+    const Range triangle = forward ? Range{0, i} : Range{i + 1, n - i - 1};
+    T value = y[i];
+    uintptr_t on_diagonal = 0, count = 0;
+    a.entries(
+        i, [&](int64_t j, const T& v) __attribute__((always_inline)) {
+          uintptr_t inside = -uintptr_t(holds(triangle, j)), here = -uintptr_t(i == j);
+          asm("" : "+r"(inside), "+r"(here));  // or the compiler makes branches of them
+          value -= conjugate(v) *
+                   *reinterpret_cast<const T*>(nothing + (inside & (reinterpret_cast<uintptr_t>(y + j) - nothing)));
+          on_diagonal |= here & reinterpret_cast<uintptr_t>(&v);
+          count -= here;
+        });
+    if (value != value) [[unlikely]] {  // perhaps the zero has met an infinity
+      value = y[i];
+      a.entries(i, [&](int64_t j, T v) {
+        if (holds(triangle, j)) value -= conjugate(v) * y[j];
+      });
+    }
+    if (!ones)
+      value = value / conjugate(count == 1 ? *reinterpret_cast<const T*>(on_diagonal) : diagonal_entry<T>(a, i));
+    y[i] = value;
+  }
+}
+
 // The same solves for a diagonal, which all columns read together.
 template <class T, class Matrix, bool by_rows>
 void solve_diagonal(Code code, const Matrix& a, Range columns, View<T, by_rows> y) {
@@ -619,21 +665,70 @@ void solve_diagonal(Code code, const Matrix& a, Range columns, View<T, by_rows> 
   }
 }
 
-// Y := alpha*D*X + beta*Y for the diagonal in these lines.
+// What a row has on the diagonal. Of the other entries only the indices are read.
+template <class T>
+struct Diagonal {
+  T sum = 0;
+  bool stored = false;
+
+  template <class Matrix>
+  Diagonal(const Matrix& a, int64_t row) {
+    const T* last = nullptr;
+    int64_t count = 0;
+    a.entries(
+        row, [&](int64_t j, const T& v) __attribute__((always_inline)) {
+          last = j == row ? &v : last;
+          count += j == row;
+        });
+    stored = count > 0;
+    if (stored) sum = *last;
+    if (count > 1) [[unlikely]]
+      sum = 0, a.entries(row, [&](int64_t j, T v) { sum += j == row ? v : T(0); });
+  }
+  template <KnowsSides<T> Matrix>
+  Diagonal(const Matrix& a, int64_t row) {
+    a.entries_beside(
+        row, 0, [](int64_t, T) {}, [&](T v) __attribute__((always_inline)) { sum += v, stored = true; });
+  }
+};
+
+// Y := alpha*D*X + beta*Y for the diagonal in these lines, which all columns read together.
 template <class T, class Matrix, bool by_rows>
-[[gnu::noinline]] void multiply_diagonal(const Plan<T> plan, const Matrix a, Range lines, Range columns,
-                                         View<const T, by_rows> x, View<T, by_rows> y) {
-  constexpr int64_t tile = 64;
+void multiply_diagonal(const Plan<T>& plan, const Matrix& a, Range lines, Range columns, View<const T, by_rows> x,
+                       View<T, by_rows> y) {
+  constexpr int64_t tile = 32;
+  using C = Cells<T, std::is_same_v<T, cdouble> ? 16 : 0>;  // the compiler finds the vectors of the others
+  using Cell = typename C::Cell;
+  const T beta = plan.beta;
   T factors[tile];
-  for (int64_t first = lines.first; first < lines.end(); first += tile) {
-    const Range rows{first, std::min(tile, lines.end() - first)};
-    for (int64_t i = 0; i < rows.count; ++i)
-      factors[i] = plan.own_factor * plan.conjugate_own(diagonal_entry<T>(a, first + i));
-    if (plan.beta == T(0))
-      for_elements<by_rows>(rows, columns, [&](int64_t i, int64_t c) { y(i, c) = factors[i - first] * x(i, c); });
-    else
-      for_elements<by_rows>(
-          rows, columns, [&](int64_t i, int64_t c) { y(i, c) = plan.beta * y(i, c) + factors[i - first] * x(i, c); });
+  bool stored[tile];
+  for (Range rows{lines.first, 0}; rows.first < lines.end(); rows.first += tile) {
+    rows.count = std::min(tile, lines.end() - rows.first);
+    bool all_stored = true;
+    for (int64_t r = 0; r < rows.count; ++r) {
+      const Diagonal<T> diagonal(a, rows.first + r);
+      factors[r] = plan.own_factor * plan.conjugate_own(diagonal.sum);
+      all_stored &= stored[r] = diagonal.stored;
+    }
+    const Range outer = by_rows ? rows : columns;
+    const int64_t length = by_rows ? columns.count : rows.count;
+    for (int64_t o = outer.first; o < outer.end(); ++o) {
+      const int64_t row = by_rows ? o : rows.first, column = by_rows ? columns.first : o;
+      const T *const from = &x(row, column), *const factor = factors + (row - rows.first);
+      T* const to = &y(row, column);
+      const auto set = [&](auto value) __attribute__((always_inline)) {
+#pragma GCC ivdep
+        for (int64_t k = 0; k < length; ++k)
+          C::store(to[k], value(k, C::times(factor[by_rows ? 0 : k], C::load(from[k]))));
+      };
+      const auto old = [&](int64_t k) __attribute__((always_inline)) { return C::times(beta, C::load(to[k])); };
+      if (!all_stored)  // zero times infinity would not be nothing
+        set([&](int64_t k, Cell v) {
+          return (beta == T(0) ? Cell{} : old(k)) + (stored[row - rows.first + (by_rows ? 0 : k)] ? v : Cell{});
+        });
+      else if (beta == T(0)) set([](int64_t, Cell v) { return v; });
+      else set([&](int64_t k, Cell v) { return old(k) + v; });
+    }
   }
 }
 
@@ -667,6 +762,8 @@ void solve_columns(Code code, const Matrix& a, Range columns, View<T, by_rows> y
       else solve_loop<false, T>(code, a, left, y.from_column(columns.end()));
     }
   }
+  if constexpr (!by_rows && !KnowsSides<Matrix, T>)
+    if (!spread && columns.count == 1 && crosses_anywhere(a)) return solve_uneven(code, a, &y(0, columns.first));
   for_fixed_blocks<T, by_rows>(columns, [&]<int count>(int64_t c, Columns<count> width) {
     if (spread) return solve_loop<true, T>(code, a, width, y.from_column(c));
     constexpr int sums = std::min(count, 16);  // more of them would leave the registers

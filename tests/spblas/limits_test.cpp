@@ -481,6 +481,58 @@ TEST(Triples, OutsideTheTriangleMeetNoOperand) {
   }
 }
 
+// Row 1 has its diagonal twice, row 2 none: an infinite operand must not meet a zero there.
+TEST(Rows, OnADiagonalAddUpAndMeetNoOperandWithoutEntry) {
+  const cdouble infinite = std::numeric_limits<double>::infinity(), alpha(0, 1), val[] = {3, 2, {0, 1}, 4, 5, 7};
+  const int64_t n = 3, index[] = {1, 0, 0, 0, 2, 0}, start[] = {0, 3, 4, 6};
+  for (const int64_t columns : {1, 5})
+    for (const cdouble beta : {0, 2}) {
+      std::vector<cdouble> x(n * columns, 1), y(n * columns, 10);
+      std::fill_n(x.begin() + columns, columns, infinite);
+      entry::csrmm("C", &n, &columns, &n, &alpha, "DLNC", val, index, start, start + 1, x.data(), &columns, &beta,
+                   y.data(), &columns);
+      for (int64_t c = 0; c < columns; ++c) {
+        EXPECT_EQ(y[c], 10. * beta + cdouble(1, 2));
+        EXPECT_EQ(y[columns + c], 10. * beta);
+        EXPECT_EQ(y[2 * columns + c], 10. * beta + cdouble(0, 5));
+      }
+    }
+}
+
+// Large rows in no order are solved without a branch on the side of an entry. What lies on the other side still counts
+// for nothing, be it infinite, and a diagonal may come in parts.
+template <class T>
+void check_shuffled_rows(const char* descr) {
+  const int64_t n = 10000, along[] = {-700, 3, 0, -1, 900, 0};
+  const bool lower = descr[1] == 'L';
+  std::mt19937 random(1);
+  std::vector<T> val;
+  std::vector<int64_t> index, start = {0};
+  std::vector<T> x(n), b(n);
+  for (int64_t i = 0; i < n; ++i) x[i] = T(i % 7 - 3);
+  for (int64_t i = 0; i < n; ++i) {
+    std::vector<int64_t> columns;
+    for (const int64_t distance : along)
+      if (i + distance >= 0 && i + distance < n) columns.push_back(i + distance);
+    std::shuffle(columns.begin(), columns.end(), random);
+    for (const int64_t j : columns) {
+      const bool outside = lower ? j > i : j < i;
+      val.push_back(i == j ? T(2) : outside && i % 100 == 0 ? std::numeric_limits<T>::infinity() : T(0.5));
+      index.push_back(j);
+      if (!outside) b[i] += val.back() * x[j];
+    }
+    start.push_back(index.size());
+  }
+  const T one = 1;
+  std::vector<T> y(n);
+  entry::csrsv("N", &n, &one, descr, val.data(), index.data(), start.data(), start.data() + 1, b.data(), y.data());
+  EXPECT_EQ(y, x);
+}
+TEST(Rows, InNoOrderAreSolved) {
+  check_shuffled_rows<double>("TLNC");
+  check_shuffled_rows<float>("TUNC");
+}
+
 // Diagonals outside the matrix have no entries, however far away. What goes wrong shows with -DOZR_SANITIZE=ON.
 TEST(Diagonals, MayLieFarOutsideTheMatrixInSolves) {
   const int64_t n = 2, count = 3, far = int64_t{1} << 62, distance[] = {-far, 0, -1};

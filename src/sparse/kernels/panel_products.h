@@ -85,20 +85,22 @@ template <int bytes, int count, bool blocks, class T, class I>
 template <int count, bool blocks, bool by_rows, class T, class I>
 void multiply_few_columns(const Rows<T, I> a, Range rows, const PanelProduct<T> p) {
   const int64_t size = blocks ? a.block_size : 1;
+  const typename RowSum<T>::Factor factor(p.alpha, spblas::Conjugation<T>());
   const auto at = [](int64_t row, int64_t column, int64_t ld) {
     return by_rows ? row * ld + column : row + column * ld;
   };
   for (int64_t i = rows.first; i < rows.end(); ++i)
     for (int64_t r = 0; r < size; ++r) {
-      T sums[count] = {};
+      RowSum<T> sums[count];
       for (int64_t k = a.first(i), end = a.end(i); k < end; ++k) {
         if (!blocks) fetch_ahead(a.values + k);
         for (int64_t c = 0; c < size; ++c) {
-          const T value = blocks ? a.block(k)[a.in_block(r, c)] : a.values[k];
-          for (int q = 0; q < count; ++q) sums[q] += value * p.x[at(a.column(k) * size + c, q, p.ldx)];
+          const T& value = blocks ? a.block(k)[a.in_block(r, c)] : a.values[k];
+          for (int q = 0; q < count; ++q)
+            sums[q].add(value, spblas::Conjugation<T>(), p.x[at(a.column(k) * size + c, q, p.ldx)]);
         }
       }
-      for (int q = 0; q < count; ++q) p.store(at(i * size + r, q, p.ldy), sums[q]);
+      for (int q = 0; q < count; ++q) p.store(at(i * size + r, q, p.ldy), sums[q], factor);
     }
 }
 

@@ -5,6 +5,7 @@
 #include "common/splits.h"
 #include "core/sparse/matrix.h"
 #include "sparse/kernels/block_sums.h"
+#include "spblas/cells.h"
 
 namespace ozr::sparse {
 
@@ -20,6 +21,13 @@ struct VectorProduct {
   T* y;
   bool with_dot = false;  // kernels then return their rows' share of x^H y
 
+  template <int bytes, bool apart>
+  void store(int64_t i, const spblas::Products<T, bytes, apart>& sum,
+             const typename spblas::Products<T, bytes, apart>::Factor& factor) const {
+    using C = spblas::Cells<T, bytes>;
+    const auto value = sum.total(factor);
+    C::store(y[i], beta == T(0) ? value : value + C::times(beta, C::load(y[i])));
+  }
   void store(int64_t i, T sum) const { y[i] = beta == T(0) ? alpha * sum : alpha * sum + beta * y[i]; }
 };
 
@@ -30,31 +38,39 @@ template <class E>
   asm volatile("prefetcht0 2048(%0)" : : "r"(now));
 }
 
+// Adds up entries times x.
+template <class T>
+using RowSum = spblas::Products<T, std::is_same_v<T, cdouble> ? 16 : 0, is_complex<T>>;
+
 // Block size 1, three arrays.
 template <class T, class I>
 [[gnu::always_inline]] inline Sum<T> multiply_rows(const Rows<T, I> a, Range rows, const VectorProduct<T> p) {
   const T* const x = p.x - a.base;
-  const auto term = [&](int64_t k) __attribute__((always_inline)) { return a.values[k] * x[a.col_index[k]]; };
+  const typename RowSum<T>::Factor factor(p.alpha, spblas::Conjugation<T>());
   Sum<T> dot = 0;
   if (rows.empty()) return dot;  // it may lie behind the last row, which has no start
   for (int64_t i = rows.first, k = a.first(i); i < rows.end(); ++i) {
     const int64_t end = a.end(i);
-    T even = 0, odd = 0;
+    RowSum<T> even, odd;
+    const auto add = [&](RowSum<T> & sum, int64_t at) __attribute__((always_inline)) {
+      sum.add(a.values[at], spblas::Conjugation<T>(), x[a.col_index[at]]);
+    };
     fetch_ahead(a.col_index + k);
     for (; k + 4 <= end; k += 4) {
       fetch_ahead(a.values + k);
-      even += term(k);
-      odd += term(k + 1);
-      even += term(k + 2);
-      odd += term(k + 3);
+      add(even, k);
+      add(odd, k + 1);
+      add(even, k + 2);
+      add(odd, k + 3);
     }
     if (k + 2 <= end) {
-      even += term(k);
-      odd += term(k + 1);
+      add(even, k);
+      add(odd, k + 1);
       k += 2;
     }
-    if (k < end) even += term(k++);
-    p.store(i, even + odd);
+    if (k < end) add(even, k++);
+    even.add(odd);
+    p.store(i, even, factor);
     if (p.with_dot) dot += Sum<T>(conjugate(p.x[i]) * p.y[i]);
   }
   return dot;
