@@ -174,6 +174,8 @@ template <int bytes, bool own, bool mirrored, bool whole, bool in_pieces, class 
   const T own_factor = plan.own_factor, mirrored_factor = plan.mirrored_factor, beta = plan.beta;
   const bool ones = !whole && Matrix::line_is_row && plan.ones;  // where lines are not rows, add_ones does it
   const int64_t order = a.order(), reach = own && mirrored ? order : INT64_MAX;
+  // Where an entry does one thing, the diagonal belongs to the triangle: a second test would be guessed wrong as well.
+  const int64_t closed = !(own && mirrored) && plan.stored_diagonal;
   for (int64_t line = lines.first; line < lines.end(); ++line) {
     const int64_t i = a.row(line);
     if (!Matrix::line_is_row && plan.square && i >= order) continue;
@@ -200,11 +202,11 @@ template <int bytes, bool own, bool mirrored, bool whole, bool in_pieces, class 
     };
     if constexpr (mirrored)
       for (int c = 0; c < cells; ++c) spread[c] = C::times(mirrored_factor, C::load(x(i, c * step)));
-    const Range triangle =
-        plan.side > 0 ? Range{0, i} : Range{i + 1, plan.side < 0 ? std::max<int64_t>(reach - i - 1, 0) : 0};
+    const int64_t after = plan.side < 0 ? std::max<int64_t>(reach - i - 1, 0) : 0;
+    const Range triangle = plan.side > 0 ? Range{0, i + closed} : Range{i + 1 - closed, after + closed};
     const auto entry = [&](int64_t j, const T& v) __attribute__((always_inline)) {
       const bool inside = whole || holds(triangle, j);
-      if (!inside && (i != j || !plan.stored_diagonal)) return;
+      if (!inside && (!(own && mirrored) || i != j || !plan.stored_diagonal)) return;
       if constexpr (own) {
         if constexpr (Width::most == 1) asm("");  // vectors only slow the sum down, as it must keep its order
         for (int c = 0; c < cells; ++c) products[c].add(v, plan.conjugate_own, x(j, c * step));
