@@ -170,32 +170,6 @@ void multiply_diagonals(Code code, const Diagonals<T>& a, T alpha, View<const T,
   });
 }
 
-// Some vectors where they lie.
-template <class T, int columns>
-struct ColumnsApart {
-  static constexpr int width = 1;
-  struct Value {
-    T of[columns];
-  };
-  int64_t ld;
-
-  Value load(const T* x) const {
-    Value value;
-    for (int c = 0; c < columns; ++c) value.of[c] = x[c * ld];
-    return value;
-  }
-  void store(T* y, const Value& value) const {
-    for (int c = 0; c < columns; ++c) y[c * ld] = value.of[c];
-  }
-  void subtract(Value& value, T factor, const T* x) const {
-    for (int c = 0; c < columns; ++c) value.of[c] -= factor * x[c * ld];
-  }
-  static Value divided(Value value, T by) {
-    for (T& v : value.of) v /= by;
-    return value;
-  }
-};
-
 // The diagonals of a triangle in the order of their use, transposed if the solve is. As a row waits for the one solved
 // before it, what near ones give is added last. The main diagonal closes the list.
 template <class T>
@@ -244,8 +218,7 @@ class Triangle {
   // registers.
   template <int columns>
   [[gnu::noinline]] void solve_apart(View<T, false> y) const {
-    if constexpr (columns == 1) solve(OneVector<T>(), y.data);
-    else solve(ColumnsApart<T, columns>{y.ld}, y.data);
+    solve(ColumnsApart<T, columns>{y.ld}, y.data);
   }
 
  private:

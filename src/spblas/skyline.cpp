@@ -104,14 +104,18 @@ class SkylineShare {
           for_tiles(end - begin, {0, width},
                     [=, by = step, column = c](int64_t i, int64_t k) { to(begin + i, column + k, from[i * by + k]); });
         };
+        const auto add = [=](int64_t i, int64_t k, T sum) { y(i, k) += sum; };
         if (plan.mirrored) {
           const int64_t own = std::max(first, rows_.first);
           give(first, own, [to = apart()](int64_t i, int64_t k, T sum) { to(i, k) += sum; });
-          give(own, piece.first, [=](int64_t i, int64_t k, T sum) { y(i, k) += sum; });
+          give(own, piece.first, add);
         }
-        const T beta = plan.beta;
-        if (beta == T(0)) give(piece.first, piece.end(), [=](int64_t i, int64_t k, T sum) { y(i, k) = sum; });
-        else give(piece.first, piece.end(), [=](int64_t i, int64_t k, T sum) { y(i, k) = beta * y(i, k) + sum; });
+        if (plan.beta != T(0)) {
+          scale(plan.beta, y, piece, {c, width});
+          give(piece.first, piece.end(), add);
+        } else {
+          give(piece.first, piece.end(), [=](int64_t i, int64_t k, T sum) { y(i, k) = sum; });
+        }
       }
     });
     // Whoever gives memory back finds it again in the next call: that must be this thread.
@@ -134,9 +138,8 @@ class SkylineShare {
   // short, few reach far enough to make a column long. Several vectors do so while that takes less time than copies.
   bool goes_directly(const Skyline<T>& a, Range piece, const Plan<T>& plan, int64_t columns) const {
     const int64_t work_of_entry = (plan.own + 2 * plan.mirrored) * columns * (is_complex<T> ? 5 : 2);
-    if (columns > 1 && a.stored() * work_of_entry >= 80 * a.lines()) return false;
+    if (columns > 1 && a.stored() * work_of_entry >= 80 * (a.lines() + 30)) return false;
     if (!plan.mirrored) return true;
-    if (columns > 2 && is_complex<T>) return false;
     const int64_t entries = a.before(piece.end()) - a.before(piece.first);
     return (rows_.first == 0 || piece.first - entries >= rows_.first) &&
            (sizeof(real_t<T>) == 8 || entries < 32 * most_rows);
@@ -183,7 +186,7 @@ void multiply_skyline(Code code, const Skyline<T>& a, T alpha, View<const T, fal
   if (columns < 1 || result.empty() || multiply_without_entries(code, a, alpha, x, beta, y, columns)) return;
   const Plan<T> plan(code, alpha, beta);
   const auto column_by_column = [&](Range rows) {
-    for (int64_t c = 0; c < columns; ++c) multiply_rows(plan, a, rows, 1, &x(0, c), &y(0, c));
+    for (int64_t c = 0; c < columns && !rows.empty(); ++c) multiply_rows(plan, a, rows, 1, &x(0, c), &y(0, c));
   };
   const int64_t threads = plan.mirrored ? threads_for_one_result(a, columns) : threads_for_lines(a, columns, 8000);
   const std::unique_ptr<SkylineShare<T>[]> shares(new (std::nothrow) SkylineShare<T>[threads]);
@@ -205,19 +208,25 @@ template <class T>
 void solve_skyline(Code code, const Skyline<T>& a, T alpha, View<const T, false> b, View<T, false> y, int64_t columns) {
   const bool transposed = code.op == 't' || code.op == 'c', ones = code.diagonal == 'u';
   const Conjugation<T> conjugate(code.op == 's' || code.op == 'c');
-  const auto solve_in_place = [&](int64_t width, T* data) {
-    const auto solve = [&]<bool spread, bool ones>() {
-      with_loops(a, width, [=]<class Loops>(Loops, const auto& rows_of) {
-        solve_rows<Loops, spread, ones>(conjugate, rows_of, data);
-      });
-    };
+  const auto choose = [=](auto solve) {
     if (transposed) ones ? solve.template operator()<true, true>() : solve.template operator()<true, false>();
     else ones ? solve.template operator()<false, true>() : solve.template operator()<false, false>();
   };
-  share_solves(code, a, alpha, b, y, columns, [&](Range mine) {
-    solve_together(alpha, b, y, a.order(), mine, least_together(a), solve_in_place, [&](int64_t left, auto to) {
-      for (int64_t c = 0; c < left; ++c) solve_in_place(1, &to(0, c));
+  const auto together = [&](int64_t width, T* data) {
+    with_columns<T>(width, [&](auto loops) {
+      choose([&]<bool spread, bool ones> { solve_rows<spread, ones>(loops, conjugate, a, data); });
     });
+  };
+  const auto one_by_one = [&](int64_t left, View<T, false> to) {
+    a.with_width([&](const auto& typed) {
+      // A function for each, or they crowd each other out of the registers.
+      choose([&]<bool spread, bool ones>() __attribute__((noinline)) {
+        for (int64_t c = 0; c < left; ++c) solve_rows<spread, ones>(ColumnsApart<T, 1>{}, conjugate, typed, &to(0, c));
+      });
+    });
+  };
+  share_solves(code, a, alpha, b, y, columns, [&](Range mine) {
+    solve_together(alpha, b, y, a.order(), mine, least_together(a), together, one_by_one);
   });
 }
 

@@ -21,7 +21,7 @@ class Skyline : public Shape {
         pntr_(pntr) {}
 
   int64_t lines() const { return order_; }
-  int64_t stored() const { return before(order_); }
+  int64_t stored() const { return only_diagonal_ ? order_ : before(order_); }
   Range cut(int64_t threads, int64_t rank) const {
     const auto row_at = [&](int64_t k) {
       return line_at_share(order_, k, threads, [&](int64_t row) { return before(row); });
@@ -122,21 +122,17 @@ template <int columns, bool own, bool mirrored, class T, class Index>
 
 // y := inverse(op(A)) * y. The plain triangle gathers what is known into the next row, the transposed one spreads each
 // new row over the rest.
-template <class Loops, bool spread, bool ones, class T, class Index>
-void solve_rows(const Conjugation<T> conjugate, const Skyline<T, Index> a, T* y) {
+template <bool spread, bool ones, class Loops, class T, class Index>
+void solve_rows(const Loops loops, const Conjugation<T> conjugate, const Skyline<T, Index> a, T* y) {
   for (int64_t step = 0; step < a.lines(); ++step) {
     const int64_t i = spread ? a.lines() - 1 - step : step;
     const auto row = a.row(i);
-    auto value = Loops::load(y + i * Loops::width);
-    T* const rest = y + row.first * Loops::width;
-    const auto entries = [&](const auto& factor) {
-      return Loops::template entries<!spread, spread>(row.count, {conjugate, conjugate}, row.values, rest, factor,
-                                                      rest);
-    };
-    if (!spread) value += -entries(value);
-    if (!ones) value = Loops::divided(value, conjugate(row.diagonal));
-    Loops::store(y + i * Loops::width, value);
-    if (spread) entries(-value);
+    auto value = loops.load(y + i * loops.width);
+    T* const rest = y + row.first * loops.width;
+    if (!spread) loops.gather(value, row.count, conjugate, row.values, rest);
+    if (!ones) value = loops.divided(value, conjugate(row.diagonal));
+    loops.store(y + i * loops.width, value);
+    if (spread) loops.spread(value, row.count, conjugate, row.values, rest);
   }
 }
 

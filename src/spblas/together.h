@@ -112,8 +112,6 @@ struct OneVector {
   static T load(const T* x) { return *x; }
   static void store(T* y, T value) { *y = value; }
   static T times(T factor, T value) { return factor * value; }
-  static void subtract(T& value, T factor, const T* x) { value -= factor * *x; }
-  static T divided(T value, T by) { return value / by; }
 
   template <bool own, bool mirrored>
   static T entries(int64_t n, Conjugations<T> signs, const T* values, const T* x, T factor, T* y) {
@@ -127,7 +125,6 @@ struct OneVector {
     return sum;
   }
 
- private:
   template <bool own, bool mirrored>
   [[gnu::noinline]] static T long_row(int64_t n, Conjugations<T> signs, const T* values, const T* x, T factor, T* y) {
     return with_vectors([=]<int bytes> {
@@ -137,6 +134,77 @@ struct OneVector {
       if (mirrored) add_scaled<bytes>(n, factor, signs.mirrored, values, y);
       return sum;
     });
+  }
+};
+
+// cells /= by
+template <class C, class T, int count>
+void divide(typename C::Cell (&cells)[count], T by) {
+  if constexpr (is_complex<T>) {
+    // Both parts of `by` are divided by the greater one first, so that nothing overflows on the way.
+    const bool is_real = std::abs(by.imag()) <= std::abs(by.real());
+    const real_t<T> greater = is_real ? by.real() : by.imag(), lesser = is_real ? by.imag() : by.real();
+    const real_t<T> ratio = lesser / greater, divisor = greater + lesser * ratio;
+    const auto factors = C::factor_of_conjugated(is_real ? T(1, -ratio) : T(ratio, -1), 1);
+    for (auto& cell : cells) cell = factors * cell / divisor;
+  } else {
+    for (auto& cell : cells) cell /= by;
+  }
+}
+
+// Some vectors where they lie, for solves with short rows.
+template <class T, int columns>
+struct ColumnsApart {
+  using C = Cells<T, is_complex<T> ? sizeof(T) : 0>;
+  static constexpr int width = 1;
+  struct Value {
+    typename C::Cell cell[columns];
+  };
+  int64_t ld;
+
+  Value load(const T* x) const {
+    Value value;
+    for (int c = 0; c < columns; ++c) value.cell[c] = C::load(x[c * ld]);
+    return value;
+  }
+  void store(T* y, const Value& value) const {
+    for (int c = 0; c < columns; ++c) C::store(y[c * ld], value.cell[c]);
+  }
+  void subtract(Value& value, T factor, const T* x) const {
+    for (int c = 0; c < columns; ++c) C::subtract(value.cell[c], factor, C::load(x[c * ld]));
+  }
+  static Value divided(Value value, T by) {
+    divide<C>(value.cell, by);
+    return value;
+  }
+  // value -= what the row gives with x
+  void gather(Value& value, int64_t n, Conjugation<T> conjugate, const T* values, const T* x) const {
+    if constexpr (columns == 1)
+      if (__builtin_expect(n >= 32, false)) {
+        const T sum = OneVector<T>::template long_row<true, false>(n, {conjugate, conjugate}, values, x, T(0), nullptr);
+        value.cell[0] -= C::load(sum);
+        return;
+      }
+    for (int64_t j = 0; j < n; ++j) {
+      asm("");  // vectors would take longer to begin
+      subtract(value, conjugate(values[j]), x + j);
+    }
+  }
+  // y -= what the row gives with the value
+  void spread(const Value& value, int64_t n, Conjugation<T> conjugate, const T* values, T* y) const {
+    if constexpr (columns == 1)
+      if (__builtin_expect(n >= 32, false)) {
+        T factor;
+        C::store(factor, -value.cell[0]);
+        OneVector<T>::template long_row<false, true>(n, {conjugate, conjugate}, values, nullptr, factor, y);
+        return;
+      }
+    for (int64_t j = 0; j < n; ++j) {
+      asm("");
+      Value result = load(y + j);
+      for (int c = 0; c < columns; ++c) C::subtract(result.cell[c], conjugate(values[j]), value.cell[c]);
+      store(y + j, result);
+    }
   }
 };
 
@@ -174,17 +242,14 @@ struct Vectors {
     for (int c = 0; c < cells; ++c) value.cell[c] -= C::times(factor, C::load(x[c * C::elements]));
   }
   static Value divided(Value value, T by) {
-    if constexpr (is_complex<T>) {
-      // Both parts of `by` are divided by the greater one first, so that nothing overflows on the way.
-      const bool is_real = std::abs(by.imag()) <= std::abs(by.real());
-      const real_t<T> greater = is_real ? by.real() : by.imag(), lesser = is_real ? by.imag() : by.real();
-      const real_t<T> ratio = lesser / greater, divisor = greater + lesser * ratio;
-      const auto factors = C::factor_of_conjugated(is_real ? T(1, -ratio) : T(ratio, -1), 1);
-      for (auto& cell : value.cell) cell = factors * cell / divisor;
-    } else {
-      for (auto& cell : value.cell) cell /= by;
-    }
+    divide<C>(value.cell, by);
     return value;
+  }
+  static void gather(Value& value, int64_t n, Conjugation<T> conjugate, const T* values, const T* x) {
+    value += -entries<true, false>(n, {conjugate, conjugate}, values, x, value, nullptr);
+  }
+  static void spread(const Value& value, int64_t n, Conjugation<T> conjugate, const T* values, T* y) {
+    entries<false, true>(n, {conjugate, conjugate}, values, y, -value, y);
   }
 
   template <bool own, bool mirrored>
