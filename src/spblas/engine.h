@@ -444,11 +444,19 @@ void for_elements(Range rows, Range columns, F f) {
     for (int64_t i = inner.first; i < inner.end(); ++i) by_rows ? f(o, i) : f(i, o);
 }
 
-// The same for two matrices, one by columns and one by rows: a few rows at a time, so that both stay near.
+// The same for two matrices, one by columns and one by rows: a few rows at a time, so that both stay near, and some
+// columns together, or the loop would take longer than the copies.
 template <class F>
 void for_tiles(int64_t rows, Range columns, F f) {
   constexpr int64_t tile = 64;
-  for (int64_t i = 0; i < rows; i += tile) for_elements<false>({i, std::min(tile, rows - i)}, columns, f);
+  for (int64_t first = 0; first < rows; first += tile) {
+    const int64_t end = std::min(first + tile, rows);
+    int64_t c = columns.first;
+    for (; c + 4 <= columns.end(); c += 4)
+      for (int64_t i = first; i < end; ++i) f(i, c), f(i, c + 1), f(i, c + 2), f(i, c + 3);
+    for (; c < columns.end(); ++c)
+      for (int64_t i = first; i < end; ++i) f(i, c);
+  }
 }
 
 template <class T, bool by_rows>
