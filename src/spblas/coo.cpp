@@ -33,11 +33,10 @@ bool is_mirrored(Code code) { return code.type == 's' || code.type == 'h' || cod
 bool gains_by_rows(Code code, bool by_rows, int64_t m, int64_t columns, int64_t k, int64_t entries, int64_t element) {
   if (code.type == 'g') return by_rows && columns > (code.op == 'n' ? 1 : 8);
   if (!code.type || code.identity() || m != k) return false;
-  const bool short_rows = entries < 3 * m;
-  if (!is_mirrored(code)) return by_rows && columns > (short_rows ? 4 : 2);
-  if (entries >= 20000 && ozr_serv_get_max_threads() > 1) return true;  // a team shares rows better
-  const bool quick_apart = columns == 1 || (!by_rows && columns < 8 && columns * element < 64);
-  return quick_apart ? entries >= 10 * m : columns > 2 || !short_rows;
+  if (!is_mirrored(code)) return by_rows && columns > 4;
+  const bool is_small = entries < 20000 || ozr_serv_get_max_threads() == 1;  // a team shares rows better
+  const bool few_columns = columns < 8 && columns * element < 64;
+  return !is_small || !few_columns || entries >= 10 * m;
 }
 
 // Sorting takes one thread as long as reaching for some cache lines of the dense matrices with each entry.

@@ -318,9 +318,9 @@ void product_transposed(const Plan<T>& plan, const Matrix& a, Range lines, Width
 // plan.beta is not looked at.
 template <bool apart, class T, class Matrix, class Width, class X, class Y>
 void product(const Plan<T>& plan, const Matrix& a, Range lines, Width width, X x, const Y& y) {
-  if constexpr (!Matrix::line_is_row && !X::rows_together) return a.add_columns(plan, lines, width, x, y);
   if constexpr (!Matrix::line_is_row && !Width::fixed)
     if (width == 1) return a.add_columns(plan, lines, Columns<1>(), x, y);
+  if constexpr (!Matrix::line_is_row && !fills_lines<X, Width>()) return a.add_columns(plan, lines, width, x, y);
   if (plan.whole) {  // testing each entry would cost up to a quarter
     if constexpr (apart) return run_loop<true, false, true>(plan, a, lines, width, x, y);
     else return product_transposed(plan, a, lines, width, x, y);
@@ -401,7 +401,8 @@ template <bool apart, class T, class Matrix, bool by_rows, class Y>
 void product_columns(const Plan<T>& plan, const Matrix& a, Range lines, Range columns, View<const T, by_rows> x, Y y) {
   constexpr bool full_lines = apart && by_rows;
   constexpr int64_t line = line_columns<T>;
-  constexpr int64_t tile = by_rows ? 32 : std::min<int64_t>(8192, BusyRows<T>::piece);
+  constexpr int64_t rows = Matrix::line_is_row ? 32 : 512;  // a triple is a line of its own
+  constexpr int64_t tile = by_rows ? rows : std::min<int64_t>(8192, BusyRows<T>::piece);
   // But entries that lie anywhere need the few columns of x in the cache, for all lines.
   if constexpr (!by_rows)
     if (columns.count > 4 && lines.count > 4 * tile && !stays_near(a, lines, 4 * tile))
