@@ -15,6 +15,7 @@ namespace ozr::spblas {
 class Shape {
  public:
   static constexpr bool dense_by_rows = true;  // dense operands may also lie by rows
+  static constexpr int64_t few_columns = 2;    // a product is quickest with so many where they lie
 
   Shape(Code code, int64_t rows, int64_t columns)
       : rows_(std::max<int64_t>(rows, 0)),

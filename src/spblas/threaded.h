@@ -206,8 +206,7 @@ bool product_shared(const Plan<T>& plan, const Matrix& a, View<const T, by_rows>
 template <bool apart, class T, class Matrix>
 bool product_by_rows(Plan<T> plan, const Matrix& a, Range columns, View<const T, false> x, int64_t x_rows,
                      View<T, false> y, int64_t y_rows) {
-  constexpr int64_t few = Matrix::line_is_row ? 2 : 7;  // triples have loops for columns where they lie
-  if (columns.count <= few || a.stored() <= 3 * std::max(x_rows, y_rows)) return false;
+  if (columns.count <= Matrix::few_columns || a.stored() <= 3 * std::max(x_rows, y_rows)) return false;
   const int64_t ld = std::min<int64_t>(columns.count, 2 * line_columns<T>);
   const WorkArray<T> x_copy(x_rows * ld), y_copy(y_rows * ld);
   if (!x_copy || !y_copy) return false;

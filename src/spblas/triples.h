@@ -17,6 +17,7 @@ template <class T, class I>
 class Triples : public Shape {
  public:
   static constexpr bool line_is_row = false;
+  static constexpr int64_t few_columns = sizeof(T) == 16 ? 3 : 7;  // four of 16 bytes fill a cache line by rows
 
   Triples(Code code, int64_t rows, int64_t columns, int base, const T* val, const I* rowind, const I* colind,
           const I* nnz)
