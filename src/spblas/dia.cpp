@@ -84,15 +84,18 @@ void add_parts(const Plan<T>& plan, const Diagonals<T>& a, bool own, Range rows,
   });
 }
 
-// y := factor * sum
-template <int bytes, class T>
-void put_scaled(int64_t n, T factor, const T* sum, T* y) {
+// y := factor*sum + beta*y, or without y, which may then hold anything.
+template <int bytes, bool with_y, class T>
+void put_scaled(int64_t n, T factor, const T* sum, T beta, T* y) {
   using C = Cells<T, bytes>;
-  const auto factors = C::factor_of_conjugated(factor, 1);
-  for (; n >= C::elements; n -= C::elements, sum += C::elements, y += C::elements)
-    C::store(*y, factors * C::load(*sum));
-  if constexpr (bytes > 16) return put_scaled<bytes / 2>(n, factor, sum, y);
-  for (int64_t i = 0; i < n; ++i) y[i] = factor * sum[i];
+  const auto factors = C::factor_of_conjugated(factor, 1), betas = C::factor_of_conjugated(beta, 1);
+  for (; n >= C::elements; n -= C::elements, sum += C::elements, y += C::elements) {
+    auto result = factors * C::load(*sum);
+    if (with_y) result += betas * C::load(*y);
+    C::store(*y, result);
+  }
+  if constexpr (bytes > 16) return put_scaled<bytes / 2, with_y>(n, factor, sum, beta, y);
+  for (int64_t i = 0; i < n; ++i) y[i] = factor * sum[i] + (with_y ? beta * y[i] : T(0));
 }
 
 // Y := alpha*op(A)*X + beta*Y, for at most a tile of its rows, and half of one with more than 4 columns.
@@ -108,11 +111,10 @@ void multiply_rows(const Plan<T>& plan, const Diagonals<T>& a, Range rows, View<
       const Signs<T> signs{sign, sign * (own ? plan.conjugate_own : plan.conjugate_mirrored).sign};
       add_parts<bytes, columns>(plan, a, own, rows, signs, x, sum);
     }
-    if (plan.beta != T(0)) scale(plan.beta, y, rows, {0, columns});
     for (int c = 0; c < columns; ++c) {
       T* const to = &y(rows.first, c);
-      if (plan.beta == T(0)) put_scaled<bytes>(rows.count, plan.own_factor, &sum(0, c), to);
-      else add_scaled<bytes>(rows.count, plan.own_factor, Conjugation<T>(), &sum(0, c), to);
+      if (plan.beta == T(0)) put_scaled<bytes, false>(rows.count, plan.own_factor, &sum(0, c), plan.beta, to);
+      else put_scaled<bytes, true>(rows.count, plan.own_factor, &sum(0, c), plan.beta, to);
       if (plan.ones)
         for (int64_t i = rows.first; i < std::min(rows.end(), a.order()); ++i) y(i, c) += plan.own_factor * x(i, c);
     }

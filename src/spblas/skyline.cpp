@@ -217,16 +217,21 @@ void solve_skyline(Code code, const Skyline<T>& a, T alpha, View<const T, false>
       choose([&]<bool spread, bool ones> { solve_rows<spread, ones>(loops, conjugate, a, data); });
     });
   };
-  const auto one_by_one = [&](int64_t left, View<T, false> to) {
+  const auto solve_apart = [&]<int width>(View<T, false> to) {
     a.with_width([&](const auto& typed) {
       // A function for each, or they crowd each other out of the registers.
       choose([&]<bool spread, bool ones>() __attribute__((noinline)) {
-        for (int64_t c = 0; c < left; ++c) solve_rows<spread, ones>(ColumnsApart<T, 1>{}, conjugate, typed, &to(0, c));
+        solve_rows<spread, ones>(ColumnsApart<T, width>{to.ld}, conjugate, typed, to.data);
       });
     });
   };
+  const bool pairs = a.stored() < 32 * a.lines();  // longer rows have neighbouring entries enough to fill a vector
+  const auto apart = [&](int64_t left, View<T, false> to) {
+    if (left == 2 && pairs) return solve_apart.template operator()<2>(to);
+    for (int64_t c = 0; c < left; ++c) solve_apart.template operator()<1>(to.from_column(c));
+  };
   share_solves(code, a, alpha, b, y, columns, [&](Range mine) {
-    solve_together(alpha, b, y, a.order(), mine, least_together(a), together, one_by_one);
+    solve_together(alpha, b, y, a.order(), mine, std::max(least_together(a), int64_t{3}), together, apart);
   });
 }
 
