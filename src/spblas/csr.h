@@ -31,7 +31,10 @@ class Csr : public Shape {
     // Short rows leave the processor too little room to run ahead of memory by itself.
     __builtin_prefetch(val_ + end + ahead);
     __builtin_prefetch(indx_ + end + ahead);
-    for (int64_t p = pntrb_[line]; p < end; ++p) f(indx_[p] - base_, val_[p]);
+    for (int64_t p = pntrb_[line]; p < end; ++p) {
+      if constexpr (sizeof(T) == 4) asm("" : "+r"(p));  // one index to count up, not a pointer for each array
+      f(indx_[p] - base_, val_[p]);
+    }
   }
 
   // Two at a time: a loop of many instructions depends less on where it lies in memory.
