@@ -220,7 +220,7 @@ class Triangle {
   // registers.
   template <int columns>
   [[gnu::noinline]] void solve_apart(View<T, false> y) const {
-    solve(ColumnsApart<T, columns>{y.ld}, y.data);
+    solve(ColumnsApart<T, columns>{y.ld, y.ld}, y.data);
   }
 
  private:

@@ -40,8 +40,8 @@ void with_parts(const Plan<T>& plan, F f) {
 template <class T>
 void multiply_rows(const Plan<T>& plan, const Skyline<T>& a, Range rows, int64_t columns, const T* x, T* y) {
   with_parts(plan, [&]<bool own, bool mirrored> {
-    with_loops(a, columns, [=]<class Loops>(Loops, const auto& rows_of) {
-      multiply_rows<Loops, own, mirrored>(plan, rows_of, rows, x, y);
+    with_loops(a, columns, [=](auto loops, const auto& rows_of) {
+      multiply_rows<own, mirrored>(loops, plan, rows_of, rows, x, y);
     });
   });
 }
@@ -55,7 +55,7 @@ void multiply_directly(const Plan<T>& plan, const Skyline<T>& a, Range rows, Vie
     for (; c + together <= columns; c += together)
       with_parts(plan, [&]<bool own, bool mirrored> {
         a.with_width([&](const auto& typed) {
-          multiply_short_rows<together, own, mirrored>(plan, typed, rows, x.from_column(c), y.from_column(c));
+          multiply_apart<together, own, mirrored>(plan, typed, rows, x.from_column(c), y.from_column(c));
         });
       });
   };
@@ -221,7 +221,7 @@ void solve_skyline(Code code, const Skyline<T>& a, T alpha, View<const T, false>
     a.with_width([&](const auto& typed) {
       // A function for each, or they crowd each other out of the registers.
       choose([&]<bool spread, bool ones>() __attribute__((noinline)) {
-        solve_rows<spread, ones>(ColumnsApart<T, width>{to.ld}, conjugate, typed, to.data);
+        solve_rows<spread, ones>(ColumnsApart<T, width>{to.ld, to.ld}, conjugate, typed, to.data);
       });
     });
   };

@@ -74,50 +74,29 @@ class Skyline : public Shape {
 };
 
 // y += alpha * (what these rows give). Row i of both operands lies at i * width.
-template <class Loops, bool own, bool mirrored, class T, class Index>
-void multiply_rows(const Plan<T> plan, const Skyline<T, Index> a, Range rows, const T* x, T* y) {
+template <bool own, bool mirrored, class Loops, class T, class Index>
+void multiply_rows(const Loops loops, const Plan<T> plan, const Skyline<T, Index> a, Range rows, const T* x, T* y) {
   for (int64_t i = rows.first, start, end = a.before(i); i < rows.end(); ++i) {
     start = end;
     end = a.before(i + 1);
     const auto row = a.row(i, start, end);
-    const auto value = Loops::load(x + i * Loops::width);
+    const auto value = loops.load(x + i * loops.width);
     const T diagonal = plan.ones ? T(1) : plan.stored_diagonal ? plan.conjugate_own(row.diagonal) : T(0);
-    const int64_t first = row.first * Loops::width;
-    auto sum = Loops::times(diagonal, value);
+    const int64_t first = row.first * loops.width;
+    auto sum = loops.times(diagonal, value);
     if (__builtin_expect(diagonal == T(0), false)) sum = {};  // x may be infinite where no diagonal is stored
-    sum += Loops::template entries<own, mirrored>(row.count, {plan.conjugate_own, plan.conjugate_mirrored}, row.values,
-                                                  x + first, Loops::times(plan.mirrored_factor, value), y + first);
-    auto result = Loops::load(y + i * Loops::width);
-    result += Loops::times(plan.own_factor, sum);
-    Loops::store(y + i * Loops::width, result);
+    sum =
+        loops.template entries<own, mirrored>(sum, row.count, {plan.conjugate_own, plan.conjugate_mirrored}, row.values,
+                                              x + first, loops.times(plan.mirrored_factor, value), y + first);
+    loops.add(y + i * loops.width, loops.times(plan.own_factor, sum));
   }
 }
 
-// The same for some columns where they lie: copies of them would take longer than short rows do.
+// The same for some columns where they lie. A function of its own, or the widths crowd each other out of the registers.
 template <int columns, bool own, bool mirrored, class T, class Index>
-[[gnu::noinline]] void multiply_short_rows(const Plan<T> plan, const Skyline<T, Index> a, Range rows,
-                                           View<const T, false> x, View<T, false> y) {
-  using C = Cells<T, is_complex<T> ? sizeof(T) : 0>;
-  for (int64_t i = rows.first, start, end = a.before(i); i < rows.end(); ++i) {
-    start = end;
-    end = a.before(i + 1);
-    const auto row = a.row(i, start, end);
-    const T diagonal = plan.ones ? T(1) : plan.stored_diagonal ? plan.conjugate_own(row.diagonal) : T(0);
-    typename C::Cell sum[columns], spread[columns];
-    for (int c = 0; c < columns; ++c) {
-      sum[c] = diagonal == T(0) ? typename C::Cell{} : C::times(diagonal, C::load(x(i, c)));
-      if (mirrored) spread[c] = C::times(plan.mirrored_factor, C::load(x(i, c)));
-    }
-    for (int64_t j = 0; j < row.count; ++j) {
-      asm("");  // vectors would take longer to begin
-      const T own_value = plan.conjugate_own(row.values[j]), value = plan.conjugate_mirrored(row.values[j]);
-      for (int c = 0; c < columns; ++c) {
-        if (own) sum[c] += C::times(own_value, C::load(x(row.first + j, c)));
-        if (mirrored) C::store(y(row.first + j, c), C::load(y(row.first + j, c)) + C::times(value, spread[c]));
-      }
-    }
-    for (int c = 0; c < columns; ++c) C::store(y(i, c), C::load(y(i, c)) + C::times(plan.own_factor, sum[c]));
-  }
+[[gnu::noinline]] void multiply_apart(const Plan<T> plan, const Skyline<T, Index> a, Range rows, View<const T, false> x,
+                                      View<T, false> y) {
+  multiply_rows<own, mirrored>(ColumnsApart<T, columns>{x.ld, y.ld}, plan, a, rows, x.data, y.data);
 }
 
 // y := inverse(op(A)) * y. The plain triangle gathers what is known into the next row, the transposed one spreads each

@@ -62,7 +62,7 @@ void solve_together(T alpha, View<const T, false> b, View<T, false> y, int64_t r
   }
 }
 
-// What entries do in a product: v*x(j) is summed up if `own`, y(j) += v*factor if `mirrored`.
+// What entries do in a product: v*x(j) is added to the sum if `own`, y(j) += v*factor if `mirrored`.
 template <class T>
 struct Conjugations {
   Conjugation<T> own, mirrored;
@@ -110,13 +110,12 @@ struct OneVector {
   static constexpr int width = 1;
 
   static T load(const T* x) { return *x; }
-  static void store(T* y, T value) { *y = value; }
+  static void add(T* y, T value) { *y += value; }
   static T times(T factor, T value) { return factor * value; }
 
   template <bool own, bool mirrored>
-  static T entries(int64_t n, Conjugations<T> signs, const T* values, const T* x, T factor, T* y) {
-    if (__builtin_expect(n >= 32, false)) return long_row<own, mirrored>(n, signs, values, x, factor, y);
-    T sum = 0;
+  static T entries(T sum, int64_t n, Conjugations<T> signs, const T* values, const T* x, T factor, T* y) {
+    if (__builtin_expect(n >= 32, false)) return sum + long_row<own, mirrored>(n, signs, values, x, factor, y);
     for (int64_t j = 0; j < n; ++j) {
       asm("");  // vectors would take longer to begin
       if (own) sum += signs.own(values[j]) * x[j];
@@ -152,26 +151,48 @@ void divide(typename C::Cell (&cells)[count], T by) {
   }
 }
 
-// Some vectors where they lie, for solves with short rows.
+// Some vectors where they lie: copies of them would take longer than short rows do.
 template <class T, int columns>
 struct ColumnsApart {
   using C = Cells<T, is_complex<T> ? sizeof(T) : 0>;
   static constexpr int width = 1;
   struct Value {
     typename C::Cell cell[columns];
+    Value& operator+=(const Value& other) {
+      for (int c = 0; c < columns; ++c) cell[c] += other.cell[c];
+      return *this;
+    }
   };
-  int64_t ld;
+  int64_t x_ld, y_ld;
 
   Value load(const T* x) const {
     Value value;
-    for (int c = 0; c < columns; ++c) value.cell[c] = C::load(x[c * ld]);
+    for (int c = 0; c < columns; ++c) value.cell[c] = C::load(x[c * x_ld]);
     return value;
   }
   void store(T* y, const Value& value) const {
-    for (int c = 0; c < columns; ++c) C::store(y[c * ld], value.cell[c]);
+    for (int c = 0; c < columns; ++c) C::store(y[c * y_ld], value.cell[c]);
   }
+  void add(T* y, const Value& value) const {
+    for (int c = 0; c < columns; ++c) C::store(y[c * y_ld], C::load(y[c * y_ld]) + value.cell[c]);
+  }
+  static Value times(T factor, Value value) {
+    for (auto& cell : value.cell) cell = C::times(factor, cell);
+    return value;
+  }
+  template <bool own, bool mirrored>
+  Value entries(Value sum, int64_t n, Conjugations<T> signs, const T* values, const T* x, const Value& factor,
+                T* y) const {
+    for (int64_t j = 0; j < n; ++j) {
+      asm("");  // vectors would take longer to begin
+      if (own) sum += times(signs.own(values[j]), load(x + j));
+      if (mirrored) add(y + j, times(signs.mirrored(values[j]), factor));
+    }
+    return sum;
+  }
+
   void subtract(Value& value, T factor, const T* x) const {
-    for (int c = 0; c < columns; ++c) C::subtract(value.cell[c], factor, C::load(x[c * ld]));
+    for (int c = 0; c < columns; ++c) C::subtract(value.cell[c], factor, C::load(x[c * x_ld]));
   }
   static Value divided(Value value, T by) {
     divide<C>(value.cell, by);
@@ -234,6 +255,10 @@ struct Vectors {
   static void store(T* y, const Value& value) {
     for (int c = 0; c < cells; ++c) C::store(y[c * C::elements], value.cell[c]);
   }
+  static void add(T* y, const Value& value) {
+    Value result = load(y);
+    store(y, result += value);
+  }
   static Value times(T factor, Value value) {
     for (int c = 0; c < cells; ++c) value.cell[c] = C::times(factor, value.cell[c]);
     return value;
@@ -246,15 +271,16 @@ struct Vectors {
     return value;
   }
   static void gather(Value& value, int64_t n, Conjugation<T> conjugate, const T* values, const T* x) {
-    value += -entries<true, false>(n, {conjugate, conjugate}, values, x, value, nullptr);
+    value += -entries<true, false>({}, n, {conjugate, conjugate}, values, x, value, nullptr);
   }
   static void spread(const Value& value, int64_t n, Conjugation<T> conjugate, const T* values, T* y) {
-    entries<false, true>(n, {conjugate, conjugate}, values, y, -value, y);
+    entries<false, true>({}, n, {conjugate, conjugate}, values, y, -value, y);
   }
 
   template <bool own, bool mirrored>
-  static Value entries(int64_t n, Conjugations<T> signs, const T* values, const T* x, const Value& factor, T* y) {
-    Value sum{}, second{};  // or each entry would wait for the sum of the last one
+  static Value entries(Value sum, int64_t n, Conjugations<T> signs, const T* values, const T* x, const Value& factor,
+                       T* y) {
+    Value second{};  // or each entry would wait for the sum of the last one
     int64_t j = 0;
     if (!mirrored)
       for (; j + 2 <= n; j += 2) {
@@ -264,11 +290,7 @@ struct Vectors {
     sum += second;
     for (; j < n; ++j) {
       if (own) sum += times(signs.own(values[j]), load(x + j * width));
-      if (mirrored) {
-        Value result = load(y + j * width);
-        result += times(signs.mirrored(values[j]), factor);
-        store(y + j * width, result);
-      }
+      if (mirrored) add(y + j * width, times(signs.mirrored(values[j]), factor));
     }
     return sum;
   }
