@@ -609,29 +609,26 @@ template <class T, class Matrix>
   return diagonal;
 }
 
-// Whether the processor can't foresee where rows cross the diagonal: it is neither as far from the start of a row nor
-// as far from its end as in the row before. A few of them tell. What few entries do is learned all the same.
+// Whether rows have their entries in no order, so that the processor can't foresee which of them lie in a triangle. A
+// few rows tell. What few entries do is learned all the same.
 template <class Matrix>
-bool crosses_anywhere(const Matrix& a) {
+bool in_no_order(const Matrix& a) {
   constexpr int64_t samples = 16, learned = 50000;
   if (a.stored() < learned || a.lines() <= samples) return false;
-  int64_t anywhere = 0;
+  int64_t mixed = 0, sorted = 0;
   for (int64_t s = 0; s < samples; ++s) {
-    int64_t before[2] = {}, after[2] = {};
-    for (int next = 0; next < 2; ++next) {
-      const int64_t i = s * (a.lines() - 1) / samples + next;
-      a.entries(i, [&](int64_t j, auto) {
-        ++after[next];
-        if (j == i) before[next] += std::exchange(after[next], 0);
-      });
-    }
-    anywhere += before[0] != before[1] && after[0] != after[1];
+    int64_t rises = 0, falls = 0, last = -1;
+    a.entries(s * (a.lines() - 1) / samples, [&](int64_t j, auto) {
+      if (last >= 0) ++(j > last ? rises : falls);
+      last = j;
+    });
+    if (rises + falls > 1) ++(rises && falls ? mixed : sorted);
   }
-  return 4 * anywhere > samples;
+  return mixed > sorted;
 }
 
-// The same for one vector where rows cross the diagonal anywhere. A wrong guess at each row would cost more than the
-// row, so no branch depends on it: what doesn't count meets a zero.
+// The same for one vector where rows are in no order. Wrong guesses would cost more than the sums, so no branch depends
+// on it: what doesn't count meets a zero.
 template <class T, class Matrix>
 [[gnu::noinline]] void solve_uneven(Code code, const Matrix a, T* y) {
   const bool forward = code.triangle == 'l', ones = code.diagonal == 'u';
@@ -774,7 +771,7 @@ void solve_columns(Code code, const Matrix& a, Range columns, View<T, by_rows> y
     }
   }
   if constexpr (!by_rows && !KnowsSides<Matrix, T>)
-    if (!spread && columns.count == 1 && crosses_anywhere(a)) return solve_uneven(code, a, &y(0, columns.first));
+    if (!spread && columns.count == 1 && in_no_order(a)) return solve_uneven(code, a, &y(0, columns.first));
   for_fixed_blocks<T, by_rows>(columns, [&]<int count>(int64_t c, Columns<count> width) {
     if (spread) return solve_loop<true, T>(code, a, width, y.from_column(c));
     constexpr int sums = std::min(count, 16);  // more of them would leave the registers

@@ -273,7 +273,7 @@ template <class T, class Matrix>
 bool worth_copying_by_rows(Code code, const Matrix& a, int64_t columns) {
   if (columns <= 4 || code.type == 'd') return false;
   if (!is_complex<T>) return columns >= 16 || a.stored() > 2 * a.order();
-  return ((code.op == 't' || code.op == 'c') && a.stored() > 3 * a.order()) || crosses_anywhere(a);
+  return ((code.op == 't' || code.op == 'c') && a.stored() > 3 * a.order()) || in_no_order(a);
 }
 
 // Y := inverse(op(A)) * alpha*B through a copy by rows, some columns at a time: an entry then meets them all in a
