@@ -51,6 +51,11 @@ template <class T, class I>
   if (rows.empty()) return dot;  // it may lie behind the last row, which has no start
   for (int64_t i = rows.first, k = a.first(i); i < rows.end(); ++i) {
     const int64_t end = a.end(i);
+    if (k >= end) {
+      p.store(i, T(0));
+      if (p.with_dot) dot += Sum<T>(conjugate(p.x[i]) * p.y[i]);
+      continue;
+    }
     RowSum<T> even, odd;
     const auto add = [&](RowSum<T> & sum, int64_t at) __attribute__((always_inline)) {
       sum.add(a.values[at], spblas::Conjugation<T>(), x[a.col_index[at]]);
@@ -63,12 +68,13 @@ template <class T, class I>
       add(even, k + 2);
       add(odd, k + 3);
     }
-    if (k + 2 <= end) {
+    // Rows are of any length: without these hints the compiler takes what is left over for rare, and puts it far away.
+    if (__builtin_expect_with_probability(k + 2 <= end, true, 0.5)) {
       add(even, k);
       add(odd, k + 1);
       k += 2;
     }
-    if (k < end) add(even, k++);
+    if (__builtin_expect_with_probability(k < end, true, 0.5)) add(even, k++);
     even.add(odd);
     p.store(i, even, factor);
     if (p.with_dot) dot += Sum<T>(conjugate(p.x[i]) * p.y[i]);

@@ -126,7 +126,7 @@ Sum<T> multiply_slices(const SliceArrays<T, I> a, const Rows<T, I>& pattern, Ran
     if (layout == SliceLayout::dia && a.start[s] < a.start[s + 1])
       inside = inside && a.columns[a.start[s]] >= 0 && a.columns[a.start[s + 1] - 1] <= last_column;
     T sums[slice_height];
-    const bool empty = a.start[s] == a.start[s + 1];
+    const bool empty = layout == SliceLayout::dia && a.start[s] == a.start[s + 1];
     if (empty) std::fill_n(sums, slice_height, T(0));
     if (!inside || (!empty && !sum_slice<bytes, layout>(a, s, p.x, sums))) [[unlikely]] {
       for (int r = 0; r < std::min<int64_t>(slice_height, height - top); ++r) {

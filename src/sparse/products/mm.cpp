@@ -117,12 +117,12 @@ bool suits_classic_run(const Rows<T, I>& a, const Means<T, I>& means, const Call
 
 // The default procedure multiplies with a symmetric matrix through its half. Where the rows of `a`, the matrix made
 // whole, are short and uneven, it is often quicker with one thread. And with a transpose it only touches the rows of Y
-// that have entries, if beta is 1.
+// that have entries, after it has scaled Y if beta is not 1.
 template <class T, class I>
 bool suits_default(const Rows<T, I>& a, const Means<T, I>& means, const Call<T>& call) {
   if (a.block_size > 1 || ozr_serv_get_max_threads() > 1) return false;
   if (call.descriptor.type == OZR_SPARSE_GENERAL)
-    return call.op != OZR_SPARSE_PLAIN && call.beta == T(1) && 2 * span(a) < a.rows;
+    return call.op != OZR_SPARSE_PLAIN && (call.beta == T(1) ? 2 : 4) * span(a) < a.rows;
   return means.uneven && span(a) < 7 * a.rows && !call.by_rows() && call.columns <= 2;
 }
 
