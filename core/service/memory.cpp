@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
+#include <bit>
 #include <cstdlib>
 #include <cstring>
 #include <limits>
@@ -34,8 +35,9 @@ void* take_from_system(size_t bytes, size_t alignment) {
   void* base = std::malloc(bytes + extra);
   if (!base) return nullptr;
   if (bytes >= worth_large_pages) ozr::platform::prefer_large_pages(base, bytes + extra);
-  const uintptr_t first = reinterpret_cast<uintptr_t>(base) + sizeof(Record);
-  void* block = reinterpret_cast<void*>((first + alignment - 1) / alignment * alignment);
+  const uintptr_t end = reinterpret_cast<uintptr_t>(base) + extra - 1;
+  const uintptr_t over = std::has_single_bit(alignment) ? end & (alignment - 1) : end % alignment;  // sparing a division
+  void* block = reinterpret_cast<void*>(end - over);
   record_of(block) = {base, bytes, alignment};
   return block;
 }

@@ -81,7 +81,10 @@ auto with_element(const Call<I>& call, Body body) {
 
 // Word 0 of a handle; word 1 points to its record.
 struct HandleBase : Allocated {
+  explicit HandleBase(size_t index_bytes) : index_bytes(index_bytes) {}
   virtual ~HandleBase() = default;
+
+  const size_t index_bytes;  // of the entry that made it
 };
 
 // Both give an ozr_solver_error.
@@ -89,6 +92,7 @@ template <class I>
 struct Handle : HandleBase {
   SolverData<I> data;
 
+  Handle() : HandleBase(sizeof(I)) {}
   virtual int analyse(const Call<I>& call) = 0;
   // Whichever of the two the call asks for.
   virtual int factor_and_solve(const Call<I>& call) = 0;

@@ -15,8 +15,9 @@ int run(const EntryArguments<I>& arguments) {
   }
   if (!call.factors && !call.solves) return OZR_SOLVER_SUCCESS;
   if (!call.handle[0]) return OZR_SOLVER_NOT_READY;
-  auto* const held = dynamic_cast<Handle<I>*>(static_cast<HandleBase*>(call.handle[0]));
-  return held ? held->factor_and_solve(call) : OZR_SOLVER_BAD_INPUT;
+  auto* const held = static_cast<HandleBase*>(call.handle[0]);
+  if (held->index_bytes != sizeof(I)) return OZR_SOLVER_BAD_INPUT;
+  return static_cast<Handle<I>*>(held)->factor_and_solve(call);
 }
 
 }  // namespace
