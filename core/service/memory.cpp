@@ -36,7 +36,8 @@ void* take_from_system(size_t bytes, size_t alignment) {
   if (!base) return nullptr;
   if (bytes >= worth_large_pages) ozr::platform::prefer_large_pages(base, bytes + extra);
   const uintptr_t end = reinterpret_cast<uintptr_t>(base) + extra - 1;
-  const uintptr_t over = std::has_single_bit(alignment) ? end & (alignment - 1) : end % alignment;  // sparing a division
+  // A division would take as long as the rest.
+  const uintptr_t over = std::has_single_bit(alignment) ? end & (alignment - 1) : end % alignment;
   void* block = reinterpret_cast<void*>(end - over);
   record_of(block) = {base, bytes, alignment};
   return block;
