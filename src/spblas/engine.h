@@ -204,7 +204,7 @@ template <int bytes, bool own, bool mirrored, bool whole, bool in_pieces, class 
       for (int c = 0; c < cells; ++c) spread[c] = C::times(mirrored_factor, C::load(x(i, c * step)));
     const int64_t after = plan.side < 0 ? std::max<int64_t>(reach - i - 1, 0) : 0;
     const Range triangle = plan.side > 0 ? Range{0, i + closed} : Range{i + 1 - closed, after + closed};
-    const auto entry = [&](int64_t j, const T& v) __attribute__((always_inline)) {
+    const auto entry = [&](int64_t j, std::conditional_t<apart, const T&, T> v) __attribute__((always_inline)) {
       const bool inside = whole || holds(triangle, j);
       if (!inside && (!(own && mirrored) || i != j || !plan.stored_diagonal)) return;
       if constexpr (own) {
@@ -718,6 +718,15 @@ void multiply_diagonal(const Plan<T>& plan, const Matrix& a, Range lines, Range 
       factors[r] = plan.own_factor * plan.conjugate_own(diagonal.sum);
       all_stored &= stored[r] = diagonal.stored;
     }
+    if (!all_stored) {  // zero times infinity would not be nothing
+      scale(beta, y, rows, columns);
+      for (int64_t r = 0; r < rows.count; ++r)
+        for (int64_t c = columns.first; stored[r] && c < columns.end(); ++c) {
+          T& to = y(rows.first + r, c);
+          C::store(to, C::load(to) + C::times(factors[r], C::load(x(rows.first + r, c))));
+        }
+      continue;
+    }
     const Range outer = by_rows ? rows : columns;
     const int64_t length = by_rows ? columns.count : rows.count;
     for (int64_t o = outer.first; o < outer.end(); ++o) {
@@ -729,13 +738,8 @@ void multiply_diagonal(const Plan<T>& plan, const Matrix& a, Range lines, Range 
         for (int64_t k = 0; k < length; ++k)
           C::store(to[k], value(k, C::times(factor[by_rows ? 0 : k], C::load(from[k]))));
       };
-      const auto old = [&](int64_t k) __attribute__((always_inline)) { return C::times(beta, C::load(to[k])); };
-      if (!all_stored)  // zero times infinity would not be nothing
-        set([&](int64_t k, Cell v) {
-          return (beta == T(0) ? Cell{} : old(k)) + (stored[row - rows.first + (by_rows ? 0 : k)] ? v : Cell{});
-        });
-      else if (beta == T(0)) set([](int64_t, Cell v) { return v; });
-      else set([&](int64_t k, Cell v) { return old(k) + v; });
+      if (beta == T(0)) set([](int64_t, Cell v) { return v; });
+      else set([&](int64_t k, Cell v) { return C::times(beta, C::load(to[k])) + v; });
     }
   }
 }
