@@ -12,9 +12,13 @@ struct BlockSum {
 
   template <class T, class I, class Scale>
   void operator()(const Rows<T, I>& x, int64_t position, Scale scale, T* to) const {
-    const T* const from = x.block(position);
-    const int64_t size = x.block_size;
-    if (x.block_layout == layout)
+    add(x.block_size, x.block_layout == layout, x.block(position), scale, to);
+  }
+
+  // Apart from the search for its place, which needs the registers.
+  template <class T, class Scale>
+  [[gnu::noinline]] static void add(int64_t size, bool alike, const T* from, Scale scale, T* to) {
+    if (alike)
       for (int64_t e = 0; e < size * size; ++e) to[e] += scale(from[e]);
     else
       for (int64_t r = 0; r < size; ++r)
