@@ -101,6 +101,30 @@ TEST(ModifiedRotations, OfAnySize) {
   EXPECT_EQ(std::vector(param, param + 5), std::vector<float>({-1, 0, 0, 0, 0}));
 }
 
+// What a form says to be one is never read.
+TEST(ModifiedRotations, OfVectors) {
+  const double unread = NAN;
+  struct Case {
+    double param[5], h11, h21, h12, h22;
+  };
+  for (const Case& v : {Case{{-2, unread, unread, unread, unread}, 1, 0, 0, 1}, Case{{-1, 2, 3, 5, 7}, 2, 3, 5, 7},
+                        Case{{0, unread, 3, 5, unread}, 1, 3, 5, 1}, Case{{1, 2, unread, unread, 7}, 2, -1, 1, 7}})
+    for (const auto& [incx, incy] : {std::pair<int64_t, int64_t>{1, 1}, {2, -3}}) {
+      const int64_t n = 19;
+      std::vector<double> x(2 * n), y(3 * n);
+      std::iota(x.begin(), x.end(), 1), std::iota(y.begin(), y.end(), 100);
+      auto expected_x = x, expected_y = y;
+      for (int64_t i = 0; i < n; ++i) {
+        double &a = element(expected_x, n, incx, i), &b = element(expected_y, n, incy, i);
+        const double old = std::exchange(a, v.h11 * a + v.h12 * b);
+        b = v.h21 * old + v.h22 * b;
+      }
+      kernel::rotm(&n, x.data(), &incx, y.data(), &incy, v.param);
+      EXPECT_EQ(x, expected_x) << v.param[0] << " " << incx;
+      EXPECT_EQ(y, expected_y) << v.param[0] << " " << incx;
+    }
+}
+
 TYPED_TEST(VectorKernels, TriangleTimesVector) {
   using T = TypeParam;
   const int64_t n = 75, one = 1, two = 2;

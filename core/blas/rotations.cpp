@@ -1,5 +1,4 @@
-// Plane rotations from numbers of any size. The published routines square them: real numbers out of their range are
-// brought near 1 by a power of two, which the length r alone has to give back.
+// Plane rotations: found from numbers of any size, and the modified ones applied in vectors.
 #include <algorithm>
 #include <cmath>
 
@@ -14,6 +13,8 @@ namespace {
 
 using namespace ozr;
 
+// The published routine squares the numbers: those out of its range are brought near 1 by a power of two, which the
+// length r alone has to give back.
 template <class R>
 void rotg(void (*published)(...), R* a, R* b, R* c, R* s) {
   const R size = std::max(std::abs(*a), std::abs(*b));
@@ -43,13 +44,16 @@ void rotg(std::complex<R>* a, const std::complex<R>* b, R* c, std::complex<R>* s
   *a = std::complex<R>(direction * length);
 }
 
+// Which elements of H are stored behind this number, by columns. The others are ones; beside the diagonal the lower is
+// -1.
+enum Form { rescaled = -1, ones_on_diagonal = 0, ones_beside = 1, identity = -2 };
+
 // H, which makes the second component of (x, y) zero, and the squared weights that go with it. Wide numbers hold every
 // product of the arguments. At the end the weights are brought near 1; the published routine never ends there when one
 // has overflowed.
 template <class R>
 void rotmg(R* d1, R* d2, R* x, const R* y, R* param) {
   using Wide = long double;
-  enum Form { rescaled = -1, ones_on_diagonal = 0, ones_beside = 1, identity = -2 };
   const Wide weight1 = *d1, weight2 = *d2, x1 = *x, y1 = *y, p1 = weight1 * x1, p2 = weight2 * y1;
   if (p2 == 0) {
     param[0] = identity;
@@ -86,11 +90,44 @@ void rotmg(R* d1, R* d2, R* x, const R* y, R* param) {
   if (form != ones_on_diagonal) param[1] = static_cast<R>(h[0][0]), param[4] = static_cast<R>(h[1][1]);
 }
 
+template <class R>
+struct Turn {
+  R h11, h21, h12, h22;
+  void operator()(R& x, R& y) const {
+    const R old = x;
+    x = h11 * old + h12 * y;
+    y = h21 * old + h22 * y;
+  }
+};
+
+template <class R>
+OZR_HOT void turn_all(int64_t n, const Turn<R> turn, R* x, R* y) {
+  for (int64_t i = 0; i < n; ++i) turn(x[i], y[i]);
+}
+
+template <class R>
+void rotm(int64_t n, R* x, int64_t incx, R* y, int64_t incy, const R* param) {
+  const R form = param[0];
+  if (n < 1 || form == R(identity)) return;
+  Turn<R> turn{param[1], param[2], param[3], param[4]};
+  if (form == R(ones_on_diagonal)) turn.h11 = turn.h22 = 1;
+  if (form > R(ones_on_diagonal)) turn.h12 = 1, turn.h21 = -1;
+  if (incx == 1 && incy == 1) return turn_all(n, turn, x, y);
+  if (incx < 0) x -= (n - 1) * incx;
+  if (incy < 0) y -= (n - 1) * incy;
+  for (; n > 0; --n, x += incx, y += incy) turn(*x, *y);
+}
+
 }  // namespace
 
-#define EXPORT_REAL(p, T)                                                                             \
-  extern "C" OZR_API void ozr_blas_x##p##rotg(T* a, T* b, T* c, T* s) { rotg(p##rotg_, a, b, c, s); } \
-  extern "C" OZR_API void ozr_blas_x##p##rotmg(T* d1, T* d2, T* x, const T* y, T* param) { rotmg(d1, d2, x, y, param); }
+#define EXPORT_REAL(p, T)                                                                                       \
+  extern "C" OZR_API void ozr_blas_x##p##rotg(T* a, T* b, T* c, T* s) { rotg(p##rotg_, a, b, c, s); }           \
+  extern "C" OZR_API void ozr_blas_x##p##rotmg(T* d1, T* d2, T* x, const T* y, T* param) {                      \
+    rotmg(d1, d2, x, y, param);                                                                                 \
+  }                                                                                                             \
+  extern "C" OZR_API void ozr_blas_x##p##rotm(ozr_in n, T* x, ozr_in incx, T* y, ozr_in incy, const T* param) { \
+    rotm(*n, x, *incx, y, *incy, param);                                                                        \
+  }
 OZR_FOR_REAL(EXPORT_REAL)
 #define EXPORT_COMPLEX(p, T) \
   extern "C" OZR_API void ozr_blas_x##p##rotg(T* a, T* b, ozr::real_t<T>* c, T* s) { rotg(a, b, c, s); }
