@@ -204,7 +204,8 @@ template <int bytes, bool own, bool mirrored, bool whole, bool in_pieces, class 
       for (int c = 0; c < cells; ++c) spread[c] = C::times(mirrored_factor, C::load(x(i, c * step)));
     const int64_t after = plan.side < 0 ? std::max<int64_t>(reach - i - 1, 0) : 0;
     const Range triangle = plan.side > 0 ? Range{0, i + closed} : Range{i + 1 - closed, after + closed};
-    const auto entry = [&](int64_t j, std::conditional_t<apart, const T&, T> v) __attribute__((always_inline)) {
+    using Value = std::conditional_t<own && mirrored, T, const T&>;  // what is used twice is copied
+    const auto entry = [&](int64_t j, Value v) __attribute__((always_inline)) {
       const bool inside = whole || holds(triangle, j);
       if (!inside && (!(own && mirrored) || i != j || !plan.stored_diagonal)) return;
       if constexpr (own) {
