@@ -148,9 +148,9 @@ Sum<T> multiply_slices(const SliceArrays<T, I> a, const Rows<T, I>& pattern, Ran
     for (int r = 0; r < slice_height; r += Cell::elements) {
       auto result = Cell::times(p.alpha, Cell::load(sums[r]));
       if (p.beta != T(0)) result += Cell::times(p.beta, Cell::load(p.y[top + r]));
-      Cell::store(sums[r], result);
+      Cell::store(p.y[top + r], result);
+      if (p.with_dot) Cell::store(sums[r], result);
     }
-    std::memcpy(p.y + top, sums, sizeof sums);
     if (layout == SliceLayout::esb && p.with_dot)
       for (int r = 0; r < slice_height; ++r) dots[r] += Sum<T>(conjugate(p.x[top + r]) * sums[r]);
   }
