@@ -2,6 +2,8 @@
 // doesn't find these vectors alone, as it can't know that operand and result lie apart.
 #pragma once
 
+#include <bit>
+
 #include "common/builds.h"
 #include "common/vectors.h"
 
@@ -28,6 +30,9 @@ template <class V>
   constexpr int lanes = sizeof v / sizeof v[0];
   return simd::shuffle(-v, v, [](int l) { return l & 1 ? lanes + l - 1 : l + 1; });
 }
+
+// Both parts at once. The number may lie where a double may not.
+inline double parts_together(const cfloat& v) { return std::bit_cast<double>(v); }
 
 template <class T, int bytes>
 struct Cells {
@@ -159,8 +164,8 @@ class Products<cfloat, 0, true> {
   };
 
   void add(const cfloat& entry, Conjugation<cfloat>, const cfloat& x) {
-    const double both = vector_at<8>(reinterpret_cast<const double*>(&x))[0];
-    const auto parts = Vector(Pair{vector_at<8>(reinterpret_cast<const double*>(&entry))[0], 0});
+    const double both = parts_together(x);
+    const auto parts = Vector(Pair{parts_together(entry), 0});
     sum_ += simd::shuffle(parts, parts, [](int l) { return l / 2; }) * Vector(Pair{both, both});
   }
   void add(const Products& other) { sum_ += other.sum_; }

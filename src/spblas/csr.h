@@ -15,9 +15,9 @@ class Csr : public Shape {
   Csr(Code code, int64_t rows, int64_t columns, int base, const T* val, const I* indx, const I* pntrb, const I* pntre)
       : Shape(code, rows, columns), base_(base), val_(val), indx_(indx), pntrb_(pntrb), pntre_(pntre) {
     if (order_ == 0 || !pntrb) return;
-    // So that pointers are positions: short rows notice each instruction.
-    val_ -= pntrb[0];
-    indx_ -= pntrb[0];
+    // So that pointers are positions: short rows notice each instruction. A matrix without entries may have no arrays.
+    if (val) val_ -= pntrb[0];
+    if (indx) indx_ -= pntrb[0];
   }
 
   int64_t lines() const { return order_; }

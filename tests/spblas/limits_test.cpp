@@ -499,6 +499,19 @@ TEST(Rows, OnADiagonalAddUpAndMeetNoOperandWithoutEntry) {
     }
 }
 
+// Complex numbers need only be aligned like their parts. What goes wrong may only show with -DOZR_SANITIZE=ON.
+TEST(Rows, MayHoldComplexNumbersAtOddPlaces) {
+  const auto check = []<class R>(R two) {
+    alignas(16) R parts[] = {0, two, 0, 0, 3, 0, 0};
+    auto* const value = reinterpret_cast<std::complex<R>*>(parts + 1);  // followed by x and y
+    const int64_t n = 1, start[] = {0, 1}, column = 0;
+    entry::cspblas_csrgemv("N", &n, value, start, &column, value + 1, value + 2);
+    EXPECT_EQ(value[2], std::complex<R>(0, 6));
+  };
+  check(2.0f);
+  check(2.0);
+}
+
 // Large rows in no order are solved without a branch on the side of an entry. What lies on the other side still counts
 // for nothing, be it infinite, and a diagonal may come in parts.
 template <class T>

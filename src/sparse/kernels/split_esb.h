@@ -74,8 +74,7 @@ template <class T>
   using Cell = simd::Vector<real_t<T>, 16>;
   if constexpr (sizeof(T) == 16) return Cell(vector_at<16>(reinterpret_cast<const double*>(x + column[0])));
   else
-    return Cell(simd::Vector<double, 16>{vector_at<8>(reinterpret_cast<const double*>(x + column[0]))[0],
-                                         vector_at<8>(reinterpret_cast<const double*>(x + column[1]))[0]});
+    return Cell(simd::Vector<double, 16>{spblas::parts_together(x[column[0]]), spblas::parts_together(x[column[1]])});
 }
 
 // Stores what a gather may read soon. That would have to wait for parts that are stored one by one.
