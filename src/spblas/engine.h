@@ -614,7 +614,7 @@ template <class T, class Matrix>
 // few rows tell. What few entries do is learned all the same.
 template <class Matrix>
 bool in_no_order(const Matrix& a) {
-  constexpr int64_t samples = 16, learned = 50000;
+  constexpr int64_t samples = 16, learned = 35000;
   if (a.stored() < learned || a.lines() <= samples) return false;
   int64_t mixed = 0, sorted = 0;
   for (int64_t s = 0; s < samples; ++s) {
