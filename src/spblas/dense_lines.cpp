@@ -50,6 +50,21 @@ void each_short_line(const Lines<const T>& from, const Lines<T>& to, const Step&
   else if constexpr (most > 1) each_short_line<most - 1>(from, to, step);
 }
 
+// Lines of at least 64 bytes. The C library clears them as quickly, but each call takes as long as clearing hundreds.
+template <class T>
+void clear_each(Lines<T> to) {
+  with_vectors([=]<int bytes> {
+    using Own = Cells<T, bytes>;
+    typename Own::Cell zero{};
+    asm("" : "+x"(zero));  // or the compiler calls the C library
+    for (int64_t line = 0; line < to.count; ++line) {
+      T* const y = to.first + line * to.ld;
+      for (int64_t i = 0; i + Own::elements < to.length; i += Own::elements) Own::store(y[i], zero);
+      Own::store(y[to.length - Own::elements], zero);
+    }
+  });
+}
+
 // Long ones gain from wide vectors, if each store stays within a cache line.
 template <Into into, class T>
 void each_long_line(T factor, Lines<const T> from, Lines<T> to) {
@@ -76,9 +91,12 @@ void all_lines(const Lines<const T>& from, const Lines<T>& to, const Step& step)
 
 template <Into into, class T>
 void scaled_lines(T factor, Lines<const T> from, Lines<T> to) {
-  constexpr int most_cleared = std::min<int>(8, 64 / sizeof(T) - 1);  // the C library clears more as quickly
+  constexpr int most_cleared = std::min<int>(8, 64 / sizeof(T) - 1);
+  const int64_t line_bytes = to.length * sizeof(T);
   if (from.ld == to.length && to.ld == to.length) to.length *= std::exchange(to.count, 1);  // without gaps they are one
-  if (into == Into::set && factor == T(0)) all_lines<most_cleared>(from, to, Clear<T>());
+  const bool clears = into == Into::set && factor == T(0);
+  if (clears && to.count > 1 && line_bytes >= 64 && line_bytes <= 1024) clear_each(to);
+  else if (clears) all_lines<most_cleared>(from, to, Clear<T>());
   else if (to.length >= 64) each_long_line<into>(factor, from, to);
   else all_lines<8>(from, to, Scaled<into, T>{factor});
 }
