@@ -104,7 +104,7 @@ class Refinement {
         x_(x) {}
 
   int run(int64_t& steps) {
-    if (!quality_.take(data_, nrhs_) || !open_.take(data_, nrhs_) || !residuals_.take(data_, n_ * nrhs_) ||
+    if (!quality_.take(data_, nrhs_) || !residuals_.take(data_, n_ * nrhs_) ||
         (Rule::needs_every_row(system_.scales.unevenness()) && !take_sizes()))
       return OZR_SOLVER_NO_MEMORY;
     int64_t corrections = 0, most = 0;
@@ -232,10 +232,13 @@ class Refinement {
 
   // The columns that still gain are solved together; their residuals lie side by side.
   int correct(int64_t most_steps, int64_t& steps) {
+    Array<int64_t> open_columns;
     int64_t open = 0;
     for (int64_t j = 0; j < nrhs_; ++j) {
       quality_[j] = measure(j, x_ + j * n_, &residuals_[open * n_]);
-      if (!is_good_enough(quality_[j])) open_[open++] = j;
+      if (is_good_enough(quality_[j])) continue;
+      if (!open_columns.at_least(data_, nrhs_)) return OZR_SOLVER_NO_MEMORY;
+      open_columns[open++] = j;
     }
     Array<T> corrections;
     if (open > 0 && most_steps > 0 && !corrections.take(data_, open * n_)) return OZR_SOLVER_NO_MEMORY;
@@ -244,9 +247,9 @@ class Refinement {
       if (const int error = system_.solve(open, residuals_.data(), corrections.data())) return error;
       const int64_t tried = std::exchange(open, 0);
       for (int64_t k = 0; k < tried; ++k) {
-        const int64_t j = open_[k];
+        const int64_t j = open_columns[k];
         const double gain = try_correction(j, &corrections[k * n_], &residuals_[open * n_]);
-        if (gain >= 2 && !is_good_enough(quality_[j])) open_[open++] = j;
+        if (gain >= 2 && !is_good_enough(quality_[j])) open_columns[open++] = j;
       }
     }
     return OZR_SOLVER_SUCCESS;
@@ -327,8 +330,7 @@ class Refinement {
     for (int64_t i = 0; i < n_; ++i) b[i] = (adjoint ? x[i] : conjugate(x[i])) / real_t<T>(size_of_x);
     if (const int error = system_.solve(1, b.data(), y.data())) return error;
     Refinement other(system_, norms_, effort_, 1, b.data(), y.data());
-    if (!other.quality_.take(data_, 1) || !other.open_.take(data_, 1) || !other.residuals_.take(data_, n_))
-      return OZR_SOLVER_NO_MEMORY;
+    if (!other.quality_.take(data_, 1) || !other.residuals_.take(data_, n_)) return OZR_SOLVER_NO_MEMORY;
     int64_t steps = 0, gmres_taken = 0;
     int error = other.correct(most_corrections, steps);
     if (!error) error = other.go_on(0, most_gmres_steps, gmres_taken);
@@ -437,7 +439,6 @@ class Refinement {
   const T* const b_;
   T* const x_;
   Array<Quality> quality_;
-  Array<int64_t> open_;
   Array<T> residuals_;
   Array<T> sizes_, sizes_of_x_, terms_;  // |B|, |x| and |B| |x|, where the scales are uneven
 };
