@@ -191,7 +191,7 @@ TEST(ProductAnalysis, TheInspectorChoosesTheLayoutByItsSize) {
        100, on_esb},
       {made_of(
            200, [](int) { return 20; }, [](int, int k) { return k; }),
-       100, on_esb},  // diagonals would reach past x in every slice
+       100, on_dia},  // each slice reaches past an end of x
       {made_of(
            200, [](int i) { return i % 7; }, scattered),
        100, on_esb},  // its rows go by their lengths

@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <optional>
 
 #include "common/vectors.h"
 #include "sparse/kernels/row_products.h"
@@ -40,28 +41,70 @@ template <class V, class T, class I, int... l>
   return V{reinterpret_cast<const real_t<T>*>(x + columns[l / parts])[l % parts]...};
 }
 
+// An operand with zeros beyond its ends, for the diagonals that reach past one.
+template <class T>
+class Prolonged {
+ public:
+  Prolonged(const T* x, int64_t size) : x_(x), last_inside_(size - slice_height) {
+    std::memset(first_, 0, past * sizeof(T));
+    std::memcpy(first_ + past * parts, x, slice_height * sizeof(T));
+    std::memcpy(last_, x + last_inside_, slice_height * sizeof(T));
+    std::memset(last_ + slice_height * parts, 0, past * sizeof(T));
+  }
+  // 8 elements.
+  const real_t<T>* from(int64_t column) const {
+    return column < 0              ? first_ + (past + column) * parts
+           : column > last_inside_ ? last_ + (column - last_inside_) * parts
+                                   : reinterpret_cast<const real_t<T>*>(x_ + column);
+  }
+
+ private:
+  static constexpr int past = slice_height - 1, parts = is_complex<T> ? 2 : 1;
+  const T* x_;
+  int64_t last_inside_;
+  real_t<T> first_[(past + slice_height) * parts], last_[(slice_height + past) * parts];
+};
+
 // The 8 sums of one slice. False if one is not a number: padding may have met an infinity of x that no entry meets.
 template <int widest, SliceLayout layout, class T, class I>
-[[gnu::always_inline]] inline bool sum_slice(const SliceArrays<T, I>& a, int64_t slice, const T* x, T* sums) {
+[[gnu::always_inline]] inline bool sum_slice(const SliceArrays<T, I>& a, int64_t slice, const T* x, int64_t size,
+                                             const std::optional<Prolonged<T>>& prolonged, T* sums) {
   using R = real_t<T>;
   constexpr int bytes = std::min<int>(widest, slice_height * sizeof(T));
   constexpr int each = bytes / sizeof(T), pieces = slice_height / each;
   using V = simd::Vector<R, bytes>;
   V straight[pieces] = {}, crossed[pieces] = {};
-  for (int64_t k = a.start[slice], end = a.start[slice + 1]; k < end; ++k) {
-    const I* const columns = a.columns + k * columns_of_step(layout);
+  const auto add_step = [&](int64_t k, auto part_of_x) __attribute__((always_inline)) {
     const T* const values = a.values + k * slice_height;
     for (int e = 0; e < slice_height; e += 64 / sizeof(T)) fetch_ahead(values + e);
-    if constexpr (layout == SliceLayout::esb) fetch_ahead(columns);
 #pragma GCC unroll 8
     for (int q = 0; q < pieces; ++q) {
-      V from;
-      if constexpr (layout == SliceLayout::dia)
-        from = vector_at<bytes>(reinterpret_cast<const R*>(x + *columns + q * each));
-      else from = gather<V>(x, columns + q * each, std::make_integer_sequence<int, bytes / sizeof(R)>());
-      const V v = vector_at<bytes>(reinterpret_cast<const R*>(values + q * each));
+      const V from = part_of_x(q * each), v = vector_at<bytes>(reinterpret_cast<const R*>(values + q * each));
       straight[q] += v * from;
       if constexpr (is_complex<T>) crossed[q] += v * spblas::swap_parts(from);
+    }
+  };
+  const int64_t first = a.start[slice], end = a.start[slice + 1];
+  if constexpr (layout == SliceLayout::esb) {
+    for (int64_t k = first; k < end; ++k) {
+      const I* const columns = a.columns + k * slice_height;
+      fetch_ahead(columns);
+      add_step(
+          k, [&](int e) __attribute__((always_inline)) {
+            return gather<V>(x, columns + e, std::make_integer_sequence<int, bytes / sizeof(R)>());
+          });
+    }
+  } else {
+    const auto add_diagonal = [&](int64_t k, const R* from) __attribute__((always_inline)) {
+      add_step(
+          k, [&](int e) __attribute__((always_inline))->V {
+            return vector_at<bytes>(from + e * int(sizeof(T) / sizeof(R)));
+          });
+    };
+    if (first == end || (a.columns[first] >= 0 && a.columns[end - 1] + slice_height <= size)) {
+      for (int64_t k = first; k < end; ++k) add_diagonal(k, reinterpret_cast<const R*>(x + a.columns[k]));
+    } else {
+      for (int64_t k = first; k < end; ++k) add_diagonal(k, prolonged->from(a.columns[k]));
     }
   }
   V all = {};
@@ -94,18 +137,11 @@ T sum_true_entries(const SliceArrays<T, I>& a, const Rows<T, I>& pattern, int64_
     const int64_t end = first + pattern.end(row) - pattern.first(row);
     for (int64_t k = first; k < end && sum == sum; ++k) sum += term(k, a.columns[k * slice_height + r]);
   } else {
-    int64_t last = a.start[slice + 1];
-    while (last > first && a.columns[last - 1] + r >= pattern.cols) --last;
-    for (int64_t k = first; k < last; ++k)
-      if (a.columns[k] + r >= 0) sum += term(k, a.columns[k] + r);
-    if (sum == sum) return sum;
-    // Perhaps padding has met an infinity or NaN.
-    sum = 0;
     const I* const index = pattern.col_index + pattern.first(row);
     const I* const index_end = pattern.col_index + pattern.end(row);
-    for (int64_t k = first; k < last; ++k) {
+    for (int64_t k = first; k < a.start[slice + 1]; ++k) {
       const int64_t column = a.columns[k] + r;
-      if (column < 0) continue;
+      if (column < 0 || column >= pattern.cols) continue;
       const T product = term(k, column);
       if (product == product) sum += product;
       else if (std::find(index, index_end, column + pattern.base) != index_end) return product;
@@ -114,24 +150,21 @@ T sum_true_entries(const SliceArrays<T, I>& a, const Rows<T, I>& pattern, int64_
   return sum;
 }
 
-// `pattern` is that of the same matrix. It serves the slices that reach past an end of x or y, and those with a
-// doubtful sum.
+// `pattern` is that of the same matrix. It serves the slices with a doubtful sum.
 template <int bytes, SliceLayout layout, class T, class I>
 Sum<T> multiply_slices(const SliceArrays<T, I> a, const Rows<T, I>& pattern, Range slices, const VectorProduct<T> p) {
-  const int64_t height = pattern.rows, last_column = pattern.cols - slice_height;
+  const int64_t rows = pattern.rows, columns = pattern.cols;
   Sum<T> dots[slice_height] = {}, dot = 0;
+  std::optional<Prolonged<T>> prolonged;
+  if constexpr (layout == SliceLayout::dia) prolonged.emplace(p.x, columns);
   for (int64_t s = slices.first; s < slices.end(); ++s) {
-    const int64_t top = s * slice_height;
-    bool inside = top + slice_height <= height;
-    if (layout == SliceLayout::dia && a.start[s] < a.start[s + 1])
-      inside = inside && a.columns[a.start[s]] >= 0 && a.columns[a.start[s + 1] - 1] <= last_column;
+    const int64_t top = s * slice_height, height = std::min<int64_t>(slice_height, rows - top);
     T sums[slice_height];
-    const bool empty = layout == SliceLayout::dia && a.start[s] == a.start[s + 1];
-    if (empty) std::fill_n(sums, slice_height, T(0));
-    if (!inside || (!empty && !sum_slice<bytes, layout>(a, s, p.x, sums))) [[unlikely]] {
-      for (int r = 0; r < std::min<int64_t>(slice_height, height - top); ++r) {
+    const bool numbers = sum_slice<bytes, layout>(a, s, p.x, columns, prolonged, sums);
+    if (!numbers || height < slice_height) [[unlikely]] {
+      for (int r = 0; r < height; ++r) {
         const int64_t row = a.order ? a.order[top + r] : top + r;
-        p.store(row, sum_true_entries<layout>(a, pattern, s, r, row, p.x));
+        p.store(row, numbers ? sums[r] : sum_true_entries<layout>(a, pattern, s, r, row, p.x));
         if (p.with_dot) dot += Sum<T>(conjugate(p.x[row]) * p.y[row]);
       }
       continue;

@@ -1,8 +1,6 @@
 // Measures and fills the sliced layouts. Each slice is filled by the thread that will multiply with it.
 #include "sparse/products/slices.h"
 
-#include <atomic>
-
 namespace ozr::sparse {
 namespace {
 
@@ -59,7 +57,6 @@ bool count_steps(const Rows<T, I>& a, Slices<T, I>& of) {
   const I* const order = of.order.data();
   Diagonals<I> diagonals;
   if (!of.start.take(of.count + 1) || (of.layout == SliceLayout::dia && !diagonals.take(threads, a))) return false;
-  std::atomic<int64_t> edges{0};
   run_team(threads, [&](Team team) {
     const Range mine = block_split(of.count, team.size, team.rank);
     for (int64_t s = mine.first; s < mine.end(); ++s) {
@@ -68,18 +65,13 @@ bool count_steps(const Rows<T, I>& a, Slices<T, I>& of) {
         for (int64_t k = s * slice_height; k < std::min(a.rows, (s + 1) * slice_height); ++k)
           if (const int64_t i = order ? order[k] : k; a.end(i) - a.first(i) > steps) steps = a.end(i) - a.first(i);
       } else {
-        bool inside = true;
         for_entries<T, I>(a, nullptr, s, [&](int64_t r, int64_t, int64_t k) {
-          const int64_t column = a.column(k) - r;
-          inside = inside && column >= 0 && column + slice_height <= a.cols;
-          diagonals.step(team.rank, s, column, [&] { return steps++; });
+          diagonals.step(team.rank, s, a.column(k) - r, [&] { return steps++; });
         });
-        if (!inside) edges += steps;
       }
       of.start[s + 1] = steps;
     }
   });
-  of.edges = edges;
   of.start[0] = 0;
   std::partial_sum(of.start.data(), of.start.data() + of.count + 1, of.start.data());
   return true;
@@ -177,8 +169,7 @@ Owned<Slices<T, I>> Slices<T, I>::choose(const Rows<T, I>& a, bool dia_too) {
   const double csr_bytes = bytes(a.rows + 1 + entries, entries);
   if (dia_too)
     if (auto dia = measure(a, SliceLayout::dia);
-        dia && dia->edges <= 32 + dia->steps() / 8 &&
-        bytes(dia->count + 1 + dia->steps(), dia->steps() * slice_height) < 1.05 * csr_bytes)
+        dia && bytes(dia->count + 1 + dia->steps(), dia->steps() * slice_height) < 1.05 * csr_bytes)
       return dia;
   auto esb = measure(a, SliceLayout::esb);
   if (!esb) return nullptr;

@@ -11,7 +11,6 @@ template <class T, class I>
 struct Slices : Record {
   SliceLayout layout;
   int64_t count;
-  int64_t edges = 0;  // DIA: steps of slices that reach past an end of x, whose rows are summed entry by entry
   Array<int64_t> start;
   Array<I> order;  // ESB: the rows of the slices, if they don't follow each other
   Array<I> columns;
