@@ -150,7 +150,7 @@ T sum_true_entries(const SliceArrays<T, I>& a, const Rows<T, I>& pattern, int64_
   return sum;
 }
 
-// `pattern` is that of the same matrix. It serves the slices with a doubtful sum.
+// `pattern` is that of the same matrix. It serves the slices with a doubtful sum, and one with few rows.
 template <int bytes, SliceLayout layout, class T, class I>
 Sum<T> multiply_slices(const SliceArrays<T, I> a, const Rows<T, I>& pattern, Range slices, const VectorProduct<T> p) {
   const int64_t rows = pattern.rows, columns = pattern.cols;
@@ -160,8 +160,10 @@ Sum<T> multiply_slices(const SliceArrays<T, I> a, const Rows<T, I>& pattern, Ran
   for (int64_t s = slices.first; s < slices.end(); ++s) {
     const int64_t top = s * slice_height, height = std::min<int64_t>(slice_height, rows - top);
     T sums[slice_height];
-    const bool numbers = sum_slice<bytes, layout>(a, s, p.x, columns, prolonged, sums);
-    if (!numbers || height < slice_height) [[unlikely]] {
+    const bool whole = height == slice_height;  // few rows are summed sooner one by one than with a gather for all 8
+    const bool numbers =
+        (layout == SliceLayout::dia || whole) && sum_slice<bytes, layout>(a, s, p.x, columns, prolonged, sums);
+    if (!numbers || !whole) [[unlikely]] {
       for (int r = 0; r < height; ++r) {
         const int64_t row = a.order ? a.order[top + r] : top + r;
         p.store(row, numbers ? sums[r] : sum_true_entries<layout>(a, pattern, s, r, row, p.x));
