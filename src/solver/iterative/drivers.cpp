@@ -1,7 +1,7 @@
 // The solver's product, its diagonal solve, and the steps of conjugate gradients squared.
+#include "common/hot_team.h"
 #include "common/road.h"
 #include "common/splits.h"
-#include "common/team.h"
 #include "core/solver/iterative/cgs_loop.h"
 #include "core/solver/method.h"
 #include "ozr/spblas.h"
@@ -70,7 +70,7 @@ void divide(const Arguments& a) {
   *a.error = checked < n ? -(checked + 1) : 0;
   if (checked < n || *a.divide != 1) return;
   OZR_ROAD("solver.diagonal");
-  run_team(*a.threads, [&](Team team) {
+  run_hot_team(*a.threads, [&](Team team) {
     const Range mine = even_cuts(n, team.size, team.rank);
     for (int64_t j = 0; j < *a.nrhs; ++j)
       for (int64_t i = mine.first; i < mine.end(); ++i)

@@ -5,6 +5,7 @@
 #include "solver/factor/by_tree.h"
 #include "solver/record/call.h"
 #include "solver/record/export.h"
+#include "solver/small_work.h"
 
 namespace ozr::solver::record {
 namespace {
@@ -52,9 +53,9 @@ int factor(SolverData<I>& data) {
 
   const int64_t threads = std::max<I>(data.nthreads, 1);
   const int64_t work_size = factor_work_size<T>(data.method(), data.widest, data.tallest);
-  const WorkArray<T> thread_work(threads * work_size);
-  const WorkArray<int64_t> index_maps(threads * data.block_count);
-  const WorkArray<I> ready(data.supernode_count);
+  const SmallWork<T, 4096> thread_work(threads * work_size);
+  const SmallWork<int64_t, 512> index_maps(threads * data.block_count);
+  const SmallWork<I, 256> ready(data.supernode_count);
   Array<T> blocks;
   if (!thread_work || !index_maps || !ready || (data.storage == Storage::bsr && !data.values_in_blocks(blocks)))
     return OZR_SOLVER_NO_MEMORY;

@@ -1,7 +1,7 @@
 // Right sides into the order of the factor, and solutions back. A partial solve moves only the marked rows.
 #pragma once
 
-#include "common/team.h"
+#include "common/hot_team.h"
 #include "core/solver/prepare/input.h"
 #include "solver/record/call.h"
 
@@ -13,7 +13,7 @@ template <class I, class Move>
 void for_each_entry(const SolverData<I>& data, Range rows, Move move) {
   const int64_t nrhs = data.record.nrhs;
   if (rows.empty()) return;
-  run_team(threads_for_pass(data, rows.count * nrhs), [&](Team team) {
+  run_hot_team(threads_for_pass(data, rows.count * nrhs), [&](Team team) {
     const Range columns = nrhs == 1 ? Range{0, 1} : block_split(nrhs, team.size, team.rank);
     const Range own = nrhs == 1 ? block_split(rows.count, team.size, team.rank) : Range{0, rows.count};
     const int64_t first = rows.first + own.first, end = rows.first + own.end();
