@@ -135,18 +135,21 @@ void ozr_serv_detect_topology() {
   state.hyperthreading.store(machine.physical_cores != machine.logical_cpus, relaxed);
 }
 
-// The machine, or the one that a test claims.
+// What the machine has, or the one that a test claims.
+int32_t claimed_or_real(std::atomic<int32_t> core::Switches::*claimed, const Setting& real) {
+  static const core::Switches& fake = *ozr_core_switches();
+  const int32_t value = (fake.*claimed).load(relaxed);
+  return value > 0 ? value : real.load(relaxed);
+}
+int32_t physical_cores() { return claimed_or_real(&core::Switches::fake_cores, state.physical_cores); }
 platform::Topology topology() {
-  const auto* fake = ozr_core_switches();
-  const auto pick = [](const std::atomic<int32_t>& claimed, const Setting& real) {
-    const int32_t value = claimed.load(relaxed);
-    return value > 0 ? value : real.load(relaxed);
-  };
-  return {pick(fake->fake_logical, state.logical_cpus), pick(fake->fake_cores, state.physical_cores),
-          pick(fake->fake_nodes, state.numa_nodes)};
+  return {claimed_or_real(&core::Switches::fake_logical, state.logical_cpus), physical_cores(),
+          claimed_or_real(&core::Switches::fake_nodes, state.numa_nodes)};
 }
 
 // ---- the calling thread's own count ----
+
+std::atomic<bool> some_thread_has_own{false};
 
 bool slot_allocated() { return std::atomic_ref(slot.flags).load(std::memory_order_acquire) & 1; }
 
@@ -171,9 +174,12 @@ int32_t local_count() {
 
 // ---- the decision ----
 
+// Every call asks, also those that take less than a microsecond.
 int32_t decide(int32_t domain) {
-  if (const int32_t own = local_count(); own > 0) return own;
-  ozr_serv_init_thread_control();
+  if (some_thread_has_own.load(relaxed))
+    if (const int32_t own = local_count(); own > 0) return own;
+  if (state.not_initialised.load(std::memory_order_acquire)) [[unlikely]]
+    ozr_serv_init_thread_control();
   const bool dynamic = state.dynamic.load(relaxed) != 0;
   if (dynamic && platform::in_active_region()) return 1;
 
@@ -183,7 +189,7 @@ int32_t decide(int32_t domain) {
   if (!chosen) count = platform::default_threads();
   if (!dynamic) return count;
 
-  const int32_t cores = topology().physical_cores;
+  const int32_t cores = physical_cores();
   count = std::min(count, cores);
   const int32_t ranks = state.ranks_per_node.load(relaxed);
   if (ranks == -1 || chosen || state.omp_num_threads.load(relaxed) > 0) return count;
@@ -232,6 +238,7 @@ int32_t ozr_serv_domain_set_num_threads(int32_t count, int32_t domain) {
 
 int32_t ozr_serv_set_num_threads_local(int32_t count) {
   const int32_t previous = local_count();
+  some_thread_has_own.store(true, relaxed);
   if (slot_allocated())
     ozr::platform::set_thread_slot_value(slot.index, reinterpret_cast<void*>(static_cast<intptr_t>(count)));
   return previous;

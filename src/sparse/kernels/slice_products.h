@@ -65,14 +65,18 @@ class Prolonged {
   real_t<T> first_[(past + slice_height) * parts], last_[(slice_height + past) * parts];
 };
 
-// The 8 sums of one slice. False if one is not a number: padding may have met an infinity of x that no entry meets.
+// The 8 rows of a slice in a few vectors.
+template <class T, int widest>
+using SliceCells = spblas::Cells<T, std::min<int>(widest, slice_height * sizeof(T))>;
+
+// The sums of one slice. False if one is not a number: padding may have met an infinity of x that no entry meets.
 template <int widest, SliceLayout layout, class T, class I>
 [[gnu::always_inline]] inline bool sum_slice(const SliceArrays<T, I>& a, int64_t slice, const T* x, int64_t size,
-                                             const std::optional<Prolonged<T>>& prolonged, T* sums) {
+                                             const std::optional<Prolonged<T>>& prolonged,
+                                             typename SliceCells<T, widest>::Cell* sums) {
   using R = real_t<T>;
-  constexpr int bytes = std::min<int>(widest, slice_height * sizeof(T));
-  constexpr int each = bytes / sizeof(T), pieces = slice_height / each;
-  using V = simd::Vector<R, bytes>;
+  using V = typename SliceCells<T, widest>::Cell;
+  constexpr int bytes = sizeof(V), each = bytes / sizeof(T), pieces = slice_height / each;
   V straight[pieces] = {}, crossed[pieces] = {};
   const auto add_step = [&](int64_t k, auto part_of_x) __attribute__((always_inline)) {
     const T* const values = a.values + k * slice_height;
@@ -117,7 +121,7 @@ template <int widest, SliceLayout layout, class T, class I>
       const V by_imaginary = simd::shuffle(-sum, crossed[q], [](int l) { return l & 1 ? lanes + l : l + 1; });
       sum = a.conjugated ? by_real - by_imaginary : by_real + by_imaginary;
     }
-    vector_at<bytes>(reinterpret_cast<R*>(sums + q * each)) = sum;
+    sums[q] = sum;
     all += sum;
   }
   return !lanes_add_up_to_nan(all);
@@ -150,47 +154,97 @@ T sum_true_entries(const SliceArrays<T, I>& a, const Rows<T, I>& pattern, int64_
   return sum;
 }
 
+// The dot products of a slice's rows of x and y, which have a sum each.
+template <class T, int widest>
+class SliceDots {
+  using C = SliceCells<T, widest>;
+  using Cell = typename C::Cell;
+  static constexpr int lanes = sizeof(Cell) / sizeof(real_t<T>), wide = std::min<int>(widest, lanes * sizeof(double));
+  static constexpr int halves = lanes * sizeof(double) / wide, count = slice_height / C::elements * halves;
+  using Wide = simd::Vector<double, wide>;
+
+ public:
+  [[gnu::always_inline]] void add(int piece, const Cell& x, const Cell& y) {
+    add(x * y, straight_ + piece * halves);
+    if constexpr (is_complex<T>) add(x * spblas::swap_parts(y), crossed_ + piece * halves);
+  }
+  Sum<T> total() const {
+    const double sum = folded<1>(straight_);
+    if constexpr (is_complex<T>) return {sum, folded<2>(crossed_)};
+    else return sum;
+  }
+
+ private:
+  [[gnu::always_inline]] static void add(const Cell& products, Wide* to) {
+    if constexpr (std::is_same_v<real_t<T>, double>) to[0] += products;
+    else [&]<int... l>(std::integer_sequence<int, l...>) __attribute__((always_inline)) {
+        for (int h = 0; h < halves; ++h) {
+          const Cell half =
+              h ? simd::shuffle(products, products, [](int i) { return (i + lanes / 2) % lanes; }) : products;
+          to[h] += __builtin_convertvector(__builtin_shufflevector(half, half, l...), Wide);
+        }
+      }
+    (std::make_integer_sequence<int, lanes / halves>());
+  }
+
+  // Halves are added up until one number is left, or the difference of two.
+  template <int left>
+  static double folded(const Wide (&sums)[count]) {
+    double all[count * wide / sizeof(double)];
+    std::memcpy(all, sums, sizeof all);
+#pragma GCC unroll 8
+    for (int n = std::size(all) / 2; n >= left; n /= 2)
+      for (int i = 0; i < n; ++i) all[i] += all[i + n];
+    return left == 1 ? all[0] : all[0] - all[1];
+  }
+
+  Wide straight_[count] = {}, crossed_[is_complex<T> ? count : 1] = {};
+};
+
 // `pattern` is that of the same matrix. It serves the slices with a doubtful sum, and one with few rows.
 template <int bytes, SliceLayout layout, class T, class I>
 Sum<T> multiply_slices(const SliceArrays<T, I> a, const Rows<T, I>& pattern, Range slices, const VectorProduct<T> p) {
   const int64_t rows = pattern.rows, columns = pattern.cols;
-  Sum<T> dots[slice_height] = {}, dot = 0;
+  SliceDots<T, bytes> dots;
+  Sum<T> scattered_dots[slice_height] = {}, dot = 0;
   std::optional<Prolonged<T>> prolonged;
   if constexpr (layout == SliceLayout::dia) prolonged.emplace(p.x, columns);
+  using C = SliceCells<T, bytes>;
+  constexpr int pieces = slice_height / C::elements;
   for (int64_t s = slices.first; s < slices.end(); ++s) {
     const int64_t top = s * slice_height, height = std::min<int64_t>(slice_height, rows - top);
-    T sums[slice_height];
-    const bool whole = height == slice_height;  // few rows are summed sooner one by one than with a gather for all 8
-    const bool numbers =
-        (layout == SliceLayout::dia || whole) && sum_slice<bytes, layout>(a, s, p.x, columns, prolonged, sums);
-    if (!numbers || !whole) [[unlikely]] {
+    typename C::Cell sums[pieces];
+    // Few rows are summed sooner one by one.
+    if (height < slice_height || !sum_slice<bytes, layout>(a, s, p.x, columns, prolonged, sums)) [[unlikely]] {
       for (int r = 0; r < height; ++r) {
         const int64_t row = a.order ? a.order[top + r] : top + r;
-        p.store(row, numbers ? sums[r] : sum_true_entries<layout>(a, pattern, s, r, row, p.x));
+        p.store(row, sum_true_entries<layout>(a, pattern, s, r, row, p.x));
         if (p.with_dot) dot += Sum<T>(conjugate(p.x[row]) * p.y[row]);
       }
       continue;
     }
-    if (a.order) {
-      for (int r = 0; r < slice_height; ++r) {
-        const int64_t row = a.order[top + r];
-        p.store(row, sums[r]);
-        if (p.with_dot) dots[r] += Sum<T>(conjugate(p.x[row]) * p.y[row]);
+    if (!a.order) {
+      for (int q = 0; q < pieces; ++q) {
+        T& y = p.y[top + q * C::elements];
+        auto result = C::times(p.alpha, sums[q]);
+        if (p.beta != T(0)) result += C::times(p.beta, C::load(y));
+        C::store(y, result);
+        if (layout == SliceLayout::esb && p.with_dot) dots.add(q, C::load(p.x[top + q * C::elements]), result);
       }
       continue;
     }
-    using Cell = spblas::Cells<T, std::min<int>(bytes, sizeof sums)>;
-    for (int r = 0; r < slice_height; r += Cell::elements) {
-      auto result = Cell::times(p.alpha, Cell::load(sums[r]));
-      if (p.beta != T(0)) result += Cell::times(p.beta, Cell::load(p.y[top + r]));
-      Cell::store(p.y[top + r], result);
-      if (p.with_dot) Cell::store(sums[r], result);
-    }
-    if (layout == SliceLayout::esb && p.with_dot)
-      for (int r = 0; r < slice_height; ++r) dots[r] += Sum<T>(conjugate(p.x[top + r]) * sums[r]);
+    T results[slice_height];
+    for (int q = 0; q < pieces; ++q) C::store(results[q * C::elements], C::times(p.alpha, sums[q]));
+    const I* const order = a.order + top;
+    if (p.beta != T(0))
+      for (int r = 0; r < slice_height; ++r) results[r] += p.beta * p.y[order[r]];
+    for (int r = 0; r < slice_height; ++r) p.y[order[r]] = results[r];
+    if (p.with_dot)
+      for (int r = 0; r < slice_height; ++r) scattered_dots[r] += Sum<T>(conjugate(p.x[order[r]]) * results[r]);
   }
-  for (const Sum<T> share : dots) dot += share;
-  return dot;
+  if (!p.with_dot) return 0;
+  for (const Sum<T> share : scattered_dots) dot += share;
+  return dot + dots.total();
 }
 
 }  // namespace ozr::sparse
