@@ -61,7 +61,8 @@ int64_t threads_beyond(int64_t rows, int64_t not_worth_a_team) {
 
 template <class F>
 void on_rows(int64_t rows, int64_t not_worth_a_team, F f) {
-  run_team(threads_beyond(rows, not_worth_a_team), [&](Team team) { f(last_takes_rest(rows, team.size, team.rank)); });
+  run_hot_team(threads_beyond(rows, not_worth_a_team),
+               [&](Team team) { f(last_takes_rest(rows, team.size, team.rank)); });
 }
 
 template <class T, class I>
@@ -77,13 +78,13 @@ constexpr int64_t small_result = 5000;  // rows
 // The columns that a sum reaches.
 template <class T, class I>
 int64_t width(const Sum<T, I>& sum, int64_t rows) {
-  int64_t last = -1;
+  std::atomic<int64_t> last = -1;
   on_rows(rows, small_result, [&](Range mine) {
     int64_t own = -1;
     for (const Rows<T, I>& x : {sum.a, sum.b})
       for (int64_t i = mine.first; i < mine.end(); ++i) entries(x, i, [&](int64_t j, T) { own = std::max(own, j); });
-    const std::lock_guard guard(named_lock<"spblas.width">());
-    last = std::max(last, own);
+    for (int64_t known = last; own > known && !last.compare_exchange_weak(known, own);) {
+    }
   });
   return last + 1;
 }

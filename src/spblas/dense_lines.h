@@ -13,8 +13,14 @@ struct Lines {
 
 enum class Into { set, add };
 
-// to := factor*from, also in place, or to += that. Both have the same shape; a factor of zero reads nothing.
+// to := factor*from, also in place, or to += that. Both have the same shape; a factor of zero reads nothing. The sizes
+// come one by one, which leaves them all in registers: short vectors would notice the way through memory.
 template <Into into, class T>
-void scaled_lines(T factor, Lines<const T> from, Lines<T> to);
+void scaled_lines(const T& factor, const T* from, int64_t from_ld, T* to, int64_t to_ld, int64_t count, int64_t length);
+
+template <Into into, class T>
+void scaled_lines(const T& factor, Lines<const T> from, Lines<T> to) {
+  scaled_lines<into>(factor, from.first, from.ld, to.first, to.ld, to.count, to.length);
+}
 
 }  // namespace ozr::spblas

@@ -3,7 +3,7 @@
 // diagonals.
 #include <cstring>
 
-#include "common/team.h"
+#include "common/hot_team.h"
 #include "spblas/diagonals.h"
 #include "spblas/engine.h"
 #include "spblas/entries.h"
@@ -149,7 +149,7 @@ void multiply_diagonals(Code code, const Diagonals<T>& a, T alpha, View<const T,
   if (columns < 1 || length < 1 || multiply_without_entries(code, a, alpha, x, beta, y, columns)) return;
   const Plan<T> plan(code, alpha, beta);
   const bool few_reached = !plan.own && count_entries(plan, a, length) < 2 * length;
-  run_team(threads_for_lines(a, columns, 40000), [&](Team team) {
+  run_hot_team(threads_for_lines(a, columns, 40000), [&](Team team) {
     const Range mine = block_split(length, team.size, team.rank, line_columns<T>);
     if (few_reached) scale(beta, y, mine, {0, columns});
     const int64_t most = few_reached ? length : tile<T>;
@@ -181,7 +181,8 @@ class Triangle {
       : conjugate_(code.op == 's' || code.op == 'c'),
         ones_(code.diagonal == 'u'),
         order_(a.order()),
-        list_(a.stored_diagonals()) {
+        many_(a.stored_diagonals() > few ? WorkArray<Diagonal>(a.stored_diagonals()) : WorkArray<Diagonal>()),
+        list_(a.stored_diagonals() > few ? many_.data() : few_) {
     const bool transposed = code.op == 't' || code.op == 'c', lower = code.triangle == 'l';
     forward_ = lower != transposed;
     if (!list_) return;
@@ -191,15 +192,15 @@ class Triangle {
       beside_ += distance != 0;
       list_[all_++] = transposed ? Diagonal{-distance, values - distance} : Diagonal{distance, values};
     });
-    std::sort(list_.data(), list_.data() + all_,
-              [](auto& a, auto& b) { return std::abs(a.distance) > std::abs(b.distance); });
+    std::sort(list_, list_ + all_, [](auto& a, auto& b) { return std::abs(a.distance) > std::abs(b.distance); });
   }
-  explicit operator bool() const { return bool(list_); }
+  Triangle(const Triangle&) = delete;
+  explicit operator bool() const { return list_ != nullptr; }
 
   // y := inverse(A) * y. Row i lies at i * width.
   template <class Loops>
   void solve(const Loops loops, T* y) const {
-    const Diagonal* const list = list_.data();
+    const Diagonal* const list = list_;
     const int64_t n = order_, beside = beside_, all = all_;  // or they are read again after each store
     for (int64_t step = 0; step < n; ++step) {
       const int64_t i = forward_ ? step : n - 1 - step;
@@ -231,7 +232,10 @@ class Triangle {
   Conjugation<T> conjugate_;
   bool ones_, forward_;
   int64_t order_, beside_ = 0, all_ = 0;
-  WorkArray<Diagonal> list_;
+  static constexpr int64_t few = 16;  // need no work memory, which takes as long as a small solve
+  Diagonal few_[few];
+  WorkArray<Diagonal> many_;
+  Diagonal* list_;
 };
 
 template <class T>

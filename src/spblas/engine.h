@@ -469,20 +469,27 @@ Lines<T> lines_of(View<T, by_rows> y, Range rows, Range columns) {
 }
 
 template <class T, bool by_rows>
-void scale(T beta, View<T, by_rows> y, Range rows, Range columns) {
+void scale(const T& beta, View<T, by_rows> y, Range rows, Range columns) {
   const Lines<T> lines = lines_of(y, rows, columns);
   if (beta != T(1)) scaled_lines<Into::set, T>(beta, {lines.first, lines.ld, lines.count, lines.length}, lines);
 }
 
 // Y := alpha*op(A)*X + beta*Y where that takes no entry of A. False, with nothing done, where it does.
 template <class T, bool by_rows>
-bool multiply_without_entries(Code code, const Shape& a, T alpha, View<const T, by_rows> x, T beta, View<T, by_rows> y,
-                              int64_t columns) {
+bool multiply_without_entries(Code code, const Shape& a, const T& alpha, View<const T, by_rows> x, const T& beta,
+                              View<T, by_rows> y, int64_t columns) {
   const bool nothing = alpha == T(0) || !code.type;
   if (!nothing && !code.identity()) return false;
-  scale(beta, y, a.result(code), {0, columns});
-  const Range rows{0, a.order()}, all{0, columns};
-  if (!nothing) scaled_lines<Into::add, T>(alpha, lines_of(x, rows, all), lines_of(y, rows, all));
+  const Range rows{0, a.order()}, all{0, columns}, result = a.result(code);
+  const auto from = lines_of(x, rows, all);
+  const auto to = lines_of(y, rows, all);
+  if (nothing || beta != T(0)) {
+    scale(beta, y, result, all);
+    if (!nothing) scaled_lines<Into::add, T>(alpha, from, to);
+  } else {
+    scaled_lines<Into::set, T>(alpha, from, to);
+    if (result.count > rows.count) scale(beta, y, {rows.count, result.count - rows.count}, all);
+  }
   return true;
 }
 
@@ -522,7 +529,7 @@ void product_near(const Plan<T>& plan, const Matrix& a, Range lines, View<const 
 }
 
 template <class T, bool by_rows>
-void copy_scaled(T alpha, View<const T, by_rows> from, View<T, by_rows> to, int64_t rows, Range columns) {
+void copy_scaled(const T& alpha, View<const T, by_rows> from, View<T, by_rows> to, int64_t rows, Range columns) {
   const Range all{0, rows};
   if (from.data == to.data && from.ld == to.ld) return scale(alpha, to, all, columns);
   scaled_lines<Into::set, T>(alpha, lines_of(from, all, columns), lines_of(to, all, columns));
@@ -747,19 +754,20 @@ void multiply_diagonal(const Plan<T>& plan, const Matrix& a, Range lines, Range 
 
 // Calls f with a count of at most `most` as a fixed number.
 template <int most, class F>
-void with_fixed(int64_t count, F f) {
+[[gnu::always_inline]] inline void with_fixed(int64_t count, F f) {
   if (count == most) f(Columns<most>());
   else if constexpr (most > 1) with_fixed<most - 1>(count, f);
 }
 
 // Calls f(first column, width) for blocks of columns, each of a fixed number: then a row stays in registers.
 template <class T, bool by_rows, class F>
-void for_fixed_blocks(Range columns, F f) {
+[[gnu::always_inline]] inline void for_fixed_blocks(Range columns, F f) {
   constexpr int line = by_rows ? line_columns<T> : 4, large = by_rows ? 2 * line : line;
   int64_t c = columns.first;
   for (; columns.end() - c >= large; c += large) f(c, Columns<large>());
   if (columns.end() - c >= line) f(c, Columns<line>()), c += line;
-  with_fixed<line - 1>(columns.end() - c, [&](auto width) { f(c, width); });
+  with_fixed<line - 1>(
+      columns.end() - c, [&](auto width) __attribute__((always_inline)) { f(c, width); });
 }
 
 template <class T, class Matrix, bool by_rows>
@@ -777,11 +785,13 @@ void solve_columns(Code code, const Matrix& a, Range columns, View<T, by_rows> y
   }
   if constexpr (!by_rows && !KnowsSides<Matrix, T>)
     if (!spread && columns.count == 1 && in_no_order(a)) return solve_uneven(code, a, &y(0, columns.first));
-  for_fixed_blocks<T, by_rows>(columns, [&]<int count>(int64_t c, Columns<count> width) {
-    if (spread) return solve_loop<true, T>(code, a, width, y.from_column(c));
-    constexpr int sums = std::min(count, 16);  // more of them would leave the registers
-    for (int64_t end = c + count; c < end; c += sums) solve_loop<false, T>(code, a, Columns<sums>(), y.from_column(c));
-  });
+  for_fixed_blocks<T, by_rows>(
+      columns, [&]<int count>(int64_t c, Columns<count> width) __attribute__((always_inline)) {
+        if (spread) return solve_loop<true, T>(code, a, width, y.from_column(c));
+        constexpr int sums = std::min(count, 16);  // more of them would leave the registers
+        for (int64_t end = c + count; c < end; c += sums)
+          solve_loop<false, T>(code, a, Columns<sums>(), y.from_column(c));
+      });
 }
 
 }  // namespace ozr::spblas

@@ -43,16 +43,16 @@ class Shape {
   int64_t rows_, columns_, order_;
 };
 
+// To ask for the thread count takes as long as a small product, so it comes last.
 inline int64_t threads_for_rows(int64_t lines) {
-  return std::clamp<int64_t>(ozr_serv_get_max_threads(), 1, std::max<int64_t>(lines, 1));
+  return lines <= 1 ? 1 : std::clamp<int64_t>(ozr_serv_get_max_threads(), 1, lines);
 }
 
 // The same, or one if a team costs more than it saves: it takes as long as some thousand multiplications.
 template <class Matrix>
 int64_t threads_for_lines(const Matrix& a, int64_t columns, int64_t least_work) {
-  const int64_t threads = threads_for_rows(a.lines());
-  const bool small = a.stored() < (least_work + columns - 1) / columns;
-  return threads > 1 && small && ozr_serv_get_dynamic() ? 1 : threads;
+  const bool small = a.stored() < (columns == 1 ? least_work : (least_work + columns - 1) / columns);
+  return small && ozr_serv_get_dynamic() ? 1 : threads_for_rows(a.lines());
 }
 
 template <class Matrix>
@@ -65,15 +65,17 @@ int64_t threads_for_one_result(const Matrix& a, int64_t columns) {
 
 template <class Matrix>
 int64_t threads_for_columns(const Matrix& a, int64_t columns, int64_t pieces) {
-  const int64_t threads = threads_for_rows(pieces);
-  if (threads <= 1 || !ozr_serv_get_dynamic()) return threads;
-  return std::min(threads, a.worth_by_columns(columns));
+  if (pieces <= 1) return 1;
+  const int64_t worth = ozr_serv_get_dynamic() ? a.worth_by_columns(columns) : INT32_MAX;
+  return worth <= 1 ? 1 : std::min(threads_for_rows(pieces), worth);
 }
 
 // A solve starts a team for more than 500 right-hand sides a thread.
 inline int64_t threads_for_solves(int64_t columns) {
+  constexpr int64_t least = 500;
+  if (columns <= 2 * least) return 1;
   const int64_t threads = ozr_serv_get_max_threads();
-  return threads < 2 || 500 * threads >= columns ? 1 : threads;
+  return threads < 2 || least * threads >= columns ? 1 : threads;
 }
 
 }  // namespace ozr::spblas

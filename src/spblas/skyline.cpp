@@ -4,7 +4,7 @@
 
 #include <memory>
 
-#include "common/team.h"
+#include "common/hot_team.h"
 #include "common/work.h"
 #include "spblas/entries.h"
 #include "spblas/threaded.h"
@@ -189,12 +189,14 @@ void multiply_skyline(Code code, const Skyline<T>& a, T alpha, View<const T, fal
     for (int64_t c = 0; c < columns && !rows.empty(); ++c) multiply_rows(plan, a, rows, 1, &x(0, c), &y(0, c));
   };
   const int64_t threads = plan.mirrored ? threads_for_one_result(a, columns) : threads_for_lines(a, columns, 8000);
-  const std::unique_ptr<SkylineShare<T>[]> shares(new (std::nothrow) SkylineShare<T>[threads]);
+  SkylineShare<T> only;  // one thread needs no memory for shares, which takes as long as a small product
+  const std::unique_ptr<SkylineShare<T>[]> several(threads > 1 ? new (std::nothrow) SkylineShare<T>[threads] : nullptr);
+  SkylineShare<T>* const shares = threads > 1 ? several.get() : &only;
   if (!shares) {
     scale(beta, y, result, all);
     return column_by_column({0, a.lines()});
   }
-  const int ran = run_team(threads, [&](Team team) {
+  const int ran = run_hot_team(threads, [&](Team team) {
     shares[team.rank].multiply(plan, a, a.cut(team.size, team.rank), x, y, columns);
     if (!plan.mirrored) return;
     team.barrier();

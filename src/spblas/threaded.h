@@ -7,6 +7,7 @@
 // While the library may choose, a team must be worth its cost.
 #pragma once
 
+#include "common/hot_team.h"
 #include "common/road.h"
 #include "common/team.h"
 #include "common/work.h"
@@ -161,7 +162,8 @@ bool product_shared(const Plan<T>& plan, const Matrix& a, View<const T, by_rows>
   constexpr int64_t at_once = SharedResult<T, by_rows>::most_columns;
   // What the threads keep apart takes no more than four times the memory of the operands.
   const int64_t apart = length * std::min(columns, at_once);
-  const int64_t threads = std::min(threads_for_one_result(a, columns), 4 * (a.stored() + 2 * columns * length) / apart);
+  int64_t threads = threads_for_one_result(a, columns);
+  if (threads > 1) threads = std::min(threads, 4 * (a.stored() + 2 * columns * length) / apart);
   if (threads <= 1) return false;
   // Within a narrow band the threads keep next to nothing apart, and by lines they never write into neighbouring
   // places.
@@ -237,7 +239,7 @@ void multiply(Code code, const Matrix& a, T alpha, View<const T, by_rows> x, T b
   if (!Matrix::line_is_row && code.type == 'd') std::swap(plan.own, plan.mirrored);  // the same for a diagonal
   if constexpr (Matrix::line_is_row)
     if (plan.rows_apart()) {
-      run_team(threads_for_lines(a, columns, 8000), [&](Team team) {
+      run_hot_team(threads_for_lines(a, columns, 8000), [&](Team team) {
         if (code.type == 'd') return multiply_diagonal(plan, a, a.cut(team.size, team.rank), all, x, y);
         if constexpr (!by_rows && Matrix::dense_by_rows)
           if (team.size == 1 && columns >= std::max(line_columns<T>, 8) && !stays_near(a, {0, a.lines()}, 2048))
@@ -251,7 +253,7 @@ void multiply(Code code, const Matrix& a, T alpha, View<const T, by_rows> x, T b
   const int64_t together = by_rows ? line_columns<T> * (whole_lines ? 1 : 4) : 1;
   const int64_t pieces = (columns + together - 1) / together;
   if (product_shared(plan, a, x, y, result.count, columns, pieces)) return;
-  run_team(threads_for_columns(a, columns, pieces), [&](Team team) {
+  run_hot_team(threads_for_columns(a, columns, pieces), [&](Team team) {
     const Range mine = block_split(columns, team.size, team.rank, together);
     if constexpr (!by_rows)
       if (mine.count == 1) {
@@ -297,9 +299,9 @@ bool solve_by_rows(Code code, const Matrix& a, T alpha, Range columns, View<cons
 
 // Y := alpha * inverse(op(A)) * B, also in place: solve_mine(columns) does it for those of one thread.
 template <class T, bool by_rows, class F>
-void share_solves(Code code, const Shape& a, T alpha, View<const T, by_rows> b, View<T, by_rows> y, int64_t columns,
-                  F solve_mine) {
-  run_team(threads_for_solves(columns), [&](Team team) {
+void share_solves(Code code, const Shape& a, const T& alpha, const View<const T, by_rows>& b, const View<T, by_rows>& y,
+                  int64_t columns, const F& solve_mine) {
+  run_hot_team(threads_for_solves(columns), [&](Team team) {
     const Range mine = last_takes_rest(columns, team.size, team.rank);
     if (alpha == T(0) || code.identity()) copy_scaled(alpha, b, y, a.order(), mine);
     else solve_mine(mine);

@@ -43,8 +43,8 @@ template <class T>
 // y := solved alpha*b for these columns. together(width, data) solves in place rows of step_of(width) elements. Where
 // fewer than `least` are left, or without memory for copies, apart(columns, y) solves them where they lie.
 template <class T, class F, class G>
-void solve_together(T alpha, View<const T, false> b, View<T, false> y, int64_t rows, Range columns, int64_t least,
-                    F together, G apart) {
+void solve_together(const T& alpha, const View<const T, false>& b, const View<T, false>& y, int64_t rows, Range columns,
+                    int64_t least, const F& together, const G& apart) {
   const int64_t most = std::min<int64_t>(columns.count, many<T>);
   const WorkArray<T> copy(most < least ? -1 : rows * step_of<T>(most));
   for (int64_t c = columns.first; c < columns.end();) {
