@@ -1,6 +1,7 @@
 // Threaded work on square patterns whose rows ascend. Results count from the base of the input.
 #pragma once
 
+#include "common/hot_team.h"
 #include "core/solver/symbolic/graph.h"
 
 namespace ozr::solver {
@@ -12,7 +13,7 @@ void transpose(Graph<I> a, I* starts, I* entries, I* filled, int64_t threads) {
   starts[0] = a.base;
   for (const I c : std::span(a.entries, a.size())) ++starts[c - a.base + 1];
   std::partial_sum(starts, starts + a.count + 1, starts);
-  run_team(threads, [&](Team team) {
+  run_hot_team(threads, [&](Team team) {
     const Range mine = even_cuts(a.count, team.size, team.rank);
     std::fill_n(filled + mine.first, mine.count, 0);
     for (I i = 0; i < a.count; ++i)
@@ -48,7 +49,7 @@ bool unite(Ledger& ledger, Graph<I> a, Graph<I> b, Loops loops, int64_t threads,
   std::partial_sum(sum.starts.begin(), sum.starts.end(), sum.starts.begin());
   if (!sum.entries.take(ledger, sum.starts[a.count] - a.base)) return false;
   Chunks rows(a.count, 100);
-  run_team(threads, [&](Team) {
+  run_hot_team(threads, [&](Team) {
     rows.share([&](I row) {
       I* next = sum.entries.data() + (sum.starts[row] - a.base);
       merge(row, [&](I column) { *next++ = column; });

@@ -5,6 +5,7 @@
 // running sums give the counts at the end.
 #pragma once
 
+#include "common/hot_team.h"
 #include "core/solver/symbolic/graph.h"
 
 namespace ozr::solver {
@@ -45,7 +46,7 @@ class RowWalks {
   template <class RowDone, class ColumnDone>
   void run(RowDone&& row_done, ColumnDone&& column_done) {
     Chunks rows(g_.n, chunk_rows);
-    run_team(threads_, [&](Team team) {
+    run_hot_team(threads_, [&](Team team) {
       Visit* const visits = visits_.data() + team.rank * chains_;
       I* const changes = changes_.data() + team.rank * g_.n;
       std::fill_n(visits, chains_, Visit{-1, 0});
