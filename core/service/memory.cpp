@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
-#include <bit>
 #include <cstdlib>
 #include <cstring>
 #include <limits>
@@ -36,8 +35,9 @@ void* take_from_system(size_t bytes, size_t alignment) {
   if (!base) return nullptr;
   if (bytes >= worth_large_pages) ozr::platform::prefer_large_pages(base, bytes + extra);
   const uintptr_t end = reinterpret_cast<uintptr_t>(base) + extra - 1;
-  // A division would take as long as the rest.
-  const uintptr_t over = std::has_single_bit(alignment) ? end & (alignment - 1) : end % alignment;
+  // A division would take as long as the rest, and counting bits is a call on the oldest processors.
+  const bool power_of_two = (alignment & (alignment - 1)) == 0;
+  const uintptr_t over = power_of_two ? end & (alignment - 1) : end % alignment;
   void* block = reinterpret_cast<void*>(end - over);
   record_of(block) = {base, bytes, alignment};
   return block;

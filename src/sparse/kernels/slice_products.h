@@ -35,10 +35,13 @@ template <int distance = 1, class V>
 }
 
 // The parts of x[columns[0]], x[columns[1]], ... Single loads: gather instructions are slower on many processors.
-template <class V, class T, class I, int... l>
-[[gnu::always_inline]] inline V gather(const T* x, const I* columns, std::integer_sequence<int, l...>) {
-  constexpr int parts = is_complex<T> ? 2 : 1;
-  return V{reinterpret_cast<const real_t<T>*>(x + columns[l / parts])[l % parts]...};
+template <class V, class T, class I>
+[[gnu::always_inline]] inline V gather(const T* x, const I* columns) {
+  return [&]<int... l>(std::integer_sequence<int, l...>) __attribute__((always_inline)) {
+    constexpr int parts = is_complex<T> ? 2 : 1;
+    return V{reinterpret_cast<const real_t<T>*>(x + columns[l / parts])[l % parts]...};
+  }
+  (std::make_integer_sequence<int, sizeof(V) / sizeof(real_t<T>)>());
 }
 
 // An operand with zeros beyond its ends, for the diagonals that reach past one.
@@ -94,9 +97,7 @@ template <int widest, SliceLayout layout, class T, class I>
       const I* const columns = a.columns + k * slice_height;
       fetch_ahead(columns);
       add_step(
-          k, [&](int e) __attribute__((always_inline)) {
-            return gather<V>(x, columns + e, std::make_integer_sequence<int, bytes / sizeof(R)>());
-          });
+          k, [&](int e) __attribute__((always_inline)) { return gather<V>(x, columns + e); });
     }
   } else {
     const auto add_diagonal = [&](int64_t k, const R* from) __attribute__((always_inline)) {
@@ -202,7 +203,7 @@ class SliceDots {
 };
 
 // `pattern` is that of the same matrix. It serves the slices with a doubtful sum, and one with few rows.
-template <int bytes, SliceLayout layout, class T, class I>
+template <int bytes, SliceLayout layout, bool with_dot, class T, class I>
 Sum<T> multiply_slices(const SliceArrays<T, I> a, const Rows<T, I>& pattern, Range slices, const VectorProduct<T> p) {
   const int64_t rows = pattern.rows, columns = pattern.cols;
   SliceDots<T, bytes> dots;
@@ -219,7 +220,7 @@ Sum<T> multiply_slices(const SliceArrays<T, I> a, const Rows<T, I>& pattern, Ran
       for (int r = 0; r < height; ++r) {
         const int64_t row = a.order ? a.order[top + r] : top + r;
         p.store(row, sum_true_entries<layout>(a, pattern, s, r, row, p.x));
-        if (p.with_dot) dot += Sum<T>(conjugate(p.x[row]) * p.y[row]);
+        if (with_dot) dot += Sum<T>(conjugate(p.x[row]) * p.y[row]);
       }
       continue;
     }
@@ -229,22 +230,26 @@ Sum<T> multiply_slices(const SliceArrays<T, I> a, const Rows<T, I>& pattern, Ran
         auto result = C::times(p.alpha, sums[q]);
         if (p.beta != T(0)) result += C::times(p.beta, C::load(y));
         C::store(y, result);
-        if (layout == SliceLayout::esb && p.with_dot) dots.add(q, C::load(p.x[top + q * C::elements]), result);
+        if (with_dot) dots.add(q, C::load(p.x[top + q * C::elements]), result);
       }
       continue;
     }
+    const I* const order = a.order + top;
     T results[slice_height];
     for (int q = 0; q < pieces; ++q) C::store(results[q * C::elements], C::times(p.alpha, sums[q]));
-    const I* const order = a.order + top;
     if (p.beta != T(0))
       for (int r = 0; r < slice_height; ++r) results[r] += p.beta * p.y[order[r]];
     for (int r = 0; r < slice_height; ++r) p.y[order[r]] = results[r];
-    if (p.with_dot)
-      for (int r = 0; r < slice_height; ++r) scattered_dots[r] += Sum<T>(conjugate(p.x[order[r]]) * results[r]);
+    if constexpr (with_dot && std::is_same_v<T, double>) {
+      for (int r = 0; r < slice_height; ++r) scattered_dots[r] += p.x[order[r]] * results[r];
+    } else if constexpr (with_dot) {
+      const auto rows_of = [&](const T* v, int r) { return gather<typename C::Cell>(v, order + r); };
+      for (int q = 0, r = 0; q < pieces; ++q, r += C::elements)
+        dots.add(q, rows_of(p.x, r), p.beta == T(0) ? C::load(results[r]) : rows_of(p.y, r));
+    }
   }
-  if (!p.with_dot) return 0;
   for (const Sum<T> share : scattered_dots) dot += share;
-  return dot + dots.total();
+  return with_dot ? dot + dots.total() : 0;
 }
 
 }  // namespace ozr::sparse

@@ -7,15 +7,16 @@
 namespace ozr::sparse {
 namespace {
 
-template <SliceLayout layout, class T, class I>
+template <SliceLayout layout, bool with_dot, class T, class I>
 int on_slices(const Means<T, I>& means, const Call<T>& call) {
   const Slices<T, I>& copy = *means.slices;
   const SliceArrays<T, I> arrays{copy.start.data(), copy.columns.data(), copy.values.data(), copy.order.data(),
                                  means.op == OZR_SPARSE_CONJUGATE_TRANSPOSE};
-  return copy.shares().run(call.dot, [&, pattern = Rows<T, I>(*means.matrix),
-                                      product = product_of(call)](Range slices) {
-    return with_vectors([&]<int bytes> { return multiply_slices<bytes, layout>(arrays, pattern, slices, product); });
-  });
+  return copy.shares().run(
+      call.dot, [&, pattern = Rows<T, I>(*means.matrix), product = product_of(call)](Range slices) {
+        return with_vectors(
+            [&]<int bytes> { return multiply_slices<bytes, layout, with_dot>(arrays, pattern, slices, product); });
+      });
 }
 
 }  // namespace
@@ -32,13 +33,13 @@ int VectorProcedures<T, I>::csr(const Means<T, I>& means, const Call<T>& call) {
 template <class T, class I>
 int VectorProcedures<T, I>::esb(const Means<T, I>& means, const Call<T>& call) {
   OZR_ROAD("sparse.mv.esb");
-  return on_slices<SliceLayout::esb>(means, call);
+  return call.dot ? on_slices<SliceLayout::esb, true>(means, call) : on_slices<SliceLayout::esb, false>(means, call);
 }
 
 template <class T, class I>
 int VectorProcedures<T, I>::dia(const Means<T, I>& means, const Call<T>& call) {
   OZR_ROAD("sparse.mv.dia");
-  return on_slices<SliceLayout::dia>(means, call);
+  return on_slices<SliceLayout::dia, false>(means, call);
 }
 
 #define INSTANTIATE(w, p, T, I) template struct VectorProcedures<T, I>;

@@ -38,6 +38,11 @@ class Shares {
   // Runs kernel(lines) for each. Its results add up to *dot, if that is wanted, in the same order with any team.
   template <class T, class Kernel>
   int run(T* dot, Kernel kernel) const {
+    if (count_ == 1) {
+      const Sum<T> all = kernel(Range{0, lines_});
+      if (dot) *dot = static_cast<T>(all);
+      return OZR_SPARSE_SUCCESS;
+    }
     const WorkArray<Sum<T>> parts = dot ? WorkArray<Sum<T>>(count_) : WorkArray<Sum<T>>();
     if (dot && !parts) return OZR_SPARSE_NO_MEMORY;
     for_each([&](int64_t k, Range lines) {
