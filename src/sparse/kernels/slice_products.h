@@ -207,7 +207,7 @@ template <int bytes, SliceLayout layout, bool with_dot, class T, class I>
 Sum<T> multiply_slices(const SliceArrays<T, I> a, const Rows<T, I>& pattern, Range slices, const VectorProduct<T> p) {
   const int64_t rows = pattern.rows, columns = pattern.cols;
   SliceDots<T, bytes> dots;
-  Sum<T> scattered_dots[slice_height] = {}, dot = 0;
+  Sum<T> dot = 0;
   std::optional<Prolonged<T>> prolonged;
   if constexpr (layout == SliceLayout::dia) prolonged.emplace(p.x, columns);
   using C = SliceCells<T, bytes>;
@@ -225,30 +225,28 @@ Sum<T> multiply_slices(const SliceArrays<T, I> a, const Rows<T, I>& pattern, Ran
       continue;
     }
     if (!a.order) {
-      for (int q = 0; q < pieces; ++q) {
-        T& y = p.y[top + q * C::elements];
+      for (int64_t q = 0, r = top; q < pieces; ++q, r += C::elements) {
         auto result = C::times(p.alpha, sums[q]);
-        if (p.beta != T(0)) result += C::times(p.beta, C::load(y));
-        C::store(y, result);
-        if (with_dot) dots.add(q, C::load(p.x[top + q * C::elements]), result);
+        if (p.beta != T(0)) result += C::times(p.beta, C::load(p.y[r]));
+        C::store(p.y[r], result);
+        if constexpr (with_dot) dots.add(q, C::load(p.x[r]), result);
       }
       continue;
     }
     const I* const order = a.order + top;
     T results[slice_height];
-    for (int q = 0; q < pieces; ++q) C::store(results[q * C::elements], C::times(p.alpha, sums[q]));
-    if (p.beta != T(0))
+    for (int q = 0, r = 0; q < pieces; ++q, r += C::elements) {
+      auto result = C::times(p.alpha, sums[q]);
+      if constexpr (with_dot) {
+        if (p.beta != T(0)) result += C::times(p.beta, gather<typename C::Cell>(p.y, order + r));
+        dots.add(q, gather<typename C::Cell>(p.x, order + r), result);
+      }
+      C::store(results[r], result);
+    }
+    if (!with_dot && p.beta != T(0))
       for (int r = 0; r < slice_height; ++r) results[r] += p.beta * p.y[order[r]];
     for (int r = 0; r < slice_height; ++r) p.y[order[r]] = results[r];
-    if constexpr (with_dot && std::is_same_v<T, double>) {
-      for (int r = 0; r < slice_height; ++r) scattered_dots[r] += p.x[order[r]] * results[r];
-    } else if constexpr (with_dot) {
-      const auto rows_of = [&](const T* v, int r) { return gather<typename C::Cell>(v, order + r); };
-      for (int q = 0, r = 0; q < pieces; ++q, r += C::elements)
-        dots.add(q, rows_of(p.x, r), p.beta == T(0) ? C::load(results[r]) : rows_of(p.y, r));
-    }
   }
-  for (const Sum<T> share : scattered_dots) dot += share;
   return with_dot ? dot + dots.total() : 0;
 }
 
