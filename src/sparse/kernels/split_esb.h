@@ -148,8 +148,10 @@ template <Side S, class T>
   T sum{};
   if (!may_be_wide<T> || !half.wide) {
     const int64_t row = slice.first_row + r;
-    for (int64_t k = half.block_ptr[row], end = half.block_ptr[row + 1]; k < end; ++k)
+    for (int64_t k = half.block_ptr[row], end = half.block_ptr[row + 1]; k < end; ++k) {
       sum += half.block_val[k] * x[half.block_col[k]];
+      asm("");  // keeps the loop out of vectors: a row has few entries here
+    }
     return sum;
   }
   const int code = static_cast<int>(half.block_col[slice.number]);
