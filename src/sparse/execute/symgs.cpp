@@ -3,6 +3,7 @@
 #include "common/road.h"
 #include "common/work.h"
 #include "sparse/defaults.h"
+#include "sparse/row_teams.h"
 
 namespace ozr::sparse {
 namespace {
@@ -11,7 +12,9 @@ bool both_triangles(Descriptor d) {
   return d.type == OZR_SPARSE_GENERAL || (!is_diagonal(d) && d.fill == OZR_SPARSE_FULL);
 }
 
-template <class T, class I>
+// Entries of sorted rows come in two runs with a loop each. Where and how a loop ends is hard to foretell, so short
+// rows are left to one that takes any order.
+template <bool long_rows, class T, class I>
 class Sweeps {
  public:
   Sweeps(const Rows<T, I>& a, Descriptor d)
@@ -27,15 +30,26 @@ class Sweeps {
   explicit operator bool() const { return rest_ && half_ && diagonal_; }
 
   // Leaves b - L*x1 in rest_, and x as it is. False at a zero on the diagonal.
-  bool forward(T alpha, const T* b, const T* x) const {
+  bool forward(T alpha, const T* b, const T* x) {
     const bool old = alpha != T(0), gather_old = old && upper_;
     std::copy_n(b, a_.rows, rest_.data());
     std::fill_n(half_.data(), a_.rows, T(0));  // a mirrored -U*x0, until x1 takes its place
     if (old && mirrored_ && lower_)
       for (int64_t i = 0; i < a_.rows; ++i) spread(i, alpha * x[i], half_.data());
+    bool in_runs = long_rows;
     for (int64_t i = 0; i < a_.rows; ++i) {
       T left = 0, right = 0, diagonal = 0;
-      for (int64_t p = a_.first(i), end = a_.end(i); p < end; ++p) {
+      int64_t p = a_.first(i);
+      const int64_t end = a_.end(i);
+      if (long_rows && in_runs) {
+        for (; p < end && a_.column(p) < i; ++p)
+          if (lower_) left += a_.values[p] * half_[a_.column(p)];
+        for (; p < end && a_.column(p) == i; ++p) diagonal += a_.values[p];
+        for (; p < end && a_.column(p) > i; ++p)
+          if (gather_old) right += a_.values[p] * x[a_.column(p)];
+        in_runs = p == end;
+      }
+      for (; p < end; ++p) {
         const int64_t j = a_.column(p);
         if (j == i) diagonal += a_.values[p];
         else if (j < i && lower_) left += a_.values[p] * half_[j];
@@ -47,6 +61,7 @@ class Sweeps {
       half_[i] = (rest_[i] + (half_[i] - alpha * right)) / diagonal_[i];
       if (mirrored_ && upper_) spread(i, half_[i], rest_.data());
     }
+    in_runs_ = in_runs;
     return true;
   }
 
@@ -56,6 +71,7 @@ class Sweeps {
       if (upper_)  // from the far end, so that the newest x comes last in a sorted row
         for (int64_t p = a_.end(i) - 1, first = a_.first(i); p >= first; --p)
           if (const int64_t j = a_.column(p); j > i) right += a_.values[p] * x[j];
+          else if (long_rows && in_runs_) break;
       x[i] = (rest_[i] - right) / diagonal_[i];
       if (mirrored_ && lower_) spread(i, x[i], rest_.data());
     }
@@ -64,15 +80,31 @@ class Sweeps {
  private:
   // to -= value * (the column that mirrors row i)
   void spread(int64_t i, T value, T* to) const {
+    const auto subtract = [&](int64_t p, int64_t j) {
+      to[j] -= (conjugated_ ? conjugate(a_.values[p]) : a_.values[p]) * value;
+    };
+    if (long_rows && in_runs_ && lower_) {
+      for (int64_t p = a_.first(i), end = a_.end(i); p < end && a_.column(p) < i; ++p) subtract(p, a_.column(p));
+      return;
+    }
     for (int64_t p = a_.first(i), end = a_.end(i); p < end; ++p)
-      if (const int64_t j = a_.column(p); lower_ ? j < i : j > i)
-        to[j] -= (conjugated_ ? conjugate(a_.values[p]) : a_.values[p]) * value;
+      if (const int64_t j = a_.column(p); lower_ ? j < i : j > i) subtract(p, j);
   }
 
   const Rows<T, I> a_;
   const bool lower_, upper_, mirrored_, conjugated_, unit_;
+  bool in_runs_ = false;  // known: no row has an entry below its diagonal behind others, or one above it before them
   WorkArray<T> rest_, half_, diagonal_;
 };
+
+template <bool long_rows, class T, class I>
+int sweep(const Rows<T, I>& a, const Call<T>& call) {
+  Sweeps<long_rows, T, I> sweeps(a, call.descriptor);
+  if (!sweeps) return OZR_SPARSE_NO_MEMORY;
+  if (!sweeps.forward(call.alpha, call.x, call.y)) return OZR_SPARSE_INVALID_VALUE;
+  sweeps.backward(call.y);
+  return OZR_SPARSE_SUCCESS;
+}
 
 template <class T, class I>
 int multiply_as_swept(Handle<T, I>& h, Descriptor d, const T* x, T* y) {
@@ -90,10 +122,9 @@ int multiply_as_swept(Handle<T, I>& h, Descriptor d, const T* x, T* y) {
 template <class T, class I>
 int default_symgs(Handle<T, I>& h, const Call<T>& call) {
   OZR_ROAD("sparse.default_symgs");
-  const Sweeps<T, I> sweeps(*h.inner, call.descriptor);
-  if (!sweeps) return OZR_SPARSE_NO_MEMORY;
-  if (!sweeps.forward(call.alpha, call.x, call.y)) return OZR_SPARSE_INVALID_VALUE;
-  sweeps.backward(call.y);
+  const Rows<T, I>& a = *h.inner;
+  const int status = span(a) >= 6 * a.rows ? sweep<true>(a, call) : sweep<false>(a, call);
+  if (status != OZR_SPARSE_SUCCESS) return status;
   return call.product ? multiply_as_swept(h, call.descriptor, call.y, call.product) : OZR_SPARSE_SUCCESS;
 }
 
