@@ -60,13 +60,13 @@ struct Cells {
       else return real * cell;
     }
   };
-  static Factors factors(const Cell& values, R real_sign, R imaginary_sign) {
+  static Factors factors(const Cell& values) {
     if constexpr (is_complex<T>) {
       const Cell real = simd::shuffle(values, values, [](int l) { return l & ~1; });
       const Cell imaginary = simd::shuffle(values, -values, [](int l) { return l & 1 ? l : 2 * elements + l + 1; });
-      return {real_sign * real, imaginary_sign * imaginary};
+      return {real, imaginary};
     } else {
-      return {real_sign * values, values};
+      return {values, values};
     }
   }
 

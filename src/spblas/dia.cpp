@@ -14,19 +14,7 @@
 namespace ozr::spblas {
 namespace {
 
-// What becomes of the values of a diagonal before they are factors: a sign for each part, or a factor for the value.
-template <class T>
-struct Signs {
-  real_t<T> real, imaginary;
-  T operator()(T v) const {
-    if constexpr (is_complex<T>) return T(real * v.real(), imaginary * v.imag());
-    else return real * v;
-  }
-  template <class C>
-  auto of(const typename C::Cell& values) const {
-    return C::factors(values, real, imaginary);
-  }
-};
+// What becomes of the values of a diagonal before they are factors.
 template <class T>
 struct Scaled {
   T factor;
@@ -34,25 +22,25 @@ struct Scaled {
   T operator()(T v) const { return factor * conjugate(v); }
   template <class C>
   auto of(const typename C::Cell& values) const {
-    return C::factors(C::factor_of_conjugated(factor, conjugate.sign) * values, 1, 1);
+    return C::factors(C::factor_of_conjugated(factor, conjugate.sign) * values);
   }
 };
 
-// sum(i, c) += change(value(i)) * x(i, c). Ever shorter vectors take what is left over.
-template <int bytes, int columns, class T, class Change>
-void add_products(int64_t n, Change change, const T* values, View<const T, false> x, View<T, false> sum) {
+// sum(i, c) += scaled(value(i)) * x(i, c). Ever shorter vectors take what is left over.
+template <int bytes, int columns, class T>
+void add_products(int64_t n, Scaled<T> scaled, const T* values, View<const T, false> x, View<T, false> sum) {
   using C = Cells<T, bytes>;
   int64_t i = 0;
   for (; i + C::elements <= n; i += C::elements) {
-    const auto factors = change.template of<C>(C::load(values[i]));
+    const auto factors = scaled.template of<C>(C::load(values[i]));
     for (int c = 0; c < columns; ++c) C::store(sum(i, c), C::load(sum(i, c)) + factors * C::load(x(i, c)));
   }
   if constexpr (bytes > 16) {
     const View<const T, false> operand{&x(i, 0), x.ld};
-    return add_products<bytes / 2, columns>(n - i, change, values + i, operand, {&sum(i, 0), sum.ld});
+    return add_products<bytes / 2, columns>(n - i, scaled, values + i, operand, {&sum(i, 0), sum.ld});
   }
   for (; i < n; ++i)
-    for (int c = 0; c < columns; ++c) sum(i, c) += change(values[i]) * x(i, c);
+    for (int c = 0; c < columns; ++c) sum(i, c) += scaled(values[i]) * x(i, c);
 }
 
 // So many rows that the values of some diagonals stay in the first cache for all columns.
@@ -71,16 +59,16 @@ Range lines_for(const Plan<T>& plan, const Diagonals<T>& a, bool own, int64_t di
 }
 
 // Adds what the own parts of the entries, or the mirrored ones, give to these rows, which lie at `sum`.
-template <int bytes, int columns, class T, class Change>
-void add_parts(const Plan<T>& plan, const Diagonals<T>& a, bool own, Range rows, Change change, View<const T, false> x,
-               View<T, false> sum) {
+template <int bytes, int columns, class T>
+void add_parts(const Plan<T>& plan, const Diagonals<T>& a, bool own, Range rows, Scaled<T> scaled,
+               View<const T, false> x, View<T, false> sum) {
   a.diagonals([&](int64_t distance, const T* values) {
     const Range lines = lines_for(plan, a, own, distance, rows);
     if (lines.empty()) return;
     const int64_t to = own ? 0 : distance, from = own ? distance : 0;
     const View<const T, false> operand{&x(lines.first + from, 0), x.ld};
     const View<T, false> result{&sum(lines.first + to - rows.first, 0), sum.ld};
-    add_products<bytes, columns>(lines.count, change, values + lines.first, operand, result);
+    add_products<bytes, columns>(lines.count, scaled, values + lines.first, operand, result);
   });
 }
 
@@ -98,7 +86,7 @@ void put_scaled(int64_t n, T factor, const T* sum, T beta, T* y) {
   for (int64_t i = 0; i < n; ++i) y[i] = factor * sum[i] + (with_y ? beta * y[i] : T(0));
 }
 
-// Y := alpha*op(A)*X + beta*Y, for at most a tile of its rows, and half of one with more than 4 columns.
+// Y := alpha*op(A)*X + beta*Y for real numbers, at most a tile of its rows, and half of one with more than 4 columns.
 template <int columns, class T>
 void multiply_rows(const Plan<T>& plan, const Diagonals<T>& a, Range rows, View<const T, false> x, View<T, false> y) {
   with_vectors([=]<int bytes> {
@@ -107,9 +95,8 @@ void multiply_rows(const Plan<T>& plan, const Diagonals<T>& a, Range rows, View<
     std::memset(static_cast<void*>(sums), 0, columns * sum.ld * sizeof(T));
     for (const bool own : {true, false}) {
       if (!(own ? plan.own : plan.mirrored)) continue;
-      const real_t<T> sign = own || plan.own_factor == plan.mirrored_factor ? 1 : -1;
-      const Signs<T> signs{sign, sign * (own ? plan.conjugate_own : plan.conjugate_mirrored).sign};
-      add_parts<bytes, columns>(plan, a, own, rows, signs, x, sum);
+      const Scaled<T> signed_values{T(own || plan.own_factor == plan.mirrored_factor ? 1 : -1), Conjugation<T>()};
+      add_parts<bytes, columns>(plan, a, own, rows, signed_values, x, sum);
     }
     for (int c = 0; c < columns; ++c) {
       T* const to = &y(rows.first, c);
@@ -129,13 +116,17 @@ int64_t count_entries(const Plan<T>& plan, const Diagonals<T>& a, int64_t length
   return count;
 }
 
-// The same for a transposed product with so few of them that sums would take longer than to add each to y, which has
-// its beta already. Any number of rows.
+// The same where sums of their own would take longer than to add each entry to y, which has its beta already: always
+// for complex numbers. Any number of rows.
 template <int columns, class T>
-void spread_entries(const Plan<T>& plan, const Diagonals<T>& a, Range rows, View<const T, false> x, View<T, false> y) {
+void add_entries(const Plan<T>& plan, const Diagonals<T>& a, Range rows, View<const T, false> x, View<T, false> y) {
   with_vectors([=]<int bytes> {
-    const Scaled<T> scaled{plan.mirrored_factor, plan.conjugate_mirrored};
-    add_parts<bytes, columns>(plan, a, false, rows, scaled, x, {&y(rows.first, 0), y.ld});
+    for (const bool own : {true, false}) {
+      if (!(own ? plan.own : plan.mirrored)) continue;
+      const Scaled<T> scaled{own ? plan.own_factor : plan.mirrored_factor,
+                             own ? plan.conjugate_own : plan.conjugate_mirrored};
+      add_parts<bytes, columns>(plan, a, own, rows, scaled, x, {&y(rows.first, 0), y.ld});
+    }
     const int64_t ones = plan.ones ? std::min(rows.end(), a.order()) - rows.first : 0;
     for (int c = 0; c < columns; ++c)
       add_scaled<bytes>(ones, plan.mirrored_factor, Conjugation<T>(), &x(rows.first, c), &y(rows.first, c));
@@ -149,9 +140,10 @@ void multiply_diagonals(Code code, const Diagonals<T>& a, T alpha, View<const T,
   if (columns < 1 || length < 1 || multiply_without_entries(code, a, alpha, x, beta, y, columns)) return;
   const Plan<T> plan(code, alpha, beta);
   const bool few_reached = !plan.own && count_entries(plan, a, length) < 2 * length;
+  const bool directly = is_complex<T> || few_reached || (columns > 1 && length <= 32);
   run_hot_team(threads_for_lines(a, columns, 40000), [&](Team team) {
     const Range mine = block_split(length, team.size, team.rank, line_columns<T>);
-    if (few_reached) scale(beta, y, mine, {0, columns});
+    if (directly) scale(beta, y, mine, {0, columns});
     const int64_t most = few_reached ? length : tile<T>;
     for (int64_t first = mine.first; first < mine.end(); first += most) {
       const Range rows{first, std::min(most, mine.end() - first)};
@@ -160,12 +152,12 @@ void multiply_diagonals(Code code, const Diagonals<T>& a, T alpha, View<const T,
         for (; c + together <= columns; c += together) {
           const auto from = x.from_column(c);
           const auto to = y.from_column(c);
-          if (few_reached) spread_entries<together>(plan, a, rows, from, to);
-          else multiply_rows<together>(plan, a, rows, from, to);
+          if (directly) add_entries<together>(plan, a, rows, from, to);
+          else if constexpr (!is_complex<T>) multiply_rows<together>(plan, a, rows, from, to);
         }
       };
       // Each diagonal takes some time to begin.
-      if (few_reached || rows.count <= tile<T> / 2) multiply.template operator()<8>();
+      if (directly || rows.count <= tile<T> / 2) multiply.template operator()<8>();
       multiply.template operator()<4>();
       multiply.template operator()<1>();
     }
