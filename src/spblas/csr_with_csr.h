@@ -62,7 +62,7 @@ struct Sum {
   T factor;
   Blocks add{};  // add(matrix, position, scale, to)
 
-  std::optional<Sum> for_thread() const { return *this; }
+  const Sum* for_thread() const { return this; }
   auto pattern() const { return Sum<NoValue, I>{pattern_of(a), pattern_of(b), {}}; }
   template <bool Values, class F>
   void terms(int64_t row, F f) const {
@@ -87,7 +87,7 @@ struct Product {
   Rows<T, I> a, b;
   Blocks multiply{};  // multiply(x, y, to) adds x*y
 
-  std::optional<Product> for_thread() const { return *this; }
+  const Product* for_thread() const { return this; }
   auto pattern() const { return Product<NoValue, I, Scalars, cut>{pattern_of(a), pattern_of(b)}; }
   template <bool Values, class F>
   void terms(int64_t row, F f) const {
@@ -117,7 +117,7 @@ class RowDealer {
   explicit RowDealer(int64_t rows) : rows_(rows) {}
   template <class F>
   void deal_runs(Team team, F f) {  // f(first, end)
-    const int64_t each = rows_ / (32 * team.size) + 1;
+    const int64_t each = team.size == 1 ? rows_ : rows_ / (32 * team.size) + 1;
     for (int64_t first; (first = next_.fetch_add(each, std::memory_order_relaxed)) < rows_;)
       f(first, std::min(first + each, rows_));
   }
@@ -232,7 +232,7 @@ struct Result {
   template <class Terms, class Step>
   [[gnu::noinline, gnu::flatten]] static bool some_rows(Terms& terms, const Rows<T, I> to, I* marks, int64_t first,
                                                         int64_t end, Step step) {
-    std::conditional_t<std::is_copy_constructible_v<Terms>, Terms, Terms&> of = terms;
+    std::conditional_t<std::is_copy_constructible_v<Terms>, std::remove_const_t<Terms>, Terms&> of = terms;
     bool fits = true;
     for (int64_t i = first; i < end; ++i) fits &= step(of, to, marks, i);
     return fits;
