@@ -22,6 +22,9 @@ struct Blocks {
   int64_t lb;
   bool by_rows;
   int64_t lowest = INT64_MIN, highest = INT64_MAX;  // only blocks count whose column less their row lies in here
+  bool are_numbers() const {
+    return lb == 1 && lowest == INT64_MIN && highest == INT64_MAX;
+  }  // compressed rows are quicker
 };
 template <class T, class I>
 void bsr_mm(Code code, int base, bool by_rows, Blocks blocks, const I* m, const I* n, const I* k, const T* alpha,
