@@ -64,7 +64,18 @@ class Csr : public Shape {
   }
 
   static constexpr bool pauses = true;
-  bool is_long(int64_t line) const { return pntre_[line] - pntrb_[line] > piece; }
+  // Whether some of these lines are long enough for pauses. Short rows would notice a look at each, so where they lie
+  // one after the other, many are looked at together.
+  bool has_long(Range lines) const {
+    const int64_t step = pntre_ == pntrb_ + 1 ? 64 : 1;
+    for (int64_t i = lines.first; i < lines.end(); i += step) {
+      const int64_t end = std::min(i + step, lines.end());
+      if (pntre_[end - 1] - pntrb_[i] > piece)
+        for (int64_t line = i; line < end; ++line)
+          if (pntre_[line] - pntrb_[line] > piece) return true;
+    }
+    return false;
+  }
   template <class F, class Pause>
   void entries(int64_t line, F f, Pause pause) const {
     const int64_t end = pntre_[line];

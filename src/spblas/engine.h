@@ -8,8 +8,8 @@
 //   int64_t row(int64_t line) const;
 //   void entries(int64_t line, f) const;      // calls f(column, value), both indices from 0
 //   Range cut(threads, rank) const;           // the lines of one thread
-//   static constexpr bool pauses;             // if true: for an is_long(line), entries(line, f, pause) also calls
-//                                             // pause() now and then
+//   static constexpr bool pauses;             // if true: entries(line, f, pause) also calls pause() now and then, in
+//                                             // lines for which has_long(lines) is true
 //   bool is_empty(int64_t line) const;        // if there: transposed products pass over such lines
 //   void entries_in_pairs(line, f) const;     // if there: the same as entries, with a loop for two at a time
 //   void entries_beside(line, side, f, g) const;
@@ -156,10 +156,6 @@ __attribute__((always_inline)) inline void fetch(const X& x, int64_t row, Width 
 template <class T, class Matrix>
 inline constexpr bool has_pieces = sizeof(real_t<T>) == 4 && Matrix::pauses;
 
-template <bool own, bool mirrored, bool whole, bool in_pieces = false, class T, class Matrix, class Width, class X,
-          class Y>
-void run_loop(const Plan<T> plan, const Matrix a, Range lines, Width width, X x, Y y);
-
 template <int bytes, bool own, bool mirrored, bool whole, bool in_pieces, class T, class Matrix, class Width, class X,
           class Y>
 [[gnu::always_inline]] inline void product_loop(const Plan<T> plan, const Matrix a, Range lines, Width width, X x,
@@ -181,11 +177,6 @@ template <int bytes, bool own, bool mirrored, bool whole, bool in_pieces, class 
     if (!Matrix::line_is_row && plan.square && i >= order) continue;
     if constexpr (!own && requires { a.is_empty(line); })
       if (!ones && a.is_empty(line)) continue;
-    if constexpr (own && has_pieces<T, Matrix> && !in_pieces)
-      if (__builtin_expect(a.is_long(line), false)) {
-        run_loop<own, mirrored, whole, true>(plan, a, {line, 1}, width, x, y);
-        continue;
-      }
     Products products[Width::most / step];
     typename C::Cell sum[Width::most / step], spread[Width::most / step];
     if constexpr (Width::most > 2 && X::rows_together)
@@ -252,43 +243,103 @@ template <bool own, bool mirrored, bool whole, bool in_pieces, class T, class Ma
   else product_loop<one_cell<T, own>, own, mirrored, whole, in_pieces>(plan, a, lines, width, x, y);
 }
 
-// One vector times a mirrored triangle, for lines that are rows within `near`. Those rows of the result lie at y, and
-// `all` reaches any. Short rows are bound by instructions, so a single test lets nearly every entry through.
-template <bool below, bool in_pieces = false, class T, class Matrix, class All>
-[[gnu::noinline]] void mirrored_rows(const Plan<T> plan, const Matrix a, Range lines, const T* x, T* y, Range near,
-                                     const All& all) {
+template <bool own, bool mirrored, bool whole, class T, class Matrix, class Width, class X, class Y>
+void choose_loop(const Plan<T>& plan, const Matrix& a, Range lines, Width width, X x, const Y& y) {
+  if constexpr (own && has_pieces<T, Matrix>)
+    if (a.has_long(lines)) return run_loop<own, mirrored, whole, true>(plan, a, lines, width, x, y);
+  run_loop<own, mirrored, whole, false>(plan, a, lines, width, x, y);
+}
+
+// What the entries of a row do in a mirrored triangle: add to the sum of their own row, and to a row of y.
+template <class T, class Matrix>
+class MirroredRow {
   // A long sum in single precision has to keep its digits: in pieces, or else with more of them.
   using Double = std::conditional_t<is_complex<T>, cdouble, double>;
+
+ public:
   using Sum = std::conditional_t<sizeof(real_t<T>) == 4 && !Matrix::pauses, Double, T>;
+  struct Factor {
+    T value;
+    Factor(T value, Conjugation<T>) : value(value) {}
+  };
+  MirroredRow(const Plan<T>& plan, const T& x)
+      : conjugate_(plan.conjugate_own),
+        conjugate_mirrored_(plan.conjugate_mirrored),
+        spread_(plan.mirrored_factor * x),
+        sum_(plan.ones ? x : T(0)) {}
+  void add_own(const T& v, const T& x) { sum_ += Sum(conjugate_(v) * x); }
+  void add_mirrored(const T& v, T& y) const { y += conjugate_mirrored_(v) * spread_; }
+  void give(const Factor& factor, T& y) const { y += factor.value * static_cast<T>(sum_); }
+  // The sum begins anew.
+  void put_aside(Sum& finished) { finished += std::exchange(sum_, Sum(0)); }
+  void take_back(Sum finished) { sum_ += finished; }
+
+ private:
+  const Conjugation<T> conjugate_, conjugate_mirrored_;
+  const T spread_;
+  Sum sum_;
+};
+
+// Both parts of a complex number go together, which halves the arithmetic.
+template <class T, class Matrix>
+requires(is_complex<T> && (sizeof(T) == 16 || Matrix::pauses)) class MirroredRow<T, Matrix> {
+  using C = Cells<T, sizeof(T)>;
+
+ public:
+  using Sum = Products<T, sizeof(T) == 16 ? 16 : 0, true>;
+  using Factor = typename Sum::Factor;
+  MirroredRow(const Plan<T>& plan, const T& x) : conjugate_(plan.conjugate_own) {
+    // Only vectors touch x: one that is put together from its parts would go through memory.
+    const typename C::Cell signs{1, plan.conjugate_mirrored.sign};
+    spread_ = C::factors(C::times(plan.mirrored_factor, C::load(x)));
+    spread_.real *= signs, spread_.crossed *= swap_parts(signs);
+    if (plan.ones) sum_.add(1, conjugate_, x);
+  }
+  void add_own(const T& v, const T& x) { sum_.add(v, conjugate_, x); }
+  void add_mirrored(const T& v, T& y) const { C::store(y, C::load(y) + spread_ * C::load(v)); }
+  void give(const Factor& factor, T& y) const {
+    if constexpr (sizeof(T) == 16) C::store(y, C::load(y) + sum_.total(factor));
+    else y += sum_.total(factor);
+  }
+  void put_aside(Sum& finished) { finished.add(std::exchange(sum_, {})); }
+  void take_back(const Sum& finished) { sum_.add(finished); }
+
+ private:
+  const Conjugation<T> conjugate_;
+  typename C::Factors spread_;
+  Sum sum_;
+};
+
+// One vector times a mirrored triangle, for lines that are rows within `near`. Those rows of the result lie at y, and
+// `all` reaches any. Short rows are bound by instructions, so a single test lets nearly every entry through.
+template <bool below, bool in_pieces, class T, class Matrix, class All>
+[[gnu::noinline]] void mirrored_rows(const Plan<T> plan, const Matrix a, Range lines, const T* x, T* y, Range near,
+                                     const All& all) {
+  using Row = MirroredRow<T, Matrix>;
+  const typename Row::Factor factor(plan.own_factor, plan.conjugate_own);
   const int64_t near_end = std::min(near.end(), a.order());
   for (int64_t i = lines.first; i < lines.end(); ++i) {
-    if constexpr (has_pieces<T, Matrix> && !in_pieces)
-      if (__builtin_expect(a.is_long(i), false)) {
-        mirrored_rows<below, true>(plan, a, {i, 1}, x, y, near, all);
-        continue;
-      }
-    const T spread = plan.mirrored_factor * x[i];
     const Range inside = below ? Range{near.first, i - near.first} : Range{i + 1, near_end - i - 1};
-    Sum sum = plan.ones ? x[i] : T(0);
-    const auto entry = [&](int64_t j, T v) __attribute__((always_inline)) {
+    Row row(plan, x[i]);
+    using Value = std::conditional_t<is_complex<T>, const T&, T>;
+    const auto entry = [&](int64_t j, Value v) __attribute__((always_inline)) {
       if (__builtin_expect(holds(inside, j), true)) {
-        sum += Sum(plan.conjugate_own(v) * x[j]);
-        y[j] += plan.conjugate_mirrored(v) * spread;
+        row.add_own(v, x[j]);
+        row.add_mirrored(v, y[j]);
       } else if (j == i) {
-        if (plan.stored_diagonal) sum += Sum(plan.conjugate_own(v) * x[j]);
+        if (plan.stored_diagonal) row.add_own(v, x[j]);
       } else if (__builtin_expect(below ? j < i : j > i && j < a.order(), false)) {
-        sum += Sum(plan.conjugate_own(v) * x[j]);
-        all(j, 0) += plan.conjugate_mirrored(v) * spread;
+        row.add_own(v, x[j]);
+        row.add_mirrored(v, all(j, 0));
       }
     };
     if constexpr (in_pieces) {
-      T finished = 0;
-      a.entries(i, entry, [&] { finished += std::exchange(sum, T(0)); });
-      sum += finished;
+      typename Row::Sum finished{};
+      a.entries(i, entry, [&] { row.put_aside(finished); });
     } else {
       a.entries(i, entry);
     }
-    y[i] += plan.own_factor * static_cast<T>(sum);
+    row.give(factor, y[i]);
   }
 }
 
@@ -312,7 +363,7 @@ void product_transposed(const Plan<T>& plan, const Matrix& a, Range lines, Width
   constexpr int64_t near = 2 << 20;  // bytes; a result that stays near has no such misses
   if constexpr (one_vector && requires { a.base(); })
     if (a.columns() * static_cast<int64_t>(sizeof(T)) > near) return spread_rows(plan, a, lines, x.data, y.data);
-  run_loop<false, true, true>(plan, a, lines, width, x, y);
+  choose_loop<false, true, true>(plan, a, lines, width, x, y);
 }
 
 // If `apart`, each line writes only its own row: y := beta*y + alpha*(what these lines give). Else y += that, and
@@ -323,12 +374,12 @@ void product(const Plan<T>& plan, const Matrix& a, Range lines, Width width, X x
     if (width == 1) return a.add_columns(plan, lines, Columns<1>(), x, y);
   if constexpr (!Matrix::line_is_row && !fills_lines<X, Width>()) return a.add_columns(plan, lines, width, x, y);
   if (plan.whole) {  // testing each entry would cost up to a quarter
-    if constexpr (apart) return run_loop<true, false, true>(plan, a, lines, width, x, y);
+    if constexpr (apart) return choose_loop<true, false, true>(plan, a, lines, width, x, y);
     else return product_transposed(plan, a, lines, width, x, y);
   }
-  if constexpr (apart) run_loop<true, false, false>(plan, a, lines, width, x, y);
-  else if (plan.own) run_loop<true, true, false>(plan, a, lines, width, x, y);
-  else run_loop<false, true, false>(plan, a, lines, width, x, y);
+  if constexpr (apart) choose_loop<true, false, false>(plan, a, lines, width, x, y);
+  else if (plan.own) choose_loop<true, true, false>(plan, a, lines, width, x, y);
+  else choose_loop<false, true, false>(plan, a, lines, width, x, y);
 }
 
 // A diagonal of ones is in no line where lines are not rows: it is added once.
@@ -515,12 +566,14 @@ void product_near(const Plan<T>& plan, const Matrix& a, Range lines, View<const 
     const int64_t tile = below ? 1024 : busy.piece;
     for (int64_t i = first; i < end; i += tile) {
       const Range rows{i, std::min(tile, end - i)};
-      if (below) {
-        scale_rows(rows.first, rows.end());
-        mirrored_rows<true>(plan, a, rows, x.data, y.data, near, all);
-      } else {
-        mirrored_rows<false>(plan, a, rows, x.data, y.data, near, all);
-      }
+      if (below) scale_rows(rows.first, rows.end());
+      const auto multiply = [&]<bool in_pieces> {
+        if (below) mirrored_rows<true, in_pieces>(plan, a, rows, x.data, y.data, near, all);
+        else mirrored_rows<false, in_pieces>(plan, a, rows, x.data, y.data, near, all);
+      };
+      if constexpr (has_pieces<T, Matrix>)
+        a.has_long(rows) ? multiply.template operator()<true>() : multiply.template operator()<false>();
+      else multiply.template operator()<false>();
       busy.look(a, rows, all, below ? rows.end() : INT64_MAX);
     }
   }
@@ -617,7 +670,7 @@ template <class T, class Matrix>
   return diagonal;
 }
 
-// Whether rows have their entries in no order, so that the processor can't foresee which of them lie in a triangle. A
+// Whether rows have entries of both triangles in no order, so that the processor can't foresee which of them count. A
 // few rows tell. What few entries do is learned all the same.
 template <class Matrix>
 bool in_no_order(const Matrix& a) {
@@ -625,12 +678,14 @@ bool in_no_order(const Matrix& a) {
   if (a.stored() < learned || a.lines() <= samples) return false;
   int64_t mixed = 0, sorted = 0;
   for (int64_t s = 0; s < samples; ++s) {
-    int64_t rises = 0, falls = 0, last = -1;
-    a.entries(s * (a.lines() - 1) / samples, [&](int64_t j, auto) {
+    const int64_t i = s * (a.lines() - 1) / samples;
+    int64_t rises = 0, falls = 0, below = 0, above = 0, last = -1;
+    a.entries(i, [&](int64_t j, auto) {
       if (last >= 0) ++(j > last ? rises : falls);
+      below += j<i, above += j> i;
       last = j;
     });
-    if (rises + falls > 1) ++(rises && falls ? mixed : sorted);
+    if (rises + falls > 1) ++(rises && falls && below && above ? mixed : sorted);
   }
   return mixed > sorted;
 }

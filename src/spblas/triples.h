@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "common/any_index.h"
-#include "common/team.h"
+#include "common/hot_team.h"
 #include "common/work.h"
 #include "core/service/service.h"
 #include "spblas/cells.h"
@@ -193,7 +193,7 @@ class TriplesByRows {
     const auto same_row = [&](int64_t e) { return 0 < e && e < count_ && row_[e] == row_[e - 1]; };
     std::atomic<bool> by_rows = count_ == 0 || (row_[0] >= base_ && row_[count_ - 1] - base_ < rows_);
     std::fill_n(start_.data(), rows_ + 1, I(0));
-    run_team(count_ < 40000 ? 1 : ozr_serv_get_max_threads(), [&](Team team) {
+    run_hot_team(count_ < 40000 ? 1 : ozr_serv_get_max_threads(), [&](Team team) {
       const Range mine = even_cuts(count_, team.size, team.rank);
       int64_t e = std::max<int64_t>(mine.first, 1), end = mine.end();
       if (!never_falls(e, end)) by_rows = false;
