@@ -1,8 +1,8 @@
 // Factorization and solves: from the user's arrays to those of B, through the engine, and back.
 #include <limits>
 
+#include "common/hot_team.h"
 #include "common/road.h"
-#include "common/team.h"
 #include "core/service/service.h"
 #include "core/solver/handle.h"
 #include "core/solver/kernels/factor.h"
@@ -390,7 +390,7 @@ bool Solver<I, T>::hides_b(const SolveCall<T>& solve, const Factor<I>& factor) c
   const double size_of_b = factor.tolerance / replacement<T>;
   for (int64_t j = 0; j < solve.nrhs; ++j) {
     SharedLargest x, b;
-    run_team(threads_for_pass(data, data.order), [&](Team team) {
+    run_hot_team(threads_for_pass(data, data.order), [&](Team team) {
       const Range mine = block_split(data.order, team.size, team.rank);
       Largest own_x, own_b;
       own_x.add(solve.x + mine.first + j * data.order, mine.count);

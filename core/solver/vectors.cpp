@@ -1,6 +1,6 @@
 #include "core/solver/vectors.h"
 
-#include "common/team.h"
+#include "common/hot_team.h"
 #include "core/solver/prepare/input.h"
 #include "core/solver/threaded.h"
 
@@ -33,7 +33,7 @@ struct Passage {
 template <class I, class T>
 template <class Body>
 void Vectors<I, T>::share_rows(int64_t nrhs, Body body) const {
-  run_team(threads_for_pass(data_, data_.order * nrhs), [&](Team team) {
+  run_hot_team(threads_for_pass(data_, data_.order * nrhs), [&](Team team) {
     const bool by_columns = nrhs >= team.size;
     const Range part = block_split(by_columns ? nrhs : data_.order, team.size, team.rank);
     const Range columns = by_columns ? part : Range{0, nrhs}, rows = by_columns ? Range{0, data_.order} : part;
@@ -89,7 +89,7 @@ void Vectors<I, T>::end(const Scales<I, T>& scales, const SolveCall<T>& solve) {
 template <class I, class T>
 bool Vectors<I, T>::finite(const T* x, int64_t count) const {
   std::atomic<bool> all{true};
-  run_team(threads_for_pass(data_, count / 4), [&](Team team) {
+  run_hot_team(threads_for_pass(data_, count / 4), [&](Team team) {
     const Range mine = block_split(count * (is_complex<T> ? 2 : 1), team.size, team.rank);
     const auto* const parts = reinterpret_cast<const real_t<T>*>(x);
     bool bad = false;

@@ -1,6 +1,6 @@
 #include "core/solver/iterative/product.h"
 
-#include "common/team.h"
+#include "common/hot_team.h"
 #include "core/solver/prepare/input.h"
 #include "core/solver/threaded.h"
 
@@ -80,7 +80,7 @@ template <class I, class T>
 void multiply_by_b(SolverData<I>& data, const T* values, Op op, const T* x, T* y) {
   const Product<I, T> product(data, values, op, x);
   if (product.reads_columns() && !list_columns(data)) return product.scatter(y);
-  run_team(threads_for_pass(data, data.ja.size()), [&](Team team) {
+  run_hot_team(threads_for_pass(data, data.ja.size()), [&](Team team) {
     const Range rows = block_split(data.order, team.size, team.rank);
     for (int64_t i = rows.first; i < rows.end(); ++i) y[i] = product.row(i);
   });

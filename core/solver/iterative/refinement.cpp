@@ -3,8 +3,8 @@
 #include <array>
 #include <limits>
 
+#include "common/hot_team.h"
 #include "common/road.h"
-#include "common/team.h"
 #include "core/blas/kernels.h"
 #include "core/solver/iterative/system.h"
 #include "core/solver/kernels/factor.h"
@@ -147,7 +147,7 @@ class Refinement {
     const T* const b = b_ + j * n_;
     enum { r_of_b, x_of_b, b_of_b, r_of_a, x_of_a, b_of_a, count };
     std::array<SharedLargest, count> largest;
-    run_team(threads_for_pass(data_, n_), [&](Team team) {
+    run_hot_team(threads_for_pass(data_, n_), [&](Team team) {
       const Range mine = block_split(n_, team.size, team.rank);
       std::array<Largest, count> most;
       for (int64_t i = mine.first; i < mine.end(); ++i) {
@@ -175,7 +175,7 @@ class Refinement {
 
   bool take_sizes() {
     if (!sizes_.take(data_, data_.ja.size()) || !sizes_of_x_.take(data_, n_) || !terms_.take(data_, n_)) return false;
-    run_team(threads_for_pass(data_, sizes_.size()), [&](Team team) {
+    run_hot_team(threads_for_pass(data_, sizes_.size()), [&](Team team) {
       const Range mine = block_split(sizes_.size(), team.size, team.rank);
       for (int64_t p = mine.first; p < mine.end(); ++p) sizes_[p] = real_t<T>(size_of(system_.values[p]));
     });

@@ -135,7 +135,7 @@ bool cut_tree(Ledger& ledger, const Supernodes<I>& supernodes, int64_t at_root, 
 template <class I>
 bool make_tree_table(SolverData<I>& data, const I* node_first) {
   const int64_t domains = data.domains, levels = data.tree().levels();
-  if (!data.tree_words.take(data, TreeTable<I>::by_thread + 2 * domains * levels, 0)) return false;
+  if (!data.tree_words.take(data, TreeTable<I>::by_thread + 2 * domains * levels)) return false;
   I* word = data.tree_words.data();
   const auto put = [&](I first, I end) {
     *word++ = first + 1;
