@@ -146,8 +146,8 @@ void for_blocks(Range columns, F f) {
 
 // Brings a few elements of a far row near. In a function the builtin counts as without effect, and is dropped.
 template <class Width, class X>
-__attribute__((always_inline)) inline void fetch(const X& x, int64_t row, Width width) {
-  for (int c = 0; c < width; c += line_columns<std::remove_const_t<typename X::Element>>)
+__attribute__((always_inline)) inline void fetch(const X& x, int64_t row) {
+  for (int c = 0; c < Width::most; c += line_columns<std::remove_const_t<typename X::Element>>)
     asm volatile("prefetcht0 %0" : : "m"(x(row, c)));
 }
 
@@ -184,8 +184,8 @@ template <int bytes, bool own, bool mirrored, bool whole, bool in_pieces, class 
         a.entries(
             line + 1, [&](int64_t j, T) __attribute__((always_inline)) {
               if (own && mirrored && j >= order) return;
-              if constexpr (own) fetch(x, j, width);
-              if constexpr (mirrored) fetch(y, j, width);
+              if constexpr (own) fetch<Width>(x, j);
+              if constexpr (mirrored) fetch<Width>(y, j);
             });
     typename C::Cell finished[in_pieces ? Width::most / step : 1] = {};
     const auto put_aside = [&]() __attribute__((always_inline)) {
@@ -599,17 +599,19 @@ template <bool spread, class T, class Matrix, class Width, class Y>
   const int64_t n = a.lines(), by = forward ? 1 : -1, end = forward ? n : -1;
   for (int64_t i = forward ? 0 : n - 1; i != end; i += by) {
     const Range triangle = side > 0 ? Range{0, i} : Range{i + 1, n - i - 1};
+    const Range closed = side > 0 ? Range{0, i + 1} : Range{i, n - i};
     T value[Width::most], diagonal = 0;
     for (int c = 0; c < width; ++c) value[c] = y(i, c);
     if (!spread || !ones)
       a.entries(
           i, [&](int64_t j, T v) __attribute__((always_inline)) {
-            if (!spread && __builtin_expect(holds(triangle, j), true)) {
-              v = conjugate(v);
-              for (int c = 0; c < width; ++c) value[c] -= v * y(j, c);
-            } else if (i == j) {
+            if (spread ? i != j : !holds(closed, j)) return;
+            if (spread || __builtin_expect(i == j, false)) {
               diagonal += v;
+              return;
             }
+            v = conjugate(v);
+            for (int c = 0; c < width; ++c) value[c] -= v * y(j, c);
           });
     for (int c = 0; c < width; ++c) y(i, c) = value[c] = ones ? value[c] : value[c] / conjugate(diagonal);
     const auto spread_entry = [&](int64_t j, T v) __attribute__((always_inline)) {
