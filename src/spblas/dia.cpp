@@ -89,7 +89,7 @@ void put_scaled(int64_t n, T factor, const T* sum, T beta, T* y) {
 // Y := alpha*op(A)*X + beta*Y for real numbers, at most a tile of its rows, and half of one with more than 4 columns.
 template <int columns, class T>
 void multiply_rows(const Plan<T>& plan, const Diagonals<T>& a, Range rows, View<const T, false> x, View<T, false> y) {
-  with_vectors([=]<int bytes> {
+  with_vectors([&]<int bytes> {
     alignas(64) T sums[std::min(columns, 4) * tile<T>];
     const View<T, false> sum{sums, (rows.count + line_columns<T> - 1) / line_columns<T> * line_columns<T>};
     std::memset(static_cast<void*>(sums), 0, columns * sum.ld * sizeof(T));
@@ -120,7 +120,7 @@ int64_t count_entries(const Plan<T>& plan, const Diagonals<T>& a, int64_t length
 // for complex numbers. Any number of rows.
 template <int columns, class T>
 void add_entries(const Plan<T>& plan, const Diagonals<T>& a, Range rows, View<const T, false> x, View<T, false> y) {
-  with_vectors([=]<int bytes> {
+  with_vectors([&]<int bytes> {
     for (const bool own : {true, false}) {
       if (!(own ? plan.own : plan.mirrored)) continue;
       const Scaled<T> scaled{own ? plan.own_factor : plan.mirrored_factor,
