@@ -161,11 +161,19 @@ void multiply_sparse(ozr_letter transa, const I* request, const I* sort, const I
                       {{&product.b, op == 'n' ? *n : *m}}, *request, *nzmax, how < 4 || how > 7);
 }
 
-// Adds some rows of a product to c, by columns. A function of its own, or its loops lack registers.
+// Adds some rows of a product to c, by columns. A function of its own, or its loops lack registers. Two entries at a
+// time: else the speed depends on where the loop lies in memory.
 template <class T, class I>
 [[gnu::noinline]] void add_rows(const Product<T, I> product, Range rows, T* c, int64_t ld) {
+  const Rows<T, I> b = product.b;
   for (int64_t i = rows.first; i < rows.end(); ++i)
-    product.template terms<true>(i, [=](int64_t j, T v) { c[i + j * ld] += v; });
+    entries(product.a, i, [&](int64_t l, T v) {
+      const auto add = [&](int64_t q) { c[i + b.column(q) * ld] += v * b.values[q]; };
+      int64_t q = b.first(l);
+      const int64_t end = b.end(l);
+      for (; q + 2 <= end; q += 2) add(q), add(q + 1);
+      if (q < end) add(q);
+    });
 }
 
 template <class T, class I>
