@@ -119,7 +119,12 @@ struct OneVector {
     for (int64_t j = 0; j < n; ++j) {
       asm("");  // vectors would take longer to begin
       if (own) sum += signs.own(values[j]) * x[j];
-      if (mirrored) y[j] += signs.mirrored(values[j]) * factor;
+      if constexpr (mirrored && !own && is_complex<T>) {  // an entry that does both things is read by parts
+        using C = Cells<T, sizeof(T)>;
+        C::store(y[j], C::load(y[j]) + C::factor_of_conjugated(factor, signs.mirrored.sign) * C::load(values[j]));
+      } else if (mirrored) {
+        y[j] += signs.mirrored(values[j]) * factor;
+      }
     }
     return sum;
   }
@@ -206,10 +211,13 @@ struct ColumnsApart {
         value.cell[0] -= C::load(sum);
         return;
       }
+    Value crossed{};  // or each entry would wait for the last one twice
     for (int64_t j = 0; j < n; ++j) {
       asm("");  // vectors would take longer to begin
-      subtract(value, conjugate(values[j]), x + j);
+      for (int c = 0; c < columns; ++c)
+        C::subtract(value.cell[c], crossed.cell[c], conjugate(values[j]), C::load(x[j + c * x_ld]));
     }
+    if constexpr (is_complex<T>) value += crossed;
   }
   // y -= what the row gives with the value
   void spread(const Value& value, int64_t n, Conjugation<T> conjugate, const T* values, T* y) const {
