@@ -91,7 +91,8 @@ bool LinePlan<R>::prepare_two_level(const UnitRoots<R>& roots, Sharing sharing) 
     group_factors_[groups * best + k] = roots[k * last_group<R>(n_ / best)];
   }
   const int64_t matrix = best * row_step() * sizeof(Complex);
-  work_bytes_ = std::max<int64_t>(work_bytes_, matrix + std::max(rows_.work_bytes(), columns_.work_bytes()));
+  matrix_work_bytes_ = matrix + std::max(rows_.work_bytes(), columns_.work_bytes());
+  work_bytes_ = std::max(work_bytes_, matrix_work_bytes_);
   return true;
 }
 
@@ -130,8 +131,9 @@ void LinePlan<R>::transform(Lines<const R> in, Lines<R> out, int64_t count, bool
   if (convolution_) return chirp_lines(in, out, count, backward, scale, work);
   const bool contiguous = in.contiguous() && out.contiguous();
   const int64_t V = lanes<R>();
-  if (direct_.in_one_step() && in.imaginary == 1 && out.imaginary == 1 &&
-      !(contiguous && short_ && count <= std::max<int64_t>(V / 4, 1)))
+  const bool together = in.imaginary == 1 && out.imaginary == 1;  // the parts
+  if (direct_.in_one_step() &&
+      (together ? !(contiguous && short_ && count <= std::max<int64_t>(V / 4, 1)) : count <= 2))
     return direct_.in_registers(in, out, count, backward, scale);
   const bool very_short = sizeof(R) == 4 && n_ <= 4 * V;  // a group that is nearly full is faster still
   // As a matrix of 16 columns a line runs out of registers; in single precision only some with AVX2 lose by it.

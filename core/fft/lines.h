@@ -48,14 +48,17 @@ class LinePlan {
   }
   int64_t work_bytes() const { return work_bytes_; }  // aligned to 64 bytes
   // Of a contiguous line alone.
-  int64_t one_line_work_bytes() const { return folded_ ? n_ * sizeof(Complex) : work_bytes_; }
+  int64_t one_line_work_bytes() const {
+    if (folded_) return n_ * sizeof(Complex);
+    return has_matrix() && lanes<R>() > 2 ? matrix_work_bytes_ : work_bytes_;  // one of 2 lines is half a group
+  }
 
   // Whether a group of these lines is better off side by side than one by one.
   bool side_by_side(Lines<const R> in, Lines<const R> out, int64_t count) const {
     const bool neighbours = in.distance < in.stride && out.distance < out.stride;
     const bool many = 2 * count > lanes<R>() || count >= 8;  // they make up for more passes through the outer caches
     const int64_t limit = !neighbours ? side_by_side_limit : many ? neighbours_limit : 2 * side_by_side_limit;
-    return direct_.length() > 0 && count >= lanes<R>() / 2 && n_ <= limit;
+    return direct_.length() > 0 && count >= std::min(lanes<R>() / 2, n_ / 48 + 2) && n_ <= limit;
   }
 
   // Input and output may be the same lines, but must not overlap otherwise.
@@ -83,7 +86,7 @@ class LinePlan {
   void chirp_lines(Lines<const R> in, Lines<R> out, int64_t count, bool backward, R scale, void* work) const;
   void chirp_group(Lines<const R> in, Lines<R> out, int64_t count, bool backward, R scale, R* work) const;
 
-  int64_t n_, work_bytes_ = 0;
+  int64_t n_, work_bytes_ = 0, matrix_work_bytes_ = 0;
 
   Stages<R> direct_;
   FoldedLine<R> folded_;

@@ -56,7 +56,9 @@ class RealPlan {
 
  private:
   // Too few lines for the lanes of a group.
-  bool one_by_one(int64_t count) const { return needs_no_work() && (count <= most_ / 4 + 1 || most_ == 2); }
+  bool one_by_one(int64_t count) const {
+    return needs_no_work() && (count <= std::min<int64_t>(most_ / 4 + 1, 4) || most_ == 2);
+  }
   int64_t buffer_bytes() const { return (most_ * complex_->length() * sizeof(Complex) + 63) / 64 * 64; }
 
   // Lines that are worked on together: one as Complex numbers, several as a Group.

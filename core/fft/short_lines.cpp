@@ -146,7 +146,7 @@ struct OneStep {
     }
   }
 
-  // One after the other.
+  // One after the other, however they lie.
   template <int N>
   static void singles(const Lines<const R>& lines, const Lines<R>& results, int64_t count, bool backward, R scale) {
     static_assert(bytes == 16);
@@ -155,11 +155,20 @@ struct OneStep {
     R* out = results.at;
     for (; count > 0; --count, in += lines.distance, out += results.distance) {
       Vector a[N];
+      if (lines.imaginary == 1)
 #pragma GCC unroll 16
-      for (int k = 0; k < N; ++k) a[k] = one_number(in + k * lines.stride) * scale;
+        for (int k = 0; k < N; ++k) a[k] = one_number(in + k * lines.stride) * scale;
+      else
+#pragma GCC unroll 16
+        for (int k = 0; k < N; ++k) a[k] = Vector{in[k * lines.stride], in[k * lines.stride + lines.imaginary]} * scale;
       butterfly<N>(a, turn);
+      if (results.imaginary == 1)
 #pragma GCC unroll 16
-      for (int k = 0; k < N; ++k) put_one_number(out + k * results.stride, a[k]);
+        for (int k = 0; k < N; ++k) put_one_number(out + k * results.stride, a[k]);
+      else
+#pragma GCC unroll 16
+        for (int k = 0; k < N; ++k)
+          out[k * results.stride] = a[k][0], out[k * results.stride + results.imaginary] = a[k][1];
     }
   }
 
@@ -397,15 +406,13 @@ bool ShortLine<R>::whole(int64_t n) {
   return known && V * sizeof(R) >= 16 && n <= 16 * V;
 }
 
-// More are sooner done side by side, until a group of them no longer fits the first cache.
+// More are sooner done side by side.
 template <class R>
 int64_t ShortLine<R>::most_lines(int64_t n, int64_t V, int64_t cost) {
-  const int64_t half_group = lanes<R>() / 2;
   const bool filled = 5 * cost * V <= (FoldedLine<R>::suits(n) ? 14 : 13) * n;  // folding is the slower alternative
   if (filled && V == lanes<R>()) return INT64_MAX;
-  if (n >= 128) return half_group;
-  const bool half_empty = !filled && V == 4 && sizeof(R) == 4 && half_group == 4;  // half a group is as good
-  return std::min<int64_t>(half_group, half_empty ? 3 : 4);
+  const int64_t group_cost = vector_bytes() == 64 ? 3 * n + 5 : 2 * n + 15;  // as measured, however full it is
+  return std::min(3 * lanes<R>() / 4, group_cost / cost);
 }
 
 template <class R>

@@ -28,7 +28,7 @@ class Stages {
     start(in, count, swap_in, quick, work);
     finish(work, out, count, swap_out, scale, quick);
   }
-  // Only in one step, any number of lines whose parts lie together.
+  // Only in one step, any number of lines. Those whose parts lie apart go one by one.
   // They come by reference: a copy would wait until the parts of the original are stored.
   void in_registers(const Lines<const R>& in, const Lines<R>& out, int64_t count, bool backward, R scale) const;
   // Like the first, but into a group, which lies in `work`.
