@@ -188,6 +188,17 @@ struct ColumnsApart {
   template <bool own, bool mirrored>
   Value entries(Value sum, int64_t n, Conjugations<T> signs, const T* values, const T* x, const Value& factor,
                 T* y) const {
+    if constexpr (own && !mirrored && is_complex<T>) {  // only the totals need their parts exchanged
+      Value imaginary{};
+      for (int64_t j = 0; j < n; ++j)
+        for (int c = 0; c < columns; ++c) {
+          const auto cell = C::load(x[j + c * x_ld]);
+          sum.cell[c] += values[j].real() * cell;
+          imaginary.cell[c] += values[j].imag() * cell;
+        }
+      for (int c = 0; c < columns; ++c) sum.cell[c] += signs.own.sign * times_i(imaginary.cell[c]);
+      return sum;
+    }
     for (int64_t j = 0; j < n; ++j) {
       asm("");  // vectors would take longer to begin
       if (own) sum += times(signs.own(values[j]), load(x + j));
