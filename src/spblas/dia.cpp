@@ -133,12 +133,34 @@ void add_entries(const Plan<T>& plan, const Diagonals<T>& a, Range rows, View<co
   });
 }
 
+// The same for so few rows that vectors along a diagonal would stay empty: each entry meets all columns.
+template <class T>
+void add_few_rows(const Plan<T>& plan, const Diagonals<T>& a, Range rows, View<const T, false> x, View<T, false> y,
+                  int64_t columns) {
+  const auto add = [=](T factor, int64_t from, int64_t to) {
+    for (int64_t c = 0; c < columns; ++c) y(to, c) += factor * x(from, c);
+  };
+  a.diagonals([&](int64_t distance, const T* values) {
+    const Range own = plan.own ? lines_for(plan, a, true, distance, rows) : Range{};
+    for (int64_t i = own.first; i < own.end(); ++i)
+      add(plan.own_factor * plan.conjugate_own(values[i]), i + distance, i);
+    const Range mirrored = plan.mirrored ? lines_for(plan, a, false, distance, rows) : Range{};
+    for (int64_t i = mirrored.first; i < mirrored.end(); ++i)
+      add(plan.mirrored_factor * plan.conjugate_mirrored(values[i]), i, i + distance);
+  });
+  for (int64_t i = 0; plan.ones && i < std::min(rows.end(), a.order()); ++i) add(plan.own_factor, i, i);
+}
+
 template <class T>
 void multiply_diagonals(Code code, const Diagonals<T>& a, T alpha, View<const T, false> x, T beta, View<T, false> y,
                         int64_t columns) {
   const int64_t length = a.result(code).count;
   if (columns < 1 || length < 1 || multiply_without_entries(code, a, alpha, x, beta, y, columns)) return;
   const Plan<T> plan(code, alpha, beta);
+  if (columns > 1 && std::min(length, a.lines()) < (is_complex<T> ? 6 : 10)) {
+    scale(beta, y, {0, length}, {0, columns});
+    return add_few_rows(plan, a, {0, length}, x, y, columns);
+  }
   const bool few_reached = !plan.own && count_entries(plan, a, length) < 2 * length;
   const bool directly = is_complex<T> || few_reached || (columns > 1 && length <= 32);
   run_hot_team(threads_for_lines(a, columns, 40000), [&](Team team) {
