@@ -37,38 +37,41 @@ template <int bytes, int count, bool blocks, class T, class I>
   const int64_t size = blocks ? a.block_size : 1, last = std::min((count - 1) * each, p.columns - each - first);
   const int64_t end = a.end(i), last_entry = a.end(a.rows - 1) - 1;
   const auto at = [&](auto* row, int q) { return row + (q == count - 1 ? last : q * each); };
-  // A lone sum would wait for itself at each entry of a long row.
-  constexpr bool lone = !is_complex<T> && !blocks && count == 1 && bytes == 16;
+  constexpr int chains =
+      !blocks && count <= 2 ? 2 : 1;  // few sums would wait for themselves at each entry of a long row
   // The imaginary parts of complex factors have sums of their own, whose parts change places at the end.
   for (int64_t r = 0; r < size; ++r) {
-    V sums[count] = {}, crossed[is_complex<T> ? count : 1] = {};
-    const auto add_entry = [&](int64_t k, V * sum) __attribute__((always_inline)) {
+    V straight[chains][count] = {}, crossed[chains][count] = {};
+    const auto add_entry = [&](int64_t k, int chain) __attribute__((always_inline)) {
       const T* const soon = p.x + (a.column(std::min(k + ahead, last_entry)) * size + r) * p.ldx + first;
       for (int64_t e = 0; e < count * each; e += 64 / sizeof(T)) __builtin_prefetch(soon + e);
-      __builtin_prefetch(soon + last + each - 1);
+      if constexpr (count * bytes > 16) __builtin_prefetch(soon + last + each - 1);
       const T* from = p.x + a.column(k) * size * p.ldx + first;
       for (int64_t c = 0; c < size; ++c, from += p.ldx) {
         const R* const value = reinterpret_cast<const R*>(blocks ? &a.block(k)[a.in_block(r, c)] : &a.values[k]);
 #pragma GCC unroll 16
         for (int q = 0; q < count; ++q) {
           const V x = vector_at<bytes>(reinterpret_cast<const R*>(at(from, q)));
-          sum[q] += value[0] * x;
-          if constexpr (is_complex<T>) crossed[q] += value[1] * x;
+          straight[chain][q] += value[0] * x;
+          if constexpr (is_complex<T>) crossed[chain][q] += value[1] * x;
         }
       }
     };
     int64_t k = a.first(i);
-    if constexpr (lone)
-      if (V other{}; k + 12 <= end) {
-        for (; k + 2 <= end; k += 2) {
-          add_entry(k, sums);
-          add_entry(k + 1, &other);
-        }
-        sums[0] += other;
+    if (chains == 2 && k + 12 <= end) {
+      for (; k + 2 <= end; k += 2) {
+        add_entry(k, 0);
+        add_entry(k + 1, chains - 1);
       }
-    for (; k < end; ++k) add_entry(k, sums);
+      for (int q = 0; q < count; ++q) {
+        straight[0][q] += straight[chains - 1][q];
+        crossed[0][q] += crossed[chains - 1][q];
+      }
+    }
+    for (; k < end; ++k) add_entry(k, 0);
+    V* const sums = straight[0];
     if constexpr (is_complex<T>)
-      for (int q = 0; q < count; ++q) sums[q] += spblas::times_i(crossed[q]);
+      for (int q = 0; q < count; ++q) sums[q] += spblas::times_i(crossed[0][q]);
     T* const to = p.y + (i * size + r) * p.ldy + first;
     V results[count] = {};
 #pragma GCC unroll 16
@@ -91,15 +94,25 @@ void multiply_few_columns(const Rows<T, I> a, Range rows, const PanelProduct<T> 
   };
   for (int64_t i = rows.first; i < rows.end(); ++i)
     for (int64_t r = 0; r < size; ++r) {
-      RowSum<T> sums[count];
-      for (int64_t k = a.first(i), end = a.end(i); k < end; ++k) {
+      RowSum<T> sums[count], others[count];  // few sums would wait for themselves at each entry of a long row
+      const auto add_entry = [&](int64_t k, RowSum<T> * to) __attribute__((always_inline)) {
         if (!blocks) fetch_ahead(a.values + k);
         for (int64_t c = 0; c < size; ++c) {
           const T& value = blocks ? a.block(k)[a.in_block(r, c)] : a.values[k];
           for (int q = 0; q < count; ++q)
-            sums[q].add(value, spblas::Conjugation<T>(), p.x[at(a.column(k) * size + c, q, p.ldx)]);
+            to[q].add(value, spblas::Conjugation<T>(), p.x[at(a.column(k) * size + c, q, p.ldx)]);
         }
+      };
+      int64_t k = a.first(i);
+      const int64_t end = a.end(i);
+      if (count <= 2 && !blocks && k + 12 <= end) {
+        for (; k + 2 <= end; k += 2) {
+          add_entry(k, sums);
+          add_entry(k + 1, others);
+        }
+        for (int q = 0; q < count; ++q) sums[q].add(others[q]);
       }
+      for (; k < end; ++k) add_entry(k, sums);
       for (int q = 0; q < count; ++q) p.store(at(i * size + r, q, p.ldy), sums[q], factor);
     }
 }

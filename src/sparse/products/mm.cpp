@@ -36,7 +36,8 @@ void by_columns(const Rows<T, I>& a, const PanelProduct<T>& all) {
         p.y += c * p.ldy;
         with_vectors([&]<int> {
           with_constant_size<together>(std::min(together, all.columns - c), [&](auto count) {
-            if constexpr (count > 0) multiply_few_columns<count, false, false>(a, some, p);
+            if constexpr (count == 1) multiply_rows(a, some, p);
+            else if constexpr (count > 1) multiply_few_columns<count, false, false>(a, some, p);
           });
         });
       }
@@ -71,10 +72,14 @@ Rows<T, I> rest_of(Rows<T, I> a, int64_t first) {
 // Operands by columns, through a copy of some columns of X by rows: an entry then meets them all in a cache line or
 // two. False, with nothing done, where the copy costs more than it saves, or without memory for it.
 template <class T, class I>
-bool through_copy(const Rows<T, I>& a, const PanelProduct<T>& all) {
-  // Entries that meet each element of the copy. Complex numbers gain most from whole vectors.
-  const int64_t least = a.block_size > 1 ? 5 : is_complex<T> ? 24 / sizeof(T) : all.columns < 16 ? 5 : 4;
-  if (all.columns <= 4 || span(a) * a.block_size <= least * std::max(a.rows, a.cols)) return false;
+bool through_copy(const Rows<T, I>& a, bool scattered, const PanelProduct<T>& all) {
+  if (all.columns <= 4) return false;
+  // As measured: what a row of the copy and one of the result cost, in entries.
+  constexpr bool slow = std::is_same_v<T, cdouble>;
+  const int64_t for_x = all.columns < 9 ? (scattered ? 5 : 12) : slow ? 8 : 3, for_y = slow ? 4 : 0;
+  if (a.block_size > 1 ? span(a) * a.block_size <= 5 * std::max(a.rows, a.cols)
+                       : span(a) <= for_x * a.cols + for_y * a.rows)
+    return false;
   const int64_t size = a.block_size, ld = std::min<int64_t>(all.columns, 128 / sizeof(T));
   const int64_t run = 1 + 63 / size, tile_size = run * size * ld;
   const auto shares = shares_of_rows(a, ld);
@@ -115,15 +120,14 @@ bool suits_classic_run(const Rows<T, I>& a, const Means<T, I>& means, const Call
   return bytes == 128 && short_rows && !means.scattered;
 }
 
-// The default procedure multiplies with a symmetric matrix through its half. Where the rows of `a`, the matrix made
-// whole, are short and uneven, it is often quicker with one thread. And with a transpose it only touches the rows of Y
-// that have entries, after it has scaled Y if beta is not 1.
+// With the transpose of a flat matrix the default procedure only touches the rows of Y that have entries, after it has
+// scaled Y. Without it most of a call would go into rows with none or few.
 template <class T, class I>
-bool suits_default(const Rows<T, I>& a, const Means<T, I>& means, const Call<T>& call) {
-  if (a.block_size > 1 || ozr_serv_get_max_threads() > 1) return false;
-  if (call.descriptor.type == OZR_SPARSE_GENERAL)
-    return call.op != OZR_SPARSE_PLAIN && (call.beta == T(1) ? 2 : 4) * span(a) < a.rows;
-  return means.uneven && span(a) < 7 * a.rows && !call.by_rows() && call.columns <= 2;
+bool suits_default(const Rows<T, I>& a, const Call<T>& call) {
+  const bool flat =
+      call.by_rows() ? a.rows >= 4 * a.cols && call.columns > 1 && call.columns <= 8 : a.rows >= 2 * a.cols;
+  return call.descriptor.type == OZR_SPARSE_GENERAL && call.op != OZR_SPARSE_PLAIN && a.block_size == 1 && flat &&
+         span(a) < 3 * a.rows && ozr_serv_get_max_threads() == 1;
 }
 
 // The same for blocks by columns, which the default procedure takes some columns at a time. It needs a layout that goes
@@ -139,12 +143,14 @@ bool suits_default_by_blocks(const Rows<T, I>& a, const Means<T, I>& means, cons
 template <class T, class I>
 int analysed_mm(const Means<T, I>& means, const Call<T>& call) {
   const Rows<T, I> a = rows_of(means);
-  if (suits_default(a, means, call)) return left_to_default;
+  if (suits_default(a, call)) return left_to_default;
   if (a.block_size == 1) OZR_ROAD("sparse.mm.csr");
   else OZR_ROAD("sparse.mm.bsr");
   const PanelProduct<T> p{product_of(call), call.columns, call.ldx, call.ldy};
-  if (!call.by_rows() && through_copy(a, p)) return OZR_SPARSE_SUCCESS;
-  if (suits_classic_run(a, means, call)) by_classic_run(a, p);
+  const bool vectors = a.block_size == 1 && call.columns == 1 && call.ldx == 1 && call.ldy == 1;  // any layout is right
+  if (!call.by_rows() && through_copy(a, means.scattered, p)) return OZR_SPARSE_SUCCESS;
+  if (vectors) by_columns(a, p);
+  else if (suits_classic_run(a, means, call)) by_classic_run(a, p);
   else if (call.by_rows()) shares_of_rows(a, call.columns).for_each([&](int64_t, Range rows) { by_rows(a, rows, p); });
   else if (a.block_size == 1) by_columns(a, p);
   else if (suits_default_by_blocks(a, means, call)) return left_to_default;
