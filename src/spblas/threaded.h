@@ -275,6 +275,7 @@ template <class T, class Matrix>
 bool worth_copying_by_rows(Code code, const Matrix& a, int64_t columns) {
   if (columns <= 4 || code.type == 'd') return false;
   if (!is_complex<T>) return columns >= 16 || a.stored() > 2 * a.order();
+  if (columns < 8 && a.stored() > 12 * a.order()) return true;  // else long rows are read two to four times
   return ((code.op == 't' || code.op == 'c') && a.stored() > 3 * a.order()) || in_no_order(a);
 }
 
