@@ -253,40 +253,34 @@ void choose_loop(const Plan<T>& plan, const Matrix& a, Range lines, Width width,
 // What the entries of a row do in a mirrored triangle: add to the sum of their own row, and to a row of y.
 template <class T, class Matrix>
 class MirroredRow {
-  // A long sum in single precision has to keep its digits: in pieces, or else with more of them.
-  using Double = std::conditional_t<is_complex<T>, cdouble, double>;
-
  public:
-  using Sum = std::conditional_t<sizeof(real_t<T>) == 4 && !Matrix::pauses, Double, T>;
+  // A long sum in single precision has to keep its digits: in pieces, or else with more of them.
+  using Sum = std::conditional_t<Matrix::pauses, T, double>;
   struct Factor {
     T value;
     Factor(T value, Conjugation<T>) : value(value) {}
   };
-  MirroredRow(const Plan<T>& plan, const T& x)
-      : conjugate_(plan.conjugate_own),
-        conjugate_mirrored_(plan.conjugate_mirrored),
-        spread_(plan.mirrored_factor * x),
-        sum_(plan.ones ? x : T(0)) {}
-  void add_own(const T& v, const T& x) { sum_ += Sum(conjugate_(v) * x); }
-  void add_mirrored(const T& v, T& y) const { y += conjugate_mirrored_(v) * spread_; }
+  MirroredRow(const Plan<T>& plan, const T& x) : spread_(plan.mirrored_factor * x), sum_(plan.ones ? x : T(0)) {}
+  void add_own(const T& v, const T& x) { sum_ += v * x; }
+  void add_mirrored(const T& v, T& y) const { y += v * spread_; }
   void give(const Factor& factor, T& y) const { y += factor.value * static_cast<T>(sum_); }
   // The sum begins anew.
   void put_aside(Sum& finished) { finished += std::exchange(sum_, Sum(0)); }
   void take_back(Sum finished) { sum_ += finished; }
 
  private:
-  const Conjugation<T> conjugate_, conjugate_mirrored_;
   const T spread_;
   Sum sum_;
 };
 
 // Both parts of a complex number go together, which halves the arithmetic.
 template <class T, class Matrix>
-requires(is_complex<T> && (sizeof(T) == 16 || Matrix::pauses)) class MirroredRow<T, Matrix> {
+requires(is_complex<T>) class MirroredRow<T, Matrix> {
   using C = Cells<T, sizeof(T)>;
 
  public:
-  using Sum = Products<T, sizeof(T) == 16 ? 16 : 0, true>;
+  using Sum = std::conditional_t<sizeof(T) == 8 && !Matrix::pauses, PreciseProducts,
+                                 Products<T, sizeof(T) == 16 ? 16 : 0, true>>;
   using Factor = typename Sum::Factor;
   MirroredRow(const Plan<T>& plan, const T& x) : conjugate_(plan.conjugate_own) {
     // Only vectors touch x: one that is put together from its parts would go through memory.
