@@ -22,6 +22,27 @@ Array new_array(int64_t count) {
   return Array::owned(ozr_serv_malloc(count * sizeof(T), alignment), 0);
 }
 
+// The arrays of a form.
+template <class P, class I, class V>
+struct Arrays {
+  P* ptr;
+  I* idx;
+  V* values;
+};
+
+// Moves the entries of some rows. What it reads comes by value, so that it stays in registers.
+template <class P, class I, class V>
+void move_rows(int64_t row, int64_t end, Arrays<const P, const I, const V> from, const P* rank_in_column,
+               Arrays<const P, I, V> to) {
+  const int64_t first = from.ptr[0];
+  for (int64_t j = from.ptr[row]; row < end; ++row)
+    for (const int64_t stop = from.ptr[row + 1]; j < stop; ++j) {
+      const int64_t place = to.ptr[from.idx[j]] + rank_in_column[j - first];
+      to.idx[place] = static_cast<I>(row);
+      if constexpr (!std::is_same_v<V, nothing>) to.values[place] = from.values[j];
+    }
+}
+
 template <class P, class I, class V>
 int32_t transposed_copy(int64_t nrows, int64_t ncols, const void* row_ptr_in, const void* col_idx_in,
                         const void* values_in, void** col_ptr_out, void** row_idx_out, void** values_out) {
@@ -48,12 +69,8 @@ int32_t transposed_copy(int64_t nrows, int64_t ncols, const void* row_ptr_in, co
   kernel::balance_work(nrows, parts, row_ptr, bounds.data());
   run_team(parts, [&](Team team) {
     for (int64_t part = team.rank; part < parts; part += team.size)
-      for (int64_t r = bounds[part]; r < bounds[part + 1]; ++r)
-        for (int64_t j = row_ptr[r]; j < row_ptr[r + 1]; ++j) {
-          const int64_t to = col_ptr[col_idx[j]] + rank_in_column[j - first];
-          rows.as<I>()[to] = static_cast<I>(r);
-          if constexpr (valued) moved.as<V>()[to] = values[j];
-        }
+      move_rows<P, I, V>(bounds[part], bounds[part + 1], {row_ptr, col_idx, values}, rank_in_column.data(),
+                         {col_ptr, rows.as<I>(), moved.as<V>()});
   });
   *col_ptr_out = columns.release();
   *row_idx_out = rows.release();

@@ -7,9 +7,9 @@
 #include <cstring>
 #include <limits>
 
+#include "common/hot_team.h"
 #include "common/road.h"
 #include "common/splits.h"
-#include "common/team.h"
 #include "core/graph/balance.h"
 #include "graph/forms.h"
 #include "graph/mxv/kernels.h"
@@ -90,7 +90,7 @@ void multiply_by_columns(const Product& product, MxvKernel* kernel, const Operan
                          int64_t threads, int64_t nrows, bool accumulate, Word* y) {
   const WorkArray<Word> own_results((threads - 1) * nrows);
   if (!own_results) threads = 1;
-  run_team(threads, [&](Team team) {
+  run_hot_team(threads, [&](Team team) {
     const bool last = team.rank == team.size - 1;  // works on y itself
     Word* mine = last ? y : &own_results[team.rank * nrows];
     if (!last || !accumulate) std::fill_n(mine, nrows, product.identity);
@@ -109,6 +109,10 @@ void multiply_by_columns(const Product& product, MxvKernel* kernel, const Operan
 // next.
 template <class F>
 void deal(int64_t threads, int64_t parts, F f) {
+  if (threads == 1) {
+    for (int64_t p = 0; p < parts; ++p) f(p);
+    return;
+  }
   std::atomic<int64_t> next{0};
   run_team(threads, [&](Team) {
     for (int64_t p; (p = next.fetch_add(1, std::memory_order_relaxed)) < parts;) f(p);
