@@ -143,8 +143,8 @@ bool factor_fronts(const Rows<T, I>& a, const Analysis<I>& s, const T* threshold
   const Objects<Workspace<T, I>> spaces(threads);
   const Objects<Contribution<T, I>> contributions(s.n_fronts);
   Array<T> work;
-  if (!spaces || !contributions || !factors.fronts.take(s.n_fronts) || !work.take(threads * staircase_work_size<T>()))
-    return false;
+  if (!factors.fronts && !factors.fronts.take(s.n_fronts)) return false;
+  if (!spaces || !contributions || !work.take(threads * staircase_work_size<T>())) return false;
   for (int64_t rank = 0; rank < threads; ++rank)
     if (!spaces[rank].take(s, threads)) return false;
 

@@ -64,7 +64,7 @@ class FrontWork {
   std::span<const I> own_rows(int64_t j) const { return s_.rows_from(front_.first + j); }
 
   void make_staircase() {
-    int64_t* const stair = space_.stair.data();
+    int64_t* const stair = space_.stair;
     for (I j = 0; j < front_.n_cols; ++j) {
       space_.local[front_.cols[j]] = j;
       stair[j] = j < front_.n_piv ? own_rows(j).size() : 0;
@@ -73,7 +73,7 @@ class FrontWork {
       for (const I j : child.lead) ++stair[local(child.front.cols[j])];
     });
     std::partial_sum(stair, stair + front_.n_cols, stair);
-    matrix_ = {.rows = stair[front_.n_cols - 1], .cols = front_.n_cols, .stair = stair, .lead = space_.lead.data()};
+    matrix_ = {.rows = stair[front_.n_cols - 1], .cols = front_.n_cols, .stair = stair, .lead = space_.lead};
     factor_.n_rows = matrix_.rows;
     if (!job_.thresholds) return;
     matrix_.droppable = front_.n_piv;
@@ -100,7 +100,7 @@ class FrontWork {
 
   // Of the rows that begin at a column, those of A come first.
   void place_rows() {
-    int64_t* const next = space_.next.data();
+    int64_t* const next = space_.next;
     for (int64_t j = 0; j < front_.n_cols; ++j) {
       next[j] = step_start(j);
       if (j >= front_.n_piv) continue;

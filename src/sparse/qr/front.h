@@ -28,16 +28,18 @@ struct Job {
 // What a thread keeps from front to front.
 template <class T, class I>
 struct alignas(128) Workspace {
-  Array<I> local;                    // for each position, its column in the front
-  Array<int64_t> stair, next, lead;  // one for each column
+  Array<I> local;  // for each position, its column in the front
+  Array<int64_t> of_columns;
+  int64_t *stair, *next, *lead;  // one for each column
   Array<T> front_matrix;
   int64_t front_capacity = 0;
   Pool factor_memory;
 
   [[nodiscard]] bool take(const Analysis<I>& s, int64_t threads) {
     factor_memory.expect(s.front_elements / threads * sizeof(T));
-    return local.take(s.positions) && stair.take(s.max_front_cols) && next.take(s.max_front_cols) &&
-           lead.take(s.max_front_cols);
+    if (!local.take(s.positions) || !of_columns.take(3 * s.max_front_cols)) return false;
+    stair = of_columns.data(), next = stair + s.max_front_cols, lead = next + s.max_front_cols;
+    return true;
   }
 };
 
