@@ -200,13 +200,16 @@ class Triangle {
     const bool transposed = code.op == 't' || code.op == 'c', lower = code.triangle == 'l';
     forward_ = lower != transposed;
     if (!list_) return;
-    a.diagonals([&](int64_t distance, const T* values) {
+    const auto add = [&](int64_t distance, const T* values) {
       if (distance == 0 ? ones_ : code.type == 'd' || (distance < 0) != lower) return;
       if (!holds({-a.order(), 2 * a.order() + 1}, distance)) return;  // its values may lie outside all addresses
       beside_ += distance != 0;
       list_[all_++] = transposed ? Diagonal{-distance, values - distance} : Diagonal{distance, values};
-    });
-    std::sort(list_, list_ + all_, [](auto& a, auto& b) { return std::abs(a.distance) > std::abs(b.distance); });
+    };
+    // Most matrices have them in ascending order: then there is nothing to sort, which takes as long as a small solve.
+    a.diagonals(add, !lower);
+    const auto farther = [](auto& a, auto& b) { return std::abs(a.distance) > std::abs(b.distance); };
+    if (!std::is_sorted(list_, list_ + all_, farther)) std::sort(list_, list_ + all_, farther);
   }
   Triangle(const Triangle&) = delete;
   explicit operator bool() const { return list_ != nullptr; }

@@ -29,8 +29,11 @@ class Diagonals : public Shape {
   }
   // Calls f(distance, values), with the entry of row i at values[i].
   template <class F>
-  void diagonals(F f) const {
-    for (int64_t d = 0; d < count_; ++d) f(distance_[d], val_ + d * lval_);
+  void diagonals(F f, bool backward = false) const {
+    for (int64_t k = 0; k < count_; ++k) {
+      const int64_t d = backward ? count_ - 1 - k : k;
+      f(distance_[d], val_ + d * lval_);
+    }
   }
 
  private:
