@@ -97,24 +97,35 @@ struct TriangleUpdate {
           {trans == 0 ? plain : turned, trans == 0 ? turned : plain, n, n, k, factor, x, ldx, y, ldy, old, w, n});
     };
     multiply(alpha, a, lda, b, ldb, T(0));
-    constexpr int64_t shallow = 12;  // a second product takes less time than to turn the first one
-    if (both && k <= shallow) multiply(hermitian ? conjugate(alpha) : alpha, b, ldb, a, lda, T(1));
-    else if (both) add_transpose(w);
     if (std::imag(beta) != 0) {
       scale(n, n, beta, target);
       beta = 1;
     }
-    add_triangle<R>(n, part.lower, parts, memory, std::real(beta), reinterpret_cast<R*>(target.c), target.ld);
-    for (int64_t j = 0; j < n; ++j) target.clear_imaginary({j, 1}, j);
+    // Turning the first product of a rank-2k update takes less time than a second one, but for a few long rows.
+    const bool twice = both && !is_complex<T> && n >= std::max<int64_t>(24, k * sizeof(T));
+    if (twice) multiply(alpha, b, ldb, a, lda, T(1));
+    if (n <= 8) add_elements<true>(w, std::real(beta), both);
+    else if (both && !twice) add_elements<false>(w, std::real(beta), both);
+    else add_triangle<R>(n, part.lower, parts, memory, std::real(beta), reinterpret_cast<R*>(target.c), target.ld);
+    if constexpr (hermitian)
+      for (int64_t j = 0; j < n; ++j) target.clear_imaginary({j, 1}, j);
   }
 
  private:
   static constexpr int64_t parts = sizeof(T) / sizeof(real_t<T>);
 
-  void add_transpose(T* w) const {
-    for (int64_t j = 0; j < n; ++j)
-      for (int64_t i = part.lower ? j : 0, end = part.lower ? n : j + 1; i < end; ++i)
-        w[i + j * n] += hermitian ? conjugate(w[j + i * n]) : w[j + i * n];
+  // The triangle of C := W + beta*C, or W + its transpose + beta*C.
+  template <bool tiny>
+  void add_elements(const T* w, real_t<T> beta, bool both) const {
+    for (int64_t j = 0; j < n; ++j) {
+      T* const column = target.c + j * target.ld;
+      for (int64_t i = part.lower ? j : 0, end = part.lower ? n : j + 1; i < end; ++i) {
+        T sum = w[i + j * n];
+        if (both) sum += hermitian ? conjugate(w[j + i * n]) : w[j + i * n];
+        column[i] = beta == 0 ? sum : sum + beta * column[i];
+        if constexpr (tiny) asm("");  // vectors would take longer to begin
+      }
+    }
   }
 };
 

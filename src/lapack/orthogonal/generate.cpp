@@ -1,6 +1,8 @@
 // orgqr, orgql, orglq, orgrq (ung.. for complex elements): the columns or rows of Q take the place of its reflectors.
 // Block after block, beginning with the shortest reflectors: they move to work memory and leave unit vectors, then
 // the block is applied to these and to the vectors that are there already. Every thread has some of the vectors.
+#include <cstring>
+
 #include "common/meeting.h"
 #include "lapack/orthogonal/factored.h"
 
@@ -62,7 +64,7 @@ struct Generation {
     const int64_t rows = Kind::rowwise ? own.count : elements.count,
                   columns = Kind::rowwise ? elements.count : own.count;
     T* const first = at(elements.first, own.first);
-    for (int64_t j = 0; j < columns; ++j) std::fill_n(first + j * lda, rows, T(0));
+    for (int64_t j = 0; j < columns; ++j) std::memset(static_cast<void*>(first + j * lda), 0, rows * sizeof(T));
     for (int64_t v = own.first; v < own.end(); ++v) {
       const int64_t element = v + (Kind::backward ? order - vectors : 0);
       if (element >= elements.first && element < elements.end()) *at(element, v) = T(1);

@@ -103,13 +103,14 @@ bool factor_copy(int64_t threads, int64_t m, int64_t n, T* a, int64_t lda, T* ta
   const auto on_rows = [&](auto body) {
     run_team(threads, [&](Team team) {
       const Range mine = block_split(length, team.size, team.rank);
+      const auto own = body;  // or what it captured is read again after each store
       for (int64_t j = 0; j < width; ++j)
-        for (int64_t i = mine.first; i < mine.end(); ++i) body(i, j);
+        for (int64_t i = mine.first; i < mine.end(); ++i) own(i, j);
     });
   };
-  on_rows([&](int64_t i, int64_t j) { copy[i + j * length] = view.value(i, j); });
+  on_rows([=](int64_t i, int64_t j) { copy[i + j * length] = view.value(i, j); });
   if (!factor_panel(threads, length, width, copy, length, scalars, factor, k)) return false;
-  on_rows([&](int64_t i, int64_t j) {
+  on_rows([=](int64_t i, int64_t j) {
     view(i, j) = view.conjugated ? conjugate(copy[i + j * length]) : copy[i + j * length];
   });
 
