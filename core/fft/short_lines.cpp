@@ -146,14 +146,15 @@ struct OneStep {
     }
   }
 
-  // One after the other, however they lie.
+  // One after the other from line `done` on, however they lie.
   template <int N>
-  static void singles(const Lines<const R>& lines, const Lines<R>& results, int64_t count, bool backward, R scale) {
+  static void singles(const Lines<const R>& lines, const Lines<R>& results, int64_t done, int64_t count, bool backward,
+                      R scale) {
     static_assert(bytes == 16);
     const Turn<R, bytes> turn(backward);
-    const R* in = lines.at;
-    R* out = results.at;
-    for (; count > 0; --count, in += lines.distance, out += results.distance) {
+    const R* in = lines.at + done * lines.distance;
+    R* out = results.at + done * results.distance;
+    for (; done < count; ++done, in += lines.distance, out += results.distance) {
       Vector a[N];
       if (lines.imaginary == 1)
 #pragma GCC unroll 16
@@ -375,7 +376,7 @@ void Stages<R>::in_registers(const Lines<const R>& in, const Lines<R>& out, int6
     };
     if (bytes < 64 || count >= 2 * widest) run(std::integral_constant<int, widest>());
     if constexpr (bytes == 64) run(std::integral_constant<int, widest / 2>());  // sooner done with a few
-    if (done < count) OneStep<R, 16>::template singles<N>(in.from(done), out.from(done), count - done, backward, scale);
+    if (done < count) OneStep<R, 16>::template singles<N>(in, out, done, count, backward, scale);
   });
 }
 
