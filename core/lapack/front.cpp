@@ -9,6 +9,7 @@ namespace ozr::lapack {
 template <class T>
 void Front<T>::open(int64_t p, T* scratch) const {
   const View v = view(p);
+  if (v.below == 0) return;  // the triangle is all there is
   for (int64_t u = v.width; u-- > 0;) {
     T* const column = v.triangle + packed_start(v.width + v.below, u);
     T* const rest = column + v.width - u;
@@ -21,6 +22,7 @@ void Front<T>::open(int64_t p, T* scratch) const {
 template <class T>
 void Front<T>::close(int64_t p, T* scratch) const {
   const View v = view(p);
+  if (v.below == 0) return;
   std::copy_n(v.triangle, packed_start(v.width, v.width), scratch);
   for (int64_t u = 0; u < v.width; ++u) {
     T* const column = v.triangle + packed_start(v.width + v.below, u);

@@ -87,20 +87,24 @@ struct Target {
 };
 
 template <class R>
-OZR_HOT void multiply_reals(int64_t n, R factor, R* x) {
-  for (int64_t i = 0; i < n; ++i) x[i] *= factor;
+OZR_HOT void multiply_reals(int64_t m, int64_t n, R factor, R* x, int64_t ld) {
+  for (; n > 0; --n, x += ld)
+    for (int64_t i = 0; i < m; ++i) x[i] *= factor;
 }
 
 template <class T>
 void scale(int64_t m, int64_t n, T beta, const Target<T>& to) {
   using R = real_t<T>;
+  constexpr int64_t parts = sizeof(T) / sizeof(R);
   if (beta == T(1)) return;
+  const bool real = beta != T(0) && T(std::real(beta)) == beta;
+  if (real && !to.part)
+    return multiply_reals<R>(m * parts, n, std::real(beta), reinterpret_cast<R*>(to.c), to.ld * parts);
   for (int64_t j = 0; j < n; ++j) {
     const Range kept = to.rows(0, m, j);
     T* const column = to.c + kept.first + j * to.ld;
     if (beta == T(0)) std::fill_n(column, kept.count, T(0));
-    else if (T(std::real(beta)) == beta)
-      multiply_reals<R>(kept.count * (sizeof(T) / sizeof(R)), std::real(beta), reinterpret_cast<R*>(column));
+    else if (real) multiply_reals<R>(kept.count * parts, 1, std::real(beta), reinterpret_cast<R*>(column), 0);
     else
       for (int64_t i = 0; i < kept.count; ++i) column[i] *= beta;
     to.clear_imaginary(kept, j);

@@ -1,6 +1,7 @@
 // Many axpy in one call, and the direct entries, which never thread.
 #include "blas/level1/frame.h"
 #include "common/builds.h"
+#include "common/hot_team.h"
 #include "core/blas/kernels.h"
 #include "ozr/blas.h"
 
@@ -14,7 +15,8 @@ void axpy_group(int64_t n, const T* alpha, X x, int64_t incx, Y y, int64_t incy,
   if (problems < 1) return;
   const bool deal = !worth_threads(n, threshold<T>) && worth_threads(problems * n, threshold<T>);
   const int64_t threads = deal ? ozr_serv_domain_get_max_threads(OZR_DOMAIN_BLAS) : 1;
-  on_slices(problems, std::min(threads, problems), [&](Range mine, Team) {
+  run_hot_team(std::min(threads, problems), [&](Team team) {
+    const Range mine = block_split(problems, team.size, team.rank);
     for (int64_t i = mine.first; i < mine.end(); ++i) entry::axpy(&n, alpha, x(i), &incx, y(i), &incy);
   });
 }

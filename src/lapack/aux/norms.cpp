@@ -5,6 +5,7 @@
 #include <array>
 #include <bit>
 
+#include "common/hot_team.h"
 #include "lapack/support.h"
 #include "lapack/threads.h"
 
@@ -88,7 +89,8 @@ inline double larger(double a, double b) { return b > a || b != b ? b : a; }
 template <class Part, class Merge>
 double merged(int64_t threads, Part part, Merge merge) {
   std::array<double, most_threads> parts;
-  const int ran = run_team(std::min<int64_t>(threads, most_threads), [&](Team team) { parts[team.rank] = part(team); });
+  const int ran =
+      run_hot_team(std::min<int64_t>(threads, most_threads), [&](Team team) { parts[team.rank] = part(team); });
   double result = 0;
   for (int t = 0; t < ran; ++t) result = merge(result, parts[t]);
   return result;

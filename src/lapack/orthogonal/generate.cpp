@@ -61,6 +61,7 @@ struct Generation {
   }
 
   void set_to_unit(Range elements, Range own) const {
+    if (own.empty()) return;
     const int64_t rows = Kind::rowwise ? own.count : elements.count,
                   columns = Kind::rowwise ? elements.count : own.count;
     T* const first = at(elements.first, own.first);

@@ -63,7 +63,8 @@ struct View {
   int64_t down, across;  // steps
   bool conjugated;
   T& operator()(int64_t i, int64_t j) const { return first[i * down + j * across]; }
-  T value(int64_t i, int64_t j) const { return conjugated ? conjugate((*this)(i, j)) : (*this)(i, j); }
+  T value(int64_t i, int64_t j) const { return as_seen((*this)(i, j)); }
+  T as_seen(T x) const { return is_complex<T> && conjugated ? conjugate(x) : x; }
 };
 
 struct Lq {
@@ -110,9 +111,7 @@ bool factor_copy(int64_t threads, int64_t m, int64_t n, T* a, int64_t lda, T* ta
   };
   on_rows([=](int64_t i, int64_t j) { copy[i + j * length] = view.value(i, j); });
   if (!factor_panel(threads, length, width, copy, length, scalars, factor, k)) return false;
-  on_rows([=](int64_t i, int64_t j) {
-    view(i, j) = view.conjugated ? conjugate(copy[i + j * length]) : copy[i + j * length];
-  });
+  on_rows([=](int64_t i, int64_t j) { view(i, j) = view.as_seen(copy[i + j * length]); });
 
   // The scalars and T keep their places in an LQ panel; in a QL panel they are in reverse order too.
   for (int64_t j = 0; j < k; ++j) {
