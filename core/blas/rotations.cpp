@@ -112,11 +112,14 @@ void rotm(int64_t n, R* x, int64_t incx, R* y, int64_t incy, const R* param) {
   Turn<R> turn{param[1], param[2], param[3], param[4]};
   if (form == R(ones_on_diagonal)) turn.h11 = turn.h22 = 1;
   if (form > R(ones_on_diagonal)) turn.h12 = 1, turn.h21 = -1;
-  constexpr int64_t worth_vectors = 12;
+  constexpr int64_t worth_vectors = 8;
   if (incx == 1 && incy == 1 && n >= worth_vectors) return turn_all(n, turn, x, y);
   if (incx < 0) x -= (n - 1) * incx;
   if (incy < 0) y -= (n - 1) * incy;
-  for (; n > 0; --n, x += incx, y += incy) turn(*x, *y);
+  for (; n > 0; --n, x += incx, y += incy) {
+    turn(*x, *y);
+    asm("");  // vectors would take longer to gather
+  }
 }
 
 }  // namespace

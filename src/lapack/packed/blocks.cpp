@@ -1,4 +1,5 @@
 // tppack, tpunpack: a block of a packed triangle from or to full storage, as it is or transposed.
+#include "common/hot_team.h"
 #include "lapack/packed/storage.h"
 #include "lapack/support.h"
 #include "lapack/threads.h"
@@ -20,7 +21,7 @@ void each_element(const PackedTriangle<P>& triangle, char trans, const Block& b,
   const int64_t threads = threads_for(b.rows * b.columns, elements_a_thread);
   if (threads > 1) OZR_ROAD("lapack.tppack.strips");
   std::atomic<int64_t> next{0};
-  run_team(threads, [&](Team) {
+  run_hot_team(threads, [&](Team) {
     for (int64_t s; (s = next++) < strips;)
       for (int64_t top = 0; top < b.rows; top += height)
         for (int64_t c = s * tile; c < std::min(b.columns, (s + 1) * tile); ++c) {
