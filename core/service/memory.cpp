@@ -75,6 +75,7 @@ class Shelf {
     for (int i = count_ - 1; i >= 0; --i) {
       const size_t size = sizes_[i];
       const bool fits = size >= bytes && size / 2 <= bytes && reinterpret_cast<uintptr_t>(blocks_[i]) % alignment == 0;
+      if (fits && size == bytes) return remove(i);  // mostly what the last call gave back
       if (fits && (best < 0 || size < sizes_[best])) best = i;
     }
     return best < 0 ? nullptr : remove(best);
