@@ -50,7 +50,7 @@ void solve(A... arguments) {
 }
 
 // From these orders on our own kernels beat the published solves: with several columns, and with a single one.
-constexpr int64_t worth_own_kernels = 16, worth_a_vector = 48, worth_a_lower_vector = 80;
+constexpr int64_t worth_own_kernels = 16, worth_a_vector = 40, worth_a_lower_vector = 72;
 
 template <class T>
 void solve_triangle(ozr_letter uplo, ozr_letter trans, ozr_letter diag, ozr_in n, ozr_in nrhs, const T* a, ozr_in lda,
