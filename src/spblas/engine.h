@@ -330,6 +330,7 @@ template <bool below, bool in_pieces, class T, class Matrix, class All>
     if constexpr (in_pieces) {
       typename Row::Sum finished{};
       a.entries(i, entry, [&] { row.put_aside(finished); });
+      row.take_back(finished);
     } else {
       a.entries(i, entry);
     }

@@ -79,13 +79,29 @@ TEST(Sparse, LongRows) {
                  &columns, &beta, y.data(), &columns);
     for (const float sum : y) EXPECT_NEAR(sum / (0.1f * double(n)), 1, 1e-4);
   }
-  const std::vector<float> x(n, 1);
-  std::vector<float> y(n);
-  std::vector<int64_t> only_last(n + 1);
-  only_last[n] = n;
-  entry::csrmv("N", &n, &n, &alpha, "SLNC", values.data(), index.data(), only_last.data(), &only_last[1], x.data(),
-               &beta, y.data());
-  EXPECT_NEAR(y[n - 1] / (0.1f * double(n)), 1, 1e-4);
+}
+
+template <class T>
+class SymmetricRows : public ::testing::Test {};
+TYPED_TEST_SUITE(SymmetricRows, Elements);
+
+// The same in a symmetric matrix, with a short row beside the long one.
+TYPED_TEST(SymmetricRows, AreSummedWholeIfLong) {
+  using T = TypeParam;
+  const int64_t n = 1'000'000;
+  const std::vector<T> values(n + 1, T(0.1)), x(n, T(1));
+  std::vector<int64_t> index(n + 1), start(n + 1, 1);
+  std::iota(index.begin() + 1, index.end(), 0);
+  start[0] = 0, start[n] = n + 1;
+  const T alpha = 1, beta = 0;
+  for (const int threads : {1, 4}) {
+    const Threads use(threads);
+    std::vector<T> y(n);
+    entry::csrmv("N", &n, &n, &alpha, "SLNC", values.data(), index.data(), start.data(), &start[1], x.data(), &beta,
+                 y.data());
+    EXPECT_NEAR(std::real(y[0]), 0.2, 1e-6) << threads;
+    EXPECT_NEAR(std::real(y[n - 1]) / (0.1 * n), 1, 1e-4) << threads;
+  }
 }
 
 // The same where a million lines add to one place of the result: a full first column, transposed or mirrored.

@@ -68,10 +68,11 @@ class Sweeps {
   void backward(T* x) const {
     for (int64_t i = a_.rows - 1; i >= 0; --i) {
       T right = 0;
-      if (upper_)  // from the far end, so that the newest x comes last in a sorted row
+      if (upper_) {  // from the far end, so that the newest x comes last in a sorted row
         for (int64_t p = a_.end(i) - 1, first = a_.first(i); p >= first; --p)
           if (const int64_t j = a_.column(p); j > i) right += a_.values[p] * x[j];
           else if (long_rows && in_runs_) break;
+      }
       x[i] = (rest_[i] - right) / diagonal_[i];
       if (mirrored_ && lower_) spread(i, x[i], rest_.data());
     }
