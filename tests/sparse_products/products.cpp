@@ -407,5 +407,22 @@ TEST(ProductAnalysis, AFailedAllocationLeavesAUsableHandleAndNoLeak) {
   EXPECT_EQ(switches.live_blocks, live);
 }
 
+// One sum in single precision would lose half of its digits.
+TEST(ProductAnalysis, KeepsTheDigitsOfEndlessRows) {
+  using S = Sparse<float, int32_t>;
+  const int32_t n = 1'000'000;
+  Csr<float, int32_t> row{1, n, 0, {0, n}, std::vector<int32_t>(n), std::vector<float>(n, 0.1f)};
+  std::iota(row.index.begin(), row.index.end(), 0);
+  Stored<float, int32_t> a({}, row);
+  const std::vector<float> x(n, 1);
+  float y = 0;
+  announce(a, {.kind = mv});
+  S::mv(plain, 1, a.handle, general, x.data(), 0, &y);
+  EXPECT_NEAR(y / (0.1 * n), 1, 1e-4);
+  announce(a, {.kind = mm});
+  S::mm(plain, 1, a.handle, general, OZR_SPARSE_BY_COLUMNS, x.data(), 1, n, 0, &y, 1);
+  EXPECT_NEAR(y / (0.1 * n), 1, 1e-4);
+}
+
 }  // namespace
 }  // namespace ozr::test

@@ -44,6 +44,16 @@ Shared<Slices<T, I>> choose_slices(Handle<T, I>& h, const Plan<T, I>& plan, cons
   return slices->fill(*matrix) ? std::move(slices) : nullptr;
 }
 
+// In single precision such sums would lose half of their digits. The default procedure adds them up in pieces.
+template <class T, class I>
+bool has_endless_row(const Rows<T, I>& a) {
+  constexpr int64_t most = 1 << 16;
+  if (sizeof(real_t<T>) > 4 || a.block_size > 1 || span(a) <= most) return false;
+  for (int64_t i = 0; i < a.rows; ++i)
+    if (a.end(i) - a.first(i) > most) return true;
+  return false;
+}
+
 // Plans a product with the whole matrix: choose_procedure(means) knows its rows. Where the default is as good, the plan
 // stays empty.
 template <class T, class I, class Choose>
@@ -52,7 +62,8 @@ int analyse_whole(Handle<T, I>& h, Plan<T, I>& plan, Choose choose_procedure) {
   Means<T, I> means;
   if (!keeps_default(h, plan.purpose)) {
     if (const int status = choose_rows(h, plan.purpose, means)) return status;
-    choose_procedure(means);
+    if (has_endless_row<T, I>(*means.matrix)) means = {};
+    else choose_procedure(means);
   }
   plan.means = std::move(means);
   return OZR_SPARSE_SUCCESS;
