@@ -54,32 +54,45 @@ OZR_INLINE void multiply_pack(Pack<E> a, Pack<E> b, Pack<E> c, int64_t m, int64_
     }
 }
 
+// The unknowns from i on, as many as `rows`, after all before them are known. Sides beyond the edge repeat the last
+// one.
+template <int rows, class E, class T>
+OZR_INLINE void solve_rows(Pack<E> t, Pack<E> x, int64_t i, int64_t sides, T alpha, bool unit, real_t<T> sign) {
+  constexpr int width = !is_complex<T> ? 4 : E::registers == 32 ? 2 : 1;  // sums that fit the registers
+  E inverse[rows];
+  for (int r = 0; r < rows; ++r) {
+    inverse[r] = t(i + r, i + r);
+    if (sign < 0) inverse[r].conjugate();
+    if (!unit) inverse[r].invert();
+  }
+  for (int64_t j = 0; j < sides; j += width) {
+    typename E::Sum sum[rows][width];
+    for (int64_t k = 0; k < i; ++k)
+      for (int s = 0; s < width; ++s) {
+        const E known = x(k, std::min(j + s, sides - 1));
+        for (int r = 0; r < rows; ++r) sum[r][s].add(t(i + r, k), known);
+      }
+    for (int s = 0; s < width && j + s < sides; ++s)
+      for (int r = 0; r < rows; ++r) {
+        for (int q = 0; q < r; ++q) sum[r][s].add(t(i + r, i + q), x(i + q, j + s));
+        E value = E(x(i + r, j + s)).times(alpha), others = sum[r][s].value(sign, 1);
+        others.negate();
+        value.add(others);
+        if (!unit) value.multiply(inverse[r]);
+        x(i + r, j + s) = value;
+      }
+  }
+}
+
 // x := alpha * t^-1 * x, t lower triangular, an unknown a row.
 template <class E, class T>
 OZR_INLINE void solve_pack(Pack<E> t, Pack<E> x, int64_t unknowns, int64_t sides, T alpha, bool unit, real_t<T> sign) {
-  constexpr int width = is_complex<T> ? 4 : 8;
-  if (alpha == T(0)) {
-    for (int64_t i = 0; i < unknowns; ++i)
+  int64_t i = 0;
+  if (alpha == T(0))
+    for (; i < unknowns; ++i)
       for (int64_t j = 0; j < sides; ++j) x(i, j) = E{};
-    return;
-  }
-  for (int64_t i = 0; i < unknowns; ++i) {
-    E inverse = t(i, i);
-    if (sign < 0) inverse.conjugate();
-    if (!unit) inverse.invert();
-    for (int64_t j = 0; j < sides; j += width) {
-      typename E::Sum sum[width];
-      for (int64_t k = 0; k < i; ++k)
-        for (int s = 0; s < width; ++s) sum[s].add(t(i, k), x(k, std::min(j + s, sides - 1)));
-      for (int s = 0; s < width && j + s < sides; ++s) {
-        E value = E(x(i, j + s)).times(alpha), others = sum[s].value(sign, 1);
-        others.negate();
-        value.add(others);
-        if (!unit) value.multiply(inverse);
-        x(i, j + s) = value;
-      }
-    }
-  }
+  for (; i + 2 <= unknowns; i += 2) solve_rows<2>(t, x, i, sides, alpha, unit, sign);
+  if (i < unknowns) solve_rows<1>(t, x, i, sides, alpha, unit, sign);
 }
 
 template <class E>

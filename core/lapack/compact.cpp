@@ -13,15 +13,34 @@ using namespace compact;
 
 // ---- The algorithms ----
 
+constexpr int panel = 4;  // so many columns are subtracted from another one in one pass over it
+
+// The rows from..to of column j less those of the columns from k on, times a factor each.
+template <int columns, class E>
+OZR_INLINE void subtract_columns(Pack<E> a, int64_t from, int64_t to, int64_t j, int64_t k,
+                                 const E (&factor)[columns]) {
+  for (int64_t i = from; i < to; ++i) {
+    E x = a(i, j);
+    for (int c = 0; c < columns; ++c) x.subtract_product(a(i, k + c), factor[c]);
+    a(i, j) = x;
+  }
+}
+
 template <class E>
 OZR_INLINE void factor_lu(Pack<E> a, int64_t m, int64_t n) {
-  for (int64_t k = 0; k < std::min(m, n); ++k) {
-    E inverse = a(k, k);
-    inverse.invert();
-    for (int64_t i = k + 1; i < m; ++i) a(i, k).multiply(inverse);
-    for (int64_t j = k + 1; j < n; ++j) {
-      const E factor = a(k, j);
-      for (int64_t i = k + 1; i < m; ++i) a(i, j).subtract_product(a(i, k), factor);
+  const int64_t order = std::min(m, n);
+  for (int64_t first = 0; first < order; first += panel) {
+    const int64_t end = std::min(first + panel, order);
+    for (int64_t k = first; k < end; ++k) {
+      E inverse = a(k, k);
+      inverse.invert();
+      for (int64_t i = k + 1; i < m; ++i) a(i, k).multiply(inverse);
+      for (int64_t j = k + 1; j < end; ++j) subtract_columns<1, E>(a, k + 1, m, j, k, {a(k, j)});
+    }
+    for (int64_t j = end; j < n; ++j) {
+      for (int64_t k = first; k < end; ++k) subtract_columns<1, E>(a, k + 1, end, j, k, {a(k, j)});
+      if (end == m) continue;  // a panel of fewer columns has no rows or no columns behind it
+      subtract_columns<panel, E>(a, end, m, j, first, {a(first, j), a(first + 1, j), a(first + 2, j), a(first + 3, j)});
     }
   }
 }
@@ -47,29 +66,37 @@ OZR_INLINE void invert_lu(Pack<E> a, int64_t n, Pack<E> column) {
       column(k, 0) = E(a(k, j));
       a(k, j) = E{};
     }
-    for (int64_t k = j + 1; k < n; ++k) {
-      const E factor = column(k, 0);
-      for (int64_t i = 0; i < n; ++i) a(i, j).subtract_product(a(i, k), factor);
-    }
+    int64_t k = j + 1;
+    for (; k + panel <= n; k += panel)
+      subtract_columns<panel, E>(a, 0, n, j, k, {column(k, 0), column(k + 1, 0), column(k + 2, 0), column(k + 3, 0)});
+    for (; k < n; ++k) subtract_columns<1, E>(a, 0, n, j, k, {column(k, 0)});
   }
 }
 
 // Lower triangle. A pivot that is not positive stays as it is.
 template <class E>
 OZR_INLINE void factor_cholesky(Pack<E> a, int64_t n) {
-  for (int64_t k = 0; k < n; ++k) {
-    E pivot{};
-    pivot.re = E(a(k, k)).re;
-    for (size_t l = 0; l < sizeof(pivot.re) / sizeof(pivot.re[0]); ++l)
-      if (!(pivot.re[l] <= 0)) pivot.re[l] = std::sqrt(pivot.re[l]);
-    a(k, k) = pivot;
-    pivot.re = 1 / pivot.re;
-    for (int64_t i = k + 1; i < n; ++i) a(i, k).multiply(pivot);
-    for (int64_t j = k + 1; j < n; ++j) {
-      E factor = a(j, k);
-      factor.conjugate();
-      for (int64_t i = j; i < n; ++i) a(i, j).subtract_product(a(i, k), factor);
+  const auto conjugate = [&](int64_t i, int64_t j) {
+    E x = a(i, j);
+    x.conjugate();
+    return x;
+  };
+  for (int64_t first = 0; first < n; first += panel) {
+    const int64_t end = std::min(first + panel, n);
+    for (int64_t k = first; k < end; ++k) {
+      E pivot{};
+      pivot.re = E(a(k, k)).re;
+      for (size_t l = 0; l < sizeof(pivot.re) / sizeof(pivot.re[0]); ++l)
+        if (!(pivot.re[l] <= 0)) pivot.re[l] = std::sqrt(pivot.re[l]);
+      a(k, k) = pivot;
+      pivot.re = 1 / pivot.re;
+      for (int64_t i = k + 1; i < n; ++i) a(i, k).multiply(pivot);
+      for (int64_t j = k + 1; j < end; ++j) subtract_columns<1, E>(a, j, n, j, k, {conjugate(j, k)});
     }
+    for (int64_t j = end; j < n; ++j)
+      subtract_columns<panel, E>(
+          a, j, n, j, first,
+          {conjugate(j, first), conjugate(j, first + 1), conjugate(j, first + 2), conjugate(j, first + 3)});
   }
 }
 
@@ -98,10 +125,32 @@ OZR_INLINE E scaled_square(const E& x, const V& scale) {
   return s;
 }
 
+// The reflector below the diagonal of column k, applied to some columns from j on.
+template <int columns, class E>
+OZR_INLINE void reflect(Pack<E> a, int64_t m, int64_t k, int64_t j, const E& scalar) {
+  typename E::Sum products[columns];
+  for (int64_t i = k + 1; i < m; ++i) {
+    const E v = a(i, k);
+    for (int c = 0; c < columns; ++c) products[c].add(v, a(i, j + c));
+  }
+  E w[columns];
+  for (int c = 0; c < columns; ++c) {
+    w[c] = products[c].value(-1, 1);
+    w[c].add(a(k, j + c));
+    w[c].multiply(scalar);
+    a(k, j + c).subtract_product(real_element<E>(typename E::V{} + 1), w[c]);
+  }
+  for (int64_t i = k + 1; i < m; ++i) {
+    const E v = a(i, k);
+    for (int c = 0; c < columns; ++c) a(i, j + c).subtract_product(v, w[c]);
+  }
+}
+
 // Householder reflectors as the published geqrf leaves them.
 template <class E>
 OZR_INLINE void factor_qr(Pack<E> a, int64_t m, int64_t n, Pack<E> tau) {
   using V = typename E::V;
+  constexpr int together = is_pair<E> ? 2 : 4;  // columns whose sums fit the registers
   const V one = V{} + 1;
   for (int64_t k = 0; k < std::min(m, n); ++k) {
     V largest{};  // scales the column, so that no square overflows
@@ -132,15 +181,9 @@ OZR_INLINE void factor_qr(Pack<E> a, int64_t m, int64_t n, Pack<E> tau) {
     for (int64_t i = k + 1; i < m; ++i) a(i, k).multiply(factor);
 
     scalar.conjugate();
-    for (int64_t j = k + 1; j < n; ++j) {
-      typename E::Sum products;
-      for (int64_t i = k + 1; i < m; ++i) products.add(a(i, k), a(i, j));
-      E w = products.value(-1, 1);
-      w.add(a(k, j));
-      w.multiply(scalar);
-      a(k, j).subtract_product(real_element<E>(one), w);
-      for (int64_t i = k + 1; i < m; ++i) a(i, j).subtract_product(a(i, k), w);
-    }
+    int64_t j = k + 1;
+    for (; j + together <= n; j += together) reflect<together>(a, m, k, j, scalar);
+    for (; j < n; ++j) reflect<1>(a, m, k, j, scalar);
   }
 }
 
