@@ -78,8 +78,8 @@ struct Event {
 void parallel_region(int wanted, Region kind, void (*body)(void*, int, int), void* context) {
   if (wanted <= 0) wanted = omp_get_max_threads();
   const Uncancelled region;
-  if (kind == Region::exact || omp_in_parallel()) open_region(wanted, wanted, body, context);
-  else ozr_core_region(wanted, body, context);
+  if (kind == Region::whole || omp_in_parallel()) open_region(wanted, wanted, body, context);
+  else ozr_core_region(wanted, kind == Region::roomy, body, context);
 }
 
 void open_region(int team, int most, RegionBody body, void* context) {

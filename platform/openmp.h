@@ -4,8 +4,9 @@
 namespace ozr::platform {
 
 // A roomy region may hold idle threads beside the team, which saves starting them again. Code that asks the runtime
-// itself, or uses its barrier, needs an exact one.
-enum class Region { roomy, exact };
+// itself, or uses its barrier, needs an exact one. Both get smaller while others need the processors; a whole one
+// doesn't.
+enum class Region { roomy, exact, whole };
 
 // Runs body(context, thread number, granted team size) on a team; asks for `wanted` threads, 0 for the default.
 // The team can be smaller, down to the caller alone.

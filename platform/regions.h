@@ -12,6 +12,7 @@ void open_region(int team, int most, RegionBody body, void* context);
 
 }  // namespace ozr::platform
 
-// Runs the body on up to `wanted` threads; fewer while others need the processors (core/service/regions.cpp).
-extern "C" __attribute__((visibility("default"))) void ozr_core_region(int wanted, ozr::platform::RegionBody body,
-                                                                       void* context);
+// Runs the body on up to `wanted` threads; fewer while others need the processors (core/service/regions.cpp). Only in a
+// roomy region idle threads may stay beside them.
+extern "C" __attribute__((visibility("default"))) void ozr_core_region(int wanted, bool roomy,
+                                                                       ozr::platform::RegionBody body, void* context);

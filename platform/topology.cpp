@@ -57,7 +57,7 @@ int share_of_group(const std::filesystem::path& folder) {
   std::istringstream quota(first_line(folder / "cpu.cfs_quota_us")), period(first_line(folder / "cpu.cfs_period_us"));
   int64_t time = 0, of = 0;
   if (!(both >> time >> of) && !(quota >> time && period >> of)) return INT_MAX;
-  return time > 0 && of > 0 ? static_cast<int>(std::min<int64_t>((time + of - 1) / of, INT_MAX)) : INT_MAX;
+  return time > 0 && of > 0 ? static_cast<int>(std::min<int64_t>((time - 1) / of + 1, INT_MAX)) : INT_MAX;
 }
 
 // The least share of this process's group and of those around it. Inside a container the path of a group may count from

@@ -3,6 +3,7 @@
 
 #include <fcntl.h>
 #include <pthread.h>
+#include <sched.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <time.h>
@@ -126,21 +127,41 @@ class Look {
   std::atomic<bool> counted_{false};
 };
 
-constinit Callers callers;
+// The processors that the calling thread may use.
+struct Place {
+  int processors = 0, first = 0;
+
+  static Place now() {
+    cpu_set_t allowed;
+    Place place;
+    if (sched_getaffinity(0, sizeof allowed, &allowed) != 0) return place;
+    place.processors = CPU_COUNT(&allowed);
+    while (place.first < CPU_SETSIZE - 1 && !CPU_ISSET(place.first, &allowed)) ++place.first;
+    return place;
+  }
+  bool operator==(const Place&) const = default;
+};
+
+// By the first processor that they may use: threads that a program keeps on different ones leave each other alone.
+constinit Callers callers[CPU_SETSIZE];
 
 // The regions that one thread opens.
 class Caller {
  public:
-  void open(int wanted, platform::RegionBody body, void* context) {
-    if (next_look_ == 0) begin();
+  void open(int wanted, bool roomy, platform::RegionBody body, void* context) {
+    if (next_look_ == 0 && taken_.callers == 0) begin();
     wanted = std::min(wanted, limit_.most());
-    const Callers::Call call(callers, taken_, wanted, processors_);
+    const Callers::Call call(*callers_, taken_, wanted, processors_);
     const int team = taken_.threads;
     // Without a limit a region keeps its size for smaller teams, which spares the runtime from changing its own.
-    const int most = team < wanted ? team : limit_.shares() ? limit_.most() : INT32_MAX;
+    const int most = !roomy || team < wanted ? team : limit_.shares() ? limit_.most() : INT32_MAX;
     open_team(team, most, body, context);
   }
-  Callers::Taken taken() const { return taken_; }
+  // In a forked child, which has none of the other callers.
+  void is_alone() const {
+    for (Callers& others : callers) others.keep_only({});
+    callers_->keep_only(taken_);
+  }
 
  private:
   static constexpr int64_t period = 10'000'000;  // nanoseconds
@@ -180,9 +201,12 @@ class Caller {
     TeamSight seen = watched.look.sight(watched.size);
     seen.others = std::max(seen.others - elsewhere_, 0);
     limit_.judge(seen);
+    if (Place::now() != place_) next_look_ = 0;  // begin anew
   }
 
   TeamLimit limit_;
+  Place place_;
+  Callers* callers_ = callers;
   Callers::Taken taken_;
   int processors_ = 1;
   int elsewhere_ = 0;  // processors that only others may use
@@ -192,9 +216,11 @@ class Caller {
 constinit thread_local Caller caller;
 
 void Caller::begin() {
-  [[maybe_unused]] static const int watching =
-      pthread_atfork(nullptr, nullptr, [] { callers.keep_only(caller.taken()); });
-  processors_ = std::min(platform::available_processors(), ozr_serv_get_nlogicalcores());
+  [[maybe_unused]] static const int watching = pthread_atfork(nullptr, nullptr, [] { caller.is_alone(); });
+  place_ = Place::now();
+  const int available = platform::available_processors();
+  callers_ = &callers[place_.processors == available ? place_.first : 0];  // the runtime may have bound this thread
+  processors_ = std::min(available, ozr_serv_get_nlogicalcores());
   elsewhere_ = std::max(static_cast<int>(sysconf(_SC_NPROCESSORS_ONLN)) - processors_, 0);
   limit_.begin(processors_, std::max(running_threads() - own_threads() - elsewhere_, 0));
 }
@@ -215,10 +241,10 @@ std::atomic<int32_t>* ozr_core_whole_teams() {
   return &whole;
 }
 
-void ozr_core_region(int wanted, ozr::platform::RegionBody body, void* context) {
+void ozr_core_region(int wanted, bool roomy, ozr::platform::RegionBody body, void* context) {
   using namespace ozr::core;
-  if (!may_vary()) return ozr::platform::open_region(wanted, INT32_MAX, body, context);
-  caller.open(wanted, body, context);
+  if (!may_vary()) return ozr::platform::open_region(wanted, roomy ? INT32_MAX : wanted, body, context);
+  caller.open(wanted, roomy, body, context);
 }
 
 }  // extern "C"

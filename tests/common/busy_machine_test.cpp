@@ -125,7 +125,7 @@ TEST(Team, ForksInsideARegion) {
   const int32_t kept = ozr_core_whole_teams()->exchange(0);
   pid_t child = -1;
   ozr_core_region(
-      1, [](void* forked, int, int) { *static_cast<pid_t*>(forked) = fork(); }, &child);
+      1, true, [](void* forked, int, int) { *static_cast<pid_t*>(forked) = fork(); }, &child);
   if (child == 0) {
     alarm(10);
     std::atomic<int> ran = 0;
@@ -166,18 +166,45 @@ TEST(Team, IsNotCancelled) {
   }
 }
 
+// Lets the calling thread use `count` of the processors it has, behind the first `skip`.
+void stay_on(const cpu_set_t& all, int skip, int count) {
+  cpu_set_t some;
+  CPU_ZERO(&some);
+  for (int cpu = 0; cpu < CPU_SETSIZE; ++cpu)
+    if (CPU_ISSET(cpu, &all) && --skip < 0 && --count >= 0) CPU_SET(cpu, &some);
+  ASSERT_EQ(sched_setaffinity(0, sizeof some, &some), 0);
+}
+
+// It may take a while on a busy machine.
+bool gets_team_of_two() {
+  const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(10);
+  while (run_team(2, [](Team) {}) < 2)
+    if (std::chrono::steady_clock::now() > end) return false;
+  return true;
+}
+
 TEST(Team, FitsTheProcessorsThatItMayUse) {
+  cpu_set_t all;
+  sched_getaffinity(0, sizeof all, &all);
+  if (CPU_COUNT(&all) < 3) GTEST_SKIP();
   const int32_t kept = ozr_core_whole_teams()->exchange(0);
-  int size = 0;
   std::thread([&] {
-    cpu_set_t one;
-    CPU_ZERO(&one);
-    CPU_SET(sched_getcpu(), &one);
-    ASSERT_EQ(sched_setaffinity(0, sizeof one, &one), 0);
-    size = run_team(4, [](Team) {});
+    stay_on(all, 0, 1);
+    EXPECT_EQ(run_team(4, [](Team) {}), 1);
+    stay_on(all, 0, 3);
+    EXPECT_TRUE(gets_team_of_two()) << "it may use more now";
+    stay_on(all, 0, 1);
+    ozr_core_region(
+        1, true,
+        [](void* processors, int, int) {
+          std::thread([&] {
+            stay_on(*static_cast<cpu_set_t*>(processors), 1, 2);
+            EXPECT_TRUE(gets_team_of_two()) << "beside a caller on another processor";
+          }).join();
+        },
+        &all);
   }).join();
   *ozr_core_whole_teams() = kept;
-  EXPECT_EQ(size, 1);
 }
 
 TEST(Team, IsSmallFromTheStartBesideBusyPrograms) {
@@ -208,16 +235,18 @@ TEST(Team, ShrinksBesideBusyThreads) {
       while (!stop) __builtin_ia32_pause();
     });
   const int wanted = static_cast<int>(busy.size());
-  const auto smallest = [&] {
+  const auto meet = [](Team team) { team.barrier(); };
+  const auto smallest = [&](platform::Region kind) {
     int size = wanted;
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(1);
-    while (size == wanted && std::chrono::steady_clock::now() < end)
-      size = run_team(wanted, [](Team team) { team.barrier(); });
+    while (size == wanted && std::chrono::steady_clock::now() < end) size = run_team(wanted, meet, kind);
     return size;
   };
-  EXPECT_EQ(smallest(), wanted) << "tests keep them whole";
+  EXPECT_EQ(smallest(platform::Region::roomy), wanted) << "tests keep them whole";
   const int32_t kept = ozr_core_whole_teams()->exchange(0);
-  EXPECT_LT(smallest(), wanted);
+  std::thread([&] { EXPECT_LT(smallest(platform::Region::exact), wanted); }).join();
+  EXPECT_LT(smallest(platform::Region::roomy), wanted);
+  EXPECT_EQ(run_team(wanted, meet, platform::Region::whole), wanted);
   *ozr_core_whole_teams() = kept;
   stop = true;
 }
