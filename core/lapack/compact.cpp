@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 #include "core/common/compact_lanes.h"
 
@@ -111,17 +112,27 @@ OZR_INLINE E real_element(const V& value) {
   x.re = value;
   return x;
 }
-// |re| + |im|
+// The larger of |re| and |im|
 template <class E>
-OZR_INLINE E size(const E& x) {
-  E s = real_element<E>(x.re < 0 ? -x.re : x.re);
-  if constexpr (is_pair<E>) s.re += x.im < 0 ? -x.im : x.im;
+OZR_INLINE auto size(const E& x) {
+  auto s = x.re < 0 ? -x.re : x.re;
+  if constexpr (is_pair<E>) {
+    const auto im = x.im < 0 ? -x.im : x.im;
+    s = im > s ? im : s;
+  }
   return s;
 }
 template <class E, class V>
-OZR_INLINE E scaled_square(const E& x, const V& scale) {
-  E s = real_element<E>(x.re / scale * (x.re / scale));
-  if constexpr (is_pair<E>) s.re += x.im / scale * (x.im / scale);
+OZR_INLINE E scaled(E x, const V& by) {
+  x.re *= by;
+  if constexpr (is_pair<E>) x.im *= by;
+  return x;
+}
+// |x|^2
+template <class E>
+OZR_INLINE auto square(const E& x) {
+  auto s = x.re * x.re;
+  if constexpr (is_pair<E>) s += x.im * x.im;
   return s;
 }
 
@@ -153,21 +164,28 @@ OZR_INLINE void factor_qr(Pack<E> a, int64_t m, int64_t n, Pack<E> tau) {
   constexpr int together = is_pair<E> ? 2 : 4;  // columns whose sums fit the registers
   const V one = V{} + 1;
   for (int64_t k = 0; k < std::min(m, n); ++k) {
-    V largest{};  // scales the column, so that no square overflows
+    // The column in units of about its largest number, so that no square and no inverse overflows. They are powers of
+    // two: nothing is rounded.
+    V unit = V{} + std::numeric_limits<typename E::Part>::min();
     for (int64_t i = k; i < m; ++i) {
-      const E s = size<E>(a(i, k));
-      largest = s.re > largest ? s.re : largest;
+      const V s = size<E>(a(i, k));
+      unit = s > unit ? s : unit;
     }
-    const V scale = largest > 0 ? largest : one;
+    using Bits = decltype(unit == unit);
+    unit = V(Bits(unit) & Bits(V{} + std::numeric_limits<typename E::Part>::infinity()));
+    const V scale = 1 / unit;
     V below{};
-    for (int64_t i = k + 1; i < m; ++i) below += scaled_square<E>(a(i, k), scale).re;
-    const E alpha = a(k, k);
-    V length = below + scaled_square(alpha, scale).re;
+    for (int64_t i = k + 1; i < m; ++i) {
+      const E x = scaled<E>(a(i, k), scale);
+      a(i, k) = x;
+      below += square(x);
+    }
+    const E diagonal = a(k, k), alpha = scaled(diagonal, scale);
+    V length = below + square(alpha);
     for (size_t l = 0; l < sizeof(V) / sizeof(length[0]); ++l) length[l] = std::sqrt(length[l]);
-    length *= scale;
     auto finished = below == 0;  // H = I
     if constexpr (is_pair<E>) finished &= alpha.im == 0;
-    const V beta = finished ? alpha.re : alpha.re > 0 ? -length : length;
+    const V beta = finished ? alpha.re : alpha.re >= 0 ? -length : length;
 
     E factor = alpha;  // 1 / (alpha - beta)
     factor.re = finished ? one : alpha.re - beta;
@@ -177,7 +195,7 @@ OZR_INLINE void factor_qr(Pack<E> a, int64_t m, int64_t n, Pack<E> tau) {
     scalar.re += beta;
     scalar.multiply(real_element<E>(one / (finished ? one : beta)));
     tau(k, 0) = scalar;
-    a(k, k) = real_element<E>(beta);
+    a(k, k) = real_element<E>(finished ? diagonal.re : beta * unit);
     for (int64_t i = k + 1; i < m; ++i) a(i, k).multiply(factor);
 
     scalar.conjugate();

@@ -158,6 +158,7 @@ TYPED_TEST(CompactBatches, QrGivesTheReflectorsOfSingleMatrices) {
         auto a = random_matrix<T>(m, n, k);
         for (T& x : a.data) x *= k % 2 ? std::numeric_limits<real_t<T>>::max() / 100 : real_t<T>(1);
         for (int64_t i = 4; i < m && k == 8; ++i) a(i, 4) = a(i, 0) = 0;
+        for (int64_t i = 0; i < m && k == 10; ++i) a(i, 0) *= i == 0 ? 0 : std::numeric_limits<real_t<T>>::min() / 64;
         return a;
       };
       for (int64_t k = 0; k < count; ++k) batch.set(k, matrix(k));
