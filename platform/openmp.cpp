@@ -36,10 +36,10 @@ class RegionSize {
 thread_local RegionSize region_size;
 
 // A forked child has none of the runtime's threads, but would wait for them. So the forking thread lets its own go
-// first, and both processes start new ones when they need them.
-void prepare_for_forks() {
-  [[maybe_unused]] static const int done =
-      pthread_atfork([] { omp_pause_resource_all(omp_pause_soft); }, nullptr, nullptr);
+// first, and both processes start new ones when they need them. The program's regions leave such threads too, so this
+// can't wait for the first one of ours.
+[[gnu::constructor]] void prepare_for_forks() {
+  pthread_atfork([] { omp_pause_resource_all(omp_pause_soft); }, nullptr, nullptr);
 }
 
 // The system often starts two threads of a team on one processor and parts them only after many milliseconds. Till then
@@ -83,7 +83,6 @@ void parallel_region(int wanted, Region kind, void (*body)(void*, int, int), voi
 }
 
 void open_region(int team, int most, RegionBody body, void* context) {
-  prepare_for_forks();
   const int threads = most <= team ? team : std::min(region_size.for_team(team), most);
   Event start, end;
   start.tell();

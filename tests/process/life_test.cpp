@@ -1,6 +1,7 @@
 // The library in the life of a process: its start, forks, its end, and little room for stacks and buffers.
 #include <pthread.h>
 #include <sys/resource.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <filesystem>
@@ -70,6 +71,22 @@ TEST(Process, ParentAndChildGoOnAfterAFork) {
   };
   EXPECT_EQ(output_of({}, child), "solved on threads");
   EXPECT_TRUE(solves(400));
+}
+
+TEST(Process, AChildComputesWhoseParentOnlyHadRegionsOfItsOwn) {
+  in_new_process([] {
+#pragma omp parallel num_threads(3)
+    usleep(1);
+    const pid_t child = fork();
+    if (child == 0) {
+      alarm(10);
+      const Threads use(4);
+      const AllThreads all;
+      _exit(solves(400) ? 0 : 1);
+    }
+    int status = -1;
+    return waitpid(child, &status, 0) == child && status == 0;
+  });
 }
 
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)  // which need much of both
