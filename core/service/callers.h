@@ -1,5 +1,5 @@
-// The threads of the program that call at the same time. Each gets an even part of the processors, as far as the
-// others' teams have left it.
+// The threads of the program that call at the same time. Each gets an even part of the processors, also where earlier
+// calls have taken more: a long call keeps its team to the end, while short ones soon make room.
 #pragma once
 
 #include <algorithm>
@@ -42,7 +42,10 @@ class Callers {
  private:
   static int room_beside(Taken own, Taken all, int processors) {
     const int callers = all.callers - own.callers + 1, part = (processors + callers - 1) / callers;
-    return std::max(std::min(part, processors - (all.threads - own.threads)), 1);
+    const int left = processors - (all.threads - own.threads);
+    // Many that begin at once would be too many threads.
+    const int at_least = std::min(processors / callers, left + processors);
+    return std::max({std::min(part, left), at_least, 1});
   }
 
   // Gives what the thread has from now on.

@@ -80,6 +80,8 @@ int own_threads() {
   return stat("/proc/self/task", &own) == 0 ? static_cast<int>(own.st_nlink) - 2 : INT32_MAX / 2;  // a folder for each
 }
 
+constexpr int64_t period = 10'000'000;  // nanoseconds from look to look
+
 // One look at the threads of a region. It doesn't matter who had the processors: other programs or this one's own
 // threads.
 class Look {
@@ -101,10 +103,14 @@ class Look {
     return {.team = team,
             .waiting = static_cast<double>(waited_) / static_cast<double>(std::max<int64_t>(active_, 1)),
             .lost = 1e-6 * static_cast<double>(waited_),
+            .periods = static_cast<int>(std::clamp<int64_t>(active_ / period, 1, most_periods)),
             .others = others_};
   }
 
  private:
+  // After long calls a larger team is tried sooner, but not in every other one.
+  static constexpr int64_t most_periods = 8;
+
   // Every thread tells what happened to it since the last look, if it was there.
   void add_thread() {
     constexpr int64_t wake_up = 50'000;  // who slept waits up to this long on an idle machine, too
@@ -164,8 +170,6 @@ class Caller {
   }
 
  private:
-  static constexpr int64_t period = 10'000'000;  // nanoseconds
-
   void open_team(int team, int most, platform::RegionBody body, void* context) {
     const int64_t time = time_of(CLOCK_MONOTONIC_COARSE);
     if (next_look_ == 0) next_look_ = time + 5 * period;  // new threads still share processors
@@ -200,7 +204,10 @@ class Caller {
         &watched);
     TeamSight seen = watched.look.sight(watched.size);
     seen.others = std::max(seen.others - elsewhere_, 0);
-    limit_.judge(seen);
+    const int most_before = limit_.most();
+    if (!outdated_) limit_.judge(seen);
+    // After a long call the next look still shows the team that it had.
+    outdated_ = limit_.most() != most_before && time_of(CLOCK_MONOTONIC_COARSE) >= next_look_;
     if (Place::now() != place_) next_look_ = 0;  // begin anew
   }
 
@@ -211,6 +218,7 @@ class Caller {
   int processors_ = 1;
   int elsewhere_ = 0;  // processors that only others may use
   int64_t next_look_ = 0, looks_ = 1;
+  bool outdated_ = false;
 };
 
 constinit thread_local Caller caller;

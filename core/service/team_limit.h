@@ -13,6 +13,7 @@ struct TeamSight {
   int team = 1;
   double waiting = 0;  // how many of its threads were waiting for a processor, on average
   double lost = 0;     // how many milliseconds they lost in all
+  int periods = 1;     // how long that was, in the time between looks at short calls
   int others = 0;      // threads of others that ran or could have run; matters only if some waited or there is a limit
 };
 
@@ -61,7 +62,8 @@ class TeamLimit {
   // Where there seems to be no room, one thread more is tried seldom; and the oftener in vain, the seldomer.
   void grow(const TeamSight& seen) {
     settle();
-    if (quiet_++ == 0) others_ = 0;
+    if (quiet_ == 0) others_ = 0;
+    quiet_ += seen.periods;
     others_ = std::max(others_, seen.others);
     const int room = std::max(processors_ - others_, share_), half = std::max(processors_ / 2, 1);
     if (quiet_ < (room > most_ ? patience_ : most_ < half ? 2 * patience_ : 8 * patience_)) return;
@@ -79,7 +81,7 @@ class TeamLimit {
   int processors_ = 1, share_ = 1, most_ = 1;
   double lost_ = 0;     // in looks one after the other that found threads waiting
   int crowded_ = 0;     // how many of those found them in a team no larger than our share
-  int quiet_ = 0;       // looks one after the other that found none
+  int quiet_ = 0;       // periods one after the other that had none
   int others_ = 0;      // the most others in those
   int patience_ = 3;    // how many of those it takes to try a larger team
   bool tried_ = false;  // the last change was a larger team

@@ -85,6 +85,15 @@ TEST(TeamLimit, SharesTheProcessorsEvenly) {
   }
 }
 
+// There are few looks then. The busy threads run on other processors.
+TEST(TeamLimit, GrowsBackInAFewLongCalls) {
+  TeamLimit limit = beside(processors);
+  int calls = 0;
+  for (; limit.most() < processors && calls < 100; ++calls)
+    limit.judge({.team = limit.most(), .periods = 8, .others = processors});
+  EXPECT_LT(calls, 20);
+}
+
 // As beside programs that come before a "nice" one.
 TEST(TeamLimit, GivesUpItsShareWhereItCostsMuch) {
   TeamLimit limit = beside(processors);
@@ -104,7 +113,13 @@ TEST(Callers, ShareTheProcessorsEvenly) {
   {
     const core::Callers::Call whole(callers, first, processors, processors);
     EXPECT_EQ(first.threads, processors);
-    EXPECT_EQ(size(second), 1) << "nothing was left";
+    EXPECT_EQ(size(second), processors / 2) << "though nothing was left";
+    const core::Callers::Call half(callers, second, processors, processors);
+    core::Callers::Taken third, fourth, fifth;
+    const core::Callers::Call part(callers, third, processors, processors);
+    const core::Callers::Call rest(callers, fourth, processors, processors);
+    EXPECT_EQ(third.threads + fourth.threads, processors / 2);
+    EXPECT_EQ(size(fifth), 1) << "there are two threads for each processor";
   }
   {
     const core::Callers::Call small(callers, first, 1, processors);
@@ -270,7 +285,7 @@ TEST(Team, SharesTheProcessorsWithOtherCallers) {
     });
   callers.clear();
   *ozr_core_whole_teams() = kept;
-  EXPECT_LT(most, 2 * wanted) << "one each beside the first caller's team";
+  EXPECT_LT(most, 3 * wanted) << "one each beside the first callers' teams";
 }
 
 }  // namespace
