@@ -165,21 +165,17 @@ OZR_INLINE void factor_qr(Pack<E> a, int64_t m, int64_t n, Pack<E> tau) {
   const V one = V{} + 1;
   for (int64_t k = 0; k < std::min(m, n); ++k) {
     // The column in units of about its largest number, so that no square and no inverse overflows. They are powers of
-    // two: nothing is rounded.
-    V unit = V{} + std::numeric_limits<typename E::Part>::min();
+    // two: nothing is rounded, and their inverse only takes a subtraction of exponents.
+    V largest = V{} + std::numeric_limits<typename E::Part>::min();
     for (int64_t i = k; i < m; ++i) {
       const V s = size<E>(a(i, k));
-      unit = s > unit ? s : unit;
+      largest = s > largest ? s : largest;
     }
-    using Bits = decltype(unit == unit);
-    unit = V(Bits(unit) & Bits(V{} + std::numeric_limits<typename E::Part>::infinity()));
-    const V scale = 1 / unit;
+    using Bits = decltype(largest == largest);
+    const Bits exponents = Bits(V{} + std::numeric_limits<typename E::Part>::infinity());
+    const V unit = V(Bits(largest) & exponents) / 2, scale = V(exponents - (Bits(largest) & exponents));
     V below{};
-    for (int64_t i = k + 1; i < m; ++i) {
-      const E x = scaled<E>(a(i, k), scale);
-      a(i, k) = x;
-      below += square(x);
-    }
+    for (int64_t i = k + 1; i < m; ++i) below += square(scaled<E>(a(i, k), scale));
     const E diagonal = a(k, k), alpha = scaled(diagonal, scale);
     V length = below + square(alpha);
     for (size_t l = 0; l < sizeof(V) / sizeof(length[0]); ++l) length[l] = std::sqrt(length[l]);
@@ -196,7 +192,11 @@ OZR_INLINE void factor_qr(Pack<E> a, int64_t m, int64_t n, Pack<E> tau) {
     scalar.multiply(real_element<E>(one / (finished ? one : beta)));
     tau(k, 0) = scalar;
     a(k, k) = real_element<E>(finished ? diagonal.re : beta * unit);
-    for (int64_t i = k + 1; i < m; ++i) a(i, k).multiply(factor);
+    for (int64_t i = k + 1; i < m; ++i) {
+      E x = scaled<E>(a(i, k), scale);
+      x.multiply(factor);
+      a(i, k) = x;
+    }
 
     scalar.conjugate();
     int64_t j = k + 1;
