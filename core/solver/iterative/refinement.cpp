@@ -296,8 +296,11 @@ class Refinement {
   int try_whether_it_holds_up(int64_t j, bool& holds_up) {
     holds_up = false;
     const PivotCounts& counts = data_.factor->counts;
-    if (is_general(data_.settings.type) && counts.replaced > 0)
-      return counts.kept == counts.replaced ? try_whether_it_is_known(j, holds_up) : OZR_SOLVER_SUCCESS;
+    if (is_general(data_.settings.type) && counts.replaced > 0) {
+      if (counts.kept != counts.replaced) return OZR_SOLVER_SUCCESS;
+      const int error = try_whether_it_is_known(j, holds_up);
+      return error || !holds_up ? error : try_whether_it_solves_anything(j, holds_up);
+    }
     Array<T> correction;
     Array<double> terms;  // |B| |x| + |b|
     if (!correction.take(data_, n_) || !terms.take(data_, n_)) return OZR_SOLVER_NO_MEMORY;
@@ -372,6 +375,24 @@ class Refinement {
     for_each_entry(system_, [&](int64_t i, int64_t k, double size) { terms[i] += size * size_of(x[k]); });
     for (int64_t i = 0; i < n_; ++i) change += size_of(w[i]) * terms[i];
     holds_up = Rule::is_known(change * Rule::eps / size_of_x, data_.factor->counts);
+    return OZR_SOLVER_SUCCESS;
+  }
+
+  // Of a singular matrix with large blocks of zeros, errors in the entries leave x as it is. But the product with x is
+  // nothing beside b, so a correction finds x once more.
+  int try_whether_it_solves_anything(int64_t j, bool& holds_up) {
+    Array<T> correction;
+    if (!correction.take(data_, n_)) return OZR_SOLVER_NO_MEMORY;
+    const T* const x = x_ + j * n_;
+    T* const r = residuals_.data();
+    measure(j, x, r);
+    if (const int error = system_.solve(1, r, correction.data())) return error;
+    Largest of_x, difference;
+    for (int64_t i = 0; i < n_; ++i) {
+      of_x.add(size_of(x[i]));
+      difference.add(size_of(x[i] - correction[i]));
+    }
+    holds_up = difference.value > 0.1 * of_x.value;
     return OZR_SOLVER_SUCCESS;
   }
 
