@@ -130,6 +130,42 @@ TYPED_TEST(DivideAndConquer, KeepsToItsRowsAndReportsNans) {
   EXPECT_EQ(solve("I", t, z), -2);
 }
 
+TYPED_TEST(DivideAndConquer, SmallSymmetricMatricesReportNans) {
+  using T = TypeParam;
+  using R = real_t<T>;
+  for (const int64_t n : {2, 30})
+    for (const char* jobz : {"N", "V"}) {
+      SCOPED_TRACE(testing::Message() << n << jobz);
+      auto a = random_matrix<T>(n, n);
+      a(n - 1, 0) = std::numeric_limits<R>::quiet_NaN();
+      const int64_t room = 5 * n * n + 10 * n;
+      std::vector<T> work(room);
+      std::vector<R> w(n), rwork(room);
+      std::vector<int64_t> iwork(room);
+      int64_t info = 0;
+      if constexpr (is_complex<T>)
+        entry::heevd(jobz, "L", &n, a.ptr(), &n, w.data(), work.data(), &room, rwork.data(), &room, iwork.data(), &room,
+                     &info);
+      else entry::syevd(jobz, "L", &n, a.ptr(), &n, w.data(), work.data(), &room, iwork.data(), &room, &info);
+      EXPECT_GT(info, 0);
+    }
+}
+
+// The published iteration finds 4.0019.
+TEST(EigenvaluesAlone, KeepTheirDigitsInAGradedMatrix) {
+  const int64_t n = 5;
+  for (const float scale : {1.0f, 0x1p-120f}) {
+    float d[] = {0, 1e-7f, 2e-7f, 2, 0}, e[] = {1e-14f, -1e-7f, 2, 2};
+    for (float& x : d) x *= scale;
+    for (float& x : e) x *= scale;
+    int64_t info = 1;
+    entry::sterf(&n, d, e, &info);
+    EXPECT_EQ(info, 0);
+    EXPECT_NEAR(d[0] / scale, -2, 1e-6);
+    EXPECT_NEAR(d[4] / scale, 4, 2e-6);
+  }
+}
+
 TYPED_TEST(DivideAndConquer, SurvivesFailedAllocations) {
   using T = TypeParam;
   const Threads use(2);

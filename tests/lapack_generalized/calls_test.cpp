@@ -153,6 +153,25 @@ TYPED_TEST(GeneralizedCalls, SmallPairsThatAreNotFiniteEndAtOnce) {
   EXPECT_TRUE(std::isnan(alpha[0].real()));
 }
 
+// The published routines take minutes for the one, and write beyond the vectors of the other.
+TEST(RealSchurForms, OfWhatIsNotFiniteEndAtOnce) {
+  const int64_t n = 300, two = 2, lwork = 10 * n;
+  auto a = random_matrix<double>(n, n);
+  a(0, 0) = std::numeric_limits<double>::quiet_NaN();
+  std::vector<double> real(n), imaginary(n), beta(n), vectors(n * n), work(lwork);
+  int64_t info = 0, chosen;
+  ozr_lapack_dgees("V", "N", nullptr, &n, a.ptr(), &n, &chosen, real.data(), imaginary.data(), vectors.data(), &n,
+                   work.data(), &lwork, nullptr, &info);
+  EXPECT_EQ(info, n);
+
+  std::vector<double> pair(4, std::numeric_limits<double>::infinity()), left(8, 7), right(8, 7);
+  double b[] = {1, 2, 3, 4};
+  ozr_lapack_dggev("V", "V", &two, pair.data(), &two, b, &two, real.data(), imaginary.data(), beta.data(), left.data(),
+                   &two, right.data(), &two, work.data(), &lwork, &info);
+  EXPECT_EQ(info, two);
+  EXPECT_EQ(left[4] + left[5] + right[4] + right[5], 28);
+}
+
 TYPED_TEST(GeneralizedCalls, WithoutMemoryGiveTheSerialResult) {
   using T = TypeParam;
   const Threads use(2);

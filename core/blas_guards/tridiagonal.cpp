@@ -1,0 +1,124 @@
+// Eigenvalues of a tridiagonal matrix.
+// - With a NaN the published iterations take long, or end with wrong numbers where the matrix has order 2, and ?stedc
+//   takes one beside the diagonal for zero. Here nothing converges.
+// - ?sterf divides by squares of cosines, and loses all digits where these are too small to be held in full. It knows
+//   what to do where they are zero, so here they are that.
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+#include "common/builds.h"
+#include "ozr/blas.h"
+
+namespace {
+
+using ozr::real_t;
+
+constexpr unsigned flush_to_zero = 1 << 15;
+
+template <class R>
+bool gives_up(int64_t n, R* d, const R* e, int64_t* info) {
+  const auto is_nan = [](R x) { return std::isnan(x); };
+  if (n < 2 || !(std::any_of(d, d + n, is_nan) || std::any_of(e, e + n - 1, is_nan))) return false;
+  std::fill_n(d, n, std::numeric_limits<R>::quiet_NaN());
+  *info = n - 1;
+  return true;
+}
+
+template <class R>
+bool gives_up(ozr_letter compz, int64_t n, R* d, const R* e, int64_t ldz, int64_t* info) {
+  return ((*compz | 32) == 'n' || ldz >= n) && gives_up(n, d, e, info);
+}
+
+template <class R>
+struct Tridiagonal {
+  void (*published)(ozr_in, R*, R*, int64_t*);
+  int64_t n;
+  R *d, *e;
+
+  static bool is_tiny(R x) { return std::abs(x) < std::numeric_limits<R>::min() / std::numeric_limits<R>::epsilon(); }
+
+  int64_t solve() const {
+    int64_t info;
+    const unsigned modes = __builtin_ia32_stmxcsr();
+    __builtin_ia32_ldmxcsr(modes | flush_to_zero);
+    published(&n, d, e, &info);
+    __builtin_ia32_ldmxcsr(modes);
+    return info;
+  }
+
+  // The eigenvalues of a tiny matrix would be flushed as well.
+  int64_t solve_scaled() const {
+    if (!std::all_of(d, d + n, is_tiny) || !std::all_of(e, e + n - 1, is_tiny)) return solve();
+    const auto scale = [this](int exponent) {
+      for (int64_t i = 0; i < n; ++i) d[i] = std::ldexp(d[i], exponent);
+      for (int64_t i = 0; i < n - 1; ++i) e[i] = std::ldexp(e[i], exponent);
+    };
+    scale(3 * std::numeric_limits<R>::digits);
+    const int64_t info = solve();
+    scale(-3 * std::numeric_limits<R>::digits);
+    return info;
+  }
+
+  bool coupled(int64_t i) const {
+    return std::abs(e[i]) >
+           std::numeric_limits<R>::epsilon() / 2 * std::sqrt(std::abs(d[i])) * std::sqrt(std::abs(d[i + 1]));
+  }
+
+  int64_t solve_blocks() const {
+    int64_t info = 0;
+    for (int64_t first = 0, end; first < n; first = end) {
+      for (end = first + 1; end < n && coupled(end - 1); ++end) {
+      }
+      if (end - first > 1) info += Tridiagonal{published, end - first, d + first, e + first}.solve_scaled();
+    }
+    std::sort(d, d + n);
+    return info;
+  }
+};
+
+template <class R>
+void sterf(void (*published)(ozr_in, R*, R*, int64_t*), ozr_in n, R* d, R* e, int64_t* info) {
+  if (*n < 2) return published(n, d, e, info);
+  if (gives_up(*n, d, e, info)) return;
+  const auto may_vanish = [](R x) { return x != 0 && Tridiagonal<R>::is_tiny(x); };
+  const Tridiagonal<R> matrix{published, *n, d, e};
+  *info = std::any_of(d, d + *n, may_vanish) || std::any_of(e, e + *n - 1, may_vanish) ? matrix.solve_blocks()
+                                                                                       : matrix.solve();
+}
+
+}  // namespace
+
+#define EXPORT_REAL(p, T)                                                                                             \
+  extern "C" void __real_##p##sterf_(ozr_in, T*, T*, int64_t*);                                                       \
+  extern "C" void __wrap_##p##sterf_(ozr_in n, T* d, T* e, int64_t* info) {                                           \
+    sterf<T>(&__real_##p##sterf_, n, d, e, info);                                                                     \
+  }                                                                                                                   \
+  extern "C" void __real_##p##stedc_(ozr_letter, ozr_in, T*, T*, T*, ozr_in, T*, ozr_in, int64_t*, ozr_in, int64_t*,  \
+                                     size_t);                                                                         \
+  extern "C" void __wrap_##p##stedc_(ozr_letter compz, ozr_in n, T* d, T* e, T* z, ozr_in ldz, T* work, ozr_in lwork, \
+                                     int64_t* iwork, ozr_in liwork, int64_t* info, size_t length) {                   \
+    if (*lwork == -1 || !gives_up(compz, *n, d, e, *ldz, info))                                                       \
+      __real_##p##stedc_(compz, n, d, e, z, ldz, work, lwork, iwork, liwork, info, length);                           \
+  }
+OZR_FOR_REAL(EXPORT_REAL)
+
+#define EXPORT_COMPLEX(p, T)                                                                                         \
+  extern "C" void __real_##p##stedc_(ozr_letter, ozr_in, real_t<T>*, real_t<T>*, T*, ozr_in, T*, ozr_in, real_t<T>*, \
+                                     ozr_in, int64_t*, ozr_in, int64_t*, size_t);                                    \
+  extern "C" void __wrap_##p##stedc_(ozr_letter compz, ozr_in n, real_t<T>* d, real_t<T>* e, T* z, ozr_in ldz,       \
+                                     T* work, ozr_in lwork, real_t<T>* rwork, ozr_in lrwork, int64_t* iwork,         \
+                                     ozr_in liwork, int64_t* info, size_t length) {                                  \
+    if (*lwork == -1 || !gives_up(compz, *n, d, e, *ldz, info))                                                      \
+      __real_##p##stedc_(compz, n, d, e, z, ldz, work, lwork, rwork, lrwork, iwork, liwork, info, length);           \
+  }
+OZR_FOR_COMPLEX(EXPORT_COMPLEX)
+
+#define EXPORT(p, T)                                                                                               \
+  extern "C" void __real_##p##steqr_(ozr_letter, ozr_in, real_t<T>*, real_t<T>*, T*, ozr_in, real_t<T>*, int64_t*, \
+                                     size_t);                                                                      \
+  extern "C" void __wrap_##p##steqr_(ozr_letter compz, ozr_in n, real_t<T>* d, real_t<T>* e, T* z, ozr_in ldz,     \
+                                     real_t<T>* work, int64_t* info, size_t length) {                              \
+    if (!gives_up(compz, *n, d, e, *ldz, info)) __real_##p##steqr_(compz, n, d, e, z, ldz, work, info, length);    \
+  }
+OZR_FOR_ELEMENTS(EXPORT)
