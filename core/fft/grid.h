@@ -1,6 +1,7 @@
 // Transforms along one dimension of a grid, for every position of the other dimensions.
 #pragma once
 
+#include <algorithm>
 #include <utility>
 
 #include "core/fft/real_lines.h"
@@ -54,7 +55,8 @@ struct Grid {
 
 // Whether a real line and its spectrum begin at the same place everywhere, so that both can use the same memory.
 inline bool shares_lines(const Grid& g) {
-  return g.in[0] + g.out[0] == 3 && std::equal(g.in + 1, g.in + g.rank, g.out + 1);  // one real, one complex
+  const auto [real, complex] = std::minmax(g.in[0], g.out[0]);
+  return real == 1 && complex == 2 && std::equal(g.in + 1, g.in + g.rank, g.out + 1);
 }
 
 // Whether the real transforms of a batch in place leave each other's data alone: they share their lines, or each ends
@@ -63,14 +65,15 @@ inline bool transforms_stay_apart(const dft_node* node, bool backward) {
   const Grid g = Grid::of_real(node, backward);
   const int64_t in_distance = node->in_distance * (backward ? 2 : 1);
   const int64_t out_distance = node->out_distance * (backward ? 1 : 2);
-  const auto size = [&](const int64_t* step, bool spectrum) {
-    int64_t reals = spectrum ? 2 : 1;
+  int64_t first = 0, end = 0;  // of the memory that data and spectrum take together
+  const auto reach = [&](const int64_t* step, bool spectrum) {
+    int64_t low = 0, high = spectrum ? 2 : 1;
     for (int d = 0; d < g.rank; ++d)
-      reals += (d == 0 && spectrum ? g.length[d] / 2 : g.length[d] - 1) * std::abs(step[d]);
-    return reals;
+      (step[d] < 0 ? low : high) += (d == 0 && spectrum ? g.length[d] / 2 : g.length[d] - 1) * step[d];
+    first = std::min(first, low), end = std::max(end, high);
   };
-  return in_distance == out_distance &&
-         (shares_lines(g) || std::max(size(g.in, backward), size(g.out, !backward)) <= std::abs(in_distance));
+  reach(g.in, backward), reach(g.out, !backward);
+  return in_distance == out_distance && (shares_lines(g) || end - first <= std::abs(in_distance));
 }
 
 // Calls visit(input offset, output offset) for every position of the dimensions from `from` on, without a and b.

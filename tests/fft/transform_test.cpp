@@ -153,35 +153,39 @@ TEST(FftAccuracy, RootsOfUnityKeepTheirDigits) {
   }
 }
 
-// Lines side by side, closer together in the spectrum than in the data: results would overwrite lines still to come.
-TEST(FftLayouts, InterleavedRealLinesChangeTheirStridesInPlace) {
-  constexpr int64_t n = 8, lines = 20, data_stride = 2 * lines + 10, spectrum_stride = lines;
-  std::vector<double> data(n * data_stride);
-  for (int64_t j = 0; j < n; ++j)
-    for (int64_t l = 0; l < lines; ++l) data[j * data_stride + 2 * l] = std::sin(3 * j + l * l);
+// Real lines whose spectra would overwrite others that are still to come.
+TEST(FftLayouts, RealLinesMoveInPlace) {
+  constexpr int64_t n = 8, lines = 20, size = 500;
+  const struct {
+    int64_t start, data_stride, spectrum_stride, data_distance, spectrum_distance;
+  } cases[] = {{0, 2 * lines + 10, lines, 2, 1},  // side by side, closer together in the spectrum
+               {8, -1, 1, 10, 5}};                // data before the start of their line, the spectrum behind it
   const AllThreads all;
-  for (int threads : {1, 4}) {
-    const Threads use(threads);
-    std::vector<double> results[2];
-    for (int apart : {0, 1}) {
-      ozr_fft* fft = nullptr;
-      ozr_fft_create(&fft, OZR_FFT_REAL, OZR_FFT_DOUBLE, 1, &n);
-      ozr_fft_set_batch(fft, lines, 2, 1);
-      ozr_fft_set_strides(fft, &data_stride, &spectrum_stride);
-      ozr_fft_set_out_of_place(fft, apart);
-      ASSERT_EQ(ozr_fft_commit(fft), OZR_FFT_SUCCESS);
-      std::vector<double> x = data, y(data.size());
-      double* const spectrum = apart ? y.data() : x.data();
-      ASSERT_EQ(ozr_fft_forward(fft, x.data(), spectrum), OZR_FFT_SUCCESS);
-      results[apart].assign(spectrum, spectrum + 2 * (n / 2 + 1) * spectrum_stride);
-      ASSERT_EQ(ozr_fft_backward(fft, spectrum, x.data()), OZR_FFT_SUCCESS);
+  for (const auto& c : cases)
+    for (int threads : {1, 4}) {
+      const Threads use(threads);
+      std::vector<double> data(size), results[2];
+      const auto place = [&](int64_t j, int64_t l) { return c.start + j * c.data_stride + l * c.data_distance; };
       for (int64_t j = 0; j < n; ++j)
-        for (int64_t l = 0; l < lines; ++l)
-          EXPECT_NEAR(x[j * data_stride + 2 * l], n * data[j * data_stride + 2 * l], 1e-13);
-      ozr_fft_free(fft);
+        for (int64_t l = 0; l < lines; ++l) data[place(j, l)] = std::sin(3 * j + l * l);
+      for (int apart : {0, 1}) {
+        ozr_fft* fft = nullptr;
+        ozr_fft_create(&fft, OZR_FFT_REAL, OZR_FFT_DOUBLE, 1, &n);
+        ozr_fft_set_batch(fft, lines, c.data_distance, c.spectrum_distance);
+        ozr_fft_set_strides(fft, &c.data_stride, &c.spectrum_stride);
+        ozr_fft_set_out_of_place(fft, apart);
+        ASSERT_EQ(ozr_fft_commit(fft), OZR_FFT_SUCCESS);
+        std::vector<double> x = data, y(size);
+        double *const from = x.data() + c.start, *const spectrum = apart ? y.data() + c.start : from;
+        ASSERT_EQ(ozr_fft_forward(fft, from, spectrum), OZR_FFT_SUCCESS);
+        results[apart].assign(spectrum, spectrum + 2 * (n / 2 + 1) * lines);
+        ASSERT_EQ(ozr_fft_backward(fft, spectrum, from), OZR_FFT_SUCCESS);
+        for (int64_t j = 0; j < n; ++j)
+          for (int64_t l = 0; l < lines; ++l) EXPECT_NEAR(x[place(j, l)], n * data[place(j, l)], 1e-13);
+        ozr_fft_free(fft);
+      }
+      EXPECT_LT(difference(results[0], results[1]), 1e-14) << c.start << " " << threads;
     }
-    EXPECT_LT(difference(results[0], results[1]), 1e-14) << threads;
-  }
 }
 
 }  // namespace
