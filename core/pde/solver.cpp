@@ -142,7 +142,8 @@ class GridSolver final : public Solver {
     for (int64_t i = 0; i <= n; ++i) {
       // The systems of points without a mode are solved as well and must not fail.
       const bool unused = (i == 0 && p_.ends[d][0] == End::dirichlet && !half) || (i == n && !(kind == Trig::cosine));
-      const double turns = (i + (half ? 0.5 : 0)) / static_cast<double>(periodic ? n : 2 * n);
+      const int64_t wave = periodic ? std::min(i, n - i) : i;  // the sines near pi would lose their digits
+      const double turns = (wave + (half ? 0.5 : 0)) / static_cast<double>(periodic ? n : 2 * n);
       const double s = std::sin(M_PI * turns);
       double term = unused ? harmless_term : 4 * ratio * s * s;
       if (t == 0 && on_box()) term += p_.q * scale;

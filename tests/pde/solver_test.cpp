@@ -326,6 +326,22 @@ TYPED_TEST(PdeSolver, FlatBoxes) {
   }
 }
 
+// The longest wave of a fine grid: its own value is a tiny part of the largest one.
+TEST(PdeSolver, LongPeriodsKeepTheirDigits) {
+  const int64_t n[] = {50000, 2};
+  const double lower[2] = {}, upper[] = {1, 1}, root = 2 * n[0] * std::sin(M_PI / n[0]);
+  std::vector<double> grid, expected;
+  for (int64_t i = 0; i < 3 * (n[0] + 1); ++i) grid.push_back(std::sin(2 * M_PI * (i % (n[0] + 1)) / n[0]));
+  for (const double f : grid) expected.push_back(f / (root * root + 1));
+  ozr_pde* pde = nullptr;
+  ozr_pde_create(&pde, OZR_PDE_DOUBLE, 2, n, lower, upper, "ppnn");
+  ozr_pde_set_coefficient(pde, 1);
+  ozr_pde_commit(pde);
+  EXPECT_EQ(ozr_pde_solve(pde, grid.data(), nullptr), 0);
+  EXPECT_LT(difference(grid, expected), 1e-14);
+  ozr_pde_free(pde);
+}
+
 // The square of a step need not be in range. Lengths, u and 1 / f are scaled alike.
 TYPED_TEST(PdeSolver, BoxesOfAnySize) {
   using T = TypeParam;
