@@ -46,11 +46,18 @@ Part part_of(const double* x, int64_t n, double origin) {
   return part;
 }
 
+// The middle one of three values: were an outlier the origin, all others would lose their digits.
+double origin_of(const double* x, int64_t n) {
+  const double a = x[0], b = x[n / 2], c = x[n - 1];
+  const double middle = std::max(std::min(a, b), std::min(std::max(a, b), c));
+  return std::isfinite(middle) ? middle : 0;
+}
+
 struct Job {
   const double* x;
   int64_t n;
   Part* parts;
-  double origin = std::isfinite(x[0]) ? x[0] : 0;
+  double origin = origin_of(x, n);
   Part of(int64_t b) const { return part_of(x + b * block, std::min(block, n - b * block), origin); }
 };
 

@@ -124,6 +124,10 @@ TEST(Data, SummaryOfAwkwardValues) {
     ozr_hrq_dsummary(n, x.data(), &s);
     EXPECT_EQ(s.mean, x[3]) << n;
   }
+  std::vector<double> spike(100000, 1.0 / 3);
+  spike[0] = 1e10;
+  ozr_hrq_dsummary(100000, spike.data(), &s);
+  EXPECT_NEAR(s.mean, 1e5 + (1 - 1e-5) / 3, 1e-9);
   const double far_apart[] = {1e200, -1e200}, nan = std::nan("");
   ozr_hrq_dsummary(2, far_apart, &s);
   EXPECT_EQ(s.mean, 0);
