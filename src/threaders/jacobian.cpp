@@ -28,12 +28,15 @@ void column(int64_t j, int64_t m, double eps, const Place<T>& at, T* derivatives
   const auto moved = [&](double by) {
     return absolute ? static_cast<T>(xj + static_cast<T>(by)) : static_cast<T>(xj * (1 + by));
   };
-  at.x[j] = moved(eps);
+  const T above = moved(eps), below = moved(-eps);
+  at.x[j] = above;
   f(at.x, at.above);
-  at.x[j] = moved(-eps);
+  at.x[j] = below;
   f(at.x, at.below);
   at.x[j] = xj;
-  const T scale = static_cast<T>(1 / (absolute ? 2 * eps : 2 * eps * xj));
+  // Rounding has changed the steps: a short one would lose most digits of the quotient.
+  const double distance = static_cast<double>(above) - static_cast<double>(below);
+  const T scale = static_cast<T>(distance != 0 ? 1 / distance : 0);
   for (int64_t i = 0; i < m; ++i) derivatives[i] = (at.above[i] - at.below[i]) * scale;
 }
 

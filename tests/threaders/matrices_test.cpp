@@ -146,6 +146,11 @@ TEST(Jacobian, StepsAndUserData) {
     EXPECT_DOUBLE_EQ(tried[1], c.below);
     EXPECT_NEAR(slope, 3, 1e-11);
   }
+  const float x = 0.1f, short_step = 1e-5f;  // which rounding changes by a part in a thousand
+  float slope;
+  const auto twice = [](const int64_t*, const int64_t*, const float* x, float* value) { *value = 2 * *x; };
+  EXPECT_EQ(ozr_trs_sjacobi(twice, &one, &one, &slope, &x, &short_step), OZR_TRS_SUCCESS);
+  EXPECT_FLOAT_EQ(slope, 2);
 }
 
 TEST(Jacobian, BadArgumentsAndNoMemory) {
