@@ -528,6 +528,24 @@ TEST(Entry, FindsTheDistributionOfAMarkovChainWithoutItsLastResort) {
 }
 
 // One row is joined to all others, whose diagonal entries are of many sizes, and so are their scales.
+// The mean of the unknowns is fixed, by an equation whose rounding errors would pile up in an ordinary sum.
+TEST(Entry, SolvesALongEquationAsWellAsShortOnes) {
+  constexpr int64_t n = 100'001;
+  for (const int type : {OZR_SOLVER_REAL_SYMMETRIC, OZR_SOLVER_REAL_GENERAL}) {
+    SparseSystem<double> a{type, std::vector<std::map<int64_t, double>>(n)};
+    for (int64_t i = 0; i + 1 < n; ++i) {
+      a.rows[i] = {{i, 3}, {n - 1, 1}};
+      a.rows[n - 1][i] = 1;
+    }
+    Real s(a);
+    s.random_right_sides(1);
+    for (double& value : s.b) value = 1 + value / 10;
+    s.b.back() = n / 3.0;
+    ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE), 0);
+    EXPECT_NEAR(std::accumulate(s.x.begin(), s.x.end() - 1, 0.0L), s.b.back(), 1e-15 * n) << type;
+  }
+}
+
 TEST(Entry, MeasuresSolutionsInTheUsersUnits) {
   constexpr int64_t n = 80;
   SparseSystem<double> a{OZR_SOLVER_REAL_SYMMETRIC, std::vector<std::map<int64_t, double>>(n)};

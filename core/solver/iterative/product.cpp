@@ -42,15 +42,15 @@ class Product {
   bool reads_columns() const { return triangle_ || !plain_; }
 
   T row(int64_t i) const {
-    std::conditional_t<is_complex<T>, cdouble, double> sum = 0;
+    Sum sum = 0;
     if (reads_columns()) {
       const ColumnLists<I>& lists = data_.columns;
       // The diagonal entry of an upper triangle is the last of its column, and counts with the row.
-      for (int64_t q = lists.first[i]; q < lists.first[i + 1] - triangle_; ++q)
-        sum += mirrored(lists.place[q]) * x_[lists.row[q]];
+      add(lists.first[i], lists.first[i + 1] - triangle_, sum,
+          [&](int64_t q) { return mirrored(lists.place[q]) * x_[lists.row[q]]; });
     }
     if (triangle_ || plain_)
-      for (int64_t p = data_.ia[i]; p < data_.ia[i + 1]; ++p) sum += own(p) * x_[data_.ja[p]];
+      add(data_.ia[i], data_.ia[i + 1], sum, [&](int64_t p) { return own(p) * x_[data_.ja[p]]; });
     return static_cast<T>(sum);
   }
 
@@ -66,6 +66,20 @@ class Product {
   }
 
  private:
+  using Sum = std::conditional_t<is_complex<T>, cdouble, double>;
+
+  // Long rows part by part. Else rounding errors pile up, and refinement can't solve the equation well.
+  template <class Term>
+  static void add(int64_t first, int64_t end, Sum& sum, Term term) {
+    constexpr int64_t part = 256;
+    for (; end - first > part; first += part) {
+      Sum of_part = 0;
+      for (int64_t k = first; k < first + part; ++k) of_part += term(k);
+      sum += of_part;
+    }
+    for (; first < end; ++first) sum += term(first);
+  }
+
   T own(int64_t p) const { return conjugated_ ? conjugate(values_[p]) : values_[p]; }
   T mirrored(int64_t p) const { return conjugated_ != hermitian_ ? conjugate(values_[p]) : values_[p]; }
 
