@@ -1,15 +1,32 @@
 // Sums and scalings of one vector. The published ones do nothing when the increment is negative; the elements are those
 // of the positive increment, and their order does not matter here.
+#include <algorithm>
 #include <cstdlib>
 
 #include "common/builds.h"
 #include "core/blas/kernels.h"
 
+namespace {
+
+// The published sums add elements that lie apart one by one, which loses digits in a long vector: it goes in pieces.
+template <class R, class T>
+R sum_of_magnitudes(R (*published)(ozr_in, const T*, ozr_in), int64_t n, const T* x, int64_t step) {
+  constexpr int64_t piece = 2048;
+  if (step < 2 || n <= piece) return published(&n, x, &step);
+  double total = 0;
+  for (int64_t first = 0; first < n; first += piece) {
+    const int64_t count = std::min(piece, n - first);
+    total += published(&count, x + first * step, &step);
+  }
+  return static_cast<R>(total);
+}
+
+}  // namespace
+
 #define EXPORT_ASUM(name, T)                                                              \
   extern "C" ozr::real_t<T> name##_(ozr_in, const T*, ozr_in);                            \
   extern "C" OZR_API ozr::real_t<T> ozr_blas_x##name(ozr_in n, const T* x, ozr_in incx) { \
-    const int64_t step = std::abs(*incx);                                                 \
-    return name##_(n, x, &step);                                                          \
+    return sum_of_magnitudes(&name##_, *n, x, std::abs(*incx));                           \
   }
 EXPORT_ASUM(sasum, float)
 EXPORT_ASUM(dasum, double)

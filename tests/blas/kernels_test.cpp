@@ -234,7 +234,7 @@ TYPED_TEST(VectorKernels, OneVectorBackwards) {
         squares += std::norm(e);
         e *= R(4);
       }
-      EXPECT_NEAR(entry::asum(&n, x.data(), &increment) / sum, 1, 1e-3);
+      EXPECT_NEAR(entry::asum(&n, x.data(), &increment) / sum, 1, 2e-6);
       EXPECT_NEAR(entry::nrm2(&n, x.data(), &increment) / std::sqrt(squares), 1, 1e-3);
       const T two = 2;
       const R real_two = 2;
