@@ -1,5 +1,5 @@
 // Singular values and vectors of a bidiagonal matrix with an element that isn't finite. The published iteration may go
-// on for ever; here nothing converges.
+// on for ever, or blames an argument; here nothing converges.
 #include <algorithm>
 #include <cmath>
 
@@ -13,9 +13,7 @@
                                      ozr::real_t<T>* d, ozr::real_t<T>* e, T* vt, ozr_in ldvt, T* u, ozr_in ldu, T* c, \
                                      ozr_in ldc, ozr::real_t<T>* work, int64_t* info, size_t length) {                 \
     const auto is_finite = [](ozr::real_t<T> x) { return std::isfinite(x); };                                          \
-    const bool has_vectors = *ncvt > 0 || *nru > 0 || *ncc > 0;                                                        \
-    if (*n > 1 && has_vectors && !(std::all_of(d, d + *n, is_finite) && std::all_of(e, e + *n - 1, is_finite)))        \
-      *info = *n - 1;                                                                                                  \
+    if (*n > 1 && !(std::all_of(d, d + *n, is_finite) && std::all_of(e, e + *n - 1, is_finite))) *info = *n - 1;       \
     else __real_##p##bdsqr_(uplo, n, ncvt, nru, ncc, d, e, vt, ldvt, u, ldu, c, ldc, work, info, length);              \
   }
 OZR_FOR_ELEMENTS(EXPORT)

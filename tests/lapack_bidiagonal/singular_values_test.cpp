@@ -74,7 +74,7 @@ TYPED_TEST(SingularValues, RebuildTheMatrix) {
 TYPED_TEST(SingularValues, EndForAnInfiniteElement) {
   auto a = random_matrix<TypeParam>(5, 5);
   a(0, 0) = std::numeric_limits<real_t<TypeParam>>::infinity();
-  EXPECT_GT(Found<TypeParam>("AA", a).info, 0);
+  for (const char* jobs : {"AA", "NN"}) EXPECT_GT(Found<TypeParam>(jobs, a).info, 0);
 }
 
 }  // namespace
