@@ -28,10 +28,10 @@ bool allocation_must_fail() {
 // Large arrays are read out of order, or filled once: both cost less with few entries in the page table.
 constexpr size_t worth_large_pages = size_t{4} << 20;
 
-void* take_from_system(size_t bytes, size_t alignment) {
+void* take_from_system(size_t bytes, size_t alignment, bool zeroed = false) {
   const size_t extra = alignment + sizeof(Record);
   if (bytes > std::numeric_limits<size_t>::max() - extra) return nullptr;
-  void* base = std::malloc(bytes + extra);
+  void* base = zeroed ? std::calloc(1, bytes + extra) : std::malloc(bytes + extra);
   if (!base) return nullptr;
   if (bytes >= worth_large_pages) ozr::platform::prefer_large_pages(base, bytes + extra);
   const uintptr_t end = reinterpret_cast<uintptr_t>(base) + extra - 1;
@@ -128,15 +128,15 @@ Shelf* shelf_for(size_t bytes, Use use) {
   return bytes >= Shelf::smallest && bytes <= largest ? Shelf::of_this_thread() : nullptr;
 }
 
-void* take(size_t bytes, size_t alignment, Use use) {
+void* take(size_t bytes, size_t alignment, Use use, bool zeroed = false) {
   if (allocation_must_fail()) return nullptr;
   alignment = std::max<size_t>(alignment, 64);
   Shelf* const shelf = shelf_for(bytes, use);
   void* block = shelf ? shelf->take(bytes, alignment) : nullptr;
   if (block) record_of(block).alignment = alignment;  // which a larger one must have too
-  else block = take_from_system(bytes, alignment);
+  else block = take_from_system(bytes, alignment, zeroed);
   if (Shelf* const own = block ? nullptr : Shelf::of_this_thread(); own && own->clear())
-    block = take_from_system(bytes, alignment);  // what was waiting may have been missing
+    block = take_from_system(bytes, alignment, zeroed);  // what was waiting may have been missing
   if (block) ozr_core_switches()->live_blocks.fetch_add(1, std::memory_order_relaxed);
   return block;
 }
@@ -160,6 +160,8 @@ void ozr_serv_free(void* block) { give_back(block, Use::array); }
 void* ozr_serv_calloc(size_t count, size_t size, size_t alignment) {
   size_t bytes;
   if (__builtin_mul_overflow(count, size, &bytes)) return nullptr;
+  // Fresh pages are zero, and cost nothing until they are written to. No shelf has blocks of this size.
+  if (bytes > Shelf::capacity) return take(bytes, alignment, Use::array, true);
   void* block = ozr_serv_malloc(bytes, alignment);
   if (block) std::memset(block, 0, bytes);
   return block;

@@ -11,6 +11,7 @@
 #include <limits>
 #include <optional>
 
+#include "common/array.h"
 #include "common/hot_team.h"
 #include "common/splits.h"
 #include "common/work.h"
@@ -133,6 +134,26 @@ class RowDealer {
   alignas(64) std::atomic<int64_t> next_{0};
 };
 
+// One a column, zero at first. Of very many most are never written to, so those take no memory until they are.
+template <class I>
+class Marks {
+ public:
+  explicit Marks(int64_t columns) {
+    if (columns > many) {
+      fresh_ = Array<I>(static_cast<I*>(ozr_serv_calloc(columns, sizeof(I), 0)));
+    } else {
+      reused_ = WorkArray<I>(columns);
+      if (reused_) std::fill_n(reused_.data(), columns, I(0));
+    }
+  }
+  I* data() const { return fresh_ ? fresh_.data() : reused_.data(); }
+
+ private:
+  static constexpr int64_t many = int64_t{1} << 26;
+  Array<I> fresh_;
+  WorkArray<I> reused_;
+};
+
 // Builds c, in three arrays. A row has its columns in the order in which its terms first name them.
 template <class T, class I>
 struct Result {
@@ -238,16 +259,15 @@ struct Result {
     return fits;
   }
 
-  // Calls step(terms, c, marks, row) for all rows; a thread has one mark a column, zero at first.
+  // Calls step(terms, c, marks, row) for all rows; each thread has marks of its own.
   template <class Terms, class Step>
   int pass(const Terms& terms, Step step) const {
     std::atomic<int> status{OZR_SPARSE_SUCCESS};
     RowDealer rows(c.rows);
     run_hot_team(threads, [&](Team team) {
       auto of = terms.for_thread();
-      const WorkArray<I> marks(c.cols);
-      if (!of || !marks) return status.store(OZR_SPARSE_NO_MEMORY);
-      std::fill_n(marks.data(), c.cols, I(0));
+      const Marks<I> marks(c.cols);
+      if (!of || !marks.data()) return status.store(OZR_SPARSE_NO_MEMORY);
       rows.deal_runs(team, [&](int64_t first, int64_t end) {
         if (!some_rows(*of, c, marks.data(), first, end, step)) status = OZR_SPARSE_INVALID_VALUE;
       });

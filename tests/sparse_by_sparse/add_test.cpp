@@ -1,4 +1,6 @@
 // Sums of two handles.
+#include <sys/resource.h>
+
 #include "sparse_by_sparse/support.h"
 
 namespace ozr::test {
@@ -41,6 +43,32 @@ TEST(Sum, RepeatedColumnsAddUpAndUnsortedRowsAreNotTakenForSorted) {
   ASSERT_EQ(S::optimize(c.handle), 0);
   ASSERT_EQ(S::trsv(OZR_SPARSE_PLAIN, 1, c.handle, lower, x.data(), y.data()), 0);
   EXPECT_EQ(y, (std::vector<double>{1, 2}));
+}
+
+TEST(Sum, AndProductOfVeryWideMatricesTakeLittleMemory) {
+  const int32_t far = 500'000'000;
+  std::vector<int32_t> start{0, 2, 3}, index{4, far - 1, 7}, turned{1, 0};
+  std::vector<double> values{1, 2, 3};
+  Owner<double, int32_t> wide, exchange, sum, product;
+  S::create_csr(&wide.handle, 0, 2, far, &start[0], &start[1], index.data(), values.data());
+  std::vector<int32_t> one_each{0, 1, 2};
+  S::create_csr(&exchange.handle, 0, 2, 2, &one_each[0], &one_each[1], turned.data(), values.data());
+  const auto peak_kilobytes = [] {
+    rusage use{};
+    getrusage(RUSAGE_SELF, &use);
+    return use.ru_maxrss;
+  };
+  const auto before = peak_kilobytes();
+  ASSERT_EQ(S::add(OZR_SPARSE_PLAIN, wide.handle, 1, wide.handle, &sum.handle), 0);
+  ASSERT_EQ(S::multiply(OZR_SPARSE_STAGE_ALL, exchange.handle, wide.handle, &product.handle), 0);
+  EXPECT_LT(peak_kilobytes() - before, 500'000);
+  const auto expect = [](const auto& result, std::vector<int32_t> columns, std::vector<double> entries) {
+    const auto v = result.arrays();
+    EXPECT_EQ(std::vector(v.index, v.index + 3), columns);
+    EXPECT_EQ(std::vector(static_cast<const double*>(v.values), static_cast<const double*>(v.values) + 3), entries);
+  };
+  expect(sum, {4, far - 1, 7}, {2, 4, 6});
+  expect(product, {7, 4, far - 1}, {3, 2, 4});
 }
 
 TEST(Sum, RefusesWhatDoesNotFit) {
