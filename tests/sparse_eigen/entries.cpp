@@ -106,6 +106,15 @@ TEST(KrylovSchur, RaisesABasisThatIsTooSmall) {
   }
 }
 
+// The smallest values lie close together beside the largest one, which takes a basis that grows.
+TEST(KrylovSchur, GrowsABasisThatWasTooSmall) {
+  Double solver({diagonal(200, [](int64_t i) { return std::pow(0.8, i); })}, OZR_EIGEN_KRYLOV_SCHUR);
+  solver.pm[OZR_EIGEN_BASIS] = 5;
+  const Road steps("eigen.step");
+  solver.expect_solved("S", 11);
+  EXPECT_LT(steps.runs(), 2000);
+}
+
 TEST(KrylovSchur, RestartsInASmallSpace) {
   Double solver({diagonal(7, [](int64_t i) { return 1.0 + i; })}, OZR_EIGEN_KRYLOV_SCHUR);
   solver.pm[OZR_EIGEN_BASIS] = 3;

@@ -18,11 +18,16 @@ constexpr int64_t many_fillings = 100, most_vectors = 1024, most_elements = int6
 constexpr int64_t small_order = 50;      // a whole basis takes no longer, and can't miss anything
 constexpr int64_t room_for_copies = 10;  // beside the wanted pairs; without it each restart would forget them
 
+// A basis without room beside the wanted pairs couldn't see the rest of the spectrum: as if the caller had set none.
+Wish with_usable_basis(Wish wish, int64_t order) {
+  if (wish.basis < std::min(wish.count + 2, order)) wish.basis = 0;
+  return wish;
+}
+
 int64_t basis_size(const Wish& wish, int64_t order) {
   const int64_t k = wish.count, by_count = k < 200 ? std::max<int64_t>(2 * k + 10, 28) : k + k / 2 + k / 10;
-  const bool has_room = wish.basis >= std::min(k + 2, order);  // else it couldn't see the rest of the spectrum
   if (!wish.basis && order <= small_order) return order;
-  return std::min(has_room ? wish.basis : by_count, order);
+  return std::min(wish.basis ? wish.basis : by_count, order);
 }
 
 template <class T>
@@ -30,8 +35,8 @@ class KrylovSchur {
  public:
   KrylovSchur(Operator<T>& op, const Wish& wish)
       : op_(op),
-        wish_(wish),
-        size_(basis_size(wish, op.order)),
+        wish_(with_usable_basis(wish, op.order)),
+        size_(basis_size(wish_, op.order)),
         tolerance_(tolerance_of(wish.digits)),
         far_end_(wish.largest ? INFINITY : -INFINITY),
         basis_(op, size_, {Random::uniform, {1254, 234, 154, 2001}}),
