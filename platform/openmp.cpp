@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "platform/regions.h"
+#include "platform/spreading.h"
 
 #ifdef OZR_FIND_RACES
 #include <sanitizer/tsan_interface.h>
@@ -42,14 +43,21 @@ thread_local RegionSize region_size;
   pthread_atfork([] { omp_pause_resource_all(omp_pause_soft); }, nullptr, nullptr);
 }
 
-// The system often starts two threads of a team on one processor and parts them only after many milliseconds. Till then
-// each waits at every barrier for the other's time slice. Who sleeps for a moment wakes up on a free one.
-void settle() {
-  thread_local bool settled = false;
-  if (std::exchange(settled, true)) return;
-  const timespec moment{.tv_sec = 0, .tv_nsec = 1};
-  nanosleep(&moment, nullptr);
-}
+// Whether the threads of the next region may be new, or have slept: the runtime's do so after some milliseconds.
+class Pause {
+ public:
+  bool before(int threads) {
+    timespec now;  // in steps of some milliseconds
+    clock_gettime(CLOCK_MONOTONIC_COARSE, &now);
+    const bool new_threads = threads > std::exchange(threads_, threads);
+    return (std::exchange(last_, now.tv_nsec) != now.tv_nsec) | new_threads;
+  }
+
+ private:
+  int threads_ = 0;
+  int64_t last_ = -1;
+};
+constinit thread_local Pause pause;
 
 // Whoever is cancelled in a region would leave its team waiting: that comes after the region.
 class Uncancelled {
@@ -73,6 +81,26 @@ struct Event {
 #endif
 };
 
+// By value, so that all lies in one cache line or two.
+inline void run_region(int threads, int team, RegionBody body, void* context, Spreading* spreading) {
+  Event start, end;
+  start.tell();
+#pragma omp parallel num_threads(threads) firstprivate(team, body, context, spreading)
+  {
+    start.hear();
+    const int rank = omp_get_thread_num(), all = omp_get_num_threads(), size = std::min(team, all);
+    if (spreading) spreading->join(rank, all);
+    if (rank < size) body(context, rank, size);
+    end.tell();
+  }
+  end.hear();
+}
+
+[[gnu::noinline]] void run_after_pause(int threads, int team, RegionBody body, void* context) {
+  Spreading spreading;
+  run_region(threads, team, body, context, &spreading);
+}
+
 }  // namespace
 
 void parallel_region(int wanted, Region kind, void (*body)(void*, int, int), void* context) {
@@ -84,17 +112,8 @@ void parallel_region(int wanted, Region kind, void (*body)(void*, int, int), voi
 
 void open_region(int team, int most, RegionBody body, void* context) {
   const int threads = most <= team ? team : std::min(region_size.for_team(team), most);
-  Event start, end;
-  start.tell();
-#pragma omp parallel num_threads(threads)
-  {
-    start.hear();
-    settle();
-    const int rank = omp_get_thread_num(), size = std::min(team, omp_get_num_threads());
-    if (rank < size) body(context, rank, size);
-    end.tell();
-  }
-  end.hear();
+  if (pause.before(threads)) run_after_pause(threads, team, body, context);
+  else run_region(threads, team, body, context, nullptr);
 }
 
 int default_threads() { return omp_get_max_threads(); }

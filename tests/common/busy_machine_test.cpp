@@ -16,6 +16,7 @@
 #include "core/service/regions.h"
 #include "core/service/team_limit.h"
 #include "platform/regions.h"
+#include "platform/spreading.h"
 #include "support/run.h"
 
 namespace ozr::test {
@@ -220,6 +221,20 @@ TEST(Team, FitsTheProcessorsThatItMayUse) {
         &all);
   }).join();
   *ozr_core_whole_teams() = kept;
+}
+
+// One thread plays two that were started on the same processor.
+TEST(Team, SpreadsOverTheProcessors) {
+  cpu_set_t before, after;
+  sched_getaffinity(0, sizeof before, &before);
+  if (CPU_COUNT(&before) < 2) GTEST_SKIP();
+  platform::Spreading team;
+  team.join(0, 1);
+  const int first = sched_getcpu();
+  team.join(1, 2);
+  EXPECT_NE(sched_getcpu(), first);
+  sched_getaffinity(0, sizeof after, &after);
+  EXPECT_TRUE(CPU_EQUAL(&before, &after));
 }
 
 TEST(Team, IsSmallFromTheStartBesideBusyPrograms) {
