@@ -27,6 +27,9 @@ ozr::core::Switches* ozr_core_switches() {
   return &switches;
 }
 
+// When the library is loaded: a child that is forked while another thread sets them up would wait for it.
+[[gnu::constructor]] static void set_up_switches() { ozr_core_switches(); }
+
 std::atomic<int64_t>* ozr_core_road(const char* name) {
   static std::mutex mutex;
   static auto* const roads = new std::map<std::string, std::atomic<int64_t>>;

@@ -2,6 +2,8 @@
 // ozr_serv_* that every threaded entry and every user goes by.
 #include "service/thread_control.h"
 
+#include <pthread.h>
+
 #include <algorithm>
 #include <cstdlib>
 #include <string_view>
@@ -142,6 +144,13 @@ int32_t claimed_or_real(std::atomic<int32_t> core::Switches::*claimed, const Set
   return value > 0 ? value : real.load(relaxed);
 }
 int32_t physical_cores() { return claimed_or_real(&core::Switches::fake_cores, state.physical_cores); }
+
+// A forked child has none of the threads that may have held a lock, or just have been setting up a static variable.
+[[gnu::constructor]] void prepare_for_children() {
+  pthread_atfork(nullptr, nullptr, [] { thread_env_lock = slot.lock = 0; });
+  physical_cores();
+}
+
 platform::Topology topology() {
   return {claimed_or_real(&core::Switches::fake_logical, state.logical_cpus), physical_cores(),
           claimed_or_real(&core::Switches::fake_nodes, state.numa_nodes)};

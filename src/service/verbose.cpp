@@ -1,4 +1,6 @@
 // The call report: a line for each call, after a banner that tells about the library.
+#include <pthread.h>
+
 #include <atomic>
 #include <cstdarg>
 #include <cstdint>
@@ -85,6 +87,10 @@ Line banner(int32_t interface_code) {
 
 std::atomic<int32_t> verbose_banner_printed{0};
 int32_t verbose_banner_lock = 0, verbose_stdout_lock = 0;
+
+[[gnu::constructor]] void free_verbose_locks_of_children() {
+  pthread_atfork(nullptr, nullptr, [] { verbose_banner_lock = verbose_stdout_lock = 0; });
+}
 
 // To the report file, opened anew for each line so that several processes can share it, or to standard output.
 template <class... Text>

@@ -4,6 +4,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <filesystem>
 #include <fstream>
 #include <thread>
@@ -11,6 +12,7 @@
 #include "ozr/fft.h"
 #include "ozr/gemm.h"
 #include "ozr/lapack.h"
+#include "ozr/serv.h"
 #include "support/child.h"
 #include "support/matrices.h"
 #include "support/run.h"
@@ -73,19 +75,46 @@ TEST(Process, ParentAndChildGoOnAfterAFork) {
   EXPECT_TRUE(solves(400));
 }
 
+template <class Job>
+bool succeeds_in_child(Job job) {
+  const pid_t child = fork();
+  if (child == 0) {
+    alarm(10);
+    _exit(job() ? 0 : 1);
+  }
+  int status = -1;
+  return waitpid(child, &status, 0) == child && status == 0;
+}
+
 TEST(Process, AChildComputesWhoseParentOnlyHadRegionsOfItsOwn) {
   in_new_process([] {
 #pragma omp parallel num_threads(3)
     usleep(1);
-    const pid_t child = fork();
-    if (child == 0) {
-      alarm(10);
+    return succeeds_in_child([] {
       const Threads use(4);
       const AllThreads all;
-      _exit(solves(400) ? 0 : 1);
-    }
-    int status = -1;
-    return waitpid(child, &status, 0) == child && status == 0;
+      return solves(400);
+    });
+  });
+}
+
+TEST(Process, AChildComputesThatWasForkedDuringTheFirstCall) {
+  in_new_process([] {
+    bool right = true;
+    for (int delay = 0; delay < 60 && right; ++delay)
+      right = succeeds_in_child([&] {
+        std::atomic<bool> begun = false;
+        std::thread first([&] {
+          begun = true;
+          for (int i = 0; i < 300 * delay; ++i) __builtin_ia32_pause();
+          ozr_serv_get_max_threads();
+        });
+        while (!begun) continue;
+        const bool child_right = succeeds_in_child([] { return ozr_serv_get_max_threads() > 0; });
+        first.join();
+        return child_right;
+      });
+    return right;
   });
 }
 
