@@ -39,9 +39,7 @@ thread_local RegionSize region_size;
 // A forked child has none of the runtime's threads, but would wait for them. So the forking thread lets its own go
 // first, and both processes start new ones when they need them. The program's regions leave such threads too, so this
 // can't wait for the first one of ours.
-[[gnu::constructor]] void prepare_for_forks() {
-  pthread_atfork([] { omp_pause_resource_all(omp_pause_soft); }, nullptr, nullptr);
-}
+[[gnu::constructor]] void prepare_for_forks() { pthread_atfork(end_idle_threads, nullptr, nullptr); }
 
 // Whether the threads of the next region may be new, or have slept: the runtime's do so after some milliseconds.
 class Pause {
@@ -115,6 +113,8 @@ void open_region(int team, int most, RegionBody body, void* context) {
   if (pause.before(threads)) run_after_pause(threads, team, body, context);
   else run_region(threads, team, body, context, nullptr);
 }
+
+void end_idle_threads() { omp_pause_resource_all(omp_pause_soft); }
 
 int default_threads() { return omp_get_max_threads(); }
 int available_processors() { return omp_get_num_procs(); }

@@ -10,6 +10,9 @@ using RegionBody = void (*)(void* context, int thread, int team);
 // in all.
 void open_region(int team, int most, RegionBody body, void* context);
 
+// Ends the threads that the runtime keeps for the caller's next region, which starts new ones.
+void end_idle_threads();
+
 }  // namespace ozr::platform
 
 // Runs the body on up to `wanted` threads; fewer while others need the processors (core/service/regions.cpp). Only in a

@@ -172,7 +172,7 @@ class Caller {
  private:
   void open_team(int team, int most, platform::RegionBody body, void* context) {
     const int64_t time = time_of(CLOCK_MONOTONIC_COARSE);
-    if (next_look_ == 0) next_look_ = time + 5 * period;  // new threads still share processors
+    if (next_look_ == 0) next_look_ = time + 2 * period;  // new threads still share processors
     if (time < next_look_) return run(team, most, body, context);
     next_look_ = time + period;
     look(team, most, body, context);
@@ -208,7 +208,9 @@ class Caller {
     if (!outdated_) limit_.judge(seen);
     // After a long call the next look still shows the team that it had.
     outdated_ = limit_.most() != most_before && time_of(CLOCK_MONOTONIC_COARSE) >= next_look_;
-    if (Place::now() != place_) next_look_ = 0;  // begin anew
+    if (Place::now() == place_) return;
+    next_look_ = 0;                // begin anew
+    platform::end_idle_threads();  // they still keep to the old processors
   }
 
   TeamLimit limit_;
@@ -230,7 +232,9 @@ void Caller::begin() {
   callers_ = &callers[place_.processors == available ? place_.first : 0];  // the runtime may have bound this thread
   processors_ = std::min(available, ozr_serv_get_nlogicalcores());
   elsewhere_ = std::max(static_cast<int>(sysconf(_SC_NPROCESSORS_ONLN)) - processors_, 0);
-  limit_.begin(processors_, std::max(running_threads() - own_threads() - elsewhere_, 0));
+  // Nobody tells how many of the others are where the caller may not be. There they can be more than processors.
+  if (elsewhere_ > 0) limit_.begin(processors_);
+  else limit_.begin(processors_, std::max(running_threads() - own_threads(), 0));
 }
 
 // Who asks for reproducible results or for fixed counts gets the teams that the calls ask for.

@@ -29,6 +29,11 @@ class TeamLimit {
     share_ = std::max(processors / 2, 1);
     most_ = std::max(processors - others, 1);
   }
+  // The same where nobody knows about others: the first look that finds some will do.
+  void begin(int processors) {
+    begin(processors, 0);
+    tried_ = true;
+  }
 
   void judge(const TeamSight& seen) {
     if (seen.waiting >= 0.4) return shrink(seen);

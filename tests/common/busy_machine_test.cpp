@@ -62,6 +62,10 @@ TEST(TeamLimit, BeginsWithTheFreeProcessors) {
   EXPECT_EQ(beside(1).most(), 7);
   EXPECT_EQ(beside(5).most(), 3);
   EXPECT_EQ(beside(30).most(), 1);
+  TeamLimit unsure;
+  unsure.begin(processors);
+  EXPECT_EQ(unsure.most(), processors);
+  EXPECT_LT(after(unsure, 1, 3, false), processors) << "the first look tells";
   TeamLimit limit = beside(30);
   EXPECT_EQ(after(limit, 60, 0), processors) << "they are gone";
 }
@@ -239,7 +243,8 @@ TEST(Team, SpreadsOverTheProcessors) {
 
 TEST(Team, IsSmallFromTheStartBesideBusyPrograms) {
   const int wanted = static_cast<int>(std::thread::hardware_concurrency());
-  if (!std::ifstream("/proc/loadavg") || wanted < 2) GTEST_SKIP() << "this system doesn't show busy programs";
+  if (!std::ifstream("/proc/loadavg") || wanted < 2 || wanted < sysconf(_SC_NPROCESSORS_ONLN))
+    GTEST_SKIP() << "this system doesn't show busy programs on these processors";
   std::vector<pid_t> others(wanted);
   for (pid_t& other : others)
     if (other = fork(); other == 0)
