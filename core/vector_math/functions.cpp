@@ -68,7 +68,20 @@ struct power {
     }
     // A large power has a large logarithm, whose angle would keep few digits in single precision.
     using Precise = std::conditional_t<std::is_same_v<T, std::complex<float>>, std::complex<double>, T>;
+    if constexpr (std::is_same_v<T, std::complex<double>>)
+      if (exponent.imag() == 0 && without_logarithm(a, exponent.real(), r)) return;
     r = static_cast<T>(std::pow(Precise(a), Precise(exponent)));
+  }
+
+ private:
+  // In double precision the size goes its own way, except near 1, where the logarithm is short and has more digits.
+  static bool without_logarithm(const std::complex<double>& a, double exponent, std::complex<double>& r) {
+    const double square = std::norm(a);  // which may have left the range
+    if (!(square > 4 || square < 0.25) || a == 0.0) return false;
+    const double result = std::pow(std::abs(a), exponent);
+    if (!std::isfinite(result)) return false;
+    r = std::polar(result, exponent * std::arg(a));
+    return true;
   }
 };
 struct magnitude {

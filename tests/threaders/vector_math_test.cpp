@@ -133,6 +133,11 @@ TEST(VectorMath, LargeComplexPowersKeepTheirDigits) {
   ozr_zpk_cpower(1, &a, exponent, &r);
   const cdouble expected = std::pow(cdouble(a), 18.0);
   EXPECT_LE(std::abs(cdouble(r) / expected - 1.0), 2e-7);
+
+  const cdouble huge = std::ldexp(1.0, 400) * cdouble(3, 4);
+  cdouble square;
+  ozr_zpk_zpower(1, &huge, 2, &square);
+  EXPECT_LE(std::abs(square / (huge * huge) - 1.0), 1e-15);
 }
 
 TEST(VectorMathThreads, LoweredToWhatTheVectorKeepsBusy) {
