@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <climits>
 #include <utility>
 
 namespace ozr::core {
@@ -36,6 +37,8 @@ class Callers {
     const Taken outer_;  // of the region of one thread that this one is in
   };
 
+  int under_way() const { return all_.load(std::memory_order_relaxed).callers; }
+
   // A forked child has none of the other callers.
   void keep_only(Taken own) { all_.store(own, std::memory_order_relaxed); }
 
@@ -60,6 +63,26 @@ class Callers {
   }
 
   std::atomic<Taken> all_{};
+};
+
+// Where several threads make short calls, few of these are under way at any moment. If each took what the others leave
+// just then, all would have threads that wait for more, and together too many. So it keeps to an even part.
+class Crowd {
+ public:
+  int part(int callers, int processors) {
+    ++calls_;
+    most_ = std::max(most_, callers);
+    return short_calls_ ? std::max(processors / std::max(most_, most_before_), 1) : INT_MAX;
+  }
+  void end_period() {
+    short_calls_ = calls_ > 50;
+    most_before_ = std::exchange(most_, 1);
+    calls_ = 0;
+  }
+
+ private:
+  int calls_ = 0, most_ = 1, most_before_ = 1;  // callers at a time, in this period and in the last one
+  bool short_calls_ = false;
 };
 
 }  // namespace ozr::core

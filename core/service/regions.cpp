@@ -156,7 +156,7 @@ class Caller {
  public:
   void open(int wanted, bool roomy, platform::RegionBody body, void* context) {
     if (next_look_ == 0 && taken_.callers == 0) begin();
-    wanted = std::min(wanted, limit_.most());
+    wanted = std::min({wanted, limit_.most(), crowd_.part(callers_->under_way() - taken_.callers + 1, processors_)});
     const Callers::Call call(*callers_, taken_, wanted, processors_);
     const int team = taken_.threads;
     // Without a limit a region keeps its size for smaller teams, which spares the runtime from changing its own.
@@ -175,6 +175,7 @@ class Caller {
     if (next_look_ == 0) next_look_ = time + 2 * period;  // new threads still share processors
     if (time < next_look_) return run(team, most, body, context);
     next_look_ = time + period;
+    crowd_.end_period();
     look(team, most, body, context);
   }
 
@@ -214,6 +215,7 @@ class Caller {
   }
 
   TeamLimit limit_;
+  Crowd crowd_;
   Place place_;
   Callers* callers_ = callers;
   Callers::Taken taken_;

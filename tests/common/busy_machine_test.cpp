@@ -140,6 +140,17 @@ TEST(Callers, ShareTheProcessorsEvenly) {
   EXPECT_EQ(size(second), processors) << "nobody else is left";
 }
 
+TEST(Callers, KeepToAnEvenPartInShortCalls) {
+  core::Crowd crowd;
+  for (const int calls : {100, 1}) {
+    EXPECT_GE(crowd.part(2, processors), processors) << "nobody knows yet, or calls are long";
+    for (int i = 0; i < calls; ++i) crowd.part(1, processors);
+    crowd.end_period();
+    if (calls > 1) EXPECT_EQ(crowd.part(1, processors), processors / 2) << "the other one is between two calls";
+    crowd.end_period();
+  }
+}
+
 // As code of the caller may that runs in a team of one.
 TEST(Team, ForksInsideARegion) {
   const int32_t kept = ozr_core_whole_teams()->exchange(0);
