@@ -34,6 +34,7 @@ int Solver<I, T>::analyse(const Call<I>& call) {
   if (options_.order == OZR_SOLVER_ORDER_GIVEN) error = read_order(call.perm, order);
   if (!error) error = prepared_.analyse(user, static_cast<const T*>(call.values), options_.matching);
   if (error) return error;
+  if (!find_long_sums()) return OZR_SOLVER_NO_MEMORY;
   if (offers_last_resort() && data.method().has_d()) analysed_values_ = fingerprint_of_values(call);
 
   if (data.ja.size() == data.order && !options_.settings.engine && !options_.order)
@@ -70,6 +71,17 @@ bool Solver<I, T>::take_slots(int64_t count) {
   }
   data.fused.factors = factors_.data();
   data.fused.most_threads = data.settings.engine == OZR_SOLVER_ENGINE_FUSED_SERIAL ? 1 : data.nthreads;
+  return true;
+}
+
+template <class I, class T>
+bool Solver<I, T>::find_long_sums() {
+  if (!Rule::has_long_sums(data.order)) return true;
+  Array<I> length;
+  if (!length.take(data, data.order, 0)) return false;
+  for (const I j : data.ja) ++length[j];
+  for (int64_t i = 0; i < data.order; ++i)
+    has_long_sums_ |= Rule::has_long_sums(std::max<int64_t>(length[i], data.ia[i + 1] - data.ia[i]));
   return true;
 }
 

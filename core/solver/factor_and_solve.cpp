@@ -368,7 +368,7 @@ int Solver<I, T>::solve_well(const Call<I>& call, const SolveOptions& options, S
 
   const int64_t asked = options.refinement;
   const bool uncertain = Rule::needs_measuring(counts, slot.scales.unevenness()) || slot.last_resort ||
-                         data.irreducible.count(),
+                         data.irreducible.count() || has_long_sums_,
              refines = asked > 0 || (asked == 0 && !is_definite(call.type));
   if (!refines && !uncertain && !hides_b(solve, slot.factor)) return OZR_SOLVER_SUCCESS;
   int64_t steps = 0;

@@ -62,6 +62,7 @@ class Solver : public Handle<I> {
   }
 
   bool take_slots(int64_t count);
+  bool find_long_sums();
   int read_marks(const I* perm);
   int read_order(const I* perm, Array<I>& order);
   AnalysisWishes<I> wishes_for(const I* given_order);
@@ -96,6 +97,7 @@ class Solver : public Handle<I> {
   Prepared<I, T> prepared_{data};
   Exported<I, T> exported_{data};
   const EngineRow<I, T>* engine_ = nullptr;
+  bool has_long_sums_ = false;
   Array<Slot*> slots_;
   Array<Factor<I>*> factors_;  // those of the slots, for the drivers that pick one by its number
   Vectors<I, T> vectors_{data};

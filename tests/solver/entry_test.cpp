@@ -544,6 +544,18 @@ TEST(Entry, SolvesALongEquationAsWellAsShortOnes) {
     ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE), 0);
     EXPECT_NEAR(std::accumulate(s.x.begin(), s.x.end() - 1, 0.0L), s.b.back(), 1e-15 * n) << type;
   }
+  // A definite matrix is not refined as a rule, but in single precision half of the digits would be gone.
+  SparseSystem<float> a{OZR_SOLVER_REAL_DEFINITE, std::vector<std::map<int64_t, float>>(n)};
+  for (int64_t i = 0; i + 1 < n; ++i) {
+    a.rows[i] = {{i, 3}, {n - 1, 0.1f}};
+    a.rows[n - 1][i] = 0.1f;
+  }
+  a.rows[n - 1][n - 1] = n / 5;
+  DirectSolver<int32_t, float> s(a);
+  s.random_right_sides(1);
+  for (int64_t i = 0; i < n; ++i) s.b[i] = i + 1 < n ? 3.1f : 0.3f * n;
+  ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE), 0);
+  EXPECT_LT(a.backward_error(s.b, s.x), 30);
 }
 
 TEST(Entry, MeasuresSolutionsInTheUsersUnits) {

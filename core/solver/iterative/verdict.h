@@ -67,6 +67,8 @@ struct Verdict {
   static bool is_uneven(const PivotCounts& factor, double unevenness) {
     return factor.growth * unevenness * std::sqrt(eps) > 0.1;
   }
+  // The factor's last pivots and the solutions are sums along the rows. In single precision long ones lose many digits.
+  static constexpr bool has_long_sums(int64_t longest_row) { return longest_row * eps > 1e-3; }
   // Half of the digits may be gone. A part of a solution can't be measured, so it isn't taken from such a factor.
   static constexpr bool is_doubtful(const PivotCounts& factor) {
     return factor.replaced > 0 || factor.growth * factor.growth * eps > 1;
