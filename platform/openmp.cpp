@@ -2,6 +2,7 @@
 
 #include <omp.h>
 #include <pthread.h>
+#include <sched.h>
 #include <time.h>
 
 #include <algorithm>
@@ -117,7 +118,14 @@ void open_region(int team, int most, RegionBody body, void* context) {
 void end_idle_threads() { omp_pause_resource_all(omp_pause_soft); }
 
 int default_threads() { return omp_get_max_threads(); }
-int available_processors() { return omp_get_num_procs(); }
+
+int available_processors() {
+  // The runtime mixes up threads that ask at the same time. But where it binds them, only it knows all processors.
+  cpu_set_t allowed;
+  const bool bound = omp_get_proc_bind() != omp_proc_bind_false;
+  return bound || sched_getaffinity(0, sizeof allowed, &allowed) != 0 ? omp_get_num_procs() : CPU_COUNT(&allowed);
+}
+
 bool in_active_region() { return omp_in_parallel(); }
 int thread_number() { return omp_get_thread_num(); }
 int team_size() { return omp_get_num_threads(); }

@@ -238,6 +238,21 @@ TEST(Team, FitsTheProcessorsThatItMayUse) {
   *ozr_core_whole_teams() = kept;
 }
 
+TEST(Team, CountsTheProcessorsOfEachCaller) {
+  cpu_set_t all;
+  sched_getaffinity(0, sizeof all, &all);
+  if (CPU_COUNT(&all) < 2) GTEST_SKIP();
+  std::atomic<int> wrong = 0;
+  std::vector<std::jthread> callers;
+  for (const int count : {1, 2})
+    callers.emplace_back([&, count] {
+      stay_on(all, 0, count);
+      for (int i = 0; i < 100'000; ++i) wrong += platform::available_processors() != count;
+    });
+  callers.clear();
+  EXPECT_EQ(wrong, 0);
+}
+
 // One thread plays two that were started on the same processor.
 TEST(Team, SpreadsOverTheProcessors) {
   cpu_set_t before, after;
