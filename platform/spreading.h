@@ -14,17 +14,18 @@ namespace ozr::platform {
 // finds another one on its processor moves on.
 class Spreading {
  public:
+  // The caller's own processor counts from the start: another thread there may run first.
+  Spreading() { take(sched_getcpu()); }
+
   // Each thread of the team calls this once.
   [[gnu::noinline]] void join(int rank, int team) {
-    const int here = sched_getcpu();
-    const bool alone = here < 0 || take(here);
     if (rank == 0) {
       // Those on the caller's processor run only while it sleeps. If it yielded, other programs might keep it waiting.
       const timespec moment{.tv_sec = 0, .tv_nsec = 1};
       if (!spin_until([&] { return settled_ == team - 1; }, 2000)) nanosleep(&moment, nullptr);
       begun_ = true;
     } else {
-      if (!alone) move_on();
+      if (!take(sched_getcpu())) move_on();
       ++settled_;
       // All begin together: whoever has to sleep at a barrier may wake up on the processor of another one again.
       spin_until([&] { return begun_.load(); }, 10000);
@@ -54,7 +55,7 @@ class Spreading {
   }
 
   // False if another one has it.
-  bool take(int cpu) { return cpu >= CPU_SETSIZE || !taken_[cpu].exchange(true, std::memory_order_relaxed); }
+  bool take(int cpu) { return cpu < 0 || cpu >= CPU_SETSIZE || !taken_[cpu].exchange(true, std::memory_order_relaxed); }
 
   std::array<std::atomic<bool>, CPU_SETSIZE> taken_{};
   std::atomic<int> settled_{0};

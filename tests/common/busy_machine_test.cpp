@@ -258,10 +258,9 @@ TEST(Team, SpreadsOverTheProcessors) {
   cpu_set_t before, after;
   sched_getaffinity(0, sizeof before, &before);
   if (CPU_COUNT(&before) < 2) GTEST_SKIP();
-  platform::Spreading team;
-  team.join(0, 1);
   const int first = sched_getcpu();
-  team.join(1, 2);
+  platform::Spreading team;
+  team.join(1, 2);  // before the caller itself
   EXPECT_NE(sched_getcpu(), first);
   sched_getaffinity(0, sizeof after, &after);
   EXPECT_TRUE(CPU_EQUAL(&before, &after));
