@@ -298,6 +298,11 @@ TYPED_TEST(Roads, ContourFindsAMultipleEigenvalue) {
   EXPECT_EQ(bisections.runs(), 2);
 }
 
+// The filter can't tell the eigenvalues at the window's inner end apart: they are too small beside the largest one.
+TEST(Contour, SmallMatricesOfWidelySpreadEigenvalues) {
+  Double({diagonal(26, [](int64_t i) { return std::pow(2.2, i); })}, OZR_EIGEN_CONTOUR).expect_solved("L", 11);
+}
+
 TEST(Contour, FailuresWriteNothing) {
   const Threads alone(1);
   Matrix poisoned = ramp(40, 40, 1, 2);

@@ -8,7 +8,8 @@ namespace ozr::eigen {
 namespace {
 
 constexpr int64_t default_terms = 1024;
-constexpr int nothing_found = 1415;  // a message
+constexpr int nothing_found = 1415;   // a message
+constexpr int64_t small_order = 256;  // the whole space costs no more than a search that fails
 
 // Singular values need no factorization: their filter is a polynomial.
 template <class T>
@@ -92,10 +93,15 @@ int contour_road(Operator<T>& op, const Triangles<T>& matrices, const Wish& wish
   Window window;
   if (const int status = find_window(op, matrices, wish, window)) return status;
   int64_t subspace = std::min(window.count + window.count / (op.kind == Kind::standard ? 4 : 2), op.order);
+  Wish limited = wish;
   while (true) {
-    const int64_t info = search(op, matrices, wish, window, subspace, pairs);
+    const int64_t info = search(op, matrices, limited, window, subspace, pairs);
     if (info == contour::subspace_too_small && subspace < op.order) {
       subspace = std::min(2 * subspace, op.order);
+    } else if (info == contour::not_converged && subspace < op.order && op.order <= small_order) {
+      // Eigenvalues on both sides of the window's end can be too close for the filter. The whole space needs none.
+      subspace = op.order;
+      limited.iterations = std::min<int64_t>(wish.iterations, 2);
     } else if (info != contour::success) {
       return info == contour::no_memory ? OZR_SPARSE_NO_MEMORY : OZR_SPARSE_INTERNAL_ERROR;
     } else if (pairs.count > 0) {
