@@ -151,6 +151,21 @@ TYPED_TEST(DivideAndConquer, SmallSymmetricMatricesReportNans) {
     }
 }
 
+// A float holds whole numbers up to 2^24.
+TEST(EigenvalueDrivers, AskForEnoughWorkInSinglePrecision) {
+  const int64_t ask = -1;
+  for (const int64_t n : {2895, 2896, 8193}) {
+    float w, work, rwork;
+    cfloat complex_work;
+    int64_t iwork, info;
+    entry::syevd("V", "L", &n, &work, &n, &w, &work, &ask, &iwork, &ask, &info);
+    EXPECT_GE(static_cast<int64_t>(work), 1 + 6 * n + 2 * n * n);
+    entry::heevd("V", "L", &n, &complex_work, &n, &w, &complex_work, &ask, &rwork, &ask, &iwork, &ask, &info);
+    EXPECT_GE(static_cast<int64_t>(complex_work.real()), 2 * n + n * n);
+    EXPECT_GE(static_cast<int64_t>(rwork), 1 + 5 * n + 2 * n * n);
+  }
+}
+
 // The published iteration finds 4.0019.
 TEST(EigenvaluesAlone, KeepTheirDigitsInAGradedMatrix) {
   const int64_t n = 5;
