@@ -114,11 +114,26 @@ OZR_FOR_REAL(EXPORT_REAL)
   }
 OZR_FOR_COMPLEX(EXPORT_COMPLEX)
 
+// A strongly graded matrix may keep couplings that its largest element makes negligible.
+template <class R>
+bool drops_couplings(int64_t n, const R* d, R* e) {
+  R largest = 0;
+  for (int64_t i = 0; i < n; ++i) largest = std::max(largest, std::abs(d[i]));
+  for (int64_t i = 0; i < n - 1; ++i) largest = std::max(largest, std::abs(e[i]));
+  bool dropped = false;
+  for (int64_t i = 0; i < n - 1; ++i)
+    if (e[i] != 0 && std::abs(e[i]) <= std::numeric_limits<R>::epsilon() / 2 * largest) e[i] = 0, dropped = true;
+  return dropped;
+}
+
 #define EXPORT(p, T)                                                                                               \
   extern "C" void __real_##p##steqr_(ozr_letter, ozr_in, real_t<T>*, real_t<T>*, T*, ozr_in, real_t<T>*, int64_t*, \
                                      size_t);                                                                      \
   extern "C" void __wrap_##p##steqr_(ozr_letter compz, ozr_in n, real_t<T>* d, real_t<T>* e, T* z, ozr_in ldz,     \
                                      real_t<T>* work, int64_t* info, size_t length) {                              \
-    if (!gives_up(compz, *n, d, e, *ldz, info)) __real_##p##steqr_(compz, n, d, e, z, ldz, work, info, length);    \
+    if (gives_up(compz, *n, d, e, *ldz, info)) return;                                                             \
+    __real_##p##steqr_(compz, n, d, e, z, ldz, work, info, length);                                                \
+    if (*info > 0 && drops_couplings(*n, d, e))                                                                    \
+      __real_##p##steqr_((*compz | 32) == 'n' ? "N" : "V", n, d, e, z, ldz, work, info, length);                   \
   }
 OZR_FOR_ELEMENTS(EXPORT)

@@ -181,6 +181,18 @@ TEST(EigenvaluesAlone, KeepTheirDigitsInAGradedMatrix) {
   }
 }
 
+// The published iteration gives up.
+TEST(Iteration, ConvergesForAStronglyGradedMatrix) {
+  const int64_t n = 5;
+  float d[] = {9.78476e30f, -14.7578f, -7.99959e-32f, -1.07708e31f, 0};
+  float e[] = {0, -0.00392595f, -2.04351e-5f, -3.04937e-17f}, z[n * n], work[2 * n];
+  int64_t info = 1;
+  entry::steqr("I", &n, d, e, z, &n, work, &info);
+  EXPECT_EQ(info, 0);
+  EXPECT_FLOAT_EQ(d[0], -1.07708e31f);
+  EXPECT_FLOAT_EQ(std::abs(z[3]), 1);
+}
+
 TYPED_TEST(DivideAndConquer, SurvivesFailedAllocations) {
   using T = TypeParam;
   const Threads use(2);
