@@ -22,10 +22,10 @@ class Spreading {
     if (rank == 0) {
       // Those on the caller's processor run only while it sleeps. If it yielded, other programs might keep it waiting.
       const timespec moment{.tv_sec = 0, .tv_nsec = 1};
-      if (!spin_until([&] { return settled_ == team - 1; }, 2000)) nanosleep(&moment, nullptr);
+      if (!spin_until([&] { return begun_ || settled_ == team - 1; }, 2000)) nanosleep(&moment, nullptr);
       begun_ = true;
     } else {
-      if (!take(sched_getcpu())) move_on();
+      if (!take(sched_getcpu()) && !move_on()) begun_ = true;  // too few processors to wait for anybody
       ++settled_;
       // All begin together: whoever has to sleep at a barrier may wake up on the processor of another one again.
       spin_until([&] { return begun_.load(); }, 10000);
@@ -43,15 +43,17 @@ class Spreading {
     return false;
   }
 
-  void move_on() {
+  // False if there is no free one.
+  bool move_on() {
     cpu_set_t allowed, free;
-    if (sched_getaffinity(0, sizeof allowed, &allowed) != 0) return;
+    if (sched_getaffinity(0, sizeof allowed, &allowed) != 0) return false;
     CPU_ZERO(&free);
     for (int cpu = 0; cpu < CPU_SETSIZE; ++cpu)
       if (CPU_ISSET(cpu, &allowed) && !taken_[cpu].load(std::memory_order_relaxed)) CPU_SET(cpu, &free);
-    if (CPU_COUNT(&free) == 0 || sched_setaffinity(0, sizeof free, &free) != 0) return;
+    if (CPU_COUNT(&free) == 0 || sched_setaffinity(0, sizeof free, &free) != 0) return false;
     take(sched_getcpu());
     sched_setaffinity(0, sizeof allowed, &allowed);
+    return true;
   }
 
   // False if another one has it.
