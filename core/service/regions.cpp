@@ -227,8 +227,12 @@ class Caller {
 
 constinit thread_local Caller caller;
 
+// When the library is loaded: whoever did so during a fork would leave the child waiting for the end of it.
+[[gnu::constructor]] void watch_forks() {
+  pthread_atfork(nullptr, nullptr, [] { caller.is_alone(); });
+}
+
 void Caller::begin() {
-  [[maybe_unused]] static const int watching = pthread_atfork(nullptr, nullptr, [] { caller.is_alone(); });
   place_ = Place::now();
   const int available = platform::available_processors();
   callers_ = &callers[place_.processors == available ? place_.first : 0];  // the runtime may have bound this thread
