@@ -2,6 +2,7 @@
 #include "common/switches.h"
 
 #include <map>
+#include <memory_resource>
 #include <mutex>
 #include <string>
 
@@ -28,13 +29,19 @@ ozr::core::Switches* ozr_core_switches() {
 }
 
 // When the library is loaded: a child that is forked while another thread sets them up would wait for it.
-[[gnu::constructor]] static void set_up_switches() { ozr_core_switches(); }
+[[gnu::constructor]] static void set_up_switches() {
+  ozr_core_switches();
+  ozr_core_road("");
+}
 
 std::atomic<int64_t>* ozr_core_road(const char* name) {
+  // Not from the heap, which is locked during a fork: the child would wait for whoever asks just then.
+  static char space[64 << 10];
+  static auto& memory = *new std::pmr::monotonic_buffer_resource(space, sizeof space);
+  static auto& roads = *new std::pmr::map<std::pmr::string, std::atomic<int64_t>>(&memory);
   static std::mutex mutex;
-  static auto* const roads = new std::map<std::string, std::atomic<int64_t>>;
   std::lock_guard guard(mutex);
-  return &(*roads)[name];
+  return &roads.try_emplace(std::pmr::string(name, &memory)).first->second;
 }
 
 }  // extern "C"
