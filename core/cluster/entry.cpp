@@ -46,6 +46,7 @@ int run(const solver::EntryArguments<I>& arguments, const int32_t* callers) {
     return OZR_SOLVER_SUCCESS;
   }
   if (!comm) return OZR_CLUSTER_NO_MPI;
+  if (bad && comm->rank() == 0) call.refuse(call.fault);
   if (comm->agree(bad) || !alike_on_all_ranks(*comm, call, *arguments.phase)) return OZR_SOLVER_BAD_INPUT;
   if (call.releases) solver::release(call.handle);
   if (call.analyses)

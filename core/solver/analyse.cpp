@@ -8,7 +8,7 @@ namespace ozr::solver {
 template <class I, class T>
 int Solver<I, T>::analyse(const Call<I>& call) {
   const std::optional<AnalysisOptions> options = analysis_options(call.type, call.params);
-  if (!options) return OZR_SOLVER_BAD_INPUT;
+  if (!options) return call.refuse("an entry of params is not one of its values");
   options_ = *options;
   begin_call(call);
   data.settings = options_.settings;
@@ -23,16 +23,20 @@ int Solver<I, T>::analyse(const Call<I>& call) {
   const UserPattern<I> user = pattern_of(call);
   if (user.starts_ascend() && !user.fits()) return OZR_SOLVER_NO_MEMORY;
   const bool valid = user.valid(call.n);
-  if (!valid && call.msglvl) user.print_fault(call.n);
-  if (!valid || (!call.values && call.ia[call.n] > options_.base) ||
-      (!call.perm && (options_.marks() || options_.order)))
+  if (!valid) {
+    if (call.msglvl) user.print_fault(call.n);
     return OZR_SOLVER_BAD_INPUT;
+  }
+  if (!call.values && call.ia[call.n] > options_.base) return call.refuse("the values are missing");
+  if (!call.perm && (options_.marks() || options_.order)) return call.refuse("perm is missing");
   fingerprint_ = user.fingerprint();
   data.order = call.n * options_.block_size;
   Array<I> order;
   int error = options_.marks() ? read_marks(call.perm) : 0;
   if (options_.order == OZR_SOLVER_ORDER_GIVEN) error = read_order(call.perm, order);
+  if (error == OZR_SOLVER_BAD_INPUT) return call.refuse("perm holds no marks, or no order");
   if (!error) error = prepared_.analyse(user, static_cast<const T*>(call.values), options_.matching);
+  if (error == OZR_SOLVER_BAD_INPUT) return call.refuse("a value of the matrix is not finite");
   if (error) return error;
   if (!find_long_sums()) return OZR_SOLVER_NO_MEMORY;
   if (offers_last_resort() && data.method().has_d()) analysed_values_ = fingerprint_of_values(call);

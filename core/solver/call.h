@@ -3,6 +3,7 @@
 
 #include <memory>
 
+#include "core/service/service.h"
 #include "core/solver/data.h"
 #include "core/solver/threaded.h"
 
@@ -28,8 +29,15 @@ struct Call {
   const I *ia = nullptr, *ja = nullptr;
   I *perm = nullptr, *params = nullptr;
   void *b = nullptr, *x = nullptr;
+  const char* fault = nullptr;  // what `read` found wrong
 
-  // Checks what needs no handle. Gives an ozr_solver_error.
+  // Bad input, and the reason for those who want messages.
+  int refuse(const char* reason) const {
+    if (msglvl) ozr_serv_printf_s("Quorbex: %s\n", reason);
+    return OZR_SOLVER_BAD_INPUT;
+  }
+
+  // Checks what needs no handle, and prints nothing. Gives an ozr_solver_error.
   int read(const EntryArguments<I>& a) {
     if (!a.handle || !a.phase) return OZR_SOLVER_BAD_INPUT;
     *this = {.handle = static_cast<void**>(a.handle),
@@ -42,8 +50,11 @@ struct Call {
              .b = a.b,
              .x = a.x};
     if (releases) return OZR_SOLVER_SUCCESS;
-    if (!set_phase(*a.phase) || !a.maxfct || !a.mnum || !a.type || !a.n || !params || !a.msglvl || (solves && !a.nrhs))
-      return OZR_SOLVER_BAD_INPUT;
+    msglvl = a.msglvl ? *a.msglvl : 0;
+    if (!set_phase(*a.phase)) fault = "the phase is unknown";
+    else if (!a.maxfct || !a.mnum || !a.type || !a.n || !params || !a.msglvl || (solves && !a.nrhs))
+      fault = "an argument is null";
+    if (fault) return OZR_SOLVER_BAD_INPUT;
     maxfct = *a.maxfct;
     mnum = *a.mnum;
     type = *a.type;
@@ -51,11 +62,12 @@ struct Call {
     if (type == 3) type = OZR_SOLVER_COMPLEX_GENERAL;
     n = *a.n;
     nrhs = solves ? *a.nrhs : 0;
-    msglvl = *a.msglvl;
     const bool precision = !analyses || params[OZR_SOLVER_SINGLE] == 0 || params[OZR_SOLVER_SINGLE] == 1;
-    const bool good = (is_real_type(type) || is_complex_type(type)) && precision && mnum >= 1 && mnum <= maxfct &&
-                      n >= 0 && nrhs >= 0;
-    return good ? OZR_SOLVER_SUCCESS : OZR_SOLVER_BAD_INPUT;
+    if (!is_real_type(type) && !is_complex_type(type)) fault = "the type of the matrix is unknown";
+    else if (!precision) fault = "OZR_SOLVER_SINGLE is neither 0 nor 1: are params zero but for what you set?";
+    else if (mnum < 1 || mnum > maxfct) fault = "mnum is not one of 1 to maxfct";
+    else if (n < 0 || nrhs < 0) fault = "n or nrhs is negative";
+    return fault ? OZR_SOLVER_BAD_INPUT : OZR_SOLVER_SUCCESS;
   }
 
  private:

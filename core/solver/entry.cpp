@@ -7,7 +7,7 @@ namespace {
 template <class I>
 int run(const EntryArguments<I>& arguments) {
   Call<I> call;
-  if (const int error = call.read(arguments)) return error;
+  if (call.read(arguments)) return call.refuse(call.fault);
   if (call.releases || call.analyses) release(call.handle);
   if (call.analyses) {
     auto made = with_element(call, []<class T>(T) { return make_handle<I, T>(); });
@@ -16,7 +16,7 @@ int run(const EntryArguments<I>& arguments) {
   if (!call.factors && !call.solves) return OZR_SOLVER_SUCCESS;
   if (!call.handle[0]) return OZR_SOLVER_NOT_READY;
   auto* const held = static_cast<HandleBase*>(call.handle[0]);
-  if (held->index_bytes != sizeof(I)) return OZR_SOLVER_BAD_INPUT;
+  if (held->index_bytes != sizeof(I)) return call.refuse("the analysis had integers of another width");
   return static_cast<Handle<I>*>(held)->factor_and_solve(call);
 }
 

@@ -13,7 +13,7 @@ namespace ozr::solver {
 template <class I, class T>
 int Solver<I, T>::factor_and_solve(const Call<I>& call) {
   const std::optional<SolveOptions> options = call.solves ? solve_options(call.params) : SolveOptions{};
-  if (!options) return OZR_SOLVER_BAD_INPUT;
+  if (!options) return call.refuse("an entry of params is not one of its values");
   if (const int error = check(call, *options)) return error;
   begin_call(call);
   Slot* const slot = slots_[call.mnum - 1];
@@ -26,6 +26,7 @@ int Solver<I, T>::factor_and_solve(const Call<I>& call) {
   } at_the_end{*this, call.nrhs};
   if (call.solves) call.params[OZR_SOLVER_STEPS_TAKEN] = 0;
   int error = call.factors ? take_new_values(call, *slot) : 0;
+  if (error == OZR_SOLVER_BAD_INPUT) return call.refuse("a value of the matrix is not finite");
   if (error) return error;
   if (call.nrhs == 0 || data.order == 0) return call.factors ? factor(call, *slot, nullptr) : OZR_SOLVER_SUCCESS;
 
@@ -33,7 +34,9 @@ int Solver<I, T>::factor_and_solve(const Call<I>& call) {
                           static_cast<T*>(options->in_place ? call.b : call.x)};
   data.parameters[OZR_SOLVER_OPERATOR] = call.params[OZR_SOLVER_OPERATOR];
   SolveCall<T> solve;
-  if ((error = vectors_.begin(slot->scales, user, solve))) return error;
+  error = vectors_.begin(slot->scales, user, solve);
+  if (error == OZR_SOLVER_BAD_INPUT) return call.refuse("a value of b is not finite");
+  if (error) return error;
   if (options->digits > 0) {
     const bool had_last_resort = slot->last_resort;
     if (call.factors) error = factor(call, *slot, nullptr);
@@ -77,24 +80,24 @@ template <class I, class T>
 int Solver<I, T>::check(const Call<I>& call, const SolveOptions& options) const {
   const Settings& s = data.settings;
   if (call.type != s.type || call.n != data.order / options_.block_size || call.mnum > slots_.size())
-    return OZR_SOLVER_BAD_INPUT;
+    return call.refuse("type, n or mnum is not that of the analysis");
   const bool needs_s = call.solves && runs(call.stage, Stage::diagonal);
   if ((s.schur && call.factors && call.solves) || (s.schur == OZR_SOLVER_SCHUR_ONLY && needs_s) ||
       (options.digits > 0 && (call.stage != Stage::all || s.partial)))
     return OZR_SOLVER_NOT_OFFERED;
   if (data.order == 0) return OZR_SOLVER_SUCCESS;
 
-  if (call.nrhs > 0 && (!call.b || (!call.x && !options.in_place))) return OZR_SOLVER_BAD_INPUT;
-  if (call.nrhs > std::numeric_limits<int64_t>::max() / 64 / data.order) return OZR_SOLVER_BAD_INPUT;
-  if (call.factors && s.schur && !s.sparse_schur && !call.x) return OZR_SOLVER_BAD_INPUT;
+  if (call.nrhs > 0 && (!call.b || (!call.x && !options.in_place))) return call.refuse("b or x is missing");
+  if (call.nrhs > std::numeric_limits<int64_t>::max() / 64 / data.order) return call.refuse("nrhs is too large");
+  if (call.factors && s.schur && !s.sparse_schur && !call.x) return call.refuse("x is missing");
   if (!call.factors && options.digits == 0) return OZR_SOLVER_SUCCESS;
-  if (!call.values && prepared_.given_values() > 0) return OZR_SOLVER_BAD_INPUT;
+  if (!call.values && prepared_.given_values() > 0) return call.refuse("the values are missing");
   // New values need no pattern, but one that is given must be the old one.
   const int64_t block_values = options_.block_size * options_.block_size;
   const bool other_pattern = !call.analyses && call.ia && call.ja &&
                              (call.ia[call.n] != prepared_.given_values() / block_values + options_.base ||
                               pattern_of(call).fingerprint() != fingerprint_);
-  return other_pattern ? OZR_SOLVER_BAD_INPUT : OZR_SOLVER_SUCCESS;
+  return other_pattern ? call.refuse("ia and ja are not those of the analysis") : OZR_SOLVER_SUCCESS;
 }
 
 template <class I, class T>

@@ -142,7 +142,7 @@ enum ozr_solver_error {
   OZR_SOLVER_SUCCESS = 0,
   /* An argument, index, order or entry of params; a value that is not finite; n or type unlike the analysis. Mostly
    * indices from 0 without OZR_SOLVER_ZERO_BASED, or a lower triangle: of a symmetric matrix give the upper one. With
-   * msglvl 1 the analysis prints what is wrong with a matrix. */
+   * msglvl 1 the solver prints what is wrong. */
   OZR_SOLVER_BAD_INPUT = -1,
   OZR_SOLVER_NO_MEMORY = -2, /* or a matrix that is too large for its indices */
   OZR_SOLVER_NOT_DEFINITE = -4,

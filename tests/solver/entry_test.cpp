@@ -889,10 +889,15 @@ TEST(Entry, RefusesBadInputAndStaysUsable) {
     s.random_right_sides(1);
     ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
     c.spoil(s);
+    s.msglvl = 1;
+    ::testing::internal::CaptureStdout();
     EXPECT_EQ(s.run(c.phase), c.error) << c.what;
+    const std::string said = ::testing::internal::GetCapturedStdout();
+    EXPECT_TRUE(c.error != OZR_SOLVER_BAD_INPUT || said.starts_with("Quorbex: ")) << c.what << " isn't explained";
 
     s.params = {};
     s.mnum = 1;
+    s.msglvl = 0;
     s.give(a);
     s.random_right_sides(1);
     ASSERT_EQ(s.run(c.phase > 13 && s.handle[0] ? OZR_SOLVER_FACTOR_SOLVE : OZR_SOLVER_ANALYSE_FACTOR_SOLVE), 0)
