@@ -20,15 +20,17 @@ struct Place {
   T *x, *above, *below;
 };
 
-// f(x, values). Steps are decided and divided in double, also for single-precision functions.
+// A step from x, decided and made in double also for single-precision functions.
+template <class T>
+T moved(T x, double by) {
+  const bool absolute = std::abs(by) >= std::abs(static_cast<double>(x));
+  return absolute ? static_cast<T>(x + static_cast<T>(by)) : static_cast<T>(x * (1 + by));
+}
+
+// f(x, values)
 template <class T, class Function>
 void column(int64_t j, int64_t m, double eps, const Place<T>& at, T* derivatives, Function f) {
-  const T xj = at.x[j];
-  const bool absolute = eps >= std::abs(static_cast<double>(xj));
-  const auto moved = [&](double by) {
-    return absolute ? static_cast<T>(xj + static_cast<T>(by)) : static_cast<T>(xj * (1 + by));
-  };
-  const T above = moved(eps), below = moved(-eps);
+  const T xj = at.x[j], above = moved(xj, eps), below = moved(xj, -eps);
   at.x[j] = above;
   f(at.x, at.above);
   at.x[j] = below;
@@ -36,13 +38,15 @@ void column(int64_t j, int64_t m, double eps, const Place<T>& at, T* derivatives
   at.x[j] = xj;
   // Rounding has changed the steps: a short one would lose most digits of the quotient.
   const double distance = static_cast<double>(above) - static_cast<double>(below);
-  const T scale = static_cast<T>(distance != 0 ? 1 / distance : 0);
+  const T scale = static_cast<T>(1 / distance);
   for (int64_t i = 0; i < m; ++i) derivatives[i] = (at.above[i] - at.below[i]) * scale;
 }
 
 template <class T, class Function>
 int32_t jacobian(ozr_in pn, ozr_in pm, T* fjac, const T* x, const T* eps, Function f) {
   if (!pn || !pm || !fjac || !x || !eps || *pn < 1 || *pm < 1 || !(*eps > 0)) return OZR_TRS_INVALID;
+  // All derivatives would seem to be 0 where rounding takes the step back.
+  if (std::any_of(x, x + *pn, [&](T xj) { return moved<T>(xj, *eps) == moved<T>(xj, -*eps); })) return OZR_TRS_INVALID;
   const int64_t n = *pn, m = *pm, threads = std::min<int64_t>(ozr_serv_get_max_threads(), n);
   const WorkArray<T> points(threads * n), above(threads * m), below(threads * m);
   if (!points || !above || !below) return OZR_TRS_NO_MEMORY;

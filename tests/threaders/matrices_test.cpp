@@ -155,12 +155,13 @@ TEST(Jacobian, StepsAndUserData) {
 
 TEST(Jacobian, BadArgumentsAndNoMemory) {
   const int64_t n = 3, m = 2, none = 0;
-  const double x[] = {1, 2, 3}, eps = 0.001, zero = 0;
+  const double x[] = {1, 2, 3}, eps = 0.001;
   double fjac[6] = {5};
   const auto f = function<double>;
   EXPECT_EQ(ozr_trs_djacobi(nullptr, &n, &m, fjac, x, &eps), OZR_TRS_INVALID);
   EXPECT_EQ(ozr_trs_djacobi(f, &none, &m, fjac, x, &eps), OZR_TRS_INVALID);
-  EXPECT_EQ(ozr_trs_djacobi(f, &n, &m, fjac, x, &zero), OZR_TRS_INVALID);
+  for (const double& step : {0.0, 1e-17})  // the second is lost in rounding
+    EXPECT_EQ(ozr_trs_djacobi(f, &n, &m, fjac, x, &step), OZR_TRS_INVALID);
   for (int which : {1, 2, 3}) {
     const int64_t live = ozr_core_switches()->live_blocks;
     const Switch fail(&core::Switches::fail_allocation, which);
