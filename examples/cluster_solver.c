@@ -12,8 +12,9 @@ int main(int argc, char** argv) {
   MPI_Comm_rank(MPI_COMM_WORLD, &rank);
   MPI_Comm_size(MPI_COMM_WORLD, &ranks);
   const int32_t side = 30, n = side * side * side, first = rank * n / ranks, rows = (rank + 1) * n / ranks - first;
-  int32_t *ia = malloc((rows + 1) * sizeof *ia), *ja = malloc(4 * rows * sizeof *ja), count = 0;
-  double *a = malloc(4 * rows * sizeof *a), *b = malloc(rows * sizeof *b), *x = malloc(rows * sizeof *x);
+  const size_t room = (size_t)rows;
+  int32_t *ia = malloc((room + 1) * sizeof *ia), *ja = malloc(4 * room * sizeof *ja), count = 0;
+  double *a = malloc(4 * room * sizeof *a), *b = malloc(room * sizeof *b), *x = malloc(room * sizeof *x);
 
   /* The upper triangle, and the right side whose solution is all ones. */
   for (int32_t k = 0, i = first; k < rows; ++k, ++i) {

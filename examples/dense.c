@@ -14,7 +14,7 @@ static int64_t fit(double* a, double* b) {
   int64_t info, length = -1; /* asks for the best length of work */
   ozr_lapack_dgeqrf(&m, &n, a, &m, tau, &best, &length, &info);
   length = (int64_t)best;
-  double* work = malloc(length * sizeof *work);
+  double* work = malloc((size_t)length * sizeof *work);
   ozr_lapack_dgeqrf(&m, &n, a, &m, tau, work, &length, &info);
   if (!info) ozr_lapack_dormqr("L", "T", &m, &one, &n, a, &m, tau, b, &m, work, &length, &info);
   if (!info) ozr_lapack_dtrtrs("U", "N", "N", &n, &one, a, &m, b, &m, &info);
@@ -31,8 +31,8 @@ static int64_t eigenvalues(const double* a, double* values) {
   ozr_lapack_dsyevd("N", "L", &n, c, &n, values, &best, &length, &most_integers, &integers, &info);
   length = (int64_t)best;
   integers = most_integers;
-  double* work = malloc(length * sizeof *work);
-  int64_t* iwork = malloc(integers * sizeof *iwork);
+  double* work = malloc((size_t)length * sizeof *work);
+  int64_t* iwork = malloc((size_t)integers * sizeof *iwork);
   ozr_lapack_dsyevd("N", "L", &n, c, &n, values, work, &length, iwork, &integers, &info);
   free(work), free(iwork);
   return info;

@@ -34,7 +34,7 @@ static int find_ranks(float* rank) {
     float anywhere = 0.15f;
     for (int i = 0; i < towns; ++i) {
       const int ways = start[i + 1] - start[i];
-      leaving[i] = ways ? 0.85f * rank[i] / ways : 0;
+      leaving[i] = ways ? 0.85f * rank[i] / (float)ways : 0;
       if (!ways) anywhere += 0.85f * rank[i];
     }
     for (int i = 0; i < towns; ++i) rank[i] = anywhere / towns;
@@ -66,7 +66,7 @@ static int search(int32_t* steps) {
         ozr_graph_vxm_internal(found, visited, OZR_GRAPH_REPLACE, OZR_GRAPH_ANY_PAIR_BOOL, x, roads, elsewhere, 0, 0) ||
         ozr_graph_vector_get_sparse_internal(found, &all, &count, &indices, &index_type, &values, &value_type))
       return 1;
-    if (count > 0) memcpy(reached, indices, count * sizeof *reached); /* of the type that x has */
+    if (count > 0) memcpy(reached, indices, (size_t)count * sizeof *reached); /* of the type that x has */
     for (int64_t i = 0; i < count; ++i) {
       seen[reached[i]] = 1;
       steps[reached[i]] = step;

@@ -6,7 +6,8 @@
  *   ozr_blas_dgemm("N", "N", &n, &n, &n, &one, a, &n, b, &n, &zero, c, &n);
  *
  * Matrices lie by columns. Every argument goes by address, integers are 64 bits wide, of an option only the first
- * letter is read.
+ * letter is read. A wrong argument is reported on standard error, and the call does nothing. Sizes below 1 do
+ * nothing either, mostly without a report.
  * The tables below give each operation once: name, overload name for C++, result, argument types. The same
  * tables declare and define the serial kernels ozr_blas_x<p><operation> of the core library.
  * In C++, ozr::entry::axpy(...) picks the entry of the right precision. */
@@ -201,12 +202,14 @@ OZR_BLAS_VECTOR_BATCHES(OZR_DECLARE_ENTRY)
 #undef OZR_DECLARE_ENTRY
 
 #ifdef __cplusplus
-namespace ozr::entry {
+namespace ozr {
+namespace entry {
 #define OZR_OVERLOAD(name, op, ret, ...) \
   inline ret op(OZR_PARAMS(__VA_ARGS__)) { return ozr_blas_##name(OZR_NAMES(__VA_ARGS__)); }
 OZR_BLAS_ENTRIES(OZR_OVERLOAD)
 OZR_BLAS_VECTOR_BATCHES(OZR_OVERLOAD)
 #undef OZR_OVERLOAD
-}  // namespace ozr::entry
+}  // namespace entry
+}  // namespace ozr
 #endif
 #endif

@@ -104,11 +104,13 @@ OZR_EXTERN_C OZR_API int32_t ozr_blas_ozr_jit_destroy(ozr_jit_kernel* kernel);
 OZR_EXTERN_C OZR_API int32_t ozr_blas_get_format_compact(void);
 
 #ifdef __cplusplus
-namespace ozr::entry {
+namespace ozr {
+namespace entry {
 #define OZR_OVERLOAD(name, op, ret, ...) \
   inline ret op(OZR_PARAMS(__VA_ARGS__)) { return ozr_blas_##name(OZR_NAMES(__VA_ARGS__)); }
 OZR_BLAS_SMALL(OZR_OVERLOAD)
 #undef OZR_OVERLOAD
-}  // namespace ozr::entry
+}  // namespace entry
+}  // namespace ozr
 #endif
 #endif

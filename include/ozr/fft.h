@@ -1,6 +1,6 @@
 /* Fourier transforms of any length, of one to seven dimensions, one or many at a time.
  *
- *   static double _Complex x[768][1024];
+ *   static ozr_complex16 x[768][1024];
  *   const int64_t n[] = {1024, 768};  // the last dimension of a C array comes first
  *   ozr_fft* fft;
  *   ozr_fft_create(&fft, OZR_FFT_COMPLEX, OZR_FFT_DOUBLE, 2, n);
@@ -55,10 +55,11 @@ OZR_API void ozr_fft_free(ozr_fft* fft);
 OZR_API int32_t ozr_fft_set_scale(ozr_fft* fft, double forward, double backward);
 /* Nonzero: data and spectrum are different arrays. Otherwise, the default, pass the same address for both. */
 OZR_API int32_t ozr_fft_set_out_of_place(ozr_fft* fft, int32_t flag);
-/* `count` transforms, so many elements apart. */
+/* `count` transforms, so many elements apart; 0: one after the other. */
 OZR_API int32_t ozr_fft_set_batch(ozr_fft* fft, int64_t count, int64_t data_distance, int64_t spectrum_distance);
 /* From element to element of each dimension, counted in elements of the array. Without this call arrays have no gaps,
- * except that real data in place leave room for their spectrum. In place, complex data keep their own strides. */
+ * except that real data in place leave room for their spectrum: 2 * (n / 2 + 1) reals for a line of n. In place,
+ * complex data keep their own strides. */
 OZR_API int32_t ozr_fft_set_strides(ozr_fft* fft, const int64_t* data, const int64_t* spectrum);
 OZR_API int32_t ozr_fft_set_packing(ozr_fft* fft, int32_t packing);
 /* How many threads of the program will compute with it at once. From 2 on each of them works alone. */

@@ -81,7 +81,8 @@ OZR_GEMM_PACKED(OZR_DECLARE_ENTRY)
 #undef OZR_DECLARE_ENTRY
 
 #ifdef __cplusplus
-namespace ozr::entry {
+namespace ozr {
+namespace entry {
 #define OZR_OVERLOAD(name, op, ret, ...) \
   inline ret op(OZR_PARAMS(__VA_ARGS__)) { return ozr_blas_##name(OZR_NAMES(__VA_ARGS__)); }
 OZR_GEMM_PACKED(OZR_OVERLOAD)
@@ -95,6 +96,7 @@ OZR_GEMM_PACKED(OZR_OVERLOAD)
 OZR_OVERLOAD_INTEGER(s8u8s32, int8_t, uint8_t, int8_t)
 OZR_OVERLOAD_INTEGER(s16s16s32, int16_t, int16_t, int16_t)
 #undef OZR_OVERLOAD_INTEGER
-}  // namespace ozr::entry
+}  // namespace entry
+}  // namespace ozr
 #endif
 #endif

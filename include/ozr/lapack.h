@@ -7,7 +7,7 @@
  *
  * Matrices lie by columns, every argument goes by address, integers are 64 bits wide. With lwork = -1 a routine only
  * writes the best length of work to work[0] (and with liwork that of iwork to iwork[0]). info is 0 after success, and
- * -i if argument i is wrong. The tables give each routine once: name, overload name
+ * -i if argument i is wrong, with a report on standard error. The tables give each routine once: name, overload name
  * for C++, result, argument types. They also declare and define the serial kernels ozr_lapack_x<p><operation>.
  * In C++, ozr::entry::getrf(...) picks the entry of the right precision; complex routines whose names begin with un
  * or he answer to the real name too where the arguments agree: orgqr, ormqr, sytrd ... */
@@ -589,12 +589,14 @@ OZR_LAPACK_OWN(OZR_DECLARE_ENTRY)
 #undef OZR_DECLARE_ENTRY
 
 #ifdef __cplusplus
-namespace ozr::entry {
+namespace ozr {
+namespace entry {
 #define OZR_OVERLOAD(name, op, ret, ...) \
   inline ret op(OZR_PARAMS(__VA_ARGS__)) { return ozr_lapack_##name(OZR_NAMES(__VA_ARGS__)); }
 OZR_LAPACK_ENTRIES(OZR_OVERLOAD)
 OZR_LAPACK_OWN(OZR_OVERLOAD)
 #undef OZR_OVERLOAD
-}  // namespace ozr::entry
+}  // namespace entry
+}  // namespace ozr
 #endif
 #endif

@@ -111,7 +111,8 @@ enum ozr_sparse_stage {
 #define OZR_SPARSE_HANDLING(w, I, H)                                                                                  \
   /* A null handle is no error. */                                                                                    \
   OZR_API int32_t ozr_sparse_destroy_##w(H* a);                                                                       \
-  /* The handle's arrays, not copies; good until the next call that changes it. Not for COO. */                       \
+  /* The handle's arrays, not copies; good until the next call that changes it. Not for COO. Of handles that a call    \
+   * has made from others, end is start + 1. */                                                                       \
   typedef struct ozr_sparse_arrays_##w {                                                                              \
     int32_t format, base, block_layout;                                                                               \
     I rows, cols, bs;                                                                                                 \

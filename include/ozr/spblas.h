@@ -9,7 +9,7 @@
  *   ozr_spblas_ozr_dcsrmv("N", &n, &n, &one, "GLNC", value, column, start, start + 1, x, &zero, y);  // 3 3 9
  *
  *   mv, mm      y := alpha*op(A)*x + beta*y for a vector, or a dense matrix
- *   sv, sm      y := alpha*inverse(op(A))*x
+ *   sv, sm      y := alpha*inverse(op(A))*x, for type T or D only: others give a wrong y, and no message
  *   gemv symv trsv   the simple forms, without factors: general, symmetric and triangular matrices
  *
  *   transa      N the matrix, T its transpose, C its conjugate transpose
@@ -136,11 +136,13 @@ OZR_SPBLAS_ENTRIES(OZR_DECLARE_ENTRY)
 #undef OZR_DECLARE_ENTRY
 
 #ifdef __cplusplus
-namespace ozr::entry {
+namespace ozr {
+namespace entry {
 #define OZR_OVERLOAD(name, op, ...) \
   inline void op(OZR_PARAMS(__VA_ARGS__)) { ozr_spblas_##name(OZR_NAMES(__VA_ARGS__)); }
 OZR_SPBLAS_ENTRIES(OZR_OVERLOAD)
 #undef OZR_OVERLOAD
-}  // namespace ozr::entry
+}  // namespace entry
+}  // namespace ozr
 #endif
 #endif

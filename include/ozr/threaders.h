@@ -90,13 +90,15 @@ OZR_DECLARE_TRANSPOSITION(z, ozr_complex16)
 #ifdef __cplusplus
 }
 
-namespace ozr::entry {
+namespace ozr {
+namespace entry {
 #define OZR_OVERLOAD(name, ...)                                                                          \
   inline void vector_loop(void (*kernel)(__VA_ARGS__), float w, void* module, OZR_PARAMS(__VA_ARGS__)) { \
     ozr_zpk_serv_threader_##name(kernel, OZR_NAMES(__VA_ARGS__), w, module);                             \
   }
 OZR_ZPK_THREADERS(OZR_OVERLOAD)
 #undef OZR_OVERLOAD
-}  // namespace ozr::entry
+}  // namespace entry
+}  // namespace ozr
 #endif
 #endif

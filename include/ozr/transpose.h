@@ -40,7 +40,8 @@ OZR_DECLARE_COPIES(z, ozr_complex16)
 #ifdef __cplusplus
 }
 
-namespace ozr::entry {
+namespace ozr {
+namespace entry {
 #define OZR_OVERLOAD_COPIES(p, T)                                                                                     \
   inline void omatcopy(char ordering, char trans, int64_t rows, int64_t cols, T alpha, const T* a, int64_t lda, T* b, \
                        int64_t ldb) {                                                                                 \
@@ -55,6 +56,7 @@ OZR_OVERLOAD_COPIES(d, double)
 OZR_OVERLOAD_COPIES(c, ozr_complex8)
 OZR_OVERLOAD_COPIES(z, ozr_complex16)
 #undef OZR_OVERLOAD_COPIES
-}  // namespace ozr::entry
+}  // namespace entry
+}  // namespace ozr
 #endif
 #endif

@@ -66,11 +66,13 @@ OZR_ZPK_FUNCTIONS(OZR_DECLARE_FUNCTION)
 #ifdef __cplusplus
 }
 
-namespace ozr::entry {
+namespace ozr {
+namespace entry {
 #define OZR_OVERLOAD(name, op, ...) \
   inline void op(OZR_PARAMS(__VA_ARGS__)) { return ozr_zpk_##name(OZR_NAMES(__VA_ARGS__)); }
 OZR_ZPK_FUNCTIONS(OZR_OVERLOAD)
 #undef OZR_OVERLOAD
-}  // namespace ozr::entry
+}  // namespace entry
+}  // namespace ozr
 #endif
 #endif
