@@ -3,6 +3,8 @@
 
 #include <deque>
 
+#include "support/widths.h"
+
 namespace ozr::test {
 namespace {
 
@@ -48,6 +50,19 @@ TYPED_TEST_SUITE(TwoBuilds, Two);
 #define SOLVER_TYPES                     \
   using T = typename TypeParam::Element; \
   using Solver = DirectSolver<typename TypeParam::Index, T>
+
+TYPED_TEST(Engines, FactorWithVectorsOfAnyWidth) {
+  using T = typename TypeParam::Element;
+  for (const int type : solver_types<T>()) {
+    const SparseSystem<T> a = grid_system<T>(type, {3, 3, 1, 30});
+    for_each_width([&] {
+      DirectSolver<typename TypeParam::Index, T> s(a, {{OZR_SOLVER_REFINEMENT, -1}});
+      s.random_right_sides(9);
+      ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE), 0) << type;
+      EXPECT_LT(a.backward_error(s.b, s.x), rounding) << type;
+    });
+  }
+}
 
 TYPED_TEST(TwoBuilds, PivotInsideTheirBlocksWithoutMatching) {
   SOLVER_TYPES;

@@ -72,28 +72,26 @@ OZR_HOT void subtract_by_loops(const Product<T>& p, const Destination<T>& to, T*
 // The strip kernels for elements of type T.
 template <class T>
 class Strips {
+  using R = real_t<T>;
+  using Kernels = core::StripKernels<R>;
+  const Kernels& kernels_ = strip_kernels<T>();
+
  public:
-  const int64_t tall = kernels().rows, wide = kernels().columns;
+  const int64_t tall = kernels_.rows, wide = kernels_.columns;
 
   void multiply(int64_t rows, int64_t depth, const T* a, const T* b, Block<T> c, bool add) const {
-    const int vectors = (rows > kernels().rows_a_vector) + (rows > 2 * kernels().rows_a_vector);
+    const int vectors = (rows > kernels_.rows_a_vector) + (rows > 2 * kernels_.rows_a_vector);
     static constexpr T one = 1;
-    kernels().multiply_tile[vectors](depth, parts(a), parts(b), parts(&one), parts(c.data), c.ld, add);
+    kernels_.multiply_tile[vectors](depth, parts(a), parts(b), parts(&one), parts(c.data), c.ld, add);
   }
   void pack_rows(int64_t count, int64_t depth, Block<T> from, T* strips) const {
-    pack(kernels().fill_rows, tall, count, depth, from, strips);
+    pack(kernels_.fill_rows, tall, count, depth, from, strips);
   }
   void pack_columns(int64_t count, int64_t depth, Block<T> from, T* strips) const {
-    pack(kernels().fill_columns, wide, count, depth, from, strips);
+    pack(kernels_.fill_columns, wide, count, depth, from, strips);
   }
 
  private:
-  using R = real_t<T>;
-  using Kernels = core::StripKernels<R>;
-  static const Kernels& kernels() {
-    static const Kernels chosen = strip_kernels<T>();
-    return chosen;
-  }
   static R* parts(T* x) { return reinterpret_cast<R*>(x); }
   static const R* parts(const T* x) { return reinterpret_cast<const R*>(x); }
 
