@@ -255,6 +255,13 @@ TEST(Structure32, DomainsShareAGridEvenly) {
   for (int t = 0; t < 8; ++t) EXPECT_LT(size(a.d.tree().node(t, 0)), 1.3 * (all - above) / 8);
 }
 
+// Far links leave long columns, which are rarely alike.
+TEST(Structure32, PadsLongColumnsLittle) {
+  Analysed<int32_t> a({.name = "far links", .rows = scattered(8000, 12000)}, OZR_SOLVER_REAL_DEFINITE);
+  ASSERT_EQ(analyse_structure(a.d, a.wishes), 0);
+  EXPECT_LT(a.d.l_size(), 150 * a.d.order);
+}
+
 TEST(Structure32, ReportsEveryFailingAllocation) {
   for (const Case& c : cases()) {
     if (!c.mark_step || c.rows.size() > 250) continue;

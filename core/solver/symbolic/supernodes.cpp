@@ -6,6 +6,7 @@ namespace ozr::solver {
 namespace {
 
 constexpr int64_t narrow = 16, medium = 48;  // scalar columns
+constexpr int64_t tall = 100;
 
 // A supernode in the making. They are found from the top, so parents have the lower numbers.
 template <class I>
@@ -24,8 +25,9 @@ bool worth_merging(const Candidate<I>& child, const Candidate<I>& parent) {
   const double columns = child.columns + parent.columns;
   const double zeros = 1 - (child.entries + parent.entries) / (columns * (columns + 1) / 2 + columns * parent.below);
   const int64_t width = child.width + parent.width;
-  if (width <= narrow) return zeros < 0.5;
-  if (width <= medium) return zeros < 0.15;
+  // Each zero of a tall supernode goes into the updates of many rows.
+  if (width <= narrow && parent.below <= tall) return zeros < 0.5;
+  if (width <= medium && parent.below <= tall) return zeros < 0.15;
   // A wide child gains nothing by it, and would have to wait for its siblings.
   if (child.width > medium && parent.descendants - child.subtree > child.subtree / 8) return false;
   // A large parent could hide the padding of any small child.
