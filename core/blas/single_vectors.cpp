@@ -8,11 +8,12 @@
 
 namespace {
 
-// The published sums add elements that lie apart one by one, which loses digits in a long vector: it goes in pieces.
+// The published sums lose digits in a long vector, most of all where they add elements one by one, as they do with
+// those that lie apart. So it goes in pieces.
 template <class R, class T>
 R sum_of_magnitudes(R (*published)(ozr_in, const T*, ozr_in), int64_t n, const T* x, int64_t step) {
-  constexpr int64_t piece = 2048;
-  if (step < 2 || n <= piece) return published(&n, x, &step);
+  const int64_t piece = step > 1 ? 2048 : ozr::is_complex<T> ? 16384 : 32768;
+  if (n <= piece) return published(&n, x, &step);
   double total = 0;
   for (int64_t first = 0; first < n; first += piece) {
     const int64_t count = std::min(piece, n - first);

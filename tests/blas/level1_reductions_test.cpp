@@ -181,5 +181,20 @@ TYPED_TEST(Reductions, AxpyBatches) {
   }
 }
 
+// Added up one after the other, a million floats that are alike end up four digits off.
+TEST(LongVectors, OfFloatsKeepTheirDigits) {
+  const Threads use(1);
+  const int64_t n = 1'000'000;
+  const std::vector<cfloat> x(2 * n, {0.1f, 0.1f});
+  const auto* const parts = reinterpret_cast<const float*>(x.data());
+  for (const int64_t step : {1, 2}) {
+    cfloat product;
+    entry::dotu(&product, &n, x.data(), &step, x.data(), &step);
+    for (const double mean : {product.imag() / 0.02 / n, entry::dot(&n, parts, &step, parts, &step) / 0.01 / n,
+                              entry::asum(&n, x.data(), &step) / 0.2 / n, entry::asum(&n, parts, &step) / 0.1 / n})
+      EXPECT_NEAR(mean, 1, 3e-5) << step;
+  }
+}
+
 }  // namespace
 }  // namespace ozr::test

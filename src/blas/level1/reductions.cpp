@@ -51,6 +51,21 @@ auto dot(const char* routine, ozr_in n, const T* x, ozr_in incx, const T* y, ozr
       sum);
 }
 
+// The kernels add up in the precision of the elements. A float keeps its digits for some thousand terms only, so long
+// vectors go in pieces.
+template <class T, class R>
+R dot_in_pieces(R (*kernel)(ozr_in, const T*, ozr_in, const T*, ozr_in), int64_t n, const T* x, int64_t incx,
+                const T* y, int64_t incy) {
+  const int64_t piece = incx != 1 || incy != 1 ? 2048 : is_complex<T> ? 16384 : 32768;
+  if (sizeof(real_t<R>) == sizeof(double) || n <= piece) return kernel(&n, x, &incx, y, &incy);
+  std::conditional_t<is_complex<R>, cdouble, double> total = 0;
+  for (Range r{0, piece}; r.first < n; r.first += piece) {
+    r.count = std::min(piece, n - r.first);
+    total += kernel(&r.count, slice_base(x, n, incx, r), &incx, slice_base(y, n, incy, r), &incy);
+  }
+  return static_cast<R>(total);
+}
+
 template <class T, class Kernel, class Merge>
 real_t<T> of_one_vector(const char* routine, ozr_in n, const T* x, ozr_in incx, Kernel kernel, Merge merge) {
   if (*n < 1) return 0;
@@ -61,11 +76,12 @@ real_t<T> of_one_vector(const char* routine, ozr_in n, const T* x, ozr_in incx, 
 
 }  // namespace
 
-#define EXPORT_DOT(name, op, R, T)                                                                          \
-  extern "C" OZR_API R ozr_blas_##name(ozr_in n, const T* x, ozr_in incx, const T* y, ozr_in incy) {        \
-    if (*n < 1) return 0;                                                                                   \
-    return dot("ozr_blas_" #name, n, x, incx, y, incy,                                                      \
-               [&](ozr_in m, const T* xs, const T* ys, int) { return kernel::op(m, xs, incx, ys, incy); }); \
+#define EXPORT_DOT(name, op, R, T)                                                                    \
+  extern "C" OZR_API R ozr_blas_##name(ozr_in n, const T* x, ozr_in incx, const T* y, ozr_in incy) {  \
+    if (*n < 1) return 0;                                                                             \
+    return dot("ozr_blas_" #name, n, x, incx, y, incy, [&](ozr_in m, const T* xs, const T* ys, int) { \
+      return dot_in_pieces<T, R>(kernel::op, *m, xs, *incx, ys, *incy);                               \
+    });                                                                                               \
   }
 EXPORT_DOT(sdot, dot, float, float)
 EXPORT_DOT(ddot, dot, double, double)
@@ -75,7 +91,7 @@ EXPORT_DOT(dsdot, dsdot, double, float)
   extern "C" OZR_API void ozr_blas_##name(T* result, ozr_in n, const T* x, ozr_in incx, const T* y, ozr_in incy) { \
     *result =                                                                                                      \
         *n < 1 ? T(0) : dot("ozr_blas_" #name, n, x, incx, y, incy, [&](ozr_in m, const T* xs, const T* ys, int) { \
-          return kernel::op(m, xs, incx, ys, incy);                                                                \
+          return dot_in_pieces<T, T>(kernel::op, *m, xs, *incx, ys, *incy);                                        \
         });                                                                                                        \
   }
 EXPORT_STORED_DOT(cdotc, dotc, cfloat)
