@@ -1,7 +1,7 @@
 // What a user's sparse handle points to. Both libraries read it.
 //
-// ozr_sparse_matrix_i4 and _i8 are the head, which tells the element type; Handle<T, I> is the whole record:
-//   Handle<T, I>* h = typed<T>(a);                  in an entry with a precision letter; null for another precision
+// ozr_sparse_matrix_i4 and _i8 are the head, which tells the types; Handle<T, I> is the whole record:
+//   Handle<T, I>* h = typed<T>(a);                  in an entry with a precision letter; null for another type
 //   return visit(a, [&](auto& h) { return ...; });  in one without
 #pragma once
 
@@ -13,9 +13,9 @@
 
 namespace ozr::sparse {
 
-enum ValueType { real_double = 0, real_single = 1, complex_double = 2, complex_single = 3 };
-template <class T>
-inline constexpr int value_type_of = 2 * is_complex<T> + std::is_same_v<real_t<T>, float>;
+// Of an element type and a width of indices. Callers from other languages can mix up either.
+template <class T, class I>
+inline constexpr int handle_type = 4 * (sizeof(I) == 4) + 2 * is_complex<T> + std::is_same_v<real_t<T>, float>;
 
 enum KernelBranch { plain_branch = 0, avx_branch = 1, avx2_branch = 2, avx512_branch = 3, many_core_branch = 4 };
 inline int kernel_branch_now() {
@@ -30,7 +30,7 @@ inline int kernel_branch_now() {
 }
 
 struct Head : Record {
-  int value_type = real_double, format = OZR_SPARSE_CSR, base = 0;
+  int type = -1, format = OZR_SPARSE_CSR, base = 0;
   int memory_hint = OZR_SPARSE_ALLOW_COPIES;
   int kernel_branch = kernel_branch_now();
   int64_t rows = 0, cols = 0, block_size = 1;  // of the user's matrix, also for CSC; in blocks
@@ -68,7 +68,7 @@ struct Handle : Opaque<I> {
   Plans<T, I> plans;
   std::optional<uint64_t> copied_values;  // a checksum of the caller's values, while plans hold copies of them
 
-  Handle() { this->value_type = value_type_of<T>; }
+  Handle() { this->type = handle_type<T, I>; }
   bool has_values() const { return inner ? inner->values != nullptr : coo.values || coo.count == 0; }
 
   // Calls f(Shared<Matrix>&) for the other forms of the inner matrix.
@@ -118,18 +118,20 @@ int publish(Owned<Handle<T, I>> h, Opaque<I>** out) {
 
 template <class T, class H>
 Handle<T, typename H::Index>* typed(H* a) {
-  return a->value_type == value_type_of<T> ? static_cast<Handle<T, typename H::Index>*>(a) : nullptr;
+  using I = typename H::Index;
+  return a->type == handle_type<T, I> ? static_cast<Handle<T, I>*>(a) : nullptr;
 }
 
 // The status of f(Handle<T, I>&), for the T of the handle.
 template <class H, class F>
 int visit(H* a, F f) {
   if (!a) return OZR_SPARSE_NULL_ADDRESS;
-  switch (a->value_type) {
-    case real_double: return f(*typed<double>(a));
-    case real_single: return f(*typed<float>(a));
-    case complex_double: return f(*typed<cdouble>(a));
-    case complex_single: return f(*typed<cfloat>(a));
+  using I = typename H::Index;
+  switch (a->type) {
+    case handle_type<double, I>: return f(*typed<double>(a));
+    case handle_type<float, I>: return f(*typed<float>(a));
+    case handle_type<cdouble, I>: return f(*typed<cdouble>(a));
+    case handle_type<cfloat, I>: return f(*typed<cfloat>(a));
     default: return OZR_SPARSE_NOT_SUPPORTED;
   }
 }

@@ -33,7 +33,7 @@ enum ozr_sparse_status {
   OZR_SPARSE_NO_MEMORY = 2,
   OZR_SPARSE_INVALID_VALUE = 3, /* a code, size or index; shapes that don't fit; a zero on the diagonal */
   OZR_SPARSE_INTERNAL_ERROR = 5,
-  OZR_SPARSE_NOT_SUPPORTED = 6 /* also: another precision than the handle's, unlike operands, no values */
+  OZR_SPARSE_NOT_SUPPORTED = 6 /* also: another precision or width than the handle's, unlike operands, no values */
 };
 
 /* op(A) */

@@ -186,6 +186,7 @@ TEST(Entries, RefuseBadCallsAndWriteNothing) {
   Doubles csr({}, 4, 4), wide({}, 2, 4), csc({.format = OZR_SPARSE_CSC}, 4, 4);
   Doubles bsr({OZR_SPARSE_BSR, 0, 2}, 2, 2), mismatched({OZR_SPARSE_BSR, 0, 2, false, true}, 2, 2);
   Stored<float, int32_t> single({}, 4, 4);
+  Stored<double, int64_t> long_indices({}, 4, 4);
   Owner<double, int32_t> pattern;
   ASSERT_EQ(S::create_csr(&pattern.handle, 0, 4, 4, &csr.start[0], &csr.start[1], csr.index.data(), nullptr), 0);
   const ozr_sparse_descriptor lower{OZR_SPARSE_TRIANGULAR, OZR_SPARSE_LOWER, OZR_SPARSE_NON_UNIT};
@@ -201,6 +202,7 @@ TEST(Entries, RefuseBadCallsAndWriteNothing) {
       {S::mv(10, 1, csr.handle, {21, 43, 50}, x, 0, y), 3},
       {S::mv(10, 1, csr.handle, {24, 40, 52}, x, 0, y), 3},
       {S::mv(10, 1, single.handle, general, x, 0, y), 6},
+      {S::mv(10, 1, reinterpret_cast<ozr_sparse_matrix_i4*>(long_indices.handle), general, x, 0, y), 6},
       {S::mv(10, 1, pattern.handle, general, x, 0, y), 6},
       {S::dotmv(10, 1, csr.handle, general, x, 0, y, nullptr), 1},
       {S::dotmv(10, 1, mismatched.handle, general, x, 0, y, y + 4), 6},
