@@ -21,7 +21,7 @@ enum threading_domain {
 
 OZR_API int32_t ozr_serv_get_max_threads(void);
 OZR_API int32_t ozr_serv_domain_get_max_threads(int32_t domain);
-OZR_API void ozr_serv_set_num_threads(int32_t count);
+OZR_API void ozr_serv_set_num_threads(int32_t count); /* below 1: changes nothing */
 /* A domain keeps its count whatever set_num_threads says, until it gets 0. Gives 1, or 0 for a wrong argument. */
 OZR_API int32_t ozr_serv_domain_set_num_threads(int32_t count, int32_t domain);
 /* For calls from this thread, before all other counts; 0 takes it back. Gives the previous one. */
