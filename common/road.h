@@ -2,10 +2,11 @@
 // Once a call, not once a thread: the count is one shared word.
 #pragma once
 
+#include "common/shared_word.h"
 #include "common/switches.h"
 
-#define OZR_ROAD(name)                                        \
-  do {                                                        \
-    static std::atomic<int64_t>& runs = *ozr_core_road(name); \
-    runs.fetch_add(1, std::memory_order_relaxed);             \
+#define OZR_ROAD(name)                                                                         \
+  do {                                                                                         \
+    static constinit ozr::SharedWord<int64_t> runs;                                            \
+    runs.found_by([] { return ozr_core_road(name); }).fetch_add(1, std::memory_order_relaxed); \
   } while (false)

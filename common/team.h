@@ -13,6 +13,7 @@
 
 #include "common/callback.h"
 #include "common/meeting.h"
+#include "common/shared_word.h"
 #include "common/switches.h"
 #include "common/wait.h"
 #include "platform/openmp.h"
@@ -34,8 +35,9 @@ struct Team {
 // Runs body(Team) on up to `wanted` threads, the caller among them, and gives the size of the team that ran.
 [[gnu::noinline]] inline int run_team(int64_t wanted, Callback<void(Team)> body,
                                       platform::Region kind = platform::Region::roomy) {
-  static const std::atomic<int32_t>& limit = ozr_core_switches()->team_limit;
-  if (const int32_t most = limit.load(std::memory_order_relaxed); most > 0) wanted = std::min<int64_t>(wanted, most);
+  static constinit SharedWord<int32_t> limit;
+  const int32_t most = limit.found_by([] { return &ozr_core_switches()->team_limit; }).load(std::memory_order_relaxed);
+  if (most > 0) wanted = std::min<int64_t>(wanted, most);
   if (wanted <= 1 && !(kind == platform::Region::exact && platform::in_active_region())) {
     body(Team{});
     return 1;

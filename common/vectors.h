@@ -26,6 +26,7 @@
 #include <type_traits>
 #include <utility>
 
+#include "common/shared_word.h"
 #include "ozr/types.h"
 
 // The width in use: the processor's. Tests may lower it while no plan or packed operand is alive.
@@ -38,8 +39,8 @@ template <int bytes>
 inline constexpr int vector_registers = bytes == 64 ? 32 : 16;
 
 inline int vector_bytes() {
-  static const std::atomic<int32_t>& chosen = *ozr_core_vector_bytes();
-  return chosen.load(std::memory_order_relaxed);
+  static constinit SharedWord<int32_t> chosen;
+  return chosen.found_by(ozr_core_vector_bytes).load(std::memory_order_relaxed);
 }
 
 namespace simd {

@@ -19,7 +19,7 @@ void free_pages(void* pages, size_t bytes) { munmap(pages, bytes); }
 size_t physical_memory() { return std::max(sysconf(_SC_PHYS_PAGES), 0L) * sysconf(_SC_PAGESIZE); }
 
 void prefer_large_pages(void* memory, size_t bytes) {
-  static const uintptr_t page = sysconf(_SC_PAGESIZE);
+  const uintptr_t page = sysconf(_SC_PAGESIZE);
   const uintptr_t start = reinterpret_cast<uintptr_t>(memory);
   const uintptr_t first = (start + page - 1) / page * page, end = (start + bytes) / page * page;
   if (first < end) madvise(reinterpret_cast<void*>(first), end - first, MADV_HUGEPAGE);

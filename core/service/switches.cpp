@@ -1,10 +1,11 @@
 // The one set of test switches, and the counters of the roads that calls took.
 #include "common/switches.h"
 
-#include <map>
-#include <memory_resource>
-#include <mutex>
-#include <string>
+#include <functional>
+#include <iterator>
+#include <string_view>
+
+#include "common/vectors.h"
 
 namespace {
 
@@ -31,17 +32,23 @@ ozr::core::Switches* ozr_core_switches() {
 // When the library is loaded: a child that is forked while another thread sets them up would wait for it.
 [[gnu::constructor]] static void set_up_switches() {
   ozr_core_switches();
-  ozr_core_road("");
+  ozr_core_vector_bytes();
 }
 
 std::atomic<int64_t>* ozr_core_road(const char* name) {
-  // Not from the heap, which is locked during a fork: the child would wait for whoever asks just then.
-  static char space[64 << 10];
-  static auto& memory = *new std::pmr::monotonic_buffer_resource(space, sizeof space);
-  static auto& roads = *new std::pmr::map<std::pmr::string, std::atomic<int64_t>>(&memory);
-  static std::mutex mutex;
-  std::lock_guard guard(mutex);
-  return &roads.try_emplace(std::pmr::string(name, &memory)).first->second;
+  // By the hashes of the names, of which there are some hundred. Neither a lock nor the heap: whoever holds these
+  // during a fork leaves them locked in the child.
+  struct alignas(64) Road {
+    std::atomic<size_t> key;
+    std::atomic<int64_t> runs;
+  };
+  static constinit Road roads[1024]{};
+  const size_t key = std::hash<std::string_view>{}(name) | 1;
+  for (size_t at = key;; ++at) {
+    Road& road = roads[at % std::size(roads)];
+    size_t found = 0;
+    if (road.key.compare_exchange_strong(found, key) || found == key) return &road.runs;
+  }
 }
 
 }  // extern "C"

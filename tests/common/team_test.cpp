@@ -12,6 +12,14 @@
 namespace ozr::test {
 namespace {
 
+// As a forked child would for a thread of its parent.
+TEST(SharedWord, IsFoundWhileAnotherThreadStillAsks) {
+  static constinit SharedWord<int> word;
+  std::atomic<int> found{7};
+  const auto& first = word.found_by([&] { return &word.found_by([&] { return &found; }); });
+  EXPECT_EQ(&first, &found);
+}
+
 TEST(Splits, CoverEveryItemOnceInOrder) {
   using Split = Range (*)(int64_t, int64_t, int64_t);
   const Split in_blocks = [](int64_t n, int64_t t, int64_t k) { return block_split(n, t, k, 16); };
