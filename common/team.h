@@ -38,7 +38,7 @@ struct Team {
   static constinit SharedWord<int32_t> limit;
   const int32_t most = limit.found_by([] { return &ozr_core_switches()->team_limit; }).load(std::memory_order_relaxed);
   if (most > 0) wanted = std::min<int64_t>(wanted, most);
-  if (wanted <= 1 && !(kind == platform::Region::exact && platform::in_active_region())) {
+  if (wanted <= 1 && !(kind == platform::Region::visible && platform::in_active_region())) {
     body(Team{});
     return 1;
   }
@@ -59,8 +59,8 @@ struct Team {
 }
 
 // The same for a body that runs code of the caller: the OpenMP runtime tells that code the same team.
-inline int run_exact_team(int64_t wanted, Callback<void(Team)> body) {
-  return run_team(wanted, body, platform::Region::exact);
+inline int run_visible_team(int64_t wanted, Callback<void(Team)> body) {
+  return run_team(wanted, body, platform::Region::visible);
 }
 
 // One lock a name, shared by all teams of the process:  std::lock_guard guard(named_lock<"unit.counter">());

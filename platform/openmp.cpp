@@ -3,7 +3,6 @@
 #include <omp.h>
 #include <pthread.h>
 #include <sched.h>
-#include <time.h>
 
 #include <algorithm>
 #include <utility>
@@ -37,19 +36,20 @@ class RegionSize {
 };
 thread_local RegionSize region_size;
 
+thread_local KeptThreads kept_threads;
+
 // A forked child has none of the runtime's threads, but would wait for them. So the forking thread lets its own go
 // first, and both processes start new ones when they need them. The program's regions leave such threads too, so this
 // can't wait for the first one of ours.
-[[gnu::constructor]] void prepare_for_forks() { pthread_atfork(end_idle_threads, nullptr, nullptr); }
+[[gnu::constructor]] void prepare_for_forks() { pthread_atfork(end_idle_threads, nullptr, KeptThreads::forget); }
 
 // Whether the threads of the next region may be new, or have slept: the runtime's do so after some milliseconds.
 class Pause {
  public:
-  bool before(int threads) {
-    timespec now;  // in steps of some milliseconds
-    clock_gettime(CLOCK_MONOTONIC_COARSE, &now);
+  // The time goes on in steps of some milliseconds.
+  bool before(int64_t now, int threads) {
     const bool new_threads = threads > std::exchange(threads_, threads);
-    return (std::exchange(last_, now.tv_nsec) != now.tv_nsec) | new_threads;
+    return (std::exchange(last_, now) != now) | new_threads;
   }
 
  private:
@@ -97,7 +97,8 @@ inline void run_region(int threads, int team, RegionBody body, void* context, Sp
 
 [[gnu::noinline]] void run_after_pause(int threads, int team, RegionBody body, void* context) {
   Spreading spreading;
-  run_region(threads, team, body, context, &spreading);
+  const bool spread = !omp_in_parallel() && kept_threads.fit_with(threads);
+  run_region(threads, team, body, context, spread ? &spreading : nullptr);
 }
 
 }  // namespace
@@ -105,17 +106,19 @@ inline void run_region(int threads, int team, RegionBody body, void* context, Sp
 void parallel_region(int wanted, Region kind, void (*body)(void*, int, int), void* context) {
   if (wanted <= 0) wanted = omp_get_max_threads();
   const Uncancelled region;
-  if (kind == Region::whole || omp_in_parallel()) open_region(wanted, wanted, body, context);
-  else ozr_core_region(wanted, kind == Region::roomy, body, context);
+  ozr_core_region(wanted, omp_in_parallel() ? Region::exact : kind, body, context);
 }
 
-void open_region(int team, int most, RegionBody body, void* context) {
+void open_region(int64_t now, int team, int most, RegionBody body, void* context) {
   const int threads = most <= team ? team : std::min(region_size.for_team(team), most);
-  if (pause.before(threads)) run_after_pause(threads, team, body, context);
+  if (pause.before(now, threads)) run_after_pause(threads, team, body, context);
   else run_region(threads, team, body, context, nullptr);
 }
 
-void end_idle_threads() { omp_pause_resource_all(omp_pause_soft); }
+void end_idle_threads() {
+  omp_pause_resource_all(omp_pause_soft);
+  kept_threads.end();
+}
 
 int default_threads() { return omp_get_max_threads(); }
 

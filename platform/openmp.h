@@ -3,10 +3,9 @@
 
 namespace ozr::platform {
 
-// A roomy region may hold idle threads beside the team, which saves starting them again. Code that asks the runtime
-// itself, or uses its barrier, needs an exact one. Both get smaller while others need the processors; a whole one
-// doesn't.
-enum class Region { roomy, exact, whole };
+// While others need the processors teams get smaller, except in an exact region. A roomy one may hold idle threads
+// beside its team, which saves starting them again. In a visible one the runtime tells the team to code that asks it.
+enum class Region { roomy, visible, exact };
 
 // Runs body(context, thread number, granted team size) on a team; asks for `wanted` threads, 0 for the default.
 // The team can be smaller, down to the caller alone.

@@ -2,20 +2,23 @@
 // threads. All others use openmp.h.
 #pragma once
 
+#include <cstdint>
+
+#include "platform/openmp.h"
+
 namespace ozr::platform {
 
 using RegionBody = void (*)(void* context, int thread, int team);
 
 // Runs the body on a team of up to `team` threads, the caller among them. Idle threads may stay beside it, up to `most`
-// in all.
-void open_region(int team, int most, RegionBody body, void* context);
+// in all. `now` is the time by CLOCK_MONOTONIC_COARSE.
+void open_region(int64_t now, int team, int most, RegionBody body, void* context);
 
 // Ends the threads that the runtime keeps for the caller's next region, which starts new ones.
 void end_idle_threads();
 
 }  // namespace ozr::platform
 
-// Runs the body on up to `wanted` threads; fewer while others need the processors (core/service/regions.cpp). Only in a
-// roomy region idle threads may stay beside them.
-extern "C" __attribute__((visibility("default"))) void ozr_core_region(int wanted, bool roomy,
+// Runs the body on up to `wanted` threads; fewer while others need the processors (core/service/regions.cpp).
+extern "C" __attribute__((visibility("default"))) void ozr_core_region(int wanted, ozr::platform::Region kind,
                                                                        ozr::platform::RegionBody body, void* context);

@@ -1,4 +1,4 @@
-// Keeps the threads of a team on different processors.
+// Keeps the threads of a team on different processors, where that helps.
 #pragma once
 
 #include <sched.h>
@@ -6,6 +6,9 @@
 
 #include <array>
 #include <atomic>
+#include <utility>
+
+#include "platform/openmp.h"
 
 namespace ozr::platform {
 
@@ -17,27 +20,24 @@ class Spreading {
   // The caller's own processor counts from the start: another thread there may run first.
   Spreading() { take(sched_getcpu()); }
 
-  // Each thread of the team calls this once.
+  // Each thread of the team calls this once. All go on together: whoever has to sleep at a barrier may wake up on the
+  // processor of another one again.
   [[gnu::noinline]] void join(int rank, int team) {
-    if (rank == 0) {
-      // Those on the caller's processor run only while it sleeps. If it yielded, other programs might keep it waiting.
-      const timespec moment{.tv_sec = 0, .tv_nsec = 1};
-      if (!spin_until([&] { return begun_ || settled_ == team - 1; }, 2000)) nanosleep(&moment, nullptr);
-      begun_ = true;
-    } else {
-      if (!take(sched_getcpu()) && !move_on()) begun_ = true;  // too few processors to wait for anybody
-      ++settled_;
-      // All begin together: whoever has to sleep at a barrier may wake up on the processor of another one again.
-      spin_until([&] { return begun_.load(); }, 10000);
-    }
+    while (rank > 0 && !take(sched_getcpu()) && move_on()) continue;
+    ++settled_;
+    // Those on the same processor run only while this thread sleeps. If it yielded, other programs might keep it
+    // waiting. Most are on the caller's, so that one is the first to sleep.
+    const timespec moment{.tv_sec = 0, .tv_nsec = 1};
+    const int spins = rank == 0 ? 2000 : 8000;
+    for (int naps = 0; naps < 5 && !is_complete(team, spins); ++naps) nanosleep(&moment, nullptr);
+    given_up_ = true;
   }
 
  private:
-  // False if it takes too long.
-  template <class Ready>
-  static bool spin_until(Ready ready, int most) {
-    for (int spins = 0; spins < most; ++spins) {
-      if (ready()) return true;
+  // Whether there is nobody to wait for any more, or soon.
+  bool is_complete(int team, int most_spins) const {
+    for (int spins = 0; spins < most_spins; ++spins) {
+      if (settled_ == team || given_up_) return true;
       __builtin_ia32_pause();
     }
     return false;
@@ -51,7 +51,6 @@ class Spreading {
     for (int cpu = 0; cpu < CPU_SETSIZE; ++cpu)
       if (CPU_ISSET(cpu, &allowed) && !taken_[cpu].load(std::memory_order_relaxed)) CPU_SET(cpu, &free);
     if (CPU_COUNT(&free) == 0 || sched_setaffinity(0, sizeof free, &free) != 0) return false;
-    take(sched_getcpu());
     sched_setaffinity(0, sizeof allowed, &allowed);
     return true;
   }
@@ -61,7 +60,30 @@ class Spreading {
 
   std::array<std::atomic<bool>, CPU_SETSIZE> taken_{};
   std::atomic<int> settled_{0};
-  std::atomic<bool> begun_{false};
+  std::atomic<bool> given_up_{false};  // by one, so by all
+};
+
+// The threads that the runtime keeps for a caller. Where those of all callers are more than processors, it lets them
+// sleep as soon as they wait for each other: then two on one processor lose no time slices, and spreading them only
+// costs.
+class KeptThreads {
+ public:
+  ~KeptThreads() { keep(0); }
+  bool fit_with(int own) {
+    keep(own);
+    const int all = all_.load(std::memory_order_relaxed);
+    if (std::exchange(judged_, all) != all) fit_ = all <= available_processors();
+    return fit_;
+  }
+  void end() { keep(judged_ = 0); }
+  static void forget() { all_.store(0, std::memory_order_relaxed); }
+
+ private:
+  void keep(int own) { all_.fetch_add(own - std::exchange(own_, own), std::memory_order_relaxed); }
+
+  static constinit inline std::atomic<int> all_{0};
+  int own_ = 0, judged_ = 0;
+  bool fit_ = true;
 };
 
 }  // namespace ozr::platform

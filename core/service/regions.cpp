@@ -154,14 +154,18 @@ constinit Callers callers[CPU_SETSIZE];
 // The regions that one thread opens.
 class Caller {
  public:
-  void open(int wanted, bool roomy, platform::RegionBody body, void* context) {
+  void open(int64_t now, int wanted, bool roomy, platform::RegionBody body, void* context) {
     if (next_look_ == 0 && taken_.callers == 0) begin();
     wanted = std::min({wanted, limit_.most(), crowd_.part(callers_->under_way() - taken_.callers + 1, processors_)});
     const Callers::Call call(*callers_, taken_, wanted, processors_);
     const int team = taken_.threads;
     // Without a limit a region keeps its size for smaller teams, which spares the runtime from changing its own.
     const int most = !roomy || team < wanted ? team : limit_.shares() ? limit_.most() : INT32_MAX;
-    open_team(team, most, body, context);
+    if (next_look_ == 0) next_look_ = now + 2 * period;  // new threads still share processors
+    if (now < next_look_) return run(now, team, most, body, context);
+    next_look_ = now + period;
+    crowd_.end_period();
+    look(now, team, most, body, context);
   }
   // In a forked child, which has none of the other callers.
   void is_alone() const {
@@ -170,24 +174,15 @@ class Caller {
   }
 
  private:
-  void open_team(int team, int most, platform::RegionBody body, void* context) {
-    const int64_t time = time_of(CLOCK_MONOTONIC_COARSE);
-    if (next_look_ == 0) next_look_ = time + 2 * period;  // new threads still share processors
-    if (time < next_look_) return run(team, most, body, context);
-    next_look_ = time + period;
-    crowd_.end_period();
-    look(team, most, body, context);
-  }
-
   // A short program would be over before a look has helped it.
   [[gnu::noinline]] void begin();
 
-  static void run(int team, int most, platform::RegionBody body, void* context) {
+  static void run(int64_t now, int team, int most, platform::RegionBody body, void* context) {
     if (team == 1) body(context, 0, 1);
-    else platform::open_region(team, most, body, context);
+    else platform::open_region(now, team, most, body, context);
   }
 
-  [[gnu::noinline]] void look(int team, int most, platform::RegionBody body, void* context) {
+  [[gnu::noinline]] void look(int64_t now, int team, int most, platform::RegionBody body, void* context) {
     struct Watched {
       platform::RegionBody body;
       void* context;
@@ -195,7 +190,7 @@ class Caller {
       Look look;
     } watched{body, context, 1, Look(++looks_, limit_.shares())};
     run(
-        team, most,
+        now, team, most,
         [](void* call, int rank, int size) {
           auto& w = *static_cast<Watched*>(call);
           if (rank == 0) w.size = size;
@@ -259,10 +254,12 @@ std::atomic<int32_t>* ozr_core_whole_teams() {
   return &whole;
 }
 
-void ozr_core_region(int wanted, bool roomy, ozr::platform::RegionBody body, void* context) {
+void ozr_core_region(int wanted, ozr::platform::Region kind, ozr::platform::RegionBody body, void* context) {
   using namespace ozr::core;
-  if (!may_vary()) return ozr::platform::open_region(wanted, roomy ? INT32_MAX : wanted, body, context);
-  caller.open(wanted, roomy, body, context);
+  using ozr::platform::Region;
+  const int64_t now = time_of(CLOCK_MONOTONIC_COARSE);
+  if (kind != Region::exact && may_vary()) caller.open(now, wanted, kind == Region::roomy, body, context);
+  else ozr::platform::open_region(now, wanted, kind == Region::roomy ? INT32_MAX : wanted, body, context);
 }
 
 }  // extern "C"

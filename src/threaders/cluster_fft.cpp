@@ -68,7 +68,7 @@ class NineSteps {
 
   template <class Body>
   void on_bands(int64_t n, Body body) {
-    run_exact_team(platform::default_threads(), [&](Team team) { body(last_take_more(n, team.size, team.rank)); });
+    run_visible_team(platform::default_threads(), [&](Team team) { body(last_take_more(n, team.size, team.rank)); });
   }
 
   // False when a thread of any process found no scratch memory.
@@ -92,7 +92,7 @@ class NineSteps {
 
   template <class Element>
   void sort_result() {
-    run_exact_team(platform::default_threads(), [&](Team team) {
+    run_visible_team(platform::default_threads(), [&](Team team) {
       const Range mine = block_split(d_.d2, team.size, team.rank);
       for (int64_t i = mine.first; i < mine.end(); ++i)
         transpose(reinterpret_cast<Element*>(w_) + i * d_.d3, reinterpret_cast<const Element*>(b_) + i * q1_, d_.d3,

@@ -50,7 +50,7 @@ int32_t jacobian(ozr_in pn, ozr_in pm, T* fjac, const T* x, const T* eps, Functi
   const int64_t n = *pn, m = *pm, threads = std::min<int64_t>(ozr_serv_get_max_threads(), n);
   const WorkArray<T> points(threads * n), above(threads * m), below(threads * m);
   if (!points || !above || !below) return OZR_TRS_NO_MEMORY;
-  run_exact_team(threads, [&](Team team) {
+  run_visible_team(threads, [&](Team team) {
     const Place<T> mine{&points[team.rank * n], &above[team.rank * m], &below[team.rank * m]};
     std::copy_n(x, n, mine.x);
     const Range columns = block_split(n, team.size, team.rank);

@@ -18,14 +18,14 @@ int64_t loop_threads(int64_t requested) {
 }
 
 void loop(int64_t n, int64_t requested, void* context, ozr_loop_body body) {
-  run_exact_team(loop_threads(requested), [&](Team team) {
+  run_visible_team(loop_threads(requested), [&](Team team) {
     const Range mine = block_split(std::max<int64_t>(n, 0), team.size, team.rank);
     for (int64_t i = mine.first; i < mine.end(); ++i) body(i, team.rank, team.size, context);
   });
 }
 
 void sections(int64_t requested, void* context, ozr_loop_body body) {
-  run_exact_team(loop_threads(requested), [&](Team team) { body(team.rank, team.rank, team.size, context); });
+  run_visible_team(loop_threads(requested), [&](Team team) { body(team.rank, team.rank, team.size, context); });
 }
 
 // Blocks lie in thread order, so an ordered call waits until the threads before have finished theirs.
@@ -37,7 +37,7 @@ thread_local const OrderedLoop* ordered_loop = nullptr;
 
 void loop_with_order(int64_t n, int64_t requested, void* context, ozr_loop_body body) {
   OrderedTurns turns;
-  run_exact_team(loop_threads(requested), [&](Team team) {
+  run_visible_team(loop_threads(requested), [&](Team team) {
     const OrderedLoop mine{&turns, team.rank};
     const OrderedLoop* const outer = std::exchange(ordered_loop, &mine);
     const Range block = block_split(std::max<int64_t>(n, 0), team.size, team.rank);
@@ -48,7 +48,7 @@ void loop_with_order(int64_t n, int64_t requested, void* context, ozr_loop_body 
 }
 
 void everywhere(int64_t threads, ozr_team_body body, void* context) {
-  run_exact_team(threads, [&](Team team) { body(team.rank, team.size, context); });
+  run_visible_team(threads, [&](Team team) { body(team.rank, team.size, context); });
 }
 
 }  // namespace

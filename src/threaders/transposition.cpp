@@ -37,7 +37,7 @@ void omatcopy2(char ordering, char trans, int64_t rows, int64_t columns, T alpha
   const transposition::Layout layout(ordering, trans);
   if (!layout.known || rows < 1 || columns < 1) return;
   OZR_ROAD("transposition.copy");
-  run_exact_team(ozr_serv_domain_get_max_threads(OZR_DOMAIN_ALL), [&](Team team) {
+  run_visible_team(ozr_serv_domain_get_max_threads(OZR_DOMAIN_ALL), [&](Team team) {
     Panel mine{{0, rows}, {0, columns}};
     if (!panel_of(team, rows, columns, mine)) {
       // A line of the result is a column of A exactly where one of order and operation turns it over.
@@ -61,7 +61,7 @@ int32_t square_in_place(int64_t n, T* a, int64_t lda, Kernel kernel) {
   constexpr int64_t line = 64, block = line / sizeof(T);
   if (reinterpret_cast<uintptr_t>(a) % line != 0 || n % block != 0 || lda % block != 0) return 0;
   int32_t done = 0;
-  run_exact_team(ozr_serv_domain_get_max_threads(OZR_DOMAIN_ALL), [&](Team team) {
+  run_visible_team(ozr_serv_domain_get_max_threads(OZR_DOMAIN_ALL), [&](Team team) {
     if (team.size == 1 || n / block % team.size != 0) return;
     kernel(n, a, lda, team.rank, team.size);
     if (team.master()) done = 1;

@@ -77,7 +77,7 @@ void vector_loop(void (*kernel)(int32_t, A...), float w, void* module, int32_t n
   const auto callback = state.get_callback();
   const auto mode = state.get_mode();
   std::atomic<int32_t> status{0};
-  run_exact_team(threads, [&](Team team) {
+  run_visible_team(threads, [&](Team team) {
     state.set_callback(callback);
     state.set_mode(mode);
     state.set_input(arguments.template from<0>(0));

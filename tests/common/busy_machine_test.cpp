@@ -156,7 +156,7 @@ TEST(Team, ForksInsideARegion) {
   const int32_t kept = ozr_core_whole_teams()->exchange(0);
   pid_t child = -1;
   ozr_core_region(
-      1, true, [](void* forked, int, int) { *static_cast<pid_t*>(forked) = fork(); }, &child);
+      1, platform::Region::roomy, [](void* forked, int, int) { *static_cast<pid_t*>(forked) = fork(); }, &child);
   if (child == 0) {
     alarm(10);
     std::atomic<int> ran = 0;
@@ -226,7 +226,7 @@ TEST(Team, FitsTheProcessorsThatItMayUse) {
     EXPECT_TRUE(gets_team_of_two()) << "it may use more now";
     stay_on(all, 0, 1);
     ozr_core_region(
-        1, true,
+        1, platform::Region::roomy,
         [](void* processors, int, int) {
           std::thread([&] {
             stay_on(*static_cast<cpu_set_t*>(processors), 1, 2);
@@ -264,6 +264,19 @@ TEST(Team, SpreadsOverTheProcessors) {
   EXPECT_NE(sched_getcpu(), first);
   sched_getaffinity(0, sizeof after, &after);
   EXPECT_TRUE(CPU_EQUAL(&before, &after));
+}
+
+// With more threads the runtime lets them sleep at once, and moving them would cost several times as much as the calls.
+TEST(Team, SpreadsOnlyWhereAllCallersFit) {
+  const int processors = platform::available_processors();
+  platform::KeptThreads first;
+  EXPECT_TRUE(first.fit_with(processors));
+  {
+    platform::KeptThreads second;
+    EXPECT_FALSE(second.fit_with(1));
+    EXPECT_FALSE(first.fit_with(processors));
+  }
+  EXPECT_TRUE(first.fit_with(processors)) << "the other caller has ended";
 }
 
 TEST(Team, IsSmallFromTheStartBesideBusyPrograms) {
@@ -304,9 +317,9 @@ TEST(Team, ShrinksBesideBusyThreads) {
   };
   EXPECT_EQ(smallest(platform::Region::roomy), wanted) << "tests keep them whole";
   const int32_t kept = ozr_core_whole_teams()->exchange(0);
-  std::thread([&] { EXPECT_LT(smallest(platform::Region::exact), wanted); }).join();
+  std::thread([&] { EXPECT_LT(smallest(platform::Region::visible), wanted); }).join();
   EXPECT_LT(smallest(platform::Region::roomy), wanted);
-  EXPECT_EQ(run_team(wanted, meet, platform::Region::whole), wanted);
+  EXPECT_EQ(run_team(wanted, meet, platform::Region::exact), wanted);
   *ozr_core_whole_teams() = kept;
   stop = true;
 }

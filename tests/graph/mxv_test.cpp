@@ -137,7 +137,7 @@ TEST(GraphMxv, WorksInPlaceAndInsideParallelRegions) {
   const Entries a = random_entries(50, 50, 0.1, 8, 4);
   Compressed<int32_t> rows(a);
   const auto wanted = expected(a, std::vector<int32_t>(50, 2), rules[1]);
-  run_exact_team(3, [&](Team) {
+  run_visible_team(3, [&](Team) {
     const Matrix m;
     rows.give_rows(m, 50, 50);
     std::vector<int32_t> x(50, 2);

@@ -54,9 +54,9 @@ bool run_free_pieces(double operations, int64_t threads, int64_t blocks, int64_t
       finish(block);
     for (int64_t i = 1; i < blocks; ++i) finish((team.rank + i) % blocks);
   };
-  // A whole region keeps its team while others need the processors. Long work gains by that, as no thread waits for
+  // An exact region keeps its team while others need the processors. Long work gains by that, as no thread waits for
   // another here; short work would be over before all have begun.
-  run_team(threads, body, is_worth_pieces(operations) ? platform::Region::whole : platform::Region::roomy);
+  run_team(threads, body, is_worth_pieces(operations) ? platform::Region::exact : platform::Region::roomy);
   return true;
 }
 
