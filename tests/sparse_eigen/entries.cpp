@@ -179,6 +179,33 @@ TEST(KrylovSchur, SmallestOfEigenvaluesOverEightDecades) {
   for (int j = 0; j < 9; ++j) EXPECT_NEAR(squares.eigenvalue(j), all[j], 1e-14);
 }
 
+// Beside the spectrum's width the wanted ones lie too close together for steps with the matrix itself.
+TYPED_TEST(Roads, KrylovSchurInvertsWhatIsTooDense) {
+  const auto beside = [](double on, double next) {
+    return matrix_of(300, 300, [=](int64_t i, int64_t j) { return i == j ? on : std::abs(i - j) == 1 ? next : 0; });
+  };
+  const Road steps("eigen.step"), inverses("eigen.inverse");
+  typename TestFixture::S({beside(2, -1), beside(4, 1), nullptr, {lower, 1, 3}}, 0).expect_solved("S", 5);
+  EXPECT_EQ(inverses.runs(), 1);
+  EXPECT_LT(steps.runs(), 500);
+}
+
+TEST(KrylovSchur, InvertsALongChain) {
+  const Threads alone(1);
+  const Stored<double, int32_t> a({}, grid_laplacian<double, int32_t>(20000, 1));
+  for (const char* which : {"S", "L"}) {
+    const Road steps("eigen.step");
+    int32_t pm[] = {0, 10, 0, 0, 0, 0, 1, 0, 0}, k = 0;
+    std::vector<double> e(4), res(4), x(4 * 20000);
+    ASSERT_EQ(ozr_sparse_d_ev_i4(which, pm, a.handle, general, 4, &k, e.data(), x.data(), res.data()), 0);
+    for (int i = 0; i < 4; ++i) {
+      const double sine = std::sin(M_PI * (i + 1) / 2 / 20001), value = 2 + 4 * sine * sine;
+      EXPECT_NEAR(*which == 'S' ? e[i] : 8 - e[3 - i], value, 1e-14);
+    }
+    EXPECT_LT(steps.runs(), 5000);
+  }
+}
+
 // Relative to 0 no residual is small.
 TYPED_TEST(Roads, KrylovSchurFindsTheEigenvalueZero) {
   const Matrix free_chain = matrix_of(150, 150, [](int64_t i, int64_t j) {

@@ -5,6 +5,7 @@
 #include <limits>
 
 #include "common/road.h"
+#include "sparse/eigen/inverse.h"
 #include "sparse/eigen/missed.h"
 
 namespace ozr::eigen {
@@ -54,11 +55,14 @@ class KrylovSchur {
       const int64_t kept = whole ? 0 : to_keep(converged());
       basis_.rotate(ritz_, std::max(kept, wish_.count));
       if (wish_.true_residuals || (wish_.vectors && converged() == wish_.count))
-        if (const int status = find_true_residuals()) return status;
+        if (const int status = find_true_residuals(basis_)) return status;
 
       bool done = iteration >= wish_.iterations || whole;
       if (!done && converged() == wish_.count && (count_before(gap_) >= expected_ || iteration >= patience_))
         if (const int status = look_for_missed(kept, done)) return status;
+      if (!done && should_invert(iteration))
+        if (const int status = search_inverse(done)) return status;
+      settled_ = whole || iteration < wish_.iterations;
       if (done) return finish(pairs);
       if (goes_apart_ && firmly_converged()) {
         basis_.restart_apart(ritz_, wish_.count);
@@ -76,6 +80,59 @@ class KrylovSchur {
   void grow() {
     const int64_t size = op_.order <= most_vectors ? op_.order : 2 * size_;
     if (size <= most_vectors && size * op_.order <= most_elements && basis_.grow(size)) size_ = size;
+  }
+
+  // Steps of a pencil cost no more with the inverse, and there are factors of that size already.
+  bool should_invert(int64_t iteration) const {
+    const int64_t many = op_.symmetric() ? many_fillings : many_fillings / 10;
+    return (iteration == many && converged() == 0) || iteration == 4 * many;
+  }
+
+  // Wanted eigenvalues that lie close together beside the spectrum's width are far apart in an inverse, the more the
+  // nearer its shift is; so each round brings a better one. If no factors can be had, the search goes on as before.
+  int search_inverse(bool& found) {
+    OZR_ROAD("eigen.inverse");
+    Inverse<T> inverse(op_, wish_.largest);
+    const int64_t most_bytes = 4 * size_ * op_.order * sizeof(T);
+    if (!inverse.prepare(op_.symmetric() ? most_bytes : INT64_MAX)) return OZR_SPARSE_SUCCESS;
+    constexpr int most_shifts = 20;
+    const double nearest = 1e4 * std::numeric_limits<T>::epsilon() * largest_;
+    double first = ritz_.values[0], distance = std::abs(ritz_.values[wish_.count] - first);
+    int64_t fillings = 3;
+    for (int k = 0; k < most_shifts; ++k) {
+      distance = std::max(distance, nearest);
+      if (!inverse.factor(wish_.largest ? first + distance : first - distance)) {
+        distance *= 8;
+        continue;
+      }
+      KrylovSchur search(inverse, {.count = wish_.count, .digits = 16, .iterations = fillings, .vectors = false});
+      Pairs<T> pairs;
+      if (search.run(pairs)) return OZR_SPARSE_SUCCESS;
+      if (search.settled_) return take_over(inverse, search.basis_, pairs.values.data(), found);
+      first = inverse.value_of(pairs.values[0]);
+      const double spread = std::abs(inverse.value_of(pairs.values[wish_.count - 1]) - first);
+      if (spread < distance / 4 && distance > nearest) distance = spread;
+      else if ((fillings *= 4) > many_fillings) break;
+    }
+    return OZR_SPARSE_SUCCESS;
+  }
+
+  // One more product clears the vectors of all that the inverse has made small, and the matrix would make large.
+  int take_over(Inverse<T>& inverse, const Krylov<T>& basis, T* values, bool& found) {
+    const int64_t n = op_.order;
+    for (int64_t j = 0; j < wish_.count; ++j) {
+      if (const int status = inverse.apply(basis.vector(j), work_.data(), 1)) return status;
+      const T factor = 1 / values[j];
+      entry::scal(&n, &factor, work_.data(), &unit);
+      entry::copy(&n, work_.data(), &unit, basis.vector(j), &unit);
+      values[j] = inverse.value_of(values[j]);
+    }
+    std::swap_ranges(values, values + wish_.count, ritz_.values.data());
+    if (const int status = find_true_residuals(basis)) return status;
+    found = converged() == wish_.count;
+    if (found) std::copy_n(basis.vector(0), n * wish_.count, basis_.vector(0));
+    else std::swap_ranges(values, values + wish_.count, ritz_.values.data());
+    return OZR_SPARSE_SUCCESS;
   }
 
   double size_of(int64_t j) const { return wish_.absolute ? 1 : std::abs(ritz_.values[j]); }
@@ -107,10 +164,10 @@ class KrylovSchur {
   }
 
   // Of vectors of length 1; those of a pencil have another one.
-  int find_true_residuals() {
-    rounding_ *= op_.weight();
+  int find_true_residuals(const Krylov<T>& basis) {
+    rounding_ = largest_rounding() * op_.weight();
     for (int64_t j = 0; j < wish_.count; ++j) {
-      const T* const x = basis_.vector(j);
+      const T* const x = basis.vector(j);
       if (const int status = op_.defect(x, ritz_.values[j], work_.data())) return status;
       double largest = 0;
       for (int64_t i = 0; i < op_.order; ++i) largest = worse(largest, std::abs(work_[i]));
@@ -182,8 +239,9 @@ class KrylovSchur {
   Krylov<T> basis_;
   RitzPairs<T> ritz_;
   WorkArray<T> residuals_, work_;
-  double largest_ = 0;   // eigenvalue, by size
-  double rounding_ = 0;  // of a residual
+  double largest_ = 0;    // eigenvalue, by size
+  double rounding_ = 0;   // of a residual
+  bool settled_ = false;  // ended before its limit
   // After copies were missed:
   double gap_ = 0;
   int64_t expected_ = 0;     // values before the gap

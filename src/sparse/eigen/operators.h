@@ -141,6 +141,11 @@ class MatrixOperator : public Operator<T> {
     return Calls<T, I>::optimize(a.handle.get());
   }
   int apply(const T* x, T* y, int64_t columns) override { return a.times(op_, x, y, columns, layout()); }
+  int triangles(OwnedTriangle<T>& upper, Triangle<T>&) override {
+    if (this->kind == Kind::gram) return OZR_SPARSE_NOT_SUPPORTED;
+    const int status = a.cut_triangle(upper);
+    return status ? status : prepare(false);  // blocks have given way to rows
+  }
 
  protected:
   int layout() const { return this->symmetric() ? OZR_SPARSE_BY_ROWS : OZR_SPARSE_BY_COLUMNS; }
@@ -154,6 +159,7 @@ class PencilOperator : public MatrixOperator<T, I> {
 
   // NOT_SUPPORTED unless B is positive definite.
   int factor(const Triangle<T>& b) {
+    triangle_ = b;
     for (int64_t p = 0; p < b.count(); ++p) weight_ = std::max(weight_, std::abs(b.values[p]));
     if (const int status = status_of_solver(factors_.analyse_and_factor(b), OZR_SPARSE_NOT_SUPPORTED)) return status;
     if (!(factors_.smallest_pivot() > 8 * std::numeric_limits<T>::epsilon())) return OZR_SPARSE_NOT_SUPPORTED;
@@ -166,6 +172,10 @@ class PencilOperator : public MatrixOperator<T, I> {
   }
   int weigh(const T* x, T* y) override { return b_.times(OZR_SPARSE_PLAIN, x, y, 1, this->layout()); }
   double weight() const override { return weight_; }
+  int triangles(OwnedTriangle<T>& upper, Triangle<T>& b) override {
+    b = triangle_;
+    return MatrixOperator<T, I>::triangles(upper, b);
+  }
   int defect(const T* x, T value, T* r) override {
     if (const int status = Calls<T, I>::mv(OZR_SPARSE_PLAIN, value, b_.handle.get(), b_.d, x, 0, r)) return status;
     return Calls<T, I>::mv(OZR_SPARSE_PLAIN, 1, this->a.handle.get(), this->a.d, x, -1, r);
@@ -173,6 +183,7 @@ class PencilOperator : public MatrixOperator<T, I> {
 
  private:
   Operand<T, I>& b_;
+  Triangle<T> triangle_;
   Factors<T> factors_{1, true};
   T weight_ = 0;
 };

@@ -25,6 +25,8 @@ class Operator {
   virtual int weigh(const T*, T*) { return OZR_SPARSE_NOT_SUPPORTED; }
   // The largest element of B.
   virtual double weight() const { return 1; }
+  // The matrices themselves, B as the caller keeps it. NOT_SUPPORTED where nothing could factor them.
+  virtual int triangles(OwnedTriangle<T>&, Triangle<T>&) { return OZR_SPARSE_NOT_SUPPORTED; }
   // r := A x - value B x
   virtual int defect(const T* x, T value, T* r) {
     const T minus_value = -value;

@@ -1,0 +1,47 @@
+// (A - s B)^-1 B with a shift s just outside the wanted end of the spectrum. What lies close together there beside the
+// spectrum's width lies far apart in the inverse.
+#pragma once
+
+#include "sparse/eigen/problem.h"
+
+namespace ozr::eigen {
+
+// Negated beyond the largest eigenvalue, so that its own eigenvalues are positive and the wanted ones are the largest.
+template <class T>
+class Inverse final : public Operator<T> {
+ public:
+  Inverse(Operator<T>& op, bool largest) : Operator<T>(op.kind, op.order), op_(op), sign_(largest ? 1 : -1) {}
+
+  // False if no factors can be had, or none below so many bytes.
+  [[nodiscard]] bool prepare(int64_t most_bytes) {
+    if (op_.triangles(a_, b_) || !shift(a_.view(), b_, sign_, shifted_)) return false;
+    return !factors_.analyse(shifted_.view()) && factors_.bytes_of_a_factor() <= most_bytes;
+  }
+  // False if the spectrum goes on beyond the shift.
+  [[nodiscard]] bool factor(double at) {
+    shift_ = static_cast<T>(at);
+    if (!shift(a_.view(), b_, shift_, shifted_)) return false;
+    const int64_t count = shifted_.view().count();
+    if (sign_ < 0) entry::scal(&count, &sign_, shifted_.values.data(), &unit);
+    return !factors_.factor(shifted_.view());
+  }
+  // The eigenvalue of the pencil that belongs to one of the inverse.
+  T value_of(T inverse) const { return shift_ - sign_ / inverse; }
+
+  int apply(const T* x, T* y, int64_t) override {
+    if (op_.symmetric()) entry::copy(&this->order, x, &unit, y, &unit);
+    else if (const int status = op_.weigh(x, y)) return status;
+    return status_of_solver(factors_.solve(1, y, false));
+  }
+  int weigh(const T* x, T* y) override { return op_.weigh(x, y); }
+
+ private:
+  Operator<T>& op_;
+  const T sign_;
+  T shift_ = 0;
+  OwnedTriangle<T> a_, shifted_;
+  Triangle<T> b_;
+  Factors<T> factors_{1, true};
+};
+
+}  // namespace ozr::eigen
