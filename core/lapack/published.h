@@ -68,6 +68,8 @@ class WorkSizeGuard {
   void round_up(std::complex<float>* work, const int64_t* lwork, ...) const {
     round_up(reinterpret_cast<float*>(work), lwork);
   }
+  template <class T>
+  void round_up(T*, int64_t*, ...) const {}  // results, maybe none, not a size
   void round_up(...) const {}
 
   bool sound_;

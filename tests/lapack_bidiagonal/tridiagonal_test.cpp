@@ -166,6 +166,16 @@ TEST(EigenvalueDrivers, AskForEnoughWorkInSinglePrecision) {
   }
 }
 
+TEST(EigenvaluesAlone, NeedNoArraysForAnEmptyMatrix) {
+  const int64_t zero = 0;
+  const float bound = 0;
+  int64_t found = 1, blocks, info = 1;
+  entry::stebz("A", "B", &zero, &bound, &bound, &zero, &zero, &bound, nullptr, nullptr, &found, &blocks, nullptr,
+               nullptr, nullptr, nullptr, nullptr, &info);
+  EXPECT_EQ(found, 0);
+  EXPECT_EQ(info, 0);
+}
+
 // The published iteration finds 4.0019.
 TEST(EigenvaluesAlone, KeepTheirDigitsInAGradedMatrix) {
   const int64_t n = 5;

@@ -170,6 +170,13 @@ TEST(RealSchurForms, OfWhatIsNotFiniteEndAtOnce) {
                    &two, right.data(), &two, work.data(), &lwork, &info);
   EXPECT_EQ(info, two);
   EXPECT_EQ(left[4] + left[5] + right[4] + right[5], 28);
+
+  // The eigenvalue 5 stands alone, and counts as found only if it is handed out.
+  const int64_t three = 3;
+  double apart[] = {std::numeric_limits<double>::quiet_NaN(), 1, 0, 1, 2, 0, 0, 0, 5};
+  ozr_lapack_dgees("N", "N", nullptr, &three, apart, &three, &chosen, real.data(), imaginary.data(), vectors.data(),
+                   &three, work.data(), &lwork, nullptr, &info);
+  EXPECT_EQ(info, three);
 }
 
 TYPED_TEST(GeneralizedCalls, WithoutMemoryGiveTheSerialResult) {
