@@ -10,6 +10,7 @@ namespace {
 
 using OneStepLengths = std::integer_sequence<int, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16>;
 using MatrixRadices = std::integer_sequence<int, 4, 5, 6, 7, 8, 9, 10, 12, 15, 16>;
+constexpr int64_t largest_matrix_radix = 16;
 
 template <int... N>
 constexpr bool contains(std::integer_sequence<int, N...>, int64_t radix) {
@@ -421,7 +422,7 @@ typename ShortLine<R>::Matrix ShortLine<R>::best_matrix(int64_t n) {
   Matrix best;
   int64_t best_cost = INT64_MAX;
   for (int64_t V = 4; V <= std::min<int64_t>(8, lanes<R>()); V *= 2)
-    for (int64_t rows = V; rows * V <= n; ++rows) {
+    for (int64_t rows = V; rows <= std::min(n / V, largest_matrix_radix); ++rows) {
       const int64_t columns = n / rows;
       if (n % rows || !contains(MatrixRadices{}, rows) || !contains(MatrixRadices{}, columns)) continue;
       if (V < most_lanes(rows, vector_bytes())) continue;  // never the best, so it isn't compiled

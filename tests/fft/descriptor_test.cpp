@@ -31,11 +31,9 @@ TEST(Descriptor, CommitRefusesWhatNoArrayCanBe) {
   const struct {
     int64_t n[2], strides[2], count;
     int32_t status;
-  } cases[] = {{{big, big}, {}, 1, OZR_FFT_INVALID_VALUE},
-               {{8, 8}, {}, big << 30, OZR_FFT_INVALID_VALUE},
-               {{8, 8}, {1, 0}, 1, OZR_FFT_INVALID_VALUE},
-               {{8, 8}, {1, big << 30}, 1, OZR_FFT_INVALID_VALUE},
-               {{8, 1}, {1, 0}, 1, OZR_FFT_SUCCESS}};
+  } cases[] = {{{big, big}, {}, 1, OZR_FFT_INVALID_VALUE}, {{8, 8}, {}, big << 30, OZR_FFT_INVALID_VALUE},
+               {{8, 8}, {1, 0}, 1, OZR_FFT_INVALID_VALUE}, {{8, 8}, {1, big << 30}, 1, OZR_FFT_INVALID_VALUE},
+               {{8, 1}, {1, 0}, 1, OZR_FFT_SUCCESS},       {{big << 12, 1}, {}, 1, OZR_FFT_NO_MEMORY}};  // at once
   for (const auto& c : cases) {
     ozr_fft* fft = nullptr;
     ASSERT_EQ(ozr_fft_create(&fft, OZR_FFT_COMPLEX, OZR_FFT_DOUBLE, 2, c.n), OZR_FFT_SUCCESS);
