@@ -126,6 +126,28 @@ TYPED_TEST(TwoBuilds, GiveTheSameBitsOnAnyNumberOfThreads) {
   });
 }
 
+// Threads get runs of so few columns that plain loops would do for these alone.
+TEST(Engines, GiveTheSameBitsFromPanelsInNarrowShares) {
+  constexpr int64_t n = 2000;
+  SparseSystem<double> a{OZR_SOLVER_REAL_DEFINITE, std::vector<std::map<int64_t, double>>(n)};
+  std::mt19937_64 generator(1);
+  for (int64_t k = 0; k < 2 * n; ++k) a.set(generator() % n, generator() % n, random_value<double>(generator));
+  for (int64_t i = 0; i < n; ++i) a.set(i, i, 30);
+  DirectSolver<int32_t, double> s(a, {{OZR_SOLVER_ORDER, OZR_SOLVER_ORDER_GIVEN}});
+  for (int64_t i = 1; i <= n; ++i) s.perm.push_back(i);
+  std::shuffle(s.perm.begin(), s.perm.end(), generator);
+  s.random_right_sides(20);
+  const AllThreads all;
+  ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
+  std::vector<double> expected;
+  for (const int count : {1, 2, 3, 8}) {
+    const Threads threads(count);
+    ASSERT_EQ(s.run(OZR_SOLVER_SOLVE), 0);
+    if (count == 1) expected = s.x;
+    else EXPECT_TRUE(s.x == expected) << count << " threads";
+  }
+}
+
 TYPED_TEST(TwoBuilds, SolveOddShapes) {
   SOLVER_TYPES;
   const Threads threads(3);

@@ -84,7 +84,7 @@ Piece<I, T> piece_of(const Sweep<T>& sweep, const Panel<I, T>& panel, Direction 
   const int64_t top = places.first == list.own ? panel.width : list.offset(places.first);
   const int64_t bottom = places.end() == list.count ? panel.height : list.offset(places.end());
   return {side_of(sweep, panel, direction).below.part({top - panel.width, bottom - top}, columns), list, places,
-          panel.first + columns.first};
+          panel.first + columns.first, panel.width};
 }
 
 // The processor doesn't foresee a sweep that reads small panels upwards but takes them downwards. Each panel asks for

@@ -102,7 +102,7 @@ void subtract_from_rows(const Piece<I, T>& piece, T* work, const Columns<T>& all
   const SolveBlock<T>& a = piece.a;
   in_batches(a, work, all_x, [&](Range batch, const Columns<T>& x, const Columns<T>& below) {
     const Columns<T> own = from_row(x, piece.first_column);
-    if (worth_product(a.columns, x)) {
+    if (worth_product(piece.panel_width, x)) {
       add_product(T(-1), a, false, own, T(0), below);
     } else {
       std::fill_n(work, a.rows * x.count, T(0));
@@ -118,7 +118,7 @@ void subtract_from_columns(const Piece<I, T>& piece, T* work, const Columns<T>& 
   in_batches(a, work, all_x, [&](Range batch, const Columns<T>& x, const Columns<T>& below) {
     const Columns<T> own = from_row(to.part(batch), piece.first_column);
     for (int64_t c = 0; c < x.count; ++c) piece.gather(x.x + c * x.ld, work + c * a.rows);
-    if (worth_product(a.columns, x)) add_product(T(-1), a, true, below, T(1), own);
+    if (worth_product(piece.panel_width, x)) add_product(T(-1), a, true, below, T(1), own);
     else subtract_transposed_product(a, below, own);
   });
 }

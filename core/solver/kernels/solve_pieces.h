@@ -24,6 +24,7 @@ struct Piece {
   const RowList<I>& list;
   Range places;
   int64_t first_column;
+  int64_t panel_width;
 
   void gather(const T* x, T* values) const {
     list.for_each_row(places, [&](int64_t row) { *values++ = x[row]; });

@@ -91,7 +91,8 @@ Piece<I, T> Sweeps<I, T>::piece_of(I f, const Side& side, Range rows, Range colu
   return {side.rest.part(rows, columns),
           side.list,
           {side.list.own + rows.first, rows.count},
-          factors_.first_pivot[f] + columns.first};
+          factors_.first_pivot[f] + columns.first,
+          side.rest.columns};
 }
 
 // By steps of some columns, between which idle threads help.
