@@ -44,14 +44,16 @@ template <class I>
 void UserPattern<I>::print_fault(int64_t columns) const {
   if (!ia || !ja) return void(ozr_serv_printf_s("Quorbex: ia or ja is missing\n"));
   if (ia[0] != base)
-    return void(
-        ozr_serv_printf_s("Quorbex: ia[0] is %ld, while OZR_SOLVER_ZERO_BASED makes it %ld\n", int64_t{ia[0]}, base));
+    return void(ozr_serv_printf_s(
+        "Quorbex: ia[0] is %ld, not %ld: indices count from 0 with OZR_SOLVER_ZERO_BASED, else from 1\n",
+        int64_t{ia[0]}, base));
   for (int64_t i = 0; i < rows; ++i) {
     if (ia[i + 1] < ia[i]) return void(ozr_serv_printf_s("Quorbex: row %ld ends before it begins\n", i + base));
     for (int64_t p = ia[i] - base; p < ia[i + 1] - base; ++p) {
       const int64_t column = ja[p] - base;
       if (column < 0 || column >= columns)
-        return void(ozr_serv_printf_s("Quorbex: row %ld names column %ld\n", i + base, column + base));
+        return void(
+            ozr_serv_printf_s("Quorbex: row %ld names column %ld, which is not there\n", i + base, column + base));
       if (upper && column < i)
         return void(
             ozr_serv_printf_s("Quorbex: row %ld has an entry below the diagonal, but only the upper triangle "
