@@ -33,6 +33,12 @@ int Solver<I, T>::analyse(const Call<I>& call) {
   data.order = call.n * options_.block_size;
   Array<I> order;
   int error = options_.marks() ? read_marks(call.perm) : 0;
+  // The marked rows form a dense block at the end of the factor. Many would make it far larger than a whole solve
+  // needs.
+  constexpr int64_t most_dense = 16;  // values for each entry given
+  const int64_t entries = (call.ia[call.n] - options_.base) * options_.block_size * options_.block_size;
+  if (data.settings.partial && offers_last_resort() && data.marked * data.marked / most_dense > entries)
+    data.marked = 0;
   if (options_.order == OZR_SOLVER_ORDER_GIVEN) error = read_order(call.perm, order);
   if (error == OZR_SOLVER_BAD_INPUT) return call.refuse("perm holds no marks, or no order");
   if (!error) error = prepared_.analyse(user, static_cast<const T*>(call.values), options_.matching);

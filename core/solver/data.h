@@ -135,8 +135,9 @@ template <class I>
 struct SolverData : PatternData<I> {
   Settings settings;
   I resolved_parameters[OZR_SOLVER_WORDS] = {};
-  int64_t order = 0;            // scalar rows
-  int64_t marked = 0;           // scalar rows with a mark. They are eliminated last, and form a dense block.
+  int64_t order = 0;  // scalar rows
+  // Scalar rows with a mark. They are eliminated last, and form a dense block. 0 if a partial solve is always a whole.
+  int64_t marked = 0;
   Array<I> partner;             // of each row of an indefinite B: its mate for a 2 x 2 pivot, or -1; null without pairs
   Factor<I>* factor = nullptr;  // the one that the current call works on
   ColumnLists<I> columns;

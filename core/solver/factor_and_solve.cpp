@@ -46,9 +46,10 @@ int Solver<I, T>::factor_and_solve(const Call<I>& call) {
       error = vectors_.begin(slot->scales, user, solve);
     if (!error) error = iterate_on_new_values(call, *options, *slot, solve);
   } else {
-    if (call.factors) error = factor(call, *slot, &solve);
+    const bool at_once = call.factors && !(data.settings.partial && !data.marked);
+    if (call.factors) error = factor(call, *slot, at_once ? &solve : nullptr);
     if (!error && slot->last_resort && call.factors) error = vectors_.begin(slot->scales, user, solve);
-    if (!error) error = solve_well(call, *options, *slot, solve, call.factors && !slot->last_resort);
+    if (!error) error = solve_well(call, *options, *slot, solve, at_once && !slot->last_resort);
     // Later stages need the factor of the first one.
     if (error == OZR_SOLVER_POOR_SOLUTION && has_last_resort(*slot) && runs(call.stage, Stage::forward)) {
       if (!(error = take_last_resort(call, *slot, {})) && !(error = vectors_.begin(slot->scales, user, solve)))
@@ -350,9 +351,10 @@ int Solver<I, T>::solve_well(const Call<I>& call, const SolveOptions& options, S
     const int asked = std::exchange(partial, 0);
     ~Whole() { partial = asked; }
   } whole{data.settings.partial};
-  const bool solves_whole = doubtful || slot.last_resort || data.irreducible.count();
+  const bool inexact = doubtful || (!staged && options.refinement >= 0 && Rule::needs_refining(counts));
+  const bool solves_whole = inexact || slot.last_resort || data.irreducible.count() || !data.marked;
   if (!solves_whole) data.settings.partial = whole.asked;
-  if (!solved || (doubtful && whole.asked))
+  if (!solved || (inexact && whole.asked))
     if (const int error = slot.engine->solve(solve)) return error;
   if (data.is_last_resort && data.method().has_d()) return OZR_SOLVER_SUCCESS;  // whose last resort it is measures
   if (staged && doubtful) return OZR_SOLVER_POOR_SOLUTION;

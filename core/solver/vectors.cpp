@@ -54,10 +54,10 @@ int Vectors<I, T>::begin(const Scales<I, T>& scales, const SolveCall<T>& user, S
     const bool only_marked = s.partial && s.partial != OZR_SOLVER_MARKED_X && runs(solve.stage, Stage::forward);
     share_rows(solve.nrhs, [&](int64_t column, Range rows) {
       for (int64_t i = rows.first; i < rows.end(); ++i) {
-        const bool marked = data_.marked && data_.row_marks[i];
-        const Passage<I, T>& passage = marked && s.schur ? schur : others;
+        const Passage<I, T>& passage = s.schur && data_.row_marks[i] ? schur : others;
         const int64_t outer = passage.outer(i);
-        right_[column + i] = only_marked && !marked ? T(0) : passage.changed(user.b[column + outer], outer);
+        const bool counts = !only_marked || data_.row_marks[outer];
+        right_[column + i] = counts ? passage.changed(user.b[column + outer], outer) : T(0);
       }
       if (s.partial) std::fill_n(&solution_[column + rows.first], rows.count, T(0));
     });
@@ -77,11 +77,9 @@ void Vectors<I, T>::end(const Scales<I, T>& scales, const SolveCall<T>& solve) {
   const bool only_marked = s.partial && s.partial != OZR_SOLVER_MARKED_B && runs(solve.stage, Stage::backward);
   share_rows(solve.nrhs, [&](int64_t column, Range rows) {
     for (int64_t i = rows.first; i < rows.end(); ++i) {
-      const bool marked = data_.marked && data_.row_marks[i];
-      if (only_marked && !marked) continue;
-      const Passage<I, T>& passage = marked && s.schur ? schur : others;
+      const Passage<I, T>& passage = s.schur && data_.row_marks[i] ? schur : others;
       const int64_t outer = passage.outer(i);
-      result_[column + outer] = passage.changed(solve.x[column + i], outer);
+      if (!only_marked || data_.row_marks[outer]) result_[column + outer] = passage.changed(solve.x[column + i], outer);
     }
   });
 }

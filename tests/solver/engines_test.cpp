@@ -279,6 +279,52 @@ TYPED_TEST(TwoBuilds, SolveForMarkedRows) {
   });
 }
 
+// A dense block of so many rows would need a hundred times the memory.
+TYPED_TEST(TwoBuilds, SolveForManyMarkedRowsAsAWhole) {
+  SOLVER_TYPES;
+  for_engines_and_types<T>(offer::partial, [](const EngineCase& engine, int type) {
+    const SparseSystem<T> a = unevenly_scaled(grid_system<T>(type, {50, 50}));
+    for (const int mode : {OZR_SOLVER_MARKED_B_AND_X, OZR_SOLVER_MARKED_B, OZR_SOLVER_MARKED_X}) {
+      Solver s(a, engine.with({{OZR_SOLVER_PARTIAL, mode}})), whole(a);
+      s.perm.assign(a.n(), 1);
+      for (int64_t i = 0; i < a.n(); i += 3) s.perm[i] = 0;
+      s.random_right_sides(1);
+      whole.random_right_sides(1);
+      for (int64_t i = 0; i < a.n(); i += 3)
+        if (mode != OZR_SOLVER_MARKED_X) whole.b[i] = 0;
+      ASSERT_EQ(whole.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE), 0);
+      for (const int phase : {OZR_SOLVER_ANALYSE_FACTOR_SOLVE, OZR_SOLVER_SOLVE}) {
+        s.x.assign(a.n(), T(7));
+        ASSERT_EQ(s.run(phase), 0);
+        EXPECT_LE(s.params[OZR_SOLVER_FACTOR_MIB], whole.params[OZR_SOLVER_FACTOR_MIB] + 1);
+        for (int64_t i = 0; i < a.n(); i += 3)
+          if (mode != OZR_SOLVER_MARKED_B) EXPECT_EQ(std::exchange(s.x[i], whole.x[i]), T(7));
+        EXPECT_LT(a.backward_error(whole.b, s.x), rounding) << "mode " << mode << ", phase " << phase;
+      }
+    }
+  });
+}
+
+// Small pivots, beside which entries grow a thousandfold and more.
+TYPED_TEST(TwoBuilds, KeepTheDigitsOfPartialSolutions) {
+  SOLVER_TYPES;
+  for (const int type : solver_types<T>()) {
+    SparseSystem<T> a = grid_system<T>(type, {40, 40}, false);
+    if (a.definite()) continue;
+    for (int64_t i = 0; i < a.n(); ++i)
+      if ((i % 40 + i / 40) % 5 == 0) a.set(i, i, 1e-6);
+    Solver s(a, {{OZR_SOLVER_PARTIAL, OZR_SOLVER_MARKED_B}, {OZR_SOLVER_MATCHING, -1}});
+    s.perm.assign(a.n(), 0);
+    s.random_right_sides(1);
+    for (int64_t i = 0; i < a.n(); ++i)
+      if (!(s.perm[i] = i % 40 == 7)) s.b[i] = 0;
+    for (const int phase : {OZR_SOLVER_ANALYSE_FACTOR_SOLVE, OZR_SOLVER_SOLVE}) {
+      ASSERT_EQ(s.run(phase), 0) << type;
+      EXPECT_LT(a.backward_error(s.b, s.x), rounding) << type;
+    }
+  }
+}
+
 // S, and the identity that defines it: S y = g for the marked rows y of a solution and the reduced right side g.
 template <class I, class T>
 void check_schur_complement(DirectSolver<I, T>& s, const SparseSystem<T>& a, const std::vector<int64_t>& marked) {

@@ -73,6 +73,10 @@ struct Verdict {
   static constexpr bool is_doubtful(const PivotCounts& factor) {
     return factor.replaced > 0 || factor.growth * factor.growth * eps > 1;
   }
+  // Nor can a part be refined, and with such a factor it may have lost many digits.
+  static bool needs_refining(const PivotCounts& factor) {
+    return is_doubtful(factor) || factor.growth * factor.growth * std::sqrt(eps) > 0.1;
+  }
   // Refinement would hardly converge.
   static constexpr bool is_useless(const PivotCounts& factor) { return factor.growth * eps > 0.01; }
   // A replaced pivot keeps its sign, and a few leave the counts of eigenvalues right. But where entries grow beside

@@ -104,7 +104,7 @@ int Prepared<I, T>::find_matching(const T* values) {
   WholeMatrix<I> whole;
   if (!whole.build(data_, values)) return OZR_SOLVER_NO_MEMORY;
   const Magnitudes<I> a{n, (general ? data_.ia : whole.start).data(), (general ? data_.ja : whole.column).data(),
-                        whole.log2_size.data(), data_.row_marks.data()};
+                        whole.log2_size.data(), data_.marked ? data_.row_marks.data() : nullptr};
   Matching<I> matching;
   if (!(general ? match_near_diagonal(data_, a, matching)
                 : match(data_, a, matching) && make_symmetric(data_, a, matching, data_.partner)) ||
