@@ -4,6 +4,8 @@
 #include <cmath>
 #include <new>
 
+#include "common/builds.h"
+
 namespace ozr::fft {
 namespace {
 
@@ -17,7 +19,7 @@ int64_t lines_at_once(int64_t n) {
 }
 
 template <class R>
-void multiply(const std::complex<R>* a, int64_t n, std::complex<R>* x) {
+OZR_HOT void multiply(const std::complex<R>* a, int64_t n, std::complex<R>* x) {
   for (int64_t j = 0; j < n; ++j) x[j] *= a[j];
 }
 
