@@ -146,7 +146,9 @@ TEST(Callers, KeepToAnEvenPartInShortCalls) {
     EXPECT_GE(crowd.part(2, processors), processors) << "nobody knows yet, or calls are long";
     for (int i = 0; i < calls; ++i) crowd.part(1, processors);
     crowd.end_period();
-    if (calls > 1) EXPECT_EQ(crowd.part(1, processors), processors / 2) << "the other one is between two calls";
+    if (calls > 1) {
+      EXPECT_EQ(crowd.part(1, processors), processors / 2) << "the other one is between two calls";
+    }
     crowd.end_period();
   }
 }

@@ -298,7 +298,9 @@ TYPED_TEST(TwoBuilds, SolveForManyMarkedRowsAsAWhole) {
         ASSERT_EQ(s.run(phase), 0);
         EXPECT_LE(s.params[OZR_SOLVER_FACTOR_MIB], whole.params[OZR_SOLVER_FACTOR_MIB] + 1);
         for (int64_t i = 0; i < a.n(); i += 3)
-          if (mode != OZR_SOLVER_MARKED_B) EXPECT_EQ(std::exchange(s.x[i], whole.x[i]), T(7));
+          if (mode != OZR_SOLVER_MARKED_B) {
+            EXPECT_EQ(std::exchange(s.x[i], whole.x[i]), T(7));
+          }
         EXPECT_LT(a.backward_error(whole.b, s.x), rounding) << "mode " << mode << ", phase " << phase;
       }
     }
