@@ -398,18 +398,24 @@ TEST(Entry, NeverCallsTheSolutionOfASingularSystemGood) {
     // Every other row has only entries in the columns between, of which there are too few.
     SparseSystem<double> too_few_columns = grid_system<double>(type, {5, 5}, false);
     for (int64_t i = 0; i < 25; ++i) too_few_columns.rows[i][i] = i % 2 * 4;
-    // Flows along the edges of a grid and their sums at its points, whose potentials are free by a constant.
-    constexpr int64_t side = 8, points = side * side;
-    SparseSystem<double> flows{type, std::vector<std::map<int64_t, double>>(points)};
-    for (int64_t i = 0; i < points; ++i)
-      for (const int64_t j : {i % side + 1 < side ? i + 1 : points, i + side}) {
-        if (j >= points) continue;
-        const int64_t edge = flows.n();
-        flows.rows.emplace_back();
-        for (const auto& [k, value] : {std::pair{edge, 4.0 + i % 3}, {i, -1}, {j, 1}})
-          flows.rows[edge][k] = flows.rows[k][edge] = value;
-      }
-    for (const SparseSystem<double>& a : {empty_row, zero_sums, zero, too_few_columns, flows}) {
+    // Flows along the edges of a grid and their sums at its points, whose potentials are free by a constant. The units
+    // of the flows are up to so many decades apart.
+    const auto flows = [type](double resistance, double decades) {
+      constexpr int64_t side = 8, points = side * side;
+      SparseSystem<double> a{type, std::vector<std::map<int64_t, double>>(points)};
+      for (int64_t i = 0; i < points; ++i)
+        for (const int64_t j : {i % side + 1 < side ? i + 1 : points, i + side}) {
+          if (j >= points) continue;
+          const int64_t edge = a.n();
+          const double unit = std::pow(10, decades * (edge % 7 / 6.0 - 0.5));
+          a.rows.emplace_back();
+          for (const auto& [k, value] : {std::pair{edge, resistance * (4 + i % 3) * unit}, {i, -1}, {j, 1}})
+            a.rows[edge][k] = a.rows[k][edge] = value * unit;
+        }
+      return a;
+    };
+    for (const SparseSystem<double>& a :
+         {empty_row, zero_sums, zero, too_few_columns, flows(1, 0), flows(1e7, 0), flows(1e-8, 16)}) {
       Real s(a);
       s.random_right_sides(1);
       for (double& value : s.b) value += 2;

@@ -265,15 +265,22 @@ class Refinement {
       return OZR_SOLVER_SUCCESS;
     Array<T> v, product, correction;
     if (!v.take(data_, n_) || !product.take(data_, n_) || !correction.take(data_, n_)) return OZR_SOLVER_NO_MEMORY;
-    const auto size = [&](const T* x) {
+    // In the units of B, or in those of A's equations or unknowns. Such types have one set of scales.
+    enum class Units { b, equations, unknowns };
+    const auto size = [&](const T* x, Units units) {
       Largest largest;
-      for (int64_t i = 0; i < n_; ++i) largest.add(size_of(x[i]));
+      for (int64_t i = 0; i < n_; ++i) {
+        const double scale = units == Units::b ? 1 : system_.scales.right(system_.op, i);
+        largest.add(units == Units::equations ? size_of(x[i]) / scale : size_of(x[i]) * scale);
+      }
       return largest.value;
     };
     std::copy_n(x_ + j * n_, n_, v.data());
     for (double before = INFINITY;;) {
       system_.multiply(v.data(), product.data());
-      const double left = size(product.data()) / (norms_.of_b * size(v.data()));
+      const double left =
+          std::max(size(product.data(), Units::b) / (norms_.of_b * size(v.data(), Units::b)),
+                   size(product.data(), Units::equations) / (norms_.of_a * size(v.data(), Units::unknowns)));
       if (left <= 10 * Rule::eps) break;
       if (!(left < 0.5 * before)) return OZR_SOLVER_SUCCESS;
       before = left;
@@ -283,12 +290,15 @@ class Refinement {
     const T* const b = b_ + j * n_;
     const bool adjoint = !is_complex<T> || is_hermitian(data_.settings.type);
     std::complex<double> along = 0;
-    double length = 0;
+    double length = 0, length_in_a = 0;
     for (int64_t i = 0; i < n_; ++i) {
       along += std::complex<double>(adjoint ? conjugate(v[i]) : v[i]) * std::complex<double>(b[i]);
       length += size_of(v[i]);
+      length_in_a += size_of(v[i]) * system_.scales.right(system_.op, i);
     }
-    found = Rule::may_be_singular({.residual = std::abs(along) / (length * size(b))});  // the least of any x
+    const double least_of_b = std::abs(along) / (length * size(b, Units::b)),  // the least residual of any x
+        least_of_a = std::abs(along) / (length_in_a * size(b, Units::equations));
+    found = Rule::may_be_singular({.residual = std::max(least_of_b, least_of_a)});
     return OZR_SOLVER_SUCCESS;
   }
 
@@ -379,7 +389,7 @@ class Refinement {
   }
 
   // Of a singular matrix with large blocks of zeros, errors in the entries leave x as it is. But the product with x is
-  // nothing beside b, so a correction finds x once more.
+  // nothing beside b, so a correction finds x once more, or a part of it if x was corrected in that way before.
   int try_whether_it_solves_anything(int64_t j, bool& holds_up) {
     Array<T> correction;
     if (!correction.take(data_, n_)) return OZR_SOLVER_NO_MEMORY;
@@ -387,12 +397,12 @@ class Refinement {
     T* const r = residuals_.data();
     measure(j, x, r);
     if (const int error = system_.solve(1, r, correction.data())) return error;
-    Largest of_x, difference;
+    Largest of_x, of_correction;
     for (int64_t i = 0; i < n_; ++i) {
       of_x.add(size_of(x[i]));
-      difference.add(size_of(x[i] - correction[i]));
+      of_correction.add(size_of(correction[i]));
     }
-    holds_up = difference.value > 0.1 * of_x.value;
+    holds_up = Rule::holds_up(0, of_correction.value, of_x.value);
     return OZR_SOLVER_SUCCESS;
   }
 
