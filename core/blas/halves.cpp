@@ -79,18 +79,27 @@ struct Triangular {
   }
 
   void run_block(const Part& x, int64_t others, T alpha) const {
-    if constexpr (is_complex<T>) {
-      run_published(x, others, alpha);
-    } else {
-      // The system of the unknowns in the order in which they can be solved.
-      const int64_t last = x.order - 1, step = forward() ? 1 : -1;
-      const bool by_rows = (trans == 'N') == left();
-      const int64_t unknown_step = left() ? 1 : ldb;
-      core::run_small<solves, T>({x.order, others, forward() ? x.a : x.a + last * (lda + 1), step * (by_rows ? 1 : lda),
-                                  step * (by_rows ? lda : 1), diag == 'U', forward() ? x.b : x.b + last * unknown_step,
-                                  step * unknown_step, left() ? ldb : 1},
-                                 alpha);
-    }
+    const core::SmallSystem<T> system = system_of(x, others, left() ? 1 : ldb, left() ? ldb : 1);
+    if (needs_division(x)) core::solve_by_division(system, trans == 'C', alpha);
+    else if constexpr (is_complex<T>) run_published(x, others, alpha);
+    else core::run_small<solves, T>(system, alpha);
+  }
+  bool needs_division(const Part& x) const {
+    return solves && diag == 'N' && core::has_subnormal_pivot(x.order, x.a, lda);
+  }
+  // The unknowns in the order in which they can be solved.
+  core::SmallSystem<T> system_of(const Part& x, int64_t others, int64_t unknown_step, int64_t side_step) const {
+    const int64_t first = forward() ? 0 : x.order - 1, step = forward() ? 1 : -1;
+    const bool by_rows = (trans == 'N') == left();
+    return {x.order,
+            others,
+            x.a + first * (lda + 1),
+            step * (by_rows ? 1 : lda),
+            step * (by_rows ? lda : 1),
+            diag == 'U',
+            x.b + first * unknown_step,
+            step * unknown_step,
+            side_step};
   }
 
   // The published multiply gives alpha to B, so that extreme numbers leave the range in some parts only. Signs are
@@ -122,11 +131,31 @@ void triangular(ozr_letter side, ozr_letter uplo, ozr_letter trans, ozr_letter d
   if (!valid || *alpha == T(0))
     return core::call_published(solves ? Published<T>::trsm : Published<T>::trmm, side, uplo, trans, diag, m, n, alpha,
                                 a, lda, b, ldb);
-  if (!is_for_us<T>(order, others)) return x.run_published({order, a, b}, others, *alpha);
+  if (!is_for_us<T>(order, others) && !x.needs_division({order, a, b}))
+    return x.run_published({order, a, b}, others, *alpha);
   x.run({order, a, b}, others, *alpha);
 }
 
+// The published solve of a complex vector takes reciprocals, too.
+template <class T>
+void solve_vector(void (*published)(...), ozr_letter uplo, ozr_letter trans, ozr_letter diag, ozr_in n, const T* a,
+                  ozr_in lda, T* x, ozr_in incx) {
+  const Triangular<T, true> call{'L', upper(uplo), upper(trans), upper(diag), *lda, 0};
+  const bool valid = one_of(call.uplo, "UL") && one_of(call.trans, "NTC") && *lda >= *n && *incx != 0;
+  if (!valid || !call.needs_division({*n, a, x}))
+    return core::call_published(published, uplo, trans, diag, n, a, lda, x, incx);
+  core::solve_by_division(call.system_of({*n, a, slice_base(x, *n, *incx, {0, 1})}, 1, *incx, 0), call.trans == 'C',
+                          T(1));
+}
+
 }  // namespace
+
+#define EXPORT_TRSV(p, T)                                                                                   \
+  extern "C" OZR_API void ozr_blas_x##p##trsv(ozr_letter uplo, ozr_letter trans, ozr_letter diag, ozr_in n, \
+                                              const T* a, ozr_in lda, T* x, ozr_in incx) {                  \
+    solve_vector(p##trsv_, uplo, trans, diag, n, a, lda, x, incx);                                          \
+  }
+OZR_FOR_COMPLEX(EXPORT_TRSV)
 
 #define EXPORT_TRIANGULAR(name, T, solves)                                                                          \
   extern "C" OZR_API void name(OZR_PARAMS(ozr_letter, ozr_letter, ozr_letter, ozr_letter, ozr_in, ozr_in, const T*, \

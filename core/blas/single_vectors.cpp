@@ -5,14 +5,13 @@
 
 #include "common/builds.h"
 #include "core/blas/kernels.h"
+#include "core/blas/pieces.h"
 
 namespace {
 
-// The published sums lose digits in a long vector, most of all where they add elements one by one, as they do with
-// those that lie apart. So it goes in pieces.
 template <class R, class T>
 R sum_of_magnitudes(R (*published)(ozr_in, const T*, ozr_in), int64_t n, const T* x, int64_t step) {
-  const int64_t piece = step > 1 ? 2048 : ozr::is_complex<T> ? 16384 : 32768;
+  const int64_t piece = ozr::core::piece_of_sum(ozr::is_complex<T>, step > 1);
   if (n <= piece) return published(&n, x, &step);
   double total = 0;
   for (int64_t first = 0; first < n; first += piece) {

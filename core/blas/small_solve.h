@@ -7,6 +7,7 @@
 
 #include "common/builds.h"
 #include "common/vectors.h"
+#include "core/blas/pivot.h"
 
 namespace ozr::core {
 
@@ -22,6 +23,23 @@ struct SmallSystem {
   R* values;
   int64_t unknown_step, side_step;
 };
+
+// For triangles with a subnormal pivot: its reciprocal, which the other solves multiply by, leaves the range.
+template <class T>
+void solve_by_division(const SmallSystem<T>& s, bool conjugated, T alpha) {
+  for (int64_t l = 0; l < s.sides; ++l)
+    for (int64_t i = 0; i < s.unknowns; ++i) {
+      const auto coefficient = [&](int64_t k) {
+        const T c = s.triangle[i * s.row_step + k * s.column_step];
+        return conjugated ? conjugate(c) : c;
+      };
+      const auto value = [&](int64_t k) -> T& { return s.values[k * s.unknown_step + l * s.side_step]; };
+      T sum = alpha * value(i);
+      for (int64_t k = 0; k < i; ++k) sum -= coefficient(k) * value(k);
+      divide_by_pivot(1, coefficient(i), &sum);
+      value(i) = sum;
+    }
+}
 
 // Right-hand sides that are solved together: line i holds unknown i of them all.
 template <class R, int bytes, int vectors>

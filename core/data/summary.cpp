@@ -53,6 +53,14 @@ double origin_of(const double* x, int64_t n) {
   return std::isfinite(middle) ? middle : 0;
 }
 
+// For values so large that their sums or differences leave the range, as their squares then do.
+double mean_of_huge(const double* x, int64_t n) {
+  constexpr double down = 0x1p-64;
+  double sum = 0;
+  for (int64_t i = 0; i < n; ++i) sum += x[i] * down;
+  return sum / static_cast<double>(n) / down;
+}
+
 struct Job {
   const double* x;
   int64_t n;
@@ -79,5 +87,10 @@ extern "C" int32_t ozr_hrq_dsummary(int64_t n, const double* x, ozr_hrq_summary*
   for (int64_t b = 0; b < blocks; ++b) all.add(parts && blocks > 1 ? parts[b] : job.of(b));
   if (all.minimum > all.maximum) all.minimum = all.maximum = std::numeric_limits<double>::quiet_NaN();  // no numbers
   *summary = {all.minimum, all.maximum, job.origin + all.mean, n > 1 ? all.squares / static_cast<double>(n - 1) : 0};
+  const double largest = std::max(-all.minimum, all.maximum);
+  if (!std::isfinite(summary->mean) && largest > 1e300 && std::isfinite(largest)) {
+    summary->mean = mean_of_huge(x, n);
+    summary->variance = summary->mean + std::numeric_limits<double>::infinity();  // a NaN stays
+  }
   return 0;
 }

@@ -4,8 +4,8 @@
 #include <limits>
 
 #include "common/builds.h"
+#include "core/blas/pivot.h"
 #include "core/lapack/kernels.h"
-#include "core/lapack/pivot.h"
 #include "core/lapack/published.h"
 #include "core/service/service.h"
 

@@ -291,6 +291,24 @@ TYPED_TEST(InverseIteration, FindsOrthogonalVectors) {
     }
 }
 
+TEST(InverseIteration, TinyEigenvaluesHaveOrthogonalVectors) {
+  const int64_t n = 10;
+  std::vector<double> d(n), e(n), work(5 * n);
+  for (int64_t i = 0; i < n; ++i) d[i] = std::pow(10, -20 * i), e[i] = d[i] / 2;
+  auto w = d, off = e;
+  const std::vector<int64_t> block(n, 1), split(n, n);
+  std::vector<int64_t> iwork(n), failed(n);
+  int64_t info = 1;
+  entry::sterf(&n, w.data(), off.data(), &info);
+  Dense<double> z(n, n);
+  entry::stein(&n, d.data(), e.data(), &n, w.data(), block.data(), split.data(), z.ptr(), &n, work.data(), iwork.data(),
+               failed.data(), &info);
+  EXPECT_EQ(info, 0);
+  for (int64_t j = 1; j < n; ++j)
+    for (int64_t k = 0; k < j; ++k)
+      EXPECT_NEAR(std::inner_product(&z(0, j), &z(0, j) + n, &z(0, k), 0.0), 0, 1e-14) << j << " " << k;
+}
+
 TYPED_TEST(InverseIteration, RefusesBadArguments) {
   using T = TypeParam;
   const int64_t n = 3, m = 3, too_many = 4, little = 2;

@@ -145,6 +145,14 @@ TYPED_TEST(LapackAux, NormsMatchTheKernel) {
   }
 }
 
+TYPED_TEST(LapackAux, SumsOfLongRowsKeepTheirDigits) {
+  using T = TypeParam;
+  Dense<T> a(2, 1000000);
+  std::ranges::fill(a.data, T(0.1));
+  real_t<T> work[2];
+  EXPECT_NEAR(entry::lange("I", &a.rows, &a.columns, a.ptr(), &a.ld, work), 1e5, 0.1);
+}
+
 TYPED_TEST(LapackAux, NotANumberWinsInEveryNorm) {
   using T = TypeParam;
   using R = real_t<T>;

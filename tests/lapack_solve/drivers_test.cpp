@@ -61,5 +61,28 @@ TYPED_TEST(Drivers, TriangularSystems) {
   EXPECT_EQ(b.data, before);
 }
 
+// The reciprocal of a subnormal pivot is infinite, the solution isn't.
+TYPED_TEST(Drivers, SubnormalPivots) {
+  using T = TypeParam;
+  const T pivot = T(1) * (std::numeric_limits<real_t<T>>::min() / 16), beside = pivot / T(4);
+  for (const int64_t n : {1, 5, 70})
+    for (const int64_t nrhs : {1, 3, 40})
+      for (const char* trans : {"N", "T", "C", "gesv"}) {
+        Dense<T> a(n, n), b(n, nrhs), ones(n, nrhs);
+        std::vector<int64_t> pivots(n);
+        for (int64_t i = 0; i < n; ++i) {
+          a(i, i) = pivot;
+          if (i > 0) a(i - 1, i) = beside;
+          const bool last = *trans == 'N' || *trans == 'g' ? i + 1 == n : i == 0;
+          for (int64_t j = 0; j < nrhs; ++j) b(i, j) = last ? pivot : pivot + beside, ones(i, j) = 1;
+        }
+        int64_t info = 1;
+        if (*trans == 'g') entry::gesv(&n, &nrhs, a.ptr(), &n, pivots.data(), b.ptr(), &n, &info);
+        else entry::trtrs("U", trans, "N", &n, &nrhs, a.ptr(), &n, b.ptr(), &n, &info);
+        EXPECT_EQ(info, 0);
+        EXPECT_LE(difference(b, ones), tolerance<T>(1)) << trans << " " << n << " for " << nrhs;
+      }
+}
+
 }  // namespace
 }  // namespace ozr::test

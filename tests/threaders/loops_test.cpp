@@ -132,6 +132,9 @@ TEST(Data, SummaryOfAwkwardValues) {
   ozr_hrq_dsummary(2, far_apart, &s);
   EXPECT_EQ(s.mean, 0);
   EXPECT_EQ(s.variance, std::numeric_limits<double>::infinity());
+  const double huge[] = {1.5e308, -1e308, 1e308, 1.5e308, 1e308};
+  ozr_hrq_dsummary(5, huge, &s);
+  EXPECT_DOUBLE_EQ(s.mean, 8e307);
   ozr_hrq_dsummary(1, &nan, &s);
   EXPECT_TRUE(std::isnan(s.minimum) && std::isnan(s.maximum));
 }

@@ -3,6 +3,7 @@
 #include "common/builds.h"
 #include "common/work.h"
 #include "core/blas/kernels.h"
+#include "core/blas/pieces.h"
 
 namespace ozr::blas {
 namespace {
@@ -51,12 +52,11 @@ auto dot(const char* routine, ozr_in n, const T* x, ozr_in incx, const T* y, ozr
       sum);
 }
 
-// The kernels add up in the precision of the elements. A float keeps its digits for some thousand terms only, so long
-// vectors go in pieces.
+// The kernels add up in the precision of the elements.
 template <class T, class R>
 R dot_in_pieces(R (*kernel)(ozr_in, const T*, ozr_in, const T*, ozr_in), int64_t n, const T* x, int64_t incx,
                 const T* y, int64_t incy) {
-  const int64_t piece = incx != 1 || incy != 1 ? 2048 : is_complex<T> ? 16384 : 32768;
+  const int64_t piece = core::piece_of_sum(is_complex<T>, incx != 1 || incy != 1);
   if (sizeof(real_t<R>) == sizeof(double) || n <= piece) return kernel(&n, x, &incx, y, &incy);
   std::conditional_t<is_complex<R>, cdouble, double> total = 0;
   for (Range r{0, piece}; r.first < n; r.first += piece) {

@@ -76,8 +76,8 @@ OZR_HOT double sum_of_moduli(const T* x, int64_t n, double scale) {
   return total(part);
 }
 template <class T>
-OZR_HOT void add_moduli(const T* x, int64_t n, double scale, real_t<T>* sums) {
-  for (int64_t i = 0; i < n; ++i) sums[i] += static_cast<real_t<T>>(modulus(x[i], scale));
+OZR_HOT void add_moduli(const T* x, int64_t n, double scale, double* sums) {
+  for (int64_t i = 0; i < n; ++i) sums[i] += modulus(x[i], scale);
 }
 
 // ---- Frames ----
@@ -97,11 +97,27 @@ double merged(int64_t threads, Part part, Merge merge) {
 }
 inline double add(double a, double b) { return a + b; }
 
-template <class R>
-double largest_of(const R* sums, Range r) {
-  double most = 0;
-  for (int64_t i = r.first; i < r.end(); ++i) most = larger(most, sums[i]);
-  return most;
+// The largest sum of a row. add(strip, sums) forms those of some rows: in double precision, as a float would lose the
+// digits of a long row.
+template <class Add>
+double largest_row(int64_t rows, int64_t threads, Add add) {
+  constexpr int64_t few = 512;
+  const WorkArray<double> whole = rows > few ? WorkArray<double>(rows) : WorkArray<double>();
+  return merged(
+      threads,
+      [&](Team team) {
+        const Range own = block_split(rows, team.size, team.rank, 16);
+        alignas(64) double some[few];
+        double most = 0, *const sums = whole ? whole.data() + own.first : some;
+        for (Range strip{own.first, 0}; strip.first < own.end(); strip.first += strip.count) {
+          strip.count = whole ? own.count : std::min(few, own.end() - strip.first);
+          std::fill_n(sums, strip.count, 0);
+          add(strip, sums);
+          for (int64_t i = 0; i < strip.count; ++i) most = larger(most, sums[i]);
+        }
+        return most;
+      },
+      larger);
 }
 
 // Runs norm(scale) with a scale that neither overflows nor loses small elements. Squares of floats need none.
@@ -125,7 +141,6 @@ struct General {
   int64_t m, n;
   const T* a;
   int64_t lda;
-  real_t<T>* work;
   int64_t threads;
 
   double operator()(double scale) const {
@@ -149,15 +164,9 @@ struct General {
   }
 
   double rows(double scale) const {
-    return merged(
-        threads,
-        [&](Team team) {
-          const Range r = block_split(m, team.size, team.rank, 16);  // whole cache lines of `work`
-          std::fill_n(work + r.first, r.count, 0);
-          for (int64_t j = 0; j < n; ++j) add_moduli(a + j * lda + r.first, r.count, scale, work + r.first);
-          return largest_of(work, r);
-        },
-        larger);
+    return largest_row(m, threads, [&](Range r, double* sums) {
+      for (int64_t j = 0; j < n; ++j) add_moduli(a + j * lda + r.first, r.count, scale, sums);
+    });
   }
 };
 
@@ -168,7 +177,6 @@ struct Symmetric {
   int64_t n;
   const T* a;
   int64_t lda;
-  real_t<T>* work;
   int64_t threads;
 
   auto diagonal(int64_t j) const {  // a Hermitian one is real, whatever the imaginary part says
@@ -199,36 +207,30 @@ struct Symmetric {
     }
   }
 
-  // Each thread completes the sums of its own rows: their stored columns, then their parts of the other columns.
+  // The stored columns of the rows, then their parts of the other columns.
   double sums(double scale) const {
-    return merged(
-        threads,
-        [&](Team team) {
-          const Range r = block_split(n, team.size, team.rank, 16);
-          for (int64_t j = r.first; j < r.end(); ++j)
-            work[j] = static_cast<real_t<T>>(modulus(diagonal(j), scale) + sum_of_moduli(beside(j), height(j), scale));
-          for (int64_t k = upper ? r.first + 1 : 0; k < (upper ? n : r.end() - 1); ++k) {
-            const int64_t first = upper ? r.first : std::max(r.first, k + 1),
-                          end = upper ? std::min(r.end(), k) : r.end();
-            add_moduli(a + k * lda + first, end - first, scale, work + first);
-          }
-          return largest_of(work, r);
-        },
-        larger);
+    return largest_row(n, threads, [&](Range r, double* sums) {
+      for (int64_t j = r.first; j < r.end(); ++j)
+        sums[j - r.first] = modulus(diagonal(j), scale) + sum_of_moduli(beside(j), height(j), scale);
+      for (int64_t k = upper ? r.first + 1 : 0; k < (upper ? n : r.end() - 1); ++k) {
+        const int64_t first = upper ? r.first : std::max(r.first, k + 1), end = upper ? std::min(r.end(), k) : r.end();
+        add_moduli(a + k * lda + first, end - first, scale, sums + first - r.first);
+      }
+    });
   }
 };
 
 template <class T>
-real_t<T> lange(ozr_letter norm, ozr_in m, ozr_in n, const T* a, ozr_in lda, real_t<T>* work) {
+real_t<T> lange(ozr_letter norm, ozr_in m, ozr_in n, const T* a, ozr_in lda, real_t<T>*) {
   if (*m <= 0 || *n <= 0 || which(norm) == Norm::none) return 0;
-  return static_cast<real_t<T>>(in_safe_range<T>(General<T>{which(norm), *m, *n, a, *lda, work, norm_threads(*m, *n)}));
+  return static_cast<real_t<T>>(in_safe_range<T>(General<T>{which(norm), *m, *n, a, *lda, norm_threads(*m, *n)}));
 }
 
 template <class T, bool hermitian>
-real_t<T> lansy(ozr_letter norm, ozr_letter uplo, ozr_in n, const T* a, ozr_in lda, real_t<T>* work) {
+real_t<T> lansy(ozr_letter norm, ozr_letter uplo, ozr_in n, const T* a, ozr_in lda, real_t<T>*) {
   if (*n <= 0 || which(norm) == Norm::none) return 0;
-  return static_cast<real_t<T>>(in_safe_range<T>(
-      Symmetric<T, hermitian>{which(norm), is(uplo, 'U'), *n, a, *lda, work, norm_threads(*n / 2, *n)}));
+  return static_cast<real_t<T>>(
+      in_safe_range<T>(Symmetric<T, hermitian>{which(norm), is(uplo, 'U'), *n, a, *lda, norm_threads(*n / 2, *n)}));
 }
 template <class T>
 constexpr auto symmetric = lansy<T, false>;

@@ -94,14 +94,26 @@ class InverseIteration {
       const T scale = static_cast<T>(b_.size) * b_.norm * pivot / std::abs(x_[largest()]);
       kernel::scal(&b_.size, &scale, x_, &one);
       kernel::lagts(&solve, &b_.size, diagonal_, above_, below_, second_, pivots_, x_, &tolerance, &ignored);
+      if (group < j) separate(group, j);
+      if (std::abs(x_[largest()]) >= b_.large_enough && ++good == good_solves) return true;
+    }
+    return false;
+  }
+  // Makes x orthogonal to the vectors of a group. What is left of an x that lay near them is mostly rounding, which
+  // leans on them again.
+  void separate(int64_t group, int64_t j) const {
+    const int64_t one = 1;
+    constexpr int most_times = 4;
+    for (int times = 0; times < most_times; ++times) {
+      T taken = 0;
       for (int64_t i = group; i < j; ++i) {
         const T* const z = m_.z + b_.row + i * m_.ldz;
         const T share = -kernel::dot(&b_.size, x_, &one, z, &one);
         kernel::axpy(&b_.size, &share, z, &one, x_, &one);
+        taken = std::max(taken, std::abs(share));
       }
-      if (std::abs(x_[largest()]) >= b_.large_enough && ++good == good_solves) return true;
+      if (taken <= kernel::nrm2(&b_.size, x_, &one)) return;
     }
-    return false;
   }
   int64_t largest() const {
     const int64_t one = 1;

@@ -6,7 +6,7 @@
 
 #include "common/meeting.h"
 #include "common/vectors.h"
-#include "core/lapack/pivot.h"
+#include "core/blas/pivot.h"
 #include "lapack/support.h"
 #include "lapack/teams/crew.h"
 #include "ozr/blas.h"

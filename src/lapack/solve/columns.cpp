@@ -2,6 +2,7 @@
 // serial kernel on its own columns of B.
 #include <tuple>
 
+#include "core/blas/pivot.h"
 #include "core/lapack/unpivoted_tridiagonal.h"
 #include "lapack/packed/solve.h"
 #include "lapack/support.h"
@@ -65,7 +66,8 @@ template <class T>
 void getrs_columns(ozr_letter trans, ozr_in n, ozr_in nrhs, const T* a, ozr_in lda, ozr_in ipiv, T* b, ozr_in ldb,
                    int64_t* info) {
   const int64_t least = is_complex<T> && *nrhs == 1 ? worth_a_vector : worth_own_kernels;
-  if (*n < least) return kernel::getrs(trans, n, nrhs, a, lda, ipiv, b, ldb, info);
+  if (*n < least && !(*lda >= *n && core::has_subnormal_pivot(*n, a, *lda)))
+    return kernel::getrs(trans, n, nrhs, a, lda, ipiv, b, ldb, info);
   const int64_t at_most_none = std::min<int64_t>(*nrhs, 0), first = 1, forwards = 1, backwards = -1;
   kernel::getrs(trans, n, &at_most_none, a, lda, ipiv, b, ldb, info);  // checks the arguments
   if (*info != 0) return;

@@ -17,9 +17,20 @@ real_t<T> size_of(const T& x) {
 }
 
 template <class T>
+bool is_subnormal(const T& pivot) {  // or zero; its reciprocal could overflow
+  return size_of(pivot) < std::numeric_limits<real_t<T>>::min();
+}
+template <class T>
+bool has_subnormal_pivot(int64_t n, const T* a, int64_t lda) {
+  bool found = false;
+  for (int64_t i = 0; i < n; ++i) found |= is_subnormal(a[i * (lda + 1)]);
+  return found;
+}
+
+template <class T>
 void divide_by_pivot(int64_t n, T pivot, T* x) {
   using R = real_t<T>;
-  if (size_of(pivot) < std::numeric_limits<R>::min()) {  // its reciprocal could overflow
+  if (is_subnormal(pivot)) {
     constexpr R lift = 1 / std::numeric_limits<R>::epsilon();
     for (int64_t i = 0; i < n; ++i) x[i] = x[i] * lift / (pivot * lift);
   } else if (n > 0) {
