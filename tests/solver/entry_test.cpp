@@ -661,6 +661,33 @@ TEST(Entry, KeepsTheDigitsOfUnknownsInOtherUnits) {
   }
 }
 
+// A small penalty fixes the mean pressure of a flow, which becomes so large that b is little beside A x.
+TEST(Entry, SolvesEachEquationBesideALargePressure) {
+  constexpr int64_t side = 5, points = side * side;
+  constexpr double viscosity = 20;
+  for (const double penalty : {1e-10, 1e-11}) {
+    SparseSystem<double> a = grid_system<double>(OZR_SOLVER_REAL_SYMMETRIC, {side, side}, false);
+    a.rows.resize(3 * points);
+    for (int64_t i = 0; i < points; ++i) {
+      for (auto& [j, value] : a.rows[i])
+        if (j < points) value = a.rows[points + i][points + j] = i == j ? 4 * viscosity : -viscosity;
+      const int64_t pressure = 2 * points + i;
+      a.set(pressure, pressure, -penalty / viscosity);
+      for (const auto& [flow, before] : {std::pair{i, i % side > 0 ? 1 : 0}, {points + i, i >= side ? side : 0}})
+        if (before) a.set(flow, pressure, 1), a.set(flow, pressure - before, -1);
+    }
+    Real s(a);
+    s.random_right_sides(1);
+    ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE), 0);
+    std::vector<double> r = s.b, sizes(a.n());
+    a.for_each(0, [&](int64_t i, int64_t j, double value) {
+      r[i] -= value * s.x[j];
+      sizes[i] += std::abs(value * s.x[j]);
+    });
+    for (int64_t i = 0; i < a.n(); ++i) EXPECT_LE(std::abs(r[i]), 1e-10 * sizes[i]) << penalty << ", row " << i;
+  }
+}
+
 constexpr bool at_bound(int64_t variable) { return variable % 3 > 0; }
 
 // The Newton system of a linear program near its solution: A dx = r, A^T dy + dz = s, z dx + x dz = t, where

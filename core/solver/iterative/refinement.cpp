@@ -265,22 +265,15 @@ class Refinement {
       return OZR_SOLVER_SUCCESS;
     Array<T> v, product, correction;
     if (!v.take(data_, n_) || !product.take(data_, n_) || !correction.take(data_, n_)) return OZR_SOLVER_NO_MEMORY;
-    // In the units of B, or in those of A's equations or unknowns. Such types have one set of scales.
-    enum class Units { b, equations, unknowns };
-    const auto size = [&](const T* x, Units units) {
+    const auto size = [&](const T* x) {
       Largest largest;
-      for (int64_t i = 0; i < n_; ++i) {
-        const double scale = units == Units::b ? 1 : system_.scales.right(system_.op, i);
-        largest.add(units == Units::equations ? size_of(x[i]) / scale : size_of(x[i]) * scale);
-      }
+      for (int64_t i = 0; i < n_; ++i) largest.add(size_of(x[i]));
       return largest.value;
     };
     std::copy_n(x_ + j * n_, n_, v.data());
     for (double before = INFINITY;;) {
       system_.multiply(v.data(), product.data());
-      const double left =
-          std::max(size(product.data(), Units::b) / (norms_.of_b * size(v.data(), Units::b)),
-                   size(product.data(), Units::equations) / (norms_.of_a * size(v.data(), Units::unknowns)));
+      const double left = size(product.data()) / (norms_.of_b * size(v.data()));
       if (left <= 10 * Rule::eps) break;
       if (!(left < 0.5 * before)) return OZR_SOLVER_SUCCESS;
       before = left;
@@ -291,15 +284,39 @@ class Refinement {
     const bool adjoint = !is_complex<T> || is_hermitian(data_.settings.type);
     std::complex<double> along = 0;
     double length = 0, length_in_a = 0;
+    Largest of_b_in_a;
     for (int64_t i = 0; i < n_; ++i) {
       along += std::complex<double>(adjoint ? conjugate(v[i]) : v[i]) * std::complex<double>(b[i]);
+      const double scale = system_.scales.right(system_.op, i);
       length += size_of(v[i]);
-      length_in_a += size_of(v[i]) * system_.scales.right(system_.op, i);
+      length_in_a += size_of(v[i]) * scale;
+      of_b_in_a.add(size_of(b[i]) / scale);
     }
-    const double least_of_b = std::abs(along) / (length * size(b, Units::b)),  // the least residual of any x
-        least_of_a = std::abs(along) / (length_in_a * size(b, Units::equations));
-    found = Rule::may_be_singular({.residual = std::max(least_of_b, least_of_a)});
+    // The least residual of any x. In the units of A it says something only if v is also nothing to each single row.
+    found = Rule::may_be_singular({.residual = std::abs(along) / (length * size(b))});
+    if (found || !Rule::may_be_singular({.residual = std::abs(along) / (length_in_a * of_b_in_a.value)}))
+      return OZR_SOLVER_SUCCESS;
+    double unsolved;
+    if (!find_unsolved(v.data(), nullptr, product.data(), unsolved)) return OZR_SOLVER_NO_MEMORY;
+    found = unsolved <= 100 * Rule::eps;
     return OZR_SOLVER_SUCCESS;
+  }
+
+  // The largest |r| of a row beside |B| |x| + |b| there.
+  bool find_unsolved(const T* x, const T* b, const T* r, double& unsolved) const {
+    Array<double> terms;
+    if (!terms.take(data_, n_)) return false;
+    Largest of_x, found;
+    for (int64_t i = 0; i < n_; ++i) {
+      of_x.add(size_of(x[i]));
+      terms[i] = b ? size_of(b[i]) : 0;
+    }
+    const double noise = 1e5 * Rule::eps * of_x.value;  // values of this size may be meant as zeros
+    for_each_entry(system_, [&](int64_t i, int64_t k, double size) { terms[i] += size * (size_of(x[k]) + noise); });
+    for (int64_t i = 0; i < n_; ++i)
+      if (r[i] != T(0)) found.add(size_of(r[i]) / terms[i]);
+    unsolved = found.value;
+    return true;
   }
 
   // For column j, which might be a solution only because it is so large.
@@ -312,24 +329,19 @@ class Refinement {
       return error || !holds_up ? error : try_whether_it_solves_anything(j, holds_up);
     }
     Array<T> correction;
-    Array<double> terms;  // |B| |x| + |b|
-    if (!correction.take(data_, n_) || !terms.take(data_, n_)) return OZR_SOLVER_NO_MEMORY;
-    const T *const x = x_ + j * n_, *const b = b_ + j * n_;
+    if (!correction.take(data_, n_)) return OZR_SOLVER_NO_MEMORY;
+    const T* const x = x_ + j * n_;
     T* const r = residuals_.data();
     measure(j, x, r);
     if (const int error = system_.solve(1, r, correction.data())) return error;
-
-    Largest of_x, of_correction, unsolved;
+    double unsolved;
+    if (!find_unsolved(x, b_ + j * n_, r, unsolved)) return OZR_SOLVER_NO_MEMORY;
+    Largest of_x, of_correction;
     for (int64_t i = 0; i < n_; ++i) {
       of_x.add(size_of(x[i]));
       of_correction.add(size_of(correction[i]));
-      terms[i] = size_of(b[i]);
     }
-    const double noise = 1e5 * Rule::eps * of_x.value;  // values of this size may be meant as zeros
-    for_each_entry(system_, [&](int64_t i, int64_t k, double size) { terms[i] += size * (size_of(x[k]) + noise); });
-    for (int64_t i = 0; i < n_; ++i)
-      if (r[i] != T(0)) unsolved.add(size_of(r[i]) / terms[i]);
-    holds_up = Rule::holds_up(unsolved.value, of_correction.value, of_x.value);
+    holds_up = Rule::holds_up(unsolved, of_correction.value, of_x.value);
     if (!holds_up) return OZR_SOLVER_SUCCESS;
     return counts.replaced > 0 ? try_to_reach(x, of_x.value, holds_up) : try_whether_it_is_known(j, holds_up);
   }
