@@ -269,7 +269,7 @@ enum ozr_eigen_param {
   OZR_EIGEN_TERMS = 5,      /* of the polynomial that filters singular values on the contour road; 0: 1024 */
   OZR_EIGEN_VECTORS = 6,    /* Krylov-Schur: 1: vectors, confirmed by true residuals; 0: values only */
   /* 0: residuals relative to the eigenvalue, on the contour road to the interval's larger end; 1: absolute, except for
-   * ev and gv on the contour road. Krylov-Schur also accepts one as small as rounding lets it be, for eigenvalues 0. */
+   * ev and gv on the contour road. One as small as rounding lets it be is accepted too, for eigenvalues near 0. */
   OZR_EIGEN_ABSOLUTE = 7,
   OZR_EIGEN_TRUE_RESIDUALS = 8 /* Krylov-Schur: 1: in every iteration, in place of estimates */
 };

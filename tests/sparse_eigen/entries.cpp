@@ -142,6 +142,15 @@ TYPED_TEST(Roads, KrylovSchurFindsAllCopies) {
         }
 }
 
+// Where a tolerance is loose beside the distances of the eigenvalues, the pairs that are kept have large residuals.
+TEST(KrylovSchur, CopiesStayOrthogonalFarFromZero) {
+  Matrix grid = square_grid(17);
+  for (int64_t i = 0; i < grid.rows; ++i) grid(i, i) += 1e6;
+  Double solver({grid}, OZR_EIGEN_KRYLOV_SCHUR);
+  solver.pm[OZR_EIGEN_DIGITS] = 8;
+  solver.expect_solved("S", 6);
+}
+
 TEST(KrylovSchur, FindsAllCopiesFromATightBasis) {
   const Matrix block = ramp(20, 20, 1, 3);
   Double solver({matrix_of(60, 60, [&](int64_t i, int64_t j) { return i / 20 == j / 20 ? block(i % 20, j % 20) : 0; })},
@@ -180,7 +189,7 @@ TEST(KrylovSchur, SmallestOfEigenvaluesOverEightDecades) {
 }
 
 // Beside the spectrum's width the wanted ones lie too close together for steps with the matrix itself.
-TYPED_TEST(Roads, KrylovSchurInvertsWhatIsTooDense) {
+TYPED_TEST(Roads, FindWhatIsTooDenseForSteps) {
   const auto beside = [](double on, double next) {
     return matrix_of(300, 300, [=](int64_t i, int64_t j) { return i == j ? on : std::abs(i - j) == 1 ? next : 0; });
   };
@@ -188,21 +197,29 @@ TYPED_TEST(Roads, KrylovSchurInvertsWhatIsTooDense) {
   typename TestFixture::S({beside(2, -1), beside(4, 1), nullptr, {lower, 1, 3}}, 0).expect_solved("S", 5);
   EXPECT_EQ(inverses.runs(), 1);
   EXPECT_LT(steps.runs(), 500);
+  typename TestFixture::S narrow({beside(2, -1)}, 0);
+  narrow.pm[OZR_EIGEN_BASIS] = 7;
+  narrow.expect_solved("S", 2);
+  typename TestFixture::S({beside(2, -1)}, OZR_EIGEN_CONTOUR).expect_solved("S", 1);
 }
 
-TEST(KrylovSchur, InvertsALongChain) {
+TEST(Eigen, OuterModesOfALongChain) {
   const Threads alone(1);
-  const Stored<double, int32_t> a({}, grid_laplacian<double, int32_t>(20000, 1));
-  for (const char* which : {"S", "L"}) {
-    const Road steps("eigen.step");
-    int32_t pm[] = {0, 10, 0, 0, 0, 0, 1, 0, 0}, k = 0;
-    std::vector<double> e(4), res(4), x(4 * 20000);
-    ASSERT_EQ(ozr_sparse_d_ev_i4(which, pm, a.handle, general, 4, &k, e.data(), x.data(), res.data()), 0);
-    for (int i = 0; i < 4; ++i) {
-      const double sine = std::sin(M_PI * (i + 1) / 2 / 20001), value = 2 + 4 * sine * sine;
-      EXPECT_NEAR(*which == 'S' ? e[i] : 8 - e[3 - i], value, 1e-14);
+  for (const auto& [method, n] : {std::pair(OZR_EIGEN_KRYLOV_SCHUR, 20000), {OZR_EIGEN_CONTOUR, 3000}}) {
+    Stored<double, int32_t> a({}, grid_laplacian<double, int32_t>(n, 1));
+    std::replace(a.values.begin(), a.values.end(), 4, 2);
+    for (const char* which : {"S", "L"}) {
+      const Road steps("eigen.step");
+      int32_t pm[] = {0, 10, method, 0, 0, 0, 1, 0, 0}, k = 0;
+      std::vector<double> e(5), res(5), x(5 * n);
+      ASSERT_EQ(ozr_sparse_d_ev_i4(which, pm, a.handle, general, 5, &k, e.data(), x.data(), res.data()), 0);
+      ASSERT_EQ(k, 5);
+      for (int i = 0; i < 5; ++i) {
+        const double sine = std::sin(M_PI * (i + 1) / 2 / (n + 1)), value = 4 * sine * sine;
+        EXPECT_NEAR(*which == 'S' ? e[i] : 4 - e[4 - i], value, 1e-14);
+      }
+      EXPECT_LT(steps.runs(), 5000);
     }
-    EXPECT_LT(steps.runs(), 5000);
   }
 }
 
@@ -339,10 +356,10 @@ TEST(Contour, FailuresWriteNothing) {
     EXPECT_EQ(solver.run("L", 3), OZR_SPARSE_INTERNAL_ERROR);
     EXPECT_TRUE(solver.wrote_nothing());
   }
-  Double too_strict({ramp(40, 40, 1, 2)}, OZR_EIGEN_CONTOUR);
-  too_strict.pm = {0, 30, OZR_EIGEN_CONTOUR, 0, 5};
-  EXPECT_EQ(too_strict.run("L", 3), OZR_SPARSE_INTERNAL_ERROR);
-  EXPECT_TRUE(too_strict.wrote_nothing());
+  Double too_short({ramp(300, 300, 1, 2), {}, "R"}, OZR_EIGEN_CONTOUR);
+  too_short.pm = {0, 12, OZR_EIGEN_CONTOUR, 0, 1, 2};
+  EXPECT_EQ(too_short.run("L", 3), OZR_SPARSE_INTERNAL_ERROR);
+  EXPECT_TRUE(too_short.wrote_nothing());
 }
 
 TEST(Eigen, BadInput) {

@@ -12,6 +12,7 @@ struct Interval {
 
   double center() const { return (low + high) / 2; }
   double half_width() const { return (high - low) / 2; }
+  double farthest() const { return std::max(std::abs(low), std::abs(high)); }  // from 0
   double scaled(double x) const { return (x - center()) / half_width(); }
   double angle(double x) const { return std::acos(std::clamp(scaled(x), -1.0, 1.0)); }
   Interval widened(double factor) const { return {center() - factor * half_width(), center() + factor * half_width()}; }

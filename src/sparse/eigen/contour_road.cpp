@@ -1,4 +1,6 @@
 // The contour road: find a window at the wanted end, and let the core's contour solver find all eigenpairs in it.
+#include <limits>
+
 #include "common/road.h"
 #include "core/eigen/iterate.h"
 #include "core/service/service.h"
@@ -52,6 +54,14 @@ int64_t by_quadrature(const Triangles<T>& matrices, contour::Search<T>& s) {
   return info;
 }
 
+// No residual gets smaller than rounding lets it be; beside a tiny interval that can be too few digits.
+template <class T>
+int64_t digits_within_rounding(const Wish& wish, const Window& window, bool absolute) {
+  const double rounding = 32 * std::numeric_limits<T>::epsilon() * window.spectrum.farthest();
+  return std::min(wish.digits,
+                  int64_t(std::floor(1 - std::log10(rounding / (absolute ? 1 : window.search.farthest())))));
+}
+
 // Gives a contour::Info.
 template <class T>
 int64_t search(Operator<T>& op, const Triangles<T>& matrices, const Wish& wish, const Window& window, int64_t subspace,
@@ -61,7 +71,8 @@ int64_t search(Operator<T>& op, const Triangles<T>& matrices, const Wish& wish, 
   if (!pairs.values || !pairs.residuals || !pairs.vectors) return contour::no_memory;
   int64_t fpm[contour::words];
   ozr_feast_feastinit(fpm);
-  fpm[contour::double_digits] = fpm[contour::single_digits] = wish.digits;
+  const int64_t digits = digits_within_rounding<T>(wish, window, wish.absolute && op.kind == Kind::gram);
+  fpm[contour::double_digits] = fpm[contour::single_digits] = digits;
   fpm[contour::most_loops] = wish.iterations;
   contour::Search<T> s{op.order,
                        subspace,
@@ -73,6 +84,8 @@ int64_t search(Operator<T>& op, const Triangles<T>& matrices, const Wish& wish, 
                        pairs.residuals.data()};
   const int64_t info = op.kind == Kind::gram ? by_polynomial(op, wish, window, s) : by_quadrature(matrices, s);
   pairs.count = s.found;
+  const T as_wished = tolerance_of(wish.digits) / tolerance_of(digits);
+  entry::scal(&s.found, &as_wished, pairs.residuals.data(), &unit);
   return info;
 }
 

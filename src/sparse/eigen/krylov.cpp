@@ -50,10 +50,12 @@ void Waiting<T>::enclose(double value, double beside) {
 template <class T>
 bool Waiting<T>::may_go_on(double diagonal, double coupling_before, double coupling) {
   enclose(diagonal, coupling_before + coupling);
-  const double rounding = eps<T> * std::max(std::abs(lowest_), std::abs(highest_));
-  const double drift = (spread_from(diagonal) * drift_ + coupling_before * drift_before_ + rounding) / coupling;
+  const double error = eps<T> * std::max(std::abs(lowest_), std::abs(highest_)) + neglected_;
+  const double drift = (spread_from(diagonal) * drift_ + coupling_before * drift_before_ + error) / coupling;
   drift_before_ = std::exchange(drift_, drift);
-  return drift < std::sqrt(eps<T>) / 8;
+  // What is left out has changed H already; and two passes must be enough.
+  const double accuracy = std::clamp<double>(neglected_ / (highest_ - lowest_), eps<T>, std::sqrt(eps<T>));
+  return drift < std::sqrt(accuracy) / 8;
 }
 
 template <class T>
@@ -159,7 +161,8 @@ T Krylov<T>::orthogonalize(int64_t last) {
     for (int64_t i = 0, own = first + k; i <= last; ++i) {
       T& overlap = c[i + k * ld_];
       if (i < own) largest = std::max(largest, std::abs(overlap));
-      overlap = i < own ? -overlap : T(i == own);
+      if (i < own) overlap = -overlap;
+      else overlap = i > own ? 0 : own == last ? 1 : (3 - overlap) / 2;  // a step of Newton's to length 1
     }
   if (count == 1) entry::gemv("N", &n_, &last, &one, vector(0), &n_, c, &unit, &one, vector(last), &unit);
   else combine(last + 1, c, ld_, first, count);
@@ -211,6 +214,7 @@ void Krylov<T>::restart(const RitzPairs<T>& ritz, int64_t kept) {
 template <class T>
 void Krylov<T>::restart_apart(const RitzPairs<T>& ritz, int64_t kept) {
   keep(ritz, kept);
+  for (int64_t j = 0; j < kept; ++j) waiting_.neglect(std::abs(double{ritz.couplings[j]}));
   draw(kept);
 }
 

@@ -54,10 +54,13 @@ class Waiting {
   // After a step that gave the vector these coefficients.
   bool may_go_on(double diagonal, double coupling_before, double coupling);
   void settled(int64_t next);
+  // From now on steps leave out a coupling of this size between the basis and the new vectors.
+  void neglect(double coupling) { neglected_ = std::max(neglected_, coupling); }
 
  private:
   double lowest_ = INFINITY, highest_ = -INFINITY;  // enclose the eigenvalues of H
   double drift_ = 0, drift_before_ = 0;             // bound the overlaps of the last two vectors with the others
+  double neglected_ = 0;
 };
 
 template <class T>

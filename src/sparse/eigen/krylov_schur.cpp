@@ -16,8 +16,9 @@ constexpr double roundings = 32;  // of the size of the largest eigenvalue, in a
 // A basis that has filled so often is too small for the problem. It grows while it stays handy, and at once to a whole
 // one where that is.
 constexpr int64_t many_fillings = 100, most_vectors = 1024, most_elements = int64_t{1} << 24;
-constexpr int64_t small_order = 50;      // a whole basis takes no longer, and can't miss anything
-constexpr int64_t room_for_copies = 10;  // beside the wanted pairs; without it each restart would forget them
+constexpr int64_t small_order = 50;                // a whole basis takes no longer, and can't miss anything
+constexpr int64_t handy_bytes = int64_t{1} << 24;  // of factors, however short the basis is
+constexpr int64_t room_for_copies = 10;            // beside the wanted pairs; without it each restart would forget them
 
 // A basis without room beside the wanted pairs couldn't see the rest of the spectrum: as if the caller had set none.
 Wish with_usable_basis(Wish wish, int64_t order) {
@@ -52,7 +53,8 @@ class KrylovSchur {
       if (const int status = basis_.find_ritz_pairs(wish_.largest, wish_.count, ritz_)) return status;
       estimate_residuals();
       const bool whole = size_ == op_.order;
-      const int64_t kept = whole ? 0 : to_keep(converged());
+      once_converged_ = std::max(once_converged_, converged());
+      const int64_t kept = whole ? 0 : to_keep(once_converged_);
       basis_.rotate(ritz_, std::max(kept, wish_.count));
       if (wish_.true_residuals || (wish_.vectors && converged() == wish_.count))
         if (const int status = find_true_residuals(basis_)) return status;
@@ -93,7 +95,7 @@ class KrylovSchur {
   int search_inverse(bool& found) {
     OZR_ROAD("eigen.inverse");
     Inverse<T> inverse(op_, wish_.largest);
-    const int64_t most_bytes = 4 * size_ * op_.order * sizeof(T);
+    const int64_t most_bytes = std::max<int64_t>(4 * size_ * op_.order * sizeof(T), handy_bytes);
     if (!inverse.prepare(op_.symmetric() ? most_bytes : INT64_MAX)) return OZR_SPARSE_SUCCESS;
     constexpr int most_shifts = 20;
     const double nearest = 1e4 * std::numeric_limits<T>::epsilon() * largest_;
@@ -242,6 +244,8 @@ class KrylovSchur {
   double largest_ = 0;    // eigenvalue, by size
   double rounding_ = 0;   // of a residual
   bool settled_ = false;  // ended before its limit
+  // An arriving copy disturbs the one that is there for a while, and must not be dropped for that.
+  int64_t once_converged_ = 0;
   // After copies were missed:
   double gap_ = 0;
   int64_t expected_ = 0;     // values before the gap

@@ -61,7 +61,7 @@ class Finder {
     }
     (wish_.largest ? window_.search.low : window_.search.high) = cut.point;
     window_.count = cut.count;
-    return OZR_SPARSE_SUCCESS;
+    return counted() && target_ < op_.order ? approach(cut.point) : int{OZR_SPARSE_SUCCESS};
   }
 
  private:
@@ -94,7 +94,7 @@ class Finder {
       if (!status) status = series.expand(terms, moments.data());
       if (!status) status = series.find(target_, cut.point);
       if (!status && counted()) status = count_up_to(cut.point, cut.count);
-      if (status || accepted(cut.count)) return status;
+      if (status || accepted(cut.count) || cut.count == 0) return status;  // empty: far below what terms can resolve
     }
     return OZR_SPARSE_SUCCESS;
   }
@@ -106,9 +106,8 @@ class Finder {
     double few = outer();
     if (cut.count < wish_.count) few = std::exchange(cut, whole()).point;
     double enough = cut.point;
-    const double rounding = 64 * std::numeric_limits<T>::epsilon() * (std::abs(outer()) + std::abs(whole().point));
     constexpr int most_halvings = 40;
-    for (int step = 0; step < most_halvings && std::abs(enough - few) > rounding; ++step) {
+    for (int step = 0; step < most_halvings && std::abs(enough - few) > rounding(); ++step) {
       if (cut.count <= target_ || accepted(cut.count)) break;
       const double middle = (few + enough) / 2;
       int64_t count = 0;
@@ -117,6 +116,23 @@ class Finder {
       if (count >= wish_.count && count < cut.count) cut = {middle, count};
     }
     return OZR_SPARSE_SUCCESS;
+  }
+
+  // Brings the outer end near the eigenvalues: beside an interval that is mostly empty, the filter couldn't tell those
+  // inside from their neighbours outside.
+  int approach(double inner) {
+    double& end = wish_.largest ? window_.search.high : window_.search.low;
+    while (std::abs(end - inner) > 4 * rounding()) {
+      const double nearer = inner + (end - inner) / 4;
+      int64_t count = 0;
+      if (const int status = count_below(matrices_, nearer, count)) return status;
+      if (count != below_outer_) break;
+      end = nearer;
+    }
+    return OZR_SPARSE_SUCCESS;
+  }
+  double rounding() const {
+    return 64 * std::numeric_limits<T>::epsilon() * (std::abs(outer()) + std::abs(whole().point));
   }
 
   Operator<T>& op_;
