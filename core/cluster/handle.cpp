@@ -131,6 +131,9 @@ class ClusterSolver : public solver::Solver<I, T>, public OnRanks {
     Assembled<real_t<T>> values;
   };
 
+  static constexpr int written[] = {OZR_SOLVER_STEPS_TAKEN, OZR_SOLVER_REPLACED_PIVOTS, OZR_SOLVER_POSITIVE,
+                                    OZR_SOLVER_NEGATIVE};
+
   // The call as rank 0's solver is to see it. An assembled matrix counts from 1, and its right sides lie in a buffer.
   struct ForRank0 : Call<I> {
     I own_params[OZR_SOLVER_WORDS];
@@ -139,6 +142,7 @@ class ClusterSolver : public solver::Solver<I, T>, public OnRanks {
       std::copy_n(solver.given_, OZR_SOLVER_WORDS, own_params);
       for (const int entry : {OZR_SOLVER_IN_PLACE, OZR_SOLVER_REFINEMENT, OZR_SOLVER_OPERATOR, OZR_SOLVER_ITERATE})
         own_params[entry] = call.params[entry];
+      for (const int entry : written) own_params[entry] = call.params[entry];  // a solve leaves most of them
       own_params[OZR_SOLVER_ENGINE] = 0;
       if (solver.in_ranges()) own_params[OZR_SOLVER_ZERO_BASED] = 0;
       if (solver.form() == OZR_CLUSTER_ALL_IN_RANGES) own_params[OZR_SOLVER_IN_PLACE] = 1;
@@ -233,8 +237,6 @@ class ClusterSolver : public solver::Solver<I, T>, public OnRanks {
   // Rank 0 runs the phase while the others serve it; all get its error and what it wrote to params.
   template <class Phase>
   int lead(const Call<I>& call, const Call<I>& whole, Phase phase) {
-    constexpr int written[] = {OZR_SOLVER_STEPS_TAKEN, OZR_SOLVER_REPLACED_PIVOTS, OZR_SOLVER_POSITIVE,
-                               OZR_SOLVER_NEGATIVE};
     Order order;
     I error = comm.root() ? phase() : 0;
     for (order.broadcast(comm); order.step != Order::dismissed; order.broadcast(comm)) kernel_->obey(order);

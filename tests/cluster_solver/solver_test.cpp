@@ -45,6 +45,8 @@ TEST(Cluster, KeepsSeveralFactorsAndCountsEigenvalues) {
     Real s(a[0], kernel, {{OZR_SOLVER_MATCHING, type == OZR_SOLVER_REAL_GENERAL ? 0 : 1}});
     s.maxfct = 2;
     ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
+    s.random_right_sides(1);
+    ASSERT_EQ(s.run(OZR_SOLVER_SOLVE), 0);  // leaves the counts as they are
     int negative = 0;
     for (int64_t i = 0; i < a[0].n(); ++i) negative += a[0].rows[i][i] == 0 || a[0].rows[i][i] < -5;
     EXPECT_EQ(s.params[OZR_SOLVER_NEGATIVE], a[0].general() ? 0 : negative);
@@ -104,6 +106,18 @@ TEST(Cluster, KeepsSmallPivots) {
     EXPECT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE), 0);
     EXPECT_EQ(s.params[OZR_SOLVER_REPLACED_PIVOTS], 0);
     EXPECT_LT(s.error_of(a), rounding);
+  });
+}
+
+TEST(Cluster, ScalesAlsoWithoutAMatching) {
+  for_kernels_and_types<double>([](const KernelCase& kernel, int type) {
+    SparseSystem<double> a = grid_system<double>(type, {9, 8});
+    for (int64_t i = 0; i < a.n(); ++i)
+      for (auto& [j, value] : a.rows[i]) value = std::ldexp(i == j ? 9 : value, 5 * (i % 7 + j % 7));
+    Real s(a, kernel, {{OZR_SOLVER_MATCHING, -1}});
+    s.random_right_sides(1);
+    ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE), 0);
+    EXPECT_EQ(s.params[OZR_SOLVER_REPLACED_PIVOTS], 0);
   });
 }
 

@@ -148,8 +148,10 @@ template <class I, class T>
 int Prepared<I, T>::new_b(const T* user_values, bool by_matching, Scales<I, T>& scales, T* values,
                           double& largest) const {
   copy_values(data_, map_, user_values, values);
-  if (!log2_scales_) scales = {};
-  if (log2_scales_ && !find_scales(log2_scales_, by_matching, values, scales)) return OZR_SOLVER_NO_MEMORY;
+  // A cluster never factors again for want of good pivots, so it scales at once.
+  const bool scaled = log2_scales_ || (data_.on_rank && !is_definite(data_.settings.type));
+  if (!scaled) scales = {};
+  if (scaled && !find_scales(log2_scales_, by_matching, values, scales)) return OZR_SOLVER_NO_MEMORY;
   const int error = scale(scales, values, largest);
   // The user's values may be finite all the same.
   return error && scales && !values_of_b(user_values, {}, values, largest) ? int{OZR_SOLVER_POOR_SOLUTION} : error;
