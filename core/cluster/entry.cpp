@@ -47,7 +47,9 @@ int run(const solver::EntryArguments<I>& arguments, const int32_t* callers) {
   }
   if (!comm) return OZR_CLUSTER_NO_MPI;
   if (bad && comm->rank() == 0) call.refuse(call.fault);
-  if (comm->agree(bad) || !alike_on_all_ranks(*comm, call, *arguments.phase)) return OZR_SOLVER_BAD_INPUT;
+  const int error = comm->agree(bad);
+  if (error == OZR_SOLVER_BAD_INPUT || !alike_on_all_ranks(*comm, call, *arguments.phase)) return OZR_SOLVER_BAD_INPUT;
+  if (error && !call.releases) return error;  // no memory, which a release gives back
   if (call.releases) solver::release(call.handle);
   if (call.analyses)
     if (const int error = analyse(*comm, call)) return error;

@@ -213,7 +213,7 @@ class ClusterSolver : public solver::Solver<I, T>, public OnRanks {
     const I *const ia = call.ia ? call.ia : ia_.data(), *const ja = call.ia ? call.ja : ja_.data();
     const solver::UserPattern<I> piece{rows().count, block_size(), base_, false, ia, ja};
     const bool sound = rows().empty() || (piece.valid(n_) && (call.values || ia[rows().count] == base_));
-    if (!comm.agree_on_success(sound)) return OZR_SOLVER_BAD_INPUT;
+    if (const int error = comm.agree(sound ? OZR_SOLVER_SUCCESS : OZR_SOLVER_BAD_INPUT)) return error;
     const I n = n_, type = call.type, phase = call.factors ? OZR_SOLVER_FACTOR : OZR_SOLVER_ANALYSE;
     I error;
     threaded::assemble(threaded::AssembleArguments<I, real_t<T>>{.n = &n,

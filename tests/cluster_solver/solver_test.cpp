@@ -213,6 +213,11 @@ TEST(Cluster, GivesAllRanksOneErrorAndStaysUsable) {
         s.values[s.ia[row + 1] - 2] = -1;
     };
   };
+  const auto without_room_for_messages = [&](Real&) {
+    const cluster::OwnedComm comm = world().duplicate();
+    const int rank = comm.rank();
+    if (last) comm.send(&rank, 1, rank + 1, 1);  // MPI fails: there is no such rank
+  };
   const struct {
     const char* what;
     int phase;
@@ -234,6 +239,8 @@ TEST(Cluster, GivesAllRanksOneErrorAndStaysUsable) {
       {"in place", 33, [](Real& s) { s.params[OZR_SOLVER_IN_PLACE] = 1; }},
       {"iteration", 33, [](Real& s) { s.params[OZR_SOLVER_ITERATE] = 5; }, OZR_SOLVER_NOT_OFFERED},
       {"engine of one machine", 11, [](Real& s) { s.params[OZR_SOLVER_ENGINE] = 1; }, OZR_SOLVER_NOT_OFFERED},
+      {"solve without memory", 33, without_room_for_messages, OZR_SOLVER_NO_MEMORY},
+      {"release without memory", OZR_SOLVER_RELEASE, without_room_for_messages, 0},
   };
   for (const KernelCase& kernel : kernel_cases)
     for (const auto& c : cases) {
@@ -246,7 +253,7 @@ TEST(Cluster, GivesAllRanksOneErrorAndStaysUsable) {
       c.spoil(s);
       EXPECT_EQ(s.run(c.phase), c.error) << c.what;
       std::tie(s.params, s.ja, s.values, s.b) = good;
-      ASSERT_EQ(s.run(c.phase == 11 ? OZR_SOLVER_ANALYSE_FACTOR_SOLVE : OZR_SOLVER_FACTOR_SOLVE), 0) << c.what;
+      ASSERT_EQ(s.run(s.handle[0] ? OZR_SOLVER_FACTOR_SOLVE : OZR_SOLVER_ANALYSE_FACTOR_SOLVE), 0) << c.what;
       s.b = b;
       EXPECT_LT(s.error_of(a), rounding) << c.what;
     }

@@ -178,7 +178,7 @@ class Assembly {
     const int64_t entries = piece.entries();
     comm_.all_gather(&entries, counts_.data(), 1);
     const int64_t total = std::accumulate(counts_.data(), counts_.data() + ranks_, int64_t{0});
-    if (total >= std::numeric_limits<I>::max()) return OZR_SOLVER_BAD_INPUT;
+    if (total >= std::numeric_limits<I>::max()) return OZR_SOLVER_NO_MEMORY;
     const int64_t here = comm_.root();
     Result<I> ia = take_result<I>(here * (n_ + 1)), ja = take_result<I>(here * total);
     Result<T> values = take_result<T>(here * total * block());
