@@ -1,5 +1,6 @@
 // The published QZ iteration for pairs of complex matrices. A pair that is not finite never converges, and would take
-// all the sweeps that it may: it ends at once.
+// all the sweeps that it may: it ends at once. That goes for all of it, as eigenvalues and elements of vectors lie
+// outside the rows to iterate on, too.
 #include <algorithm>
 #include <cmath>
 #include <limits>
@@ -23,11 +24,9 @@ void hgeqz(ozr_letter job, ozr_letter compq, ozr_letter compz, ozr_in n, ozr_in 
     core::call_lapack(std::is_same_v<T, cfloat> ? &chgeqz_ : &zhgeqz_, job, compq, compz, n, ilo, ihi, h, ldh, t, ldt,
                       alpha, beta, q, ldq, z, ldz, work, room, rwork, info);
   };
-  const int64_t lo = *ilo - 1, active = *ihi - lo, question = -1;
-  const bool sound = lo >= 0 && active > 0 && *ihi <= *n && *ldh >= *n && *ldt >= *n && *lwork >= *n;
-  const auto finite = [&](const T* m, ozr_in ld) {
-    return std::isfinite(kernel::lanhs("F", &active, m + lo * (*ld + 1), ld, rwork));
-  };
+  const int64_t question = -1;
+  const bool sound = *ilo > 0 && *ihi >= *ilo && *ihi <= *n && *ldh >= *n && *ldt >= *n && *lwork >= *n;
+  const auto finite = [&](const T* m, ozr_in ld) { return std::isfinite(kernel::lanhs("F", n, m, ld, rwork)); };
   if (!sound || (finite(h, ldh) && finite(t, ldt))) return published(lwork);
 
   published(&question);  // reports what else is wrong
@@ -35,7 +34,7 @@ void hgeqz(ozr_letter job, ozr_letter compq, ozr_letter compz, ozr_in n, ozr_in 
   const T unknown = std::numeric_limits<R>::quiet_NaN();
   std::fill_n(alpha, *n, unknown);
   std::fill_n(beta, *n, unknown);
-  *info = *ihi;
+  *info = *n;
 }
 
 }  // namespace

@@ -153,6 +153,24 @@ TYPED_TEST(GeneralizedCalls, SmallPairsThatAreNotFiniteEndAtOnce) {
   EXPECT_TRUE(std::isnan(alpha[0].real()));
 }
 
+// In triangular pairs no row is left to iterate on.
+TYPED_TEST(GeneralizedCalls, TriangularPairsThatAreNotFiniteAreNotSolved) {
+  using T = TypeParam;
+  const Threads use(2);
+  for (const int64_t n : {3, 500}) {
+    auto a = random_banded<T>(n, n, 0, n), b = random_banded<T>(n, n, 0, n, 2);
+    a(0, n - 1) = std::numeric_limits<real_t<T>>::quiet_NaN();
+    Dense<T> left(n, n), right(n, n);
+    std::vector<T> alpha(n), beta(n), work(4 * n);
+    const int64_t lwork = 4 * n;
+    std::vector<real_t<T>> rwork(8 * n);
+    int64_t info = 0;
+    entry::ggev("V", "V", &n, a.ptr(), &n, b.ptr(), &n, alpha.data(), beta.data(), left.ptr(), &n, right.ptr(), &n,
+                work.data(), &lwork, rwork.data(), &info);
+    EXPECT_EQ(info, n);
+  }
+}
+
 // The published routines take minutes for the one, and write beyond the vectors of the other.
 TEST(RealSchurForms, OfWhatIsNotFiniteEndAtOnce) {
   const int64_t n = 300, two = 2, lwork = 10 * n;

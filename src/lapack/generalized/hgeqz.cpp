@@ -45,10 +45,11 @@ class QzIteration {
     t_small_ = std::max(safe, precision * t_norm);
     h_scale_ = 1 / std::max(safe, h_norm);
     t_scale_ = 1 / std::max(safe, t_norm);
-    finite_ = std::isfinite(h_norm) && std::isfinite(t_norm);
+    const auto finite = [n](const T* m, ozr_in ld) { return std::isfinite(kernel::lanhs("F", &n, m, ld, nullptr)); };
+    finite_ = finite(&p_.h(0, 0), &p_.ldh) && finite(&p_.t(0, 0), &p_.ldt);
   }
 
-  // Whether it can converge.
+  // Whether it can converge, and all eigenvalues and vectors come out.
   bool finite() const { return finite_; }
   // Gives info.
   int64_t run() {
