@@ -55,18 +55,24 @@ TYPED_TEST(ClusterRecord, SolvesForMarkedRows) {
 }
 
 TEST(ClusterRecord, SolvesAsAWholeForMarkedRowsWhereAPivotWasReplaced) {
+  constexpr double small = 0x1p-42;
   SparseSystem<double> a = grid_system<double>(OZR_SOLVER_REAL_SYMMETRIC, {9, 8}, false);
-  a.rows.emplace_back();
-  a.set(a.n() - 1, a.n() - 1, 1e-12);
+  const int64_t i = a.n(), j = i + 1;
+  a.rows.resize(j + 1);
+  a.set(i, i, 1);
+  a.set(i, j, 1);
+  a.set(j, j, 1 + small);
   ClusterSolver<int32_t, double> s(
       a, {any_kernel, 0, {}},
       {{OZR_SOLVER_PARTIAL, OZR_SOLVER_MARKED_X}, {OZR_SOLVER_MATCHING, -1}, {OZR_SOLVER_REFINEMENT, 0}});
   s.perm.assign(a.n(), 0);
-  s.perm.back() = s.perm[3] = 1;
+  s.perm[j] = s.perm[3] = 1;
   s.random_right_sides(1);
+  s.b[i] = 0;
+  s.b[j] = small;
   ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE), 0);
   EXPECT_EQ(s.params[OZR_SOLVER_REPLACED_PIVOTS], 1);
-  EXPECT_TRUE(!world().root() || std::abs(s.x.back() * 1e-12 / s.b.back() - 1) < 1e-9);
+  EXPECT_TRUE(!world().root() || std::abs(s.x[j] - 1) < 0.01);
 }
 
 // S y = g for the marked rows y of a solution and the reduced right side g.
