@@ -106,9 +106,9 @@ TEST(Conversions, WhatIsThereTwiceAddsUpInBlocks) {
     if (size == 1) S::create_csr(&a.handle, 0, 2, 2, &start[0], &start[1], index.data(), values.data());
     else S::create_bsr(&a.handle, 0, OZR_SPARSE_BY_ROWS, 2, 2, 2, &start[0], &start[1], index.data(), values.data());
     for (const int op : operations)
-      for (const int larger : {1, 2}) {
+      for (int other = 1; other <= 2 * size; other *= 2) {
         Owner<double, int32_t> c;
-        ASSERT_EQ(S::to_bsr(a.handle, op, size * larger, &c.handle), 0);
+        ASSERT_EQ(S::to_bsr(a.handle, op, other, &c.handle), 0);
         EXPECT_LT(difference(c.viewed(), applied(op, a.viewed())), 1e-14);
         EXPECT_TRUE(ascends(c.arrays())) << "nothing is there twice";
       }

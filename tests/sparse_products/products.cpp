@@ -266,6 +266,19 @@ TEST(ProductAnalysis, RowsWithGapsKeepTheDefaultAndEmptyMatricesAreTaken) {
       }
 }
 
+TEST(ProductAnalysis, ATransposeWithMostlyEmptyRowsIsNotCopied) {
+  std::vector<int32_t> start{0, 1, 2}, index{3, 17};
+  std::vector<double> value{2, 5}, x{1, 1}, y(40, NAN), expected(40);
+  Owner<double, int32_t> a;
+  ozr_sparse_d_create_csr_i4(&a.handle, 0, 2, 40, &start[0], &start[1], index.data(), value.data());
+  ASSERT_EQ(announce(a, {mv, OZR_SPARSE_TRANSPOSE}), OZR_SPARSE_SUCCESS);
+  const Road taken(by_default);
+  ozr_sparse_d_mv_i4(OZR_SPARSE_TRANSPOSE, 1, a.handle, general, x.data(), 0, y.data());
+  expected[3] = 2, expected[17] = 5;
+  EXPECT_EQ(y, expected);
+  EXPECT_EQ(taken.runs(), 1);
+}
+
 TEST(ProductAnalysis, TheEndsOfRowsMayLieInAnArrayOfTheirOwn) {
   const AllThreads all;
   for (const int format : {OZR_SPARSE_CSR, OZR_SPARSE_BSR}) {

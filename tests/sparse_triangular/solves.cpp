@@ -115,6 +115,28 @@ TEST(Schedule, IsBuiltOnlyWhereItCanPay) {
   }
 }
 
+// Rows of two entries, whose transpose has none to five: the processor guesses the ends of such rows wrong.
+TEST(AnalysedSolves, OneThreadTransposesAlikeRowsOnlyIfTheyStayAlike) {
+  const Threads threads(1);
+  for (const int spread : {1, 5}) {
+    const int n = 20000;
+    std::vector<int32_t> start{0}, index;
+    for (int i = 0; i < n; ++i) {
+      for (const int j : {i - 1 - i * 7919 % 11 % spread, i}) index.push_back(std::max(j, 0));
+      start.push_back(static_cast<int32_t>(index.size()));
+    }
+    std::vector<double> value(index.size(), 1), x(n, 1), y(n), back(n);
+    Owner<double, int32_t> a;
+    ozr_sparse_d_create_csr_i4(&a.handle, 0, n, n, &start[0], &start[1], index.data(), value.data());
+    ASSERT_EQ(analyse(a, OZR_SPARSE_TRSV, OZR_SPARSE_TRANSPOSE, lower), OZR_SPARSE_SUCCESS);
+    const Road by_default("sparse.default_solve");
+    ozr_sparse_d_trsv_i4(OZR_SPARSE_TRANSPOSE, 1, a.handle, lower, x.data(), y.data());
+    ozr_sparse_d_mv_i4(OZR_SPARSE_TRANSPOSE, 1, a.handle, lower, y.data(), 0, back.data());
+    EXPECT_EQ(back, x);
+    EXPECT_EQ(by_default.runs(), spread > 1);
+  }
+}
+
 TEST(Schedule, WideLayoutSolvesTheSame) {
   const AllThreads all;
   const Threads threads(8);

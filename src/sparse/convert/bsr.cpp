@@ -77,6 +77,15 @@ Owned<Matrix<T, I>> group_blocks(const Rows<T, I>& a, int64_t size) {
 }
 
 template <class T, class I>
+bool repeats_blocks(const Rows<T, I>& sorted) {
+  for (int64_t i = 0; i < sorted.rows; ++i) {
+    const I *const first = sorted.col_index + sorted.first(i), *const end = sorted.col_index + sorted.end(i);
+    if (std::adjacent_find(first, end) != end) return true;
+  }
+  return false;
+}
+
+template <class T, class I>
 I bsrbsr(Opaque<I>* a, I size, int layout, int, Opaque<I>** out) {
   const Handle<T, I>* const h = typed<T>(a);
   if (!h || !h->inner) return OZR_SPARSE_INTERNAL_ERROR;
@@ -88,7 +97,11 @@ I bsrbsr(Opaque<I>* a, I size, int layout, int, Opaque<I>** out) {
   Matrix<T, I> sorted;  // borrows the arrays, unless they must be changed
   static_cast<Rows<T, I>&>(sorted) = *h->inner;
   if (make_sorted(sorted)) return no_work_memory;
-  auto c = group ? group_blocks(sorted, size) : split_blocks(sorted, size);
+  // The parts of repeated blocks would alternate.
+  const bool merge = !group && repeats_blocks(sorted);
+  const Owned<Matrix<T, I>> merged = merge ? group_blocks(sorted, sorted.block_size) : nullptr;
+  if (merge && !merged) return no_work_memory;
+  auto c = group ? group_blocks(sorted, size) : split_blocks<T, I>(merged ? *merged : sorted, size);
   if (!c || !valid_layout(layout)) return no_result;
   c->block_layout = block_layout_of(layout);
   c->sorted = true;

@@ -70,14 +70,14 @@ template <class T>
 
 // The two or one complex numbers of a vector, each from its own column.
 template <class T>
-[[gnu::always_inline]] inline auto gather(const T* x, const Index* column) {
+[[gnu::always_inline]] inline auto numbers_at(const T* x, const Index* column) {
   using Cell = simd::Vector<real_t<T>, 16>;
   if constexpr (sizeof(T) == 16) return Cell(vector_at<16>(reinterpret_cast<const double*>(x + column[0])));
   else
     return Cell(simd::Vector<double, 16>{spblas::parts_together(x[column[0]]), spblas::parts_together(x[column[1]])});
 }
 
-// Stores what a gather may read soon. That would have to wait for parts that are stored one by one.
+// Stores what such a load may read soon. That would have to wait for parts that are stored one by one.
 template <class T>
 [[gnu::always_inline]] inline void put(T& to, T value) {
   if constexpr (is_complex<T>)
@@ -124,7 +124,7 @@ requires is_complex<T>
 #pragma GCC unroll 4
       for (int c = 0; c < together; ++c) {
         const Cell values = vector_at<16>(reinterpret_cast<const R*>(half.outer_val + at + c * elements));
-        const Cell xs = gather(x, half.outer_col + at + c * elements);
+        const Cell xs = numbers_at(x, half.outer_col + at + c * elements);
         real[c] += simd::shuffle(values, values, [](int l) { return l & ~1; }) * xs;
         imaginary[c] += simd::shuffle(values, values, [](int l) { return l | 1; }) * xs;
       }

@@ -20,6 +20,17 @@ bool keeps_default(const Head& h, const Purpose& p) {
          p.kind == OZR_SPARSE_MM && 4 * h.rows_of(p.op) < h.cols_of(p.op) && ozr_serv_get_max_threads() > 1;
 }
 
+// The default procedure multiplies a vector with the transpose of a flat matrix by adding few entries to zeros. Rows
+// of a transposed copy would mostly be empty, and each costs more than a zero.
+template <class T, class I>
+bool leaves_zeros(const Handle<T, I>& h, const Plan<T, I>& plan) {
+  const Purpose& p = plan.purpose;
+  const int64_t entries = span(*h.inner), results = h.cols;
+  return p.op != OZR_SPARSE_PLAIN && p.descriptor.type == OZR_SPARSE_GENERAL && p.kind == OZR_SPARSE_MV &&
+         plan.expected_calls != OZR_SPARSE_CALLS_FORCE_ESB && plan.expected_calls != OZR_SPARSE_CALLS_FORCE_DIA &&
+         results >= 4 * h.rows && results > 2 * entries && (entries < 8000 || ozr_serv_get_max_threads() == 1);
+}
+
 // Rows with gaps are left to the default procedure.
 template <class T, class I>
 int choose_rows(Handle<T, I>& h, const Purpose& purpose, Means<T, I>& means) {
@@ -60,7 +71,7 @@ template <class T, class I, class Choose>
 int analyse_whole(Handle<T, I>& h, Plan<T, I>& plan, Choose choose_procedure) {
   if (!is_whole(plan.purpose)) return OZR_SPARSE_NOT_SUPPORTED;
   Means<T, I> means;
-  if (!keeps_default(h, plan.purpose)) {
+  if (!keeps_default(h, plan.purpose) && !leaves_zeros(h, plan)) {
     if (const int status = choose_rows(h, plan.purpose, means)) return status;
     if (has_endless_row<T, I>(*means.matrix)) means = {};
     else choose_procedure(means);
@@ -70,7 +81,7 @@ int analyse_whole(Handle<T, I>& h, Plan<T, I>& plan, Choose choose_procedure) {
 }
 
 // Also dotmv. Where a copy in slices can't be made, the rows serve; if these vary, the default procedure is as good for
-// real numbers.
+// real numbers, and better on one thread if a transposed copy alone would have such rows.
 template <class T, class I>
 int analyse_csr_mv(Handle<T, I>& h, Plan<T, I>& plan) {
   using Procedures = VectorProcedures<T, I>;
@@ -80,6 +91,9 @@ int analyse_csr_mv(Handle<T, I>& h, Plan<T, I>& plan) {
       means.procedure = means.slices->layout == SliceLayout::esb ? Procedures::esb : Procedures::dia;
     else if (means.matrix == h.inner && plan.purpose.kind == OZR_SPARSE_MV && !is_complex<T> &&
              lengths_vary<T, I>(*h.inner))
+      means = {};
+    else if (means.matrix == h.transposed && ozr_serv_get_max_threads() == 1 &&
+             transposing_unevens<T, I>(*h.inner, [&t = *h.transposed](int64_t i) { return t.end(i) - t.first(i); }))
       means = {};
   });
 }

@@ -125,12 +125,12 @@ bool suits_classic_run(const Rows<T, I>& a, const Means<T, I>& means, const Call
 template <class T, class I>
 bool suits_default(const Rows<T, I>& a, const Call<T>& call) {
   if (call.descriptor.type != OZR_SPARSE_GENERAL || call.op == OZR_SPARSE_PLAIN || a.block_size > 1) return false;
-  const bool flat =
-      call.by_rows() ? a.rows >= 4 * a.cols && call.columns > 1 && call.columns <= 8 : a.rows >= 2 * a.cols;
-  const int64_t results = a.rows * call.columns;
-  const bool few_entries =
-      ozr_serv_get_max_threads() == 1 ? span(a) < 3 * a.rows : 2 * span(a) < a.rows && results > 5000;
-  return flat && few_entries && results * int64_t{sizeof(T)} < int64_t{4} << 20;
+  const bool alone = ozr_serv_get_max_threads() == 1;
+  const bool flat = call.by_rows() ? a.rows >= 4 * a.cols && call.columns <= (alone ? 16 : 8) : a.rows >= 2 * a.cols;
+  const int64_t results = a.rows * call.columns, megabytes = results * int64_t{sizeof(T)} >> 20;
+  if (alone)
+    return flat && span(a) < 3 * a.rows && (megabytes < (span(a) < 2 * a.rows ? 16 : 4) || 16 * span(a) < a.rows);
+  return flat && 2 * span(a) < a.rows && results > 5000 && megabytes < 4;
 }
 
 // The same for blocks by columns, which the default procedure takes some columns at a time. It needs a layout that goes

@@ -70,16 +70,6 @@ auto shares_of_rows(const Rows<T, I>& a, int64_t columns = 1) {
   return Shares(a.rows, span(a) * a.area() * columns, entries_before(a));
 }
 
-// Whether more than a quarter of some neighbouring rows differ in length.
-template <class T, class I>
-bool lengths_vary(const Rows<T, I>& a) {
-  constexpr int64_t samples = 256;
-  int64_t differ = 0, all = 0;
-  for (int64_t i = 0; i + 1 < a.rows; i += 1 + a.rows / samples, ++all)
-    differ += a.end(i) - a.first(i) != a.end(i + 1) - a.first(i + 1);
-  return 4 * differ > all;
-}
-
 // Whether neighbouring rows seldom have neighbouring columns, by a few samples.
 template <class T, class I>
 bool is_scattered(const Rows<T, I>& a) {

@@ -1,5 +1,6 @@
 // The analyses of triangular solves: which procedure serves a plan, and what it needs.
 #include "core/sparse/analyses.h"
+#include "sparse/row_teams.h"
 #include "sparse/triangular/dag.h"
 #include "sparse/triangular/levels.h"
 #include "sparse/triangular/solves.h"
@@ -43,6 +44,19 @@ int along_schedule(Handle<T, I>& h, Plan<T, I>& plan, Means<T, I>& means) {
   return OZR_SPARSE_SUCCESS;
 }
 
+// Row by row on one thread; with a transposed copy only where that helps.
+template <class T, class I>
+int in_sequence(Handle<T, I>& h, const Purpose& purpose, Means<T, I>& means) {
+  const int status = on_matrix(h, purpose, Solves<T, I>::sequential, means);
+  if (status || means.matrix == h.inner) return status;
+  const Matrix<T, I>& a = *means.matrix;
+  const auto length = [&](int64_t i) {
+    return means.side == Side::lower ? a.diagonal.lower_end[i] - a.first(i) : a.end(i) - a.diagonal.upper_start[i];
+  };
+  if (transposing_unevens<T, I>(*h.inner, length)) means = {};
+  return OZR_SPARSE_SUCCESS;
+}
+
 template <class T, class I>
 int analyse_csr_trsv(Handle<T, I>& h, Plan<T, I>& plan) {
   const Purpose& purpose = plan.purpose;
@@ -54,7 +68,7 @@ int analyse_csr_trsv(Handle<T, I>& h, Plan<T, I>& plan) {
   } else {
     if (purpose.op == OZR_SPARSE_CONJUGATE_TRANSPOSE) return OZR_SPARSE_NOT_SUPPORTED;
     status = along_schedule(h, plan, means);
-    if (!status && !means.procedure) status = on_matrix(h, purpose, Solves<T, I>::sequential, means);
+    if (!status && !means.procedure) status = in_sequence(h, purpose, means);
   }
   plan.means = std::move(means);
   return status;
