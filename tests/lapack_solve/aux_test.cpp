@@ -145,12 +145,16 @@ TYPED_TEST(LapackAux, NormsMatchTheKernel) {
   }
 }
 
-TYPED_TEST(LapackAux, SumsOfLongRowsKeepTheirDigits) {
+TYPED_TEST(LapackAux, LongSumsKeepTheirDigits) {
   using T = TypeParam;
   Dense<T> a(2, 1000000);
   std::ranges::fill(a.data, T(0.1));
   real_t<T> work[2];
   EXPECT_NEAR(entry::lange("I", &a.rows, &a.columns, a.ptr(), &a.ld, work), 1e5, 0.1);
+  real_t<T> scale = 3, squares = 1;
+  const int64_t two = 2;
+  entry::lassq(&a.columns, a.ptr(), &two, &scale, &squares);
+  EXPECT_NEAR(scale * scale * squares, 1e4 + 9, 0.01);
 }
 
 TYPED_TEST(LapackAux, NotANumberWinsInEveryNorm) {
