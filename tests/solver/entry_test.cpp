@@ -494,18 +494,20 @@ TEST(Entry, CountsEigenvaluesBesideReplacedPivots) {
 }
 
 TEST(Entry, GivesNoCountOfEigenvaluesThatIsOnlyRounding) {
-  SparseSystem<double> a = grid_system<double>(OZR_SOLVER_REAL_SYMMETRIC, {30, 30}, false);
-  for (int64_t i = 0; i < a.n(); ++i)
-    for (auto& [j, value] : a.rows[i]) value = i == j ? 4 : -1;
-  Real s(a);
-  ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
-  EXPECT_EQ(s.params[OZR_SOLVER_POSITIVE], 900);
-  // 30 eigenvalues are as small as these shifts, and 435 are larger.
-  for (const double shift : {1e-9, 1e-11}) {
-    for (int64_t i = 0; i < a.n(); ++i) s.values[s.ia[i] - 1] = shift;
-    ASSERT_EQ(s.run(OZR_SOLVER_FACTOR), 0);
-    const auto positive = s.params[OZR_SOLVER_POSITIVE];
-    EXPECT_TRUE(positive == 0 || positive == 465) << positive;
+  for (const int64_t side : {4, 7, 10, 30}) {
+    SparseSystem<double> a = grid_system<double>(OZR_SOLVER_REAL_SYMMETRIC, {side, side}, false);
+    for (int64_t i = 0; i < a.n(); ++i)
+      for (auto& [j, value] : a.rows[i]) value = i == j ? 4 : -1;
+    Real s(a);
+    ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
+    EXPECT_EQ(s.params[OZR_SOLVER_POSITIVE], a.n());
+    // `side` eigenvalues are as small as these shifts, and of the others half are larger.
+    for (const double shift : {1e-9, 1e-11}) {
+      for (int64_t i = 0; i < a.n(); ++i) s.values[s.ia[i] - 1] = shift;
+      ASSERT_EQ(s.run(OZR_SOLVER_FACTOR), 0);
+      const auto positive = s.params[OZR_SOLVER_POSITIVE];
+      EXPECT_TRUE(positive == 0 || positive == (a.n() + side) / 2) << side << ": " << positive;
+    }
   }
 }
 
