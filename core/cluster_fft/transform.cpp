@@ -73,8 +73,9 @@ struct Transform {
   ~Transform() { ozr_fft_free(along3); }
   Transform(const Transform&) = delete;
 
-  static constexpr int32_t gap = 64;  // bytes between planes
-  int64_t plane() const { return d1 / processes * d2 + gap / static_cast<int64_t>(sizeof(T)); }
+  // Bytes between planes, so that long ones don't all begin in the same set of the cache.
+  int32_t gap() const { return d1 / processes * d2 < 64 ? 0 : 64; }
+  int64_t plane() const { return d1 / processes * d2 + gap() / static_cast<int64_t>(sizeof(T)); }
   std::complex<double> root(int64_t k, int64_t n) const {
     const auto w = fft::unit_root<double>(k, n);
     return backward ? std::conj(w) : w;
@@ -129,13 +130,13 @@ void stage2(void* table, ClusterTransform, void* planes, void*, void*, void*, in
   }
 }
 
-// The powers of a root of unity in order. Products of two exact ones, or each would add its rounding to the last.
+// So many powers of a root of unity in order. Products of two exact ones, or each would add its rounding to the last.
 template <class R>
 class Powers {
  public:
-  Powers(const Transform<R>& t, int64_t k, int64_t n) : t_(t), k_(k), n_(n) {
+  Powers(const Transform<R>& t, int64_t k, int64_t n, int64_t count) : t_(t), k_(k), n_(n) {
     near_[0] = 1;
-    for (int known = 1; known < block; known *= 2) {
+    for (int known = 1; known < std::min<int64_t>(block, count); known *= 2) {
       const std::complex<double> further = t.root(k * known % n, n);
       for (int i = 0; i < known; ++i) near_[known + i] = near_[i] * further;
     }
@@ -161,7 +162,7 @@ void stage3(void* table, ClusterTransform, void* result, const void* data, void*
   for (int64_t k3 = first; k3 < first + count; ++k3)
     for (int64_t k2 = 0; k2 < d2; ++k2) {
       const int64_t row = k3 * ld + k2 * q1;
-      Powers<R> factors(t, t.comm.rank() * q3 + k3 + t.d3 * k2, t.d1 * d2 * t.d3);
+      Powers<R> factors(t, t.comm.rank() * q3 + k3 + t.d3 * k2, t.d1 * d2 * t.d3, t.d1);
       for (int64_t p = 0; p < processes; ++p) {
         const auto* chunk = static_cast<const std::complex<R>*>(data) + p * q3 * ld + row;
         for (int64_t i = 0; i < q1; ++i) line[p * q1 + i] = chunk[i] * std::complex<R>(factors.next());
@@ -231,7 +232,7 @@ int32_t transform(const char* routine, int64_t n, std::complex<R>* x, int32_t di
   const WorkArray<std::complex<R>> work(local), buffer(local);
   if (!comm.agree_on_success(t.ready && work && buffer)) return OZR_CFFT_NO_MEMORY;
   cfft_cluster_info cluster{processes, &t, Transform<R>::type, buffer.data(), &t, &t, local};
-  cfft_descriptor descriptor{&t, Transform<R>::gap, nullptr, nullptr, t.d1, t.d2, t.d3, &methods, &cluster};
+  cfft_descriptor descriptor{&t, t.gap(), nullptr, nullptr, t.d1, t.d2, t.d3, &methods, &cluster};
   if (const int32_t status = nine_steps(&descriptor, x, work.data(), direction)) return status;
   std::copy_n(work.data(), mine, x);
   return 0;
