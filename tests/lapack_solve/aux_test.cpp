@@ -140,6 +140,8 @@ TYPED_TEST(LapackAux, NormsMatchTheKernel) {
       each_norm(a, [&](const std::string& what, auto threaded, auto serial) {
         const R expected = serial();
         EXPECT_NEAR(threaded() / expected, 1, tolerance<T>(8)) << what << " size " << size << " on " << threads;
+        const Switch fail(&core::Switches::fail_allocation, 1);
+        EXPECT_NEAR(threaded() / expected, 1, tolerance<T>(8)) << what << " without work memory";
       });
     }
   }
