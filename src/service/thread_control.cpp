@@ -147,7 +147,9 @@ int32_t physical_cores() { return claimed_or_real(&core::Switches::fake_cores, s
 
 // A forked child has none of the threads that may have held a lock, or just have been setting up a static variable.
 [[gnu::constructor]] void prepare_for_children() {
-  pthread_atfork(nullptr, nullptr, [] { thread_env_lock = slot.lock = 0; });
+  pthread_atfork(nullptr, nullptr, [] {
+    for (int32_t* const lock : {&thread_env_lock, &slot.lock}) ozr_serv_unlock(lock);
+  });
   physical_cores();
 }
 
