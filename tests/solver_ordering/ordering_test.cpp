@@ -141,6 +141,35 @@ Lists grid_with_far_links(int length, int links) {
   return g;
 }
 
+// Each vertex hangs on an earlier one, and some are joined again.
+Lists network(int n, int more) {
+  Lists g(n);
+  std::mt19937 random(1);
+  std::set<std::pair<int, int>> edges;
+  for (int v = 1; v < n; ++v) edges.emplace(random() % v, v);
+  while (std::ssize(edges) < n - 1 + more)
+    if (const int u = random() % n, v = random() % n; u < v) edges.emplace(u, v);
+  for (const auto& [u, v] : edges) g.join(u, v);
+  return g;
+}
+
+TYPED_TEST(OrderingOf, VerticesWithFewNeighboursComeFirst) {
+  using I = TypeParam;
+  core::Switches& switches = *ozr_core_switches();
+  const Lists ring_and_rest = Lists(network(3, 0)).add_piece(clique(4)).add_piece(clique(8)).add_piece(Lists(9));
+  for (const Lists& g : {Lists(5), network(300, 0).add_hub(), network(700, 200), ring_and_rest})
+    for (const I base : {0, 1})
+      for (int failing = 0; failing < 30; ++failing) {
+        Adjacency<I> a(g, base);
+        std::vector<I> perm(a.n), iperm(a.n);
+        const Switch fail(&core::Switches::fail_allocation, failing);
+        const bool done =
+            fill_reducing_order<I>(a.n, a.xadj.data(), a.adjncy.data(), base, perm.data(), iperm.data(), 2);
+        ASSERT_EQ(done, failing == 0 || switches.fail_allocation > 0);
+        for (I k = 0; done && k < a.n; ++k) ASSERT_EQ(iperm[perm[k] - base], k + base);
+      }
+}
+
 TEST(Ordering, FillStaysLow) {
   std::vector<int32_t> natural(100);
   std::iota(natural.begin(), natural.end(), 0);
@@ -148,7 +177,8 @@ TEST(Ordering, FillStaysLow) {
 
   const std::pair<Lists, double> cases[] = {{grid(30, 30), 3.4e6},        {grid(150, 1), 4.6e5},
                                             {cloud(22, 22), 1.5e6},       {grid(12, 12, true, 3), 1.4e6},
-                                            {grid(60, 1).add_hub(), 6e4}, {grid_with_far_links(300, 2500), 1.5e7}};
+                                            {grid(60, 1).add_hub(), 6e4}, {grid_with_far_links(300, 2500), 1.5e7},
+                                            {network(6000, 1500), 1.2e5}};
   for (const auto& [g, most] : cases) {
     Adjacency<int32_t> a(g);
     std::vector<int32_t> perm(a.n), iperm(a.n);

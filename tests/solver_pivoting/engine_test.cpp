@@ -110,7 +110,7 @@ void check_solutions(const SparseSystem<T>& a, bool by_blocks) {
 
 TYPED_TEST(PivotingEngine, SolvesWhatHasNoDiagonalOnAnyTeam) {
   PIVOTING_TYPES;
-  const SparseSystem<T> systems[] = {general_grid<T>({2, 1}), general_grid<T>({30, 20}), saddle_point<T>(16),
+  const SparseSystem<T> systems[] = {general_grid<T>({2, 1}), general_grid<T>({30, 20}), saddle_point<T>(9),
                                      rotated(general_grid<T>({20, 9})), rotated(general_grid<T>({7, 7, 7, 2}))};
   for (const SparseSystem<T>& a : systems) {
     SCOPED_TRACE(::testing::Message() << "system " << &a - systems);

@@ -64,23 +64,10 @@ OZR_FOR_SOLVER_INDICES(OZR_DECLARE)
 #undef OZR_DECLARE
 }  // namespace threaded
 
-// Orders a graph whose arrays, and the results, count from `base`. Dense vertices come last; a graph without any is
-// compressed. False without memory.
+// Orders a graph whose arrays, and the results, count from `base`. Vertices with few neighbours come first where there
+// are many, and dense ones last; a graph without any is compressed. False without memory.
 template <class I>
-[[nodiscard]] bool fill_reducing_order(I n, I* xadj, I* adjncy, I base, I* new_to_old, I* old_to_new, int64_t threads) {
-  if (n == 0) return true;
-  I options[ordering_option::count];
-  std::copy_n(default_ordering_options<I>, +ordering_option::count, options);
-  I widest = 0;
-  for (I v = 0; v < n; ++v) widest = std::max<I>(widest, xadj[v + 1] - xadj[v]);
-  if (widest > 0.1 * usual_prune_factor * std::max(1.0, double(xadj[n] - base) / n))
-    options[ordering_option::prune_factor] = usual_prune_factor;
-
-  const I team = static_cast<I>(threads);
-  I ranges[4], domains = 1, status = 0;
-  threaded::nodend(
-      OrderingArguments<I>{&n, xadj, adjncy, &base, options, new_to_old, old_to_new, &team, ranges, &domains, &status});
-  return status == 0;
-}
+[[nodiscard]] OZR_API bool fill_reducing_order(I n, I* xadj, I* adjncy, I base, I* new_to_old, I* old_to_new,
+                                               int64_t threads);
 
 }  // namespace ozr::solver
