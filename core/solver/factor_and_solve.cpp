@@ -10,22 +10,64 @@
 
 namespace ozr::solver {
 
+// Many right sides go in parts that use the same memory, since fresh pages would cost more than their solution.
 template <class I, class T>
 int Solver<I, T>::factor_and_solve(const Call<I>& call) {
-  const std::optional<SolveOptions> options = call.solves ? solve_options(call.params) : SolveOptions{};
-  if (!options) return call.refuse("an entry of params is not one of its values");
-  if (const int error = check(call, *options)) return error;
-  begin_call(call);
-  Slot* const slot = slots_[call.mnum - 1];
-  if (!call.factors && !slot->valid) return OZR_SOLVER_NOT_READY;
-  data.factor = &slot->factor;
   const struct AtTheEnd {
     Solver& solver;
     int64_t nrhs;
     ~AtTheEnd() { solver.keep_little(nrhs); }
   } at_the_end{*this, call.nrhs};
+  const int64_t at_once = columns_at_once(call);
+  if (call.nrhs <= at_once) return factor_and_solve_at_once(call);
+
+  Call<I> part = call;
+  if (call.factors) {
+    part.nrhs = 0;
+    if (const int error = factor_and_solve_at_once(part)) return error;
+    part.analyses = part.factors = false;
+  }
+  int result = OZR_SOLVER_SUCCESS;
+  I most_steps = 0;
+  for (int64_t first = 0; first < call.nrhs; first += at_once) {
+    part.nrhs = std::min(at_once, call.nrhs - first);
+    part.b = static_cast<T*>(call.b) + first * data.order;
+    part.x = static_cast<T*>(call.x) + first * data.order;
+    const int error = factor_and_solve_at_once(part);
+    if (error && error != OZR_SOLVER_POOR_SOLUTION) return error;
+    if (error) result = error;
+    most_steps = std::max(most_steps, call.params[OZR_SOLVER_STEPS_TAKEN]);
+  }
+  call.params[OZR_SOLVER_STEPS_TAKEN] = most_steps;
+  return result;
+}
+
+// All of them where the file of the factor is read for each part, where the threads of an engine share many columns,
+// and where a failure between two parts would leave b half replaced.
+template <class I, class T>
+int64_t Solver<I, T>::columns_at_once(const Call<I>& call) const {
+  const Settings& s = data.settings;
+  const bool fused = s.engine == OZR_SOLVER_ENGINE_FUSED || s.engine == OZR_SOLVER_ENGINE_FUSED_SERIAL;
+  const bool in_place = call.b == call.x || !call.b || !call.x || call.params[OZR_SOLVER_IN_PLACE];
+  if (!call.solves || in_place || fused || s.out_of_core || !offers_last_resort() || data.order == 0 ||
+      call.params[OZR_SOLVER_ITERATE] || call.nrhs > std::numeric_limits<int64_t>::max() / 64 / data.order)
+    return call.nrhs;
+  constexpr int64_t most_bytes = 4 << 20, worth_reading_the_factor = 64;
+  const int64_t fitting = most_bytes / int64_t{sizeof(T)} / data.order;
+  return std::max(fitting / worth_reading_the_factor, int64_t{1}) * worth_reading_the_factor;
+}
+
+template <class I, class T>
+int Solver<I, T>::factor_and_solve_at_once(const Call<I>& call) {
+  const std::optional<SolveOptions> options = call.solves ? solve_options(call.params) : SolveOptions{};
+  if (!options) return call.refuse("an entry of params is not one of its values");
+  if (const int error = check(call, *options)) return error;
+  begin_call(call);
+  Slot* const slot = slots_[call.mnum - 1];
+  if (!call.factors && !slot->valid && !slot->lapsed) return OZR_SOLVER_NOT_READY;
+  data.factor = &slot->factor;
   if (call.solves) call.params[OZR_SOLVER_STEPS_TAKEN] = 0;
-  int error = call.factors ? take_new_values(call, *slot) : 0;
+  int error = call.factors ? take_new_values(call, *slot) : slot->lapsed ? factor_again(call, *slot) : 0;
   if (error == OZR_SOLVER_BAD_INPUT) return call.refuse("a value of the matrix is not finite");
   if (error) return error;
   if (call.nrhs == 0 || data.order == 0) return call.factors ? factor(call, *slot, nullptr) : OZR_SOLVER_SUCCESS;
@@ -40,8 +82,7 @@ int Solver<I, T>::factor_and_solve(const Call<I>& call) {
   if (options->digits > 0) {
     const bool had_last_resort = slot->last_resort;
     if (call.factors) error = factor(call, *slot, nullptr);
-    if (!error && Rule::is_useless(slot->factor.counts) && has_last_resort(*slot))
-      error = take_last_resort(call, *slot, {});
+    if (!error && Rule::is_useless(slot->factor.counts) && has_last_resort(*slot)) error = replace_factor(call, *slot);
     if (!error && slot->last_resort && (call.factors || !had_last_resort))
       error = vectors_.begin(slot->scales, user, solve);
     if (!error) error = iterate_on_new_values(call, *options, *slot, solve);
@@ -52,7 +93,7 @@ int Solver<I, T>::factor_and_solve(const Call<I>& call) {
     if (!error) error = solve_well(call, *options, *slot, solve, at_once && !slot->last_resort);
     // Later stages need the factor of the first one.
     if (error == OZR_SOLVER_POOR_SOLUTION && has_last_resort(*slot) && runs(call.stage, Stage::forward)) {
-      if (!(error = take_last_resort(call, *slot, {})) && !(error = vectors_.begin(slot->scales, user, solve)))
+      if (!(error = replace_factor(call, *slot)) && !(error = vectors_.begin(slot->scales, user, solve)))
         error = solve_well(call, *options, *slot, solve, false);
     }
     if (error == OZR_SOLVER_POOR_SOLUTION && call.stage == Stage::all && may_be_general(*slot)) {
@@ -111,7 +152,7 @@ void Solver<I, T>::set_tolerance(Factor<I>& factor, double largest) const {
 // Makes B anew, which ends the factor that was there.
 template <class I, class T>
 int Solver<I, T>::take_new_values(const Call<I>& call, Slot& slot) {
-  slot.valid = false;
+  slot.valid = slot.lapsed = false;
   slot.norms[0] = slot.norms[1] = {};
   slot.sound = {};
   slot.factor.counts = {};
@@ -119,9 +160,8 @@ int Solver<I, T>::take_new_values(const Call<I>& call, Slot& slot) {
   double largest;
   Values& values = slot.factor.values;
   if (!values.at_least<T>(data, data.ja.size())) return OZR_SOLVER_NO_MEMORY;
-  const bool by_matching = !data.irreducible.count();
   const int error =
-      prepared_.new_b(static_cast<const T*>(call.values), by_matching, slot.scales, values.as<T>(), largest);
+      prepared_.new_b(static_cast<const T*>(call.values), by_matching(), slot.scales, values.as<T>(), largest);
   set_tolerance(slot.factor, largest);
   return error;
 }
@@ -175,8 +215,8 @@ int Solver<I, T>::factor(const Call<I>& call, Slot& slot, const SolveCall<T>* fi
                       counts.replaced, data.mem_allocated / 1048576.0);
   if (!s.schur || data.order == 0) return OZR_SOLVER_SUCCESS;
   // The last resort was taken because some pivots might be errors, and it may take such a one for true.
-  bool sound = !Rule::is_doubtful(counts);
-  if (sound && slot.last_resort)
+  bool sound = !Rule::is_hopeless(counts);
+  if (sound && (slot.last_resort || Rule::is_doubtful(counts)))
     if (const int error = try_factor(slot, true, sound)) return error;
   return sound ? OZR_SOLVER_SUCCESS : OZR_SOLVER_POOR_SOLUTION;
 }
@@ -237,7 +277,9 @@ int Solver<I, T>::factor_as_general(const Call<I>& call, Slot& slot) {
     factor.counts = old.counts;
     factor.tolerance = old.tolerance;
     factor.lost = old.lost;
-    return error == OZR_SOLVER_POOR_SOLUTION ? int{OZR_SOLVER_SUCCESS} : error;
+    if (!error || error == OZR_SOLVER_POOR_SOLUTION) return OZR_SOLVER_SUCCESS;
+    slot.as_general.reset();
+    return error;
   }
   slot.engine = std::move(engine);
   slot.norms[0] = norms;
@@ -265,7 +307,6 @@ int Solver<I, T>::take_last_resort(const Call<I>& call, Slot& slot, const Export
   Factor<I>& factor = slot.factor;
   slot.valid = false;
   slot.last_resort = true;
-  slot.outgrown = false;
   slot.norms[0] = slot.norms[1] = {};
   slot.sound = {};
   int error = 0;
@@ -277,8 +318,35 @@ int Solver<I, T>::take_last_resort(const Call<I>& call, Slot& slot, const Export
   if (!error && is_general(data.settings.type) && hides_pivots(factor)) error = find_hidden_pivots(slot, exports);
   if (error) return error;
   slot.valid = true;
+  slot.outgrown = false;
   slot.lost_at_best = factor.counts.replaced;
   call.params[OZR_SOLVER_REPLACED_PIVOTS] = factor.counts.replaced;
+  return OZR_SOLVER_SUCCESS;
+}
+
+// During a solve. The old factor has to make room, so if this fails it is made again when it is next needed.
+template <class I, class T>
+int Solver<I, T>::replace_factor(const Call<I>& call, Slot& slot) {
+  const int error = take_last_resort(call, slot, {});
+  slot.lapsed = error != OZR_SOLVER_SUCCESS;
+  return error;
+}
+
+template <class I, class T>
+int Solver<I, T>::factor_again(const Call<I>& call, Slot& slot) {
+  slot.engine = nullptr;
+  slot.factor.release_factors();
+  double largest;
+  T* const values = slot.factor.values.template as<T>();
+  int error = prepared_.restore_scales(by_matching(), slot.scales, values, largest);
+  if (error) return error;
+  set_tolerance(slot.factor, largest);
+  slot.engine = make_engine(call.mnum - 1);
+  error = slot.engine ? slot.engine->factor({}) : int{OZR_SOLVER_NO_MEMORY};
+  if (error) return error;
+  slot.norms[0] = slot.norms[1] = {};
+  slot.last_resort = slot.lapsed = false;
+  slot.valid = true;
   return OZR_SOLVER_SUCCESS;
 }
 
@@ -357,10 +425,11 @@ int Solver<I, T>::solve_well(const Call<I>& call, const SolveOptions& options, S
   if (!solved || (inexact && whole.asked))
     if (const int error = slot.engine->solve(solve)) return error;
   if (data.is_last_resort && data.method().has_d()) return OZR_SOLVER_SUCCESS;  // whose last resort it is measures
-  if (staged && doubtful) return OZR_SOLVER_POOR_SOLUTION;
+  if (staged && doubtful && (Rule::is_hopeless(counts) || has_last_resort(slot))) return OZR_SOLVER_POOR_SOLUTION;
   const bool part = std::exchange(data.settings.partial, 0) != 0;
   if (staged || part) {
-    if (!Rule::is_uneven(counts, slot.scales.unevenness()) && !hides_b(solve, slot.factor)) return OZR_SOLVER_SUCCESS;
+    if (!doubtful && !Rule::is_uneven(counts, slot.scales.unevenness()) && !hides_b(solve, slot.factor))
+      return OZR_SOLVER_SUCCESS;
     if (!slot.sound) {
       bool sound;
       if (const int error = try_factor(slot, data.settings.schur == OZR_SOLVER_SCHUR_ONLY, sound)) return error;

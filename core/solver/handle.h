@@ -45,6 +45,7 @@ class Solver : public Handle<I> {
     Scales<I, T> scales;
     EnginePointer<I, T> engine;
     bool valid = false;
+    bool lapsed = false;             // the factor made room for a better one, which failed
     bool last_resort = false;        // the engine is the one that takes over where the first factor is poor
     bool outgrown = false;           // a new analysis may find better pivots for these values
     int64_t lost_at_best = 0;        // pivots that the last resort replaced with an analysis of the same values
@@ -68,6 +69,8 @@ class Solver : public Handle<I> {
   AnalysisWishes<I> wishes_for(const I* given_order);
   int write_order(I* perm);
 
+  int64_t columns_at_once(const Call<I>& call) const;
+  int factor_and_solve_at_once(const Call<I>& call);
   int check(const Call<I>& call, const SolveOptions& options) const;
   void set_tolerance(Factor<I>& factor, double largest) const;
   uint64_t fingerprint_of_values(const Call<I>& call) const {
@@ -81,7 +84,10 @@ class Solver : public Handle<I> {
   int factor_as_general(const Call<I>& call, Slot& slot);
   bool needs_last_resort(const PivotCounts& counts) const;
   int take_last_resort(const Call<I>& call, Slot& slot, const Exports<I, T>& exports);
+  int replace_factor(const Call<I>& call, Slot& slot);
+  int factor_again(const Call<I>& call, Slot& slot);
   int factor_with_new_scales(Slot& slot, bool by_matching, const Exports<I, T>& exports);
+  bool by_matching() const { return !data.irreducible.count(); }  // the scales that a factorization begins with
   // Whether the first factorization of the last resort would only repeat that of B.
   bool is_pivoted(const Slot& slot) const { return data.irreducible.count() && slot.scales; }
   bool hides_pivots(const Factor<I>& factor) const;

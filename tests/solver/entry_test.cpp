@@ -317,7 +317,27 @@ TEST(Entry, FindsAnotherWayWhereCorrectionsFail) {
     ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE), 0) << a.type;
     EXPECT_GE(road.runs(), 1) << a.type;
     EXPECT_LT(a.backward_error(s.b, s.x), rounding) << a.type;
+
+    // The other way may lack memory, and the first factor has gone to make room.
+    std::atomic<int64_t>& fail = ozr_core_switches()->fail_allocation;
+    for (int64_t k = 1, left = 0; left == 0; ++k) {
+      ASSERT_EQ(s.run(OZR_SOLVER_FACTOR), 0);
+      fail = k;
+      const int error = s.run(OZR_SOLVER_SOLVE);
+      left = std::max<int64_t>(fail.exchange(0), 0);
+      EXPECT_TRUE(error == 0 || error == OZR_SOLVER_NO_MEMORY) << k;
+      ASSERT_EQ(s.run(OZR_SOLVER_SOLVE), 0) << k;
+      EXPECT_LT(a.backward_error(s.b, s.x), rounding) << k;
+    }
   }
+}
+
+TEST(Entry, SolvesManyRightSidesInParts) {
+  const SparseSystem<double> a = grid_system<double>(OZR_SOLVER_REAL_GENERAL, {95, 95});
+  Real s(a);
+  s.random_right_sides(130);
+  ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE), 0);
+  EXPECT_LT(a.backward_error(s.b, s.x), rounding);
 }
 
 // Grids whose rows add up to zero, in the units of the scales.
@@ -535,7 +555,6 @@ TEST(Entry, FindsTheDistributionOfAMarkovChainWithoutItsLastResort) {
   for (int64_t i = 0; i < n; ++i) EXPECT_NEAR(s.x[i] / s.x[0], std::exp2(-(i / side + i % side)), 1e-13);
 }
 
-// One row is joined to all others, whose diagonal entries are of many sizes, and so are their scales.
 // The mean of the unknowns is fixed, by an equation whose rounding errors would pile up in an ordinary sum.
 TEST(Entry, SolvesALongEquationAsWellAsShortOnes) {
   constexpr int64_t n = 100'001;
@@ -566,6 +585,7 @@ TEST(Entry, SolvesALongEquationAsWellAsShortOnes) {
   EXPECT_LT(a.backward_error(s.b, s.x), 30);
 }
 
+// One row is joined to all others, whose diagonal entries are of many sizes, and so are their scales.
 TEST(Entry, MeasuresSolutionsInTheUsersUnits) {
   constexpr int64_t n = 80;
   SparseSystem<double> a{OZR_SOLVER_REAL_SYMMETRIC, std::vector<std::map<int64_t, double>>(n)};
@@ -874,6 +894,29 @@ TEST(Entry, FindsGoodPivotsAroundMarkedRows) {
         EXPECT_LT(std::abs(left), 1e-6 * size) << i;
       }
     }
+}
+
+// A ring whose values are free but for a little, and marked rows that each hang on all of them.
+TEST(Entry, GivesTheSchurComplementOfANearlySingularPart) {
+  constexpr int64_t ring = 100, marked = 2;
+  constexpr double bound = 1e-9, links[marked] = {1, 2};
+  for (const int type : {OZR_SOLVER_REAL_SYMMETRIC, OZR_SOLVER_REAL_GENERAL}) {
+    SparseSystem<double> a{type, std::vector<std::map<int64_t, double>>(ring + marked)};
+    for (int64_t i = 0; i < ring; ++i) {
+      a.rows[i] = {{i, 2 + bound}, {(i + 1) % ring, -1}, {(i + ring - 1) % ring, -1}};
+      for (int64_t k = 0; k < marked; ++k) a.rows[i][ring + k] = a.rows[ring + k][i] = links[k];
+    }
+    for (int64_t k = 0; k < marked; ++k) a.rows[ring + k][ring + k] = 3;
+    Real s(a, {{OZR_SOLVER_SCHUR, OZR_SOLVER_SCHUR_ONLY}});
+    s.perm.assign(ring + marked, 0);
+    std::fill(s.perm.end() - marked, s.perm.end(), 1);
+    s.random_right_sides(1);
+    ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0) << type;
+    for (int64_t i = 0; i < marked; ++i)
+      for (int64_t j = 0; j < marked; ++j)
+        EXPECT_NEAR(s.x[i * marked + j] / (3 * (i == j) - links[i] * links[j] * ring / bound), 1, 1e-5) << type;
+    EXPECT_EQ(s.run_stages({OZR_SOLVER_FORWARD, OZR_SOLVER_BACKWARD}), 0) << type;
+  }
 }
 
 TEST(Entry, RefusesBadInputAndStaysUsable) {

@@ -67,7 +67,11 @@ int try_factor(const System<I, T>& system, RowNorms& norms, bool without_marks, 
   const System<I, T> tried{data, system.scales, without_marks ? others : system.engine, system.op, system.values};
   if (const int error = tried.solve(1, b.data(), x.data())) return error;
   int64_t steps = 0;
-  const int error = refine(tried, norms, 1, b.data(), x.data(), {.most_steps = 0, .limited = true}, steps);
+  // Where entries grew, marked rows have lost more digits than the others show.
+  using Rule = Verdict<real_t<T>>;
+  const bool half_is_enough = !without_marks || !Rule::is_doubtful(data.factor->counts);
+  const Effort effort{.most_steps = 0, .limited = half_is_enough};
+  const int error = refine(tried, norms, 1, b.data(), x.data(), effort, steps);
   sound = !error;
   return error == OZR_SOLVER_POOR_SOLUTION ? int{OZR_SOLVER_SUCCESS} : error;
 }

@@ -81,6 +81,11 @@ struct Verdict {
   }
   // Refinement would hardly converge.
   static constexpr bool is_useless(const PivotCounts& factor) { return factor.growth * eps > 0.01; }
+  // Entries also grow where rows that come last hang on a nearly singular part, and what is left of their digits may
+  // serve all the same, as a trial tells. Here no more than a third can be left.
+  static constexpr bool is_hopeless(const PivotCounts& factor) {
+    return factor.replaced > 0 || factor.growth * factor.growth * eps * factor.growth * eps > 1;
+  }
   // A replaced pivot keeps its sign, and a few leave the counts of eigenvalues right. But where entries grow that much
   // beside them, or beside other small pivots, signs can be only rounding errors.
   static constexpr bool may_lose_signs(const PivotCounts& factor) { return factor.growth * factor.growth * eps > 0.25; }

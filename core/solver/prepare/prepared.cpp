@@ -148,19 +148,38 @@ template <class I, class T>
 int Prepared<I, T>::new_b(const T* user_values, bool by_matching, Scales<I, T>& scales, T* values,
                           double& largest) const {
   copy_values(data_, map_, user_values, values);
+  const int error = find_first_scales(by_matching, scales, values, largest);
+  // The user's values may be finite all the same.
+  const bool left_range = error == OZR_SOLVER_BAD_INPUT && scales;
+  return left_range && !values_of_b(user_values, {}, values, largest) ? int{OZR_SOLVER_POOR_SOLUTION} : error;
+}
+
+template <class I, class T>
+int Prepared<I, T>::restore_scales(bool by_matching, Scales<I, T>& scales, T* values, double& largest) const {
+  unscale(scales, values);
+  const int error = find_first_scales(by_matching, scales, values, largest);
+  return error == OZR_SOLVER_BAD_INPUT ? int{OZR_SOLVER_POOR_SOLUTION} : error;
+}
+
+template <class I, class T>
+int Prepared<I, T>::find_first_scales(bool by_matching, Scales<I, T>& scales, T* values, double& largest) const {
   // A cluster never factors again for want of good pivots, so it scales at once.
   const bool scaled = log2_scales_ || (data_.on_rank && !is_definite(data_.settings.type));
   if (!scaled) scales = {};
   if (scaled && !find_scales(log2_scales_, by_matching, values, scales)) return OZR_SOLVER_NO_MEMORY;
-  const int error = scale(scales, values, largest);
-  // The user's values may be finite all the same.
-  return error && scales && !values_of_b(user_values, {}, values, largest) ? int{OZR_SOLVER_POOR_SOLUTION} : error;
+  return scale(scales, values, largest);
+}
+
+template <class I, class T>
+void Prepared<I, T>::unscale(Scales<I, T>& scales, T* values) const {
+  for (int64_t i = 0; scales && i < data_.order; ++i)
+    for (int64_t p = data_.ia[i]; p < data_.ia[i + 1]; ++p) scales.undo(values[p], i, data_.ja[p]);
+  scales = {};
 }
 
 template <class I, class T>
 int Prepared<I, T>::renew_scales(bool by_matching, Scales<I, T>& scales, T* values, double& largest) const {
-  for (int64_t i = 0; scales && i < data_.order; ++i)
-    for (int64_t p = data_.ia[i]; p < data_.ia[i + 1]; ++p) scales.undo(values[p], i, data_.ja[p]);
+  unscale(scales, values);
   Array<int32_t> fresh;
   if (by_matching) {
     WholeMatrix<I> whole;

@@ -16,7 +16,7 @@ class Prepared {
  public:
   explicit Prepared(SolverData<I>& data) : data_(data) {}
 
-  // Makes the pattern of B and the pairs in the record, whose marks are set. This and the next three give
+  // Makes the pattern of B and the pairs in the record, whose marks are set. This and the next four give
   // an ozr_solver_error.
   int analyse(const UserPattern<I>& user, const T* user_values, bool matching);
   // The values of a new B, its scales, and the size of its largest value. The scales begin with those of the analysis,
@@ -24,6 +24,8 @@ class Prepared {
   int new_b(const T* user_values, bool by_matching, Scales<I, T>& scales, T* values, double& largest) const;
   // Scales the values of a B anew: from 1, or for general types by a matching of their own.
   int renew_scales(bool by_matching, Scales<I, T>& scales, T* values, double& largest) const;
+  // The scales of `new_b` once more.
+  int restore_scales(bool by_matching, Scales<I, T>& scales, T* values, double& largest) const;
   // The values of a new B with scales that are there already.
   int values_of_b(const T* user_values, const Scales<I, T>& scales, T* values, double& largest) const;
 
@@ -35,6 +37,8 @@ class Prepared {
   bool prefer_even_scales(const Magnitudes<I>& a, const Array<I>& q, const T* values);
   bool find_scales(const Array<int32_t>& of_matching, bool prefers_matching, const T* values,
                    Scales<I, T>& scales) const;
+  int find_first_scales(bool by_matching, Scales<I, T>& scales, T* values, double& largest) const;
+  void unscale(Scales<I, T>& scales, T* values) const;
   int scale(const Scales<I, T>& scales, T* values, double& largest) const;
 
   SolverData<I>& data_;
