@@ -86,9 +86,11 @@ struct Verdict {
   static constexpr bool is_hopeless(const PivotCounts& factor) {
     return factor.replaced > 0 || factor.growth * factor.growth * eps * factor.growth * eps > 1;
   }
-  // A replaced pivot keeps its sign, and a few leave the counts of eigenvalues right. But where entries grow that much
-  // beside them, or beside other small pivots, signs can be only rounding errors.
-  static constexpr bool may_lose_signs(const PivotCounts& factor) { return factor.growth * factor.growth * eps > 0.25; }
+  // Where entries grow much, signs can be only rounding errors. So can those of replaced pivots, which may be all that
+  // is left of a nearly singular part.
+  static constexpr bool may_lose_signs(const PivotCounts& factor) {
+    return factor.replaced > 0 || factor.growth * factor.growth * eps > 0.25;
+  }
   // A solution so large that b is lost in the rounding of A x.
   static constexpr bool hides_b(double size_of_a, double size_of_x, double size_of_b) {
     return size_of_a * size_of_x * eps > 1e-4 * size_of_b;

@@ -163,7 +163,7 @@ bool fill_reducing_order(I n, I* xadj, I* adjncy, I base, I* new_to_old, I* old_
   constexpr I few_neighbours = 2, worth_thinning = 10;  // if one vertex in so many has so few
   I thin = 0;
   for (I v = 0; v < n; ++v) thin += xadj[v + 1] - xadj[v] <= few_neighbours;
-  if (thin < n / worth_thinning) return dissect(n, xadj, adjncy, base, new_to_old, old_to_new, threads);
+  if (thin <= n / worth_thinning) return dissect(n, xadj, adjncy, base, new_to_old, old_to_new, threads);
 
   Thinning<I> thinning;
   Array<I> starts, entries;
