@@ -68,7 +68,7 @@ bool lengths_vary(const Rows<T, I>& a) {
 // itself.
 template <class T, class I, class Length>
 bool transposing_unevens(const Rows<T, I>& a, Length length) {
-  return a.rows > 16000 && span(a) < 6 * a.rows && !lengths_vary(a) && lengths_vary(a.cols, length);
+  return a.rows > 16000 && span(a) < 6 * std::min(a.rows, a.cols) && !lengths_vary(a) && lengths_vary(a.cols, length);
 }
 
 }  // namespace ozr::sparse

@@ -80,6 +80,12 @@ int analyse_whole(Handle<T, I>& h, Plan<T, I>& plan, Choose choose_procedure) {
   return OZR_SPARSE_SUCCESS;
 }
 
+template <class T, class I>
+bool was_made_uneven(const Handle<T, I>& h, const Means<T, I>& means) {
+  return means.matrix == h.transposed && ozr_serv_get_max_threads() == 1 &&
+         transposing_unevens<T, I>(*h.inner, [&t = *h.transposed](int64_t i) { return t.end(i) - t.first(i); });
+}
+
 // Also dotmv. Where a copy in slices can't be made, the rows serve; if these vary, the default procedure is as good for
 // real numbers, and better on one thread if a transposed copy alone would have such rows.
 template <class T, class I>
@@ -92,9 +98,7 @@ int analyse_csr_mv(Handle<T, I>& h, Plan<T, I>& plan) {
     else if (means.matrix == h.inner && plan.purpose.kind == OZR_SPARSE_MV && !is_complex<T> &&
              lengths_vary<T, I>(*h.inner))
       means = {};
-    else if (means.matrix == h.transposed && ozr_serv_get_max_threads() == 1 &&
-             transposing_unevens<T, I>(*h.inner, [&t = *h.transposed](int64_t i) { return t.end(i) - t.first(i); }))
-      means = {};
+    else if (was_made_uneven(h, means)) means = {};
   });
 }
 
@@ -127,9 +131,10 @@ int analyse_bsr_mv(Handle<T, I>& h, Plan<T, I>& plan) {
 // Other descriptors take the classic runs, which the default procedure picks at the call.
 template <class T, class I>
 int analyse_mm(Handle<T, I>& h, Plan<T, I>& plan) {
-  return analyse_whole(h, plan, [](Means<T, I>& means) {
+  return analyse_whole(h, plan, [&](Means<T, I>& means) {
     means.procedure = analysed_mm<T, I>;
     means.uneven = lengths_vary<T, I>(*means.matrix);
+    means.made_uneven = means.uneven && was_made_uneven(h, means);
     means.scattered = is_scattered<T, I>(*means.matrix);
   });
 }

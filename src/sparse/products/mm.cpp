@@ -133,6 +133,18 @@ bool suits_default(const Rows<T, I>& a, const Call<T>& call) {
   return flat && 2 * span(a) < a.rows && results > 5000 && megabytes < 4;
 }
 
+// Going through A itself, it also reads X in order. A transposed copy reads it as the columns of A lie, which costs
+// more than all else on one thread if X is larger than the cache and the result.
+template <class T, class I>
+bool reads_too_much(const Rows<T, I>& a, const Call<T>& call) {
+  const int64_t row_of_x = call.columns * sizeof(T);
+  if (call.descriptor.type != OZR_SPARSE_GENERAL || call.op == OZR_SPARSE_PLAIN || a.block_size > 1 ||
+      a.cols < 2 * a.rows || a.cols * row_of_x < int64_t{16} << 20 || ozr_serv_get_max_threads() > 1)
+    return false;
+  const bool wide = call.by_rows() && row_of_x >= 128 && a.cols >= 4 * a.rows;
+  return wide || is_scattered(a, 16 * a.cols / std::max<int64_t>(a.rows, 1));
+}
+
 // The same for blocks by columns, which the default procedure takes some columns at a time. It needs a layout that goes
 // with the base.
 template <class T, class I>
@@ -146,7 +158,8 @@ bool suits_default_by_blocks(const Rows<T, I>& a, const Means<T, I>& means, cons
 template <class T, class I>
 int analysed_mm(const Means<T, I>& means, const Call<T>& call) {
   const Rows<T, I> a = rows_of(means);
-  if (suits_default(a, call)) return left_to_default;
+  const bool guesses_wrong = means.made_uneven && call.columns <= (means.scattered ? 8 : 16);
+  if (guesses_wrong || suits_default(a, call) || reads_too_much(a, call)) return left_to_default;
   if (a.block_size == 1) OZR_ROAD("sparse.mm.csr");
   else OZR_ROAD("sparse.mm.bsr");
   const PanelProduct<T> p{product_of(call), call.columns, call.ldx, call.ldy};

@@ -2,6 +2,7 @@
 #include "sparse/smoothers/gauss_seidel.h"
 
 #include "core/sparse/analyses.h"
+#include "sparse/row_teams.h"
 #include "sparse/triangular/dag.h"
 #include "sparse/utilities.h"
 
@@ -21,7 +22,24 @@ int step(const Means<T, I>& means, const Call<T>& call) {
   return done ? OZR_SPARSE_SUCCESS : OZR_SPARSE_NO_MEMORY;
 }
 
-// Without the memory for it, the default step serves.
+// Whether a triangle has short rows that are alike, and its mirror image has not: the processor guesses their ends
+// wrong. On one thread the default step is then faster, as it goes through the triangle alone.
+template <class T, class I>
+bool mirrors_unevenly(const Matrix<T, I>& a, int fill) {
+  if (fill == OZR_SPARSE_FULL || ozr_serv_get_max_threads() > 1) return false;
+  const auto& d = a.diagonal;
+  const bool lower = fill == OZR_SPARSE_LOWER;
+  const auto first = [&](int64_t i) { return lower ? a.first(i) : d.upper_start[i]; };
+  const auto end = [&](int64_t i) { return lower ? d.lower_end[i] : a.end(i); };
+  Array<I> mirrored;
+  if (!mirrored.take(a.rows, 0)) return false;
+  for (int64_t i = 0; i < a.rows; ++i)
+    for (int64_t p = first(i); p < end(i); ++p) ++mirrored[a.column(p)];
+  return !lengths_vary(a.rows, [&](int64_t i) { return end(i) - first(i); }) &&
+         transposing_unevens<T, I>(a, [&](int64_t i) { return mirrored[i]; });
+}
+
+// Without the memory for a schedule, the default step serves.
 template <class T, class I>
 int analyse_symgs(Handle<T, I>& h, Plan<T, I>& plan) {
   const Purpose& purpose = plan.purpose;
@@ -31,7 +49,7 @@ int analyse_symgs(Handle<T, I>& h, Plan<T, I>& plan) {
   if (const int status = prepare_diagonal(*h.inner, d)) return status;
   auto dag = find_schedule(h, d.fill);
   plan.means = {};
-  if (!dag) dag = make_schedule(h, d.fill, Unshared::for_one_thread);
+  if (!dag && !mirrors_unevenly(*h.inner, d.fill)) dag = make_schedule(h, d.fill, Unshared::for_one_thread);
   if (!dag) return OZR_SPARSE_SUCCESS;
   plan.means.procedure = step<T, I>;
   plan.means.matrix = h.inner;
