@@ -482,13 +482,15 @@ TEST(Entry, RefusesSingularSymmetricSystemsWithoutFactoringThemAsGeneralOnes) {
 
 // The grids above a little way from their eigenvalues at zero. Pivots inside the supernodes are lost in rounding then.
 TEST(Entry, SolvesNearAnEigenvalueOfHighMultiplicity) {
-  for (const auto& [side, shift] : {std::pair<int64_t, double>{30, 1e-9}, {30, -1e-11}, {7, 1e-9}, {7, -1e-9}}) {
+  for (const auto& [side, shift] :
+       {std::pair<int64_t, double>{30, 1e-9}, {30, -1e-11}, {7, 1e-9}, {7, -1e-9}, {5, 1e-11}}) {
     SparseSystem<double> a = grid_system<double>(OZR_SOLVER_REAL_SYMMETRIC, {side, side}, false);
     for (int64_t i = 0; i < a.n(); ++i)
       for (auto& [j, value] : a.rows[i]) value = i == j ? shift : -1;
     Real s(a);
     for (const int phase : {OZR_SOLVER_ANALYSE_FACTOR_SOLVE, OZR_SOLVER_SOLVE, OZR_SOLVER_FACTOR_SOLVE}) {
       s.random_right_sides(2);
+      for (int64_t i = 0; i < a.n(); ++i) s.b[a.n() + i] = i == 3;
       ASSERT_EQ(s.run(phase), 0) << shift;
       EXPECT_LT(a.backward_error(s.b, s.x), 100) << shift;
     }

@@ -292,9 +292,12 @@ class Refinement {
       length_in_a += size_of(v[i]) * scale;
       of_b_in_a.add(size_of(b[i]) / scale);
     }
-    // The least residual of any x. In the units of A it says something only if v is also nothing to each single row.
-    found = Rule::may_be_singular({.residual = std::abs(along) / (length * size(b))});
-    if (found || !Rule::may_be_singular({.residual = std::abs(along) / (length_in_a * of_b_in_a.value)}))
+    // The least residual of any x.
+    const double of_b = std::abs(along) / (length * size(b)), of_a = std::abs(along) / (length_in_a * of_b_in_a.value);
+    found = Rule::may_be_singular({.residual = std::max(of_a, of_b)});
+    // With uneven scales, and in the units of A, that says something only if v is also nothing to each single row.
+    if (!found ||
+        (Rule::may_be_singular({.residual = of_b}) && !Rule::needs_every_row(system_.scales.own_unevenness())))
       return OZR_SOLVER_SUCCESS;
     double unsolved;
     if (!find_unsolved(v.data(), nullptr, product.data(), unsolved)) return OZR_SOLVER_NO_MEMORY;
