@@ -46,9 +46,14 @@ int run(const solver::EntryArguments<I>& arguments, const int32_t* callers) {
     return OZR_SOLVER_SUCCESS;
   }
   if (!comm) return OZR_CLUSTER_NO_MPI;
-  if (bad && comm->rank() == 0) call.refuse(call.fault);
   const int error = comm->agree(bad);
-  if (error == OZR_SOLVER_BAD_INPUT || !alike_on_all_ranks(*comm, call, *arguments.phase)) return OZR_SOLVER_BAD_INPUT;
+  if (error == OZR_SOLVER_BAD_INPUT || !alike_on_all_ranks(*comm, call, *arguments.phase)) {
+    if (comm->root())
+      call.refuse(bad     ? call.fault
+                  : error ? "an argument of another rank is wrong"
+                          : "the ranks differ in phase, maxfct, mnum, type, n, nrhs or params");
+    return OZR_SOLVER_BAD_INPUT;
+  }
   if (error && !call.releases) return error;  // no memory, which a release gives back
   if (call.releases) solver::release(call.handle);
   if (call.analyses)
@@ -58,8 +63,10 @@ int run(const solver::EntryArguments<I>& arguments, const int32_t* callers) {
   auto* const held = dynamic_cast<solver::Handle<I>*>(static_cast<solver::HandleBase*>(call.handle[0]));
   const auto* const on_ranks = dynamic_cast<OnRanks*>(held);
   const bool fits = on_ranks && on_ranks->comm.size() == comm->size() && on_ranks->comm.rank() == comm->rank();
-  if (const int error = comm->agree(!call.handle[0] ? OZR_SOLVER_NOT_READY : fits ? 0 : OZR_SOLVER_BAD_INPUT))
-    return error;
+  const int unfit = comm->agree(!call.handle[0] ? OZR_SOLVER_NOT_READY : fits ? 0 : OZR_SOLVER_BAD_INPUT);
+  if (unfit == OZR_SOLVER_BAD_INPUT && comm->root())
+    call.refuse("the analysis had other ranks, or integers of another width");
+  if (unfit) return unfit;
   return held->factor_and_solve(call);
 }
 

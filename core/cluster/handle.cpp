@@ -62,7 +62,7 @@ class ClusterSolver : public solver::Solver<I, T>, public OnRanks {
     std::copy_n(call.params, OZR_SOLVER_WORDS, given_);
     given_[OZR_SOLVER_ZERO_BASED] = given_[OZR_SOLVER_ZERO_BASED] != 0;
     n_ = call.n;
-    if (const int error = comm.agree(set_up(call))) return error;
+    if (const int error = agree(call, set_up(call))) return error;
     ForRank0 whole(*this, call);
     Matrix matrix;
     if (const int error = assemble(call, whole, matrix)) return error;
@@ -86,7 +86,7 @@ class ClusterSolver : public solver::Solver<I, T>, public OnRanks {
   }
 
   int factor_and_solve(const Call<I>& call) override {
-    if (const int error = comm.agree(check(call))) return error;
+    if (const int error = agree(call, check(call))) return error;
     ForRank0 whole(*this, call);
     Matrix matrix;
     Assembled<real_t<T>> b;
@@ -166,6 +166,20 @@ class ClusterSolver : public solver::Solver<I, T>, public OnRanks {
   Range rows() const { return threaded::own_rows(given_); }
   const int32_t* comm_handle() const { return comm.number() == Comm::one_process ? nullptr : &comm_handle_; }
 
+  // What a rank may find wrong, and the words for it.
+  enum Fault { wrong_params = -1000, wrong_rows, other_matrix, no_vectors, wrong_piece };
+  static constexpr const char* faults[] = {
+      "an entry of params is not one of its values", "the rows of a rank are not all in the matrix",
+      "type or n is not that of the analysis", "b or x is missing on a rank, or can't be in place in this form",
+      "ia, ja or values of a rank are wrong: ia begins at the base, and ja names columns of the whole matrix"};
+
+  // As that of the communicator. Of a fault rank 0 prints the words, and all get OZR_SOLVER_BAD_INPUT.
+  int agree(const Call<I>& call, int found) const {
+    const int error = comm.agree(found);
+    if (error < wrong_params || error > wrong_piece) return error;
+    return comm.root() ? call.refuse(faults[error - wrong_params]) : int{OZR_SOLVER_BAD_INPUT};
+  }
+
   int set_up(const Call<I>& call) {
     const I wanted = given_[OZR_SOLVER_ENGINE];
     I params[OZR_SOLVER_WORDS];
@@ -173,8 +187,8 @@ class ClusterSolver : public solver::Solver<I, T>, public OnRanks {
     params[OZR_SOLVER_ENGINE] = 0;  // that of one machine
     const auto options = solver::analysis_options(call.type, params);
     if (!options || wanted < 0 || wanted > OZR_CLUSTER_ENGINE_RECORD || form() < 0 || form() > OZR_CLUSTER_X_EVERYWHERE)
-      return OZR_SOLVER_BAD_INPUT;
-    if (in_ranges() && !rows().empty() && (rows().first < 0 || rows().end() > n_)) return OZR_SOLVER_BAD_INPUT;
+      return wrong_params;
+    if (in_ranges() && !rows().empty() && (rows().first < 0 || rows().end() > n_)) return wrong_rows;
     base_ = options->base;
     data.settings = options->settings;
     data.parameters = data.resolved_parameters;
@@ -189,13 +203,13 @@ class ClusterSolver : public solver::Solver<I, T>, public OnRanks {
 
   // What rank 0 can't see, or would see too late.
   int check(const Call<I>& call) const {
-    if (call.n != n_ || call.type != data.settings.type) return OZR_SOLVER_BAD_INPUT;
+    if (call.n != n_ || call.type != data.settings.type) return other_matrix;
     if (call.solves && call.params[OZR_SOLVER_ITERATE] != 0) return OZR_SOLVER_NOT_OFFERED;
     if (call.nrhs == 0 || n_ == 0 || !in_ranges()) return OZR_SOLVER_SUCCESS;
     const bool in_place = call.params[OZR_SOLVER_IN_PLACE], pieces = form() == OZR_CLUSTER_ALL_IN_RANGES;
     const bool gets_x = pieces ? !in_place && !rows().empty() : form() == OZR_CLUSTER_X_EVERYWHERE;
     const bool bad = (in_place && !pieces) || (gets_x && !call.x) || (!rows().empty() && !call.b);
-    return bad ? OZR_SOLVER_BAD_INPUT : OZR_SOLVER_SUCCESS;
+    return bad ? int{no_vectors} : OZR_SOLVER_SUCCESS;
   }
 
   // New values may come without the pattern. On rank 0 the solver keeps it, in ranges each rank its own.
@@ -213,7 +227,7 @@ class ClusterSolver : public solver::Solver<I, T>, public OnRanks {
     const I *const ia = call.ia ? call.ia : ia_.data(), *const ja = call.ia ? call.ja : ja_.data();
     const solver::UserPattern<I> piece{rows().count, block_size(), base_, false, ia, ja};
     const bool sound = rows().empty() || (piece.valid(n_) && (call.values || ia[rows().count] == base_));
-    if (const int error = comm.agree(sound ? OZR_SOLVER_SUCCESS : OZR_SOLVER_BAD_INPUT)) return error;
+    if (const int error = agree(call, sound ? 0 : int{wrong_piece})) return error;
     const I n = n_, type = call.type, phase = call.factors ? OZR_SOLVER_FACTOR : OZR_SOLVER_ANALYSE;
     I error;
     threaded::assemble(threaded::AssembleArguments<I, real_t<T>>{.n = &n,
@@ -228,6 +242,7 @@ class ClusterSolver : public solver::Solver<I, T>, public OnRanks {
                                                                  .phase = &phase,
                                                                  .comm = comm_handle(),
                                                                  .error = &error});
+    if (error == OZR_SOLVER_BAD_INPUT && comm.root()) return call.refuse("some row is in no rank's range");
     whole.ia = matrix.ia.data;
     whole.ja = matrix.ja.data;
     whole.values = matrix.values.data;

@@ -251,7 +251,13 @@ TEST(Cluster, GivesAllRanksOneErrorAndStaysUsable) {
       ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
       const auto good = std::tuple(s.params, s.ja, s.values, s.b);
       c.spoil(s);
-      EXPECT_EQ(s.run(c.phase), c.error) << c.what;
+      s.msglvl = 1;
+      ::testing::internal::CaptureStdout();
+      const int error = s.run(c.phase);
+      const std::string text = ::testing::internal::GetCapturedStdout();
+      EXPECT_EQ(error, c.error) << c.what;
+      EXPECT_TRUE(error != OZR_SOLVER_BAD_INPUT || text.starts_with("Quorbex: ") == world().root()) << c.what << text;
+      s.msglvl = 0;
       std::tie(s.params, s.ja, s.values, s.b) = good;
       ASSERT_EQ(s.run(s.handle[0] ? OZR_SOLVER_FACTOR_SOLVE : OZR_SOLVER_ANALYSE_FACTOR_SOLVE), 0) << c.what;
       s.b = b;
