@@ -218,6 +218,18 @@ TYPED_TEST(DivideAndConquer, SurvivesFailedAllocations) {
   }
 }
 
+// Otherwise eigenvectors of neighbours are not orthogonal.
+TEST(SecularEquation, RootKeepsItsDistancesFromPolesInACluster) {
+  const int64_t n = 4, third = 3;
+  const double poles[] = {2.3e-11, 3.3e-11, 3.6e-11, 0.87}, weights[] = {4e-4, -7e-5, 2e-5, 1}, rho = 0.2;
+  double distances[n], root = 0;
+  int64_t info = 1;
+  kernel::laed4(&n, &third, poles, weights, distances, &rho, &root, &info);
+  EXPECT_EQ(info, 0);
+  for (int i = 0; i < 2; ++i)
+    EXPECT_NEAR((distances[2] - distances[i]) / (poles[2] - poles[i]), 1, 1e-9) << "pole " << i;
+}
+
 // The routine under stedc, with the eigenvectors of the full matrix.
 TEST(Deflation, OrderEndsWithItsMemory) {
   const int64_t n = 4, half = 2;
