@@ -16,9 +16,9 @@ constexpr double roundings = 32;  // of the size of the largest eigenvalue, in a
 // A basis that has filled so often is too small for the problem. It grows while it stays handy, and at once to a whole
 // one where that is.
 constexpr int64_t many_fillings = 100, most_vectors = 1024, most_elements = int64_t{1} << 24;
-constexpr int64_t small_order = 50;                // a whole basis takes no longer, and can't miss anything
-constexpr int64_t handy_bytes = int64_t{1} << 24;  // of factors, however short the basis is
-constexpr int64_t room_for_copies = 10;            // beside the wanted pairs; without it each restart would forget them
+constexpr int64_t small_order = 50;  // a whole basis takes no longer, and can't miss anything
+constexpr int64_t handy_bytes = int64_t{1} << 24, bearable_bytes = int64_t{1} << 28;  // of factors
+constexpr int64_t room_for_copies = 10;  // beside the wanted pairs; without it each restart would forget them
 
 // A basis without room beside the wanted pairs couldn't see the rest of the spectrum: as if the caller had set none.
 Wish with_usable_basis(Wish wish, int64_t order) {
@@ -63,7 +63,8 @@ class KrylovSchur {
       if (!done && converged() == wish_.count && (count_before(gap_) >= expected_ || iteration >= patience_))
         if (const int status = look_for_missed(kept, done)) return status;
       if (!done && should_invert(iteration))
-        if (const int status = search_inverse(done)) return status;
+        if (const int status = search_inverse(iteration > many_tries() ? bearable_bytes : handy_bytes, done))
+          return status;
       settled_ = whole || iteration < wish_.iterations;
       if (done) return finish(pairs);
       if (goes_apart_ && firmly_converged()) {
@@ -86,16 +87,17 @@ class KrylovSchur {
 
   // Steps of a pencil cost no more with the inverse, and there are factors of that size already.
   bool should_invert(int64_t iteration) const {
-    const int64_t many = op_.symmetric() ? many_fillings : many_fillings / 10;
-    return (iteration == many && converged() == 0) || iteration == 4 * many;
+    const bool again = iteration == many_tries() || iteration == 2 * many_tries();
+    return (again && converged() == 0) || iteration == 4 * many_tries();
   }
+  int64_t many_tries() const { return op_.symmetric() ? many_fillings : many_fillings / 10; }
 
   // Wanted eigenvalues that lie close together beside the spectrum's width are far apart in an inverse, the more the
   // nearer its shift is; so each round brings a better one. If no factors can be had, the search goes on as before.
-  int search_inverse(bool& found) {
+  int search_inverse(int64_t bytes, bool& found) {
     OZR_ROAD("eigen.inverse");
     Inverse<T> inverse(op_, wish_.largest);
-    const int64_t most_bytes = std::max<int64_t>(4 * size_ * op_.order * sizeof(T), handy_bytes);
+    const int64_t most_bytes = std::max<int64_t>(4 * size_ * op_.order * sizeof(T), bytes);
     if (!inverse.prepare(op_.symmetric() ? most_bytes : INT64_MAX)) return OZR_SPARSE_SUCCESS;
     constexpr int most_shifts = 20;
     const double nearest = 1e4 * std::numeric_limits<T>::epsilon() * largest_;
