@@ -13,7 +13,7 @@ class Thinning {
   bool run(I n, const I* xadj, const I* adjncy, I base) {
     n_ = n;
     if (!first_.take(ledger_, n, -1) || !degree_.take(ledger_, n, 0) || !touched_.take(ledger_, n, 0) ||
-        !order_.take(ledger_, n) || !ends_.take(ledger_, xadj[n] - base))
+        !depth_.take(ledger_, n) || !order_.take(ledger_, n) || !ends_.take(ledger_, xadj[n] - base))
       return false;
     for (I v = 0, edge = 0; v < n; ++v)
       for (I p = xadj[v] - base; p < xadj[v + 1] - base; ++p)
@@ -48,7 +48,7 @@ class Thinning {
   const I* order() const { return order_.data(); }  // the eliminated ones, then the rest
 
  private:
-  static constexpr I most_neighbours = 3, gone = -1;
+  static constexpr I most_neighbours = 3, longest_path = 16, gone = -1;
 
   // In the list of one vertex, the other. That one has the end with the neighbouring even or odd number.
   struct End {
@@ -101,8 +101,8 @@ class Thinning {
     std::for_each_n(around, count, visit);
   }
 
-  // No two neighbours in one round, so that chains and trees fall into parts that threads can factor side by side.
-  // Leaves, which cause no fill, go first, and vertices with three neighbours wait until there are no others.
+  // No long paths in one round, so that chains and trees fall into parts that threads can factor side by side. Leaves,
+  // which cause no fill, go first. Vertices with three neighbours wait until there are no others, and go one by one.
   bool eliminate_in_rounds() {
     Array<I> now, later, waiting;
     if (!now.take(ledger_, n_) || !later.take(ledger_, n_) || !waiting.take(ledger_, n_)) return false;
@@ -113,9 +113,11 @@ class Thinning {
       I touched = 0;
       const auto eliminate_some = [&](I few) {
         for (I k = 0; k < count; ++k)
-          if (const I v = now[k]; is_left(v) && touched_[v] != round && degree_[v] <= few)
+          if (const I v = now[k], depth = touched_[v] == round ? depth_[v] : 0;
+              is_left(v) && depth < (few == most_neighbours ? 1 : longest_path) && degree_[v] <= few)
             eliminate(v, [&](I u) {
-              if (std::exchange(touched_[u], round) != round) later[touched++] = u;
+              if (std::exchange(touched_[u], round) != round) later[touched++] = u, depth_[u] = 0;
+              depth_[u] = std::max<I>(depth_[u], depth + 1);
             });
       };
       eliminate_some(1);
@@ -136,6 +138,7 @@ class Thinning {
   I n_ = 0, eliminated_ = 0;
   Ledger ledger_;
   Array<I> first_, degree_, touched_, order_;
+  Array<I> depth_;  // of the path to a vertex that was touched in this round
   Array<End> ends_;
 };
 
