@@ -139,7 +139,8 @@ template <class T, class I>
 bool reads_too_much(const Rows<T, I>& a, const Call<T>& call) {
   const int64_t row_of_x = call.columns * sizeof(T);
   if (call.descriptor.type != OZR_SPARSE_GENERAL || call.op == OZR_SPARSE_PLAIN || a.block_size > 1 ||
-      a.cols < 2 * a.rows || a.cols * row_of_x < int64_t{16} << 20 || ozr_serv_get_max_threads() > 1)
+      a.cols < 2 * a.rows || a.cols * row_of_x < int64_t{16} << 20 ||
+      ozr_serv_get_max_threads() > (call.by_rows() ? 1 : 2))
     return false;
   const bool wide = call.by_rows() && row_of_x >= 128 && a.cols >= 4 * a.rows;
   return wide || is_scattered(a, 16 * a.cols / std::max<int64_t>(a.rows, 1));

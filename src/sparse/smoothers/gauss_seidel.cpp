@@ -26,7 +26,7 @@ int step(const Means<T, I>& means, const Call<T>& call) {
 // wrong. On one thread the default step is then faster, as it goes through the triangle alone.
 template <class T, class I>
 bool mirrors_unevenly(const Matrix<T, I>& a, int fill) {
-  if (fill == OZR_SPARSE_FULL || ozr_serv_get_max_threads() > 1) return false;
+  if (fill == OZR_SPARSE_FULL) return false;
   const auto& d = a.diagonal;
   const bool lower = fill == OZR_SPARSE_LOWER;
   const auto first = [&](int64_t i) { return lower ? a.first(i) : d.upper_start[i]; };
@@ -49,7 +49,11 @@ int analyse_symgs(Handle<T, I>& h, Plan<T, I>& plan) {
   if (const int status = prepare_diagonal(*h.inner, d)) return status;
   auto dag = find_schedule(h, d.fill);
   plan.means = {};
-  if (!dag && !mirrors_unevenly(*h.inner, d.fill)) dag = make_schedule(h, d.fill, Unshared::for_one_thread);
+  if (!dag) {
+    const bool uneven = mirrors_unevenly(*h.inner, d.fill);
+    if (uneven && ozr_serv_get_max_threads() <= 2) return OZR_SPARSE_SUCCESS;
+    dag = make_schedule(h, d.fill, uneven ? Unshared::refused_to_sweeps : Unshared::for_one_thread);
+  }
   if (!dag) return OZR_SPARSE_SUCCESS;
   plan.means.procedure = step<T, I>;
   plan.means.matrix = h.inner;

@@ -46,7 +46,8 @@ class DagMatrix : public Record {
 template <class T, class I>
 Shared<DagMatrix<T>> find_schedule(const Handle<T, I>& h, int fill);
 // A new one; null without memory, or for more than 2^31 rows. What if threads would mostly wait for each other?
-enum class Unshared { refused, for_one_thread };
+// The last two are for sweeps.
+enum class Unshared { refused, refused_to_sweeps, for_one_thread };
 template <class T, class I>
 Shared<DagMatrix<T>> make_schedule(Handle<T, I>& h, int fill, Unshared then);
 // Gives one the handle's new values. False without memory.

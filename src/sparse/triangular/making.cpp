@@ -105,8 +105,8 @@ Shared<DagMatrix<T>> make_schedule(Handle<T, I>& h, int fill, Unshared then) {
   for (int threads = allowed;; threads = 1) {
     ColorStructure<I> colors;
     if (!construct_color_structure(SortedPattern<I>(a), symmetric, threads, colors)) return nullptr;
-    const bool shared = is_worth_sharing(colors, a.rows, then == Unshared::for_one_thread);
-    if (!shared && then == Unshared::refused) return nullptr;
+    const bool shared = is_worth_sharing(colors, a.rows, then != Unshared::refused);
+    if (!shared && then != Unshared::for_one_thread) return nullptr;
     if (!shared && threads > 1) continue;
     Schedule schedule;
     if (!schedule.build(colors, threads)) return nullptr;
