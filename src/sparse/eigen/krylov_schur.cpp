@@ -87,8 +87,7 @@ class KrylovSchur {
 
   // Steps of a pencil cost no more with the inverse, and there are factors of that size already.
   bool should_invert(int64_t iteration) const {
-    const bool again = iteration == many_tries() || iteration == 2 * many_tries();
-    return (again && converged() == 0) || iteration == 4 * many_tries();
+    return (iteration == many_tries() && converged() == 0) || iteration == 2 * many_tries();
   }
   int64_t many_tries() const { return op_.symmetric() ? many_fillings : many_fillings / 10; }
 
