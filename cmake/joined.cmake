@@ -1,6 +1,7 @@
 # Most of what a small source costs is reading the same headers, and making the same templates, as its neighbours. So the
-# sources of a folder are compiled together, up to four at a time. `result` names the files to compile instead, the
-# longest first: at the end, all processors should still be busy.
+# sources of a folder are compiled together, up to four at a time. `result` names the files to compile instead, those of
+# the largest folders first: at the end, all processors should still be busy, and a source of a few lines may compile
+# templates for as long as its neighbours.
 #
 # What is local to a source is then seen by those after it: names must differ within a folder. These macros needn't.
 function(ozr_join result)
@@ -17,13 +18,14 @@ function(ozr_join result)
     list(APPEND names ${folder}/${number})
     string(APPEND text_${folder}/${number} "#include \"${path}\"\n${forget}")
     file(SIZE ${source} size)
-    math(EXPR size_${folder}/${number} "${size_${folder}/${number}} + ${size}")
+    math(EXPR size_${folder} "${size_${folder}} + ${size}")
   endforeach()
   list(REMOVE_DUPLICATES names)
   foreach(name ${names})
     set(file ${PROJECT_BINARY_DIR}/joined/${name}.cpp)
     file(CONFIGURE OUTPUT ${file} CONTENT "${text_${name}}" @ONLY)
-    list(APPEND files ${size_${name}}:${file})
+    get_filename_component(folder ${name} DIRECTORY)
+    list(APPEND files ${size_${folder}}:${file})
   endforeach()
   list(SORT files COMPARE NATURAL ORDER DESCENDING)
   list(TRANSFORM files REPLACE "^[0-9]+:" "")

@@ -9,8 +9,16 @@ function(ozr_library target)
   target_include_directories(${target} PRIVATE ${PROJECT_SOURCE_DIR}
                              PUBLIC $<BUILD_INTERFACE:${PROJECT_SOURCE_DIR}/include>
                                     $<INSTALL_INTERFACE:${CMAKE_INSTALL_INCLUDEDIR}>)
-  # Half of what a small source costs is reading these.
-  target_precompile_headers(${target} PRIVATE <algorithm> <atomic> <cmath> <complex> <memory> <mutex> <numeric> <optional>)
+  # Half of what a small source costs is reading headers. Both libraries share those that most sources need, so neither
+  # may be compiled with a macro of its own.
+  set_target_properties(${target} PROPERTIES DEFINE_SYMBOL "")
+  if(target STREQUAL ozr_core)
+    target_precompile_headers(${target} PRIVATE <algorithm> <atomic> <cmath> <complex> <memory> <mutex> <numeric> <optional>
+                              <common/hot_team.h> <common/road.h> <common/splits.h> <common/vectors.h> <common/work.h>
+                              <core/lapack/kernels.h> <core/service/service.h>)
+  else()
+    target_precompile_headers(${target} REUSE_FROM ozr_core)
+  endif()
 
   # One run path from the start. To change it later CMake leaves empty entries, and those mean the current folder.
   set_target_properties(${target} PROPERTIES VERSION ${PROJECT_VERSION} SOVERSION ${PROJECT_VERSION_MAJOR}

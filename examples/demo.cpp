@@ -213,7 +213,7 @@ void analysed_product() {  // the same matrix in a handle that knows what is com
 }
 
 void direct_solver() {  // analysis, factorization and solve, for a solution of ones
-  Grid grid(400);
+  Grid grid(300);
   std::vector<double> b(grid.n), x(grid.n);
   for (int64_t i = 0; i < grid.n; ++i)
     for (int64_t p = grid.start[i]; p < grid.start[i + 1]; ++p) b[i] += grid.value[p];
@@ -229,7 +229,7 @@ void direct_solver() {  // analysis, factorization and solve, for a solution of 
   run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE);
   double error = 0;
   for (const double value : x) error = std::max(error, std::abs(value - 1));
-  show("sparse system, 160000 unknowns", "error", error, [&] { run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE); });
+  show("sparse system, 90000 unknowns", "error", error, [&] { run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE); });
   run(OZR_SOLVER_RELEASE);
 }
 
@@ -261,7 +261,7 @@ void sparse_least_squares() {  // heights of a grid from their differences and t
 }
 
 void sparse_eigenvalues() {  // the largest of a grid is known
-  Grid grid(200);
+  Grid grid(150);
   ozr_sparse_matrix_i8* a = nullptr;
   ozr_sparse_d_create_csr_i8(&a, 0, grid.n, grid.n, grid.start.data(), grid.start.data() + 1, grid.column.data(),
                              grid.value.data());
@@ -273,7 +273,7 @@ void sparse_eigenvalues() {  // the largest of a grid is known
   };
   solve();
   const double largest = 4 + 4 * std::cos(std::acos(-1.0) / (grid.side + 1));
-  show("6 eigenpairs, 40000 sparse rows", "error", std::abs(values[5] - largest), solve);
+  show("6 eigenpairs, 22500 sparse rows", "error", std::abs(values[5] - largest), solve);
   ozr_sparse_destroy_i8(a);
 }
 
