@@ -61,7 +61,12 @@ TEST(Sum, AndProductOfVeryWideMatricesTakeLittleMemory) {
   const auto before = peak_kilobytes();
   ASSERT_EQ(S::add(OZR_SPARSE_PLAIN, wide.handle, 1, wide.handle, &sum.handle), 0);
   ASSERT_EQ(S::multiply(OZR_SPARSE_STAGE_ALL, exchange.handle, wide.handle, &product.handle), 0);
-  EXPECT_LT(peak_kilobytes() - before, 500'000);
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+  const int64_t most = 5'000'000;  // with what the detector notes of each byte
+#else
+  const int64_t most = 500'000;
+#endif
+  EXPECT_LT(peak_kilobytes() - before, most);
   const auto expect = [](const auto& result, std::vector<int32_t> columns, std::vector<double> entries) {
     const auto v = result.arrays();
     EXPECT_EQ(std::vector(v.index, v.index + 3), columns);
