@@ -133,6 +133,17 @@ bool suits_default(const Rows<T, I>& a, const Call<T>& call) {
   return flat && 2 * span(a) < a.rows && results > 5000 && megabytes < 4;
 }
 
+// The same where only the rows of the transposed copy differ in length. It pays while rows of Y are short and, if they
+// lie apart, the cache holds them. By columns it also pays where the cache holds neither X nor Y.
+template <class T, class I>
+bool guesses_wrong(const Rows<T, I>& a, const Means<T, I>& means, const Call<T>& call) {
+  if (!means.made_uneven) return false;
+  const int64_t row = call.columns * sizeof(T), megabytes = a.rows * row >> 20;
+  if (!means.scattered) return row <= (call.by_rows() ? 64 : 128);
+  if (call.by_rows()) return row <= 64 && megabytes < 4;
+  return megabytes >= 16 || (row <= 64 && (sizeof(T) < 16 || megabytes < 4));
+}
+
 // Going through A itself, it also reads X in order. A transposed copy reads it as the columns of A lie, which costs
 // more than all else on one thread if X is larger than the cache and the result.
 template <class T, class I>
@@ -159,8 +170,7 @@ bool suits_default_by_blocks(const Rows<T, I>& a, const Means<T, I>& means, cons
 template <class T, class I>
 int analysed_mm(const Means<T, I>& means, const Call<T>& call) {
   const Rows<T, I> a = rows_of(means);
-  const bool guesses_wrong = means.made_uneven && call.columns <= (means.scattered ? 8 : 16);
-  if (guesses_wrong || suits_default(a, call) || reads_too_much(a, call)) return left_to_default;
+  if (guesses_wrong(a, means, call) || suits_default(a, call) || reads_too_much(a, call)) return left_to_default;
   if (a.block_size == 1) OZR_ROAD("sparse.mm.csr");
   else OZR_ROAD("sparse.mm.bsr");
   const PanelProduct<T> p{product_of(call), call.columns, call.ldx, call.ldy};
