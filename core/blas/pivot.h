@@ -22,9 +22,9 @@ bool is_subnormal(const T& pivot) {  // or zero; its reciprocal could overflow
 }
 template <class T>
 bool has_subnormal_pivot(int64_t n, const T* a, int64_t lda) {
-  bool found = false;
-  for (int64_t i = 0; i < n; ++i) found |= is_subnormal(a[i * (lda + 1)]);
-  return found;
+  for (int64_t i = 0; i < n; ++i)
+    if (is_subnormal(a[i * (lda + 1)])) return true;
+  return false;
 }
 
 template <class T>

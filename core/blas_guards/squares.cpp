@@ -9,7 +9,7 @@
 
 namespace {
 
-// scale^2 * sumsq += the squares. The scale becomes the root of it all, so that sumsq is near 1.
+// scale^2 * sumsq += the squares. The scale becomes 1 or, where sumsq could leave the range, the root of it all.
 void add_squares(int64_t n, const float* x, int64_t step, int parts, float* scale, float* sumsq) {
   constexpr int lanes = 8;
   double sums[lanes] = {}, total = static_cast<double>(*scale) * *scale * *sumsq;
@@ -23,8 +23,9 @@ void add_squares(int64_t n, const float* x, int64_t step, int parts, float* scal
   for (; i < n; ++i) total += square(i);
   for (const double sum : sums) total += sum;
   if (n < 1 || total == 0) return;
-  const double root = std::min<double>(std::sqrt(total), std::numeric_limits<float>::max());
-  *scale = static_cast<float>(root);
+  *scale = 1;
+  if (!(total > 1e-30 && total < 1e30))
+    *scale = static_cast<float>(std::min<double>(std::sqrt(total), std::numeric_limits<float>::max()));
   *sumsq = static_cast<float>(total / *scale / *scale);
 }
 

@@ -103,7 +103,7 @@ TYPED_TEST(LapackAux, OverlappingCopyStaysSerial) {
   EXPECT_EQ(road.runs(), 0);
 }
 
-// All norms of one matrix: general, symmetric and Hermitian, each triangle.
+// All norms of one matrix: general, and of each triangle or trapezoid.
 template <class T, class Check>
 void each_norm(Dense<T>& a, Check check) {
   std::vector<real_t<T>> work(std::max(a.rows, a.columns));
@@ -119,6 +119,15 @@ void each_norm(Dense<T>& a, Check check) {
           std::string("lansy ") + norm + uplo,
           [&, norm, uplo] { return entry::lansy(norm, uplo, &n, a.ptr(), &a.ld, work.data()); },
           [&, norm, uplo] { return kernel::lansy(norm, uplo, &n, a.ptr(), &a.ld, work.data()); });
+      for (const char* diag : {"N", "U"})
+        compare(
+            std::string("lantr ") + norm + uplo + (*diag == 'U' ? " with ones" : ""),
+            [&, norm, uplo, diag] {
+              return entry::lantr(norm, uplo, diag, &a.rows, &a.columns, a.ptr(), &a.ld, work.data());
+            },
+            [&, norm, uplo, diag] {
+              return kernel::lantr(norm, uplo, diag, &a.rows, &a.columns, a.ptr(), &a.ld, work.data());
+            });
       if constexpr (is_complex<T>)
         compare(
             std::string("lanhe ") + norm + uplo,
@@ -153,6 +162,7 @@ TYPED_TEST(LapackAux, LongSumsKeepTheirDigits) {
   std::ranges::fill(a.data, T(0.1));
   real_t<T> work[2];
   EXPECT_NEAR(entry::lange("I", &a.rows, &a.columns, a.ptr(), &a.ld, work), 1e5, 0.1);
+  EXPECT_NEAR(entry::lantr("I", "U", "N", &a.rows, &a.columns, a.ptr(), &a.ld, work), 1e5, 0.1);
   real_t<T> scale = 3, squares = 1;
   const int64_t two = 2;
   entry::lassq(&a.columns, a.ptr(), &two, &scale, &squares);
@@ -167,7 +177,9 @@ TYPED_TEST(LapackAux, NotANumberWinsInEveryNorm) {
     auto a = random_matrix<T>(400, 400, 1);
     a(place, place) = std::numeric_limits<R>::quiet_NaN();
     a(3, 5) = a(5, 3) = std::numeric_limits<R>::infinity();
-    each_norm(a, [&](const std::string& what, auto threaded, auto) { EXPECT_TRUE(std::isnan(threaded())) << what; });
+    each_norm(a, [&](const std::string& what, auto threaded, auto) {
+      EXPECT_EQ(std::isnan(threaded()), !what.ends_with("ones")) << what;
+    });
     a(place, place) = 1;
     each_norm(a, [&](const std::string& what, auto threaded, auto) { EXPECT_TRUE(std::isinf(threaded())) << what; });
   }

@@ -1,4 +1,5 @@
-// lange, lansy, lanhe: the largest element, the one, infinity and Frobenius norms; a NaN anywhere gives NaN.
+// lange, lansy, lanhe: the largest element, the one, infinity and Frobenius norms; a NaN anywhere gives NaN. Of lantr
+// the one and infinity norms, as the published ones are slow and lose digits.
 //
 // All loops work in double precision on squares or moduli of scaled elements. The scale is 1; only when that result
 // has left the safe range is the norm formed again with a power of two that brings it back.
@@ -232,6 +233,42 @@ real_t<T> lansy(ozr_letter norm, ozr_letter uplo, ozr_in n, const T* a, ozr_in l
   return static_cast<real_t<T>>(
       in_safe_range<T>(Symmetric<T, hermitian>{which(norm), is(uplo, 'U'), *n, a, *lda, norm_threads(*n / 2, *n)}));
 }
+// Of an upper or lower trapezoid.
+template <class T>
+real_t<T> lantr(ozr_letter norm, ozr_letter uplo, ozr_letter diag, ozr_in m, ozr_in n, const T* a, ozr_in lda,
+                real_t<T>* work) {
+  constexpr int64_t few_elements = 1024;
+  const Norm kind = which(norm);
+  if (*m <= 0 || *n <= 0 || *m * *n < few_elements || (kind != Norm::columns && kind != Norm::rows))
+    return kernel::lantr(norm, uplo, diag, m, n, a, lda, work);
+  const bool upper = is(uplo, 'U'), ones = is(diag, 'U');
+  const auto stored = [=, m = *m](Range rows, int64_t j) {  // of column j; none if negative
+    const int64_t first = upper ? 0 : j + ones, end = upper ? j + 1 - ones : m;
+    return Range{std::max(rows.first, first), std::min(rows.end(), end) - std::max(rows.first, first)};
+  };
+  const int64_t threads = norm_threads(*m / 2, *n);
+  const auto compute = [&](double scale) {
+    if (kind == Norm::rows)
+      return largest_row(*m, threads, [&](Range r, double* sums) {
+        if (ones) std::fill_n(sums, std::clamp<int64_t>(*n - r.first, 0, r.count), scale);
+        for (int64_t j = 0; j < *n; ++j) {
+          const Range part = stored(r, j);
+          add_moduli(a + j * *lda + part.first, part.count, scale, sums + part.first - r.first);
+        }
+      });
+    const auto largest_column = [&](Team team) {
+      double most = 0;
+      on_triangle_columns(*n, team, [&](int64_t j) {
+        const Range part = stored({0, *m}, j);
+        most = larger(most, sum_of_moduli(a + j * *lda + part.first, part.count, scale) + (ones && j < *m ? scale : 0));
+      });
+      return most;
+    };
+    return merged(threads, largest_column, larger);
+  };
+  return static_cast<real_t<T>>(in_safe_range<T>(compute));
+}
+
 template <class T>
 constexpr auto symmetric = lansy<T, false>;
 template <class T>
@@ -247,8 +284,12 @@ constexpr auto hermitian = lansy<T, true>;
 #define EXPORT_LANHE(p, T)                                                                                     \
   OZR_EXPORT(real_t<T>, ozr_lapack_##p##lanhe, hermitian<T>, ozr_letter, ozr_letter, ozr_in, const T*, ozr_in, \
              real_t<T>*)
+#define EXPORT_LANTR(p, T)                                                                                             \
+  OZR_EXPORT(real_t<T>, ozr_lapack_##p##lantr, lantr<T>, ozr_letter, ozr_letter, ozr_letter, ozr_in, ozr_in, const T*, \
+             ozr_in, real_t<T>*)
 OZR_FOR_ELEMENTS(EXPORT_LANGE)
 OZR_FOR_ELEMENTS(EXPORT_LANSY)
+OZR_FOR_ELEMENTS(EXPORT_LANTR)
 OZR_FOR_COMPLEX(EXPORT_LANHE)
 
 }  // namespace ozr::lapack
