@@ -712,6 +712,22 @@ TEST(Entry, SolvesEachEquationBesideALargePressure) {
   }
 }
 
+// A smooth load bends a beam so far that b is little beside A x, yet no correction could do much better.
+TEST(Entry, SolvesALoadedBeamWithoutCorrections) {
+  constexpr int64_t n = 60;
+  SparseSystem<float> a{OZR_SOLVER_REAL_DEFINITE, std::vector<std::map<int64_t, float>>(n)};
+  for (int64_t i = 0; i < n; ++i) {
+    a.set(i, i, i > 0 && i + 1 < n ? 6 : 5);
+    if (i + 1 < n) a.set(i, i + 1, -4);
+    if (i + 2 < n) a.set(i, i + 2, 1);
+  }
+  DirectSolver<int32_t, float> s(a);
+  s.random_right_sides(1);
+  std::ranges::fill(s.b, 1);
+  ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE), 0);
+  EXPECT_EQ(s.params[OZR_SOLVER_STEPS_TAKEN], 0);
+}
+
 constexpr bool at_bound(int64_t variable) { return variable % 3 > 0; }
 
 // The Newton system of a linear program near its solution: A dx = r, A^T dy + dz = s, z dx + x dz = t, where

@@ -120,7 +120,6 @@ class Refinement {
       const int64_t allowed = effort_.last ? std::min(effort_.most_steps - corrections, most_gmres_steps) : 0;
       int64_t taken = 0;
       if (const int error = go_on(j, allowed, taken)) return error;
-      most = std::max(most, taken);
       bool good = Rule::is_good(quality_[j], effort_.last, effort_.limited);
       // A replaced pivot may have been a good one, which a better factor keeps. Its equation is lost among larger ones.
       if (!effort_.last && data_.full_storage && data_.factor->counts.replaced > 0)
@@ -129,7 +128,8 @@ class Refinement {
       const bool suspicious =
           data_.factor->counts.replaced > 0 && !effort_.limited && !Rule::is_good(quality_[j], false, false);
       if (good && (suspicious || Rule::may_be_singular(quality_[j])))
-        if (const int error = try_whether_it_holds_up(j, good)) return error;
+        if (const int error = try_whether_it_holds_up(j, effort_.most_steps - corrections, taken, good)) return error;
+      most = std::max(most, taken);
       poor |= !good;
     }
     steps += corrections + most;
@@ -323,7 +323,7 @@ class Refinement {
   }
 
   // For column j, which might be a solution only because it is so large.
-  int try_whether_it_holds_up(int64_t j, bool& holds_up) {
+  int try_whether_it_holds_up(int64_t j, int64_t most_steps, int64_t& steps, bool& holds_up) {
     holds_up = false;
     const PivotCounts& counts = data_.factor->counts;
     if (is_general(data_.settings.type) && counts.replaced > 0) {
@@ -345,8 +345,17 @@ class Refinement {
       of_correction.add(size_of(correction[i]));
     }
     holds_up = Rule::holds_up(unsolved, of_correction.value, of_x.value);
-    if (!holds_up) return OZR_SOLVER_SUCCESS;
-    return counts.replaced > 0 ? try_to_reach(x, of_x.value, holds_up) : try_whether_it_is_known(j, holds_up);
+    if (!holds_up) {  // but it may once it is corrected
+      if (steps >= most_steps || try_correction(j, correction.data(), r) < 2) return OZR_SOLVER_SUCCESS;
+      correction.release();
+      return try_whether_it_holds_up(j, most_steps, ++steps, holds_up);
+    }
+    const int error =
+        counts.replaced > 0 ? try_to_reach(x, of_x.value, holds_up) : try_whether_it_is_known(j, holds_up);
+    // Rows without the largest entries of such an x may have lost digits, and here is a correction already.
+    if (!error && holds_up && unsolved > 100 * Rule::eps && steps < most_steps)
+      steps += try_correction(j, correction.data(), r) > 1;
+    return error;
   }
 
   // Where the matrix equals its transpose or adjoint, products with a singular one have no part along its null space.

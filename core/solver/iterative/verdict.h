@@ -37,13 +37,11 @@ struct Verdict {
     return q.backward_error <= (!last ? 30 * eps : limited ? std::sqrt(eps) : 1000 * eps);
   }
   static bool is_unsolved(double error_of_row) { return error_of_row > std::sqrt(eps); }
-  // No step of refinement could do much better, as it could where b is small beside A x. Where the scales are even,
-  // single rows may be as inexact as in ordinary solutions; else x would lose as many digits, and in single precision
-  // too few would be left.
+  // No step of refinement could do much better. Where the scales themselves are even, single rows may be as inexact as
+  // in ordinary solutions; else x would lose as many digits, and in single precision too few would be left.
   static bool is_good_enough(Quality q, double unevenness_of_scales) {
     const bool rows_may_be_ordinary = eps < 1e-10 && !needs_every_row(unevenness_of_scales);
-    return q.backward_error <= 10 * eps && q.worst_row <= (rows_may_be_ordinary ? 1000 : 30) * eps &&
-           !may_be_singular(q);
+    return q.backward_error <= 10 * eps && q.worst_row <= (rows_may_be_ordinary ? 1000 : 30) * eps;
   }
   // With such scales half of the digits of x can be lost in its largest entries, as they are in B.
   static bool needs_every_row(double unevenness) { return unevenness * std::sqrt(eps) > 0.01; }
