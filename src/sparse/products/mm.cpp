@@ -121,27 +121,21 @@ bool suits_classic_run(const Rows<T, I>& a, const Means<T, I>& means, const Call
 }
 
 // With the transpose of a flat matrix the default procedure only touches the rows of Y that have entries, after it has
-// scaled Y. Without it most of a call would go into rows with none or few. It pays as long as the cache holds Y.
+// scaled Y. Without it most of a call would go into rows with none or few. On one thread the same goes for short rows
+// that only the transposed copy has in many lengths. It pays while rows of Y are short and, unless neighbours are used
+// together, the cache holds them; by columns also where it can't hold X.
 template <class T, class I>
-bool suits_default(const Rows<T, I>& a, const Call<T>& call) {
+bool suits_default(const Rows<T, I>& a, const Means<T, I>& means, const Call<T>& call) {
   if (call.descriptor.type != OZR_SPARSE_GENERAL || call.op == OZR_SPARSE_PLAIN || a.block_size > 1) return false;
-  const bool alone = ozr_serv_get_max_threads() == 1;
-  const bool flat = call.by_rows() ? a.rows >= 4 * a.cols && call.columns <= (alone ? 16 : 8) : a.rows >= 2 * a.cols;
-  const int64_t results = a.rows * call.columns, megabytes = results * int64_t{sizeof(T)} >> 20;
-  if (alone)
-    return flat && span(a) < 3 * a.rows && (megabytes < (span(a) < 2 * a.rows ? 16 : 4) || 16 * span(a) < a.rows);
-  return flat && 2 * span(a) < a.rows && results > 5000 && megabytes < 4;
-}
-
-// The same where only the rows of the transposed copy differ in length. It pays while rows of Y are short and, if they
-// lie apart, the cache holds them. By columns it also pays where the cache holds neither X nor Y.
-template <class T, class I>
-bool guesses_wrong(const Rows<T, I>& a, const Means<T, I>& means, const Call<T>& call) {
-  if (!means.made_uneven) return false;
-  const int64_t row = call.columns * sizeof(T), megabytes = a.rows * row >> 20;
-  if (!means.scattered) return row <= (call.by_rows() ? 64 : 128);
-  if (call.by_rows()) return row <= 64 && megabytes < 4;
-  return megabytes >= 16 || (row <= 64 && (sizeof(T) < 16 || megabytes < 4));
+  const int64_t row = call.columns * sizeof(T), cache = int64_t{4} << 20;
+  const bool cached = a.rows * row < cache, flat = a.rows >= 2 * a.cols;
+  if (ozr_serv_get_max_threads() > 1)
+    return (call.by_rows() ? a.rows >= 4 * a.cols && call.columns <= 8 : flat) && 2 * span(a) < a.rows &&
+           a.rows * call.columns > 5000 && cached;
+  if (!means.made_uneven && !(flat && span(a) < 3 * a.rows)) return false;
+  if (!means.scattered) return row <= (call.by_rows() ? 64 : 256);
+  if (call.by_rows()) return row <= 64 && (cached || span(a) < a.rows);
+  return a.cols * row >= 4 * cache || (row <= 64 && (cached || sizeof(T) < 16));
 }
 
 // Going through A itself, it also reads X in order. A transposed copy reads it as the columns of A lie, which costs
@@ -153,8 +147,7 @@ bool reads_too_much(const Rows<T, I>& a, const Call<T>& call) {
       a.cols < 2 * a.rows || a.cols * row_of_x < int64_t{16} << 20 ||
       ozr_serv_get_max_threads() > (call.by_rows() ? 1 : 2))
     return false;
-  const bool wide = call.by_rows() && row_of_x >= 128 && a.cols >= 4 * a.rows;
-  return wide || is_scattered(a, 16 * a.cols / std::max<int64_t>(a.rows, 1));
+  return (call.by_rows() && row_of_x >= 128 && a.cols >= 4 * a.rows) || reaches_far(a);
 }
 
 // The same for blocks by columns, which the default procedure takes some columns at a time. It needs a layout that goes
@@ -170,7 +163,7 @@ bool suits_default_by_blocks(const Rows<T, I>& a, const Means<T, I>& means, cons
 template <class T, class I>
 int analysed_mm(const Means<T, I>& means, const Call<T>& call) {
   const Rows<T, I> a = rows_of(means);
-  if (guesses_wrong(a, means, call) || suits_default(a, call) || reads_too_much(a, call)) return left_to_default;
+  if (suits_default(a, means, call) || reads_too_much(a, call)) return left_to_default;
   if (a.block_size == 1) OZR_ROAD("sparse.mm.csr");
   else OZR_ROAD("sparse.mm.bsr");
   const PanelProduct<T> p{product_of(call), call.columns, call.ldx, call.ldy};

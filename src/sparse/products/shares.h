@@ -70,17 +70,29 @@ auto shares_of_rows(const Rows<T, I>& a, int64_t columns = 1) {
   return Shares(a.rows, span(a) * a.area() * columns, entries_before(a));
 }
 
-// Whether neighbouring rows seldom have neighbouring columns, up to `near` apart, by a few samples.
+// Whether neighbouring rows seldom have neighbouring columns, by a few samples.
 template <class T, class I>
-bool is_scattered(const Rows<T, I>& a, int64_t near = 16) {
-  constexpr int64_t samples = 32, most = 16;
+bool is_scattered(const Rows<T, I>& a) {
+  constexpr int64_t samples = 32, near = 16;
   int64_t together = 0, all = 0;
   for (int64_t s = 0; s < samples && a.rows > 1; ++s) {
     const int64_t i = s * (a.rows - 1) / samples, first = a.first(i), next = a.first(i + 1);
-    for (int64_t k = 0; k < std::min({most, a.end(i) - first, a.end(i + 1) - next}); ++k, ++all)
+    for (int64_t k = 0; k < std::min({near, a.end(i) - first, a.end(i + 1) - next}); ++k, ++all)
       together += std::abs(a.column(first + k) - a.column(next + k)) <= near;
   }
   return 2 * together < all;
+}
+
+// Whether most rows, which are sorted, reach over much of the columns. Also by a few samples.
+template <class T, class I>
+bool reaches_far(const Rows<T, I>& a) {
+  constexpr int64_t samples = 32;
+  int64_t far = 0;
+  for (int64_t s = 0; s < samples && a.rows > 0; ++s) {
+    const int64_t i = s * (a.rows - 1) / samples, first = a.first(i), end = a.end(i);
+    far += first < end && 8 * (a.column(end - 1) - a.column(first)) > a.cols;
+  }
+  return 2 * far > samples;
 }
 
 }  // namespace ozr::sparse
