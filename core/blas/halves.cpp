@@ -140,9 +140,10 @@ void triangular(ozr_letter side, ozr_letter uplo, ozr_letter trans, ozr_letter d
 template <class T>
 void solve_vector(void (*published)(...), ozr_letter uplo, ozr_letter trans, ozr_letter diag, ozr_in n, const T* a,
                   ozr_in lda, T* x, ozr_in incx) {
+  if (*lda < *n || !core::has_subnormal_pivot(*n, a, *lda))  // first, as short solves take no longer than the rest
+    return core::call_published(published, uplo, trans, diag, n, a, lda, x, incx);
   const Triangular<T, true> call{'L', upper(uplo), upper(trans), upper(diag), *lda, 0};
-  const bool valid = one_of(call.uplo, "UL") && one_of(call.trans, "NTC") && *lda >= *n && *incx != 0;
-  if (!valid || !call.needs_division({*n, a, x}))
+  if (!one_of(call.uplo, "UL") || !one_of(call.trans, "NTC") || call.diag != 'N' || *incx == 0)
     return core::call_published(published, uplo, trans, diag, n, a, lda, x, incx);
   core::solve_by_division(call.system_of({*n, a, slice_base(x, *n, *incx, {0, 1})}, 1, *incx, 0), call.trans == 'C',
                           T(1));

@@ -18,7 +18,8 @@ real_t<T> size_of(const T& x) {
 
 template <class T>
 bool is_subnormal(const T& pivot) {  // or zero; its reciprocal could overflow
-  return size_of(pivot) < std::numeric_limits<real_t<T>>::min();
+  constexpr auto least = std::numeric_limits<real_t<T>>::min();
+  return std::abs(std::real(pivot)) < least && std::abs(std::imag(pivot)) < least;
 }
 template <class T>
 bool has_subnormal_pivot(int64_t n, const T* a, int64_t lda) {

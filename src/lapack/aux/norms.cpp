@@ -98,23 +98,31 @@ double merged(int64_t threads, Part part, Merge merge) {
 }
 inline double add(double a, double b) { return a + b; }
 
-// The largest sum of a row. add(strip, sums) forms those of some rows: in double precision, as a float would lose the
+// The largest sum of a row. form(strip, sums) writes those of some rows: in double precision, as a float would lose the
 // digits of a long row.
-template <class Add>
-double largest_row(int64_t rows, int64_t threads, Add add) {
+template <class Form>
+double largest_row(int64_t rows, int64_t threads, Form form) {
   constexpr int64_t few = 512;
-  const WorkArray<double> whole = rows > few ? WorkArray<double>(rows) : WorkArray<double>();
+  const auto largest_of = [&](Range strip, double* sums) {
+    form(strip, sums);
+    double most = 0;
+    for (int64_t i = 0; i < strip.count; ++i) most = larger(most, sums[i]);
+    return most;
+  };
+  if (rows <= few && threads == 1) {
+    double sums[few];
+    return largest_of({0, rows}, sums);
+  }
+  const WorkArray<double> whole(rows);
   return merged(
       threads,
       [&](Team team) {
         const Range own = block_split(rows, team.size, team.rank, 16);
-        alignas(64) double some[few];
-        double most = 0, *const sums = whole ? whole.data() + own.first : some;
+        if (whole) return largest_of(own, whole.data() + own.first);
+        double most = 0, sums[few];
         for (Range strip{own.first, 0}; strip.first < own.end(); strip.first += strip.count) {
-          strip.count = whole ? own.count : std::min(few, own.end() - strip.first);
-          std::fill_n(sums, strip.count, 0);
-          add(strip, sums);
-          for (int64_t i = 0; i < strip.count; ++i) most = larger(most, sums[i]);
+          strip.count = std::min(few, own.end() - strip.first);
+          most = larger(most, largest_of(strip, sums));
         }
         return most;
       },
@@ -166,6 +174,7 @@ struct General {
 
   double rows(double scale) const {
     return largest_row(m, threads, [&](Range r, double* sums) {
+      std::fill_n(sums, r.count, 0);
       for (int64_t j = 0; j < n; ++j) add_moduli(a + j * lda + r.first, r.count, scale, sums);
     });
   }
@@ -250,6 +259,7 @@ real_t<T> lantr(ozr_letter norm, ozr_letter uplo, ozr_letter diag, ozr_in m, ozr
   const auto compute = [&](double scale) {
     if (kind == Norm::rows)
       return largest_row(*m, threads, [&](Range r, double* sums) {
+        std::fill_n(sums, r.count, 0);
         if (ones) std::fill_n(sums, std::clamp<int64_t>(*n - r.first, 0, r.count), scale);
         for (int64_t j = 0; j < *n; ++j) {
           const Range part = stored(r, j);
