@@ -318,19 +318,26 @@ void solve(Code code, const Matrix& a, T alpha, View<const T, by_rows> b, View<T
   });
 }
 
+// Whether operands lie by rows for their loops. A single column without gaps is as well by columns, which is faster.
+inline bool lie_by_rows(bool by_rows, int64_t ldb, int64_t ldc, int64_t columns) {
+  return by_rows && (columns > 1 || ldb > 1 || ldc > 1);
+}
+
 // The same with a layout that is known only now.
 template <class T, class Matrix>
 void multiply(Code code, const Matrix& a, bool by_rows, T alpha, const T* b, int64_t ldb, T beta, T* c, int64_t ldc,
               int64_t columns) {
   if constexpr (Matrix::dense_by_rows)
-    if (by_rows) return multiply(code, a, alpha, View<const T, true>{b, ldb}, beta, View<T, true>{c, ldc}, columns);
+    if (lie_by_rows(by_rows, ldb, ldc, columns))
+      return multiply(code, a, alpha, View<const T, true>{b, ldb}, beta, View<T, true>{c, ldc}, columns);
   multiply(code, a, alpha, View<const T, false>{b, ldb}, beta, View<T, false>{c, ldc}, columns);
 }
 template <class T, class Matrix>
 void solve(Code code, const Matrix& a, bool by_rows, T alpha, const T* b, int64_t ldb, T* c, int64_t ldc,
            int64_t columns) {
   if constexpr (Matrix::dense_by_rows)
-    if (by_rows) return solve(code, a, alpha, View<const T, true>{b, ldb}, View<T, true>{c, ldc}, columns);
+    if (lie_by_rows(by_rows, ldb, ldc, columns))
+      return solve(code, a, alpha, View<const T, true>{b, ldb}, View<T, true>{c, ldc}, columns);
   solve(code, a, alpha, View<const T, false>{b, ldb}, View<T, false>{c, ldc}, columns);
 }
 
