@@ -296,7 +296,8 @@ int Solver<I, T>::factor_as_general(const Call<I>& call, Slot& slot) {
 // general matrix may grow in a few rows only, and many right sides don't mind: such as those of a Markov chain.
 template <class I, class T>
 bool Solver<I, T>::needs_last_resort(const PivotCounts& counts) const {
-  if (data.settings.schur || data.method().has_d()) return Rule::is_doubtful(counts);
+  if (data.settings.schur) return Rule::may_spoil_schur(counts);
+  if (data.method().has_d()) return Rule::is_doubtful(counts);
   return data.is_last_resort || !std::isfinite(counts.growth);
 }
 

@@ -937,6 +937,19 @@ TEST(Entry, GivesTheSchurComplementOfANearlySingularPart) {
   }
 }
 
+// Small pivots that come first take more digits from the marked row than from the others.
+TEST(Entry, SchurComplementsAreRightWithoutAMatching) {
+  SparseSystem<float> a = grid_system<float>(OZR_SOLVER_REAL_SYMMETRIC, {5, 5}, false);
+  for (int64_t i = 0; i < a.n(); ++i)
+    for (auto& [j, value] : a.rows[i]) value = std::sin(310.0 + 7 * i + 13 * j) / (i == j ? 1000 : 1);
+  DirectSolver<int32_t, float> s(a, {{OZR_SOLVER_SCHUR, OZR_SOLVER_SCHUR_ONLY}, {OZR_SOLVER_MATCHING, -1}});
+  s.perm.assign(a.n(), 0);
+  s.perm.back() = 1;
+  s.random_right_sides(1);
+  ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
+  EXPECT_NEAR(s.x[0], -1.73107, 0.01);
+}
+
 TEST(Entry, RefusesBadInputAndStaysUsable) {
   const SparseSystem<double> a = grid_system<double>(OZR_SOLVER_REAL_SYMMETRIC, {4, 3});
   const auto set = [](SolverParams params) {

@@ -73,6 +73,10 @@ struct Verdict {
   static constexpr bool is_doubtful(const PivotCounts& factor) {
     return factor.replaced > 0 || factor.growth * factor.growth * eps > 1;
   }
+  // A Schur complement can't be refined. More than a hundredth of it may be wrong.
+  static constexpr bool may_spoil_schur(const PivotCounts& factor) {
+    return factor.replaced > 0 || factor.growth * factor.growth * eps > 0.01;
+  }
   // Nor can a part be refined, and with such a factor it may have lost many digits.
   static bool needs_refining(const PivotCounts& factor) {
     return is_doubtful(factor) || factor.growth * factor.growth * std::sqrt(eps) > 0.1;
