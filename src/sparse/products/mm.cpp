@@ -133,6 +133,7 @@ bool suits_default(const Rows<T, I>& a, const Means<T, I>& means, const Call<T>&
     return (call.by_rows() ? a.rows >= 4 * a.cols && call.columns <= 8 : flat) && 2 * span(a) < a.rows &&
            a.rows * call.columns > 5000 && cached;
   if (!means.made_uneven && !(flat && span(a) < 3 * a.rows)) return false;
+  if (flat && 4 * span(a) < a.rows && cached) return true;  // most rows of Y have none
   if (!means.scattered) return row <= (call.by_rows() ? 64 : 256);
   if (call.by_rows()) return row <= 64 && (cached || span(a) < a.rows);
   return a.cols * row >= 4 * cache || (row <= 64 && (cached || sizeof(T) < 16));
