@@ -152,7 +152,7 @@ struct General {
   int64_t lda;
   int64_t threads;
 
-  double operator()(double scale) const {
+  [[gnu::always_inline]] double operator()(double scale) const {  // or a tiny norm would take twice as long
     const auto over_columns = [&](auto column, auto merge) {
       return merged(
           threads,
