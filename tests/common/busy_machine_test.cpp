@@ -260,10 +260,14 @@ TEST(Team, SpreadsOverTheProcessors) {
   cpu_set_t before, after;
   sched_getaffinity(0, sizeof before, &before);
   if (CPU_COUNT(&before) < 2) GTEST_SKIP();
-  const int first = sched_getcpu();
-  platform::Spreading team;
-  team.join(1, 2);  // before the caller itself
-  EXPECT_NE(sched_getcpu(), first);
+  bool moved = false;
+  for (int tries = 0; tries < 5 && !moved; ++tries) {  // the system may move the thread back
+    const int first = sched_getcpu();
+    platform::Spreading team;
+    team.join(1, 2);  // before the caller itself
+    moved = sched_getcpu() != first;
+  }
+  EXPECT_TRUE(moved);
   sched_getaffinity(0, sizeof after, &after);
   EXPECT_TRUE(CPU_EQUAL(&before, &after));
 }
