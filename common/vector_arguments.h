@@ -36,7 +36,14 @@ class VectorArguments {
   // f(element s of every vector, the constants)
   template <class F>
   void call_on_element(int64_t s, F&& f) const {
-    [&]<size_t... i>(std::index_sequence<i...>) { std::apply(f, std::tuple_cat(element<i>(s)...)); }
+    call_with(
+        [s](auto* first, int64_t increment) -> auto& { return first[s * increment]; }, f);
+  }
+
+  // f(of_vector(address, increment) for every vector, the constants)
+  template <class OfVector, class F>
+  void call_with(OfVector&& of_vector, F&& f) const {
+    [&]<size_t... i>(std::index_sequence<i...>) { std::apply(f, std::tuple_cat(argument<i>(of_vector)...)); }
     (std::index_sequence_for<A...>{});
   }
 
@@ -60,9 +67,10 @@ class VectorArguments {
     if constexpr (is_vector<i>) return std::is_const_v<std::remove_pointer_t<Type<i>>> || increment<i>() != 0;
     else return true;
   }
-  template <size_t i>
-  auto element(int64_t s) const {
-    if constexpr (is_vector<i>) return std::tie(*from<i>(s));
+  template <size_t i, class OfVector>
+  auto argument(OfVector& of_vector) const {
+    if constexpr (is_vector<i>)
+      return std::tuple<decltype(of_vector(std::get<i>(all_), 1))>(of_vector(std::get<i>(all_), increment<i>()));
     else if constexpr (is_increment<i>) return std::tuple<>{};
     else return std::tuple(std::get<i>(all_));
   }

@@ -1,13 +1,32 @@
 // Mathematical functions of vectors: serial kernels, and the functions that hand them to the threaded loops.
+#include <algorithm>
 #include <cmath>
+#include <cstddef>
+#include <limits>
 #include <utility>
 
 #include "common/builds.h"
 #include "common/vector_arguments.h"
+#include "common/vectors.h"
 #include "core/service/call_report.h"
 #include "ozr/threaders.h"
 #include "ozr/vector_math.h"
 #include "platform/modules.h"
+
+// The C library's functions as it has them for whole vectors: a loop over them becomes calls of those, for the
+// instruction set that the loop is compiled for.
+namespace ozr::in_vectors {
+#define DECLARE(R, name, end, ...) [[gnu::simd("notinbranch"), gnu::const]] R name(__VA_ARGS__) noexcept asm(#name end);
+DECLARE(float, log, "f", float)
+DECLARE(double, log, "", double)
+DECLARE(float, sin, "f", float)
+DECLARE(double, sin, "", double)
+DECLARE(float, cos, "f", float)
+DECLARE(double, cos, "", double)
+DECLARE(float, pow, "f", float, float)
+DECLARE(double, pow, "", double, double)
+#undef DECLARE
+}  // namespace ozr::in_vectors
 
 namespace {
 
@@ -26,11 +45,22 @@ void report(Fault fault, const void* element) {
   if (state.callback && !(state.mode & 1)) state.callback(fault, element, state.input);
 }
 
-// Each operation: its cost for an element, compared with others, and what it does with one.
+// Neither zero, subnormal, infinite nor NaN.
+template <class R>
+bool ordinary(R size) {
+  return (size >= std::numeric_limits<R>::min()) & (size <= std::numeric_limits<R>::max());
+}
+
+// Each operation: its cost for an element, compared with others, and what it does with one: `on` answers every argument
+// and reports faults. Whole blocks go through `plainly`, but for the elements that are `special`. What is only
+// `arithmetic` has the same bits in a vector and alone.
 namespace operation {
+
+namespace in_vectors = ozr::in_vectors;
 
 struct log {
   static constexpr float cost = 1;
+  static constexpr bool complex_one_by_one = true;
   template <class T>
   static void on(const T& a, T& r) {
     if (a == T(0)) report(pole, &a);
@@ -38,16 +68,32 @@ struct log {
       if (a < 0) report(outside_domain, &a);
     r = std::log(a);
   }
+  template <class R>
+  static bool special(R a, R) {
+    return !ordinary(a);
+  }
+  template <class R>
+  static void plainly(R a, R& r) {
+    r = in_vectors::log(a);
+  }
 };
 struct multiply {
   static constexpr float cost = 0.1f;
   template <class T>
+  static constexpr bool arithmetic = !ozr::is_complex<T>;  // GCC fuses complex products in vectors, whatever it is told
+  template <class T>
   static void on(const T& a, const T& b, T& r) {
+    r = a * b;
+  }
+  static bool special(auto...) { return false; }
+  template <class T>
+  static void plainly(T a, T b, T& r) {
     r = a * b;
   }
 };
 struct waves {
   static constexpr float cost = 2;
+  static constexpr bool complex_one_by_one = true;
   template <class T>
   static void on(const T& a, T& sine, T& cosine) {
     if (std::isinf(std::real(a))) report(outside_domain, &a);
@@ -55,9 +101,19 @@ struct waves {
     sine = std::sin(angle);
     cosine = std::cos(angle);
   }
+  template <class R>
+  static bool special(R a, auto...) {
+    return !(std::abs(a) <= std::numeric_limits<R>::max());
+  }
+  template <class R>
+  static void plainly(R a, R& sine, R& cosine) {
+    sine = in_vectors::sin(a);
+    cosine = in_vectors::cos(a);
+  }
 };
 struct power {
   static constexpr float cost = 3;
+  static constexpr bool complex_one_by_one = true;
   template <class T>
   static void on(const T& a, T exponent, T& r) {
     if constexpr (!ozr::is_complex<T>) {
@@ -72,6 +128,15 @@ struct power {
       if (exponent.imag() == 0 && without_logarithm(a, exponent.real(), r)) return;
     r = static_cast<T>(std::pow(Precise(a), Precise(exponent)));
   }
+  template <class R>
+  static bool special(R a, R exponent, R) {
+    return !ordinary(exponent == std::floor(exponent) ? std::abs(a) : a);
+  }
+  template <class R>
+  static void plainly(R a, R exponent, R& r) {
+    const R size = in_vectors::pow(std::abs(a), exponent), half = exponent / 2;
+    r = half == std::floor(half) ? size : std::copysign(size, a);
+  }
 
  private:
   // In double precision the size goes its own way, except near 1, where the logarithm is short and has more digits.
@@ -84,11 +149,38 @@ struct power {
     return true;
   }
 };
+// A power that is common, and has no faults.
+struct square {
+  template <class T>
+  static constexpr bool arithmetic = true;
+  static bool special(auto...) { return false; }
+  template <class R>
+  static void plainly(R a, R, R& r) {
+    r = a * a;
+  }
+  static void on(const auto& a, const auto& exponent, auto& r) { plainly(a, exponent, r); }
+};
 struct magnitude {
   static constexpr float cost = 0.3f;
   template <class T>
+  static constexpr bool arithmetic = true;
+  template <class T>
   static void on(const std::complex<T>& a, T& r) {
     r = std::abs(a);
+  }
+  template <class R>
+  static R square(std::complex<R> a) {
+    return a.real() * a.real() + a.imag() * a.imag();
+  }
+  template <class R>
+  static bool special(std::complex<R> a, R) {
+    constexpr R least = std::numeric_limits<R>::min() / std::numeric_limits<R>::epsilon();
+    return !((square(a) >= least) & (square(a) <= std::numeric_limits<R>::max())) &
+           !((a.real() == 0) & (a.imag() == 0));
+  }
+  template <class R>
+  static void plainly(std::complex<R> a, R& r) {
+    r = std::sqrt(square(a));
   }
 };
 struct phase {
@@ -98,24 +190,138 @@ struct phase {
     if (std::isinf(a)) report(outside_domain, &a);
     r = {std::cos(a), std::sin(a)};
   }
+  template <class R>
+  static bool special(R a, std::complex<R>) {
+    return waves::special(a);
+  }
+  template <class R>
+  static void plainly(R a, std::complex<R>& r) {
+    r = {in_vectors::cos(a), in_vectors::sin(a)};
+  }
 };
 struct ratio {
   static constexpr float cost = 0.3f;
+  template <class T>
+  static constexpr bool arithmetic = true;
   template <class T>
   static void on(const T& a, const T& b, T c1, T c2, T c3, T c4, T& r) {
     const T below = c3 * b + c4;
     if (below == 0) report(pole, &b);
     r = (c1 * a + c2) / below;
   }
+  template <class R>
+  static bool special(R, R b, R, R, R c3, R c4, R) {
+    return c3 * b + c4 == 0;
+  }
+  template <class R>
+  static void plainly(R a, R b, R c1, R c2, R c3, R c4, R& r) {
+    r = (c1 * a + c2) / (c3 * b + c4);
+  }
 };
 
 }  // namespace operation
 
 template <class Operation, class... A>
-void kernel(int32_t n, A... all) {
-  const ozr::VectorArguments<A...> arguments(all...);
-#pragma GCC unroll 2  // else the shortest loops take half as long again where they lie badly in memory
-  for (int32_t i = 0; i < n; ++i) arguments.call_on_element(i, [](auto&&... elements) { Operation::on(elements...); });
+[[gnu::noinline]] void on_element(int32_t i, ozr::VectorArguments<A...> arguments) {
+  arguments.call_on_element(i, [](auto&&... elements) { Operation::on(elements...); });
+}
+
+// Some elements of a vector, side by side: where they lie, or in a room of their own.
+template <class T>
+struct Block {
+  T* first;
+  int64_t increment;
+  std::remove_const_t<T>* room;
+  T* packed;
+};
+template <class Operand>
+constexpr bool is_block = requires(Operand block) {
+  block.packed;
+};
+template <class Operand>
+constexpr bool is_output = requires(Operand block) {
+  *block.packed = *block.room;
+};
+
+// What an operation gets of a block or a constant.
+template <class Operand>
+auto& element(Operand& operand, int l) {
+  if constexpr (is_block<Operand>) return operand.packed[l];
+  else return operand;
+}
+
+// Results may go to their place at once, unless an argument lies there that is still needed if it turns out special.
+template <class Output, class Operand>
+void keep_apart(Output& output, const Operand& input, int count) {
+  if constexpr (is_output<Output> && is_block<Operand> && !is_output<Operand>) {
+    const void *const end = output.first + count, *const end_of_input = input.first + count;
+    if (input.packed == input.room || (input.first < end && output.first < end_of_input)) output.packed = output.room;
+  }
+}
+
+template <class Operand>
+void store(const Operand& operand, int first, int end) {
+  if constexpr (is_output<Operand>)
+    if (operand.packed == operand.room)
+      for (int l = first; l < end; ++l) operand.first[l * operand.increment] = operand.room[l];
+}
+
+// All elements go through whole vectors, also the last ones, so that no result hangs on the place of its element.
+template <class Operation, class T, class... A>
+void in_blocks(int32_t n, ozr::VectorArguments<const T*, A...> arguments) {
+  using R = ozr::real_t<T>;
+  constexpr bool arithmetic = requires { requires Operation::template arithmetic<T>; };
+  constexpr int least = arithmetic ? 1 : 64 / sizeof(R), most = 256;
+  alignas(64) std::byte rooms[sizeof...(A) + 1][most * sizeof(std::complex<R>)];
+  int count;
+  for (int32_t i = 0; i < n; i += count) {
+    const int padded = std::clamp((n - i) / least, 1, most / least) * least;
+    count = std::min(padded, n - i);
+    auto* next_room = rooms;
+    const auto block = [&](auto* first, int64_t increment) {
+      using Element = std::remove_pointer_t<decltype(first)>;
+      auto* const room = reinterpret_cast<std::remove_const_t<Element>*>(next_room++);
+      first += i * increment;
+      if (increment == 1 && count == padded) return Block<Element>{first, increment, room, first};
+      if constexpr (std::is_const_v<Element>) {
+        for (int l = 0; l < count; ++l) room[l] = first[l * increment];
+        for (int l = count; l < padded; ++l) room[l] = room[0];
+      }
+      return Block<Element>{first, increment, room, room};
+    };
+    arguments.call_with(block, [&](auto... all) {
+      const auto keep_from_all = [&](auto& output) { (keep_apart(output, all, count), ...); };
+      (keep_from_all(all), ...);
+      const auto special = [&](int l) { return Operation::special(element(all, l)...); };
+      std::conditional_t<sizeof(R) == 8, int64_t, int32_t> any = 0;
+#pragma GCC ivdep
+#pragma GCC unroll 1
+      for (int l = 0; l < padded; ++l) {
+        any |= special(l);
+        Operation::plainly(element(all, l)...);
+      }
+      if (!any) {
+        (store(all, 0, count), ...);
+      } else {
+        for (int l = 0; l < count; ++l) {
+          if (special(l)) on_element<Operation>(i + l, arguments);
+          else (store(all, l, l + 1), ...);
+        }
+      }
+    });
+  }
+}
+
+template <class Operation, class T, class... A>
+void kernel(int32_t n, const T* input, A... others) {
+  const ozr::VectorArguments<const T*, A...> arguments(input, others...);
+  if constexpr (requires { requires ozr::is_complex<T> && Operation::complex_one_by_one; }) {
+    for (int32_t i = 0; i < n; ++i) on_element<Operation>(i, arguments);
+  } else {
+    if constexpr (std::is_same_v<Operation, operation::power>)
+      if (std::get<T>(std::tuple(others...)) == 2) return kernel<operation::square>(n, input, others...);
+    ozr::with_vectors([&]<int> { in_blocks<Operation>(n, arguments); });
+  }
 }
 
 void* this_module() {
@@ -127,7 +333,7 @@ template <class Operation, class Input, class... A>
 void run(int32_t n, const Input* input, A... others) {
   state.status = 0;
   state.input = input;
-  ozr::entry::vector_loop(&kernel<Operation, const Input*, A...>, Operation::cost, this_module(), n, input, others...);
+  ozr::entry::vector_loop(&kernel<Operation, Input, A...>, Operation::cost, this_module(), n, input, others...);
   state.input = nullptr;
 }
 

@@ -1,10 +1,14 @@
 /* Mathematical functions of whole vectors: ozr_zpk_<p><function>(n, vectors and constants ...), by value, for p = s, d,
- * c, z. The forms that end in I take an increment behind every vector, counted in elements.
+ * c, z. The forms that end in I take an increment behind every vector, counted in elements. With a negative one the
+ * address is still that of the first element, and the others lie before it; the BLAS has it the other way round.
  *
  *   const double a[] = {1, 10, 100};
  *   double r[3];
  *   ozr_zpk_dlog(3, a, r);
  *   ozr_zpk_dlogI(2, a, 2, r, 1);  // of a[0] and a[2]
+ *
+ * Logarithms, powers, sines, cosines and magnitudes that are real are within 4 units in the last place. An element's
+ * result is the same in any vector, at any place and on any number of threads.
  *
  * A thread's error status is 0 after a call without faults; else 1 for an argument outside the function's domain and 2
  * for a pole. The result holds what the arithmetic gives. */

@@ -4,11 +4,14 @@
 #include <dlfcn.h>
 
 #include <atomic>
+#include <cstring>
+#include <random>
 
 #include "ozr/threaders.h"
 #include "support/child.h"
 #include "support/matrices.h"
 #include "support/run.h"
+#include "support/widths.h"
 
 namespace ozr::test {
 namespace {
@@ -82,6 +85,94 @@ TYPED_TEST(VectorMath, EveryArgumentForm) {
         [=](int n, int s, T* r, int t) { entry::ratio(n, x, s, y, s, T(2), T(1), T(3), T(4), r, t); },
         [=](int i) { return (2 * x[i] + 1) / (3 * y[i] + 4); });
   }
+}
+
+// call(n, a, inca, r, incr) gives each element the same bits whatever its neighbours, its place and the threads.
+template <class T, class Out, class Call>
+void expect_one_answer(const char* what, Call call) {
+  constexpr int n = 1003;
+  using R = real_t<T>;
+  auto a = random_vector<T>(n, 5);
+  for (T& v : a) v *= R(20);
+  const R infinite = std::numeric_limits<R>::infinity(), tiny = std::numeric_limits<R>::denorm_min();
+  const R rare[] = {0, -R(0), infinite, -infinite, std::nan(""), tiny, 1, R(1e30)};
+  for (int i = 0; i < 8; ++i) a[100 + 101 * i] = rare[i];
+  const auto same = [](Out x, Out y) {
+    return std::memcmp(&x, &y, sizeof x) == 0 || (std::isnan(std::abs(x)) && std::isnan(std::abs(y)));
+  };
+  for_each_width([&] {
+    std::vector<Out> alone(n), r(n), spread(3 * n), last(1);
+    std::vector<T> copy = a;
+    for (int i = 0; i < n; ++i) call(1, &a[i], 1, &alone[i], 1);
+    for (const int threads : {1, 3}) {
+      const Threads use(threads);
+      call(n, a.data(), 1, r.data(), 1);
+      call(n, &a[n - 1], -1, spread.data(), 3);
+      call(n, a.data(), 1, last.data(), 0);
+      for (int i = 0; i < n; ++i) {
+        EXPECT_TRUE(same(r[i], alone[i])) << what << " of " << a[i] << ": " << r[i] << ", alone " << alone[i];
+        EXPECT_TRUE(same(spread[3 * (n - 1 - i)], alone[i])) << what << " of " << a[i] << ", strided";
+      }
+      EXPECT_TRUE(same(last[0], alone[n - 1])) << what << " without an increment";
+    }
+    if constexpr (std::is_same_v<T, Out>) {
+      call(n, copy.data(), 1, copy.data(), 1);
+      for (int i = 0; i < n; ++i) EXPECT_TRUE(same(copy[i], alone[i])) << what << " of " << a[i] << ", in place";
+    }
+  });
+}
+
+TYPED_TEST(VectorMath, OneAnswerOnEveryRoad) {
+  using T = TypeParam;
+  using R = real_t<T>;
+  using C = std::complex<R>;
+  std::vector<T> other(1003);
+  const auto check = [](const char* what, auto call) { expect_one_answer<T, T>(what, call); };
+  check("log", [](int n, const T* a, int s, T* r, int t) { entry::log(n, a, s, r, t); });
+  check("square", [](int n, const T* a, int s, T* r, int t) { entry::multiply(n, a, s, a, s, r, t); });
+  check("sine", [&](int n, const T* a, int s, T* r, int t) { entry::waves(n, a, s, r, t, other.data(), 1); });
+  check("cosine", [&](int n, const T* a, int s, T* r, int t) { entry::waves(n, a, s, other.data(), 1, r, t); });
+  for (const R exponent : {R(1.7), R(-3), R(2)})
+    check("power", [=](int n, const T* a, int s, T* r, int t) { entry::power(n, a, s, T(exponent), r, t); });
+  if constexpr (is_complex<T>) {
+    expect_one_answer<T, R>("magnitude",
+                            [](int n, const T* a, int s, R* r, int t) { entry::magnitude(n, a, s, r, t); });
+  } else {
+    expect_one_answer<T, C>("phase", [](int n, const T* a, int s, C* r, int t) { entry::phase(n, a, s, r, t); });
+    check("ratio", [](int n, const T* a, int s, T* r, int t) {
+      entry::ratio(n, a, s, a, s, R(0.1), R(2), R(0.3), R(0.7), r, t);
+    });
+  }
+}
+
+template <class R>
+class RealVectorMath : public Undisturbed {};
+using Reals = ::testing::Types<float, double>;
+TYPED_TEST_SUITE(RealVectorMath, Reals);
+
+TYPED_TEST(RealVectorMath, StaysWithinFourUnitsInTheLastPlace) {
+  using R = TypeParam;
+  constexpr int n = 100000;
+  std::vector<R> a(n), r(n), other(n);
+  std::mt19937 random;
+  for (R& v : a) v = std::exp2(std::uniform_real_distribution<R>(-10, 12)(random));
+  const auto check = [&](const char* what, auto exact) {
+    for (int i = 0; i < n; ++i) {
+      const long double due = exact(static_cast<long double>(a[i]));
+      const R unit = std::nextafter(std::abs(static_cast<R>(due)), R(INFINITY)) - std::abs(static_cast<R>(due));
+      ASSERT_LE(std::abs(r[i] - due), 4 * unit) << what << " of " << a[i];
+    }
+  };
+  for_each_width([&] {
+    entry::log(n, a.data(), r.data());
+    check("log", [](long double x) { return std::log(x); });
+    entry::waves(n, a.data(), r.data(), other.data());
+    check("sine", [](long double x) { return std::sin(x); });
+    std::swap(r, other);
+    check("cosine", [](long double x) { return std::cos(x); });
+    entry::power(n, a.data(), R(-1.75), r.data());
+    check("power", [](long double x) { return std::pow(x, -1.75L); });
+  });
 }
 
 using ThreadState = Undisturbed;
