@@ -1,13 +1,27 @@
-// Convolution of two arrays: each thread computes a run of the results.
+// Convolution of two arrays. Short ones are summed directly, each thread a run of the results. Long ones go by Fourier
+// transforms, whose rounding errors are of one size for all results; where that is too much, direct sums follow.
 #include <algorithm>
+#include <atomic>
+#include <cmath>
+#include <complex>
+#include <limits>
+#include <memory>
+#include <new>
 
+#include "common/array.h"
 #include "common/builds.h"
 #include "common/splits.h"
 #include "core/service/call_report.h"
 #include "ozr/data.h"
+#include "ozr/fft.h"
+#include "ozr/serv.h"
 #include "ozr/threaders.h"
 
 namespace {
+
+using ozr::cdouble;
+
+constexpr int64_t run = 512;  // results that are summed together
 
 struct Convolution {
   int64_t nx;  // the shorter one
@@ -15,37 +29,258 @@ struct Convolution {
   int64_t ny;
   const double* y;
   double* z;
+  // Whether a run of an array has anything but zeros; null if that isn't known.
+  const char *x_filled = nullptr, *y_filled = nullptr;
+
+  int64_t results() const { return nx + ny - 1; }
+  // Whether these x, from one run, can add anything to results of a run.
+  bool matter(int64_t i, int64_t end_i, int64_t first, int64_t count) const {
+    if (!x_filled) return true;
+    const int64_t j = std::max<int64_t>(0, first - end_i + 1), last = std::min(ny, first + count - i) - 1;
+    return x_filled[i / run] && std::any_of(y_filled + j / run, y_filled + last / run + 1, [](char f) { return f; });
+  }
 };
 
-// Some results at a time: each x adds a run of y to them, which goes in whole vectors.
-OZR_HOT void results(const Convolution& job, int64_t first, int64_t end) {
-  constexpr int64_t most = 512;
-  for (; first < end; first += most) {
-    const int64_t count = std::min(most, end - first);
-    double sums[most];
+// Each x adds a run of y to the results, which goes in whole vectors.
+OZR_HOT void sum(const Convolution& job, int64_t first, int64_t end) {
+  for (; first < end; first += run) {
+    const int64_t count = std::min(run, end - first), end_x = std::min(first + count, job.nx);
+    double sums[run];
     std::fill_n(sums, count, 0.0);
-    for (int64_t i = std::max<int64_t>(0, first - job.ny + 1); i < std::min(first + count, job.nx); ++i) {
-      const int64_t stop = std::min(count, i + job.ny - first);
-      for (int64_t k = std::max<int64_t>(0, i - first); k < stop; ++k) sums[k] += job.x[i] * job.y[first - i + k];
+    for (int64_t i = std::max<int64_t>(0, first - job.ny + 1), next; i < end_x; i = next) {
+      next = std::min(end_x, (i / run + 1) * run);
+      if (!job.matter(i, next, first, count)) continue;
+      for (; i < next; ++i) {
+        const int64_t stop = std::min(count, i + job.ny - first);
+        for (int64_t k = std::max<int64_t>(0, i - first); k < stop; ++k) sums[k] += job.x[i] * job.y[first - i + k];
+      }
     }
     std::copy_n(sums, count, job.z + first);
   }
 }
 
-void results_of_thread(int32_t thread, int32_t team, void* context) {
+int64_t count_not_finite(int64_t n, const double* values) {
+  return n - std::count_if(values, values + n, [](double v) { return std::isfinite(v); });
+}
+
+bool find_filled(int64_t n, const double* values, ozr::Array<char>& runs) {
+  if (!runs.take((n + run - 1) / run, 0)) return false;
+  for (int64_t i = 0; i < n; ++i) runs[i / run] |= values[i] != 0;
+  return true;
+}
+
+// Part of an array as the transforms take it: scaled by a power of two, so that no square leaves the range, and without
+// values that aren't finite.
+struct Scaled {
+  int exponent = 0;
+  double norm = 0;
+
+  Scaled() = default;
+  // From `first` on, with zeros around the array, and the sizes as imaginary parts.
+  Scaled(int64_t n, const double* values, int64_t first, int64_t count, cdouble* to) {
+    const int64_t begin = std::max<int64_t>(0, first), end = std::min(n, first + count);
+    double largest = 0;
+    for (int64_t i = begin; i < end; ++i)
+      if (std::isfinite(values[i])) largest = std::max(largest, std::abs(values[i]));
+    if (largest > 0) exponent = std::max(std::ilogb(largest), -1000);
+    const double factor = std::ldexp(1.0, -exponent);
+    std::fill_n(to, begin - first, cdouble(0));
+    for (int64_t i = begin; i < end; ++i) {
+      const double value = std::isfinite(values[i]) ? values[i] * factor : 0;
+      to[i - first] = {value, std::abs(value)};
+      norm += value * value;
+    }
+    std::fill(to + (end - first), to + count, cdouble(0));
+    norm = std::sqrt(norm);
+  }
+};
+
+// The spectra of two real arrays that were transformed as one complex one, at frequency k.
+struct Spectra {
+  cdouble real, imaginary;
+
+  Spectra() = default;
+  Spectra(const cdouble* both, int64_t n, int64_t k) {
+    const cdouble a = both[k], b = std::conj(both[k ? n - k : 0]);
+    real = 0.5 * (a + b);
+    imaginary = cdouble(0.5 * (a - b).imag(), -0.5 * (a - b).real());
+  }
+};
+
+OZR_HOT void multiply_spectra(int64_t n, const Spectra* filter, cdouble* both) {
+  for (int64_t k = 0; k <= n / 2; ++k) {
+    const Spectra s(both, n, k);
+    const cdouble a = s.real * filter[k].real, b = s.imaginary * filter[k].imaginary;
+    both[k] = {a.real() - b.imag(), a.imag() + b.real()};
+    if (k) both[n - k] = {a.real() + b.imag(), b.real() - a.imag()};
+  }
+}
+
+// A prepared transform. To prepare one takes longer than to convolve by it, so the last one waits for a next call.
+class Plan {
+ public:
+  Plan(int64_t length, int32_t callers) {
+    const Key key{length, callers, ozr_serv_domain_get_max_threads(OZR_DOMAIN_FFT)};
+    kept_.reset(kept.exchange(nullptr));
+    if (kept_ && kept_->key == key) return;
+    kept_.reset(new (std::nothrow) Kept{key});
+    if (kept_ && (ozr_fft_create(&kept_->fft, OZR_FFT_COMPLEX, OZR_FFT_DOUBLE, 1, &length) ||
+                  ozr_fft_set_scale(kept_->fft, 1, 1.0 / static_cast<double>(length)) ||
+                  ozr_fft_set_callers(kept_->fft, callers) || ozr_fft_commit(kept_->fft)))
+      kept_.reset();
+  }
+  ~Plan() {
+    constexpr int64_t longest = 1 << 18;  // a few megabytes
+    if (kept_ && kept_->key.length <= longest) delete kept.exchange(kept_.release());
+  }
+  Plan(const Plan&) = delete;
+
+  explicit operator bool() const { return kept_ != nullptr; }
+  bool forward(cdouble* data) const { return !ozr_fft_forward(kept_->fft, data, data); }
+  bool backward(cdouble* data) const { return !ozr_fft_backward(kept_->fft, data, data); }
+
+ private:
+  struct Key {
+    int64_t length;
+    int32_t callers, threads;
+    bool operator==(const Key&) const = default;
+  };
+  struct Kept {
+    Key key;
+    ozr_fft* fft = nullptr;
+    ~Kept() { ozr_fft_free(fft); }
+  };
+  static inline constinit std::atomic<Kept*> kept = nullptr;
+  std::unique_ptr<Kept> kept_;
+};
+
+// Each transform takes `length` values of y and gives `step` results. It convolves the sizes of the data as well: a
+// result is good where the errors are small beside the sum of the sizes of its products.
+class ByTransforms {
+ public:
+  explicit ByTransforms(const Convolution& job)
+      : job_(job),
+        at_once_(job.results() < 8 * job.nx),
+        length_(quick_length(at_once_ ? job.results() : 6 * job.nx)),
+        before_(at_once_ ? 0 : job.nx - 1),
+        step_(at_once_ ? length_ : (length_ - before_) / run * run),
+        plan_(length_, at_once_ ? 1 : ozr_serv_domain_get_max_threads(OZR_DOMAIN_FFT)) {}
+
+  // False if it can't be done so.
+  bool run_all() {
+    const int64_t added = count_not_finite(job_.nx, job_.x) * job_.ny + count_not_finite(job_.ny, job_.y) * job_.nx;
+    if (added > job_.nx * job_.ny / 8 || !prepare()) return false;
+    if (at_once_) transform(0, 1);
+    else on_threads<&ByTransforms::transform>();
+    if (failed_) return false;
+    if (added) add_what_is_not_finite();
+    if (some_lost_) {
+      ozr::Array<char> x_filled, y_filled;
+      if (!added && find_filled(job_.nx, job_.x, x_filled) && find_filled(job_.ny, job_.y, y_filled))
+        job_.x_filled = x_filled.data(), job_.y_filled = y_filled.data();
+      on_threads<&ByTransforms::sum_lost>();
+    }
+    return true;
+  }
+
+ private:
+  static int64_t quick_length(int64_t least) {
+    int64_t length = 4 * run;
+    while (length < least) length *= 2;
+    return length / 4 * 3 >= least ? length / 4 * 3 : length;
+  }
+
+  template <auto part>
+  void on_threads() {
+    ozr_conv_do_parallel(
+        [](int32_t thread, int32_t team, void* self) { (static_cast<ByTransforms*>(self)->*part)(thread, team); },
+        this);
+  }
+
+  bool prepare() {
+    ozr::Array<cdouble> work;
+    if (!plan_ || !work.take(length_) || !filter_.take(length_ / 2 + 1) ||
+        !lost_.take((job_.results() + run - 1) / run, 0))
+      return false;
+    x_ = Scaled(job_.nx, job_.x, 0, length_, work.data());
+    if (!plan_.forward(work.data())) return false;
+    for (int64_t k = 0; k <= length_ / 2; ++k) filter_[k] = Spectra(work.data(), length_, k);
+    return true;
+  }
+
+  void transform(int32_t thread, int32_t team) {
+    ozr::Array<cdouble> work;
+    if (!work.take(length_)) failed_ = true;
+    for (int64_t first = thread * step_; first < job_.results() && !failed_; first += team * step_) {
+      const Scaled y(job_.ny, job_.y, first - before_, length_, work.data());
+      if (!plan_.forward(work.data())) failed_ = true;
+      multiply_spectra(length_, filter_.data(), work.data());
+      if (!plan_.backward(work.data())) failed_ = true;
+      take_results(first, std::min(first + step_, job_.results()), work.data() + before_, y);
+    }
+  }
+
+  void take_results(int64_t first, int64_t end, const cdouble* results, const Scaled& y) {
+    constexpr double error = 8 * std::numeric_limits<double>::epsilon();  // twice what the worst data showed
+    const double least_size = x_.norm * y.norm * (error / 1e-12);
+    const int exponent = x_.exponent + y.exponent;  // whose power of two may be out of range
+    const double factor = std::ldexp(1.0, exponent / 2), other_factor = std::ldexp(1.0, exponent - exponent / 2);
+    while (first < end) {
+      const int64_t count = std::min(run, end - first);
+      bool good = true;
+      for (int64_t k = 0; k < count; ++k) {
+        job_.z[first + k] = results[k].real() * factor * other_factor;
+        good &= results[k].imag() >= least_size;
+      }
+      if (!good) lost_[first / run] = 1, some_lost_ = true;
+      first += count;
+      results += count;
+    }
+  }
+
+  void add_what_is_not_finite() {
+    for (int64_t i = 0; i < job_.nx; ++i)
+      if (!std::isfinite(job_.x[i]))
+        for (int64_t j = 0; j < job_.ny; ++j) job_.z[i + j] += job_.x[i] * job_.y[j];
+    for (int64_t j = 0; j < job_.ny; ++j)
+      if (!std::isfinite(job_.y[j]))
+        for (int64_t i = 0; i < job_.nx; ++i)
+          if (std::isfinite(job_.x[i])) job_.z[i + j] += job_.x[i] * job_.y[j];
+  }
+
+  void sum_lost(int32_t thread, int32_t team) {
+    for (int64_t first = thread * run; first < job_.results(); first += team * run)
+      if (lost_[first / run]) sum(job_, first, std::min(first + run, job_.results()));
+  }
+
+  Convolution job_;
+  const bool at_once_;  // by one transform of all threads
+  const int64_t length_;
+  const int64_t before_;  // values of y that belong to earlier results
+  const int64_t step_;
+  const Plan plan_;
+  Scaled x_;
+  ozr::Array<Spectra> filter_;
+  ozr::Array<char> lost_;  // runs of results
+  std::atomic<bool> some_lost_ = false, failed_ = false;
+};
+
+void sums_of_thread(int32_t thread, int32_t team, void* context) {
   const Convolution& job = *static_cast<const Convolution*>(context);
-  const ozr::Range mine = ozr::block_split(job.nx + job.ny - 1, team, thread);
-  results(job, mine.first, mine.end());
+  const ozr::Range mine = ozr::block_split(job.results(), team, thread);
+  sum(job, mine.first, mine.end());
 }
 
 }  // namespace
 
 extern "C" void ozr_conv_dconvolve(int64_t nx, const double* x, int64_t ny, const double* y, double* z) {
   const ozr::core::CallReport report("ozr_conv_dconvolve");
-  constexpr int64_t products_worth_threads = 100000;
+  constexpr int64_t products_worth_threads = 100000, products_worth_transforms = 4000000, least_worth_transforms = 500;
   if (nx < 1 || ny < 1) return;
   Convolution job{nx, x, ny, y, z};
   if (nx > ny) job = {ny, y, nx, x, z};
-  if (ny > products_worth_threads / nx) ozr_conv_do_parallel(results_of_thread, &job);
-  else results_of_thread(0, 1, &job);
+  if (job.nx >= least_worth_transforms && job.ny >= products_worth_transforms / job.nx && ByTransforms(job).run_all())
+    return;
+  if (job.ny > products_worth_threads / job.nx) ozr_conv_do_parallel(sums_of_thread, &job);
+  else sums_of_thread(0, 1, &job);
 }

@@ -191,6 +191,62 @@ TEST(Data, Convolution) {
   EXPECT_LE(difference(z, expected), tolerance<double>(30));
 }
 
+// Rounding errors, infinities and NaN stay where direct sums would keep them.
+TEST(Data, LongConvolutionsStayLocal) {
+  using Values = std::vector<double>;
+  const auto convolve = [](const Values& x, const Values& y) {
+    Values z(x.size() + y.size() - 1);
+    ozr_conv_dconvolve(x.size(), x.data(), y.size(), y.data(), z.data());
+    return z;
+  };
+  const double nan = std::nan(""), infinite = std::numeric_limits<double>::infinity();
+  struct Case {
+    const char* what;
+    double (*envelope)(int i);
+  };
+  for (const Case& c :
+       {Case{"noise", [](int) { return 1.0; }}, Case{"decay", [](int i) { return std::exp(-i / 100.0); }},
+        Case{"silence", [](int i) { return i / 900 % 3 ? 0.0 : 1.0; }},
+        Case{"a click", [](int i) { return i == 1000 ? 1e20 : 1.0; }}, Case{"tiny", [](int) { return 1e-140; }}}) {
+    for (const int ny : {3000, 40000}) {
+      Values x = random_vector<double>(2000, 1), y = random_vector<double>(ny, 2);
+      for (int i = 0; i < 2000; ++i) x[i] *= c.envelope(i);
+      for (int i = 0; i < ny; ++i) y[i] *= c.envelope(i);
+      const Values z = convolve(x, y);
+      for (int k = 0; k < ny + 1999; k += 97) {
+        long double due = 0, sizes = 0;
+        for (int i = std::max(0, k - ny + 1); i <= std::min(k, 1999); ++i) {
+          const long double product = static_cast<long double>(x[i]) * y[k - i];
+          due += product;
+          sizes += std::abs(product);
+        }
+        ASSERT_LE(std::abs(z[k] - due), 1e-12L * sizes + 1e-320L) << c.what << " " << k;
+      }
+      {
+        const Threads use(5);
+        EXPECT_EQ(convolve(y, x), z) << c.what << ": the other way round, on threads";
+      }
+      Values larger = x;
+      for (double& v : larger) v *= 0x1p500;
+      larger = convolve(larger, y);
+      for (double& v : larger) v *= 0x1p-500;
+      EXPECT_EQ(larger, z) << c.what << ": scaled";
+
+      y[1500] = infinite;
+      y[2500] = nan;
+      const Values with_nan = convolve(x, y);
+      for (int k = 0; k < ny + 1999; ++k) {
+        if (k < 1500 || k >= 4500) ASSERT_NEAR(with_nan[k], z[k], 1e-11 * std::abs(z[k]) + 1e-9) << c.what << " " << k;
+        else if (k >= 2500) ASSERT_TRUE(std::isnan(with_nan[k])) << c.what << " " << k;
+        else ASSERT_FALSE(std::isfinite(with_nan[k])) << c.what << " " << k;
+      }
+    }
+  }
+  const Values x(3000, 1.0);
+  const Switch fail(&core::Switches::fail_allocation, 1);
+  EXPECT_EQ(convolve(x, x)[2999], 3000) << "without work memory";
+}
+
 TEST(CallersCode, SeesTheSameTeamInTheRuntime) {
   const auto agreeing = [](int threads) {
     const Threads use(threads);
