@@ -36,21 +36,28 @@ struct RealBackward {
                       : kernel::real_batch_backward_out(node, in, out, count, work);
   }
 
-  // A column whose results are real: value 0 of the lines, or their middle value.
-  static int32_t edge_line(dft_node* column, const C* in, R* out, R* temporary, void* work) {
-    const int64_t n = column->length, one = 1;
-    if (same_place) {
-      kernel::copy_strided(&n, in, &column->in_stride, reinterpret_cast<C*>(temporary), &one);
-    } else {
-      const bool even = n % 2 == 0;
-      const int64_t pairs = (n - 1) / 2;
-      temporary[0] = in->real();
-      if (even) temporary[1] = in[n / 2 * column->in_stride].real();
-      kernel::copy_strided(&pairs, in + column->in_stride, &column->in_stride,
-                           reinterpret_cast<C*>(temporary + (even ? 2 : 1)), &one);
+  // Columns 0 and, if n is even, n/2: only the real part of their results counts, which is the result of their
+  // conjugate-even part. So both of them make one complex column.
+  static int32_t edge_columns(const dft_node* node, const C* in, R* out, int64_t middle_place, void* work) {
+    dft_node* const column = node->child;
+    const int64_t lines = column->length;
+    const bool even = node->length % 2 == 0;
+    const Temporary temporary(lines * sizeof(C), 4096);
+    if (!temporary) return no_memory;
+    C* const line = temporary.template as<C>();
+    const auto even_part = [=](const C* x, int64_t k) {
+      const int64_t mirrored = k == 0 ? 0 : lines - k;
+      return (x[k * column->in_stride] + std::conj(x[mirrored * column->in_stride])) * R(0.5);
+    };
+    for (int64_t k = 0; k < lines; ++k) {
+      const C first = even_part(in, k), middle = even ? even_part(in + node->length / 2 * node->in_stride, k) : C();
+      line[k] = C(first.real() - middle.imag(), first.imag() + middle.real());
     }
-    const int32_t status = real_kernel<R>(column, true)(temporary, temporary, column, work);
-    if (status == success) kernel::copy_strided(&n, temporary, &one, out, &column->out_stride);
+    const int32_t status = complex_kernel<R>(column, true)(line, line, column, work);
+    for (int64_t k = 0; k < lines && status == success; ++k, out += column->out_stride) {
+      out[0] = line[k].real();
+      if (even) out[middle_place * node->out_stride] = line[k].imag();
+    }
     return status;
   }
 
@@ -58,32 +65,26 @@ struct RealBackward {
   // read, in place; else packed, with the middle value beside value 0.
   static int32_t par_2d(dft_node* node, const C* in, R* out, void* work) {
     OZR_ROAD("fft.real.backward_2d");
-    dft_node* column = node->child;
-    const int64_t n = node->length, lines = column->length, interior = (n - 1) / 2;
-    const bool even = n % 2 == 0;
-    const int64_t first_place = same_place || even ? 2 : 1, middle_place = same_place ? n : 1;
-    const int64_t threads = threads_for(node, std::max(lines, interior));
+    const dft_node* column = node->child;
+    const int64_t n = node->length, lines = column->length, columns = (n + 1) / 2;  // both edges count as one
+    const int64_t first_place = same_place || n % 2 == 0 ? 2 : 1, middle_place = same_place ? n : 1;
+    const int64_t threads = threads_for(node, std::max(lines, columns));
 
     const auto chunks = [](int64_t items) {
       return [items](Team team) { return ceil_chunks(items, team.size, team.rank); };
     };
-    int32_t status = deal_to_team(node, threads, work, chunks(interior), [&](Range r, void* buffer) {
-      int32_t own = 0;
-      kernel::half_columns_out(in + (r.first + 1) * node->in_stride,
-                               out + (first_place + 2 * r.first) * node->out_stride, &r.count,
-                               complex_kernel<R>(column, true), node, &own, buffer);
+    const int32_t status = deal_to_team(node, threads, work, chunks(columns), [&](Range r, void* buffer) {
+      int32_t own = success;
+      if (r.first == 0) {
+        own = edge_columns(node, in, out, middle_place, buffer);
+        ++r.first, --r.count;
+      }
+      if (own == success && !r.empty())
+        kernel::half_columns_out(in + r.first * node->in_stride,
+                                 out + (first_place + 2 * (r.first - 1)) * node->out_stride, &r.count,
+                                 complex_kernel<R>(node->child, true), node, &own, buffer);
       return own;
     });
-    if (status != success) return status;
-
-    {
-      const Temporary temporary((same_place ? 2 : 1) * lines * sizeof(R), 4096);
-      if (!temporary) return no_memory;
-      R* const line = temporary.template as<R>();
-      status = edge_line(column, in, out, line, work);
-      if (even && status == success)
-        status = edge_line(column, in + n / 2 * node->in_stride, out + middle_place * node->out_stride, line, work);
-    }
     if (status != success) return status;
 
     return deal_to_team(node, threads, work, chunks(lines), [&](Range r, void* buffer) {

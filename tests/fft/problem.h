@@ -1,4 +1,6 @@
-// A transform with its naive reference, laid out as the descriptor under test expects it.
+// A transform with its naive reference, laid out as the descriptor under test expects it. Two things that must not show
+// in any result, on whatever road, are part of every problem: the transforms of a batch differ by powers of two, and
+// half spectra on their way back have a part that belongs to no real data.
 #pragma once
 
 #include <numeric>
@@ -44,6 +46,8 @@ class Problem {
   struct Place {
     int64_t at;
     R value;
+    double unit;   // of its transform
+    R unreal = 0;  // added on the way back
   };
   using Places = std::vector<Place>;
   static constexpr R untouched = 777;
@@ -52,19 +56,20 @@ class Problem {
     const int64_t size = points();
     steps(false, data_steps, data_distance);
     steps(true, spectrum_steps, spectrum_distance);
+    const auto noise = random_vector<cdouble>(size, 10);
     for (int64_t t = 0; t < shape.count; ++t) {
       auto x = random_vector<cdouble>(size, 11 + t);
-      if (shape.kind != OZR_FFT_COMPLEX)
-        for (auto& v : x) v = v.real();
+      unit = std::ldexp(1.0, 30 * (t % 3 - 1));
+      for (auto& v : x) v = unit * (shape.kind == OZR_FFT_COMPLEX ? v : v.real());
       const auto spectrum = naive_dft(x, shape.lengths);
       for (int64_t i = 0; i < size; ++i) {
         int64_t at = t * data_distance;
         for (int d = 0; d < rank; ++d) at += index(i, d) * data_steps[d];
         if (shape.kind == OZR_FFT_COMPLEX) put(data, at, x[i]);
-        else data.push_back({at, R(x[i].real())});
+        else data.push_back({at, R(x[i].real()), unit});
       }
       if (shape.kind == OZR_FFT_PACKED) packed(spectrum, 0, 0, t * spectrum_distance);
-      else unpacked(spectrum, t * spectrum_distance);
+      else unpacked(spectrum, noise, t * spectrum_distance);
     }
   }
 
@@ -92,13 +97,16 @@ class Problem {
     const Places &from = backward ? spectrum : data, &to = backward ? data : spectrum;
     const double factor = backward ? 2.0 * points() : 0.5;
     std::vector<R> in(memory(), untouched), other(shape.out_of_place ? memory() : 0, untouched);
-    for (const Place& p : from) in[p.at] = p.value;
+    for (const Place& p : from) in[p.at] = p.value + p.unreal;
     std::vector<R>& out = shape.out_of_place ? other : in;
     const int32_t status =
         backward ? ozr_fft_backward(fft, in.data(), out.data()) : ozr_fft_forward(fft, in.data(), out.data());
     if (status != OZR_FFT_SUCCESS) return std::numeric_limits<double>::infinity();
     std::vector<double> found, expected;
-    for (const Place& p : to) found.push_back(out[p.at]), expected.push_back(p.value * factor), out[p.at] = untouched;
+    for (const Place& p : to) {
+      found.push_back(out[p.at] / p.unit), expected.push_back(p.value / p.unit * factor);
+      out[p.at] = untouched;
+    }
     const bool exact_places =
         shape.kind == OZR_FFT_COMPLEX || (shape.out_of_place && shape.packing != OZR_FFT_PACK_COMPLEX);
     if (exact_places && std::any_of(out.begin(), out.end(), [](R v) { return v != untouched; }))
@@ -113,13 +121,21 @@ class Problem {
   Places data, spectrum;
 
  private:
+  double unit = 1;
+
   int64_t index(int64_t i, int d) const {
     for (int before = 0; before < d; ++before) i /= shape.lengths[before];
     return i % shape.lengths[d];
   }
-  void put(Places& places, int64_t at, cdouble v) const {
-    places.push_back({2 * at, R(v.real())});
-    places.push_back({2 * at + 1, R(v.imag())});
+  void put(Places& places, int64_t at, cdouble v, cdouble unreal = 0) const {
+    places.push_back({2 * at, R(v.real()), unit, R(unreal.real())});
+    places.push_back({2 * at + 1, R(v.imag()), unit, R(unreal.imag())});
+  }
+  int64_t mirrored(int64_t i) const {  // the place of -k
+    int64_t result = 0, step = 1;
+    for (int d = 0; d < rank; step *= shape.lengths[d++])
+      result += (shape.lengths[d] - index(i, d)) % shape.lengths[d] * step;
+    return result;
   }
   int64_t memory() const {
     int64_t last = 0;
@@ -147,18 +163,20 @@ class Problem {
     if (shape.layout == Layout::interleaved) distance = 1;
   }
 
-  void unpacked(const std::vector<cdouble>& values, int64_t start) {
+  void unpacked(const std::vector<cdouble>& values, const std::vector<cdouble>& noise, int64_t start) {
     for (int64_t i = 0; i < points(); ++i) {
-      if (shape.kind == OZR_FFT_REAL && index(i, 0) > shape.lengths[0] / 2) continue;
+      const int64_t k = index(i, 0), n = shape.lengths[0];
+      if (shape.kind == OZR_FFT_REAL && k > n / 2) continue;
       int64_t at = start;
       for (int d = 0; d < rank; ++d) at += index(i, d) * spectrum_steps[d];
-      put(spectrum, at, values[i]);
+      const bool edge = shape.kind == OZR_FFT_REAL && (k == 0 || 2 * k == n);
+      put(spectrum, at, values[i], edge ? unit * (noise[i] - std::conj(noise[mirrored(i)])) : 0);
     }
   }
 
   // Values whose indices before dimension d are fixed and make them real on the whole.
   void packed(const std::vector<cdouble>& values, int d, int64_t first, int64_t at) {
-    if (d == rank) return spectrum.push_back({at, R(values[first].real())});
+    if (d == rank) return spectrum.push_back({at, R(values[first].real()), unit});
     int64_t stride = 1, later = 1;
     for (int k = 0; k < rank; ++k) (k < d ? stride : later) *= shape.lengths[k];
     const int64_t n = shape.lengths[d], step = spectrum_steps[d], even = n % 2 == 0;
@@ -175,8 +193,8 @@ class Problem {
         int64_t place = at + (pair + 2 * (k - 1)) * step;
         const int64_t i = first + k * stride + l * n * stride;
         for (int e = d + 1; e < rank; ++e) place += index(i, e) * spectrum_steps[e];
-        spectrum.push_back({place, R(values[i].real())});
-        spectrum.push_back({place + step, R(values[i].imag())});
+        spectrum.push_back({place, R(values[i].real()), unit});
+        spectrum.push_back({place + step, R(values[i].imag()), unit});
       }
   }
 };
