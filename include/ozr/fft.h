@@ -1,16 +1,19 @@
 /* Fourier transforms of any length, of one to seven dimensions, one or many at a time.
  *
- *   static ozr_complex16 x[768][1024];
+ *   static ozr_complex16 x[768][1024], spectrum[768][1024];
  *   const int64_t n[] = {1024, 768};  // the last dimension of a C array comes first
  *   ozr_fft* fft;
  *   ozr_fft_create(&fft, OZR_FFT_COMPLEX, OZR_FFT_DOUBLE, 2, n);
+ *   ozr_fft_set_out_of_place(fft, 1);
  *   ozr_fft_set_scale(fft, 1, 1.0 / (1024 * 768));
  *   ozr_fft_commit(fft);
- *   ozr_fft_forward(fft, x, x);
- *   ozr_fft_backward(fft, x, x);
+ *   ozr_fft_forward(fft, x, spectrum);
+ *   ozr_fft_backward(fft, spectrum, x);
  *   ozr_fft_free(fft);
  *
  * Forward: spectrum[k] = scale * sum of data[j] exp(-2 pi i j k / n); backward has exp(+...) and its own scale.
+ * Back to real data any spectrum gives the real part of its complex transform. Where a half spectrum has both x[k] and
+ * x[-k], at 0 and n/2 of the first dimension, their conjugate-even part counts, (x[k] + conj(x[-k])) / 2.
  * Every function returns an ozr_fft_status. A committed transform may be computed by several threads at once. */
 #ifndef OZR_FFT_H
 #define OZR_FFT_H
@@ -33,7 +36,9 @@ enum ozr_fft_status {
 
 enum ozr_fft_kind {
   OZR_FFT_COMPLEX = 0,
-  OZR_FFT_REAL = 1,  /* real data; complex spectrum with values 0 .. n/2 of the first dimension */
+  /* Real data; complex spectrum with values 0 .. n/2 of the first dimension. That is more than the data: in place, the
+   * default, a line of n reals needs room for 2 * (n / 2 + 1). */
+  OZR_FFT_REAL = 1,
   OZR_FFT_PACKED = 2 /* real data; the same spectrum packed into reals */
 };
 

@@ -11,9 +11,10 @@
  *
  * The grid has a point at both ends of every interval, the first direction's points being neighbours in memory. Its
  * solution is exact for central differences, so that the error falls with the square of the steps. In single precision
- * rounding soon outweighs that. On boxes with even steps it stays near 1e-4. On the sphere and with ozr_pde_set_mesh it
- * grows with the square of the number of intervals, and of the box's width over its extent in the first direction.
- * Every function returns an ozr_pde_status. Several threads may solve with one committed problem at once. */
+ * rounding soon outweighs that. On boxes with even steps it stays near 1e-4 if their sides are about as long as each
+ * other, and can reach 3e-2 if one is 100 times as long. On the sphere and with ozr_pde_set_mesh it grows with the
+ * square of the number of intervals, and of the box's width over its extent in the first direction. Every function
+ * returns an ozr_pde_status. Several threads may solve with one committed problem at once. */
 #ifndef OZR_PDE_H
 #define OZR_PDE_H
 
@@ -31,7 +32,7 @@ enum ozr_pde_status {
   OZR_PDE_NULL_ADDRESS = 3,
   OZR_PDE_INVALID_VALUE = 4,
   OZR_PDE_NOT_COMMITTED = 5, /* never, or settings have changed since */
-  OZR_PDE_FAILED = 6         /* the equations have no unique solution (q < 0 can do that), or memory ran out */
+  OZR_PDE_FAILED = 6         /* a pivot was exactly zero, or memory ran out */
 };
 
 enum ozr_pde_precision { OZR_PDE_SINGLE = 35, OZR_PDE_DOUBLE = 36 };
@@ -47,7 +48,10 @@ OZR_API int32_t ozr_pde_create_sphere(ozr_pde** pde, int32_t precision, const in
 OZR_API void ozr_pde_free(ozr_pde* pde);
 
 /* Settings take effect with the next commit. */
-OZR_API int32_t ozr_pde_set_coefficient(ozr_pde* pde, double q); /* 0, the Poisson problem, if never called */
+
+/* 0, the Poisson problem, if never called. With some q < 0 the equations have no unique solution. Rounding mostly hides
+ * that: only a pivot of exactly zero gives OZR_PDE_FAILED, else u comes out far too large. */
+OZR_API int32_t ozr_pde_set_coefficient(ozr_pde* pde, double q);
 /* All points of the first direction, in rising order, where its steps vary. For boxes of rank 3 in single precision. */
 OZR_API int32_t ozr_pde_set_mesh(ozr_pde* pde, const double* points);
 
