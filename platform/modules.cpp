@@ -12,7 +12,7 @@ std::string module_directory(const void* inside) {
 }
 
 std::vector<std::string> module_paths(std::string_view name, std::string_view directory) {
-  // Two runtimes of the same maker have folders of their own.
+  // Where a module lies, seen from the library: two runtimes that programs may load late have folders of their own.
   struct Home {
     std::string_view prefix, folder;
   };

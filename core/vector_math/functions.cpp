@@ -119,6 +119,9 @@ struct power {
     if constexpr (!ozr::is_complex<T>) {
       if (a == 0 && exponent < 0) report(pole, &a);
       if (a < 0 && exponent != std::floor(exponent)) report(outside_domain, &a);
+    } else if (exponent == T(0)) {  // as for real numbers, 0 among them
+      r = 1;
+      return;
     } else if (a == T(0) && !(exponent.real() > 0)) {
       report(exponent.real() < 0 ? pole : outside_domain, &a);
     }

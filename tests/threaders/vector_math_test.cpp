@@ -208,10 +208,12 @@ TEST(VectorMathFaults, AreToldWhereTheResultIsNoNumber) {
   const cdouble zero = 0;
   cdouble r;
   double sine, cosine;
-  for (const auto& [exponent, status] : {std::pair{cdouble(0), 1}, {cdouble(-1), 2}, {cdouble(2), 0}}) {
+  for (const auto& [exponent, status] :
+       {std::pair{cdouble(0, 1), 1}, {cdouble(-1), 2}, {cdouble(2), 0}, {cdouble(0), 0}}) {
     ozr_zpk_zpower(1, &zero, exponent, &r);
     EXPECT_EQ(ozr_zpk_kernel_GetErrStatus(), status) << exponent;
   }
+  EXPECT_EQ(r, 1.0) << "0 to the power 0, as for real numbers";
   ozr_zpk_dwaves(1, &infinite, &sine, &cosine);
   EXPECT_EQ(ozr_zpk_kernel_GetErrStatus(), 1);
   ozr_zpk_dphase(1, &infinite, &r);
