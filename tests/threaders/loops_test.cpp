@@ -181,6 +181,46 @@ TEST(Data, InterpolationListsSitesOutsideInOrder) {
   EXPECT_EQ(sites, values);
 }
 
+// A site gets the same value and the same place in the list alone and among others, on any team, in place and scaled.
+TEST(Data, OneAnswerOnEveryRoad) {
+  constexpr int count = 30000;
+  const double special[] = {std::nan(""), std::numeric_limits<double>::infinity(), -1e9};
+  for (const int points : {1, 2, 7, 4000}) {
+    auto x = random_vector<double>(points, 1), y = random_vector<double>(points, 2);
+    std::sort(x.begin(), x.end());
+    auto sites = random_vector<double>(count, 3);
+    std::sort(sites.begin() + 9000, sites.begin() + 20000);
+    for (int i = 0; i < count; i += 500) sites[i] = i % 1500 ? x[i % points] : special[i / 1500 % 3];
+    std::vector<double> alone(count);
+    std::vector<int64_t> outside;
+    for (int i = 0; i < count; ++i)
+      if (ozr_df_dinterpolate(points, x.data(), y.data(), 1, &sites[i], &alone[i], nullptr)) outside.push_back(i);
+    for (const double scale : {1.0, 0x1p200, 0x1p-200}) {
+      for (double* v : {x.data(), y.data()}) std::for_each_n(v, points, [=](double& value) { value *= scale; });
+      for (const int threads : {1, 5}) {
+        const Threads use(threads);
+        std::vector<double> values = sites;
+        for (double& site : values) site *= scale;
+        std::vector<int64_t> listed(count);
+        listed.resize(
+            ozr_df_dinterpolate(points, x.data(), y.data(), count, values.data(), values.data(), listed.data()));
+        EXPECT_EQ(listed, outside) << points;
+        for (int i = 0; i < count; ++i)
+          ASSERT_TRUE(values[i] == scale * alone[i] || std::isnan(alone[i])) << points << " points, site " << i;
+      }
+      ozr_hrq_summary plain, scaled;
+      auto data = random_vector<double>(count, 4);
+      ozr_hrq_dsummary(count, data.data(), &plain);
+      for (double& v : data) v *= -scale;
+      ozr_hrq_dsummary(count, data.data(), &scaled);
+      EXPECT_EQ(scaled.mean, -scale * plain.mean);
+      EXPECT_EQ(scaled.variance, scale * scale * plain.variance);
+      EXPECT_EQ(scaled.minimum, -scale * plain.maximum);
+      for (double* v : {x.data(), y.data()}) std::for_each_n(v, points, [=](double& value) { value /= scale; });
+    }
+  }
+}
+
 TEST(Data, Convolution) {
   const auto x = random_vector<double>(700, 1), y = random_vector<double>(300, 2);
   std::vector<double> z(999), expected(999);
