@@ -52,8 +52,8 @@ bool ordinary(R size) {
 }
 
 // Each operation: its cost for an element, compared with others, and what it does with one: `on` answers every argument
-// and reports faults. Whole blocks go through `plainly`, but for the elements that are `special`. What is only
-// `arithmetic` has the same bits in a vector and alone.
+// and reports faults. Whole blocks go through `plainly`, but for the elements that are `special`: the library's vector
+// functions would take long over them. What is only `arithmetic` has the same bits in a vector and alone.
 namespace operation {
 
 namespace in_vectors = ozr::in_vectors;
@@ -74,7 +74,7 @@ struct log {
   }
   template <class R>
   static void plainly(R a, R& r) {
-    r = in_vectors::log(a);
+    r = in_vectors::log(ordinary(a) ? a : 1);
   }
 };
 struct multiply {
@@ -85,7 +85,6 @@ struct multiply {
   static void on(const T& a, const T& b, T& r) {
     r = a * b;
   }
-  static bool special(auto...) { return false; }
   template <class T>
   static void plainly(T a, T b, T& r) {
     r = a * b;
@@ -137,8 +136,8 @@ struct power {
   }
   template <class R>
   static void plainly(R a, R exponent, R& r) {
-    const R size = in_vectors::pow(std::abs(a), exponent), half = exponent / 2;
-    r = half == std::floor(half) ? size : std::copysign(size, a);
+    const R size = std::abs(a), half = exponent / 2, power = in_vectors::pow(ordinary(size) ? size : 1, exponent);
+    r = half == std::floor(half) ? power : std::copysign(power, a);
   }
 
  private:
@@ -156,7 +155,6 @@ struct power {
 struct square {
   template <class T>
   static constexpr bool arithmetic = true;
-  static bool special(auto...) { return false; }
   template <class R>
   static void plainly(R a, R, R& r) {
     r = a * a;
@@ -270,11 +268,12 @@ void store(const Operand& operand, int first, int end) {
 }
 
 // All elements go through whole vectors, also the last ones, so that no result hangs on the place of its element.
-template <class Operation, class T, class... A>
+template <int bytes, class Operation, class T, class... A>
 void in_blocks(int32_t n, ozr::VectorArguments<const T*, A...> arguments) {
   using R = ozr::real_t<T>;
   constexpr bool arithmetic = requires { requires Operation::template arithmetic<T>; };
   constexpr int least = arithmetic ? 1 : 64 / sizeof(R), most = 256;
+  constexpr bool looks_later = bytes == 16 && sizeof(R) == 8;  // SSE2 can't compare such numbers in a loop
   alignas(64) std::byte rooms[sizeof...(A) + 1][most * sizeof(std::complex<R>)];
   int count;
   for (int32_t i = 0; i < n; i += count) {
@@ -293,16 +292,22 @@ void in_blocks(int32_t n, ozr::VectorArguments<const T*, A...> arguments) {
       return Block<Element>{first, increment, room, room};
     };
     arguments.call_with(block, [&](auto... all) {
+      constexpr bool can_be_special = requires { Operation::special(element(all, 0)...); };
+      const auto special = [&](int l) {
+        if constexpr (can_be_special) return Operation::special(element(all, l)...);
+        else return false;
+      };
       const auto keep_from_all = [&](auto& output) { (keep_apart(output, all, count), ...); };
-      (keep_from_all(all), ...);
-      const auto special = [&](int l) { return Operation::special(element(all, l)...); };
+      if constexpr (can_be_special) (keep_from_all(all), ...);
       std::conditional_t<sizeof(R) == 8, int64_t, int32_t> any = 0;
 #pragma GCC ivdep
 #pragma GCC unroll 1
       for (int l = 0; l < padded; ++l) {
-        any |= special(l);
+        if constexpr (!looks_later) any |= special(l);
         Operation::plainly(element(all, l)...);
       }
+      if constexpr (looks_later)
+        for (int l = 0; l < padded; ++l) any |= special(l);
       if (!any) {
         (store(all, 0, count), ...);
       } else {
@@ -323,7 +328,7 @@ void kernel(int32_t n, const T* input, A... others) {
   } else {
     if constexpr (std::is_same_v<Operation, operation::power>)
       if (std::get<T>(std::tuple(others...)) == 2) return kernel<operation::square>(n, input, others...);
-    ozr::with_vectors([&]<int> { in_blocks<Operation>(n, arguments); });
+    ozr::with_vectors([&]<int bytes> { in_blocks<bytes, Operation>(n, arguments); });
   }
 }
 
