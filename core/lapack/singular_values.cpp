@@ -1,22 +1,108 @@
-// Singular values and vectors of general matrices, ?gesvd: reduction to bidiagonal form, Q and P, and the iteration on
-// the bidiagonal matrix, whose rotations each thread applies to rows of U and columns of V of its own. Each step is a
-// call of the entry, which runs on all threads.
+// Singular values and vectors of general matrices, ?gesvd: a long matrix to its triangular factor, that to bidiagonal
+// form, divide and conquer, and the reflectors of the reductions times what that gives. Each step is a call of the
+// entry, which runs on all threads.
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 #include <limits>
 #include <optional>
+#include <utility>
 
 #include "common/builds.h"
+#include "common/letters.h"
 #include "common/splits.h"
 #include "common/team.h"
 #include "common/work.h"
+#include "core/blas_guards/products.h"
 #include "core/lapack/kernels.h"
+#include "core/lapack/published.h"
+#include "core/lapack/row_strides.h"
 #include "core/lapack/tuning.h"
 #include "core/service/call_report.h"
+
+extern "C" void sbdsdc_(...), dbdsdc_(...);
 
 namespace {
 
 using namespace ozr;
+
+template <class T>
+struct VectorsAt {
+  T* x;
+  int64_t ld;
+};
+
+// A real bidiagonal matrix. Its singular values come into d; what did not converge stays in e.
+template <class R>
+struct Bidiagonal {
+  ozr_letter uplo;
+  int64_t k;
+  R *d, *e;
+
+  static int64_t work_size(int64_t k) { return 3 * k * k + 8 * k; }
+
+  int64_t values(R* work) const {
+    const int64_t none = 0, one = 1;
+    R* const nothing = nullptr;
+    int64_t info;
+    kernel::bdsqr(uplo, &k, &none, &none, &none, d, e, nothing, &one, nothing, &one, nothing, &one, work, &info);
+    return info;
+  }
+
+  // Left vectors into columns of q, right ones into rows of p. Values that are asked for alone are the same, and small
+  // ones have more right digits than divide and conquer gives them.
+  int64_t solve(VectorsAt<R> q, VectorsAt<R> p, R* work, int64_t* iwork) const {
+    const Bidiagonal alone = copy(work), divided = copy(work + 2 * k);
+    R* const rest = work + 4 * k;
+    if (alone.values(rest) != 0 || alone.graded() || !divided.divide(q, p, rest, iwork)) return iterate(q, p, work);
+    std::copy_n(alone.d, k, d);
+    return 0;
+  }
+
+ private:
+  Bidiagonal copy(R* to) const {
+    std::copy_n(d, k, to);
+    std::copy_n(e, k - 1, to + k);
+    return {uplo, k, to, to + k};
+  }
+
+  // Divide and conquer finds vectors as exactly as the largest value allows. Values far below the rounding of a matrix
+  // without full rank are meant to be there, and deserve exact vectors of their own.
+  bool graded() const {
+    const R noise = std::numeric_limits<R>::epsilon() * d[0] / (static_cast<R>(k) * static_cast<R>(k));
+    return std::any_of(d, d + k, [=](R x) { return x > 0 && x < noise; });
+  }
+
+  bool divide(VectorsAt<R> q, VectorsAt<R> p, R* work, int64_t* iwork) const {
+    R* const compact = nullptr;
+    int64_t info;
+    const core::ThreadedProducts threaded;
+    core::call_lapack(std::is_same_v<R, float> ? &sbdsdc_ : &dbdsdc_, uplo, "I", &k, d, e, q.x, &q.ld, p.x, &p.ld,
+                      compact, iwork, work, iwork, &info);
+    return info == 0;
+  }
+
+  // The rotations depend on the matrix alone, so each thread finds all of them. They go to rows of q and columns of p.
+  int64_t iterate(VectorsAt<R> q, VectorsAt<R> p, R* work) const {
+    const R outside = 0, diagonal = 1;
+    entry::laset("A", &k, &k, &outside, &diagonal, q.x, &q.ld);
+    entry::laset("A", &k, &k, &outside, &diagonal, p.x, &p.ld);
+    const int64_t each = 6 * k, most = std::max<int64_t>(k / 2, 1), none = 0, one = 1;
+    int64_t info;
+    run_team(std::min<int64_t>(ozr_serv_get_max_threads(), most), [&](Team team) {
+      const Range mine = block_split(k, team.size, team.rank);
+      const Bidiagonal own = copy(work + team.rank * each);
+      R* const nothing = nullptr;
+      int64_t result;
+      kernel::bdsqr(uplo, &k, &mine.count, &mine.count, &none, own.d, own.e, p.x + mine.first * p.ld, &p.ld,
+                    q.x + mine.first, &q.ld, nothing, &one, own.e + k, &result);
+      if (team.master()) info = result;
+    });
+    std::copy_n(work, k, d);
+    std::copy_n(work + k, k - 1, e);
+    return info;
+  }
+};
 
 template <class T>
 struct SingularValueProblem {
@@ -37,28 +123,36 @@ struct SingularValueProblem {
   int64_t* info;
 
   int64_t order() const { return std::min(*m, *n); }
+  int64_t longer() const { return std::max(*m, *n); }
+  bool is_long() const { return 5 * longer() > 8 * order(); }
+
   // Columns of U and rows of V^H: none, all of them, or as many as there are singular values.
   static int64_t vectors(ozr_letter job, int64_t all, int64_t few) {
-    return (*job | 32) == 'n' ? 0 : (*job | 32) == 'a' ? all : few;
+    return is(job, 'n') ? 0 : is(job, 'a') ? all : few;
   }
   int64_t columns_of_u() const { return vectors(jobu, *m, order()); }
   int64_t rows_of_vt() const { return vectors(jobvt, *n, order()); }
+  static bool overwrites(ozr_letter job) { return is(job, 'o'); }
+  bool overwrites() const { return overwrites(jobu) || overwrites(jobvt); }
 
-  // The published driver answers questions, reports wrong arguments, and does small matrices, vectors that overwrite A,
-  // and long matrices, which it first reduces to square ones.
+  // The published driver answers questions, reports wrong arguments, and does small matrices.
   void published() const {
     if constexpr (is_complex<T>)
       kernel::gesvd(jobu, jobvt, m, n, a, lda, s, u, ldu, vt, ldvt, work, lwork, rwork, info);
     else kernel::gesvd(jobu, jobvt, m, n, a, lda, s, u, ldu, vt, ldvt, work, lwork, info);
   }
 
+  bool is_small() const {
+    constexpr int64_t tall = 1000;
+    const int64_t query = query::crossover, none = -1, k = order();
+    return longer() < tall && k < ozr_lapack_ilaenv(&query, "DGESVD", " ", &k, &none, &none, &none, 6, 1);
+  }
   bool suits() const {
-    const int64_t query = query::crossover, none = -1, longer = std::max(*m, *n), k = order();
-    if (k < 2 || k <= ozr_lapack_ilaenv(&query, "DGEBRD", " ", m, n, &none, &none, 6, 1) || 5 * longer > 8 * k)
-      return false;
-    const auto known = [](ozr_letter job) { return (*job | 32) == 'n' || (*job | 32) == 'a' || (*job | 32) == 's'; };
-    return known(jobu) && known(jobvt) && *lda >= *m && *lwork >= (is_complex<T> ? 2 : 3) * k + longer &&
-           *ldu >= (columns_of_u() ? *m : 1) && *ldvt >= std::max<int64_t>(rows_of_vt(), 1);
+    const auto known = [](ozr_letter job) { return std::strchr("naso", *job | 32) != nullptr; };
+    return order() > 0 && !is_small() && known(jobu) && known(jobvt) && !(overwrites(jobu) && overwrites(jobvt)) &&
+           *lda >= *m && *lwork >= (is_complex<T> ? 2 : 3) * order() + longer() &&
+           *ldu >= (columns_of_u() && !overwrites(jobu) ? *m : 1) &&
+           *ldvt >= (overwrites(jobvt) ? 1 : std::max<int64_t>(rows_of_vt(), 1));
   }
 
   // The factor that takes very large and very small elements to where their squares are safe.
@@ -69,89 +163,128 @@ struct SingularValueProblem {
     return {};
   }
 
-  // Q of the reduction into U, P^H into V^H. The shorter side's reflectors begin one row or column further on.
-  void form_q(const T* tau, T* rest, ozr_in left) const {
-    const int64_t k = order(), columns = columns_of_u(), inner = k - 1;
-    int64_t ignored;
-    if (*m >= *n) {
-      entry::lacpy("L", m, n, a, lda, u, ldu);
-      return entry::orgqr(m, &columns, &k, u, ldu, tau, rest, left, &ignored);
-    }
-    T* const from_second = border(u, *ldu, k);
-    entry::lacpy("L", &inner, &inner, a + 1, lda, from_second, ldu);
-    entry::orgqr(&inner, &inner, &inner, from_second, ldu, tau, rest, left, &ignored);
-  }
-  void form_p(const T* tau, T* rest, ozr_in left) const {
-    const int64_t k = order(), rows = rows_of_vt(), inner = k - 1;
-    int64_t ignored;
-    if (*m < *n) {
-      entry::lacpy("U", m, n, a, lda, vt, ldvt);
-      return entry::orglq(&rows, n, &k, vt, ldvt, tau, rest, left, &ignored);
-    }
-    T* const from_second = border(vt, *ldvt, k);
-    entry::lacpy("U", &inner, &inner, a + *lda, lda, from_second, ldvt);
-    entry::orglq(&inner, &inner, &inner, from_second, ldvt, tau, rest, left, &ignored);
-  }
-  // First row and column as those of the identity; gives the rest.
-  static T* border(T* x, int64_t ld, int64_t order) {
-    for (int64_t i = 1; i < order; ++i) x[i] = x[i * ld] = 0;
-    x[0] = 1;
-    return x + 1 + ld;
-  }
-
-  // The rotations depend on the bidiagonal matrix alone, so each thread finds all of them.
-  void iterate(R* e) const {
-    const int64_t k = order(), rows = columns_of_u() ? *m : 0, columns = rows_of_vt() ? *n : 0, each = 6 * k;
-    const int64_t threads = rows + columns > 0 ? std::min<int64_t>(ozr_serv_get_max_threads(), k) : 1;
-    const char* const uplo = *m >= *n ? "U" : "L";
-    const WorkArray<R> copies(threads * each);
-    const int64_t none = 0, one = 1;
-    if (!copies) {  // e begins the work memory, and the reflectors behind it are used up
-      T* const nothing = nullptr;
-      return kernel::bdsqr(uplo, &k, &columns, &rows, &none, s, e, vt, ldvt, u, ldu, nothing, &one, e + k, info);
-    }
-    run_team(threads, [&](Team team) {
-      const Range of_u = block_split(rows, team.size, team.rank), of_v = block_split(columns, team.size, team.rank);
-      R* const d = copies.data() + team.rank * each;
-      std::copy_n(s, k, d);
-      std::copy_n(e, k - 1, d + k);
-      T unused;
-      int64_t own;
-      kernel::bdsqr(uplo, &k, &of_v.count, &of_u.count, &none, d, d + k, vt + of_v.first * *ldvt, ldvt, u + of_u.first,
-                    ldu, &unused, &one, d + 2 * k, &own);
-      if (team.master()) *info = own;
+  // The matrix becomes the identity with `part`, which may lie there already, in its first k rows and columns.
+  static void embed(VectorsAt<R> part, int64_t k, int64_t rows, int64_t columns, VectorsAt<T> whole) {
+    constexpr int64_t worth_threads = 1 << 16;
+    const bool there = static_cast<const void*>(part.x) == whole.x;
+    run_team(rows * columns > worth_threads ? ozr_serv_get_max_threads() : 1, [&](Team team) {
+      const Range mine = block_split(columns, team.size, team.rank);
+      for (int64_t j = mine.first; j < mine.end(); ++j) {
+        T* const column = whole.x + j * whole.ld;
+        const int64_t filled = j < k ? k : 0;
+        if (!there) std::copy_n(part.x + j * part.ld, filled, column);
+        std::fill(column + filled, column + rows, T(0));
+        if (!filled && j < rows) column[j] = 1;
+      }
     });
-    std::copy_n(copies.data(), k, s);
-    std::copy_n(copies.data() + k, k - 1, e);
   }
 
-  void solve(R largest) const {
-    const int64_t k = order(), zero = 0, one_column = 1;
+  // What has become of A: reflectors around a bidiagonal matrix. A long matrix was first reduced to its triangular
+  // factor, which lies elsewhere then, with reflectors for the longer side left in A.
+  struct Reduced {
+    T* x;
+    int64_t rows, columns, ld;
+    T *tau, *tauq, *taup;
+    bool upper() const { return rows >= columns; }
+  };
+
+  // False if the program has stopped it.
+  bool reduce(Reduced& form, R* e) const {
+    const int64_t k = order();
+    if (is_long()) {
+      const bool tall = *m >= *n;
+      if (tall) entry::geqrf(m, n, a, lda, form.tau, work, lwork, info);
+      else entry::gelqf(m, n, a, lda, form.tau, work, lwork, info);
+      if (*info != 0) return false;
+      const T nothing = 0;
+      entry::laset("A", &k, &k, &nothing, &nothing, form.x, &form.ld);
+      entry::lacpy(tall ? "U" : "L", &k, &k, a, lda, form.x, &form.ld);
+    }
+    entry::gebrd(&form.rows, &form.columns, form.x, &form.ld, s, e, form.tauq, form.taup, work, lwork, info);
+    return true;
+  }
+
+  // U, of the left vectors q of the bidiagonal matrix.
+  void multiply_left(const Reduced& form, VectorsAt<R> q, VectorsAt<T> whole) const {
+    const auto& [b, rows, columns, ldb, tau, tauq, taup] = form;
+    const auto& [x, ldx] = whole;
+    const int64_t k = order(), inner = k - 1, all = columns_of_u(), some = is_long() ? k : all;
+    int64_t ignored;
+    embed(q, k, *m, all, whole);
+    if (form.upper()) entry::ormqr("L", "N", &rows, &some, &k, b, &ldb, tauq, x, &ldx, work, lwork, &ignored);
+    else entry::ormqr("L", "N", &inner, &k, &inner, b + 1, &ldb, tauq, x + 1, &ldx, work, lwork, &ignored);
+    if (is_long() && *m > *n) entry::ormqr("L", "N", m, &all, &k, a, lda, tau, x, &ldx, work, lwork, &ignored);
+  }
+
+  // V^H, of the right vectors p of the bidiagonal matrix.
+  void multiply_right(const Reduced& form, VectorsAt<R> p, VectorsAt<T> whole) const {
+    const auto& [b, rows, columns, ldb, tau, tauq, taup] = form;
+    const auto& [x, ldx] = whole;
+    const int64_t k = order(), inner = k - 1, all = rows_of_vt();
+    int64_t ignored;
+    embed(p, k, all, *n, whole);
+    if (form.upper())
+      entry::ormlq("R", "N", &k, &inner, &inner, b + ldb, &ldb, taup, x + ldx, &ldx, work, lwork, &ignored);
+    else entry::ormlq("R", "N", &all, n, &k, b, &ldb, taup, x, &ldx, work, lwork, &ignored);
+    if (is_long() && *n > *m) entry::ormlq("R", "N", &all, n, &k, a, lda, tau, x, &ldx, work, lwork, &ignored);
+  }
+
+  // False without memory: three to six matrices of the order of the shorter side, and one for vectors that replace A.
+  bool solve(R largest) const {
+    const int64_t k = order(), ld = core::spread_ld<T>(k), real_ld = core::spread_ld<R>(k);
+    const bool vectors = columns_of_u() + rows_of_vt() > 0;
+    const int64_t ld_aside = core::spread_ld<T>(overwrites(jobu) ? *m : k);
+    const int64_t triangle = is_long() ? k * ld : 0;
+    const int64_t replacing = overwrites() ? ld_aside * (overwrites(jobu) ? k : *n) : 0;
+    const WorkArray<T> elements(triangle + replacing + 3 * k);
+    if (!elements) return false;
+    T *const aside = elements.data() + triangle, *const tau = aside + replacing;
+    const VectorsAt<T> left = overwrites(jobu) ? VectorsAt<T>{aside, ld_aside} : VectorsAt<T>{u, *ldu};
+    const VectorsAt<T> right = overwrites(jobvt) ? VectorsAt<T>{aside, ld_aside} : VectorsAt<T>{vt, *ldvt};
+
+    // Vectors of the bidiagonal matrix can lie where those of A will, if these are real and wanted.
+    const auto in_place = [](int64_t wanted, VectorsAt<T> whole) {
+      return !is_complex<T> && wanted && !core::rows_collide<T>(whole.ld);
+    };
+    const bool q_in_place = in_place(columns_of_u(), left), p_in_place = in_place(rows_of_vt(), right);
+    const int64_t beside = vectors ? (!q_in_place + !p_in_place) * k * real_ld : 0;
+    const WorkArray<R> reals(beside + k + (vectors ? Bidiagonal<R>::work_size(k) : 4 * k));
+    const WorkArray<int64_t> integers(8 * k);
+    if (!reals || !integers) return false;
+    auto place = [&, next = reals.data()](bool there, VectorsAt<T> whole) mutable {
+      if constexpr (!is_complex<T>)
+        if (there) return whole;
+      return VectorsAt<R>{std::exchange(next, next + k * real_ld), real_ld};
+    };
+    const VectorsAt<R> q = place(q_in_place, left), p = place(p_in_place, right);
+    R *const e = reals.data() + beside, *const rest = e + k;
+
+    const int64_t zero = 0, one_column = 1;
     const R one = 1;
     int64_t ignored;
     const auto factor = scale(largest);
     if (factor) entry::lascl("G", &zero, &zero, &one, &*factor, m, n, a, lda, &ignored);
-
-    R* e;
-    T* tauq;
-    if constexpr (is_complex<T>) e = rwork, tauq = work;
-    else e = work, tauq = work + k;
-    T *const taup = tauq + k, *const rest = taup + k;
-    const int64_t left = *lwork - (rest - work);
-    entry::gebrd(m, n, a, lda, s, e, tauq, taup, rest, &left, &ignored);
-    if (columns_of_u()) form_q(tauq, rest, &left);
-    if (rows_of_vt()) form_p(taup, rest, &left);
-    iterate(e);
+    Reduced form{a, *m, *n, *lda, tau, tau + k, tau + 2 * k};
+    if (is_long()) form.x = elements.data(), form.rows = form.columns = k, form.ld = ld;
+    if (!reduce(form, e)) return true;
+    const Bidiagonal<R> bidiagonal{form.upper() ? "U" : "L", k, s, e};
+    *info = vectors ? bidiagonal.solve(q, p, rest, integers.data()) : bidiagonal.values(rest);
+    if (columns_of_u()) multiply_left(form, q, left);
+    if (rows_of_vt()) multiply_right(form, p, right);
+    if (overwrites(jobu)) entry::lacpy("A", m, &k, aside, &ld_aside, a, lda);
+    if (overwrites(jobvt)) entry::lacpy("A", &k, n, aside, &ld_aside, a, lda);
     if (factor) entry::lascl("G", &zero, &zero, &*factor, &one, &k, &one_column, s, &k, &ignored);
     // What did not converge is handed out behind the work size.
-    if constexpr (!is_complex<T>)
-      if (*info > 0) std::copy_backward(e, e + k - 1, work + k);
+    if (*info > 0) {
+      if constexpr (is_complex<T>) std::copy_n(e, k - 1, rwork);
+      else std::copy_n(e, k - 1, work + 1);
+    }
+    return true;
   }
 
   void run() const {
     const R largest = suits() ? entry::lange("M", m, n, a, lda, s) : std::numeric_limits<R>::infinity();
-    if (!std::isfinite(largest)) return published();
-    solve(largest);
+    if (!std::isfinite(largest) || !solve(largest)) return published();
     const int64_t ask = -1, result = *info;  // the work size belongs to the results
     SingularValueProblem question = *this;
     question.lwork = &ask;

@@ -88,6 +88,7 @@ constexpr Rule rules[] = {
     {leaf_size, "LAED0", 128, 1200},
     {leaf_size, "LAED0", 256, 2500},
     {leaf_size, "LAED0", 512},
+    {crossover, "GESVD", 32},
     // Rotation sweeps: rows or columns that are worth threads (question 1) and products (question 3)
     {crossover, "STEQR", 64, 1},
     {crossover, "BDSQR", 64, 1},
