@@ -4,6 +4,7 @@
 #include <fcntl.h>
 #include <pthread.h>
 #include <sched.h>
+#include <strings.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <time.h>
@@ -222,6 +223,12 @@ class Caller {
 
 constinit thread_local Caller caller;
 
+bool threads_sleep = false;
+[[gnu::constructor]] void read_wait_policy() {
+  const char* const policy = std::getenv("OMP_WAIT_POLICY");
+  threads_sleep = policy && strcasecmp(policy, "passive") == 0;
+}
+
 // When the library is loaded: whoever did so during a fork would leave the child waiting for the end of it.
 [[gnu::constructor]] void watch_forks() {
   pthread_atfork(nullptr, nullptr, [] { caller.is_alone(); });
@@ -252,6 +259,10 @@ extern "C" {
 std::atomic<int32_t>* ozr_core_whole_teams() {
   static constinit std::atomic<int32_t> whole{0};
   return &whole;
+}
+
+int32_t ozr_core_region_weight() {
+  return ozr::core::threads_sleep && ozr_core_whole_teams()->load(std::memory_order_relaxed) == 0 ? 20 : 1;
 }
 
 void ozr_core_region(int wanted, ozr::platform::Region kind, ozr::platform::RegionBody body, void* context) {

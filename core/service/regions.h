@@ -7,7 +7,13 @@
 
 #include "ozr/types.h"
 
-extern "C" OZR_API std::atomic<int32_t>* ozr_core_whole_teams(void);  // how many live, in the whole process
+extern "C" {
+OZR_API std::atomic<int32_t>* ozr_core_whole_teams(void);  // how many live, in the whole process
+
+// How many times longer than usual a region takes to begin. With OMP_WAIT_POLICY=passive idle threads sleep at once,
+// and must be woken each time.
+OZR_API int32_t ozr_core_region_weight(void);
+}
 
 namespace ozr::core {
 

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstdint>
 
+#include "blas/engine/region_cost.h"
 #include "common/road.h"
 #include "common/splits.h"
 #include "common/team.h"
@@ -19,7 +20,7 @@ constexpr int64_t threshold = 32768 / sizeof(T);
 // Whether n elements keep one thread busy for longer than it takes to call others.
 inline bool worth_threads(int64_t n, int64_t threshold) {
   constexpr int64_t thresholds_a_region = 12;  // as measured
-  return n >= thresholds_a_region * threshold;
+  return outlasts(static_cast<double>(n), static_cast<double>(thresholds_a_region * threshold));
 }
 
 // How many threads a vector of n elements is worth.
