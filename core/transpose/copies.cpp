@@ -6,6 +6,7 @@
 #include "common/work.h"
 #include "core/common/squares.h"
 #include "core/service/call_report.h"
+#include "core/service/regions.h"
 #include "core/transpose/kernels.h"
 #include "ozr/threaders.h"
 #include "ozr/transpose.h"
@@ -21,49 +22,147 @@ struct Steps {
   int64_t row, column;
 };
 
-// A tile goes through a small buffer, so that both matrices are touched along their neighbours.
-template <class T, class Value>
-OZR_HOT void copy_in_tiles(int64_t rows, int64_t columns, const T* a, Steps from, T* b, Steps to, Value value) {
-  constexpr int64_t tile = 128 / sizeof(T);
-  T buffer[tile * tile];
-  for (int64_t j0 = 0; j0 < columns; j0 += tile) {
-    const int64_t n = std::min(tile, columns - j0);
-    for (int64_t i0 = 0; i0 < rows; i0 += tile) {
-      const int64_t m = std::min(tile, rows - i0);
-      const T* source = a + i0 * from.row + j0 * from.column;
-      T* target = b + i0 * to.row + j0 * to.column;
-      for (int64_t j = 0; j < n; ++j)
-        for (int64_t i = 0; i < m; ++i) buffer[i * tile + j] = source[i * from.row + j * from.column];
-      for (int64_t i = 0; i < m; ++i)
-        for (int64_t j = 0; j < n; ++j) target[i * to.row + j * to.column] = value(buffer[i * tile + j]);
-    }
-  }
+// A few long lines. Where neighbours meet without gaps, the compiler makes vectors.
+template <int lines, class T, class Value>
+void copy_few_lines(int64_t length, const T* a, Steps from, T* b, Steps to, Value value) {
+  const auto copy = [=](Steps from, Steps to) {
+    for (int64_t i = 0; i < length; ++i)
+#pragma GCC unroll 4
+      for (int j = 0; j < lines; ++j) b[i * to.row + j * to.column] = value(a[i * from.row + j * from.column]);
+  };
+  const auto woven = [](Steps s) { return s.row == lines && s.column == 1; };
+  if (from.row == 1 && woven(to)) copy({1, from.column}, {lines, 1});
+  else if (woven(from) && to.row == 1) copy({lines, 1}, {1, to.column});
+  else copy(from, to);
 }
 
 template <class T, class Value>
-void copy_lines(int64_t rows, int64_t columns, const T* a, Steps from, T* b, Steps to, Value value) {
-  for (int64_t j = 0; j < columns; ++j)
-    for (int64_t i = 0; i < rows; ++i) b[i * to.row + j * to.column] = value(a[i * from.row + j * from.column]);
+void copy_by_elements(int64_t rows, int64_t columns, const T* a, Steps from, T* b, Steps to, Value value) {
+  if (rows < columns) {
+    std::swap(rows, columns);
+    std::swap(from.row, from.column);
+    std::swap(to.row, to.column);
+  }
+  switch (columns) {
+    case 1: return copy_few_lines<1>(rows, a, from, b, to, value);
+    case 2: return copy_few_lines<2>(rows, a, from, b, to, value);
+    case 3: return copy_few_lines<3>(rows, a, from, b, to, value);
+  }
+  constexpr int64_t side = 128 / sizeof(T);
+  for (int64_t j0 = 0; j0 < columns; j0 += side)
+    for (int64_t i0 = 0; i0 < rows; i0 += side)
+      for (int64_t i = i0; i < std::min(i0 + side, rows); ++i)
+        for (int64_t j = j0; j < std::min(j0 + side, columns); ++j)
+          b[i * to.row + j * to.column] = value(a[i * from.row + j * from.column]);
+}
+
+// The factors of the reals with even and with odd places: two equal ones, or those of a conjugated number's parts.
+template <class R>
+struct Factors {
+  R even, odd;
+  bool change_nothing() const { return even == R(1) && odd == R(1); }
+  template <int bytes>
+  auto vector() const {
+    ozr::simd::Vector<R, bytes> v;
+    for (size_t l = 0; l < bytes / sizeof(R); ++l) v[l] = l % 2 ? odd : even;
+    return v;
+  }
+};
+
+// Lines of neighbours on both sides. Reals, which come in pairs if the factors differ.
+template <int bytes, class R>
+void scale_lines(int64_t length, int64_t lines, const R* a, int64_t lda, R* b, int64_t ldb, Factors<R> factors) {
+  constexpr int64_t lanes = bytes / sizeof(R);
+  const auto factor = factors.template vector<bytes>();
+  for (; lines > 0; --lines, a += lda, b += ldb) {
+    int64_t i = 0;
+    for (; i + lanes <= length; i += lanes) ozr::vector_at<bytes>(b + i) = ozr::vector_at<bytes>(a + i) * factor;
+    for (; i < length; ++i) b[i] = a[i] * (i % 2 ? factors.odd : factors.even);
+  }
+}
+
+template <class T>
+void copy_lines(int64_t length, int64_t lines, const T* a, int64_t lda, T* b, int64_t ldb,
+                Factors<ozr::real_t<T>> factors) {
+  using R = ozr::real_t<T>;
+  constexpr int64_t parts = sizeof(T) / sizeof(R);
+  if (lda == length && ldb == length) length *= std::exchange(lines, 1);
+  if (factors.change_nothing())
+    for (; lines > 0; --lines, a += lda, b += ldb) std::copy_n(a, length, b);
+  else
+    ozr::with_vectors([=]<int bytes> {
+      scale_lines<bytes>(length * parts, lines, reinterpret_cast<const R*>(a), lda * parts, reinterpret_cast<R*>(b),
+                         ldb * parts, factors);
+    });
+}
+
+// Covers a line by pieces that begin where a cache line does, if they can. Those at the ends are moved inside, and
+// share some elements with their neighbours.
+template <int64_t side>
+struct Pieces {
+  int64_t length, before = 0;
+  template <class T>
+  Pieces(int64_t length, const T* first, int64_t ld) : length(length) {
+    if (ld * sizeof(T) % 64 == 0) before = reinterpret_cast<uintptr_t>(first) / sizeof(T) % side;
+  }
+  int64_t count() const { return (before + length + side - 1) / side; }
+  int64_t operator[](int64_t piece) const { return std::clamp<int64_t>(piece * side - before, 0, length - side); }
+};
+
+// B := A^T by squares of whole vectors, for at least `few_lines` rows and columns.
+constexpr int64_t few_lines = 4;
+template <int bytes, bool scaled, class T>
+void transpose_by_squares(int64_t rows, int64_t columns, const T* a, int64_t lda, T* b, int64_t ldb,
+                          Factors<ozr::real_t<T>> factors) {
+  using R = ozr::real_t<T>;
+  constexpr int side = bytes / sizeof(T);
+  if constexpr (side > few_lines)
+    if (std::min(rows, columns) < side)
+      return transpose_by_squares<bytes / 2, scaled>(rows, columns, a, lda, b, ldb, factors);
+  const auto factor = factors.template vector<bytes>();
+  constexpr int64_t together = 512 / bytes;  // so many columns stay in the cache, and their pages are known
+  const Pieces<side> down(rows, a, lda), across(columns, b, ldb);
+  for (int64_t first = 0; first < across.count(); first += together)
+    for (int64_t p = 0; p < down.count(); ++p)
+      for (int64_t q = first; q < std::min(first + together, across.count()); ++q) {
+        const T* const from = a + down[p] + across[q] * lda;
+        T* const to = b + across[q] + down[p] * ldb;
+        ozr::simd::Vector<R, bytes> square[side];
+#pragma GCC unroll 16
+        for (int x = 0; x < side; ++x) square[x] = ozr::vector_at<bytes>(reinterpret_cast<const R*>(from + x * lda));
+        ozr::core::transpose_square(square);
+#pragma GCC unroll 16
+        for (int x = 0; x < side; ++x)
+          ozr::vector_at<bytes>(reinterpret_cast<R*>(to + x * ldb)) = scaled ? square[x] * factor : square[x];
+      }
 }
 
 template <class T>
 void omatcopy2_seq(char ordering, char trans, int64_t rows, int64_t columns, T alpha, const T* a, int64_t lda,
                    int64_t stridea, T* b, int64_t ldb, int64_t strideb) {
   const Layout layout(ordering, trans);
-  if (!layout.known) return;
+  if (!layout.known || rows < 1 || columns < 1) return;
   if (layout.by_rows) std::swap(rows, columns);  // a matrix by rows is its transpose by columns, and so is the result
+  const bool conjugated = layout.conjugated && ozr::is_complex<T>;
+  // A real factor must not turn the infinite part of a number into a NaN in the other one.
+  const bool real = std::imag(alpha) == 0;
+  if (real && stridea == 1 && strideb == 1) {
+    const Factors<ozr::real_t<T>> factors{std::real(alpha), conjugated ? -std::real(alpha) : std::real(alpha)};
+    if (!layout.transposed) return copy_lines(rows, columns, a, lda, b, ldb, factors);
+    if (std::min(rows, columns) >= few_lines)
+      return ozr::with_vectors([=]<int bytes> {
+        if (factors.change_nothing()) transpose_by_squares<bytes, false>(rows, columns, a, lda, b, ldb, factors);
+        else transpose_by_squares<bytes, true>(rows, columns, a, lda, b, ldb, factors);
+      });
+  }
   const Steps from{stridea, lda}, to = layout.transposed ? Steps{ldb, strideb} : Steps{strideb, ldb};
-  const auto with = [&](auto value) {
-    if (layout.transposed) copy_in_tiles(rows, columns, a, from, b, to, value);
-    else copy_lines(rows, columns, a, from, b, to, value);
-  };
   const auto with_alpha = [&](auto operation) {
-    if (alpha == T(1)) with(operation);
-    else if (std::imag(alpha) == 0)  // which must not turn the infinite part of a number into a NaN in the other one
-      with([factor = std::real(alpha), operation](const T& v) { return factor * operation(v); });
-    else with([=](const T& v) { return alpha * operation(v); });
+    const auto copy = [&](auto value) { copy_by_elements(rows, columns, a, from, b, to, value); };
+    if (alpha == T(1)) copy(operation);
+    else if (real) copy([factor = std::real(alpha), operation](const T& v) { return factor * operation(v); });
+    else copy([=](const T& v) { return alpha * operation(v); });
   };
-  if (layout.conjugated && ozr::is_complex<T>) with_alpha([](const T& v) { return ozr::conjugate(v); });
+  if (conjugated) with_alpha([](const T& v) { return ozr::conjugate(v); });
   else with_alpha([](const T& v) { return v; });
 }
 
@@ -114,6 +213,10 @@ int32_t in_place(char ordering, char trans, int64_t rows, int64_t columns, T alp
     if (!square(rows, a, lda, transpose_square<T>)) transpose_square(rows, a, lda, 0, 1);
     return 0;
   }
+  if (!layout.transposed && lda == ldb) {
+    if (conjugates || alpha != T(1)) copy(ordering, trans, rows, columns, alpha, a, lda, 1, a, lda, 1);
+    return 0;
+  }
   // The result as a matrix without gaps, then to its place.
   const int64_t result_rows = layout.transposed ? columns : rows, result_columns = layout.transposed ? rows : columns;
   const int64_t ld = layout.by_rows ? result_columns : result_rows;
@@ -136,7 +239,8 @@ int32_t in_place(char ordering, char trans, int64_t rows, int64_t columns, T alp
                                                const T* a, int64_t lda, int64_t stridea, T* b, int64_t ldb,            \
                                                int64_t strideb) {                                                      \
     const ozr::core::CallReport report("ozr_trans_ozr_" #p "omatcopy2");                                               \
-    const bool large = rows > 0 && cols > bytes_worth_threads / static_cast<int64_t>(sizeof(T)) / rows;                \
+    const int64_t worth_threads = bytes_worth_threads * ozr_core_region_weight() / static_cast<int64_t>(sizeof(T));    \
+    const bool large = rows > 0 && cols > worth_threads / rows;                                                        \
     (large ? ozr_trans_ozr_##p##omatcopy2_par : ozr_trans_ozr_##p##omatcopy2_seq)(ordering, trans, rows, cols, alpha,  \
                                                                                   a, lda, stridea, b, ldb, strideb);   \
   }                                                                                                                    \

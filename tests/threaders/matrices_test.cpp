@@ -6,6 +6,7 @@
 #include "ozr/jacobian.h"
 #include "ozr/transpose.h"
 #include "support/run.h"
+#include "support/widths.h"
 
 namespace ozr::test {
 namespace {
@@ -74,6 +75,24 @@ TYPED_TEST(Transposition, CopiesForEveryOrderAndOperation) {
   omatcopy2('X', 'N', 1, 1, T(1), &a, 1, 1, &b, 1, 1);
   omatcopy2('C', 'X', 1, 1, T(1), &a, 1, 1, &b, 1, 1);
   EXPECT_EQ(b, T(7));
+}
+
+// Lines and squares of vectors, whose ends share some elements.
+TYPED_TEST(Transposition, NarrowMatricesOnEveryProcessor) {
+  using T = TypeParam;
+  for_each_width([] {
+    for (const int64_t m : {1, 3, 5, 8, 37})
+      for (const int64_t n : {2, 4, 19, 64})
+        for (const char trans : {'N', 'T', 'C'}) {
+          const int64_t lda = m + 3, ldb = trans == 'N' ? m : n;
+          const auto a = random_vector<T>(lda * n, 1);
+          std::vector<T> b(ldb * (trans == 'N' ? n : m), T(7));
+          const T alpha = T(real_t<T>(n == 19 ? 1 : -2));
+          const auto expected = expected_copy('C', trans, m, n, alpha, a.data(), lda, 1, b, ldb, 1);
+          omatcopy2('C', trans, m, n, alpha, a.data(), lda, 1, b.data(), ldb, 1);
+          ASSERT_EQ(b, expected) << trans << " " << m << "x" << n;
+        }
+  });
 }
 
 TYPED_TEST(Transposition, InPlace) {
