@@ -27,18 +27,6 @@ bool packing_pays(int64_t m, int64_t n, int64_t k) {
   return m >= strip_kernels<T>().rows_a_vector && static_cast<double>(m) * n * k >= 32 * 32 * 32;
 }
 
-// A small C with long sums: packing all of A and B would take most of the time.
-template <class T>
-bool multiply_in_slices(blas::GemmArguments<T> g) {
-  if (g.k <= deepest_small_multiply || g.m * g.n > 32 * 32) return false;
-  if (!is_small_multiply(g.at_depth({0, deepest_small_multiply}))) return false;
-  for (int64_t done = 0; done < g.k; done += deepest_small_multiply) {
-    multiply_small(g.at_depth({done, std::min(deepest_small_multiply, g.k - done)}));
-    g.beta = 1;
-  }
-  return true;
-}
-
 template <class T>
 void gemm(ozr_letter transa, ozr_letter transb, ozr_in m, ozr_in n, ozr_in k, const T* alpha, const T* a, ozr_in lda,
           const T* b, ozr_in ldb, const T* beta, T* c, ozr_in ldc) {
@@ -46,8 +34,7 @@ void gemm(ozr_letter transa, ozr_letter transb, ozr_in m, ozr_in n, ozr_in k, co
   // Strict results must not depend on how a product is cut.
   const bool strict = cbwr::strict();
   const blas::GemmArguments<T> g{transa, transb, *m, *n, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc};
-  if (sound && !strict && is_small_multiply(g)) return multiply_small(g);
-  if (sound && !strict && multiply_in_slices(g)) return;
+  if (sound && !strict && multiply_unpacked(g)) return;
   if (!sound || !(strict || packing_pays<T>(*m, *n, *k)))
     return call_published(Published<T>::gemm, transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
   const auto rows = blas::blas_initialize_matrix(nullptr, nullptr, transa, *m, *k, a, *lda);

@@ -5,6 +5,7 @@
 #include "core/blas/small_multiply.h"
 
 #include <algorithm>
+#include <type_traits>
 
 #include "common/vectors.h"
 #include "core/blas/engine/engine.h"
@@ -29,6 +30,20 @@ struct Product {
   int64_t ldc;
 };
 
+// The compiler keeps vectors of one lane in memory, so these are numbers.
+template <int bytes, class R>
+using Lanes = std::conditional_t<bytes == sizeof(R), R, simd::Vector<R, bytes>>;
+template <int bytes, class R>
+[[gnu::always_inline]] inline Lanes<bytes, R> load(const R* first) {
+  if constexpr (bytes == sizeof(R)) return *first;
+  else return vector_at<bytes>(first);
+}
+template <int bytes, class R>
+[[gnu::always_inline]] inline void store(const Lanes<bytes, R>& v, R* first) {
+  if constexpr (bytes == sizeof(R)) *first = v;
+  else vector_at<bytes>(first) = v;
+}
+
 // i*factor*v for a vector of complex numbers.
 template <class V, class R>
 [[gnu::always_inline]] inline V times_i(const V& v, R factor) {
@@ -47,7 +62,7 @@ template <class V, class T>
 template <int bytes, int vectors, int columns, class T>
 [[gnu::always_inline]] inline void multiply_tile(const Product<T>& p, Range rows, int64_t j) {
   using R = real_t<T>;
-  using V = simd::Vector<R, bytes>;
+  using V = Lanes<bytes, R>;
   constexpr int lanes = bytes / sizeof(R);
   const int64_t last = rows.count * parts<T> - lanes;
   const auto place = [last](int i) { return i == vectors - 1 && i > 0 ? last : i * lanes; };
@@ -62,7 +77,7 @@ template <int bytes, int vectors, int columns, class T>
   for (int64_t left = p.k, l = 0; left > 0; --left, a += a_step, l += b_step) {
     V x[vectors];
 #pragma GCC unroll 4
-    for (int i = 0; i < vectors; ++i) x[i] = vector_at<bytes>(a + place(i));
+    for (int i = 0; i < vectors; ++i) x[i] = load<bytes>(a + place(i));
 #pragma GCC unroll 8
     for (int s = 0; s < columns; ++s)
 #pragma GCC unroll 2
@@ -87,9 +102,9 @@ template <int bytes, int vectors, int columns, class T>
     }
     if (beta != T(0))
 #pragma GCC unroll 4
-      for (int i = 0; i < vectors; ++i) x[i] += times<V>(vector_at<bytes>(c + place(i)), beta);
+      for (int i = 0; i < vectors; ++i) x[i] += times(load<bytes>(c + place(i)), beta);
 #pragma GCC unroll 4
-    for (int i = 0; i < vectors; ++i) vector_at<bytes>(c + place(i)) = x[i];
+    for (int i = 0; i < vectors; ++i) store<bytes>(x[i], c + place(i));
   }
 }
 
@@ -253,7 +268,22 @@ void multiply_small(const blas::GemmArguments<T>& g) {
   else multiply_transposed(p, is(g.transa, 'C'));
 }
 
-#define INSTANTIATE(p, T) template void multiply_small(const blas::GemmArguments<T>&);
+// Packing all of A and B for a small C would take most of the time.
+template <class T>
+bool multiply_unpacked(blas::GemmArguments<T> g) {
+  if (is_small_multiply(g)) return multiply_small(g), true;
+  if (g.k <= deepest_small_multiply || g.m * g.n > 32 * 32) return false;
+  if (!is_small_multiply(g.at_depth({0, deepest_small_multiply}))) return false;
+  for (int64_t done = 0; done < g.k; done += deepest_small_multiply) {
+    multiply_small(g.at_depth({done, std::min(deepest_small_multiply, g.k - done)}));
+    g.beta = 1;
+  }
+  return true;
+}
+
+#define INSTANTIATE(p, T)                                      \
+  template void multiply_small(const blas::GemmArguments<T>&); \
+  template bool multiply_unpacked(blas::GemmArguments<T>);
 OZR_FOR_ELEMENTS(INSTANTIATE)
 
 }  // namespace ozr::core

@@ -13,6 +13,10 @@ inline constexpr int64_t deepest_small_multiply = 512;  // deeper ones go to the
 template <class T>
 OZR_API void multiply_small(const blas::GemmArguments<T>& g);
 
+// Any product that is faster without packing, also a small C with long sums. False: it isn't, and nothing is done.
+template <class T>
+bool multiply_unpacked(blas::GemmArguments<T> g);
+
 // A transposed A with few rows is soon copied, and few columns are few rows of C^T.
 template <class T>
 bool has_few_rows(const blas::GemmArguments<T>& g) {

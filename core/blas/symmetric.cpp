@@ -5,6 +5,7 @@
 #include "core/blas/kernels.h"
 #include "core/blas/small_multiply.h"
 #include "core/common/published.h"
+#include "core/service/service.h"
 
 #define DECLARE(name, op, ret, ...) extern "C" ret name##_(...);
 OZR_BLAS_PUBLISHED(DECLARE)
@@ -49,35 +50,38 @@ OZR_HOT void add_triangle(int64_t n, bool lower, int64_t parts, const R* __restr
   }
 }
 
-// The triangle of alpha*op(A)*op(B) + beta*C, where op(B) is the transpose of an operand like A.
+// The letters of op(A)*op(B), n x k times k x n; null where they are wrong.
+struct Factors {
+  const char *a, *b;
+};
+template <class T, bool hermitian>
+Factors with_itself(ozr_letter trans) {
+  const char* const turned = hermitian ? "C" : "T";
+  const int32_t code = blas::option_code(trans, !is_complex<T> ? "NTC" : hermitian ? "NC" : "NT", -1);
+  return code < 0 ? Factors{} : code == 0 ? Factors{"N", turned} : Factors{turned, "N"};
+}
+
+// The triangle of alpha*op(A)*op(B) + beta*C.
 template <class T, bool hermitian>
 struct TriangleUpdate {
-  int32_t uplo, trans;
+  int32_t uplo;
+  Factors op;
   int64_t n, k;
   Target<T> target;
   Triangle part{uplo == blas::uplo_lower, 0, hermitian};
 
-  TriangleUpdate(ozr_letter uplo, ozr_letter trans, int64_t n, int64_t k, T* c, int64_t ldc)
-      : uplo(blas::option_code(uplo, "UL", -1)),
-        trans(blas::option_code(trans,
-                                !is_complex<T> ? "NTC"
-                                : hermitian    ? "NC"
-                                               : "NT",
-                                -1)),
-        n(n),
-        k(k),
-        target{c, ldc, &part} {}
+  TriangleUpdate(ozr_letter uplo, Factors op, int64_t n, int64_t k, T* c, int64_t ldc)
+      : uplo(blas::option_code(uplo, "UL", -1)), op(op), n(n), k(k), target{c, ldc, &part} {}
   TriangleUpdate(const TriangleUpdate&) = delete;
 
   bool is_sound(int64_t lda, int64_t ldb) const {
-    const int64_t rows = trans == 0 ? n : k;
-    return uplo >= 0 && trans >= 0 && lda >= rows && ldb >= rows && target.ld >= n && n > 0 && k > 0;
+    return uplo >= 0 && op.a && lda >= (is(op.a, 'N') ? n : k) && ldb >= (is(op.b, 'N') ? k : n) && target.ld >= n &&
+           n > 0 && k > 0;
   }
   bool is_for_us(int64_t lda, int64_t ldb) const { return is_sound(lda, ldb) && n >= least_order<T>(); }
   void add(T alpha, const T* a, int64_t lda, const T* b, int64_t ldb, T beta) const {
-    const char *const turned = hermitian ? "C" : "T", *const plain = "N";
-    const auto rows = blas::blas_initialize_matrix(nullptr, nullptr, trans == 0 ? plain : turned, n, k, a, lda);
-    const auto columns = blas::blas_initialize_matrix(nullptr, nullptr, trans == 0 ? turned : plain, k, n, b, ldb);
+    const auto rows = blas::blas_initialize_matrix(nullptr, nullptr, op.a, n, k, a, lda);
+    const auto columns = blas::blas_initialize_matrix(nullptr, nullptr, op.b, k, n, b, ldb);
     multiply(n, n, k, alpha, General<T>{Lines<T>::of_a(rows), true}, General<T>{Lines<T>::of_b(columns), false}, beta,
              target);
   }
@@ -85,16 +89,16 @@ struct TriangleUpdate {
   // Small ones take a whole product W = alpha*op(A)*op(B), whose transpose is the second product of a rank-2k update.
   static constexpr int64_t most_elements = 32768 / sizeof(T);
   bool is_small(int64_t lda, int64_t ldb) const {
-    return is_sound(lda, ldb) && n * n <= most_elements && k <= deepest_small_multiply && !cbwr::strict();
+    return is_sound(lda, ldb) && n * n <= most_elements && !cbwr::strict();
   }
   void add_small(T alpha, const T* a, int64_t lda, const T* b, int64_t ldb, T beta, bool both) const {
     using R = real_t<T>;
     alignas(64) R memory[most_elements * parts];
     T* const w = reinterpret_cast<T*>(memory);
-    const char *const turned = hermitian ? "C" : "T", *const plain = "N";
     const auto multiply = [&](T factor, const T* x, int64_t ldx, const T* y, int64_t ldy, T old) {
-      multiply_small<T>(
-          {trans == 0 ? plain : turned, trans == 0 ? turned : plain, n, n, k, factor, x, ldx, y, ldy, old, w, n});
+      const blas::GemmArguments<T> g{op.a, op.b, n, n, k, factor, x, ldx, y, ldy, old, w, n};
+      if (k <= deepest_small_multiply) multiply_small(g);
+      else g.run_serially();
     };
     multiply(alpha, a, lda, b, ldb, T(0));
     if (std::imag(beta) != 0) {
@@ -133,7 +137,7 @@ struct TriangleUpdate {
 template <class T, bool hermitian, class S>
 void rank_k(ozr_letter uplo, ozr_letter trans, ozr_in n, ozr_in k, const S* alpha, const T* a, ozr_in lda,
             const S* beta, T* c, ozr_in ldc) {
-  const TriangleUpdate<T, hermitian> update(uplo, trans, *n, *k, c, *ldc);
+  const TriangleUpdate<T, hermitian> update(uplo, with_itself<T, hermitian>(trans), *n, *k, c, *ldc);
   if (update.is_for_us(*lda, *lda)) return update.add(*alpha, a, *lda, a, *lda, *beta);
   if (update.is_small(*lda, *lda)) return update.add_small(*alpha, a, *lda, a, *lda, *beta, false);
   const auto published = [&] {
@@ -147,7 +151,7 @@ void rank_k(ozr_letter uplo, ozr_letter trans, ozr_in n, ozr_in k, const S* alph
 template <class T, bool hermitian, class S>
 void rank_2k(ozr_letter uplo, ozr_letter trans, ozr_in n, ozr_in k, const T* alpha, const T* a, ozr_in lda, const T* b,
              ozr_in ldb, const S* beta, T* c, ozr_in ldc) {
-  const TriangleUpdate<T, hermitian> update(uplo, trans, *n, *k, c, *ldc);
+  const TriangleUpdate<T, hermitian> update(uplo, with_itself<T, hermitian>(trans), *n, *k, c, *ldc);
   if (update.is_small(*lda, *ldb)) return update.add_small(*alpha, a, *lda, b, *ldb, T(*beta), true);
   if (update.is_for_us(*lda, *ldb)) {
     update.add(*alpha, a, *lda, b, *ldb, *beta);
@@ -158,6 +162,29 @@ void rank_2k(ozr_letter uplo, ozr_letter trans, ozr_in n, ozr_in k, const T* alp
     else return Published<T>::syr2k;
   }();
   call_published(published, uplo, trans, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
+}
+
+template <class T>
+bool reports_wrong_argument(const char* uplo, const char* transa, const char* transb, int64_t n, int64_t k, int64_t lda,
+                            int64_t ldb, int64_t ldc) {
+  // The places are those of an n x n multiply, but uplo comes first and there is no m.
+  int64_t wrong = blas::wrong_gemm_argument(transa, transb, n, n, k, lda, ldb, ldc);
+  if (wrong > 0 && wrong < 4) ++wrong;
+  if (blas::option_code(uplo, "UL", -1) < 0) wrong = 1;
+  const char name[] = {static_cast<char>(letter<T> - 'a' + 'A'), 'G', 'E', 'M', 'M', 'T'};
+  if (wrong) ozr_serv_xerbla(name, &wrong, sizeof name);
+  return wrong != 0;
+}
+
+// One triangle of a general product, which the published BLAS lacks.
+template <class T>
+void gemmt(ozr_letter uplo, ozr_letter transa, ozr_letter transb, ozr_in n, ozr_in k, const T* alpha, const T* a,
+           ozr_in lda, const T* b, ozr_in ldb, const T* beta, T* c, ozr_in ldc) {
+  if (reports_wrong_argument<T>(uplo, transa, transb, *n, *k, *lda, *ldb, *ldc)) return;
+  const TriangleUpdate<T, false> update(uplo, {transa, transb}, *n, *k, c, *ldc);
+  if (*n < least_order<T>() && update.is_small(*lda, *ldb))
+    return update.add_small(*alpha, a, *lda, b, *ldb, *beta, false);
+  update.add(*alpha, a, *lda, b, *ldb, *beta);
 }
 
 template <class T, bool hermitian>
@@ -213,3 +240,7 @@ void symm(ozr_letter side, ozr_letter uplo, ozr_in m, ozr_in n, const T* alpha, 
   EXPORT_RANK_2K(ozr_blas_x##p##her2k, T, ozr::real_t<T>, true)
 OZR_FOR_ELEMENTS(EXPORT_SYMMETRIC)
 OZR_FOR_COMPLEX(EXPORT_HERMITIAN)
+
+#define EXPORT_AS(name, T) OZR_EXPORT(void, name, ozr::core::gemmt<T>, OZR_GEMMT_TYPES(T))
+#define EXPORT(p, T) EXPORT_AS(ozr_blas_x##p##gemmt, T) EXPORT_AS(ozr_blas_##p##gemmt, T)
+OZR_FOR_ELEMENTS(EXPORT)

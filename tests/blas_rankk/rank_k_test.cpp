@@ -151,11 +151,9 @@ struct Route {
   int threads = 4;
 };
 template <class T>
-const Route routes[] = {{"rank_k.panels", 5, 210, 90},
-                        {"rank_k.shared_a", 6, 3072 / sizeof(T), 400, 2},
-                        {"rank_k.split_k", 6, 61, 2003},
-                        {"rank_k.split_k", 7, 20, 10001},
-                        {"rank_k.free_pieces", 7, 3072 / sizeof(T) + 5, 30, 3}};
+const Route routes[] = {{"rank_k.panels", 5, 210, 90},         {"rank_k.shared_a", 6, 3072 / sizeof(T), 400, 2},
+                        {"rank_k.split_k", 6, 61, 2003},       {"rank_k.split_k", 7, 40, 10001},
+                        {"rank_k.whole_product", 5, 9, 20001}, {"rank_k.free_pieces", 7, 3072 / sizeof(T) + 5, 30, 3}};
 
 TYPED_TEST(RankK, EveryRoadIsTakenAndRight) {
   using T = TypeParam;
@@ -164,9 +162,9 @@ TYPED_TEST(RankK, EveryRoadIsTakenAndRight) {
       const Threads use(r.threads);
       const Switch cpu(&core::Switches::cpu_class, r.cpu_class);
       const Switch small_blocks(&core::Switches::block_size, 48);
-      const Road road(r.road), small_product("rank_2k.small_product");
+      const Road road(r.road), whole_product("rank_k.whole_product");
       ASSERT_LE(u.error(), tolerance<T>(r.k)) << r.road << u.operation << u.uplo << u.transa;
-      EXPECT_GT(road.runs() + small_product.runs(), 0) << r.road << u.operation << u.uplo << u.transa;
+      EXPECT_GT(road.runs() + whole_product.runs(), 0) << r.road << u.operation << u.uplo << u.transa;
     }
 }
 

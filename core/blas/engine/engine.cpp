@@ -102,7 +102,7 @@ struct Engine {
   static void plain(Ctxt x, Matrix a, Matrix b, Matrix c) {
     switch (x->operation) {
       case Operation::gemm:
-        if (const auto g = arguments(x, a, b, c); is_small_multiply(g) && !cbwr::strict()) return multiply_small(g);
+        if (!cbwr::strict() && multiply_unpacked(arguments(x, a, b, c))) return;
         return general(x->alpha, x->beta, a, b, target(c), c->rows, c->cols);
       case Operation::symm:
       case Operation::hemm: return symmetric(x, a, b, c);

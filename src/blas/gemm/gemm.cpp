@@ -3,6 +3,7 @@
 
 #include "blas/gemm/degenerate.h"
 #include "blas/gemm/driver.h"
+#include "blas/gemm/long_sums.h"
 #include "core/blas/small_multiply.h"
 
 namespace ozr::blas {
@@ -16,6 +17,7 @@ void on_kernel_interface_2(const GemmArguments<T>& g, bool strict) {
   thread_checker<T>(g.m, g.n, g.alpha == T(0) ? 0 : g.k, opts);
   // Strict results come from one kernel, whatever the number of threads.
   if (opts.team_size == 1 && !strict) return g.run_serially();
+  if (!strict && multiply_long_sums(g, opts.team_size)) return;
   if (!strict && use_smalln_kernels(g, opts.cpu_class)) return;
   gemm_omp_driver_v2(call_ctxt(Operation::gemm, nullptr, nullptr, nullptr, g.transa, g.transb, g.alpha, g.beta),
                      blas_initialize_matrix(nullptr, nullptr, g.transa, g.m, g.k, g.a, g.lda),

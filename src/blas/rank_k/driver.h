@@ -6,6 +6,7 @@
 #include "blas/rank_k/free_pieces.h"
 #include "blas/rank_k/thread_options.h"
 #include "blas/rank_k/update.h"
+#include "blas/rank_k/whole_product.h"
 #include "common/team.h"
 #include "ozr/blas.h"
 #include "ozr/serv.h"
@@ -73,7 +74,9 @@ template <class T, class Serially>
 void update_triangle_of_c(const TriangleUpdate<T>& update, Serially serially) {
   if (update.changes_nothing()) return;
   if (!update.is_sound()) return serially();  // the kernel reports wrong arguments
-  if (ozr_blas_get_kernel_api_version() != 2) return rank_k_omp_driver_v1(update);
+  const bool interface_2 = ozr_blas_get_kernel_api_version() == 2;
+  if ((interface_2 || update.has_two_passes()) && update_by_whole_product(update)) return;
+  if (!interface_2) return rank_k_omp_driver_v1(update);
   if (!triangle_is_worth_a_team<T>(update.n, update.k)) return serially();
   gemm_thread_opts opts;
   initialize_thread_opts(opts);
