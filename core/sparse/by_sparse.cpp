@@ -78,9 +78,10 @@ int syrk(int stage, int op, Handle<T, I>& h, Opaque<I>** out) {
   const int layout = h.inner->block_layout;
   const Job<T, I> job{stage, h.format, {order, order, h.block_size, base_of(h, layout), layout}, out};
   if (const int status = job.check(&h, &h)) return status;
-  const auto turned = adjoint_of(h, op != OZR_SPARSE_PLAIN);
+  Matrix<T, I> a(h.arrays());  // may be sorted
+  const auto turned = adjoint_of(a, op != OZR_SPARSE_PLAIN);
   if (!turned) return OZR_SPARSE_NO_MEMORY;
-  const auto [x, adjoint] = factors_of<T, I>(*h.inner, *turned, op);
+  const auto [x, adjoint] = factors_of<T, I>(a, *turned, op);
   return job.run([&, &x = x, &adjoint = adjoint](Matrix<T, I>& c) { return make_square(stage, x, adjoint, c); });
 }
 
@@ -95,12 +96,13 @@ int sypr(int stage, int op, Handle<T, I>& h, Descriptor db, Opaque<I>* b, Opaque
   const int layout = h.inner->block_layout & typed<T>(b)->inner->block_layout;
   const Job<T, I> job{stage, h.format, {order, order, h.block_size, base_of(h, layout), layout}, out};
   if (const int status = job.check(&h, b)) return status;
-  // The step sorts B, which must not move the arrays of A while it holds them.
-  const auto turned = adjoint_of(h, b == &h);
+  Matrix<T, I> a(h.arrays());
+  const auto turned = adjoint_of(a, false);
   if (!turned) return OZR_SPARSE_NO_MEMORY;
-  const auto [x, adjoint] = factors_of<T, I>(*h.inner, *turned, op);
-  return job.run(
-      [&, &x = x, &adjoint = adjoint](Matrix<T, I>& c) { return make_triple(stage, x, *typed<T>(b), db, adjoint, c); });
+  const auto [x, adjoint] = factors_of<T, I>(a, *turned, op);
+  return job.run([&, &x = x, &adjoint = adjoint, &middle = *typed<T>(b)->inner](Matrix<T, I>& c) {
+    return make_triple<T, I>(stage, x, middle, db, adjoint, c);
+  });
 }
 
 }  // namespace

@@ -26,9 +26,9 @@ inline int check_middle(Descriptor d) {
   return d.fill == OZR_SPARSE_LOWER || d.fill == OZR_SPARSE_UPPER ? OZR_SPARSE_SUCCESS : OZR_SPARSE_INTERNAL_ERROR;
 }
 
-// A^H for one call. `sorted` first sorts A itself, in a private copy if it is not. Null without memory.
+// A^H for one call. `sorted` first sorts A itself, in private arrays if it is not. Null without memory.
 template <class T, class I>
-OZR_API Owned<Matrix<T, I>> adjoint_of(Handle<T, I>& a, bool sorted);
+OZR_API Owned<Matrix<T, I>> adjoint_of(Matrix<T, I>& a, bool sorted);
 
 // A B
 template <class T, class I>
@@ -38,7 +38,7 @@ template <class T, class I>
 OZR_API int make_square(int stage, const Rows<T, I>& a, const Rows<T, I>& adjoint, Matrix<T, I>& c);
 // L B R. The triangle of B that db names stands for a Hermitian matrix.
 template <class T, class I>
-OZR_API int make_triple(int stage, const Rows<T, I>& left, Handle<T, I>& b, Descriptor db, const Rows<T, I>& right,
+OZR_API int make_triple(int stage, const Rows<T, I>& left, const Rows<T, I>& b, Descriptor db, const Rows<T, I>& right,
                         Matrix<T, I>& c);
 
 }  // namespace ozr::sparse

@@ -1,4 +1,5 @@
-// The user's conversions into new handles, as rows of threaded steps.
+// The user's conversions into new handles, as rows of threaded steps. These keep transposes and arrays without gaps for
+// later ones, so they get a handle of their own: a caller's values may change from call to call.
 #include "core/sparse/conversions.h"
 
 namespace ozr::sparse {
@@ -27,8 +28,10 @@ int convert_csr(Handle<T, I>& h, int op, Opaque<I>** out) {
   if (!out) return OZR_SPARSE_NULL_ADDRESS;
   if (!valid_operation(op)) return OZR_SPARSE_INVALID_VALUE;
   if (!h.has_values()) return OZR_SPARSE_NOT_SUPPORTED;
+  const auto lender = h.inner ? borrow(h) : nullptr;
+  if (h.inner && !lender) return OZR_SPARSE_NO_MEMORY;
   Owned<Matrix<T, I>> a;
-  if (const int status = rows_of(h, op, a)) return status;
+  if (const int status = rows_of(lender ? *lender : h, op, a)) return status;
   auto c = make_handle(OZR_SPARSE_CSR, std::move(a));
   if (!c) return OZR_SPARSE_NO_MEMORY;
   if (const int status = Conversions<T, I>::copy_sparse_matrix(c.get())) return status;
@@ -40,8 +43,10 @@ int blocks_from_csr(Handle<T, I>& h, int op, I size, Opaque<I>** out) {
   if (h.rows % size || h.cols % size) return OZR_SPARSE_INVALID_VALUE;
   I area;
   if (__builtin_mul_overflow(size, size, &area)) return OZR_SPARSE_NO_MEMORY;
+  const auto lender = borrow(h);
+  if (!lender) return OZR_SPARSE_NO_MEMORY;
   Owned<Matrix<T, I>> a;
-  if (const int status = rows_of(h, op, a)) return status;
+  if (const int status = rows_of(*lender, op, a)) return status;
   auto c = Matrix<T, I>::shaped({a->rows / size, a->cols / size, size, h.base, h.base});
   if (!c) return OZR_SPARSE_NO_MEMORY;
   const auto step = [&](I output) {
@@ -53,7 +58,6 @@ int blocks_from_csr(Handle<T, I>& h, int op, I size, Opaque<I>** out) {
   if (const int status = step(BlockJob<I>::count)) return status;
   if (!c->take_entries(c->row_start[0], true)) return OZR_SPARSE_NO_MEMORY;
   if (const int status = step(BlockJob<I>::with_values)) return status;
-  c->sorted = true;
   return publish(make_handle(OZR_SPARSE_BSR, std::move(c)), out);
 }
 

@@ -62,18 +62,21 @@ struct Handle : Opaque<I> {
   using Element = T;
 
   Coordinates<T, I> coo;
-  Shared<Matrix<T, I>> inner;             // null for COO
+  Shared<Matrix<T, I>> inner;             // with the user's arrays as they are; null for COO
+  Shared<Matrix<T, I>> sorted;            // inner with sorted rows in three arrays: its own ones where they are so
   Shared<Matrix<T, I>> transposed;        // of inner; sorted, three arrays
   Shared<Matrix<T, I>> derived[2][2][2];  // general forms: [upper][conjugated][unit]
   Plans<T, I> plans;
   std::optional<uint64_t> copied_values;  // a checksum of the caller's values, while plans hold copies of them
 
   Handle() { this->type = handle_type<T, I>; }
+  const Rows<T, I>& arrays() const { return *inner; }
   bool has_values() const { return inner ? inner->values != nullptr : coo.values || coo.count == 0; }
 
   // Calls f(Shared<Matrix>&) for the other forms of the inner matrix.
   template <class F>
   void for_other_forms(F f) {
+    f(sorted);
     f(transposed);
     for (auto& of_triangle : derived)
       for (auto& of_image : of_triangle)
@@ -87,8 +90,6 @@ struct Handle : Opaque<I> {
       return true;
     });
     for_other_forms([](auto& form) { form = nullptr; });
-    inner->conj_values = {};
-    inner->diagonal = {};
     copied_values.reset();
   }
 };
@@ -106,6 +107,13 @@ Owned<Handle<T, I>> make_handle(int format, Owned<Matrix<T, I>> inner) {
   h->layout_mismatch = format == OZR_SPARSE_BSR && inner->block_layout != inner->base;
   h->inner = std::move(inner);
   return h;
+}
+
+// The matrix of a user behind a handle of its own: what a call sorts, transposes or analyses goes with it. Null without
+// memory.
+template <class T, class I>
+Owned<Handle<T, I>> borrow(const Handle<T, I>& h) {
+  return make_handle(h.format, make<Matrix<T, I>>(h.arrays()));
 }
 
 // Gives a new handle to the user.

@@ -69,20 +69,19 @@ struct DiagonalData {
   }
 };
 
-// A later analysis may replace the arrays by sorted copies: others keep row numbers, or sort first, and procedures read
-// the addresses anew at each call.
 template <class T, class I>
 struct Matrix : Record, Rows<T, I> {
   bool sorted = false;  // known to be
   Array<I> own_start, own_index;
   Array<T> own_values;
-  Rows<T, I> callers;    // what the private arrays are a copy of, as long as the caller keeps it
   Array<T> conj_values;  // of a complex matrix that holds A^T, once A^H was asked for
   DiagonalData<T, I> diagonal;
 
+  Matrix() = default;
+  // Borrows the arrays: what is sorted or closed up then goes into private ones.
+  explicit Matrix(const Rows<T, I>& a) : Rows<T, I>(a) {}
+
   bool owns_arrays() const { return static_cast<bool>(own_start); }
-  // With the values of this moment: private ones may be older.
-  const Rows<T, I>& latest() const { return callers.values ? callers : *this; }
   // For the transposed matrix of a handle: the values of op(A).
   T* values_for(int op) const {
     return op == OZR_SPARSE_CONJUGATE_TRANSPOSE && conj_values ? conj_values.data() : this->values;
@@ -110,7 +109,6 @@ struct Matrix : Record, Rows<T, I> {
   void drop_entries() {
     own_index = {};
     own_values = {};
-    sorted = false;
     use_own_arrays();
   }
   void use_own_arrays() {

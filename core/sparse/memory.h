@@ -20,9 +20,9 @@ template <class R>
 using Owned = std::unique_ptr<R>;
 
 // Null without memory.
-template <class R>
-Owned<R> make() {
-  return Owned<R>(new R());
+template <class R, class... Arguments>
+Owned<R> make(const Arguments&... arguments) {
+  return Owned<R>(new R(arguments...));
 }
 
 // One of the owners of a record, whose type may be known by name only. The count needs no care: only calls that have a

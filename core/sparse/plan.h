@@ -77,6 +77,11 @@ struct Purpose {
            (d.diagonal == o.diagonal || (by_blocks(d) && !is_unit(d)));
   }
   bool equals(const Purpose& other) const { return covers(other) && descriptor.diagonal == other.descriptor.diagonal; }
+  // Whether op(A) is a general matrix that the handle has, or can make of a triangle.
+  bool is_whole() const {
+    return descriptor.type == OZR_SPARSE_GENERAL ||
+           (descriptor.type == OZR_SPARSE_SYMMETRIC && !is_unit(descriptor) && op != OZR_SPARSE_CONJUGATE_TRANSPOSE);
+  }
 };
 
 // What analyses make; all of these are in src/sparse.

@@ -90,8 +90,9 @@ enum ozr_sparse_stage {
 /* clang-format off */
 
 /* ---- Making a handle ----
- * The arrays are used in place and never reordered. Keep them alive. Once the handle may hold copies, after optimize or a
- * call that transposes or converts, only the values may change, and calls may take the old ones until the next optimize.
+ * The arrays are used in place and never reordered. Keep them alive. Every call reads the values that they have at the
+ * time, so you may write new ones in place. Only optimize keeps copies: call it again after new values, as until then a
+ * call may take the old ones. After optimize or qr_reorder all but the values must stay as it is.
  * Row i has the entries start[i] - base .. end[i] - base - 1, so end may be
  * start + 1; base (0 or 1) is also the number of the first column. Rows may be empty or unsorted and have gaps between
  * them. Null values make a pattern, unless there are no entries. Repeated entries add up.
@@ -111,8 +112,8 @@ enum ozr_sparse_stage {
 #define OZR_SPARSE_HANDLING(w, I, H)                                                                                  \
   /* A null handle is no error. */                                                                                    \
   OZR_API int32_t ozr_sparse_destroy_##w(H* a);                                                                       \
-  /* The handle's arrays, not copies; good until the next call that changes it. Not for COO. Of handles that a call    \
-   * has made from others, end is start + 1. */                                                                       \
+  /* The arrays that the handle was made of; those of a result are good until the next stage, and its end is start + 1.\
+   * Not for COO. */                                                                                                  \
   typedef struct ozr_sparse_arrays_##w {                                                                              \
     int32_t format, base, block_layout;                                                                               \
     I rows, cols, bs;                                                                                                 \
@@ -145,8 +146,8 @@ enum ozr_sparse_stage {
 
 /* ---- With dense vectors and matrices ----
  * Base 0 goes with rows and base 1 with columns. Not supported are: BSR whose block layout doesn't go with its base, in
- * all but mv; mm and trsm of COO, CSC and BSR with a dense layout that doesn't (but for the plain
- * product of a general BSR matrix without gaps). The status tells of the few other refusals. */
+ * all but mv; mm and trsm of COO, CSC and BSR with a dense layout that doesn't (but for mm of a general or symmetric BSR
+ * matrix, and trsm of its block diagonal). The status tells of the few other refusals. */
 #define OZR_SPARSE_WITH_DENSE(p, T, w, I, H)                                                                          \
   /* y := alpha op(A) x + beta y */                                                                                   \
   OZR_API int32_t ozr_sparse_##p##_mv_##w(int32_t op, T alpha, H* a, ozr_sparse_descriptor d, const T* x, T beta,     \
@@ -232,7 +233,7 @@ enum ozr_sparse_qr_hint {
   OZR_API int32_t ozr_sparse_qr_reorder_##w(H* a, ozr_sparse_descriptor d);
 
 #define OZR_SPARSE_QR(p, T, w, I, H)                                                                                  \
-  /* Null: the handle's values. Others lie as these do now; order and optimize may have moved them (see view). */     \
+  /* Null: the handle's values. Others lie as these do. */                                                            \
   OZR_API int32_t ozr_sparse_##p##_qr_factorize_##w(H* a, const T* values);                                           \
   OZR_API int32_t ozr_sparse_##p##_qr_solve_##w(int32_t op, H* a, const T* unused, int32_t layout, I columns, T* x,   \
                                                 I ldx, const T* b, I ldb);                                            \

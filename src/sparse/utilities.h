@@ -26,7 +26,7 @@ struct Applied : Rows<T, I> {
   explicit operator bool() const { return this->row_start; }
 };
 
-// Gives the matrix arrays of its own, without gaps. It remembers the caller's.
+// Gives the matrix arrays of its own, without gaps.
 template <class T, class I>
 int make_private(Matrix<T, I>& a);
 // Three-array form, by a private copy if it has gaps.
@@ -35,8 +35,6 @@ int make_compact(Matrix<T, I>& a);
 // Three-array form with sorted rows; a caller's arrays are copied first.
 template <class T, class I>
 int make_sorted(Matrix<T, I>& a);
-template <class T, class I>
-bool rows_are_sorted(const Rows<T, I>& a);
 // Sorts in place, whoever owns the arrays.
 template <class T, class I>
 void sort_rows(const Rows<T, I>& a);
@@ -44,6 +42,9 @@ void sort_rows(const Rows<T, I>& a);
 // Fills a.conj_values of a complex matrix in three-array form.
 template <class T, class I>
 int make_conjugates(Matrix<T, I>& a);
+// Fills h.sorted.
+template <class T, class I>
+int make_sorted_form(Handle<T, I>& h);
 // Fills h.transposed, whose values_for(op) are then those of op(inner).
 template <class T, class I>
 int make_transposed(Handle<T, I>& h, int op);
@@ -90,8 +91,8 @@ inline Side side_of(Descriptor d, int op) {
   return is_lower(d) == (op == OZR_SPARSE_PLAIN) ? Side::lower : Side::upper;
 }
 
-// Sets the matrix and the side of `means`, and makes that matrix if need be: the inner one or its transpose; for
-// products with a symmetric matrix its general form.
+// Sets the matrix and the side of `means`, and makes that matrix if need be: the inner one, for solves with sorted
+// rows, or its transpose; for products with a symmetric matrix its general form.
 template <class T, class I>
 int choose_matrix(Handle<T, I>& h, const Purpose& purpose, Means<T, I>& means);
 

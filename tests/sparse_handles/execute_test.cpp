@@ -82,8 +82,10 @@ TYPED_TEST(Execute, ProductsWithAMatrix) {
       for (const int layout : {OZR_SPARSE_BY_ROWS, OZR_SPARSE_BY_COLUMNS}) {
         bool served = layout_fits(how, layout);
         if (how.format == OZR_SPARSE_BSR) {
-          served |= op == OZR_SPARSE_PLAIN && d.type == OZR_SPARSE_GENERAL && !how.untidy;
-          served &= !is_complex<T> || op != OZR_SPARSE_CONJUGATE_TRANSPOSE || d.type != OZR_SPARSE_TRIANGULAR;
+          const bool conjugated = is_complex<T> && op == OZR_SPARSE_CONJUGATE_TRANSPOSE;
+          served |= d.type == OZR_SPARSE_GENERAL;
+          served |= d.type == OZR_SPARSE_SYMMETRIC && d.diagonal == OZR_SPARSE_NON_UNIT && !conjugated;
+          served &= !conjugated || d.type != OZR_SPARSE_TRIANGULAR;
         }
         Operand<T> b(layout, x), c(layout, y);
         b.stored.data.resize(b.stored.data.size() - 2);  // the last line has no padding
@@ -114,7 +116,7 @@ TYPED_TEST(Execute, Solves) {
     for (const int layout : {OZR_SPARSE_BY_ROWS, OZR_SPARSE_BY_COLUMNS}) {
       bool served = layout_fits(how, layout);
       if (how.format == OZR_SPARSE_BSR && d.type != OZR_SPARSE_DIAGONAL)
-        served &= d.type != OZR_SPARSE_BLOCK_DIAGONAL && op != OZR_SPARSE_CONJUGATE_TRANSPOSE;
+        served = d.type == OZR_SPARSE_BLOCK_DIAGONAL || (served && op != OZR_SPARSE_CONJUGATE_TRANSPOSE);
       Operand<T> b(layout, xs), c(layout, old);
       ASSERT_EQ((Sparse<T, I>::trsm(op, alpha, a.handle, d, layout, b.ptr(), 4, b.ld(), c.ptr(), c.ld())),
                 served ? 0 : OZR_SPARSE_NOT_SUPPORTED);

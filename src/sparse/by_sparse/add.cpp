@@ -31,9 +31,7 @@ bool build(const spblas::Sum<T, I, Blocks>& sum, Matrix<T, I>& c) {
   const int64_t threads = threads_for(c.rows, c.rows + (span(sum.a) + span(sum.b)) * c.area());
   const Result<T, I> pointers{c, threads};
   if (!pointers.count(sum) || pointers.add_up() || !c.take_entries(c.nnz(), true)) return false;
-  if (Result<T, I>{c, threads}.fill(sum)) return false;
-  c.sorted = rows_are_sorted(c);
-  return true;
+  return !Result<T, I>{c, threads}.fill(sum);
 }
 
 template <class T, class I>

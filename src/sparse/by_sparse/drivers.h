@@ -25,7 +25,6 @@ int build_stage(int stage, const Terms& terms, int64_t work, Matrix<T, I>& c) {
     c.use_own_arrays();
     return Result<T, I>{c, threads};
   };
-  c.sorted = false;
   if (!finish) c.own_index = {};
   if (!with_values) c.own_values = {};
   if (counts_rows(stage) && (!c.own_start.take(c.rows + 1) || !result().count(terms) || result().add_up()))

@@ -70,7 +70,7 @@ int sypr(int32_t stage, int32_t op, I m, I k, int32_t a_base, const T* a_values,
   auto right = operand(k, m, a_base, at_values, at_index, at_start, at_end, a_layout, size);
   if (op != OZR_SPARSE_PLAIN) std::swap(left, right);
   return run<T, I>(stage, {left.rows, left.rows, size, c_base != 0, a_layout && b_layout}, c_values, c_index, c_start,
-                   [&](Matrix<T, I>& c) { return make_triple(stage, left, *typed<T>(b), *db, right, c); });
+                   [&](Matrix<T, I>& c) { return make_triple<T, I>(stage, left, *typed<T>(b)->inner, *db, right, c); });
 }
 
 template <class T, class I>

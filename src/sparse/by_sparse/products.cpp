@@ -27,15 +27,15 @@ int make_square(int stage, const Rows<T, I>& a, const Rows<T, I>& adjoint, Matri
 }
 
 template <class T, class I>
-Owned<Matrix<T, I>> adjoint_of(Handle<T, I>& h, bool sorted) {
-  return sorted && make_sorted(*h.inner) ? nullptr : transpose_of(*h.inner, true);
+Owned<Matrix<T, I>> adjoint_of(Matrix<T, I>& a, bool sorted) {
+  return sorted && make_sorted(a) ? nullptr : transpose_of(a, true);
 }
 
 // clang-format off
 #define INSTANTIATE(w, p, T, I)                                                                    \
   template int make_product(int, const Rows<T, I>&, const Rows<T, I>&, Matrix<T, I>&);             \
   template int make_square(int, const Rows<T, I>&, const Rows<T, I>&, Matrix<T, I>&);              \
-  template Owned<Matrix<T, I>> adjoint_of(Handle<T, I>&, bool);
+  template Owned<Matrix<T, I>> adjoint_of(Matrix<T, I>&, bool);
 OZR_FOR_SPARSE(INSTANTIATE)
 // clang-format on
 

@@ -67,13 +67,12 @@ struct Triple {
 }  // namespace
 
 template <class T, class I>
-int make_triple(int stage, const Rows<T, I>& left, Handle<T, I>& hb, Descriptor db, const Rows<T, I>& right,
+int make_triple(int stage, const Rows<T, I>& left, const Rows<T, I>& triangle, Descriptor db, const Rows<T, I>& right,
                 Matrix<T, I>& c) {
   if (const int status = check_middle(db)) return status;
-  if (const int status = find_diagonal(*hb.inner)) return status;
-  const Mirror how{.upper = !is_lower(db), .conjugated = true, .unit = is_unit(db)};
-  // The form that the handle keeps may have older values than A, which may be the same matrix.
-  const auto middle = general_form_of(*hb.inner, how);
+  Matrix<T, I> sorted(triangle);
+  if (const int status = find_diagonal(sorted)) return status;
+  const auto middle = general_form_of(sorted, {.upper = !is_lower(db), .conjugated = true, .unit = is_unit(db)});
   if (!middle) return OZR_SPARSE_INTERNAL_ERROR;
   const Rows<T, I> b = *middle;
   const int64_t size = b.block_size, work = work_of(left, b) + work_of(b, right);
@@ -85,7 +84,7 @@ int make_triple(int stage, const Rows<T, I>& left, Handle<T, I>& hb, Descriptor 
 }
 
 #define INSTANTIATE(w, p, T, I) \
-  template int make_triple(int, const Rows<T, I>&, Handle<T, I>&, Descriptor, const Rows<T, I>&, Matrix<T, I>&);
+  template int make_triple(int, const Rows<T, I>&, const Rows<T, I>&, Descriptor, const Rows<T, I>&, Matrix<T, I>&);
 OZR_FOR_SPARSE(INSTANTIATE)
 
 }  // namespace ozr::sparse

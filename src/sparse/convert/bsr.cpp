@@ -94,8 +94,7 @@ I bsrbsr(Opaque<I>* a, I size, int layout, int, Opaque<I>** out) {
   const bool group = size % h->block_size == 0;
   if (!group && h->block_size % size) return sizes_unrelated;
   if (group && (h->rows_of(OZR_SPARSE_PLAIN) % size || h->cols_of(OZR_SPARSE_PLAIN) % size)) return sizes_not_divisible;
-  Matrix<T, I> sorted;  // borrows the arrays, unless they must be changed
-  static_cast<Rows<T, I>&>(sorted) = *h->inner;
+  Matrix<T, I> sorted(h->arrays());
   if (make_sorted(sorted)) return no_work_memory;
   // The parts of repeated blocks would alternate.
   const bool merge = !group && repeats_blocks(sorted);
@@ -104,7 +103,6 @@ I bsrbsr(Opaque<I>* a, I size, int layout, int, Opaque<I>** out) {
   auto c = group ? group_blocks(sorted, size) : split_blocks<T, I>(merged ? *merged : sorted, size);
   if (!c || !valid_layout(layout)) return no_result;
   c->block_layout = block_layout_of(layout);
-  c->sorted = true;
   return publish(make_handle(OZR_SPARSE_BSR, std::move(c)), out) ? no_result : 0;
 }
 

@@ -8,19 +8,14 @@
 
 namespace ozr::eigen {
 
-// A matrix of the caller behind a handle of its own: analyses keep copies of values, and those count that the matrix
-// has in this call.
+// A matrix of the caller behind a handle of its own, as analyses keep copies of the values.
 template <class T, class I>
 struct Operand {
   using With = Calls<T, I>;
   const sparse::Descriptor d;
   sparse::Owned<sparse::Opaque<I>> handle;  // null without memory
 
-  Operand(const sparse::Handle<T, I>& caller, sparse::Descriptor descriptor) : d(descriptor) {
-    auto matrix = sparse::make<sparse::Matrix<T, I>>();
-    if (matrix) static_cast<sparse::Rows<T, I>&>(*matrix) = caller.inner->latest();
-    handle = sparse::make_handle(caller.format, std::move(matrix));
-  }
+  Operand(const sparse::Handle<T, I>& caller, sparse::Descriptor descriptor) : d(descriptor), handle(borrow(caller)) {}
   const sparse::Rows<T, I>& rows() const { return *sparse::typed<T>(handle.get())->inner; }
 
   // BSR refuses blocks in one of the two layouts, and has no scalar rows to cut a triangle from.

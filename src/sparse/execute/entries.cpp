@@ -56,20 +56,20 @@ bool layout_fits(const Head& a, const Call<T>& c) {
   return a.format == OZR_SPARSE_CSR || c.by_rows() == (a.base == 0);
 }
 
-template <class T, class I>
-bool default_mm_takes(const Handle<T, I>& h, const Call<T>& c) {
-  if (h.format != OZR_SPARSE_BSR) return layout_fits(h, c);
-  const int type = c.descriptor.type;
-  if (c.op == OZR_SPARSE_PLAIN && type == OZR_SPARSE_GENERAL && h.inner->without_gaps()) return true;
-  return layout_fits(h, c) &&
-         !(is_complex<T> && type == OZR_SPARSE_TRIANGULAR && c.op == OZR_SPARSE_CONJUGATE_TRANSPOSE);
+// What an analysis serves is served without one.
+template <class T>
+bool default_mm_takes(const Head& a, const Call<T>& c) {
+  if (a.format != OZR_SPARSE_BSR) return layout_fits(a, c);
+  if (!layout_fits(a, c)) return Purpose::of(OZR_SPARSE_MM, c).is_whole();
+  return !(is_complex<T> && c.descriptor.type == OZR_SPARSE_TRIANGULAR && c.op == OZR_SPARSE_CONJUGATE_TRANSPOSE);
 }
 
 template <class T>
 bool default_trsm_takes(const Head& a, const Call<T>& c) {
+  if (a.format == OZR_SPARSE_BSR && c.descriptor.type == OZR_SPARSE_BLOCK_DIAGONAL) return true;
   if (!layout_fits(a, c)) return false;
-  if (a.format != OZR_SPARSE_BSR || c.descriptor.type == OZR_SPARSE_DIAGONAL) return true;
-  return c.descriptor.type != OZR_SPARSE_BLOCK_DIAGONAL && c.op != OZR_SPARSE_CONJUGATE_TRANSPOSE;
+  return a.format != OZR_SPARSE_BSR || c.descriptor.type == OZR_SPARSE_DIAGONAL ||
+         c.op != OZR_SPARSE_CONJUGATE_TRANSPOSE;
 }
 
 template <class T, class H>

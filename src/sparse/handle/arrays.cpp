@@ -12,11 +12,7 @@ template <class T, class I>
 int order(Handle<T, I>& h) {
   if (h.format == OZR_SPARSE_COO) return OZR_SPARSE_NOT_SUPPORTED;
   if (!h.inner->col_index) return OZR_SPARSE_SUCCESS;  // no entries, or only counted so far
-  // Positions are only ever found in sorted rows, which this leaves as they are.
   sort_rows(*h.inner);
-  if (h.inner->callers.col_index) sort_rows(h.inner->callers);
-  h.inner->conj_values = {};
-  h.inner->sorted = true;
   return OZR_SPARSE_SUCCESS;
 }
 
@@ -24,10 +20,19 @@ template <class H>
 int copy_arrays(H* a) {
   if (!a || a->format == OZR_SPARSE_COO) return OZR_SPARSE_INTERNAL_ERROR;
   return visit(a, [](auto& h) {
-    const int status = make_private(*h.inner);
-    h.inner->callers = {};  // may go
-    return status;
+    if (!h.inner->owns_arrays()) h.forget_copies();  // they may borrow the caller's arrays, which may go
+    return make_private(*h.inner);
   });
+}
+
+template <class T, class I>
+bool rows_are_sorted(const Rows<T, I>& a) {
+  std::atomic<bool> sorted{true};
+  for_rows(a, [&](int64_t i) {
+    if (sorted.load(std::memory_order_relaxed) && !std::is_sorted(a.col_index + a.first(i), a.col_index + a.end(i)))
+      sorted = false;
+  });
+  return sorted;
 }
 
 }  // namespace
@@ -51,7 +56,6 @@ int make_private(Matrix<T, I>& a) {
   if (a.owns_arrays()) return OZR_SPARSE_SUCCESS;
   const auto copy = copy_of(a);
   if (!copy) return OZR_SPARSE_NO_MEMORY;
-  a.callers = a;
   a.own_start = std::move(copy->own_start);
   a.own_index = std::move(copy->own_index);
   a.own_values = std::move(copy->own_values);
@@ -62,16 +66,6 @@ int make_private(Matrix<T, I>& a) {
 template <class T, class I>
 int make_compact(Matrix<T, I>& a) {
   return a.three_array() ? OZR_SPARSE_SUCCESS : make_private(a);
-}
-
-template <class T, class I>
-bool rows_are_sorted(const Rows<T, I>& a) {
-  std::atomic<bool> sorted{true};
-  for_rows(a, [&](int64_t i) {
-    if (sorted.load(std::memory_order_relaxed) && !std::is_sorted(a.col_index + a.first(i), a.col_index + a.end(i)))
-      sorted = false;
-  });
-  return sorted;
 }
 
 template <class T, class I>
@@ -87,10 +81,18 @@ int make_sorted(Matrix<T, I>& a) {
   if (!a.sorted && !rows_are_sorted(a)) {
     if (const int status = make_private(a)) return status;
     sort_rows(a);
-    a.conj_values = {};
   }
   a.sorted = true;
   return make_compact(a);
+}
+
+template <class T, class I>
+int make_sorted_form(Handle<T, I>& h) {
+  if (h.sorted) return OZR_SPARSE_SUCCESS;
+  auto a = make<Matrix<T, I>>(h.arrays());
+  if (const int status = a ? make_sorted(*a) : int{OZR_SPARSE_NO_MEMORY}) return status;
+  h.sorted = std::move(a);
+  return OZR_SPARSE_SUCCESS;
 }
 
 // clang-format off
@@ -99,7 +101,7 @@ int make_sorted(Matrix<T, I>& a) {
   template int make_private(Matrix<T, I>&);                                                       \
   template int make_compact(Matrix<T, I>&);                                                       \
   template int make_sorted(Matrix<T, I>&);                                                        \
-  template bool rows_are_sorted(const Rows<T, I>&);                                               \
+  template int make_sorted_form(Handle<T, I>&);                                                   \
   template void sort_rows(const Rows<T, I>&);
 OZR_FOR_SPARSE(INSTANTIATE)
 

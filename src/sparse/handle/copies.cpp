@@ -35,14 +35,13 @@ uint64_t checksum(const char* bytes, int64_t count, uint64_t seed) {
   return mix(mix(sums[0], sums[1]), mix(sums[2], sums[3]));
 }
 
-// Of the values as the caller has them now. It does not depend on the team.
+// Of the values. It does not depend on the team.
 template <class T, class I>
-uint64_t checksum(const Matrix<T, I>& a) {
+uint64_t checksum(const Rows<T, I>& a) {
   constexpr int64_t piece = 1 << 14;
-  const Rows<T, I>& rows = a.latest();
-  if (rows.rows == 0) return 0;
-  const T* const values = rows.block(rows.first(0));
-  const int64_t count = span(rows) * rows.area(), pieces = (count + piece - 1) / piece;
+  if (a.rows == 0) return 0;
+  const T* const values = a.block(a.first(0));
+  const int64_t count = span(a) * a.area(), pieces = (count + piece - 1) / piece;
   std::atomic<uint64_t> sum{0};
   run_team(threads_for(count), [&](Team team) {
     uint64_t mine = 0;
@@ -54,26 +53,32 @@ uint64_t checksum(const Matrix<T, I>& a) {
   return sum;
 }
 
-// Fills private arrays anew; their pattern remains.
+// The rows may have been sorted since they were copied.
 template <class T, class I>
-void copy_again(Matrix<T, I>& a) {
-  const Rows<T, I> from = a.callers, to = a;
-  if (!from.values) return;
+void renew_sorted_form(Handle<T, I>& h) {
+  const Rows<T, I> from = *h.inner, to = *h.sorted;
   for_rows(from, [&](int64_t i) {
     std::copy(from.col_index + from.first(i), from.col_index + from.end(i), to.col_index + to.first(i));
     std::copy(from.block(from.first(i)), from.block(from.end(i)), to.block(to.first(i)));
   });
-  if (a.sorted) sort_rows(to);
+  sort_rows(to);
+}
+
+template <class T, class I>
+void drop_unused_forms(Handle<T, I>& h) {
+  h.for_other_forms([](Shared<Matrix<T, I>>& form) {
+    if (form.alone()) form = nullptr;
+  });
 }
 
 // The forms that plans hold. False without memory.
 template <class T, class I>
 bool renew_forms(Handle<T, I>& h) {
+  drop_unused_forms(h);
   h.for_other_forms([](Shared<Matrix<T, I>>& form) {
-    if (form.alone()) form = nullptr;
-    else if (form) form->diagonal.forget_values();
+    if (form) form->diagonal.forget_values();
   });
-  h.inner->diagonal.forget_values();
+  if (h.sorted && h.sorted->owns_arrays()) renew_sorted_form(h);
   if (h.transposed && !renew_transposed(h)) return false;
   for (const bool upper : {false, true})
     for (const bool conjugated : {false, true})
@@ -97,7 +102,8 @@ template <class T, class I>
 int64_t least_calls(const Handle<T, I>& h, const Plan<T, I>& plan) {
   const Means<T, I>& means = plan.means;
   const int kind = plan.purpose.kind;
-  const bool turned = means.matrix != h.inner, product = kind == OZR_SPARSE_MV || kind == OZR_SPARSE_MM;
+  const bool turned = means.matrix != h.inner && means.matrix != h.sorted,
+             product = kind == OZR_SPARSE_MV || kind == OZR_SPARSE_MM;
   if (means.packed) return 4;
   return turned && product ? 20 : turned || means.dag || means.slices ? 10 : 0;
 }
@@ -129,15 +135,10 @@ bool renew_copies(Handle<T, I>& h) {
 template <class T, class I>
 int follow_values(Handle<T, I>& h) {
   if (!h.inner || !h.has_values()) return OZR_SPARSE_SUCCESS;
-  h.inner->conj_values = {};
-  if (!h.copied_values) {
-    copy_again(*h.inner);
-    h.for_other_forms([](auto& form) { form = nullptr; });  // left by calls that don't look at the values again
-    return OZR_SPARSE_SUCCESS;
-  }
-  const uint64_t now = checksum(*h.inner);
+  drop_unused_forms(h);  // a single step may have left one, with the values of that moment
+  if (!h.copied_values) return OZR_SPARSE_SUCCESS;
+  const uint64_t now = checksum(h.arrays());
   if (now == *h.copied_values) return OZR_SPARSE_SUCCESS;
-  copy_again(*h.inner);
   if (renew_copies(h)) h.copied_values = now;
   else h.forget_copies();
   return OZR_SPARSE_SUCCESS;
@@ -146,15 +147,13 @@ int follow_values(Handle<T, I>& h) {
 template <class T, class I>
 int settle_copies(Handle<T, I>& h) {
   if (!h.inner || !h.has_values()) return OZR_SPARSE_SUCCESS;
-  bool copies = h.inner->callers.values || h.inner->diagonal.diag_values;
-  h.for_other_forms([&](Shared<Matrix<T, I>>& form) {
-    if (form.alone()) form = nullptr;
-    copies |= static_cast<bool>(form);
-  });
-  copies |=
+  drop_unused_forms(h);
+  bool copies =
       h.plans.find([](const Plan<T, I>& p) { return p.means.slices || p.means.dag || p.means.packed; }) != nullptr;
+  h.for_other_forms(
+      [&](const Shared<Matrix<T, I>>& form) { copies |= form && (form->owns_arrays() || form->diagonal.diag_values); });
   if (!copies) h.copied_values.reset();
-  else if (!h.copied_values) h.copied_values = checksum(*h.inner);
+  else if (!h.copied_values) h.copied_values = checksum(h.arrays());
   return OZR_SPARSE_SUCCESS;
 }
 

@@ -55,7 +55,8 @@ template <class T, class I>
 int make_general_form(Handle<T, I>& h, Mirror how) {
   if (general_form(h, how)) return OZR_SPARSE_SUCCESS;
   if (!h.inner || h.rows != h.cols) return OZR_SPARSE_NOT_SUPPORTED;
-  auto full = general_form_of(*h.inner, how);
+  if (const int status = make_sorted_form(h)) return status;
+  auto full = general_form_of(*h.sorted, how);
   if (!full || find_diagonal(*full)) return OZR_SPARSE_NO_MEMORY;
   general_form(h, how) = std::move(full);
   return OZR_SPARSE_SUCCESS;
@@ -63,7 +64,7 @@ int make_general_form(Handle<T, I>& h, Mirror how) {
 
 template <class T, class I>
 bool renew_general_form(Handle<T, I>& h, Mirror how) {
-  return mirror_into(*general_form(h, how), *h.inner, how);
+  return !make_sorted_form(h) && !find_diagonal(*h.sorted) && mirror_into(*general_form(h, how), *h.sorted, how);
 }
 
 template <class T, class I>
@@ -71,9 +72,12 @@ int choose_matrix(Handle<T, I>& h, const Purpose& purpose, Means<T, I>& means) {
   const auto [kind, op, layout, d] = purpose;
   const bool solve = kind == OZR_SPARSE_TRSV || kind == OZR_SPARSE_TRSM;
   const bool mirrored = d.type == OZR_SPARSE_SYMMETRIC && !solve, turned = op != OZR_SPARSE_PLAIN;
-  if (const int status = mirrored ? make_general_form(h, Mirror::of(d)) : turned ? make_transposed(h, op) : 0)
+  if (const int status = mirrored ? make_general_form(h, Mirror::of(d))
+                         : turned ? make_transposed(h, op)
+                         : solve  ? make_sorted_form(h)
+                                  : 0)
     return status;
-  means.matrix = mirrored ? general_form(h, Mirror::of(d)) : turned ? h.transposed : h.inner;
+  means.matrix = mirrored ? general_form(h, Mirror::of(d)) : turned ? h.transposed : solve ? h.sorted : h.inner;
   means.op = op;
   means.side = side_of(d, op);
   return OZR_SPARSE_SUCCESS;

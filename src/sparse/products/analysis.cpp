@@ -7,12 +7,6 @@
 namespace ozr::sparse {
 namespace {
 
-// Whether op(A) is a general matrix that the handle has, or can make of a triangle.
-bool is_whole(const Purpose& p) {
-  return p.descriptor.type == OZR_SPARSE_GENERAL || (p.descriptor.type == OZR_SPARSE_SYMMETRIC &&
-                                                     !is_unit(p.descriptor) && p.op != OZR_SPARSE_CONJUGATE_TRANSPOSE);
-}
-
 // The default procedure multiplies with A^T as it goes through A, and its results lie scattered; with a transposed copy
 // the operands do. On many threads a copy doesn't help with many columns where the result is much shorter.
 bool keeps_default(const Head& h, const Purpose& p) {
@@ -69,7 +63,7 @@ bool has_endless_row(const Rows<T, I>& a) {
 // stays empty.
 template <class T, class I, class Choose>
 int analyse_whole(Handle<T, I>& h, Plan<T, I>& plan, Choose choose_procedure) {
-  if (!is_whole(plan.purpose)) return OZR_SPARSE_NOT_SUPPORTED;
+  if (!plan.purpose.is_whole()) return OZR_SPARSE_NOT_SUPPORTED;
   Means<T, I> means;
   if (!keeps_default(h, plan.purpose) && !leaves_zeros(h, plan)) {
     if (const int status = choose_rows(h, plan.purpose, means)) return status;
@@ -118,7 +112,7 @@ template <class T, class I>
 int analyse_bsr_mv(Handle<T, I>& h, Plan<T, I>& plan) {
   const Descriptor d = plan.purpose.descriptor;
   const bool triangle = d.type == OZR_SPARSE_BLOCK_TRIANGULAR || (d.type == OZR_SPARSE_TRIANGULAR && !is_unit(d));
-  const bool whole = is_whole(plan.purpose) && (d.type == OZR_SPARSE_GENERAL || !h.layout_mismatch);
+  const bool whole = plan.purpose.is_whole() && (d.type == OZR_SPARSE_GENERAL || !h.layout_mismatch);
   if (!whole && !triangle) return OZR_SPARSE_NOT_SUPPORTED;
   Means<T, I> means;
   if (const int status = choose_rows(h, plan.purpose, means)) return status;

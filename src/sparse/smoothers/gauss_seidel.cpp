@@ -46,17 +46,18 @@ int analyse_symgs(Handle<T, I>& h, Plan<T, I>& plan) {
   const Descriptor d = purpose.descriptor;
   if (d.type != OZR_SPARSE_SYMMETRIC || purpose.op != OZR_SPARSE_PLAIN || is_unit(d) || h.rows != h.cols)
     return OZR_SPARSE_NOT_SUPPORTED;
-  if (const int status = prepare_diagonal(*h.inner, d)) return status;
+  if (const int status = make_sorted_form(h)) return status;
+  if (const int status = prepare_diagonal(*h.sorted, d)) return status;
   auto dag = find_schedule(h, d.fill);
   plan.means = {};
   if (!dag) {
-    const bool uneven = mirrors_unevenly(*h.inner, d.fill);
+    const bool uneven = mirrors_unevenly(*h.sorted, d.fill);
     if (uneven && ozr_serv_get_max_threads() <= 2) return OZR_SPARSE_SUCCESS;
     dag = make_schedule(h, d.fill, uneven ? Unshared::refused_to_sweeps : Unshared::for_one_thread);
   }
   if (!dag) return OZR_SPARSE_SUCCESS;
   plan.means.procedure = step<T, I>;
-  plan.means.matrix = h.inner;
+  plan.means.matrix = h.sorted;
   plan.means.dag = std::move(dag);
   return OZR_SPARSE_SUCCESS;
 }
@@ -82,7 +83,7 @@ std::optional<int> borrow_from_step(const Handle<T, I>& h, int kind, const Call<
   });
   if (!plan) return {};
   const DagMatrix<T>& dag = *plan->means.dag;
-  const auto& diagonal = h.inner->diagonal;
+  const auto& diagonal = plan->means.matrix->diagonal;
   const Descriptor d = call.descriptor;
   if (kind == OZR_SPARSE_TRSV) {
     OZR_ROAD("sparse.solve.symgs_data");

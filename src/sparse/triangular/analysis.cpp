@@ -32,13 +32,14 @@ int along_schedule(Handle<T, I>& h, Plan<T, I>& plan, Means<T, I>& means) {
   if (h.memory_hint == OZR_SPARSE_SAVE_MEMORY) return OZR_SPARSE_SUCCESS;
   means.dag = find_schedule(h, d.fill);
   if (!means.dag && (ozr_serv_get_max_threads() == 1 || plan.expected_calls < least_calls)) return OZR_SPARSE_SUCCESS;
-  if (const int status = prepare_diagonal(*h.inner, d)) return status;
+  if (const int status = make_sorted_form(h)) return status;
+  if (const int status = prepare_diagonal(*h.sorted, d)) return status;
   if (!means.dag) {
     plan.means = {};  // may hold a schedule for other threads
     means.dag = make_schedule(h, d.fill, Unshared::refused);
     if (!means.dag) return OZR_SPARSE_SUCCESS;
   }
-  means.matrix = h.inner;
+  means.matrix = h.sorted;
   means.side = side_of(d, plan.purpose.op);
   means.procedure = Solves<T, I>::by_schedule;
   return OZR_SPARSE_SUCCESS;
@@ -48,7 +49,7 @@ int along_schedule(Handle<T, I>& h, Plan<T, I>& plan, Means<T, I>& means) {
 template <class T, class I>
 int in_sequence(Handle<T, I>& h, const Purpose& purpose, Means<T, I>& means) {
   const int status = on_matrix(h, purpose, Solves<T, I>::sequential, means);
-  if (status || means.matrix == h.inner) return status;
+  if (status || means.matrix == h.sorted) return status;
   const Matrix<T, I>& a = *means.matrix;
   const auto length = [&](int64_t i) {
     return means.side == Side::lower ? a.diagonal.lower_end[i] - a.first(i) : a.end(i) - a.diagonal.upper_start[i];
@@ -108,8 +109,7 @@ int analyse_bsr_trsm(Handle<T, I>& h, Plan<T, I>& plan) {
     plan.means = {};
     return on_matrix(h, purpose, Solves<T, I>::diagonal, plan.means);
   }
-  Matrix<T, I> tested;  // borrows the arrays, so that nothing stays
-  static_cast<Rows<T, I>&>(tested) = *h.inner;
+  Matrix<T, I> tested(h.arrays());
   const int status = prepare_diagonal(tested, purpose.descriptor);
   return status == OZR_SPARSE_SUCCESS ? OZR_SPARSE_NOT_SUPPORTED : status;
 }

@@ -76,7 +76,7 @@ bool is_worth_sharing(const ColorStructure<I>& colors, int64_t rows, bool sweeps
 // Null without memory.
 template <class T, class I>
 const Matrix<T, I>* scheduled_matrix(Handle<T, I>& h, int fill) {
-  if (fill == OZR_SPARSE_FULL) return h.inner.get();
+  if (fill == OZR_SPARSE_FULL) return make_sorted_form(h) || find_diagonal(*h.sorted) ? nullptr : h.sorted.get();
   const Mirror form{.upper = fill == OZR_SPARSE_UPPER, .conjugated = false, .unit = false};
   return make_general_form(h, form) == OZR_SPARSE_SUCCESS ? general_form(h, form).get() : nullptr;
 }
@@ -122,8 +122,8 @@ Shared<DagMatrix<T>> make_schedule(Handle<T, I>& h, int fill, Unshared then) {
 
 template <class T, class I>
 bool renew_schedule(Handle<T, I>& h, DagMatrix<T>& dag) {
-  if (!dag.renew(*h.inner)) return false;
-  dag.symmetric = dag.fill != OZR_SPARSE_FULL || is_symmetric(*h.inner);
+  if (!dag.renew(*h.sorted)) return false;
+  dag.symmetric = dag.fill != OZR_SPARSE_FULL || is_symmetric(*h.sorted);
   return true;
 }
 
