@@ -274,7 +274,8 @@ void in_blocks(int32_t n, ozr::VectorArguments<const T*, A...> arguments) {
   constexpr bool arithmetic = requires { requires Operation::template arithmetic<T>; };
   constexpr int least = arithmetic ? 1 : 64 / sizeof(R), most = 256;
   constexpr bool looks_later = bytes == 16 && sizeof(R) == 8;  // SSE2 can't compare such numbers in a loop
-  alignas(64) std::byte rooms[sizeof...(A) + 1][most * sizeof(std::complex<R>)];
+  constexpr int vectors = 1 + (std::is_pointer_v<A> + ...);
+  alignas(64) std::byte rooms[vectors][most * sizeof(std::complex<R>)];
   int count;
   for (int32_t i = 0; i < n; i += count) {
     const int padded = std::clamp((n - i) / least, 1, most / least) * least;

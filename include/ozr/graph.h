@@ -23,14 +23,13 @@
  * - Indices and pointers are not checked: one out of range reads or writes outside the arrays.
  * - The indices of a sparse mask ascend. Where a sparse vector is multiplied under a mask, those within each row and
  *   column of the matrix ascend too.
- * - If the matrix has an empty row (for x A: column), y becomes a sparse vector. The values of a dense y are then
- * closed up in the caller's own array, so that y[i] is no longer row i: take y as sparse, and as dense if that gives
- * OZR_GRAPH_NOT_SUPPORTED.
- * Set a dense y anew before the next product, which else answers OZR_GRAPH_INVALID_VALUE. With an accumulate code y
- * stays dense, and rows that get nothing keep their values.
+ * - If the matrix has an empty row (for x A: column), y becomes a sparse vector, and the values of a dense y are closed
+ *   up in the caller's own array: y[i] is no longer row i. So take y as sparse, and as dense if that gives
+ *   OZR_GRAPH_NOT_SUPPORTED, and set a dense y anew before the next product, which else answers
+ *   OZR_GRAPH_INVALID_VALUE. With an accumulate code y stays dense, and rows that get nothing keep their values.
  * - Values changed in place need a new call of the setter: products with sparse vectors use a copy by columns.
  * - Arrays taken from a handle live until a setter is called on it, it receives a result, or it is destroyed. Those
- * that the setter itself is given live on. */
+ *   that the setter itself is given live on. */
 #ifndef OZR_GRAPH_H
 #define OZR_GRAPH_H
 

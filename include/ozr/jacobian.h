@@ -4,7 +4,7 @@
  *
  * fjac receives m x n derivatives by columns. f(&m, &n, x, values) is called by several threads at once; the x forms
  * hand it `user_data` as well. eps is the step, absolute for variables below it and relative for others. A step
- * that is lost in rounding is invalid: in single precision a relative one below 1e-7. */
+ * that is lost in rounding is invalid: in single precision a relative one of 3e-8 and less. */
 #ifndef OZR_JACOBIAN_H
 #define OZR_JACOBIAN_H
 
