@@ -25,6 +25,9 @@ DECLARE(float, cos, "f", float)
 DECLARE(double, cos, "", double)
 DECLARE(float, pow, "f", float, float)
 DECLARE(double, pow, "", double, double)
+DECLARE(double, sinh, "", double)
+DECLARE(double, cosh, "", double)
+DECLARE(double, atan2, "", double, double)
 #undef DECLARE
 }  // namespace ozr::in_vectors
 
@@ -58,9 +61,31 @@ namespace operation {
 
 namespace in_vectors = ozr::in_vectors;
 
+struct magnitude {
+  static constexpr float cost = 0.3f;
+  template <class T>
+  static constexpr bool arithmetic = true;
+  template <class T>
+  static void on(const std::complex<T>& a, T& r) {
+    r = std::abs(a);
+  }
+  template <class R>
+  static R square(std::complex<R> a) {
+    return a.real() * a.real() + a.imag() * a.imag();
+  }
+  template <class R>
+  static bool special(std::complex<R> a, R) {
+    constexpr R least = std::numeric_limits<R>::min() / std::numeric_limits<R>::epsilon();
+    return !((square(a) >= least) & (square(a) <= std::numeric_limits<R>::max())) &
+           !((a.real() == 0) & (a.imag() == 0));
+  }
+  template <class R>
+  static void plainly(std::complex<R> a, R& r) {
+    r = std::sqrt(square(a));
+  }
+};
 struct log {
   static constexpr float cost = 1;
-  static constexpr bool complex_one_by_one = true;
   template <class T>
   static void on(const T& a, T& r) {
     if (a == T(0)) report(pole, &a);
@@ -69,16 +94,29 @@ struct log {
     r = std::log(a);
   }
   template <class R>
-  static bool special(R a, R) {
+  static bool special(R a, auto) {
     return !ordinary(a);
   }
   template <class R>
   static void plainly(R a, R& r) {
     r = in_vectors::log(ordinary(a) ? a : 1);
   }
+  // Near 1 the square of the size has too few digits.
+  template <class R>
+  static bool special(std::complex<R> a, auto) {
+    constexpr double near = sizeof(R) == 4 ? 0x1p-26 : 0.5;
+    const double square = magnitude::square(std::complex<double>(a));
+    return !((square >= 0x1p-960) & (square <= std::numeric_limits<double>::max())) | (std::abs(square - 1) < near);
+  }
+  template <class R>
+  static void plainly(std::complex<R> a, std::complex<R>& r) {
+    const double x = a.real(), y = a.imag();
+    r = {static_cast<R>(0.5 * in_vectors::log(x * x + y * y)), static_cast<R>(in_vectors::atan2(y, x))};
+  }
 };
 struct multiply {
   static constexpr float cost = 0.1f;
+  static constexpr bool without_faults = true;
   template <class T>
   static constexpr bool arithmetic = !ozr::is_complex<T>;  // GCC fuses complex products in vectors, whatever it is told
   template <class T>
@@ -92,7 +130,8 @@ struct multiply {
 };
 struct waves {
   static constexpr float cost = 2;
-  static constexpr bool complex_one_by_one = true;
+  template <class T>
+  static constexpr bool one_by_one = std::is_same_v<T, std::complex<double>>;  // the errors of four functions add up
   template <class T>
   static void on(const T& a, T& sine, T& cosine) {
     if (std::isinf(std::real(a))) report(outside_domain, &a);
@@ -109,10 +148,22 @@ struct waves {
     sine = in_vectors::sin(a);
     cosine = in_vectors::cos(a);
   }
+  template <class R>
+  static bool special(std::complex<R> a, auto...) {
+    return special(a.real()) | !(std::abs(a.imag()) <= 700);
+  }
+  template <class R>
+  static void plainly(std::complex<R> a, std::complex<R>& sine, std::complex<R>& cosine) {
+    const double x = a.real(), y = a.imag(), s = in_vectors::sin(x), c = in_vectors::cos(x);
+    const double even = in_vectors::cosh(y), odd = in_vectors::sinh(y);
+    sine = {static_cast<R>(s * even), static_cast<R>(c * odd)};
+    cosine = {static_cast<R>(c * even), static_cast<R>(-s * odd)};
+  }
 };
 struct power {
   static constexpr float cost = 3;
-  static constexpr bool complex_one_by_one = true;
+  template <class T>
+  static constexpr bool one_by_one = ozr::is_complex<T>;
   template <class T>
   static void on(const T& a, T exponent, T& r) {
     if constexpr (!ozr::is_complex<T>) {
@@ -153,36 +204,14 @@ struct power {
 };
 // A power that is common, and has no faults.
 struct square {
+  static constexpr bool without_faults = true;
   template <class T>
-  static constexpr bool arithmetic = true;
+  static constexpr bool arithmetic = multiply::arithmetic<T>;
   template <class R>
   static void plainly(R a, R, R& r) {
     r = a * a;
   }
   static void on(const auto& a, const auto& exponent, auto& r) { plainly(a, exponent, r); }
-};
-struct magnitude {
-  static constexpr float cost = 0.3f;
-  template <class T>
-  static constexpr bool arithmetic = true;
-  template <class T>
-  static void on(const std::complex<T>& a, T& r) {
-    r = std::abs(a);
-  }
-  template <class R>
-  static R square(std::complex<R> a) {
-    return a.real() * a.real() + a.imag() * a.imag();
-  }
-  template <class R>
-  static bool special(std::complex<R> a, R) {
-    constexpr R least = std::numeric_limits<R>::min() / std::numeric_limits<R>::epsilon();
-    return !((square(a) >= least) & (square(a) <= std::numeric_limits<R>::max())) &
-           !((a.real() == 0) & (a.imag() == 0));
-  }
-  template <class R>
-  static void plainly(std::complex<R> a, R& r) {
-    r = std::sqrt(square(a));
-  }
 };
 struct phase {
   static constexpr float cost = 2;
@@ -293,7 +322,7 @@ void in_blocks(int32_t n, ozr::VectorArguments<const T*, A...> arguments) {
       return Block<Element>{first, increment, room, room};
     };
     arguments.call_with(block, [&](auto... all) {
-      constexpr bool can_be_special = requires { Operation::special(element(all, 0)...); };
+      constexpr bool can_be_special = !requires { Operation::without_faults; };
       const auto special = [&](int l) {
         if constexpr (can_be_special) return Operation::special(element(all, l)...);
         else return false;
@@ -323,12 +352,12 @@ void in_blocks(int32_t n, ozr::VectorArguments<const T*, A...> arguments) {
 
 template <class Operation, class T, class... A>
 void kernel(int32_t n, const T* input, A... others) {
+  if constexpr (std::is_same_v<Operation, operation::power>)
+    if (std::get<T>(std::tuple(others...)) == T(2)) return kernel<operation::square>(n, input, others...);
   const ozr::VectorArguments<const T*, A...> arguments(input, others...);
-  if constexpr (requires { requires ozr::is_complex<T> && Operation::complex_one_by_one; }) {
+  if constexpr (requires { requires Operation::template one_by_one<T>; }) {
     for (int32_t i = 0; i < n; ++i) on_element<Operation>(i, arguments);
   } else {
-    if constexpr (std::is_same_v<Operation, operation::power>)
-      if (std::get<T>(std::tuple(others...)) == 2) return kernel<operation::square>(n, input, others...);
     ozr::with_vectors([&]<int bytes> { in_blocks<bytes, Operation>(n, arguments); });
   }
 }

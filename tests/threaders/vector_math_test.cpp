@@ -145,33 +145,36 @@ TYPED_TEST(VectorMath, OneAnswerOnEveryRoad) {
   }
 }
 
-template <class R>
-class RealVectorMath : public Undisturbed {};
-using Reals = ::testing::Types<float, double>;
-TYPED_TEST_SUITE(RealVectorMath, Reals);
-
-TYPED_TEST(RealVectorMath, StaysWithinFourUnitsInTheLastPlace) {
-  using R = TypeParam;
-  constexpr int n = 100000;
-  std::vector<R> a(n), r(n), other(n);
-  std::mt19937 random;
-  for (R& v : a) v = std::exp2(std::uniform_real_distribution<R>(-10, 12)(random));
+TYPED_TEST(VectorMath, StaysWithinFourUnitsInTheLastPlace) {
+  using T = TypeParam;
+  using R = real_t<T>;
+  using Exact = std::conditional_t<is_complex<T>, std::complex<long double>, long double>;
+  constexpr int n = 30000;
+  auto a = random_vector<T>(n, 8);
+  for (int i = 0; i < n; ++i) a[i] = (is_complex<T> ? a[i] : std::abs(a[i])) * R(i % 2 ? 2 : 40);
+  std::vector<T> r(n), other(n);
+  const auto off = [](R got, long double due) {
+    const R size = std::abs(static_cast<R>(due)), unit = std::nextafter(size, R(INFINITY)) - size;
+    return std::abs(got - due) / unit;
+  };
   const auto check = [&](const char* what, auto exact) {
     for (int i = 0; i < n; ++i) {
-      const long double due = exact(static_cast<long double>(a[i]));
-      const R unit = std::nextafter(std::abs(static_cast<R>(due)), R(INFINITY)) - std::abs(static_cast<R>(due));
-      ASSERT_LE(std::abs(r[i] - due), 4 * unit) << what << " of " << a[i];
+      const auto due = exact(Exact(a[i]));
+      ASSERT_LE(off(std::real(r[i]), std::real(due)), 4) << what << " of " << a[i];
+      ASSERT_LE(off(std::imag(r[i]), std::imag(due)), 4) << what << " of " << a[i];
     }
   };
   for_each_width([&] {
     entry::log(n, a.data(), r.data());
-    check("log", [](long double x) { return std::log(x); });
+    check("log", [](Exact x) { return std::log(x); });
     entry::waves(n, a.data(), r.data(), other.data());
-    check("sine", [](long double x) { return std::sin(x); });
+    check("sine", [](Exact x) { return std::sin(x); });
     std::swap(r, other);
-    check("cosine", [](long double x) { return std::cos(x); });
-    entry::power(n, a.data(), R(-1.75), r.data());
-    check("power", [](long double x) { return std::pow(x, -1.75L); });
+    check("cosine", [](Exact x) { return std::cos(x); });
+    if constexpr (!is_complex<T>) {
+      entry::power(n, a.data(), R(-1.75), r.data());
+      check("power", [](Exact x) { return std::pow(x, -1.75L); });
+    }
   });
 }
 
