@@ -138,7 +138,9 @@ struct SolverData : PatternData<I> {
   int64_t order = 0;  // scalar rows
   // Scalar rows with a mark. They are eliminated last, and form a dense block. 0 if a partial solve is always a whole.
   int64_t marked = 0;
-  Array<I> partner;             // of each row of an indefinite B: its mate for a 2 x 2 pivot, or -1; null without pairs
+  // Of each row of an indefinite B the one without which it has no good pivot, or -1; null if there is none. Two that
+  // need each other make a 2 x 2 pivot, any other partner comes before its row.
+  Array<I> partner;
   Factor<I>* factor = nullptr;  // the one that the current call works on
   ColumnLists<I> columns;
   IrreducibleBlocks<I> irreducible;  // only where they pay: there is no structure of B as a whole then

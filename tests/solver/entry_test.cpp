@@ -624,6 +624,29 @@ TEST(Entry, SolvesASaddlePointWithoutCorrections) {
   EXPECT_LT(a.backward_error(s.b, s.x), 10);
 }
 
+// A player's own pivot is weak, but a few games before it make it good. Beside one of them both would have long rows.
+TEST(Entry, PairsNoRowsThatServeAlone) {
+  const int64_t games = 12000, players = 2800;
+  std::mt19937_64 generator(5);
+  SparseSystem<double> a{OZR_SOLVER_REAL_SYMMETRIC, {}};
+  a.rows.resize(players + games);
+  for (int64_t j = 0; j < players; ++j) a.set(j, j, -0.01);
+  for (int64_t i = players; i < players + games; ++i) {
+    a.set(i, i, 1);
+    for (const double sign : {1, -1}) a.set(i, generator() % players, sign);
+  }
+  int mebibytes[2];
+  for (const int matching : {-1, 0}) {
+    Real s(a, {{OZR_SOLVER_MATCHING, matching}});
+    s.random_right_sides(1);
+    ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE), 0);
+    EXPECT_LT(a.backward_error(s.b, s.x), rounding);
+    EXPECT_EQ(s.params[OZR_SOLVER_STEPS_TAKEN], 0);
+    mebibytes[matching + 1] = s.params[OZR_SOLVER_FACTOR_MIB];
+  }
+  EXPECT_LE(mebibytes[1], mebibytes[0] + 1);
+}
+
 // The pairs of a matching are good pivots under its own scales, however far apart these lie.
 TEST(Entry, FactorsSymmetricValuesOverManyDecades) {
   constexpr int64_t n = 50;

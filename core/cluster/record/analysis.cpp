@@ -91,7 +91,7 @@ class Analysis {
     return true;
   }
 
-  // Each pair comes where its later member was put, and the marked vertices at the end.
+  // The marked vertices come at the end.
   bool order() {
     const int64_t n = vertices_.count;
     Array<I> tree_values;
@@ -103,13 +103,12 @@ class Analysis {
       if (cluster::threaded::dissect<R>(p_, tree_values.data())) return false;
       Array<I>& found = p_.etree_iperm;
       for (I v = 0; v < n; ++v) found[p_.perm[v]] = v;
-      I* next = p_.etree_perm.data();
-      for (const I v : found) {
-        const I partner = vertices_.partner ? vertices_.partner[v] : -1;
-        if (vertices_.is_marked(v) || (partner >= 0 && p_.perm[partner] > p_.perm[v])) continue;
-        if (partner >= 0) *next++ = partner;
-        *next++ = v;
-      }
+      const auto unmarked =
+          std::stable_partition(found.begin(), found.end(), [&](I v) { return !vertices_.is_marked(v); });
+      if (!comm_.agree_on_success(
+              put_after_partners<I>(d_, vertices_, {found.begin(), unmarked}, p_.etree_perm.data())))
+        return false;
+      I* next = p_.etree_perm.data() + n - vertices_.marked;
       for (I v = 0; v < n; ++v)
         if (vertices_.is_marked(v)) *next++ = v;
     }

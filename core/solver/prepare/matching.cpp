@@ -341,22 +341,34 @@ bool make_symmetric(Ledger& ledger, const Magnitudes<I>& a, Matching<I>& matchin
 
   const Array<I>& next = matching.row_of_column;
   Array<char> seen;
-  if (!seen.take(ledger, a.n, false)) return false;
+  Array<double> diagonal;
+  if (!seen.take(ledger, a.n, false) || !diagonal.take(ledger, a.n)) return false;
+  for (int64_t i = 0; i < a.n; ++i) diagonal[i] = scaled(i, i);
+  // Side by side, a short row and a long one are both long. Apart they cost little wherever they come, as the equations
+  // and unknowns of a least squares problem do. But where good pivots touch each other, as velocities in a flow, their
+  // elimination could leave the partner without one.
+  const double weak = std::log2(0.1), useless = std::log2(0.01);
+  const auto length_of = [&](int64_t i) { return a.start[i + 1] - a.start[i]; };
+  const auto serves_alone = [&](int64_t i, int64_t partner) {
+    return diagonal[i] >= scaled(i, partner) + useless && length_of(i) < length_of(partner) && !a.marked(i) &&
+           std::all_of(a.column + a.start[i], a.column + a.start[i + 1],
+                       [&](I j) { return j == i || diagonal[j] < weak; });
+  };
   for (int64_t first = 0; first < a.n; ++first) {
     if (seen[first] || next[first] == first) continue;
     // Of an odd cycle the row with the largest diagonal entry stays alone.
     int64_t length = 0, strongest = first;
     for (int64_t i = first; !seen[i]; i = next[i], ++length) {
       seen[i] = true;
-      if (scaled(i, i) > scaled(strongest, strongest)) strongest = i;
+      if (diagonal[i] > diagonal[strongest]) strongest = i;
     }
     for (int64_t i = next[strongest]; length >= 2; i = next[next[i]], length -= 2) {
-      const int64_t j = next[i];
-      constexpr double weak = 0.1;
-      if (!(std::min(scaled(i, i), scaled(j, j)) < scaled(i, j) + std::log2(weak))) continue;
+      int64_t strong = i, poor = next[i];
+      if (diagonal[strong] < diagonal[poor]) std::swap(strong, poor);
+      if (!(diagonal[poor] < scaled(i, next[i]) + weak)) continue;
       if (!partner && !partner.take(ledger, a.n, none)) return false;
-      partner[i] = j;
-      partner[j] = i;
+      partner[poor] = strong;
+      if (!serves_alone(strong, poor)) partner[strong] = poor;
     }
   }
   return true;

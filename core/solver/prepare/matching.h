@@ -41,8 +41,8 @@ bool find_singular_pattern(Ledger& ledger, const Magnitudes<I>& a, bool& singula
 template <class I>
 bool match_near_diagonal(Ledger& ledger, const Magnitudes<I>& a, Matching<I>& matching);
 
-// For a symmetric matrix: makes both scales their mean, and cuts the cycles of the matching into pairs for 2 x 2
-// pivots. `partner` stays null if none is needed.
+// For a symmetric matrix: makes both scales their mean, and finds the partners that SolverData describes, by cutting
+// the cycles of the matching into pairs. `partner` stays null if no row needs one.
 template <class I>
 bool make_symmetric(Ledger& ledger, const Magnitudes<I>& a, Matching<I>& matching, Array<I>& partner);
 

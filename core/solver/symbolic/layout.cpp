@@ -17,7 +17,7 @@ void split(const Vertices<I>& vertices, const I* new_to_old, Range columns, Begi
   const int64_t panels = (width + widest_panel - 1) / widest_panel;
   const int64_t limit = (width + panels * granule - 1) / (panels * granule) * granule;
   for (int64_t j = columns.first, filled = 0; j < columns.end();) {
-    const bool pair = j + 1 < columns.end() && vertices.paired(vertex(j), vertex(j + 1));
+    const bool pair = j + 1 < columns.end() && vertices.mate(vertex(j)) == vertex(j + 1);
     const int64_t more = pair ? 2 : vertices.width(vertex(j));
     if (filled > 0 && filled + more > limit) {
       begin_panel(j);

@@ -18,15 +18,34 @@ bool dissect(Ledger& ledger, Graph<I> graph, I threads, I* order) {
 }  // namespace
 
 template <class I>
+bool put_after_partners(Ledger& ledger, const Vertices<I>& vertices, std::span<const I> sequence, I* order) {
+  constexpr I nobody = -1, passed = -2;
+  Array<I> waiting;  // for each vertex
+  if (!waiting.take(ledger, vertices.count, nobody)) return false;
+  for (const I v : sequence) {
+    const I partner = vertices.partner ? vertices.partner[v] : -1, follower = std::exchange(waiting[v], passed);
+    if (partner >= 0 && waiting[partner] != passed) {
+      waiting[partner] = v;
+      continue;
+    }
+    const bool mates = follower >= 0 && follower == partner;
+    if (mates) *order++ = follower;
+    *order++ = v;
+    if (follower >= 0 && !mates) *order++ = follower;
+  }
+  return true;
+}
+
+template <class I>
 bool order_vertices(Ledger& ledger, Graph<I> graph, const Vertices<I>& vertices, I threads, I* order) {
   if (!vertices.partner && !vertices.marked) return dissect(ledger, graph, threads, order);
 
   // A group is a pair or a single vertex, and known by its lower member.
-  Array<I> group_of, leader, group_order;
+  Array<I> group_of, leader, group_order, sequence;
   if (!group_of.take(ledger, graph.count, -1) || !leader.take(ledger, graph.count)) return false;
   const auto members = [&](I group, auto&& visit) {
     visit(leader[group]);
-    if (vertices.partner && vertices.partner[leader[group]] >= 0) visit(vertices.partner[leader[group]]);
+    if (const I mate = vertices.mate(leader[group]); mate >= 0) visit(mate);
   };
   I groups = 0;
   for (I v = 0; v < graph.count; ++v) {
@@ -37,9 +56,13 @@ bool order_vertices(Ledger& ledger, Graph<I> graph, const Vertices<I>& vertices,
   }
   OwnedGraph<I> of_groups;
   if (!quotient(ledger, graph, group_of.data(), groups, members, Loops::dropped, of_groups) ||
-      !group_order.take(ledger, groups) || !dissect(ledger, of_groups.view(), threads, group_order.data()))
+      !group_order.take(ledger, groups) || !dissect(ledger, of_groups.view(), threads, group_order.data()) ||
+      !sequence.take(ledger, graph.count - vertices.marked))
     return false;
-  for (const I group : group_order) members(group, [&](I member) { *order++ = member; });
+  I* next = sequence.data();
+  for (const I group : group_order) members(group, [&](I member) { *next++ = member; });
+  if (!put_after_partners<I>(ledger, vertices, {sequence.data(), next}, order)) return false;
+  order += sequence.size();
   for (I v = 0; v < graph.count; ++v) {
     if (group_of[v] >= 0) continue;
     leader[groups] = v;
@@ -94,9 +117,10 @@ bool make_column_tree(PatternData<I>& p, int64_t marked, ColumnCounter<I>* count
   return true;
 }
 
-#define INSTANTIATE(b, I)                                                     \
-  template bool order_vertices(Ledger&, Graph<I>, const Vertices<I>&, I, I*); \
-  template bool order_parts(Graph<I>, const I*, int64_t, I, I*);              \
+#define INSTANTIATE(b, I)                                                                \
+  template bool order_vertices(Ledger&, Graph<I>, const Vertices<I>&, I, I*);            \
+  template bool put_after_partners(Ledger&, const Vertices<I>&, std::span<const I>, I*); \
+  template bool order_parts(Graph<I>, const I*, int64_t, I, I*);                         \
   template bool make_column_tree(PatternData<I>&, int64_t, ColumnCounter<I>*, ColumnTree<I>&);
 OZR_FOR_SOLVER_INDICES(INSTANTIATE)
 

@@ -17,14 +17,15 @@ struct Vertices {
   int64_t count = 0;
   int64_t block_size = 1;
   const I* first = nullptr;      // row of each, and one more, where their sizes vary
-  const I* partner = nullptr;    // of each, where rows are paired; a pair is joined by an edge
+  const I* partner = nullptr;    // of each, as in SolverData; joined to it by an edge
   const I* row_marks = nullptr;  // of each scalar row
   int64_t marked = 0;            // vertices
 
   int64_t first_row(int64_t v) const { return first ? first[v] : v * block_size; }
   int64_t width(int64_t v) const { return first_row(v + 1) - first_row(v); }
   bool is_marked(int64_t v) const { return marked && row_marks[first_row(v)] == 1; }
-  bool paired(int64_t v, int64_t w) const { return partner && partner[v] == w; }
+  // The other one of a pair, or -1.
+  I mate(int64_t v) const { return partner && partner[v] >= 0 && partner[partner[v]] == v ? partner[v] : -1; }
 };
 
 // The children of each node of a forest, ascending.
@@ -52,9 +53,14 @@ void use_vertices(SolverData<I>& data, Storage storage, Vertices<I>& vertices);
 
 // order.cpp
 
-// The vertices by nested dissection, partners side by side; the marked ones last, ascending but for that.
+// The vertices by nested dissection, pairs side by side and others after their partners; the marked ones last,
+// ascending but for that.
 template <class I>
 bool order_vertices(Ledger& ledger, Graph<I> graph, const Vertices<I>& vertices, I threads, I* order);
+
+// Writes these vertices in their order, except that each one whose partner is still to come follows it at once.
+template <class I>
+bool put_after_partners(Ledger& ledger, const Vertices<I>& vertices, std::span<const I> sequence, I* order);
 
 // Each part by itself: runs of vertices without edges between them.
 template <class I>

@@ -52,7 +52,7 @@ class Finder {
       if (const I p = tree_.parent[j]; p >= 0) children[p] += children[p] < 2;
     const auto continues = [&](I j, I p, const Candidate<I>& above) {
       if (p >= first_marked) return j >= first_marked;
-      if (vertices_.paired(tree_.vertex[j], tree_.vertex[p])) return true;
+      if (vertices_.mate(tree_.vertex[j]) == tree_.vertex[p]) return true;
       return children[p] == 1 && tree_.counts[j] == above.columns + above.below + 1;
     };
     for (I j = n - 1; j >= 0; --j) {
@@ -207,8 +207,12 @@ bool gather_columns(SolverData<I>& d, Graph<I> graph, const Vertices<I>& vertice
       for (I j = wide[w].first; j < wide[w].end(); ++j) {
         Column& c = columns[j] = {j + 1, j, d.new_to_old[j] - 1};
         for (const I neighbour : graph[c.vertex]) c.earliest = std::min(c.earliest, d.old_to_new[neighbour]);
-        if (j > wide[w].first && vertices.paired(columns[j - 1].vertex, c.vertex))
-          c.earliest = columns[j - 1].earliest = std::min(c.earliest, columns[j - 1].earliest);
+        const I partner = vertices.partner ? vertices.partner[c.vertex] : -1;
+        const I before = partner < 0 ? j : d.old_to_new[partner] - 1;
+        if (before < wide[w].first || before >= j) continue;
+        I& of_partner = columns[before].earliest;
+        if (vertices.mate(c.vertex) >= 0) c.earliest = of_partner = std::min(of_partner, c.earliest);
+        else c.earliest = std::max(of_partner, c.earliest);
       }
       std::sort(columns.data() + wide[w].first, columns.data() + wide[w].end());
     });
