@@ -71,14 +71,16 @@ void ozr_serv_get_version(ozr_serv_version* version) {
 }
 
 double ozr_serv_get_max_cpu_frequency() {
-  static const double gigahertz = [] {
+  const auto read = [] {
     double kilohertz = 0;
     if (std::ifstream("/sys/devices/system/cpu/cpu0/cpufreq/cpuinfo_max_freq") >> kilohertz) return kilohertz / 1e6;
     std::ifstream processors("/proc/cpuinfo");  // machines without frequency control
     for (std::string line; std::getline(processors, line);)
       if (line.starts_with("cpu MHz")) return std::atof(line.c_str() + line.find(':') + 1) / 1e3;
     return 0.0;
-  }();
+  };
+  static constinit std::atomic<double> gigahertz{-1};  // with a guard, a child could wait for a thread of its parent
+  if (gigahertz < 0) gigahertz = read();
   return gigahertz;
 }
 

@@ -1,5 +1,6 @@
 // Mathematical functions of vectors: serial kernels, and the functions that hand them to the threaded loops.
 #include <algorithm>
+#include <atomic>
 #include <cmath>
 #include <cstddef>
 #include <limits>
@@ -363,7 +364,8 @@ void kernel(int32_t n, const T* input, A... others) {
 }
 
 void* this_module() {
-  static void* const module = ozr::platform::module_around(reinterpret_cast<const void*>(&this_module));
+  static constinit std::atomic<void*> module{nullptr};  // with a guard, a child could wait for a thread of its parent
+  if (!module) module = ozr::platform::module_around(reinterpret_cast<const void*>(&this_module));
   return module;
 }
 

@@ -39,28 +39,23 @@ void* fxtr_allocate_ext(size_t bytes, size_t alignment, fxtr_bump_state* state) 
   return state ? reinterpret_cast<void*>(advance(state, bytes)) : ozr_serv_allocate(bytes, alignment);
 }
 
-dft_memory_methods methods;
-int32_t initialised = 0, lock_word = 0;
+// Those of the first commit stay.
+constexpr dft_memory_methods internal = {fxtr_free_int, fxtr_calloc_int, fxtr_malloc_int, fxtr_deallocate_int,
+                                         fxtr_allocate_int};
+constexpr dft_memory_methods external = {fxtr_free_ext, fxtr_calloc_ext, fxtr_malloc_ext, fxtr_deallocate_ext,
+                                         fxtr_allocate_ext};
+constinit std::atomic<const dft_memory_methods*> methods{nullptr};
 
 }  // namespace
 
-dft_memory_methods methods_for(bool external) {
-  if (external) return {fxtr_free_ext, fxtr_calloc_ext, fxtr_malloc_ext, fxtr_deallocate_ext, fxtr_allocate_ext};
-  return {fxtr_free_int, fxtr_calloc_int, fxtr_malloc_int, fxtr_deallocate_int, fxtr_allocate_int};
-}
+const dft_memory_methods& methods_for(bool in_region) { return in_region ? external : internal; }
 
-void* take_buffer(int64_t bytes, size_t alignment) { return methods.allocate(bytes, alignment, nullptr); }
+void* take_buffer(int64_t bytes, size_t alignment) { return methods.load()->allocate(bytes, alignment, nullptr); }
 void give_back_buffer(void* buffer) { ozr_serv_deallocate(buffer); }  // without a state it is always the library's
 
 extern "C" void ozr_dft_fxtr_mem_methods_init(void* ext_memory) {
-  std::atomic_ref done(initialised);
-  if (done.load(std::memory_order_acquire)) return;
-  ozr_serv_lock(&lock_word);
-  if (!done.load(std::memory_order_relaxed)) {
-    methods = methods_for(ext_memory != nullptr);
-    done.store(1, std::memory_order_release);
-  }
-  ozr_serv_unlock(&lock_word);
+  const dft_memory_methods* none = nullptr;
+  if (!methods.load()) methods.compare_exchange_strong(none, &methods_for(ext_memory != nullptr));
 }
 
 bool ThreadBuffer::take() {

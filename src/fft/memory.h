@@ -22,7 +22,7 @@ struct dft_memory_methods {
   void (*deallocate)(void*);
   void* (*allocate)(size_t bytes, size_t alignment, fxtr_bump_state*);
 };
-OZR_API dft_memory_methods methods_for(bool external);
+OZR_API const dft_memory_methods& methods_for(bool external);
 
 // What the drivers take and give back by the allocate method.
 void* take_buffer(int64_t bytes, size_t alignment);

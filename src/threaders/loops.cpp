@@ -1,11 +1,14 @@
 // Loops of statistics, data fitting, convolution and cluster transforms on threads: their functions in the core bring
 // the body.
+#include <pthread.h>
+
 #include <algorithm>
 #include <utility>
 
 #include "common/splits.h"
 #include "common/team.h"
 #include "core/cluster_fft/records.h"
+#include "core/service/service.h"
 #include "ozr/serv.h"
 #include "ozr/threaders.h"
 
@@ -34,6 +37,12 @@ struct OrderedLoop {
   int rank;
 };
 thread_local const OrderedLoop* ordered_loop = nullptr;
+
+// Of bodies that exclude each other in the whole process. A forked child has none of the threads that may be in one.
+int32_t exclusion = 0;
+[[gnu::constructor]] void prepare_for_children() {
+  pthread_atfork(nullptr, nullptr, [] { ozr_serv_unlock(&exclusion); });
+}
 
 void loop_with_order(int64_t n, int64_t requested, void* context, ozr_loop_body body) {
   OrderedTurns turns;
@@ -77,7 +86,7 @@ void ozr_df_serv_threader_sections(int64_t requested, void* context, ozr_loop_bo
 }
 
 void ozr_hrq_serv_threader_ordered(void* a1, void* a2, void* a3, void* a4, ozr_ordered_body body) {
-  const std::lock_guard guard(ozr::named_lock<"statistics.ordered">());
+  const ozr::ServLock guard(ozr::exclusion);
   body(a1, a2, a3, a4);
 }
 void ozr_df_serv_threader_ordered(void* a1, void* a2, void* a3, void* a4, ozr_ordered_body body) {

@@ -13,9 +13,11 @@
 #include "ozr/gemm.h"
 #include "ozr/lapack.h"
 #include "ozr/serv.h"
+#include "ozr/threaders.h"
 #include "support/child.h"
 #include "support/matrices.h"
 #include "support/run.h"
+#include "support/solver.h"
 
 namespace ozr::test {
 namespace {
@@ -114,6 +116,47 @@ TEST(Process, AChildComputesThatWasForkedDuringTheFirstCall) {
         first.join();
         return child_right;
       });
+    return right;
+  });
+}
+
+TEST(Process, AChildEntersWhatAnotherThreadWasIn) {
+  in_new_process([] {
+    static std::atomic<bool> entered = false, over = false;
+    std::thread inside([] {
+      ozr_hrq_serv_threader_ordered(nullptr, nullptr, nullptr, nullptr, [](void*, void*, void*, void*) {
+        for (entered = true; !over;) usleep(1000);
+      });
+    });
+    while (!entered) usleep(1000);
+    const bool child_enters = succeeds_in_child([] {
+      ozr_hrq_serv_threader_ordered(nullptr, nullptr, nullptr, nullptr, [](void*, void*, void*, void*) {});
+      return true;
+    });
+    over = true;
+    inside.join();
+    return child_enters;
+  });
+}
+
+TEST(Process, AChildFactorsThatWasForkedWhileOthersDid) {
+  in_new_process([] {
+    const auto factors = [] {
+      DirectSolver<int32_t, double> s(grid_system<double>(OZR_SOLVER_REAL_DEFINITE, {3, 2}));
+      int error = s.run(OZR_SOLVER_ANALYSE);
+      for (int k = 0; k < 200 && !error; ++k) error = s.run(OZR_SOLVER_FACTOR);
+      return error == 0;
+    };
+    std::atomic<bool> over = false;
+    std::vector<std::thread> others;
+    for (int t = 0; t < 3; ++t)
+      others.emplace_back([&] {
+        while (!over) factors();
+      });
+    bool right = true;
+    for (int forks = 0; forks < 150 && right; ++forks) right = succeeds_in_child(factors);
+    over = true;
+    for (std::thread& other : others) other.join();
     return right;
   });
 }

@@ -42,4 +42,12 @@ OZR_FOR_ELEMENTS(INSTANTIATE)
 INSTANTIATE(, int32_t)
 INSTANTIATE(, uint32_t)
 
+// On loading: a child that is forked while another thread makes them would wait for that thread.
+#define MAKE(p, T) strip_kernels<T>();
+[[gnu::constructor]] static void make_strip_kernels() {
+  OZR_FOR_ELEMENTS(MAKE)
+  MAKE(, int32_t)
+  MAKE(, uint32_t)
+}
+
 }  // namespace ozr::core

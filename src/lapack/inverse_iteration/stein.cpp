@@ -31,10 +31,7 @@ struct Matrix {
   int64_t ldz;
   int64_t *ifail, *info;
 
-  void failed(int64_t j) const {
-    std::lock_guard guard(named_lock<"lapack.stein">());
-    ifail[(*info)++] = j + 1;
-  }
+  void failed(int64_t j) const { ifail[std::atomic_ref(*info)++] = j + 1; }
 };
 
 // Runs through neighbouring eigenvalues; each vector leans on those before it.

@@ -107,6 +107,7 @@ class Factorization {
   WorkArray<T> own_work_;
   std::atomic<I> error_{0};
   PivotCounts counts_;
+  std::mutex counts_lock_;
   Progress progress_;
 };
 
@@ -121,7 +122,7 @@ class Factorization<I, T>::Worker {
         work_{job_.work.index_map + rank * job_.input.map.block_count, job_.work.values + rank * job_.work_size},
         sweep_{job_.input.method, job_.op, work_.values} {}
   ~Worker() {
-    std::lock_guard guard(named_lock<"solver.statistics">());
+    std::lock_guard guard(shared_.counts_lock_);
     shared_.counts_ += counts_;
   }
 

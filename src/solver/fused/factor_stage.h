@@ -96,8 +96,7 @@ class FactorStage {
     const int64_t count = by_domains ? data_.tree().above_domains().count : data_.supernode_count;
     for (int64_t place; ozr_qbx_get_jpanel(1, &place, counter_), place < count;) factor(std::abs(order[place]) - 1);
 
-    std::lock_guard guard(named_lock<"solver.statistics">());
-    a_.params[OZR_SOLVER_REPLACED_PIVOTS] += replaced;
+    std::atomic_ref(a_.params[OZR_SOLVER_REPLACED_PIVOTS]) += replaced;
     flops_ += flops;
   }
 
@@ -161,7 +160,7 @@ class FactorStage {
   WorkArray<int64_t> index_maps_;
   WorkArray<I> order_above_;  // the supernodes above the domains, as they are handed out
   std::optional<Factorization<I, T>> job_;
-  int64_t flops_ = 0;
+  std::atomic<int64_t> flops_ = 0;
 };
 
 }  // namespace ozr::solver::fused
