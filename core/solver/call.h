@@ -17,6 +17,9 @@ namespace ozr::solver {
 template <class I> struct EntryArguments { OZR_QBX_ENTRY(OZR_FIELD, I) };
 // clang-format on
 
+// Word 2 of a handle in use points to it, which tells it from one that wasn't zeroed.
+inline constinit char handle_mark = 0;
+
 template <class I>
 struct Call {
   void** handle = nullptr;
@@ -49,11 +52,13 @@ struct Call {
              .params = a.params,
              .b = a.b,
              .x = a.x};
-    if (releases) return OZR_SOLVER_SUCCESS;
+    const bool known = !handle[0] || handle[2] == &handle_mark;
+    if (releases) return known ? OZR_SOLVER_SUCCESS : OZR_SOLVER_BAD_INPUT;
     msglvl = a.msglvl ? *a.msglvl : 0;
     if (!set_phase(*a.phase)) fault = "the phase is unknown";
     else if (!a.maxfct || !a.mnum || !a.type || !a.n || !params || !a.msglvl || (solves && !a.nrhs))
       fault = "an argument is null";
+    else if (!known) fault = "the handle wasn't zero before its first call";
     if (fault) return OZR_SOLVER_BAD_INPUT;
     maxfct = *a.maxfct;
     mnum = *a.mnum;
@@ -91,7 +96,7 @@ auto with_element(const Call<I>& call, Body body) {
   return single ? body(cfloat()) : body(cdouble());
 }
 
-// Word 0 of a handle; word 1 points to its record.
+// Word 0 of a handle points to it, and word 1 to its record.
 struct HandleBase : Allocated {
   explicit HandleBase(size_t index_bytes) : index_bytes(index_bytes) {}
   virtual ~HandleBase() = default;
@@ -118,6 +123,7 @@ template <class I>
 int analyse_and_keep(std::unique_ptr<Handle<I>> made, const Call<I>& call) {
   if (const int error = made->analyse(call)) return error;
   call.handle[1] = &made->data;
+  call.handle[2] = &handle_mark;
   call.handle[0] = static_cast<HandleBase*>(made.release());
   return OZR_SOLVER_SUCCESS;
 }

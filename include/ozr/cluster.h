@@ -7,7 +7,8 @@
  * The first sixteen arguments, with types, phases, params and errors, are those of ozr/solver.h, but for this:
  * - Every call is collective, also OZR_SOLVER_RELEASE. Any number of ranks works. Each has its own handle and params,
  *   and all pass the same maxfct, mnum, type, phase, n, nrhs and input params, but for their ranges of rows.
- * - All ranks get the same error, whichever met it, and the same steps, replaced pivots and inertia.
+ * - All ranks get the same error, whichever met it, and the same steps, replaced pivots and inertia. Only a rank that
+ *   doesn't find libozr_mpi.so is alone with its OZR_CLUSTER_NO_MPI, while the others wait for it: call MPI_Abort then.
  * - perm, and a Schur complement in x, lie whole on rank 0. Only rank 0 prints and asks ozr_serv_progress.
  * - Each rank factors and solves on its calling thread: start one rank a core.
  * - OZR_SOLVER_MEMORY_MIB and OZR_SOLVER_FACTOR_MIB speak of this rank's share of a factor.

@@ -75,7 +75,8 @@ enum ozr_solver_param {
   OZR_SOLVER_ZERO_BASED = 34,      /* A: nonzero: ia, ja and an order in perm count from 0, else from 1 */
   /* A: an ozr_solver_schur; perm[i] = 1 marks row i. Factoring writes the Schur complement S of the marked rows, in
    * ascending order, to x by rows, so it can't be combined with a solve in one call. OZR_SOLVER_FORWARD leaves the
-   * right side for S in the marked rows, and OZR_SOLVER_BACKWARD expects their solution there. Where the other rows
+   * right side for S in the marked rows, and OZR_SOLVER_BACKWARD expects their solution there: with
+   * OZR_SOLVER_SCHUR_ONLY the stage between them is yours, and OZR_SOLVER_DIAGONAL isn't offered. Where the other rows
    * alone are singular, or nearly so, factoring gives OZR_SOLVER_POOR_SOLUTION. */
   OZR_SOLVER_SCHUR = 35,
   /* A: k > 1: the matrix has n rows of k x k blocks, each stored by rows with base 0 and by columns with base 1.
@@ -114,7 +115,9 @@ enum ozr_solver_order { OZR_SOLVER_ORDER_GIVEN = 1, OZR_SOLVER_ORDER_RETURNED = 
 
 /* Addresses in the handle after each factorization. The arrays are the solver's, and live until the next one. */
 enum ozr_solver_export {
-  OZR_SOLVER_EXPORT_DIAGONALS = 1,   /* handle[8]: the diagonal of A; handle[9]: the pivots, by column of A */
+  /* handle[8]: the diagonal of A; handle[9]: the pivots, by column of A. Indefinite types take 2 x 2 pivots as well,
+   * of which these are the diagonals: the product of all is not the determinant then. */
+  OZR_SOLVER_EXPORT_DIAGONALS = 1,
   OZR_SOLVER_EXPORT_SPARSE_SCHUR = 2 /* in place of x. handle[8], [9], [10]: row starts and columns from 0, values;
                                         the lower triangle, unless the type is general */
 };
@@ -155,7 +158,7 @@ enum ozr_solver_error {
   OZR_SOLVER_POOR_SOLUTION = -23
 };
 
-/* handle   OZR_SOLVER_WORDS pointers, zero before the first call
+/* handle   OZR_SOLVER_WORDS pointers, zero before the first call, else most calls give OZR_SOLVER_BAD_INPUT
  * maxfct   factors that one analysis holds at a time; mnum, from 1, picks the one to compute or to solve with
  * values, ia, ja   the matrix in compressed rows, counted from where OZR_SOLVER_ZERO_BASED says: ia[0] must be that.
  *          Rows may be unsorted, repeated entries add up, diagonal entries may be missing. Never written. With 32-bit

@@ -1038,6 +1038,16 @@ TEST(Entry, RefusesBadInputAndStaysUsable) {
   }
 }
 
+TEST(Entry, RefusesAHandleThatWasNotZeroed) {
+  Real s(grid_system<double>(OZR_SOLVER_REAL_SYMMETRIC, {4, 3}));
+  s.random_right_sides(1);
+  for (const int phase : {OZR_SOLVER_ANALYSE_FACTOR_SOLVE, OZR_SOLVER_SOLVE, OZR_SOLVER_RELEASE}) {
+    std::fill_n(s.handle, OZR_SOLVER_WORDS, &s);
+    EXPECT_EQ(s.run(phase), OZR_SOLVER_BAD_INPUT) << phase;
+  }
+  std::fill_n(s.handle, OZR_SOLVER_WORDS, nullptr);
+}
+
 TEST(Entry, HandlesWorkSideBySide) {
   std::vector<std::jthread> users;
   for (const int type : {2, -2, 11, 2})
