@@ -41,36 +41,54 @@ bool has_neighbour_above(const Level& graph, const Numbers& level, int64_t v) {
 // two sides doesn't suffer. Gives the weight of the separator at the middle level.
 int64_t nd_balance_level_cut(const Level& graph, Levels& levels) {
   const int64_t cut = levels.height / 2;
-  struct Score {
-    int64_t separator;
-    double balance;
+  Numbers& level = levels.of;
+  Sides where(graph.size(), lower);
+  int64_t weight[3] = {std::accumulate(graph.vwgt.begin(), graph.vwgt.end(), graph.vwgt.empty() ? graph.size() : 0)};
+  const auto update_side = [&](int64_t v) {
+    const Side side = level[v] > cut                                            ? upper
+                      : level[v] == cut && has_neighbour_above(graph, level, v) ? separator
+                                                                                : lower;
+    weight[std::exchange(where[v], side)] -= graph.weight(v);
+    weight[side] += graph.weight(v);
   };
-  const auto score_of = [&](const Numbers& level) {
-    int64_t weight[3] = {};
-    for (int64_t v = 0; v < graph.size(); ++v)
-      weight[level[v] > cut                                            ? upper
-             : level[v] == cut && has_neighbour_above(graph, level, v) ? separator
-                                                                       : lower] += graph.weight(v);
+  const auto balance = [&] {
     const auto [light, heavy] = std::minmax(weight[lower], weight[upper]);
-    return Score{weight[separator], (light + 1.0) / (heavy + 1.0)};
+    return (light + 1.0) / (heavy + 1.0);
   };
-  Score best = score_of(levels.of);
-  Numbers trial, sinking;
+  for (int64_t v = 0; v < graph.size(); ++v) update_side(v);
+  int64_t best_separator = weight[separator];
+  double best_balance = balance();
+
+  // Whoever stays in the band is held by a neighbour above. So only the top level can begin to sink, and what it held.
+  const Level by_level = sorted_by(level, levels.height + 1);
+  Numbers free, held, sunk;
   for (int64_t top = cut; top < levels.height; ++top) {
-    trial = levels.of;
-    const Level by_level = sorted_by(trial, top + 1);
-    sinking.clear();
-    for (int64_t m = top; m >= cut - 1; --m) {
-      if (m >= 0) sinking.insert(sinking.end(), by_level[m].begin(), by_level[m].end());
-      std::erase_if(sinking, [&](int64_t v) { return has_neighbour_above(graph, trial, v); });
-      for (const int64_t v : sinking) --trial[v];
+    sunk.clear();
+    free.assign(by_level[top].begin(), by_level[top].end());
+    for (int64_t m = top; m >= std::max<int64_t>(cut - 1, 0); --m) {
+      if (m < cut && top == cut) free.insert(free.end(), by_level[m].begin(), by_level[m].end());
+      held.clear();
+      for (const int64_t v : free) {
+        if (level[v] != m || has_neighbour_above(graph, level, v)) continue;
+        --level[v];
+        sunk.push_back(v);
+        held.push_back(v);
+        held.insert(held.end(), graph[v].begin(), graph[v].end());
+      }
+      free.swap(held);
     }
-    const Score score = score_of(trial);
-    if (score.balance < best.balance) break;
-    best = score;
-    levels.of.swap(trial);
+    for (const int64_t v : sunk) {
+      update_side(v);
+      for (const int64_t u : graph[v]) update_side(u);
+    }
+    if (balance() < best_balance) {
+      for (const int64_t v : sunk) ++level[v];
+      break;
+    }
+    best_balance = balance();
+    best_separator = weight[separator];
   }
-  return best.separator;
+  return best_separator;
 }
 
 // Tries the last level of the best structure so far for one that is higher, or as high with a lighter separator.
