@@ -49,9 +49,21 @@ class Lines {
 };
 
 template <class R>
+constexpr int32_t precision = std::is_same_v<R, double> ? OZR_FFT_DOUBLE : OZR_FFT_SINGLE;
+
+// The whole line on this process.
+template <class R>
+bool transform_alone(int64_t n, std::complex<R>* x, bool backward) {
+  ozr_fft* fft = nullptr;
+  const bool done = !ozr_fft_create(&fft, OZR_FFT_COMPLEX, precision<R>, 1, &n) && !ozr_fft_commit(fft) &&
+                    !(backward ? ozr_fft_backward : ozr_fft_forward)(fft, x, x);
+  ozr_fft_free(fft);
+  return done;
+}
+
+template <class R>
 struct Transform {
   using T = std::complex<R>;
-  static constexpr int32_t type = std::is_same_v<R, double> ? OZR_FFT_DOUBLE : OZR_FFT_SINGLE;
 
   // n is a multiple of the square of the processes, so that d1 and d3 can be multiples of them.
   Transform(int64_t n, bool backward, const cluster::Comm& comm)
@@ -65,7 +77,7 @@ struct Transform {
         along2(d2) {
     // The lines along d3 lie across the whole buffer: the threaded transforms know how to walk them.
     const int64_t ld = plane();
-    ozr_fft_create(&along3, OZR_FFT_COMPLEX, type, 1, &d3);
+    ozr_fft_create(&along3, OZR_FFT_COMPLEX, precision<R>, 1, &d3);
     ozr_fft_set_strides(along3, &ld, &ld);
     ozr_fft_set_batch(along3, d1 / processes * d2, 1, 1);
     ready = along1 && along2 && ozr_fft_commit(along3) == OZR_FFT_SUCCESS;
@@ -189,14 +201,8 @@ int32_t on_one_rank(cfft_descriptor* descriptor, void* data, void* result, int64
     counts[r] = piece.count;
   }
   comm.gather(static_cast<T*>(data), mine, line.data(), counts.data(), starts.data());
-  bool done = true;
-  if (comm.root()) {
-    ozr_fft* fft = nullptr;
-    done = !ozr_fft_create(&fft, OZR_FFT_COMPLEX, Transform<R>::type, 1, &n) && !ozr_fft_commit(fft) &&
-           !(direction == 1 ? ozr_fft_forward : ozr_fft_backward)(fft, line.data(), line.data());
-    ozr_fft_free(fft);
-  }
-  if (!comm.agree_on_success(done)) return OZR_CFFT_NO_MEMORY;
+  if (!comm.agree_on_success(!comm.root() || transform_alone(n, line.data(), direction != 1)))
+    return OZR_CFFT_NO_MEMORY;
   comm.scatter(line.data(), counts.data(), starts.data(), static_cast<T*>(result), mine);
   return 0;
 }
@@ -208,6 +214,7 @@ int32_t transform(const char* routine, int64_t n, std::complex<R>* x, int32_t di
   const std::optional<cluster::Comm> given = cluster::Comm::of_caller(callers);
   if (!given) return OZR_CFFT_NO_MPI;
   if (n < 1) return 0;
+  if (given->size() == 1) return transform_alone(n, x, direction != 1) ? OZR_CFFT_SUCCESS : OZR_CFFT_NO_MEMORY;
   cluster::OwnedComm comm = given->duplicate();  // the caller may wait for messages on his
   static constexpr cfft_methods methods = {exchange<R>,
                                            on_one_rank<R>,
@@ -220,8 +227,8 @@ int32_t transform(const char* routine, int64_t n, std::complex<R>* x, int32_t di
   const int32_t processes = comm.size();
   const int64_t mine = even_cuts(n, processes, comm.rank()).count;
   if (n % processes != 0 || n / processes % processes != 0) {
-    cfft_cluster_info cluster{
-        processes, static_cast<cluster::Comm*>(&comm), Transform<R>::type, nullptr, nullptr, nullptr, mine};
+    cfft_cluster_info cluster{processes, static_cast<cluster::Comm*>(&comm), precision<R>, nullptr, nullptr, nullptr,
+                              mine};
     cfft_descriptor descriptor{nullptr, 0, nullptr, nullptr, 1, 1, n, &methods, &cluster};
     return nine_steps(&descriptor, x, x, direction);
   }
@@ -231,7 +238,7 @@ int32_t transform(const char* routine, int64_t n, std::complex<R>* x, int32_t di
   if (2 * local > INT32_MAX) return OZR_CFFT_NO_MEMORY;  // exchanges count in 32 bits
   const WorkArray<std::complex<R>> work(local), buffer(local);
   if (!comm.agree_on_success(t.ready && work && buffer)) return OZR_CFFT_NO_MEMORY;
-  cfft_cluster_info cluster{processes, &t, Transform<R>::type, buffer.data(), &t, &t, local};
+  cfft_cluster_info cluster{processes, &t, precision<R>, buffer.data(), &t, &t, local};
   cfft_descriptor descriptor{&t, t.gap(), nullptr, nullptr, t.d1, t.d2, t.d3, &methods, &cluster};
   if (const int32_t status = nine_steps(&descriptor, x, work.data(), direction)) return status;
   std::copy_n(work.data(), mine, x);
