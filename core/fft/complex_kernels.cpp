@@ -1,6 +1,7 @@
 // The serial kernels of complex transforms.
 #include "core/fft/grid.h"
 #include "core/fft/kernels.h"
+#include "core/fft/small_grids.h"
 
 namespace ozr::fft {
 namespace {
@@ -25,6 +26,8 @@ int32_t batch(Node node, const Complex<R>* in, Complex<R>* out, int64_t count, b
                                  scale<R>(node, backward), work);
     return 0;
   }
+  const int64_t done = transform_small_grids(node, false, backward, reals(in), reals(out), count, work);
+  in += done * node->in_distance, out += done * out_distance, count -= done;
   const Grid whole = Grid::of(node, 2, 2), g = in_place ? whole.at_input() : whole, inside = g.at_output();
   for (; count > 0; --count, in += node->in_distance, out += out_distance) {
     transform_axis<R>(g, 0, node, reals(in), reals(out), backward, work);

@@ -53,6 +53,12 @@ struct Grid {
   }
 };
 
+// The grid of the half spectrum of g.
+inline Grid halved(Grid g) {
+  g.length[0] = g.length[0] / 2 + 1;
+  return g;
+}
+
 // Whether a real line and its spectrum begin at the same place everywhere, so that both can use the same memory.
 inline bool shares_lines(const Grid& g) {
   const auto [real, complex] = std::minmax(g.in[0], g.out[0]);

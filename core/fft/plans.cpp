@@ -5,7 +5,7 @@
 #include "common/builds.h"
 #include "common/switches.h"
 #include "core/fft/commit.h"
-#include "core/fft/grid.h"
+#include "core/fft/small_grids.h"
 
 namespace ozr::fft {
 namespace {
@@ -83,6 +83,7 @@ int32_t make_plans(dft_node* top, bool real) {
     real_kernel<R>(node, false) = real_line_forward<R>;
     real_kernel<R>(node, true) = real_line_backward<R>;
   }
+  work = std::max(work, SmallGrids<R>(top, real, false).work_bytes());
   for (dft_node* node = top; node; node = node->child) node->thread_work_bytes = work;
   return 0;
 }

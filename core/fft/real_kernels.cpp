@@ -1,15 +1,10 @@
 // The serial kernels between real data and complex half spectra.
 #include "core/fft/grid.h"
 #include "core/fft/kernels.h"
+#include "core/fft/small_grids.h"
 
 namespace ozr::fft {
 namespace {
-
-// The grid of the half spectrum of g.
-Grid halved(Grid g) {
-  g.length[0] = g.length[0] / 2 + 1;
-  return g;
-}
 
 // A half spectrum without gaps: its steps in reals, and its size.
 struct Compact {
@@ -111,6 +106,8 @@ int32_t real_batch_forward(Node node, const R* in, Complex<R>* out, int64_t coun
                                scale<R>(node, false), work);
     return 0;
   }
+  const int64_t done = transform_small_grids(node, true, false, in, reinterpret_cast<R*>(out), count, work);
+  in += done * node->in_distance, out += done * node->out_distance, count -= done;
   int32_t status = 0;
   for (; count > 0 && status == 0; --count, in += node->in_distance, out += node->out_distance)
     status = forward_one(node, in, reinterpret_cast<R*>(out), work);
@@ -132,6 +129,8 @@ int32_t real_batch_backward(Node node, const Complex<R>* in, R* out, int64_t cou
                                 {out, node->out_stride, node->out_distance}, count, scale<R>(node, true), work);
     return 0;
   }
+  const int64_t done = transform_small_grids(node, true, true, from, out, count, work);
+  from += 2 * done * node->in_distance, out += done * node->out_distance, count -= done;
   int32_t status = 0;
   for (; count > 0 && status == 0; --count, from += 2 * node->in_distance, out += node->out_distance)
     status = backward_one(node, from, out, work);

@@ -2,6 +2,7 @@
 
 #include "core/fft/grid.h"
 #include "core/fft/kernels.h"
+#include "core/fft/small_grids.h"
 #include "ozr/fft.h"
 
 namespace ozr::fft {
@@ -106,7 +107,8 @@ SmallTransform::Function SmallTransform::choose(int32_t kind) {
   if (n.rank > 1 && n.size_prod * int64_t{sizeof(std::complex<R>)} > largest_grid) return nullptr;
   if (kind == OZR_FFT_REAL) return any<R, backward, OZR_FFT_REAL>;
   if (kind == OZR_FFT_PACKED) return any<R, backward, OZR_FFT_PACKED>;
-  if (n.rank == 1) return any<R, backward, OZR_FFT_COMPLEX>;
+  if (n.rank == 1 || SmallGrids<R>(node_, false, backward).suited(n.howmany) > 0)
+    return any<R, backward, OZR_FFT_COMPLEX>;
   return list_passes<R>() ? grids<R, backward> : nullptr;
 }
 

@@ -103,7 +103,9 @@ class Complex {
  public:
   static int32_t compute(dft_node* node, const C* in, C* out, void* work) {
     if (!in || !out) return no_data;
+    constexpr int64_t in_cache = 131072;  // bytes of a transform that gains nothing by going plane by plane
     const int64_t n = node->howmany, threads = threads_for(node, INT64_MAX);
+    if (threads == 1 && node->size_prod * int64_t{sizeof(C)} <= in_cache) return serial(node, in, out, n, work);
     if (n == 1 || threads == 1 || large(node)) return in_turn(node, in, out, work);
     const int64_t unit = node->in_distance == 1 ? granule : 1;
     bool too_few = false;  // for this team: its threads are worth more inside each transform

@@ -58,6 +58,9 @@ const Case cases[] = {
     {{C, {10, 8, 6, 6}, 1, true}, "fft.complex.inside_nd"},
     {{C, {5, 4, 3, 6}, 9, true, interleaved}, "fft.complex.batch"},
     {{C, {4, 3, 4, 5, 1, 4, 3}}, "fft.complex.inside_nd"},
+    {{C, {4, 6}, 37}, "fft.small_grids"},  // lanes left over
+    {{C, {3, 5, 17}, 40, true, interleaved}, "fft.small_grids"},
+    {{C, {2, 9}, 70, true, gaps}, "fft.small_grids"},
     {{R, {1}}},
     {{R, {8}}},
     {{R, {5}}},
@@ -83,6 +86,10 @@ const Case cases[] = {
     {{R, {4, 3, 4, 5, 1, 4, 3}, 1, true}, "fft.real.backward_nd"},
     {{R, {12, 5, 20}, 1, false, last_first}},
     {{R, {13, 7, 24}, 1, true, last_first}, "fft.real.backward_nd"},
+    {{R, {8, 8}, 70}, "fft.small_grids"},
+    {{R, {5, 7}, 75, true}, "fft.small_grids"},  // odd rows, too
+    {{R, {4, 3, 20}, 68, true, gaps}, "fft.small_grids"},
+    {{R, {18, 3}, 70, true, interleaved}, "fft.small_grids"},
     {{P, {50}, 1, true, dense, OZR_FFT_PACK_IN_ORDER}},
     {{P, {51}, 60, false, dense, OZR_FFT_PACK_COMPLEX}, "fft.packed.batch"},
     {{P, {1024}, 2, false, dense, OZR_FFT_PACK_IN_ORDER}},

@@ -1,0 +1,230 @@
+#include "core/fft/small_grids.h"
+
+#include "common/road.h"
+#include "core/fft/loops.h"
+
+namespace ozr::fft {
+namespace {
+
+using Lengths = std::integer_sequence<int, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16>;
+constexpr int64_t longest = 16;        // of them; longer lines need plans
+constexpr int64_t most_bytes = 49152;  // of the numbers, which should stay in the first caches
+
+template <class R, int bytes>
+struct GridLoops {
+  using P = Pair<R, bytes>;
+  static constexpr int V = bytes / sizeof(R);
+
+  // All lines among n numbers that have N points, `apart` numbers from each other.
+  template <int N>
+  static void along(P* x, int64_t n, int64_t apart) {
+    for (const P* const end = x + n; x < end; x += N * apart)
+      for (int64_t p = 0; p < apart; ++p) {
+        P a[N];
+#pragma GCC unroll 16
+        for (int k = 0; k < N; ++k) a[k] = x[p + k * apart];
+        butterfly<N>(a);
+#pragma GCC unroll 16
+        for (int k = 0; k < N; ++k) x[p + k * apart] = a[k];
+      }
+  }
+
+  // Two rows of reals are the parts of a complex one, whose spectrum holds both of theirs, here twice as large. An odd
+  // last row goes with itself. The reals may end where the spectra do.
+  template <int N>
+  static void rows_forward(const R* in, int64_t step, int64_t rows, P* out) {
+    constexpr int half = N / 2 + 1;
+    for (int64_t r = 0; r < rows; r += 2, in += 2 * step, out += 2 * half) {
+      const int64_t next = r + 1 < rows;
+      P a[N];
+#pragma GCC unroll 16
+      for (int k = 0; k < N; ++k) a[k] = {vector_at<bytes>(in + k * V), vector_at<bytes>(in + next * step + k * V)};
+      butterfly<N>(a);
+#pragma GCC unroll 16
+      for (int k = 0; k < half; ++k) {
+        const P &low = a[k], &high = a[(N - k) % N];
+        out[next * half + k] = {low.im + high.im, high.re - low.re};
+        out[k] = {low.re + high.re, low.im - high.im};
+      }
+    }
+  }
+
+  // The way back, last rows first. The parts of all numbers are exchanged.
+  template <int N>
+  static void rows_backward(const P* in, int64_t rows, R* out, int64_t step) {
+    constexpr int half = N / 2 + 1;
+    for (int64_t r = (rows - 1) / 2 * 2; r >= 0; r -= 2) {
+      const int64_t next = r + 1 < rows;
+      const P *const first = in + r * half, *const second = first + next * half;
+      P a[N];
+      a[0] = {second[0].im, first[0].im};
+      if (N % 2 == 0) a[N / 2] = {second[N / 2].im, first[N / 2].im};
+#pragma GCC unroll 16
+      for (int k = 1; k < N - k; ++k) {
+        const P u = first[k], v = second[k];
+        a[k] = {u.re + v.im, u.im - v.re};
+        a[N - k] = {v.im - u.re, u.im + v.re};
+      }
+      butterfly<N>(a);
+      R* const to = out + r * step;
+#pragma GCC unroll 16
+      for (int k = 0; k < N; ++k) vector_at<bytes>(to + next * step + k * V) = a[k].re;
+#pragma GCC unroll 16
+      for (int k = 0; k < N; ++k) vector_at<bytes>(to + k * V) = a[k].im;
+    }
+  }
+};
+
+// Calls move(lines, n, numbers in the lanes) for each piece of the grids that has even steps.
+template <class T, class R, class Move>
+void each_piece(const Grid& g, const int64_t* step, T* at, int64_t distance, R* x, Move move) {
+  int64_t n = g.length[0];
+  int d = 1;
+  for (; d < g.rank && (g.length[d] == 1 || step[d] == n * step[0]); ++d) n *= g.length[d];
+  each_position(g.with(step, step), d, -1, -1, [&](int64_t offset, int64_t) {
+    move(Lines<T>{at + offset, step[0], distance}, n, x);
+    x += Group<R>::reals(n);
+  });
+}
+
+// The same for reals, which go in pairs, as the parts of a number. The last one of an odd piece goes with its neighbour
+// again.
+template <class T, class R, class Move>
+void each_real_piece(const Grid& g, const int64_t* step, T* at, int64_t distance, R* x, Move move) {
+  each_piece(g, step, at, distance, x, [&](const Lines<T>& reals, int64_t n, R*) {
+    const auto pairs = [&](int64_t j) {
+      return Lines<T>{reals.at + j * reals.stride, 2 * reals.stride, distance, reals.stride};
+    };
+    move(pairs(0), n / 2, x);
+    if (n % 2) move(pairs(n - 2), 1, x + (n - 2) * lanes<R>());
+    x += n * lanes<R>();
+  });
+}
+
+}  // namespace
+
+template <class R>
+SmallGrids<R>::SmallGrids(const dft_node* top, bool real, bool backward)
+    : top_(top),
+      real_(real),
+      backward_(backward),
+      in_distance_(top->in_distance * (real && !backward ? 1 : 2)),
+      out_distance_(top->out_distance * (real && backward ? 1 : 2)),
+      grid_(real ? Grid::of_real(top, backward) : Grid::of(top, 2, 2)),
+      numbers_(real ? halved(grid_) : grid_) {
+  const int64_t V = lanes<R>(), most = most_bytes / Group<R>::reals(1) / sizeof(R);
+  if (top->howmany == 1 || !top->child || (real && top->length == 1)) return;
+  int64_t plans = 0;
+  for (const dft_node* d = top; d; d = d->child) {
+    scale_ *= scale<R>(const_cast<dft_node*>(d), backward);
+    if ((count_ *= numbers_.length[d->dim_index]) > most) return;
+    if (d->length <= longest) continue;
+    plans = std::max(plans, real && d == top ? real_plan<R>(d).work_bytes() : line_plan<R>(d).work_bytes());
+  }
+  // The columns of a complex grid can fill the vectors, unless they are apart because the grids are interleaved.
+  const bool interleaved = std::abs(in_distance_) < std::abs(grid_.in[0]);
+  if (!real && !interleaved && top->length >= V && count_ > 16 * V) return;
+  work_bytes_ = Group<R>::reals(count_) * sizeof(R) + plans;
+}
+
+template <class R>
+int64_t SmallGrids<R>::suited(int64_t count) const {
+  if (work_bytes_ == 0) return 0;
+  const int64_t V = lanes<R>(), rest = count % V, enough = V / 4 + count_ / 32;  // as measured
+  return rest < enough ? count - rest : count;
+}
+
+template <class R>
+void SmallGrids<R>::along_columns(R* x) const {
+  const int64_t V = lanes<R>();
+  int64_t apart = real_ ? numbers_.length[0] : 1;
+  for (const dft_node* d = real_ ? top_->child : top_; d; apart *= d->length, d = d->child) {
+    if (d->length <= longest) {
+      with_radix(Lengths{}, static_cast<int>(d->length), [=, n = count_]<int N, int bytes> {
+        GridLoops<R, bytes>::template along<N>(as_pairs<bytes>(x), n, apart);
+      });
+      continue;
+    }
+    for (int64_t first = 0; first < count_; first += d->length * apart)
+      for (int64_t p = first; p < first + apart; ++p) {
+        const Lines<R> lines{x + Group<R>::reals(p), Group<R>::reals(apart), 1, V};
+        line_plan<R>(d).transform(lines, lines, V, false, R(1), end(x));
+      }
+  }
+}
+
+// The spectra are twice as large.
+template <class R>
+void SmallGrids<R>::rows_forward(const R* reals, int64_t step, R* x) const {
+  const int64_t V = lanes<R>(), n = top_->length, half = Group<R>::reals(numbers_.length[0]);
+  if (n <= longest)
+    return with_radix(Lengths{}, static_cast<int>(n), [=, rows = rows()]<int N, int bytes> {
+      GridLoops<R, bytes>::template rows_forward<N>(reals, step, rows, as_pairs<bytes>(x));
+    });
+  const HalfLayout layout{2 * V, 2 * V, V, n * V, true};
+  for (int64_t r = 0; r < rows(); ++r)
+    real_plan<R>(top_).forward({reals + r * step, V, 1}, x + r * half, 1, layout, V, R(2), end(x));
+}
+
+template <class R>
+void SmallGrids<R>::rows_backward(R* x, R* reals, int64_t step) const {
+  const int64_t V = lanes<R>(), n = top_->length, half = Group<R>::reals(numbers_.length[0]);
+  if (n <= longest)
+    return with_radix(Lengths{}, static_cast<int>(n), [=, rows = rows()]<int N, int bytes> {
+      GridLoops<R, bytes>::template rows_backward<N>(as_pairs<bytes>(x), rows, reals, step);
+    });
+  const HalfLayout exchanged{2 * V, 2 * V, -V, n * V, true};
+  for (int64_t r = rows() - 1; r >= 0; --r)
+    real_plan<R>(top_).backward(x + r * half + V, 1, exchanged, {reals + r * step, V, 1}, V, R(1), end(x));
+}
+
+// A backward transform is a forward one with the parts of all numbers exchanged.
+template <class R>
+void SmallGrids<R>::group(const R* in, R* out, int64_t count, R* x) const {
+  const auto load = [&](const Lines<const R>& lines, int64_t n, R* to) {
+    Group<R>::load(lines, n, count, to, backward_);
+  };
+  const auto store = [&](const Lines<R>& lines, int64_t n, const R* from) {
+    Group<R>::store(from, n, count, lines, backward_, real_ ? scale_ / 2 : scale_);
+  };
+  if (!real_) {
+    each_piece(numbers_, numbers_.in, in, in_distance_, x, load);
+    along_columns(x);
+    return each_piece(numbers_, numbers_.out, out, out_distance_, x, store);
+  }
+
+  // In place the gaps after the rows move with them, which leaves no pieces.
+  Grid reals = grid_;
+  const int64_t* const steps = backward_ ? grid_.out : grid_.in;
+  const int64_t gapped = 2 * numbers_.length[0];
+  if (in == out && steps[0] == 1 && steps[1] == gapped) reals.length[0] = gapped;
+  // They end where the spectra do: each row is read before a spectrum, or another row, takes its place.
+  const int64_t step = reals.length[0] * lanes<R>();
+  R* const data = end(x) - rows() * step;
+  if (backward_) {
+    each_piece(numbers_, numbers_.in, in, in_distance_, x, load);
+    along_columns(x);
+    rows_backward(x, data, step);
+    each_real_piece(reals, reals.out, out, out_distance_, data, [&](const Lines<R>& lines, int64_t n, const R* from) {
+      Group<R>::store(from, n, count, lines, false, scale_);
+    });
+  } else {
+    each_real_piece(reals, reals.in, in, in_distance_, data, load);
+    rows_forward(data, step, x);
+    along_columns(x);
+    each_piece(numbers_, numbers_.out, out, out_distance_, x, store);
+  }
+}
+
+template <class R>
+void SmallGrids<R>::transform(const R* in, R* out, int64_t suited, void* work) const {
+  OZR_ROAD("fft.small_grids");
+  const int64_t V = lanes<R>();
+  for (int64_t l = 0; l < suited; l += V)
+    group(in + l * in_distance_, out + l * out_distance_, std::min(V, suited - l), static_cast<R*>(work));
+}
+
+template class SmallGrids<float>;
+template class SmallGrids<double>;
+
+}  // namespace ozr::fft
