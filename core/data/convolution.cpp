@@ -275,7 +275,7 @@ void sums_of_thread(int32_t thread, int32_t team, void* context) {
 
 extern "C" void ozr_conv_dconvolve(int64_t nx, const double* x, int64_t ny, const double* y, double* z) {
   const ozr::core::CallReport report("ozr_conv_dconvolve");
-  constexpr int64_t products_worth_threads = 100000, products_worth_transforms = 4000000, least_worth_transforms = 500;
+  constexpr int64_t products_worth_threads = 100000, products_worth_transforms = 4000000, least_worth_transforms = 256;
   if (nx < 1 || ny < 1) return;
   Convolution job{nx, x, ny, y, z};
   if (nx > ny) job = {ny, y, nx, x, z};
