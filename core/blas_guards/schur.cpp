@@ -45,9 +45,16 @@ void give_up(int64_t n, int64_t* info, Values... eigenvalues) {
                                      ozr_in ihi, T* h, ozr_in ldh, T* t, ozr_in ldt, T* alphar, T* alphai, T* beta,    \
                                      T* q, ozr_in ldq, T* z, ozr_in ldz, T* work, ozr_in lwork, int64_t* info,         \
                                      size_t l1, size_t l2, size_t l3) {                                                \
-    if (*lwork == -1 || (is_finite(*n, h, *ldh) && is_finite(*n, t, *ldt)))                                            \
-      __real_##p##hgeqz_(job, compq, compz, n, ilo, ihi, h, ldh, t, ldt, alphar, alphai, beta, q, ldq, z, ldz, work,   \
-                         lwork, info, l1, l2, l3);                                                                     \
+    const auto published = [&](T* room, ozr_in size) {                                                                 \
+      __real_##p##hgeqz_(job, compq, compz, n, ilo, ihi, h, ldh, t, ldt, alphar, alphai, beta, q, ldq, z, ldz, room,   \
+                         size, info, l1, l2, l3);                                                                      \
+    };                                                                                                                 \
+    if (*lwork < std::max<int64_t>(*n, 1)) return published(work, lwork);                                              \
+    const int64_t question = -1;                                                                                       \
+    T answer;                                                                                                          \
+    published(&answer, &question); /* reports wrong arguments */                                                       \
+    if (*info != 0) return;                                                                                            \
+    if (is_finite(*n, h, *ldh) && is_finite(*n, t, *ldt)) published(work, lwork);                                      \
     else give_up<T>(*n, info, alphar, alphai, beta);                                                                   \
   }
 OZR_FOR_REAL(EXPORT)

@@ -8,6 +8,7 @@
 #include <limits>
 
 #include "common/builds.h"
+#include "common/letters.h"
 #include "ozr/blas.h"
 
 namespace {
@@ -27,7 +28,8 @@ bool gives_up(int64_t n, R* d, const R* e, int64_t* info) {
 
 template <class R>
 bool gives_up(ozr_letter compz, int64_t n, R* d, const R* e, int64_t ldz, int64_t* info) {
-  return ((*compz | 32) == 'n' || ldz >= n) && gives_up(n, d, e, info);
+  const bool sound = ozr::is(compz, 'n') || ((ozr::is(compz, 'v') || ozr::is(compz, 'i')) && ldz >= n);
+  return sound && gives_up(n, d, e, info);
 }
 
 template <class R>

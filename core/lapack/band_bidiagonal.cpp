@@ -1,6 +1,7 @@
 // Serial side of the reduction of bands to bidiagonal form.
 #include "core/lapack/band_bidiagonal.h"
 
+#include "core/common/row_strides.h"
 #include "core/lapack/tuning.h"
 
 namespace {
@@ -22,7 +23,8 @@ void gbbrdm(ozr_letter vect, ozr_in job, ozr_in m, ozr_in n, ozr_in ncc, ozr_in 
   const char letter = static_cast<char>(*vect | 32);
   const bool wants_q = letter == 'q' || letter == 'b', wants_pt = letter == 'p' || letter == 'b';
   T *const tauq = work + 2 * (*kl + *ku), *const taup = tauq + std::max(*m, *n);
-  const kernel::BandBidiagonal<T> band{*m, *n, *kl, *ku, ab, *ldab, wants_q, wants_pt, tauq, taup};
+  const core::SpreadRows<T> own(*m, *n, ab, *ldab);
+  const kernel::BandBidiagonal<T> band{*m, *n, *kl, *ku, own.data(), *own.ld(), wants_q, wants_pt, tauq, taup};
   const auto reduce = [&] {
     for (int64_t j = 0; j < band.sweeps(); ++j)
       for (int64_t number = 0; number < band.steps(j); ++number) band.step(j, number, work);

@@ -4,6 +4,7 @@
 
 #include "common/builds.h"
 #include "common/work.h"
+#include "core/common/row_strides.h"
 #include "core/lapack/kernels.h"
 #include "core/lapack/tuning.h"
 #include "core/service/call_report.h"
@@ -20,15 +21,18 @@ int64_t tuning(int64_t query, int64_t m, int64_t n) {
 }
 
 template <class T>
-void gebrd(ozr_in m, ozr_in n, T* a, ozr_in lda, real_t<T>* d, real_t<T>* e, T* tauq, T* taup, T* work, ozr_in lwork,
-           int64_t* info) {
+void gebrd(ozr_in m, ozr_in n, T* matrix, ozr_in ld, real_t<T>* d, real_t<T>* e, T* tauq, T* taup, T* work,
+           ozr_in lwork, int64_t* info) {
   const int64_t order = std::min(*m, *n), longer = std::max(*m, *n), nb = tuning<T>(query::block_size, *m, *n);
   const int64_t crossover = std::max(nb, tuning<T>(query::crossover, *m, *n));
-  const bool sound = order > 0 && *lda >= *m && *lwork >= longer;
+  const bool sound = order > 0 && *ld >= *m && *lwork >= longer;
   const WorkArray<T> xy(sound && order > crossover ? (*m + *n) * nb : 0);
   // The published routine reports wrong arguments, answers questions and does small matrices.
-  if (!sound || order <= crossover || !xy) return kernel::gebrd(m, n, a, lda, d, e, tauq, taup, work, lwork, info);
+  if (!sound || order <= crossover || !xy) return kernel::gebrd(m, n, matrix, ld, d, e, tauq, taup, work, lwork, info);
 
+  const core::SpreadRows<T> own(*m, *n, matrix, *ld);
+  T* const a = own.data();
+  const ozr_in lda = own.ld();
   T *const x = xy.data(), *const y = x + *m * nb;
   const T one = 1, minus = -1;
   int64_t i = 0;

@@ -1,5 +1,7 @@
 // Serial side of the sweeps of plane rotations: one after the other.
 #include "common/builds.h"
+#include "common/letters.h"
+#include "core/common/row_strides.h"
 #include "core/lapack/kernels.h"
 
 namespace {
@@ -9,8 +11,9 @@ using namespace ozr;
 template <class T>
 void lasr3(ozr_letter side, ozr_letter pivot, ozr_letter direct, ozr_in m, ozr_in n, ozr_in k, const T* cs, ozr_in ldcs,
            T* a, ozr_in lda, T*, const void*, const void*) {
+  const core::SpreadRows<T> own(is(side, 'L') ? *m : 0, *n, a, *lda);
   for (int64_t j = 0; j < *k; ++j)
-    kernel::lasr(side, pivot, direct, m, n, cs + 2 * j * *ldcs, cs + (2 * j + 1) * *ldcs, a, lda);
+    kernel::lasr(side, pivot, direct, m, n, cs + 2 * j * *ldcs, cs + (2 * j + 1) * *ldcs, own.data(), own.ld());
 }
 
 }  // namespace

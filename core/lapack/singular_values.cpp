@@ -14,9 +14,9 @@
 #include "common/team.h"
 #include "common/work.h"
 #include "core/blas_guards/products.h"
+#include "core/common/row_strides.h"
 #include "core/lapack/kernels.h"
 #include "core/lapack/published.h"
-#include "core/lapack/row_strides.h"
 #include "core/lapack/tuning.h"
 #include "core/service/call_report.h"
 

@@ -1,6 +1,7 @@
 // Bands in full storage to upper bidiagonal form, ?gbbrdm, and the product of Q and P^T with the reflectors,
 // ?lasinc. The steps are in core/lapack/band_bidiagonal.h; here sweeps run one behind the other on all
 // threads.
+#include "core/common/row_strides.h"
 #include "core/lapack/band_bidiagonal.h"
 #include "lapack/support.h"
 #include "lapack/sweep_pipeline.h"
@@ -49,7 +50,8 @@ void gbbrdm(ozr_letter vect, ozr_in job, ozr_in m, ozr_in n, ozr_in ncc, ozr_in 
     return kernel::gbbrdm(vect, job, m, n, ncc, kl, ku, ab, ldab, q, ldq, pt, ldpt, c, ldc, work, lwork, info);
 
   T *const tauq = work + scratch * threads + 1, *const taup = tauq + longer;
-  const kernel::BandBidiagonal<T> band{*m, *n, *kl, *ku, ab, *ldab, wants_q, wants_pt, tauq, taup};
+  const core::SpreadRows<T> own(*m, *n, ab, *ldab);
+  const kernel::BandBidiagonal<T> band{*m, *n, *kl, *ku, own.data(), *own.ld(), wants_q, wants_pt, tauq, taup};
   SweepPipeline pipeline(band.sweeps());
   const auto reduce = [&] {
     OZR_ROAD("lapack.gbbrdm");
