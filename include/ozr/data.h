@@ -1,4 +1,12 @@
-/* Small jobs on long arrays of data. Arguments go by value. */
+/* Small jobs on long arrays of data. Arguments go by value.
+ *
+ *   const double x[] = {1, 2, 3}, y[] = {1, 1}, sites[] = {1.5, 9};
+ *   double z[4], values[2];
+ *   ozr_hrq_summary summary;
+ *   ozr_hrq_dsummary(3, x, &summary);                      // a mean of 2, a variance of 1
+ *   ozr_df_dinterpolate(2, x, y, 2, sites, values, NULL);  // 1 1, and one site lies outside
+ *   ozr_conv_dconvolve(3, x, 2, y, z);                     // 1 3 5 3
+ */
 #ifndef OZR_DATA_H
 #define OZR_DATA_H
 
