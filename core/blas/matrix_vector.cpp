@@ -324,6 +324,16 @@ void trmv(void (*published)(...), ozr_letter uplo, ozr_letter trans, ozr_letter 
   TriangularProduct<T>(uplo, trans, diag, *n, a, *lda, ozr::slice_base(x, *n, *incx, {0, 1}), *incx).run();
 }
 
+// Columns so short that a call for each would take longer than the work.
+template <bool conjugated, class T>
+OZR_HOT void add_to_short_columns(int64_t m, int64_t n, T alpha, const T* __restrict x, const T* y, int64_t incy,
+                                  T* __restrict a, int64_t lda) {
+  for (int64_t j = 0; j < n; ++j) {
+    const T factor = alpha * (conjugated ? ozr::conjugate(y[j * incy]) : y[j * incy]);
+    for (int64_t i = 0; i < m; ++i) a[i + j * lda] += factor * x[i];
+  }
+}
+
 template <bool conjugated, class T>
 void ger(void (*published)(...), ozr_in m, ozr_in n, const T* alpha, const T* x, ozr_in incx, const T* y, ozr_in incy,
          T* a, ozr_in lda) {
@@ -332,6 +342,8 @@ void ger(void (*published)(...), ozr_in m, ozr_in n, const T* alpha, const T* x,
   if (*alpha == T(0)) return;
   const int64_t one = 1;
   y = ozr::slice_base(y, *n, *incy, {0, 1});
+  if (*incx == 1 && *m * sizeof(T) <= 256)
+    return add_to_short_columns<conjugated>(*m, *n, *alpha, x, y, *incy, a, *lda);
   const auto add = [&](int64_t rows, const T* x, ozr_in incx, T* a) {
     for (int64_t j = 0; j < *n; ++j) {
       const T factor = *alpha * (conjugated ? ozr::conjugate(y[j * *incy]) : y[j * *incy]);

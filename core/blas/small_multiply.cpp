@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <type_traits>
+#include <utility>
 
 #include "common/vectors.h"
 #include "core/blas/engine/engine.h"
@@ -27,7 +28,7 @@ struct Product {
   int64_t depth_step, column_step;  // in B
   bool conjugated;                  // B
   T* c;
-  int64_t ldc;
+  int64_t ldc, row_step = 1;  // in C; only multiply_columns knows others
 };
 
 // The compiler keeps vectors of one lane in memory, so these are numbers.
@@ -206,11 +207,27 @@ template <int bytes, class R>
         for (int r = 0; r < std::min<int64_t>(rows, p.m - i); ++r) {
           R total = totals[r];
           for (int64_t t = l; t < p.k; ++t) total += a[r][t] * b[s][t];
-          R& c = p.c[i + r + (j + s) * p.ldc];
+          R& c = p.c[(i + r) * p.row_step + (j + s) * p.ldc];
           c = p.beta == R(0) ? p.alpha * total : p.alpha * total + p.beta * c;
         }
       }
     }
+}
+
+// A few rows of C are columns of C^T = alpha*B^T*op(A)^T + beta*C^T.
+template <class R>
+[[gnu::noinline]] void multiply_few_rows(const Product<R>& p, bool transposed) {
+  R turned[deepest_small_multiply * 64 / sizeof(R)];
+  for (int64_t i = 0; i < p.m; ++i)
+    for (int64_t l = 0; l < p.k; ++l) turned[l + i * p.k] = transposed ? p.a[l + i * p.lda] : p.a[i + l * p.lda];
+  Product<R> q = p;
+  std::swap(q.m, q.n);
+  q.a = p.b;
+  q.lda = p.column_step;
+  q.b = turned;
+  q.column_step = p.k;
+  q.row_step = std::exchange(q.ldc, 1);
+  with_vectors([&]<int bytes> { multiply_columns<bytes>(q); });
 }
 
 // C^T := alpha*op(B)^T*A, some rows of C at a time.
@@ -225,6 +242,22 @@ template <class R>
     for (int64_t j = 0; j < g.n; ++j) {
       R* const c = g.c + first + j * g.ldc;
       for (int64_t i = 0; i < rows; ++i) c[i] = turned[j + i * g.n] + (g.beta == R(0) ? R(0) : g.beta * c[i]);
+    }
+  }
+}
+
+// A few rows of C are columns of C^T = alpha*B*op(A)^T + beta*C^T, where a transposed B lies as it is read.
+template <class R>
+[[gnu::noinline]] void multiply_transposed_b(const blas::GemmArguments<R>& g) {
+  constexpr int64_t most = 512;
+  R turned[most * 8];
+  for (int64_t first = 0; first < g.n; first += most) {
+    const int64_t columns = std::min(most, g.n - first);
+    multiply_unpacked<R>({"N", is(g.transa, 'N') ? "T" : "N", columns, g.m, g.k, g.alpha, g.b + first, g.ldb, g.a,
+                          g.lda, R(0), turned, columns});
+    for (int64_t j = 0; j < columns; ++j) {
+      R* const c = g.c + (first + j) * g.ldc;
+      for (int64_t i = 0; i < g.m; ++i) c[i] = turned[j + i * columns] + (g.beta == R(0) ? R(0) : g.beta * c[i]);
     }
   }
 }
@@ -258,24 +291,42 @@ void multiply_small(const blas::GemmArguments<T>& g) {
                      .conjugated = is(g.transb, 'C'),
                      .c = g.c,
                      .ldc = g.ldc};
-  constexpr int64_t long_columns = 128;
-  if constexpr (!is_complex<T>)
-    if (!is(g.transa, 'N') && !has_few_rows(g)) {
-      if (has_few_columns(g)) return multiply_few_columns(g);
-      if (plain_b && p.k >= long_columns) return with_vectors([&]<int bytes> { multiply_columns<bytes>(p); });
+  if constexpr (!is_complex<T>) {
+    // Rows and columns of C whose neighbours fill vectors need no sums over lanes.
+    const auto fill_vectors = [](int64_t count) { return count * sizeof(T) % 32 == 0; };
+    const bool long_columns = plain_b && p.k >= 128, plain_a = is(g.transa, 'N');
+    if (has_few_rows(g)) {
+      if (!plain_b && g.m <= 8 && g.n >= 64) return multiply_transposed_b(g);
+      if (long_columns && !fill_vectors(g.m)) return multiply_few_rows(p, !plain_a);
+    } else if (!plain_a) {
+      if (has_few_columns(g) && (fill_vectors(g.n) || !long_columns)) return multiply_few_columns(g);
+      if (long_columns) return with_vectors([&]<int bytes> { multiply_columns<bytes>(p); });
     }
+  }
   if (is(g.transa, 'N')) multiply_plain(p);
   else multiply_transposed(p, is(g.transa, 'C'));
 }
 
-// Packing all of A and B for a small C would take most of the time.
+// Slices of the depth that are multiplied one after the other: packing would take most of the time where C is small or
+// an operand narrow. Zero: that doesn't hold.
+template <class T>
+int64_t depth_of_slices(const blas::GemmArguments<T>& g) {
+  constexpr int64_t few = 8;
+  if (is(g.transa, 'N') && g.n <= few) return g.lda * sizeof(T) % 4096 == 0 ? 16 : 64;  // columns at once in the cache
+  const bool narrow = is(g.transb, 'N') && (has_few_rows(g) || has_few_columns(g));
+  if (!narrow && g.m * g.n > 32 * 32) return 0;
+  return is_small_multiply(g.at_depth({0, deepest_small_multiply})) ? deepest_small_multiply : 0;
+}
+
 template <class T>
 bool multiply_unpacked(blas::GemmArguments<T> g) {
   if (is_small_multiply(g)) return multiply_small(g), true;
-  if (g.k <= deepest_small_multiply || g.m * g.n > 32 * 32) return false;
-  if (!is_small_multiply(g.at_depth({0, deepest_small_multiply}))) return false;
-  for (int64_t done = 0; done < g.k; done += deepest_small_multiply) {
-    multiply_small(g.at_depth({done, std::min(deepest_small_multiply, g.k - done)}));
+  if constexpr (!is_complex<T>)
+    if (g.m <= 8 && g.n > 8 && !is(g.transb, 'N')) return multiply_transposed_b(g), true;
+  const int64_t depth = depth_of_slices(g);
+  if (depth == 0) return false;
+  for (int64_t done = 0; done < g.k; done += depth) {
+    multiply_small(g.at_depth({done, std::min(depth, g.k - done)}));
     g.beta = 1;
   }
   return true;

@@ -262,7 +262,7 @@ std::atomic<int32_t>* ozr_core_whole_teams() {
 }
 
 int32_t ozr_core_region_weight() {
-  return ozr::core::threads_sleep && ozr_core_whole_teams()->load(std::memory_order_relaxed) == 0 ? 20 : 1;
+  return ozr::core::threads_sleep && ozr_core_whole_teams()->load(std::memory_order_relaxed) == 0 ? 40 : 1;
 }
 
 void ozr_core_region(int wanted, ozr::platform::Region kind, ozr::platform::RegionBody body, void* context) {

@@ -38,9 +38,9 @@ TYPED_TEST(SmallMultiply, EveryRestOfRowsAndColumns) {
         for (const T beta : {T(0), T(1), factors[1]})
           ASSERT_LE(error_of<T>(op[0], op[1], m, 1 + m % 13, 5, factors[0], beta), tolerance<T>(5)) << op << m << beta;
       // A deep transposed A is copied in several bands or read as it lies, and deeper products go in slices. Few
-      // columns take several bands of C^T.
+      // columns take several bands of C^T, few rows turn the whole product.
       for (const int64_t k : {int64_t(131), core::deepest_small_multiply, 2 * core::deepest_small_multiply + 9})
-        for (const auto& [m, n] : {std::pair{37, 3}, {19, 21}, {3, 37}, {300, 3}})
+        for (const auto& [m, n] : {std::pair{37, 3}, {19, 21}, {3, 37}, {300, 3}, {5, 530}})
           EXPECT_LE(error_of<T>(op[0], op[1], m, n, k, 1, factors[1]), tolerance<T>(30)) << op << m << k;
     }
   });

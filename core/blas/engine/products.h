@@ -132,7 +132,9 @@ void packed_product(int64_t m, int64_t n, int64_t depth, T alpha, const T* a, co
           tile(i, h, j, to.c + i + j * to.ld, to.ld);
           continue;
         }
-        alignas(64) T local[largest_tile];  // a part of C goes through it, so that all sums are the kernel's own
+        // A part of C goes through memory, so that all sums are the kernel's own. Complex numbers would begin as zeros.
+        alignas(64) R memory[largest_tile * sizeof(T) / sizeof(R)];
+        T* const local = reinterpret_cast<T*>(memory);
         if (add) to.load(i, h, j, w, local, k.rows);
         tile(i, h, j, local, k.rows);
         to.store(i, h, j, w, local, k.rows);
