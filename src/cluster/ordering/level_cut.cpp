@@ -7,8 +7,8 @@
 namespace ozr::cluster::dissection {
 namespace {
 
-// Of all searches for a start together. A star, which does not contract, would have a search for each of its vertices.
-constexpr int64_t most_visits = 1'000'000, fewest_searches = 4;
+// For a start. A tree would have one for each leaf, and more hardly ever find a lighter separator.
+constexpr int64_t most_searches = 16;
 
 struct Levels {
   Numbers of;  // 0 where the search didn't come
@@ -98,8 +98,7 @@ int64_t nd_find_start_vertex(const Level& graph, int64_t start) {
   List<char> tried(graph.size());
   tried[start] = true;
   const auto open = [&](int64_t v) { return best.of[v] == best.height && !tried[v]; };
-  int64_t searches = std::max(fewest_searches, most_visits / graph.size());
-  for (int64_t v = 0; v < graph.size() && searches > 0; ++v) {
+  for (int64_t v = 0, searches = 0; v < graph.size() && searches < most_searches; ++v) {
     if (!open(v)) continue;
     int64_t candidate = v;
     for (const int64_t u : graph[v])
@@ -107,7 +106,7 @@ int64_t nd_find_start_vertex(const Level& graph, int64_t start) {
     for (const int64_t u : graph[candidate]) tried[u] |= open(u);
     tried[candidate] = true;
     Levels levels = search(graph, candidate);
-    --searches;
+    ++searches;
     if (levels.height < best.height) continue;
     const int64_t weight = nd_balance_level_cut(graph, levels);
     if (levels.height > best.height || weight < score)
