@@ -7,6 +7,7 @@
 #include <cstdint>
 
 #include "common/vectors.h"
+#include "common/work.h"
 
 namespace ozr::fft {
 
@@ -89,14 +90,22 @@ OZR_INLINE void put_quickly_joined(R* to, const Pair<R, bytes>& a) {
   vector_at<bytes>(to + Quick::V) = simd::shuffle(a.re, a.im, [](int l) { return Quick::joined(l, Quick::half); });
 }
 
+// The conjugate of c + i s, turned back by so many quarters.
+constexpr std::complex<double> turned(int64_t quarters, double c, double s) {
+  switch (quarters % 4) {
+    case 0: return {c, -s};
+    case 1: return {-s, -c};
+    case 2: return {-c, s};
+    default: return {s, c};
+  }
+}
+
 // exp(-2 pi i k / n), where 0 <= k < n. An angle within an eighth of a turn keeps all its digits.
 constexpr std::complex<double> exact_root(int64_t k, int64_t n) {
   constexpr double quarter = 1.5707963267948966192313216916398;
   const int64_t quarters = (8 * k / n + 1) / 2;
   const double angle = quarter * static_cast<double>(4 * k - quarters * n) / static_cast<double>(n);
-  const double c = __builtin_cos(angle), s = __builtin_sin(angle);
-  const std::complex<double> turned[] = {{c, -s}, {-s, -c}, {-c, s}, {s, c}};
-  return turned[quarters % 4];
+  return turned(quarters, __builtin_cos(angle), __builtin_sin(angle));
 }
 
 template <class R>
@@ -104,14 +113,14 @@ std::complex<R> unit_root(int64_t k, int64_t n) {  // exp(-2 pi i k / n)
   return std::complex<R>(exact_root(k % n, n));
 }
 
-// The same for 0 <= k < n, for the several parts of a plan that need them. For short lines, where they are most of
-// the time to plan, each is computed once.
+// The same for 0 <= k < n, for the several parts of a plan that need them. They are most of the time to plan, so each
+// is computed once; of long lines only an eighth of the circle, which gives the others to the last bit.
 template <class R>
 class UnitRoots {
  public:
   explicit UnitRoots(int64_t n) : n_(n) {
-    if (n > most_kept) return;
-    for (int64_t k = 0; 2 * k <= n; ++k) {
+    if (n > most_kept) keep_first_eighth();
+    for (int64_t k = 0; n <= most_kept && 2 * k <= n; ++k) {
       const bool mirrored = n % 2 == 0 && 4 * k > n;
       const std::complex<R> w = mirrored ? -std::conj((*this)[n / 2 - k]) : unit_root<R>(k, n);
       re_[k] = re_[n - k] = w.real(), im_[k] = w.imag(), im_[n - k] = -w.imag();
@@ -119,13 +128,28 @@ class UnitRoots {
   }
   int64_t length() const { return n_; }
   std::complex<R> operator[](int64_t k) const {
-    return n_ <= most_kept ? std::complex<R>(re_[k], im_[k]) : unit_root<R>(k, n_);
+    if (n_ <= most_kept) return {re_[k], im_[k]};
+    if (!first_eighth_) return unit_root<R>(k, n_);
+    const int64_t quarters = (8 * k >= n_) + (8 * k >= 3 * n_) + (8 * k >= 5 * n_) + (8 * k >= 7 * n_);
+    const int64_t rest = k - quarters * (n_ / 4);
+    const std::complex<double> w = first_eighth_[std::abs(rest)];
+    return std::complex<R>(turned(quarters, w.real(), rest < 0 ? w.imag() : -w.imag()));
   }
 
  private:
   static constexpr int64_t most_kept = 256;
 
+  void keep_first_eighth() {
+    if (n_ % 4 == 0) first_eighth_ = WorkArray<std::complex<double>>(n_ / 8 + 1);
+    for (int64_t k = 0; first_eighth_ && k <= n_ / 8; ++k) {
+      constexpr double quarter = 1.5707963267948966192313216916398;
+      const double angle = quarter * static_cast<double>(4 * k) / static_cast<double>(n_);
+      first_eighth_[k] = {std::cos(angle), -std::sin(angle)};
+    }
+  }
+
   int64_t n_;
+  WorkArray<std::complex<double>> first_eighth_;  // may be missing
   R re_[most_kept + 1], im_[most_kept + 1];
 };
 

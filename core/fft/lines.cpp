@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <new>
+#include <numeric>
 
 #include "common/builds.h"
 
@@ -68,10 +69,13 @@ std::unique_ptr<LinePlan<R>> LinePlan<R>::create(int64_t n, Sharing sharing) {
 
 template <class R>
 bool LinePlan<R>::prepare_smooth(Sharing sharing) {
-  const UnitRoots<R> roots(n_);
-  if (n_ <= (sharing.neighbours ? neighbours_limit : side_by_side_limit) && !direct_.prepare(roots)) return false;
-  work_bytes_ = direct_.work_bytes();
+  const bool direct = n_ <= (sharing.neighbours ? neighbours_limit : side_by_side_limit);
   const bool folds = sharing.threads == 1 && FoldedLine<R>::suits(n_) && n_ <= folded_bytes / int64_t{sizeof(Complex)};
+  const bool needs_all = direct || folds || ShortLine<R>::suits(n_);
+  // Else they are most of what a long line costs, and nearly all are the first of a group.
+  const UnitRoots<R> roots(needs_all ? n_ : n_ / std::gcd(n_, lanes<R>()));
+  if (direct && !direct_.prepare(roots)) return false;
+  work_bytes_ = direct_.work_bytes();
   if ((folds && !folded_.prepare(roots)) || (ShortLine<R>::suits(n_) && !short_.prepare(roots))) return false;
   return prepare_two_level(roots, sharing);
 }
@@ -84,13 +88,15 @@ bool LinePlan<R>::prepare_two_level(const UnitRoots<R>& roots, Sharing sharing) 
   lane_factors_ = WorkArray<R>(Group<R>::reals(best));
   group_factors_ = WorkArray<Complex>(best * (groups + 1));
   if (!rows_.prepare(best) || !columns_.prepare(n_ / best) || !lane_factors_ || !group_factors_) return false;
+  const int64_t apart = n_ / roots.length();
+  const auto root = [&](int64_t k) { return apart == 1 ? roots[k % n_] : unit_root<R>(k, n_); };
   for (int64_t k = 0; k < best; ++k) {
     for (int l = 0; l < V; ++l) {
-      const Complex w = roots[k * l % n_];
+      const Complex w = root(k * l);
       lane_factors_[2 * k * V + l] = w.real(), lane_factors_[(2 * k + 1) * V + l] = w.imag();
     }
-    for (int64_t g = 0; g < groups; ++g) group_factors_[g * best + k] = roots[k * g * V];
-    group_factors_[groups * best + k] = roots[k * last_group<R>(n_ / best)];
+    for (int64_t g = 0; g < groups; ++g) group_factors_[g * best + k] = roots[k * g * (V / apart)];
+    group_factors_[groups * best + k] = root(k * last_group<R>(n_ / best));
   }
   const int64_t matrix = best * row_step() * sizeof(Complex);
   matrix_work_bytes_ = matrix + std::max(rows_.work_bytes(), columns_.work_bytes());

@@ -41,13 +41,16 @@ TYPED_TEST(ClusterFft, EqualsTheOrdinaryTransform) {
 TEST(ClusterFftSteps, WithoutScratchMemoryNothingChanges) {
   const int64_t n = 4096, live = ozr_core_switches()->live_blocks;
   const auto x = random_vector<cdouble>(n);
-  auto y = x;
   int failures = 0;
-  for (int which = 1; which < 200; ++which) {
+  bool unused = false;
+  for (int which = 1; !unused; ++which) {
     const Switch fail(&core::Switches::fail_allocation, which);
-    if (ozr_cfft_ztransform(n, y.data(), 1, nullptr) == 0) break;
-    ++failures;
-    ASSERT_EQ(y, x) << "allocation " << which;
+    auto y = x;
+    if (ozr_cfft_ztransform(n, y.data(), 1, nullptr) != 0) {
+      ++failures;
+      ASSERT_EQ(y, x) << "allocation " << which;
+    }
+    unused = ozr_core_switches()->fail_allocation > 0;
   }
   EXPECT_GT(failures, 5);
   EXPECT_EQ(ozr_core_switches()->live_blocks, live);
