@@ -2,7 +2,9 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <numeric>
 
+#include "common/builds.h"
 #include "common/work.h"
 #include "core/service/call_report.h"
 #include "ozr/data.h"
@@ -29,20 +31,36 @@ struct Part {
   }
 };
 
-// Values that lie close together far from zero keep their differences, not the digits of their sum.
-Part part_of(const double* x, int64_t n, double origin) {
+// Values that lie close together far from zero keep their differences, not the digits of their sum. Each lane sums for
+// itself, and there are as many on every processor, so that its vectors don't change the result.
+OZR_HOT Part part_of(const double* x, int64_t n, double origin) {
+  constexpr int lanes = 32;
   Part part;
+  double sums[lanes] = {}, squares[lanes] = {}, least[lanes], most[lanes];
+  std::fill_n(least, lanes, part.minimum);
+  std::fill_n(most, lanes, part.maximum);
+  const int64_t even = n / lanes * lanes, used = even > 0 ? lanes : 1;
+  for (int64_t i = 0; i < even; i += lanes)
+    for (int l = 0; l < lanes; ++l) {
+      const double value = x[i + l];
+      sums[l] += value - origin;
+      least[l] = value < least[l] ? value : least[l];
+      most[l] = value > most[l] ? value : most[l];
+    }
+  for (int64_t i = even; i < n; ++i) {
+    sums[0] += x[i] - origin;
+    least[0] = std::min(least[0], x[i]);
+    most[0] = std::max(most[0], x[i]);
+  }
   part.count = static_cast<double>(n);
-  for (int64_t i = 0; i < n; ++i) {
-    part.mean += x[i] - origin;
-    part.minimum = std::min(part.minimum, x[i]);
-    part.maximum = std::max(part.maximum, x[i]);
-  }
-  part.mean /= part.count;
-  for (int64_t i = 0; i < n; ++i) {
-    const double distance = x[i] - origin - part.mean;
-    part.squares += distance * distance;
-  }
+  part.mean = std::accumulate(sums, sums + used, 0.0) / part.count;
+  part.minimum = *std::min_element(least, least + used);
+  part.maximum = *std::max_element(most, most + used);
+  const double mean = part.mean;
+  for (int64_t i = 0; i < even; i += lanes)
+    for (int l = 0; l < lanes; ++l) squares[l] += (x[i + l] - origin - mean) * (x[i + l] - origin - mean);
+  for (int64_t i = even; i < n; ++i) squares[0] += (x[i] - origin - mean) * (x[i] - origin - mean);
+  part.squares = std::accumulate(squares, squares + used, 0.0);
   return part;
 }
 
