@@ -98,12 +98,13 @@ bool has_sound_strides(const ozr_fft& fft, const Side& side) {
   return reach <= most_elements;
 }
 
-// As measured. Inside one transform threads exchange all data, most of all inside one line: twice, and four times in
-// place. Two threads save too little for that unless the line is long.
+// As measured with a team that is awake: from here on it saves time. Inside one transform threads exchange all data,
+// most of all inside one line: twice, and four times in place. Two threads save too little for that unless the line is
+// long.
 bool worth_threads(const ozr_fft& fft) {
   const bool few = ozr_serv_domain_get_max_threads(OZR_DOMAIN_FFT) < 4;
-  const double one_line = few ? 24'000'000 : fft.placement == in_place ? 3'000'000 : 1'000'000;
-  return operations(fft) >= (fft.count > 1 ? 150'000 : fft.rank > 1 ? 500'000 : one_line);
+  const double one_line = few ? 24'000'000 : fft.placement == in_place ? 3'000'000 : 2'000'000;
+  return operations(fft) >= (fft.count > 1 ? 800'000 : fft.rank > 1 ? 2'000'000 : one_line);
 }
 
 int32_t commit_chain(dft_node* node) {

@@ -7,8 +7,10 @@ namespace ozr::fft {
 namespace {
 
 using Lengths = std::integer_sequence<int, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16>;
-constexpr int64_t longest = 16;        // of them; longer lines need plans
-constexpr int64_t most_bytes = 49152;  // of the numbers, which should stay in the first caches
+constexpr int64_t longest = 16;  // of them; longer lines need plans
+// Of the numbers, which should stay in the first caches. Interleaved grids gain by more: each alone would fetch the
+// cache lines of all.
+constexpr int64_t most_bytes = 49152, most_interleaved = 1 << 20;
 
 template <class R, int bytes>
 struct GridLoops {
@@ -112,7 +114,8 @@ SmallGrids<R>::SmallGrids(const dft_node* top, bool real, bool backward)
       out_distance_(top->out_distance * (real && backward ? 1 : 2)),
       grid_(real ? Grid::of_real(top, backward) : Grid::of(top, 2, 2)),
       numbers_(real ? halved(grid_) : grid_) {
-  const int64_t V = lanes<R>(), most = most_bytes / Group<R>::reals(1) / sizeof(R);
+  const bool interleaved = std::abs(in_distance_) < std::abs(grid_.in[0]);
+  const int64_t V = lanes<R>(), most = (interleaved ? most_interleaved : most_bytes) / Group<R>::reals(1) / sizeof(R);
   if (top->howmany == 1 || !top->child || (real && top->length == 1)) return;
   int64_t plans = 0;
   for (const dft_node* d = top; d; d = d->child) {
@@ -122,7 +125,6 @@ SmallGrids<R>::SmallGrids(const dft_node* top, bool real, bool backward)
     plans = std::max(plans, real && d == top ? real_plan<R>(d).work_bytes() : line_plan<R>(d).work_bytes());
   }
   // The columns of a complex grid can fill the vectors, unless they are apart because the grids are interleaved.
-  const bool interleaved = std::abs(in_distance_) < std::abs(grid_.in[0]);
   if (!real && !interleaved && top->length >= V && count_ > 16 * V) return;
   work_bytes_ = Group<R>::reals(count_) * sizeof(R) + plans;
 }
