@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr int64_t block = 8192;
+constexpr int64_t block = 8192, blocks_worth_threads = 8;
 
 struct Part {
   double count = 0;
@@ -93,16 +93,16 @@ extern "C" int32_t ozr_hrq_dsummary(int64_t n, const double* x, ozr_hrq_summary*
   const ozr::core::CallReport report("ozr_hrq_dsummary");
   if (n < 1) return 1;
   const int64_t blocks = (n + block - 1) / block;
-  const ozr::WorkArray<Part> parts(blocks);
+  const auto parts = blocks < blocks_worth_threads ? ozr::WorkArray<Part>() : ozr::WorkArray<Part>(blocks);
   Job job{x, n, parts.data()};
-  if (parts && blocks > 1) {
+  if (parts) {
     ozr_hrq_serv_threader_for(blocks, 0, &job, [](int64_t b, int64_t, int64_t, void* context) {
       const Job& job = *static_cast<const Job*>(context);
       job.parts[b] = job.of(b);
     });
   }
   Part all;
-  for (int64_t b = 0; b < blocks; ++b) all.add(parts && blocks > 1 ? parts[b] : job.of(b));
+  for (int64_t b = 0; b < blocks; ++b) all.add(parts ? parts[b] : job.of(b));
   if (all.minimum > all.maximum) all.minimum = all.maximum = std::numeric_limits<double>::quiet_NaN();  // no numbers
   *summary = {all.minimum, all.maximum, job.origin + all.mean, n > 1 ? all.squares / static_cast<double>(n - 1) : 0};
   const double largest = std::max(-all.minimum, all.maximum);
