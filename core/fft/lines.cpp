@@ -73,7 +73,7 @@ bool LinePlan<R>::prepare_smooth(Sharing sharing) {
   const bool folds = sharing.threads == 1 && FoldedLine<R>::suits(n_) && n_ <= folded_bytes / int64_t{sizeof(Complex)};
   const bool needs_all = direct || folds || ShortLine<R>::suits(n_);
   // Else they are most of what a long line costs, and nearly all are the first of a group.
-  const UnitRoots<R> roots(needs_all ? n_ : n_ / std::gcd(n_, lanes<R>()));
+  UnitRoots<R> roots(needs_all ? n_ : n_ / std::gcd(n_, lanes<R>()), needs_all);
   if (direct && !direct_.prepare(roots)) return false;
   work_bytes_ = direct_.work_bytes();
   if ((folds && !folded_.prepare(roots)) || (ShortLine<R>::suits(n_) && !short_.prepare(roots))) return false;
@@ -81,13 +81,14 @@ bool LinePlan<R>::prepare_smooth(Sharing sharing) {
 }
 
 template <class R>
-bool LinePlan<R>::prepare_two_level(const UnitRoots<R>& roots, Sharing sharing) {
+bool LinePlan<R>::prepare_two_level(UnitRoots<R>& roots, Sharing sharing) {
   if (n_ < long_line_minimum) return true;
   const int64_t V = lanes<R>(), best = best_rows<R>(n_, sharing);
   const int64_t groups = (n_ / best + V - 1) / V;
   lane_factors_ = WorkArray<R>(Group<R>::reals(best));
   group_factors_ = WorkArray<Complex>(best * (groups + 1));
   if (!rows_.prepare(best) || !columns_.prepare(n_ / best) || !lane_factors_ || !group_factors_) return false;
+  roots.keep();
   const int64_t apart = n_ / roots.length();
   const auto root = [&](int64_t k) { return apart == 1 ? roots[k % n_] : unit_root<R>(k, n_); };
   for (int64_t k = 0; k < best; ++k) {

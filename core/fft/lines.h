@@ -78,7 +78,7 @@ class LinePlan {
  private:
   explicit LinePlan(int64_t n) : n_(n) {}
   bool prepare_smooth(Sharing sharing);
-  bool prepare_two_level(const UnitRoots<R>& roots, Sharing sharing);
+  bool prepare_two_level(UnitRoots<R>& roots, Sharing sharing);
   bool prepare_chirp(Sharing sharing);
   void column_group(Lines<const R> in, Lines<R> out, int64_t count, int64_t group, bool swap_in, bool swap_out,
                     void* work) const;
