@@ -1,6 +1,4 @@
 // LQ of a matrix, ?gelqf, is QR of its adjoint: two transpositions cost little, and QR runs on all threads.
-#include <algorithm>
-
 #include "common/builds.h"
 #include "common/work.h"
 #include "core/lapack/kernels.h"
@@ -13,8 +11,8 @@ using namespace ozr;
 
 template <class T>
 void gelqf(ozr_in m, ozr_in n, T* a, ozr_in lda, T* tau, T* work, ozr_in lwork, int64_t* info) {
-  constexpr int64_t small = 100;  // lines that the published routine does as fast
-  const bool plain = std::min(*m, *n) > small && *lda >= *m && *lwork >= *m;  // no question, no wrong argument
+  constexpr int64_t short_row = 32;  // these the published routine does as fast, and single rows
+  const bool plain = *m > 1 && *n > short_row && *lda >= *m && *lwork >= *m;  // no question, no wrong argument
   const WorkArray<T> adjoint(plain ? *m * *n : -1);
   if (!adjoint) return kernel::gelqf(m, n, a, lda, tau, work, lwork, info);
   entry::omatcopy('C', 'C', *m, *n, T(1), a, *lda, adjoint.data(), *n);
