@@ -284,7 +284,8 @@ typedef int64_t ozr_lapack_dselect(const double* real, const double* imaginary);
   /* jobz, uplo, n, a, lda, w, work, lwork, iwork, liwork, info */                                          \
   K(p##syevd, syevd, void, ozr_letter, ozr_letter, ozr_in, T*, ozr_in, T*, T*, ozr_in, int64_t*, ozr_in,    \
     int64_t*)                                                                                               \
-  /* jobu, jobvt, m, n, a, lda, s, u, ldu, vt, ldvt, work, lwork, info */                                   \
+  /* jobu, jobvt, m, n, a, lda, s, u, ldu, vt, ldvt, work, lwork, info. Vectors of large matrices take      \
+   * memory besides work, three to six matrices of the order of the shorter side */                         \
   K(p##gesvd, gesvd, void, ozr_letter, ozr_letter, ozr_in, ozr_in, T*, ozr_in, T*, T*, ozr_in, T*,          \
     ozr_in, T*, ozr_in, int64_t*)                                                                           \
   /* vect, m, n, ncc, kl, ku, ab, ldab, d, e, q, ldq, pt, ldpt, c, ldc, work, info */                       \
