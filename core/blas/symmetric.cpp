@@ -187,14 +187,83 @@ void gemmt(ozr_letter uplo, ozr_letter transa, ozr_letter transb, ozr_in n, ozr_
   update.add(*alpha, a, *lda, b, *ldb, *beta);
 }
 
+// C += alpha*A*B, or alpha*B*A, with a few columns or rows of C, by halves: what lies beside the small squares on A's
+// diagonal is a product with the stored block and one with its mirror image.
+template <class T, bool hermitian>
+struct NarrowProduct {
+  bool left, lower;
+  int64_t others;
+  T alpha;
+  const T* a;
+  int64_t lda;
+  const T* b;
+  int64_t ldb;
+  T* c;
+  int64_t ldc;
+
+  static constexpr int64_t square = 512 / sizeof(T);
+
+  void run(Range part) const {
+    if (part.count <= square) return run_square(part);
+    const Range first{part.first, part.count / 2}, second{first.end(), part.count - first.count};
+    run(first);
+    run(second);
+    const Range rows = lower ? second : first, columns = lower ? first : second;
+    const T* const block = a + rows.first + columns.first * lda;
+    add(block, lda, left ? rows : columns, left ? columns : rows, "N");
+    add(block, lda, left ? columns : rows, left ? rows : columns, hermitian ? "C" : "T");
+  }
+
+ private:
+  // C[to] += op(x)*B[from], or B[from]*op(x).
+  void add(const T* x, int64_t ldx, Range to, Range from, const char* op) const {
+    const T* const source = b + from.first * (left ? 1 : ldb);
+    T* const target = c + to.first * (left ? 1 : ldc);
+    if (left)
+      blas::GemmArguments<T>{op, "N", to.count, others, from.count, alpha, x, ldx, source, ldb, T(1), target, ldc}
+          .run_serially();
+    else
+      blas::GemmArguments<T>{"N", op, others, to.count, from.count, alpha, source, ldb, x, ldx, T(1), target, ldc}
+          .run_serially();
+  }
+  void run_square(Range part) const {
+    real_t<T> memory[square * square * sizeof(T) / sizeof(real_t<T>)];
+    T* const whole = reinterpret_cast<T*>(memory);
+    for (int64_t j = 0; j < part.count; ++j)
+      for (int64_t i = lower ? j : 0, end = lower ? part.count : j + 1; i < end; ++i) {
+        const T value = a[part.first + i + (part.first + j) * lda];
+        whole[j + i * square] = hermitian ? conjugate(value) : value;
+        whole[i + j * square] = hermitian && i == j ? T(std::real(value)) : value;
+      }
+    add(whole, square, part, part, "N");
+  }
+};
+
 template <class T, bool hermitian>
 void symm(ozr_letter side, ozr_letter uplo, ozr_in m, ozr_in n, const T* alpha, const T* a, ozr_in lda, const T* b,
           ozr_in ldb, const T* beta, T* c, ozr_in ldc) {
   const auto ctxt = blas::call_ctxt(hermitian ? blas::Operation::hemm : blas::Operation::symm, side, uplo, nullptr,
                                     nullptr, nullptr, *alpha, *beta);
   const int64_t order = ctxt.side_code == blas::side_left ? *m : *n;
-  if (ctxt.side_code >= 0 && ctxt.uplo_code >= 0 && *lda >= order && *ldb >= *m && *ldc >= *m &&
-      order >= least_order<T>() && std::min(*m, *n) >= least_order<T>() / 4) {
+  const int64_t others = ctxt.side_code == blas::side_left ? *n : *m;
+  const bool sound = ctxt.side_code >= 0 && ctxt.uplo_code >= 0 && *lda >= order && *ldb >= *m && *ldc >= *m;
+  if (sound && order >= least_order<T>() && others > 0 && others < least_order<T>() / 4 && !cbwr::strict()) {
+    scale(*m, *n, *beta, Target<T>{c, *ldc});
+    if (*alpha != T(0))
+      NarrowProduct<T, hermitian>{ctxt.side_code == blas::side_left,
+                                  ctxt.uplo_code == blas::uplo_lower,
+                                  others,
+                                  *alpha,
+                                  a,
+                                  *lda,
+                                  b,
+                                  *ldb,
+                                  c,
+                                  *ldc}
+          .run({0, order});
+    return;
+  }
+  if (sound && order >= least_order<T>() && others >= least_order<T>() / 4) {
     const auto matrix = blas::blas_initialize_matrix(uplo, nullptr, nullptr, order, order, a, *lda);
     const auto source = blas::blas_initialize_matrix(nullptr, nullptr, nullptr, *m, *n, b, *ldb);
     const auto target = blas::blas_initialize_matrix(nullptr, nullptr, nullptr, *m, *n, c, *ldc);

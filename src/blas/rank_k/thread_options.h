@@ -20,7 +20,8 @@ constexpr TriangleLimits triangle_limits = letter<T> == 's'   ? TriangleLimits{8
 
 template <class T>
 bool triangle_is_worth_a_team(double n, double k) {
-  return outlasts_a_region<T>((is_complex<T> ? 4 : 1) * n * n * (k + 1));  // also without a depth, C is scaled
+  // Also without a depth, C is scaled. A team cuts a triangle into parts that each cost something, so half counts.
+  return outlasts_a_region<T>((is_complex<T> ? 2 : 0.5) * n * n * (k + 1));
 }
 
 template <class T>
