@@ -2,6 +2,7 @@
 // wrong arguments.
 #include "core/blas/engine/engine.h"
 #include "core/blas/engine/products.h"
+#include "core/blas/free_cuts.h"
 #include "core/blas/kernels.h"
 #include "core/blas/small_multiply.h"
 #include "core/common/published.h"
@@ -32,10 +33,11 @@ void gemm(ozr_letter transa, ozr_letter transb, ozr_in m, ozr_in n, ozr_in k, co
           const T* b, ozr_in ldb, const T* beta, T* c, ozr_in ldc) {
   const bool sound = blas::gemm_arguments_are_sound(transa, transb, *m, *n, *k, *lda, *ldb, *ldc);
   // Strict results must not depend on how a product is cut.
-  const bool strict = cbwr::strict();
+  const bool strict = cbwr::strict(), any_cut = strict || FreeCuts::in_use();
   const blas::GemmArguments<T> g{transa, transb, *m, *n, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc};
-  if (sound && !strict && multiply_unpacked(g)) return;
-  if (!sound || !(strict || packing_pays<T>(*m, *n, *k)))
+  if (sound && !any_cut && multiply_unpacked(g)) return;
+  if (sound && !strict && is_small_multiply(g) && sums_in_order(g)) return multiply_small(g);
+  if (!sound || !(any_cut || packing_pays<T>(*m, *n, *k)))
     return call_published(Published<T>::gemm, transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
   const auto rows = blas::blas_initialize_matrix(nullptr, nullptr, transa, *m, *k, a, *lda);
   const auto columns = blas::blas_initialize_matrix(nullptr, nullptr, transb, *k, *n, b, *ldb);

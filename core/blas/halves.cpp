@@ -5,6 +5,7 @@
 
 #include "common/builds.h"
 #include "core/blas/engine/products.h"
+#include "core/blas/free_cuts.h"
 #include "core/blas/kernels.h"
 #include "core/blas/small_solve.h"
 #include "core/common/published.h"
@@ -40,6 +41,7 @@ constexpr int64_t small = core::most_unknowns;  // order of the blocks on the di
 // As measured. Our blocks of real triangles take vectors of right-hand sides, which a few would leave half empty.
 template <class T>
 bool is_for_us(int64_t order, int64_t others) {
+  if (core::FreeCuts::in_use()) return true;
   const int64_t elements = order * others;
   if (is_complex<T>) return elements >= 128 * 128;
   return elements >= 64 * 64 || (elements >= 16 && 4 * others > std::min(order, small));

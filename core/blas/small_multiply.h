@@ -41,6 +41,12 @@ bool is_small_multiply(const blas::GemmArguments<T>& g) {
   return one_band || (size <= cube(128) && g.m * g.n * sizeof(T) <= 1 << 20);
 }
 
+// Whether its results are those of the packed kernel, to the last bit: no sums over lanes or slices.
+template <class T>
+bool sums_in_order(const blas::GemmArguments<T>& g) {
+  return g.k < 128 && (g.m > 8 || is(g.transb, 'N'));
+}
+
 }  // namespace ozr::core
 
 #define OZR_SMALL_MULTIPLY(p, T)                                                                                    \

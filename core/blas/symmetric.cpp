@@ -2,6 +2,7 @@
 // arguments go to the published BLAS as they are.
 #include "core/blas/engine/engine.h"
 #include "core/blas/engine/products.h"
+#include "core/blas/free_cuts.h"
 #include "core/blas/kernels.h"
 #include "core/blas/small_multiply.h"
 #include "core/common/published.h"
@@ -78,7 +79,9 @@ struct TriangleUpdate {
     return uplo >= 0 && op.a && lda >= (is(op.a, 'N') ? n : k) && ldb >= (is(op.b, 'N') ? k : n) && target.ld >= n &&
            n > 0 && k > 0;
   }
-  bool is_for_us(int64_t lda, int64_t ldb) const { return is_sound(lda, ldb) && n >= least_order<T>(); }
+  bool is_for_us(int64_t lda, int64_t ldb) const {
+    return is_sound(lda, ldb) && (n >= least_order<T>() || FreeCuts::in_use());
+  }
   void add(T alpha, const T* a, int64_t lda, const T* b, int64_t ldb, T beta) const {
     const auto rows = blas::blas_initialize_matrix(nullptr, nullptr, op.a, n, k, a, lda);
     const auto columns = blas::blas_initialize_matrix(nullptr, nullptr, op.b, k, n, b, ldb);

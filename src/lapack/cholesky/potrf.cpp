@@ -24,8 +24,8 @@ struct Cholesky {
   // Element (i, j) of L, wherever it is kept.
   T* at(int64_t i, int64_t j) const { return upper ? a + j + i * lda : a + i + j * lda; }
 
-  void update(const Crew& crew, Range sources, Range targets) {
-    const Range source = panels[sources], target = panels[targets];
+  void update(const Crew& crew, int64_t from, Range targets) {
+    const Range source = panels[from], target = panels[targets];
     if (crew.leads())
       rank_k_update(upper ? "U" : "L", upper ? "C" : "N", target.count, source.count, at(target.first, source.first),
                     lda, at(target.first, target.first));

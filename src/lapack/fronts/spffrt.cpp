@@ -13,19 +13,17 @@ struct TeamFront {
 
   T* part(int thread) const { return scratch + thread * Front<T>::scratch_size(front.panels().width); }
 
-  void update(const Crew& crew, Range sources, Range targets) {
+  void update(const Crew& crew, int64_t source, Range targets) {
     T* const mine = part(crew.first);
     const int64_t factored = front.panels().factored_count();
     for (int64_t t = targets.first; t < targets.end(); ++t) {
       const Range rows = crew.share(front.rows_below(t));
-      if (sources.first == 0 && crew.leads()) front.open(t, mine);
-      for (int64_t s = sources.first; s < sources.end(); ++s) {
-        if (crew.leads()) front.apply(s, t, mine);
-        crew.barrier();
-        front.apply_rows(s, t, rows, mine);
-        crew.barrier();
-      }
-      if (t >= factored && sources.end() == factored && crew.leads()) front.close(t, mine);
+      if (source == 0 && crew.leads()) front.open(t, mine);
+      if (crew.leads()) front.apply(source, t, mine);
+      crew.barrier();
+      front.apply_rows(source, t, rows, mine);
+      crew.barrier();
+      if (t >= factored && source == factored - 1 && crew.leads()) front.close(t, mine);
     }
   }
 

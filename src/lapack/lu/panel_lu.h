@@ -19,26 +19,20 @@ struct PanelLu {
 
   T* at(int64_t i, int64_t j) const { return a + i + j * lda; }
 
-  void update(const Crew& crew, Range sources, Range targets) {
-    const Range columns = panels[targets];
+  void update(const Crew& crew, int64_t from, Range targets) {
+    const Range source = panels[from], columns = panels[targets], own = crew.share(columns.count);
     const T minus = -1, plus = 1;
-    for (int64_t s = sources.first; s < sources.end(); ++s) {
-      const Range source = panels[s];
-      int64_t number = 0;
-      for_pieces(targets, [&](Range piece) {
-        if (number++ % crew.size != crew.rank) return;
-        interchange(source, piece);
-        kernel::trsm("L", "L", "N", "U", &source.count, &piece.count, &plus, at(source.first, source.first), &lda,
-                     at(source.first, piece.first), &lda);
-      });
-      crew.barrier();
-      const Range rows = crew.share(m - source.end());
-      if (rows.count > 0)
-        kernel::gemm("N", "N", &rows.count, &columns.count, &source.count, &minus,
-                     at(source.end() + rows.first, source.first), &lda, at(source.first, columns.first), &lda, &plus,
-                     at(source.end() + rows.first, columns.first), &lda);
-      crew.barrier();
+    if (!own.empty()) {
+      interchange(source, {columns.first + own.first, own.count});
+      kernel::trsm("L", "L", "N", "U", &source.count, &own.count, &plus, at(source.first, source.first), &lda,
+                   at(source.first, columns.first + own.first), &lda);
     }
+    crew.barrier();
+    const Range rows = crew.share(m - source.end());
+    if (rows.count > 0)
+      kernel::gemm("N", "N", &rows.count, &columns.count, &source.count, &minus,
+                   at(source.end() + rows.first, source.first), &lda, at(source.first, columns.first), &lda, &plus,
+                   at(source.end() + rows.first, columns.first), &lda);
   }
 
   bool factor(const Crew& crew, int64_t panel) {
@@ -59,15 +53,6 @@ struct PanelLu {
       for (int64_t j = columns.first; j < columns.end(); ++j) pivots[j] += columns.first;
     if (zero && !first_zero) first_zero = columns.first + zero;
     return !pivots || !must_stop<T>("GETRF", columns.end());
-  }
-
-  // The last bits of a solve can depend on how many columns it has. So these are the same whoever takes which panels.
-  template <class F>
-  void for_pieces(Range targets, F f) const {
-    constexpr int64_t most = 64;
-    for (int64_t t = targets.first; t < targets.end(); ++t)
-      for (Range rest = panels[t]; !rest.empty(); rest = {rest.first + most, rest.count - most})
-        f(Range{rest.first, std::min(most, rest.count)});
   }
 
   // Applies the row interchanges of some factored columns to others.

@@ -35,17 +35,14 @@ struct QrOnTeam {
   T* spare(int member) const { return panel_work() + panel_size() + member * spare_size(); }
   T* scratch(int thread) const { return spare(lead) + thread * scratch_size(); }
 
-  void update(const Crew& crew, Range sources, Range targets) const {
-    const Range columns = panels[targets], share = crew.share(columns.count);
+  void update(const Crew& crew, int64_t from, Range targets) const {
+    const Range source = panels[from], columns = panels[targets], share = crew.share(columns.count);
+    const int64_t rows = m - source.first;
     for (int64_t j = share.first; j < share.end(); j += at_a_time) {
       const int64_t count = std::min(at_a_time, share.end() - j);
-      for (int64_t s = sources.first; s < sources.end(); ++s) {
-        const Range source = panels[s];
-        const int64_t rows = m - source.first;
-        kernel::larfb("L", "C", "F", "C", &rows, &count, &source.count, at(source.first, source.first), &lda,
-                      factor_of(source), &panels.width, at(source.first, columns.first + j), &lda,
-                      scratch(crew.first + crew.rank), &count);
-      }
+      kernel::larfb("L", "C", "F", "C", &rows, &count, &source.count, at(source.first, source.first), &lda,
+                    factor_of(source), &panels.width, at(source.first, columns.first + j), &lda,
+                    scratch(crew.first + crew.rank), &count);
     }
   }
 

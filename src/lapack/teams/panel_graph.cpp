@@ -45,10 +45,11 @@ bool PanelGraph::take(Task& task, bool leading, int64_t crew, int64_t crews) {
   task = {};
   if (unfinished_ == 0) return true;
 
-  // The target that is furthest behind, the leftmost of equals. The next panel to factor is left to the leading crew.
-  const bool factoring = next_ < to_factor_;
+  // The target that is furthest behind, the leftmost of equals. A panel that can be factored is left to the leading
+  // crew.
+  const bool factoring = next_ < to_factor_, ready = factoring && states_[next_].received == available(next_);
   int64_t slowest = -1, least = next_, behind = next_;
-  for (int64_t t = next_ + factoring; t < count_; ++t) {
+  for (int64_t t = next_ + ready; t < count_; ++t) {
     const int64_t received = states_[t].received;
     behind = std::min(behind, received);
     if (states_[t].held || received >= std::min(least, available(t))) continue;
@@ -57,8 +58,7 @@ bool PanelGraph::take(Task& task, bool leading, int64_t crew, int64_t crews) {
   }
 
   if (leading && factoring && !states_[next_].held && (next_ - behind <= most_ahead || slowest < 0)) {
-    const int64_t received = states_[next_].received;
-    task = {{received, next_ - received}, {next_, 1}, true};
+    task = {next_ == 0 ? -1 : states_[next_].received, {next_, 1}, ready};
     hold(task);
     return true;
   }
@@ -69,7 +69,7 @@ bool PanelGraph::take(Task& task, bool leading, int64_t crew, int64_t crews) {
   while (slowest + alike < count_ && !states_[slowest + alike].held && states_[slowest + alike].received == least)
     ++alike;
   const int64_t most = std::max<int64_t>(1, widest_task / panels_.width) * crew;
-  task = {{least, 1}, {slowest, std::clamp<int64_t>(alike / (2 * crews), 1, most)}, false};
+  task = {least, {slowest, std::clamp<int64_t>(alike / (2 * crews), 1, most)}, false};
   hold(task);
   return true;
 }
@@ -82,7 +82,7 @@ void PanelGraph::commit(const Task& task) {
   {
     Guard guard(lock_);
     for (int64_t t = task.targets.first; t < task.targets.end(); ++t) {
-      states_[t].received += task.sources.count;
+      ++states_[t].received;
       states_[t].held = false;
       if (task.factor || (t >= to_factor_ && states_[t].received == to_factor_)) --unfinished_;
     }

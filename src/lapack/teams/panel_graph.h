@@ -4,8 +4,9 @@
 // order, then it is factored itself. A factorization brings two operations, which the members of a crew call together:
 //
 //   struct Work {
-//     // Applies the factored panels `sources`, in their order, to the panels `targets`.
-//     void update(const Crew& crew, Range sources, Range targets);
+//     // Applies a factored panel to others. The moment decides how many these are, but the kernels give the same bits:
+//     // see core/blas/free_cuts.h.
+//     void update(const Crew& crew, int64_t source, Range targets);
 //     // Factors a panel that has received everything; false stops the whole run.
 //     bool factor(const Crew& crew, int64_t panel);
 //   };
@@ -27,6 +28,7 @@
 
 #include "common/team.h"
 #include "common/work.h"
+#include "core/blas/free_cuts.h"
 #include "core/lapack/panels.h"
 #include "lapack/teams/crew.h"
 
@@ -47,7 +49,10 @@ class PanelGraph {
       if (crew.leads()) task = wait_for_task(team.rank == 0, crew.size, team.size - lead + 1);
       crew.barrier();
       if (task.targets.empty()) return;
-      if (!task.sources.empty()) work.update(crew, task.sources, task.targets);
+      if (task.source >= 0) {
+        const core::FreeCuts cuts;
+        work.update(crew, task.source, task.targets);
+      }
       if (task.factor) {
         crew.barrier();
         if (!work.factor(crew, task.targets.first)) stop();
@@ -59,7 +64,8 @@ class PanelGraph {
 
  private:
   struct Task {
-    Range sources, targets;  // no targets: the run is over
+    int64_t source = -1;  // none for the first panel
+    Range targets;        // none: the run is over
     bool factor = false;
   };
   struct State {
@@ -72,7 +78,10 @@ class PanelGraph {
   void hold(const Task& task);
   void commit(const Task& task);
   void stop() { stopped_.store(true, std::memory_order_relaxed); }
-  int64_t available(int64_t target) const { return std::min({target, next_, to_factor_}); }
+  // So many factored panels can be applied to the target by now. A panel receives the last one when it is factored.
+  int64_t available(int64_t target) const {
+    return std::min({next_, to_factor_, target < to_factor_ ? std::max<int64_t>(target - 1, 0) : target});
+  }
 
   Panels panels_;
   int lead_;
