@@ -60,6 +60,7 @@ const Shape shapes[] = {
     {"real 1024 x 1024", OZR_FFT_REAL, {1024, 1024}},
     {"real 128 x 128 x 128", OZR_FFT_REAL, {128, 128, 128}},
     {"real 128 x 128 x 128 last first", OZR_FFT_REAL, {128, 128, 128}, 1, OZR_FFT_DOUBLE, true},
+    {"batch 16384 x real 8 x 8 single", OZR_FFT_REAL, {8, 8}, 16384, OZR_FFT_SINGLE},
     {"packed 1024 x 1024", OZR_FFT_PACKED, {1024, 1024}},
 };
 

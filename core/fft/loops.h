@@ -9,6 +9,11 @@
 
 namespace ozr::fft {
 
+template <int... N>
+constexpr bool contains(std::integer_sequence<int, N...>, int64_t radix) {
+  return (... || (radix == N));
+}
+
 // Runs body.operator()<radix, bytes>().
 template <int... N, class Body>
 void with_radix(std::integer_sequence<int, N...>, int radix, Body body) {

@@ -12,11 +12,6 @@ using OneStepLengths = std::integer_sequence<int, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11
 using MatrixRadices = std::integer_sequence<int, 4, 5, 6, 7, 8, 9, 10, 12, 15, 16>;
 constexpr int64_t largest_matrix_radix = 16;
 
-template <int... N>
-constexpr bool contains(std::integer_sequence<int, N...>, int64_t radix) {
-  return (... || (radix == N));
-}
-
 template <class Vector>
 OZR_INLINE Vector exchanged_parts(const Vector& a) {
   return simd::shuffle(a, a, [](int l) { return l ^ 1; });

@@ -6,11 +6,11 @@
 namespace ozr::fft {
 namespace {
 
-using Lengths = std::integer_sequence<int, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16>;
-constexpr int64_t longest = 16;  // of them; longer lines need plans
-// Of the numbers, which should stay in the first caches. Interleaved grids gain by more: each alone would fetch the
-// cache lines of all.
-constexpr int64_t most_bytes = 49152, most_interleaved = 1 << 20;
+// Of lines that are one butterfly. The other ones need plans, which are slow for large primes.
+using Lengths = std::integer_sequence<int, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 17, 19, 23, 29, 31>;
+
+// Of the numbers, which should stay in the first caches; of grids that are slow alone, in the next one.
+constexpr int64_t most_bytes = 49152, most_bytes_of_slow = 1 << 20;
 
 template <class R, int bytes>
 struct GridLoops {
@@ -114,26 +114,30 @@ SmallGrids<R>::SmallGrids(const dft_node* top, bool real, bool backward)
       out_distance_(top->out_distance * (real && backward ? 1 : 2)),
       grid_(real ? Grid::of_real(top, backward) : Grid::of(top, 2, 2)),
       numbers_(real ? halved(grid_) : grid_) {
-  const bool interleaved = std::abs(in_distance_) < std::abs(grid_.in[0]);
-  const int64_t V = lanes<R>(), most = (interleaved ? most_interleaved : most_bytes) / Group<R>::reals(1) / sizeof(R);
   if (top->howmany == 1 || !top->child || (real && top->length == 1)) return;
+  // Interleaved ones would each fetch the cache lines of all, and lines of large primes become convolutions.
+  bool slow = std::abs(in_distance_) < std::abs(grid_.in[0]);
   int64_t plans = 0;
   for (const dft_node* d = top; d; d = d->child) {
     scale_ *= scale<R>(const_cast<dft_node*>(d), backward);
-    if ((count_ *= numbers_.length[d->dim_index]) > most) return;
-    if (d->length <= longest) continue;
-    plans = std::max(plans, real && d == top ? real_plan<R>(d).work_bytes() : line_plan<R>(d).work_bytes());
+    count_ *= numbers_.length[d->dim_index];
+    if (contains(Lengths{}, d->length)) slow |= d->length > 16;
+    else if (d->length > 1)
+      plans = std::max(plans, real && d == top ? real_plan<R>(d).work_bytes() : line_plan<R>(d).work_bytes());
   }
-  // The columns of a complex grid can fill the vectors, unless they are apart because the grids are interleaved.
-  if (!real && !interleaved && top->length >= V && count_ > 16 * V) return;
-  work_bytes_ = Group<R>::reals(count_) * sizeof(R) + plans;
+  const int64_t V = lanes<R>(), bytes = Group<R>::reals(count_) * sizeof(R);
+  if (bytes > (slow ? most_bytes_of_slow : most_bytes)) return;
+  if (!real && !slow && top->length >= V && count_ > 16 * V) return;  // columns that fill the vectors themselves
+  work_bytes_ = bytes + plans;
+  enough_ = V / 4 + count_ / 32;  // as measured
+  if (slow) enough_ = std::min(enough_, V / 2);
 }
 
 template <class R>
 int64_t SmallGrids<R>::suited(int64_t count) const {
   if (work_bytes_ == 0) return 0;
-  const int64_t V = lanes<R>(), rest = count % V, enough = V / 4 + count_ / 32;  // as measured
-  return rest < enough ? count - rest : count;
+  const int64_t rest = count % lanes<R>();
+  return rest < enough_ ? count - rest : count;
 }
 
 template <class R>
@@ -141,7 +145,8 @@ void SmallGrids<R>::along_columns(R* x) const {
   const int64_t V = lanes<R>();
   int64_t apart = real_ ? numbers_.length[0] : 1;
   for (const dft_node* d = real_ ? top_->child : top_; d; apart *= d->length, d = d->child) {
-    if (d->length <= longest) {
+    if (d->length == 1) continue;
+    if (contains(Lengths{}, d->length)) {
       with_radix(Lengths{}, static_cast<int>(d->length), [=, n = count_]<int N, int bytes> {
         GridLoops<R, bytes>::template along<N>(as_pairs<bytes>(x), n, apart);
       });
@@ -159,7 +164,7 @@ void SmallGrids<R>::along_columns(R* x) const {
 template <class R>
 void SmallGrids<R>::rows_forward(const R* reals, int64_t step, R* x) const {
   const int64_t V = lanes<R>(), n = top_->length, half = Group<R>::reals(numbers_.length[0]);
-  if (n <= longest)
+  if (contains(Lengths{}, n))
     return with_radix(Lengths{}, static_cast<int>(n), [=, rows = rows()]<int N, int bytes> {
       GridLoops<R, bytes>::template rows_forward<N>(reals, step, rows, as_pairs<bytes>(x));
     });
@@ -171,7 +176,7 @@ void SmallGrids<R>::rows_forward(const R* reals, int64_t step, R* x) const {
 template <class R>
 void SmallGrids<R>::rows_backward(R* x, R* reals, int64_t step) const {
   const int64_t V = lanes<R>(), n = top_->length, half = Group<R>::reals(numbers_.length[0]);
-  if (n <= longest)
+  if (contains(Lengths{}, n))
     return with_radix(Lengths{}, static_cast<int>(n), [=, rows = rows()]<int N, int bytes> {
       GridLoops<R, bytes>::template rows_backward<N>(as_pairs<bytes>(x), rows, reals, step);
     });

@@ -32,7 +32,7 @@ class SmallGrids {
   const int64_t in_distance_, out_distance_;  // in reals
   const Grid grid_, numbers_;                 // as the data are, and with half spectra for real ones
   int64_t count_ = 1;                         // of the numbers
-  int64_t work_bytes_ = 0;
+  int64_t work_bytes_ = 0, enough_ = 0;       // `enough` grids are worth a group that isn't full
   R scale_ = 1;
 };
 

@@ -87,7 +87,7 @@ const Case cases[] = {
     {{R, {12, 5, 20}, 1, false, last_first}},
     {{R, {13, 7, 24}, 1, true, last_first}, "fft.real.backward_nd"},
     {{R, {8, 8}, 70}, "fft.small_grids"},
-    {{R, {5, 7}, 75, true}, "fft.small_grids"},  // odd rows, too
+    {{R, {5, 17}, 75, true}, "fft.small_grids"},  // odd rows, too
     {{R, {4, 3, 20}, 68, true, gaps}, "fft.small_grids"},
     {{R, {18, 3}, 70, true, interleaved}, "fft.small_grids"},
     {{P, {50}, 1, true, dense, OZR_FFT_PACK_IN_ORDER}},
