@@ -22,11 +22,12 @@ void by_classic_run(const Rows<T, I>& a, const PanelProduct<T>& p) {
                        p.x, &ldx, p.y, &ldy, &p.beta);
 }
 
-// Some columns at a time, and some rows, which stay in the cache while the columns go by.
+// Some columns at a time, and some rows, which stay in the cache while the columns go by. Scattered ones would fetch
+// much of X again for each run of rows, so all of them go by for the same columns.
 template <class T, class I>
-void by_columns(const Rows<T, I>& a, const PanelProduct<T>& all) {
+void by_columns(const Rows<T, I>& a, bool scattered, const PanelProduct<T>& all) {
   constexpr int64_t cached_elements = 1 << 14, together = 4;
-  const int64_t run = 1 + cached_elements * a.rows / (a.rows + span(a) + 1);
+  const int64_t run = scattered ? a.rows : 1 + cached_elements * a.rows / (a.rows + span(a) + 1);
   shares_of_rows(a, all.columns).for_each([&](int64_t, Range rows) {
     for (int64_t first = rows.first; first < rows.end(); first += run)
       for (int64_t c = 0; c < all.columns; c += together) {
@@ -74,9 +75,12 @@ Rows<T, I> rest_of(Rows<T, I> a, int64_t first) {
 template <class T, class I>
 bool through_copy(const Rows<T, I>& a, bool scattered, const PanelProduct<T>& all) {
   if (all.columns <= 4) return false;
-  // As measured: what a row of the copy and one of the result cost, in entries.
+  // As measured: what a row of the copy and one of the result cost, in entries. A large team reads most of the copy
+  // from the caches of other cores.
   constexpr bool slow = std::is_same_v<T, cdouble>;
-  const int64_t for_x = all.columns < 9 ? (scattered ? 5 : 12) : slow ? 8 : 3, for_y = slow ? 4 : 0;
+  const int64_t threads = shares_of_rows(a, all.columns).count(), far = threads > 2 ? threads : 1;
+  const int64_t for_x = far * (all.columns < 9 ? (scattered && far == 1 ? 5 : 12) : slow ? 8 : far == 1 ? 3 : 4);
+  const int64_t for_y = slow ? 4 : 0;
   if (a.block_size > 1 ? span(a) * a.block_size <= 5 * std::max(a.rows, a.cols)
                        : span(a) <= for_x * a.cols + for_y * a.rows)
     return false;
@@ -170,10 +174,10 @@ int analysed_mm(const Means<T, I>& means, const Call<T>& call) {
   const PanelProduct<T> p{product_of(call), call.columns, call.ldx, call.ldy};
   const bool vectors = a.block_size == 1 && call.columns == 1 && call.ldx == 1 && call.ldy == 1;  // any layout is right
   if (!call.by_rows() && through_copy(a, means.scattered, p)) return OZR_SPARSE_SUCCESS;
-  if (vectors) by_columns(a, p);
+  if (vectors) by_columns(a, means.scattered, p);
   else if (suits_classic_run(a, means, call)) by_classic_run(a, p);
   else if (call.by_rows()) shares_of_rows(a, call.columns).for_each([&](int64_t, Range rows) { by_rows(a, rows, p); });
-  else if (a.block_size == 1) by_columns(a, p);
+  else if (a.block_size == 1) by_columns(a, means.scattered, p);
   else if (suits_default_by_blocks(a, means, call)) return left_to_default;
   else blocks_by_columns(a, p);
   return OZR_SPARSE_SUCCESS;
