@@ -7,6 +7,8 @@
 // While the library may choose, a team must be worth its cost.
 #pragma once
 
+#include <bit>
+
 #include "common/hot_team.h"
 #include "common/road.h"
 #include "common/team.h"
@@ -130,27 +132,42 @@ bool seldom_crosses(const Matrix& a, Range lines, Range own) {
   return 32 * changes <= seen;
 }
 
-// Y := alpha*op(A)*X + beta*Y for a few vectors by columns and a short result, which each thread keeps whole: all meet
-// an entry together. False, with nothing done, without memory for it.
+// Whether the lines reach for most of a result of this length. A few of them tell.
+template <class Matrix>
+bool reaches_most(const Matrix& a, Range lines, int64_t length) {
+  constexpr int parts = 64;
+  uint64_t reached = 0;
+  for (int64_t line = lines.first; line < lines.end(); line += lines.count / (2 * parts) + 1)
+    a.entries(line, [&](int64_t j, auto) { reached |= uint64_t{j < length} << (parts * j / length % parts); });
+  return 2 * std::popcount(reached) > parts;
+}
+
+// Y := alpha*op(A)*X + beta*Y for vectors by columns, where each thread keeps a whole result of its own. Those that go
+// `together` meet each entry at once. False, with nothing done, without memory for it.
 template <class T, class Matrix>
-bool product_short(const Plan<T>& plan, const Matrix& a, View<const T, false> x, View<T, false> y, int64_t length,
-                   int64_t columns, int64_t threads) {
-  const int64_t size = length * columns;
+bool product_apart(const Plan<T>& plan, const Matrix& a, View<const T, false> x, View<T, false> y, int64_t length,
+                   int64_t columns, int64_t together, int64_t threads) {
+  const int64_t size = length * together;
   const WorkArray<T> results(threads * size);
   if (!results) return false;
-  OZR_ROAD("spblas.short_result");
-  run_team(threads, [&](Team team) {
-    const View<T, true> mine{&results[team.rank * size], columns};
-    std::fill_n(mine.data, size, T(0));
-    product_columns<false>(plan, a, a.cut(team.size, team.rank), {0, columns}, x, mine);
-    if (team.master()) add_ones(plan, a, {0, columns}, x, mine);
-    team.barrier();
-    const Range rows = block_split(length, team.size, team.rank);
-    scale(plan.beta, y, rows, {0, columns});
-    for (int other = 0; other < team.size; ++other)
-      for_elements<false>(rows, {0, columns},
-                          [&](int64_t i, int64_t c) { y(i, c) += results[other * size + i * columns + c]; });
-  });
+  OZR_ROAD("spblas.shared_result");
+  for (int64_t c = 0; c < columns; c += together)
+    run_team(threads, [&, from = x.from_column(c), to = y.from_column(c)](Team team) {
+      const Range all{0, together}, rows = block_split(length, team.size, team.rank);
+      T* const own = &results[team.rank * size];
+      std::fill_n(own, size, T(0));
+      const auto add_to = [&](auto mine) {
+        product_columns<false>(plan, a, a.cut(team.size, team.rank), all, from, mine);
+        if (team.master()) add_ones(plan, a, all, from, mine);
+      };
+      if (together == 1) add_to(View<T, false>{own});
+      else if constexpr (Matrix::dense_by_rows) add_to(View<T, true>{own, together});
+      team.barrier();
+      scale(plan.beta, to, rows, all);
+      for (int other = 0; other < team.size; ++other)
+        for_elements<false>(rows, all,
+                            [&](int64_t i, int64_t k) { to(i, k) += results[other * size + i * together + k]; });
+    });
   return true;
 }
 
@@ -172,8 +189,11 @@ bool product_shared(const Plan<T>& plan, const Matrix& a, View<const T, by_rows>
   };
   if constexpr (!by_rows && Matrix::dense_by_rows)
     if (1 < columns && columns <= threads && threads * length * columns < a.stored())
-      return product_short(plan, a, x, y, length, columns, threads);
+      return product_apart(plan, a, x, y, length, columns, columns, threads);
   if (2 * pieces > threads && !(by_rows && pieces <= threads && banded())) return false;
+  if constexpr (!by_rows)
+    if (reaches_most(a, a.cut(threads, threads / 2), length))
+      return product_apart(plan, a, x, y, length, columns, 1, threads);
   const SharedResult<T, by_rows> shared(length, columns, threads);
   if (!shared) return false;
   OZR_ROAD("spblas.shared_result");
