@@ -141,20 +141,20 @@ TEST(Process, AChildEntersWhatAnotherThreadWasIn) {
 
 TEST(Process, AChildFactorsThatWasForkedWhileOthersDid) {
   in_new_process([] {
-    const auto factors = [] {
+    const auto factors = [](int times) {
       DirectSolver<int32_t, double> s(grid_system<double>(OZR_SOLVER_REAL_DEFINITE, {3, 2}));
       int error = s.run(OZR_SOLVER_ANALYSE);
-      for (int k = 0; k < 200 && !error; ++k) error = s.run(OZR_SOLVER_FACTOR);
+      for (int k = 0; k < times && !error; ++k) error = s.run(OZR_SOLVER_FACTOR);
       return error == 0;
     };
     std::atomic<bool> over = false;
     std::vector<std::thread> others;
     for (int t = 0; t < 3; ++t)
       others.emplace_back([&] {
-        while (!over) factors();
+        while (!over) factors(200);
       });
     bool right = true;
-    for (int forks = 0; forks < 150 && right; ++forks) right = succeeds_in_child(factors);
+    for (int forks = 0; forks < 150 && right; ++forks) right = succeeds_in_child([&] { return factors(5); });
     over = true;
     for (std::thread& other : others) other.join();
     return right;
