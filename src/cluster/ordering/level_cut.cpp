@@ -61,21 +61,21 @@ int64_t nd_balance_level_cut(const Level& graph, Levels& levels) {
 
   // Whoever stays in the band is held by a neighbour above. So only the top level can begin to sink, and what it held.
   const Level by_level = sorted_by(level, levels.height + 1);
-  Numbers free, held, sunk;
+  Numbers candidates, next, sunk;
   for (int64_t top = cut; top < levels.height; ++top) {
     sunk.clear();
-    free.assign(by_level[top].begin(), by_level[top].end());
-    for (int64_t m = top; m >= std::max<int64_t>(cut - 1, 0); --m) {
-      if (m < cut && top == cut) free.insert(free.end(), by_level[m].begin(), by_level[m].end());
-      held.clear();
-      for (const int64_t v : free) {
+    candidates.assign(by_level[top].begin(), by_level[top].end());
+    for (int64_t m = top; m >= std::max<int64_t>(cut - 1, 0) && (top == cut || !candidates.empty()); --m) {
+      if (m < cut && top == cut) candidates.insert(candidates.end(), by_level[m].begin(), by_level[m].end());
+      next.clear();
+      for (const int64_t v : candidates) {
         if (level[v] != m || has_neighbour_above(graph, level, v)) continue;
         --level[v];
         sunk.push_back(v);
-        held.push_back(v);
-        held.insert(held.end(), graph[v].begin(), graph[v].end());
+        next.push_back(v);
+        next.insert(next.end(), graph[v].begin(), graph[v].end());
       }
-      free.swap(held);
+      candidates.swap(next);
     }
     for (const int64_t v : sunk) {
       update_side(v);
