@@ -11,6 +11,7 @@
 #include "core/fft/plans.h"
 #include "core/fft/small.h"
 #include "core/fft/threaded.h"
+#include "core/service/regions.h"
 #include "ozr/fft.h"
 #include "ozr/serv.h"
 
@@ -98,13 +99,13 @@ bool has_sound_strides(const ozr_fft& fft, const Side& side) {
   return reach <= most_elements;
 }
 
-// As measured with a team that is awake: from here on it saves time. Inside one transform threads exchange all data,
-// most of all inside one line: twice, and four times in place. Two threads save too little for that unless the line is
-// long.
+// As measured. Inside one transform threads exchange all data, most of all inside one line: twice, and four times in
+// place. Two threads save too little for that unless the line is long. Threads that sleep must be woken first.
 bool worth_threads(const ozr_fft& fft) {
-  const bool few = ozr_serv_domain_get_max_threads(OZR_DOMAIN_FFT) < 4;
-  const double one_line = few ? 24'000'000 : fft.placement == in_place ? 3'000'000 : 2'000'000;
-  return operations(fft) >= (fft.count > 1 ? 800'000 : fft.rank > 1 ? 2'000'000 : one_line);
+  const bool few = ozr_serv_domain_get_max_threads(OZR_DOMAIN_FFT)<4, asleep = ozr_core_region_weight()> 1;
+  const double one_line = few || asleep ? 24'000'000 : fft.placement == in_place ? 3'000'000 : 2'000'000;
+  const double batch = asleep ? 6'000'000 : 800'000, grid = asleep ? 16'000'000 : 2'000'000;
+  return operations(fft) >= (fft.count > 1 ? batch : fft.rank > 1 ? grid : one_line);
 }
 
 int32_t commit_chain(dft_node* node) {
