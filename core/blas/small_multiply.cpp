@@ -293,13 +293,13 @@ void multiply_small(const blas::GemmArguments<T>& g) {
                      .ldc = g.ldc};
   if constexpr (!is_complex<T>) {
     // Rows and columns of C whose neighbours fill vectors need no sums over lanes.
-    const auto fill_vectors = [](int64_t count) { return count * sizeof(T) % 32 == 0; };
+    const auto fill_vectors = [](int64_t count) { return count % 8 == 0; };
     const bool long_columns = plain_b && p.k >= 128, plain_a = is(g.transa, 'N');
     if (has_few_rows(g)) {
       if (!plain_b && g.m <= 8 && g.n >= 64) return multiply_transposed_b(g);
       if (long_columns && !fill_vectors(g.m)) return multiply_few_rows(p, !plain_a);
     } else if (!plain_a) {
-      if (has_few_columns(g) && (fill_vectors(g.n) || !long_columns)) return multiply_few_columns(g);
+      if (has_few_columns(g) && p.k > 16 && (fill_vectors(g.n) || !long_columns)) return multiply_few_columns(g);
       if (long_columns) return with_vectors([&]<int bytes> { multiply_columns<bytes>(p); });
     }
   }

@@ -108,11 +108,7 @@ struct TriangleUpdate {
       scale(n, n, beta, target);
       beta = 1;
     }
-    // Turning the first product of a rank-2k update takes less time than a second one, but for a few long rows.
-    const bool twice = both && !is_complex<T> && n >= std::max<int64_t>(24, k * sizeof(T));
-    if (twice) multiply(alpha, b, ldb, a, lda, T(1));
-    if (n <= 8) add_elements<true>(w, std::real(beta), both);
-    else if (both && !twice) add_elements<false>(w, std::real(beta), both);
+    if (both || n <= 8) add_elements(w, std::real(beta), both);
     else add_triangle<R>(n, part.lower, parts, memory, std::real(beta), reinterpret_cast<R*>(target.c), target.ld);
     if constexpr (hermitian)
       for (int64_t j = 0; j < n; ++j) target.clear_imaginary({j, 1}, j);
@@ -122,7 +118,6 @@ struct TriangleUpdate {
   static constexpr int64_t parts = sizeof(T) / sizeof(real_t<T>);
 
   // The triangle of C := W + beta*C, or W + its transpose + beta*C.
-  template <bool tiny>
   void add_elements(const T* w, real_t<T> beta, bool both) const {
     for (int64_t j = 0; j < n; ++j) {
       T* const column = target.c + j * target.ld;
@@ -130,7 +125,6 @@ struct TriangleUpdate {
         T sum = w[i + j * n];
         if (both) sum += hermitian ? conjugate(w[j + i * n]) : w[j + i * n];
         column[i] = beta == 0 ? sum : sum + beta * column[i];
-        if constexpr (tiny) asm("");  // vectors would take longer to begin
       }
     }
   }
