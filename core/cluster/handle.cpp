@@ -155,7 +155,6 @@ class ClusterSolver : public solver::Solver<I, T>, public OnRanks {
     return number == solver::engine_diagonal ? nullptr : &row_->engine;
   }
   int find_structure(const solver::AnalysisWishes<I>& wishes) override { return kernel_->analyse(wishes); }
-  bool offers_last_resort() const override { return false; }
   solver::EnginePointer<I, T> make_engine(int64_t factor) override {
     return solver::EnginePointer<I, T>(new KernelEngine<I, T>(data, *kernel_, factor));
   }

@@ -176,8 +176,6 @@ struct SolverData : PatternData<I> {
 
   Array<I> supernode_order;  // descendants first, long paths to the root first, marked supernodes last
   I domains = 1;
-  I given_domains = 0;          // if not 0, the analysis takes this number whatever the threads
-  bool is_last_resort = false;  // it serves another solver
   Array<I> tree_words;
 
   FusedData<I> fused;

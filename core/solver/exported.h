@@ -20,15 +20,18 @@ class Exported {
     else if (settings.schur) exports.schur = x;
     if (!settings.export_diagonals) return true;
     if (!diagonal_.take(data_, data_.order, 0) || !pivots_.take(data_, data_.order, 0) ||
-        !pivots_of_b_.take(data_, data_.order, 0) || !rows_.take(data_, data_.widest) ||
-        !columns_.take(data_, data_.widest))
+        !pivots_of_b_.take(data_, data_.order, 0) || !rows_.take(data_, data_.order, -1) ||
+        !columns_.take(data_, data_.order, -1))
       return false;
     exports.pivots = pivots_of_b_.data();
+    exports.pivot_rows = rows_.data();
+    exports.pivot_columns = columns_.data();
     return true;
   }
 
-  // After one that succeeded, with its scales. False without memory.
-  bool finish(void** handle, const Exports<I, T>& exports, const Scales<I, T>& scales) {
+  // After one that succeeded, with its scales. Of a sparse Schur complement the lower triangle is enough for a
+  // symmetric A, also where B is a general matrix. False without memory.
+  bool finish(void** handle, const Exports<I, T>& exports, const Scales<I, T>& scales, bool symmetric) {
     void** const words = handle + OZR_SOLVER_FIRST_EXPORT;
     const int64_t size = data_.marked;
     if (exports.schur && !give_schur(scales, false, size * size, exports.schur, [&](int64_t i) { return i * size; }))
@@ -37,14 +40,17 @@ class Exported {
       if (!give_schur(scales, !data_.full_storage, schur_ia_[size], schur_values_.data(),
                       [&](int64_t i) { return schur_ia_[i]; }))
         return false;
+      if (symmetric && data_.full_storage) keep_lower();
       words[0] = schur_ia_.data();
       words[1] = schur_ja_.data();
       words[2] = schur_values_.data();
     }
     if (exports.pivots) {
       find_diagonal(scales);
-      const bool all = data_.settings.schur != OZR_SOLVER_SCHUR_ONLY;
-      for (int64_t k = 0; k < (all ? data_.supernode_count : data_.first_marked_supernode()); ++k)
+      const bool all = data_.settings.schur != OZR_SOLVER_SCHUR_ONLY, are_placed = rows_[0] >= 0;
+      for (int64_t k = 0; are_placed && k < data_.order && rows_[k] >= 0; ++k)
+        scales.undo(pivots_[columns_[k]] = pivots_of_b_[k], rows_[k], columns_[k]);
+      for (int64_t k = 0; !are_placed && k < (all ? data_.supernode_count : data_.first_marked_supernode()); ++k)
         place_pivots(k, scales);
       words[0] = diagonal_.data();
       words[1] = pivots_.data();
@@ -89,6 +95,19 @@ class Exported {
         values[row_start(row) + column] = value;
       }
     return true;
+  }
+
+  void keep_lower() {
+    I kept = 0;
+    for (int64_t i = 0, p = 0; i < data_.marked; ++i) {
+      const I end = schur_ia_[i + 1];
+      for (schur_ia_[i] = kept; p < end; ++p) {
+        if (schur_ja_[p] > i) continue;
+        schur_ja_[kept] = schur_ja_[p];
+        schur_values_[kept++] = schur_values_[p];
+      }
+    }
+    schur_ia_[data_.marked] = kept;
   }
 
   void find_diagonal(const Scales<I, T>& scales) {

@@ -211,15 +211,13 @@ TEST(ClusterRefinement, TakesTheStepsAskedWithEitherKernel) {
     auto& data = *static_cast<solver::SolverData<int32_t>*>(s.handle[1]);
     SparseSystem<cdouble> changed = a;
     for (auto& row : changed.rows)
-      for (auto& [j, value] : row) value *= 1.001;
-    for (int64_t e = 0; e < data.ja.size(); ++e) data.factor->values.as<cdouble>()[e] *= 1.001;
+      for (auto& [j, value] : row) value *= 1 + 1e-9;
+    for (int64_t e = 0; e < data.ja.size(); ++e) data.factor->values.as<cdouble>()[e] *= 1 + 1e-9;
     for (const int op : {OZR_SOLVER_PLAIN, OZR_SOLVER_CONJUGATE_TRANSPOSED, OZR_SOLVER_TRANSPOSED}) {
       const Road road("cluster.refinement");
       s.params[OZR_SOLVER_OPERATOR] = op;
       s.random_right_sides(1 + op);
-      const int error =
-          s.run(OZR_SOLVER_SOLVE);  // the verdict may come from the old matrix, which the ranks still have
-      ASSERT_TRUE(error == 0 || error == OZR_SOLVER_POOR_SOLUTION) << error;
+      ASSERT_EQ(s.run(OZR_SOLVER_SOLVE), 0);
       EXPECT_LT(s.error_of(changed), rounding) << op;
       EXPECT_EQ(s.params[OZR_SOLVER_STEPS_TAKEN], 5);
       EXPECT_EQ(road.runs(), 1);

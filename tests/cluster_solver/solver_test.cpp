@@ -121,6 +121,28 @@ TEST(Cluster, ScalesAlsoWithoutAMatching) {
   });
 }
 
+// The analysis knows only zeros, and finds neither an order of the rows nor pairs for 2 x 2 pivots.
+TEST(Cluster, FindsGoodPivotsForValuesUnlikeTheAnalysedOnes) {
+  for_kernels_and_types<double>([](const KernelCase& kernel, int type) {
+    SparseSystem<double> a = grid_system<double>(type, {9, 8});
+    if (a.definite()) return;
+    for (int64_t i = 0; i < a.n(); ++i) {
+      for (auto& [j, value] : a.rows[i]) value *= 0.1;
+      a.set(i, i, 0);
+      a.set(i, i ^ 1, 3);
+    }
+    Real s(a, kernel, {{OZR_SOLVER_REFINEMENT, 0}});
+    const auto values = std::exchange(s.values, std::vector<double>(s.values.size()));
+    ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE), 0);
+    s.values = values;
+    for (const int phase : {OZR_SOLVER_FACTOR_SOLVE, OZR_SOLVER_SOLVE}) {
+      s.random_right_sides(2);
+      ASSERT_EQ(s.run(phase), 0);
+      EXPECT_LT(s.error_of(a), rounding);
+    }
+  });
+}
+
 TEST(Cluster, IteratesOnlyIfTheSolveAsksForIt) {
   const SparseSystem<double> a = grid_system<double>(OZR_SOLVER_REAL_GENERAL, {6, 5});
   Real s(a, kernel_cases[0], {{OZR_SOLVER_ITERATE, 3}});

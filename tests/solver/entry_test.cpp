@@ -313,7 +313,7 @@ TEST(Entry, FindsAnotherWayWhereCorrectionsFail) {
         hard_system<double>(OZR_SOLVER_REAL_GENERAL)}) {
     Real s(a, {{OZR_SOLVER_MATCHING, -1}});
     s.random_right_sides(2);
-    const Road road("solver.last_resort");
+    const Road road("solver.climb");
     ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE), 0) << a.type;
     EXPECT_GE(road.runs(), 1) << a.type;
     EXPECT_LT(a.backward_error(s.b, s.x), rounding) << a.type;
@@ -534,7 +534,7 @@ TEST(Entry, GivesNoCountOfEigenvaluesThatIsOnlyRounding) {
 }
 
 // The dense row for the sum has no good pivot below it, but it doesn't need one.
-TEST(Entry, FindsTheDistributionOfAMarkovChainWithoutItsLastResort) {
+TEST(Entry, FindsTheDistributionOfAMarkovChainAtTheFirstAttempt) {
   SparseSystem<double> a{OZR_SOLVER_REAL_GENERAL, {}};
   const int64_t side = 100, n = side * side;
   a.rows.resize(n);
@@ -550,7 +550,7 @@ TEST(Entry, FindsTheDistributionOfAMarkovChainWithoutItsLastResort) {
   s.random_right_sides(1);
   std::ranges::fill(s.b, 0);
   s.b.back() = 1;
-  const Road road("solver.last_resort");
+  const Road road("solver.climb");
   ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
   ASSERT_EQ(s.run(OZR_SOLVER_SOLVE), 0);
   EXPECT_EQ(road.runs(), 0);
@@ -906,7 +906,8 @@ TEST(Entry, FindsGoodPivotsAroundMarkedRows) {
   constexpr int64_t marked = 20;
   const int64_t n = a.n(), others = n - marked;
   for (const bool sparse : {false, true})
-    for (const SolverParams& settings : {SolverParams{}, {{OZR_SOLVER_MATCHING, -1}}, {{OZR_SOLVER_PIVOTING, 2}}}) {
+    for (const SolverParams& settings :
+         {SolverParams{}, {{OZR_SOLVER_MATCHING, -1}}, {{OZR_SOLVER_PIVOTING, 2}}, {{OZR_SOLVER_OUT_OF_CORE, 1}}}) {
       SCOPED_TRACE(::testing::Message() << sparse << ' ' << (settings.empty() ? 0 : settings.front().first));
       Real s(a, settings);
       s.params[OZR_SOLVER_SCHUR] = OZR_SOLVER_SCHUR_FACTORED;
@@ -935,6 +936,63 @@ TEST(Entry, FindsGoodPivotsAroundMarkedRows) {
         EXPECT_LT(std::abs(left), 1e-6 * size) << i;
       }
     }
+}
+
+// No eigenvalue of these grids is near zero, but pivots within their supernodes are.
+TEST(Entry, StagesSolveWhatAWholeSolveDoes) {
+  for (const int out_of_core : {0, 1})
+    for (const int64_t side : {4, 6, 10, 12}) {
+      SparseSystem<double> a = grid_system<double>(OZR_SOLVER_REAL_SYMMETRIC, {side, side + 4}, false);
+      for (int64_t i = 0; i < a.n(); ++i)
+        for (auto& [j, value] : a.rows[i]) value = i == j ? 1 : -1;
+      Real s(a, {{OZR_SOLVER_OUT_OF_CORE, out_of_core}});
+      s.random_right_sides(1);
+      ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
+      ASSERT_EQ(s.run_stages({OZR_SOLVER_FORWARD, OZR_SOLVER_DIAGONAL, OZR_SOLVER_BACKWARD}), 0) << side;
+      EXPECT_LT(a.backward_error(s.b, s.x), 1e5) << side;
+    }
+}
+
+// y'' = y with a condition at each end: only the second solution is large enough to show that the factor is poor.
+TEST(Entry, RefusesStagesThatAnotherFactorBegan) {
+  constexpr int64_t steps = 47, n = 2 * steps + 2;
+  constexpr double h = 1.0 / steps;
+  SparseSystem<double> a{OZR_SOLVER_REAL_GENERAL, std::vector<std::map<int64_t, double>>(n)};
+  a.rows[0][0] = a.rows[n - 1][n - 2] = 1;
+  for (int64_t i = 1; i < n - 1; i += 2) {
+    a.rows[i] = {{i - 1, -1}, {i, -h / 2}, {i + 1, 1}, {i + 2, -h / 2}};
+    a.rows[i + 1] = {{i - 1, -h / 2}, {i, -1}, {i + 1, -h / 2}, {i + 2, 1}};
+  }
+  Real s(a, {{OZR_SOLVER_REFINEMENT, -1}});
+  s.random_right_sides(1);
+  std::ranges::fill(s.b, 0);
+  a.for_each(0, [&](int64_t i, int64_t, double value) { s.b[i] += value; });
+  ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
+  ASSERT_EQ(s.run(OZR_SOLVER_FORWARD), 0);
+  const std::vector<double> b = s.b;
+  for (int64_t i = 0; i < n; ++i) s.b[i] = std::sin(i);
+  ASSERT_EQ(s.run(OZR_SOLVER_SOLVE), 0);
+  EXPECT_EQ(s.run(OZR_SOLVER_DIAGONAL), OZR_SOLVER_NOT_READY);
+  s.b = b;
+  ASSERT_EQ(s.run_stages({OZR_SOLVER_FORWARD, OZR_SOLVER_DIAGONAL, OZR_SOLVER_BACKWARD}), 0);
+  for (const double x : s.x) EXPECT_NEAR(x, 1, 1e-9);
+}
+
+// The analysis knows only zeros, and finds no order of the rows.
+TEST(Entry, ExportsPivotsThatAreThere) {
+  for (const int out_of_core : {0, 1}) {
+    SparseSystem<double> a{OZR_SOLVER_REAL_GENERAL, {}};
+    a.rows.resize(30);
+    for (int64_t i = 0; i < a.n(); ++i) a.rows[i] = {{i, 0}, {(i + 1) % a.n(), 3}};
+    Real s(a, {{OZR_SOLVER_EXPORT, OZR_SOLVER_EXPORT_DIAGONALS}, {OZR_SOLVER_OUT_OF_CORE, out_of_core}});
+    const auto values = std::exchange(s.values, std::vector<double>(s.values.size()));
+    s.random_right_sides(1);
+    ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE), 0);
+    s.values = values;
+    ASSERT_EQ(s.run(OZR_SOLVER_FACTOR), 0);
+    const auto* const pivots = static_cast<double*>(s.handle[OZR_SOLVER_FIRST_EXPORT + 1]);
+    for (int64_t j = 0; j < a.n(); ++j) EXPECT_EQ(pivots[j], 3) << j;
+  }
 }
 
 // A ring whose values are free but for a little, and marked rows that each hang on all of them.

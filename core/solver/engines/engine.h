@@ -18,6 +18,9 @@ template <class I, class T>
 struct Exports {
   T* schur = nullptr;   // marked x marked, by rows, in the order of elimination
   T* pivots = nullptr;  // the diagonal of D or U, or the squares of Cholesky's, by scalar column in the factor's order
+  // Only from engines with an order of their own: the row and the column of B that each pivot was in. They are -1
+  // before.
+  I *pivot_rows = nullptr, *pivot_columns = nullptr;
   // The same in sparse form, from 0, for the engine to take and fill. Every row is full, or for symmetric types full up
   // to the diagonal.
   Array<I>* schur_ia = nullptr;

@@ -62,19 +62,15 @@ EnginePointer<I, T> make_record_engine(SolverData<I>& data);
 template <class I, class T>
 EnginePointer<I, T> make_diagonal_engine(SolverData<I>& data);
 
-// The last resort for general types (pivoting/): slower than the others, but its pivots are good wherever B has any. It
-// serves whatever the settings ask but exported diagonals and factors out of core. With `data.irreducible` it needs no
-// structure. In a singular B, and where a Schur complement doesn't exist, it counts replaced pivots.
+// For general types (pivoting/): slower than the others, but its pivots are good wherever B has any. It serves whatever
+// the settings ask, always in memory. With `data.irreducible` it needs no structure. In a singular B, and where a Schur
+// complement doesn't exist, it counts replaced pivots.
 template <class I, class T>
 OZR_API EnginePointer<I, T> make_pivoting_engine(SolverData<I>& data);
 // Fills `data.irreducible`, with the structure of the blocks' factors, if it pays to factor the blocks of a general B
 // one by one. False without memory.
 template <class I>
 OZR_API bool find_irreducible(SolverData<I>& data);
-
-// The last resort for indefinite types (usual.cpp).
-template <class I, class T>
-EnginePointer<I, T> make_usual_engine(SolverData<I>& data, bool as_general);
 
 template <class I, class T>
 EnginePointer<I, T> make_fused_engine(SolverData<I>& data);

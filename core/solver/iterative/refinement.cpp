@@ -31,18 +31,6 @@ void for_each_entry(const System<I, T>& system, Visit visit) {
 }
 
 template <class I, class T>
-bool find_norms(const System<I, T>& system, RowNorms& norms) {
-  Array<RowNorms> sums;
-  if (!sums.take(system.data, system.data.order, {})) return false;
-  for_each_entry(system, [&](int64_t i, int64_t j, double size) {
-    sums[i].of_b += size;
-    sums[i].of_a += size / system.scales.right(system.op, i) / system.scales.solution(system.op, j);
-  });
-  for (const RowNorms& sum : sums) norms = {std::max(norms.of_a, sum.of_a), std::max(norms.of_b, sum.of_b)};
-  return true;
-}
-
-template <class I, class T>
 bool is_singular_by_pattern(const System<I, T>& system, bool& singular) {
   SolverData<I>& data = system.data;
   Array<double> log2_size;
@@ -93,44 +81,48 @@ class SmallLeastSquares {
 template <class I, class T>
 class Refinement {
  public:
-  Refinement(const System<I, T>& system, const RowNorms& norms, const Effort& effort, int64_t nrhs, const T* b, T* x)
+  Refinement(const System<I, T>& system, const RowNorms& norms, const Demand& demand, int64_t nrhs, const T* b, T* x)
       : system_(system),
         data_(system.data),
         norms_(norms),
-        effort_(effort),
+        demand_(demand),
         n_(data_.order),
         nrhs_(nrhs),
         b_(b),
         x_(x) {}
 
-  int run(int64_t& steps) {
+  int run(int64_t& steps, double& left) {
     if (!quality_.take(data_, nrhs_) || !residuals_.take(data_, n_ * nrhs_) ||
         (Rule::needs_every_row(system_.scales.unevenness()) && !take_sizes()))
       return OZR_SOLVER_NO_MEMORY;
     int64_t corrections = 0, most = 0;
-    if (const int error = correct(std::min(effort_.most_steps, most_corrections), corrections)) return error;
+    if (const int error = correct(std::min(demand_.most_steps, most_corrections), corrections)) return error;
     bool poor = false;
     for (int64_t j = 0; j < nrhs_; ++j) {
       bool contradicts = false;
       if (const int error = find_contradiction(j, contradicts)) return error;
       if (contradicts) {
         poor = data_.factor->counts.singular = true;
+        left = INFINITY;
         continue;
       }
-      const int64_t allowed = effort_.last ? std::min(effort_.most_steps - corrections, most_gmres_steps) : 0;
+      const int64_t allowed = demand_.insists ? std::min(demand_.most_steps - corrections, most_gmres_steps) : 0;
       int64_t taken = 0;
       if (const int error = go_on(j, allowed, taken)) return error;
-      bool good = Rule::is_good(quality_[j], effort_.last, effort_.limited);
+      bool good = quality_[j].backward_error <= demand_.allowed;
       // A replaced pivot may have been a good one, which a better factor keeps. Its equation is lost among larger ones.
-      if (!effort_.last && data_.full_storage && data_.factor->counts.replaced > 0)
+      if (!demand_.insists && data_.full_storage && data_.factor->counts.replaced > 0)
         good &= quality_[j].unsolved_rows == 0;
       // With a lost pivot, digits may be missing because an equation contradicts others by that little.
-      const bool suspicious =
-          data_.factor->counts.replaced > 0 && !effort_.limited && !Rule::is_good(quality_[j], false, false);
+      const bool suspicious = data_.factor->counts.replaced > 0 &&
+                              demand_.allowed <= Rule::allowed(Purpose::solution, false) &&
+                              !Rule::is_excellent(quality_[j]);
       if (good && (suspicious || Rule::may_be_singular(quality_[j])))
-        if (const int error = try_whether_it_holds_up(j, effort_.most_steps - corrections, taken, good)) return error;
+        if (const int error = try_whether_it_holds_up(j, demand_.most_steps - corrections, taken, good)) return error;
       most = std::max(most, taken);
       poor |= !good;
+      left = std::max(left,
+                      good || !(quality_[j].backward_error <= demand_.allowed) ? quality_[j].backward_error : INFINITY);
     }
     steps += corrections + most;
     return poor ? OZR_SOLVER_POOR_SOLUTION : OZR_SOLVER_SUCCESS;
@@ -202,12 +194,12 @@ class Refinement {
   // null space of a singular matrix. A good solution may still gain in its worst row, by a correction that is small.
   double try_correction(int64_t j, T* correction, T* r) {
     T* const x = x_ + j * n_;
-    const bool polishes = sizes_ && Rule::is_good(quality_[j], false, false) && is_small(correction, x);
+    const bool polishes = sizes_ && Rule::is_excellent(quality_[j]) && is_small(correction, x);
     entry::axpy(&n_, &one, x, &unit, correction, &unit);
     const Quality found = measure(j, correction, r);
     const bool smaller = found.residual < 0.9 * quality_[j].residual;
     double gain = smaller ? quality_[j].backward_error / found.backward_error : 0;
-    if (polishes && Rule::is_good(found, false, false)) {
+    if (polishes && Rule::is_excellent(found)) {
       gain = std::max(gain, quality_[j].worst_row / found.worst_row);
       // Equations that follow from each other may be solved one after the other.
       if (found.unsolved_rows < quality_[j].unsolved_rows) gain = std::max(gain, 2.0);
@@ -260,8 +252,8 @@ class Refinement {
   // adjoint, no product with it has a part along that space. This is far sooner known than that GMRES fails.
   int find_contradiction(int64_t j, bool& found) {
     const Quality& q = quality_[j];
-    if (!effort_.last || !data_.method().has_d() || data_.factor->counts.replaced == 0 ||
-        (Rule::is_good(q, true, effort_.limited) && !Rule::may_be_singular(q)))
+    if (!demand_.insists || !data_.method().has_d() || data_.factor->counts.replaced == 0 ||
+        (q.backward_error <= demand_.allowed && !Rule::may_be_singular(q)))
       return OZR_SOLVER_SUCCESS;
     Array<T> v, product, correction;
     if (!v.take(data_, n_) || !product.take(data_, n_) || !correction.take(data_, n_)) return OZR_SOLVER_NO_MEMORY;
@@ -366,7 +358,7 @@ class Refinement {
     const bool adjoint = !is_complex<T> || is_hermitian(data_.settings.type);
     for (int64_t i = 0; i < n_; ++i) b[i] = (adjoint ? x[i] : conjugate(x[i])) / real_t<T>(size_of_x);
     if (const int error = system_.solve(1, b.data(), y.data())) return error;
-    Refinement other(system_, norms_, effort_, 1, b.data(), y.data());
+    Refinement other(system_, norms_, demand_, 1, b.data(), y.data());
     if (!other.quality_.take(data_, 1) || !other.residuals_.take(data_, n_)) return OZR_SOLVER_NO_MEMORY;
     int64_t steps = 0, gmres_taken = 0;
     int error = other.correct(most_corrections, steps);
@@ -489,7 +481,7 @@ class Refinement {
   const System<I, T>& system_;
   SolverData<I>& data_;
   const RowNorms& norms_;
-  const Effort& effort_;
+  const Demand& demand_;
   const int64_t n_, nrhs_;
   const T* const b_;
   T* const x_;
@@ -501,14 +493,30 @@ class Refinement {
 }  // namespace
 
 template <class I, class T>
-int refine(const System<I, T>& system, RowNorms& norms, int64_t nrhs, const T* b, T* x, const Effort& effort,
-           int64_t& steps) {
-  if (norms.of_b == 0 && !find_norms(system, norms)) return OZR_SOLVER_NO_MEMORY;
-  return Refinement<I, T>(system, norms, effort, nrhs, b, x).run(steps);
+bool find_norms(const System<I, T>& system, RowNorms& norms) {
+  Array<RowNorms> sums;
+  if (!sums.take(system.data, system.data.order, {})) return false;
+  for_each_entry(system, [&](int64_t i, int64_t j, double size) {
+    sums[i].of_b += size;
+    sums[i].of_a += size / system.scales.right(system.op, i) / system.scales.solution(system.op, j);
+  });
+  for (const RowNorms& sum : sums) norms = {std::max(norms.of_a, sum.of_a), std::max(norms.of_b, sum.of_b)};
+  return true;
 }
 
-#define INSTANTIATE(I, T) \
-  template int refine(const System<I, T>&, RowNorms&, int64_t, const T*, T*, const Effort&, int64_t&);
+template <class I, class T>
+int refine(const System<I, T>& system, RowNorms& norms, int64_t nrhs, const T* b, T* x, const Demand& demand,
+           int64_t& steps, double* left) {
+  if (norms.of_b == 0 && !find_norms(system, norms)) return OZR_SOLVER_NO_MEMORY;
+  double largest = 0;
+  const int error = Refinement<I, T>(system, norms, demand, nrhs, b, x).run(steps, largest);
+  if (left) *left = largest;
+  return error;
+}
+
+#define INSTANTIATE(I, T)                                   \
+  template bool find_norms(const System<I, T>&, RowNorms&); \
+  template int refine(const System<I, T>&, RowNorms&, int64_t, const T*, T*, const Demand&, int64_t&, double*);
 OZR_FOR_SOLVER_TYPES(INSTANTIATE)
 
 }  // namespace ozr::solver

@@ -6,6 +6,7 @@
 #include "core/solver/iterative/cgs_loop.h"
 #include "core/solver/iterative/product.h"
 #include "core/solver/prepare/input.h"
+#include "core/solver/prepare/sizes.h"
 
 namespace ozr::solver {
 namespace {
@@ -23,7 +24,7 @@ class Iteration : public Preconditioner<T> {
   bool take_arrays() {
     const int64_t n = data_.order, values = cgs::work_values(n, 1, threads_);
     return values * reals <= std::numeric_limits<I>::max() && work_.take(data_, values) && shadow_.take(data_, n) &&
-           correction_.take(data_, n);
+           correction_.take(data_, n) && find_norms(system_, norms_);
   }
 
   // A column at a time: one that is solved early would break the recurrences down for all. Small steps prove no good
@@ -33,20 +34,22 @@ class Iteration : public Preconditioner<T> {
     T* const correction = correction_.data();
     if (solve(1, b, correction)) return error_;
     std::fill_n(x, n, T(0));
+    Array<T> left;  // b - op(B) x
+    if (!left.take(data_, n)) return OZR_SOLVER_NO_MEMORY;
     int64_t taken = 0;
     for (double error = INFINITY, size = cgs::squared_norm(n, correction); size != 0;) {
       std::copy_n(correction, n, shadow_.data());
       run_driver(correction, taken);
       passes = std::max(passes, taken);
       if (error_) return error_;
-      T* const r = work_.data();
+      T* const r = left.data();
       for (int64_t i = 0; i < n; ++i) x[i] += correction[i];
       system_.multiply(x, r);
       for (int64_t i = 0; i < n; ++i) r[i] = b[i] - r[i];
       if (solve(1, r, correction)) return error_;
       size = cgs::squared_norm(n, correction);
       const double last = std::exchange(error, std::sqrt(size / cgs::squared_norm(n, x)));
-      if (error <= tolerance_) break;
+      if (error <= tolerance_ && leaves_little(b, x, left.data())) break;
       if (!(error < last / 2)) return OZR_SOLVER_POOR_SOLUTION;
     }
     return OZR_SOLVER_SUCCESS;
@@ -57,6 +60,24 @@ class Iteration : public Preconditioner<T> {
 
  private:
   static constexpr int64_t reals = is_complex<T> ? 2 : 1;
+
+  // A factor that no longer serves makes residuals small that are not. They need not be smaller than rounding errors.
+  bool leaves_little(const T* b, const T* x, const T* r) const {
+    Largest of_r[2], of_x[2], of_b[2];  // as B has them, and as A
+    for (int64_t i = 0; i < data_.order; ++i) {
+      const double back[] = {1, 1.0 / system_.scales.right(system_.op, i)},
+                   forth[] = {1, system_.scales.solution(system_.op, i)};
+      for (int k = 0; k < 2; ++k) {
+        of_r[k].add(size_of(r[i]) * back[k]);
+        of_b[k].add(size_of(b[i]) * back[k]);
+        of_x[k].add(size_of(x[i]) * forth[k]);
+      }
+    }
+    const double norms[] = {norms_.of_b, norms_.of_a}, rounding = 10 * std::numeric_limits<real_t<T>>::epsilon();
+    for (int k = 0; k < 2; ++k)
+      if (!(of_r[k].value <= 10 * tolerance_ * of_b[k].value + rounding * norms[k] * of_x[k].value)) return false;
+    return true;
+  }
 
   void run_driver(T* x, int64_t& passes) {
     int64_t words[cgs::word_count] = {};
@@ -97,6 +118,7 @@ class Iteration : public Preconditioner<T> {
   const System<I, T>& system_;
   SolverData<I>& data_;
   const double tolerance_;
+  RowNorms norms_;
   const int64_t threads_;
   Array<T> work_, shadow_, correction_;
   mutable int error_ = 0;  // of the last solve

@@ -13,6 +13,12 @@ struct RowNorms {
 };
 
 template <class I, class T>
+struct System;
+// False without memory.
+template <class I, class T>
+bool find_norms(const System<I, T>& system, RowNorms& norms);
+
+template <class I, class T>
 struct System {
   SolverData<I>& data;
   const Scales<I, T>& scales;
@@ -26,20 +32,21 @@ struct System {
 
 // These add their steps to `steps` and give an ozr_solver_error.
 
-// Measures x, refines it where that is needed, and gives the verdict.
-struct Effort {
+struct Demand {
+  double allowed = 0;  // backward error
   int64_t most_steps = 0;
-  bool limited = false;  // by the caller: then half of the digits are enough
-  bool last = true;      // no better factor can be had: GMRES goes on where plain corrections gain no more
+  bool insists = false;  // by GMRES, where plain corrections gain no more
 };
+// Measures x, refines it where that is needed, and gives the verdict. `left`, if it isn't null, gets the largest
+// backward error, or infinity where such an x says nothing because the matrix may be singular.
 template <class I, class T>
-int refine(const System<I, T>& system, RowNorms& norms, int64_t nrhs, const T* b, T* x, const Effort& effort,
-           int64_t& steps);
+int refine(const System<I, T>& system, RowNorms& norms, int64_t nrhs, const T* b, T* x, const Demand& demand,
+           int64_t& steps, double* left = nullptr);
 
-// Whether stages and parts of solutions can be trusted, which can't be measured: solves a system as a whole, unrefined,
-// and judges that. With a Schur complement it may be that of the rows without a mark.
+// For what can't be measured: solves a system with a random right side, as a whole and unrefined, and tells what is
+// left as `refine` does. With a Schur complement it may be the system of the rows without a mark.
 template <class I, class T>
-int try_factor(const System<I, T>& system, RowNorms& norms, bool without_marks, bool& sound);
+int try_factor(const System<I, T>& system, RowNorms& norms, bool without_marks, double& left);
 
 // Whether the signs of the pivots are those of the eigenvalues of B, where entries grew beside replaced pivots.
 template <class I, class T>

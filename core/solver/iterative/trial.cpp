@@ -57,7 +57,7 @@ void fill_with_random(Array<T>& x) {
 }  // namespace
 
 template <class I, class T>
-int try_factor(const System<I, T>& system, RowNorms& norms, bool without_marks, bool& sound) {
+int try_factor(const System<I, T>& system, RowNorms& norms, bool without_marks, double& left) {
   SolverData<I>& data = system.data;
   Array<T> b, x;
   if (!b.take(data, data.order) || !x.take(data, data.order)) return OZR_SOLVER_NO_MEMORY;
@@ -67,12 +67,8 @@ int try_factor(const System<I, T>& system, RowNorms& norms, bool without_marks, 
   const System<I, T> tried{data, system.scales, without_marks ? others : system.engine, system.op, system.values};
   if (const int error = tried.solve(1, b.data(), x.data())) return error;
   int64_t steps = 0;
-  // Where entries grew, marked rows have lost more digits than the others show.
-  using Rule = Verdict<real_t<T>>;
-  const bool half_is_enough = !without_marks || !Rule::is_doubtful(data.factor->counts);
-  const Effort effort{.most_steps = 0, .limited = half_is_enough};
-  const int error = refine(tried, norms, 1, b.data(), x.data(), effort, steps);
-  sound = !error;
+  const Demand demand{.allowed = Verdict<real_t<T>>::allowed(Purpose::part, false), .insists = true};
+  const int error = refine(tried, norms, 1, b.data(), x.data(), demand, steps, &left);
   return error == OZR_SOLVER_POOR_SOLUTION ? int{OZR_SOLVER_SUCCESS} : error;
 }
 
@@ -103,8 +99,8 @@ int try_signs(const System<I, T>& system, bool& right) {
   }
 }
 
-#define INSTANTIATE(I, T)                                               \
-  template int try_factor(const System<I, T>&, RowNorms&, bool, bool&); \
+#define INSTANTIATE(I, T)                                                 \
+  template int try_factor(const System<I, T>&, RowNorms&, bool, double&); \
   template int try_signs(const System<I, T>&, bool&);
 OZR_FOR_SOLVER_TYPES(INSTANTIATE)
 

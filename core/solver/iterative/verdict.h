@@ -21,6 +21,16 @@
 
 namespace ozr::solver {
 
+// What a factor is asked for. Only solutions can be measured and refined. For all others a system with a random right
+// side is solved once, as it is, and that solution is measured.
+enum class Purpose {
+  solution,
+  limited_solution,  // the caller limits refinement
+  part,              // of a solution
+  stages,
+  schur,  // a Schur complement
+};
+
 struct Quality {
   double backward_error = 0;  // the larger of A's and B's
   double residual = 0;        // beside b, the larger of the two again
@@ -32,10 +42,19 @@ template <class R>
 struct Verdict {
   static constexpr double eps = std::numeric_limits<R>::epsilon();
 
-  // While there is a better factor to be had, only what is as good as its solution.
-  static bool is_good(Quality q, bool last, bool limited) {
-    return q.backward_error <= (!last ? 30 * eps : limited ? std::sqrt(eps) : 1000 * eps);
+  // The backward error that a purpose allows. While there is a better factor to be had, solutions have to be as good as
+  // those that it would give.
+  static double allowed(Purpose purpose, bool better_to_be_had) {
+    switch (purpose) {
+      case Purpose::solution: return (better_to_be_had ? 30 : 1000) * eps;
+      case Purpose::limited_solution: return better_to_be_had ? 30 * eps : std::sqrt(eps);
+      case Purpose::part: return std::sqrt(eps);
+      case Purpose::stages: return better_to_be_had ? std::pow(eps, 0.75) : std::sqrt(eps);
+      case Purpose::schur: return 1000 * eps;
+    }
+    return 0;
   }
+  static bool is_excellent(Quality q) { return q.backward_error <= 30 * eps; }
   static bool is_unsolved(double error_of_row) { return error_of_row > std::sqrt(eps); }
   // No step of refinement could do much better. Where the scales themselves are even, single rows may be as inexact as
   // in ordinary solutions; else x would lose as many digits, and in single precision too few would be left.

@@ -18,14 +18,16 @@ class Pivoting : public Engine<I, T> {
     }
     T* schur = exports.schur;
     if (exports.schur_ia && !(schur = take_sparse_schur(exports))) return OZR_SOLVER_NO_MEMORY;
-    return pivoting::factor<I, T>(plan_,
-                                  {.matrix = {data_.order, data_.ia.data(), data_.ja.data()},
-                                   .values = data_.factor->values.template as<T>(),
-                                   .threads = pivoting::threads_for_work(data_, plan_.work),
-                                   .prints = data_.message_level != 0,
-                                   .schur = schur,
-                                   .factor_schur = data_.settings.schur == OZR_SOLVER_SCHUR_FACTORED},
-                                  factors_, data_.factor->counts);
+    const int error = pivoting::factor<I, T>(plan_,
+                                             {.matrix = {data_.order, data_.ia.data(), data_.ja.data()},
+                                              .values = data_.factor->values.template as<T>(),
+                                              .threads = pivoting::threads_for_work(data_, plan_.work),
+                                              .prints = data_.message_level != 0,
+                                              .schur = schur,
+                                              .factor_schur = data_.settings.schur == OZR_SOLVER_SCHUR_FACTORED},
+                                             factors_, data_.factor->counts);
+    if (!error && exports.pivots) give_pivots(exports);
+    return error;
   }
 
   int solve(const SolveCall<T>& call) override {
@@ -36,6 +38,19 @@ class Pivoting : public Engine<I, T> {
 
  private:
   using Engine<I, T>::data_;
+
+  void give_pivots(const Exports<I, T>& exports) const {
+    const bool all = data_.settings.schur != OZR_SOLVER_SCHUR_ONLY;
+    int64_t next = 0;
+    for (int64_t f = 0; f < plan_.front_count - !all; ++f) {
+      const pivoting::FrontFactor<I, T>& front = factors_.fronts[f];
+      for (int64_t k = 0; k < front.pivots; ++k, ++next) {
+        exports.pivots[next] = front.l[k + k * front.rows];
+        exports.pivot_rows[next] = front.row_list[k];
+        exports.pivot_columns[next] = front.column_list[k];
+      }
+    }
+  }
 
   // It is dense, and so its values lie as those of the dense form do. Null without memory.
   T* take_sparse_schur(const Exports<I, T>& exports) {

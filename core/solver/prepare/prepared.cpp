@@ -1,12 +1,15 @@
 // From A to B: the pattern and the matching once, the values for each factorization, the vectors for each solve.
 #include "core/solver/prepare/prepared.h"
 
+#include <atomic>
+#include <bit>
 #include <cmath>
 #include <limits>
 #include <numeric>
 
 #include "common/team.h"
 #include "core/solver/iterative/verdict.h"
+#include "core/solver/kernels/dense.h"
 #include "core/solver/prepare/matching.h"
 #include "core/solver/prepare/sizes.h"
 #include "core/solver/threaded.h"
@@ -89,12 +92,36 @@ int Prepared<I, T>::analyse(const UserPattern<I>& user, const T* user_values, bo
   if (!values.take(data_, data_.ja.size())) return OZR_SOLVER_NO_MEMORY;
   double largest;
   if (const int error = values_of_b(user_values, {}, values.data(), largest)) return error;
-  if (!matching || is_definite(data_.settings.type)) return OZR_SOLVER_SUCCESS;
+  if (is_definite(data_.settings.type)) return OZR_SOLVER_SUCCESS;
+  analysed_values_ = fingerprint({}, values.data());
+  if (!matching) return OZR_SOLVER_SUCCESS;
   if (const int error = find_matching(values.data())) return error;
 
   if (!q_) return OZR_SOLVER_SUCCESS;
   for (int64_t i = 0; i < data_.order; ++i) keeps_blocks_ &= q_[i] / user.block_size == i / user.block_size;
   return copy_pattern(user, q_.data(), keeps_blocks_, data_, map_) ? OZR_SOLVER_SUCCESS : OZR_SOLVER_NO_MEMORY;
+}
+
+template <class I, class T>
+uint64_t Prepared<I, T>::fingerprint(const Scales<I, T>& scales, const T* values) const {
+  std::atomic<uint64_t> sum{0};  // in any order, since that of the rows changes with a matching
+  run_team(threads_for_pass(data_, data_.ja.size()), [&](Team team) {
+    const Range mine = block_split(data_.order, team.size, team.rank);
+    uint64_t own = 0;
+    for (int64_t i = mine.first; i < mine.end(); ++i) {
+      const uint64_t row = (q_ ? q_[i] : i) * 0x9e3779b97f4a7c15;
+      for (int64_t p = data_.ia[i]; p < data_.ia[i + 1]; ++p) {
+        T value = values[p];
+        if (value == T(0)) continue;
+        if (scales) scales.undo(value, i, data_.ja[p]);
+        const auto size = static_cast<double>(std::real(value) + 3 * std::imag(value));
+        const uint64_t mixed = (std::bit_cast<uint64_t>(size) ^ (row + data_.ja[p])) * 0xd6e8feb86659fd93;
+        own += mixed ^ mixed >> 32;
+      }
+    }
+    sum += own;
+  });
+  return sum;
 }
 
 template <class I, class T>
@@ -127,12 +154,11 @@ int Prepared<I, T>::find_matching(const T* values) {
 }
 
 // The scales of a matching may drift far apart for no reason, and then every solution needs a correction. But where
-// they suit the values nearly as well as those from 1, solutions may grow like them. The last resort keeps them: it is
-// there for want of good pivots.
+// they suit the values nearly as well as those from 1, solutions may grow like them.
 template <class I, class T>
 bool Prepared<I, T>::prefer_even_scales(const Magnitudes<I>& a, const Array<I>& q, const T* values) {
   const double of_matching = unevenness(data_.order, log2_scales_);
-  if (data_.is_last_resort || !Verdict<real_t<T>>::needs_every_row(of_matching)) return true;
+  if (!Verdict<real_t<T>>::needs_every_row(of_matching)) return true;
   Array<int32_t> from_one;
   if (!from_one.take(data_, log2_scales_.size(), 0) || !equilibrate(data_, values, sweeps_from_one, from_one))
     return false;
@@ -145,61 +171,85 @@ bool Prepared<I, T>::prefer_even_scales(const Magnitudes<I>& a, const Array<I>& 
 }
 
 template <class I, class T>
-int Prepared<I, T>::new_b(const T* user_values, bool by_matching, Scales<I, T>& scales, T* values,
-                          double& largest) const {
+int Prepared<I, T>::new_b(const T* user_values, Scales<I, T>& scales, T* values, double& largest) const {
   copy_values(data_, map_, user_values, values);
-  const int error = find_first_scales(by_matching, scales, values, largest);
+  const int error = find_first_scales(scales, values, largest);
   // The user's values may be finite all the same.
   const bool left_range = error == OZR_SOLVER_BAD_INPUT && scales;
   return left_range && !values_of_b(user_values, {}, values, largest) ? int{OZR_SOLVER_POOR_SOLUTION} : error;
 }
 
+// Irreducible blocks begin with scales from 1, since others put off more pivots and make fronts larger.
 template <class I, class T>
-int Prepared<I, T>::restore_scales(bool by_matching, Scales<I, T>& scales, T* values, double& largest) const {
-  unscale(scales, values);
-  const int error = find_first_scales(by_matching, scales, values, largest);
-  return error == OZR_SOLVER_BAD_INPUT ? int{OZR_SOLVER_POOR_SOLUTION} : error;
-}
-
-template <class I, class T>
-int Prepared<I, T>::find_first_scales(bool by_matching, Scales<I, T>& scales, T* values, double& largest) const {
-  // A cluster never factors again for want of good pivots, so it scales at once.
+int Prepared<I, T>::find_first_scales(Scales<I, T>& scales, T* values, double& largest) const {
+  // On a cluster it is dear to factor again for want of good pivots, so it scales at once.
   const bool scaled = log2_scales_ || (data_.on_rank && !is_definite(data_.settings.type));
   if (!scaled) scales = {};
-  if (scaled && !find_scales(log2_scales_, by_matching, values, scales)) return OZR_SOLVER_NO_MEMORY;
+  if (scaled && !choose_scales(log2_scales_, !data_.irreducible.count(), values, scales)) return OZR_SOLVER_NO_MEMORY;
   return scale(scales, values, largest);
 }
 
 template <class I, class T>
-void Prepared<I, T>::unscale(Scales<I, T>& scales, T* values) const {
+void Prepared<I, T>::unscale(const Scales<I, T>& scales, T* values) const {
   for (int64_t i = 0; scales && i < data_.order; ++i)
     for (int64_t p = data_.ia[i]; p < data_.ia[i + 1]; ++p) scales.undo(values[p], i, data_.ja[p]);
-  scales = {};
 }
 
 template <class I, class T>
-int Prepared<I, T>::renew_scales(bool by_matching, Scales<I, T>& scales, T* values, double& largest) const {
-  unscale(scales, values);
-  Array<int32_t> fresh;
-  if (by_matching) {
-    WholeMatrix<I> whole;
-    Matching<I> matching;
-    if (!whole.build(data_, values) ||
-        !match_near_diagonal<I>(data_, {data_.order, data_.ia.data(), data_.ja.data(), whole.log2_size.data()},
-                                matching) ||
-        !fresh.take(data_, 2 * data_.order))
-      return OZR_SOLVER_NO_MEMORY;
-    take_scales(matching, fresh);
+int Prepared<I, T>::find_scales(ScalesOf from, Scales<I, T>& scales, T* values, double& largest) const {
+  int error = 0;
+  if (from == ScalesOf::analysis) {
+    error = find_first_scales(scales, values, largest);
+  } else {
+    const bool by_matching = from == ScalesOf::matching;
+    Array<int32_t> fresh;
+    if (by_matching) {
+      WholeMatrix<I> whole;
+      Matching<I> matching;
+      if (!whole.build(data_, values) ||
+          !match_near_diagonal<I>(data_, {data_.order, data_.ia.data(), data_.ja.data(), whole.log2_size.data()},
+                                  matching) ||
+          !fresh.take(data_, 2 * data_.order))
+        return OZR_SOLVER_NO_MEMORY;
+      take_scales(matching, fresh);
+    }
+    if (!choose_scales(by_matching ? fresh : log2_scales_, by_matching, values, scales)) return OZR_SOLVER_NO_MEMORY;
+    error = scale(scales, values, largest);
   }
-  if (!find_scales(by_matching ? fresh : log2_scales_, by_matching, values, scales)) return OZR_SOLVER_NO_MEMORY;
-  return scale(scales, values, largest) ? OZR_SOLVER_POOR_SOLUTION : OZR_SOLVER_SUCCESS;
+  return error == OZR_SOLVER_BAD_INPUT ? int{OZR_SOLVER_POOR_SOLUTION} : error;
+}
+
+template <class I, class T>
+bool Prepared<I, T>::give_a(const Scales<I, T>& scales, const T* values, bool both_triangles, RowsOfA<I, T>& a) const {
+  const int64_t n = data_.order;
+  const bool mirrors = both_triangles && !data_.full_storage, hermitian = is_hermitian(data_.settings.type);
+  const int64_t count = mirrors ? 2 * data_.ja.size() - n : data_.ja.size();
+  if (!a.ia.take(data_, n + 2, 0) || !a.ja.take(data_, count) || !a.values.take(data_, count)) return false;
+  const auto for_each_entry = [&](auto visit) {
+    for (int64_t i = 0; i < n; ++i)
+      for (int64_t p = data_.ia[i]; p < data_.ia[i + 1]; ++p) {
+        const int64_t row = q_ ? q_[i] : i, column = data_.ja[p];
+        visit(i, p, row, column, false);
+        if (mirrors && row != column) visit(i, p, column, row, hermitian);
+      }
+  };
+  for_each_entry([&](int64_t, int64_t, int64_t row, int64_t, bool) { ++a.ia[row + 2]; });
+  std::partial_sum(a.ia.begin(), a.ia.end(), a.ia.begin());
+  for_each_entry([&](int64_t i, int64_t p, int64_t row, int64_t column, bool conjugated) {
+    const int64_t place = a.ia[row + 1]++;
+    T value = values[p];
+    if (scales) scales.undo(value, i, data_.ja[p]);
+    a.ja[place] = column;
+    a.values[place] = conjugate_if(conjugated, value);
+  });
+  return true;
 }
 
 // Those of a matching suit its values; from 1 the result has a smaller range, but it takes more sweeps. Each takes the
 // other's place where it fails.
 template <class I, class T>
-bool Prepared<I, T>::find_scales(const Array<int32_t>& of_matching, bool prefers_matching, const T* values,
-                                 Scales<I, T>& scales) const {
+bool Prepared<I, T>::choose_scales(const Array<int32_t>& of_matching, bool prefers_matching, const T* values,
+                                   Scales<I, T>& scales) const {
   const int64_t count = data_.full_storage ? 2 * data_.order : data_.order;
   Array<int32_t> from_matching, from_one;
   // Along a chain of equations those of the matching may grow with its length, and vectors would leave their range.

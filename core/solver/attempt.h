@@ -1,0 +1,73 @@
+// The attempts at a factor, from the cheapest to the surest. ladder.cpp says when each is made, and which one stays.
+#pragma once
+
+#include <optional>
+
+#include "core/solver/analysis.h"
+#include "core/solver/iterative/system.h"
+
+namespace ozr::solver {
+
+enum class Rung {
+  none,
+  asked,     // the user's type, analysis and engine
+  renewed,   // his type, a new analysis of these values, the usual settings
+  pivoting,  // a general matrix, scales from 1, the pivoting engine
+  matched,   // the same with the scales of a matching
+  top
+};
+
+template <class I, class T>
+struct Attempt : Allocated {
+  Attempt(Rung rung, Analysis<I, T>& analysis, int64_t number = 0) : rung(rung), number(number), analysis(&analysis) {}
+
+  const Rung rung;
+  const int64_t number;  // of its factor among those of the analysis
+  Analysis<I, T>* const analysis;
+  Scales<I, T> scales;
+  Factor<I> factor;
+  EnginePointer<I, T> engine;        // null: the factor has to be made, maybe once more
+  RowNorms norms[2];                 // plain, transposed
+  std::optional<double> trial = {};  // what a trial of this factor left, once there was need of one
+
+  SolverData<I>& data() const { return analysis->data; }
+  const PivotCounts& counts() const { return factor.counts; }
+  T* values() const { return factor.values.template as<T>(); }
+  System<I, T> system(Op op = Op::plain) const { return {data(), scales, *engine, op, values()}; }
+  // Before the values or the scales change.
+  void forget() {
+    norms[0] = norms[1] = {};
+    trial.reset();
+    factor.counts = {};
+  }
+  // Makes room. B stays, so that the factor can be made again.
+  void release() {
+    engine = nullptr;
+    factor.release_factors();
+  }
+};
+
+// An analysis beside that of the user.
+template <class I, class T>
+struct OwnAnalysis : Allocated {
+  SolverData<I> data;
+  Analysis<I, T> analysis{data};
+};
+
+// The factor for one `mnum`.
+template <class I, class T>
+struct Slot : Allocated {
+  Slot(Analysis<I, T>& users, int64_t number) : asked(Rung::asked, users, number) {}
+
+  std::unique_ptr<OwnAnalysis<I, T>> renewed, general;
+  Attempt<I, T> asked;                    // the others get the values of A from its B
+  std::unique_ptr<Attempt<I, T>> higher;  // the last one made above it
+  uint64_t values = 0;                    // the fingerprint of those of A, once there was need of it
+  Rung best = Rung::none;                 // none without a valid factor
+  Rung tried = Rung::none;                // the highest for these values
+  Rung staged = Rung::none;               // the one that took the last forward stage
+
+  Attempt<I, T>& attempt() { return best > Rung::asked ? *higher : asked; }
+};
+
+}  // namespace ozr::solver

@@ -1,0 +1,278 @@
+// The ladder. Where a factor doesn't do what is asked of it, the next attempt (attempt.h) is made, up to the top.
+//
+//   attempt    offered
+//   asked      always
+//   renewed    if its pivots are doubtful, and the user's settings or values unlike the analysed ones can be the reason
+//   pivoting   unless it is known that the matrix is singular; out of core and on a cluster, if it fits in this memory
+//   matched    if it replaced pivots that may be hidden between small entries
+//
+// A solution is measured (solve_with), other uses have a trial (judge_factor). `Verdict::allowed` has what each
+// demands.
+#include <cmath>
+#include <limits>
+
+#include "common/road.h"
+#include "core/solver/handle.h"
+#include "core/solver/kernels/factor.h"
+#include "core/solver/prepare/sizes.h"
+#include "platform/pages.h"
+
+namespace ozr::solver {
+
+template <class I, class T>
+Rung Solver<I, T>::next(Slot& slot) const {
+  const Attempt& best = slot.attempt();
+  // Irreducible blocks begin with what others climb to.
+  const bool pivots = best.rung == Rung::pivoting || (best.data().irreducible.count() && best.scales);
+  if (is_definite(data.settings.type) || this->is_diagonal()) return Rung::top;
+  if (slot.tried < Rung::pivoting && !pivots) {
+    if (Rule::is_doubtful(best.counts()) && may_need_analysis(slot)) return Rung::renewed;
+    if (fits_in_memory() && !best.counts().singular) return Rung::pivoting;
+  }
+  return pivots && slot.tried < Rung::matched && hides_pivots(best) ? Rung::matched : Rung::top;
+}
+
+template <class I, class T>
+bool Solver<I, T>::may_need_analysis(Slot& slot) const {
+  const Settings& s = data.settings;
+  const bool usual = options.matching && !s.diagonal_pivots && options.order != OZR_SOLVER_ORDER_GIVEN &&
+                     !(s.schur && !is_general(s.type));
+  if (!usual && slot.tried == Rung::asked) return true;
+  if (!slot.values) slot.values = prepared.fingerprint(slot.asked.scales, slot.asked.values());
+  return slot.values != slot.attempt().analysis->prepared.analysed_values();
+}
+
+// As an attempt in memory, with room for the pivots that wait.
+template <class I, class T>
+bool Solver<I, T>::fits_in_memory() const {
+  const double bytes = (is_general(data.settings.type) ? 1.5 : 3) * this->factor_values * sizeof(T);
+  if (data.settings.out_of_core) return bytes <= data.settings.memory_bytes;
+  return !data.on_rank || bytes <= platform::physical_memory() / 4.0;
+}
+
+// Products of such small entries can be good pivots, and yet as small as the rounding errors of others.
+template <class I, class T>
+bool Solver<I, T>::hides_pivots(const Attempt& attempt) const {
+  if (attempt.counts().replaced == 0) return false;
+  const double small = std::sqrt(Rule::eps) * attempt.factor.tolerance / replacement<T>;
+  const T* const values = attempt.values();
+  return std::any_of(values, values + attempt.data().ja.size(),
+                     [&](T value) { return value != T(0) && size_of(value) < small; });
+}
+
+// GMRES is tried before an attempt that changes the type, or brings the factor into the memory of one machine.
+template <class I, class T>
+bool Solver<I, T>::is_dear(Rung next) const {
+  return next == Rung::top ||
+         (next == Rung::pivoting && (!is_general(data.settings.type) || data.settings.out_of_core || data.on_rank));
+}
+
+// The old factor makes room for the new one. It is made again if that is no better, or fails.
+template <class I, class T>
+int Solver<I, T>::climb(Slot& slot, Rung next, const Output& output) {
+  OZR_ROAD("solver.climb");
+  Attempt& old = slot.attempt();
+  const Rung before = next == Rung::renewed ? Rung::asked : slot.best;
+  const int64_t lost = old.counts().replaced;
+  double left = INFINITY;
+  if (next == Rung::matched)
+    if (const int error = try_factor(old, data.settings.schur != 0, left)) return error;
+
+  const bool shares_analysis = next != Rung::renewed && old.data().method().has_u();
+  std::unique_ptr<OwnAnalysis<I, T>> made;
+  const int unfit = shares_analysis ? 0 : analyse_anew(slot, next, made);
+  if (unfit == OZR_SOLVER_POOR_SOLUTION) slot.tried = next;
+  if (unfit) return unfit == OZR_SOLVER_POOR_SOLUTION ? int{OZR_SOLVER_SUCCESS} : unfit;
+  Analysis<I, T>& analysis = made ? made->analysis : *old.analysis;
+  old.release();
+  std::unique_ptr<Attempt> kept = std::move(slot.higher);
+  if (next == Rung::renewed) kept = nullptr;  // before its analysis goes
+  if (made) (next == Rung::renewed ? slot.renewed : slot.general) = std::move(made);
+  const auto go_back = [&] {
+    slot.higher = std::move(kept);
+    slot.best = before;
+    if (before < Rung::pivoting) slot.general = nullptr;
+  };
+  slot.higher.reset(new Attempt(next, analysis));
+  const int error = slot.higher ? make(slot, *slot.higher, output) : int{OZR_SOLVER_NO_MEMORY};
+  if (error) {
+    go_back();
+    const bool did_not_fit = error == OZR_SOLVER_NO_MEMORY && (data.settings.out_of_core || data.on_rank);
+    if (did_not_fit) slot.tried = next;
+    return did_not_fit ? int{OZR_SOLVER_SUCCESS} : error;
+  }
+  slot.best = slot.tried = next;
+
+  const PivotCounts& found = slot.higher->counts();
+  bool better = true;
+  if (next == Rung::matched) {
+    // Along a chain of amplifiers the scales of a matching grow out of bounds. There the small pivots may be right.
+    better = found.replaced < lost || !(left <= Rule::allowed(Purpose::part, false));
+  } else if (next == Rung::pivoting && !is_general(data.settings.type) && !data.settings.schur) {
+    // With better pivots x could grow along the null space of a singular matrix.
+    better = found.replaced == 0;
+    if (better)
+      if (const int failed = try_factor(*slot.higher, false, left)) return failed;
+    better &= left <= Rule::allowed(Purpose::part, false);
+  }
+  if (!better) go_back();
+  return OZR_SOLVER_SUCCESS;
+}
+
+// A poor solution means that the pattern makes any matrix singular.
+template <class I, class T>
+int Solver<I, T>::analyse_anew(const Slot& slot, Rung rung, std::unique_ptr<OwnAnalysis<I, T>>& made) {
+  const bool renews = rung == Rung::renewed, general = !renews || is_general(data.settings.type);
+  RowsOfA<I, T> a;
+  if (!prepared.give_a(slot.asked.scales, slot.asked.values(), general, a)) return OZR_SOLVER_NO_MEMORY;
+  if (!renews && !data.settings.schur) {
+    Array<double> log2_size;
+    bool singular;
+    if (!log2_size.take(data, a.values.size())) return OZR_SOLVER_NO_MEMORY;
+    std::transform(a.values.begin(), a.values.end(), log2_size.begin(), [](T v) { return std::log2(size_of(v)); });
+    if (!find_singular_pattern<I>(data, {data.order, a.ia.data(), a.ja.data(), log2_size.data()}, singular))
+      return OZR_SOLVER_NO_MEMORY;
+    if (singular) return OZR_SOLVER_POOR_SOLUTION;
+  }
+  if (!renews) OZR_ROAD("solver.as_general");
+  const Settings& asked = data.settings;
+  const int64_t as_general = is_complex<T> ? OZR_SOLVER_COMPLEX_GENERAL : OZR_SOLVER_REAL_GENERAL;
+  const AnalysisOptions usual{.settings = {.type = general ? as_general : asked.type,
+                                           .partial = asked.partial,
+                                           .schur = asked.schur,
+                                           .export_diagonals = asked.export_diagonals,
+                                           .sparse_schur = asked.sparse_schur,
+                                           .out_of_core = renews && asked.out_of_core,
+                                           .memory_bytes = asked.memory_bytes},
+                              .base = 0};
+  const I none[OZR_SOLVER_WORDS] = {};
+  made.reset(new OwnAnalysis<I, T>);
+  if (!made) return OZR_SOLVER_NO_MEMORY;
+  SolverData<I>& own = made->data;
+  own.nthreads = data.nthreads;
+  own.order = data.order;
+  own.marked = std::count(data.row_marks.begin(), data.row_marks.end(), 1);
+  if (own.marked && !own.row_marks.take(own, own.order)) return OZR_SOLVER_NO_MEMORY;
+  std::copy(data.row_marks.begin(), data.row_marks.end(), own.row_marks.begin());
+  const int error = made->analysis.set(usual, none);
+  return error ? error
+               : made->analysis.run({data.order, 1, 0, !general, a.ia.data(), a.ja.data()}, a.values.data(), nullptr);
+}
+
+// Makes B from the values of A, with scales for this rung, and factors it.
+template <class I, class T>
+int Solver<I, T>::make(Slot& slot, Attempt& attempt, const Output& output) {
+  Analysis<I, T>& analysis = *attempt.analysis;
+  SolverData<I>& own = analysis.data;
+  const Attempt& source = slot.asked;
+  if (!attempt.factor.values.template at_least<T>(own, own.ja.size())) return OZR_SOLVER_NO_MEMORY;
+  if (attempt.analysis == source.analysis) {
+    if (&attempt != &source) std::copy_n(source.values(), own.ja.size(), attempt.values());
+    prepared.unscale(source.scales, attempt.values());
+  } else {
+    RowsOfA<I, T> a;
+    if (!prepared.give_a(source.scales, source.values(), own.method().has_u(), a)) return OZR_SOLVER_NO_MEMORY;
+    analysis.prepared.copy(a.values.data(), attempt.values());
+  }
+  attempt.forget();
+  const ScalesOf from = attempt.rung == Rung::pivoting  ? ScalesOf::one
+                        : attempt.rung == Rung::matched ? ScalesOf::matching
+                                                        : ScalesOf::analysis;
+  double largest;
+  const int error = analysis.prepared.find_scales(from, attempt.scales, attempt.values(), largest);
+  return error ? error : run(attempt, largest, output);
+}
+
+// Makes it the one that its analysis works on, with a valid factor.
+template <class I, class T>
+int Solver<I, T>::enter(Slot& slot) {
+  Attempt& attempt = slot.attempt();
+  SolverData<I>& own = attempt.data();
+  own.factor = &attempt.factor;
+  own.nthreads = data.nthreads;
+  own.message_level = data.message_level;
+  return attempt.engine ? OZR_SOLVER_SUCCESS : make(slot, attempt, {});
+}
+
+template <class I, class T>
+int Solver<I, T>::run(Attempt& attempt, double largest, const Output& output, const SolveCall<T>* first_solve) {
+  Analysis<I, T>& analysis = *attempt.analysis;
+  SolverData<I>& own = analysis.data;
+  own.nthreads = data.nthreads;
+  own.message_level = data.message_level;
+  own.factor = &attempt.factor;
+  own.parameters[OZR_SOLVER_REPLACED_PIVOTS] = 0;
+  if (largest == 0) largest = 1;
+  attempt.factor.tolerance = replacement<T> * largest;
+  attempt.factor.lost = std::pow(Rule::eps, 0.8) * largest;
+  if (!attempt.engine)
+    attempt.engine =
+        attempt.rung < Rung::pivoting ? analysis.make_engine(attempt.number) : make_pivoting_engine<I, T>(own);
+  if (!attempt.engine) return OZR_SOLVER_NO_MEMORY;
+
+  if (output.handle) return run(attempt, analysis.exported, output, first_solve);
+  // During a solve, what was handed out before stays.
+  Exported<I, T> unused(own);
+  void* words[OZR_SOLVER_WORDS];
+  Array<T> schur;
+  if (own.settings.schur && !schur.take(own, own.marked * own.marked)) return OZR_SOLVER_NO_MEMORY;
+  return run(attempt, unused, {schur.data(), words}, first_solve);
+}
+
+template <class I, class T>
+int Solver<I, T>::run(Attempt& attempt, Exported<I, T>& exported, const Output& output,
+                      const SolveCall<T>* first_solve) {
+  Exports<I, T> exports;
+  if (!exported.begin(output.x, output.handle, exports)) return OZR_SOLVER_NO_MEMORY;
+  const int error =
+      first_solve ? attempt.engine->factor_and_solve(exports, *first_solve) : attempt.engine->factor(exports);
+  const bool symmetric = !is_general(data.settings.type);
+  if (error || exported.finish(output.handle, exports, attempt.scales, symmetric)) return error;
+  return OZR_SOLVER_NO_MEMORY;
+}
+
+// What a factorization hands out can't be refined later.
+template <class I, class T>
+int Solver<I, T>::judge_factor(Attempt& attempt, Rung next, bool& good, bool& has_signs) {
+  const Settings& s = data.settings;
+  const PivotCounts& counts = attempt.counts();
+  const Method method = attempt.data().method();
+  has_signs = !is_general(s.type) && s.type != OZR_SOLVER_COMPLEX_SYMMETRIC && !method.has_u();
+  good = true;
+  if (s.schur) {
+    if (Rule::may_spoil_schur(counts) && (next != Rung::top || Rule::is_hopeless(counts))) good = false;
+    // The higher attempts are there because some pivots might be errors, and may take such a one for true.
+    else if (attempt.rung > Rung::asked || Rule::is_doubtful(counts)) {
+      double left;
+      if (const int error = try_factor(attempt, true, left)) return error;
+      good = left <= Rule::allowed(Rule::is_doubtful(counts) ? Purpose::schur : Purpose::part, false);
+    }
+  } else if (method.has_d() ? next == Rung::renewed : s.export_diagonals) {
+    good = !Rule::is_doubtful(counts);
+  } else if (!method.has_d()) {
+    good = std::isfinite(counts.growth);
+  }
+  if (has_signs && method.has_d() && Rule::may_lose_signs(counts)) {
+    has_signs = false;
+    if (good && !s.schur && !s.partial && !Rule::is_useless(counts)) return try_signs(attempt.system(), has_signs);
+  }
+  return OZR_SOLVER_SUCCESS;
+}
+
+template <class I, class T>
+int Solver<I, T>::try_factor(Attempt& attempt, bool without_marks, double& left) {
+  return solver::try_factor(attempt.system(), attempt.norms[0], without_marks, left);
+}
+
+#define INSTANTIATE(I, T)                                                               \
+  template Rung Solver<I, T>::next(Slot&) const;                                        \
+  template bool Solver<I, T>::is_dear(Rung) const;                                      \
+  template int Solver<I, T>::climb(Slot&, Rung, const Output&);                         \
+  template int Solver<I, T>::make(Slot&, Attempt&, const Output&);                      \
+  template int Solver<I, T>::enter(Slot&);                                              \
+  template int Solver<I, T>::run(Attempt&, double, const Output&, const SolveCall<T>*); \
+  template int Solver<I, T>::judge_factor(Attempt&, Rung, bool&, bool&);                \
+  template int Solver<I, T>::try_factor(Attempt&, bool, double&);
+OZR_FOR_SOLVER_TYPES(INSTANTIATE)
+
+}  // namespace ozr::solver
