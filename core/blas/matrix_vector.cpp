@@ -11,6 +11,7 @@
 
 #define DECLARE(name, op, ret, ...) extern "C" ret name##_(...);
 OZR_BLAS_MATRIX_VECTOR(DECLARE)
+extern "C" void csymv_(...), zsymv_(...), zhemv_(...), csyr_(...), zsyr_(...);
 extern "C" void xerbla_(const char* routine, const int64_t* argument, size_t length);
 
 namespace {
@@ -324,6 +325,56 @@ void trmv(void (*published)(...), ozr_letter uplo, ozr_letter trans, ozr_letter 
   TriangularProduct<T>(uplo, trans, diag, *n, a, *lda, ozr::slice_base(x, *n, *incx, {0, 1}), *incx).run();
 }
 
+// y := alpha * A * x + beta * y where one triangle of a symmetric or Hermitian A is stored: its columns by groups,
+// whose part beside the diagonal is used twice while it is in the cache.
+template <bool hermitian, class T>
+void multiply_symmetric(void (*published)(...), ozr_letter uplo, ozr_in size, const T* alpha, const T* a, ozr_in ld,
+                        const T* x, ozr_in incx, const T* beta, T* y, ozr_in incy) {
+  const int64_t n = *size, lda = *ld;
+  const bool sound = is_one_of(uplo, "ul") && n >= 0 && lda >= std::max<int64_t>(1, n) && *incx != 0 && *incy != 0;
+  if (!sound || n == 0) return call_published(published, uplo, size, alpha, a, ld, x, incx, beta, y, incy);
+  x = ozr::slice_base(x, n, *incx, {0, 1});
+  y = ozr::slice_base(y, n, *incy, {0, 1});
+  if (*beta != T(1))
+    for (int64_t i = 0; i < n; ++i) y[i * *incy] = *beta == T(0) ? T(0) : *beta * y[i * *incy];
+  if (*alpha == T(0)) return;
+  constexpr int64_t group = 16;
+  const bool upper = is_one_of(uplo, "u");
+  for (int64_t first = 0; first < n; first += group) {
+    const int64_t end = std::min(first + group, n);
+    for (int64_t j = first; j < end; ++j) {
+      const T diagonal = a[j + j * lda], factor = *alpha * x[j * *incx];
+      T sum = hermitian ? T(std::real(diagonal)) * x[j * *incx] : diagonal * x[j * *incx];
+      for (int64_t i = upper ? first : j + 1; i < (upper ? j : end); ++i) {
+        const T element = a[i + j * lda];
+        y[i * *incy] += element * factor;
+        sum += (hermitian ? ozr::conjugate(element) : element) * x[i * *incx];
+      }
+      y[j * *incy] += *alpha * sum;
+    }
+    const int64_t others = upper ? 0 : end, rows = upper ? first : n - end;
+    if (rows == 0) continue;
+    const T* const beside = a + others + first * lda;
+    Product<T>{rows, end - first, *alpha, beside, lda, x + first * *incx, *incx, y + others * *incy, *incy}.plain(T(1));
+    Product<T>{rows, end - first, *alpha, beside, lda, x + others * *incx, *incx, y + first * *incy, *incy}.transposed(
+        hermitian);
+  }
+}
+
+// a += alpha * x * x^T on one triangle.
+template <class T>
+void update_symmetric(void (*published)(...), ozr_letter uplo, ozr_in n, const T* alpha, const T* x, ozr_in incx, T* a,
+                      ozr_in lda) {
+  const bool sound = is_one_of(uplo, "ul") && *n >= 0 && *lda >= std::max<int64_t>(1, *n) && *incx != 0;
+  if (!sound) return call_published(published, uplo, n, alpha, x, incx, a, lda);
+  const int64_t one = 1;
+  for (int64_t j = 0; j < *n; ++j) {
+    const ozr::Range rows = is_one_of(uplo, "u") ? ozr::Range{0, j + 1} : ozr::Range{j, *n - j};
+    const T factor = *alpha * *ozr::slice_base(x, *n, *incx, {j, 1});
+    ozr::kernel::axpy(&rows.count, &factor, ozr::slice_base(x, *n, *incx, rows), incx, a + rows.first + j * *lda, &one);
+  }
+}
+
 // Columns so short that a call for each would take longer than the work.
 template <bool conjugated, class T>
 OZR_HOT void add_to_short_columns(int64_t m, int64_t n, T alpha, const T* __restrict x, const T* y, int64_t incy,
@@ -387,3 +438,19 @@ EXPORT_GER(cgeru, false, ozr::cfloat)
 EXPORT_GER(zgeru, false, ozr::cdouble)
 EXPORT_GER(cgerc, true, ozr::cfloat)
 EXPORT_GER(zgerc, true, ozr::cdouble)
+
+#define EXPORT_SYMMETRIC(name, hermitian, T)                                                                  \
+  extern "C" OZR_API void ozr_blas_x##name(ozr_letter uplo, ozr_in n, const T* alpha, const T* a, ozr_in lda, \
+                                           const T* x, ozr_in incx, const T* beta, T* y, ozr_in incy) {       \
+    multiply_symmetric<hermitian>(name##_, uplo, n, alpha, a, lda, x, incx, beta, y, incy);                   \
+  }
+EXPORT_SYMMETRIC(csymv, false, ozr::cfloat)
+EXPORT_SYMMETRIC(zsymv, false, ozr::cdouble)
+EXPORT_SYMMETRIC(zhemv, true, ozr::cdouble)  // in single precision the published one is faster
+
+#define EXPORT_UPDATE(p, T)                                                                                            \
+  extern "C" OZR_API void ozr_blas_x##p##syr(ozr_letter uplo, ozr_in n, const T* alpha, const T* x, ozr_in incx, T* a, \
+                                             ozr_in lda) {                                                             \
+    update_symmetric(p##syr_, uplo, n, alpha, x, incx, a, lda);                                                        \
+  }
+OZR_FOR_COMPLEX(EXPORT_UPDATE)

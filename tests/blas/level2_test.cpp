@@ -219,6 +219,43 @@ TYPED_TEST(Level2, TriangularProduct) {
           }
 }
 
+// Products with a complex matrix, of which one triangle is stored, and its rank-1 update, against plain products.
+TYPED_TEST(Level2, ComplexSymmetric) {
+  using T = TypeParam;
+  if constexpr (is_complex<T>) {
+    const T alpha(1.5, -0.5), beta(0.5, 2);
+    for (const int64_t n : {1, 16, 53})
+      for (const char* uplo : {"U", "l"})
+        for (const Steps& step : all_steps)
+          for (const bool hermitian : {false, true}) {
+            const auto whole = random_symmetric<T>(n, 1, hermitian);
+            auto stored = whole;
+            for (int64_t j = 0; j < n; ++j)
+              for (int64_t i = 0; i < n; ++i)
+                if (*uplo == 'U' ? i > j : i < j) stored(i, j) = T(std::nan(""));
+            const auto x = random_vector<T>(n * std::abs(step.incx), 2), y = random_vector<T>(n * 3, 3);
+            auto found = y, expected = y;
+            if (hermitian)
+              entry::hemv(uplo, &n, &alpha, stored.ptr(), &stored.ld, x.data(), &step.incx, &beta, found.data(),
+                          &step.incy);
+            else
+              entry::symv(uplo, &n, &alpha, stored.ptr(), &stored.ld, x.data(), &step.incx, &beta, found.data(),
+                          &step.incy);
+            entry::gemv("N", &n, &n, &alpha, whole.ptr(), &whole.ld, x.data(), &step.incx, &beta, expected.data(),
+                        &step.incy);
+            ASSERT_LE(difference(found, expected), tolerance<T>(n)) << n << uplo << step.incx << hermitian;
+            if (hermitian) continue;
+            auto updated = whole, full = whole;
+            entry::syr(uplo, &n, &alpha, x.data(), &step.incx, updated.ptr(), &updated.ld);
+            entry::geru(&n, &n, &alpha, x.data(), &step.incx, x.data(), &step.incx, full.ptr(), &full.ld);
+            for (int64_t j = 0; j < n; ++j)
+              for (int64_t i = 0; i < n; ++i)
+                if (*uplo == 'U' ? i > j : i < j) full(i, j) = whole(i, j);
+            ASSERT_LE(difference(updated, full), tolerance<T>(2)) << n << uplo << step.incx;
+          }
+  }
+}
+
 // Old processors, other makers and the modes that must not depend on the team keep one thread.
 TEST(Level2Gate, SerialWhereThreadsAreNotAllowed) {
   const int64_t n = 1600, one = 1;
