@@ -5,7 +5,6 @@
 #include "blas/engine/splits.h"
 #include "blas/gemm/thread_opts.h"
 #include "core/blas/engine/engine.h"
-#include "ozr/serv.h"
 
 namespace ozr::blas {
 
@@ -67,7 +66,7 @@ struct GridSide {
 
 inline void partition_2d(blas_matrix& a, blas_matrix& b, blas_matrix& c, gemm_thread_opts& o,
                          const gemm_kernel_map& map) {
-  const bool dynamic = ozr_serv_get_dynamic() != 0, in_blocks = o.rounding == Rounding::register_blocks;
+  const bool dynamic = o.dynamic != 0, in_blocks = o.rounding == Rounding::register_blocks;
   const GridSide rows = in_blocks ? GridSide::in_blocks(c.rows, o.grid_m, map.mr, dynamic)
                                   : GridSide::evenly(c.rows, o.grid_m, dynamic, true);
   const GridSide columns = in_blocks ? GridSide::in_blocks(c.cols, o.grid_n, map.nr, dynamic)

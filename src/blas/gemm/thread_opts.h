@@ -42,7 +42,7 @@ struct gemm_thread_opts {
   int32_t team_size;
   int32_t first_size;   // threads of the first-level team
   int32_t second_rank;  // -1: no second-level team
-  int32_t unused24;
+  int32_t dynamic;      // the setting when the call began: another thread may change it, and all of a team must agree
   int32_t second_size;
   int32_t second_size_again;
   int32_t group_size;  // threads of a look-ahead group: 1, 2 or 4
@@ -100,6 +100,7 @@ inline void initialize_thread_opts(gemm_thread_opts& opts) {
   opts.mxcsr = __builtin_ia32_stmxcsr();
   opts.cpu_class = ozr_serv_cpu_detect();
   opts.domain_threads = ozr_serv_domain_get_max_threads(OZR_DOMAIN_BLAS);
+  opts.dynamic = ozr_serv_get_dynamic();
 }
 
 // Meetings of one team dimension: 0 the first-level team, 1 the second-level one.

@@ -13,7 +13,7 @@ class SchemeChooser {
       : m(g.m), n(g.n), k(g.k), t(plan.nthreads), plan_(plan) {}
 
   void choose_with_descriptor() {
-    switch (plan_.cpu_kind) {
+    switch (plan_.view.cpu_kind) {
       case CpuKind::class_2: return on_class_2();
       case CpuKind::class_2_vkt:
       case CpuKind::class_2_vkt_small_cache: return on_class_2_vkt();
@@ -26,8 +26,8 @@ class SchemeChooser {
 
   void choose_without_descriptor() {
     const bool threads_in_grid =
-        (plan_.cpu_kind == CpuKind::barcelona && p == 'd') ||
-        (plan_.cpu_kind == CpuKind::bulldozer && (p == 'd' || (p != 'c' && cbwr::mode() == cbwr::off)));
+        (plan_.view.cpu_kind == CpuKind::barcelona && p == 'd') ||
+        (plan_.view.cpu_kind == CpuKind::bulldozer && (p == 'd' || (p != 'c' && !plan_.view.reproducible)));
     if (!threads_in_grid) return rows_or_columns();
     const bool squarish = t % 2 == 0 && 2 * n >= m && n <= 2 * m;
     grid(gemm_2D_bsrc<T>, squarish ? (t % 4 == 0 ? 4 : 2) : m > n ? t : 1, in_place);
@@ -79,7 +79,7 @@ class SchemeChooser {
                                  {7000, 3000, 0},
                                  p == 'c' ? Least{1000, 1000, 128} : Least{600, 600, 128}};
       return {(16 * t <= n && 2 * n < m) || reaches(least[0]) || reaches(least[1]) || reaches(least[2]), true};
-    } else if (plan_.cpu_kind == CpuKind::class_2_vkt_small_cache && t == 24) {
+    } else if (plan_.view.cpu_kind == CpuKind::class_2_vkt_small_cache && t == 24) {
       const bool round_sizes = m % 5000 == 0 && n % 5000 == 0;
       if (p == 'd')
         return {n <= 24 * m && ((reaches({500, 500, 150}) && !(m >= 14000 && n <= 512) && (m > 600 || n < 2000)) ||
@@ -94,7 +94,7 @@ class SchemeChooser {
     }
   }
   int64_t packed_rows() const {
-    const bool small_cache = plan_.cpu_kind == CpuKind::class_2_vkt_small_cache;
+    const bool small_cache = plan_.view.cpu_kind == CpuKind::class_2_vkt_small_cache;
     switch (p) {
       case 's': return 1024;
       case 'd': return small_cache ? 448 : m > 7000 && (k == 256 || k >= 512) ? 704 : 1024;
@@ -140,7 +140,7 @@ class SchemeChooser {
     const Share share = share_on_class_3_or_4();
     if (share == Share::lines) return rows_or_columns();
     make_team_even();
-    const bool class_3 = plan_.cpu_kind == CpuKind::class_3;
+    const bool class_3 = plan_.view.cpu_kind == CpuKind::class_3;
     if (share == Share::packed_rows) return grid_with_packed_a(class_3);
     const int64_t rows = t % 4 == 0 && t > 12 ? 4 : 2;
     if constexpr (is_complex<T>) {
@@ -186,8 +186,8 @@ class SchemeChooser {
 };
 
 template <class T>
-gemm_v1_prototype<T> gemm_omp_get_prototype(const GemmArguments<T>& g, int64_t threads, CpuKind kind) {
-  gemm_v1_prototype<T> plan{.nthreads = threads, .cpu_kind = kind};
+gemm_v1_prototype<T> gemm_omp_get_prototype(const GemmArguments<T>& g, int64_t threads, const TeamView& view) {
+  gemm_v1_prototype<T> plan{.nthreads = threads, .view = view};
   plan.has_descriptor = Interface1<T>::api_support() == 1;
   Interface1<T>::get_optimal_kernel(&plan.desc);
   SchemeChooser<T> chooser(g, plan);

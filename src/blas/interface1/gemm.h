@@ -96,9 +96,10 @@ struct SharedBlocks {
 template <class T>
 void share_by_plan(const GemmArguments<T>& g, int64_t threads, CpuKind kind) {
   SharedBlocks<T> shared;
+  const TeamView view{kind};
   run_team(threads, [&](Team team) {
     if (team.size == 1) return g.run_serially();
-    gemm_v1_prototype<T> plan = gemm_omp_get_prototype(g, team.size, kind);
+    gemm_v1_prototype<T> plan = gemm_omp_get_prototype(g, team.size, view);
     if (plan.packed_a_count + plan.packed_b_count > 0) {
       if (team.master()) shared.take(plan);
       team.barrier();

@@ -18,6 +18,13 @@ enum class CpuKind : int32_t {
   bulldozer
 };
 
+// What all threads of a team must see alike. It is read before the region, as others may change the settings.
+struct TeamView {
+  CpuKind cpu_kind;
+  bool dynamic = ozr_serv_get_dynamic() != 0;
+  bool reproducible = cbwr::mode() != cbwr::off;
+};
+
 template <class T>
 struct gemm_v1_prototype;
 template <class T>
@@ -31,7 +38,7 @@ struct gemm_v1_prototype {
   int32_t kernel_mode = in_place;
   int64_t packed_a_count = 0, packed_b_count = 0;  // blocks that the team shares
   T *packed_a_area = nullptr, *packed_b_area = nullptr;
-  CpuKind cpu_kind;
+  TeamView view;
   bool has_descriptor = false;
   gemm_kernel_desc<T> desc{};  // with the block sizes of the scheme
 

@@ -10,10 +10,10 @@
 namespace ozr::blas {
 
 // Even shares; with dynamic teams whole chunks of one size, so that the last threads may stay free.
-inline Range even_share(int64_t n, int64_t threads, int64_t t) {
+inline Range even_share(int64_t n, int64_t threads, int64_t t, bool dynamic) {
   if (t >= threads) return {};
   if (n % threads <= 1) return last_takes_rest(n, threads, t);
-  return ozr_serv_get_dynamic() ? ceil_chunks(n, threads, t) : block_split(n, threads, t);
+  return dynamic ? ceil_chunks(n, threads, t) : block_split(n, threads, t);
 }
 // Whole granules each, the last one takes the rest.
 inline Range granular_share(int64_t n, int64_t parts, int64_t i, int64_t granule) {
@@ -25,14 +25,14 @@ inline Range chunk(int64_t n, int64_t first, int64_t size) { return {first, std:
 template <class T>
 void gemm_1D_row(const GemmArguments<T>& g, const gemm_v1_prototype<T>& plan, Team team) {
   if (team.master()) OZR_ROAD("interface_1.rows");
-  if (const Range rows = even_share(g.m, plan.nthreads, team.rank); !rows.empty())
+  if (const Range rows = even_share(g.m, plan.nthreads, team.rank, plan.view.dynamic); !rows.empty())
     plan.multiply(g.tile(rows, {0, g.n}));
 }
 
 template <class T>
 void gemm_1D_col(const GemmArguments<T>& g, const gemm_v1_prototype<T>& plan, Team team) {
   if (team.master()) OZR_ROAD("interface_1.columns");
-  if (const Range columns = even_share(g.n, plan.nthreads, team.rank); !columns.empty())
+  if (const Range columns = even_share(g.n, plan.nthreads, team.rank, plan.view.dynamic); !columns.empty())
     plan.multiply(g.tile({0, g.m}, columns));
 }
 
@@ -56,12 +56,12 @@ void gemm_2D_improved_bsrc(const GemmArguments<T>& g, const gemm_v1_prototype<T>
   if (team.master()) OZR_ROAD("interface_1.balanced_grid");
   const int64_t p = plan.grid_rows, q = plan.grid_cols, i = team.rank % p;
   if (team.rank >= p * q) return;
-  Range rows = even_share(g.m, p, i);
-  if (g.m % p > 1 && ozr_serv_get_dynamic()) {
+  Range rows = even_share(g.m, p, i, plan.view.dynamic);
+  if (g.m % p > 1 && plan.view.dynamic) {
     const int64_t each = g.m / p + (g.m / p + g.m % p > p ? 2 : 1);
     rows = chunk(g.m, i * each, each);
   }
-  const Range columns = even_share(g.n, q, team.rank / p);
+  const Range columns = even_share(g.n, q, team.rank / p, plan.view.dynamic);
   if (!rows.empty() && !columns.empty()) plan.multiply(g.tile(rows, columns));
 }
 
@@ -180,7 +180,7 @@ template <class T>
 void gemm_2D_acopy_n(const GemmArguments<T>& g, const gemm_v1_prototype<T>& plan, Team team) {
   if (team.master()) OZR_ROAD("interface_1.group_a");
   const int64_t p = plan.grid_rows, q = plan.grid_cols, group = team.rank / q, member = team.rank % q;
-  const bool works = team.rank < p * q, by_rows = g.k / q <= 64 || plan.cpu_kind == CpuKind::class_4;
+  const bool works = team.rank < p * q, by_rows = g.k / q <= 64 || plan.view.cpu_kind == CpuKind::class_4;
   const auto& blocks = plan.desc;
   const Range rows = granular_share(g.m, p, group, blocks.row_granule);
   const Range columns = granular_share(g.n, q, member, blocks.column_granule);
