@@ -105,7 +105,7 @@ struct PencilProblem {
     int64_t ilo, ihi, failed;
     core::call_lapack(PencilSteps<T>::ggbal, "P", n, a, lda, b, ldb, &ilo, &ihi, left_scale, right_scale, rest,
                       &failed);
-    reduce(ilo, ihi);
+    if (const int64_t stopped = reduce(ilo, ihi)) return stopped;
     const bool vectors = left() || right();
     entry::hgeqz(vectors ? "S" : "E", jobvl, jobvr, n, &ilo, &ihi, a, lda, b, ldb, alpha, beta, vl, ldvl, vr, ldvr,
                  work, lwork, rest, &failed);
@@ -126,16 +126,17 @@ struct PencilProblem {
     return 0;
   }
 
-  // To Hessenberg-triangular form.
-  void reduce(int64_t ilo, int64_t ihi) const {
+  // To Hessenberg-triangular form. Not 0: the program has stopped it.
+  int64_t reduce(int64_t ilo, int64_t ihi) const {
     const bool vectors = left() || right();
     const int64_t rows = ihi + 1 - ilo, columns = vectors ? *n + 1 - ilo : rows, room = *lwork - rows, one = 1;
     const int64_t below = rows - 1;
     T *const corner_a = a + (ilo - 1) * (*lda + 1), *const corner_b = b + (ilo - 1) * (*ldb + 1);
     T *const tau = work, *const rest = work + rows;
     const T zero = 0, unit = 1;
-    int64_t ignored;
-    entry::geqrf(&rows, &columns, corner_b, ldb, tau, rest, &room, &ignored);
+    int64_t stopped, ignored;
+    entry::geqrf(&rows, &columns, corner_b, ldb, tau, rest, &room, &stopped);
+    if (stopped) return stopped;
     entry::ormqr("L", "C", &rows, &columns, &rows, corner_b, ldb, tau, corner_a, lda, rest, &room, &ignored);
     if (left()) {
       T* const corner = vl + (ilo - 1) * (*ldvl + 1);
@@ -146,6 +147,7 @@ struct PencilProblem {
     if (right()) entry::laset("F", n, n, &zero, &unit, vr, ldvr);
     if (vectors) entry::gghrd(jobvl, jobvr, n, &ilo, &ihi, a, lda, b, ldb, vl, ldvl, vr, ldvr, &ignored);
     else entry::gghrd("N", "N", &rows, &one, &rows, corner_a, lda, corner_b, ldb, vl, ldvl, vr, ldvr, &ignored);
+    return 0;
   }
 
   // Largest |re| + |im| becomes one.

@@ -19,7 +19,8 @@ void gelqf(ozr_in m, ozr_in n, T* a, ozr_in lda, T* tau, T* work, ozr_in lwork, 
   entry::geqrf(n, m, adjoint.data(), n, tau, work, lwork, info);
   entry::omatcopy('C', 'C', *n, *m, T(1), adjoint.data(), *n, a, *lda);
   const int64_t ask = -1;  // the best work size belongs to the results
-  kernel::gelqf(m, n, a, lda, tau, work, &ask, info);
+  int64_t answered;
+  kernel::gelqf(m, n, a, lda, tau, work, &ask, &answered);
 }
 
 }  // namespace

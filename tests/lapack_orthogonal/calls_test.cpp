@@ -26,6 +26,7 @@ struct Call {
     int64_t info = 7, size = t.size();
     double *const q = a.ptr(), *const w = work.data();
     if (routine == "geqrf") entry::geqrf(&m, &n, q, &lda, t.data(), w, &lwork, &info);
+    if (routine == "gelqf") entry::gelqf(&m, &n, q, &lda, t.data(), w, &lwork, &info);
     if (routine == "orgqr") entry::orgqr(&m, &n, &k, q, &lda, t.data(), w, &lwork, &info);
     if (routine == "ormqr") entry::ormqr(side, trans, &m, &n, &k, q, &lda, t.data(), c.ptr(), &c.ld, w, &lwork, &info);
     if (routine == "getsqr") entry::getsqr(&m, &n, q, &lda, t.data(), &size, w, &lwork, &info);
@@ -150,6 +151,15 @@ TEST(OrthogonalCalls, StopWhenTheProgramAsks) {
   stop = true;
   EXPECT_EQ(Call{}.run("geqrf"), -1002);
   EXPECT_EQ((Call{.n = 70}.run("geqrf")), -1002);  // a tall one
+  EXPECT_EQ(Call{}.run("gelqf"), -1002);
+  const int64_t n = 450, one = 1, room = 4 * n;
+  auto a = random_matrix<cdouble>(n, n), b = random_matrix<cdouble>(n, n, 2);
+  std::vector<cdouble> alpha(n), beta(n), space(room);
+  std::vector<double> reals(8 * n);
+  int64_t info = 7;
+  entry::ggev("N", "N", &n, a.ptr(), &n, b.ptr(), &n, alpha.data(), beta.data(), a.ptr(), &one, a.ptr(), &one,
+              space.data(), &room, reals.data(), &info);
+  EXPECT_EQ(info, -1002);
   stop = false;
 }
 

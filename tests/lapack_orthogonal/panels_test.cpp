@@ -106,6 +106,7 @@ TYPED_TEST(TallSkinny, QTimesTheTriangleGivesTheMatrix) {
     entry::getsqr(&c.m, &c.n, f.ptr(), &f.ld, head.data(), &size, work.data(), &room, &info);
     size = static_cast<int64_t>(std::real(head[0]));
     std::vector<T> t(size);
+    const Threads more(c.threads + 3);  // than when the sizes were asked for
     entry::getsqr(&c.m, &c.n, f.ptr(), &f.ld, t.data(), &size, work.data(), &room, &info);
     ASSERT_EQ(info, 0);
 

@@ -66,7 +66,10 @@ void getsqr(ozr_in m, ozr_in n, T* a, ozr_in lda, T* t, ozr_in tsize, T* work, o
 
   const int64_t most = ozr_serv_get_max_threads(), columns = *n, stacked_parts = columns ? *m / columns : 1;
   const int64_t height = std::min<int64_t>(columns * tuning<T>(query::block_size, "GETSQR", " ", *m, *n), 10000);
-  const Layout layout{*m, columns, std::max(columns + 1, height), std::clamp<int64_t>(stacked_parts, 1, most)};
+  Layout layout{*m, columns, std::max(columns + 1, height), std::clamp<int64_t>(stacked_parts, 1, most)};
+  // The sizes may have been asked for with fewer threads.
+  if (*tsize != -1 && *lwork != -1)
+    while (layout.parts > 1 && layout.factors_size() > *tsize) --layout.parts;
   const int64_t parts = layout.parts, stacked = columns * parts, buffer_size = layout.height * columns;
   const int64_t needed = std::max<int64_t>(1, stacked * columns + parts * (buffer_size + columns));
   t[0] = work_size<T>(layout.factors_size());
