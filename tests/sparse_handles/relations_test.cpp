@@ -154,8 +154,6 @@ TYPED_TEST_SUITE(Relations, RelationBuilds);
 TYPED_TEST(Relations, EveryCallReadsTheValuesOfItsMoment) {
   using T = TypeParam::Element;
   using I = TypeParam::Index;
-  const AllThreads all;
-  const Threads threads(2);
   const Questions<T, I> questions(order, {general, {OZR_SPARSE_SYMMETRIC, OZR_SPARSE_LOWER, OZR_SPARSE_NON_UNIT}});
   for (const Storage& how : storages) {
     SCOPED_TRACE(&how - storages);
@@ -196,6 +194,25 @@ TYPED_TEST(Relations, OptimizeFollowsValuesThereAndBack) {
     EXPECT_EQ(S::optimize(a.handle().handle), 0);
     a.expect_answers_of_a_fresh_one(questions);
   }
+}
+
+// Also where a request needs the rows sorted.
+TEST(Relations, GivenValuesLieAsThoseOfTheHandle) {
+  using S = Sparse<double, int32_t>;
+  using Qr = SparseQr<double, int32_t>;
+  Stored<double, int32_t> a({.untidy = true}, order, order, 0.4);
+  const ozr_sparse_descriptor lower{OZR_SPARSE_TRIANGULAR, OZR_SPARSE_LOWER, OZR_SPARSE_NON_UNIT};
+  ASSERT_EQ(S::request(a.handle, OZR_SPARSE_TRSV, OZR_SPARSE_PLAIN, lower, 0, 100), 0);
+  ASSERT_EQ(S::optimize(a.handle), 0);
+  const auto given = a.values;
+  std::fill(a.values.begin(), a.values.end(), 1);
+  const auto b = random_matrix<double>(order, 1);
+  Dense<double> x(order, 1);
+  ASSERT_EQ(Qr::reorder(a.handle, general), 0);
+  ASSERT_EQ(Qr::factorize(a.handle, given.data()), 0);
+  ASSERT_EQ(Qr::solve(OZR_SPARSE_PLAIN, a.handle, nullptr, OZR_SPARSE_BY_COLUMNS, 1, x.ptr(), order, b.ptr(), order),
+            0);
+  EXPECT_LT(difference(multiply(a.dense, x), b), 1e-13);
 }
 
 }  // namespace
