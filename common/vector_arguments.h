@@ -2,7 +2,9 @@
 // and constants. One rule moves all of them to a later element.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
+#include <cstdlib>
 #include <tuple>
 #include <type_traits>
 
@@ -20,9 +22,10 @@ class VectorArguments {
     else return std::get<i>(all_);
   }
 
-  // A vector that is written without moving on can't be cut.
-  bool divisible() const {
-    return [&]<size_t... i>(std::index_sequence<i...>) { return (can_cut<i>() && ...); }
+  // Whether later elements can be taken before or with earlier ones: no element of a result may lie where another one's
+  // results or arguments do.
+  bool divisible(int64_t n) const {
+    return [&]<size_t... i>(std::index_sequence<i...>) { return (can_cut<i>(n) && ...); }
     (std::index_sequence_for<A...>{});
   }
 
@@ -63,9 +66,36 @@ class VectorArguments {
     return 1;
   }
   template <size_t i>
-  bool can_cut() const {
-    if constexpr (is_vector<i>) return std::is_const_v<std::remove_pointer_t<Type<i>>> || increment<i>() != 0;
-    else return true;
+  static constexpr bool is_result = is_vector<i> && !std::is_const_v<std::remove_pointer_t<Type<i>>>;
+
+  struct Place {
+    int64_t first, step, size;  // in bytes
+    int64_t begin(int64_t n) const { return first + std::min<int64_t>(0, (n - 1) * step); }
+    int64_t end(int64_t n) const { return first + std::max<int64_t>(0, (n - 1) * step) + size; }
+  };
+  template <size_t i>
+  Place place() const {
+    constexpr int64_t size = sizeof(*std::get<i>(all_));
+    return {reinterpret_cast<intptr_t>(std::get<i>(all_)), increment<i>() * size, size};
+  }
+  template <size_t i>
+  bool can_cut(int64_t n) const {
+    if constexpr (is_result<i>) {
+      return increment<i>() != 0 && [&]<size_t... j>(std::index_sequence<j...>) { return (are_apart<i, j>(n) && ...); }
+      (std::index_sequence_for<A...>{});
+    }
+    return true;
+  }
+  // In place and interleaved vectors move on together.
+  template <size_t i, size_t j>
+  bool are_apart(int64_t n) const {
+    if constexpr (i != j && is_vector<j>) {
+      const Place a = place<i>(), b = place<j>();
+      const int64_t step = std::abs(a.step), apart = b.first - a.first;
+      const bool together = a.step == b.step && apart + b.size <= step && a.size - apart <= step;
+      return together || a.end(n) <= b.begin(n) || b.end(n) <= a.begin(n);
+    }
+    return true;
   }
   template <size_t i, class OfVector>
   auto argument(OfVector& of_vector) const {

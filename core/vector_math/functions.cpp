@@ -116,7 +116,7 @@ struct log {
   }
 };
 struct multiply {
-  static constexpr float cost = 0.1f;
+  static constexpr float cost = 0.3f;
   static constexpr bool without_faults = true;
   template <class T>
   static constexpr bool arithmetic = !ozr::is_complex<T>;  // GCC fuses complex products in vectors, whatever it is told
@@ -176,6 +176,8 @@ struct power {
     } else if (a == T(0) && !(exponent.real() > 0)) {
       report(exponent.real() < 0 ? pole : outside_domain, &a);
     }
+    if constexpr (ozr::is_complex<T>)
+      if (exponent == T(0.5)) return void(r = std::sqrt(a));
     // A large power has a large logarithm, whose angle would keep few digits in single precision.
     using Precise = std::conditional_t<std::is_same_v<T, std::complex<float>>, std::complex<double>, T>;
     if constexpr (std::is_same_v<T, std::complex<double>>)
@@ -203,16 +205,47 @@ struct power {
     return true;
   }
 };
-// A power that is common, and has no faults.
+// Common powers, which plain arithmetic gives.
 struct square {
+  static constexpr float cost = 0.3f;
   static constexpr bool without_faults = true;
   template <class T>
   static constexpr bool arithmetic = multiply::arithmetic<T>;
-  template <class R>
-  static void plainly(R a, R, R& r) {
+  template <class T>
+  static void plainly(T a, T, T& r) {
     r = a * a;
   }
   static void on(const auto& a, const auto& exponent, auto& r) { plainly(a, exponent, r); }
+};
+struct cube : square {
+  template <class T>
+  static void plainly(T a, T, T& r) {
+    r = a * a * a;
+  }
+  static void on(const auto& a, const auto& exponent, auto& r) { plainly(a, exponent, r); }
+};
+struct reciprocal : power {
+  static constexpr float cost = 0.3f;
+  template <class T>
+  static constexpr bool arithmetic = true;
+  template <class R>
+  static bool special(R a, R, R) {
+    return a == 0;
+  }
+  template <class R>
+  static void plainly(R a, R, R& r) {
+    r = 1 / a;
+  }
+};
+struct root : reciprocal {
+  template <class R>
+  static bool special(R a, R, R) {
+    return a < 0;
+  }
+  template <class R>
+  static void plainly(R a, R, R& r) {
+    r = std::sqrt(a) + R(0);  // of -0 it is 0
+  }
 };
 struct phase {
   static constexpr float cost = 2;
@@ -353,8 +386,6 @@ void in_blocks(int32_t n, ozr::VectorArguments<const T*, A...> arguments) {
 
 template <class Operation, class T, class... A>
 void kernel(int32_t n, const T* input, A... others) {
-  if constexpr (std::is_same_v<Operation, operation::power>)
-    if (std::get<T>(std::tuple(others...)) == T(2)) return kernel<operation::square>(n, input, others...);
   const ozr::VectorArguments<const T*, A...> arguments(input, others...);
   if constexpr (requires { requires Operation::template one_by_one<T>; }) {
     for (int32_t i = 0; i < n; ++i) on_element<Operation>(i, arguments);
@@ -371,6 +402,15 @@ void* this_module() {
 
 template <class Operation, class Input, class... A>
 void run(int32_t n, const Input* input, A... others) {
+  if constexpr (std::is_same_v<Operation, operation::power>) {
+    const Input exponent = std::get<Input>(std::tuple(others...));
+    if (exponent == Input(2)) return run<operation::square>(n, input, others...);
+    if (exponent == Input(3)) return run<operation::cube>(n, input, others...);
+    if constexpr (!ozr::is_complex<Input>) {
+      if (exponent == Input(-1)) return run<operation::reciprocal>(n, input, others...);
+      if (exponent == Input(0.5)) return run<operation::root>(n, input, others...);
+    }
+  }
   state.status = 0;
   state.input = input;
   ozr::entry::vector_loop(&kernel<Operation, Input, A...>, Operation::cost, this_module(), n, input, others...);

@@ -1,6 +1,7 @@
 /* Mathematical functions of whole vectors: ozr_zpk_<p><function>(n, vectors and constants ...), by value, for p = s, d,
  * c, z. The forms that end in I take an increment behind every vector, counted in elements. With a negative one the
- * address is still that of the first element, and the others lie before it; the BLAS has it the other way round.
+ * address is still that of the first element, and the others lie before it; the BLAS has it the other way round. A
+ * result may overwrite the arguments of its own element and of earlier ones.
  *
  *   const double a[] = {1, 10, 100};
  *   double r[3];

@@ -70,7 +70,7 @@ int32_t loop_threads(int32_t n, float w) {
 template <class... A>
 void vector_loop(void (*kernel)(int32_t, A...), float w, void* module, int32_t n, A... all) {
   const VectorArguments<A...> arguments(all...);
-  const int32_t threads = arguments.divisible() ? loop_threads(n, w) : 1;
+  const int32_t threads = arguments.divisible(n) ? loop_threads(n, w) : 1;
   if (threads <= 1) return kernel(n, all...);
   OZR_ROAD("vector_math.slices");
   const zpk_kernel_functions& state = kernel_functions(module);

@@ -132,7 +132,7 @@ TYPED_TEST(VectorMath, OneAnswerOnEveryRoad) {
   check("square", [](int n, const T* a, int s, T* r, int t) { entry::multiply(n, a, s, a, s, r, t); });
   check("sine", [&](int n, const T* a, int s, T* r, int t) { entry::waves(n, a, s, r, t, other.data(), 1); });
   check("cosine", [&](int n, const T* a, int s, T* r, int t) { entry::waves(n, a, s, other.data(), 1, r, t); });
-  for (const R exponent : {R(1.7), R(-3), R(2)})
+  for (const R exponent : {R(1.7), R(-3), R(2), R(3), R(-1), R(0.5)})
     check("power", [=](int n, const T* a, int s, T* r, int t) { entry::power(n, a, s, T(exponent), r, t); });
   if constexpr (is_complex<T>) {
     expect_one_answer<T, R>("magnitude",
@@ -221,6 +221,38 @@ TEST(VectorMathFaults, AreToldWhereTheResultIsNoNumber) {
   EXPECT_EQ(ozr_zpk_kernel_GetErrStatus(), 1);
   ozr_zpk_dphase(1, &infinite, &r);
   EXPECT_EQ(ozr_zpk_kernel_GetErrStatus(), 1);
+}
+
+TEST(VectorMathFaults, OfCommonPowersAreThoseOfAllPowers) {
+  const double infinite = std::numeric_limits<double>::infinity();
+  for (const double exponent : {3.0, 2.0, 0.5, -1.0}) {
+    for (const double a : {0.0, -0.0, -4.0, 0.25, infinite, -infinite, 0x1p-1060, std::nan("")}) {
+      double r;
+      ozr_zpk_dpower(1, &a, exponent, &r);
+      const double due = std::pow(a, exponent);
+      EXPECT_TRUE(r == due || std::isnan(due)) << a << " to the power " << exponent << ": " << r;
+      EXPECT_EQ(std::signbit(r), std::signbit(due)) << a << " to the power " << exponent;
+      const int status = a == 0 && exponent < 0 ? 2 : a < 0 && exponent == 0.5 ? 1 : 0;
+      EXPECT_EQ(ozr_zpk_kernel_GetErrStatus(), status) << a << " to the power " << exponent;
+    }
+  }
+}
+
+// A result may lie where only earlier arguments did; interleaved vectors don't meet, and keep their threads.
+TEST_F(ThreadState, ResultsMayMoveForwardsInOneArray) {
+  constexpr int n = 40000;
+  const auto a = random_vector<double>(2 * n);
+  std::vector<double> due(n), packed = a, woven = a;
+  for (int i = 0; i < n; ++i) due[i] = a[2 * i] * a[2 * i];
+  const Threads use(4);
+  const Road road("vector_math.slices");
+  ozr_zpk_dpowerI(n, packed.data(), 2, 2, packed.data(), 1);
+  packed.resize(n);
+  EXPECT_EQ(packed, due);
+  EXPECT_EQ(road.runs(), 0);
+  ozr_zpk_dpowerI(n, woven.data(), 2, 2, woven.data() + 1, 2);
+  for (int i = 0; i < n; ++i) ASSERT_EQ(woven[2 * i + 1], due[i]) << i;
+  EXPECT_EQ(road.runs(), 1);
 }
 
 TEST(VectorMath, LargeComplexPowersKeepTheirDigits) {
