@@ -1,6 +1,7 @@
 // Values of a broken line at many sites.
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 #include "common/splits.h"
 #include "common/vectors.h"
@@ -12,6 +13,17 @@ namespace {
 
 constexpr int64_t fewest = 4096;  // sites of a thread
 constexpr int64_t together = 16;  // sites looked for at once
+
+// The value of a piece between its ends. Of halves, since the difference of two huge numbers leaves the range, and from
+// finite places, since a line to infinity is level.
+template <class V>
+[[gnu::always_inline]] inline V between(V site, V from, V to, V start, V stop) {
+  constexpr double most = std::numeric_limits<double>::max();
+  from = from < -most ? V{} - most : from;
+  to = to > most ? V{} + most : to;
+  const V share = (0.5 * site - 0.5 * from) / (0.5 * to - 0.5 * from);
+  return 2 * (0.5 * start + share * (0.5 * stop - 0.5 * start));
+}
 
 // Piece p of the line lies between the points p and p + 1; the first and the last one also serve what lies beyond them.
 struct Interpolation {
@@ -31,7 +43,7 @@ struct Interpolation {
     const bool first = piece == 0, last = piece == last_piece();
     for (; i < end && (((first || from <= sites[i]) && (last || sites[i] < to)) || i < known); ++i) {
       const double site = sites[i];
-      values[i] = site >= to ? stop : site <= from ? start : start + (site - from) / (to - from) * (stop - start);
+      values[i] = site >= to ? stop : site <= from ? start : between(site, from, to, start, stop);
     }
     return i;
   }
@@ -72,9 +84,7 @@ struct Interpolation {
       ends(y, k, start, stop);
       const Two place = ozr::vector_at<16>(site + k);
       const auto before = place <= from, after = place >= to;
-      const Two share = (place - from) / (to - from);
-      const Two between = start + share * (stop - start);
-      ozr::vector_at<16>(value + k) = after ? stop : before ? start : between;
+      ozr::vector_at<16>(value + k) = after ? stop : before ? start : between(place, from, to, start, stop);
     }
   }
 };

@@ -64,10 +64,15 @@ OZR_HOT Part part_of(const double* x, int64_t n, double origin) {
   return part;
 }
 
-// The middle one of three values: were an outlier the origin, all others would lose their digits.
+double middle_of(double a, double b, double c) { return std::max(std::min(a, b), std::min(std::max(a, b), c)); }
+
+// A middle one of nine values: were an outlier the origin, all others would lose their digits. Outliers often lie at
+// the ends.
 double origin_of(const double* x, int64_t n) {
-  const double a = x[0], b = x[n / 2], c = x[n - 1];
-  const double middle = std::max(std::min(a, b), std::min(std::max(a, b), c));
+  const auto of_three = [=](int64_t first) {
+    return middle_of(x[first * (n - 1) / 8], x[(first + 1) * (n - 1) / 8], x[(first + 2) * (n - 1) / 8]);
+  };
+  const double middle = middle_of(of_three(0), of_three(3), of_three(6));
   return std::isfinite(middle) ? middle : 0;
 }
 

@@ -125,9 +125,9 @@ TEST(Data, SummaryOfAwkwardValues) {
     EXPECT_EQ(s.mean, x[3]) << n;
   }
   std::vector<double> spike(100000, 1.0 / 3);
-  spike[0] = 1e10;
+  spike.front() = spike.back() = 1e10;
   ozr_hrq_dsummary(100000, spike.data(), &s);
-  EXPECT_NEAR(s.mean, 1e5 + (1 - 1e-5) / 3, 1e-9);
+  EXPECT_NEAR(s.mean, 2e5 + (1 - 2e-5) / 3, 1e-9);
   const double far_apart[] = {1e200, -1e200}, nan = std::nan("");
   ozr_hrq_dsummary(2, far_apart, &s);
   EXPECT_EQ(s.mean, 0);
@@ -149,6 +149,14 @@ TEST(Data, InterpolationAtAwkwardSites) {
   EXPECT_EQ(outside[1], 2);
   EXPECT_TRUE(std::isnan(values[0]));
   EXPECT_EQ(values[1], 4);
+
+  const double ends[] = {-1.5e308, 1.5e308}, open_ends[] = {-infinite, 0, 1, infinite}, levels[] = {2, 3, 4, 5};
+  std::vector<double> many(20, 0.75e308);
+  ozr_df_dinterpolate(2, ends, ends, 20, many.data(), many.data(), nullptr);
+  EXPECT_EQ(many, std::vector<double>(20, 0.75e308)) << "differences out of range";
+  const double far[] = {-5, 0.5, 5};
+  ozr_df_dinterpolate(4, open_ends, levels, 3, far, values, nullptr);
+  EXPECT_EQ(std::vector(values, values + 3), (std::vector<double>{3, 3.5, 4}));
 }
 
 TEST(Data, InterpolationFindsSitesInAnyOrder) {
