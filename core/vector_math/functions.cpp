@@ -330,12 +330,20 @@ void store(const Operand& operand, int first, int end) {
       for (int l = first; l < end; ++l) operand.first[l * operand.increment] = operand.room[l];
 }
 
+template <class Operation, class T>
+constexpr bool is_arithmetic = requires {
+  requires Operation::template arithmetic<T>;
+};
+template <class Operation>
+constexpr bool has_faults = !requires {
+  Operation::without_faults;
+};
+
 // All elements go through whole vectors, also the last ones, so that no result hangs on the place of its element.
 template <int bytes, class Operation, class T, class... A>
 void in_blocks(int32_t n, ozr::VectorArguments<const T*, A...> arguments) {
   using R = ozr::real_t<T>;
-  constexpr bool arithmetic = requires { requires Operation::template arithmetic<T>; };
-  constexpr int least = arithmetic ? 1 : 64 / sizeof(R), most = 256;
+  constexpr int least = is_arithmetic<Operation, T> ? 1 : 64 / sizeof(R), most = 256;
   constexpr bool looks_later = bytes == 16 && sizeof(R) == 8;  // SSE2 can't compare such numbers in a loop
   constexpr int vectors = 1 + (std::is_pointer_v<A> + ...);
   alignas(64) std::byte rooms[vectors][most * sizeof(std::complex<R>)];
@@ -350,19 +358,20 @@ void in_blocks(int32_t n, ozr::VectorArguments<const T*, A...> arguments) {
       first += i * increment;
       if (increment == 1 && count == padded) return Block<Element>{first, increment, room, first};
       if constexpr (std::is_const_v<Element>) {
-        for (int l = 0; l < count; ++l) room[l] = first[l * increment];
+        if (increment == 0) std::fill_n(room, count, *first);
+        else
+          for (int l = 0; l < count; ++l) room[l] = first[l * increment];
         for (int l = count; l < padded; ++l) room[l] = room[0];
       }
       return Block<Element>{first, increment, room, room};
     };
     arguments.call_with(block, [&](auto... all) {
-      constexpr bool can_be_special = !requires { Operation::without_faults; };
       const auto special = [&](int l) {
-        if constexpr (can_be_special) return Operation::special(element(all, l)...);
+        if constexpr (has_faults<Operation>) return Operation::special(element(all, l)...);
         else return false;
       };
       const auto keep_from_all = [&](auto& output) { (keep_apart(output, all, count), ...); };
-      if constexpr (can_be_special) (keep_from_all(all), ...);
+      if constexpr (has_faults<Operation>) (keep_from_all(all), ...);
       std::conditional_t<sizeof(R) == 8, int64_t, int32_t> any = 0;
 #pragma GCC ivdep
 #pragma GCC unroll 1
@@ -384,9 +393,26 @@ void in_blocks(int32_t n, ozr::VectorArguments<const T*, A...> arguments) {
   }
 }
 
+template <class... A>
+bool are_spread(const ozr::VectorArguments<A...>& arguments) {
+  bool spread = false;
+  const auto look = [&](auto* first, int64_t increment) {
+    spread |= increment != 0 && increment != 1;
+    return first;
+  };
+  arguments.call_with(look, [](auto...) {});
+  return spread;
+}
+
 template <class Operation, class T, class... A>
 void kernel(int32_t n, const T* input, A... others) {
   const ozr::VectorArguments<const T*, A...> arguments(input, others...);
+  if constexpr (is_arithmetic<Operation, T> && !has_faults<Operation>)
+    if (are_spread(arguments)) {  // to gather them would take longer
+      for (int32_t i = 0; i < n; ++i)
+        arguments.call_on_element(i, [](auto&&... elements) { Operation::plainly(elements...); });
+      return;
+    }
   if constexpr (requires { requires Operation::template one_by_one<T>; }) {
     for (int32_t i = 0; i < n; ++i) on_element<Operation>(i, arguments);
   } else {
