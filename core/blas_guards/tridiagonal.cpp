@@ -1,6 +1,7 @@
 // Eigenvalues of a tridiagonal matrix.
 // - With a NaN the published iterations take long, or end with wrong numbers where the matrix has order 2, and ?stedc
-//   takes one beside the diagonal for zero. Here nothing converges.
+//   takes one beside the diagonal for zero. With an infinity beside the diagonal they report NaNs as eigenvalues. Here
+//   nothing converges. An infinity on the diagonal is an eigenvalue of its own.
 // - ?sterf divides by squares of cosines, and loses all digits where these are too small to be held in full. It knows
 //   what to do where they are zero, so here they are that.
 #include <algorithm>
@@ -20,7 +21,8 @@ constexpr unsigned flush_to_zero = 1 << 15;
 template <class R>
 bool gives_up(int64_t n, R* d, const R* e, int64_t* info) {
   const auto is_nan = [](R x) { return std::isnan(x); };
-  if (n < 2 || !(std::any_of(d, d + n, is_nan) || std::any_of(e, e + n - 1, is_nan))) return false;
+  const auto is_finite = [](R x) { return std::isfinite(x); };
+  if (n < 2 || (std::none_of(d, d + n, is_nan) && std::all_of(e, e + n - 1, is_finite))) return false;
   std::fill_n(d, n, std::numeric_limits<R>::quiet_NaN());
   *info = n - 1;
   return true;

@@ -191,6 +191,24 @@ TEST(EigenvaluesAlone, KeepTheirDigitsInAGradedMatrix) {
   }
 }
 
+// The published iterations call NaNs eigenvalues. An infinity on the diagonal stands apart.
+TEST(EigenvaluesAlone, SayWhereAnInfinityLeavesNone) {
+  const int64_t n = 3;
+  for (const bool on_diagonal : {false, true}) {
+    double d[] = {1, 2, 3}, e[] = {1, 1}, z[n * n], work[2 * n];
+    (on_diagonal ? d : e)[0] = std::numeric_limits<double>::infinity();
+    double d2[] = {d[0], d[1], d[2]}, e2[] = {e[0], e[1]};
+    int64_t info = 1, info2 = 1;
+    entry::sterf(&n, d, e, &info);
+    entry::steqr("N", &n, d2, e2, z, &n, work, &info2);
+    EXPECT_EQ(info, on_diagonal ? 0 : n - 1);
+    EXPECT_EQ(info2, info);
+    if (!on_diagonal) continue;
+    EXPECT_NEAR(d[0], (5 - std::sqrt(5)) / 2, 1e-14);
+    EXPECT_NEAR(d2[0], d[0], 1e-14);
+  }
+}
+
 // The published iteration gives up.
 TEST(Iteration, ConvergesForAStronglyGradedMatrix) {
   const int64_t n = 5;
