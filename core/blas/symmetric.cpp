@@ -75,10 +75,13 @@ struct TriangleUpdate {
       : uplo(blas::option_code(uplo, "UL", -1)), op(op), n(n), k(k), target{c, ldc, &part} {}
   TriangleUpdate(const TriangleUpdate&) = delete;
 
-  bool is_sound(int64_t lda, int64_t ldb) const {
+  bool is_sound(int64_t lda, int64_t ldb, int64_t least_depth = 1) const {
     return uplo >= 0 && op.a && lda >= (is(op.a, 'N') ? n : k) && ldb >= (is(op.b, 'N') ? k : n) && target.ld >= n &&
-           n > 0 && k > 0;
+           n > 0 && k >= least_depth;
   }
+  // Without products. In single precision the published routines take a beta that is not a number for zero.
+  bool only_scales(int64_t lda, int64_t ldb) const { return k == 0 && is_sound(lda, ldb, 0); }
+  void scale_only(T beta) const { scale(n, n, beta, target); }
   bool is_for_us(int64_t lda, int64_t ldb) const {
     return is_sound(lda, ldb) && (n >= least_order<T>() || FreeCuts::in_use());
   }
@@ -135,6 +138,7 @@ template <class T, bool hermitian, class S>
 void rank_k(ozr_letter uplo, ozr_letter trans, ozr_in n, ozr_in k, const S* alpha, const T* a, ozr_in lda,
             const S* beta, T* c, ozr_in ldc) {
   const TriangleUpdate<T, hermitian> update(uplo, with_itself<T, hermitian>(trans), *n, *k, c, *ldc);
+  if (update.only_scales(*lda, *lda)) return update.scale_only(*beta);
   if (update.is_for_us(*lda, *lda)) return update.add(*alpha, a, *lda, a, *lda, *beta);
   if (update.is_small(*lda, *lda)) return update.add_small(*alpha, a, *lda, a, *lda, *beta, false);
   const auto published = [&] {
@@ -149,6 +153,7 @@ template <class T, bool hermitian, class S>
 void rank_2k(ozr_letter uplo, ozr_letter trans, ozr_in n, ozr_in k, const T* alpha, const T* a, ozr_in lda, const T* b,
              ozr_in ldb, const S* beta, T* c, ozr_in ldc) {
   const TriangleUpdate<T, hermitian> update(uplo, with_itself<T, hermitian>(trans), *n, *k, c, *ldc);
+  if (update.only_scales(*lda, *ldb)) return update.scale_only(*beta);
   if (update.is_small(*lda, *ldb)) return update.add_small(*alpha, a, *lda, b, *ldb, T(*beta), true);
   if (update.is_for_us(*lda, *ldb)) {
     update.add(*alpha, a, *lda, b, *ldb, *beta);
