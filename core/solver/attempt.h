@@ -34,6 +34,12 @@ struct Attempt : Allocated {
   const PivotCounts& counts() const { return factor.counts; }
   T* values() const { return factor.values.template as<T>(); }
   System<I, T> system(Op op = Op::plain) const { return {data(), scales, *engine, op, values()}; }
+  // Makes it the one that its analysis works on, as the current call of the user's allows.
+  void enter(const SolverData<I>& users) {
+    data().factor = &factor;
+    data().nthreads = users.nthreads;
+    data().message_level = users.message_level;
+  }
   // Before the values or the scales change.
   void forget() {
     norms[0] = norms[1] = {};

@@ -86,9 +86,15 @@ int Solver<I, T>::factor_and_solve_at_once(const Call<I>& call) {
 template <class I, class T>
 void Solver<I, T>::keep_little(int64_t nrhs) {
   if (nrhs <= 1) return;
-  this->vectors.release();
-  data.record.solution_copy.release();
-  data.fused.work_block.release();
+  const auto release = [](Analysis<I, T>& analysis) {
+    analysis.vectors.release();
+    analysis.data.record.solution_copy.release();
+    analysis.data.fused.work_block.release();
+  };
+  release(*this);
+  for (Slot* const slot : slots_)
+    for (auto* const own : {slot->renewed.get(), slot->general.get()})
+      if (own) release(own->analysis);
 }
 
 template <class I, class T>
@@ -167,7 +173,7 @@ int Solver<I, T>::factor(Slot& slot, Solving& solving) {
   if (at_once) solving.solved = Rung::asked;
 
   bool good = false, has_signs = false;
-  while (!error) {
+  while (!error && !(error = enter(slot, output))) {
     const Rung above = next(slot);
     error = judge_factor(slot.attempt(), above, good, has_signs);
     if (error || good || above == Rung::top) break;
@@ -194,7 +200,7 @@ int Solver<I, T>::solve(Slot& slot, Solving& solving) {
   if (!begins && slot.staged != Rung::none && slot.staged != slot.best) return OZR_SOLVER_NOT_READY;
   int error;
   for (;;) {
-    if ((error = enter(slot))) return error;
+    if ((error = enter(slot, {}))) return error;
     const Rung above = begins ? next(slot) : Rung::top;
     if (!(error = begin_solve(slot, solving))) error = solve_with(slot.attempt(), solving, above);
     if (error != OZR_SOLVER_POOR_SOLUTION || above == Rung::top || slot.attempt().counts().singular) break;
@@ -273,10 +279,10 @@ int Solver<I, T>::solve_with(Attempt& attempt, Solving& solving, Rung above) {
 // The factor of other values serves as a preconditioner, unless its pivots are useless.
 template <class I, class T>
 int Solver<I, T>::iterate_on_new_values(Slot& slot, Solving& solving) {
-  int error = enter(slot);
+  int error = enter(slot, {});
   for (Rung above; !error && Rule::is_useless(slot.attempt().counts()) && (above = next(slot)) != Rung::top;) {
     error = climb(slot, above, {});
-    if (!error) error = enter(slot);
+    if (!error) error = enter(slot, {});
   }
   if (!error) error = begin_solve(slot, solving);
   if (error) return error;

@@ -80,7 +80,7 @@ class Solver : public Handle<I>, public Analysis<I, T> {
   int climb(Slot& slot, Rung next, const Output& output);
   int analyse_anew(const Slot& slot, Rung rung, std::unique_ptr<OwnAnalysis<I, T>>& made);
   int make(Slot& slot, Attempt& attempt, const Output& output);
-  int enter(Slot& slot);
+  int enter(Slot& slot, const Output& output);
   int run(Attempt& attempt, double largest, const Output& output, const SolveCall<T>* first_solve = nullptr);
   int run(Attempt& attempt, Exported<I, T>& exported, const Output& output, const SolveCall<T>* first_solve);
   int judge_factor(Attempt& attempt, Rung next, bool& good, bool& has_signs);

@@ -183,24 +183,19 @@ int Solver<I, T>::make(Slot& slot, Attempt& attempt, const Output& output) {
   return error ? error : run(attempt, largest, output);
 }
 
-// Makes it the one that its analysis works on, with a valid factor.
+// Makes the best attempt ready for solves.
 template <class I, class T>
-int Solver<I, T>::enter(Slot& slot) {
+int Solver<I, T>::enter(Slot& slot, const Output& output) {
   Attempt& attempt = slot.attempt();
-  SolverData<I>& own = attempt.data();
-  own.factor = &attempt.factor;
-  own.nthreads = data.nthreads;
-  own.message_level = data.message_level;
-  return attempt.engine ? OZR_SOLVER_SUCCESS : make(slot, attempt, {});
+  attempt.enter(data);
+  return attempt.engine ? OZR_SOLVER_SUCCESS : make(slot, attempt, output);
 }
 
 template <class I, class T>
 int Solver<I, T>::run(Attempt& attempt, double largest, const Output& output, const SolveCall<T>* first_solve) {
   Analysis<I, T>& analysis = *attempt.analysis;
   SolverData<I>& own = analysis.data;
-  own.nthreads = data.nthreads;
-  own.message_level = data.message_level;
-  own.factor = &attempt.factor;
+  attempt.enter(data);
   own.parameters[OZR_SOLVER_REPLACED_PIVOTS] = 0;
   if (largest == 0) largest = 1;
   attempt.factor.tolerance = replacement<T> * largest;
@@ -269,7 +264,7 @@ int Solver<I, T>::try_factor(Attempt& attempt, bool without_marks, double& left)
   template bool Solver<I, T>::is_dear(Rung) const;                                      \
   template int Solver<I, T>::climb(Slot&, Rung, const Output&);                         \
   template int Solver<I, T>::make(Slot&, Attempt&, const Output&);                      \
-  template int Solver<I, T>::enter(Slot&);                                              \
+  template int Solver<I, T>::enter(Slot&, const Output&);                               \
   template int Solver<I, T>::run(Attempt&, double, const Output&, const SolveCall<T>*); \
   template int Solver<I, T>::judge_factor(Attempt&, Rung, bool&, bool&);                \
   template int Solver<I, T>::try_factor(Attempt&, bool, double&);

@@ -157,6 +157,42 @@ TYPED_TEST(Entry, IteratesOnTheFactorOfOlderValues) {
   }
 }
 
+// Steps in time of a flow in an eddy: the factor is of far shorter ones, and preconditioned residuals look small.
+TEST(Entry, IteratesUntilLittleOfBIsLeft) {
+  constexpr int64_t side = 30;
+  constexpr double wind = 40;
+  const auto step = [](double length) {
+    SparseSystem<double> a{OZR_SOLVER_REAL_GENERAL, std::vector<std::map<int64_t, double>>(side * side)};
+    for (int64_t i = 0; i < a.n(); ++i) {
+      const double x = 2.0 * (i % side + 1) / (side + 1) - 1, y = 2.0 * (i / side + 1) / (side + 1) - 1;
+      const double east = wind * y * (1 - x * x), north = -wind * x * (1 - y * y);
+      a.rows[i][i] = 40 + 1 / length;
+      if (i % side > 0) a.rows[i][i - 1] = 10 * (-1 - east);
+      if (i % side < side - 1) a.rows[i][i + 1] = 10 * (-1 + east);
+      if (i >= side) a.rows[i][i - side] = 10 * (-1 - north);
+      if (i < a.n() - side) a.rows[i][i + side] = 10 * (-1 + north);
+    }
+    return a;
+  };
+  for (const double length : {1e-3, 1e-2, 1e-1, 1.0})
+    for (const int digits : {2, 3, 6}) {
+      Real s(step(1e-5), {{OZR_SOLVER_ITERATE, digits}});
+      ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
+      const SparseSystem<double> a = step(length);
+      s.give(a);
+      s.random_right_sides(1);
+      std::ranges::fill(s.b, 0);
+      a.for_each(0, [&](int64_t i, int64_t, double value) { s.b[i] += value; });
+      if (s.run(OZR_SOLVER_SOLVE)) continue;
+      std::vector<double> r = s.b;
+      a.for_each(0, [&](int64_t i, int64_t j, double value) { r[i] -= value * s.x[j]; });
+      const auto largest = [](const std::vector<double>& x) {
+        return std::abs(*std::ranges::max_element(x, {}, [](double v) { return std::abs(v); }));
+      };
+      EXPECT_LE(largest(r), 1.01 * std::pow(10, 1 - digits) * largest(s.b)) << length << ' ' << digits;
+    }
+}
+
 TYPED_TEST(Entry, DividesByADiagonalMatrix) {
   using T = typename TypeParam::Element;
   for (const int type : solver_types<T>()) {
@@ -382,6 +418,22 @@ TEST(Entry, GivesOneVerdictWhateverIsAsked) {
           EXPECT_EQ(s.run(OZR_SOLVER_SOLVE), 0);
           EXPECT_LT(a.backward_error(s.b, s.x), 1000);
         }
+}
+
+// Of such a b each step could take off a little more, by a constant that is added to x.
+TEST(Entry, KeepsSolutionsSmallWhereABalanceHasFewDigits) {
+  for (const int64_t side : {19, 20, 26, 30, 35}) {
+    const SparseSystem<double> a = singular_grid(OZR_SOLVER_REAL_SYMMETRIC, side, false);
+    for (const double frequency : {1.0, 2.0, 3.0}) {
+      Real s(a);
+      s.random_right_sides(1);
+      double sum = 0;
+      for (int64_t i = 0; i < a.n(); ++i) sum += s.b[i] = std::sin(frequency * i * i);
+      for (double& value : s.b) value = static_cast<float>(value - sum / a.n());
+      s.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE);
+      for (const double x : s.x) ASSERT_LT(std::abs(x), 1000) << side;
+    }
+  }
 }
 
 // The last pivot of these grids is a sum of rounding errors, and too large to be seen as one.

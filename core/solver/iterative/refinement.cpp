@@ -160,7 +160,7 @@ class Refinement {
     error.add(size(r_of_b) / (norms_.of_b * size(x_of_b) + size(b_of_b)));
     error.add(size(r_of_a) / (norms_.of_a * size(x_of_a) + size(b_of_a)));
     const double residual = std::max(size(r_of_b) / size(b_of_b), size(r_of_a) / size(b_of_a));
-    Quality found{std::isfinite(size(x_of_a)) ? error.value : INFINITY, residual};
+    Quality found{std::isfinite(size(x_of_a)) ? error.value : INFINITY, residual, size(x_of_b)};
     if (sizes_) measure_rows(j, x, r, found);
     return found;
   }
@@ -190,15 +190,13 @@ class Refinement {
   }
 
   // Takes x + correction for column j if that is better. Leaves its residual in r, and gives the old error over the
-  // new, or 0 if the residual itself is no smaller: the backward error then fell because x grew, as it does along the
-  // null space of a singular matrix. A good solution may still gain in its worst row, by a correction that is small.
+  // new, or 0 if it fell for nothing. A good solution may still gain in its worst row, by a correction that is small.
   double try_correction(int64_t j, T* correction, T* r) {
     T* const x = x_ + j * n_;
     const bool polishes = sizes_ && Rule::is_excellent(quality_[j]) && is_small(correction, x);
     entry::axpy(&n_, &one, x, &unit, correction, &unit);
     const Quality found = measure(j, correction, r);
-    const bool smaller = found.residual < 0.9 * quality_[j].residual;
-    double gain = smaller ? quality_[j].backward_error / found.backward_error : 0;
+    double gain = Rule::gains(quality_[j], found) ? quality_[j].backward_error / found.backward_error : 0;
     if (polishes && Rule::is_excellent(found)) {
       gain = std::max(gain, quality_[j].worst_row / found.worst_row);
       // Equations that follow from each other may be solved one after the other.

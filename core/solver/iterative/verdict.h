@@ -34,6 +34,7 @@ enum class Purpose {
 struct Quality {
   double backward_error = 0;  // the larger of A's and B's
   double residual = 0;        // beside b, the larger of the two again
+  double size_of_x = 0;
   double worst_row = 0;       // the largest |b - A x| of a row beside |A| |x| + |b| there; only for uneven scales
   int64_t unsolved_rows = 0;  // where that is half of the digits or more
 };
@@ -64,6 +65,13 @@ struct Verdict {
   }
   // With such scales half of the digits of x can be lost in its largest entries, as they are in B.
   static bool needs_every_row(double unevenness) { return unevenness * std::sqrt(eps) > 0.01; }
+  // A backward error also falls if x grows for nothing, as it does along the null space of a singular matrix: if b is
+  // balanced to few digits, that takes a little off b - A x each time.
+  static bool gains(Quality old, Quality found) {
+    const bool grows = old.size_of_x > 0 && found.size_of_x > 10 * old.size_of_x;
+    const double growth = grows ? found.size_of_x / (10 * old.size_of_x) : 1;
+    return found.residual * std::sqrt(growth) < 0.9 * old.residual;
+  }
   static bool may_be_singular(Quality q) { return q.residual > 30 * std::sqrt(eps); }
   // `unsolved` is the largest |b - A x| of a row beside |A| |x| + |b| there.
   static constexpr bool holds_up(double unsolved, double size_of_correction, double size_of_x) {
