@@ -30,6 +30,7 @@ typedef const char* ozr_letter;
   K(p##copy, copy, void, ozr_in, const T*, ozr_in, T*, ozr_in)                                             \
   K(p##swap, swap, void, ozr_in, T*, ozr_in, T*, ozr_in)                                                   \
   K(p##scal, scal, void, ozr_in, const T*, T*, ozr_in)                                                     \
+  /* n, x, incx: counted from 1; the first NaN, if there is one */                                         \
   K(i##p##amax, iamax, int64_t, ozr_in, const T*, ozr_in)                                                  \
   K(i##p##amin, iamin, int64_t, ozr_in, const T*, ozr_in)                                                  \
   K(p##rotg, rotg, void, T*, T*, R*, T*)                                                                   \

@@ -1,5 +1,5 @@
 // Where the element of largest or smallest magnitude is, counted from 1. Threads search a slice each; the caller
-// compares their winners in the vector itself.
+// compares their winners in the vector itself. The first element that is no number beats all others.
 #include <cmath>
 
 #include "blas/level1/frame.h"
@@ -36,6 +36,39 @@ struct Smallest {
   }
 };
 
+template <class R>
+OZR_HOT bool all_are_numbers(int64_t n, const R* x) {
+  int64_t others = 0;
+  for (int64_t i = 0; i < n; ++i) others += x[i] != x[i];
+  return others == 0;
+}
+template <class T>
+bool all_are_numbers(int64_t n, const T* x, int64_t incx) {
+  using R = real_t<T>;
+  if (incx == 1) return all_are_numbers<R>(n * (sizeof(T) / sizeof(R)), reinterpret_cast<const R*>(x));
+  for (int64_t i = 0; i < n; ++i)
+    if (std::isnan(magnitude(x[i * incx]))) return false;
+  return true;
+}
+
+// The kernels know no such rule, so each block is looked through first, which brings it into the cache.
+template <class Extreme, class T>
+int64_t search_slice(int64_t n, const T* x, int64_t incx) {
+  constexpr int64_t block = 16384 / sizeof(T);
+  const auto at = [&](int64_t position) { return magnitude(x[(position - 1) * incx]); };
+  int64_t best = 1;
+  for (int64_t first = 0; first < n; first += block) {
+    const int64_t count = std::min(block, n - first);
+    const T* const part = x + first * incx;
+    if (!all_are_numbers(count, part, incx))
+      for (int64_t i = first + 1;; ++i)
+        if (std::isnan(at(i))) return i;
+    const int64_t found = first + Extreme::kernel(&count, part, &incx);
+    if (first == 0 || Extreme::better(at(found), at(best))) best = found;
+  }
+  return best;
+}
+
 // The best of the positions winners[0 .. count-1]. A winner that is no number decides at once.
 template <class Extreme, class T>
 int64_t merge(const int64_t* winners, int count, const T* x, int64_t incx) {
@@ -55,22 +88,24 @@ int64_t search(const char* routine, ozr_in n, const T* x, ozr_in incx) {
   if (*n == 1) return 1;
   if (*n <= tiny) {
     int64_t best = 0;
-    for (int64_t i = 1; i < *n; ++i)
+    for (int64_t i = 0; i < *n; ++i) {
+      if (std::isnan(magnitude(x[i * *incx]))) return i + 1;
       if (Extreme::better(magnitude(x[i * *incx]), magnitude(x[best * *incx]))) best = i;
+    }
     return best + 1;
   }
   const int64_t threads = vector_threads(*n, 2 * threshold<T>);
-  if (threads <= 1) return Extreme::kernel(n, x, incx);
+  if (threads <= 1) return search_slice<Extreme>(*n, x, *incx);
   int64_t on_stack[stack_winners], *winners = on_stack;
   WorkArray<int64_t> on_heap;
   if (threads > stack_winners) {
     on_heap = WorkArray<int64_t>(threads);
-    if (on_heap.missing(routine)) return Extreme::kernel(n, x, incx);
+    if (on_heap.missing(routine)) return search_slice<Extreme>(*n, x, *incx);
     winners = on_heap.data();
   }
   OZR_ROAD("blas.level1.search");
   const int ran = on_slices(*n, threads, [&](Range r, Team team) {
-    winners[team.rank] = r.first + Extreme::kernel(&r.count, x + r.first * *incx, incx);
+    winners[team.rank] = r.first + search_slice<Extreme>(r.count, x + r.first * *incx, *incx);
   });
   return merge<Extreme>(winners, ran, x, *incx);
 }
