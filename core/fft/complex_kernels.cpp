@@ -28,8 +28,10 @@ int32_t batch(Node node, const Complex<R>* in, Complex<R>* out, int64_t count, b
   }
   const int64_t done = transform_small_grids(node, false, backward, reals(in), reals(out), count, work);
   in += done * node->in_distance, out += done * out_distance, count -= done;
-  const Grid whole = Grid::of(node, 2, 2), g = in_place ? whole.at_input() : whole, inside = g.at_output();
-  for (; count > 0; --count, in += node->in_distance, out += out_distance) {
+  const Grid whole = Grid::of(node, 2, 2), one = in_place ? whole.at_input() : whole;
+  for (int64_t n; count > 0; count -= n, in += n * node->in_distance, out += n * out_distance) {
+    n = together<R>(one, 2 * node->in_distance, 2 * out_distance, count);
+    const Grid g = one.with_batch(n, 2 * node->in_distance, 2 * out_distance), inside = g.at_output();
     transform_axis<R>(g, 0, node, reals(in), reals(out), backward, work);
     int axis = 1;
     for (Node d = node->child; d; d = d->child)

@@ -14,7 +14,7 @@ using Complex = std::complex<R>;
 // Lengths and steps of up to seven dimensions; steps in reals, for the input and the output of a pass.
 struct Grid {
   int rank = 0;
-  int64_t length[most_dimensions], in[most_dimensions], out[most_dimensions];
+  int64_t length[most_dimensions + 1], in[most_dimensions + 1], out[most_dimensions + 1];  // and a batch
 
   // The chain from `node` on. A unit is 2 where the strides count complex elements.
   static Grid of(const dft_node* node, int in_unit, int out_unit) {
@@ -27,6 +27,13 @@ struct Grid {
     return g;
   }
   static Grid of_real(const dft_node* node, bool backward) { return of(node, backward ? 2 : 1, backward ? 1 : 2); }
+  // With a dimension more, the transforms of a batch; distances in reals.
+  Grid with_batch(int64_t count, int64_t in_distance, int64_t out_distance) const {
+    Grid g = *this;
+    g.length[rank] = count, g.in[rank] = in_distance, g.out[rank] = out_distance;
+    ++g.rank;
+    return g;
+  }
   Grid at_output() const { return with(out, out); }  // both sides as the output
   Grid at_input() const { return with(in, in); }
   Grid with(const int64_t* in_steps, const int64_t* out_steps) const {
@@ -52,6 +59,15 @@ struct Grid {
     return planes = count >= lanes<R>() && nearest(-1) == rank - 1 ? count : 1;
   }
 };
+
+// How many of `count` transforms to take through each pass together: interleaved ones would each fetch the cache lines
+// of all.
+template <class R>
+int64_t together(const Grid& g, int64_t in_distance, int64_t out_distance, int64_t count) {
+  constexpr int64_t most = 64 / sizeof(R);  // two cache lines of complex numbers
+  const bool interleaved = std::abs(in_distance) < std::abs(g.in[0]) && std::abs(out_distance) < std::abs(g.out[0]);
+  return !interleaved || 2 * count < lanes<R>() ? 1 : count < 2 * most ? count : most;
+}
 
 // The grid of the half spectrum of g.
 inline Grid halved(Grid g) {
@@ -85,7 +101,7 @@ inline bool transforms_stay_apart(const dft_node* node, bool backward) {
 // Calls visit(input offset, output offset) for every position of the dimensions from `from` on, without a and b.
 template <class Visit>
 void each_position(const Grid& g, int from, int a, int b, Visit visit) {
-  int64_t index[most_dimensions] = {}, in = 0, out = 0;
+  int64_t index[most_dimensions + 1] = {}, in = 0, out = 0;
   for (int d = from; d < g.rank; ++d)
     if (d != a && d != b && g.length[d] < 1) return;
   for (;;) {

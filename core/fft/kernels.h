@@ -37,6 +37,7 @@
   X(real_batch_backward, x##zd##backward, int32_t, Node, const C*, R*, int64_t, void*)                              \
   X(real_batch_backward_out, x##zd##backward_out, int32_t, Node, const C*, R*, int64_t, void*)                      \
   X(real_rows_out, ddz##2_c_out_dft, void, const R*, C*, Step, Step, Step, Step, Step, Line, Node, int32_t*, void*) \
+  X(real_lines_out, zzd##2_c_out_dft, void, const C*, R*, Step, Step, Step, Step, Step, Node, void*)                \
   X(real_planes_out, ddz##2_nd_out_par, int32_t, const R*, C*, Step, Line, Line, Node, void*)                       \
   X(half_dimension, ddz##1_nd_out_par, int32_t, C*, Step, Step, Node, Line, Node, void*)                            \
   X(half_columns_out, zzd##2_r_out_dft, void, const C*, R*, Step, Line, Node, int32_t*, void*)                      \

@@ -6,11 +6,13 @@
 namespace ozr::fft {
 namespace {
 
-// A half spectrum without gaps: its steps in reals, and its size.
+// A half spectrum without gaps: its steps in reals, and its size. Those of a batch are interleaved.
 struct Compact {
-  int64_t steps[most_dimensions], reals = 2;
-  explicit Compact(const Grid& half) {
-    for (int d = 0; d < half.rank; ++d) steps[d] = reals, reals *= half.length[d];
+  int64_t steps[most_dimensions + 1], reals = 2;
+  explicit Compact(const Grid& half, bool batch = false) {
+    const int dimensions = half.rank - batch;
+    if (batch) steps[dimensions] = reals, reals *= half.length[dimensions];
+    for (int d = 0; d < dimensions; ++d) steps[d] = reals, reals *= half.length[d];
   }
 };
 
@@ -32,17 +34,19 @@ void rows_backward(const Grid& g, Node node, const R* in, R* out, void* work) {
   });
 }
 
-// One transform. Where the spectrum would overwrite real data still to be read, it grows in a temporary.
+// One transform, or `count` interleaved ones. Where the spectrum would overwrite real data still to be read, it grows
+// in a temporary.
 template <class R>
-int32_t forward_one(Node node, const R* in, R* out, void* work) {
-  const Grid g = Grid::of(node, 1, 2), half = halved(g.at_output());
-  if (g.rank == 1 || in != out || shares_lines(g)) {
+int32_t forward(Node node, const R* in, R* out, int64_t count, void* work) {
+  const Grid g = Grid::of(node, 1, 2).with_batch(count, node->in_distance, 2 * node->out_distance);
+  const Grid half = halved(g.at_output());
+  if (in != out || shares_lines(Grid::of(node, 1, 2))) {
     rows_forward(g, node, in, out, work);
     int axis = 1;
     for (Node d = node->child; d; d = d->child) transform_axis<R>(half, axis++, d, out, out, false, work);
     return 0;
   }
-  const Compact compact(half);
+  const Compact compact(half, true);
   const WorkArray<R> temporary(compact.reals);
   if (!temporary) return 1;
   R* const spectrum = temporary.data();
@@ -55,18 +59,18 @@ int32_t forward_one(Node node, const R* in, R* out, void* work) {
 }
 
 template <class R>
-int32_t backward_one(Node node, const R* in, R* out, void* work) {
-  const Grid g = Grid::of(node, 2, 1);
-  const Compact compact(halved(g));
-  const bool in_data = in == out && shares_lines(g);
+int32_t backward(Node node, const R* in, R* out, int64_t count, void* work) {
+  const Grid g = Grid::of(node, 2, 1).with_batch(count, 2 * node->in_distance, node->out_distance);
+  const Compact compact(halved(g), true);
+  const bool in_data = in == out && shares_lines(Grid::of(node, 2, 1));
   const WorkArray<R> temporary(in_data ? 0 : compact.reals);
   if (!temporary) return 1;
   R* const spectrum = in_data ? out : temporary.data();
   const int64_t* steps = in_data ? g.in : compact.steps;
   Node d = node;
   while (d->child) d = d->child;
-  for (int axis = g.rank - 1; axis > 0; --axis, d = d->parent) {
-    const bool entering = axis == g.rank - 1;
+  for (int axis = node->rank - 1; axis > 0; --axis, d = d->parent) {
+    const bool entering = axis == node->rank - 1;
     transform_axis<R>(halved(g.with(entering ? g.in : steps, steps)), axis, d, entering ? in : spectrum, spectrum, true,
                       work);
   }
@@ -109,8 +113,10 @@ int32_t real_batch_forward(Node node, const R* in, Complex<R>* out, int64_t coun
   const int64_t done = transform_small_grids(node, true, false, in, reinterpret_cast<R*>(out), count, work);
   in += done * node->in_distance, out += done * node->out_distance, count -= done;
   int32_t status = 0;
-  for (; count > 0 && status == 0; --count, in += node->in_distance, out += node->out_distance)
-    status = forward_one(node, in, reinterpret_cast<R*>(out), work);
+  for (int64_t n; count > 0 && status == 0; count -= n, in += n * node->in_distance, out += n * node->out_distance) {
+    n = together<R>(Grid::of(node, 1, 2), node->in_distance, 2 * node->out_distance, count);
+    status = forward(node, in, reinterpret_cast<R*>(out), n, work);
+  }
   return status;
 }
 template <class R>
@@ -132,8 +138,11 @@ int32_t real_batch_backward(Node node, const Complex<R>* in, R* out, int64_t cou
   const int64_t done = transform_small_grids(node, true, true, from, out, count, work);
   from += 2 * done * node->in_distance, out += done * node->out_distance, count -= done;
   int32_t status = 0;
-  for (; count > 0 && status == 0; --count, from += 2 * node->in_distance, out += node->out_distance)
-    status = backward_one(node, from, out, work);
+  for (int64_t n; count > 0 && status == 0;
+       count -= n, from += 2 * n * node->in_distance, out += n * node->out_distance) {
+    n = together<R>(Grid::of(node, 2, 1), 2 * node->in_distance, node->out_distance, count);
+    status = backward(node, from, out, n, work);
+  }
   return status;
 }
 template <class R>
@@ -146,6 +155,13 @@ void real_rows_out(const R* in, Complex<R>* out, Step in_0, Step in_1, Step out_
                    Node node, int32_t*, void* work) {
   real_plan<R>(node).forward({in, *in_0, *in_1}, reinterpret_cast<R*>(out), 2 * *out_1,
                              HalfLayout::complex(node->length, *out_0), *count, scale<R>(node, false), work);
+}
+
+template <class R>
+void real_lines_out(const Complex<R>* in, R* out, Step in_0, Step in_1, Step out_0, Step out_1, Step count, Node node,
+                    void* work) {
+  real_plan<R>(node).backward(reinterpret_cast<const R*>(in), 2 * *in_1, HalfLayout::complex(node->length, *in_0),
+                              {out, *out_0, *out_1}, *count, scale<R>(node, true), work);
 }
 
 template <class R>

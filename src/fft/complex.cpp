@@ -1,8 +1,7 @@
 // Complex transforms over threads. A batch is dealt in whole transforms; large transforms, and single ones, run one
 // after the other, each shared out inside.
-#include "core/fft/kernels.h"
 #include "core/fft/threaded.h"
-#include "fft/passes.h"
+#include "fft/interleaved.h"
 
 namespace ozr::fft {
 namespace {
@@ -81,6 +80,16 @@ class Complex {
     return status == success ? one_dimension(node, last, last->parent, out, work) : status;
   }
 
+  static int32_t interleaved(dft_node* node, const C* in, C* out, void* work) {
+    OZR_ROAD("fft.complex.interleaved");
+    const Grid whole = Grid::of(node, 1, 1).with_batch(node->howmany, node->in_distance, node->out_distance);
+    const Grid g = same_place ? whole.at_input() : whole;
+    int32_t status = share_complex_lines<R>(node, node, g, in, out, backward, work);
+    for (dft_node* d = node->child; d && status == success; d = d->child)
+      status = share_complex_lines<R>(node, d, g.at_output(), out, out, backward, work);
+    return status;
+  }
+
   static int32_t in_turn(dft_node* node, const C* in, C* out, void* work) {
     if (node->rank == 1) return serial(node, in, out, node->howmany, work);
     int32_t status = success;
@@ -106,6 +115,8 @@ class Complex {
     constexpr int64_t in_cache = 131072;  // bytes of a transform that gains nothing by going plane by plane
     const int64_t n = node->howmany, threads = threads_for(node, INT64_MAX);
     if (threads == 1 && node->size_prod * int64_t{sizeof(C)} <= in_cache) return serial(node, in, out, n, work);
+    if (shares_interleaved(node, distance(node), step(node), granule)) return interleaved(node, in, out, work);
+    if (threads == 1 && std::abs(distance(node)) < std::abs(step(node))) return serial(node, in, out, n, work);
     if (n == 1 || threads == 1 || large(node)) return in_turn(node, in, out, work);
     const int64_t unit = node->in_distance == 1 ? granule : 1;
     bool too_few = false;  // for this team: its threads are worth more inside each transform

@@ -95,6 +95,32 @@ struct RealBackward {
     });
   }
 
+  // Between the passes the half spectra lie in a temporary.
+  static int32_t interleaved(dft_node* node, const C* in, R* out, void* work) {
+    OZR_ROAD("fft.real.backward_interleaved");
+    const Grid g = Grid::of(node, 1, 1).with_batch(node->howmany, node->in_distance, node->out_distance);
+    const Grid half = halved(g);
+    const int batch = node->rank;
+    int64_t steps[most_dimensions + 1], size = node->howmany;
+    steps[batch] = 1;
+    for (int d = 0; d < batch; ++d) steps[d] = size, size *= half.length[d];
+    const Temporary temporary(size * sizeof(C), 4096);
+    if (!temporary) return serial(node, in, out, node->howmany, work);
+    C* const spectra = temporary.template as<C>();
+
+    dft_node* last = node;
+    while (last->child) last = last->child;
+    int32_t status = share_complex_lines<R>(node, last, half.with(half.in, steps), in, spectra, true, work);
+    for (dft_node* d = last->parent; d != node && status == success; d = d->parent)
+      status = share_complex_lines<R>(node, d, half.with(steps, steps), spectra, spectra, true, work);
+    if (status != success) return status;
+    const Grid leaving = g.with(steps, g.out);
+    return share_lines(node, leaving, 0, work, [&](int64_t from, int64_t to, const LineGroup& l, void* buffer) {
+      kernel::real_lines_out(spectra + from, out + to, &leaving.in[0], &l.in_distance, &leaving.out[0], &l.out_distance,
+                             &l.count, node, buffer);
+    });
+  }
+
   // The last dimension first, the real lines at the end. Between them the half spectrum lies in a temporary, or in the
   // data where real and complex lines coincide.
   static int32_t par_3d(dft_node* node, const C* in, R* out, void* work) {

@@ -2,9 +2,7 @@
 // few that would keep some threads longer are shared out inside.
 #pragma once
 
-#include "core/fft/grid.h"
-#include "core/fft/kernels.h"
-#include "fft/passes.h"
+#include "fft/interleaved.h"
 
 namespace ozr::fft {
 
@@ -25,6 +23,8 @@ int32_t compute_batch(dft_node* node, const In* in, Out* out, void* work) {
   if (n == 1) return compute_one<T>(node, in, out, work);
   if (T::same_place && (static_cast<const void*>(in) != out || !transforms_stay_apart(node, T::backward)))
     return T::serial(node, in, out, n, work);
+  if (!T::same_place && shares_interleaved(node, node->out_distance, node->out_stride, 64 / sizeof(Out)))
+    return T::interleaved(node, in, out, work);
 
   int64_t done = n;
   const auto deal = [&](Team team) {

@@ -49,6 +49,20 @@ struct RealForward {
     return status;
   }
 
+  static int32_t interleaved(dft_node* node, const R* in, C* out, void* work) {
+    OZR_ROAD("fft.real.forward_interleaved");
+    const Grid g = Grid::of(node, 1, 1).with_batch(node->howmany, node->in_distance, node->out_distance);
+    int32_t status = share_lines(node, g, 0, work, [&](int64_t from, int64_t to, const LineGroup& l, void* buffer) {
+      int32_t unused = success;
+      kernel::real_rows_out(in + from, out + to, &g.in[0], &l.in_distance, &g.out[0], &l.out_distance, &l.count,
+                            real_kernel<R>(node, false), node, &unused, buffer);
+    });
+    const Grid half = halved(g.at_output());
+    for (dft_node* d = node->child; d && status == success; d = d->child)
+      status = share_complex_lines<R>(node, d, half, out, out, false, work);
+    return status;
+  }
+
   static int32_t one_dimension(dft_node* node, dft_node* of_axis, const dft_node* split, C* out, void* work) {
     return in_pieces(node, split->length, work, [&](Range r, void* buffer) {
       return kernel::half_dimension(out + r.first * split->out_stride, &r.count, &of_axis->dim_index, node,

@@ -58,6 +58,7 @@ const Case cases[] = {
     {{C, {10, 8, 6, 6}, 1, true}, "fft.complex.inside_nd"},
     {{C, {5, 4, 3, 6}, 9, true, interleaved}, "fft.complex.batch"},
     {{C, {4, 3, 4, 5, 1, 4, 3}}, "fft.complex.inside_nd"},
+    {{C, {96, 90}, 9, false, interleaved}, "fft.complex.interleaved"},
     {{C, {4, 6}, 37}, "fft.small_grids"},  // lanes left over
     {{C, {3, 5, 17}, 40, true, interleaved}, "fft.small_grids"},
     {{C, {2, 9}, 70, true, gaps}, "fft.small_grids"},
@@ -90,6 +91,8 @@ const Case cases[] = {
     {{R, {5, 17}, 75, true}, "fft.small_grids"},  // odd rows, too
     {{R, {4, 3, 20}, 68, true, gaps}, "fft.small_grids"},
     {{R, {18, 3}, 70, true, interleaved}, "fft.small_grids"},
+    {{R, {190, 90}, 9, true, interleaved}, "fft.real.forward_interleaved"},
+    {{R, {12, 10, 11}, 5, true, interleaved}, "fft.real.backward_interleaved"},
     {{P, {50}, 1, true, dense, OZR_FFT_PACK_IN_ORDER}},
     {{P, {51}, 60, false, dense, OZR_FFT_PACK_COMPLEX}, "fft.packed.batch"},
     {{P, {1024}, 2, false, dense, OZR_FFT_PACK_IN_ORDER}},
