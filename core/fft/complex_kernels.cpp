@@ -26,7 +26,7 @@ int32_t batch(Node node, const Complex<R>* in, Complex<R>* out, int64_t count, b
                                  scale<R>(node, backward), work);
     return 0;
   }
-  const int64_t done = transform_small_grids(node, false, backward, reals(in), reals(out), count, work);
+  const int64_t done = transform_small_grids(node, Spectra::complex, backward, reals(in), reals(out), count, work);
   in += done * node->in_distance, out += done * out_distance, count -= done;
   const Grid whole = Grid::of(node, 2, 2), one = in_place ? whole.at_input() : whole;
   for (int64_t n; count > 0; count -= n, in += n * node->in_distance, out += n * out_distance) {

@@ -4,6 +4,7 @@
 // columns, which are complex data. So a transform of any rank is rows, then real columns by recursion, then pairs.
 #include "core/fft/grid.h"
 #include "core/fft/kernels.h"
+#include "core/fft/small_grids.h"
 
 namespace ozr::fft {
 namespace {
@@ -75,6 +76,10 @@ int32_t batch(const Grid& g, Node node, const R* in, R* out, int64_t out_distanc
       real_plan<R>(node).backward(in, in_distance, layout, {out, g.out[0], out_distance}, count, factor, work);
     else real_plan<R>(node).forward({in, g.in[0], in_distance}, out, out_distance, layout, count, factor, work);
     return 0;
+  }
+  if (node->packed_format != packed_with_gaps) {
+    const int64_t done = transform_small_grids(node, Spectra::packed, backward, in, out, count, work);
+    in += done * node->in_distance, out += done * out_distance, count -= done;
   }
   for (; count > 0; --count, in += node->in_distance, out += out_distance)
     backward ? backward_one(g, 0, node, in, out, work) : forward_one(g, 0, node, in, out, work);

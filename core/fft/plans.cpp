@@ -83,7 +83,8 @@ int32_t make_plans(dft_node* top, bool real) {
     real_kernel<R>(node, false) = real_line_forward<R>;
     real_kernel<R>(node, true) = real_line_backward<R>;
   }
-  work = std::max(work, SmallGrids<R>(top, real, false).work_bytes());
+  work = std::max(work, SmallGrids<R>(top, real ? Spectra::half : Spectra::complex, false).work_bytes());
+  if (real) work = std::max(work, SmallGrids<R>(top, Spectra::packed, false).work_bytes());
   for (dft_node* node = top; node; node = node->child) node->thread_work_bytes = work;
   return 0;
 }

@@ -110,7 +110,7 @@ int32_t real_batch_forward(Node node, const R* in, Complex<R>* out, int64_t coun
                                scale<R>(node, false), work);
     return 0;
   }
-  const int64_t done = transform_small_grids(node, true, false, in, reinterpret_cast<R*>(out), count, work);
+  const int64_t done = transform_small_grids(node, Spectra::half, false, in, reinterpret_cast<R*>(out), count, work);
   in += done * node->in_distance, out += done * node->out_distance, count -= done;
   int32_t status = 0;
   for (int64_t n; count > 0 && status == 0; count -= n, in += n * node->in_distance, out += n * node->out_distance) {
@@ -135,7 +135,7 @@ int32_t real_batch_backward(Node node, const Complex<R>* in, R* out, int64_t cou
                                 {out, node->out_stride, node->out_distance}, count, scale<R>(node, true), work);
     return 0;
   }
-  const int64_t done = transform_small_grids(node, true, true, from, out, count, work);
+  const int64_t done = transform_small_grids(node, Spectra::half, true, from, out, count, work);
   from += 2 * done * node->in_distance, out += done * node->out_distance, count -= done;
   int32_t status = 0;
   for (int64_t n; count > 0 && status == 0;

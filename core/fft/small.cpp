@@ -107,7 +107,7 @@ SmallTransform::Function SmallTransform::choose(int32_t kind) {
   if (n.rank > 1 && n.size_prod * int64_t{sizeof(std::complex<R>)} > largest_grid) return nullptr;
   if (kind == OZR_FFT_REAL) return any<R, backward, OZR_FFT_REAL>;
   if (kind == OZR_FFT_PACKED) return any<R, backward, OZR_FFT_PACKED>;
-  if (n.rank == 1 || SmallGrids<R>(node_, false, backward).suited(n.howmany) > 0)
+  if (n.rank == 1 || SmallGrids<R>(node_, Spectra::complex, backward).suited(n.howmany) > 0)
     return any<R, backward, OZR_FFT_COMPLEX>;
   return list_passes<R>() ? grids<R, backward> : nullptr;
 }

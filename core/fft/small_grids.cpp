@@ -103,17 +103,46 @@ void each_real_piece(const Grid& g, const int64_t* step, T* at, int64_t distance
   });
 }
 
+// Calls visit(number of the half spectrum, place of its real part, of its imaginary part, whether its conjugate is a
+// number too) for all that a packed spectrum holds. Real values have -1 for the imaginary part. This is the part from
+// dimension d on, whose neighbours are so many numbers and places apart.
+template <class Visit>
+void each_packed(const Grid& g, int32_t format, int d, int64_t number, int64_t place, int64_t numbers_apart,
+                 int64_t places_apart, Visit visit) {
+  const int64_t n = g.length[d];
+  const HalfLayout layout = HalfLayout::packed(format, n, places_apart);
+  const int64_t next_numbers = numbers_apart * (d == 0 ? n / 2 + 1 : n), next_places = places_apart * n;
+  const auto real_column = [&](int64_t k, int64_t at) {
+    if (d + 1 == g.rank) visit(number + k * numbers_apart, at, int64_t{-1}, false);
+    else each_packed(g, format, d + 1, number + k * numbers_apart, at, next_numbers, next_places, visit);
+  };
+  real_column(0, place);
+  if (n % 2 == 0) real_column(n / 2, place + layout.middle);
+  int64_t inside = 1;
+  for (int later = d + 1; later < g.rank; ++later) inside *= g.length[later];
+  for (int64_t k = 1; k < n - k; ++k) {
+    const int64_t at = place + layout.first + (k - 1) * layout.step;
+    for (int64_t i = 0; i < inside; ++i)
+      visit(number + k * numbers_apart + i * next_numbers, at + i * next_places,
+            at + i * next_places + layout.imaginary, d > 0);
+  }
+}
+
 }  // namespace
 
 template <class R>
-SmallGrids<R>::SmallGrids(const dft_node* top, bool real, bool backward)
+SmallGrids<R>::SmallGrids(const dft_node* top, Spectra spectra, bool backward)
     : top_(top),
-      real_(real),
+      packed_(spectra == Spectra::packed),
+      real_(spectra != Spectra::complex),
       backward_(backward),
-      in_distance_(top->in_distance * (real && !backward ? 1 : 2)),
-      out_distance_(top->out_distance * (real && backward ? 1 : 2)),
-      grid_(real ? Grid::of_real(top, backward) : Grid::of(top, 2, 2)),
-      numbers_(real ? halved(grid_) : grid_) {
+      in_distance_(top->in_distance * (packed_ || (real_ && !backward) ? 1 : 2)),
+      out_distance_(top->out_distance * (packed_ || (real_ && backward) ? 1 : 2)),
+      grid_(packed_ ? Grid::of(top, 1, 1)
+            : real_ ? Grid::of_real(top, backward)
+                    : Grid::of(top, 2, 2)),
+      numbers_(real_ ? halved(grid_) : grid_) {
+  const bool real = real_;
   if (top->howmany == 1 || !top->child || (real && top->length == 1)) return;
   // Interleaved ones would each fetch the cache lines of all, and lines of large primes become convolutions.
   bool slow = std::abs(in_distance_) < std::abs(grid_.in[0]);
@@ -128,7 +157,7 @@ SmallGrids<R>::SmallGrids(const dft_node* top, bool real, bool backward)
   const int64_t V = lanes<R>(), bytes = Group<R>::reals(count_) * sizeof(R);
   if (bytes > (slow ? most_bytes_of_slow : most_bytes)) return;
   if (!real && !slow && top->length >= V && count_ > 16 * V) return;  // columns that fill the vectors themselves
-  work_bytes_ = bytes + plans;
+  work_bytes_ = bytes + (packed_ ? std::max(plans, bytes) : plans);
   enough_ = V / 4 + count_ / 32;  // as measured
   if (slow) enough_ = std::min(enough_, V / 2);
 }
@@ -185,6 +214,34 @@ void SmallGrids<R>::rows_backward(R* x, R* reals, int64_t step) const {
     real_plan<R>(top_).backward(x + r * half + V, 1, exchanged, {reals + r * step, V, 1}, V, R(1), end(x));
 }
 
+// The order of the reals in memory, which follow the numbers.
+template <class R>
+void SmallGrids<R>::pack(const R* x, R* packed) const {
+  with_vectors([&]<int bytes> {
+    constexpr int V = bytes / sizeof(R);
+    const auto* const numbers = as_pairs<bytes>(x);
+    each_packed(grid_, top_->packed_format, 0, 0, 0, 1, 1, [&](int64_t number, int64_t re, int64_t im, bool) {
+      vector_at<bytes>(packed + re * V) = numbers[number].re;
+      if (im >= 0) vector_at<bytes>(packed + im * V) = numbers[number].im;
+    });
+  });
+}
+
+// Of two conjugates one takes the value of both, and the other is zero. The parts are exchanged.
+template <class R>
+void SmallGrids<R>::unpack(const R* packed, R* x) const {
+  std::fill_n(x, Group<R>::reals(count_), R(0));
+  with_vectors([&]<int bytes> {
+    constexpr int V = bytes / sizeof(R);
+    auto* const numbers = as_pairs<bytes>(x);
+    each_packed(grid_, top_->packed_format, 0, 0, 0, 1, 1, [&](int64_t number, int64_t re, int64_t im, bool both) {
+      const R factor = both ? 2 : 1;
+      numbers[number].im = vector_at<bytes>(packed + re * V) * factor;
+      if (im >= 0) numbers[number].re = vector_at<bytes>(packed + im * V) * factor;
+    });
+  });
+}
+
 // A backward transform is a forward one with the parts of all numbers exchanged.
 template <class R>
 void SmallGrids<R>::group(const R* in, R* out, int64_t count, R* x) const {
@@ -204,12 +261,19 @@ void SmallGrids<R>::group(const R* in, R* out, int64_t count, R* x) const {
   Grid reals = grid_;
   const int64_t* const steps = backward_ ? grid_.out : grid_.in;
   const int64_t gapped = 2 * numbers_.length[0];
-  if (in == out && steps[0] == 1 && steps[1] == gapped) reals.length[0] = gapped;
+  if (!packed_ && in == out && steps[0] == 1 && steps[1] == gapped) reals.length[0] = gapped;
   // They end where the spectra do: each row is read before a spectrum, or another row, takes its place.
   const int64_t step = reals.length[0] * lanes<R>();
   R* const data = end(x) - rows() * step;
   if (backward_) {
-    each_piece(numbers_, numbers_.in, in, in_distance_, x, load);
+    if (packed_) {
+      each_real_piece(grid_, grid_.in, in, in_distance_, end(x), [&](const Lines<const R>& lines, int64_t n, R* to) {
+        Group<R>::load(lines, n, count, to, false);
+      });
+      unpack(end(x), x);
+    } else {
+      each_piece(numbers_, numbers_.in, in, in_distance_, x, load);
+    }
     along_columns(x);
     rows_backward(x, data, step);
     each_real_piece(reals, reals.out, out, out_distance_, data, [&](const Lines<R>& lines, int64_t n, const R* from) {
@@ -219,7 +283,9 @@ void SmallGrids<R>::group(const R* in, R* out, int64_t count, R* x) const {
     each_real_piece(reals, reals.in, in, in_distance_, data, load);
     rows_forward(data, step, x);
     along_columns(x);
-    each_piece(numbers_, numbers_.out, out, out_distance_, x, store);
+    if (!packed_) return each_piece(numbers_, numbers_.out, out, out_distance_, x, store);
+    pack(x, end(x));
+    each_real_piece(grid_, grid_.out, out, out_distance_, end(x), store);
   }
 }
 

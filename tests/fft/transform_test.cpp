@@ -108,6 +108,8 @@ const Case cases[] = {
     {{P, {1, 2100}}, "fft.packed.inside_2d"},
     {{P, {12, 5, 20}, 3, true, last_first}, "fft.packed.batch"},
     {{P, {6, 5, 4}, 20, true, dense, OZR_FFT_PACK_COMPLEX}, "fft.packed.batch"},
+    {{P, {8, 6}, 37}, "fft.small_grids"},
+    {{P, {5, 4, 6}, 70, true, gaps, OZR_FFT_PACK_IN_ORDER}, "fft.small_grids"},
     {{P, {16, 15, 12}, 1, false, dense, OZR_FFT_PACK_IN_ORDER}},  // one dimension after the other, by the caller
 };
 
