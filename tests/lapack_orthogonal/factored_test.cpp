@@ -115,5 +115,20 @@ TYPED_TEST(Orthogonal, FactorsGiveTheMatrixBack) {
     }
 }
 
+// The sums of equal numbers in a long row are rounded the same way again and again.
+TEST(LongRows, KeepTheirDigits) {
+  Dense<float> ones(3, 50000);
+  std::fill(ones.data.begin(), ones.data.end(), 1.0f);
+  Factored<float> f(kinds[2], ones);
+  auto& q = f.a;
+  entry::orgl2(&q.rows, &q.columns, &f.k, q.ptr(), &q.ld, f.tau.data(), f.work.data(), &f.info);
+  for (int64_t i = 0; i < 3; ++i)
+    for (int64_t k = 0; k <= i; ++k) {
+      double product = 0;
+      for (int64_t j = 0; j < q.columns; ++j) product += double(q(i, j)) * q(k, j);
+      EXPECT_NEAR(product, i == k, 5e-5);
+    }
+}
+
 }  // namespace
 }  // namespace ozr::test
