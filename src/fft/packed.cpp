@@ -36,9 +36,12 @@ class Packed {
   static int32_t batch(dft_node* node, const R* in, R* out, void* work) {
     OZR_ROAD("fft.packed.batch");
     const int64_t out_distance = same_place ? node->in_distance : node->out_distance;
-    return in_pieces(node, node->howmany, work, [&](Range r, void* buffer) {
-      return serial(node, in + r.first * node->in_distance, out + r.first * out_distance, r.count, buffer);
-    });
+    return in_pieces(
+        node, node->howmany, work,
+        [&](Range r, void* buffer) {
+          return serial(node, in + r.first * node->in_distance, out + r.first * out_distance, r.count, buffer);
+        },
+        batch_granule<R>(out_distance, step(node)));
   }
 
   static void copy_rows(const dft_node* node, const R* in, R* out, int64_t count) {

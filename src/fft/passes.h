@@ -28,6 +28,12 @@ inline Range granule_chunks(int64_t n, int64_t granule, Team team) {
   return {first, std::min(units.count * granule, n - first)};
 }
 
+// How many transforms of a batch to deal out together. Interleaved ones would share all their cache lines.
+template <class T>
+int64_t batch_granule(int64_t distance, int64_t stride) {
+  return std::abs(distance) < std::abs(stride) ? 64 / sizeof(T) : 1;
+}
+
 class SharedStatus {
  public:
   void add(int32_t status) {
