@@ -2,6 +2,7 @@
 #include "core/blas/kernels.h"
 #include "support/matrices.h"
 #include "support/run.h"
+#include "support/widths.h"
 
 namespace ozr::test {
 namespace {
@@ -121,6 +122,33 @@ TYPED_TEST(Reductions, IndexSearch) {
     const T x[] = {T(5, 0), T(3, -4)};  // sums of parts count, not moduli
     EXPECT_EQ(entry::iamax(&n, x, &one), 2);
   }
+}
+
+// Many ties, and a NaN now and then: neighbours and strided elements are searched in different ways.
+TYPED_TEST(Reductions, IndexSearchAtAllLengths) {
+  using T = TypeParam;
+  using R = real_t<T>;
+  const int64_t one = 1, three = 3;
+  std::mt19937_64 draw(1);
+  for_each_width([&] {
+    for (int64_t n = 1; n < 5000; n += 1 + n / 16) {
+      std::vector<T> x(n), spread(3 * n);
+      for (T& value : x) value = T(R(draw() % 50) - 25);
+      if (n % 3 == 0) x[draw() % n] = x[draw() % n] = -std::numeric_limits<R>::quiet_NaN();
+      x[draw() % n] = std::numeric_limits<R>::infinity();
+      int64_t largest = 0, smallest = 0;
+      for (int64_t i = 0; i < n; ++i) {
+        spread[3 * i] = x[i];
+        const bool first_nan = x[i] != x[i] && x[largest] == x[largest];
+        if (first_nan || std::abs(x[i]) > std::abs(x[largest])) largest = i;
+        if (first_nan || std::abs(x[i]) < std::abs(x[smallest])) smallest = i;
+      }
+      for (const auto& [values, step] : {std::pair{&x, &one}, std::pair{&spread, &three}}) {
+        ASSERT_EQ(entry::iamax(&n, values->data(), step), largest + 1) << n << " elements, step " << *step;
+        ASSERT_EQ(entry::iamin(&n, values->data(), step), smallest + 1) << n << " elements, step " << *step;
+      }
+    }
+  });
 }
 
 // Only teams of more than 512 need memory for their partial results.
