@@ -138,6 +138,14 @@ bool LinePlan<R>::prepare_chirp(Sharing sharing) {
 template <class R>
 void LinePlan<R>::transform(Lines<const R> in, Lines<R> out, int64_t count, bool backward, R scale, void* work) const {
   if (convolution_) return chirp_lines(in, out, count, backward, scale, work);
+  if (n_ == 1) {
+    if (in.at == out.at && in.distance == out.distance && scale == 1) return;
+    for (int64_t l = 0; l < count; ++l) {
+      const R re = in.at[l * in.distance], im = in.at[l * in.distance + in.imaginary];
+      out.at[l * out.distance] = re * scale, out.at[l * out.distance + out.imaginary] = im * scale;
+    }
+    return;
+  }
   const bool contiguous = in.contiguous() && out.contiguous();
   const int64_t V = lanes<R>();
   const bool together = in.imaginary == 1 && out.imaginary == 1;  // the parts

@@ -231,6 +231,14 @@ void RealPlan<R>::backward_alone(const R* spectrum, R* out, R scale) const {
 template <class R>
 void RealPlan<R>::forward(RealLines<const R> in, R* spectra, int64_t distance, HalfLayout layout, int64_t count,
                           R scale, void* work) const {
+  if (n_ == 1) {
+    for (int64_t l = 0; l < count; ++l) {
+      R* const to = spectra + l * distance;
+      to[0] = in.at[l * in.distance] * scale;
+      if (layout.gaps) to[layout.imaginary] = 0;
+    }
+    return;
+  }
   R* const x = static_cast<R*>(work);
   const bool contiguous = in.stride == 1 && layout.step == 2 && layout.imaginary == 1 && layout.gaps;
   if (contiguous && one_by_one(count)) {
@@ -245,6 +253,10 @@ void RealPlan<R>::forward(RealLines<const R> in, R* spectra, int64_t distance, H
 template <class R>
 void RealPlan<R>::backward(const R* spectra, int64_t distance, HalfLayout layout, RealLines<R> out, int64_t count,
                            R scale, void* work) const {
+  if (n_ == 1) {
+    for (int64_t l = 0; l < count; ++l) out.at[l * out.distance] = spectra[l * distance] * scale;
+    return;
+  }
   R* const x = static_cast<R*>(work);
   const bool contiguous = out.stride == 1 && layout.step == 2 && layout.imaginary == 1 && layout.gaps;
   if (contiguous && one_by_one(count)) {
