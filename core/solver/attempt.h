@@ -19,10 +19,12 @@ enum class Rung {
 
 template <class I, class T>
 struct Attempt : Allocated {
-  Attempt(Rung rung, Analysis<I, T>& analysis, int64_t number = 0) : rung(rung), number(number), analysis(&analysis) {}
+  Attempt(Rung rung, Analysis<I, T>& analysis, int64_t number, int64_t slot = 0)
+      : rung(rung), number(number), slot(slot), analysis(&analysis) {}
 
   const Rung rung;
-  const int64_t number;  // of its factor among those of the analysis
+  const int64_t number;  // among those of its slot, from 1
+  const int64_t slot;    // among those of the analysis
   Analysis<I, T>* const analysis;
   Scales<I, T> scales;
   Factor<I> factor;
@@ -63,7 +65,7 @@ struct OwnAnalysis : Allocated {
 // The factor for one `mnum`.
 template <class I, class T>
 struct Slot : Allocated {
-  Slot(Analysis<I, T>& users, int64_t number) : asked(Rung::asked, users, number) {}
+  Slot(Analysis<I, T>& users, int64_t number) : asked(Rung::asked, users, 1, number) {}
 
   std::unique_ptr<OwnAnalysis<I, T>> renewed, general;
   Attempt<I, T> asked;                    // the others get the values of A from its B
@@ -71,8 +73,14 @@ struct Slot : Allocated {
   uint64_t values = 0;                    // the fingerprint of those of A, once there was need of it
   Rung best = Rung::none;                 // none without a valid factor
   Rung tried = Rung::none;                // the highest for these values
-  Rung staged = Rung::none;               // the one that took the last forward stage
+  int64_t attempts = 1;                   // so many were ever made
+  int64_t staged = 0;                     // the number of the one that took the last forward stage
 
+  // False without memory.
+  bool add(Rung rung, Analysis<I, T>& analysis) {
+    higher.reset(new Attempt<I, T>(rung, analysis, ++attempts));
+    return higher != nullptr;
+  }
   Attempt<I, T>& attempt() { return best > Rung::asked ? *higher : asked; }
 };
 

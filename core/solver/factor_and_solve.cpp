@@ -123,11 +123,11 @@ int Solver<I, T>::check(const Call<I>& call, const SolveOptions& wanted) const {
 
 template <class I, class T>
 int Solver<I, T>::begin_solve(Slot& slot, Solving& solving) {
-  if (solving.begun == slot.best) return OZR_SOLVER_SUCCESS;
   const Attempt& attempt = slot.attempt();
+  if (solving.begun == attempt.number) return OZR_SOLVER_SUCCESS;
   const int error = attempt.analysis->vectors.begin(attempt.scales, solving.user, solving.inner);
   if (error == OZR_SOLVER_BAD_INPUT) return solving.call.refuse("a value of b is not finite");
-  if (!error) solving.begun = slot.best;
+  if (!error) solving.begun = attempt.number;
   return error;
 }
 
@@ -135,7 +135,8 @@ int Solver<I, T>::begin_solve(Slot& slot, Solving& solving) {
 template <class I, class T>
 int Solver<I, T>::take_new_values(const Call<I>& call, Slot& slot, double& largest) {
   Attempt& asked = slot.asked;
-  slot.best = slot.tried = slot.staged = Rung::none;
+  slot.best = slot.tried = Rung::none;
+  slot.staged = 0;
   slot.values = 0;
   asked.forget();
   if (slot.higher && slot.higher->rung != Rung::renewed) slot.higher = nullptr;
@@ -146,8 +147,7 @@ int Solver<I, T>::take_new_values(const Call<I>& call, Slot& slot, double& large
   if (slot.renewed) {
     asked.scales = {};
     error = prepared.values_of_b(values, {}, asked.values(), largest);
-    if (!slot.higher) slot.higher.reset(new Attempt(Rung::renewed, slot.renewed->analysis));
-    if (!slot.higher) return OZR_SOLVER_NO_MEMORY;
+    if (!slot.higher && !slot.add(Rung::renewed, slot.renewed->analysis)) return OZR_SOLVER_NO_MEMORY;
   } else {
     error = prepared.new_b(values, asked.scales, asked.values(), largest);
   }
@@ -170,7 +170,7 @@ int Solver<I, T>::factor(Slot& slot, Solving& solving) {
   if (!error)
     error = slot.best == Rung::asked ? run(slot.asked, largest, output, at_once ? &solving.inner : nullptr)
                                      : make(slot, *slot.higher, output);
-  if (at_once) solving.solved = Rung::asked;
+  if (at_once) solving.solved = slot.asked.number;
 
   bool good = false, has_signs = false;
   while (!error && !(error = enter(slot, output))) {
@@ -197,7 +197,7 @@ template <class I, class T>
 int Solver<I, T>::solve(Slot& slot, Solving& solving) {
   const Stage stage = solving.user.stage;
   const bool begins = runs(stage, Stage::forward);  // later stages need the factor of the first one
-  if (!begins && slot.staged != Rung::none && slot.staged != slot.best) return OZR_SOLVER_NOT_READY;
+  if (!begins && slot.staged && slot.staged != slot.attempt().number) return OZR_SOLVER_NOT_READY;
   int error;
   for (;;) {
     if ((error = enter(slot, {}))) return error;
@@ -209,8 +209,8 @@ int Solver<I, T>::solve(Slot& slot, Solving& solving) {
     if (slot.best == before && is_dear(above)) break;
   }
   if (error && error != OZR_SOLVER_POOR_SOLUTION) return error;
-  if (stage == Stage::forward) slot.staged = slot.best;
-  if (solving.begun != slot.best) return error;
+  if (stage == Stage::forward) slot.staged = slot.attempt().number;
+  if (solving.begun != slot.attempt().number) return error;
   solving.call.params[OZR_SOLVER_REPLACED_PIVOTS] = slot.attempt().counts().replaced;
 
   Vectors<I, T>& vectors = slot.attempt().analysis->vectors;
@@ -229,8 +229,8 @@ int Solver<I, T>::solve_with(Attempt& attempt, Solving& solving, Rung above) {
   const SolveOptions& options = solving.options;
   SolverData<I>& own = attempt.data();
   const PivotCounts& counts = attempt.counts();
-  const bool staged = solve.stage != Stage::all, solved = solving.solved == attempt.rung;
-  solving.solved = Rung::none;
+  const bool staged = solve.stage != Stage::all, solved = solving.solved == attempt.number;
+  solving.solved = 0;
   const struct Whole {
     int& partial;
     const int asked = std::exchange(partial, 0);

@@ -49,8 +49,8 @@ class Solver : public Handle<I>, public Analysis<I, T> {
     const Call<I>& call;
     const SolveOptions& options;
     const SolveCall<T> user;
-    SolveCall<T> inner = {};                       // as the engines get it
-    Rung begun = Rung::none, solved = Rung::none;  // the attempts for which `inner` is right, and has a solution
+    SolveCall<T> inner = {};        // as the engines get it
+    int64_t begun = 0, solved = 0;  // the numbers of the attempts for which `inner` is right, and has a solution
   };
 
   // factor_and_solve.cpp

@@ -93,8 +93,7 @@ int Solver<I, T>::climb(Slot& slot, Rung next, const Output& output) {
     slot.best = before;
     if (before < Rung::pivoting) slot.general = nullptr;
   };
-  slot.higher.reset(new Attempt(next, analysis));
-  const int error = slot.higher ? make(slot, *slot.higher, output) : int{OZR_SOLVER_NO_MEMORY};
+  const int error = slot.add(next, analysis) ? make(slot, *slot.higher, output) : int{OZR_SOLVER_NO_MEMORY};
   if (error) {
     go_back();
     const bool did_not_fit = error == OZR_SOLVER_NO_MEMORY && (data.settings.out_of_core || data.on_rank);
@@ -202,7 +201,7 @@ int Solver<I, T>::run(Attempt& attempt, double largest, const Output& output, co
   attempt.factor.lost = std::pow(Rule::eps, 0.8) * largest;
   if (!attempt.engine)
     attempt.engine =
-        attempt.rung < Rung::pivoting ? analysis.make_engine(attempt.number) : make_pivoting_engine<I, T>(own);
+        attempt.rung < Rung::pivoting ? analysis.make_engine(attempt.slot) : make_pivoting_engine<I, T>(own);
   if (!attempt.engine) return OZR_SOLVER_NO_MEMORY;
 
   if (output.handle) return run(attempt, analysis.exported, output, first_solve);

@@ -1030,6 +1030,29 @@ TEST(Entry, RefusesStagesThatAnotherFactorBegan) {
   for (const double x : s.x) EXPECT_NEAR(x, 1, 1e-9);
 }
 
+// Each set of values needs an order of the rows that no earlier one did.
+TEST(Entry, FactorsGeneralValuesUnlikeTheAnalysedOnes) {
+  constexpr int64_t n = 600;
+  const auto with_large = [](int64_t shift) {
+    SparseSystem<double> a{OZR_SOLVER_REAL_GENERAL, std::vector<std::map<int64_t, double>>(n)};
+    for (int64_t i = 0; i < n; ++i)
+      for (const int64_t j : {0, 1, 97, 211}) a.rows[i][(i + j) % n] = j == shift ? 3 : 1e-14 * std::sin(i * n + j);
+    return a;
+  };
+  Real s(with_large(0));
+  ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE), 0);
+  for (const int64_t shift : {1, 97, 211, 0}) {
+    const SparseSystem<double> a = with_large(shift);
+    s.give(a);
+    s.random_right_sides(1);
+    ASSERT_EQ(s.run(OZR_SOLVER_FACTOR), 0) << shift;
+    const Road road("solver.climb");
+    ASSERT_EQ(s.run(OZR_SOLVER_SOLVE), 0) << shift;
+    EXPECT_EQ(road.runs(), 1) << shift;
+    EXPECT_LT(a.backward_error(s.b, s.x), rounding) << shift;
+  }
+}
+
 // The analysis knows only zeros, and finds no order of the rows.
 TEST(Entry, ExportsPivotsThatAreThere) {
   for (const int out_of_core : {0, 1}) {
