@@ -24,7 +24,7 @@ Rung Solver<I, T>::next(Slot& slot) const {
   const Attempt& best = slot.attempt();
   // Irreducible blocks begin with what others climb to.
   const bool pivots = best.rung == Rung::pivoting || (best.data().irreducible.count() && best.scales);
-  if (is_definite(data.settings.type) || this->is_diagonal()) return Rung::top;
+  if (is_definite(data.settings.type) || best.analysis->is_diagonal()) return Rung::top;
   if (slot.tried < Rung::pivoting && !pivots) {
     if (Rule::is_doubtful(best.counts()) && may_need_analysis(slot)) return Rung::renewed;
     if (fits_in_memory() && !best.counts().singular) return Rung::pivoting;
@@ -200,8 +200,8 @@ int Solver<I, T>::run(Attempt& attempt, double largest, const Output& output, co
   attempt.factor.tolerance = replacement<T> * largest;
   attempt.factor.lost = std::pow(Rule::eps, 0.8) * largest;
   if (!attempt.engine)
-    attempt.engine =
-        attempt.rung < Rung::pivoting ? analysis.make_engine(attempt.slot) : make_pivoting_engine<I, T>(own);
+    attempt.engine = attempt.rung < Rung::pivoting || analysis.is_diagonal() ? analysis.make_engine(attempt.slot)
+                                                                             : make_pivoting_engine<I, T>(own);
   if (!attempt.engine) return OZR_SOLVER_NO_MEMORY;
 
   if (output.handle) return run(attempt, analysis.exported, output, first_solve);

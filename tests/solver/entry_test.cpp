@@ -193,6 +193,28 @@ TEST(Entry, IteratesUntilLittleOfBIsLeft) {
     }
 }
 
+// Heat in a closed ring of rods has no steady state. The older factor is of rods that lose some.
+TEST(Entry, IterationsFindNoSolutionWhereThereIsNone) {
+  constexpr int64_t n = 40;
+  const auto ring = [](double loss) {
+    SparseSystem<double> a{OZR_SOLVER_REAL_SYMMETRIC, std::vector<std::map<int64_t, double>>(n)};
+    for (int64_t i = 0; i < n; ++i) {
+      const double conducts = 1 + i * 7 % 5;
+      a.rows[i][i] += conducts + loss;
+      a.rows[(i + 1) % n][(i + 1) % n] += conducts;
+      a.rows[std::min(i, (i + 1) % n)][std::max(i, (i + 1) % n)] = -conducts;
+    }
+    return a;
+  };
+  for (const double loss : {1e-3, 1e-2, 1e-1}) {
+    Real s(ring(loss), {{OZR_SOLVER_ITERATE, 10}});
+    ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
+    s.give(ring(0));
+    s.random_right_sides(1);
+    EXPECT_EQ(s.run(OZR_SOLVER_SOLVE), OZR_SOLVER_POOR_SOLUTION) << loss;
+  }
+}
+
 TYPED_TEST(Entry, DividesByADiagonalMatrix) {
   using T = typename TypeParam::Element;
   for (const int type : solver_types<T>()) {
@@ -209,6 +231,14 @@ TYPED_TEST(Entry, DividesByADiagonalMatrix) {
     EXPECT_EQ(s.params[OZR_SOLVER_NEGATIVE], a.self_adjoint() && !a.definite() ? 3 : 0);
     s.values[4] = 0;
     EXPECT_EQ(s.run(OZR_SOLVER_FACTOR_SOLVE), a.definite() ? OZR_SOLVER_NOT_DEFINITE : OZR_SOLVER_POOR_SOLUTION);
+
+    // An engine that is named takes it as any other matrix, but the attempts after it don't.
+    a.rows[4][4] = 0;
+    DirectSolver<typename TypeParam::Index, T> named(
+        a, {{OZR_SOLVER_ENGINE, OZR_SOLVER_ENGINE_LIST}, {OZR_SOLVER_MATCHING, -1}});
+    named.random_right_sides(1);
+    EXPECT_EQ(named.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE),
+              a.definite() ? OZR_SOLVER_NOT_DEFINITE : OZR_SOLVER_POOR_SOLUTION);
   }
 }
 

@@ -5,6 +5,7 @@
 
 #include "core/solver/iterative/cgs_loop.h"
 #include "core/solver/iterative/product.h"
+#include "core/solver/iterative/verdict.h"
 #include "core/solver/prepare/input.h"
 #include "core/solver/prepare/sizes.h"
 
@@ -59,9 +60,11 @@ class Iteration : public Preconditioner<T> {
   bool multiply(int64_t, const T* x, T* y) const override { return system_.multiply(x, y), true; }
 
  private:
+  using Rule = Verdict<real_t<T>>;
   static constexpr int64_t reals = is_complex<T> ? 2 : 1;
 
-  // A factor that no longer serves makes residuals small that are not. They need not be smaller than rounding errors.
+  // A factor that no longer serves makes residuals small that are not. They need not be smaller than rounding errors,
+  // unless a singular matrix lets x grow until those are as large as b.
   bool leaves_little(const T* b, const T* x, const T* r) const {
     Largest of_r[2], of_x[2], of_b[2];  // as B has them, and as A
     for (int64_t i = 0; i < data_.order; ++i) {
@@ -74,8 +77,11 @@ class Iteration : public Preconditioner<T> {
       }
     }
     const double norms[] = {norms_.of_b, norms_.of_a}, rounding = 10 * std::numeric_limits<real_t<T>>::epsilon();
-    for (int k = 0; k < 2; ++k)
-      if (!(of_r[k].value <= 10 * tolerance_ * of_b[k].value + rounding * norms[k] * of_x[k].value)) return false;
+    for (int k = 0; k < 2; ++k) {
+      const double little = 10 * tolerance_ * of_b[k].value;
+      if (!(of_r[k].value <= little + rounding * norms[k] * of_x[k].value)) return false;
+      if (of_r[k].value > little && Rule::may_be_singular({.residual = of_r[k].value / of_b[k].value})) return false;
+    }
     return true;
   }
 
