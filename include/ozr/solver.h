@@ -52,9 +52,9 @@ enum ozr_solver_phase {
 
 /* Entries of params, counted from 0 (in Fortran add 1): read by the analysis (A) or by each solve (S), or written
  * (out). All others are ignored. Where a given order, 1 x 1 pivots, no matching or values unlike the analysed ones
- * leave an indefinite matrix without good pivots, its factor comes from a new analysis with the solver's own choices.
- * Later factorizations begin with that one. Some Schur complements, and solutions of a few systems near to singular
- * ones, come from LU, which counts no eigenvalues. Where their signs are unknown, the call says 0 of each. */
+ * leave a matrix without good pivots, its factor comes from a new analysis with the solver's own choices. Later
+ * factorizations begin with that one. Some Schur complements, and solutions of a few systems near to singular ones,
+ * come from LU, which counts no eigenvalues. Where their signs are unknown, the call says 0 of each. */
 enum ozr_solver_param {
   OZR_SOLVER_IN_PLACE = 5,    /* S: nonzero: the solution replaces b, and x is not used */
   OZR_SOLVER_STEPS_TAKEN = 6, /* out: steps of refinement or of OZR_SOLVER_ITERATE */
@@ -151,7 +151,7 @@ enum ozr_solver_error {
   OZR_SOLVER_NOT_DEFINITE = -4,
   OZR_SOLVER_FILE_ERROR = -11,
   OZR_SOLVER_STOPPED = -13,     /* by ozr_serv_progress (ozr/serv.h) */
-  OZR_SOLVER_NOT_READY = -21,   /* no analysis, or no valid factor */
+  OZR_SOLVER_NOT_READY = -21,   /* no analysis, no valid factor, or stages that a factor since replaced began */
   OZR_SOLVER_NOT_OFFERED = -22, /* no engine offers this combination */
   /* x is written, but it doesn't solve the system: as a rule the matrix is singular, or nearly so. A stage says this
    * where its factor is doubtful. */
