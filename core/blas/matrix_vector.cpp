@@ -367,6 +367,7 @@ void update_symmetric(void (*published)(...), ozr_letter uplo, ozr_in n, const T
                       ozr_in lda) {
   const bool sound = is_one_of(uplo, "ul") && *n >= 0 && *lda >= std::max<int64_t>(1, *n) && *incx != 0;
   if (!sound) return call_published(published, uplo, n, alpha, x, incx, a, lda);
+  if (*alpha == T(0)) return;
   const int64_t one = 1;
   for (int64_t j = 0; j < *n; ++j) {
     const ozr::Range rows = is_one_of(uplo, "u") ? ozr::Range{0, j + 1} : ozr::Range{j, *n - j};

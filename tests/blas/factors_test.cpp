@@ -46,5 +46,20 @@ TYPED_TEST(Factors, ThatAreNoNumbersShow) {
   }
 }
 
+TYPED_TEST(Factors, OfZeroLeaveTheMatrixWhateverTheVectorHolds) {
+  using T = TypeParam;
+  const int64_t n = 70, one = 1;
+  const T zero = 0;
+  const std::vector<T> x(n, T(real_t<T>(std::nan(""))));
+  for (const int threads : {1, 4}) {
+    const Threads use(threads);
+    std::vector<T> a(n * n, T(1));
+    if constexpr (is_complex<T>) entry::geru(&n, &n, &zero, x.data(), &one, x.data(), &one, a.data(), &n);
+    else entry::ger(&n, &n, &zero, x.data(), &one, x.data(), &one, a.data(), &n);
+    entry::syr("U", &n, &zero, x.data(), &one, a.data(), &n);
+    EXPECT_EQ(a, std::vector<T>(n * n, T(1))) << threads << " threads";
+  }
+}
+
 }  // namespace
 }  // namespace ozr::test

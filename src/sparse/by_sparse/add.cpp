@@ -28,7 +28,8 @@ struct BlockSum {
 
 template <class T, class I, class Blocks>
 bool build(const spblas::Sum<T, I, Blocks>& sum, Matrix<T, I>& c) {
-  const int64_t threads = threads_for(c.rows, c.rows + (span(sum.a) + span(sum.b)) * c.area());
+  constexpr int64_t quick = 3;  // the entries are counted and then added, with a team for each: as measured
+  const int64_t threads = threads_for(c.rows, (c.rows + (span(sum.a) + span(sum.b)) * c.area()) / quick);
   const Result<T, I> pointers{c, threads};
   if (!pointers.count(sum) || pointers.add_up() || !c.take_entries(c.nnz(), true)) return false;
   return !Result<T, I>{c, threads}.fill(sum);
