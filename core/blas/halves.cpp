@@ -41,10 +41,10 @@ constexpr int64_t small = core::most_unknowns;  // order of the blocks on the di
 // As measured. Our blocks of real triangles take vectors of right-hand sides, which a few would leave half empty.
 template <class T>
 bool is_for_us(int64_t order, int64_t others) {
-  if (core::FreeCuts::in_use()) return true;
   const int64_t elements = order * others;
-  if (is_complex<T>) return elements >= 128 * 128;
-  return elements >= 64 * 64 || (elements >= 16 && 4 * others > std::min(order, small));
+  const bool faster = is_complex<T> ? elements >= 128 * 128
+                                    : elements >= 64 * 64 || (elements >= 16 && 4 * others > std::min(order, small));
+  return faster || core::FreeCuts::in_use();
 }
 
 char upper(ozr_letter letter) { return static_cast<char>(*letter & ~32); }

@@ -102,7 +102,8 @@ bool has_sound_strides(const ozr_fft& fft, const Side& side) {
 // As measured. Inside one transform threads exchange all data, most of all inside one line: twice, and four times in
 // place. Two threads save too little for that unless the line is long. Threads that sleep must be woken first.
 bool worth_threads(const ozr_fft& fft) {
-  const bool few = ozr_serv_domain_get_max_threads(OZR_DOMAIN_FFT)<4, asleep = ozr_core_region_weight()> 1;
+  const bool few = ozr_serv_domain_get_max_threads(OZR_DOMAIN_FFT) < 4;
+  const bool asleep = ozr_core_region_weight() > 1;
   const double one_line = few || asleep ? 24'000'000 : fft.placement == in_place ? 3'000'000 : 2'000'000;
   const double batch = asleep ? 6'000'000 : 800'000, grid = asleep ? 16'000'000 : 2'000'000;
   return operations(fft) >= (fft.count > 1 ? batch : fft.rank > 1 ? grid : one_line);
