@@ -11,6 +11,7 @@
 #include "core/lapack/tuning.h"
 #include "core/lapack/work_size.h"
 #include "core/service/call_report.h"
+#include "core/service/local_threads.h"
 
 namespace {
 
@@ -91,6 +92,7 @@ void factor_packed(ozr_letter uplo, ozr_in n, T* ap, int64_t* ipiv, int64_t* inf
   const bool upper = is(uplo, 'u'), sound = (upper || is(uplo, 'l')) && *n > 0;
   int64_t threads = 0, kb = 0;
   if (sound) panel("T", *n, &kb, ap, ipiv, nullptr, &threads);
+  const LocalThreads same(threads);  // for all panels: other callers may change the settings, and w would be too small
   WorkArray<T> w(sound ? *n * nb * (threads + 2) : -1);
   if (sound && !w) {  // narrow panels need little, and the published code writes outside ap where it finds a NaN
     nb = 2;

@@ -1,6 +1,8 @@
 // Symmetric and Hermitian indefinite factorizations through their drivers: the factors must give the matrix
 // back, and the solves must accept them.
+#include <atomic>
 #include <string>
+#include <thread>
 
 #include "core/lapack/kernels.h"
 #include "core/lapack/tuning.h"
@@ -274,6 +276,20 @@ TYPED_TEST(Indefinite, WrongArgumentsAndNoMemory) {
     const Factored<T> factored(b, kind);
     EXPECT_LT(difference(factored.rebuild(), b), tolerance<T>(n)) << text(kind);
   }
+}
+
+TEST(PackedIndefinite, KeepsItsWorkMemoryWhileOthersChangeTheThreads) {
+  const AllThreads all;
+  const int before = ozr_serv_get_max_threads();
+  std::atomic<bool> over = false;
+  std::thread other([&] {
+    for (int count = 2; !over; count = 10 - count) ozr_serv_set_num_threads(count);
+    ozr_serv_set_num_threads(before);
+  });
+  const auto a = random_symmetric<double>(1000);
+  for (int k = 0; k < 30; ++k) EXPECT_EQ(Factored<double>(a, {'L', false, true}).info, 0);
+  over = true;
+  other.join();
 }
 
 }  // namespace

@@ -3,9 +3,9 @@
 
 #include <bit>
 
+#include "core/service/local_threads.h"
 #include "core/solver/engines/table.h"
 #include "core/solver/kernels/solve.h"
-#include "ozr/serv.h"
 
 namespace ozr::solver {
 namespace {
@@ -36,10 +36,8 @@ class Fused : public Engine<I, T> {
   std::optional<int> refine(const SolveCall<T>& call, int64_t most_steps, int64_t& steps_taken) override {
     data_.parameters[OZR_SOLVER_REFINEMENT] = most_steps;
     const Arguments a = prepare(OZR_SOLVER_SOLVE, call);
-    const int32_t before =
-        serial() ? ozr_serv_set_num_threads_local(1) : 0;  // the products ask for a team of their own
+    const LocalThreads alone(serial() ? 1 : 0);  // the products ask for a team of their own
     threaded::refine(serial(), call.nrhs > 1, a);
-    if (serial()) ozr_serv_set_num_threads_local(before);
     steps_taken = data_.parameters[OZR_SOLVER_STEPS_TAKEN];
     return error_;
   }

@@ -1,5 +1,6 @@
 // Reduction of a symmetric or Hermitian matrix in full storage to tridiagonal form: panels, each followed by
 // the rank-2k update of the rest, then the unblocked reduction of what remains.
+#include "core/service/local_threads.h"
 #include "lapack/tridiagonal/panel.h"
 #include "lapack/tridiagonal/unblocked.h"
 #include "lapack/tridiagonal/update.h"
@@ -24,21 +25,6 @@ void latrd(ozr_letter uplo, ozr_in n, ozr_in nb, T* a, ozr_in lda, real_t<T>* e,
   }
   kernel::latrd(uplo, n, nb, a, lda, e, tau, w, ldw);
 }
-
-// Gives this thread another number of threads until the end of the scope; 0 leaves it alone.
-class LocalThreads {
- public:
-  explicit LocalThreads(int64_t count)
-      : set_(count > 0), before_(set_ ? ozr_serv_set_num_threads_local(static_cast<int32_t>(count)) : 0) {}
-  ~LocalThreads() {
-    if (set_) ozr_serv_set_num_threads_local(before_);
-  }
-  LocalThreads(const LocalThreads&) = delete;
-
- private:
-  bool set_;
-  int32_t before_;
-};
 
 struct Blocks {
   int64_t width, crossover;  // columns before the last `crossover` ones go in panels
