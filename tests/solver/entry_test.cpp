@@ -213,6 +213,19 @@ TEST(Entry, IterationsFindNoSolutionWhereThereIsNone) {
     s.random_right_sides(1);
     EXPECT_EQ(s.run(OZR_SOLVER_SOLVE), OZR_SOLVER_POOR_SOLUTION) << loss;
   }
+
+  // With losses there is one, in any units.
+  const auto in_units = [&](double loss) {
+    SparseSystem<double> a = ring(loss);
+    for (int64_t i = 0; i < n; ++i)
+      for (auto& [j, value] : a.rows[i]) value *= std::exp2(i * 11 % 61 - 30) * std::exp2(j * 11 % 61 - 30);
+    return a;
+  };
+  Real s(in_units(1), {{OZR_SOLVER_ITERATE, 10}});
+  ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
+  s.give(in_units(1.01));
+  s.random_right_sides(1);
+  EXPECT_EQ(s.run(OZR_SOLVER_SOLVE), 0);
 }
 
 TYPED_TEST(Entry, DividesByADiagonalMatrix) {

@@ -77,12 +77,11 @@ class Iteration : public Preconditioner<T> {
       }
     }
     const double norms[] = {norms_.of_b, norms_.of_a}, rounding = 10 * std::numeric_limits<real_t<T>>::epsilon();
-    for (int k = 0; k < 2; ++k) {
-      const double little = 10 * tolerance_ * of_b[k].value;
-      if (!(of_r[k].value <= little + rounding * norms[k] * of_x[k].value)) return false;
-      if (of_r[k].value > little && Rule::may_be_singular({.residual = of_r[k].value / of_b[k].value})) return false;
-    }
-    return true;
+    for (int k = 0; k < 2; ++k)
+      if (!(of_r[k].value <= 10 * tolerance_ * of_b[k].value + rounding * norms[k] * of_x[k].value)) return false;
+    // Under A's own units even the rounding errors of good solutions can be as large as b.
+    return of_r[0].value <= 10 * tolerance_ * of_b[0].value ||
+           !Rule::may_be_singular({.residual = of_r[0].value / of_b[0].value});
   }
 
   void run_driver(T* x, int64_t& passes) {
