@@ -8,7 +8,6 @@
 #include <algorithm>
 #include <atomic>
 #include <cstdint>
-#include <mutex>
 #include <type_traits>
 
 #include "common/callback.h"
@@ -61,18 +60,6 @@ struct Team {
 // The same for a body that runs code of the caller: the OpenMP runtime tells that code the same team.
 inline int run_visible_team(int64_t wanted, Callback<void(Team)> body) {
   return run_team(wanted, body, platform::Region::visible);
-}
-
-// One lock a name, shared by all teams of the process:  std::lock_guard guard(named_lock<"unit.counter">());
-template <size_t N>
-struct LockName {
-  char text[N];
-  constexpr LockName(const char (&name)[N]) { std::copy_n(name, N, text); }
-};
-template <LockName Name>
-std::mutex& named_lock() {
-  static std::mutex mutex;
-  return mutex;
 }
 
 // Lets the threads of a team through one after the other, in iteration order. Iterations count from 0, and every
