@@ -33,14 +33,11 @@ EXPORT_ASUM(dasum, double)
 EXPORT_ASUM(scasum, ozr::cfloat)
 EXPORT_ASUM(dzasum, ozr::cdouble)
 
-// The published multiplies in single precision take a factor that is not a number for zero.
 #define EXPORT_SCAL(name, Factor, T)                                                           \
   extern "C" void name##_(ozr_in, const Factor*, T*, ozr_in);                                  \
   extern "C" OZR_API void ozr_blas_x##name(ozr_in n, const Factor* alpha, T* x, ozr_in incx) { \
     const int64_t step = std::abs(*incx);                                                      \
-    if (*alpha != *alpha && step > 0)                                                          \
-      for (int64_t i = 0; i < *n; ++i) x[i * step] *= *alpha;                                  \
-    else name##_(n, alpha, x, &step);                                                          \
+    name##_(n, alpha, x, &step);                                                               \
   }
 EXPORT_SCAL(sscal, float, float)
 EXPORT_SCAL(dscal, double, double)

@@ -2,6 +2,7 @@
 // - With a NaN the published iterations take long, or end with wrong numbers where the matrix has order 2, and ?stedc
 //   takes one beside the diagonal for zero. With an infinity beside the diagonal they report NaNs as eigenvalues. Here
 //   nothing converges. An infinity on the diagonal is an eigenvalue of its own.
+// - ?stebz calls plain numbers the eigenvalues of a matrix that is not finite. Here it finds none.
 // - ?sterf divides by squares of cosines, and loses all digits where these are too small to be held in full. It knows
 //   what to do where they are zero, so here they are that.
 #include <algorithm>
@@ -17,6 +18,7 @@ namespace {
 using ozr::real_t;
 
 constexpr unsigned flush_to_zero = 1 << 15;
+constexpr int64_t some_not_found = 1;  // info of ?stebz
 
 template <class R>
 bool gives_up(int64_t n, R* d, const R* e, int64_t* info) {
@@ -91,19 +93,39 @@ void sterf(void (*published)(ozr_in, R*, R*, int64_t*), ozr_in n, R* d, R* e, in
                                                                                        : matrix.solve();
 }
 
+template <class R>
+bool all_finite(int64_t n, const R* d, const R* e) {
+  const auto is_finite = [](R x) { return std::isfinite(x); };
+  return n < 1 || (std::all_of(d, d + n, is_finite) && std::all_of(e, e + n - 1, is_finite));
+}
+
 }  // namespace
 
-#define EXPORT_REAL(p, T)                                                                                             \
-  extern "C" void __real_##p##sterf_(ozr_in, T*, T*, int64_t*);                                                       \
-  extern "C" void __wrap_##p##sterf_(ozr_in n, T* d, T* e, int64_t* info) {                                           \
-    sterf<T>(&__real_##p##sterf_, n, d, e, info);                                                                     \
-  }                                                                                                                   \
-  extern "C" void __real_##p##stedc_(ozr_letter, ozr_in, T*, T*, T*, ozr_in, T*, ozr_in, int64_t*, ozr_in, int64_t*,  \
-                                     size_t);                                                                         \
-  extern "C" void __wrap_##p##stedc_(ozr_letter compz, ozr_in n, T* d, T* e, T* z, ozr_in ldz, T* work, ozr_in lwork, \
-                                     int64_t* iwork, ozr_in liwork, int64_t* info, size_t length) {                   \
-    if (*lwork == -1 || !gives_up(compz, *n, d, e, *ldz, info))                                                       \
-      __real_##p##stedc_(compz, n, d, e, z, ldz, work, lwork, iwork, liwork, info, length);                           \
+#define EXPORT_REAL(p, T)                                                                                              \
+  extern "C" void __real_##p##sterf_(ozr_in, T*, T*, int64_t*);                                                        \
+  extern "C" void __wrap_##p##sterf_(ozr_in n, T* d, T* e, int64_t* info) {                                            \
+    sterf<T>(&__real_##p##sterf_, n, d, e, info);                                                                      \
+  }                                                                                                                    \
+  extern "C" void __real_##p##stebz_(ozr_letter, ozr_letter, ozr_in, const T*, const T*, ozr_in, ozr_in, const T*,     \
+                                     const T*, const T*, int64_t*, int64_t*, T*, int64_t*, int64_t*, T*, int64_t*,     \
+                                     int64_t*, size_t, size_t);                                                        \
+  extern "C" void __wrap_##p##stebz_(ozr_letter range, ozr_letter order, ozr_in n, const T* vl, const T* vu,           \
+                                     ozr_in il, ozr_in iu, const T* abstol, const T* d, const T* e, int64_t* m,        \
+                                     int64_t* nsplit, T* w, int64_t* iblock, int64_t* isplit, T* work, int64_t* iwork, \
+                                     int64_t* info, size_t, size_t) {                                                  \
+    __real_##p##stebz_(range, order, n, vl, vu, il, iu, abstol, d, e, m, nsplit, w, iblock, isplit, work, iwork, info, \
+                       1, 1);                                                                                          \
+    if (*info < 0 || all_finite(*n, d, e)) return;                                                                     \
+    std::fill_n(w, *m, std::numeric_limits<T>::quiet_NaN());                                                           \
+    *m = 0;                                                                                                            \
+    *info = some_not_found;                                                                                            \
+  }                                                                                                                    \
+  extern "C" void __real_##p##stedc_(ozr_letter, ozr_in, T*, T*, T*, ozr_in, T*, ozr_in, int64_t*, ozr_in, int64_t*,   \
+                                     size_t);                                                                          \
+  extern "C" void __wrap_##p##stedc_(ozr_letter compz, ozr_in n, T* d, T* e, T* z, ozr_in ldz, T* work, ozr_in lwork,  \
+                                     int64_t* iwork, ozr_in liwork, int64_t* info, size_t length) {                    \
+    if (*lwork == -1 || !gives_up(compz, *n, d, e, *ldz, info))                                                        \
+      __real_##p##stedc_(compz, n, d, e, z, ldz, work, lwork, iwork, liwork, info, length);                            \
   }
 OZR_FOR_REAL(EXPORT_REAL)
 

@@ -281,8 +281,52 @@ void eigenvalues(Ask<T>& q) {
   }
   if (q.road(1)) CALL(sytrd, uplo, n, a, d, e, tau, work, length, info);
   if (q.road(2)) CALL(sptrd, uplo, n, p, d, e, tau, info);
+  if (q.road(3)) {
+    char lower = 'L';
+    int64_t band = n + 1, ask = -1;  // more diagonals than there are
+    Dense<T> ab(2 * band, n), unused;
+    for (int64_t j = 0; j < n; ++j) std::copy(&a(j, j), &a(j, j) + n - j, &ab(0, j));
+    const auto reduce = [&](int64_t& room) { CALL(sbrdbm, job, lower, n, band, ab, d, e, unused, work, room, info); };
+    {
+      const Threads alone(1);
+      reduce(ask);
+    }
+    length = static_cast<int64_t>(std::real(work[0]));
+    reduce(length);
+  }
   if (!q.road(0)) CALL(sterf, n, d, e, info);
   q.answer(d, 1);
+}
+
+// The matrix from its eigenvalues and vectors, as signs and the vectors of close values may differ. Inverse iteration
+// has limits that don't grow with the matrix, so there is no power of two.
+template <class T>
+void tridiagonal_vectors(Ask<T>& q) {
+  using R = real_t<T>;
+  char own = 'I', all = 'A', by_blocks = 'B';
+  int64_t n = q.size(), room = 6 * n * n + 100 * n, found, blocks, info;
+  const auto elements = q.matrix(n, 2, 0);
+  std::vector<R> d(n), e(n), w(n), more(room);
+  for (int64_t i = 0; i < n; ++i) d[i] = std::real(elements(i, 0)), e[i] = std::real(elements(i, 1));
+  auto z = q.matrix(n, n, 0);
+  std::vector<T> work(room);
+  std::vector<int64_t> integers(room), block(n), split(n), failed(n);
+  if (q.road(0)) CALL(steqr, own, n, d, e, z, more, info);
+  if (q.road(1)) {
+    if constexpr (is_complex<T>) CALL(stedc, own, n, d, e, z, work, room, more, room, integers, room, info);
+    else CALL(stedc, own, n, d, e, z, work, room, integers, room, info);
+  }
+  if (q.road(2)) {
+    R exact = 0;
+    CALL(stebz, all, by_blocks, n, exact, exact, n, n, exact, d, e, found, blocks, w, block, split, more, integers,
+         info);
+    CALL(stein, n, d, e, found, w, block, split, z, more, integers, failed, info);
+    d = w;
+  }
+  auto scaled = z;
+  for (int64_t j = 0; j < n; ++j)
+    for (int64_t i = 0; i < n; ++i) scaled(i, j) *= d[j];
+  q.answer(test::multiply(scaled, test::apply('C', z)));
 }
 
 template <class T>
@@ -295,10 +339,11 @@ TYPED_TEST(DenseRelations, OneQuestionOneAnswer) {
     const char* name;
     void (*ask)(Ask<T>&);
   } questions[] = {
-      {"multiply_matrices", multiply_matrices<T>},   {"triangular", triangular<T>},
-      {"symmetric_products", symmetric_products<T>}, {"rank_k", rank_k<T>},
-      {"definite_systems", definite_systems<T>},     {"general_systems", general_systems<T>},
-      {"orthogonal_factors", orthogonal_factors<T>}, {"eigenvalues", eigenvalues<T>},
+      {"multiply_matrices", multiply_matrices<T>},     {"triangular", triangular<T>},
+      {"symmetric_products", symmetric_products<T>},   {"rank_k", rank_k<T>},
+      {"definite_systems", definite_systems<T>},       {"general_systems", general_systems<T>},
+      {"orthogonal_factors", orthogonal_factors<T>},   {"eigenvalues", eigenvalues<T>},
+      {"tridiagonal_vectors", tridiagonal_vectors<T>},
   };
   const AllThreads whole_teams;
   for (const auto& question : questions)

@@ -291,21 +291,21 @@ TYPED_TEST(DivideAndConquer, UpdatesTheVectorsOfAFullMatrix) {
 
 template <class T>
 struct InverseIteration : ::testing::Test {};
-using Reals = ::testing::Types<float, double>;
-TYPED_TEST_SUITE(InverseIteration, Reals);
+TYPED_TEST_SUITE(InverseIteration, Elements);
 
 TYPED_TEST(InverseIteration, FindsOrthogonalVectors) {
   using T = TypeParam;
+  using R = real_t<T>;
   for (const Spectrum kind : {Spectrum::spread, Spectrum::clustered, Spectrum::blocks})
     for (const auto& [n, threads, granted] :
          {std::tuple<int64_t, int, int>{1, 2, 0}, {300, 4, 0}, {1050, 1, 0}, {1050, 7, 0}, {1050, 7, 3}}) {
       SCOPED_TRACE(testing::Message() << n << ", kind " << static_cast<int>(kind) << ", " << threads << " threads");
       const Threads use(threads);
       const Switch limit(&core::Switches::team_limit, granted);
-      const Tridiagonal<T> t(n, kind);
-      const T unused = 0, exact = 0;
+      const Tridiagonal<R> t(n, kind);
+      const R unused = 0, exact = 0;
       const int64_t none = 0;
-      std::vector<T> w(n), work(5 * n);
+      std::vector<R> w(n), work(5 * n);
       std::vector<int64_t> block(n), split(n), iwork(3 * n), failed(n);
       int64_t m = 0, blocks = 0, info = 1;
       kernel::stebz("A", "B", &n, &unused, &unused, &none, &none, &exact, t.d.data(), t.e.data(), &m, &blocks, w.data(),
@@ -339,14 +339,36 @@ TEST(InverseIteration, TinyEigenvaluesHaveOrthogonalVectors) {
       EXPECT_NEAR(std::inner_product(&z(0, j), &z(0, j) + n, &z(0, k), 0.0), 0, 1e-14) << j << " " << k;
 }
 
+// The published routines call plain numbers a success.
+TYPED_TEST(InverseIteration, FindsNothingInAMatrixThatIsNotFinite) {
+  using T = TypeParam;
+  using R = real_t<T>;
+  const int64_t n = 3;
+  const R unused = 0;
+  for (const R odd : {std::numeric_limits<R>::quiet_NaN(), std::numeric_limits<R>::infinity()}) {
+    const R d[] = {1, odd, 3}, e[] = {1, 1}, guess[] = {1, 2, 3};
+    R w[n], work[5 * n];
+    int64_t m = 1, blocks, block[] = {1, 1, 1}, split[] = {n, n, n}, iwork[3 * n], failed[n], info = 0;
+    T z[n * n];
+    entry::stein(&n, d, e, &n, guess, block, split, z, &n, work, iwork, failed, &info);
+    EXPECT_EQ(info, n);
+    entry::stebz("A", "B", &n, &unused, &unused, &n, &n, &unused, d, e, &m, &blocks, w, block, split, work, iwork,
+                 &info);
+    EXPECT_EQ(info, 1);
+    EXPECT_EQ(m, 0);
+  }
+}
+
 TYPED_TEST(InverseIteration, RefusesBadArguments) {
   using T = TypeParam;
+  using R = real_t<T>;
   const int64_t n = 3, m = 3, too_many = 4, little = 2;
-  const std::vector<T> d{1, 2, 3}, e{0, 0, 0}, w{1, 2, 3}, descending{2, 1, 3};
-  const std::vector<int64_t> block{1, 1, 1}, mixed{1, 2, 1}, split{3, 3, 3};
-  std::vector<T> z(16), work(20);
+  const std::vector<R> d{1, 2, 3}, e{0, 0, 0}, w{1, 2, 3}, descending{2, 1, 3};
+  const std::vector<int64_t> block{1, 1, 1}, mixed{1, 2, 1}, none{0, 1, 1}, split{3, 3, 3};
+  std::vector<T> z(16);
+  std::vector<R> work(20);
   std::vector<int64_t> iwork(4), failed(4);
-  const auto info = [&](ozr_in count, const std::vector<T>& values, const std::vector<int64_t>& blocks, ozr_in ldz) {
+  const auto info = [&](ozr_in count, const std::vector<R>& values, const std::vector<int64_t>& blocks, ozr_in ldz) {
     int64_t result = 1;
     entry::stein(&n, d.data(), e.data(), count, values.data(), blocks.data(), split.data(), z.data(), ldz, work.data(),
                  iwork.data(), failed.data(), &result);
@@ -356,6 +378,7 @@ TYPED_TEST(InverseIteration, RefusesBadArguments) {
   EXPECT_EQ(info(&m, w, block, &little), -9);
   EXPECT_EQ(info(&m, descending, block, &n), -5);
   EXPECT_EQ(info(&m, w, mixed, &n), -6);
+  EXPECT_EQ(info(&m, w, none, &n), -6);
   EXPECT_EQ(z, std::vector<T>(16));
 }
 

@@ -155,6 +155,7 @@ int64_t check(int64_t n, int64_t m, const T* w, ozr_in iblock, int64_t ldz) {
   if (n < 0) return -1;
   if (m < 0 || m > n) return -4;
   if (ldz < std::max<int64_t>(1, n)) return -9;
+  if (m > 0 && iblock[0] < 1) return -6;
   for (int64_t j = 1; j < m; ++j) {
     if (iblock[j] < iblock[j - 1]) return -6;
     if (iblock[j] == iblock[j - 1] && w[j] < w[j - 1]) return -5;
@@ -203,11 +204,29 @@ void stein(ozr_in n, const T* d, const T* e, ozr_in m, const T* w, ozr_in iblock
   std::sort(ifail, ifail + *info);
 }
 
+// The vectors are real ones.
+template <class T>
+void complex_stein(ozr_in n, const real_t<T>* d, const real_t<T>* e, ozr_in m, const real_t<T>* w, ozr_in iblock,
+                   ozr_in isplit, T* z, ozr_in ldz, real_t<T>* work, int64_t* iwork, int64_t* ifail, int64_t* info) {
+  *info = check(*n, *m, w, iblock, *ldz);
+  if (rejected<T>("STEIN", *info)) return;
+  const WorkArray<real_t<T>> own(*n * *m);
+  if (!own) return kernel::stein(n, d, e, m, w, iblock, isplit, z, ldz, work, iwork, ifail, info);
+  const int64_t ld = std::max<int64_t>(1, *n);
+  stein(n, d, e, m, w, iblock, isplit, own.data(), &ld, work, iwork, ifail, info);
+  for (int64_t j = 0; j < *m; ++j) std::copy_n(own.data() + j * *n, *n, z + j * *ldz);
+}
+
 }  // namespace
 
 #define EXPORT(p, T)                                                                                                  \
   OZR_EXPORT(void, ozr_lapack_##p##stein, stein<T>, ozr_in, const T*, const T*, ozr_in, const T*, ozr_in, ozr_in, T*, \
              ozr_in, T*, int64_t*, int64_t*, int64_t*)
 OZR_FOR_REAL(EXPORT)
+
+#define EXPORT_COMPLEX(p, T)                                                                                    \
+  OZR_EXPORT(void, ozr_lapack_##p##stein, complex_stein<T>, ozr_in, const real_t<T>*, const real_t<T>*, ozr_in, \
+             const real_t<T>*, ozr_in, ozr_in, T*, ozr_in, real_t<T>*, int64_t*, int64_t*, int64_t*)
+OZR_FOR_COMPLEX(EXPORT_COMPLEX)
 
 }  // namespace ozr::lapack

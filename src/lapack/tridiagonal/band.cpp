@@ -83,7 +83,7 @@ void sbrdbm(ozr_letter vect, ozr_letter uplo, ozr_in n, ozr_in kd, T* ab, ozr_in
             ozr_in ldq, T* work, ozr_in lwork, int64_t* info) {
   const bool starts = is(vect, 'V'), wants_q = starts || is(vect, 'U'), upper = is(uplo, 'U'), query = *lwork == -1;
   const int64_t threads = std::max(1, ozr_serv_get_max_threads());
-  const int64_t least = wants_q ? *n : std::min(*kd, *n * threads);  // never more than the answer to a question
+  const int64_t least = wants_q ? *n : std::min(*kd, *n);  // never more than the answer on any number of threads
   *info = !wants_q && !is(vect, 'N')                       ? -1
           : !upper && !is(uplo, 'L')                       ? -2
           : *n < 0                                         ? -3
