@@ -42,13 +42,13 @@ struct Grid {
     std::copy_n(out_steps, rank, g.out);
     return g;
   }
-  // The dimension, other than `axis` and at least `from`, whose neighbours lie closest; -1 when there is none. What
-  // counts is the side where the lines themselves are more spread out.
-  int nearest(int axis, int from = 0) const {
+  // The dimension, other than `axis` and at least `from`, whose neighbours lie closest, of those with so many; -1 when
+  // there is none. What counts is the side where the lines themselves are more spread out.
+  int nearest(int axis, int from = 0, int64_t least = 2) const {
     const int64_t* step = axis >= 0 && std::abs(in[axis]) > std::abs(out[axis]) ? in : out;
     int best = -1;
     for (int a = from; a < rank; ++a)
-      if (a != axis && length[a] > 1 && (best < 0 || std::abs(step[a]) < std::abs(step[best]))) best = a;
+      if (a != axis && length[a] >= least && (best < 0 || std::abs(step[a]) < std::abs(step[best]))) best = a;
     return best;
   }
   // Makes the last dimension as long as the planes to transform at once, of `count`: one, while it is in the cache,
@@ -66,7 +66,7 @@ template <class R>
 int64_t together(const Grid& g, int64_t in_distance, int64_t out_distance, int64_t count) {
   constexpr int64_t most = 64 / sizeof(R);  // two cache lines of complex numbers
   const bool interleaved = std::abs(in_distance) < std::abs(g.in[0]) && std::abs(out_distance) < std::abs(g.out[0]);
-  return !interleaved || 2 * count < lanes<R>() ? 1 : count < 2 * most ? count : most;
+  return !interleaved ? 1 : count < 2 * most ? count : most;
 }
 
 // The grid of the half spectrum of g.
@@ -124,17 +124,25 @@ struct LineGroup {
   int64_t in_distance, out_distance, count;
 };
 
-// All lines along `axis`, for every position of the other dimensions from `from` on.
+// All lines along `axis`, for every position of the other dimensions from `from` on. Where fewer than `enough` are
+// neighbours, as the channels of a picture, the groups go along a longer dimension.
 template <class Visit>
-void each_group(Grid g, int from, int axis, Visit visit) {
+void each_group(const Grid& grid, int from, int axis, int64_t enough, Visit visit) {
   constexpr int64_t few = 64;  // they would often leave lanes empty, so the lines that follow join them
-  const int next = g.nearest(axis, from);
+  Grid g = grid;
   LineGroup lines{0, 0, 0, 0, 1};
-  if (next >= 0) lines = {0, 0, g.in[next], g.out[next], g.length[next]};
-  for (int d = from; next >= 0 && d < g.rank; ++d) {
-    const bool follows = g.in[d] == lines.count * lines.in_distance && g.out[d] == lines.count * lines.out_distance;
-    if (d != axis && d != next && lines.count < few && follows) lines.count *= std::exchange(g.length[d], 1);
-  }
+  const auto begin_with = [&](int next) {
+    lines = {0, 0, g.in[next], g.out[next], g.length[next]};
+    for (int d = from; d < g.rank; ++d) {
+      const bool follows = g.in[d] == lines.count * lines.in_distance && g.out[d] == lines.count * lines.out_distance;
+      if (d != axis && d != next && lines.count < few && follows) lines.count *= std::exchange(g.length[d], 1);
+    }
+    return next;
+  };
+  int next = g.nearest(axis, from);
+  if (next >= 0) begin_with(next);
+  if (lines.count < enough)
+    if (const int longer = grid.nearest(axis, from, lines.count + 1); longer >= 0) g = grid, next = begin_with(longer);
   each_position(g, from, axis, next, [&](int64_t in, int64_t out) {
     lines.in = in, lines.out = out;
     visit(lines);
@@ -160,7 +168,7 @@ const RealPlan<R>& real_plan(const dft_node* node) {
 // Complex transforms along `axis`, whose node is `node`.
 template <class R>
 void transform_axis(const Grid& g, int axis, dft_node* node, const R* in, R* out, bool backward, void* work) {
-  each_group(g, 0, axis, [&](const LineGroup& l) {
+  each_group(g, 0, axis, line_plan<R>(node).enough_neighbours(), [&](const LineGroup& l) {
     line_plan<R>(node).transform({in + l.in, g.in[axis], l.in_distance}, {out + l.out, g.out[axis], l.out_distance},
                                  l.count, backward, scale<R>(node, backward), work);
   });

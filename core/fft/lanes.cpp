@@ -65,12 +65,38 @@ struct Moves {
 
   static Vector at(const R* from) { return vector_at<bytes>(from); }
   static void put(R* to, const Vector& v) { vector_at<bytes>(to) = v; }
-  static bool in_squares(Lines<const R> lines, int64_t n) { return lines.contiguous() && n >= V / 2; }
+  static bool in_squares(Lines<const R> lines, int64_t n) { return lines.imaginary == 1 && n >= V / 2; }
+
+  // V / 2 numbers of a line, which may lie apart: joined and cut by halves.
+  template <int size = bytes>
+  static OZR_INLINE simd::Vector<R, size> numbers(const R* from, int64_t stride, bool dense) {
+    constexpr int reals = size / sizeof(R);
+    if (dense || reals == 2) return vector_at<size>(from);
+    if constexpr (reals > 2) {
+      const auto low = numbers<size / 2>(from, stride, false);
+      const auto high = numbers<size / 2>(from + reals / 4 * stride, stride, false);
+      return [&]<int... l>(std::integer_sequence<int, l...>) { return __builtin_shufflevector(low, high, l...); }
+      (std::make_integer_sequence<int, reals>{});
+    }
+  }
+  template <int size = bytes>
+  static OZR_INLINE void put_numbers(R* to, int64_t stride, bool dense, const simd::Vector<R, size>& v) {
+    constexpr int reals = size / sizeof(R);
+    if (dense || reals == 2) {
+      vector_at<size>(to) = v;
+    } else if constexpr (reals > 2) {
+      [&]<int... l>(std::integer_sequence<int, l...>) {
+        put_numbers<size / 2>(to, stride, false, __builtin_shufflevector(v, v, l...));
+        put_numbers<size / 2>(to + reals / 4 * stride, stride, false, __builtin_shufflevector(v, v, reals / 2 + l...));
+      }
+      (std::make_integer_sequence<int, reals / 2>{});
+    }
+  }
 
   // Short lines end before the processor's own prefetching has found them. Where they follow each other, each square
   // asks for as much of the next group.
   static void prefetch_next_group(Lines<const R> lines, int64_t j) {
-    if (lines.distance * sizeof(R) > short_line_bytes) return;
+    if (!lines.contiguous() || lines.distance * sizeof(R) > short_line_bytes) return;
     const R* const next = lines.at + V * lines.distance + 2 * j * V;
     for (int i = 0; i < V * V; i += 64 / sizeof(R)) __builtin_prefetch(next + i);
   }
@@ -78,11 +104,15 @@ struct Moves {
   // A vector of each line, transposed, is V / 2 numbers. The last square may overlap the one before; those of a single
   // number never do, and their short loop is the quicker for it.
   static void load_squares(Lines<const R> in, int64_t n, int64_t count, R* re, R* im) {
+    in.stride == 2 ? load_squares(in, n, count, re, im, true) : load_squares(in, n, count, re, im, false);
+  }
+  static OZR_INLINE void load_squares(Lines<const R> in, int64_t n, int64_t count, R* re, R* im, bool dense) {
     for (int64_t next = 0; next < n; next += V / 2) {
       const int64_t j = V == 2 ? next : std::min(next, n - V / 2);
       Vector square[V];
 #pragma GCC unroll 16
-      for (int l = 0; l < V; ++l) square[l] = l < count ? at(in.at + 2 * j + l * in.distance) : Vector{};
+      for (int l = 0; l < V; ++l)
+        square[l] = l < count ? numbers(in.at + j * in.stride + l * in.distance, in.stride, dense) : Vector{};
       prefetch_next_group(in, j);
       simd::transpose(square);
 #pragma GCC unroll 16
@@ -90,6 +120,11 @@ struct Moves {
     }
   }
   static void store_squares(const R* re, const R* im, int64_t n, int64_t count, Lines<R> out, R scale) {
+    out.stride == 2 ? store_squares(re, im, n, count, out, scale, true)
+                    : store_squares(re, im, n, count, out, scale, false);
+  }
+  static OZR_INLINE void store_squares(const R* re, const R* im, int64_t n, int64_t count, Lines<R> out, R scale,
+                                       bool dense) {
     for (int64_t next = 0; next < n; next += V / 2) {
       const int64_t j = V == 2 ? next : std::min(next, n - V / 2);
       Vector square[V];
@@ -99,7 +134,7 @@ struct Moves {
       prefetch_next_group(out, j);
 #pragma GCC unroll 16
       for (int l = 0; l < V; ++l)
-        if (l < count) put(out.at + 2 * j + l * out.distance, square[l]);
+        if (l < count) put_numbers(out.at + j * out.stride + l * out.distance, out.stride, dense, square[l]);
     }
   }
 };

@@ -16,7 +16,7 @@ void transform_pairs(const Grid& g, int d, int axis, Node node, const R* in, int
   Grid pairs = g;
   pairs.length[d] = (g.length[d] - 1) / 2, pairs.in[d] *= 2, pairs.out[d] *= 2;
   if (pairs.length[d] == 0) return;
-  each_group(pairs, d, axis, [&](const LineGroup& l) {
+  each_group(pairs, d, axis, line_plan<R>(node).enough_neighbours(), [&](const LineGroup& l) {
     line_plan<R>(node).transform({in + in_first + l.in, g.in[axis], l.in_distance, g.in[d]},
                                  {out + out_first + l.out, g.out[axis], l.out_distance, g.out[d]}, l.count, backward,
                                  scale<R>(node, backward), work);
@@ -24,18 +24,18 @@ void transform_pairs(const Grid& g, int d, int axis, Node node, const R* in, int
 }
 
 template <class R>
-void forward_one(const Grid& g, int d, Node node, const R* in, R* out, void* work) {
+void forward_some(const Grid& g, int d, Node node, const R* in, R* out, void* work) {
   const HalfLayout layout = HalfLayout::packed(node->packed_format, node->length, g.out[d]);
-  each_group(g, d, d, [&](const LineGroup& l) {
+  each_group(g, d, d, lanes<R>() / 2 + 1, [&](const LineGroup& l) {
     real_plan<R>(node).forward({in + l.in, g.in[d], l.in_distance}, out + l.out, l.out_distance, layout, l.count,
                                scale<R>(node, false), work);
   });
   if (!node->child) return;
   const Grid inside = g.at_output();
-  forward_one<R>(inside, d + 1, node->child, out, out, work);
+  forward_some<R>(inside, d + 1, node->child, out, out, work);
   if (node->length % 2 == 0) {
     R* middle = out + layout.middle;
-    forward_one<R>(inside, d + 1, node->child, middle, middle, work);
+    forward_some<R>(inside, d + 1, node->child, middle, middle, work);
   }
   int axis = d + 1;
   for (Node later = node->child; later; later = later->child)
@@ -43,12 +43,13 @@ void forward_one(const Grid& g, int d, Node node, const R* in, R* out, void* wor
 }
 
 template <class R>
-void backward_one(const Grid& g, int d, Node node, const R* in, R* out, void* work) {
+void backward_some(const Grid& g, int d, Node node, const R* in, R* out, void* work) {
   const HalfLayout from = HalfLayout::packed(node->packed_format, node->length, g.in[d]);
-  if (!node->child) {
-    real_plan<R>(node).backward(in, 0, from, {out, g.out[d], 0}, 1, scale<R>(node, true), work);
-    return;
-  }
+  if (!node->child)
+    return each_group(g, d, d, lanes<R>() / 2 + 1, [&](const LineGroup& l) {
+      real_plan<R>(node).backward(in + l.in, l.in_distance, from, {out + l.out, g.out[d], l.out_distance}, l.count,
+                                  scale<R>(node, true), work);
+    });
   const HalfLayout to = HalfLayout::packed(inner_format(node), node->length, g.out[d]);
   const Grid inside = g.at_output();
   int axis = d + 1;
@@ -56,9 +57,9 @@ void backward_one(const Grid& g, int d, Node node, const R* in, R* out, void* wo
     if (axis == d + 1) transform_pairs<R>(g, d, axis, later, in, from.first, out, to.first, true, work);
     else transform_pairs<R>(inside, d, axis, later, out, to.first, out, to.first, true, work);
   }
-  backward_one<R>(g, d + 1, node->child, in, out, work);
-  if (node->length % 2 == 0) backward_one<R>(g, d + 1, node->child, in + from.middle, out + to.middle, work);
-  each_group(inside, d, d, [&](const LineGroup& l) {
+  backward_some<R>(g, d + 1, node->child, in, out, work);
+  if (node->length % 2 == 0) backward_some<R>(g, d + 1, node->child, in + from.middle, out + to.middle, work);
+  each_group(inside, d, d, lanes<R>() / 2 + 1, [&](const LineGroup& l) {
     R* const first = out + l.out;
     real_plan<R>(node).backward(first, l.out_distance, to, {first, g.out[d], l.out_distance}, l.count,
                                 scale<R>(node, true), work);
@@ -81,8 +82,11 @@ int32_t batch(const Grid& g, Node node, const R* in, R* out, int64_t out_distanc
     const int64_t done = transform_small_grids(node, Spectra::packed, backward, in, out, count, work);
     in += done * node->in_distance, out += done * out_distance, count -= done;
   }
-  for (; count > 0; --count, in += node->in_distance, out += out_distance)
-    backward ? backward_one(g, 0, node, in, out, work) : forward_one(g, 0, node, in, out, work);
+  for (int64_t n; count > 0; count -= n, in += n * node->in_distance, out += n * out_distance) {
+    n = together<R>(g, node->in_distance, out_distance, count);
+    const Grid all = g.with_batch(n, node->in_distance, out_distance);
+    backward ? backward_some(all, 0, node, in, out, work) : forward_some(all, 0, node, in, out, work);
+  }
   return 0;
 }
 template <class R>

@@ -20,7 +20,7 @@ struct Compact {
 template <class R>
 void rows_forward(const Grid& g, Node node, const R* in, R* out, void* work) {
   const HalfLayout layout = HalfLayout::complex(node->length, g.out[0] / 2);
-  each_group(g, 0, 0, [&](const LineGroup& l) {
+  each_group(g, 0, 0, lanes<R>() / 2 + 1, [&](const LineGroup& l) {
     real_plan<R>(node).forward({in + l.in, g.in[0], l.in_distance}, out + l.out, l.out_distance, layout, l.count,
                                scale<R>(node, false), work);
   });
@@ -28,7 +28,7 @@ void rows_forward(const Grid& g, Node node, const R* in, R* out, void* work) {
 template <class R>
 void rows_backward(const Grid& g, Node node, const R* in, R* out, void* work) {
   const HalfLayout layout = HalfLayout::complex(node->length, g.in[0] / 2);
-  each_group(g, 0, 0, [&](const LineGroup& l) {
+  each_group(g, 0, 0, lanes<R>() / 2 + 1, [&](const LineGroup& l) {
     real_plan<R>(node).backward(in + l.in, l.in_distance, layout, {out + l.out, g.out[0], l.out_distance}, l.count,
                                 scale<R>(node, true), work);
   });

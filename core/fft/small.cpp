@@ -74,7 +74,7 @@ bool SmallTransform::list_passes() {
     for (const dft_node* line = node_; line; line = line->child, ++axis) {
       const Grid& g = axis == 0 ? whole : inside;
       Pass last{};
-      each_group(g, 0, axis, [&](const LineGroup& l) {
+      each_group(g, 0, axis, line_plan<R>(line).enough_neighbours(), [&](const LineGroup& l) {
         const bool follows = last.count > 0 && l.in == last.in + last.count * l.in_distance &&
                              l.out == last.out + last.count * l.out_distance;
         if (follows) {
@@ -107,8 +107,11 @@ SmallTransform::Function SmallTransform::choose(int32_t kind) {
   if (n.rank > 1 && n.size_prod * int64_t{sizeof(std::complex<R>)} > largest_grid) return nullptr;
   if (kind == OZR_FFT_REAL) return any<R, backward, OZR_FFT_REAL>;
   if (kind == OZR_FFT_PACKED) return any<R, backward, OZR_FFT_PACKED>;
-  if (n.rank == 1 || SmallGrids<R>(node_, Spectra::complex, backward).suited(n.howmany) > 0)
-    return any<R, backward, OZR_FFT_COMPLEX>;
+  const auto go_together = [&] {
+    return together<R>(Grid::of(node_, 2, 2), 2 * n.in_distance, 2 * n.out_distance, n.howmany) > 1 ||
+           SmallGrids<R>(node_, Spectra::complex, backward).suited(n.howmany) > 0;
+  };
+  if (n.rank == 1 || go_together()) return any<R, backward, OZR_FFT_COMPLEX>;
   return list_passes<R>() ? grids<R, backward> : nullptr;
 }
 

@@ -145,7 +145,8 @@ SmallGrids<R>::SmallGrids(const dft_node* top, Spectra spectra, bool backward)
   const bool real = real_;
   if (top->howmany == 1 || !top->child || (real && top->length == 1)) return;
   // Interleaved ones would each fetch the cache lines of all, and lines of large primes become convolutions.
-  bool slow = std::abs(in_distance_) < std::abs(grid_.in[0]);
+  const bool interleaved = std::abs(in_distance_) < std::abs(grid_.in[0]);
+  bool slow = interleaved;
   int64_t plans = 0;
   for (const dft_node* d = top; d; d = d->child) {
     scale_ *= scale<R>(const_cast<dft_node*>(d), backward);
@@ -160,6 +161,7 @@ SmallGrids<R>::SmallGrids(const dft_node* top, Spectra spectra, bool backward)
   work_bytes_ = bytes + (packed_ ? std::max(plans, bytes) : plans);
   enough_ = V / 4 + count_ / 32;  // as measured
   if (slow) enough_ = std::min(enough_, V / 2);
+  if (interleaved && (!real || bytes > most_bytes)) enough_ = 3 * V / 4;  // fewer go through each pass together
 }
 
 template <class R>

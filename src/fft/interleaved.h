@@ -20,14 +20,14 @@ inline bool shares_interleaved(const dft_node* node, int64_t distance, int64_t s
 // Calls transform(input offset, output offset, lines, work) for the lines along `axis` of a grid whose last dimension
 // is the batch.
 template <class Transform>
-int32_t share_lines(const dft_node* top, const Grid& g, int axis, void* work, Transform transform) {
+int32_t share_lines(const dft_node* top, const Grid& g, int axis, int64_t enough, void* work, Transform transform) {
   int split = axis == 0 ? 1 : 0;
   for (int d = split + 1; d < g.rank - 1; ++d)
     if (d != axis && g.length[d] >= g.length[split]) split = d;
   return in_pieces(top, g.length[split], work, [&](Range r, void* buffer) {
     Grid piece = g;
     piece.length[split] = r.count;
-    each_group(piece, 0, axis, [&](const LineGroup& lines) {
+    each_group(piece, 0, axis, enough, [&](const LineGroup& lines) {
       transform(r.first * g.in[split] + lines.in, r.first * g.out[split] + lines.out, lines, buffer);
     });
     return int32_t{success};
@@ -39,11 +39,12 @@ template <class R>
 int32_t share_complex_lines(const dft_node* top, dft_node* node, const Grid& g, const std::complex<R>* in,
                             std::complex<R>* out, bool backward, void* work) {
   const int axis = static_cast<int>(node->dim_index);
-  return share_lines(top, g, axis, work, [&](int64_t from, int64_t to, const LineGroup& l, void* buffer) {
-    int32_t unused = success;
-    kernel::complex_rows_out(in + from, out + to, &g.in[axis], &l.in_distance, &g.out[axis], &l.out_distance, &l.count,
-                             complex_kernel<R>(node, backward), node, &unused, buffer);
-  });
+  return share_lines(
+      top, g, axis, lanes<R>() / 2, work, [&](int64_t from, int64_t to, const LineGroup& l, void* buffer) {
+        int32_t unused = success;
+        kernel::complex_rows_out(in + from, out + to, &g.in[axis], &l.in_distance, &g.out[axis], &l.out_distance,
+                                 &l.count, complex_kernel<R>(node, backward), node, &unused, buffer);
+      });
 }
 
 }  // namespace ozr::fft

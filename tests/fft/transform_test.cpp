@@ -59,6 +59,8 @@ const Case cases[] = {
     {{C, {5, 4, 3, 6}, 9, true, interleaved}, "fft.complex.batch"},
     {{C, {4, 3, 4, 5, 1, 4, 3}}, "fft.complex.inside_nd"},
     {{C, {96, 90}, 9, false, interleaved}, "fft.complex.interleaved"},
+    {{C, {20, 18}, 3, true, interleaved}},  // channels of a picture
+    {{C, {33, 2, 24}}},
     {{C, {4, 6}, 37}, "fft.small_grids"},  // lanes left over
     {{C, {3, 5, 17}, 40, true, interleaved}, "fft.small_grids"},
     {{C, {2, 9}, 70, true, gaps}, "fft.small_grids"},
@@ -108,6 +110,7 @@ const Case cases[] = {
     {{P, {1, 2100}}, "fft.packed.inside_2d"},
     {{P, {12, 5, 20}, 3, true, last_first}, "fft.packed.batch"},
     {{P, {6, 5, 4}, 20, true, dense, OZR_FFT_PACK_COMPLEX}, "fft.packed.batch"},
+    {{P, {20, 18, 3}, 3, true, interleaved}},
     {{P, {8, 6}, 37}, "fft.small_grids"},
     {{P, {5, 4, 6}, 70, true, gaps, OZR_FFT_PACK_IN_ORDER}, "fft.small_grids"},
     {{P, {16, 15, 12}, 1, false, dense, OZR_FFT_PACK_IN_ORDER}},  // one dimension after the other, by the caller
