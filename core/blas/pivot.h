@@ -28,12 +28,15 @@ bool has_subnormal_pivot(int64_t n, const T* a, int64_t lda) {
   return false;
 }
 
+// Makes subnormal numbers normal ones.
+template <class R>
+inline constexpr R lift = 1 / std::numeric_limits<R>::epsilon();
+
 template <class T>
 void divide_by_pivot(int64_t n, T pivot, T* x) {
   using R = real_t<T>;
   if (is_subnormal(pivot)) {
-    constexpr R lift = 1 / std::numeric_limits<R>::epsilon();
-    for (int64_t i = 0; i < n; ++i) x[i] = x[i] * lift / (pivot * lift);
+    for (int64_t i = 0; i < n; ++i) x[i] = x[i] * lift<R> / (pivot * lift<R>);
   } else if (n > 0) {
     const T reciprocal = T(1) / pivot;
     const int64_t one = 1;

@@ -4,6 +4,7 @@
 
 #include "common/letters.h"
 #include "common/work.h"
+#include "core/blas/pivot.h"
 #include "core/lapack/indefinite_panel.h"
 #include "core/lapack/kernels.h"
 #include "core/lapack/published.h"
@@ -42,6 +43,37 @@ int64_t all_panels(bool upper, int64_t n, int64_t* ipiv, Panel panel) {
     for (int64_t k = first; k < (upper ? 0 : first + kb); ++k) ipiv[k] += ipiv[k] > 0 ? first : -first;
   }
   return zero_column;
+}
+
+// Whether a pivot may be so small that its reciprocal overflows: the published code multiplies by it. Then a row has
+// tiny elements only, the diagonal one among them.
+template <class T>
+bool may_have_tiny_pivots(bool upper, int64_t n, const T* a, int64_t lda) {
+  using R = real_t<T>;
+  const auto tiny = [](const T& x) {
+    return core::size_of(x) < std::numeric_limits<R>::min() / std::numeric_limits<R>::epsilon();
+  };
+  for (int64_t k = 0; k < n; ++k) {
+    if (!tiny(a[k * (lda + 1)])) continue;
+    const auto beside = [&](int64_t i) { return upper == (i < k) ? a[i + k * lda] : a[k + i * lda]; };
+    bool zero = a[k * (lda + 1)] == T(0);
+    int64_t i = 0;
+    for (; i < n && (i == k || tiny(beside(i))); ++i) zero &= i == k || beside(i) == T(0);
+    if (i == n && !zero) return true;
+  }
+  return false;
+}
+
+template <class T, bool hermitian>
+void factor_unblocked(void (*published)(...), ozr_letter uplo, ozr_in n, T* a, ozr_in lda, int64_t* ipiv,
+                      int64_t* info) {
+  const bool upper = is(uplo, 'u'), sound = (upper || is(uplo, 'l')) && *n > 0 && *lda >= *n;
+  const int64_t nb = std::max<int64_t>(2, *n);
+  const WorkArray<T> w(sound && may_have_tiny_pivots(upper, *n, a, *lda) ? nb * *n : -1);
+  if (!w) return core::call_lapack(published, uplo, n, a, lda, ipiv, info);
+  if constexpr (hermitian) kernel::make_diagonal_real(*n, kernel::FullColumns<T>{a, *lda});
+  int64_t done;
+  lapack::factor_full_panel<T, hermitian>(1, uplo, *n, nb, &done, a, *lda, ipiv, w.data(), *n, info);
 }
 
 int64_t block_size(const char* routine, ozr_letter uplo, int64_t n) {
@@ -129,7 +161,14 @@ void factor_packed(ozr_letter uplo, ozr_in n, T* ap, int64_t* ipiv, int64_t* inf
     const core::CallReport report("ozr_lapack_" #p #packed);                                                        \
     factor_packed<T, hermitian>(uplo, n, ap, ipiv, info);                                                           \
   }
-#define SYMMETRIC(p, T) PANELS(p, T, lasyf, laspf, false) DRIVERS(p, T, sytrf, sptrf, false)
-#define HERMITIAN(p, T) PANELS(p, T, lahef, lahpf, true) DRIVERS(p, T, hetrf, hptrf, true)
+#define UNBLOCKED(p, T, full, hermitian)                                                                    \
+  extern "C" void p##full##_(...);                                                                          \
+  extern "C" OZR_API void ozr_lapack_x##p##full(ozr_letter uplo, ozr_in n, T* a, ozr_in lda, int64_t* ipiv, \
+                                                int64_t* info) {                                            \
+    factor_unblocked<T, hermitian>(p##full##_, uplo, n, a, lda, ipiv, info);                                \
+  }
+#define SYMMETRIC(p, T) \
+  PANELS(p, T, lasyf, laspf, false) UNBLOCKED(p, T, sytf2, false) DRIVERS(p, T, sytrf, sptrf, false)
+#define HERMITIAN(p, T) PANELS(p, T, lahef, lahpf, true) UNBLOCKED(p, T, hetf2, true) DRIVERS(p, T, hetrf, hptrf, true)
 OZR_FOR_ELEMENTS(SYMMETRIC)
 OZR_FOR_COMPLEX(HERMITIAN)

@@ -14,6 +14,7 @@
 #include "common/meeting.h"
 #include "common/splits.h"
 #include "common/team.h"
+#include "core/blas/pivot.h"
 #include "core/lapack/serial.h"
 #include "core/lapack/symmetric_columns.h"
 #include "core/lapack/tuning.h"
@@ -248,17 +249,20 @@ class IndefinitePanel {
   void store_multipliers(Range rows, const Pivot& v) const {
     if (rows.empty()) return;
     T *const wp = w_(v.p) + rows.first, *const factor = factor_(v.p) + rows.first;
+    const R lift = !v.zero() && core::is_subnormal(v.both ? v.b : v.a) ? core::lift<R> : R(1);
     if (v.both) {
-      const T cb = v.c / v.b, ab = v.a / mirrored(v.b);
+      const T b = v.b * lift, cb = v.c * lift / b, ab = v.a * lift / mirrored(b);
       T t = T(1) / (cb * ab - T(1));
       make_real(t);
-      const T* const wq = w_(v.q) + rows.first;
-      scaled_difference(rows.count, t / mirrored(v.b), cb, wp, wq, factor);
-      scaled_difference(rows.count, t / v.b, ab, wq, wp, factor_(v.q) + rows.first);
-      return;
+      T *const wq = w_(v.q) + rows.first, *const next = factor_(v.q) + rows.first;
+      scaled_difference(rows.count, t / mirrored(b), cb, wp, wq, factor);
+      scaled_difference(rows.count, t / b, ab, wq, wp, next);
+      if (lift != 1) scaled_copy(rows.count, T(lift), next, next);
+    } else {
+      if (v.from_next) std::copy_n(w_(v.q) + rows.first, rows.count, wp);
+      scaled_copy(rows.count, v.zero() ? T(1) : T(1) / (v.a * lift), wp, factor);
     }
-    if (v.from_next) std::copy_n(w_(v.q) + rows.first, rows.count, wp);
-    scaled_copy(rows.count, v.zero() ? T(1) : T(1) / v.a, wp, factor);
+    if (lift != 1) scaled_copy(rows.count, T(lift), factor, factor);
   }
 
   void store_block(const Pivot& v) {

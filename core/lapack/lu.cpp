@@ -9,7 +9,7 @@
 #include "core/lapack/published.h"
 #include "core/service/service.h"
 
-#define DECLARE(p, T) extern "C" void p##getrf_(...);
+#define DECLARE(p, T) extern "C" void p##getrf_(...), p##getf2_(...);
 OZR_FOR_ELEMENTS(DECLARE)
 #undef DECLARE
 
@@ -23,6 +23,7 @@ struct PublishedLu;
   template <>                                \
   struct PublishedLu<T> {                    \
     static constexpr auto getrf = p##getrf_; \
+    static constexpr auto getf2 = p##getf2_; \
   };
 OZR_FOR_ELEMENTS(DEFINE)
 
@@ -109,6 +110,12 @@ void getrf(ozr_in m, ozr_in n, T* a, ozr_in lda, int64_t* pivots, int64_t* info)
 }
 
 template <class T>
+void getf2(ozr_in m, ozr_in n, T* a, ozr_in lda, int64_t* pivots, int64_t* info) {
+  if (std::min(*m, *n) > 0 && *lda >= *m) getrf(m, n, a, lda, pivots, info);
+  else core::call_lapack(PublishedLu<T>::getf2, m, n, a, lda, pivots, info);  // names the routine in its report
+}
+
+template <class T>
 void getrfnpi(ozr_in m, ozr_in n, ozr_in nfact, T* a, ozr_in lda, int64_t* info) {
   *info = *m < 0                                    ? -1
           : *n < 0                                  ? -2
@@ -131,5 +138,6 @@ void getrfnpi(ozr_in m, ozr_in n, ozr_in nfact, T* a, ozr_in lda, int64_t* info)
 
 #define EXPORT(p, T)                                                                                 \
   OZR_EXPORT(void, ozr_lapack_x##p##getrf, getrf<T>, ozr_in, ozr_in, T*, ozr_in, int64_t*, int64_t*) \
+  OZR_EXPORT(void, ozr_lapack_x##p##getf2, getf2<T>, ozr_in, ozr_in, T*, ozr_in, int64_t*, int64_t*) \
   OZR_EXPORT(void, ozr_lapack_x##p##getrfnpi, getrfnpi<T>, ozr_in, ozr_in, ozr_in, T*, ozr_in, int64_t*)
 OZR_FOR_ELEMENTS(EXPORT)

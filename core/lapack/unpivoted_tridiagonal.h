@@ -5,6 +5,7 @@
 #include <cstdint>
 
 #include "common/builds.h"
+#include "core/blas/pivot.h"
 
 namespace ozr::core {
 
@@ -27,20 +28,24 @@ void solve_tridiagonal(char trans, int64_t n, int64_t nrhs, const T* dl, const T
   for (int64_t first = 0; first < nrhs; first += most) {
     const int64_t width = std::min(most, nrhs - first);
     T* const x = b + first * ldb;
-    // x(i) := (x(i) - factor*x(neighbour)) * scale, in all these columns
-    const auto step = [&](int64_t i, int64_t neighbour, T factor, T scale) {
-      for (int64_t c = 0; c < width; ++c) x[i + c * ldb] = (x[i + c * ldb] - factor * x[neighbour + c * ldb]) * scale;
+    // x(i) := change(x(i), its column) / pivot, in all these columns
+    const auto divide = [&](int64_t i, T pivot, auto change) {
+      const bool tiny = is_subnormal(pivot);
+      const T scale = tiny ? T(1) : T(1) / pivot;
+      for (int64_t c = 0; c < width; ++c) x[i + c * ldb] = change(x[i + c * ldb], c) * scale;
+      for (int64_t c = 0; c < width && tiny; ++c) divide_by_pivot(1, pivot, x + i + c * ldb);
     };
-    const auto scale_row = [&](int64_t i, T scale) {
-      for (int64_t c = 0; c < width; ++c) x[i + c * ldb] *= scale;
+    const auto alone = [](T value, int64_t) { return value; };
+    const auto step = [&](int64_t i, int64_t neighbour, T factor, T pivot) {
+      divide(i, pivot, [&](T value, int64_t c) { return value - factor * x[neighbour + c * ldb]; });
     };
     if (trans == 'N') {
       for (int64_t i = 1; i < n; ++i) step(i, i - 1, dl[i - 1], T(1));
-      scale_row(n - 1, T(1) / d[n - 1]);
-      for (int64_t i = n - 2; i >= 0; --i) step(i, i + 1, du[i], T(1) / d[i]);
+      divide(n - 1, d[n - 1], alone);
+      for (int64_t i = n - 2; i >= 0; --i) step(i, i + 1, du[i], d[i]);
     } else {
-      scale_row(0, T(1) / op(d[0]));
-      for (int64_t i = 1; i < n; ++i) step(i, i - 1, op(du[i - 1]), T(1) / op(d[i]));
+      divide(0, op(d[0]), alone);
+      for (int64_t i = 1; i < n; ++i) step(i, i - 1, op(du[i - 1]), op(d[i]));
       for (int64_t i = n - 2; i >= 0; --i) step(i, i + 1, op(dl[i]), T(1));
     }
   }

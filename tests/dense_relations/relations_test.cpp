@@ -254,6 +254,53 @@ void general_systems(Ask<T>& q) {
 }
 
 template <class T>
+void indefinite_systems(Ask<T>& q) {
+  char uplo = q.letter("UL");
+  int64_t n = q.size(), columns = q.size(), info = 0, length = 64 * 140;
+  auto shifted = random_symmetric<T>(n, q.seed(), false);
+  for (int64_t j = 0; j < n; ++j) shifted(n - 1 - j, j) += real_t<T>(2 * n);  // pivots of both kinds
+  auto a = q.lay(shifted), b = q.matrix(n, columns, 2);
+  auto p = packed(uplo, a);
+  std::vector<int64_t> pivots(n);
+  std::vector<T> work(length);
+  if (q.road(0)) CALL(sytrf, uplo, n, a, pivots, work, length, info);
+  if (q.road(1)) CALL(sytf2, uplo, n, a, pivots, info);
+  if (q.road(0) || q.road(1)) CALL(sytrs, uplo, n, columns, a, pivots, b, info);
+  if (q.road(2)) {
+    CALL(sptrf, uplo, n, p, pivots, info);
+    CALL(sptrs, uplo, n, columns, p, pivots, b, info);
+  }
+  if (q.road(3)) CALL(gesv, n, columns, a, pivots, b, info);
+  q.answer(b, 1);
+}
+
+template <class T>
+void band_systems(Ask<T>& q) {
+  char trans = q.letter("NC");
+  int64_t n = q.size(), columns = q.size(), info = 0;
+  int64_t below = std::min(n - 1, q.size() / 4), above = std::min(n - 1, q.size() / 4);
+  auto full = random_matrix<T>(n, n, q.seed());
+  for (int64_t j = 0; j < n; ++j) {
+    const int64_t other = std::min(j ^ 1, n - 1),
+                  pivot = below && above ? other : j;  // interchanges where there's room
+    for (int64_t i = 0; i < n; ++i) full(i, j) *= real_t<T>(i - j <= below && j - i <= above);
+    full(pivot, j) += real_t<T>(4 * (below + above + 1));
+  }
+  auto a = q.lay(full), b = q.matrix(n, columns, 2);
+  Dense<T> bands(2 * below + above + 1, n);
+  for (int64_t j = 0; j < n; ++j)
+    for (int64_t i = std::max<int64_t>(0, j - above); i < std::min(n, j + below + 1); ++i)
+      bands(below + above + i - j, j) = a(i, j);
+  std::vector<int64_t> pivots(n);
+  if (q.road(0)) CALL(getrf, n, n, a, pivots, info);
+  if (q.road(0)) CALL(getrs, trans, n, columns, a, pivots, b, info);
+  if (q.road(1)) CALL(gbtrf, n, n, below, above, bands, pivots, info);
+  if (q.road(2)) CALL(gbtf2, n, n, below, above, bands, pivots, info);
+  if (!q.road(0)) CALL(gbtrs, trans, n, below, above, columns, bands, pivots, b, info);
+  q.answer(b, 1);
+}
+
+template <class T>
 void orthogonal_factors(Ask<T>& q) {
   int64_t m = q.size(), n = q.size(), info, length = 64 * 140;
   auto a = q.matrix(m, n), turned = q.lay(test::apply('C', a), 0);
@@ -339,11 +386,17 @@ TYPED_TEST(DenseRelations, OneQuestionOneAnswer) {
     const char* name;
     void (*ask)(Ask<T>&);
   } questions[] = {
-      {"multiply_matrices", multiply_matrices<T>},     {"triangular", triangular<T>},
-      {"symmetric_products", symmetric_products<T>},   {"rank_k", rank_k<T>},
-      {"definite_systems", definite_systems<T>},       {"general_systems", general_systems<T>},
-      {"orthogonal_factors", orthogonal_factors<T>},   {"eigenvalues", eigenvalues<T>},
+      {"multiply_matrices", multiply_matrices<T>},
+      {"triangular", triangular<T>},
+      {"symmetric_products", symmetric_products<T>},
+      {"rank_k", rank_k<T>},
+      {"definite_systems", definite_systems<T>},
+      {"general_systems", general_systems<T>},
+      {"orthogonal_factors", orthogonal_factors<T>},
+      {"eigenvalues", eigenvalues<T>},
       {"tridiagonal_vectors", tridiagonal_vectors<T>},
+      {"indefinite_systems", indefinite_systems<T>},
+      {"band_systems", band_systems<T>},
   };
   const AllThreads whole_teams;
   for (const auto& question : questions)

@@ -65,23 +65,101 @@ TYPED_TEST(Drivers, TriangularSystems) {
 TYPED_TEST(Drivers, SubnormalPivots) {
   using T = TypeParam;
   const T pivot = T(1) * (std::numeric_limits<real_t<T>>::min() / 16), beside = pivot / T(4);
-  for (const int64_t n : {1, 5, 70})
-    for (const int64_t nrhs : {1, 3, 40})
-      for (const char* trans : {"N", "T", "C", "gesv"}) {
-        Dense<T> a(n, n), b(n, nrhs), ones(n, nrhs);
-        std::vector<int64_t> pivots(n);
-        for (int64_t i = 0; i < n; ++i) {
-          a(i, i) = pivot;
-          if (i > 0) a(i - 1, i) = beside;
-          const bool last = *trans == 'N' || *trans == 'g' ? i + 1 == n : i == 0;
-          for (int64_t j = 0; j < nrhs; ++j) b(i, j) = last ? pivot : pivot + beside, ones(i, j) = 1;
-        }
-        int64_t info = 1;
-        if (*trans == 'g') entry::gesv(&n, &nrhs, a.ptr(), &n, pivots.data(), b.ptr(), &n, &info);
-        else entry::trtrs("U", trans, "N", &n, &nrhs, a.ptr(), &n, b.ptr(), &n, &info);
-        EXPECT_EQ(info, 0);
-        EXPECT_LE(difference(b, ones), tolerance<T>(1)) << trans << " " << n << " for " << nrhs;
-      }
+  struct Call {
+    Dense<T> a, b;  // triangular or symmetric, with one diagonal on each side at most
+    const char* trans;
+    int64_t n = a.rows, nrhs = b.columns, one = 1, info = 1;
+    std::vector<int64_t> pivots = std::vector<int64_t>(n);
+    std::vector<T> packed{}, work = std::vector<T>(64 * n), lower{}, upper{}, second = std::vector<T>(n);
+
+    void pack() {
+      for (int64_t j = 0; j < n; ++j) packed.insert(packed.end(), &a(0, j), &a(0, j) + j + 1);
+    }
+    Dense<T> band(int64_t rows, int64_t diagonal) const {
+      Dense<T> ab(rows, n);
+      for (int64_t j = 0; j < n; ++j)
+        for (int64_t i = std::max<int64_t>(0, j - 1); i < std::min(n, j + 2); ++i)
+          if (diagonal + i - j < rows) ab(diagonal + i - j, j) = a(i, j);
+      return ab;
+    }
+  };
+  const struct {
+    const char* name;
+    bool symmetric;
+    void (*solve)(Call&);
+  } routines[] = {
+      {"gesv", false,
+       [](Call& c) { entry::gesv(&c.n, &c.nrhs, c.a.ptr(), &c.n, c.pivots.data(), c.b.ptr(), &c.n, &c.info); }},
+      {"getf2", true,
+       [](Call& c) {
+         entry::getf2(&c.n, &c.n, c.a.ptr(), &c.n, c.pivots.data(), &c.info);
+         entry::getrs("N", &c.n, &c.nrhs, c.a.ptr(), &c.n, c.pivots.data(), c.b.ptr(), &c.n, &c.info);
+       }},
+      {"trtrs", false,
+       [](Call& c) { entry::trtrs("U", c.trans, "N", &c.n, &c.nrhs, c.a.ptr(), &c.n, c.b.ptr(), &c.n, &c.info); }},
+      {"tptrs", false,
+       [](Call& c) {
+         c.pack();
+         entry::tptrs("U", c.trans, "N", &c.n, &c.nrhs, c.packed.data(), c.b.ptr(), &c.n, &c.info);
+       }},
+      {"tbtrs", false,
+       [](Call& c) {
+         const auto ab = c.band(2, 1);
+         entry::tbtrs("U", c.trans, "N", &c.n, &c.one, &c.nrhs, ab.ptr(), &ab.ld, c.b.ptr(), &c.n, &c.info);
+       }},
+      {"gbtrs", true,
+       [](Call& c) {
+         auto ab = c.band(4, 2);
+         entry::gbtrf(&c.n, &c.n, &c.one, &c.one, ab.ptr(), &ab.ld, c.pivots.data(), &c.info);
+         entry::gbtrs(c.trans, &c.n, &c.one, &c.one, &c.nrhs, ab.ptr(), &ab.ld, c.pivots.data(), c.b.ptr(), &c.n,
+                      &c.info);
+       }},
+      {"dttrsb", true,
+       [](Call& c) {
+         std::vector<T> below(c.n), on(c.n), above(c.n);
+         for (int64_t i = 0; i < c.n; ++i) {
+           on[i] = c.a(i, i);
+           if (i + 1 < c.n) below[i] = above[i] = c.a(i, i + 1);
+         }
+         entry::dttrfb(&c.n, below.data(), on.data(), above.data(), &c.info);
+         entry::dttrsb(c.trans, &c.n, &c.nrhs, below.data(), on.data(), above.data(), c.b.ptr(), &c.n, &c.info);
+       }},
+      {"sytrs", true,
+       [](Call& c) {
+         const int64_t length = c.work.size();
+         entry::sytrf("U", &c.n, c.a.ptr(), &c.n, c.pivots.data(), c.work.data(), &length, &c.info);
+         entry::sytrs("U", &c.n, &c.nrhs, c.a.ptr(), &c.n, c.pivots.data(), c.b.ptr(), &c.n, &c.info);
+       }},
+      {"sptrs", true,
+       [](Call& c) {
+         c.pack();
+         entry::sptrf("U", &c.n, c.packed.data(), c.pivots.data(), &c.info);
+         entry::sptrs("U", &c.n, &c.nrhs, c.packed.data(), c.pivots.data(), c.b.ptr(), &c.n, &c.info);
+       }},
+  };
+  for (const auto& routine : routines)
+    for (const int64_t n : {1, 5, 70})
+      for (const int64_t nrhs : {1, 3, 40})
+        for (const bool pairs : {false, true})  // pivots of two rows and columns
+          for (const char* trans : {"N", "T", "C"}) {
+            if (pairs && (!routine.symmetric || n % 2 || *routine.name == 'd')) continue;
+            Dense<T> a(n, n), b(n, nrhs), ones(n, nrhs);
+            for (int64_t i = 0; i < n; ++i) {
+              if (!pairs) a(i, i) = pivot;
+              if (i > 0 && (!pairs || i % 2)) a(i - 1, i) = pairs ? pivot : beside;
+              if (i > 0 && routine.symmetric) a(i, i - 1) = a(i - 1, i);
+            }
+            const bool plain = *trans == 'N' || std::string(routine.name) == "gesv";
+            for (int64_t j = 0; j < nrhs; ++j)
+              for (int64_t i = 0; i < n; ++i) {
+                ones(i, j) = 1;
+                for (int64_t k = 0; k < n; ++k) b(i, j) += plain ? a(i, k) : a(k, i);
+              }
+            Call call{a, b, trans};
+            routine.solve(call);
+            EXPECT_EQ(call.info, 0);
+            EXPECT_LE(difference(call.b, ones), tolerance<T>(n) * 64) << routine.name << trans << n << " for " << nrhs;
+          }
 }
 
 }  // namespace

@@ -2,9 +2,8 @@
 // serial kernel on its own columns of B.
 #include <tuple>
 
-#include "core/blas/pivot.h"
 #include "core/lapack/unpivoted_tridiagonal.h"
-#include "lapack/packed/solve.h"
+#include "lapack/solve/lifted.h"
 #include "lapack/support.h"
 #include "lapack/threads.h"
 
@@ -117,16 +116,17 @@ void dttrfb(ozr_in n, T* dl, T* d, T* du, int64_t* info) {
   SOLVE(p##potrs, potrs_columns<T>, full, 1, 2, 16, ozr_letter, ozr_in, ozr_in, const T*, ozr_in, T*, ozr_in,          \
         int64_t*)                                                                                                      \
   SOLVE(p##pptrs, pptrs_columns<T>, full, 1, 2, 2, ozr_letter, ozr_in, ozr_in, const T*, T*, ozr_in, int64_t*)         \
-  SOLVE(p##tptrs, tptrs_columns<T>, full, 3, 4, 2, ozr_letter, ozr_letter, ozr_letter, ozr_in, ozr_in, const T*, T*,   \
-        ozr_in, int64_t*)                                                                                              \
-  SOLVE(p##sytrs, KERNEL(p##sytrs), full, 1, 2, 2, ozr_letter, ozr_in, ozr_in, const T*, ozr_in, ozr_in, T*, ozr_in,   \
-        int64_t*)                                                                                                      \
-  SOLVE(p##sptrs, KERNEL(p##sptrs), full, 1, 2, 2, ozr_letter, ozr_in, ozr_in, const T*, ozr_in, T*, ozr_in, int64_t*) \
-  SOLVE(p##gbtrs, KERNEL(p##gbtrs), band, 1, 4, 1, ozr_letter, ozr_in, ozr_in, ozr_in, ozr_in, const T*, ozr_in,       \
+  SOLVE(p##tptrs, packed_triangle_columns<T>, full, 3, 4, 2, ozr_letter, ozr_letter, ozr_letter, ozr_in, ozr_in,       \
+        const T*, T*, ozr_in, int64_t*)                                                                                \
+  SOLVE(p##sytrs, (full_indefinite_columns<T, KERNEL(p##sytrs)>), full, 1, 2, 2, ozr_letter, ozr_in, ozr_in, const T*, \
+        ozr_in, ozr_in, T*, ozr_in, int64_t*)                                                                          \
+  SOLVE(p##sptrs, (packed_indefinite_columns<T, KERNEL(p##sptrs)>), full, 1, 2, 2, ozr_letter, ozr_in, ozr_in,         \
+        const T*, ozr_in, T*, ozr_in, int64_t*)                                                                        \
+  SOLVE(p##gbtrs, gbtrs_columns<T>, band, 1, 4, 1, ozr_letter, ozr_in, ozr_in, ozr_in, ozr_in, const T*, ozr_in,       \
         ozr_in, T*, ozr_in, int64_t*)                                                                                  \
   SOLVE(p##pbtrs, KERNEL(p##pbtrs), band, 1, 3, 1, ozr_letter, ozr_in, ozr_in, ozr_in, const T*, ozr_in, T*, ozr_in,   \
         int64_t*)                                                                                                      \
-  SOLVE(p##tbtrs, KERNEL(p##tbtrs), band, 3, 5, 1, ozr_letter, ozr_letter, ozr_letter, ozr_in, ozr_in, ozr_in,         \
+  SOLVE(p##tbtrs, tbtrs_columns<T>, band, 3, 5, 1, ozr_letter, ozr_letter, ozr_letter, ozr_in, ozr_in, ozr_in,         \
         const T*, ozr_in, T*, ozr_in, int64_t*)                                                                        \
   SOLVE(p##gttrs, KERNEL(p##gttrs), band, 1, 2, 1, ozr_letter, ozr_in, ozr_in, const T*, const T*, const T*, const T*, \
         ozr_in, T*, ozr_in, int64_t*)                                                                                  \
@@ -142,9 +142,10 @@ OZR_FOR_REAL(EXPORT_REAL)
 #define EXPORT_COMPLEX(p, T)                                                                                           \
   SOLVE(p##pttrs, KERNEL(p##pttrs), band, 1, 2, 1, ozr_letter, ozr_in, ozr_in, const real_t<T>*, const T*, T*, ozr_in, \
         int64_t*)                                                                                                      \
-  SOLVE(p##hetrs, KERNEL(p##hetrs), full, 1, 2, 2, ozr_letter, ozr_in, ozr_in, const T*, ozr_in, ozr_in, T*, ozr_in,   \
-        int64_t*)                                                                                                      \
-  SOLVE(p##hptrs, KERNEL(p##hptrs), full, 1, 2, 2, ozr_letter, ozr_in, ozr_in, const T*, ozr_in, T*, ozr_in, int64_t*)
+  SOLVE(p##hetrs, (full_indefinite_columns<T, KERNEL(p##hetrs)>), full, 1, 2, 2, ozr_letter, ozr_in, ozr_in, const T*, \
+        ozr_in, ozr_in, T*, ozr_in, int64_t*)                                                                          \
+  SOLVE(p##hptrs, (packed_indefinite_columns<T, KERNEL(p##hptrs)>), full, 1, 2, 2, ozr_letter, ozr_in, ozr_in,         \
+        const T*, ozr_in, T*, ozr_in, int64_t*)
 OZR_FOR_COMPLEX(EXPORT_COMPLEX)
 
 }  // namespace ozr::lapack
