@@ -1,11 +1,9 @@
 // Serial triangular solves and multiplies by halves: what lies beside the small blocks on the diagonal is a plain
 // product, and those run on our own kernel engine. Small calls, odd ones and wrong arguments go to the published BLAS
 // as they are.
-#include <string_view>
-
 #include "common/builds.h"
-#include "core/blas/engine/products.h"
-#include "core/blas/free_cuts.h"
+#include "common/splits.h"
+#include "core/blas/engine/engine.h"
 #include "core/blas/kernels.h"
 #include "core/blas/small_solve.h"
 #include "core/common/published.h"
@@ -36,19 +34,8 @@ struct Published<cdouble> {
   static constexpr auto trsm = ztrsm_, trmm = ztrmm_;
 };
 
-constexpr int64_t small = core::most_unknowns;  // order of the blocks on the diagonal
-
-// As measured. Our blocks of real triangles take vectors of right-hand sides, which a few would leave half empty.
-template <class T>
-bool is_for_us(int64_t order, int64_t others) {
-  const int64_t elements = order * others;
-  const bool faster = is_complex<T> ? elements >= 128 * 128
-                                    : elements >= 64 * 64 || (elements >= 16 && 4 * others > std::min(order, small));
-  return faster || core::FreeCuts::in_use();
-}
-
 char upper(ozr_letter letter) { return static_cast<char>(*letter & ~32); }
-bool one_of(char letter, std::string_view allowed) { return allowed.find(letter) != allowed.npos; }
+bool one_of(char letter, const char* allowed) { return blas::option_code(&letter, allowed, -1) >= 0; }
 
 template <class T, bool solves>
 struct Triangular {
@@ -64,7 +51,7 @@ struct Triangular {
   };
 
   void run(Part all, int64_t others, T alpha) const {
-    if (all.order <= small) return run_block(all, others, alpha);
+    if (all.order <= core::most_unknowns<T>) return run_block(all, others, alpha);
     const int64_t h = all.order / 2;
     const T* const beside = all.a + (uplo == 'L' ? h : h * lda);
     Part alone{h, all.a, all.b}, second{all.order - h, all.a + h * (lda + 1), all.b + (left() ? h : h * ldb)};
@@ -82,8 +69,7 @@ struct Triangular {
 
   void run_block(const Part& x, int64_t others, T alpha) const {
     const core::SmallSystem<T> system = system_of(x, others, left() ? 1 : ldb, left() ? ldb : 1);
-    if (needs_division(x)) core::solve_by_division(system, trans == 'C', alpha);
-    else if constexpr (is_complex<T>) run_published(x, others, alpha);
+    if (needs_division(x)) core::solve_by_division(system, alpha);
     else core::run_small<solves, T>(system, alpha);
   }
   bool needs_division(const Part& x) const {
@@ -93,26 +79,9 @@ struct Triangular {
   core::SmallSystem<T> system_of(const Part& x, int64_t others, int64_t unknown_step, int64_t side_step) const {
     const int64_t first = forward() ? 0 : x.order - 1, step = forward() ? 1 : -1;
     const bool by_rows = (trans == 'N') == left();
-    return {x.order,
-            others,
-            x.a + first * (lda + 1),
-            step * (by_rows ? 1 : lda),
-            step * (by_rows ? lda : 1),
-            diag == 'U',
-            x.b + first * unknown_step,
-            step * unknown_step,
-            side_step};
-  }
-
-  // The published multiply gives alpha to B, so that extreme numbers leave the range in some parts only. Signs are
-  // safe.
-  void run_published(const Part& x, int64_t others, T alpha) const {
-    const int64_t m = left() ? x.order : others, n = left() ? others : x.order;
-    const bool last = !solves && alpha != T(1) && alpha != T(-1);
-    const T first = last ? T(1) : alpha;
-    core::call_published(solves ? Published<T>::trsm : Published<T>::trmm, &side, &uplo, &trans, &diag, &m, &n, &first,
-                         x.a, &lda, x.b, &ldb);
-    if (last) core::scale(m, n, alpha, core::Target<T>{x.b, ldb});
+    return {
+        x.order,      others,      x.a + first * (lda + 1),    step * (by_rows ? 1 : lda), step * (by_rows ? lda : 1),
+        trans == 'C', diag == 'U', x.b + first * unknown_step, step * unknown_step,        side_step};
   }
 
   // to := beta*to + alpha*op(a)*from, or alpha*from*op(a) from the right.
@@ -133,8 +102,6 @@ void triangular(ozr_letter side, ozr_letter uplo, ozr_letter trans, ozr_letter d
   if (!valid || *alpha == T(0))
     return core::call_published(solves ? Published<T>::trsm : Published<T>::trmm, side, uplo, trans, diag, m, n, alpha,
                                 a, lda, b, ldb);
-  if (!is_for_us<T>(order, others) && !x.needs_division({order, a, b}))
-    return x.run_published({order, a, b}, others, *alpha);
   x.run({order, a, b}, others, *alpha);
 }
 
@@ -147,8 +114,7 @@ void solve_vector(void (*published)(...), ozr_letter uplo, ozr_letter trans, ozr
   const Triangular<T, true> call{'L', upper(uplo), upper(trans), upper(diag), *lda, 0};
   if (!one_of(call.uplo, "UL") || !one_of(call.trans, "NTC") || call.diag != 'N' || *incx == 0)
     return core::call_published(published, uplo, trans, diag, n, a, lda, x, incx);
-  core::solve_by_division(call.system_of({*n, a, slice_base(x, *n, *incx, {0, 1})}, 1, *incx, 0), call.trans == 'C',
-                          T(1));
+  core::solve_by_division(call.system_of({*n, a, slice_base(x, *n, *incx, {0, 1})}, 1, *incx, 0), T(1));
 }
 
 }  // namespace

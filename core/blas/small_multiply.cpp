@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "common/vectors.h"
+#include "core/blas/complex_lanes.h"
 #include "core/blas/engine/engine.h"
 
 namespace ozr::core {
@@ -43,20 +44,6 @@ template <int bytes, class R>
 [[gnu::always_inline]] inline void store(const Lanes<bytes, R>& v, R* first) {
   if constexpr (bytes == sizeof(R)) *first = v;
   else vector_at<bytes>(first) = v;
-}
-
-// i*factor*v for a vector of complex numbers.
-template <class V, class R>
-[[gnu::always_inline]] inline V times_i(const V& v, R factor) {
-  const V plus = factor - V{};
-  return simd::shuffle(v, v, [](int l) { return l ^ 1; }) *
-         simd::shuffle(plus, -plus, [](int l) { return l % 2 ? l : l + int(sizeof(V) / sizeof(R)); });
-}
-template <class V, class T>
-[[gnu::always_inline]] inline V times(V v, T factor) {
-  if constexpr (is_complex<T>)
-    if (factor.imag() != 0) return v * factor.real() + times_i(v, factor.imag());
-  return v * std::real(factor);
 }
 
 // Some rows, which need all of the `vectors`, of columns j .. j+columns-1; those beyond n repeat the last one.

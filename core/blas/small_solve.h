@@ -1,5 +1,5 @@
-// Solves one small real triangular system for many right-hand sides, a vector lane each, or multiplies them with the
-// triangle.
+// Solves one small triangular system for many right-hand sides, a vector lane each, or multiplies them with the
+// triangle. The triangle's other half counts as not there: it could turn numbers into NaN even as zeros.
 #pragma once
 
 #include <algorithm>
@@ -7,161 +7,293 @@
 
 #include "common/builds.h"
 #include "common/vectors.h"
+#include "core/blas/complex_lanes.h"
 #include "core/blas/pivot.h"
 
 namespace ozr::core {
 
-inline constexpr int64_t most_unknowns = 64;
+template <class T>
+inline constexpr int64_t most_unknowns = sizeof(T) > 8 ? 32 : 64;  // the coefficients lie on the stack
 
 // In the order of solving: coefficient (i, k), k <= i, of the triangle, and unknown i of right-hand side l.
-template <class R>
+template <class T>
 struct SmallSystem {
   int64_t unknowns, sides;
-  const R* triangle;
+  const T* triangle;
   int64_t row_step, column_step;
+  bool conjugated;
   bool unit;  // the diagonal counts as 1
-  R* values;
+  T* values;
   int64_t unknown_step, side_step;
+
+  T coefficient(int64_t i, int64_t k) const {
+    const T c = triangle[i * row_step + k * column_step];
+    return conjugated ? conjugate(c) : c;
+  }
 };
 
 // For triangles with a subnormal pivot: its reciprocal, which the other solves multiply by, leaves the range.
 template <class T>
-void solve_by_division(const SmallSystem<T>& s, bool conjugated, T alpha) {
+void solve_by_division(const SmallSystem<T>& s, T alpha) {
   for (int64_t l = 0; l < s.sides; ++l)
     for (int64_t i = 0; i < s.unknowns; ++i) {
-      const auto coefficient = [&](int64_t k) {
-        const T c = s.triangle[i * s.row_step + k * s.column_step];
-        return conjugated ? conjugate(c) : c;
-      };
       const auto value = [&](int64_t k) -> T& { return s.values[k * s.unknown_step + l * s.side_step]; };
       T sum = alpha * value(i);
-      for (int64_t k = 0; k < i; ++k) sum -= coefficient(k) * value(k);
-      divide_by_pivot(1, coefficient(i), &sum);
+      for (int64_t k = 0; k < i; ++k) sum -= s.coefficient(i, k) * value(k);
+      divide_by_pivot(1, s.coefficient(i, i), &sum);
       value(i) = sum;
     }
 }
 
-// Right-hand sides that are solved together: line i holds unknown i of them all.
-template <class R, int bytes, int vectors>
+// The coefficients as the kernel reads them.
+template <class T>
+struct Coefficients {
+  const T* below;  // the diagonal, by the steps
+  int64_t row_step, column_step;
+  const T* diagonal;  // reciprocals for a solve
+
+  Coefficients from(int64_t i) const { return {below + i * row_step, row_step, column_step, diagonal + i}; }
+  const real_t<T>* at(int64_t i, int64_t k) const {
+    return reinterpret_cast<const real_t<T>*>(below + i * row_step + k * column_step);
+  }
+};
+
+// Right-hand sides that are worked on together: line i holds unknown i of them all. Lines are copies, or lie in the
+// caller's memory where he has them as neighbours. Each sum runs in the order of the unknowns, however they are
+// grouped.
+template <class T, int bytes, int vectors>
 struct SideGroup {
+  using R = real_t<T>;
   using Vector = simd::Vector<R, bytes>;
-  static constexpr int lanes = bytes / sizeof(R);
-  static constexpr int64_t sides = vectors * lanes;
+  static constexpr int parts = sizeof(T) / sizeof(R), lanes = bytes / sizeof(R);
+  static constexpr int64_t sides = vectors * bytes / sizeof(T);
+  static constexpr int most_rows = 16 * vectors * parts <= vector_registers<bytes> ? 8 : 4;
 
-  alignas(bytes) R lines[most_unknowns][sides];
+  R* lines;
+  int64_t step;
 
-  // `factors` holds the coefficients by rows, with reciprocals on the diagonal; n is a multiple of 4.
-  void solve(int64_t n, const R* factors) {
-    for (int64_t i = 0; i < n; i += 4) {
-      const R* const f = factors + i * most_unknowns;
-      Vector s[4][vectors];
-      for (int r = 0; r < 4; ++r)
-        for (int q = 0; q < vectors; ++q) s[r][q] = at(i + r, q);
-      for (int64_t k = 0; k < i; ++k)
-        for (int r = 0; r < 4; ++r)
-          for (int q = 0; q < vectors; ++q) s[r][q] -= f[r * most_unknowns + k] * at(k, q);
-#pragma GCC unroll 4
-      for (int r = 0; r < 4; ++r)
-#pragma GCC unroll 4
-        for (int q = 0; q < vectors; ++q) {
-          for (int p = 0; p < r; ++p) s[r][q] -= f[r * most_unknowns + i + p] * s[p][q];
-          vector_at<bytes>(lines[i + r] + q * lanes) = s[r][q] *= f[r * most_unknowns + i + r];
-        }
-    }
+  void solve(int64_t n, const Coefficients<T>& c) const {
+    int64_t i = 0;
+    for (; i + most_rows <= n; i += most_rows) solve_rows<most_rows>(i, c.from(i));
+    if (most_rows > 4 && (n & 4)) solve_rows<4>(i, c.from(i)), i += 4;
+    if (n & 2) solve_rows<2>(i, c.from(i)), i += 2;
+    if (n & 1) solve_rows<1>(i, c.from(i));
   }
 
-  // The opposite: lines := triangle * lines, from the last ones on, which no other needs.
-  void multiply(int64_t n, const R* factors) {
-    for (int64_t i = n - 4; i >= 0; i -= 4) {
-      const R* const f = factors + i * most_unknowns;
-      Vector s[4][vectors] = {};
-      for (int64_t k = 0; k < i; ++k)
-        for (int r = 0; r < 4; ++r)
-          for (int q = 0; q < vectors; ++q) s[r][q] += f[r * most_unknowns + k] * at(k, q);
-#pragma GCC unroll 4
-      for (int r = 3; r >= 0; --r)
-#pragma GCC unroll 4
-        for (int q = 0; q < vectors; ++q) {
-          for (int p = 0; p <= r; ++p) s[r][q] += f[r * most_unknowns + i + p] * at(i + p, q);
-          vector_at<bytes>(lines[i + r] + q * lanes) = s[r][q];
-        }
-    }
+  // The opposite: lines := alpha * triangle * lines, from the last ones on, which no other needs.
+  void multiply(int64_t n, const Coefficients<T>& c, T alpha) const {
+    int64_t i = n;
+    if (n & 1) i -= 1, multiply_rows<1>(i, c.from(i), alpha);
+    if (n & 2) i -= 2, multiply_rows<2>(i, c.from(i), alpha);
+    if (most_rows > 4 && (n & 4)) i -= 4, multiply_rows<4>(i, c.from(i), alpha);
+    while ((i -= most_rows) >= 0) multiply_rows<most_rows>(i, c.from(i), alpha);
   }
 
-  // lines := alpha * values, or values := alpha * lines, for `count` right-hand sides from `first` on.
-  template <bool fetch>
-  void move(const SmallSystem<R> s, int64_t first, int64_t count, R alpha) {
-    R* const values = s.values + first * s.side_step;
-    const auto one = [&](int64_t i, int64_t l, R& value) {
-      if constexpr (fetch) lines[i][l] = alpha * value;
-      else value = alpha * lines[i][l];
-    };
-    if (s.side_step == 1) {
-      for (int64_t i = 0; i < s.unknowns; ++i)
-        for (int64_t l = 0; l < count; ++l) one(i, l, values[i * s.unknown_step + l]);
-      return;
-    }
-    if (std::abs(s.unknown_step) == 1 && std::min(s.unknowns, count) >= lanes) {
-      for (int64_t l = 0; l < count; l += lanes)
-        for (int64_t i = 0; i < s.unknowns; i += lanes)  // the last squares overlap others
-          move_square<fetch>(s, std::min(i, s.unknowns - lanes), std::min(l, count - lanes), values, alpha);
-      return;
-    }
-    for (int64_t l = 0; l < count; ++l)
-      for (int64_t i = 0; i < s.unknowns; ++i) one(i, l, values[i * s.unknown_step + l * s.side_step]);
+  void scale(int64_t n, T factor) const {
+    for (int64_t i = 0; i < n; ++i)
+      for (int q = 0; q < vectors; ++q) vector_at<bytes>(place(i, q)) = times(at(i, q), factor);
   }
 
  private:
-  Vector at(int64_t i, int q) const { return vector_at<bytes>(lines[i] + q * lanes); }
+  R* place(int64_t i, int q) const { return lines + i * step + q * lanes; }
+  Vector at(int64_t i, int q) const { return vector_at<bytes>(place(i, q)); }
 
-  template <bool fetch>
-  void move_square(const SmallSystem<R>& s, int64_t i, int64_t l, R* values, R alpha) {
-    const int64_t lowest = s.unknown_step > 0 ? i : i + lanes - 1;  // in memory
-    R *const value = values + lowest * s.unknown_step + l * s.side_step, *const line = lines[lowest] + l;
-    if constexpr (fetch) copy_square(value, s.side_step, line, s.unknown_step * sides, alpha);
-    else copy_square(line, s.unknown_step * sides, value, s.side_step, alpha);
+  // Complex: the products with the real and the imaginary parts of the coefficients are summed apart.
+  static Vector joined(const Vector (&s)[parts]) {
+    if constexpr (is_complex<T>) return s[0] + times_i(s[1], R(1));
+    else return s[0];
   }
 
-  static void copy_square(const R* from, int64_t from_step, R* to, int64_t to_step, R factor) {  // transposed
-    Vector square[lanes];
+  template <int rows>
+  void solve_rows(int64_t i, const Coefficients<T> c) const {
+    Vector s[rows][vectors][parts] = {};
+    for (int r = 0; r < rows; ++r)
+      for (int q = 0; q < vectors; ++q) s[r][q][0] = at(i + r, q);
+    for (int64_t k = 0; k < i; ++k)
+      for (int r = 0; r < rows; ++r)
+        for (int q = 0; q < vectors; ++q)
+          for (int part = 0; part < parts; ++part) s[r][q][part] -= c.at(r, k)[part] * at(k, q);
+    Vector solved[rows][vectors];
+#pragma GCC unroll 8
+    for (int r = 0; r < rows; ++r)
+#pragma GCC unroll 4
+      for (int q = 0; q < vectors; ++q) {
+        for (int p = 0; p < r; ++p)
+          for (int part = 0; part < parts; ++part) s[r][q][part] -= c.at(r, i + p)[part] * solved[p][q];
+        solved[r][q] = times(joined(s[r][q]), c.diagonal[r]);
+        vector_at<bytes>(place(i + r, q)) = solved[r][q];
+      }
+  }
+
+  template <int rows>
+  void multiply_rows(int64_t i, const Coefficients<T> c, T alpha) const {
+    Vector s[rows][vectors][parts] = {};
+    for (int64_t k = 0; k < i; ++k)
+      for (int r = 0; r < rows; ++r)
+        for (int q = 0; q < vectors; ++q)
+          for (int part = 0; part < parts; ++part) s[r][q][part] += c.at(r, k)[part] * at(k, q);
+#pragma GCC unroll 8
+    for (int p = 0; p < rows; ++p)
+#pragma GCC unroll 4
+      for (int q = 0; q < vectors; ++q) {
+        const Vector old = at(i + p, q);
+        for (int part = 0; part < parts; ++part) {
+          s[p][q][part] += reinterpret_cast<const R*>(c.diagonal + p)[part] * old;
+          for (int r = p + 1; r < rows; ++r) s[r][q][part] += c.at(r, i + p)[part] * old;
+        }
+      }
+#pragma GCC unroll 8
+    for (int r = 0; r < rows; ++r)
+#pragma GCC unroll 4
+      for (int q = 0; q < vectors; ++q) vector_at<bytes>(place(i + r, q)) = times(joined(s[r][q]), alpha);
+  }
+};
+
+// Lines with room for a group, to which some right-hand sides are copied.
+template <class T, int bytes, int vectors>
+struct SideCopy {
+  using Group = SideGroup<T, bytes, vectors>;
+  using Cell = std::conditional_t<sizeof(T) == 8, double, real_t<T>>;  // as it is moved
+  static constexpr int lanes = bytes / sizeof(Cell), each = bytes / sizeof(T);
+
+  alignas(bytes) real_t<T> memory[most_unknowns<T> * Group::sides * Group::parts];
+
+  explicit SideCopy(int64_t unknowns) { std::fill_n(memory, unknowns * Group::sides * Group::parts, real_t<T>(0)); }
+  Group group() { return {memory, Group::sides * Group::parts}; }
+
+  // `count` right-hand sides from `first` on, to the lines or back.
+  template <bool fetch>
+  void move(const SmallSystem<T> s, int64_t first, int64_t count) {
+    T *const values = s.values + first * s.side_step, *const lines = reinterpret_cast<T*>(memory);
+    const auto one = [&](int64_t i, int64_t l) {
+      T &value = values[i * s.unknown_step + l * s.side_step], &copy = lines[i * Group::sides + l];
+      if constexpr (fetch) copy = value;
+      else value = copy;
+    };
+    if (s.side_step == 1 && count >= each) {
+      for (int64_t i = 0; i < s.unknowns; ++i)
+        for (int64_t l = 0; l < count; l += each) {  // the last vector overlaps another
+          const int64_t next = std::min(l, count - each);
+          T *const value = values + i * s.unknown_step + next, *const line = lines + i * Group::sides + next;
+          if constexpr (fetch) copy_vector(value, line);
+          else copy_vector(line, value);
+        }
+      return;
+    }
+    if constexpr (sizeof(Cell) == sizeof(T))
+      if (std::abs(s.unknown_step) == 1 && std::min(s.unknowns, count) >= lanes) {
+        for (int64_t l = 0; l < count; l += lanes)
+          for (int64_t i = 0; i < s.unknowns; i += lanes)  // the last squares overlap others
+            move_square<fetch>(s, std::min(i, s.unknowns - lanes), std::min(l, count - lanes), values, lines);
+        return;
+      }
+    for (int64_t l = 0; l < count; ++l)
+      for (int64_t i = 0; i < s.unknowns; ++i) one(i, l);
+  }
+
+ private:
+  template <bool fetch>
+  static void move_square(const SmallSystem<T>& s, int64_t i, int64_t l, T* values, T* lines) {
+    const int64_t lowest = s.unknown_step > 0 ? i : i + lanes - 1;  // in memory
+    Cell* const value = reinterpret_cast<Cell*>(values + lowest * s.unknown_step + l * s.side_step);
+    Cell* const line = reinterpret_cast<Cell*>(lines + lowest * Group::sides + l);
+    if constexpr (fetch) copy_square(value, s.side_step, line, s.unknown_step * Group::sides);
+    else copy_square(line, s.unknown_step * Group::sides, value, s.side_step);
+  }
+
+  static void copy_vector(const T* from, T* to) {
+    vector_at<bytes>(reinterpret_cast<Cell*>(to)) = vector_at<bytes>(reinterpret_cast<const Cell*>(from));
+  }
+  static void copy_square(const Cell* from, int64_t from_step, Cell* to, int64_t to_step) {  // transposed
+    simd::Vector<Cell, bytes> square[lanes];
 #pragma GCC unroll 16
-    for (int r = 0; r < lanes; ++r) square[r] = factor * vector_at<bytes>(from + r * from_step);
+    for (int r = 0; r < lanes; ++r) square[r] = vector_at<bytes>(from + r * from_step);
     simd::transpose(square);
 #pragma GCC unroll 16
     for (int r = 0; r < lanes; ++r) vector_at<bytes>(to + r * to_step) = square[r];
   }
 };
 
-template <bool solves, int bytes, int vectors, class R>
-void run_groups(const SmallSystem<R>& s, int64_t n, const R* factors, R alpha) {
-  SideGroup<R, bytes, vectors> group;
-  for (int64_t i = 0; i < n; ++i) std::fill_n(group.lines[i], group.sides, R(0));
-  for (int64_t first = 0; first < s.sides; first += group.sides) {
-    const int64_t count = std::min(group.sides, s.sides - first);
-    group.template move<true>(s, first, count, solves ? alpha : R(1));
-    if constexpr (solves) group.solve(n, factors);
-    else group.multiply(n, factors);
-    group.template move<false>(s, first, count, solves ? R(1) : alpha);
+template <bool solves, class T>
+struct SmallRun {
+  SmallSystem<T> s;
+  Coefficients<T> c;
+  T alpha;
+
+  template <int bytes>
+  void run() const {
+    constexpr int parts = sizeof(T) / sizeof(real_t<T>);
+    constexpr int many = vector_registers<bytes> == 32 ? 4 / parts : is_complex<T> ? 1 : 3;
+    int64_t done = 0;
+    if (s.side_step == 1) {
+      const bool few_lines = s.unknowns <= 8;  // more could drive each other out of the cache
+      if (few_lines || s.unknown_step * sizeof(T) % 1024 != 0) done = in_place<bytes, many>(done);
+      if (few_lines) done = ends_in_place<bytes>(done);
+    }
+    const int64_t left = (s.sides - done) * sizeof(T);
+    if (left == 0) return;
+    if (many == 1 || left <= bytes) copied<bytes, 1>(done);
+    else if (many == 2 || left <= 2 * bytes) copied<bytes, 2>(done);
+    else copied<bytes, many>(done);
   }
-}
+
+ private:
+  template <class Group>
+  void run_group(const Group& group) const {
+    if constexpr (solves) {
+      if (alpha != T(1)) group.scale(s.unknowns, alpha);
+      group.solve(s.unknowns, c);
+    } else {
+      group.multiply(s.unknowns, c, alpha);
+    }
+  }
+
+  // Whole groups from `first` on; gives the first side that is left.
+  template <int bytes, int vectors>
+  int64_t in_place(int64_t first) const {
+    using Group = SideGroup<T, bytes, vectors>;
+    for (; first + Group::sides <= s.sides; first += Group::sides)
+      run_group(Group{reinterpret_cast<real_t<T>*>(s.values + first), s.unknown_step * Group::parts});
+    return first;
+  }
+  template <int bytes>
+  int64_t ends_in_place(int64_t first) const {
+    first = in_place<bytes, 1>(first);
+    if constexpr (bytes > 16) first = ends_in_place<bytes / 2>(first);
+    return first;
+  }
+
+  template <int bytes, int vectors>
+  void copied(int64_t first) const {
+    constexpr int64_t sides = SideGroup<T, bytes, vectors>::sides;
+    SideCopy<T, bytes, vectors> copy(s.unknowns);
+    for (; first < s.sides; first += sides) {
+      const int64_t count = std::min(sides, s.sides - first);
+      copy.template move<true>(s, first, count);
+      run_group(copy.group());
+      copy.template move<false>(s, first, count);
+    }
+  }
+};
 
 // values := the solutions for alpha * values, or alpha * triangle * values.
-template <bool solves, class R>
-void run_small(const SmallSystem<R>& s, R alpha) {
-  const int64_t n = (s.unknowns + 3) / 4 * 4;
-  alignas(widest_vector) R factors[most_unknowns * most_unknowns];
+template <bool solves, class T>
+void run_small(const SmallSystem<T>& s, T alpha) {
+  using R = real_t<T>;
+  constexpr int64_t row = most_unknowns<T>, parts = sizeof(T) / sizeof(R);
+  alignas(widest_vector) R memory[row * (row + 1) * parts];
+  T *const diagonal = reinterpret_cast<T*>(memory), *const packed = diagonal + row;
   for (int64_t i = 0; i < s.unknowns; ++i) {
-    const R* const row = s.triangle + i * s.row_step;
-    for (int64_t k = 0; k < i; ++k) factors[i * most_unknowns + k] = row[k * s.column_step];
-    const R diagonal = s.unit ? R(1) : row[i * s.column_step];
-    factors[i * most_unknowns + i] = solves ? R(1) / diagonal : diagonal;
+    const T c = s.unit ? T(1) : s.coefficient(i, i);
+    diagonal[i] = solves ? T(1) / c : c;
   }
-  std::fill(factors + s.unknowns * most_unknowns, factors + n * most_unknowns, R(0));
-  with_vectors([&]<int bytes> {
-    constexpr int few = 2, many = vector_registers<bytes> == 32 ? 4 : 3;
-    if (s.sides * sizeof(R) <= few * bytes) run_groups<solves, bytes, few>(s, n, factors, alpha);
-    else run_groups<solves, bytes, many>(s, n, factors, alpha);
-  });
+  Coefficients<T> c{s.triangle, s.row_step, s.column_step, diagonal};
+  if (s.conjugated || s.sides > 16) {  // otherwise they are hardly used again
+    for (int64_t i = 0; i < s.unknowns; ++i)
+      for (int64_t k = 0; k < i; ++k) packed[i * row + k] = s.coefficient(i, k);
+    c = {packed, row, 1, diagonal};
+  }
+  with_vectors([run = SmallRun<solves, T>{s, c, alpha}]<int bytes> { run.template run<bytes>(); });
 }
 
 }  // namespace ozr::core

@@ -91,6 +91,42 @@ TYPED_TEST(Triangular, BothOperationsForAllOptionsAndTeams) {
   }
 }
 
+// Puts one NaN into B: it reaches the unknowns of its vector that depend on it, and no other.
+template <class T>
+void check_nan_stays_apart(const Options& o, int64_t m, int64_t n) {
+  const bool left = upper(o.side) == 'L';
+  const int64_t order = left ? m : n, others = left ? n : m, bad = order / 2, its_vector = others / 2;
+  const auto a = random_triangle<T>(order, o);
+  auto b = random_matrix<T>(m, n, 8, 2);
+  const auto at = [&](Dense<T>& x, int64_t unknown, int64_t vector) -> T& {
+    return left ? x(unknown, vector) : x(vector, unknown);
+  };
+  at(b, bad, its_vector) = T(std::nan(""));
+  const bool reaches_later = ((upper(o.uplo) == 'L') == (upper(o.trans) == 'N')) == left;
+  const auto check = [&](const char* name, auto routine) {
+    auto x = b;
+    const T one = 1;
+    routine(&o.side, &o.uplo, &o.trans, &o.diag, &m, &n, &one, a.ptr(), &a.ld, x.ptr(), &x.ld);
+    for (int64_t v = 0; v < others; ++v)
+      for (int64_t i = 0; i < order; ++i) {
+        const bool depends = v == its_vector && (reaches_later ? i >= bad : i <= bad);
+        ASSERT_EQ(std::isfinite(std::abs(at(x, i, v))), !depends)
+            << name << ' ' << o.side << o.uplo << o.trans << o.diag << ' ' << m << 'x' << n << ": " << i << ", " << v;
+      }
+  };
+  check("trmm", [](auto... x) { entry::trmm(x...); });
+  check("trsm", [](auto... x) { entry::trsm(x...); });
+}
+
+TYPED_TEST(Triangular, NanReachesOnlyWhatDependsOnIt) {
+  using T = TypeParam;
+  for (const int threads : {1, 4}) {
+    const Threads use(threads);
+    for (const Options& o : all_options(is_complex<T>))
+      for (const auto& [m, n] : {std::pair{2, 31}, {31, 2}, {11, 40}, {150, 70}}) check_nan_stays_apart<T>(o, m, n);
+  }
+}
+
 // Each road at the sizes where it begins, in blocks small enough that it has several steps.
 struct RoadCase {
   const char* road;
@@ -138,6 +174,12 @@ TYPED_TEST_SUITE(SharedTriangle, SharedElements);
 constexpr RoadCase shared_triangle{"triangular.shared_triangle", 7, 'L', 2501, 257, 0};
 
 TYPED_TEST(SharedTriangle, AsStored) { check_road<TypeParam>(shared_triangle, "U", "N"); }
+TYPED_TEST(SharedTriangle, KeepsNanApart) {
+  const Threads use(4);
+  const Road road(shared_triangle.road);
+  check_nan_stays_apart<TypeParam>({'L', 'U', 'N', 'N'}, shared_triangle.order, shared_triangle.vectors);
+  EXPECT_GT(road.runs(), 0);
+}
 TYPED_TEST(SharedTriangle, Transposed) { check_road<TypeParam>(shared_triangle, "U", "C"); }
 
 // Wrong arguments change nothing; a factor of zero clears B without a look at A.

@@ -21,35 +21,16 @@ struct Engine {
 
   static void scale_c(Matrix c, const T* beta) { scale(c->rows, c->cols, *beta, target(c)); }
 
-  // Lower or upper as op(X) has it: the flags name the stored triangle.
-  static bool is_lower(Matrix m) { return ((m->flags & flag::lower) != 0) != m->is_transposed(); }
-
-  static void pack_a(Matrix source, Matrix packed, const T* alpha, const int64_t* diagonal) {
+  static void pack_a(Matrix source, Matrix packed, const T* alpha, const int64_t*) {
     pack(Lines<T>::of_a(*source), true, source->rows, source->cols, *alpha, elements(packed));
-    if (!diagonal || !(source->flags & (flag::lower | flag::upper))) return;
-    const Triangle triangle{is_lower(source), *diagonal, false};
-    for (int64_t i = 0; i < source->rows; ++i)
-      for (int64_t l = 0; l < source->cols; ++l)
-        if (!triangle.keeps(i, l)) packed_row_element(packed, i, l) = T(0);
   }
   static void pack_b(Matrix source, Matrix packed, const T* alpha, const int64_t*) {
     pack(Lines<T>::of_b(*source), false, source->cols, source->rows, *alpha, elements(packed));
-  }
-  static T& packed_row_element(Matrix packed, int64_t i, int64_t l) {
-    const int64_t width = strip_kernels<T>().rows;
-    return elements(packed)[i / width * width * packed->rows + l * width + i % width];
-  }
-  static void unit_diagonal(Matrix packed, int64_t diagonal) {
-    for (int64_t i = std::max<int64_t>(0, -diagonal); i < packed->cols && i + diagonal < packed->rows; ++i)
-      packed_row_element(packed, i, i + diagonal) = T(1);
   }
 
   static void packed_kernel(const T* alpha, Matrix a, Matrix b, const T* beta, Matrix c) {
     if (*beta != T(0) && *beta != T(1)) scale_c(c, beta);
     packed_product(c->rows, c->cols, a->rows, *alpha, elements(a), elements(b), *beta != T(0), target(c));
-  }
-  static void triangle_kernel(const T* alpha, Matrix a, Matrix b, Matrix c) {
-    packed_product(c->rows, c->cols, a->rows, *alpha, elements(a), elements(b), false, target(c));
   }
 
   // C := alpha*A*B + beta*C, all of it or one triangle.
@@ -169,8 +150,8 @@ struct Engine {
   }
   static void initialize_kernel_info(Ctxt, Matrix, Matrix, Matrix, const gemm_kernel_map* map,
                                      gemm_kernel_info<T>* info) {
-    *info = {{},    scale_c, pack_a,       pack_b,        unit_diagonal, packed_kernel, triangle_kernel,
-             whole, plain,   gemm_name<T>, triangle_hook, *map};
+    *info = {{},      scale_c, pack_a, pack_b,       nullptr,       packed_kernel,
+             nullptr, whole,   plain,  gemm_name<T>, triangle_hook, *map};
   }
   static void initialize_buffers(Matrix, Matrix, const gemm_kernel_map*, gemm_buffer_info* r) {
     const Blocks size = blocks<T>();

@@ -143,15 +143,13 @@ struct gemm_kernel_info {
   // C := beta*C; beta 0 gives zeros whatever C holds.
   void (*scale_c)(Matrix c, const T* beta);
   // A block of op(A) (rows x depth) or op(B) (depth x columns) into a packed view (depth x rows, depth x columns),
-  // times alpha, which is for operands that the caller packs himself. `diagonal` can be null; for a triangle it says
-  // where the diagonal crosses the block: at its elements (i, i + *diagonal). What lies beyond it becomes zero.
-  void (*pack_a)(Matrix source, Matrix packed, const T* alpha, const int64_t* diagonal);
-  void (*pack_b)(Matrix source, Matrix packed, const T* alpha, const int64_t* diagonal);
-  void (*unit_diagonal)(Matrix packed_a, int64_t diagonal);
+  // times alpha, which is for operands that the caller packs himself.
+  void (*pack_a)(Matrix source, Matrix packed, const T* alpha, const int64_t* unused);
+  void (*pack_b)(Matrix source, Matrix packed, const T* alpha, const int64_t* unused);
+  void* reserved56;
   // C := alpha*PA*PB + beta*C.
   void (*packed_kernel)(const T* alpha, Matrix packed_a, Matrix packed_b, const T* beta, Matrix c);
-  // C := alpha*PA*PB, PA a packed part of a triangle.
-  void (*triangle_kernel)(const T* alpha, Matrix packed_a, Matrix packed_b, Matrix c);
+  void* reserved72;
   // The operation of ctxt on these blocks: gemm, symm, hemm, trmm, trsm (result in B). For gemm, `shared` can bring
   // the packed rows of A in its packed_a; a then gives only the sizes.
   void (*whole)(Ctxt, Matrix a, Matrix b, Matrix c, const gemm_buffer_info* shared, const gemm_kernel_info*);

@@ -43,7 +43,9 @@ bool jump_to_level2(const Arguments<T>& x) {
 }
 
 template <Operation operation, class T>
-void on_kernel_interface_2(const Arguments<T>& x, int64_t threads, gemm_thread_opts& opts) {
+void on_kernel_interface_2(const Arguments<T>& x, int64_t threads, int32_t cpu_class) {
+  gemm_thread_opts opts{};
+  opts.cpu_class = cpu_class;
   opts.domain_threads = opts.team_size = static_cast<int32_t>(threads);
   opts.interface_level = 2;
   opts.status = &opts.status_word;
@@ -79,11 +81,10 @@ void triangular(ozr_letter side, ozr_letter uplo, ozr_letter transa, ozr_letter 
       if (x.left()) serially(m, &part.count, b + part.first * x.ldb);
       else serially(&part.count, n, b + part.first);
     });
-  gemm_thread_opts opts{};
-  opts.cpu_class = ozr_serv_cpu_detect();
-  const int64_t threads = triangular_threads<T>({operation == Operation::trsm, x.left(), x.m, x.n}, opts.cpu_class);
+  const int32_t cpu_class = ozr_serv_cpu_detect();
+  const int64_t threads = triangular_threads<T>({operation == Operation::trsm, x.left(), x.m, x.n}, cpu_class);
   if (threads == 1) return whole();
-  on_kernel_interface_2<operation>(x, threads, opts);
+  on_kernel_interface_2<operation>(x, threads, cpu_class);
 }
 
 }  // namespace

@@ -1,5 +1,5 @@
-// B := alpha*op(A)*B for a team whose threads have all rows and some columns of B each: every block of the triangle is
-// packed once, by all of them together.
+// B := alpha*op(A)*B for a team whose threads have all rows and some columns of B each: every block beside the diagonal
+// is packed once, by all of them together.
 #pragma once
 
 #include <atomic>
@@ -40,8 +40,9 @@ class SharedTriangle {
       const Range depth{first, std::min(deep, m - first)};
       const Range finished = x_.lower() ? Range{depth.end(), m - depth.end()} : Range{0, first};
       for (int64_t i = 0; i < finished.count; i += shared_.rows.mb)
-        multiply({finished.first + i, std::min(shared_.rows.mb, finished.count - i)}, depth);
-      multiply(depth, depth);
+        add_product({finished.first + i, std::min(shared_.rows.mb, finished.count - i)}, depth);
+      const TriangularCall<T> on_diagonal = x_.diagonal_block(depth);
+      info_.plain(&x_.ctxt, &on_diagonal.a, &on_diagonal.b, nullptr);
     }
     own_.release(&own_);
     meet();
@@ -53,10 +54,10 @@ class SharedTriangle {
 
   gemm_buffer_info buffers(gemm_buffer_info::Mode mode) const {
     gemm_buffer_info r = buffer_info(x_.a, x_.b, info_);
-    // Half the usual depth: half of each block on the diagonal is zeros.
+    // Half the usual depth: the blocks on the diagonal are not shared.
     const int64_t granule = info_.map.mr;
     r.kb = (r.kb / 2 + granule - 1) / granule * granule;
-    r.mb = std::max(std::min(10, team_.size) * r.mb, r.kb);
+    r.mb *= std::min(10, team_.size);
     r.mode = mode;
     r.allocate(&r);
     if (!r.base) shared_.short_of_memory = true;
@@ -78,12 +79,11 @@ class SharedTriangle {
     return false;
   }
 
-  // B[rows] += alpha*op(A)[rows, depth] * B[depth]; on the diagonal the product takes the place of B[rows].
-  void multiply(Range rows, Range depth) {
+  // B[rows] += alpha*op(A)[rows, depth] * B[depth]
+  void add_product(Range rows, Range depth) {
     meet();  // nobody reads the last block any more
     blas_matrix packed_rows = getSubmatrix(0, depth.count, 0, rows.count, shared_.rows.packed_a);
-    const bool on_diagonal = rows.first == depth.first;
-    pack_slice(rows, depth, on_diagonal, packed_rows);
+    pack_slice(rows, depth, packed_rows);
     meet();
     const T one = 1;
     for (int64_t j = 0; j < x_.b.cols; j += own_.nb) {
@@ -92,18 +92,16 @@ class SharedTriangle {
       const blas_matrix target = getSubmatrix(rows.first, rows.count, j, width, x_.b);
       const blas_matrix panel = getSubmatrix(0, depth.count, 0, width, own_.packed_b);
       info_.pack_b(&source, &panel, &one, nullptr);
-      if (on_diagonal) info_.triangle_kernel(&x_.ctxt.alpha, &packed_rows, &panel, &target);
-      else info_.packed_kernel(&x_.ctxt.alpha, &packed_rows, &panel, &one, &target);
+      info_.packed_kernel(&x_.ctxt.alpha, &packed_rows, &panel, &one, &target);
     }
   }
-  void pack_slice(Range rows, Range depth, bool on_diagonal, blas_matrix packed) const {
+  void pack_slice(Range rows, Range depth, blas_matrix packed) const {
     const Range mine = granular_split(rows.count, team_.size, team_.rank, info_.map.mr);
     if (mine.empty()) return;
     const T one = 1;
     resetMatrix(0, depth.count, mine.first, mine.count, packed);
     const blas_matrix block = getSubmatrix(rows.first + mine.first, mine.count, depth.first, depth.count, x_.a);
-    info_.pack_a(&block, &packed, &one, on_diagonal ? &mine.first : nullptr);
-    if (on_diagonal && (x_.a.flags & flag::unit)) info_.unit_diagonal(&packed, mine.first);
+    info_.pack_a(&block, &packed, &one, nullptr);
   }
 
   TriangularCall<T> x_;

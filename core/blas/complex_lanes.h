@@ -1,0 +1,27 @@
+// Vectors of complex numbers, whose parts lie side by side, times a number.
+#pragma once
+
+#include "common/builds.h"
+#include "common/vectors.h"
+
+namespace ozr::core {
+
+// i*factor*v for a vector of complex numbers.
+template <class V, class R>
+[[gnu::always_inline]] inline V times_i(const V& v, R factor) {
+  const V plus = factor - V{};
+  return simd::shuffle(v, v, [](int l) { return l ^ 1; }) *
+         simd::shuffle(plus, -plus, [](int l) { return l % 2 ? l : l + int(sizeof(V) / sizeof(R)); });
+}
+template <class V, class T>
+[[gnu::always_inline]] inline V times(V v, T factor) {
+  V product = v * std::real(factor);
+  if constexpr (is_complex<T>)
+    if (factor.imag() != 0) {
+      asm("" : "+v"(product));  // rounded first wherever this is inlined, so that all kernels give the same bits
+      product += times_i(v, factor.imag());
+    }
+  return product;
+}
+
+}  // namespace ozr::core
