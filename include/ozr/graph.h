@@ -107,7 +107,8 @@ enum graph_property_code {
 
 /* A mask keeps the result to the places where it has a value other than 0. For a vector result it needs a sparse x, and
  * a vector without entries is no mask. A sparse matrix as mask can't be complemented, and without values it needs
- * OZR_GRAPH_STRUCTURE_ONLY. */
+ * OZR_GRAPH_STRUCTURE_ONLY. A dense one (values alone, by rows) is refused if op(A) and op(B) both lie by columns only.
+ */
 enum graph_field_code {
   OZR_GRAPH_OUTPUT = 0,
   OZR_GRAPH_FIRST_INPUT = 1,
@@ -148,6 +149,7 @@ OZR_API int32_t ozr_graph_matrix_get_csc_internal(graph_matrix_handle* matrix, i
 OZR_API int32_t ozr_graph_matrix_get_property_internal(const graph_matrix_handle* matrix, int32_t property,
                                                        void* answer);
 
+/* A sparse vector is given with at least one entry. */
 OZR_API int32_t ozr_graph_vector_set_dense_internal(graph_vector_handle* vector, int64_t length, void* values,
                                                     int32_t value_type);
 OZR_API int32_t ozr_graph_vector_get_dense_internal(const graph_vector_handle* vector, int64_t* length, void** values,

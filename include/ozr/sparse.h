@@ -272,7 +272,7 @@ enum ozr_eigen_param {
   /* 0: residuals relative to the eigenvalue, on the contour road to the interval's larger end; 1: absolute, except for
    * ev and gv on the contour road. One as small as rounding lets it be is accepted too, for eigenvalues near 0. */
   OZR_EIGEN_ABSOLUTE = 7,
-  OZR_EIGEN_TRUE_RESIDUALS = 8 /* Krylov-Schur: 1: in every iteration, in place of estimates */
+  OZR_EIGEN_TRUE_RESIDUALS = 8 /* Krylov-Schur: 1: in every iteration, beside the estimates */
 };
 /* AUTOMATIC is Krylov-Schur. The contour road is faster for a thousand and more eigenvalues that lie close together,
  * if the matrix has cheap factors: the lowest ones of a long chain or a large plane grid. Elsewhere it can be far

@@ -54,10 +54,14 @@ TYPED_TEST(Roads, SmallSpaces) {
 }
 
 TYPED_TEST(Roads, ScaleDoesNotMatter) {
-  const Matrix a = ramp(60, 60, 1e-12, 3e-12);
+  const Matrix a = ramp(60, 60, 1e-12, 3e-12), b = ramp(60, 60, 2, 1);
   for (const int method : methods)
-    for (const Problem& p : {Problem{a}, {a, ramp(60, 60, 2, 1)}, {a, {}, "L"}})
-      typename TestFixture::S(p, method).expect_solved("S", 5);
+    for (const Problem& p : {Problem{a}, {a, b}, {b, a}, {a, {}, "L"}})
+      for (const int true_residuals : {0, 1}) {
+        typename TestFixture::S solver(p, method);
+        solver.pm[OZR_EIGEN_TRUE_RESIDUALS] = true_residuals;
+        solver.expect_solved("S", 5);
+      }
 }
 
 // Their squares and quotients leave the range of the type.

@@ -53,16 +53,19 @@ class KrylovSchur {
       if (const int status = basis_.find_ritz_pairs(wish_.largest, wish_.count, ritz_)) return status;
       estimate_residuals();
       const bool whole = size_ == op_.order;
-      once_converged_ = std::max(once_converged_, converged());
+      const int64_t estimated = converged();
+      once_converged_ = std::max(once_converged_, estimated);
       const int64_t kept = whole ? 0 : to_keep(once_converged_);
       basis_.rotate(ritz_, std::max(kept, wish_.count));
-      if (wish_.true_residuals || (wish_.vectors && converged() == wish_.count))
+      if (wish_.true_residuals || (wish_.vectors && estimated == wish_.count))
         if (const int status = find_true_residuals(basis_)) return status;
+      // Those of a pencil are in A's unit, and alone would accept anything where B's elements are tiny.
+      const int64_t agreed = std::min(estimated, converged());
 
       bool done = iteration >= wish_.iterations || whole;
-      if (!done && converged() == wish_.count && (count_before(gap_) >= expected_ || iteration >= patience_))
+      if (!done && agreed == wish_.count && (count_before(gap_) >= expected_ || iteration >= patience_))
         if (const int status = look_for_missed(kept, done)) return status;
-      if (!done && should_invert(iteration))
+      if (!done && should_invert(iteration, agreed))
         if (const int status = search_inverse(iteration > many_tries() ? bearable_bytes : handy_bytes, done))
           return status;
       settled_ = whole || iteration < wish_.iterations;
@@ -86,8 +89,8 @@ class KrylovSchur {
   }
 
   // Steps of a pencil cost no more with the inverse, and there are factors of that size already.
-  bool should_invert(int64_t iteration) const {
-    return (iteration == many_tries() && converged() == 0) || iteration == 2 * many_tries();
+  bool should_invert(int64_t iteration, int64_t converged) const {
+    return (iteration == many_tries() && converged == 0) || iteration == 2 * many_tries();
   }
   int64_t many_tries() const { return op_.symmetric() ? many_fillings : many_fillings / 10; }
 
