@@ -68,10 +68,10 @@ class Reduction {
 
 template <class T>
 void sygst(ozr_in itype, ozr_letter uplo, ozr_in n, T* a, ozr_in lda, const T* b, ozr_in ldb, int64_t* info) {
-  const int64_t none = std::min<int64_t>(*n, 0);
+  if (*n <= 0 || std::min(*lda, *ldb) < *n) return kernel::sygst(itype, uplo, n, a, lda, b, ldb, info);
+  const int64_t none = 0;
   kernel::sygst(itype, uplo, &none, a, lda, b, ldb, info);  // checks the options
-  if (*info == 0 && std::min(*lda, *ldb) < *n) kernel::sygst(itype, uplo, n, a, lda, b, ldb, info);
-  if (*info == 0 && *n > 0) Reduction<T>(*itype == 1, is(uplo, 'U'), *lda, *ldb).run(*n, a, b);
+  if (*info == 0) Reduction<T>(*itype == 1, is(uplo, 'U'), *lda, *ldb).run(*n, a, b);
 }
 
 }  // namespace

@@ -552,7 +552,8 @@ typedef int64_t ozr_lapack_dselect(const double* real, const double* imaginary);
   /* ... and threaded; an upper band lies as for sbtrd */                                                   \
   K(b##rdbm, sbrdbm, void, ozr_letter, ozr_letter, ozr_in, ozr_in, T*, ozr_in, R*, R*, T*, ozr_in, T*,      \
     ozr_in, int64_t*)                                                                                       \
-  /* uplo, n, kd, ab, ldab, d, e, work, lwork, info: without Q; an upper band has its diagonal in row 2*kd */\
+  /* uplo, n, kd, ab, ldab, d, e, work, lwork, info: without Q; an upper band has its diagonal in row 2*kd. */\
+  /* Ask for the work size with as many threads as the call will have */                                    \
   K(b##rdbn, sbrdbn, void, ozr_letter, ozr_in, ozr_in, T*, ozr_in, R*, R*, T*, ozr_in, int64_t*)
 
 #define OZR_LAPACK_OWN_COMPLEX(K, p, T, R)                                                                  \

@@ -24,6 +24,10 @@ TYPED_TEST(Drivers, GeneralizedReduction) {
       EXPECT_EQ(info, 0);
       EXPECT_LE(difference(a, expected), tolerance<T>(100)) << uplo << type;
     }
+  const int64_t type = 2, narrow = 2, none = 0;
+  T unused;
+  entry::sygst(&type, "L", &n, &unused, &narrow, &unused, &none, &info);
+  EXPECT_EQ(info, -5);  // the first wrong argument
 }
 
 TYPED_TEST(Drivers, Lq) {
