@@ -119,6 +119,13 @@ void each_norm(Dense<T>& a, Check check) {
           std::string("lansy ") + norm + uplo,
           [&, norm, uplo] { return entry::lansy(norm, uplo, &n, a.ptr(), &a.ld, work.data()); },
           [&, norm, uplo] { return kernel::lansy(norm, uplo, &n, a.ptr(), &a.ld, work.data()); });
+      std::vector<T> ap;
+      for (int64_t j = 0; j < n; ++j)
+        ap.insert(ap.end(), &a(*uplo == 'U' ? 0 : j, j), &a(0, j) + (*uplo == 'U' ? j + 1 : n));
+      compare(
+          std::string("lansp ") + norm + uplo,
+          [&, norm, uplo] { return entry::lansp(norm, uplo, &n, ap.data(), work.data()); },
+          [&, norm, uplo] { return entry::lansy(norm, uplo, &n, a.ptr(), &a.ld, work.data()); });
       for (const char* diag : {"N", "U"})
         compare(
             std::string("lantr ") + norm + uplo + (*diag == 'U' ? " with ones" : ""),
@@ -133,6 +140,11 @@ void each_norm(Dense<T>& a, Check check) {
             std::string("lanhe ") + norm + uplo,
             [&, norm, uplo] { return entry::lanhe(norm, uplo, &n, a.ptr(), &a.ld, work.data()); },
             [&, norm, uplo] { return kernel::lanhe(norm, uplo, &n, a.ptr(), &a.ld, work.data()); });
+      if constexpr (is_complex<T>)
+        compare(
+            std::string("lanhp ") + norm + uplo,
+            [&, norm, uplo] { return entry::lanhp(norm, uplo, &n, ap.data(), work.data()); },
+            [&, norm, uplo] { return entry::lanhe(norm, uplo, &n, a.ptr(), &a.ld, work.data()); });
     }
   }
 }

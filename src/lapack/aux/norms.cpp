@@ -1,5 +1,5 @@
-// lange, lansy, lanhe: the largest element, the one, infinity and Frobenius norms; a NaN anywhere gives NaN. Of lantr
-// the one and infinity norms, as the published ones are slow and lose digits.
+// lange, lansy, lanhe, lansp, lanhp: the largest element, the one, infinity and Frobenius norms; a NaN anywhere gives
+// NaN. Of lantr the one and infinity norms, as the published ones are slow and lose digits.
 //
 // All loops work in double precision on squares or moduli of scaled elements. The scale is 1; only when that result
 // has left the safe range is the norm formed again with a power of two that brings it back.
@@ -7,6 +7,7 @@
 #include <bit>
 
 #include "common/hot_team.h"
+#include "core/lapack/symmetric_columns.h"
 #include "lapack/support.h"
 #include "lapack/threads.h"
 
@@ -180,20 +181,19 @@ struct General {
   }
 };
 
-template <class T, bool hermitian>
+template <class T, bool hermitian, class Columns>
 struct Symmetric {
   Norm kind;
   bool upper;
   int64_t n;
-  const T* a;
-  int64_t lda;
+  Columns columns;  // of a full or packed triangle
   int64_t threads;
 
   auto diagonal(int64_t j) const {  // a Hermitian one is real, whatever the imaginary part says
-    if constexpr (hermitian) return std::real(a[j + j * lda]);
-    else return a[j + j * lda];
+    if constexpr (hermitian) return std::real(columns(j)[j]);
+    else return columns(j)[j];
   }
-  const T* beside(int64_t j) const { return a + j * lda + (upper ? 0 : j + 1); }  // column j without its diagonal
+  const T* beside(int64_t j) const { return columns(j) + (upper ? 0 : j + 1); }  // column j without its diagonal
   int64_t height(int64_t j) const { return upper ? j : n - 1 - j; }
 
   double operator()(double scale) const {
@@ -224,7 +224,7 @@ struct Symmetric {
         sums[j - r.first] = modulus(diagonal(j), scale) + sum_of_moduli(beside(j), height(j), scale);
       for (int64_t k = upper ? r.first + 1 : 0; k < (upper ? n : r.end() - 1); ++k) {
         const int64_t first = upper ? r.first : std::max(r.first, k + 1), end = upper ? std::min(r.end(), k) : r.end();
-        add_moduli(a + k * lda + first, end - first, scale, sums + first - r.first);
+        add_moduli(columns(k) + first, end - first, scale, sums + first - r.first);
       }
     });
   }
@@ -236,12 +236,28 @@ real_t<T> lange(ozr_letter norm, ozr_in m, ozr_in n, const T* a, ozr_in lda, rea
   return static_cast<real_t<T>>(in_safe_range<T>(General<T>{which(norm), *m, *n, a, *lda, norm_threads(*m, *n)}));
 }
 
+template <class T, bool hermitian, class Columns>
+real_t<T> norm_of_triangle(ozr_letter norm, bool upper, int64_t n, Columns columns) {
+  if (n <= 0 || which(norm) == Norm::none) return 0;
+  const int64_t threads = norm_threads(n / 2, n);
+  return static_cast<real_t<T>>(
+      in_safe_range<T>(Symmetric<T, hermitian, Columns>{which(norm), upper, n, columns, threads}));
+}
 template <class T, bool hermitian>
 real_t<T> lansy(ozr_letter norm, ozr_letter uplo, ozr_in n, const T* a, ozr_in lda, real_t<T>*) {
-  if (*n <= 0 || which(norm) == Norm::none) return 0;
-  return static_cast<real_t<T>>(
-      in_safe_range<T>(Symmetric<T, hermitian>{which(norm), is(uplo, 'U'), *n, a, *lda, norm_threads(*n / 2, *n)}));
+  return norm_of_triangle<T, hermitian>(norm, is(uplo, 'U'), *n, kernel::FullColumns<const T>{a, *lda});
 }
+template <class T, bool hermitian>
+real_t<T> lansp(ozr_letter norm, ozr_letter uplo, ozr_in n, const T* ap, real_t<T>* work) {
+  const bool upper = is(uplo, 'U');
+  if constexpr (!is_complex<T>) {  // the published one takes less time for tiny matrices, but rounds the Frobenius norm
+    const Norm kind = which(norm);
+    if (kind != Norm::frobenius && *n <= (kind == Norm::largest ? 4 : 32))
+      return kernel::lansp(norm, uplo, n, ap, work);
+  }
+  return norm_of_triangle<T, hermitian>(norm, upper, *n, kernel::PackedColumns<const T>{ap, *n, upper});
+}
+
 // Of an upper or lower trapezoid.
 template <class T>
 real_t<T> lantr(ozr_letter norm, ozr_letter uplo, ozr_letter diag, ozr_in m, ozr_in n, const T* a, ozr_in lda,
@@ -279,27 +295,23 @@ real_t<T> lantr(ozr_letter norm, ozr_letter uplo, ozr_letter diag, ozr_in m, ozr
   return static_cast<real_t<T>>(in_safe_range<T>(compute));
 }
 
-template <class T>
-constexpr auto symmetric = lansy<T, false>;
-template <class T>
-constexpr auto hermitian = lansy<T, true>;
-
 }  // namespace
 
 #define EXPORT_LANGE(p, T) \
   OZR_EXPORT(real_t<T>, ozr_lapack_##p##lange, lange<T>, ozr_letter, ozr_in, ozr_in, const T*, ozr_in, real_t<T>*)
-#define EXPORT_LANSY(p, T)                                                                                     \
-  OZR_EXPORT(real_t<T>, ozr_lapack_##p##lansy, symmetric<T>, ozr_letter, ozr_letter, ozr_in, const T*, ozr_in, \
+#define EXPORT_TRIANGLE(full, packed, T, hermitian)                                                                 \
+  OZR_EXPORT(real_t<T>, ozr_lapack_##full, (lansy<T, hermitian>), ozr_letter, ozr_letter, ozr_in, const T*, ozr_in, \
+             real_t<T>*)                                                                                            \
+  OZR_EXPORT(real_t<T>, ozr_lapack_##packed, (lansp<T, hermitian>), ozr_letter, ozr_letter, ozr_in, const T*,       \
              real_t<T>*)
-#define EXPORT_LANHE(p, T)                                                                                     \
-  OZR_EXPORT(real_t<T>, ozr_lapack_##p##lanhe, hermitian<T>, ozr_letter, ozr_letter, ozr_in, const T*, ozr_in, \
-             real_t<T>*)
+#define EXPORT_SYMMETRIC(p, T) EXPORT_TRIANGLE(p##lansy, p##lansp, T, false)
+#define EXPORT_HERMITIAN(p, T) EXPORT_TRIANGLE(p##lanhe, p##lanhp, T, true)
 #define EXPORT_LANTR(p, T)                                                                                             \
   OZR_EXPORT(real_t<T>, ozr_lapack_##p##lantr, lantr<T>, ozr_letter, ozr_letter, ozr_letter, ozr_in, ozr_in, const T*, \
              ozr_in, real_t<T>*)
 OZR_FOR_ELEMENTS(EXPORT_LANGE)
-OZR_FOR_ELEMENTS(EXPORT_LANSY)
+OZR_FOR_ELEMENTS(EXPORT_SYMMETRIC)
 OZR_FOR_ELEMENTS(EXPORT_LANTR)
-OZR_FOR_COMPLEX(EXPORT_LANHE)
+OZR_FOR_COMPLEX(EXPORT_HERMITIAN)
 
 }  // namespace ozr::lapack
