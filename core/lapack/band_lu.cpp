@@ -83,7 +83,7 @@ template <class T>
 void factor(void (*published)(...), int64_t widest, ozr_in m, ozr_in n, ozr_in kl, ozr_in ku, T* ab, ozr_in ldab,
             int64_t* pivots, int64_t* info) {
   const Band<T> band{*m, *n, *kl, *ku, ab, *ldab};
-  const bool sound = *m >= 0 && *n >= 0 && *kl >= 0 && *ku >= 0 && *ldab > 2 * *kl + *ku;
+  const bool sound = *m > 0 && *n > 0 && *kl >= 0 && *ku >= 0 && *ldab > 2 * *kl + *ku;
   if (sound && (*kl <= widest || band.may_have_tiny_pivots())) *info = band.factor(pivots);
   else core::call_lapack(published, m, n, kl, ku, ab, ldab, pivots, info);
 }

@@ -21,8 +21,9 @@ template <class T, class Diagonal, class Certain, class Lift, class Solve>
 void solve_with_pivots(const T* factor, int64_t size, const RightSides<T>& x, Diagonal diagonal, Certain certain,
                        Lift lift, Solve solve) {
   bool tiny = false;
-  for (int64_t k = 0; k < x.n; ++k) tiny |= core::size_of(diagonal(k)) < std::numeric_limits<real_t<T>>::min();
-  const WorkArray<T> copy(tiny && x.count > 0 && certain() ? size : -1);
+  for (int64_t k = 0; k < x.n && x.count > 0; ++k)
+    tiny |= core::size_of(diagonal(k)) < std::numeric_limits<real_t<T>>::min();
+  const WorkArray<T> copy(tiny && certain() ? size : -1);
   if (!copy) return solve(factor);
   std::copy_n(factor, size, copy.data());
   lift(copy.data());
