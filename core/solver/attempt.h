@@ -28,9 +28,9 @@ struct Attempt : Allocated {
   Analysis<I, T>* const analysis;
   Scales<I, T> scales;
   Factor<I> factor;
-  EnginePointer<I, T> engine;        // null: the factor has to be made, maybe once more
-  RowNorms norms[2];                 // plain, transposed
-  std::optional<double> trial = {};  // what a trial of this factor left, once there was need of one
+  EnginePointer<I, T> engine;       // null: the factor has to be made, maybe once more
+  RowNorms norms[2];                // plain, transposed
+  std::optional<Trial> trial = {};  // once there was need of one
 
   SolverData<I>& data() const { return analysis->data; }
   const PivotCounts& counts() const { return factor.counts; }

@@ -201,7 +201,8 @@ int Solver<I, T>::solve(Slot& slot, Solving& solving) {
   int error;
   for (;;) {
     if ((error = enter(slot, {}))) return error;
-    const Rung above = begins ? next(slot) : Rung::top;
+    const bool may_climb = begins && data.settings.schur != OZR_SOLVER_SCHUR_ONLY;  // the user keeps his S
+    const Rung above = may_climb ? next(slot) : Rung::top;
     if (!(error = begin_solve(slot, solving))) error = solve_with(slot.attempt(), solving, above);
     if (error != OZR_SOLVER_POOR_SOLUTION || above == Rung::top || slot.attempt().counts().singular) break;
     const Rung before = slot.best;
@@ -220,9 +221,9 @@ int Solver<I, T>::solve(Slot& slot, Solving& solving) {
 }
 
 // Solves, unless that is done already, refines as far as allowed, and gives the verdict. What only a part is asked of
-// can't be measured. So with a doubtful factor a partial solve is done as a whole, and stages need a trial. A last
-// pivot that is nothing but rounding errors may go unnoticed until something becomes large; then a trial tells, and so
-// it does where the scales of B are uneven.
+// can't be measured. So with a doubtful factor a partial solve is done as a whole, and parts and stages may need a
+// trial. A last pivot that is nothing but rounding errors can go unnoticed until something becomes large; then one is
+// made, too.
 template <class I, class T>
 int Solver<I, T>::solve_with(Attempt& attempt, Solving& solving, Rung above) {
   const SolveCall<T>& solve = solving.inner;
@@ -243,22 +244,20 @@ int Solver<I, T>::solve_with(Attempt& attempt, Solving& solving, Rung above) {
   if (!solved || (inexact && whole.asked))
     if (const int error = attempt.engine->solve(solve)) return error;
   const bool part = std::exchange(own.settings.partial, 0) != 0;
-  const double unevenness = attempt.scales.unevenness();
   if (staged || part) {
-    if (!inexact && !Rule::is_uneven(counts, unevenness) && !hides_b(solve, attempt.factor)) return OZR_SOLVER_SUCCESS;
-    if (!attempt.trial) {
-      double left;
-      if (const int error = try_factor(attempt, data.settings.schur == OZR_SOLVER_SCHUR_ONLY, left)) return error;
-      attempt.trial = left;
-    }
-    if (*attempt.trial <= Rule::allowed(staged ? Purpose::stages : Purpose::part, above != Rung::top))
+    const bool was_tried = data.settings.schur == OZR_SOLVER_SCHUR_ONLY;  // if at all, while S was at hand
+    if (!was_tried && (is_questionable(attempt) || hides_b(solve, attempt.factor)))
+      if (const int error = try_factor(attempt)) return error;
+    if (!attempt.trial ||
+        attempt.trial->worst() <= Rule::allowed(staged ? Purpose::stages : Purpose::part, above != Rung::top))
       return OZR_SOLVER_SUCCESS;
     if (staged) return OZR_SOLVER_POOR_SOLUTION;
     if (const int error = attempt.engine->solve(solve)) return error;
   }
 
   const int64_t asked = options.refinement;
-  const bool uncertain = Rule::needs_measuring(counts, unevenness) || pivots || attempt.analysis->has_long_sums,
+  const bool uncertain = Rule::needs_measuring(counts, attempt.scales.unevenness()) || pivots ||
+                         attempt.analysis->has_long_sums,
              refines = asked > 0 || (asked == 0 && !is_definite(data.settings.type));
   if (!refines && !uncertain && !hides_b(solve, attempt.factor)) return OZR_SOLVER_SUCCESS;
   int64_t steps = 0;

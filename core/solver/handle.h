@@ -84,7 +84,8 @@ class Solver : public Handle<I>, public Analysis<I, T> {
   int run(Attempt& attempt, double largest, const Output& output, const SolveCall<T>* first_solve = nullptr);
   int run(Attempt& attempt, Exported<I, T>& exported, const Output& output, const SolveCall<T>* first_solve);
   int judge_factor(Attempt& attempt, Rung next, bool& good, bool& has_signs);
-  int try_factor(Attempt& attempt, bool without_marks, double& left);
+  bool is_questionable(const Attempt& attempt) const;
+  int try_factor(Attempt& attempt, const Exports<I, T>* schur = nullptr);
 
   uint64_t fingerprint_ = 0;  // of the user's pattern
   Array<Slot*> slots_;

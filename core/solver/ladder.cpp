@@ -74,9 +74,9 @@ int Solver<I, T>::climb(Slot& slot, Rung next, const Output& output) {
   Attempt& old = slot.attempt();
   const Rung before = next == Rung::renewed ? Rung::asked : slot.best;
   const int64_t lost = old.counts().replaced;
-  double left = INFINITY;
   if (next == Rung::matched)
-    if (const int error = try_factor(old, data.settings.schur != 0, left)) return error;
+    if (const int error = try_factor(old)) return error;
+  const double left = old.trial ? old.trial->in_b : INFINITY;
 
   const bool shares_analysis = next != Rung::renewed && old.data().method().has_u();
   std::unique_ptr<OwnAnalysis<I, T>> made;
@@ -111,8 +111,8 @@ int Solver<I, T>::climb(Slot& slot, Rung next, const Output& output) {
     // With better pivots x could grow along the null space of a singular matrix.
     better = found.replaced == 0;
     if (better)
-      if (const int failed = try_factor(*slot.higher, false, left)) return failed;
-    better &= left <= Rule::allowed(Purpose::part, false);
+      if (const int failed = try_factor(*slot.higher)) return failed;
+    better = better && slot.higher->trial->in_b <= Rule::allowed(Purpose::part, false);
   }
   if (!better) go_back();
   return OZR_SOLVER_SUCCESS;
@@ -218,8 +218,9 @@ int Solver<I, T>::run(Attempt& attempt, Exported<I, T>& exported, const Output& 
                       const SolveCall<T>* first_solve) {
   Exports<I, T> exports;
   if (!exported.begin(output.x, output.handle, exports)) return OZR_SOLVER_NO_MEMORY;
-  const int error =
-      first_solve ? attempt.engine->factor_and_solve(exports, *first_solve) : attempt.engine->factor(exports);
+  int error = first_solve ? attempt.engine->factor_and_solve(exports, *first_solve) : attempt.engine->factor(exports);
+  if (!error && data.settings.schur == OZR_SOLVER_SCHUR_ONLY && is_questionable(attempt))
+    error = try_factor(attempt, &exports);  // S is the user's afterwards
   const bool symmetric = !is_general(data.settings.type);
   if (error || exported.finish(output.handle, exports, attempt.scales, symmetric)) return error;
   return OZR_SOLVER_NO_MEMORY;
@@ -234,12 +235,11 @@ int Solver<I, T>::judge_factor(Attempt& attempt, Rung next, bool& good, bool& ha
   has_signs = !is_general(s.type) && s.type != OZR_SOLVER_COMPLEX_SYMMETRIC && !method.has_u();
   good = true;
   if (s.schur) {
-    if (Rule::may_spoil_schur(counts) && (next != Rung::top || Rule::is_hopeless(counts))) good = false;
-    // The higher attempts are there because some pivots might be errors, and may take such a one for true.
-    else if (attempt.rung > Rung::asked || Rule::is_doubtful(counts)) {
-      double left;
-      if (const int error = try_factor(attempt, true, left)) return error;
-      good = left <= Rule::allowed(Rule::is_doubtful(counts) ? Purpose::schur : Purpose::part, false);
+    // Entries also grow where marked rows hang on a nearly singular part. Enough digits may be left all the same.
+    good = counts.replaced == 0 && !(next != Rung::top && Rule::may_spoil_schur(counts));
+    if (good && is_questionable(attempt)) {
+      if (const int error = try_factor(attempt)) return error;
+      good = attempt.trial->in_b <= Rule::allowed(Purpose::part, false);
     }
   } else if (method.has_d() ? next == Rung::renewed : s.export_diagonals) {
     good = !Rule::is_doubtful(counts);
@@ -253,9 +253,22 @@ int Solver<I, T>::judge_factor(Attempt& attempt, Rung next, bool& good, bool& ha
   return OZR_SOLVER_SUCCESS;
 }
 
+// Whether digits can be missing where no solution will be measured. The higher attempts are there because some pivots
+// might be errors, and may take such a one for true.
 template <class I, class T>
-int Solver<I, T>::try_factor(Attempt& attempt, bool without_marks, double& left) {
-  return solver::try_factor(attempt.system(), attempt.norms[0], without_marks, left);
+bool Solver<I, T>::is_questionable(const Attempt& attempt) const {
+  const PivotCounts& counts = attempt.counts();
+  return attempt.rung > Rung::asked || Rule::needs_refining(counts) ||
+         Rule::is_uneven(counts, attempt.scales.unevenness());
+}
+
+template <class I, class T>
+int Solver<I, T>::try_factor(Attempt& attempt, const Exports<I, T>* schur) {
+  if (attempt.trial) return OZR_SOLVER_SUCCESS;
+  Trial left;
+  const int error = solver::try_factor(attempt.system(), attempt.norms[0], schur, left);
+  if (!error) attempt.trial = left;
+  return error;
 }
 
 #define INSTANTIATE(I, T)                                                               \
@@ -266,7 +279,8 @@ int Solver<I, T>::try_factor(Attempt& attempt, bool without_marks, double& left)
   template int Solver<I, T>::enter(Slot&, const Output&);                               \
   template int Solver<I, T>::run(Attempt&, double, const Output&, const SolveCall<T>*); \
   template int Solver<I, T>::judge_factor(Attempt&, Rung, bool&, bool&);                \
-  template int Solver<I, T>::try_factor(Attempt&, bool, double&);
+  template bool Solver<I, T>::is_questionable(const Attempt&) const;                    \
+  template int Solver<I, T>::try_factor(Attempt&, const Exports<I, T>*);
 OZR_FOR_SOLVER_TYPES(INSTANTIATE)
 
 }  // namespace ozr::solver

@@ -77,7 +77,8 @@ enum ozr_solver_param {
    * ascending order, to x by rows, so it can't be combined with a solve in one call. OZR_SOLVER_FORWARD leaves the
    * right side for S in the marked rows, and OZR_SOLVER_BACKWARD expects their solution there: with
    * OZR_SOLVER_SCHUR_ONLY the stage between them is yours, and OZR_SOLVER_DIAGONAL isn't offered. Where the other rows
-   * alone are singular, or nearly so, factoring gives OZR_SOLVER_POOR_SOLUTION. */
+   * alone are singular, or nearly so, factoring gives OZR_SOLVER_POOR_SOLUTION, or OZR_SOLVER_FORWARD does if S keeps
+   * its digits but stages lose theirs. */
   OZR_SOLVER_SCHUR = 35,
   /* A: k > 1: the matrix has n rows of k x k blocks, each stored by rows with base 0 and by columns with base 1.
    * Of a symmetric diagonal block the upper triangle is read; perm has an entry for each block row.

@@ -1136,6 +1136,63 @@ TEST(Entry, GivesTheSchurComplementOfANearlySingularPart) {
   }
 }
 
+// A small pivot takes the marked row's own digits. S and refined solutions stay right, but stages can lose theirs.
+TYPED_TEST(Entry, StagesAroundASchurComplementKeepHalfOfTheDigits) {
+  using T = typename TypeParam::Element;
+  using R = real_t<T>;
+  constexpr double eps = std::numeric_limits<R>::epsilon();
+  for (const int type : solver_types<T>())
+    for (const int schur : {OZR_SOLVER_SCHUR_ONLY, OZR_SOLVER_SCHUR_FACTORED})
+      for (double pivot = 0.1; pivot > eps; pivot /= 10) {
+        SparseSystem<T> a{type, std::vector<std::map<int64_t, T>>(4)};
+        if (a.definite()) continue;
+        SCOPED_TRACE(::testing::Message() << type << ' ' << schur << ' ' << pivot);
+        const double diagonal[] = {pivot, 1.98468, -1.4641}, links[] = {-0.362546, 1.42497, -2.25295};
+        double due = 0;
+        for (int i = 0; i < 3; ++i) {
+          a.set(i, i, R(diagonal[i]));
+          a.rows[i][3] = a.rows[3][i] = R(links[i]);
+          due -= links[i] * links[i] / diagonal[i];
+        }
+        DirectSolver<typename TypeParam::Index, T> s(a, {{OZR_SOLVER_SCHUR, schur}});
+        s.perm = {0, 0, 0, 1};
+        s.random_right_sides(1);
+        ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
+        const T complement = s.x[0];
+        EXPECT_NEAR(std::real(complement) / due, 1, 100 * eps);
+
+        const std::vector<T> b = s.b;
+        int error = s.run(OZR_SOLVER_FORWARD);
+        s.b = s.x;
+        if (schur == OZR_SOLVER_SCHUR_ONLY) s.b[3] /= complement;
+        else if (!error) error = s.run_stages({OZR_SOLVER_DIAGONAL}), s.b = s.x;
+        if (!error) error = s.run(OZR_SOLVER_BACKWARD);
+        if (error) EXPECT_TRUE(error == OZR_SOLVER_POOR_SOLUTION && pivot < std::sqrt(eps)) << error;
+        else EXPECT_LT(a.backward_error(b, s.x), 1 / std::sqrt(eps));
+        if (schur == OZR_SOLVER_SCHUR_ONLY) continue;
+        s.b = b;
+        EXPECT_EQ(s.run(OZR_SOLVER_SOLVE), 0);
+        EXPECT_LT(a.backward_error(s.b, s.x), rounding);
+      }
+}
+
+// The equation of the small entries is lost beside the others if its pivot is replaced.
+TEST(Entry, SolvesSmallEquationsForMarkedRightSides) {
+  SparseSystem<double> a{OZR_SOLVER_REAL_GENERAL, {}};
+  a.rows = {
+      {{0, 1e6}, {1, -2.7e8}, {2, 2.5e11}}, {{0, -4e-8}, {1, 1e-4}, {2, 4.5e-3}}, {{0, 0.06}, {1, 9.3}, {2, 2.4e5}}};
+  Real s(a, {{OZR_SOLVER_MATCHING, -1}, {OZR_SOLVER_PARTIAL, OZR_SOLVER_MARKED_B}});
+  s.perm = {0, 0, 1};
+  s.random_right_sides(1);
+  ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE), 0);
+  s.b[0] = s.b[1] = 0;
+  for (const auto& row : a.rows) {
+    double left = -s.b[&row - a.rows.data()], size = 0;
+    for (const auto& [j, value] : row) left += value * s.x[j], size += std::abs(value * s.x[j]);
+    EXPECT_LT(std::abs(left), 1e-10 * size);
+  }
+}
+
 // Small pivots that come first take more digits from the marked row than from the others.
 TEST(Entry, SchurComplementsAreRightWithoutAMatching) {
   SparseSystem<float> a = grid_system<float>(OZR_SOLVER_REAL_SYMMETRIC, {5, 5}, false);

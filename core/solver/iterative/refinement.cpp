@@ -93,7 +93,7 @@ class Refinement {
 
   int run(int64_t& steps, double& left) {
     if (!quality_.take(data_, nrhs_) || !residuals_.take(data_, n_ * nrhs_) ||
-        (Rule::needs_every_row(system_.scales.unevenness()) && !take_sizes()))
+        ((Rule::needs_every_row(system_.scales.unevenness()) || may_have_lost_equations()) && !take_sizes()))
       return OZR_SOLVER_NO_MEMORY;
     int64_t corrections = 0, most = 0;
     if (const int error = correct(std::min(demand_.most_steps, most_corrections), corrections)) return error;
@@ -110,14 +110,12 @@ class Refinement {
       int64_t taken = 0;
       if (const int error = go_on(j, allowed, taken)) return error;
       bool good = quality_[j].backward_error <= demand_.allowed;
-      // A replaced pivot may have been a good one, which a better factor keeps. Its equation is lost among larger ones.
-      if (!demand_.insists && data_.full_storage && data_.factor->counts.replaced > 0)
-        good &= quality_[j].unsolved_rows == 0;
+      if (may_have_lost_equations()) good &= quality_[j].unsolved_rows == 0;
       // With a lost pivot, digits may be missing because an equation contradicts others by that little.
       const bool suspicious = data_.factor->counts.replaced > 0 &&
                               demand_.allowed <= Rule::allowed(Purpose::solution, false) &&
                               !Rule::is_excellent(quality_[j]);
-      if (good && (suspicious || Rule::may_be_singular(quality_[j])))
+      if (good && !demand_.may_be_singular && (suspicious || Rule::may_be_singular(quality_[j])))
         if (const int error = try_whether_it_holds_up(j, demand_.most_steps - corrections, taken, good)) return error;
       most = std::max(most, taken);
       poor |= !good;
@@ -132,6 +130,11 @@ class Refinement {
   using Rule = Verdict<real_t<T>>;
   static constexpr int64_t most_corrections = 10, gmres_steps = 20, most_gmres_steps = 3 * gmres_steps, unit = 1;
   static constexpr T zero = 0, one = 1, minus_one = -1;
+
+  // A replaced pivot may have been a good one, which a better factor keeps. Its equation is lost among larger ones.
+  bool may_have_lost_equations() const {
+    return !demand_.insists && data_.full_storage && data_.factor->counts.replaced > 0;
+  }
 
   // r := b - op(B) x for column j, and what that says of x.
   Quality measure(int64_t j, const T* x, T* r) const {
@@ -250,7 +253,7 @@ class Refinement {
   // adjoint, no product with it has a part along that space. This is far sooner known than that GMRES fails.
   int find_contradiction(int64_t j, bool& found) {
     const Quality& q = quality_[j];
-    if (!demand_.insists || !data_.method().has_d() || data_.factor->counts.replaced == 0 ||
+    if (!demand_.insists || demand_.may_be_singular || !data_.method().has_d() || data_.factor->counts.replaced == 0 ||
         (q.backward_error <= demand_.allowed && !Rule::may_be_singular(q)))
       return OZR_SOLVER_SUCCESS;
     Array<T> v, product, correction;
@@ -316,6 +319,7 @@ class Refinement {
   int try_whether_it_holds_up(int64_t j, int64_t most_steps, int64_t& steps, bool& holds_up) {
     holds_up = false;
     const PivotCounts& counts = data_.factor->counts;
+    if (counts.replaced > 0 && Rule::is_boundless(quality_[j])) return OZR_SOLVER_SUCCESS;
     if (is_general(data_.settings.type) && counts.replaced > 0) {
       if (counts.kept != counts.replaced) return OZR_SOLVER_SUCCESS;
       const int error = try_whether_it_is_known(j, holds_up);

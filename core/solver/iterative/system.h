@@ -35,7 +35,8 @@ struct System {
 struct Demand {
   double allowed = 0;  // backward error
   int64_t most_steps = 0;
-  bool insists = false;  // by GMRES, where plain corrections gain no more
+  bool insists = false;          // by GMRES, where plain corrections gain no more
+  bool may_be_singular = false;  // a solution may be one only because it is so large
 };
 // Measures x, refines it where that is needed, and gives the verdict. `left`, if it isn't null, gets the largest
 // backward error, or infinity where such an x says nothing because the matrix may be singular.
@@ -43,10 +44,15 @@ template <class I, class T>
 int refine(const System<I, T>& system, RowNorms& norms, int64_t nrhs, const T* b, T* x, const Demand& demand,
            int64_t& steps, double* left = nullptr);
 
-// For what can't be measured: solves a system with a random right side, as a whole and unrefined, and tells what is
-// left as `refine` does. With a Schur complement it may be the system of the rows without a mark.
+// What two solutions left that were not refined, one of a random right side in the units of B, and one in those of A
+// if these are others.
+struct Trial {
+  double in_b = 0, in_a = 0;
+  double worst() const { return std::max(in_b, in_a); }
+};
+// For what can't be measured. With a Schur complement that was handed out, its user's solution is tried.
 template <class I, class T>
-int try_factor(const System<I, T>& system, RowNorms& norms, bool without_marks, double& left);
+int try_factor(const System<I, T>& system, RowNorms& norms, const Exports<I, T>* schur, Trial& left);
 
 // Whether the signs of the pivots are those of the eigenvalues of B, where entries grew beside replaced pivots.
 template <class I, class T>

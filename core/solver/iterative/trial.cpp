@@ -3,50 +3,49 @@
 #include <cmath>
 #include <random>
 
+#include "core/lapack/kernels.h"
 #include "core/solver/iterative/system.h"
+#include "core/solver/prepare/sizes.h"
 #include "core/solver/threaded.h"
 
 namespace ozr::solver {
 namespace {
 
-// The system of the rows without a mark, through the stages around a Schur complement.
+// x := B^-1 b as the user of a Schur complement finds it. He solves with S himself, so a singular one is his to see.
 template <class I, class T>
-class WithoutMarks : public Engine<I, T> {
- public:
-  explicit WithoutMarks(const System<I, T>& whole) : Engine<I, T>(whole.data), whole_(whole) {}
-
-  int factor(const Exports<I, T>&) override { return OZR_SOLVER_NOT_OFFERED; }
-
-  int solve(const SolveCall<T>& call) override {
-    Array<T> between;
-    if (!between.take(data_, data_.order * call.nrhs)) return OZR_SOLVER_NO_MEMORY;
-    SolveCall<T> stage = call;
-    stage.stage = Stage::forward;
-    stage.x = between.data();
-    if (const int error = whole_.engine.solve(stage)) return error;
-    clear_marked(call.nrhs, between.data());
-    stage = call;
-    stage.stage = Stage::backward;
-    stage.b = between.data();
-    return whole_.engine.solve(stage);
+int solve_through(const System<I, T>& system, const Exports<I, T>& exports, int64_t nrhs, const T* b, T* x) {
+  SolverData<I>& data = system.data;
+  const int64_t n = data.order, size = data.marked;
+  Array<T> s, right, between;
+  Array<int64_t> pivots;
+  if (!data.take_permutation() || !s.take(data, size * size) || !pivots.take(data, size) ||
+      !right.take(data, size * nrhs) || !between.take(data, n * nrhs))
+    return OZR_SOLVER_NO_MEMORY;
+  const bool sparse = exports.schur_ia != nullptr, lower = sparse && !data.method().has_u();
+  Largest largest;
+  for (int64_t i = 0; i < size; ++i) {
+    const T* const row = sparse ? &(*exports.schur_values)[(*exports.schur_ia)[i]] : exports.schur + i * size;
+    for (int64_t j = 0; j < (lower ? i + 1 : size); ++j) {
+      if (lower) s[j + i * size] = is_hermitian(data.settings.type) ? conjugate(row[j]) : row[j];
+      s[i + j * size] = row[j];
+      largest.add(size_of(row[j]));
+    }
   }
+  int64_t info;
+  kernel::getrf(&size, &size, s.data(), &size, pivots.data(), &info);
+  for (int64_t k = 0; k < size; ++k)
+    if (T& pivot = s[k + k * size]; pivot == T(0))
+      pivot = largest.value > 0 ? largest.value * Verdict<real_t<T>>::eps : 1;
 
-  bool multiply(Op op, const T* x, T* y) override {
-    System<I, T>{whole_.data, whole_.scales, whole_.engine, op, whole_.values}.multiply(x, y);
-    clear_marked(1, y);
-    return true;
-  }
-
-  void clear_marked(int64_t nrhs, T* x) const {
-    for (int64_t j = 0; j < nrhs; ++j)
-      for (int64_t i = 0; i < data_.order; ++i)
-        if (data_.row_marks[i]) x[i + j * data_.order] = 0;
-  }
-
- private:
-  using Engine<I, T>::data_;
-  const System<I, T>& whole_;
-};
+  if (const int error = system.engine.solve({system.op, Stage::forward, nrhs, b, between.data()})) return error;
+  const auto* const marked = &data.record.perm[n - size];
+  for (int64_t j = 0; j < nrhs; ++j)
+    for (int64_t k = 0; k < size; ++k) right[k + j * size] = between[marked[k] + j * n];
+  kernel::getrs("N", &size, &nrhs, s.data(), &size, pivots.data(), right.data(), &size, &info);
+  for (int64_t j = 0; j < nrhs; ++j)
+    for (int64_t k = 0; k < size; ++k) between[marked[k] + j * n] = right[k + j * size];
+  return system.engine.solve({system.op, Stage::backward, nrhs, between.data(), x});
+}
 
 template <class T>
 void fill_with_random(Array<T>& x) {
@@ -57,19 +56,30 @@ void fill_with_random(Array<T>& x) {
 }  // namespace
 
 template <class I, class T>
-int try_factor(const System<I, T>& system, RowNorms& norms, bool without_marks, double& left) {
+int try_factor(const System<I, T>& system, RowNorms& norms, const Exports<I, T>* schur, Trial& left) {
   SolverData<I>& data = system.data;
+  const int64_t n = data.order, count = system.scales.own_unevenness() > 10 ? 2 : 1;
   Array<T> b, x;
-  if (!b.take(data, data.order) || !x.take(data, data.order)) return OZR_SOLVER_NO_MEMORY;
+  if (!b.take(data, n * count) || !x.take(data, n * count)) return OZR_SOLVER_NO_MEMORY;
   fill_with_random(b);
-  WithoutMarks<I, T> others(system);
-  if (without_marks) others.clear_marked(1, b.data());
-  const System<I, T> tried{data, system.scales, without_marks ? others : system.engine, system.op, system.values};
-  if (const int error = tried.solve(1, b.data(), x.data())) return error;
-  int64_t steps = 0;
-  const Demand demand{.allowed = Verdict<real_t<T>>::allowed(Purpose::part, false), .insists = true};
-  const int error = refine(tried, norms, 1, b.data(), x.data(), demand, steps, &left);
-  return error == OZR_SOLVER_POOR_SOLUTION ? int{OZR_SOLVER_SUCCESS} : error;
+  if (count > 1) {
+    real_t<T> largest = 0;
+    for (int64_t i = 0; i < n; ++i) largest = std::max(largest, system.scales.row(i));
+    for (int64_t i = 0; i < n; ++i) b[n + i] *= system.scales.row(i) / largest;
+  }
+  if (const int error =
+          schur ? solve_through(system, *schur, count, b.data(), x.data()) : system.solve(count, b.data(), x.data()))
+    return error;
+  const Demand demand{.allowed = Verdict<real_t<T>>::allowed(Purpose::part, false),
+                      .insists = true,
+                      .may_be_singular = schur != nullptr};
+  for (int64_t j = 0; j < count; ++j) {
+    int64_t steps = 0;
+    double& of_b = j == 0 ? left.in_b : left.in_a;
+    const int error = refine(system, norms, 1, &b[j * n], &x[j * n], demand, steps, &of_b);
+    if (error && error != OZR_SOLVER_POOR_SOLUTION) return error;
+  }
+  return OZR_SOLVER_SUCCESS;
 }
 
 // The factor is that of B + E, with replaced pivots and rounding errors in E. If an eigenvalue has another sign there,
@@ -99,8 +109,8 @@ int try_signs(const System<I, T>& system, bool& right) {
   }
 }
 
-#define INSTANTIATE(I, T)                                                 \
-  template int try_factor(const System<I, T>&, RowNorms&, bool, double&); \
+#define INSTANTIATE(I, T)                                                                \
+  template int try_factor(const System<I, T>&, RowNorms&, const Exports<I, T>*, Trial&); \
   template int try_signs(const System<I, T>&, bool&);
 OZR_FOR_SOLVER_TYPES(INSTANTIATE)
 

@@ -26,9 +26,8 @@ namespace ozr::solver {
 enum class Purpose {
   solution,
   limited_solution,  // the caller limits refinement
-  part,              // of a solution
+  part,              // of a solution, or a Schur complement
   stages,
-  schur,  // a Schur complement
 };
 
 struct Quality {
@@ -46,12 +45,12 @@ struct Verdict {
   // The backward error that a purpose allows. While there is a better factor to be had, solutions have to be as good as
   // those that it would give.
   static double allowed(Purpose purpose, bool better_to_be_had) {
+    const double half_by_trial = 0.2 * std::sqrt(eps);  // other right sides can be some times worse
     switch (purpose) {
       case Purpose::solution: return (better_to_be_had ? 30 : 1000) * eps;
       case Purpose::limited_solution: return better_to_be_had ? 30 * eps : std::sqrt(eps);
-      case Purpose::part: return std::sqrt(eps);
-      case Purpose::stages: return better_to_be_had ? std::pow(eps, 0.75) : std::sqrt(eps);
-      case Purpose::schur: return 1000 * eps;
+      case Purpose::part: return half_by_trial;
+      case Purpose::stages: return better_to_be_had ? std::pow(eps, 0.75) : half_by_trial;
     }
     return 0;
   }
@@ -73,6 +72,8 @@ struct Verdict {
     return found.residual * std::sqrt(growth) < 0.9 * old.residual;
   }
   static bool may_be_singular(Quality q) { return q.residual > 30 * std::sqrt(eps); }
+  // Rounding errors alone are that much larger than b.
+  static bool is_boundless(Quality q) { return q.residual > 1 / eps; }
   // `unsolved` is the largest |b - A x| of a row beside |A| |x| + |b| there.
   static constexpr bool holds_up(double unsolved, double size_of_correction, double size_of_x) {
     return unsolved <= 0.01 && size_of_correction <= 0.1 * size_of_x;
@@ -110,11 +111,6 @@ struct Verdict {
   }
   // Refinement would hardly converge.
   static constexpr bool is_useless(const PivotCounts& factor) { return factor.growth * eps > 0.01; }
-  // Entries also grow where rows that come last hang on a nearly singular part, and what is left of their digits may
-  // serve all the same, as a trial tells. Here no more than a third can be left.
-  static constexpr bool is_hopeless(const PivotCounts& factor) {
-    return factor.replaced > 0 || factor.growth * factor.growth * eps * factor.growth * eps > 1;
-  }
   // Where entries grow much, signs can be only rounding errors. So can those of replaced pivots, which may be all that
   // is left of a nearly singular part.
   static constexpr bool may_lose_signs(const PivotCounts& factor) {
