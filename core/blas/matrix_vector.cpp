@@ -394,7 +394,7 @@ void ger(void (*published)(...), ozr_in m, ozr_in n, const T* alpha, const T* x,
   if (*alpha == T(0)) return;
   const int64_t one = 1;
   y = ozr::slice_base(y, *n, *incy, {0, 1});
-  if (*incx == 1 && *m * sizeof(T) <= 256)
+  if (*incx == 1 && *m * sizeof(T) <= 1024)
     return add_to_short_columns<conjugated>(*m, *n, *alpha, x, y, *incy, a, *lda);
   const auto add = [&](int64_t rows, const T* x, ozr_in incx, T* a) {
     for (int64_t j = 0; j < *n; ++j) {
