@@ -2,6 +2,7 @@
 #include "core/cluster/comm.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 
 #include "ozr/solver.h"
@@ -14,11 +15,11 @@ constexpr int collective_tag = 32000;     // of the collectives that are made of
 constexpr int64_t longest_sum = 1 << 20;  // bytes
 
 const MpiModule* loaded_module() {
-  static const MpiModule* const table = []() -> const MpiModule* {
-    void* const module = platform::load_module("libozr_mpi.so", reinterpret_cast<const void*>(loaded_module));
-    void* const symbol = module ? platform::module_symbol(module, "ozr_mpi_module") : nullptr;
-    return symbol ? reinterpret_cast<decltype(&ozr_mpi_module)>(symbol)() : nullptr;
-  }();
+  static constinit std::atomic<const MpiModule*> table{nullptr};  // with a guard, a child could wait for its parent
+  if (const MpiModule* const loaded = table) return loaded;
+  void* const module = platform::load_module("libozr_mpi.so", reinterpret_cast<const void*>(loaded_module));
+  void* const symbol = module ? platform::module_symbol(module, "ozr_mpi_module") : nullptr;
+  if (symbol) table = reinterpret_cast<decltype(&ozr_mpi_module)>(symbol)();
   return table;
 }
 

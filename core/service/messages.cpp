@@ -101,11 +101,14 @@ int32_t ozr_serv_verbose_mode() {
   return verbose_mode;
 }
 const char* ozr_serv_verbose_output_file_mode() {
-  static const std::string name = [] {
-    const char* value = std::getenv("OZR_VERBOSE_OUTPUT_FILE");
-    return std::string(value ? value : "");
-  }();
-  return name.c_str();
+  static constinit std::atomic<const char*> name{nullptr};  // with a guard, a child could wait for its parent
+  if (!name) {
+    const char* const value = std::getenv("OZR_VERBOSE_OUTPUT_FILE");
+    char* const copy = value ? strdup(value) : nullptr;
+    const char* unset = nullptr;
+    if (!name.compare_exchange_strong(unset, copy ? copy : "")) std::free(copy);
+  }
+  return name;
 }
 
 }  // extern "C"
