@@ -51,33 +51,22 @@ OZR_HOT void add_triangle(int64_t n, bool lower, int64_t parts, const R* __restr
   }
 }
 
-// The letters of op(A)*op(B), n x k times k x n; null where they are wrong.
-struct Factors {
-  const char *a, *b;
-};
-template <class T, bool hermitian>
-Factors with_itself(ozr_letter trans) {
-  const char* const turned = hermitian ? "C" : "T";
-  const int32_t code = blas::option_code(trans, !is_complex<T> ? "NTC" : hermitian ? "NC" : "NT", -1);
-  return code < 0 ? Factors{} : code == 0 ? Factors{"N", turned} : Factors{turned, "N"};
-}
-
 // The triangle of alpha*op(A)*op(B) + beta*C.
 template <class T, bool hermitian>
 struct TriangleUpdate {
   int32_t uplo;
-  Factors op;
+  blas::Factors op;
   int64_t n, k;
   Target<T> target;
   Triangle part{uplo == blas::uplo_lower, 0, hermitian};
 
-  TriangleUpdate(ozr_letter uplo, Factors op, int64_t n, int64_t k, T* c, int64_t ldc)
+  TriangleUpdate(ozr_letter uplo, blas::Factors op, int64_t n, int64_t k, T* c, int64_t ldc)
       : uplo(blas::option_code(uplo, "UL", -1)), op(op), n(n), k(k), target{c, ldc, &part} {}
   TriangleUpdate(const TriangleUpdate&) = delete;
 
   bool is_sound(int64_t lda, int64_t ldb, int64_t least_depth = 1) const {
-    return uplo >= 0 && op.a && lda >= (is(op.a, 'N') ? n : k) && ldb >= (is(op.b, 'N') ? k : n) && target.ld >= n &&
-           n > 0 && k >= least_depth;
+    return uplo >= 0 && !is(op.a, '?') && lda >= (is(op.a, 'N') ? n : k) && ldb >= (is(op.b, 'N') ? k : n) &&
+           target.ld >= n && n > 0 && k >= least_depth;
   }
   // Without products. In single precision the published routines take a beta that is not a number for zero.
   bool only_scales(int64_t lda, int64_t ldb) const { return k == 0 && is_sound(lda, ldb, 0); }
@@ -137,7 +126,7 @@ struct TriangleUpdate {
 template <class T, bool hermitian, class S>
 void rank_k(ozr_letter uplo, ozr_letter trans, ozr_in n, ozr_in k, const S* alpha, const T* a, ozr_in lda,
             const S* beta, T* c, ozr_in ldc) {
-  const TriangleUpdate<T, hermitian> update(uplo, with_itself<T, hermitian>(trans), *n, *k, c, *ldc);
+  const TriangleUpdate<T, hermitian> update(uplo, blas::factors_with_itself<T, hermitian>(trans), *n, *k, c, *ldc);
   if (update.only_scales(*lda, *lda)) return update.scale_only(*beta);
   if (update.is_for_us(*lda, *lda)) return update.add(*alpha, a, *lda, a, *lda, *beta);
   if (update.is_small(*lda, *lda)) return update.add_small(*alpha, a, *lda, a, *lda, *beta, false);
@@ -152,7 +141,7 @@ void rank_k(ozr_letter uplo, ozr_letter trans, ozr_in n, ozr_in k, const S* alph
 template <class T, bool hermitian, class S>
 void rank_2k(ozr_letter uplo, ozr_letter trans, ozr_in n, ozr_in k, const T* alpha, const T* a, ozr_in lda, const T* b,
              ozr_in ldb, const S* beta, T* c, ozr_in ldc) {
-  const TriangleUpdate<T, hermitian> update(uplo, with_itself<T, hermitian>(trans), *n, *k, c, *ldc);
+  const TriangleUpdate<T, hermitian> update(uplo, blas::factors_with_itself<T, hermitian>(trans), *n, *k, c, *ldc);
   if (update.only_scales(*lda, *ldb)) return update.scale_only(*beta);
   if (update.is_small(*lda, *ldb)) return update.add_small(*alpha, a, *lda, b, *ldb, T(*beta), true);
   if (update.is_for_us(*lda, *ldb)) {

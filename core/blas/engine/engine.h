@@ -62,6 +62,18 @@ inline int32_t option_code(const char* letter, const char* choices, int32_t abse
   return -1;
 }
 
+// The letters of a multiply's two factors. Wrong ones stay wrong.
+struct Factors {
+  const char *a, *b;
+};
+// Those of op(A)*op(A)^T or op(A)*op(A)^H in a rank-k update.
+template <class T, bool hermitian>
+Factors factors_with_itself(const char* trans) {
+  const char* const turned = hermitian ? "C" : "T";
+  const int32_t code = option_code(trans, !is_complex<T> ? "NTC" : hermitian ? "NC" : "NT", -1);
+  return code < 0 ? Factors{"?", "?"} : code == 0 ? Factors{"N", turned} : Factors{turned, "N"};
+}
+
 template <class T>
 gemm_call_ctxt<T> call_ctxt(Operation operation, const char* side, const char* uplo, const char* diag,
                             const char* transa, const char* transb, T alpha, T beta) {

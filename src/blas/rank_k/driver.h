@@ -27,17 +27,6 @@ const char* routine_name(Operation operation) {  // for warnings
                                                   : 4];
 }
 
-// The letters of op(A)*op(A)^T or op(A)*op(A)^H; wrong ones stay wrong.
-struct Factors {
-  const char *a, *b;
-};
-template <class T, bool hermitian>
-Factors factors(ozr_letter trans) {
-  const char* const turned = hermitian ? "C" : "T";
-  const int32_t code = option_code(trans, !is_complex<T> ? "NTC" : hermitian ? "NC" : "NT", -1);
-  return code < 0 ? Factors{"?", "?"} : code == 0 ? Factors{"N", turned} : Factors{turned, "N"};
-}
-
 template <class T>
 void run_body(ThreadCall<T> x) {
   if (x.opts.decomposition == Decomposition::depth) return block_by_k_omp(x);

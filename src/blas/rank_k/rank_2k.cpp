@@ -11,7 +11,7 @@ template <Operation operation, class T, class S>
 void rank_2k(ozr_letter uplo, ozr_letter trans, ozr_in n, ozr_in k, const T* alpha, const T* a, ozr_in lda, const T* b,
              ozr_in ldb, const S* beta, T* c, ozr_in ldc) {
   constexpr bool hermitian = operation == Operation::her2k_pass;
-  const Factors letters = factors<T, hermitian>(trans);
+  const Factors letters = factors_with_itself<T, hermitian>(trans);
   const TriangleUpdate<T> update{operation, uplo, letters.a, letters.b, *n,       *k, *alpha,
                                  a,         *lda, b,         *ldb,      T(*beta), c,  *ldc};
   update_triangle_of_c(update, [&] {

@@ -11,7 +11,7 @@ template <Operation operation, class T, class S>
 void rank_k(ozr_letter uplo, ozr_letter trans, ozr_in n, ozr_in k, const S* alpha, const T* a, ozr_in lda,
             const S* beta, T* c, ozr_in ldc) {
   constexpr bool hermitian = operation == Operation::herk;
-  const Factors letters = factors<T, hermitian>(trans);
+  const Factors letters = factors_with_itself<T, hermitian>(trans);
   update_triangle_of_c<T>(
       {operation, uplo, letters.a, letters.b, *n, *k, T(*alpha), a, *lda, a, *lda, T(*beta), c, *ldc}, [&] {
         if constexpr (hermitian) kernel::herk(uplo, trans, n, k, alpha, a, lda, beta, c, ldc);
