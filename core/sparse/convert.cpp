@@ -5,7 +5,16 @@
 namespace ozr::sparse {
 namespace {
 
-// op(A) in CSR; its arrays can still be the handle's.
+// Takes the arrays that a borrowing handle has made for this call, and leaves those of the caller.
+template <class T, class I>
+void take_over(Matrix<T, I>& from, Matrix<T, I>& a) {
+  if (!from.owns_arrays() || a.row_start != from.row_start) return;
+  a.own_values = std::move(a.values == from.values ? from.own_values : from.conj_values);
+  a.own_start = std::move(from.own_start);
+  a.own_index = std::move(from.own_index);
+}
+
+// op(A) in CSR, for a handle of this call; its arrays can still be the caller's.
 template <class T, class I>
 int rows_of(Handle<T, I>& h, int op, Owned<Matrix<T, I>>& a) {
   a = make<Matrix<T, I>>();
@@ -19,6 +28,9 @@ int rows_of(Handle<T, I>& h, int op, Owned<Matrix<T, I>>& a) {
     a->own_start = Array<I>(start);
     a->own_index = Array<I>(index);
     a->own_values = Array<T>(values);
+  } else {
+    for (auto* const matrix : {h.inner.get(), h.transposed.get()})
+      if (matrix) take_over(*matrix, *a);
   }
   return OZR_SPARSE_SUCCESS;
 }

@@ -4,6 +4,7 @@
 #include "spblas/csr_with_csr.h"
 
 #include "spblas/entries.h"
+#include "spblas/merged_sum.h"
 #include "spblas/shape.h"
 #include "spblas/sort_row.h"
 
@@ -133,6 +134,19 @@ I build(Terms& of, Rows<T, I> c, std::initializer_list<std::pair<Rows<T, I>*, in
   return info;
 }
 
+// The same for a sum of ascending rows. False, with nothing done, for others, and where only pointers are asked for, as
+// that reads no values.
+template <class T, class I>
+bool merge(const Sum<T, I>& sum, const Rows<T, I>& c, I request, I room, I* info) {
+  if (request == 1) return false;
+  const int64_t threads = threads_beyond(c.rows, small_result);
+  MergedSum<T, I> merged(sum, c.rows, threads);
+  if (!merged.merge(c, request != 0)) return false;
+  *info = request == 0 ? static_cast<I>(Result<T, I>{c, threads}.add_up(room)) : 0;
+  if (*info == 0) merged.copy_to(c);
+  return true;
+}
+
 template <class T, class I>
 void add(ozr_letter transa, const I* request, const I* sort, const I* m, const I* n, const T* a, const I* ja,
          const I* ia, const T* beta, const T* b, const I* jb, const I* ib, T* c, I* jc, I* ic, const I* nzmax,
@@ -142,8 +156,10 @@ void add(ozr_letter transa, const I* request, const I* sort, const I* m, const I
   const Operand<T, I> other(op, *n, *m, from_one(b, jb, ib));
   if (!other) return;
   Sum<T, I> sum{from_one(a, ja, ia), other.rows(), *beta};
-  *info = build<T, I>(sum, {*m, width(sum, *m), 1, 1, 0, ic, ic + 1, jc, c}, {{&sum.a, *m}, {&sum.b, *m}}, *request,
-                      *nzmax, true);
+  Rows<T, I> result{*m, 0, 1, 1, 0, ic, ic + 1, jc, c};
+  if (merge(sum, result, *request, *nzmax, info)) return;
+  result.cols = width(sum, *m);
+  *info = build<T, I>(sum, result, {{&sum.a, *m}, {&sum.b, *m}}, *request, *nzmax, true);
 }
 
 template <class T, class I>

@@ -23,6 +23,7 @@
 #pragma once
 
 #include <algorithm>
+#include <bit>
 #include <cstdint>
 #include <cstdlib>
 #include <utility>
@@ -102,15 +103,16 @@ struct View {
   View from_column(int64_t c) const { return {&(*this)(0, c), ld}; }
 };
 
-// How many columns a loop treats at once: a fixed number, which stays in registers, or the few that are left over.
+// How many columns a loop treats at once, which stay in registers.
 template <int count>
 struct Columns {
   static constexpr int most = count;
   static constexpr bool fixed = true;
   constexpr operator int() const { return count; }
 };
+
 template <int limit>
-struct FewColumns {
+struct FewColumns {  // a number that only the call knows
   static constexpr int most = limit;
   static constexpr bool fixed = false;
   int count;
@@ -120,35 +122,43 @@ struct FewColumns {
 template <class T>
 inline constexpr int line_columns = 64 / sizeof(T);  // one cache line by rows
 
-// Whether a block of columns is made of whole cache lines.
+// The bytes of a block of columns where they lie together, for the widest vectors that it fills.
 template <class X, class Width>
-constexpr bool fills_lines() {
-  using T = std::remove_const_t<typename X::Element>;
-  return X::rows_together && Width::fixed && Width::most % line_columns<T> == 0;
-}
+inline constexpr int row_bytes = bool{X::rows_together} && Width::fixed ? Width::most * sizeof(typename X::Element) : 0;
 
-// Calls f(first column, width) for blocks of columns. By rows they are whole cache lines; by columns every one more is
-// another place in memory to reach for, so they are few. Two are frequent, and gain most from a fixed number.
-template <class T, bool by_rows, class F>
-void for_blocks(Range columns, F f) {
-  constexpr int large = by_rows ? 2 * line_columns<T> : 4, small = by_rows ? line_columns<T> : 1;
+// Calls f(first column, width) for blocks of columns. By rows they are as wide as two cache lines, or half as wide once
+// or more; by columns every one more is another place in memory to reach for, so they are few. Where lines are no rows,
+// each costs more than its columns: then all that is left over goes together.
+template <class T, bool by_rows, bool lines_are_rows = true, class F>
+[[gnu::always_inline]] inline void for_blocks(Range columns, F f) {
+  constexpr int widest = by_rows ? 2 * line_columns<T> : 4, narrowest = by_rows && !lines_are_rows ? widest / 2 : 1;
   int64_t c = columns.first;
-  for (; columns.end() - c >= large; c += large) f(c, Columns<large>());
-  if (by_rows && columns.end() - c >= small) f(c, Columns<small>()), c += small;
-  const int left = static_cast<int>(columns.end() - c);
-  if (left == 2) return f(c, Columns<2>());
-  if constexpr (by_rows) {
-    if (left > 0) f(c, FewColumns<small>{left});
-  } else {
-    for (; c < columns.end(); ++c) f(c, Columns<1>());
+  for (; columns.end() - c >= widest; c += widest) f(c, Columns<widest>());
+  const auto rest = [&]<int width>(auto self, Columns<width>) -> void {
+    if (columns.end() - c >= width) f(c, Columns<width>()), c += width;
+    if constexpr (width > narrowest) self(self, Columns<width / 2>());
+  };
+  rest(rest, Columns<widest / 2>());
+  if constexpr (narrowest > 1) {
+    const int left = static_cast<int>(columns.end() - c);
+    if (left == 1) f(c, Columns<1>());
+    else if (left == 2) f(c, Columns<2>());
+    else if (left > 0) f(c, FewColumns<narrowest>{left});
   }
 }
 
+// Calls f with a count of at most `most` as a fixed number.
+template <int most, class F>
+[[gnu::always_inline]] inline void with_fixed(int64_t count, F f) {
+  if (count == most) f(Columns<most>());
+  else if constexpr (most > 1) with_fixed<most - 1>(count, f);
+}
+
 // Brings a few elements of a far row near. In a function the builtin counts as without effect, and is dropped.
-template <class Width, class X>
-__attribute__((always_inline)) inline void fetch(const X& x, int64_t row) {
-  for (int c = 0; c < Width::most; c += line_columns<std::remove_const_t<typename X::Element>>)
-    asm volatile("prefetcht0 %0" : : "m"(x(row, c)));
+template <class Width, class Y>
+__attribute__((always_inline)) inline void fetch(const Y& y, int64_t row) {
+  for (int c = 0; c < Width::most; c += line_columns<typename Y::Element>)
+    asm volatile("prefetcht0 %0" : : "m"(y(row, c)));
 }
 
 // One sum over a long row would lose in single precision what is small beside it. Such a row is summed in pieces, by a
@@ -172,6 +182,9 @@ template <int bytes, bool own, bool mirrored, bool whole, bool in_pieces, class 
   const int64_t order = a.order(), reach = own && mirrored ? order : INT64_MAX;
   // Where an entry does one thing, the diagonal belongs to the triangle: a second test would be guessed wrong as well.
   const int64_t closed = !(own && mirrored) && plan.stored_diagonal;
+  // Whole cache lines that are written all over a large result are asked for a row early.
+  constexpr bool spreads_lines = mirrored && !own && row_bytes<X, Width> >= 64;
+  const bool far = spreads_lines && a.columns() * int64_t{row_bytes<X, Width>} > 1 << 20;
   for (int64_t line = lines.first; line < lines.end(); ++line) {
     const int64_t i = a.row(line);
     if (!Matrix::line_is_row && plan.square && i >= order) continue;
@@ -179,14 +192,10 @@ template <int bytes, bool own, bool mirrored, bool whole, bool in_pieces, class 
       if (!ones && a.is_empty(line)) continue;
     Products products[Width::most / step];
     typename C::Cell sum[Width::most / step], spread[Width::most / step];
-    if constexpr (Width::most > 2 && X::rows_together)
-      if (line + 1 < lines.end())
+    if constexpr (spreads_lines)
+      if (far && line + 1 < lines.end())
         a.entries(
-            line + 1, [&](int64_t j, T) __attribute__((always_inline)) {
-              if (own && mirrored && j >= order) return;
-              if constexpr (own) fetch<Width>(x, j);
-              if constexpr (mirrored) fetch<Width>(y, j);
-            });
+            line + 1, [&](int64_t j, T) __attribute__((always_inline)) { fetch<Width>(y, j); });
     typename C::Cell finished[in_pieces ? Width::most / step : 1] = {};
     const auto put_aside = [&]() __attribute__((always_inline)) {
       for (int c = 0; c < cells; ++c) finished[c] += std::exchange(products[c], {}).total(factor);
@@ -234,12 +243,15 @@ template <class T, bool own>
 inline constexpr int one_cell = is_complex<T> && !(own && sizeof(T) == 8) ? sizeof(T) : 0;
 
 // Each loop is a function of its own, or they crowd each other out of the registers. It takes copies, as what others
-// can reach is read again after each store. Only whole cache lines of a row gain from wide vectors, so only their loops
-// are built for every instruction set.
+// can reach is read again after each store. Only what fills wide vectors is built for every instruction set.
 template <bool own, bool mirrored, bool whole, bool in_pieces, class T, class Matrix, class Width, class X, class Y>
 [[gnu::noinline]] void run_loop(const Plan<T> plan, const Matrix a, Range lines, Width width, X x, Y y) {
-  if constexpr (fills_lines<X, Width>())
-    with_vectors([&]<int bytes> { product_loop<bytes, own, mirrored, whole, in_pieces>(plan, a, lines, width, x, y); });
+  constexpr int together = row_bytes<X, Width>;
+  if constexpr (together >= 32)
+    with_vectors([&]<int bytes> {
+      product_loop<std::min(bytes, together), own, mirrored, whole, in_pieces>(plan, a, lines, width, x, y);
+    });
+  else if constexpr (together == 16) product_loop<16, own, mirrored, whole, in_pieces>(plan, a, lines, width, x, y);
   else product_loop<one_cell<T, own>, own, mirrored, whole, in_pieces>(plan, a, lines, width, x, y);
 }
 
@@ -365,9 +377,7 @@ void product_transposed(const Plan<T>& plan, const Matrix& a, Range lines, Width
 // plan.beta is not looked at.
 template <bool apart, class T, class Matrix, class Width, class X, class Y>
 void product(const Plan<T>& plan, const Matrix& a, Range lines, Width width, X x, const Y& y) {
-  if constexpr (!Matrix::line_is_row && !Width::fixed)
-    if (width == 1) return a.add_columns(plan, lines, Columns<1>(), x, y);
-  if constexpr (!Matrix::line_is_row && !fills_lines<X, Width>()) return a.add_columns(plan, lines, width, x, y);
+  if constexpr (!Matrix::line_is_row && row_bytes<X, Width> < 64) return a.add_columns(plan, lines, width, x, y);
   if (plan.whole) {  // testing each entry would cost up to a quarter
     if constexpr (apart) return choose_loop<true, false, true>(plan, a, lines, width, x, y);
     else return product_transposed(plan, a, lines, width, x, y);
@@ -411,7 +421,7 @@ template <class T>
 struct FullLines {
   using Element = const T;
   static constexpr bool rows_together = true;
-  static constexpr int line = line_columns<T>;
+  static constexpr int line = line_columns<T>, most_rows = 32;  // at a time
 
   View<const T, true> x;
   int64_t first_copy;
@@ -430,46 +440,56 @@ struct FullLines {
 };
 
 // Few columns by rows, for lines that are rows and at most as many as `results` has.
-template <class T, class Matrix>
+template <int width, class T, class Matrix>
 void product_full_lines(Plan<T> plan, const Matrix& a, Range lines, int64_t columns, FullLines<T> x, View<T, true> y) {
-  constexpr int line = line_columns<T>;
-  T results[32 * line];
+  if constexpr (width > 4)
+    if (columns <= width / 2) return product_full_lines<width / 2>(plan, a, lines, columns, x, y);
+  T results[FullLines<T>::most_rows * width];
   const T beta = std::exchange(plan.beta, T(0));
-  product<true>(plan, a, lines, Columns<line>(), x, View<T, true>{results - lines.first * line, line});
-  for (int64_t i = 0; i < lines.count; ++i)
-    for (int64_t c = 0; c < columns; ++c) {
-      T& to = y(lines.first + i, c);
-      to = (beta == T(0) ? T(0) : beta * to) + results[i * line + c];
-    }
+  product<true>(plan, a, lines, Columns<width>(), x, View<T, true>{results - lines.first * width, width});
+  const auto give = [&](auto add) {
+    with_fixed<width - 1>(columns, [&](auto few) {
+      for (int64_t i = 0; i < lines.count; ++i)
+        for (int c = 0; c < few; ++c) add(y(lines.first + i, c), results[i * width + c]);
+    });
+  };
+  if (beta == T(0)) give([](T& to, T result) { to = result; });
+  else give([beta](T& to, T result) { to = beta * to + result; });
 }
 
 // The same for many columns. Some lines at a time meet all columns, so that their entries are read from memory once.
 template <bool apart, class T, class Matrix, bool by_rows, class Y>
 void product_columns(const Plan<T>& plan, const Matrix& a, Range lines, Range columns, View<const T, by_rows> x, Y y) {
-  constexpr bool full_lines = apart && by_rows;
   constexpr int64_t line = line_columns<T>;
-  constexpr int64_t rows = Matrix::line_is_row ? 32 : 512;  // a triple is a line of its own
-  constexpr int64_t tile = by_rows ? rows : std::min<int64_t>(8192, BusyRows<T>::piece);
+  constexpr int64_t rows = Matrix::line_is_row ? FullLines<T>::most_rows : 512;  // a triple is a line of its own
+  const bool one_block = std::has_single_bit(uint64_t(columns.count)) && columns.count <= 2 * line;
+  const int64_t tile = !by_rows ? std::min<int64_t>(8192, BusyRows<T>::piece) : one_block ? BusyRows<T>::piece : rows;
   // But entries that lie anywhere need the few columns of x in the cache, for all lines.
   if constexpr (!by_rows)
     if (columns.count > 4 && lines.count > 4 * tile && !stays_near(a, lines, 4 * tile))
       return for_blocks<T, by_rows>(columns, [&](int64_t c, int width) {
         product_columns<apart>(plan, a, lines, {c, width}, x, y);
       });
-  T copies[full_lines ? line * line : 1];
+  // By rows, what would take several ever smaller blocks is quicker in a full one.
+  constexpr bool full_lines = apart && by_rows;
   const int64_t few = columns.count % line;
+  const bool fills_up = full_lines && !std::has_single_bit(uint64_t(few)) && few > 0;
+  T copies[full_lines ? line * line : 1];
   std::conditional_t<full_lines, FullLines<T>, int> rest{};
-  if constexpr (full_lines) {
-    const int64_t rows = plan.square ? a.order() : a.columns();  // a transposed diagonal may have fewer than columns
-    rest = FullLines<T>::of(x.from_column(columns.end() - few), rows, few, copies);
-  }
+  if constexpr (full_lines)
+    if (fills_up) {
+      const int64_t rows = plan.square ? a.order() : a.columns();  // a transposed diagonal may have fewer than columns
+      rest = FullLines<T>::of(x.from_column(columns.end() - few), rows, few, copies);
+    }
+  const Range whole{columns.first, columns.count - (fills_up ? few : 0)};
   BusyRows<T> busy(plan, a, columns.count);
   for (Range part{lines.first, 0}; part.first < lines.end(); part.first += tile) {
     part.count = std::min(tile, lines.end() - part.first);
-    for_blocks<T, by_rows>(columns, [&]<class Width>(int64_t c, Width width) {
-      if constexpr (full_lines && !Width::fixed) product_full_lines(plan, a, part, width, rest, y.from_column(c));
-      else product<apart>(plan, a, part, width, x.from_column(c), y.from_column(c));
+    for_blocks<T, by_rows, Matrix::line_is_row>(whole, [&](int64_t c, auto width) {
+      product<apart>(plan, a, part, width, x.from_column(c), y.from_column(c));
     });
+    if constexpr (full_lines)
+      if (fills_up) product_full_lines<line>(plan, a, part, few, rest, y.from_column(whole.end()));
     const int64_t done = part.end() - lines.first;
     if (!apart && done % busy.piece == 0)
       busy.look(a, {part.end() - busy.piece, busy.piece}, y.from_column(columns.first));
@@ -802,13 +822,6 @@ void multiply_diagonal(const Plan<T>& plan, const Matrix& a, Range lines, Range 
       else set([&](int64_t k, Cell v) { return C::times(beta, C::load(to[k])) + v; });
     }
   }
-}
-
-// Calls f with a count of at most `most` as a fixed number.
-template <int most, class F>
-[[gnu::always_inline]] inline void with_fixed(int64_t count, F f) {
-  if (count == most) f(Columns<most>());
-  else if constexpr (most > 1) with_fixed<most - 1>(count, f);
 }
 
 // Calls f(first column, width) for blocks of columns, each of a fixed number: then a row stays in registers.

@@ -6,11 +6,9 @@
 
 namespace ozr::spblas {
 
-// Shell's method: rows are short and often sorted already, and it needs no memory. An entry has `area` values; a
-// pattern has none.
+// Shell's method: rows are short, and it needs no memory.
 template <class T, class I>
-void sort_row(I* column, T* value, int64_t count, int64_t area = 1) {
-  if (std::is_sorted(column, column + count)) return;
+[[gnu::noinline]] void sort_unsorted_row(I* column, T* value, int64_t count, int64_t area) {
   if (!value) return std::sort(column, column + count);
   int64_t gap = 1;
   while (gap < count / 3) gap = 3 * gap + 1;
@@ -33,6 +31,15 @@ void sort_row(I* column, T* value, int64_t count, int64_t area = 1) {
       }
       column[to] = j;
     }
+}
+
+// An entry has `area` values; a pattern has none. Most rows are sorted already, and looking at all of a short one is
+// quicker than to stop early.
+template <class T, class I>
+[[gnu::always_inline]] inline void sort_row(I* column, T* value, int64_t count, int64_t area = 1) {
+  bool sorted = true;
+  for (int64_t p = 1; p < count; ++p) sorted &= column[p - 1] <= column[p];
+  if (!sorted) sort_unsorted_row(column, value, count, area);
 }
 
 }  // namespace ozr::spblas

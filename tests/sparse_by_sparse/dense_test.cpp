@@ -81,6 +81,7 @@ TEST(DenseResults, RefuseWhatDoesNotFit) {
   const auto syprd = [&](S::Matrix* x, int op = 10, int layout = 101, int ldb = 6) {
     return S::syprd(op, x, b.data(), layout, ldb, 1, 0, c.data(), 101, 6);
   };
+  const int of_blocks = 6;  // whatever the sizes
   const std::pair<int, int> cases[] = {{sp2md(a.handle, nullptr), 1},
                                        {sp2md(a.handle, a.handle, 13), 3},
                                        {sp2md(a.handle, a.handle, 10), 3},
@@ -97,12 +98,15 @@ TEST(DenseResults, RefuseWhatDoesNotFit) {
                                        {S::syrkd(9, a.handle, 1, 0, c.data(), 101, 6), 3},
                                        {S::syrkd(10, a.handle, 1, 0, c.data(), 102, 3), 3},
                                        {S::syrkd(10, a.handle, 1, 0, c.data(), 99, 6), 3},
-                                       {S::syrkd(10, two.handle, 1, 0, c.data(), 101, 6), 6},
+                                       {S::syrkd(10, two.handle, 1, 0, c.data(), 101, 6), of_blocks},
+                                       {S::syrkd(10, two.handle, 1, 0, c.data(), 101, 1), of_blocks},
                                        {syprd(nullptr), 1},
                                        {syprd(a.handle, 9), 3},
                                        {syprd(a.handle, 10, 101, 5), 3},
                                        {syprd(a.handle, 10, 102), 6},
-                                       {syprd(single.handle), 6}};
+                                       {syprd(single.handle), 6},
+                                       {syprd(two.handle), of_blocks},
+                                       {syprd(two.handle, 10, 101, 1), of_blocks}};
   for (const auto& k : cases) EXPECT_EQ(k.first, k.second) << "case " << &k - cases;
   EXPECT_EQ(c, b);
 }

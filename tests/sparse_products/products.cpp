@@ -209,7 +209,7 @@ TEST(ProductAnalysis, TheInspectorChoosesTheLayoutByItsSize) {
        esb_calls, on_esb},
       {made_of(
            40, [](int) { return 4; }, [](int i, int k) { return i + 2 - k % 3; }),
-       dia_calls, on_dia},  // repeats
+       dia_calls, on_csr},  // repeats
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);
@@ -251,6 +251,22 @@ TEST(ProductAnalysis, PaddingDoesNotSpreadAnInfinityAndAlphaZeroReadsNoX) {
       ozr_sparse_d_mv_i4(plain, alpha, a.handle, general, x.data(), 0, y.data());
       for (int i = 0; i < 48; ++i) EXPECT_TRUE(y[i] == expected[i] || std::abs(y[i] - expected[i]) < 1e-14) << i;
     }
+}
+
+TEST(ProductAnalysis, RepeatedEntriesMeetAnInfinityOneByOne) {
+  auto twice = made_of(
+      40, [](int) { return 4; }, [](int i, int k) { return i + k / 2; });
+  for (size_t p = 0; p < twice.value.size(); ++p) twice.value[p] = p % 2 ? -1 : 2;
+  const std::vector<double> x(40, INFINITY);
+  for (const int calls : {0, 100, esb_calls, dia_calls}) {
+    Matrix a(twice, {});
+    if (calls > 0) {
+      ASSERT_EQ(announce(a, {}, calls), OZR_SPARSE_SUCCESS);
+    }
+    std::vector<double> y(40);
+    ozr_sparse_d_mv_i4(plain, 1, a.handle, general, x.data(), 0, y.data());
+    for (const double v : y) EXPECT_TRUE(std::isnan(v)) << calls << " calls";
+  }
 }
 
 TEST(ProductAnalysis, RowsWithGapsKeepTheDefaultAndEmptyMatricesAreTaken) {

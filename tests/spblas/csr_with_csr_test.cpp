@@ -119,15 +119,15 @@ TEST(CsrWithCsr, ReportsMissingRoomAndMemory) {
   const auto a = random_sparse<double, int64_t>(n, n, 0, 1, 1, true);  // a diagonal
   std::vector<double> c(n, 7.0);
   std::vector<int64_t> jc(n, 7), ic(n + 1);
-  const auto add = [&] {
+  const auto add = [&](const char* op) {
     int64_t info = 0;
-    entry::csradd("N", &at_once, &sort, &n, &n, a.value.data(), a.index.data(), a.start.data(), &beta, a.value.data(),
+    entry::csradd(op, &at_once, &sort, &n, &n, a.value.data(), a.index.data(), a.start.data(), &beta, a.value.data(),
                   a.index.data(), a.start.data(), c.data(), jc.data(), ic.data(), &room, &info);
     return info;
   };
-  EXPECT_EQ(add(), 4);  // the first row without room
+  EXPECT_EQ(add("N"), 4);  // the first row without room
   const Switch fail(&core::Switches::fail_allocation, 1);
-  EXPECT_EQ(add(), -1);
+  EXPECT_EQ(add("T"), -1);
   EXPECT_EQ(c, std::vector<double>(n, 7.0));
 }
 

@@ -2,6 +2,7 @@
 #include "core/sparse/by_sparse.h"
 #include "sparse/by_sparse/teams.h"
 #include "sparse/utilities.h"
+#include "spblas/merged_sum.h"
 
 namespace ozr::sparse {
 namespace {
@@ -30,9 +31,14 @@ template <class T, class I, class Blocks>
 bool build(const spblas::Sum<T, I, Blocks>& sum, Matrix<T, I>& c) {
   constexpr int64_t quick = 3;  // the entries are counted and then added, with a team for each: as measured
   const int64_t threads = threads_for(c.rows, (c.rows + (span(sum.a) + span(sum.b)) * c.area()) / quick);
-  const Result<T, I> pointers{c, threads};
-  if (!pointers.count(sum) || pointers.add_up() || !c.take_entries(c.nnz(), true)) return false;
-  return !Result<T, I>{c, threads}.fill(sum);
+  const auto make_room = [&] { return !Result<T, I>{c, threads}.add_up() && c.take_entries(c.nnz(), true); };
+  if constexpr (spblas::scalar<Blocks>)
+    if (spblas::MergedSum<T, I> merged(sum, c.rows, threads); merged.merge(c)) {
+      if (!make_room()) return false;
+      merged.copy_to(c);
+      return true;
+    }
+  return Result<T, I>{c, threads}.count(sum) && make_room() && !Result<T, I>{c, threads}.fill(sum);
 }
 
 template <class T, class I>

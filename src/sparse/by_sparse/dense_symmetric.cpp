@@ -104,10 +104,10 @@ auto* usable_csr(H* a) {
 template <class T, class H>
 int syrkd(int op, H* a, T alpha, T beta, T* c, int layout, int64_t ldc) {
   if (!c || !a) return OZR_SPARSE_NULL_ADDRESS;
-  if (!valid_operation(op) || !valid_dense(layout, a->rows_of(op), a->rows_of(op), ldc))
-    return OZR_SPARSE_INVALID_VALUE;
+  if (!valid_operation(op) || ldc < 0) return OZR_SPARSE_INVALID_VALUE;
   auto* const h = usable_csr<T>(a);
   if (!h) return OZR_SPARSE_NOT_SUPPORTED;
+  if (!valid_dense(layout, a->rows_of(op), a->rows_of(op), ldc)) return OZR_SPARSE_INVALID_VALUE;
   const DenseResult<T> result{c, ldc, layout == OZR_SPARSE_BY_COLUMNS, alpha, beta};
   if (op == OZR_SPARSE_PLAIN) {
     const Applied adjoint(*h->inner, OZR_SPARSE_CONJUGATE_TRANSPOSE);
@@ -122,11 +122,12 @@ int syrkd(int op, H* a, T alpha, T beta, T* c, int layout, int64_t ldc) {
 template <class T, class H>
 int syprd(int op, H* a, const T* b, int layout_b, int64_t ldb, T alpha, T beta, T* c, int layout_c, int64_t ldc) {
   if (!a || !b || !c) return OZR_SPARSE_NULL_ADDRESS;
-  if (!valid_operation(op) || !valid_dense(layout_b, a->cols_of(op), a->cols_of(op), ldb) ||
-      !valid_dense(layout_c, a->rows_of(op), a->rows_of(op), ldc))
-    return OZR_SPARSE_INVALID_VALUE;
+  if (!valid_operation(op) || ldb < 0 || ldc < 0) return OZR_SPARSE_INVALID_VALUE;
   auto* const h = usable_csr<T>(a);
   if (layout_b != layout_c || !h) return OZR_SPARSE_NOT_SUPPORTED;
+  if (!valid_dense(layout_b, a->cols_of(op), a->cols_of(op), ldb) ||
+      !valid_dense(layout_c, a->rows_of(op), a->rows_of(op), ldc))
+    return OZR_SPARSE_INVALID_VALUE;
   const Applied x(*h->inner, op == OZR_SPARSE_PLAIN ? op : OZR_SPARSE_CONJUGATE_TRANSPOSE);
   if (!x) return OZR_SPARSE_INTERNAL_ERROR;
   return triple_product(x, b, ldb, {c, ldc, layout_c == OZR_SPARSE_BY_COLUMNS, alpha, beta});

@@ -1,6 +1,8 @@
 // Measures and fills the sliced layouts. Each slice is filled by the thread that will multiply with it.
 #include "sparse/products/slices.h"
 
+#include <atomic>
+
 namespace ozr::sparse {
 namespace {
 
@@ -15,12 +17,11 @@ void for_entries(const Rows<T, I> a, const I* order, int64_t slice, F f) {
   }
 }
 
-// The diagonals of one slice, each with its step. Every thread has a table, which is as large as the fullest slice
+// The diagonals of one slice. Every thread has a table, which is as large as the fullest slice
 // needs.
-template <class I>
 class Diagonals {
  public:
-  template <class T>
+  template <class T, class I>
   [[nodiscard]] bool take(int64_t threads, const Rows<T, I>& a) {
     int64_t most = 1;
     for (int64_t top = 0; top < a.rows; top += slice_height)
@@ -31,32 +32,35 @@ class Diagonals {
     return cells_.take(threads * size_, Cell{-1, 0, 0});
   }
 
-  // The step of a diagonal, which has the column of the slice's first row. Where it is new, next() numbers it.
-  template <class Next>
-  I& step(int64_t thread, int64_t slice, int64_t column, Next next) const {
+  // The rows of a slice with an entry on this diagonal, as bits; it has the column of the first row. Calls begin()
+  // where it is new.
+  template <class Begin>
+  uint8_t& rows_on(int64_t thread, int64_t slice, int64_t column, Begin begin) const {
     Cell* const table = cells_.data() + thread * size_;
     uint64_t at = column * 0x9e3779b97f4a7c15u >> 20;
     while (table[at &= size_ - 1].slice == slice && table[at].column != column) ++at;
-    if (table[at].slice != slice) table[at] = {slice, column, static_cast<I>(next())};
-    return table[at].step;
+    if (table[at].slice != slice) table[at] = {slice, column, 0}, begin();
+    return table[at].rows;
   }
 
  private:
   struct Cell {
     int64_t slice, column;
-    I step;
+    uint8_t rows;
   };
   int64_t size_ = 16;
   Array<Cell> cells_;
 };
 
-// Counts the steps of each slice, and adds them up.
+// Counts the steps of each slice, and adds them up. A diagonal has no place for repeated entries: their sum could meet
+// an infinity where each of them gives another one.
 template <class T, class I>
 bool count_steps(const Rows<T, I>& a, Slices<T, I>& of) {
   const int64_t threads = threads_for(a);
   const I* const order = of.order.data();
-  Diagonals<I> diagonals;
+  Diagonals diagonals;
   if (!of.start.take(of.count + 1) || (of.layout == SliceLayout::dia && !diagonals.take(threads, a))) return false;
+  std::atomic<bool> repeated{false};
   run_team(threads, [&](Team team) {
     const Range mine = block_split(of.count, team.size, team.rank);
     for (int64_t s = mine.first; s < mine.end(); ++s) {
@@ -66,7 +70,9 @@ bool count_steps(const Rows<T, I>& a, Slices<T, I>& of) {
           if (const int64_t i = order ? order[k] : k; a.end(i) - a.first(i) > steps) steps = a.end(i) - a.first(i);
       } else {
         for_entries<T, I>(a, nullptr, s, [&](int64_t r, int64_t, int64_t k) {
-          diagonals.step(team.rank, s, a.column(k) - r, [&] { return steps++; });
+          uint8_t& rows = diagonals.rows_on(team.rank, s, a.column(k) - r, [&] { ++steps; });
+          if (rows >> r & 1) repeated = true;
+          rows |= 1 << r;
         });
       }
       of.start[s + 1] = steps;
@@ -74,7 +80,7 @@ bool count_steps(const Rows<T, I>& a, Slices<T, I>& of) {
   });
   of.start[0] = 0;
   std::partial_sum(of.start.data(), of.start.data() + of.count + 1, of.start.data());
-  return true;
+  return !repeated;
 }
 
 // Rows of like length come into the same slices, and stay near their old place.
@@ -106,20 +112,15 @@ void fill_esb(const Rows<T, I>& a, int64_t slice, Slices<T, I>& to) {
 }
 
 template <class T, class I>
-void name_diagonals(const Rows<T, I>& a, int64_t slice, const Diagonals<I>& diagonals, int64_t thread,
-                    Slices<T, I>& to) {
+void name_diagonals(const Rows<T, I>& a, int64_t slice, const Diagonals& diagonals, int64_t thread, Slices<T, I>& to) {
   int64_t end = to.start[slice];
   for_entries<T, I>(a, nullptr, slice, [&](int64_t r, int64_t, int64_t k) {
     const int64_t column = a.column(k) - r;
-    diagonals.step(thread, slice, column, [&] {
-      to.columns[end] = static_cast<I>(column);
-      return end++;
-    });
+    diagonals.rows_on(thread, slice, column, [&] { to.columns[end++] = static_cast<I>(column); });
   });
   std::sort(to.columns.data() + to.start[slice], to.columns.data() + end);
 }
 
-// Repeated entries add up, as they do without a copy.
 template <class T, class I>
 void fill_dia(const Rows<T, I>& a, int64_t slice, Slices<T, I>& to) {
   const I *const first = to.columns.data() + to.start[slice], *const end = to.columns.data() + to.start[slice + 1];
@@ -127,7 +128,7 @@ void fill_dia(const Rows<T, I>& a, int64_t slice, Slices<T, I>& to) {
   for_entries<T, I>(a, nullptr, slice, [&](int64_t r, int64_t, int64_t k) {
     const I column = static_cast<I>(a.column(k) - r);
     if (step == end || *step != column) step = std::lower_bound(first, end, column);
-    to.values[(step - to.columns.data()) * slice_height + r] += a.values[k];
+    to.values[(step - to.columns.data()) * slice_height + r] = a.values[k];
     ++step;  // as a rule it has the next entry
   });
 }
@@ -183,7 +184,7 @@ Owned<Slices<T, I>> Slices<T, I>::choose(const Rows<T, I>& a, bool dia_too) {
 template <class T, class I>
 bool Slices<T, I>::fill(const Rows<T, I>& a) {
   const auto threads = shares();
-  Diagonals<I> diagonals;
+  Diagonals diagonals;
   if (layout == SliceLayout::dia && !diagonals.take(threads.count(), a)) return false;
   if (!columns.take(steps() * columns_of_step(layout)) || !values.take(steps() * slice_height)) return false;
   if (layout == SliceLayout::dia)

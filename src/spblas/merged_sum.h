@@ -1,0 +1,114 @@
+// a + factor*b where the rows of both ascend, as they nearly always do: they are merged into work memory, and go to
+// their places when all lengths are known. Counting the columns first takes twice as long.
+#pragma once
+
+#include "common/array.h"
+#include "common/road.h"
+#include "spblas/csr_with_csr.h"
+#include "spblas/line_shares.h"
+
+namespace ozr::spblas {
+
+template <class T, class I>
+class MergedSum {
+ public:
+  MergedSum(const Sum<T, I>& sum, int64_t rows, int64_t threads) : sum_(sum), threads_(threads), parts_(threads + 1) {
+    const auto before = [&](const Rows<T, I>& x, int64_t row) {
+      return (row < rows ? x.first(row) : x.end(rows - 1)) - x.first(0);
+    };
+    int64_t first = 0;
+    for (int64_t part = 0; parts_ && part < threads; ++part) {
+      parts_[part].first = first;
+      if (rows > 0 && part + 1 < threads)
+        first = std::max(first, line_at_share(rows, part + 1, threads,
+                                              [&](int64_t row) { return before(sum.a, row) + before(sum.b, row); }));
+    }
+    if (parts_) parts_[threads].first = rows;
+  }
+
+  // Leaves the length of each row in c.row_end, or compares those that are `known`. False where a row doesn't ascend or
+  // has another length, or without memory.
+  bool merge(const Rows<T, I>& c, bool known = false) {
+    std::atomic<bool> merged{static_cast<bool>(parts_)};
+    for_parts([&](Part& part, int64_t end) {
+      if (!merge_part(sum_, c, known, part, end)) merged = false;
+    });
+    if (merged) OZR_ROAD("spblas.merged_sum");
+    return merged;
+  }
+  void copy_to(const Rows<T, I>& c) {
+    for_parts([&](const Part& part, int64_t end) {
+      if (part.first == end) return;
+      const int64_t to = c.first(part.first), count = c.end(end - 1) - to;
+      std::copy_n(part.columns.data(), count, c.col_index + to);
+      std::copy_n(part.values.data(), count, c.values + to);
+    });
+  }
+
+ private:
+  struct Part {
+    int64_t first;
+    WorkArray<I> columns;
+    WorkArray<T> values;
+  };
+
+  template <class F>
+  void for_parts(F f) {
+    if (!parts_) return;
+    run_hot_team(threads_, [&](Team team) {
+      for (int64_t part = team.rank; part < threads_; part += team.size) f(parts_[part], parts_[part + 1].first);
+    });
+  }
+
+  [[gnu::noinline]] static bool merge_part(const Sum<T, I> sum, const Rows<T, I> c, bool known, Part& part,
+                                           int64_t end) {
+    const Rows<T, I>&a = sum.a, &b = sum.b;
+    const T factor = sum.factor;
+    int64_t most = 0;
+    for (int64_t i = part.first; i < end; ++i) most += a.end(i) - a.first(i) + b.end(i) - b.first(i);
+    part.columns = WorkArray<I>(most);
+    part.values = WorkArray<T>(most);
+    I* column = part.columns.data();
+    T* value = part.values.data();
+    if (!column || !value) return false;
+    for (int64_t i = part.first; i < end; ++i) {
+      I* const start = column;
+      int64_t last = -1;
+      bool ascends = true;
+      const auto put = [&](int64_t j, T v) __attribute__((always_inline)) {
+        *column++ = static_cast<I>(j + c.base);
+        *value++ = v;
+        ascends &= j > last;
+        last = j;
+      };
+      int64_t p = a.first(i), q = b.first(i);
+      const int64_t a_end = a.end(i), b_end = b.end(i);
+      while (p < a_end && q < b_end) {
+        const int64_t j = a.column(p), k = b.column(q);
+        const T v = a.values[p], w = factor * b.values[q];
+        if (j == k) {
+          put(j, v + w);
+          ++p, ++q;
+        } else {  // whose turn it is the processor can't guess, so no branch depends on it
+          const bool second = k < j;
+          put(second ? k : j, second ? w : v);
+          p += !second;
+          q += second;
+        }
+      }
+      for (; p < a_end; ++p) put(a.column(p), a.values[p]);
+      for (; q < b_end; ++q) put(b.column(q), factor * b.values[q]);
+      const int64_t length = column - start;
+      if (!known) c.row_end[i] = static_cast<I>(length);
+      else ascends &= length == c.end(i) - c.first(i);
+      if (!ascends) return false;
+    }
+    return true;
+  }
+
+  const Sum<T, I> sum_;
+  const int64_t threads_;
+  Objects<Part> parts_;
+};
+
+}  // namespace ozr::spblas
