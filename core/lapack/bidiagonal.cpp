@@ -8,6 +8,8 @@
 #include "core/lapack/kernels.h"
 #include "core/lapack/tuning.h"
 #include "core/service/call_report.h"
+#include "core/service/local_threads.h"
+#include "core/service/regions.h"
 
 namespace {
 
@@ -29,6 +31,13 @@ void gebrd(ozr_in m, ozr_in n, T* matrix, ozr_in ld, real_t<T>* d, real_t<T>* e,
   const WorkArray<T> xy(sound && order > crossover ? (*m + *n) * nb : 0);
   // The published routine reports wrong arguments, answers questions and does small matrices.
   if (!sound || order <= crossover || !xy) return kernel::gebrd(m, n, matrix, ld, d, e, tauq, taup, work, lwork, info);
+
+  // Each panel takes three regions, and in one of them the threads meet for every column.
+  constexpr double operations_a_microsecond = 27'000 / (is_complex<T> ? 4 : 1);
+  const double operations = 4.0 * order * order * (longer - order / 3.0);
+  const core::TeamCost cost{.regions = 6.0 * order / nb};
+  const bool alone = !core::worth_a_team(operations / operations_a_microsecond, ozr_serv_get_max_threads(), cost);
+  const LocalThreads team(alone ? 1 : 0);
 
   const core::SpreadRows<T> own(*m, *n, matrix, *ld);
   T* const a = own.data();

@@ -18,6 +18,7 @@
 #include "core/lapack/serial.h"
 #include "core/lapack/symmetric_columns.h"
 #include "core/lapack/tuning.h"
+#include "core/service/regions.h"
 
 namespace ozr::lapack {
 namespace {
@@ -79,9 +80,10 @@ class IndefinitePanel {
     run_team(std::clamp<int64_t>(bytes / bytes_a_thread, 1, std::min(threads, most_threads)),
              [&](Team team) { factor_columns(team); });
 
-    constexpr double products_a_thread = 2e6 / (is_complex<T> ? 4 : 1);  // outweigh a region
-    const double products = 0.5 * (n_ - done_) * (n_ - done_) * done_;
-    run_team(std::clamp<int64_t>(static_cast<int64_t>(products / products_a_thread), 1, threads),
+    constexpr double products_a_thread = 2e6 / (is_complex<T> ? 4 : 1);  // outweigh a region, and take 60 microseconds
+    const double shares = 0.5 * (n_ - done_) * (n_ - done_) * done_ / products_a_thread;
+    const int64_t useful = std::min(static_cast<int64_t>(shares), threads);
+    run_team(core::worth_a_team(60 * shares, useful, {.late = 250}) ? useful : 1,
              [&](Team team) { update_rest(team); });
     *kb = done_;
     *info = zero_column_;

@@ -5,6 +5,7 @@
 #include <atomic>
 #include <cstdint>
 
+#include "ozr/serv.h"
 #include "ozr/types.h"
 
 extern "C" {
@@ -16,6 +17,23 @@ OZR_API int32_t ozr_core_region_weight(void);
 }
 
 namespace ozr::core {
+
+// What a routine pays for its team, beside the work.
+struct TeamCost {
+  double late = 0;     // microseconds until all threads have enough to do, or that they spend on waiting for each other
+  double regions = 1;  // that it opens one after the other, or times that the team meets in them
+};
+
+// Whether work that takes one thread so many microseconds is done sooner by a team. Where idle threads sleep, each
+// region wakes them one after the other, the first one from a deeper sleep.
+inline bool worth_a_team(double microseconds, int64_t threads, TeamCost cost = {}) {
+  constexpr double wake_up = 12;  // as measured
+  if (threads <= 1) return false;
+  if (ozr_core_whole_teams()->load(std::memory_order_relaxed) != 0 || !ozr_serv_get_dynamic()) return true;
+  const auto team = static_cast<double>(threads);
+  const double waking = ozr_core_region_weight() > 1 ? wake_up * team * (1 + cost.regions) : 0;
+  return microseconds * (1 - 1 / team) > cost.late + waking;
+}
 
 class WholeTeams {
  public:

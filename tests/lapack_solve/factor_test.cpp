@@ -41,7 +41,7 @@ TYPED_TEST(SplitFactors, TriangularInverseMatchesTheKernel) {
             entry::trtri(uplo, diag, &n, b.ptr(), &b.ld, &info);
             EXPECT_EQ(info, 0);
             EXPECT_LE(difference(b, expected), tolerance<T>(8)) << uplo << diag << n << " on " << threads;
-            EXPECT_EQ(road.runs(), threads > 1 && n > 203);
+            EXPECT_EQ(road.runs(), 1);
           }
         }
   }

@@ -76,7 +76,7 @@ void potrf(ozr_letter uplo, ozr_in n, T* a, ozr_in lda, int64_t* info) {
   }
   const int64_t width = tuning<T>(query::block_size, "POTRF", uplo, *n);
   const Panels panels{*n, *n, width};
-  const int64_t threads = std::min<int64_t>(ozr_serv_get_max_threads(), panels.count());
+  const int64_t threads = std::min(graph_threads<T>(1.0 / 3 * *n * *n * *n), panels.count());
   if (threads <= 1) return kernel::potrf(uplo, n, a, lda, info);
 
   PanelGraph graph(panels, tuning<T>(query::step_threads, "POTRF", uplo, threads));

@@ -32,7 +32,8 @@ std::optional<Plan> plan_team(int64_t m, int64_t n) {
   const Panels panels{n, least, tuning<T>(query::block_size, "GETRF", " ", least)};
   if (for_rows < 2 && panels.width >= least) return {};
   const int64_t lead = std::max(for_rows, tuning<T>(query::step_threads, "GETRF", " ", most));
-  return Plan{panels, std::min(most, lead + panels.count() - 1), lead};
+  const double operations = 1.0 * least * least * (std::max(m, n) - least / 3.0);
+  return Plan{panels, std::min({most, lead + panels.count() - 1, std::max(lead, graph_threads<T>(operations))}), lead};
 }
 
 template <class T>

@@ -56,12 +56,13 @@ struct Application {
 template <class T, class Kind>
 void apply_q(ozr_letter side, ozr_letter trans, ozr_in m, ozr_in n, ozr_in k, const T* a, ozr_in lda, const T* tau,
              T* c, ozr_in ldc, T* work, ozr_in lwork, int64_t* info) {
-  const int64_t threads = ozr_serv_get_max_threads();
-  if (threads <= 1 && std::max({*m, *n, *k}) < serial_order)
-    return Kind::apply(side, trans, m, n, k, a, lda, tau, c, ldc, work, lwork, info);
-
   const bool left = is(side, 'L'), adjoint = !is(trans, 'N'), query = *lwork == -1;
   const int64_t order = left ? *m : *n, others = left ? *n : *m;
+  const int64_t width = std::min(*k, block_width<T>(*k, others));
+  const int64_t threads = threads_for(order * *k * (4 * others + width), work_a_thread<T>);
+  if (threads <= 1 && std::max({*m, *n, *k}) < serial_order && (query || *lwork >= others))
+    return Kind::apply(side, trans, m, n, k, a, lda, tau, c, ldc, work, lwork, info);
+
   const std::string routine = std::string(is_complex<T> ? "UNM" : "ORM") + Kind::suffix;
   *info = !left && !is(side, 'R')                                   ? -1
           : adjoint && !is(trans, is_complex<T> ? 'C' : 'T')        ? -2
@@ -88,17 +89,14 @@ void apply_q(ozr_letter side, ozr_letter trans, ozr_in m, ozr_in n, ozr_in k, co
     return;
   }
 
-  const int64_t width = std::min(*k, block_width<T>(*k, others));
   const Application<T, Kind> application{{order, *k, a, *lda, tau, width}, left, adjoint, *m, *n, c, *ldc};
   const int64_t needed = std::max(others, application.work_size(threads));
   if (!query) {
-    const int64_t team =
-        std::clamp<int64_t>(threads_for(order * *k * (4 * others + width), work_a_thread<T>), 1, threads);
     const bool enough = *lwork >= needed;
     const WorkArray<T> own(enough ? -1 : needed);
     if (enough || own) {
       OZR_ROAD("lapack.orthogonal.apply");
-      application.run(team, enough ? work : own.data());
+      application.run(threads, enough ? work : own.data());
     } else {
       unblocked();
     }

@@ -85,12 +85,13 @@ struct Generation {
 
 template <class T, class Kind>
 void generate_q(ozr_in m, ozr_in n, ozr_in k, T* a, ozr_in lda, const T* tau, T* work, ozr_in lwork, int64_t* info) {
-  const int64_t threads = ozr_serv_get_max_threads();
-  if (*m * *n * *k <= 400 || (threads <= 1 && std::max({*m, *n, *k}) < serial_order))
+  const int64_t vectors = Kind::rowwise ? *m : *n, order = Kind::rowwise ? *n : *m;
+  const double meetings = 3.0 / 64 * static_cast<double>(*k);  // for each block
+  const int64_t threads = threads_for(4 * order * vectors * *k, work_a_thread<T>, 4, {.regions = 1 + meetings});
+  if (threads <= 1 && std::max({*m, *n, *k}) < serial_order)
     return Kind::generate(m, n, k, a, lda, tau, work, lwork, info);
 
   const bool query = *lwork == -1;
-  const int64_t vectors = Kind::rowwise ? *m : *n, order = Kind::rowwise ? *n : *m;
   const std::string routine = std::string(is_complex<T> ? "UNG" : "ORG") + Kind::suffix;
   *info = *m < 0                                             ? -1
           : *n < 0 || vectors > order                        ? -2
@@ -113,8 +114,7 @@ void generate_q(ozr_in m, ozr_in n, ozr_in k, T* a, ozr_in lda, const T* tau, T*
     if (*lwork < needed && !own) generation.width = *lwork / (*m + *n + *k);  // narrow blocks in the caller's memory
     if (generation.width < 1) return Kind::generate(m, n, k, a, lda, tau, work, lwork, info);
     OZR_ROAD("lapack.orthogonal.generate");
-    const int64_t team = std::clamp<int64_t>(threads_for(4 * order * vectors * *k, work_a_thread<T>), 1, threads);
-    generation.run(team, own ? own.data() : work);
+    generation.run(threads, own ? own.data() : work);
   }
   work[0] = work_size<T>(needed);
 }

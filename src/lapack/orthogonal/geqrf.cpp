@@ -80,7 +80,10 @@ void geqrf(ozr_in m, ozr_in n, T* a, ozr_in lda, T* tau, T* work, ozr_in lwork, 
     return;
   }
   const bool by_rows = tall(*m, *n), wide_enough = order >= tuning<T>(query::crossover, "GEQRF", " ", order);
-  const int64_t threads = wide_enough || (by_rows && *m * *n >= worth_threads) ? ozr_serv_get_max_threads() : 1;
+  const double operations = 2.0 * order * order * (std::max(*m, *n) - order / 3.0);
+  int64_t threads = 1;
+  if (wide_enough && !by_rows) threads = graph_threads<T>(operations);
+  else if (wide_enough || (by_rows && *m * *n >= worth_threads)) threads = threads_for_all<T>(operations, 25'000);
   if (threads <= 1) return kernel::geqrf(m, n, a, lda, tau, work, lwork, info);
 
   const int64_t width = std::min(order, tuning<T>(query::block_size, "GEQRF", " ", order));

@@ -123,7 +123,7 @@ template <class T>
 void pptrf(ozr_letter uplo, ozr_in n, T* ap, int64_t* info) {
   if (*n <= unblocked_order || !(is(uplo, 'U') || is(uplo, 'L'))) return kernel::pptrf(uplo, n, ap, info);
   const PackedTriangle<T> a{is(uplo, 'U'), *n, ap};
-  const int64_t threads = threads_for(*n * *n * *n / 3, work_a_thread),
+  const int64_t threads = threads_for(*n * *n * *n / 3, work_a_thread, 15),
                 block = tuning<T>(query::block_size, "PPTRF", " ", *n);
   // More threads than this would wait for the next panel.
   const int64_t busy_threads = std::clamp<int64_t>(*n / (4 * block), 1, threads);

@@ -10,7 +10,8 @@
 namespace ozr::lapack {
 namespace {
 
-constexpr int64_t work_of_inverse_a_thread = 1 << 22;
+// Threads for so many operations of an inverse.
+int64_t inverse_threads(int64_t operations) { return threads_for(operations, 1 << 22, 100); }
 
 bool sound(ozr_letter uplo, int64_t n, int64_t lda) { return (is(uplo, 'U') || is(uplo, 'L')) && n > 0 && lda >= n; }
 
@@ -30,8 +31,7 @@ struct ThreadedSteps {
 
 template <class T>
 void lauum(ozr_letter uplo, ozr_in n, T* a, ozr_in lda, int64_t* info) {
-  if (!sound(uplo, *n, *lda) || threads_for(*n * *n * *n / 3, work_of_inverse_a_thread) <= 1)
-    return kernel::lauum(uplo, n, a, lda, info);
+  if (!sound(uplo, *n, *lda) || inverse_threads(*n * *n * *n / 3) <= 1) return kernel::lauum(uplo, n, a, lda, info);
   OZR_ROAD("lapack.lauum.halves");
   *info = 0;
   core::multiply_by_adjoint<ThreadedSteps<T>>(is(uplo, 'U'), *n, a, *lda);
@@ -75,7 +75,7 @@ void solve_with_lower(int64_t n, T* a, int64_t lda, T* l, int64_t block) {
 template <class T>
 void getri(ozr_in n, T* a, ozr_in lda, ozr_in ipiv, T* work, ozr_in lwork, int64_t* info) {
   constexpr int64_t block = 192;
-  const int64_t threads = *lda >= *n && *lwork >= *n ? threads_for(*n * *n * *n, work_of_inverse_a_thread) : 1;
+  const int64_t threads = *lda >= *n && *lwork >= *n ? inverse_threads(*n * *n * *n) : 1;
   const WorkArray<T> lower(threads > 1 ? *n * block : 0);
   // The kernel also answers wrong arguments and questions for the workspace.
   if (threads <= 1 || !lower) return kernel::getri(n, a, lda, ipiv, work, lwork, info);

@@ -95,11 +95,12 @@ bool well_scaled(int64_t n, const T* a, int64_t lda) {
 
 template <class T>
 void trtri(ozr_letter uplo, ozr_letter diag, ozr_in n, T* a, ozr_in lda, int64_t* info) {
-  constexpr int64_t work_a_thread = 1 << 22;
-  const int64_t threads = threads_for(*n * *n * *n / 3, work_a_thread);
+  // Larger ones go in products on a single thread, too: that is up to three times as fast.
+  constexpr int64_t smallest = 80, work_a_thread = 1 << 22;
+  const int64_t threads = threads_for(*n * *n * *n / 3, work_a_thread, 60, {.regions = 12});
   const bool sound = (is(uplo, 'U') || is(uplo, 'L')) && (is(diag, 'U') || is(diag, 'N')) && *lda >= *n;
   // The kernel also answers wrong arguments and zeros on the diagonal.
-  if (threads <= 1 || !sound || (is(diag, 'N') && !well_scaled(*n, a, *lda)))
+  if (*n < smallest || !sound || (is(diag, 'N') && !well_scaled(*n, a, *lda)))
     return kernel::trtri(uplo, diag, n, a, lda, info);
   *info = 0;
   OZR_ROAD("lapack.trtri.levels");

@@ -31,8 +31,17 @@
 #include "core/blas/free_cuts.h"
 #include "core/lapack/panels.h"
 #include "lapack/teams/crew.h"
+#include "lapack/threads.h"
 
 namespace ozr::lapack {
+
+// Threads for a graph that does so many operations. It begins with a single panel, and threads wait for
+// panels now and then.
+template <class T>
+int64_t graph_threads(double operations) {
+  constexpr double rate = 50'000;
+  return threads_for_all<T>(operations, rate, {.late = 120, .regions = 7});
+}
 
 class PanelGraph {
  public:

@@ -1,6 +1,7 @@
 // Reduction of a symmetric or Hermitian matrix in full storage to tridiagonal form: panels, each followed by
 // the rank-2k update of the rest, then the unblocked reduction of what remains.
 #include "core/service/local_threads.h"
+#include "lapack/threads.h"
 #include "lapack/tridiagonal/panel.h"
 #include "lapack/tridiagonal/unblocked.h"
 #include "lapack/tridiagonal/update.h"
@@ -43,7 +44,10 @@ Blocks choose_blocks(ozr_letter uplo, int64_t n, int64_t threads, int64_t width,
 template <class T>
 void sytrd(ozr_letter uplo, ozr_in n, T* a, ozr_in lda, real_t<T>* d, real_t<T>* e, T* tau, T* work, ozr_in lwork,
            int64_t* info) {
-  const int threads = ozr_serv_get_max_threads();
+  // The threads meet for each column, and each panel takes two regions.
+  constexpr double rate = 26'000, a_column = 7, columns_a_region = 16;
+  const double order = static_cast<double>(*n), operations = 4.0 / 3 * order * order * order;
+  const int64_t threads = threads_for_all<T>(operations, rate, {a_column * order, order / columns_a_region});
   if (threads <= 1 || tuning<T>(query::crossover, sytrd_name<T>, uplo) > *n)
     return kernel::sytrd(uplo, n, a, lda, d, e, tau, work, lwork, info);
 

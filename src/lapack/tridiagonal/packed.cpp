@@ -1,5 +1,6 @@
 // Reduction of a packed symmetric or Hermitian matrix to tridiagonal form. Panels work on a copy of their
 // columns in full storage, and the update takes one block of columns after the other through such a copy.
+#include "core/service/regions.h"
 #include "lapack/tridiagonal/panel.h"
 #include "lapack/tridiagonal/update.h"
 
@@ -102,8 +103,15 @@ void sptrd(ozr_letter uplo, ozr_in n, T* ap, real_t<T>* d, real_t<T>* e, T* tau,
   const bool dynamic = ozr_serv_get_dynamic() & 1;
   int64_t threads = ozr_serv_get_max_threads();
   if (dynamic) threads = std::min(threads, *n / nb - 1);
-  // With little memory a smaller team may still find enough.
+  // Each column has the threads meet and read what others wrote, and each panel takes two regions.
+  constexpr double a_column = 1.5, operations_a_microsecond = 12'000 / (is_complex<T> ? 4 : 1);
+  const double order = static_cast<double>(*n), alone = 4.0 / 3 * order * order * order / operations_a_microsecond;
+  const auto worth = [&](int64_t team) {
+    return core::worth_a_team(alone, team, {a_column * order * static_cast<double>(team), 2 * order / nb});
+  };
+  // A smaller team may be worth it where a large one isn't, and may still find enough memory.
   for (; threads > 1 && 1 < nb && nb < *n; threads = dynamic ? threads / 2 : 0) {
+    if (!worth(threads)) continue;
     PackedReduction<T> reduction(upper, *n, nb, ap, d, e, tau, static_cast<int>(threads));
     if (!reduction) continue;
     OZR_ROAD("lapack.sptrd");
