@@ -80,7 +80,7 @@ struct PencilProblem {
     kernel::ggev(jobvl, jobvr, n, a, lda, b, ldb, alpha, beta, vl, ldvl, vr, ldvr, work, lwork, rwork, info);
   }
   bool suits() const {
-    constexpr int64_t smallest = 450;  // as gghrd and hgeqz
+    constexpr int64_t smallest = 16;  // as gghrd and hgeqz
     const auto fits = [&](ozr_letter job, ozr_in ld) { return is(job, 'v') ? *ld >= *n : is(job, 'n') && *ld >= 1; };
     const bool sound = *n > 0 && *lda >= *n && *ldb >= *n && fits(jobvl, ldvl) && fits(jobvr, ldvr) && *lwork >= 2 * *n;
     return sound && (*n >= smallest || !finite(a, lda) || !finite(b, ldb));

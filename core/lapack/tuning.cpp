@@ -81,7 +81,6 @@ constexpr Rule rules[] = {
     // Columns or sweeps between two updates of Q and Z
     {block_size, "GGHRD", 32},
     {block_size, "HGEQZ", 32},
-    {crossover, "GGHRD", 128},
     {crossover, "HGEQZ", 96},
     // Leaves of divide and conquer
     {leaf_size, "LAED0", 64, 600},

@@ -53,8 +53,8 @@ TYPED_TEST(GeneralizedCalls, NameTheWrongArgument) {
 TYPED_TEST(GeneralizedCalls, PutOffRotationsKeepTheirOrder) {
   using T = TypeParam;
   using R = real_t<T>;
-  const int64_t n = 37, sequences = 4;
-  const int64_t begin[] = {3, 1, 20, 9}, end[] = {37, 30, 19, 10};  // the third one only scales
+  const int64_t n = 600, sequences = 4;
+  const int64_t begin[] = {3, 1, 20, 9}, end[] = {600, 530, 19, 10};  // the third one only scales
   const auto sq = random_vector<T>(n * sequences, 3), sz = random_vector<T>(n * sequences, 4);
   const auto cq = random_vector<R>(n * sequences, 5), cz = random_vector<R>(n * sequences, 6);
   const auto q0 = random_matrix<T>(n, n, 7, 2), z0 = random_matrix<T>(n, n, 8);

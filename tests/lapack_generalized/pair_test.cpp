@@ -99,7 +99,7 @@ TYPED_TEST(GeneralizedPair, BecomesHessenbergAndTriangular) {
     const Road road("lapack.gghrd"), later("lapack.applycr");
     Pair<T> pair = original;
     ASSERT_EQ(pair.reduce("I", "V"), 0);
-    EXPECT_EQ(road.runs(), TypeParam::threads > 1);
+    EXPECT_EQ(road.runs(), 1);
     EXPECT_EQ(later.runs() > 0, TypeParam::threads > 1);
     EXPECT_TRUE(cleared(pair.a, 1));
     EXPECT_TRUE(cleared(pair.b, 0));
@@ -118,13 +118,16 @@ TYPED_TEST(GeneralizedPair, BecomesTriangularWithItsEigenvalues) {
   const Road road("lapack.hgeqz");
   ASSERT_EQ(schur.iterate("S", "V", "I"), 0);
   ASSERT_EQ(values.iterate("E", "N", "N"), 0);
-  EXPECT_EQ(road.runs(), TypeParam::threads > 1 ? 2 : 0);
+  EXPECT_EQ(road.runs(), 2);
   EXPECT_TRUE(cleared(schur.a, 0));
   EXPECT_TRUE(cleared(schur.b, 0));
   schur.expect_rebuilds(start);
 
-  const Threads one(1);
-  ASSERT_EQ(serial.iterate("E", "N", "N"), 0);
+  const int64_t lwork = serial.n;
+  kernel::hgeqz("E", "N", "N", &serial.n, &serial.ilo, &serial.ihi, serial.a.ptr(), &serial.a.ld, serial.b.ptr(),
+                &serial.b.ld, serial.alpha.data(), serial.beta.data(), serial.q.ptr(), &serial.q.ld, serial.z.ptr(),
+                &serial.z.ld, serial.work.data(), &lwork, serial.rwork.data(), &serial.info);
+  ASSERT_EQ(serial.info, 0);
   for (const auto* found : {&schur, &values})
     for (int64_t i = 0; i < start.n; ++i) {
       const T alpha = found->alpha[i], beta = found->beta[i];

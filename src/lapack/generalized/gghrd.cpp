@@ -128,15 +128,11 @@ int64_t wrong_argument(const Accumulated<T>& q, const Accumulated<T>& z, int64_t
 template <class T>
 void gghrd(ozr_letter compq, ozr_letter compz, ozr_in n, ozr_in ilo, ozr_in ihi, T* a, ozr_in lda, T* b, ozr_in ldb,
            T* q, ozr_in ldq, T* z, ozr_in ldz, int64_t* info) {
-  constexpr int64_t smallest = 450;
   const auto serial = [=] { kernel::gghrd(compq, compz, n, ilo, ihi, a, lda, b, ldb, q, ldq, z, ldz, info); };
-  if (*n < smallest) return serial();
+  if (*n < smallest_pair || cbwr::mode() != cbwr::off) return serial();
   const auto answer = [n](int64_t query, int64_t threads) { return tuning<T>(query, "GGHRD", " ", *n, threads); };
   int64_t threads = ozr_serv_get_max_threads();
-  const int64_t useful = std::min(threads, answer(query::step_threads, threads));
-  if (useful <= 1 || cbwr::mode() != cbwr::off) return serial();
-  if (ozr_serv_get_dynamic()) threads = useful;
-  if (answer(query::crossover, threads) > *n) return serial();
+  if (ozr_serv_get_dynamic()) threads = std::min(threads, answer(query::step_threads, threads));
 
   const Accumulated<T> left{compq, q, ldq}, right{compz, z, ldz};
   *info = wrong_argument(left, right, *n, *ilo, *ihi, *lda, *ldb);
@@ -153,7 +149,7 @@ void gghrd(ozr_letter compq, ozr_letter compz, ozr_in n, ozr_in ilo, ozr_in ihi,
   for (int64_t column = *ilo - 1; column < *ihi - 2;) {
     const int64_t count = std::min(store.room(), *ihi - 2 - column);
     const int64_t turned = (*ihi - column) * 2 * *n;  // for each column
-    run_team(std::min(threads, threads_for(turned, worth_a_thread)),
+    run_team(std::min(threads, threads_for(turned, worth_a_thread, microseconds_a_thread)),
              [&](Team team) { pair.reduce(team, column, count, store); });
     for (const int64_t after = column + count; column < after; ++column) store.record(column + 2, *ihi);
   }

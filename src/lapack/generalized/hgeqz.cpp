@@ -228,8 +228,9 @@ class QzIteration {
 
     Sweep<T> sweep(p_, first, last_, extent_, kept);
     const int64_t turned = (last_ - first) * (extent_.right - extent_.top);
-    const int64_t threads =
-        extent_.right - first < crossover_ ? 1 : std::min(threads_, threads_for(turned, worth_a_thread));
+    const int64_t threads = extent_.right - first < crossover_
+                                ? 1
+                                : std::min(threads_, threads_for(turned, worth_a_thread, microseconds_a_thread));
     run_team(threads, [&](Team team) { sweep.run(team); });
     store_.record(first + 1, last_ + 1);
   }
@@ -253,7 +254,6 @@ template <class T>
 void hgeqz(ozr_letter job, ozr_letter compq, ozr_letter compz, ozr_in n, ozr_in ilo, ozr_in ihi, T* h, ozr_in ldh, T* t,
            ozr_in ldt, T* alpha, T* beta, T* q, ozr_in ldq, T* z, ozr_in ldz, T* work, ozr_in lwork, real_t<T>* rwork,
            int64_t* info) {
-  constexpr int64_t smallest = 450;
   const auto serial = [=] {
     kernel::hgeqz(job, compq, compz, n, ilo, ihi, h, ldh, t, ldt, alpha, beta, q, ldq, z, ldz, work, lwork, rwork,
                   info);
@@ -261,7 +261,7 @@ void hgeqz(ozr_letter job, ozr_letter compq, ozr_letter compz, ozr_in n, ozr_in 
   int64_t threads = ozr_serv_get_max_threads();
   const auto answer = [&](int64_t query) { return tuning<T>(query, "HGEQZ", " ", *n, threads); };
   if (threads > 1 && ozr_serv_get_dynamic()) threads = std::min(threads, answer(query::step_threads));
-  if (threads <= 1 || *ihi - *ilo + 1 < smallest) return serial();
+  if (*ihi - *ilo + 1 < smallest_pair) return serial();
 
   const Accumulated<T> left{compq, q, ldq}, right{compz, z, ldz};
   const bool schur = is(job, 'S'), question = *lwork == -1;

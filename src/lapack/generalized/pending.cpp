@@ -1,7 +1,7 @@
 // ?gghrd_applycr and ?hgeqz_applycr: rotations that were put off, on Q and Z. Each thread takes some rows.
 #include "core/lapack/pending_rotations.h"
 #include "core/service/service.h"
-#include "lapack/support.h"
+#include "lapack/generalized/store.h"
 
 namespace ozr::lapack {
 namespace {
@@ -15,7 +15,9 @@ void apply(int64_t* sequences, ozr_in n, ozr_in ilq, T* q, ozr_in ldq, ozr_in il
     *sequences = 0;
     return;
   }
-  const int threads = ozr_serv_get_max_threads();
+  int64_t planes = 0;
+  for (int64_t j = 0; j < *sequences; ++j) planes += std::max<int64_t>(end[j] - begin[j], 0);
+  const int64_t threads = threads_for(planes * *n, worth_a_thread, microseconds_a_thread);
   if (threads <= 1 || (falling && cbwr::mode() != cbwr::off)) {
     const auto serial = [](auto... all) {
       if constexpr (falling) kernel::gghrd_applycr(all...);

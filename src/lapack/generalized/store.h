@@ -9,7 +9,10 @@
 namespace ozr::lapack {
 
 // Elements that a rotation each makes worth a thread.
-inline constexpr int64_t worth_a_thread = 30000;
+inline constexpr int64_t worth_a_thread = 100'000;
+inline constexpr double microseconds_a_thread = 200;
+
+inline constexpr int64_t smallest_pair = 16;  // published routines take no longer for those below
 
 // compq or compz with its matrix.
 template <class T>
