@@ -54,7 +54,7 @@ class LinePlan {
   }
 
   // How many neighbours are worth a group, if there are longer ones of lines farther apart.
-  int64_t enough_neighbours() const { return lanes<R>() / (direct_.in_one_step() ? 4 : 2); }
+  int64_t enough_neighbours() const { return direct_.in_one_step() ? 4 : lanes<R>() / 2; }
   // Whether a group of these lines is better off side by side than one by one.
   bool side_by_side(Lines<const R> in, Lines<const R> out, int64_t count) const {
     const bool neighbours = in.distance < in.stride && out.distance < out.stride;

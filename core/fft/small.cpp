@@ -34,12 +34,12 @@ int32_t SmallTransform::grids(const SmallTransform& t, const void* from, void* t
   const R* in = static_cast<const R*>(from);
   R* out = static_cast<R*>(to);
   const Pass *const first = t.passes_.data(), *const end = first + t.pass_count_;
-  for (int64_t k = 0; k < t.node_->howmany; ++k) {
+  for (int64_t k = 0; k < t.node_->howmany; k += t.together_) {
     for (const Pass* p = first; p < end; ++p)
       line_plan<R>(p->line).transform({(p->line == t.node_ ? in : out) + p->in, p->in_stride, p->in_distance},
                                       {out + p->out, p->out_stride, p->out_distance}, p->count, backward,
                                       scale<R>(const_cast<dft_node*>(p->line), backward), work);
-    in += 2 * t.node_->in_distance, out += 2 * t.node_->out_distance;
+    in += 2 * t.together_ * t.node_->in_distance, out += 2 * t.together_ * t.node_->out_distance;
   }
   return OZR_FFT_SUCCESS;
 }
@@ -68,7 +68,8 @@ int32_t SmallTransform::any(const SmallTransform& t, const void* from, void* to)
 // What complex_batch_forward_out finds out anew in each call. Groups of lines that follow each other become one.
 template <class R>
 bool SmallTransform::list_passes() {
-  const Grid whole = Grid::of(node_, 2, 2), inside = whole.at_output();
+  const Grid whole = Grid::of(node_, 2, 2).with_batch(together_, 2 * node_->in_distance, 2 * node_->out_distance);
+  const Grid inside = whole.at_output();
   const auto each_pass = [&](auto visit) {
     int axis = 0;
     for (const dft_node* line = node_; line; line = line->child, ++axis) {
@@ -107,11 +108,10 @@ SmallTransform::Function SmallTransform::choose(int32_t kind) {
   if (n.rank > 1 && n.size_prod * int64_t{sizeof(std::complex<R>)} > largest_grid) return nullptr;
   if (kind == OZR_FFT_REAL) return any<R, backward, OZR_FFT_REAL>;
   if (kind == OZR_FFT_PACKED) return any<R, backward, OZR_FFT_PACKED>;
-  const auto go_together = [&] {
-    return together<R>(Grid::of(node_, 2, 2), 2 * n.in_distance, 2 * n.out_distance, n.howmany) > 1 ||
-           SmallGrids<R>(node_, Spectra::complex, backward).suited(n.howmany) > 0;
-  };
-  if (n.rank == 1 || go_together()) return any<R, backward, OZR_FFT_COMPLEX>;
+  together_ = together<R>(Grid::of(node_, 2, 2), 2 * n.in_distance, 2 * n.out_distance, n.howmany);
+  const bool even = n.howmany % together_ == 0;
+  if (n.rank == 1 || !even || SmallGrids<R>(node_, Spectra::complex, backward).suited(n.howmany) > 0)
+    return any<R, backward, OZR_FFT_COMPLEX>;
   return list_passes<R>() ? grids<R, backward> : nullptr;
 }
 

@@ -42,7 +42,7 @@ class SmallTransform {
   Function function_ = nullptr;
   dft_node* node_ = nullptr;
   WorkArray<Pass> passes_;
-  int64_t pass_count_ = 0;
+  int64_t pass_count_ = 0, together_ = 1;  // so many transforms of the batch share the passes
 };
 
 }  // namespace ozr::fft
