@@ -182,9 +182,8 @@ template <int bytes, bool own, bool mirrored, bool whole, bool in_pieces, class 
   const int64_t order = a.order(), reach = own && mirrored ? order : INT64_MAX;
   // Where an entry does one thing, the diagonal belongs to the triangle: a second test would be guessed wrong as well.
   const int64_t closed = !(own && mirrored) && plan.stored_diagonal;
-  // Whole cache lines that are written all over a large result are asked for a row early.
+  // Whole cache lines that entries write to are asked for a row early.
   constexpr bool spreads_lines = mirrored && !own && row_bytes<X, Width> >= 64;
-  const bool far = spreads_lines && a.columns() * int64_t{row_bytes<X, Width>} > 1 << 20;
   for (int64_t line = lines.first; line < lines.end(); ++line) {
     const int64_t i = a.row(line);
     if (!Matrix::line_is_row && plan.square && i >= order) continue;
@@ -193,7 +192,7 @@ template <int bytes, bool own, bool mirrored, bool whole, bool in_pieces, class 
     Products products[Width::most / step];
     typename C::Cell sum[Width::most / step], spread[Width::most / step];
     if constexpr (spreads_lines)
-      if (far && line + 1 < lines.end())
+      if (line + 1 < lines.end())
         a.entries(
             line + 1, [&](int64_t j, T) __attribute__((always_inline)) { fetch<Width>(y, j); });
     typename C::Cell finished[in_pieces ? Width::most / step : 1] = {};
