@@ -351,6 +351,23 @@ TEST(Contour, SmallMatricesOfWidelySpreadEigenvalues) {
   Double({diagonal(26, [](int64_t i) { return std::pow(2.2, i); })}, OZR_EIGEN_CONTOUR).expect_solved("L", 11);
 }
 
+// Next to nothing of a constant vector is left by B, and the largest eigenvalue is its.
+TEST(Contour, PencilWithANearlySingularMatrix) {
+  const auto chain = [](int64_t i, int64_t j) { return i == j ? 2.0 : std::abs(i - j) == 1 ? -1 : 0; };
+  const Matrix a = matrix_of(28, 28, [&](int64_t i, int64_t j) {
+    return (i / 4 == j / 4 ? chain(i % 4, j % 4) : 0) + (i % 4 == j % 4 ? chain(i / 4, j / 4) : 0);
+  });
+  Matrix b = matrix_of(28, 28, chain);
+  for (const int64_t end : {0, 27}) b(end, end) = 1;
+  for (int64_t i = 0; i < 28; ++i) b(i, i) += 1e-8;
+  for (const int k0 : {1, 2, 3, 4, 5}) {
+    Double solver({a, b}, OZR_EIGEN_CONTOUR);
+    solver.pm[OZR_EIGEN_DIGITS] = 8;
+    ASSERT_EQ(solver.run("L", k0), OZR_SPARSE_SUCCESS);
+    solver.expect_values("L");
+  }
+}
+
 TEST(Contour, FailuresWriteNothing) {
   const Threads alone(1);
   Matrix poisoned = ramp(40, 40, 1, 2);

@@ -109,9 +109,12 @@ int contour_road(Operator<T>& op, const Triangles<T>& matrices, const Wish& wish
   Wish limited = wish;
   while (true) {
     const int64_t info = search(op, matrices, limited, window, subspace, pairs);
+    // The exact count tells. The filter can lose an eigenvector that a nearly singular B makes almost nothing of.
+    const bool lost_some =
+        info == contour::success && pairs.count > 0 && op.kind == Kind::pencil && pairs.count < window.count;
     if (info == contour::subspace_too_small && subspace < op.order) {
       subspace = std::min(2 * subspace, op.order);
-    } else if (info == contour::not_converged && subspace < op.order && op.order <= small_order) {
+    } else if ((info == contour::not_converged || lost_some) && subspace < op.order && op.order <= small_order) {
       // Eigenvalues on both sides of the window's end can be too close for the filter. The whole space needs none.
       subspace = op.order;
       limited.iterations = std::min<int64_t>(wish.iterations, 2);
