@@ -56,8 +56,6 @@ int pair_number(const End (&ends)[2]) {
 }
 
 constexpr int first_mesh_real = real_param_coefficient + 1;
-constexpr double harmless_term = 4;  // of a system whose solution nobody uses
-
 // Lengths are counted in a unit, 1 as a rule: where the square of a step would leave the range of R, a power of two
 // near the step.
 template <class R>
@@ -139,13 +137,14 @@ class GridSolver final : public Solver {
 
     terms_[t].resize(n + 1);
     const double ratio = scale / (p_.step(d, 0) * p_.step(d, 0));
+    // The systems of points without a mode are solved as well and must not fail, whatever q is.
+    const double harmless = scale * (4 / (p_.step(solved_, 0) * p_.step(solved_, 0)) + std::abs(p_.q));
     for (int64_t i = 0; i <= n; ++i) {
-      // The systems of points without a mode are solved as well and must not fail.
       const bool unused = (i == 0 && p_.ends[d][0] == End::dirichlet && !half) || (i == n && !(kind == Trig::cosine));
       const int64_t wave = periodic ? std::min(i, n - i) : i;  // the sines near pi would lose their digits
       const double turns = (wave + (half ? 0.5 : 0)) / static_cast<double>(periodic ? n : 2 * n);
       const double s = std::sin(M_PI * turns);
-      double term = unused ? harmless_term : 4 * ratio * s * s;
+      double term = unused ? harmless : 4 * ratio * s * s;
       if (t == 0 && on_box()) term += p_.q * scale;
       terms_[t][i] = static_cast<R>(std::min<double>(term, largest_term));
     }

@@ -1,6 +1,7 @@
 // Several lines side by side, one a vector lane: a recurrence along one line would wait for each of its divisions.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <cstring>
 
@@ -59,6 +60,16 @@ void in_groups(int64_t first, int64_t count, Solve solve) {
   if (G * int{sizeof(T)} <= vector_bytes())
     for (; count >= G; first += G, count -= G) solve.template operator()<G>(first);
   if constexpr (G > 1) in_groups<T, G / 2>(first, count, solve);
+}
+
+// The same for the chunk first .. last of the lines start .. end-1. Wherever chunks meet, groups of the widest kind
+// stay whole, so that each line keeps its company, and its bits, on any number of threads.
+template <class T, class Solve>
+void in_groups_of_chunk(int64_t first, int64_t last, int64_t start, int64_t end, Solve solve) {
+  const auto cut = [&](int64_t i) {
+    return i >= end ? end : start + std::max<int64_t>(i - start, 0) / most_lanes * most_lanes;
+  };
+  in_groups<T>(cut(first), cut(last + 1) - cut(first), solve);
 }
 
 }  // namespace ozr::pde

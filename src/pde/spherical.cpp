@@ -123,9 +123,9 @@ int64_t solve_modes(const pdepl_params* b, int64_t first, int64_t last) {
   if (pair == Pair::pp && first == 0 && last >= 0) {
     for (const int64_t column : {int64_t{0}, b->nx})
       result |= solve_through_poles(meridians, column, b->zero_mode_flag == 1);
-    first = 1;
   }
-  in_groups<T>(first, last - first + 1, [&]<int G>(int64_t i) { result |= solve_between<T, G>(meridians, i); });
+  in_groups_of_chunk<T>(first, last, pair == Pair::pp, b->loop_count,
+                        [&]<int G>(int64_t i) { result |= solve_between<T, G>(meridians, i); });
   return result;
 }
 

@@ -199,7 +199,7 @@ template <class T, Pair pair>
 int64_t solve_plane(const pdepl_params* b, int64_t first, int64_t last) {
   const Terms terms(*b);
   int64_t result = 0;
-  in_groups<T>(first, last - first + 1, [&]<int G>(int64_t i) {
+  in_groups_of_chunk<T>(first, last, 0, b->loop_count, [&]<int G>(int64_t i) {
     T eigenvalues[G];
     for (int l = 0; l < G; ++l) eigenvalues[l] = terms.eigenvalue(b->eig.get<T>()[i + l]);
     const System<T> system{b->f.get<T>() + i, b->nx + 1, b->ny, eigenvalues, work_array<T>(*b, 1)};

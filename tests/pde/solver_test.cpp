@@ -223,6 +223,63 @@ TYPED_TEST(PdeSolver, SingularPartsOfTheConstantMode) {
   }
 }
 
+// The points without a mode have systems too, which q must not make singular.
+TYPED_TEST(PdeSolver, SingularSystemsWithoutAMode) {
+  using T = TypeParam;
+  const int64_t n[] = {3, 3};
+  const double lower[2] = {}, upper[] = {3, 3};
+  ozr_pde* pde = nullptr;
+  ozr_pde_create(&pde, precision<T>, 2, n, lower, upper, "dddd");
+  ozr_pde_set_coefficient(pde, -5);
+  ozr_pde_commit(pde);
+  std::vector<T> grid(16, 3);  // each of the four unknowns has two of them beside it
+  EXPECT_EQ(ozr_pde_solve(pde, grid.data(), nullptr), 0);
+  for (const int inner : {5, 6, 9, 10}) EXPECT_NEAR(grid[inner], -1, tolerance<T>(10));
+  ozr_pde_free(pde);
+}
+
+// One problem has one answer, on any number of threads to the last bit.
+TYPED_TEST(PdeSolver, NeitherThreadsNorUnitsMatter) {
+  using T = TypeParam;
+  const struct {
+    const char* boundary;
+    double q;
+    bool mesh;
+  } cases[] = {{"ppdn", -32, false},  {"dnnd", 3, false},      {"sphere", 1, false},
+               {"ddndnn", -9, false}, {"ppddnd", 0, true},     {"nnnddd", 0, true},
+               {"ddppnn", -5, true},  {"nnppnn", 1e-17, true}, {"ppppnn", 1e-17, true}};
+  for (const auto& c : cases) {
+    const std::string boundary = c.boundary;
+    const bool sphere = boundary == "sphere";
+    const int rank = sphere ? 2 : static_cast<int>(boundary.size()) / 2;
+    if (c.mesh && sizeof(T) == 8) continue;
+    const int64_t n[] = {rank == 2 ? 50 : 12, 18, 14};
+    const int64_t points = (n[0] + 1) * (n[1] + 1) * (rank == 2 ? 1 : n[2] + 1);
+    const auto solve = [&](int threads, double unit) {
+      const Threads use(threads);
+      const double lower[3] = {}, upper[] = {1.7 * unit, unit, unit};
+      std::vector<double> mesh;
+      for (int64_t i = 0; i <= n[0]; ++i) mesh.push_back(unit * (i + 0.3 * std::sin(static_cast<double>(i))));
+      std::vector<T> grid;
+      for (int64_t i = 0; i < points; ++i) grid.push_back(std::sin(T(i * i % 1009)) + 2);
+      ozr_pde* pde = nullptr;
+      if (sphere) ozr_pde_create_sphere(&pde, precision<T>, n, nullptr, nullptr);
+      else ozr_pde_create(&pde, precision<T>, rank, n, lower, upper, c.boundary);
+      if (c.mesh) ozr_pde_set_mesh(pde, mesh.data());
+      ozr_pde_set_coefficient(pde, c.q / unit / unit);
+      ozr_pde_commit(pde);
+      EXPECT_EQ(ozr_pde_solve(pde, grid.data(), nullptr), 0) << c.boundary << unit;
+      ozr_pde_free(pde);
+      for (T& u : grid) u = static_cast<T>(u / unit / unit);
+      return grid;
+    };
+    const std::vector<T> expected = solve(1, 1);
+    for (const int threads : {2, 3, 7}) EXPECT_EQ(solve(threads, 1), expected) << c.boundary << threads;
+    if (sphere) continue;
+    EXPECT_LT(difference(solve(1, 0x1p-30), expected), tolerance<T>(10)) << c.boundary << c.q;
+  }
+}
+
 // Where u is given nowhere its mean is that of f / q.
 TYPED_TEST(PdeSolver, SmallCoefficients) {
   using T = TypeParam;
