@@ -9,6 +9,7 @@
 
 #include "platform/regions.h"
 #include "platform/spreading.h"
+#include "platform/thread_slot.h"
 
 #ifdef OZR_FIND_RACES
 #include <sanitizer/tsan_interface.h>
@@ -36,7 +37,8 @@ class RegionSize {
 };
 thread_local RegionSize region_size;
 
-thread_local KeptThreads kept_threads;
+constinit thread_local KeptThreads kept_threads;
+constinit ThreadEnd caller_end([](void* kept) { static_cast<KeptThreads*>(kept)->end(); });
 
 // A forked child has none of the runtime's threads, but would wait for them. So the forking thread lets its own go
 // first, and both processes start new ones when they need them. The program's regions leave such threads too, so this
@@ -97,7 +99,7 @@ inline void run_region(int threads, int team, RegionBody body, void* context, Sp
 
 [[gnu::noinline]] void run_after_pause(int threads, int team, RegionBody body, void* context) {
   Spreading spreading;
-  const bool spread = !omp_in_parallel() && kept_threads.fit_with(threads);
+  const bool spread = !omp_in_parallel() && kept_threads.fit_with(caller_end.call_with(&kept_threads) ? threads : 0);
   run_region(threads, team, body, context, spread ? &spreading : nullptr);
 }
 

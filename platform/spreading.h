@@ -68,7 +68,6 @@ class Spreading {
 // costs.
 class KeptThreads {
  public:
-  ~KeptThreads() { keep(0); }
   bool fit_with(int own) {
     keep(own);
     const int all = all_.load(std::memory_order_relaxed);

@@ -9,6 +9,7 @@
 #include "common/switches.h"
 #include "core/service/service.h"
 #include "platform/pages.h"
+#include "platform/thread_slot.h"
 
 namespace {
 
@@ -50,17 +51,9 @@ class Shelf {
  public:
   static constexpr size_t smallest = size_t{16} << 10, capacity = size_t{256} << 20;  // of all shelves together
 
-  // Null once the thread is ending: later destructors may still take and free blocks.
-  static Shelf* of_this_thread() {
-    if (closed_) return nullptr;
-    thread_local Shelf shelf;
-    return &shelf;
-  }
-
-  ~Shelf() {
-    closed_ = true;
-    clear();
-  }
+  // Null once the thread is ending, as later destructors may still take and free blocks. Also null as long as there is
+  // no memory to note that it will end.
+  static Shelf* of_this_thread();
 
   // False if it was empty.
   bool clear() {
@@ -110,13 +103,27 @@ class Shelf {
     return block;
   }
   void drop_oldest() { std::free(record_of(remove(0)).base); }
+  static void close(void* shelf) {
+    static_cast<Shelf*>(shelf)->state_ = State::closed;
+    static_cast<Shelf*>(shelf)->clear();
+  }
 
   static inline std::atomic<size_t> held_{0};
-  static inline thread_local bool closed_ = false;
+  static constinit ozr::platform::ThreadEnd thread_end_;
   std::array<void*, places> blocks_{};  // oldest first
   std::array<size_t, places> sizes_{};
   int count_ = 0;
+  enum class State { unused, open, closed } state_ = State::unused;
 };
+
+constinit ozr::platform::ThreadEnd Shelf::thread_end_{close};
+constinit thread_local Shelf own_shelf;
+
+Shelf* Shelf::of_this_thread() {
+  Shelf& own = own_shelf;
+  if (own.state_ == State::unused && thread_end_.call_with(&own)) own.state_ = State::open;
+  return own.state_ == State::open ? &own : nullptr;
+}
 
 enum class Use { work, array };  // of one call, or of unknown life
 

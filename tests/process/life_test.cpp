@@ -175,6 +175,24 @@ TEST(Process, SolvesWithLittleAddressSpaceLeft) {
   });
 }
 
+TEST(Process, AThreadMayComeFirstWhenNoMemoryIsLeft) {
+  in_new_process([] {
+    const rlimit none{0, RLIM_INFINITY}, any{RLIM_INFINITY, RLIM_INFINITY};
+    setrlimit(RLIMIT_AS, &none);
+    void** taken = nullptr;
+    for (size_t bytes = 1 << 20; bytes >= sizeof(void*); bytes /= 2)
+      while (auto** const block = static_cast<void**>(std::malloc(bytes))) {
+        *block = taken;
+        taken = block;
+      }
+    const int64_t n = 300;
+    const bool refused = !ozr_blas_dgemm_alloc("A", &n, &n, &n);
+    while (taken) std::free(std::exchange(taken, static_cast<void**>(*taken)));
+    setrlimit(RLIMIT_AS, &any);
+    return refused && solves(400);
+  });
+}
+
 TEST(Process, ALengthBeyondAllMemoryIsRefusedAtOnce) {
   in_new_process([] {
     const int64_t n = (int64_t{1} << 52) + 21;
