@@ -7,6 +7,7 @@
 
 #include "common/splits.h"
 #include "common/team.h"
+#include "core/service/regions.h"
 #include "ozr/pde.h"
 #include "ozr/serv.h"
 
@@ -161,7 +162,7 @@ class GridSolver final : public Solver {
     b.int_params = integers_;
     b.sph_weights.template set<R>(circles_.data());
     b.sph_scale.template set<R>(sphere_scale_);
-    b.nx = p_.n[0], b.ny = p_.n[1], b.nz = p_.n[2];
+    b.nx = p_.n[0], b.ny = p_.n[1], b.nz = p_.rank == 3 ? p_.n[2] : 0;
     b.zero_mode_flag = p_.singular() + (on_box() ? eigenvalues_alone : 0);
     b.handle_2d = b.handle_3d_1 = plans_[0].get();
     b.handle_3d_2 = plans_[1].get();
@@ -241,7 +242,9 @@ class GridSolver final : public Solver {
   // The poles are one point each, and their equations have no weight.
   void weigh_circles(R* f) const {
     const int64_t row = p_.n[0] + 1, rows = p_.n[1] + 1;
-    run_team(ozr_serv_get_max_threads(), [&](Team team) {
+    const double microseconds = 0.0005 * static_cast<double>(row * rows);
+    const int64_t threads = ozr_serv_get_max_threads();
+    run_team(core::worth_a_team(microseconds, threads, {.late = 3}) ? threads : 1, [&](Team team) {
       const Range mine = block_split(rows, team.size, team.rank);
       for (int64_t k = mine.first; k < mine.end(); ++k) {
         R* const circle = f + k * row;

@@ -6,6 +6,7 @@
 #include "common/splits.h"
 #include "common/team.h"
 #include "core/pde/steps.h"
+#include "core/service/regions.h"
 #include "core/service/service.h"
 #include "ozr/serv.h"
 
@@ -13,6 +14,12 @@ namespace ozr::pde {
 namespace {
 
 constexpr int64_t least_in_chunk = 6;
+
+// Of one step, as measured.
+double microseconds(const pdepl_params& b) {
+  const double layer = static_cast<double>((b.nx + 1) * (b.ny + 1));
+  return b.nz == 0 ? 0.002 * layer : 0.004 * layer * static_cast<double>(b.nz + 1);
+}
 
 // A thread's copy of the block, with the work arrays that its sizes ask for.
 class ThreadBlock {
@@ -50,6 +57,7 @@ extern "C" void ozr_pdepl_pl_parallel_for(StepBody body, pdepl_params* block) {
   std::atomic<int64_t> status{start};
   const int64_t chunks = std::max<int64_t>(1, block->loop_count / least_in_chunk);
   if (ozr_serv_get_dynamic()) threads = std::min(threads, chunks);
+  while (threads > 1 && !core::worth_a_team(microseconds(*block), threads, {.late = 3})) threads /= 2;
   const int team_size = run_team(threads, [&](Team team) {
     const Range mine = block_split(chunks, team.size, team.rank);
     if (mine.empty()) return;
