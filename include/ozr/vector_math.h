@@ -12,8 +12,8 @@
  * where `ratio` and products subtract. An element's result is the same in any vector, at any place and on any number of
  * threads.
  *
- * A thread's error status is 0 after a call without faults; else 1 for an argument outside the function's domain and 2
- * for a pole. The result holds what the arithmetic gives. */
+ * A thread's error status is 0 after a call without faults; else that of the last one in the vector: 1 for an argument
+ * outside the function's domain and 2 for a pole. The result holds what the arithmetic gives. */
 #ifndef OZR_VECTOR_MATH_H
 #define OZR_VECTOR_MATH_H
 
@@ -25,7 +25,7 @@ extern "C" {
 #endif
 
 /* Each thread has its own callback, mode and status. The callback hears of every fault: the status, the element and the
- * input vector of the call. Mode 1 keeps it silent. */
+ * input vector of the call. Long vectors call it from several threads at once. Mode 1 keeps it silent. */
 typedef void (*ozr_zpk_callback)(int32_t status, const void* element, const void* input);
 OZR_API ozr_zpk_callback ozr_zpk_kernel_GetErrorCallBack(void);
 OZR_API void ozr_zpk_kernel_SetErrorCallBack(ozr_zpk_callback callback);

@@ -76,7 +76,10 @@ void vector_loop(void (*kernel)(int32_t, A...), float w, void* module, int32_t n
   const zpk_kernel_functions& state = kernel_functions(module);
   const auto callback = state.get_callback();
   const auto mode = state.get_mode();
-  std::atomic<int32_t> status{0};
+  struct Fault {
+    int32_t thread, status;
+  };
+  std::atomic<Fault> last{Fault{-1, 0}};  // by element, as on one thread
   run_visible_team(threads, [&](Team team) {
     state.set_callback(callback);
     state.set_mode(mode);
@@ -85,10 +88,12 @@ void vector_loop(void (*kernel)(int32_t, A...), float w, void* module, int32_t n
     const Range mine = block_split(n, team.size, team.rank);
     if (!mine.empty())
       arguments.call_from(mine.first, [&](A... slice) { kernel(static_cast<int32_t>(mine.count), slice...); });
-    if (const int32_t own = state.get_status()) status.store(own, std::memory_order_relaxed);
+    if (const Fault own{team.rank, state.get_status()}; own.status)
+      for (Fault seen = last; seen.thread < own.thread && !last.compare_exchange_weak(seen, own);) {
+      }
   });
   state.set_input(nullptr);
-  state.set_status(status);
+  state.set_status(last.load().status);
 }
 
 }  // namespace

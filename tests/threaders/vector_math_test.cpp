@@ -197,8 +197,14 @@ TEST_F(ThreadState, FaultsComeBackFromEveryThread) {
   ozr_zpk_kernel_SetMode(1);
   ozr_zpk_dlog(1000, x.data(), r.data());
   EXPECT_EQ(faults, 4) << "a silent mode holds on all threads";
+  x[990] = -1;
+  for (int call = 0; call < 200; ++call) {
+    ozr_zpk_dlog(1000, x.data(), r.data());
+    ASSERT_EQ(ozr_zpk_kernel_GetErrStatus(), 1) << "the last element's fault, whichever thread ends last";
+  }
   ozr_zpk_kernel_SetMode(0);
   ozr_zpk_kernel_SetErrorCallBack(nullptr);
+  x[990] = 0;
   ozr_zpk_dmultiply(1000, x.data(), x.data(), r.data());
   EXPECT_EQ(ozr_zpk_kernel_GetErrStatus(), 0);
   const Switch limit(&core::Switches::team_limit, 3);
