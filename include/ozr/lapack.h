@@ -481,10 +481,13 @@ typedef int64_t ozr_lapack_dselect(const double* real, const double* imaginary);
 
 /* Routines without a published counterpart. */
 #define OZR_LAPACK_OWN_COMMON(K, p, T, R)                                                                   \
-  /* n, m, kd, tau, v, ldv, q, ldq, work: n rows of Q times the reflectors of kd chasing sweeps */          \
+  /* n, m, kd, tau, v, ldv, q, ldq, work (n elements): n rows of Q times the reflectors of kd chasing       \
+   * sweeps */                                                                                              \
   K(p##laeh2, laeh2, void, ozr_in, ozr_in, ozr_in, const T*, const T*, ozr_in, T*, ozr_in, T*)              \
   /* vect, job, m, n, ncc, kl, ku, ab, ldab, q, ldq, pt, ldpt, c, ldc, work, lwork, info: a band in full    \
-   * storage to upper bidiagonal form; diagonal and superdiagonal come in work, reflectors stay in ab */    \
+   * storage, A = Q*B*P^T with an upper bidiagonal B. Its diagonal comes in work, its superdiagonal from    \
+   * work[n] on; reflectors stay in ab. Real types with vect "Q", "P" or "B" (both) also give q := Q^T*q and\
+   * pt := pt*P for job 0, and for 1 turn the identities in q and pt into Q and P^T */                      \
   K(p##gbbrdm, gbbrdm, void, OZR_GBBRDM_TYPES(T))                                                           \
   /* m, n, nfact, a, lda, info: LU without pivoting of the leading nfact columns, the rest updated */        \
   K(p##getrfnpi, getrfnpi, void, ozr_in, ozr_in, ozr_in, T*, ozr_in, int64_t*)                              \
@@ -500,7 +503,7 @@ typedef int64_t ozr_lapack_dselect(const double* real, const double* imaginary);
   K(p##gelqf_pf, gelqf_pf, void, ozr_in, ozr_in, T*, ozr_in, T*, T*, ozr_in, T*, ozr_in, int64_t*)          \
   /* ... and QL */                                                                                          \
   K(p##geqlf_pf, geqlf_pf, void, ozr_in, ozr_in, T*, ozr_in, T*, T*, ozr_in, T*, ozr_in, int64_t*)          \
-  /* m, n, a, lda, tau, work, lwork: QR without T */                                                        \
+  /* m, n, a, lda, tau, work, lwork: QR without T. Threads join in with n elements of work for each, else n do */\
   K(p##geqrf_pfnr, geqrf_pfnr, void, ozr_in, ozr_in, T*, ozr_in, T*, T*, ozr_in)                            \
   /* m, n, a, lda, t, tsize, work, lwork, info: QR of a tall matrix, by blocks of rows ... */               \
   K(p##getsqr, getsqr, void, ozr_in, ozr_in, T*, ozr_in, T*, ozr_in, T*, ozr_in, int64_t*)                  \

@@ -74,25 +74,29 @@ TYPED_TEST(BandToTridiagonal, WithoutQ) {
         const auto a = random_band<T>(n, kd);
         auto ab = store_band(a, kd, upper);
         Tridiagonal<T> t(n);
-        int64_t lwork = std::max<int64_t>(1, kd * threads), info = 1;
-        std::vector<T> work(lwork);
-        entry::sbrdbn(upper ? "U" : "L", &n, &kd, ab.ptr(), &ab.ld, t.d.data(), t.e.data(), work.data(), &lwork, &info);
-        ASSERT_EQ(info, 0);
-        expect_same_spectrum(a, t);
+        int64_t lwork = -1, info = 1;
+        std::vector<T> work(1);
+        const auto with_best_work = [&](auto reduce) {
+          lwork = -1;
+          reduce();
+          ASSERT_EQ(info, 0);
+          lwork = static_cast<int64_t>(std::real(work[0]));
+          work.resize(lwork);
+          reduce();
+          ASSERT_EQ(info, 0);
+          expect_same_spectrum(a, t);
+        };
+        with_best_work([&] {
+          entry::sbrdbn(upper ? "U" : "L", &n, &kd, ab.ptr(), &ab.ld, t.d.data(), t.e.data(), work.data(), &lwork,
+                        &info);
+        });
         if (upper) continue;
 
-        const auto without_q = [&] {  // the routine that could form Q
+        ab = store_band(a, kd, false);
+        with_best_work([&] {  // the routine that could form Q
           entry::sbrdbm("N", "L", &n, &kd, ab.ptr(), &ab.ld, t.d.data(), t.e.data(), work.data(), &n, work.data(),
                         &lwork, &info);
-          return info;
-        };
-        ab = store_band(a, kd, false);
-        lwork = -1;
-        ASSERT_EQ(without_q(), 0);
-        lwork = static_cast<int64_t>(std::real(work[0]));
-        work.resize(lwork);
-        ASSERT_EQ(without_q(), 0);
-        expect_same_spectrum(a, t);
+        });
       }
 }
 

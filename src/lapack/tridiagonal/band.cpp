@@ -93,7 +93,7 @@ void sbrdbm(ozr_letter vect, ozr_letter uplo, ozr_in n, ozr_in kd, T* ab, ozr_in
           : !query && *lwork < std::max<int64_t>(1, least) ? -12
                                                            : 0;
   if (rejected<T>(sbrdb_name<T>, *info)) return;
-  const int64_t full = wants_q ? ReductionWithQ<T>::work_size(*n, *kd, threads) : *n * threads;
+  const int64_t full = std::max<int64_t>(1, wants_q ? ReductionWithQ<T>::work_size(*n, *kd, threads) : *n * threads);
   *work = work_size<T>(full);
   if (query || *n == 0) return;
 
@@ -127,13 +127,14 @@ template <class T>
 void sbrdbn(ozr_letter uplo, ozr_in n, ozr_in kd, T* ab, ozr_in ldab, real_t<T>* d, real_t<T>* e, T* work, ozr_in lwork,
             int64_t* info) {
   const bool upper = is(uplo, 'U'), query = *lwork == -1;
-  const int64_t threads = std::max(1, ozr_serv_get_max_threads()), size = *kd * threads;
-  *info = !upper && !is(uplo, 'L')                        ? -1
-          : *n < 0                                        ? -2
-          : *kd < 0                                       ? -3
-          : *ldab < std::max<int64_t>(1, 2 * *kd)         ? -5
-          : !query && *lwork < std::max<int64_t>(1, size) ? -9
-                                                          : 0;
+  const int64_t threads = std::max(1, ozr_serv_get_max_threads());
+  const int64_t size = std::max<int64_t>(1, *kd * threads);
+  *info = !upper && !is(uplo, 'L')                ? -1
+          : *n < 0                                ? -2
+          : *kd < 0                               ? -3
+          : *ldab < std::max<int64_t>(1, 2 * *kd) ? -5
+          : !query && *lwork < size               ? -9
+                                                  : 0;
   if (*info) return;
   *work = work_size<T>(size);
   if (query || *n == 0) return;
