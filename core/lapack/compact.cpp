@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 #include <limits>
 
 #include "core/common/compact_lanes.h"
@@ -11,6 +12,43 @@ namespace ozr::core {
 namespace {
 
 using namespace compact;
+
+// ---- Elements ----
+
+template <class E>
+constexpr bool is_pair = requires(E x) {
+  x.im;
+};
+
+template <class E, class V>
+OZR_INLINE E real_element(const V& value) {
+  E x{};
+  x.re = value;
+  return x;
+}
+// The larger of |re| and |im|
+template <class E>
+OZR_INLINE auto size(const E& x) {
+  auto s = x.re < 0 ? -x.re : x.re;
+  if constexpr (is_pair<E>) {
+    const auto im = x.im < 0 ? -x.im : x.im;
+    s = im > s ? im : s;
+  }
+  return s;
+}
+template <class E, class V>
+OZR_INLINE E scaled(E x, const V& by) {
+  x.re *= by;
+  if constexpr (is_pair<E>) x.im *= by;
+  return x;
+}
+template <class Lanes>
+OZR_INLINE bool any(const Lanes& found) {
+  int64_t words[sizeof(Lanes) / 8], all = 0;
+  std::memcpy(words, &found, sizeof(Lanes));
+  for (const int64_t word : words) all |= word;
+  return all != 0;
+}
 
 // ---- The algorithms ----
 
@@ -32,8 +70,15 @@ OZR_INLINE void factor_lu(Pack<E> a, int64_t m, int64_t n) {
   const int64_t order = std::min(m, n);
   for (int64_t first = 0; first < order; first += panel) {
     const int64_t end = std::min(first + panel, order);
-    for (int64_t k = first; k < end; ++k) {
+    for (int64_t k = first; k < std::min(end, m - 1); ++k) {
       E inverse = a(k, k);
+      using Limits = std::numeric_limits<typename E::Part>;
+      const auto subnormal = size(inverse) < Limits::min();
+      if (any(subnormal)) [[unlikely]] {  // their inverses would overflow
+        const typename E::V one = typename E::V{} + 1, lift = subnormal ? one / Limits::epsilon() : one;
+        inverse = scaled(inverse, lift);
+        for (int64_t i = k + 1; i < m; ++i) a(i, k) = scaled(E(a(i, k)), lift);
+      }
       inverse.invert();
       for (int64_t i = k + 1; i < m; ++i) a(i, k).multiply(inverse);
       for (int64_t j = k + 1; j < end; ++j) subtract_columns<1, E>(a, k + 1, m, j, k, {a(k, j)});
@@ -101,33 +146,6 @@ OZR_INLINE void factor_cholesky(Pack<E> a, int64_t n) {
   }
 }
 
-template <class E>
-constexpr bool is_pair = requires(E x) {
-  x.im;
-};
-
-template <class E, class V>
-OZR_INLINE E real_element(const V& value) {
-  E x{};
-  x.re = value;
-  return x;
-}
-// The larger of |re| and |im|
-template <class E>
-OZR_INLINE auto size(const E& x) {
-  auto s = x.re < 0 ? -x.re : x.re;
-  if constexpr (is_pair<E>) {
-    const auto im = x.im < 0 ? -x.im : x.im;
-    s = im > s ? im : s;
-  }
-  return s;
-}
-template <class E, class V>
-OZR_INLINE E scaled(E x, const V& by) {
-  x.re *= by;
-  if constexpr (is_pair<E>) x.im *= by;
-  return x;
-}
 // |x|^2
 template <class E>
 OZR_INLINE auto square(const E& x) {

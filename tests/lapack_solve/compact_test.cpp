@@ -127,6 +127,24 @@ TYPED_TEST(CompactBatches, LuAndInverse) {
   });
 }
 
+TYPED_TEST(CompactBatches, LuWithSubnormalPivots) {
+  using T = TypeParam;
+  using R = real_t<T>;
+  Batch<T> batch{column_major, 183, 2, 2, 20};
+  const auto unit = [](int64_t k) { return k % 3 == 1 ? std::numeric_limits<R>::min() / 1024 : R(1); };
+  const auto matrix = [](R a, R b, R c, R d) {
+    Dense<T> m(2, 2);
+    m(0, 0) = a, m(0, 1) = b, m(1, 0) = c, m(1, 1) = d;
+    return m;
+  };
+  for (int64_t k = 0; k < batch.count; ++k) batch.set(k, matrix(unit(k), 2 * unit(k), 3 * unit(k), 11 * unit(k)));
+  int64_t info = 1;
+  getrfnp<T>(column_major, 2, 2, batch.data.data(), batch.ld, &info, 183, batch.count);
+  EXPECT_EQ(info, 0);
+  for (int64_t k = 0; k < batch.count; ++k)
+    EXPECT_EQ(batch.get(k).data, matrix(unit(k), 2 * unit(k), 3, 5 * unit(k)).data) << k;
+}
+
 TYPED_TEST(CompactBatches, Cholesky) {
   using T = TypeParam;
   const int64_t n = 18, count = 203;
