@@ -481,13 +481,11 @@ typedef int64_t ozr_lapack_dselect(const double* real, const double* imaginary);
 
 /* Routines without a published counterpart. */
 #define OZR_LAPACK_OWN_COMMON(K, p, T, R)                                                                   \
-  /* n, m, kd, tau, v, ldv, q, ldq, work (n elements): n rows of Q times the reflectors of kd chasing       \
-   * sweeps */                                                                                              \
+  /* n, m, kd, tau, v, ldv, q, ldq, work[n]: n rows of Q times the reflectors of kd chasing sweeps */       \
   K(p##laeh2, laeh2, void, ozr_in, ozr_in, ozr_in, const T*, const T*, ozr_in, T*, ozr_in, T*)              \
   /* vect, job, m, n, ncc, kl, ku, ab, ldab, q, ldq, pt, ldpt, c, ldc, work, lwork, info: a band in full    \
-   * storage, A = Q*B*P^T with an upper bidiagonal B. Its diagonal comes in work, its superdiagonal from    \
-   * work[n] on; reflectors stay in ab. Real types with vect "Q", "P" or "B" (both) also give q := Q^T*q and\
-   * pt := pt*P for job 0, and for 1 turn the identities in q and pt into Q and P^T */                      \
+   * storage is Q*B*P^T: the diagonal of B comes in work, the superdiagonal from work[n] on. For real types and\
+   * vect "B", job 0 gives q := Q^T*q and pt := pt*P, and 1 turns identities there into Q and P^T */        \
   K(p##gbbrdm, gbbrdm, void, OZR_GBBRDM_TYPES(T))                                                           \
   /* m, n, nfact, a, lda, info: LU without pivoting of the leading nfact columns, the rest updated */        \
   K(p##getrfnpi, getrfnpi, void, ozr_in, ozr_in, ozr_in, T*, ozr_in, int64_t*)                              \
@@ -496,14 +494,13 @@ typedef int64_t ozr_lapack_dselect(const double* real, const double* imaginary);
   K(p##spffrt2, spffrt2, int64_t, T*, ozr_in, ozr_in, T*, T*)                                               \
   /* ... or D on the diagonal and L below it */                                                             \
   K(p##spffrtx, spffrtx, int64_t, T*, ozr_in, ozr_in, T*, T*)                                               \
-  /* Panels with the triangular factor T of their block reflector.                                          \
-   * m, n, a, lda, tau, t, ldt, work (unused), rho (unused), info: QR */                                    \
+  /* Panels with the T of their block reflector. m, n, a, lda, tau, t, ldt, work, rho (both unused), info: QR */\
   K(p##geqrf_pf, geqrf_pf, void, ozr_in, ozr_in, T*, ozr_in, T*, T*, ozr_in, T*, const R*, int64_t*)        \
   /* m, n, a, lda, tau, t, ldt, work, lwork, info: LQ ... */                                                \
   K(p##gelqf_pf, gelqf_pf, void, ozr_in, ozr_in, T*, ozr_in, T*, T*, ozr_in, T*, ozr_in, int64_t*)          \
   /* ... and QL */                                                                                          \
   K(p##geqlf_pf, geqlf_pf, void, ozr_in, ozr_in, T*, ozr_in, T*, T*, ozr_in, T*, ozr_in, int64_t*)          \
-  /* m, n, a, lda, tau, work, lwork: QR without T. Threads join in with n elements of work for each, else n do */\
+  /* m, n, a, lda, tau, work, lwork: QR without T. work[n], or n for each thread that is to help */         \
   K(p##geqrf_pfnr, geqrf_pfnr, void, ozr_in, ozr_in, T*, ozr_in, T*, T*, ozr_in)                            \
   /* m, n, a, lda, t, tsize, work, lwork, info: QR of a tall matrix, by blocks of rows ... */               \
   K(p##getsqr, getsqr, void, ozr_in, ozr_in, T*, ozr_in, T*, ozr_in, T*, ozr_in, int64_t*)                  \

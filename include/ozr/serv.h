@@ -59,8 +59,8 @@ OZR_API int32_t ozr_serv_verbose(int32_t mode); /* 1 on, 0 off; gives the previo
 /* Prints such a line. `interface_code` names the caller's interface: 2 for 64-bit integers, 1 for 32-bit ones. */
 OZR_API void ozr_serv_print_verbose_info(int32_t interface_code, const char* text, double seconds);
 
-/* Long factorizations call this between steps. The library's own says 0; a program may define one with this name,
- * and bit 0 of its answer stops the work: info is -1002 then. `stage` names the routine, as in "DPOTRF". */
+/* Long factorizations, those of LAPACK on several threads, call this between steps. The library's own says 0. Define
+ * yours, and bit 0 of its answer stops the work: info is -1002 then. `stage` names the routine, as in "DPOTRF". */
 OZR_API int32_t ozr_serv_progress(const int32_t* thread, const int32_t* step, const char* stage, size_t length);
 
 #ifdef __cplusplus

@@ -16,7 +16,7 @@ typedef void (*ozr_ordered_body)(void*, void*, void*, void*);
 typedef void (*ozr_team_body)(int32_t, int32_t, void*); /* thread, team size, context */
 
 /* Statistics (hrq) and data fitting (df): n indices in one block a thread, on `requested` threads or, for 0, on all
- * that vector math may use. */
+ * that vector math may use. Of the ordered forms only that of data fitting keeps an order. */
 OZR_API void ozr_hrq_serv_threader_for(int64_t n, int64_t requested, void* context, ozr_loop_body body);
 OZR_API void ozr_hrq_serv_threader_for_ordered(int64_t n, int64_t requested, void* context, ozr_loop_body body);
 OZR_API void ozr_df_serv_threader_for(int64_t n, int64_t requested, void* context, ozr_loop_body body);
