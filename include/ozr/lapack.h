@@ -559,14 +559,14 @@ typedef int64_t ozr_lapack_dselect(const double* real, const double* imaginary);
 #define OZR_LAPACK_OWN_COMPLEX(K, p, T, R)                                                                  \
   /* uplo, n, nb, kb, ap, ipiv, w, ldw, info: laspf for a Hermitian matrix */                               \
   K(p##lahpf, lahpf, void, ozr_letter, ozr_in, ozr_in, int64_t*, T*, int64_t*, T*, ozr_in, int64_t*)        \
-  /* trans, n, nrhs, a, lda, x, ldx, scale, cnorm, w, smin, tscal: systems (A - w(k)*I) x = scale(k)*b */   \
+  /* trans, n, nrhs, a, lda, x, ldx, scale, cnorm, w, smin, tscal: systems (A - w(k)*I) x = scale(k)*b with the\
+   * first n-nrhs+k rows of column k and an upper triangle A; for trans "C" the last n+1-k rows and A^H */  \
   K(p##latrsm_uxny, latrsm_uxny, void, ozr_letter, ozr_in, ozr_in, const T*, ozr_in, T*, ozr_in, R*,        \
     const R*, const T*, const R*, const R*)                                                                 \
-  /* nseq, n, ilq, q, ldq, ilz, z, ldz, ibeg, iend, cq, cz, sq, sz, zscale: n rows of Q and Z times the     \
-   * rotations that gghrd ... */                                                                            \
+  /* nseq, n, ilq, q, ldq, ilz, z, ldz, ibeg, iend, cq, cz, sq, sz, zscale: rows of Q and Z times what gghrd ... */\
   K(p##gghrd_applycr, gghrd_applycr, void, int64_t*, ozr_in, ozr_in, T*, ozr_in, ozr_in, T*, ozr_in,        \
     ozr_in, ozr_in, const R*, const R*, const T*, const T*, T*)                                             \
-  /* ... or hgeqz has put off; none are left */                                                             \
+  /* ... or hgeqz has put off of rotations; none are left */                                                \
   K(p##hgeqz_applycr, hgeqz_applycr, void, int64_t*, ozr_in, ozr_in, T*, ozr_in, ozr_in, T*, ozr_in,        \
     ozr_in, ozr_in, const R*, const R*, const T*, const T*, T*)
 
