@@ -147,7 +147,7 @@ enum ozr_sparse_stage {
 /* ---- With dense vectors and matrices ----
  * Base 0 goes with rows and base 1 with columns. Not supported are: BSR whose block layout doesn't go with its base, in
  * all but mv; mm and trsm of COO, CSC and BSR with a dense layout that doesn't (but for mm of a general or symmetric BSR
- * matrix, and trsm of its block diagonal). The status tells of the few other refusals. */
+ * matrix, and trsm of its block diagonal); trsm of BSR by the conjugate transpose. The status tells of a few more. */
 #define OZR_SPARSE_WITH_DENSE(p, T, w, I, H)                                                                          \
   /* y := alpha op(A) x + beta y */                                                                                   \
   OZR_API int32_t ozr_sparse_##p##_mv_##w(int32_t op, T alpha, H* a, ozr_sparse_descriptor d, const T* x, T beta,     \
