@@ -1,5 +1,5 @@
 // Scaled copies and transpositions of matrices on threads. Matrices of powers of two are cut into panels of both
-// dimensions, others into bands along the lines of the result.
+// dimensions, others into bands along the lines of the result, or across them if they are few.
 #include <algorithm>
 #include <bit>
 
@@ -41,9 +41,13 @@ void omatcopy2(char ordering, char trans, int64_t rows, int64_t columns, T alpha
     Panel mine{{0, rows}, {0, columns}};
     if (!panel_of(team, rows, columns, mine)) {
       // A line of the result is a column of A exactly where one of order and operation turns it over.
-      Range& lines = layout.by_rows == layout.transposed ? mine.columns : mine.rows;
-      lines = last_take_more(lines.count, team.size, team.rank);
-      if (lines.empty()) return;
+      const bool by_columns = layout.by_rows == layout.transposed;
+      Range &lines = by_columns ? mine.columns : mine.rows, &places = by_columns ? mine.rows : mine.columns;
+      // A thread that transposes fewer lines reads little of each cache line that it fetches.
+      const int64_t least = layout.transposed ? 8 : 1;
+      Range& shared = lines.count < std::min(least * team.size, places.count) ? places : lines;
+      shared = last_take_more(shared.count, team.size, team.rank);
+      if (shared.empty()) return;
     }
     const auto element = [](int64_t i, int64_t j, bool by_rows, int64_t ld, int64_t stride) {
       return by_rows ? i * ld + j * stride : i * stride + j * ld;
