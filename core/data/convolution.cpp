@@ -12,6 +12,7 @@
 #include "common/builds.h"
 #include "common/splits.h"
 #include "core/service/call_report.h"
+#include "core/service/regions.h"
 #include "ozr/data.h"
 #include "ozr/fft.h"
 #include "ozr/serv.h"
@@ -40,6 +41,10 @@ struct Convolution {
     return x_filled[i / run] && std::any_of(y_filled + j / run, y_filled + last / run + 1, [](char f) { return f; });
   }
 };
+
+bool worth_a_team(double microseconds) {
+  return ozr::core::worth_a_team(microseconds, ozr_serv_domain_get_max_threads(OZR_DOMAIN_FFT), {.regions = 0});
+}
 
 // Each x adds a run of y to the results, which goes in whole vectors.
 OZR_HOT void sum(const Convolution& job, int64_t first, int64_t end) {
@@ -170,7 +175,7 @@ class ByTransforms {
   bool run_all() {
     const int64_t added = count_not_finite(job_.nx, job_.x) * job_.ny + count_not_finite(job_.ny, job_.y) * job_.nx;
     if (added > job_.nx * job_.ny / 8 || !prepare()) return false;
-    if (at_once_) transform(0, 1);
+    if (at_once_ || !worth_a_team(8e-3 * static_cast<double>(job_.results()))) transform(0, 1);
     else on_threads<&ByTransforms::transform>();
     if (failed_) return false;
     if (added) add_what_is_not_finite();
@@ -281,6 +286,8 @@ extern "C" void ozr_conv_dconvolve(int64_t nx, const double* x, int64_t ny, cons
   if (nx > ny) job = {ny, y, nx, x, z};
   if (job.nx >= least_worth_transforms && job.ny >= products_worth_transforms / job.nx && ByTransforms(job).run_all())
     return;
-  if (job.ny > products_worth_threads / job.nx) ozr_conv_do_parallel(sums_of_thread, &job);
+  const double microseconds = 7e-5 * static_cast<double>(job.nx) * static_cast<double>(job.ny);
+  if (job.ny > products_worth_threads / job.nx && worth_a_team(microseconds))
+    ozr_conv_do_parallel(sums_of_thread, &job);
   else sums_of_thread(0, 1, &job);
 }

@@ -6,6 +6,7 @@
 #include "common/splits.h"
 #include "common/vectors.h"
 #include "core/service/call_report.h"
+#include "core/service/regions.h"
 #include "ozr/data.h"
 #include "ozr/threaders.h"
 
@@ -147,7 +148,8 @@ extern "C" int64_t ozr_df_dinterpolate(int64_t n, const double* x, const double*
   const double twice_x[] = {x[0], x[0]}, twice_y[] = {y[0], y[0]};
   if (n == 1) n = 2, x = twice_x, y = twice_y;
   const int64_t threads = ozr_df_serv_threader_get_num_threads_limit();
-  const int64_t pieces = std::clamp<int64_t>(count / fewest, 1, std::max<int64_t>(threads, 1));
+  const int64_t busy = std::clamp<int64_t>(count / fewest, 1, std::max<int64_t>(threads, 1));
+  const int64_t pieces = ozr::core::worth_a_team(4e-3 * static_cast<double>(count), busy) ? busy : 1;
   Interpolation job{n, x, y, count, sites, values, outside, 0, pieces};
   ozr_df_serv_threader_for_ordered(pieces, pieces, &job, one_piece);
   return job.found;

@@ -7,6 +7,7 @@
 #include "common/builds.h"
 #include "common/work.h"
 #include "core/service/call_report.h"
+#include "core/service/regions.h"
 #include "ozr/data.h"
 #include "ozr/threaders.h"
 
@@ -98,7 +99,10 @@ extern "C" int32_t ozr_hrq_dsummary(int64_t n, const double* x, ozr_hrq_summary*
   const ozr::core::CallReport report("ozr_hrq_dsummary");
   if (n < 1) return 1;
   const int64_t blocks = (n + block - 1) / block;
-  const auto parts = blocks < blocks_worth_threads ? ozr::WorkArray<Part>() : ozr::WorkArray<Part>(blocks);
+  const bool threaded =
+      blocks >= blocks_worth_threads &&
+      ozr::core::worth_a_team(1.2e-4 * static_cast<double>(n), ozr_hrq_serv_threader_get_num_threads_limit());
+  const auto parts = threaded ? ozr::WorkArray<Part>(blocks) : ozr::WorkArray<Part>();
   Job job{x, n, parts.data()};
   if (parts) {
     ozr_hrq_serv_threader_for(blocks, 0, &job, [](int64_t b, int64_t, int64_t, void* context) {

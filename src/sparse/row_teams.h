@@ -3,16 +3,20 @@
 
 #include "common/splits.h"
 #include "common/team.h"
+#include "core/service/regions.h"
 #include "core/sparse/matrix.h"
 #include "ozr/serv.h"
 #include "spblas/line_shares.h"
 
 namespace ozr::sparse {
 
-// While the library may choose, a thread must be worth some thousand elements.
-inline int64_t threads_for(int64_t elements) {
+// While the library may choose, a thread must be worth some thousand elements, and all together the time to wake them.
+// One thread takes so many microseconds for an element.
+inline int64_t threads_for(int64_t elements, double an_element = 5e-4) {
   const int64_t threads = ozr_serv_get_max_threads();
-  return threads > 1 && ozr_serv_get_dynamic() ? std::clamp<int64_t>(elements / 8000, 1, threads) : threads;
+  if (threads <= 1 || !ozr_serv_get_dynamic()) return threads;
+  const int64_t busy = std::clamp<int64_t>(elements / 8000, 1, threads);
+  return core::worth_a_team(an_element * static_cast<double>(elements), busy) ? busy : 1;
 }
 
 // The positions from the first entry to the last, gaps included.

@@ -6,6 +6,7 @@
 #include <cstdint>
 
 #include "common/splits.h"
+#include "core/service/regions.h"
 #include "ozr/serv.h"
 #include "spblas/code.h"
 
@@ -48,16 +49,23 @@ inline int64_t threads_for_rows(int64_t lines) {
   return lines <= 1 ? 1 : std::clamp<int64_t>(ozr_serv_get_max_threads(), 1, lines);
 }
 
-// The same, or one if a team costs more than it saves: it takes as long as some thousand multiplications.
+// These threads, or one where they sleep and entries that each meet so many columns don't pay for waking them.
+inline int64_t threads_awake(int64_t threads, int64_t entries, int64_t columns) {
+  const double an_entry = 4e-4 + 2e-4 * static_cast<double>(columns);  // microseconds
+  return core::worth_a_team(an_entry * static_cast<double>(entries), threads, {.regions = 0}) ? threads : 1;
+}
+
+// The same, or one if a team costs more than it saves: it takes as long as some thousand multiplications. An entry adds
+// to so many places of a column.
 template <class Matrix>
-int64_t threads_for_lines(const Matrix& a, int64_t columns, int64_t least_work) {
+int64_t threads_for_lines(const Matrix& a, int64_t columns, int64_t least_work, int places = 1) {
   const bool small = a.stored() < (columns == 1 ? least_work : (least_work + columns - 1) / columns);
-  return small && ozr_serv_get_dynamic() ? 1 : threads_for_rows(a.lines());
+  return small && ozr_serv_get_dynamic() ? 1 : threads_awake(threads_for_rows(a.lines()), places * a.stored(), columns);
 }
 
 template <class Matrix>
 int64_t threads_for_one_result(const Matrix& a, int64_t columns) {
-  const int64_t threads = threads_for_lines(a, columns, 40000);
+  const int64_t threads = threads_for_lines(a, columns, 40000, 2);
   if (threads <= 1 || !ozr_serv_get_dynamic()) return threads;
   const auto share = a.share();
   return std::clamp<int64_t>(a.lines() / share.lines, 1, std::min(threads, share.most));
@@ -67,7 +75,7 @@ template <class Matrix>
 int64_t threads_for_columns(const Matrix& a, int64_t columns, int64_t pieces) {
   if (pieces <= 1) return 1;
   const int64_t worth = ozr_serv_get_dynamic() ? a.worth_by_columns(columns) : INT32_MAX;
-  return worth <= 1 ? 1 : std::min(threads_for_rows(pieces), worth);
+  return worth <= 1 ? 1 : threads_awake(std::min(threads_for_rows(pieces), worth), a.stored(), columns);
 }
 
 // A solve starts a team for more than 500 right-hand sides a thread.

@@ -11,7 +11,7 @@ template <class T, class I, class AddRow>
 void update_rows(const Rows<T, I>& a, const Rows<T, I>& b, int64_t columns, const DenseResult<T>& c, AddRow add_row) {
   const int64_t size = a.block_size, m = a.rows * size, n = columns * size;
   spblas::RowDealer rows(a.rows);
-  run_team(threads_for(work_of(a, b) + m * n / 4), [&](Team team) {
+  run_team(threads_for(work_of(a, b) + m * n / 4, a_product), [&](Team team) {
     if (c.by_columns) {
       const Range mine = even_cuts(n, team.size, team.rank);
       for (int64_t j = mine.first; j < mine.end(); ++j) c.apply_beta(j, {0, m});

@@ -6,6 +6,7 @@
 #include "common/work.h"
 #include "sparse/kernels/row_products.h"
 #include "sparse/row_teams.h"
+#include "spblas/shape.h"
 
 namespace ozr::sparse {
 
@@ -14,10 +15,11 @@ template <class Before>
 class Shares {
  public:
   // A line costs one, and one for each of its entries; before(line) counts the entries of all earlier lines, up to
-  // line = lines. `multiplications` are those of the whole product.
-  Shares(int64_t lines, int64_t multiplications, Before before) : lines_(lines), before_(before) {
-    const bool small = multiplications < least_for_a_team && ozr_serv_get_dynamic();
-    count_ = small ? 1 : std::clamp<int64_t>(lines, 1, ozr_serv_get_max_threads());
+  // line = lines. All entries meet so many columns.
+  Shares(int64_t lines, int64_t entries, Before before, int64_t columns = 1) : lines_(lines), before_(before) {
+    const bool small = entries * columns < least_for_a_team && ozr_serv_get_dynamic();
+    const int64_t threads = small ? 1 : std::clamp<int64_t>(lines, 1, ozr_serv_get_max_threads());
+    count_ = spblas::threads_awake(threads, entries, columns);
   }
 
   int64_t count() const { return count_; }
@@ -67,7 +69,7 @@ class Shares {
 // Of the rows of a matrix without gaps, for a product with so many columns.
 template <class T, class I>
 auto shares_of_rows(const Rows<T, I>& a, int64_t columns = 1) {
-  return Shares(a.rows, span(a) * a.area() * columns, entries_before(a));
+  return Shares(a.rows, span(a) * a.area(), entries_before(a), columns);
 }
 
 // Whether neighbouring rows seldom have neighbouring columns, by a few samples.

@@ -36,8 +36,9 @@ bool DagMatrix<T>::renew(const Matrix<T, I>& a) {
 
 template <class T>
 bool DagMatrix<T>::team_pays() const {
-  constexpr int64_t least_work = 100000;
-  return work_ >= least_work || !ozr_serv_get_dynamic();
+  constexpr int64_t least_work = 200000;
+  if (!ozr_serv_get_dynamic()) return true;
+  return work_ >= least_work && core::worth_a_team(5e-4 * static_cast<double>(work_), schedule_.threads);
 }
 
 template <class T>
