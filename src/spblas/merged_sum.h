@@ -29,10 +29,12 @@ class MergedSum {
   // Leaves the length of each row in c.row_end, or compares those that are `known`. False where a row doesn't ascend or
   // has another length, or without memory.
   bool merge(const Rows<T, I>& c, bool known = false) {
-    std::atomic<bool> merged{static_cast<bool>(parts_)};
-    for_parts([&](Part& part, int64_t end) {
-      if (!merge_part(sum_, c, known, part, end)) merged = false;
-    });
+    std::atomic<bool> merged = find_room();
+    if (merged)
+      for_parts([&](Part& part, int64_t end) {
+        if (!merge_part(sum_, c, known, {part.first, end - part.first}, &columns_[part.room], &values_[part.room]))
+          merged = false;
+      });
     if (merged) OZR_ROAD("spblas.merged_sum");
     return merged;
   }
@@ -40,17 +42,31 @@ class MergedSum {
     for_parts([&](const Part& part, int64_t end) {
       if (part.first == end) return;
       const int64_t to = c.first(part.first), count = c.end(end - 1) - to;
-      std::copy_n(part.columns.data(), count, c.col_index + to);
-      std::copy_n(part.values.data(), count, c.values + to);
+      std::copy_n(&columns_[part.room], count, c.col_index + to);
+      std::copy_n(&values_[part.room], count, c.values + to);
     });
   }
 
  private:
   struct Part {
-    int64_t first;
-    WorkArray<I> columns;
-    WorkArray<T> values;
+    int64_t first, room;  // a row, and where its results go in the work memory
   };
+
+  // One thread takes the memory of all: what the others give back goes to the system each time, and costs them more to
+  // get again than the sum.
+  bool find_room() {
+    if (!parts_) return false;
+    for_parts([&](Part& part, int64_t end) {
+      part.room = 0;
+      for (int64_t i = part.first; i < end; ++i)
+        part.room += sum_.a.end(i) - sum_.a.first(i) + sum_.b.end(i) - sum_.b.first(i);
+    });
+    int64_t all = 0;
+    for (int64_t part = 0; part < threads_; ++part) all += std::exchange(parts_[part].room, all);
+    columns_ = WorkArray<I>(all);
+    values_ = WorkArray<T>(all);
+    return columns_ && values_;
+  }
 
   template <class F>
   void for_parts(F f) {
@@ -60,18 +76,11 @@ class MergedSum {
     });
   }
 
-  [[gnu::noinline]] static bool merge_part(const Sum<T, I> sum, const Rows<T, I> c, bool known, Part& part,
-                                           int64_t end) {
+  [[gnu::noinline]] static bool merge_part(const Sum<T, I> sum, const Rows<T, I> c, bool known, Range rows, I* column,
+                                           T* value) {
     const Rows<T, I>&a = sum.a, &b = sum.b;
     const T factor = sum.factor;
-    int64_t most = 0;
-    for (int64_t i = part.first; i < end; ++i) most += a.end(i) - a.first(i) + b.end(i) - b.first(i);
-    part.columns = WorkArray<I>(most);
-    part.values = WorkArray<T>(most);
-    I* column = part.columns.data();
-    T* value = part.values.data();
-    if (!column || !value) return false;
-    for (int64_t i = part.first; i < end; ++i) {
+    for (int64_t i = rows.first; i < rows.end(); ++i) {
       I* const start = column;
       int64_t last = -1;
       bool ascends = true;
@@ -109,6 +118,8 @@ class MergedSum {
   const Sum<T, I> sum_;
   const int64_t threads_;
   Objects<Part> parts_;
+  WorkArray<I> columns_;
+  WorkArray<T> values_;
 };
 
 }  // namespace ozr::spblas
