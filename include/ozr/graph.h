@@ -91,7 +91,7 @@ enum graph_semiring_code {
 /* What happens with the old values of a dense output vector, for a dense x. */
 enum graph_accumulate_code {
   OZR_GRAPH_REPLACE = 0,
-  OZR_GRAPH_ADD = 1,    /* with OZR_GRAPH_PLUS_SECOND_FP32 */
+  OZR_GRAPH_ADD = 1,    /* with OZR_GRAPH_PLUS_FIRST_FP32 and OZR_GRAPH_PLUS_SECOND_FP32 */
   OZR_GRAPH_MINIMUM = 3 /* with the min semirings */
 };
 
