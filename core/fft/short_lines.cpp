@@ -9,7 +9,7 @@ namespace ozr::fft {
 namespace {
 
 using OneStepLengths = std::integer_sequence<int, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16>;
-using MatrixRadices = std::integer_sequence<int, 4, 5, 6, 7, 8, 9, 10, 12, 15, 16>;
+using MatrixRadices = std::integer_sequence<int, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 15, 16>;
 constexpr int64_t largest_matrix_radix = 16;
 
 template <class Vector>

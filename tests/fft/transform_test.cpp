@@ -33,6 +33,7 @@ const Case cases[] = {
     {{C, {15}, 9}},
     {{C, {70}, 2}},  // small matrices in registers
     {{C, {54}}},
+    {{C, {143}}},
     {{C, {180}, 1, true}},
     {{C, {130}, 1, true}},
     {{C, {16 * 21}, 3, true}},  // contiguous lines fold, here with a last square that overlaps
