@@ -60,7 +60,10 @@ void apply_q(ozr_letter side, ozr_letter trans, ozr_in m, ozr_in n, ozr_in k, co
   const int64_t order = left ? *m : *n, others = left ? *n : *m;
   const int64_t width = std::min(*k, block_width<T>(*k, others));
   const int64_t threads = threads_for(order * *k * (4 * others + width), work_a_thread<T>);
-  if (threads <= 1 && std::max({*m, *n, *k}) < serial_order && (query || *lwork >= others))
+  // One column, as in least squares: the triangular factors would cost more than the product, and threads make up for
+  // them only with many reflectors.
+  const bool one_by_one = left && others == 1 && !Kind::rowwise && (threads <= 2 || order * *k < 2'000'000);
+  if (!one_by_one && threads <= 1 && std::max({*m, *n, *k}) < serial_order && (query || *lwork >= others))
     return Kind::apply(side, trans, m, n, k, a, lda, tau, c, ldc, work, lwork, info);
 
   const std::string routine = std::string(is_complex<T> ? "UNM" : "ORM") + Kind::suffix;
@@ -83,7 +86,7 @@ void apply_q(ozr_letter side, ozr_letter trans, ozr_in m, ozr_in n, ozr_in k, co
     if (*lwork < others && !own) *info = -12;
     else Kind::apply_unblocked(side, trans, m, n, k, a, lda, tau, c, ldc, own ? own.data() : work, info);
   };
-  if (std::max({*m, *n, *k}) < unblocked_order<T>) {
+  if (one_by_one || std::max({*m, *n, *k}) < unblocked_order<T>) {
     if (!query) unblocked();
     work[0] = work_size<T>(others);
     return;
