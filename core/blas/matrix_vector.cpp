@@ -2,6 +2,7 @@
 // under a lock, where the threads of a team would queue. They still report wrong arguments.
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "common/builds.h"
 #include "common/splits.h"
@@ -225,7 +226,7 @@ bool is_one_of(ozr_letter option, const char (&letters)[count]) {
 template <class T>
 void gemv(ozr_letter trans, ozr_in m, ozr_in n, const T* alpha, const T* a, ozr_in lda, const T* x, ozr_in incx,
           const T* beta, T* y, ozr_in incy) {
-  const bool plain = is_one_of(trans, "n");
+  bool plain = is_one_of(trans, "n");
   const int64_t wrong = !is_one_of(trans, "ntc")          ? 1
                         : *m < 0                          ? 2
                         : *n < 0                          ? 3
@@ -241,11 +242,17 @@ void gemv(ozr_letter trans, ozr_in m, ozr_in n, const T* alpha, const T* a, ozr_
   const int64_t in = plain ? *n : *m, out = plain ? *m : *n;
   x = ozr::slice_base(x, in, *incx, {0, 1});
   y = ozr::slice_base(y, out, *incy, {0, 1});
-  const Product<T> product{*m, *n, *alpha, a, *lda, x, *incx, y, *incy};
+  Product<T> product{*m, *n, *alpha, a, *lda, x, *incx, y, *incy};
+  const bool conjugated = ozr::is_complex<T> && is_one_of(trans, "c");
+  if (*m == 1 && *lda == 1 && !conjugated) {  // a row without gaps is a column, which fills vectors
+    std::swap(product.m, product.n);
+    product.lda = product.m;
+    plain = !plain;
+  }
   if (plain && *alpha != T(0)) return product.plain(*beta);
   if (*beta != T(1))
     for (int64_t i = 0; i < out; ++i) y[i * *incy] = *beta == T(0) ? T(0) : *beta * y[i * *incy];
-  if (*alpha != T(0)) product.transposed(is_one_of(trans, "c"));
+  if (*alpha != T(0)) product.transposed(conjugated);
 }
 
 // x := op(A) * x in blocks, in the order in which no block needs one that is done.

@@ -90,6 +90,22 @@ TYPED_TEST(Level2, GemvEdges) {
   EXPECT_LE(difference(y, expected), tolerance<T>(50)) << "without work memory";
 }
 
+// One row without gaps lies as a column does.
+TYPED_TEST(Level2, GemvOfOneRow) {
+  using T = TypeParam;
+  const int64_t m = 1, n = 3000, none = 1, gap = 2, incx = -2, incy = 3;
+  const T alpha = T(real_t<T>(1.5)), beta = T(real_t<T>(-0.5));
+  const auto a = random_vector<T>(n, 1), x = random_vector<T>(n * 2, 2), before = random_vector<T>(n * incy, 3);
+  std::vector<T> apart(n * gap);
+  kernel::copy(&n, a.data(), &none, apart.data(), &gap);
+  for (const char* trans : {"N", "T", "C"}) {
+    auto found = before, expected = before;
+    kernel::gemv(trans, &m, &n, &alpha, a.data(), &none, x.data(), &incx, &beta, found.data(), &incy);
+    kernel::gemv(trans, &m, &n, &alpha, apart.data(), &gap, x.data(), &incx, &beta, expected.data(), &incy);
+    EXPECT_LE(difference(found, expected), tolerance<T>(50)) << trans;
+  }
+}
+
 TYPED_TEST(Level2, RankOneUpdates) {
   using T = TypeParam;
   const int64_t m = 400, n = 333, lda = 405;

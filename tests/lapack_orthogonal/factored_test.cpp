@@ -103,6 +103,13 @@ TYPED_TEST(Orthogonal, FactorsGiveTheMatrixBack) {
       EXPECT_LT(difference(product, a), close);
       EXPECT_LT(difference(f.apply(near, 'C', product), f.triangle()), close);
 
+      if (!kind.rowwise) {
+        Dense<T> column(c.m, 1), expected(c.m, 1);
+        std::copy_n(&a(0, 0), c.m, column.ptr());
+        std::copy_n(&f.triangle()(0, 0), c.m, expected.ptr());
+        EXPECT_LT(difference(f.apply("L", 'C', column), expected), close) << "one column";
+      }
+
       const auto some = f.form(f.k), all = f.form(f.order());
       EXPECT_LT(difference(f.apply(near, 'C', some), f.unit(f.k)), close);
       EXPECT_LT(difference(f.apply(far, 'N', f.unit(f.order())), all), close);

@@ -103,12 +103,12 @@ TYPED_TEST(Transposition, InPlace) {
     T alpha;
   };
   const Threads use(4);
-  for (const Case& c : {Case{'T', 320, 320, 336, 336, 1},
+  for (const Case& c : {Case{'T', 640, 640, 656, 656, 1},
                         {'T', 101, 101, 101, 101, 1},
                         {'C', 64, 64, 64, 64, 1},
                         {'T', 90, 70, 91, 75, 2},
                         {'N', 90, 70, 91, 95, 2}}) {
-    constexpr int64_t room = 336 * 336, line = 64 / sizeof(T);
+    constexpr int64_t room = 656 * 656, line = 64 / sizeof(T);
     std::vector<T> storage(room + line);
     T* a = storage.data() +
            (64 - reinterpret_cast<uintptr_t>(storage.data()) % 64) % 64 / sizeof(T);  // starts a cache line
