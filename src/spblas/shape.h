@@ -55,17 +55,16 @@ inline int64_t threads_awake(int64_t threads, int64_t entries, int64_t columns) 
   return core::worth_a_team(an_entry * static_cast<double>(entries), threads, {.regions = 0}) ? threads : 1;
 }
 
-// The same, or one if a team costs more than it saves: it takes as long as some thousand multiplications. An entry adds
-// to so many places of a column.
+// The same, or one if a team costs more than it saves: it takes as long as some thousand multiplications.
 template <class Matrix>
-int64_t threads_for_lines(const Matrix& a, int64_t columns, int64_t least_work, int places = 1) {
+int64_t threads_for_lines(const Matrix& a, int64_t columns, int64_t least_work) {
   const bool small = a.stored() < (columns == 1 ? least_work : (least_work + columns - 1) / columns);
-  return small && ozr_serv_get_dynamic() ? 1 : threads_awake(threads_for_rows(a.lines()), places * a.stored(), columns);
+  return small && ozr_serv_get_dynamic() ? 1 : threads_awake(threads_for_rows(a.lines()), a.stored(), columns);
 }
 
 template <class Matrix>
 int64_t threads_for_one_result(const Matrix& a, int64_t columns) {
-  const int64_t threads = threads_for_lines(a, columns, 40000, 2);
+  const int64_t threads = threads_for_lines(a, columns, 40000);
   if (threads <= 1 || !ozr_serv_get_dynamic()) return threads;
   const auto share = a.share();
   return std::clamp<int64_t>(a.lines() / share.lines, 1, std::min(threads, share.most));
