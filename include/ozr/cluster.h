@@ -13,9 +13,10 @@
  * - Each rank factors and solves on its calling thread: start one rank a core.
  * - OZR_SOLVER_MEMORY_MIB and OZR_SOLVER_FACTOR_MIB speak of this rank's share of a factor.
  * - It is made for several machines: on one, threads of the ordinary solver are twice as fast as ranks.
- * - A factor with poor pivots is refined, but not replaced by a better one. So a few hard systems, such as flows with
- *   strong wind or long chains of equations, end in OZR_SOLVER_POOR_SOLUTION although the ordinary solver solves them.
- * - So the matrix is scaled at once, also if OZR_SOLVER_MATCHING is negative.
+ * - Where only better pivots would do, rank 0 factors alone, if that takes no more than a quarter of its machine's
+ *   memory. Larger systems of that kind, such as some flows with strong wind or long chains of equations, end in
+ *   OZR_SOLVER_POOR_SOLUTION.
+ * - To keep them few, the matrix is scaled at once, also if OZR_SOLVER_MATCHING is negative.
  * - The engines of one machine are not offered, nor OZR_SOLVER_REFACTOR_CHANGES, _INVERTED_BLOCKS, _ITERATE, _EXPORT.
  * The library never starts or ends MPI. It reaches it through libozr_mpi.so, which is built where MPI is installed. */
 #ifndef OZR_CLUSTER_H

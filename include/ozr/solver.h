@@ -95,7 +95,9 @@ enum ozr_solver_param {
   OZR_SOLVER_EXPORT = 49, /* A: an ozr_solver_export */
   /* A: nonzero: factors lie in a file without a name, in the folder OZR_QUORBEX_FOLDER, else TMPDIR, else /tmp.
    * For factors that don't fit in memory (see OZR_SOLVER_FACTOR_MIB). Each solve, and each step of refinement, reads
-   * the file twice: give many right sides at once. A folder that can't be written or a full disk is a file error. */
+   * the file twice: give many right sides at once. A folder that can't be written or a full disk is a file error.
+   * The few systems that need better pivots are factored in memory, and are poor solutions if that takes more than
+   * OZR_SOLVER_MEMORY_MIB: 1.5 times OZR_SOLVER_FACTOR_MIB for general types, 3 times for others. */
   OZR_SOLVER_OUT_OF_CORE = 59
 };
 
