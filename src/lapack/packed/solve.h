@@ -34,10 +34,11 @@ void solve_packed_triangle(const PackedTriangle<const T>& a, char trans, char di
   }
 }
 
-// The copies pay only for several columns; without memory the kernels that work in place do as well.
+// The copies pay only for several columns, more of them if the triangle doesn't stay in the cache; without memory the
+// kernels that work in place do as well.
 template <class T>
 WorkArray<T> packed_solve_panel(int64_t n, int64_t nrhs) {
-  return n > packed_panel && nrhs >= 8 ? WorkArray<T>(n * packed_panel) : WorkArray<T>();
+  return n >= 8 && nrhs >= (n > 128 ? 4 : 2) ? WorkArray<T>(n * std::min(n, packed_panel)) : WorkArray<T>();
 }
 
 // pptrs and tptrs on one thread.

@@ -10,10 +10,18 @@
 namespace ozr::lapack {
 namespace {
 
-enum Factor { full, band };  // a band without widths is tridiagonal
+enum Factor { full, indefinite, band };  // a band without widths is tridiagonal
 
-// Elements of the factor times right-hand sides. Kernels for full factors run on matrix products, the others don't.
-constexpr int64_t work_a_thread(Factor factor) { return factor == full ? 1 << 17 : 1 << 13; }
+// Elements of the factor times right-hand sides. Kernels for full factors run on matrix products, those for bands
+// don't.
+constexpr int64_t work_a_thread(Factor factor) { return factor == band ? 1 << 13 : 1 << 17; }
+
+// That one thread takes for this work, as measured: a band costs something for each unknown, however narrow it is.
+template <class T>
+double microseconds(Factor factor, int64_t width) {
+  const double real = factor == full ? 4 : factor == indefinite ? 18 : 2 + 100.0 / static_cast<double>(width);
+  return is_complex<T> ? 2 * real : real;
+}
 
 // All these routines take: options, n, the widths of a band, nrhs, the factor, b, ldb, info. `n_at` and `nrhs_at` are
 // places in that list, and a thread gets at least `least` columns.
@@ -25,11 +33,15 @@ void solve(A... arguments) {
   const auto b = std::get<b_at>(call);
   int64_t* const info = std::get<info_at>(call);
 
-  int64_t width = factor == full ? n : 1;
+  int64_t width = factor == band ? 1 : n;
   if constexpr (nrhs_at - n_at > 1) width += *std::get<n_at + 1>(call);
   if constexpr (nrhs_at - n_at > 2) width += *std::get<n_at + 2>(call);
   const int64_t shares = nrhs / least;
-  const int64_t threads = shares > 1 ? std::min(threads_for(n * width * nrhs, work_a_thread(factor)), shares) : 1;
+  const auto wanted = [&] {
+    using T = std::remove_pointer_t<decltype(b)>;
+    return threads_for(n * width * nrhs, work_a_thread(factor), microseconds<T>(factor, width));
+  };
+  const int64_t threads = shares > 1 ? std::min(wanted(), shares) : 1;
   if (threads <= 1) return serial(arguments...);
 
   const auto on_columns = [&](int64_t first, int64_t count, int64_t* own_info) {
@@ -118,9 +130,9 @@ void dttrfb(ozr_in n, T* dl, T* d, T* du, int64_t* info) {
   SOLVE(p##pptrs, pptrs_columns<T>, full, 1, 2, 2, ozr_letter, ozr_in, ozr_in, const T*, T*, ozr_in, int64_t*)         \
   SOLVE(p##tptrs, packed_triangle_columns<T>, full, 3, 4, 2, ozr_letter, ozr_letter, ozr_letter, ozr_in, ozr_in,       \
         const T*, T*, ozr_in, int64_t*)                                                                                \
-  SOLVE(p##sytrs, (full_indefinite_columns<T, KERNEL(p##sytrs)>), full, 1, 2, 2, ozr_letter, ozr_in, ozr_in, const T*, \
-        ozr_in, ozr_in, T*, ozr_in, int64_t*)                                                                          \
-  SOLVE(p##sptrs, (packed_indefinite_columns<T, KERNEL(p##sptrs)>), full, 1, 2, 2, ozr_letter, ozr_in, ozr_in,         \
+  SOLVE(p##sytrs, (full_indefinite_columns<T, KERNEL(p##sytrs)>), indefinite, 1, 2, 2, ozr_letter, ozr_in, ozr_in,     \
+        const T*, ozr_in, ozr_in, T*, ozr_in, int64_t*)                                                                \
+  SOLVE(p##sptrs, (packed_indefinite_columns<T, KERNEL(p##sptrs)>), indefinite, 1, 2, 2, ozr_letter, ozr_in, ozr_in,   \
         const T*, ozr_in, T*, ozr_in, int64_t*)                                                                        \
   SOLVE(p##gbtrs, gbtrs_columns<T>, band, 1, 4, 1, ozr_letter, ozr_in, ozr_in, ozr_in, ozr_in, const T*, ozr_in,       \
         ozr_in, T*, ozr_in, int64_t*)                                                                                  \
@@ -142,9 +154,9 @@ OZR_FOR_REAL(EXPORT_REAL)
 #define EXPORT_COMPLEX(p, T)                                                                                           \
   SOLVE(p##pttrs, KERNEL(p##pttrs), band, 1, 2, 1, ozr_letter, ozr_in, ozr_in, const real_t<T>*, const T*, T*, ozr_in, \
         int64_t*)                                                                                                      \
-  SOLVE(p##hetrs, (full_indefinite_columns<T, KERNEL(p##hetrs)>), full, 1, 2, 2, ozr_letter, ozr_in, ozr_in, const T*, \
-        ozr_in, ozr_in, T*, ozr_in, int64_t*)                                                                          \
-  SOLVE(p##hptrs, (packed_indefinite_columns<T, KERNEL(p##hptrs)>), full, 1, 2, 2, ozr_letter, ozr_in, ozr_in,         \
+  SOLVE(p##hetrs, (full_indefinite_columns<T, KERNEL(p##hetrs)>), indefinite, 1, 2, 2, ozr_letter, ozr_in, ozr_in,     \
+        const T*, ozr_in, ozr_in, T*, ozr_in, int64_t*)                                                                \
+  SOLVE(p##hptrs, (packed_indefinite_columns<T, KERNEL(p##hptrs)>), indefinite, 1, 2, 2, ozr_letter, ozr_in, ozr_in,   \
         const T*, ozr_in, T*, ozr_in, int64_t*)
 OZR_FOR_COMPLEX(EXPORT_COMPLEX)
 
