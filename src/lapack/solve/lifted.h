@@ -13,6 +13,16 @@ struct RightSides {
   int64_t n, count;
   T* b;
   int64_t ldb;
+
+  // To be enlarged, and for what a solve adds up. Solutions can be enlarged instead, but small ones lose digits.
+  bool has_room() const {
+    using R = real_t<T>;
+    constexpr R largest = std::numeric_limits<R>::max() / core::lift<R> / core::lift<R>;
+    for (int64_t j = 0; j < count; ++j)
+      for (int64_t i = 0; i < n; ++i)
+        if (core::size_of(b[i + j * ldb]) > largest) return false;
+    return true;
+  }
 };
 
 // What a factor divides by. A small pivot has a small element on the diagonal; `certain` looks at the pivots
@@ -27,9 +37,14 @@ void solve_with_pivots(const T* factor, int64_t size, const RightSides<T>& x, Di
   if (!copy) return solve(factor);
   std::copy_n(factor, size, copy.data());
   lift(copy.data());
-  for (int64_t j = 0; j < x.count; ++j)
-    for (int64_t i = 0; i < x.n; ++i) x.b[i + j * x.ldb] *= core::lift<real_t<T>>;
+  const auto enlarge = [&] {
+    for (int64_t j = 0; j < x.count; ++j)
+      for (int64_t i = 0; i < x.n; ++i) x.b[i + j * x.ldb] *= core::lift<real_t<T>>;
+  };
+  const bool has_room = x.has_room();
+  if (has_room) enlarge();
   solve(copy.data());
+  if (!has_room) enlarge();
 }
 
 // A triangle with a zero on the diagonal is refused, and the right-hand sides stay as they are.
