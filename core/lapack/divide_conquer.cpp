@@ -12,19 +12,27 @@
 #include "common/team.h"
 #include "core/lapack/kernels.h"
 #include "core/service/call_report.h"
+#include "core/service/regions.h"
 #include "ozr/serv.h"
 
 namespace {
 
 using namespace ozr;
 
-constexpr int64_t undivided = 25, worth_threads = 100;  // orders up to which there is one leaf, and one thread
+constexpr int64_t undivided = 25;  // the largest order with a single leaf
+
+bool worth_threads(int64_t n) {
+  constexpr int64_t serial_order = 100;
+  constexpr double an_element = 0.02;  // microseconds
+  return n > serial_order && core::worth_a_team(an_element * static_cast<double>(n) * static_cast<double>(n),
+                                                ozr_serv_get_max_threads(), {.regions = 8});
+}
 
 template <class T>
 void laed1(ozr_in n, T* d, T* q, ozr_in ldq, int64_t* indxq, T* rho, ozr_in cutpnt, T* work, int64_t* iwork,
            int64_t* info) {
   const int64_t m = *n, cut = *cutpnt;
-  if (m <= worth_threads || *ldq < m || cut < 1 || cut > m / 2)
+  if (!worth_threads(m) || *ldq < m || cut < 1 || cut > m / 2)
     return kernel::laed1(n, d, q, ldq, indxq, rho, cutpnt, work, iwork, info);
   T *const z = work, *const dlamda = z + m, *const w = dlamda + m, *const q2 = w + m;
   int64_t *const indx = iwork, *const indxc = indx + m, *const coltyp = indxc + m, *const indxp = coltyp + m;
@@ -42,7 +50,7 @@ void laed1(ozr_in n, T* d, T* q, ozr_in ldq, int64_t* indxq, T* rho, ozr_in cutp
 
 template <class Body>
 void on_columns(int64_t n, Body&& body) {
-  run_team(n > worth_threads ? ozr_serv_get_max_threads() : 1, [&](Team team) {
+  run_team(worth_threads(n) ? ozr_serv_get_max_threads() : 1, [&](Team team) {
     const Range mine = block_split(n, team.size, team.rank);
     for (int64_t j = mine.first; j < mine.end(); ++j) body(j);
   });
@@ -94,7 +102,7 @@ class Tridiagonal {
     }
     kernel::lascl("G", &zero, &zero, &norm, &one, &size, &column, d, &size, &info);
     kernel::lascl("G", &zero, &zero, &norm, &one, &rest, &column, e, &rest, &info);
-    if (size > worth_threads)
+    if (worth_threads(size))
       entry::laed0(&own_vectors, &size, &size, d, e, q, &ldq_, work_, &size, work_, iwork_, &info);
     else kernel::laed0(&own_vectors, &size, &size, d, e, q, &ldq_, work_, &size, work_, iwork_, &info);
     if (info)  // counts within the block

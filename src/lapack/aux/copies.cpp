@@ -32,7 +32,8 @@ bool apart(const T* a, int64_t elements_of_a, const T* b, int64_t elements_of_b)
 template <class T>
 void lacpy(ozr_letter uplo, ozr_in m, ozr_in n, const T* a, ozr_in lda, T* b, ozr_in ldb) {
   if (*m <= 0 || *n <= 0) return;
-  const int64_t threads = threads_for(*m * *n, elements_a_thread);
+  // The caller's cache often holds what it copies.
+  const int64_t threads = threads_for(*m * *n, elements_a_thread, 2.5, {.late = 28});
   if (threads <= 1 || !apart(a, *lda * *n, b, *ldb * *n)) return kernel::lacpy(uplo, m, n, a, lda, b, ldb);
   OZR_ROAD("lapack.lacpy.columns");
   on_columns(uplo, *m, *n, threads, [&](int64_t j, Range rows) {

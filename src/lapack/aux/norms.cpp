@@ -142,7 +142,7 @@ double in_safe_range(Compute norm) {
 
 int64_t norm_threads(int64_t m, int64_t n) {
   constexpr int64_t serial_columns = 128, elements_a_thread = 65536;
-  return n < serial_columns ? 1 : threads_for(m * n, elements_a_thread);
+  return n < serial_columns ? 1 : threads_for(m * n, elements_a_thread, 4, {.late = 25});
 }
 
 template <class T>

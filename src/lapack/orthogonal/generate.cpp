@@ -87,7 +87,7 @@ template <class T, class Kind>
 void generate_q(ozr_in m, ozr_in n, ozr_in k, T* a, ozr_in lda, const T* tau, T* work, ozr_in lwork, int64_t* info) {
   const int64_t vectors = Kind::rowwise ? *m : *n, order = Kind::rowwise ? *n : *m;
   const double meetings = 3.0 / 64 * static_cast<double>(*k);  // for each block
-  const int64_t threads = threads_for(4 * order * vectors * *k, work_a_thread<T>, 4, {.regions = 1 + meetings});
+  const int64_t threads = threads_for(4 * order * vectors * *k, work_a_thread<T>, 3, {14, 1 + meetings});
   if (threads <= 1 && std::max({*m, *n, *k}) < serial_order)
     return Kind::generate(m, n, k, a, lda, tau, work, lwork, info);
 

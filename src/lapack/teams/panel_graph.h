@@ -38,9 +38,9 @@ namespace ozr::lapack {
 // Threads for a graph that does so many operations. It begins with a single panel, and threads wait for
 // panels now and then.
 template <class T>
-int64_t graph_threads(double operations) {
-  constexpr double rate = 50'000;
-  return threads_for_all<T>(operations, rate, {.late = 120, .regions = 7});
+int64_t graph_threads(double operations, double regions = 7) {
+  constexpr double rate = 50'000, late_a_thread = 15;
+  return threads_for_all<T>(operations, rate, {late_a_thread * ozr_serv_get_max_threads(), regions});
 }
 
 class PanelGraph {
