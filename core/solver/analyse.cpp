@@ -1,4 +1,6 @@
 // The first phase: checks of the user's matrix, marks and order, and their analysis.
+#include "core/service/local_threads.h"
+#include "core/service/regions.h"
 #include "core/service/service.h"
 #include "core/solver/handle.h"
 
@@ -29,7 +31,17 @@ int Solver<I, T>::analyse(const Call<I>& call) {
   int error = options.marks() ? read_marks(call.perm) : 0;
   if (options.order == OZR_SOLVER_ORDER_GIVEN) error = read_order(call.perm, order);
   if (error == OZR_SOLVER_BAD_INPUT) return call.refuse("perm holds no marks, or no order");
-  if (!error) error = Analysis<I, T>::run(user, static_cast<const T*>(call.values), order.data());
+  if (!error) {
+    // Small matrices are analysed before a team has met for every step.
+    constexpr double a_row = 0.9;  // microseconds
+    const double microseconds = a_row * static_cast<double>(data.order);
+    const I allowed = data.nthreads;
+    const I useful = core::worth_a_team(microseconds, allowed, {.late = 1300, .regions = 20}) ? allowed : 1;
+    const LocalThreads threads(useful < allowed ? useful : 0);
+    data.nthreads = useful;
+    error = Analysis<I, T>::run(user, static_cast<const T*>(call.values), order.data());
+    data.nthreads = allowed;
+  }
   if (error == OZR_SOLVER_BAD_INPUT) return call.refuse("a value of the matrix is not finite");
   if (!error && options.order == OZR_SOLVER_ORDER_RETURNED) error = write_order(call.perm);
   if (error) return error;

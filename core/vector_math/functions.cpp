@@ -439,7 +439,9 @@ void run(int32_t n, const Input* input, A... others) {
   }
   state.status = 0;
   state.input = input;
-  ozr::entry::vector_loop(&kernel<Operation, Input, A...>, Operation::cost, this_module(), n, input, others...);
+  // Without vectors a complex function takes many times as long as a real one.
+  constexpr float cost = Operation::cost * (ozr::is_complex<Input> && Operation::cost >= 1 ? 20 : 1);
+  ozr::entry::vector_loop(&kernel<Operation, Input, A...>, cost, this_module(), n, input, others...);
   state.input = nullptr;
 }
 

@@ -9,6 +9,7 @@
 #include "common/splits.h"
 #include "common/team.h"
 #include "common/vector_arguments.h"
+#include "core/service/regions.h"
 #include "core/service/service.h"
 #include "ozr/serv.h"
 #include "ozr/threaders.h"
@@ -64,7 +65,10 @@ int32_t loop_threads(int32_t n, float w) {
   constexpr int32_t fewest = 100;
   if (n < fewest) return 1;
   int32_t count = ozr_serv_domain_get_max_threads(OZR_DOMAIN_ZPK);
-  return count > 1 && ozr_serv_get_dynamic() ? ozr_zpk_serv_GetMinN(&count, n, w) : count;
+  if (count <= 1 || !ozr_serv_get_dynamic()) return count;
+  constexpr double rate = 700;  // elements of cost 1 a microsecond
+  ozr_zpk_serv_GetMinN(&count, n, w);
+  return core::worth_a_team(w * n / rate, count) ? count : 1;
 }
 
 template <class... A>
