@@ -31,6 +31,7 @@ struct Attempt : Allocated {
   EnginePointer<I, T> engine;       // null: the factor has to be made, maybe once more
   RowNorms norms[2];                // plain, transposed
   std::optional<Trial> trial = {};  // once there was need of one
+  bool keeps_units = false;         // an earlier one kept its digits only under its scales
 
   SolverData<I>& data() const { return analysis->data; }
   const PivotCounts& counts() const { return factor.counts; }

@@ -207,7 +207,8 @@ int Solver<I, T>::solve(Slot& slot, Solving& solving) {
     if (error != OZR_SOLVER_POOR_SOLUTION || above == Rung::top || slot.attempt().counts().singular) break;
     const Rung before = slot.best;
     if (const int failed = climb(slot, above, {})) return failed;
-    if (slot.best == before && is_dear(above)) break;
+    // Solutions had all help of the old factor already; for stages it may still be good enough.
+    if (slot.best == before && is_dear(above) && stage == Stage::all) break;
   }
   if (error && error != OZR_SOLVER_POOR_SOLUTION) return error;
   if (stage == Stage::forward) slot.staged = slot.attempt().number;
@@ -246,10 +247,15 @@ int Solver<I, T>::solve_with(Attempt& attempt, Solving& solving, Rung above) {
   const bool part = std::exchange(own.settings.partial, 0) != 0;
   if (staged || part) {
     const bool was_tried = data.settings.schur == OZR_SOLVER_SCHUR_ONLY;  // if at all, while S was at hand
-    if (!was_tried && (is_questionable(attempt) || hides_b(solve, attempt.factor)))
+    const bool questionable =
+        is_questionable(attempt) || (part && Rule::needs_measuring(counts, attempt.scales.unevenness()));
+    if (!was_tried && (questionable || hides_b(solve, attempt.factor)))
       if (const int error = try_factor(attempt)) return error;
+    const Purpose purpose = !staged ? Purpose::part : data.settings.schur ? Purpose::schur_stages : Purpose::stages;
+    const bool better_to_be_had = above != Rung::top;
     if (!attempt.trial ||
-        attempt.trial->worst() <= Rule::allowed(staged ? Purpose::stages : Purpose::part, above != Rung::top))
+        (std::max(attempt.trial->in_b, attempt.trial->in_a) <= Rule::allowed(purpose, better_to_be_had) &&
+         attempt.trial->of_solution <= Rule::allowed_at_worst(purpose, better_to_be_had)))
       return OZR_SOLVER_SUCCESS;
     if (staged) return OZR_SOLVER_POOR_SOLUTION;
     if (const int error = attempt.engine->solve(solve)) return error;

@@ -35,8 +35,9 @@ Rung Solver<I, T>::next(Slot& slot) const {
 template <class I, class T>
 bool Solver<I, T>::may_need_analysis(Slot& slot) const {
   const Settings& s = data.settings;
+  // Marked rows are matched among themselves.
   const bool usual = options.matching && !s.diagonal_pivots && options.order != OZR_SOLVER_ORDER_GIVEN &&
-                     !(s.schur && !is_general(s.type));
+                     !(data.marked && !(s.schur && is_general(s.type)));
   if (!usual && slot.tried == Rung::asked) return true;
   if (!slot.values) slot.values = prepared.fingerprint(slot.asked.scales, slot.asked.values());
   return slot.values != slot.attempt().analysis->prepared.analysed_values();
@@ -76,7 +77,9 @@ int Solver<I, T>::climb(Slot& slot, Rung next, const Output& output) {
   const int64_t lost = old.counts().replaced;
   if (next == Rung::matched)
     if (const int error = try_factor(old)) return error;
-  const double left = old.trial ? old.trial->in_b : INFINITY;
+  const std::optional<Trial> trial = old.trial;
+  const double left = trial ? trial->in_b : INFINITY;
+  const bool lost_in_units = trial && trial->worst() > std::max(left, Rule::allowed(Purpose::part, false));
 
   const bool shares_analysis = next != Rung::renewed && old.data().method().has_u();
   std::unique_ptr<OwnAnalysis<I, T>> made;
@@ -93,7 +96,11 @@ int Solver<I, T>::climb(Slot& slot, Rung next, const Output& output) {
     slot.best = before;
     if (before < Rung::pivoting) slot.general = nullptr;
   };
-  const int error = slot.add(next, analysis) ? make(slot, *slot.higher, output) : int{OZR_SOLVER_NO_MEMORY};
+  int error = OZR_SOLVER_NO_MEMORY;
+  if (slot.add(next, analysis)) {
+    slot.higher->keeps_units = lost_in_units;
+    error = make(slot, *slot.higher, output);
+  }
   if (error) {
     go_back();
     const bool did_not_fit = error == OZR_SOLVER_NO_MEMORY && (data.settings.out_of_core || data.on_rank);
@@ -106,13 +113,16 @@ int Solver<I, T>::climb(Slot& slot, Rung next, const Output& output) {
   bool better = true;
   if (next == Rung::matched) {
     // Along a chain of amplifiers the scales of a matching grow out of bounds. There the small pivots may be right.
-    better = found.replaced < lost || !(left <= Rule::allowed(Purpose::part, false));
+    better = found.replaced < lost || !(left <= Rule::allowed(Purpose::schur_complement, false));
   } else if (next == Rung::pivoting && !is_general(data.settings.type) && !data.settings.schur) {
     // With better pivots x could grow along the null space of a singular matrix.
     better = found.replaced == 0;
     if (better)
       if (const int failed = try_factor(*slot.higher)) return failed;
-    better = better && slot.higher->trial->in_b <= Rule::allowed(Purpose::part, false);
+    better = better && slot.higher->trial->in_b <= Rule::allowed(Purpose::schur_complement, false);
+  } else if (next == Rung::pivoting && trial) {
+    if (const int failed = try_factor(*slot.higher)) return failed;
+    better = !(slot.higher->trial->worst() > trial->worst());
   }
   if (!better) go_back();
   return OZR_SOLVER_SUCCESS;
@@ -150,8 +160,8 @@ int Solver<I, T>::analyse_anew(const Slot& slot, Rung rung, std::unique_ptr<OwnA
   SolverData<I>& own = made->data;
   own.nthreads = data.nthreads;
   own.order = data.order;
-  own.marked = std::count(data.row_marks.begin(), data.row_marks.end(), 1);
-  if (own.marked && !own.row_marks.take(own, own.order)) return OZR_SOLVER_NO_MEMORY;
+  if (asked.schur) own.marked = data.marked;  // parts are taken from whole solutions then
+  if (data.row_marks && !own.row_marks.take(own, own.order)) return OZR_SOLVER_NO_MEMORY;
   std::copy(data.row_marks.begin(), data.row_marks.end(), own.row_marks.begin());
   const int error = made->analysis.set(usual, none);
   return error ? error
@@ -174,7 +184,7 @@ int Solver<I, T>::make(Slot& slot, Attempt& attempt, const Output& output) {
     analysis.prepared.copy(a.values.data(), attempt.values());
   }
   attempt.forget();
-  const ScalesOf from = attempt.rung == Rung::pivoting  ? ScalesOf::one
+  const ScalesOf from = attempt.rung == Rung::pivoting  ? attempt.keeps_units ? ScalesOf::units : ScalesOf::one
                         : attempt.rung == Rung::matched ? ScalesOf::matching
                                                         : ScalesOf::analysis;
   double largest;
@@ -239,7 +249,7 @@ int Solver<I, T>::judge_factor(Attempt& attempt, Rung next, bool& good, bool& ha
     good = counts.replaced == 0 && !(next != Rung::top && Rule::may_spoil_schur(counts));
     if (good && is_questionable(attempt)) {
       if (const int error = try_factor(attempt)) return error;
-      good = attempt.trial->in_b <= Rule::allowed(Purpose::part, false);
+      good = attempt.trial->in_b <= Rule::allowed(Purpose::schur_complement, false);
     }
   } else if (method.has_d() ? next == Rung::renewed : s.export_diagonals) {
     good = !Rule::is_doubtful(counts);
@@ -262,13 +272,18 @@ bool Solver<I, T>::is_questionable(const Attempt& attempt) const {
          Rule::is_uneven(counts, attempt.scales.unevenness());
 }
 
+// Under uneven scales one operator can keep the digits that another loses.
 template <class I, class T>
 int Solver<I, T>::try_factor(Attempt& attempt, const Exports<I, T>* schur) {
   if (attempt.trial) return OZR_SOLVER_SUCCESS;
   Trial left;
-  const int error = solver::try_factor(attempt.system(), attempt.norms[0], schur, left);
-  if (!error) attempt.trial = left;
-  return error;
+  for (const Op op : {Op::plain, Op::transposed}) {
+    if (op != Op::plain && !attempt.data().method().has_u()) break;
+    const int error = solver::try_factor(attempt.system(op), attempt.norms[op != Op::plain], schur, left);
+    if (error) return error;
+  }
+  attempt.trial = left;
+  return OZR_SOLVER_SUCCESS;
 }
 
 #define INSTANTIATE(I, T)                                                               \

@@ -119,7 +119,8 @@ enum ozr_solver_order { OZR_SOLVER_ORDER_GIVEN = 1, OZR_SOLVER_ORDER_RETURNED = 
 /* Addresses in the handle after each factorization. The arrays are the solver's, and live until the next one. */
 enum ozr_solver_export {
   /* handle[8]: the diagonal of A; handle[9]: the pivots, by column of A. Indefinite types take 2 x 2 pivots as well,
-   * of which these are the diagonals: the product of all is not the determinant then. */
+   * of which these are the diagonals. The product of all is the determinant for definite types, for general ones up to
+   * its sign, and for others not at all. */
   OZR_SOLVER_EXPORT_DIAGONALS = 1,
   OZR_SOLVER_EXPORT_SPARSE_SCHUR = 2 /* in place of x. handle[8], [9], [10]: row starts and columns from 0, values;
                                         the lower triangle, unless the type is general */

@@ -1176,6 +1176,98 @@ TYPED_TEST(Entry, StagesAroundASchurComplementKeepHalfOfTheDigits) {
       }
 }
 
+// Unknowns whose own entries are small beside an equation over all of them. Under even scales they look like any
+// others, but that equation would lose its digits.
+TYPED_TEST(Entry, StagesKeepTheDigitsOfAnEquationOverSmallEntries) {
+  using T = typename TypeParam::Element;
+  using R = real_t<T>;
+  constexpr int64_t n = 12;
+  for (const int type : solver_types<T>()) {
+    SparseSystem<T> a{type, std::vector<std::map<int64_t, T>>(n)};
+    if (a.definite()) continue;
+    for (int64_t i = 0; i + 1 < n; ++i) {
+      a.set(i, i, R(i % 2 ? 1 : -1.5) * (sizeof(R) == 4 ? R(1e-5) : R(1e-11)));
+      a.rows[i][n - 1] = a.rows[n - 1][i] = R(1 + i / 16.0);
+    }
+    DirectSolver<typename TypeParam::Index, T> s(a);
+    ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
+    for (const int op : {0, 1, 2}) {
+      s.params[OZR_SOLVER_OPERATOR] = op;
+      s.random_right_sides(1);
+      const std::vector<T> x = s.b;
+      std::ranges::fill(s.b, T(0));
+      a.for_each(op, [&](int64_t i, int64_t j, T value) { s.b[i] += value * x[j]; });
+      const std::vector<T> b = s.b;
+      ASSERT_EQ(s.run_stages({OZR_SOLVER_FORWARD, OZR_SOLVER_DIAGONAL, OZR_SOLVER_BACKWARD}), 0) << type;
+      EXPECT_LT(a.backward_error(b, s.x, op), 1 / std::sqrt(std::numeric_limits<R>::epsilon()))
+          << "type " << type << ", operator " << op;
+    }
+  }
+}
+
+// Springs between four points, and two conditions in units that are far smaller. Their forces can be lost without much
+// harm to any equation.
+TEST(Entry, KeepsSmallUnknownsWithoutMatching) {
+  SparseSystem<double> a{OZR_SOLVER_REAL_GENERAL, std::vector<std::map<int64_t, double>>(6)};
+  for (int64_t i = 0; i < 4; ++i) {
+    a.rows[i] = {{i, 4e8}, {i ^ 1, -1e8}, {i ^ 2, -1e8}};
+    a.rows[i][4] = a.rows[4][i] = i == 0 ? 1 : i == 3 ? 0 : -0.3;
+    a.rows[i][5] = a.rows[5][i] = i == 2 ? 1 : i == 1 ? 0.5 : -0.3;
+  }
+  for (const int engine : {0, 2, 5}) {
+    Real s(a, {{OZR_SOLVER_MATCHING, -1}, {OZR_SOLVER_ENGINE, engine}});
+    s.random_right_sides(1);
+    std::ranges::fill(s.b, 0);
+    a.for_each(0, [&](int64_t i, int64_t, double value) { s.b[i] += value; });
+    ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE), 0);
+    for (const double x : s.x) EXPECT_NEAR(x, 1, 1e-4) << engine;
+  }
+}
+
+// Most good pivots join a marked row and another one.
+TEST(Entry, SolvesForMarkedRowsThatPairWithOthers) {
+  constexpr int64_t n = 48;
+  std::mt19937_64 generator(3);
+  for (int round = 0; round < 20; ++round) {
+    SparseSystem<double> a{OZR_SOLVER_REAL_SYMMETRIC, std::vector<std::map<int64_t, double>>(n)};
+    std::vector<double> unit(n);
+    for (double& of_row : unit) of_row = std::exp2(std::round(20 * random_value<double>(generator)));
+    for (int64_t i = 0; i < n; i += 4)
+      for (const auto& [j, k] : {std::pair{i, i + 3}, {i + 1, i + 2}, {i + 3, i + 4}, {i + 2, i + 5}})
+        if (k < n) a.rows[j][k] = a.rows[k][j] = (1 + random_value<double>(generator) / 2) * unit[j] * unit[k];
+    Real s(a, {{OZR_SOLVER_PARTIAL, OZR_SOLVER_MARKED_X}}), whole(a);
+    s.perm.assign(n, 1);
+    for (int64_t i = 0; i < n; ++i) s.perm[i] = generator() % 2;
+    s.random_right_sides(1);
+    whole.random_right_sides(1);
+    ASSERT_EQ(whole.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE), 0);
+    ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE), 0);
+    const double largest = std::abs(*std::ranges::max_element(whole.x, {}, [](double x) { return std::abs(x); }));
+    for (int64_t i = 0; i < n; ++i)
+      if (s.perm[i]) {
+        EXPECT_NEAR(s.x[i], whole.x[i], 1e-10 * largest) << round << ' ' << i;
+      }
+  }
+}
+
+// No solution of an ill-conditioned matrix is known to so many digits, but its equations can be solved.
+TEST(Entry, IteratesUpToWhatRoundingAllows) {
+  constexpr int64_t n = 30;
+  SparseSystem<double> a{OZR_SOLVER_REAL_SYMMETRIC, std::vector<std::map<int64_t, double>>(n)};
+  for (int64_t i = 0; i < n; ++i) {
+    a.rows[i][i] = 2 + 1e-8;
+    a.rows[i][(i + 1) % n] = a.rows[(i + 1) % n][i] = -1;
+  }
+  Real s(a, {{OZR_SOLVER_ITERATE, 10}});
+  s.random_right_sides(1);
+  ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
+  for (auto& row : a.rows)
+    for (auto& [j, value] : row) value *= 1.25;
+  for (double& value : s.values) value *= 1.25;
+  EXPECT_EQ(s.run(OZR_SOLVER_SOLVE), 0);
+  EXPECT_LT(a.backward_error(s.b, s.x), rounding);
+}
+
 // The equation of the small entries is lost beside the others if its pivot is replaced.
 TEST(Entry, SolvesSmallEquationsForMarkedRightSides) {
   SparseSystem<double> a{OZR_SOLVER_REAL_GENERAL, {}};

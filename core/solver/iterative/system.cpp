@@ -50,8 +50,9 @@ class Iteration : public Preconditioner<T> {
       if (solve(1, r, correction)) return error_;
       size = cgs::squared_norm(n, correction);
       const double last = std::exchange(error, std::sqrt(size / cgs::squared_norm(n, x)));
-      if (error <= tolerance_ && leaves_little(b, x, left.data())) break;
-      if (!(error < last / 2)) return OZR_SOLVER_POOR_SOLUTION;
+      if (error <= tolerance_ && leaves_little(b, x, left.data(), tolerance_)) break;
+      if (!(error < last / 2))  // of an ill-conditioned matrix no better solution may be known
+        return leaves_little(b, x, left.data(), 0) ? OZR_SOLVER_SUCCESS : OZR_SOLVER_POOR_SOLUTION;
     }
     return OZR_SOLVER_SUCCESS;
   }
@@ -65,7 +66,7 @@ class Iteration : public Preconditioner<T> {
 
   // A factor that no longer serves makes residuals small that are not. They need not be smaller than rounding errors,
   // unless a singular matrix lets x grow until those are as large as b.
-  bool leaves_little(const T* b, const T* x, const T* r) const {
+  bool leaves_little(const T* b, const T* x, const T* r, double tolerance) const {
     Largest of_r[2], of_x[2], of_b[2];  // as B has them, and as A
     for (int64_t i = 0; i < data_.order; ++i) {
       const double back[] = {1, 1.0 / system_.scales.right(system_.op, i)},
@@ -78,9 +79,9 @@ class Iteration : public Preconditioner<T> {
     }
     const double norms[] = {norms_.of_b, norms_.of_a}, rounding = 10 * std::numeric_limits<real_t<T>>::epsilon();
     for (int k = 0; k < 2; ++k)
-      if (!(of_r[k].value <= 10 * tolerance_ * of_b[k].value + rounding * norms[k] * of_x[k].value)) return false;
+      if (!(of_r[k].value <= 10 * tolerance * of_b[k].value + rounding * norms[k] * of_x[k].value)) return false;
     // Under A's own units even the rounding errors of good solutions can be as large as b.
-    return of_r[0].value <= 10 * tolerance_ * of_b[0].value ||
+    return of_r[0].value <= 10 * tolerance * of_b[0].value ||
            !Rule::may_be_singular({.residual = of_r[0].value / of_b[0].value});
   }
 

@@ -44,13 +44,14 @@ template <class I, class T>
 int refine(const System<I, T>& system, RowNorms& norms, int64_t nrhs, const T* b, T* x, const Demand& demand,
            int64_t& steps, double* left = nullptr);
 
-// What two solutions left that were not refined, one of a random right side in the units of B, and one in those of A
-// if these are others.
+// What solutions left that were not refined: of right sides that are random in the units of B and in those of A, and
+// a solution that is random in those of A.
 struct Trial {
-  double in_b = 0, in_a = 0;
-  double worst() const { return std::max(in_b, in_a); }
+  double in_b = 0, in_a = 0, of_solution = 0;
+  double worst() const { return std::max({in_b, in_a, of_solution}); }
 };
-// For what can't be measured. With a Schur complement that was handed out, its user's solution is tried.
+// For what can't be measured. With a Schur complement that was handed out, its user's solution is tried. `left` keeps
+// what was worse there already.
 template <class I, class T>
 int try_factor(const System<I, T>& system, RowNorms& norms, const Exports<I, T>* schur, Trial& left);
 

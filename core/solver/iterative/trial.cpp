@@ -1,6 +1,7 @@
 // Trials with random vectors: whether a factor serves where solutions can't be measured, and whether its signs are
 // right.
 #include <cmath>
+#include <limits>
 #include <random>
 
 #include "core/lapack/kernels.h"
@@ -41,7 +42,8 @@ int solve_through(const System<I, T>& system, const Exports<I, T>& exports, int6
   const auto* const marked = &data.record.perm[n - size];
   for (int64_t j = 0; j < nrhs; ++j)
     for (int64_t k = 0; k < size; ++k) right[k + j * size] = between[marked[k] + j * n];
-  kernel::getrs("N", &size, &nrhs, s.data(), &size, pivots.data(), right.data(), &size, &info);
+  kernel::getrs(system.op == Op::plain ? "N" : "T", &size, &nrhs, s.data(), &size, pivots.data(), right.data(), &size,
+                &info);
   for (int64_t j = 0; j < nrhs; ++j)
     for (int64_t k = 0; k < size; ++k) between[marked[k] + j * n] = right[k + j * size];
   return system.engine.solve({system.op, Stage::backward, nrhs, between.data(), x});
@@ -55,29 +57,39 @@ void fill_with_random(Array<T>& x) {
 
 }  // namespace
 
+// Solutions of random right sides are large, and mostly of what the matrix makes small. Errors beside its other parts
+// are nothing to them, so there is a random solution, too.
 template <class I, class T>
 int try_factor(const System<I, T>& system, RowNorms& norms, const Exports<I, T>* schur, Trial& left) {
   SolverData<I>& data = system.data;
-  const int64_t n = data.order, count = system.scales.own_unevenness() > 10 ? 2 : 1;
+  double* const found[] = {&left.in_b, &left.in_a, &left.of_solution};
+  const int64_t n = data.order, count = std::size(found);
   Array<T> b, x;
   if (!b.take(data, n * count) || !x.take(data, n * count)) return OZR_SOLVER_NO_MEMORY;
   fill_with_random(b);
-  if (count > 1) {
-    real_t<T> largest = 0;
-    for (int64_t i = 0; i < n; ++i) largest = std::max(largest, system.scales.row(i));
-    for (int64_t i = 0; i < n; ++i) b[n + i] *= system.scales.row(i) / largest;
+  real_t<T> largest = 0, least = std::numeric_limits<real_t<T>>::max();
+  for (int64_t i = 0; i < n; ++i) {
+    largest = std::max(largest, system.scales.right(system.op, i));
+    least = std::min(least, system.scales.solution(system.op, i));
   }
+  T* const solution = x.data();
+  for (int64_t i = 0; i < n; ++i) {
+    b[n + i] *= system.scales.right(system.op, i) / largest;
+    solution[i] = b[2 * n + i] * (least / system.scales.solution(system.op, i));
+  }
+  system.multiply(solution, &b[2 * n]);
   if (const int error =
           schur ? solve_through(system, *schur, count, b.data(), x.data()) : system.solve(count, b.data(), x.data()))
     return error;
-  const Demand demand{.allowed = Verdict<real_t<T>>::allowed(Purpose::part, false),
+  const Demand demand{.allowed = Verdict<real_t<T>>::allowed(Purpose::schur_complement, false),
                       .insists = true,
                       .may_be_singular = schur != nullptr};
   for (int64_t j = 0; j < count; ++j) {
     int64_t steps = 0;
-    double& of_b = j == 0 ? left.in_b : left.in_a;
-    const int error = refine(system, norms, 1, &b[j * n], &x[j * n], demand, steps, &of_b);
+    double of_column = 0;
+    const int error = refine(system, norms, 1, &b[j * n], &x[j * n], demand, steps, &of_column);
     if (error && error != OZR_SOLVER_POOR_SOLUTION) return error;
+    *found[j] = std::max(*found[j], of_column);
   }
   return OZR_SOLVER_SUCCESS;
 }

@@ -26,8 +26,10 @@ namespace ozr::solver {
 enum class Purpose {
   solution,
   limited_solution,  // the caller limits refinement
-  part,              // of a solution, or a Schur complement
+  part,              // of a solution, which can be taken from a whole one
+  schur_complement,
   stages,
+  schur_stages,  // around a Schur complement
 };
 
 struct Quality {
@@ -35,7 +37,7 @@ struct Quality {
   double residual = 0;        // beside b, the larger of the two again
   double size_of_x = 0;
   double worst_row = 0;       // the largest |b - A x| of a row beside |A| |x| + |b| there; only for uneven scales
-  int64_t unsolved_rows = 0;  // where that is half of the digits or more
+  int64_t unsolved_rows = 0;  // where that is far more than rounding
 };
 
 template <class R>
@@ -49,13 +51,20 @@ struct Verdict {
     switch (purpose) {
       case Purpose::solution: return (better_to_be_had ? 30 : 1000) * eps;
       case Purpose::limited_solution: return better_to_be_had ? 30 * eps : std::sqrt(eps);
-      case Purpose::part: return half_by_trial;
-      case Purpose::stages: return better_to_be_had ? std::pow(eps, 0.75) : half_by_trial;
+      case Purpose::part: return 1000 * eps;
+      case Purpose::schur_complement: return half_by_trial;
+      case Purpose::stages:
+      case Purpose::schur_stages: return better_to_be_had ? std::pow(eps, 0.75) : half_by_trial;
     }
     return 0;
   }
+  // For a random solution, which shows almost the worst that a factor can do. A Schur complement may have to be large.
+  static double allowed_at_worst(Purpose purpose, bool better_to_be_had) {
+    if (purpose == Purpose::part) return allowed(purpose, better_to_be_had);
+    return purpose == Purpose::schur_stages && !better_to_be_had ? std::pow(eps, 0.4) : allowed(purpose, false);
+  }
   static bool is_excellent(Quality q) { return q.backward_error <= 30 * eps; }
-  static bool is_unsolved(double error_of_row) { return error_of_row > std::sqrt(eps); }
+  static constexpr bool is_unsolved(double error_of_row) { return error_of_row > 1000 * eps; }
   // No step of refinement could do much better. Where the scales themselves are even, single rows may be as inexact as
   // in ordinary solutions; else x would lose as many digits, and in single precision too few would be left.
   static bool is_good_enough(Quality q, double unevenness_of_scales) {

@@ -213,7 +213,8 @@ int Prepared<I, T>::find_scales(ScalesOf from, Scales<I, T>& scales, T* values, 
         return OZR_SOLVER_NO_MEMORY;
       take_scales(matching, fresh);
     }
-    if (!choose_scales(by_matching ? fresh : log2_scales_, by_matching, values, scales)) return OZR_SOLVER_NO_MEMORY;
+    if (!choose_scales(from == ScalesOf::one ? log2_scales_ : fresh, by_matching, values, scales))
+      return OZR_SOLVER_NO_MEMORY;
     error = scale(scales, values, largest);
   }
   return error == OZR_SOLVER_BAD_INPUT ? int{OZR_SOLVER_POOR_SOLUTION} : error;

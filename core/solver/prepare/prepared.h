@@ -14,7 +14,8 @@ namespace ozr::solver {
 // Where the scales of a factorization come from.
 enum class ScalesOf {
   analysis,  // begin with those of its matching
-  one,       // begin with 1
+  one,       // begin with 1, unless entries of very uneven units would stay near zero then
+  units,     // begin with 1, to stay near the units of A
   matching,  // begin with those of a new matching, for general types
 };
 
