@@ -35,6 +35,11 @@ inline bool worth_a_team(double microseconds, int64_t threads, TeamCost cost = {
   return microseconds * (1 - 1 / team) > cost.late + waking;
 }
 
+// All these threads, or the calling one alone where it is done sooner.
+inline int64_t useful_threads(int64_t threads, double microseconds, TeamCost cost = {}) {
+  return worth_a_team(microseconds, threads, cost) ? threads : 1;
+}
+
 class WholeTeams {
  public:
   WholeTeams() { ozr_core_whole_teams()->fetch_add(1, std::memory_order_relaxed); }

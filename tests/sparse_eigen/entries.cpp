@@ -353,6 +353,7 @@ TEST(Contour, SmallMatricesOfWidelySpreadEigenvalues) {
 
 // Next to nothing of a constant vector is left by B, and the largest eigenvalue is its.
 TEST(Contour, PencilWithANearlySingularMatrix) {
+  const Threads alone(1);
   const auto chain = [](int64_t i, int64_t j) { return i == j ? 2.0 : std::abs(i - j) == 1 ? -1 : 0; };
   const Matrix a = matrix_of(28, 28, [&](int64_t i, int64_t j) {
     return (i / 4 == j / 4 ? chain(i % 4, j % 4) : 0) + (i % 4 == j % 4 ? chain(i / 4, j / 4) : 0);

@@ -8,6 +8,7 @@
 #include <memory>
 #include <optional>
 
+#include "core/service/regions.h"
 #include "core/solver/data.h"
 #include "ozr/serv.h"
 
@@ -74,8 +75,10 @@ template <class I>
 int64_t threads_worth(const SolverData<I>& data) {
   const int64_t most = std::clamp<int64_t>(data.nthreads, 1, data.supernode_count);
   if (!ozr_serv_get_dynamic()) return most;
-  constexpr int64_t entries_a_thread = 10000;
-  return std::clamp<int64_t>((data.l_size() + data.u_size()) / entries_a_thread, 1, most);
+  constexpr int64_t entries_a_thread = 10000, entries_a_microsecond = 250;
+  const int64_t entries = data.l_size() + data.u_size();
+  return core::useful_threads(std::clamp<int64_t>(entries / entries_a_thread, 1, most),
+                              static_cast<double>(entries) / entries_a_microsecond, {.late = 30});
 }
 
 // Null without memory. table.cpp says what each engine offers, and makes them.

@@ -72,9 +72,9 @@ bool solve(const Plan<I>& plan, const Factors<I, T>& factors, const SolveCall<T>
 // A thread has to be given some tens of microseconds of work to be of use.
 template <class I>
 int64_t threads_for_work(const SolverData<I>& data, double work) {
-  constexpr double work_a_thread = 200'000;
+  constexpr double work_a_thread = 200'000, work_a_microsecond = 10'000;
   if (!ozr_serv_get_dynamic()) return data.nthreads;
-  return std::clamp<int64_t>(work / work_a_thread, 1, data.nthreads);
+  return core::useful_threads(std::clamp<int64_t>(work / work_a_thread, 1, data.nthreads), work / work_a_microsecond);
 }
 template <class I>
 int64_t threads_for_solve(const SolverData<I>& data, const Plan<I>& plan, int64_t nrhs) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "common/builds.h"
+#include "core/service/regions.h"
 #include "core/solver/data.h"
 
 namespace ozr::solver {
@@ -46,8 +47,9 @@ void copy_values(const SolverData<I>& data, const InputMap<I>& map, const T* use
 // Threads for a pass over so many entries.
 template <class I>
 int64_t threads_for_pass(const SolverData<I>& data, int64_t entries) {
-  constexpr int64_t entries_a_thread = 16384;
-  return std::clamp<int64_t>(entries / entries_a_thread, 1, data.nthreads);
+  constexpr int64_t entries_a_thread = 16384, entries_a_microsecond = 1000;
+  return core::useful_threads(std::clamp<int64_t>(entries / entries_a_thread, 1, data.nthreads),
+                              static_cast<double>(entries) / entries_a_microsecond);
 }
 
 }  // namespace ozr::solver
