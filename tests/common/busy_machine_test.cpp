@@ -275,13 +275,11 @@ TEST(Team, SpreadsOverTheProcessors) {
 // With more threads the runtime lets them sleep at once, and moving them would cost several times as much as the calls.
 TEST(Team, SpreadsOnlyWhereAllCallersFit) {
   const int processors = platform::available_processors();
-  platform::KeptThreads first;
+  platform::KeptThreads first, second;
   EXPECT_TRUE(first.fit_with(processors));
-  {
-    platform::KeptThreads second;
-    EXPECT_FALSE(second.fit_with(1));
-    EXPECT_FALSE(first.fit_with(processors));
-  }
+  EXPECT_FALSE(second.fit_with(1));
+  EXPECT_FALSE(first.fit_with(processors));
+  second.end();
   EXPECT_TRUE(first.fit_with(processors)) << "the other caller has ended";
 }
 
