@@ -1,43 +1,58 @@
-// Serial kernels of a sparse matrix times a sparse vector. The product walks the columns that the vector selects and
-// collects the terms of each row in a hash table.
+// Serial kernels of a sparse matrix times a sparse vector. The product walks the columns that the vector selects, lists
+// the rows that it meets, and collects the terms of each. What it costs depends on those columns alone, not on the
+// length of the vector: a search through a graph makes thousands of products that meet a few rows each.
 #pragma once
 
 #include <algorithm>
 #include <bit>
 #include <cstdint>
 
+#include "core/graph/balance.h"
 #include "core/graph/mxv.h"
 
 namespace ozr::kernel {
 
-// A word holds a row's number + 1 and, below it, two bits of state; 0 is an empty place. Values stand at the place of
-// their word and mean nothing before it is `filled`. A mask can mark rows before the product begins.
-struct RowTable {
-  static constexpr uint64_t marked = 1, filled = 2;
+// Both kinds of table give a row its place among the values, and tell whether it may come and whether it is there.
 
-  int64_t size;  // a power of two
-  uint64_t factor;
-  int shift;
+// For each row a byte, all 0 between calls.
+struct RowFlags {
+  uint8_t* flags = nullptr;
+  // Null, or keeps out the rows where it is 0. If complemented, the others.
+  const uint8_t* mask = nullptr;
+  bool complement = false;
+  bool takes(int64_t row) const { return !mask || (mask[row] != 0) != complement; }
+  int64_t place(int64_t row) const { return row; }
+  bool has(int64_t place) const { return flags[place] != 0; }
+  void add(int64_t row, int64_t) const { flags[row] = 1; }
+};
+
+// For a vector that is far longer than the matrix has entries. A word holds a row's number + 1; 0 is an empty place.
+struct RowHash {
   uint64_t* words = nullptr;
-  void* values = nullptr;
-  bool takes_marked = true, takes_others = true;  // which rows the product may fill
+  int64_t size = 0;  // a power of two, above the number of rows that may come
 
-  // Room for `most` of `nrows` rows. A table that would be about as large as the vector has a place for each row.
-  static RowTable for_rows(int64_t most, int64_t nrows) {
-    const bool direct = most >= nrows / 2;
-    const uint64_t size = std::bit_ceil(std::max<uint64_t>(2, direct ? nrows : 2 * most + 1));
-    const int shift = 64 - std::countr_zero(size);
-    return {static_cast<int64_t>(size), direct ? uint64_t{1} << shift : 0x9E3779B97F4A7C15, shift};
-  }
-  bool in_row_order() const { return factor == uint64_t{1} << shift; }
-
-  static uint64_t word(int64_t row, uint64_t state) { return static_cast<uint64_t>(row + 1) << 2 | state; }
-  static int64_t row(uint64_t word) { return static_cast<int64_t>(word >> 2) - 1; }
-  // The place of the row's word, or the empty one that it would take.
-  int64_t find(int64_t row) const {
-    int64_t place = static_cast<int64_t>(static_cast<uint64_t>(row) * factor >> shift);
-    while (words[place] != 0 && RowTable::row(words[place]) != row) place = (place + 1) & (size - 1);
+  static int64_t size_for(int64_t rows) { return static_cast<int64_t>(std::bit_ceil<uint64_t>(2 * rows + 2)); }
+  int64_t place(int64_t row) const {
+    const int shift = 64 - std::countr_zero(static_cast<uint64_t>(size));
+    int64_t place = static_cast<int64_t>(static_cast<uint64_t>(row) * 0x9E3779B97F4A7C15 >> shift);
+    while (words[place] != 0 && words[place] != static_cast<uint64_t>(row) + 1) place = (place + 1) & (size - 1);
     return place;
+  }
+  bool takes(int64_t) const { return true; }
+  bool has(int64_t place) const { return words[place] != 0; }
+  void add(int64_t row, int64_t place) const { words[place] = static_cast<uint64_t>(row) + 1; }
+};
+
+struct RowTable {
+  RowFlags rows;  // if it has flags
+  RowHash hash;   // otherwise
+  void* values;   // at the places of the rows
+  void* list;     // the rows found, of the vector's index type
+
+  // Calls f(the table in use).
+  template <class F>
+  auto with(F f) const {
+    return rows.flags ? f(rows) : f(hash);
   }
 };
 
@@ -48,18 +63,12 @@ struct SelectedColumns {
   const void *x_idx, *x_values;
 };
 
-// The number of terms, or -1 when a column ends before it begins. Columns that lie wholly outside the rows
-// lowest .. highest count nothing; this takes their rows to ascend.
 template <class P, class I>
-int64_t count_terms(const SelectedColumns& a, int64_t lowest, int64_t highest) {
+int64_t count_terms(const SelectedColumns& a) {
   const P* col_ptr = static_cast<const P*>(a.col_ptr);
-  const I *row_idx = static_cast<const I*>(a.row_idx), *x_idx = static_cast<const I*>(a.x_idx);
+  const I* x_idx = static_cast<const I*>(a.x_idx);
   int64_t terms = 0;
-  for (int64_t k = 0; k < a.count; ++k) {
-    const int64_t first = col_ptr[x_idx[k]], end = col_ptr[x_idx[k] + 1];
-    if (end < first) return -1;
-    if (end > first && row_idx[first] <= highest && row_idx[end - 1] >= lowest) terms += end - first;
-  }
+  for (int64_t k = 0; k < a.count; ++k) terms += std::max<int64_t>(col_ptr[x_idx[k] + 1] - col_ptr[x_idx[k]], 0);
   return terms;
 }
 
@@ -67,46 +76,83 @@ int64_t count_terms(const SelectedColumns& a, int64_t lowest, int64_t highest) {
 template <class Semiring, class Out>
 using Collected = std::conditional_t<std::is_same_v<Semiring, PlusTimes>, Sum<Out>, Out>;
 
+struct Found {
+  int64_t rows;
+  bool sound;  // false if a column ends before it begins
+};
+
 // Terms are taken in the order of x and of the stored columns: real sums depend on it, and `any` keeps the first.
 template <class Semiring, class Out, class P, class I, class V, bool valued>
-void accumulate(const SelectedColumns& a, const RowTable& table) {
+Found collect(const SelectedColumns& a, const RowTable& table) {
+  constexpr bool all_one = std::is_same_v<Semiring, AnyPair>;  // which nobody needs to keep
+  constexpr int64_t ahead = 8;                                 // columns lie anywhere
   constexpr bool keeps_first = std::is_base_of_v<AnyTimes, Semiring>;
   const P* col_ptr = static_cast<const P*>(a.col_ptr);
   const I *row_idx = static_cast<const I*>(a.row_idx), *x_idx = static_cast<const I*>(a.x_idx);
   const V *values = static_cast<const V*>(a.values), *x_values = static_cast<const V*>(a.x_values);
   using Result = Collected<Semiring, Out>;
   Result* results = static_cast<Result*>(table.values);
-  for (int64_t k = 0; k < a.count; ++k) {
-    const V x = std::is_same_v<Semiring, AnyPair> ? V(1) : x_values[k];
-    const int64_t end = col_ptr[x_idx[k] + 1];
-    for (int64_t j = col_ptr[x_idx[k]]; j < end; ++j) {
-      const int64_t place = table.find(row_idx[j]);
-      const uint64_t word = table.words[place];
-      if (word & RowTable::filled) {
-        if constexpr (!keeps_first)
-          results[place] = Semiring::combine(results[place], Result(mxv_term<Semiring, Out, valued>(values, j, x)));
-      } else if (word != 0 ? table.takes_marked : table.takes_others) {
-        results[place] = mxv_term<Semiring, Out, valued>(values, j, x);
-        table.words[place] = RowTable::word(row_idx[j], RowTable::filled);
+  I* const list = static_cast<I*>(table.list);
+  return table.with([=, count = a.count](auto rows) {
+    int64_t found = 0;
+    for (int64_t k = 0; k < count; ++k) {
+      const int64_t first = col_ptr[x_idx[k]], end = col_ptr[x_idx[k] + 1];
+      if (end < first) return Found{found, false};
+      if (k + ahead < count) __builtin_prefetch(row_idx + col_ptr[x_idx[k + ahead]]);
+      const V x = all_one ? V(1) : x_values[k];
+      for (int64_t j = first; j < end; ++j) {
+        const I row = row_idx[j];
+        if (!rows.takes(row)) continue;  // asked first, as in a search it settles most
+        const int64_t place = rows.place(row);
+        if (rows.has(place)) {
+          if constexpr (!keeps_first)
+            results[place] = Semiring::combine(results[place], Result(mxv_term<Semiring, Out, valued>(values, j, x)));
+        } else {
+          rows.add(row, place);
+          list[found++] = row;
+          if constexpr (!all_one) results[place] = mxv_term<Semiring, Out, valued>(values, j, x);
+        }
       }
     }
-  }
+    return Found{found, true};
+  });
 }
 
-inline int64_t count_filled(const RowTable& table) {
-  return std::count_if(table.words, table.words + table.size, [](uint64_t w) { return w & RowTable::filled; });
-}
-
+// Sorts by moving each row back to its place. False if that takes too long; all rows are still there then.
 template <class I>
-void list_filled(const RowTable& table, I* rows) {
-  for (int64_t place = 0; place < table.size; ++place)
-    if (table.words[place] & RowTable::filled) *rows++ = static_cast<I>(RowTable::row(table.words[place]));
+bool sort_nearly_sorted(int64_t count, I* rows) {
+  int64_t moves = 2 * count;
+  for (int64_t i = 1; i < count && moves >= 0; ++i) {
+    const I row = rows[i];
+    int64_t place = i;
+    for (; place > 0 && rows[place - 1] > row; --place) rows[place] = rows[place - 1];
+    rows[place] = row;
+    moves -= i - place;
+  }
+  return moves >= 0;
+}
+
+// Sorts rows without repeats. `bits` is null, or has a 0 for each row, also afterwards. False without memory.
+template <class I>
+bool sort_rows(int64_t count, I* rows, int64_t nrows, uint64_t* bits) {
+  if (sort_nearly_sorted(count, rows)) return true;  // as most numberings of grids and roads have them found
+  const auto [lowest, highest] = std::minmax_element(rows, rows + count);
+  int64_t word = *lowest >> 6;
+  const int64_t last = *highest >> 6;
+  if (constexpr int64_t words_a_row = 32; !bits || last - word > words_a_row * count)
+    return sort_indices(count, rows, nrows);
+  for (int64_t i = 0; i < count; ++i) bits[rows[i] >> 6] |= uint64_t{1} << (rows[i] & 63);
+  for (; word <= last; ++word)
+    for (uint64_t left = std::exchange(bits[word], 0); left != 0; left &= left - 1)
+      *rows++ = static_cast<I>(64 * word + std::countr_zero(left));
+  return true;
 }
 
 template <class Result, class V, class I>
 void look_up(const RowTable& table, int64_t count, const I* rows, V* values) {
-  for (int64_t i = 0; i < count; ++i)
-    values[i] = static_cast<V>(static_cast<const Result*>(table.values)[table.find(rows[i])]);
+  table.with([=, from = static_cast<const Result*>(table.values)](auto places) {
+    for (int64_t i = 0; i < count; ++i) values[i] = static_cast<V>(from[places.place(rows[i])]);
+  });
 }
 
 }  // namespace ozr::kernel

@@ -9,56 +9,75 @@ namespace ozr::kernel {
 
 // The value of one stored entry times its vector entry; by structure alone the matrix value is not read.
 template <class Semiring, class Out, bool valued, class V>
-constexpr Out mxv_term(const V* values, int64_t entry, V x) {
+constexpr auto mxv_term(const V* values, int64_t entry, V x) {
   if constexpr (valued) return Semiring::term(convert<Out>(values[entry]), convert<Out>(x));
   else return convert<Out>(x);
 }
 
-// y(i) for first <= i < end. `accumulate` combines it with the old y(i).
+// How the terms of a row are made and combined. Sums of min-plus need not be kept within 32 bits one by one.
+template <class Semiring, class Out, bool valued>
+struct InRows : Semiring {
+  using Sum = Out;
+};
+template <class Out>
+struct InRows<MinPlus, Out, true> : WideMinPlus {
+  using Sum = int64_t;
+};
+
+// `ahead` asks for entries of x so many entries of A before they are needed.
+template <class Semiring, class Out, class P, class I, class V, bool valued, bool accumulate, int ahead>
+void mxv_rows(int64_t first, int64_t end, Out* y, const P* row_ptr, const I* col_idx, const V* values, const V* x) {
+  using Rows = InRows<Semiring, Out, valued>;
+  using Sum = typename Rows::Sum;
+  const auto combine_terms = [&](int64_t j, int64_t stop) {
+    Sum result = Semiring::template identity<Out>;
+    for (; j < stop; ++j) {
+      if constexpr (ahead > 0) __builtin_prefetch(x + col_idx[j + ahead]);
+      result = Semiring::combine(result, Sum(mxv_term<Rows, Out, valued>(values, j, x[col_idx[j]])));
+    }
+    return result;
+  };
+  for (int64_t i = first; i < end; ++i) {
+    int64_t j = row_ptr[i];
+    const int64_t stop = row_ptr[i + 1];
+    Sum result;
+    if constexpr (std::is_same_v<Semiring, AnyTimes>) {
+      result = combine_terms(j, std::min(stop, j + 1));
+    } else if constexpr (std::is_integral_v<Sum>) {
+      result = combine_terms(j, stop);
+    } else {
+      result = combine_terms(j, std::min(stop, j + most_terms));
+      while (__builtin_expect((j += most_terms) < stop, false))
+        result = Semiring::combine(result, combine_terms(j, std::min(stop, j + most_terms)));
+    }
+    if constexpr (accumulate) result = Semiring::combine(Sum(y[i]), result);
+    if constexpr (!std::is_same_v<Sum, Out>) result = std::max<Sum>(result, std::numeric_limits<Out>::min());
+    y[i] = static_cast<Out>(result);
+  }
+}
+
+// y(i) for first <= i < end. `accumulate` combines it with the old y(i). `scattered` says that x is larger than the
+// nearest caches: its entries lie anywhere, and are asked for as far as this range knows what comes.
 template <class Semiring, class Out, class P, class I, class V, bool valued, bool accumulate>
 void mxv_rows(int64_t first, int64_t end, void* y_any, const void* row_ptr_any, const void* col_idx_any,
-              const void* values_any, const void* x_any) {
+              const void* values_any, const void* x_any, bool scattered) {
+  constexpr int ahead = 32;
   Out* y = static_cast<Out*>(y_any);
   const P* row_ptr = static_cast<const P*>(row_ptr_any);
   const I* col_idx = static_cast<const I*>(col_idx_any);
   const V* values = static_cast<const V*>(values_any);
   const V* x = static_cast<const V*>(x_any);
-  const auto term = [&](int64_t j) { return mxv_term<Semiring, Out, valued>(values, j, x[col_idx[j]]); };
-
-  // The entries of x lie anywhere: ask for them some way ahead, as far as this range knows what comes.
-  constexpr int64_t ahead = 32;
-  const int64_t known = row_ptr[end] - ahead;
-
-  const auto combine_terms = [&](int64_t j, int64_t stop) {
-    Out result = Semiring::template identity<Out>;
-    if (stop <= known)
-      for (; j < stop; ++j) {
-        __builtin_prefetch(x + col_idx[j + ahead]);
-        result = Semiring::combine(result, term(j));
-      }
-    for (; j < stop; ++j) result = Semiring::combine(result, term(j));
-    return result;
-  };
-
-  for (int64_t i = first; i < end; ++i) {
-    int64_t j = row_ptr[i];
-    const int64_t stop = row_ptr[i + 1];
-    Out result;
-    if constexpr (std::is_same_v<Semiring, AnyTimes>) {
-      result = j < stop ? term(j) : Semiring::template identity<Out>;
-    } else {
-      result = combine_terms(j, std::min(stop, j + most_terms));
-      while ((j += most_terms) < stop)
-        result = Semiring::combine(result, combine_terms(j, std::min(stop, j + most_terms)));
-    }
-    y[i] = accumulate ? Semiring::combine(y[i], result) : result;
-  }
+  int64_t known = first;
+  if (scattered)
+    for (known = end; known > first && row_ptr[known] + ahead > row_ptr[end];) --known;
+  mxv_rows<Semiring, Out, P, I, V, valued, accumulate, ahead>(first, known, y, row_ptr, col_idx, values, x);
+  mxv_rows<Semiring, Out, P, I, V, valued, accumulate, 0>(known, end, y, row_ptr, col_idx, values, x);
 }
 
 // Combines the columns first <= j < end into y, which holds all rows.
 template <class Semiring, class Out, class P, class I, class V, bool valued>
 void mxv_columns(int64_t first, int64_t end, void* y_any, const void* col_ptr_any, const void* row_idx_any,
-                 const void* values_any, const void* x_any) {
+                 const void* values_any, const void* x_any, bool) {
   Out* y = static_cast<Out*>(y_any);
   const P* col_ptr = static_cast<const P*>(col_ptr_any);
   const I* row_idx = static_cast<const I*>(row_idx_any);

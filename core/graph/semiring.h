@@ -79,6 +79,13 @@ struct AnyTimes {
     return kept != 0 ? kept : term;
   }
 };
+// The same in 64 bits, which hold every sum: cheaper where both operands change from term to term.
+struct WideMinPlus : MinPlus {
+  static constexpr int64_t term(int32_t a, int32_t x) {
+    constexpr int32_t infinite = identity<int32_t>;
+    return (a == infinite) | (x == infinite) ? infinite : int64_t{a} + x;
+  }
+};
 // Reads no values at all: every term is 1.
 struct AnyPair : AnyTimes {};
 

@@ -4,8 +4,6 @@
 #include <algorithm>
 #include <cstdint>
 
-#include "core/graph/mxspv.h"
-
 namespace ozr::kernel {
 
 struct VectorMask {
@@ -15,13 +13,12 @@ struct VectorMask {
   bool complement;  // selects all other rows
 };
 
-// Marks the rows of a sparse mask's entries in an empty table.
+// Sets the bytes of the rows where a sparse mask has an entry to whether it selects them, or back to 0.
 template <class I, class V>
-void mark_rows(const VectorMask& mask, const RowTable& table) {
+void spread_mask(const VectorMask& mask, uint8_t* bytes, bool back) {
   const I* indices = static_cast<const I*>(mask.indices);
   const V* values = static_cast<const V*>(mask.values);
-  for (int64_t j = 0; j < mask.count; ++j)
-    if (values[j] != V(0)) table.words[table.find(indices[j])] = RowTable::word(indices[j], RowTable::marked);
+  for (int64_t j = 0; j < mask.count; ++j) bytes[indices[j]] = !back && values[j] != V(0);
 }
 
 // Closes up the rows that the mask selects and gives their number.
@@ -29,13 +26,22 @@ template <class I, class V, class Row>
 int64_t keep_selected(const VectorMask& mask, int64_t count, void* rows_any) {
   const I *indices = static_cast<const I*>(mask.indices), *end = indices + (mask.dense ? 0 : mask.count);
   const V* values = static_cast<const V*>(mask.values);
-  const auto has = [&](Row row) {
-    if (mask.dense) return values[row] != V(0);
+  Row* rows = static_cast<Row*>(rows_any);
+  // Without a branch on the mask, which nothing foretells.
+  const auto keep = [=, complement = mask.complement](auto has) {
+    int64_t kept = 0;
+    for (int64_t i = 0; i < count; ++i) {
+      const Row row = rows[i];
+      rows[kept] = row;
+      kept += has(row) != complement;
+    }
+    return kept;
+  };
+  if (mask.dense) return keep([=](Row row) { return values[row] != V(0); });
+  return keep([=](Row row) {
     const I* found = std::lower_bound(indices, end, row);
     return found != end && *found == row && values[found - indices] != V(0);
-  };
-  Row* rows = static_cast<Row*>(rows_any);
-  return std::remove_if(rows, rows + count, [&](Row row) { return has(row) == mask.complement; }) - rows;
+  });
 }
 
 }  // namespace ozr::kernel

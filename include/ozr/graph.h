@@ -21,8 +21,7 @@
  *
  * No status tells when one of these rules is broken:
  * - Indices and pointers are not checked: one out of range reads or writes outside the arrays.
- * - The indices of a sparse mask ascend. Where a sparse vector is multiplied under a mask, those within each row and
- *   column of the matrix ascend too.
+ * - The indices of a sparse mask ascend.
  * - If the matrix has an empty row (for x A: column), y becomes a sparse vector, and the values of a dense y are closed
  *   up in the caller's own array: y[i] is no longer row i. So take y as sparse, and as dense if that gives
  *   OZR_GRAPH_NOT_SUPPORTED, and set a dense y anew before the next product, which else answers

@@ -10,8 +10,6 @@
 namespace ozr::graph {
 namespace {
 
-constexpr int64_t parts_per_thread = 8;
-
 int64_t count_empty(int64_t n, const Array& ptr) {
   return ptr.type() == OZR_GRAPH_INDEX32 ? kernel::count_empty(n, ptr.as<int32_t>())
                                          : kernel::count_empty(n, ptr.as<int64_t>());
@@ -37,7 +35,7 @@ int32_t count_rows(graph_matrix_handle& matrix) {
 int32_t store_partition(Form& form, int64_t n, int64_t threads) {
   Partition parts;
   int64_t nempty;
-  const int32_t status = make_partition(n, form.ptr, threads, parts, nempty);
+  const int32_t status = make_partition(n, form.ptr, threads * parts_per_thread, parts, nempty);
   if (status != OZR_GRAPH_SUCCESS) return status;
   form.parts = std::move(parts);
   form.nempty = nempty;
@@ -53,15 +51,15 @@ int32_t store_narrow_indices(const graph_matrix_handle& matrix, Form& form) {
   if (!is_index_type(form.ptr.type())) return OZR_GRAPH_INTERNAL_ERROR;
   // The pointers may begin further on; what lies before their rows is not ours to read.
   const int64_t first = form.ptr.index_at(0), size = (first + matrix.nnz) * sizeof(int32_t);
-  Array narrow = Array::owned(ozr_serv_malloc(size, alignment), OZR_GRAPH_INDEX32);
+  Array narrow = Array::create(size, OZR_GRAPH_INDEX32);
   if (!narrow) return OZR_GRAPH_NO_MEMORY;
   std::copy_n(form.idx.as<int64_t>() + first, matrix.nnz, narrow.as<int32_t>() + first);
   form.narrow_idx = std::move(narrow);
   return OZR_GRAPH_SUCCESS;
 }
 
-int32_t make_partition(int64_t n, const Array& ptr, int64_t threads, Partition& parts, int64_t& nempty) {
-  parts.count = parts_per_thread * threads;
+int32_t make_partition(int64_t n, const Array& ptr, int64_t count, Partition& parts, int64_t& nempty) {
+  parts.count = count;
   parts.bounds = WorkArray<int64_t>(parts.count + 1);
   if (!parts.bounds) return OZR_GRAPH_NO_MEMORY;
   const int32_t failed = ozr_graph_create_balancing_thr(n, static_cast<int32_t>(parts.count), ptr.data(), ptr.type(),

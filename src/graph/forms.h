@@ -5,9 +5,10 @@
 
 namespace ozr::graph {
 
-// Makes the parts that a product with a vector is dealt out by, eight a thread, and counts the empty rows.
+// Makes `count` parts, by which a product with a vector is dealt out, and counts the empty rows.
 // Gives a graph_status_code.
-int32_t make_partition(int64_t n, const Array& ptr, int64_t threads, Partition& parts, int64_t& nempty);
+inline constexpr int64_t parts_per_thread = 8;
+int32_t make_partition(int64_t n, const Array& ptr, int64_t count, Partition& parts, int64_t& nempty);
 
 // Gives a form a 32-bit copy of 64-bit indices that fit: half the index traffic for products with vectors.
 int32_t store_narrow_indices(const graph_matrix_handle& matrix, Form& form);

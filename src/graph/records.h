@@ -14,6 +14,9 @@ namespace ozr::graph {
 
 inline constexpr int32_t alignment = 4096;
 
+// Small arrays come and go by the thousand, and are had sooner without it.
+constexpr int32_t alignment_of(int64_t bytes) { return bytes < alignment ? 64 : alignment; }
+
 // Width of an element of an index array or of a product's values.
 constexpr int64_t ozr_graph_sizeof_type(int32_t code) {
   return code == 2 || code == 4 ? 8 : code == 0 || code == 1 || code == 3 ? 4 : 0;
@@ -24,6 +27,8 @@ class Array {
  public:
   Array() = default;
   static Array lent(void* data, int32_t type) { return Array(data, type, false); }
+  // Null without memory.
+  static Array create(int64_t bytes, int32_t type) { return owned(ozr_serv_malloc(bytes, alignment_of(bytes)), type); }
   // Takes over a block of ozr_serv_malloc.
   static Array owned(void* data, int32_t type) { return Array(data, type, true); }
   Array(Array&& other) noexcept { swap(other); }
@@ -109,7 +114,7 @@ template <class Record>
 using Owner = std::unique_ptr<Record, Destroy<Record>>;
 template <class Record>
 Owner<Record> make_record() {
-  void* memory = ozr_serv_malloc(sizeof(Record), alignment);
+  void* memory = ozr_serv_malloc(sizeof(Record), alignment_of(sizeof(Record)));
   return Owner<Record>(memory ? new (memory) Record : nullptr);
 }
 
@@ -123,6 +128,7 @@ struct Form {
   Partition parts;
   LongLines long_lines;
   Owner<graph_vbsr_matrix> blocks;
+  WorkArray<uint64_t> row_space;  // of compressed columns, for products with sparse vectors
 
   bool moved = false;  // here by a transposition: the user gave one form, and gave it as the other one
 
@@ -139,6 +145,7 @@ struct Form {
     parts = Partition();
     long_lines = LongLines();
     blocks.reset();
+    row_space = WorkArray<uint64_t>();
   }
 };
 

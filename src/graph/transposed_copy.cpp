@@ -19,7 +19,7 @@ using bits_of = std::conditional_t<sizeof(T) == 8, uint64_t, std::conditional_t<
 
 template <class T>
 Array new_array(int64_t count) {
-  return Array::owned(ozr_serv_malloc(count * sizeof(T), alignment), 0);
+  return Array::create(count * sizeof(T), 0);
 }
 
 // The arrays of a form.

@@ -220,17 +220,58 @@ TEST(GraphMxspv, ConvertsOperandsToTheOutputType) {
 TEST(GraphMxspv, AnyTimesKeepsTheFirstProduct) {
   const std::vector<int32_t> ptr = {0, 2, 4}, rows = {5, 1, 1, 3}, x_idx = {0, 1};
   const std::vector<double> values = {2, 0, 7, 4}, x = {3, 5};
-  kernel::RowTable table = kernel::RowTable::for_rows(4, 100);
-  std::vector<uint64_t> words(table.size);
-  std::vector<int32_t> sums(table.size);
-  table.words = words.data();
+  std::vector<uint8_t> flags(6);
+  std::vector<int32_t> sums(6), list(6);
+  kernel::RowTable table{};
+  table.rows.flags = flags.data();
   table.values = sums.data();
-  kernel::accumulate<kernel::AnyTimes, int32_t, int32_t, int32_t, double, true>(
+  table.list = list.data();
+  const kernel::Found found = kernel::collect<kernel::AnyTimes, int32_t, int32_t, int32_t, double, true>(
       {ptr.data(), rows.data(), values.data(), 2, x_idx.data(), x.data()}, table);
-  EXPECT_EQ(3, kernel::count_filled(table));
-  EXPECT_EQ(6, sums[table.find(5)]);
-  EXPECT_EQ(0, sums[table.find(1)]);
-  EXPECT_EQ(20, sums[table.find(3)]);
+  EXPECT_EQ(3, found.rows);
+  EXPECT_EQ((std::vector<int32_t>{5, 1, 3, 0, 0, 0}), list);
+  EXPECT_EQ((std::vector<int32_t>{0, 0, 0, 20, 0, 6}), sums);
+}
+
+// No array may have a place for each row.
+TEST(GraphMxspv, TakesAVectorFarLongerThanTheMatrixHasEntries) {
+  constexpr int64_t n = int64_t{1} << 40, far = n - 1;
+  std::vector<int64_t> ptr = {0, 3, 5}, idx = {far, 7, n / 2, 7, far - 1}, x_idx = {0, 1}, mask_idx = {7, far};
+  std::vector<int32_t> value = {1, 2, 3, 4, 5}, x_value = {10, 100}, mask_value = {1, 1};
+  const Matrix m;
+  const Vector x, mask, y;
+  ozr_graph_matrix_set_csc_internal(m, n, 2, ptr.data(), 2, idx.data(), 2, value.data(), 1);
+  ozr_graph_vector_set_sparse_internal(x, 2, 2, x_idx.data(), 2, x_value.data(), 1);
+  ozr_graph_vector_set_sparse_internal(mask, n, 2, mask_idx.data(), 2, mask_value.data(), 1);
+  ASSERT_EQ(0, ozr_graph_mxv_internal(y, nullptr, 0, OZR_GRAPH_PLUS_TIMES_INT32, m, x, nullptr, 0, 0));
+  EXPECT_EQ((Values{{7, 420}, {n / 2, 30}, {far - 1, 500}, {far, 10}}), read(y));
+  const Vector masked;
+  ASSERT_EQ(0, ozr_graph_mxv_internal(masked, mask, 0, OZR_GRAPH_PLUS_TIMES_INT32, m, x, nullptr, 0, 0));
+  EXPECT_EQ((Values{{7, 420}, {far, 10}}), read(masked));
+}
+
+// Rows are sorted in place where they nearly are, by bits where they lie close, and else digit by digit.
+TEST(GraphMxspv, ListsRowsInOrderHoweverTheyAreFound) {
+  constexpr int64_t n = 60000;
+  for (const int64_t count : {2, 50, 5000})
+    for (const int64_t step : {1, 7919, 59999}) {
+      Entries a{n, 1, {}};
+      for (int64_t k = 0; k < count; ++k) a.list.push_back({(k ^ 1) * step % n, 0, int32_t(k % 7)});
+      std::vector<int32_t> ptr = {0, int32_t(count)}, idx, value;
+      for (const Entry& e : a.list) {
+        idx.push_back(static_cast<int32_t>(e.row));
+        value.push_back(static_cast<int32_t>(e.value));
+      }
+      const Matrix m;
+      ozr_graph_matrix_set_csc_internal(m, n, 1, ptr.data(), 1, idx.data(), 1, value.data(), 1);
+      std::vector<int32_t> zero = {0}, three = {3};
+      const Vector x, y;
+      ozr_graph_vector_set_sparse_internal(x, 1, 1, zero.data(), 1, three.data(), 1);
+      for (int round = 0; round < 2; ++round) {  // the space of the first product is clean again
+        ASSERT_EQ(0, ozr_graph_mxv_internal(y, nullptr, 0, OZR_GRAPH_PLUS_TIMES_INT32, m, x, nullptr, 0, 0));
+        EXPECT_EQ(expected(a, {{0, 3}}, OZR_GRAPH_PLUS_TIMES_INT32, false), read(y)) << count << " by " << step;
+      }
+    }
 }
 
 TEST(GraphMxspv, WalksAGraphUntilNothingIsNew) {
@@ -295,19 +336,24 @@ TEST(GraphMxspv, RefusesWithoutTouchingTheResult) {
   for (const auto& c : cases) EXPECT_EQ(c.expected, c.got) << "case " << &c - cases;
   EXPECT_EQ((Values{{6, 9}}), read(y));
 
-  // Memory that ends at any point: no leak and no change.
+  // Memory that ends at any point: no leak, and the old result or the new one.
+  const Values product = expected(a, entries, OZR_GRAPH_PLUS_TIMES_FP32, false);
   const int64_t blocks = ozr_core_switches()->live_blocks;
   testing::internal::CaptureStdout();
-  for (int64_t which = 1;; ++which) {
+  for (int64_t which = 1, refused = 0; which <= 12; ++which) {
+    const Matrix fresh;
+    ozr_graph_vector_set_sparse_internal(y, n, 1, old_index.data(), 1, old_value.data(), 3);
+    columns.give_columns(fresh, n, 4);
     const Switch fail(&core::Switches::fail_allocation, which);
-    const int32_t status = ozr_graph_mxspv_plus_times_fp32_thr(y, nullptr, 0, m, x, nullptr, 0, 0);
-    if (status == 0) break;
-    EXPECT_TRUE(status == 2 || status == 4) << which;
-    EXPECT_EQ((Values{{6, 9}}), read(y));
-    EXPECT_EQ(blocks, ozr_core_switches()->live_blocks);
+    const int32_t status = ozr_graph_mxspv_plus_times_fp32_thr(y, nullptr, 0, fresh, x, nullptr, 0, 0);
+    refused += status != 0;
+    EXPECT_TRUE(status == 0 || status == 2 || status == 4) << which;
+    EXPECT_EQ(status == 0 ? product : (Values{{6, 9}}), read(y)) << which;
+    EXPECT_TRUE(which < 12 || (status == 0 && refused > 0));
   }
+  ozr_graph_vector_set_sparse_internal(y, n, 1, old_index.data(), 1, old_value.data(), 3);
+  EXPECT_EQ(blocks, ozr_core_switches()->live_blocks);
   testing::internal::GetCapturedStdout();
-  EXPECT_EQ(expected(a, entries, OZR_GRAPH_PLUS_TIMES_FP32, false), read(y));
 }
 
 }  // namespace

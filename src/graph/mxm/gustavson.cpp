@@ -91,7 +91,7 @@ int32_t gustavson_product(int32_t output, graph_matrix_handle* c, graph_matrix_h
 
   const int32_t ptr_type = left.form->ptr.type(), idx_type = left.form->idx.type();
   const CompressedRows left_rows = left.arrays(false), right_rows = right.arrays(false);
-  Array ptr = Array::owned(ozr_serv_malloc((left.rows + 1) * ozr_graph_sizeof_type(ptr_type), alignment), ptr_type);
+  Array ptr = Array::create((left.rows + 1) * ozr_graph_sizeof_type(ptr_type), ptr_type);
   if (!ptr) return OZR_GRAPH_NO_MEMORY;
   const int64_t threads = threads_for(static_cast<double>(a->nnz) * b->nnz / right.rows, 3e4, 320, {.late = 150});
   CountRows* count = mxm_gus_phase1[2 * pointer_digit(ptr_type) + index_digit(idx_type)];
@@ -105,8 +105,8 @@ int32_t gustavson_product(int32_t output, graph_matrix_handle* c, graph_matrix_h
                                                   : sum_up<int64_t>(left.rows, ptr.data(), nnz);
   if (!fits) return OZR_GRAPH_NOT_SUPPORTED;
 
-  Array idx = Array::owned(ozr_serv_malloc(nnz * ozr_graph_sizeof_type(idx_type), alignment), idx_type);
-  Array values = Array::owned(ozr_serv_malloc(nnz * ozr_graph_sizeof_type(output), alignment), output);
+  Array idx = Array::create(nnz * ozr_graph_sizeof_type(idx_type), idx_type);
+  Array values = Array::create(nnz * ozr_graph_sizeof_type(output), output);
   if (!idx || !values) return OZR_GRAPH_NO_MEMORY;
   FillRows* fill = mxm_gus_phase2_plus_times[20 * product_digit(output) + 10 * pointer_digit(ptr_type) +
                                              5 * index_digit(idx_type) + value_digit(left.form->values.type())];

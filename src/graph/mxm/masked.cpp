@@ -33,9 +33,9 @@ void copy_row_pointers(int64_t rows, const Array& from, const Array& to) {
 int32_t copy_structure(const Form& mask, int64_t rows, int64_t nnz, int32_t output, int64_t threads, Form& c) {
   const int32_t ptr_type = mask.ptr.type(), idx_type = mask.idx.type();
   const int64_t idx_size = ozr_graph_sizeof_type(idx_type), value_size = ozr_graph_sizeof_type(output);
-  c.ptr = Array::owned(ozr_serv_malloc((rows + 1) * ozr_graph_sizeof_type(ptr_type), alignment), ptr_type);
-  c.idx = Array::owned(ozr_serv_malloc(nnz * idx_size, alignment), idx_type);
-  c.values = Array::owned(ozr_serv_malloc(nnz * value_size, alignment), output);
+  c.ptr = Array::create((rows + 1) * ozr_graph_sizeof_type(ptr_type), ptr_type);
+  c.idx = Array::create(nnz * idx_size, idx_type);
+  c.values = Array::create(nnz * value_size, output);
   if (!c.ptr || !c.idx || !c.values) return OZR_GRAPH_NO_MEMORY;
   if (ptr_type == OZR_GRAPH_INDEX32) copy_row_pointers<int32_t>(rows, mask.ptr, c.ptr);
   else copy_row_pointers<int64_t>(rows, mask.ptr, c.ptr);

@@ -30,6 +30,8 @@ struct Product {
 
 using Word = uint32_t;  // all results are 4 bytes wide
 
+constexpr int64_t most_near = 40000;  // entries of x that the nearest caches hold beside the matrix
+
 constexpr Product plus_times_fp32{OZR_GRAPH_FP32,
                                   extract_mxv_plus_times_thr_funcptr,
                                   extract_mxv_csc_plus_times_thr_funcptr,
@@ -55,9 +57,12 @@ struct Operand {
   const void *ptr, *idx, *values, *x;
   const int64_t* bounds;
   int64_t parts;
+  bool scattered;
 
   void run(MxvKernel* kernel, int64_t p, Word* y) const { run(kernel, bounds[p], bounds[p + 1], y); }
-  void run(MxvKernel* kernel, int64_t first, int64_t end, Word* y) const { kernel(first, end, y, ptr, idx, values, x); }
+  void run(MxvKernel* kernel, int64_t first, int64_t end, Word* y) const {
+    kernel(first, end, y, ptr, idx, values, x, scattered);
+  }
 };
 
 // By columns a long row is summed in pieces: its sum is put aside after some thousand columns.
@@ -175,7 +180,8 @@ int32_t multiply(const Product& product, graph_vector_handle* w, int32_t accumul
   Partition fresh;
   int64_t nempty = form.nempty;
   if (!form.parts.bounds) {
-    const int32_t status = make_partition(by_rows ? a->nrows : a->ncols, form.ptr, threads, fresh, nempty);
+    const int64_t parts = threads == 1 ? 1 : threads * parts_per_thread;
+    const int32_t status = make_partition(by_rows ? a->nrows : a->ncols, form.ptr, parts, fresh, nempty);
     if (status != OZR_GRAPH_SUCCESS) return status;
   }
   if (!by_rows) {
@@ -190,21 +196,21 @@ int32_t multiply(const Product& product, graph_vector_handle* w, int32_t accumul
   const int64_t kept = a->nrows - nempty;
   Array result, indices;
   if (!filled || w->values.data() == u->values.data()) {
-    result = Array::owned(ozr_serv_malloc(a->nrows * sizeof(Word), alignment), product.output_type);
+    result = Array::create(a->nrows * sizeof(Word), product.output_type);
     if (!result) return OZR_GRAPH_NO_MEMORY;
   }
   if (nempty > 0) {
     const bool narrow = a->csr.ptr.type() == OZR_GRAPH_INDEX32 || a->nrows < std::numeric_limits<int32_t>::max();
     const int32_t type = narrow ? OZR_GRAPH_INDEX32 : OZR_GRAPH_INDEX64;
-    indices = Array::owned(ozr_serv_malloc(kept * ozr_graph_sizeof_type(type), alignment), type);
+    indices = Array::create(kept * ozr_graph_sizeof_type(type), type);
     if (!indices) return OZR_GRAPH_NO_MEMORY;
   }
   Word* y = result ? result.as<Word>() : w->values.as<Word>();
 
   const LongLines none;
   const Partition& parts = form.parts.bounds ? form.parts : fresh;
-  const Operand operand{form.ptr.data(),  idx.data(),          form.values.data(),
-                        u->values.data(), parts.bounds.data(), parts.count};
+  const Operand operand{form.ptr.data(),     idx.data(),  form.values.data(),   u->values.data(),
+                        parts.bounds.data(), parts.count, u->length > most_near};
   if (by_rows) {
     OZR_ROAD("graph.mxv.rows");
     deal(threads, operand.parts, [&](int64_t p) { operand.run(kernel, p, y); });

@@ -6,9 +6,9 @@
 
 namespace ozr::graph {
 
-// Both work on the rows (columns) first <= i < end: ptr, idx, values of the matrix, then x.
+// Both work on the rows (columns) first <= i < end: ptr, idx, values of the matrix, then x, and whether that is large.
 using MxvKernel = void(int64_t first, int64_t end, void* y, const void* ptr, const void* idx, const void* values,
-                       const void* x);
+                       const void* x, bool scattered);
 using FoldKernel = void(int64_t first, int64_t end, const void* part, void* y);
 
 struct MxvTypes {

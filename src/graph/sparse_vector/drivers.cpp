@@ -1,10 +1,8 @@
-// The six drivers of w = A u for sparse u. All runs on the calling thread: the terms of each row are collected in a
-// table, and the rows found become w. A mask that is small beside the work marks its rows in the table first; a large
-// one goes over the rows found.
+// The six drivers of w = A u for sparse u. All runs on the calling thread: the rows met are listed, the terms of each
+// are collected in a table, and a mask goes over the list before it becomes w.
 #include "graph/sparse_vector/drivers.h"
 
 #include <cstdio>
-#include <limits>
 
 #include "common/road.h"
 #include "core/graph/balance.h"
@@ -20,10 +18,8 @@ using kernel::VectorMask;
 
 struct Product {
   int32_t output_type;
-  Accumulate* (*accumulate)(const MxspvTypes&);
+  Collect* (*collect)(const MxspvTypes&);
   bool sums_reals = false;
-  // Bytes of an element of the table's values.
-  int64_t width() const { return sums_reals ? 8 : output_type == OZR_GRAPH_BOOL ? 1 : 4; }
 };
 constexpr Product plus_times_fp32{OZR_GRAPH_FP32, extract_mxspv_plus_times_thr_funcptr, true};
 constexpr Product plus_times_int32{OZR_GRAPH_INT32, extract_mxspv_plus_times_thr_funcptr};
@@ -57,49 +53,64 @@ int32_t internal_error(const char* message) {
   return OZR_GRAPH_INTERNAL_ERROR;
 }
 
-// How a mask takes part, and how many rows the table must hold for it.
-struct Plan {
-  bool marks_rows = false, goes_over_result = false;
-  int64_t most_rows = 0;
+// Where one product collects its rows: the space that the form of A keeps for this, so that each product costs only
+// what it meets, or a hash table.
+struct Space {
+  RowTable table{};
+  uint8_t* marks = nullptr;  // a byte for each row, and a bit: 0 between uses, and null beside a hash table
+  uint64_t* bits = nullptr;
+  WorkArray<uint64_t> hashed;
+
+  // False without memory, or for a vector far longer than the matrix has entries.
+  bool take_from(Form& form, int64_t nrows, int64_t entries) {
+    if (nrows / 2 > entries) return false;
+    const int64_t bytes = nrows / 8 + 1, clean = 2 * bytes + nrows / 64 + 1;  // in words
+    if (!form.row_space) {
+      form.row_space = WorkArray<uint64_t>(clean + 2 * nrows);
+      if (!form.row_space) return false;
+      std::fill_n(form.row_space.data(), clean, 0);
+    }
+    uint64_t* const words = form.row_space.data();
+    table.rows.flags = reinterpret_cast<uint8_t*>(words);
+    marks = reinterpret_cast<uint8_t*>(words + bytes);
+    bits = words + 2 * bytes;
+    table.values = words + clean;
+    table.list = words + clean + nrows;
+    return true;
+  }
+  bool hash(int64_t most) {
+    const int64_t size = kernel::RowHash::size_for(most);
+    hashed = WorkArray<uint64_t>(3 * size);
+    if (!hashed) return false;
+    std::fill_n(hashed.data(), size, 0);
+    table.hash = {hashed.data(), size};
+    table.values = &hashed[size];
+    table.list = &hashed[2 * size];
+    return true;
+  }
 };
 
-// False when the columns of A can't be right.
-bool make_plan(CountTerms* count_terms, const SelectedColumns& columns, const graph_vector_handle* mask,
-               bool complement, int64_t nrows, Plan& plan) {
-  constexpr int64_t none = std::numeric_limits<int64_t>::min(), all = std::numeric_limits<int64_t>::max();
-  if (mask && mask->nnz == mask->length) {
-    plan.goes_over_result = true;
-  } else if (mask) {
-    const int64_t terms = complement
-                              ? count_terms(columns, none, all)
-                              : count_terms(columns, mask->indices.index_at(0), mask->indices.index_at(mask->nnz - 1));
-    plan.goes_over_result = 0.01 * static_cast<double>(mask->nnz) > static_cast<double>(terms);
-    plan.marks_rows = !plan.goes_over_result;
-  }
-  const int64_t terms = count_terms(columns, none, all);
-  // Under a mask that is not complemented the product adds no rows to those marked.
-  plan.most_rows = (plan.marks_rows ? mask->nnz : 0) + (plan.marks_rows && !complement ? 0 : std::min(nrows, terms));
-  return terms >= 0;
+template <class Row>
+void clear_flags(const RowTable& table, int64_t count) {
+  const Row* const list = static_cast<const Row*>(table.list);
+  for (int64_t i = 0; i < count; ++i) table.rows.flags[list[i]] = 0;
 }
 
-// Turns the filled rows of the table into w.
+// Sorts the rows in the list and makes them w.
 template <class Row>
-int32_t take_result(const Product& product, const RowTable& table, int32_t idx_type, int64_t nrows,
-                    KeepSelected* select, const VectorMask& mask, graph_vector_handle* w) {
-  int64_t count = kernel::count_filled(table);
-  Array rows = Array::owned(ozr_serv_malloc(count * sizeof(Row), alignment), idx_type);
-  if (!rows) return OZR_GRAPH_NO_MEMORY;
-  kernel::list_filled(table, rows.as<Row>());
-  if (select) count = select(mask, count, rows.data());
-  if (!table.in_row_order() && !kernel::sort_indices(count, rows.as<Row>(), nrows))
+int32_t take_result(const Product& product, const Space& space, int64_t count, int32_t idx_type, int64_t nrows,
+                    graph_vector_handle* w) {
+  Row* const found = static_cast<Row*>(space.table.list);
+  if (!kernel::sort_rows(count, found, nrows, space.bits))
     return internal_error("Failed to sort the output indices \n");
-
+  Array rows = Array::create(count * sizeof(Row), idx_type);
   const bool flags = product.output_type == OZR_GRAPH_BOOL;
-  Array values = Array::owned(ozr_serv_malloc(count * (flags ? 1 : 4), alignment), product.output_type);
-  if (!values) return OZR_GRAPH_NO_MEMORY;
-  if (flags) kernel::look_up<uint8_t>(table, count, rows.as<Row>(), values.as<uint8_t>());
-  else if (product.sums_reals) kernel::look_up<double>(table, count, rows.as<Row>(), values.as<float>());
-  else kernel::look_up<uint32_t>(table, count, rows.as<Row>(), values.as<uint32_t>());
+  Array values = Array::create(count * (flags ? 1 : 4), product.output_type);
+  if (!rows || !values) return OZR_GRAPH_NO_MEMORY;
+  std::copy_n(found, count, rows.as<Row>());
+  if (flags) std::fill_n(values.as<uint8_t>(), count, 1);
+  else if (product.sums_reals) kernel::look_up<double>(space.table, count, found, values.as<float>());
+  else kernel::look_up<uint32_t>(space.table, count, found, values.as<uint32_t>());
   become_sparse(w, nrows, count, std::move(rows), std::move(values));
   return OZR_GRAPH_SUCCESS;
 }
@@ -112,7 +123,7 @@ int32_t multiply(const Product& product, graph_vector_handle* w, const graph_vec
   int32_t status = check_mask(mask, a->nrows);
   if (status == OZR_GRAPH_SUCCESS) status = make_columns(a, idx_type, structure_only);
   if (status != OZR_GRAPH_SUCCESS) return status;
-  const Form& form = a->csc;
+  Form& form = a->csc;
   if (u->nnz == 0 || !form.ptr) {
     become_sparse(w, a->nrows, 0, Array::lent(nullptr, idx_type), Array::lent(nullptr, output));
     return OZR_GRAPH_SUCCESS;
@@ -124,36 +135,43 @@ int32_t multiply(const Product& product, graph_vector_handle* w, const graph_vec
 
   const SelectedColumns columns{form.ptr.data(), idx.data(),        form.values.data(),
                                 u->nnz,          u->indices.data(), u->values.data()};
-  if (mask && mask->nnz == 0) mask = nullptr;
-  const bool complement = mask && is_set(descriptor, &graph_descriptor::mask, complement_bit);
-  Plan plan;
-  if (!make_plan(extract_mxspv_work_estimate_thr_funcptr(form.ptr.type(), idx_type), columns, mask, complement,
-                 a->nrows, plan))
-    return internal_error("Failed to compute the balancing array \n");
+  const auto count_terms = [&] { return extract_mxspv_work_estimate_thr_funcptr(form.ptr.type(), idx_type)(columns); };
+  Space space;
+  if (!space.take_from(form, a->nrows, a->ncols + a->nnz) && !space.hash(std::min(a->nrows, count_terms())))
+    return OZR_GRAPH_NO_MEMORY;
 
-  RowTable table = RowTable::for_rows(plan.most_rows, a->nrows);
-  const WorkArray<uint64_t> words(table.size);
-  const WorkArray<uint8_t> results(table.size * product.width());
-  if (!words || !results) return OZR_GRAPH_NO_MEMORY;
-  std::fill_n(words.data(), table.size, 0);
-  table.words = words.data();
-  table.values = results.data();
-
+  // The product reads a mask of bytes beside its own, and a sparse one spread out. What else there is goes over the
+  // rows found: other dense masks, and sparse ones that are far larger than the work.
   VectorMask rows{};
-  KeepSelected* select = nullptr;
-  if (mask) rows = {mask->nnz, mask->indices.data(), mask->values.data(), mask->nnz == mask->length, complement};
-  if (plan.marks_rows) {
-    OZR_ROAD("graph.mxspv.marked");
-    extract_mark_rows_funcptr(mask->indices.type(), mask->values.type())(rows, table);
-    table.takes_marked = !complement;
-    table.takes_others = complement;
-  } else if (plan.goes_over_result) {
-    OZR_ROAD("graph.mxspv.filtered");
-    select = extract_apply_vector_mask_thr_funcptr(mask->indices.type(), mask->values.type(), idx_type);
+  bool spread = false, filtered = false;
+  if (mask && mask->nnz > 0) {
+    const bool dense = mask->nnz == mask->length;
+    rows = {mask->nnz, mask->indices.data(), mask->values.data(), dense,
+            is_set(descriptor, &graph_descriptor::mask, complement_bit)};
+    spread = !dense && space.marks && static_cast<double>(mask->nnz) <= 100.0 * static_cast<double>(count_terms());
+    filtered = !spread && !(dense && space.marks && mask->values.type() == OZR_GRAPH_BOOL);
+    if (!filtered) {
+      space.table.rows.mask = spread ? space.marks : mask->values.as<uint8_t>();
+      space.table.rows.complement = rows.complement;
+    }
   }
-  product.accumulate({output, form.ptr.type(), idx_type, u->values.type(), structure_only})(columns, table);
-  const auto take = idx_type == OZR_GRAPH_INDEX32 ? take_result<int32_t> : take_result<int64_t>;
-  return take(product, table, idx_type, a->nrows, select, rows, w);
+  const auto spread_mask = [&](bool back) {
+    if (spread) extract_spread_mask_funcptr(mask->indices.type(), mask->values.type())(rows, space.marks, back);
+  };
+  spread_mask(false);
+  auto [count, sound] =
+      product.collect({output, form.ptr.type(), idx_type, u->values.type(), structure_only})(columns, space.table);
+  spread_mask(true);
+  const bool narrow = idx_type == OZR_GRAPH_INDEX32;
+  if (space.marks) (narrow ? clear_flags<int32_t> : clear_flags<int64_t>)(space.table, count);
+  if (!sound) return internal_error("Failed to compute the balancing array \n");
+  if (spread) OZR_ROAD("graph.mxspv.marked");
+  if (filtered) {
+    OZR_ROAD("graph.mxspv.filtered");
+    count = extract_apply_vector_mask_thr_funcptr(mask->indices.type(), mask->values.type(), idx_type)(
+        rows, count, space.table.list);
+  }
+  return (narrow ? take_result<int32_t> : take_result<int64_t>)(product, space, count, idx_type, a->nrows, w);
 }
 
 template <const Product& product>

@@ -1,5 +1,5 @@
-// Matrix times sparse vector: which kernels serve which operand types. A mask has no part in the product's kernel: it
-// marks its rows in the table beforehand, or goes over the result.
+// Matrix times sparse vector: which kernels serve which operand types. The product's
+// kernel reads a mask as bytes; one of another form is spread out before, or goes over the rows found.
 #pragma once
 
 #include "core/graph/mxspv.h"
@@ -8,23 +8,23 @@
 
 namespace ozr::graph {
 
-using Accumulate = void(const kernel::SelectedColumns& a, const kernel::RowTable& table);
+using Collect = kernel::Found(const kernel::SelectedColumns& a, const kernel::RowTable& table);
 
 // Row indices and the vector's indices have one type, matrix and vector values too.
 struct MxspvTypes {
   int32_t output, ptr, idx, value, structure_only;
 };
-Accumulate* extract_mxspv_plus_times_thr_funcptr(const MxspvTypes& types);
-Accumulate* extract_mxspv_min_plus_thr_funcptr(const MxspvTypes& types);
-Accumulate* extract_mxspv_any_times_thr_funcptr(const MxspvTypes& types);
-Accumulate* extract_mxspv_any_pair_thr_funcptr(const MxspvTypes& types);
+Collect* extract_mxspv_plus_times_thr_funcptr(const MxspvTypes& types);
+Collect* extract_mxspv_min_plus_thr_funcptr(const MxspvTypes& types);
+Collect* extract_mxspv_any_times_thr_funcptr(const MxspvTypes& types);
+Collect* extract_mxspv_any_pair_thr_funcptr(const MxspvTypes& types);
 
-using CountTerms = int64_t(const kernel::SelectedColumns& a, int64_t lowest, int64_t highest);
+using CountTerms = int64_t(const kernel::SelectedColumns& a);
 CountTerms* extract_mxspv_work_estimate_thr_funcptr(int32_t ptr_type, int32_t idx_type);
 
-using MarkRows = void(const kernel::VectorMask& mask, const kernel::RowTable& table);
 using KeepSelected = int64_t(const kernel::VectorMask& mask, int64_t count, void* rows);
-MarkRows* extract_mark_rows_funcptr(int32_t mask_idx_type, int32_t mask_value_type);
+using SpreadMask = void(const kernel::VectorMask& mask, uint8_t* bytes, bool back);
+SpreadMask* extract_spread_mask_funcptr(int32_t mask_idx_type, int32_t mask_value_type);
 KeepSelected* extract_apply_vector_mask_thr_funcptr(int32_t mask_idx_type, int32_t mask_value_type, int32_t idx_type);
 
 inline int operand_slot(const MxspvTypes& t) {
@@ -33,9 +33,9 @@ inline int operand_slot(const MxspvTypes& t) {
 
 // The forty members of a semiring for one result type.
 template <class Semiring, class Out>
-inline constexpr auto accumulate_table = build_table<Accumulate, 40>([]<int slot>() -> Accumulate* {
-  return &kernel::accumulate<Semiring, Out, pointer_at<digit(slot, 20, 2)>, index_at<digit(slot, 10, 2)>,
-                             value_at<digit(slot, 2, 5)>, digit(slot, 1, 2) == 1>;
+inline constexpr auto collect_table = build_table<Collect, 40>([]<int slot>() -> Collect* {
+  return &kernel::collect<Semiring, Out, pointer_at<digit(slot, 20, 2)>, index_at<digit(slot, 10, 2)>,
+                          value_at<digit(slot, 2, 5)>, digit(slot, 1, 2) == 1>;
 });
 
 }  // namespace ozr::graph

@@ -4,17 +4,17 @@
 namespace ozr::graph {
 namespace {
 
-constexpr auto mxspv_any_pair = build_table<Accumulate, 4>([]<int slot>() -> Accumulate* {
-  return &kernel::accumulate<kernel::AnyPair, boolean, pointer_at<digit(slot, 2, 2)>, index_at<digit(slot, 1, 2)>,
-                             boolean, false>;
+constexpr auto mxspv_any_pair = build_table<Collect, 4>([]<int slot>() -> Collect* {
+  return &kernel::collect<kernel::AnyPair, boolean, pointer_at<digit(slot, 2, 2)>, index_at<digit(slot, 1, 2)>, boolean,
+                          false>;
 });
 
 constexpr auto mxspv_work_estimate = build_table<CountTerms, 4>([]<int slot>() -> CountTerms* {
   return &kernel::count_terms<pointer_at<digit(slot, 2, 2)>, index_at<digit(slot, 1, 2)>>;
 });
 
-constexpr auto mark_rows = build_table<MarkRows, 10>([]<int slot>() -> MarkRows* {
-  return &kernel::mark_rows<index_at<digit(slot, 5, 2)>, value_at<digit(slot, 1, 5)>>;
+constexpr auto spread_mask = build_table<SpreadMask, 10>([]<int slot>() -> SpreadMask* {
+  return &kernel::spread_mask<index_at<digit(slot, 5, 2)>, value_at<digit(slot, 1, 5)>>;
 });
 
 constexpr auto apply_vector_mask = build_table<KeepSelected, 20>([]<int slot>() -> KeepSelected* {
@@ -23,14 +23,14 @@ constexpr auto apply_vector_mask = build_table<KeepSelected, 20>([]<int slot>() 
 
 }  // namespace
 
-Accumulate* extract_mxspv_any_pair_thr_funcptr(const MxspvTypes& t) {
+Collect* extract_mxspv_any_pair_thr_funcptr(const MxspvTypes& t) {
   return mxspv_any_pair[2 * pointer_digit(t.ptr) + index_digit(t.idx)];
 }
 CountTerms* extract_mxspv_work_estimate_thr_funcptr(int32_t ptr_type, int32_t idx_type) {
   return mxspv_work_estimate[2 * pointer_digit(ptr_type) + index_digit(idx_type)];
 }
-MarkRows* extract_mark_rows_funcptr(int32_t mask_idx_type, int32_t mask_value_type) {
-  return mark_rows[5 * index_digit(mask_idx_type) + value_digit(mask_value_type)];
+SpreadMask* extract_spread_mask_funcptr(int32_t mask_idx_type, int32_t mask_value_type) {
+  return spread_mask[5 * index_digit(mask_idx_type) + value_digit(mask_value_type)];
 }
 KeepSelected* extract_apply_vector_mask_thr_funcptr(int32_t mask_idx_type, int32_t mask_value_type, int32_t idx_type) {
   return apply_vector_mask[10 * index_digit(mask_idx_type) + 2 * value_digit(mask_value_type) + index_digit(idx_type)];
