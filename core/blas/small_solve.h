@@ -58,10 +58,15 @@ struct Coefficients {
   }
 };
 
-// Right-hand sides that are worked on together: line i holds unknown i of them all. Lines are copies, or lie in the
-// caller's memory where he has them as neighbours. Each sum runs in the order of the unknowns, however they are
-// grouped.
-template <class T, int bytes, int vectors>
+enum class Lines {
+  alone,
+  followed,  // by those of the next group, which are fetched meanwhile
+  crowding,  // likewise, but they drive each other out of the cache: a solve reads each once
+};
+
+// Right-hand sides that are worked on together: line i holds unknown i of them all. Each sum runs in the order of the
+// unknowns, however they are grouped.
+template <class T, int bytes, int vectors, Lines kind = Lines::alone>
 struct SideGroup {
   using R = real_t<T>;
   using Vector = simd::Vector<R, bytes>;
@@ -71,6 +76,7 @@ struct SideGroup {
 
   R* lines;
   int64_t step;
+  R* solved = nullptr;  // room for a copy of crowding lines
 
   void solve(int64_t n, const Coefficients<T>& c) const {
     int64_t i = 0;
@@ -97,6 +103,10 @@ struct SideGroup {
  private:
   R* place(int64_t i, int q) const { return lines + i * step + q * lanes; }
   Vector at(int64_t i, int q) const { return vector_at<bytes>(place(i, q)); }
+  R* solved_place(int64_t i, int q) const {
+    if constexpr (kind == Lines::crowding) return solved + (i * vectors + q) * lanes;
+    else return place(i, q);
+  }
 
   // Complex: the products with the real and the imaginary parts of the coefficients are summed apart.
   static Vector joined(const Vector (&s)[parts]) {
@@ -108,20 +118,25 @@ struct SideGroup {
   void solve_rows(int64_t i, const Coefficients<T> c) const {
     Vector s[rows][vectors][parts] = {};
     for (int r = 0; r < rows; ++r)
-      for (int q = 0; q < vectors; ++q) s[r][q][0] = at(i + r, q);
+      for (int q = 0; q < vectors; ++q) {
+        s[r][q][0] = at(i + r, q);
+        if constexpr (kind != Lines::alone) __builtin_prefetch(place(i + r, q) + vectors * lanes);
+      }
     for (int64_t k = 0; k < i; ++k)
       for (int r = 0; r < rows; ++r)
         for (int q = 0; q < vectors; ++q)
-          for (int part = 0; part < parts; ++part) s[r][q][part] -= c.at(r, k)[part] * at(k, q);
-    Vector solved[rows][vectors];
+          for (int part = 0; part < parts; ++part)
+            s[r][q][part] -= c.at(r, k)[part] * vector_at<bytes>(solved_place(k, q));
+    Vector result[rows][vectors];
 #pragma GCC unroll 8
     for (int r = 0; r < rows; ++r)
 #pragma GCC unroll 4
       for (int q = 0; q < vectors; ++q) {
         for (int p = 0; p < r; ++p)
-          for (int part = 0; part < parts; ++part) s[r][q][part] -= c.at(r, i + p)[part] * solved[p][q];
-        solved[r][q] = times(joined(s[r][q]), c.diagonal[r]);
-        vector_at<bytes>(place(i + r, q)) = solved[r][q];
+          for (int part = 0; part < parts; ++part) s[r][q][part] -= c.at(r, i + p)[part] * result[p][q];
+        result[r][q] = times(joined(s[r][q]), c.diagonal[r]);
+        vector_at<bytes>(place(i + r, q)) = result[r][q];
+        if constexpr (kind == Lines::crowding) vector_at<bytes>(solved_place(i + r, q)) = result[r][q];
       }
   }
 
@@ -226,8 +241,10 @@ struct SmallRun {
     constexpr int many = vector_registers<bytes> == 32 ? 4 / parts : is_complex<T> ? 1 : 3;
     int64_t done = 0;
     if (s.side_step == 1) {
-      const bool few_lines = s.unknowns <= 8;  // more could drive each other out of the cache
-      if (few_lines || s.unknown_step * sizeof(T) % 1024 != 0) done = in_place<bytes, many>(done);
+      const bool few_lines = s.unknowns <= 8, crowding = !few_lines && s.unknown_step * sizeof(T) % 1024 == 0;
+      if constexpr (solves)
+        done = crowding ? in_place<bytes, many, Lines::crowding>(done) : in_place<bytes, many, Lines::followed>(done);
+      if (!crowding) done = in_place<bytes, many>(done);
       if (few_lines) done = ends_in_place<bytes>(done);
     }
     const int64_t left = (s.sides - done) * sizeof(T);
@@ -249,11 +266,13 @@ struct SmallRun {
   }
 
   // Whole groups from `first` on; gives the first side that is left.
-  template <int bytes, int vectors>
+  template <int bytes, int vectors, Lines kind = Lines::alone>
   int64_t in_place(int64_t first) const {
-    using Group = SideGroup<T, bytes, vectors>;
-    for (; first + Group::sides <= s.sides; first += Group::sides)
-      run_group(Group{reinterpret_cast<real_t<T>*>(s.values + first), s.unknown_step * Group::parts});
+    using Group = SideGroup<T, bytes, vectors, kind>;
+    alignas(bytes) real_t<T> solved[kind == Lines::crowding ? most_unknowns<T> * Group::sides * Group::parts : 1];
+    constexpr int64_t least = kind == Lines::alone ? Group::sides : 2 * Group::sides;
+    for (; first + least <= s.sides; first += Group::sides)
+      run_group(Group{reinterpret_cast<real_t<T>*>(s.values + first), s.unknown_step * Group::parts, solved});
     return first;
   }
   template <int bytes>

@@ -35,7 +35,8 @@ TYPED_TEST(Halves, SolvesAndMultipliesWithEveryFormOfTriangle) {
             auto a = random_matrix<T>(order, order, 3, 1);
             for (T& x : a.data) x /= real_t<T>(order);
             for (int64_t i = 0; i < order; ++i) a(i, i) = 2;
-            const auto b = random_matrix<T>(m, n, 4, 2);
+            const int64_t gap = uplo == 'U' ? 256 - m : 2;  // multiples of 1 KB crowd the cache
+            const auto b = random_matrix<T>(m, n, 4, gap);
             auto x = b;
             kernel::trsm(&side, &uplo, &trans, &diag, &m, &n, &alpha, a.ptr(), &a.ld, x.ptr(), &x.ld);
             const auto op = test::apply(trans, triangle(a, uplo, diag));
