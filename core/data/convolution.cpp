@@ -11,6 +11,7 @@
 #include "common/array.h"
 #include "common/builds.h"
 #include "common/splits.h"
+#include "common/vectors.h"
 #include "core/service/call_report.h"
 #include "core/service/regions.h"
 #include "ozr/data.h"
@@ -22,7 +23,7 @@ namespace {
 
 using ozr::cdouble;
 
-constexpr int64_t run = 512;  // results that are summed together
+constexpr int64_t run = 512;  // values whose zeros are known together
 
 struct Convolution {
   int64_t nx;  // the shorter one
@@ -30,6 +31,7 @@ struct Convolution {
   int64_t ny;
   const double* y;
   double* z;
+  bool x_is_finite = true;
   // Whether a run of an array has anything but zeros; null if that isn't known.
   const char *x_filled = nullptr, *y_filled = nullptr;
 
@@ -46,26 +48,92 @@ bool worth_a_team(double microseconds) {
   return ozr::core::worth_a_team(microseconds, ozr_serv_domain_get_max_threads(OZR_DOMAIN_FFT), {.regions = 0});
 }
 
-// Each x adds a run of y to the results, which goes in whole vectors.
-OZR_HOT void sum(const Convolution& job, int64_t first, int64_t end) {
-  for (; first < end; first += run) {
-    const int64_t count = std::min(run, end - first), end_x = std::min(first + count, job.nx);
-    double sums[run];
-    std::fill_n(sums, count, 0.0);
-    for (int64_t i = std::max<int64_t>(0, first - job.ny + 1), next; i < end_x; i = next) {
-      next = std::min(end_x, (i / run + 1) * run);
-      if (!job.matter(i, next, first, count)) continue;
-      for (; i < next; ++i) {
-        const int64_t stop = std::min(count, i + job.ny - first);
-        for (int64_t k = std::max<int64_t>(0, i - first); k < stop; ++k) sums[k] += job.x[i] * job.y[first - i + k];
-      }
-    }
-    std::copy_n(sums, count, job.z + first);
-  }
-}
-
 int64_t count_not_finite(int64_t n, const double* values) {
   return n - std::count_if(values, values + n, [](double v) { return std::isfinite(v); });
+}
+
+// Results that stay in registers while the products are added, all x one after the other.
+template <int bytes>
+class Sums {
+ public:
+  explicit Sums(const Convolution& job) : job_(job) {
+#pragma GCC unroll 8
+    for (int64_t j = 0; j < margin; j += V) {
+      ozr::vector_at<bytes>(begin_ + j) = ozr::vector_at<bytes>(end_ + margin + j) = Vector{};
+      ozr::vector_at<bytes>(begin_ + margin + j) = values(j);
+      ozr::vector_at<bytes>(end_ + j) = values(job.ny - margin + j);
+    }
+  }
+
+  void run(int64_t first, int64_t end) const {
+    for (; first + wide <= end; first += wide) add<wide>(first, wide);
+    for (; first < end; first += narrow) add<narrow>(first, std::min(narrow, end - first));
+  }
+
+ private:
+  using Vector = ozr::simd::Vector<double, bytes>;
+  static constexpr int64_t V = bytes / sizeof(double), wide = bytes == 16 ? 16 : 32, narrow = 8, margin = wide;
+
+  // y[first], y[first + 1] ..., and zeros for those that don't exist.
+  Vector values(int64_t first) const {
+    if (first >= 0 && first + V <= job_.ny) return ozr::vector_at<bytes>(job_.y + first);
+    Vector some{};
+    if (first > -V && first < job_.ny)
+#pragma GCC unroll 8
+      for (int l = 0; l < V; ++l)
+        if (first + l >= 0 && first + l < job_.ny) some[l] = job_.y[first + l];
+    return some;
+  }
+
+  template <int64_t width>
+  void add(int64_t first, int64_t count) const {
+    Vector sums[width / V] = {};
+    const int64_t end = std::min(first + count, job_.nx);
+    for (int64_t i = std::max<int64_t>(0, first - job_.ny + 1), next; i < end; i = next) {
+      next = job_.x_filled ? std::min(end, (i / ::run + 1) * ::run) : end;
+      if (!job_.matter(i, next, first, count)) continue;
+      for (; i < next && first - i + width > job_.ny && i <= first; ++i)
+        add_at_end<width>(i, first - i, end_ + margin - job_.ny, sums);
+      for (const int64_t stop = std::min(next, first + 1); i < stop; ++i) {
+        const double* const y = job_.y + (first - i);
+#pragma GCC unroll 8
+        for (int v = 0; v < width / V; ++v) sums[v] += job_.x[i] * ozr::vector_at<bytes>(y + v * V);
+      }
+      for (; i < next; ++i) add_at_end<width>(i, first - i, begin_ + margin, sums);
+    }
+    if (count == width) {
+#pragma GCC unroll 8
+      for (int v = 0; v < width / V; ++v) ozr::vector_at<bytes>(job_.z + first + v * V) = sums[v];
+    } else {
+#pragma GCC unroll 8
+      for (int k = 0; k < width; ++k)
+        if (k < count) job_.z[first + k] = sums[k / V][k % V];
+    }
+  }
+
+  // Some of y[at], y[at + 1] ... don't exist, and are zeros in the copy. That is as good as none, if x is finite.
+  template <int64_t width>
+  void add_at_end(int64_t i, int64_t at, const double* copy, Vector* sums) const {
+#pragma GCC unroll 8
+    for (int v = 0; v < width / V; ++v) {
+      const Vector sum = sums[v] + job_.x[i] * ozr::vector_at<bytes>(copy + at + v * V);
+      if (job_.x_is_finite) {
+        sums[v] = sum;
+      } else {
+        for (int l = 0; l < V; ++l) {
+          const int64_t j = at + v * V + l;
+          sums[v][l] = j >= 0 && j < job_.ny ? sum[l] : sums[v][l];
+        }
+      }
+    }
+  }
+
+  const Convolution& job_;
+  double begin_[2 * margin], end_[2 * margin];  // of y, with zeros around it
+};
+
+void sum(const Convolution& job, int64_t first, int64_t end) {
+  ozr::with_vectors([=, &job]<int bytes> { Sums<bytes>(job).run(first, end); });
 }
 
 bool find_filled(int64_t n, const double* values, ozr::Array<char>& runs) {
@@ -284,6 +352,7 @@ extern "C" void ozr_conv_dconvolve(int64_t nx, const double* x, int64_t ny, cons
   if (nx < 1 || ny < 1) return;
   Convolution job{nx, x, ny, y, z};
   if (nx > ny) job = {ny, y, nx, x, z};
+  job.x_is_finite = count_not_finite(job.nx, job.x) == 0;
   if (job.nx >= least_worth_transforms && job.ny >= products_worth_transforms / job.nx && ByTransforms(job).run_all())
     return;
   const double microseconds = 7e-5 * static_cast<double>(job.nx) * static_cast<double>(job.ny);

@@ -40,6 +40,23 @@ struct Moves {
     }
   }
 
+  // By the widest vectors that a row fills; the second of two may overlap the first.
+  template <int size = bytes>
+  static void copy_runs(const R* from, int64_t from_stride, int64_t n, int64_t reals, R* to, int64_t to_stride) {
+    constexpr int64_t width = size / sizeof(R);
+    if constexpr (width > 1)
+      if (reals < width) return copy_runs<size / 2>(from, from_stride, n, reals, to, to_stride);
+    const int64_t second = reals - width;
+    if (second == 0)
+      for (int64_t j = 0; j < n; ++j) vector_at<size>(to + j * to_stride) = vector_at<size>(from + j * from_stride);
+    else
+      for (int64_t j = 0; j < n; ++j) {
+        const R* const a = from + j * from_stride;
+        const simd::Vector<R, size> low = vector_at<size>(a), high = vector_at<size>(a + second);
+        vector_at<size>(to + j * to_stride) = low, vector_at<size>(to + j * to_stride + second) = high;
+      }
+  }
+
   static void store(const R* from, int64_t n, int64_t count, Lines<R> out, bool swap, R scale) {
     const R *const re = from + (swap ? V : 0), *const im = from + (swap ? 0 : V);
     if (count == V && out.side_by_side()) {
@@ -154,6 +171,11 @@ void Group<R>::store(const R* from, int64_t n, int64_t count, Lines<R> out, bool
 template <class R>
 void Group<R>::copy(Lines<const R> from, int64_t n, Lines<R> to) {
   with_vectors([=]<int bytes> { Moves<R, bytes>::copy(from, n, to); });
+}
+
+template <class R>
+void Group<R>::copy_runs(const R* from, int64_t from_stride, int64_t n, int64_t reals, R* to, int64_t to_stride) {
+  with_vectors([=]<int bytes> { Moves<R, bytes>::copy_runs(from, from_stride, n, reals, to, to_stride); });
 }
 
 template <class R>

@@ -58,6 +58,9 @@ struct Group {
   // Copies n rows of two vectors, which begin `distance` apart and may overlap.
   static void copy(Lines<const R> from, int64_t n, Lines<R> to);
 
+  // The same with `reals` in a row, which fill at most two vectors.
+  static void copy_runs(const R* from, int64_t from_stride, int64_t n, int64_t reals, R* to, int64_t to_stride);
+
   static void multiply(R* x, int64_t n, const std::complex<R>* factors);
   // x[k] *= lane_factors[k] * group_factors[k]
   static void twist(R* x, int64_t n, const R* lane_factors, const std::complex<R>* group_factors);

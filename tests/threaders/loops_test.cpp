@@ -11,6 +11,7 @@
 #include "ozr/threaders.h"
 #include "support/matrices.h"
 #include "support/run.h"
+#include "support/widths.h"
 
 namespace ozr::test {
 namespace {
@@ -137,6 +138,23 @@ TEST(Data, SummaryOfAwkwardValues) {
   EXPECT_DOUBLE_EQ(s.mean, 8e307);
   ozr_hrq_dsummary(1, &nan, &s);
   EXPECT_TRUE(std::isnan(s.minimum) && std::isnan(s.maximum));
+}
+
+// Whole numbers, of which sums are exact in any order. Each result gets its own products only, also of an infinity.
+TEST(Data, ShortConvolutions) {
+  for_each_width([] {
+    for (const int nx : {1, 2, 7, 33, 100})
+      for (const int ny : {1, 3, 8, 31, 64, 200})
+        for (const int infinite : {-1, 0, nx - 1}) {
+          std::vector<double> x(nx), y(ny), z(nx + ny - 1), expected(nx + ny - 1);
+          for (int i = 0; i < nx; ++i) x[i] = i == infinite ? std::numeric_limits<double>::infinity() : i % 9 - 5.0;
+          for (int j = 0; j < ny; ++j) y[j] = j % 7 + 1.0;
+          for (int i = 0; i < nx; ++i)
+            for (int j = 0; j < ny; ++j) expected[i + j] += x[i] * y[j];
+          ozr_conv_dconvolve(nx, x.data(), ny, y.data(), z.data());
+          ASSERT_EQ(z, expected) << nx << " by " << ny << ", infinite " << infinite;
+        }
+  });
 }
 
 TEST(Data, InterpolationAtAwkwardSites) {
