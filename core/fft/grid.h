@@ -124,29 +124,46 @@ struct LineGroup {
   int64_t in_distance, out_distance, count;
 };
 
+// The lines along `axis` that are neighbours along dimension `next`, and the grid that their groups leave.
+struct Neighbours {
+  Grid rest;
+  int axis, next;
+  LineGroup lines{0, 0, 0, 0, 1};
+
+  Neighbours(const Grid& grid, int from, int along, int neighbours) : rest(grid), axis(along), next(neighbours) {
+    constexpr int64_t few = 64;  // they would often leave lanes empty, so the lines that follow join them
+    if (next < 0) return;
+    lines = {0, 0, rest.in[next], rest.out[next], rest.length[next]};
+    for (int d = from; d < rest.rank; ++d) {
+      const bool follows =
+          rest.in[d] == lines.count * lines.in_distance && rest.out[d] == lines.count * lines.out_distance;
+      if (d != axis && d != next && lines.count < few && follows) lines.count *= std::exchange(rest.length[d], 1);
+    }
+  }
+  // The nearest dimension that is left; -1 if there is none.
+  int other(int from) const {
+    Grid g = rest;
+    if (next >= 0) g.length[next] = 1;
+    return g.nearest(axis, from);
+  }
+  template <class Visit>
+  void each(int from, Visit visit) {
+    each_position(rest, from, axis, next, [&](int64_t in, int64_t out) {
+      lines.in = in, lines.out = out;
+      visit(lines);
+    });
+  }
+};
+
 // All lines along `axis`, for every position of the other dimensions from `from` on. Where fewer than `enough` are
 // neighbours, as the channels of a picture, the groups go along a longer dimension.
 template <class Visit>
 void each_group(const Grid& grid, int from, int axis, int64_t enough, Visit visit) {
-  constexpr int64_t few = 64;  // they would often leave lanes empty, so the lines that follow join them
-  Grid g = grid;
-  LineGroup lines{0, 0, 0, 0, 1};
-  const auto begin_with = [&](int next) {
-    lines = {0, 0, g.in[next], g.out[next], g.length[next]};
-    for (int d = from; d < g.rank; ++d) {
-      const bool follows = g.in[d] == lines.count * lines.in_distance && g.out[d] == lines.count * lines.out_distance;
-      if (d != axis && d != next && lines.count < few && follows) lines.count *= std::exchange(g.length[d], 1);
-    }
-    return next;
-  };
-  int next = g.nearest(axis, from);
-  if (next >= 0) begin_with(next);
-  if (lines.count < enough)
-    if (const int longer = grid.nearest(axis, from, lines.count + 1); longer >= 0) g = grid, next = begin_with(longer);
-  each_position(g, from, axis, next, [&](int64_t in, int64_t out) {
-    lines.in = in, lines.out = out;
-    visit(lines);
-  });
+  Neighbours nearest(grid, from, axis, grid.nearest(axis, from));
+  const int64_t count = nearest.lines.count;
+  const int longer = count < enough ? grid.nearest(axis, from, count + 1) : -1;
+  if (longer >= 0) Neighbours(grid, from, axis, longer).each(from, visit);
+  else nearest.each(from, visit);
 }
 
 // Which packed order a line of a real backward transform has between the passes: its real lines hold no gaps unless
@@ -163,15 +180,6 @@ const LinePlan<R>& line_plan(const dft_node* node) {
 template <class R>
 const RealPlan<R>& real_plan(const dft_node* node) {
   return *static_cast<const RealPlan<R>*>(node->real_plan);
-}
-
-// Complex transforms along `axis`, whose node is `node`.
-template <class R>
-void transform_axis(const Grid& g, int axis, dft_node* node, const R* in, R* out, bool backward, void* work) {
-  each_group(g, 0, axis, line_plan<R>(node).enough_neighbours(), [&](const LineGroup& l) {
-    line_plan<R>(node).transform({in + l.in, g.in[axis], l.in_distance}, {out + l.out, g.out[axis], l.out_distance},
-                                 l.count, backward, scale<R>(node, backward), work);
-  });
 }
 
 }  // namespace ozr::fft

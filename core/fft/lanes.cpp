@@ -22,6 +22,17 @@ struct Moves {
         put(re + 2 * V * j, at(in.at + j * in.stride));
         put(im + 2 * V * j, at(in.at + j * in.stride + in.imaginary));
       }
+    } else if (in.side_by_side() && moves_whole(count)) {
+      std::fill_n(to, 2 * V * n, R(0));
+      copy_runs({in.at, in.stride, 0}, n, 1, 2 * count, {to, 2 * V, 0});
+      for (int64_t j = 0; j < n; ++j) {
+        const Pair<R, bytes> a = parted<bytes>(to + 2 * V * j);
+        put(re + 2 * V * j, a.re), put(im + 2 * V * j, a.im);
+      }
+    } else if (in.distance == 1 && moves_whole(count)) {
+      std::fill_n(to, 2 * V * n, R(0));
+      copy_runs({in.at, in.stride, 0}, n, 1, count, {re, 2 * V, 0});
+      copy_runs({in.at + in.imaginary, in.stride, 0}, n, 1, count, {im, 2 * V, 0});
     } else if (in_squares(in, n)) {
       load_squares(in, n, count, re, im);
     } else {
@@ -40,21 +51,25 @@ struct Moves {
     }
   }
 
-  // By the widest vectors that a row fills; the second of two may overlap the first.
+  // By the widest vectors that a run fills; the second of two may overlap the first.
   template <int size = bytes>
-  static void copy_runs(const R* from, int64_t from_stride, int64_t n, int64_t reals, R* to, int64_t to_stride) {
+  static void copy_runs(Lines<const R> from, int64_t n, int64_t runs, int64_t reals, Lines<R> to) {
     constexpr int64_t width = size / sizeof(R);
     if constexpr (width > 1)
-      if (reals < width) return copy_runs<size / 2>(from, from_stride, n, reals, to, to_stride);
+      if (reals < width) return copy_runs<size / 2>(from, n, runs, reals, to);
     const int64_t second = reals - width;
-    if (second == 0)
-      for (int64_t j = 0; j < n; ++j) vector_at<size>(to + j * to_stride) = vector_at<size>(from + j * from_stride);
-    else
-      for (int64_t j = 0; j < n; ++j) {
-        const R* const a = from + j * from_stride;
-        const simd::Vector<R, size> low = vector_at<size>(a), high = vector_at<size>(a + second);
-        vector_at<size>(to + j * to_stride) = low, vector_at<size>(to + j * to_stride + second) = high;
-      }
+    for (int64_t j = 0; j < n; ++j, from.at += from.stride, to.at += to.stride) {
+      const R* a = from.at;
+      R* b = to.at;
+      if (second == 0)
+        for (int64_t i = 0; i < runs; ++i, a += from.distance, b += to.distance)
+          vector_at<size>(b) = vector_at<size>(a);
+      else
+        for (int64_t i = 0; i < runs; ++i, a += from.distance, b += to.distance) {
+          const simd::Vector<R, size> low = vector_at<size>(a), high = vector_at<size>(a + second);
+          vector_at<size>(b) = low, vector_at<size>(b + second) = high;
+        }
+    }
   }
 
   static void store(const R* from, int64_t n, int64_t count, Lines<R> out, bool swap, R scale) {
@@ -66,6 +81,24 @@ struct Moves {
       for (int64_t j = 0; j < n; ++j) {
         put(out.at + j * out.stride, at(re + 2 * V * j) * scale);
         put(out.at + j * out.stride + out.imaginary, at(im + 2 * V * j) * scale);
+      }
+    } else if ((out.distance == 1 || out.side_by_side()) && moves_whole(count)) {
+      constexpr int64_t at_once = 16;
+      alignas(bytes) R results[2 * V * at_once];
+      for (int64_t j = 0, rows; j < n; j += rows) {
+        rows = std::min(at_once, n - j);
+        R* const at_j = out.at + j * out.stride;
+        for (int64_t i = 0; i < rows; ++i) {
+          const Pair<R, bytes> a = Pair<R, bytes>{at(re + 2 * V * (j + i)), at(im + 2 * V * (j + i))} * scale;
+          if (out.side_by_side()) put_joined(results + 2 * V * i, a);
+          else put(results + 2 * V * i, a.re), put(results + 2 * V * i + V, a.im);
+        }
+        if (out.side_by_side()) {
+          copy_runs({results, 2 * V, 0}, rows, 1, 2 * count, {at_j, out.stride, 0});
+        } else {
+          copy_runs({results, 2 * V, 0}, rows, 1, count, {at_j, out.stride, 0});
+          copy_runs({results + V, 2 * V, 0}, rows, 1, count, {at_j + out.imaginary, out.stride, 0});
+        }
       }
     } else if (in_squares(out, n)) {
       store_squares(re, im, n, count, out, scale);
@@ -82,6 +115,7 @@ struct Moves {
 
   static Vector at(const R* from) { return vector_at<bytes>(from); }
   static void put(R* to, const Vector& v) { vector_at<bytes>(to) = v; }
+  static bool moves_whole(int64_t count) { return count >= 4 && 4 * count > V; }  // a row, not element by element
   static bool in_squares(Lines<const R> lines, int64_t n) { return lines.imaginary == 1 && n >= V / 2; }
 
   // V / 2 numbers of a line, which may lie apart: joined and cut by halves.
@@ -174,8 +208,8 @@ void Group<R>::copy(Lines<const R> from, int64_t n, Lines<R> to) {
 }
 
 template <class R>
-void Group<R>::copy_runs(const R* from, int64_t from_stride, int64_t n, int64_t reals, R* to, int64_t to_stride) {
-  with_vectors([=]<int bytes> { Moves<R, bytes>::copy_runs(from, from_stride, n, reals, to, to_stride); });
+void Group<R>::copy_runs(Lines<const R> from, int64_t n, int64_t runs, int64_t reals, Lines<R> to) {
+  with_vectors([=]<int bytes> { Moves<R, bytes>::copy_runs(from, n, runs, reals, to); });
 }
 
 template <class R>

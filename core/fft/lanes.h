@@ -58,8 +58,8 @@ struct Group {
   // Copies n rows of two vectors, which begin `distance` apart and may overlap.
   static void copy(Lines<const R> from, int64_t n, Lines<R> to);
 
-  // The same with `reals` in a row, which fill at most two vectors.
-  static void copy_runs(const R* from, int64_t from_stride, int64_t n, int64_t reals, R* to, int64_t to_stride);
+  // Copies n rows of runs, which begin `distance` apart and fill at most two vectors each.
+  static void copy_runs(Lines<const R> from, int64_t n, int64_t runs, int64_t reals, Lines<R> to);
 
   static void multiply(R* x, int64_t n, const std::complex<R>* factors);
   // x[k] *= lane_factors[k] * group_factors[k]

@@ -75,7 +75,8 @@ bool LinePlan<R>::prepare_smooth(Sharing sharing) {
   // Else they are most of what a long line costs, and nearly all are the first of a group.
   UnitRoots<R> roots(needs_all ? n_ : n_ / std::gcd(n_, lanes<R>()), needs_all);
   if (direct && !direct_.prepare(roots)) return false;
-  work_bytes_ = direct_.work_bytes();
+  work_bytes_ =
+      std::max<int64_t>(direct_.work_bytes(), folds || ShortLine<R>::suits(n_) ? (2 * n_ + 8) * sizeof(Complex) : 0);
   if ((folds && !folded_.prepare(roots)) || (ShortLine<R>::suits(n_) && !short_.prepare(roots))) return false;
   return prepare_two_level(roots, sharing);
 }
@@ -162,6 +163,8 @@ void LinePlan<R>::transform(Lines<const R> in, Lines<R> out, int64_t count, bool
   };
   if (folded_ && contiguous && !short_lines())
     return folded_.transform(in, out, count, backward, scale, static_cast<R*>(work));
+  if (count <= 2 && !contiguous && n_ >= long_line_minimum / 2 && (short_ || folded_))
+    return line_by_line(in, out, count, backward, scale, work);
   while (count > 0) {
     if (short_lines()) return short_.transform(in.at, in.distance, out.at, out.distance, count, backward, scale);
     const int64_t group = std::min(count, V);
@@ -172,6 +175,21 @@ void LinePlan<R>::transform(Lines<const R> in, Lines<R> out, int64_t count, bool
       for (int64_t l = 0; l < group; ++l) long_line(in.from(l), out.from(l), backward, scale, work);
     }
     in = in.from(group), out = out.from(group), count -= group;
+  }
+}
+
+// Few lines with gaps, as those of stereo sound: without them each is quicker than a group that is nearly empty.
+template <class R>
+void LinePlan<R>::line_by_line(Lines<const R> in, Lines<R> out, int64_t count, bool backward, R scale,
+                               void* work) const {
+  const auto line = complex_lines(static_cast<Complex*>(work), 1, n_);
+  R *const re = line.at, *const im = re + 1;
+  for (int64_t l = 0; l < count; ++l) {
+    const R* from = in.from(l).at;
+    for (int64_t j = 0; j < n_; ++j, from += in.stride) re[2 * j] = from[0], im[2 * j] = from[in.imaginary];
+    transform(line, line, 1, backward, scale, static_cast<Complex*>(work) + (n_ + 7) / 8 * 8);
+    R* to = out.from(l).at;
+    for (int64_t j = 0; j < n_; ++j, to += out.stride) to[0] = re[2 * j], to[out.imaginary] = im[2 * j];
   }
 }
 

@@ -84,6 +84,7 @@ class LinePlan {
   bool prepare_chirp(Sharing sharing);
   void column_group(Lines<const R> in, Lines<R> out, int64_t count, int64_t group, bool swap_in, bool swap_out,
                     void* work) const;
+  void line_by_line(Lines<const R> in, Lines<R> out, int64_t count, bool backward, R scale, void* work) const;
   void long_line(Lines<const R> in, Lines<R> out, bool backward, R scale, void* work) const;
   void chirp_lines(Lines<const R> in, Lines<R> out, int64_t count, bool backward, R scale, void* work) const;
   void chirp_group(Lines<const R> in, Lines<R> out, int64_t count, bool backward, R scale, R* work) const;

@@ -2,7 +2,7 @@
 //
 // Along dimension 0 a spectrum has one or two real columns, which are real data of one dimension less, and pairs of
 // columns, which are complex data. So a transform of any rank is rows, then real columns by recursion, then pairs.
-#include "core/fft/grid.h"
+#include "core/fft/blocks.h"
 #include "core/fft/kernels.h"
 #include "core/fft/small_grids.h"
 
@@ -16,20 +16,42 @@ void transform_pairs(const Grid& g, int d, int axis, Node node, const R* in, int
   Grid pairs = g;
   pairs.length[d] = (g.length[d] - 1) / 2, pairs.in[d] *= 2, pairs.out[d] *= 2;
   if (pairs.length[d] == 0) return;
-  each_group(pairs, d, axis, line_plan<R>(node).enough_neighbours(), [&](const LineGroup& l) {
-    line_plan<R>(node).transform({in + in_first + l.in, g.in[axis], l.in_distance, g.in[d]},
-                                 {out + out_first + l.out, g.out[axis], l.out_distance, g.out[d]}, l.count, backward,
-                                 scale<R>(node, backward), work);
-  });
+  const LinePlan<R>& plan = line_plan<R>(node);
+  const auto side = [&](int64_t imaginary) {
+    return imaginary == 1 ? Elements{plan.length(), 2} : Elements{plan.length(), 1, imaginary};
+  };
+  each_lines(pairs, d, axis, plan.enough_neighbours(), in + in_first, side(g.in[d]), out + out_first, side(g.out[d]),
+             node, work, [&](const Lines<const R>& from, const Lines<R>& to, int64_t count) {
+               plan.transform(from, to, count, backward, scale<R>(node, backward), work);
+             });
+}
+
+// Real lines along dimension d, whose spectra have an order.
+template <class R>
+void rows_forward(const Grid& g, int d, Node node, const R* in, R* out, int32_t format, void* work) {
+  const RealPlan<R>& plan = real_plan<R>(node);
+  const int64_t n = node->length, places = format == packed_with_gaps ? n / 2 * 2 + 2 : n;
+  each_lines(g, d, d, lanes<R>() / 2 + 1, in, {n, 1}, out, {places, 1}, node, work,
+             [&](const Lines<const R>& from, const Lines<R>& to, int64_t count) {
+               plan.forward({from.at, from.stride, from.distance}, to.at, to.distance,
+                            HalfLayout::packed(format, n, to.stride), count, scale<R>(node, false), work);
+             });
+}
+template <class R>
+void rows_backward(const Grid& g, int d, Node node, const R* in, R* out, int32_t format, void* work) {
+  const RealPlan<R>& plan = real_plan<R>(node);
+  const int64_t n = node->length, places = format == packed_with_gaps ? n / 2 * 2 + 2 : n;
+  each_lines(g, d, d, lanes<R>() / 2 + 1, in, {places, 1}, out, {n, 1}, node, work,
+             [&](const Lines<const R>& from, const Lines<R>& to, int64_t count) {
+               plan.backward(from.at, from.distance, HalfLayout::packed(format, n, from.stride),
+                             {to.at, to.stride, to.distance}, count, scale<R>(node, true), work);
+             });
 }
 
 template <class R>
 void forward_some(const Grid& g, int d, Node node, const R* in, R* out, void* work) {
   const HalfLayout layout = HalfLayout::packed(node->packed_format, node->length, g.out[d]);
-  each_group(g, d, d, lanes<R>() / 2 + 1, [&](const LineGroup& l) {
-    real_plan<R>(node).forward({in + l.in, g.in[d], l.in_distance}, out + l.out, l.out_distance, layout, l.count,
-                               scale<R>(node, false), work);
-  });
+  rows_forward(g, d, node, in, out, node->packed_format, work);
   if (!node->child) return;
   const Grid inside = g.at_output();
   forward_some<R>(inside, d + 1, node->child, out, out, work);
@@ -45,11 +67,7 @@ void forward_some(const Grid& g, int d, Node node, const R* in, R* out, void* wo
 template <class R>
 void backward_some(const Grid& g, int d, Node node, const R* in, R* out, void* work) {
   const HalfLayout from = HalfLayout::packed(node->packed_format, node->length, g.in[d]);
-  if (!node->child)
-    return each_group(g, d, d, lanes<R>() / 2 + 1, [&](const LineGroup& l) {
-      real_plan<R>(node).backward(in + l.in, l.in_distance, from, {out + l.out, g.out[d], l.out_distance}, l.count,
-                                  scale<R>(node, true), work);
-    });
+  if (!node->child) return rows_backward(g, d, node, in, out, node->packed_format, work);
   const HalfLayout to = HalfLayout::packed(inner_format(node), node->length, g.out[d]);
   const Grid inside = g.at_output();
   int axis = d + 1;
@@ -59,11 +77,7 @@ void backward_some(const Grid& g, int d, Node node, const R* in, R* out, void* w
   }
   backward_some<R>(g, d + 1, node->child, in, out, work);
   if (node->length % 2 == 0) backward_some<R>(g, d + 1, node->child, in + from.middle, out + to.middle, work);
-  each_group(inside, d, d, lanes<R>() / 2 + 1, [&](const LineGroup& l) {
-    R* const first = out + l.out;
-    real_plan<R>(node).backward(first, l.out_distance, to, {first, g.out[d], l.out_distance}, l.count,
-                                scale<R>(node, true), work);
-  });
+  rows_backward<R>(inside, d, node, out, out, inner_format(node), work);
 }
 
 template <class R>

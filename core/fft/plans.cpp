@@ -4,6 +4,7 @@
 
 #include "common/builds.h"
 #include "common/switches.h"
+#include "core/fft/blocks.h"
 #include "core/fft/commit.h"
 #include "core/fft/small_grids.h"
 
@@ -85,7 +86,8 @@ int32_t make_plans(dft_node* top, bool real) {
   }
   work = std::max(work, SmallGrids<R>(top, real ? Spectra::half : Spectra::complex, false).work_bytes());
   if (real) work = std::max(work, SmallGrids<R>(top, Spectra::packed, false).work_bytes());
-  for (dft_node* node = top; node; node = node->child) node->thread_work_bytes = work;
+  const int64_t block = block_bytes<R>(top), all = block ? (work + 63) / 64 * 64 + block : work;
+  for (dft_node* node = top; node; node = node->child) node->thread_work_bytes = all, node->block_bytes = block;
   return 0;
 }
 template int32_t make_plans<float>(dft_node*, bool);

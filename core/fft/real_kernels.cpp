@@ -1,5 +1,5 @@
 // The serial kernels between real data and complex half spectra.
-#include "core/fft/grid.h"
+#include "core/fft/blocks.h"
 #include "core/fft/kernels.h"
 #include "core/fft/small_grids.h"
 
@@ -19,19 +19,23 @@ struct Compact {
 // The lines of dimension 0, for every position of the others.
 template <class R>
 void rows_forward(const Grid& g, Node node, const R* in, R* out, void* work) {
-  const HalfLayout layout = HalfLayout::complex(node->length, g.out[0] / 2);
-  each_group(g, 0, 0, lanes<R>() / 2 + 1, [&](const LineGroup& l) {
-    real_plan<R>(node).forward({in + l.in, g.in[0], l.in_distance}, out + l.out, l.out_distance, layout, l.count,
-                               scale<R>(node, false), work);
-  });
+  const RealPlan<R>& plan = real_plan<R>(node);
+  const int64_t n = node->length;
+  each_lines(g, 0, 0, lanes<R>() / 2 + 1, in, {n, 1}, out, {n / 2 + 1, 2}, node, work,
+             [&](const Lines<const R>& from, const Lines<R>& to, int64_t count) {
+               plan.forward({from.at, from.stride, from.distance}, to.at, to.distance,
+                            HalfLayout::complex(n, to.stride / 2), count, scale<R>(node, false), work);
+             });
 }
 template <class R>
 void rows_backward(const Grid& g, Node node, const R* in, R* out, void* work) {
-  const HalfLayout layout = HalfLayout::complex(node->length, g.in[0] / 2);
-  each_group(g, 0, 0, lanes<R>() / 2 + 1, [&](const LineGroup& l) {
-    real_plan<R>(node).backward(in + l.in, l.in_distance, layout, {out + l.out, g.out[0], l.out_distance}, l.count,
-                                scale<R>(node, true), work);
-  });
+  const RealPlan<R>& plan = real_plan<R>(node);
+  const int64_t n = node->length;
+  each_lines(g, 0, 0, lanes<R>() / 2 + 1, in, {n / 2 + 1, 2}, out, {n, 1}, node, work,
+             [&](const Lines<const R>& from, const Lines<R>& to, int64_t count) {
+               plan.backward(from.at, from.distance, HalfLayout::complex(n, from.stride / 2),
+                             {to.at, to.stride, to.distance}, count, scale<R>(node, true), work);
+             });
 }
 
 // One transform, or `count` interleaved ones. Where the spectrum would overwrite real data still to be read, it grows

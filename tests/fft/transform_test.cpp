@@ -60,7 +60,10 @@ const Case cases[] = {
     {{C, {5, 4, 3, 6}, 9, true, interleaved}, "fft.complex.batch"},
     {{C, {4, 3, 4, 5, 1, 4, 3}}, "fft.complex.inside_nd"},
     {{C, {96, 90}, 9, false, interleaved}, "fft.complex.interleaved"},
-    {{C, {20, 18}, 3, true, interleaved}},  // channels of a picture
+    {{C, {20, 18}, 3, true, interleaved}},    // channels of a picture
+    {{C, {45, 60}, 5, true, interleaved}},    // enough of them to copy lines together
+    {{C, {128, 40}, 4, false, interleaved}},  // and with a row a page
+    {{C, {200}, 2, true, interleaved}},
     {{C, {33, 2, 24}}},
     {{C, {4, 6}, 37}, "fft.small_grids"},  // lanes left over
     {{C, {3, 5, 17}, 40, true, interleaved}, "fft.small_grids"},
@@ -94,6 +97,7 @@ const Case cases[] = {
     {{R, {5, 17}, 75, true}, "fft.small_grids"},  // odd rows, too
     {{R, {4, 3, 20}, 68, true, gaps}, "fft.small_grids"},
     {{R, {18, 3}, 70, true, interleaved}, "fft.small_grids"},
+    {{R, {63, 100}, 3, true, interleaved}},
     {{R, {190, 90}, 9, true, interleaved}, "fft.real.forward_interleaved"},
     {{R, {12, 10, 11}, 5, true, interleaved}, "fft.real.backward_interleaved"},
     {{P, {50}, 1, true, dense, OZR_FFT_PACK_IN_ORDER}},
@@ -112,6 +116,8 @@ const Case cases[] = {
     {{P, {12, 5, 20}, 3, true, last_first}, "fft.packed.batch"},
     {{P, {6, 5, 4}, 20, true, dense, OZR_FFT_PACK_COMPLEX}, "fft.packed.batch"},
     {{P, {20, 18, 3}, 3, true, interleaved}},
+    {{P, {64, 90}, 5, true, interleaved}, "fft.packed.batch"},
+    {{P, {61, 80}, 4, false, interleaved, OZR_FFT_PACK_IN_ORDER}, "fft.packed.batch"},
     {{P, {8, 6}, 37}, "fft.small_grids"},
     {{P, {5, 4, 6}, 70, true, gaps, OZR_FFT_PACK_IN_ORDER}, "fft.small_grids"},
     {{P, {16, 15, 12}, 1, false, dense, OZR_FFT_PACK_IN_ORDER}},  // one dimension after the other, by the caller
