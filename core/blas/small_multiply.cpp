@@ -63,6 +63,8 @@ template <int bytes, int vectors, int columns, class T>
   const R* a = reinterpret_cast<const R*>(p.a + rows.first);
   const int64_t a_step = p.lda * parts<T>, b_step = p.depth_step * parts<T>;
   for (int64_t left = p.k, l = 0; left > 0; --left, a += a_step, l += b_step) {
+    // Without this the compiler makes vectors of single lanes' products, and rounds these before it adds them.
+    if constexpr (bytes == sizeof(R)) asm("");
     V x[vectors];
 #pragma GCC unroll 4
     for (int i = 0; i < vectors; ++i) x[i] = load<bytes>(a + place(i));

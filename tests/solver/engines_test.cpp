@@ -126,25 +126,28 @@ TYPED_TEST(TwoBuilds, GiveTheSameBitsOnAnyNumberOfThreads) {
   });
 }
 
-// Threads get runs of so few columns that plain loops would do for these alone.
+// Threads get runs of so few columns that plain loops would do for these alone, or have a single one left after 64.
 TEST(Engines, GiveTheSameBitsFromPanelsInNarrowShares) {
   constexpr int64_t n = 2000;
-  SparseSystem<double> a{OZR_SOLVER_REAL_DEFINITE, std::vector<std::map<int64_t, double>>(n)};
+  SparseSystem<double> scattered{OZR_SOLVER_REAL_DEFINITE, std::vector<std::map<int64_t, double>>(n)};
   std::mt19937_64 generator(1);
-  for (int64_t k = 0; k < 2 * n; ++k) a.set(generator() % n, generator() % n, random_value<double>(generator));
-  for (int64_t i = 0; i < n; ++i) a.set(i, i, 30);
-  DirectSolver<int32_t, double> s(a, {{OZR_SOLVER_ORDER, OZR_SOLVER_ORDER_GIVEN}});
-  for (int64_t i = 1; i <= n; ++i) s.perm.push_back(i);
-  std::shuffle(s.perm.begin(), s.perm.end(), generator);
-  s.random_right_sides(20);
-  const AllThreads all;
-  ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
-  std::vector<double> expected;
-  for (const int count : {1, 2, 3, 8}) {
-    const Threads threads(count);
-    ASSERT_EQ(s.run(OZR_SOLVER_SOLVE), 0);
-    if (count == 1) expected = s.x;
-    else EXPECT_TRUE(s.x == expected) << count << " threads";
+  for (int64_t k = 0; k < 2 * n; ++k) scattered.set(generator() % n, generator() % n, random_value<double>(generator));
+  for (int64_t i = 0; i < n; ++i) scattered.set(i, i, 30);
+  const SparseSystem<double> grid = grid_system<double>(OZR_SOLVER_REAL_GENERAL, {30, 30});
+  for (const auto& [a, nrhs] : {std::pair{&std::as_const(scattered), 20}, {&grid, 65}}) {
+    DirectSolver<int32_t, double> s(*a, {{OZR_SOLVER_ORDER, OZR_SOLVER_ORDER_GIVEN}, {OZR_SOLVER_REFINEMENT, -1}});
+    for (int64_t i = 1; i <= a->n(); ++i) s.perm.push_back(i);
+    std::shuffle(s.perm.begin(), s.perm.end(), generator);
+    s.random_right_sides(nrhs);
+    const AllThreads all;
+    ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
+    std::vector<double> expected;
+    for (const int count : {1, 2, 3, 8}) {
+      const Threads threads(count);
+      ASSERT_EQ(s.run(OZR_SOLVER_SOLVE), 0);
+      if (count == 1) expected = s.x;
+      else EXPECT_TRUE(s.x == expected) << count << " threads, " << nrhs << " right sides";
+    }
   }
 }
 

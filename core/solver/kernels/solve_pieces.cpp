@@ -23,7 +23,9 @@ template <class T>
 void add_product(T alpha, const SolveBlock<T>& a, bool transposed, const Columns<T>& x, T beta, const Columns<T>& y) {
   const int64_t depth = transposed ? a.rows : a.columns, rows = transposed ? a.columns : a.rows;
   if (rows <= 0 || depth <= 0) return;
-  const bool small = transposed ? depth <= 96 : !a.conjugated && a.ld * depth * sizeof(T) <= (256 << 10);
+  constexpr int64_t summed_in_order = 127;  // deeper ones may be summed in another way where there are few rows
+  const bool small =
+      transposed ? depth <= 96 : !a.conjugated && depth <= summed_in_order && a.ld * depth * sizeof(T) <= (256 << 10);
   if (small)
     return core::multiply_small(blas::GemmArguments<T>{!transposed    ? "N"
                                                        : a.conjugated ? "C"
