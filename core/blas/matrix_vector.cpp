@@ -1,5 +1,5 @@
-// The serial matrix-vector products, general and triangular, and rank-1 updates. The published ones take work memory
-// under a lock, where the threads of a team would queue. They still report wrong arguments.
+// The serial matrix-vector products, general and triangular, small triangular solves, and rank-1 updates. The published
+// ones take work memory under a lock, where the threads of a team would queue. They still report wrong arguments.
 #include <algorithm>
 #include <cmath>
 #include <utility>
@@ -9,6 +9,7 @@
 #include "common/vectors.h"
 #include "core/blas/kernels.h"
 #include "core/common/published.h"
+#include "core/service/service.h"
 
 #define DECLARE(name, op, ret, ...) extern "C" ret name##_(...);
 OZR_BLAS_MATRIX_VECTOR(DECLARE)
@@ -142,11 +143,15 @@ struct Product {
   static void plain_in(const Product p, T beta) {
     // One sum over many columns would lose what is small beside it.
     const int64_t piece = p.n <= 512 ? 512 : std::max<int64_t>(512, std::sqrt(p.n)) / wide<T> * wide<T>;
+    const int64_t reals = p.m * parts;
+    const bool few_rows = reals > 1 && reals * sizeof(R) <= 2 * bytes && p.n > wide<T> && !ozr::cbwr::strict();
     alignas(ozr::widest_vector) R sums[sets<T>][block<sets<T>>];
     for (int64_t i = 0; i < p.m; i += rows_at_once) {
       const int64_t rows = std::min(rows_at_once, p.m - i);
       for (int64_t j = 0; j < p.n; j += piece) {
-        p.sum_columns<bytes>(i, rows, j, std::min(p.n, j + piece), sums);
+        const int64_t end = std::min(p.n, j + piece);
+        if (few_rows) p.sum_short_columns<bytes>(j, end, sums);
+        else p.sum_columns<bytes>(i, rows, j, end, sums);
         p.put(i, rows, sums, j == 0 ? beta : T(1));
       }
     }
@@ -157,6 +162,35 @@ struct Product {
     for (; j + wide<T> <= end; j += wide<T>) add<bytes, wide<T>>(i, j, rows, sums);
     if (j + wide<T> / 2 <= end) add<bytes, wide<T> / 2>(i, j, rows, sums), j += wide<T> / 2;
     for (; j < end; ++j) add<bytes, 1>(i, j, rows, sums);
+  }
+  // The same for all rows, which are so few that one or two vectors hold their sums. They end with the rows, so two can
+  // overlap.
+  template <int bytes>
+  void sum_short_columns(int64_t j, int64_t end, Sums sums) const {
+    if constexpr (bytes > 2 * sizeof(R))
+      if (m * sizeof(T) < bytes) return sum_short_columns<bytes / 2>(j, end, sums);
+    if (m * sizeof(T) == bytes) sum_in_registers<bytes, 1>(j, end, sums);
+    else sum_in_registers<bytes, 2>(j, end, sums);
+  }
+  template <int bytes, int vectors>
+  void sum_in_registers(int64_t j, int64_t end, Sums sums) const {
+    using V = Vector<R, bytes>;
+    constexpr int chains = 4;  // sums that don't wait for each other
+    const int64_t second = m * parts - bytes / sizeof(R);
+    V sum[chains][sets<T>][vectors] = {};
+    const auto add = [&](V(&to)[sets<T>][vectors], int64_t column) {
+      const R *const a = reals(0, column), *const factor = reinterpret_cast<const R*>(x + column * incx);
+      for (int v = 0; v < vectors; ++v) {
+        const V part = vector_at<bytes>(a + v * second);
+        for (int s = 0; s < sets<T>; ++s) to[s][v] += part * factor[s];
+      }
+    };
+    for (; j + chains <= end; j += chains)
+      for (int c = 0; c < chains; ++c) add(sum[c], j + c);
+    for (; j < end; ++j) add(sum[0], j);
+    for (int s = 0; s < sets<T>; ++s)
+      for (int v = 0; v < vectors; ++v)
+        vector_at<bytes>(sums[s] + v * second) = (sum[0][s][v] + sum[1][s][v]) + (sum[2][s][v] + sum[3][s][v]);
   }
   void put(int64_t i, int64_t rows, const R (*sums)[block<sets<T>>], T beta) const {
     for (int64_t r = 0; r < rows; ++r) {
@@ -255,6 +289,55 @@ void gemv(ozr_letter trans, ozr_in m, ozr_in n, const T* alpha, const T* a, ozr_
   if (*alpha != T(0)) product.transposed(conjugated);
 }
 
+// x := A * x for a small triangle, or the solution of A * x = x.
+template <bool solves, class T>
+OZR_HOT void small_triangle(bool upper, bool unit, int64_t n, const T* a, int64_t lda, T* __restrict x) {
+  const bool forward = upper != solves;
+  for (int64_t k = 0; k < n; ++k) {
+    const int64_t j = forward ? k : n - 1 - k;
+    const T* const column = a + j * lda;
+    const T old = x[j], diagonal = unit ? T(1) : column[j];
+    const T result = solves ? old / diagonal : old * diagonal, factor = solves ? -result : old;
+    for (int64_t i = upper ? 0 : j + 1, end = upper ? j : n; i < end; ++i) x[i] += column[i] * factor;
+    x[j] = result;
+  }
+}
+// The same with the transposed triangle.
+template <bool solves, bool conjugated, class T>
+OZR_HOT void small_transposed_triangle(bool upper, bool unit, int64_t n, const T* a, int64_t lda, T* __restrict x) {
+  const auto element = [](const T& c) { return conjugated ? ozr::conjugate(c) : c; };
+  const bool forward = upper == solves;
+  for (int64_t k = 0; k < n; ++k) {
+    const int64_t j = forward ? k : n - 1 - k;
+    const T* const column = a + j * lda;
+    T sum = 0;
+    for (int64_t i = upper ? 0 : j + 1, end = upper ? j : n; i < end; ++i) sum += element(column[i]) * x[i];
+    if (solves) x[j] = unit ? x[j] - sum : (x[j] - sum) / element(column[j]);
+    else x[j] = sum + (unit ? x[j] : element(column[j]) * x[j]);
+  }
+}
+
+template <class T>
+struct SmallTriangle {
+  static constexpr int64_t most = 32;
+
+  bool upper, plain, conjugated, unit;
+
+  template <bool solves>
+  void run(int64_t n, const T* a, int64_t lda, T* x, int64_t incx) const {
+    const auto on_neighbours = [&](T* x) {
+      if (plain) small_triangle<solves>(upper, unit, n, a, lda, x);
+      else if (conjugated) small_transposed_triangle<solves, ozr::is_complex<T>>(upper, unit, n, a, lda, x);
+      else small_transposed_triangle<solves, false>(upper, unit, n, a, lda, x);
+    };
+    if (incx == 1) return on_neighbours(x);
+    T neighbours[most];
+    for (int64_t i = 0; i < n; ++i) neighbours[i] = x[i * incx];
+    on_neighbours(neighbours);
+    for (int64_t i = 0; i < n; ++i) x[i * incx] = neighbours[i];
+  }
+};
+
 // x := op(A) * x in blocks, in the order in which no block needs one that is done.
 template <class T>
 class TriangularProduct {
@@ -295,26 +378,11 @@ class TriangularProduct {
   }
 
  private:
-  static constexpr int64_t square = 32;
+  static constexpr int64_t square = SmallTriangle<T>::most;
 
   void diagonal_block(int64_t first, int64_t count) const {
-    T before[square], after[square];
-    for (int64_t i = 0; i < count; ++i) before[i] = x_[(first + i) * incx_];
-    std::fill_n(after, count, T(0));
-    for (int64_t j = 0; j < count; ++j) {
-      const T* column = a_ + first + (first + j) * lda_;
-      const int64_t begin = upper_ ? 0 : j + 1, end = upper_ ? j : count;
-      const T diagonal = unit_ ? T(1) : conjugated_ ? ozr::conjugate(column[j]) : column[j];
-      after[j] += diagonal * before[j];
-      if (plain_) {
-        for (int64_t i = begin; i < end; ++i) after[i] += column[i] * before[j];
-      } else {
-        T sum = 0;
-        for (int64_t i = begin; i < end; ++i) sum += (conjugated_ ? ozr::conjugate(column[i]) : column[i]) * before[i];
-        after[j] += sum;
-      }
-    }
-    for (int64_t i = 0; i < count; ++i) x_[(first + i) * incx_] = after[i];
+    const SmallTriangle<T> block{upper_, plain_, conjugated_, unit_};
+    block.template run<false>(count, a_ + first * (lda_ + 1), lda_, x_ + first * incx_, incx_);
   }
 
   bool upper_, plain_, conjugated_, unit_;
@@ -330,6 +398,17 @@ void trmv(void (*published)(...), ozr_letter uplo, ozr_letter trans, ozr_letter 
                      *lda >= std::max<int64_t>(1, *n) && *incx != 0;
   if (!sound) return call_published(published, uplo, trans, diag, n, a, lda, x, incx);
   TriangularProduct<T>(uplo, trans, diag, *n, a, *lda, ozr::slice_base(x, *n, *incx, {0, 1}), *incx).run();
+}
+
+// The published solve, which begins later than small triangles take.
+template <class R>
+void trsv(void (*published)(...), ozr_letter uplo, ozr_letter trans, ozr_letter diag, ozr_in n, const R* a, ozr_in lda,
+          R* x, ozr_in incx) {
+  const bool small = *n >= 0 && *n <= SmallTriangle<R>::most && is_one_of(uplo, "ul") && is_one_of(trans, "ntc") &&
+                     is_one_of(diag, "un") && *lda >= std::max<int64_t>(1, *n) && *incx != 0;
+  if (!small) return call_published(published, uplo, trans, diag, n, a, lda, x, incx);
+  const SmallTriangle<R> triangle{is_one_of(uplo, "u"), is_one_of(trans, "n"), false, is_one_of(diag, "u")};
+  triangle.template run<true>(*n, a, *lda, ozr::slice_base(x, *n, *incx, {0, 1}), *incx);
 }
 
 // y := alpha * A * x + beta * y where one triangle of a symmetric or Hermitian A is stored: its columns by groups,
@@ -434,6 +513,14 @@ void ger(void (*published)(...), ozr_in m, ozr_in n, const T* alpha, const T* x,
     trmv(p##trmv_, uplo, trans, diag, n, a, lda, x, incx);                                                             \
   }
 OZR_FOR_ELEMENTS(EXPORT)
+
+#define EXPORT_TRSV(p, R)                                                                                   \
+  extern "C" void p##trsv_(...);                                                                            \
+  extern "C" OZR_API void ozr_blas_x##p##trsv(ozr_letter uplo, ozr_letter trans, ozr_letter diag, ozr_in n, \
+                                              const R* a, ozr_in lda, R* x, ozr_in incx) {                  \
+    trsv(p##trsv_, uplo, trans, diag, n, a, lda, x, incx);                                                  \
+  }
+OZR_FOR_REAL(EXPORT_TRSV)
 
 #define EXPORT_GER(name, conjugated, T)                                                                             \
   extern "C" OZR_API void ozr_blas_x##name(ozr_in m, ozr_in n, const T* alpha, const T* x, ozr_in incx, const T* y, \

@@ -25,7 +25,7 @@ TYPED_TEST(VectorKernels, MatrixTimesVector) {
     struct Shape {
       int64_t m, n, incx, incy;
     };
-    for (const Shape& s : {Shape{1, 1, 1, 1}, {37, 21, 1, 1}, {1100, 11, -2, 3}, {5, 40, 3, -1}})
+    for (const Shape& s : {Shape{1, 1, 1, 1}, {37, 21, 1, 1}, {1100, 11, -2, 3}, {5, 40, 3, -1}, {2, 600, 1, 1}})
       for (char trans : {'N', 'T', 'C'})
         for (T beta : {T(0), T(1), T(-2)}) {
           auto a = random_matrix<T>(s.m, s.n, 1, 2);
@@ -125,26 +125,31 @@ TEST(ModifiedRotations, OfVectors) {
     }
 }
 
-TYPED_TEST(VectorKernels, TriangleTimesVector) {
+TYPED_TEST(VectorKernels, TriangleTimesVectorAndBack) {
   using T = TypeParam;
-  const int64_t n = 75, one = 1, two = 2;
-  for (const char* uplo : {"U", "L"})
-    for (const char* trans : {"N", "T", "C"})
-      for (const char* diag : {"U", "N"}) {
-        const auto stored = random_matrix<T>(n, n, 1, 3);
-        auto triangle = stored;
-        for (int64_t j = 0; j < n; ++j)
-          for (int64_t i = 0; i < n; ++i)
-            if (i == j ? *diag == 'U' : (*uplo == 'U') == (i > j)) triangle(i, j) = i == j ? 1 : 0;
-        Dense<T> x(n, 1);
-        x.data = random_vector<T>(n, 2);
-        const auto expected = multiply(test::apply(*trans, triangle), x);
-        std::vector<T> found(2 * n);
-        kernel::copy(&n, x.ptr(), &one, found.data(), &two);
-        kernel::trmv(uplo, trans, diag, &n, stored.ptr(), &stored.ld, found.data(), &two);
-        kernel::copy(&n, found.data(), &two, x.ptr(), &one);
-        EXPECT_LE(difference(x, expected), tolerance<T>(10)) << uplo << trans << diag;
-      }
+  const int64_t one = 1, two = 2;
+  for (const int64_t n : {20, 75})
+    for (const char* uplo : {"U", "L"})
+      for (const char* trans : {"N", "T", "C"})
+        for (const char* diag : {"U", "N"}) {
+          auto stored = random_matrix<T>(n, n, 1, 3);
+          for (T& element : stored.data) element /= real_t<T>(n);
+          for (int64_t i = 0; i < n; ++i) stored(i, i) = 2;
+          auto triangle = stored;
+          for (int64_t j = 0; j < n; ++j)
+            for (int64_t i = 0; i < n; ++i)
+              if (i == j ? *diag == 'U' : (*uplo == 'U') == (i > j)) triangle(i, j) = i == j ? 1 : 0;
+          Dense<T> x(n, 1);
+          x.data = random_vector<T>(n, 2);
+          const auto given = x, expected = multiply(test::apply(*trans, triangle), x);
+          std::vector<T> found(2 * n);
+          kernel::copy(&n, x.ptr(), &one, found.data(), &two);
+          kernel::trmv(uplo, trans, diag, &n, stored.ptr(), &stored.ld, found.data(), &two);
+          kernel::copy(&n, found.data(), &two, x.ptr(), &one);
+          EXPECT_LE(difference(x, expected), tolerance<T>(10)) << uplo << trans << diag;
+          kernel::trsv(uplo, trans, diag, &n, stored.ptr(), &stored.ld, x.ptr(), &one);
+          EXPECT_LE(difference(x, given), tolerance<T>(10)) << uplo << trans << diag;
+        }
 }
 
 TYPED_TEST(VectorKernels, RankOneUpdate) {
