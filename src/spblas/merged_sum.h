@@ -58,8 +58,11 @@ class MergedSum {
     if (!parts_) return false;
     for_parts([&](Part& part, int64_t end) {
       part.room = 0;
-      for (int64_t i = part.first; i < end; ++i)
-        part.room += sum_.a.end(i) - sum_.a.first(i) + sum_.b.end(i) - sum_.b.first(i);
+      for (const Rows<T, I>& x : {sum_.a, sum_.b}) {
+        if (x.three_array()) part.room += x.first(end) - x.first(part.first);
+        else
+          for (int64_t i = part.first; i < end; ++i) part.room += x.end(i) - x.first(i);
+      }
     });
     int64_t all = 0;
     for (int64_t part = 0; part < threads_; ++part) all += std::exchange(parts_[part].room, all);
@@ -76,41 +79,37 @@ class MergedSum {
     });
   }
 
-  [[gnu::noinline]] static bool merge_part(const Sum<T, I> sum, const Rows<T, I> c, bool known, Range rows, I* column,
+  // Rows that go together have patterns that do, so the processor mostly guesses whose turn it is; to compute that
+  // instead takes twice as long.
+  [[gnu::noinline]] static bool merge_part(const Sum<T, I>& sum, const Rows<T, I>& c, bool known, Range rows, I* column,
                                            T* value) {
     const Rows<T, I>&a = sum.a, &b = sum.b;
-    const T factor = sum.factor;
+    const I *const a_index = a.col_index, *const b_index = b.col_index;
+    const T *const a_values = a.values, *const b_values = b.values, factor = sum.factor;
+    const I from_a = static_cast<I>(c.base - a.base), from_b = static_cast<I>(c.base - b.base);
     for (int64_t i = rows.first; i < rows.end(); ++i) {
-      I* const start = column;
-      int64_t last = -1;
-      bool ascends = true;
-      const auto put = [&](int64_t j, T v) __attribute__((always_inline)) {
-        *column++ = static_cast<I>(j + c.base);
-        *value++ = v;
-        ascends &= j > last;
+      int64_t length = 0;
+      I last = -1, order = -1;  // the sign of `order` stays while the columns ascend
+      const auto put = [&](I j, T v) __attribute__((always_inline)) {
+        column[length] = j;
+        value[length++] = v;
+        order &= last - j;
         last = j;
       };
       int64_t p = a.first(i), q = b.first(i);
       const int64_t a_end = a.end(i), b_end = b.end(i);
       while (p < a_end && q < b_end) {
-        const int64_t j = a.column(p), k = b.column(q);
-        const T v = a.values[p], w = factor * b.values[q];
-        if (j == k) {
-          put(j, v + w);
-          ++p, ++q;
-        } else {  // whose turn it is the processor can't guess, so no branch depends on it
-          const bool second = k < j;
-          put(second ? k : j, second ? w : v);
-          p += !second;
-          q += second;
-        }
+        const I j = a_index[p] + from_a, k = b_index[q] + from_b;
+        if (j == k) put(j, a_values[p++] + factor * b_values[q++]);
+        else if (j < k) put(j, a_values[p++]);
+        else put(k, factor * b_values[q++]);
       }
-      for (; p < a_end; ++p) put(a.column(p), a.values[p]);
-      for (; q < b_end; ++q) put(b.column(q), factor * b.values[q]);
-      const int64_t length = column - start;
+      for (; p < a_end; ++p) put(a_index[p] + from_a, a_values[p]);
+      for (; q < b_end; ++q) put(b_index[q] + from_b, factor * b_values[q]);
+      if (order >= 0 || (known && length != c.end(i) - c.first(i))) return false;
       if (!known) c.row_end[i] = static_cast<I>(length);
-      else ascends &= length == c.end(i) - c.first(i);
-      if (!ascends) return false;
+      column += length;
+      value += length;
     }
     return true;
   }
