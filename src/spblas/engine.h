@@ -827,10 +827,14 @@ void multiply_diagonal(const Plan<T>& plan, const Matrix& a, Range lines, Range 
 template <class T, bool by_rows, class F>
 [[gnu::always_inline]] inline void for_fixed_blocks(Range columns, F f) {
   constexpr int line = by_rows ? line_columns<T> : 4, large = by_rows ? 2 * line : line;
+  // What is left over takes one more way through the matrix, and a second one would cost as much again. In other types
+  // that is less beside the sums.
+  constexpr bool together = by_rows && std::is_same_v<T, double>;
   int64_t c = columns.first;
   for (; columns.end() - c >= large; c += large) f(c, Columns<large>());
-  if (columns.end() - c >= line) f(c, Columns<line>()), c += line;
-  with_fixed<line - 1>(
+  if constexpr (!together)
+    if (columns.end() - c >= line) f(c, Columns<line>()), c += line;
+  with_fixed<(together ? large : line) - 1>(
       columns.end() - c, [&](auto width) __attribute__((always_inline)) { f(c, width); });
 }
 
