@@ -31,6 +31,7 @@ struct Attempt : Allocated {
   EnginePointer<I, T> engine;       // null: the factor has to be made, maybe once more
   RowNorms norms[2];                // plain, transposed
   std::optional<Trial> trial = {};  // once there was need of one
+  double error_of_s = 0;            // of the Schur complement that it gave
   bool keeps_units = false;         // an earlier one kept its digits only under its scales
 
   SolverData<I>& data() const { return analysis->data; }
@@ -43,10 +44,13 @@ struct Attempt : Allocated {
     data().nthreads = users.nthreads;
     data().message_level = users.message_level;
   }
+  // The larger of what was measured, to compare attempts.
+  double worst() const { return std::max(error_of_s, trial ? trial->worst() : 0); }
   // Before the values or the scales change.
   void forget() {
     norms[0] = norms[1] = {};
     trial.reset();
+    error_of_s = 0;
     factor.counts = {};
   }
   // Makes room. B stays, so that the factor can be made again.

@@ -253,10 +253,7 @@ int Solver<I, T>::solve_with(Attempt& attempt, Solving& solving, Rung above) {
       if (const int error = try_factor(attempt)) return error;
     const Purpose purpose = !staged ? Purpose::part : data.settings.schur ? Purpose::schur_stages : Purpose::stages;
     const bool better_to_be_had = above != Rung::top;
-    if (!attempt.trial ||
-        (std::max(attempt.trial->in_b, attempt.trial->in_a) <= Rule::allowed(purpose, better_to_be_had) &&
-         attempt.trial->of_solution <= Rule::allowed_at_worst(purpose, better_to_be_had)))
-      return OZR_SOLVER_SUCCESS;
+    if (!attempt.trial || Rule::serves(*attempt.trial, purpose, better_to_be_had)) return OZR_SOLVER_SUCCESS;
     if (staged) return OZR_SOLVER_POOR_SOLUTION;
     if (const int error = attempt.engine->solve(solve)) return error;
   }

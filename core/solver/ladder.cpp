@@ -75,10 +75,10 @@ int Solver<I, T>::climb(Slot& slot, Rung next, const Output& output) {
   Attempt& old = slot.attempt();
   const Rung before = next == Rung::renewed ? Rung::asked : slot.best;
   const int64_t lost = old.counts().replaced;
-  if (next == Rung::matched)
+  if (next == Rung::matched && !data.settings.schur)
     if (const int error = try_factor(old)) return error;
   const std::optional<Trial> trial = old.trial;
-  const double left = trial ? trial->in_b : INFINITY;
+  const double left = trial ? trial->in_b : INFINITY, worst = old.worst();
   const bool lost_in_units = trial && trial->worst() > std::max(left, Rule::allowed(Purpose::part, false));
 
   const bool shares_analysis = next != Rung::renewed && old.data().method().has_u();
@@ -110,19 +110,17 @@ int Solver<I, T>::climb(Slot& slot, Rung next, const Output& output) {
   slot.best = slot.tried = next;
 
   const PivotCounts& found = slot.higher->counts();
+  const bool schur = data.settings.schur != 0, symmetric = !is_general(data.settings.type);
   bool better = true;
-  if (next == Rung::matched) {
+  if (next == Rung::matched && !schur) {
     // Along a chain of amplifiers the scales of a matching grow out of bounds. There the small pivots may be right.
-    better = found.replaced < lost || !(left <= Rule::allowed(Purpose::schur_complement, false));
-  } else if (next == Rung::pivoting && !is_general(data.settings.type) && !data.settings.schur) {
-    // With better pivots x could grow along the null space of a singular matrix.
-    better = found.replaced == 0;
-    if (better)
+    better = found.replaced < lost || !(left <= Rule::allowed(Purpose::stages, false));
+  } else if (next != Rung::renewed && (trial || schur || symmetric)) {
+    if (trial || !schur)
       if (const int failed = try_factor(*slot.higher)) return failed;
-    better = better && slot.higher->trial->in_b <= Rule::allowed(Purpose::schur_complement, false);
-  } else if (next == Rung::pivoting && trial) {
-    if (const int failed = try_factor(*slot.higher)) return failed;
-    better = !(slot.higher->trial->worst() > trial->worst());
+    // With better pivots whole solutions could grow along the null space of a singular matrix.
+    better = trial || schur ? !(slot.higher->worst() > worst)
+                            : found.replaced == 0 && slot.higher->trial->in_b <= Rule::allowed(Purpose::stages, false);
   }
   if (!better) go_back();
   return OZR_SOLVER_SUCCESS;
@@ -229,8 +227,14 @@ int Solver<I, T>::run(Attempt& attempt, Exported<I, T>& exported, const Output& 
   Exports<I, T> exports;
   if (!exported.begin(output.x, output.handle, exports)) return OZR_SOLVER_NO_MEMORY;
   int error = first_solve ? attempt.engine->factor_and_solve(exports, *first_solve) : attempt.engine->factor(exports);
-  if (!error && data.settings.schur == OZR_SOLVER_SCHUR_ONLY && is_questionable(attempt))
-    error = try_factor(attempt, &exports);  // S is the user's afterwards
+  if (!error && data.settings.schur && is_questionable(attempt)) {
+    // Without a pivot the other rows are singular, and have no Schur complement.
+    const PivotCounts& counts = attempt.counts();
+    if (counts.replaced > counts.kept) attempt.error_of_s = INFINITY;
+    else error = try_schur(attempt.system(), exports, attempt.error_of_s);
+    if (!error && data.settings.schur == OZR_SOLVER_SCHUR_ONLY)
+      error = try_factor(attempt, &exports);  // S is the user's afterwards
+  }
   const bool symmetric = !is_general(data.settings.type);
   if (error || exported.finish(output.handle, exports, attempt.scales, symmetric)) return error;
   return OZR_SOLVER_NO_MEMORY;
@@ -245,17 +249,12 @@ int Solver<I, T>::judge_factor(Attempt& attempt, Rung next, bool& good, bool& ha
   has_signs = !is_general(s.type) && s.type != OZR_SOLVER_COMPLEX_SYMMETRIC && !method.has_u();
   good = true;
   if (s.schur) {
-    // Entries also grow where marked rows hang on a nearly singular part. Enough digits may be left all the same.
-    good = counts.replaced == 0 && !(next != Rung::top && Rule::may_spoil_schur(counts));
-    if (good && is_questionable(attempt)) {
-      if (const int error = try_factor(attempt)) return error;
-      good = attempt.trial->in_b <= Rule::allowed(Purpose::schur_complement, false);
-    }
-  } else if (method.has_d() ? next == Rung::renewed : s.export_diagonals) {
-    good = !Rule::is_doubtful(counts);
-  } else if (!method.has_d()) {
-    good = std::isfinite(counts.growth);
+    // With only S, this is also the time to look for a factor that serves its stages.
+    good = attempt.error_of_s <= Rule::allowed(Purpose::schur_complement, next != Rung::top);
+    if (next != Rung::top && attempt.trial) good &= Rule::serves(*attempt.trial, Purpose::schur_stages, false);
   }
+  if (method.has_d() ? next == Rung::renewed : s.export_diagonals) good &= !Rule::is_doubtful(counts);
+  if (!method.has_d()) good &= std::isfinite(counts.growth);
   if (has_signs && method.has_d() && Rule::may_lose_signs(counts)) {
     has_signs = false;
     if (good && !s.schur && !s.partial && !Rule::is_useless(counts)) return try_signs(attempt.system(), has_signs);

@@ -1205,6 +1205,82 @@ TYPED_TEST(Entry, StagesKeepTheDigitsOfAnEquationOverSmallEntries) {
   }
 }
 
+// Water that seeps through rock on a ring, one cell of which leaks. The currents in dense rock have hardly a part in
+// the equations of the loose one, and can be lost there.
+TYPED_TEST(Entry, StagesAndPartsSolveEachEquationOfAFlow) {
+  using T = typename TypeParam::Element;
+  using R = real_t<T>;
+  constexpr int64_t cells = 9;
+  const double widest = sizeof(R) == 4 ? 6 : 12;
+  for (const int type : solver_types<T>())
+    for (int shift = 0; shift < cells; ++shift) {
+      SparseSystem<T> a{type, std::vector<std::map<int64_t, T>>(2 * cells)};
+      if (a.definite()) continue;
+      for (int64_t i = 0; i < cells; ++i) {
+        a.set(i, i, R(std::pow(10, widest * std::cos(2.0 * i * i + shift))));
+        a.rows[i][cells + i] = a.rows[cells + i][i] = 1;
+        a.rows[i][cells + (i + 1) % cells] = a.rows[cells + (i + 1) % cells][i] = -1;
+      }
+      a.set(cells, cells, -2);
+      SCOPED_TRACE(::testing::Message() << type << ' ' << shift);
+      for (const int partial : {0, int{OZR_SOLVER_MARKED_X}}) {
+        DirectSolver<typename TypeParam::Index, T> s(a, {{OZR_SOLVER_PARTIAL, partial}});
+        if (partial) s.perm.assign(a.n(), 1);
+        s.random_right_sides(1);
+        std::ranges::fill(s.b, T(0));
+        a.for_each(0, [&](int64_t i, int64_t, T value) { s.b[i] += value; });
+        ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
+        const std::vector<T> b = s.b;
+        if (partial) ASSERT_EQ(s.run(OZR_SOLVER_SOLVE), 0);
+        else ASSERT_EQ(s.run_stages({OZR_SOLVER_FORWARD, OZR_SOLVER_DIAGONAL, OZR_SOLVER_BACKWARD}), 0);
+        std::vector<T> left = b;
+        std::vector<double> terms(a.n());
+        a.for_each(0, [&](int64_t i, int64_t j, T value) {
+          left[i] -= value * s.x[j];
+          terms[i] += std::abs(value * s.x[j]);
+        });
+        for (int64_t i = 0; i < a.n(); ++i) EXPECT_LE(std::abs(left[i]), 0.01 * terms[i]) << partial << ", row " << i;
+      }
+    }
+}
+
+// As interior-point methods eliminate their variables, which are in any units.
+TYPED_TEST(Entry, GivesTheSchurComplementAroundAnyDiagonal) {
+  using T = typename TypeParam::Element;
+  using R = real_t<T>;
+  constexpr int64_t variables = 12, marked = 4, n = variables + marked;
+  const double widest = sizeof(R) == 4 ? 5 : 9;
+  std::minstd_rand generator;
+  const auto random = [&](double size) { return size * (2.0 * generator() / generator.max() - 1); };
+  for (const int type : solver_types<T>())
+    for (int i = 0; i < 16; ++i) {
+      SparseSystem<T> a{type, std::vector<std::map<int64_t, T>>(n)};
+      if (a.definite()) continue;
+      double due[marked][marked] = {}, largest = 0;
+      for (int64_t j = 0; j < variables; ++j) {
+        const R h = std::pow(10, random(widest));
+        R links[marked];
+        for (R& link : links) link = generator() % 2 ? random(1) : 0;
+        a.set(j, j, h);
+        for (int64_t k = 0; k < marked; ++k) {
+          if (links[k]) a.rows[j][variables + k] = a.rows[variables + k][j] = links[k];
+          for (int64_t l = 0; l < marked; ++l) due[k][l] -= double{links[k]} * links[l] / h;
+        }
+      }
+      for (int64_t k = 0; k < marked; ++k) a.set(variables + k, variables + k, R(-0.5)), due[k][k] -= 0.5;
+      for (const auto& row : due)
+        largest = std::max(largest, std::abs(*std::ranges::max_element(row, {}, [](double x) { return std::abs(x); })));
+      SCOPED_TRACE(::testing::Message() << type << ' ' << i);
+      DirectSolver<typename TypeParam::Index, T> s(a, {{OZR_SOLVER_SCHUR, 1 + i % 2}});
+      s.perm.assign(n, 0);
+      std::fill(s.perm.end() - marked, s.perm.end(), 1);
+      s.random_right_sides(1);
+      ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
+      for (int64_t k = 0; k < marked * marked; ++k)
+        EXPECT_LE(std::abs(s.x[k] - T(due[k / marked][k % marked])), 100 * std::numeric_limits<R>::epsilon() * largest);
+    }
+}
+
 // Springs between four points, and two conditions in units that are far smaller. Their forces can be lost without much
 // harm to any equation.
 TEST(Entry, KeepsSmallUnknownsWithoutMatching) {

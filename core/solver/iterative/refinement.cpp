@@ -93,7 +93,8 @@ class Refinement {
 
   int run(int64_t& steps, double& left) {
     if (!quality_.take(data_, nrhs_) || !residuals_.take(data_, n_ * nrhs_) ||
-        ((Rule::needs_every_row(system_.scales.unevenness()) || may_have_lost_equations()) && !take_sizes()))
+        ((demand_.worst_row || Rule::needs_every_row(system_.scales.unevenness()) || may_have_lost_equations()) &&
+         !take_sizes()))
       return OZR_SOLVER_NO_MEMORY;
     int64_t corrections = 0, most = 0;
     if (const int error = correct(std::min(demand_.most_steps, most_corrections), corrections)) return error;
@@ -117,6 +118,7 @@ class Refinement {
                               !Rule::is_excellent(quality_[j]);
       if (good && !demand_.may_be_singular && (suspicious || Rule::may_be_singular(quality_[j])))
         if (const int error = try_whether_it_holds_up(j, demand_.most_steps - corrections, taken, good)) return error;
+      if (demand_.worst_row) *demand_.worst_row = std::max(*demand_.worst_row, quality_[j].worst_row);
       most = std::max(most, taken);
       poor |= !good;
       left = std::max(left,
@@ -302,13 +304,9 @@ class Refinement {
   bool find_unsolved(const T* x, const T* b, const T* r, double& unsolved) const {
     Array<double> terms;
     if (!terms.take(data_, n_)) return false;
-    Largest of_x, found;
-    for (int64_t i = 0; i < n_; ++i) {
-      of_x.add(size_of(x[i]));
-      terms[i] = b ? size_of(b[i]) : 0;
-    }
-    const double noise = 1e5 * Rule::eps * of_x.value;  // values of this size may be meant as zeros
-    for_each_entry(system_, [&](int64_t i, int64_t k, double size) { terms[i] += size * (size_of(x[k]) + noise); });
+    for (int64_t i = 0; i < n_; ++i) terms[i] = b ? size_of(b[i]) : 0;
+    add_terms(system_, x, terms.data());
+    Largest found;
     for (int64_t i = 0; i < n_; ++i)
       if (r[i] != T(0)) found.add(size_of(r[i]) / terms[i]);
     unsolved = found.value;
@@ -507,6 +505,14 @@ bool find_norms(const System<I, T>& system, RowNorms& norms) {
 }
 
 template <class I, class T>
+void add_terms(const System<I, T>& system, const T* x, double* terms) {
+  Largest of_x;
+  of_x.add(x, system.data.order);
+  const double noise = 1e5 * Verdict<real_t<T>>::eps * of_x.value;
+  for_each_entry(system, [&](int64_t i, int64_t j, double size) { terms[i] += size * (size_of(x[j]) + noise); });
+}
+
+template <class I, class T>
 int refine(const System<I, T>& system, RowNorms& norms, int64_t nrhs, const T* b, T* x, const Demand& demand,
            int64_t& steps, double* left) {
   if (norms.of_b == 0 && !find_norms(system, norms)) return OZR_SOLVER_NO_MEMORY;
@@ -516,8 +522,9 @@ int refine(const System<I, T>& system, RowNorms& norms, int64_t nrhs, const T* b
   return error;
 }
 
-#define INSTANTIATE(I, T)                                   \
-  template bool find_norms(const System<I, T>&, RowNorms&); \
+#define INSTANTIATE(I, T)                                          \
+  template bool find_norms(const System<I, T>&, RowNorms&);        \
+  template void add_terms(const System<I, T>&, const T*, double*); \
   template int refine(const System<I, T>&, RowNorms&, int64_t, const T*, T*, const Demand&, int64_t&, double*);
 OZR_FOR_SOLVER_TYPES(INSTANTIATE)
 

@@ -17,6 +17,9 @@ struct System;
 // False without memory.
 template <class I, class T>
 bool find_norms(const System<I, T>& system, RowNorms& norms);
+// terms += |op(B)| |x|, where values that may be meant as zeros have some size.
+template <class I, class T>
+void add_terms(const System<I, T>& system, const T* x, double* terms);
 
 template <class I, class T>
 struct System {
@@ -37,6 +40,7 @@ struct Demand {
   int64_t most_steps = 0;
   bool insists = false;          // by GMRES, where plain corrections gain no more
   bool may_be_singular = false;  // a solution may be one only because it is so large
+  double* worst_row = nullptr;   // gets the largest error of a row beside its own terms
 };
 // Measures x, refines it where that is needed, and gives the verdict. `left`, if it isn't null, gets the largest
 // backward error, or infinity where such an x says nothing because the matrix may be singular.
@@ -44,16 +48,14 @@ template <class I, class T>
 int refine(const System<I, T>& system, RowNorms& norms, int64_t nrhs, const T* b, T* x, const Demand& demand,
            int64_t& steps, double* left = nullptr);
 
-// What solutions left that were not refined: of right sides that are random in the units of B and in those of A, and
-// a solution that is random in those of A.
-struct Trial {
-  double in_b = 0, in_a = 0, of_solution = 0;
-  double worst() const { return std::max({in_b, in_a, of_solution}); }
-};
 // For what can't be measured. With a Schur complement that was handed out, its user's solution is tried. `left` keeps
 // what was worse there already.
 template <class I, class T>
 int try_factor(const System<I, T>& system, RowNorms& norms, const Exports<I, T>* schur, Trial& left);
+
+// The error of a Schur complement that was handed out, beside its size: the larger of those in B and in A.
+template <class I, class T>
+int try_schur(const System<I, T>& system, const Exports<I, T>& schur, double& error_of_s);
 
 // Whether the signs of the pivots are those of the eigenvalues of B, where entries grew beside replaced pivots.
 template <class I, class T>

@@ -12,6 +12,22 @@
 namespace ozr::solver {
 namespace {
 
+// The Schur complement that was handed out, by columns.
+template <class I, class T>
+bool copy_schur(SolverData<I>& data, const Exports<I, T>& exports, Array<T>& s) {
+  const int64_t size = data.marked;
+  const bool sparse = exports.schur_ia != nullptr, lower = sparse && !data.method().has_u();
+  if (!s.take(data, size * size)) return false;
+  for (int64_t i = 0; i < size; ++i) {
+    const T* const row = sparse ? &(*exports.schur_values)[(*exports.schur_ia)[i]] : exports.schur + i * size;
+    for (int64_t j = 0; j < (lower ? i + 1 : size); ++j) {
+      if (lower) s[j + i * size] = is_hermitian(data.settings.type) ? conjugate(row[j]) : row[j];
+      s[i + j * size] = row[j];
+    }
+  }
+  return true;
+}
+
 // x := B^-1 b as the user of a Schur complement finds it. He solves with S himself, so a singular one is his to see.
 template <class I, class T>
 int solve_through(const System<I, T>& system, const Exports<I, T>& exports, int64_t nrhs, const T* b, T* x) {
@@ -19,19 +35,11 @@ int solve_through(const System<I, T>& system, const Exports<I, T>& exports, int6
   const int64_t n = data.order, size = data.marked;
   Array<T> s, right, between;
   Array<int64_t> pivots;
-  if (!data.take_permutation() || !s.take(data, size * size) || !pivots.take(data, size) ||
+  if (!data.take_permutation() || !copy_schur(data, exports, s) || !pivots.take(data, size) ||
       !right.take(data, size * nrhs) || !between.take(data, n * nrhs))
     return OZR_SOLVER_NO_MEMORY;
-  const bool sparse = exports.schur_ia != nullptr, lower = sparse && !data.method().has_u();
   Largest largest;
-  for (int64_t i = 0; i < size; ++i) {
-    const T* const row = sparse ? &(*exports.schur_values)[(*exports.schur_ia)[i]] : exports.schur + i * size;
-    for (int64_t j = 0; j < (lower ? i + 1 : size); ++j) {
-      if (lower) s[j + i * size] = is_hermitian(data.settings.type) ? conjugate(row[j]) : row[j];
-      s[i + j * size] = row[j];
-      largest.add(size_of(row[j]));
-    }
-  }
+  largest.add(s.data(), s.size());
   int64_t info;
   kernel::getrf(&size, &size, s.data(), &size, pivots.data(), &info);
   for (int64_t k = 0; k < size; ++k)
@@ -81,15 +89,66 @@ int try_factor(const System<I, T>& system, RowNorms& norms, const Exports<I, T>*
   if (const int error =
           schur ? solve_through(system, *schur, count, b.data(), x.data()) : system.solve(count, b.data(), x.data()))
     return error;
-  const Demand demand{.allowed = Verdict<real_t<T>>::allowed(Purpose::schur_complement, false),
-                      .insists = true,
-                      .may_be_singular = schur != nullptr};
+  Demand demand{.allowed = Verdict<real_t<T>>::allowed(Purpose::stages, false),
+                .insists = true,
+                .may_be_singular = schur != nullptr};
   for (int64_t j = 0; j < count; ++j) {
     int64_t steps = 0;
     double of_column = 0;
+    if (j == 2) demand.worst_row = &left.of_rows;
     const int error = refine(system, norms, 1, &b[j * n], &x[j * n], demand, steps, &of_column);
     if (error && error != OZR_SOLVER_POOR_SOLUTION) return error;
     *found[j] = std::max(*found[j], of_column);
+  }
+  return OZR_SOLVER_SUCCESS;
+}
+
+// Let x be a random v in the marked rows, and in the others what makes the rest of B x vanish. What the factor left
+// there after all, the forward stage takes off the product. So S v comes out far more exactly than S itself.
+template <class I, class T>
+int try_schur(const System<I, T>& system, const Exports<I, T>& exports, double& error_of_s) {
+  SolverData<I>& data = system.data;
+  const int64_t n = data.order, size = data.marked;
+  Array<T> s, v, x, product, exact;
+  Array<double> terms;
+  if (!data.take_permutation() || !copy_schur(data, exports, s) || !v.take(data, n) || !x.take(data, n) ||
+      !product.take(data, n) || !exact.take(data, n) || !terms.take(data, n))
+    return OZR_SOLVER_NO_MEMORY;
+  const auto* const rows = data.record.perm.data();
+  const auto* const marked = rows + n - size;
+  real_t<T> least = std::numeric_limits<real_t<T>>::max();
+  for (int64_t k = 0; k < size; ++k) least = std::min(least, system.scales.column(marked[k]));
+  for (const bool in_a : {false, true}) {
+    fill_with_random(v);
+    std::fill(x.begin(), x.end(), T(0));
+    for (int64_t k = 0; k < size; ++k) x[marked[k]] = v[k] *= in_a ? least / system.scales.column(marked[k]) : 1;
+    if (const int error = system.engine.solve({Op::plain, Stage::backward, 1, x.data(), exact.data()})) return error;
+    std::swap(x, exact);
+    system.multiply(x.data(), product.data());
+    std::fill(terms.begin(), terms.end(), 0.0);
+    add_terms(system, x.data(), terms.data());
+    if (const int error = system.engine.solve({Op::plain, Stage::forward, 1, product.data(), exact.data()}))
+      return error;
+
+    Largest unsolved, wrong, all;
+    for (int64_t k = 0; k < n - size; ++k)
+      if (const T left = product[rows[k]]; left != T(0)) unsolved.add(size_of(left) / terms[rows[k]]);
+    for (int64_t k = 0; k < size; ++k) {
+      const double scale = in_a ? 1.0 / system.scales.row(marked[k]) : 1;
+      T sum = 0;
+      double sizes = 0;
+      for (int64_t j = 0; j < size; ++j) {
+        const T term = s[k + j * size] * v[j];
+        sum += term;
+        sizes += size_of(term);
+      }
+      all.add(scale * sizes);
+      // Where its terms cancel each other, S has no more digits than their rounding leaves.
+      const double error = size_of(sum - exact[marked[k]]);
+      if (!(error <= 10 * Verdict<real_t<T>>::eps * terms[marked[k]])) wrong.add(scale * error);
+    }
+    if (wrong.value > 0) error_of_s = std::max(error_of_s, wrong.value / all.value);
+    if (!Verdict<real_t<T>>::holds_up(unsolved.value, 0, 0)) error_of_s = INFINITY;  // the other rows are singular
   }
   return OZR_SOLVER_SUCCESS;
 }
@@ -123,6 +182,7 @@ int try_signs(const System<I, T>& system, bool& right) {
 
 #define INSTANTIATE(I, T)                                                                \
   template int try_factor(const System<I, T>&, RowNorms&, const Exports<I, T>*, Trial&); \
+  template int try_schur(const System<I, T>&, const Exports<I, T>&, double&);            \
   template int try_signs(const System<I, T>&, bool&);
 OZR_FOR_SOLVER_TYPES(INSTANTIATE)
 

@@ -14,6 +14,7 @@
 // hide b.
 #pragma once
 
+#include <algorithm>
 #include <cmath>
 #include <limits>
 
@@ -40,6 +41,15 @@ struct Quality {
   int64_t unsolved_rows = 0;  // where that is far more than rounding
 };
 
+// What solutions left that were not refined: of right sides that are random in the units of B and in those of A, and
+// a solution that is random in those of A, which shows almost the worst that a factor can do.
+struct Trial {
+  double in_b = 0, in_a = 0, of_solution = 0;  // backward errors
+  double of_rows = 0;                          // the largest |b - A x| of a row of the last one, beside |A| |x| there
+  // To compare factors. A single row may lose twice as many digits.
+  double worst() const { return std::max({in_b, in_a, of_solution, of_rows * of_rows}); }
+};
+
 template <class R>
 struct Verdict {
   static constexpr double eps = std::numeric_limits<R>::epsilon();
@@ -52,16 +62,18 @@ struct Verdict {
       case Purpose::solution: return (better_to_be_had ? 30 : 1000) * eps;
       case Purpose::limited_solution: return better_to_be_had ? 30 * eps : std::sqrt(eps);
       case Purpose::part: return 1000 * eps;
-      case Purpose::schur_complement: return half_by_trial;
       case Purpose::stages:
       case Purpose::schur_stages: return better_to_be_had ? std::pow(eps, 0.75) : half_by_trial;
+      case Purpose::schur_complement: return std::pow(eps, better_to_be_had ? 0.75 : 0.4);
     }
     return 0;
   }
-  // For a random solution, which shows almost the worst that a factor can do. A Schur complement may have to be large.
-  static double allowed_at_worst(Purpose purpose, bool better_to_be_had) {
-    if (purpose == Purpose::part) return allowed(purpose, better_to_be_had);
-    return purpose == Purpose::schur_stages && !better_to_be_had ? std::pow(eps, 0.4) : allowed(purpose, false);
+  static bool serves(const Trial& trial, Purpose purpose, bool better_to_be_had) {
+    const double most = allowed(purpose, better_to_be_had);
+    if (purpose == Purpose::part) return std::max(trial.worst(), trial.of_rows) <= most;
+    // A Schur complement may have to be large.
+    const bool may_be_large = purpose == Purpose::schur_stages && !better_to_be_had;
+    return std::max(trial.in_b, trial.in_a) <= most && trial.worst() <= (may_be_large ? std::pow(eps, 0.4) : most);
   }
   static bool is_excellent(Quality q) { return q.backward_error <= 30 * eps; }
   static constexpr bool is_unsolved(double error_of_row) { return error_of_row > 1000 * eps; }
@@ -109,10 +121,6 @@ struct Verdict {
   // Half of the digits may be gone. A part of a solution can't be measured, so it isn't taken from such a factor.
   static constexpr bool is_doubtful(const PivotCounts& factor) {
     return factor.replaced > 0 || factor.growth * factor.growth * eps > 1;
-  }
-  // A Schur complement can't be refined. More than a hundredth of it may be wrong.
-  static constexpr bool may_spoil_schur(const PivotCounts& factor) {
-    return factor.replaced > 0 || factor.growth * factor.growth * eps > 0.01;
   }
   // Nor can a part be refined, and with such a factor it may have lost many digits.
   static bool needs_refining(const PivotCounts& factor) {
