@@ -24,11 +24,7 @@ OZR_HOT void multiply(const std::complex<R>* a, int64_t n, std::complex<R>* x) {
   for (int64_t j = 0; j < n; ++j) x[j] *= a[j];
 }
 
-bool smooth(int64_t n) {
-  for (int p : {2, 3, 5, 7, 11, 13})
-    while (n % p == 0) n /= p;
-  return n == 1;
-}
+constexpr int64_t largest_prime = 127;  // that is quicker by sums than as a convolution
 
 // Where a full group begins that ends with the last line. Lines left over are slow to move, so where the input
 // survives, this group takes some of its neighbour's again.
@@ -63,7 +59,18 @@ template <class R>
 std::unique_ptr<LinePlan<R>> LinePlan<R>::create(int64_t n, Sharing sharing) {
   std::unique_ptr<LinePlan> plan(new (std::nothrow) LinePlan(n));
   if (!plan) return plan;
-  const bool ready = smooth(n) ? plan->prepare_smooth(sharing) : plan->prepare_chirp(sharing);
+  const int64_t factor = large_factor(n);
+  bool prime = factor <= largest_prime;
+  for (int p = 17; p * p <= factor && prime; p += 2) prime = factor % p != 0;
+  // A line that is little more than its prime leaves most lanes empty, unless others lie beside it.
+  const bool smooth = factor == 1 || (prime && 20 * (n / factor) >= factor + 32);
+  bool ready = smooth ? plan->prepare_smooth(sharing) : plan->prepare_chirp(sharing);
+  if (ready && !smooth && prime) {
+    const UnitRoots<R> roots(n);
+    plan->least_group_ = std::max<int64_t>(lanes<R>() * (factor + 16) / 256 + 1, 2);
+    ready = plan->direct_.prepare(roots) && (!ShortLine<R>::suits(n) || plan->short_.prepare(roots));
+    plan->work_bytes_ = std::max(plan->work_bytes_, plan->direct_.work_bytes());
+  }
   return ready ? std::move(plan) : nullptr;
 }
 
@@ -138,7 +145,6 @@ bool LinePlan<R>::prepare_chirp(Sharing sharing) {
 
 template <class R>
 void LinePlan<R>::transform(Lines<const R> in, Lines<R> out, int64_t count, bool backward, R scale, void* work) const {
-  if (convolution_) return chirp_lines(in, out, count, backward, scale, work);
   if (n_ == 1) {
     if (in.at == out.at && in.distance == out.distance && scale == 1) return;
     for (int64_t l = 0; l < count; ++l) {
@@ -161,6 +167,8 @@ void LinePlan<R>::transform(Lines<const R> in, Lines<R> out, int64_t count, bool
     if (!contiguous || !short_ || better_folded || (very_short && 4 * count >= 3 * V)) return false;
     return count <= short_.most_lines();
   };
+  if (convolution_ && !short_lines() && (direct_.length() == 0 || count < least_group_))
+    return chirp_lines(in, out, count, backward, scale, work);
   if (folded_ && contiguous && !short_lines())
     return folded_.transform(in, out, count, backward, scale, static_cast<R*>(work));
   if (count <= 2 && !contiguous && n_ >= long_line_minimum / 2 && (short_ || folded_))
@@ -169,7 +177,9 @@ void LinePlan<R>::transform(Lines<const R> in, Lines<R> out, int64_t count, bool
     if (short_lines()) return short_.transform(in.at, in.distance, out.at, out.distance, count, backward, scale);
     const int64_t group = std::min(count, V);
     // A long line alone fills its vectors better than a few lines side by side do.
-    if (!has_matrix() || side_by_side(in, out, group)) {
+    if (convolution_ && group < least_group_) {
+      return chirp_lines(in, out, group, backward, scale, work);
+    } else if (!has_matrix() || side_by_side(in, out, group)) {
       direct_.transform(in, out, group, backward, backward, scale, static_cast<R*>(work));
     } else {
       for (int64_t l = 0; l < group; ++l) long_line(in.from(l), out.from(l), backward, scale, work);

@@ -1,10 +1,10 @@
 // The serial transform of lines of one length: out[k] = scale * sum of in[j] exp(-+2 pi i j k / n).
 //
-//   direct     lengths whose prime factors are small: several lines side by side, one a vector lane
+//   direct     lengths whose prime factors are small, but for one: several lines side by side, one a vector lane
 //   short      a contiguous line of a few points, in one step
 //   folded     a contiguous line of such a length that fits the cache: spread over the lanes
 //   two-level  one long line as columns and rows of a matrix, each of them direct and inside the cache
-//   chirp      any other length as a convolution of a convenient one
+//   chirp      any other length as a convolution of a convenient one, and few lines with a large prime
 #pragma once
 
 #include <algorithm>
@@ -99,7 +99,8 @@ class LinePlan {
   WorkArray<R> lane_factors_;         // w^(lane * k), the twiddle factors inside a group of columns
   WorkArray<Complex> group_factors_;  // w^(first column of the group * k); one more for `last_group`
 
-  std::unique_ptr<LinePlan> convolution_;
+  std::unique_ptr<LinePlan> convolution_;  // beside `direct_` for fewer lines than make a group worth while
+  int64_t least_group_ = 1;
   WorkArray<Complex> chirp_, spectrum_;
 };
 

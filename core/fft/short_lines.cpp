@@ -429,10 +429,12 @@ typename ShortLine<R>::Matrix ShortLine<R>::best_matrix(int64_t n) {
 
 template <class R>
 bool ShortLine<R>::prepare(const UnitRoots<R>& roots) {
-  const int64_t n = roots.length();
+  const int64_t n = n_ = roots.length();
   if (!whole(n)) {
     matrix_ = best_matrix(n);
+    if (matrix_.rows == 0) return prepare_sums(roots);
     const auto [rows, columns, V, lines] = matrix_;
+    most_lines_ = lines;
     return bool(twiddles_ = fold_twiddles(roots, rows, V, quick_element<R>(V * sizeof(R))));
   }
   const int V = short_lanes<R>(n, vector_bytes());
@@ -467,6 +469,70 @@ void ShortLine<R>::through_matrix(const R* in, R* out, bool backward, R scale) c
                if (backward) Way::template matrix_rows<N, true>(as_pairs<bytes>(numbers), rows, out, scale);
                else Way::template matrix_rows<N, false>(as_pairs<bytes>(numbers), rows, out, scale);
              }));
+}
+
+// For each vector of results, and for each pair of opposite elements: the cosines, then the sines.
+template <class R>
+bool ShortLine<R>::prepare_sums(const UnitRoots<R>& roots) {
+  const int64_t V = lanes<R>(), pairs = n_ / 2;
+  most_lines_ = std::max<int64_t>(V / (large_factor(n_) > 1 ? 2 : 4), 1);
+  twiddles_ = WorkArray<R>((pairs / V + 1) * pairs * 2 * V);
+  if (!twiddles_) return false;
+  R* to = twiddles_.data();
+  for (int64_t k = 0; k <= pairs; k += V)
+    for (int64_t j = 1; j <= pairs; ++j, to += 2 * V)
+      for (int64_t l = 0; l < V; ++l) {
+        const std::complex<R> w = roots[(k + l) * j % n_];
+        to[l] = w.real(), to[V + l] = -w.imag();
+      }
+  return true;
+}
+
+template <class R, int bytes>
+OZR_INLINE void sum_line(const R* in, R* out, int64_t n, const R* roots, bool backward, R scale) {
+  using Vector = simd::Vector<R, bytes>;
+  using P = Pair<R, bytes>;
+  constexpr int64_t V = bytes / sizeof(R), most = 64 + V + 1;
+  const int64_t pairs = n / 2, end = (pairs / V + 1) * V;
+  R terms[4 * 64];  // sums and differences of opposite elements
+  for (int64_t j = 1; 2 * j < n; ++j) {
+    const R *const low = in + 2 * j, *const high = in + 2 * (n - j);
+    R* const to = terms + 4 * (j - 1);
+    to[0] = low[0] + high[0], to[1] = low[1] + high[1], to[2] = low[0] - high[0], to[3] = low[1] - high[1];
+  }
+  if (n % 2 == 0) {
+    R* const to = terms + 4 * (pairs - 1);
+    to[0] = in[n], to[1] = in[n + 1], to[2] = to[3] = 0;
+  }
+  alignas(bytes) R first[2 * most], second[2 * most];  // results k, and n - k in front of `end`
+  const R sign = backward ? -scale : scale, re = in[0], im = in[1];
+  for (int64_t k = 0; k < end; k += V) {
+    const P zero(Vector{}, Vector{});
+    P u[2] = {P(Vector{} + re, Vector{} + im), zero}, v[2] = {zero, zero};
+    const auto add = [&](int i, const R* t) {
+      const Vector cosine = vector_at<bytes>(roots), sine = vector_at<bytes>(roots + V);
+      u[i] = {u[i].re + cosine * t[0], u[i].im + cosine * t[1]};
+      v[i] = {v[i].re + sine * t[2], v[i].im + sine * t[3]};
+      roots += 2 * V;
+    };
+    int64_t j = 0;
+    for (; j + 2 <= pairs; j += 2) add(0, terms + 4 * j), add(1, terms + 4 * j + 4);
+    if (j < pairs) add(0, terms + 4 * j);
+    const P sum = (u[0] + u[1]) * scale, turned = minus_i((v[0] + v[1]) * sign), other = sum - turned;
+    const auto mirror = [](int l) { return int(V) - 1 - l; };
+    put_joined(first + 2 * k, sum + turned);
+    put_joined(second + 2 * (end - k - V + 1),
+               P{simd::shuffle(other.re, other.re, mirror), simd::shuffle(other.im, other.im, mirror)});
+  }
+  const int64_t others = (n - 1) / 2;
+  std::copy_n(first, 2 * (pairs + 1), out);
+  std::copy_n(second + 2 * (end - others), 2 * others, out + 2 * (n - others));
+}
+
+template <class R>
+void ShortLine<R>::by_sums(const R* in, R* out, bool backward, R scale) const {
+  with_vectors(
+      [=, n = n_, roots = twiddles_.data()]<int bytes> { sum_line<R, bytes>(in, out, n, roots, backward, scale); });
 }
 
 #define INSTANTIATE(R)                                                                                   \

@@ -14,8 +14,10 @@ using LastRadices = std::integer_sequence<int, 16, 8, 4, 2, 10, 3, 5, 7, 11, 13>
 // Radices in the order of the stages; gives their number.
 int factorize(int64_t n, int* radices) {
   int count = 0, twos = __builtin_ctzll(n), last = 0;
+  const int64_t prime = large_factor(n);
   if (twos % 3 == 1 && twos > 1) last = 16;
   else if (twos % 3 != 0 && n % 10 == 0) last = 10;
+  if (prime > 1) last = static_cast<int>(prime);
   if (last) n /= last;
   for (int radix : {8, 4, 2, 3, 5, 7, 11, 13})
     for (; n % radix == 0; n /= radix) radices[count++] = radix;
@@ -64,16 +66,59 @@ struct Loops {
       }
   }
 
-  // put(j, result j)
+  // put(j, result j). N is 0 for a large prime.
   template <int N, class Put>
-  static void last(const P* x, const int64_t* places, int64_t butterflies, Put put) {
+  static void last(P* x, const int64_t* places, int64_t butterflies, int64_t radix, const R* roots, Put put) {
+    if constexpr (N == 0) return last_prime(x, places, butterflies, radix, roots, put);
+    else
+      for (int64_t q = 0; q < butterflies; ++q) {
+        P a[N];
+#pragma GCC unroll 16
+        for (int k = 0; k < N; ++k) a[k] = x[places[q] + k];
+        butterfly<N>(a);
+#pragma GCC unroll 16
+        for (int k = 0; k < N; ++k) put(q + k * butterflies, a[k]);
+      }
+  }
+
+  // The same for a large prime, by sums over all numbers. Of each pair of opposite ones their sum gives the parts that
+  // two opposite results share, and their difference the others.
+  template <class Put>
+  static void last_prime(P* x, const int64_t* places, int64_t butterflies, int64_t prime, const R* roots, Put put) {
+    const int64_t half = prime / 2;
+    constexpr int at_once = vector_registers<bytes> == 32 ? 4 : 2;
     for (int64_t q = 0; q < butterflies; ++q) {
-      P a[N];
-#pragma GCC unroll 16
-      for (int k = 0; k < N; ++k) a[k] = x[places[q] + k];
-      butterfly<N>(a);
-#pragma GCC unroll 16
-      for (int k = 0; k < N; ++k) put(q + k * butterflies, a[k]);
+      P* const a = x + places[q];
+      P all = a[0];
+      for (int64_t j = 1; j <= half; ++j) {
+        const P low = a[j], high = a[prime - j];
+        a[j] = low + high, a[prime - j] = low - high;
+        all = all + a[j];
+      }
+      const auto results = [=]<int count>(std::integral_constant<int, count>, int64_t k) {
+        P u[count], v[count];
+#pragma GCC unroll 4
+        for (int i = 0; i < count; ++i) u[i] = a[0], v[i] = P(simd::Vector<R, bytes>{}, simd::Vector<R, bytes>{});
+        const R* w = roots + 2 * (k - 1) * half;
+        for (int64_t j = 1; j <= half; ++j, w += 2) {
+          const P sum = a[j], difference = a[prime - j];
+#pragma GCC unroll 4
+          for (int i = 0; i < count; ++i) {
+            u[i] = u[i] + sum * w[2 * i * half];
+            v[i] = v[i] + difference * w[2 * i * half + 1];
+          }
+        }
+#pragma GCC unroll 4
+        for (int i = 0; i < count; ++i) {
+          const P turned = minus_i(v[i]);
+          put(q + (k + i) * butterflies, u[i] + turned);
+          put(q + (prime - k - i) * butterflies, u[i] - turned);
+        }
+      };
+      int64_t k = 1;
+      for (; k + at_once <= half + 1; k += at_once) results(std::integral_constant<int, at_once>{}, k);
+      for (; k <= half; ++k) results(std::integral_constant<int, 1>{}, k);
+      put(q, all);
     }
   }
 
@@ -98,6 +143,12 @@ struct Loops {
   }
 };
 
+template <class Body>
+void with_last_radix(int radix, Body body) {
+  if (contains(LastRadices{}, radix)) with_radix(LastRadices{}, radix, body);
+  else with_vectors([&]<int bytes> { body.template operator()<0, bytes>(); });
+}
+
 }  // namespace
 
 template <class R>
@@ -110,6 +161,16 @@ bool Stages<R>::prepare(const UnitRoots<R>& roots) {
   places_ = WorkArray<int64_t>(butterflies);
   if (!twiddles_ || !places_) return false;
   n_ = n;
+  if (const int64_t prime = large_factor(n), half = prime / 2; prime > 1) {
+    prime_roots_ = WorkArray<R>(2 * half * half);
+    if (!prime_roots_) return false;
+    for (int64_t k = 1; k <= half; ++k)
+      for (int64_t j = 1; j <= half; ++j) {
+        const Complex w = roots[j * k % prime * (n / prime)];
+        R* const to = prime_roots_.data() + 2 * ((k - 1) * half + j - 1);
+        to[0] = w.real(), to[1] = -w.imag();
+      }
+  }
   Complex* w = twiddles_.data();
   for (int64_t s = 0, step = 1; s < count_; step *= radices[s++]) {
     stages_[s] = {radices[s], n / radices[s], w};
@@ -154,11 +215,12 @@ void Stages<R>::finish(R* x, Lines<R> out, int64_t count, bool swap, R scale, bo
   const int radix = stages_[count_ - 1].radix;
   const int64_t butterflies = n_ / radix, *const places = places_.data();
   const bool full = count == lanes<R>();
+  const R* const roots = prime_roots_.data();
   if (full && out.side_by_side())
-    return with_radix(LastRadices{}, radix, [&]<int N, int bytes> {
+    return with_last_radix(radix, [&]<int N, int bytes> {
       const auto run = [&]<bool swapped, bool quickly>(std::bool_constant<swapped>, std::bool_constant<quickly>) {
         Loops<R, bytes>::template last<N>(
-            as_pairs<bytes>(x), places, butterflies, [=](int64_t j, const Pair<R, bytes>& a) {
+            as_pairs<bytes>(x), places, butterflies, radix, roots, [=](int64_t j, const Pair<R, bytes>& a) {
               const Pair<R, bytes> value = (swapped ? Pair<R, bytes>{a.im, a.re} : a) * scale;
               R* const to = out.at + j * out.stride;
               quickly ? put_quickly_joined(to, value) : put_joined(to, value);
@@ -173,11 +235,12 @@ void Stages<R>::finish(R* x, Lines<R> out, int64_t count, bool swap, R scale, bo
   const bool directly = full && out.distance == 1;
   const Lines<R> to = directly ? out : Group<R>::as_lines(x + Group<R>::reals(n_));
   R *const re = to.at + (swap ? to.imaginary : 0), *const im = to.at + (swap ? 0 : to.imaginary);
-  with_radix(LastRadices{}, radix, [&]<int N, int bytes> {
-    Loops<R, bytes>::template last<N>(as_pairs<bytes>(x), places, butterflies, [=](int64_t j, const Pair<R, bytes>& a) {
-      vector_at<bytes>(re + j * to.stride) = a.re * scale;
-      vector_at<bytes>(im + j * to.stride) = a.im * scale;
-    });
+  with_last_radix(radix, [&]<int N, int bytes> {
+    Loops<R, bytes>::template last<N>(as_pairs<bytes>(x), places, butterflies, radix, roots,
+                                      [=](int64_t j, const Pair<R, bytes>& a) {
+                                        vector_at<bytes>(re + j * to.stride) = a.re * scale;
+                                        vector_at<bytes>(im + j * to.stride) = a.im * scale;
+                                      });
   });
   if (!directly) Group<R>::store(to.at, n_, count, out, false, R(1));
 }

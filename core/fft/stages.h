@@ -3,17 +3,26 @@
 // other, the first stage reads them and the last one writes them, so that no pass merely copies.
 #pragma once
 
+#include <algorithm>
+
 #include "common/work.h"
 #include "core/fft/lanes.h"
 
 namespace ozr::fft {
+
+// The part of a length that has no butterflies of its own.
+inline int64_t large_factor(int64_t n) {
+  for (int p : {2, 3, 5, 7, 11, 13})
+    while (n % p == 0) n /= p;
+  return n;
+}
 
 template <class R>
 class Stages {
  public:
   using Complex = std::complex<R>;
 
-  // The prime factors of the length are at most 13. False when memory is short.
+  // All prime factors of the length but one are at most 13. False when memory is short.
   bool prepare(const UnitRoots<R>& roots);
   bool prepare(int64_t n) { return prepare(UnitRoots<R>(n)); }
   int64_t length() const { return n_; }  // 0 until then
@@ -65,6 +74,7 @@ class Stages {
   Stage stages_[64];
   WorkArray<Complex> twiddles_;
   WorkArray<int64_t> places_;  // where the numbers of each butterfly of the last stage begin
+  WorkArray<R> prime_roots_;   // of a last stage with a large prime: cosine and sine of each product of two indices
 };
 
 // One contiguous line as a group of its own: a first stage with as many points as there are lanes runs along the line
@@ -88,23 +98,25 @@ class FoldedLine {
 inline constexpr int64_t most_short_points = 256;
 
 // Contiguous lines of up to 256 points: those of some lengths in a single step each, with vectors as wide as a line
-// fills, others as the columns and rows of a matrix. They need no work memory.
+// fills, others as the columns and rows of a matrix, and up to 128 points the rest by the sums of the definition. They
+// need no work memory.
 template <class R>
 class ShortLine {
  public:
-  static bool suits(int64_t n) { return whole(n) || best_matrix(n).rows > 0; }
+  static bool suits(int64_t n) { return whole(n) || best_matrix(n).rows > 0 || summed(n); }
 
   bool prepare(const UnitRoots<R>& roots);
   explicit operator bool() const { return bool(twiddles_); }
   // Up to how many lines it is the fastest way.
-  int64_t most_lines() const { return forward_ ? INT64_MAX : matrix_.lines; }
+  int64_t most_lines() const { return most_lines_; }
 
   // Distances in reals.
   void transform(const R* in, int64_t in_distance, R* out, int64_t out_distance, int64_t count, bool backward,
                  R scale) const {
     if (forward_)
       return (backward ? backward_ : forward_)(in, in_distance, out, out_distance, count, twiddles_.data(), scale);
-    for (int64_t l = 0; l < count; ++l) through_matrix(in + l * in_distance, out + l * out_distance, backward, scale);
+    for (int64_t l = 0; l < count; ++l, in += in_distance, out += out_distance)
+      matrix_.rows > 0 ? through_matrix(in, out, backward, scale) : by_sums(in, out, backward, scale);
   }
 
  private:
@@ -119,7 +131,14 @@ class ShortLine {
   static int64_t most_lines(int64_t n, int64_t lanes, int64_t cost);
   static Matrix best_matrix(int64_t n);  // no rows if there is none
   void through_matrix(const R* in, R* out, bool backward, R scale) const;
+  bool prepare_sums(const UnitRoots<R>& roots);
+  void by_sums(const R* in, R* out, bool backward, R scale) const;
 
+  // Where the alternatives are slower: a convolution, for large primes, or a group with one line.
+  static bool summed(int64_t n) {
+    return n > 16 && n <= std::min<int64_t>(128, (large_factor(n) > 1 ? 14 : 7) * lanes<R>());
+  }
+  int64_t n_ = 0, most_lines_ = INT64_MAX;
   Kernel forward_ = nullptr, backward_ = nullptr;
   Matrix matrix_;
   WorkArray<R> twiddles_;

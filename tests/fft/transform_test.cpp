@@ -39,6 +39,11 @@ const Case cases[] = {
     {{C, {16 * 21}, 3, true}},  // contiguous lines fold, here with a last square that overlaps
     {{C, {160, 35}}},
     {{C, {997}}},  // prime
+    {{C, {31}}},   // primes that go by sums, alone and in groups
+    {{C, {58}, 3, true}},
+    {{C, {67}, 21, true, gaps}},
+    {{C, {2 * 127}, 18, true, interleaved}},
+    {{C, {340}}},
     {{C, {8192}}, "fft.four_step"},
     {{C, {9000}, 1, true}, "fft.four_step"},
     {{C, {2205}}, "fft.four_step"},  // odd: rows and columns are left over at every width
@@ -73,6 +78,7 @@ const Case cases[] = {
     {{R, {5}}},
     {{R, {6}, 1, true}},
     {{R, {45}}},
+    {{R, {37}}},
     {{R, {60}}},
     {{R, {100}, 1, true}},
     {{R, {150}, 1, true}},
