@@ -52,11 +52,11 @@ struct Grid {
     return best;
   }
   // Makes the last dimension as long as the planes to transform at once, of `count`: one, while it is in the cache,
-  // unless neighbours in memory belong to different planes.
+  // unless neighbours in memory belong to different planes, or a plane has too few of them.
   template <class R>
   int64_t take_planes(int64_t count) {
     int64_t& planes = length[rank - 1] = count;
-    return planes = count >= lanes<R>() && nearest(-1) == rank - 1 ? count : 1;
+    return planes = length[0] < lanes<R>() / 2 || (count >= lanes<R>() && nearest(-1) == rank - 1) ? count : 1;
   }
 };
 
