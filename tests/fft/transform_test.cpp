@@ -181,6 +181,26 @@ TEST(FftAccuracy, RootsOfUnityKeepTheirDigits) {
   }
 }
 
+// Half spectra of odd columns fill one row less than there is room for.
+TEST(FftLayouts, PackedColumnsEndWithTheirSpectrum) {
+  const AllThreads all;
+  const Threads use(4);
+  constexpr int64_t n[] = {8, 5}, row = n[0] + 2;
+  const std::vector<double> data(row * (n[1] + 2), 1);
+  std::vector<double> spectrum(data.size(), 7);
+  ozr_fft* fft = nullptr;
+  ozr_fft_create(&fft, OZR_FFT_PACKED, OZR_FFT_DOUBLE, 2, n);
+  ozr_fft_set_out_of_place(fft, 1);
+  ozr_fft_set_packing(fft, OZR_FFT_PACK_COMPLEX);
+  const int64_t strides[] = {1, row};
+  ozr_fft_set_strides(fft, strides, strides);
+  ASSERT_EQ(ozr_fft_commit(fft), OZR_FFT_SUCCESS);
+  ASSERT_EQ(ozr_fft_forward(fft, data.data(), spectrum.data()), OZR_FFT_SUCCESS);
+  ozr_fft_free(fft);
+  EXPECT_EQ(spectrum[0], 40);
+  EXPECT_EQ(std::vector<double>(spectrum.end() - row, spectrum.end()), std::vector<double>(row, 7));
+}
+
 // Real lines whose spectra would overwrite others that are still to come.
 TEST(FftLayouts, RealLinesMoveInPlace) {
   constexpr int64_t n = 8, lines = 20, size = 500;
