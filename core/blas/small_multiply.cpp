@@ -1,6 +1,7 @@
-// Tiles of C are summed in registers straight from the operands; only a transposed A is copied, to the stack.
+// Tiles of C are summed in registers straight from the operands; only a transposed A, and one of few rows, is copied,
+// to the stack.
 //
-// Nothing beyond a column's end is touched: the last vector of a tile is moved back to end with the rows, and fewer
+// Nothing but the operands is touched: the last vector of a tile is moved back to end with the rows, and fewer
 // rows than a vector holds take narrower vectors. Complex numbers are pairs of reals, side by side.
 #include "core/blas/small_multiply.h"
 
@@ -29,8 +30,11 @@ struct Product {
   int64_t depth_step, column_step;  // in B
   bool conjugated;                  // B
   T* c;
-  int64_t ldc, row_step = 1;  // in C; only multiply_columns knows others
+  int64_t ldc, row_step = 1;  // in C; only flat products and multiply_columns know others
 };
+
+constexpr int64_t long_sum = 128;  // from here on sums over lanes are worth while
+constexpr int64_t long_rows = 64;  // of a flat C, whose last columns may leave a tile mostly empty
 
 // The compiler keeps vectors of one lane in memory, so these are numbers.
 template <int bytes, class R>
@@ -136,6 +140,121 @@ void multiply_rows(const Product<T>& p) {
 template <class T>
 void multiply_plain(const Product<T>& p) {
   with_vectors([&]<int bytes> { multiply_rows<bytes>(p); });
+}
+
+template <int first, int count, class V>
+[[gnu::always_inline]] inline auto some_lanes(const V& low, const V& high) {  // of both, laid end to end
+  return [&]<int... l>(std::integer_sequence<int, l...>) { return __builtin_shufflevector(low, high, first + l...); }
+  (std::make_integer_sequence<int, count>{});
+}
+
+// The first lanes of a vector, from memory or to it.
+template <int bytes, class R>
+[[gnu::always_inline]] inline simd::Vector<R, bytes> load_some(const R* from, int64_t count) {
+  constexpr int half = bytes / sizeof(R) / 2;
+  if (count == 2 * half) return vector_at<bytes>(from);
+  if constexpr (half == 1) {
+    return simd::Vector<R, bytes>{*from, R(0)};
+  } else {
+    simd::Vector<R, bytes / 2> low = {}, high = {};
+    if (count < half) low = load_some<bytes / 2>(from, count);
+    else low = vector_at<bytes / 2>(from);
+    if (count > half) high = load_some<bytes / 2>(from + half, count - half);
+    return some_lanes<0, 2 * half>(low, high);
+  }
+}
+template <int bytes, class R>
+[[gnu::always_inline]] inline void store_some(const simd::Vector<R, bytes>& v, R* to, int64_t count) {
+  constexpr int half = bytes / sizeof(R) / 2;
+  if (count == 2 * half) {
+    vector_at<bytes>(to) = v;
+  } else if constexpr (half == 1) {
+    *to = v[0];
+  } else {
+    const simd::Vector<R, bytes / 2> low = some_lanes<0, half>(v, v), high = some_lanes<half, half>(v, v);
+    if (count < half) return store_some<bytes / 2, R>(low, to, count);
+    vector_at<bytes / 2>(to) = low;
+    if (count > half) store_some<bytes / 2, R>(high, to + half, count - half);
+  }
+}
+
+// Whether the rows of C fit one vector, are long and not the sums of many products. A transposed B is better read by
+// columns, if more than a few lanes would be idle.
+template <class T>
+bool is_flat(const blas::GemmArguments<T>& g) {
+  const int64_t height = g.m * static_cast<int64_t>(sizeof(T));
+  return !is_complex<T> && g.k < long_sum && g.n >= long_rows && height <= vector_bytes() &&
+         (is(g.transb, 'N') || g.k <= height);
+}
+
+// Eight columns of a flat C from j on, or those that are left; `a` holds A in rows of whole vectors.
+template <int bytes, bool last, class R>
+[[gnu::always_inline]] inline void multiply_flat_tile(const Product<R> p, const R* a, int64_t j) {
+  using V = simd::Vector<R, bytes>;
+  constexpr int lanes = bytes / sizeof(R), columns = 8;
+  const int64_t count = last ? p.n - j : columns;
+  int64_t place[columns];
+#pragma GCC unroll 8
+  for (int s = 0; s < columns; ++s) place[s] = (last ? std::min<int64_t>(s, count - 1) : s) * p.column_step;
+  V sum[columns] = {};
+  const R* b = p.b + j * p.column_step;
+  for (int64_t l = 0; l < p.k; ++l, b += p.depth_step) {
+    const V x = vector_at<bytes>(a + l * lanes);
+#pragma GCC unroll 8
+    for (int s = 0; s < columns; ++s) sum[s] += x * b[place[s]];
+  }
+#pragma GCC unroll 8
+  for (int s = 0; s < columns; ++s) sum[s] *= p.alpha;
+
+  R* const c = p.c + j * p.ldc;
+  if (lanes <= columns && p.row_step != 1) {  // C^T: its rows are neighbours
+#pragma GCC unroll 8
+    for (int first = 0; first + lanes <= columns; first += lanes) {
+      V square[lanes];
+#pragma GCC unroll 8
+      for (int s = 0; s < lanes; ++s) square[s] = sum[first + s];
+      simd::transpose(square);
+      const int64_t here = std::min<int64_t>(count - first, lanes);
+      if (last && here <= 0) break;
+#pragma GCC unroll 8
+      for (int i = 0; i < lanes; ++i) {
+        if (i >= p.m) break;
+        R* const to = c + first + i * p.row_step;
+        if (p.beta != R(0)) square[i] += p.beta * load_some<bytes>(to, here);
+        store_some<bytes, R>(square[i], to, here);
+      }
+    }
+    return;
+  }
+  if (p.beta != R(0))
+#pragma GCC unroll 8
+    for (int s = 0; s < columns; ++s) {
+      if (last && s >= count) break;
+      sum[s] += p.beta * load_some<bytes>(c + s * p.ldc, p.m);
+    }
+  // Columns without gaps are stored whole: the next one overwrites what is too much.
+  const int64_t whole = p.ldc == p.m ? count - (lanes - 1) / p.m : 0;
+#pragma GCC unroll 8
+  for (int s = 0; s < columns; ++s) {
+    if (last && s >= count) break;
+    if (s < whole) vector_at<bytes>(c + s * p.ldc) = sum[s];
+    else store_some<bytes, R>(sum[s], c + s * p.ldc, p.m);
+  }
+}
+
+template <int bytes, class R>
+[[gnu::always_inline]] inline void multiply_flat(const Product<R> p, bool transposed) {
+  if constexpr (bytes > 16)
+    if (p.m * sizeof(R) <= bytes / 2) return multiply_flat<bytes / 2>(p, transposed);
+  constexpr int64_t lanes = bytes / sizeof(R);
+  R a[long_sum * lanes];
+  for (int64_t l = 0; l < p.k; ++l) {
+    vector_at<bytes>(a + l * lanes) = simd::Vector<R, bytes>{};
+    for (int64_t i = 0; i < p.m; ++i) a[l * lanes + i] = transposed ? p.a[l + i * p.lda] : p.a[i + l * p.lda];
+  }
+  int64_t j = 0;
+  for (; j + 8 <= p.n; j += 8) multiply_flat_tile<bytes, false>(p, a, j);
+  if (j < p.n) multiply_flat_tile<bytes, true>(p, a, j);
 }
 
 // `p.a` holds the transpose.
@@ -283,7 +402,12 @@ void multiply_small(const blas::GemmArguments<T>& g) {
   if constexpr (!is_complex<T>) {
     // Rows and columns of C whose neighbours fill vectors need no sums over lanes.
     const auto fill_vectors = [](int64_t count) { return count % 8 == 0; };
-    const bool long_columns = plain_b && p.k >= 128, plain_a = is(g.transa, 'N');
+    const bool long_columns = plain_b && p.k >= long_sum, plain_a = is(g.transa, 'N');
+    if (is_flat(g)) return with_vectors([p, plain_a]<int bytes> { multiply_flat<bytes>(p, !plain_a); });
+    if (!plain_a && p.k < long_sum && p.m >= long_rows && p.n <= 8 && p.n * sizeof(T) <= size_t(vector_bytes())) {
+      const Product<T> turned{p.n, p.m, p.k, p.alpha, p.beta, g.b, g.ldb, g.a, 1, g.lda, false, g.c, 1, g.ldc};
+      return with_vectors([turned, plain_b]<int bytes> { multiply_flat<bytes>(turned, plain_b); });
+    }
     if (has_few_rows(g)) {
       if (!plain_b && g.m <= 8 && g.n >= 64) return multiply_transposed_b(g);
       if (long_columns && !fill_vectors(g.m)) return multiply_few_rows(p, !plain_a);
@@ -309,7 +433,7 @@ int64_t depth_of_slices(const blas::GemmArguments<T>& g) {
 
 template <class T>
 bool multiply_unpacked(blas::GemmArguments<T> g) {
-  if (is_small_multiply(g)) return multiply_small(g), true;
+  if (is_small_multiply(g) || is_flat(g)) return multiply_small(g), true;
   if constexpr (!is_complex<T>)
     if (g.m <= 8 && g.n > 8 && !is(g.transb, 'N')) return multiply_transposed_b(g), true;
   const int64_t depth = depth_of_slices(g);

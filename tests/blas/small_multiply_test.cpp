@@ -15,11 +15,11 @@ TYPED_TEST_SUITE(SmallMultiply, Elements);
 
 // The padding of C is compared too.
 template <class T>
-double error_of(char ta, char tb, int64_t m, int64_t n, int64_t k, T alpha, T beta) {
+double error_of(char ta, char tb, int64_t m, int64_t n, int64_t k, T alpha, T beta, int64_t gap = 2) {
   const auto a = ta == 'N' ? random_matrix<T>(m, k, 1, 3) : random_matrix<T>(k, m, 1, 3);
   const auto b = tb == 'N' ? random_matrix<T>(k, n, 2, 1) : random_matrix<T>(n, k, 2, 1);
   const auto product = multiply(test::apply(ta, a), test::apply(tb, b));
-  auto c = random_matrix<T>(m, n, 3, 2), expected = c;
+  auto c = random_matrix<T>(m, n, 3, gap), expected = c;
   for (int64_t j = 0; j < n; ++j)
     for (int64_t i = 0; i < m; ++i) {
       expected(i, j) = alpha * product(i, j) + beta * c(i, j);
@@ -37,6 +37,11 @@ TYPED_TEST(SmallMultiply, EveryRestOfRowsAndColumns) {
       for (int64_t m = 1; m <= 85; ++m)
         for (const T beta : {T(0), T(1), factors[1]})
           ASSERT_LE(error_of<T>(op[0], op[1], m, 1 + m % 13, 5, factors[0], beta), tolerance<T>(5)) << op << m << beta;
+      // Few rows or columns, with and without gaps between the columns of C.
+      for (int64_t few = 1; few <= 17; ++few)
+        for (const auto& [m, n] : {std::pair{few, 64 + few}, {64 + few, few}})
+          for (const int64_t gap : {0, 2})
+            ASSERT_LE(error_of<T>(op[0], op[1], m, n, 3, factors[0], T(gap), gap), tolerance<T>(5)) << op << m << n;
       // A deep transposed A is copied in several bands or read as it lies, and deeper products go in slices. Few
       // columns take several bands of C^T, few rows turn the whole product.
       for (const int64_t k : {int64_t(131), core::deepest_small_multiply, 2 * core::deepest_small_multiply + 9})
@@ -49,10 +54,11 @@ TYPED_TEST(SmallMultiply, EveryRestOfRowsAndColumns) {
 TYPED_TEST(SmallMultiply, StaysInsideItsOperands) {
   using T = TypeParam;
   const T one = 1;
-  const int64_t n = 5, k = 3;
+  const int64_t k = 3;
   LastPage for_a, for_b, for_c;
   for_each_width([&] {
     for (int64_t m = 1; m <= 70; ++m) {
+      const int64_t n = m <= 8 ? 69 : 5;
       const T *a = for_a.hold(std::vector<T>(m * k, 2)), *b = for_b.hold(std::vector<T>(k * n, 3));
       T* const c = for_c.hold(std::vector<T>(m * n, 1));
       entry::gemm("N", "N", &m, &n, &k, &one, a, &m, b, &k, &one, c, &m);
