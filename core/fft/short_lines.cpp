@@ -1,6 +1,7 @@
 // Lines of a few points, whole or as small matrices in registers.
 #include <algorithm>
 #include <bit>
+#include <new>
 
 #include "core/fft/loops.h"
 #include "core/fft/stages.h"
@@ -432,7 +433,7 @@ bool ShortLine<R>::prepare(const UnitRoots<R>& roots) {
   const int64_t n = n_ = roots.length();
   if (!whole(n)) {
     matrix_ = best_matrix(n);
-    if (matrix_.rows == 0) return prepare_sums(roots);
+    if (matrix_.rows == 0) return halved(n) ? prepare_halves(roots) : prepare_sums(roots);
     const auto [rows, columns, V, lines] = matrix_;
     most_lines_ = lines;
     return bool(twiddles_ = fold_twiddles(roots, rows, V, quick_element<R>(V * sizeof(R))));
@@ -469,6 +470,43 @@ void ShortLine<R>::through_matrix(const R* in, R* out, bool backward, R scale) c
                if (backward) Way::template matrix_rows<N, true>(as_pairs<bytes>(numbers), rows, out, scale);
                else Way::template matrix_rows<N, false>(as_pairs<bytes>(numbers), rows, out, scale);
              }));
+}
+
+template <class R>
+bool ShortLine<R>::prepare_halves(const UnitRoots<R>& roots) {
+  most_lines_ = std::max<int64_t>(lanes<R>() / 4, 1);
+  half_.reset(new (std::nothrow) ShortLine);
+  twiddles_ = WorkArray<R>(n_);
+  if (!half_ || !twiddles_ || !half_->prepare(UnitRoots<R>(n_ / 2))) return false;
+  for (int64_t k = 0; k < n_ / 2; ++k) {
+    const std::complex<R> w = roots[k];
+    twiddles_[2 * k] = w.real(), twiddles_[2 * k + 1] = w.imag();
+  }
+  return true;
+}
+
+// Every second element, the others, and both together.
+template <class R>
+void ShortLine<R>::by_halves(const R* in, R* out, bool backward, R scale) const {
+  alignas(widest_vector) R even[most_short_points], odd[most_short_points];
+  const int64_t m = n_ / 2;
+  for (int64_t j = 0; j < m; ++j, in += 4) {
+    even[2 * j] = in[0], even[2 * j + 1] = in[1];
+    odd[2 * j] = in[2], odd[2 * j + 1] = in[3];
+  }
+  half_->transform(even, 0, even, 0, 1, backward, scale);
+  half_->transform(odd, 0, odd, 0, 1, backward, scale);
+  with_vectors([=, a = &even[0], b = &odd[0], w = twiddles_.data()]<int bytes> {
+    constexpr int64_t V = bytes / sizeof(R);
+    const R sign = backward ? -1 : 1;
+    for (int64_t next = 0; next < m; next += V) {
+      const int64_t k = 2 * std::min(next, m - V);
+      const Pair<R, bytes> first = quickly_parted<bytes>(a + k), root = quickly_parted<bytes>(w + k);
+      const Pair<R, bytes> second = quickly_parted<bytes>(b + k) * Pair<R, bytes>{root.re, root.im * sign};
+      put_quickly_joined(out + k, first + second);
+      put_quickly_joined(out + 2 * m + k, first - second);
+    }
+  });
 }
 
 // For each vector of results, and for each pair of opposite elements: the cosines, then the sines.

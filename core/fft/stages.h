@@ -4,6 +4,7 @@
 #pragma once
 
 #include <algorithm>
+#include <memory>
 
 #include "common/work.h"
 #include "core/fft/lanes.h"
@@ -98,12 +99,12 @@ class FoldedLine {
 inline constexpr int64_t most_short_points = 256;
 
 // Contiguous lines of up to 256 points: those of some lengths in a single step each, with vectors as wide as a line
-// fills, others as the columns and rows of a matrix, and up to 128 points the rest by the sums of the definition. They
-// need no work memory.
+// fills, others as the columns and rows of a matrix, as two halves, or by the sums of the definition. They need no work
+// memory.
 template <class R>
 class ShortLine {
  public:
-  static bool suits(int64_t n) { return whole(n) || best_matrix(n).rows > 0 || summed(n); }
+  static bool suits(int64_t n) { return whole(n) || best_matrix(n).rows > 0 || summed(n) || halved(n); }
 
   bool prepare(const UnitRoots<R>& roots);
   explicit operator bool() const { return bool(twiddles_); }
@@ -116,7 +117,9 @@ class ShortLine {
     if (forward_)
       return (backward ? backward_ : forward_)(in, in_distance, out, out_distance, count, twiddles_.data(), scale);
     for (int64_t l = 0; l < count; ++l, in += in_distance, out += out_distance)
-      matrix_.rows > 0 ? through_matrix(in, out, backward, scale) : by_sums(in, out, backward, scale);
+      matrix_.rows > 0 ? through_matrix(in, out, backward, scale)
+      : half_          ? by_halves(in, out, backward, scale)
+                       : by_sums(in, out, backward, scale);
   }
 
  private:
@@ -131,6 +134,12 @@ class ShortLine {
   static int64_t most_lines(int64_t n, int64_t lanes, int64_t cost);
   static Matrix best_matrix(int64_t n);  // no rows if there is none
   void through_matrix(const R* in, R* out, bool backward, R scale) const;
+  // Too long for a matrix, and not to be folded.
+  static bool halved(int64_t n) {
+    return n > 128 && n <= most_short_points && n % 2 == 0 && !FoldedLine<R>::suits(n) && best_matrix(n / 2).rows > 0;
+  }
+  bool prepare_halves(const UnitRoots<R>& roots);
+  void by_halves(const R* in, R* out, bool backward, R scale) const;
   bool prepare_sums(const UnitRoots<R>& roots);
   void by_sums(const R* in, R* out, bool backward, R scale) const;
 
@@ -141,6 +150,7 @@ class ShortLine {
   int64_t n_ = 0, most_lines_ = INT64_MAX;
   Kernel forward_ = nullptr, backward_ = nullptr;
   Matrix matrix_;
+  std::unique_ptr<ShortLine> half_;
   WorkArray<R> twiddles_;
 };
 

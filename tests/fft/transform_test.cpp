@@ -44,6 +44,7 @@ const Case cases[] = {
     {{C, {67}, 21, true, gaps}},
     {{C, {2 * 127}, 18, true, interleaved}},
     {{C, {340}}},
+    {{C, {220}, 2, true}},
     {{C, {8192}}, "fft.four_step"},
     {{C, {9000}, 1, true}, "fft.four_step"},
     {{C, {2205}}, "fft.four_step"},  // odd: rows and columns are left over at every width
