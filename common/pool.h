@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "common/memory.h"
+#include "common/out_of_bounds.h"
 
 namespace ozr {
 
@@ -21,9 +22,11 @@ class Pool {
 
   template <class V>
   [[nodiscard]] bool take(V*& array, int64_t count) {
-    const size_t bytes = (count * sizeof(V) + sizeof(Block) - 1) / sizeof(Block) * sizeof(Block);
+    const size_t used = count * sizeof(V);
+    const size_t bytes = (used + sizeof(Block) - 1) / sizeof(Block) * sizeof(Block) + gap_between_arrays;
     if (bytes > left_ && !grow(bytes)) return false;
     array = reinterpret_cast<V*>(next_);
+    put_out_of_bounds(next_ + used, bytes - used);
     next_ += bytes;
     left_ -= bytes;
     return true;

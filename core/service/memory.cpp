@@ -6,6 +6,7 @@
 #include <cstring>
 #include <limits>
 
+#include "common/out_of_bounds.h"
 #include "common/switches.h"
 #include "core/service/service.h"
 #include "platform/pages.h"
@@ -19,7 +20,11 @@ struct Record {
   size_t alignment;
 };
 
-Record& record_of(void* block) { return reinterpret_cast<Record*>(block)[-1]; }
+Record& record_of(void* block) {
+  Record* const record = reinterpret_cast<Record*>(block) - 1;
+  ozr::let_back_in(record, sizeof *record);
+  return *record;
+}
 
 bool allocation_must_fail() {
   auto& countdown = ozr_core_switches()->fail_allocation;
@@ -41,6 +46,8 @@ void* take_from_system(size_t bytes, size_t alignment, bool zeroed = false) {
   const uintptr_t over = power_of_two ? end & (alignment - 1) : end % alignment;
   void* block = reinterpret_cast<void*>(end - over);
   record_of(block) = {base, bytes, alignment};
+  ozr::put_out_of_bounds(base, static_cast<char*>(block) - static_cast<char*>(base));
+  ozr::put_out_of_bounds(static_cast<char*>(block) + bytes, over + 1);
   return block;
 }
 
@@ -129,7 +136,7 @@ enum class Use { work, array };  // of one call, or of unknown life
 
 Shelf* shelf_for(size_t bytes, Use use) {
 #ifdef __SANITIZE_ADDRESS__
-  if (use == Use::array) return nullptr;  // a freed one must be seen to be free
+  return nullptr;  // a freed block must be seen to be free, and a block to have no more than was asked for
 #endif
   const size_t largest = use == Use::work ? Shelf::capacity : worth_large_pages;
   return bytes >= Shelf::smallest && bytes <= largest ? Shelf::of_this_thread() : nullptr;

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <cstring>
 
+#include "common/out_of_bounds.h"
 #include "core/fft/threaded.h"
 #include "core/service/service.h"
 
@@ -63,12 +64,14 @@ bool ThreadBuffer::take() {
   const bool fits = bytes_ < static_cast<int64_t>(sizeof area_);
   void* const buffer = fits ? area_ : take_buffer(bytes_, 64);
   if (!buffer) return false;
+  if (fits) put_out_of_bounds(area_ + bytes_, sizeof area_ - bytes_);
   data_ = buffer;
   allocated_ = !fits;
   return ready_ = true;
 }
 ThreadBuffer::~ThreadBuffer() {
   if (allocated_) give_back_buffer(data_);
+  let_back_in(area_, sizeof area_);
 }
 
 }  // namespace ozr::fft

@@ -23,6 +23,9 @@ void* use_buffer(size_t bytes) {
 }
 
 TEST(Shelf, ABufferComesBackToItsOwnThreadOnly) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "a freed buffer must not come back there";
+#endif
   void* const mine = use_buffer(megabyte);
   std::thread([&] { EXPECT_NE(use_buffer(megabyte), mine); }).join();
   EXPECT_EQ(use_buffer(megabyte), mine);

@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "common/memory.h"
+#include "common/out_of_bounds.h"
 #include "core/solver/array.h"
 
 namespace ozr::solver::ordering {
@@ -36,10 +37,12 @@ class Arena : public Allocated {
   // Not initialised.
   template <class T>
   T* take(int64_t count) {
-    const size_t bytes = (sizeof(T) * count + 63) / 64 * 64;
+    const size_t used = sizeof(T) * count, bytes = (used + 63) / 64 * 64 + gap_between_arrays;
     while (!top_.block || top_.used + bytes > top_.block->bytes) step_to_next_block(bytes);
     std::byte* const place = reinterpret_cast<std::byte*>(top_.block + 1) + top_.used;
     top_.used += bytes;
+    let_back_in(place, used);
+    put_out_of_bounds(place + used, bytes - used);
     return reinterpret_cast<T*>(place);
   }
   template <class T>
@@ -54,7 +57,11 @@ class Arena : public Allocated {
    public:
     explicit Scope(Arena& arena) : arena_(arena), top_(arena.top_) {}
     Scope(const Scope&) = delete;
-    ~Scope() { arena_.top_ = top_; }
+    ~Scope() {
+      if (top_.block && top_.block == arena_.top_.block)
+        put_out_of_bounds(reinterpret_cast<std::byte*>(top_.block + 1) + top_.used, arena_.top_.used - top_.used);
+      arena_.top_ = top_;
+    }
 
    private:
     Arena& arena_;
