@@ -128,7 +128,10 @@ struct Product {
 
   // y := beta * y + alpha * A * x
   void plain(T beta) const {
-    with_vectors([p = *this, beta]<int bytes> { plain_in<bytes>(p, beta); });
+    const int64_t height = m * static_cast<int64_t>(sizeof(T));
+    if (height > static_cast<int64_t>(sizeof(R)) && height <= 2 * ozr::vector_bytes() && n > 1 && !ozr::cbwr::strict())
+      with_vectors([p = *this, beta]<int bytes> { plain_in<bytes, true>(p, beta); });
+    else with_vectors([p = *this, beta]<int bytes> { plain_in<bytes, false>(p, beta); });
   }
   // y += alpha * A' * x, or with the conjugate of A
   void transposed(bool conjugated) const {
@@ -139,18 +142,16 @@ struct Product {
   using Sums = R (*)[block<sets<T>>];
 
   // The product comes by value, so that no store can change it.
-  template <int bytes>
+  template <int bytes, bool few_rows>
   static void plain_in(const Product p, T beta) {
     // One sum over many columns would lose what is small beside it.
     const int64_t piece = p.n <= 512 ? 512 : std::max<int64_t>(512, std::sqrt(p.n)) / wide<T> * wide<T>;
-    const int64_t reals = p.m * parts;
-    const bool few_rows = reals > 1 && reals * sizeof(R) <= 2 * bytes && p.n > wide<T> && !ozr::cbwr::strict();
     alignas(ozr::widest_vector) R sums[sets<T>][block<sets<T>>];
     for (int64_t i = 0; i < p.m; i += rows_at_once) {
       const int64_t rows = std::min(rows_at_once, p.m - i);
       for (int64_t j = 0; j < p.n; j += piece) {
         const int64_t end = std::min(p.n, j + piece);
-        if (few_rows) p.sum_short_columns<bytes>(j, end, sums);
+        if constexpr (few_rows) p.sum_short_columns<bytes>(j, end, sums);
         else p.sum_columns<bytes>(i, rows, j, end, sums);
         p.put(i, rows, sums, j == 0 ? beta : T(1));
       }
@@ -311,7 +312,11 @@ OZR_HOT void small_transposed_triangle(bool upper, bool unit, int64_t n, const T
     const int64_t j = forward ? k : n - 1 - k;
     const T* const column = a + j * lda;
     T sum = 0;
-    for (int64_t i = upper ? 0 : j + 1, end = upper ? j : n; i < end; ++i) sum += element(column[i]) * x[i];
+    const int64_t begin = upper ? 0 : j + 1, end = upper ? j : n;
+    if (solves && !upper)  // what was found last is needed last
+      for (int64_t i = end - 1; i >= begin; --i) sum += element(column[i]) * x[i];
+    else
+      for (int64_t i = begin; i < end; ++i) sum += element(column[i]) * x[i];
     if (solves) x[j] = unit ? x[j] - sum : (x[j] - sum) / element(column[j]);
     else x[j] = sum + (unit ? x[j] : element(column[j]) * x[j]);
   }

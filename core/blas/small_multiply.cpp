@@ -243,9 +243,9 @@ template <int bytes, bool last, class R>
 }
 
 template <int bytes, class R>
-[[gnu::always_inline]] inline void multiply_flat(const Product<R> p, bool transposed) {
+[[gnu::always_inline]] inline void multiply_flat_rows(const Product<R> p, bool transposed) {
   if constexpr (bytes > 16)
-    if (p.m * sizeof(R) <= bytes / 2) return multiply_flat<bytes / 2>(p, transposed);
+    if (p.m * sizeof(R) <= bytes / 2) return multiply_flat_rows<bytes / 2>(p, transposed);
   constexpr int64_t lanes = bytes / sizeof(R);
   R a[long_sum * lanes];
   for (int64_t l = 0; l < p.k; ++l) {
@@ -255,6 +255,26 @@ template <int bytes, class R>
   int64_t j = 0;
   for (; j + 8 <= p.n; j += 8) multiply_flat_tile<bytes, false>(p, a, j);
   if (j < p.n) multiply_flat_tile<bytes, true>(p, a, j);
+}
+
+// False: neither C is flat, nor C^T where A is transposed.
+template <class R>
+[[gnu::noinline]] bool multiply_flat(const blas::GemmArguments<R>& g) {
+  const bool plain_a = is(g.transa, 'N'), plain_b = is(g.transb, 'N');
+  Product<R> p{g.m, g.n, g.k, g.alpha, g.beta, g.a, g.lda, g.b, 1, g.ldb, false, g.c, g.ldc, 1};
+  bool transposed = !plain_a;
+  if (is_flat(g)) {
+    if (!plain_b) std::swap(p.depth_step, p.column_step);
+  } else if (!plain_a && g.k < long_sum && g.m >= long_rows && g.n <= 8 &&
+             g.n * static_cast<int64_t>(sizeof(R)) <= vector_bytes()) {
+    p = {g.n, g.m, g.k, g.alpha, g.beta, g.b, g.ldb, g.a, 1, g.lda, false, g.c, 1, g.ldc};
+    transposed = plain_b;
+  } else {
+    return false;
+  }
+  if (p.alpha == R(0)) p.k = 0;
+  with_vectors([p, transposed]<int bytes> { multiply_flat_rows<bytes>(p, transposed); });
+  return true;
 }
 
 // `p.a` holds the transpose.
@@ -403,11 +423,7 @@ void multiply_small(const blas::GemmArguments<T>& g) {
     // Rows and columns of C whose neighbours fill vectors need no sums over lanes.
     const auto fill_vectors = [](int64_t count) { return count % 8 == 0; };
     const bool long_columns = plain_b && p.k >= long_sum, plain_a = is(g.transa, 'N');
-    if (is_flat(g)) return with_vectors([p, plain_a]<int bytes> { multiply_flat<bytes>(p, !plain_a); });
-    if (!plain_a && p.k < long_sum && p.m >= long_rows && p.n <= 8 && p.n * sizeof(T) <= size_t(vector_bytes())) {
-      const Product<T> turned{p.n, p.m, p.k, p.alpha, p.beta, g.b, g.ldb, g.a, 1, g.lda, false, g.c, 1, g.ldc};
-      return with_vectors([turned, plain_b]<int bytes> { multiply_flat<bytes>(turned, plain_b); });
-    }
+    if (std::max(g.m, g.n) >= long_rows && multiply_flat(g)) return;
     if (has_few_rows(g)) {
       if (!plain_b && g.m <= 8 && g.n >= 64) return multiply_transposed_b(g);
       if (long_columns && !fill_vectors(g.m)) return multiply_few_rows(p, !plain_a);

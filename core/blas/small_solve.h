@@ -243,7 +243,8 @@ struct SmallRun {
     if (s.side_step == 1) {
       const bool few_lines = s.unknowns <= 8, crowding = !few_lines && s.unknown_step * sizeof(T) % 1024 == 0;
       if constexpr (solves)
-        done = crowding ? in_place<bytes, many, Lines::crowding>(done) : in_place<bytes, many, Lines::followed>(done);
+        if (!few_lines)
+          done = crowding ? in_place<bytes, many, Lines::crowding>(done) : in_place<bytes, many, Lines::followed>(done);
       if (!crowding) done = in_place<bytes, many>(done);
       if (few_lines) done = ends_in_place<bytes>(done);
     }
