@@ -147,8 +147,9 @@ SmallGrids<R>::SmallGrids(const dft_node* top, Spectra spectra, bool backward)
   // Interleaved ones would each fetch the cache lines of all, and lines of large primes become convolutions.
   const bool interleaved = std::abs(in_distance_) < std::abs(grid_.in[0]);
   bool slow = interleaved;
-  int64_t plans = 0;
+  int64_t plans = 0, shortest = top->length;
   for (const dft_node* d = top; d; d = d->child) {
+    shortest = std::min(shortest, d->length);
     scale_ *= scale<R>(const_cast<dft_node*>(d), backward);
     count_ *= numbers_.length[d->dim_index];
     if (contains(Lengths{}, d->length)) slow |= d->length > 16;
@@ -161,7 +162,8 @@ SmallGrids<R>::SmallGrids(const dft_node* top, Spectra spectra, bool backward)
   work_bytes_ = bytes + (packed_ ? std::max(plans, bytes) : plans);
   enough_ = V / 4 + count_ / 32;  // as measured
   if (slow) enough_ = std::min(enough_, V / 2);
-  if (interleaved && (!real || bytes > most_bytes)) enough_ = 3 * V / 4;  // fewer go through each pass together
+  // Fewer go through each pass together, unless its lines are too short for that.
+  if (interleaved && shortest >= 16 && (!real || bytes > most_bytes)) enough_ = 3 * V / 4;
 }
 
 template <class R>
