@@ -101,6 +101,9 @@ TEST(Process, AChildComputesWhoseParentOnlyHadRegionsOfItsOwn) {
 }
 
 TEST(Process, AChildComputesThatWasForkedDuringTheFirstCall) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "its allocator can hang in a child forked while others allocate";
+#endif
   in_new_process([] {
     bool right = true;
     for (int delay = 0; delay < 60 && right; ++delay)
@@ -140,6 +143,9 @@ TEST(Process, AChildEntersWhatAnotherThreadWasIn) {
 }
 
 TEST(Process, AChildFactorsThatWasForkedWhileOthersDid) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "its allocator can hang in a child forked while others allocate";
+#endif
   in_new_process([] {
     const auto factors = [](int times) {
       DirectSolver<int32_t, double> s(grid_system<double>(OZR_SOLVER_REAL_DEFINITE, {3, 2}));
