@@ -31,6 +31,12 @@ class RegionSize {
     }
     return size_;
   }
+  // After a region of just this size.
+  void set(int size) {
+    size_ = size;
+    largest_ = smaller_ = 0;
+  }
+  int now() const { return size_; }
 
  private:
   int size_ = 0, largest_ = 0, smaller_ = 0;
@@ -113,9 +119,12 @@ void parallel_region(int wanted, Region kind, void (*body)(void*, int, int), voi
 
 void open_region(int64_t now, int team, int most, RegionBody body, void* context) {
   const int threads = most <= team ? team : std::min(region_size.for_team(team), most);
+  if (most <= team) region_size.set(team);
   if (pause.before(now, threads)) run_after_pause(threads, team, body, context);
   else run_region(threads, team, body, context, nullptr);
 }
+
+int woken_threads() { return region_size.now(); }
 
 void end_idle_threads() {
   omp_pause_resource_all(omp_pause_soft);

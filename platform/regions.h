@@ -14,6 +14,9 @@ using RegionBody = void (*)(void* context, int thread, int team);
 // in all. `now` is the time by CLOCK_MONOTONIC_COARSE.
 void open_region(int64_t now, int team, int most, RegionBody body, void* context);
 
+// How many threads the caller's next region wakes, however small its team is.
+int woken_threads();
+
 // Ends the threads that the runtime keeps for the caller's next region, which starts new ones.
 void end_idle_threads();
 

@@ -47,6 +47,7 @@ struct Convolution {
 bool worth_a_team(double microseconds) {
   return ozr::core::worth_a_team(microseconds, ozr_serv_domain_get_max_threads(OZR_DOMAIN_FFT), {.regions = 0});
 }
+constexpr double a_product = 7e-5;  // microseconds, in sums
 
 int64_t count_not_finite(int64_t n, const double* values) {
   return n - std::count_if(values, values + n, [](double v) { return std::isfinite(v); });
@@ -247,11 +248,13 @@ class ByTransforms {
     else on_threads<&ByTransforms::transform>();
     if (failed_) return false;
     if (added) add_what_is_not_finite();
-    if (some_lost_) {
+    if (lost_runs_ > 0) {
       ozr::Array<char> x_filled, y_filled;
       if (!added && find_filled(job_.nx, job_.x, x_filled) && find_filled(job_.ny, job_.y, y_filled))
         job_.x_filled = x_filled.data(), job_.y_filled = y_filled.data();
-      on_threads<&ByTransforms::sum_lost>();
+      if (worth_a_team(a_product * static_cast<double>(lost_runs_ * run * job_.nx)))
+        on_threads<&ByTransforms::sum_lost>();
+      else sum_lost(0, 1);
     }
     return true;
   }
@@ -305,7 +308,7 @@ class ByTransforms {
         job_.z[first + k] = results[k].real() * factor * other_factor;
         good &= results[k].imag() >= least_size;
       }
-      if (!good) lost_[first / run] = 1, some_lost_ = true;
+      if (!good) lost_[first / run] = 1, ++lost_runs_;
       first += count;
       results += count;
     }
@@ -335,7 +338,8 @@ class ByTransforms {
   Scaled x_;
   ozr::Array<Spectra> filter_;
   ozr::Array<char> lost_;  // runs of results
-  std::atomic<bool> some_lost_ = false, failed_ = false;
+  std::atomic<int64_t> lost_runs_ = 0;
+  std::atomic<bool> failed_ = false;
 };
 
 void sums_of_thread(int32_t thread, int32_t team, void* context) {
@@ -355,7 +359,7 @@ extern "C" void ozr_conv_dconvolve(int64_t nx, const double* x, int64_t ny, cons
   job.x_is_finite = count_not_finite(job.nx, job.x) == 0;
   if (job.nx >= least_worth_transforms && job.ny >= products_worth_transforms / job.nx && ByTransforms(job).run_all())
     return;
-  const double microseconds = 7e-5 * static_cast<double>(job.nx) * static_cast<double>(job.ny);
+  const double microseconds = a_product * static_cast<double>(job.nx) * static_cast<double>(job.ny);
   if (job.ny > products_worth_threads / job.nx && worth_a_team(microseconds))
     ozr_conv_do_parallel(sums_of_thread, &job);
   else sums_of_thread(0, 1, &job);

@@ -1,5 +1,6 @@
 // Values of a broken line at many sites.
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <limits>
 
@@ -147,9 +148,12 @@ extern "C" int64_t ozr_df_dinterpolate(int64_t n, const double* x, const double*
   if (n < 1 || count < 1) return 0;
   const double twice_x[] = {x[0], x[0]}, twice_y[] = {y[0], y[0]};
   if (n == 1) n = 2, x = twice_x, y = twice_y;
+  // Ascending sites mostly lie in the piece of the one before.
+  const bool near = n <= count / 8 && std::is_sorted(sites, sites + std::min<int64_t>(count, 16));
+  const double a_site = near ? 2e-3 : 7e-4 * (3 + std::bit_width(static_cast<uint64_t>(n)));  // microseconds
   const int64_t threads = ozr_df_serv_threader_get_num_threads_limit();
   const int64_t busy = std::clamp<int64_t>(count / fewest, 1, std::max<int64_t>(threads, 1));
-  const int64_t pieces = ozr::core::worth_a_team(4e-3 * static_cast<double>(count), busy) ? busy : 1;
+  const int64_t pieces = ozr::core::useful_threads(busy, a_site * static_cast<double>(count));
   Interpolation job{n, x, y, count, sites, values, outside, 0, pieces};
   ozr_df_serv_threader_for_ordered(pieces, pieces, &job, one_piece);
   return job.found;

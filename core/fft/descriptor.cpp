@@ -100,13 +100,14 @@ bool has_sound_strides(const ozr_fft& fft, const Side& side) {
 }
 
 // As measured. Inside one transform threads exchange all data, most of all inside one line: twice, and four times in
-// place. Two threads save too little for that unless the line is long. Threads that sleep must be woken first.
+// place. Two threads save too little for that unless the line is long.
 bool worth_threads(const ozr_fft& fft) {
-  const bool few = ozr_serv_domain_get_max_threads(OZR_DOMAIN_FFT) < 4;
-  const bool asleep = ozr_core_region_weight() > 1;
-  const double one_line = few || asleep ? 24'000'000 : fft.placement == in_place ? 3'000'000 : 2'000'000;
-  const double batch = asleep ? 6'000'000 : 800'000, grid = asleep ? 16'000'000 : 2'000'000;
-  return operations(fft) >= (fft.count > 1 ? batch : fft.rank > 1 ? grid : one_line);
+  const int32_t threads = ozr_serv_domain_get_max_threads(OZR_DOMAIN_FFT);
+  const bool batch = fft.count > 1, grid = !batch && fft.rank > 1;
+  const double one_line = threads < 4 ? 24'000'000 : fft.placement == in_place ? 3'000'000 : 2'000'000;
+  const double least = batch ? 800'000 : grid ? 2'000'000 : one_line;
+  const double all = operations(fft), operations_a_microsecond = grid ? 30'000 : 50'000;
+  return all >= least && core::worth_a_team(all / operations_a_microsecond, threads, {.regions = batch ? 1.0 : 4.0});
 }
 
 int32_t commit_chain(dft_node* node) {

@@ -36,8 +36,9 @@ void gebrd(ozr_in m, ozr_in n, T* matrix, ozr_in ld, real_t<T>* d, real_t<T>* e,
   constexpr double operations_a_microsecond = 27'000 / (is_complex<T> ? 4 : 1);
   const double operations = 4.0 * order * order * (longer - order / 3.0);
   const core::TeamCost cost{.regions = 6.0 * order / nb};
-  const bool alone = !core::worth_a_team(operations / operations_a_microsecond, ozr_serv_get_max_threads(), cost);
-  const LocalThreads team(alone ? 1 : 0);
+  const int64_t threads = ozr_serv_get_max_threads();
+  const int64_t useful = core::useful_threads(threads, operations / operations_a_microsecond, cost);
+  const LocalThreads team(useful < threads ? useful : 0);
 
   const core::SpreadRows<T> own(*m, *n, matrix, *ld);
   T* const a = own.data();

@@ -21,18 +21,19 @@ using namespace ozr;
 
 constexpr int64_t undivided = 25;  // the largest order with a single leaf
 
-bool worth_threads(int64_t n) {
+int64_t threads_for(int64_t n) {
   constexpr int64_t serial_order = 100;
   constexpr double an_element = 0.02;  // microseconds
-  return n > serial_order && core::worth_a_team(an_element * static_cast<double>(n) * static_cast<double>(n),
-                                                ozr_serv_get_max_threads(), {.regions = 8});
+  if (n <= serial_order) return 1;
+  return core::useful_threads(ozr_serv_get_max_threads(), an_element * static_cast<double>(n) * static_cast<double>(n),
+                              {.regions = 8});
 }
 
 template <class T>
 void laed1(ozr_in n, T* d, T* q, ozr_in ldq, int64_t* indxq, T* rho, ozr_in cutpnt, T* work, int64_t* iwork,
            int64_t* info) {
   const int64_t m = *n, cut = *cutpnt;
-  if (!worth_threads(m) || *ldq < m || cut < 1 || cut > m / 2)
+  if (threads_for(m) <= 1 || *ldq < m || cut < 1 || cut > m / 2)
     return kernel::laed1(n, d, q, ldq, indxq, rho, cutpnt, work, iwork, info);
   T *const z = work, *const dlamda = z + m, *const w = dlamda + m, *const q2 = w + m;
   int64_t *const indx = iwork, *const indxc = indx + m, *const coltyp = indxc + m, *const indxp = coltyp + m;
@@ -50,7 +51,7 @@ void laed1(ozr_in n, T* d, T* q, ozr_in ldq, int64_t* indxq, T* rho, ozr_in cutp
 
 template <class Body>
 void on_columns(int64_t n, Body&& body) {
-  run_team(worth_threads(n) ? ozr_serv_get_max_threads() : 1, [&](Team team) {
+  run_team(threads_for(n), [&](Team team) {
     const Range mine = block_split(n, team.size, team.rank);
     for (int64_t j = mine.first; j < mine.end(); ++j) body(j);
   });
@@ -102,7 +103,7 @@ class Tridiagonal {
     }
     kernel::lascl("G", &zero, &zero, &norm, &one, &size, &column, d, &size, &info);
     kernel::lascl("G", &zero, &zero, &norm, &one, &rest, &column, e, &rest, &info);
-    if (worth_threads(size))
+    if (threads_for(size) > 1)
       entry::laed0(&own_vectors, &size, &size, d, e, q, &ldq_, work_, &size, work_, iwork_, &info);
     else kernel::laed0(&own_vectors, &size, &size, d, e, q, &ldq_, work_, &size, work_, iwork_, &info);
     if (info)  // counts within the block

@@ -251,7 +251,40 @@ bool may_vary() {
          ozr_serv_cbwr_get(cbwr::ask_setting) == cbwr::off && ozr_serv_get_dynamic();
 }
 
+bool takes_all_threads() {
+  return ozr_core_whole_teams()->load(std::memory_order_relaxed) != 0 || !ozr_serv_get_dynamic();
+}
+
+// Where idle threads sleep, each region wakes all that the caller had last, the first one from a deeper sleep. Two meet
+// quickly; of more, some share a processor at first and others sleep again until the last one is there.
+double waking_time(int64_t threads, double regions) {
+  // Reproducible results must not depend on what was called before.
+  const int64_t had = may_vary() ? platform::woken_threads() : 0;
+  const auto woken = static_cast<double>(std::max(threads, had));
+  return (1 + regions) * (woken <= 2 ? 24 : 60 + 4.5 * woken);  // as measured
+}
+
+double time_on(int64_t threads, double microseconds, const TeamCost& cost) {
+  if (threads <= 1) return microseconds;
+  const auto team = static_cast<double>(threads);
+  return microseconds / team + cost.late + cost.a_thread * team +
+         (threads_sleep ? waking_time(threads, cost.regions) : 0);
+}
+
 }  // namespace
+
+int64_t useful_threads(int64_t threads, double microseconds, TeamCost cost) {
+  if (takes_all_threads()) return std::max<int64_t>(threads, 1);
+  int64_t best = 1;
+  for (double least = microseconds; threads > 1; threads = (threads + 1) / 2)
+    if (const double time = time_on(threads, microseconds, cost); time < least) least = time, best = threads;
+  return best;
+}
+
+bool worth_a_team(double microseconds, int64_t threads, TeamCost cost) {
+  return threads > 1 && (takes_all_threads() || time_on(threads, microseconds, cost) < microseconds);
+}
+
 }  // namespace ozr::core
 
 extern "C" {
@@ -259,10 +292,6 @@ extern "C" {
 std::atomic<int32_t>* ozr_core_whole_teams() {
   static constinit std::atomic<int32_t> whole{0};
   return &whole;
-}
-
-int32_t ozr_core_region_weight() {
-  return ozr::core::threads_sleep && ozr_core_whole_teams()->load(std::memory_order_relaxed) == 0 ? 40 : 1;
 }
 
 void ozr_core_region(int wanted, ozr::platform::Region kind, ozr::platform::RegionBody body, void* context) {

@@ -33,10 +33,10 @@ int Solver<I, T>::analyse(const Call<I>& call) {
   if (error == OZR_SOLVER_BAD_INPUT) return call.refuse("perm holds no marks, or no order");
   if (!error) {
     // Small matrices are analysed before a team has met for every step.
-    constexpr double a_row = 0.9;  // microseconds
-    const double microseconds = a_row * static_cast<double>(data.order);
-    const I allowed = data.nthreads;
-    const I useful = core::worth_a_team(microseconds, allowed, {.late = 1300, .regions = 20}) ? allowed : 1;
+    constexpr double a_row = 0.42;  // microseconds, in steps that threads share
+    const I allowed = data.nthreads,
+            useful = static_cast<I>(
+                core::useful_threads(allowed, a_row * static_cast<double>(data.order), {.late = 600, .regions = 29}));
     const LocalThreads threads(useful < allowed ? useful : 0);
     data.nthreads = useful;
     error = Analysis<I, T>::run(user, static_cast<const T*>(call.values), order.data());

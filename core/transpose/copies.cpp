@@ -15,7 +15,14 @@ namespace {
 
 using ozr::transposition::Layout;
 
-constexpr int64_t bytes_worth_threads = 256 * 1024;
+// Whether threads copy or transpose a matrix sooner than the calling one.
+template <class T>
+bool worth_threads(int64_t rows, int64_t columns) {
+  constexpr double least = 256 * 1024, bytes_a_microsecond = 60'000;
+  const double bytes = static_cast<double>(rows) * static_cast<double>(columns) * sizeof(T);
+  return bytes > least &&
+         ozr::core::worth_a_team(bytes / bytes_a_microsecond, ozr_serv_domain_get_max_threads(OZR_DOMAIN_ALL));
+}
 
 // Steps from one row, and from one column, of A to the next.
 struct Steps {
@@ -243,8 +250,7 @@ int32_t in_place(char ordering, char trans, int64_t rows, int64_t columns, T alp
                                                const T* a, int64_t lda, int64_t stridea, T* b, int64_t ldb,            \
                                                int64_t strideb) {                                                      \
     const ozr::core::CallReport report("ozr_trans_ozr_" #p "omatcopy2");                                               \
-    const int64_t worth_threads = bytes_worth_threads * ozr_core_region_weight() / static_cast<int64_t>(sizeof(T));    \
-    const bool large = rows > 0 && cols > worth_threads / rows;                                                        \
+    const bool large = rows > 0 && cols > 0 && worth_threads<T>(rows, cols);                                           \
     (large ? ozr_trans_ozr_##p##omatcopy2_par : ozr_trans_ozr_##p##omatcopy2_seq)(ordering, trans, rows, cols, alpha,  \
                                                                                   a, lda, stridea, b, ldb, strideb);   \
   }                                                                                                                    \

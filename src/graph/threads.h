@@ -11,8 +11,7 @@ namespace ozr::graph {
 // microsecond.
 inline int64_t threads_for(double terms, double least, double rate = 2000, core::TeamCost cost = {.regions = 0}) {
   if (terms < least && ozr_serv_get_dynamic()) return 1;
-  const int64_t threads = ozr_serv_get_max_threads();
-  return core::worth_a_team(terms / rate, threads, cost) ? threads : 1;
+  return core::useful_threads(ozr_serv_get_max_threads(), terms / rate, cost);
 }
 
 }  // namespace ozr::graph

@@ -18,15 +18,14 @@ inline int64_t threads_for(int64_t work, int64_t least, double microseconds = 4,
   if (work < 2 * least) return 1;
   const int64_t threads = std::min<int64_t>(ozr_serv_get_max_threads(), work / least);
   const double all = microseconds * static_cast<double>(work) / static_cast<double>(least);
-  return core::worth_a_team(all, threads, cost) ? threads : 1;
+  return core::useful_threads(threads, all, cost);
 }
 
 // All threads or one, for a routine that does so many operations, `rate` of them a microsecond in double precision.
 template <class T>
 int64_t threads_for_all(double operations, double rate, core::TeamCost cost = {}) {
   const double of_an_element = (is_complex<T> ? 4.0 : 1.0) * sizeof(real_t<T>) / sizeof(double);
-  const int64_t threads = ozr_serv_get_max_threads();
-  return core::worth_a_team(operations * of_an_element / rate, threads, cost) ? threads : 1;
+  return core::useful_threads(ozr_serv_get_max_threads(), operations * of_an_element / rate, cost);
 }
 
 // Columns 0 .. n-1 of a triangle or trapezoid: the thread with the short columns of one half takes the long ones of

@@ -16,7 +16,7 @@ inline int64_t threads_for(int64_t elements, double an_element = 5e-4) {
   const int64_t threads = ozr_serv_get_max_threads();
   if (threads <= 1 || !ozr_serv_get_dynamic()) return threads;
   const int64_t busy = std::clamp<int64_t>(elements / 8000, 1, threads);
-  return core::worth_a_team(an_element * static_cast<double>(elements), busy) ? busy : 1;
+  return core::useful_threads(busy, an_element * static_cast<double>(elements));
 }
 
 // The positions from the first entry to the last, gaps included.

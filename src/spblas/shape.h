@@ -51,8 +51,8 @@ inline int64_t threads_for_rows(int64_t lines) {
 
 // These threads, or one where they sleep and entries that each meet so many columns don't pay for waking them.
 inline int64_t threads_awake(int64_t threads, int64_t entries, int64_t columns) {
-  const double an_entry = 4e-4 + 2e-4 * static_cast<double>(columns);  // microseconds
-  return core::worth_a_team(an_entry * static_cast<double>(entries), threads, {.regions = 0}) ? threads : 1;
+  const double an_entry = 4e-4 + 1e-4 * static_cast<double>(columns);  // microseconds
+  return core::useful_threads(threads, an_entry * static_cast<double>(entries), {.regions = 0});
 }
 
 // The same, or one if a team costs more than it saves: it takes as long as some thousand multiplications.

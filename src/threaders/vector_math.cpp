@@ -67,8 +67,7 @@ int32_t loop_threads(int32_t n, float w) {
   int32_t count = ozr_serv_domain_get_max_threads(OZR_DOMAIN_ZPK);
   if (count <= 1 || !ozr_serv_get_dynamic()) return count;
   constexpr double rate = 700;  // elements of cost 1 a microsecond
-  ozr_zpk_serv_GetMinN(&count, n, w);
-  return core::worth_a_team(w * n / rate, count) ? count : 1;
+  return static_cast<int32_t>(core::useful_threads(ozr_zpk_serv_GetMinN(&count, n, w), w * n / rate));
 }
 
 template <class... A>

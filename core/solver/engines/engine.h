@@ -78,7 +78,7 @@ int64_t threads_worth(const SolverData<I>& data) {
   constexpr int64_t entries_a_thread = 10000, entries_a_microsecond = 250;
   const int64_t entries = data.l_size() + data.u_size();
   return core::useful_threads(std::clamp<int64_t>(entries / entries_a_thread, 1, most),
-                              static_cast<double>(entries) / entries_a_microsecond, {.late = 30});
+                              static_cast<double>(entries) / entries_a_microsecond, {.late = 30, .regions = 2});
 }
 
 // Null without memory. table.cpp says what each engine offers, and makes them.

@@ -20,8 +20,8 @@ constexpr double copy_steps = 8;  // an element copied takes as long as so many 
 template <class T, class Run>
 void on_packs(int32_t format, int64_t count, double steps, Run run) {
   const int64_t width = std::max<int64_t>(core::pack_width<T>(format), 1), packs = (count + width - 1) / width;
-  const int64_t threads = std::min<int64_t>(ozr_serv_domain_get_max_threads(OZR_DOMAIN_BLAS), packs);
-  if (threads <= 1 || !outlasts_a_region<T>((is_complex<T> ? 8 : 2) * steps * count)) return run(0, count);
+  const int64_t threads = std::min(threads_for_operations<T>((is_complex<T> ? 8 : 2) * steps * count), packs);
+  if (threads <= 1) return run(0, count);
   OZR_ROAD("batch.packs");
   run_team(threads, [&](Team team) {
     const Range own = ceil_chunks(packs, team.size, team.rank);

@@ -52,7 +52,7 @@ int64_t batch_threads(const BatchGroups& groups, Operations operations) {
   constexpr double a_call = 1500;  // takes as long as so many
   double work = 0;
   for (int64_t g = 0; g < groups.count; ++g) work += groups.sizes[g] * (a_call + operations(g));
-  return outlasts_a_region<T>(work) ? ozr_serv_domain_get_max_threads(OZR_DOMAIN_BLAS) : 1;
+  return threads_for_operations<T>(work);
 }
 
 // Finds the matrices behind ranges of lines, where each of group g has lines(g) of them. The ranges must ascend.

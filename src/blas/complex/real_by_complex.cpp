@@ -12,11 +12,11 @@ void gemm(ozr_letter transa, ozr_letter transb, ozr_in m, ozr_in n, ozr_in k, co
           ozr_in ldc) {
   if (*m < 1 || *n < 1) return;
   const GemmArguments<std::complex<R>, R> g{transa, transb, *m, *n, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc};
-  if (!gemm_arguments_are_sound(transa, transb, *m, *n, *k, *lda, *ldb, *ldc) ||
-      !outlasts_a_region<R>(4.0 * g.m * g.n * g.k))
+  const int64_t threads = threads_for_operations<R>(4.0 * g.m * g.n * g.k);
+  if (threads <= 1 || !gemm_arguments_are_sound(transa, transb, *m, *n, *k, *lda, *ldb, *ldc))
     return g.run_serially();  // the kernel reports wrong arguments
   OZR_ROAD("real_by_complex.team");
-  run_team(ozr_serv_domain_get_max_threads(OZR_DOMAIN_BLAS), [&](Team team) {
+  run_team(threads, [&](Team team) {
     const Range part = block_split(std::max(g.m, g.n), team.size, team.rank);
     if (!part.empty()) (g.m > g.n ? g.tile(part, {0, g.n}) : g.tile({0, g.m}, part)).run_serially();
   });

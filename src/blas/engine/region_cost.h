@@ -1,4 +1,4 @@
-// Starting a team takes some microseconds, as measured: in that time one thread is done with small problems.
+// How many threads the work of a BLAS routine is worth: by the time that one thread takes, as measured.
 #pragma once
 
 #include "common/builds.h"
@@ -7,20 +7,25 @@
 
 namespace ozr::blas {
 
-// Whether `work` is worth the start of a team that usually outlasts `region` of it.
-inline bool outlasts(double work, double region) { return work >= region && work >= region * ozr_core_region_weight(); }
+// Also threads that are awake need some microseconds to begin, and to fetch their parts from the caller's cache.
+// Shorter calls never ask how many there are.
+inline int64_t threads_for(double microseconds, double shortest = 6) {
+  if (microseconds < shortest) return 1;
+  return core::useful_threads(ozr_serv_domain_get_max_threads(OZR_DOMAIN_BLAS), microseconds, {.late = 7});
+}
 
 // `operations`: additions and multiplications of real numbers. Who switches dynamic counts off gets threads for all.
 template <class T>
-bool outlasts_a_region(double operations) {
-  return outlasts(operations * sizeof(real_t<T>), 600'000 * sizeof(double)) || !ozr_serv_get_dynamic();
+int64_t threads_for_operations(double operations) {
+  constexpr double rate = 100'000.0 * sizeof(double) / sizeof(real_t<T>);
+  return threads_for(operations / rate, ozr_serv_get_dynamic() ? 6 : 0);
 }
 
 // `elements` that are read once, to copy them or for matrix-vector operations.
 template <class T>
-bool worth_threads(int64_t elements) {
-  constexpr int64_t bytes_a_region = 400'000;  // as measured
-  return outlasts(static_cast<double>(elements) * sizeof(T), bytes_a_region);
+int64_t threads_for_elements(int64_t elements) {
+  constexpr double bytes_a_microsecond = 90'000, shortest = 4.4;
+  return threads_for(static_cast<double>(elements) * sizeof(T) / bytes_a_microsecond, shortest);
 }
 
 }  // namespace ozr::blas

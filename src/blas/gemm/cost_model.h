@@ -41,9 +41,9 @@ void thread_checker(int64_t m, int64_t n, int64_t k, gemm_thread_opts& opts, dou
                                                        : 0.0625) *
                       (sizeof(real_t<T>) / 8.0);
   int32_t& team = opts.team_size;
-  team = 1;
-  if (domain <= 1 || !outlasts_a_region<T>(operations) || (many_core && is_tiny_for_many_cores<T>(m, n, k))) return;
-  team = domain;
+  team = static_cast<int32_t>(threads_for_operations<T>(operations));
+  if (many_core && is_tiny_for_many_cores<T>(m, n, k)) team = 1;
+  if (team <= 1) return;
   if (letter<T> == 's' && !many_core && opts.cpu_class != cpu::avx512 && m > 10 * n && n < domain && m / domain < 24)
     team = static_cast<int32_t>(std::max<int64_t>(m / 24, 1));
   const double work = operations * cost;

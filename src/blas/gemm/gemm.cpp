@@ -38,7 +38,7 @@ void gemm(ozr_letter transa, ozr_letter transb, ozr_in m, ozr_in n, ozr_in k, co
   if (const int32_t stripes = ozr_serv_get_num_stripes(); stripes > 0) return omp_driver_stripes(g, stripes);
   if (!interface_2) return gemm_omp_driver_v1(g);
   // Asking for the number of threads takes longer than the smallest products.
-  if (core::is_small_multiply(g) && !outlasts_a_region<T>((is_complex<T> ? 8.0 : 2.0) * g.m * g.n * g.k))
+  if (core::is_small_multiply(g) && threads_for_operations<T>((is_complex<T> ? 8.0 : 2.0) * g.m * g.n * g.k) <= 1)
     return core::multiply_small(g);
   on_kernel_interface_2(g, false);
 }

@@ -13,8 +13,7 @@ namespace {
 template <class T, class X, class Y>
 void axpy_group(int64_t n, const T* alpha, X x, int64_t incx, Y y, int64_t incy, int64_t problems) {
   if (problems < 1) return;
-  const bool deal = !worth_threads(n, threshold<T>) && worth_threads(problems * n, threshold<T>);
-  const int64_t threads = deal ? ozr_serv_domain_get_max_threads(OZR_DOMAIN_BLAS) : 1;
+  const int64_t threads = vector_threads(n, threshold<T>) <= 1 ? vector_threads(problems * n, threshold<T>) : 1;
   run_hot_team(std::min(threads, problems), [&](Team team) {
     const Range mine = block_split(problems, team.size, team.rank);
     for (int64_t i = mine.first; i < mine.end(); ++i) entry::axpy(&n, alpha, x(i), &incx, y(i), &incy);

@@ -9,9 +9,10 @@ namespace {
 // Calls kernel(length, x slice, y slice) for the whole vectors or for the slices of a team. A written vector with
 // increment 0 can't be cut: `divisible` is false then.
 template <class X, class T, class Kernel>
-void on_two_vectors(ozr_in n, X* x, ozr_in incx, T* y, ozr_in incy, bool divisible, Kernel kernel) {
+void on_two_vectors(ozr_in n, X* x, ozr_in incx, T* y, ozr_in incy, bool divisible, Kernel kernel,
+                    int64_t least = threshold<T>) {
   if (*n < 1) return;
-  const int64_t threads = divisible ? vector_threads(*n, threshold<T>) : 1;
+  const int64_t threads = divisible ? vector_threads(*n, least) : 1;
   if (threads <= 1) return kernel(n, x, y);
   OZR_ROAD("blas.level1.slices");
   on_slices(*n, threads,
@@ -22,8 +23,10 @@ bool both(ozr_in incx, ozr_in incy) { return *incx != 0 && *incy != 0; }
 template <class T>
 void axpby(ozr_in n, const T* alpha, const T* x, ozr_in incx, const T* beta, T* y, ozr_in incy) {
   if (*alpha == T(0) && *beta == T(1)) return;
-  on_two_vectors(n, x, incx, y, incy, both(incx, incy),
-                 [&](ozr_in length, const T* xs, T* ys) { kernel::axpby(length, alpha, xs, incx, beta, ys, incy); });
+  constexpr int64_t slow = threshold<T> / 2;
+  on_two_vectors(
+      n, x, incx, y, incy, both(incx, incy),
+      [&](ozr_in length, const T* xs, T* ys) { kernel::axpby(length, alpha, xs, incx, beta, ys, incy); }, slow);
 }
 
 template <class T>

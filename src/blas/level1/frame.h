@@ -17,17 +17,12 @@ namespace ozr::blas {
 template <class T>
 constexpr int64_t threshold = 32768 / sizeof(T);
 
-// Whether n elements keep one thread busy for longer than it takes to call others.
-inline bool worth_threads(int64_t n, int64_t threshold) {
-  constexpr int64_t thresholds_a_region = 12;  // as measured
-  return outlasts(static_cast<double>(n), static_cast<double>(thresholds_a_region * threshold));
-}
-
 // How many threads a vector of n elements is worth.
 inline int64_t vector_threads(int64_t n, int64_t threshold) {
-  if (!worth_threads(n, threshold)) return 1;  // short vectors never ask the thread-control service
-  const int64_t most = ozr_serv_domain_get_max_threads(OZR_DOMAIN_BLAS), half = threshold / 2;
-  return std::min(most, (n + half - 1) / half);
+  constexpr double a_threshold = 0.7;  // microseconds
+  const int64_t half = threshold / 2;
+  return std::min(threads_for(a_threshold * static_cast<double>(n) / static_cast<double>(threshold)),
+                  (n + half - 1) / half);
 }
 
 // Runs piece(range) for the slices of 0 .. n-1 on `threads` threads.

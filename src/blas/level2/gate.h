@@ -25,8 +25,8 @@ inline bool mode_threads() {
 template <class T>
 int64_t rank_one_threads(int64_t m, int64_t n) {
   constexpr int64_t fewest_columns = 128, columns_a_thread = 32;
-  if (n < fewest_columns || !worth_threads<T>(m * n) || !processor_threads() || !mode_threads()) return 1;
-  return std::min<int64_t>(ozr_serv_domain_get_max_threads(OZR_DOMAIN_BLAS), n / columns_a_thread);
+  const int64_t threads = n < fewest_columns ? 1 : threads_for_elements<T>(2 * m * n);  // read and written
+  return threads <= 1 || !processor_threads() || !mode_threads() ? 1 : std::min(threads, n / columns_a_thread);
 }
 
 // n lines over t threads: the first half of the threads shares `first_share` lines, the others the rest. Pieces are

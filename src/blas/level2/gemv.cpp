@@ -104,7 +104,8 @@ bool Product<T>::adds_partials(int64_t threads) const {
 
 template <class T>
 int64_t Product<T>::threads() const {
-  if (!worth_threads<T>(m * n)) return 1;  // small products ask for nothing else
+  const int64_t most = threads_for_elements<T>(m * n);
+  if (most <= 1) return 1;  // small products ask for nothing else
   constexpr const Limits& limit = limits<T>;
   const int32_t cpu_class = ozr_serv_cpu_detect();
   if (cpu_class >= cpu::avx ? n * (m + limit.small_extra) < limit.small_work
@@ -112,8 +113,7 @@ int64_t Product<T>::threads() const {
     return 1;
   if (std::is_same_v<T, cfloat> && cpu_class >= cpu::avx && 40 < m && m < 70 && n < 256) return 1;
   if (!processor_threads()) return 1;
-  const int64_t most = ozr_serv_domain_get_max_threads(OZR_DOMAIN_BLAS);
-  if (most <= 1 || adds_partials(most)) return most;
+  if (adds_partials(most)) return most;
 
   const int64_t share = outputs() / most;
   if (most > 12) {

@@ -18,9 +18,11 @@ bool triangle_sound(ozr_letter uplo, int64_t n, int64_t lda) {
   return (is_upper(uplo) || (*uplo | 32) == 'l') && lda >= n;
 }
 
-int64_t triangle_threads(int64_t n, int64_t fewest) {
-  if (n < fewest || !processor_threads() || !mode_threads()) return 1;
-  return ozr_serv_domain_get_max_threads(OZR_DOMAIN_BLAS);
+// `passes`: how often the triangle is read or written.
+template <class T>
+int64_t triangle_threads(int64_t n, int64_t fewest, int64_t passes) {
+  const int64_t threads = n < fewest ? 1 : threads_for_elements<T>(passes * n * n / 2);
+  return threads <= 1 || !processor_threads() || !mode_threads() ? 1 : threads;
 }
 
 // ---- product ----
@@ -141,9 +143,8 @@ void symv(ozr_letter uplo, ozr_in n, const T* alpha, const T* a, ozr_in lda, con
           T* y, ozr_in incy) {
   constexpr int64_t fewest = std::is_same_v<T, float> ? 256 : 144, columns_a_thread = 32;
   if (*n < 1) return;
-  const bool sound =
-      triangle_sound(uplo, *n, *lda) && *incx != 0 && *incy != 0 && *alpha != T(0) && worth_threads<T>(*n * *n / 2);
-  const int64_t threads = sound ? std::min(triangle_threads(*n, fewest), *n / columns_a_thread) : 1;
+  const bool sound = triangle_sound(uplo, *n, *lda) && *incx != 0 && *incy != 0 && *alpha != T(0);
+  const int64_t threads = sound ? std::min(triangle_threads<T>(*n, fewest, 1), *n / columns_a_thread) : 1;
   if (threads > 1) symv_on(threads, uplo, n, alpha, a, lda, x, incx, beta, y, incy);
   else kernel::symv(uplo, n, alpha, a, lda, x, incx, beta, y, incy);
 }
@@ -177,10 +178,10 @@ void update_columns(bool upper, int64_t n, Range columns, T alpha, std::initiali
 }
 
 // Runs update(columns) on the threads' columns, or gives false when the update is not worth threads.
-template <class Update>
+template <class T, class Update>
 bool on_column_groups(ozr_letter uplo, int64_t n, int64_t lda, bool sound, Update update) {
   constexpr int64_t fewest = 1500;
-  const int64_t threads = sound && triangle_sound(uplo, n, lda) ? triangle_threads(n, fewest) : 1;
+  const int64_t threads = sound && triangle_sound(uplo, n, lda) ? triangle_threads<T>(n, fewest, 2) : 1;
   if (threads <= 1) return false;
   OZR_ROAD("blas.syr.columns");
   const int64_t short_columns = is_upper(uplo) ? 2 * n / 3 : n / 3;  // what the first half of the threads shares
@@ -192,7 +193,7 @@ template <class T>
 void syr(ozr_letter uplo, ozr_in n, const T* alpha, const T* x, ozr_in incx, T* a, ozr_in lda) {
   if (*n < 1) return;
   const Vector<T> vx{x, incx};
-  const bool threaded = on_column_groups(uplo, *n, *lda, *incx != 0 && *alpha != T(0), [&](Range columns) {
+  const bool threaded = on_column_groups<T>(uplo, *n, *lda, *incx != 0 && *alpha != T(0), [&](Range columns) {
     update_columns(is_upper(uplo), *n, columns, *alpha, {{vx, vx}}, a, *lda);
   });
   if (!threaded) kernel::syr(uplo, n, alpha, x, incx, a, lda);
@@ -204,7 +205,7 @@ void syr2(ozr_letter uplo, ozr_in n, const T* alpha, const T* x, ozr_in incx, co
   if (*n < 1) return;
   const Vector<T> vx{x, incx}, vy{y, incy};
   const bool threaded =
-      on_column_groups(uplo, *n, *lda, *incx != 0 && *incy != 0 && *alpha != T(0), [&](Range columns) {
+      on_column_groups<T>(uplo, *n, *lda, *incx != 0 && *incy != 0 && *alpha != T(0), [&](Range columns) {
         update_columns(is_upper(uplo), *n, columns, *alpha, {{vx, vy}, {vy, vx}}, a, *lda);
       });
   if (!threaded) kernel::syr2(uplo, n, alpha, x, incx, y, incy, a, lda);

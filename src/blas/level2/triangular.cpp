@@ -29,9 +29,8 @@ constexpr TriangularLimits triangular_limits<cdouble>{96, 6, "ZTRMV"};
 
 template <class T>
 int64_t product_threads(int64_t n) {
-  if (n < triangular_limits<T>.fewest || !worth_threads<T>(n * n / 2) || !processor_threads() || !mode_threads())
-    return 1;
-  const int64_t threads = ozr_serv_domain_get_max_threads(OZR_DOMAIN_BLAS);
+  const int64_t threads = n < triangular_limits<T>.fewest ? 1 : threads_for_elements<T>(n * n / 2);
+  if (threads <= 1 || !processor_threads() || !mode_threads()) return 1;
   return threads > 8 && n <= triangular_limits<T>.per_thread * threads ? 1 : threads;
 }
 

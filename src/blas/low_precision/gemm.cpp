@@ -16,7 +16,7 @@ void gemm(const LowCall<F>& g) {
   }
   if (low_precision_jump_to_gemv(g)) return;
   if (ozr_blas_get_kernel_api_version() != 2) return low_precision_driver_v1(g);
-  if (!outlasts_a_region<typename F::A>(1.0 * g.m * g.n * g.k)) return kernel::gemm(g);
+  if (threads_for_operations<typename F::A>(1.0 * g.m * g.n * g.k) <= 1) return kernel::gemm(g);
   gemm_thread_opts opts;
   initialize_thread_opts(opts);
   thread_checker<float>(g.m, g.n, g.k, opts, 4);

@@ -85,7 +85,7 @@ bool multiply_vector(const LowCall<F>& g, int64_t count, const E* matrix, int64_
     for (int64_t l = 0; l < g.k; ++l) gathered[l] = x[l * incx];
     x = gathered.data();
   }
-  const int64_t threads = worth_threads<E>(count * g.k) ? ozr_serv_domain_get_max_threads(OZR_DOMAIN_BLAS) : 1;
+  const int64_t threads = threads_for_elements<E>(count * g.k);
   const int64_t useful = std::min(threads, (count + 31) / 32), layers = std::min(useful, std::max<int64_t>(1, g.k));
   const VectorGrid layered{count, std::max<int64_t>(1, (g.k + layers - 1) / layers), 1, layers};
   const VectorGrid grid = g.is_integer ? integer_vector_grid(count, g.k, ld, threads)

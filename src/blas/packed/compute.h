@@ -205,7 +205,7 @@ void compute(Operand a, Operand b, int64_t k, typename F::Panel alpha, Result& r
   if (!strips) return multiply(a, b);
 
   gemm_thread_opts opts = thread_options();
-  if (!outlasts_a_region<typename F::A>(1.0 * to.m * to.n * k)) opts.domain_threads = 1;
+  opts.domain_threads = static_cast<int32_t>(threads_for_operations<typename F::A>(1.0 * to.m * to.n * k));
   Operands<F> x{F::kernels(opts), {}, 0, {}, {}, {}, {}, alpha};
   x.buffers = F::buffers(x.info);
   const auto attach = [&](const Operand& o, bool is_a, std::optional<Strips>& strips_of, blas_matrix& matrix) {

@@ -26,9 +26,7 @@ struct Packing {
   char* packed;
 
   int64_t lines() const { return is_a ? m : n; }
-  int64_t threads() const {
-    return worth_threads<Element>(lines() * k) ? ozr_serv_domain_get_max_threads(OZR_DOMAIN_BLAS) : 1;
-  }
+  int64_t threads() const { return threads_for_elements<Element>(lines() * k); }
 
   static Packing from(ozr_letter which, ozr_letter trans, int64_t m, int64_t n, int64_t k, typename F::Panel alpha,
                       const void* matrix, int64_t ld, void* packed) {

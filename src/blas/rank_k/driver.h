@@ -66,10 +66,11 @@ void update_triangle_of_c(const TriangleUpdate<T>& update, Serially serially) {
   const bool interface_2 = ozr_blas_get_kernel_api_version() == 2;
   if ((interface_2 || update.has_two_passes()) && update_by_whole_product(update)) return;
   if (!interface_2) return rank_k_omp_driver_v1(update);
-  if (!triangle_is_worth_a_team<T>(update.n, update.k)) return serially();
+  const int64_t threads = threads_for_triangle<T>(update.n, update.k);
+  if (threads <= 1) return serially();
   gemm_thread_opts opts;
   initialize_thread_opts(opts);
-  if (opts.domain_threads <= 1) return serially();
+  opts.domain_threads = static_cast<int32_t>(threads);
   if (update_in_free_pieces(update, opts, serially)) return;
   rank_k_omp_driver_v2(update, opts, serially);
 }

@@ -19,9 +19,9 @@ constexpr TriangleLimits triangle_limits = letter<T> == 's'   ? TriangleLimits{8
                                                               : TriangleLimits{550, 1500, 6000};
 
 template <class T>
-bool triangle_is_worth_a_team(double n, double k) {
+int64_t threads_for_triangle(double n, double k) {
   // Also without a depth, C is scaled. A team cuts a triangle into parts that each cost something, so half counts.
-  return outlasts_a_region<T>((is_complex<T> ? 2 : 0.5) * n * n * (k + 1));
+  return threads_for_operations<T>((is_complex<T> ? 2 : 0.5) * n * n * (k + 1));
 }
 
 template <class T>

@@ -15,7 +15,7 @@ template <class T>
 bool update_by_whole_product(const TriangleUpdate<T>& x) {
   const int64_t n = x.n, ldw = (n + 63) / 64 * 64 + 32;
   if (n > (x.has_two_passes() ? 128 : 32) || 16 * n > x.k || x.alpha == T(0)) return false;
-  if (!triangle_is_worth_a_team<T>(n, x.k)) return false;
+  if (threads_for_triangle<T>(n, x.k) <= 1) return false;
   const WorkArray<T> w(n * ldw, 1024);
   if (!w) return false;
   OZR_ROAD("rank_k.whole_product");

@@ -26,9 +26,10 @@ void symm(ozr_letter side, ozr_letter uplo, ozr_in m, ozr_in n, const T* alpha, 
   if (ozr_blas_get_kernel_api_version() != 2) return symm_omp_driver_v1(call);
   initialize_thread_opts(opts);
   opts.strict = cbwr::strict();
-  const bool small = !outlasts_a_region<T>((is_complex<T> ? 8.0 : 2.0) * *m * *n * order);
+  const int64_t useful = threads_for_operations<T>((is_complex<T> ? 8.0 : 2.0) * *m * *n * order);
+  opts.domain_threads = static_cast<int32_t>(useful);
   // Strict results come from one kernel, whatever the number of threads.
-  if (!opts.strict && (small || opts.domain_threads <= 1)) return serially();
+  if (!opts.strict && useful <= 1) return serially();
   if (!opts.strict && opts.cpu_class == cpu::many_core && *m >= 1000 && *n > 1000) omp_driver_iterative(call);
   else omp_driver_leaf(call);
 }

@@ -19,9 +19,10 @@ void ptrmm(ozr_letter side, ozr_letter uplo, ozr_letter transa, ozr_letter diag,
     kernel::ptrmm(side, uplo, transa, diag, left ? m : &own.count, left ? &own.count : n, alpha, ap,
                   b + own.first * (left ? *ldb : 1), ldb);
   };
-  const int64_t threads = ozr_serv_domain_get_max_threads(OZR_DOMAIN_BLAS), vectors = left ? *n : *m;
-  const double order = static_cast<double>(left ? *m : *n), work = order * (order + 1) * (vectors / threads);
-  const bool small = left ? !outlasts_a_region<T>(work * threads) : work < 200000;
+  const int64_t vectors = left ? *n : *m;
+  const double order = static_cast<double>(left ? *m : *n), work = order * (order + 1) * static_cast<double>(vectors);
+  const int64_t threads = threads_for_operations<T>(work);
+  const bool small = !left && work < 200'000 * static_cast<double>(threads);
   if (threads <= 1 || *m == 0 || small) return run({0, vectors});
   OZR_ROAD("triangular.packed");
   run_team(threads, [&](Team team) { run(block_split(vectors, team.size, team.rank)); });

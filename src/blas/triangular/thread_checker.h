@@ -49,8 +49,8 @@ bool small_for_avx512(const TriangularShape& s, int64_t threads, bool many_core)
 template <class T>
 int64_t triangular_threads(const TriangularShape& s, int32_t cpu_class) {
   if (s.m <= 16 && s.n <= 16) return 1;
-  if (!outlasts_a_region<T>((is_complex<T> ? 4.0 : 1.0) * s.m * s.n * (s.left ? s.m : s.n))) return 1;
-  const int64_t most = ozr_serv_domain_get_max_threads(OZR_DOMAIN_BLAS), vectors = s.left ? s.n : s.m;
+  const int64_t vectors = s.left ? s.n : s.m, order = s.left ? s.m : s.n;
+  const int64_t most = threads_for_operations<T>((is_complex<T> ? 4.0 : 1.0) * vectors * order * order);
   if (most <= 1) return 1;
   // At least two vectors a thread.
   const int64_t threads = std::max<int64_t>(vectors / most < 2 ? vectors / 2 : most, 1);

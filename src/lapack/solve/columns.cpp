@@ -19,7 +19,7 @@ constexpr int64_t work_a_thread(Factor factor) { return factor == band ? 1 << 13
 // That one thread takes for this work, as measured: a band costs something for each unknown, however narrow it is.
 template <class T>
 double microseconds(Factor factor, int64_t width) {
-  const double real = factor == full ? 4 : factor == indefinite ? 18 : 2 + 100.0 / static_cast<double>(width);
+  const double real = factor == full ? 4 : factor == indefinite ? 15 : 2 + 100.0 / static_cast<double>(width);
   return is_complex<T> ? 2 * real : real;
 }
 

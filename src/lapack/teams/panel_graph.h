@@ -39,8 +39,8 @@ namespace ozr::lapack {
 // panels now and then.
 template <class T>
 int64_t graph_threads(double operations, double regions = 7) {
-  constexpr double rate = 50'000, late_a_thread = 15;
-  return threads_for_all<T>(operations, rate, {late_a_thread * ozr_serv_get_max_threads(), regions});
+  constexpr double rate = 50'000;
+  return threads_for_all<T>(operations, rate, {.regions = regions, .a_thread = 15});
 }
 
 class PanelGraph {

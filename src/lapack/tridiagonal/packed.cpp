@@ -106,16 +106,9 @@ void sptrd(ozr_letter uplo, ozr_in n, T* ap, real_t<T>* d, real_t<T>* e, T* tau,
   // Each column has the threads meet and read what others wrote, and each panel takes two regions.
   constexpr double a_column = 1.5, operations_a_microsecond = 12'000 / (is_complex<T> ? 4 : 1);
   const double order = static_cast<double>(*n), alone = 4.0 / 3 * order * order * order / operations_a_microsecond;
-  const int64_t most = threads;
-  const auto worth = [&](int64_t team) {
-    // Half of the team must not be done sooner.
-    const auto meeting = static_cast<double>(std::max(team, team * (team - 1) / 2));
-    const double regions = (team < most ? 4 : 2) * order / nb;  // a smaller team wakes the others, too
-    return core::worth_a_team(alone, team, {a_column * order * meeting, regions});
-  };
-  // A smaller team may be done sooner than a large one, and may still find enough memory.
+  threads = core::useful_threads(threads, alone, {.regions = 2 * order / nb, .a_thread = a_column * order});
+  // A smaller team may still find enough memory.
   for (; threads > 1 && 1 < nb && nb < *n; threads = dynamic ? threads / 2 : 0) {
-    if (!worth(threads)) continue;
     PackedReduction<T> reduction(upper, *n, nb, ap, d, e, tau, static_cast<int>(threads));
     if (!reduction) continue;
     OZR_ROAD("lapack.sptrd");

@@ -43,10 +43,11 @@ template <class I, class T>
 int solve_on(SolverData<I>& data, int64_t threads) {
   const Stages stages = stages_of(data);
   if (data.settings.out_of_core) return solve_from_file<I, T>(data, stages, data.nthreads);
-  constexpr double entries_a_microsecond = 1000;
-  const double entries =
-      2.0 * static_cast<double>(data.l_size()) * static_cast<double>(std::max<int64_t>(data.record.nrhs, 1));
-  threads = core::useful_threads(threads, entries / entries_a_microsecond, {.late = 30});
+  const int64_t nrhs = std::max<int64_t>(data.record.nrhs, 1), domains = data.tree().domains;
+  const double entries_a_microsecond = nrhs == 1 ? 1500 : 3000;
+  const double entries = 2.0 * static_cast<double>(data.l_size()) * static_cast<double>(nrhs);
+  threads = core::useful_threads(std::min(threads, domains > 1 ? domains : nrhs), entries / entries_a_microsecond,
+                                 {.late = 30, .regions = 3});
   return solve_in_core<I, T>(data, stages, threads) ? OZR_SOLVER_SUCCESS : OZR_SOLVER_NO_MEMORY;
 }
 
