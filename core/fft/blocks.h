@@ -113,8 +113,7 @@ template <class R, class Transform>
   const bool crowded = side_by_side && width >= 2 * V &&
                        (crowds_caches<R>(in_step, in_side.count) || crowds_caches<R>(out_step, out_side.count));
   // As measured, such bundles gain nothing.
-  const bool tiny = sizeof(R) == 8 && in_side.reals == 1 && out_side.reals == 1 &&
-                    (width < 4 || (in_side.split() && in_step * int64_t{sizeof(R)} % (page_bytes / 2) == 0));
+  const bool tiny = sizeof(R) == 8 && in_side.reals == 1 && out_side.reals == 1 && width < 4;
   int rows = side_by_side && width < V && !tiny ? nearest.other(from) : -1;
   if (rows >= 0 && 2 * width * nearest.rest.length[rows] < V) rows = -1;
   const int64_t groups = crowded ? run_bytes / (2 * vector_bytes()) : 1;
