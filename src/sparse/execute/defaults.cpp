@@ -2,6 +2,7 @@
 #include "sparse/defaults.h"
 
 #include "common/road.h"
+#include "sparse/products/procedures.h"
 #include "spblas/runs.h"
 
 namespace ozr::sparse {
@@ -82,6 +83,7 @@ int default_product(Handle<T, I>& h, const Call<T>& c) {
     return OZR_SPARSE_SUCCESS;
   }
   const Rows<T, I>& a = *h.inner;
+  if (multiply_whole_blocks(a, c)) return OZR_SPARSE_SUCCESS;
   if (by_blocks(c.descriptor) && a.block_size > 1) multiply_by_blocks(code, a, c);
   else if (code.type == 't' && code.triangle == 'l' && a.rows > a.cols) multiply_trapezoid(code, a, c);
   else multiply(code, a, blocks_of(a), c);

@@ -1,4 +1,4 @@
-// Analysed mm of CSR and BSR handles.
+// Analysed mm of CSR and BSR handles, and products of blocks that need no analysis.
 #include "common/road.h"
 #include "sparse/products/panels.h"
 #include "sparse/products/procedures.h"
@@ -183,7 +183,21 @@ int analysed_mm(const Means<T, I>& means, const Call<T>& call) {
   return OZR_SPARSE_SUCCESS;
 }
 
-#define INSTANTIATE(w, p, T, I) template int analysed_mm(const Means<T, I>&, const Call<T>&);
+template <class T, class I>
+bool multiply_whole_blocks(const Rows<T, I>& a, const Call<T>& call) {
+  if (a.block_size == 1 || a.rows == 0 || !a.three_array() || call.op != OZR_SPARSE_PLAIN ||
+      call.descriptor.type != OZR_SPARSE_GENERAL || call.alpha == T(0))
+    return false;
+  const PanelProduct<T> p{product_of(call), call.columns, call.ldx, call.ldy};
+  if (call.by_rows()) shares_of_rows(a, call.columns).for_each([&](int64_t, Range rows) { by_rows(a, rows, p); });
+  else if (call.columns < 4) blocks_by_columns(a, p);
+  else return through_copy(a, false, p);  // the classic run reads the blocks once for four columns
+  return true;
+}
+
+#define INSTANTIATE(w, p, T, I)                                 \
+  template int analysed_mm(const Means<T, I>&, const Call<T>&); \
+  template bool multiply_whole_blocks(const Rows<T, I>&, const Call<T>&);
 OZR_FOR_SPARSE(INSTANTIATE)
 
 }  // namespace ozr::sparse

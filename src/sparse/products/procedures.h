@@ -45,5 +45,9 @@ struct BlockProcedures {
 // CSR and BSR, in either dense layout.
 template <class T, class I>
 int analysed_mm(const Means<T, I>& means, const Call<T>& call);
+// mv and mm of a general BSR matrix as it lies. The classic run takes blocks entry by entry, which needs far longer.
+// False, with nothing done, for other calls.
+template <class T, class I>
+bool multiply_whole_blocks(const Rows<T, I>& a, const Call<T>& call);
 
 }  // namespace ozr::sparse
