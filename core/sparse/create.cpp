@@ -6,23 +6,31 @@ namespace {
 
 bool zero_or_one(int code) { return code == 0 || code == 1; }
 
+// Without an early way out, so that many are looked at together.
 template <class I>
 bool inside(const I* index, int64_t first, int64_t end, int base, int64_t size) {
   using Unsigned = std::make_unsigned_t<I>;
-  Unsigned largest = 0;  // what lies below the base wraps around
-  for (int64_t p = first; p < end; ++p) largest = std::max<Unsigned>(largest, Unsigned(index[p]) - base);
-  return first == end || largest < Unsigned(size);
+  const Unsigned last = Unsigned(size) - 1;
+  Unsigned signs = 0;  // of the distances to both ends
+  for (int64_t p = first; p < end; ++p) {
+    const Unsigned column = Unsigned(index[p]) - base;
+    signs |= column | (last - column);
+  }
+  return first == end || I(signs) >= 0;
 }
 
 template <class T, class I>
 int check_arrays(const Rows<T, I>& a) {
   if (a.rows == 0) return OZR_SPARSE_SUCCESS;
   if (!a.row_start || !a.row_end) return OZR_SPARSE_NULL_ADDRESS;
-  bool entries = false;
-  for (int64_t i = 0, reached = a.base; i < a.rows; reached = a.row_end[i++]) {
-    if (a.row_start[i] < reached || a.row_end[i] < a.row_start[i]) return OZR_SPARSE_INVALID_VALUE;
+  bool entries = false, ascend = a.row_start[0] >= a.base;
+  for (int64_t i = 0; i < a.rows; ++i) {
     entries |= a.row_end[i] > a.row_start[i];
+    ascend &= a.row_end[i] >= a.row_start[i];
   }
+  if (a.row_end != a.row_start + 1)
+    for (int64_t i = 1; i < a.rows; ++i) ascend &= a.row_start[i] >= a.row_end[i - 1];
+  if (!ascend) return OZR_SPARSE_INVALID_VALUE;
   if (entries && !a.col_index) return OZR_SPARSE_NULL_ADDRESS;
   bool good = true;
   if (a.three_array()) good = inside(a.col_index, 0, a.nnz(), a.base, a.cols);

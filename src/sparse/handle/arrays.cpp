@@ -42,12 +42,16 @@ Owned<Matrix<T, I>> copy_of(const Rows<T, I>& a) {
   auto copy = Matrix<T, I>::shaped(a);
   if (!copy) return nullptr;
   const Rows<T, I>& c = *copy;
-  for (int64_t i = 0; i < a.rows; ++i) c.row_end[i] = c.row_start[i] + (a.row_end[i] - a.row_start[i]);
+  const bool closed = a.three_array();
+  if (closed) std::copy_n(a.row_start, a.rows + 1, c.row_start);
+  else
+    for (int64_t i = 0; i < a.rows; ++i) c.row_end[i] = c.row_start[i] + (a.row_end[i] - a.row_start[i]);
   if (!copy->take_entries(c.nnz(), a.values)) return nullptr;
   run_team(threads_for(a), [&](Team team) {
     const Range mine = rows_by_work(a, team.size, team.rank);
     for (int64_t i = mine.first, next; i < mine.end(); i = next) {
-      for (next = i + 1; next < mine.end() && a.row_start[next] == a.row_end[next - 1];) ++next;  // up to a gap
+      next = closed ? mine.end() : i + 1;
+      while (next < mine.end() && a.row_start[next] == a.row_end[next - 1]) ++next;  // up to a gap
       std::copy(a.col_index + a.first(i), a.col_index + a.end(next - 1), c.col_index + c.first(i));
       if (a.values) std::copy(a.block(a.first(i)), a.block(a.end(next - 1)), c.block(c.first(i)));
     }
