@@ -6,10 +6,36 @@
 
 namespace ozr::spblas {
 
-// Shell's method: rows are short, and it needs no memory.
+// Counts for every entry how many belong before it: far more comparisons than others make, but none of them is a guess.
+constexpr int64_t most_counted = 96;
+template <class T, class I>
+[[gnu::noinline]] void sort_by_counting(I* column, T* value, int64_t count) {
+  int32_t places[most_counted];
+  I columns[most_counted];
+  T values[most_counted];
+  for (int64_t p = 0; p < count; ++p) {
+    const I j = column[p];
+    int32_t later = 0;
+    for (int64_t before = 0; before < p; ++before) {
+      const int32_t moves = column[before] > j;
+      places[before] += moves;
+      later += moves;
+    }
+    places[p] = static_cast<int32_t>(p) - later;
+    columns[p] = j;
+    values[p] = value[p];
+  }
+  for (int64_t p = 0; p < count; ++p) {
+    column[places[p]] = columns[p];
+    value[places[p]] = values[p];
+  }
+}
+
+// Short rows and the longest go by Shell's method, which needs no memory.
 template <class T, class I>
 [[gnu::noinline]] void sort_unsorted_row(I* column, T* value, int64_t count, int64_t area) {
   if (!value) return std::sort(column, column + count);
+  if (area == 1 && count > 16 && count <= most_counted) return sort_by_counting(column, value, count);
   int64_t gap = 1;
   while (gap < count / 3) gap = 3 * gap + 1;
   for (; gap > 0; gap /= 3)
