@@ -44,8 +44,8 @@ struct Attempt : Allocated {
     data().nthreads = users.nthreads;
     data().message_level = users.message_level;
   }
-  // The larger of what was measured, to compare attempts.
-  double worst() const { return std::max(error_of_s, trial ? trial->worst() : 0); }
+  // What was measured, to compare attempts. A wrong Schur complement spoils more than its stages.
+  double worst() const { return std::max(1000 * error_of_s, trial ? trial->worst() : 0); }
   // Before the values or the scales change.
   void forget() {
     norms[0] = norms[1] = {};

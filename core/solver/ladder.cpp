@@ -6,8 +6,8 @@
 //   pivoting   unless it is known that the matrix is singular; out of core and on a cluster, if it fits in this memory
 //   matched    if it replaced pivots that may be hidden between small entries
 //
-// A solution is measured (solve_with), other uses have a trial (judge_factor). `Verdict::allowed` has what each
-// demands.
+// Whole solutions are measured (solve_with), Schur complements and stages have a trial (judge_factor, solve_with), and
+// `Verdict` has what each must leave.
 #include <cmath>
 #include <limits>
 

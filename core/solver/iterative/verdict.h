@@ -22,8 +22,7 @@
 
 namespace ozr::solver {
 
-// What a factor is asked for. Only solutions can be measured and refined. For all others a system with a random right
-// side is solved once, as it is, and that solution is measured.
+// What a factor is asked for. Only solutions can be measured and refined; all others have a trial (trial.cpp).
 enum class Purpose {
   solution,
   limited_solution,  // the caller limits refinement
@@ -69,11 +68,13 @@ struct Verdict {
     return 0;
   }
   static bool serves(const Trial& trial, Purpose purpose, bool better_to_be_had) {
-    const double most = allowed(purpose, better_to_be_had);
+    const double most = allowed(purpose, better_to_be_had), half = allowed(purpose, false);
     if (purpose == Purpose::part) return std::max(trial.worst(), trial.of_rows) <= most;
-    // A Schur complement may have to be large.
-    const bool may_be_large = purpose == Purpose::schur_stages && !better_to_be_had;
-    return std::max(trial.in_b, trial.in_a) <= most && trial.worst() <= (may_be_large ? std::pow(eps, 0.4) : most);
+    if (better_to_be_had) return std::max(trial.in_b, trial.in_a) <= most && trial.worst() <= 0.5 * half;
+    // The units of B may not suit the user's vectors, and a Schur complement may have to be large.
+    const double loose = std::pow(eps, 0.4);
+    return trial.in_a <= half && trial.worst() <= loose &&
+           (purpose == Purpose::schur_stages || std::max(trial.of_solution, trial.of_rows * trial.of_rows) <= half);
   }
   static bool is_excellent(Quality q) { return q.backward_error <= 30 * eps; }
   static constexpr bool is_unsolved(double error_of_row) { return error_of_row > 1000 * eps; }
