@@ -17,6 +17,15 @@ enum class Rung {
   top
 };
 
+// What trials found of a factor, once there was need of them.
+struct Findings {
+  std::optional<Trial> trial;
+  double error_of_s = 0;  // of the Schur complement that was handed out
+
+  // To compare attempts. A wrong Schur complement spoils more than its stages.
+  double worst() const { return std::max(1000 * error_of_s, trial ? trial->worst() : 0); }
+};
+
 template <class I, class T>
 struct Attempt : Allocated {
   Attempt(Rung rung, Analysis<I, T>& analysis, int64_t number, int64_t slot = 0)
@@ -28,11 +37,10 @@ struct Attempt : Allocated {
   Analysis<I, T>* const analysis;
   Scales<I, T> scales;
   Factor<I> factor;
-  EnginePointer<I, T> engine;       // null: the factor has to be made, maybe once more
-  RowNorms norms[2];                // plain, transposed
-  std::optional<Trial> trial = {};  // once there was need of one
-  double error_of_s = 0;            // of the Schur complement that it gave
-  bool keeps_units = false;         // an earlier one kept its digits only under its scales
+  EnginePointer<I, T> engine;  // null: the factor has to be made, maybe once more
+  RowNorms norms[2];           // plain, transposed
+  Findings findings;
+  bool keeps_units = false;  // an earlier one kept its digits only under its scales
 
   SolverData<I>& data() const { return analysis->data; }
   const PivotCounts& counts() const { return factor.counts; }
@@ -44,13 +52,10 @@ struct Attempt : Allocated {
     data().nthreads = users.nthreads;
     data().message_level = users.message_level;
   }
-  // What was measured, to compare attempts. A wrong Schur complement spoils more than its stages.
-  double worst() const { return std::max(1000 * error_of_s, trial ? trial->worst() : 0); }
   // Before the values or the scales change.
   void forget() {
     norms[0] = norms[1] = {};
-    trial.reset();
-    error_of_s = 0;
+    findings = {};
     factor.counts = {};
   }
   // Makes room. B stays, so that the factor can be made again.

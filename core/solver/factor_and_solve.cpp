@@ -253,7 +253,8 @@ int Solver<I, T>::solve_with(Attempt& attempt, Solving& solving, Rung above) {
       if (const int error = try_factor(attempt)) return error;
     const Purpose purpose = !staged ? Purpose::part : data.settings.schur ? Purpose::schur_stages : Purpose::stages;
     const bool better_to_be_had = above != Rung::top;
-    if (!attempt.trial || Rule::serves(*attempt.trial, purpose, better_to_be_had)) return OZR_SOLVER_SUCCESS;
+    if (!attempt.findings.trial || Rule::serves(*attempt.findings.trial, purpose, better_to_be_had))
+      return OZR_SOLVER_SUCCESS;
     if (staged) return OZR_SOLVER_POOR_SOLUTION;
     if (const int error = attempt.engine->solve(solve)) return error;
   }

@@ -78,6 +78,7 @@ class Solver : public Handle<I>, public Analysis<I, T> {
   bool hides_pivots(const Attempt& attempt) const;
   bool is_dear(Rung next) const;
   int climb(Slot& slot, Rung next, const Output& output);
+  int compare(Attempt& made, const PivotCounts& counts, const Findings& old, bool& better);
   int analyse_anew(const Slot& slot, Rung rung, std::unique_ptr<OwnAnalysis<I, T>>& made);
   int make(Slot& slot, Attempt& attempt, const Output& output);
   int enter(Slot& slot, const Output& output);

@@ -74,12 +74,10 @@ int Solver<I, T>::climb(Slot& slot, Rung next, const Output& output) {
   OZR_ROAD("solver.climb");
   Attempt& old = slot.attempt();
   const Rung before = next == Rung::renewed ? Rung::asked : slot.best;
-  const int64_t lost = old.counts().replaced;
   if (next == Rung::matched && !data.settings.schur)
     if (const int error = try_factor(old)) return error;
-  const std::optional<Trial> trial = old.trial;
-  const double left = trial ? trial->in_b : INFINITY, worst = old.worst();
-  const bool lost_in_units = trial && trial->worst() > std::max(left, Rule::allowed(Purpose::part, false));
+  const PivotCounts counts = old.counts();
+  const Findings findings = old.findings;
 
   const bool shares_analysis = next != Rung::renewed && old.data().method().has_u();
   std::unique_ptr<OwnAnalysis<I, T>> made;
@@ -98,7 +96,7 @@ int Solver<I, T>::climb(Slot& slot, Rung next, const Output& output) {
   };
   int error = OZR_SOLVER_NO_MEMORY;
   if (slot.add(next, analysis)) {
-    slot.higher->keeps_units = lost_in_units;
+    slot.higher->keeps_units = Rule::needs_units(findings.trial);
     error = make(slot, *slot.higher, output);
   }
   if (error) {
@@ -109,20 +107,29 @@ int Solver<I, T>::climb(Slot& slot, Rung next, const Output& output) {
   }
   slot.best = slot.tried = next;
 
-  const PivotCounts& found = slot.higher->counts();
-  const bool schur = data.settings.schur != 0, symmetric = !is_general(data.settings.type);
   bool better = true;
-  if (next == Rung::matched && !schur) {
-    // Along a chain of amplifiers the scales of a matching grow out of bounds. There the small pivots may be right.
-    better = found.replaced < lost || !(left <= Rule::allowed(Purpose::stages, false));
-  } else if (next != Rung::renewed && (trial || schur || symmetric)) {
-    if (trial || !schur)
-      if (const int failed = try_factor(*slot.higher)) return failed;
-    // With better pivots whole solutions could grow along the null space of a singular matrix.
-    better = trial || schur ? !(slot.higher->worst() > worst)
-                            : found.replaced == 0 && slot.higher->trial->in_b <= Rule::allowed(Purpose::stages, false);
-  }
+  error = compare(*slot.higher, counts, findings, better);
   if (!better) go_back();
+  return error;
+}
+
+// Whether to keep the one that was just made. What was measured of the old one is measured of this one, too.
+template <class I, class T>
+int Solver<I, T>::compare(Attempt& made, const PivotCounts& counts, const Findings& old, bool& better) {
+  const bool schur = data.settings.schur != 0, measured = old.trial || schur;
+  const double half = Rule::allowed(Purpose::stages, false);
+  if (made.rung == Rung::renewed) return OZR_SOLVER_SUCCESS;
+  if (made.rung == Rung::matched && !schur) {
+    // Along a chain of amplifiers the scales of a matching grow out of bounds. There the small pivots may be right.
+    better = made.counts().replaced < counts.replaced || !(old.trial->in_b <= half);
+    return OZR_SOLVER_SUCCESS;
+  }
+  if (!measured && is_general(data.settings.type)) return OZR_SOLVER_SUCCESS;
+  if (old.trial || !schur)
+    if (const int error = try_factor(made)) return error;
+  // With better pivots whole solutions could grow along the null space of a singular matrix.
+  better = measured ? !(made.findings.worst() > old.worst())
+                    : made.counts().replaced == 0 && made.findings.trial->in_b <= half;
   return OZR_SOLVER_SUCCESS;
 }
 
@@ -230,8 +237,8 @@ int Solver<I, T>::run(Attempt& attempt, Exported<I, T>& exported, const Output& 
   if (!error && data.settings.schur && is_questionable(attempt)) {
     // Without a pivot the other rows are singular, and have no Schur complement.
     const PivotCounts& counts = attempt.counts();
-    if (counts.replaced > counts.kept) attempt.error_of_s = INFINITY;
-    else error = try_schur(attempt.system(), exports, attempt.error_of_s);
+    if (counts.replaced > counts.kept) attempt.findings.error_of_s = INFINITY;
+    else error = try_schur(attempt.system(), exports, attempt.findings.error_of_s);
     if (!error && data.settings.schur == OZR_SOLVER_SCHUR_ONLY)
       error = try_factor(attempt, &exports);  // S is the user's afterwards
   }
@@ -250,8 +257,9 @@ int Solver<I, T>::judge_factor(Attempt& attempt, Rung next, bool& good, bool& ha
   good = true;
   if (s.schur) {
     // With only S, this is also the time to look for a factor that serves its stages.
-    good = attempt.error_of_s <= Rule::allowed(Purpose::schur_complement, next != Rung::top);
-    if (next != Rung::top && attempt.trial) good &= Rule::serves(*attempt.trial, Purpose::schur_stages, false);
+    good = attempt.findings.error_of_s <= Rule::allowed(Purpose::schur_complement, next != Rung::top);
+    if (next != Rung::top && attempt.findings.trial)
+      good &= Rule::serves(*attempt.findings.trial, Purpose::schur_stages, false);
   }
   if (method.has_d() ? next == Rung::renewed : s.export_diagonals) good &= !Rule::is_doubtful(counts);
   if (!method.has_d()) good &= std::isfinite(counts.growth);
@@ -274,14 +282,14 @@ bool Solver<I, T>::is_questionable(const Attempt& attempt) const {
 // Under uneven scales one operator can keep the digits that another loses.
 template <class I, class T>
 int Solver<I, T>::try_factor(Attempt& attempt, const Exports<I, T>* schur) {
-  if (attempt.trial) return OZR_SOLVER_SUCCESS;
+  if (attempt.findings.trial) return OZR_SOLVER_SUCCESS;
   Trial left;
   for (const Op op : {Op::plain, Op::transposed}) {
     if (op != Op::plain && !attempt.data().method().has_u()) break;
     const int error = solver::try_factor(attempt.system(op), attempt.norms[op != Op::plain], schur, left);
     if (error) return error;
   }
-  attempt.trial = left;
+  attempt.findings.trial = left;
   return OZR_SOLVER_SUCCESS;
 }
 

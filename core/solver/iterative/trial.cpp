@@ -12,20 +12,18 @@
 namespace ozr::solver {
 namespace {
 
-// The Schur complement that was handed out, by columns.
-template <class I, class T>
-bool copy_schur(SolverData<I>& data, const Exports<I, T>& exports, Array<T>& s) {
+// visit(row, column, value) for the whole Schur complement that was handed out.
+template <class I, class T, class Visit>
+void for_each_of_schur(const SolverData<I>& data, const Exports<I, T>& exports, Visit visit) {
   const int64_t size = data.marked;
   const bool sparse = exports.schur_ia != nullptr, lower = sparse && !data.method().has_u();
-  if (!s.take(data, size * size)) return false;
   for (int64_t i = 0; i < size; ++i) {
     const T* const row = sparse ? &(*exports.schur_values)[(*exports.schur_ia)[i]] : exports.schur + i * size;
     for (int64_t j = 0; j < (lower ? i + 1 : size); ++j) {
-      if (lower) s[j + i * size] = is_hermitian(data.settings.type) ? conjugate(row[j]) : row[j];
-      s[i + j * size] = row[j];
+      visit(i, j, row[j]);
+      if (lower && j < i) visit(j, i, is_hermitian(data.settings.type) ? conjugate(row[j]) : row[j]);
     }
   }
-  return true;
 }
 
 // x := B^-1 b as the user of a Schur complement finds it. He solves with S himself, so a singular one is his to see.
@@ -35,9 +33,10 @@ int solve_through(const System<I, T>& system, const Exports<I, T>& exports, int6
   const int64_t n = data.order, size = data.marked;
   Array<T> s, right, between;
   Array<int64_t> pivots;
-  if (!data.take_permutation() || !copy_schur(data, exports, s) || !pivots.take(data, size) ||
+  if (!data.take_permutation() || !s.take(data, size * size) || !pivots.take(data, size) ||
       !right.take(data, size * nrhs) || !between.take(data, n * nrhs))
     return OZR_SOLVER_NO_MEMORY;
+  for_each_of_schur(data, exports, [&](int64_t i, int64_t j, T value) { s[i + j * size] = value; });
   Largest largest;
   largest.add(s.data(), s.size());
   int64_t info;
@@ -109,10 +108,10 @@ template <class I, class T>
 int try_schur(const System<I, T>& system, const Exports<I, T>& exports, double& error_of_s) {
   SolverData<I>& data = system.data;
   const int64_t n = data.order, size = data.marked;
-  Array<T> s, v, x, product, exact;
-  Array<double> terms;
-  if (!data.take_permutation() || !copy_schur(data, exports, s) || !v.take(data, n) || !x.take(data, n) ||
-      !product.take(data, n) || !exact.take(data, n) || !terms.take(data, n))
+  Array<T> v, x, product, exact, left;
+  Array<double> terms, sizes;
+  if (!data.take_permutation() || !v.take(data, size) || !x.take(data, n) || !product.take(data, n) ||
+      !exact.take(data, n) || !terms.take(data, n) || !left.take(data, size) || !sizes.take(data, size))
     return OZR_SOLVER_NO_MEMORY;
   const auto* const rows = data.record.perm.data();
   const auto* const marked = rows + n - size;
@@ -130,21 +129,21 @@ int try_schur(const System<I, T>& system, const Exports<I, T>& exports, double& 
     if (const int error = system.engine.solve({Op::plain, Stage::forward, 1, product.data(), exact.data()}))
       return error;
 
+    for (int64_t k = 0; k < size; ++k) {
+      left[k] = exact[marked[k]];
+      sizes[k] = 0;
+    }
+    for_each_of_schur(data, exports, [&](int64_t i, int64_t j, T value) {
+      left[i] -= value * v[j];
+      sizes[i] += size_of(value * v[j]);
+    });
     Largest unsolved, wrong, all;
     for (int64_t k = 0; k < n - size; ++k)
-      if (const T left = product[rows[k]]; left != T(0)) unsolved.add(size_of(left) / terms[rows[k]]);
+      if (const T r = product[rows[k]]; r != T(0)) unsolved.add(size_of(r) / terms[rows[k]]);
     for (int64_t k = 0; k < size; ++k) {
-      const double scale = in_a ? 1.0 / system.scales.row(marked[k]) : 1;
-      T sum = 0;
-      double sizes = 0;
-      for (int64_t j = 0; j < size; ++j) {
-        const T term = s[k + j * size] * v[j];
-        sum += term;
-        sizes += size_of(term);
-      }
-      all.add(scale * sizes);
+      const double scale = in_a ? 1.0 / system.scales.row(marked[k]) : 1, error = size_of(left[k]);
+      all.add(scale * sizes[k]);
       // Where its terms cancel each other, S has no more digits than their rounding leaves.
-      const double error = size_of(sum - exact[marked[k]]);
       if (!(error <= 10 * Verdict<real_t<T>>::eps * terms[marked[k]])) wrong.add(scale * error);
     }
     if (wrong.value > 0) error_of_s = std::max(error_of_s, wrong.value / all.value);

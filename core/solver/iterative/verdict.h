@@ -17,6 +17,7 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <optional>
 
 #include "core/solver/method.h"
 
@@ -75,6 +76,10 @@ struct Verdict {
     const double loose = std::pow(eps, 0.4);
     return trial.in_a <= half && trial.worst() <= loose &&
            (purpose == Purpose::schur_stages || std::max(trial.of_solution, trial.of_rows * trial.of_rows) <= half);
+  }
+  // Digits are missing only in the units of A.
+  static bool needs_units(const std::optional<Trial>& trial) {
+    return trial && trial->worst() > std::max(trial->in_b, allowed(Purpose::part, false));
   }
   static bool is_excellent(Quality q) { return q.backward_error <= 30 * eps; }
   static constexpr bool is_unsolved(double error_of_row) { return error_of_row > 1000 * eps; }
