@@ -2,6 +2,7 @@
 #pragma once
 
 #include <algorithm>
+#include <atomic>
 #include <memory>
 #include <new>
 #include <utility>
@@ -91,6 +92,35 @@ struct LongLines {
   int64_t count = -1;  // until they are looked for
 };
 
+// Memory that calls leave for the next one. Threads may read one matrix at the same time, so a call takes it away while
+// it uses it. Others get none, and what they give back may be dropped.
+class Spare {
+ public:
+  Spare() = default;
+  Spare(Spare&& other) noexcept : words_(std::move(other.words_)) {}
+  Spare& operator=(Spare&& other) noexcept {
+    words_ = std::move(other.words_);
+    return *this;
+  }
+
+  WorkArray<uint64_t> take() {
+    WorkArray<uint64_t> words;
+    exchange(words);
+    return words;
+  }
+  void give(WorkArray<uint64_t> words) { exchange(words); }
+
+ private:
+  void exchange(WorkArray<uint64_t>& words) {
+    if (busy_.exchange(true, std::memory_order_acquire)) return;
+    std::swap(words_, words);
+    busy_.store(false, std::memory_order_release);
+  }
+
+  WorkArray<uint64_t> words_;
+  std::atomic<bool> busy_ = false;
+};
+
 }  // namespace ozr::graph
 
 // Consecutive rows grouped into block rows, which one product with B serves together.
@@ -128,7 +158,7 @@ struct Form {
   Partition parts;
   LongLines long_lines;
   Owner<graph_vbsr_matrix> blocks;
-  WorkArray<uint64_t> row_space;  // of compressed columns, for products with sparse vectors
+  Spare row_space;  // of compressed columns, for products with sparse vectors
 
   bool moved = false;  // here by a transposition: the user gave one form, and gave it as the other one
 
@@ -145,7 +175,7 @@ struct Form {
     parts = Partition();
     long_lines = LongLines();
     blocks.reset();
-    row_space = WorkArray<uint64_t>();
+    row_space = Spare();
   }
 };
 

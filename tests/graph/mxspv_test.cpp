@@ -1,7 +1,9 @@
 // Matrix times sparse vector through the public entries: every semiring and operand type, with and without masks.
 #include "core/graph/mxspv.h"
 
+#include <atomic>
 #include <cmath>
+#include <thread>
 
 #include "graph/support.h"
 #include "support/run.h"
@@ -272,6 +274,30 @@ TEST(GraphMxspv, ListsRowsInOrderHoweverTheyAreFound) {
         EXPECT_EQ(expected(a, {{0, 3}}, OZR_GRAPH_PLUS_TIMES_INT32, false), read(y)) << count << " by " << step;
       }
     }
+}
+
+// A matrix that already has the form needed is only read.
+TEST(GraphMxspv, ServesSeveralThreadsWithOneMatrix) {
+  constexpr int64_t n = 400;
+  const Entries a = random_entries(n, n, 0.02, 5);
+  Compressed<int32_t> columns(a.transposed());
+  const Matrix m;
+  columns.give_columns(m, n, n);
+  std::atomic<int> wrong = 0;
+  std::vector<std::thread> threads;
+  for (int t = 0; t < 3; ++t)
+    threads.emplace_back([&, t] {
+      const Values entries = {{t, 1}, {n / 2 + t, 2}, {n - 1 - t, 3}};
+      const Values wanted = expected(a, entries, OZR_GRAPH_PLUS_TIMES_INT32, false);
+      const SparseVector<int32_t, int32_t> x(n, entries);
+      for (int round = 0; round < 2000; ++round) {
+        const Vector y;
+        wrong += ozr_graph_mxv_internal(y, nullptr, 0, OZR_GRAPH_PLUS_TIMES_INT32, m, x, nullptr, 0, 0) != 0;
+        wrong += read(y) != wanted;
+      }
+    });
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(0, wrong);
 }
 
 TEST(GraphMxspv, WalksAGraphUntilNothingIsNew) {

@@ -59,33 +59,41 @@ struct Space {
   RowTable table{};
   uint8_t* marks = nullptr;  // a byte for each row, and a bit: 0 between uses, and null beside a hash table
   uint64_t* bits = nullptr;
-  WorkArray<uint64_t> hashed;
+  WorkArray<uint64_t> words;
+  Spare* spare = nullptr;  // where the words go afterwards
+
+  Space() = default;
+  Space(const Space&) = delete;
+  ~Space() {
+    if (spare) spare->give(std::move(words));
+  }
 
   // False without memory, or for a vector far longer than the matrix has entries.
   bool take_from(Form& form, int64_t nrows, int64_t entries) {
     if (nrows / 2 > entries) return false;
     const int64_t bytes = nrows / 8 + 1, clean = 2 * bytes + nrows / 64 + 1;  // in words
-    if (!form.row_space) {
-      form.row_space = WorkArray<uint64_t>(clean + 2 * nrows);
-      if (!form.row_space) return false;
-      std::fill_n(form.row_space.data(), clean, 0);
+    words = form.row_space.take();
+    if (!words) {
+      words = WorkArray<uint64_t>(clean + 2 * nrows);
+      if (!words) return false;
+      std::fill_n(words.data(), clean, 0);
     }
-    uint64_t* const words = form.row_space.data();
-    table.rows.flags = reinterpret_cast<uint8_t*>(words);
-    marks = reinterpret_cast<uint8_t*>(words + bytes);
-    bits = words + 2 * bytes;
-    table.values = words + clean;
-    table.list = words + clean + nrows;
+    spare = &form.row_space;
+    table.rows.flags = reinterpret_cast<uint8_t*>(&words[0]);
+    marks = reinterpret_cast<uint8_t*>(&words[bytes]);
+    bits = &words[2 * bytes];
+    table.values = &words[clean];
+    table.list = &words[clean + nrows];
     return true;
   }
   bool hash(int64_t most) {
     const int64_t size = kernel::RowHash::size_for(most);
-    hashed = WorkArray<uint64_t>(3 * size);
-    if (!hashed) return false;
-    std::fill_n(hashed.data(), size, 0);
-    table.hash = {hashed.data(), size};
-    table.values = &hashed[size];
-    table.list = &hashed[2 * size];
+    words = WorkArray<uint64_t>(3 * size);
+    if (!words) return false;
+    std::fill_n(words.data(), size, 0);
+    table.hash = {words.data(), size};
+    table.values = &words[size];
+    table.list = &words[2 * size];
     return true;
   }
 };
