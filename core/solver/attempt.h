@@ -22,8 +22,7 @@ struct Findings {
   std::optional<Trial> trial;
   double error_of_s = 0;  // of the Schur complement that was handed out
 
-  // To compare attempts. A wrong Schur complement spoils more than its stages.
-  double worst() const { return std::max(1000 * error_of_s, trial ? trial->worst() : 0); }
+  double worst() const { return std::max(error_of_s, trial ? trial->worst() : 0); }
 };
 
 template <class I, class T>

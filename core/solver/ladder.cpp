@@ -127,9 +127,13 @@ int Solver<I, T>::compare(Attempt& made, const PivotCounts& counts, const Findin
   if (!measured && is_general(data.settings.type)) return OZR_SOLVER_SUCCESS;
   if (old.trial || !schur)
     if (const int error = try_factor(made)) return error;
-  // With better pivots whole solutions could grow along the null space of a singular matrix.
-  better = measured ? !(made.findings.worst() > old.worst())
-                    : made.counts().replaced == 0 && made.findings.trial->in_b <= half;
+  const auto spoils_schur = [](const Findings& found) {
+    return found.error_of_s > Rule::allowed(Purpose::schur_complement, true);
+  };
+  if (!measured)  // with better pivots whole solutions could grow along the null space of a singular matrix
+    better = made.counts().replaced == 0 && made.findings.trial->in_b <= half;
+  else if (spoils_schur(old) != spoils_schur(made.findings)) better = spoils_schur(old);
+  else better = !(made.findings.worst() > old.worst());
   return OZR_SOLVER_SUCCESS;
 }
 
