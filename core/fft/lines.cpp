@@ -24,7 +24,8 @@ OZR_HOT void multiply(const std::complex<R>* a, int64_t n, std::complex<R>* x) {
   for (int64_t j = 0; j < n; ++j) x[j] *= a[j];
 }
 
-constexpr int64_t largest_prime = 127;  // that is quicker by sums than as a convolution
+// That is quicker by sums than as a convolution: more registers let each load serve more of them.
+int64_t largest_prime() { return vector_bytes() == 64 ? 127 : 113; }
 
 // Where a full group begins that ends with the last line. Lines left over are slow to move, so where the input
 // survives, this group takes some of its neighbour's again.
@@ -60,7 +61,7 @@ std::unique_ptr<LinePlan<R>> LinePlan<R>::create(int64_t n, Sharing sharing) {
   std::unique_ptr<LinePlan> plan(new (std::nothrow) LinePlan(n));
   if (!plan) return plan;
   const int64_t factor = large_factor(n);
-  bool prime = factor <= largest_prime;
+  bool prime = factor <= largest_prime();
   for (int p = 17; p * p <= factor && prime; p += 2) prime = factor % p != 0;
   // A line that is little more than its prime leaves most lanes empty, unless others lie beside it.
   const bool smooth = factor == 1 || (prime && 20 * (n / factor) >= factor + 32);
