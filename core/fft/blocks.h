@@ -45,10 +45,10 @@ class LineBlock {
 
  private:
   struct Steps {
-    int64_t first, stride, distance;
+    int64_t first, stride, distance, imaginary;
     template <class T>
     Lines<T> in(T* x) const {
-      return {x + first, stride, distance};
+      return {x + first, stride, distance, imaginary};
     }
   };
 
@@ -58,17 +58,15 @@ class LineBlock {
   // In the order of the memory outside.
   template <class Visit>
   void each_copy(const Bundles& b, Visit visit) const {
+    const int64_t V = lanes<R>(), out_imaginary = e_.split() ? e_.imaginary : 1, in_imaginary = e_.split() ? V : 1;
     const auto copy = [&](int64_t outside, int64_t far, int64_t inside, int64_t apart, int64_t runs, int64_t reals) {
       if (std::abs(far) < std::abs(b.stride))
-        visit({outside, b.stride, far}, {inside, step(), apart}, e_.count, runs, reals);
-      else visit({outside, far, b.stride}, {inside, apart, step()}, runs, e_.count, reals);
+        visit({outside, b.stride, far, out_imaginary}, {inside, step(), apart, in_imaginary}, e_.count, runs, reals);
+      else visit({outside, far, b.stride, out_imaginary}, {inside, apart, step(), in_imaginary}, runs, e_.count, reals);
     };
-    const int64_t V = lanes<R>(), full = b.width / V, rest = b.width % V * e_.reals, group = V * e_.reals;
-    for (int part = 0; part <= e_.split(); ++part) {
-      const int64_t outside = part * e_.imaginary, inside = part * V;
-      if (full > 0) copy(outside, group, inside, apart(), full, group);
-      if (rest > 0) copy(outside + full * group, b.far, inside + full * apart(), rest, b.count, rest);
-    }
+    const int64_t full = b.width / V, rest = b.width % V * e_.reals, group = V * e_.reals;
+    if (full > 0) copy(0, group, 0, apart(), full, group);
+    if (rest > 0) copy(full * group, b.far, full * apart(), rest, b.count, rest);
   }
 
   const Elements e_;
@@ -77,7 +75,7 @@ class LineBlock {
 
 inline constexpr int64_t page_bytes = 4096, run_bytes = 512;  // so much of each page at once
 inline constexpr int64_t enough_pages = 32;                   // to be crowded
-inline constexpr int64_t shortest = 20;                       // line that is worth a copy
+inline constexpr int64_t shortest = 36;                       // line that is worth a copy, in reals
 inline constexpr int64_t smallest_bytes = 65536;              // of transforms
 
 template <class R>
@@ -102,19 +100,30 @@ int64_t block_bytes(const dft_node* top) {
   return (top->max_length + 2) * (crowded ? run_bytes : 2 * vector_bytes()) / 64 * 64 + 256;
 }
 
+// Whether bundles of so many neighbours are better off together in a block than by `each_group`, as measured. That
+// takes lines farther apart for fewer than `enough`, which fills the lanes, too, but costs more the more lanes there
+// are: runs that take as many moves as they have lines are no cheaper. Else it leaves lanes empty. Those a block has to
+// fill with a second bundle, except that real lines move slowly where they don't fill them.
+template <class R>
+bool gain_together(int64_t width, int64_t enough, const Elements& in, const Elements& out, bool crowded) {
+  const int64_t V = lanes<R>(), reals = std::min(in.reals, out.reals);
+  if (width < enough) return V > 8 || (width * reals >= 4 && (width != 3 || crowded));
+  return 2 * width <= V || (reals == 1 && !in.split());
+}
+
 // Does the work of `each_lines` below, if blocks gain something.
 template <class R, class Transform>
-[[gnu::noinline]] bool through_blocks(const Grid& g, int from, int axis, const R* in, const Elements& in_side, R* out,
-                                      const Elements& out_side, const dft_node* node, void* work, Transform transform) {
+[[gnu::noinline]] bool through_blocks(const Grid& g, int from, int axis, int64_t enough, const R* in,
+                                      const Elements& in_side, R* out, const Elements& out_side, const dft_node* node,
+                                      void* work, Transform transform) {
   const int64_t V = lanes<R>(), in_step = g.in[axis], out_step = g.out[axis];
   Neighbours nearest(g, from, axis, g.nearest(axis, from));
   const int64_t width = nearest.lines.count;
   const bool side_by_side = nearest.lines.in_distance == in_side.reals && nearest.lines.out_distance == out_side.reals;
-  const bool crowded = side_by_side && width >= 2 * V &&
-                       (crowds_caches<R>(in_step, in_side.count) || crowds_caches<R>(out_step, out_side.count));
-  // As measured, such bundles gain nothing.
-  const bool tiny = sizeof(R) == 8 && in_side.reals == 1 && out_side.reals == 1 && width < 4;
-  int rows = side_by_side && width < V && !tiny ? nearest.other(from) : -1;
+  const bool far = crowds_caches<R>(in_step, in_side.count) || crowds_caches<R>(out_step, out_side.count);
+  const bool crowded = side_by_side && width >= 2 * V && far;
+  const bool bundled = side_by_side && width < V && gain_together<R>(width, enough, in_side, out_side, far);
+  int rows = bundled ? nearest.other(from) : -1;
   if (rows >= 0 && 2 * width * nearest.rest.length[rows] < V) rows = -1;
   const int64_t groups = crowded ? run_bytes / (2 * vector_bytes()) : 1;
   const int64_t in_bytes = in_side.same_block(out_side) ? 0 : groups * LineBlock<R>::group_bytes(in_side);
@@ -151,8 +160,8 @@ template <class R, class Transform>
 template <class R, class Transform>
 void each_lines(const Grid& g, int from, int axis, int64_t enough, const R* in, const Elements& in_side, R* out,
                 const Elements& out_side, const dft_node* node, void* work, Transform transform) {
-  if (node->block_bytes > 0 && in_side.count >= shortest &&
-      through_blocks(g, from, axis, in, in_side, out, out_side, node, work, transform))
+  if (node->block_bytes > 0 && in_side.count * in_side.size() >= shortest &&
+      through_blocks(g, from, axis, enough, in, in_side, out, out_side, node, work, transform))
     return;
   const int64_t in_imaginary = in_side.split() ? in_side.imaginary : 1;
   const int64_t out_imaginary = out_side.split() ? out_side.imaginary : 1;

@@ -31,8 +31,7 @@ struct Moves {
       }
     } else if (in.distance == 1 && moves_whole(count)) {
       std::fill_n(to, 2 * V * n, R(0));
-      copy_runs({in.at, in.stride, 0}, n, 1, count, {re, 2 * V, 0});
-      copy_runs({in.at + in.imaginary, in.stride, 0}, n, 1, count, {im, 2 * V, 0});
+      copy_runs({in.at, in.stride, in.imaginary}, n, 2, count, {re, 2 * V, im - re});
     } else if (in_squares(in, n)) {
       load_squares(in, n, count, re, im);
     } else {
@@ -51,25 +50,31 @@ struct Moves {
     }
   }
 
+  static void copy_runs(const Lines<const R>& from, int64_t n, int64_t runs, int64_t reals, const Lines<R>& to) {
+    from.imaginary == 1 ? copy_parts<1>(from, n, runs, reals, to) : copy_parts<2>(from, n, runs, reals, to);
+  }
   // By the widest vectors that a run fills; the second of two may overlap the first.
-  template <int size = bytes>
-  static void copy_runs(Lines<const R> from, int64_t n, int64_t runs, int64_t reals, Lines<R> to) {
+  template <int parts, int size = bytes>
+  static void copy_parts(Lines<const R> from, int64_t n, int64_t runs, int64_t reals, Lines<R> to) {
     constexpr int64_t width = size / sizeof(R);
     if constexpr (width > 1)
-      if (reals < width) return copy_runs<size / 2>(from, n, runs, reals, to);
-    const int64_t second = reals - width;
-    for (int64_t j = 0; j < n; ++j, from.at += from.stride, to.at += to.stride) {
-      const R* a = from.at;
-      R* b = to.at;
-      if (second == 0)
-        for (int64_t i = 0; i < runs; ++i, a += from.distance, b += to.distance)
-          vector_at<size>(b) = vector_at<size>(a);
-      else
+      if (reals < width) return copy_parts<parts, size / 2>(from, n, runs, reals, to);
+    const auto each_run = [&](auto copy) {
+      for (int64_t j = 0; j < n; ++j, from.at += from.stride, to.at += to.stride) {
+        const R* a = from.at;
+        R* b = to.at;
         for (int64_t i = 0; i < runs; ++i, a += from.distance, b += to.distance) {
-          const simd::Vector<R, size> low = vector_at<size>(a), high = vector_at<size>(a + second);
-          vector_at<size>(b) = low, vector_at<size>(b + second) = high;
+          copy(a, b);
+          if constexpr (parts == 2) copy(a + from.imaginary, b + to.imaginary);
         }
-    }
+      }
+    };
+    const int64_t second = reals - width;
+    if (second == 0) return each_run([](const R* a, R* b) { vector_at<size>(b) = vector_at<size>(a); });
+    each_run([second](const R* a, R* b) {
+      const simd::Vector<R, size> low = vector_at<size>(a), high = vector_at<size>(a + second);
+      vector_at<size>(b) = low, vector_at<size>(b + second) = high;
+    });
   }
 
   static void store(const R* from, int64_t n, int64_t count, Lines<R> out, bool swap, R scale) {
@@ -96,8 +101,7 @@ struct Moves {
         if (out.side_by_side()) {
           copy_runs({results, 2 * V, 0}, rows, 1, 2 * count, {at_j, out.stride, 0});
         } else {
-          copy_runs({results, 2 * V, 0}, rows, 1, count, {at_j, out.stride, 0});
-          copy_runs({results + V, 2 * V, 0}, rows, 1, count, {at_j + out.imaginary, out.stride, 0});
+          copy_runs({results, 2 * V, V}, rows, 2, count, {at_j, out.stride, out.imaginary});
         }
       }
     } else if (in_squares(out, n)) {
@@ -115,7 +119,7 @@ struct Moves {
 
   static Vector at(const R* from) { return vector_at<bytes>(from); }
   static void put(R* to, const Vector& v) { vector_at<bytes>(to) = v; }
-  static bool moves_whole(int64_t count) { return count >= 4 && 4 * count > V; }  // a row, not element by element
+  static bool moves_whole(int64_t count) { return count >= 3 && 4 * count > V; }  // a row, not element by element
   static bool in_squares(Lines<const R> lines, int64_t n) { return lines.imaginary == 1 && n >= V / 2; }
 
   // V / 2 numbers of a line, which may lie apart: joined and cut by halves.

@@ -21,7 +21,7 @@ template <class R>
 void rows_forward(const Grid& g, Node node, const R* in, R* out, void* work) {
   const RealPlan<R>& plan = real_plan<R>(node);
   const int64_t n = node->length;
-  each_lines(g, 0, 0, lanes<R>() / 2 + 1, in, {n, 1}, out, {n / 2 + 1, 2}, node, work,
+  each_lines(g, 0, 0, plan.enough_neighbours(), in, {n, 1}, out, {n / 2 + 1, 2}, node, work,
              [&](const Lines<const R>& from, const Lines<R>& to, int64_t count) {
                plan.forward({from.at, from.stride, from.distance}, to.at, to.distance,
                             HalfLayout::complex(n, to.stride / 2), count, scale<R>(node, false), work);
@@ -31,7 +31,7 @@ template <class R>
 void rows_backward(const Grid& g, Node node, const R* in, R* out, void* work) {
   const RealPlan<R>& plan = real_plan<R>(node);
   const int64_t n = node->length;
-  each_lines(g, 0, 0, lanes<R>() / 2 + 1, in, {n / 2 + 1, 2}, out, {n, 1}, node, work,
+  each_lines(g, 0, 0, plan.enough_neighbours(), in, {n / 2 + 1, 2}, out, {n, 1}, node, work,
              [&](const Lines<const R>& from, const Lines<R>& to, int64_t count) {
                plan.backward(from.at, from.distance, HalfLayout::complex(n, from.stride / 2),
                              {to.at, to.stride, to.distance}, count, scale<R>(node, true), work);

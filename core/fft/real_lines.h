@@ -42,6 +42,9 @@ class RealPlan {
   int64_t work_bytes() const { return buffer_bytes() + complex_->work_bytes(); }
   int64_t one_line_work_bytes() const { return buffer_bytes() + complex_->one_line_work_bytes(); }  // contiguous
 
+  // How many neighbours are worth a group, if there are longer ones of lines farther apart.
+  static int64_t enough_neighbours() { return std::max<int64_t>(lanes<R>() / 2 + 1, 4); }
+
   // `spectra` is where the first half spectrum begins, `distance` reals before the next. Each line is read whole
   // before its result is written.
   void forward(RealLines<const R> in, R* spectra, int64_t distance, HalfLayout layout, int64_t count, R scale,

@@ -115,7 +115,7 @@ struct RealBackward {
       status = share_complex_lines<R>(node, d, half.with(steps, steps), spectra, spectra, true, work);
     if (status != success) return status;
     const Grid leaving = g.with(steps, g.out);
-    return share_lines(node, leaving, 0, lanes<R>() / 2 + 1, work,
+    return share_lines(node, leaving, 0, RealPlan<R>::enough_neighbours(), work,
                        [&](int64_t from, int64_t to, const LineGroup& l, void* buffer) {
                          kernel::real_lines_out(spectra + from, out + to, &leaving.in[0], &l.in_distance,
                                                 &leaving.out[0], &l.out_distance, &l.count, node, buffer);

@@ -52,12 +52,13 @@ struct RealForward {
   static int32_t interleaved(dft_node* node, const R* in, C* out, void* work) {
     OZR_ROAD("fft.real.forward_interleaved");
     const Grid g = Grid::of(node, 1, 1).with_batch(node->howmany, node->in_distance, node->out_distance);
-    int32_t status = share_lines(
-        node, g, 0, lanes<R>() / 2 + 1, work, [&](int64_t from, int64_t to, const LineGroup& l, void* buffer) {
-          int32_t unused = success;
-          kernel::real_rows_out(in + from, out + to, &g.in[0], &l.in_distance, &g.out[0], &l.out_distance, &l.count,
-                                real_kernel<R>(node, false), node, &unused, buffer);
-        });
+    int32_t status =
+        share_lines(node, g, 0, RealPlan<R>::enough_neighbours(), work,
+                    [&](int64_t from, int64_t to, const LineGroup& l, void* buffer) {
+                      int32_t unused = success;
+                      kernel::real_rows_out(in + from, out + to, &g.in[0], &l.in_distance, &g.out[0], &l.out_distance,
+                                            &l.count, real_kernel<R>(node, false), node, &unused, buffer);
+                    });
     const Grid half = halved(g.at_output());
     for (dft_node* d = node->child; d && status == success; d = d->child)
       status = share_complex_lines<R>(node, d, half, out, out, false, work);

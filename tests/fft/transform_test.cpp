@@ -202,6 +202,31 @@ TEST(FftLayouts, PackedColumnsEndWithTheirSpectrum) {
   EXPECT_EQ(std::vector<double>(spectrum.end() - row, spectrum.end()), std::vector<double>(row, 7));
 }
 
+// Data may overlap where they are only read, as the windows of a signal do.
+TEST(FftLayouts, WindowsShareTheirSignal) {
+  constexpr int64_t n = 20, most = 5, values = n / 2 + 1;
+  const auto signal = random_vector<double>(n + most - 1, 1);
+  const auto spectra = [&](const double* from, int64_t windows) {
+    std::vector<cdouble> result(windows * values);
+    ozr_fft* fft = nullptr;
+    ozr_fft_create(&fft, OZR_FFT_REAL, OZR_FFT_DOUBLE, 1, &n);
+    ozr_fft_set_out_of_place(fft, 1);
+    ozr_fft_set_batch(fft, windows, 1, values);
+    EXPECT_EQ(ozr_fft_commit(fft), OZR_FFT_SUCCESS);
+    EXPECT_EQ(ozr_fft_forward(fft, from, result.data()), OZR_FFT_SUCCESS);
+    ozr_fft_free(fft);
+    return result;
+  };
+  for_each_width([&] {
+    for (int64_t windows : {3, 5}) {
+      std::vector<cdouble> expected;
+      for (int64_t w = 0; w < windows; ++w)
+        for (const cdouble& value : spectra(signal.data() + w, 1)) expected.push_back(value);
+      EXPECT_LT(difference(spectra(signal.data(), windows), expected), 1e-14) << windows;
+    }
+  });
+}
+
 // Real lines whose spectra would overwrite others that are still to come.
 TEST(FftLayouts, RealLinesMoveInPlace) {
   constexpr int64_t n = 8, lines = 20, size = 500;
