@@ -1,12 +1,13 @@
-// Eigenvalues and eigenvectors of symmetric and Hermitian matrices, ?syevd and ?heevd: reduction to
-// tridiagonal form, divide and conquer, transformation back. Each step is a call of the entry, which runs on
-// all threads.
+// Eigenvalues and eigenvectors of symmetric and Hermitian matrices, ?syevd and ?heevd, ?syev and ?heev: reduction to
+// tridiagonal form, divide and conquer, transformation back. Each step is a call of the entry, which runs on all
+// threads.
 #include <algorithm>
 #include <cmath>
 #include <limits>
 #include <optional>
 
 #include "common/builds.h"
+#include "common/work.h"
 #include "core/lapack/kernels.h"
 #include "core/lapack/tuning.h"
 #include "core/service/call_report.h"
@@ -39,15 +40,18 @@ struct SymmetricProblem {
     else kernel::syevd(jobz, uplo, n, a, lda, w, work, lwork, iwork, liwork, info);
   }
 
-  bool suits() const {
-    const int64_t query = query::crossover, none = -1, m = *n;
-    const char* const name = is_complex<T> ? "?HETRD" : "?SYTRD";
-    if (m < 1 || m < ozr_lapack_ilaenv(&query, name, uplo, &none, &none, &none, &none, 6, 1)) return false;
+  bool is_sound() const {
+    const int64_t m = *n;
     const bool letters = (vectors() || (*jobz | 32) == 'n') && ((*uplo | 32) == 'u' || (*uplo | 32) == 'l');
     const int64_t most = vectors() ? 1 + 6 * m + 2 * m * m : 2 * m + 1;  // of the real arrays
     const bool room =
         is_complex<T> ? *lwork >= (vectors() ? 2 * m + m * m : m + 1) && *lrwork >= most - m : *lwork >= most;
     return letters && *lda >= m && room && *liwork >= (vectors() ? 3 + 5 * m : 1);
+  }
+  bool suits() const {
+    const int64_t query = query::crossover, none = -1;
+    const char* const name = is_complex<T> ? "?HETRD" : "?SYTRD";
+    return *n >= 1 && *n >= ozr_lapack_ilaenv(&query, name, uplo, &none, &none, &none, &none, 6, 1) && is_sound();
   }
 
   // The factor that takes very large and very small elements to where their squares are safe.
@@ -104,6 +108,38 @@ struct SymmetricProblem {
   }
 };
 
+// ?syev and ?heev: their callers' memory is too small for divide and conquer, which takes a fraction of the time. The
+// published drivers report wrong arguments, do what is as quick with them, and all without memory.
+template <class T>
+void solve_in_own_memory(SymmetricProblem<T> p) {
+  const SymmetricProblem<T> users = p;
+  const auto published = [&users](ozr_in lwork) {
+    if constexpr (is_complex<T>)
+      kernel::heev(users.jobz, users.uplo, users.n, users.a, users.lda, users.w, users.work, lwork, users.rwork,
+                   users.info);
+    else kernel::syev(users.jobz, users.uplo, users.n, users.a, users.lda, users.w, users.work, lwork, users.info);
+  };
+  constexpr int64_t undivided = 25;
+  const int64_t m = *p.n, square = p.vectors() ? m * m : 0, ask = -1;
+  const int64_t elements = 70 * m + 1 + (is_complex<T> ? 1 : 2) * square, reals = 5 * m + 1 + 2 * square,
+                integers = 5 * m + 3;
+  p.lwork = &elements;
+  p.lrwork = &reals;
+  p.liwork = &integers;
+  if (m <= undivided || *users.lwork < (is_complex<T> ? 2 : 3) * m - 1 || !p.is_sound()) return published(users.lwork);
+  const WorkArray<T> work(elements);
+  const WorkArray<real_t<T>> rwork(is_complex<T> ? reals : 0);
+  const WorkArray<int64_t> iwork(integers);
+  if (!work || !rwork || !iwork) return published(users.lwork);
+  p.work = work.data();
+  p.rwork = rwork.data();
+  p.iwork = iwork.data();
+  p.run();
+  const int64_t result = *p.info;  // the work size belongs to the results
+  published(&ask);
+  *p.info = result;
+}
+
 }  // namespace
 
 #define EXPORT_REAL(p, T)                                                                                              \
@@ -111,14 +147,24 @@ struct SymmetricProblem {
                                                 T* work, ozr_in lwork, int64_t* iwork, ozr_in liwork, int64_t* info) { \
     const core::CallReport report("ozr_lapack_" #p "syevd");                                                           \
     SymmetricProblem<T>{jobz, uplo, n, a, lda, w, work, lwork, nullptr, nullptr, iwork, liwork, info}.run();           \
+  }                                                                                                                    \
+  extern "C" OZR_API void ozr_lapack_##p##syev(ozr_letter jobz, ozr_letter uplo, ozr_in n, T* a, ozr_in lda, T* w,     \
+                                               T* work, ozr_in lwork, int64_t* info) {                                 \
+    const core::CallReport report("ozr_lapack_" #p "syev");                                                            \
+    solve_in_own_memory<T>({jobz, uplo, n, a, lda, w, work, lwork, nullptr, nullptr, nullptr, nullptr, info});         \
   }
 OZR_FOR_REAL(EXPORT_REAL)
 
-#define EXPORT_COMPLEX(p, T)                                                                                          \
-  extern "C" OZR_API void ozr_lapack_##p##heevd(ozr_letter jobz, ozr_letter uplo, ozr_in n, T* a, ozr_in lda,         \
-                                                real_t<T>* w, T* work, ozr_in lwork, real_t<T>* rwork, ozr_in lrwork, \
-                                                int64_t* iwork, ozr_in liwork, int64_t* info) {                       \
-    const core::CallReport report("ozr_lapack_" #p "heevd");                                                          \
-    SymmetricProblem<T>{jobz, uplo, n, a, lda, w, work, lwork, rwork, lrwork, iwork, liwork, info}.run();             \
+#define EXPORT_COMPLEX(p, T)                                                                                           \
+  extern "C" OZR_API void ozr_lapack_##p##heevd(ozr_letter jobz, ozr_letter uplo, ozr_in n, T* a, ozr_in lda,          \
+                                                real_t<T>* w, T* work, ozr_in lwork, real_t<T>* rwork, ozr_in lrwork,  \
+                                                int64_t* iwork, ozr_in liwork, int64_t* info) {                        \
+    const core::CallReport report("ozr_lapack_" #p "heevd");                                                           \
+    SymmetricProblem<T>{jobz, uplo, n, a, lda, w, work, lwork, rwork, lrwork, iwork, liwork, info}.run();              \
+  }                                                                                                                    \
+  extern "C" OZR_API void ozr_lapack_##p##heev(ozr_letter jobz, ozr_letter uplo, ozr_in n, T* a, ozr_in lda,           \
+                                               real_t<T>* w, T* work, ozr_in lwork, real_t<T>* rwork, int64_t* info) { \
+    const core::CallReport report("ozr_lapack_" #p "heev");                                                            \
+    solve_in_own_memory<T>({jobz, uplo, n, a, lda, w, work, lwork, rwork, nullptr, nullptr, nullptr, info});           \
   }
 OZR_FOR_COMPLEX(EXPORT_COMPLEX)

@@ -116,11 +116,23 @@ TYPED_TEST(ToTridiagonal, ServesTheEigenvalueDriver) {
       std::vector<real_t<T>> rwork(size);
       std::vector<int64_t> iwork(size);
       int64_t info = 1;
+      auto y = z;
       if constexpr (is_complex<T>)
         entry::heevd(jobz, "U", &n, z.ptr(), &n, t.d.data(), work.data(), &size, rwork.data(), &size, iwork.data(),
                      &size, &info);
       else entry::syevd(jobz, "U", &n, z.ptr(), &n, t.d.data(), work.data(), &size, iwork.data(), &size, &info);
       ASSERT_EQ(info, 0);
+      // The drivers with little work memory are the same road.
+      std::vector<real_t<T>> w(n);
+      const int64_t little = 3 * n;
+      if constexpr (is_complex<T>)
+        entry::heev(jobz, "U", &n, y.ptr(), &n, w.data(), work.data(), &little, rwork.data(), &info);
+      else entry::syev(jobz, "U", &n, y.ptr(), &n, w.data(), work.data(), &little, &info);
+      ASSERT_EQ(info, 0);
+      EXPECT_EQ(w, t.d);
+      if (*jobz == 'V') {
+        EXPECT_EQ(y.data, z.data);
+      }
       EXPECT_GT(road.runs(), 0);
       for (auto& value : t.d) value /= scale;
       if (*jobz == 'V') expect_similar(a, z, t);
