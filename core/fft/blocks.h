@@ -120,7 +120,7 @@ template <class R, class Transform>
   Neighbours nearest(g, from, axis, g.nearest(axis, from));
   const int64_t width = nearest.lines.count;
   const bool side_by_side = nearest.lines.in_distance == in_side.reals && nearest.lines.out_distance == out_side.reals;
-  const bool far = crowds_caches<R>(in_step, in_side.count) || crowds_caches<R>(out_step, out_side.count);
+  const bool far = crowds_caches<R>(out_step, out_side.count);  // the input is read but once
   const bool crowded = side_by_side && width >= 2 * V && far;
   const bool bundled = side_by_side && width < V && gain_together<R>(width, enough, in_side, out_side, far);
   int rows = bundled ? nearest.other(from) : -1;
