@@ -231,7 +231,7 @@ class Refinement {
     int64_t open = 0;
     for (int64_t j = 0; j < nrhs_; ++j) {
       quality_[j] = measure(j, x_ + j * n_, &residuals_[open * n_]);
-      if (is_good_enough(quality_[j])) continue;
+      if (is_good_enough(quality_[j]) && !Rule::hides_errors(quality_[j], data_.factor->counts)) continue;
       if (!open_columns.at_least(data_, nrhs_)) return OZR_SOLVER_NO_MEMORY;
       open_columns[open++] = j;
     }

@@ -132,6 +132,10 @@ struct Verdict {
   static bool needs_refining(const PivotCounts& factor) {
     return is_doubtful(factor) || factor.growth * factor.growth * std::sqrt(eps) > 0.1;
   }
+  // Errors along what the matrix makes small, which even a good solution has then. A correction takes them off.
+  static bool hides_errors(Quality q, const PivotCounts& factor) {
+    return needs_refining(factor) && q.residual > 1000 * eps;
+  }
   // Refinement would hardly converge.
   static constexpr bool is_useless(const PivotCounts& factor) { return factor.growth * eps > 0.01; }
   // Where entries grow much, signs can be only rounding errors. So can those of replaced pivots, which may be all that
