@@ -72,10 +72,11 @@ struct Verdict {
     const double most = allowed(purpose, better_to_be_had), half = allowed(purpose, false);
     if (purpose == Purpose::part) return std::max(trial.worst(), trial.of_rows) <= most;
     if (better_to_be_had) return std::max(trial.in_b, trial.in_a) <= most && trial.worst() <= 0.5 * half;
-    // The units of B may not suit the user's vectors, and a Schur complement may have to be large.
+    // No factor may solve every row, the units of B may not suit the user's vectors, and a Schur complement may have to
+    // be large.
     const double loose = std::pow(eps, 0.4);
-    return trial.in_a <= half && trial.worst() <= loose &&
-           (purpose == Purpose::schur_stages || std::max(trial.of_solution, trial.of_rows * trial.of_rows) <= half);
+    return trial.in_a <= half && trial.in_b <= loose &&
+           trial.of_solution <= (purpose == Purpose::schur_stages ? loose : half);
   }
   // Digits are missing only in the units of A.
   static bool needs_units(const std::optional<Trial>& trial) {
