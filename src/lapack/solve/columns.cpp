@@ -61,8 +61,10 @@ void solve(A... arguments) {
   });
 }
 
-// From these orders on our own kernels beat the published solves: with several columns, and with a single one.
-constexpr int64_t worth_own_kernels = 16, worth_a_vector = 40, worth_a_lower_vector = 72;
+// From these orders on our own kernels beat the published solves: with several columns, and with a single one. Below
+// they do so from this many right-hand elements on.
+constexpr int64_t worth_own_kernels = 16, worth_a_vector = 40, worth_a_lower_vector = 72, worth_many_columns = 32;
+bool few_elements(int64_t n, int64_t nrhs) { return nrhs <= 1 || n * nrhs < worth_many_columns; }
 
 template <class T>
 void solve_triangle(ozr_letter uplo, ozr_letter trans, ozr_letter diag, ozr_in n, ozr_in nrhs, const T* a, ozr_in lda,
@@ -77,7 +79,7 @@ template <class T>
 void getrs_columns(ozr_letter trans, ozr_in n, ozr_in nrhs, const T* a, ozr_in lda, ozr_in ipiv, T* b, ozr_in ldb,
                    int64_t* info) {
   const int64_t least = is_complex<T> && *nrhs == 1 ? worth_a_vector : worth_own_kernels;
-  if (*n < least && !(*lda >= *n && core::has_subnormal_pivot(*n, a, *lda)))
+  if (*n < least && few_elements(*n, *nrhs) && !(*lda >= *n && core::has_subnormal_pivot(*n, a, *lda)))
     return kernel::getrs(trans, n, nrhs, a, lda, ipiv, b, ldb, info);
   const int64_t at_most_none = std::min<int64_t>(*nrhs, 0), first = 1, forwards = 1, backwards = -1;
   kernel::getrs(trans, n, &at_most_none, a, lda, ipiv, b, ldb, info);  // checks the arguments
@@ -93,7 +95,7 @@ template <class T>
 void potrs_columns(ozr_letter uplo, ozr_in n, ozr_in nrhs, const T* a, ozr_in lda, T* b, ozr_in ldb, int64_t* info) {
   const bool upper = is(uplo, 'U');
   const int64_t least = *nrhs != 1 ? worth_own_kernels : upper ? worth_a_vector : worth_a_lower_vector;
-  if (*n < least) return kernel::potrs(uplo, n, nrhs, a, lda, b, ldb, info);
+  if (*n < least && few_elements(*n, *nrhs)) return kernel::potrs(uplo, n, nrhs, a, lda, b, ldb, info);
   const int64_t at_most_none = std::min<int64_t>(*nrhs, 0);
   kernel::potrs(uplo, n, &at_most_none, a, lda, b, ldb, info);  // checks the arguments
   if (*info != 0) return;
