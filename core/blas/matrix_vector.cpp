@@ -19,6 +19,7 @@ extern "C" void xerbla_(const char* routine, const int64_t* argument, size_t len
 namespace {
 
 using ozr::vector_at;
+using ozr::vector_registers;
 using ozr::with_vectors;
 using ozr::core::call_published;
 using ozr::simd::Vector;
@@ -110,6 +111,15 @@ void multiply_columns(int64_t reals, const R* a, int64_t ld, const R (*x)[block<
   multiply_ends<bytes, width, sets>(i, reals, a, ld, x, sum, products);
 }
 
+// y := beta * y + factor * x
+template <class T>
+OZR_HOT void add_multiple(int64_t n, T factor, const T* __restrict x, T beta, T* __restrict y, int64_t incy) {
+  if (beta == T(0))
+    for (int64_t i = 0; i < n; ++i) y[i * incy] = factor * x[i];
+  else
+    for (int64_t i = 0; i < n; ++i) y[i * incy] = beta * y[i * incy] + factor * x[i];
+}
+
 template <class T>
 struct Product {
   using R = ozr::real_t<T>;
@@ -128,8 +138,10 @@ struct Product {
 
   // y := beta * y + alpha * A * x
   void plain(T beta) const {
+    if (n == 1) return add_multiple(m, alpha * *x, a, beta, y, incy);
     const int64_t height = m * static_cast<int64_t>(sizeof(T));
-    if (height > static_cast<int64_t>(sizeof(R)) && height <= 2 * ozr::vector_bytes() && n > 1 && !ozr::cbwr::strict())
+    const bool few_rows = height > static_cast<int64_t>(sizeof(R)) && height <= short_column(ozr::vector_bytes());
+    if (few_rows && !ozr::cbwr::strict())
       with_vectors([p = *this, beta]<int bytes> { plain_in<bytes, true>(p, beta); });
     else with_vectors([p = *this, beta]<int bytes> { plain_in<bytes, false>(p, beta); });
   }
@@ -164,25 +176,31 @@ struct Product {
     if (j + wide<T> / 2 <= end) add<bytes, wide<T> / 2>(i, j, rows, sums), j += wide<T> / 2;
     for (; j < end; ++j) add<bytes, 1>(i, j, rows, sums);
   }
-  // The same for all rows, which are so few that one or two vectors hold their sums. They end with the rows, so two can
-  // overlap.
-  template <int bytes>
+  // The bytes of a column whose sums stay in registers.
+  static constexpr int64_t short_column(int64_t bytes) { return std::min<int64_t>(4 * bytes, 128); }
+  // The same for all rows, which are so few that one, two or four vectors hold their sums. They end with the rows, so
+  // some can overlap.
+  template <int bytes, bool widest = true>
   void sum_short_columns(int64_t j, int64_t end, Sums sums) const {
+    const int64_t height = m * static_cast<int64_t>(sizeof(T));
     if constexpr (bytes > 2 * sizeof(R))
-      if (m * sizeof(T) < bytes) return sum_short_columns<bytes / 2>(j, end, sums);
-    if (m * sizeof(T) == bytes) sum_in_registers<bytes, 1>(j, end, sums);
+      if (height < bytes) return sum_short_columns<bytes / 2, false>(j, end, sums);
+    if constexpr (widest && short_column(bytes) > 2 * bytes)
+      if (height > 2 * bytes) return sum_in_registers<bytes, 4>(j, end, sums);
+    if (height == bytes) sum_in_registers<bytes, 1>(j, end, sums);
     else sum_in_registers<bytes, 2>(j, end, sums);
   }
   template <int bytes, int vectors>
   void sum_in_registers(int64_t j, int64_t end, Sums sums) const {
     using V = Vector<R, bytes>;
-    constexpr int chains = 4;  // sums that don't wait for each other
-    const int64_t second = m * parts - bytes / sizeof(R);
+    constexpr int chains = std::min(4, vector_registers<bytes> / 2 / (sets<T> * vectors));  // they don't wait
+    const int64_t last = m * parts - bytes / sizeof(R);
+    const auto place = [last](int v) { return std::min<int64_t>(v * (bytes / sizeof(R)), last); };
     V sum[chains][sets<T>][vectors] = {};
     const auto add = [&](V(&to)[sets<T>][vectors], int64_t column) {
       const R *const a = reals(0, column), *const factor = reinterpret_cast<const R*>(x + column * incx);
       for (int v = 0; v < vectors; ++v) {
-        const V part = vector_at<bytes>(a + v * second);
+        const V part = vector_at<bytes>(a + place(v));
         for (int s = 0; s < sets<T>; ++s) to[s][v] += part * factor[s];
       }
     };
@@ -190,8 +208,10 @@ struct Product {
       for (int c = 0; c < chains; ++c) add(sum[c], j + c);
     for (; j < end; ++j) add(sum[0], j);
     for (int s = 0; s < sets<T>; ++s)
-      for (int v = 0; v < vectors; ++v)
-        vector_at<bytes>(sums[s] + v * second) = (sum[0][s][v] + sum[1][s][v]) + (sum[2][s][v] + sum[3][s][v]);
+      for (int v = 0; v < vectors; ++v) {
+        for (int c = 1; c < chains; ++c) sum[0][s][v] += sum[c][s][v];
+        vector_at<bytes>(sums[s] + place(v)) = sum[0][s][v];
+      }
   }
   void put(int64_t i, int64_t rows, const R (*sums)[block<sets<T>>], T beta) const {
     for (int64_t r = 0; r < rows; ++r) {

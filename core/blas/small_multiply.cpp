@@ -249,8 +249,11 @@ template <int bytes, class R>
   constexpr int64_t lanes = bytes / sizeof(R);
   R a[long_sum * lanes];
   for (int64_t l = 0; l < p.k; ++l) {
-    vector_at<bytes>(a + l * lanes) = simd::Vector<R, bytes>{};
-    for (int64_t i = 0; i < p.m; ++i) a[l * lanes + i] = transposed ? p.a[l + i * p.lda] : p.a[i + l * p.lda];
+    simd::Vector<R, bytes> row = {};
+    if (!transposed) row = load_some<bytes>(p.a + l * p.lda, p.m);
+    vector_at<bytes>(a + l * lanes) = row;
+    if (transposed)
+      for (int64_t i = 0; i < p.m; ++i) a[l * lanes + i] = p.a[l + i * p.lda];
   }
   int64_t j = 0;
   for (; j + 8 <= p.n; j += 8) multiply_flat_tile<bytes, false>(p, a, j);
@@ -303,43 +306,50 @@ template <class V>
   return simd::shuffle(v, w, [](int l) { return 2 * l; }) + simd::shuffle(v, w, [](int l) { return 2 * l + 1; });
 }
 
-// C := alpha*A^T*B + beta*C where columns are long: each element is a dot product of two of them.
+// Elements of C = alpha*A^T*B + beta*C from row i and column j on: dot products of long columns.
+template <int bytes, int columns, class R>
+[[gnu::always_inline]] inline void multiply_some_columns(const Product<R>& p, int64_t i, int64_t j) {
+  if constexpr (columns > 1)
+    if (p.n - j < columns) return multiply_some_columns<bytes, columns - 1>(p, i, j);
+  using V = simd::Vector<R, bytes>;
+  constexpr int lanes = bytes / sizeof(R), rows = std::min(lanes, 4);
+  const R *a[rows], *b[columns];
+  for (int r = 0; r < rows; ++r) a[r] = p.a + std::min(i + r, p.m - 1) * p.lda;  // those beyond C repeat the last one
+  for (int s = 0; s < columns; ++s) b[s] = p.b + (j + s) * p.column_step;
+  V sum[columns][rows] = {};
+  int64_t l = 0;
+  for (; l + lanes <= p.k; l += lanes) {
+    V y[columns];
+#pragma GCC unroll 4
+    for (int s = 0; s < columns; ++s) y[s] = vector_at<bytes>(b[s] + l);
+#pragma GCC unroll 4
+    for (int r = 0; r < rows; ++r) {
+      V x = vector_at<bytes>(a[r] + l);
+      asm("" : "+v"(x));  // otherwise each product loads it again
+#pragma GCC unroll 4
+      for (int s = 0; s < columns; ++s) sum[s][r] += x * y[s];
+    }
+  }
+#pragma GCC unroll 4
+  for (int s = 0; s < columns; ++s) {
+    V totals = add_neighbours(sum[s][0], sum[s][1]);
+    if constexpr (rows == 4) totals = add_neighbours(totals, add_neighbours(sum[s][2], sum[s][3]));
+    for (int each = lanes / rows; each > 1; each /= 2) totals = add_neighbours(totals, totals);
+    for (int r = 0; r < std::min<int64_t>(rows, p.m - i); ++r) {
+      R total = totals[r];
+      for (int64_t t = l; t < p.k; ++t) total += a[r][t] * b[s][t];
+      R& c = p.c[(i + r) * p.row_step + (j + s) * p.ldc];
+      c = p.beta == R(0) ? p.alpha * total : p.alpha * total + p.beta * c;
+    }
+  }
+}
+
+// All of them. A is mostly the larger one, so it is read once.
 template <int bytes, class R>
 [[gnu::always_inline]] inline void multiply_columns(const Product<R>& p) {
-  using V = simd::Vector<R, bytes>;
-  constexpr int lanes = bytes / sizeof(R), rows = std::min(lanes, 4), columns = vector_registers<bytes> == 32 ? 4 : 2;
-  for (int64_t j = 0; j < p.n; j += columns)
-    for (int64_t i = 0; i < p.m; i += rows) {
-      const R *a[rows], *b[columns];  // those beyond C repeat the last one
-      for (int r = 0; r < rows; ++r) a[r] = p.a + std::min(i + r, p.m - 1) * p.lda;
-      for (int s = 0; s < columns; ++s) b[s] = p.b + std::min(j + s, p.n - 1) * p.column_step;
-      V sum[columns][rows] = {};
-      int64_t l = 0;
-      for (; l + lanes <= p.k; l += lanes) {
-        V x[rows];
-#pragma GCC unroll 4
-        for (int r = 0; r < rows; ++r) x[r] = vector_at<bytes>(a[r] + l);
-#pragma GCC unroll 4
-        for (int s = 0; s < columns; ++s) {
-          const V y = vector_at<bytes>(b[s] + l);
-#pragma GCC unroll 4
-          for (int r = 0; r < rows; ++r) sum[s][r] += x[r] * y;
-        }
-      }
-#pragma GCC unroll 4
-      for (int s = 0; s < columns; ++s) {
-        if (j + s >= p.n) break;
-        V totals = add_neighbours(sum[s][0], sum[s][1]);
-        if constexpr (rows == 4) totals = add_neighbours(totals, add_neighbours(sum[s][2], sum[s][3]));
-        for (int each = lanes / rows; each > 1; each /= 2) totals = add_neighbours(totals, totals);
-        for (int r = 0; r < std::min<int64_t>(rows, p.m - i); ++r) {
-          R total = totals[r];
-          for (int64_t t = l; t < p.k; ++t) total += a[r][t] * b[s][t];
-          R& c = p.c[(i + r) * p.row_step + (j + s) * p.ldc];
-          c = p.beta == R(0) ? p.alpha * total : p.alpha * total + p.beta * c;
-        }
-      }
-    }
+  constexpr int rows = std::min<int>(bytes / sizeof(R), 4), columns = vector_registers<bytes> == 32 ? 4 : 3;
+  for (int64_t i = 0; i < p.m; i += rows)
+    for (int64_t j = 0; j < p.n; j += columns) multiply_some_columns<bytes, columns>(p, i, j);
 }
 
 // A few rows of C are columns of C^T = alpha*B^T*op(A)^T + beta*C^T.

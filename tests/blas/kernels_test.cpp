@@ -25,10 +25,16 @@ TYPED_TEST(VectorKernels, MatrixTimesVector) {
     struct Shape {
       int64_t m, n, incx, incy;
     };
-    for (const Shape& s : {Shape{1, 1, 1, 1}, {37, 21, 1, 1}, {1100, 11, -2, 3}, {5, 40, 3, -1}, {2, 600, 1, 1}})
+    for (const Shape& s : {Shape{1, 1, 1, 1},
+                           {37, 21, 1, 1},
+                           {1100, 11, -2, 3},
+                           {5, 40, 3, -1},
+                           {13, 29, 1, 2},
+                           {2, 600, 1, 1},
+                           {1, 30, 2, -3}})
       for (char trans : {'N', 'T', 'C'})
         for (T beta : {T(0), T(1), T(-2)}) {
-          auto a = random_matrix<T>(s.m, s.n, 1, 2);
+          auto a = random_matrix<T>(s.m, s.n, 1, s.m == 1 ? 0 : 2);  // a row without gaps is a column
           const int64_t in = trans == 'N' ? s.n : s.m, out = trans == 'N' ? s.m : s.n;
           auto x = random_vector<T>(in * std::abs(s.incx), 2), y = random_vector<T>(out * std::abs(s.incy), 3);
           auto expected = y;
