@@ -2,7 +2,10 @@
 // cut through the blocks on the diagonal.
 #pragma once
 
+#include <type_traits>
+
 #include "common/any_index.h"
+#include "spblas/cells.h"
 #include "spblas/runs.h"
 #include "spblas/shape.h"
 
@@ -48,7 +51,166 @@ class Bsr : public Shape {
     some_entries<false>(line, side, f, on_diagonal);
   }
 
+  int64_t block_size() const { return lb_; }
+  // One vector times these block rows, each block as a whole. If `apart`, y := beta*y + alpha*(what they give), else
+  // y += that.
+  template <bool apart, bool own, bool mirrored, class Plan, class Y>
+  void multiply_blocks(const Plan& plan, Range rows, const T* x, const Y& y) const {
+    with_block_size([&]<int size> {
+      if (apart && plan.whole) multiply_block_rows<size, apart, apart, own, mirrored>(plan, rows, x, y);
+      else multiply_block_rows<size, false, apart, own, mirrored>(plan, rows, x, y);
+    });
+  }
+  // y := inverse(op(A)) * y for one vector. `rest` is the product with -op(A), which goes without the blocks on the
+  // diagonal.
+  template <bool spread, class Plan, class Y>
+  void solve_blocks(Code code, const Plan& rest, const Y& y) const {
+    Bsr beside = *this;
+    if (code.triangle == 'l') beside.highest_ = std::min<int64_t>(highest_, -1);
+    else beside.lowest_ = std::max<int64_t>(lowest_, 1);
+    with_block_size([&]<int size> { solve_block_rows<size, spread>(code, beside, rest, y); });
+  }
+
  private:
+  // Calls f<the size>(), or f<0>() if it is large.
+  template <int size = 8, class F>
+  void with_block_size(F f) const {
+    if (size == 0 || lb_ == size) f.template operator()<size>();
+    else if constexpr (size > 0) with_block_size<size - 1>(f);
+  }
+
+  // to += B*from for a part of a block, which lies by rows or by columns. Four lines go together, so that few sums
+  // don't wait for themselves.
+  template <int size, class Sum>
+  [[gnu::always_inline]] static void add_part(bool by_rows, const T* part, int64_t ld, int64_t height, int64_t width,
+                                              const T* from, Sum* to) {
+    constexpr int64_t together = size ? 1 : 4;
+    const auto add_lines = [&](int64_t line, auto count) __attribute__((always_inline)) {
+      const T* const v = part + line * ld;
+      if (by_rows) {
+        T sums[count] = {};
+        for (int64_t c = 0; c < width; ++c)
+          for (int q = 0; q < count; ++q) sums[q] += v[q * ld + c] * from[c];
+        for (int q = 0; q < count; ++q) to[line + q] += sums[q];
+      } else {
+        for (int64_t r = 0; r < height; ++r) {
+          T sum = v[r] * from[line];
+          for (int q = 1; q < count; ++q) sum += v[q * ld + r] * from[line + q];
+          to[r] += sum;
+        }
+      }
+    };
+    const int64_t lines = by_rows ? height : width;
+    int64_t line = 0;
+    for (; line + together <= lines; line += together) add_lines(line, std::integral_constant<int, together>());
+    for (; line < lines; ++line) add_lines(line, std::integral_constant<int, 1>());
+  }
+
+  template <int size, bool whole, bool apart, bool own, bool mirrored, class Plan, class Y>
+  [[gnu::noinline]] void multiply_block_rows(const Plan plan, Range rows, const T* x, const Y y) const {
+    const Bsr a = *this;
+    const auto multiply = [&](auto by_rows) __attribute__((always_inline)) {
+      for (int64_t i = rows.first; i < rows.end(); ++i)
+        a.template multiply_block_row<size, whole, apart, own, mirrored>(plan, by_rows, i, x, y);
+    };
+    if constexpr (!whole) multiply(along_row_ == 1);
+    else if (along_row_ == 1) multiply(std::true_type());
+    else multiply(std::false_type());
+  }
+
+  // Some rows of the blocks at a time, whose sums stay near. Sums over many blocks in single precision need more
+  // digits.
+  template <int size, bool whole, bool apart, bool own, bool mirrored, class Plan, class Y>
+  [[gnu::always_inline]] inline void multiply_block_row(const Plan& plan, auto by_rows, int64_t i, const T* x,
+                                                        const Y& y) const {
+    constexpr int64_t most = size ? size : 32;
+    using Sum = std::conditional_t<is_complex<T>, cdouble, double>;
+    const int64_t lb = size ? size : lb_, area = lb * lb, start = pntrb_[0], end = pntre_[i] - start;
+    const int64_t along_row = by_rows ? 1 : lb, down_column = by_rows ? lb : 1;
+    const int64_t last = own && mirrored ? order_ / lb : INT64_MAX;
+    for (int64_t top = 0; top < lb; top += most) {
+      const int64_t height = size ? size : std::min(most, lb - top), row = i * lb + top;
+      Sum sums[most] = {};
+      T spread[most];
+      for (int64_t r = 0; mirrored && r < height; ++r)
+        spread[r] = plan.conjugate_mirrored(plan.mirrored_factor * x[row + r]);
+      for (int64_t p = pntrb_[i] - start; p < end; ++p) {
+        const int64_t j = indx_[p] - base_, band = j - i;
+        if (band < lowest_ || band > highest_ || j >= last) continue;
+        const T* const block = val_ + p * area + top * down_column;
+        if (!whole && !plan.whole && band * plan.side >= 0) {
+          if (band != 0) continue;
+          for (int64_t r = 0; r < height; ++r) {
+            const int64_t on = top + r, low = plan.side > 0 ? 0 : on, high = plan.side > 0 ? on : lb - 1;
+            for (int64_t c = low; c <= high; ++c) {
+              if (c == on && !plan.stored_diagonal) continue;
+              const T v = block[r * down_column + c * along_row];
+              if constexpr (own) sums[r] += plan.conjugate_own(v) * x[i * lb + c];
+              if (mirrored && (!own || c != on)) y(i * lb + c, 0) += plan.conjugate_mirrored(v * spread[r]);
+            }
+          }
+          continue;
+        }
+        for (int64_t left = 0; left < lb; left += most) {
+          const int64_t width = size ? size : std::min(most, lb - left), column = j * lb + left;
+          const T* const part = block + left * along_row;
+          if constexpr (own && std::is_same_v<T, double>) {
+            add_part<size>(by_rows, part, lb, height, width, x + column, sums);
+          } else if constexpr (own) {
+            T from[most], sum[most] = {};
+            for (int64_t c = 0; c < width; ++c) from[c] = plan.conjugate_own(x[column + c]);
+            add_part<size>(by_rows, part, lb, height, width, from, sum);
+            for (int64_t r = 0; r < height; ++r) sums[r] += plan.conjugate_own(sum[r]);
+          }
+          if constexpr (mirrored) {
+            T sum[most] = {};
+            add_part<size>(!by_rows, part, lb, width, height, spread, sum);
+            for (int64_t c = 0; c < width; ++c) y(column + c, 0) += plan.conjugate_mirrored(sum[c]);
+          }
+        }
+      }
+      if (!own && !plan.ones) continue;
+      for (int64_t r = 0; r < height; ++r) {
+        if (!whole && plan.ones) sums[r] += x[row + r];
+        T& to = y(row + r, 0);
+        const T value = plan.own_factor * static_cast<T>(sums[r]);
+        if constexpr (!apart) to += value;
+        else to = plan.beta == T(0) ? value : value + plan.beta * to;
+      }
+    }
+  }
+
+  template <int size, bool spread, class Plan, class Y>
+  [[gnu::noinline]] void solve_block_rows(Code code, const Bsr beside, const Plan rest, const Y y) const {
+    const int64_t lb = size ? size : lb_, n = order_ / lb, start = pntrb_[0];
+    const bool lower = code.triangle == 'l', forward = lower != spread, by_rows = along_row_ == 1;
+    const Conjugation<T> conjugate(code.op == 's' || code.op == 'c');
+    for (int64_t step = 0; step < n; ++step) {
+      const int64_t i = forward ? step : n - 1 - step, end = pntre_[i] - start;
+      if constexpr (!spread)
+        beside.template multiply_block_row<size, false, false, true, false>(rest, by_rows, i, y.data, y);
+      int64_t first = pntrb_[i] - start, last = end;  // where blocks on the diagonal are
+      while (first < end && indx_[first] - base_ != i) ++first;
+      while (last > first && indx_[last - 1] - base_ != i) --last;
+      const auto on_diagonal = [&](int64_t r, int64_t c) {
+        T sum = 0;
+        for (int64_t p = first; p < last; ++p)
+          if (indx_[p] - base_ == i) sum += val_[p * lb * lb + r * down_column_ + c * along_row_];
+        return conjugate(sum);
+      };
+      T* const to = y.data + i * lb;
+      for (int64_t k = 0; k < lb; ++k) {
+        const int64_t r = forward ? k : lb - 1 - k;
+        T value = to[r];
+        for (int64_t c = forward ? 0 : r + 1; c < (forward ? r : lb) && first < last; ++c)
+          value -= (spread ? on_diagonal(c, r) : on_diagonal(r, c)) * to[c];
+        to[r] = code.diagonal == 'u' ? value : value / on_diagonal(r, r);
+      }
+      if constexpr (spread)
+        beside.template multiply_block_row<size, false, false, false, true>(rest, by_rows, i, y.data, y);
+    }
+  }
+
   template <bool all, class F, class G>
   [[gnu::always_inline]] void some_entries(int64_t line, int side, F f, G on_diagonal) const {
     const int64_t block_row = line / lb_, r = line % lb_, start = pntrb_[0], end = pntre_[block_row] - start;

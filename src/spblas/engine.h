@@ -17,6 +17,10 @@
 //                                             // nowhere (0), g(value) on it
 //   void add_columns(plan, lines, width, x, y) const;
 //                                             // where lines are no rows: Y += what they give for columns apart
+//   void multiply_blocks<apart, own, mirrored>(plan, block_rows, x, y) const;
+//   void solve_blocks<spread>(code, rest, y) const;
+//                                             // if there: the same as the loops, for one vector and block_size() lines
+//                                             // at a time
 //
 // An entry (i, j, v) can do two things in a product: its own part adds v*x(j) to y(i), its mirrored part v*x(i) to
 // y(j). A Plan says which, so five loops serve every operation, type, triangle and diagonal.
@@ -372,6 +376,11 @@ void product_transposed(const Plan<T>& plan, const Matrix& a, Range lines, Width
   choose_loop<false, true, true>(plan, a, lines, width, x, y);
 }
 
+template <class Matrix>
+concept HasBlocks = requires(const Matrix& a) {
+  a.block_size();
+};
+
 // If `apart`, each line writes only its own row: y := beta*y + alpha*(what these lines give). Else y += that, and
 // plan.beta is not looked at.
 template <bool apart, class T, class Matrix, class Width, class X, class Y>
@@ -384,6 +393,35 @@ void product(const Plan<T>& plan, const Matrix& a, Range lines, Width width, X x
   if constexpr (apart) choose_loop<true, false, false>(plan, a, lines, width, x, y);
   else if (plan.own) choose_loop<true, true, false>(plan, a, lines, width, x, y);
   else choose_loop<false, true, false>(plan, a, lines, width, x, y);
+}
+
+// The same by blocks, for columns apart. Some lines at a time, so that all columns find them near.
+template <bool apart, class T, HasBlocks Matrix, class Y>
+void product_of_blocks(const Plan<T>& plan, const Matrix& a, Range lines, int columns, View<const T, false> x,
+                       const Y& y) {
+  constexpr int64_t near = 1 << 14;  // entries
+  const auto result = [&](int64_t c) {
+    if constexpr (requires { y.from_column(c); }) return y.from_column(c);
+    else return y;  // of one vector
+  };
+  const int64_t size = a.block_size(), first = (lines.first + size - 1) / size, end = lines.end() / size;
+  const auto by_lines = [&](Range rest) {
+    for (int c = 0; c < columns && !rest.empty(); ++c)
+      product<apart>(plan, a, rest, Columns<1>(), x.from_column(c), result(c));
+  };
+  if (first >= end) return by_lines(lines);
+  by_lines({lines.first, first * size - lines.first});
+  const int64_t run = columns == 1 ? end - first : 1 + near * a.lines() / (size * (a.stored() + 1));
+  for (int64_t i = first; i < end; i += run)
+    for (int c = 0; c < columns; ++c) {
+      const Range rows{i, std::min(run, end - i)};
+      const T* const from = x.from_column(c).data;
+      const auto to = result(c);
+      if constexpr (apart) a.template multiply_blocks<true, true, false>(plan, rows, from, to);
+      else if (plan.own) a.template multiply_blocks<false, true, true>(plan, rows, from, to);
+      else a.template multiply_blocks<false, false, true>(plan, rows, from, to);
+    }
+  by_lines({end * size, lines.end() - end * size});
 }
 
 // A diagonal of ones is in no line where lines are not rows: it is added once.
@@ -400,7 +438,8 @@ void product_spread(const Plan<T>& plan, const Matrix& a, Range lines, View<cons
                     BusyRows<T>& busy) {
   for (Range part{lines.first, 0}; part.first < lines.end(); part.first += busy.piece) {
     part.count = std::min(busy.piece, lines.end() - part.first);
-    product<false>(plan, a, part, Columns<1>(), x, y);
+    if constexpr (HasBlocks<Matrix>) product_of_blocks<false>(plan, a, part, 1, x, y);
+    else product<false>(plan, a, part, Columns<1>(), x, y);
     busy.look(a, part, y);
   }
 }
@@ -485,7 +524,10 @@ void product_columns(const Plan<T>& plan, const Matrix& a, Range lines, Range co
   for (Range part{lines.first, 0}; part.first < lines.end(); part.first += tile) {
     part.count = std::min(tile, lines.end() - part.first);
     for_blocks<T, by_rows, Matrix::line_is_row>(whole, [&](int64_t c, auto width) {
-      product<apart>(plan, a, part, width, x.from_column(c), y.from_column(c));
+      const auto from = x.from_column(c);
+      if constexpr (HasBlocks<Matrix> && !by_rows)
+        product_of_blocks<apart>(plan, a, part, width, from, y.from_column(c));
+      else product<apart>(plan, a, part, width, from, y.from_column(c));
     });
     if constexpr (full_lines)
       if (fills_up) product_full_lines<line>(plan, a, part, few, rest, y.from_column(whole.end()));
@@ -567,13 +609,13 @@ void product_near(const Plan<T>& plan, const Matrix& a, Range lines, View<const 
   BusyRows<T> busy(plan, a, 1);
   const auto plainly = [&](int64_t first, int64_t end) { product_spread(plan, a, {first, end - first}, x, all, busy); };
   const int64_t first = std::max(near.first, lines.first), end = std::min(near.end(), lines.end());
-  if (!Matrix::line_is_row || !plan.own || !plan.mirrored || first >= end) {
+  if (!Matrix::line_is_row || HasBlocks<Matrix> || !plan.own || !plan.mirrored || first >= end) {
     scale_rows(near.first, near.end());
     plainly(lines.first, lines.end());
     return busy.give_back(all);
   }
   scale_rows(near.first, first), scale_rows(end, near.end());
-  if constexpr (Matrix::line_is_row) {
+  if constexpr (Matrix::line_is_row && !HasBlocks<Matrix>) {
     // A lower triangle reaches no row before its line: those are scaled as they come, which saves a pass over memory.
     const bool below = plan.side > 0;
     if (!below) scale_rows(first, end);
@@ -851,6 +893,12 @@ void solve_columns(Code code, const Matrix& a, Range columns, View<T, by_rows> y
       else solve_loop<false, T>(code, a, left, y.from_column(columns.end()));
     }
   }
+  if constexpr (!by_rows && HasBlocks<Matrix>)
+    if (columns.count == 1) {
+      const Plan<T> rest({code.op}, T(-1), T(1));
+      const auto to = y.from_column(columns.first);
+      return spread ? a.template solve_blocks<true>(code, rest, to) : a.template solve_blocks<false>(code, rest, to);
+    }
   if constexpr (!by_rows && !KnowsSides<Matrix, T>)
     if (!spread && columns.count == 1 && in_no_order(a)) return solve_uneven(code, a, &y(0, columns.first));
   for_fixed_blocks<T, by_rows>(

@@ -102,9 +102,9 @@ struct DiaFormat : Usual {
   OPERATIONS(dia, , val.data(), &lval, distance.data(), &ndiag)
 };
 
-template <class T, class I>
+template <class T, class I, int block_order = 3>
 struct BsrFormat : Usual {
-  static constexpr int order = 3;
+  static constexpr int order = block_order;
   std::vector<T> val;
   std::vector<I> indx, start;
   I lb = order;

@@ -60,6 +60,30 @@ TYPED_TEST(Formats, MatrixProducts) {
     });
 }
 
+// Small blocks have loops of their own, and the largest go in parts.
+template <int order, class T, class I>
+void check_blocks(int64_t count) {
+  SCOPED_TRACE(order);
+  const auto dense = square_matrix<T>(count * order, 0.1);
+  const I m = count;
+  for (const I base : {0, 1}) {
+    const BsrFormat<T, I, order> a(dense, base, 'L');
+    for (const Letters& l : all_letters("GSHT", base)) {
+      check_product(l, dense, 1, [&](auto alpha, auto x, auto, auto beta, auto y, auto) {
+        a.mv(&l.op, &m, &m, alpha, l.descr.c_str(), x, beta, y);
+      });
+      if (l.descr[0] != 'T') continue;
+      check_solve(l, dense, 1,
+                  [&](auto alpha, auto x, auto, auto y, auto) { a.sv(&l.op, &m, alpha, l.descr.c_str(), x, y); });
+    }
+  }
+}
+TYPED_TEST(Formats, VectorsMeetBlocksOfEverySize) {
+  check_blocks<2, typename TestFixture::T, typename TestFixture::I>(14);
+  check_blocks<8, typename TestFixture::T, typename TestFixture::I>(5);
+  check_blocks<35, typename TestFixture::T, typename TestFixture::I>(2);
+}
+
 TYPED_TEST(Formats, TransposedDiagonalsThatReachFewRows) {
   using T = typename TestFixture::T;
   using I = typename TestFixture::I;
