@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <type_traits>
 
 namespace ozr::spblas {
 
@@ -13,29 +14,34 @@ template <class T, class I>
   int32_t places[most_counted];
   I columns[most_counted];
   T values[most_counted];
-  for (int64_t p = 0; p < count; ++p) {
-    const I j = column[p];
-    int32_t later = 0;
-    for (int64_t before = 0; before < p; ++before) {
-      const int32_t moves = column[before] > j;
-      places[before] += moves;
-      later += moves;
+  const auto find_places = [&](auto few) __attribute__((always_inline)) {
+    for (int64_t p = 0; p < count; ++p) {
+      const I j = column[p];
+      int32_t later = 0;
+      for (int64_t before = 0; before < p; ++before) {
+        if (few) asm("");  // vectors only pay for more
+        const int32_t moves = column[before] > j;
+        places[before] += moves;
+        later += moves;
+      }
+      places[p] = static_cast<int32_t>(p) - later;
+      columns[p] = j;
+      values[p] = value[p];
     }
-    places[p] = static_cast<int32_t>(p) - later;
-    columns[p] = j;
-    values[p] = value[p];
-  }
+  };
+  if (count <= 16) find_places(std::true_type());
+  else find_places(std::false_type());
   for (int64_t p = 0; p < count; ++p) {
     column[places[p]] = columns[p];
     value[places[p]] = values[p];
   }
 }
 
-// Short rows and the longest go by Shell's method, which needs no memory.
+// The longest rows, and those of blocks, go by Shell's method, which needs no memory.
 template <class T, class I>
 [[gnu::noinline]] void sort_unsorted_row(I* column, T* value, int64_t count, int64_t area) {
   if (!value) return std::sort(column, column + count);
-  if (area == 1 && count > 16 && count <= most_counted) return sort_by_counting(column, value, count);
+  if (area == 1 && count <= most_counted) return sort_by_counting(column, value, count);
   int64_t gap = 1;
   while (gap < count / 3) gap = 3 * gap + 1;
   for (; gap > 0; gap /= 3)

@@ -11,7 +11,14 @@ namespace {
 // Sorts a row and adds up what it has twice; gives its new length.
 template <class T, class I>
 int64_t merge_row(I* column, T* value, int64_t count) {
-  spblas::sort_row(column, value, count);
+  const auto ascends = [=] {
+    bool all = true;
+    for (int64_t p = 1; p < count; ++p) all &= column[p - 1] < column[p];
+    return all;
+  };
+  if (ascends()) return count;
+  spblas::sort_unsorted_row(column, value, count, 1);
+  if (ascends()) return count;
   int64_t kept = std::min<int64_t>(count, 1);
   for (int64_t p = 1; p < count; ++p) {
     const bool again = column[p] == column[kept - 1];

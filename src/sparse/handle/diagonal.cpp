@@ -51,9 +51,14 @@ int invert_diagonal(Matrix<T, I>& a) {
   std::atomic<bool> overflows{false};
   d.zero_count = count_over_rows(a.rows, 4 * a.rows * area, [&](int64_t i) {
     T* const block = &d.diag_values[i * area];
-    std::fill_n(block, area, T(0));
-    for (int64_t p = d.lower_end[i]; p < d.upper_start[i]; ++p)
-      for (int64_t e = 0; e < area; ++e) block[e] += a.block(p)[e];
+    const int64_t first = d.lower_end[i], end = d.upper_start[i];
+    if (area == 1 && end - first == 1) {  // as nearly always: the loops take longer than the division
+      *block = a.values[first];
+    } else {
+      std::fill_n(block, area, T(0));
+      for (int64_t p = first; p < end; ++p)
+        for (int64_t e = 0; e < area; ++e) block[e] += a.block(p)[e];
+    }
     int64_t zeros = 0;
     for (int64_t k = 0; k < size; ++k) {
       const T value = block[k * (size + 1)];
