@@ -104,7 +104,7 @@ struct Moves {
           copy_runs({results, 2 * V, V}, rows, 2, count, {at_j, out.stride, out.imaginary});
         }
       }
-    } else if (in_squares(out, n)) {
+    } else if (in_squares(out, n) && !crowded(out)) {
       store_squares(re, im, n, count, out, scale);
     } else {
       each_element(n, count, out.distance < out.stride, [&](int64_t j, int64_t l) {
@@ -121,6 +121,11 @@ struct Moves {
   static void put(R* to, const Vector& v) { vector_at<bytes>(to) = v; }
   static bool moves_whole(int64_t count) { return count >= 3 && 4 * count > V; }  // a row, not element by element
   static bool in_squares(Lines<const R> lines, int64_t n) { return lines.imaginary == 1 && n >= V / 2; }
+  // Elements whole pages apart push each other out of the cache before all of a square's are written.
+  static bool crowded(const Lines<R>& lines) {
+    constexpr int64_t page = 4096 / sizeof(R);
+    return !lines.contiguous() && (lines.stride % page == 0 || lines.distance % page == 0);
+  }
 
   // V / 2 numbers of a line, which may lie apart: joined and cut by halves.
   template <int size = bytes>
