@@ -45,7 +45,7 @@ struct Convolution {
 };
 
 bool worth_a_team(double microseconds) {
-  return ozr::core::worth_a_team(microseconds, ozr_serv_domain_get_max_threads(OZR_DOMAIN_FFT), {.regions = 0});
+  return ozr::core::worth_a_team(microseconds, ozr_serv_domain_get_max_threads(OZR_DOMAIN_FFT));
 }
 constexpr double a_product = 7e-5;  // microseconds, in sums
 

@@ -153,7 +153,8 @@ extern "C" int64_t ozr_df_dinterpolate(int64_t n, const double* x, const double*
   const double a_site = near ? 2e-3 : 7e-4 * (3 + std::bit_width(static_cast<uint64_t>(n)));  // microseconds
   const int64_t threads = ozr_df_serv_threader_get_num_threads_limit();
   const int64_t busy = std::clamp<int64_t>(count / fewest, 1, std::max<int64_t>(threads, 1));
-  const int64_t pieces = ozr::core::useful_threads(busy, a_site * static_cast<double>(count));
+  // These or one: the loop ends all others, and whoever needs them next has to start them again.
+  const int64_t pieces = ozr::core::worth_a_team(a_site * static_cast<double>(count), busy) ? busy : 1;
   Interpolation job{n, x, y, count, sites, values, outside, 0, pieces};
   ozr_df_serv_threader_for_ordered(pieces, pieces, &job, one_piece);
   return job.found;

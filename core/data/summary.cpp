@@ -99,14 +99,14 @@ extern "C" int32_t ozr_hrq_dsummary(int64_t n, const double* x, ozr_hrq_summary*
   const ozr::core::CallReport report("ozr_hrq_dsummary");
   if (n < 1) return 1;
   const int64_t blocks = (n + block - 1) / block;
-  const int64_t threads =
-      blocks < blocks_worth_threads
-          ? 1
-          : ozr::core::useful_threads(ozr_hrq_serv_threader_get_num_threads_limit(), 1.2e-4 * static_cast<double>(n));
-  const auto parts = threads > 1 ? ozr::WorkArray<Part>(blocks) : ozr::WorkArray<Part>();
+  const double microseconds = 1.2e-4 * static_cast<double>(n);
+  // All threads or one: the loop would end the others, and the next call had to start them again.
+  const bool threaded = blocks >= blocks_worth_threads &&
+                        ozr::core::worth_a_team(microseconds, ozr_hrq_serv_threader_get_num_threads_limit());
+  const auto parts = threaded ? ozr::WorkArray<Part>(blocks) : ozr::WorkArray<Part>();
   Job job{x, n, parts.data()};
   if (parts) {
-    ozr_hrq_serv_threader_for(blocks, threads, &job, [](int64_t b, int64_t, int64_t, void* context) {
+    ozr_hrq_serv_threader_for(blocks, 0, &job, [](int64_t b, int64_t, int64_t, void* context) {
       const Job& job = *static_cast<const Job*>(context);
       job.parts[b] = job.of(b);
     });

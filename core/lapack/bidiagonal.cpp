@@ -33,9 +33,9 @@ void gebrd(ozr_in m, ozr_in n, T* matrix, ozr_in ld, real_t<T>* d, real_t<T>* e,
   if (!sound || order <= crossover || !xy) return kernel::gebrd(m, n, matrix, ld, d, e, tauq, taup, work, lwork, info);
 
   // Each panel takes three regions, and in one of them the threads meet for every column.
-  constexpr double operations_a_microsecond = 27'000 / (is_complex<T> ? 4 : 1);
+  constexpr double operations_a_microsecond = 27'000 / (is_complex<T> ? 4 : 1), a_column = 1.5;
   const double operations = 4.0 * order * order * (longer - order / 3.0);
-  const core::TeamCost cost{.regions = 6.0 * order / nb};
+  const core::TeamCost cost{.regions = 3.0 * order / nb, .a_thread = a_column * order};
   const int64_t threads = ozr_serv_get_max_threads();
   const int64_t useful = core::useful_threads(threads, operations / operations_a_microsecond, cost);
   const LocalThreads team(useful < threads ? useful : 0);

@@ -255,13 +255,13 @@ bool takes_all_threads() {
   return ozr_core_whole_teams()->load(std::memory_order_relaxed) != 0 || !ozr_serv_get_dynamic();
 }
 
-// Where idle threads sleep, each region wakes all that the caller had last, the first one from a deeper sleep. Two meet
-// quickly; of more, some share a processor at first and others sleep again until the last one is there.
+// Where idle threads sleep, a region wakes all that the caller had last, however small its team is. Whenever they meet
+// again, some sleep until the last one is there, and he waits for them the next time: two hardly ever do, many always.
 double waking_time(int64_t threads, double regions) {
   // Reproducible results must not depend on what was called before.
   const int64_t had = may_vary() ? platform::woken_threads() : 0;
   const auto woken = static_cast<double>(std::max(threads, had));
-  return (1 + regions) * (woken <= 2 ? 24 : 60 + 4.5 * woken);  // as measured
+  return 12 * woken + 1.3 * regions * woken * woken;  // as measured
 }
 
 double time_on(int64_t threads, double microseconds, const TeamCost& cost) {
@@ -298,8 +298,9 @@ void ozr_core_region(int wanted, ozr::platform::Region kind, ozr::platform::Regi
   using namespace ozr::core;
   using ozr::platform::Region;
   const int64_t now = time_of(CLOCK_MONOTONIC_COARSE);
-  if (kind != Region::exact && may_vary()) caller.open(now, wanted, kind == Region::roomy, body, context);
-  else ozr::platform::open_region(now, wanted, kind == Region::roomy ? INT32_MAX : wanted, body, context);
+  if (kind != Region::exact && may_vary()) return caller.open(now, wanted, kind == Region::roomy, body, context);
+  const bool roomy = kind != Region::visible && !ozr::platform::in_active_region();
+  ozr::platform::open_region(now, wanted, roomy ? INT32_MAX : wanted, body, context);
 }
 
 }  // extern "C"

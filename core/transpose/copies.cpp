@@ -219,7 +219,7 @@ int32_t in_place(char ordering, char trans, int64_t rows, int64_t columns, T alp
   if (layout.transposed && !conjugates && alpha == T(1) && rows == columns && lda == ldb) {
     // As measured: the threads share the triangles badly, and need a matrix beyond the caches.
     const int64_t bytes = rows * columns * static_cast<int64_t>(sizeof(T));
-    const bool large = bytes >= 1500'000 && ozr::core::worth_a_team(3.5e-5 * static_cast<double>(bytes),
+    const bool large = bytes >= 1500'000 && ozr::core::worth_a_team(2e-5 * static_cast<double>(bytes),
                                                                     ozr_serv_domain_get_max_threads(OZR_DOMAIN_ALL));
     if (!large || !square(rows, a, lda, transpose_square<T>)) transpose_square(rows, a, lda, 0, 1);
     return 0;

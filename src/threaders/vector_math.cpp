@@ -83,7 +83,7 @@ void vector_loop(void (*kernel)(int32_t, A...), float w, void* module, int32_t n
     int32_t thread, status;
   };
   std::atomic<Fault> last{Fault{-1, 0}};  // by element, as on one thread
-  run_visible_team(threads, [&](Team team) {
+  run_team(threads, [&](Team team) {
     state.set_callback(callback);
     state.set_mode(mode);
     state.set_input(arguments.template from<0>(0));

@@ -15,11 +15,11 @@ TEST(UsefulThreads, AreThoseThatAreDoneSoonest) {
     int64_t useful;
   };
   const Case cases[] = {
-      {8, 5, {.late = 7}, 1},            // would begin too late
-      {8, 1e6, {.late = 7}, 8},          //
-      {8, 3000, {.a_thread = 600}, 2},   // more would cost more than they save
-      {3, 3000, {.a_thread = 600}, 2},   //
-      {8, 3000, {.a_thread = 2000}, 1},  //
+      {8, 5, {.late = 7}, 1},              // would begin too late
+      {8, 1e6, {.late = 7}, 8},            //
+      {8, 30000, {.a_thread = 6000}, 2},   // more would cost more than they save
+      {3, 30000, {.a_thread = 6000}, 2},   //
+      {8, 30000, {.a_thread = 20000}, 1},  //
       {1, 1e6, {}, 1},
   };
   for (const Case& c : cases) {

@@ -92,7 +92,7 @@ TYPED_TEST(SplitFactors, InversesMatchTheKernels) {
             difference(packed([](auto... a) { entry::pptri(a...); }), packed([](auto... a) { kernel::pptri(a...); })),
             tolerance<T>(8));
       }
-      EXPECT_EQ(by_blocks.runs(), threads > 1);
+      EXPECT_EQ(by_blocks.runs(), 1);
       EXPECT_EQ(by_halves.runs(), threads > 1 ? 4 : 0);
     }
   }

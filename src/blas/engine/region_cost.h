@@ -7,11 +7,13 @@
 
 namespace ozr::blas {
 
+constexpr core::TeamCost region_cost{.late = 7};
+
 // Also threads that are awake need some microseconds to begin, and to fetch their parts from the caller's cache.
 // Shorter calls never ask how many there are.
 inline int64_t threads_for(double microseconds, double shortest = 6) {
   if (microseconds < shortest) return 1;
-  return core::useful_threads(ozr_serv_domain_get_max_threads(OZR_DOMAIN_BLAS), microseconds, {.late = 7});
+  return core::useful_threads(ozr_serv_domain_get_max_threads(OZR_DOMAIN_BLAS), microseconds, region_cost);
 }
 
 // `operations`: additions and multiplications of real numbers. Who switches dynamic counts off gets threads for all.
@@ -21,11 +23,19 @@ int64_t threads_for_operations(double operations) {
   return threads_for(operations / rate, ozr_serv_get_dynamic() ? 6 : 0);
 }
 
+// All or none for work that takes as long as reading the data: threads fetch them from the caller's cache, and a few of
+// them take longer than the caller alone.
+inline int64_t threads_to_read(double microseconds, double shortest = 6) {
+  if (microseconds < shortest) return 1;
+  const int64_t threads = ozr_serv_domain_get_max_threads(OZR_DOMAIN_BLAS);
+  return core::worth_a_team(microseconds, threads, region_cost) ? threads : 1;
+}
+
 // `elements` that are read once, to copy them or for matrix-vector operations.
 template <class T>
 int64_t threads_for_elements(int64_t elements) {
   constexpr double bytes_a_microsecond = 90'000, shortest = 4.4;
-  return threads_for(static_cast<double>(elements) * sizeof(T) / bytes_a_microsecond, shortest);
+  return threads_to_read(static_cast<double>(elements) * sizeof(T) / bytes_a_microsecond, shortest);
 }
 
 }  // namespace ozr::blas

@@ -21,7 +21,7 @@ constexpr int64_t threshold = 32768 / sizeof(T);
 inline int64_t vector_threads(int64_t n, int64_t threshold) {
   constexpr double a_threshold = 0.7;  // microseconds
   const int64_t half = threshold / 2;
-  return std::min(threads_for(a_threshold * static_cast<double>(n) / static_cast<double>(threshold)),
+  return std::min(threads_to_read(a_threshold * static_cast<double>(n) / static_cast<double>(threshold)),
                   (n + half - 1) / half);
 }
 

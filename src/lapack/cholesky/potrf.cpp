@@ -76,8 +76,8 @@ void potrf(ozr_letter uplo, ozr_in n, T* a, ozr_in lda, int64_t* info) {
   }
   const int64_t width = tuning<T>(query::block_size, "POTRF", uplo, *n);
   const Panels panels{*n, *n, width};
-  const double regions = is(uplo, 'U') ? 12 : 7;  // panels of few rows keep threads waiting more often
-  const int64_t threads = std::min(graph_threads<T>(1.0 / 3 * *n * *n * *n, regions), panels.count());
+  const double elements = 0.5 * *n * *n, operations = 2.0 / 3 * elements * *n;
+  const int64_t threads = std::min(graph_threads<T>(operations, elements), panels.count());
   if (threads <= 1) return kernel::potrf(uplo, n, a, lda, info);
 
   PanelGraph graph(panels, tuning<T>(query::step_threads, "POTRF", uplo, threads));

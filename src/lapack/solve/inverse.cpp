@@ -10,9 +10,6 @@
 namespace ozr::lapack {
 namespace {
 
-// Threads for so many operations of an inverse.
-int64_t inverse_threads(int64_t operations) { return threads_for(operations, 1 << 22, 100); }
-
 bool sound(ozr_letter uplo, int64_t n, int64_t lda) { return (is(uplo, 'U') || is(uplo, 'L')) && n > 0 && lda >= n; }
 
 template <class T>
@@ -31,7 +28,8 @@ struct ThreadedSteps {
 
 template <class T>
 void lauum(ozr_letter uplo, ozr_in n, T* a, ozr_in lda, int64_t* info) {
-  if (!sound(uplo, *n, *lda) || inverse_threads(*n * *n * *n / 3) <= 1) return kernel::lauum(uplo, n, a, lda, info);
+  const bool serial = threads_for(*n * *n * *n / 3, 1 << 22, 67, {.regions = 5}) <= 1;
+  if (!sound(uplo, *n, *lda) || serial) return kernel::lauum(uplo, n, a, lda, info);
   OZR_ROAD("lapack.lauum.halves");
   *info = 0;
   core::multiply_by_adjoint<ThreadedSteps<T>>(is(uplo, 'U'), *n, a, *lda);
@@ -74,16 +72,16 @@ void solve_with_lower(int64_t n, T* a, int64_t lda, T* l, int64_t block) {
 
 template <class T>
 void getri(ozr_in n, T* a, ozr_in lda, ozr_in ipiv, T* work, ozr_in lwork, int64_t* info) {
-  constexpr int64_t block = 192;
-  const int64_t threads = *lda >= *n && *lwork >= *n ? inverse_threads(*n * *n * *n) : 1;
-  const WorkArray<T> lower(threads > 1 ? *n * block : 0);
+  // From this order on blocks are up to twice as fast, also on a single thread.
+  constexpr int64_t smallest = 64, block = 192;
+  const WorkArray<T> lower(*n >= smallest && *lda >= *n && *lwork >= *n ? *n * block : -1);
   // The kernel also answers wrong arguments and questions for the workspace.
-  if (threads <= 1 || !lower) return kernel::getri(n, a, lda, ipiv, work, lwork, info);
+  if (!lower) return kernel::getri(n, a, lda, ipiv, work, lwork, info);
   OZR_ROAD("lapack.getri.blocks");
   entry::trtri("U", "N", n, a, lda, info);
   if (*info != 0) return;
   solve_with_lower(*n, a, *lda, lower.data(), block);
-  run_team(threads, [&](Team team) {
+  run_team(threads_for(*n * *n, 1 << 15, 10), [&](Team team) {
     const Range rows = block_split(*n, team.size, team.rank);
     for (int64_t j = *n - 2; j >= 0; --j) {
       T *const column = a + rows.first + j * *lda, *const other = a + rows.first + (ipiv[j] - 1) * *lda;

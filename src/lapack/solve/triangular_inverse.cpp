@@ -96,8 +96,8 @@ bool well_scaled(int64_t n, const T* a, int64_t lda) {
 template <class T>
 void trtri(ozr_letter uplo, ozr_letter diag, ozr_in n, T* a, ozr_in lda, int64_t* info) {
   // Larger ones go in products on a single thread, too: that is up to three times as fast.
-  constexpr int64_t smallest = 80, work_a_thread = 1 << 22;
-  const int64_t threads = threads_for(*n * *n * *n / 3, work_a_thread, 60, {.regions = 12});
+  constexpr int64_t smallest = 80, work_a_thread = 1 << 21;
+  const int64_t threads = threads_for(*n * *n * *n / 3, work_a_thread, 30, {.regions = 4, .a_thread = 8});
   const bool sound = (is(uplo, 'U') || is(uplo, 'L')) && (is(diag, 'U') || is(diag, 'N')) && *lda >= *n;
   // The kernel also answers wrong arguments and zeros on the diagonal.
   if (*n < smallest || !sound || (is(diag, 'N') && !well_scaled(*n, a, *lda)))

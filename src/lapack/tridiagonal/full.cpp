@@ -44,10 +44,11 @@ Blocks choose_blocks(ozr_letter uplo, int64_t n, int64_t threads, int64_t width,
 template <class T>
 void sytrd(ozr_letter uplo, ozr_in n, T* a, ozr_in lda, real_t<T>* d, real_t<T>* e, T* tau, T* work, ozr_in lwork,
            int64_t* info) {
-  // The threads meet for each column, and each panel takes two regions.
-  constexpr double rate = 26'000, a_column = 7, columns_a_region = 16;
+  // The threads meet for each column, which takes longer the more they have read, and each panel takes two regions.
+  constexpr double rate = 26'000, an_element = 1.5e-3, columns_a_region = 20;
   const double order = static_cast<double>(*n), operations = 4.0 / 3 * order * order * order;
-  const int64_t threads = threads_for_all<T>(operations, rate, {a_column * order, order / columns_a_region});
+  const int64_t threads = threads_for_all<T>(
+      operations, rate, {.regions = order / columns_a_region, .a_thread = an_element * order * order});
   if (threads <= 1 || tuning<T>(query::crossover, sytrd_name<T>, uplo) > *n)
     return kernel::sytrd(uplo, n, a, lda, d, e, tau, work, lwork, info);
 
@@ -64,6 +65,7 @@ void sytrd(ozr_letter uplo, ozr_in n, T* a, ozr_in lda, real_t<T>* d, real_t<T>*
   if (query || *n == 0) return;
 
   OZR_ROAD("lapack.sytrd");
+  const LocalThreads team(threads < ozr_serv_get_max_threads() ? threads : 0);
   if constexpr (is_complex<T>) kernel::make_diagonal_real(*n, kernel::FullColumns<T>{a, *lda});
   const Blocks blocks = choose_blocks<T>(uplo, *n, threads, width, *lwork);
   const int64_t nb = blocks.width, panels = (*n - blocks.crossover + nb - 1) / nb, rest = *n - panels * nb;
