@@ -157,6 +157,24 @@ TYPED_TEST(PivotingEngine, FactorsIrreducibleBlocksOnly) {
 }
 
 // A^-1 on the marked rows and columns is the inverse of their Schur complement.
+// x_t = G x_(t-1) + b_t round a ring. With pivots from whole columns entries grow along each part of it.
+TYPED_TEST(PivotingEngine, KeepsEntriesSmallInPeriodicSystems) {
+  PIVOTING_TYPES;
+  for (const real_t<T> rate : {0.96, 1.04, 1.12, 1.2}) {
+    SparseSystem<T> ring{general_grid<T>({2, 1}).type, {}};
+    ring.rows.resize(400);
+    for (int64_t i = 0; i < ring.n(); ++i) {
+      const int64_t before = (i - i % 2 + ring.n() - 2) % ring.n();
+      ring.set(i, i, 1);
+      ring.set(i, before + 1 - i % 2, -rate);
+      ring.set(i, before + i % 2, (i * 7 % 11 - 5) * real_t<T>(0.04));
+    }
+    PivotingSolver<I, T> s(ring, false);
+    ASSERT_EQ(s.engine->factor({}), 0);
+    EXPECT_LT(s.factor.counts.growth, 1 / std::sqrt(std::numeric_limits<real_t<T>>::epsilon())) << rate;
+  }
+}
+
 TYPED_TEST(PivotingEngine, GivesTheSchurComplementAndItsStages) {
   PIVOTING_TYPES;
   const SparseSystem<T> a = saddle_point<T>(12);

@@ -126,9 +126,8 @@ struct Verdict {
   // The factor's last pivots and the solutions are sums along the rows. In single precision long ones lose many digits.
   static constexpr bool has_long_sums(int64_t longest_row) { return longest_row * eps > 1e-3; }
   // Half of the digits may be gone. A part of a solution can't be measured, so it isn't taken from such a factor.
-  static constexpr bool is_doubtful(const PivotCounts& factor) {
-    return factor.replaced > 0 || factor.growth * factor.growth * eps > 1;
-  }
+  static constexpr bool grew_much(const PivotCounts& factor) { return factor.growth * factor.growth * eps > 1; }
+  static constexpr bool is_doubtful(const PivotCounts& factor) { return factor.replaced > 0 || grew_much(factor); }
   // Nor can a part be refined, and with such a factor it may have lost many digits.
   static bool needs_refining(const PivotCounts& factor) {
     return is_doubtful(factor) || factor.growth * factor.growth * std::sqrt(eps) > 0.1;

@@ -270,7 +270,10 @@ int factor(const Plan<I>& plan, const FactorCall<I, T>& call, bool by_rows, Fact
 template <class I, class T>
 int factor(const Plan<I>& plan, const FactorCall<I, T>& call, Factors<I, T>& factors, PivotCounts& counts) {
   const int error = factor(plan, call, false, factors, counts);
-  return error || !Verdict<real_t<T>>::is_useless(counts) ? error : factor(plan, call, true, factors, counts);
+  // Before marked rows all pivots must be found, so entries grow where none is good.
+  using Rule = Verdict<real_t<T>>;
+  const bool by_rows = plan.schur_rows > 0 ? Rule::is_useless(counts) : Rule::grew_much(counts);
+  return error || !by_rows ? error : factor(plan, call, true, factors, counts);
 }
 
 #define INSTANTIATE(I, T) template int factor(const Plan<I>&, const FactorCall<I, T>&, Factors<I, T>&, PivotCounts&);
