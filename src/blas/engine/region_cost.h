@@ -2,6 +2,7 @@
 #pragma once
 
 #include "common/builds.h"
+#include "common/vectors.h"
 #include "core/service/regions.h"
 #include "ozr/serv.h"
 
@@ -19,7 +20,7 @@ inline int64_t threads_for(double microseconds, double shortest = 6) {
 // `operations`: additions and multiplications of real numbers. Who switches dynamic counts off gets threads for all.
 template <class T>
 int64_t threads_for_operations(double operations) {
-  constexpr double rate = 100'000.0 * sizeof(double) / sizeof(real_t<T>);
+  const double rate = 100'000.0 * vector_bytes() / widest_vector * sizeof(double) / sizeof(real_t<T>);
   return threads_for(operations / rate, ozr_serv_get_dynamic() ? 6 : 0);
 }
 
