@@ -525,9 +525,10 @@ void product_columns(const Plan<T>& plan, const Matrix& a, Range lines, Range co
     part.count = std::min(tile, lines.end() - part.first);
     for_blocks<T, by_rows, Matrix::line_is_row>(whole, [&](int64_t c, auto width) {
       const auto from = x.from_column(c);
-      if constexpr (HasBlocks<Matrix> && !by_rows)
-        product_of_blocks<apart>(plan, a, part, width, from, y.from_column(c));
-      else product<apart>(plan, a, part, width, from, y.from_column(c));
+      if constexpr (HasBlocks<Matrix> && !by_rows)  // large blocks leave the cache between the columns
+        if (width == 1 || a.block_size() <= 8)
+          return product_of_blocks<apart>(plan, a, part, width, from, y.from_column(c));
+      product<apart>(plan, a, part, width, from, y.from_column(c));
     });
     if constexpr (full_lines)
       if (fills_up) product_full_lines<line>(plan, a, part, few, rest, y.from_column(whole.end()));
