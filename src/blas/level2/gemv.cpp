@@ -104,7 +104,8 @@ bool Product<T>::adds_partials(int64_t threads) const {
 
 template <class T>
 int64_t Product<T>::threads() const {
-  const int64_t most = threads_for_elements<T>(m * n);
+  constexpr int64_t least_column = 10;  // a shorter dot product takes as long
+  const int64_t most = threads_for_elements<T>((transposed() ? std::max(m, least_column) : m) * n);
   if (most <= 1) return 1;  // small products ask for nothing else
   constexpr const Limits& limit = limits<T>;
   const int32_t cpu_class = ozr_serv_cpu_detect();
