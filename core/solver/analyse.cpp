@@ -34,9 +34,9 @@ int Solver<I, T>::analyse(const Call<I>& call) {
   if (!error) {
     // Small matrices are analysed before a team has met for every step.
     constexpr double a_row = 0.42;  // microseconds, in steps that threads share
-    const I allowed = data.nthreads,
-            useful = static_cast<I>(
-                core::useful_threads(allowed, a_row * static_cast<double>(data.order), {.late = 600, .regions = 29}));
+    const I allowed = data.nthreads;
+    const core::TeamCost cost{.late = allowed < 4 ? 500.0 : 250.0, .regions = 29};
+    const I useful = static_cast<I>(core::useful_threads(allowed, a_row * static_cast<double>(data.order), cost));
     const LocalThreads threads(useful < allowed ? useful : 0);
     data.nthreads = useful;
     error = Analysis<I, T>::run(user, static_cast<const T*>(call.values), order.data());
