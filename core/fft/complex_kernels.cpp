@@ -59,8 +59,15 @@ int32_t complex_batch_backward_out(Node node, const Complex<R>* in, Complex<R>* 
 template <class R>
 void complex_rows_out(const Complex<R>* in, Complex<R>* out, Step in_0, Step in_1, Step out_0, Step out_1, Step count,
                       Line line, Node node, int32_t*, void* work) {
+  const bool backward = line == complex_kernel<R>(node, true);
+  // Threads that share the lines have few each, which don't crowd their caches.
+  const dft_node* top = node;
+  while (top->parent) top = top->parent;
+  if (top->thread_limit > 1)
+    return line_plan<R>(node).transform(complex_lines(in, *in_0, *in_1), complex_lines(out, *out_0, *out_1), *count,
+                                        backward, scale<R>(node, backward), work);
   const Grid lines{2, {node->length, *count}, {2 * *in_0, 2 * *in_1}, {2 * *out_0, 2 * *out_1}};
-  transform_axis<R>(lines, 0, node, reals(in), reals(out), line == complex_kernel<R>(node, true), work);
+  transform_axis<R>(lines, 0, node, reals(in), reals(out), backward, work);
 }
 template <class R>
 void complex_rows(Complex<R>* data, Step s0, Step s1, Step count, Line line, Node node, int32_t* status, void* work) {
