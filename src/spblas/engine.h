@@ -188,6 +188,8 @@ template <int bytes, bool own, bool mirrored, bool whole, bool in_pieces, class 
   const int64_t closed = !(own && mirrored) && plan.stored_diagonal;
   // Whole cache lines that entries write to are asked for a row early.
   constexpr bool spreads_lines = mirrored && !own && row_bytes<X, Width> >= 64;
+  // So are those that a matrix reads from beyond the caches.
+  const bool far = a.columns() * row_bytes<X, Width> > (32 << 20);
   for (int64_t line = lines.first; line < lines.end(); ++line) {
     const int64_t i = a.row(line);
     if (!Matrix::line_is_row && plan.square && i >= order) continue;
@@ -199,6 +201,10 @@ template <int bytes, bool own, bool mirrored, bool whole, bool in_pieces, class 
       if (line + 1 < lines.end())
         a.entries(
             line + 1, [&](int64_t j, T) __attribute__((always_inline)) { fetch<Width>(y, j); });
+    if constexpr (own && !mirrored && row_bytes<X, Width> >= 128)
+      if (far && line + 1 < lines.end())
+        a.entries(
+            line + 1, [&](int64_t j, T) __attribute__((always_inline)) { fetch<Width>(x, j); });
     typename C::Cell finished[in_pieces ? Width::most / step : 1] = {};
     const auto put_aside = [&]() __attribute__((always_inline)) {
       for (int c = 0; c < cells; ++c) finished[c] += std::exchange(products[c], {}).total(factor);
