@@ -30,8 +30,9 @@ struct Sharing {
   bool neighbours = false;  // lines can be neighbours
 };
 
+// Threads read a plan for each line: it has cache lines of its own, into which nobody writes.
 template <class R>
-class LinePlan {
+class alignas(128) LinePlan {
  public:
   using Complex = std::complex<R>;
 

@@ -61,6 +61,8 @@ enum Code : int32_t {
   packed_in_order = 55,   // r0, r1, i1, ..., r(n/2);  any other: r0, r(n/2), r1, i1, ...
   packed_ends_first = 56,
 };
+// The reals that a line of n has as a packed spectrum.
+constexpr int64_t packed_places(int32_t format, int64_t n) { return format == packed_with_gaps ? n / 2 * 2 + 2 : n; }
 
 inline constexpr uint8_t parallel_transform = 0x10;  // in node_flags: one transform is worth a team of its own
 

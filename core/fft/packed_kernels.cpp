@@ -30,8 +30,8 @@ void transform_pairs(const Grid& g, int d, int axis, Node node, const R* in, int
 template <class R>
 void rows_forward(const Grid& g, int d, Node node, const R* in, R* out, int32_t format, void* work) {
   const RealPlan<R>& plan = real_plan<R>(node);
-  const int64_t n = node->length, places = format == packed_with_gaps ? n / 2 * 2 + 2 : n;
-  each_lines(g, d, d, plan.enough_neighbours(), in, {n, 1}, out, {places, 1}, node, work,
+  const int64_t n = node->length;
+  each_lines(g, d, d, plan.enough_neighbours(), in, {n, 1}, out, {packed_places(format, n), 1}, node, work,
              [&](const Lines<const R>& from, const Lines<R>& to, int64_t count) {
                plan.forward({from.at, from.stride, from.distance}, to.at, to.distance,
                             HalfLayout::packed(format, n, to.stride), count, scale<R>(node, false), work);
@@ -40,8 +40,8 @@ void rows_forward(const Grid& g, int d, Node node, const R* in, R* out, int32_t 
 template <class R>
 void rows_backward(const Grid& g, int d, Node node, const R* in, R* out, int32_t format, void* work) {
   const RealPlan<R>& plan = real_plan<R>(node);
-  const int64_t n = node->length, places = format == packed_with_gaps ? n / 2 * 2 + 2 : n;
-  each_lines(g, d, d, plan.enough_neighbours(), in, {places, 1}, out, {n, 1}, node, work,
+  const int64_t n = node->length;
+  each_lines(g, d, d, plan.enough_neighbours(), in, {packed_places(format, n), 1}, out, {n, 1}, node, work,
              [&](const Lines<const R>& from, const Lines<R>& to, int64_t count) {
                plan.backward(from.at, from.distance, HalfLayout::packed(format, n, from.stride),
                              {to.at, to.stride, to.distance}, count, scale<R>(node, true), work);

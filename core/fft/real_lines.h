@@ -33,7 +33,7 @@ struct RealLines {
 };
 
 template <class R>
-class RealPlan {
+class alignas(128) RealPlan {
  public:
   using Complex = std::complex<R>;
 

@@ -87,7 +87,7 @@ class Packed {
   static int32_t real_column(dft_node* column, const R* in, int64_t in_step, R* out, int64_t out_step, bool squeeze,
                              R* buffer, void* work) {
     const int64_t n = column->length, one = 1;
-    const int64_t spectrum = column->packed_format == packed_with_gaps ? n / 2 * 2 + 2 : n;
+    const int64_t spectrum = packed_places(column->packed_format, n);
     const int64_t read = backward ? spectrum : n, written = backward ? n : spectrum;
     if (squeeze) {
       const int64_t real_values = n % 2 == 0 ? 2 : 1, others = n - real_values;
