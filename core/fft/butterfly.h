@@ -2,12 +2,11 @@
 // a textbook transform runs on several lines side by side without a single shuffle.
 #pragma once
 
-#include <cmath>
 #include <complex>
 #include <cstdint>
 
 #include "common/vectors.h"
-#include "common/work.h"
+#include "core/fft/roots.h"
 
 namespace ozr::fft {
 
@@ -89,69 +88,6 @@ OZR_INLINE void put_quickly_joined(R* to, const Pair<R, bytes>& a) {
   vector_at<bytes>(to) = simd::shuffle(a.re, a.im, [](int l) { return Quick::joined(l, 0); });
   vector_at<bytes>(to + Quick::V) = simd::shuffle(a.re, a.im, [](int l) { return Quick::joined(l, Quick::half); });
 }
-
-// exp(-i angle) for so many n-ths of a quarter turn: at most n / 2, where an angle keeps all its digits.
-constexpr std::complex<double> near_root(int64_t parts, int64_t n) {
-  constexpr double quarter = 1.5707963267948966192313216916398;
-  const double angle = quarter * static_cast<double>(parts) / static_cast<double>(n);
-  return {__builtin_cos(angle), -__builtin_sin(angle)};
-}
-constexpr std::complex<double> turned_back(std::complex<double> w, int64_t quarters) {
-  switch (quarters % 4) {
-    case 0: return w;
-    case 1: return {w.imag(), -w.real()};
-    case 2: return -w;
-    default: return {-w.imag(), w.real()};
-  }
-}
-
-// exp(-2 pi i k / n), where 0 <= k < n.
-constexpr std::complex<double> exact_root(int64_t k, int64_t n) {
-  const int64_t quarters = (8 * k / n + 1) / 2;
-  return turned_back(near_root(4 * k - quarters * n, n), quarters);
-}
-
-template <class R>
-std::complex<R> unit_root(int64_t k, int64_t n) {  // exp(-2 pi i k / n)
-  return std::complex<R>(exact_root(k % n, n));
-}
-
-// The same for 0 <= k < n, for the several parts of a plan that need them. They are most of the time to plan, so each
-// is computed once; of long lines only an eighth of the circle, which gives the others to the last bit. Those whose
-// other memory isn't sure yet call keep() later.
-template <class R>
-class UnitRoots {
- public:
-  explicit UnitRoots(int64_t n, bool keeps = true) : n_(n) {
-    if (keeps) keep();
-    for (int64_t k = 0; n <= most_kept && 2 * k <= n; ++k) {
-      const bool mirrored = n % 2 == 0 && 4 * k > n;
-      const std::complex<R> w = mirrored ? -std::conj((*this)[n / 2 - k]) : unit_root<R>(k, n);
-      re_[k] = re_[n - k] = w.real(), im_[k] = w.imag(), im_[n - k] = -w.imag();
-    }
-  }
-  void keep() {
-    if (n_ <= most_kept || n_ % 4 != 0 || first_eighth_) return;
-    first_eighth_ = WorkArray<std::complex<double>>(n_ / 8 + 1);
-    for (int64_t k = 0; first_eighth_ && k <= n_ / 8; ++k) first_eighth_[k] = near_root(4 * k, n_);
-  }
-  int64_t length() const { return n_; }
-  std::complex<R> operator[](int64_t k) const {
-    if (n_ <= most_kept) return {re_[k], im_[k]};
-    if (!first_eighth_) return unit_root<R>(k, n_);
-    const int64_t quarters = (8 * k >= n_) + (8 * k >= 3 * n_) + (8 * k >= 5 * n_) + (8 * k >= 7 * n_);
-    const int64_t rest = k - quarters * (n_ / 4);
-    const std::complex<double> w = first_eighth_[std::abs(rest)];
-    return std::complex<R>(turned_back(rest < 0 ? std::conj(w) : w, quarters));
-  }
-
- private:
-  static constexpr int64_t most_kept = 256;
-
-  int64_t n_;
-  WorkArray<std::complex<double>> first_eighth_;  // may be missing
-  R re_[most_kept + 1], im_[most_kept + 1];
-};
 
 template <int N>
 struct Roots {  // cos and sin of 2 pi k / N

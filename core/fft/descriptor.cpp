@@ -120,7 +120,7 @@ int32_t commit_chain(dft_node* node) {
   return one ? ozr_dft_commit_node_s_c2c_1d_omp(node) : ozr_dft_commit_node_s_c2c_md_omp(node);
 }
 
-int32_t make_chain(const ozr_fft& fft, const Side& in, const Side& out, dft_node** slot) {
+int32_t make_chain(const ozr_fft& fft, const Side& in, const Side& out, dft_node* lender, dft_node** slot) {
   dft_dimension dimensions[most_dimensions];
   for (int d = 0; d < fft.rank; ++d) dimensions[d] = {fft.lengths[d], in.strides[d], out.strides[d], {}};
   const int32_t domain = fft.kind == OZR_FFT_COMPLEX ? complex_domain : real_domain;
@@ -137,6 +137,7 @@ int32_t make_chain(const ozr_fft& fft, const Side& in, const Side& out, dft_node
   node.user_threads = fft.callers;
   const bool alone = ozr_serv_get_dynamic() && !worth_threads(fft);
   node.thread_limit = alone ? 1 : ozr_serv_domain_get_max_threads(OZR_DOMAIN_FFT);
+  node.lender = lender;
   ozr_dft_bless_node_thr(&node);
   return commit_chain(&node);
 }
@@ -259,9 +260,9 @@ extern "C" int32_t ozr_fft_commit(ozr_fft* fft) {
   if (!has_sound_size(*fft)) return OZR_FFT_INVALID_VALUE;
   const Side data = complete(*fft, false), spectrum = complete(*fft, true);
   if (!has_sound_strides(*fft, data) || !has_sound_strides(*fft, spectrum)) return OZR_FFT_INVALID_VALUE;
-  int32_t status = make_chain(*fft, data, spectrum, &fft->forward);
+  int32_t status = make_chain(*fft, data, spectrum, nullptr, &fft->forward);
   const bool one_chain = fft->kind != OZR_FFT_REAL && equal(data, spectrum);
-  if (status == OZR_FFT_SUCCESS && !one_chain) status = make_chain(*fft, spectrum, data, &fft->backward);
+  if (status == OZR_FFT_SUCCESS && !one_chain) status = make_chain(*fft, spectrum, data, fft->forward, &fft->backward);
   if (status != OZR_FFT_SUCCESS) fft->forget();
   else if (one_chain) fft->backward = fft->forward;
   if (status == OZR_FFT_SUCCESS) {

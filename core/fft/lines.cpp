@@ -65,11 +65,12 @@ std::unique_ptr<LinePlan<R>> LinePlan<R>::create(int64_t n, Sharing sharing) {
   for (int p = 17; p * p <= factor && prime; p += 2) prime = factor % p != 0;
   // A line that is little more than its prime leaves most lanes empty, unless others lie beside it.
   const bool smooth = factor == 1 || (prime && 20 * (n / factor) >= factor + 32);
-  bool ready = smooth ? plan->prepare_smooth(sharing) : plan->prepare_chirp(sharing);
+  const bool needs_chirp = !smooth && !(prime && ShortLine<R>::suits(n));
+  bool ready = smooth ? plan->prepare_smooth(sharing) : !needs_chirp || plan->prepare_chirp(sharing);
   if (ready && !smooth && prime) {
     const UnitRoots<R> roots(n);
     plan->least_group_ = std::max<int64_t>(lanes<R>() * (factor + 16) / 256 + 1, 2);
-    ready = plan->direct_.prepare(roots) && (!ShortLine<R>::suits(n) || plan->short_.prepare(roots));
+    ready = plan->direct_.prepare(roots) && (needs_chirp || plan->short_.prepare(roots));
     plan->work_bytes_ = std::max(plan->work_bytes_, plan->direct_.work_bytes());
   }
   return ready ? std::move(plan) : nullptr;
@@ -131,10 +132,13 @@ bool LinePlan<R>::prepare_chirp(Sharing sharing) {
   WorkArray<char> work(convolution_->work_bytes_);
   if (!work) return false;
   int64_t square = 0;  // j * j modulo 2n, without the product that overflows
-  for (int64_t j = 0; j < n_; ++j) {
-    chirp_[j] = unit_root<R>(square, 2 * n_);
-    square = (square + 2 * j + 1) % (2 * n_);
-  }
+  const auto next_square = [&](int64_t j) {
+    const int64_t now = square;
+    square += 2 * j + 1;
+    if (square >= 2 * n_) square -= 2 * n_;
+    return now;
+  };
+  each_root(n_, 2 * n_, next_square, [this](int64_t j, cdouble w) { chirp_[j] = Complex(w); });
   std::fill_n(spectrum_.data(), m, Complex());
   for (int64_t j = 0; j < n_; ++j) spectrum_[j] = spectrum_[(m - j) % m] = std::conj(chirp_[j]);
   const auto whole = complex_lines(spectrum_.data(), 1, m);
@@ -178,8 +182,9 @@ void LinePlan<R>::transform(Lines<const R> in, Lines<R> out, int64_t count, bool
     if (short_lines()) return short_.transform(in.at, in.distance, out.at, out.distance, count, backward, scale);
     const int64_t group = std::min(count, V);
     // A long line alone fills its vectors better than a few lines side by side do.
-    if (convolution_ && group < least_group_) {
-      return chirp_lines(in, out, group, backward, scale, work);
+    if (group < least_group_) {
+      return convolution_ ? chirp_lines(in, out, group, backward, scale, work)
+                          : line_by_line(in, out, group, backward, scale, work);
     } else if (!has_matrix() || side_by_side(in, out, group)) {
       direct_.transform(in, out, group, backward, backward, scale, static_cast<R*>(work));
     } else {

@@ -125,7 +125,8 @@ struct dft_node {
   ComputeFunction compute_c_bwd, compute_c_fwd, compute_z_bwd, compute_z_fwd;
   LineFunction kernel_cs_bwd, kernel_sc_fwd, kernel_zd_bwd, kernel_dz_fwd;
   void *line_plan, *real_plan;  // the core's own: LinePlan and RealPlan of this length
-  Gap<96> gap_552;
+  dft_node* lender;  // the same dimension of the other direction's chain, which outlives this one: its plans may do
+  Gap<88> gap_560;
   int64_t max_length;
   int32_t aux_656;
   Gap<68> gap_660;

@@ -36,8 +36,9 @@ int32_t real_line_backward(const void* in, void* out, dft_node* node, void* work
 
 template <class R>
 void forget_plans(dft_node* node) {
-  delete static_cast<LinePlan<R>*>(node->line_plan);
-  delete static_cast<RealPlan<R>*>(node->real_plan);
+  const dft_node* const lender = node->lender;
+  if (!lender || node->line_plan != lender->line_plan) delete static_cast<LinePlan<R>*>(node->line_plan);
+  if (!lender || node->real_plan != lender->real_plan) delete static_cast<RealPlan<R>*>(node->real_plan);
 }
 
 // Level 1 asks for the first cache, level 0 for the one behind it.
@@ -69,15 +70,21 @@ template <class R>
 int32_t make_plans(dft_node* top, bool real) {
   int64_t work = 0;
   for (dft_node* node = top; node; node = node->child) {
+    if (node->parent && node->parent->lender) node->lender = node->parent->lender->child;
+    if (const dft_node* other = node->lender) {
+      if (!node->line_plan && has_neighbours(top, node) == has_neighbours(top->lender, other))
+        node->line_plan = other->line_plan;
+      node->real_plan = other->real_plan;
+    }
     if ((!real || node != top) && !node->line_plan) {
       node->line_plan = LinePlan<R>::create(node->length, {.neighbours = has_neighbours(top, node)}).release();
       if (!node->line_plan) return 1;
     }
-    if (real) {
+    if (real && !node->real_plan) {
       node->real_plan = RealPlan<R>::create(node->length, !top->child && top->howmany == 1).release();
       if (!node->real_plan) return 1;
-      work = std::max(work, real_plan<R>(node).work_bytes());
     }
+    if (real) work = std::max(work, real_plan<R>(node).work_bytes());
     if (node->line_plan) work = std::max(work, line_plan<R>(node).work_bytes());
     complex_kernel<R>(node, false) = complex_line<R, false>;
     complex_kernel<R>(node, true) = complex_line<R, true>;

@@ -2,6 +2,8 @@
 
 #include <new>
 
+#include "common/builds.h"
+
 namespace ozr::fft {
 namespace {
 
@@ -121,7 +123,7 @@ std::unique_ptr<RealPlan<R>> RealPlan<R>::create(int64_t n, bool one_by_one) {
   plan->roots_ = WorkArray<Complex>(even ? n / 4 + 1 : 0);
   if (!plan->complex_ || !plan->roots_) return nullptr;
   if (!one_by_one && plan->complex_->length() <= side_by_side_limit) plan->most_ = lanes<R>();
-  for (int64_t k = 0; even && k <= n / 4; ++k) plan->roots_[k] = unit_root<R>(k, n);
+  if (even) each_root(n / 4 + 1, n, std::identity(), [&](int64_t k, cdouble w) { plan->roots_[k] = Complex(w); });
   return plan;
 }
 

@@ -165,8 +165,9 @@ bool Stages<R>::prepare(const UnitRoots<R>& roots) {
     prime_roots_ = WorkArray<R>(2 * half * half);
     if (!prime_roots_) return false;
     for (int64_t k = 1; k <= half; ++k)
-      for (int64_t j = 1; j <= half; ++j) {
-        const Complex w = roots[j * k % prime * (n / prime)];
+      for (int64_t j = 1, product = 0; j <= half; ++j) {
+        product += product + k < prime ? k : k - prime;  // modulo the prime
+        const Complex w = roots[product * (n / prime)];
         R* const to = prime_roots_.data() + 2 * ((k - 1) * half + j - 1);
         to[0] = w.real(), to[1] = -w.imag();
       }

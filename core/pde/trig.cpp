@@ -44,7 +44,7 @@ std::unique_ptr<TrigPlan<R>> TrigPlan<R>::create(int64_t n, bool half) {
   auto fourier = fft::RealPlan<R>::create(length);
   WorkArray<Complex> roots(half ? n / 2 + 1 : 0);
   if (!fourier || !roots) return nullptr;
-  for (int64_t k = 0; half && k <= n / 2; ++k) roots[k] = fft::unit_root<R>(k, 4 * n);
+  if (half) fft::each_root(n / 2 + 1, 4 * n, std::identity(), [&](int64_t k, cdouble w) { roots[k] = Complex(w); });
   const int64_t buffer = ((length + 2) * sizeof(R) + 63) / 64 * 64;
   return std::unique_ptr<TrigPlan>(new (std::nothrow) TrigPlan(n, std::move(fourier), std::move(roots), buffer));
 }
