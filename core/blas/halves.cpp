@@ -105,26 +105,7 @@ void triangular(ozr_letter side, ozr_letter uplo, ozr_letter trans, ozr_letter d
   x.run({order, a, b}, others, *alpha);
 }
 
-// The published solve of a complex vector takes reciprocals, too.
-template <class T>
-void solve_vector(void (*published)(...), ozr_letter uplo, ozr_letter trans, ozr_letter diag, ozr_in n, const T* a,
-                  ozr_in lda, T* x, ozr_in incx) {
-  if (*lda < *n || !core::has_subnormal_pivot(*n, a, *lda))  // first, as short solves take no longer than the rest
-    return core::call_published(published, uplo, trans, diag, n, a, lda, x, incx);
-  const Triangular<T, true> call{'L', upper(uplo), upper(trans), upper(diag), *lda, 0};
-  if (!one_of(call.uplo, "UL") || !one_of(call.trans, "NTC") || call.diag != 'N' || *incx == 0)
-    return core::call_published(published, uplo, trans, diag, n, a, lda, x, incx);
-  core::solve_by_division(call.system_of({*n, a, slice_base(x, *n, *incx, {0, 1})}, 1, *incx, 0), T(1));
-}
-
 }  // namespace
-
-#define EXPORT_TRSV(p, T)                                                                                   \
-  extern "C" OZR_API void ozr_blas_x##p##trsv(ozr_letter uplo, ozr_letter trans, ozr_letter diag, ozr_in n, \
-                                              const T* a, ozr_in lda, T* x, ozr_in incx) {                  \
-    solve_vector(p##trsv_, uplo, trans, diag, n, a, lda, x, incx);                                          \
-  }
-OZR_FOR_COMPLEX(EXPORT_TRSV)
 
 #define EXPORT_TRIANGULAR(name, T, solves)                                                                          \
   extern "C" OZR_API void name(OZR_PARAMS(ozr_letter, ozr_letter, ozr_letter, ozr_letter, ozr_in, ozr_in, const T*, \

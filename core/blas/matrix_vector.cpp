@@ -8,12 +8,14 @@
 #include "common/splits.h"
 #include "common/vectors.h"
 #include "core/blas/kernels.h"
+#include "core/blas/pivot.h"
 #include "core/common/published.h"
 #include "core/service/service.h"
 
 #define DECLARE(name, op, ret, ...) extern "C" ret name##_(...);
 OZR_BLAS_MATRIX_VECTOR(DECLARE)
-extern "C" void csymv_(...), zsymv_(...), zhemv_(...), csyr_(...), zsyr_(...);
+extern "C" void strsv_(...), dtrsv_(...), ctrsv_(...), ztrsv_(...), csymv_(...), zsymv_(...), zhemv_(...), csyr_(...),
+    zsyr_(...);
 extern "C" void xerbla_(const char* routine, const int64_t* argument, size_t length);
 
 namespace {
@@ -310,35 +312,27 @@ void gemv(ozr_letter trans, ozr_in m, ozr_in n, const T* alpha, const T* a, ozr_
   if (*alpha != T(0)) product.transposed(conjugated);
 }
 
-// x := A * x for a small triangle, or the solution of A * x = x.
-template <bool solves, class T>
+// x := A * x for a small triangle.
+template <class T>
 OZR_HOT void small_triangle(bool upper, bool unit, int64_t n, const T* a, int64_t lda, T* __restrict x) {
-  const bool forward = upper != solves;
   for (int64_t k = 0; k < n; ++k) {
-    const int64_t j = forward ? k : n - 1 - k;
+    const int64_t j = upper ? k : n - 1 - k;
     const T* const column = a + j * lda;
-    const T old = x[j], diagonal = unit ? T(1) : column[j];
-    const T result = solves ? old / diagonal : old * diagonal, factor = solves ? -result : old;
+    const T factor = x[j], result = unit ? factor : factor * column[j];
     for (int64_t i = upper ? 0 : j + 1, end = upper ? j : n; i < end; ++i) x[i] += column[i] * factor;
     x[j] = result;
   }
 }
 // The same with the transposed triangle.
-template <bool solves, bool conjugated, class T>
+template <bool conjugated, class T>
 OZR_HOT void small_transposed_triangle(bool upper, bool unit, int64_t n, const T* a, int64_t lda, T* __restrict x) {
   const auto element = [](const T& c) { return conjugated ? ozr::conjugate(c) : c; };
-  const bool forward = upper == solves;
   for (int64_t k = 0; k < n; ++k) {
-    const int64_t j = forward ? k : n - 1 - k;
+    const int64_t j = upper ? n - 1 - k : k;
     const T* const column = a + j * lda;
     T sum = 0;
-    const int64_t begin = upper ? 0 : j + 1, end = upper ? j : n;
-    if (solves && !upper)  // what was found last is needed last
-      for (int64_t i = end - 1; i >= begin; --i) sum += element(column[i]) * x[i];
-    else
-      for (int64_t i = begin; i < end; ++i) sum += element(column[i]) * x[i];
-    if (solves) x[j] = unit ? x[j] - sum : (x[j] - sum) / element(column[j]);
-    else x[j] = sum + (unit ? x[j] : element(column[j]) * x[j]);
+    for (int64_t i = upper ? 0 : j + 1, end = upper ? j : n; i < end; ++i) sum += element(column[i]) * x[i];
+    x[j] = sum + (unit ? x[j] : element(column[j]) * x[j]);
   }
 }
 
@@ -348,12 +342,11 @@ struct SmallTriangle {
 
   bool upper, plain, conjugated, unit;
 
-  template <bool solves>
   void run(int64_t n, const T* a, int64_t lda, T* x, int64_t incx) const {
     const auto on_neighbours = [&](T* x) {
-      if (plain) small_triangle<solves>(upper, unit, n, a, lda, x);
-      else if (conjugated) small_transposed_triangle<solves, ozr::is_complex<T>>(upper, unit, n, a, lda, x);
-      else small_transposed_triangle<solves, false>(upper, unit, n, a, lda, x);
+      if (plain) small_triangle(upper, unit, n, a, lda, x);
+      else if (conjugated) small_transposed_triangle<ozr::is_complex<T>>(upper, unit, n, a, lda, x);
+      else small_transposed_triangle<false>(upper, unit, n, a, lda, x);
     };
     if (incx == 1) return on_neighbours(x);
     T neighbours[most];
@@ -407,7 +400,7 @@ class TriangularProduct {
 
   void diagonal_block(int64_t first, int64_t count) const {
     const SmallTriangle<T> block{upper_, plain_, conjugated_, unit_};
-    block.template run<false>(count, a_ + first * (lda_ + 1), lda_, x_ + first * incx_, incx_);
+    block.run(count, a_ + first * (lda_ + 1), lda_, x_ + first * incx_, incx_);
   }
 
   bool upper_, plain_, conjugated_, unit_;
@@ -425,15 +418,70 @@ void trmv(void (*published)(...), ozr_letter uplo, ozr_letter trans, ozr_letter 
   TriangularProduct<T>(uplo, trans, diag, *n, a, *lda, ozr::slice_base(x, *n, *incx, {0, 1}), *incx).run();
 }
 
-// The published solve, which begins later than small triangles take.
-template <class R>
-void trsv(void (*published)(...), ozr_letter uplo, ozr_letter trans, ozr_letter diag, ozr_in n, const R* a, ozr_in lda,
-          R* x, ozr_in incx) {
-  const bool small = *n >= 0 && *n <= SmallTriangle<R>::most && is_one_of(uplo, "ul") && is_one_of(trans, "ntc") &&
-                     is_one_of(diag, "un") && *lda >= std::max<int64_t>(1, *n) && *incx != 0;
-  if (!small) return call_published(published, uplo, trans, diag, n, a, lda, x, incx);
-  const SmallTriangle<R> triangle{is_one_of(uplo, "u"), is_one_of(trans, "n"), false, is_one_of(diag, "u")};
-  triangle.template run<true>(*n, a, *lda, ozr::slice_base(x, *n, *incx, {0, 1}), *incx);
+// Solves with a triangle of `order` unknowns, which stay in registers. Coefficient (i, k), k <= i, in the order of
+// solving is a[i * row_step + k * column_step].
+template <int order, bool conjugated, class T>
+[[gnu::always_inline]] inline void solve_few(const T* a, int64_t row_step, int64_t column_step, bool unit, T* x,
+                                             int64_t incx) {
+  const auto coefficient = [=](int64_t i, int64_t k) {
+    const T c = a[i * row_step + k * column_step];
+    return conjugated ? ozr::conjugate(c) : c;
+  };
+  T value[order];
+#pragma GCC unroll 8
+  for (int i = 0; i < order; ++i) value[i] = x[i * incx];
+#pragma GCC unroll 8
+  for (int k = 0; k < order; ++k) {
+    if (!unit) value[k] /= coefficient(k, k);
+    x[k * incx] = value[k];
+#pragma GCC unroll 8
+    for (int i = k + 1; i < order; ++i) value[i] -= coefficient(i, k) * value[k];
+  }
+}
+constexpr int most_at_once = 8;
+template <bool conjugated, class T>
+OZR_HOT void solve_triangle(int64_t order, const T* a, int64_t row_step, int64_t column_step, bool unit, T* x,
+                            int64_t incx) {
+#define SOLVE(n) \
+  case n: return solve_few<n, conjugated>(a, row_step, column_step, unit, x, incx);
+  switch (order) { SOLVE(1) SOLVE(2) SOLVE(3) SOLVE(4) SOLVE(5) SOLVE(6) SOLVE(7) SOLVE(8) }
+#undef SOLVE
+}
+
+// x := the solution of op(A) * solution = x, some unknowns at a time.
+template <class T>
+void solve_vector(bool upper, bool plain, bool conjugated, bool unit, int64_t n, const T* a, int64_t lda, T* x,
+                  int64_t incx) {
+  const bool forward = upper != plain;
+  for (int64_t done = 0; done < n;) {
+    const int64_t count = std::min<int64_t>(most_at_once, n - done), first = forward ? done : n - done - count;
+    const int64_t solved = forward ? 0 : first + count, others = forward ? first + count : 0;
+    if (!plain && done > 0)
+      Product<T>{done, count, T(-1), a + solved + first * lda, lda, x + solved * incx, incx, x + first * incx, incx}
+          .transposed(conjugated);
+    const int64_t start = forward ? first : first + count - 1, step = forward ? 1 : -1;
+    const auto solve = conjugated ? solve_triangle<ozr::is_complex<T>, T> : solve_triangle<false, T>;
+    solve(count, a + start * (lda + 1), step * (plain ? 1 : lda), step * (plain ? lda : 1), unit, x + start * incx,
+          step * incx);
+    done += count;
+    if (plain && done < n)
+      Product<T>{n - done, count, T(-1), a + others + first * lda, lda, x + first * incx, incx, x + others * incx, incx}
+          .plain(T(1));
+  }
+}
+
+// The published solve is faster for large triangles, but complex ones multiply by reciprocals of the pivots.
+template <class T>
+void trsv(void (*published)(...), ozr_letter uplo, ozr_letter trans, ozr_letter diag, ozr_in n, const T* a, ozr_in lda,
+          T* x, ozr_in incx) {
+  constexpr int64_t most = ozr::is_complex<T> ? 1600 / sizeof(T) : 300;
+  const bool sound = *n >= 0 && is_one_of(uplo, "ul") && is_one_of(trans, "ntc") && is_one_of(diag, "un") &&
+                     *lda >= std::max<int64_t>(1, *n) && *incx != 0;
+  const bool unit = is_one_of(diag, "u");
+  if (!sound || (*n > most && !(ozr::is_complex<T> && !unit && ozr::core::has_subnormal_pivot(*n, a, *lda))))
+    return call_published(published, uplo, trans, diag, n, a, lda, x, incx);
+  solve_vector(is_one_of(uplo, "u"), is_one_of(trans, "n"), is_one_of(trans, "c"), unit, *n, a, *lda,
+               ozr::slice_base(x, *n, *incx, {0, 1}), *incx);
 }
 
 // y := alpha * A * x + beta * y where one triangle of a symmetric or Hermitian A is stored: its columns by groups,
@@ -536,16 +584,12 @@ void ger(void (*published)(...), ozr_in m, ozr_in n, const T* alpha, const T* x,
   extern "C" OZR_API void ozr_blas_x##p##trmv(ozr_letter uplo, ozr_letter trans, ozr_letter diag, ozr_in n,            \
                                               const T* a, ozr_in lda, T* x, ozr_in incx) {                             \
     trmv(p##trmv_, uplo, trans, diag, n, a, lda, x, incx);                                                             \
+  }                                                                                                                    \
+  extern "C" OZR_API void ozr_blas_x##p##trsv(ozr_letter uplo, ozr_letter trans, ozr_letter diag, ozr_in n,            \
+                                              const T* a, ozr_in lda, T* x, ozr_in incx) {                             \
+    trsv(p##trsv_, uplo, trans, diag, n, a, lda, x, incx);                                                             \
   }
 OZR_FOR_ELEMENTS(EXPORT)
-
-#define EXPORT_TRSV(p, R)                                                                                   \
-  extern "C" void p##trsv_(...);                                                                            \
-  extern "C" OZR_API void ozr_blas_x##p##trsv(ozr_letter uplo, ozr_letter trans, ozr_letter diag, ozr_in n, \
-                                              const R* a, ozr_in lda, R* x, ozr_in incx) {                  \
-    trsv(p##trsv_, uplo, trans, diag, n, a, lda, x, incx);                                                  \
-  }
-OZR_FOR_REAL(EXPORT_TRSV)
 
 #define EXPORT_GER(name, conjugated, T)                                                                             \
   extern "C" OZR_API void ozr_blas_x##name(ozr_in m, ozr_in n, const T* alpha, const T* x, ozr_in incx, const T* y, \

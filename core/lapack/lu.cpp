@@ -7,6 +7,7 @@
 #include "core/blas/pivot.h"
 #include "core/lapack/kernels.h"
 #include "core/lapack/published.h"
+#include "core/lapack/small_factors.h"
 #include "core/service/service.h"
 
 #define DECLARE(p, T) extern "C" void p##getrf_(...), p##getf2_(...);
@@ -54,7 +55,9 @@ struct Lu {
   // Factors the leading n <= m columns; pivots count from 1 at the first row. Gives the first column with a zero
   // pivot, which divides nothing, or 0.
   int64_t factor(int64_t m, int64_t n, T* a, int64_t* pivots) const {
-    if (pivoting && n <= small && !may_have_tiny_pivots(m, n, a, lda)) {
+    const bool is_short = m <= core::most_small_rows;
+    if (pivoting && is_short && n <= core::most_small) return core::factor_small(m, n, a, lda, pivots);
+    if (pivoting && !is_short && n <= small && !may_have_tiny_pivots(m, n, a, lda)) {
       int64_t zero = 0;
       core::call_published(PublishedLu<T>::getrf, &m, &n, a, &lda, pivots, &zero);
       return zero;
@@ -102,11 +105,12 @@ struct Lu {
 template <class T>
 void getrf(ozr_in m, ozr_in n, T* a, ozr_in lda, int64_t* pivots, int64_t* info) {
   const int64_t k = std::min(*m, *n);
-  if (k <= 0 || *lda < *m || (k <= small && !may_have_tiny_pivots(*m, k, a, *lda)))
+  if (k <= 0 || *lda < *m || (*m > core::most_small_rows && k <= small && !may_have_tiny_pivots(*m, k, a, *lda)))
     return core::call_lapack(PublishedLu<T>::getrf, m, n, a, lda, pivots, info);
   const Lu<T> lu{*lda, true};
-  *info = lu.factor(*m, k, a, pivots);
-  lu.update(*m, *n - k, k, a, pivots);
+  const int64_t together = *n <= core::most_small ? *n : k;  // small matrices may be wide
+  *info = lu.factor(*m, together, a, pivots);
+  lu.update(*m, *n - together, k, a, pivots);
 }
 
 template <class T>

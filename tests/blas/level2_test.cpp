@@ -235,6 +235,24 @@ TYPED_TEST(Level2, TriangularProduct) {
           }
 }
 
+TYPED_TEST(Level2, TriangularSolveUndoesTheProduct) {
+  using T = TypeParam;
+  for (int64_t n : {1, 2, 3, 4, 5, 6, 7, 8, 9, 23, 130, 350})
+    for (const char* uplo : {"U", "l"})
+      for (const char* trans : {"N", "t", "C"})
+        for (const char* diag : {"U", "N"})
+          for (int64_t incx : {1, -2}) {
+            const int64_t lda = n + 1;
+            auto a = random_vector<T>(lda * n, 1);
+            for (int64_t i = 0; i < lda * n; ++i) a[i] = i % (lda + 1) ? a[i] / real_t<T>(n) : a[i] + real_t<T>(2);
+            const auto x = random_vector<T>(n * std::abs(incx), 2);
+            auto y = x;
+            entry::trmv(uplo, trans, diag, &n, a.data(), &lda, y.data(), &incx);
+            entry::trsv(uplo, trans, diag, &n, a.data(), &lda, y.data(), &incx);
+            EXPECT_LE(difference(y, x), tolerance<T>(30)) << uplo << trans << diag << n;
+          }
+}
+
 // Products with a complex matrix, of which one triangle is stored, and its rank-1 update, against plain products.
 TYPED_TEST(Level2, ComplexSymmetric) {
   using T = TypeParam;

@@ -1,6 +1,7 @@
 // LU factorizations by column panels, on teams of every kind, against the matrix they came from.
 #include "lapack_lu/teams.h"
 #include "ozr/lapack.h"
+#include "support/widths.h"
 
 namespace ozr::test {
 namespace {
@@ -41,6 +42,19 @@ TYPED_TEST(Lu, RebuildsTheMatrixOnEveryTeam) {
       EXPECT_EQ(team.runs(), 1);
       EXPECT_LT(difference(f.product(), a), tolerance<T>(n));
     }
+}
+
+TYPED_TEST(Lu, OfSmallMatrices) {
+  const std::pair<int64_t, int64_t> shapes[] = {{1, 9},   {5, 32},  {40, 7},  {64, 32},
+                                                {64, 33}, {63, 63}, {65, 20}, {20, 65}};
+  for_each_width([&] {
+    for (const auto& [m, n] : shapes) {
+      const auto a = random_matrix<TypeParam>(m, n, 3, 2);
+      const Factors<TypeParam> f(a);
+      EXPECT_EQ(f.info, 0);
+      EXPECT_LT(difference(f.product(), a), tolerance<TypeParam>(n)) << m << " x " << n;
+    }
+  });
 }
 
 // Tall matrices get crews by themselves: of some threads or of all, for one panel or several.

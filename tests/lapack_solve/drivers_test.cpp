@@ -2,6 +2,7 @@
 #include "core/lapack/kernels.h"
 #include "support/matrices.h"
 #include "support/run.h"
+#include "support/widths.h"
 
 namespace ozr::test {
 namespace {
@@ -63,6 +64,56 @@ TYPED_TEST(Drivers, TriangularSystems) {
   entry::trtrs("U", "N", "N", &n, &nrhs, a.ptr(), &n, b.ptr(), &n, &info);
   EXPECT_EQ(info, 5);
   EXPECT_EQ(b.data, before);
+}
+
+// Small systems have a road of their own, and the last order here hasn't.
+TYPED_TEST(Drivers, SmallSystems) {
+  using T = TypeParam;
+  for_each_width([] {
+    for (const int64_t n : {1, 2, 3, 4, 5, 8, 9, 16, 17, 31, 32, 33})
+      for (const int64_t nrhs : {1, 4, 5}) {
+        const auto x = random_matrix<T>(n, nrhs, n);
+        std::vector<int64_t> pivots(n);
+        int64_t info = 1;
+        const auto padded = [](const Dense<T>& a) {
+          Dense<T> b(a.rows, a.columns, 3);
+          for (int64_t j = 0; j < a.columns; ++j) std::copy_n(&a(0, j), a.rows, &b(0, j));
+          return b;
+        };
+        auto a = random_matrix<T>(n, n, n + 1);
+        for (int64_t i = 0; i < n; ++i) a(i, n - 1 - i) += T(3);
+        auto factor = padded(a), b = padded(multiply(a, x));
+        entry::gesv(&n, &nrhs, factor.ptr(), &factor.ld, pivots.data(), b.ptr(), &b.ld, &info);
+        EXPECT_EQ(info, 0);
+        EXPECT_LE(difference(b, x), tolerance<T>(200)) << n;
+
+        a = random_definite<T>(n, n);
+        for (const char uplo : {'U', 'l'}) {
+          factor = padded(a), b = padded(multiply(a, x));
+          const auto kept = [&](int64_t i, int64_t j) { return uplo == 'U' ? i > j : i < j; };
+          for (int64_t j = 0; j < n; ++j)
+            for (int64_t i = 0; i < n; ++i)
+              if (kept(i, j)) factor(i, j) = 7;
+          entry::posv(&uplo, &n, &nrhs, factor.ptr(), &factor.ld, b.ptr(), &b.ld, &info);
+          EXPECT_EQ(info, 0);
+          EXPECT_LE(difference(b, x), tolerance<T>(30)) << n << uplo;
+          for (int64_t j = 0; j < n; ++j)
+            for (int64_t i = 0; i < factor.ld; ++i)
+              EXPECT_TRUE((i < n && !kept(i, j)) || factor(i, j) == T(i < n ? 7 : 0));
+        }
+
+        // A singular matrix, and one that isn't definite, leave the right-hand sides as they are.
+        for (int64_t i = 0; i < n; ++i) a(i, n - 1) = a(n - 1, i) = 0;
+        b = random_matrix<T>(n, nrhs, 5);
+        const auto before = b.data;
+        factor = a;
+        entry::gesv(&n, &nrhs, factor.ptr(), &n, pivots.data(), b.ptr(), &n, &info);
+        EXPECT_EQ(info, n);
+        entry::posv("L", &n, &nrhs, a.ptr(), &n, b.ptr(), &n, &info);
+        EXPECT_EQ(info, n);
+        EXPECT_EQ(b.data, before);
+      }
+  });
 }
 
 // The reciprocal of a subnormal pivot is infinite, the solution isn't.

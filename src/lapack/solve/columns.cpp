@@ -61,10 +61,8 @@ void solve(A... arguments) {
   });
 }
 
-// From these orders on our own kernels beat the published solves: with several columns, and with a single one. Below
-// they do so from this many right-hand elements on.
-constexpr int64_t worth_own_kernels = 16, worth_a_vector = 40, worth_a_lower_vector = 72, worth_many_columns = 32;
-bool few_elements(int64_t n, int64_t nrhs) { return nrhs <= 1 || n * nrhs < worth_many_columns; }
+// The published solves are faster for some columns of small systems.
+bool has_few_elements(int64_t n, int64_t nrhs) { return nrhs > 1 && n < 16 && n * nrhs < 32; }
 
 template <class T>
 void solve_triangle(ozr_letter uplo, ozr_letter trans, ozr_letter diag, ozr_in n, ozr_in nrhs, const T* a, ozr_in lda,
@@ -78,13 +76,12 @@ void solve_triangle(ozr_letter uplo, ozr_letter trans, ozr_letter diag, ozr_in n
 template <class T>
 void getrs_columns(ozr_letter trans, ozr_in n, ozr_in nrhs, const T* a, ozr_in lda, ozr_in ipiv, T* b, ozr_in ldb,
                    int64_t* info) {
-  const int64_t least = is_complex<T> && *nrhs == 1 ? worth_a_vector : worth_own_kernels;
-  if (*n < least && few_elements(*n, *nrhs) && !(*lda >= *n && core::has_subnormal_pivot(*n, a, *lda)))
+  const int64_t first = 1, forwards = 1, backwards = -1;
+  const bool plain = is(trans, 'N'), sound = plain || is(trans, 'T') || is(trans, 'C');
+  if (!sound || std::min(*n, *nrhs) < 1 || std::min(*lda, *ldb) < *n ||
+      (has_few_elements(*n, *nrhs) && !core::has_subnormal_pivot(*n, a, *lda)))
     return kernel::getrs(trans, n, nrhs, a, lda, ipiv, b, ldb, info);
-  const int64_t at_most_none = std::min<int64_t>(*nrhs, 0), first = 1, forwards = 1, backwards = -1;
-  kernel::getrs(trans, n, &at_most_none, a, lda, ipiv, b, ldb, info);  // checks the arguments
-  if (*info != 0) return;
-  const bool plain = is(trans, 'N');
+  *info = 0;
   if (plain) kernel::laswp(nrhs, b, ldb, &first, n, ipiv, &forwards);
   solve_triangle(plain ? "L" : "U", trans, plain ? "U" : "N", n, nrhs, a, lda, b, ldb);
   solve_triangle(plain ? "U" : "L", trans, plain ? "N" : "U", n, nrhs, a, lda, b, ldb);
@@ -93,12 +90,10 @@ void getrs_columns(ozr_letter trans, ozr_in n, ozr_in nrhs, const T* a, ozr_in l
 
 template <class T>
 void potrs_columns(ozr_letter uplo, ozr_in n, ozr_in nrhs, const T* a, ozr_in lda, T* b, ozr_in ldb, int64_t* info) {
-  const bool upper = is(uplo, 'U');
-  const int64_t least = *nrhs != 1 ? worth_own_kernels : upper ? worth_a_vector : worth_a_lower_vector;
-  if (*n < least && few_elements(*n, *nrhs)) return kernel::potrs(uplo, n, nrhs, a, lda, b, ldb, info);
-  const int64_t at_most_none = std::min<int64_t>(*nrhs, 0);
-  kernel::potrs(uplo, n, &at_most_none, a, lda, b, ldb, info);  // checks the arguments
-  if (*info != 0) return;
+  const bool upper = is(uplo, 'U'), sound = upper || is(uplo, 'L');
+  if (!sound || std::min(*n, *nrhs) < 1 || std::min(*lda, *ldb) < *n || has_few_elements(*n, *nrhs))
+    return kernel::potrs(uplo, n, nrhs, a, lda, b, ldb, info);
+  *info = 0;
   solve_triangle(uplo, upper ? "C" : "N", "N", n, nrhs, a, lda, b, ldb);
   solve_triangle(uplo, upper ? "N" : "C", "N", n, nrhs, a, lda, b, ldb);
 }
