@@ -3,8 +3,11 @@
 #include <omp.h>
 #include <pthread.h>
 #include <sched.h>
+#include <strings.h>
 
 #include <algorithm>
+#include <atomic>
+#include <cstdlib>
 #include <utility>
 
 #include "platform/regions.h"
@@ -77,6 +80,22 @@ class Uncancelled {
   int before_;
 };
 
+// Where idle threads sleep, whoever is done first would sleep until the last one is, and wake up only to sleep again
+// till the next region. So all stay awake for the moment in which the others end.
+class Ending {
+ public:
+  void begin() { ++begun_; }
+  void wait(int team) {
+    ++done_;
+    // Who hasn't begun may need this processor.
+    for (int yields = 0; yields < 20 && begun_ < team; ++yields) sched_yield();
+    for (int spins = 0; spins < 1000 && begun_ == team && done_ < team; ++spins) __builtin_ia32_pause();
+  }
+
+ private:
+  std::atomic<int> begun_{0}, done_{0};
+};
+
 // What one thread did before it told of an event comes before what another does after it has heard of it.
 struct Event {
 #ifdef OZR_FIND_RACES
@@ -89,27 +108,37 @@ struct Event {
 };
 
 // By value, so that all lies in one cache line or two.
-inline void run_region(int threads, int team, RegionBody body, void* context, Spreading* spreading) {
+inline void run_region(int threads, int team, RegionBody body, void* context, Spreading* spreading, Ending* ending) {
   Event start, end;
   start.tell();
-#pragma omp parallel num_threads(threads) firstprivate(team, body, context, spreading)
+#pragma omp parallel num_threads(threads) firstprivate(team, body, context, spreading, ending)
   {
     start.hear();
     const int rank = omp_get_thread_num(), all = omp_get_num_threads(), size = std::min(team, all);
     if (spreading) spreading->join(rank, all);
+    if (ending) ending->begin();
     if (rank < size) body(context, rank, size);
+    if (ending) ending->wait(all);
     end.tell();
   }
   end.hear();
 }
 
-[[gnu::noinline]] void run_after_pause(int threads, int team, RegionBody body, void* context) {
+[[gnu::noinline]] void run_after_pause(int threads, int team, RegionBody body, void* context, Ending* ending) {
   Spreading spreading;
   const bool spread = !omp_in_parallel() && kept_threads.fit_with(caller_end.call_with(&kept_threads) ? threads : 0);
-  run_region(threads, team, body, context, spread ? &spreading : nullptr);
+  run_region(threads, team, body, context, spread ? &spreading : nullptr, ending);
+}
+
+bool sleeping = false;
+[[gnu::constructor]] void read_wait_policy() {
+  const char* const policy = std::getenv("OMP_WAIT_POLICY");
+  sleeping = policy && strcasecmp(policy, "passive") == 0;
 }
 
 }  // namespace
+
+bool threads_sleep() { return sleeping; }
 
 void parallel_region(int wanted, Region kind, void (*body)(void*, int, int), void* context) {
   if (wanted <= 0) wanted = omp_get_max_threads();
@@ -120,8 +149,9 @@ void parallel_region(int wanted, Region kind, void (*body)(void*, int, int), voi
 void open_region(int64_t now, int team, int most, RegionBody body, void* context) {
   const int threads = most <= team ? team : std::min(region_size.for_team(team), most);
   if (most <= team) region_size.set(team);
-  if (pause.before(now, threads)) run_after_pause(threads, team, body, context);
-  else run_region(threads, team, body, context, nullptr);
+  Ending moment, *const ending = threads_sleep() ? &moment : nullptr;
+  if (pause.before(now, threads)) run_after_pause(threads, team, body, context, ending);
+  else run_region(threads, team, body, context, nullptr, ending);
 }
 
 int woken_threads() { return region_size.now(); }

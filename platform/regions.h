@@ -17,6 +17,9 @@ void open_region(int64_t now, int team, int most, RegionBody body, void* context
 // How many threads the caller's next region wakes, however small its team is.
 int woken_threads();
 
+// Whether idle threads sleep, because the user says so.
+bool threads_sleep();
+
 // Ends the threads that the runtime keeps for the caller's next region, which starts new ones.
 void end_idle_threads();
 

@@ -4,7 +4,6 @@
 #include <fcntl.h>
 #include <pthread.h>
 #include <sched.h>
-#include <strings.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <time.h>
@@ -223,12 +222,6 @@ class Caller {
 
 constinit thread_local Caller caller;
 
-bool threads_sleep = false;
-[[gnu::constructor]] void read_wait_policy() {
-  const char* const policy = std::getenv("OMP_WAIT_POLICY");
-  threads_sleep = policy && strcasecmp(policy, "passive") == 0;
-}
-
 // When the library is loaded: whoever did so during a fork would leave the child waiting for the end of it.
 [[gnu::constructor]] void watch_forks() {
   pthread_atfork(nullptr, nullptr, [] { caller.is_alone(); });
@@ -255,20 +248,20 @@ bool takes_all_threads() {
   return ozr_core_whole_teams()->load(std::memory_order_relaxed) != 0 || !ozr_serv_get_dynamic();
 }
 
-// Where idle threads sleep, a region wakes all that the caller had last, however small its team is. Whenever they meet
-// again, some sleep until the last one is there, and he waits for them the next time: two hardly ever do, many always.
+// Where idle threads sleep, a region wakes all that the caller had last, however small its team is. The more they are,
+// the more often two wake up on one processor, and all wait for the second one whenever they meet.
 double waking_time(int64_t threads, double regions) {
   // Reproducible results must not depend on what was called before.
   const int64_t had = may_vary() ? platform::woken_threads() : 0;
   const auto woken = static_cast<double>(std::max(threads, had));
-  return 12 * woken + 1.3 * regions * woken * woken;  // as measured
+  return 6 * woken + 1.3 * regions * woken * woken;  // as measured
 }
 
 double time_on(int64_t threads, double microseconds, const TeamCost& cost) {
   if (threads <= 1) return microseconds;
   const auto team = static_cast<double>(threads);
   return microseconds / team + cost.late + cost.a_thread * team +
-         (threads_sleep ? waking_time(threads, cost.regions) : 0);
+         (platform::threads_sleep() ? waking_time(threads, cost.regions) : 0);
 }
 
 }  // namespace

@@ -21,11 +21,25 @@ inline int64_t threads_for(int64_t work, int64_t least, double microseconds = 4,
   return core::useful_threads(threads, all, cost);
 }
 
-// All threads or one, for a routine that does so many operations, `rate` of them a microsecond in double precision.
+// That one thread takes for so many operations, `rate` of them a microsecond in double precision.
+template <class T>
+double microseconds_for(double operations, double rate) {
+  const double of_an_element = (is_complex<T> ? 4.0 : 1.0) * sizeof(real_t<T>) / sizeof(double);
+  return operations * of_an_element / rate;
+}
+
+// The threads that are done with them soonest.
 template <class T>
 int64_t threads_for_all(double operations, double rate, core::TeamCost cost = {}) {
-  const double of_an_element = (is_complex<T> ? 4.0 : 1.0) * sizeof(real_t<T>) / sizeof(double);
-  return core::useful_threads(ozr_serv_get_max_threads(), operations * of_an_element / rate, cost);
+  return core::useful_threads(ozr_serv_get_max_threads(), microseconds_for<T>(operations, rate), cost);
+}
+
+// The same for factorizations and others that go from block to block. All wait for the first ones, and then a team does
+// this share of the work as slowly as one thread.
+template <class T>
+int64_t threads_for_blocks(double operations, double in_order = 0.25) {
+  const double alone = microseconds_for<T>(operations, 65'000);
+  return core::useful_threads(ozr_serv_get_max_threads(), alone, {.late = 40 + in_order * alone, .a_thread = 5});
 }
 
 // Columns 0 .. n-1 of a triangle or trapezoid: the thread with the short columns of one half takes the long ones of

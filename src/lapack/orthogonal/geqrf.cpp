@@ -82,7 +82,7 @@ void geqrf(ozr_in m, ozr_in n, T* a, ozr_in lda, T* tau, T* work, ozr_in lwork, 
   const bool by_rows = tall(*m, *n), wide_enough = order >= tuning<T>(query::crossover, "GEQRF", " ", order);
   const double operations = 2.0 * order * order * (std::max(*m, *n) - order / 3.0);
   int64_t threads = 1;
-  if (wide_enough && !by_rows) threads = graph_threads<T>(operations, 1.0 * *m * *n);
+  if (wide_enough && !by_rows) threads = threads_for_blocks<T>(operations);
   else if (wide_enough || (by_rows && *m * *n >= worth_threads)) threads = threads_for_all<T>(operations, 25'000);
   if (threads <= 1) return kernel::geqrf(m, n, a, lda, tau, work, lwork, info);
 

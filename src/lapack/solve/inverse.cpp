@@ -1,6 +1,7 @@
 // getri, potri and pptri: the inverse from the factors of getrf, potrf and pptrf, by halves or blocks of threaded
 // steps.
 #include "core/lapack/triangle_by_adjoint.h"
+#include "core/service/local_threads.h"
 #include "lapack/support.h"
 #include "lapack/threads.h"
 #include "ozr/blas.h"
@@ -78,6 +79,9 @@ void getri(ozr_in n, T* a, ozr_in lda, ozr_in ipiv, T* work, ozr_in lwork, int64
   // The kernel also answers wrong arguments and questions for the workspace.
   if (!lower) return kernel::getri(n, a, lda, ipiv, work, lwork, info);
   OZR_ROAD("lapack.getri.blocks");
+  // Each step reads what other threads wrote in the one before.
+  const double order = static_cast<double>(*n);
+  const LocalThreads alone(threads_for_blocks<T>(4.0 / 3 * order * order * order, 0.45) <= 1 ? 1 : 0);
   entry::trtri("U", "N", n, a, lda, info);
   if (*info != 0) return;
   solve_with_lower(*n, a, *lda, lower.data(), block);

@@ -35,14 +35,6 @@
 
 namespace ozr::lapack {
 
-// Threads for a graph that does so many operations on so many elements. Each of them waits for panels now and then, and
-// fetches all that others factored.
-template <class T>
-int64_t graph_threads(double operations, double elements) {
-  constexpr double rate = 50'000, bytes_a_microsecond = 32'000;
-  return threads_for_all<T>(operations, rate, {.a_thread = 5 + elements * sizeof(T) / bytes_a_microsecond});
-}
-
 class PanelGraph {
  public:
   PanelGraph(const Panels& panels, int64_t lead);
