@@ -7,15 +7,6 @@ namespace ozr::fft {
 namespace {
 
 template <class R>
-const R* reals(const Complex<R>* x) {
-  return reinterpret_cast<const R*>(x);
-}
-template <class R>
-R* reals(Complex<R>* x) {
-  return reinterpret_cast<R*>(x);
-}
-
-template <class R>
 int32_t batch(Node node, const Complex<R>* in, Complex<R>* out, int64_t count, bool backward, bool in_place,
               void* work) {
   const int64_t out_stride = in_place ? node->in_stride : node->out_stride;

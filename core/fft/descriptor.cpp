@@ -99,15 +99,21 @@ bool has_sound_strides(const ozr_fft& fft, const Side& side) {
   return reach <= most_elements;
 }
 
-// As measured. Inside one transform threads exchange all data, most of all inside one line: twice, and four times in
-// place. Two threads save too little for that unless the line is long.
+// As measured. Inside one transform threads exchange all data, most of all inside one line: twice, and four times where
+// complex data are in place. Two threads save too little for that unless the line is long.
 bool worth_threads(const ozr_fft& fft) {
   const int32_t threads = ozr_serv_domain_get_max_threads(OZR_DOMAIN_FFT);
-  const bool batch = fft.count > 1, grid = !batch && fft.rank > 1;
-  const double one_line = threads < 4 ? 24'000'000 : fft.placement == in_place ? 3'000'000 : 2'000'000;
+  const bool batch = fft.count > 1, grid = !batch && fft.rank > 1, complex = fft.kind == OZR_FFT_COMPLEX;
+  const bool convolves = !batch && !grid && large_factor(fft.lengths[0]) > 127;  // by lines of twice the length
+  const double one_line = threads < 4                 ? 24'000'000
+                          : convolves                 ? 2'000'000
+                          : !complex                  ? 1'600'000
+                          : fft.placement == in_place ? 3'000'000
+                                                      : 2'000'000;
   const double least = batch ? 800'000 : grid ? 2'000'000 : one_line;
-  const double all = operations(fft), operations_a_microsecond = grid ? 30'000 : 50'000;
-  return all >= least && core::worth_a_team(all / operations_a_microsecond, threads, {.regions = batch ? 1.0 : 4.0});
+  const double all = operations(fft) * (convolves ? 4 : 1), operations_a_microsecond = grid ? 30'000 : 50'000;
+  const double regions = batch ? 1 : convolves && complex ? 3 : 4;
+  return all >= least && core::worth_a_team(all / operations_a_microsecond, threads, {.regions = regions});
 }
 
 int32_t commit_chain(dft_node* node) {
@@ -179,6 +185,7 @@ int32_t run(const ozr_fft& fft, dft_node* node, const void* from, void* to, bool
 template <class R>
 int32_t compute(const ozr_fft& fft, dft_node* node, const void* from, void* to, bool backward) {
   if (const ComputeFunction whole = compute_slot<R>(node, backward)) return whole(from, to, node);
+  if (const ComputeFunction by_team = team_slot(node, backward)) return by_team(from, to, node);
   const WorkArray<char> work(node->thread_work_bytes, 64);
   return work ? run<R>(fft, node, from, to, backward, work.data()) : OZR_FFT_NO_MEMORY;
 }

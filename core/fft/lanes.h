@@ -13,6 +13,15 @@ int64_t lanes() {
   return vector_bytes() / sizeof(R);
 }
 
+template <class R>
+const R* reals(const std::complex<R>* x) {
+  return reinterpret_cast<const R*>(x);
+}
+template <class R>
+R* reals(std::complex<R>* x) {
+  return reinterpret_cast<R*>(x);
+}
+
 // Complex lines in memory, all steps in reals: the real part of element j of line l is at[j * stride + l * distance],
 // the imaginary part `imaginary` further.
 template <class R>

@@ -6,6 +6,7 @@
 #include <numeric>
 
 #include "common/builds.h"
+#include "common/splits.h"
 
 namespace ozr::fft {
 namespace {
@@ -23,6 +24,49 @@ template <class R>
 OZR_HOT void multiply(const std::complex<R>* a, int64_t n, std::complex<R>* x) {
   for (int64_t j = 0; j < n; ++j) x[j] *= a[j];
 }
+
+// Rows of numbers side by side, at most a vector's worth, times others. All steps are from row to row, in reals.
+template <class R>
+struct Products {
+  const R* in;
+  int64_t in_step;
+  const std::complex<R>* factors;
+  int64_t factor_step;
+  R* out;
+  int64_t out_step;
+  bool swap_in = false, swap_out = false;  // the parts
+  R scale = 1;
+
+  Products from(int64_t row) const {
+    Products p = *this;
+    p.in += row * in_step, p.factors += row * factor_step / 2, p.out += row * out_step;
+    return p;
+  }
+  void run(int64_t rows, int64_t count) const {
+    if (count == lanes<R>()) return with_vectors([rows, p = *this]<int bytes> { p.template whole<bytes>(rows); });
+    for (int64_t j = 0; j < rows; ++j)
+      for (int64_t l = 0; l < count; ++l) {
+        const R* const from = in + j * in_step + 2 * l;
+        R* const to = out + j * out_step + 2 * l;
+        const std::complex<R> value =
+            std::complex<R>(from[swap_in], from[!swap_in]) * factors[j * factor_step / 2 + l] * scale;
+        to[swap_out] = value.real(), to[!swap_out] = value.imag();
+      }
+  }
+
+ private:
+  template <int bytes>
+  OZR_INLINE void whole(int64_t rows) const {
+    const R *from = in, *w = reals(factors);
+    for (R* to = out; rows > 0; --rows, from += in_step, w += factor_step, to += out_step) {
+      Pair<R, bytes> value = quickly_parted<bytes>(from);
+      if (swap_in) value = {value.im, value.re};
+      value = value * quickly_parted<bytes>(w) * scale;
+      if (swap_out) value = {value.im, value.re};
+      put_quickly_joined(to, value);
+    }
+  }
+};
 
 // That is quicker by sums than as a convolution: more registers let each load serve more of them.
 int64_t largest_prime() { return vector_bytes() == 64 ? 127 : 113; }
@@ -110,7 +154,7 @@ bool LinePlan<R>::prepare_two_level(UnitRoots<R>& roots, Sharing sharing) {
     group_factors_[groups * best + k] = root(k * last_group<R>(n_ / best));
   }
   const int64_t matrix = best * row_step() * sizeof(Complex);
-  matrix_work_bytes_ = matrix + std::max(rows_.work_bytes(), columns_.work_bytes());
+  matrix_work_bytes_ = matrix + step_bytes();
   work_bytes_ = std::max(work_bytes_, matrix_work_bytes_);
   return true;
 }
@@ -126,7 +170,7 @@ bool LinePlan<R>::prepare_chirp(Sharing sharing) {
     return k == 1;
   };
   while (!convenient(m)) m += 8;
-  convolution_ = create(m, {.neighbours = sharing.neighbours});
+  convolution_ = create(m, {.threads = sharing.threads, .neighbours = sharing.neighbours});
   spectrum_ = WorkArray<Complex>(m);
   if (!convolution_ || !spectrum_) return false;
   WorkArray<char> work(convolution_->work_bytes_);
@@ -294,6 +338,86 @@ void LinePlan<R>::chirp_group(Lines<const R> in, Lines<R> out, int64_t count, bo
   convolve(true);
   Group<R>::multiply(x, n_, chirp_.data());
   Group<R>::store(x, n_, count, out, backward, scale);
+}
+
+template <class R>
+int64_t LinePlan<R>::team_work_bytes(int64_t threads) const {
+  if (has_matrix()) return threads * step_bytes();
+  return convolution_->n_ * sizeof(Complex) + threads * convolution_->convolution_bytes();
+}
+
+template <class R>
+void LinePlan<R>::transform_by_team(const Team& team, const Complex* in, Complex* out, bool backward, R scale,
+                                    void* work) const {
+  has_matrix() ? matrix_by_team(team, in, out, backward, scale, static_cast<char*>(work))
+               : chirp_by_team(team, in, out, backward, scale, static_cast<char*>(work));
+}
+
+template <class R>
+void LinePlan<R>::matrix_by_team(const Team& team, const Complex* in, Complex* out, bool backward, R scale,
+                                 char* work) const {
+  const int64_t V = lanes<R>(), unit = std::max<int64_t>(V, 64 / sizeof(Complex));
+  const int64_t a = rows(), b = columns();
+  R* const own = reinterpret_cast<R*>(work + team.rank * step_bytes());
+  const Range c = block_split(b, team.size, team.rank, unit);
+  transform_columns(complex_lines(in + c.first, b, 1), complex_lines(out + c.first * a, 1, a), c.first, c.count,
+                    backward, false, own);
+  team.barrier();
+  const Range r = block_split(a, team.size, team.rank, unit);
+  for (int64_t k = r.first; k < r.end(); k += V) {  // each ends where its results belong
+    const Lines<R> lines = complex_lines(out + k, a, 1);
+    columns_.transform(lines, lines, std::min(V, r.end() - k), false, backward, scale, own);
+  }
+}
+
+// The spectrum's columns stay with the threads that made its rows, so the data change hands only twice.
+template <class R>
+void LinePlan<R>::chirp_by_team(const Team& team, const Complex* in, Complex* out, bool backward, R scale,
+                                char* work) const {
+  const LinePlan& c = *convolution_;
+  const int64_t V = lanes<R>(), a = c.rows(), b = c.columns();
+  auto* const x = reinterpret_cast<Complex*>(work);  // value j of column k at k * a + j
+  char* const own = work + c.n_ * sizeof(Complex) + team.rank * c.convolution_bytes();
+  auto* const group = reinterpret_cast<Complex*>(own);  // V columns or rows side by side
+  R* const rest = reinterpret_cast<R*>(group + std::max(a, b) * V);
+  const Lines<R> lines = complex_lines(group, V, 1), numbers = Group<R>::as_lines(rest);
+  const Range columns = block_split(b, team.size, team.rank, V), rows = block_split(a, team.size, team.rank, V);
+
+  // Of V columns from k on, those rows that lie inside the line, and how much of the next one.
+  const auto inside = [=, n = n_](int64_t k, int64_t count) {
+    return std::clamp<int64_t>((n - k - count) / b + 1, 0, a);
+  };
+  const auto left = [=, n = n_](int64_t k, int64_t row, int64_t count) {
+    return row < a ? std::clamp<int64_t>(n - k - row * b, 0, count) : 0;
+  };
+
+  for (int64_t k = columns.first; k < columns.end(); k += V) {
+    const int64_t count = std::min(V, columns.end() - k), whole = inside(k, count), rest_count = left(k, whole, count);
+    std::fill_n(group, a * V, Complex());
+    const Products<R> enter{reals(in + k), 2 * b, chirp_.data() + k, 2 * b, reals(group), 2 * V, backward};
+    enter.run(whole, count);
+    enter.from(whole).run(1, rest_count);
+    c.column_group(lines, complex_lines(x + k * a, 1, a), count, k / V, false, false, rest);
+  }
+  team.barrier();
+  for (int64_t k = rows.first; k < rows.end(); k += V) {
+    const int64_t count = std::min(V, rows.end() - k);
+    const Lines<R> row = complex_lines(x + k, a, 1);
+    c.columns_.transform(row, lines, count, false, false, R(1), rest);
+    Products<R>{reals(group), 2 * V, spectrum_.data() + k, 2 * a, reals(group), 2 * V}.run(b, count);
+    c.columns_.transform(lines, row, count, true, true, R(1), rest);
+  }
+  team.barrier();
+  for (int64_t k = columns.first; k < columns.end(); k += V) {
+    const int64_t count = std::min(V, columns.end() - k), whole = inside(k, count), rest_count = left(k, whole, count);
+    Group<R>::load(complex_lines(x + k * a, 1, a), a, count, rest, true);
+    Group<R>::twist(rest, a, c.lane_factors_.data(), c.group_factors_.data() + k / V * a);
+    c.rows_.transform(numbers, lines, V, false, true, R(1), rest + Group<R>::reals(a));
+    const Products<R> leave{reals(group), 2 * V, chirp_.data() + k, 2 * b, reals(out + k),
+                            2 * b,        false, backward,          scale};
+    leave.run(whole, count);
+    leave.from(whole).run(1, rest_count);
+  }
 }
 
 template class LinePlan<float>;

@@ -12,6 +12,7 @@
 #include <complex>
 #include <memory>
 
+#include "common/team.h"
 #include "common/work.h"
 #include "core/fft/stages.h"
 
@@ -41,6 +42,7 @@ class alignas(128) LinePlan {
 
   int64_t length() const { return n_; }
   bool folds() const { return bool(folded_); }
+  bool convolves() const { return convolution_ != nullptr; }
   // A contiguous line alone, if it needs no work memory.
   bool needs_no_work() const { return short_ || direct_.in_one_step(); }
   void transform_alone(const R* in, R* out, bool backward, R scale) const {
@@ -78,6 +80,12 @@ class alignas(128) LinePlan {
   void transform_columns(Lines<const R> in, Lines<R> out, int64_t first, int64_t count, bool swap_in, bool swap_out,
                          void* work) const;
 
+  // A contiguous line by all threads of a team, which share the work memory, for plans made with several threads. The
+  // result goes elsewhere if there is a matrix; the threads don't meet after the last step.
+  bool suits_team() const { return has_matrix() || convolves(); }
+  int64_t team_work_bytes(int64_t threads) const;
+  void transform_by_team(const Team& team, const Complex* in, Complex* out, bool backward, R scale, void* work) const;
+
  private:
   explicit LinePlan(int64_t n) : n_(n) {}
   bool prepare_smooth(Sharing sharing);
@@ -89,6 +97,12 @@ class alignas(128) LinePlan {
   void long_line(Lines<const R> in, Lines<R> out, bool backward, R scale, void* work) const;
   void chirp_lines(Lines<const R> in, Lines<R> out, int64_t count, bool backward, R scale, void* work) const;
   void chirp_group(Lines<const R> in, Lines<R> out, int64_t count, bool backward, R scale, R* work) const;
+  void matrix_by_team(const Team& team, const Complex* in, Complex* out, bool backward, R scale, char* work) const;
+  void chirp_by_team(const Team& team, const Complex* in, Complex* out, bool backward, R scale, char* work) const;
+  int64_t step_bytes() const { return std::max(rows_.work_bytes(), columns_.work_bytes()); }
+  int64_t convolution_bytes() const {  // of a thread, to convolve by this plan
+    return step_bytes() + (rows() + std::max(rows(), columns())) * lanes<R>() * sizeof(Complex);
+  }
 
   int64_t n_, work_bytes_ = 0, matrix_work_bytes_ = 0;
 

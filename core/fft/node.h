@@ -126,7 +126,8 @@ struct dft_node {
   LineFunction kernel_cs_bwd, kernel_sc_fwd, kernel_zd_bwd, kernel_dz_fwd;
   void *line_plan, *real_plan;  // the core's own: LinePlan and RealPlan of this length
   dft_node* lender;  // the same dimension of the other direction's chain, which outlives this one: its plans may do
-  Gap<88> gap_560;
+  ComputeFunction by_team_bwd, by_team_fwd;  // the core's own way to share out one line
+  Gap<72> gap_576;
   int64_t max_length;
   int32_t aux_656;
   Gap<68> gap_660;
@@ -197,6 +198,9 @@ template <class R>
 ComputeFunction& compute_slot(dft_node* node, bool backward) {
   if constexpr (std::is_same_v<R, double>) return backward ? node->compute_z_bwd : node->compute_z_fwd;
   else return backward ? node->compute_c_bwd : node->compute_c_fwd;
+}
+inline ComputeFunction& team_slot(dft_node* node, bool backward) {
+  return backward ? node->by_team_bwd : node->by_team_fwd;
 }
 template <class R>
 R& scale(dft_node* node, bool backward) {

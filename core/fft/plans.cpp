@@ -3,10 +3,12 @@
 #include <unistd.h>
 
 #include "common/builds.h"
+#include "common/road.h"
 #include "common/switches.h"
 #include "core/fft/blocks.h"
 #include "core/fft/commit.h"
 #include "core/fft/small_grids.h"
+#include "ozr/serv.h"
 
 namespace ozr::fft {
 namespace {
@@ -31,6 +33,37 @@ int32_t real_line_backward(const void* in, void* out, dft_node* node, void* work
   const HalfLayout layout = HalfLayout::packed(inner_format(node), node->length, 1);
   real_plan<R>(node).backward(static_cast<const R*>(in), 0, layout, {static_cast<R*>(out), 1, 0}, 1,
                               scale<R>(node, true), work);
+  return 0;
+}
+
+// Whether the threads of a team share one line, which isn't the four-step method's.
+bool shares_one_line(const dft_node* node) {
+  return node->thread_limit > 1 && !node->child && node->howmany == 1 && node->in_stride == 1 &&
+         node->out_stride == 1 && !node->fourstep_plan && node->length >= 2048;
+}
+
+template <class R, bool backward>
+int32_t line_by_team(const void* in, void* out, dft_node* node) {
+  OZR_ROAD("fft.line_by_team");
+  using Complex = std::complex<R>;
+  const bool real = node->domain == real_domain;
+  const int64_t threads = std::min(ozr_serv_domain_get_max_threads(OZR_DOMAIN_FFT), node->thread_limit);
+  const WorkArray<char> work(real ? real_plan<R>(node).team_work_bytes(threads)
+                                  : line_plan<R>(node).team_work_bytes(threads));
+  if (!work) return 1;
+  const R factor = scale<R>(node, backward);
+  const HalfLayout layout = HalfLayout::packed(node->packed_format, node->length, 1);
+  run_team(threads, [&](Team team) {
+    if (!real)
+      line_plan<R>(node).transform_by_team(team, static_cast<const Complex*>(in), static_cast<Complex*>(out), backward,
+                                           factor, work.data());
+    else if (backward)
+      real_plan<R>(node).backward_by_team(team, static_cast<const R*>(in), layout, static_cast<R*>(out), factor,
+                                          work.data());
+    else
+      real_plan<R>(node).forward_by_team(team, static_cast<const R*>(in), static_cast<R*>(out), layout, factor,
+                                         work.data());
+  });
   return 0;
 }
 
@@ -69,6 +102,8 @@ bool has_neighbours(const dft_node* top, const dft_node* line) {
 template <class R>
 int32_t make_plans(dft_node* top, bool real) {
   int64_t work = 0;
+  const bool shared = shares_one_line(top);
+  const int64_t threads = shared ? top->thread_limit : 1;
   for (dft_node* node = top; node; node = node->child) {
     if (node->parent && node->parent->lender) node->lender = node->parent->lender->child;
     if (const dft_node* other = node->lender) {
@@ -81,7 +116,8 @@ int32_t make_plans(dft_node* top, bool real) {
       if (!node->line_plan) return 1;
     }
     if (real && !node->real_plan) {
-      node->real_plan = RealPlan<R>::create(node->length, !top->child && top->howmany == 1).release();
+      node->real_plan =
+          RealPlan<R>::create(node->length, !top->child && top->howmany == 1, {.threads = threads}).release();
       if (!node->real_plan) return 1;
     }
     if (real) work = std::max(work, real_plan<R>(node).work_bytes());
@@ -91,6 +127,8 @@ int32_t make_plans(dft_node* top, bool real) {
     real_kernel<R>(node, false) = real_line_forward<R>;
     real_kernel<R>(node, true) = real_line_backward<R>;
   }
+  if (shared && (real ? real_plan<R>(top).suits_team() : line_plan<R>(top).convolves()))
+    team_slot(top, false) = line_by_team<R, false>, team_slot(top, true) = line_by_team<R, true>;
   work = std::max(work, SmallGrids<R>(top, real ? Spectra::half : Spectra::complex, false).work_bytes());
   if (real) work = std::max(work, SmallGrids<R>(top, Spectra::packed, false).work_bytes());
   const int64_t block = block_bytes<R>(top), all = block ? (work + 63) / 64 * 64 + block : work;
@@ -109,6 +147,7 @@ void forget_commit(dft_node* node) {
   }
   node->precision == double_precision ? forget_plans<double>(node) : forget_plans<float>(node);
   node->line_plan = node->real_plan = nullptr;
+  node->by_team_bwd = node->by_team_fwd = nullptr;
   free_node(std::exchange(node->child, nullptr));
 }
 

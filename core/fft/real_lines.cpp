@@ -3,6 +3,7 @@
 #include <new>
 
 #include "common/builds.h"
+#include "common/splits.h"
 
 namespace ozr::fft {
 namespace {
@@ -67,20 +68,30 @@ void untangle_all(Number* x, int64_t m, const std::complex<R>* roots) {
   for (int64_t k = 1; k < m - k; ++k) untangle<backward, R>(x[k], x[m - k], roots[k]);
 }
 
-// The same from one contiguous line to another, both given by value 1, a vector of values at a time.
+// The same along a contiguous line given by value 1, a vector of values at a time: those from `first` to `end` of the
+// first half, and their opposites.
 template <bool backward, int bytes, class R>
-void untangle_along(const R* from, R* to, int64_t m, const std::complex<R>* roots) {
+void untangle_along(const R* from, R* to, int64_t m, int64_t first, int64_t end, const std::complex<R>* roots) {
   constexpr int V = bytes / sizeof(R);
   const auto reversed = [](const Pair<R, bytes>& a) {
     const auto mirror = [](int l) { return V - 1 - l; };
     return Pair<R, bytes>{simd::shuffle(a.re, a.re, mirror), simd::shuffle(a.im, a.im, mirror)};
   };
-  for (int64_t next = 0; next < m / 2; next += V) {
-    const int64_t k = std::min(next, m / 2 - V), opposite = m - 1 - k - V;  // the last vectors overlap
+  // The last vectors overlap, but not in place.
+  const int64_t whole = from == to || end - first < V ? end - (end - first) % V : end;
+  for (int64_t next = first; next < whole; next += V) {
+    const int64_t k = std::min(next, whole - V), opposite = m - 1 - k - V;
     Pair<R, bytes> low = parted<bytes>(from + 2 * k), high = reversed(parted<bytes>(from + 2 * opposite));
     untangle<backward, R>(low, high, parted<bytes>(reinterpret_cast<const R*>(roots + k + 1)));
     put_joined(to + 2 * k, low);
     put_joined(to + 2 * opposite, reversed(high));
+  }
+  for (int64_t k = whole; k < end; ++k) {
+    const int64_t opposite = m - 2 - k;
+    std::complex<R> low(from[2 * k], from[2 * k + 1]), high(from[2 * opposite], from[2 * opposite + 1]);
+    untangle<backward, R>(low, high, roots[k + 1]);
+    to[2 * k] = low.real(), to[2 * k + 1] = low.imag();
+    to[2 * opposite] = high.real(), to[2 * opposite + 1] = high.imag();
   }
 }
 
@@ -88,7 +99,7 @@ void untangle_along(const R* from, R* to, int64_t m, const std::complex<R>* root
 template <bool backward, class R>
 void untangle_short(const R* from, R* to, int64_t m, const std::complex<R>* roots) {
   const auto run = [=]<int bytes>(auto narrower) {
-    if (m / 2 >= int64_t{bytes / sizeof(R)}) return untangle_along<backward, bytes>(from, to, m, roots);
+    if (m / 2 >= int64_t{bytes / sizeof(R)}) return untangle_along<backward, bytes>(from, to, m, 0, m / 2, roots);
     if constexpr (bytes > 16) return narrower.template operator()<bytes / 2>(narrower);
     std::copy_n(from, 2 * (m - 1), to);
     untangle_all<backward>(reinterpret_cast<std::complex<R>*>(to) - 1, m, roots);
@@ -114,12 +125,12 @@ void each_lanes(int64_t count, int64_t most, int64_t n, R* x, Work work) {
 }  // namespace
 
 template <class R>
-std::unique_ptr<RealPlan<R>> RealPlan<R>::create(int64_t n, bool one_by_one) {
+std::unique_ptr<RealPlan<R>> RealPlan<R>::create(int64_t n, bool one_by_one, Sharing sharing) {
   std::unique_ptr<RealPlan> plan(new (std::nothrow) RealPlan);
   if (!plan) return nullptr;
   const bool even = n % 2 == 0;
   plan->n_ = n;
-  plan->complex_ = LinePlan<R>::create(even ? n / 2 : n);
+  plan->complex_ = LinePlan<R>::create(even ? n / 2 : n, sharing);
   plan->roots_ = WorkArray<Complex>(even ? n / 4 + 1 : 0);
   if (!plan->complex_ || !plan->roots_) return nullptr;
   if (!one_by_one && plan->complex_->length() <= side_by_side_limit) plan->most_ = lanes<R>();
@@ -160,7 +171,7 @@ void RealPlan<R>::forward_group(RealLines<const R> in, R* spectra, int64_t dista
   }
   if (goes_along<R>(n_, count, layout))
     return with_vectors(
-        [&]<int bytes> { untangle_along<false, bytes>(x + 2, spectra + layout.first, m, roots_.data()); });
+        [&]<int bytes> { untangle_along<false, bytes>(x + 2, spectra + layout.first, m, 0, m / 2, roots_.data()); });
   if (even) group.visit([&](auto* first) { untangle_all<false>(first, m, roots_.data()); });
   group.store((n_ - 1) / 2, {spectra + layout.first, layout.step, distance, layout.imaginary});
 }
@@ -182,7 +193,8 @@ void RealPlan<R>::backward_group(const R* spectra, int64_t distance, HalfLayout 
   }
   if (even) {
     if (along)
-      with_vectors([&]<int bytes> { untangle_along<true, bytes>(spectra + layout.first, x + 2, m, roots_.data()); });
+      with_vectors(
+          [&]<int bytes> { untangle_along<true, bytes>(spectra + layout.first, x + 2, m, 0, m / 2, roots_.data()); });
     else group.visit([&](auto* first) { untangle_all<true>(first, m, roots_.data()); });
     complex_->transform(numbers, {out.at, 2 * out.stride, out.distance, out.stride}, count, true, scale, rest);
     return;
@@ -268,6 +280,70 @@ void RealPlan<R>::backward(const R* spectra, int64_t distance, HalfLayout layout
   each_lanes(count, at_once(out.stride, layout), complex_->length(), x, [&](int64_t l, int64_t group) {
     backward_group(spectra + l * distance, distance, layout, out.from(l), group, scale, x);
   });
+}
+
+template <class R>
+void RealPlan<R>::forward_by_team(const Team& team, const R* in, R* spectrum, HalfLayout layout, R scale,
+                                  void* work) const {
+  const int64_t m = complex_->length();
+  R* const second = static_cast<R*>(work) + line_bytes() / sizeof(R);
+  void* const rest = static_cast<char*>(work) + 2 * line_bytes();
+  const bool even = n_ % 2 == 0;
+  // The half spectrum grows in its own place where the numbers of a first result lie there as they should.
+  R* const x = even && in != spectrum && layout.first == 2 ? spectrum : static_cast<R*>(work);
+  if (!even) {
+    const Range own = block_split(n_, team.size, team.rank, 64);
+    for (int64_t j = own.first; j < own.end(); ++j) second[2 * j] = in[j], second[2 * j + 1] = 0;
+    team.barrier();
+  }
+  complex_->transform_by_team(team, reinterpret_cast<const Complex*>(even ? in : second), reinterpret_cast<Complex*>(x),
+                              false, scale, rest);
+  team.barrier();
+  if (team.master()) {
+    const R re = x[0], im = x[1];
+    spectrum[0] = even ? re + im : re;
+    if (even) spectrum[layout.middle] = re - im;
+    if (layout.gaps) spectrum[1] = 0;
+    if (layout.gaps && even) spectrum[layout.middle + 1] = 0;
+  }
+  const Range own = block_split(m / 2, team.size, team.rank, 64);
+  if (even)
+    with_vectors([=, to = spectrum + layout.first, roots = roots_.data()]<int bytes> {
+      untangle_along<false, bytes>(x + 2, to, m, own.first, own.end(), roots);
+    });
+  else std::copy(x + 2 + 2 * own.first, x + 2 + 2 * own.end(), spectrum + layout.first + 2 * own.first);
+}
+
+template <class R>
+void RealPlan<R>::backward_by_team(const Team& team, const R* spectrum, HalfLayout layout, R* out, R scale,
+                                   void* work) const {
+  const int64_t m = complex_->length();
+  R *const x = static_cast<R*>(work), *const second = x + line_bytes() / sizeof(R);
+  void* const rest = static_cast<char*>(work) + 2 * line_bytes();
+  const bool even = n_ % 2 == 0;
+  if (team.master()) {
+    const R first = spectrum[0], middle = even ? spectrum[layout.middle] : 0;
+    x[0] = first + middle, x[1] = even ? first - middle : 0;
+  }
+  const R* const from = spectrum + layout.first;
+  const Range own = block_split(m / 2, team.size, team.rank, 64);
+  if (even)
+    with_vectors([=, roots = roots_.data()]<int bytes> {
+      untangle_along<true, bytes>(from, x + 2, m, own.first, own.end(), roots);
+    });
+  else
+    for (int64_t k = own.first; k < own.end(); ++k) {
+      const R re = from[2 * k], im = from[2 * k + 1];
+      R *const low = x + 2 * (k + 1), *const high = x + 2 * (m - 1 - k);
+      low[0] = high[0] = re, low[1] = im, high[1] = -im;
+    }
+  team.barrier();
+  complex_->transform_by_team(team, reinterpret_cast<const Complex*>(x),
+                              reinterpret_cast<Complex*>(even ? out : second), true, scale, rest);
+  if (even) return;
+  team.barrier();
+  const Range all = block_split(n_, team.size, team.rank, 64);
+  for (int64_t j = all.first; j < all.end(); ++j) out[j] = second[2 * j];
 }
 
 template class RealPlan<float>;

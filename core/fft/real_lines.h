@@ -38,7 +38,7 @@ class alignas(128) RealPlan {
   using Complex = std::complex<R>;
 
   // Null when memory is short. Lines that come one by one need less work memory.
-  static std::unique_ptr<RealPlan> create(int64_t n, bool one_by_one = false);
+  static std::unique_ptr<RealPlan> create(int64_t n, bool one_by_one = false, Sharing sharing = {});
   int64_t work_bytes() const { return buffer_bytes() + complex_->work_bytes(); }
   int64_t one_line_work_bytes() const { return buffer_bytes() + complex_->one_line_work_bytes(); }  // contiguous
 
@@ -57,11 +57,18 @@ class alignas(128) RealPlan {
   void forward_alone(const R* in, R* spectrum, R scale) const;
   void backward_alone(const R* spectrum, R* out, R scale) const;
 
+  // The same by all threads of a team, as in LinePlan, also in place and for packed spectra.
+  bool suits_team() const { return complex_->suits_team(); }
+  int64_t team_work_bytes(int64_t threads) const { return 2 * line_bytes() + complex_->team_work_bytes(threads); }
+  void forward_by_team(const Team& team, const R* in, R* spectrum, HalfLayout layout, R scale, void* work) const;
+  void backward_by_team(const Team& team, const R* spectrum, HalfLayout layout, R* out, R scale, void* work) const;
+
  private:
   // Too few lines for the lanes of a group.
   bool one_by_one(int64_t count) const {
     return needs_no_work() && (count <= std::min<int64_t>(most_ / 4 + 1, 4) || most_ == 2);
   }
+  int64_t line_bytes() const { return (complex_->length() * sizeof(Complex) + 63) / 64 * 64; }
   int64_t buffer_bytes() const { return (most_ * complex_->length() * sizeof(Complex) + 63) / 64 * 64; }
 
   // Lines that are worked on together: one as Complex numbers, several as a Group.

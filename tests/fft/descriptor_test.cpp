@@ -73,9 +73,10 @@ TEST(Descriptor, SurvivesEveryFailingAllocation) {
   const Threads use(3);
   const AllThreads all;
   auto& switches = *ozr_core_switches();
-  for (const Shape& shape : {Shape{OZR_FFT_COMPLEX, {8192}, 1, true}, Shape{OZR_FFT_COMPLEX, {4096}},
-                             Shape{OZR_FFT_COMPLEX, {9000}}, Shape{OZR_FFT_REAL, {1500, 6}, 1, true},
-                             Shape{OZR_FFT_REAL, {1500, 3, 3}, 1, true}, Shape{OZR_FFT_PACKED, {1511, 4}}}) {
+  for (const Shape& shape :
+       {Shape{OZR_FFT_COMPLEX, {8192}, 1, true}, Shape{OZR_FFT_COMPLEX, {4096}}, Shape{OZR_FFT_COMPLEX, {9000}},
+        Shape{OZR_FFT_REAL, {1500, 6}, 1, true}, Shape{OZR_FFT_REAL, {1500, 3, 3}, 1, true},
+        Shape{OZR_FFT_PACKED, {1511, 4}}, Shape{OZR_FFT_REAL, {2 * 1511}}}) {
     const Problem<double> problem(shape);
     const int64_t before = switches.live_blocks;
     int reported = 0, right = 0;
@@ -98,8 +99,8 @@ TEST(Descriptor, SurvivesEveryFailingAllocation) {
 // One descriptor for several threads at once, also from inside a region, and with fewer threads than asked for.
 TEST(Descriptor, ServesManyCallers) {
   const AllThreads all;
-  for (const Shape& shape :
-       {Shape{OZR_FFT_COMPLEX, {8192}}, Shape{OZR_FFT_REAL, {40, 60}}, Shape{OZR_FFT_COMPLEX, {5, 6, 7}, 11}}) {
+  for (const Shape& shape : {Shape{OZR_FFT_COMPLEX, {8192}}, Shape{OZR_FFT_REAL, {40, 60}},
+                             Shape{OZR_FFT_COMPLEX, {5, 6, 7}, 11}, Shape{OZR_FFT_REAL, {2100}}}) {
     const Threads use(4);
     const Problem<double> problem(shape);
     ozr_fft* fft = problem.committed();

@@ -49,7 +49,8 @@ const Case cases[] = {
     {{C, {9000}, 1, true}, "fft.four_step"},
     {{C, {2205}}, "fft.four_step"},  // odd: rows and columns are left over at every width
     {{C, {2205}, 1, true}, "fft.four_step"},
-    {{C, {2 * 1511}}},  // long, with a large prime factor
+    {{C, {2 * 1511}}, "fft.line_by_team"},  // long, with a large prime factor
+    {{C, {2053}, 1, true}, "fft.line_by_team"},
     {{C, {100}, 30}, "fft.complex.batch"},
     {{C, {77}, 30, true, interleaved}, "fft.complex.batch"},
     {{C, {8, 9}}},
@@ -86,6 +87,10 @@ const Case cases[] = {
     {{R, {32 * 33}, 3}},  // long enough to go one by one
     {{R, {101}, 27, true, gaps}, "fft.real.batch"},
     {{R, {18}, 40, false, interleaved}},
+    {{R, {2200}}, "fft.line_by_team"},
+    {{R, {2056}, 1, true}, "fft.line_by_team"},
+    {{R, {2079}, 1, true}, "fft.line_by_team"},  // odd
+    {{R, {2 * 1511}}, "fft.line_by_team"},
     {{R, {1, 1}, 1, true}},
     {{R, {48, 50}}, "fft.real.forward_2d"},
     {{R, {75, 33}, 1, true}, "fft.real.backward_2d"},
@@ -110,6 +115,9 @@ const Case cases[] = {
     {{P, {50}, 1, true, dense, OZR_FFT_PACK_IN_ORDER}},
     {{P, {51}, 60, false, dense, OZR_FFT_PACK_COMPLEX}, "fft.packed.batch"},
     {{P, {1024}, 2, false, dense, OZR_FFT_PACK_IN_ORDER}},
+    {{P, {2100}, 1, true}, "fft.line_by_team"},
+    {{P, {2100}, 1, true, dense, OZR_FFT_PACK_IN_ORDER}, "fft.line_by_team"},
+    {{P, {2115}}, "fft.line_by_team"},
     {{P, {1, 1}}},
     {{P, {48, 50}, 1, false, dense, OZR_FFT_PACK_COMPLEX}, "fft.packed.inside_2d"},
     {{P, {54, 45}, 1, true, dense, OZR_FFT_PACK_COMPLEX}, "fft.packed.inside_2d"},
