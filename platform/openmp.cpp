@@ -88,7 +88,6 @@ class Ending {
   void wait(int team) {
     ++done_;
     // Who hasn't begun may need this processor.
-    for (int yields = 0; yields < 20 && begun_ < team; ++yields) sched_yield();
     for (int spins = 0; spins < 1000 && begun_ == team && done_ < team; ++spins) __builtin_ia32_pause();
   }
 
