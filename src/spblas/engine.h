@@ -325,28 +325,27 @@ requires(is_complex<T>) class MirroredRow<T, Matrix> {
   Sum sum_;
 };
 
-// One vector times a mirrored triangle, for lines that are rows within `near`. Those rows of the result lie at y, and
-// `all` reaches any. Short rows are bound by instructions, so a single test lets nearly every entry through.
+// One vector times a mirrored triangle, for lines that are rows within `near`, where every column is a row too. The
+// rows within `near` lie at y, and `all` reaches any. Short rows are bound by instructions, so a whole result has no
+// test for that.
 template <bool below, bool in_pieces, class T, class Matrix, class All>
 [[gnu::noinline]] void mirrored_rows(const Plan<T> plan, const Matrix a, Range lines, const T* x, T* y, Range near,
                                      const All& all) {
   using Row = MirroredRow<T, Matrix>;
   const typename Row::Factor factor(plan.own_factor, plan.conjugate_own);
-  const int64_t near_end = std::min(near.end(), a.order());
   for (int64_t i = lines.first; i < lines.end(); ++i) {
-    const Range inside = below ? Range{near.first, i - near.first} : Range{i + 1, near_end - i - 1};
     Row row(plan, x[i]);
     using Value = std::conditional_t<is_complex<T>, const T&, T>;
     const auto entry = [&](int64_t j, Value v) __attribute__((always_inline)) {
-      if (__builtin_expect(holds(inside, j), true)) {
-        row.add_own(v, x[j]);
-        row.add_mirrored(v, y[j]);
-      } else if (j == i) {
+      if (i == j) {
         if (plan.stored_diagonal) row.add_own(v, x[j]);
-      } else if (__builtin_expect(below ? j < i : j > i && j < a.order(), false)) {
-        row.add_own(v, x[j]);
-        row.add_mirrored(v, all(j, 0));
+        return;
       }
+      if (below ? j > i : j < i) return;
+      row.add_own(v, x[j]);
+      if constexpr (!All::shared) row.add_mirrored(v, y[j]);
+      else if (below ? j >= near.first : j < near.end()) [[likely]] row.add_mirrored(v, y[j]);
+      else row.add_mirrored(v, all(j, 0));
     };
     if constexpr (in_pieces) {
       typename Row::Sum finished{};
@@ -616,7 +615,8 @@ void product_near(const Plan<T>& plan, const Matrix& a, Range lines, View<const 
   BusyRows<T> busy(plan, a, 1);
   const auto plainly = [&](int64_t first, int64_t end) { product_spread(plan, a, {first, end - first}, x, all, busy); };
   const int64_t first = std::max(near.first, lines.first), end = std::min(near.end(), lines.end());
-  if (!Matrix::line_is_row || HasBlocks<Matrix> || !plan.own || !plan.mirrored || first >= end) {
+  const bool mirrored = plan.own && plan.mirrored && a.columns() <= a.order();
+  if (!Matrix::line_is_row || HasBlocks<Matrix> || !mirrored || first >= end) {
     scale_rows(near.first, near.end());
     plainly(lines.first, lines.end());
     return busy.give_back(all);
