@@ -14,6 +14,7 @@ enum class Rung {
   renewed,   // his type, a new analysis of these values, the usual settings
   pivoting,  // a general matrix, scales from 1, the pivoting engine
   matched,   // the same with the scales of a matching
+  unmarked,  // as `pivoting`, but the marked rows of a Schur complement needn't come last
   top
 };
 
@@ -91,6 +92,16 @@ struct Slot : Allocated {
     return higher != nullptr;
   }
   Attempt<I, T>& attempt() { return best > Rung::asked ? *higher : asked; }
+  // An attempt without the marks served only whole solutions.
+  void go_back_to_marks() {
+    if (tried != Rung::unmarked) return;
+    if (best == Rung::unmarked) {
+      higher = nullptr;
+      general = nullptr;
+      best = Rung::asked;
+    }
+    tried = best;
+  }
 };
 
 }  // namespace ozr::solver

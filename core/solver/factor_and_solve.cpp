@@ -196,13 +196,14 @@ int Solver<I, T>::factor(Slot& slot, Solving& solving) {
 template <class I, class T>
 int Solver<I, T>::solve(Slot& slot, Solving& solving) {
   const Stage stage = solving.user.stage;
+  if (stage != Stage::all) slot.go_back_to_marks();
   const bool begins = runs(stage, Stage::forward);  // later stages need the factor of the first one
   if (!begins && slot.staged && slot.staged != slot.attempt().number) return OZR_SOLVER_NOT_READY;
   int error;
   for (;;) {
     if ((error = enter(slot, {}))) return error;
     const bool may_climb = begins && data.settings.schur != OZR_SOLVER_SCHUR_ONLY;  // the user keeps his S
-    const Rung above = may_climb ? next(slot) : Rung::top;
+    const Rung above = may_climb ? next(slot, stage == Stage::all) : Rung::top;
     if (!(error = begin_solve(slot, solving))) error = solve_with(slot.attempt(), solving, above);
     if (error != OZR_SOLVER_POOR_SOLUTION || above == Rung::top || slot.attempt().counts().singular) break;
     const Rung before = slot.best;
@@ -283,7 +284,7 @@ int Solver<I, T>::solve_with(Attempt& attempt, Solving& solving, Rung above) {
 template <class I, class T>
 int Solver<I, T>::iterate_on_new_values(Slot& slot, Solving& solving) {
   int error = enter(slot, {});
-  for (Rung above; !error && Rule::is_useless(slot.attempt().counts()) && (above = next(slot)) != Rung::top;) {
+  for (Rung above; !error && Rule::is_useless(slot.attempt().counts()) && (above = next(slot, true)) != Rung::top;) {
     error = climb(slot, above, {});
     if (!error) error = enter(slot, {});
   }

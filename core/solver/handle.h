@@ -72,7 +72,7 @@ class Solver : public Handle<I>, public Analysis<I, T> {
     T* x = nullptr;
     void** handle = nullptr;
   };
-  Rung next(Slot& slot) const;
+  Rung next(Slot& slot, bool whole = false) const;
   bool may_need_analysis(Slot& slot) const;
   bool fits_in_memory() const;
   bool hides_pivots(const Attempt& attempt) const;

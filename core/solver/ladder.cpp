@@ -5,6 +5,7 @@
 //   renewed    if its pivots are doubtful, and the user's settings or values unlike the analysed ones can be the reason
 //   pivoting   unless it is known that the matrix is singular; out of core and on a cluster, if it fits in this memory
 //   matched    if it replaced pivots that may be hidden between small entries
+//   unmarked   in place of the others for whole solutions, where the marked rows of a Schur complement came last
 //
 // Whole solutions are measured (solve_with), Schur complements and stages have a trial (judge_factor, solve_with), and
 // `Verdict` has what each must leave.
@@ -20,11 +21,13 @@
 namespace ozr::solver {
 
 template <class I, class T>
-Rung Solver<I, T>::next(Slot& slot) const {
+Rung Solver<I, T>::next(Slot& slot, bool whole) const {
   const Attempt& best = slot.attempt();
   // Irreducible blocks begin with what others climb to.
   const bool pivots = best.rung == Rung::pivoting || (best.data().irreducible.count() && best.scales);
   if (is_definite(data.settings.type) || best.analysis->is_diagonal()) return Rung::top;
+  if (whole && data.settings.schur)
+    return slot.tried < Rung::unmarked && fits_in_memory() && !best.counts().singular ? Rung::unmarked : Rung::top;
   if (slot.tried < Rung::pivoting && !pivots) {
     if (Rule::is_doubtful(best.counts()) && may_need_analysis(slot)) return Rung::renewed;
     if (fits_in_memory() && !best.counts().singular) return Rung::pivoting;
@@ -64,7 +67,7 @@ bool Solver<I, T>::hides_pivots(const Attempt& attempt) const {
 // GMRES is tried before an attempt that changes the type, or brings the factor into the memory of one machine.
 template <class I, class T>
 bool Solver<I, T>::is_dear(Rung next) const {
-  return next == Rung::top ||
+  return next >= Rung::unmarked ||
          (next == Rung::pivoting && (!is_general(data.settings.type) || data.settings.out_of_core || data.on_rank));
 }
 
@@ -79,7 +82,7 @@ int Solver<I, T>::climb(Slot& slot, Rung next, const Output& output) {
   const PivotCounts counts = old.counts();
   const Findings findings = old.findings;
 
-  const bool shares_analysis = next != Rung::renewed && old.data().method().has_u();
+  const bool shares_analysis = (next == Rung::pivoting || next == Rung::matched) && old.data().method().has_u();
   std::unique_ptr<OwnAnalysis<I, T>> made;
   const int unfit = shares_analysis ? 0 : analyse_anew(slot, next, made);
   if (unfit == OZR_SOLVER_POOR_SOLUTION) slot.tried = next;
@@ -118,7 +121,7 @@ template <class I, class T>
 int Solver<I, T>::compare(Attempt& made, const PivotCounts& counts, const Findings& old, bool& better) {
   const bool schur = data.settings.schur != 0, measured = old.trial || schur;
   const double half = Rule::allowed(Purpose::stages, false);
-  if (made.rung == Rung::renewed) return OZR_SOLVER_SUCCESS;
+  if (made.rung == Rung::renewed || made.rung == Rung::unmarked) return OZR_SOLVER_SUCCESS;
   if (made.rung == Rung::matched && !schur) {
     // Along a chain of amplifiers the scales of a matching grow out of bounds. There the small pivots may be right.
     better = made.counts().replaced < counts.replaced || !(old.trial->in_b <= half);
@@ -141,9 +144,10 @@ int Solver<I, T>::compare(Attempt& made, const PivotCounts& counts, const Findin
 template <class I, class T>
 int Solver<I, T>::analyse_anew(const Slot& slot, Rung rung, std::unique_ptr<OwnAnalysis<I, T>>& made) {
   const bool renews = rung == Rung::renewed, general = !renews || is_general(data.settings.type);
+  const int schur = rung == Rung::unmarked ? 0 : data.settings.schur;
   RowsOfA<I, T> a;
   if (!prepared.give_a(slot.asked.scales, slot.asked.values(), general, a)) return OZR_SOLVER_NO_MEMORY;
-  if (!renews && !data.settings.schur) {
+  if (!renews && !schur) {
     Array<double> log2_size;
     bool singular;
     if (!log2_size.take(data, a.values.size())) return OZR_SOLVER_NO_MEMORY;
@@ -157,7 +161,7 @@ int Solver<I, T>::analyse_anew(const Slot& slot, Rung rung, std::unique_ptr<OwnA
   const int64_t as_general = is_complex<T> ? OZR_SOLVER_COMPLEX_GENERAL : OZR_SOLVER_REAL_GENERAL;
   const AnalysisOptions usual{.settings = {.type = general ? as_general : asked.type,
                                            .partial = asked.partial,
-                                           .schur = asked.schur,
+                                           .schur = schur,
                                            .export_diagonals = asked.export_diagonals,
                                            .sparse_schur = asked.sparse_schur,
                                            .out_of_core = renews && asked.out_of_core,
@@ -169,9 +173,11 @@ int Solver<I, T>::analyse_anew(const Slot& slot, Rung rung, std::unique_ptr<OwnA
   SolverData<I>& own = made->data;
   own.nthreads = data.nthreads;
   own.order = data.order;
-  if (asked.schur) own.marked = data.marked;  // parts are taken from whole solutions then
-  if (data.row_marks && !own.row_marks.take(own, own.order)) return OZR_SOLVER_NO_MEMORY;
-  std::copy(data.row_marks.begin(), data.row_marks.end(), own.row_marks.begin());
+  if (schur) own.marked = data.marked;  // parts are taken from whole solutions then
+  if (rung != Rung::unmarked && data.row_marks) {
+    if (!own.row_marks.take(own, own.order)) return OZR_SOLVER_NO_MEMORY;
+    std::copy(data.row_marks.begin(), data.row_marks.end(), own.row_marks.begin());
+  }
   const int error = made->analysis.set(usual, none);
   return error ? error
                : made->analysis.run({data.order, 1, 0, !general, a.ia.data(), a.ja.data()}, a.values.data(), nullptr);
@@ -193,9 +199,10 @@ int Solver<I, T>::make(Slot& slot, Attempt& attempt, const Output& output) {
     analysis.prepared.copy(a.values.data(), attempt.values());
   }
   attempt.forget();
-  const ScalesOf from = attempt.rung == Rung::pivoting  ? attempt.keeps_units ? ScalesOf::units : ScalesOf::one
+  const ScalesOf from = attempt.rung < Rung::pivoting   ? ScalesOf::analysis
                         : attempt.rung == Rung::matched ? ScalesOf::matching
-                                                        : ScalesOf::analysis;
+                        : attempt.keeps_units           ? ScalesOf::units
+                                                        : ScalesOf::one;
   double largest;
   const int error = analysis.prepared.find_scales(from, attempt.scales, attempt.values(), largest);
   return error ? error : run(attempt, largest, output);
@@ -238,7 +245,7 @@ int Solver<I, T>::run(Attempt& attempt, Exported<I, T>& exported, const Output& 
   Exports<I, T> exports;
   if (!exported.begin(output.x, output.handle, exports)) return OZR_SOLVER_NO_MEMORY;
   int error = first_solve ? attempt.engine->factor_and_solve(exports, *first_solve) : attempt.engine->factor(exports);
-  if (!error && data.settings.schur && is_questionable(attempt)) {
+  if (!error && attempt.data().settings.schur && is_questionable(attempt)) {
     // Without a pivot the other rows are singular, and have no Schur complement.
     const PivotCounts& counts = attempt.counts();
     if (counts.replaced > counts.kept) attempt.findings.error_of_s = INFINITY;
@@ -298,7 +305,7 @@ int Solver<I, T>::try_factor(Attempt& attempt, const Exports<I, T>* schur) {
 }
 
 #define INSTANTIATE(I, T)                                                               \
-  template Rung Solver<I, T>::next(Slot&) const;                                        \
+  template Rung Solver<I, T>::next(Slot&, bool) const;                                  \
   template bool Solver<I, T>::is_dear(Rung) const;                                      \
   template int Solver<I, T>::climb(Slot&, Rung, const Output&);                         \
   template int Solver<I, T>::make(Slot&, Attempt&, const Output&);                      \

@@ -536,11 +536,13 @@ TEST(Entry, NeverCallsTheSolutionOfASingularSystemGood) {
       for (double& value : s.b) value += 2;
       EXPECT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE), OZR_SOLVER_POOR_SOLUTION) << type;
     }
-    // 0 x = b is wrong even by a little.
-    Real s(empty_row);
-    s.random_right_sides(1);
-    s.b.back() = 1000 * std::numeric_limits<double>::epsilon();
-    EXPECT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE), OZR_SOLVER_POOR_SOLUTION) << type;
+    // 0 x = b is wrong however small b is.
+    for (const double little : {1e-13, 1e-30}) {
+      Real s(empty_row);
+      s.random_right_sides(1);
+      s.b.back() = little;
+      EXPECT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE), OZR_SOLVER_POOR_SOLUTION) << type;
+    }
   }
 }
 
@@ -1033,6 +1035,26 @@ TEST(Entry, FindsGoodPivotsAroundMarkedRows) {
     }
 }
 
+// A ring of growing steps is well-conditioned, but not what is left of it without the marked row.
+TEST(Entry, WholeSolutionsDontNeedAGoodSchurComplement) {
+  constexpr int64_t n = 100;
+  constexpr double growth = 1.5;
+  SparseSystem<double> a{OZR_SOLVER_REAL_GENERAL, std::vector<std::map<int64_t, double>>(n)};
+  for (int64_t i = 0; i < n; ++i) a.rows[i] = {{i, 1}, {(i + n - 1) % n, -growth}};
+  Real s(a, {{OZR_SOLVER_SCHUR, OZR_SOLVER_SCHUR_FACTORED}});
+  s.perm.assign(n, 0);
+  s.perm[n / 2] = 1;
+  s.random_right_sides(1);
+  ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE), 0);
+  for (int time = 0; time < 2; ++time) {
+    ASSERT_EQ(s.run(OZR_SOLVER_FACTOR), 0);
+    EXPECT_NEAR(s.x[0] / (1 - std::pow(growth, n)), 1, 1e-12);
+    ASSERT_EQ(s.run(OZR_SOLVER_SOLVE), 0);
+    EXPECT_LT(a.backward_error(s.b, s.x), rounding);
+    EXPECT_EQ(s.run(OZR_SOLVER_FORWARD), OZR_SOLVER_POOR_SOLUTION);
+  }
+}
+
 // No eigenvalue of these grids is near zero, but pivots within their supernodes are.
 TEST(Entry, StagesSolveWhatAWholeSolveDoes) {
   for (const int out_of_core : {0, 1})
@@ -1297,6 +1319,39 @@ TEST(Entry, KeepsSmallUnknownsWithoutMatching) {
     a.for_each(0, [&](int64_t i, int64_t, double value) { s.b[i] += value; });
     ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE), 0);
     for (const double x : s.x) EXPECT_NEAR(x, 1, 1e-4) << engine;
+  }
+}
+
+// A chain of rods, light and heavy ones. The forces on the light ones can be lost among the others.
+TEST(Entry, SolvesEachEquationOfAChainWithoutMatching) {
+  constexpr int64_t rods = 3;
+  std::mt19937_64 generator(3);
+  const auto any = [&] { return random_value<double>(generator); };
+  for (int round = 0; round < 100; ++round) {
+    SparseSystem<double> a{OZR_SOLVER_REAL_SYMMETRIC, std::vector<std::map<int64_t, double>>(5 * rods)};
+    for (int64_t i = 0; i < rods; ++i) {
+      const double mass = std::pow(10, 5 * any()), length = std::pow(10, any()), angle = 3 * any();
+      const int64_t x = 3 * i, y = x + 1, turn = x + 2, joint = 3 * rods + 2 * i;
+      a.set(x, x, mass);
+      a.set(y, y, mass);
+      a.set(turn, turn, mass * length * length / 12);
+      a.set(x, joint, 1);
+      a.set(y, joint + 1, 1);
+      a.set(turn, joint, length * std::sin(angle));
+      a.set(turn, joint + 1, -length * std::cos(angle));
+      if (i == 0) continue;
+      a.set(x - 3, joint, -1);
+      a.set(y - 3, joint + 1, -1);
+      for (const int64_t force : {joint, joint + 1}) a.set(turn - 3, force, length * any());
+    }
+    Real s(a, {{OZR_SOLVER_MATCHING, -1}});
+    s.random_right_sides(1);
+    ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE), 0);
+    for (int64_t i = 0; i < a.n(); ++i) {
+      double left = s.b[i], terms = std::abs(left);
+      for (const auto& [j, value] : a.rows[i]) left -= value * s.x[j], terms += std::abs(value * s.x[j]);
+      EXPECT_LE(std::abs(left), 1e-12 * terms) << round << ", row " << i;
+    }
   }
 }
 

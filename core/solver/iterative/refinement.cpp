@@ -92,9 +92,9 @@ class Refinement {
         x_(x) {}
 
   int run(int64_t& steps, double& left) {
-    if (!quality_.take(data_, nrhs_) || !residuals_.take(data_, n_ * nrhs_) ||
-        ((demand_.worst_row || Rule::needs_every_row(system_.scales.unevenness()) || may_have_lost_equations()) &&
-         !take_sizes()))
+    const bool by_rows = demand_.worst_row || !system_.scales ||
+                         Rule::needs_every_row(system_.scales.unevenness(), data_.factor->counts);
+    if (!quality_.take(data_, nrhs_) || !residuals_.take(data_, n_ * nrhs_) || (by_rows && !take_sizes()))
       return OZR_SOLVER_NO_MEMORY;
     int64_t corrections = 0, most = 0;
     if (const int error = correct(std::min(demand_.most_steps, most_corrections), corrections)) return error;
@@ -112,10 +112,11 @@ class Refinement {
       if (const int error = go_on(j, allowed, taken)) return error;
       bool good = quality_[j].backward_error <= demand_.allowed;
       if (may_have_lost_equations()) good &= quality_[j].unsolved_rows == 0;
-      // With a lost pivot, digits may be missing because an equation contradicts others by that little.
+      // With a lost pivot, digits may be missing because an equation contradicts others by that little. So may a whole
+      // equation that is small beside others.
       const bool suspicious = data_.factor->counts.replaced > 0 &&
                               demand_.allowed <= Rule::allowed(Purpose::solution, false) &&
-                              !Rule::is_excellent(quality_[j]);
+                              (!Rule::is_excellent(quality_[j]) || !Rule::solves_rows(quality_[j].worst_row));
       if (good && !demand_.may_be_singular && (suspicious || Rule::may_be_singular(quality_[j])))
         if (const int error = try_whether_it_holds_up(j, demand_.most_steps - corrections, taken, good)) return error;
       if (demand_.worst_row) *demand_.worst_row = std::max(*demand_.worst_row, quality_[j].worst_row);

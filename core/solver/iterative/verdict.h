@@ -71,7 +71,8 @@ struct Verdict {
   static bool serves(const Trial& trial, Purpose purpose, bool better_to_be_had) {
     const double most = allowed(purpose, better_to_be_had), half = allowed(purpose, false);
     if (purpose == Purpose::part) return std::max(trial.worst(), trial.of_rows) <= most;
-    if (better_to_be_had) return std::max(trial.in_b, trial.in_a) <= most && trial.worst() <= 0.5 * half;
+    if (better_to_be_had)
+      return std::max({trial.in_b, trial.in_a, trial.of_rows}) <= most && trial.worst() <= 0.5 * half;
     // No factor may solve every row, the units of B may not suit the user's vectors, and a Schur complement may have to
     // be large.
     const double loose = std::pow(eps, 0.4);
@@ -88,10 +89,14 @@ struct Verdict {
   // in ordinary solutions; else x would lose as many digits, and in single precision too few would be left.
   static bool is_good_enough(Quality q, double unevenness_of_scales) {
     const bool rows_may_be_ordinary = eps < 1e-10 && !needs_every_row(unevenness_of_scales);
-    return q.backward_error <= 10 * eps && q.worst_row <= (rows_may_be_ordinary ? 1000 : 30) * eps;
+    return q.backward_error <= 10 * eps && q.worst_row <= (rows_may_be_ordinary ? 1000 : 4) * eps;
   }
   // With such scales half of the digits of x can be lost in its largest entries, as they are in B.
   static bool needs_every_row(double unevenness) { return unevenness * std::sqrt(eps) > 0.01; }
+  // Poor pivots can spoil small rows under any scales.
+  static bool needs_every_row(double unevenness, const PivotCounts& factor) {
+    return needs_every_row(unevenness) || needs_refining(factor);
+  }
   // A backward error also falls if x grows for nothing, as it does along the null space of a singular matrix: if b is
   // balanced to few digits, that takes a little off b - A x each time.
   static bool gains(Quality old, Quality found) {
@@ -103,8 +108,9 @@ struct Verdict {
   // Rounding errors alone are that much larger than b.
   static bool is_boundless(Quality q) { return q.residual > 1 / eps; }
   // `unsolved` is the largest |b - A x| of a row beside |A| |x| + |b| there.
+  static constexpr bool solves_rows(double unsolved) { return unsolved <= 0.01; }
   static constexpr bool holds_up(double unsolved, double size_of_correction, double size_of_x) {
-    return unsolved <= 0.01 && size_of_correction <= 0.1 * size_of_x;
+    return solves_rows(unsolved) && size_of_correction <= 0.1 * size_of_x;
   }
 
   // By how much could rounding errors in all entries change the size of x? With pivots that may be nothing but such
