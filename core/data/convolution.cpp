@@ -2,11 +2,13 @@
 // transforms, whose rounding errors are of one size for all results; where that is too much, direct sums follow.
 #include <algorithm>
 #include <atomic>
+#include <bit>
 #include <cmath>
 #include <complex>
 #include <limits>
 #include <memory>
 #include <new>
+#include <numeric>
 
 #include "common/array.h"
 #include "common/builds.h"
@@ -23,7 +25,8 @@ namespace {
 
 using ozr::cdouble;
 
-constexpr int64_t run = 512;  // values whose zeros are known together
+constexpr int64_t run = 512;   // values whose zeros are known together
+constexpr int64_t piece = 32;  // results that transforms find together, or sums
 
 struct Convolution {
   int64_t nx;  // the shorter one
@@ -48,6 +51,7 @@ bool worth_a_team(double microseconds) {
   return ozr::core::worth_a_team(microseconds, ozr_serv_domain_get_max_threads(OZR_DOMAIN_FFT));
 }
 constexpr double a_product = 7e-5;  // microseconds, in sums
+constexpr int64_t products_worth_threads = 100000;
 
 int64_t count_not_finite(int64_t n, const double* values) {
   return n - std::count_if(values, values + n, [](double v) { return std::isfinite(v); });
@@ -139,7 +143,55 @@ void sum(const Convolution& job, int64_t first, int64_t end) {
 
 bool find_filled(int64_t n, const double* values, ozr::Array<char>& runs) {
   if (!runs.take((n + run - 1) / run, 0)) return false;
-  for (int64_t i = 0; i < n; ++i) runs[i / run] |= values[i] != 0;
+  for (int64_t i = 0; i < n; i += run)
+    runs[i / run] = std::any_of(values + i, values + std::min(n, i + run), [](double v) { return v != 0; });
+  return true;
+}
+
+constexpr int64_t size_bits = std::numeric_limits<int64_t>::max();  // all but the sign
+
+// The largest finite size; of the sizes' bits, which are in the same order and need no care for NaN.
+OZR_HOT double largest_finite(int64_t n, const double* values) {
+  constexpr auto infinite = std::bit_cast<int64_t>(std::numeric_limits<double>::infinity());
+  int64_t largest = 0;
+  for (int64_t i = 0; i < n; ++i) {
+    const int64_t size = std::bit_cast<int64_t>(values[i]) & size_bits;
+    largest = std::max(largest, size < infinite ? size : 0);
+  }
+  return std::bit_cast<double>(largest);
+}
+
+// Writes values times a factor, and their sizes as imaginary parts. Gives the sum of squares.
+OZR_HOT double scale_with_sizes(int64_t n, const double* values, double factor, double* to) {
+  constexpr int64_t lanes = 8;
+  double squares[lanes] = {};
+  const auto write = [=](int64_t i) {
+    const double size = std::abs(values[i]);
+    const double value = size <= std::numeric_limits<double>::max() ? values[i] * factor : 0;
+    to[2 * i] = value, to[2 * i + 1] = std::abs(value);
+    return value * value;
+  };
+  int64_t i = 0;
+  for (; i + lanes <= n; i += lanes)
+    for (int64_t l = 0; l < lanes; ++l) squares[l] += write(i + l);
+  for (; i < n; ++i) squares[0] += write(i);
+  return std::accumulate(squares, squares + lanes, 0.0);
+}
+
+// Numbers below 2^51 lose their fractions beside this one.
+constexpr double to_whole = 0x1.8p52;
+
+OZR_HOT void round_all(int64_t n, double* values) {
+  for (int64_t i = 0; i < n; ++i) values[i] = (values[i] + to_whole) - to_whole;
+}
+OZR_HOT int64_t count_fractions(int64_t n, const double* values) {
+  int64_t count = 0;
+  for (int64_t i = 0; i < n; ++i) count += (values[i] + to_whole) - to_whole != values[i];
+  return count;
+}
+bool all_whole(int64_t n, const double* values) {
+  for (int64_t i = 0; i < n; i += run)
+    if (count_fractions(std::min(run, n - i), values + i) > 0) return false;
   return true;
 }
 
@@ -153,65 +205,70 @@ struct Scaled {
   // From `first` on, with zeros around the array, and the sizes as imaginary parts.
   Scaled(int64_t n, const double* values, int64_t first, int64_t count, cdouble* to) {
     const int64_t begin = std::max<int64_t>(0, first), end = std::min(n, first + count);
-    double largest = 0;
-    for (int64_t i = begin; i < end; ++i)
-      if (std::isfinite(values[i])) largest = std::max(largest, std::abs(values[i]));
+    const double largest = largest_finite(end - begin, values + begin);
     if (largest > 0) exponent = std::max(std::ilogb(largest), -1000);
-    const double factor = std::ldexp(1.0, -exponent);
     std::fill_n(to, begin - first, cdouble(0));
-    for (int64_t i = begin; i < end; ++i) {
-      const double value = std::isfinite(values[i]) ? values[i] * factor : 0;
-      to[i - first] = {value, std::abs(value)};
-      norm += value * value;
-    }
+    norm = std::sqrt(scale_with_sizes(end - begin, values + begin, std::ldexp(1.0, -exponent),
+                                      reinterpret_cast<double*>(to + (begin - first))));
     std::fill(to + (end - first), to + count, cdouble(0));
-    norm = std::sqrt(norm);
   }
 };
 
-// The spectra of two real arrays that were transformed as one complex one, at frequency k.
-struct Spectra {
-  cdouble real, imaginary;
-
-  Spectra() = default;
-  Spectra(const cdouble* both, int64_t n, int64_t k) {
-    const cdouble a = both[k], b = std::conj(both[k ? n - k : 0]);
-    real = 0.5 * (a + b);
-    imaginary = cdouble(0.5 * (a - b).imag(), -0.5 * (a - b).real());
-  }
-};
-
-OZR_HOT void multiply_spectra(int64_t n, const Spectra* filter, cdouble* both) {
-  for (int64_t k = 0; k <= n / 2; ++k) {
-    const Spectra s(both, n, k);
-    const cdouble a = s.real * filter[k].real, b = s.imaginary * filter[k].imaginary;
-    both[k] = {a.real() - b.imag(), a.imag() + b.real()};
-    if (k) both[n - k] = {a.real() + b.imag(), b.real() - a.imag()};
-  }
+// Two real arrays were transformed as one complex one. The spectra of two such pairs, multiplied each with its own
+// kind, go to the second pair.
+OZR_HOT void multiply_spectra(int64_t n, const cdouble* filter, cdouble* both) {
+  const auto multiply = [=](int64_t k, int64_t opposite) {
+    const cdouble a = filter[k], b = std::conj(filter[opposite]), c = both[k], d = std::conj(both[opposite]);
+    const cdouble first = 0.25 * (a + b) * (c + d), second = -0.25 * (a - b) * (c - d);  // the second twice times -i
+    both[k] = {first.real() - second.imag(), first.imag() + second.real()};
+    both[opposite] = {first.real() + second.imag(), second.real() - first.imag()};
+  };
+  multiply(0, 0);
+  for (int64_t k = 1; k <= n - k; ++k) multiply(k, n - k);
 }
 
-// A prepared transform. To prepare one takes longer than to convolve by it, so the last one waits for a next call.
+// Writes the real parts times both factors. Whether no imaginary part is less than the least one.
+OZR_HOT bool take_real_parts(int64_t n, const double* from, double factor, double other_factor, double least,
+                             double* to) {
+  int64_t less = 0;
+  for (int64_t k = 0; k < n; ++k) {
+    to[k] = from[2 * k] * factor * other_factor;
+    less |= from[2 * k + 1] >= least ? 0 : 1;
+  }
+  return less == 0;
+}
+
+// A prepared transform. To prepare one takes longer than to convolve by it, so the last ones wait for next calls.
 class Plan {
  public:
   Plan(int64_t length, int32_t callers) {
     const Key key{length, callers, ozr_serv_domain_get_max_threads(OZR_DOMAIN_FFT)};
-    kept_.reset(kept.exchange(nullptr));
-    if (kept_ && kept_->key == key) return;
-    kept_.reset(new (std::nothrow) Kept{key});
-    if (kept_ && (ozr_fft_create(&kept_->fft, OZR_FFT_COMPLEX, OZR_FFT_DOUBLE, 1, &length) ||
-                  ozr_fft_set_scale(kept_->fft, 1, 1.0 / static_cast<double>(length)) ||
-                  ozr_fft_set_callers(kept_->fft, callers) || ozr_fft_commit(kept_->fft)))
-      kept_.reset();
+    for (auto& place : places) {
+      plan_.reset(place.exchange(nullptr));
+      if (plan_ && plan_->key == key) return;
+      if (plan_) delete place.exchange(plan_.release());
+    }
+    plan_.reset(new (std::nothrow) Prepared{key});
+    if (plan_ && (ozr_fft_create(&plan_->fft, OZR_FFT_COMPLEX, OZR_FFT_DOUBLE, 1, &length) ||
+                  ozr_fft_set_scale(plan_->fft, 1, 1.0 / static_cast<double>(length)) ||
+                  ozr_fft_set_callers(plan_->fft, callers) || ozr_fft_commit(plan_->fft)))
+      plan_.reset();
   }
   ~Plan() {
-    constexpr int64_t longest = 1 << 18;  // a few megabytes
-    if (kept_ && kept_->key.length <= longest) delete kept.exchange(kept_.release());
+    constexpr int64_t longest = 1 << 18, longest_of_several = 1 << 16;  // a few megabytes
+    if (!plan_ || plan_->key.length > longest) return;
+    Prepared* plan = plan_.release();
+    // The others move on, until one finds an empty place.
+    const int count = plan->key.length > longest_of_several ? 1 : std::size(places);
+    for (int i = std::size(places) - count; i < static_cast<int>(std::size(places)) && plan; ++i)
+      plan = places[i].exchange(plan);
+    delete plan;
   }
   Plan(const Plan&) = delete;
 
-  explicit operator bool() const { return kept_ != nullptr; }
-  bool forward(cdouble* data) const { return !ozr_fft_forward(kept_->fft, data, data); }
-  bool backward(cdouble* data) const { return !ozr_fft_backward(kept_->fft, data, data); }
+  explicit operator bool() const { return plan_ != nullptr; }
+  bool forward(cdouble* data) const { return !ozr_fft_forward(plan_->fft, data, data); }
+  bool backward(cdouble* data) const { return !ozr_fft_backward(plan_->fft, data, data); }
 
  private:
   struct Key {
@@ -219,13 +276,13 @@ class Plan {
     int32_t callers, threads;
     bool operator==(const Key&) const = default;
   };
-  struct Kept {
+  struct Prepared {
     Key key;
     ozr_fft* fft = nullptr;
-    ~Kept() { ozr_fft_free(fft); }
+    ~Prepared() { ozr_fft_free(fft); }
   };
-  static inline constinit std::atomic<Kept*> kept = nullptr;
-  std::unique_ptr<Kept> kept_;
+  static inline constinit std::atomic<Prepared*> places[4] = {};
+  std::unique_ptr<Prepared> plan_;
 };
 
 // Each transform takes `length` values of y and gives `step` results. It convolves the sizes of the data as well: a
@@ -235,9 +292,9 @@ class ByTransforms {
   explicit ByTransforms(const Convolution& job)
       : job_(job),
         at_once_(job.results() < 8 * job.nx),
-        length_(quick_length(at_once_ ? job.results() : 6 * job.nx)),
         before_(at_once_ ? 0 : job.nx - 1),
-        step_(at_once_ ? length_ : (length_ - before_) / run * run),
+        length_(at_once_ ? quick_length(job.results()) : best_block()),
+        step_(at_once_ ? length_ : step_of(length_)),
         plan_(length_, at_once_ ? 1 : ozr_serv_domain_get_max_threads(OZR_DOMAIN_FFT)) {}
 
   // False if it can't be done so.
@@ -248,22 +305,38 @@ class ByTransforms {
     else on_threads<&ByTransforms::transform>();
     if (failed_) return false;
     if (added) add_what_is_not_finite();
-    if (lost_runs_ > 0) {
+    if (lost_products_ > 0) {
       ozr::Array<char> x_filled, y_filled;
-      if (!added && find_filled(job_.nx, job_.x, x_filled) && find_filled(job_.ny, job_.y, y_filled))
+      const bool many = lost_products_ > 8 * job_.results();
+      if (many && !added && find_filled(job_.nx, job_.x, x_filled) && find_filled(job_.ny, job_.y, y_filled))
         job_.x_filled = x_filled.data(), job_.y_filled = y_filled.data();
-      if (worth_a_team(a_product * static_cast<double>(lost_runs_ * run * job_.nx)))
-        on_threads<&ByTransforms::sum_lost>();
+      const auto microseconds = a_product * static_cast<double>(lost_products_);
+      if (lost_products_ > products_worth_threads && worth_a_team(microseconds)) on_threads<&ByTransforms::sum_lost>();
       else sum_lost(0, 1);
     }
     return true;
   }
 
  private:
+  // A small multiple of a power of two.
   static int64_t quick_length(int64_t least) {
-    int64_t length = 4 * run;
-    while (length < least) length *= 2;
-    return length / 4 * 3 >= least ? length / 4 * 3 : length;
+    int64_t unit = 64;
+    while (16 * unit < least) unit *= 2;
+    for (const int64_t n : {9, 10, 12, 15})
+      if (n * unit >= least) return n * unit;
+    return 16 * unit;
+  }
+  int64_t step_of(int64_t length) const { return (length - before_) / piece * piece; }
+  // Shorter ones have more of the results in common with their neighbours, longer ones more to do for each value.
+  int64_t best_block() const {
+    int64_t best = 0;
+    double least = 0;
+    for (int64_t length = quick_length(2 * job_.nx); length < 16 * job_.nx; length = quick_length(length + 1)) {
+      const auto blocks = static_cast<double>((job_.results() - 1) / step_of(length) + 1);
+      const double work = (2 * blocks + 1) * static_cast<double>(length) * std::log2(length);
+      if (best == 0 || work < least) best = length, least = work;
+    }
+    return best;
   }
 
   template <auto part>
@@ -274,14 +347,10 @@ class ByTransforms {
   }
 
   bool prepare() {
-    ozr::Array<cdouble> work;
-    if (!plan_ || !work.take(length_) || !filter_.take(length_ / 2 + 1) ||
-        !lost_.take((job_.results() + run - 1) / run, 0))
-      return false;
-    x_ = Scaled(job_.nx, job_.x, 0, length_, work.data());
-    if (!plan_.forward(work.data())) return false;
-    for (int64_t k = 0; k <= length_ / 2; ++k) filter_[k] = Spectra(work.data(), length_, k);
-    return true;
+    if (!plan_ || !filter_.take(length_) || !lost_.take((job_.results() + piece - 1) / piece, 0)) return false;
+    x_ = Scaled(job_.nx, job_.x, 0, length_, filter_.data());
+    whole_ = all_whole(job_.nx, job_.x) && all_whole(job_.ny, job_.y);
+    return plan_.forward(filter_.data());
   }
 
   void transform(int32_t thread, int32_t team) {
@@ -301,18 +370,17 @@ class ByTransforms {
     const double least_size = x_.norm * y.norm * (error / 1e-12);
     const int exponent = x_.exponent + y.exponent;  // whose power of two may be out of range
     const double factor = std::ldexp(1.0, exponent / 2), other_factor = std::ldexp(1.0, exponent - exponent / 2);
-    while (first < end) {
-      const int64_t count = std::min(run, end - first);
-      bool good = true;
-      for (int64_t k = 0; k < count; ++k) {
-        job_.z[first + k] = results[k].real() * factor * other_factor;
-        good &= results[k].imag() >= least_size;
-      }
-      if (!good) lost_[first / run] = 1, ++lost_runs_;
-      first += count;
-      results += count;
+    const bool rounds = whole_ && error * x_.norm * y.norm * factor * other_factor < 0.25;
+    for (; first < end; first += piece, results += piece) {
+      const int64_t count = std::min(piece, end - first);
+      const auto* const from = reinterpret_cast<const double*>(results);
+      const bool good = take_real_parts(count, from, factor, other_factor, least_size, job_.z + first);
+      if (rounds) round_all(count, job_.z + first);
+      else if (!good) lost_[first / piece] = 1, lost_products_ += count * products_near(first);
     }
   }
+
+  int64_t products_near(int64_t result) const { return std::min({result + piece, job_.nx, job_.results() - result}); }
 
   void add_what_is_not_finite() {
     for (int64_t i = 0; i < job_.nx; ++i)
@@ -325,20 +393,21 @@ class ByTransforms {
   }
 
   void sum_lost(int32_t thread, int32_t team) {
-    for (int64_t first = thread * run; first < job_.results(); first += team * run)
-      if (lost_[first / run]) sum(job_, first, std::min(first + run, job_.results()));
+    for (int64_t first = thread * piece; first < job_.results(); first += team * piece)
+      if (lost_[first / piece]) sum(job_, first, std::min(first + piece, job_.results()));
   }
 
   Convolution job_;
-  const bool at_once_;  // by one transform of all threads
-  const int64_t length_;
+  const bool at_once_;    // by one transform of all threads
   const int64_t before_;  // values of y that belong to earlier results
+  const int64_t length_;
   const int64_t step_;
   const Plan plan_;
   Scaled x_;
-  ozr::Array<Spectra> filter_;
-  ozr::Array<char> lost_;  // runs of results
-  std::atomic<int64_t> lost_runs_ = 0;
+  bool whole_ = false;          // all values
+  ozr::Array<cdouble> filter_;  // the spectrum of x and its sizes
+  ozr::Array<char> lost_;       // pieces of the results
+  std::atomic<int64_t> lost_products_ = 0;
   std::atomic<bool> failed_ = false;
 };
 
@@ -352,7 +421,7 @@ void sums_of_thread(int32_t thread, int32_t team, void* context) {
 
 extern "C" void ozr_conv_dconvolve(int64_t nx, const double* x, int64_t ny, const double* y, double* z) {
   const ozr::core::CallReport report("ozr_conv_dconvolve");
-  constexpr int64_t products_worth_threads = 100000, products_worth_transforms = 4000000, least_worth_transforms = 256;
+  constexpr int64_t products_worth_transforms = 1000000, least_worth_transforms = 256;
   if (nx < 1 || ny < 1) return;
   Convolution job{nx, x, ny, y, z};
   if (nx > ny) job = {ny, y, nx, x, z};

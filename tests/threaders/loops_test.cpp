@@ -313,6 +313,20 @@ TEST(Data, LongConvolutionsStayLocal) {
   EXPECT_EQ(convolve(x, x)[2999], 3000) << "without work memory";
 }
 
+TEST(Data, LongConvolutionsOfWholeNumbersAreExact) {
+  for (const int ny : {1500, 30000}) {
+    std::vector<double> x(1500), y(ny), z(ny + 1499);
+    for (int i = 0; i < 1500; ++i) x[i] = i * 7919 % 2001 - 1000;
+    for (int j = 0; j < ny; ++j) y[j] = j * 104729 % 20001 - 10000;
+    ozr_conv_dconvolve(1500, x.data(), ny, y.data(), z.data());
+    for (int k = 0; k < ny + 1499; k += 13) {
+      double due = 0;
+      for (int i = std::max(0, k - ny + 1); i <= std::min(k, 1499); ++i) due += x[i] * y[k - i];
+      ASSERT_EQ(z[k], due) << ny << " " << k;
+    }
+  }
+}
+
 TEST(CallersCode, SeesTheSameTeamInTheRuntime) {
   const auto agreeing = [](int threads) {
     const Threads use(threads);
