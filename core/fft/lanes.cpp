@@ -119,7 +119,7 @@ struct Moves {
 
   static Vector at(const R* from) { return vector_at<bytes>(from); }
   static void put(R* to, const Vector& v) { vector_at<bytes>(to) = v; }
-  static bool moves_whole(int64_t count) { return count >= 3 && 4 * count > V; }  // a row, not element by element
+  static bool moves_whole(int64_t count) { return count >= 2 && 4 * count > V; }  // a row, not element by element
   static bool in_squares(Lines<const R> lines, int64_t n) { return lines.imaginary == 1 && n >= V / 2; }
   // Elements whole pages apart push each other out of the cache before all of a square's are written.
   static bool crowded(const Lines<R>& lines) {

@@ -68,8 +68,13 @@ struct Products {
   }
 };
 
-// That is quicker by sums than as a convolution: more registers let each load serve more of them.
-int64_t largest_prime() { return vector_bytes() == 64 ? 127 : 113; }
+// How many lines, or columns of one, take as long as a group of them by sums if each is a convolution: more registers
+// let each load serve more sums.
+template <class R>
+int64_t least_for_sums(int64_t prime) {
+  const int64_t most = vector_bytes() == 64 ? 180 : 95;  // as measured
+  return (lanes<R>() * prime + most - 1) / most;
+}
 
 // Where a full group begins that ends with the last line. Lines left over are slow to move, so where the input
 // survives, this group takes some of its neighbour's again.
@@ -105,15 +110,17 @@ std::unique_ptr<LinePlan<R>> LinePlan<R>::create(int64_t n, Sharing sharing) {
   std::unique_ptr<LinePlan> plan(new (std::nothrow) LinePlan(n));
   if (!plan) return plan;
   const int64_t factor = large_factor(n);
-  bool prime = factor <= largest_prime();
+  bool prime = factor <= 127 && least_for_sums<R>(factor) <= lanes<R>();
   for (int p = 17; p * p <= factor && prime; p += 2) prime = factor % p != 0;
-  // A line that is little more than its prime leaves most lanes empty, unless others lie beside it.
-  const bool smooth = factor == 1 || (prime && 20 * (n / factor) >= factor + 32);
+  const int64_t V = lanes<R>(), columns = n / factor, groups = (columns + V - 1) / V;
+  // Few columns leave most lanes empty, unless other lines lie beside this one.
+  const bool filled = 20 * columns >= factor + 32 && columns >= groups * least_for_sums<R>(factor);
+  const bool smooth = factor == 1 || (prime && filled);
   const bool needs_chirp = !smooth && !(prime && ShortLine<R>::suits(n));
   bool ready = smooth ? plan->prepare_smooth(sharing) : !needs_chirp || plan->prepare_chirp(sharing);
   if (ready && !smooth && prime) {
     const UnitRoots<R> roots(n);
-    plan->least_group_ = std::max<int64_t>(lanes<R>() * (factor + 16) / 256 + 1, 2);
+    plan->least_group_ = std::min(V, std::max<int64_t>(least_for_sums<R>(factor), 3));
     ready = plan->direct_.prepare(roots) && (needs_chirp || plan->short_.prepare(roots));
     plan->work_bytes_ = std::max(plan->work_bytes_, plan->direct_.work_bytes());
   }
@@ -131,6 +138,9 @@ bool LinePlan<R>::prepare_smooth(Sharing sharing) {
   work_bytes_ =
       std::max<int64_t>(direct_.work_bytes(), folds || ShortLine<R>::suits(n_) ? (2 * n_ + 8) * sizeof(Complex) : 0);
   if ((folds && !folded_.prepare(roots)) || (ShortLine<R>::suits(n_) && !short_.prepare(roots))) return false;
+  const int64_t V = lanes<R>();
+  const bool quick_alone = (folds || short_) && !direct_.in_one_step();
+  if (quick_alone) least_group_ = std::min({V, std::max<int64_t>(V / 2, 3), n_ / 64 + 3});  // as measured
   return prepare_two_level(roots, sharing);
 }
 
@@ -216,20 +226,16 @@ void LinePlan<R>::transform(Lines<const R> in, Lines<R> out, int64_t count, bool
     if (!contiguous || !short_ || better_folded || (very_short && 4 * count >= 3 * V)) return false;
     return count <= short_.most_lines();
   };
-  if (convolution_ && !short_lines() && (direct_.length() == 0 || count < least_group_))
-    return chirp_lines(in, out, count, backward, scale, work);
+  if (direct_.length() == 0 && convolution_) return chirp_lines(in, out, count, backward, scale, work);
   if (folded_ && contiguous && !short_lines())
     return folded_.transform(in, out, count, backward, scale, static_cast<R*>(work));
-  if (count <= 2 && !contiguous && n_ >= long_line_minimum / 2 && (short_ || folded_))
-    return line_by_line(in, out, count, backward, scale, work);
   while (count > 0) {
     if (short_lines()) return short_.transform(in.at, in.distance, out.at, out.distance, count, backward, scale);
     const int64_t group = std::min(count, V);
+    if (better_alone(group) && !contiguous) return line_by_line(in, out, group, backward, scale, work);
+    if (convolution_ && group < least_group_) return chirp_lines(in, out, group, backward, scale, work);
     // A long line alone fills its vectors better than a few lines side by side do.
-    if (group < least_group_) {
-      return convolution_ ? chirp_lines(in, out, group, backward, scale, work)
-                          : line_by_line(in, out, group, backward, scale, work);
-    } else if (!has_matrix() || side_by_side(in, out, group)) {
+    if (!has_matrix() || side_by_side(in, out, group)) {
       direct_.transform(in, out, group, backward, backward, scale, static_cast<R*>(work));
     } else {
       for (int64_t l = 0; l < group; ++l) long_line(in.from(l), out.from(l), backward, scale, work);

@@ -56,6 +56,8 @@ class alignas(128) LinePlan {
     return has_matrix() && lanes<R>() > 2 ? matrix_work_bytes_ : work_bytes_;  // one of 2 lines is half a group
   }
 
+  // Whether so few lines leave a group so empty that each is quicker alone, even if it has gaps and must be copied.
+  bool better_alone(int64_t count) const { return (short_ || folded_) && count < least_group_; }
   // How many neighbours are worth a group, if there are longer ones of lines farther apart.
   int64_t enough_neighbours() const { return direct_.in_one_step() ? 4 : lanes<R>() / 2; }
   // Whether a group of these lines is better off side by side than one by one.
@@ -114,8 +116,8 @@ class alignas(128) LinePlan {
   WorkArray<R> lane_factors_;         // w^(lane * k), the twiddle factors inside a group of columns
   WorkArray<Complex> group_factors_;  // w^(first column of the group * k); one more for `last_group`
 
-  std::unique_ptr<LinePlan> convolution_;  // beside `direct_` for fewer lines than make a group worth while
-  int64_t least_group_ = 1;
+  int64_t least_group_ = 1;                // fewer lines are worked on one by one
+  std::unique_ptr<LinePlan> convolution_;  // for them beside `direct_`, or for all
   WorkArray<Complex> chirp_, spectrum_;
 };
 

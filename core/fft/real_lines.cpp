@@ -107,20 +107,7 @@ void untangle_short(const R* from, R* to, int64_t m, const std::complex<R>* root
   with_vectors([=]<int bytes> { run.template operator()<bytes>(run); });
 }
 
-template <class R>
-bool goes_along(int64_t n, int64_t count, const HalfLayout& layout) {
-  return count == 1 && n % 2 == 0 && n / 4 >= lanes<R>() && layout.step == 2 && layout.imaginary == 1;
-}
-
-// Calls work(first line, lines) for groups of at most `most` lines, which share the n numbers at x.
-template <class R, class Work>
-void each_lanes(int64_t count, int64_t most, int64_t n, R* x, Work work) {
-  for (int64_t l = 0; l < count; l += most) {
-    const int64_t group = std::min(count - l, most);
-    if (group > 1 && group < most) std::fill_n(x, Group<R>::reals(n), R(0));  // nothing odd in the lanes without a line
-    work(l, group);
-  }
-}
+bool without_gaps(const HalfLayout& layout) { return layout.step == 2 && layout.imaginary == 1; }
 
 }  // namespace
 
@@ -139,9 +126,21 @@ std::unique_ptr<RealPlan<R>> RealPlan<R>::create(int64_t n, bool one_by_one, Sha
 }
 
 template <class R>
-int64_t RealPlan<R>::at_once(int64_t stride, const HalfLayout& layout) const {
+template <class Work>
+OZR_INLINE void RealPlan<R>::each_group(int64_t count, bool dense, R* x, Work work) const {
   constexpr int64_t long_enough = 1024;  // shorter lines are faster side by side
-  return stride == 1 && n_ >= long_enough && complex_->folds() && goes_along<R>(n_, 1, layout) ? 1 : most_;
+  const bool long_lines = dense && n_ >= long_enough && complex_->folds();
+  for (int64_t l = 0, group; l < count; l += group) {
+    group = long_lines || complex_->better_alone(count - l) ? 1 : std::min(count - l, most_);
+    // Nothing odd in the lanes without a line.
+    if (group > 1 && group < most_) std::fill_n(x, Group<R>::reals(complex_->length()), R(0));
+    work(l, group);
+  }
+}
+
+template <class R>
+bool RealPlan<R>::goes_along(int64_t count, const HalfLayout& layout) const {
+  return count == 1 && n_ % 2 == 0 && n_ / 4 >= lanes<R>() && (without_gaps(layout) || complex_->better_alone(1));
 }
 
 template <class R>
@@ -152,7 +151,10 @@ void RealPlan<R>::forward_group(RealLines<const R> in, R* spectra, int64_t dista
   void* const rest = reinterpret_cast<char*>(x) + buffer_bytes();
   const Numbers<R> group{x, count};
   const Lines<R> numbers = group.lines();
-  if (even) {
+  if (even && count == 1 && in.stride != 1 && complex_->better_alone(1)) {
+    for (int64_t j = 0; j < n_; ++j) x[j] = in.at[j * in.stride];
+    complex_->transform(numbers, numbers, 1, false, scale, rest);
+  } else if (even) {
     complex_->transform({in.at, 2 * in.stride, in.distance, in.stride}, numbers, count, false, scale, rest);
   } else {
     each_element(m, count, in.distance < in.stride, [&](int64_t j, int64_t l) {
@@ -169,10 +171,13 @@ void RealPlan<R>::forward_group(RealLines<const R> in, R* spectra, int64_t dista
     if (layout.gaps) to[layout.imaginary] = 0;
     if (layout.gaps && even) to[layout.middle + layout.imaginary] = 0;
   }
-  if (goes_along<R>(n_, count, layout))
-    return with_vectors(
-        [&]<int bytes> { untangle_along<false, bytes>(x + 2, spectra + layout.first, m, 0, m / 2, roots_.data()); });
-  if (even) group.visit([&](auto* first) { untangle_all<false>(first, m, roots_.data()); });
+  const bool along = goes_along(count, layout), contiguous = without_gaps(layout);
+  if (along)
+    with_vectors([&]<int bytes> {
+      untangle_along<false, bytes>(x + 2, contiguous ? spectra + layout.first : x + 2, m, 0, m / 2, roots_.data());
+    });
+  else if (even) group.visit([&](auto* first) { untangle_all<false>(first, m, roots_.data()); });
+  if (along && contiguous) return;
   group.store((n_ - 1) / 2, {spectra + layout.first, layout.step, distance, layout.imaginary});
 }
 
@@ -184,8 +189,9 @@ void RealPlan<R>::backward_group(const R* spectra, int64_t distance, HalfLayout 
   void* const rest = reinterpret_cast<char*>(x) + buffer_bytes();
   const Numbers<R> group{x, count};
   const Lines<R> numbers = group.lines();
-  const bool along = goes_along<R>(n_, count, layout);
-  if (!along) group.load({spectra + layout.first, layout.step, distance, layout.imaginary}, (n_ - 1) / 2);
+  const bool along = goes_along(count, layout), contiguous = without_gaps(layout);
+  if (!along || !contiguous)
+    group.load({spectra + layout.first, layout.step, distance, layout.imaginary}, (n_ - 1) / 2);
   for (int64_t l = 0; l < count; ++l) {  // the imaginary parts of the real values are never read: they can be stale
     const R *from = spectra + l * distance, first = from[0], middle = even ? from[layout.middle] : 0;
     R* const to = numbers.from(l).at;
@@ -193,9 +199,15 @@ void RealPlan<R>::backward_group(const R* spectra, int64_t distance, HalfLayout 
   }
   if (even) {
     if (along)
-      with_vectors(
-          [&]<int bytes> { untangle_along<true, bytes>(spectra + layout.first, x + 2, m, 0, m / 2, roots_.data()); });
+      with_vectors([&]<int bytes> {
+        untangle_along<true, bytes>(contiguous ? spectra + layout.first : x + 2, x + 2, m, 0, m / 2, roots_.data());
+      });
     else group.visit([&](auto* first) { untangle_all<true>(first, m, roots_.data()); });
+    if (count == 1 && out.stride != 1 && complex_->better_alone(1)) {
+      complex_->transform(numbers, numbers, 1, true, scale, rest);
+      for (int64_t j = 0; j < n_; ++j) out.at[j * out.stride] = x[j];
+      return;
+    }
     complex_->transform(numbers, {out.at, 2 * out.stride, out.distance, out.stride}, count, true, scale, rest);
     return;
   }
@@ -259,7 +271,7 @@ void RealPlan<R>::forward(RealLines<const R> in, R* spectra, int64_t distance, H
     for (int64_t l = 0; l < count; ++l) forward_alone(in.from(l).at, spectra + l * distance, scale);
     return;
   }
-  each_lanes(count, at_once(in.stride, layout), complex_->length(), x, [&](int64_t l, int64_t group) {
+  each_group(count, in.stride == 1 && without_gaps(layout), x, [&](int64_t l, int64_t group) {
     forward_group(in.from(l), spectra + l * distance, distance, layout, group, scale, x);
   });
 }
@@ -277,7 +289,7 @@ void RealPlan<R>::backward(const R* spectra, int64_t distance, HalfLayout layout
     for (int64_t l = 0; l < count; ++l) backward_alone(spectra + l * distance, out.from(l).at, scale);
     return;
   }
-  each_lanes(count, at_once(out.stride, layout), complex_->length(), x, [&](int64_t l, int64_t group) {
+  each_group(count, out.stride == 1 && without_gaps(layout), x, [&](int64_t l, int64_t group) {
     backward_group(spectra + l * distance, distance, layout, out.from(l), group, scale, x);
   });
 }

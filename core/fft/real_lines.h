@@ -71,8 +71,12 @@ class alignas(128) RealPlan {
   int64_t line_bytes() const { return (complex_->length() * sizeof(Complex) + 63) / 64 * 64; }
   int64_t buffer_bytes() const { return (most_ * complex_->length() * sizeof(Complex) + 63) / 64 * 64; }
 
-  // Lines that are worked on together: one as Complex numbers, several as a Group.
-  int64_t at_once(int64_t stride, const HalfLayout& layout) const;
+  // Calls work(first line, lines) for those that are worked on together at x: one as Complex numbers, several as a
+  // Group.
+  template <class Work>
+  void each_group(int64_t count, bool dense, R* x, Work work) const;
+  // Whether a line's values are worked on a vector at a time, from and to contiguous memory.
+  bool goes_along(int64_t count, const HalfLayout& layout) const;
   void forward_group(RealLines<const R> in, R* spectra, int64_t distance, HalfLayout layout, int64_t count, R scale,
                      R* x) const;
   void backward_group(const R* spectra, int64_t distance, HalfLayout layout, RealLines<R> out, int64_t count, R scale,
