@@ -216,6 +216,7 @@ TEST(Data, OneAnswerOnEveryRoad) {
     std::sort(x.begin(), x.end());
     auto sites = random_vector<double>(count, 3);
     std::sort(sites.begin() + 9000, sites.begin() + 20000);
+    std::sort(sites.begin() + 20000, sites.end(), std::greater<>());
     for (int i = 0; i < count; i += 500) sites[i] = i % 1500 ? x[i % points] : special[i / 1500 % 3];
     std::vector<double> alone(count);
     std::vector<int64_t> outside;
