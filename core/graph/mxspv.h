@@ -20,7 +20,12 @@ struct RowFlags {
   // Null, or keeps out the rows where it is 0. If complemented, the others.
   const uint8_t* mask = nullptr;
   bool complement = false;
-  bool takes(int64_t row) const { return !mask || (mask[row] != 0) != complement; }
+  // In a search nothing foretells whether a row may come or is there already, so where it comes once both are one
+  // branch.
+  template <bool once>
+  bool takes(int64_t row) const {
+    return !((mask ? complement ? mask[row] : !mask[row] : 0) | (once ? flags[row] : 0));
+  }
   int64_t place(int64_t row) const { return row; }
   bool has(int64_t place) const { return flags[place] != 0; }
   void add(int64_t row, int64_t) const { flags[row] = 1; }
@@ -38,7 +43,10 @@ struct RowHash {
     while (words[place] != 0 && words[place] != static_cast<uint64_t>(row) + 1) place = (place + 1) & (size - 1);
     return place;
   }
-  bool takes(int64_t) const { return true; }
+  template <bool>
+  bool takes(int64_t) const {
+    return true;
+  }
   bool has(int64_t place) const { return words[place] != 0; }
   void add(int64_t row, int64_t place) const { words[place] = static_cast<uint64_t>(row) + 1; }
 };
@@ -102,7 +110,7 @@ Found collect(const SelectedColumns& a, const RowTable& table) {
       const V x = all_one ? V(1) : x_values[k];
       for (int64_t j = first; j < end; ++j) {
         const I row = row_idx[j];
-        if (!rows.takes(row)) continue;  // asked first, as in a search it settles most
+        if (!rows.template takes<keeps_first>(row)) continue;
         const int64_t place = rows.place(row);
         if (rows.has(place)) {
           if constexpr (!keeps_first)
