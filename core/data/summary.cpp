@@ -77,12 +77,15 @@ double origin_of(const double* x, int64_t n) {
   return std::isfinite(middle) ? middle : 0;
 }
 
-// For values so large that their sums or differences leave the range, as their squares then do.
-double mean_of_huge(const double* x, int64_t n) {
-  constexpr double down = 0x1p-64;
-  double sum = 0;
+// For values so large that their sums, differences or squares leave the range.
+void summarize_huge(const double* x, int64_t n, ozr_hrq_summary& summary) {
+  constexpr double down = 0x1p-600;
+  double sum = 0, squares = 0;
   for (int64_t i = 0; i < n; ++i) sum += x[i] * down;
-  return sum / static_cast<double>(n) / down;
+  const double mean = sum / static_cast<double>(n);
+  for (int64_t i = 0; i < n; ++i) squares += (x[i] * down - mean) * (x[i] * down - mean);
+  summary.mean = mean / down;
+  summary.variance = squares / static_cast<double>(n - 1) / down / down;
 }
 
 struct Job {
@@ -116,9 +119,6 @@ extern "C" int32_t ozr_hrq_dsummary(int64_t n, const double* x, ozr_hrq_summary*
   if (all.minimum > all.maximum) all.minimum = all.maximum = std::numeric_limits<double>::quiet_NaN();  // no numbers
   *summary = {all.minimum, all.maximum, job.origin + all.mean, n > 1 ? all.squares / static_cast<double>(n - 1) : 0};
   const double largest = std::max(-all.minimum, all.maximum);
-  if (!std::isfinite(summary->mean) && largest > 1e300 && std::isfinite(largest)) {
-    summary->mean = mean_of_huge(x, n);
-    summary->variance = summary->mean + std::numeric_limits<double>::infinity();  // a NaN stays
-  }
+  if (!std::isfinite(summary->variance) && largest > 1e140 && std::isfinite(largest)) summarize_huge(x, n, *summary);
   return 0;
 }

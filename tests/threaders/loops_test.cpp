@@ -136,6 +136,10 @@ TEST(Data, SummaryOfAwkwardValues) {
   const double huge[] = {1.5e308, -1e308, 1e308, 1.5e308, 1e308};
   ozr_hrq_dsummary(5, huge, &s);
   EXPECT_DOUBLE_EQ(s.mean, 8e307);
+  std::vector<double> large(40000, 1e153);
+  std::fill_n(large.begin(), 20000, -1e153);
+  ozr_hrq_dsummary(40000, large.data(), &s);
+  EXPECT_NEAR(s.variance / 1e306, 40000.0 / 39999, 1e-12);
   ozr_hrq_dsummary(1, &nan, &s);
   EXPECT_TRUE(std::isnan(s.minimum) && std::isnan(s.maximum));
 }
