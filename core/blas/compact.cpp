@@ -60,10 +60,14 @@ template <int rows, class E, class T>
 OZR_INLINE void solve_rows(Pack<E> t, Pack<E> x, int64_t i, int64_t sides, T alpha, bool unit, real_t<T> sign) {
   constexpr int width = !is_complex<T> ? 4 : E::registers == 32 ? 2 : 1;  // sums that fit the registers
   E inverse[rows];
+  typename E::V lift[rows] = {};  // without branches, as the smallest solves take a few nanoseconds
   for (int r = 0; r < rows; ++r) {
     inverse[r] = t(i + r, i + r);
     if (sign < 0) inverse[r].conjugate();
-    if (!unit) inverse[r].invert();
+    if (unit) continue;
+    lift[r] = lift_of(inverse[r]);
+    inverse[r] = scaled(inverse[r], lift[r]);
+    inverse[r].invert();
   }
   for (int64_t j = 0; j < sides; j += width) {
     typename E::Sum sum[rows][width];
@@ -78,7 +82,7 @@ OZR_INLINE void solve_rows(Pack<E> t, Pack<E> x, int64_t i, int64_t sides, T alp
         E value = E(x(i + r, j + s)).times(alpha), others = sum[r][s].value(sign, 1);
         others.negate();
         value.add(others);
-        if (!unit) value.multiply(inverse[r]);
+        if (!unit) value.multiply(inverse[r]), value = scaled(value, lift[r]);
         x(i + r, j + s) = value;
       }
   }

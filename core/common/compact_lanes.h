@@ -2,6 +2,9 @@
 #pragma once
 
 #include <algorithm>
+#include <bit>
+#include <cstring>
+#include <limits>
 
 #include "common/vectors.h"
 #include "core/common/compact.h"
@@ -96,6 +99,46 @@ struct Plain {
 template <class T, int bytes, int registers>
 using Lanes =
     std::conditional_t<is_complex<T>, Complex<real_t<T>, bytes, registers>, Plain<real_t<T>, bytes, registers>>;
+
+template <class E>
+constexpr bool is_pair = requires(E x) {
+  x.im;
+};
+
+// The larger of |re| and |im|
+template <class E>
+OZR_INLINE auto size(const E& x) {
+  auto s = x.re < 0 ? -x.re : x.re;
+  if constexpr (is_pair<E>) {
+    const auto im = x.im < 0 ? -x.im : x.im;
+    s = im > s ? im : s;
+  }
+  return s;
+}
+template <class E, class V>
+OZR_INLINE E scaled(E x, const V& by) {
+  x.re *= by;
+  if constexpr (is_pair<E>) x.im *= by;
+  return x;
+}
+template <class Lanes>
+OZR_INLINE bool any(const Lanes& found) {
+  int64_t words[sizeof(Lanes) / 8], all = 0;
+  std::memcpy(words, &found, sizeof(Lanes));
+  for (const int64_t word : words) all |= word;
+  return all != 0;
+}
+// What makes subnormal elements normal, so that their inverses don't overflow, and 1 for the others.
+template <class E>
+OZR_INLINE typename E::V lift_of(const E& x) {
+  using R = typename E::Part;
+  using Bits = simd::Indices<R, sizeof x.re>;
+  const typename E::V one = typename E::V{} + 1;
+  const Bits exponent = std::bit_cast<Bits>(one * std::numeric_limits<R>::infinity());
+  Bits bits = std::bit_cast<Bits>(x.re);
+  if constexpr (is_pair<E>) bits |= std::bit_cast<Bits>(x.im);
+  return (bits & exponent) == 0 ? one / std::numeric_limits<R>::epsilon() : one;
+}
 
 // Such an element where it lies in memory.
 template <class E>

@@ -15,39 +15,11 @@ using namespace compact;
 
 // ---- Elements ----
 
-template <class E>
-constexpr bool is_pair = requires(E x) {
-  x.im;
-};
-
 template <class E, class V>
 OZR_INLINE E real_element(const V& value) {
   E x{};
   x.re = value;
   return x;
-}
-// The larger of |re| and |im|
-template <class E>
-OZR_INLINE auto size(const E& x) {
-  auto s = x.re < 0 ? -x.re : x.re;
-  if constexpr (is_pair<E>) {
-    const auto im = x.im < 0 ? -x.im : x.im;
-    s = im > s ? im : s;
-  }
-  return s;
-}
-template <class E, class V>
-OZR_INLINE E scaled(E x, const V& by) {
-  x.re *= by;
-  if constexpr (is_pair<E>) x.im *= by;
-  return x;
-}
-template <class Lanes>
-OZR_INLINE bool any(const Lanes& found) {
-  int64_t words[sizeof(Lanes) / 8], all = 0;
-  std::memcpy(words, &found, sizeof(Lanes));
-  for (const int64_t word : words) all |= word;
-  return all != 0;
 }
 
 // ---- The algorithms ----
@@ -72,10 +44,8 @@ OZR_INLINE void factor_lu(Pack<E> a, int64_t m, int64_t n) {
     const int64_t end = std::min(first + panel, order);
     for (int64_t k = first; k < std::min(end, m - 1); ++k) {
       E inverse = a(k, k);
-      using Limits = std::numeric_limits<typename E::Part>;
-      const auto subnormal = size(inverse) < Limits::min();
-      if (any(subnormal)) [[unlikely]] {  // their inverses would overflow
-        const typename E::V one = typename E::V{} + 1, lift = subnormal ? one / Limits::epsilon() : one;
+      if (any(size(inverse) < std::numeric_limits<typename E::Part>::min())) [[unlikely]] {
+        const auto lift = lift_of(inverse);
         inverse = scaled(inverse, lift);
         for (int64_t i = k + 1; i < m; ++i) a(i, k) = scaled(E(a(i, k)), lift);
       }

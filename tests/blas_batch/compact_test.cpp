@@ -112,6 +112,29 @@ TYPED_TEST(CompactStorage, ProductsAndSolves) {
   EXPECT_GT(road.runs(), 0);
 }
 
+// The reciprocal of a subnormal pivot is infinite, the solution isn't.
+TYPED_TEST(CompactStorage, SolvesWithSubnormalPivots) {
+  using T = TypeParam;
+  const int64_t n = 3, sides = 2;
+  const T pivot = T(std::numeric_limits<real_t<T>>::min() / 16);
+  for_each_width([&] {
+    Batch<T> t(102, 182, n, n, 1), x(102, 182, n, sides, 1);
+    for (int64_t i = 0; i < count; ++i)
+      for (int64_t k = 0; k < n; ++k)
+        for (int64_t j = 0; j < n; ++j) {
+          const T diagonal = (i + k) % 3 ? T(2) : pivot;
+          t.matrices[i](j, k) = j == k ? diagonal : T(0);
+          if (j < sides) x.matrices[i](k, j) = diagonal;
+        }
+    t.pack(), x.pack();
+    Compact<T>::trsm(102, 141, 122, codes[0], 131, n, sides, factor(T(1)), t.packed.data(), t.ld, x.packed.data(), x.ld,
+                     182, count);
+    Dense<T> ones(n, sides);
+    std::fill(ones.data.begin(), ones.data.end(), T(1));
+    for (int64_t i = 0; i < count; ++i) ASSERT_LE(difference(x.unpacked(i), ones), tolerance<T>(1)) << i;
+  });
+}
+
 TEST(CompactFormat, FollowsTheProcessor) {
   for (const auto& [cpu_class, format] : {std::pair{3, 181}, {5, 182}, {6, 183}, {9, 183}, {10, 181}}) {
     const Switch cpu(&core::Switches::cpu_class, cpu_class);

@@ -216,15 +216,16 @@ TYPED_TEST(Drivers, SubnormalPivots) {
             EXPECT_LE(difference(call.b, ones), tolerance<T>(n) * 64) << routine.name << trans << n << " for " << nrhs;
           }
 
-  const T huge = std::numeric_limits<real_t<T>>::max() / 4;
-  for (const auto& routine : routines) {
-    Dense<T> a(2, 2), b(2, 1);
-    a(0, 0) = b(0, 0) = pivot, a(1, 1) = 1, b(1, 0) = huge;
-    Call call{a, b, "N"};
-    routine.solve(call);
-    EXPECT_EQ(call.b(0, 0), T(1)) << routine.name;
-    EXPECT_EQ(call.b(1, 0), huge) << routine.name;
-  }
+  const real_t<T> huge = std::numeric_limits<real_t<T>>::max() / 4;
+  for (const auto& routine : routines)
+    for (const real_t<T> second : {real_t<T>(1), huge}) {
+      Dense<T> a(2, 2), b(2, 1);
+      a(0, 0) = b(0, 0) = pivot, a(1, 1) = second, b(1, 0) = huge;
+      Call call{a, b, "N"};
+      routine.solve(call);
+      EXPECT_EQ(call.b(0, 0), T(1)) << routine.name;
+      EXPECT_LE(std::abs(call.b(1, 0) / (huge / second) - T(1)), tolerance<T>(1)) << routine.name;
+    }
 }
 
 }  // namespace

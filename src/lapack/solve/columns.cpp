@@ -3,7 +3,7 @@
 #include <tuple>
 
 #include "core/lapack/unpivoted_tridiagonal.h"
-#include "lapack/solve/lifted.h"
+#include "lapack/solve/dividing.h"
 #include "lapack/support.h"
 #include "lapack/threads.h"
 
@@ -127,10 +127,10 @@ void dttrfb(ozr_in n, T* dl, T* d, T* du, int64_t* info) {
   SOLVE(p##pptrs, pptrs_columns<T>, full, 1, 2, 2, ozr_letter, ozr_in, ozr_in, const T*, T*, ozr_in, int64_t*)         \
   SOLVE(p##tptrs, packed_triangle_columns<T>, full, 3, 4, 2, ozr_letter, ozr_letter, ozr_letter, ozr_in, ozr_in,       \
         const T*, T*, ozr_in, int64_t*)                                                                                \
-  SOLVE(p##sytrs, (full_indefinite_columns<T, KERNEL(p##sytrs)>), indefinite, 1, 2, 2, ozr_letter, ozr_in, ozr_in,     \
-        const T*, ozr_in, ozr_in, T*, ozr_in, int64_t*)                                                                \
-  SOLVE(p##sptrs, (packed_indefinite_columns<T, KERNEL(p##sptrs)>), indefinite, 1, 2, 2, ozr_letter, ozr_in, ozr_in,   \
-        const T*, ozr_in, T*, ozr_in, int64_t*)                                                                        \
+  SOLVE(p##sytrs, (full_indefinite_columns<T, KERNEL(p##sytrs), false>), indefinite, 1, 2, 2, ozr_letter, ozr_in,      \
+        ozr_in, const T*, ozr_in, ozr_in, T*, ozr_in, int64_t*)                                                        \
+  SOLVE(p##sptrs, (packed_indefinite_columns<T, KERNEL(p##sptrs), false>), indefinite, 1, 2, 2, ozr_letter, ozr_in,    \
+        ozr_in, const T*, ozr_in, T*, ozr_in, int64_t*)                                                                \
   SOLVE(p##gbtrs, gbtrs_columns<T>, band, 1, 4, 1, ozr_letter, ozr_in, ozr_in, ozr_in, ozr_in, const T*, ozr_in,       \
         ozr_in, T*, ozr_in, int64_t*)                                                                                  \
   SOLVE(p##pbtrs, KERNEL(p##pbtrs), band, 1, 3, 1, ozr_letter, ozr_in, ozr_in, ozr_in, const T*, ozr_in, T*, ozr_in,   \
@@ -151,10 +151,10 @@ OZR_FOR_REAL(EXPORT_REAL)
 #define EXPORT_COMPLEX(p, T)                                                                                           \
   SOLVE(p##pttrs, KERNEL(p##pttrs), band, 1, 2, 1, ozr_letter, ozr_in, ozr_in, const real_t<T>*, const T*, T*, ozr_in, \
         int64_t*)                                                                                                      \
-  SOLVE(p##hetrs, (full_indefinite_columns<T, KERNEL(p##hetrs)>), indefinite, 1, 2, 2, ozr_letter, ozr_in, ozr_in,     \
-        const T*, ozr_in, ozr_in, T*, ozr_in, int64_t*)                                                                \
-  SOLVE(p##hptrs, (packed_indefinite_columns<T, KERNEL(p##hptrs)>), indefinite, 1, 2, 2, ozr_letter, ozr_in, ozr_in,   \
-        const T*, ozr_in, T*, ozr_in, int64_t*)
+  SOLVE(p##hetrs, (full_indefinite_columns<T, KERNEL(p##hetrs), true>), indefinite, 1, 2, 2, ozr_letter, ozr_in,       \
+        ozr_in, const T*, ozr_in, ozr_in, T*, ozr_in, int64_t*)                                                        \
+  SOLVE(p##hptrs, (packed_indefinite_columns<T, KERNEL(p##hptrs), true>), indefinite, 1, 2, 2, ozr_letter, ozr_in,     \
+        ozr_in, const T*, ozr_in, T*, ozr_in, int64_t*)
 OZR_FOR_COMPLEX(EXPORT_COMPLEX)
 
 }  // namespace ozr::lapack

@@ -1,0 +1,201 @@
+// Solves with subnormal pivots. The published ones multiply by reciprocals, which overflow then; these divide. They are
+// plain loops, as hardly anybody needs them.
+#pragma once
+
+#include "core/blas/pivot.h"
+#include "core/lapack/symmetric_columns.h"
+#include "lapack/packed/solve.h"
+
+namespace ozr::lapack {
+
+template <class T>
+T quotient(T x, const T& pivot) {
+  core::divide_by_pivot(1, pivot, &x);
+  return x;
+}
+
+template <class T>
+bool has_subnormal(int64_t n, const auto& diagonal) {
+  bool found = false;
+  for (int64_t k = 0; k < n; ++k) found |= core::size_of(diagonal(k)) < std::numeric_limits<real_t<T>>::min();
+  return found;
+}
+
+// ---- Triangles: real kernels do divide ----
+
+// columns(k)[i] is element (i, k), which is not zero up to `width` places beside the diagonal.
+template <class Columns>
+struct Triangle {
+  bool upper;
+  int64_t n, width;
+  Columns columns;
+
+  template <class T>
+  void solve(char trans, T* x) const {
+    const bool plain = trans == 'N', forward = upper != plain;
+    for (int64_t step = 0; step < n; ++step) {
+      const int64_t k = forward ? step : n - 1 - step;
+      const auto* const column = columns(k);
+      const auto element = [&](int64_t i) { return trans == 'C' ? conjugate(column[i]) : column[i]; };
+      const int64_t first = upper ? std::max<int64_t>(0, k - width) : k + 1;
+      const int64_t end = upper ? k : std::min(n, k + 1 + width);
+      if (plain) x[k] = quotient(x[k], column[k]);
+      for (int64_t i = first; i < end; ++i) {
+        if (plain) x[i] -= column[i] * x[k];
+        else x[k] -= element(i) * x[i];
+      }
+      if (!plain) x[k] = quotient(x[k], element(k));
+    }
+  }
+  // Whether the published solve would overflow. It refuses triangles with a zero on the diagonal.
+  bool must_divide() const {
+    using T = std::decay_t<decltype(columns(0)[0])>;
+    const auto diagonal = [&](int64_t k) { return columns(k)[k]; };
+    if (!is_complex<T> || !has_subnormal<T>(n, diagonal)) return false;
+    for (int64_t k = 0; k < n; ++k)
+      if (diagonal(k) == T(0)) return false;
+    return true;
+  }
+};
+
+template <class T>
+void packed_triangle_columns(ozr_letter uplo, ozr_letter trans, ozr_letter diag, ozr_in n, ozr_in nrhs, const T* ap,
+                             T* b, ozr_in ldb, int64_t* info) {
+  const bool upper = is(uplo, 'U');
+  const Triangle<kernel::PackedColumns<const T>> triangle{upper, *n, *n, {ap, *n, upper}};
+  const bool divides = is(diag, 'N') && *nrhs > 0 && *ldb >= *n && triangle.must_divide();
+  const int64_t others = divides ? 0 : *nrhs;  // with 0 columns the kernel only checks the arguments
+  tptrs_columns(uplo, trans, diag, n, &others, ap, b, ldb, info);
+  for (int64_t j = 0; j < *nrhs - others && *info == 0; ++j) triangle.solve(capital(trans), b + j * *ldb);
+}
+
+template <class T>
+struct BandColumns {
+  const T* diagonal;
+  int64_t ldab;
+  const T* operator()(int64_t k) const { return diagonal + k * (ldab - 1); }
+};
+
+template <class T>
+void tbtrs_columns(ozr_letter uplo, ozr_letter trans, ozr_letter diag, ozr_in n, ozr_in kd, ozr_in nrhs, const T* ab,
+                   ozr_in ldab, T* b, ozr_in ldb, int64_t* info) {
+  const bool upper = is(uplo, 'U');
+  const Triangle<BandColumns<T>> triangle{upper, *n, *kd, {ab + (upper ? *kd : 0), *ldab}};
+  const bool divides = is(diag, 'N') && *nrhs > 0 && *kd >= 0 && *ldab > *kd && *ldb >= *n && triangle.must_divide();
+  const int64_t others = divides ? 0 : *nrhs;
+  kernel::tbtrs(uplo, trans, diag, n, kd, &others, ab, ldab, b, ldb, info);
+  for (int64_t j = 0; j < *nrhs - others && *info == 0; ++j) triangle.solve(capital(trans), b + j * *ldb);
+}
+
+template <class T>
+void gbtrs_columns(ozr_letter trans, ozr_in n, ozr_in kl, ozr_in ku, ozr_in nrhs, const T* ab, ozr_in ldab, ozr_in ipiv,
+                   T* b, ozr_in ldb, int64_t* info) {
+  const int64_t above = *kl + *ku;
+  const Triangle<BandColumns<T>> triangle{true, *n, above, {ab + above, *ldab}};
+  const bool divides =
+      std::min(*kl, *ku) >= 0 && *nrhs > 0 && *ldab > above + *kl && *ldb >= *n && triangle.must_divide();
+  const int64_t others = divides ? 0 : *nrhs;
+  kernel::gbtrs(trans, n, kl, ku, &others, ab, ldab, ipiv, b, ldb, info);
+  for (int64_t j = 0; j < *nrhs - others && *info == 0; ++j) {
+    T* const x = b + j * *ldb;
+    const char op = capital(trans);
+    if (op != 'N') triangle.solve(op, x);
+    for (int64_t step = 0; step < *n - 1; ++step) {
+      const int64_t k = op == 'N' ? step : *n - 2 - step, end = std::min(*n, k + 1 + *kl);
+      const T* const column = triangle.columns(k);
+      if (op == 'N') std::swap(x[k], x[ipiv[k] - 1]);
+      for (int64_t i = k + 1; i < end; ++i) {
+        if (op == 'N') x[i] -= column[i] * x[k];
+        else x[k] -= (op == 'C' ? conjugate(column[i]) : column[i]) * x[i];
+      }
+      if (op != 'N') std::swap(x[k], x[ipiv[k] - 1]);
+    }
+    if (op == 'N') triangle.solve(op, x);
+  }
+}
+
+// ---- L*D*L' and U*D*U' ----
+
+template <bool hermitian, class T, class Columns>
+struct IndefiniteFactor {
+  bool upper;
+  int64_t n;
+  ozr_in ipiv;
+  Columns columns;
+
+  // Pivots of one or two rows and columns, in the order in which the factorization found them or back.
+  template <class Visit>
+  void each_pivot(bool from_the_top, Visit visit) const {
+    for (int64_t done = 0, size; done < n; done += size) {
+      size = ipiv[from_the_top ? done : n - 1 - done] > 0 || done + 1 == n ? 1 : 2;
+      visit(from_the_top ? done : n - done - size, size);
+    }
+  }
+
+  bool must_divide() const {
+    if (!has_subnormal<T>(n, [&](int64_t k) { return columns(k)[k]; })) return false;
+    bool tiny = false;
+    each_pivot(true, [&](int64_t k, int64_t size) {
+      const T pivot = size == 1 ? columns(k)[k] : beside(k);
+      tiny |= core::is_subnormal(pivot) && pivot != T(0);
+    });
+    return tiny;
+  }
+
+  void solve(T* x) const {
+    const auto exchange = [&](int64_t k, int64_t size) {
+      std::swap(x[upper ? k : k + size - 1], x[std::abs(ipiv[k]) - 1]);
+    };
+    const auto on_others = [&](int64_t k, int64_t size, auto visit) {
+      for (int64_t c = k; c < k + size; ++c)
+        for (int64_t i = upper ? 0 : k + size, end = upper ? k : n; i < end; ++i) visit(i, c, columns(c)[i]);
+    };
+    each_pivot(!upper, [&](int64_t k, int64_t size) {
+      exchange(k, size);
+      on_others(k, size, [&](int64_t i, int64_t c, const T& factor) { x[i] -= factor * x[c]; });
+      if (size == 1) x[k] = quotient(x[k], columns(k)[k]);
+      else divide_pair(k, x + k);
+    });
+    each_pivot(upper, [&](int64_t k, int64_t size) {
+      on_others(k, size, [&](int64_t i, int64_t c, const T& factor) {
+        x[c] -= (hermitian ? conjugate(factor) : factor) * x[i];
+      });
+      exchange(k, size);
+    });
+  }
+
+ private:
+  T mirrored(T x) const { return hermitian ? conjugate(x) : x; }
+  T beside(int64_t k) const { return upper ? columns(k + 1)[k] : mirrored(columns(k)[k + 1]); }  // element (k, k + 1)
+
+  // The element beside the diagonal is the largest of the four.
+  void divide_pair(int64_t k, T* x) const {
+    const T e = beside(k), below = mirrored(e);
+    const T first = quotient(columns(k)[k], e), second = quotient(columns(k + 1)[k + 1], below);
+    const T u = quotient(x[0], e), v = quotient(x[1], below), determinant = first * second - T(1);
+    x[0] = (second * u - v) / determinant;
+    x[1] = (first * v - u) / determinant;
+  }
+};
+
+template <class T, auto serial, bool hermitian>
+void full_indefinite_columns(ozr_letter uplo, ozr_in n, ozr_in nrhs, const T* a, ozr_in lda, ozr_in ipiv, T* b,
+                             ozr_in ldb, int64_t* info) {
+  using Columns = kernel::FullColumns<const T>;
+  const IndefiniteFactor<hermitian, T, Columns> factor{is(uplo, 'U'), *n, ipiv, {a, *lda}};
+  const int64_t others = *nrhs > 0 && std::min(*lda, *ldb) >= *n && factor.must_divide() ? 0 : *nrhs;
+  serial(uplo, n, &others, a, lda, ipiv, b, ldb, info);
+  for (int64_t j = 0; j < *nrhs - others && *info == 0; ++j) factor.solve(b + j * *ldb);
+}
+
+template <class T, auto serial, bool hermitian>
+void packed_indefinite_columns(ozr_letter uplo, ozr_in n, ozr_in nrhs, const T* ap, ozr_in ipiv, T* b, ozr_in ldb,
+                               int64_t* info) {
+  const bool upper = is(uplo, 'U');
+  const IndefiniteFactor<hermitian, T, kernel::PackedColumns<const T>> factor{upper, *n, ipiv, {ap, *n, upper}};
+  const int64_t others = *nrhs > 0 && *ldb >= *n && factor.must_divide() ? 0 : *nrhs;
+  serial(uplo, n, &others, ap, ipiv, b, ldb, info);
+  for (int64_t j = 0; j < *nrhs - others && *info == 0; ++j) factor.solve(b + j * *ldb);
+}
+
+}  // namespace ozr::lapack
