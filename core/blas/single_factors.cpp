@@ -1,4 +1,4 @@
-// Products of a single-precision band, symmetric or packed matrix with a vector. The published ones take a beta that is
+// Products of a single-precision band or symmetric matrix with a vector. The published ones take a beta that is
 // not a number for zero; they still do the rest, and report wrong arguments.
 #include <algorithm>
 #include <cmath>
@@ -8,7 +8,7 @@
 #include "core/blas/kernels.h"
 #include "core/common/published.h"
 
-extern "C" void sgbmv_(...), ssbmv_(...), sspmv_(...), ssymv_(...);
+extern "C" void sgbmv_(...), ssbmv_(...), ssymv_(...);
 
 namespace {
 
@@ -44,12 +44,6 @@ OZR_API void ozr_blas_xssbmv(ozr_letter uplo, ozr_in n, ozr_in k, const float* a
   const bool sound = is_triangle(uplo) && *k >= 0 && *lda > *k && *incx != 0;
   multiply(sound, *n, beta, y, incy,
            [&](const float* factor) { call_published(ssbmv_, uplo, n, k, alpha, a, lda, x, incx, factor, y, incy); });
-}
-
-OZR_API void ozr_blas_xsspmv(ozr_letter uplo, ozr_in n, const float* alpha, const float* ap, const float* x,
-                             ozr_in incx, const float* beta, float* y, ozr_in incy) {
-  multiply(is_triangle(uplo) && *incx != 0, *n, beta, y, incy,
-           [&](const float* factor) { call_published(sspmv_, uplo, n, alpha, ap, x, incx, factor, y, incy); });
 }
 
 OZR_API void ozr_blas_xssymv(ozr_letter uplo, ozr_in n, const float* alpha, const float* a, ozr_in lda, const float* x,

@@ -178,8 +178,9 @@ void gemmt(ozr_letter uplo, ozr_letter transa, ozr_letter transb, ozr_in n, ozr_
   update.add(*alpha, a, *lda, b, *ldb, *beta);
 }
 
-// C += alpha*A*B, or alpha*B*A, with a few columns or rows of C, by halves: what lies beside the small squares on A's
-// diagonal is a product with the stored block and one with its mirror image.
+// C := alpha*A*B + beta*C, or alpha*B*A + beta*C. Small A are mirrored. Others go by halves, if C has few columns or
+// rows: what lies beside the small squares on A's diagonal is a product with the stored block and one with its mirror
+// image.
 template <class T, bool hermitian>
 struct NarrowProduct {
   bool left, lower;
@@ -192,10 +193,18 @@ struct NarrowProduct {
   T* c;
   int64_t ldc;
 
-  static constexpr int64_t square = 512 / sizeof(T);
+  static constexpr int64_t most_mirrored = 48 * 48 * 16 / sizeof(T);  // elements
+  static bool is_small(int64_t order) { return order * order <= most_mirrored; }
 
+  void run(int64_t order, T beta) const {
+    if (is_small(order)) return run_square({0, order}, beta);
+    scale(left ? order : others, left ? others : order, beta, Target<T>{c, ldc});
+    if (alpha != T(0)) run({0, order});
+  }
+
+ private:
   void run(Range part) const {
-    if (part.count <= square) return run_square(part);
+    if (is_small(part.count)) return run_square(part, T(1));
     const Range first{part.first, part.count / 2}, second{first.end(), part.count - first.count};
     run(first);
     run(second);
@@ -205,28 +214,28 @@ struct NarrowProduct {
     add(block, lda, left ? columns : rows, left ? rows : columns, hermitian ? "C" : "T");
   }
 
- private:
-  // C[to] += op(x)*B[from], or B[from]*op(x).
-  void add(const T* x, int64_t ldx, Range to, Range from, const char* op) const {
+  // C[to] := op(x)*B[from] + beta*C[to], or B[from]*op(x) + beta*C[to].
+  void add(const T* x, int64_t ldx, Range to, Range from, const char* op, T beta = 1) const {
     const T* const source = b + from.first * (left ? 1 : ldb);
     T* const target = c + to.first * (left ? 1 : ldc);
     if (left)
-      blas::GemmArguments<T>{op, "N", to.count, others, from.count, alpha, x, ldx, source, ldb, T(1), target, ldc}
+      blas::GemmArguments<T>{op, "N", to.count, others, from.count, alpha, x, ldx, source, ldb, beta, target, ldc}
           .run_serially();
     else
-      blas::GemmArguments<T>{"N", op, others, to.count, from.count, alpha, source, ldb, x, ldx, T(1), target, ldc}
+      blas::GemmArguments<T>{"N", op, others, to.count, from.count, alpha, source, ldb, x, ldx, beta, target, ldc}
           .run_serially();
   }
-  void run_square(Range part) const {
-    real_t<T> memory[square * square * sizeof(T) / sizeof(real_t<T>)];
+  void run_square(Range part, T beta) const {
+    real_t<T> memory[most_mirrored * sizeof(T) / sizeof(real_t<T>)];
     T* const whole = reinterpret_cast<T*>(memory);
-    for (int64_t j = 0; j < part.count; ++j)
-      for (int64_t i = lower ? j : 0, end = lower ? part.count : j + 1; i < end; ++i) {
+    const int64_t n = part.count;
+    for (int64_t j = 0; j < n; ++j)
+      for (int64_t i = lower ? j : 0, end = lower ? n : j + 1; i < end; ++i) {
         const T value = a[part.first + i + (part.first + j) * lda];
-        whole[j + i * square] = hermitian ? conjugate(value) : value;
-        whole[i + j * square] = hermitian && i == j ? T(std::real(value)) : value;
+        whole[j + i * n] = hermitian ? conjugate(value) : value;
+        whole[i + j * n] = hermitian && i == j ? T(std::real(value)) : value;
       }
-    add(whole, square, part, part, "N");
+    add(whole, n, part, part, "N", beta);
   }
 };
 
@@ -238,22 +247,20 @@ void symm(ozr_letter side, ozr_letter uplo, ozr_in m, ozr_in n, const T* alpha, 
   const int64_t order = ctxt.side_code == blas::side_left ? *m : *n;
   const int64_t others = ctxt.side_code == blas::side_left ? *n : *m;
   const bool sound = ctxt.side_code >= 0 && ctxt.uplo_code >= 0 && *lda >= order && *ldb >= *m && *ldc >= *m;
-  if (sound && order >= least_order<T>() && others > 0 && others < least_order<T>() / 4 && !cbwr::strict()) {
-    scale(*m, *n, *beta, Target<T>{c, *ldc});
-    if (*alpha != T(0))
-      NarrowProduct<T, hermitian>{ctxt.side_code == blas::side_left,
-                                  ctxt.uplo_code == blas::uplo_lower,
-                                  others,
-                                  *alpha,
-                                  a,
-                                  *lda,
-                                  b,
-                                  *ldb,
-                                  c,
-                                  *ldc}
-          .run({0, order});
-    return;
-  }
+  using Narrow = NarrowProduct<T, hermitian>;
+  const bool few_others = order >= least_order<T>() && others < least_order<T>() / 4;
+  if (sound && order > 0 && others > 0 && (Narrow::is_small(order) || few_others) && !cbwr::strict())
+    return Narrow{ctxt.side_code == blas::side_left,
+                  ctxt.uplo_code == blas::uplo_lower,
+                  others,
+                  *alpha,
+                  a,
+                  *lda,
+                  b,
+                  *ldb,
+                  c,
+                  *ldc}
+        .run(order, *beta);
   if (sound && order >= least_order<T>() && others >= least_order<T>() / 4) {
     const auto matrix = blas::blas_initialize_matrix(uplo, nullptr, nullptr, order, order, a, *lda);
     const auto source = blas::blas_initialize_matrix(nullptr, nullptr, nullptr, *m, *n, b, *ldb);

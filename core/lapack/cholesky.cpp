@@ -1,10 +1,10 @@
 // The serial Cholesky factorization by halves: nearly all its work is triangular solves and rank-k updates. And
 // inverses from it.
 #include "common/builds.h"
+#include "core/blas/symmetric_columns.h"
 #include "core/lapack/kernels.h"
 #include "core/lapack/published.h"
 #include "core/lapack/small_factors.h"
-#include "core/lapack/symmetric_columns.h"
 #include "core/lapack/triangle_by_adjoint.h"
 
 #define DECLARE(p, T) extern "C" void p##potrf_(...), p##lauum_(...), p##lauu2_(...), p##potri_(...), p##pptrf_(...);

@@ -11,6 +11,7 @@
 #include "common/splits.h"
 #include "common/team.h"
 #include "core/lapack/kernels.h"
+#include "core/lapack/tuning.h"
 #include "core/service/call_report.h"
 #include "core/service/regions.h"
 #include "ozr/serv.h"
@@ -18,8 +19,6 @@
 namespace {
 
 using namespace ozr;
-
-constexpr int64_t undivided = 25;  // the largest order with a single leaf
 
 int64_t threads_for(int64_t n) {
   constexpr int64_t serial_order = 100;
@@ -97,7 +96,7 @@ class Tridiagonal {
       for (int64_t j = 0; j < size; ++j) std::fill_n(q + j * ldq_, size, unknown);
       return failure;
     }
-    if (size <= undivided) {
+    if (size <= core::undivided) {
       kernel::steqr("I", &size, d, e, q, &ldq_, work_, &info);
       return info ? failure : 0;
     }

@@ -119,14 +119,14 @@ void solve_in_own_memory(SymmetricProblem<T> p) {
                    users.info);
     else kernel::syev(users.jobz, users.uplo, users.n, users.a, users.lda, users.w, users.work, lwork, users.info);
   };
-  constexpr int64_t undivided = 25;
   const int64_t m = *p.n, square = p.vectors() ? m * m : 0, ask = -1;
   const int64_t elements = 70 * m + 1 + (is_complex<T> ? 1 : 2) * square, reals = 5 * m + 1 + 2 * square,
                 integers = 5 * m + 3;
   p.lwork = &elements;
   p.lrwork = &reals;
   p.liwork = &integers;
-  if (m <= undivided || *users.lwork < (is_complex<T> ? 2 : 3) * m - 1 || !p.is_sound()) return published(users.lwork);
+  if (m <= core::undivided || *users.lwork < (is_complex<T> ? 2 : 3) * m - 1 || !p.is_sound())
+    return published(users.lwork);
   const WorkArray<T> work(elements);
   const WorkArray<real_t<T>> rwork(is_complex<T> ? reals : 0);
   const WorkArray<int64_t> iwork(integers);

@@ -15,8 +15,8 @@
 #include "common/splits.h"
 #include "common/team.h"
 #include "core/blas/pivot.h"
+#include "core/blas/symmetric_columns.h"
 #include "core/lapack/serial.h"
-#include "core/lapack/symmetric_columns.h"
 #include "core/lapack/tuning.h"
 #include "core/service/regions.h"
 

@@ -4,9 +4,9 @@
 
 #include "common/builds.h"
 #include "common/letters.h"
+#include "core/blas/symmetric_columns.h"
 #include "core/lapack/kernels.h"
 #include "core/lapack/small_factors.h"
-#include "core/lapack/symmetric_columns.h"
 #include "core/service/call_report.h"
 
 namespace {

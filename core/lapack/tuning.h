@@ -26,6 +26,8 @@ OZR_API void ozr_core_clear_tuning(void);
 
 namespace ozr::core {
 
+inline constexpr int64_t undivided = 25;  // the largest order of a tridiagonal eigenproblem with a single leaf
+
 // Sets one tuning answer until the end of the scope; scopes don't nest.
 class TuningAnswer {
  public:

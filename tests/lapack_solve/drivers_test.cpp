@@ -116,6 +116,33 @@ TYPED_TEST(Drivers, SmallSystems) {
   });
 }
 
+TYPED_TEST(Drivers, InversesOfSmallTriangles) {
+  using T = TypeParam;
+  for (const int64_t n : {7, 8, 33, 80, 81})
+    for (const char uplo : {'U', 'l'})
+      for (const char diag : {'U', 'N'}) {
+        auto a = random_definite<T>(n, n), inverse = a;
+        for (T& x : a.data) x /= real_t<T>(n);
+        inverse = a;
+        int64_t info = 1;
+        entry::trtri(&uplo, &diag, &n, inverse.ptr(), &n, &info);
+        EXPECT_EQ(info, 0);
+        Dense<T> unit(n, n);
+        for (int64_t j = 0; j < n; ++j)
+          for (int64_t i = 0; i < n; ++i) {
+            const bool kept = uplo == 'U' ? i > j : i < j;
+            EXPECT_TRUE(!(kept || (i == j && diag == 'U')) || inverse(i, j) == a(i, j));
+            if (kept) a(i, j) = inverse(i, j) = 0;
+            if (i == j && diag == 'U') a(i, j) = inverse(i, j) = 1;
+            if (i == j) unit(i, j) = 1;
+          }
+        EXPECT_LE(difference(multiply(a, inverse), unit), tolerance<T>(n)) << uplo << diag << n;
+        a(2, 2) = 0;
+        entry::trtri(&uplo, "N", &n, a.ptr(), &n, &info);
+        EXPECT_EQ(info, 3);
+      }
+}
+
 // The reciprocal of a subnormal pivot is infinite, the solution isn't.
 TYPED_TEST(Drivers, SubnormalPivots) {
   using T = TypeParam;

@@ -15,21 +15,22 @@ void symm(ozr_letter side, ozr_letter uplo, ozr_in m, ozr_in n, const T* alpha, 
     if constexpr (operation == Operation::hemm) kernel::hemm(side, uplo, m, n, alpha, a, lda, b, ldb, beta, c, ldc);
     else kernel::symm(side, uplo, m, n, alpha, a, lda, b, ldb, beta, c, ldc);
   };
+  const bool interface2 = ozr_blas_get_kernel_api_version() == 2, strict = cbwr::strict();
+  const int64_t order = is(side, 'L') ? *m : *n;
+  const int64_t useful = threads_for_operations<T>((is_complex<T> ? 8.0 : 2.0) * *m * *n * order);
+  // Strict results come from one kernel, whatever the number of threads.
+  if (useful <= 1 && interface2 && !strict) return serially();
   const auto ctxt = call_ctxt(operation, side, uplo, nullptr, nullptr, nullptr, *alpha, *beta);
-  const int64_t order = ctxt.side_code == side_left ? *m : *n;
   if (ctxt.side_code < 0 || ctxt.uplo_code < 0 || *lda < order || *ldb < *m || *ldc < *m)
     return serially();  // the kernel reports wrong arguments
   gemm_thread_opts opts;
   const SymmetricCall<T> call{ctxt, blas_initialize_matrix(uplo, nullptr, nullptr, order, order, a, *lda),
                               blas_initialize_matrix(nullptr, nullptr, nullptr, *m, *n, b, *ldb),
                               blas_initialize_matrix(nullptr, nullptr, nullptr, *m, *n, c, *ldc), &opts};
-  if (ozr_blas_get_kernel_api_version() != 2) return symm_omp_driver_v1(call);
+  if (!interface2) return symm_omp_driver_v1(call);
   initialize_thread_opts(opts);
-  opts.strict = cbwr::strict();
-  const int64_t useful = threads_for_operations<T>((is_complex<T> ? 8.0 : 2.0) * *m * *n * order);
+  opts.strict = strict;
   opts.domain_threads = static_cast<int32_t>(useful);
-  // Strict results come from one kernel, whatever the number of threads.
-  if (!opts.strict && useful <= 1) return serially();
   if (!opts.strict && opts.cpu_class == cpu::many_core && *m >= 1000 && *n > 1000) omp_driver_iterative(call);
   else omp_driver_leaf(call);
 }

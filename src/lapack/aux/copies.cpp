@@ -1,4 +1,6 @@
 // lacpy and laset: copies and sets a matrix or one of its triangles, each thread its own columns.
+#include <bit>
+
 #include "lapack/support.h"
 #include "lapack/threads.h"
 
@@ -29,11 +31,14 @@ bool apart(const T* a, int64_t elements_of_a, const T* b, int64_t elements_of_b)
   return before(a + elements_of_a, b) || before(b + elements_of_b, a);
 }
 
+bool is_whole(ozr_letter uplo) { return !is(uplo, 'U') && !is(uplo, 'L'); }
+
 template <class T>
 void lacpy(ozr_letter uplo, ozr_in m, ozr_in n, const T* a, ozr_in lda, T* b, ozr_in ldb) {
   if (*m <= 0 || *n <= 0) return;
   // The caller's cache often holds what it copies.
   const int64_t threads = threads_for(*m * *n, elements_a_thread, 2.5, {.late = 28});
+  if (threads <= 1 && is_whole(uplo) && *lda == *m && *ldb == *m) return void(std::copy_n(a, *m * *n, b));
   if (threads <= 1 || !apart(a, *lda * *n, b, *ldb * *n)) return kernel::lacpy(uplo, m, n, a, lda, b, ldb);
   OZR_ROAD("lapack.lacpy.columns");
   on_columns(uplo, *m, *n, threads, [&](int64_t j, Range rows) {
@@ -41,11 +46,30 @@ void lacpy(ozr_letter uplo, ozr_in m, ozr_in n, const T* a, ozr_in lda, T* b, oz
   });
 }
 
+// Numbers are copied as they lie in memory: the compiler makes vectors of single ones only.
+template <class T>
+using Cell = std::conditional_t<std::is_same_v<T, cfloat>, double, T>;
+
+template <class T>
+OZR_HOT void set_columns(bool upper, bool lower, int64_t m, int64_t n, Cell<T> outside, Cell<T> diagonal, Cell<T>* a,
+                         int64_t lda) {
+  const bool in_one = !upper && !lower && lda == m;
+  for (int64_t j = 0; j < n; ++j) {
+    Cell<T>* const column = a + j * lda;
+    const int64_t end = in_one ? (j == 0 ? m * n : 0) : upper ? std::min(j, m) : m;
+    for (int64_t i = lower ? j + 1 : 0; i < end; ++i) column[i] = outside;
+    if (j < m) column[j] = diagonal;
+  }
+}
+
 template <class T>
 void laset(ozr_letter uplo, ozr_in m, ozr_in n, const T* alpha, const T* beta, T* a, ozr_in lda) {
   if (*m <= 0 || *n <= 0) return;
   const int64_t threads = threads_for(*m * *n, elements_a_thread);
-  if (threads <= 1) return kernel::laset(uplo, m, n, alpha, beta, a, lda);
+  if (threads <= 1) {
+    return set_columns<T>(is(uplo, 'U'), is(uplo, 'L'), *m, *n, std::bit_cast<Cell<T>>(*alpha),
+                          std::bit_cast<Cell<T>>(*beta), reinterpret_cast<Cell<T>*>(a), *lda);
+  }
   OZR_ROAD("lapack.laset.columns");
   on_columns(uplo, *m, *n, threads, [&](int64_t j, Range rows) {
     std::fill_n(a + j * *lda + rows.first, rows.count, *alpha);

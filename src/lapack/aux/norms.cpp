@@ -7,7 +7,7 @@
 #include <bit>
 
 #include "common/hot_team.h"
-#include "core/lapack/symmetric_columns.h"
+#include "core/blas/symmetric_columns.h"
 #include "lapack/support.h"
 #include "lapack/threads.h"
 

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "core/blas/pivot.h"
-#include "core/lapack/symmetric_columns.h"
+#include "core/blas/symmetric_columns.h"
 #include "lapack/packed/solve.h"
 
 namespace ozr::lapack {

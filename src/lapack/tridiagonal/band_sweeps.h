@@ -3,9 +3,9 @@
 // behind the one before.
 #pragma once
 
+#include "core/blas/symmetric_columns.h"
 #include "core/lapack/householder.h"
 #include "core/lapack/serial.h"
-#include "core/lapack/symmetric_columns.h"
 #include "lapack/support.h"
 #include "lapack/sweep_pipeline.h"
 

@@ -7,8 +7,8 @@
 #pragma once
 
 #include "common/meeting.h"
+#include "core/blas/symmetric_columns.h"
 #include "core/lapack/serial.h"
-#include "core/lapack/symmetric_columns.h"
 #include "lapack/support.h"
 
 namespace ozr::lapack {
