@@ -135,13 +135,15 @@ bool LinePlan<R>::prepare_smooth(Sharing sharing) {
   // Else they are most of what a long line costs, and nearly all are the first of a group.
   UnitRoots<R> roots(needs_all ? n_ : n_ / std::gcd(n_, lanes<R>()), needs_all);
   if (direct && !direct_.prepare(roots)) return false;
-  work_bytes_ =
-      std::max<int64_t>(direct_.work_bytes(), folds || ShortLine<R>::suits(n_) ? (2 * n_ + 8) * sizeof(Complex) : 0);
+  work_bytes_ = direct_.work_bytes();
   if ((folds && !folded_.prepare(roots)) || (ShortLine<R>::suits(n_) && !short_.prepare(roots))) return false;
-  const int64_t V = lanes<R>();
-  const bool quick_alone = (folds || short_) && !direct_.in_one_step();
-  if (quick_alone) least_group_ = std::min({V, std::max<int64_t>(V / 2, 3), n_ / 64 + 3});  // as measured
-  return prepare_two_level(roots, sharing);
+  if (!prepare_two_level(roots, sharing)) return false;
+  const int64_t V = lanes<R>(), half = folds || short_ ? std::max<int64_t>(V / 2, 3) : V / 2;
+  if (!direct_.in_one_step() && n_ <= neighbours_limit) {
+    least_group_ = std::min({V, half, n_ / 64 + 3});  // as measured
+    work_bytes_ = std::max<int64_t>(work_bytes_, (n_ + 8) * sizeof(Complex) + one_line_work_bytes());
+  }
+  return true;
 }
 
 template <class R>

@@ -20,8 +20,10 @@ void transform_pairs(const Grid& g, int d, int axis, Node node, const R* in, int
   const auto side = [&](int64_t imaginary) {
     return imaginary == 1 ? Elements{plan.length(), 2} : Elements{plan.length(), 1, imaginary};
   };
-  each_lines(pairs, d, axis, plan.enough_neighbours(), in + in_first, side(g.in[d]), out + out_first, side(g.out[d]),
-             node, work, [&](const Lines<const R>& from, const Lines<R>& to, int64_t count) {
+  // Where the parts of a number lie apart, short lines are no quicker than others.
+  const int64_t enough = g.out[d] == 1 ? plan.enough_neighbours() : RealPlan<R>::enough_neighbours();
+  each_lines(pairs, d, axis, enough, in + in_first, side(g.in[d]), out + out_first, side(g.out[d]), node, work,
+             [&](const Lines<const R>& from, const Lines<R>& to, int64_t count) {
                plan.transform(from, to, count, backward, scale<R>(node, backward), work);
              });
 }

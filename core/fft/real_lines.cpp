@@ -107,6 +107,14 @@ void untangle_short(const R* from, R* to, int64_t m, const std::complex<R>* root
   with_vectors([=]<int bytes> { run.template operator()<bytes>(run); });
 }
 
+// Lines of one point. The imaginary parts of their spectra, `gap` further, are zeros; 0 if there are none.
+template <class R>
+[[gnu::noinline]] void scale_points(const R* from, int64_t from_distance, R* to, int64_t to_distance, int64_t gap,
+                                    int64_t count, R scale) {
+  for (int64_t l = 0; l < count; ++l) to[l * to_distance] = from[l * from_distance] * scale;
+  for (int64_t l = 0; l < count && gap != 0; ++l) to[l * to_distance + gap] = 0;
+}
+
 bool without_gaps(const HalfLayout& layout) { return layout.step == 2 && layout.imaginary == 1; }
 
 }  // namespace
@@ -257,14 +265,8 @@ void RealPlan<R>::backward_alone(const R* spectrum, R* out, R scale) const {
 template <class R>
 void RealPlan<R>::forward(RealLines<const R> in, R* spectra, int64_t distance, HalfLayout layout, int64_t count,
                           R scale, void* work) const {
-  if (n_ == 1) {
-    for (int64_t l = 0; l < count; ++l) {
-      R* const to = spectra + l * distance;
-      to[0] = in.at[l * in.distance] * scale;
-      if (layout.gaps) to[layout.imaginary] = 0;
-    }
-    return;
-  }
+  if (n_ == 1)
+    return scale_points(in.at, in.distance, spectra, distance, layout.gaps ? layout.imaginary : 0, count, scale);
   R* const x = static_cast<R*>(work);
   const bool contiguous = in.stride == 1 && layout.step == 2 && layout.imaginary == 1 && layout.gaps;
   if (contiguous && one_by_one(count)) {
@@ -279,10 +281,7 @@ void RealPlan<R>::forward(RealLines<const R> in, R* spectra, int64_t distance, H
 template <class R>
 void RealPlan<R>::backward(const R* spectra, int64_t distance, HalfLayout layout, RealLines<R> out, int64_t count,
                            R scale, void* work) const {
-  if (n_ == 1) {
-    for (int64_t l = 0; l < count; ++l) out.at[l * out.distance] = spectra[l * distance] * scale;
-    return;
-  }
+  if (n_ == 1) return scale_points(spectra, distance, out.at, out.distance, 0, count, scale);
   R* const x = static_cast<R*>(work);
   const bool contiguous = out.stride == 1 && layout.step == 2 && layout.imaginary == 1 && layout.gaps;
   if (contiguous && one_by_one(count)) {

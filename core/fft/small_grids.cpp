@@ -1,6 +1,7 @@
 #include "core/fft/small_grids.h"
 
 #include "common/road.h"
+#include "core/fft/blocks.h"
 #include "core/fft/loops.h"
 
 namespace ozr::fft {
@@ -146,24 +147,30 @@ SmallGrids<R>::SmallGrids(const dft_node* top, Spectra spectra, bool backward)
   if (top->howmany == 1 || !top->child || (real && top->length == 1)) return;
   // Interleaved ones would each fetch the cache lines of all, and lines of large primes become convolutions.
   const bool interleaved = std::abs(in_distance_) < std::abs(grid_.in[0]);
-  bool slow = interleaved;
+  bool primes = false, crowded = false;
   int64_t plans = 0, shortest = top->length;
   for (const dft_node* d = top; d; d = d->child) {
     shortest = std::min(shortest, d->length);
+    crowded |=
+        crowds_caches<R>(grid_.in[d->dim_index], d->length) || crowds_caches<R>(grid_.out[d->dim_index], d->length);
     scale_ *= scale<R>(const_cast<dft_node*>(d), backward);
     count_ *= numbers_.length[d->dim_index];
-    if (contains(Lengths{}, d->length)) slow |= d->length > 16;
+    if (contains(Lengths{}, d->length)) primes |= d->length > 16;
     else if (d->length > 1)
       plans = std::max(plans, real && d == top ? real_plan<R>(d).work_bytes() : line_plan<R>(d).work_bytes());
   }
   const int64_t V = lanes<R>(), bytes = Group<R>::reals(count_) * sizeof(R);
+  const bool slow = interleaved || primes;
   if (bytes > (slow ? most_bytes_of_slow : most_bytes)) return;
+  // Passes over all of those fill the lanes, too. Only short lines of real data are slow in them, and crowded ones.
+  const bool in_passes = interleaved && !(real && contains(Lengths{}, top->length));
+  if (in_passes && !crowded && plans > 0 && bytes > (packed_ ? 4 : 1) * most_bytes) return;
   if (!real && !slow && top->length >= V && count_ > 16 * V) return;  // columns that fill the vectors themselves
   work_bytes_ = bytes + (packed_ ? std::max(plans, bytes) : plans);
   enough_ = V / 4 + count_ / 32;  // as measured
   if (slow) enough_ = std::min(enough_, V / 2);
-  // Fewer go through each pass together, unless its lines are too short for that.
-  if (interleaved && shortest >= 16 && (!real || bytes > most_bytes)) enough_ = 3 * V / 4;
+  const bool slow_passes = packed_ ? bytes <= most_bytes || shortest < 16 : real && shortest < 5;
+  if (in_passes && !slow_passes) enough_ = real || primes ? V / 2 + 1 : V;
 }
 
 template <class R>
