@@ -17,6 +17,9 @@ struct Effort {
 };
 constexpr Effort for_large{4, 4, 2}, for_small{1, 2, 1};
 constexpr int32_t large_graph = 5000;
+// A separator is small for its graph if its cube, the work of its elimination, is at most so many times the vertices.
+// Where moves gain little, the graph is regular, and another search would hardly find a better one.
+constexpr double small_for_any = 30, small_for_regular = 200, regular = 0.8;
 constexpr int32_t shared_coarsening = 30;  // the tries for a large graph part ways at this fraction of its size
 
 struct Search {
@@ -49,14 +52,23 @@ struct Search {
     return cut;
   }
 
+  struct Front {
+    Cut cut;
+    double left;  // of its cost, after moves
+  };
   // The first search ends at the rim of the graph, and the second begins there.
-  Cut front(Arena& arena, const Graph& graph, Random& random) const {
+  Front front(Arena& arena, const Graph& graph, Random random) const {
     Cut cuts[] = {{arena, graph.n}, {arena, graph.n}};
     int32_t seed = random.below(graph.n);
     for (Cut& cut : cuts) seed = grow(arena, graph, goal, seed, cut);
     Cut best = best_of(cuts);
+    const double grown = goal.cost(best.weights);
     refine(arena, graph, goal, best);
-    return best;
+    return {best, goal.cost(best.weights) / grown};
+  }
+  static bool suffices(const Front& front, int32_t n) {
+    const double weight = front.cut.weights.of[separator];
+    return weight * weight * weight <= (front.left > regular ? small_for_regular : small_for_any) * n;
   }
 
   Cut best_region(Arena& arena, const Graph& graph, Random& random) const {
@@ -84,9 +96,16 @@ struct Search {
     Cut* const cuts = arena.take<Cut>(fronts + tries);
     for (int k = 0; k < fronts + tries; ++k) cuts[k] = Cut(arena, k < fronts ? graph.n : shared->graph.n);
     const int32_t seed = random.below(INT32_MAX);
-    hands.for_each(fronts + tries, [&](int k, Arena& own) {
+    int found = 0;
+    if (control.brief) {
+      const Front first = front(arena, graph, Random(seed));
+      if (suffices(first, graph.n)) return first.cut;
+      cuts[found++] = first.cut;
+    }
+    hands.for_each(fronts + tries - found, [&](int job, Arena& own) {
+      const int k = found + job;
       Random luck(uint64_t{1} * seed + k);
-      if (k < fronts) cuts[k].assign(front(own, graph, luck), graph.n);
+      if (k < fronts) cuts[k].assign(front(own, graph, luck).cut, graph.n);
       else cuts[k].assign(multilevel(own, shared, luck), shared->graph.n);
     });
     cuts[fronts] = uncoarsen(arena, shared, &finest, best_of({cuts + fronts, cuts + fronts + tries}));
@@ -107,7 +126,8 @@ bool node_bisection(metis_ctrl& control, metis_graph& graph, float imbalance) {
   graph.separator_size = 0;
   if (graph.n == 0) return true;
   return had_memory(control, [&](Hands hands) {
-    const Search search{control, goal_for(control, graph, imbalance), graph.n > large_graph ? for_large : for_small};
+    const Search search{control, goal_for(control, graph, imbalance),
+                        !control.brief && graph.n > large_graph ? for_large : for_small};
     Random random(graph.n);
     double least = HUGE_VAL;
     for (int32_t k = 0; k < control.separators; ++k) {

@@ -12,6 +12,8 @@ namespace ozr::solver::ordering {
 
 // Parts of no more vertices are ordered by minimum degree.
 inline constexpr int32_t leaf_vertices = 200;
+// Of a whole graph with no more, the analysis takes many times as long as a factorization.
+inline constexpr int32_t small_graph = 12000;
 // The larger part may hold half of the weight and this, less 1, of it more.
 inline constexpr float usual_imbalance = 1.1f;
 
@@ -24,6 +26,7 @@ struct metis_ctrl {
   Operation operation = Operation::vertex_separator;
   int32_t separators = 1;
   int32_t flags = 0;
+  bool brief = false;  // search no longer where a separator is good enough
   Arena* arena = nullptr;
   Crew* crew = nullptr;  // threads that help with the next kernels; the results are the same without
   double total_seconds = 0, separator_seconds = 0;

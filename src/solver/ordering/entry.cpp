@@ -107,6 +107,7 @@ class Ordering {
   }
 
   bool dissect() {
+    control_.brief = graph_.n <= small_graph;
     if (!by_components())
       return dissect_on_team(job_, control_, graph_, {graph_.n, 0, domains_, domains_}, *a_.threads);
     if (graph_.n > 0) job_.record(0, 0, graph_.n - 1);
