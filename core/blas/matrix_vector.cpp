@@ -535,7 +535,7 @@ void update_symmetric(void (*published)(...), ozr_letter uplo, ozr_in n, const T
   }
 }
 
-// Columns so short that a call for each would take longer than the work.
+// Columns so short that a call for each takes longer.
 template <bool conjugated, class T>
 OZR_HOT void add_to_short_columns(int64_t m, int64_t n, T alpha, const T* __restrict x, const T* y, int64_t incy,
                                   T* __restrict a, int64_t lda) {
@@ -553,7 +553,8 @@ void ger(void (*published)(...), ozr_in m, ozr_in n, const T* alpha, const T* x,
   if (*alpha == T(0)) return;
   const int64_t one = 1;
   y = ozr::slice_base(y, *n, *incy, {0, 1});
-  if (*incx == 1 && *m * sizeof(T) <= 1024)
+  constexpr int64_t short_column = ozr::is_complex<T> ? 5120 : 8192;  // bytes, as measured
+  if (*incx == 1 && *m * static_cast<int64_t>(sizeof(T)) <= short_column)
     return add_to_short_columns<conjugated>(*m, *n, *alpha, x, y, *incy, a, *lda);
   const auto add = [&](int64_t rows, const T* x, ozr_in incx, T* a) {
     for (int64_t j = 0; j < *n; ++j) {

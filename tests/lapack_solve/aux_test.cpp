@@ -197,5 +197,24 @@ TYPED_TEST(LapackAux, NotANumberWinsInEveryNorm) {
   }
 }
 
+// Programs keep seeds: the same ones must give the same numbers for ever.
+TEST(LapackRandom, GoesOnWithTheSequence) {
+  int64_t seed[] = {1, 2, 3, 5}, single[] = {1, 2, 3, 5};
+  uint64_t state = (uint64_t{1} << 36) + (uint64_t{2} << 24) + (3 << 12) + 5;
+  for (const int64_t n : {1, 7, 64, 300}) {
+    const int64_t uniform = 1;
+    std::vector<double> x(n);
+    std::vector<float> y(n);
+    entry::larnv(&uniform, seed, &n, x.data());
+    entry::larnv(&uniform, single, &n, y.data());
+    for (int64_t i = 0; i < n; ++i) {
+      state = state * 33952834046453 & ((uint64_t{1} << 48) - 1);
+      ASSERT_EQ(x[i], std::ldexp(static_cast<double>(state), -48)) << i << " of " << n;
+      ASSERT_NEAR(y[i], x[i], 1e-7);
+    }
+  }
+  EXPECT_TRUE(std::equal(seed, seed + 4, single));
+}
+
 }  // namespace
 }  // namespace ozr::test
