@@ -109,8 +109,8 @@ void untangle_short(const R* from, R* to, int64_t m, const std::complex<R>* root
 
 // Lines of one point. The imaginary parts of their spectra, `gap` further, are zeros; 0 if there are none.
 template <class R>
-[[gnu::noinline]] void scale_points(const R* from, int64_t from_distance, R* to, int64_t to_distance, int64_t gap,
-                                    int64_t count, R scale) {
+OZR_HOT void scale_points(const R* from, int64_t from_distance, R* to, int64_t to_distance, int64_t gap, int64_t count,
+                          R scale) {
   for (int64_t l = 0; l < count; ++l) to[l * to_distance] = from[l * from_distance] * scale;
   for (int64_t l = 0; l < count && gap != 0; ++l) to[l * to_distance + gap] = 0;
 }

@@ -153,7 +153,8 @@ class Packed {
   static int32_t compute(dft_node* node, const R* in, R* out, void* work) {
     if (!in || !out) return no_data;
     if (node->howmany != 1) return batch(node, in, out, work);
-    return node->rank == 2 ? two_dimensions(node, in, out, work) : serial(node, in, out, 1, work);
+    const bool shared = node->rank == 2 && threads_for(node, INT64_MAX) > 1;
+    return shared ? two_dimensions(node, in, out, work) : serial(node, in, out, 1, work);
   }
 };
 

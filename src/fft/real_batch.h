@@ -6,11 +6,19 @@
 
 namespace ozr::fft {
 
+// Whether one thread alone should leave a transform to the serial kernel, which can move lines that are slow to reach.
+// Backward that takes a temporary, which only counts for large ones.
+inline bool better_serial(const dft_node* node) {
+  constexpr int64_t in_cache = 2 << 20;
+  const int64_t bytes = node->size_prod * (node->precision == single_precision ? 8 : 16);
+  return threads_for(node, INT64_MAX) == 1 && (node->rank > 2 || node->block_bytes > 0 || bytes <= in_cache);
+}
+
 // One transform, shared out inside where that can be.
 template <class T, class In, class Out>
 int32_t compute_one(dft_node* node, const In* in, Out* out, void* work) {
-  if (T::same_place && (static_cast<const void*>(in) != out || !shares_lines(Grid::of_real(node, T::backward))))
-    return T::serial(node, in, out, 1, work);
+  const bool moves = static_cast<const void*>(in) != out || !shares_lines(Grid::of_real(node, T::backward));
+  if ((T::same_place && moves) || better_serial(node)) return T::serial(node, in, out, 1, work);
   return node->rank == 2 ? T::par_2d(node, in, out, work) : T::par_3d(node, in, out, work);
 }
 
