@@ -29,27 +29,28 @@ class Complex {
     OZR_ROAD("fft.complex.inside_2d");
     const dft_node* column = node->child;
     const int64_t s0 = step(node), s1 = step(column);
-    const int32_t status = in_pieces(
-        node, column->length, work,
-        [&](Range r, void* buffer) {
-          int32_t own = 0;
-          C* to = out + r.first * s1;
-          if constexpr (same_place) kernel::complex_rows(to, &s0, &s1, &r.count, line(node), node, &own, buffer);
-          else
-            kernel::complex_rows_out(in + r.first * column->in_stride, to, &node->in_stride, &column->in_stride, &s0,
-                                     &s1, &r.count, line(node), node, &own, buffer);
-          return own;
-        },
-        s1 == 1 ? granule : 1);
+    const int32_t status =
+        in_pieces(node, column->length, work,
+                  [&](Range r, void* buffer) {
+                    int32_t own = 0;
+                    C* to = out + r.first * s1;
+                    if constexpr (same_place)
+                      kernel::complex_rows(to, &s0, &s1, &r.count, line(node), node, &own, buffer);
+                    else
+                      kernel::complex_rows_out(in + r.first * column->in_stride, to, &node->in_stride,
+                                               &column->in_stride, &s0, &s1, &r.count, line(node), node, &own, buffer);
+                    return own;
+                  },
+                  {s1 == 1 ? granule : 1, out});
     if (status != success || column->length == 1) return status;
-    return in_pieces(
-        node, node->length, work,
-        [&](Range r, void* buffer) {
-          int32_t own = 0;
-          kernel::complex_columns(out + r.first * s0, &s0, &s1, &r.count, line(node->child), node, &own, buffer);
-          return own;
-        },
-        s0 == 1 ? granule : 1);
+    return in_pieces(node, node->length, work,
+                     [&](Range r, void* buffer) {
+                       int32_t own = 0;
+                       kernel::complex_columns(out + r.first * s0, &s0, &s1, &r.count, line(node->child), node, &own,
+                                               buffer);
+                       return own;
+                     },
+                     {s0 == 1 ? granule : 1, out});
   }
 
   // Dimension `axis` of the results, over pieces of another one.
@@ -118,10 +119,11 @@ class Complex {
     if (shares_interleaved(node, distance(node), step(node), granule)) return interleaved(node, in, out, work);
     if (threads == 1 && std::abs(distance(node)) < std::abs(step(node))) return serial(node, in, out, n, work);
     if (n == 1 || threads == 1 || large(node)) return in_turn(node, in, out, work);
-    const int64_t unit = node->in_distance == 1 ? granule : 1;
+    const Granule unit(node->in_distance == 1 ? granule : 1, out);
     bool too_few = false;  // for this team: its threads are worth more inside each transform
     const auto deal = [&](Team team) {
-      if (!(node->node_flags & parallel_transform) || n / unit > team.size / 2) return granule_chunks(n, unit, team);
+      if (!(node->node_flags & parallel_transform) || n / unit.size > team.size / 2)
+        return granule_chunks(n, unit, team);
       if (team.master()) too_few = true;
       return Range{};
     };

@@ -41,7 +41,7 @@ class Packed {
         [&](Range r, void* buffer) {
           return serial(node, in + r.first * node->in_distance, out + r.first * out_distance, r.count, buffer);
         },
-        batch_granule<R>(out_distance, step(node)));
+        batch_granule(out_distance, step(node), out));
   }
 
   static void copy_rows(const dft_node* node, const R* in, R* out, int64_t count) {
@@ -121,7 +121,7 @@ class Packed {
   // The real columns are dealt out as if they were one pair more, in front of the others.
   static int32_t columns(dft_node* node, const R* in, Columns from, R* out, Columns to, void* work) {
     constexpr int64_t pairs_in_a_line = 32 / sizeof(R);
-    const int64_t granule = step(node) == 1 ? pairs_in_a_line : 1;
+    const Granule granule(step(node) == 1 ? pairs_in_a_line : 1, reinterpret_cast<const std::complex<R>*>(out));
     return in_pieces(
         node, 1 + (node->length - 1) / 2, work,
         [&](Range r, void* buffer) {

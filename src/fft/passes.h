@@ -21,17 +21,27 @@ inline int64_t threads_for(const dft_node* node, int64_t most) {
   return std::max<int64_t>(1, std::min(threads, most));
 }
 
+// Elements that share cache lines, and how many of them lie before an array begins.
+struct Granule {
+  int64_t size = 1, before = 0;
+
+  Granule() = default;
+  template <class T>
+  Granule(int64_t elements, const T* array)
+      : size(elements), before(static_cast<int64_t>(reinterpret_cast<uintptr_t>(array) / sizeof(T) % elements)) {}
+};
+
 // Chunks of whole granules, so that no two threads write to one cache line.
-inline Range granule_chunks(int64_t n, int64_t granule, Team team) {
-  const Range units = ceil_chunks((n + granule - 1) / granule, team.size, team.rank);
-  const int64_t first = std::min(n, units.first * granule);
-  return {first, std::min(units.count * granule, n - first)};
+inline Range granule_chunks(int64_t n, const Granule& g, Team team) {
+  const Range units = ceil_chunks((g.before + n + g.size - 1) / g.size, team.size, team.rank);
+  const auto begin = [&](int64_t unit) { return std::clamp<int64_t>(unit * g.size - g.before, 0, n); };
+  return {begin(units.first), begin(units.first + units.count) - begin(units.first)};
 }
 
 // How many transforms of a batch to deal out together. Interleaved ones would share all their cache lines.
 template <class T>
-int64_t batch_granule(int64_t distance, int64_t stride) {
-  return std::abs(distance) < std::abs(stride) ? 64 / sizeof(T) : 1;
+Granule batch_granule(int64_t distance, int64_t stride, const T* results) {
+  return {std::abs(distance) < std::abs(stride) ? int64_t{64 / sizeof(T)} : 1, results};
 }
 
 class SharedStatus {
@@ -64,9 +74,10 @@ int32_t deal_to_team(const dft_node* node, int64_t threads, void* work, Deal dea
 }
 
 template <class Kernel>
-int32_t in_pieces(const dft_node* node, int64_t n, void* work, Kernel kernel, int64_t granule = 1) {
+int32_t in_pieces(const dft_node* node, int64_t n, void* work, Kernel kernel, const Granule& granule = {}) {
   return deal_to_team(
-      node, threads_for(node, n / granule), work, [&](Team team) { return granule_chunks(n, granule, team); }, kernel);
+      node, threads_for(node, n / granule.size), work, [&](Team team) { return granule_chunks(n, granule, team); },
+      kernel);
 }
 
 }  // namespace ozr::fft

@@ -35,9 +35,9 @@ int32_t compute_batch(dft_node* node, const In* in, Out* out, void* work) {
     return T::interleaved(node, in, out, work);
 
   int64_t done = n;
-  const int64_t granule = batch_granule<Out>(node->out_distance, node->out_stride);
+  const Granule granule = batch_granule(node->out_distance, node->out_stride, out);
   const auto deal = [&](Team team) {
-    if (granule > 1) return granule_chunks(n, granule, team);
+    if (granule.size > 1) return granule_chunks(n, granule, team);
     const int64_t rest = n % team.size;
     const bool share_rest =
         node->rank != 1 && (node->node_flags & parallel_transform) && rest >= 1 && rest <= team.size / 2;
@@ -47,7 +47,7 @@ int32_t compute_batch(dft_node* node, const In* in, Out* out, void* work) {
     return Range{team.rank * each, each};
   };
   OZR_ROAD("fft.real.batch");
-  int32_t status = deal_to_team(node, threads_for(node, n / granule), work, deal, [&](Range r, void* buffer) {
+  int32_t status = deal_to_team(node, threads_for(node, n / granule.size), work, deal, [&](Range r, void* buffer) {
     return T::serial(node, in + r.first * node->in_distance, out + r.first * node->out_distance, r.count, buffer);
   });
   for (; done < n && status == success; ++done)
