@@ -67,8 +67,8 @@ bool Solver<I, T>::hides_pivots(const Attempt& attempt) const {
 // GMRES is tried before an attempt that changes the type, or brings the factor into the memory of one machine.
 template <class I, class T>
 bool Solver<I, T>::is_dear(Rung next) const {
-  return next >= Rung::unmarked ||
-         (next == Rung::pivoting && (!is_general(data.settings.type) || data.settings.out_of_core || data.on_rank));
+  return next == Rung::top || ((next == Rung::pivoting || next == Rung::unmarked) &&
+                               (!is_general(data.settings.type) || data.settings.out_of_core || data.on_rank));
 }
 
 // The old factor makes room for the new one. It is made again if that is no better, or fails.
@@ -99,7 +99,7 @@ int Solver<I, T>::climb(Slot& slot, Rung next, const Output& output) {
   };
   int error = OZR_SOLVER_NO_MEMORY;
   if (slot.add(next, analysis)) {
-    slot.higher->keeps_units = Rule::needs_units(findings.trial);
+    slot.higher->keeps_units = !Rule::is_doubtful(counts) && Rule::needs_units(findings.trial);
     error = make(slot, *slot.higher, output);
   }
   if (error) {
@@ -270,7 +270,7 @@ int Solver<I, T>::judge_factor(Attempt& attempt, Rung next, bool& good, bool& ha
     // With only S, this is also the time to look for a factor that serves its stages.
     good = attempt.findings.error_of_s <= Rule::allowed(Purpose::schur_complement, next != Rung::top);
     if (next != Rung::top && attempt.findings.trial)
-      good &= Rule::serves(*attempt.findings.trial, Purpose::schur_stages, false);
+      good &= Rule::serves(*attempt.findings.trial, Purpose::schur_stages, true);
   }
   if (method.has_d() ? next == Rung::renewed : s.export_diagonals) good &= !Rule::is_doubtful(counts);
   if (!method.has_d()) good &= std::isfinite(counts.growth);

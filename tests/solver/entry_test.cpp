@@ -1070,6 +1070,18 @@ TEST(Entry, StagesSolveWhatAWholeSolveDoes) {
     }
 }
 
+// The scales that suit this matrix are so uneven that a solution in its own units would lose a row.
+TEST(Entry, StagesSolveFewRowsInVeryUnevenUnits) {
+  SparseSystem<float> a{OZR_SOLVER_REAL_GENERAL, {}};
+  a.rows = {{{1, -0x1p-14f}, {2, -0x1p-5f}}, {{0, -0x1p-8f}, {1, -8}}, {{0, 0x1p-25f}, {1, -0x1p-14f}, {2, 0x1p-5f}}};
+  DirectSolver<int32_t, float> s(a);
+  s.random_right_sides(1);
+  s.b = {3 * 0x1p-14f, 8, 3 * 0x1p-14f};
+  ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
+  ASSERT_EQ(s.run_stages({OZR_SOLVER_FORWARD, OZR_SOLVER_DIAGONAL, OZR_SOLVER_BACKWARD}), 0);
+  EXPECT_LT(a.backward_error(s.b, s.x), rounding);
+}
+
 // y'' = y with a condition at each end: only the second solution is large enough to show that the factor is poor.
 TEST(Entry, RefusesStagesThatAnotherFactorBegan) {
   constexpr int64_t steps = 47, n = 2 * steps + 2;
@@ -1233,7 +1245,7 @@ TYPED_TEST(Entry, StagesAndPartsSolveEachEquationOfAFlow) {
   using T = typename TypeParam::Element;
   using R = real_t<T>;
   constexpr int64_t cells = 9;
-  const double widest = sizeof(R) == 4 ? 6 : 12;
+  const double widest = sizeof(R) == 4 ? 6 : 12, allowed = 3 * std::pow(std::numeric_limits<R>::epsilon(), 0.75);
   for (const int type : solver_types<T>())
     for (int shift = 0; shift < cells; ++shift) {
       SparseSystem<T> a{type, std::vector<std::map<int64_t, T>>(2 * cells)};
@@ -1261,7 +1273,8 @@ TYPED_TEST(Entry, StagesAndPartsSolveEachEquationOfAFlow) {
           left[i] -= value * s.x[j];
           terms[i] += std::abs(value * s.x[j]);
         });
-        for (int64_t i = 0; i < a.n(); ++i) EXPECT_LE(std::abs(left[i]), 0.01 * terms[i]) << partial << ", row " << i;
+        for (int64_t i = 0; i < a.n(); ++i)
+          EXPECT_LE(std::abs(left[i]), allowed * terms[i]) << partial << ", row " << i;
       }
     }
 }

@@ -111,7 +111,7 @@ class Refinement {
       int64_t taken = 0;
       if (const int error = go_on(j, allowed, taken)) return error;
       bool good = quality_[j].backward_error <= demand_.allowed;
-      if (may_have_lost_equations()) good &= quality_[j].unsolved_rows == 0;
+      if (may_find_lost_equations()) good &= quality_[j].unsolved_rows == 0;
       // With a lost pivot, digits may be missing because an equation contradicts others by that little. So may a whole
       // equation that is small beside others.
       const bool suspicious = data_.factor->counts.replaced > 0 &&
@@ -134,10 +134,8 @@ class Refinement {
   static constexpr int64_t most_corrections = 10, gmres_steps = 20, most_gmres_steps = 3 * gmres_steps, unit = 1;
   static constexpr T zero = 0, one = 1, minus_one = -1;
 
-  // A replaced pivot may have been a good one, which a better factor keeps. Its equation is lost among larger ones.
-  bool may_have_lost_equations() const {
-    return !demand_.insists && data_.full_storage && data_.factor->counts.replaced > 0;
-  }
+  // A better factor may keep equations that are lost among larger ones.
+  bool may_find_lost_equations() const { return !demand_.insists && data_.full_storage; }
 
   // r := b - op(B) x for column j, and what that says of x.
   Quality measure(int64_t j, const T* x, T* r) const {

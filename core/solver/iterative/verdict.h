@@ -81,7 +81,7 @@ struct Verdict {
   }
   // Digits are missing only in the units of A.
   static bool needs_units(const std::optional<Trial>& trial) {
-    return trial && trial->worst() > std::max(trial->in_b, allowed(Purpose::part, false));
+    return trial && std::max(trial->worst(), trial->of_rows) > std::max(trial->in_b, allowed(Purpose::stages, true));
   }
   static bool is_excellent(Quality q) { return q.backward_error <= 30 * eps; }
   static constexpr bool is_unsolved(double error_of_row) { return error_of_row > 1000 * eps; }
@@ -141,6 +141,10 @@ struct Verdict {
   // Errors along what the matrix makes small, which even a good solution has then. A correction takes them off.
   static bool hides_errors(Quality q, const PivotCounts& factor) {
     return needs_refining(factor) && q.residual > 1000 * eps;
+  }
+  // Stages could fail their trial.
+  static bool spoils_stages(const PivotCounts& factor) {
+    return factor.growth * eps > 0.3 * allowed(Purpose::stages, false);
   }
   // Refinement would hardly converge.
   static constexpr bool is_useless(const PivotCounts& factor) { return factor.growth * eps > 0.01; }
