@@ -23,10 +23,13 @@ int32_t batch(Node node, const Complex<R>* in, Complex<R>* out, int64_t count, b
   for (int64_t n; count > 0; count -= n, in += n * node->in_distance, out += n * out_distance) {
     n = together<R>(one, 2 * node->in_distance, 2 * out_distance, count);
     const Grid g = one.with_batch(n, 2 * node->in_distance, 2 * out_distance), inside = g.at_output();
-    transform_axis<R>(g, 0, node, reals(in), reals(out), backward, work);
-    int axis = 1;
-    for (Node d = node->child; d; d = d->child)
-      transform_axis<R>(inside, axis++, d, reals(out), reals(out), backward, work);
+    bool moved = false;
+    for (Node d = node; d; d = d->child) {
+      if (leaves_data_alone(d, node)) continue;
+      transform_axis<R>(moved ? inside : g, static_cast<int>(d->dim_index), d, reals(moved ? out : in), reals(out),
+                        backward, work);
+      moved = true;
+    }
   }
   return 0;
 }

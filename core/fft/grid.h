@@ -69,6 +69,11 @@ int64_t together(const Grid& g, int64_t in_distance, int64_t out_distance, int64
   return !interleaved ? 1 : count < 2 * most ? count : most;
 }
 
+// Whether a dimension has nothing to do: a longer one applies the scale.
+inline bool leaves_data_alone(const dft_node* dimension, const dft_node* top) {
+  return dimension->length == 1 && top->size_prod > 1;
+}
+
 // The grid of the half spectrum of g.
 inline Grid halved(Grid g) {
   g.length[0] = g.length[0] / 2 + 1;

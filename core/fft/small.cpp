@@ -36,7 +36,7 @@ int32_t SmallTransform::grids(const SmallTransform& t, const void* from, void* t
   const Pass *const first = t.passes_.data(), *const end = first + t.pass_count_;
   for (int64_t k = 0; k < t.node_->howmany; k += t.together_) {
     for (const Pass* p = first; p < end; ++p)
-      line_plan<R>(p->line).transform({(p->line == t.node_ ? in : out) + p->in, p->in_stride, p->in_distance},
+      line_plan<R>(p->line).transform({(p->line == first->line ? in : out) + p->in, p->in_stride, p->in_distance},
                                       {out + p->out, p->out_stride, p->out_distance}, p->count, backward,
                                       scale<R>(const_cast<dft_node*>(p->line), backward), work);
     in += 2 * t.together_ * t.node_->in_distance, out += 2 * t.together_ * t.node_->out_distance;
@@ -71,9 +71,11 @@ bool SmallTransform::list_passes() {
   const Grid whole = Grid::of(node_, 2, 2).with_batch(together_, 2 * node_->in_distance, 2 * node_->out_distance);
   const Grid inside = whole.at_output();
   const auto each_pass = [&](auto visit) {
-    int axis = 0;
-    for (const dft_node* line = node_; line; line = line->child, ++axis) {
-      const Grid& g = axis == 0 ? whole : inside;
+    bool moved = false;
+    for (const dft_node* line = node_; line; line = line->child) {
+      if (leaves_data_alone(line, node_)) continue;
+      const Grid& g = std::exchange(moved, true) ? inside : whole;
+      const int axis = static_cast<int>(line->dim_index);
       Pass last{};
       each_group(g, 0, axis, line_plan<R>(line).enough_neighbours(), [&](const LineGroup& l) {
         const bool follows = last.count > 0 && l.in == last.in + last.count * l.in_distance &&

@@ -71,6 +71,7 @@ const Case cases[] = {
     {{C, {45, 60}, 5, true, interleaved}},    // enough of them to copy lines together
     {{C, {128, 40}, 4, false, interleaved}},  // and with a row a page
     {{C, {200}, 2, true, interleaved}},
+    {{C, {1, 50}, 9, true, interleaved}},
     {{C, {33, 2, 24}}},
     {{C, {4, 6}, 37}, "fft.small_grids"},  // lanes left over
     {{C, {3, 5, 17}, 40, true, interleaved}, "fft.small_grids"},
@@ -87,6 +88,7 @@ const Case cases[] = {
     {{R, {32 * 33}, 3}},  // long enough to go one by one
     {{R, {101}, 27, true, gaps}, "fft.real.batch"},
     {{R, {18}, 40, false, interleaved}},
+    {{R, {1000}, 2, true, interleaved}},  // few with gaps, which are copied
     {{R, {2200}}, "fft.line_by_team"},
     {{R, {2056}, 1, true}, "fft.line_by_team"},
     {{R, {2079}, 1, true}, "fft.line_by_team"},  // odd
@@ -115,6 +117,7 @@ const Case cases[] = {
     {{P, {50}, 1, true, dense, OZR_FFT_PACK_IN_ORDER}},
     {{P, {51}, 60, false, dense, OZR_FFT_PACK_COMPLEX}, "fft.packed.batch"},
     {{P, {1024}, 2, false, dense, OZR_FFT_PACK_IN_ORDER}},
+    {{P, {90}, 3, false, interleaved, OZR_FFT_PACK_IN_ORDER}},
     {{P, {2100}, 1, true}, "fft.line_by_team"},
     {{P, {2100}, 1, true, dense, OZR_FFT_PACK_IN_ORDER}, "fft.line_by_team"},
     {{P, {2115}}, "fft.line_by_team"},
