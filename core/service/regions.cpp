@@ -254,7 +254,7 @@ double waking_time(int64_t threads, double regions) {
   // Reproducible results must not depend on what was called before.
   const int64_t had = may_vary() ? platform::woken_threads() : 0;
   const auto woken = static_cast<double>(std::max(threads, had));
-  return 6 * woken + 1.3 * regions * woken * woken;  // as measured
+  return 6 * (1 + woken) + 1.3 * regions * woken * woken;  // as measured
 }
 
 double time_on(int64_t threads, double microseconds, const TeamCost& cost) {

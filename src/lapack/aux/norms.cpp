@@ -140,9 +140,10 @@ double in_safe_range(Compute norm) {
   return plain < 0x1p-400 ? norm(up) / up : plain;
 }
 
-int64_t norm_threads(int64_t m, int64_t n) {
-  constexpr int64_t serial_columns = 128, elements_a_thread = 65536;
-  return n < serial_columns ? 1 : threads_for(m * n, elements_a_thread, 4, {.late = 25});
+int64_t norm_threads(Norm kind, int64_t m, int64_t n) {
+  constexpr int64_t serial_columns = 128, elements_a_thread = 32768;
+  // Sums of rows go through all columns on each thread.
+  return n < serial_columns ? 1 : threads_for(m * n, elements_a_thread, 3, {.late = kind == Norm::rows ? 25.0 : 7.0});
 }
 
 template <class T>
@@ -233,13 +234,14 @@ struct Symmetric {
 template <class T>
 real_t<T> lange(ozr_letter norm, ozr_in m, ozr_in n, const T* a, ozr_in lda, real_t<T>*) {
   if (*m <= 0 || *n <= 0 || which(norm) == Norm::none) return 0;
-  return static_cast<real_t<T>>(in_safe_range<T>(General<T>{which(norm), *m, *n, a, *lda, norm_threads(*m, *n)}));
+  return static_cast<real_t<T>>(
+      in_safe_range<T>(General<T>{which(norm), *m, *n, a, *lda, norm_threads(which(norm), *m, *n)}));
 }
 
 template <class T, bool hermitian, class Columns>
 real_t<T> norm_of_triangle(ozr_letter norm, bool upper, int64_t n, Columns columns) {
   if (n <= 0 || which(norm) == Norm::none) return 0;
-  const int64_t threads = norm_threads(n / 2, n);
+  const int64_t threads = norm_threads(which(norm), n / 2, n);
   return static_cast<real_t<T>>(
       in_safe_range<T>(Symmetric<T, hermitian, Columns>{which(norm), upper, n, columns, threads}));
 }
@@ -271,7 +273,7 @@ real_t<T> lantr(ozr_letter norm, ozr_letter uplo, ozr_letter diag, ozr_in m, ozr
     const int64_t first = upper ? 0 : j + ones, end = upper ? j + 1 - ones : m;
     return Range{std::max(rows.first, first), std::min(rows.end(), end) - std::max(rows.first, first)};
   };
-  const int64_t threads = norm_threads(*m / 2, *n);
+  const int64_t threads = norm_threads(kind, *m / 2, *n);
   const auto compute = [&](double scale) {
     if (kind == Norm::rows)
       return largest_row(*m, threads, [&](Range r, double* sums) {

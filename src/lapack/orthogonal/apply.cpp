@@ -61,8 +61,8 @@ void apply_q(ozr_letter side, ozr_letter trans, ozr_in m, ozr_in n, ozr_in k, co
   const int64_t width = std::min(*k, block_width<T>(*k, others));
   const int64_t threads = threads_for(order * *k * (4 * others + width), work_a_thread<T>, 4, {.regions = 2});
   // One column, as in least squares: the triangular factors would cost more than the product, and threads make up for
-  // them only with many reflectors.
-  const bool one_by_one = left && others == 1 && !Kind::rowwise && (threads <= 2 || order * *k < 2'000'000);
+  // them only with many reflectors, as they share out nothing else.
+  const bool one_by_one = left && others == 1 && !Kind::rowwise && (threads <= 4 || *k < 512);
   if (!one_by_one && threads <= 1 && std::max({*m, *n, *k}) < serial_order && (query || *lwork >= others))
     return Kind::apply(side, trans, m, n, k, a, lda, tau, c, ldc, work, lwork, info);
 
