@@ -7,6 +7,7 @@
 #include "common/builds.h"
 #include "common/splits.h"
 #include "common/vectors.h"
+#include "core/blas/folded.h"
 #include "core/blas/kernels.h"
 #include "core/blas/pivot.h"
 #include "core/common/published.h"
@@ -24,6 +25,7 @@ using ozr::vector_at;
 using ozr::vector_registers;
 using ozr::with_vectors;
 using ozr::core::call_published;
+using ozr::core::folded;
 using ozr::simd::Vector;
 
 // The innermost loops see reals only. A complex matrix has twice as many, and two sets of factors or vectors: with the
@@ -61,16 +63,6 @@ void add_columns(bool hints, int64_t reals, const R* a, int64_t ld, const R (*fa
   for (; i < reals; ++i)
     for (int s = 0; s < sets; ++s)
       for (int c = 0; c < width; ++c) sums[s][i] += a[i + c * ld] * factors[s][c];
-}
-
-// Adds the upper half of the lanes to the lower one.
-template <int bytes, class R>
-Vector<R, bytes / 2> folded(const Vector<R, bytes>& v) {
-  constexpr int half = bytes / sizeof(R) / 2;
-  return [&]<int... l>(std::integer_sequence<int, l...>) {
-    return __builtin_shufflevector(v, v, l...) + __builtin_shufflevector(v, v, half + l...);
-  }
-  (std::make_integer_sequence<int, half>{});
 }
 
 // products[s][c] = sum[s][c] + the reals from i on of column c times x[s], the elements with even and with odd places

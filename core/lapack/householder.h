@@ -38,7 +38,9 @@ void larfgn(int64_t n, T* alpha, T* x, int64_t incx, T* norm, T* tau, const int6
     return;
   }
   using R = real_t<T>;
-  const R length = std::hypot(std::abs(*alpha), std::sqrt(std::real(*norm)));
+  const R square = std::norm(*alpha) + std::real(*norm);
+  const R length =
+      square <= 1 / smallest_square<T> ? std::sqrt(square) : std::hypot(std::abs(*alpha), std::sqrt(std::real(*norm)));
   const R beta = -std::copysign(length, std::real(*alpha));
   *tau = (T(beta) - *alpha) / beta;
   *norm = T(1) / (*alpha - T(beta));

@@ -47,10 +47,15 @@ void posv(ozr_letter uplo, ozr_in n, ozr_in nrhs, T* a, ozr_in lda, T* b, ozr_in
 template <class T>
 void trtrs(ozr_letter uplo, ozr_letter trans, ozr_letter diag, ozr_in n, ozr_in nrhs, const T* a, ozr_in lda, T* b,
            ozr_in ldb, int64_t* info) {
-  const int64_t at_most_none = std::min<int64_t>(*nrhs, 0);
-  kernel::trtrs(uplo, trans, diag, n, &at_most_none, a, lda, b, ldb, info);  // checks the arguments and the diagonal
+  const bool divides = is(diag, 'N');
+  const bool sound = (is(uplo, 'U') || is(uplo, 'L')) && (is(trans, 'N') || is(trans, 'T') || is(trans, 'C')) &&
+                     (divides || is(diag, 'U')) && std::min(*n, *nrhs) > 0 && std::min(*lda, *ldb) >= *n;
+  if (!sound) return kernel::trtrs(uplo, trans, diag, n, nrhs, a, lda, b, ldb, info);
+  *info = 0;
+  for (int64_t k = 0; k < *n && divides; ++k)
+    if (a[k * (*lda + 1)] == T(0)) return void(*info = k + 1);
   const T one = 1;
-  if (*info == 0 && *nrhs > 0) entry::trsm("L", uplo, trans, diag, n, nrhs, &one, a, lda, b, ldb);
+  entry::trsm("L", uplo, trans, diag, n, nrhs, &one, a, lda, b, ldb);
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 #include "common/work.h"
 #include "core/lapack/panel_qr.h"
 #include "core/lapack/published.h"
+#include "core/lapack/small_factors.h"
 
 #define DECLARE(p, T) extern "C" void p##geqrf_(...);
 OZR_FOR_ELEMENTS(DECLARE)
@@ -27,6 +28,12 @@ template <class T>
 void geqrf(ozr_in m, ozr_in n, T* a, ozr_in lda, T* tau, T* work, ozr_in lwork, int64_t* info) {
   using Panel = PanelQr<T, Alone>;
   const int64_t order = std::min(*m, *n);
+  if (order > 0 && *m <= most_small_rows && *n <= most_small && *lda >= *m && *lwork >= *n) {
+    factor_small_orthogonal(*m, *n, a, *lda, tau);
+    work[0] = T(static_cast<real_t<T>>(*n));
+    *info = 0;
+    return;
+  }
   const bool plain = *m * order >= small && *lda >= *m && *lwork >= *n;  // no question, no wrong argument
   const WorkArray<T> memory(plain ? Panel::work_size(1, width, at_a_time) + width * width : -1);
   if (!memory) return call_lapack(PublishedQr<T>::geqrf, m, n, a, lda, tau, work, lwork, info);

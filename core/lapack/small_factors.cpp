@@ -7,7 +7,9 @@
 
 #include "common/vectors.h"
 #include "core/blas/complex_lanes.h"
+#include "core/blas/folded.h"
 #include "core/blas/pivot.h"
+#include "core/lapack/householder.h"
 
 namespace ozr::core {
 namespace {
@@ -76,6 +78,51 @@ class SmallCopy {
     }
   }
 
+  // Makes the reflector that clears column k below its row k, and gives its factor tau.
+  T reflect(int64_t k) {
+    T* const x = column(k) + k;
+    const int64_t top = k * parts / lanes, rest = rows_ - k - 1;
+    const Places places = numbered(), here = places == place_in(top, k), below = places > place_in(top, k);
+    Vector squares{};
+    for (int64_t v = vectors_ - 1; v > top; --v) squares += vector(v, k) * vector(v, k);
+    const Vector first = below ? Vector(vector(top, k)) : Vector{};
+    const auto [even, odd] = pairs(Vector(squares + first * first));
+    T norm = even + odd, tau;  // of the rest, and then what turns it into the reflector
+    int64_t unsafe;
+    kernel::checkvec<T>(1, &norm, kernel::smallest_square<T>, &unsafe);
+    kernel::larfgn(rest + 1, x, x + 1, 1, &norm, &tau, &unsafe);
+    for (int64_t v = vectors_ - 1; v >= top; --v) {
+      const Vector scaled = times(Vector(vector(v, k)), norm);
+      reflector_[v] = v > top ? scaled : below ? scaled : here ? filled(T(1)) : Vector{};
+      vector(v, k) = v > top || unsafe ? scaled : below ? scaled : Vector(vector(v, k));
+    }
+    return tau;
+  }
+  // Applies it, with the factor conj(tau), to the columns after k.
+  void apply_reflector(int64_t k, int64_t end, T factor) {
+    const int64_t top = k * parts / lanes;
+    const Places above = numbered() < place_in(top, k);
+    for (int64_t j = k + 1; j < end; ++j) {
+      Vector straight{}, crossed{};
+      for (int64_t v = vectors_ - 1; v >= top; --v) {
+        straight += reflector_[v] * vector(v, j);
+        if constexpr (is_complex<T>)
+          crossed += reflector_[v] * simd::shuffle(vector(v, j), vector(v, j), [](int l) { return l ^ 1; });
+      }
+      const auto [even, odd] = pairs(straight);
+      T sum = even + odd;
+      if constexpr (is_complex<T>) {
+        const auto [re_im, im_re] = pairs(crossed);
+        sum = T(even + odd, re_im - im_re);
+      }
+      sum *= factor;
+      for (int64_t v = vectors_ - 1; v >= top; --v) {
+        const Vector old = vector(v, j), changed = reduced(old, reflector_[v], imaginary(reflector_[v]), sum);
+        vector(v, j) = v > top ? changed : above ? old : changed;
+      }
+    }
+  }
+
   // The solution of U * solution = x, where U is the upper triangle, and x one of the columns. Destroys x.
   void solve_upper(int64_t n, int64_t side, T* solution) {
     T* const x = column(side);
@@ -124,8 +171,18 @@ class SmallCopy {
     return x;
   }
 
+  // The sums of the lanes with even and with odd places.
+  template <int size>
+  static std::pair<R, R> pairs_in(const simd::Vector<R, size>& v) {
+    if constexpr (size > 2 * sizeof(R)) return pairs_in<size / 2>(folded<size, R>(v));
+    else return {v[0], v[1]};
+  }
+  static std::pair<R, R> pairs(const Vector& v) { return pairs_in<bytes>(v); }
+
   int64_t rows_, vectors_;
   alignas(widest_vector) R memory_[(most_small_rows * sizeof(T) + widest_vector) * columns / sizeof(R)];
+  Vector reflector_[(most_small_rows * sizeof(T) + widest_vector) /
+                    bytes];  // behind the matrix, which needs the short offsets
 };
 
 // The first of the largest numbers from `row` on, where one that is not a number counts as zero. Without branches: they
@@ -157,6 +214,40 @@ struct GeneralCall {
   int64_t lda;
   int64_t* pivots;
   SmallSides<T> sides;
+
+  // For so few numbers that copies take longer than the work.
+  static constexpr int64_t few = 4;
+  int64_t run_in_place() const {
+    int64_t zero = 0;
+    for (int64_t k = 0; k < n; ++k) {
+      T* const column = a + k * lda;
+      const int64_t p = largest_from(k, n, column);
+      pivots[k] = p + 1;
+      for (int64_t j = 0; j < n && p != k; ++j) std::swap(a[k + j * lda], a[p + j * lda]);
+      const T pivot = column[k];
+      if (pivot == T(0) && !zero) zero = k + 1;
+      if (is_subnormal(pivot)) {
+        if (pivot != T(0)) divide_by_pivot(n - k - 1, pivot, column + k + 1);
+      } else {
+        const T reciprocal = T(1) / pivot;
+        for (int64_t i = k + 1; i < n; ++i) column[i] *= reciprocal;
+      }
+      for (int64_t j = k + 1; j < n; ++j)
+        for (int64_t i = k + 1; i < n; ++i) a[i + j * lda] -= column[i] * a[k + j * lda];
+    }
+    for (int64_t s = 0; s < sides.count && !zero; ++s) {
+      T* const x = sides.b + s * sides.ldb;
+      for (int64_t k = 0; k < n; ++k) {
+        std::swap(x[k], x[pivots[k] - 1]);
+        for (int64_t i = 0; i < k; ++i) x[k] -= a[k + i * lda] * x[i];
+      }
+      for (int64_t k = n; k-- > 0;) {
+        for (int64_t i = k + 1; i < n; ++i) x[k] -= a[k + i * lda] * x[i];
+        x[k] /= a[k + k * lda];
+      }
+    }
+    return zero;
+  }
 
   template <int bytes>
   int64_t run() const {
@@ -213,6 +304,26 @@ struct DefiniteCall {
   }
 };
 
+template <class T>
+struct ReflectorCall {
+  int64_t m, n;
+  T* a;
+  int64_t lda;
+  T* tau;
+
+  template <int bytes>
+  int64_t run() const {
+    SmallCopy<T, bytes> copy(m);
+    for (int64_t j = 0; j < n; ++j) copy.fetch(j, a + j * lda);
+    for (int64_t k = 0; k < std::min(m, n); ++k) {
+      tau[k] = copy.reflect(k);
+      if (tau[k] != T(0)) copy.apply_reflector(k, n, conjugate(tau[k]));
+    }
+    for (int64_t j = 0; j < n; ++j) copy.give_back(j, 0, m, a + j * lda);
+    return 0;
+  }
+};
+
 template <class Call>
 int64_t run(const Call& call) {
   return with_vectors([call]<int bytes> { return call.template run<bytes>(); });
@@ -222,16 +333,23 @@ int64_t run(const Call& call) {
 
 template <class T>
 int64_t factor_small(int64_t m, int64_t n, T* a, int64_t lda, int64_t* pivots, const SmallSides<T>& sides) {
-  return run(GeneralCall<T>{m, n, a, lda, pivots, sides});
+  const GeneralCall<T> call{m, n, a, lda, pivots, sides};
+  return m == n && n <= call.few ? call.run_in_place() : run(call);
 }
 template <class T>
 int64_t factor_definite_columns(bool upper, int64_t n, T* const* columns, const SmallSides<T>& sides) {
   return run(DefiniteCall<T>{upper, n, columns, sides});
 }
 
+template <class T>
+void factor_small_orthogonal(int64_t m, int64_t n, T* a, int64_t lda, T* tau) {
+  run(ReflectorCall<T>{m, n, a, lda, tau});
+}
+
 #define INSTANTIATE(p, T)                                                                          \
   template int64_t factor_small<T>(int64_t, int64_t, T*, int64_t, int64_t*, const SmallSides<T>&); \
-  template int64_t factor_definite_columns<T>(bool, int64_t, T* const*, const SmallSides<T>&);
+  template int64_t factor_definite_columns<T>(bool, int64_t, T* const*, const SmallSides<T>&);     \
+  template void factor_small_orthogonal<T>(int64_t, int64_t, T*, int64_t, T*);
 OZR_FOR_ELEMENTS(INSTANTIATE)
 
 }  // namespace ozr::core

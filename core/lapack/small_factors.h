@@ -1,4 +1,5 @@
-// LU and Cholesky factorizations of small matrices. Right-hand sides can come along: then the systems are solved, too.
+// LU, Cholesky and QR factorizations of small matrices. Right-hand sides can come along: then the systems are solved,
+// too.
 #pragma once
 
 #include <algorithm>
@@ -33,5 +34,9 @@ int64_t factor_small_definite(bool upper, int64_t n, const Columns& columns, con
   for (int64_t j = 0; j < n; ++j) pointers[j] = columns(j);
   return factor_definite_columns<T>(upper, n, pointers, sides);
 }
+
+// A = Q*R, with the reflectors below R.
+template <class T>
+void factor_small_orthogonal(int64_t m, int64_t n, T* a, int64_t lda, T* tau);
 
 }  // namespace ozr::core

@@ -3,6 +3,7 @@
 #include "ozr/lapack.h"
 #include "support/matrices.h"
 #include "support/run.h"
+#include "support/widths.h"
 
 namespace ozr::test {
 namespace {
@@ -120,6 +121,24 @@ TYPED_TEST(Orthogonal, FactorsGiveTheMatrixBack) {
         EXPECT_EQ(on_team.runs() + by_rows.runs(), c.threads > 1);
       }
     }
+}
+
+TYPED_TEST(Orthogonal, SmallMatricesOfAnySize) {
+  using T = TypeParam;
+  using Limits = std::numeric_limits<real_t<T>>;
+  for_each_width([] {
+    for (const auto& [m, n] : {std::pair<int64_t, int64_t>{1, 1}, {2, 5}, {3, 3}, {10, 2}, {17, 9}, {64, 32}, {65, 3}})
+      for (const real_t<T> scale : {real_t<T>(1), Limits::min() * 16, Limits::max() / 1024, real_t<T>(0)}) {
+        auto a = random_matrix<T>(m, n, 3, 1);
+        for (T& x : a.data) x *= scale;
+        Factored<T> f(kinds[0], a);
+        auto product = f.apply("L", 'N', f.triangle());
+        const real_t<T> back = scale == 0 ? 1 : 1 / scale;
+        for (T& x : product.data) x *= back;
+        for (T& x : a.data) x *= back;
+        EXPECT_LT(difference(product, a), tolerance<T>(m)) << m << " x " << n << " times " << scale;
+      }
+  });
 }
 
 // The sums of equal numbers in a long row are rounded the same way again and again.
