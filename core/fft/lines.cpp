@@ -248,8 +248,8 @@ void LinePlan<R>::transform(Lines<const R> in, Lines<R> out, int64_t count, bool
 
 // Few lines with gaps, as those of stereo sound: without them each is quicker than a group that is nearly empty.
 template <class R>
-void LinePlan<R>::line_by_line(Lines<const R> in, Lines<R> out, int64_t count, bool backward, R scale,
-                               void* work) const {
+[[gnu::noinline]] void LinePlan<R>::line_by_line(Lines<const R> in, Lines<R> out, int64_t count, bool backward, R scale,
+                                                 void* work) const {
   const auto line = complex_lines(static_cast<Complex*>(work), 1, n_);
   R *const re = line.at, *const im = re + 1;
   for (int64_t l = 0; l < count; ++l) {

@@ -162,15 +162,20 @@ SmallGrids<R>::SmallGrids(const dft_node* top, Spectra spectra, bool backward)
   const int64_t V = lanes<R>(), bytes = Group<R>::reals(count_) * sizeof(R);
   const bool slow = interleaved || primes;
   if (bytes > (slow ? most_bytes_of_slow : most_bytes)) return;
-  // Passes over all of those fill the lanes, too. Only short lines of real data are slow in them, and crowded ones.
-  const bool in_passes = interleaved && !(real && contains(Lengths{}, top->length));
-  if (in_passes && !crowded && plans > 0 && bytes > (packed_ ? 4 : 1) * most_bytes) return;
+  // Passes over interleaved grids can fill the lanes, too, and are quicker then unless they meet short lines of real
+  // data, or crowded ones. All limits are as measured.
+  const bool short_reals =
+      real && (contains(Lengths{}, top->length) || shortest < 5 || (packed_ && (bytes <= most_bytes || shortest < 16)));
+  const bool in_passes = interleaved && !crowded && !short_reals;
+  const int64_t rest = top->howmany % V;
+  const bool filled = rest == 0 || 2 * rest > V || top->howmany < V;
+  if (in_passes && filled && shortest >= 8 && plans > 0 && bytes > (packed_ ? 4 : 1) * most_bytes) return;
   if (!real && !slow && top->length >= V && count_ > 16 * V) return;  // columns that fill the vectors themselves
   work_bytes_ = bytes + (packed_ ? std::max(plans, bytes) : plans);
-  enough_ = V / 4 + count_ / 32;  // as measured
+  enough_ = V / 4 + count_ / 32;
   if (slow) enough_ = std::min(enough_, V / 2);
-  const bool slow_passes = packed_ ? bytes <= most_bytes || shortest < 16 : real && shortest < 5;
-  if (in_passes && !slow_passes) enough_ = real || primes ? V / 2 + 1 : V;
+  if (in_passes && top->howmany < V) enough_ = real || primes ? V / 2 + 1 : V;
+  else if (in_passes && shortest >= 16) enough_ = 3 * V / 4;
 }
 
 template <class R>
