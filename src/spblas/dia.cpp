@@ -163,7 +163,7 @@ void multiply_diagonals(Code code, const Diagonals<T>& a, T alpha, View<const T,
   }
   const bool few_reached = !plan.own && count_entries(plan, a, length) < 2 * length;
   const bool directly = is_complex<T> || few_reached || (columns > 1 && length <= 32);
-  run_hot_team(threads_for_lines(a, columns, 40000), [&](Team team) {
+  run_hot_team(threads_for_lines<T>(a, columns, 40000), [&](Team team) {
     const Range mine = block_split(length, team.size, team.rank, line_columns<T>);
     if (directly) scale(beta, y, mine, {0, columns});
     const int64_t most = few_reached ? length : tile<T>;

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstdint>
 
+#include "common/builds.h"
 #include "common/splits.h"
 #include "core/service/regions.h"
 #include "ozr/serv.h"
@@ -49,32 +50,44 @@ inline int64_t threads_for_rows(int64_t lines) {
   return lines <= 1 ? 1 : std::clamp<int64_t>(ozr_serv_get_max_threads(), 1, lines);
 }
 
-// These threads, or one where they sleep and entries that each meet so many columns don't pay for waking them.
-inline int64_t threads_awake(int64_t threads, int64_t entries, int64_t columns) {
-  const double an_entry = 4e-4 + 1e-4 * static_cast<double>(columns);  // microseconds
-  return core::useful_threads(threads, an_entry * static_cast<double>(entries), {.regions = 0});
+// That one thread takes for so many entries of T, if each meets so many columns. These lie together by rows.
+template <class T>
+double microseconds_for(int64_t entries, int64_t columns = 1, bool by_rows = true) {
+  const double an_entry = 5e-4 + (by_rows ? 5e-5 : 3e-4) * static_cast<double>(columns - 1);
+  return (is_complex<T> ? 2 : 1) * an_entry * static_cast<double>(entries);
+}
+
+// Products follow each other closely.
+constexpr core::TeamCost product_cost{.late = 6, .regions = 0};
+
+template <class T>
+int64_t threads_for_entries(int64_t threads, int64_t entries, int64_t columns, bool by_rows) {
+  return core::useful_threads(threads, microseconds_for<T>(entries, columns, by_rows), product_cost);
 }
 
 // The same, or one if a team costs more than it saves: it takes as long as some thousand multiplications.
-template <class Matrix>
-int64_t threads_for_lines(const Matrix& a, int64_t columns, int64_t least_work) {
+template <class T, class Matrix>
+int64_t threads_for_lines(const Matrix& a, int64_t columns, int64_t least_work, bool by_rows = false) {
   const bool small = a.stored() < (columns == 1 ? least_work : (least_work + columns - 1) / columns);
-  return small && ozr_serv_get_dynamic() ? 1 : threads_awake(threads_for_rows(a.lines()), a.stored(), columns);
+  return small && ozr_serv_get_dynamic()
+             ? 1
+             : threads_for_entries<T>(threads_for_rows(a.lines()), a.stored(), columns, by_rows);
 }
 
-template <class Matrix>
-int64_t threads_for_one_result(const Matrix& a, int64_t columns) {
-  const int64_t threads = threads_for_lines(a, columns, 40000);
+template <class T, class Matrix>
+int64_t threads_for_one_result(const Matrix& a, int64_t columns, bool by_rows = false) {
+  const int64_t threads = threads_for_lines<T>(a, columns, 40000, by_rows);
   if (threads <= 1 || !ozr_serv_get_dynamic()) return threads;
   const auto share = a.share();
   return std::clamp<int64_t>(a.lines() / share.lines, 1, std::min(threads, share.most));
 }
 
-template <class Matrix>
-int64_t threads_for_columns(const Matrix& a, int64_t columns, int64_t pieces) {
+template <class T, class Matrix>
+int64_t threads_for_columns(const Matrix& a, int64_t columns, int64_t pieces, bool by_rows) {
   if (pieces <= 1) return 1;
   const int64_t worth = ozr_serv_get_dynamic() ? a.worth_by_columns(columns) : INT32_MAX;
-  return worth <= 1 ? 1 : threads_awake(std::min(threads_for_rows(pieces), worth), a.stored(), columns);
+  return worth <= 1 ? 1
+                    : threads_for_entries<T>(std::min(threads_for_rows(pieces), worth), a.stored(), columns, by_rows);
 }
 
 // A solve starts a team for more than 500 right-hand sides a thread.

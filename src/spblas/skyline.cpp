@@ -188,7 +188,8 @@ void multiply_skyline(Code code, const Skyline<T>& a, T alpha, View<const T, fal
   const auto column_by_column = [&](Range rows) {
     for (int64_t c = 0; c < columns && !rows.empty(); ++c) multiply_rows(plan, a, rows, 1, &x(0, c), &y(0, c));
   };
-  const int64_t threads = plan.mirrored ? threads_for_one_result(a, columns) : threads_for_lines(a, columns, 8000);
+  const int64_t threads =
+      plan.mirrored ? threads_for_one_result<T>(a, columns) : threads_for_lines<T>(a, columns, 8000);
   SkylineShare<T> only;  // one thread needs no memory for shares, which takes as long as a small product
   const std::unique_ptr<SkylineShare<T>[]> several(threads > 1 ? new (std::nothrow) SkylineShare<T>[threads] : nullptr);
   SkylineShare<T>* const shares = threads > 1 ? several.get() : &only;

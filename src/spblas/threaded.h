@@ -179,7 +179,7 @@ bool product_shared(const Plan<T>& plan, const Matrix& a, View<const T, by_rows>
   constexpr int64_t at_once = SharedResult<T, by_rows>::most_columns;
   // What the threads keep apart takes no more than four times the memory of the operands.
   const int64_t apart = length * std::min(columns, at_once);
-  int64_t threads = threads_for_one_result(a, columns);
+  int64_t threads = threads_for_one_result<T>(a, columns, by_rows);
   if (threads > 1) threads = std::min(threads, 4 * (a.stored() + 2 * columns * length) / apart);
   if (threads <= 1) return false;
   // Within a narrow band the threads keep next to nothing apart, and by lines they never write into neighbouring
@@ -259,7 +259,7 @@ void multiply(Code code, const Matrix& a, T alpha, View<const T, by_rows> x, T b
   if (!Matrix::line_is_row && code.type == 'd') std::swap(plan.own, plan.mirrored);  // the same for a diagonal
   if constexpr (Matrix::line_is_row)
     if (plan.rows_apart()) {
-      run_hot_team(threads_for_lines(a, columns, 8000), [&](Team team) {
+      run_hot_team(threads_for_lines<T>(a, columns, 8000, by_rows), [&](Team team) {
         if (code.type == 'd') return multiply_diagonal(plan, a, a.cut(team.size, team.rank), all, x, y);
         if constexpr (!by_rows && Matrix::dense_by_rows)
           if (team.size == 1 && columns >= std::max(line_columns<T>, 8) && !stays_near(a, {0, a.lines()}, 2048))
@@ -273,7 +273,7 @@ void multiply(Code code, const Matrix& a, T alpha, View<const T, by_rows> x, T b
   const int64_t together = by_rows ? line_columns<T> * (whole_lines ? 1 : 4) : 1;
   const int64_t pieces = (columns + together - 1) / together;
   if (product_shared(plan, a, x, y, result.count, columns, pieces)) return;
-  run_hot_team(threads_for_columns(a, columns, pieces), [&](Team team) {
+  run_hot_team(threads_for_columns<T>(a, columns, pieces, by_rows), [&](Team team) {
     const Range mine = block_split(columns, team.size, team.rank, together);
     if constexpr (!by_rows)
       if (mine.count == 1) {

@@ -19,7 +19,9 @@ int BlockProcedures<T, I>::mv(const Means<T, I>& means, const Call<T>& call) {
   const auto run = [&](int64_t, Range rows) { multiply(a, cut, rows, product); };
   if (means.before) {
     const int64_t* const before = means.before.data();
-    Shares(a.rows, before[a.rows] * a.area(), [before](int64_t row) { return before[row]; }).for_each(run);
+    Shares(a.rows, spblas::microseconds_for<T>(before[a.rows] * a.area()), [before](int64_t row) {
+      return before[row];
+    }).for_each(run);
   } else {
     shares_of_rows(a).for_each(run);
   }

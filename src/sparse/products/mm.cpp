@@ -28,7 +28,7 @@ template <class T, class I>
 void by_columns(const Rows<T, I>& a, bool scattered, const PanelProduct<T>& all) {
   constexpr int64_t cached_elements = 1 << 14, together = 4;
   const int64_t run = scattered ? a.rows : 1 + cached_elements * a.rows / (a.rows + span(a) + 1);
-  shares_of_rows(a, all.columns).for_each([&](int64_t, Range rows) {
+  shares_of_rows(a, all.columns, false).for_each([&](int64_t, Range rows) {
     for (int64_t first = rows.first; first < rows.end(); first += run)
       for (int64_t c = 0; c < all.columns; c += together) {
         const Range some{first, std::min(run, rows.end() - first)};
@@ -50,7 +50,7 @@ template <class T, class I>
 void blocks_by_columns(const Rows<T, I>& a, const PanelProduct<T>& all) {
   constexpr int64_t cached_elements = 1 << 14;
   const int64_t run = 1 + cached_elements * a.rows / (a.rows + span(a) * a.area() + 1);
-  shares_of_rows(a, all.columns).for_each([&](int64_t, Range rows) {
+  shares_of_rows(a, all.columns, false).for_each([&](int64_t, Range rows) {
     for (int64_t first = rows.first; first < rows.end(); first += run)
       for (int64_t c = 0; c < all.columns; ++c) {
         VectorProduct<T> p = all;

@@ -15,11 +15,12 @@ template <class Before>
 class Shares {
  public:
   // A line costs one, and one for each of its entries; before(line) counts the entries of all earlier lines, up to
-  // line = lines. All entries meet so many columns.
-  Shares(int64_t lines, int64_t entries, Before before, int64_t columns = 1) : lines_(lines), before_(before) {
-    const bool small = entries * columns < least_for_a_team && ozr_serv_get_dynamic();
+  // line = lines. One thread takes so many microseconds for all.
+  Shares(int64_t lines, double microseconds, Before before) : lines_(lines), before_(before) {
+    constexpr core::TeamCost cost = spblas::product_cost;
+    const bool small = microseconds <= cost.late && ozr_serv_get_dynamic();
     const int64_t threads = small ? 1 : std::clamp<int64_t>(lines, 1, ozr_serv_get_max_threads());
-    count_ = spblas::threads_awake(threads, entries, columns);
+    count_ = core::useful_threads(threads, microseconds, cost);
   }
 
   int64_t count() const { return count_; }
@@ -56,8 +57,6 @@ class Shares {
   }
 
  private:
-  static constexpr int64_t least_for_a_team = 8000;
-
   int64_t end_of(int64_t k) const {
     return k < 0 ? 0 : k == count_ - 1 ? lines_ : line_at_share(lines_, k + 1, count_, before_);
   }
@@ -68,8 +67,8 @@ class Shares {
 
 // Of the rows of a matrix without gaps, for a product with so many columns.
 template <class T, class I>
-auto shares_of_rows(const Rows<T, I>& a, int64_t columns = 1) {
-  return Shares(a.rows, span(a) * a.area(), entries_before(a), columns);
+auto shares_of_rows(const Rows<T, I>& a, int64_t columns = 1, bool by_rows = true) {
+  return Shares(a.rows, spblas::microseconds_for<T>(span(a) * a.area(), columns, by_rows), entries_before(a));
 }
 
 // Whether neighbouring rows seldom have neighbouring columns, by a few samples.

@@ -30,7 +30,8 @@ struct Slices : Record {
   auto shares() const {
     const int64_t step = columns_of_step(layout);
     const int64_t weight = layout == SliceLayout::dia ? 2 : slice_height;  // of a step, against an entry of a row
-    return Shares(count, steps() * weight, [to = start.data(), step](int64_t s) { return to[s] * step; });
+    return Shares(count, spblas::microseconds_for<T>(steps() * weight),
+                  [to = start.data(), step](int64_t s) { return to[s] * step; });
   }
 };
 
