@@ -1,4 +1,5 @@
 // Factorization and solves: from the user's arrays to those of B, through the engine, and back.
+#include <bit>
 #include <limits>
 
 #include "common/hot_team.h"
@@ -46,13 +47,16 @@ int Solver<I, T>::factor_and_solve(const Call<I>& call) {
 // and where a failure between two parts would leave b half replaced.
 template <class I, class T>
 int64_t Solver<I, T>::columns_at_once(const Call<I>& call) const {
-  constexpr int64_t most_bytes = 4 << 20, worth_reading_the_factor = 64;
-  if (call.nrhs <= worth_reading_the_factor) return call.nrhs;
+  constexpr int64_t most_bytes = 4 << 20, few = 4, many = 64;
+  if (call.nrhs <= few || data.order == 0) return call.nrhs;
+  // A thin factor is read in less time than scaled vectors take.
+  const int64_t thickness = std::bit_floor<uint64_t>(this->factor_values / data.order / few);
+  const int64_t worth_reading_the_factor = is_definite(call.type) ? many : std::clamp(thickness, few, many);
   const Settings& s = data.settings;
   const bool fused = s.engine == OZR_SOLVER_ENGINE_FUSED || s.engine == OZR_SOLVER_ENGINE_FUSED_SERIAL;
   const bool in_place = call.b == call.x || !call.b || !call.x || call.params[OZR_SOLVER_IN_PLACE];
-  if (!call.solves || in_place || fused || s.out_of_core || data.on_rank || data.order == 0 ||
-      call.params[OZR_SOLVER_ITERATE] || call.nrhs > std::numeric_limits<int64_t>::max() / 64 / data.order)
+  if (!call.solves || in_place || fused || s.out_of_core || data.on_rank || call.params[OZR_SOLVER_ITERATE] ||
+      call.nrhs > std::numeric_limits<int64_t>::max() / 64 / data.order)
     return call.nrhs;
   const int64_t fitting = most_bytes / int64_t{sizeof(T)} / data.order;
   return std::max(fitting / worth_reading_the_factor, int64_t{1}) * worth_reading_the_factor;
