@@ -130,19 +130,15 @@ std::unique_ptr<LinePlan<R>> LinePlan<R>::create(int64_t n, Sharing sharing) {
 template <class R>
 bool LinePlan<R>::prepare_smooth(Sharing sharing) {
   const bool direct = n_ <= (sharing.neighbours ? neighbours_limit : side_by_side_limit);
-  const bool fills_lanes = FoldedLine<R>::suits(n_) || FoldedLine<R>::suits_half(n_);
-  const bool folds = sharing.threads == 1 && fills_lanes && n_ <= folded_bytes / int64_t{sizeof(Complex)};
+  const bool folds = sharing.threads == 1 && FoldedLine<R>::suits(n_) && n_ <= folded_bytes / int64_t{sizeof(Complex)};
   const bool needs_all = direct || folds || ShortLine<R>::suits(n_);
   // Else they are most of what a long line costs, and nearly all are the first of a group.
   UnitRoots<R> roots(needs_all ? n_ : n_ / std::gcd(n_, lanes<R>()), needs_all);
   if (direct && !direct_.prepare(roots)) return false;
   work_bytes_ = direct_.work_bytes();
   if ((folds && !folded_.prepare(roots)) || (ShortLine<R>::suits(n_) && !short_.prepare(roots))) return false;
-  const bool quick_alone = folds || short_;
-  // Up to there `direct_` takes all groups, and single lines are quicker without a matrix.
-  const bool needs_no_matrix = quick_alone && n_ <= side_by_side_limit;
-  if (!needs_no_matrix && !prepare_two_level(roots, sharing)) return false;
-  const int64_t V = lanes<R>(), half = quick_alone ? std::max<int64_t>(V / 2, 3) : V / 2;
+  if (!prepare_two_level(roots, sharing)) return false;
+  const int64_t V = lanes<R>(), half = folds || short_ ? std::max<int64_t>(V / 2, 3) : V / 2;
   if (!direct_.in_one_step() && n_ <= neighbours_limit) {
     least_group_ = std::min({V, half, n_ / 64 + 3});  // as measured
     work_bytes_ = std::max<int64_t>(work_bytes_, (n_ + 8) * sizeof(Complex) + one_line_work_bytes());
@@ -233,11 +229,11 @@ void LinePlan<R>::transform(Lines<const R> in, Lines<R> out, int64_t count, bool
     return count <= short_.most_lines();
   };
   if (direct_.length() == 0 && convolution_) return chirp_lines(in, out, count, backward, scale, work);
+  if (folded_ && contiguous && !short_lines())
+    return folded_.transform(in, out, count, backward, scale, static_cast<R*>(work));
   while (count > 0) {
     if (short_lines()) return short_.transform(in.at, in.distance, out.at, out.distance, count, backward, scale);
     const int64_t group = std::min(count, V);
-    if (folded_ && contiguous && (folded_.fills_lanes() || 4 * group < 3 * V))
-      return folded_.transform(in, out, count, backward, scale, static_cast<R*>(work));
     if (better_alone(group) && !contiguous) return line_by_line(in, out, group, backward, scale, work);
     if (convolution_ && group < least_group_) return chirp_lines(in, out, group, backward, scale, work);
     // A long line alone fills its vectors better than a few lines side by side do.

@@ -53,7 +53,6 @@ class alignas(128) LinePlan {
   // Of a contiguous line alone.
   int64_t one_line_work_bytes() const {
     if (folded_) return n_ * sizeof(Complex);
-    if (short_) return 0;
     return has_matrix() && lanes<R>() > 2 ? matrix_work_bytes_ : work_bytes_;  // one of 2 lines is half a group
   }
 

@@ -14,17 +14,11 @@ constexpr bool contains(std::integer_sequence<int, N...>, int64_t radix) {
   return (... || (radix == N));
 }
 
-// Runs body.operator()<width>(), also for vectors that are narrower than the registers.
-template <class Body>
-void with_width(int width, Body body) {
-  width == 64 ? simd::run_avx512(body) : width == 32 ? simd::run_avx2(body) : simd::run_sse(body);
-}
-
-// Runs body.operator()<radix, width>().
+// Runs body.operator()<radix, bytes>().
 template <int... N, class Body>
-void with_radix(std::integer_sequence<int, N...>, int radix, Body body, int width = vector_bytes()) {
+void with_radix(std::integer_sequence<int, N...>, int radix, Body body) {
   const auto run = [&]<int n>(std::integral_constant<int, n>) {
-    with_width(width, [&]<int bytes> { body.template operator()<n, bytes>(); });
+    with_vectors([&]<int bytes> { body.template operator()<n, bytes>(); });
     return true;
   };
   (... || (radix == N && run(std::integral_constant<int, N>{})));

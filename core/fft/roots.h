@@ -60,9 +60,7 @@ class UnitRoots {
  public:
   explicit UnitRoots(int64_t n, bool keeps = true) : n_(n) {
     if (n <= most_kept)
-      each_root(n + 1, n, std::identity(), [this](int64_t k, std::complex<double> w) {
-        parts_[2 * k] = R(w.real()), parts_[2 * k + 1] = R(w.imag());
-      });
+      each_root(n + 1, n, std::identity(), [this](int64_t k, std::complex<double> w) { all_[k] = std::complex<R>(w); });
     else if (keeps) keep();
   }
   void keep() {
@@ -73,7 +71,7 @@ class UnitRoots {
   }
   int64_t length() const { return n_; }
   std::complex<R> operator[](int64_t k) const {
-    if (n_ <= most_kept) return {parts_[2 * k], parts_[2 * k + 1]};
+    if (n_ <= most_kept) return all_[k];
     if (!first_) return unit_root<R>(k, n_);
     if (!in_eighths()) return std::complex<R>(2 * k <= n_ ? first_[k] : std::conj(first_[n_ - k]));
     const int64_t quarters = (8 * k >= n_) + (8 * k >= 3 * n_) + (8 * k >= 5 * n_) + (8 * k >= 7 * n_);
@@ -83,12 +81,12 @@ class UnitRoots {
   }
 
  private:
-  static constexpr int64_t most_kept = 1024;
+  static constexpr int64_t most_kept = 256;
   bool in_eighths() const { return n_ % 4 == 0; }
 
   int64_t n_;
   WorkArray<std::complex<double>> first_;  // may be missing
-  R parts_[2 * (most_kept + 1)];
+  std::complex<R> all_[most_kept + 1];
 };
 
 }  // namespace ozr::fft

@@ -144,17 +144,16 @@ struct Loops {
 };
 
 template <class Body>
-void with_last_radix(int radix, Body body, int width = vector_bytes()) {
-  if (contains(LastRadices{}, radix)) with_radix(LastRadices{}, radix, body, width);
-  else with_width(width, [&]<int bytes> { body.template operator()<0, bytes>(); });
+void with_last_radix(int radix, Body body) {
+  if (contains(LastRadices{}, radix)) with_radix(LastRadices{}, radix, body);
+  else with_vectors([&]<int bytes> { body.template operator()<0, bytes>(); });
 }
 
 }  // namespace
 
 template <class R>
-bool Stages<R>::prepare(const UnitRoots<R>& roots, int width) {
+bool Stages<R>::prepare(const UnitRoots<R>& roots) {
   int64_t n = roots.length();
-  width_ = width;
   int radices[std::extent_v<decltype(stages_)>];
   count_ = factorize(n, radices);
   const int64_t butterflies = count_ ? n / radices[count_ - 1] : 0;
@@ -194,24 +193,20 @@ template <class R>
 void Stages<R>::run_inner(int first, R* x) const {
   constexpr int64_t in_cache = 16384 / sizeof(R);
   const int64_t n = first ? stages_[first - 1].radix * stages_[first - 1].apart : n_;
-  const auto reals = [this](int64_t numbers) { return 2 * numbers * (width_ / int64_t{sizeof(R)}); };
-  const auto run = [this](const Stage& s, R* part, int64_t numbers) {
-    with_radix(
-        InnerRadices{}, s.radix,
-        [&]<int N, int bytes> {
-          Loops<R, bytes>::template inner<N>(as_pairs<bytes>(part), numbers, s.apart, s.twiddles);
-        },
-        width_);
+  const auto run = [](const Stage& s, R* part, int64_t numbers) {
+    with_radix(InnerRadices{}, s.radix, [&]<int N, int bytes> {
+      Loops<R, bytes>::template inner<N>(as_pairs<bytes>(part), numbers, s.apart, s.twiddles);
+    });
   };
   if (first >= count_ - 1) return;
-  if (reals(n) <= in_cache || first == count_ - 2) {
+  if (Group<R>::reals(n) <= in_cache || first == count_ - 2) {
     for (int s = first; s < count_ - 1; ++s) run(stages_[s], x, n);
     return;
   }
   const int64_t part = stages_[first].radix * stages_[first].apart;
   for (int64_t at = 0; at < n; at += part) {
-    run(stages_[first], x + reals(at), part);
-    run_inner(first + 1, x + reals(at));
+    run(stages_[first], x + Group<R>::reals(at), part);
+    run_inner(first + 1, x + Group<R>::reals(at));
   }
 }
 
@@ -220,26 +215,23 @@ void Stages<R>::finish(R* x, Lines<R> out, int64_t count, bool swap, R scale, bo
   if (count_ == 0) return Group<R>::store(x, n_, count, out, swap, scale);
   const int radix = stages_[count_ - 1].radix;
   const int64_t butterflies = n_ / radix, *const places = places_.data();
-  const bool full = count == width_ / int64_t{sizeof(R)};
+  const bool full = count == lanes<R>();
   const R* const roots = prime_roots_.data();
   if (full && out.side_by_side())
-    return with_last_radix(
-        radix,
-        [&]<int N, int bytes> {
-          const auto run = [&]<bool swapped, bool quickly>(std::bool_constant<swapped>, std::bool_constant<quickly>) {
-            Loops<R, bytes>::template last<N>(
-                as_pairs<bytes>(x), places, butterflies, radix, roots, [=](int64_t j, const Pair<R, bytes>& a) {
-                  const Pair<R, bytes> value = (swapped ? Pair<R, bytes>{a.im, a.re} : a) * scale;
-                  R* const to = out.at + j * out.stride;
-                  quickly ? put_quickly_joined(to, value) : put_joined(to, value);
-                });
-          };
-          const std::true_type yes;
-          const std::false_type no;
-          if (quick) swap ? run(yes, yes) : run(no, yes);
-          else swap ? run(yes, no) : run(no, no);
-        },
-        width_);
+    return with_last_radix(radix, [&]<int N, int bytes> {
+      const auto run = [&]<bool swapped, bool quickly>(std::bool_constant<swapped>, std::bool_constant<quickly>) {
+        Loops<R, bytes>::template last<N>(
+            as_pairs<bytes>(x), places, butterflies, radix, roots, [=](int64_t j, const Pair<R, bytes>& a) {
+              const Pair<R, bytes> value = (swapped ? Pair<R, bytes>{a.im, a.re} : a) * scale;
+              R* const to = out.at + j * out.stride;
+              quickly ? put_quickly_joined(to, value) : put_joined(to, value);
+            });
+      };
+      const std::true_type yes;
+      const std::false_type no;
+      if (quick) swap ? run(yes, yes) : run(no, yes);
+      else swap ? run(yes, no) : run(no, no);
+    });
   // Parts that lie side by side can take the results at once, too.
   const bool directly = full && out.distance == 1;
   const Lines<R> to = directly ? out : Group<R>::as_lines(x + Group<R>::reals(n_));
@@ -283,20 +275,18 @@ void Stages<R>::start(Lines<const R> in, int64_t count, bool swap, bool quick, R
 
 template <class R>
 bool FoldedLine<R>::prepare(const UnitRoots<R>& roots) {
-  const int width = suits(roots.length()) ? vector_bytes() : vector_bytes() / 2;
-  const int64_t V = width / sizeof(R);
-  twiddles_ = fold_twiddles(roots, V, V, quick_element<R>(width));
-  return twiddles_ && rest_.prepare(UnitRoots<R>(roots.length() / V), width);
+  twiddles_ = fold_twiddles(roots, lanes<R>(), lanes<R>(), quick_element<R>(vector_bytes()));
+  return twiddles_ && rest_.prepare(roots.length() / lanes<R>());
 }
 
 template <class R>
 void FoldedLine<R>::transform(Lines<const R> in, Lines<R> out, int64_t count, bool backward, R scale, R* work) const {
-  const int64_t V = rest_.width_ / sizeof(R);
+  const int64_t V = lanes<R>();
   // The first stage reads too many short streams for the processor to foresee. Within the cache, hints only cost.
-  const bool from_memory = count * 2 * rest_.length() * rest_.width_ > (2 << 20);
+  const bool from_memory = count * Group<R>::reals(rest_.length()) * sizeof(R) > (2 << 20);
   for (int64_t l = 0; l < count; ++l) {
     const R* const next = from_memory && l + 1 < count ? in.from(l + 1).at : nullptr;
-    with_width(rest_.width_, [&]<int bytes> {
+    with_vectors([&]<int bytes> {
       Loops<R, bytes>::fold(in.from(l).at, rest_.length(), backward, as_pairs<bytes>(twiddles_.data()),
                             as_pairs<bytes>(work), next);
     });

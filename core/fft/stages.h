@@ -24,7 +24,7 @@ class Stages {
   using Complex = std::complex<R>;
 
   // All prime factors of the length but one are at most 13. False when memory is short.
-  bool prepare(const UnitRoots<R>& roots, int width = vector_bytes());
+  bool prepare(const UnitRoots<R>& roots);
   bool prepare(int64_t n) { return prepare(UnitRoots<R>(n)); }
   int64_t length() const { return n_; }  // 0 until then
   bool in_one_step() const;              // by `in_registers`
@@ -71,39 +71,32 @@ class Stages {
   void finish(R* x, Lines<R> out, int64_t count, bool swap, R scale, bool quick) const;
 
   int64_t n_ = 0;
-  int count_ = 0, width_ = 0;  // vectors may be narrower for a folded line
+  int count_ = 0;
   Stage stages_[64];
   WorkArray<Complex> twiddles_;
   WorkArray<int64_t> places_;  // where the numbers of each butterfly of the last stage begin
   WorkArray<R> prime_roots_;   // of a last stage with a large prime: cosine and sine of each product of two indices
 };
 
-inline constexpr int64_t most_short_points = 256;
-
 // One contiguous line as a group of its own: a first stage with as many points as there are lanes runs along the line
 // and leaves a shorter transform in each lane. That needs only a line's worth of cache, and both ends stream.
 template <class R>
 class FoldedLine {
  public:
-  static bool suits(int64_t n) { return fills(n, lanes<R>()); }
-  // Lines that don't fill the widest vectors are still quicker in half of them than as a matrix, up to some length.
-  static bool suits_half(int64_t n) {
-    return !suits(n) && vector_bytes() == 64 && n > most_short_points && n <= 1024 && fills(n, lanes<R>() / 2);
-  }
+  static bool suits(int64_t n) { return n % lanes<R>() == 0 && n >= lanes<R>() * lanes<R>(); }
 
   bool prepare(const UnitRoots<R>& roots);
   explicit operator bool() const { return rest_.length() > 0; }
-  bool fills_lanes() const { return rest_.width_ == vector_bytes(); }
 
   // Lines of interleaved parts without gaps. `work` holds one of them.
   void transform(Lines<const R> in, Lines<R> out, int64_t count, bool backward, R scale, R* work) const;
 
  private:
-  static bool fills(int64_t n, int64_t V) { return n % V == 0 && n >= V * V; }
-
   Stages<R> rest_;
   WorkArray<R> twiddles_;  // of the first stage, as numbers of a group
 };
+
+inline constexpr int64_t most_short_points = 256;
 
 // Contiguous lines of up to 256 points: those of some lengths in a single step each, with vectors as wide as a line
 // fills, others as the columns and rows of a matrix, as two halves, or by the sums of the definition. They need no work

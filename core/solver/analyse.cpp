@@ -33,7 +33,7 @@ int Solver<I, T>::analyse(const Call<I>& call) {
   if (error == OZR_SOLVER_BAD_INPUT) return call.refuse("perm holds no marks, or no order");
   if (!error) {
     // Small matrices are analysed before a team has met for every step.
-    constexpr double a_row = 0.42;  // microseconds, in steps that threads share
+    constexpr double a_row = 0.2;  // microseconds, in steps that threads share
     const I allowed = data.nthreads;
     const core::TeamCost cost{.late = allowed < 4 ? 500.0 : 250.0, .regions = 29};
     const I useful = static_cast<I>(core::useful_threads(allowed, a_row * static_cast<double>(data.order), cost));

@@ -66,9 +66,10 @@ struct Search {
     refine(arena, graph, goal, best);
     return {best, goal.cost(best.weights) / grown};
   }
-  static bool suffices(const Front& front, int32_t n) {
+  bool suffices(const Front& front, int32_t n) const {
     const double weight = front.cut.weights.of[separator];
-    return weight * weight * weight <= (front.left > regular ? small_for_regular : small_for_any) * n;
+    return goal.allows(front.cut.weights) &&
+           weight * weight * weight <= (front.left > regular ? small_for_regular : small_for_any) * n;
   }
 
   Cut best_region(Arena& arena, const Graph& graph, Random& random) const {

@@ -32,9 +32,11 @@ struct Goal {
   int32_t largest_part;
   int32_t largest_piece;  // the same where the parts need no separator
 
+  bool allows(const Weights& w) const {
+    return std::max(w.of[part0], w.of[part1]) <= (w.of[separator] ? largest_part : largest_piece);
+  }
   double cost(const Weights& w) const {
-    const int32_t larger = std::max(w.of[part0], w.of[part1]);
-    if (larger > (w.of[separator] ? largest_part : largest_piece)) return 1e12 * larger;
+    if (!allows(w)) return 1e12 * std::max(w.of[part0], w.of[part1]);
     return (w.of[separator] + 0.01) / ((w.of[part0] + 1.0) * (w.of[part1] + 1.0));
   }
 };
