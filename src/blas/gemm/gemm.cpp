@@ -14,7 +14,9 @@ void on_kernel_interface_2(const GemmArguments<T>& g, bool strict) {
   gemm_thread_opts opts;
   initialize_thread_opts(opts);
   opts.strict = strict;
-  thread_checker<T>(g.m, g.n, g.alpha == T(0) ? 0 : g.k, opts);
+  const int64_t k = g.alpha == T(0) ? 0 : g.k;
+  const bool long_columns = k > 16 * std::max(g.m, g.n);  // take as long to read as to multiply
+  thread_checker<T>(g.m, g.n, k, opts, long_columns ? 1.8 : 1);
   // Strict results come from one kernel, whatever the number of threads.
   if (opts.team_size == 1 && !strict) return g.run_serially();
   if (!strict && multiply_long_sums(g, opts.team_size)) return;
