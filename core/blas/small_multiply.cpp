@@ -307,10 +307,10 @@ template <class V>
 }
 
 // Elements of C = alpha*A^T*B + beta*C from row i and column j on: dot products of long columns.
-template <int bytes, int columns, class R>
+template <int bytes, int columns, bool whole, class R>
 [[gnu::always_inline]] inline void multiply_some_columns(const Product<R>& p, int64_t i, int64_t j) {
-  if constexpr (columns > 1)
-    if (p.n - j < columns) return multiply_some_columns<bytes, columns - 1>(p, i, j);
+  if constexpr (columns > 1 && !whole)
+    if (p.n - j < columns) return multiply_some_columns<bytes, columns - 1, false>(p, i, j);
   using V = simd::Vector<R, bytes>;
   constexpr int lanes = bytes / sizeof(R), rows = std::min(lanes, 4);
   const R *a[rows], *b[columns];
@@ -344,12 +344,22 @@ template <int bytes, int columns, class R>
   }
 }
 
-// All of them. A is mostly the larger one, so it is read once.
+// All of them. A is mostly the larger one, so it is read once. Small ones in double precision are read again for the
+// last columns: in one loop with these the whole tiles don't keep their sums in registers.
 template <int bytes, class R>
 [[gnu::always_inline]] inline void multiply_columns(const Product<R>& p) {
   constexpr int rows = std::min<int>(bytes / sizeof(R), 4), columns = vector_registers<bytes> == 32 ? 4 : 3;
+  if constexpr (columns == 4 && sizeof(R) == 8)
+    if (p.m <= 64) {
+      const int64_t whole = p.n / columns * columns;
+      for (int64_t i = 0; i < p.m; i += rows)
+        for (int64_t j = 0; j < whole; j += columns) multiply_some_columns<bytes, columns, true>(p, i, j);
+      for (int64_t i = 0; i < p.m && whole < p.n; i += rows)
+        multiply_some_columns<bytes, columns - 1, false>(p, i, whole);
+      return;
+    }
   for (int64_t i = 0; i < p.m; i += rows)
-    for (int64_t j = 0; j < p.n; j += columns) multiply_some_columns<bytes, columns>(p, i, j);
+    for (int64_t j = 0; j < p.n; j += columns) multiply_some_columns<bytes, columns, false>(p, i, j);
 }
 
 // A few rows of C are columns of C^T = alpha*B^T*op(A)^T + beta*C^T.
