@@ -111,8 +111,10 @@ void untangle_short(const R* from, R* to, int64_t m, const std::complex<R>* root
 template <class R>
 OZR_HOT void scale_points(const R* from, int64_t from_distance, R* to, int64_t to_distance, int64_t gap, int64_t count,
                           R scale) {
-  for (int64_t l = 0; l < count; ++l) to[l * to_distance] = from[l * from_distance] * scale;
-  for (int64_t l = 0; l < count && gap != 0; ++l) to[l * to_distance + gap] = 0;
+  for (int64_t l = 0; l < count; ++l) {
+    to[l * to_distance] = from[l * from_distance] * scale;
+    if (gap != 0) to[l * to_distance + gap] = 0;
+  }
 }
 
 bool without_gaps(const HalfLayout& layout) { return layout.step == 2 && layout.imaginary == 1; }

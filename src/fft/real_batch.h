@@ -11,7 +11,8 @@ namespace ozr::fft {
 inline bool better_serial(const dft_node* node) {
   constexpr int64_t in_cache = 2 << 20;
   const int64_t bytes = node->size_prod * (node->precision == single_precision ? 8 : 16);
-  return threads_for(node, INT64_MAX) == 1 && (node->rank > 2 || node->block_bytes > 0 || bytes <= in_cache);
+  const bool moves_lines = node->rank == 2 && node->block_bytes > 0;
+  return threads_for(node, INT64_MAX) == 1 && (moves_lines || bytes <= in_cache);
 }
 
 // One transform, shared out inside where that can be.
