@@ -46,8 +46,10 @@ void each_root(int64_t count, int64_t n, Index k, Put put) {
   double numbers[block], re[block], im[block];
   for (int64_t first = 0; first < count; first += block) {
     const int64_t some = std::min(block, count - first);
+    const int64_t whole = (some + 7) / 8 * 8;  // vectors: single numbers take as long
     for (int64_t i = 0; i < some; ++i) numbers[i] = static_cast<double>(k(first + i));
-    find_roots(some, numbers, n, re, im);
+    std::fill(numbers + some, numbers + whole, 0.0);
+    find_roots(whole, numbers, n, re, im);
     for (int64_t i = 0; i < some; ++i) put(first + i, std::complex<double>(re[i], im[i]));
   }
 }
