@@ -77,7 +77,7 @@ template <class I, class T>
 struct Slot : Allocated {
   Slot(Analysis<I, T>& users, int64_t number) : asked(Rung::asked, users, 1, number) {}
 
-  std::unique_ptr<OwnAnalysis<I, T>> renewed, general;
+  std::unique_ptr<OwnAnalysis<I, T>> renewed, general, unmarked;
   Attempt<I, T> asked;                    // the others get the values of A from its B
   std::unique_ptr<Attempt<I, T>> higher;  // the last one made above it
   uint64_t values = 0;                    // the fingerprint of those of A, once there was need of it
@@ -97,7 +97,7 @@ struct Slot : Allocated {
     if (tried != Rung::unmarked) return;
     if (best == Rung::unmarked) {
       higher = nullptr;
-      general = nullptr;
+      unmarked = nullptr;
       best = Rung::asked;
     }
     tried = best;

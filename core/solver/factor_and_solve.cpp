@@ -97,7 +97,7 @@ void Solver<I, T>::keep_little(int64_t nrhs) {
   };
   release(*this);
   for (Slot* const slot : slots_)
-    for (auto* const own : {slot->renewed.get(), slot->general.get()})
+    for (auto* const own : {slot->renewed.get(), slot->general.get(), slot->unmarked.get()})
       if (own) release(own->analysis);
 }
 
@@ -145,6 +145,7 @@ int Solver<I, T>::take_new_values(const Call<I>& call, Slot& slot, double& large
   asked.forget();
   if (slot.higher && slot.higher->rung != Rung::renewed) slot.higher = nullptr;
   slot.general = nullptr;
+  slot.unmarked = nullptr;
   if (!asked.factor.values.template at_least<T>(data, data.ja.size())) return OZR_SOLVER_NO_MEMORY;
   const auto* const values = static_cast<const T*>(call.values);
   int error;

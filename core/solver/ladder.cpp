@@ -23,16 +23,15 @@ namespace ozr::solver {
 template <class I, class T>
 Rung Solver<I, T>::next(Slot& slot, bool whole) const {
   const Attempt& best = slot.attempt();
+  if (is_definite(data.settings.type) || best.analysis->is_diagonal()) return Rung::top;
+  const bool may_be_general = fits_in_memory() && !best.counts().singular;
+  if (whole && data.settings.schur) return slot.tried < Rung::unmarked && may_be_general ? Rung::unmarked : Rung::top;
   // Irreducible blocks begin with what others climb to.
   const bool pivots = best.rung == Rung::pivoting || (best.data().irreducible.count() && best.scales);
-  if (is_definite(data.settings.type) || best.analysis->is_diagonal()) return Rung::top;
-  if (whole && data.settings.schur)
-    return slot.tried < Rung::unmarked && fits_in_memory() && !best.counts().singular ? Rung::unmarked : Rung::top;
-  if (slot.tried < Rung::pivoting && !pivots) {
-    if (Rule::is_doubtful(best.counts()) && may_need_analysis(slot)) return Rung::renewed;
-    if (fits_in_memory() && !best.counts().singular) return Rung::pivoting;
-  }
-  return pivots && slot.tried < Rung::matched && hides_pivots(best) ? Rung::matched : Rung::top;
+  if (pivots) return slot.tried < Rung::matched && hides_pivots(best) ? Rung::matched : Rung::top;
+  if (slot.tried >= Rung::pivoting) return Rung::top;
+  if (Rule::is_doubtful(best.counts()) && may_need_analysis(slot)) return Rung::renewed;
+  return may_be_general ? Rung::pivoting : Rung::top;
 }
 
 template <class I, class T>
@@ -91,11 +90,13 @@ int Solver<I, T>::climb(Slot& slot, Rung next, const Output& output) {
   old.release();
   std::unique_ptr<Attempt> kept = std::move(slot.higher);
   if (next == Rung::renewed) kept = nullptr;  // before its analysis goes
-  if (made) (next == Rung::renewed ? slot.renewed : slot.general) = std::move(made);
+  if (made)
+    (next == Rung::renewed ? slot.renewed : next == Rung::unmarked ? slot.unmarked : slot.general) = std::move(made);
   const auto go_back = [&] {
     slot.higher = std::move(kept);
     slot.best = before;
     if (before < Rung::pivoting) slot.general = nullptr;
+    slot.unmarked = nullptr;
   };
   int error = OZR_SOLVER_NO_MEMORY;
   if (slot.add(next, analysis)) {

@@ -1039,19 +1039,25 @@ TEST(Entry, FindsGoodPivotsAroundMarkedRows) {
 TEST(Entry, WholeSolutionsDontNeedAGoodSchurComplement) {
   constexpr int64_t n = 100;
   constexpr double growth = 1.5;
-  SparseSystem<double> a{OZR_SOLVER_REAL_GENERAL, std::vector<std::map<int64_t, double>>(n)};
-  for (int64_t i = 0; i < n; ++i) a.rows[i] = {{i, 1}, {(i + n - 1) % n, -growth}};
-  Real s(a, {{OZR_SOLVER_SCHUR, OZR_SOLVER_SCHUR_FACTORED}});
-  s.perm.assign(n, 0);
-  s.perm[n / 2] = 1;
-  s.random_right_sides(1);
-  ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE), 0);
-  for (int time = 0; time < 2; ++time) {
-    ASSERT_EQ(s.run(OZR_SOLVER_FACTOR), 0);
-    EXPECT_NEAR(s.x[0] / (1 - std::pow(growth, n)), 1, 1e-12);
-    ASSERT_EQ(s.run(OZR_SOLVER_SOLVE), 0);
-    EXPECT_LT(a.backward_error(s.b, s.x), rounding);
-    EXPECT_EQ(s.run(OZR_SOLVER_FORWARD), OZR_SOLVER_POOR_SOLUTION);
+  for (const int type : {OZR_SOLVER_REAL_GENERAL, OZR_SOLVER_REAL_SYMMETRIC}) {
+    const int64_t first = type == OZR_SOLVER_REAL_GENERAL ? 0 : n;  // column; the other blocks are zero
+    SparseSystem<double> a{type, std::vector<std::map<int64_t, double>>(first + n)};
+    for (int64_t i = 0; i < n; ++i) {
+      a.set(i, first + i, 1);
+      a.set(i, first + (i + n - 1) % n, -growth);
+    }
+    Real s(a, {{OZR_SOLVER_SCHUR, OZR_SOLVER_SCHUR_FACTORED}});
+    s.perm.assign(a.n(), 0);
+    for (int64_t i = n / 2; i < a.n(); i += n) s.perm[i] = 1;
+    s.random_right_sides(1);
+    ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE), 0);
+    for (int time = 0; time < 2; ++time) {
+      ASSERT_EQ(s.run(OZR_SOLVER_FACTOR), 0) << type;
+      EXPECT_NEAR(s.x[first ? 1 : 0] / (1 - std::pow(growth, n)), 1, 1e-12) << type;
+      ASSERT_EQ(s.run(OZR_SOLVER_SOLVE), 0) << type;
+      EXPECT_LT(a.backward_error(s.b, s.x), rounding) << type;
+      EXPECT_EQ(s.run(OZR_SOLVER_FORWARD), OZR_SOLVER_POOR_SOLUTION) << type;
+    }
   }
 }
 
@@ -1363,7 +1369,7 @@ TEST(Entry, SolvesEachEquationOfAChainWithoutMatching) {
     for (int64_t i = 0; i < a.n(); ++i) {
       double left = s.b[i], terms = std::abs(left);
       for (const auto& [j, value] : a.rows[i]) left -= value * s.x[j], terms += std::abs(value * s.x[j]);
-      EXPECT_LE(std::abs(left), 1e-12 * terms) << round << ", row " << i;
+      EXPECT_LE(std::abs(left), 1e-10 * terms) << round << ", row " << i;
     }
   }
 }

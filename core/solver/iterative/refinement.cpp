@@ -92,8 +92,8 @@ class Refinement {
         x_(x) {}
 
   int run(int64_t& steps, double& left) {
-    const bool by_rows = demand_.worst_row || !system_.scales ||
-                         Rule::needs_every_row(system_.scales.unevenness(), data_.factor->counts);
+    const double unevenness = system_.scales ? system_.scales.unevenness() : norms_.unevenness;
+    const bool by_rows = demand_.worst_row || Rule::needs_every_row(unevenness, data_.factor->counts);
     if (!quality_.take(data_, nrhs_) || !residuals_.take(data_, n_ * nrhs_) || (by_rows && !take_sizes()))
       return OZR_SOLVER_NO_MEMORY;
     int64_t corrections = 0, most = 0;
@@ -111,12 +111,12 @@ class Refinement {
       int64_t taken = 0;
       if (const int error = go_on(j, allowed, taken)) return error;
       bool good = quality_[j].backward_error <= demand_.allowed;
-      if (may_find_lost_equations()) good &= quality_[j].unsolved_rows == 0;
+      if (may_find_lost_equations()) good &= quality_[j].inexact_rows == 0;
       // With a lost pivot, digits may be missing because an equation contradicts others by that little. So may a whole
       // equation that is small beside others.
       const bool suspicious = data_.factor->counts.replaced > 0 &&
                               demand_.allowed <= Rule::allowed(Purpose::solution, false) &&
-                              (!Rule::is_excellent(quality_[j]) || !Rule::solves_rows(quality_[j].worst_row));
+                              (!Rule::is_excellent(quality_[j]) || !Rule::is_solved(quality_[j].worst_row));
       if (good && !demand_.may_be_singular && (suspicious || Rule::may_be_singular(quality_[j])))
         if (const int error = try_whether_it_holds_up(j, demand_.most_steps - corrections, taken, good)) return error;
       if (demand_.worst_row) *demand_.worst_row = std::max(*demand_.worst_row, quality_[j].worst_row);
@@ -159,7 +159,7 @@ class Refinement {
       for (int k = 0; k < count; ++k) largest[k].add(most[k]);
     });
     const auto size = [&](int k) { return largest[k].value(); };
-    if (size(r_of_b) == 0) return {};
+    if (size(r_of_b) < std::numeric_limits<real_t<T>>::min()) return {};  // such numbers have no digits
     Largest error;
     error.add(size(r_of_b) / (norms_.of_b * size(x_of_b) + size(b_of_b)));
     error.add(size(r_of_a) / (norms_.of_a * size(x_of_a) + size(b_of_a)));
@@ -188,7 +188,7 @@ class Refinement {
       if (r[i] == T(0)) continue;
       const double error = size_of(r[i]) / (size_of(terms_[i]) + size_of(b[i]));
       worst.add(error);
-      found.unsolved_rows += Rule::is_unsolved(error);
+      found.inexact_rows += Rule::is_inexact(error);
     }
     found.worst_row = worst.value;
   }
@@ -204,7 +204,7 @@ class Refinement {
     if (polishes && Rule::is_excellent(found)) {
       gain = std::max(gain, quality_[j].worst_row / found.worst_row);
       // Equations that follow from each other may be solved one after the other.
-      if (found.unsolved_rows < quality_[j].unsolved_rows) gain = std::max(gain, 2.0);
+      if (found.inexact_rows < quality_[j].inexact_rows) gain = std::max(gain, 2.0);
     }
     if (gain > 1) {
       entry::copy(&n_, correction, &unit, x, &unit);
@@ -290,8 +290,7 @@ class Refinement {
     const double of_b = std::abs(along) / (length * size(b)), of_a = std::abs(along) / (length_in_a * of_b_in_a.value);
     found = Rule::may_be_singular({.residual = std::max(of_a, of_b)});
     // With uneven scales, and in the units of A, that says something only if v is also nothing to each single row.
-    if (!found ||
-        (Rule::may_be_singular({.residual = of_b}) && !Rule::needs_every_row(system_.scales.own_unevenness())))
+    if (!found || (Rule::may_be_singular({.residual = of_b}) && !Rule::is_very_uneven(system_.scales.own_unevenness())))
       return OZR_SOLVER_SUCCESS;
     double unsolved;
     if (!find_unsolved(v.data(), nullptr, product.data(), unsolved)) return OZR_SOLVER_NO_MEMORY;
@@ -495,11 +494,17 @@ template <class I, class T>
 bool find_norms(const System<I, T>& system, RowNorms& norms) {
   Array<RowNorms> sums;
   if (!sums.take(system.data, system.data.order, {})) return false;
+  double least = INFINITY;
   for_each_entry(system, [&](int64_t i, int64_t j, double size) {
+    if (size > 0) least = std::min(least, size);
     sums[i].of_b += size;
     sums[i].of_a += size / system.scales.right(system.op, i) / system.scales.solution(system.op, j);
   });
-  for (const RowNorms& sum : sums) norms = {std::max(norms.of_a, sum.of_a), std::max(norms.of_b, sum.of_b)};
+  for (const RowNorms& sum : sums) {
+    norms.of_a = std::max(norms.of_a, sum.of_a);
+    norms.of_b = std::max(norms.of_b, sum.of_b);
+  }
+  norms.unevenness = norms.of_b / least;
   return true;
 }
 

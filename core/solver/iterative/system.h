@@ -10,6 +10,7 @@ namespace ozr::solver {
 // Largest sums of sizes in a row of op(A) and of op(B); 0 until they are first needed.
 struct RowNorms {
   double of_a = 0, of_b = 0;
+  double unevenness = 1;  // what the scales of B would make up for if it has none
 };
 
 template <class I, class T>

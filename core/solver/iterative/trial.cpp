@@ -147,7 +147,7 @@ int try_schur(const System<I, T>& system, const Exports<I, T>& exports, double& 
       if (!(error <= 10 * Verdict<real_t<T>>::eps * terms[marked[k]])) wrong.add(scale * error);
     }
     if (wrong.value > 0) error_of_s = std::max(error_of_s, wrong.value / all.value);
-    if (!Verdict<real_t<T>>::solves_rows(unsolved.value)) error_of_s = INFINITY;  // the other rows are singular
+    if (!Verdict<real_t<T>>::is_solved(unsolved.value)) error_of_s = INFINITY;  // the other rows are singular
   }
   return OZR_SOLVER_SUCCESS;
 }

@@ -1,8 +1,9 @@
 // The verdict on a solution: one rule for every type, engine and parameter, and for the cluster solver.
 //
 // A solution is good if its backward error |b - A x| / (|A| |x| + |b|) is near that of rounding, in the units of A and
-// in those of B. Where the caller limits refinement, half of the digits are enough. Any other is poor, and the call
-// says so.
+// in those of B. Where scales are uneven or pivots poor, the largest entries could hide whole equations; there each row
+// is measured beside its own terms, too. Where the caller limits refinement, half of the digits are enough. Any other
+// solution is poor, and the call says so.
 //
 // With a singular matrix x can be so large that this says nothing, while b - A x is as large as b. So where b - A x is
 // not small beside b, x must also hold up: each row is solved, one more correction would be small beside x, and x is
@@ -37,8 +38,8 @@ struct Quality {
   double backward_error = 0;  // the larger of A's and B's
   double residual = 0;        // beside b, the larger of the two again
   double size_of_x = 0;
-  double worst_row = 0;       // the largest |b - A x| of a row beside |A| |x| + |b| there; only for uneven scales
-  int64_t unsolved_rows = 0;  // where that is far more than rounding
+  double worst_row = 0;      // the largest |b - A x| of a row beside |A| |x| + |b| there; only for uneven scales
+  int64_t inexact_rows = 0;  // where that is far more than rounding
 };
 
 // What solutions left that were not refined: of right sides that are random in the units of B and in those of A, and
@@ -50,6 +51,8 @@ struct Trial {
   double worst() const { return std::max({in_b, in_a, of_solution, of_rows * of_rows}); }
 };
 
+// In four parts: what a factorization says in advance, what a trial must leave, what a solution must, and whether a
+// large solution is one.
 template <class R>
 struct Verdict {
   static constexpr double eps = std::numeric_limits<R>::epsilon();
@@ -68,6 +71,40 @@ struct Verdict {
     }
     return 0;
   }
+
+  // The factorization. Solutions may lose twice as many digits as its entries grew by.
+
+  // Half of the digits may be gone.
+  static constexpr bool is_doubtful(const PivotCounts& factor) {
+    return factor.replaced > 0 || factor.growth * factor.growth * eps > 1;
+  }
+  // Solutions are good enough only once they are refined, and parts can't be.
+  static bool needs_refining(const PivotCounts& factor) {
+    return is_doubtful(factor) || factor.growth * factor.growth * std::sqrt(eps) > 0.1;
+  }
+  // Solutions are measured, even if nobody asked for refinement. Digits are also lost where the scales of B are uneven.
+  static bool needs_measuring(const PivotCounts& factor, double unevenness) {
+    return factor.replaced > 0 || factor.growth > 10 || is_uneven(factor, unevenness);
+  }
+  static bool is_uneven(const PivotCounts& factor, double unevenness) {
+    return factor.growth * unevenness * std::sqrt(eps) > 0.1;
+  }
+  // So they are where the factor's last pivots are sums along long rows, which take many digits in single precision.
+  static constexpr bool has_long_sums(int64_t longest_row) { return longest_row * eps > 1e-3; }
+  // Stages could fail their trial.
+  static bool spoils_stages(const PivotCounts& factor) {
+    return factor.growth * eps > 0.3 * allowed(Purpose::stages, false);
+  }
+  // Refinement would hardly converge.
+  static constexpr bool is_useless(const PivotCounts& factor) { return factor.growth * eps > 0.01; }
+  // Where entries grow much, signs can be only rounding errors. So can those of replaced pivots, which may be all that
+  // is left of a nearly singular part.
+  static constexpr bool may_lose_signs(const PivotCounts& factor) {
+    return factor.replaced > 0 || factor.growth * factor.growth * eps > 0.25;
+  }
+
+  // The trial, in place of solutions that can't be measured.
+
   static bool serves(const Trial& trial, Purpose purpose, bool better_to_be_had) {
     const double most = allowed(purpose, better_to_be_had), half = allowed(purpose, false);
     if (purpose == Purpose::part) return std::max(trial.worst(), trial.of_rows) <= most;
@@ -83,19 +120,28 @@ struct Verdict {
   static bool needs_units(const std::optional<Trial>& trial) {
     return trial && std::max(trial->worst(), trial->of_rows) > std::max(trial->in_b, allowed(Purpose::stages, true));
   }
+
+  // The solution, and each of its rows.
+
   static bool is_excellent(Quality q) { return q.backward_error <= 30 * eps; }
-  static constexpr bool is_unsolved(double error_of_row) { return error_of_row > 1000 * eps; }
   // No step of refinement could do much better. Where the scales themselves are even, single rows may be as inexact as
   // in ordinary solutions; else x would lose as many digits, and in single precision too few would be left.
   static bool is_good_enough(Quality q, double unevenness_of_scales) {
-    const bool rows_may_be_ordinary = eps < 1e-10 && !needs_every_row(unevenness_of_scales);
+    const bool rows_may_be_ordinary = eps < 1e-10 && !is_very_uneven(unevenness_of_scales);
     return q.backward_error <= 10 * eps && q.worst_row <= (rows_may_be_ordinary ? 1000 : 4) * eps;
   }
-  // With such scales half of the digits of x can be lost in its largest entries, as they are in B.
-  static bool needs_every_row(double unevenness) { return unevenness * std::sqrt(eps) > 0.01; }
+  // Half of the digits of x can be lost in its largest entries, as they are in B.
+  static bool is_very_uneven(double unevenness) { return unevenness * std::sqrt(eps) > 0.01; }
   // Poor pivots can spoil small rows under any scales.
   static bool needs_every_row(double unevenness, const PivotCounts& factor) {
-    return needs_every_row(unevenness) || needs_refining(factor);
+    return is_very_uneven(unevenness) || needs_refining(factor);
+  }
+  // By |b - A x| of a row beside |A| |x| + |b| there: a better factor may solve it, or it is not solved at all.
+  static constexpr bool is_inexact(double error_of_row) { return error_of_row > 1000 * eps; }
+  static constexpr bool is_solved(double error_of_row) { return error_of_row <= 0.01; }
+  // Errors along what the matrix makes small, which even a good solution has then. A correction takes them off.
+  static bool hides_errors(Quality q, const PivotCounts& factor) {
+    return needs_refining(factor) && q.residual > 1000 * eps;
   }
   // A backward error also falls if x grows for nothing, as it does along the null space of a singular matrix: if b is
   // balanced to few digits, that takes a little off b - A x each time.
@@ -104,58 +150,24 @@ struct Verdict {
     const double growth = grows ? found.size_of_x / (10 * old.size_of_x) : 1;
     return found.residual * std::sqrt(growth) < 0.9 * old.residual;
   }
+
+  // The large solution, which may be one only because it is so large.
+
+  // b is lost in the rounding of A x.
+  static constexpr bool hides_b(double size_of_a, double size_of_x, double size_of_b) {
+    return size_of_a * size_of_x * eps > 1e-4 * size_of_b;
+  }
   static bool may_be_singular(Quality q) { return q.residual > 30 * std::sqrt(eps); }
   // Rounding errors alone are that much larger than b.
   static bool is_boundless(Quality q) { return q.residual > 1 / eps; }
-  // `unsolved` is the largest |b - A x| of a row beside |A| |x| + |b| there.
-  static constexpr bool solves_rows(double unsolved) { return unsolved <= 0.01; }
-  static constexpr bool holds_up(double unsolved, double size_of_correction, double size_of_x) {
-    return solves_rows(unsolved) && size_of_correction <= 0.1 * size_of_x;
+  static constexpr bool holds_up(double worst_row, double size_of_correction, double size_of_x) {
+    return is_solved(worst_row) && size_of_correction <= 0.1 * size_of_x;
   }
-
   // By how much could rounding errors in all entries change the size of x? With pivots that may be nothing but such
   // errors, but serve as they are, it is 16 % and more for singular matrices, as thousands of them showed. Where all
   // pivots are larger it is many times x.
   static constexpr bool is_known(double change, const PivotCounts& factor) {
     return change <= (factor.replaced > 0 ? 0.02 : 1);
-  }
-
-  // What a factorization says in advance. Solutions may lose twice as many digits as its entries grew by.
-  static constexpr bool needs_measuring(const PivotCounts& factor) { return factor.replaced > 0 || factor.growth > 10; }
-  // Digits are also lost where the scales of B are uneven.
-  static bool needs_measuring(const PivotCounts& factor, double unevenness) {
-    return needs_measuring(factor) || is_uneven(factor, unevenness);
-  }
-  static bool is_uneven(const PivotCounts& factor, double unevenness) {
-    return factor.growth * unevenness * std::sqrt(eps) > 0.1;
-  }
-  // The factor's last pivots and the solutions are sums along the rows. In single precision long ones lose many digits.
-  static constexpr bool has_long_sums(int64_t longest_row) { return longest_row * eps > 1e-3; }
-  // Half of the digits may be gone. A part of a solution can't be measured, so it isn't taken from such a factor.
-  static constexpr bool grew_much(const PivotCounts& factor) { return factor.growth * factor.growth * eps > 1; }
-  static constexpr bool is_doubtful(const PivotCounts& factor) { return factor.replaced > 0 || grew_much(factor); }
-  // Nor can a part be refined, and with such a factor it may have lost many digits.
-  static bool needs_refining(const PivotCounts& factor) {
-    return is_doubtful(factor) || factor.growth * factor.growth * std::sqrt(eps) > 0.1;
-  }
-  // Errors along what the matrix makes small, which even a good solution has then. A correction takes them off.
-  static bool hides_errors(Quality q, const PivotCounts& factor) {
-    return needs_refining(factor) && q.residual > 1000 * eps;
-  }
-  // Stages could fail their trial.
-  static bool spoils_stages(const PivotCounts& factor) {
-    return factor.growth * eps > 0.3 * allowed(Purpose::stages, false);
-  }
-  // Refinement would hardly converge.
-  static constexpr bool is_useless(const PivotCounts& factor) { return factor.growth * eps > 0.01; }
-  // Where entries grow much, signs can be only rounding errors. So can those of replaced pivots, which may be all that
-  // is left of a nearly singular part.
-  static constexpr bool may_lose_signs(const PivotCounts& factor) {
-    return factor.replaced > 0 || factor.growth * factor.growth * eps > 0.25;
-  }
-  // A solution so large that b is lost in the rounding of A x.
-  static constexpr bool hides_b(double size_of_a, double size_of_x, double size_of_b) {
-    return size_of_a * size_of_x * eps > 1e-4 * size_of_b;
   }
 };
 

@@ -158,7 +158,7 @@ int Prepared<I, T>::find_matching(const T* values) {
 template <class I, class T>
 bool Prepared<I, T>::prefer_even_scales(const Magnitudes<I>& a, const Array<I>& q, const T* values) {
   const double of_matching = unevenness(data_.order, log2_scales_);
-  if (!Verdict<real_t<T>>::needs_every_row(of_matching)) return true;
+  if (!Verdict<real_t<T>>::is_very_uneven(of_matching)) return true;
   Array<int32_t> from_one;
   if (!from_one.take(data_, log2_scales_.size(), 0) || !equilibrate(data_, values, sweeps_from_one, from_one))
     return false;
