@@ -138,7 +138,8 @@ class Packed {
     const Columns outer = Columns::of(node->packed_format, n);
     if constexpr (!backward) {
       const int32_t status = rows(node, in, out, work);
-      return status != success || lines == 1 ? status : columns(node, in, outer, out, outer, work);
+      const bool done = lines == 1 && node->packed_format != packed_with_gaps;  // else the real columns get their zeros
+      return status != success || done ? status : columns(node, in, outer, out, outer, work);
     } else {
       if (!same_place && (n == 1 || lines == 1)) return serial(node, in, out, 1, work);
       // Real lines of their own have no room for gaps.

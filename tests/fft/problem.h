@@ -180,6 +180,8 @@ class Problem {
     int64_t stride = 1, later = 1;
     for (int k = 0; k < rank; ++k) (k < d ? stride : later) *= shape.lengths[k];
     const int64_t n = shape.lengths[d], step = spectrum_steps[d], even = n % 2 == 0;
+    if (d == rank - 1 && shape.packing == OZR_FFT_PACK_COMPLEX)  // zeros, which are stale on the way back
+      for (int64_t zero = 1; zero <= 1 + even * n; zero += n) spectrum.push_back({at + zero * step, 0, unit, R(unit)});
     const int64_t middle = shape.packing == OZR_FFT_PACK_COMPLEX    ? n
                            : shape.packing == OZR_FFT_PACK_IN_ORDER ? n - 1
                                                                     : 1;

@@ -131,6 +131,8 @@ const Case cases[] = {
     {{P, {55, 42}, 1, true}, "fft.packed.inside_2d"},
     {{P, {2100, 1}, 1, true}, "fft.packed.inside_2d"},
     {{P, {1, 2100}}, "fft.packed.inside_2d"},
+    {{P, {2100, 1}, 1, true, gaps, OZR_FFT_PACK_COMPLEX}, "fft.packed.inside_2d"},
+    {{P, {74, 1}, 3, false, interleaved, OZR_FFT_PACK_COMPLEX}},
     {{P, {12, 5, 20}, 3, true, last_first}, "fft.packed.batch"},
     {{P, {6, 5, 4}, 20, true, dense, OZR_FFT_PACK_COMPLEX}, "fft.packed.batch"},
     {{P, {20, 18, 3}, 3, true, interleaved}},
