@@ -512,7 +512,7 @@ template <class I, class T>
 void add_terms(const System<I, T>& system, const T* x, double* terms) {
   Largest of_x;
   of_x.add(x, system.data.order);
-  const double noise = 1e5 * Verdict<real_t<T>>::eps * of_x.value;
+  const double noise = std::pow(Verdict<real_t<T>>::eps, 2.0 / 3) * of_x.value;
   for_each_entry(system, [&](int64_t i, int64_t j, double size) { terms[i] += size * (size_of(x[j]) + noise); });
 }
 
