@@ -6,12 +6,14 @@
 #include "core/blas/small_multiply.h"
 
 #include <algorithm>
+#include <array>
 #include <type_traits>
 #include <utility>
 
 #include "common/vectors.h"
 #include "core/blas/complex_lanes.h"
 #include "core/blas/engine/engine.h"
+#include "core/blas/folded.h"
 
 namespace ozr::core {
 namespace {
@@ -306,11 +308,35 @@ template <class V>
   return simd::shuffle(v, w, [](int l) { return 2 * l; }) + simd::shuffle(v, w, [](int l) { return 2 * l + 1; });
 }
 
-// Elements of C = alpha*A^T*B + beta*C from row i and column j on: dot products of long columns.
-template <int bytes, int columns, bool whole, class R>
+// Lane r of the result is the sum of the lanes of v[r]. Folding comes first: shuffles of wide vectors keep their
+// patterns in registers, which the loops over long columns need.
+template <int bytes, class R, int rows>
+[[gnu::always_inline]] inline simd::Vector<R, rows * sizeof(R)> lane_sums(const simd::Vector<R, bytes> (&v)[rows]) {
+  if constexpr (bytes > rows * sizeof(R)) {
+    simd::Vector<R, bytes / 2> half[rows];
+#pragma GCC unroll 4
+    for (int r = 0; r < rows; ++r) half[r] = folded<bytes, R>(v[r]);
+    return lane_sums<bytes / 2, R>(half);
+  } else if constexpr (rows == 4) {
+    return add_neighbours(add_neighbours(v[0], v[1]), add_neighbours(v[2], v[3]));
+  } else {
+    return add_neighbours(v[0], v[1]);
+  }
+}
+
+// Lanes of no bits, and as many of all bits.
+template <class R>
+constexpr auto no_bits_then_all = [] {
+  std::array<std::conditional_t<sizeof(R) == 8, int64_t, int32_t>, 2 * widest_vector / sizeof(R)> bits = {};
+  std::fill(bits.begin() + bits.size() / 2, bits.end(), -1);
+  return bits;
+}();
+
+// Elements of C = alpha*A^T*B + beta*C from row i and column j on: dot products of long columns, which fill a vector.
+template <int bytes, int columns, class R>
 [[gnu::always_inline]] inline void multiply_some_columns(const Product<R>& p, int64_t i, int64_t j) {
-  if constexpr (columns > 1 && !whole)
-    if (p.n - j < columns) return multiply_some_columns<bytes, columns - 1, false>(p, i, j);
+  if constexpr (columns > 1)
+    if (p.n - j < columns) return multiply_some_columns<bytes, columns - 1>(p, i, j);
   using V = simd::Vector<R, bytes>;
   constexpr int lanes = bytes / sizeof(R), rows = std::min(lanes, 4);
   const R *a[rows], *b[columns];
@@ -330,36 +356,33 @@ template <int bytes, int columns, bool whole, class R>
       for (int s = 0; s < columns; ++s) sum[s][r] += x * y[s];
     }
   }
+  if (l < p.k) {  // the last vectors, without the lanes that are summed already
+    using Bits = simd::Indices<R, bytes>;
+    const Bits fresh = vector_at<bytes>(no_bits_then_all<R>.data() + no_bits_then_all<R>.size() / 2 - lanes + p.k - l);
+    const auto last = [&](const R* column) { return (V)((Bits)vector_at<bytes>(column + p.k - lanes) & fresh); };
+#pragma GCC unroll 4
+    for (int r = 0; r < rows; ++r) {
+      const V x = last(a[r]);
+#pragma GCC unroll 4
+      for (int s = 0; s < columns; ++s) sum[s][r] += x * last(b[s]);
+    }
+  }
 #pragma GCC unroll 4
   for (int s = 0; s < columns; ++s) {
-    V totals = add_neighbours(sum[s][0], sum[s][1]);
-    if constexpr (rows == 4) totals = add_neighbours(totals, add_neighbours(sum[s][2], sum[s][3]));
-    for (int each = lanes / rows; each > 1; each /= 2) totals = add_neighbours(totals, totals);
+    const auto totals = lane_sums<bytes, R>(sum[s]);
     for (int r = 0; r < std::min<int64_t>(rows, p.m - i); ++r) {
-      R total = totals[r];
-      for (int64_t t = l; t < p.k; ++t) total += a[r][t] * b[s][t];
       R& c = p.c[(i + r) * p.row_step + (j + s) * p.ldc];
-      c = p.beta == R(0) ? p.alpha * total : p.alpha * total + p.beta * c;
+      c = p.beta == R(0) ? p.alpha * totals[r] : p.alpha * totals[r] + p.beta * c;
     }
   }
 }
 
-// All of them. A is mostly the larger one, so it is read once. Small ones in double precision are read again for the
-// last columns: in one loop with these the whole tiles don't keep their sums in registers.
+// All of them. A is mostly the larger one, so it is read once.
 template <int bytes, class R>
 [[gnu::always_inline]] inline void multiply_columns(const Product<R>& p) {
   constexpr int rows = std::min<int>(bytes / sizeof(R), 4), columns = vector_registers<bytes> == 32 ? 4 : 3;
-  if constexpr (columns == 4 && sizeof(R) == 8)
-    if (p.m <= 64) {
-      const int64_t whole = p.n / columns * columns;
-      for (int64_t i = 0; i < p.m; i += rows)
-        for (int64_t j = 0; j < whole; j += columns) multiply_some_columns<bytes, columns, true>(p, i, j);
-      for (int64_t i = 0; i < p.m && whole < p.n; i += rows)
-        multiply_some_columns<bytes, columns - 1, false>(p, i, whole);
-      return;
-    }
   for (int64_t i = 0; i < p.m; i += rows)
-    for (int64_t j = 0; j < p.n; j += columns) multiply_some_columns<bytes, columns, false>(p, i, j);
+    for (int64_t j = 0; j < p.n; j += columns) multiply_some_columns<bytes, columns>(p, i, j);
 }
 
 // A few rows of C are columns of C^T = alpha*B^T*op(A)^T + beta*C^T.
