@@ -154,8 +154,8 @@ struct Moves {
   }
 
   // Short lines end before the processor's own prefetching has found them. Where they follow each other, each square
-  // asks for as much of the next group.
-  static void prefetch_next_group(Lines<const R> lines, int64_t j) {
+  // asks for as much of the next group. Unless this is inlined, the compiler sees no effect and drops the call.
+  static OZR_INLINE void prefetch_next_group(Lines<const R> lines, int64_t j) {
     if (!lines.contiguous() || lines.distance * sizeof(R) > short_line_bytes) return;
     const R* const next = lines.at + V * lines.distance + 2 * j * V;
     for (int i = 0; i < V * V; i += 64 / sizeof(R)) __builtin_prefetch(next + i);
