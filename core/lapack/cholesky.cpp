@@ -40,8 +40,6 @@ constexpr int64_t small = 96;
 template <class T>
 int64_t factor(ozr_letter uplo, int64_t n, T* a, int64_t lda) {
   int64_t info = 0;
-  if (n <= 16)  // as measured
-    return core::factor_small_definite<T>((*uplo | 32) == 'u', n, kernel::FullColumns<T>{a, lda});
   if (n <= small) {
     core::call_published(PublishedCholesky<T>::potrf, uplo, &n, a, &lda, &info);
     return info;

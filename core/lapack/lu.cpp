@@ -29,6 +29,8 @@ struct PublishedLu;
 OZR_FOR_ELEMENTS(DEFINE)
 
 constexpr int64_t small = 64;
+// Which the search for pivots takes most of the time of: the published code is fastest.
+bool is_narrow(int64_t m, int64_t n) { return m > core::most_small_rows || m > 4 * n; }
 
 // Whether the pivots of n columns may be so small that their reciprocals overflow: the published code multiplies by
 // them. Each pivot takes one row, so n + 1 ordinary elements in a column are enough to say no.
@@ -55,9 +57,9 @@ struct Lu {
   // Factors the leading n <= m columns; pivots count from 1 at the first row. Gives the first column with a zero
   // pivot, which divides nothing, or 0.
   int64_t factor(int64_t m, int64_t n, T* a, int64_t* pivots) const {
-    const bool is_short = m <= core::most_small_rows;
-    if (pivoting && is_short && n <= core::most_small) return core::factor_small(m, n, a, lda, pivots);
-    if (pivoting && !is_short && n <= small && !may_have_tiny_pivots(m, n, a, lda)) {
+    const bool narrow = is_narrow(m, n);
+    if (pivoting && !narrow && n <= core::most_small) return core::factor_small(m, n, a, lda, pivots);
+    if (pivoting && narrow && n <= small && !may_have_tiny_pivots(m, n, a, lda)) {
       int64_t zero = 0;
       core::call_published(PublishedLu<T>::getrf, &m, &n, a, &lda, pivots, &zero);
       return zero;
@@ -105,7 +107,7 @@ struct Lu {
 template <class T>
 void getrf(ozr_in m, ozr_in n, T* a, ozr_in lda, int64_t* pivots, int64_t* info) {
   const int64_t k = std::min(*m, *n);
-  if (k <= 0 || *lda < *m || (*m > core::most_small_rows && k <= small && !may_have_tiny_pivots(*m, k, a, *lda)))
+  if (k <= 0 || *lda < *m || (is_narrow(*m, k) && k <= small && !may_have_tiny_pivots(*m, k, a, *lda)))
     return core::call_lapack(PublishedLu<T>::getrf, m, n, a, lda, pivots, info);
   const Lu<T> lu{*lda, true};
   const int64_t together = *n <= core::most_small ? *n : k;  // small matrices may be wide
