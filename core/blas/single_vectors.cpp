@@ -19,9 +19,9 @@ template <int half, class V>
   else return sum_of_lanes<half / 2>(V(v + ozr::simd::shuffle(v, v, [](int l) { return l ^ half; })));
 }
 
-// The same bits wherever x begins, which the published sum doesn't give. Most vectors lie across cache lines: reading
-// ahead makes up for that.
-template <int bytes, class R>
+// The same bits wherever x begins, which the published sum doesn't give. Most vectors lie across cache lines: where
+// they come from `far`, reading ahead makes up for that.
+template <int bytes, bool far, class R>
 R sum_of_neighbours(const R* x, int64_t n) {
   using Lanes = ozr::simd::Vector<R, bytes>;
   using Bits = ozr::simd::Indices<R, bytes>;
@@ -38,7 +38,7 @@ R sum_of_neighbours(const R* x, int64_t n) {
     for (; i + chains * lanes <= n; i += chains * lanes)
 #pragma GCC unroll 8
       for (int k = 0; k < chains; ++k) {
-        __builtin_prefetch(x + i + lanes * k + 4096 / sizeof(R));
+        if (far && bytes * k % 64 == 0) __builtin_prefetch(x + i + lanes * k + 4096 / sizeof(R));
         add(sums[k], i + lanes * k);
       }
     const Lanes left = (sums[0] + sums[4]) + (sums[2] + sums[6]), right = (sums[1] + sums[5]) + (sums[3] + sums[7]);
@@ -53,11 +53,13 @@ R sum_of_neighbours(const R* x, int64_t n) {
 template <class R, class T>
 R sum_of_magnitudes(R (*published)(ozr_in, const T*, ozr_in), int64_t n, const T* x, int64_t step) {
   const int64_t piece = ozr::core::piece_of_sum(ozr::is_complex<T>, step > 1);
+  const bool far = n * sizeof(T) > 2 << 20;
   const auto sum = [&](int64_t first, int64_t count) {
     if (step != 1) return published(&count, x + first * step, &step);
     const R* const parts = reinterpret_cast<const R*>(x + first);
     const int64_t all = count * (sizeof(T) / sizeof(R));
-    return ozr::with_vectors([&]<int bytes> { return sum_of_neighbours<bytes>(parts, all); });
+    if (far) return ozr::with_vectors([&]<int bytes> { return sum_of_neighbours<bytes, true>(parts, all); });
+    return ozr::with_vectors([&]<int bytes> { return sum_of_neighbours<bytes, false>(parts, all); });
   };
   if (n <= piece) return sum(0, n);
   double total = 0;
