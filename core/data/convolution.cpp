@@ -10,10 +10,10 @@
 #include <new>
 #include <numeric>
 
-#include "common/array.h"
 #include "common/builds.h"
 #include "common/splits.h"
 #include "common/vectors.h"
+#include "common/work.h"
 #include "core/service/call_report.h"
 #include "core/service/regions.h"
 #include "ozr/data.h"
@@ -141,8 +141,9 @@ void sum(const Convolution& job, int64_t first, int64_t end) {
   ozr::with_vectors([=, &job]<int bytes> { Sums<bytes>(job).run(first, end); });
 }
 
-bool find_filled(int64_t n, const double* values, ozr::Array<char>& runs) {
-  if (!runs.take((n + run - 1) / run, 0)) return false;
+bool find_filled(int64_t n, const double* values, ozr::WorkArray<char>& runs) {
+  runs = ozr::WorkArray<char>((n + run - 1) / run);
+  if (!runs) return false;
   for (int64_t i = 0; i < n; i += run)
     runs[i / run] = std::any_of(values + i, values + std::min(n, i + run), [](double v) { return v != 0; });
   return true;
@@ -306,7 +307,7 @@ class ByTransforms {
     if (failed_) return false;
     if (added) add_what_is_not_finite();
     if (lost_products_ > 0) {
-      ozr::Array<char> x_filled, y_filled;
+      ozr::WorkArray<char> x_filled, y_filled;
       const bool many = lost_products_ > 8 * job_.results();
       if (many && !added && find_filled(job_.nx, job_.x, x_filled) && find_filled(job_.ny, job_.y, y_filled))
         job_.x_filled = x_filled.data(), job_.y_filled = y_filled.data();
@@ -347,15 +348,19 @@ class ByTransforms {
   }
 
   bool prepare() {
-    if (!plan_ || !filter_.take(length_) || !lost_.take((job_.results() + piece - 1) / piece, 0)) return false;
+    const int64_t pieces = (job_.results() + piece - 1) / piece;
+    filter_ = ozr::WorkArray<cdouble>(length_);
+    lost_ = ozr::WorkArray<char>(pieces);
+    if (!plan_ || !filter_ || !lost_) return false;
+    std::fill_n(lost_.data(), pieces, 0);
     x_ = Scaled(job_.nx, job_.x, 0, length_, filter_.data());
     whole_ = all_whole(job_.nx, job_.x) && all_whole(job_.ny, job_.y);
     return plan_.forward(filter_.data());
   }
 
   void transform(int32_t thread, int32_t team) {
-    ozr::Array<cdouble> work;
-    if (!work.take(length_)) failed_ = true;
+    const ozr::WorkArray<cdouble> work(length_);
+    if (!work) failed_ = true;
     for (int64_t first = thread * step_; first < job_.results() && !failed_; first += team * step_) {
       const Scaled y(job_.ny, job_.y, first - before_, length_, work.data());
       if (!plan_.forward(work.data())) failed_ = true;
@@ -404,9 +409,9 @@ class ByTransforms {
   const int64_t step_;
   const Plan plan_;
   Scaled x_;
-  bool whole_ = false;          // all values
-  ozr::Array<cdouble> filter_;  // the spectrum of x and its sizes
-  ozr::Array<char> lost_;       // pieces of the results
+  bool whole_ = false;              // all values
+  ozr::WorkArray<cdouble> filter_;  // the spectrum of x and its sizes
+  ozr::WorkArray<char> lost_;       // pieces of the results
   std::atomic<int64_t> lost_products_ = 0;
   std::atomic<bool> failed_ = false;
 };
