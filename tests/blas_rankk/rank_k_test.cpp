@@ -151,9 +151,13 @@ struct Route {
   int threads = 4;
 };
 template <class T>
-const Route routes[] = {{"rank_k.panels", 5, 210, 90},          {"rank_k.shared_a", 6, 3072 / sizeof(T), 400, 2},
-                        {"rank_k.split_k", 6, 61, 2003},        {"rank_k.split_k", 7, 40, 10001},
-                        {"rank_k.whole_product", 5, 13, 20001}, {"rank_k.free_pieces", 7, 3072 / sizeof(T) + 5, 30, 3}};
+const Route routes[] = {{"rank_k.panels", 5, 210, 90},
+                        {"rank_k.shared_a", 6, 3072 / sizeof(T), 400, 2},
+                        {"rank_k.split_k", 6, 61, 2003},
+                        {"rank_k.split_k", 7, 40, 10001},
+                        {"rank_k.whole_product", 5, 13, 20001},
+                        {"rank_k.whole_product", 5, 2, 60001},
+                        {"rank_k.free_pieces", 7, 3072 / sizeof(T) + 5, 30, 3}};
 
 TYPED_TEST(RankK, EveryRoadIsTakenAndRight) {
   using T = TypeParam;

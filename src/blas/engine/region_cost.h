@@ -17,11 +17,16 @@ inline int64_t threads_for(double microseconds, double shortest = 6) {
   return core::useful_threads(ozr_serv_domain_get_max_threads(OZR_DOMAIN_BLAS), microseconds, region_cost);
 }
 
-// `operations`: additions and multiplications of real numbers. Who switches dynamic counts off gets threads for all.
+// Additions and multiplications of real numbers.
+template <class T>
+double operations_a_microsecond() {
+  return 100'000.0 * vector_bytes() / widest_vector * sizeof(double) / sizeof(real_t<T>);
+}
+
+// Who switches dynamic counts off gets threads for all.
 template <class T>
 int64_t threads_for_operations(double operations) {
-  const double rate = 100'000.0 * vector_bytes() / widest_vector * sizeof(double) / sizeof(real_t<T>);
-  return threads_for(operations / rate, ozr_serv_get_dynamic() ? 6 : 0);
+  return threads_for(operations / operations_a_microsecond<T>(), ozr_serv_get_dynamic() ? 6 : 0);
 }
 
 // All or none for work that takes as long as reading the data: threads fetch them from the caller's cache, and a few of
@@ -32,11 +37,13 @@ inline int64_t threads_to_read(double microseconds, double shortest = 6) {
   return core::worth_a_team(microseconds, threads, region_cost) ? threads : 1;
 }
 
+constexpr double bytes_read_a_microsecond = 90'000;
+
 // `elements` that are read once, to copy them or for matrix-vector operations.
 template <class T>
 int64_t threads_for_elements(int64_t elements) {
-  constexpr double bytes_a_microsecond = 90'000, shortest = 4.4;
-  return threads_to_read(static_cast<double>(elements) * sizeof(T) / bytes_a_microsecond, shortest);
+  constexpr double shortest = 4.4;
+  return threads_to_read(static_cast<double>(elements) * sizeof(T) / bytes_read_a_microsecond, shortest);
 }
 
 }  // namespace ozr::blas

@@ -7,10 +7,23 @@
 #include "blas/gemm/thread_opts.h"
 #include "common/builds.h"
 #include "core/blas/engine/engine.h"
+#include "core/blas/gemm_arguments.h"
 #include "core/service/service.h"
 #include "ozr/serv.h"
 
 namespace ozr::blas {
+
+// As many operations at full speed take as long as the product. Long sums for a few elements wait for their operands:
+// long real columns for memory, others for the elements one by one.
+template <class T>
+double weighed_operations(const GemmArguments<T>& g) {
+  const double operations = (is_complex<T> ? 8.0 : 2.0) * g.m * g.n * (g.alpha == T(0) ? 0 : g.k);
+  if (operations == 0 || g.k <= 16 * std::max(g.m, g.n)) return operations;
+  const bool plain_a = is(g.transa, 'N'), plain_b = is(g.transb, 'N');
+  const double element = !is_complex<T> && !plain_a && plain_b ? sizeof(T) / bytes_read_a_microsecond : 1.25e-4;
+  const double waits = element * static_cast<double>(g.m + g.n) * static_cast<double>(g.k);
+  return std::max(operations * (plain_a && !plain_b ? 1 : 1.8), waits * operations_a_microsecond<T>());
+}
 
 // Lowers a team until every thread has work worth its start: coarsely, and by single threads in small teams.
 inline int32_t worthwhile_threads(double work, int32_t most, double per_thread, double fixed, bool coarse) {
@@ -30,12 +43,11 @@ bool is_tiny_for_many_cores(int64_t m, int64_t n, int64_t k) {
   return within(32, 60, 32) || within(128, 112, 16);
 }
 
-// Sets the domain's thread count and the team size of this multiply, whose elements cost `weight` times those of T.
+// Sets the domain's thread count and the team size of this multiply, which takes as long as so many operations.
 template <class T>
-void thread_checker(int64_t m, int64_t n, int64_t k, gemm_thread_opts& opts, double weight = 1) {
+void thread_checker(int64_t m, int64_t n, int64_t k, double operations, gemm_thread_opts& opts) {
   const int32_t domain = opts.domain_threads = ozr_serv_domain_get_max_threads(OZR_DOMAIN_BLAS);
   const bool many_core = opts.cpu_class == cpu::many_core;
-  const double operations = (is_complex<T> ? 8.0 : 2.0) * m * n * k * weight;
   const double cost = (many_core                       ? 0.3125
                        : opts.cpu_class == cpu::avx512 ? 0.03125
                                                        : 0.0625) *

@@ -14,9 +14,7 @@ void on_kernel_interface_2(const GemmArguments<T>& g, bool strict) {
   gemm_thread_opts opts;
   initialize_thread_opts(opts);
   opts.strict = strict;
-  const int64_t k = g.alpha == T(0) ? 0 : g.k;
-  const bool long_columns = k > 16 * std::max(g.m, g.n);  // take as long to read as to multiply
-  thread_checker<T>(g.m, g.n, k, opts, long_columns ? 1.8 : 1);
+  thread_checker<T>(g.m, g.n, g.alpha == T(0) ? 0 : g.k, weighed_operations(g), opts);
   // Strict results come from one kernel, whatever the number of threads.
   if (opts.team_size == 1 && !strict) return g.run_serially();
   if (!strict && multiply_long_sums(g, opts.team_size)) return;
@@ -40,7 +38,7 @@ void gemm(ozr_letter transa, ozr_letter transb, ozr_in m, ozr_in n, ozr_in k, co
   if (const int32_t stripes = ozr_serv_get_num_stripes(); stripes > 0) return omp_driver_stripes(g, stripes);
   if (!interface_2) return gemm_omp_driver_v1(g);
   // Asking for the number of threads takes longer than the smallest products.
-  if (core::is_small_multiply(g) && threads_for_operations<T>((is_complex<T> ? 8.0 : 2.0) * g.m * g.n * g.k) <= 1)
+  if (core::is_small_multiply(g) && threads_for_operations<T>(weighed_operations(g)) <= 1)
     return core::multiply_small(g);
   on_kernel_interface_2(g, false);
 }

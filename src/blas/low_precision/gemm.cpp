@@ -19,7 +19,7 @@ void gemm(const LowCall<F>& g) {
   if (threads_for_operations<typename F::A>(1.0 * g.m * g.n * g.k) <= 1) return kernel::gemm(g);
   gemm_thread_opts opts;
   initialize_thread_opts(opts);
-  thread_checker<float>(g.m, g.n, g.k, opts, 4);
+  thread_checker<float>(g.m, g.n, g.k, 8.0 * g.m * g.n * g.k, opts);
   if (opts.team_size == 1) return kernel::gemm(g);
   low_precision_driver(g, opts);
 }
