@@ -171,6 +171,19 @@ void each_group(const Grid& grid, int from, int axis, int64_t enough, Visit visi
   else nearest.each(from, visit);
 }
 
+// The real lines along `axis` where that has one point, for every position of the dimensions after it.
+template <class R>
+void scale_points(const Grid& g, int axis, const R* in, R* out, int64_t gap, R scale) {
+  Neighbours nearest(g, axis, axis, g.nearest(axis, axis));
+  const int other = nearest.other(axis);
+  const int64_t rows = other < 0 ? 1 : std::exchange(nearest.rest.length[other], 1);
+  const int64_t in_stride = other < 0 ? 0 : g.in[other], out_stride = other < 0 ? 0 : g.out[other];
+  nearest.each(axis, [&](const LineGroup& l) {
+    scale_points<R>({in + l.in, in_stride, l.in_distance}, {out + l.out, out_stride, l.out_distance}, gap, rows,
+                    l.count, scale);
+  });
+}
+
 // Which packed order a line of a real backward transform has between the passes: its real lines hold no gaps unless
 // the data are transformed in place.
 inline int32_t inner_format(const dft_node* node) {

@@ -33,6 +33,7 @@ template <class R>
 void rows_forward(const Grid& g, int d, Node node, const R* in, R* out, int32_t format, void* work) {
   const RealPlan<R>& plan = real_plan<R>(node);
   const int64_t n = node->length;
+  if (n == 1) return scale_points<R>(g, d, in, out, format == packed_with_gaps ? g.out[d] : 0, scale<R>(node, false));
   each_lines(g, d, d, plan.enough_neighbours(), in, {n, 1}, out, {packed_places(format, n), 1}, node, work,
              [&](const Lines<const R>& from, const Lines<R>& to, int64_t count) {
                plan.forward({from.at, from.stride, from.distance}, to.at, to.distance,
@@ -43,6 +44,7 @@ template <class R>
 void rows_backward(const Grid& g, int d, Node node, const R* in, R* out, int32_t format, void* work) {
   const RealPlan<R>& plan = real_plan<R>(node);
   const int64_t n = node->length;
+  if (n == 1) return scale_points<R>(g, d, in, out, 0, scale<R>(node, true));
   each_lines(g, d, d, plan.enough_neighbours(), in, {packed_places(format, n), 1}, out, {n, 1}, node, work,
              [&](const Lines<const R>& from, const Lines<R>& to, int64_t count) {
                plan.backward(from.at, from.distance, HalfLayout::packed(format, n, from.stride),

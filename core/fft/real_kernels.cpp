@@ -21,6 +21,7 @@ template <class R>
 void rows_forward(const Grid& g, Node node, const R* in, R* out, void* work) {
   const RealPlan<R>& plan = real_plan<R>(node);
   const int64_t n = node->length;
+  if (n == 1) return scale_points<R>(g, 0, in, out, 1, scale<R>(node, false));
   each_lines(g, 0, 0, plan.enough_neighbours(), in, {n, 1}, out, {n / 2 + 1, 2}, node, work,
              [&](const Lines<const R>& from, const Lines<R>& to, int64_t count) {
                plan.forward({from.at, from.stride, from.distance}, to.at, to.distance,
@@ -31,6 +32,7 @@ template <class R>
 void rows_backward(const Grid& g, Node node, const R* in, R* out, void* work) {
   const RealPlan<R>& plan = real_plan<R>(node);
   const int64_t n = node->length;
+  if (n == 1) return scale_points<R>(g, 0, in, out, 0, scale<R>(node, true));
   each_lines(g, 0, 0, plan.enough_neighbours(), in, {n / 2 + 1, 2}, out, {n, 1}, node, work,
              [&](const Lines<const R>& from, const Lines<R>& to, int64_t count) {
                plan.backward(from.at, from.distance, HalfLayout::complex(n, from.stride / 2),

@@ -107,9 +107,10 @@ void untangle_short(const R* from, R* to, int64_t m, const std::complex<R>* root
   with_vectors([=]<int bytes> { run.template operator()<bytes>(run); });
 }
 
-// Lines of one point. The imaginary parts of their spectra, `gap` further, are zeros; 0 if there are none.
+bool without_gaps(const HalfLayout& layout) { return layout.step == 2 && layout.imaginary == 1; }
+
 template <class R>
-OZR_HOT void scale_points(const R* from, int64_t from_distance, R* to, int64_t to_distance, int64_t gap, int64_t count,
+OZR_INLINE void scale_row(const R* from, int64_t from_distance, R* to, int64_t to_distance, int64_t gap, int64_t count,
                           R scale) {
   for (int64_t l = 0; l < count; ++l) {
     to[l * to_distance] = from[l * from_distance] * scale;
@@ -117,9 +118,18 @@ OZR_HOT void scale_points(const R* from, int64_t from_distance, R* to, int64_t t
   }
 }
 
-bool without_gaps(const HalfLayout& layout) { return layout.step == 2 && layout.imaginary == 1; }
-
 }  // namespace
+
+template <class R>
+OZR_HOT void scale_points(RealLines<const R> in, RealLines<R> out, int64_t gap, int64_t rows, int64_t count, R scale) {
+  const bool to_complex = in.distance == 1 && out.distance == 2 && gap == 1;
+  const bool from_complex = in.distance == 2 && out.distance == 1 && gap == 0;
+  for (; rows > 0; --rows, in.at += in.stride, out.at += out.stride) {
+    if (to_complex) scale_row<R>(in.at, 1, out.at, 2, 1, count, scale);
+    else if (from_complex) scale_row<R>(in.at, 2, out.at, 1, 0, count, scale);
+    else scale_row<R>(in.at, in.distance, out.at, out.distance, gap, count, scale);
+  }
+}
 
 template <class R>
 std::unique_ptr<RealPlan<R>> RealPlan<R>::create(int64_t n, bool one_by_one, Sharing sharing) {
@@ -267,8 +277,7 @@ void RealPlan<R>::backward_alone(const R* spectrum, R* out, R scale) const {
 template <class R>
 void RealPlan<R>::forward(RealLines<const R> in, R* spectra, int64_t distance, HalfLayout layout, int64_t count,
                           R scale, void* work) const {
-  if (n_ == 1)
-    return scale_points(in.at, in.distance, spectra, distance, layout.gaps ? layout.imaginary : 0, count, scale);
+  if (n_ == 1) return scale_points<R>(in, {spectra, 0, distance}, layout.gaps ? layout.imaginary : 0, 1, count, scale);
   R* const x = static_cast<R*>(work);
   const bool contiguous = in.stride == 1 && layout.step == 2 && layout.imaginary == 1 && layout.gaps;
   if (contiguous && one_by_one(count)) {
@@ -283,7 +292,7 @@ void RealPlan<R>::forward(RealLines<const R> in, R* spectra, int64_t distance, H
 template <class R>
 void RealPlan<R>::backward(const R* spectra, int64_t distance, HalfLayout layout, RealLines<R> out, int64_t count,
                            R scale, void* work) const {
-  if (n_ == 1) return scale_points(spectra, distance, out.at, out.distance, 0, count, scale);
+  if (n_ == 1) return scale_points<R>({spectra, 0, distance}, out, 0, 1, count, scale);
   R* const x = static_cast<R*>(work);
   const bool contiguous = out.stride == 1 && layout.step == 2 && layout.imaginary == 1 && layout.gaps;
   if (contiguous && one_by_one(count)) {
@@ -359,6 +368,8 @@ void RealPlan<R>::backward_by_team(const Team& team, const R* spectrum, HalfLayo
   for (int64_t j = all.first; j < all.end(); ++j) out[j] = second[2 * j];
 }
 
+template void scale_points(RealLines<const float>, RealLines<float>, int64_t, int64_t, int64_t, float);
+template void scale_points(RealLines<const double>, RealLines<double>, int64_t, int64_t, int64_t, double);
 template class RealPlan<float>;
 template class RealPlan<double>;
 

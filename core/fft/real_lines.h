@@ -32,6 +32,11 @@ struct RealLines {
   operator RealLines<const R>() const { return {at, stride, distance}; }
 };
 
+// Lines of one point: rows of `count` neighbours, `stride` apart. The imaginary parts of their spectra, `gap` further,
+// are zeros; 0 if there are none.
+template <class R>
+void scale_points(RealLines<const R> in, RealLines<R> out, int64_t gap, int64_t rows, int64_t count, R scale);
+
 template <class R>
 class alignas(128) RealPlan {
  public:
