@@ -9,6 +9,7 @@
 #include "common/work.h"
 #include "core/cluster/comm.h"
 #include "core/cluster_fft/records.h"
+#include "core/fft/kept.h"
 #include "core/fft/lines.h"
 #include "core/service/call_report.h"
 #include "ozr/cluster_fft.h"
@@ -54,11 +55,8 @@ constexpr int32_t precision = std::is_same_v<R, double> ? OZR_FFT_DOUBLE : OZR_F
 // The whole line on this process.
 template <class R>
 bool transform_alone(int64_t n, std::complex<R>* x, bool backward) {
-  ozr_fft* fft = nullptr;
-  const bool done = !ozr_fft_create(&fft, OZR_FFT_COMPLEX, precision<R>, 1, &n) && !ozr_fft_commit(fft) &&
-                    !(backward ? ozr_fft_backward : ozr_fft_forward)(fft, x, x);
-  ozr_fft_free(fft);
-  return done;
+  const fft::KeptTransform line({.precision = precision<R>, .length = n});
+  return line && (backward ? line.backward(x) : line.forward(x));
 }
 
 template <class R>

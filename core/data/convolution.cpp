@@ -6,18 +6,16 @@
 #include <cmath>
 #include <complex>
 #include <limits>
-#include <memory>
-#include <new>
 #include <numeric>
 
 #include "common/builds.h"
 #include "common/splits.h"
 #include "common/vectors.h"
 #include "common/work.h"
+#include "core/fft/kept.h"
 #include "core/service/call_report.h"
 #include "core/service/regions.h"
 #include "ozr/data.h"
-#include "ozr/fft.h"
 #include "ozr/serv.h"
 #include "ozr/threaders.h"
 
@@ -239,53 +237,6 @@ OZR_HOT bool take_real_parts(int64_t n, const double* from, double factor, doubl
   return less == 0;
 }
 
-// A prepared transform. To prepare one takes longer than to convolve by it, so the last ones wait for next calls.
-class Plan {
- public:
-  Plan(int64_t length, int32_t callers) {
-    const Key key{length, callers, ozr_serv_domain_get_max_threads(OZR_DOMAIN_FFT)};
-    for (auto& place : places) {
-      plan_.reset(place.exchange(nullptr));
-      if (plan_ && plan_->key == key) return;
-      if (plan_) delete place.exchange(plan_.release());
-    }
-    plan_.reset(new (std::nothrow) Prepared{key});
-    if (plan_ && (ozr_fft_create(&plan_->fft, OZR_FFT_COMPLEX, OZR_FFT_DOUBLE, 1, &length) ||
-                  ozr_fft_set_scale(plan_->fft, 1, 1.0 / static_cast<double>(length)) ||
-                  ozr_fft_set_callers(plan_->fft, callers) || ozr_fft_commit(plan_->fft)))
-      plan_.reset();
-  }
-  ~Plan() {
-    constexpr int64_t longest = 1 << 18, longest_of_several = 1 << 16;  // a few megabytes
-    if (!plan_ || plan_->key.length > longest) return;
-    Prepared* plan = plan_.release();
-    // The others move on, until one finds an empty place.
-    const int count = plan->key.length > longest_of_several ? 1 : std::size(places);
-    for (int i = std::size(places) - count; i < static_cast<int>(std::size(places)) && plan; ++i)
-      plan = places[i].exchange(plan);
-    delete plan;
-  }
-  Plan(const Plan&) = delete;
-
-  explicit operator bool() const { return plan_ != nullptr; }
-  bool forward(cdouble* data) const { return !ozr_fft_forward(plan_->fft, data, data); }
-  bool backward(cdouble* data) const { return !ozr_fft_backward(plan_->fft, data, data); }
-
- private:
-  struct Key {
-    int64_t length;
-    int32_t callers, threads;
-    bool operator==(const Key&) const = default;
-  };
-  struct Prepared {
-    Key key;
-    ozr_fft* fft = nullptr;
-    ~Prepared() { ozr_fft_free(fft); }
-  };
-  static inline constinit std::atomic<Prepared*> places[4] = {};
-  std::unique_ptr<Prepared> plan_;
-};
-
 // Each transform takes `length` values of y and gives `step` results. It convolves the sizes of the data as well: a
 // result is good where the errors are small beside the sum of the sizes of its products.
 class ByTransforms {
@@ -296,7 +247,10 @@ class ByTransforms {
         before_(at_once_ ? 0 : job.nx - 1),
         length_(at_once_ ? quick_length(job.results()) : best_block()),
         step_(at_once_ ? length_ : step_of(length_)),
-        plan_(length_, at_once_ ? 1 : ozr_serv_domain_get_max_threads(OZR_DOMAIN_FFT)) {}
+        plan_({.precision = OZR_FFT_DOUBLE,
+               .length = length_,
+               .backward_scale = 1.0 / static_cast<double>(length_),
+               .callers = at_once_ ? 1 : ozr_serv_domain_get_max_threads(OZR_DOMAIN_FFT)}) {}
 
   // False if it can't be done so.
   bool run_all() {
@@ -407,7 +361,7 @@ class ByTransforms {
   const int64_t before_;  // values of y that belong to earlier results
   const int64_t length_;
   const int64_t step_;
-  const Plan plan_;
+  const ozr::fft::KeptTransform plan_;
   Scaled x_;
   bool whole_ = false;              // all values
   ozr::WorkArray<cdouble> filter_;  // the spectrum of x and its sizes

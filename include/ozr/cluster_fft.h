@@ -4,7 +4,8 @@
  * call is collective, and all ranks get the same status. The work is shared if P * P divides n; else rank 0 does it.
  *
  * direction 1: x[k] = sum of x[j] exp(-2 pi i j k / n); -1: exp(+...). No scaling.
- * comm is the address of a Fortran handle (MPI_Comm_c2f), or null for this process alone, without MPI. */
+ * comm is the address of a Fortran handle (MPI_Comm_c2f), or null for this process alone, without MPI. The last few
+ * lengths up to 2^18 then need no new preparation. */
 #ifndef OZR_CLUSTER_FFT_H
 #define OZR_CLUSTER_FFT_H
 

@@ -82,19 +82,19 @@ int64_t step1234(int64_t thread, int64_t size, void* argument) {
   auto& a = *static_cast<fourstep_args<R>*>(argument);
   const Team team{static_cast<int>(thread), static_cast<int>(size), &a.meeting};
   constexpr int64_t unit = 128 / sizeof(std::complex<R>);
-  const auto phase = [&](int64_t n, const dft_node* step, auto kernel) -> int32_t {
+  // For both phases: once results have gone to the destination it's too late to fail.
+  const int64_t bytes = std::max(a.plan->fs_node_1->step_work_bytes, a.plan->fs_node_2->step_work_bytes);
+  const Temporary buffer(bytes, 4096);
+  const auto phase = [&](int64_t n, auto kernel) {
     const Range piece = block_split(n, size, thread, unit);
-    if (piece.empty()) return success;
-    const int64_t bytes = step->step_work_bytes;
-    const Temporary buffer(bytes, 4096);
-    return buffer || bytes == 0 ? kernel(piece, buffer.template as<void>()) : no_memory;
+    return piece.empty() ? success : kernel(piece, buffer.template as<void>());
   };
-  a.columns.add(phase(a.plan->fs_len_b, a.plan->fs_node_1,
-                      [&](Range r, void* buffer) { return transform_columns(a, r, buffer); }));
+  a.columns.add(bytes > 0 && !buffer ? no_memory : phase(a.plan->fs_len_b, [&](Range r, void* work) {
+    return transform_columns(a, r, work);
+  }));
   team.barrier();
   if (a.columns != success) return a.columns;  // for all threads alike
-  return phase(a.plan->fs_len_a, a.plan->fs_node_2,
-               [&](Range r, void* buffer) { return transform_rows(a, r, unit, buffer); });
+  return phase(a.plan->fs_len_a, [&](Range r, void* work) { return transform_rows(a, r, unit, work); });
 }
 
 // Nonzero, with nothing changed, when there is no memory for it.

@@ -39,21 +39,39 @@ TYPED_TEST(ClusterFft, EqualsTheOrdinaryTransform) {
 }
 
 TEST(ClusterFftSteps, WithoutScratchMemoryNothingChanges) {
-  const int64_t n = 4096, live = ozr_core_switches()->live_blocks;
-  const auto x = random_vector<cdouble>(n);
-  int failures = 0;
-  bool unused = false;
-  for (int which = 1; !unused; ++which) {
-    const Switch fail(&core::Switches::fail_allocation, which);
+  for (const auto& [n, least_failures] :
+       {std::pair<int64_t, int>(4096, 1), {300000, 6}}) {  // the longer is prepared anew
+    const auto x = random_vector<cdouble>(n);
     auto y = x;
-    if (ozr_cfft_ztransform(n, y.data(), 1, nullptr) != 0) {
-      ++failures;
-      ASSERT_EQ(y, x) << "allocation " << which;
+    ASSERT_EQ(ozr_cfft_ztransform(n, y.data(), 1, nullptr), 0);
+    const int64_t live = ozr_core_switches()->live_blocks;
+    int failures = 0;
+    bool unused = false;
+    for (int which = 1; !unused; ++which) {
+      const Switch fail(&core::Switches::fail_allocation, which);
+      y = x;
+      if (ozr_cfft_ztransform(n, y.data(), 1, nullptr) != 0) {
+        ++failures;
+        ASSERT_EQ(y, x) << "allocation " << which;
+      }
+      unused = ozr_core_switches()->fail_allocation > 0;
     }
-    unused = ozr_core_switches()->fail_allocation > 0;
+    EXPECT_GE(failures, least_failures) << n;
+    EXPECT_EQ(ozr_core_switches()->live_blocks, live) << n;
   }
-  EXPECT_GT(failures, 5);
-  EXPECT_EQ(ozr_core_switches()->live_blocks, live);
+}
+
+// More of them than wait for next calls, each with another spectrum of its line 1, 0, 0 ... , 0, 1.
+TEST(ClusterFftSteps, ThreadsWithChangingLengths) {
+  run_team(4, [](Team team) {
+    for (int i = 0; i < 1000; ++i) {
+      const int64_t n = 2 + (i * 7 + team.rank * 5) % 12;
+      cdouble x[13] = {1};
+      x[n - 1] += 1;
+      ASSERT_EQ(ozr_cfft_ztransform(n, x, i % 2 ? 1 : -1, nullptr), 0);
+      EXPECT_LT(std::abs(x[1] - (1.0 + std::polar(1.0, (i % 2 ? 2 : -2) * M_PI / n))), 1e-14) << n;
+    }
+  });
 }
 
 // Each thread of a region transforms for itself, with a team of its own.
