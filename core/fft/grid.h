@@ -105,7 +105,7 @@ inline bool transforms_stay_apart(const dft_node* node, bool backward) {
 
 // Calls visit(input offset, output offset) for every position of the dimensions from `from` on, without a and b.
 template <class Visit>
-void each_position(const Grid& g, int from, int a, int b, Visit visit) {
+OZR_INLINE void each_position(const Grid& g, int from, int a, int b, Visit visit) {
   int64_t index[most_dimensions + 1] = {}, in = 0, out = 0;
   for (int d = from; d < g.rank; ++d)
     if (d != a && d != b && g.length[d] < 1) return;
@@ -152,7 +152,7 @@ struct Neighbours {
     return g.nearest(axis, from);
   }
   template <class Visit>
-  void each(int from, Visit visit) {
+  OZR_INLINE void each(int from, Visit visit) {
     each_position(rest, from, axis, next, [&](int64_t in, int64_t out) {
       lines.in = in, lines.out = out;
       visit(lines);
@@ -163,7 +163,7 @@ struct Neighbours {
 // All lines along `axis`, for every position of the other dimensions from `from` on. Where fewer than `enough` are
 // neighbours, as the channels of a picture, the groups go along a longer dimension.
 template <class Visit>
-void each_group(const Grid& grid, int from, int axis, int64_t enough, Visit visit) {
+OZR_INLINE void each_group(const Grid& grid, int from, int axis, int64_t enough, Visit visit) {
   Neighbours nearest(grid, from, axis, grid.nearest(axis, from));
   const int64_t count = nearest.lines.count;
   const int longer = count < enough ? grid.nearest(axis, from, count + 1) : -1;
