@@ -144,6 +144,59 @@ void multiply_plain(const Product<T>& p) {
   with_vectors([&]<int bytes> { multiply_rows<bytes>(p); });
 }
 
+// Some rows of a C with a single column, whose sums would wait for themselves: odd columns of A have sums of their own.
+// So they have for any width, and the results are the same.
+template <int bytes, int vectors, class R>
+[[gnu::always_inline]] inline void multiply_vector_tile(const Product<R> p, Range rows) {
+  using V = Lanes<bytes, R>;
+  constexpr int lanes = bytes / sizeof(R), chains = 2;
+  const int64_t last = rows.count - lanes;
+  const auto place = [last](int i) { return i == vectors - 1 && i > 0 ? last : i * lanes; };
+  V sum[chains][vectors] = {};
+  const R *a = p.a + rows.first, *b = p.b;
+  int64_t l = 0;
+  for (; l + chains <= p.k; l += chains)
+#pragma GCC unroll 4
+    for (int c = 0; c < chains; ++c, a += p.lda, b += p.depth_step)
+#pragma GCC unroll 4
+      for (int i = 0; i < vectors; ++i) sum[c][i] += load<bytes>(a + place(i)) * *b;
+  for (; l < p.k; ++l, a += p.lda, b += p.depth_step)
+#pragma GCC unroll 4
+    for (int i = 0; i < vectors; ++i) sum[0][i] += load<bytes>(a + place(i)) * *b;
+  R* const c = p.c + rows.first;
+  V x[vectors];  // all are read before any is written, since the last two can overlap
+#pragma GCC unroll 4
+  for (int i = 0; i < vectors; ++i) {
+    x[i] = p.alpha * (sum[0][i] + sum[1][i]);
+    if (p.beta != R(0)) x[i] += load<bytes>(c + place(i)) * p.beta;
+  }
+#pragma GCC unroll 4
+  for (int i = 0; i < vectors; ++i) store<bytes>(x[i], c + place(i));
+}
+
+template <int bytes, int vectors, class R>
+[[gnu::always_inline]] inline void multiply_vector_band(const Product<R>& p, Range rows) {
+  if constexpr (vectors > 1)
+    if (rows.count <= (vectors - 1) * static_cast<int64_t>(bytes / sizeof(R)))
+      return multiply_vector_band<bytes, vectors - 1>(p, rows);
+  multiply_vector_tile<bytes, vectors>(p, rows);
+}
+
+template <int bytes, bool widest = true, class R>
+[[gnu::always_inline]] inline void multiply_vector_rows(const Product<R>& p) {
+  constexpr int vectors = 4;
+  constexpr int64_t each = bytes / sizeof(R), band = vectors * each;
+  if constexpr (each > 1)
+    if (p.m < each) return multiply_vector_rows<bytes / 2, false>(p);
+  if constexpr (widest)
+    for (Range rows; rows.end() < p.m;) {
+      const int64_t left = p.m - rows.end();
+      rows = {rows.end(), left <= band ? left : left <= band + each ? band - each : band};  // leaves a whole vector
+      multiply_vector_band<bytes, vectors>(p, rows);
+    }
+  else multiply_vector_band<bytes, each == 1 ? 1 : 2>(p, {0, p.m});
+}
+
 template <int first, int count, class V>
 [[gnu::always_inline]] inline auto some_lanes(const V& low, const V& high) {  // of both, laid end to end
   return [&]<int... l>(std::integer_sequence<int, l...>) { return __builtin_shufflevector(low, high, first + l...); }
@@ -478,6 +531,17 @@ void multiply_small(const blas::GemmArguments<T>& g) {
   if (is(g.transa, 'N')) multiply_plain(p);
   else multiply_transposed(p, is(g.transa, 'C'));
 }
+
+template <class R>
+void multiply_small_vector(int64_t m, int64_t n, R alpha, const R* a, int64_t lda, const R* x, int64_t incx, R beta,
+                           R* y) {
+  const Product<R> p{m, 1, alpha == R(0) ? 0 : n, alpha, beta, a, lda, x, incx, 0, false, y, m};
+  with_vectors([p]<int bytes> { multiply_vector_rows<bytes>(p); });
+}
+#define INSTANTIATE(p, R) \
+  template void multiply_small_vector(int64_t, int64_t, R, const R*, int64_t, const R*, int64_t, R, R*);
+OZR_FOR_REAL(INSTANTIATE)
+#undef INSTANTIATE
 
 // Slices of the depth that are multiplied one after the other: packing would take most of the time where C is small or
 // an operand narrow. Zero: that doesn't hold.

@@ -13,6 +13,11 @@ inline constexpr int64_t deepest_small_multiply = 512;  // deeper ones go to the
 template <class T>
 OZR_API void multiply_small(const blas::GemmArguments<T>& g);
 
+// y := alpha*A*x + beta*y, with the same sums as above in another order.
+template <class R>
+OZR_API void multiply_small_vector(int64_t m, int64_t n, R alpha, const R* a, int64_t lda, const R* x, int64_t incx,
+                                   R beta, R* y);
+
 // Any product that is faster without packing, also a small C with long sums. False: it isn't, and nothing is done.
 template <class T>
 bool multiply_unpacked(blas::GemmArguments<T> g);

@@ -90,6 +90,29 @@ TYPED_TEST(Level2, GemvEdges) {
   EXPECT_LE(difference(y, expected), tolerance<T>(50)) << "without work memory";
 }
 
+TYPED_TEST(Level2, SmallGemv) {
+  using T = TypeParam;
+  const int64_t lda = 130, one = 1;
+  const T alpha = T(real_t<T>(1.5));
+  const auto a = random_vector<T>(lda * 9, 1), x = random_vector<T>(18, 2), before = random_vector<T>(lda, 3);
+  for_each_width([&] {
+    for (const int64_t n : {1, 4, 9})
+      for (int64_t m = 1; m <= 70; ++m)
+        for (const T beta : {T(0), T(real_t<T>(-0.5))}) {
+          const int64_t incx = 1 + m % 2;
+          auto y = before, expected = before;
+          for (int64_t i = 0; i < m; ++i) {
+            T sum = 0;
+            for (int64_t j = 0; j < n; ++j) sum += a[i + j * lda] * x[j * incx];
+            expected[i] = alpha * sum + beta * before[i];
+            if (beta == T(0)) y[i] = std::nan("");
+          }
+          entry::gemv("N", &m, &n, &alpha, a.data(), &lda, x.data(), &incx, &beta, y.data(), &one);
+          ASSERT_LE(difference(y, expected), tolerance<T>(10)) << m << " " << n << beta;
+        }
+  });
+}
+
 // One row without gaps lies as a column does.
 TYPED_TEST(Level2, GemvOfOneRow) {
   using T = TypeParam;

@@ -61,10 +61,10 @@ struct Product {
   int64_t outputs() const { return transposed() ? n : m; }
   int64_t inputs() const { return transposed() ? m : n; }
 
-  // Few sums, which a small product keeps in registers.
-  bool fits_registers() const {
-    return !is_complex<T> && (*trans | 32) == 'n' && m * sizeof(T) <= 256 && n <= 32 && *lda >= m && *incx > 0 &&
-           *incy == 1;
+  // Whether the columns stay in the nearest cache, even if they drive each other out of it, while rows go in bands
+  // whose sums lie in registers.
+  bool is_small() const {
+    return (*trans | 32) == 'n' && m * n * sizeof(T) <= 8192 && n <= 64 && *lda >= m && *incx > 0 && *incy == 1;
   }
 
   // What the kernel can check only on the whole problem.
@@ -190,8 +190,8 @@ void gemv(ozr_letter trans, ozr_in m, ozr_in n, const T* alpha, const T* a, ozr_
           const T* beta, T* y, ozr_in incy) {
   if (*m < 1 || *n < 1) return;
   const Product<T> product{trans, *m, *n, alpha, a, lda, x, incx, beta, y, incy};
-  if (product.fits_registers())
-    return core::multiply_small<T>({trans, "T", *m, 1, *n, *alpha, a, *lda, x, *incx, *beta, y, *m});
+  if constexpr (!is_complex<T>)
+    if (product.is_small()) return core::multiply_small_vector(*m, *n, *alpha, a, *lda, x, *incx, *beta, y);
   const int64_t threads = product.sound() && *alpha != T(0) ? product.threads() : 1;
   if (threads > 1) product.run(threads);
   else kernel::gemv(trans, m, n, alpha, a, lda, x, incx, beta, y, incy);
