@@ -20,13 +20,16 @@ inline int64_t threads_for(double microseconds, double shortest = 6) {
 // Additions and multiplications of real numbers.
 template <class T>
 double operations_a_microsecond() {
-  return 100'000.0 * vector_bytes() / widest_vector * sizeof(double) / sizeof(real_t<T>);
+  constexpr double a_byte = 100'000.0 / widest_vector * sizeof(double) / sizeof(real_t<T>);
+  return vector_bytes() * a_byte;
 }
 
 // Who switches dynamic counts off gets threads for all.
 template <class T>
 int64_t threads_for_operations(double operations) {
-  return threads_for(operations / operations_a_microsecond<T>(), ozr_serv_get_dynamic() ? 6 : 0);
+  const double speed = operations_a_microsecond<T>();  // dividing by it takes long beside the smallest products
+  if (operations < 6 * speed && ozr_serv_get_dynamic()) return 1;
+  return threads_for(operations / speed, 0);
 }
 
 // All or none for work that takes as long as reading the data: threads fetch them from the caller's cache, and a few of
