@@ -9,6 +9,7 @@ namespace ozr::sparse {
 template <class T>
 struct PanelProduct : VectorProduct<T> {
   int64_t columns, ldx, ldy;
+  bool fetches = true;  // asks for rows of X ahead of time, which costs more than all else where they are near
 };
 
 // sum += factor * v, where v holds elements of type T. The factor is read part by part: a complex copy of it would go
@@ -43,9 +44,11 @@ template <int bytes, int count, bool blocks, class T, class I>
   for (int64_t r = 0; r < size; ++r) {
     V straight[chains][count] = {}, crossed[chains][count] = {};
     const auto add_entry = [&](int64_t k, int chain) __attribute__((always_inline)) {
-      const T* const soon = p.x + (a.column(std::min(k + ahead, last_entry)) * size + r) * p.ldx + first;
-      for (int64_t e = 0; e < count * each; e += 64 / sizeof(T)) __builtin_prefetch(soon + e);
-      if constexpr (count * bytes > 16) __builtin_prefetch(soon + last + each - 1);
+      if (blocks || p.fetches) {
+        const T* const soon = p.x + (a.column(std::min(k + ahead, last_entry)) * size + r) * p.ldx + first;
+        for (int64_t e = 0; e < count * each; e += 64 / sizeof(T)) __builtin_prefetch(soon + e);
+        if constexpr (count * bytes > 16) __builtin_prefetch(soon + last + each - 1);
+      }
       const T* from = p.x + a.column(k) * size * p.ldx + first;
       for (int64_t c = 0; c < size; ++c, from += p.ldx) {
         const R* const value = reinterpret_cast<const R*>(blocks ? &a.block(k)[a.in_block(r, c)] : &a.values[k]);

@@ -1,4 +1,6 @@
 // Analysed mm of CSR and BSR handles, and products of blocks that need no analysis.
+#include <bit>
+
 #include "common/road.h"
 #include "sparse/products/panels.h"
 #include "sparse/products/procedures.h"
@@ -104,7 +106,7 @@ bool through_copy(const Rows<T, I>& a, bool scattered, const PanelProduct<T>& al
       const VectorProduct<T> result = all;
       for (int64_t first = rows.first; first < rows.end(); first += run) {
         const int64_t count = std::min(run, rows.end() - first);
-        by_rows<T>(rest_of(a, first), {0, count}, {{T(1), T(0), x.data(), tile}, width, ld, ld});
+        by_rows<T>(rest_of(a, first), {0, count}, {{T(1), T(0), x.data(), tile}, width, ld, ld, all.fetches});
         for (int64_t c = 0; c < width; ++c)
           for (int64_t i = 0; i < count * size; ++i)
             result.store(first * size + i + (done + c) * all.ldy, tile[i * ld + c]);
@@ -114,14 +116,23 @@ bool through_copy(const Rows<T, I>& a, bool scattered, const PanelProduct<T>& al
   return true;
 }
 
-// The other kernel asks for rows of X ahead of time, which pays where they lie apart.
+// The other kernel takes any number of columns at once, and can ask for rows of X ahead of time. As measured, that is
+// worth more than the leaner loop where rows of A are long, or those of X and lie apart.
 template <class T, class I>
 bool suits_classic_run(const Rows<T, I>& a, const Means<T, I>& means, const Call<T>& call) {
-  if (a.block_size > 1 || !call.by_rows() || means.uneven) return false;
-  const int64_t bytes = call.columns * sizeof(T);
-  const bool short_rows = span(a) < 12 * a.rows;
-  if (bytes == 64) return short_rows || !means.scattered;
-  return bytes == 128 && short_rows && !means.scattered;
+  if (a.block_size > 1 || !call.by_rows()) return false;
+  const int64_t bytes = call.columns * sizeof(T), entries = span(a);
+  if (call.columns == 3) return sizeof(real_t<T>) == 4;
+  if (!std::has_single_bit(static_cast<uint64_t>(call.columns)) || bytes > 128) return false;
+  if (bytes == 128) return entries < 12 * a.rows && !(means.scattered && is_complex<T>);
+  return entries < 32 * a.rows || (bytes == 64 && !means.scattered);
+}
+
+// Whether the rows of X that follow each other lie apart, are long, and don't stay in the cache.
+template <class T, class I>
+bool fetches_rows(const Rows<T, I>& a, const Means<T, I>& means, const Call<T>& call) {
+  const int64_t row = call.columns * sizeof(T), cache = int64_t{1} << 20;
+  return means.scattered && row > (is_complex<T> ? 32 : 64) && a.cols * row > cache;
 }
 
 // With the transpose of a flat matrix the default procedure only touches the rows of Y that have entries, after it has
@@ -171,7 +182,7 @@ int analysed_mm(const Means<T, I>& means, const Call<T>& call) {
   if (suits_default(a, means, call) || reads_too_much(a, call)) return left_to_default;
   if (a.block_size == 1) OZR_ROAD("sparse.mm.csr");
   else OZR_ROAD("sparse.mm.bsr");
-  const PanelProduct<T> p{product_of(call), call.columns, call.ldx, call.ldy};
+  const PanelProduct<T> p{product_of(call), call.columns, call.ldx, call.ldy, fetches_rows(a, means, call)};
   const bool vectors = a.block_size == 1 && call.columns == 1 && call.ldx == 1 && call.ldy == 1;  // any layout is right
   if (!call.by_rows() && through_copy(a, means.scattered, p)) return OZR_SPARSE_SUCCESS;
   if (vectors) by_columns(a, means.scattered, p);
