@@ -69,10 +69,11 @@ bool lengths_vary(const Rows<T, I>& a) {
 
 // Whether A has short rows that are alike, and `length` of those of A^T vary: the processor guesses their ends wrong,
 // if they are more than it can learn. On one thread the default procedures are then faster, as they go through A
-// itself.
+// itself. Rows of so many entries are no longer short.
 template <class T, class I, class Length>
-bool transposing_unevens(const Rows<T, I>& a, Length length) {
-  return a.rows > 16000 && span(a) < 6 * std::min(a.rows, a.cols) && !lengths_vary(a) && lengths_vary(a.cols, length);
+bool transposing_unevens(const Rows<T, I>& a, Length length, int64_t many = 6) {
+  return a.rows > 16000 && span(a) < many * std::min(a.rows, a.cols) && !lengths_vary(a) &&
+         lengths_vary(a.cols, length);
 }
 
 }  // namespace ozr::sparse

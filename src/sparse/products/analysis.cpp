@@ -75,9 +75,10 @@ int analyse_whole(Handle<T, I>& h, Plan<T, I>& plan, Choose choose_procedure) {
 }
 
 template <class T, class I>
-bool was_made_uneven(const Handle<T, I>& h, const Means<T, I>& means) {
+bool was_made_uneven(const Handle<T, I>& h, const Means<T, I>& means, int64_t many = 6) {
   return means.matrix == h.transposed && ozr_serv_get_max_threads() == 1 &&
-         transposing_unevens<T, I>(*h.inner, [&t = *h.transposed](int64_t i) { return t.end(i) - t.first(i); });
+         transposing_unevens<T, I>(
+             *h.inner, [&t = *h.transposed](int64_t i) { return t.end(i) - t.first(i); }, many);
 }
 
 // Also dotmv. Where a copy in slices can't be made, the rows serve; if these vary, the default procedure is as good for
@@ -128,7 +129,7 @@ int analyse_mm(Handle<T, I>& h, Plan<T, I>& plan) {
   return analyse_whole(h, plan, [&](Means<T, I>& means) {
     means.procedure = analysed_mm<T, I>;
     means.uneven = lengths_vary<T, I>(*means.matrix);
-    means.made_uneven = means.uneven && was_made_uneven(h, means);
+    means.made_uneven = means.uneven && was_made_uneven(h, means, 24);
     means.scattered = is_scattered<T, I>(*means.matrix);
   });
 }

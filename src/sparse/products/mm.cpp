@@ -18,9 +18,9 @@ void by_rows(const Rows<T, I>& a, Range rows, const PanelProduct<T>& p) {
 
 // The run of the classic entries, which is at its best where rows of X fill a cache line.
 template <class T, class I>
-void by_classic_run(const Rows<T, I>& a, const PanelProduct<T>& p) {
+void by_classic_run(const Rows<T, I>& a, bool by_rows, const PanelProduct<T>& p) {
   const I m = a.rows, n = p.columns, k = a.cols, ldx = p.ldx, ldy = p.ldy;
-  spblas::csr_mm<T, I>({'n', 'g'}, a.base, true, &m, &n, &k, &p.alpha, a.values, a.col_index, a.row_start, a.row_end,
+  spblas::csr_mm<T, I>({'n', 'g'}, a.base, by_rows, &m, &n, &k, &p.alpha, a.values, a.col_index, a.row_start, a.row_end,
                        p.x, &ldx, p.y, &ldy, &p.beta);
 }
 
@@ -135,6 +135,19 @@ bool fetches_rows(const Rows<T, I>& a, const Means<T, I>& means, const Call<T>& 
   return means.scattered && row > (is_complex<T> ? 32 : 64) && a.cols * row > cache;
 }
 
+// Whether the default procedure has a better loop for A^T than the transposed copy, on one thread: it meets 1, 2, 4 ..
+// columns in one vector. The copy is better where its rows are long, or have next to nothing. As measured.
+template <class T, class I>
+bool suits_default_loop(const Rows<T, I>& a, const Means<T, I>& means, const Call<T>& call) {
+  const int64_t columns = call.columns, entries = span(a);
+  const bool wide = sizeof(T) == 16;
+  if (!std::has_single_bit(static_cast<uint64_t>(columns)) || entries < 4 * a.rows) return false;
+  if (means.made_uneven && (call.by_rows() ? columns * sizeof(T) <= 32 : columns <= 2)) return true;
+  if (call.by_rows() || columns < 4) return false;
+  if (columns == 4) return !wide || means.made_uneven;
+  return columns <= 16 && entries < 32 * a.rows && (means.scattered || (columns == 8 && !wide));
+}
+
 // With the transpose of a flat matrix the default procedure only touches the rows of Y that have entries, after it has
 // scaled Y. Without it most of a call would go into rows with none or few. On one thread the same goes for short rows
 // that only the transposed copy has in many lengths. It pays while rows of Y are short and, unless neighbours are used
@@ -147,7 +160,9 @@ bool suits_default(const Rows<T, I>& a, const Means<T, I>& means, const Call<T>&
   if (ozr_serv_get_max_threads() > 1)
     return (call.by_rows() ? a.rows >= 4 * a.cols && call.columns <= 8 : flat) && 2 * span(a) < a.rows &&
            a.rows * call.columns > 5000 && cached;
-  if (!means.made_uneven && !(flat && span(a) < 3 * a.rows)) return false;
+  if (suits_default_loop(a, means, call)) return true;
+  const bool uneven = means.made_uneven && span(a) < 6 * std::min(a.rows, a.cols);
+  if (!uneven && !(flat && span(a) < 3 * a.rows)) return false;
   if (flat && 4 * span(a) < a.rows && cached) return true;  // most rows of Y have none
   if (!means.scattered) return row <= (call.by_rows() ? 64 : 256);
   if (call.by_rows()) return row <= 64 && (cached || span(a) < a.rows);
@@ -155,15 +170,28 @@ bool suits_default(const Rows<T, I>& a, const Means<T, I>& means, const Call<T>&
 }
 
 // Going through A itself, it also reads X in order. A transposed copy reads it as the columns of A lie, which costs
-// more than all else on one thread if X is larger than the cache and the result.
+// more than all else on one thread if X is larger than the cache and the result. By columns that begins sooner, as each
+// entry reaches for a line in every column.
 template <class T, class I>
 bool reads_too_much(const Rows<T, I>& a, const Call<T>& call) {
-  const int64_t row_of_x = call.columns * sizeof(T);
+  const int64_t row_of_x = call.columns * sizeof(T), size = a.cols * row_of_x;
+  const int threads = ozr_serv_get_max_threads();
   if (call.descriptor.type != OZR_SPARSE_GENERAL || call.op == OZR_SPARSE_PLAIN || a.block_size > 1 ||
-      a.cols < 2 * a.rows || a.cols * row_of_x < int64_t{16} << 20 ||
-      ozr_serv_get_max_threads() > (call.by_rows() ? 1 : 2))
+      a.cols < 2 * a.rows)
     return false;
+  if (threads == 1 && a.cols >= 8 * a.rows && size >= 3 << 19 &&
+      (call.by_rows() ? row_of_x <= 16 && !is_complex<T> : call.columns >= 4 || (call.columns == 2 && !is_complex<T>)))
+    return reaches_far(a);
+  if (size < int64_t{16} << 20 || threads > (call.by_rows() ? 1 : 2)) return false;
   return (call.by_rows() && row_of_x >= 128 && a.cols >= 4 * a.rows) || reaches_far(a);
+}
+
+// The default procedure goes through copies by rows for so many scattered columns, also for those of the rows of A^T.
+template <class T, class I>
+bool suits_classic_copies(const Rows<T, I>& a, const Means<T, I>& means, const Call<T>& call) {
+  if (a.block_size > 1 || !means.scattered || a.cols <= 4096 || a.cols > 4 * a.rows || ozr_serv_get_max_threads() > 1)
+    return false;
+  return sizeof(T) == 16 ? call.columns >= 8 : call.columns * sizeof(T) == 64;
 }
 
 // The same for blocks by columns, which the default procedure takes some columns at a time. It needs a layout that goes
@@ -184,9 +212,11 @@ int analysed_mm(const Means<T, I>& means, const Call<T>& call) {
   else OZR_ROAD("sparse.mm.bsr");
   const PanelProduct<T> p{product_of(call), call.columns, call.ldx, call.ldy, fetches_rows(a, means, call)};
   const bool vectors = a.block_size == 1 && call.columns == 1 && call.ldx == 1 && call.ldy == 1;  // any layout is right
-  if (!call.by_rows() && through_copy(a, means.scattered, p)) return OZR_SPARSE_SUCCESS;
-  if (vectors) by_columns(a, means.scattered, p);
-  else if (suits_classic_run(a, means, call)) by_classic_run(a, p);
+  const bool copies = !call.by_rows() && suits_classic_copies(a, means, call);
+  if (!call.by_rows() && !copies && through_copy(a, means.scattered, p)) return OZR_SPARSE_SUCCESS;
+  if (copies) by_classic_run(a, false, p);
+  else if (vectors) by_columns(a, means.scattered, p);
+  else if (suits_classic_run(a, means, call)) by_classic_run(a, true, p);
   else if (call.by_rows()) shares_of_rows(a, call.columns).for_each([&](int64_t, Range rows) { by_rows(a, rows, p); });
   else if (a.block_size == 1) by_columns(a, means.scattered, p);
   else if (suits_default_by_blocks(a, means, call)) return left_to_default;
