@@ -211,10 +211,7 @@ int Solver<I, T>::solve(Slot& slot, Solving& solving) {
     const Rung above = may_climb ? next(slot, stage == Stage::all) : Rung::top;
     if (!(error = begin_solve(slot, solving))) error = solve_with(slot.attempt(), solving, above);
     if (error != OZR_SOLVER_POOR_SOLUTION || above == Rung::top || slot.attempt().counts().singular) break;
-    const Rung before = slot.best;
     if (const int failed = climb(slot, above, {})) return failed;
-    // Solutions had all help of the old factor already; for stages it may still be good enough.
-    if (slot.best == before && is_dear(above) && stage == Stage::all) break;
   }
   if (error && error != OZR_SOLVER_POOR_SOLUTION) return error;
   if (stage == Stage::forward) slot.staged = slot.attempt().number;
@@ -273,7 +270,9 @@ int Solver<I, T>::solve_with(Attempt& attempt, Solving& solving, Rung above) {
   int64_t steps = 0;
   const bool insists = is_dear(above);
   Demand demand{Rule::allowed(asked ? Purpose::limited_solution : Purpose::solution, !insists),
-                asked == 0 ? std::numeric_limits<int64_t>::max() : std::max<int64_t>(asked, 0), insists};
+                asked == 0 ? std::numeric_limits<int64_t>::max() : std::max<int64_t>(asked, 0), insists,
+                above != Rung::top};
+  if (Rule::needs_refining(counts)) demand.worst_row = &attempt.findings.worst_row;
   // The engine's own steps ask nothing of the solution, so they are for sound factors.
   if (const auto done = asked > 0 && !uncertain ? attempt.engine->refine(solve, asked, steps) : std::nullopt) {
     if (*done) return *done;

@@ -128,7 +128,8 @@ int Solver<I, T>::compare(Attempt& made, const PivotCounts& counts, const Findin
     better = made.counts().replaced < counts.replaced || !(old.trial->in_b <= half);
     return OZR_SOLVER_SUCCESS;
   }
-  if (!measured && is_general(data.settings.type)) return OZR_SOLVER_SUCCESS;
+  // A solution that leaves a row is none, so the next one can only be better.
+  if (!measured && (is_general(data.settings.type) || !Rule::is_solved(old.worst_row))) return OZR_SOLVER_SUCCESS;
   if (old.trial || !schur)
     if (const int error = try_factor(made)) return error;
   const auto spoils_schur = [](const Findings& found) {

@@ -1374,6 +1374,43 @@ TEST(Entry, SolvesEachEquationOfAChainWithoutMatching) {
   }
 }
 
+// Few short columns beside long ones, and chains of amplifiers. Partial pivoting solves each equation in the same
+// precision.
+TEST(Entry, SolvesEachEquationOfAugmentedSystemsInSinglePrecision) {
+  std::mt19937_64 generator(7);
+  const auto any = [&] { return random_value<double>(generator); };
+  for (int round = 0; round < 100; ++round) {
+    const bool chain = round % 2 != 0;
+    const int64_t rows = chain ? 8 : 3, columns = chain ? 8 : 2;
+    SparseSystem<float> a{chain ? OZR_SOLVER_REAL_SYMMETRIC : OZR_SOLVER_REAL_GENERAL,
+                          std::vector<std::map<int64_t, float>>(rows + columns)};
+    for (int64_t i = 0; i < rows; ++i) {
+      a.set(i, i, chain ? 0.8F : 36.0F);
+      for (int64_t j = 0; j < columns; ++j) {
+        if (chain && j != i && j != i - 1) continue;
+        const auto value = float(chain ? (j == i ? 1 : -5.5) : 0.005 * any());
+        a.set(i, rows + j, value);
+        if (!chain) a.set(rows + j, i, value);
+      }
+    }
+    DirectSolver<int32_t, float> s(a, {{OZR_SOLVER_MATCHING, chain ? 0 : -1}});
+    s.random_right_sides(1);
+    if (!chain) {
+      const std::vector<float> x = s.b;
+      std::ranges::fill(s.b, 0);
+      a.for_each(0, [&](int64_t i, int64_t j, float value) { s.b[i] += value * x[j]; });
+    }
+    ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE), 0) << round;
+    std::vector<double> left(s.b.begin(), s.b.end()), terms(a.n());
+    a.for_each(0, [&](int64_t i, int64_t j, float value) {
+      left[i] -= double(value) * s.x[j];
+      terms[i] += std::abs(double(value) * s.x[j]);
+    });
+    for (int64_t i = 0; i < a.n(); ++i)
+      EXPECT_LE(std::abs(left[i]), 1e-5 * (terms[i] + std::abs(s.b[i]))) << round << ", row " << i;
+  }
+}
+
 // Most good pivots join a marked row and another one.
 TEST(Entry, SolvesForMarkedRowsThatPairWithOthers) {
   constexpr int64_t n = 48;

@@ -111,7 +111,7 @@ class Refinement {
       int64_t taken = 0;
       if (const int error = go_on(j, allowed, taken)) return error;
       bool good = quality_[j].backward_error <= demand_.allowed;
-      if (may_find_lost_equations()) good &= quality_[j].inexact_rows == 0;
+      if (demand_.every_row) good &= quality_[j].inexact_rows == 0;
       // With a lost pivot, digits may be missing because an equation contradicts others by that little. So may a whole
       // equation that is small beside others.
       const bool suspicious = data_.factor->counts.replaced > 0 &&
@@ -133,9 +133,6 @@ class Refinement {
   using Rule = Verdict<real_t<T>>;
   static constexpr int64_t most_corrections = 10, gmres_steps = 20, most_gmres_steps = 3 * gmres_steps, unit = 1;
   static constexpr T zero = 0, one = 1, minus_one = -1;
-
-  // A better factor may keep equations that are lost among larger ones.
-  bool may_find_lost_equations() const { return !demand_.insists && data_.full_storage; }
 
   // r := b - op(B) x for column j, and what that says of x.
   Quality measure(int64_t j, const T* x, T* r) const {
@@ -289,9 +286,8 @@ class Refinement {
     // The least residual of any x.
     const double of_b = std::abs(along) / (length * size(b)), of_a = std::abs(along) / (length_in_a * of_b_in_a.value);
     found = Rule::may_be_singular({.residual = std::max(of_a, of_b)});
-    // With uneven scales, and in the units of A, that says something only if v is also nothing to each single row.
-    if (!found || (Rule::may_be_singular({.residual = of_b}) && !Rule::is_very_uneven(system_.scales.own_unevenness())))
-      return OZR_SOLVER_SUCCESS;
+    if (!found) return OZR_SOLVER_SUCCESS;
+    // That says something only if v is also nothing to each single row.
     double unsolved;
     if (!find_unsolved(v.data(), nullptr, product.data(), unsolved)) return OZR_SOLVER_NO_MEMORY;
     found = unsolved <= 100 * Rule::eps;

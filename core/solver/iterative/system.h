@@ -40,6 +40,7 @@ struct Demand {
   double allowed = 0;  // backward error
   int64_t most_steps = 0;
   bool insists = false;          // by GMRES, where plain corrections gain no more
+  bool every_row = false;        // a better factor may keep equations that are lost among larger ones
   bool may_be_singular = false;  // a solution may be one only because it is so large
   double* worst_row = nullptr;   // gets the largest error of a row beside its own terms
 };

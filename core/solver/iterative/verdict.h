@@ -136,8 +136,9 @@ struct Verdict {
   static bool needs_every_row(double unevenness, const PivotCounts& factor) {
     return is_very_uneven(unevenness) || needs_refining(factor);
   }
-  // By |b - A x| of a row beside |A| |x| + |b| there: a better factor may solve it, or it is not solved at all.
-  static constexpr bool is_inexact(double error_of_row) { return error_of_row > 1000 * eps; }
+  // By |b - A x| of a row beside |A| |x| + |b| there: a better factor may solve it, or it is not solved at all. In
+  // single precision three digits less would be half of them.
+  static bool is_inexact(double error_of_row) { return error_of_row > std::min(1000 * eps, std::pow(eps, 0.75)); }
   static constexpr bool is_solved(double error_of_row) { return error_of_row <= 0.01; }
   // Errors along what the matrix makes small, which even a good solution has then. A correction takes them off.
   static bool hides_errors(Quality q, const PivotCounts& factor) {
