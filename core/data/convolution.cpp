@@ -45,8 +45,30 @@ struct Convolution {
   }
 };
 
-bool worth_a_team(double microseconds) {
-  return ozr::core::worth_a_team(microseconds, ozr_serv_domain_get_max_threads(OZR_DOMAIN_FFT));
+bool worth_a_team(double microseconds, ozr::core::TeamCost cost = {}) {
+  return ozr::core::worth_a_team(microseconds, ozr_serv_domain_get_max_threads(OZR_DOMAIN_FFT), cost);
+}
+
+// Calls part(i, range) for up to `most_pieces` pieces of 0 .. n - 1, which are the same for any number of threads.
+// Gives how many there are.
+constexpr int64_t most_pieces = 64;
+template <class Part>
+int64_t in_pieces(bool on_threads, int64_t n, const Part& part) {
+  struct Job {
+    int64_t n, step, pieces;
+    const Part& part;
+  };
+  const int64_t step = std::max<int64_t>(4096, (n / most_pieces / 64 + 1) * 64);
+  Job all{n, step, (n + step - 1) / step, part};
+  const auto run = [](int32_t thread, int32_t team, void* context) {
+    const Job& job = *static_cast<const Job*>(context);
+    const ozr::Range mine = ozr::block_split(job.pieces, team, thread);
+    for (int64_t i = mine.first; i < mine.end(); ++i)
+      job.part(i, ozr::Range{i * job.step, std::min(job.step, job.n - i * job.step)});
+  };
+  if (on_threads) ozr_conv_do_parallel(run, &all);
+  else run(0, 1, &all);
+  return all.pieces;
 }
 constexpr double a_product = 7e-5;  // microseconds, in sums
 constexpr int64_t products_worth_threads = 100000;
@@ -202,28 +224,37 @@ struct Scaled {
 
   Scaled() = default;
   // From `first` on, with zeros around the array, and the sizes as imaginary parts.
-  Scaled(int64_t n, const double* values, int64_t first, int64_t count, cdouble* to) {
+  Scaled(bool on_threads, int64_t n, const double* values, int64_t first, int64_t count, cdouble* to) {
     const int64_t begin = std::max<int64_t>(0, first), end = std::min(n, first + count);
-    const double largest = largest_finite(end - begin, values + begin);
+    double found[most_pieces];
+    int64_t pieces = in_pieces(on_threads, end - begin, [&](int64_t i, ozr::Range piece) {
+      found[i] = largest_finite(piece.count, values + begin + piece.first);
+    });
+    const double largest = *std::max_element(found, found + pieces);
     if (largest > 0) exponent = std::max(std::ilogb(largest), -1000);
-    std::fill_n(to, begin - first, cdouble(0));
-    norm = std::sqrt(scale_with_sizes(end - begin, values + begin, std::ldexp(1.0, -exponent),
-                                      reinterpret_cast<double*>(to + (begin - first))));
-    std::fill(to + (end - first), to + count, cdouble(0));
+    const double factor = std::ldexp(1.0, -exponent);
+    pieces = in_pieces(on_threads, count, [&](int64_t i, ozr::Range piece) {
+      const int64_t from = std::clamp(begin - first, piece.first, piece.end());
+      const int64_t stop = std::clamp(end - first, piece.first, piece.end());
+      std::fill(to + piece.first, to + from, cdouble(0));
+      found[i] = scale_with_sizes(stop - from, values + first + from, factor, reinterpret_cast<double*>(to + from));
+      std::fill(to + stop, to + piece.end(), cdouble(0));
+    });
+    norm = std::sqrt(std::accumulate(found, found + pieces, 0.0));
   }
 };
 
 // Two real arrays were transformed as one complex one. The spectra of two such pairs, multiplied each with its own
-// kind, go to the second pair.
-OZR_HOT void multiply_spectra(int64_t n, const cdouble* filter, cdouble* both) {
+// kind, go to the second pair. Of n values so many from `first` on, and their opposites: n / 2 + 1 are all.
+OZR_HOT void multiply_spectra(int64_t n, int64_t first, int64_t count, const cdouble* filter, cdouble* both) {
   const auto multiply = [=](int64_t k, int64_t opposite) {
     const cdouble a = filter[k], b = std::conj(filter[opposite]), c = both[k], d = std::conj(both[opposite]);
     const cdouble first = 0.25 * (a + b) * (c + d), second = -0.25 * (a - b) * (c - d);  // the second twice times -i
     both[k] = {first.real() - second.imag(), first.imag() + second.real()};
     both[opposite] = {first.real() + second.imag(), second.real() - first.imag()};
   };
-  multiply(0, 0);
-  for (int64_t k = 1; k <= n - k; ++k) multiply(k, n - k);
+  if (first == 0) multiply(0, 0);
+  for (int64_t k = std::max<int64_t>(first, 1); k < first + count; ++k) multiply(k, n - k);
 }
 
 // Writes the real parts times both factors. Whether no imaginary part is less than the least one.
@@ -247,10 +278,11 @@ class ByTransforms {
         before_(at_once_ ? 0 : job.nx - 1),
         length_(at_once_ ? quick_length(job.results()) : best_block()),
         step_(at_once_ ? length_ : step_of(length_)),
+        shares_(at_once_ && worth_sharing(length_)),
         plan_({.precision = OZR_FFT_DOUBLE,
                .length = length_,
                .backward_scale = 1.0 / static_cast<double>(length_),
-               .callers = at_once_ ? 1 : ozr_serv_domain_get_max_threads(OZR_DOMAIN_FFT)}) {}
+               .callers = shares_ ? 1 : std::max(2, ozr_serv_domain_get_max_threads(OZR_DOMAIN_FFT))}) {}
 
   // False if it can't be done so.
   bool run_all() {
@@ -281,6 +313,12 @@ class ByTransforms {
       if (n * unit >= least) return n * unit;
     return 16 * unit;
   }
+  // Three transforms and what lies between. Up to four threads gain less than they pay for each other's data, unless
+  // these leave the caches anyway.
+  static bool worth_sharing(int64_t length) {
+    if (length <= 1 << 18 && ozr_serv_domain_get_max_threads(OZR_DOMAIN_FFT) <= 4) return false;
+    return worth_a_team(4e-4 * static_cast<double>(length) * std::log2(length), {.late = 250, .regions = 18});
+  }
   int64_t step_of(int64_t length) const { return (length - before_) / piece * piece; }
   // Shorter ones have more of the results in common with their neighbours, longer ones more to do for each value.
   int64_t best_block() const {
@@ -307,7 +345,7 @@ class ByTransforms {
     lost_ = ozr::WorkArray<char>(pieces);
     if (!plan_ || !filter_ || !lost_) return false;
     std::fill_n(lost_.data(), pieces, 0);
-    x_ = Scaled(job_.nx, job_.x, 0, length_, filter_.data());
+    x_ = Scaled(shares_, job_.nx, job_.x, 0, length_, filter_.data());
     whole_ = all_whole(job_.nx, job_.x) && all_whole(job_.ny, job_.y);
     return plan_.forward(filter_.data());
   }
@@ -316,11 +354,15 @@ class ByTransforms {
     const ozr::WorkArray<cdouble> work(length_);
     if (!work) failed_ = true;
     for (int64_t first = thread * step_; first < job_.results() && !failed_; first += team * step_) {
-      const Scaled y(job_.ny, job_.y, first - before_, length_, work.data());
+      const Scaled y(shares_, job_.ny, job_.y, first - before_, length_, work.data());
       if (!plan_.forward(work.data())) failed_ = true;
-      multiply_spectra(length_, filter_.data(), work.data());
+      in_pieces(shares_, length_ / 2 + 1, [&](int64_t, ozr::Range piece) {
+        multiply_spectra(length_, piece.first, piece.count, filter_.data(), work.data());
+      });
       if (!plan_.backward(work.data())) failed_ = true;
-      take_results(first, std::min(first + step_, job_.results()), work.data() + before_, y);
+      in_pieces(shares_, std::min(step_, job_.results() - first), [&](int64_t, ozr::Range piece) {
+        take_results(first + piece.first, first + piece.end(), work.data() + before_ + piece.first, y);
+      });
     }
   }
 
@@ -357,10 +399,11 @@ class ByTransforms {
   }
 
   Convolution job_;
-  const bool at_once_;    // by one transform of all threads
+  const bool at_once_;    // by one transform
   const int64_t before_;  // values of y that belong to earlier results
   const int64_t length_;
   const int64_t step_;
+  const bool shares_;  // each transform and loop among all threads
   const ozr::fft::KeptTransform plan_;
   Scaled x_;
   bool whole_ = false;              // all values

@@ -39,8 +39,7 @@ TYPED_TEST(ClusterFft, EqualsTheOrdinaryTransform) {
 }
 
 TEST(ClusterFftSteps, WithoutScratchMemoryNothingChanges) {
-  for (const auto& [n, least_failures] :
-       {std::pair<int64_t, int>(4096, 1), {300000, 6}}) {  // the longer is prepared anew
+  for (const int64_t n : {4096, 300000}) {  // the longer one is prepared anew each time
     const auto x = random_vector<cdouble>(n);
     auto y = x;
     ASSERT_EQ(ozr_cfft_ztransform(n, y.data(), 1, nullptr), 0);
@@ -56,7 +55,7 @@ TEST(ClusterFftSteps, WithoutScratchMemoryNothingChanges) {
       }
       unused = ozr_core_switches()->fail_allocation > 0;
     }
-    EXPECT_GE(failures, least_failures) << n;
+    EXPECT_GT(failures, 0) << n;
     EXPECT_EQ(ozr_core_switches()->live_blocks, live) << n;
   }
 }

@@ -319,15 +319,15 @@ TEST(Data, LongConvolutionsStayLocal) {
 }
 
 TEST(Data, LongConvolutionsOfWholeNumbersAreExact) {
-  for (const int ny : {1500, 30000}) {
-    std::vector<double> x(1500), y(ny), z(ny + 1499);
-    for (int i = 0; i < 1500; ++i) x[i] = i * 7919 % 2001 - 1000;
-    for (int j = 0; j < ny; ++j) y[j] = j * 104729 % 20001 - 10000;
-    ozr_conv_dconvolve(1500, x.data(), ny, y.data(), z.data());
-    for (int k = 0; k < ny + 1499; k += 13) {
+  for (const auto& [nx, ny] : {std::pair(1500, 1500), {1500, 30000}, {25000, 30000}}) {
+    std::vector<double> x(nx), y(ny), z(nx + ny - 1);
+    for (int i = 0; i < nx; ++i) x[i] = i * int64_t{7919} % 2001 - 1000;
+    for (int j = 0; j < ny; ++j) y[j] = j * int64_t{104729} % 20001 - 10000;
+    ozr_conv_dconvolve(nx, x.data(), ny, y.data(), z.data());
+    for (int k = 0; k < nx + ny - 1; k += 13) {
       double due = 0;
-      for (int i = std::max(0, k - ny + 1); i <= std::min(k, 1499); ++i) due += x[i] * y[k - i];
-      ASSERT_EQ(z[k], due) << ny << " " << k;
+      for (int i = std::max(0, k - ny + 1); i <= std::min(k, nx - 1); ++i) due += x[i] * y[k - i];
+      ASSERT_EQ(z[k], due) << nx << " x " << ny << " " << k;
     }
   }
 }
