@@ -262,7 +262,8 @@ void multiply(Code code, const Matrix& a, T alpha, View<const T, by_rows> x, T b
       run_hot_team(threads_for_lines<T>(a, columns, 8000, by_rows), [&](Team team) {
         if (code.type == 'd') return multiply_diagonal(plan, a, a.cut(team.size, team.rank), all, x, y);
         if constexpr (!by_rows && Matrix::dense_by_rows)
-          if (team.size == 1 && columns >= std::max(line_columns<T>, 8) && !stays_near(a, {0, a.lines()}, 2048))
+          if (team.size == 1 && columns >= 8 &&
+              (HasBlocks<Matrix> || (columns >= line_columns<T> && !stays_near(a, {0, a.lines()}, 2048))))
             if (product_by_rows<true>(plan, a, all, x, plan.square ? a.order() : a.columns(), y, a.lines())) return;
         product_columns<true>(plan, a, a.cut(team.size, team.rank), all, x, y);
       });
