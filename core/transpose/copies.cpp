@@ -29,10 +29,12 @@ struct Steps {
   int64_t row, column;
 };
 
-// A few long lines. Where neighbours meet without gaps, the compiler makes vectors.
+// A few long lines. Where neighbours meet without gaps, the compiler makes vectors. Shorter loops take up to twice the
+// time at unlucky addresses of their code.
 template <int lines, class T, class Value>
 void copy_few_lines(int64_t length, const T* a, Steps from, T* b, Steps to, Value value) {
   const auto copy = [=](Steps from, Steps to) {
+#pragma GCC unroll 4
     for (int64_t i = 0; i < length; ++i)
 #pragma GCC unroll 4
       for (int j = 0; j < lines; ++j) b[i * to.row + j * to.column] = value(a[i * from.row + j * from.column]);
