@@ -3,6 +3,7 @@
 #include <atomic>
 #include <cmath>
 #include <cstddef>
+#include <cstring>
 #include <limits>
 #include <utility>
 
@@ -323,11 +324,18 @@ void keep_apart(Output& output, const Operand& input, int count) {
   }
 }
 
+// The compiler would move the parts of a complex number one by one.
+template <class T>
+void copy_whole(const T& from, T& to) {
+  std::memcpy(static_cast<void*>(&to), &from, sizeof from);
+}
+
 template <class Operand>
 void store(const Operand& operand, int first, int end) {
   if constexpr (is_output<Operand>)
     if (operand.packed == operand.room)
-      for (int l = first; l < end; ++l) operand.first[l * operand.increment] = operand.room[l];
+#pragma GCC unroll 4
+      for (int l = first; l < end; ++l) copy_whole(operand.room[l], operand.first[l * operand.increment]);
 }
 
 template <class Operation, class T>
@@ -360,7 +368,8 @@ void in_blocks(int32_t n, ozr::VectorArguments<const T*, A...> arguments) {
       if constexpr (std::is_const_v<Element>) {
         if (increment == 0) std::fill_n(room, count, *first);
         else
-          for (int l = 0; l < count; ++l) room[l] = first[l * increment];
+#pragma GCC unroll 4
+          for (int l = 0; l < count; ++l) copy_whole(first[l * increment], room[l]);
         for (int l = count; l < padded; ++l) room[l] = room[0];
       }
       return Block<Element>{first, increment, room, room};
@@ -393,25 +402,65 @@ void in_blocks(int32_t n, ozr::VectorArguments<const T*, A...> arguments) {
   }
 }
 
-template <class... A>
-bool are_spread(const ozr::VectorArguments<A...>& arguments) {
-  bool spread = false;
+template <class Test, class... A>
+bool all_increments(const ozr::VectorArguments<A...>& arguments, Test test) {
+  bool all = true;
   const auto look = [&](auto* first, int64_t increment) {
-    spread |= increment != 0 && increment != 1;
+    all &= test(increment);
     return first;
   };
   arguments.call_with(look, [](auto...) {});
-  return spread;
+  return all;
+}
+
+// Where the elements lie: to gather them would take longer. Faults are looked for some elements ahead. The
+// compiler makes better vectors if it knows the increment of all arguments; 0: it doesn't.
+template <class Operation, int64_t known, class... A>
+void in_place(int32_t n, ozr::VectorArguments<A...> arguments) {
+  constexpr int32_t most = 256;
+  const auto on = [&](int64_t i, auto&& f) {
+    arguments.call_with(
+        [i](auto* first, int64_t increment) -> auto& { return first[i * (known ? known : increment)]; }, f);
+  };
+  const auto special = [](auto&&... elements) {
+    if constexpr (has_faults<Operation>) return Operation::special(elements...);
+    else return false;
+  };
+  const auto plainly = [](auto&&... elements) { Operation::plainly(elements...); };
+  for (int32_t first = 0; first < n; first += most) {
+    const int32_t end = std::min(n - first, most) + first;
+    int32_t any = 0;
+    for (int32_t i = first; has_faults<Operation> && i < end; ++i)
+      on(i, [&](auto&&... elements) { any |= special(elements...); });
+    if (!any) {
+#pragma GCC ivdep
+      for (int32_t i = first; i < end; ++i) on(i, plainly);
+      continue;
+    }
+    for (int32_t i = first; i < end; ++i)
+      on(i, [&](auto&&... elements) {
+        if (special(elements...)) on_element<Operation>(i, arguments);
+        else plainly(elements...);
+      });
+  }
 }
 
 template <class Operation, class T, class... A>
 void kernel(int32_t n, const T* input, A... others) {
   const ozr::VectorArguments<const T*, A...> arguments(input, others...);
-  if constexpr (is_arithmetic<Operation, T> && !has_faults<Operation>)
-    if (are_spread(arguments)) {  // to gather them would take longer
-      for (int32_t i = 0; i < n; ++i)
-        arguments.call_on_element(i, [](auto&&... elements) { Operation::plainly(elements...); });
-      return;
+  if constexpr (is_arithmetic<Operation, T> && !ozr::is_complex<T>)
+    if (!all_increments(arguments, [](int64_t x) { return x == 0 || x == 1; })) {
+      if (arguments.divisible(n))
+        return ozr::with_vectors(
+            [n, arguments, pairs = all_increments(arguments, [](int64_t x) { return x == 2; })]<int> {
+              if (pairs) in_place<Operation, 2>(n, arguments);
+              else in_place<Operation, 0>(n, arguments);
+            });
+      if constexpr (!has_faults<Operation>) {
+        for (int32_t i = 0; i < n; ++i)
+          arguments.call_on_element(i, [](auto&&... elements) { Operation::plainly(elements...); });
+        return;
+      }
     }
   if constexpr (requires { requires Operation::template one_by_one<T>; }) {
     for (int32_t i = 0; i < n; ++i) on_element<Operation>(i, arguments);

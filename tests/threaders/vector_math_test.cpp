@@ -101,7 +101,7 @@ void expect_one_answer(const char* what, Call call) {
     return std::memcmp(&x, &y, sizeof x) == 0 || (std::isnan(std::abs(x)) && std::isnan(std::abs(y)));
   };
   for_each_width([&] {
-    std::vector<Out> alone(n), r(n), spread(3 * n), last(1);
+    std::vector<Out> alone(n), r(n), spread(3 * n), pairs(n), last(1);
     std::vector<T> copy = a;
     for (int i = 0; i < n; ++i) call(1, &a[i], 1, &alone[i], 1);
     for (const int threads : {1, 3}) {
@@ -109,9 +109,12 @@ void expect_one_answer(const char* what, Call call) {
       call(n, a.data(), 1, r.data(), 1);
       call(n, &a[n - 1], -1, spread.data(), 3);
       call(n, a.data(), 1, last.data(), 0);
+      call(n / 2, a.data(), 2, pairs.data(), 2);
       for (int i = 0; i < n; ++i) {
         EXPECT_TRUE(same(r[i], alone[i])) << what << " of " << a[i] << ": " << r[i] << ", alone " << alone[i];
         EXPECT_TRUE(same(spread[3 * (n - 1 - i)], alone[i])) << what << " of " << a[i] << ", strided";
+        EXPECT_TRUE(same(pairs[i], i % 2 || i == n - 1 ? Out() : alone[i]))
+            << what << " of " << a[i] << ", every other";
       }
       EXPECT_TRUE(same(last[0], alone[n - 1])) << what << " without an increment";
     }
