@@ -147,11 +147,16 @@ struct SingularValueProblem {
     const int64_t query = query::crossover, none = -1, k = order();
     return longer() < tall && k < ozr_lapack_ilaenv(&query, "DGESVD", " ", &k, &none, &none, &none, 6, 1);
   }
+  // What the published driver asks for: little where only the triangular factor of a long matrix matters.
+  int64_t least_work() const {
+    const int64_t k = order(), longer_vectors = *m >= *n ? columns_of_u() : rows_of_vt();
+    if (is_long() && longer_vectors == 0) return (is_complex<T> ? 3 : 5) * k;
+    return (is_complex<T> ? 2 : 3) * k + longer();
+  }
   bool suits() const {
     const auto known = [](ozr_letter job) { return std::strchr("naso", *job | 32) != nullptr; };
     return order() > 0 && !is_small() && known(jobu) && known(jobvt) && !(overwrites(jobu) && overwrites(jobvt)) &&
-           *lda >= *m && *lwork >= (is_complex<T> ? 2 : 3) * order() + longer() &&
-           *ldu >= (columns_of_u() && !overwrites(jobu) ? *m : 1) &&
+           *lda >= *m && *lwork >= least_work() && *ldu >= (columns_of_u() && !overwrites(jobu) ? *m : 1) &&
            *ldvt >= (overwrites(jobvt) ? 1 : std::max<int64_t>(rows_of_vt(), 1));
   }
 

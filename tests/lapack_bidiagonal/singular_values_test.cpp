@@ -24,7 +24,8 @@ struct Found {
         vt(jobs[1] == 'A' ? a.columns : std::min(a.rows, a.columns), a.columns),
         s(std::min(a.rows, a.columns)) {
     const int64_t k = s.size(), longer = std::max(a.rows, a.columns);
-    const int64_t lwork = tight ? std::max(3 * k + longer, 5 * k) : 70 * longer;
+    const bool triangle_is_enough = longer > 2 * k && jobs[a.rows < a.columns] == 'N';
+    const int64_t lwork = !tight ? 70 * longer : triangle_is_enough ? 5 * k : std::max(3 * k + longer, 5 * k);
     std::vector<T> work(lwork);
     std::vector<real_t<T>> rwork(5 * k);
     const auto call = [&](auto... rest) {
@@ -79,7 +80,7 @@ TYPED_TEST(SingularValues, RebuildTheMatrix) {
   const LargeRoads large;
   for (const auto& [m, n] : {std::pair<int64_t, int64_t>{40, 40}, {50, 36}, {36, 50}, {70, 20}, {20, 70}, {30, 1}})
     for (const auto& [threads, granted] : {std::pair{1, 0}, {4, 3}})
-      for (const char* jobs : {"SS", "AA", "SN", "NA", "OS", "AO"})
+      for (const char* jobs : {"SS", "AA", "SN", "NA", "OS", "AO", "NN"})
         for (const double scale : {1.0, letter<real_t<T>> == 's' ? 1e-30 : 1e-200}) {
           SCOPED_TRACE(testing::Message()
                        << m << " x " << n << ' ' << jobs << ", " << threads << " threads, " << scale);
