@@ -20,7 +20,7 @@ double weighed_operations(const GemmArguments<T>& g) {
   const double operations = (is_complex<T> ? 8.0 : 2.0) * g.m * g.n * (g.alpha == T(0) ? 0 : g.k);
   if (operations == 0 || g.k <= 16 * std::max(g.m, g.n)) return operations;
   const bool plain_a = is(g.transa, 'N'), plain_b = is(g.transb, 'N');
-  const double element = !is_complex<T> && !plain_a && plain_b ? sizeof(T) / bytes_read_a_microsecond : 1.25e-4;
+  const double element = is_complex<T> ? 2e-4 : !plain_a && plain_b ? sizeof(T) / bytes_read_a_microsecond : 1.25e-4;
   const double waits = element * static_cast<double>(g.m + g.n) * static_cast<double>(g.k);
   return std::max(operations * (plain_a && !plain_b ? 1 : 1.8), waits * operations_a_microsecond<T>());
 }
