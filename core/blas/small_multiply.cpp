@@ -355,6 +355,170 @@ template <class T>
   }
 }
 
+// Long sums for a small C from operands that lie by rows, so that each step multiplies two short ones. Two vectors a
+// row only pay where few columns leave them registers.
+template <class T>
+bool is_woven(const blas::GemmArguments<T>& g) {
+  if (!is(g.transa, 'N') || is(g.transb, 'N')) return false;
+  const int64_t few = std::min(g.m, g.n), row = std::max(g.m, g.n) * static_cast<int64_t>(sizeof(T));
+  return few > 1 && g.k >= 64 * std::max<int64_t>(few, 4) && row <= (few * parts<T> <= 6 ? 2 : 1) * vector_bytes();
+}
+
+// total[s] += sum[s] after `count` calls of add(a, b, sum), which read one piece of A and B after the other.
+template <int bytes, int sums, class R, class Add>
+[[gnu::always_inline]] inline void add_woven(int64_t count, const R* a, int64_t a_step, const R* b, int64_t b_step,
+                                             simd::Vector<R, bytes> (&total)[sums], Add add) {
+  constexpr int chains = sums > 6 ? 1 : std::min((7 + sums) / sums, 4);  // that don't wait for each other
+  while (count > 0) {
+    simd::Vector<R, bytes> sum[chains][sums] = {};
+    int64_t left = std::min<int64_t>(count, 512);  // long single sums would be less accurate
+    count -= left;
+    for (; left >= chains; left -= chains)
+#pragma GCC unroll 4
+      for (int c = 0; c < chains; ++c, a += a_step, b += b_step) add(a, b, sum[c]);
+    for (; left > 0; --left, a += a_step, b += b_step) add(a, b, sum[0]);
+#pragma GCC unroll 16
+    for (int s = 0; s < sums; ++s) {
+#pragma GCC unroll 4
+      for (int c = 1; c < chains; ++c) sum[0][s] += sum[c][s];
+      total[s] += sum[0][s];
+    }
+  }
+}
+
+// Columns j and following of C, whose rows fit so many vectors. The conjugated operand may also be A.
+template <int bytes, int vectors, int columns, class T>
+[[gnu::always_inline]] inline void multiply_woven_tile(const Product<T>& p, int64_t j, int64_t count,
+                                                       bool conjugated_a) {
+  if constexpr (columns > 1)
+    if (count < columns) return multiply_woven_tile<bytes, vectors, columns - 1>(p, j, count, conjugated_a);
+  using R = real_t<T>;
+  using V = simd::Vector<R, bytes>;
+  constexpr int lanes = bytes / sizeof(R), width = vectors * lanes;
+  V total[columns * parts<T> * vectors] = {};
+  const auto add = [](const R* a, const R* b, V* sum) {
+    V x[vectors];
+#pragma GCC unroll 2
+    for (int i = 0; i < vectors; ++i) {
+      x[i] = vector_at<bytes>(a + i * lanes);
+      asm("" : "+v"(x[i]));  // otherwise each product loads it again
+    }
+#pragma GCC unroll 8
+    for (int s = 0; s < columns * parts<T>; ++s)
+#pragma GCC unroll 2
+      for (int i = 0; i < vectors; ++i) sum[s * vectors + i] += x[i] * b[s];
+  };
+  // A vector must not reach beyond the last row, so the last ones are copied.
+  const int64_t a_step = p.lda * parts<T>, b_step = p.depth_step * parts<T>, row = p.m * parts<T>;
+  const int64_t rest = std::min((width - row + a_step - 1) / a_step, p.k), whole = p.k - rest;
+  const R* const a = reinterpret_cast<const R*>(p.a);
+  const R* const b = reinterpret_cast<const R*>(p.b + j);
+  add_woven<bytes>(whole, a, a_step, b, b_step, total, add);
+  R last[lanes * width] = {};
+  for (int64_t l = 0; l < rest; ++l) std::copy_n(a + (whole + l) * a_step, row, last + l * width);
+  add_woven<bytes>(rest, last, width, b + whole * b_step, b_step, total, add);
+
+  const R sign = p.conjugated ? -1 : 1;
+  for (int s = 0; s < columns; ++s) {
+    T products[parts<T>][width / parts<T>];
+    for (int part = 0; part < parts<T>; ++part)
+      for (int i = 0; i < vectors; ++i)
+        vector_at<bytes>(reinterpret_cast<R*>(products[part]) + i * lanes) = total[(s * parts<T> + part) * vectors + i];
+    for (int64_t i = 0; i < p.m; ++i) {
+      T sum = products[0][i];
+      if constexpr (is_complex<T>) {
+        sum += T(-sign * products[1][i].imag(), sign * products[1][i].real());
+        if (conjugated_a) sum = conjugate(sum);
+      }
+      T& c = p.c[i * p.row_step + (j + s) * p.ldc];
+      c = p.beta == T(0) ? p.alpha * sum : p.alpha * sum + p.beta * c;
+    }
+  }
+}
+
+// Up to four real rows and columns without gaps: a vector holds several steps, each in two or four lanes.
+template <int bytes, int rows, int columns, class R>
+[[gnu::always_inline]] inline void multiply_tightly_woven(const Product<R>& p) {
+  using V = simd::Vector<R, bytes>;
+  constexpr int lanes = bytes / sizeof(R), group = rows > 2 ? 4 : 2, steps = lanes / group;
+  V total[columns] = {};
+  const auto add = [](const R* a, const R* b, V* sum) {
+    V x = vector_at<bytes>(a);
+    V y = vector_at<bytes>(b);
+    asm("" : "+v"(x), "+v"(y));
+    if constexpr (rows < group) x = simd::shuffle(x, x, [](int l) { return l / group * rows + l % group % rows; });
+    [&]<int... s>(std::integer_sequence<int, s...>) {
+      ((sum[s] += x * simd::shuffle(y, y, [](int l) { return l / group * columns + s; })), ...);
+    }
+    (std::make_integer_sequence<int, columns>{});
+  };
+  // The last steps are copied, so that no vector reaches beyond them.
+  const int64_t whole = std::max<int64_t>(0, (p.k * columns - lanes) / (steps * columns) + 1), done = whole * steps;
+  add_woven<bytes>(whole, p.a, steps * rows, p.b, steps * columns, total, add);
+  R last_a[4 * lanes] = {}, last_b[4 * lanes] = {};
+  std::copy_n(p.a + done * rows, (p.k - done) * rows, last_a);
+  std::copy_n(p.b + done * columns, (p.k - done) * columns, last_b);
+  add_woven<bytes>((p.k - done + steps - 1) / steps, last_a, steps * rows, last_b, steps * columns, total, add);
+
+  for (int s = 0; s < columns; ++s) {
+    R sums[lanes];
+    vector_at<bytes>(sums) = total[s];
+    for (int i = 0; i < rows; ++i) {
+      R sum = sums[i];
+      for (int l = i + group; l < lanes; l += group) sum += sums[l];
+      R& c = p.c[i * p.row_step + s * p.ldc];
+      c = p.beta == R(0) ? p.alpha * sum : p.alpha * sum + p.beta * c;
+    }
+  }
+}
+
+// False: those are not the sizes, or too few steps fit.
+template <int bytes, int rows = 4, int columns = 4, class R>
+[[gnu::always_inline]] inline bool multiplied_tightly_woven(const Product<R>& p) {
+  if constexpr (bytes / sizeof(R) < (rows > 2 ? 8 : 4)) {
+    if constexpr (rows > 2) return multiplied_tightly_woven<bytes, 2, 2>(p);
+    return false;
+  } else {
+    if (p.lda == rows && p.m == rows && p.depth_step == columns && p.n == columns)
+      return multiply_tightly_woven<bytes, rows, columns>(p), true;
+    if constexpr (columns > 2) return multiplied_tightly_woven<bytes, rows, columns - 1>(p);
+    else if constexpr (rows > 2) return multiplied_tightly_woven<bytes, rows - 1, rows - 1>(p);
+    return false;
+  }
+}
+
+template <int bytes, int vectors, class T>
+[[gnu::always_inline]] inline void multiply_woven_band(const Product<T>& p, bool conjugated_a) {
+  constexpr int most = (vectors == 2 ? 6 : 8) / parts<T>;
+  const int64_t tiles = (p.n + most - 1) / most, columns = (p.n + tiles - 1) / tiles;
+  for (int64_t j = 0; j < p.n; j += columns)
+    multiply_woven_tile<bytes, vectors, most>(p, j, std::min(columns, p.n - j), conjugated_a);
+}
+
+template <int bytes, class T>
+[[gnu::always_inline]] inline void multiply_woven_rows(const Product<T>& p, bool conjugated_a) {
+  if constexpr (!is_complex<T>)
+    if (multiplied_tightly_woven<bytes>(p)) return;
+  const int64_t row = p.m * sizeof(T);
+  if (row > bytes) return multiply_woven_band<bytes, 2>(p, conjugated_a);
+  if constexpr (bytes == 64)
+    if (row <= bytes / 2) return multiply_woven_band<bytes / 2, 1>(p, conjugated_a);
+  multiply_woven_band<bytes, 1>(p, conjugated_a);
+}
+
+// The longer rows fill vectors.
+template <class T>
+[[gnu::noinline]] void multiply_woven(Product<T> p) {
+  const bool turned = p.m < p.n;
+  if (turned) {
+    std::swap(p.m, p.n);
+    std::swap(p.a, p.b);
+    std::swap(p.lda, p.depth_step);
+    std::swap(p.row_step, p.ldc);
+  }
+  with_vectors([p, conjugated_a = turned && p.conjugated]<int bytes> { multiply_woven_rows<bytes>(p, conjugated_a); });
+}
+
 // The sums of neighbouring lanes, those of v first.
 template <class V>
 [[gnu::always_inline]] inline V add_neighbours(const V& v, const V& w) {
@@ -515,6 +679,7 @@ void multiply_small(const blas::GemmArguments<T>& g) {
                      .conjugated = is(g.transb, 'C'),
                      .c = g.c,
                      .ldc = g.ldc};
+  if (is_woven(g)) return multiply_woven(p);
   if constexpr (!is_complex<T>) {
     // Rows and columns of C whose neighbours fill vectors need no sums over lanes.
     const auto fill_vectors = [](int64_t count) { return count % 8 == 0; };
@@ -556,7 +721,7 @@ int64_t depth_of_slices(const blas::GemmArguments<T>& g) {
 
 template <class T>
 bool multiply_unpacked(blas::GemmArguments<T> g) {
-  if (is_small_multiply(g) || is_flat(g)) return multiply_small(g), true;
+  if (is_small_multiply(g) || is_flat(g) || is_woven(g)) return multiply_small(g), true;
   if constexpr (!is_complex<T>)
     if (g.m <= 8 && g.n > 8 && !is(g.transb, 'N')) return multiply_transposed_b(g), true;
   const int64_t depth = depth_of_slices(g);

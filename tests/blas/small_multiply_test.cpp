@@ -51,6 +51,33 @@ TYPED_TEST(SmallMultiply, EveryRestOfRowsAndColumns) {
   });
 }
 
+// Both operands end with their memory, with and without gaps between the rows.
+TYPED_TEST(SmallMultiply, LongSumsOfShortRows) {
+  using T = TypeParam;
+  const auto factors = random_vector<T>(2, 9);
+  LastPage for_a, for_b;
+  const int64_t sizes[] = {2, 3, 4, 5, 7, 9, 16}, k = 1103;
+  for_each_width([&] {
+    for (const int64_t m : sizes)
+      for (const int64_t n : sizes)
+        for (const int64_t gap : {0, 1}) {
+          const int64_t lda = m + gap, ldb = n + gap;
+          const T* const a = for_a.hold(random_vector<T>((k - 1) * lda + m, 1));
+          const T* const b = for_b.hold(random_vector<T>((k - 1) * ldb + n, 2));
+          const T beta = gap ? factors[1] : T(0);
+          std::vector<T> c = random_vector<T>(m * n, 3), expected = c;
+          for (int64_t i = 0; i < m * n; ++i) {
+            T sum = 0;
+            for (int64_t l = 0; l < k; ++l) sum += a[i % m + l * lda] * conjugate(b[i / m + l * ldb]);
+            expected[i] = factors[0] * sum + beta * c[i];
+            if (beta == T(0)) c[i] = std::nan("");
+          }
+          entry::gemm("N", "C", &m, &n, &k, &factors[0], a, &lda, b, &ldb, &beta, c.data(), &m);
+          ASSERT_LE(difference(c, expected), tolerance<T>(k)) << m << " x " << n << ", gap " << gap;
+        }
+  });
+}
+
 TYPED_TEST(SmallMultiply, StaysInsideItsOperands) {
   using T = TypeParam;
   const T one = 1;

@@ -24,7 +24,7 @@ class LastPage {
   }
 
  private:
-  static constexpr size_t size = 1 << 14;
+  static constexpr size_t size = 1 << 19;
   char* memory_;
 };
 

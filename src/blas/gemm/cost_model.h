@@ -14,13 +14,17 @@
 namespace ozr::blas {
 
 // As many operations at full speed take as long as the product. Long sums for a few elements wait for their operands:
-// long real columns for memory, others for the elements one by one.
+// long real columns and the shortest real rows for memory, others for the elements one by one.
 template <class T>
 double weighed_operations(const GemmArguments<T>& g) {
   const double operations = (is_complex<T> ? 8.0 : 2.0) * g.m * g.n * (g.alpha == T(0) ? 0 : g.k);
   if (operations == 0 || g.k <= 16 * std::max(g.m, g.n)) return operations;
   const bool plain_a = is(g.transa, 'N'), plain_b = is(g.transb, 'N');
-  const double element = is_complex<T> ? 2e-4 : !plain_a && plain_b ? sizeof(T) / bytes_read_a_microsecond : 1.25e-4;
+  double element = is_complex<T> ? 2e-4 : 1.25e-4;
+  if (!is_complex<T> && plain_a != plain_b) {
+    const bool streams = plain_b || std::max(g.m, g.n) <= 4;
+    element = (streams ? sizeof(T) : sizeof(double)) / bytes_read_a_microsecond;
+  }
   const double waits = element * static_cast<double>(g.m + g.n) * static_cast<double>(g.k);
   return std::max(operations * (plain_a && !plain_b ? 1 : 1.8), waits * operations_a_microsecond<T>());
 }
