@@ -182,6 +182,10 @@ bool product_shared(const Plan<T>& plan, const Matrix& a, View<const T, by_rows>
   int64_t threads = threads_for_one_result<T>(a, columns, by_rows);
   if (threads > 1) threads = std::min(threads, 4 * (a.stored() + 2 * columns * length) / apart);
   if (threads <= 1) return false;
+  // Each thread clears a result of its own and adds it up, which takes longer than so few entries on one thread.
+  const int64_t added = (plan.own && plan.mirrored ? 2 : 1) * a.stored();
+  if (added < 3 * length && ozr_serv_get_dynamic() && reaches_most(a, a.cut(threads, threads / 2), length))
+    return false;
   // Within a narrow band the threads keep next to nothing apart, and by lines they never write into neighbouring
   // places.
   const auto banded = [&] {
