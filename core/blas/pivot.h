@@ -21,11 +21,14 @@ bool is_subnormal(const T& pivot) {  // or zero; its reciprocal could overflow
   constexpr auto least = std::numeric_limits<real_t<T>>::min();
   return std::abs(std::real(pivot)) < least && std::abs(std::imag(pivot)) < least;
 }
+bool has_subnormal_pivot(int64_t n, const auto& diagonal) {  // diagonal(i) is a pivot
+  for (int64_t i = 0; i < n; ++i)
+    if (is_subnormal(diagonal(i))) return true;
+  return false;
+}
 template <class T>
 bool has_subnormal_pivot(int64_t n, const T* a, int64_t lda) {
-  for (int64_t i = 0; i < n; ++i)
-    if (is_subnormal(a[i * (lda + 1)])) return true;
-  return false;
+  return has_subnormal_pivot(n, [=](int64_t i) { return a[i * (lda + 1)]; });
 }
 
 // Makes subnormal numbers normal ones.

@@ -14,13 +14,6 @@ T quotient(T x, const T& pivot) {
   return x;
 }
 
-template <class T>
-bool has_subnormal(int64_t n, const auto& diagonal) {
-  bool found = false;
-  for (int64_t k = 0; k < n; ++k) found |= core::size_of(diagonal(k)) < std::numeric_limits<real_t<T>>::min();
-  return found;
-}
-
 // ---- Triangles: real kernels do divide ----
 
 // columns(k)[i] is element (i, k), which is not zero up to `width` places beside the diagonal.
@@ -51,7 +44,7 @@ struct Triangle {
   bool must_divide() const {
     using T = std::decay_t<decltype(columns(0)[0])>;
     const auto diagonal = [&](int64_t k) { return columns(k)[k]; };
-    if (!is_complex<T> || !has_subnormal<T>(n, diagonal)) return false;
+    if (!is_complex<T> || !core::has_subnormal_pivot(n, diagonal)) return false;
     for (int64_t k = 0; k < n; ++k)
       if (diagonal(k) == T(0)) return false;
     return true;
@@ -133,7 +126,7 @@ struct IndefiniteFactor {
   }
 
   bool must_divide() const {
-    if (!has_subnormal<T>(n, [&](int64_t k) { return columns(k)[k]; })) return false;
+    if (!core::has_subnormal_pivot(n, [&](int64_t k) { return columns(k)[k]; })) return false;
     bool tiny = false;
     each_pivot(true, [&](int64_t k, int64_t size) {
       const T pivot = size == 1 ? columns(k)[k] : beside(k);
