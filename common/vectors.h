@@ -29,6 +29,9 @@
 #include "common/shared_word.h"
 #include "ozr/types.h"
 
+// Inlined by force: a vector argument must not cross a call between code for different processors.
+#define OZR_INLINE inline __attribute__((always_inline))
+
 // The width in use: the processor's. Tests may lower it while no plan or packed operand is alive.
 extern "C" OZR_API std::atomic<int32_t>* ozr_core_vector_bytes(void);
 

@@ -17,8 +17,6 @@ constexpr int32_t row_major = 101, column_major = 102, not_transposed = 111, con
 
 // ---- One element of all matrices that share a vector ----
 
-#define OZR_INLINE [[gnu::always_inline]] inline
-
 // `registers` is the number of vectors that the processor holds: kernels size their tiles by it.
 template <class R, int bytes, int vector_registers>
 struct Complex {

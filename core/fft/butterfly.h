@@ -10,9 +10,6 @@
 
 namespace ozr::fft {
 
-// Inlined by force: a vector argument must not cross a call between code for different processors.
-#define OZR_INLINE inline __attribute__((always_inline))
-
 template <class R, int bytes>
 struct Pair {
   simd::Vector<R, bytes> re, im;
