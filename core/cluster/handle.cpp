@@ -78,6 +78,7 @@ class ClusterSolver : public solver::Solver<I, T>, public OnRanks {
       const bool given = given_[OZR_SOLVER_ORDER] == OZR_SOLVER_ORDER_GIVEN;
       for (int64_t k = 0; given && k < order.size(); ++k) order[k] = std::min<int64_t>(call.perm[k], call.n) + 1;
       const int result = Base::analyse(whole);
+      if (!result && this->is_diagonal()) kernel_->share_of_values = this->factor_values;
       for (int64_t k = 0; !given && !result && k < order.size(); ++k) call.perm[k] = order[k] - 1;
       return result;
     });
@@ -151,11 +152,13 @@ class ClusterSolver : public solver::Solver<I, T>, public OnRanks {
     ForRank0(const ForRank0&) = delete;
   };
 
+  // Messages would take longer than to divide by a diagonal, so rank 0 does that alone.
   const EngineRow<I, T>* find_engine(int number) const override {
-    return number == solver::engine_diagonal ? nullptr : &row_->engine;
+    return number == solver::engine_diagonal ? Base::find_engine(number) : &row_->engine;
   }
   int find_structure(const solver::AnalysisWishes<I>& wishes) override { return kernel_->analyse(wishes); }
   solver::EnginePointer<I, T> make_engine(int64_t factor) override {
+    if (this->is_diagonal()) return Base::make_engine(factor);
     return solver::EnginePointer<I, T>(new KernelEngine<I, T>(data, *kernel_, factor));
   }
 

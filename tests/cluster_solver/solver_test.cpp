@@ -289,7 +289,9 @@ TEST(Cluster, GivesAllRanksOneErrorAndStaysUsable) {
 
 TEST(Cluster, SurvivesEachAllocationThatFailsOnOneRank) {
   if (world().size() > 3) GTEST_SKIP() << "more ranks add no allocation, only time";
-  const SparseSystem<double> a = grid_system<double>(OZR_SOLVER_REAL_GENERAL, {5, 4});
+  // A few loose ends, and a rest that has to be dissected.
+  SparseSystem<double> a = grid_system<double>(OZR_SOLVER_REAL_GENERAL, {4, 1, 1, 5});
+  for (int64_t i = 20; i < 23; ++i) a.rows.emplace_back(), a.set(i, i, 3), a.set(i, i - 20, 1);
   auto& switches = *ozr_core_switches();
   const int64_t before = switches.live_blocks;
   for (const KernelCase& kernel : kernel_cases)

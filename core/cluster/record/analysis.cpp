@@ -6,6 +6,7 @@
 
 #include "core/cluster/threaded/ordering.h"
 #include "core/cluster/threaded/record.h"
+#include "core/solver/ordering/threaded.h"
 
 namespace ozr::cluster {
 namespace {
@@ -22,7 +23,7 @@ class Analysis {
   bool run() {
     ranks_ = std::min<int64_t>(comm_.size(), most_domains);
     d_.domains = std::bit_ceil<uint64_t>(ranks_);
-    if (!share_facts() || !choose_storage() || !order() || !gather_graph() || !make_column_tree() ||
+    if (!share_facts() || !choose_storage() || !gather_graph() || !order() || !make_column_tree() ||
         !comm_.agree_on_success(make_structure()))
       return false;
     release_work();
@@ -65,8 +66,6 @@ class Analysis {
     p_.last_row = rows.end() - 1;
     p_.nrows_local = rows.count;
     p_.nnz_local = p_.ja.size();
-    p_.n_nd_domains = d_.domains;
-    p_.n_nd_levels = d_.tree().levels();
     return cluster::threaded::create_pattern<R>(p_) == 0;
   }
 
@@ -91,18 +90,57 @@ class Analysis {
     return true;
   }
 
+  // The vertices that chains and trees leave over, which all ranks know: each gives the driver an even range.
+  bool dissect(Graph<I> graph, I* new_to_old, I* old_to_new) {
+    PatternData<I> spread;
+    spread.comm = d_.comm;
+    spread.message_level = d_.message_level;
+    spread.n = graph.count;
+    spread.n_nd_domains = d_.domains;
+    spread.n_nd_levels = d_.tree().levels();
+    const Range own = even_cuts(graph.count, comm_.size(), comm_.rank());
+    const I first = graph.starts[own.first], edges = graph.starts[own.end()] - first;
+    spread.nrows_local = own.count;
+    Array<I> tree_values;
+    if (!take_on_all(d_, spread.row_block_displs, comm_.size() + 1, spread.graph_xadj, own.count + 1,
+                     spread.graph_adjncy, edges, tree_values, 2 * d_.domains))
+      return false;
+    for (int rank = 0; rank <= comm_.size(); ++rank)
+      spread.row_block_displs[rank] = rank < comm_.size() ? even_cuts(graph.count, comm_.size(), rank).first : spread.n;
+    for (I i = 0; i <= own.count; ++i) spread.graph_xadj[i] = graph.starts[own.first + i] - first;
+    std::copy_n(graph.entries + first, edges, spread.graph_adjncy.data());
+    if (cluster::threaded::dissect<R>(spread, tree_values.data())) return false;
+    std::copy_n(spread.perm.data(), graph.count, old_to_new);
+    for (I v = 0; v < graph.count; ++v) new_to_old[old_to_new[v]] = v;
+    return true;
+  }
+
+  // All ranks come to the dissection or none, but for those without memory, which must still meet the others.
+  bool find_order(const Array<I>& new_to_old) {
+    bool met = false;
+    const auto together = [&](I n, I* starts, I* entries, I, I* new_to_old, I* old_to_new) {
+      met = true;
+      return comm_.agree_on_success(true) && dissect({n, starts, entries}, new_to_old, old_to_new);
+    };
+    const OwnedGraph<I>& graph = own_.whole_graph;
+    Array<I> old_to_new;
+    const bool done = old_to_new.take(d_, graph.count) &&
+                      fill_reducing_order<I>(graph.count, graph.starts.data(), graph.entries.data(), 0,
+                                             new_to_old.data(), old_to_new.data(), Dissect<I>(together));
+    if (!met) comm_.agree_on_success(done);
+    return comm_.agree_on_success(done);
+  }
+
   // The marked vertices come at the end.
   bool order() {
     const int64_t n = vertices_.count;
-    Array<I> tree_values;
-    if (!take_on_all(d_, p_.etree_perm, n, p_.etree_iperm, n, tree_values, 2 * d_.domains)) return false;
+    if (!take_on_all(d_, p_.etree_perm, n, p_.etree_iperm, n)) return false;
     if (facts_.given_order) {
       if (comm_.root()) std::copy_n(wishes_.given_order, n, p_.etree_perm.data());
       comm_.broadcast(p_.etree_perm.data(), n);
     } else {
-      if (cluster::threaded::dissect<R>(p_, tree_values.data())) return false;
       Array<I>& found = p_.etree_iperm;
-      for (I v = 0; v < n; ++v) found[p_.perm[v]] = v;
+      if (!find_order(found)) return false;
       const auto unmarked =
           std::stable_partition(found.begin(), found.end(), [&](I v) { return !vertices_.is_marked(v); });
       if (!comm_.agree_on_success(
@@ -161,8 +199,8 @@ class Analysis {
   void release_work() {
     for (Array<I>* array :
          {&p_.graph_xadj, &p_.graph_adjncy, &p_.graph_ptr_point, &p_.full_ptr, &p_.block_ia, &p_.block_ja,
-          &p_.block_first, &p_.row_block, &p_.perm, &p_.etree_perm, &p_.etree_iperm, &p_.etree_parent,
-          &p_.column_counts, &p_.at_ind, &p_.fill_count, &p_.work_1, &p_.work_2, &p_.work_3, &own_.first_panel})
+          &p_.block_first, &p_.row_block, &p_.etree_perm, &p_.etree_iperm, &p_.etree_parent, &p_.column_counts,
+          &p_.at_ind, &p_.fill_count, &p_.work_1, &p_.work_2, &p_.work_3, &own_.first_panel})
       array->release();
     own_.whole_graph = {};
     own_.supernodes = {};

@@ -162,25 +162,34 @@ bool dissect(I n, I* xadj, I* adjncy, I base, I* new_to_old, I* old_to_new, int6
 
 template <class I>
 bool fill_reducing_order(I n, I* xadj, I* adjncy, I base, I* new_to_old, I* old_to_new, int64_t threads) {
+  const auto on_threads = [&](I n, I* xadj, I* adjncy, I base, I* new_to_old, I* old_to_new) {
+    return dissect(n, xadj, adjncy, base, new_to_old, old_to_new, threads);
+  };
+  return fill_reducing_order<I>(n, xadj, adjncy, base, new_to_old, old_to_new, Dissect<I>(on_threads));
+}
+
+template <class I>
+bool fill_reducing_order(I n, I* xadj, I* adjncy, I base, I* new_to_old, I* old_to_new, Dissect<I> dissect) {
   if (n == 0) return true;
   constexpr I few_neighbours = 2, worth_thinning = 10;  // if one vertex in so many has so few
   I thin = 0;
   for (I v = 0; v < n; ++v) thin += xadj[v + 1] - xadj[v] <= few_neighbours;
-  if (thin <= n / worth_thinning) return dissect(n, xadj, adjncy, base, new_to_old, old_to_new, threads);
+  if (thin <= n / worth_thinning) return dissect(n, xadj, adjncy, base, new_to_old, old_to_new);
 
   Thinning<I> thinning;
   Array<I> starts, entries;
   if (!thinning.run(n, xadj, adjncy, base) || !thinning.take_rest(starts, entries)) return false;
   const I first = thinning.eliminated(), rest = thinning.rest(), *const order = thinning.order();
-  if (rest > 0 && !dissect<I>(rest, starts.data(), entries.data(), 0, new_to_old + first, old_to_new, threads))
-    return false;
+  if (rest > 0 && !dissect(rest, starts.data(), entries.data(), 0, new_to_old + first, old_to_new)) return false;
   for (I k = 0; k < n; ++k) new_to_old[k] = k < first ? order[k] : order[first + new_to_old[k]];
   for (I k = 0; k < n; ++k) old_to_new[new_to_old[k]] = k + base;
   for (I k = 0; base && k < n; ++k) new_to_old[k] += base;
   return true;
 }
 
-#define INSTANTIATE(b, I) template bool fill_reducing_order(I, I*, I*, I, I*, I*, int64_t);
+#define INSTANTIATE(b, I)                                           \
+  template bool fill_reducing_order(I, I*, I*, I, I*, I*, int64_t); \
+  template bool fill_reducing_order(I, I*, I*, I, I*, I*, Dissect<I>);
 OZR_FOR_SOLVER_INDICES(INSTANTIATE)
 
 }  // namespace ozr::solver

@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <cstdint>
 
+#include "common/callback.h"
 #include "core/solver/threaded.h"
 
 namespace ozr::solver {
@@ -69,5 +70,12 @@ OZR_FOR_SOLVER_INDICES(OZR_DECLARE)
 template <class I>
 [[nodiscard]] OZR_API bool fill_reducing_order(I n, I* xadj, I* adjncy, I base, I* new_to_old, I* old_to_new,
                                                int64_t threads);
+
+// The same for callers that have a dissection of their own. It isn't called if nothing is left for it.
+template <class I>
+using Dissect = Callback<bool(I n, I* xadj, I* adjncy, I base, I* new_to_old, I* old_to_new)>;
+template <class I>
+[[nodiscard]] bool fill_reducing_order(I n, I* xadj, I* adjncy, I base, I* new_to_old, I* old_to_new,
+                                       Dissect<I> dissect);
 
 }  // namespace ozr::solver
