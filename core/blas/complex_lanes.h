@@ -13,6 +13,13 @@ template <class V, class R>
   return simd::shuffle(v, v, [](int l) { return l ^ 1; }) *
          simd::shuffle(plus, -plus, [](int l) { return l % 2 ? l : l + int(sizeof(V) / sizeof(R)); });
 }
+// Each number of one vector times its neighbour in the other.
+template <class V>
+[[gnu::always_inline]] inline V products(V a, V b) {
+  using R = std::remove_cvref_t<decltype(a[0])>;
+  return simd::shuffle(a, a, [](int l) { return l & ~1; }) * b +
+         simd::shuffle(a, a, [](int l) { return l | 1; }) * times_i(b, R(1));
+}
 template <class V, class T>
 [[gnu::always_inline]] inline V times(V v, T factor) {
   V product = v * std::real(factor);

@@ -12,6 +12,7 @@
 #include "common/splits.h"
 #include "common/vectors.h"
 #include "common/work.h"
+#include "core/blas/complex_lanes.h"
 #include "core/fft/kept.h"
 #include "core/service/call_report.h"
 #include "core/service/regions.h"
@@ -73,8 +74,10 @@ int64_t in_pieces(bool on_threads, int64_t n, const Part& part) {
 constexpr double a_product = 7e-5;  // microseconds, in sums
 constexpr int64_t products_worth_threads = 100000;
 
-int64_t count_not_finite(int64_t n, const double* values) {
-  return n - std::count_if(values, values + n, [](double v) { return std::isfinite(v); });
+OZR_HOT int64_t count_not_finite(int64_t n, const double* values) {
+  int64_t finite = 0;
+  for (int64_t i = 0; i < n; ++i) finite += std::abs(values[i]) <= std::numeric_limits<double>::max();
+  return n - finite;
 }
 
 // Results that stay in registers while the products are added, all x one after the other.
@@ -245,16 +248,35 @@ struct Scaled {
 };
 
 // Two real arrays were transformed as one complex one. The spectra of two such pairs, multiplied each with its own
-// kind, go to the second pair. Of n values so many from `first` on, and their opposites: n / 2 + 1 are all.
-OZR_HOT void multiply_spectra(int64_t n, int64_t first, int64_t count, const cdouble* filter, cdouble* both) {
-  const auto multiply = [=](int64_t k, int64_t opposite) {
-    const cdouble a = filter[k], b = std::conj(filter[opposite]), c = both[k], d = std::conj(both[opposite]);
-    const cdouble first = 0.25 * (a + b) * (c + d), second = -0.25 * (a - b) * (c - d);  // the second twice times -i
-    both[k] = {first.real() - second.imag(), first.imag() + second.real()};
-    both[opposite] = {first.real() + second.imag(), second.real() - first.imag()};
+// kind, go to the second pair: values k, k + 1 ... and their opposites, of which the first is given.
+template <int bytes>
+OZR_INLINE void multiply_opposites(const double* filter, double* both, int64_t k, int64_t opposite) {
+  using Vector = ozr::simd::Vector<double, bytes>;
+  const int64_t at = 2 * k, from = 2 * (opposite + 1) - bytes / static_cast<int64_t>(sizeof(double));
+  const auto mirrored = [](Vector v) {  // conjugates in the opposite order
+    const Vector signs =
+        ozr::simd::shuffle(Vector{} + 1, Vector{} - 1, [](int l) { return l % 2 ? bytes / 8 + l : l; });
+    return ozr::simd::shuffle(v, v, [](int l) { return bytes / 8 - 2 - (l & ~1) + (l & 1); }) * signs;
   };
-  if (first == 0) multiply(0, 0);
-  for (int64_t k = std::max<int64_t>(first, 1); k < first + count; ++k) multiply(k, n - k);
+  const Vector a = ozr::vector_at<bytes>(filter + at), b = mirrored(ozr::vector_at<bytes>(filter + from));
+  const Vector c = ozr::vector_at<bytes>(both + at), d = mirrored(ozr::vector_at<bytes>(both + from));
+  const Vector first = 0.25 * ozr::core::products(a + b, c + d), second = ozr::core::products(a - b, c - d);
+  const Vector turned = ozr::core::times_i(second, -0.25);
+  ozr::vector_at<bytes>(both + at) = first + turned;
+  ozr::vector_at<bytes>(both + from) = mirrored(first - turned);
+}
+
+// Of n values so many from `first` on, and their opposites: n / 2 + 1 are all.
+void multiply_spectra(int64_t n, int64_t first, int64_t count, const cdouble* filter, cdouble* both) {
+  ozr::with_vectors(
+      [=, filter = reinterpret_cast<const double*>(filter), both = reinterpret_cast<double*>(both)]<int bytes> {
+        int64_t k = first;
+        if (k == 0) multiply_opposites<16>(filter, both, 0, 0), ++k;
+        constexpr int64_t together = bytes / sizeof(cdouble);
+        for (const int64_t end = std::min(first + count, n / 2); k + together <= end; k += together)
+          multiply_opposites<bytes>(filter, both, k, n - k);
+        for (; k < first + count; ++k) multiply_opposites<16>(filter, both, k, n - k);
+      });
 }
 
 // Writes the real parts times both factors. Whether no imaginary part is less than the least one.
@@ -341,37 +363,39 @@ class ByTransforms {
 
   bool prepare() {
     const int64_t pieces = (job_.results() + piece - 1) / piece;
-    filter_ = ozr::WorkArray<cdouble>(length_);
     lost_ = ozr::WorkArray<char>(pieces);
-    if (!plan_ || !filter_ || !lost_) return false;
+    if (!plan_ || !lost_) return false;
     std::fill_n(lost_.data(), pieces, 0);
-    x_ = Scaled(shares_, job_.nx, job_.x, 0, length_, filter_.data());
     whole_ = all_whole(job_.nx, job_.x) && all_whole(job_.ny, job_.y);
-    return plan_.forward(filter_.data());
+    return true;
   }
 
   void transform(int32_t thread, int32_t team) {
-    const ozr::WorkArray<cdouble> work(length_);
-    if (!work) failed_ = true;
+    if (thread * step_ >= job_.results()) return;
+    // The spectrum of x and its sizes: to fetch another thread's would take as long as to find it.
+    const ozr::WorkArray<cdouble> filter(length_), work(length_);
+    if (!filter || !work) return void(failed_ = true);
+    const Scaled x(shares_, job_.nx, job_.x, 0, length_, filter.data());
+    if (!plan_.forward(filter.data())) failed_ = true;
     for (int64_t first = thread * step_; first < job_.results() && !failed_; first += team * step_) {
       const Scaled y(shares_, job_.ny, job_.y, first - before_, length_, work.data());
       if (!plan_.forward(work.data())) failed_ = true;
       in_pieces(shares_, length_ / 2 + 1, [&](int64_t, ozr::Range piece) {
-        multiply_spectra(length_, piece.first, piece.count, filter_.data(), work.data());
+        multiply_spectra(length_, piece.first, piece.count, filter.data(), work.data());
       });
       if (!plan_.backward(work.data())) failed_ = true;
       in_pieces(shares_, std::min(step_, job_.results() - first), [&](int64_t, ozr::Range piece) {
-        take_results(first + piece.first, first + piece.end(), work.data() + before_ + piece.first, y);
+        take_results(first + piece.first, first + piece.end(), work.data() + before_ + piece.first, x, y);
       });
     }
   }
 
-  void take_results(int64_t first, int64_t end, const cdouble* results, const Scaled& y) {
+  void take_results(int64_t first, int64_t end, const cdouble* results, const Scaled& x, const Scaled& y) {
     constexpr double error = 8 * std::numeric_limits<double>::epsilon();  // twice what the worst data showed
-    const double least_size = x_.norm * y.norm * (error / 1e-12);
-    const int exponent = x_.exponent + y.exponent;  // whose power of two may be out of range
+    const double least_size = x.norm * y.norm * (error / 1e-12);
+    const int exponent = x.exponent + y.exponent;  // whose power of two may be out of range
     const double factor = std::ldexp(1.0, exponent / 2), other_factor = std::ldexp(1.0, exponent - exponent / 2);
-    const bool rounds = whole_ && error * x_.norm * y.norm * factor * other_factor < 0.25;
+    const bool rounds = whole_ && error * x.norm * y.norm * factor * other_factor < 0.25;
     for (; first < end; first += piece, results += piece) {
       const int64_t count = std::min(piece, end - first);
       const auto* const from = reinterpret_cast<const double*>(results);
@@ -405,10 +429,8 @@ class ByTransforms {
   const int64_t step_;
   const bool shares_;  // each transform and loop among all threads
   const ozr::fft::KeptTransform plan_;
-  Scaled x_;
-  bool whole_ = false;              // all values
-  ozr::WorkArray<cdouble> filter_;  // the spectrum of x and its sizes
-  ozr::WorkArray<char> lost_;       // pieces of the results
+  bool whole_ = false;         // all values
+  ozr::WorkArray<char> lost_;  // pieces of the results
   std::atomic<int64_t> lost_products_ = 0;
   std::atomic<bool> failed_ = false;
 };
