@@ -10,6 +10,7 @@
 #include "common/builds.h"
 #include "common/vector_arguments.h"
 #include "common/vectors.h"
+#include "core/blas/complex_lanes.h"
 #include "core/service/call_report.h"
 #include "ozr/threaders.h"
 #include "ozr/vector_math.h"
@@ -56,16 +57,27 @@ bool ordinary(R size) {
   return (size >= std::numeric_limits<R>::min()) & (size <= std::numeric_limits<R>::max());
 }
 
-// Each operation: its cost for an element, compared with others, and what it does with one: `on` answers every argument
-// and reports faults. Whole blocks go through `plainly`, but for the elements that are `special`: the library's vector
-// functions would take long over them. What is only `arithmetic` has the same bits in a vector and alone.
+template <class V>
+OZR_INLINE auto bits_of(V v) {
+  return (ozr::simd::Indices<std::remove_cvref_t<decltype(v[0])>, sizeof v>)v;
+}
+// Integers that are negative where a number is zero.
+OZR_INLINE auto zeros_of(auto v) {
+  const auto size = bits_of(v) << 1;
+  return (size - 1) & ~size;
+}
+
+// Each operation: nanoseconds for a number in double precision, and what it does with an element: `on` answers every
+// argument and reports faults. Whole blocks go through `plainly`, but for the elements that are `special`: the
+// library's vector functions would take long over them. What is only `arithmetic` has the same bits in a vector and
+// alone; most of it stays `in_registers`, where `suspects` gives negative integers for all special elements, and maybe
+// for others.
 namespace operation {
 
 namespace in_vectors = ozr::in_vectors;
 
 struct magnitude {
-  static constexpr float cost = 0.3f;
-  template <class T>
+  static constexpr float nanoseconds = 0.3f;
   static constexpr bool arithmetic = true;
   template <class T>
   static void on(const std::complex<T>& a, T& r) {
@@ -87,7 +99,7 @@ struct magnitude {
   }
 };
 struct log {
-  static constexpr float cost = 1;
+  static constexpr float nanoseconds = 0.8f;
   template <class T>
   static void on(const T& a, T& r) {
     if (a == T(0)) report(pole, &a);
@@ -117,21 +129,16 @@ struct log {
   }
 };
 struct multiply {
-  static constexpr float cost = 0.3f;
+  static constexpr float nanoseconds = 0.1f;
+  static constexpr bool in_registers = true;
   static constexpr bool without_faults = true;
-  template <class T>
-  static constexpr bool arithmetic = !ozr::is_complex<T>;  // GCC fuses complex products in vectors, whatever it is told
-  template <class T>
-  static void on(const T& a, const T& b, T& r) {
-    r = a * b;
-  }
   template <class T>
   static void plainly(T a, T b, T& r) {
     r = a * b;
   }
 };
 struct waves {
-  static constexpr float cost = 2;
+  static constexpr float nanoseconds = 1.2f;
   template <class T>
   static constexpr bool one_by_one = std::is_same_v<T, std::complex<double>>;  // the errors of four functions add up
   template <class T>
@@ -163,7 +170,7 @@ struct waves {
   }
 };
 struct power {
-  static constexpr float cost = 3;
+  static constexpr float nanoseconds = 3;
   template <class T>
   static constexpr bool one_by_one = ozr::is_complex<T>;
   template <class T>
@@ -207,49 +214,44 @@ struct power {
   }
 };
 // Common powers, which plain arithmetic gives.
-struct square {
-  static constexpr float cost = 0.3f;
-  static constexpr bool without_faults = true;
+struct square : multiply {
   template <class T>
-  static constexpr bool arithmetic = multiply::arithmetic<T>;
-  template <class T>
-  static void plainly(T a, T, T& r) {
+  static void plainly(T a, auto, T& r) {
     r = a * a;
   }
-  static void on(const auto& a, const auto& exponent, auto& r) { plainly(a, exponent, r); }
 };
 struct cube : square {
   template <class T>
-  static void plainly(T a, T, T& r) {
+  static void plainly(T a, auto, T& r) {
     r = a * a * a;
   }
-  static void on(const auto& a, const auto& exponent, auto& r) { plainly(a, exponent, r); }
 };
 struct reciprocal : power {
-  static constexpr float cost = 0.3f;
-  template <class T>
-  static constexpr bool arithmetic = true;
-  template <class R>
-  static bool special(R a, R, R) {
-    return a == 0;
-  }
-  template <class R>
-  static void plainly(R a, R, R& r) {
+  static constexpr float nanoseconds = 0.2f;
+  static constexpr bool in_registers = true;
+  static bool special(auto a, auto...) { return a == 0; }
+  static auto suspects(auto a, auto...) { return zeros_of(a); }
+  template <class V>
+  static void plainly(V a, auto, V& r) {
     r = 1 / a;
   }
 };
 struct root : reciprocal {
-  template <class R>
-  static bool special(R a, R, R) {
-    return a < 0;
-  }
-  template <class R>
-  static void plainly(R a, R, R& r) {
-    r = std::sqrt(a) + R(0);  // of -0 it is 0
+  static bool special(auto a, auto...) { return a < 0; }
+  static auto suspects(auto a, auto...) { return bits_of(a); }
+  template <class V>
+  static void plainly(V a, auto, V& r) {
+    if constexpr (std::is_floating_point_v<V>) {
+      r = std::sqrt(a);
+    } else {
+#pragma GCC unroll 16
+      for (size_t l = 0; l < sizeof(V) / sizeof a[0]; ++l) r[l] = std::sqrt(a[l]);
+    }
+    r += 0;  // of -0 it is 0
   }
 };
 struct phase {
-  static constexpr float cost = 2;
+  static constexpr float nanoseconds = 1.2f;
   template <class T>
   static void on(const T& a, std::complex<T>& r) {
     if (std::isinf(a)) report(outside_domain, &a);
@@ -265,21 +267,18 @@ struct phase {
   }
 };
 struct ratio {
-  static constexpr float cost = 0.3f;
-  template <class T>
-  static constexpr bool arithmetic = true;
+  static constexpr float nanoseconds = 0.15f;
+  static constexpr bool in_registers = true;
   template <class T>
   static void on(const T& a, const T& b, T c1, T c2, T c3, T c4, T& r) {
     const T below = c3 * b + c4;
     if (below == 0) report(pole, &b);
     r = (c1 * a + c2) / below;
   }
-  template <class R>
-  static bool special(R, R b, R, R, R c3, R c4, R) {
-    return c3 * b + c4 == 0;
-  }
-  template <class R>
-  static void plainly(R a, R b, R c1, R c2, R c3, R c4, R& r) {
+  static bool special(auto, auto b, auto, auto, auto c3, auto c4, auto) { return c3 * b + c4 == 0; }
+  static auto suspects(auto, auto b, auto, auto, auto c3, auto c4, auto) { return zeros_of(c3 * b + c4); }
+  template <class V>
+  static void plainly(V a, V b, auto c1, auto c2, auto c3, auto c4, V& r) {
     r = (c1 * a + c2) / (c3 * b + c4);
   }
 };
@@ -338,9 +337,13 @@ void store(const Operand& operand, int first, int end) {
       for (int l = first; l < end; ++l) copy_whole(operand.room[l], operand.first[l * operand.increment]);
 }
 
-template <class Operation, class T>
+template <class Operation>
 constexpr bool is_arithmetic = requires {
-  requires Operation::template arithmetic<T>;
+  Operation::arithmetic;
+};
+template <class Operation, class T>
+constexpr bool one_by_one = requires {
+  requires Operation::template one_by_one<T>;
 };
 template <class Operation>
 constexpr bool has_faults = !requires {
@@ -351,7 +354,7 @@ constexpr bool has_faults = !requires {
 template <int bytes, class Operation, class T, class... A>
 void in_blocks(int32_t n, ozr::VectorArguments<const T*, A...> arguments) {
   using R = ozr::real_t<T>;
-  constexpr int least = is_arithmetic<Operation, T> ? 1 : 64 / sizeof(R), most = 256;
+  constexpr int least = is_arithmetic<Operation> ? 1 : 64 / sizeof(R), most = 256;
   constexpr bool looks_later = bytes == 16 && sizeof(R) == 8;  // SSE2 can't compare such numbers in a loop
   constexpr int vectors = 1 + (std::is_pointer_v<A> + ...);
   alignas(64) std::byte rooms[vectors][most * sizeof(std::complex<R>)];
@@ -402,67 +405,181 @@ void in_blocks(int32_t n, ozr::VectorArguments<const T*, A...> arguments) {
   }
 }
 
-template <class Test, class... A>
-bool all_increments(const ozr::VectorArguments<A...>& arguments, Test test) {
+template <class... A>
+bool all_increments(const ozr::VectorArguments<A...>& arguments, int64_t same) {
   bool all = true;
   const auto look = [&](auto* first, int64_t increment) {
-    all &= test(increment);
+    all &= increment == same;
     return first;
   };
   arguments.call_with(look, [](auto...) {});
   return all;
 }
 
-// Where the elements lie: to gather them would take longer. Faults are looked for some elements ahead. The
-// compiler makes better vectors if it knows the increment of all arguments; 0: it doesn't.
-template <class Operation, int64_t known, class... A>
-void in_place(int32_t n, ozr::VectorArguments<A...> arguments) {
-  constexpr int32_t most = 256;
-  const auto on = [&](int64_t i, auto&& f) {
-    arguments.call_with(
-        [i](auto* first, int64_t increment) -> auto& { return first[i * (known ? known : increment)]; }, f);
-  };
-  const auto special = [](auto&&... elements) {
-    if constexpr (has_faults<Operation>) return Operation::special(elements...);
-    else return false;
-  };
-  const auto plainly = [](auto&&... elements) { Operation::plainly(elements...); };
-  for (int32_t first = 0; first < n; first += most) {
-    const int32_t end = std::min(n - first, most) + first;
-    int32_t any = 0;
-    for (int32_t i = first; has_faults<Operation> && i < end; ++i)
-      on(i, [&](auto&&... elements) { any |= special(elements...); });
-    if (!any) {
-#pragma GCC ivdep
-      for (int32_t i = first; i < end; ++i) on(i, plainly);
-      continue;
-    }
-    for (int32_t i = first; i < end; ++i)
-      on(i, [&](auto&&... elements) {
-        if (special(elements...)) on_element<Operation>(i, arguments);
-        else plainly(elements...);
-      });
+// ---- arithmetic: in registers from end to end, with the same bits in any place ----
+
+template <class R, int bytes>
+struct Complexes {
+  ozr::simd::Vector<R, bytes> parts;
+  friend OZR_INLINE Complexes operator*(Complexes a, Complexes b) { return {ozr::core::products(a.parts, b.parts)}; }
+  OZR_INLINE operator ozr::simd::Vector<R, bytes>() const { return parts; }
+};
+
+template <class V>
+constexpr int lanes = sizeof(V) / sizeof(std::declval<V>()[0]);
+template <bool upper, class V>
+OZR_INLINE auto half(V v) {
+  return [&]<int... l>(std::integer_sequence<int, l...>) {
+    return __builtin_shufflevector(v, v, (l + upper * lanes<V> / 2)...);
   }
+  (std::make_integer_sequence<int, lanes<V> / 2>{});
+}
+template <class V>
+OZR_INLINE auto joined(V lower, V upper) {
+  return [&]<int... l>(std::integer_sequence<int, l...>) { return __builtin_shufflevector(lower, upper, l...); }
+  (std::make_integer_sequence<int, 2 * lanes<V>>{});
+}
+template <class V>
+OZR_INLINE bool any_negative(V integers) {
+  if constexpr (sizeof(V) > 16) return any_negative(half<false>(integers) | half<true>(integers));
+  else if constexpr (sizeof integers[0] == 8) return __builtin_ia32_movmskpd((ozr::simd::Vector<double, 16>)integers);
+  else return __builtin_ia32_movmskps((ozr::simd::Vector<float, 16>)integers);
+}
+
+// So many elements of one vector as a register holds. The increment is known to be 1 or 2, or 0 if it can be any.
+template <int bytes, int known, class T>
+struct Elements {
+  using R = ozr::real_t<std::remove_const_t<T>>;
+  using Vector = ozr::simd::Vector<R, bytes>;
+  static constexpr int count = bytes / sizeof(T), parts = sizeof(T) / sizeof(R);
+
+  T* first;
+  int64_t increment;
+
+  OZR_INLINE Vector load(int k) const { return at(k).load(); }
+  OZR_INLINE void store(int k, Vector v) const { at(k).store(v); }
+  OZR_INLINE void store_first(Vector v) const { store_one(0, v); }
+
+ private:
+  template <int, int, class>
+  friend struct Elements;
+  using Piece = std::conditional_t<sizeof(T) == 4, float, double>;  // an element, moved at once
+  using Pieces = ozr::simd::Vector<Piece, bytes>;
+
+  OZR_INLINE Elements at(int k) const { return {first + k * count * increment, increment}; }
+  OZR_INLINE auto half(int which) const {
+    return Elements<bytes / 2, known, T>{first + which * (count / 2) * increment, increment};
+  }
+  OZR_INLINE Vector load() const {
+    const R* const from = reinterpret_cast<const R*>(first);
+    if constexpr (known == 1 || count == 1) {
+      return ozr::vector_at<bytes>(from);
+    } else if constexpr (known == 2) {
+      constexpr int all = count * parts, overlap = parts;  // not beyond the last element
+      const Vector lower = ozr::vector_at<bytes>(from), upper = ozr::vector_at<bytes>(from + all - overlap);
+      return ozr::simd::shuffle(lower, upper, [](int l) {
+        const int at = 2 * l - l % parts;
+        return at < all ? at : at + overlap;
+      });
+    } else if constexpr (bytes > 16) {
+      return joined(half(0).load(), half(1).load());
+    } else {
+      Pieces pieces;
+#pragma GCC unroll 4
+      for (int l = 0; l < count; ++l) {
+        Piece piece;
+        std::memcpy(&piece, static_cast<const void*>(first + l * increment), sizeof piece);
+        pieces[l] = piece;
+      }
+      return (Vector)pieces;
+    }
+  }
+  OZR_INLINE void store(Vector v) const {
+    if constexpr (known == 1 || count == 1) {
+      ozr::vector_at<bytes>(reinterpret_cast<R*>(first)) = v;
+    } else if constexpr (bytes > 16) {
+      half(0).store(::half<false>(v));
+      half(1).store(::half<true>(v));
+    } else {
+#pragma GCC unroll 4
+      for (int l = 0; l < count; ++l) store_one(l, v);
+    }
+  }
+  OZR_INLINE void store_one(int l, Vector v) const {
+    const Piece piece = ((Pieces)v)[l];
+    std::memcpy(static_cast<void*>(first + l * increment), &piece, sizeof piece);
+  }
+};
+
+template <class Operation, class... A>
+void alone(int32_t i, A... all) {
+  ozr::VectorArguments(all...).call_on_element(i, [=](auto&&... elements) {
+    if (Operation::special(elements...)) on_element<Operation>(i, ozr::VectorArguments(all...));
+    else Operation::plainly(elements...);
+  });
+}
+
+// As many elements as so many registers hold, or only the first of them.
+template <class Operation, int bytes, int known, int registers, bool only_first, class T, class... A>
+OZR_INLINE void in_registers(int32_t i, const T* input, A... others) {
+  using Vector = ozr::simd::Vector<ozr::real_t<T>, bytes>;
+  using Number = std::conditional_t<ozr::is_complex<T>, Complexes<ozr::real_t<T>, bytes>, Vector>;
+  using Input = Elements<bytes, known, const T>;
+  using Output = Elements<bytes, known, T>;
+  const auto elements = [=](auto* first, int64_t increment) {
+    return Elements<bytes, known, std::remove_pointer_t<decltype(first)>>{first + i * increment,
+                                                                          only_first ? 0 : increment};
+  };
+  const ozr::VectorArguments arguments(input, others...);
+  arguments.call_with(
+      elements, [&](auto... all) __attribute__((always_inline)) {
+        Number results[registers];
+        const auto operand = [&](auto of, int k) -> decltype(auto) {
+          if constexpr (std::is_same_v<decltype(of), Output>) return (results[k]);
+          else if constexpr (std::is_same_v<decltype(of), Input>) return Number{of.load(k)};
+          else return of;
+        };
+#pragma GCC unroll 4
+        for (int k = 0; k < registers; ++k) Operation::plainly(operand(all, k)...);
+        const Output output = std::get<Output>(std::tuple(all...));
+        if constexpr (has_faults<Operation>) {
+          auto suspects = Operation::suspects(operand(all, 0)...);
+#pragma GCC unroll 4
+          for (int k = 1; k < registers; ++k) suspects |= Operation::suspects(operand(all, k)...);
+          if (any_negative(suspects)) [[unlikely]] {
+            for (int l = 0; l < registers * Output::count; ++l) alone<Operation>(i + l, input, others...);
+            return;
+          }
+        }
+        if (only_first) return output.store_first(results[0]);
+#pragma GCC unroll 4
+        for (int k = 0; k < registers; ++k) output.store(k, results[k]);
+      });
+}
+
+template <class Operation, int bytes, int known, int registers, class... A>
+OZR_INLINE void arithmetic(int32_t i, int32_t n, A... all) {
+  constexpr int together = registers * bytes / sizeof(*std::get<0>(std::tuple(all...)));
+  for (; n - i >= together; i += together) in_registers<Operation, bytes, known, registers, false>(i, all...);
+  if constexpr (registers > 1) arithmetic<Operation, bytes, known, 1>(i, n, all...);
+  else if constexpr (bytes > 16) arithmetic<Operation, bytes / 2, known, 1>(i, n, all...);
+  else if constexpr (has_faults<Operation>)
+    for (; i < n; ++i) alone<Operation>(i, all...);
+  else
+    for (; i < n; ++i) in_registers<Operation, 16, 0, 1, true>(i, all...);
 }
 
 template <class Operation, class T, class... A>
 void kernel(int32_t n, const T* input, A... others) {
   const ozr::VectorArguments<const T*, A...> arguments(input, others...);
-  if constexpr (is_arithmetic<Operation, T> && !ozr::is_complex<T>)
-    if (!all_increments(arguments, [](int64_t x) { return x == 0 || x == 1; })) {
-      if (arguments.divisible(n))
-        return ozr::with_vectors(
-            [n, arguments, pairs = all_increments(arguments, [](int64_t x) { return x == 2; })]<int> {
-              if (pairs) in_place<Operation, 2>(n, arguments);
-              else in_place<Operation, 0>(n, arguments);
-            });
-      if constexpr (!has_faults<Operation>) {
-        for (int32_t i = 0; i < n; ++i)
-          arguments.call_on_element(i, [](auto&&... elements) { Operation::plainly(elements...); });
-        return;
-      }
-    }
-  if constexpr (requires { requires Operation::template one_by_one<T>; }) {
+  if constexpr (requires { Operation::in_registers; }) {
+    const bool ones = all_increments(arguments, 1), twos = all_increments(arguments, 2);
+    ozr::with_vectors([=]<int bytes> {
+      if (ones) arithmetic<Operation, bytes, 1, 4>(0, n, input, others...);
+      else if (twos) arithmetic<Operation, bytes, 2, 1>(0, n, input, others...);
+      else arithmetic<Operation, bytes, 0, 1>(0, n, input, others...);
+    });
+  } else if constexpr (one_by_one<Operation, T>) {
     for (int32_t i = 0; i < n; ++i) on_element<Operation>(i, arguments);
   } else {
     ozr::with_vectors([&]<int bytes> { in_blocks<bytes, Operation>(n, arguments); });
@@ -486,11 +603,15 @@ void run(int32_t n, const Input* input, A... others) {
       if (exponent == Input(0.5)) return run<operation::root>(n, input, others...);
     }
   }
+  constexpr float nanoseconds = one_by_one<Operation, Input>   ? 50
+                                : ozr::is_complex<Input>       ? 2.5f * Operation::nanoseconds
+                                : std::is_same_v<Input, float> ? 0.5f * Operation::nanoseconds
+                                                               : Operation::nanoseconds;
+  constexpr float cost = 7.5f * nanoseconds, least_worth_asking = 250;
   state.status = 0;
   state.input = input;
-  // Without vectors a complex function takes many times as long as a real one.
-  constexpr float cost = Operation::cost * (ozr::is_complex<Input> && Operation::cost >= 1 ? 20 : 1);
-  ozr::entry::vector_loop(&kernel<Operation, Input, A...>, cost, this_module(), n, input, others...);
+  if (nanoseconds * static_cast<float>(n) < least_worth_asking) kernel<Operation>(n, input, others...);
+  else ozr::entry::vector_loop(&kernel<Operation, Input, A...>, cost, this_module(), n, input, others...);
   state.input = nullptr;
 }
 

@@ -29,7 +29,7 @@ TYPED_TEST_SUITE(VectorMath, Elements);
 // call(n, contiguous results), strided(n, incx, results, incr) against expected(i).
 template <class Out, class Call, class Strided, class Expected>
 void compare(const char* what, Call call, Strided strided, Expected expected) {
-  for (int32_t n : {3, 1003}) {
+  for (int32_t n : {3, 10003}) {
     for (int threads : {1, 4, 7}) {
       const Threads use(threads);
       const Road road("vector_math.slices");
@@ -41,7 +41,7 @@ void compare(const char* what, Call call, Strided strided, Expected expected) {
         EXPECT_LE(std::abs(spread[3 * i] - expected(2 * i)), tolerance<Out>(4)) << what << " strided " << i;
         EXPECT_EQ(spread[3 * i + 1], Out(0)) << what;
       }
-      EXPECT_EQ(road.runs(), n > 100 && threads > 1 ? 2 : 0) << what;
+      EXPECT_EQ(road.runs(), n > 3 && threads > 1 ? 2 : 0) << what;
     }
   }
 }
@@ -49,7 +49,7 @@ void compare(const char* what, Call call, Strided strided, Expected expected) {
 TYPED_TEST(VectorMath, EveryArgumentForm) {
   using T = TypeParam;
   using R = real_t<T>;
-  auto a = random_vector<T>(2100, 1), b = random_vector<T>(2100, 2);
+  auto a = random_vector<T>(20010, 1), b = random_vector<T>(20010, 2);
   for (T& v : a) v = std::abs(v) + R(0.5);
   for (T& v : b) v += R(3);
   const T *x = a.data(), *y = b.data();
@@ -59,7 +59,7 @@ TYPED_TEST(VectorMath, EveryArgumentForm) {
   compare<T>(
       "multiply", [=](int n, T* r) { entry::multiply(n, x, y, r); },
       [=](int n, int s, T* r, int t) { entry::multiply(n, x, s, y, s, r, t); }, [=](int i) { return x[i] * y[i]; });
-  std::vector<T> other(1003);
+  std::vector<T> other(10003);
   compare<T>(
       "sine", [&](int n, T* r) { entry::waves(n, x, r, other.data()); },
       [&](int n, int s, T* r, int t) { entry::waves(n, x, s, r, t, other.data(), 1); },
@@ -90,13 +90,13 @@ TYPED_TEST(VectorMath, EveryArgumentForm) {
 // call(n, a, inca, r, incr) gives each element the same bits whatever its neighbours, its place and the threads.
 template <class T, class Out, class Call>
 void expect_one_answer(const char* what, Call call) {
-  constexpr int n = 1003;
+  constexpr int n = 10003;
   using R = real_t<T>;
   auto a = random_vector<T>(n, 5);
   for (T& v : a) v *= R(20);
   const R infinite = std::numeric_limits<R>::infinity(), tiny = std::numeric_limits<R>::denorm_min();
   const R rare[] = {0, -R(0), infinite, -infinite, std::nan(""), tiny, 1, R(1e30)};
-  for (int i = 0; i < 8; ++i) a[100 + 101 * i] = rare[i];
+  for (int i = 0; i < 8; ++i) a[1000 + 1001 * i] = rare[i];
   const auto same = [](Out x, Out y) {
     return std::memcmp(&x, &y, sizeof x) == 0 || (std::isnan(std::abs(x)) && std::isnan(std::abs(y)));
   };
@@ -129,7 +129,7 @@ TYPED_TEST(VectorMath, OneAnswerOnEveryRoad) {
   using T = TypeParam;
   using R = real_t<T>;
   using C = std::complex<R>;
-  std::vector<T> other(1003);
+  std::vector<T> other(10003);
   const auto check = [](const char* what, auto call) { expect_one_answer<T, T>(what, call); };
   check("log", [](int n, const T* a, int s, T* r, int t) { entry::log(n, a, s, r, t); });
   check("square", [](int n, const T* a, int s, T* r, int t) { entry::multiply(n, a, s, a, s, r, t); });
@@ -208,10 +208,12 @@ TEST_F(ThreadState, FaultsComeBackFromEveryThread) {
   ozr_zpk_kernel_SetMode(0);
   ozr_zpk_kernel_SetErrorCallBack(nullptr);
   x[990] = 0;
-  ozr_zpk_dmultiply(1000, x.data(), x.data(), r.data());
+  x.resize(5000, 1.0);
+  r.resize(5000);
+  ozr_zpk_dmultiply(5000, x.data(), x.data(), r.data());
   EXPECT_EQ(ozr_zpk_kernel_GetErrStatus(), 0);
   const Switch limit(&core::Switches::team_limit, 3);
-  ozr_zpk_dmultiply(1000, x.data(), x.data(), r.data());
+  ozr_zpk_dmultiply(5000, x.data(), x.data(), r.data());
   EXPECT_EQ(r, x) << "a smaller team";
 }
 
