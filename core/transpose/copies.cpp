@@ -15,13 +15,14 @@ namespace {
 
 using ozr::transposition::Layout;
 
-// Whether threads copy or transpose a matrix sooner than the calling one.
+// Whether threads copy or transpose a matrix sooner than the calling one, so many times in a row. They fetch it from
+// the caches of each other.
 template <class T>
-bool worth_threads(int64_t rows, int64_t columns) {
-  constexpr double least = 256 * 1024, bytes_a_microsecond = 60'000;
-  const double bytes = static_cast<double>(rows) * static_cast<double>(columns) * sizeof(T);
-  return bytes > least &&
-         ozr::core::worth_a_team(bytes / bytes_a_microsecond, ozr_serv_domain_get_max_threads(OZR_DOMAIN_ALL));
+bool worth_threads(int64_t rows, int64_t columns, int times = 1) {
+  constexpr double bytes_a_microsecond = 60'000;
+  const double bytes = static_cast<double>(rows) * static_cast<double>(columns) * sizeof(T) * times;
+  return ozr::core::worth_a_team(bytes / bytes_a_microsecond, ozr_serv_domain_get_max_threads(OZR_DOMAIN_ALL),
+                                 {.late = times == 1 ? 4.0 : 16.0, .regions = static_cast<double>(times)});
 }
 
 // Steps from one row, and from one column, of A to the next.
@@ -212,8 +213,11 @@ void transpose_square(int64_t n, T* a, int64_t lda, int32_t thread, int32_t team
 }
 
 template <class T>
+using Copy = void (*)(char, char, int64_t, int64_t, T, const T*, int64_t, int64_t, T*, int64_t, int64_t);
+
+template <class T>
 int32_t in_place(char ordering, char trans, int64_t rows, int64_t columns, T alpha, T* a, int64_t lda, int64_t ldb,
-                 void (*copy)(char, char, int64_t, int64_t, T, const T*, int64_t, int64_t, T*, int64_t, int64_t),
+                 Copy<T> on_one_thread, Copy<T> on_threads,
                  int32_t (*square)(int64_t, T*, int64_t, void (*)(int64_t, T*, int64_t, int32_t, int32_t))) {
   const Layout layout(ordering, trans);
   if (!layout.known || rows < 1 || columns < 1) return 0;
@@ -227,6 +231,7 @@ int32_t in_place(char ordering, char trans, int64_t rows, int64_t columns, T alp
     return 0;
   }
   if (!layout.transposed && lda == ldb) {
+    const Copy<T> copy = worth_threads<T>(rows, columns) ? on_threads : on_one_thread;
     if (conjugates || alpha != T(1)) copy(ordering, trans, rows, columns, alpha, a, lda, 1, a, lda, 1);
     return 0;
   }
@@ -235,6 +240,7 @@ int32_t in_place(char ordering, char trans, int64_t rows, int64_t columns, T alp
   const int64_t ld = layout.by_rows ? result_columns : result_rows;
   const ozr::WorkArray<T> result(rows * columns);
   if (!result) return 1;
+  const Copy<T> copy = worth_threads<T>(rows, columns, 2) ? on_threads : on_one_thread;
   copy(ordering, trans, rows, columns, alpha, a, lda, 1, result.data(), ld, 1);
   copy(ordering, 'N', result_rows, result_columns, T(1), result.data(), ld, 1, a, ldb, 1);
   return 0;
@@ -263,7 +269,7 @@ int32_t in_place(char ordering, char trans, int64_t rows, int64_t columns, T alp
   extern "C" int32_t ozr_trans_ozr_##p##imatcopy(char ordering, char trans, int64_t rows, int64_t cols, T alpha, T* a, \
                                                  int64_t lda, int64_t ldb) {                                           \
     const ozr::core::CallReport report("ozr_trans_ozr_" #p "imatcopy");                                                \
-    return in_place(ordering, trans, rows, cols, alpha, a, lda, ldb, ozr_trans_ozr_##p##omatcopy2,                     \
-                    ozr_trans_ozr_##p##imatcopy_square_t_par);                                                         \
+    return in_place(ordering, trans, rows, cols, alpha, a, lda, ldb, ozr_trans_ozr_##p##omatcopy2_seq,                 \
+                    ozr_trans_ozr_##p##omatcopy2_par, ozr_trans_ozr_##p##imatcopy_square_t_par);                       \
   }
 OZR_FOR_ELEMENTS(EXPORT)
