@@ -139,7 +139,8 @@ struct MinusI : TurnsAfter {
 template <int N, class Number, class Turn = MinusI>
 OZR_INLINE void butterfly(Number* a, const Turn& turn = {}) {
   using R = typename PartOf<Number>::Type;
-  if constexpr (N == 2) {
+  if constexpr (N == 1) {
+  } else if constexpr (N == 2) {
     const Number t = a[0] - a[1];
     a[0] = a[0] + a[1];
     a[1] = t;

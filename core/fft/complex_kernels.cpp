@@ -11,7 +11,7 @@ int32_t batch(Node node, const Complex<R>* in, Complex<R>* out, int64_t count, b
               void* work) {
   const int64_t out_stride = in_place ? node->in_stride : node->out_stride;
   const int64_t out_distance = in_place ? node->in_distance : node->out_distance;
-  if (!node->child) {
+  if (!node->child || node->size_prod == 1) {
     line_plan<R>(node).transform(complex_lines(in, node->in_stride, node->in_distance),
                                  complex_lines(out, out_stride, out_distance), count, backward,
                                  scale<R>(node, backward), work);

@@ -79,7 +79,9 @@ bool equal(const Side& a, const Side& b) {
 
 double operations(const ozr_fft& fft) {
   const double points = std::accumulate(fft.lengths, fft.lengths + fft.rank, 1.0, std::multiplies<>());
-  return (fft.kind == OZR_FFT_COMPLEX ? 5 : 2.5) * points * std::log2(points) * fft.count;
+  // Tiny transforms take as long a point as larger ones, but for lines of complex numbers.
+  const double least = fft.count > 1 && (fft.rank > 1 || fft.kind != OZR_FFT_COMPLEX) ? 64 : 1;
+  return (fft.kind == OZR_FFT_COMPLEX ? 5 : 2.5) * points * std::log2(std::max(points, least)) * fft.count;
 }
 
 // More than any memory holds, and few enough that sizes in bytes stay far from overflow.

@@ -116,11 +116,12 @@ struct Moves {
 
  private:
   static constexpr size_t short_line_bytes = 2560;
+  static constexpr int narrowest = 16 / sizeof(R);
 
   static Vector at(const R* from) { return vector_at<bytes>(from); }
   static void put(R* to, const Vector& v) { vector_at<bytes>(to) = v; }
   static bool moves_whole(int64_t count) { return count >= 2 && 4 * count > V; }  // a row, not element by element
-  static bool in_squares(Lines<const R> lines, int64_t n) { return lines.imaginary == 1 && n >= V / 2; }
+  static bool in_squares(Lines<const R> lines, int64_t n) { return lines.imaginary == 1 && n >= narrowest / 2; }
   // Elements whole pages apart push each other out of the cache before all of a square's are written.
   static bool crowded(const Lines<R>& lines) {
     constexpr int64_t page = 4096 / sizeof(R);
@@ -161,40 +162,59 @@ struct Moves {
     for (int i = 0; i < V * V; i += 64 / sizeof(R)) __builtin_prefetch(next + i);
   }
 
-  // A vector of each line, transposed, is V / 2 numbers. The last square may overlap the one before; those of a single
-  // number never do, and their short loop is the quicker for it.
-  static void load_squares(Lines<const R> in, int64_t n, int64_t count, R* re, R* im) {
-    in.stride == 2 ? load_squares(in, n, count, re, im, true) : load_squares(in, n, count, re, im, false);
+  // Calls move.operator()<size>(first lane) for squares of the widest vectors that a line fills.
+  template <int size = bytes, class Move>
+  static OZR_INLINE void each_square(int64_t n, Move move) {
+    constexpr int W = size / sizeof(R);
+    if constexpr (W > narrowest)
+      if (n < W / 2) return each_square<size / 2>(n, move);
+    for (int64_t l = 0; l < V; l += W) move.template operator()<size>(l);
   }
+
+  // A vector of each line, transposed, is half as many numbers. The last square may overlap the one before; those of a
+  // single number never do, and their short loop is the quicker for it.
+  static void load_squares(Lines<const R> in, int64_t n, int64_t count, R* re, R* im) {
+    each_square(n, [=]<int size>(int64_t l) {
+      in.stride == 2 ? load_squares<size>(in.from(l), n, count - l, re + l, im + l, true)
+                     : load_squares<size>(in.from(l), n, count - l, re + l, im + l, false);
+    });
+  }
+  template <int size>
   static OZR_INLINE void load_squares(Lines<const R> in, int64_t n, int64_t count, R* re, R* im, bool dense) {
-    for (int64_t next = 0; next < n; next += V / 2) {
-      const int64_t j = V == 2 ? next : std::min(next, n - V / 2);
-      Vector square[V];
+    constexpr int W = size / sizeof(R);
+    for (int64_t next = 0; next < n; next += W / 2) {
+      const int64_t j = W == 2 ? next : std::min(next, n - W / 2);
+      simd::Vector<R, size> square[W];
 #pragma GCC unroll 16
-      for (int l = 0; l < V; ++l)
-        square[l] = l < count ? numbers(in.at + j * in.stride + l * in.distance, in.stride, dense) : Vector{};
-      prefetch_next_group(in, j);
+      for (int l = 0; l < W; ++l)
+        square[l] = l < count ? numbers<size>(in.at + j * in.stride + l * in.distance, in.stride, dense)
+                              : simd::Vector<R, size>{};
+      if constexpr (W == V) prefetch_next_group(in, j);
       simd::transpose(square);
 #pragma GCC unroll 16
-      for (int i = 0; i < V; ++i) put((i % 2 ? im : re) + 2 * V * (j + i / 2), square[i]);
+      for (int i = 0; i < W; ++i) vector_at<size>((i % 2 ? im : re) + 2 * V * (j + i / 2)) = square[i];
     }
   }
   static void store_squares(const R* re, const R* im, int64_t n, int64_t count, Lines<R> out, R scale) {
-    out.stride == 2 ? store_squares(re, im, n, count, out, scale, true)
-                    : store_squares(re, im, n, count, out, scale, false);
+    each_square(n, [=]<int size>(int64_t l) {
+      out.stride == 2 ? store_squares<size>(re + l, im + l, n, count - l, out.from(l), scale, true)
+                      : store_squares<size>(re + l, im + l, n, count - l, out.from(l), scale, false);
+    });
   }
+  template <int size>
   static OZR_INLINE void store_squares(const R* re, const R* im, int64_t n, int64_t count, Lines<R> out, R scale,
                                        bool dense) {
-    for (int64_t next = 0; next < n; next += V / 2) {
-      const int64_t j = V == 2 ? next : std::min(next, n - V / 2);
-      Vector square[V];
+    constexpr int W = size / sizeof(R);
+    for (int64_t next = 0; next < n; next += W / 2) {
+      const int64_t j = W == 2 ? next : std::min(next, n - W / 2);
+      simd::Vector<R, size> square[W];
 #pragma GCC unroll 16
-      for (int i = 0; i < V; ++i) square[i] = at((i % 2 ? im : re) + 2 * V * (j + i / 2)) * scale;
+      for (int i = 0; i < W; ++i) square[i] = vector_at<size>((i % 2 ? im : re) + 2 * V * (j + i / 2)) * scale;
       simd::transpose(square);
-      prefetch_next_group(out, j);
+      if constexpr (W == V) prefetch_next_group(out, j);
 #pragma GCC unroll 16
-      for (int l = 0; l < V; ++l)
-        if (l < count) put_numbers(out.at + j * out.stride + l * out.distance, out.stride, dense, square[l]);
+      for (int l = 0; l < W; ++l)
+        if (l < count) put_numbers<size>(out.at + j * out.stride + l * out.distance, out.stride, dense, square[l]);
     }
   }
 };

@@ -246,6 +246,12 @@ void LinePlan<R>::transform(Lines<const R> in, Lines<R> out, int64_t count, bool
   }
 }
 
+template <class R>
+void LinePlan<R>::transform(const GroupLines<const R>& in, const GroupLines<R>& out, int64_t lines, void* work) const {
+  if (direct_.length() > 0) return direct_.transform(in, out, lines, static_cast<R*>(work));
+  for (int64_t l = 0; l < lines; ++l) transform(in[l], out[l], lanes<R>(), false, R(1), work);
+}
+
 // Few lines with gaps, as those of stereo sound: without them each is quicker than a group that is nearly empty.
 template <class R>
 [[gnu::noinline]] void LinePlan<R>::line_by_line(Lines<const R> in, Lines<R> out, int64_t count, bool backward, R scale,

@@ -71,6 +71,13 @@ class alignas(128) LinePlan {
   // Input and output may be the same lines, but must not overlap otherwise.
   void transform(Lines<const R> in, Lines<R> out, int64_t count, bool backward, R scale, void* work) const;
 
+  // Lines that fill the lanes already; the results may take their places.
+  void transform(const GroupLines<const R>& in, const GroupLines<R>& out, int64_t lines, void* work) const;
+  int64_t groups_work_bytes() const {
+    return direct_.length() > 0 ? groups_at_once() * Group<R>::reals(n_) * sizeof(R) : work_bytes_;
+  }
+  int64_t groups_at_once() const { return direct_.length() > 0 ? direct_.lines_at_once() : 1; }  // it takes
+
   // A long line as a matrix of rows() by columns() elements, for callers that share the work out. This transforms
   // `count` columns and applies their twiddle factors; the lines begin at column `first`, a multiple of `lanes()`.
   bool has_matrix() const { return rows() > 0; }

@@ -127,7 +127,8 @@ struct dft_node {
   void *line_plan, *real_plan;  // the core's own: LinePlan and RealPlan of this length
   dft_node* lender;  // the same dimension of the other direction's chain, which outlives this one: its plans may do
   ComputeFunction by_team_bwd, by_team_fwd;  // the core's own way to share out one line
-  Gap<72> gap_576;
+  void* small_grids[4];                      // the core's own: SmallGrids, by their spectra and the direction
+  Gap<40> gap_608;
   int64_t max_length;
   int32_t aux_656;
   Gap<68> gap_660;

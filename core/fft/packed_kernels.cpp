@@ -87,7 +87,11 @@ void backward_some(const Grid& g, int d, Node node, const R* in, R* out, void* w
 template <class R>
 int32_t batch(const Grid& g, Node node, const R* in, R* out, int64_t out_distance, int64_t count, bool backward,
               void* work) {
-  if (!node->child) {  // lines: several at once
+  if (node->packed_format != packed_with_gaps) {
+    const int64_t done = transform_small_grids(node, Spectra::packed, backward, in, out, count, work);
+    in += done * node->in_distance, out += done * out_distance, count -= done;
+  }
+  if (!node->child || node->size_prod == 1) {  // lines: several at once
     const int64_t in_distance = node->in_distance;
     const HalfLayout layout = HalfLayout::packed(node->packed_format, node->length, backward ? g.in[0] : g.out[0]);
     const R factor = scale<R>(node, backward);
@@ -95,10 +99,6 @@ int32_t batch(const Grid& g, Node node, const R* in, R* out, int64_t out_distanc
       real_plan<R>(node).backward(in, in_distance, layout, {out, g.out[0], out_distance}, count, factor, work);
     else real_plan<R>(node).forward({in, g.in[0], in_distance}, out, out_distance, layout, count, factor, work);
     return 0;
-  }
-  if (node->packed_format != packed_with_gaps) {
-    const int64_t done = transform_small_grids(node, Spectra::packed, backward, in, out, count, work);
-    in += done * node->in_distance, out += done * out_distance, count -= done;
   }
   for (int64_t n; count > 0; count -= n, in += n * node->in_distance, out += n * out_distance) {
     n = together<R>(g, node->in_distance, out_distance, count);

@@ -70,6 +70,7 @@ int32_t line_by_team(const void* in, void* out, dft_node* node) {
 template <class R>
 void forget_plans(dft_node* node) {
   const dft_node* const lender = node->lender;
+  SmallGrids<R>::forget(node);
   if (!lender || node->line_plan != lender->line_plan) delete static_cast<LinePlan<R>*>(node->line_plan);
   if (!lender || node->real_plan != lender->real_plan) delete static_cast<RealPlan<R>*>(node->real_plan);
 }
@@ -111,7 +112,7 @@ int32_t make_plans(dft_node* top, bool real) {
         node->line_plan = other->line_plan;
       node->real_plan = other->real_plan;
     }
-    if ((!real || node != top) && !node->line_plan) {
+    if ((!real || node != top || SmallGrids<R>::needs_row_plan(top)) && !node->line_plan) {
       node->line_plan = LinePlan<R>::create(node->length, {.neighbours = has_neighbours(top, node)}).release();
       if (!node->line_plan) return 1;
     }
@@ -129,8 +130,7 @@ int32_t make_plans(dft_node* top, bool real) {
   }
   if (shared && (real ? real_plan<R>(top).suits_team() : line_plan<R>(top).convolves()))
     team_slot(top, false) = line_by_team<R, false>, team_slot(top, true) = line_by_team<R, true>;
-  work = std::max(work, SmallGrids<R>(top, real ? Spectra::half : Spectra::complex, false).work_bytes());
-  if (real) work = std::max(work, SmallGrids<R>(top, Spectra::packed, false).work_bytes());
+  work = std::max(work, SmallGrids<R>::prepare(top, real));
   const int64_t block = block_bytes<R>(top), all = block ? (work + 63) / 64 * 64 + block : work;
   for (dft_node* node = top; node; node = node->child) node->thread_work_bytes = all, node->block_bytes = block;
   return 0;

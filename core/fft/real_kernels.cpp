@@ -110,14 +110,14 @@ int32_t real_batch_forward(Node node, const R* in, Complex<R>* out, int64_t coun
     const InputCopy<R> copy(in, Grid::of(node, 1, 2), node->in_distance, count, 1);
     return copy ? real_batch_forward(node, copy.data(), out, count, work) : 1;
   }
-  if (!node->child) {
+  const int64_t done = transform_small_grids(node, Spectra::half, false, in, reinterpret_cast<R*>(out), count, work);
+  in += done * node->in_distance, out += done * node->out_distance, count -= done;
+  if (!node->child || node->size_prod == 1) {
     real_plan<R>(node).forward({in, node->in_stride, node->in_distance}, reinterpret_cast<R*>(out),
                                2 * node->out_distance, HalfLayout::complex(node->length, node->out_stride), count,
                                scale<R>(node, false), work);
     return 0;
   }
-  const int64_t done = transform_small_grids(node, Spectra::half, false, in, reinterpret_cast<R*>(out), count, work);
-  in += done * node->in_distance, out += done * node->out_distance, count -= done;
   int32_t status = 0;
   for (int64_t n; count > 0 && status == 0; count -= n, in += n * node->in_distance, out += n * node->out_distance) {
     n = together<R>(Grid::of(node, 1, 2), node->in_distance, 2 * node->out_distance, count);
@@ -136,13 +136,13 @@ int32_t real_batch_backward(Node node, const Complex<R>* in, R* out, int64_t cou
     const InputCopy<R> copy(from, halved(Grid::of(node, 2, 1)), 2 * node->in_distance, count, 2);
     return copy ? real_batch_backward(node, reinterpret_cast<const Complex<R>*>(copy.data()), out, count, work) : 1;
   }
-  if (!node->child) {
+  const int64_t done = transform_small_grids(node, Spectra::half, true, from, out, count, work);
+  from += 2 * done * node->in_distance, out += done * node->out_distance, count -= done;
+  if (!node->child || node->size_prod == 1) {
     real_plan<R>(node).backward(from, 2 * node->in_distance, HalfLayout::complex(node->length, node->in_stride),
                                 {out, node->out_stride, node->out_distance}, count, scale<R>(node, true), work);
     return 0;
   }
-  const int64_t done = transform_small_grids(node, Spectra::half, true, from, out, count, work);
-  from += 2 * done * node->in_distance, out += done * node->out_distance, count -= done;
   int32_t status = 0;
   for (int64_t n; count > 0 && status == 0;
        count -= n, from += 2 * n * node->in_distance, out += n * node->out_distance) {

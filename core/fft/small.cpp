@@ -112,8 +112,7 @@ SmallTransform::Function SmallTransform::choose(int32_t kind) {
   if (kind == OZR_FFT_PACKED) return any<R, backward, OZR_FFT_PACKED>;
   together_ = together<R>(Grid::of(node_, 2, 2), 2 * n.in_distance, 2 * n.out_distance, n.howmany);
   const bool even = n.howmany % together_ == 0;
-  if (n.rank == 1 || !even || n.block_bytes > 0 ||
-      SmallGrids<R>(node_, Spectra::complex, backward).suited(n.howmany) > 0)
+  if (n.rank == 1 || !even || n.block_bytes > 0 || SmallGrids<R>::of(node_, Spectra::complex, backward))
     return any<R, backward, OZR_FFT_COMPLEX>;
   return list_passes<R>() ? grids<R, backward> : nullptr;
 }

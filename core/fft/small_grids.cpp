@@ -1,27 +1,48 @@
 #include "core/fft/small_grids.h"
 
+#include <new>
+
 #include "common/road.h"
 #include "core/fft/blocks.h"
 #include "core/fft/loops.h"
 
 namespace ozr::fft {
+
+// The rows of several grids, so many in each.
+struct Rows {
+  int64_t count, in_grid;
+
+  // 0 if row r, or the one before it, is the odd one.
+  int64_t pairs_after(int64_t r) const { return in_grid == 1 ? 0 : (in_grid - r % in_grid) / 2; }
+  int64_t pairs_before(int64_t r) const {
+    const int64_t left = in_grid == 1 ? 1 : (r - 1) % in_grid + 1;
+    return left % 2 ? 0 : left / 2;
+  }
+  // How many lines to make of `left` rows and of those pairs.
+  int64_t lines(int64_t pairs, int64_t left, int64_t most) const {
+    return pairs > 0 ? std::min(pairs, most) : in_grid == 1 ? std::min(left, most) : 1;
+  }
+};
+
 namespace {
 
-// Of lines that are one butterfly. The other ones need plans, which are slow for large primes.
-using Lengths = std::integer_sequence<int, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 17, 19, 23, 29, 31>;
+// Of lines that are one butterfly. The other ones need plans.
+using Lengths = std::integer_sequence<int, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 17, 19>;
 
 // Of the numbers, which should stay in the first caches; of grids that are slow alone, in the next one.
-constexpr int64_t most_bytes = 49152, most_bytes_of_slow = 1 << 20;
+constexpr int64_t most_bytes = 1 << 19, most_bytes_of_slow = 1 << 20;
+
+constexpr int64_t longest_line = 1024;  // that is worth a group, of real lines alone
 
 template <class R, int bytes>
 struct GridLoops {
   using P = Pair<R, bytes>;
   static constexpr int V = bytes / sizeof(R);
 
-  // All lines among n numbers that have N points, `apart` numbers from each other.
+  // All lines among n numbers that have N points, `apart` numbers from each other, in rows of so many neighbours.
   template <int N>
-  static void along(P* x, int64_t n, int64_t apart) {
-    for (const P* const end = x + n; x < end; x += N * apart)
+  static void along(P* x, int64_t n, int64_t apart, int64_t row) {
+    for (const P* const end = x + n; x < end; x += row)
       for (int64_t p = 0; p < apart; ++p) {
         P a[N];
 #pragma GCC unroll 16
@@ -32,42 +53,42 @@ struct GridLoops {
       }
   }
 
-  // Two rows of reals are the parts of a complex one, whose spectrum holds both of theirs, here twice as large. An odd
-  // last row goes with itself. The reals may end where the spectra do.
+  // Two rows of reals are the parts of a complex one, whose spectrum holds both of theirs, here twice as large. The
+  // last one of an odd grid goes with itself: another transform's may be far larger, and its rounding errors, too. The
+  // reals may end where the spectra do.
   template <int N>
-  static void rows_forward(const R* in, int64_t step, int64_t rows, P* out) {
-    constexpr int half = N / 2 + 1;
-    for (int64_t r = 0; r < rows; r += 2, in += 2 * step, out += 2 * half) {
-      const int64_t next = r + 1 < rows;
+  static void rows_forward(const R* in, int64_t step, const Rows& rows, P* out, int64_t row) {
+    int64_t left = rows.in_grid;
+    for (int64_t r = 0, next; r < rows.count; r += 1 + next, in += (1 + next) * step, out += (1 + next) * row) {
+      next = left > 1, left -= 1 + next;
+      if (left == 0) left = rows.in_grid;
       P a[N];
 #pragma GCC unroll 16
       for (int k = 0; k < N; ++k) a[k] = {vector_at<bytes>(in + k * V), vector_at<bytes>(in + next * step + k * V)};
       butterfly<N>(a);
 #pragma GCC unroll 16
-      for (int k = 0; k < half; ++k) {
-        const P &low = a[k], &high = a[(N - k) % N];
-        out[next * half + k] = {low.im + high.im, high.re - low.re};
-        out[k] = {low.re + high.re, low.im - high.im};
-      }
+      for (int k = 0; k <= N / 2; ++k) part(a[k], a[(N - k) % N], out[k], out[next * row + k]);
     }
+  }
+  static void part_rows(const P* spectrum, int64_t n, P* first, P* second) {
+    part(spectrum[0], spectrum[0], first[0], second[0]);
+    for (int64_t k = 1; k <= n / 2; ++k) part(spectrum[k], spectrum[n - k], first[k], second[k]);
   }
 
   // The way back, last rows first. The parts of all numbers are exchanged.
   template <int N>
-  static void rows_backward(const P* in, int64_t rows, R* out, int64_t step) {
-    constexpr int half = N / 2 + 1;
-    for (int64_t r = (rows - 1) / 2 * 2; r >= 0; r -= 2) {
-      const int64_t next = r + 1 < rows;
-      const P *const first = in + r * half, *const second = first + next * half;
+  static void rows_backward(const P* in, int64_t row, const Rows& rows, R* out, int64_t step) {
+    int64_t left = rows.in_grid;
+    for (int64_t r = rows.count; r > 0;) {
+      const int64_t next = left % 2 == 0;
+      r -= 1 + next, left -= 1 + next;
+      if (left == 0) left = rows.in_grid;
+      const P *const first = in + r * row, *const second = first + next * row;
       P a[N];
-      a[0] = {second[0].im, first[0].im};
-      if (N % 2 == 0) a[N / 2] = {second[N / 2].im, first[N / 2].im};
+      a[0] = real_values(first[0], second[0]);
+      if (N % 2 == 0) a[N / 2] = real_values(first[N / 2], second[N / 2]);
 #pragma GCC unroll 16
-      for (int k = 1; k < N - k; ++k) {
-        const P u = first[k], v = second[k];
-        a[k] = {u.re + v.im, u.im - v.re};
-        a[N - k] = {v.im - u.re, u.im + v.re};
-      }
+      for (int k = 1; k < N - k; ++k) join(first[k], second[k], a[k], a[N - k]);
       butterfly<N>(a);
       R* const to = out + r * step;
 #pragma GCC unroll 16
@@ -76,17 +97,37 @@ struct GridLoops {
       for (int k = 0; k < N; ++k) vector_at<bytes>(to + k * V) = a[k].im;
     }
   }
+  static void join_rows(const P* first, const P* second, int64_t n, P* spectrum) {
+    spectrum[0] = real_values(first[0], second[0]);
+    if (n % 2 == 0) spectrum[n / 2] = real_values(first[n / 2], second[n / 2]);
+    for (int64_t k = 1; k < n - k; ++k) join(first[k], second[k], spectrum[k], spectrum[n - k]);
+  }
+
+ private:
+  // Of two opposite values. The results may be one, which keeps the first.
+  static OZR_INLINE void part(const P& low, const P& high, P& first, P& second) {
+    const P of_first = {low.re + high.re, low.im - high.im};
+    second = {low.im + high.im, high.re - low.re};
+    first = of_first;
+  }
+  static OZR_INLINE void join(const P& first, const P& second, P& low, P& high) {
+    low = {first.re + second.im, first.im - second.re}, high = {second.im - first.re, first.im + second.re};
+  }
+  static OZR_INLINE P real_values(const P& first, const P& second) { return {second.im, first.im}; }
 };
 
-// Calls move(lines, n, numbers in the lanes) for each piece of the grids that has even steps.
+// Calls move(lines, n, numbers in the lanes) for each piece of the grids that has even steps. A gap follows each row in
+// the lanes.
 template <class T, class R, class Move>
-void each_piece(const Grid& g, const int64_t* step, T* at, int64_t distance, R* x, Move move) {
-  int64_t n = g.length[0];
-  int d = 1;
-  for (; d < g.rank && (g.length[d] == 1 || step[d] == n * step[0]); ++d) n *= g.length[d];
+void each_piece(const Grid& g, const int64_t* step, T* at, int64_t distance, int64_t gap, R* x, Move move) {
+  int first = 0;
+  while (first + 1 < g.rank && g.length[first] == 1) ++first;
+  int64_t n = g.length[first];
+  int d = first + 1;
+  for (; gap == 0 && d < g.rank && (g.length[d] == 1 || step[d] == n * step[first]); ++d) n *= g.length[d];
   each_position(g.with(step, step), d, -1, -1, [&](int64_t offset, int64_t) {
-    move(Lines<T>{at + offset, step[0], distance}, n, x);
-    x += Group<R>::reals(n);
+    move(Lines<T>{at + offset, step[first], distance}, n, x);
+    x += Group<R>::reals(n + gap);
   });
 }
 
@@ -94,7 +135,7 @@ void each_piece(const Grid& g, const int64_t* step, T* at, int64_t distance, R* 
 // again.
 template <class T, class R, class Move>
 void each_real_piece(const Grid& g, const int64_t* step, T* at, int64_t distance, R* x, Move move) {
-  each_piece(g, step, at, distance, x, [&](const Lines<T>& reals, int64_t n, R*) {
+  each_piece(g, step, at, distance, 0, x, [&](const Lines<T>& reals, int64_t n, R*) {
     const auto pairs = [&](int64_t j) {
       return Lines<T>{reals.at + j * reals.stride, 2 * reals.stride, distance, reals.stride};
     };
@@ -106,16 +147,16 @@ void each_real_piece(const Grid& g, const int64_t* step, T* at, int64_t distance
 
 // Calls visit(number of the half spectrum, place of its real part, of its imaginary part, whether its conjugate is a
 // number too) for all that a packed spectrum holds. Real values have -1 for the imaginary part. This is the part from
-// dimension d on, whose neighbours are so many numbers and places apart.
+// dimension d on, whose neighbours are so many numbers and places apart. Rows of numbers are `row` apart.
 template <class Visit>
-void each_packed(const Grid& g, int32_t format, int d, int64_t number, int64_t place, int64_t numbers_apart,
-                 int64_t places_apart, Visit visit) {
+void each_packed(const Grid& g, int32_t format, int64_t row, int d, int64_t number, int64_t place,
+                 int64_t numbers_apart, int64_t places_apart, Visit visit) {
   const int64_t n = g.length[d];
   const HalfLayout layout = HalfLayout::packed(format, n, places_apart);
-  const int64_t next_numbers = numbers_apart * (d == 0 ? n / 2 + 1 : n), next_places = places_apart * n;
+  const int64_t next_numbers = (d == 0 ? row : numbers_apart * n), next_places = places_apart * n;
   const auto real_column = [&](int64_t k, int64_t at) {
     if (d + 1 == g.rank) visit(number + k * numbers_apart, at, int64_t{-1}, false);
-    else each_packed(g, format, d + 1, number + k * numbers_apart, at, next_numbers, next_places, visit);
+    else each_packed(g, format, row, d + 1, number + k * numbers_apart, at, next_numbers, next_places, visit);
   };
   real_column(0, place);
   if (n % 2 == 0) real_column(n / 2, place + layout.middle);
@@ -132,6 +173,14 @@ void each_packed(const Grid& g, int32_t format, int d, int64_t number, int64_t p
 }  // namespace
 
 template <class R>
+bool SmallGrids<R>::needs_row_plan(const dft_node* top) {
+  if (top->howmany == 1 || contains(Lengths{}, top->length)) return false;
+  if (!top->child) return top->length % 2 == 1 && top->length <= longest_line;  // even ones have a quicker way
+  const int64_t numbers = top->size_prod / top->length * (top->length / 2 + 1);
+  return Group<R>::reals(numbers) * int64_t{sizeof(R)} <= most_bytes_of_slow;
+}
+
+template <class R>
 SmallGrids<R>::SmallGrids(const dft_node* top, Spectra spectra, bool backward)
     : top_(top),
       packed_(spectra == Spectra::packed),
@@ -139,43 +188,69 @@ SmallGrids<R>::SmallGrids(const dft_node* top, Spectra spectra, bool backward)
       backward_(backward),
       in_distance_(top->in_distance * (packed_ || (real_ && !backward) ? 1 : 2)),
       out_distance_(top->out_distance * (packed_ || (real_ && backward) ? 1 : 2)),
-      grid_(packed_ ? Grid::of(top, 1, 1)
-            : real_ ? Grid::of_real(top, backward)
-                    : Grid::of(top, 2, 2)),
+      grid_((packed_ ? Grid::of(top, 1, 1)
+             : real_ ? Grid::of_real(top, backward)
+                     : Grid::of(top, 2, 2))
+                .with_batch(1, lanes<R>() * in_distance_, lanes<R>() * out_distance_)),
       numbers_(real_ ? halved(grid_) : grid_) {
   const bool real = real_;
-  if (top->howmany == 1 || !top->child || (real && top->length == 1)) return;
-  // Interleaved ones would each fetch the cache lines of all, and lines of large primes become convolutions.
+  if (top->howmany == 1 || top->size_prod == 1 || !(real || top->child)) return;
+  if (real && !contains(Lengths{}, top->length) && !needs_row_plan(top)) return;
+  // Alone, interleaved ones would each fetch the cache lines of all, and lines of large primes become convolutions.
   const bool interleaved = std::abs(in_distance_) < std::abs(grid_.in[0]);
   bool primes = false, crowded = false;
-  int64_t plans = 0, shortest = top->length;
+  int64_t plans = 0;
   for (const dft_node* d = top; d; d = d->child) {
-    shortest = std::min(shortest, d->length);
-    crowded |=
-        crowds_caches<R>(grid_.in[d->dim_index], d->length) || crowds_caches<R>(grid_.out[d->dim_index], d->length);
+    const int64_t k = d->dim_index;
+    crowded |= crowds_caches<R>(grid_.in[k], d->length) || crowds_caches<R>(grid_.out[k], d->length);
     scale_ *= scale<R>(const_cast<dft_node*>(d), backward);
-    count_ *= numbers_.length[d->dim_index];
-    if (contains(Lengths{}, d->length)) primes |= d->length > 16;
-    else if (d->length > 1)
-      plans = std::max(plans, real && d == top ? real_plan<R>(d).work_bytes() : line_plan<R>(d).work_bytes());
+    count_ *= numbers_.length[k];
+    if (!contains(Lengths{}, d->length)) plans = std::max(plans, line_work_bytes(d));
+    primes |= large_factor(d->length) > 1;
   }
+  // Columns whose elements share a few places of the first cache would push each other out.
+  row_ = numbers_.length[0];
+  const int64_t rows = count_ / row_;
+  if (rows > 16 && Group<R>::reals(row_) * sizeof(R) % 2048 == 0) count_ += rows, ++row_;
   const int64_t V = lanes<R>(), bytes = Group<R>::reals(count_) * sizeof(R);
+  if (!top->child && top->length % 2 == 0 && top->howmany < 2 * V) return;  // each is half of a pair
   const bool slow = interleaved || primes;
   if (bytes > (slow ? most_bytes_of_slow : most_bytes)) return;
-  // Passes over interleaved grids can fill the lanes, too, and are quicker then unless they meet short lines of real
-  // data, or crowded ones. All limits are as measured.
-  const bool short_reals =
-      real && (contains(Lengths{}, top->length) || shortest < 5 || (packed_ && (bytes <= most_bytes || shortest < 16)));
-  const bool in_passes = interleaved && !crowded && !short_reals;
+  // Complex lines can fill the lanes alone, too: short columns, and those of large interleaved grids. And whole pages
+  // apart, grids would push each other out.
+  const auto pages = [](int64_t distance) { return distance * int64_t{sizeof(R)} % page_bytes == 0; };
   const int64_t rest = top->howmany % V;
-  const bool filled = rest == 0 || 2 * rest > V || top->howmany < V;
-  if (in_passes && filled && shortest >= 8 && plans > 0 && bytes > (packed_ ? 4 : 1) * most_bytes) return;
-  if (!real && !slow && top->length >= V && count_ > 16 * V) return;  // columns that fill the vectors themselves
-  work_bytes_ = bytes + (packed_ ? std::max(plans, bytes) : plans);
-  enough_ = V / 4 + count_ / 32;
-  if (slow) enough_ = std::min(enough_, V / 2);
-  if (in_passes && top->howmany < V) enough_ = real || primes ? V / 2 + 1 : V;
-  else if (in_passes && shortest >= 16) enough_ = 3 * V / 4;
+  const bool filled =
+      interleaved ? count_ >= 1000 && !crowded && (rest == 0 || 2 * rest > V) : plans == 0 && count_ >= 32 * V;
+  if (!real && (filled || (!slow && (pages(in_distance_) || pages(out_distance_))))) return;
+  // Several groups make each loop longer.
+  const int64_t groups = std::clamp<int64_t>(64 / count_, 1, std::max<int64_t>(top->howmany / V, 1));
+  work_bytes_ = groups * bytes + (packed_ ? std::max(plans, groups * bytes) : plans);
+  // As measured. Passes over interleaved grids can fill the lanes, too.
+  if (real) enough_ = std::min(2 + (plans > 0) + V * count_ / 2048, 3 * V / 4);
+  else if (interleaved) enough_ = plans > 0 ? 3 * V / 4 : V;
+  else enough_ = V / 4 + (plans > 0 ? 1 + V * count_ / 4096 : count_ / 32);
+  if (!top->child) enough_ = top->length > 16 ? V / 4 + 2 : 3 * V / 4;
+  set_groups(groups);
+}
+
+template <class R>
+int64_t SmallGrids<R>::prepare(dft_node* top, bool real) {
+  int64_t work = 0;
+  for (Spectra spectra : {Spectra::complex, Spectra::half, Spectra::packed})
+    for (bool backward : {false, true}) {
+      if (real == (spectra == Spectra::complex)) continue;
+      const SmallGrids grids(top, spectra, backward);
+      if (grids.suited(top->howmany) == 0) continue;
+      top->small_grids[slot(spectra, backward)] = new (std::nothrow) SmallGrids(grids);
+      work = std::max(work, grids.work_bytes_);
+    }
+  return work;
+}
+
+template <class R>
+void SmallGrids<R>::forget(dft_node* top) {
+  for (void*& grids : top->small_grids) delete static_cast<SmallGrids*>(std::exchange(grids, nullptr));
 }
 
 template <class R>
@@ -186,57 +261,111 @@ int64_t SmallGrids<R>::suited(int64_t count) const {
 }
 
 template <class R>
+Rows SmallGrids<R>::rows() const {
+  const int64_t count = count_ / row_;
+  return {count, count / grid_.length[grid_.rank - 1]};
+}
+
+template <class R>
+void SmallGrids<R>::set_groups(int64_t groups) {
+  int64_t& length = grid_.length[grid_.rank - 1];
+  count_ = count_ / length * groups;
+  length = numbers_.length[grid_.rank - 1] = groups;
+}
+
+template <class R>
+int64_t SmallGrids<R>::line_work_bytes(const dft_node* d) const {
+  const LinePlan<R>& plan = line_plan<R>(d);
+  const bool row = real_ && d == top_;
+  return plan.groups_work_bytes() + row * plan.groups_at_once() * Group<R>::reals(d->length) * sizeof(R);
+}
+
+template <class R>
 void SmallGrids<R>::along_columns(R* x) const {
   const int64_t V = lanes<R>();
-  int64_t apart = real_ ? numbers_.length[0] : 1;
-  for (const dft_node* d = real_ ? top_->child : top_; d; apart *= d->length, d = d->child) {
-    if (d->length == 1) continue;
-    if (contains(Lengths{}, d->length)) {
-      with_radix(Lengths{}, static_cast<int>(d->length), [=, n = count_]<int N, int bytes> {
-        GridLoops<R, bytes>::template along<N>(as_pairs<bytes>(x), n, apart);
+  if (gap() > 0)
+    for (int64_t r = 1; r <= count_ / row_; ++r)
+      std::fill_n(x + Group<R>::reals(r * row_ - gap()), Group<R>::reals(gap()), 0);
+  int64_t apart = real_ ? row_ : 1;
+  for (const dft_node* d = real_ ? top_->child : top_; d; d = d->child) {
+    const int64_t n = d->length, row = d == top_ ? row_ : n * apart;
+    if (contains(Lengths{}, n)) {
+      with_radix(Lengths{}, static_cast<int>(n), [=, count = count_]<int N, int bytes> {
+        GridLoops<R, bytes>::template along<N>(as_pairs<bytes>(x), count, apart, row);
       });
-      continue;
+    } else {
+      const GroupLines<R> lines{x, Group<R>::reals(apart), V, 2 * V, apart, Group<R>::reals(row)};
+      line_plan<R>(d).transform(lines, lines, count_ / row * apart, end(x));
     }
-    for (int64_t first = 0; first < count_; first += d->length * apart)
-      for (int64_t p = first; p < first + apart; ++p) {
-        const Lines<R> lines{x + Group<R>::reals(p), Group<R>::reals(apart), 1, V};
-        line_plan<R>(d).transform(lines, lines, V, false, R(1), end(x));
-      }
+    apart = row;
   }
 }
 
 // The spectra are twice as large.
 template <class R>
 void SmallGrids<R>::rows_forward(const R* reals, int64_t step, R* x) const {
-  const int64_t V = lanes<R>(), n = top_->length, half = Group<R>::reals(numbers_.length[0]);
+  const int64_t V = lanes<R>(), n = top_->length;
   if (contains(Lengths{}, n))
-    return with_radix(Lengths{}, static_cast<int>(n), [=, rows = rows()]<int N, int bytes> {
-      GridLoops<R, bytes>::template rows_forward<N>(reals, step, rows, as_pairs<bytes>(x));
+    return with_radix(Lengths{}, static_cast<int>(n), [=, rows = rows(), row = row_]<int N, int bytes> {
+      GridLoops<R, bytes>::template rows_forward<N>(reals, step, rows, as_pairs<bytes>(x), row);
     });
-  const HalfLayout layout{2 * V, 2 * V, V, n * V, true};
-  for (int64_t r = 0; r < rows(); ++r)
-    real_plan<R>(top_).forward({reals + r * step, V, 1}, x + r * half, 1, layout, V, R(2), end(x));
+  const LinePlan<R>& plan = line_plan<R>(top_);
+  const GroupLines<R> spectra{end(x), 2 * V, V, Group<R>::reals(n)};
+  R* const work = spectra[plan.groups_at_once()].at;
+  const Rows all = rows();
+  for (int64_t r = 0; r < all.count;) {
+    const int64_t pairs = all.pairs_after(r), next = pairs > 0;
+    const int64_t lines = all.lines(pairs, all.count - r, plan.groups_at_once());
+    plan.transform({reals + r * step, V, next * step, (1 + next) * step}, spectra, lines, work);
+    with_vectors([=, to = x + Group<R>::reals(r * row_), row = row_]<int bytes> {
+      auto* first = as_pairs<bytes>(to);
+      for (int64_t l = 0; l < lines; ++l, first += (1 + next) * row)
+        GridLoops<R, bytes>::part_rows(as_pairs<bytes>(spectra[l].at), n, first, first + next * row);
+    });
+    r += (1 + next) * lines;
+  }
 }
 
 template <class R>
 void SmallGrids<R>::rows_backward(R* x, R* reals, int64_t step) const {
-  const int64_t V = lanes<R>(), n = top_->length, half = Group<R>::reals(numbers_.length[0]);
+  const int64_t V = lanes<R>(), n = top_->length;
   if (contains(Lengths{}, n))
-    return with_radix(Lengths{}, static_cast<int>(n), [=, rows = rows()]<int N, int bytes> {
-      GridLoops<R, bytes>::template rows_backward<N>(as_pairs<bytes>(x), rows, reals, step);
+    return with_radix(Lengths{}, static_cast<int>(n), [=, rows = rows(), row = row_]<int N, int bytes> {
+      GridLoops<R, bytes>::template rows_backward<N>(as_pairs<bytes>(x), row, rows, reals, step);
     });
-  const HalfLayout exchanged{2 * V, 2 * V, -V, n * V, true};
-  for (int64_t r = rows() - 1; r >= 0; --r)
-    real_plan<R>(top_).backward(x + r * half + V, 1, exchanged, {reals + r * step, V, 1}, V, R(1), end(x));
+  const LinePlan<R>& plan = line_plan<R>(top_);
+  const GroupLines<R> spectra{end(x), 2 * V, V, Group<R>::reals(n)};
+  R* const work = spectra[plan.groups_at_once()].at;
+  const Rows all = rows();
+  for (int64_t r = all.count; r > 0;) {
+    const int64_t pairs = all.pairs_before(r), next = pairs > 0;
+    const int64_t lines = all.lines(pairs, r, plan.groups_at_once());
+    r -= (1 + next) * lines;
+    with_vectors([=, from = x + Group<R>::reals(r * row_), row = row_]<int bytes> {
+      const auto* first = as_pairs<bytes>(from);
+      for (int64_t l = 0; l < lines; ++l, first += (1 + next) * row)
+        GridLoops<R, bytes>::join_rows(first, first + next * row, n, as_pairs<bytes>(spectra[l].at));
+    });
+    plan.transform(spectra, {reals + (r + next) * step, V, -next * step, (1 + next) * step}, lines, work);
+  }
 }
 
-// The order of the reals in memory, which follow the numbers.
+// Calls visit as above for each group: the order of the reals in memory, which follow the numbers.
+template <class R>
+template <class Visit>
+void SmallGrids<R>::each_place(Visit visit) const {
+  Grid one = grid_;
+  const int64_t groups = one.length[--one.rank], numbers = count_ / groups, places = top_->size_prod;
+  for (int64_t g = 0; g < groups; ++g)
+    each_packed(one, top_->packed_format, row_, 0, g * numbers, g * places, 1, 1, visit);
+}
+
 template <class R>
 void SmallGrids<R>::pack(const R* x, R* packed) const {
   with_vectors([&]<int bytes> {
     constexpr int V = bytes / sizeof(R);
     const auto* const numbers = as_pairs<bytes>(x);
-    each_packed(grid_, top_->packed_format, 0, 0, 0, 1, 1, [&](int64_t number, int64_t re, int64_t im, bool) {
+    each_place([&](int64_t number, int64_t re, int64_t im, bool) {
       vector_at<bytes>(packed + re * V) = numbers[number].re;
       if (im >= 0) vector_at<bytes>(packed + im * V) = numbers[number].im;
     });
@@ -250,7 +379,7 @@ void SmallGrids<R>::unpack(const R* packed, R* x) const {
   with_vectors([&]<int bytes> {
     constexpr int V = bytes / sizeof(R);
     auto* const numbers = as_pairs<bytes>(x);
-    each_packed(grid_, top_->packed_format, 0, 0, 0, 1, 1, [&](int64_t number, int64_t re, int64_t im, bool both) {
+    each_place([&](int64_t number, int64_t re, int64_t im, bool both) {
       const R factor = both ? 2 : 1;
       numbers[number].im = vector_at<bytes>(packed + re * V) * factor;
       if (im >= 0) numbers[number].re = vector_at<bytes>(packed + im * V) * factor;
@@ -260,7 +389,7 @@ void SmallGrids<R>::unpack(const R* packed, R* x) const {
 
 // A backward transform is a forward one with the parts of all numbers exchanged.
 template <class R>
-void SmallGrids<R>::group(const R* in, R* out, int64_t count, R* x) const {
+void SmallGrids<R>::groups(const R* in, R* out, int64_t count, R* x) const {
   const auto load = [&](const Lines<const R>& lines, int64_t n, R* to) {
     Group<R>::load(lines, n, count, to, backward_);
   };
@@ -268,9 +397,9 @@ void SmallGrids<R>::group(const R* in, R* out, int64_t count, R* x) const {
     Group<R>::store(from, n, count, lines, backward_, real_ ? scale_ / 2 : scale_);
   };
   if (!real_) {
-    each_piece(numbers_, numbers_.in, in, in_distance_, x, load);
+    each_piece(numbers_, numbers_.in, in, in_distance_, gap(), x, load);
     along_columns(x);
-    return each_piece(numbers_, numbers_.out, out, out_distance_, x, store);
+    return each_piece(numbers_, numbers_.out, out, out_distance_, gap(), x, store);
   }
 
   // In place the gaps after the rows move with them, which leaves no pieces.
@@ -280,7 +409,7 @@ void SmallGrids<R>::group(const R* in, R* out, int64_t count, R* x) const {
   if (!packed_ && in == out && steps[0] == 1 && steps[1] == gapped) reals.length[0] = gapped;
   // They end where the spectra do: each row is read before a spectrum, or another row, takes its place.
   const int64_t step = reals.length[0] * lanes<R>();
-  R* const data = end(x) - rows() * step;
+  R* const data = end(x) - rows().count * step;
   if (backward_) {
     if (packed_) {
       each_real_piece(grid_, grid_.in, in, in_distance_, end(x), [&](const Lines<const R>& lines, int64_t n, R* to) {
@@ -288,7 +417,7 @@ void SmallGrids<R>::group(const R* in, R* out, int64_t count, R* x) const {
       });
       unpack(end(x), x);
     } else {
-      each_piece(numbers_, numbers_.in, in, in_distance_, x, load);
+      each_piece(numbers_, numbers_.in, in, in_distance_, gap(), x, load);
     }
     along_columns(x);
     rows_backward(x, data, step);
@@ -299,7 +428,7 @@ void SmallGrids<R>::group(const R* in, R* out, int64_t count, R* x) const {
     each_real_piece(reals, reals.in, in, in_distance_, data, load);
     rows_forward(data, step, x);
     along_columns(x);
-    if (!packed_) return each_piece(numbers_, numbers_.out, out, out_distance_, x, store);
+    if (!packed_) return each_piece(numbers_, numbers_.out, out, out_distance_, gap(), x, store);
     pack(x, end(x));
     each_real_piece(grid_, grid_.out, out, out_distance_, end(x), store);
   }
@@ -308,9 +437,18 @@ void SmallGrids<R>::group(const R* in, R* out, int64_t count, R* x) const {
 template <class R>
 void SmallGrids<R>::transform(const R* in, R* out, int64_t suited, void* work) const {
   OZR_ROAD("fft.small_grids");
-  const int64_t V = lanes<R>();
-  for (int64_t l = 0; l < suited; l += V)
-    group(in + l * in_distance_, out + l * out_distance_, std::min(V, suited - l), static_cast<R*>(work));
+  const int64_t V = lanes<R>(), most = V * grid_.length[grid_.rank - 1];
+  int64_t l = 0;
+  for (; l + most <= suited; l += most)
+    groups(in + l * in_distance_, out + l * out_distance_, V, static_cast<R*>(work));
+  if (l == suited) return;
+  SmallGrids fewer = *this;
+  for (int64_t count; l < suited; l += count) {
+    const int64_t groups = std::max<int64_t>((suited - l) / V, 1);
+    fewer.set_groups(groups);
+    count = std::min(groups * V, suited - l);
+    fewer.groups(in + l * in_distance_, out + l * out_distance_, std::min(V, count), static_cast<R*>(work));
+  }
 }
 
 template class SmallGrids<float>;

@@ -26,6 +26,9 @@ int factorize(int64_t n, int* radices) {
   return count;
 }
 
+// How numbers lie in memory: with their parts joined, which the lanes take in order or quickly, or apart.
+enum class Order { joined, quick, parted };
+
 template <class R, int bytes>
 struct Loops {
   using P = Pair<R, bytes>;
@@ -39,18 +42,22 @@ struct Loops {
     for (int k = 1; k < N; ++k) to[k * apart] = a[k] * w[k - 1];
   }
 
-  template <int N, bool quick>
-  static void read(const R* from, int64_t step, bool swap, P* a) {
+  template <int N, Order order>
+  static void read(const R* from, int64_t step, int64_t imaginary, bool swap, P* a) {
 #pragma GCC unroll 16
-    for (int k = 0; k < N; ++k) a[k] = quick ? quickly_parted<bytes>(from + k * step) : parted<bytes>(from + k * step);
+    for (int k = 0; k < N; ++k)
+      if constexpr (order == Order::parted)
+        a[k].re = vector_at<bytes>(from + k * step), a[k].im = vector_at<bytes>(from + k * step + imaginary);
+      else a[k] = order == Order::quick ? quickly_parted<bytes>(from + k * step) : parted<bytes>(from + k * step);
     if (swap) exchange_parts<N>(a);
   }
 
-  template <int N, bool quick>
-  static void first(const R* in, int64_t stride, bool swap, int64_t apart, const std::complex<R>* w, P* x) {
+  template <int N, Order order>
+  static void first(const R* in, int64_t stride, int64_t imaginary, bool swap, int64_t apart, const std::complex<R>* w,
+                    P* x) {
     for (int64_t p = 0; p < apart; ++p, w += N - 1) {
       P a[N];
-      read<N, quick>(in + p * stride, apart * stride, swap, a);
+      read<N, order>(in + p * stride, apart * stride, imaginary, swap, a);
       twiddled<N>(a, w, x + p, apart);
     }
   }
@@ -125,7 +132,7 @@ struct Loops {
   // Lanes hold V neighbours of the line for the butterfly, and its V results afterwards.
   static OZR_INLINE void fold_square(const R* in, int64_t apart, bool swap, const P* w, P* x) {
     P a[V];
-    read<V, true>(in, apart, swap, a);
+    read<V, Order::quick>(in, apart, 1, swap, a);
     butterfly<V>(a);
 #pragma GCC unroll 16
     for (int k = 1; k < V; ++k) a[k] = a[k] * w[k - 1];
@@ -263,14 +270,51 @@ void Stages<R>::start(Lines<const R> in, int64_t count, bool swap, bool quick, R
   const bool read = reads(in, count);
   if (read)
     with_radix(InnerRadices{}, stages_[0].radix, [&]<int N, int bytes> {
-      const auto run = [&]<bool quickly>(std::bool_constant<quickly>) {
-        Loops<R, bytes>::template first<N, quickly>(in.at, in.stride, swap, stages_[0].apart, stages_[0].twiddles,
-                                                    as_pairs<bytes>(x));
+      const auto run = [&]<Order order>(std::integral_constant<Order, order>) {
+        Loops<R, bytes>::template first<N, order>(in.at, in.stride, in.imaginary, swap, stages_[0].apart,
+                                                  stages_[0].twiddles, as_pairs<bytes>(x));
       };
-      quick ? run(std::true_type{}) : run(std::false_type{});
+      if (!in.side_by_side()) run(std::integral_constant<Order, Order::parted>());
+      else if (quick) run(std::integral_constant<Order, Order::quick>());
+      else run(std::integral_constant<Order, Order::joined>());
     });
   else Group<R>::load(in, n_, count, x, swap);
   run_inner(read, x);
+}
+
+template <class R>
+void Stages<R>::transform(const GroupLines<const R>& in, const GroupLines<R>& out, int64_t lines, R* work) const {
+  const int64_t at_once = lines_at_once();
+  for (int64_t first = 0, count; first < lines; first += count) {
+    count = std::min(at_once, lines - first);
+    if (count_ == 1)
+      for (int64_t l = 0; l < count; ++l)
+        Group<R>::load(in[first + l], n_, lanes<R>(), work + l * Group<R>::reals(n_), false);
+    else
+      with_radix(InnerRadices{}, stages_[0].radix, [&]<int N, int bytes> {
+        for (int64_t l = 0; l < count; ++l) {
+          const Lines<const R> from = in[first + l];
+          Loops<R, bytes>::template first<N, Order::parted>(from.at, from.stride, from.imaginary, false,
+                                                            stages_[0].apart, stages_[0].twiddles,
+                                                            as_pairs<bytes>(work) + l * n_);
+        }
+      });
+    for (int s = 1; s < count_ - 1; ++s)
+      with_radix(InnerRadices{}, stages_[s].radix, [&]<int N, int bytes> {
+        Loops<R, bytes>::template inner<N>(as_pairs<bytes>(work), count * n_, stages_[s].apart, stages_[s].twiddles);
+      });
+    const int radix = stages_[count_ - 1].radix;
+    with_last_radix(radix, [&]<int N, int bytes> {
+      for (int64_t l = 0; l < count; ++l) {
+        const Lines<R> to = out[first + l];
+        Loops<R, bytes>::template last<N>(as_pairs<bytes>(work) + l * n_, places_.data(), n_ / radix, radix,
+                                          prime_roots_.data(), [=](int64_t j, const Pair<R, bytes>& a) {
+                                            vector_at<bytes>(to.at + j * to.stride) = a.re;
+                                            vector_at<bytes>(to.at + j * to.stride + to.imaginary) = a.im;
+                                          });
+      }
+    });
+  }
 }
 
 template <class R>

@@ -18,6 +18,17 @@ inline int64_t large_factor(int64_t n) {
   return n;
 }
 
+// Lines that fill the lanes already: each element is a vector of real parts and, `imaginary` further, one of imaginary
+// parts. They lie in rows of `width` neighbours. All steps in reals.
+template <class R>
+struct GroupLines {
+  R* at;
+  int64_t stride, imaginary, distance, width = INT64_MAX, row = 0;
+
+  Lines<R> operator[](int64_t l) const { return {at + l / width * row + l % width * distance, stride, 1, imaginary}; }
+  operator GroupLines<const R>() const { return {at, stride, imaginary, distance, width, row}; }
+};
+
 template <class R>
 class Stages {
  public:
@@ -34,13 +45,16 @@ class Stages {
   void transform(Lines<const R> in, Lines<R> out, int64_t count, bool swap_in, bool swap_out, R scale, R* work) const {
     if (in.side_by_side() && out.side_by_side() && count < lanes<R>() && 2 * count >= lanes<R>())
       return fill_up(in, out, count, swap_in, swap_out, scale, work);
-    const bool quick = reads(in, count) && out.side_by_side();
+    const bool quick = reads(in, count) && in.side_by_side() && out.side_by_side();
     start(in, count, swap_in, quick, work);
     finish(work, out, count, swap_out, scale, quick);
   }
   // Only in one step, any number of lines. Those whose parts lie apart go one by one.
   // They come by reference: a copy would wait until the parts of the original are stored.
   void in_registers(const Lines<const R>& in, const Lines<R>& out, int64_t count, bool backward, R scale) const;
+  // Lines of whole groups, so many at a time that each stage is a call for all. `work` holds these.
+  void transform(const GroupLines<const R>& in, const GroupLines<R>& out, int64_t lines, R* work) const;
+  int64_t lines_at_once() const { return std::max<int64_t>(64 / n_, 1); }
   // Like the first, but into a group, which lies in `work`.
   R* transform(Lines<const R> in, int64_t count, bool swap, R* work) const {
     R* const group = work + Group<R>::reals(n_);
@@ -62,7 +76,7 @@ class Stages {
   // Whether the first stage reads the lines itself. Where the last one writes them, too, the lanes can be in the order
   // of QuickLanes between them.
   bool reads(const Lines<const R>& in, int64_t count) const {
-    return count_ > 1 && count == lanes<R>() && in.side_by_side();
+    return count_ > 1 && count == lanes<R>() && (in.side_by_side() || in.distance == 1);
   }
   void in_blocks(const Lines<const R>& in, const Lines<R>& out, int64_t count, bool backward, R scale) const;
   void fill_up(Lines<const R> in, Lines<R> out, int64_t count, bool swap_in, bool swap_out, R scale, R* work) const;

@@ -76,6 +76,7 @@ const Case cases[] = {
     {{C, {4, 6}, 37}, "fft.small_grids"},  // lanes left over
     {{C, {3, 5, 17}, 40, true, interleaved}, "fft.small_grids"},
     {{C, {2, 9}, 70, true, gaps}, "fft.small_grids"},
+    {{C, {32, 18}, 37}, "fft.small_grids"},  // lines of several stages, and rows that would crowd a cache
     {{R, {1}}},
     {{R, {8}}},
     {{R, {5}}},
@@ -109,6 +110,9 @@ const Case cases[] = {
     {{R, {13, 7, 24}, 1, true, last_first}, "fft.real.backward_nd"},
     {{R, {8, 8}, 70}, "fft.small_grids"},
     {{R, {5, 17}, 75, true}, "fft.small_grids"},  // odd rows, too
+    {{R, {37, 21}, 37}, "fft.small_grids"},
+    {{R, {1, 3}, 130, true}, "fft.small_grids"},
+    {{R, {9}, 130}, "fft.small_grids"},
     {{R, {4, 3, 20}, 68, true, gaps}, "fft.small_grids"},
     {{R, {18, 3}, 70, true, interleaved}, "fft.small_grids"},
     {{R, {63, 100}, 3, true, interleaved}},
@@ -139,6 +143,7 @@ const Case cases[] = {
     {{P, {64, 90}, 5, true, interleaved}, "fft.packed.batch"},
     {{P, {61, 80}, 4, false, interleaved, OZR_FFT_PACK_IN_ORDER}, "fft.packed.batch"},
     {{P, {8, 6}, 37}, "fft.small_grids"},
+    {{P, {22, 21}, 35}, "fft.small_grids"},
     {{P, {5, 4, 6}, 70, true, gaps, OZR_FFT_PACK_IN_ORDER}, "fft.small_grids"},
     {{P, {16, 15, 12}, 1, false, dense, OZR_FFT_PACK_IN_ORDER}},  // one dimension after the other, by the caller
 };
