@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "common/builds.h"
+#include "common/team.h"
 #include "common/work.h"
 #include "core/common/squares.h"
 #include "core/service/call_report.h"
@@ -15,14 +16,19 @@ namespace {
 
 using ozr::transposition::Layout;
 
-// Whether threads copy or transpose a matrix sooner than the calling one, so many times in a row. They fetch it from
-// the caches of each other.
+// Microseconds that one thread takes to copy or transpose a matrix.
 template <class T>
-bool worth_threads(int64_t rows, int64_t columns, int times = 1) {
-  constexpr double bytes_a_microsecond = 60'000;
-  const double bytes = static_cast<double>(rows) * static_cast<double>(columns) * sizeof(T) * times;
-  return ozr::core::worth_a_team(bytes / bytes_a_microsecond, ozr_serv_domain_get_max_threads(OZR_DOMAIN_ALL),
-                                 {.late = times == 1 ? 4.0 : 16.0, .regions = static_cast<double>(times)});
+double time_for(int64_t rows, int64_t columns, bool transposed) {
+  constexpr double most_in_cache = 512 * 1024;
+  const double bytes = static_cast<double>(rows) * static_cast<double>(columns) * sizeof(T);
+  return bytes / (transposed ? 35'000 : bytes <= most_in_cache ? 100'000 : 40'000);
+}
+
+// Whether threads are done sooner with so many steps, though they fetch the matrix from the caches of each other.
+bool worth_threads(double microseconds, int steps = 1) {
+  const double late = 8 * steps;
+  return microseconds > late && ozr::core::worth_a_team(microseconds, ozr_serv_domain_get_max_threads(OZR_DOMAIN_ALL),
+                                                        {.late = late, .regions = static_cast<double>(steps)});
 }
 
 // Steps from one row, and from one column, of A to the next.
@@ -57,6 +63,20 @@ void copy_by_elements(int64_t rows, int64_t columns, const T* a, Steps from, T* 
     case 1: return copy_few_lines<1>(rows, a, from, b, to, value);
     case 2: return copy_few_lines<2>(rows, a, from, b, to, value);
     case 3: return copy_few_lines<3>(rows, a, from, b, to, value);
+  }
+  if ((from.row < from.column) == (to.row < to.column)) {  // the same elements are neighbours in both
+    if (from.row > from.column) {
+      std::swap(rows, columns);
+      std::swap(from.row, from.column);
+      std::swap(to.row, to.column);
+    }
+    const auto copy = [=](Steps from, Steps to) {
+      for (int64_t j = 0; j < columns; ++j)
+        for (int64_t i = 0; i < rows; ++i) b[i * to.row + j * to.column] = value(a[i * from.row + j * from.column]);
+    };
+    if (from.row == 2 && to.row == 2) copy({2, from.column}, {2, to.column});
+    else copy(from, to);
+    return;
   }
   constexpr int64_t side = 128 / sizeof(T);
   for (int64_t j0 = 0; j0 < columns; j0 += side)
@@ -213,11 +233,25 @@ void transpose_square(int64_t n, T* a, int64_t lda, int32_t thread, int32_t team
 }
 
 template <class T>
-using Copy = void (*)(char, char, int64_t, int64_t, T, const T*, int64_t, int64_t, T*, int64_t, int64_t);
+struct Copies {
+  using Function = void (*)(char, char, int64_t, int64_t, T, const T*, int64_t, int64_t, T*, int64_t, int64_t);
+  Function on_one_thread, on_threads;
+
+  void run(bool threaded, char ordering, char trans, int64_t rows, int64_t columns, T alpha, const T* a, int64_t lda,
+           int64_t stridea, T* b, int64_t ldb, int64_t strideb) const {
+    if (!threaded) return on_one_thread(ordering, trans, rows, columns, alpha, a, lda, stridea, b, ldb, strideb);
+    const Layout layout(ordering, trans);
+    const int64_t line = layout.by_rows ? columns : rows;
+    // Without gaps it is one long line, of which each thread gets a whole piece.
+    if (layout.known && !layout.transposed && lda == line && ldb == line && stridea == 1 && strideb == 1)
+      ordering = 'C', lda = ldb = rows *= std::exchange(columns, 1);
+    on_threads(ordering, trans, rows, columns, alpha, a, lda, stridea, b, ldb, strideb);
+  }
+};
 
 template <class T>
 int32_t in_place(char ordering, char trans, int64_t rows, int64_t columns, T alpha, T* a, int64_t lda, int64_t ldb,
-                 Copy<T> on_one_thread, Copy<T> on_threads,
+                 Copies<T> copies,
                  int32_t (*square)(int64_t, T*, int64_t, void (*)(int64_t, T*, int64_t, int32_t, int32_t))) {
   const Layout layout(ordering, trans);
   if (!layout.known || rows < 1 || columns < 1) return 0;
@@ -227,12 +261,16 @@ int32_t in_place(char ordering, char trans, int64_t rows, int64_t columns, T alp
     const int64_t bytes = rows * columns * static_cast<int64_t>(sizeof(T));
     const bool large = bytes >= 1500'000 && ozr::core::worth_a_team(2e-5 * static_cast<double>(bytes),
                                                                     ozr_serv_domain_get_max_threads(OZR_DOMAIN_ALL));
-    if (!large || !square(rows, a, lda, transpose_square<T>)) transpose_square(rows, a, lda, 0, 1);
+    if (!large) transpose_square(rows, a, lda, 0, 1);
+    else if (!square(rows, a, lda, transpose_square<T>))  // for its place or size
+      ozr::run_team(ozr_serv_domain_get_max_threads(OZR_DOMAIN_ALL),
+                    [&](ozr::Team team) { transpose_square(rows, a, lda, team.rank, team.size); });
     return 0;
   }
   if (!layout.transposed && lda == ldb) {
-    const Copy<T> copy = worth_threads<T>(rows, columns) ? on_threads : on_one_thread;
-    if (conjugates || alpha != T(1)) copy(ordering, trans, rows, columns, alpha, a, lda, 1, a, lda, 1);
+    if (conjugates || alpha != T(1))
+      copies.run(worth_threads(time_for<T>(rows, columns, false) / 2), ordering, trans, rows, columns, alpha, a, lda, 1,
+                 a, lda, 1);
     return 0;
   }
   // The result as a matrix without gaps, then to its place.
@@ -240,9 +278,10 @@ int32_t in_place(char ordering, char trans, int64_t rows, int64_t columns, T alp
   const int64_t ld = layout.by_rows ? result_columns : result_rows;
   const ozr::WorkArray<T> result(rows * columns);
   if (!result) return 1;
-  const Copy<T> copy = worth_threads<T>(rows, columns, 2) ? on_threads : on_one_thread;
-  copy(ordering, trans, rows, columns, alpha, a, lda, 1, result.data(), ld, 1);
-  copy(ordering, 'N', result_rows, result_columns, T(1), result.data(), ld, 1, a, ldb, 1);
+  const double microseconds = time_for<T>(rows, columns, layout.transposed) + time_for<T>(rows, columns, false);
+  const bool threaded = worth_threads(microseconds, 2);
+  copies.run(threaded, ordering, trans, rows, columns, alpha, a, lda, 1, result.data(), ld, 1);
+  copies.run(threaded, ordering, 'N', result_rows, result_columns, T(1), result.data(), ld, 1, a, ldb, 1);
   return 0;
 }
 
@@ -254,13 +293,13 @@ int32_t in_place(char ordering, char trans, int64_t rows, int64_t columns, T alp
                                                    int64_t strideb) {                                                  \
     omatcopy2_seq(ordering, trans, rows, cols, alpha, a, lda, stridea, b, ldb, strideb);                               \
   }                                                                                                                    \
+  constexpr Copies<T> p##copies{ozr_trans_ozr_##p##omatcopy2_seq, ozr_trans_ozr_##p##omatcopy2_par};                   \
   extern "C" void ozr_trans_ozr_##p##omatcopy2(char ordering, char trans, int64_t rows, int64_t cols, T alpha,         \
                                                const T* a, int64_t lda, int64_t stridea, T* b, int64_t ldb,            \
                                                int64_t strideb) {                                                      \
     const ozr::core::CallReport report("ozr_trans_ozr_" #p "omatcopy2");                                               \
-    const bool large = rows > 0 && cols > 0 && worth_threads<T>(rows, cols);                                           \
-    (large ? ozr_trans_ozr_##p##omatcopy2_par : ozr_trans_ozr_##p##omatcopy2_seq)(ordering, trans, rows, cols, alpha,  \
-                                                                                  a, lda, stridea, b, ldb, strideb);   \
+    const bool threaded = worth_threads(time_for<T>(rows, cols, Layout(ordering, trans).transposed));                  \
+    p##copies.run(threaded, ordering, trans, rows, cols, alpha, a, lda, stridea, b, ldb, strideb);                     \
   }                                                                                                                    \
   extern "C" void ozr_trans_ozr_##p##omatcopy(char ordering, char trans, int64_t rows, int64_t cols, T alpha,          \
                                               const T* a, int64_t lda, T* b, int64_t ldb) {                            \
@@ -269,7 +308,7 @@ int32_t in_place(char ordering, char trans, int64_t rows, int64_t columns, T alp
   extern "C" int32_t ozr_trans_ozr_##p##imatcopy(char ordering, char trans, int64_t rows, int64_t cols, T alpha, T* a, \
                                                  int64_t lda, int64_t ldb) {                                           \
     const ozr::core::CallReport report("ozr_trans_ozr_" #p "imatcopy");                                                \
-    return in_place(ordering, trans, rows, cols, alpha, a, lda, ldb, ozr_trans_ozr_##p##omatcopy2_seq,                 \
-                    ozr_trans_ozr_##p##omatcopy2_par, ozr_trans_ozr_##p##imatcopy_square_t_par);                       \
+    return in_place(ordering, trans, rows, cols, alpha, a, lda, ldb, p##copies,                                        \
+                    ozr_trans_ozr_##p##imatcopy_square_t_par);                                                         \
   }
 OZR_FOR_ELEMENTS(EXPORT)
