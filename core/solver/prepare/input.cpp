@@ -26,6 +26,20 @@ void for_each_entry(const UserPattern<I>& user, int64_t row, Visit&& visit) {
 }  // namespace
 
 template <class I>
+bool UserPattern<I>::is_prepared() const {
+  if (block_size > 1) return false;
+  for (int64_t i = 0; i < rows; ++i) {
+    bool has_diagonal = false;
+    for (int64_t first = ia[i] - base, p = first; p < ia[i + 1] - base; ++p) {
+      has_diagonal |= ja[p] == i + base;
+      if (p > first && ja[p - 1] >= ja[p]) return false;
+    }
+    if (!has_diagonal) return false;
+  }
+  return true;
+}
+
+template <class I>
 bool UserPattern<I>::fits() const {
   const double most_entries = 2.0 * (static_cast<double>(ia[rows] - base) + rows) * block_size * block_size;
   return most_entries < static_cast<double>(std::numeric_limits<I>::max());
@@ -73,14 +87,27 @@ uint64_t UserPattern<I>::fingerprint() const {
   return weighted(ia, rows + 1) * 0x9e3779b97f4a7c15 + weighted(ja, ia[rows] - base);
 }
 
+namespace {
+
+// Most matrices come as the solver wants them.
 template <class I>
-bool copy_pattern(const UserPattern<I>& user, const I* source, bool whole_blocks, SolverData<I>& data,
-                  InputMap<I>& map) {
+bool copy_prepared(const UserPattern<I>& user, SolverData<I>& data, InputMap<I>& map) {
+  const int64_t count = map.start[user.rows];
+  if (!data.ia.take(data, user.rows + 1) || !data.ja.take(data, count) || !map.place.take(data, count)) return false;
+  std::copy(map.start.begin(), map.start.end(), data.ia.begin());
+  run_team(threads_for_pass(data, count), [&](Team team) {
+    const Range mine = block_split(count, team.size, team.rank);
+    const I *const from = user.ja, base = user.base;
+    I *const to = data.ja.data(), *const place = map.place.data();
+    for (I p = mine.first; p < mine.end(); ++p) to[p] = from[p] - base, place[p] = p;
+  });
+  return true;
+}
+
+template <class I>
+bool sort_rows(const UserPattern<I>& user, const I* source, bool whole_blocks, SolverData<I>& data, InputMap<I>& map) {
   const int64_t n = data.order, size = user.block_size, added = whole_blocks ? size : 1;
   const auto user_row = [&](int64_t i) { return source ? source[i] : i; };
-  if (!map.start.take(data, user.rows + 1)) return false;
-  for (int64_t i = 0; i <= user.rows; ++i) map.start[i] = (user.ia[i] - user.base) * size * size;
-
   // Each row is sorted in room for all that it may hold, and moved together afterwards.
   Array<I> room, columns;
   if (!room.take(data, n + 1) || !data.ia.take(data, n + 1)) return false;
@@ -117,6 +144,20 @@ bool copy_pattern(const UserPattern<I>& user, const I* source, bool whole_blocks
       });
     }
   });
+  return true;
+}
+
+}  // namespace
+
+template <class I>
+bool copy_pattern(const UserPattern<I>& user, const I* source, bool whole_blocks, SolverData<I>& data,
+                  InputMap<I>& map) {
+  const int64_t n = data.order, size = user.block_size;
+  if (!map.start.take(data, user.rows + 1)) return false;
+  for (int64_t i = 0; i <= user.rows; ++i) map.start[i] = (user.ia[i] - user.base) * size * size;
+  const bool copied =
+      !source && user.is_prepared() ? copy_prepared(user, data, map) : sort_rows(user, source, whole_blocks, data, map);
+  if (!copied) return false;
   data.n = data.nrows_local = n;
   data.last_row = n - 1;
   data.nnz_local = data.ia[n];

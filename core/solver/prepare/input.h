@@ -21,6 +21,8 @@ struct UserPattern {
   bool fits() const;
   // The starts ascend, there are no more than fit, and columns are in range.
   bool valid(int64_t columns) const;
+  // Whether the solver's copy would be the same, of a valid pattern.
+  bool is_prepared() const;
   // What is wrong with one that isn't.
   void print_fault(int64_t columns) const;
   // Tells a later pattern from the analysed one. The pattern is valid.

@@ -42,8 +42,10 @@ class Matcher {
       if (!take_search_arrays(ledger)) return false;
       match_the_rest();
     }
-    scale_the_unmatched();
-    fill_up();
+    if (free_rows() > 0) {
+      scale_the_unmatched();
+      fill_up();
+    }
     return true;
   }
 

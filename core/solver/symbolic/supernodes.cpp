@@ -80,8 +80,9 @@ class Finder {
       node.subtree = node.descendants + node.columns;
       I* end = children.data();
       for (I c = first_child[s]; c >= 0; c = sibling[c]) *end++ = c;
-      std::sort(children.data(), end,
-                [&](I a, I b) { return std::pair(found_[b].below, a) < std::pair(found_[a].below, b); });
+      if (end - children.data() > 1)
+        std::sort(children.data(), end,
+                  [&](I a, I b) { return std::pair(found_[b].below, a) < std::pair(found_[a].below, b); });
       for (const I c : std::span(children.data(), end)) {
         Candidate<I>& child = found_[c];
         if (!worth_merging(child, node)) continue;

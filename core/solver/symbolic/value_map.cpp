@@ -55,7 +55,8 @@ class EntryMapper {
 
   bool number_lines() {
     const int64_t* const first = d_.vbsr_input_block_first.data();
-    if (!line_of_.take(d_, lines_) || (first && !panel_of_.take(d_, lines_))) return false;
+    if (!line_of_.take(d_, lines_) || (first && !panel_of_.take(d_, lines_)) || (lu() && !panel_end_.take(d_, lines_)))
+      return false;
     for_blocks(threads_for(d_.block_count, d_.nthreads), d_.block_count, [&](int64_t v) {
       const I block = d_.old_to_new[v] - 1;
       if (!first) line_of_[v] = block;
@@ -63,6 +64,8 @@ class EntryMapper {
     });
     for (int64_t k = 0; first && k < d_.supernode_count; ++k)
       std::fill_n(panel_of_.data() + layout_.first_column(k), layout_.width(k), k);
+    for (int64_t k = 0, line = 0; lu() && k < d_.supernode_count; ++k)
+      for (const int64_t end = line + layout_.width(k); line < end; ++line) panel_end_[line] = end;
     return true;
   }
   I panel_of(I line) const { return panel_of_ ? panel_of_[line] : d_.column_supernode[line] - 1; }
@@ -71,7 +74,7 @@ class EntryMapper {
     if (row == column) return {column, row, false, true};
     if (column < row) return {column, row};
     if (!lu()) return {row, column, true};
-    if (column < layout_.first_column(panel_of(row) + 1)) return {column, row};
+    if (column < panel_end_[row]) return {column, row};
     return {static_cast<I>(lines_ + row), column};
   }
 
@@ -164,8 +167,9 @@ class EntryMapper {
   const bool* const wanted_panels_;
   Layout<I> layout_;
   int64_t lines_, parts_;
-  Array<I> line_of_;   // of a row of B
-  Array<I> panel_of_;  // of a line, with varying blocks
+  Array<I> line_of_;    // of a row of B
+  Array<I> panel_of_;   // of a line, with varying blocks
+  Array<I> panel_end_;  // for LU: the line behind the panel of each line
   Array<I> counts_, starts_;
   Array<bool> has_diagonal_;
 };

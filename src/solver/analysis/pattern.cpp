@@ -60,7 +60,10 @@ int32_t make_graph(PatternData<I>& d, int32_t (*allocate)(PatternData<I>*, int32
     if (!d.full_storage)
       for (const I column : a[k].subspan(1)) *next++ = column;
   });
-  if (d.full_storage && !add_stored_pattern(d)) return OZR_SOLVER_NO_MEMORY;
+  const auto is_symmetric = [&] {
+    return std::equal(a.starts, a.starts + m + 1, at.starts) && std::equal(a.entries, a.entries + a.size(), at.entries);
+  };
+  if (d.full_storage && !is_symmetric() && !add_stored_pattern(d)) return OZR_SOLVER_NO_MEMORY;
 
   for_blocks(threads_for(d.n, threads), d.n + 1, [&](int64_t k) {
     d.graph_ptr[k] = d.graph_xadj[k];
