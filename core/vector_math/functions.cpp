@@ -77,7 +77,7 @@ namespace operation {
 namespace in_vectors = ozr::in_vectors;
 
 struct magnitude {
-  static constexpr float nanoseconds = 0.3f;
+  static constexpr float nanoseconds = 0.15f;
   static constexpr bool arithmetic = true;
   template <class T>
   static void on(const std::complex<T>& a, T& r) {
@@ -569,15 +569,23 @@ OZR_INLINE void arithmetic(int32_t i, int32_t n, A... all) {
     for (; i < n; ++i) in_registers<Operation, 16, 0, 1, true>(i, all...);
 }
 
+// GCC would load neighbours as a vector where they were just stored one by one, which takes longer than a short call.
+template <class A>
+OZR_INLINE A apart(A argument) {
+  if constexpr (std::is_pointer_v<A>) asm("" : "+r"(argument));
+  return argument;
+}
+
 template <class Operation, class T, class... A>
 void kernel(int32_t n, const T* input, A... others) {
   const ozr::VectorArguments<const T*, A...> arguments(input, others...);
   if constexpr (requires { Operation::in_registers; }) {
     const bool ones = all_increments(arguments, 1), twos = all_increments(arguments, 2);
     ozr::with_vectors([=]<int bytes> {
-      if (ones) arithmetic<Operation, bytes, 1, 4>(0, n, input, others...);
-      else if (twos) arithmetic<Operation, bytes, 2, 1>(0, n, input, others...);
-      else arithmetic<Operation, bytes, 0, 1>(0, n, input, others...);
+      constexpr int eight = std::min<int>(bytes, 8 * sizeof(T));  // more would take long to put together
+      if (ones) arithmetic<Operation, bytes, 1, 4>(0, n, apart(input), apart(others)...);
+      else if (twos) arithmetic<Operation, eight, 2, 1>(0, n, apart(input), apart(others)...);
+      else arithmetic<Operation, eight, 0, 1>(0, n, apart(input), apart(others)...);
     });
   } else if constexpr (one_by_one<Operation, T>) {
     for (int32_t i = 0; i < n; ++i) on_element<Operation>(i, arguments);
@@ -603,11 +611,12 @@ void run(int32_t n, const Input* input, A... others) {
       if (exponent == Input(0.5)) return run<operation::root>(n, input, others...);
     }
   }
-  constexpr float nanoseconds = one_by_one<Operation, Input>   ? 50
-                                : ozr::is_complex<Input>       ? 2.5f * Operation::nanoseconds
-                                : std::is_same_v<Input, float> ? 0.5f * Operation::nanoseconds
-                                                               : Operation::nanoseconds;
-  constexpr float cost = 7.5f * nanoseconds, least_worth_asking = 250;
+  constexpr bool plain = Operation::nanoseconds < 0.5f;
+  constexpr float for_input = ozr::is_complex<Input> && !plain ? 2.5f : sizeof(Input) / 8.0f;
+  constexpr float nanoseconds = one_by_one<Operation, Input> ? 50 : Operation::nanoseconds * for_input;
+  constexpr float from_memory = 0.022f * sizeof(Input), least_worth_asking = 250;
+  const bool waits = plain && n > static_cast<int32_t>((512 << 10) / sizeof(Input));
+  const float cost = 50 * (waits ? std::max(nanoseconds, from_memory) : nanoseconds);
   state.status = 0;
   state.input = input;
   if (nanoseconds * static_cast<float>(n) < least_worth_asking) kernel<Operation>(n, input, others...);
