@@ -10,9 +10,14 @@ namespace {
 // For a start. A tree would have one for each leaf, and more hardly ever find a lighter separator.
 constexpr int64_t most_searches = 16;
 
+// Of a breadth-first search. A vertex that it didn't reach counts as level 0.
 struct Levels {
-  Numbers of;  // 0 where the search didn't come
-  int64_t height = 0;
+  Numbers of, order;  // the level of each vertex, and the vertices by it
+  Numbers first;      // where each level begins in `order`, and one more
+  int64_t height() const { return std::ssize(first) - 2; }
+  std::span<const int64_t> operator[](int64_t level) const {
+    return {order.data() + first[level], order.data() + first[level + 1]};
+  }
 };
 
 // found(u, from) for the vertices that `start` reaches and that aren't yet seen.
@@ -25,12 +30,23 @@ void walk(const Level& graph, int64_t start, List<char>& seen, Numbers& queue, F
       if (!std::exchange(seen[u], true)) found(u, queue[next]), queue.push_back(u);
 }
 
-Levels search(const Level& graph, int64_t start) {
-  Levels levels{Numbers(graph.size())};
-  List<char> seen(graph.size());
-  Numbers queue;
-  walk(graph, start, seen, queue, [&](int64_t u, int64_t from) { levels.height = levels.of[u] = levels.of[from] + 1; });
-  return levels;
+// Keeps the memory that `levels` has.
+void search(const Level& graph, int64_t start, List<char>& seen, Levels& levels) {
+  const int64_t n = graph.size();
+  seen.assign(n, false);
+  levels.of.assign(n, 0);
+  levels.first.assign({0, 1});
+  walk(graph, start, seen, levels.order, [&](int64_t u, int64_t from) {
+    if ((levels.of[u] = levels.of[from] + 1) == std::ssize(levels.first) - 1) levels.first.push_back(0);
+    ++levels.first.back();
+  });
+  std::partial_sum(levels.first.begin(), levels.first.end(), levels.first.begin());
+  if (std::ssize(levels.order) == n) return;
+  for (int64_t v = 0; v < n; ++v)
+    if (!seen[v]) levels.order.push_back(v);
+  const int64_t missed = n - levels.first.back();
+  std::rotate(levels.order.begin() + 1, levels.order.end() - missed, levels.order.end());
+  for (size_t level = 1; level < levels.first.size(); ++level) levels.first[level] += missed;
 }
 
 bool has_neighbour_above(const Level& graph, const Numbers& level, int64_t v) {
@@ -40,33 +56,47 @@ bool has_neighbour_above(const Level& graph, const Numbers& level, int64_t v) {
 // Lets vertices sink that no higher level needs, in a widening band about the middle level, while the balance of the
 // two sides doesn't suffer. Gives the weight of the separator at the middle level.
 int64_t nd_balance_level_cut(const Level& graph, Levels& levels) {
-  const int64_t cut = levels.height / 2;
+  const int64_t cut = levels.height() / 2;
   Numbers& level = levels.of;
   Sides where(graph.size(), lower);
-  int64_t weight[3] = {std::accumulate(graph.vwgt.begin(), graph.vwgt.end(), graph.vwgt.empty() ? graph.size() : 0)};
+  int64_t weight[3] = {};
+  for (int64_t l = 0; l <= levels.height(); ++l) {
+    const Side usual = l > cut ? upper : lower;
+    int64_t of_usual = 0;
+    for (const int64_t v : levels[l]) {
+      if (l == cut && has_neighbour_above(graph, level, v)) {
+        where[v] = separator;
+        weight[separator] += graph.weight(v);
+      } else {
+        where[v] = usual;
+        of_usual += graph.weight(v);
+      }
+    }
+    weight[usual] += of_usual;
+  }
   const auto update_side = [&](int64_t v) {
     const Side side = level[v] > cut                                            ? upper
                       : level[v] == cut && has_neighbour_above(graph, level, v) ? separator
                                                                                 : lower;
-    weight[std::exchange(where[v], side)] -= graph.weight(v);
+    const Side old = std::exchange(where[v], side);
+    if (side == old) return;
+    weight[old] -= graph.weight(v);
     weight[side] += graph.weight(v);
   };
   const auto balance = [&] {
     const auto [light, heavy] = std::minmax(weight[lower], weight[upper]);
     return (light + 1.0) / (heavy + 1.0);
   };
-  for (int64_t v = 0; v < graph.size(); ++v) update_side(v);
   int64_t best_separator = weight[separator];
   double best_balance = balance();
 
   // Whoever stays in the band is held by a neighbour above. So only the top level can begin to sink, and what it held.
-  const Level by_level = sorted_by(level, levels.height + 1);
   Numbers candidates, next, sunk;
-  for (int64_t top = cut; top < levels.height; ++top) {
+  for (int64_t top = cut; top < levels.height(); ++top) {
     sunk.clear();
-    candidates.assign(by_level[top].begin(), by_level[top].end());
+    candidates.assign(levels[top].begin(), levels[top].end());
     for (int64_t m = top; m >= std::max<int64_t>(cut - 1, 0) && (top == cut || !candidates.empty()); --m) {
-      if (m < cut && top == cut) candidates.insert(candidates.end(), by_level[m].begin(), by_level[m].end());
+      if (m < cut && top == cut) candidates.insert(candidates.end(), levels[m].begin(), levels[m].end());
       next.clear();
       for (const int64_t v : candidates) {
         if (level[v] != m || has_neighbour_above(graph, level, v)) continue;
@@ -93,11 +123,12 @@ int64_t nd_balance_level_cut(const Level& graph, Levels& levels) {
 
 // Tries the last level of the best structure so far for one that is higher, or as high with a lighter separator.
 int64_t nd_find_start_vertex(const Level& graph, int64_t start) {
-  Levels best = search(graph, start);
-  int64_t score = std::ranges::count(best.of, best.height / 2);
-  List<char> tried(graph.size());
+  Levels best, levels;
+  List<char> seen, tried(graph.size());
+  search(graph, start, seen, best);
+  int64_t score = std::ssize(best[best.height() / 2]);
   tried[start] = true;
-  const auto open = [&](int64_t v) { return best.of[v] == best.height && !tried[v]; };
+  const auto open = [&](int64_t v) { return best.of[v] == best.height() && !tried[v]; };
   for (int64_t v = 0, searches = 0; v < graph.size() && searches < most_searches; ++v) {
     if (!open(v)) continue;
     int64_t candidate = v;
@@ -105,12 +136,12 @@ int64_t nd_find_start_vertex(const Level& graph, int64_t start) {
       if (open(u) && graph.degree(u) < graph.degree(candidate)) candidate = u;
     for (const int64_t u : graph[candidate]) tried[u] |= open(u);
     tried[candidate] = true;
-    Levels levels = search(graph, candidate);
+    search(graph, candidate, seen, levels);
     ++searches;
-    if (levels.height < best.height) continue;
+    if (levels.height() < best.height()) continue;
     const int64_t weight = nd_balance_level_cut(graph, levels);
-    if (levels.height > best.height || weight < score)
-      start = candidate, score = weight, best = std::move(levels), v = -1;
+    if (levels.height() > best.height() || weight < score)
+      start = candidate, score = weight, std::swap(best, levels), v = -1;
   }
   return start;
 }
@@ -145,10 +176,11 @@ Sides cut_by_levels(const Level& graph) {
   int64_t start = -1;
   for (int64_t v = 0; v < n; ++v)
     if (piece_of[v] == heaviest && (start < 0 || graph.degree(v) < graph.degree(start))) start = v;
-  Levels levels = search(graph, nd_find_start_vertex(graph, start));
+  Levels levels;
+  search(graph, nd_find_start_vertex(graph, start), seen, levels);
   nd_balance_level_cut(graph, levels);
   int64_t weight = 0;
-  for (const Level by_level = sorted_by(levels.of, levels.height + 1); const int64_t v : by_level.adjncy) {
+  for (const Level by_level = sorted_by(levels.of, levels.height() + 1); const int64_t v : by_level.adjncy) {
     if (weight > total / 2 && levels.of[v] > 0) break;
     where[v] = lower;
     weight += graph.weight(v);
