@@ -21,8 +21,9 @@ enum class Rung {
 // What trials and solutions showed of a factor, once there was need of them.
 struct Findings {
   std::optional<Trial> trial;
-  double error_of_s = 0;  // of the Schur complement that was handed out
-  double worst_row = 0;   // what whole solutions left of one, if pivots are poor
+  std::optional<int> of_stages;  // the verdict of the last forward one, with all of the factor
+  double error_of_s = 0;         // of the Schur complement that was handed out
+  double worst_row = 0;          // what whole solutions left of one, if pivots are poor
 
   double worst() const { return std::max(error_of_s, trial ? trial->worst() : 0); }
 };

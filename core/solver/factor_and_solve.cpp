@@ -250,14 +250,24 @@ int Solver<I, T>::solve_with(Attempt& attempt, Solving& solving, Rung above) {
   const bool part = std::exchange(own.settings.partial, 0) != 0;
   if (staged || part) {
     const bool was_tried = data.settings.schur == OZR_SOLVER_SCHUR_ONLY;  // if at all, while S was at hand
+    const bool begins = staged && runs(solve.stage, Stage::forward);
+    std::optional<int>& of_stages = attempt.findings.of_stages;
+    if (staged && !begins && of_stages) return *of_stages;
     const bool questionable =
         is_questionable(attempt) || (part && Rule::needs_measuring(counts, attempt.scales.unevenness()));
     if (!was_tried && (questionable || hides_b(solve, attempt.factor)))
       if (const int error = try_factor(attempt)) return error;
     const Purpose purpose = !staged ? Purpose::part : data.settings.schur ? Purpose::schur_stages : Purpose::stages;
-    const bool better_to_be_had = above != Rung::top;
-    if (!attempt.findings.trial || Rule::serves(*attempt.findings.trial, purpose, better_to_be_had))
-      return OZR_SOLVER_SUCCESS;
+    const std::optional<Trial>& trial = attempt.findings.trial;
+    const bool better_to_be_had = above != Rung::top, measures = begins && !was_tried;
+    of_stages.reset();
+    if (!trial || Rule::serves(*trial, purpose, better_to_be_had || measures)) return OZR_SOLVER_SUCCESS;
+    if (measures) {
+      const int error = try_stages(attempt.system(solve.op), attempt.norms[solve.op != Op::plain], solve,
+                                   Rule::of_stages(*trial, purpose, better_to_be_had));
+      if (!error || error == OZR_SOLVER_POOR_SOLUTION) of_stages = error;
+      return error;
+    }
     if (staged) return OZR_SOLVER_POOR_SOLUTION;
     if (const int error = attempt.engine->solve(solve)) return error;
   }

@@ -1216,6 +1216,34 @@ TYPED_TEST(Entry, StagesAroundASchurComplementKeepHalfOfTheDigits) {
       }
 }
 
+// Least squares with weights in many units: half of the digits of b can be right, and few of x.
+TEST(Entry, StagesThatLoseTheSolutionSaySo) {
+  constexpr int64_t unknowns = 8, n = 3 * unknowns;
+  int solved = 0;
+  for (int seed = 26; seed < 34; ++seed) {
+    std::minstd_rand generator(seed);
+    const auto random = [&] { return 2.0 * generator() / generator.max() - 1; };
+    SparseSystem<double> a{OZR_SOLVER_REAL_SYMMETRIC, std::vector<std::map<int64_t, double>>(n)};
+    for (int64_t i = 0; i < 2 * unknowns; ++i) {
+      a.set(i, i, std::pow(10, -4 + 5 * random()));
+      a.set(i, 2 * unknowns + i % unknowns, std::pow(10, 2 * random()));
+      a.set(i, 2 * unknowns + generator() % unknowns, random());
+    }
+    Real s(a, {{OZR_SOLVER_SCHUR, OZR_SOLVER_SCHUR_FACTORED}});
+    s.perm.assign(n, 0);
+    for (int64_t k = 0; k < unknowns; ++k) s.perm[generator() % n] = 1;
+    s.random_right_sides(n);
+    if (s.run(OZR_SOLVER_ANALYSE_FACTOR)) continue;
+    s.random_right_sides(1);
+    std::ranges::fill(s.b, 0);
+    a.for_each(0, [&](int64_t i, int64_t, double value) { s.b[i] += value; });
+    if (s.run_stages({OZR_SOLVER_FORWARD, OZR_SOLVER_DIAGONAL, OZR_SOLVER_BACKWARD})) continue;
+    ++solved;
+    for (const double x : s.x) EXPECT_NEAR(x, 1, 0.003) << seed;
+  }
+  EXPECT_GT(solved, 4);
+}
+
 // Unknowns whose own entries are small beside an equation over all of them. Under even scales they look like any
 // others, but that equation would lose its digits.
 TYPED_TEST(Entry, StagesKeepTheDigitsOfAnEquationOverSmallEntries) {

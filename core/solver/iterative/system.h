@@ -55,6 +55,10 @@ int refine(const System<I, T>& system, RowNorms& norms, int64_t nrhs, const T* b
 template <class I, class T>
 int try_factor(const System<I, T>& system, RowNorms& norms, const Exports<I, T>* schur, Trial& left);
 
+// Whether the stages that a forward one begins will solve its systems well enough, as they can't be refined.
+template <class I, class T>
+int try_stages(const System<I, T>& system, RowNorms& norms, const SolveCall<T>& solve, const StageDemand& demand);
+
 // The error of a Schur complement that was handed out, beside its size: the larger of those in B and in A.
 template <class I, class T>
 int try_schur(const System<I, T>& system, const Exports<I, T>& schur, double& error_of_s);

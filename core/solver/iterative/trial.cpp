@@ -102,6 +102,38 @@ int try_factor(const System<I, T>& system, RowNorms& norms, const Exports<I, T>*
   return OZR_SOLVER_SUCCESS;
 }
 
+// To measure them takes a whole solution. Its backward error may be small while x is lost, which a correction shows.
+template <class I, class T>
+int try_stages(const System<I, T>& system, RowNorms& norms, const SolveCall<T>& solve, const StageDemand& demand) {
+  using Rule = Verdict<real_t<T>>;
+  SolverData<I>& data = system.data;
+  const int64_t n = data.order;
+  Array<T> x, left, correction;
+  if (!x.take(data, n * solve.nrhs) || !left.take(data, n) || !correction.take(data, n)) return OZR_SOLVER_NO_MEMORY;
+  if (const int error = system.solve(solve.nrhs, solve.b, x.data())) return error;
+  for (int64_t j = 0; j < solve.nrhs; ++j) {
+    const T* const b = solve.b + j * n;
+    T* const found = &x[j * n];
+    int64_t steps = 0;
+    double backward_error = 0, worst_row = 0;
+    const Demand measured{.allowed = demand.allowed, .worst_row = &worst_row};
+    if (const int error = refine(system, norms, 1, b, found, measured, steps, &backward_error)) return error;
+    if (demand.every_row && !(worst_row <= demand.allowed)) return OZR_SOLVER_POOR_SOLUTION;
+    if (Rule::is_exact(std::max(backward_error, worst_row))) continue;
+    system.multiply(found, left.data());
+    for (int64_t i = 0; i < n; ++i) left[i] = b[i] - left[i];
+    if (const int error = system.solve(1, left.data(), correction.data())) return error;
+    Largest of_x, of_correction;
+    for (int64_t i = 0; i < n; ++i) {
+      const double scale = system.scales.solution(system.op, i);
+      of_x.add(size_of(found[i]) * scale);
+      of_correction.add(size_of(correction[i]) * scale);
+    }
+    if (!Rule::is_settled(of_correction.value, of_x.value)) return OZR_SOLVER_POOR_SOLUTION;
+  }
+  return OZR_SOLVER_SUCCESS;
+}
+
 // Let x be a random v in the marked rows, and in the others what makes the rest of B x vanish. What the factor left
 // there after all, the forward stage takes off the product. So S v comes out far more exactly than S itself.
 template <class I, class T>
@@ -179,9 +211,10 @@ int try_signs(const System<I, T>& system, bool& right) {
   }
 }
 
-#define INSTANTIATE(I, T)                                                                \
-  template int try_factor(const System<I, T>&, RowNorms&, const Exports<I, T>*, Trial&); \
-  template int try_schur(const System<I, T>&, const Exports<I, T>&, double&);            \
+#define INSTANTIATE(I, T)                                                                           \
+  template int try_factor(const System<I, T>&, RowNorms&, const Exports<I, T>*, Trial&);            \
+  template int try_stages(const System<I, T>&, RowNorms&, const SolveCall<T>&, const StageDemand&); \
+  template int try_schur(const System<I, T>&, const Exports<I, T>&, double&);                       \
   template int try_signs(const System<I, T>&, bool&);
 OZR_FOR_SOLVER_TYPES(INSTANTIATE)
 

@@ -51,6 +51,12 @@ struct Trial {
   double worst() const { return std::max({in_b, in_a, of_solution, of_rows * of_rows}); }
 };
 
+// Of the solutions that stages make of the user's own right sides.
+struct StageDemand {
+  double allowed = 0;      // backward error
+  bool every_row = false;  // each must be as good
+};
+
 // In four parts: what a factorization says in advance, what a trial must leave, what a solution must, and whether a
 // large solution is one.
 template <class R>
@@ -115,6 +121,17 @@ struct Verdict {
     const double loose = std::pow(eps, 0.4);
     return trial.in_a <= half && trial.in_b <= loose &&
            trial.of_solution <= (purpose == Purpose::schur_stages ? loose : half);
+  }
+  // The user's own right sides can leave more than random ones, or less.
+  static StageDemand of_stages(const Trial& trial, Purpose purpose, bool better_to_be_had) {
+    if (better_to_be_had) return {allowed(purpose, true), true};
+    return {serves(trial, purpose, false) ? 1e-3 : allowed(Purpose::limited_solution, false)};
+  }
+  // Of an ill-conditioned matrix no better solution may be known.
+  static bool is_exact(double error) { return error <= allowed(Purpose::solution, false); }
+  // A correction would change the first three digits at most.
+  static constexpr bool is_settled(double size_of_correction, double size_of_x) {
+    return size_of_correction <= 1e-3 * size_of_x;
   }
   // Digits are missing only in the units of A.
   static bool needs_units(const std::optional<Trial>& trial) {
