@@ -94,7 +94,8 @@ int64_t block_bytes(const dft_node* top) {
     few |= length < lanes<R>() && std::min(std::abs(in_stride), std::abs(out_stride)) == 1;
   };
   for (const dft_node* d = top; d; d = d->child) look_at(d->length, d->in_stride, d->out_stride);
-  look_at(top->howmany, top->in_distance, top->out_distance);
+  if (std::abs(top->in_distance) < std::abs(top->in_stride) || std::abs(top->out_distance) < std::abs(top->out_stride))
+    look_at(top->howmany, top->in_distance, top->out_distance);  // interleaved transforms share their passes
   const int64_t bytes = top->size_prod * top->howmany * sizeof(std::complex<R>);
   if (!top->child || bytes < smallest_bytes || !(crowded || (few && dimensions > 2))) return 0;
   return (top->max_length + 2) * (crowded ? run_bytes : 2 * vector_bytes()) / 64 * 64 + 256;

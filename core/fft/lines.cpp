@@ -136,6 +136,7 @@ bool LinePlan<R>::prepare_smooth(Sharing sharing) {
   UnitRoots<R> roots(needs_all ? n_ : n_ / std::gcd(n_, lanes<R>()), needs_all);
   if (direct && !direct_.prepare(roots)) return false;
   work_bytes_ = direct_.work_bytes();
+  if (sharing.fill_lanes) return true;
   if ((folds && !folded_.prepare(roots)) || (ShortLine<R>::suits(n_) && !short_.prepare(roots))) return false;
   if (!prepare_two_level(roots, sharing)) return false;
   const int64_t V = lanes<R>(), half = folds || short_ ? std::max<int64_t>(V / 2, 3) : V / 2;

@@ -29,6 +29,7 @@ struct Sharing {
   int64_t threads = 1;
   bool rows_one_by_one = false;
   bool neighbours = false;  // lines can be neighbours
+  bool fill_lanes = false;  // all come as GroupLines
 };
 
 // Threads read a plan for each line: it has cache lines of its own, into which nobody writes.

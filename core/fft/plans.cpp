@@ -113,7 +113,9 @@ int32_t make_plans(dft_node* top, bool real) {
       node->real_plan = other->real_plan;
     }
     if ((!real || node != top || SmallGrids<R>::needs_row_plan(top)) && !node->line_plan) {
-      node->line_plan = LinePlan<R>::create(node->length, {.neighbours = has_neighbours(top, node)}).release();
+      node->line_plan = LinePlan<R>::create(
+                            node->length, {.neighbours = has_neighbours(top, node), .fill_lanes = real && node == top})
+                            .release();
       if (!node->line_plan) return 1;
     }
     if (real && !node->real_plan) {

@@ -147,21 +147,23 @@ void each_real_piece(const Grid& g, const int64_t* step, T* at, int64_t distance
 
 // Calls visit(number of the half spectrum, place of its real part, of its imaginary part, whether its conjugate is a
 // number too) for all that a packed spectrum holds. Real values have -1 for the imaginary part. This is the part from
-// dimension d on, whose neighbours are so many numbers and places apart. Rows of numbers are `row` apart.
+// dimension d on, whose neighbours are so many numbers and places apart. Rows of numbers are `row` apart. The last
+// dimension of the grid are the groups, of which this is one.
 template <class Visit>
 void each_packed(const Grid& g, int32_t format, int64_t row, int d, int64_t number, int64_t place,
                  int64_t numbers_apart, int64_t places_apart, Visit visit) {
+  const int rank = g.rank - 1;
   const int64_t n = g.length[d];
   const HalfLayout layout = HalfLayout::packed(format, n, places_apart);
   const int64_t next_numbers = (d == 0 ? row : numbers_apart * n), next_places = places_apart * n;
   const auto real_column = [&](int64_t k, int64_t at) {
-    if (d + 1 == g.rank) visit(number + k * numbers_apart, at, int64_t{-1}, false);
+    if (d + 1 == rank) visit(number + k * numbers_apart, at, int64_t{-1}, false);
     else each_packed(g, format, row, d + 1, number + k * numbers_apart, at, next_numbers, next_places, visit);
   };
   real_column(0, place);
   if (n % 2 == 0) real_column(n / 2, place + layout.middle);
   int64_t inside = 1;
-  for (int later = d + 1; later < g.rank; ++later) inside *= g.length[later];
+  for (int later = d + 1; later < rank; ++later) inside *= g.length[later];
   for (int64_t k = 1; k < n - k; ++k) {
     const int64_t at = place + layout.first + (k - 1) * layout.step;
     for (int64_t i = 0; i < inside; ++i)
@@ -228,7 +230,7 @@ SmallGrids<R>::SmallGrids(const dft_node* top, Spectra spectra, bool backward)
   work_bytes_ = groups * bytes + (packed_ ? std::max(plans, groups * bytes) : plans);
   // As measured. Passes over interleaved grids can fill the lanes, too.
   if (real) enough_ = std::min(2 + (plans > 0) + V * count_ / 2048, 3 * V / 4);
-  else if (interleaved) enough_ = plans > 0 ? 3 * V / 4 : V;
+  else if (interleaved) enough_ = plans > 0 ? 3 * V / 4 : 7 * V / 8;
   else enough_ = V / 4 + (plans > 0 ? 1 + V * count_ / 4096 : count_ / 32);
   if (!top->child) enough_ = top->length > 16 ? V / 4 + 2 : 3 * V / 4;
   set_groups(groups);
@@ -354,10 +356,9 @@ void SmallGrids<R>::rows_backward(R* x, R* reals, int64_t step) const {
 template <class R>
 template <class Visit>
 void SmallGrids<R>::each_place(Visit visit) const {
-  Grid one = grid_;
-  const int64_t groups = one.length[--one.rank], numbers = count_ / groups, places = top_->size_prod;
+  const int64_t groups = grid_.length[grid_.rank - 1], numbers = count_ / groups, places = top_->size_prod;
   for (int64_t g = 0; g < groups; ++g)
-    each_packed(one, top_->packed_format, row_, 0, g * numbers, g * places, 1, 1, visit);
+    each_packed(grid_, top_->packed_format, row_, 0, g * numbers, g * places, 1, 1, visit);
 }
 
 template <class R>
@@ -439,9 +440,9 @@ void SmallGrids<R>::transform(const R* in, R* out, int64_t suited, void* work) c
   OZR_ROAD("fft.small_grids");
   const int64_t V = lanes<R>(), most = V * grid_.length[grid_.rank - 1];
   int64_t l = 0;
-  for (; l + most <= suited; l += most)
-    groups(in + l * in_distance_, out + l * out_distance_, V, static_cast<R*>(work));
-  if (l == suited) return;
+  for (; l + most <= suited || (most == V && l < suited); l += most)
+    groups(in + l * in_distance_, out + l * out_distance_, std::min(V, suited - l), static_cast<R*>(work));
+  if (l >= suited) return;
   SmallGrids fewer = *this;
   for (int64_t count; l < suited; l += count) {
     const int64_t groups = std::max<int64_t>((suited - l) / V, 1);

@@ -119,15 +119,16 @@ class Complex {
     if (shares_interleaved(node, distance(node), step(node), granule)) return interleaved(node, in, out, work);
     if (threads == 1 && std::abs(distance(node)) < std::abs(step(node))) return serial(node, in, out, n, work);
     if (n == 1 || threads == 1 || large(node)) return in_turn(node, in, out, work);
-    const Granule unit(node->in_distance == 1 ? granule : 1, out);
+    const Granule unit = batch_granule(node, distance(node), step(node), out);
+    const bool shares = node->node_flags & parallel_transform;
     bool too_few = false;  // for this team: its threads are worth more inside each transform
     const auto deal = [&](Team team) {
-      if (!(node->node_flags & parallel_transform) || n / unit.size > team.size / 2)
-        return granule_chunks(n, unit, team);
+      if (!shares || n / unit.size > team.size / 2) return granule_chunks(n, unit, team);
       if (team.master()) too_few = true;
       return Range{};
     };
-    const int32_t status = deal_to_team(node, threads, work, deal, [&](Range r, void* buffer) {
+    const int64_t most = shares ? threads : threads_for(node, unit.most_threads(n));
+    const int32_t status = deal_to_team(node, most, work, deal, [&](Range r, void* buffer) {
       return serial(node, in + r.first * node->in_distance, out + r.first * distance(node), r.count, buffer);
     });
     if (too_few) return in_turn(node, in, out, work);

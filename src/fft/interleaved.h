@@ -10,10 +10,9 @@ namespace ozr::fft {
 
 // Whether to. `distance` and `stride` are those of the results, `unit` the elements of a cache line.
 inline bool shares_interleaved(const dft_node* node, int64_t distance, int64_t stride, int64_t unit) {
-  constexpr int64_t enough = 4;       // cache lines of each thread, of which only the outer ones are shared
-  constexpr int64_t smallest = 1024;  // points that are worth a team for each dimension
+  constexpr int64_t enough = 4;  // cache lines of each thread, of which only the outer ones are shared
   const int64_t threads = threads_for(node, INT64_MAX);
-  return node->rank > 1 && node->howmany > 1 && node->size_prod >= smallest && threads > 1 &&
+  return node->rank > 1 && node->howmany > 1 && node->size_prod >= large_together && threads > 1 &&
          std::abs(distance) < std::abs(stride) && node->howmany < enough * unit * threads;
 }
 

@@ -41,7 +41,7 @@ class Packed {
         [&](Range r, void* buffer) {
           return serial(node, in + r.first * node->in_distance, out + r.first * out_distance, r.count, buffer);
         },
-        batch_granule(out_distance, step(node), out));
+        batch_granule(node, out_distance, step(node), out));
   }
 
   static void copy_rows(const dft_node* node, const R* in, R* out, int64_t count) {

@@ -4,10 +4,12 @@
 
 #include <algorithm>
 #include <atomic>
+#include <complex>
 
 #include "common/road.h"
 #include "common/splits.h"
 #include "common/team.h"
+#include "common/vectors.h"
 #include "core/fft/node.h"
 #include "fft/memory.h"
 #include "ozr/serv.h"
@@ -21,27 +23,38 @@ inline int64_t threads_for(const dft_node* node, int64_t most) {
   return std::max<int64_t>(1, std::min(threads, most));
 }
 
-// Elements that share cache lines, and how many of them lie before an array begins.
+// Elements that share cache lines, how many of them lie before an array begins, and how many granules are worth a team.
 struct Granule {
-  int64_t size = 1, before = 0;
+  int64_t size = 1, before = 0, enough = 2;
 
   Granule() = default;
   template <class T>
   Granule(int64_t elements, const T* array)
       : size(elements), before(static_cast<int64_t>(reinterpret_cast<uintptr_t>(array) / sizeof(T) % elements)) {}
+
+  int64_t count(int64_t n) const { return (before + n + size - 1) / size; }
+  int64_t most_threads(int64_t n) const { return n / size < enough ? 1 : count(n); }
 };
 
 // Chunks of whole granules, so that no two threads write to one cache line.
 inline Range granule_chunks(int64_t n, const Granule& g, Team team) {
-  const Range units = ceil_chunks((g.before + n + g.size - 1) / g.size, team.size, team.rank);
+  const Range units = ceil_chunks(g.count(n), team.size, team.rank);
   const auto begin = [&](int64_t unit) { return std::clamp<int64_t>(unit * g.size - g.before, 0, n); };
   return {begin(units.first), begin(units.first + units.count) - begin(units.first)};
 }
 
-// How many transforms of a batch to deal out together. Interleaved ones would share all their cache lines.
+inline constexpr int64_t large_together = 1024;  // points of interleaved transforms whose lines can be shared out
+
+// How many transforms of a batch to deal out together. Interleaved ones would share all their cache lines. Small ones
+// fill the lanes of vectors; they still share the outer cache lines of each point, so that few aren't worth a team.
 template <class T>
-Granule batch_granule(int64_t distance, int64_t stride, const T* results) {
-  return {std::abs(distance) < std::abs(stride) ? int64_t{64 / sizeof(T)} : 1, results};
+Granule batch_granule(const dft_node* node, int64_t distance, int64_t stride, const T* results) {
+  if (std::abs(distance) >= std::abs(stride)) return {};
+  const int64_t line = 64 / sizeof(T), lanes = vector_bytes() / sizeof(std::real(T()));
+  if (node->size_prod >= large_together) return {line, results};
+  Granule granule(std::max(line, lanes), results);
+  granule.enough = 4;
+  return granule;
 }
 
 class SharedStatus {
@@ -76,8 +89,8 @@ int32_t deal_to_team(const dft_node* node, int64_t threads, void* work, Deal dea
 template <class Kernel>
 int32_t in_pieces(const dft_node* node, int64_t n, void* work, Kernel kernel, const Granule& granule = {}) {
   return deal_to_team(
-      node, threads_for(node, n / granule.size), work, [&](Team team) { return granule_chunks(n, granule, team); },
-      kernel);
+      node, threads_for(node, granule.most_threads(n)), work,
+      [&](Team team) { return granule_chunks(n, granule, team); }, kernel);
 }
 
 }  // namespace ozr::fft

@@ -36,7 +36,7 @@ int32_t compute_batch(dft_node* node, const In* in, Out* out, void* work) {
     return T::interleaved(node, in, out, work);
 
   int64_t done = n;
-  const Granule granule = batch_granule(node->out_distance, node->out_stride, out);
+  const Granule granule = batch_granule(node, node->out_distance, node->out_stride, out);
   const auto deal = [&](Team team) {
     if (granule.size > 1) return granule_chunks(n, granule, team);
     const int64_t rest = n % team.size;
@@ -48,9 +48,10 @@ int32_t compute_batch(dft_node* node, const In* in, Out* out, void* work) {
     return Range{team.rank * each, each};
   };
   OZR_ROAD("fft.real.batch");
-  int32_t status = deal_to_team(node, threads_for(node, n / granule.size), work, deal, [&](Range r, void* buffer) {
-    return T::serial(node, in + r.first * node->in_distance, out + r.first * node->out_distance, r.count, buffer);
-  });
+  int32_t status =
+      deal_to_team(node, threads_for(node, granule.most_threads(n)), work, deal, [&](Range r, void* buffer) {
+        return T::serial(node, in + r.first * node->in_distance, out + r.first * node->out_distance, r.count, buffer);
+      });
   for (; done < n && status == success; ++done)
     status = compute_one<T>(node, in + done * node->in_distance, out + done * node->out_distance, work);
   return status;
