@@ -1,5 +1,8 @@
-// Sums over the lanes of a vector.
+// Sums over the lanes of a vector, and what is left of long ones.
 #pragma once
+
+#include <algorithm>
+#include <array>
 
 #include "common/vectors.h"
 
@@ -13,6 +16,22 @@ template <int bytes, class R>
     return __builtin_shufflevector(v, v, l...) + __builtin_shufflevector(v, v, half + l...);
   }
   (std::make_integer_sequence<int, half>{});
+}
+
+template <class R>
+inline constexpr auto no_bits_then_all = [] {
+  std::array<std::conditional_t<sizeof(R) == 8, int64_t, int32_t>, 2 * widest_vector / sizeof(R)> bits = {};
+  std::fill(bits.begin() + bits.size() / 2, bits.end(), -1);
+  return bits;
+}();
+
+// The vector that ends at `end`, with zeros but for the last `count` lanes: the others are summed already.
+template <int bytes, class R>
+[[gnu::always_inline]] inline simd::Vector<R, bytes> last_lanes(const R* end, int64_t count) {
+  using Bits = simd::Indices<R, bytes>;
+  constexpr int lanes = bytes / sizeof(R);
+  const Bits kept = vector_at<bytes>(no_bits_then_all<R>.data() + no_bits_then_all<R>.size() / 2 - lanes + count);
+  return (simd::Vector<R, bytes>)((Bits)vector_at<bytes>(end - lanes) & kept);
 }
 
 }  // namespace ozr::core

@@ -52,7 +52,7 @@ struct Triangular {
 
   void run(Part all, int64_t others, T alpha) const {
     if (all.order <= core::most_unknowns<T>) return run_block(all, others, alpha);
-    const int64_t h = all.order / 2;
+    const int64_t h = (all.order / 2 + 8) / 16 * 16;
     const T* const beside = all.a + (uplo == 'L' ? h : h * lda);
     Part alone{h, all.a, all.b}, second{all.order - h, all.a + h * (lda + 1), all.b + (left() ? h : h * ldb)};
     if (!forward()) std::swap(alone, second);

@@ -8,6 +8,7 @@
 
 #include "common/builds.h"
 #include "common/vectors.h"
+#include "core/blas/folded.h"
 #include "core/blas/kernels.h"
 #include "core/blas/pieces.h"
 
@@ -19,47 +20,78 @@ template <int half, class V>
   else return sum_of_lanes<half / 2>(V(v + ozr::simd::shuffle(v, v, [](int l) { return l ^ half; })));
 }
 
-// The same bits wherever x begins, which the published sum doesn't give. Most vectors lie across cache lines: where
-// they come from `far`, reading ahead makes up for that.
-template <int bytes, bool far, class R>
-R sum_of_neighbours(const R* x, int64_t n) {
-  using Lanes = ozr::simd::Vector<R, bytes>;
+template <int bytes, class R>
+[[gnu::always_inline]] inline ozr::simd::Vector<R, bytes> magnitudes(ozr::simd::Vector<R, bytes> v) {
   using Bits = ozr::simd::Indices<R, bytes>;
-  constexpr int lanes = bytes / sizeof(R), chains = 8;
   constexpr auto all_but_sign = std::numeric_limits<std::remove_cvref_t<decltype(Bits{}[0])>>::max();
-  const auto add = [&](Lanes& sum, int64_t at) {
-    const Lanes v = ozr::vector_at<bytes>(x + at);
-    sum += reinterpret_cast<Lanes>(reinterpret_cast<Bits>(v) & all_but_sign);
-  };
-  R sum = 0;
-  int64_t i = 0;
-  if (n >= lanes) {
-    Lanes sums[chains] = {};
-    for (; i + chains * lanes <= n; i += chains * lanes)
-#pragma GCC unroll 8
-      for (int k = 0; k < chains; ++k) {
-        if (far && bytes * k % 64 == 0) __builtin_prefetch(x + i + lanes * k + 4096 / sizeof(R));
-        add(sums[k], i + lanes * k);
-      }
-    const Lanes left = (sums[0] + sums[4]) + (sums[2] + sums[6]), right = (sums[1] + sums[5]) + (sums[3] + sums[7]);
-    Lanes all = left + right;
-    for (; i + lanes <= n; i += lanes) add(all, i);
-    sum = sum_of_lanes<lanes / 2>(all);
+  return reinterpret_cast<ozr::simd::Vector<R, bytes>>(reinterpret_cast<Bits>(v) & all_but_sign);
+}
+template <int bytes, class R>
+[[gnu::always_inline]] inline ozr::simd::Vector<R, bytes> magnitudes_at(const R* x) {
+  const ozr::simd::Vector<R, bytes> v = ozr::vector_at<bytes>(x);
+  return magnitudes<bytes, R>(v);
+}
+
+// Adds n magnitudes, a multiple of all lanes, to the lanes of the sums. Vectors that lie across cache lines take up to
+// twice as long to read, so long sums begin with the first one that doesn't. Elements before it go where they belong in
+// the last sum, and in the end the lanes are put in the order that they have elsewhere.
+template <int bytes, int chains, class R>
+[[gnu::always_inline]] inline void add_blocks(const R* x, int64_t n, ozr::simd::Vector<R, bytes> (&sums)[chains]) {
+  constexpr int lanes = bytes / sizeof(R), block = chains * lanes, last = chains - 1;
+  constexpr int64_t is_long = 6000 / sizeof(R);
+  const int64_t early = n < is_long ? 0 : -reinterpret_cast<uintptr_t>(x) % bytes / sizeof(R);
+  R edge[2 * lanes] = {};
+  if (early > 0) {
+    std::copy_n(x, early, edge + lanes - early);
+    sums[last] = magnitudes_at<bytes>(edge);
   }
-  for (; i < n; ++i) sum += std::abs(x[i]);
-  return sum;
+  int64_t i = early;
+  for (; i + block <= n; i += block)
+#pragma GCC unroll 8
+    for (int k = 0; k < chains; ++k) sums[k] += magnitudes_at<bytes>(x + i + k * lanes);
+  if (early == 0) return;
+#pragma GCC unroll 8
+  for (int k = 0; k < last; ++k) sums[k] += magnitudes_at<bytes>(x + i + k * lanes);
+  std::copy_n(x + i + last * lanes, lanes - early, edge + lanes);
+  sums[last] += magnitudes_at<bytes>(edge + lanes);
+  R turned[2 * block];
+#pragma GCC unroll 8
+  for (int k = 0; k < chains; ++k)
+    ozr::vector_at<bytes>(turned + k * lanes) = ozr::vector_at<bytes>(turned + block + k * lanes) = sums[k];
+#pragma GCC unroll 8
+  for (int k = 0; k < chains; ++k) sums[k] = ozr::vector_at<bytes>(turned + block - early + k * lanes);
+}
+
+// The same bits wherever x begins, which the published sum doesn't give.
+template <int bytes, class R>
+[[gnu::always_inline]] inline R sum_of_neighbours(const R* x, int64_t n) {
+  using Lanes = ozr::simd::Vector<R, bytes>;
+  constexpr int lanes = bytes / sizeof(R), chains = 8, block = chains * lanes;
+  if constexpr (bytes > 16)
+    if (n < lanes) return sum_of_neighbours<bytes / 2>(x, n);
+  if (n < lanes) {
+    R sum = 0;
+    for (int64_t i = 0; i < n; ++i) sum += std::abs(x[i]);
+    return sum;
+  }
+  Lanes sums[chains] = {};
+  int64_t i = n / block * block;
+  add_blocks<bytes>(x, i, sums);
+  const Lanes left = (sums[0] + sums[4]) + (sums[2] + sums[6]), right = (sums[1] + sums[5]) + (sums[3] + sums[7]);
+  Lanes all = left + right;
+  for (; i + lanes <= n; i += lanes) all += magnitudes_at<bytes>(x + i);
+  if (i < n) all += magnitudes<bytes, R>(ozr::core::last_lanes<bytes>(x + n, n - i));
+  return sum_of_lanes<lanes / 2>(all);
 }
 
 template <class R, class T>
 R sum_of_magnitudes(R (*published)(ozr_in, const T*, ozr_in), int64_t n, const T* x, int64_t step) {
   const int64_t piece = ozr::core::piece_of_sum(ozr::is_complex<T>, step > 1);
-  const bool far = n * sizeof(T) > 2 << 20;
   const auto sum = [&](int64_t first, int64_t count) {
     if (step != 1) return published(&count, x + first * step, &step);
     const R* const parts = reinterpret_cast<const R*>(x + first);
     const int64_t all = count * (sizeof(T) / sizeof(R));
-    if (far) return ozr::with_vectors([&]<int bytes> { return sum_of_neighbours<bytes, true>(parts, all); });
-    return ozr::with_vectors([&]<int bytes> { return sum_of_neighbours<bytes, false>(parts, all); });
+    return ozr::with_vectors([&]<int bytes> { return sum_of_neighbours<bytes>(parts, all); });
   };
   if (n <= piece) return sum(0, n);
   double total = 0;

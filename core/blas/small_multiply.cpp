@@ -541,14 +541,6 @@ template <int bytes, class R, int rows>
   }
 }
 
-// Lanes of no bits, and as many of all bits.
-template <class R>
-constexpr auto no_bits_then_all = [] {
-  std::array<std::conditional_t<sizeof(R) == 8, int64_t, int32_t>, 2 * widest_vector / sizeof(R)> bits = {};
-  std::fill(bits.begin() + bits.size() / 2, bits.end(), -1);
-  return bits;
-}();
-
 // Elements of C = alpha*A^T*B + beta*C from row i and column j on: dot products of long columns, which fill a vector.
 template <int bytes, int columns, class R>
 [[gnu::always_inline]] inline void multiply_some_columns(const Product<R>& p, int64_t i, int64_t j) {
@@ -573,10 +565,8 @@ template <int bytes, int columns, class R>
       for (int s = 0; s < columns; ++s) sum[s][r] += x * y[s];
     }
   }
-  if (l < p.k) {  // the last vectors, without the lanes that are summed already
-    using Bits = simd::Indices<R, bytes>;
-    const Bits fresh = vector_at<bytes>(no_bits_then_all<R>.data() + no_bits_then_all<R>.size() / 2 - lanes + p.k - l);
-    const auto last = [&](const R* column) { return (V)((Bits)vector_at<bytes>(column + p.k - lanes) & fresh); };
+  if (l < p.k) {
+    const auto last = [&](const R* column) { return last_lanes<bytes>(column + p.k, p.k - l); };
 #pragma GCC unroll 4
     for (int r = 0; r < rows; ++r) {
       const V x = last(a[r]);

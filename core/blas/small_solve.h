@@ -72,7 +72,8 @@ struct SideGroup {
   using Vector = simd::Vector<R, bytes>;
   static constexpr int parts = sizeof(T) / sizeof(R), lanes = bytes / sizeof(R);
   static constexpr int64_t sides = vectors * bytes / sizeof(T);
-  static constexpr int most_rows = 16 * vectors * parts <= vector_registers<bytes> ? 8 : 4;
+  static constexpr int sums = vectors * parts, registers = vector_registers<bytes>;  // for a row
+  static constexpr int most_rows = 16 * sums <= registers ? 8 : 5 * sums <= registers ? 4 : 2;
 
   R* lines;
   int64_t step;
@@ -82,7 +83,7 @@ struct SideGroup {
     int64_t i = 0;
     for (; i + most_rows <= n; i += most_rows) solve_rows<most_rows>(i, c.from(i));
     if (most_rows > 4 && (n & 4)) solve_rows<4>(i, c.from(i)), i += 4;
-    if (n & 2) solve_rows<2>(i, c.from(i)), i += 2;
+    if (most_rows > 2 && (n & 2)) solve_rows<2>(i, c.from(i)), i += 2;
     if (n & 1) solve_rows<1>(i, c.from(i));
   }
 
@@ -90,7 +91,7 @@ struct SideGroup {
   void multiply(int64_t n, const Coefficients<T>& c, T alpha) const {
     int64_t i = n;
     if (n & 1) i -= 1, multiply_rows<1>(i, c.from(i), alpha);
-    if (n & 2) i -= 2, multiply_rows<2>(i, c.from(i), alpha);
+    if (most_rows > 2 && (n & 2)) i -= 2, multiply_rows<2>(i, c.from(i), alpha);
     if (most_rows > 4 && (n & 4)) i -= 4, multiply_rows<4>(i, c.from(i), alpha);
     while ((i -= most_rows) >= 0) multiply_rows<most_rows>(i, c.from(i), alpha);
   }
@@ -164,12 +165,46 @@ struct SideGroup {
   }
 };
 
+// A square of elements, as many as a vector holds in each direction.
+template <class T, int bytes>
+struct Square {
+  using Number = std::conditional_t<sizeof(T) == 8, double, real_t<T>>;  // an element is moved as one or two of them
+  using Vector = simd::Vector<Number, bytes>;
+  static constexpr int order = bytes / sizeof(T);
+
+  static void copy_vector(const T* from, T* to) {
+    vector_at<bytes>(reinterpret_cast<Number*>(to)) = vector_at<bytes>(reinterpret_cast<const Number*>(from));
+  }
+  static void copy_transposed(const T* from, int64_t from_step, T* to, int64_t to_step) {
+    Vector rows[order];
+#pragma GCC unroll 16
+    for (int r = 0; r < order; ++r) rows[r] = vector_at<bytes>(reinterpret_cast<const Number*>(from + r * from_step));
+    if constexpr (sizeof(T) == sizeof(Number)) simd::transpose(rows);
+    else transpose_pairs(rows);
+#pragma GCC unroll 16
+    for (int r = 0; r < order; ++r) vector_at<bytes>(reinterpret_cast<Number*>(to + r * to_step)) = rows[r];
+  }
+
+ private:
+  template <int block = 1>
+  static void transpose_pairs(Vector (&rows)[order]) {
+    if constexpr (block < order) {
+#pragma GCC unroll 4
+      for (int i = 0; i < order; ++i) {
+        if (i & block) continue;
+        const Vector a = rows[i], b = rows[i + block];
+        rows[i] = simd::shuffle(a, b, [](int l) { return l & 2 * block ? 2 * (order - block) + l : l; });
+        rows[i + block] = simd::shuffle(a, b, [](int l) { return l & 2 * block ? 2 * order + l : l + 2 * block; });
+      }
+      transpose_pairs<2 * block>(rows);
+    }
+  }
+};
+
 // Lines with room for a group, to which some right-hand sides are copied.
 template <class T, int bytes, int vectors>
 struct SideCopy {
   using Group = SideGroup<T, bytes, vectors>;
-  using Cell = std::conditional_t<sizeof(T) == 8, double, real_t<T>>;  // as it is moved
-  static constexpr int lanes = bytes / sizeof(Cell), each = bytes / sizeof(T);
 
   alignas(bytes) real_t<T> memory[most_unknowns<T> * Group::sides * Group::parts];
 
@@ -180,52 +215,52 @@ struct SideCopy {
   template <bool fetch>
   void move(const SmallSystem<T> s, int64_t first, int64_t count) {
     T *const values = s.values + first * s.side_step, *const lines = reinterpret_cast<T*>(memory);
-    const auto one = [&](int64_t i, int64_t l) {
-      T &value = values[i * s.unknown_step + l * s.side_step], &copy = lines[i * Group::sides + l];
-      if constexpr (fetch) copy = value;
-      else value = copy;
+    if (moved_vectors<fetch, bytes>(s, count, values, lines)) return;
+    const auto move_line = [](T* value, int64_t value_step, T* copy, int64_t copy_step, int64_t length) {
+#pragma GCC unroll 4
+      for (int64_t i = 0; i < length; ++i)
+        if constexpr (fetch) copy[i * copy_step] = value[i * value_step];
+        else value[i * value_step] = copy[i * copy_step];
     };
-    if (s.side_step == 1 && count >= each) {
+    if (count > s.unknowns)
       for (int64_t i = 0; i < s.unknowns; ++i)
-        for (int64_t l = 0; l < count; l += each) {  // the last vector overlaps another
-          const int64_t next = std::min(l, count - each);
-          T *const value = values + i * s.unknown_step + next, *const line = lines + i * Group::sides + next;
-          if constexpr (fetch) copy_vector(value, line);
-          else copy_vector(line, value);
-        }
-      return;
-    }
-    if constexpr (sizeof(Cell) == sizeof(T))
-      if (std::abs(s.unknown_step) == 1 && std::min(s.unknowns, count) >= lanes) {
-        for (int64_t l = 0; l < count; l += lanes)
-          for (int64_t i = 0; i < s.unknowns; i += lanes)  // the last squares overlap others
-            move_square<fetch>(s, std::min(i, s.unknowns - lanes), std::min(l, count - lanes), values, lines);
-        return;
-      }
-    for (int64_t l = 0; l < count; ++l)
-      for (int64_t i = 0; i < s.unknowns; ++i) one(i, l);
+        move_line(values + i * s.unknown_step, s.side_step, lines + i * Group::sides, 1, count);
+    else
+      for (int64_t l = 0; l < count; ++l)
+        move_line(values + l * s.side_step, s.unknown_step, lines + l, Group::sides, s.unknowns);
   }
 
  private:
-  template <bool fetch>
-  static void move_square(const SmallSystem<T>& s, int64_t i, int64_t l, T* values, T* lines) {
-    const int64_t lowest = s.unknown_step > 0 ? i : i + lanes - 1;  // in memory
-    Cell* const value = reinterpret_cast<Cell*>(values + lowest * s.unknown_step + l * s.side_step);
-    Cell* const line = reinterpret_cast<Cell*>(lines + lowest * Group::sides + l);
-    if constexpr (fetch) copy_square(value, s.side_step, line, s.unknown_step * Group::sides);
-    else copy_square(line, s.unknown_step * Group::sides, value, s.side_step);
-  }
-
-  static void copy_vector(const T* from, T* to) {
-    vector_at<bytes>(reinterpret_cast<Cell*>(to)) = vector_at<bytes>(reinterpret_cast<const Cell*>(from));
-  }
-  static void copy_square(const Cell* from, int64_t from_step, Cell* to, int64_t to_step) {  // transposed
-    simd::Vector<Cell, bytes> square[lanes];
-#pragma GCC unroll 16
-    for (int r = 0; r < lanes; ++r) square[r] = vector_at<bytes>(from + r * from_step);
-    simd::transpose(square);
-#pragma GCC unroll 16
-    for (int r = 0; r < lanes; ++r) vector_at<bytes>(to + r * to_step) = square[r];
+  // The widest that fit, where the caller's elements are neighbours; the last ones overlap others. False: none fits, or
+  // only some that save nothing.
+  template <bool fetch, int width>
+  static bool moved_vectors(const SmallSystem<T>& s, int64_t count, T* values, T* lines) {
+    using Part = Square<T, width>;
+    constexpr int64_t order = Part::order;
+    if (s.side_step == 1 && count >= order) {
+      for (int64_t i = 0; i < s.unknowns; ++i)
+        for (int64_t next = 0; next < count; next += order) {
+          const int64_t l = std::min(next, count - order);
+          T *const value = values + i * s.unknown_step + l, *const line = lines + i * Group::sides + l;
+          if constexpr (fetch) Part::copy_vector(value, line);
+          else Part::copy_vector(line, value);
+        }
+      return true;
+    }
+    if (std::abs(s.unknown_step) == 1 && std::min(s.unknowns, count) >= order) {
+      for (int64_t next_side = 0; next_side < count; next_side += order)
+        for (int64_t next = 0; next < s.unknowns; next += order) {
+          const int64_t l = std::min(next_side, count - order), i = std::min(next, s.unknowns - order);
+          const int64_t lowest = s.unknown_step > 0 ? i : i + order - 1;  // in memory
+          T* const value = values + lowest * s.unknown_step + l * s.side_step;
+          T* const line = lines + lowest * Group::sides + l;
+          if constexpr (fetch) Part::copy_transposed(value, s.side_step, line, s.unknown_step * Group::sides);
+          else Part::copy_transposed(line, s.unknown_step * Group::sides, value, s.side_step);
+        }
+      return true;
+    }
+    if constexpr (order > (sizeof(T) > 8 ? 2 : 4)) return moved_vectors<fetch, width / 2>(s, count, values, lines);
+    return false;
   }
 };
 
@@ -238,7 +273,7 @@ struct SmallRun {
   template <int bytes>
   void run() const {
     constexpr int parts = sizeof(T) / sizeof(real_t<T>);
-    constexpr int many = vector_registers<bytes> == 32 ? 4 / parts : is_complex<T> ? 1 : 3;
+    constexpr int many = vector_registers<bytes> == 32 ? 4 / parts : is_complex<T> ? 2 : 3;
     int64_t done = 0;
     if (s.side_step == 1) {
       const bool few_lines = s.unknowns <= 8, crowding = !few_lines && s.unknown_step * sizeof(T) % 1024 == 0;

@@ -72,7 +72,7 @@ struct TriangleUpdate {
   bool only_scales(int64_t lda, int64_t ldb) const { return k == 0 && is_sound(lda, ldb, 0); }
   void scale_only(T beta) const { scale(n, n, beta, target); }
   bool is_for_us(int64_t lda, int64_t ldb) const {
-    return is_sound(lda, ldb) && (n >= least_order<T>() || FreeCuts::in_use());
+    return is_sound(lda, ldb) && (n >= least_order<T>() || FreeCuts::in_use() || cbwr::strict());
   }
   void add(T alpha, const T* a, int64_t lda, const T* b, int64_t ldb, T beta) const {
     const auto rows = blas::blas_initialize_matrix(nullptr, nullptr, op.a, n, k, a, lda);
@@ -91,6 +91,7 @@ struct TriangleUpdate {
     alignas(64) R memory[most_elements * parts];
     T* const w = reinterpret_cast<T*>(memory);
     const auto multiply = [&](T factor, const T* x, int64_t ldx, const T* y, int64_t ldy, T old) {
+      if (n == 1 && k > 16 && !is(op.b, 'C')) return multiply_vectors(factor, x, ldx, y, ldy, old, w);
       const blas::GemmArguments<T> g{op.a, op.b, n, n, k, factor, x, ldx, y, ldy, old, w, n};
       if (k <= deepest_small_multiply) multiply_small(g);
       else g.run_serially();
@@ -108,6 +109,12 @@ struct TriangleUpdate {
 
  private:
   static constexpr int64_t parts = sizeof(T) / sizeof(real_t<T>);
+
+  void multiply_vectors(T factor, const T* x, int64_t ldx, const T* y, int64_t ldy, T old, T* w) const {
+    const bool row = is(op.a, 'N');
+    const int64_t one = 1, step = is(op.b, 'N') ? 1 : ldy;
+    kernel::gemv(op.a, row ? &one : &k, row ? &k : &one, &factor, x, &ldx, y, &step, &old, w, &one);
+  }
 
   // The triangle of C := W + beta*C, or W + its transpose + beta*C.
   void add_elements(const T* w, real_t<T> beta, bool both) const {

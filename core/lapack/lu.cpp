@@ -29,8 +29,8 @@ struct PublishedLu;
 OZR_FOR_ELEMENTS(DEFINE)
 
 constexpr int64_t small = 64;
-// Which the search for pivots takes most of the time of: the published code is fastest.
-bool is_narrow(int64_t m, int64_t n) { return m > core::most_small_rows || m > 4 * n; }
+// Which the search for pivots takes most of the time of, or a single row: the published code is fastest.
+bool is_narrow(int64_t m, int64_t n) { return m > core::most_small_rows || m > 4 * n || m == 1; }
 
 // Whether the pivots of n columns may be so small that their reciprocals overflow: the published code multiplies by
 // them. Each pivot takes one row, so n + 1 ordinary elements in a column are enough to say no.

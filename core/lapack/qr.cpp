@@ -28,7 +28,7 @@ template <class T>
 void geqrf(ozr_in m, ozr_in n, T* a, ozr_in lda, T* tau, T* work, ozr_in lwork, int64_t* info) {
   using Panel = PanelQr<T, Alone>;
   const int64_t order = std::min(*m, *n);
-  if (order > 0 && *m <= most_small_rows && *n <= most_small && *lda >= *m && *lwork >= *n) {
+  if (*m > 1 && order > 0 && *m <= most_small_rows && *n <= most_small && *lda >= *m && *lwork >= *n) {
     factor_small_orthogonal(*m, *n, a, *lda, tau);
     work[0] = T(static_cast<real_t<T>>(*n));
     *info = 0;

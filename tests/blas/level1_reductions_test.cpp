@@ -73,17 +73,18 @@ TYPED_TEST(Reductions, NormDoesNotOverflowInTheMerge) {
 
 TYPED_TEST(Reductions, HaveTheSameBitsWhereverAVectorBegins) {
   using T = TypeParam;
-  const int64_t n = 1000, one = 1;
-  const auto x = random_vector<T>(n, 1);
-  for_each_width([&] {
-    std::vector<T> room(n + 64 / sizeof(T));
-    const auto sums_at = [&](int64_t offset) {
-      T* const place = room.data() + offset;
-      std::copy(x.begin(), x.end(), place);
-      return std::pair(entry::asum(&n, place, &one), entry::nrm2(&n, place, &one));
-    };
-    for (int64_t offset = 1; offset * sizeof(T) < 64; ++offset) EXPECT_EQ(sums_at(offset), sums_at(0));
-  });
+  const int64_t one = 1;
+  for (const int64_t n : {107, 2003})
+    for_each_width([&] {
+      const auto x = random_vector<T>(n, 1);
+      std::vector<T> room(n + 64 / sizeof(T));
+      const auto sums_at = [&](int64_t offset) {
+        T* const place = room.data() + offset;
+        std::copy(x.begin(), x.end(), place);
+        return std::pair(entry::asum(&n, place, &one), entry::nrm2(&n, place, &one));
+      };
+      for (int64_t offset = 1; offset * sizeof(T) < 64; ++offset) EXPECT_EQ(sums_at(offset), sums_at(0)) << n;
+    });
 }
 
 TYPED_TEST(Reductions, EmptyVectors) {

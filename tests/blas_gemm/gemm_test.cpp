@@ -22,7 +22,7 @@ struct Route {
   int threads;
 };
 const Route routes[] = {
-    {"gemm.no_copy_3d", "d", 5, {33, 65, 48}, 4},           {"gemm.no_copy_3d", "sd", 5, {32, 48, 2000}, 8},
+    {"gemm.no_copy_3d", "d", 5, {33, 65, 48}, 4},           {"gemm.no_copy_3d", "sd", 5, {32, 48, 300}, 8},
     {"gemm.no_copy_3d", "d", 6, {50, 50, 41}, 4},           {"gemm.no_copy_3d", "d", 7, {65, 65, 24}, 4},
     {"gemm.no_copy_3d", "sd", 5, {100, 3001, 3}, 8},        {"gemm.own_blocks", "sdcz", 5, {130, 65, 24}, 4},
     {"gemm.own_blocks", "dcz", 5, {24, 130, 33}, 4},        {"gemm.own_blocks", "sdcz", 5, {400, 65, 16}, 4},
@@ -31,9 +31,10 @@ const Route routes[] = {
     {"gemm.shared_a_and_b", "sdcz", 6, {600, 600, 400}, 8}, {"gemm.look_ahead", "sd", 5, {2001, 400, 1537}, 4},
     {"gemm.look_ahead", "z", 5, {2001, 100, 1537}, 4},      {"gemm.look_ahead", "z", 7, {2001, 100, 1537}, 4},
     {"gemm.look_ahead", "dcz", 6, {601, 300, 800}, 4},      {"gemm.split_k", "sdcz", 5, {1305, 130, 1305}, 8},
-    {"gemm.split_k", "sdcz", 7, {40, 40, 1537}, 4},         {"gemm.split_k", "dc", 6, {65, 65, 400}, 4},
+    {"gemm.split_k", "sdcz", 7, {140, 140, 1537}, 4},       {"gemm.split_k", "dc", 6, {65, 65, 400}, 4},
     {"gemm.free_pieces", "d", 7, {1300, 1301, 1300}, 4},    {"gemm.free_pieces", "sc", 5, {2100, 640, 1600}, 6},
-    {"gemm.free_pieces", "z", 7, {1001, 4100, 123}, 3},     {"gemm.long_sums", "sdcz", 5, {5, 8, 20000}, 3}};
+    {"gemm.free_pieces", "z", 7, {1001, 4100, 123}, 3},     {"gemm.long_sums", "sdcz", 5, {5, 8, 20000}, 3},
+    {"gemm.long_sums", "sdcz", 7, {40, 43, 1537}, 4}};
 
 TYPED_TEST(Gemm, EveryRoadGivesTheProduct) {
   const AllThreads all;

@@ -153,8 +153,8 @@ struct Route {
 template <class T>
 const Route routes[] = {{"rank_k.panels", 5, 210, 90},
                         {"rank_k.shared_a", 6, 3072 / sizeof(T), 400, 2},
-                        {"rank_k.split_k", 6, 61, 2003},
-                        {"rank_k.split_k", 7, 40, 10001},
+                        {"rank_k.split_k", 6, 131, 2003},
+                        {"rank_k.split_k", 7, 131, 10001},
                         {"rank_k.whole_product", 5, 13, 20001},
                         {"rank_k.whole_product", 5, 2, 60001},
                         {"rank_k.free_pieces", 7, 3072 / sizeof(T) + 5, 30, 3}};
@@ -169,6 +169,23 @@ TYPED_TEST(RankK, EveryRoadIsTakenAndRight) {
       const Road road(r.road), whole_product("rank_k.whole_product");
       ASSERT_LE(u.error(), tolerance<T>(r.k)) << r.road << u.operation << u.uplo << u.transa;
       EXPECT_GT(road.runs() + whole_product.runs(), 0) << r.road << u.operation << u.uplo << u.transa;
+    }
+}
+
+// A few long columns have the same bits on every team.
+TYPED_TEST(RankK, StrictResults) {
+  using T = TypeParam;
+  const Switch strict(&core::Switches::strict, 1);
+  for (const auto& [n, k] : {std::pair<int64_t, int64_t>{9, 30000}, {43, 10001}})
+    for (const auto& u : all_updates<T>(n, k, some_factor<T>(), T(2))) {
+      const auto run = [&](int threads) {
+        const Threads use(threads);
+        auto c = u.start();
+        u.run(c);
+        return c.data;
+      };
+      const auto alone = run(1);
+      for (const int threads : {2, 5}) EXPECT_EQ(run(threads), alone) << u.operation << u.uplo << u.transa << n;
     }
 }
 

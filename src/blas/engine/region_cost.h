@@ -27,7 +27,8 @@ double operations_a_microsecond() {
 // Who switches dynamic counts off gets threads for all.
 template <class T>
 int64_t threads_for_operations(double operations) {
-  const double speed = operations_a_microsecond<T>();  // dividing by it takes long beside the smallest products
+  if (operations < 4000) return 1;  // the questions would take longer
+  const double speed = operations_a_microsecond<T>();
   if (operations < 6 * speed && ozr_serv_get_dynamic()) return 1;
   return threads_for(operations / speed, 0);
 }

@@ -18,7 +18,7 @@ namespace ozr::blas {
 template <class T>
 double weighed_operations(const GemmArguments<T>& g) {
   const double operations = (is_complex<T> ? 8.0 : 2.0) * g.m * g.n * (g.alpha == T(0) ? 0 : g.k);
-  if (operations == 0 || g.k <= 16 * std::max(g.m, g.n)) return operations;
+  if (operations == 0 || g.k <= 8 * std::max(g.m, g.n)) return operations;
   const bool plain_a = is(g.transa, 'N'), plain_b = is(g.transb, 'N');
   double element = is_complex<T> ? 2e-4 : 1.25e-4;
   if (!is_complex<T> && plain_a != plain_b) {

@@ -37,7 +37,9 @@ void gemm(ozr_letter transa, ozr_letter transb, ozr_in m, ozr_in n, ozr_in k, co
   if (gemm_jump_to_level2(g)) return;
   if (const int32_t stripes = ozr_serv_get_num_stripes(); stripes > 0) return omp_driver_stripes(g, stripes);
   if (!interface_2) return gemm_omp_driver_v1(g);
-  // Asking for the number of threads takes longer than the smallest products.
+  // Asking how many threads would pay takes longer than the smallest products.
+  constexpr int64_t smallest = sizeof(T) > 8 ? 16 : 32;
+  if ((g.m | g.n | g.k) < smallest) return core::multiply_small(g);
   if (core::is_small_multiply(g) && threads_for_operations<T>(weighed_operations(g)) <= 1)
     return core::multiply_small(g);
   on_kernel_interface_2(g, false);

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "blas/gemm/degenerate.h"
+#include "common/barrier.h"
 #include "common/team.h"
 #include "common/work.h"
 
@@ -10,12 +11,18 @@ namespace ozr::blas {
 // False: the product is not of this kind, or there is no memory; nothing is done then.
 template <class T>
 bool multiply_long_sums(const GemmArguments<T>& g, int32_t threads) {
-  constexpr int64_t largest = 32 * 32, line = 64 / sizeof(T);
+  constexpr int64_t small = 32 * 32, largest = 128 * 128, line = 64 / sizeof(T);
   const int64_t elements = g.m * g.n, apart = (elements / line + 2) * line;
-  if (elements > largest || g.k < 2 * std::max(g.m, g.n)) return false;
+  if (elements > largest || g.k < (elements > small ? 8 : 2) * std::max(g.m, g.n)) return false;
   const WorkArray<T> others((threads - 1) * apart);
   if (!others) return false;
   OZR_ROAD("gemm.long_sums");
+  const auto add_others = [&](Range columns, int64_t team) {
+    for (int64_t t = 0; t < team - 1; ++t)
+      for (int64_t j = columns.first; j < columns.end(); ++j)
+        for (int64_t i = 0; i < g.m; ++i) g.c[i + j * g.ldc] += others[t * apart + i + j * g.m];
+  };
+  ozr_barrier all_done;
   const int ran = run_team(threads, [&](Team team) {
     GemmArguments<T> slice = g.at_depth(block_split(g.k, team.size, team.rank));
     if (!team.master()) {
@@ -24,10 +31,11 @@ bool multiply_long_sums(const GemmArguments<T>& g, int32_t threads) {
       slice.ldc = g.m;
     }
     slice.run_serially();
+    if (elements <= small) return;
+    ozr_barrier_wait(&all_done, team.rank, team.size);  // sleeping there would take longer than the rest
+    add_others(block_split(g.n, team.size, team.rank), team.size);
   });
-  for (int64_t t = 0; t < ran - 1; ++t)
-    for (int64_t j = 0; j < g.n; ++j)
-      for (int64_t i = 0; i < g.m; ++i) g.c[i + j * g.ldc] += others[t * apart + i + j * g.m];
+  if (elements <= small) add_others({0, g.n}, ran);
   return true;
 }
 

@@ -27,6 +27,7 @@ int64_t threads_for_triangle(double n, double k) {
 template <class T>
 bool split_depth_of_triangle(int64_t n, int64_t k, int64_t team, int32_t cpu_class) {
   constexpr TriangleLimits l = triangle_limits<T>;
+  if (cbwr::strict()) return false;
   const int64_t memory = (int64_t{1} << 30) / sizeof(T);  // for all partial triangles
   if (std::sqrt(static_cast<double>(memory / team)) <= n) return false;
   // With so little of C for each thread, all would spend their time on packing the same rows.
