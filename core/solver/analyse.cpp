@@ -35,10 +35,8 @@ int Solver<I, T>::analyse(const Call<I>& call) {
     // Small matrices are analysed before a team has met for every step. Threads gain most by dissecting the graph, of
     // which trees leave nothing: there it takes longer to fetch what others have written.
     constexpr double a_row = 0.2;  // microseconds, in steps that threads share
-    const int64_t beside_diagonal = user.ia[user.rows] - user.base - user.rows;
-    const int64_t cycles = (user.upper ? beside_diagonal : beside_diagonal / 2) - user.rows;
-    const int64_t dissected = std::clamp<int64_t>(cycles, 0, user.rows) * user.block_size;
     const I allowed = data.nthreads;
+    const int64_t dissected = allowed > 1 ? std::clamp<int64_t>(2 * user.cycles(), 0, user.rows) * user.block_size : 0;
     const core::TeamCost cost{.late = allowed < 4 ? 500.0 : 250.0, .regions = 29};
     const I useful = static_cast<I>(core::useful_threads(allowed, a_row * static_cast<double>(dissected), cost));
     const LocalThreads threads(useful < allowed ? useful : 0);

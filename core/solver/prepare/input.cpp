@@ -78,6 +78,21 @@ void UserPattern<I>::print_fault(int64_t columns) const {
 }
 
 template <class I>
+int64_t UserPattern<I>::cycles() const {
+  const int64_t beside_diagonal = ia[rows] - base - rows;
+  if (upper) return beside_diagonal - rows;
+  if (beside_diagonal >= 4 * rows) return beside_diagonal / 2 - rows;
+  uint64_t one_sided = 0;  // the two entries of an edge cancel each other
+  for (int64_t i = 0; i < rows; ++i)
+    for (int64_t p = ia[i] - base; p < ia[i + 1] - base; ++p) {
+      const uint64_t row = i, column = ja[p] - base, low = std::min(row, column), high = std::max(row, column);
+      const uint64_t mixed = (low * 0x9e3779b97f4a7c15 ^ high) * 0xd6e8feb86659fd93, sum = mixed ^ mixed >> 32;
+      if (row != column) one_sided += row < column ? sum : -sum;
+    }
+  return (one_sided ? beside_diagonal : beside_diagonal / 2) - rows;
+}
+
+template <class I>
 uint64_t UserPattern<I>::fingerprint() const {
   const auto weighted = [](const I* numbers, int64_t count) {
     uint64_t sum = 0;

@@ -25,6 +25,8 @@ struct UserPattern {
   bool is_prepared() const;
   // What is wrong with one that isn't.
   void print_fault(int64_t columns) const;
+  // About how many edges its graph has beyond those of a tree; only the magnitude counts where there are many.
+  int64_t cycles() const;
   // Tells a later pattern from the analysed one. The pattern is valid.
   uint64_t fingerprint() const;
 };
