@@ -19,6 +19,7 @@
 #include "core/lapack/published.h"
 #include "core/lapack/tuning.h"
 #include "core/service/call_report.h"
+#include "core/service/regions.h"
 
 extern "C" void sbdsdc_(...), dbdsdc_(...);
 
@@ -170,9 +171,11 @@ struct SingularValueProblem {
 
   // The matrix becomes the identity with `part`, which may lie there already, in its first k rows and columns.
   static void embed(VectorsAt<R> part, int64_t k, int64_t rows, int64_t columns, VectorsAt<T> whole) {
-    constexpr int64_t worth_threads = 1 << 16;
+    constexpr double bytes_a_microsecond = 20'000;
+    const double alone = static_cast<double>(rows * columns) * sizeof(T) / bytes_a_microsecond;
+    const int64_t threads = alone < 25 ? 1 : core::useful_threads(ozr_serv_get_max_threads(), alone, {.late = 7});
     const bool there = static_cast<const void*>(part.x) == whole.x;
-    run_team(rows * columns > worth_threads ? ozr_serv_get_max_threads() : 1, [&](Team team) {
+    run_team(threads, [&](Team team) {
       const Range mine = block_split(columns, team.size, team.rank);
       for (int64_t j = mine.first; j < mine.end(); ++j) {
         T* const column = whole.x + j * whole.ld;

@@ -59,7 +59,9 @@ void apply_q(ozr_letter side, ozr_letter trans, ozr_in m, ozr_in n, ozr_in k, co
   const bool left = is(side, 'L'), adjoint = !is(trans, 'N'), query = *lwork == -1;
   const int64_t order = left ? *m : *n, others = left ? *n : *m;
   const int64_t width = std::min(*k, block_width<T>(*k, others));
-  const int64_t threads = threads_for(order * *k * (4 * others + width), work_a_thread<T>, 4, {.regions = 2});
+  const int64_t useful = threads_for(order * *k * (4 * others + width), work_a_thread<T>, 4, {.regions = 3});
+  const int64_t lines = std::max<int64_t>(others * sizeof(T) / 64, 1);  // of the cache, in each column of C
+  const int64_t threads = left ? useful : std::min(useful, lines);
   // One column, as in least squares: the triangular factors would cost more than the product, and threads make up for
   // them only with many reflectors, as they share out nothing else.
   const bool one_by_one = left && others == 1 && !Kind::rowwise && (threads <= 4 || *k < 512);

@@ -70,6 +70,14 @@ bool factor_on_team(QrOnTeam<T>& qr, int64_t threads, int64_t* info) {
 bool tall(int64_t m, int64_t n) { return m >= 4 * n; }
 constexpr int64_t worth_threads = 1 << 17;  // elements of a tall matrix, however few its columns
 
+// All of them meet several times a column, and a few columns take one thread longer than more do.
+template <class T>
+int64_t threads_for_rows(double operations, int64_t order) {
+  const auto columns = static_cast<double>(order);
+  return threads_for_all<T>(operations, std::min(20'000 + 280 * columns, 65'000.0),
+                            {.late = 4 * columns, .regions = 3});
+}
+
 template <class T>
 void geqrf(ozr_in m, ozr_in n, T* a, ozr_in lda, T* tau, T* work, ozr_in lwork, int64_t* info) {
   *info = *m < 0 ? -1 : *n < 0 ? -2 : *lda < std::max<int64_t>(1, *m) ? -4 : 0;
@@ -83,7 +91,7 @@ void geqrf(ozr_in m, ozr_in n, T* a, ozr_in lda, T* tau, T* work, ozr_in lwork, 
   const double operations = 2.0 * order * order * (std::max(*m, *n) - order / 3.0);
   int64_t threads = 1;
   if (wide_enough && !by_rows) threads = threads_for_blocks<T>(operations);
-  else if (wide_enough || (by_rows && *m * *n >= worth_threads)) threads = threads_for_all<T>(operations, 25'000);
+  else if (wide_enough || (by_rows && *m * *n >= worth_threads)) threads = threads_for_rows<T>(operations, order);
   if (threads <= 1) return kernel::geqrf(m, n, a, lda, tau, work, lwork, info);
 
   const int64_t width = std::min(order, tuning<T>(query::block_size, "GEQRF", " ", order));
