@@ -105,8 +105,7 @@ struct Means {
   Shared<Matrix<T, I>> matrix;  // its rows are those of op(A)
   Side side = Side::lower;      // where that matrix has the descriptor's triangle
   Array<int64_t> before;        // of a product with a triangle: the blocks in it before each row
-  bool uneven = false;          // mm: neighbouring rows differ in length, and the processor guesses their ends wrong
-  bool made_uneven = false;     // mm: they do on one thread, and only since the matrix was transposed
+  bool made_uneven = false;     // mm: neighbouring rows differ in length, but only since the matrix was transposed
   bool scattered = false;       // mm: they seldom have neighbouring columns, and the cache holds little of X
   Shared<Slices<T, I>> slices;
   Shared<DagMatrix<T>> dag;

@@ -54,14 +54,7 @@ void for_rows(const Rows<T, I>& a, F f) {
   });
 }
 
-// Whether more than a quarter of some neighbouring rows differ in length(row).
-template <class Length>
-bool lengths_vary(int64_t rows, Length length) {
-  constexpr int64_t samples = 256;
-  int64_t differ = 0, all = 0;
-  for (int64_t i = 0; i + 1 < rows; i += 1 + rows / samples, ++all) differ += length(i) != length(i + 1);
-  return 4 * differ > all;
-}
+using spblas::lengths_vary;
 template <class T, class I>
 bool lengths_vary(const Rows<T, I>& a) {
   return lengths_vary(a.rows, [&](int64_t i) { return a.end(i) - a.first(i); });

@@ -63,6 +63,35 @@ class Csr : public Shape {
     for (; p < end; ++p) f(indx_[p], val_[p]);
   }
 
+  // Whether lines are short and of many lengths, more than each of so many threads can learn.
+  bool is_ragged(int64_t threads, int64_t loops) const {
+    constexpr int64_t least_lines = 16384, most_entries = 3;
+    return order_ * loops >= threads * least_lines && pntre_ == pntrb_ + 1 && stored() <= most_entries * order_ &&
+           lengths_vary(order_, [this](int64_t line) { return pntre_[line] - pntrb_[line]; });
+  }
+  // Calls f(line, column, value) for the entries of up to `ragged_run` lines, in one loop for all.
+  static constexpr int64_t ragged_run = 256;
+  template <class F>
+  [[gnu::always_inline]] inline void ragged_entries(Range lines, F f) const {
+    constexpr int64_t usual = 8, most = 4 * ragged_run;
+    const int64_t first = pntrb_[lines.first], count = pntre_[lines.end() - 1] - first;
+    if (count > most) {
+      for (int64_t i = lines.first; i < lines.end(); ++i)
+        for (int64_t p = pntrb_[i]; p < pntre_[i]; ++p) f(i, indx_[p] - base_, val_[p]);
+      return;
+    }
+    uint16_t line_of[most + usual];  // of each entry: what a line writes too much, the next one sets right
+    for (int64_t i = 0; i < lines.count; ++i) {
+      const int64_t start = pntrb_[lines.first + i] - first, length = pntre_[lines.first + i] - first - start;
+      std::fill_n(line_of + start, usual, static_cast<uint16_t>(i));
+      if (length > usual) [[unlikely]]
+        std::fill_n(line_of + start, length, static_cast<uint16_t>(i));
+    }
+    const T* const val = val_ + first;
+    const I* const indx = indx_ + first;
+    for (int64_t p = 0; p < count; ++p) f(lines.first + line_of[p], indx[p] - base_, val[p]);
+  }
+
   static constexpr bool pauses = true;
   // Whether some of these lines are long enough for pauses. Short rows would notice a look at each, so where they lie
   // one after the other, many are looked at together.

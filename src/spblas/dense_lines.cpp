@@ -13,7 +13,7 @@ template <class T>
 struct Clear {
   explicit Clear(T) {}
   template <class Length>
-  [[gnu::always_inline]] void operator()(const T*, T* y, Length length) const {
+  [[gnu::always_inline]] inline void operator()(const T*, T* y, Length length) const {
     for (int64_t i = 0; i < length; ++i) y[i] = T(0);
   }
 };
@@ -26,7 +26,7 @@ struct Scaled {
   explicit Scaled(T by) : factor(by), factors(Own::factor_of_conjugated(by, 1)) {}
 
   template <class Length>
-  [[gnu::always_inline]] void operator()(const T* x, T* y, Length length) const {
+  [[gnu::always_inline]] inline void operator()(const T* x, T* y, Length length) const {
     constexpr bool add = into == Into::add;
     int64_t i = 0;
     for (; i + Own::elements <= length; i += Own::elements) {

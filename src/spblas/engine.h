@@ -12,6 +12,8 @@
 //                                             // lines for which has_long(lines) is true
 //   bool is_empty(int64_t line) const;        // if there: transposed products pass over such lines
 //   void entries_in_pairs(line, f) const;     // if there: the same as entries, with a loop for two at a time
+//   bool is_ragged(threads, loops) const;
+//   void ragged_entries(lines, f) const;      // if there: calls f(line, column, value) for a few lines
 //   void entries_beside(line, side, f, g) const;
 //                                             // if there: f for what lies below the diagonal (1), above it (-1) or
 //                                             // nowhere (0), g(value) on it
@@ -49,6 +51,7 @@ struct Plan {
   bool stored_diagonal, ones;  // neither: the diagonal is zero
   Conjugation<T> conjugate_own, conjugate_mirrored;
   T own_factor, mirrored_factor, beta;
+  bool ragged = false;  // the lines are short and of many lengths (look_at_lines)
 
   Plan(Code code, T alpha, T beta_)
       : own(true),
@@ -81,6 +84,11 @@ struct Plan {
         stored_diagonal = ones = false;
         break;
     }
+  }
+  // Several loops over the same lines have to learn their lengths one by one.
+  template <class Matrix>
+  void look_at_lines(const Matrix& a, int64_t threads, int64_t loops) {
+    if constexpr (requires { a.is_ragged(threads, loops); }) ragged = whole && a.is_ragged(threads, loops);
   }
   // Each line writes only its own row of the result, so lines can be dealt out freely.
   bool rows_apart() const { return own && !mirrored; }
@@ -130,27 +138,6 @@ inline constexpr int line_columns = 64 / sizeof(T);  // one cache line by rows
 template <class X, class Width>
 inline constexpr int row_bytes = bool{X::rows_together} && Width::fixed ? Width::most * sizeof(typename X::Element) : 0;
 
-// Calls f(first column, width) for blocks of columns. By rows they are as wide as two cache lines, or half as wide once
-// or more; by columns every one more is another place in memory to reach for, so they are few. Where lines are no rows,
-// each costs more than its columns: then all that is left over goes together.
-template <class T, bool by_rows, bool lines_are_rows = true, class F>
-[[gnu::always_inline]] inline void for_blocks(Range columns, F f) {
-  constexpr int widest = by_rows ? 2 * line_columns<T> : 4, narrowest = by_rows && !lines_are_rows ? widest / 2 : 1;
-  int64_t c = columns.first;
-  for (; columns.end() - c >= widest; c += widest) f(c, Columns<widest>());
-  const auto rest = [&]<int width>(auto self, Columns<width>) -> void {
-    if (columns.end() - c >= width) f(c, Columns<width>()), c += width;
-    if constexpr (width > narrowest) self(self, Columns<width / 2>());
-  };
-  rest(rest, Columns<widest / 2>());
-  if constexpr (narrowest > 1) {
-    const int left = static_cast<int>(columns.end() - c);
-    if (left == 1) f(c, Columns<1>());
-    else if (left == 2) f(c, Columns<2>());
-    else if (left > 0) f(c, FewColumns<narrowest>{left});
-  }
-}
-
 // Calls f with a count of at most `most` as a fixed number.
 template <int most, class F>
 [[gnu::always_inline]] inline void with_fixed(int64_t count, F f) {
@@ -158,11 +145,47 @@ template <int most, class F>
   else if constexpr (most > 1) with_fixed<most - 1>(count, f);
 }
 
+// Calls f(first column, width) for blocks of columns. By rows they are as wide as two cache lines, or half as wide once
+// or more; by columns every one more is another place in memory to reach for, so they are few. What is left over goes
+// together by columns, and by rows where `together`: each line then costs more than its columns.
+template <class T, bool by_rows, bool together = false, class F>
+[[gnu::always_inline]] inline void for_blocks(Range columns, F f) {
+  constexpr int widest = by_rows ? 2 * line_columns<T> : 4, narrowest = by_rows && together ? widest / 2 : 1;
+  int64_t c = columns.first;
+  for (; columns.end() - c >= widest; c += widest) f(c, Columns<widest>());
+  const int64_t left = columns.end() - c;
+  if constexpr (!by_rows) return with_fixed<widest - 1>(left, [&](auto width) { f(c, width); });
+  const auto rest = [&]<int width>(auto self, Columns<width>) -> void {
+    if (columns.end() - c >= width) f(c, Columns<width>()), c += width;
+    if constexpr (width > narrowest) self(self, Columns<width / 2>());
+  };
+  rest(rest, Columns<widest / 2>());
+  if constexpr (narrowest > 1) {
+    const int few = static_cast<int>(columns.end() - c);
+    if (few == 1) f(c, Columns<1>());
+    else if (few == 2) f(c, Columns<2>());
+    else if (few > 0) f(c, FewColumns<narrowest>{few});
+  }
+}
+
 // Brings a few elements of a far row near. In a function the builtin counts as without effect, and is dropped.
 template <class Width, class Y>
-__attribute__((always_inline)) inline void fetch(const Y& y, int64_t row) {
+[[gnu::always_inline]] inline void fetch(const Y& y, int64_t row) {
   for (int c = 0; c < Width::most; c += line_columns<typename Y::Element>)
     asm volatile("prefetcht0 %0" : : "m"(y(row, c)));
+}
+
+template <class T, bool by_rows>
+Lines<T> lines_of(View<T, by_rows> y, Range rows, Range columns) {
+  T* const first = y.data + (by_rows ? rows.first * y.ld + columns.first : columns.first * y.ld + rows.first);
+  if (by_rows) return {first, y.ld, rows.count, columns.count};
+  return {first, y.ld, columns.count, rows.count};
+}
+
+template <class T, bool by_rows>
+void scale(const T& beta, View<T, by_rows> y, Range rows, Range columns) {
+  const Lines<T> lines = lines_of(y, rows, columns);
+  if (beta != T(1)) scaled_lines<Into::set, T>(beta, {lines.first, lines.ld, lines.count, lines.length}, lines);
 }
 
 // One sum over a long row would lose in single precision what is small beside it. Such a row is summed in pieces, by a
@@ -252,16 +275,46 @@ template <class T, bool own>
 inline constexpr int one_cell = is_complex<T> && !(own && sizeof(T) == 8) ? sizeof(T) : 0;
 
 // Each loop is a function of its own, or they crowd each other out of the registers. It takes copies, as what others
-// can reach is read again after each store. Only what fills wide vectors is built for every instruction set.
+// can reach is read again after each store. Built for every instruction set is what fills wide vectors, or multiplies
+// and adds complex numbers.
 template <bool own, bool mirrored, bool whole, bool in_pieces, class T, class Matrix, class Width, class X, class Y>
 [[gnu::noinline]] void run_loop(const Plan<T> plan, const Matrix a, Range lines, Width width, X x, Y y) {
-  constexpr int together = row_bytes<X, Width>;
+  constexpr int together = row_bytes<X, Width>, alone = one_cell<T, own>;
   if constexpr (together >= 32)
     with_vectors([&]<int bytes> {
       product_loop<std::min(bytes, together), own, mirrored, whole, in_pieces>(plan, a, lines, width, x, y);
     });
   else if constexpr (together == 16) product_loop<16, own, mirrored, whole, in_pieces>(plan, a, lines, width, x, y);
-  else product_loop<one_cell<T, own>, own, mirrored, whole, in_pieces>(plan, a, lines, width, x, y);
+  else if constexpr (is_complex<T> && own && !mirrored)
+    with_vectors([&]<int> { product_loop<alone, own, mirrored, whole, in_pieces>(plan, a, lines, width, x, y); });
+  else product_loop<alone, own, mirrored, whole, in_pieces>(plan, a, lines, width, x, y);
+}
+
+// The same for ragged lines. The processor would guess the end of nearly each one wrong, so their entries follow each
+// other as if they were triples. That costs less than the sums that stay in registers save, while lines are short.
+template <bool own, class T, class Matrix, class Width, class X, class Y>
+[[gnu::noinline]] void run_ragged_loop(const Plan<T> plan, const Matrix a, Range lines, Width width, X x, Y y) {
+  constexpr int64_t run = Matrix::ragged_run;
+  const T factor = own ? plan.own_factor : plan.mirrored_factor;
+  const Conjugation<T> conjugate = own ? plan.conjugate_own : plan.conjugate_mirrored;
+  for (Range part{lines.first, 0}; part.first < lines.end(); part.first += run) {
+    part.count = std::min(run, lines.end() - part.first);
+    if constexpr (own) scale(plan.beta, y, part, {0, width});
+    const auto add = [&]<int bytes>() __attribute__((always_inline)) {
+      using C = Cells<T, bytes>;
+      a.ragged_entries(
+          part, [=](int64_t i, int64_t j, const T& v) __attribute__((always_inline)) {
+            const T value = factor * conjugate(v);
+            const auto to = y.row(own ? i : j);
+            for (int c = 0; c < width; c += C::elements)
+              C::store(to[c], C::load(to[c]) + C::times(value, C::load(x(own ? j : i, c))));
+          });
+    };
+    constexpr int together = row_bytes<X, Width>;
+    if constexpr (together >= 32)
+      with_vectors([&]<int bytes> { add.template operator()<std::min(bytes, together)>(); });
+    else add.template operator()<together == 16 ? 16 : one_cell<T, false>>();
+  }
 }
 
 template <bool own, bool mirrored, bool whole, class T, class Matrix, class Width, class X, class Y>
@@ -372,12 +425,14 @@ template <class T, class Matrix>
   }
 }
 
+// Bytes of a result that stays near: it has no such misses.
+inline constexpr int64_t near_result = 2 << 20;
+
 template <class T, class Matrix, class Width, class X, class Y>
 void product_transposed(const Plan<T>& plan, const Matrix& a, Range lines, Width width, X x, const Y& y) {
   constexpr bool one_vector = Width::most == 1 && std::is_same_v<Y, View<T, false>>;
-  constexpr int64_t near = 2 << 20;  // bytes; a result that stays near has no such misses
   if constexpr (one_vector && requires { a.base(); })
-    if (a.columns() * static_cast<int64_t>(sizeof(T)) > near) return spread_rows(plan, a, lines, x.data, y.data);
+    if (a.columns() * static_cast<int64_t>(sizeof(T)) > near_result) return spread_rows(plan, a, lines, x.data, y.data);
   choose_loop<false, true, true>(plan, a, lines, width, x, y);
 }
 
@@ -391,6 +446,9 @@ concept HasBlocks = requires(const Matrix& a) {
 template <bool apart, class T, class Matrix, class Width, class X, class Y>
 void product(const Plan<T>& plan, const Matrix& a, Range lines, Width width, X x, const Y& y) {
   if constexpr (!Matrix::line_is_row && row_bytes<X, Width> < 64) return a.add_columns(plan, lines, width, x, y);
+  if constexpr (requires { a.is_ragged(1, 1); })
+    if (plan.ragged && (apart || a.columns() * Width::most * static_cast<int64_t>(sizeof(T)) <= near_result))
+      return run_ragged_loop<apart>(plan, a, lines, width, x, y);
   if (plan.whole) {  // testing each entry would cost up to a quarter
     if constexpr (apart) return choose_loop<true, false, true>(plan, a, lines, width, x, y);
     else return product_transposed(plan, a, lines, width, x, y);
@@ -528,7 +586,7 @@ void product_columns(const Plan<T>& plan, const Matrix& a, Range lines, Range co
   BusyRows<T> busy(plan, a, columns.count);
   for (Range part{lines.first, 0}; part.first < lines.end(); part.first += tile) {
     part.count = std::min(tile, lines.end() - part.first);
-    for_blocks<T, by_rows, Matrix::line_is_row>(whole, [&](int64_t c, auto width) {
+    for_blocks<T, by_rows, !Matrix::line_is_row || !apart>(whole, [&](int64_t c, auto width) {
       const auto from = x.from_column(c);
       if constexpr (HasBlocks<Matrix> && !by_rows)  // large blocks leave the cache between the columns
         if (width == 1 || a.block_size() <= 8)
@@ -562,29 +620,16 @@ void for_elements(Range rows, Range columns, F f) {
 // The same for two matrices, one by columns and one by rows: a few rows at a time, so that both stay near, and some
 // columns together, or the loop would take longer than the copies.
 template <class F>
-void for_tiles(int64_t rows, Range columns, F f) {
+void for_tiles(Range rows, Range columns, F f) {
   constexpr int64_t tile = 64;
-  for (int64_t first = 0; first < rows; first += tile) {
-    const int64_t end = std::min(first + tile, rows);
+  for (int64_t first = rows.first; first < rows.end(); first += tile) {
+    const int64_t end = std::min(first + tile, rows.end());
     int64_t c = columns.first;
     for (; c + 4 <= columns.end(); c += 4)
       for (int64_t i = first; i < end; ++i) f(i, c), f(i, c + 1), f(i, c + 2), f(i, c + 3);
     for (; c < columns.end(); ++c)
       for (int64_t i = first; i < end; ++i) f(i, c);
   }
-}
-
-template <class T, bool by_rows>
-Lines<T> lines_of(View<T, by_rows> y, Range rows, Range columns) {
-  T* const first = y.data + (by_rows ? rows.first * y.ld + columns.first : columns.first * y.ld + rows.first);
-  if (by_rows) return {first, y.ld, rows.count, columns.count};
-  return {first, y.ld, columns.count, rows.count};
-}
-
-template <class T, bool by_rows>
-void scale(const T& beta, View<T, by_rows> y, Range rows, Range columns) {
-  const Lines<T> lines = lines_of(y, rows, columns);
-  if (beta != T(1)) scaled_lines<Into::set, T>(beta, {lines.first, lines.ld, lines.count, lines.length}, lines);
 }
 
 // Y := alpha*op(A)*X + beta*Y where that takes no entry of A. False, with nothing done, where it does.

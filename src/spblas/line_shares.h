@@ -1,4 +1,4 @@
-// Cuts compressed lines where their work does.
+// What the lengths of compressed lines tell: where to cut them, and whether they vary.
 #pragma once
 
 #include <cstdint>
@@ -17,6 +17,15 @@ int64_t line_at_share(int64_t lines, int64_t k, int64_t parts, Before before) {
     else high = middle;
   }
   return low;
+}
+
+// Whether more than a quarter of some neighbouring rows differ in length(row).
+template <class Length>
+bool lengths_vary(int64_t rows, Length length) {
+  constexpr int64_t samples = 256;
+  int64_t differ = 0, all = 0;
+  for (int64_t i = 0; i + 1 < rows; i += 1 + rows / samples, ++all) differ += length(i) != length(i + 1);
+  return 4 * differ > all;
 }
 
 }  // namespace ozr::spblas

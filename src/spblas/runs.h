@@ -12,6 +12,12 @@ template <class T, class I>
 void csr_mm(Code code, int base, bool by_rows, const I* m, const I* n, const I* k, const T* alpha, const T* val,
             const I* indx, const I* pntrb, const I* pntre, const T* b, const I* ldb, T* c, const I* ldc, const T* beta);
 
+// Whether the run above, on one thread, copies operands by columns by rows: that saves more with the entries than it
+// costs for all rows of B and C, as measured.
+inline bool gains_by_copies(int64_t entries, int64_t columns, int64_t rows) {
+  return columns > 4 && entries * (3 * columns - 7) > 4 * columns * rows;
+}
+
 // C := alpha*inverse(op(A))*B, also in place
 template <class T, class I>
 void csr_sm(Code code, int base, bool by_rows, const I* m, const I* n, const T* alpha, const T* val, const I* indx,

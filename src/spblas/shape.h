@@ -3,6 +3,7 @@
 #pragma once
 
 #include <algorithm>
+#include <bit>
 #include <cstdint>
 
 #include "common/builds.h"
@@ -50,28 +51,31 @@ inline int64_t threads_for_rows(int64_t lines) {
   return lines <= 1 ? 1 : std::clamp<int64_t>(ozr_serv_get_max_threads(), 1, lines);
 }
 
-// That one thread takes for so many entries of T, if each meets so many columns. These lie together by rows.
+// That one thread takes for so many entries of T, if each meets so many columns. These lie together by rows, where they
+// fill vectors if their number is a power of two.
 template <class T>
 double microseconds_for(int64_t entries, int64_t columns = 1, bool by_rows = true) {
-  const double an_entry = 5e-4 + (by_rows ? 5e-5 : 3e-4) * static_cast<double>(columns - 1);
+  const double filled = std::has_single_bit(static_cast<uint64_t>(columns)) ? 0 : 1.7e-4;
+  const double an_entry = by_rows ? 5e-4 + filled + 2e-5 * static_cast<double>(columns - 1)
+                                  : 4.5e-4 + 1.4e-4 * static_cast<double>(columns - 1);
   return (is_complex<T> ? 2 : 1) * an_entry * static_cast<double>(entries);
 }
 
 // Products follow each other closely.
 constexpr core::TeamCost product_cost{.late = 6, .regions = 0};
 
-template <class T>
-int64_t threads_for_entries(int64_t threads, int64_t entries, int64_t columns, bool by_rows) {
-  return core::useful_threads(threads, microseconds_for<T>(entries, columns, by_rows), product_cost);
+// A line takes as long as an entry.
+template <class T, class Matrix>
+int64_t threads_for_entries(int64_t threads, const Matrix& a, int64_t columns, bool by_rows) {
+  const int64_t lines = Matrix::line_is_row ? a.lines() : 0;
+  return core::useful_threads(threads, microseconds_for<T>(a.stored() + lines, columns, by_rows), product_cost);
 }
 
 // The same, or one if a team costs more than it saves: it takes as long as some thousand multiplications.
 template <class T, class Matrix>
 int64_t threads_for_lines(const Matrix& a, int64_t columns, int64_t least_work, bool by_rows = false) {
   const bool small = a.stored() < (columns == 1 ? least_work : (least_work + columns - 1) / columns);
-  return small && ozr_serv_get_dynamic()
-             ? 1
-             : threads_for_entries<T>(threads_for_rows(a.lines()), a.stored(), columns, by_rows);
+  return small && ozr_serv_get_dynamic() ? 1 : threads_for_entries<T>(threads_for_rows(a.lines()), a, columns, by_rows);
 }
 
 template <class T, class Matrix>
@@ -86,8 +90,7 @@ template <class T, class Matrix>
 int64_t threads_for_columns(const Matrix& a, int64_t columns, int64_t pieces, bool by_rows) {
   if (pieces <= 1) return 1;
   const int64_t worth = ozr_serv_get_dynamic() ? a.worth_by_columns(columns) : INT32_MAX;
-  return worth <= 1 ? 1
-                    : threads_for_entries<T>(std::min(threads_for_rows(pieces), worth), a.stored(), columns, by_rows);
+  return worth <= 1 ? 1 : threads_for_entries<T>(std::min(threads_for_rows(pieces), worth), a, columns, by_rows);
 }
 
 // A solve starts a team for more than 500 right-hand sides a thread.

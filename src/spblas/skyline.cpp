@@ -101,7 +101,7 @@ class SkylineShare {
         // A function of its own, or its loops lack registers.
         const auto give = [&](int64_t begin, int64_t end, const auto& to) __attribute__((noinline)) {
           const T* const from = sums_.data() + (begin - first) * step;
-          for_tiles(end - begin, {0, width},
+          for_tiles({0, end - begin}, {0, width},
                     [=, by = step, column = c](int64_t i, int64_t k) { to(begin + i, column + k, from[i * by + k]); });
         };
         const auto add = [=](int64_t i, int64_t k, T sum) { y(i, k) += sum; };

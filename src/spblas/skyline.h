@@ -13,6 +13,8 @@ namespace ozr::spblas {
 template <class T, class Index = AnyIndex>
 class Skyline : public Shape {
  public:
+  static constexpr bool line_is_row = true;
+
   Skyline(Code code, int64_t rows, int64_t columns, const T* val, Index pntr)
       : Shape(code, rows, columns),
         only_diagonal_(code.type == 'd'),

@@ -15,6 +15,7 @@
 #include "common/work.h"
 #include "spblas/engine.h"
 #include "spblas/operations.h"
+#include "spblas/runs.h"
 
 namespace ozr::spblas {
 
@@ -174,7 +175,7 @@ bool product_apart(const Plan<T>& plan, const Matrix& a, View<const T, false> x,
 // Y := alpha*op(A)*X + beta*Y with one result for all threads, some columns at a time. False, with nothing done, where
 // that doesn't pay, as when the columns fall into enough `pieces` to share out, or without memory for it.
 template <class T, class Matrix, bool by_rows>
-bool product_shared(const Plan<T>& plan, const Matrix& a, View<const T, by_rows> x, View<T, by_rows> y, int64_t length,
+bool product_shared(Plan<T> plan, const Matrix& a, View<const T, by_rows> x, View<T, by_rows> y, int64_t length,
                     int64_t columns, int64_t pieces) {
   constexpr int64_t at_once = SharedResult<T, by_rows>::most_columns;
   // What the threads keep apart takes no more than four times the memory of the operands.
@@ -182,9 +183,10 @@ bool product_shared(const Plan<T>& plan, const Matrix& a, View<const T, by_rows>
   int64_t threads = threads_for_one_result<T>(a, columns, by_rows);
   if (threads > 1) threads = std::min(threads, 4 * (a.stored() + 2 * columns * length) / apart);
   if (threads <= 1) return false;
+  plan.look_at_lines(a, threads, 1);
   // Each thread clears a result of its own and adds it up, which takes longer than so few entries on one thread.
   const int64_t added = (plan.own && plan.mirrored ? 2 : 1) * a.stored();
-  if (added < 3 * length && ozr_serv_get_dynamic() && reaches_most(a, a.cut(threads, threads / 2), length))
+  if (added < 2 * length && ozr_serv_get_dynamic() && reaches_most(a, a.cut(threads, threads / 2), length))
     return false;
   // Within a narrow band the threads keep next to nothing apart, and by lines they never write into neighbouring
   // places.
@@ -226,31 +228,54 @@ bool product_shared(const Plan<T>& plan, const Matrix& a, View<const T, by_rows>
   return true;
 }
 
-// A product as in product_columns, with all lines, through copies by rows, some columns at a time: an entry then meets
-// them all in a vector or two. False, with nothing done, where the copies cost more than they save, or without memory
-// for them.
+// Copies by rows of some columns of both operands, for products of vectors by columns: an entry then meets them all in
+// a vector or two, which columns of zeros fill up.
+template <class T>
+struct CopiesByRows {
+  int64_t ld;
+  WorkArray<T> x, y;
+
+  CopiesByRows(int64_t columns, int64_t x_rows, int64_t y_rows)
+      : ld(std::min<int64_t>(filled(columns), 2 * line_columns<T>)), x(x_rows * ld), y(y_rows * ld) {}
+  explicit operator bool() const { return x && y; }
+  static int64_t filled(int64_t width) {  // complex numbers hardly gain by fuller vectors
+    return is_complex<T> ? width : static_cast<int64_t>(std::bit_ceil(static_cast<uint64_t>(width)));
+  }
+};
+
+// A product as in product_columns through such copies. All threads of the team call it; without `apart` one alone can.
 template <bool apart, class T, class Matrix>
-bool product_by_rows(Plan<T> plan, const Matrix& a, Range columns, View<const T, false> x, int64_t x_rows,
-                     View<T, false> y, int64_t y_rows) {
-  if (columns.count <= Matrix::few_columns || a.stored() <= 3 * std::max(x_rows, y_rows)) return false;
-  const int64_t ld = std::min<int64_t>(columns.count, 2 * line_columns<T>);
-  const WorkArray<T> x_copy(x_rows * ld), y_copy(y_rows * ld);
-  if (!x_copy || !y_copy) return false;
-  const View<T, true> xs{x_copy.data(), ld}, ys{y_copy.data(), ld};
+void product_by_rows(Team team, const CopiesByRows<T>& copies, Plan<T> plan, const Matrix& a, Range columns,
+                     View<const T, false> x, int64_t x_rows, View<T, false> y, int64_t y_rows) {
+  const int64_t ld = copies.ld;
+  const View<T, true> xs{copies.x.data(), ld}, ys{copies.y.data(), ld};
   const T beta = std::exchange(plan.beta, T(0));
+  const Range read = block_split(x_rows, team.size, team.rank), lines = a.cut(team.size, team.rank);
+  const Range written = apart ? lines : Range{0, y_rows};
   for (int64_t first = columns.first; first < columns.end(); first += ld) {
-    const Range some{0, std::min(ld, columns.end() - first)};
+    const Range some{0, std::min(ld, columns.end() - first)}, all{0, copies.filled(some.count)};
     const auto from = x.from_column(first);
     const auto to = y.from_column(first);
     const View<const T, true> operand{xs.data, ld};
-    for_tiles(x_rows, some, [&](int64_t i, int64_t c) { xs(i, c) = from(i, c); });
+    if (first > columns.first) team.barrier();
+    for_tiles(read, some, [&](int64_t i, int64_t c) { xs(i, c) = from(i, c); });
+    for (int64_t i = read.first; i < read.end() && some.count < all.count; ++i)
+      std::fill_n(&xs(i, some.count), all.count - some.count, T(0));
     if (!apart) std::fill_n(ys.data, y_rows * ld, T(0));
     add_ones(plan, a, some, operand, ys);
-    product_columns<apart>(plan, a, {0, a.lines()}, some, operand, ys);
-    if (apart) scale(beta, to, {0, y_rows}, some);
-    for_tiles(y_rows, some, [&](int64_t i, int64_t c) { to(i, c) += ys(i, c); });
+    team.barrier();
+    product_columns<apart>(plan, a, lines, all, operand, ys);
+    if (apart) scale(beta, to, written, some);
+    for_tiles(written, some, [&](int64_t i, int64_t c) { to(i, c) += ys(i, c); });
   }
-  return true;
+}
+
+// Whether copies of x and of the result cost less than they save, as measured. A team reads most of x from the caches
+// of other cores: that only pays for blocks, which else take their columns one by one.
+template <class Matrix>
+bool gains_by_rows(const Matrix& a, int64_t columns, int64_t x_rows, int64_t threads) {
+  if (threads > 1) return HasBlocks<Matrix> && columns > 4 && a.stored() > 5 * std::max(x_rows, a.lines());
+  return gains_by_copies(a.stored(), columns, x_rows + a.lines());
 }
 
 // Y := alpha*op(A)*X + beta*Y, for dense matrices of this many columns. Without a type only beta acts.
@@ -261,16 +286,27 @@ void multiply(Code code, const Matrix& a, T alpha, View<const T, by_rows> x, T b
   if (columns < 1 || result.empty() || multiply_without_entries(code, a, alpha, x, beta, y, columns)) return;
   Plan<T> plan(code, alpha, beta);
   if (!Matrix::line_is_row && code.type == 'd') std::swap(plan.own, plan.mirrored);  // the same for a diagonal
+  const int64_t loops = by_rows ? 1 : (columns + 3) / 4;
   if constexpr (Matrix::line_is_row)
     if (plan.rows_apart()) {
-      run_hot_team(threads_for_lines<T>(a, columns, 8000, by_rows), [&](Team team) {
-        if (code.type == 'd') return multiply_diagonal(plan, a, a.cut(team.size, team.rank), all, x, y);
-        if constexpr (!by_rows && Matrix::dense_by_rows)
-          if (team.size == 1 && columns >= 8 &&
-              (HasBlocks<Matrix> || (columns >= line_columns<T> && !stays_near(a, {0, a.lines()}, 2048))))
-            if (product_by_rows<true>(plan, a, all, x, plan.square ? a.order() : a.columns(), y, a.lines())) return;
-        product_columns<true>(plan, a, a.cut(team.size, team.rank), all, x, y);
-      });
+      const int64_t threads = threads_for_lines<T>(a, columns, 8000, by_rows);
+      plan.look_at_lines(a, threads, loops);
+      bool done = false;
+      if constexpr (!by_rows && Matrix::dense_by_rows)
+        if (const int64_t x_rows = plan.square ? a.order() : a.columns();
+            code.type != 'd' && gains_by_rows(a, columns, x_rows, threads))
+          if (const CopiesByRows<T> copies(columns, x_rows, a.lines()); copies) {
+            run_hot_team(threads, [&](Team team) {
+              product_by_rows<true>(team, copies, plan, a, all, x, x_rows, y, a.lines());
+            });
+            done = true;
+          }
+      if (!done)
+        run_hot_team(threads, [&](Team team) {
+          const Range mine = a.cut(team.size, team.rank);
+          if (code.type == 'd') multiply_diagonal(plan, a, mine, all, x, y);
+          else product_columns<true>(plan, a, mine, all, x, y);
+        });
       return scale(beta, y, {a.lines(), result.count - a.lines()}, all);  // what a smaller square does not reach
     }
   // By rows, threads must not meet in a cache line; where lines begin inside a row, they meet seldom.
@@ -278,6 +314,7 @@ void multiply(Code code, const Matrix& a, T alpha, View<const T, by_rows> x, T b
   const int64_t together = by_rows ? line_columns<T> * (whole_lines ? 1 : 4) : 1;
   const int64_t pieces = (columns + together - 1) / together;
   if (product_shared(plan, a, x, y, result.count, columns, pieces)) return;
+  plan.look_at_lines(a, 1, loops);
   run_hot_team(threads_for_columns<T>(a, columns, pieces, by_rows), [&](Team team) {
     const Range mine = block_split(columns, team.size, team.rank, together);
     if constexpr (!by_rows)
@@ -288,7 +325,10 @@ void multiply(Code code, const Matrix& a, T alpha, View<const T, by_rows> x, T b
       }
     scale(beta, y, result, mine);
     if constexpr (!by_rows)
-      if (product_by_rows<false>(plan, a, mine, x, a.operand(code).count, y, result.count)) return;
+      if (const int64_t x_rows = a.operand(code).count;
+          mine.count > Matrix::few_columns && a.stored() > 3 * std::max(x_rows, result.count))
+        if (const CopiesByRows<T> copies(mine.count, x_rows, result.count); copies)
+          return product_by_rows<false>({}, copies, plan, a, mine, x, x_rows, y, result.count);
     add_ones(plan, a, mine, x, y);
     product_columns<false>(plan, a, {0, a.lines()}, mine, x, y);
   });
@@ -316,9 +356,9 @@ bool solve_by_rows(Code code, const Matrix& a, T alpha, Range columns, View<cons
     const Range some{0, std::min(ld, columns.end() - first)};
     const auto from = b.from_column(first);
     const auto to = y.from_column(first);
-    for_tiles(a.order(), some, [&](int64_t i, int64_t c) { copies(i, c) = alpha * from(i, c); });
+    for_tiles({0, a.order()}, some, [&](int64_t i, int64_t c) { copies(i, c) = alpha * from(i, c); });
     solve_columns(code, a, some, copies);
-    for_tiles(a.order(), some, [&](int64_t i, int64_t c) { to(i, c) = copies(i, c); });
+    for_tiles({0, a.order()}, some, [&](int64_t i, int64_t c) { to(i, c) = copies(i, c); });
   }
   return true;
 }

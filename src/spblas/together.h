@@ -26,7 +26,7 @@ void copy_rows(T factor, View<const T, false> x, Range rows, int64_t columns, T*
   const int64_t step = step_of<T>(columns);
   if (columns < step) std::fill_n(copy, rows.count * step, T(0));
   const auto put = [&](auto value) {
-    for_tiles(rows.count, {0, columns},
+    for_tiles({0, rows.count}, {0, columns},
               [&](int64_t i, int64_t c) { copy[i * step + c] = value(x(rows.first + i, c)); });
   };
   if (factor == T(1)) put([](T v) { return v; });
@@ -37,7 +37,7 @@ void copy_rows(T factor, View<const T, false> x, Range rows, int64_t columns, T*
 template <class T>
 [[gnu::noinline]] void copy_back(const T* copy, int64_t rows, int64_t columns, View<T, false> y) {
   const int64_t step = step_of<T>(columns);
-  for_tiles(rows, {0, columns}, [=](int64_t i, int64_t c) { y(i, c) = copy[i * step + c]; });
+  for_tiles({0, rows}, {0, columns}, [=](int64_t i, int64_t c) { y(i, c) = copy[i * step + c]; });
 }
 
 // y := solved alpha*b for these columns. together(width, data) solves in place rows of step_of(width) elements. Where

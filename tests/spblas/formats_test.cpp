@@ -117,6 +117,25 @@ TYPED_TEST(Formats, RowsInVectorsOfEveryWidth) {
   }
 }
 
+// Far more lines than a processor can learn the lengths of, a few of them full.
+TYPED_TEST(Formats, ManyShortLinesOfManyLengths) {
+  using T = typename TestFixture::T;
+  using I = typename TestFixture::I;
+  const I m = 17000, k = 40;
+  auto dense = random_sparse<T, int64_t>(m, k, 0.03, 5).dense();
+  for (int64_t i = 300; i < 330; ++i)
+    for (int64_t j = 0; j < k; ++j) dense(i, j) = T(1 + i % 7);
+  for (const char op : {'N', 'C'})
+    for (const I n : {1, 3, 8})
+      for (const char layout : {'C', 'F'}) {
+        const Letters l{op, {'G', 'L', 'N', layout}};
+        const CsrFormat<T, I> a(dense, layout == 'F', 'L');
+        check_product(l, dense, n, [&](auto alpha, auto b, I ldb, auto beta, auto c, I ldc) {
+          a.mm(&l.op, &m, &n, &k, alpha, l.descr.c_str(), b, &ldb, beta, c, &ldc);
+        });
+      }
+}
+
 // Lines of every length, whose gaps belong to the caller.
 TYPED_TEST(Formats, DiagonalsOfOnesScaleAndAddBetweenTheGaps) {
   using T = typename TestFixture::T;

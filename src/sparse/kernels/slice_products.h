@@ -165,7 +165,7 @@ class SliceDots {
   using Wide = simd::Vector<double, wide>;
 
  public:
-  [[gnu::always_inline]] void add(int piece, const Cell& x, const Cell& y) {
+  [[gnu::always_inline]] inline void add(int piece, const Cell& x, const Cell& y) {
     add(x * y, straight_ + piece * halves);
     if constexpr (is_complex<T>) add(x * spblas::swap_parts(y), crossed_ + piece * halves);
   }
@@ -176,7 +176,7 @@ class SliceDots {
   }
 
  private:
-  [[gnu::always_inline]] static void add(const Cell& products, Wide* to) {
+  [[gnu::always_inline]] static inline void add(const Cell& products, Wide* to) {
     if constexpr (std::is_same_v<real_t<T>, double>) to[0] += products;
     else [&]<int... l>(std::integer_sequence<int, l...>) __attribute__((always_inline)) {
         for (int h = 0; h < halves; ++h) {

@@ -30,7 +30,7 @@ struct SortedPattern {
   auto column(int64_t position) const { return index[position] - base; }
 
   // The positions of the entries of a row on one side of the diagonal.
-  [[gnu::always_inline]] Range side(Side side, int64_t row) const {
+  [[gnu::always_inline]] inline Range side(Side side, int64_t row) const {
     const int64_t first = side == Side::lower ? start[row] - base : upper_start[row];
     return {first, (side == Side::lower ? lower_end[row] : end[row] - base) - first};
   }

@@ -7,13 +7,6 @@
 namespace ozr::sparse {
 namespace {
 
-// The default procedure multiplies with A^T as it goes through A, and its results lie scattered; with a transposed copy
-// the operands do. On many threads a copy doesn't help with many columns where the result is much shorter.
-bool keeps_default(const Head& h, const Purpose& p) {
-  return h.format == OZR_SPARSE_CSR && p.op != OZR_SPARSE_PLAIN && p.descriptor.type == OZR_SPARSE_GENERAL &&
-         p.kind == OZR_SPARSE_MM && 4 * h.rows_of(p.op) < h.cols_of(p.op) && ozr_serv_get_max_threads() > 1;
-}
-
 // The default procedure multiplies a vector with the transpose of a flat matrix by adding few entries to zeros. Rows
 // of a transposed copy would mostly be empty, and each costs more than a zero.
 template <class T, class I>
@@ -65,7 +58,7 @@ template <class T, class I, class Choose>
 int analyse_whole(Handle<T, I>& h, Plan<T, I>& plan, Choose choose_procedure) {
   if (!plan.purpose.is_whole()) return OZR_SPARSE_NOT_SUPPORTED;
   Means<T, I> means;
-  if (!keeps_default(h, plan.purpose) && !leaves_zeros(h, plan)) {
+  if (!leaves_zeros(h, plan)) {
     if (const int status = choose_rows(h, plan.purpose, means)) return status;
     if (has_endless_row<T, I>(*means.matrix)) means = {};
     else choose_procedure(means);
@@ -76,7 +69,8 @@ int analyse_whole(Handle<T, I>& h, Plan<T, I>& plan, Choose choose_procedure) {
 
 template <class T, class I>
 bool was_made_uneven(const Handle<T, I>& h, const Means<T, I>& means, int64_t many = 6) {
-  return means.matrix == h.transposed && ozr_serv_get_max_threads() == 1 &&
+  constexpr int64_t learned = 16000;  // rows whose lengths the processor can learn
+  return means.matrix == h.transposed && means.matrix->rows > learned && ozr_serv_get_max_threads() == 1 &&
          transposing_unevens<T, I>(
              *h.inner, [&t = *h.transposed](int64_t i) { return t.end(i) - t.first(i); }, many);
 }
@@ -128,8 +122,7 @@ template <class T, class I>
 int analyse_mm(Handle<T, I>& h, Plan<T, I>& plan) {
   return analyse_whole(h, plan, [&](Means<T, I>& means) {
     means.procedure = analysed_mm<T, I>;
-    means.uneven = lengths_vary<T, I>(*means.matrix);
-    means.made_uneven = means.uneven && was_made_uneven(h, means, 24);
+    means.made_uneven = was_made_uneven(h, means, 24);
     means.scattered = is_scattered<T, I>(*means.matrix);
   });
 }

@@ -16,12 +16,12 @@ void by_rows(const Rows<T, I>& a, Range rows, const PanelProduct<T>& p) {
   else multiply_by_vectors<true>(a, rows, p);
 }
 
-// The run of the classic entries, which is at its best where rows of X fill a cache line.
+// The run of the classic entries, on the rows of op(A).
 template <class T, class I>
-void by_classic_run(const Rows<T, I>& a, bool by_rows, const PanelProduct<T>& p) {
-  const I m = a.rows, n = p.columns, k = a.cols, ldx = p.ldx, ldy = p.ldy;
-  spblas::csr_mm<T, I>({'n', 'g'}, a.base, by_rows, &m, &n, &k, &p.alpha, a.values, a.col_index, a.row_start, a.row_end,
-                       p.x, &ldx, p.y, &ldy, &p.beta);
+void by_classic_run(const Rows<T, I>& a, const Call<T>& call) {
+  const I m = a.rows, n = call.columns, k = a.cols, ldx = call.ldx, ldy = call.ldy;
+  spblas::csr_mm<T, I>({'n', 'g'}, a.base, call.by_rows(), &m, &n, &k, &call.alpha, a.values, a.col_index, a.row_start,
+                       a.row_end, call.x, &ldx, call.y, &ldy, &call.beta);
 }
 
 // Some columns at a time, and some rows, which stay in the cache while the columns go by. Scattered ones would fetch
@@ -72,20 +72,12 @@ Rows<T, I> rest_of(Rows<T, I> a, int64_t first) {
   return a;
 }
 
-// Operands by columns, through a copy of some columns of X by rows: an entry then meets them all in a cache line or
-// two. False, with nothing done, where the copy costs more than it saves, or without memory for it.
+// Blocks with operands by columns, through a copy of some columns of X by rows: an entry then meets them all in a cache
+// line or two. False, with nothing done, where the copy costs more than it saves, or without memory for it.
 template <class T, class I>
-bool through_copy(const Rows<T, I>& a, bool scattered, const PanelProduct<T>& all) {
+bool through_copy(const Rows<T, I>& a, const PanelProduct<T>& all) {
   if (all.columns <= 4) return false;
-  // As measured: what a row of the copy and one of the result cost, in entries. A large team reads most of the copy
-  // from the caches of other cores.
-  constexpr bool slow = std::is_same_v<T, cdouble>;
-  const int64_t threads = shares_of_rows(a, all.columns).count(), far = threads > 2 ? threads : 1;
-  const int64_t for_x = far * (all.columns < 9 ? (scattered && far == 1 ? 5 : 12) : slow ? 8 : far == 1 ? 3 : 4);
-  const int64_t for_y = slow ? 4 : 0;
-  if (a.block_size > 1 ? span(a) * a.block_size <= 5 * std::max(a.rows, a.cols)
-                       : span(a) <= for_x * a.cols + for_y * a.rows)
-    return false;
+  if (span(a) * a.block_size <= 5 * std::max(a.rows, a.cols)) return false;
   const int64_t size = a.block_size, ld = std::min<int64_t>(all.columns, 128 / sizeof(T));
   const int64_t run = 1 + 63 / size, tile_size = run * size * ld;
   const auto shares = shares_of_rows(a, ld);
@@ -106,7 +98,7 @@ bool through_copy(const Rows<T, I>& a, bool scattered, const PanelProduct<T>& al
       const VectorProduct<T> result = all;
       for (int64_t first = rows.first; first < rows.end(); first += run) {
         const int64_t count = std::min(run, rows.end() - first);
-        by_rows<T>(rest_of(a, first), {0, count}, {{T(1), T(0), x.data(), tile}, width, ld, ld, all.fetches});
+        by_rows<T>(rest_of(a, first), {0, count}, {{T(1), T(0), x.data(), tile}, width, ld, ld});
         for (int64_t c = 0; c < width; ++c)
           for (int64_t i = 0; i < count * size; ++i)
             result.store(first * size + i + (done + c) * all.ldy, tile[i * ld + c]);
@@ -116,18 +108,6 @@ bool through_copy(const Rows<T, I>& a, bool scattered, const PanelProduct<T>& al
   return true;
 }
 
-// The other kernel takes any number of columns at once, and can ask for rows of X ahead of time. As measured, that is
-// worth more than the leaner loop where rows of A are long, or those of X and lie apart.
-template <class T, class I>
-bool suits_classic_run(const Rows<T, I>& a, const Means<T, I>& means, const Call<T>& call) {
-  if (a.block_size > 1 || !call.by_rows()) return false;
-  const int64_t bytes = call.columns * sizeof(T), entries = span(a);
-  if (call.columns == 3) return sizeof(real_t<T>) == 4;
-  if (!std::has_single_bit(static_cast<uint64_t>(call.columns)) || bytes > 128) return false;
-  if (bytes == 128) return entries < 12 * a.rows && !(means.scattered && is_complex<T>);
-  return entries < 32 * a.rows || (bytes == 64 && !means.scattered);
-}
-
 // Whether the rows of X that follow each other lie apart, are long, and don't stay in the cache.
 template <class T, class I>
 bool fetches_rows(const Rows<T, I>& a, const Means<T, I>& means, const Call<T>& call) {
@@ -135,63 +115,35 @@ bool fetches_rows(const Rows<T, I>& a, const Means<T, I>& means, const Call<T>& 
   return means.scattered && row > (is_complex<T> ? 32 : 64) && a.cols * row > cache;
 }
 
-// Whether the default procedure has a better loop for A^T than the transposed copy, on one thread: it meets 1, 2, 4 ..
-// columns in one vector. The copy is better where its rows are long, or have next to nothing. As measured.
+// The kernels here are quicker than the classic run
+// - by rows, where the columns leave gaps in its vectors, or the rows of X are longer than two cache lines;
+// - by columns, in double precision, for complex numbers that it doesn't copy by rows;
+// - for two columns of complex numbers and long rows, whose sums would wait for themselves.
 template <class T, class I>
-bool suits_default_loop(const Rows<T, I>& a, const Means<T, I>& means, const Call<T>& call) {
-  const int64_t columns = call.columns, entries = span(a);
-  const bool wide = sizeof(T) == 16;
-  if (!std::has_single_bit(static_cast<uint64_t>(columns)) || entries < 4 * a.rows) return false;
-  if (means.made_uneven && (call.by_rows() ? columns * sizeof(T) <= 32 : columns <= 2)) return true;
-  if (call.by_rows() || columns < 4) return false;
-  if (columns == 4) return !wide || means.made_uneven;
-  return columns <= 16 && entries < 32 * a.rows && (means.scattered || (columns == 8 && !wide));
+bool suits_own_kernels(const Rows<T, I>& a, const Call<T>& call) {
+  constexpr bool wide = sizeof(T) == 16;
+  const int64_t columns = call.columns;
+  if (is_complex<T> && columns == 2 && span(a) >= 12 * a.rows) return true;
+  if (!call.by_rows())
+    return wide && (shares_of_rows(a, columns, false).count() > 1 ||
+                    !spblas::gains_by_copies(span(a), columns, a.rows + a.cols));
+  const bool gaps = !std::has_single_bit(static_cast<uint64_t>(columns)) && (columns > 4 || wide);
+  return gaps || columns * sizeof(T) > 128;
 }
 
-// With the transpose of a flat matrix the default procedure only touches the rows of Y that have entries, after it has
-// scaled Y. Without it most of a call would go into rows with none or few. On one thread the same goes for short rows
-// that only the transposed copy has in many lengths. It pays while rows of Y are short and, unless neighbours are used
-// together, the cache holds them; by columns also where it can't hold X.
+// The default procedure multiplies with a transpose as it goes through the matrix itself. That is quicker
+// - on one thread, where most rows of the transposed copy have next to nothing, or few columns meet short rows that
+//   only the copy has in many lengths;
+// - where the result stays near, and the copy would reach all over a far longer X for each of its rows.
 template <class T, class I>
 bool suits_default(const Rows<T, I>& a, const Means<T, I>& means, const Call<T>& call) {
-  if (call.descriptor.type != OZR_SPARSE_GENERAL || call.op == OZR_SPARSE_PLAIN || a.block_size > 1) return false;
-  const int64_t row = call.columns * sizeof(T), cache = int64_t{4} << 20;
-  const bool cached = a.rows * row < cache, flat = a.rows >= 2 * a.cols;
-  if (ozr_serv_get_max_threads() > 1)
-    return (call.by_rows() ? a.rows >= 4 * a.cols && call.columns <= 8 : flat) && 2 * span(a) < a.rows &&
-           a.rows * call.columns > 5000 && cached;
-  if (suits_default_loop(a, means, call)) return true;
-  const bool uneven = means.made_uneven && span(a) < 6 * std::min(a.rows, a.cols);
-  if (!uneven && !(flat && span(a) < 3 * a.rows)) return false;
-  if (flat && 4 * span(a) < a.rows && cached) return true;  // most rows of Y have none
-  if (!means.scattered) return row <= (call.by_rows() ? 64 : 256);
-  if (call.by_rows()) return row <= 64 && (cached || span(a) < a.rows);
-  return a.cols * row >= 4 * cache || (row <= 64 && (cached || sizeof(T) < 16));
-}
-
-// Going through A itself, it also reads X in order. A transposed copy reads it as the columns of A lie, which costs
-// more than all else on one thread if X is larger than the cache and the result. By columns that begins sooner, as each
-// entry reaches for a line in every column.
-template <class T, class I>
-bool reads_too_much(const Rows<T, I>& a, const Call<T>& call) {
-  const int64_t row_of_x = call.columns * sizeof(T), size = a.cols * row_of_x;
-  const int threads = ozr_serv_get_max_threads();
-  if (call.descriptor.type != OZR_SPARSE_GENERAL || call.op == OZR_SPARSE_PLAIN || a.block_size > 1 ||
-      a.cols < 2 * a.rows)
-    return false;
-  if (threads == 1 && a.cols >= 8 * a.rows && size >= 3 << 19 &&
-      (call.by_rows() ? row_of_x <= 16 && !is_complex<T> : call.columns >= 4 || (call.columns == 2 && !is_complex<T>)))
-    return reaches_far(a);
-  if (size < int64_t{16} << 20 || threads > (call.by_rows() ? 1 : 2)) return false;
-  return (call.by_rows() && row_of_x >= 128 && a.cols >= 4 * a.rows) || reaches_far(a);
-}
-
-// The default procedure goes through copies by rows for so many scattered columns, also for those of the rows of A^T.
-template <class T, class I>
-bool suits_classic_copies(const Rows<T, I>& a, const Means<T, I>& means, const Call<T>& call) {
-  if (a.block_size > 1 || !means.scattered || a.cols <= 4096 || a.cols > 4 * a.rows || ozr_serv_get_max_threads() > 1)
-    return false;
-  return sizeof(T) == 16 ? call.columns >= 8 : call.columns * sizeof(T) == 64;
+  if (call.descriptor.type != OZR_SPARSE_GENERAL || call.op == OZR_SPARSE_PLAIN) return false;
+  const bool few = call.columns <= (call.by_rows() || is_complex<T> ? 2 : 5) && call.columns != 3,
+             long_x = a.cols >= 32 * a.rows;
+  if (long_x && !call.by_rows()) return true;
+  const bool flat = a.rows >= 4 * a.cols && span(a) < 4 * a.rows;
+  return (flat || (few && (means.made_uneven || long_x))) &&
+         shares_of_rows(a, call.columns, call.by_rows()).count() == 1;
 }
 
 // The same for blocks by columns, which the default procedure takes some columns at a time. It needs a layout that goes
@@ -207,18 +159,22 @@ bool suits_default_by_blocks(const Rows<T, I>& a, const Means<T, I>& means, cons
 template <class T, class I>
 int analysed_mm(const Means<T, I>& means, const Call<T>& call) {
   const Rows<T, I> a = rows_of(means);
-  if (suits_default(a, means, call) || reads_too_much(a, call)) return left_to_default;
-  if (a.block_size == 1) OZR_ROAD("sparse.mm.csr");
-  else OZR_ROAD("sparse.mm.bsr");
+  if (a.block_size == 1) {
+    if (suits_default(a, means, call)) return left_to_default;
+    OZR_ROAD("sparse.mm.csr");
+    const bool vectors = call.columns == 1 && (!call.by_rows() || (call.ldx == 1 && call.ldy == 1));
+    if (vectors && span(a) > 3 * a.rows)  // the classic run is at its best with short rows
+      return shares_of_rows(a).run(call.dot, [&, product = product_of(call)](Range rows) {
+        return with_vectors([&]<int> { return multiply_rows(a, rows, product); });
+      });
+  } else {
+    OZR_ROAD("sparse.mm.bsr");
+  }
   const PanelProduct<T> p{product_of(call), call.columns, call.ldx, call.ldy, fetches_rows(a, means, call)};
-  const bool vectors = a.block_size == 1 && call.columns == 1 && call.ldx == 1 && call.ldy == 1;  // any layout is right
-  const bool copies = !call.by_rows() && suits_classic_copies(a, means, call);
-  if (!call.by_rows() && !copies && through_copy(a, means.scattered, p)) return OZR_SPARSE_SUCCESS;
-  if (copies) by_classic_run(a, false, p);
-  else if (vectors) by_columns(a, means.scattered, p);
-  else if (suits_classic_run(a, means, call)) by_classic_run(a, true, p);
+  if (a.block_size == 1 && !suits_own_kernels(a, call)) by_classic_run(a, call);
   else if (call.by_rows()) shares_of_rows(a, call.columns).for_each([&](int64_t, Range rows) { by_rows(a, rows, p); });
   else if (a.block_size == 1) by_columns(a, means.scattered, p);
+  else if (through_copy(a, p)) return OZR_SPARSE_SUCCESS;
   else if (suits_default_by_blocks(a, means, call)) return left_to_default;
   else blocks_by_columns(a, p);
   return OZR_SPARSE_SUCCESS;
@@ -232,7 +188,7 @@ bool multiply_whole_blocks(const Rows<T, I>& a, const Call<T>& call) {
   const PanelProduct<T> p{product_of(call), call.columns, call.ldx, call.ldy};
   if (call.by_rows()) shares_of_rows(a, call.columns).for_each([&](int64_t, Range rows) { by_rows(a, rows, p); });
   else if (call.columns < 4) blocks_by_columns(a, p);
-  else return through_copy(a, false, p);  // the classic run reads the blocks once for four columns
+  else return through_copy(a, p);  // the classic run reads the blocks once for four columns
   return true;
 }
 

@@ -68,7 +68,7 @@ class Shares {
 // Of the rows of a matrix without gaps, for a product with so many columns.
 template <class T, class I>
 auto shares_of_rows(const Rows<T, I>& a, int64_t columns = 1, bool by_rows = true) {
-  return Shares(a.rows, spblas::microseconds_for<T>(span(a) * a.area(), columns, by_rows), entries_before(a));
+  return Shares(a.rows, spblas::microseconds_for<T>(a.rows + span(a) * a.area(), columns, by_rows), entries_before(a));
 }
 
 // Whether neighbouring rows seldom have neighbouring columns, by a few samples.
@@ -82,18 +82,6 @@ bool is_scattered(const Rows<T, I>& a) {
       together += std::abs(a.column(first + k) - a.column(next + k)) <= near;
   }
   return 2 * together < all;
-}
-
-// Whether most rows, which are sorted, reach over much of the columns. Also by a few samples.
-template <class T, class I>
-bool reaches_far(const Rows<T, I>& a) {
-  constexpr int64_t samples = 32;
-  int64_t far = 0;
-  for (int64_t s = 0; s < samples && a.rows > 0; ++s) {
-    const int64_t i = s * (a.rows - 1) / samples, first = a.first(i), end = a.end(i);
-    far += first < end && 8 * (a.column(end - 1) - a.column(first)) > a.cols;
-  }
-  return 2 * far > samples;
 }
 
 }  // namespace ozr::sparse

@@ -1,6 +1,7 @@
 // Finds the schedules of a handle, makes new ones, and gives them new values.
 #include <atomic>
 
+#include "common/vectors.h"
 #include "common/work.h"
 #include "sparse/row_teams.h"
 #include "sparse/triangular/dag.h"
@@ -10,7 +11,7 @@ namespace ozr::sparse {
 namespace {
 
 template <class T, class I>
-void fetch_row(const Rows<T, I>& a, int64_t row) {
+OZR_INLINE void fetch_row(const Rows<T, I>& a, int64_t row) {
   constexpr int64_t line = 64 / sizeof(T), most_lines = 64;
   const int64_t first = a.first(row), end = std::min(a.end(row), first + most_lines * line);
   for (int64_t k = first; k < end; k += line) __builtin_prefetch(a.values + k);
