@@ -6,6 +6,7 @@
 
 #include "common/builds.h"
 #include "common/hot_team.h"
+#include "common/vectors.h"
 #include "common/work.h"
 #include "sparse/row_teams.h"
 
@@ -89,7 +90,7 @@ template <class T>
       to[r * size + c] = conjugated ? conjugate(from[c * size + r]) : from[c * size + r];
 }
 template <class T>
-[[gnu::always_inline]] inline void transpose_block(const T* from, T* to, int64_t size, bool conjugated) {
+OZR_INLINE void transpose_block(const T* from, T* to, int64_t size, bool conjugated) {
   if (size == 1) *to = conjugated ? conjugate(*from) : *from;
   else transpose_large_block(from, to, size, conjugated);
 }

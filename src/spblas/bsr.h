@@ -82,8 +82,8 @@ class Bsr : public Shape {
   // to += B*from for a part of a block, which lies by rows or by columns. Four lines go together, so that few sums
   // don't wait for themselves.
   template <int size, class Sum>
-  [[gnu::always_inline]] static inline void add_part(bool by_rows, const T* part, int64_t ld, int64_t height,
-                                                     int64_t width, const T* from, Sum* to) {
+  static OZR_INLINE void add_part(bool by_rows, const T* part, int64_t ld, int64_t height, int64_t width, const T* from,
+                                  Sum* to) {
     constexpr int64_t together = size ? 1 : 4;
     const auto add_lines = [&](int64_t line, auto count) __attribute__((always_inline)) {
       const T* const v = part + line * ld;
@@ -121,8 +121,7 @@ class Bsr : public Shape {
   // Some rows of the blocks at a time, whose sums stay near. Sums over many blocks in single precision need more
   // digits.
   template <int size, bool whole, bool apart, bool own, bool mirrored, class Plan, class Y>
-  [[gnu::always_inline]] inline void multiply_block_row(const Plan& plan, auto by_rows, int64_t i, const T* x,
-                                                        const Y& y) const {
+  OZR_INLINE void multiply_block_row(const Plan& plan, auto by_rows, int64_t i, const T* x, const Y& y) const {
     constexpr int64_t most = size ? size : 32;
     using Sum = std::conditional_t<is_complex<T>, cdouble, double>;
     const int64_t lb = size ? size : lb_, area = lb * lb, start = pntrb_[0], end = pntre_[i] - start;
@@ -212,7 +211,7 @@ class Bsr : public Shape {
   }
 
   template <bool all, class F, class G>
-  [[gnu::always_inline]] inline void some_entries(int64_t line, int side, F f, G on_diagonal) const {
+  OZR_INLINE void some_entries(int64_t line, int side, F f, G on_diagonal) const {
     const int64_t block_row = line / lb_, r = line % lb_, start = pntrb_[0], end = pntre_[block_row] - start;
     const T* from = val_ + r * down_column_;
     for (int64_t p = pntrb_[block_row] - start; p < end; ++p) {

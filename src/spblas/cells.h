@@ -22,11 +22,11 @@ struct Conjugation {
 
 // Vectors of complex numbers: real and imaginary parts in each other's place, and the numbers times i.
 template <class V>
-[[gnu::always_inline]] inline V swap_parts(const V& v) {
+OZR_INLINE V swap_parts(const V& v) {
   return simd::shuffle(v, v, [](int l) { return l ^ 1; });
 }
 template <class V>
-[[gnu::always_inline]] inline V times_i(const V& v) {
+OZR_INLINE V times_i(const V& v) {
   constexpr int lanes = sizeof v / sizeof v[0];
   return simd::shuffle(-v, v, [](int l) { return l & 1 ? lanes + l - 1 : l + 1; });
 }

@@ -2,6 +2,7 @@
 // block of rows can be passed as they are.
 #pragma once
 
+#include "common/vectors.h"
 #include "spblas/line_shares.h"
 #include "spblas/shape.h"
 
@@ -72,7 +73,7 @@ class Csr : public Shape {
   // Calls f(line, column, value) for the entries of up to `ragged_run` lines, in one loop for all.
   static constexpr int64_t ragged_run = 256;
   template <class F>
-  [[gnu::always_inline]] inline void ragged_entries(Range lines, F f) const {
+  OZR_INLINE void ragged_entries(Range lines, F f) const {
     constexpr int64_t usual = 8, most = 4 * ragged_run;
     const int64_t first = pntrb_[lines.first], count = pntre_[lines.end() - 1] - first;
     if (count > most) {

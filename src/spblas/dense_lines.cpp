@@ -13,7 +13,7 @@ template <class T>
 struct Clear {
   explicit Clear(T) {}
   template <class Length>
-  [[gnu::always_inline]] inline void operator()(const T*, T* y, Length length) const {
+  OZR_INLINE void operator()(const T*, T* y, Length length) const {
     for (int64_t i = 0; i < length; ++i) y[i] = T(0);
   }
 };
@@ -26,7 +26,7 @@ struct Scaled {
   explicit Scaled(T by) : factor(by), factors(Own::factor_of_conjugated(by, 1)) {}
 
   template <class Length>
-  [[gnu::always_inline]] inline void operator()(const T* x, T* y, Length length) const {
+  OZR_INLINE void operator()(const T* x, T* y, Length length) const {
     constexpr bool add = into == Into::add;
     int64_t i = 0;
     for (; i + Own::elements <= length; i += Own::elements) {
@@ -49,8 +49,8 @@ template <class Step, class T, class Length>
 
 // Short lines are frequent, and gain most from a fixed length.
 template <int most, class Step, class T>
-[[gnu::always_inline]] inline void each_short_line(const T* x, int64_t x_ld, T* y, int64_t y_ld, int64_t count,
-                                                   int64_t length, const T& factor) {
+OZR_INLINE void each_short_line(const T* x, int64_t x_ld, T* y, int64_t y_ld, int64_t count, int64_t length,
+                                const T& factor) {
   if (length == most) each_line<Step>(x, x_ld, y, y_ld, count, std::integral_constant<int, most>(), factor);
   else if constexpr (most > 1) each_short_line<most - 1, Step>(x, x_ld, y, y_ld, count, length, factor);
 }
@@ -87,8 +87,8 @@ void each_long_line(const T& factor, Lines<const T> from, Lines<T> to) {
 }
 
 template <int most_short, class Step, class T>
-[[gnu::always_inline]] inline void all_lines(const T* x, int64_t x_ld, T* y, int64_t y_ld, int64_t count,
-                                             int64_t length, const T& factor) {
+OZR_INLINE void all_lines(const T* x, int64_t x_ld, T* y, int64_t y_ld, int64_t count, int64_t length,
+                          const T& factor) {
   if (count == 1 || length > most_short) each_line<Step>(x, x_ld, y, y_ld, count, length, factor);
   else each_short_line<most_short, Step>(x, x_ld, y, y_ld, count, length, factor);
 }

@@ -140,7 +140,7 @@ inline constexpr int row_bytes = bool{X::rows_together} && Width::fixed ? Width:
 
 // Calls f with a count of at most `most` as a fixed number.
 template <int most, class F>
-[[gnu::always_inline]] inline void with_fixed(int64_t count, F f) {
+OZR_INLINE void with_fixed(int64_t count, F f) {
   if (count == most) f(Columns<most>());
   else if constexpr (most > 1) with_fixed<most - 1>(count, f);
 }
@@ -149,7 +149,7 @@ template <int most, class F>
 // or more; by columns every one more is another place in memory to reach for, so they are few. What is left over goes
 // together by columns, and by rows where `together`: each line then costs more than its columns.
 template <class T, bool by_rows, bool together = false, class F>
-[[gnu::always_inline]] inline void for_blocks(Range columns, F f) {
+OZR_INLINE void for_blocks(Range columns, F f) {
   constexpr int widest = by_rows ? 2 * line_columns<T> : 4, narrowest = by_rows && together ? widest / 2 : 1;
   int64_t c = columns.first;
   for (; columns.end() - c >= widest; c += widest) f(c, Columns<widest>());
@@ -170,7 +170,7 @@ template <class T, bool by_rows, bool together = false, class F>
 
 // Brings a few elements of a far row near. In a function the builtin counts as without effect, and is dropped.
 template <class Width, class Y>
-[[gnu::always_inline]] inline void fetch(const Y& y, int64_t row) {
+OZR_INLINE void fetch(const Y& y, int64_t row) {
   for (int c = 0; c < Width::most; c += line_columns<typename Y::Element>)
     asm volatile("prefetcht0 %0" : : "m"(y(row, c)));
 }
@@ -195,8 +195,7 @@ inline constexpr bool has_pieces = sizeof(real_t<T>) == 4 && Matrix::pauses;
 
 template <int bytes, bool own, bool mirrored, bool whole, bool in_pieces, class T, class Matrix, class Width, class X,
           class Y>
-[[gnu::always_inline]] inline void product_loop(const Plan<T> plan, const Matrix a, Range lines, Width width, X x,
-                                                Y y) {
+OZR_INLINE void product_loop(const Plan<T> plan, const Matrix a, Range lines, Width width, X x, Y y) {
   using C = Cells<T, bytes>;
   constexpr int step = C::elements;
   const int cells = width / step;
@@ -766,7 +765,7 @@ template <bool spread, class T, KnowsSides<T> Matrix, class Width, class Y>
 }
 
 template <class T, class Matrix>
-[[gnu::always_inline]] inline T diagonal_entry(const Matrix& a, int64_t i) {
+OZR_INLINE T diagonal_entry(const Matrix& a, int64_t i) {
   T diagonal = 0;
   const auto add = [&](T v) __attribute__((always_inline)) { diagonal += v; };
   if constexpr (KnowsSides<Matrix, T>)
@@ -919,7 +918,7 @@ void multiply_diagonal(const Plan<T>& plan, const Matrix& a, Range lines, Range 
 
 // Calls f(first column, width) for blocks of columns, each of a fixed number: then a row stays in registers.
 template <class T, bool by_rows, class F>
-[[gnu::always_inline]] inline void for_fixed_blocks(Range columns, F f) {
+OZR_INLINE void for_fixed_blocks(Range columns, F f) {
   constexpr int line = by_rows ? line_columns<T> : 4, large = by_rows ? 2 * line : line;
   // What is left over takes one more way through the matrix, and a second one would cost as much again. In other types
   // that is less beside the sums.

@@ -5,6 +5,8 @@
 #include <cstdint>
 #include <type_traits>
 
+#include "common/vectors.h"
+
 namespace ozr::spblas {
 
 // Counts for every entry how many belong before it: far more comparisons than others make, but none of them is a guess.
@@ -68,7 +70,7 @@ template <class T, class I>
 // An entry has `area` values; a pattern has none. Most rows are sorted already, and looking at all of a short one is
 // quicker than to stop early.
 template <class T, class I>
-[[gnu::always_inline]] inline void sort_row(I* column, T* value, int64_t count, int64_t area = 1) {
+OZR_INLINE void sort_row(I* column, T* value, int64_t count, int64_t area = 1) {
   bool sorted = true;
   for (int64_t p = 1; p < count; ++p) sorted &= column[p - 1] <= column[p];
   if (!sorted) sort_unsorted_row(column, value, count, area);

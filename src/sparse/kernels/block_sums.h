@@ -7,6 +7,8 @@
 #include <type_traits>
 #include <utility>
 
+#include "common/vectors.h"
+
 namespace ozr::sparse {
 
 // Calls f(std::integral_constant<int, Size>).
@@ -19,7 +21,7 @@ void with_constant_size(int64_t block_size, F f) {
 
 // y -= block x
 template <int Size, class T>
-[[gnu::always_inline]] inline void subtract_block(int64_t block_size, bool by_rows, const T* block, const T* x, T* y) {
+OZR_INLINE void subtract_block(int64_t block_size, bool by_rows, const T* block, const T* x, T* y) {
   const int64_t size = Size ? Size : block_size;
   if (by_rows && Size != 1) {
     for (int64_t r = 0; r < size; ++r) {
@@ -35,7 +37,7 @@ template <int Size, class T>
 
 // Lets update(T*) change a block of y; a copy of it where that can stay in registers.
 template <int Size, class T, class Update>
-[[gnu::always_inline]] inline void update_block(T* y, Update update) {
+OZR_INLINE void update_block(T* y, Update update) {
   if constexpr (Size == 0) {
     update(y);
   } else {

@@ -15,14 +15,14 @@ struct PanelProduct : VectorProduct<T> {
 // sum += factor * v, where v holds elements of type T. The factor is read part by part: a complex copy of it would go
 // through the stack.
 template <class T, class V>
-[[gnu::always_inline]] inline void add_multiple(V& sum, const T& factor, const V& v) {
+OZR_INLINE void add_multiple(V& sum, const T& factor, const V& v) {
   const auto* const parts = reinterpret_cast<const real_t<T>*>(&factor);
   sum += parts[0] * v;
   if constexpr (is_complex<T>) sum += parts[1] * spblas::times_i(v);
 }
 
 template <class T, class V>
-[[gnu::always_inline]] inline void add_multiple_at(V& sum, const T& factor, const T* from) {
+OZR_INLINE void add_multiple_at(V& sum, const T& factor, const T* from) {
   const V v = vector_at<sizeof(V)>(reinterpret_cast<const real_t<T>*>(from));
   add_multiple(sum, factor, v);
 }
@@ -30,8 +30,7 @@ template <class T, class V>
 // Operands by rows: `count` vectors of the rows of Y in block row i, from column `first` on. The last one is moved back
 // to end with the row, and then overlaps the one before it.
 template <int bytes, int count, bool blocks, class T, class I>
-[[gnu::always_inline]] inline void multiply_tile(const Rows<T, I>& a, int64_t i, int64_t first,
-                                                 const PanelProduct<T>& p) {
+OZR_INLINE void multiply_tile(const Rows<T, I>& a, int64_t i, int64_t first, const PanelProduct<T>& p) {
   using R = real_t<T>;
   using V = simd::Vector<R, bytes>;
   constexpr int64_t each = bytes / sizeof(T), ahead = blocks ? 4 : 12;

@@ -34,7 +34,7 @@ struct VectorProduct {
 // Asks for the part of an array that is read some hundred entries later: the processor's own guess starts anew at every
 // page. The address may lie past the end.
 template <class E>
-[[gnu::always_inline]] inline void fetch_ahead(const E* now) {
+OZR_INLINE void fetch_ahead(const E* now) {
   asm volatile("prefetcht0 2048(%0)" : : "r"(now));
 }
 
@@ -44,7 +44,7 @@ using RowSum = spblas::Products<T, std::is_same_v<T, cdouble> ? 16 : 0, is_compl
 
 // Block size 1, three arrays.
 template <class T, class I>
-[[gnu::always_inline]] inline Sum<T> multiply_rows(const Rows<T, I> a, Range rows, const VectorProduct<T> p) {
+OZR_INLINE Sum<T> multiply_rows(const Rows<T, I> a, Range rows, const VectorProduct<T> p) {
   const T* const x = p.x - a.base;
   const typename RowSum<T>::Factor factor(p.alpha, spblas::Conjugation<T>());
   Sum<T> dot = 0;

@@ -47,7 +47,7 @@ class RowSolver {
 
  private:
   // Halves of rows, and rows of a level, make no stream that the processor would follow by itself.
-  [[gnu::always_inline]] inline void prefetch(int64_t row, int64_t size) const {
+  OZR_INLINE void prefetch(int64_t row, int64_t size) const {
     constexpr int64_t line = 64 / sizeof(T), most_lines = 64;
     const Range entries = pattern_.side(side_, row);
     const T* const values = values_ + entries.first * size * size;
@@ -88,7 +88,7 @@ class RowSolver {
   // Of an element of the diagonal block as it is now: the caller may have changed the matrix since its analysis, and
   // old inverses would not go with the new entries. The sums of the rows before take longer.
   template <int Area = 0>
-  [[gnu::always_inline]] inline T inverse(int64_t row, int64_t place) const {
+  OZR_INLINE T inverse(int64_t row, int64_t place) const {
     const int64_t k = pattern_.lower_end[row];
     const bool lone = k + 1 == pattern_.upper_start[row];
     if constexpr (is_complex<T> && Area == 1) {  // a complex division takes as long as a short row

@@ -29,14 +29,14 @@ struct SliceArrays {
 };
 
 template <int distance = 1, class V>
-[[gnu::always_inline]] inline bool lanes_add_up_to_nan(const V& v) {
+OZR_INLINE bool lanes_add_up_to_nan(const V& v) {
   if constexpr (distance * sizeof v[0] == sizeof v) return v[0] != v[0];
   else return lanes_add_up_to_nan<2 * distance>(v + simd::shuffle(v, v, [](int l) { return l ^ distance; }));
 }
 
 // The parts of x[columns[0]], x[columns[1]], ... Single loads: gather instructions are slower on many processors.
 template <class V, class T, class I>
-[[gnu::always_inline]] inline V gather(const T* x, const I* columns) {
+OZR_INLINE V gather(const T* x, const I* columns) {
   return [&]<int... l>(std::integer_sequence<int, l...>) __attribute__((always_inline)) {
     constexpr int parts = is_complex<T> ? 2 : 1;
     return V{reinterpret_cast<const real_t<T>*>(x + columns[l / parts])[l % parts]...};
@@ -74,9 +74,8 @@ using SliceCells = spblas::Cells<T, std::min<int>(widest, slice_height * sizeof(
 
 // The sums of one slice. False if one is not a number: padding may have met an infinity of x that no entry meets.
 template <int widest, SliceLayout layout, class T, class I>
-[[gnu::always_inline]] inline bool sum_slice(const SliceArrays<T, I>& a, int64_t slice, const T* x, int64_t size,
-                                             const std::optional<Prolonged<T>>& prolonged,
-                                             typename SliceCells<T, widest>::Cell* sums) {
+OZR_INLINE bool sum_slice(const SliceArrays<T, I>& a, int64_t slice, const T* x, int64_t size,
+                          const std::optional<Prolonged<T>>& prolonged, typename SliceCells<T, widest>::Cell* sums) {
   using R = real_t<T>;
   using V = typename SliceCells<T, widest>::Cell;
   constexpr int bytes = sizeof(V), each = bytes / sizeof(T), pieces = slice_height / each;
@@ -165,7 +164,7 @@ class SliceDots {
   using Wide = simd::Vector<double, wide>;
 
  public:
-  [[gnu::always_inline]] inline void add(int piece, const Cell& x, const Cell& y) {
+  OZR_INLINE void add(int piece, const Cell& x, const Cell& y) {
     add(x * y, straight_ + piece * halves);
     if constexpr (is_complex<T>) add(x * spblas::swap_parts(y), crossed_ + piece * halves);
   }
@@ -176,7 +175,7 @@ class SliceDots {
   }
 
  private:
-  [[gnu::always_inline]] static inline void add(const Cell& products, Wide* to) {
+  static OZR_INLINE void add(const Cell& products, Wide* to) {
     if constexpr (std::is_same_v<real_t<T>, double>) to[0] += products;
     else [&]<int... l>(std::integer_sequence<int, l...>) __attribute__((always_inline)) {
         for (int h = 0; h < halves; ++h) {

@@ -3,6 +3,7 @@
 
 #include "common/any_index.h"
 #include "common/splits.h"
+#include "common/vectors.h"
 #include "core/sparse/matrix.h"
 
 namespace ozr::sparse {
@@ -30,7 +31,7 @@ struct SortedPattern {
   auto column(int64_t position) const { return index[position] - base; }
 
   // The positions of the entries of a row on one side of the diagonal.
-  [[gnu::always_inline]] inline Range side(Side side, int64_t row) const {
+  OZR_INLINE Range side(Side side, int64_t row) const {
     const int64_t first = side == Side::lower ? start[row] - base : upper_start[row];
     return {first, (side == Side::lower ? lower_end[row] : end[row] - base) - first};
   }

@@ -70,7 +70,7 @@ template <class T>
 
 // The two or one complex numbers of a vector, each from its own column.
 template <class T>
-[[gnu::always_inline]] inline auto numbers_at(const T* x, const Index* column) {
+OZR_INLINE auto numbers_at(const T* x, const Index* column) {
   using Cell = simd::Vector<real_t<T>, 16>;
   if constexpr (sizeof(T) == 16) return Cell(vector_at<16>(reinterpret_cast<const double*>(x + column[0])));
   else
@@ -79,7 +79,7 @@ template <class T>
 
 // Stores what such a load may read soon. That would have to wait for parts that are stored one by one.
 template <class T>
-[[gnu::always_inline]] inline void put(T& to, T value) {
+OZR_INLINE void put(T& to, T value) {
   if constexpr (is_complex<T>)
     vector_at<sizeof(T)>(reinterpret_cast<real_t<T>*>(&to)) =
         simd::Vector<real_t<T>, sizeof(T)>{value.real(), value.imag()};
@@ -88,7 +88,7 @@ template <class T>
 
 // A walk reads the columns of a slice in its own direction, so that it passes through memory in one stream.
 template <bool Backward, class T>
-[[gnu::always_inline]] inline void add_outer(const Half<T>& half, Slice slice, const T* x, T (&sums)[height]) {
+OZR_INLINE void add_outer(const Half<T>& half, Slice slice, const T* x, T (&sums)[height]) {
   const int64_t first = half.outer_ptr[slice.number], last = half.outer_ptr[slice.number + 1] - 1;
   T found[height]{}, all{};
   for (int64_t j = 0; j <= last - first; ++j) {
@@ -109,8 +109,7 @@ template <bool Backward, class T>
 // The same for complex numbers, in vectors. The real and the imaginary parts times x are added up apart, so that only
 // the sums need their parts exchanged.
 template <bool Backward, class T>
-requires is_complex<T>
-[[gnu::always_inline]] inline void add_outer(const Half<T>& half, Slice slice, const T* x, T (&sums)[height]) {
+requires is_complex<T> OZR_INLINE void add_outer(const Half<T>& half, Slice slice, const T* x, T (&sums)[height]) {
   using R = real_t<T>;
   using Cell = simd::Vector<R, 16>;
   constexpr int elements = 16 / sizeof(T), cells = height / elements, together = 4;  // of both sums, for the registers
@@ -144,7 +143,7 @@ requires is_complex<T>
 
 // What the other entries give to row r of the slice.
 template <Side S, class T>
-[[gnu::always_inline]] inline T block_sum(const Half<T>& half, Slice slice, int r, const T* x) {
+OZR_INLINE T block_sum(const Half<T>& half, Slice slice, int r, const T* x) {
   T sum{};
   if (!may_be_wide<T> || !half.wide) {
     const int64_t row = slice.first_row + r;
@@ -170,7 +169,7 @@ template <Side S, class T>
 
 // The product of x with all entries of the slice on one side.
 template <Side S, class T>
-[[gnu::always_inline]] inline void add_side(const Half<T>& half, Slice slice, const T* x, T (&sums)[height]) {
+OZR_INLINE void add_side(const Half<T>& half, Slice slice, const T* x, T (&sums)[height]) {
   add_outer<false>(half, slice, x, sums);
   for (int r = 0; r < slice.rows; ++r) sums[r] += block_sum<S>(half, slice, r, x);
 }

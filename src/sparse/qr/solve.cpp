@@ -1,6 +1,7 @@
 // Q^T b from the leaves up, and back substitution with R from the roots down. Between the two, each entry of the vector
 // stands at the row of A that its row of R descends from.
 #include "common/builds.h"
+#include "common/vectors.h"
 #include "common/work.h"
 #include "sparse/qr/state.h"
 #include "sparse/row_teams.h"
@@ -10,7 +11,7 @@ namespace {
 
 // Most vectors here are so short that a call of BLAS would cost more than their sum.
 template <class T>
-[[gnu::always_inline]] inline T dot(int64_t n, const T* x, const T* y) {
+OZR_INLINE T dot(int64_t n, const T* x, const T* y) {
   constexpr int lanes = 8;
   T sums[lanes] = {}, sum = 0;
   int64_t i = 0;
