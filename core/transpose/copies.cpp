@@ -24,11 +24,12 @@ double time_for(int64_t rows, int64_t columns, bool transposed) {
   return bytes / (transposed ? 35'000 : bytes <= most_in_cache ? 100'000 : 40'000);
 }
 
-// Whether threads are done sooner with so many steps, though they fetch the matrix from the caches of each other.
+// Whether threads are done sooner with one step or two, though they fetch the matrix from the caches of each other. As
+// measured: those that sleep between two steps lose a lot.
 bool worth_threads(double microseconds, int steps = 1) {
   const double late = 8 * steps;
   return microseconds > late && ozr::core::worth_a_team(microseconds, ozr_serv_domain_get_max_threads(OZR_DOMAIN_ALL),
-                                                        {.late = late, .regions = static_cast<double>(steps)});
+                                                        {.late = late, .regions = steps == 1 ? 1.0 : 8.0});
 }
 
 // Steps from one row, and from one column, of A to the next.
@@ -280,8 +281,9 @@ int32_t in_place(char ordering, char trans, int64_t rows, int64_t columns, T alp
   if (!result) return 1;
   const double microseconds = time_for<T>(rows, columns, layout.transposed) + time_for<T>(rows, columns, false);
   const bool threaded = worth_threads(microseconds, 2);
-  copies.run(threaded, ordering, trans, rows, columns, alpha, a, lda, 1, result.data(), ld, 1);
-  copies.run(threaded, ordering, 'N', result_rows, result_columns, T(1), result.data(), ld, 1, a, ldb, 1);
+  const auto copy = threaded ? copies.on_threads : copies.on_one_thread;  // each thread takes back what it wrote
+  copy(ordering, trans, rows, columns, alpha, a, lda, 1, result.data(), ld, 1);
+  copy(ordering, 'N', result_rows, result_columns, T(1), result.data(), ld, 1, a, ldb, 1);
   return 0;
 }
 
