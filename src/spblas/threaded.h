@@ -270,11 +270,12 @@ void product_by_rows(Team team, const CopiesByRows<T>& copies, Plan<T> plan, con
   }
 }
 
-// Whether copies of x and of the result cost less than they save, as measured. A team reads most of x from the caches
-// of other cores: that only pays for blocks, which else take their columns one by one.
+// Whether copies of x and of the result cost less than they save. A team reads most of x from the caches of other
+// cores: that only pays for two threads and blocks.
 template <class Matrix>
 bool gains_by_rows(const Matrix& a, int64_t columns, int64_t x_rows, int64_t threads) {
-  if (threads > 1) return HasBlocks<Matrix> && columns > 4 && a.stored() > 5 * std::max(x_rows, a.lines());
+  if (threads > 1)
+    return HasBlocks<Matrix> && threads == 2 && columns > 4 && a.stored() > 5 * std::max(x_rows, a.lines());
   return gains_by_copies(a.stored(), columns, x_rows + a.lines());
 }
 

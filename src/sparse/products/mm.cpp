@@ -76,8 +76,8 @@ Rows<T, I> rest_of(Rows<T, I> a, int64_t first) {
 // line or two. False, with nothing done, where the copy costs more than it saves, or without memory for it.
 template <class T, class I>
 bool through_copy(const Rows<T, I>& a, const PanelProduct<T>& all) {
-  if (all.columns <= 4) return false;
-  if (span(a) * a.block_size <= 5 * std::max(a.rows, a.cols)) return false;
+  if (all.columns <= 4 || span(a) * a.block_size <= 5 * std::max(a.rows, a.cols)) return false;
+  if (shares_of_rows(a, all.columns, false).count() > 2) return false;  // most of it would lie in other cores' caches
   const int64_t size = a.block_size, ld = std::min<int64_t>(all.columns, 128 / sizeof(T));
   const int64_t run = 1 + 63 / size, tile_size = run * size * ld;
   const auto shares = shares_of_rows(a, ld);
