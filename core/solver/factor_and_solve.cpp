@@ -294,15 +294,26 @@ int Solver<I, T>::solve_with(Attempt& attempt, Solving& solving, Rung above) {
   return error;
 }
 
-// The factor of other values serves as a preconditioner, unless its pivots are useless.
+// The factor of other values serves as a preconditioner, and a better one of these may serve where it fails.
 template <class I, class T>
 int Solver<I, T>::iterate_on_new_values(Slot& slot, Solving& solving) {
-  int error = enter(slot, {});
-  for (Rung above; !error && Rule::is_useless(slot.attempt().counts()) && (above = next(slot, true)) != Rung::top;) {
-    error = climb(slot, above, {});
-    if (!error) error = enter(slot, {});
+  int error;
+  for (;;) {
+    if ((error = enter(slot, {}))) return error;
+    error = iterate_with(slot, solving);
+    if (error != OZR_SOLVER_POOR_SOLUTION || !Rule::is_doubtful(slot.attempt().counts())) break;
+    const Rung above = next(slot, true);
+    if (above == Rung::top) break;
+    if (const int failed = climb(slot, above, {})) return failed;
   }
-  if (!error) error = begin_solve(slot, solving);
+  const Attempt& attempt = slot.attempt();
+  if (!error || error == OZR_SOLVER_POOR_SOLUTION) attempt.analysis->vectors.end(attempt.scales, solving.inner);
+  return error;
+}
+
+template <class I, class T>
+int Solver<I, T>::iterate_with(Slot& slot, Solving& solving) {
+  int error = begin_solve(slot, solving);
   if (error) return error;
   const Attempt& attempt = slot.attempt();
   SolverData<I>& own = attempt.data();
@@ -322,8 +333,7 @@ int Solver<I, T>::iterate_on_new_values(Slot& slot, Solving& solving) {
   if ((error = attempt.analysis->prepared.values_of_b(from, attempt.scales, values.as<T>(), largest))) return error;
   const System<I, T> system{own, attempt.scales, *attempt.engine, solve.op, values.as<T>()};
   error = iterate(system, solve.nrhs, solve.b, solve.x, solving.options.digits, steps);
-  solving.call.params[OZR_SOLVER_STEPS_TAKEN] = steps;
-  if (!error || error == OZR_SOLVER_POOR_SOLUTION) attempt.analysis->vectors.end(attempt.scales, solve);
+  solving.call.params[OZR_SOLVER_STEPS_TAKEN] += steps;
   return error;
 }
 

@@ -63,6 +63,7 @@ class Solver : public Handle<I>, public Analysis<I, T> {
   int solve(Slot& slot, Solving& solving);
   int solve_with(Attempt& attempt, Solving& solving, Rung above);
   int iterate_on_new_values(Slot& slot, Solving& solving);
+  int iterate_with(Slot& slot, Solving& solving);
   bool hides_b(const SolveCall<T>& solve, const Factor<I>& factor) const;
   void keep_little(int64_t nrhs);
 

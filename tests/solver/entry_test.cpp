@@ -193,6 +193,30 @@ TEST(Entry, IteratesUntilLittleOfBIsLeft) {
     }
 }
 
+// Without a matching nothing is scaled, and pivots of the older values may be lost among larger entries.
+TEST(Entry, IterationsSolveEquationsInAnyUnits) {
+  constexpr int64_t n = 24;
+  for (int seed = 1; seed < 6; ++seed) {
+    const auto changed_by = [&](double change) {
+      std::minstd_rand generator(seed);
+      SparseSystem<double> a{OZR_SOLVER_REAL_GENERAL, std::vector<std::map<int64_t, double>>(n)};
+      for (int64_t i = 0; i < n; ++i)
+        for (const int64_t j : {i, (i + 1) % n, static_cast<int64_t>(generator() % n)})
+          a.rows[i][j] = std::exp2(i * 11 % 61 + j * 17 % 61 - 60) * ((i == j ? 3 : 1) + change * (generator() % 7));
+      return a;
+    };
+    Real s(changed_by(0), {{OZR_SOLVER_ITERATE, 8}, {OZR_SOLVER_MATCHING, -1}});
+    ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
+    const SparseSystem<double> a = changed_by(1e-4);
+    s.give(a);
+    s.random_right_sides(1);
+    std::ranges::fill(s.b, 0);
+    a.for_each(0, [&](int64_t i, int64_t j, double value) { s.b[i] += value * std::exp2(-(j * 17 % 61)); });
+    ASSERT_EQ(s.run(OZR_SOLVER_SOLVE), 0) << seed;
+    for (int64_t i = 0; i < n; ++i) EXPECT_NEAR(s.x[i] * std::exp2(i * 17 % 61), 1, 1e-6) << seed << ", " << i;
+  }
+}
+
 // Heat in a closed ring of rods has no steady state. The older factor is of rods that lose some.
 TEST(Entry, IterationsFindNoSolutionWhereThereIsNone) {
   constexpr int64_t n = 40;

@@ -310,6 +310,7 @@ class Refinement {
   // For column j, which might be a solution only because it is so large.
   int try_whether_it_holds_up(int64_t j, int64_t most_steps, int64_t& steps, bool& holds_up) {
     holds_up = false;
+    if (!system_.is_factored()) return try_to_correct(j, holds_up);
     const PivotCounts& counts = data_.factor->counts;
     if (counts.replaced > 0 && Rule::is_boundless(quality_[j])) return OZR_SOLVER_SUCCESS;
     if (is_general(data_.settings.type) && counts.replaced > 0) {
@@ -351,16 +352,45 @@ class Refinement {
     if (!b.take(data_, n_) || !y.take(data_, n_)) return OZR_SOLVER_NO_MEMORY;
     const bool adjoint = !is_complex<T> || is_hermitian(data_.settings.type);
     for (int64_t i = 0; i < n_; ++i) b[i] = (adjoint ? x[i] : conjugate(x[i])) / real_t<T>(size_of_x);
-    if (const int error = system_.solve(1, b.data(), y.data())) return error;
-    Refinement other(system_, norms_, demand_, 1, b.data(), y.data());
+    return solve_anew(b.data(), y.data(), reached);
+  }
+
+  // The factor is that of other values, so no single solve with it gives the correction.
+  int try_to_correct(int64_t j, bool& holds_up) {
+    Array<T> left, y;
+    Array<double> terms;
+    if (!left.take(data_, n_) || !y.take(data_, n_) || !terms.take(data_, n_, 0)) return OZR_SOLVER_NO_MEMORY;
+    const T *const x = x_ + j * n_, *const b = b_ + j * n_;
+    measure(j, x, left.data());
+    for_each_entry(system_, [&](int64_t i, int64_t k, double size) { terms[i] += size * size_of(x[k]); });
+    Largest unsolved, of_b;
+    for (int64_t i = 0; i < n_; ++i) {
+      const double size = terms[i] + size_of(b[i]);
+      if (size == 0) continue;
+      unsolved.add(size_of(left[i]) / size);
+      of_b.add(size_of(b[i]) / size);
+    }
+    if (!(unsolved.value < 0.5 * of_b.value)) return OZR_SOLVER_SUCCESS;  // b is lost in the rounding of every row
+    if (const int error = solve_anew(left.data(), y.data(), holds_up)) return error;
+    Largest of_x, of_correction;
+    of_x.add(x, n_);
+    of_correction.add(y.data(), n_);
+    holds_up &= Rule::holds_up(unsolved.value, of_correction.value, of_x.value);
+    return OZR_SOLVER_SUCCESS;
+  }
+
+  // Whether op(B) y = b has a solution as far as refinement knows.
+  int solve_anew(const T* b, T* y, bool& solved) {
+    if (const int error = system_.solve(1, b, y)) return error;
+    Refinement other(system_, norms_, demand_, 1, b, y);
     if (!other.quality_.take(data_, 1) || !other.residuals_.take(data_, n_)) return OZR_SOLVER_NO_MEMORY;
     int64_t steps = 0, gmres_taken = 0;
     int error = other.correct(most_corrections, steps);
     if (!error) error = other.go_on(0, most_gmres_steps, gmres_taken);
     if (error) return error;
     T* const r = residuals_.data();
-    other.measure(0, y.data(), r);
-    reached = norm_of(r) < 0.5 * norm_of(b.data());
+    other.measure(0, y, r);
+    solved = norm_of(r) < 0.5 * norm_of(b);
     return OZR_SOLVER_SUCCESS;
   }
 

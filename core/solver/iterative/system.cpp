@@ -38,7 +38,8 @@ class Iteration : public Preconditioner<T> {
     Array<T> left;  // b - op(B) x
     if (!left.take(data_, n)) return OZR_SOLVER_NO_MEMORY;
     int64_t taken = 0;
-    for (double error = INFINITY, size = cgs::squared_norm(n, correction); size != 0;) {
+    double error = INFINITY;
+    for (double size = cgs::squared_norm(n, correction); size != 0;) {
       std::copy_n(correction, n, shadow_.data());
       run_driver(correction, taken);
       passes = std::max(passes, taken);
@@ -50,11 +51,18 @@ class Iteration : public Preconditioner<T> {
       if (solve(1, r, correction)) return error_;
       size = cgs::squared_norm(n, correction);
       const double last = std::exchange(error, std::sqrt(size / cgs::squared_norm(n, x)));
-      if (error <= tolerance_ && leaves_little(b, x, left.data(), tolerance_)) break;
-      if (!(error < last / 2))  // of an ill-conditioned matrix no better solution may be known
-        return leaves_little(b, x, left.data(), 0) ? OZR_SOLVER_SUCCESS : OZR_SOLVER_POOR_SOLUTION;
+      if (error <= tolerance_ && leaves_little(b, x, left.data())) {
+        if (needs_every_row()) break;
+        return OZR_SOLVER_SUCCESS;
+      }
+      if (!(error < last / 2)) break;
     }
-    return OZR_SOLVER_SUCCESS;
+    // Of an ill-conditioned matrix no better solution may be known, and its iterations may have gone astray.
+    if (!(error < 1) && solve(1, b, x)) return error_;
+    const Demand demand{.allowed = Rule::allowed(Purpose::solution, false),
+                        .most_steps = std::numeric_limits<int64_t>::max(),
+                        .insists = true};
+    return refine(system_, norms_, 1, b, x, demand, passes);
   }
 
   int solve(int64_t nrhs, const T* x, T* y) const override { return error_ = system_.solve(nrhs, x, y); }
@@ -66,7 +74,7 @@ class Iteration : public Preconditioner<T> {
 
   // A factor that no longer serves makes residuals small that are not. They need not be smaller than rounding errors,
   // unless a singular matrix lets x grow until those are as large as b.
-  bool leaves_little(const T* b, const T* x, const T* r, double tolerance) const {
+  bool leaves_little(const T* b, const T* x, const T* r) const {
     Largest of_r[2], of_x[2], of_b[2];  // as B has them, and as A
     for (int64_t i = 0; i < data_.order; ++i) {
       const double back[] = {1, 1.0 / system_.scales.right(system_.op, i)},
@@ -79,10 +87,15 @@ class Iteration : public Preconditioner<T> {
     }
     const double norms[] = {norms_.of_b, norms_.of_a}, rounding = 10 * std::numeric_limits<real_t<T>>::epsilon();
     for (int k = 0; k < 2; ++k)
-      if (!(of_r[k].value <= 10 * tolerance * of_b[k].value + rounding * norms[k] * of_x[k].value)) return false;
+      if (!(of_r[k].value <= 10 * tolerance_ * of_b[k].value + rounding * norms[k] * of_x[k].value)) return false;
     // Under A's own units even the rounding errors of good solutions can be as large as b.
-    return of_r[0].value <= 10 * tolerance * of_b[0].value ||
+    return of_r[0].value <= 10 * tolerance_ * of_b[0].value ||
            !Rule::may_be_singular({.residual = of_r[0].value / of_b[0].value});
+  }
+
+  bool needs_every_row() const {
+    const double unevenness = system_.scales ? system_.scales.unevenness() : norms_.unevenness;
+    return Rule::needs_every_row(unevenness, data_.factor->counts);
   }
 
   void run_driver(T* x, int64_t& passes) {
@@ -134,7 +147,7 @@ class Iteration : public Preconditioner<T> {
 
 template <class I, class T>
 void System<I, T>::multiply(const T* x, T* y) const {
-  if (values == data.factor->values.template as<T>() && engine.multiply(op, x, y)) return;
+  if (is_factored() && engine.multiply(op, x, y)) return;
   multiply_by_b(data, values, op, x, y);
 }
 

@@ -30,6 +30,8 @@ struct System {
   Op op;
   const T* values;  // of B
 
+  // Or the factor is that of other values.
+  bool is_factored() const { return values == data.factor->values.template as<T>(); }
   void multiply(const T* x, T* y) const;
   int solve(int64_t nrhs, const T* b, T* x) const { return engine.solve({.op = op, .nrhs = nrhs, .b = b, .x = x}); }
 };
