@@ -12,6 +12,7 @@ enum class Rung {
   none,
   asked,     // the user's type, analysis and engine
   renewed,   // his type, a new analysis of these values, the usual settings
+  wider,     // in single precision, in place of all below: his type, by a solver in double precision
   pivoting,  // a general matrix, scales from 1, the pivoting engine
   matched,   // the same with the scales of a matching
   unmarked,  // as `pivoting`, but the marked rows of a Schur complement needn't come last

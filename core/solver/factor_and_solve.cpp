@@ -210,13 +210,14 @@ int Solver<I, T>::solve(Slot& slot, Solving& solving) {
     const bool may_climb = begins && data.settings.schur != OZR_SOLVER_SCHUR_ONLY;  // the user keeps his S
     const Rung above = may_climb ? next(slot, stage == Stage::all) : Rung::top;
     if (!(error = begin_solve(slot, solving))) error = solve_with(slot.attempt(), solving, above);
-    if (error != OZR_SOLVER_POOR_SOLUTION || above == Rung::top || slot.attempt().counts().singular) break;
+    if (error != OZR_SOLVER_POOR_SOLUTION || above == Rung::top || is_singular(slot.attempt())) break;
     if (const int failed = climb(slot, above, {})) return failed;
   }
   if (error && error != OZR_SOLVER_POOR_SOLUTION) return error;
   if (stage == Stage::forward) slot.staged = slot.attempt().number;
   if (solving.begun != slot.attempt().number) return error;
-  solving.call.params[OZR_SOLVER_REPLACED_PIVOTS] = slot.attempt().counts().replaced;
+  if (slot.attempt().rung != Rung::wider)  // single precision can't tell what was wrong with them
+    solving.call.params[OZR_SOLVER_REPLACED_PIVOTS] = slot.attempt().counts().replaced;
 
   Vectors<I, T>& vectors = slot.attempt().analysis->vectors;
   vectors.end(slot.attempt().scales, solving.inner);
@@ -234,7 +235,10 @@ int Solver<I, T>::solve_with(Attempt& attempt, Solving& solving, Rung above) {
   const SolveOptions& options = solving.options;
   SolverData<I>& own = attempt.data();
   const PivotCounts& counts = attempt.counts();
-  const bool staged = solve.stage != Stage::all, solved = solving.solved == attempt.number;
+  // The first stage may have found the solution, which the others copy.
+  const bool finds_all = attempt.rung == Rung::wider && !data.settings.schur;
+  if (finds_all && !runs(solve.stage, Stage::forward)) return attempt.engine->solve(solve);
+  const bool staged = solve.stage != Stage::all && !finds_all, solved = solving.solved == attempt.number;
   solving.solved = 0;
   const struct Whole {
     int& partial;
@@ -243,7 +247,7 @@ int Solver<I, T>::solve_with(Attempt& attempt, Solving& solving, Rung above) {
   } whole{own.settings.partial};
   const bool inexact =
       Rule::is_doubtful(counts) || (!staged && options.refinement >= 0 && Rule::needs_refining(counts));
-  const bool pivots = attempt.rung >= Rung::pivoting || own.irreducible.count();
+  const bool pivots = attempt.rung >= Rung::wider || own.irreducible.count();
   if (!inexact && !pivots && own.marked) own.settings.partial = whole.asked;
   if (!solved || (inexact && whole.asked))
     if (const int error = attempt.engine->solve(solve)) return error;
@@ -279,9 +283,9 @@ int Solver<I, T>::solve_with(Attempt& attempt, Solving& solving, Rung above) {
   if (!refines && !uncertain && !hides_b(solve, attempt.factor)) return OZR_SOLVER_SUCCESS;
   int64_t steps = 0;
   const bool insists = is_dear(above);
+  const int64_t most_steps = asked == 0 ? std::numeric_limits<int64_t>::max() : std::max<int64_t>(asked, 0);
   Demand demand{Rule::allowed(asked ? Purpose::limited_solution : Purpose::solution, !insists),
-                asked == 0 ? std::numeric_limits<int64_t>::max() : std::max<int64_t>(asked, 0), insists,
-                above != Rung::top};
+                attempt.rung == Rung::wider ? 0 : most_steps, insists, above != Rung::top};
   if (Rule::needs_refining(counts)) demand.worst_row = &attempt.findings.worst_row;
   // The engine's own steps ask nothing of the solution, so they are for sound factors.
   if (const auto done = asked > 0 && !uncertain ? attempt.engine->refine(solve, asked, steps) : std::nullopt) {

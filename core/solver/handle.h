@@ -26,6 +26,7 @@ class Solver : public Handle<I>, public Analysis<I, T> {
 
  private:
   using Rule = Verdict<real_t<T>>;
+  static constexpr bool is_single = std::is_same_v<real_t<T>, float>;
   using Analysis<I, T>::options, Analysis<I, T>::prepared;
   using Slot = solver::Slot<I, T>;
   using Attempt = solver::Attempt<I, T>;
@@ -74,6 +75,8 @@ class Solver : public Handle<I>, public Analysis<I, T> {
     void** handle = nullptr;
   };
   Rung next(Slot& slot, bool whole = false) const;
+  // As far as the best precision can tell.
+  static bool is_singular(const Attempt& attempt) { return !is_single && attempt.counts().singular; }
   bool may_need_analysis(Slot& slot) const;
   bool fits_in_memory() const;
   bool hides_pivots(const Attempt& attempt) const;

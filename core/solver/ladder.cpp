@@ -3,6 +3,7 @@
 //   attempt    offered
 //   asked      always
 //   renewed    if its pivots are doubtful, and the user's settings or values unlike the analysed ones can be the reason
+//   wider      in single precision, in place of all below; on a cluster, if it fits in this memory
 //   pivoting   unless it is known that the matrix is singular; out of core and on a cluster, if it fits in this memory
 //   matched    if it replaced pivots that may be hidden between small entries
 //   unmarked   in place of the others for whole solutions, where the marked rows of a Schur complement came last
@@ -24,14 +25,16 @@ template <class I, class T>
 Rung Solver<I, T>::next(Slot& slot, bool whole) const {
   const Attempt& best = slot.attempt();
   if (is_definite(data.settings.type) || best.analysis->is_diagonal()) return Rung::top;
-  const bool may_be_general = fits_in_memory() && !best.counts().singular;
-  if (whole && data.settings.schur) return slot.tried < Rung::unmarked && may_be_general ? Rung::unmarked : Rung::top;
-  // Irreducible blocks begin with what others climb to.
-  const bool pivots = best.rung == Rung::pivoting || (best.data().irreducible.count() && best.scales);
-  if (pivots) return slot.tried < Rung::matched && hides_pivots(best) ? Rung::matched : Rung::top;
-  if (slot.tried >= Rung::pivoting) return Rung::top;
+  const bool may_go_on = fits_in_memory() && !is_singular(best);
+  if (!is_single) {
+    if (whole && data.settings.schur) return slot.tried < Rung::unmarked && may_go_on ? Rung::unmarked : Rung::top;
+    // Irreducible blocks begin with what others climb to.
+    const bool pivots = best.rung == Rung::pivoting || (best.data().irreducible.count() && best.scales);
+    if (pivots) return slot.tried < Rung::matched && hides_pivots(best) ? Rung::matched : Rung::top;
+  }
+  if (slot.tried >= Rung::wider) return Rung::top;
   if (Rule::is_doubtful(best.counts()) && may_need_analysis(slot)) return Rung::renewed;
-  return may_be_general ? Rung::pivoting : Rung::top;
+  return !may_go_on ? Rung::top : is_single ? Rung::wider : Rung::pivoting;
 }
 
 template <class I, class T>
@@ -45,11 +48,12 @@ bool Solver<I, T>::may_need_analysis(Slot& slot) const {
   return slot.values != slot.attempt().analysis->prepared.analysed_values();
 }
 
-// As an attempt in memory, with room for the pivots that wait.
+// As an attempt in memory, with room for the pivots that wait, or twice as large in double precision. Only that goes
+// out of core, too.
 template <class I, class T>
 bool Solver<I, T>::fits_in_memory() const {
-  const double bytes = (is_general(data.settings.type) ? 1.5 : 3) * this->factor_values * sizeof(T);
-  if (data.settings.out_of_core) return bytes <= data.settings.memory_bytes;
+  const double bytes = (is_single ? 2 : is_general(data.settings.type) ? 1.5 : 3) * this->factor_values * sizeof(T);
+  if (data.settings.out_of_core) return is_single || bytes <= data.settings.memory_bytes;
   return !data.on_rank || bytes <= platform::physical_memory() / 4.0;
 }
 
@@ -81,7 +85,8 @@ int Solver<I, T>::climb(Slot& slot, Rung next, const Output& output) {
   const PivotCounts counts = old.counts();
   const Findings findings = old.findings;
 
-  const bool shares_analysis = (next == Rung::pivoting || next == Rung::matched) && old.data().method().has_u();
+  const bool shares_analysis =
+      next == Rung::wider || ((next == Rung::pivoting || next == Rung::matched) && old.data().method().has_u());
   std::unique_ptr<OwnAnalysis<I, T>> made;
   const int unfit = shares_analysis ? 0 : analyse_anew(slot, next, made);
   if (unfit == OZR_SOLVER_POOR_SOLUTION) slot.tried = next;
@@ -105,7 +110,8 @@ int Solver<I, T>::climb(Slot& slot, Rung next, const Output& output) {
   }
   if (error) {
     go_back();
-    const bool did_not_fit = error == OZR_SOLVER_NO_MEMORY && (data.settings.out_of_core || data.on_rank);
+    const bool did_not_fit =
+        error == OZR_SOLVER_NO_MEMORY && (next == Rung::wider || data.settings.out_of_core || data.on_rank);
     if (did_not_fit) slot.tried = next;
     return did_not_fit ? int{OZR_SOLVER_SUCCESS} : error;
   }
@@ -122,7 +128,7 @@ template <class I, class T>
 int Solver<I, T>::compare(Attempt& made, const PivotCounts& counts, const Findings& old, bool& better) {
   const bool schur = data.settings.schur != 0, measured = old.trial || schur;
   const double half = Rule::allowed(Purpose::stages, false);
-  if (made.rung == Rung::renewed || made.rung == Rung::unmarked) return OZR_SOLVER_SUCCESS;
+  if (made.rung < Rung::pivoting || made.rung == Rung::unmarked) return OZR_SOLVER_SUCCESS;
   if (made.rung == Rung::matched && !schur) {
     // Along a chain of amplifiers the scales of a matching grow out of bounds. There the small pivots may be right.
     better = made.counts().replaced < counts.replaced || !(old.trial->in_b <= half);
@@ -228,8 +234,9 @@ int Solver<I, T>::run(Attempt& attempt, double largest, const Output& output, co
   attempt.factor.tolerance = replacement<T> * largest;
   attempt.factor.lost = std::pow(Rule::eps, 0.8) * largest;
   if (!attempt.engine)
-    attempt.engine = attempt.rung < Rung::pivoting || analysis.is_diagonal() ? analysis.make_engine(attempt.slot)
-                                                                             : make_pivoting_engine<I, T>(own);
+    attempt.engine = attempt.rung < Rung::wider || analysis.is_diagonal() ? analysis.make_engine(attempt.slot)
+                     : attempt.rung == Rung::wider                        ? make_wider_engine<I, T>(own)
+                                                                          : make_pivoting_engine<I, T>(own);
   if (!attempt.engine) return OZR_SOLVER_NO_MEMORY;
 
   if (output.handle) return run(attempt, analysis.exported, output, first_solve);
@@ -251,13 +258,18 @@ int Solver<I, T>::run(Attempt& attempt, Exported<I, T>& exported, const Output& 
     // Without a pivot the other rows are singular, and have no Schur complement.
     const PivotCounts& counts = attempt.counts();
     if (counts.replaced > counts.kept) attempt.findings.error_of_s = INFINITY;
-    else error = try_schur(attempt.system(), exports, attempt.findings.error_of_s);
+    else if (attempt.rung != Rung::wider) error = try_schur(attempt.system(), exports, attempt.findings.error_of_s);
     if (!error && data.settings.schur == OZR_SOLVER_SCHUR_ONLY)
       error = try_factor(attempt, &exports);  // S is the user's afterwards
   }
   const bool symmetric = !is_general(data.settings.type);
-  if (error || exported.finish(output.handle, exports, attempt.scales, symmetric)) return error;
-  return OZR_SOLVER_NO_MEMORY;
+  if (error) return error;
+  if (!exported.finish(output.handle, exports, attempt.scales, symmetric)) return OZR_SOLVER_NO_MEMORY;
+  Largest of_s;  // in the units of A it may have left its range
+  if (exports.schur) of_s.add(exports.schur, attempt.data().marked * attempt.data().marked);
+  if (exports.schur_ia) of_s.add(exports.schur_values->data(), (*exports.schur_ia)[attempt.data().marked]);
+  if (!std::isfinite(of_s.value)) attempt.findings.error_of_s = INFINITY;
+  return OZR_SOLVER_SUCCESS;
 }
 
 // What a factorization hands out can't be refined later.

@@ -1393,6 +1393,57 @@ TEST(Entry, KeepsSmallUnknownsWithoutMatching) {
   }
 }
 
+// Chains of amplifiers, of which single precision loses the beginning or the end. Whatever is asked comes out as from
+// double precision.
+TEST(Entry, GivesInSinglePrecisionWhatOnlyDoublePrecisionFinds) {
+  constexpr int solve = OZR_SOLVER_ANALYSE_FACTOR_SOLVE, factor = OZR_SOLVER_ANALYSE_FACTOR;
+  const struct {
+    SolverParams params;
+    std::vector<int> phases;
+  } ways[] = {
+      {{}, {solve}},
+      {{{OZR_SOLVER_OPERATOR, OZR_SOLVER_TRANSPOSED}, {OZR_SOLVER_OUT_OF_CORE, 1}}, {solve}},
+      {{{OZR_SOLVER_PARTIAL, OZR_SOLVER_MARKED_X}}, {solve}},
+      {{{OZR_SOLVER_EXPORT, OZR_SOLVER_EXPORT_DIAGONALS}}, {solve}},
+      {{}, {factor, OZR_SOLVER_FORWARD, OZR_SOLVER_DIAGONAL, OZR_SOLVER_BACKWARD}},
+      {{{OZR_SOLVER_SCHUR, OZR_SOLVER_SCHUR_ONLY}}, {factor}},
+      {{{OZR_SOLVER_SCHUR, OZR_SOLVER_SCHUR_FACTORED}}, {factor, OZR_SOLVER_SOLVE}},
+  };
+  for (const auto& [params, phases] : ways) {
+    constexpr int64_t links = 8;
+    SparseSystem<float> a{OZR_SOLVER_REAL_SYMMETRIC, std::vector<std::map<int64_t, float>>(2 * links)};
+    for (int64_t i = 0; i < links; ++i) {
+      a.set(i, i, 0.8F);
+      a.set(i, links + i, 1);
+      if (i > 0) a.set(i, links + i - 1, -5.5F);
+    }
+    SparseSystem<double> exact{a.type, std::vector<std::map<int64_t, double>>(a.n())};
+    for (int64_t i = 0; i < a.n(); ++i) exact.rows[i] = {a.rows[i].begin(), a.rows[i].end()};
+    DirectSolver<int32_t, float> s(a, params);
+    Real due(exact, params);
+    s.random_right_sides(1);
+    due.random_right_sides(1);
+    std::ranges::copy(s.b, due.b.begin());
+    s.perm.assign(a.n(), 0);
+    s.perm[0] = s.perm[links] = 1;
+    due.perm = s.perm;
+    const Road road("solver.wider");
+    for (const int phase : phases) {
+      ASSERT_EQ(s.run(phase), 0) << phase;
+      ASSERT_EQ(due.run(phase), 0) << phase;
+      if (phase != factor) s.b = s.x, due.b = due.x;
+    }
+    EXPECT_GT(road.runs(), 0);
+    double wrong = 0, size = 0;
+    for (int64_t i = 0; i < a.n(); ++i) {
+      if (std::isnan(due.x[i])) continue;  // not asked for
+      wrong = std::max(wrong, std::abs(s.x[i] - due.x[i]));
+      size = std::max(size, std::abs(due.x[i]));
+    }
+    EXPECT_LE(wrong, 1e-5 * size);
+  }
+}
+
 // A chain of rods, light and heavy ones. The forces on the light ones can be lost among the others.
 TEST(Entry, SolvesEachEquationOfAChainWithoutMatching) {
   constexpr int64_t rods = 3;

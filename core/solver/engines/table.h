@@ -72,6 +72,10 @@ OZR_API EnginePointer<I, T> make_pivoting_engine(SolverData<I>& data);
 template <class I>
 OZR_API bool find_irreducible(SolverData<I>& data);
 
+// For single precision: solves B x = b in double precision, and judges that itself.
+template <class I, class T>
+EnginePointer<I, T> make_wider_engine(SolverData<I>& data);
+
 template <class I, class T>
 EnginePointer<I, T> make_fused_engine(SolverData<I>& data);
 template <class I>

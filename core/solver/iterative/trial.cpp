@@ -56,6 +56,17 @@ int solve_through(const System<I, T>& system, const Exports<I, T>& exports, int6
   return system.engine.solve({system.op, Stage::backward, nrhs, between.data(), x});
 }
 
+// x := B^-1 b, as solves go that can't be refined.
+template <class I, class T>
+int solve_as_asked(const System<I, T>& system, int64_t nrhs, const T* b, T* x) {
+  if (!system.data.settings.schur) return system.solve(nrhs, b, x);
+  Array<T> between;
+  if (!between.take(system.data, system.data.order * nrhs)) return OZR_SOLVER_NO_MEMORY;
+  int error = system.engine.solve({system.op, Stage::forward, nrhs, b, x});
+  if (!error) error = system.engine.solve({system.op, Stage::diagonal, nrhs, x, between.data()});
+  return error ? error : system.engine.solve({system.op, Stage::backward, nrhs, between.data(), x});
+}
+
 template <class T>
 void fill_with_random(Array<T>& x) {
   std::minstd_rand generator;
@@ -85,8 +96,8 @@ int try_factor(const System<I, T>& system, RowNorms& norms, const Exports<I, T>*
     solution[i] = b[2 * n + i] * (least / system.scales.solution(system.op, i));
   }
   system.multiply(solution, &b[2 * n]);
-  if (const int error =
-          schur ? solve_through(system, *schur, count, b.data(), x.data()) : system.solve(count, b.data(), x.data()))
+  if (const int error = schur ? solve_through(system, *schur, count, b.data(), x.data())
+                              : solve_as_asked(system, count, b.data(), x.data()))
     return error;
   Demand demand{.allowed = Verdict<real_t<T>>::allowed(Purpose::stages, false),
                 .insists = true,
@@ -110,7 +121,7 @@ int try_stages(const System<I, T>& system, RowNorms& norms, const SolveCall<T>& 
   const int64_t n = data.order;
   Array<T> x, left, correction;
   if (!x.take(data, n * solve.nrhs) || !left.take(data, n) || !correction.take(data, n)) return OZR_SOLVER_NO_MEMORY;
-  if (const int error = system.solve(solve.nrhs, solve.b, x.data())) return error;
+  if (const int error = solve_as_asked(system, solve.nrhs, solve.b, x.data())) return error;
   for (int64_t j = 0; j < solve.nrhs; ++j) {
     const T* const b = solve.b + j * n;
     T* const found = &x[j * n];
@@ -178,7 +189,9 @@ int try_schur(const System<I, T>& system, const Exports<I, T>& exports, double& 
       // Where its terms cancel each other, S has no more digits than their rounding leaves.
       if (!(error <= 10 * Verdict<real_t<T>>::eps * terms[marked[k]])) wrong.add(scale * error);
     }
-    if (wrong.value > 0) error_of_s = std::max(error_of_s, wrong.value / all.value);
+    Largest worst{error_of_s};
+    if (wrong.value > 0) worst.add(wrong.value / all.value);  // not a number where S left its range
+    error_of_s = worst.value;
     if (!Verdict<real_t<T>>::is_solved(unsolved.value)) error_of_s = INFINITY;  // the other rows are singular
   }
   return OZR_SOLVER_SUCCESS;

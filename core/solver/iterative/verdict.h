@@ -141,11 +141,11 @@ struct Verdict {
   // The solution, and each of its rows.
 
   static bool is_excellent(Quality q) { return q.backward_error <= 30 * eps; }
-  // No step of refinement could do much better. Where the scales themselves are even, single rows may be as inexact as
-  // in ordinary solutions; else x would lose as many digits, and in single precision too few would be left.
+  // No step of refinement could do much better. Where the scales themselves are uneven, x would lose as many digits as
+  // single rows.
   static bool is_good_enough(Quality q, double unevenness_of_scales) {
-    const bool rows_may_be_ordinary = eps < 1e-10 && !is_very_uneven(unevenness_of_scales);
-    return q.backward_error <= 10 * eps && q.worst_row <= (rows_may_be_ordinary ? 1000 : 4) * eps;
+    const bool rows_are_good = is_very_uneven(unevenness_of_scales) ? q.worst_row <= 4 * eps : !is_inexact(q.worst_row);
+    return q.backward_error <= 10 * eps && rows_are_good;
   }
   // Half of the digits of x can be lost in its largest entries, as they are in B.
   static bool is_very_uneven(double unevenness) { return unevenness * std::sqrt(eps) > 0.01; }

@@ -1,0 +1,160 @@
+// The engine for a system that single precision doesn't solve: another solver has it in double precision, with settings
+// and attempts of its own.
+#include "common/road.h"
+#include "core/solver/call.h"
+#include "core/solver/engines/table.h"
+#include "core/solver/record/fields.h"
+
+namespace ozr::solver {
+namespace {
+
+template <class I, class T>
+class Wider : public Engine<I, T> {
+ public:
+  using Engine<I, T>::Engine;
+
+  int factor(const Exports<I, T>& exports) override {
+    OZR_ROAD("solver.wider");
+    const Settings& s = data_.settings;
+    params_[OZR_SOLVER_SCHUR] = s.schur;
+    params_[OZR_SOLVER_EXPORT] = s.export_diagonals ? OZR_SOLVER_EXPORT_DIAGONALS : 0;
+    params_[OZR_SOLVER_OUT_OF_CORE] = s.out_of_core;
+    params_[OZR_SOLVER_MEMORY_MIB] = s.memory_bytes >> 20;
+    params_[OZR_SOLVER_ZERO_BASED] = 1;
+    const int64_t marked = s.schur ? data_.marked : 0;
+    Array<Wide> values, schur;
+    if (!(solver_ = make_handle<I, Wide>()) || !values.take(data_, data_.ja.size()) ||
+        !schur.take(data_, marked * marked))
+      return OZR_SOLVER_NO_MEMORY;
+    std::copy_n(data_.factor->values.template as<T>(), values.size(), values.data());
+    Call<I> call = call_for(0);
+    call.analyses = true;
+    call.values = values.data();
+    call.ia = data_.ia.data();
+    call.ja = data_.ja.data();
+    call.perm = data_.row_marks.data();
+    call.x = schur.data();
+    if (const int error = solver_->analyse(call)) return error;
+    call.factors = true;
+    const int error = solver_->factor_and_solve(call);
+    if (error && !(s.schur && error == OZR_SOLVER_POOR_SOLUTION)) return error;
+    // Without a Schur complement the rows before it have no good pivots.
+    data_.factor->counts = {.replaced = error ? std::max<I>(params_[OZR_SOLVER_REPLACED_PIVOTS], 1) : 0,
+                            .positive = params_[OZR_SOLVER_POSITIVE],
+                            .negative = params_[OZR_SOLVER_NEGATIVE],
+                            .growth = 1};
+    if (exports.pivots) give_pivots(exports);
+    return !s.schur || give_schur(schur.data(), exports) ? OZR_SOLVER_SUCCESS : OZR_SOLVER_NO_MEMORY;
+  }
+
+  // What goes from one stage to the next is in single precision. So it is a solution: without marked rows the first
+  // stage finds it, and the others copy.
+  int solve(const SolveCall<T>& call) override {
+    const int64_t count = data_.order * call.nrhs;
+    const bool begins = runs(call.stage, Stage::forward), staged = data_.settings.schur && call.stage != Stage::all;
+    if (!begins && !staged) return std::copy_n(call.b, count, call.x), OZR_SOLVER_SUCCESS;
+    Array<Wide> b, x;
+    if (!b.take(data_, count) || !x.take(data_, count)) return OZR_SOLVER_NO_MEMORY;
+    params_[OZR_SOLVER_OPERATOR] = operator_code(call.op);
+    for (int64_t i = 0; i < count; ++i) b[i] = begins ? call.b[i] : T(0);
+    const int error = run(staged ? Stage::forward : Stage::all, call.nrhs, b, x);
+    if (staged) return error ? error : solve_beside_schur(call, b, x);
+    std::transform(x.begin(), x.end(), call.x, [](Wide value) { return T(value); });
+    return error;
+  }
+
+ private:
+  using Engine<I, T>::data_;
+  using Wide = std::conditional_t<is_complex<T>, cdouble, double>;
+
+  Call<I> call_for(int64_t nrhs) {
+    return {.handle = words_,
+            .type = data_.settings.type,
+            .n = data_.order,
+            .nrhs = nrhs,
+            .msglvl = data_.message_level,
+            .params = params_};
+  }
+
+  // Beside a Schur complement the solution is that of the other rows alone. The last stage adds what the marked ones
+  // change. `b` and `x` are those of a forward stage, of zeros unless this is one.
+  int solve_beside_schur(const SolveCall<T>& call, const Array<Wide>& b, const Array<Wide>& x) {
+    const bool begins = call.stage == Stage::forward;
+    const auto is_marked = [&](int64_t i) { return data_.row_marks[i % data_.order] != 0; };
+    for (int64_t i = 0; i < x.size(); ++i) {
+      if (!is_marked(i)) continue;
+      const T given = call.b[i];
+      call.x[i] = T(x[i]);
+      x[i] = begins ? T(0) : given;
+    }
+    const int error = run(begins ? Stage::backward : call.stage, call.nrhs, x, b);
+    for (int64_t i = 0; i < x.size(); ++i)
+      if (!is_marked(i)) call.x[i] = T(begins ? b[i] : b[i] + Wide(call.b[i]));
+      else if (!begins) call.x[i] = T(b[i]);
+    return error;
+  }
+
+  int run(Stage stage, int64_t nrhs, const Array<Wide>& b, const Array<Wide>& x) {
+    Call<I> call = call_for(nrhs);
+    call.solves = true;
+    call.stage = stage;
+    call.b = b.data();
+    call.x = x.data();
+    const int error = solver_->factor_and_solve(call);
+    if (error == OZR_SOLVER_BAD_INPUT) return OZR_SOLVER_POOR_SOLUTION;  // b has left the range of T
+    // Around an S that its user has in single precision, stages are tried in that.
+    const bool tried = data_.settings.schur == OZR_SOLVER_SCHUR_ONLY && error == OZR_SOLVER_POOR_SOLUTION;
+    return tried ? int{OZR_SOLVER_SUCCESS} : error;
+  }
+
+  // The other solver doesn't say in which row they were. Only their product depends on that, and it doesn't.
+  void give_pivots(const Exports<I, T>& exports) const {
+    const auto* const pivots = static_cast<const Wide*>(words_[OZR_SOLVER_FIRST_EXPORT + 1]);
+    for (int64_t i = 0; i < data_.order; ++i) {
+      exports.pivots[i] = T(pivots[i]);
+      exports.pivot_rows[i] = exports.pivot_columns[i] = i;
+    }
+  }
+
+  // From the order of the rows to that of elimination.
+  bool give_schur(const Wide* schur, const Exports<I, T>& exports) {
+    const int64_t n = data_.order, size = data_.marked;
+    const bool has_u = data_.method().has_u();
+    Array<I> place;  // among the marked rows, of each in the order of elimination
+    if (!data_.take_permutation() || !place.take(data_, size)) return false;
+    for (int64_t i = 0, k = 0; i < n; ++i)
+      if (data_.row_marks[i]) place[data_.record.inverse_perm[i] - (n - size)] = k++;
+    const auto value = [&](int64_t i, int64_t j) { return T(schur[place[i] * size + place[j]]); };
+    for (int64_t p = 0; exports.schur && p < size * size; ++p) exports.schur[p] = value(p / size, p % size);
+    if (!exports.schur_ia) return true;
+    const int64_t entries = schur_entries(has_u, size, size);
+    if (entries > std::numeric_limits<I>::max() || !exports.schur_ia->at_least(data_, size + 1) ||
+        !exports.schur_ja->at_least(data_, entries) || !exports.schur_values->at_least(data_, entries))
+      return false;
+    I p = (*exports.schur_ia)[0] = 0;
+    for (int64_t i = 0; i < size; ++i) {
+      for (int64_t j = 0; j < (has_u ? size : i + 1); ++j, ++p) {
+        (*exports.schur_ja)[p] = j;
+        (*exports.schur_values)[p] = value(i, j);
+      }
+      (*exports.schur_ia)[i + 1] = p;
+    }
+    return true;
+  }
+
+  std::unique_ptr<Handle<I>> solver_;
+  void* words_[OZR_SOLVER_WORDS] = {};
+  I params_[OZR_SOLVER_WORDS] = {};
+};
+
+}  // namespace
+
+template <class I, class T>
+EnginePointer<I, T> make_wider_engine(SolverData<I>& data) {
+  return EnginePointer<I, T>(new Wider<I, T>(data));
+}
+
+#define INSTANTIATE(I, T) template EnginePointer<I, T> make_wider_engine(SolverData<I>&);
+OZR_FOR_SOLVER_TYPES(INSTANTIATE)
+
+}  // namespace ozr::solver
