@@ -17,9 +17,11 @@ bool update_by_whole_product(const TriangleUpdate<T>& x) {
   const int64_t n = x.n, ldw = (n + 63) / 64 * 64 + 32;
   if (n > 128 || 8 * n > x.k || x.alpha == T(0)) return false;
   // For one pass it is twice the work, which shorter waits make up for unless there is much of it.
-  const bool much =
-      n > (sizeof(T) > 8 ? 40 : 128) || 16 * n > x.k || split_depth_of_triangle<T>(n, x.k, 1, ozr_serv_cpu_detect());
-  if (!x.has_two_passes() && n > 32 && much) return false;
+  const auto much = [&] {
+    return n > (sizeof(T) > 8 ? 40 : 128) || 16 * n > x.k ||
+           split_depth_of_triangle<T>(n, x.k, 1, ozr_serv_cpu_detect());
+  };
+  if (n > 32 && !x.has_two_passes() && much()) return false;
   const GemmArguments<T> g{x.transa, x.transb, n, n, x.k, x.alpha, x.a, x.lda, x.b, x.ldb, T(0), nullptr, ldw};
   const double own_share = n > 32 ? 0.6 : 0.8;  // the threads share the product, but not what follows
   const bool halves_work = x.has_two_passes() && n * n * sizeof(T) > 32768;  // the kernel does so for smaller ones
