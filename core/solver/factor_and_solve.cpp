@@ -283,9 +283,10 @@ int Solver<I, T>::solve_with(Attempt& attempt, Solving& solving, Rung above) {
   if (!refines && !uncertain && !hides_b(solve, attempt.factor)) return OZR_SOLVER_SUCCESS;
   int64_t steps = 0;
   const bool insists = is_dear(above);
-  const int64_t most_steps = asked == 0 ? std::numeric_limits<int64_t>::max() : std::max<int64_t>(asked, 0);
   Demand demand{Rule::allowed(asked ? Purpose::limited_solution : Purpose::solution, !insists),
-                attempt.rung == Rung::wider ? 0 : most_steps, insists, above != Rung::top};
+                asked == 0 ? std::numeric_limits<int64_t>::max() : std::max<int64_t>(asked, 0), insists,
+                above != Rung::top};
+  if ((demand.is_exact = attempt.rung == Rung::wider)) demand.most_steps = 0;
   if (Rule::needs_refining(counts)) demand.worst_row = &attempt.findings.worst_row;
   // The engine's own steps ask nothing of the solution, so they are for sound factors.
   if (const auto done = asked > 0 && !uncertain ? attempt.engine->refine(solve, asked, steps) : std::nullopt) {

@@ -310,6 +310,7 @@ class Refinement {
   // For column j, which might be a solution only because it is so large.
   int try_whether_it_holds_up(int64_t j, int64_t most_steps, int64_t& steps, bool& holds_up) {
     holds_up = false;
+    if (demand_.is_exact) return try_whether_it_is_known(j, holds_up);
     if (!system_.is_factored()) return try_to_correct(j, holds_up);
     const PivotCounts& counts = data_.factor->counts;
     if (counts.replaced > 0 && Rule::is_boundless(quality_[j])) return OZR_SOLVER_SUCCESS;
@@ -422,9 +423,10 @@ class Refinement {
     }
     const Op other = system_.op == Op::plain ? Op::transposed : Op::plain;
     if (const int error = system_.engine.solve({.op = other, .nrhs = 1, .b = sign.data(), .x = w.data()})) return error;
-    for_each_entry(system_, [&](int64_t i, int64_t k, double size) { terms[i] += size * size_of(x[k]); });
+    if (!demand_.is_exact)
+      for_each_entry(system_, [&](int64_t i, int64_t k, double size) { terms[i] += size * size_of(x[k]); });
     for (int64_t i = 0; i < n_; ++i) change += size_of(w[i]) * terms[i];
-    holds_up = Rule::is_known(change * Rule::eps / size_of_x, data_.factor->counts);
+    holds_up = Rule::is_known(change * Rule::eps / size_of_x, demand_.is_exact || data_.factor->counts.replaced > 0);
     return OZR_SOLVER_SUCCESS;
   }
 

@@ -44,6 +44,7 @@ struct Demand {
   bool insists = false;          // by GMRES, where plain corrections gain no more
   bool every_row = false;        // a better factor may keep equations that are lost among larger ones
   bool may_be_singular = false;  // a solution may be one only because it is so large
+  bool is_exact = false;         // x comes from a higher precision, and only what b has lost in this one can be wrong
   double* worst_row = nullptr;   // gets the largest error of a row beside its own terms
 };
 // Measures x, refines it where that is needed, and gives the verdict. `left`, if it isn't null, gets the largest

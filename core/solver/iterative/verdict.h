@@ -184,9 +184,7 @@ struct Verdict {
   // By how much could rounding errors in all entries change the size of x? With pivots that may be nothing but such
   // errors, but serve as they are, it is 16 % and more for singular matrices, as thousands of them showed. Where all
   // pivots are larger it is many times x.
-  static constexpr bool is_known(double change, const PivotCounts& factor) {
-    return change <= (factor.replaced > 0 ? 0.02 : 1);
-  }
+  static constexpr bool is_known(double change, bool may_be_errors) { return change <= (may_be_errors ? 0.02 : 1); }
 };
 
 }  // namespace ozr::solver
