@@ -91,7 +91,7 @@ int32_t batch(const Grid& g, Node node, const R* in, R* out, int64_t out_distanc
     const int64_t done = transform_small_grids(node, Spectra::packed, backward, in, out, count, work);
     in += done * node->in_distance, out += done * out_distance, count -= done;
   }
-  if (!node->child || node->size_prod == 1) {  // lines: several at once
+  if (!node->child) {  // lines: several at once
     const int64_t in_distance = node->in_distance;
     const HalfLayout layout = HalfLayout::packed(node->packed_format, node->length, backward ? g.in[0] : g.out[0]);
     const R factor = scale<R>(node, backward);

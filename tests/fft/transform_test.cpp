@@ -126,6 +126,7 @@ const Case cases[] = {
     {{P, {2100}, 1, true, dense, OZR_FFT_PACK_IN_ORDER}, "fft.line_by_team"},
     {{P, {2115}}, "fft.line_by_team"},
     {{P, {1, 1}}},
+    {{P, {1, 1}, 1, true, gaps, OZR_FFT_PACK_COMPLEX}},
     {{P, {48, 50}, 1, false, dense, OZR_FFT_PACK_COMPLEX}, "fft.packed.inside_2d"},
     {{P, {54, 45}, 1, true, dense, OZR_FFT_PACK_COMPLEX}, "fft.packed.inside_2d"},
     {{P, {63, 40}, 1, true, gaps, OZR_FFT_PACK_COMPLEX}, "fft.packed.inside_2d"},
