@@ -89,7 +89,10 @@ int Solver<I, T>::climb(Slot& slot, Rung next, const Output& output) {
       next == Rung::wider || ((next == Rung::pivoting || next == Rung::matched) && old.data().method().has_u());
   std::unique_ptr<OwnAnalysis<I, T>> made;
   const int unfit = shares_analysis ? 0 : analyse_anew(slot, next, made);
-  if (unfit == OZR_SOLVER_POOR_SOLUTION) slot.tried = next;
+  if (unfit == OZR_SOLVER_POOR_SOLUTION) {
+    slot.tried = next;
+    old.factor.counts.singular = true;
+  }
   if (unfit) return unfit == OZR_SOLVER_POOR_SOLUTION ? int{OZR_SOLVER_SUCCESS} : unfit;
   Analysis<I, T>& analysis = made ? made->analysis : *old.analysis;
   old.release();

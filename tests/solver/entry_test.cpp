@@ -583,6 +583,20 @@ TEST(Entry, RefusesAMatrixWithManyEigenvaluesAtZero) {
   }
 }
 
+// The first two say that one unknown is -2 and 1. Under the scales that suit the pattern, the second is nothing.
+TEST(Entry, SeesContradictionsInAnyUnits) {
+  const double unit[] = {0x1p-34, 0x1p-13, 0x1p34};
+  SparseSystem<double> a{OZR_SOLVER_REAL_SYMMETRIC, std::vector<std::map<int64_t, double>>(3)};
+  a.set(0, 2, -unit[0] * unit[2]);
+  a.set(1, 2, unit[1] * unit[2]);
+  Real s(a);
+  s.random_right_sides(1);
+  s.b = {2 * unit[0], unit[1], 3 * unit[2]};
+  EXPECT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE), OZR_SOLVER_POOR_SOLUTION);
+  s.b[1] = -2 * unit[1];
+  EXPECT_EQ(s.run(OZR_SOLVER_SOLVE), 0);
+}
+
 TEST(Entry, RefusesSingularSymmetricSystemsWithoutFactoringThemAsGeneralOnes) {
   SparseSystem<double> star{OZR_SOLVER_REAL_SYMMETRIC, {}};  // of rank 2 by its pattern
   star.rows.resize(40);

@@ -117,6 +117,8 @@ class Refinement {
       const bool suspicious = data_.factor->counts.replaced > 0 &&
                               demand_.allowed <= Rule::allowed(Purpose::solution, false) &&
                               (!Rule::is_excellent(quality_[j]) || !Rule::is_solved(quality_[j].worst_row));
+      // Then some equations contradict each other, however little they are beside the others.
+      if (data_.factor->counts.singular) good &= Rule::is_solved(quality_[j].worst_row);
       if (good && !demand_.may_be_singular && (suspicious || Rule::may_be_singular(quality_[j])))
         if (const int error = try_whether_it_holds_up(j, demand_.most_steps - corrections, taken, good)) return error;
       if (demand_.worst_row) *demand_.worst_row = std::max(*demand_.worst_row, quality_[j].worst_row);
