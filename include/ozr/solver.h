@@ -78,7 +78,8 @@ enum ozr_solver_param {
    * right side for S in the marked rows, and OZR_SOLVER_BACKWARD expects their solution there: with
    * OZR_SOLVER_SCHUR_ONLY the stage between them is yours, and OZR_SOLVER_DIAGONAL isn't offered. Where the other rows
    * alone are singular, or nearly so, factoring gives OZR_SOLVER_POOR_SOLUTION, or OZR_SOLVER_FORWARD does if S keeps
-   * its digits but stages lose theirs. */
+   * its digits but stages lose theirs. If entries of S differ by many powers of ten, solve with it by LU that scales
+   * and refines, as LAPACK's ?gesvx does: plain LU can lose x, though S is right. */
   OZR_SOLVER_SCHUR = 35,
   /* A: k > 1: the matrix has n rows of k x k blocks, each stored by rows with base 0 and by columns with base 1.
    * Of a symmetric diagonal block the upper triangle is read; perm has an entry for each block row.
