@@ -70,7 +70,8 @@ enum ozr_solver_param {
   OZR_SOLVER_PIVOTING = 20,        /* A: 2: only 1 x 1 pivots */
   OZR_SOLVER_POSITIVE = 21,        /* out: positive eigenvalues, for the real symmetric and the Hermitian types */
   OZR_SOLVER_NEGATIVE = 22,        /* out: negative ones */
-  OZR_SOLVER_SINGLE = 27,          /* A: 1: values, b and x are in single precision */
+  OZR_SOLVER_SINGLE = 27,          /* A: 1: values, b and x are in single precision. A system that this doesn't solve
+                                      is factored in double precision, which takes twice the memory. */
   OZR_SOLVER_PARTIAL = 30,         /* A: an ozr_solver_partial; perm[i] = 1 marks row i, and at least one is marked */
   OZR_SOLVER_ZERO_BASED = 34,      /* A: nonzero: ia, ja and an order in perm count from 0, else from 1 */
   /* A: an ozr_solver_schur; perm[i] = 1 marks row i. Factoring writes the Schur complement S of the marked rows, in
