@@ -87,8 +87,22 @@ struct Slot : Allocated {
   Rung best = Rung::none;                 // none without a valid factor
   Rung tried = Rung::none;                // the highest for these values
   int64_t attempts = 1;                   // so many were ever made
-  int64_t staged = 0;                     // the number of the one that took the last forward stage
+  int64_t staged = 0;                     // the number of the one that took the forward stages, or `mixed`
+  int64_t on_their_way = 0;               // so many right sides have come from a forward stage since, less those back
 
+  static constexpr int64_t mixed = -1;  // vectors of two factors, which no later stage can tell apart
+
+  // Whether a stage may go on with what earlier ones gave. If not, the caller has to begin anew.
+  bool takes_up(Stage stage, int64_t nrhs) {
+    if (staged && staged != attempt().number) return on_their_way = 0, false;
+    if (runs(stage, Stage::backward)) on_their_way = std::max<int64_t>(on_their_way - nrhs, 0);
+    return true;
+  }
+  void send_on(int64_t nrhs) {
+    const int64_t number = attempt().number;
+    staged = on_their_way > 0 && staged != number ? mixed : number;
+    on_their_way += nrhs;
+  }
   // False without memory.
   bool add(Rung rung, Analysis<I, T>& analysis) {
     higher.reset(new Attempt<I, T>(rung, analysis, ++attempts));

@@ -44,7 +44,7 @@ int Solver<I, T>::factor_and_solve(const Call<I>& call) {
 }
 
 // All of them where the file of the factor is read for each part, where the threads of an engine share many columns,
-// and where a failure between two parts would leave b half replaced.
+// where a failure between two parts would leave b half replaced, and where a forward stage may need another factor.
 template <class I, class T>
 int64_t Solver<I, T>::columns_at_once(const Call<I>& call) const {
   constexpr int64_t most_bytes = 4 << 20, few = 4, many = 64;
@@ -55,8 +55,8 @@ int64_t Solver<I, T>::columns_at_once(const Call<I>& call) const {
   const Settings& s = data.settings;
   const bool fused = s.engine == OZR_SOLVER_ENGINE_FUSED || s.engine == OZR_SOLVER_ENGINE_FUSED_SERIAL;
   const bool in_place = call.b == call.x || !call.b || !call.x || call.params[OZR_SOLVER_IN_PLACE];
-  if (!call.solves || in_place || fused || s.out_of_core || data.on_rank || call.params[OZR_SOLVER_ITERATE] ||
-      call.nrhs > std::numeric_limits<int64_t>::max() / 64 / data.order)
+  if (!call.solves || call.stage == Stage::forward || in_place || fused || s.out_of_core || data.on_rank ||
+      call.params[OZR_SOLVER_ITERATE] || call.nrhs > std::numeric_limits<int64_t>::max() / 64 / data.order)
     return call.nrhs;
   const int64_t fitting = most_bytes / int64_t{sizeof(T)} / data.order;
   return std::max(fitting / worth_reading_the_factor, int64_t{1}) * worth_reading_the_factor;
@@ -140,7 +140,7 @@ template <class I, class T>
 int Solver<I, T>::take_new_values(const Call<I>& call, Slot& slot, double& largest) {
   Attempt& asked = slot.asked;
   slot.best = slot.tried = Rung::none;
-  slot.staged = 0;
+  slot.staged = slot.on_their_way = 0;
   slot.values = 0;
   asked.forget();
   if (slot.higher && slot.higher->rung != Rung::renewed) slot.higher = nullptr;
@@ -203,7 +203,7 @@ int Solver<I, T>::solve(Slot& slot, Solving& solving) {
   const Stage stage = solving.user.stage;
   if (stage != Stage::all) slot.go_back_to_marks();
   const bool begins = runs(stage, Stage::forward);  // later stages need the factor of the first one
-  if (!begins && slot.staged && slot.staged != slot.attempt().number) return OZR_SOLVER_NOT_READY;
+  if (!begins && !slot.takes_up(stage, solving.user.nrhs)) return OZR_SOLVER_NOT_READY;
   int error;
   for (;;) {
     if ((error = enter(slot, {}))) return error;
@@ -214,7 +214,7 @@ int Solver<I, T>::solve(Slot& slot, Solving& solving) {
     if (const int failed = climb(slot, above, {})) return failed;
   }
   if (error && error != OZR_SOLVER_POOR_SOLUTION) return error;
-  if (stage == Stage::forward) slot.staged = slot.attempt().number;
+  if (stage == Stage::forward) slot.send_on(error ? 0 : solving.user.nrhs);
   if (solving.begun != slot.attempt().number) return error;
   if (slot.attempt().rung != Rung::wider)  // single precision can't tell what was wrong with them
     solving.call.params[OZR_SOLVER_REPLACED_PIVOTS] = slot.attempt().counts().replaced;

@@ -1136,19 +1136,24 @@ TEST(Entry, RefusesStagesThatAnotherFactorBegan) {
     a.rows[i] = {{i - 1, -1}, {i, -h / 2}, {i + 1, 1}, {i + 2, -h / 2}};
     a.rows[i + 1] = {{i - 1, -h / 2}, {i, -1}, {i + 1, -h / 2}, {i + 2, 1}};
   }
-  Real s(a, {{OZR_SOLVER_REFINEMENT, -1}});
-  s.random_right_sides(1);
-  std::ranges::fill(s.b, 0);
-  a.for_each(0, [&](int64_t i, int64_t, double value) { s.b[i] += value; });
-  ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
-  ASSERT_EQ(s.run(OZR_SOLVER_FORWARD), 0);
-  const std::vector<double> b = s.b;
-  for (int64_t i = 0; i < n; ++i) s.b[i] = std::sin(i);
-  ASSERT_EQ(s.run(OZR_SOLVER_SOLVE), 0);
-  EXPECT_EQ(s.run(OZR_SOLVER_DIAGONAL), OZR_SOLVER_NOT_READY);
-  s.b = b;
-  ASSERT_EQ(s.run_stages({OZR_SOLVER_FORWARD, OZR_SOLVER_DIAGONAL, OZR_SOLVER_BACKWARD}), 0);
-  for (const double x : s.x) EXPECT_NEAR(x, 1, 1e-9);
+  for (const bool another_follows : {false, true}) {
+    Real s(a, {{OZR_SOLVER_REFINEMENT, -1}});
+    s.random_right_sides(1);
+    std::ranges::fill(s.b, 0);
+    a.for_each(0, [&](int64_t i, int64_t, double value) { s.b[i] += value; });
+    ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
+    ASSERT_EQ(s.run(OZR_SOLVER_FORWARD), 0);
+    const std::vector<double> b = s.b;
+    for (int64_t i = 0; i < n; ++i) s.b[i] = std::sin(i);
+    ASSERT_EQ(s.run(OZR_SOLVER_SOLVE), 0);
+    if (another_follows) {
+      ASSERT_EQ(s.run(OZR_SOLVER_FORWARD), 0);
+    }
+    EXPECT_EQ(s.run(OZR_SOLVER_DIAGONAL), OZR_SOLVER_NOT_READY);
+    s.b = b;
+    ASSERT_EQ(s.run_stages({OZR_SOLVER_FORWARD, OZR_SOLVER_DIAGONAL, OZR_SOLVER_BACKWARD}), 0);
+    for (const double x : s.x) EXPECT_NEAR(x, 1, 1e-9);
+  }
 }
 
 // Each set of values needs an order of the rows that no earlier one did.
