@@ -294,6 +294,14 @@ TEST(ProductAnalysis, ATransposeWithMostlyEmptyRowsIsNotCopied) {
   expected[3] = 2, expected[17] = 5;
   EXPECT_EQ(y, expected);
   EXPECT_EQ(taken.runs(), 1);
+
+  const Threads one(1);
+  for (const int size : {1, 2}) {
+    Stored<double, int32_t> wide({.format = size == 1 ? OZR_SPARSE_CSR : OZR_SPARSE_BSR, .block_size = size}, 4, 80,
+                                 0.1);
+    for (const int layout : {OZR_SPARSE_BY_ROWS, OZR_SPARSE_BY_COLUMNS})
+      expect_analysed(wide, {mm, OZR_SPARSE_TRANSPOSE, general, layout, 6}, by_default);
+  }
 }
 
 TEST(ProductAnalysis, TheEndsOfRowsMayLieInAnArrayOfTheirOwn) {

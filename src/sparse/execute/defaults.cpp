@@ -2,6 +2,7 @@
 #include "sparse/defaults.h"
 
 #include "common/road.h"
+#include "sparse/products/classic_run.h"
 #include "sparse/products/procedures.h"
 #include "spblas/runs.h"
 
@@ -18,30 +19,11 @@ Code code_of(const Head& a, int op, Descriptor d) {
 }
 
 template <class T, class I>
-spblas::Blocks blocks_of(const Rows<T, I>& a) {
-  return {a.block_size, a.block_layout == 0};
-}
-
-template <class T, class I>
 Rows<T, I> some_rows(Rows<T, I> a, int64_t first, int64_t count) {
   a.rows = count;
   a.row_start += first;
   a.row_end += first;
   return a;
-}
-
-// The classic runs count positions from the start of the first row.
-template <class T, class I>
-void multiply(Code code, const Rows<T, I>& a, spblas::Blocks blocks, const Call<T>& c) {
-  const I m = a.rows, k = a.cols, n = c.columns, ldx = c.ldx, ldy = c.ldy;
-  const T* const values = a.block(a.first(0));
-  const I* const index = a.col_index + a.first(0);
-  if (a.block_size == 1)
-    spblas::csr_mm(code, a.base, c.by_rows(), &m, &n, &k, &c.alpha, values, index, a.row_start, a.row_end, c.x, &ldx,
-                   c.y, &ldy, &c.beta);
-  else
-    spblas::bsr_mm(code, a.base, c.by_rows(), blocks, &m, &n, &k, &c.alpha, values, index, a.row_start, a.row_end, c.x,
-                   &ldx, c.y, &ldy, &c.beta);
 }
 
 // A general product with the blocks that count, and then the identity.
@@ -51,15 +33,15 @@ void multiply_by_blocks(Code code, const Rows<T, I>& a, Call<T> call) {
   spblas::Blocks blocks = blocks_of(a);
   if (code.type == 'd' || code.triangle == 'l') blocks.highest = unit ? -1 : 0;
   if (code.type == 'd' || code.triangle == 'u') blocks.lowest = unit ? 1 : 0;
-  multiply({code.op, 'g'}, a, blocks, call);
+  run_classic({code.op, 'g'}, a, blocks, call);
   call.beta = T(1);
-  if (unit) multiply({code.op, 'd', 'l', 'u'}, a, blocks, call);
+  if (unit) run_classic({code.op, 'd', 'l', 'u'}, a, blocks, call);
 }
 
 // The lower triangle of a tall matrix: a square one, and general rows below it.
 template <class T, class I>
 void multiply_trapezoid(Code code, const Rows<T, I>& a, Call<T> call) {
-  multiply(code, some_rows(a, 0, a.cols), blocks_of(a), call);
+  run_classic(code, some_rows(a, 0, a.cols), blocks_of(a), call);
   const int64_t done = a.cols * a.block_size;
   if (code.op == 't' || code.op == 'c') {
     call.x += done * (call.by_rows() ? call.ldx : 1);
@@ -67,7 +49,7 @@ void multiply_trapezoid(Code code, const Rows<T, I>& a, Call<T> call) {
   } else {
     call.y += done * (call.by_rows() ? call.ldy : 1);
   }
-  multiply({code.op, 'g'}, some_rows(a, a.cols, a.rows - a.cols), blocks_of(a), call);
+  run_classic({code.op, 'g'}, some_rows(a, a.cols, a.rows - a.cols), blocks_of(a), call);
 }
 
 }  // namespace
@@ -86,7 +68,7 @@ int default_product(Handle<T, I>& h, const Call<T>& c) {
   if (multiply_whole_blocks(a, c)) return OZR_SPARSE_SUCCESS;
   if (by_blocks(c.descriptor) && a.block_size > 1) multiply_by_blocks(code, a, c);
   else if (code.type == 't' && code.triangle == 'l' && a.rows > a.cols) multiply_trapezoid(code, a, c);
-  else multiply(code, a, blocks_of(a), c);
+  else run_classic(code, a, blocks_of(a), c);
   return OZR_SPARSE_SUCCESS;
 }
 

@@ -2,10 +2,10 @@
 #include <bit>
 
 #include "common/road.h"
+#include "sparse/products/classic_run.h"
 #include "sparse/products/panels.h"
 #include "sparse/products/procedures.h"
 #include "sparse/products/shares.h"
-#include "spblas/runs.h"
 
 namespace ozr::sparse {
 namespace {
@@ -14,14 +14,6 @@ template <class T, class I>
 void by_rows(const Rows<T, I>& a, Range rows, const PanelProduct<T>& p) {
   if (a.block_size == 1) multiply_by_vectors<false>(a, rows, p);
   else multiply_by_vectors<true>(a, rows, p);
-}
-
-// The run of the classic entries, on the rows of op(A).
-template <class T, class I>
-void by_classic_run(const Rows<T, I>& a, const Call<T>& call) {
-  const I m = a.rows, n = call.columns, k = a.cols, ldx = call.ldx, ldy = call.ldy;
-  spblas::csr_mm<T, I>({'n', 'g'}, a.base, call.by_rows(), &m, &n, &k, &call.alpha, a.values, a.col_index, a.row_start,
-                       a.row_end, call.x, &ldx, call.y, &ldy, &call.beta);
 }
 
 // Some columns at a time, and some rows, which stay in the cache while the columns go by. Scattered ones would fetch
@@ -132,26 +124,37 @@ bool suits_own_kernels(const Rows<T, I>& a, const Call<T>& call) {
 }
 
 // The default procedure multiplies with a transpose as it goes through the matrix itself. That is quicker
-// - on one thread, where most rows of the transposed copy have next to nothing, or few columns meet short rows that
-//   only the copy has in many lengths;
+// - where most rows of the transposed copy have next to nothing, on one thread or with enough columns to share out;
+// - on one thread, where few columns meet short rows that only the copy has in many lengths;
 // - where the result stays near, and the copy would reach all over a far longer X for each of its rows.
 template <class T, class I>
 bool suits_default(const Rows<T, I>& a, const Means<T, I>& means, const Call<T>& call) {
   if (call.descriptor.type != OZR_SPARSE_GENERAL || call.op == OZR_SPARSE_PLAIN) return false;
-  const bool few = call.columns <= (call.by_rows() || is_complex<T> ? 2 : 5) && call.columns != 3,
-             long_x = a.cols >= 32 * a.rows;
+  const int64_t columns = call.columns;
+  const bool few = columns <= 2 || (!is_complex<T> && !call.by_rows() && (columns == 4 || columns == 5));
+  const bool long_x = a.cols >= 32 * a.rows, flat = a.rows >= 4 * a.cols && span(a) < 4 * a.rows;
   if (long_x && !call.by_rows()) return true;
-  const bool flat = a.rows >= 4 * a.cols && span(a) < 4 * a.rows;
-  return (flat || (few && (means.made_uneven || long_x))) &&
-         shares_of_rows(a, call.columns, call.by_rows()).count() == 1;
+  const int64_t threads = shares_of_rows(a, columns, call.by_rows()).count();
+  if (threads == 1) return flat || (few && (means.made_uneven || long_x));
+  return flat && !call.by_rows() && columns * a.rows > threads * (span(a) + a.rows / 4);
 }
 
-// The same for blocks by columns, which the default procedure takes some columns at a time. It needs a layout that goes
-// with the base.
+// A single column without gaps is as well by columns, which is faster.
+template <class T>
+bool are_vectors(const Call<T>& call) {
+  return call.columns == 1 && (!call.by_rows() || (call.ldx == 1 && call.ldy == 1));
+}
+
+// A product with whole blocks. False, with nothing done, where the classic run is quicker: it reads the blocks once for
+// four columns.
 template <class T, class I>
-bool suits_default_by_blocks(const Rows<T, I>& a, const Means<T, I>& means, const Call<T>& call) {
-  const int64_t least_columns = call.op == OZR_SPARSE_PLAIN ? 4 : 8;
-  return call.descriptor.type == OZR_SPARSE_GENERAL && a.base == 1 && call.columns >= least_columns && means.scattered;
+bool multiply_blocks_of(const Rows<T, I>& a, const Call<T>& call) {
+  const PanelProduct<T> p{product_of(call), call.columns, call.ldx, call.ldy};
+  if (call.by_rows() && !are_vectors(call))
+    shares_of_rows(a, call.columns).for_each([&](int64_t, Range rows) { by_rows(a, rows, p); });
+  else if (call.columns < 4) blocks_by_columns(a, p);
+  else return through_copy(a, p);
+  return true;
 }
 
 }  // namespace
@@ -159,37 +162,30 @@ bool suits_default_by_blocks(const Rows<T, I>& a, const Means<T, I>& means, cons
 template <class T, class I>
 int analysed_mm(const Means<T, I>& means, const Call<T>& call) {
   const Rows<T, I> a = rows_of(means);
-  if (a.block_size == 1) {
-    if (suits_default(a, means, call)) return left_to_default;
-    OZR_ROAD("sparse.mm.csr");
-    const bool vectors = call.columns == 1 && (!call.by_rows() || (call.ldx == 1 && call.ldy == 1));
-    if (vectors && span(a) > 3 * a.rows)  // the classic run is at its best with short rows
-      return shares_of_rows(a).run(call.dot, [&, product = product_of(call)](Range rows) {
-        return with_vectors([&]<int> { return multiply_rows(a, rows, product); });
-      });
-  } else {
+  if (suits_default(a, means, call)) return left_to_default;
+  const auto by_classic_run = [&] { run_classic({'n', 'g'}, a, blocks_of(a), call); };
+  if (a.block_size > 1) {
     OZR_ROAD("sparse.mm.bsr");
+    if (!multiply_blocks_of(a, call)) by_classic_run();
+    return OZR_SPARSE_SUCCESS;
   }
+  OZR_ROAD("sparse.mm.csr");
+  if (are_vectors(call) && span(a) > 3 * a.rows)  // the classic run is at its best with short rows
+    return shares_of_rows(a).run(call.dot, [&, product = product_of(call)](Range rows) {
+      return with_vectors([&]<int> { return multiply_rows(a, rows, product); });
+    });
   const PanelProduct<T> p{product_of(call), call.columns, call.ldx, call.ldy, fetches_rows(a, means, call)};
-  if (a.block_size == 1 && !suits_own_kernels(a, call)) by_classic_run(a, call);
+  if (!suits_own_kernels(a, call)) by_classic_run();
   else if (call.by_rows()) shares_of_rows(a, call.columns).for_each([&](int64_t, Range rows) { by_rows(a, rows, p); });
-  else if (a.block_size == 1) by_columns(a, means.scattered, p);
-  else if (through_copy(a, p)) return OZR_SPARSE_SUCCESS;
-  else if (suits_default_by_blocks(a, means, call)) return left_to_default;
-  else blocks_by_columns(a, p);
+  else by_columns(a, means.scattered, p);
   return OZR_SPARSE_SUCCESS;
 }
 
 template <class T, class I>
 bool multiply_whole_blocks(const Rows<T, I>& a, const Call<T>& call) {
-  if (a.block_size == 1 || a.rows == 0 || !a.three_array() || call.op != OZR_SPARSE_PLAIN ||
-      call.descriptor.type != OZR_SPARSE_GENERAL || call.alpha == T(0))
-    return false;
-  const PanelProduct<T> p{product_of(call), call.columns, call.ldx, call.ldy};
-  if (call.by_rows()) shares_of_rows(a, call.columns).for_each([&](int64_t, Range rows) { by_rows(a, rows, p); });
-  else if (call.columns < 4) blocks_by_columns(a, p);
-  else return through_copy(a, p);  // the classic run reads the blocks once for four columns
-  return true;
+  const bool whole = call.op == OZR_SPARSE_PLAIN && call.descriptor.type == OZR_SPARSE_GENERAL;
+  return whole && a.block_size > 1 && a.rows > 0 && a.three_array() && call.alpha != T(0) &&
+         multiply_blocks_of(a, call);
 }
 
 #define INSTANTIATE(w, p, T, I)                                 \
