@@ -585,7 +585,8 @@ void product_columns(const Plan<T>& plan, const Matrix& a, Range lines, Range co
   BusyRows<T> busy(plan, a, columns.count);
   for (Range part{lines.first, 0}; part.first < lines.end(); part.first += tile) {
     part.count = std::min(tile, lines.end() - part.first);
-    for_blocks<T, by_rows, !Matrix::line_is_row || !apart>(whole, [&](int64_t c, auto width) {
+    constexpr bool together = !Matrix::line_is_row || (!apart && (Y::shared || (HasBlocks<Matrix> && !is_complex<T>)));
+    for_blocks<T, by_rows, together>(whole, [&](int64_t c, auto width) {
       const auto from = x.from_column(c);
       if constexpr (HasBlocks<Matrix> && !by_rows)  // large blocks leave the cache between the columns
         if (width == 1 || a.block_size() <= 8)

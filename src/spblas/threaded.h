@@ -137,9 +137,12 @@ bool seldom_crosses(const Matrix& a, Range lines, Range own) {
 template <class Matrix>
 bool reaches_most(const Matrix& a, Range lines, int64_t length) {
   constexpr int parts = 64;
+  const double scale = static_cast<double>(parts) / static_cast<double>(length);  // a division takes far longer
   uint64_t reached = 0;
   for (int64_t line = lines.first; line < lines.end(); line += lines.count / (2 * parts) + 1)
-    a.entries(line, [&](int64_t j, auto) { reached |= uint64_t{j < length} << (parts * j / length % parts); });
+    a.entries(line, [&](int64_t j, auto) {
+      reached |= uint64_t{j < length} << (static_cast<uint64_t>(static_cast<double>(j) * scale) % parts);
+    });
   return 2 * std::popcount(reached) > parts;
 }
 
@@ -184,19 +187,24 @@ bool product_shared(Plan<T> plan, const Matrix& a, View<const T, by_rows> x, Vie
   if (threads > 1) threads = std::min(threads, 4 * (a.stored() + 2 * columns * length) / apart);
   if (threads <= 1) return false;
   plan.look_at_lines(a, threads, 1);
-  // Each thread clears a result of its own and adds it up, which takes longer than so few entries on one thread.
-  const int64_t added = (plan.own && plan.mirrored ? 2 : 1) * a.stored();
-  if (added < 2 * length && ozr_serv_get_dynamic() && reaches_most(a, a.cut(threads, threads / 2), length))
-    return false;
+  if constexpr (!by_rows && Matrix::dense_by_rows)
+    if (1 < columns && columns <= threads && threads * length * columns < a.stored())
+      return product_apart(plan, a, x, y, length, columns, columns, threads);
   // Within a narrow band the threads keep next to nothing apart, and by lines they never write into neighbouring
   // places.
   const auto banded = [&] {
     return seldom_crosses(a, a.cut(threads, threads / 2), block_split(length, threads, threads / 2));
   };
-  if constexpr (!by_rows && Matrix::dense_by_rows)
-    if (1 < columns && columns <= threads && threads * length * columns < a.stored())
-      return product_apart(plan, a, x, y, length, columns, columns, threads);
   if (2 * pieces > threads && !(by_rows && pieces <= threads && banded())) return false;
+  // Each thread clears a result of its own and adds it up, which can take longer than it saves.
+  const int64_t added = (plan.own && plan.mirrored ? 2 : 1) * a.stored(), bytes = sizeof(T) * length * columns;
+  const double alone =
+      (columns > 2 ? 2 : 1.2) * (bytes > near_result ? 2 : 1) * microseconds_for<T>(added, columns, by_rows);
+  const double saved = alone / std::min(pieces, threads) - alone / threads;
+  const double extra = 12. * ((columns + at_once - 1) / at_once) + 1e-4 * bytes;
+  if ((added < 2 * length || saved < extra) && ozr_serv_get_dynamic() &&
+      reaches_most(a, a.cut(threads, threads / 2), length))
+    return false;
   if constexpr (!by_rows)
     if (reaches_most(a, a.cut(threads, threads / 2), length))
       return product_apart(plan, a, x, y, length, columns, 1, threads);

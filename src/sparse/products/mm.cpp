@@ -125,18 +125,22 @@ bool suits_own_kernels(const Rows<T, I>& a, const Call<T>& call) {
 
 // The default procedure multiplies with a transpose as it goes through the matrix itself. That is quicker
 // - where most rows of the transposed copy have next to nothing, on one thread or with enough columns to share out;
-// - on one thread, where few columns meet short rows that only the copy has in many lengths;
+// - on one thread, where few columns meet short rows that only the copy has in many lengths, or four real ones fill the
+//   vectors of its own copies;
 // - where the result stays near, and the copy would reach all over a far longer X for each of its rows.
 template <class T, class I>
 bool suits_default(const Rows<T, I>& a, const Means<T, I>& means, const Call<T>& call) {
   if (call.descriptor.type != OZR_SPARSE_GENERAL || call.op == OZR_SPARSE_PLAIN) return false;
   const int64_t columns = call.columns;
-  const bool few = columns <= 2 || (!is_complex<T> && !call.by_rows() && (columns == 4 || columns == 5));
+  const bool few = columns <= (is_complex<T> ? 2 : call.by_rows() ? 4 : 5);
+  const bool full = !is_complex<T> && a.block_size == 1 && !call.by_rows() && columns == 4;
   const bool long_x = a.cols >= 32 * a.rows, flat = a.rows >= 4 * a.cols && span(a) < 4 * a.rows;
   if (long_x && !call.by_rows()) return true;
   const int64_t threads = shares_of_rows(a, columns, call.by_rows()).count();
-  if (threads == 1) return flat || (few && (means.made_uneven || long_x));
-  return flat && !call.by_rows() && columns * a.rows > threads * (span(a) + a.rows / 4);
+  if (threads == 1) return flat || full || (few && (means.made_uneven || long_x));
+  if (flat && columns <= (sizeof(T) == 16 ? 2 : 3) && 8 * span(a) < a.rows)
+    return true;  // threads would only share out zeros
+  return flat && !call.by_rows() && columns * a.rows > threads * (span(a) + a.rows / 3);
 }
 
 // A single column without gaps is as well by columns, which is faster.
@@ -149,10 +153,11 @@ bool are_vectors(const Call<T>& call) {
 // four columns.
 template <class T, class I>
 bool multiply_blocks_of(const Rows<T, I>& a, const Call<T>& call) {
+  constexpr int64_t one_by_one = sizeof(T) == 4 ? 4 : 3;
   const PanelProduct<T> p{product_of(call), call.columns, call.ldx, call.ldy};
   if (call.by_rows() && !are_vectors(call))
     shares_of_rows(a, call.columns).for_each([&](int64_t, Range rows) { by_rows(a, rows, p); });
-  else if (call.columns < 4) blocks_by_columns(a, p);
+  else if (call.columns <= one_by_one) blocks_by_columns(a, p);
   else return through_copy(a, p);
   return true;
 }
