@@ -361,7 +361,8 @@ template <class T>
 bool is_woven(const blas::GemmArguments<T>& g) {
   if (!is(g.transa, 'N') || is(g.transb, 'N')) return false;
   const int64_t few = std::min(g.m, g.n), row = std::max(g.m, g.n) * static_cast<int64_t>(sizeof(T));
-  return few > 1 && g.k >= 64 * std::max<int64_t>(few, 4) && row <= (few * parts<T> <= 6 ? 2 : 1) * vector_bytes();
+  return few > 1 && g.k >= 32 * parts<T> * std::max<int64_t>(few, 4) &&
+         row <= (few * parts<T> <= 6 ? 2 : 1) * vector_bytes();
 }
 
 // total[s] += sum[s] after `count` calls of add(a, b, sum), which read one piece of A and B after the other.
@@ -542,70 +543,108 @@ template <int bytes, class R, int rows>
 }
 
 // Elements of C = alpha*A^T*B + beta*C from row i and column j on: dot products of long columns, which fill a vector.
-template <int bytes, int columns, class R>
-[[gnu::always_inline]] inline void multiply_some_columns(const Product<R>& p, int64_t i, int64_t j) {
+// The imaginary parts of C come from columns of B with exchanged parts.
+enum class Conjugated { none, a, b };
+template <int bytes, int columns, class T>
+[[gnu::always_inline]] inline void multiply_some_columns(const Product<T>& p, int64_t i, int64_t j,
+                                                         Conjugated conjugated) {
   if constexpr (columns > 1)
-    if (p.n - j < columns) return multiply_some_columns<bytes, columns - 1>(p, i, j);
+    if (p.n - j < columns) return multiply_some_columns<bytes, columns - 1>(p, i, j, conjugated);
+  using R = real_t<T>;
   using V = simd::Vector<R, bytes>;
   constexpr int lanes = bytes / sizeof(R), rows = std::min(lanes, 4);
   const R *a[rows], *b[columns];
-  for (int r = 0; r < rows; ++r) a[r] = p.a + std::min(i + r, p.m - 1) * p.lda;  // those beyond C repeat the last one
-  for (int s = 0; s < columns; ++s) b[s] = p.b + (j + s) * p.column_step;
-  V sum[columns][rows] = {};
-  int64_t l = 0;
-  for (; l + lanes <= p.k; l += lanes) {
-    V y[columns];
+  for (int r = 0; r < rows; ++r)  // those beyond C repeat the last one
+    a[r] = reinterpret_cast<const R*>(p.a + std::min(i + r, p.m - 1) * p.lda);
+  for (int s = 0; s < columns; ++s) b[s] = reinterpret_cast<const R*>(p.b + (j + s) * p.column_step);
+  V sum[columns][parts<T>][rows] = {};
+  const auto add = [&](auto piece) __attribute__((always_inline)) {
+    V y[columns][parts<T>];
 #pragma GCC unroll 4
-    for (int s = 0; s < columns; ++s) y[s] = vector_at<bytes>(b[s] + l);
+    for (int s = 0; s < columns; ++s) {
+      y[s][0] = piece(b[s]);
+      if constexpr (is_complex<T>) y[s][1] = simd::shuffle(y[s][0], y[s][0], [](int l) { return l ^ 1; });
+    }
 #pragma GCC unroll 4
     for (int r = 0; r < rows; ++r) {
-      V x = vector_at<bytes>(a[r] + l);
+      V x = piece(a[r]);
       asm("" : "+v"(x));  // otherwise each product loads it again
 #pragma GCC unroll 4
-      for (int s = 0; s < columns; ++s) sum[s][r] += x * y[s];
+      for (int s = 0; s < columns; ++s)
+#pragma GCC unroll 2
+        for (int part = 0; part < parts<T>; ++part) sum[s][part][r] += x * y[s][part];
     }
-  }
-  if (l < p.k) {
-    const auto last = [&](const R* column) { return last_lanes<bytes>(column + p.k, p.k - l); };
-#pragma GCC unroll 4
-    for (int r = 0; r < rows; ++r) {
-      const V x = last(a[r]);
-#pragma GCC unroll 4
-      for (int s = 0; s < columns; ++s) sum[s][r] += x * last(b[s]);
-    }
-  }
+  };
+  const int64_t length = p.k * parts<T>;
+  int64_t l = 0;
+  for (; l + lanes <= length; l += lanes) add([l](const R* column) { return vector_at<bytes>(column + l); });
+  if (l < length) add([=](const R* column) { return last_lanes<bytes>(column + length, length - l); });
 #pragma GCC unroll 4
   for (int s = 0; s < columns; ++s) {
-    const auto totals = lane_sums<bytes, R>(sum[s]);
+    if constexpr (is_complex<T>) {
+      const V all = V{} + 1, less = simd::shuffle(all, -all, [](int l) { return l % 2 ? l + lanes : l; });
+      const bool plain = conjugated == Conjugated::none;
+      const V signs[] = {plain ? less : all, plain ? all : conjugated == Conjugated::a ? less : -less};
+#pragma GCC unroll 4
+      for (int r = 0; r < rows; ++r) sum[s][0][r] *= signs[0], sum[s][1][r] *= signs[1];
+    }
+    const auto real = lane_sums<bytes, R>(sum[s][0]);
+    const auto imaginary = lane_sums<bytes, R>(sum[s][parts<T> - 1]);
     for (int r = 0; r < std::min<int64_t>(rows, p.m - i); ++r) {
-      R& c = p.c[(i + r) * p.row_step + (j + s) * p.ldc];
-      c = p.beta == R(0) ? p.alpha * totals[r] : p.alpha * totals[r] + p.beta * c;
+      T total = real[r];
+      if constexpr (is_complex<T>) total = {real[r], imaginary[r]};
+      T& c = p.c[(i + r) * p.row_step + (j + s) * p.ldc];
+      c = p.beta == T(0) ? p.alpha * total : p.alpha * total + p.beta * c;
     }
   }
 }
 
 // All of them. A is mostly the larger one, so it is read once.
-template <int bytes, class R>
-[[gnu::always_inline]] inline void multiply_columns(const Product<R>& p) {
-  constexpr int rows = std::min<int>(bytes / sizeof(R), 4), columns = vector_registers<bytes> == 32 ? 4 : 3;
+template <int bytes, class T>
+[[gnu::always_inline]] inline void multiply_columns(const Product<T>& p, Conjugated conjugated) {
+  constexpr int rows = std::min<int>(bytes / sizeof(real_t<T>), 4);
+  constexpr int columns = (vector_registers<bytes> == 32 ? 4 : 3) / parts<T>;
   for (int64_t i = 0; i < p.m; i += rows)
-    for (int64_t j = 0; j < p.n; j += columns) multiply_some_columns<bytes, columns>(p, i, j);
+    for (int64_t j = 0; j < p.n; j += columns) multiply_some_columns<bytes, columns>(p, i, j, conjugated);
 }
 
-// A few rows of C are columns of C^T = alpha*B^T*op(A)^T + beta*C^T.
+template <class T>
+[[gnu::noinline]] void multiply_columns_turned(Product<T> p, Conjugated conjugated) {  // C^T = alpha*B^T*A + beta*C^T
+  std::swap(p.m, p.n);
+  std::swap(p.a, p.b);
+  std::swap(p.lda, p.column_step);
+  std::swap(p.row_step, p.ldc);
+  with_vectors([&]<int bytes> { multiply_columns<bytes>(p, conjugated); });
+}
+
+template <class T>
+void multiply_long_columns(const Product<T>& p, bool conjugated_a) {
+  const auto filled = [](int64_t rows) { return (rows + 3) / 4 * 4; };
+  if (filled(p.m) * p.n > filled(p.n) * p.m)
+    return multiply_columns_turned(p, conjugated_a ? Conjugated::b : Conjugated::none);
+  const auto conjugated = conjugated_a ? Conjugated::a : Conjugated::none;
+  with_vectors([&]<int bytes> { multiply_columns<bytes>(p, conjugated); });
+}
+
+// Whether the longer side of C is worth a copy of the other operand in rows that fill vectors, instead of sums over
+// lanes.
+template <class T>
+bool is_worth_rows(const blas::GemmArguments<T>& g) {
+  const int64_t row = std::min(g.m, g.n) * static_cast<int64_t>(sizeof(T));
+  if (std::max(g.m, g.n) < long_rows) return false;
+  return is_complex<T> ? g.k < 2 * long_sum : row <= widest_vector && row % vector_bytes() == 0;
+}
+
+// A few rows of C are columns of C^T = alpha*B^T*A^T + beta*C^T.
 template <class R>
-[[gnu::noinline]] void multiply_few_rows(const Product<R>& p, bool transposed) {
-  R turned[deepest_small_multiply * 64 / sizeof(R)];
+[[gnu::noinline]] void multiply_few_rows(const Product<R>& p) {
+  R rows[deepest_small_multiply * 64 / sizeof(R)];
   for (int64_t i = 0; i < p.m; ++i)
-    for (int64_t l = 0; l < p.k; ++l) turned[l + i * p.k] = transposed ? p.a[l + i * p.lda] : p.a[i + l * p.lda];
+    for (int64_t l = 0; l < p.k; ++l) rows[l + i * p.k] = p.a[i + l * p.lda];
   Product<R> q = p;
-  std::swap(q.m, q.n);
-  q.a = p.b;
-  q.lda = p.column_step;
-  q.b = turned;
-  q.column_step = p.k;
-  q.row_step = std::exchange(q.ldc, 1);
-  with_vectors([&]<int bytes> { multiply_columns<bytes>(q); });
+  q.a = rows;
+  q.lda = p.k;
+  multiply_columns_turned(q, Conjugated::none);
 }
 
 // C^T := alpha*op(B)^T*A, some rows of C at a time.
@@ -670,20 +709,19 @@ void multiply_small(const blas::GemmArguments<T>& g) {
                      .c = g.c,
                      .ldc = g.ldc};
   if (is_woven(g)) return multiply_woven(p);
-  if constexpr (!is_complex<T>) {
-    // Rows and columns of C whose neighbours fill vectors need no sums over lanes.
-    const auto fill_vectors = [](int64_t count) { return count % 8 == 0; };
-    const bool long_columns = plain_b && p.k >= long_sum, plain_a = is(g.transa, 'N');
+  const bool plain_a = is(g.transa, 'N'), long_columns = plain_b && p.k >= long_sum;
+  if constexpr (!is_complex<T>)
     if (std::max(g.m, g.n) >= long_rows && multiply_flat(g)) return;
+  if (!plain_a && long_columns && !is_worth_rows(g)) return multiply_long_columns(p, is(g.transa, 'C'));
+  if constexpr (!is_complex<T>) {
     if (has_few_rows(g)) {
       if (!plain_b && g.m <= 8 && g.n >= 64) return multiply_transposed_b(g);
-      if (long_columns && !fill_vectors(g.m)) return multiply_few_rows(p, !plain_a);
-    } else if (!plain_a) {
-      if (has_few_columns(g) && p.k > 16 && (fill_vectors(g.n) || !long_columns)) return multiply_few_columns(g);
-      if (long_columns) return with_vectors([&]<int bytes> { multiply_columns<bytes>(p); });
+      if (plain_a && long_columns && g.m % 8 != 0) return multiply_few_rows(p);
+    } else if (!plain_a && has_few_columns(g) && p.k > 16) {
+      return multiply_few_columns(g);
     }
   }
-  if (is(g.transa, 'N')) multiply_plain(p);
+  if (plain_a) multiply_plain(p);
   else multiply_transposed(p, is(g.transa, 'C'));
 }
 
@@ -698,12 +736,19 @@ void multiply_small_vector(int64_t m, int64_t n, R alpha, const R* a, int64_t ld
 OZR_FOR_REAL(INSTANTIATE)
 #undef INSTANTIATE
 
+// Sums over lanes are faster than packing here, as measured.
+template <class T>
+bool has_few_long_columns(const blas::GemmArguments<T>& g) {
+  return !is(g.transa, 'N') && is(g.transb, 'N') && g.k >= 2 * long_sum && g.m * g.n <= most_long_sums;
+}
+
 // Slices of the depth that are multiplied one after the other: packing would take most of the time where C is small or
 // an operand narrow. Zero: that doesn't hold.
 template <class T>
 int64_t depth_of_slices(const blas::GemmArguments<T>& g) {
   constexpr int64_t few = 8;
   if (is(g.transa, 'N') && g.n <= few) return g.lda * sizeof(T) % 4096 == 0 ? 16 : 64;  // columns at once in the cache
+  if (has_few_long_columns(g)) return deepest_small_multiply;
   const bool narrow = is(g.transb, 'N') && (has_few_rows(g) || has_few_columns(g));
   if (!narrow && g.m * g.n > 32 * 32) return 0;
   return is_small_multiply(g.at_depth({0, deepest_small_multiply})) ? deepest_small_multiply : 0;

@@ -8,6 +8,7 @@
 
 namespace ozr::core {
 inline constexpr int64_t deepest_small_multiply = 512;  // deeper ones go to the ordinary kernel
+inline constexpr int64_t most_long_sums = 56 * 56;      // elements of A^T*B that are summed over lanes, not packed
 
 // The same for arguments that are known to be sound, and no deeper than that.
 template <class T>

@@ -21,13 +21,14 @@ template <class T>
 double time_for(int64_t rows, int64_t columns, bool transposed) {
   constexpr double most_in_cache = 512 * 1024;
   const double bytes = static_cast<double>(rows) * static_cast<double>(columns) * sizeof(T);
-  return bytes / (transposed ? 35'000 : bytes <= most_in_cache ? 100'000 : 40'000);
+  const double transposing = sizeof(T) == 4 ? 32'000 : 35'000;
+  return bytes / (transposed ? transposing : bytes <= most_in_cache ? 100'000 : 40'000);
 }
 
 // Whether threads are done sooner with one step or two, though they fetch the matrix from the caches of each other. As
 // measured: those that sleep between two steps lose a lot.
 bool worth_threads(double microseconds, int steps = 1) {
-  const double late = 8 * steps;
+  const double late = steps == 1 ? 8 : 27;
   return microseconds > late && ozr::core::worth_a_team(microseconds, ozr_serv_domain_get_max_threads(OZR_DOMAIN_ALL),
                                                         {.late = late, .regions = steps == 1 ? 1.0 : 8.0});
 }

@@ -45,7 +45,7 @@ TYPED_TEST(SmallMultiply, EveryRestOfRowsAndColumns) {
       // A deep transposed A is copied in several bands or read as it lies, and deeper products go in slices. Few
       // columns take several bands of C^T, few rows turn the whole product.
       for (const int64_t k : {int64_t(131), core::deepest_small_multiply, 2 * core::deepest_small_multiply + 9})
-        for (const auto& [m, n] : {std::pair{37, 3}, {19, 21}, {3, 37}, {300, 3}, {5, 530}})
+        for (const auto& [m, n] : {std::pair{37, 3}, {19, 21}, {3, 37}, {300, 3}, {5, 530}, {8, 70}, {70, 8}})
           EXPECT_LE(error_of<T>(op[0], op[1], m, n, k, 1, factors[1]), tolerance<T>(30)) << op << m << k;
     }
   });

@@ -156,7 +156,7 @@ const Route routes[] = {{"rank_k.panels", 5, 210, 90},
                         {"rank_k.split_k", 6, 131, 2003},
                         {"rank_k.split_k", 7, 131, 10001},
                         {"rank_k.whole_product", 5, 13, 20001},
-                        {"rank_k.whole_product", 5, 2, 60001},
+                        {"rank_k.whole_product", 5, 2, 120001},
                         {"rank_k.free_pieces", 7, 3072 / sizeof(T) + 5, 30, 3}};
 
 TYPED_TEST(RankK, EveryRoadIsTakenAndRight) {

@@ -8,25 +8,35 @@
 #include "common/builds.h"
 #include "core/blas/engine/engine.h"
 #include "core/blas/gemm_arguments.h"
+#include "core/blas/small_multiply.h"
 #include "core/service/service.h"
 #include "ozr/serv.h"
 
 namespace ozr::blas {
 
 // As many operations at full speed take as long as the product. Long sums for a few elements wait for their operands:
-// long real columns and the shortest real rows for memory, others for the elements one by one.
+// long columns and the shortest real rows for memory, which is read once for a matrix times itself, others for the
+// elements one by one.
 template <class T>
 double weighed_operations(const GemmArguments<T>& g) {
   const double operations = (is_complex<T> ? 8.0 : 2.0) * g.m * g.n * (g.alpha == T(0) ? 0 : g.k);
   if (operations == 0 || g.k <= 8 * std::max(g.m, g.n)) return operations;
   const bool plain_a = is(g.transa, 'N'), plain_b = is(g.transb, 'N');
   double element = is_complex<T> ? 2e-4 : 1.25e-4;
-  if (!is_complex<T> && plain_a != plain_b) {
-    const bool streams = plain_b || std::max(g.m, g.n) <= 4;
+  const bool columns = plain_b && !plain_a, rows = plain_a && !plain_b;
+  bool streams = false;
+  if (columns || (rows && !is_complex<T>)) {
+    streams = columns || std::max(g.m, g.n) <= 4;
     element = (streams ? sizeof(T) : sizeof(double)) / bytes_read_a_microsecond;
   }
-  const double waits = element * static_cast<double>(g.m + g.n) * static_cast<double>(g.k);
-  return std::max(operations * (plain_a && !plain_b ? 1 : 1.8), waits * operations_a_microsecond<T>());
+  const int64_t lines = streams && g.a == g.b ? std::max(g.m, g.n) : g.m + g.n;
+  const double waits = element * static_cast<double>(lines) * static_cast<double>(g.k);
+  const double slower = rows                                ? 1
+                        : !columns                          ? 1.8
+                        : letter<T> != 's'                  ? 1.2
+                        : g.m * g.n <= core::most_long_sums ? 1.35
+                                                            : 1.6;
+  return std::max(operations * slower, waits * operations_a_microsecond<T>());
 }
 
 // Lowers a team until every thread has work worth its start: coarsely, and by single threads in small teams.

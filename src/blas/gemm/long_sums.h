@@ -1,6 +1,7 @@
 // A small C with long sums: every thread multiplies a slice of the depth by itself, and their results are added.
 #pragma once
 
+#include "blas/gemm/cost_model.h"
 #include "blas/gemm/degenerate.h"
 #include "common/barrier.h"
 #include "common/team.h"
@@ -14,6 +15,11 @@ bool multiply_long_sums(const GemmArguments<T>& g, int32_t threads) {
   constexpr int64_t small = 32 * 32, largest = 128 * 128, line = 64 / sizeof(T);
   const int64_t elements = g.m * g.n, apart = (elements / line + 2) * line;
   if (elements > largest || g.k < (elements > small ? 8 : 2) * std::max(g.m, g.n)) return false;
+  if (elements > small) {  // the threads meet before they add, which takes those that sleep longer than the start
+    const double alone = weighed_operations(g) / operations_a_microsecond<T>();
+    const int64_t all = ozr_serv_domain_get_max_threads(OZR_DOMAIN_BLAS);
+    if (!core::worth_a_team(alone, all, {.late = region_cost.late, .regions = 2})) return g.run_serially(), true;
+  }
   const WorkArray<T> others((threads - 1) * apart);
   if (!others) return false;
   OZR_ROAD("gemm.long_sums");
