@@ -174,7 +174,7 @@ int Solver<I, T>::analyse_anew(const Slot& slot, Rung rung, std::unique_ptr<OwnA
                                            .partial = asked.partial,
                                            .schur = schur,
                                            .export_diagonals = asked.export_diagonals,
-                                           .sparse_schur = asked.sparse_schur,
+                                           .sparse_schur = schur && asked.sparse_schur,
                                            .out_of_core = renews && asked.out_of_core,
                                            .memory_bytes = asked.memory_bytes},
                               .base = 0};

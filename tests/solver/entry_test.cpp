@@ -1099,6 +1099,17 @@ TEST(Entry, WholeSolutionsDontNeedAGoodSchurComplement) {
   }
 }
 
+// The unmarked row alone is singular.
+TEST(Entry, WholeSolutionsDontNeedASparseSchurComplement) {
+  Real s({OZR_SOLVER_REAL_GENERAL, {{{0, 0}, {1, 1}}, {{0, 1}, {1, 0}}}},
+         {{OZR_SOLVER_SCHUR, OZR_SOLVER_SCHUR_FACTORED}, {OZR_SOLVER_EXPORT, OZR_SOLVER_EXPORT_SPARSE_SCHUR}});
+  s.perm = {0, 1};
+  s.random_right_sides(1);
+  EXPECT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), OZR_SOLVER_POOR_SOLUTION);
+  ASSERT_EQ(s.run(OZR_SOLVER_SOLVE), 0);
+  EXPECT_EQ(s.x, (std::vector{s.b[1], s.b[0]}));
+}
+
 // No eigenvalue of these grids is near zero, but pivots within their supernodes are.
 TEST(Entry, StagesSolveWhatAWholeSolveDoes) {
   for (const int out_of_core : {0, 1})
