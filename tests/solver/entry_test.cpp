@@ -1270,6 +1270,19 @@ TYPED_TEST(Entry, StagesAroundASchurComplementKeepHalfOfTheDigits) {
       }
 }
 
+// A poor solution is handed out, too, not what memory held before.
+TEST(Entry, PoorStagesInSinglePrecisionGiveWhatTheyFound) {
+  const float pivot = -3.9e-10F, link = 1.57F;
+  DirectSolver<int32_t, float> s({OZR_SOLVER_REAL_SYMMETRIC, {{{0, 9.5e-10F}, {1, link}}, {{1, pivot}}}},
+                                 {{OZR_SOLVER_SCHUR, OZR_SOLVER_SCHUR_FACTORED}});
+  s.perm = {1, 0};
+  s.random_right_sides(1);
+  ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
+  s.b = {1, 0.5};
+  EXPECT_EQ(s.run(OZR_SOLVER_FORWARD), OZR_SOLVER_POOR_SOLUTION);
+  EXPECT_NEAR(s.x[0] / (1 - link / pivot * 0.5), 1, 1e-5);
+}
+
 // Least squares with weights in many units: half of the digits of b can be right, and few of x.
 TEST(Entry, StagesThatLoseTheSolutionSaySo) {
   constexpr int64_t unknowns = 8, n = 3 * unknowns;

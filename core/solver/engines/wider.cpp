@@ -54,11 +54,15 @@ class Wider : public Engine<I, T> {
     const bool begins = runs(call.stage, Stage::forward), staged = data_.settings.schur && call.stage != Stage::all;
     if (!begins && !staged) return std::copy_n(call.b, count, call.x), OZR_SOLVER_SUCCESS;
     Array<Wide> b, x;
-    if (!b.take(data_, count) || !x.take(data_, count)) return OZR_SOLVER_NO_MEMORY;
+    if (!b.take(data_, count) || !x.take(data_, count, 0)) return OZR_SOLVER_NO_MEMORY;
     params_[OZR_SOLVER_OPERATOR] = operator_code(call.op);
     for (int64_t i = 0; i < count; ++i) b[i] = begins ? call.b[i] : T(0);
     const int error = run(staged ? Stage::forward : Stage::all, call.nrhs, b, x);
-    if (staged) return error ? error : solve_beside_schur(call, b, x);
+    if (error && error != OZR_SOLVER_POOR_SOLUTION) return error;
+    if (staged) {
+      const int later = solve_beside_schur(call, b, x);  // the user gets a poor solution, too
+      return later ? later : error;
+    }
     std::transform(x.begin(), x.end(), call.x, [](Wide value) { return T(value); });
     return error;
   }
