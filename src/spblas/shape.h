@@ -66,9 +66,14 @@ constexpr core::TeamCost product_cost{.late = 6, .regions = 0};
 
 // A line takes as long as an entry.
 template <class T, class Matrix>
-int64_t threads_for_entries(int64_t threads, const Matrix& a, int64_t columns, bool by_rows) {
+double microseconds_alone(const Matrix& a, int64_t columns, bool by_rows) {
   const int64_t lines = Matrix::line_is_row ? a.lines() : 0;
-  return core::useful_threads(threads, microseconds_for<T>(a.stored() + lines, columns, by_rows), product_cost);
+  return microseconds_for<T>(a.stored() + lines, columns, by_rows);
+}
+
+template <class T, class Matrix>
+int64_t threads_for_entries(int64_t threads, const Matrix& a, int64_t columns, bool by_rows) {
+  return core::useful_threads(threads, microseconds_alone<T>(a, columns, by_rows), product_cost);
 }
 
 // The same, or one if a team costs more than it saves: it takes as long as some thousand multiplications.
@@ -83,7 +88,10 @@ int64_t threads_for_one_result(const Matrix& a, int64_t columns, bool by_rows = 
   const int64_t threads = threads_for_lines<T>(a, columns, 40000, by_rows);
   if (threads <= 1 || !ozr_serv_get_dynamic()) return threads;
   const auto share = a.share();
-  return std::clamp<int64_t>(a.lines() / share.lines, 1, std::min(threads, share.most));
+  const int64_t busy = std::clamp<int64_t>(a.lines() / share.lines, 1, std::min(threads, share.most));
+  // They also meet, to add up what each of them has: that takes longest where they have slept.
+  constexpr core::TeamCost with_meeting{.late = product_cost.late, .regions = 1};
+  return core::worth_a_team(microseconds_alone<T>(a, columns, by_rows), busy, with_meeting) ? busy : 1;
 }
 
 template <class T, class Matrix>

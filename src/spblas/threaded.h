@@ -299,14 +299,18 @@ void multiply(Code code, const Matrix& a, T alpha, View<const T, by_rows> x, T b
   if constexpr (Matrix::line_is_row)
     if (plan.rows_apart()) {
       const int64_t threads = threads_for_lines<T>(a, columns, 8000, by_rows);
-      plan.look_at_lines(a, threads, loops);
+      const auto look = [&](Team team) {
+        Plan<T> own = plan;
+        own.look_at_lines(a, team.size, loops);
+        return own;
+      };
       bool done = false;
       if constexpr (!by_rows && Matrix::dense_by_rows)
         if (const int64_t x_rows = plan.square ? a.order() : a.columns();
             code.type != 'd' && gains_by_rows(a, columns, x_rows, threads))
           if (const CopiesByRows<T> copies(columns, x_rows, a.lines()); copies) {
             run_hot_team(threads, [&](Team team) {
-              product_by_rows<true>(team, copies, plan, a, all, x, x_rows, y, a.lines());
+              product_by_rows<true>(team, copies, look(team), a, all, x, x_rows, y, a.lines());
             });
             done = true;
           }
@@ -314,7 +318,7 @@ void multiply(Code code, const Matrix& a, T alpha, View<const T, by_rows> x, T b
         run_hot_team(threads, [&](Team team) {
           const Range mine = a.cut(team.size, team.rank);
           if (code.type == 'd') multiply_diagonal(plan, a, mine, all, x, y);
-          else product_columns<true>(plan, a, mine, all, x, y);
+          else product_columns<true>(look(team), a, mine, all, x, y);
         });
       return scale(beta, y, {a.lines(), result.count - a.lines()}, all);  // what a smaller square does not reach
     }
