@@ -209,7 +209,10 @@ int Solver<I, T>::solve(Slot& slot, Solving& solving) {
     if ((error = enter(slot, {}))) return error;
     const bool may_climb = begins && data.settings.schur != OZR_SOLVER_SCHUR_ONLY;  // the user keeps his S
     const Rung above = may_climb ? next(slot, stage == Stage::all) : Rung::top;
-    if (!(error = begin_solve(slot, solving))) error = solve_with(slot.attempt(), solving, above);
+    // In single precision even a good backward error says little of x where a pivot may be nothing but an error.
+    const bool is_sure = !is_single || above == Rung::top || !Rule::is_doubtful(slot.attempt().counts());
+    if (!is_sure) error = OZR_SOLVER_POOR_SOLUTION;
+    else if (!(error = begin_solve(slot, solving))) error = solve_with(slot.attempt(), solving, above);
     if (error != OZR_SOLVER_POOR_SOLUTION || above == Rung::top || is_singular(slot.attempt())) break;
     if (const int failed = climb(slot, above, {})) return failed;
   }

@@ -1487,6 +1487,20 @@ TEST(Entry, GivesInSinglePrecisionWhatOnlyDoublePrecisionFinds) {
   }
 }
 
+// A voltage source on a circuit that hardly touches the ground: a pivot is small enough to be an error, and x would be
+// 60 % off with a backward error of a few roundings.
+TEST(Entry, TrustsNoDoubtfulPivotInSinglePrecision) {
+  const float g = 0.0941963047F;
+  SparseSystem<float> a{OZR_SOLVER_REAL_GENERAL, {}};
+  a.rows = {{{0, g}, {1, -g}, {2, 1}}, {{0, -g}, {1, 0.0942059606F}, {2, -1}}, {{0, 1}, {1, -1}}};
+  DirectSolver<int32_t, float> s(a);
+  s.random_right_sides(1);
+  s.b = {-0.950940788F, 0.950946569F, 0};
+  ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE), 0);
+  EXPECT_NEAR(s.x[0], 0.598765, 1e-5);
+  EXPECT_NEAR(s.x[1], 0.598765, 1e-5);
+}
+
 // A chain of rods, light and heavy ones. The forces on the light ones can be lost among the others.
 TEST(Entry, SolvesEachEquationOfAChainWithoutMatching) {
   constexpr int64_t rods = 3;
