@@ -25,7 +25,8 @@ template <class I, class T>
 Rung Solver<I, T>::next(Slot& slot, bool whole) const {
   const Attempt& best = slot.attempt();
   if (is_definite(data.settings.type) || best.analysis->is_diagonal()) return Rung::top;
-  const bool may_go_on = fits_in_memory() && !is_singular(best);
+  const bool fits = fits_in_memory(), may_go_on = fits && !is_singular(best);
+  if (data.on_rank && !fits) return Rung::top;  // all others lie on this rank
   if (!is_single) {
     if (whole && data.settings.schur) return slot.tried < Rung::unmarked && may_go_on ? Rung::unmarked : Rung::top;
     // Irreducible blocks begin with what others climb to.
@@ -289,7 +290,9 @@ int Solver<I, T>::judge_factor(Attempt& attempt, Rung next, bool& good, bool& ha
     if (next != Rung::top && attempt.findings.trial)
       good &= Rule::serves(*attempt.findings.trial, Purpose::schur_stages, true);
   }
-  if (method.has_d() ? next == Rung::renewed : s.export_diagonals) good &= !Rule::is_doubtful(counts);
+  // Signs and diagonals come from the pivots themselves.
+  if (method.has_d() ? next == Rung::renewed : s.export_diagonals && next != Rung::top)
+    good &= !Rule::is_doubtful(counts);
   if (!method.has_d()) good &= std::isfinite(counts.growth);
   if (has_signs && method.has_d() && Rule::may_lose_signs(counts)) {
     has_signs = false;
