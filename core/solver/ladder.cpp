@@ -211,10 +211,12 @@ int Solver<I, T>::make(Slot& slot, Attempt& attempt, const Output& output) {
     analysis.prepared.copy(a.values.data(), attempt.values());
   }
   attempt.forget();
-  const ScalesOf from = attempt.rung < Rung::pivoting   ? ScalesOf::analysis
-                        : attempt.rung == Rung::matched ? ScalesOf::matching
-                        : attempt.keeps_units           ? ScalesOf::units
-                                                        : ScalesOf::one;
+  // Without its marked rows a matrix can be nearly singular, and their matching far from the units of whole solutions.
+  const ScalesOf from = attempt.rung == Rung::wider && own.settings.schur ? ScalesOf::units
+                        : attempt.rung < Rung::pivoting                   ? ScalesOf::analysis
+                        : attempt.rung == Rung::matched                   ? ScalesOf::matching
+                        : attempt.keeps_units                             ? ScalesOf::units
+                                                                          : ScalesOf::one;
   double largest;
   const int error = analysis.prepared.find_scales(from, attempt.scales, attempt.values(), largest);
   return error ? error : run(attempt, largest, output);

@@ -1283,6 +1283,25 @@ TEST(Entry, PoorStagesInSinglePrecisionGiveWhatTheyFound) {
   EXPECT_NEAR(s.x[0] / (1 - link / pivot * 0.5), 1, 1e-5);
 }
 
+// Well-conditioned, but nearly singular without the marked row.
+TEST(Entry, WholeSolutionsInSinglePrecisionAreRightAfterStages) {
+  for (const float unit : {1.0F, 64.0F}) {
+    const float small = -3e-9F;
+    DirectSolver<int32_t, float> s(
+        {OZR_SOLVER_REAL_SYMMETRIC,
+         {{{2, small * unit}, {3, -unit}}, {{2, -1 / unit}, {3, 0.9F / unit}}, {{3, small / 10}}, {}}},
+        {{OZR_SOLVER_SCHUR, OZR_SOLVER_SCHUR_FACTORED}});
+    s.perm = {0, 1, 0, 0};
+    s.random_right_sides(1);
+    ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
+    s.b = {unit, 0.1F / unit, 1, -0.9F};
+    s.run(OZR_SOLVER_FORWARD);
+    ASSERT_EQ(s.run(OZR_SOLVER_SOLVE), 0) << unit;
+    const float solution[] = {0, -1, -1, -1}, units[] = {unit, 1 / unit, 1, 1};
+    for (int i = 0; i < 4; ++i) EXPECT_NEAR(s.x[i] * units[i], solution[i], 1e-5) << unit << ' ' << i;
+  }
+}
+
 // Least squares with weights in many units: half of the digits of b can be right, and few of x.
 TEST(Entry, StagesThatLoseTheSolutionSaySo) {
   constexpr int64_t unknowns = 8, n = 3 * unknowns;
