@@ -5,6 +5,7 @@
 // `data.nthreads` is what the caller allows now, and `data.parameters` are up to date. All give an ozr_solver_error.
 #pragma once
 
+#include <limits>
 #include <memory>
 #include <optional>
 
@@ -27,6 +28,24 @@ struct Exports {
   Array<I>* schur_ia = nullptr;
   Array<I>* schur_ja = nullptr;
   Array<T>* schur_values = nullptr;
+
+  // Makes room for the sparse form. False without memory.
+  bool take_sparse_schur(SolverData<I>& data) const {
+    const int64_t size = data.marked, entries = schur_entries(data.method().has_u(), size, size);
+    return entries <= std::numeric_limits<I>::max() && schur_ia->at_least(data, size + 1) &&
+           schur_ja->at_least(data, entries) && schur_values->at_least(data, entries);
+  }
+  // And fills all but the values.
+  bool take_sparse_schur_with_pattern(SolverData<I>& data) const {
+    if (!take_sparse_schur(data)) return false;
+    const bool general = data.method().has_u();
+    I p = (*schur_ia)[0] = 0;
+    for (int64_t i = 0; i < data.marked; ++i) {
+      for (int64_t j = 0; j < (general ? data.marked : i + 1); ++j) (*schur_ja)[p++] = j;
+      (*schur_ia)[i + 1] = p;
+    }
+    return true;
+  }
 };
 
 // x := op(B)^-1 b, or a stage of it. Both have `order` rows, and are different arrays.

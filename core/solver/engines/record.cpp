@@ -67,10 +67,7 @@ class RecordEngine : public Engine<I, T> {
   bool aim_schur_complement(const Exports<I, T>& exports) {
     if (exports.schur) record_.solution = exports.schur;
     if (!exports.schur_ia) return true;
-    const int64_t entries = schur_entries(data_.method().has_u(), data_.marked, data_.marked);
-    if (entries > std::numeric_limits<I>::max() || !exports.schur_ia->at_least(data_, data_.marked + 1) ||
-        !exports.schur_ja->at_least(data_, entries) || !exports.schur_values->at_least(data_, entries))
-      return false;
+    if (!exports.take_sparse_schur(data_)) return false;
     record_.schur_ia = exports.schur_ia->data();
     record_.schur_ja = exports.schur_ja->data();
     record_.schur_values = exports.schur_values->data();

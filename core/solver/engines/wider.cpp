@@ -123,7 +123,6 @@ class Wider : public Engine<I, T> {
   // From the order of the rows to that of elimination.
   bool give_schur(const Wide* schur, const Exports<I, T>& exports) {
     const int64_t n = data_.order, size = data_.marked;
-    const bool has_u = data_.method().has_u();
     Array<I> place;  // among the marked rows, of each in the order of elimination
     if (!data_.take_permutation() || !place.take(data_, size)) return false;
     for (int64_t i = 0, k = 0; i < n; ++i)
@@ -131,18 +130,10 @@ class Wider : public Engine<I, T> {
     const auto value = [&](int64_t i, int64_t j) { return T(schur[place[i] * size + place[j]]); };
     for (int64_t p = 0; exports.schur && p < size * size; ++p) exports.schur[p] = value(p / size, p % size);
     if (!exports.schur_ia) return true;
-    const int64_t entries = schur_entries(has_u, size, size);
-    if (entries > std::numeric_limits<I>::max() || !exports.schur_ia->at_least(data_, size + 1) ||
-        !exports.schur_ja->at_least(data_, entries) || !exports.schur_values->at_least(data_, entries))
-      return false;
-    I p = (*exports.schur_ia)[0] = 0;
-    for (int64_t i = 0; i < size; ++i) {
-      for (int64_t j = 0; j < (has_u ? size : i + 1); ++j, ++p) {
-        (*exports.schur_ja)[p] = j;
-        (*exports.schur_values)[p] = value(i, j);
-      }
-      (*exports.schur_ia)[i + 1] = p;
-    }
+    if (!exports.take_sparse_schur_with_pattern(data_)) return false;
+    for (int64_t i = 0; i < size; ++i)
+      for (int64_t p = (*exports.schur_ia)[i]; p < (*exports.schur_ia)[i + 1]; ++p)
+        (*exports.schur_values)[p] = value(i, (*exports.schur_ja)[p]);
     return true;
   }
 

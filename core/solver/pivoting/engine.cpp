@@ -17,7 +17,10 @@ class Pivoting : public Engine<I, T> {
       return OZR_SOLVER_NO_MEMORY;
     }
     T* schur = exports.schur;
-    if (exports.schur_ia && !(schur = take_sparse_schur(exports))) return OZR_SOLVER_NO_MEMORY;
+    if (exports.schur_ia) {  // it is dense, and so its values lie as those of the dense form do
+      if (!exports.take_sparse_schur_with_pattern(data_)) return OZR_SOLVER_NO_MEMORY;
+      schur = exports.schur_values->data();
+    }
     const int error = pivoting::factor<I, T>(plan_,
                                              {.matrix = {data_.order, data_.ia.data(), data_.ja.data()},
                                               .values = data_.factor->values.template as<T>(),
@@ -50,17 +53,6 @@ class Pivoting : public Engine<I, T> {
         exports.pivot_columns[next] = front.column_list[k];
       }
     }
-  }
-
-  // It is dense, and so its values lie as those of the dense form do. Null without memory.
-  T* take_sparse_schur(const Exports<I, T>& exports) {
-    const int64_t size = data_.marked, entries = schur_entries(true, size, size);
-    if (entries > std::numeric_limits<I>::max() || !exports.schur_ia->at_least(data_, size + 1) ||
-        !exports.schur_ja->at_least(data_, entries) || !exports.schur_values->at_least(data_, entries))
-      return nullptr;
-    for (int64_t i = 0; i <= size; ++i) (*exports.schur_ia)[i] = schur_entries(true, size, i);
-    for (int64_t p = 0; p < entries; ++p) (*exports.schur_ja)[p] = p % size;
-    return exports.schur_values->data();
   }
 
   pivoting::Plan<I> plan_;
