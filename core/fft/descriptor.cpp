@@ -110,7 +110,7 @@ bool worth_threads(const ozr_fft& fft) {
   const double one_line = threads < 4                 ? 24'000'000
                           : convolves                 ? 2'000'000
                           : !complex                  ? 1'600'000
-                          : fft.placement == in_place ? 3'000'000
+                          : fft.placement == in_place ? 4'000'000
                                                       : 2'000'000;
   const double least = batch ? 800'000 : grid ? 2'000'000 : one_line;
   const double all = operations(fft) * (convolves ? 4 : 1), operations_a_microsecond = grid ? 30'000 : 50'000;

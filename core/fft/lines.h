@@ -23,11 +23,9 @@ inline constexpr int64_t side_by_side_limit = 1024;  // above it the lines of a 
 // lines of all.
 inline constexpr int64_t neighbours_limit = 65536;
 
-// How callers will use the plan: the first two say how they work through the matrix of a long line, which decides its
-// shape.
+// How callers will use the plan.
 struct Sharing {
-  int64_t threads = 1;
-  bool rows_one_by_one = false;
+  int64_t threads = 1;      // that work through the matrix of a long line, which decides its shape
   bool neighbours = false;  // lines can be neighbours
   bool fill_lanes = false;  // all come as GroupLines
 };

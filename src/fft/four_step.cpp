@@ -1,6 +1,6 @@
 // One long complex line over threads, as a matrix of A rows by B columns: columns first, with their twiddle factors,
-// then rows, whose results go back as columns. The columns go to a work area, or they stay inside the data, each of
-// them in one piece.
+// each of which then lies in one piece, in a work area or inside the data; then rows, from there to where their results
+// belong.
 #include "common/builds.h"
 #include "core/fft/kernels.h"
 #include "core/fft/threaded.h"
@@ -48,32 +48,19 @@ int32_t transform_columns(const fourstep_args<R>& a, Range r, void* buffer) {
   const dft_fourstep_plan& plan = *a.plan;
   const int64_t column = r.first * plan.fs_len_a;
   auto* source = const_cast<std::complex<R>*>(a.source) + (a.transposed_first() ? column : r.first);
-  auto* to = a.transposed_first() ? nullptr : a.work_area + (a.inside_data() ? column : r.first);
+  auto* to = a.transposed_first() ? nullptr : a.work_area + column;
   return kernel::four_step_columns(a.node, plan.fs_len_a, plan.fs_len_b, source, to,
                                    complex_kernel<R>(plan.fs_node_1, a.backward), r.count, buffer, a.plan, r.first,
                                    a.backward ? -1 : 1);
 }
 
 template <class R>
-int32_t transform_rows(const fourstep_args<R>& a, Range r, int64_t unit, void* buffer) {
-  const dft_fourstep_plan& plan = *a.plan;
-  const int64_t length = plan.fs_len_b, rows = plan.fs_len_a, ld = plan.fs_ld, one = 1;
-  const R factor = scale<R>(a.node, a.backward);
-  const LineFunction line = complex_kernel<R>(plan.fs_node_2, a.backward);
-  if (a.inside_data())
-    return kernel::four_step_rows(a.destination + r.first, rows, length, ld, line, r.count, plan.fs_node_2, buffer,
-                                  factor);
+int32_t transform_rows(const fourstep_args<R>& a, Range r, void* buffer) {
+  dft_node* const row = a.plan->fs_node_2;
+  const int64_t rows = a.plan->fs_len_a, one = 1;
   int32_t status = success;
-  for (int64_t row = r.first; row < r.end(); row += unit) {  // as many rows as share the results' cache lines
-    const int64_t count = std::min(unit, r.end() - row);
-    auto* const first = a.work_area + row * ld;
-    for (int64_t i = 0; i < count; ++i) {
-      auto* const at = first + i * ld;
-      status |= line(at, at, plan.fs_node_2, buffer);
-      if (factor != R(1)) kernel::scale_strided(&length, &factor, at, &one);
-    }
-    kernel::scatter(length, count, first, ld, a.destination + row, rows, 1);
-  }
+  kernel::complex_rows_out(a.work_area + r.first, a.destination + r.first, &rows, &one, &rows, &one, &r.count,
+                           complex_kernel<R>(row, a.backward), row, &status, buffer);
   return status;
 }
 
@@ -94,7 +81,7 @@ int64_t step1234(int64_t thread, int64_t size, void* argument) {
   }));
   team.barrier();
   if (a.columns != success) return a.columns;  // for all threads alike
-  return phase(a.plan->fs_len_a, [&](Range r, void* work) { return transform_rows(a, r, unit, work); });
+  return phase(a.plan->fs_len_a, [&](Range r, void* work) { return transform_rows(a, r, work); });
 }
 
 // Nonzero, with nothing changed, when there is no memory for it.
