@@ -570,6 +570,28 @@ TEST(Entry, NeverCallsTheSolutionOfASingularSystemGood) {
   }
 }
 
+// In single precision the solutions of ordinary meshes are so large that they could hide a singular matrix.
+TEST(Entry, FindsTheConditionOnceForAFactor) {
+  for (const int type : {OZR_SOLVER_REAL_DEFINITE, OZR_SOLVER_REAL_SYMMETRIC, OZR_SOLVER_REAL_GENERAL}) {
+    SparseSystem<float> a{type, {}};
+    a.rows.resize(1000);
+    for (int64_t i = 0; i < a.n(); ++i) {
+      a.set(i, i, 2);
+      if (i > 0) a.rows[i][i - 1] = a.rows[i - 1][i] = -1;
+    }
+    DirectSolver<int32_t, float> s(a);
+    ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
+    const Road road("solver.condition");
+    for (const int nrhs : {1, 7}) {
+      s.random_right_sides(nrhs);
+      for (float& value : s.b) value = std::abs(value);
+      EXPECT_EQ(s.run(OZR_SOLVER_SOLVE), 0) << type;
+      EXPECT_LT(a.backward_error(s.b, s.x), 10) << type;
+    }
+    EXPECT_EQ(road.runs(), 1) << type;
+  }
+}
+
 TEST(Entry, RefusesAMatrixWithManyEigenvaluesAtZero) {
   for (const int64_t side : {7, 9, 11, 13, 15, 17}) {
     SparseSystem<double> a = grid_system<double>(OZR_SOLVER_REAL_SYMMETRIC, {side, side}, false);

@@ -1,15 +1,117 @@
 #include "core/solver/iterative/product.h"
 
+#include <array>
+
 #include "common/hot_team.h"
 #include "core/solver/prepare/input.h"
+#include "core/solver/prepare/sizes.h"
 #include "core/solver/threaded.h"
 
 namespace ozr::solver {
 namespace {
 
+// op(B) x, or only its terms: |op(B)| (|x| + least).
+template <class I, class T, class X = T, bool only_sizes = false>
+class Product {
+ public:
+  using Value = std::conditional_t<only_sizes, double, T>;
+
+  Product(const SolverData<I>& data, const T* values, Op op, double least = 0)
+      : data_(data),
+        values_(values),
+        least_(least),
+        triangle_(!data.full_storage),
+        hermitian_(triangle_ && is_hermitian(data.settings.type)),
+        op_(op),
+        conjugated_(op == (hermitian_ ? Op::transposed : Op::conjugate_transposed)) {}
+
+  // Some rows of so many columns, which lie so far apart in y. Several together read B once.
+  void rows(Range range, const X* x, int64_t columns, Value* y, int64_t apart) const {
+    for (; columns >= 4; columns -= 4, x += 4 * data_.order, y += 4 * apart) rows<4>(range, x, y, apart);
+    for (; columns >= 1; columns -= 1, x += data_.order, y += apart) rows<1>(range, x, y, apart);
+  }
+
+  // All rows of one column, without the lists.
+  void scatter(const X* x, Value* y) const {
+    if (!only_sizes) std::fill_n(y, data_.order, Value(0));
+    for (int64_t i = 0; i < data_.order; ++i)
+      for (int64_t p = data_.ia[i]; p < data_.ia[i + 1]; ++p) {
+        const int64_t j = data_.ja[p];
+        if (triangle_ || op_ == Op::plain) y[i] += value(p, false) * of_x(x[j]);
+        if (triangle_ ? i != j : op_ != Op::plain) y[j] += value(p, true) * of_x(x[i]);
+      }
+  }
+
+ private:
+  using Sum = std::conditional_t<is_complex<Value>, cdouble, double>;
+
+  template <int columns>
+  void rows(Range range, const X* x, Value* y, int64_t apart) const {
+    for (int64_t i = range.first; i < range.end(); ++i, ++y) {
+      std::array<Sum, columns> sums{};
+      for_each_list(data_, op_, i, [&](int64_t first, int64_t end, auto entry) { add(first, end, x, sums, entry); });
+      for (int c = 0; c < columns; ++c) {
+        if constexpr (only_sizes) y[c * apart] += sums[c];
+        else y[c * apart] = static_cast<T>(sums[c]);
+      }
+    }
+  }
+
+  // Long rows part by part. Else rounding errors pile up, and refinement can't solve the equation well.
+  template <size_t columns, class Give>
+  void add(int64_t first, int64_t end, const X* x, std::array<Sum, columns>& sums, Give entry) const {
+    constexpr int64_t part = 256;
+    const auto add_part = [&](int64_t stop, std::array<Sum, columns>& to) {
+      for (; first < stop; ++first) {
+        const Entry e = entry(first);
+        const Value of_b = value(e.place, e.mirrored);
+        for (size_t c = 0; c < columns; ++c) to[c] += of_b * of_x(x[e.column + c * data_.order]);
+      }
+    };
+    while (end - first > part) {
+      std::array<Sum, columns> of_part{};
+      add_part(first + part, of_part);
+      for (size_t c = 0; c < columns; ++c) sums[c] += of_part[c];
+    }
+    add_part(end, sums);
+  }
+
+  Value value(int64_t p, bool mirrored) const {
+    if constexpr (only_sizes) return size_of(values_[p]);
+    else return conjugated_ != (mirrored && hermitian_) ? conjugate(values_[p]) : values_[p];
+  }
+  Value of_x(X x) const {
+    if constexpr (only_sizes) return size_of(x) + least_;
+    else return x;
+  }
+
+  const SolverData<I>& data_;
+  const T* const values_;
+  const double least_;
+  const bool triangle_, hermitian_;
+  const Op op_;
+  const bool conjugated_;
+};
+
+template <class I, class T, class P>
+void run(SolverData<I>& data, Op op, const P& product, const T* x, int64_t columns, typename P::Value* y) {
+  if (!list_columns(data, op)) {
+    for (int64_t c = 0; c < columns; ++c) product.scatter(x + c * data.order, y + c * data.order);
+    return;
+  }
+  run_hot_team(threads_for_pass(data, data.ja.size() * columns), [&](Team team) {
+    constexpr int64_t at_once = 1024;  // whose entries stay in the cache for all columns
+    const Range mine = block_split(data.order, team.size, team.rank);
+    for (int64_t first = mine.first; first < mine.end(); first += at_once)
+      product.rows({first, std::min(at_once, mine.end() - first)}, x, columns, y + first, data.order);
+  });
+}
+
+}  // namespace
+
 template <class I>
-bool list_columns(SolverData<I>& data) {
-  if (data.columns.first) return true;
+bool list_columns(SolverData<I>& data, Op op) {
+  if (data.columns.first || (data.full_storage && op == Op::plain)) return true;
   const int64_t n = data.order;
   ColumnLists<I> lists;
   if (!lists.first.take(data, n + 2, 0) || !lists.row.take(data, data.ja.size()) ||
@@ -28,79 +130,27 @@ bool list_columns(SolverData<I>& data) {
 }
 
 template <class I, class T>
-class Product {
- public:
-  Product(const SolverData<I>& data, const T* values, Op op, const T* x)
-      : data_(data),
-        values_(values),
-        x_(x),
-        triangle_(!data.full_storage),
-        hermitian_(triangle_ && is_hermitian(data.settings.type)),
-        plain_(op == Op::plain),
-        conjugated_(op == (hermitian_ ? Op::transposed : Op::conjugate_transposed)) {}
-
-  bool reads_columns() const { return triangle_ || !plain_; }
-
-  T row(int64_t i) const {
-    Sum sum = 0;
-    if (reads_columns()) {
-      const ColumnLists<I>& lists = data_.columns;
-      // The diagonal entry of an upper triangle is the last of its column, and counts with the row.
-      add(lists.first[i], lists.first[i + 1] - triangle_, sum,
-          [&](int64_t q) { return mirrored(lists.place[q]) * x_[lists.row[q]]; });
-    }
-    if (triangle_ || plain_)
-      add(data_.ia[i], data_.ia[i + 1], sum, [&](int64_t p) { return own(p) * x_[data_.ja[p]]; });
-    return static_cast<T>(sum);
-  }
-
-  // All rows, without the lists.
-  void scatter(T* y) const {
-    std::fill_n(y, data_.order, T(0));
-    for (int64_t i = 0; i < data_.order; ++i)
-      for (int64_t p = data_.ia[i]; p < data_.ia[i + 1]; ++p) {
-        const int64_t j = data_.ja[p];
-        if (triangle_ || plain_) y[i] += own(p) * x_[j];
-        if (triangle_ ? i != j : !plain_) y[j] += mirrored(p) * x_[i];
-      }
-  }
-
- private:
-  using Sum = std::conditional_t<is_complex<T>, cdouble, double>;
-
-  // Long rows part by part. Else rounding errors pile up, and refinement can't solve the equation well.
-  template <class Term>
-  static void add(int64_t first, int64_t end, Sum& sum, Term term) {
-    constexpr int64_t part = 256;
-    for (; end - first > part; first += part) {
-      Sum of_part = 0;
-      for (int64_t k = first; k < first + part; ++k) of_part += term(k);
-      sum += of_part;
-    }
-    for (; first < end; ++first) sum += term(first);
-  }
-
-  T own(int64_t p) const { return conjugated_ ? conjugate(values_[p]) : values_[p]; }
-  T mirrored(int64_t p) const { return conjugated_ != hermitian_ ? conjugate(values_[p]) : values_[p]; }
-
-  const SolverData<I>& data_;
-  const T *const values_, *const x_;
-  const bool triangle_, hermitian_, plain_, conjugated_;
-};
-
-}  // namespace
-
-template <class I, class T>
-void multiply_by_b(SolverData<I>& data, const T* values, Op op, const T* x, T* y) {
-  const Product<I, T> product(data, values, op, x);
-  if (product.reads_columns() && !list_columns(data)) return product.scatter(y);
-  run_hot_team(threads_for_pass(data, data.ja.size()), [&](Team team) {
-    const Range rows = block_split(data.order, team.size, team.rank);
-    for (int64_t i = rows.first; i < rows.end(); ++i) y[i] = product.row(i);
-  });
+void multiply_by_b(SolverData<I>& data, const T* values, Op op, const T* x, T* y, int64_t columns) {
+  run(data, op, Product<I, T>(data, values, op), x, columns, y);
 }
 
-#define INSTANTIATE(I, T) template void multiply_by_b(SolverData<I>&, const T*, Op, const T*, T*);
+template <class I, class T>
+void add_terms(SolverData<I>& data, const T* values, Op op, const T* x, double least, double* terms) {
+  run(data, op, Product<I, T, T, true>(data, values, op, least), x, 1, terms);
+}
+
+template <class I, class T>
+void add_terms(const SolverData<I>& data, const T* values, Op op, const Sized<T>* x, Range rows, int64_t columns,
+               double* terms, int64_t apart) {
+  Product<I, T, Sized<T>, true>(data, values, op).rows(rows, x, columns, terms, apart);
+}
+
+#define INSTANTIATE(I, T)                                                           \
+  template void multiply_by_b(SolverData<I>&, const T*, Op, const T*, T*, int64_t); \
+  template void add_terms(SolverData<I>&, const T*, Op, const T*, double, double*); \
+  template void add_terms(const SolverData<I>&, const T*, Op, const Sized<T>*, Range, int64_t, double*, int64_t);
 OZR_FOR_SOLVER_TYPES(INSTANTIATE)
+#define INSTANTIATE_LISTS(b, I) template bool list_columns(SolverData<I>&, Op);
+OZR_FOR_SOLVER_INDICES(INSTANTIATE_LISTS)
 
 }  // namespace ozr::solver

@@ -6,38 +6,16 @@
 #include "common/hot_team.h"
 #include "common/road.h"
 #include "core/blas/kernels.h"
-#include "core/solver/iterative/system.h"
+#include "core/solver/iterative/measure.h"
+#include "core/solver/iterative/product.h"
 #include "core/solver/kernels/factor.h"
 #include "core/solver/prepare/input.h"
-#include "core/solver/prepare/matching.h"
 #include "core/solver/prepare/sizes.h"
 #include "core/solver/threaded.h"
 #include "ozr/blas.h"
 
 namespace ozr::solver {
 namespace {
-
-// visit(row, column, size) for the entries of op(B).
-template <class I, class T, class Visit>
-void for_each_entry(const System<I, T>& system, Visit visit) {
-  const SolverData<I>& data = system.data;
-  for (int64_t i = 0; i < data.order; ++i)
-    for (int64_t p = data.ia[i]; p < data.ia[i + 1]; ++p) {
-      const int64_t j = data.ja[p];
-      const double size = size_of(system.values[p]);
-      if (!data.full_storage || system.op == Op::plain) visit(i, j, size);
-      if (data.full_storage ? system.op != Op::plain : j != i) visit(j, i, size);
-    }
-}
-
-template <class I, class T>
-bool is_singular_by_pattern(const System<I, T>& system, bool& singular) {
-  SolverData<I>& data = system.data;
-  Array<double> log2_size;
-  if (!log2_size.take(data, data.ja.size())) return false;
-  for (int64_t p = 0; p < data.ja.size(); ++p) log2_size[p] = std::log2(size_of(system.values[p]));
-  return find_singular_pattern<I>(data, {data.order, data.ia.data(), data.ja.data(), log2_size.data()}, singular);
-}
 
 // The Hessenberg matrix of GMRES, kept triangular by rotations. Its entries are near 1, but for directions that the
 // factor's replaced pivots had made small. Those of a singular matrix's null space have only rounding left.
@@ -81,7 +59,7 @@ class SmallLeastSquares {
 template <class I, class T>
 class Refinement {
  public:
-  Refinement(const System<I, T>& system, const RowNorms& norms, const Demand& demand, int64_t nrhs, const T* b, T* x)
+  Refinement(const System<I, T>& system, RowNorms& norms, const Demand& demand, int64_t nrhs, const T* b, T* x)
       : system_(system),
         data_(system.data),
         norms_(norms),
@@ -89,13 +67,14 @@ class Refinement {
         n_(data_.order),
         nrhs_(nrhs),
         b_(b),
-        x_(x) {}
+        x_(x),
+        measure_(system, norms) {}
 
   int run(int64_t& steps, double& left) {
     const double unevenness = system_.scales ? system_.scales.unevenness() : norms_.unevenness;
     const bool by_rows = demand_.worst_row || Rule::needs_every_row(unevenness, data_.factor->counts);
-    if (!quality_.take(data_, nrhs_) || !residuals_.take(data_, n_ * nrhs_) || (by_rows && !take_sizes()))
-      return OZR_SOLVER_NO_MEMORY;
+    const bool needs_rows = by_rows || !is_definite(data_.settings.type);
+    if (!take_arrays() || (needs_rows && !measure_.measure_rows(by_rows))) return OZR_SOLVER_NO_MEMORY;
     int64_t corrections = 0, most = 0;
     if (const int error = correct(std::min(demand_.most_steps, most_corrections), corrections)) return error;
     bool poor = false;
@@ -111,7 +90,7 @@ class Refinement {
       int64_t taken = 0;
       if (const int error = go_on(j, allowed, taken)) return error;
       bool good = quality_[j].backward_error <= demand_.allowed;
-      if (demand_.every_row) good &= quality_[j].inexact_rows == 0;
+      if (demand_.every_row && by_rows) good &= quality_[j].inexact_rows == 0;
       // With a lost pivot, digits may be missing because an equation contradicts others by that little. So may a whole
       // equation that is small beside others.
       const bool suspicious = data_.factor->counts.replaced > 0 &&
@@ -136,69 +115,21 @@ class Refinement {
   static constexpr int64_t most_corrections = 10, gmres_steps = 20, most_gmres_steps = 3 * gmres_steps, unit = 1;
   static constexpr T zero = 0, one = 1, minus_one = -1;
 
-  // r := b - op(B) x for column j, and what that says of x.
-  Quality measure(int64_t j, const T* x, T* r) const {
-    system_.multiply(x, r);
-    const T* const b = b_ + j * n_;
-    enum { r_of_b, x_of_b, b_of_b, r_of_a, x_of_a, b_of_a, count };
-    std::array<SharedLargest, count> largest;
-    run_hot_team(threads_for_pass(data_, n_), [&](Team team) {
-      const Range mine = block_split(n_, team.size, team.rank);
-      std::array<Largest, count> most;
-      for (int64_t i = mine.first; i < mine.end(); ++i) {
-        r[i] = b[i] - r[i];
-        const double sizes[] = {size_of(r[i]), size_of(x[i]), size_of(b[i])};
-        const double back = 1.0 / system_.scales.right(system_.op, i);
-        const double scales[] = {back, system_.scales.solution(system_.op, i), back};
-        for (int k = 0; k < r_of_a; ++k) {
-          most[k].add(sizes[k]);
-          most[r_of_a + k].add(sizes[k] * scales[k]);
-        }
-      }
-      for (int k = 0; k < count; ++k) largest[k].add(most[k]);
-    });
-    const auto size = [&](int k) { return largest[k].value(); };
-    if (size(r_of_b) < std::numeric_limits<real_t<T>>::min()) return {};  // such numbers have no digits
-    Largest error;
-    error.add(size(r_of_b) / (norms_.of_b * size(x_of_b) + size(b_of_b)));
-    error.add(size(r_of_a) / (norms_.of_a * size(x_of_a) + size(b_of_a)));
-    const double residual = std::max(size(r_of_b) / size(b_of_b), size(r_of_a) / size(b_of_a));
-    Quality found{std::isfinite(size(x_of_a)) ? error.value : INFINITY, residual, size(x_of_b)};
-    if (sizes_) measure_rows(j, x, r, found);
-    return found;
-  }
-
-  bool take_sizes() {
-    if (!sizes_.take(data_, data_.ja.size()) || !sizes_of_x_.take(data_, n_) || !terms_.take(data_, n_)) return false;
-    run_hot_team(threads_for_pass(data_, sizes_.size()), [&](Team team) {
-      const Range mine = block_split(sizes_.size(), team.size, team.rank);
-      for (int64_t p = mine.first; p < mine.end(); ++p) sizes_[p] = real_t<T>(size_of(system_.values[p]));
-    });
-    return true;
-  }
-
-  void measure_rows(int64_t j, const T* x, const T* r, Quality& found) const {
-    const T* const b = b_ + j * n_;
-    for (int64_t i = 0; i < n_; ++i) sizes_of_x_[i] = real_t<T>(size_of(x[i]));
-    System<I, T>{data_, system_.scales, system_.engine, system_.op, sizes_.data()}.multiply(sizes_of_x_.data(),
-                                                                                            terms_.data());
-    Largest worst;
-    for (int64_t i = 0; i < n_; ++i) {
-      if (r[i] == T(0)) continue;
-      const double error = size_of(r[i]) / (size_of(terms_[i]) + size_of(b[i]));
-      worst.add(error);
-      found.inexact_rows += Rule::is_inexact(error);
-    }
-    found.worst_row = worst.value;
+  bool take_arrays() { return quality_.take(data_, nrhs_) && residuals_.take(data_, n_ * nrhs_); }
+  double largest(const T* x) const {
+    Largest found;
+    found.add(x, n_);
+    return found.value;
   }
 
   // Takes x + correction for column j if that is better. Leaves its residual in r, and gives the old error over the
   // new, or 0 if it fell for nothing. A good solution may still gain in its worst row, by a correction that is small.
   double try_correction(int64_t j, T* correction, T* r) {
     T* const x = x_ + j * n_;
-    const bool polishes = sizes_ && Rule::is_excellent(quality_[j]) && is_small(correction, x);
+    const bool polishes =
+        quality_[j].worst_row > 0 && Rule::is_excellent(quality_[j]) && largest(correction) <= 0.01 * largest(x);
     entry::axpy(&n_, &one, x, &unit, correction, &unit);
-    const Quality found = measure(j, correction, r);
+    const Quality found = measure_(b_ + j * n_, correction, r);
     double gain = Rule::gains(quality_[j], found) ? quality_[j].backward_error / found.backward_error : 0;
     if (polishes && Rule::is_excellent(found)) {
       gain = std::max(gain, quality_[j].worst_row / found.worst_row);
@@ -212,25 +143,17 @@ class Refinement {
     return gain;
   }
 
-  bool is_small(const T* correction, const T* x) const {
-    Largest of_x, of_correction;
-    for (int64_t i = 0; i < n_; ++i) {
-      of_x.add(size_of(x[i]));
-      of_correction.add(size_of(correction[i]));
-    }
-    return of_correction.value <= 0.01 * of_x.value;
-  }
-
   bool is_good_enough(const Quality& q) const { return Rule::is_good_enough(q, system_.scales.own_unevenness()); }
 
   // The columns that still gain are solved together; their residuals lie side by side.
   int correct(int64_t most_steps, int64_t& steps) {
+    measure_(nrhs_, b_, x_, residuals_.data(), quality_.data());
     Array<int64_t> open_columns;
     int64_t open = 0;
     for (int64_t j = 0; j < nrhs_; ++j) {
-      quality_[j] = measure(j, x_ + j * n_, &residuals_[open * n_]);
       if (is_good_enough(quality_[j]) && !Rule::hides_errors(quality_[j], data_.factor->counts)) continue;
       if (!open_columns.at_least(data_, nrhs_)) return OZR_SOLVER_NO_MEMORY;
+      if (open < j) std::copy_n(&residuals_[j * n_], n_, &residuals_[open * n_]);
       open_columns[open++] = j;
     }
     Array<T> corrections;
@@ -258,15 +181,10 @@ class Refinement {
       return OZR_SOLVER_SUCCESS;
     Array<T> v, product, correction;
     if (!v.take(data_, n_) || !product.take(data_, n_) || !correction.take(data_, n_)) return OZR_SOLVER_NO_MEMORY;
-    const auto size = [&](const T* x) {
-      Largest largest;
-      for (int64_t i = 0; i < n_; ++i) largest.add(size_of(x[i]));
-      return largest.value;
-    };
     std::copy_n(x_ + j * n_, n_, v.data());
     for (double before = INFINITY;;) {
       system_.multiply(v.data(), product.data());
-      const double left = size(product.data()) / (norms_.of_b * size(v.data()));
+      const double left = largest(product.data()) / (norms_.of_b * largest(v.data()));
       if (left <= 10 * Rule::eps) break;
       if (!(left < 0.5 * before)) return OZR_SOLVER_SUCCESS;
       before = left;
@@ -286,7 +204,8 @@ class Refinement {
       of_b_in_a.add(size_of(b[i]) / scale);
     }
     // The least residual of any x.
-    const double of_b = std::abs(along) / (length * size(b)), of_a = std::abs(along) / (length_in_a * of_b_in_a.value);
+    const double of_b = std::abs(along) / (length * largest(b)),
+                 of_a = std::abs(along) / (length_in_a * of_b_in_a.value);
     found = Rule::may_be_singular({.residual = std::max(of_a, of_b)});
     if (!found) return OZR_SOLVER_SUCCESS;
     // That says something only if v is also nothing to each single row.
@@ -311,10 +230,15 @@ class Refinement {
 
   // For column j, which might be a solution only because it is so large.
   int try_whether_it_holds_up(int64_t j, int64_t most_steps, int64_t& steps, bool& holds_up) {
+    const PivotCounts& counts = data_.factor->counts;
     holds_up = false;
     if (demand_.is_exact) return try_whether_it_is_known(j, holds_up);
     if (!system_.is_factored()) return try_to_correct(j, holds_up);
-    const PivotCounts& counts = data_.factor->counts;
+    if (counts.replaced == 0) {
+      if (norms_.condition == 0)
+        if (const int error = find_condition(system_, norms_)) return error;
+      if ((holds_up = Rule::is_well_conditioned(norms_.condition, counts))) return OZR_SOLVER_SUCCESS;
+    }
     if (counts.replaced > 0 && Rule::is_boundless(quality_[j])) return OZR_SOLVER_SUCCESS;
     if (is_general(data_.settings.type) && counts.replaced > 0) {
       if (counts.kept != counts.replaced) return OZR_SOLVER_SUCCESS;
@@ -323,25 +247,20 @@ class Refinement {
     }
     Array<T> correction;
     if (!correction.take(data_, n_)) return OZR_SOLVER_NO_MEMORY;
-    const T* const x = x_ + j * n_;
+    const T *const x = x_ + j * n_, *const b = b_ + j * n_;
     T* const r = residuals_.data();
-    measure(j, x, r);
+    measure_(b, x, r);
     if (const int error = system_.solve(1, r, correction.data())) return error;
     double unsolved;
-    if (!find_unsolved(x, b_ + j * n_, r, unsolved)) return OZR_SOLVER_NO_MEMORY;
-    Largest of_x, of_correction;
-    for (int64_t i = 0; i < n_; ++i) {
-      of_x.add(size_of(x[i]));
-      of_correction.add(size_of(correction[i]));
-    }
-    holds_up = Rule::holds_up(unsolved, of_correction.value, of_x.value);
+    if (!find_unsolved(x, b, r, unsolved)) return OZR_SOLVER_NO_MEMORY;
+    const double size_of_x = largest(x);
+    holds_up = Rule::holds_up(unsolved, largest(correction.data()), size_of_x);
     if (!holds_up) {  // but it may once it is corrected
       if (steps >= most_steps || try_correction(j, correction.data(), r) < 2) return OZR_SOLVER_SUCCESS;
       correction.release();
       return try_whether_it_holds_up(j, most_steps, ++steps, holds_up);
     }
-    const int error =
-        counts.replaced > 0 ? try_to_reach(x, of_x.value, holds_up) : try_whether_it_is_known(j, holds_up);
+    const int error = counts.replaced > 0 ? try_to_reach(x, size_of_x, holds_up) : try_whether_it_is_known(j, holds_up);
     // Rows without the largest entries of such an x may have lost digits, and here is a correction already.
     if (!error && holds_up && unsolved > 100 * Rule::eps && steps < most_steps)
       steps += try_correction(j, correction.data(), r) > 1;
@@ -364,8 +283,8 @@ class Refinement {
     Array<double> terms;
     if (!left.take(data_, n_) || !y.take(data_, n_) || !terms.take(data_, n_, 0)) return OZR_SOLVER_NO_MEMORY;
     const T *const x = x_ + j * n_, *const b = b_ + j * n_;
-    measure(j, x, left.data());
-    for_each_entry(system_, [&](int64_t i, int64_t k, double size) { terms[i] += size * size_of(x[k]); });
+    measure_(b, x, left.data());
+    add_terms(data_, system_.values, system_.op, x, 0, terms.data());
     Largest unsolved, of_b;
     for (int64_t i = 0; i < n_; ++i) {
       const double size = terms[i] + size_of(b[i]);
@@ -375,10 +294,7 @@ class Refinement {
     }
     if (!(unsolved.value < 0.5 * of_b.value)) return OZR_SOLVER_SUCCESS;  // b is lost in the rounding of every row
     if (const int error = solve_anew(left.data(), y.data(), holds_up)) return error;
-    Largest of_x, of_correction;
-    of_x.add(x, n_);
-    of_correction.add(y.data(), n_);
-    holds_up &= Rule::holds_up(unsolved.value, of_correction.value, of_x.value);
+    holds_up &= Rule::holds_up(unsolved.value, largest(y.data()), largest(x));
     return OZR_SOLVER_SUCCESS;
   }
 
@@ -386,13 +302,13 @@ class Refinement {
   int solve_anew(const T* b, T* y, bool& solved) {
     if (const int error = system_.solve(1, b, y)) return error;
     Refinement other(system_, norms_, demand_, 1, b, y);
-    if (!other.quality_.take(data_, 1) || !other.residuals_.take(data_, n_)) return OZR_SOLVER_NO_MEMORY;
+    if (!other.take_arrays()) return OZR_SOLVER_NO_MEMORY;
     int64_t steps = 0, gmres_taken = 0;
     int error = other.correct(most_corrections, steps);
     if (!error) error = other.go_on(0, most_gmres_steps, gmres_taken);
     if (error) return error;
     T* const r = residuals_.data();
-    other.measure(0, y, r);
+    other.measure_(b, y, r);
     solved = norm_of(r) < 0.5 * norm_of(b);
     return OZR_SOLVER_SUCCESS;
   }
@@ -408,9 +324,9 @@ class Refinement {
   // |w| (|B| |x| + |b|) eps. The smallest pivot of a singular matrix is itself such an error.
   int try_whether_it_is_known(int64_t j, bool& holds_up) {
     // The pivot is then an error where B has no entry.
-    bool singular = false;
-    if (data_.full_storage && !is_singular_by_pattern(system_, singular)) return OZR_SOLVER_NO_MEMORY;
-    if (singular) return static_cast<void>(holds_up = false), OZR_SOLVER_SUCCESS;
+    if (data_.full_storage && !norms_.singular_pattern && !find_singular_pattern(system_, norms_))
+      return OZR_SOLVER_NO_MEMORY;
+    if (norms_.singular_pattern.value_or(false)) return static_cast<void>(holds_up = false), OZR_SOLVER_SUCCESS;
     Array<T> sign, w;
     Array<double> terms;
     if (!sign.take(data_, n_) || !w.take(data_, n_) || !terms.take(data_, n_)) return OZR_SOLVER_NO_MEMORY;
@@ -425,8 +341,7 @@ class Refinement {
     }
     const Op other = system_.op == Op::plain ? Op::transposed : Op::plain;
     if (const int error = system_.engine.solve({.op = other, .nrhs = 1, .b = sign.data(), .x = w.data()})) return error;
-    if (!demand_.is_exact)
-      for_each_entry(system_, [&](int64_t i, int64_t k, double size) { terms[i] += size * size_of(x[k]); });
+    if (!demand_.is_exact) add_terms(data_, system_.values, system_.op, x, 0, terms.data());
     for (int64_t i = 0; i < n_; ++i) change += size_of(w[i]) * terms[i];
     holds_up = Rule::is_known(change * Rule::eps / size_of_x, demand_.is_exact || data_.factor->counts.replaced > 0);
     return OZR_SOLVER_SUCCESS;
@@ -439,14 +354,9 @@ class Refinement {
     if (!correction.take(data_, n_)) return OZR_SOLVER_NO_MEMORY;
     const T* const x = x_ + j * n_;
     T* const r = residuals_.data();
-    measure(j, x, r);
+    measure_(b_ + j * n_, x, r);
     if (const int error = system_.solve(1, r, correction.data())) return error;
-    Largest of_x, of_correction;
-    for (int64_t i = 0; i < n_; ++i) {
-      of_x.add(size_of(x[i]));
-      of_correction.add(size_of(correction[i]));
-    }
-    holds_up = Rule::holds_up(0, of_correction.value, of_x.value);
+    holds_up = Rule::holds_up(0, largest(correction.data()), largest(x));
     return OZR_SOLVER_SUCCESS;
   }
 
@@ -477,7 +387,7 @@ class Refinement {
     Array<T> basis, solved;
     if (!basis.take(data_, n_ * (gmres_steps + 1)) || !solved.take(data_, n_ * gmres_steps))
       return OZR_SOLVER_NO_MEMORY;
-    measure(j, x_ + j * n_, basis.data());
+    measure_(b_ + j * n_, x_ + j * n_, basis.data());
     real_t<T> length = norm_of(basis.data());
     const double enough = length * Rule::eps / quality_[j].backward_error;
     SmallLeastSquares<T, gmres_steps> small(length);
@@ -508,43 +418,17 @@ class Refinement {
 
   const System<I, T>& system_;
   SolverData<I>& data_;
-  const RowNorms& norms_;
+  RowNorms& norms_;
   const Demand& demand_;
   const int64_t n_, nrhs_;
   const T* const b_;
   T* const x_;
+  Measure<I, T> measure_;
   Array<Quality> quality_;
   Array<T> residuals_;
-  Array<T> sizes_, sizes_of_x_, terms_;  // |B|, |x| and |B| |x|, where the scales are uneven
 };
 
 }  // namespace
-
-template <class I, class T>
-bool find_norms(const System<I, T>& system, RowNorms& norms) {
-  Array<RowNorms> sums;
-  if (!sums.take(system.data, system.data.order, {})) return false;
-  double least = INFINITY;
-  for_each_entry(system, [&](int64_t i, int64_t j, double size) {
-    if (size > 0) least = std::min(least, size);
-    sums[i].of_b += size;
-    sums[i].of_a += size / system.scales.right(system.op, i) / system.scales.solution(system.op, j);
-  });
-  for (const RowNorms& sum : sums) {
-    norms.of_a = std::max(norms.of_a, sum.of_a);
-    norms.of_b = std::max(norms.of_b, sum.of_b);
-  }
-  norms.unevenness = norms.of_b / least;
-  return true;
-}
-
-template <class I, class T>
-void add_terms(const System<I, T>& system, const T* x, double* terms) {
-  Largest of_x;
-  of_x.add(x, system.data.order);
-  const double noise = std::pow(Verdict<real_t<T>>::eps, 2.0 / 3) * of_x.value;
-  for_each_entry(system, [&](int64_t i, int64_t j, double size) { terms[i] += size * (size_of(x[j]) + noise); });
-}
 
 template <class I, class T>
 int refine(const System<I, T>& system, RowNorms& norms, int64_t nrhs, const T* b, T* x, const Demand& demand,
@@ -556,9 +440,7 @@ int refine(const System<I, T>& system, RowNorms& norms, int64_t nrhs, const T* b
   return error;
 }
 
-#define INSTANTIATE(I, T)                                          \
-  template bool find_norms(const System<I, T>&, RowNorms&);        \
-  template void add_terms(const System<I, T>&, const T*, double*); \
+#define INSTANTIATE(I, T) \
   template int refine(const System<I, T>&, RowNorms&, int64_t, const T*, T*, const Demand&, int64_t&, double*);
 OZR_FOR_SOLVER_TYPES(INSTANTIATE)
 

@@ -146,9 +146,9 @@ class Iteration : public Preconditioner<T> {
 }  // namespace
 
 template <class I, class T>
-void System<I, T>::multiply(const T* x, T* y) const {
-  if (is_factored() && engine.multiply(op, x, y)) return;
-  multiply_by_b(data, values, op, x, y);
+void System<I, T>::multiply(const T* x, T* y, int64_t columns) const {
+  if (!is_factored() || !engine.multiply(op, x, y)) return multiply_by_b(data, values, op, x, y, columns);
+  for (int64_t c = 1; c < columns; ++c) engine.multiply(op, x + c * data.order, y + c * data.order);
 }
 
 template <class I, class T>

@@ -1,23 +1,31 @@
 // op(B) x = b with a factor at hand, and the iterations that make a good solution of an approximate one.
 #pragma once
 
+#include <optional>
+
 #include "core/solver/engines/engine.h"
 #include "core/solver/iterative/verdict.h"
 #include "core/solver/prepare/scales.h"
 
 namespace ozr::solver {
 
-// Largest sums of sizes in a row of op(A) and of op(B); 0 until they are first needed.
+// Of op(B), found once for a factor. All but the first three wait until a large solution needs them.
 struct RowNorms {
-  double of_a = 0, of_b = 0;
-  double unevenness = 1;  // what the scales of B would make up for if it has none
+  double of_a = 0, of_b = 0;  // the largest sums of sizes in a row of op(A) and of op(B); 0 until they are first needed
+  double unevenness = 1;      // what the scales of B would make up for if it has none
+  double condition = 0;       // the largest sum in a row of |op(B)^-1| |op(B)|, as the factor has the inverse
+  std::optional<bool> singular_pattern;  // no values could make it regular
 };
 
 template <class I, class T>
 struct System;
-// False without memory.
+// These are false without memory.
 template <class I, class T>
 bool find_norms(const System<I, T>& system, RowNorms& norms);
+template <class I, class T>
+bool find_singular_pattern(const System<I, T>& system, RowNorms& norms);
+template <class I, class T>
+int find_condition(const System<I, T>& system, RowNorms& norms);
 // terms += |op(B)| |x|, where values that may be meant as zeros have some size.
 template <class I, class T>
 void add_terms(const System<I, T>& system, const T* x, double* terms);
@@ -32,7 +40,7 @@ struct System {
 
   // Or the factor is that of other values.
   bool is_factored() const { return values == data.factor->values.template as<T>(); }
-  void multiply(const T* x, T* y) const;
+  void multiply(const T* x, T* y, int64_t columns = 1) const;
   int solve(int64_t nrhs, const T* b, T* x) const { return engine.solve({.op = op, .nrhs = nrhs, .b = b, .x = x}); }
 };
 

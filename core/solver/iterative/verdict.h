@@ -181,6 +181,10 @@ struct Verdict {
   static constexpr bool holds_up(double worst_row, double size_of_correction, double size_of_x) {
     return is_solved(worst_row) && size_of_correction <= 0.1 * size_of_x;
   }
+  // No rounding error can change a solution much, whatever b is.
+  static bool is_well_conditioned(double condition, const PivotCounts& factor) {
+    return condition * std::max(factor.growth, 1.0) * eps <= 1;
+  }
   // By how much could rounding errors in all entries change the size of x? With pivots that may be nothing but such
   // errors, but serve as they are, it is 16 % and more for singular matrices, as thousands of them showed. Where all
   // pivots are larger it is many times x.

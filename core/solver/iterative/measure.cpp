@@ -1,0 +1,142 @@
+#include "core/solver/iterative/measure.h"
+
+#include <atomic>
+
+#include "common/hot_team.h"
+#include "core/solver/prepare/input.h"
+#include "core/solver/threaded.h"
+
+namespace ozr::solver {
+
+template <class I, class T>
+void Measure<I, T>::operator()(int64_t columns, const T* b, const T* x, T* r, Quality* found) const {
+  const int64_t n = system_.data.order;
+  if (columns > most_columns) {
+    (*this)(most_columns, b, x, r, found);
+    return (*this)(columns - most_columns, b + most_columns * n, x + most_columns * n, r + most_columns * n,
+                   found + most_columns);
+  }
+  system_.multiply(x, r, columns);
+  std::array<std::array<SharedLargest, largest_sizes>, most_columns> largest;
+  run_hot_team(threads_for_pass(system_.data, n * columns), [&](Team team) {
+    std::array<std::array<Largest, largest_sizes>, most_columns> own;
+    find_largest(block_split(n, team.size, team.rank), columns, b, x, r, own.data());
+    for (int64_t c = 0; c < columns; ++c)
+      for (int k = 0; k < largest_sizes; ++k) largest[c][k].add(own[c][k]);
+  });
+  for (int64_t c = 0; c < columns; ++c) found[c] = judge(largest[c]);
+  const auto needs_rows = [&](const Quality& q) {
+    return q.residual > 0 && (rows_ == Rows::of_all || (rows_ == Rows::of_large && Rule::may_be_singular(q)));
+  };
+  for (int64_t c = 0; c < columns;) {
+    int64_t count = 0;
+    while (count < most_by_rows && c + count < columns && needs_rows(found[c + count])) ++count;
+    if (count > 0) measure_rows(count, b + c * n, x + c * n, r + c * n, found + c);
+    c += std::max<int64_t>(count, 1);
+  }
+}
+
+// And takes op(B) x in r off b.
+template <class I, class T>
+void Measure<I, T>::find_largest(Range rows, int64_t columns, const T* b, const T* x, T* r,
+                                 std::array<Largest, largest_sizes>* largest) const {
+  constexpr int64_t at_once = 256;
+  const Scales<I, T>& scales = system_.scales;
+  const int64_t n = system_.data.order;
+  double of_r[at_once], of_x[at_once], of_b[at_once], back[at_once], forth[at_once];
+  for (int64_t first = rows.first; first < rows.end(); first += at_once) {
+    const int64_t count = std::min(at_once, rows.end() - first);
+    for (int64_t i = 0; scales && i < count; ++i) {
+      back[i] = 1.0 / scales.right(system_.op, first + i);
+      forth[i] = scales.solution(system_.op, first + i);
+    }
+    for (int64_t c = 0; c < columns; ++c) {
+      const T *const bc = b + c * n + first, *const xc = x + c * n + first;
+      T* const rc = r + c * n + first;
+      for (int64_t i = 0; i < count; ++i) {
+        rc[i] = bc[i] - rc[i];
+        of_r[i] = size_of(rc[i]);
+        of_x[i] = size_of(xc[i]);
+        of_b[i] = size_of(bc[i]);
+      }
+      std::array<Largest, largest_sizes>& most = largest[c];
+      most[r_of_b].add(of_r, count);
+      most[x_of_b].add(of_x, count);
+      most[b_of_b].add(of_b, count);
+      if (!scales) continue;
+      for (int64_t i = 0; i < count; ++i) {
+        of_r[i] *= back[i];
+        of_x[i] *= forth[i];
+        of_b[i] *= back[i];
+      }
+      most[r_of_a].add(of_r, count);
+      most[x_of_a].add(of_x, count);
+      most[b_of_a].add(of_b, count);
+    }
+  }
+  for (int64_t c = 0; !scales && c < columns; ++c) std::copy_n(largest[c].begin(), r_of_a, &largest[c][r_of_a]);
+}
+
+template <class I, class T>
+template <class Largests>
+Quality Measure<I, T>::judge(const Largests& largest) const {
+  const auto size = [&](int k) { return largest[k].value(); };
+  if (size(r_of_b) < std::numeric_limits<real_t<T>>::min()) return {};  // such numbers have no digits
+  Largest error;
+  error.add(size(r_of_b) / (norms_.of_b * size(x_of_b) + size(b_of_b)));
+  error.add(size(r_of_a) / (norms_.of_a * size(x_of_a) + size(b_of_a)));
+  const double residual = std::max(size(r_of_b) / size(b_of_b), size(r_of_a) / size(b_of_a));
+  return {std::isfinite(size(x_of_a)) ? error.value : INFINITY, residual, size(x_of_b)};
+}
+
+template <class I, class T>
+void Measure<I, T>::measure_rows(int64_t columns, const T* b, const T* x, const T* r, Quality* found) const {
+  constexpr int64_t at_once = 256;
+  const SolverData<I>& data = system_.data;
+  const int64_t n = data.order, threads = threads_for_pass(data, data.ja.size() * columns);
+  const Sized<T>* sizes;
+  if constexpr (is_complex<T>) {
+    run_hot_team(threads, [&](Team team) {
+      const Range mine = block_split(n, team.size, team.rank);
+      for (int64_t i = mine.first; i < mine.end(); ++i) sizes_of_x_[i] = size_of(x[i]);
+    });
+    sizes = sizes_of_x_.data();
+  } else {
+    sizes = x;
+  }
+  std::array<SharedLargest, most_by_rows> worst;
+  std::array<std::atomic<int64_t>, most_by_rows> inexact{};
+  run_hot_team(threads, [&](Team team) {
+    const Range mine = block_split(n, team.size, team.rank);
+    std::array<Largest, most_by_rows> own;
+    std::array<int64_t, most_by_rows> own_inexact{};
+    double errors[most_by_rows][at_once];  // first the terms
+    for (int64_t first = mine.first; first < mine.end(); first += at_once) {
+      const Range rows{first, std::min(at_once, mine.end() - first)};
+      for (int64_t c = 0; c < columns; ++c)
+        for (int64_t i = 0; i < rows.count; ++i) errors[c][i] = size_of(b[c * n + first + i]);
+      add_terms(data, system_.values, system_.op, sizes, rows, columns, errors[0], at_once);
+      for (int64_t c = 0; c < columns; ++c) {
+        for (int64_t i = 0; i < rows.count; ++i) {
+          const double left = size_of(r[c * n + first + i]);
+          errors[c][i] = left == 0 ? 0 : left / errors[c][i];
+          own_inexact[c] += Rule::is_inexact(errors[c][i]);
+        }
+        own[c].add(errors[c], rows.count);
+      }
+    }
+    for (int64_t c = 0; c < columns; ++c) {
+      worst[c].add(own[c]);
+      inexact[c] += own_inexact[c];
+    }
+  });
+  for (int64_t c = 0; c < columns; ++c) {
+    found[c].worst_row = worst[c].value();
+    found[c].inexact_rows = inexact[c];
+  }
+}
+
+#define INSTANTIATE(I, T) template class Measure<I, T>;
+OZR_FOR_SOLVER_TYPES(INSTANTIATE)
+
+}  // namespace ozr::solver
