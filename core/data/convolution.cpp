@@ -445,13 +445,13 @@ void sums_of_thread(int32_t thread, int32_t team, void* context) {
 
 extern "C" void ozr_conv_dconvolve(int64_t nx, const double* x, int64_t ny, const double* y, double* z) {
   const ozr::core::CallReport report("ozr_conv_dconvolve");
-  constexpr int64_t products_worth_transforms = 1000000, least_worth_transforms = 256;
   if (nx < 1 || ny < 1) return;
   Convolution job{nx, x, ny, y, z};
   if (nx > ny) job = {ny, y, nx, x, z};
   job.x_is_finite = count_not_finite(job.nx, job.x) == 0;
-  if (job.nx >= least_worth_transforms && job.ny >= products_worth_transforms / job.nx && ByTransforms(job).run_all())
-    return;
+  // As measured; several threads take sums of short filters for longer.
+  const int64_t products_worth_transforms = job.nx >= 256 ? 500000 : 1500000;
+  if (job.nx >= 128 && job.ny >= products_worth_transforms / job.nx && ByTransforms(job).run_all()) return;
   const double microseconds = a_product * static_cast<double>(job.nx) * static_cast<double>(job.ny);
   if (job.ny > products_worth_threads / job.nx && worth_a_team(microseconds))
     ozr_conv_do_parallel(sums_of_thread, &job);

@@ -34,6 +34,8 @@ struct Grid {
     ++g.rank;
     return g;
   }
+  // Whether the lines are those of one transform, and not of a batch.
+  bool one_transform(const dft_node* node) const { return rank <= node->rank || length[rank - 1] == 1; }
   Grid at_output() const { return with(out, out); }  // both sides as the output
   Grid at_input() const { return with(in, in); }
   Grid with(const int64_t* in_steps, const int64_t* out_steps) const {

@@ -36,7 +36,7 @@ void rows_forward(const Grid& g, int d, Node node, const R* in, R* out, int32_t 
   if (n == 1) return scale_points<R>(g, d, in, out, format == packed_with_gaps ? g.out[d] : 0, scale<R>(node, false));
   each_lines(g, d, d, plan.enough_neighbours(), in, {n, 1}, out, {packed_places(format, n), 1}, node, work,
              [&](const Lines<const R>& from, const Lines<R>& to, int64_t count) {
-               plan.forward({from.at, from.stride, from.distance}, to.at, to.distance,
+               plan.forward({from.at, from.stride, from.distance, g.one_transform(node)}, to.at, to.distance,
                             HalfLayout::packed(format, n, to.stride), count, scale<R>(node, false), work);
              });
 }
@@ -48,7 +48,7 @@ void rows_backward(const Grid& g, int d, Node node, const R* in, R* out, int32_t
   each_lines(g, d, d, plan.enough_neighbours(), in, {packed_places(format, n), 1}, out, {n, 1}, node, work,
              [&](const Lines<const R>& from, const Lines<R>& to, int64_t count) {
                plan.backward(from.at, from.distance, HalfLayout::packed(format, n, from.stride),
-                             {to.at, to.stride, to.distance}, count, scale<R>(node, true), work);
+                             {to.at, to.stride, to.distance, g.one_transform(node)}, count, scale<R>(node, true), work);
              });
 }
 
@@ -127,12 +127,14 @@ int32_t packed_batch_backward(Node node, R* data, int64_t count, void* work) {
 template <class R>
 void packed_rows_forward(R* data, Step s0, Step s1, Step count, Line, Node node, int32_t*, void* work) {
   const HalfLayout layout = HalfLayout::packed(node->packed_format, node->length, *s0);
-  real_plan<R>(node).forward({data, *s0, *s1}, data, *s1, layout, *count, scale<R>(node, false), work);
+  real_plan<R>(node).forward({data, *s0, *s1, node->howmany == 1}, data, *s1, layout, *count, scale<R>(node, false),
+                             work);
 }
 template <class R>
 void packed_rows_backward(R* data, Step s0, Step s1, Step count, Line, Node node, int32_t*, void* work) {
   const HalfLayout layout = HalfLayout::packed(inner_format(node), node->length, *s0);
-  real_plan<R>(node).backward(data, *s1, layout, {data, *s0, *s1}, *count, scale<R>(node, true), work);
+  real_plan<R>(node).backward(data, *s1, layout, {data, *s0, *s1, node->howmany == 1}, *count, scale<R>(node, true),
+                              work);
 }
 
 // The lines of dimension 0 between the passes of a backward transform have the same orders here and there.

@@ -24,7 +24,7 @@ void rows_forward(const Grid& g, Node node, const R* in, R* out, void* work) {
   if (n == 1) return scale_points<R>(g, 0, in, out, 1, scale<R>(node, false));
   each_lines(g, 0, 0, plan.enough_neighbours(), in, {n, 1}, out, {n / 2 + 1, 2}, node, work,
              [&](const Lines<const R>& from, const Lines<R>& to, int64_t count) {
-               plan.forward({from.at, from.stride, from.distance}, to.at, to.distance,
+               plan.forward({from.at, from.stride, from.distance, g.one_transform(node)}, to.at, to.distance,
                             HalfLayout::complex(n, to.stride / 2), count, scale<R>(node, false), work);
              });
 }
@@ -36,7 +36,7 @@ void rows_backward(const Grid& g, Node node, const R* in, R* out, void* work) {
   each_lines(g, 0, 0, plan.enough_neighbours(), in, {n / 2 + 1, 2}, out, {n, 1}, node, work,
              [&](const Lines<const R>& from, const Lines<R>& to, int64_t count) {
                plan.backward(from.at, from.distance, HalfLayout::complex(n, from.stride / 2),
-                             {to.at, to.stride, to.distance}, count, scale<R>(node, true), work);
+                             {to.at, to.stride, to.distance, g.one_transform(node)}, count, scale<R>(node, true), work);
              });
 }
 
@@ -159,7 +159,7 @@ int32_t real_batch_backward_out(Node node, const Complex<R>* in, R* out, int64_t
 template <class R>
 void real_rows_out(const R* in, Complex<R>* out, Step in_0, Step in_1, Step out_0, Step out_1, Step count, Line,
                    Node node, int32_t*, void* work) {
-  real_plan<R>(node).forward({in, *in_0, *in_1}, reinterpret_cast<R*>(out), 2 * *out_1,
+  real_plan<R>(node).forward({in, *in_0, *in_1, node->howmany == 1}, reinterpret_cast<R*>(out), 2 * *out_1,
                              HalfLayout::complex(node->length, *out_0), *count, scale<R>(node, false), work);
 }
 
@@ -167,7 +167,7 @@ template <class R>
 void real_lines_out(const Complex<R>* in, R* out, Step in_0, Step in_1, Step out_0, Step out_1, Step count, Node node,
                     void* work) {
   real_plan<R>(node).backward(reinterpret_cast<const R*>(in), 2 * *in_1, HalfLayout::complex(node->length, *in_0),
-                              {out, *out_0, *out_1}, *count, scale<R>(node, true), work);
+                              {out, *out_0, *out_1, node->howmany == 1}, *count, scale<R>(node, true), work);
 }
 
 template <class R>

@@ -24,6 +24,7 @@ struct Numbers {
   int64_t count;
 
   Lines<R> lines() const { return count == 1 ? Lines<R>{x, 2, 0} : Group<R>::as_lines(x); }
+  R* number(int64_t k) const { return x + (count == 1 ? 2 * k : Group<R>::reals(k)); }
 
   // Both begin with number 1.
   void load(Lines<const R> in, int64_t n) const {
@@ -105,6 +106,19 @@ void untangle_short(const R* from, R* to, int64_t m, const std::complex<R>* root
     untangle_all<backward>(reinterpret_cast<std::complex<R>*>(to) - 1, m, roots);
   };
   with_vectors([=]<int bytes> { run.template operator()<bytes>(run); });
+}
+
+// Two real lines are the parts of a complex one: its values k and m - k give value k of both lines. Those of the second
+// line follow the first one's.
+template <bool backward, class Number>
+void part_all(Number* x, int64_t m) {
+  if (backward) std::reverse(x + m / 2 + 1, x + m);
+  for (int64_t k = 1; k < m - k; ++k) {
+    const Number a = x[k], b = x[m - k];
+    if constexpr (backward) x[k] = a - minus_i(b), x[m - k] = conj(a + minus_i(b));
+    else x[k] = a + conj(b), x[m - k] = minus_i(a - conj(b));
+  }
+  if (!backward) std::reverse(x + m / 2 + 1, x + m);
 }
 
 bool without_gaps(const HalfLayout& layout) { return layout.step == 2 && layout.imaginary == 1; }
@@ -241,6 +255,45 @@ void RealPlan<R>::backward_group(const R* spectra, int64_t distance, HalfLayout 
 }
 
 template <class R>
+void RealPlan<R>::forward_pairs(RealLines<const R> in, R* spectra, int64_t distance, HalfLayout layout, int64_t count,
+                                R scale, R* x) const {
+  const int64_t half = n_ / 2, pairs = (count + 1) / 2, apart = count / 2;
+  const Numbers<R> group{x, pairs}, second{group.number(half), pairs};
+  const Lines<R> numbers = group.lines();
+  if (pairs > 1 && pairs < most_) std::fill_n(x, Group<R>::reals(n_), R(0));  // nothing odd in lanes without a line
+  complex_->transform({in.at, in.stride, in.distance, apart * in.distance}, numbers, pairs, false, scale / 2,
+                      reinterpret_cast<char*>(x) + buffer_bytes());
+  for (int64_t l = 0; l < pairs; ++l) {
+    const R* const first = numbers.from(l).at;
+    R *const to = spectra + l * distance, *const to_second = to + apart * distance;
+    to[0] = 2 * first[0], to_second[0] = 2 * first[numbers.imaginary];
+    if (layout.gaps) to[layout.imaginary] = to_second[layout.imaginary] = 0;
+  }
+  group.visit([this](auto* first) { part_all<false>(first, n_); });
+  const Lines<R> values{spectra + layout.first, layout.step, distance, layout.imaginary};
+  group.store(half, values);
+  second.store(half, values.from(apart));
+}
+
+template <class R>
+void RealPlan<R>::backward_pairs(const R* spectra, int64_t distance, HalfLayout layout, RealLines<R> out, int64_t count,
+                                 R scale, R* x) const {
+  const int64_t half = n_ / 2, pairs = (count + 1) / 2, apart = count / 2;
+  const Numbers<R> group{x, pairs}, second{group.number(half), pairs};
+  const Lines<R> numbers = group.lines();
+  const Lines<const R> values{spectra + layout.first, layout.step, distance, layout.imaginary};
+  group.load(values, half);
+  second.load(values.from(apart), half);
+  group.visit([this](auto* first) { part_all<true>(first, n_); });
+  for (int64_t l = 0; l < pairs; ++l) {
+    R* const to = numbers.from(l).at;
+    to[0] = spectra[l * distance], to[numbers.imaginary] = spectra[(l + apart) * distance];
+  }
+  complex_->transform(numbers, {out.at, out.stride, out.distance, apart * out.distance}, pairs, true, scale,
+                      reinterpret_cast<char*>(x) + buffer_bytes());
+}
+
+template <class R>
 void RealPlan<R>::forward_alone(const R* in, R* spectrum, R scale) const {
   alignas(widest_vector) R x[2 * most_short_points];
   const int64_t m = complex_->length();
@@ -284,6 +337,9 @@ void RealPlan<R>::forward(RealLines<const R> in, R* spectra, int64_t distance, H
     for (int64_t l = 0; l < count; ++l) forward_alone(in.from(l).at, spectra + l * distance, scale);
     return;
   }
+  if (n_ % 2 == 1 && in.one_transform)
+    for (int64_t lines; count > 1; count -= lines, in = in.from(lines), spectra += lines * distance)
+      forward_pairs(in, spectra, distance, layout, lines = std::min(count, 2 * most_), scale, x);
   each_group(count, in.stride == 1 && without_gaps(layout), x, [&](int64_t l, int64_t group) {
     forward_group(in.from(l), spectra + l * distance, distance, layout, group, scale, x);
   });
@@ -299,6 +355,9 @@ void RealPlan<R>::backward(const R* spectra, int64_t distance, HalfLayout layout
     for (int64_t l = 0; l < count; ++l) backward_alone(spectra + l * distance, out.from(l).at, scale);
     return;
   }
+  if (n_ % 2 == 1 && out.one_transform)
+    for (int64_t lines; count > 1; count -= lines, out = out.from(lines), spectra += lines * distance)
+      backward_pairs(spectra, distance, layout, out, lines = std::min(count, 2 * most_), scale, x);
   each_group(count, out.stride == 1 && without_gaps(layout), x, [&](int64_t l, int64_t group) {
     backward_group(spectra + l * distance, distance, layout, out.from(l), group, scale, x);
   });

@@ -233,7 +233,7 @@ SmallGrids<R>::SmallGrids(const dft_node* top, Spectra spectra, bool backward)
   if (!top->child) {
     enough_ = top->length > 16 ? V / 4 + 2 : 3 * V / 4;
   } else if (real) {
-    enough_ = std::min(1 + (V * count_ > 250) + (plans > 0) + V * count_ / 2048, 3 * V / 4);
+    enough_ = std::min(1 + (V * count_ > 450) + (plans > 0) + V * count_ / 2048, 3 * V / 4);
   } else if (interleaved) {
     enough_ = plans > 0 ? 3 * V / 4 : 7 * V / 8;
   } else {

@@ -29,9 +29,10 @@ OZR_API int64_t ozr_df_dinterpolate(int64_t n, const double* x, const double* y,
                                     double* values, int64_t* outside);
 
 /* z[k] = sum of x[i] * y[k - i]: nx + ny - 1 values, which must not lie in x or y. Short arrays are summed as it stands
- * here. From 256 values in the shorter one and a million products on, Fourier transforms take over: z[k] is then off by
- * at most 1e-12 times the sum of |x[i] * y[k - i]|. Whole numbers still give exact results as long as the square root
- * of (sum of x[i]^2) * (sum of y[j]^2) is below 1e14. Infinities and NaN reach only the values that they belong to. */
+ * here. From 128 values in the shorter one and half a million products on, Fourier transforms can take over: z[k] is
+ * then off by at most 1e-12 times the sum of |x[i] * y[k - i]|. Whole numbers still give exact results as long as the
+ * square root of (sum of x[i]^2) * (sum of y[j]^2) is below 1e14. Infinities and NaN reach only the values that they
+ * belong to. */
 OZR_API void ozr_conv_dconvolve(int64_t nx, const double* x, int64_t ny, const double* y, double* z);
 
 #ifdef __cplusplus
