@@ -255,8 +255,8 @@ void RealPlan<R>::backward_group(const R* spectra, int64_t distance, HalfLayout 
 }
 
 template <class R>
-void RealPlan<R>::forward_pairs(RealLines<const R> in, R* spectra, int64_t distance, HalfLayout layout, int64_t count,
-                                R scale, R* x) const {
+[[gnu::noinline]] void RealPlan<R>::forward_pairs(RealLines<const R> in, R* spectra, int64_t distance,
+                                                  HalfLayout layout, int64_t count, R scale, R* x) const {
   const int64_t half = n_ / 2, pairs = (count + 1) / 2, apart = count / 2;
   const Numbers<R> group{x, pairs}, second{group.number(half), pairs};
   const Lines<R> numbers = group.lines();
@@ -276,8 +276,8 @@ void RealPlan<R>::forward_pairs(RealLines<const R> in, R* spectra, int64_t dista
 }
 
 template <class R>
-void RealPlan<R>::backward_pairs(const R* spectra, int64_t distance, HalfLayout layout, RealLines<R> out, int64_t count,
-                                 R scale, R* x) const {
+[[gnu::noinline]] void RealPlan<R>::backward_pairs(const R* spectra, int64_t distance, HalfLayout layout,
+                                                   RealLines<R> out, int64_t count, R scale, R* x) const {
   const int64_t half = n_ / 2, pairs = (count + 1) / 2, apart = count / 2;
   const Numbers<R> group{x, pairs}, second{group.number(half), pairs};
   const Lines<R> numbers = group.lines();

@@ -196,7 +196,7 @@ SmallGrids<R>::SmallGrids(const dft_node* top, Spectra spectra, bool backward)
                 .with_batch(1, lanes<R>() * in_distance_, lanes<R>() * out_distance_)),
       numbers_(real_ ? halved(grid_) : grid_) {
   const bool real = real_;
-  if (top->size_prod == 1 || !(real || top->child)) return;
+  if (top->size_prod == 1 || (top->howmany == 1 ? !real || !top->child : !real && !top->child)) return;
   if (real && !contains(Lengths{}, top->length) && !needs_row_plan(top)) return;
   // Alone, interleaved ones would each fetch the cache lines of all, and lines of large primes become convolutions.
   const bool interleaved = std::abs(in_distance_) < std::abs(grid_.in[0]);
@@ -230,17 +230,17 @@ SmallGrids<R>::SmallGrids(const dft_node* top, Spectra spectra, bool backward)
   work_bytes_ = groups * bytes + (packed_ ? std::max(plans, groups * bytes) : plans);
   // As measured. Alone, tiny grids of real data are slow, and complex ones with few columns; passes over interleaved
   // grids can fill the lanes, too.
+  const bool one_line = top->length == 1 || top->length == top->size_prod;
   if (!top->child) {
     enough_ = top->length > 16 ? V / 4 + 2 : 3 * V / 4;
   } else if (real) {
-    enough_ = std::min(1 + (V * count_ > 450) + (plans > 0) + V * count_ / 2048, 3 * V / 4);
+    enough_ = std::min(1 + (V * count_ > (one_line ? 200 : 450)) + (plans > 0) + V * count_ / 2048, 3 * V / 4);
   } else if (interleaved) {
     enough_ = plans > 0 ? 3 * V / 4 : 7 * V / 8;
   } else {
-    const bool one_line = top->length == 1 || top->length == top->size_prod;
-    const int64_t more = one_line ? 2 : top->length < 4 ? 0 : (count_ + 16) / 32;
+    const int64_t more = one_line ? 2 : top->length < 8 ? 1 + count_ / 128 : (count_ + 16) / 32;
     const bool slower_left_over = top->howmany > V && plans == 0;  // than if the whole batch went alone
-    enough_ = std::min(2 + more / (1 + slower_left_over), V / 4 + 4 + primes * V / 8);
+    enough_ = std::min(2 + more / (1 + slower_left_over), V / 4 + 4 + (primes || plans == 0) * V / 8);
   }
   set_groups(groups);
 }
