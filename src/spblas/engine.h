@@ -210,8 +210,6 @@ OZR_INLINE void product_loop(const Plan<T> plan, const Matrix a, Range lines, Wi
   const int64_t closed = !(own && mirrored) && plan.stored_diagonal;
   // Whole cache lines that entries write to are asked for a row early.
   constexpr bool spreads_lines = mirrored && !own && row_bytes<X, Width> >= 64;
-  // So are those that a matrix reads from beyond the caches.
-  const bool far = a.columns() * row_bytes<X, Width> > (32 << 20);
   for (int64_t line = lines.first; line < lines.end(); ++line) {
     const int64_t i = a.row(line);
     if (!Matrix::line_is_row && plan.square && i >= order) continue;
@@ -223,10 +221,6 @@ OZR_INLINE void product_loop(const Plan<T> plan, const Matrix a, Range lines, Wi
       if (line + 1 < lines.end())
         a.entries(
             line + 1, [&](int64_t j, T) __attribute__((always_inline)) { fetch<Width>(y, j); });
-    if constexpr (own && !mirrored && row_bytes<X, Width> >= 128)
-      if (far && line + 1 < lines.end())
-        a.entries(
-            line + 1, [&](int64_t j, T) __attribute__((always_inline)) { fetch<Width>(x, j); });
     typename C::Cell finished[in_pieces ? Width::most / step : 1] = {};
     const auto put_aside = [&]() __attribute__((always_inline)) {
       for (int c = 0; c < cells; ++c) finished[c] += std::exchange(products[c], {}).total(factor);
@@ -939,10 +933,9 @@ void solve_columns(Code code, const Matrix& a, Range columns, View<T, by_rows> y
   if constexpr (by_rows && std::is_same_v<T, cfloat>) {
     // The compiler finds better vectors for these in a loop of any length.
     const FewColumns<line_columns<T>> left{static_cast<int>(columns.count % line_columns<T>)};
-    if (spread ? left > 4 : left > 5 && !KnowsSides<Matrix, T>) {
+    if (!spread && left > 5 && !KnowsSides<Matrix, T>) {
       columns.count -= left;
-      if (spread) solve_loop<true, T>(code, a, left, y.from_column(columns.end()));
-      else solve_loop<false, T>(code, a, left, y.from_column(columns.end()));
+      solve_loop<false, T>(code, a, left, y.from_column(columns.end()));
     }
   }
   if constexpr (!by_rows && HasBlocks<Matrix>)

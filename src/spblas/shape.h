@@ -52,17 +52,17 @@ inline int64_t threads_for_rows(int64_t lines) {
 }
 
 // That one thread takes for so many entries of T, if each meets so many columns. These lie together by rows, where they
-// fill vectors if their number is a power of two.
+// fill vectors if their number is a power of two, and more than two by columns are mostly copied so.
 template <class T>
 double microseconds_for(int64_t entries, int64_t columns = 1, bool by_rows = true) {
-  const double filled = std::has_single_bit(static_cast<uint64_t>(columns)) ? 0 : 1.7e-4;
-  const double an_entry = by_rows ? 5e-4 + filled + 2e-5 * static_cast<double>(columns - 1)
-                                  : 4.5e-4 + 1.4e-4 * static_cast<double>(columns - 1);
+  const auto count = static_cast<double>(columns);
+  const double gaps = std::has_single_bit(static_cast<uint64_t>(columns)) ? 0 : 1.7e-4;
+  const double together = 5e-4 + gaps + 2e-5 * (count - 1);
+  const double an_entry = by_rows ? together : columns > 2 ? together + 4e-5 * count : 4.5e-4 + 2e-4 * (count - 1);
   return (is_complex<T> ? 2 : 1) * an_entry * static_cast<double>(entries);
 }
 
-// Products follow each other closely.
-constexpr core::TeamCost product_cost{.late = 6, .regions = 0};
+constexpr core::TeamCost product_cost{.late = 6, .regions = 1};
 
 // A line takes as long as an entry.
 template <class T, class Matrix>
@@ -89,9 +89,7 @@ int64_t threads_for_one_result(const Matrix& a, int64_t columns, bool by_rows = 
   if (threads <= 1 || !ozr_serv_get_dynamic()) return threads;
   const auto share = a.share();
   const int64_t busy = std::clamp<int64_t>(a.lines() / share.lines, 1, std::min(threads, share.most));
-  // They also meet, to add up what each of them has: that takes longest where they have slept.
-  constexpr core::TeamCost with_meeting{.late = product_cost.late, .regions = 1};
-  return core::worth_a_team(microseconds_alone<T>(a, columns, by_rows), busy, with_meeting) ? busy : 1;
+  return core::worth_a_team(microseconds_alone<T>(a, columns, by_rows), busy, product_cost) ? busy : 1;
 }
 
 template <class T, class Matrix>

@@ -1,10 +1,13 @@
 // Who computes what: the threaded runs of products and solves, the same for every format.
 //
-//   rows apart      each thread takes lines and writes only their rows
-//   shared result   transposed and mirrored products of few vectors: each thread takes lines, which can reach any row
+//   rows apart      lines that write only their own rows: each thread takes some
+//   shared result   transposed and mirrored products of few vectors: each thread takes lines, which can reach any row.
+//                   Where they reach for most of the result, each has one of its own (product_apart), else only those
+//                   blocks of one that others own (SharedResult). Adding these up must cost less than it saves.
 //   columns         the same products of many vectors, and solves: each thread takes columns
 //
-// While the library may choose, a team must be worth its cost.
+// More than a few vectors by columns go through copies by rows (CopiesByRows) where that pays. While the library may
+// choose, a team must be worth its cost.
 #pragma once
 
 #include <bit>
@@ -133,13 +136,15 @@ bool seldom_crosses(const Matrix& a, Range lines, Range own) {
   return 32 * changes <= seen;
 }
 
-// Whether the lines reach for most of a result of this length. A few of them tell.
+// Whether the lines reach for most of a result of this length. A few of them tell, and the fewer, the longer they are.
 template <class Matrix>
 bool reaches_most(const Matrix& a, Range lines, int64_t length) {
-  constexpr int parts = 64;
+  constexpr int64_t parts = 64, entries = 2048;
+  const int64_t looks = std::clamp<int64_t>(entries * a.lines() / (a.stored() + 1), 8, 2 * parts);
   const double scale = static_cast<double>(parts) / static_cast<double>(length);  // a division takes far longer
   uint64_t reached = 0;
-  for (int64_t line = lines.first; line < lines.end(); line += lines.count / (2 * parts) + 1)
+  for (int64_t line = lines.first; line < lines.end() && 2 * std::popcount(reached) <= parts;
+       line += lines.count / looks + 1)
     a.entries(line, [&](int64_t j, auto) {
       reached |= uint64_t{j < length} << (static_cast<uint64_t>(static_cast<double>(j) * scale) % parts);
     });
@@ -237,9 +242,11 @@ bool product_shared(Plan<T> plan, const Matrix& a, View<const T, by_rows> x, Vie
 }
 
 // Copies by rows of some columns of both operands, for products of vectors by columns: an entry then meets them all in
-// a vector or two, which columns of zeros fill up.
+// a vector or two, which columns of zeros fill up. Where lines write only their own rows, each thread has a few rows of
+// the result at a time.
 template <class T>
 struct CopiesByRows {
+  static constexpr int64_t few_rows = 128;
   int64_t ld;
   WorkArray<T> x, y;
 
@@ -259,7 +266,6 @@ void product_by_rows(Team team, const CopiesByRows<T>& copies, Plan<T> plan, con
   const View<T, true> xs{copies.x.data(), ld}, ys{copies.y.data(), ld};
   const T beta = std::exchange(plan.beta, T(0));
   const Range read = block_split(x_rows, team.size, team.rank), lines = a.cut(team.size, team.rank);
-  const Range written = apart ? lines : Range{0, y_rows};
   for (int64_t first = columns.first; first < columns.end(); first += ld) {
     const Range some{0, std::min(ld, columns.end() - first)}, all{0, copies.filled(some.count)};
     const auto from = x.from_column(first);
@@ -269,22 +275,31 @@ void product_by_rows(Team team, const CopiesByRows<T>& copies, Plan<T> plan, con
     for_tiles(read, some, [&](int64_t i, int64_t c) { xs(i, c) = from(i, c); });
     for (int64_t i = read.first; i < read.end() && some.count < all.count; ++i)
       std::fill_n(&xs(i, some.count), all.count - some.count, T(0));
-    if (!apart) std::fill_n(ys.data, y_rows * ld, T(0));
-    add_ones(plan, a, some, operand, ys);
     team.barrier();
-    product_columns<apart>(plan, a, lines, all, operand, ys);
-    if (apart) scale(beta, to, written, some);
-    for_tiles(written, some, [&](int64_t i, int64_t c) { to(i, c) += ys(i, c); });
+    if constexpr (apart) {
+      for (Range part{lines.first, 0}; part.first < lines.end(); part.first += copies.few_rows) {
+        part.count = std::min(copies.few_rows, lines.end() - part.first);
+        const View<T, true> own{ys.data + (team.rank * copies.few_rows - part.first) * ld, ld};
+        product_columns<true>(plan, a, part, all, operand, own);
+        if (beta == T(0)) for_tiles(part, some, [&](int64_t i, int64_t c) { to(i, c) = own(i, c); });
+        else for_tiles(part, some, [&](int64_t i, int64_t c) { to(i, c) = beta * to(i, c) + own(i, c); });
+      }
+    } else {
+      std::fill_n(ys.data, y_rows * ld, T(0));
+      add_ones(plan, a, some, operand, ys);
+      product_columns<false>(plan, a, lines, all, operand, ys);
+      for_tiles({0, y_rows}, some, [&](int64_t i, int64_t c) { to(i, c) += ys(i, c); });
+    }
   }
 }
 
 // Whether copies of x and of the result cost less than they save. A team reads most of x from the caches of other
 // cores: that only pays for two threads and blocks.
-template <class Matrix>
+template <class T, class Matrix>
 bool gains_by_rows(const Matrix& a, int64_t columns, int64_t x_rows, int64_t threads) {
   if (threads > 1)
     return HasBlocks<Matrix> && threads == 2 && columns > 4 && a.stored() > 5 * std::max(x_rows, a.lines());
-  return gains_by_copies(a.stored(), columns, x_rows + a.lines());
+  return gains_by_copies<T>(a.stored(), columns, x_rows + a.lines());
 }
 
 // Y := alpha*op(A)*X + beta*Y, for dense matrices of this many columns. Without a type only beta acts.
@@ -307,8 +322,8 @@ void multiply(Code code, const Matrix& a, T alpha, View<const T, by_rows> x, T b
       bool done = false;
       if constexpr (!by_rows && Matrix::dense_by_rows)
         if (const int64_t x_rows = plan.square ? a.order() : a.columns();
-            code.type != 'd' && gains_by_rows(a, columns, x_rows, threads))
-          if (const CopiesByRows<T> copies(columns, x_rows, a.lines()); copies) {
+            code.type != 'd' && gains_by_rows<T>(a, columns, x_rows, threads))
+          if (const CopiesByRows<T> copies(columns, x_rows, threads * CopiesByRows<T>::few_rows); copies) {
             run_hot_team(threads, [&](Team team) {
               product_by_rows<true>(team, copies, look(team), a, all, x, x_rows, y, a.lines());
             });

@@ -88,6 +88,7 @@ struct BlockCut {
   bool lower = true, upper = true;  // the blocks on that side
   Diagonal diagonal = whole_blocks;
 
+  bool is_whole() const { return lower && upper && diagonal == whole_blocks; }
   bool takes_whole(int64_t i, int64_t j) const { return j < i ? lower : j > i ? upper : diagonal == whole_blocks; }
 };
 
@@ -104,7 +105,7 @@ template <class T, class I>
 }
 
 // Whole blocks at a time, with the sums of a block row in registers.
-template <int Size, bool by_rows, class T, class I>
+template <int Size, bool by_rows, bool whole, class T, class I>
 [[gnu::noinline]] void multiply_small_blocks(const Rows<T, I>& matrix, BlockCut cut, Range rows,
                                              const VectorProduct<T> p) {
   const Rows<T, I> a = matrix;
@@ -114,11 +115,11 @@ template <int Size, bool by_rows, class T, class I>
       const int64_t j = a.column(k);
       const T *const block = a.values + k * Size * Size, *const x = p.x + j * Size;
       for (int e = 0; e < Size * Size; e += 64 / sizeof(T)) fetch_ahead(block + e);
-      if (cut.takes_whole(i, j)) subtract_block<Size>(Size, by_rows, block, x, minus);
+      if (whole || cut.takes_whole(i, j)) subtract_block<Size>(Size, by_rows, block, x, minus);
       else if (j == i && cut.diagonal == BlockCut::triangles)
         for (int r = 0; r < Size; ++r) minus[r] -= triangle_row_times(matrix, k, r, cut.lower, x);
     }
-    const bool ones = cut.diagonal == BlockCut::identity && i < a.cols;
+    const bool ones = !whole && cut.diagonal == BlockCut::identity && i < a.cols;
     for (int r = 0; r < Size; ++r) p.store(i * Size + r, (ones ? p.x[i * Size + r] : T(0)) - minus[r]);
   }
 }
@@ -154,9 +155,13 @@ void multiply_large_blocks(const Rows<T, I>& a, BlockCut cut, Range rows, const 
 template <class T, class I>
 void multiply_blocks(const Rows<T, I>& a, BlockCut cut, Range rows, const VectorProduct<T>& p) {
   with_constant_size(a.block_size, [&](auto size) {
+    const auto multiply = [&]<bool whole> {
+      if (a.block_layout == 0) multiply_small_blocks<size, true, whole>(a, cut, rows, p);
+      else multiply_small_blocks<size, false, whole>(a, cut, rows, p);
+    };
     if constexpr (size == 0) multiply_large_blocks(a, cut, rows, p);
-    else if (a.block_layout == 0) multiply_small_blocks<size, true>(a, cut, rows, p);
-    else multiply_small_blocks<size, false>(a, cut, rows, p);
+    else if (cut.is_whole()) multiply.template operator()<true>();
+    else multiply.template operator()<false>();
   });
 }
 

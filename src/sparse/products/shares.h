@@ -65,10 +65,11 @@ class Shares {
   Before before_;
 };
 
-// Of the rows of a matrix without gaps, for a product with so many columns. Elements of blocks take longer.
+// Of the rows of a matrix without gaps, for a product with so many columns. Elements of blocks take longer with
+// several.
 template <class T, class I>
 auto shares_of_rows(const Rows<T, I>& a, int64_t columns = 1, bool by_rows = true) {
-  const int64_t entries = a.rows + span(a) * a.area() * (a.block_size > 1 ? 2 : 1);
+  const int64_t entries = a.rows + span(a) * a.area() * (a.block_size > 1 && columns > 1 ? 2 : 1);
   return Shares(a.rows, spblas::microseconds_for<T>(entries, columns, by_rows), entries_before(a));
 }
 
