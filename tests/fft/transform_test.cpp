@@ -95,6 +95,8 @@ const Case cases[] = {
     {{R, {2079}, 1, true}, "fft.line_by_team"},  // odd
     {{R, {2 * 1511}}, "fft.line_by_team"},
     {{R, {1, 1}, 1, true}},
+    {{R, {3, 5}}},             // tiny and alone
+    {{R, {25, 17}, 1, true}},  // odd rows go in pairs
     {{R, {48, 50}}, "fft.real.forward_2d"},
     {{R, {75, 33}, 1, true}, "fft.real.backward_2d"},
     {{R, {56, 39}, 1, true, gaps}, "fft.real.backward_2d"},
