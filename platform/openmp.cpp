@@ -114,7 +114,8 @@ inline void run_region(int threads, int team, RegionBody body, void* context, Sp
   {
     start.hear();
     const int rank = omp_get_thread_num(), all = omp_get_num_threads(), size = std::min(team, all);
-    if (spreading) spreading->join(rank, all);
+    if (spreading && ending) spreading->part(rank);
+    else if (spreading) spreading->join(rank, all);
     if (ending) ending->begin();
     if (rank < size) body(context, rank, size);
     if (ending) ending->wait(all);

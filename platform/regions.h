@@ -1,5 +1,5 @@
 // How a region is opened, for the core only: it chooses the size for both libraries, as they share the runtime's
-// threads. All others use openmp.h.
+// threads. All others open theirs by openmp.h.
 #pragma once
 
 #include <cstdint>

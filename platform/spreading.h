@@ -20,10 +20,15 @@ class Spreading {
   // The caller's own processor counts from the start: another thread there may run first.
   Spreading() { take(sched_getcpu()); }
 
+  // For teams whose waiting threads sleep: nobody needs to wait for those who come later.
+  void part(int rank) {
+    while (rank > 0 && !take(sched_getcpu()) && move_on()) continue;
+  }
+
   // Each thread of the team calls this once. All go on together: whoever has to sleep at a barrier may wake up on the
   // processor of another one again.
   [[gnu::noinline]] void join(int rank, int team) {
-    while (rank > 0 && !take(sched_getcpu()) && move_on()) continue;
+    part(rank);
     ++settled_;
     // Those on the same processor run only while this thread sleeps. If it yielded, other programs might keep it
     // waiting. Most are on the caller's, so that one is the first to sleep.

@@ -248,13 +248,14 @@ bool takes_all_threads() {
   return ozr_core_whole_teams()->load(std::memory_order_relaxed) != 0 || !ozr_serv_get_dynamic();
 }
 
-// Where idle threads sleep, a region wakes all that the caller had last, however small its team is. The more they are,
-// the more often two wake up on one processor, and all wait for the second one whenever they meet.
+// Where idle threads sleep, a region wakes all that the caller had last, however small its team is. That takes less in
+// a close loop of calls, and more after a pause. The more they are, the more often two wake up on one processor, and
+// all wait for the second one whenever they meet again.
 double waking_time(int64_t threads, double regions) {
   // Reproducible results must not depend on what was called before.
   const int64_t had = may_vary() ? platform::woken_threads() : 0;
   const auto woken = static_cast<double>(std::max(threads, had));
-  return 6 * (1 + woken) + 1.3 * regions * woken * woken;  // as measured
+  return 30 + 16 * woken + 1.5 * std::max(regions - 1, 0.0) * woken * woken;  // as measured
 }
 
 double time_on(int64_t threads, double microseconds, const TeamCost& cost) {

@@ -17,8 +17,8 @@ namespace ozr::core {
 // What a routine pays for its team, beside the work.
 struct TeamCost {
   double late = 0;  // microseconds until all threads have enough to do, or that they spend on waiting for each other
-  // That it opens one after the other, or times that the team meets in them. 0 for one region of a routine whose calls
-  // follow each other so closely that no thread sleeps deeply.
+  // That it opens one after the other, or times that the team meets in them. Those after the first one cost something
+  // only where idle threads sleep.
   double regions = 1;
   double a_thread = 0;  // microseconds more for each thread of the team
 };

@@ -39,7 +39,8 @@ int64_t threads_for_all(double operations, double rate, core::TeamCost cost = {}
 template <class T>
 int64_t threads_for_blocks(double operations, double in_order = 0.25) {
   const double alone = microseconds_for<T>(operations, 65'000);
-  return core::useful_threads(ozr_serv_get_max_threads(), alone, {.late = 40 + in_order * alone, .a_thread = 5});
+  return core::useful_threads(ozr_serv_get_max_threads(), alone,
+                              {.late = 40 + in_order * alone, .regions = 3, .a_thread = 5});
 }
 
 // Columns 0 .. n-1 of a triangle or trapezoid: the thread with the short columns of one half takes the long ones of

@@ -18,7 +18,7 @@ struct QrOnTeam {
   Panels panels;
   int64_t lead;
   T* work = nullptr;
-  Meeting meeting = {};  // of the leading crew
+  PatientMeeting meeting = {};  // of the leading crew
 
   T* at(int64_t i, int64_t j) const { return a + i + j * lda; }
 
@@ -75,7 +75,7 @@ template <class T>
 int64_t threads_for_rows(double operations, int64_t order) {
   const auto columns = static_cast<double>(order);
   return threads_for_all<T>(operations, std::min(20'000 + 280 * columns, 65'000.0),
-                            {.late = 4 * columns, .regions = 3});
+                            {.late = 4 * columns, .regions = 1 + columns / 50});
 }
 
 template <class T>
