@@ -1,5 +1,4 @@
-// The serial matrix multiply: our own kernels, the published BLAS for a few rows of long products. That also reports
-// wrong arguments.
+// The serial matrix multiply: without packing where that doesn't pay. The published BLAS reports wrong arguments.
 #include "core/blas/engine/engine.h"
 #include "core/blas/engine/products.h"
 #include "core/blas/free_cuts.h"
@@ -22,23 +21,19 @@ struct Published;
   };
 OZR_FOR_ELEMENTS(PUBLISHED)
 
-// Packing pays from about 32 x 32 x 32 on, and for as many rows as a vector holds.
-template <class T>
-bool packing_pays(int64_t m, int64_t n, int64_t k) {
-  return m >= strip_kernels<T>().rows_a_vector && static_cast<double>(m) * n * k >= 32 * 32 * 32;
-}
-
 template <class T>
 void gemm(ozr_letter transa, ozr_letter transb, ozr_in m, ozr_in n, ozr_in k, const T* alpha, const T* a, ozr_in lda,
           const T* b, ozr_in ldb, const T* beta, T* c, ozr_in ldc) {
-  const bool sound = blas::gemm_arguments_are_sound(transa, transb, *m, *n, *k, *lda, *ldb, *ldc);
-  // Strict results must not depend on how a product is cut.
-  const bool strict = cbwr::strict(), any_cut = strict || FreeCuts::in_use();
-  const blas::GemmArguments<T> g{transa, transb, *m, *n, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc};
-  if (sound && !any_cut && multiply_unpacked(g)) return;
-  if (sound && !strict && is_small_multiply(g) && sums_in_order(g)) return multiply_small(g);
-  if (!sound || !(any_cut || packing_pays<T>(*m, *n, *k)))
+  if (!blas::gemm_arguments_are_sound(transa, transb, *m, *n, *k, *lda, *ldb, *ldc))
     return call_published(Published<T>::gemm, transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
+  const blas::GemmArguments<T> g{transa, transb, *m, *n, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc};
+  if (!cbwr::strict()) {
+    if (!FreeCuts::in_use()) {
+      if (multiply_unpacked(g)) return;
+    } else if (g.k <= most_in_order && !packing_pays(g)) {
+      return multiply_in_order(g);
+    }
+  }
   const auto rows = blas::blas_initialize_matrix(nullptr, nullptr, transa, *m, *k, a, *lda);
   const auto columns = blas::blas_initialize_matrix(nullptr, nullptr, transb, *k, *n, b, *ldb);
   multiply(*m, *n, *k, *alpha, General<T>{Lines<T>::of_a(rows), true}, General<T>{Lines<T>::of_b(columns), false},

@@ -35,7 +35,25 @@ struct Product {
   int64_t ldc, row_step = 1;  // in C; only flat products and multiply_columns know others
 };
 
-constexpr int64_t long_sum = 128;  // from here on sums over lanes are worth while
+template <class T>
+Product<T> product_of(const blas::GemmArguments<T>& g) {
+  const bool plain_b = is(g.transb, 'N'), empty = g.k == 0 || g.alpha == T(0);
+  return {.m = g.m,
+          .n = g.n,
+          .k = empty ? 0 : g.k,
+          .alpha = empty ? T(0) : g.alpha,
+          .beta = g.beta,
+          .a = g.a,
+          .lda = g.lda,
+          .b = g.b,
+          .depth_step = plain_b ? 1 : g.ldb,
+          .column_step = plain_b ? g.ldb : 1,
+          .conjugated = is(g.transb, 'C'),
+          .c = g.c,
+          .ldc = g.ldc};
+}
+
+constexpr int64_t long_sum = 128;  // the packed kernel gives longer ones other bits
 constexpr int64_t long_rows = 64;  // of a flat C, whose last columns may leave a tile mostly empty
 
 // The compiler keeps vectors of one lane in memory, so these are numbers.
@@ -233,15 +251,6 @@ template <int bytes, class R>
   }
 }
 
-// Whether the rows of C fit one vector, are long and not the sums of many products. A transposed B is better read by
-// columns, if more than a few lanes would be idle.
-template <class T>
-bool is_flat(const blas::GemmArguments<T>& g) {
-  const int64_t height = g.m * static_cast<int64_t>(sizeof(T));
-  return !is_complex<T> && g.k < long_sum && g.n >= long_rows && height <= vector_bytes() &&
-         (is(g.transb, 'N') || g.k <= height);
-}
-
 // Eight columns of a flat C from j on, or those that are left; `a` holds A in rows of whole vectors.
 template <int bytes, bool last, class R>
 [[gnu::always_inline]] inline void multiply_flat_tile(const Product<R> p, const R* a, int64_t j) {
@@ -315,24 +324,28 @@ template <int bytes, class R>
   if (j < p.n) multiply_flat_tile<bytes, true>(p, a, j);
 }
 
-// False: neither C is flat, nor C^T where A is transposed.
-template <class R>
-[[gnu::noinline]] bool multiply_flat(const blas::GemmArguments<R>& g) {
+// Whether C is flat: its rows, or its columns where A is transposed, fit one vector, are long and the sums of few
+// products.
+enum class Flat { no, rows, columns };
+template <class T>
+Flat flat_side(const blas::GemmArguments<T>& g) {
   const bool plain_a = is(g.transa, 'N'), plain_b = is(g.transb, 'N');
-  Product<R> p{g.m, g.n, g.k, g.alpha, g.beta, g.a, g.lda, g.b, 1, g.ldb, false, g.c, g.ldc, 1};
-  bool transposed = !plain_a;
-  if (is_flat(g)) {
-    if (!plain_b) std::swap(p.depth_step, p.column_step);
-  } else if (!plain_a && g.k < long_sum && g.m >= long_rows && g.n <= 8 &&
-             g.n * static_cast<int64_t>(sizeof(R)) <= vector_bytes()) {
-    p = {g.n, g.m, g.k, g.alpha, g.beta, g.b, g.ldb, g.a, 1, g.lda, false, g.c, 1, g.ldc};
-    transposed = plain_b;
-  } else {
-    return false;
+  const int64_t height = g.m * static_cast<int64_t>(sizeof(T)), width = g.n * static_cast<int64_t>(sizeof(T));
+  if (is_complex<T> || g.k >= std::min(20 * std::min(g.m, g.n), long_sum)) return Flat::no;
+  // A transposed B is better read by columns, if more than a few lanes would be idle.
+  if (g.n >= long_rows && height <= vector_bytes() && (plain_b || g.k <= height)) return Flat::rows;
+  return !plain_a && g.m >= long_rows && g.n <= 8 && width <= vector_bytes() ? Flat::columns : Flat::no;
+}
+
+template <class R>
+[[gnu::noinline]] void multiply_flat(const blas::GemmArguments<R>& g, Flat side) {
+  Product<R> p = product_of(g);
+  bool transposed = !is(g.transa, 'N');
+  if (side == Flat::columns) {
+    p = {g.n, g.m, p.k, g.alpha, g.beta, g.b, g.ldb, g.a, 1, g.lda, false, g.c, 1, g.ldc};
+    transposed = is(g.transb, 'N');
   }
-  if (p.alpha == R(0)) p.k = 0;
   with_vectors([p, transposed]<int bytes> { multiply_flat_rows<bytes>(p, transposed); });
-  return true;
 }
 
 // `p.a` holds the transpose.
@@ -355,15 +368,7 @@ template <class T>
   }
 }
 
-// Long sums for a small C from operands that lie by rows, so that each step multiplies two short ones. Two vectors a
-// row only pay where few columns leave them registers.
-template <class T>
-bool is_woven(const blas::GemmArguments<T>& g) {
-  if (!is(g.transa, 'N') || is(g.transb, 'N')) return false;
-  const int64_t few = std::min(g.m, g.n), row = std::max(g.m, g.n) * static_cast<int64_t>(sizeof(T));
-  return few > 1 && g.k >= 32 * parts<T> * std::max<int64_t>(few, 4) &&
-         row <= (few * parts<T> <= 6 ? 2 : 1) * vector_bytes();
-}
+// Long sums for a small C from operands that lie by rows, so that each step multiplies two short ones.
 
 // total[s] += sum[s] after `count` calls of add(a, b, sum), which read one piece of A and B after the other.
 template <int bytes, int sums, class R, class Add>
@@ -626,19 +631,10 @@ void multiply_long_columns(const Product<T>& p, bool conjugated_a) {
   with_vectors([&]<int bytes> { multiply_columns<bytes>(p, conjugated); });
 }
 
-// Whether the longer side of C is worth a copy of the other operand in rows that fill vectors, instead of sums over
-// lanes.
-template <class T>
-bool is_worth_rows(const blas::GemmArguments<T>& g) {
-  const int64_t row = std::min(g.m, g.n) * static_cast<int64_t>(sizeof(T));
-  if (std::max(g.m, g.n) < long_rows) return false;
-  return is_complex<T> ? g.k < 2 * long_sum : row <= widest_vector && row % vector_bytes() == 0;
-}
-
 // A few rows of C are columns of C^T = alpha*B^T*A^T + beta*C^T.
 template <class R>
 [[gnu::noinline]] void multiply_few_rows(const Product<R>& p) {
-  R rows[deepest_small_multiply * 64 / sizeof(R)];
+  R rows[deepest_small_multiply * widest_vector / sizeof(R)];
   for (int64_t i = 0; i < p.m; ++i)
     for (int64_t l = 0; l < p.k; ++l) rows[l + i * p.k] = p.a[i + l * p.lda];
   Product<R> q = p;
@@ -647,82 +643,157 @@ template <class R>
   multiply_columns_turned(q, Conjugated::none);
 }
 
-// C^T := alpha*op(B)^T*A, some rows of C at a time.
-template <class R>
-[[gnu::noinline]] void multiply_few_columns(const blas::GemmArguments<R>& g) {
-  constexpr int64_t most = 256;
-  R turned[most * 64 / sizeof(R)];
-  for (int64_t first = 0; first < g.m; first += most) {
-    const int64_t rows = std::min(most, g.m - first);
-    multiply_small<R>({is(g.transb, 'N') ? "T" : "N", "N", g.n, rows, g.k, g.alpha, g.b, g.ldb, g.a + first * g.lda,
-                       g.lda, R(0), turned, g.n});
-    for (int64_t j = 0; j < g.n; ++j) {
-      R* const c = g.c + first + j * g.ldc;
-      for (int64_t i = 0; i < rows; ++i) c[i] = turned[j + i * g.n] + (g.beta == R(0) ? R(0) : g.beta * c[i]);
+// C^T = alpha*op(B)^T*op(A)^T + beta*C^T, a piece at a time: the columns of op(B) fill vectors instead of op(A)'s.
+template <class T>
+[[gnu::noinline]] void multiply_turned(const blas::GemmArguments<T>& g, bool in_order) {
+  constexpr int64_t most = 4096, longest = 512;
+  real_t<T> memory[most * parts<T>];
+  T* const turned = reinterpret_cast<T*>(memory);
+  const int64_t width = std::min(g.n, longest);
+  const int64_t height = std::min(g.m, most / width);
+  for (int64_t i = 0; i < g.m; i += height)
+    for (int64_t j = 0; j < g.n; j += width) {
+      const blas::GemmArguments<T> piece = g.tile({i, std::min(height, g.m - i)}, {j, std::min(width, g.n - j)});
+      const blas::GemmArguments<T> other{is(g.transb, 'N') ? "T" : "N",
+                                         is(g.transa, 'N') ? "T" : "N",
+                                         piece.n,
+                                         piece.m,
+                                         g.k,
+                                         g.alpha,
+                                         piece.b,
+                                         g.ldb,
+                                         piece.a,
+                                         g.lda,
+                                         T(0),
+                                         turned,
+                                         piece.n};
+      if (in_order) multiply_in_order(other);
+      else other.run_serially();
+      for (int64_t s = 0; s < piece.n; ++s) {
+        T* const c = piece.c + s * g.ldc;
+        for (int64_t r = 0; r < piece.m; ++r) c[r] = turned[s + r * piece.n] + (g.beta == T(0) ? T(0) : g.beta * c[r]);
+      }
     }
+}
+
+// The roads of a product on one thread, in the order in which `road_of` tries them. All limits are measured: between
+// two roads that take turns, each is at most a little slower than the other.
+enum class Road {
+  flat,        // a short depth and a long C of a few rows or columns: these stay in one vector
+  short_rows,  // A*B^T, both with few rows, and a long depth: each of its steps multiplies two short vectors
+  dots,        // A^T*B with a depth that outweighs the sums over lanes: dot products of columns
+  few_rows,    // the same for A*B, as A has few rows and is soon transposed
+  turned,      // C^T = op(B)^T*op(A)^T: B needn't be transposed, and its columns fill vectors better than A's
+  plain,       // vectors of A's columns times numbers of B; a transposed A is copied first
+  packed       // large products: both operands are copied, and each copy is used many times
+};
+
+template <class T>
+Road road_of(const blas::GemmArguments<T>& g) {
+  constexpr int64_t size = sizeof(T), parts = core::parts<T>;
+  const bool plain_a = is(g.transa, 'N'), plain_b = is(g.transb, 'N');
+  const int64_t m = g.m, n = g.n, k = g.k, few = std::min(m, n), many = std::max(m, n);
+  if (flat_side(g) != Flat::no) return Road::flat;
+  if (plain_a && !plain_b && few > 1 && k >= (n > m ? 12 : 32 * parts) * std::max<int64_t>(few, 4) &&
+      many * size <= (few * parts <= 6 ? 2 : 1) * vector_bytes())
+    return Road::short_rows;
+  if (!plain_a && plain_b && k >= 20 && (4 * parts * n <= k || 16 * parts * m <= k) &&
+      (few <= 16 || m * n <= most_long_sums))
+    return Road::dots;
+  const bool thin = m * size <= 64;  // for a vector
+  if (!is_complex<T> && plain_a && plain_b && thin && k >= 16 * m && m * m * size < 12 * n && m * size % vector_bytes())
+    return Road::few_rows;
+  const bool turnable = !plain_b && (!is_complex<T> || !(is(g.transa, 'C') || is(g.transb, 'C')));
+  if (turnable && thin && n > std::max<int64_t>(m, 8) && k >= 8 + 4 * m && k * n >= 32 * m * m) return Road::turned;
+  if (!is_complex<T> && turnable && !plain_a && k >= 20 && n <= std::min<int64_t>(k, 24)) return Road::turned;
+
+  const auto cube = [](double order) { return order * order * order * sizeof(double); };
+  const double work = static_cast<double>(m) * n * std::min(k, deepest_small_multiply) * size;
+  if (work <= cube(32)) return Road::plain;
+  if (!plain_a) {
+    if (work <= cube(64) || (plain_b && m * size <= 256)) return Road::plain;
+    return plain_b && k >= 2 * long_sum && m * n <= most_long_sums ? Road::dots : Road::packed;
+  }
+  if (n <= 8 || (n <= 16 && k <= 16)) return Road::plain;        // A is hardly used again
+  if (g.lda * size % 4096 == 0) return Road::packed;             // its columns drive each other out of the cache
+  const bool one_band = m <= 8 || (plain_b && m * size <= 256);  // B is read once
+  return n <= 16 || one_band || (work <= cube(128) && m * n * size <= 1 << 20) ? Road::plain : Road::packed;
+}
+
+// In pieces of the depth, so that copies of A fit the stack.
+template <class T, class Multiply>
+void in_slices(const blas::GemmArguments<T>& g, Multiply multiply, int64_t depth = deepest_small_multiply) {
+  if (g.k <= depth || g.alpha == T(0)) return multiply(product_of(g));
+  blas::GemmArguments<T> rest = g;
+  for (int64_t done = 0; done < g.k; done += depth) {
+    multiply(product_of(rest.at_depth({done, std::min(depth, g.k - done)})));
+    rest.beta = 1;
   }
 }
 
-// A few rows of C are columns of C^T = alpha*B*op(A)^T + beta*C^T, where a transposed B lies as it is read.
-template <class R>
-[[gnu::noinline]] void multiply_transposed_b(const blas::GemmArguments<R>& g) {
-  constexpr int64_t most = 512;
-  R turned[most * 8];
-  for (int64_t first = 0; first < g.n; first += most) {
-    const int64_t columns = std::min(most, g.n - first);
-    multiply_unpacked<R>({"N", is(g.transa, 'N') ? "T" : "N", columns, g.m, g.k, g.alpha, g.b + first, g.ldb, g.a,
-                          g.lda, R(0), turned, columns});
-    for (int64_t j = 0; j < columns; ++j) {
-      R* const c = g.c + (first + j) * g.ldc;
-      for (int64_t i = 0; i < g.m; ++i) c[i] = turned[j + i * columns] + (g.beta == R(0) ? R(0) : g.beta * c[i]);
-    }
+// Nothing may be written then.
+template <class T>
+bool leaves_c_as_it_is(const blas::GemmArguments<T>& g) {
+  return g.m < 1 || g.n < 1 || ((g.k == 0 || g.alpha == T(0)) && g.beta == T(1));
+}
+
+template <class T>
+void multiply_plain_or_copied(const blas::GemmArguments<T>& g, int64_t depth = deepest_small_multiply) {
+  if (is(g.transa, 'N'))
+    return in_slices(
+        g, [](const Product<T>& p) { multiply_plain(p); }, depth);
+  in_slices(g, [c = is(g.transa, 'C')](const Product<T>& p) { multiply_transposed(p, c); });
+}
+
+template <class T>
+void multiply_on(Road road, const blas::GemmArguments<T>& g) {
+  if (road == Road::short_rows) return multiply_woven(product_of(g));
+  if (road == Road::dots)
+    return in_slices(g,
+                     [conjugated = is(g.transa, 'C')](const Product<T>& p) { multiply_long_columns(p, conjugated); });
+  if constexpr (!is_complex<T>) {
+    if (road == Road::flat) return multiply_flat(g, flat_side(g));
+    if (road == Road::few_rows) return in_slices(g, [](const Product<T>& p) { multiply_few_rows(p); });
   }
+  if (road == Road::turned) return multiply_turned(g, false);
+  // For few columns, A's must still be in the cache when they are read again.
+  const bool few = is(g.transa, 'N') && g.n <= 8;
+  multiply_plain_or_copied(g, !few ? deepest_small_multiply : g.lda * sizeof(T) % 4096 == 0 ? 16 : 64);
 }
 
 template <class T>
 void gemm(ozr_letter transa, ozr_letter transb, ozr_in m, ozr_in n, ozr_in k, const T* alpha, const T* a, ozr_in lda,
           const T* b, ozr_in ldb, const T* beta, T* c, ozr_in ldc) {
   const blas::GemmArguments<T> g{transa, transb, *m, *n, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc};
-  if (*k > deepest_small_multiply || !blas::gemm_arguments_are_sound(transa, transb, *m, *n, *k, *lda, *ldb, *ldc))
-    return g.run_serially();
-  multiply_small(g);
+  if (!blas::gemm_arguments_are_sound(transa, transb, *m, *n, *k, *lda, *ldb, *ldc) || !multiply_unpacked(g))
+    g.run_serially();
 }
 
 }  // namespace
 
 template <class T>
-void multiply_small(const blas::GemmArguments<T>& g) {
-  if (g.m < 1 || g.n < 1) return;
-  const bool plain_b = is(g.transb, 'N'), empty = g.k == 0 || g.alpha == T(0);
-  if (empty && g.beta == T(1)) return;
-  const Product<T> p{.m = g.m,
-                     .n = g.n,
-                     .k = empty ? 0 : g.k,
-                     .alpha = empty ? T(0) : g.alpha,
-                     .beta = g.beta,
-                     .a = g.a,
-                     .lda = g.lda,
-                     .b = g.b,
-                     .depth_step = plain_b ? 1 : g.ldb,
-                     .column_step = plain_b ? g.ldb : 1,
-                     .conjugated = is(g.transb, 'C'),
-                     .c = g.c,
-                     .ldc = g.ldc};
-  if (is_woven(g)) return multiply_woven(p);
-  const bool plain_a = is(g.transa, 'N'), long_columns = plain_b && p.k >= long_sum;
-  if constexpr (!is_complex<T>)
-    if (std::max(g.m, g.n) >= long_rows && multiply_flat(g)) return;
-  if (!plain_a && long_columns && !is_worth_rows(g)) return multiply_long_columns(p, is(g.transa, 'C'));
+bool packing_pays(const blas::GemmArguments<T>& g) {
+  return road_of(g) == Road::packed;
+}
+
+template <class T>
+bool multiply_unpacked(const blas::GemmArguments<T>& g) {
+  if (leaves_c_as_it_is(g)) return true;
+  if ((g.m | g.n | g.k) < 16) return multiply_plain_or_copied(g), true;  // in less time than `road_of` takes
+  const Road road = road_of(g);
+  if (road == Road::packed) return false;
+  multiply_on(road, g);
+  return true;
+}
+
+template <class T>
+void multiply_in_order(const blas::GemmArguments<T>& g) {
+  if (leaves_c_as_it_is(g)) return;
   if constexpr (!is_complex<T>) {
-    if (has_few_rows(g)) {
-      if (!plain_b && g.m <= 8 && g.n >= 64) return multiply_transposed_b(g);
-      if (plain_a && long_columns && g.m % 8 != 0) return multiply_few_rows(p);
-    } else if (!plain_a && has_few_columns(g) && p.k > 16) {
-      return multiply_few_columns(g);
-    }
+    if (const Flat side = flat_side(g); side != Flat::no) return multiply_flat(g, side);
+    if (!is(g.transa, 'N') && g.k > 16 && g.m >= 16 && g.n * sizeof(T) <= 64) return multiply_turned(g, true);
   }
-  if (plain_a) multiply_plain(p);
-  else multiply_transposed(p, is(g.transa, 'C'));
+  multiply_plain_or_copied(g);
 }
 
 template <class R>
@@ -736,41 +807,10 @@ void multiply_small_vector(int64_t m, int64_t n, R alpha, const R* a, int64_t ld
 OZR_FOR_REAL(INSTANTIATE)
 #undef INSTANTIATE
 
-// Sums over lanes are faster than packing here, as measured.
-template <class T>
-bool has_few_long_columns(const blas::GemmArguments<T>& g) {
-  return !is(g.transa, 'N') && is(g.transb, 'N') && g.k >= 2 * long_sum && g.m * g.n <= most_long_sums;
-}
-
-// Slices of the depth that are multiplied one after the other: packing would take most of the time where C is small or
-// an operand narrow. Zero: that doesn't hold.
-template <class T>
-int64_t depth_of_slices(const blas::GemmArguments<T>& g) {
-  constexpr int64_t few = 8;
-  if (is(g.transa, 'N') && g.n <= few) return g.lda * sizeof(T) % 4096 == 0 ? 16 : 64;  // columns at once in the cache
-  if (has_few_long_columns(g)) return deepest_small_multiply;
-  const bool narrow = is(g.transb, 'N') && (has_few_rows(g) || has_few_columns(g));
-  if (!narrow && g.m * g.n > 32 * 32) return 0;
-  return is_small_multiply(g.at_depth({0, deepest_small_multiply})) ? deepest_small_multiply : 0;
-}
-
-template <class T>
-bool multiply_unpacked(blas::GemmArguments<T> g) {
-  if (is_small_multiply(g) || is_flat(g) || is_woven(g)) return multiply_small(g), true;
-  if constexpr (!is_complex<T>)
-    if (g.m <= 8 && g.n > 8 && !is(g.transb, 'N')) return multiply_transposed_b(g), true;
-  const int64_t depth = depth_of_slices(g);
-  if (depth == 0) return false;
-  for (int64_t done = 0; done < g.k; done += depth) {
-    multiply_small(g.at_depth({done, std::min(depth, g.k - done)}));
-    g.beta = 1;
-  }
-  return true;
-}
-
-#define INSTANTIATE(p, T)                                      \
-  template void multiply_small(const blas::GemmArguments<T>&); \
-  template bool multiply_unpacked(blas::GemmArguments<T>);
+#define INSTANTIATE(p, T)                                         \
+  template bool packing_pays(const blas::GemmArguments<T>&);      \
+  template void multiply_in_order(const blas::GemmArguments<T>&); \
+  template bool multiply_unpacked(const blas::GemmArguments<T>&);
 OZR_FOR_ELEMENTS(INSTANTIATE)
 
 }  // namespace ozr::core

@@ -93,8 +93,7 @@ struct TriangleUpdate {
     const auto multiply = [&](T factor, const T* x, int64_t ldx, const T* y, int64_t ldy, T old) {
       if (n == 1 && k > 16 && !is(op.b, 'C')) return multiply_vectors(factor, x, ldx, y, ldy, old, w);
       const blas::GemmArguments<T> g{op.a, op.b, n, n, k, factor, x, ldx, y, ldy, old, w, n};
-      if (k <= deepest_small_multiply) multiply_small(g);
-      else g.run_serially();
+      if (!multiply_unpacked(g)) g.run_serially();
     };
     multiply(alpha, a, lda, b, ldb, T(0));
     if (std::imag(beta) != 0) {

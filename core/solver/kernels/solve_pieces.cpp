@@ -23,15 +23,15 @@ template <class T>
 void add_product(T alpha, const SolveBlock<T>& a, bool transposed, const Columns<T>& x, T beta, const Columns<T>& y) {
   const int64_t depth = transposed ? a.rows : a.columns, rows = transposed ? a.columns : a.rows;
   if (rows <= 0 || depth <= 0) return;
-  constexpr int64_t summed_in_order = 127;  // deeper ones may be summed in another way where there are few rows
-  const bool small =
-      transposed ? depth <= 96 : !a.conjugated && depth <= summed_in_order && a.ld * depth * sizeof(T) <= (256 << 10);
+  const bool small = transposed
+                         ? depth <= 96
+                         : !a.conjugated && depth <= core::most_in_order && a.ld * depth * sizeof(T) <= (256 << 10);
   if (small)
-    return core::multiply_small(blas::GemmArguments<T>{!transposed    ? "N"
-                                                       : a.conjugated ? "C"
-                                                                      : "T",
-                                                       "N", rows, x.count, depth, alpha, a.values, a.ld, x.x, x.ld,
-                                                       beta, y.x, y.ld});
+    return core::multiply_in_order(blas::GemmArguments<T>{!transposed    ? "N"
+                                                          : a.conjugated ? "C"
+                                                                         : "T",
+                                                          "N", rows, x.count, depth, alpha, a.values, a.ld, x.x, x.ld,
+                                                          beta, y.x, y.ld});
   const core::General<T> lines{{a.values, transposed ? a.ld : 1, transposed ? 1 : a.ld, a.conjugated}, true};
   core::multiply(rows, x.count, depth, alpha, lines, core::General<T>{{x.x, x.ld, 1, false}, false}, beta,
                  core::Target<T>{y.x, y.ld});
