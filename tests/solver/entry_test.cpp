@@ -570,6 +570,17 @@ TEST(Entry, NeverCallsTheSolutionOfASingularSystemGood) {
   }
 }
 
+// Least squares with two equal columns whose right sides differ: no x solves that, however large.
+TEST(Entry, RefusesContradictionsBetweenEqualColumns) {
+  SparseSystem<double> a{OZR_SOLVER_REAL_SYMMETRIC, {}};
+  a.rows = {{{0, 1}, {3, 1e-4}, {4, -1e-4}}, {{1, 1}, {2, 1}, {5, 1}}, {{1, 1}, {3, 1e-4}, {5, 1}},
+            {{0, 1e-4}, {2, 1e-4}},          {{0, -1e-4}, {4, 20}},    {{1, 1}, {2, 1}, {5, 1}}};
+  Real s(a);
+  s.random_right_sides(1);
+  s.b = {-3, 1, 1, -2, -3, 2};
+  EXPECT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE), -23);
+}
+
 // In single precision the solutions of ordinary meshes are so large that they could hide a singular matrix.
 TEST(Entry, FindsTheConditionOnceForAFactor) {
   for (const int type : {OZR_SOLVER_REAL_DEFINITE, OZR_SOLVER_REAL_SYMMETRIC, OZR_SOLVER_REAL_GENERAL}) {

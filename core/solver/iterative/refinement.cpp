@@ -228,7 +228,16 @@ class Refinement {
     return true;
   }
 
-  // For column j, which might be a solution only because it is so large.
+  // For column j, which might be a solution only because it is so large. It holds up if it passes these tests:
+  //
+  // | the factor                        | tests                                                                     |
+  // |-----------------------------------|---------------------------------------------------------------------------|
+  // | kept all pivots                   | none if the condition is small, else a small correction, and it is known  |
+  // | replaced some of a symmetric type | b is solved but for a tenth, a small correction, and x itself is in reach |
+  // | kept poor ones of a general type  | it is known, and a small correction                                       |
+  // | replaced some of a general type   | it never does                                                             |
+  // | is that of other values           | a small correction, found by refinement                                   |
+  // | is in double precision            | it is known, in spite of what b has lost                                  |
   int try_whether_it_holds_up(int64_t j, int64_t most_steps, int64_t& steps, bool& holds_up) {
     const PivotCounts& counts = data_.factor->counts;
     holds_up = false;
@@ -239,8 +248,9 @@ class Refinement {
         if (const int error = find_condition(system_, norms_)) return error;
       if ((holds_up = Rule::is_well_conditioned(norms_.condition, counts))) return OZR_SOLVER_SUCCESS;
     }
-    if (counts.replaced > 0 && Rule::is_boundless(quality_[j])) return OZR_SOLVER_SUCCESS;
-    if (is_general(data_.settings.type) && counts.replaced > 0) {
+    if (counts.replaced > 0 && !is_general(data_.settings.type) && Rule::leaves_b(quality_[j]))
+      return OZR_SOLVER_SUCCESS;
+    if (counts.replaced > 0 && is_general(data_.settings.type)) {
       if (counts.kept != counts.replaced) return OZR_SOLVER_SUCCESS;
       const int error = try_whether_it_is_known(j, holds_up);
       return error || !holds_up ? error : try_whether_it_solves_anything(j, holds_up);

@@ -176,8 +176,8 @@ struct Verdict {
     return size_of_a * size_of_x * eps > 1e-4 * size_of_b;
   }
   static bool may_be_singular(Quality q) { return q.residual > 30 * std::sqrt(eps); }
-  // Rounding errors alone are that much larger than b.
-  static bool is_boundless(Quality q) { return q.residual > 1 / eps; }
+  // Beside a replaced pivot of a symmetric type, b then has a part that no x can give.
+  static constexpr bool leaves_b(Quality q) { return q.residual > 0.1; }
   static constexpr bool holds_up(double worst_row, double size_of_correction, double size_of_x) {
     return is_solved(worst_row) && size_of_correction <= 0.1 * size_of_x;
   }
