@@ -22,9 +22,8 @@ enum class Rung {
 // What trials and solutions showed of a factor, once there was need of them.
 struct Findings {
   std::optional<Trial> trial;
-  std::optional<int> of_stages;  // the verdict of the last forward one, with all of the factor
-  double error_of_s = 0;         // of the Schur complement that was handed out
-  double worst_row = 0;          // what whole solutions left of one, if pivots are poor
+  double error_of_s = 0;  // of the Schur complement that was handed out
+  double worst_row = 0;   // what whole solutions left of one, if pivots are poor
 
   double worst() const { return std::max(error_of_s, trial ? trial->worst() : 0); }
 };
@@ -47,6 +46,8 @@ struct Attempt : Allocated {
 
   SolverData<I>& data() const { return analysis->data; }
   const PivotCounts& counts() const { return factor.counts; }
+  // Its pivots were sought anywhere, and may be errors that were taken for true.
+  bool sought_pivots() const { return rung >= Rung::wider || data().irreducible.count(); }
   T* values() const { return factor.values.template as<T>(); }
   System<I, T> system(Op op = Op::plain) const { return {data(), scales, *engine, op, values()}; }
   // Makes it the one that its analysis works on, as the current call of the user's allows.
@@ -87,22 +88,7 @@ struct Slot : Allocated {
   Rung best = Rung::none;                 // none without a valid factor
   Rung tried = Rung::none;                // the highest for these values
   int64_t attempts = 1;                   // so many were ever made
-  int64_t staged = 0;                     // the number of the one that took the forward stages, or `mixed`
-  int64_t on_their_way = 0;               // so many right sides have come from a forward stage since, less those back
 
-  static constexpr int64_t mixed = -1;  // vectors of two factors, which no later stage can tell apart
-
-  // Whether a stage may go on with what earlier ones gave. If not, the caller has to begin anew.
-  bool takes_up(Stage stage, int64_t nrhs) {
-    if (staged && staged != attempt().number) return on_their_way = 0, false;
-    if (runs(stage, Stage::backward)) on_their_way = std::max<int64_t>(on_their_way - nrhs, 0);
-    return true;
-  }
-  void send_on(int64_t nrhs) {
-    const int64_t number = attempt().number;
-    staged = on_their_way > 0 && staged != number ? mixed : number;
-    on_their_way += nrhs;
-  }
   // False without memory.
   bool add(Rung rung, Analysis<I, T>& analysis) {
     higher.reset(new Attempt<I, T>(rung, analysis, ++attempts));

@@ -32,7 +32,6 @@ class Exported {
   // After one that succeeded, with its scales. Of a sparse Schur complement the lower triangle is enough for a
   // symmetric A, also where B is a general matrix. False without memory.
   bool finish(void** handle, const Exports<I, T>& exports, const Scales<I, T>& scales, bool symmetric) {
-    void** const words = handle + OZR_SOLVER_FIRST_EXPORT;
     const int64_t size = data_.marked;
     if (exports.schur && !give_schur(scales, false, size * size, exports.schur, [&](int64_t i) { return i * size; }))
       return false;
@@ -41,9 +40,6 @@ class Exported {
                       [&](int64_t i) { return schur_ia_[i]; }))
         return false;
       if (symmetric && data_.full_storage) keep_lower();
-      words[0] = schur_ia_.data();
-      words[1] = schur_ja_.data();
-      words[2] = schur_values_.data();
     }
     if (exports.pivots) {
       find_diagonal(scales);
@@ -52,13 +48,35 @@ class Exported {
         scales.undo(pivots_[columns_[k]] = pivots_of_b_[k], rows_[k], columns_[k]);
       for (int64_t k = 0; !are_placed && k < (all ? data_.supernode_count : data_.first_marked_supernode()); ++k)
         place_pivots(k, scales);
-      words[0] = diagonal_.data();
-      words[1] = pivots_.data();
     }
+    give(handle);
+    return true;
+  }
+
+  // What another analysis handed out, which may not live as long. False without memory.
+  bool copy(const Exported& other, void** handle) {
+    const auto copy_one = [&](const auto& from, auto& to) {
+      if (!from) return true;
+      if (!to.at_least(data_, from.size())) return false;
+      std::copy(from.begin(), from.end(), to.begin());
+      return true;
+    };
+    if (!copy_one(other.schur_ia_, schur_ia_) || !copy_one(other.schur_ja_, schur_ja_) ||
+        !copy_one(other.schur_values_, schur_values_) || !copy_one(other.diagonal_, diagonal_) ||
+        !copy_one(other.pivots_, pivots_))
+      return false;
+    give(handle);
     return true;
   }
 
  private:
+  void give(void** handle) const {
+    void** const words = handle + OZR_SOLVER_FIRST_EXPORT;
+    if (data_.settings.sparse_schur)
+      words[0] = schur_ia_.data(), words[1] = schur_ja_.data(), words[2] = schur_values_.data();
+    if (data_.settings.export_diagonals) words[0] = diagonal_.data(), words[1] = pivots_.data();
+  }
+
   // A marked row of B: its number, and those of its row and column of A among the marked ones.
   struct MarkedRow {
     I in_b, row, column;

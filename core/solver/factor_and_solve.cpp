@@ -76,8 +76,16 @@ int Solver<I, T>::factor_and_solve_at_once(const Call<I>& call) {
     return OZR_SOLVER_SUCCESS;
   }
   data.parameters[OZR_SOLVER_OPERATOR] = call.params[OZR_SOLVER_OPERATOR];
-  const SolveCall<T> user{options->op, call.stage, call.nrhs, static_cast<const T*>(call.b),
-                          static_cast<T*>(options->in_place ? call.b : call.x)};
+  SolveCall<T> user{options->op, call.stage, call.nrhs, static_cast<const T*>(call.b),
+                    static_cast<T*>(options->in_place ? call.b : call.x)};
+  if (call.stage != Stage::all && solves_in_one_stage()) {
+    if (call.stage != (is_general(data.settings.type) ? Stage::backward : Stage::diagonal)) {
+      if (!is_finite(data, user.b, data.order * user.nrhs)) return call.refuse("a value of b is not finite");
+      std::copy_n(user.b, data.order * user.nrhs, user.x);
+      return OZR_SOLVER_SUCCESS;
+    }
+    user.stage = Stage::all;
+  }
   Solving solving{call, *options, user};
   int error = OZR_SOLVER_SUCCESS;
   if (call.factors) error = factor(slot, solving);
@@ -140,7 +148,6 @@ template <class I, class T>
 int Solver<I, T>::take_new_values(const Call<I>& call, Slot& slot, double& largest) {
   Attempt& asked = slot.asked;
   slot.best = slot.tried = Rung::none;
-  slot.staged = slot.on_their_way = 0;
   slot.values = 0;
   asked.forget();
   if (slot.higher && slot.higher->rung != Rung::renewed) slot.higher = nullptr;
@@ -202,13 +209,10 @@ template <class I, class T>
 int Solver<I, T>::solve(Slot& slot, Solving& solving) {
   const Stage stage = solving.user.stage;
   if (stage != Stage::all) slot.go_back_to_marks();
-  const bool begins = runs(stage, Stage::forward);  // later stages need the factor of the first one
-  if (!begins && !slot.takes_up(stage, solving.user.nrhs)) return OZR_SOLVER_NOT_READY;
   int error;
   for (;;) {
     if ((error = enter(slot, {}))) return error;
-    const bool may_climb = begins && data.settings.schur != OZR_SOLVER_SCHUR_ONLY;  // the user keeps his S
-    const Rung above = may_climb ? next(slot, stage == Stage::all) : Rung::top;
+    const Rung above = next(slot, stage == Stage::all);
     // In single precision even a good backward error says little of x where a pivot may be nothing but an error.
     const bool is_sure = !is_single || above == Rung::top || !Rule::is_doubtful(slot.attempt().counts());
     if (!is_sure) error = OZR_SOLVER_POOR_SOLUTION;
@@ -217,7 +221,6 @@ int Solver<I, T>::solve(Slot& slot, Solving& solving) {
     if (const int failed = climb(slot, above, {})) return failed;
   }
   if (error && error != OZR_SOLVER_POOR_SOLUTION) return error;
-  if (stage == Stage::forward) slot.send_on(error ? 0 : solving.user.nrhs);
   if (solving.begun != slot.attempt().number) return error;
   if (slot.attempt().rung != Rung::wider)  // single precision can't tell what was wrong with them
     solving.call.params[OZR_SOLVER_REPLACED_PIVOTS] = slot.attempt().counts().replaced;
@@ -228,76 +231,65 @@ int Solver<I, T>::solve(Slot& slot, Solving& solving) {
   return whole && !vectors.finite() ? OZR_SOLVER_POOR_SOLUTION : error;
 }
 
-// Solves, unless that is done already, refines as far as allowed, and gives the verdict. What only a part is asked of
-// can't be measured. So with a doubtful factor a partial solve is done as a whole, and parts and stages may need a
-// trial. A last pivot that is nothing but rounding errors can go unnoticed until something becomes large; then one is
-// made, too.
+// Solves, unless that is done already. What only a part is asked of can't be measured, so with a doubtful factor a
+// partial solve is done as a whole, and may need a trial with any other. A last pivot that is nothing but rounding
+// errors can go unnoticed until something becomes large; then one is made, too.
 template <class I, class T>
 int Solver<I, T>::solve_with(Attempt& attempt, Solving& solving, Rung above) {
   const SolveCall<T>& solve = solving.inner;
-  const SolveOptions& options = solving.options;
   SolverData<I>& own = attempt.data();
   const PivotCounts& counts = attempt.counts();
-  // The first stage may have found the solution, which the others copy.
-  const bool finds_all = attempt.rung == Rung::wider && !data.settings.schur;
-  if (finds_all && !runs(solve.stage, Stage::forward)) return attempt.engine->solve(solve);
-  const bool staged = solve.stage != Stage::all && !finds_all, solved = solving.solved == attempt.number;
-  solving.solved = 0;
+  const bool solved = std::exchange(solving.solved, 0) == attempt.number;
+  if (solve.stage != Stage::all) {
+    if (data.settings.schur) return solve_stage(attempt, solving, above);
+    if (const int error = attempt.engine->solve(solve)) return error;
+    if (!hides_b(solve, attempt.factor)) return OZR_SOLVER_SUCCESS;
+    if (const int error = try_factor(attempt)) return error;
+    return Rule::keeps_half(*attempt.findings.trial) ? OZR_SOLVER_SUCCESS : OZR_SOLVER_POOR_SOLUTION;
+  }
   const struct Whole {
     int& partial;
     const int asked = std::exchange(partial, 0);
     ~Whole() { partial = asked; }
   } whole{own.settings.partial};
-  const bool inexact =
-      Rule::is_doubtful(counts) || (!staged && options.refinement >= 0 && Rule::needs_refining(counts));
-  const bool pivots = attempt.rung >= Rung::wider || own.irreducible.count();
-  if (!inexact && !pivots && own.marked) own.settings.partial = whole.asked;
+  const bool inexact = Rule::is_doubtful(counts) || (solving.options.refinement >= 0 && Rule::needs_refining(counts));
+  if (!inexact && !attempt.sought_pivots() && own.marked) own.settings.partial = whole.asked;
   if (!solved || (inexact && whole.asked))
     if (const int error = attempt.engine->solve(solve)) return error;
-  const bool part = std::exchange(own.settings.partial, 0) != 0;
-  if (staged || part) {
-    const bool was_tried = data.settings.schur == OZR_SOLVER_SCHUR_ONLY;  // if at all, while S was at hand
-    const bool begins = staged && runs(solve.stage, Stage::forward);
-    std::optional<int>& of_stages = attempt.findings.of_stages;
-    if (staged && !begins && of_stages) return *of_stages;
-    const bool questionable =
-        is_questionable(attempt) || (part && Rule::needs_measuring(counts, attempt.scales.unevenness()));
-    if (!was_tried && (questionable || hides_b(solve, attempt.factor)))
+  if (std::exchange(own.settings.partial, 0) != 0) {
+    if (is_questionable(attempt) || Rule::needs_measuring(counts, attempt.scales.unevenness()) ||
+        hides_b(solve, attempt.factor))
       if (const int error = try_factor(attempt)) return error;
-    const Purpose purpose = !staged ? Purpose::part : data.settings.schur ? Purpose::schur_stages : Purpose::stages;
-    const std::optional<Trial>& trial = attempt.findings.trial;
-    const bool better_to_be_had = above != Rung::top, measures = begins && !was_tried;
-    of_stages.reset();
-    if (!trial || Rule::serves(*trial, purpose, better_to_be_had || measures)) return OZR_SOLVER_SUCCESS;
-    if (measures) {
-      const int error = try_stages(attempt.system(solve.op), attempt.norms[solve.op != Op::plain], solve,
-                                   Rule::of_stages(*trial, purpose, better_to_be_had));
-      if (!error || error == OZR_SOLVER_POOR_SOLUTION) of_stages = error;
-      return error;
-    }
-    if (staged) return OZR_SOLVER_POOR_SOLUTION;
+    if (!attempt.findings.trial || Rule::serves_parts(*attempt.findings.trial)) return OZR_SOLVER_SUCCESS;
     if (const int error = attempt.engine->solve(solve)) return error;
   }
+  return judge(attempt, attempt.system(solve.op), solving, solve, above);
+}
 
-  const int64_t asked = options.refinement;
-  const bool uncertain = Rule::needs_measuring(counts, attempt.scales.unevenness()) || pivots ||
+// Refines a solution as far as allowed, and gives the verdict.
+template <class I, class T>
+int Solver<I, T>::judge(Attempt& attempt, const System<I, T>& system, Solving& solving, const SolveCall<T>& solve,
+                        Rung above) {
+  const PivotCounts& counts = attempt.counts();
+  const int64_t asked = solving.options.refinement;
+  const bool uncertain = Rule::needs_measuring(counts, attempt.scales.unevenness()) || attempt.sought_pivots() ||
                          attempt.analysis->has_long_sums,
              refines = asked > 0 || (asked == 0 && !is_definite(data.settings.type));
   if (!refines && !uncertain && !hides_b(solve, attempt.factor)) return OZR_SOLVER_SUCCESS;
   int64_t steps = 0;
   const bool insists = is_dear(above);
-  Demand demand{Rule::allowed(asked ? Purpose::limited_solution : Purpose::solution, !insists),
-                asked == 0 ? std::numeric_limits<int64_t>::max() : std::max<int64_t>(asked, 0), insists,
-                above != Rung::top};
+  Demand demand{.allowed = Rule::allowed(asked ? Purpose::limited_solution : Purpose::solution, !insists),
+                .most_steps = asked == 0 ? std::numeric_limits<int64_t>::max() : std::max<int64_t>(asked, 0),
+                .insists = insists,
+                .every_row = above != Rung::top && (asked == 0 || !insists)};
   if ((demand.is_exact = attempt.rung == Rung::wider)) demand.most_steps = 0;
   if (Rule::needs_refining(counts)) demand.worst_row = &attempt.findings.worst_row;
   // The engine's own steps ask nothing of the solution, so they are for sound factors.
-  if (const auto done = asked > 0 && !uncertain ? attempt.engine->refine(solve, asked, steps) : std::nullopt) {
+  if (const auto done = asked > 0 && !uncertain ? system.engine.refine(solve, asked, steps) : std::nullopt) {
     if (*done) return *done;
     demand.most_steps = 0;
   }
-  const int error = refine(attempt.system(solve.op), attempt.norms[solve.op != Op::plain], solve.nrhs, solve.b, solve.x,
-                           demand, steps);
+  const int error = refine(system, attempt.norms[solve.op != Op::plain], solve.nrhs, solve.b, solve.x, demand, steps);
   solving.call.params[OZR_SOLVER_STEPS_TAKEN] += steps;
   return error;
 }

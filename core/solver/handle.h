@@ -58,15 +58,24 @@ class Solver : public Handle<I>, public Analysis<I, T> {
   int64_t columns_at_once(const Call<I>& call) const;
   int factor_and_solve_at_once(const Call<I>& call);
   int check(const Call<I>& call, const SolveOptions& wanted) const;
+  // Solutions can only be refined and judged as a whole. So A counts as the diagonal matrix, or as the right factor of
+  // a general type, and the other stages copy. Not where their vectors are of use: with the factors of a definite
+  // matrix, and around a Schur complement.
+  bool solves_in_one_stage() const { return !is_definite(data.settings.type) && !data.settings.schur; }
   int take_new_values(const Call<I>& call, Slot& slot, double& largest);
   int factor(Slot& slot, Solving& solving);
   int begin_solve(Slot& slot, Solving& solving);
   int solve(Slot& slot, Solving& solving);
   int solve_with(Attempt& attempt, Solving& solving, Rung above);
+  int judge(Attempt& attempt, const System<I, T>& system, Solving& solving, const SolveCall<T>& solve, Rung above);
   int iterate_on_new_values(Slot& slot, Solving& solving);
   int iterate_with(Slot& slot, Solving& solving);
   bool hides_b(const SolveCall<T>& solve, const Factor<I>& factor) const;
   void keep_little(int64_t nrhs);
+
+  // stages.cpp
+  int solve_stage(Attempt& attempt, Solving& solving, Rung above);
+  int try_rounding(Attempt& attempt, const SolveCall<T>& solve);
 
   // ladder.cpp
   // What a factorization hands out. Nothing during a solve.
@@ -90,7 +99,7 @@ class Solver : public Handle<I>, public Analysis<I, T> {
   int run(Attempt& attempt, Exported<I, T>& exported, const Output& output, const SolveCall<T>* first_solve);
   int judge_factor(Attempt& attempt, Rung next, bool& good, bool& has_signs);
   bool is_questionable(const Attempt& attempt) const;
-  int try_factor(Attempt& attempt, const Exports<I, T>* schur = nullptr);
+  int try_factor(Attempt& attempt);
 
   uint64_t fingerprint_ = 0;  // of the user's pattern
   Array<Slot*> slots_;

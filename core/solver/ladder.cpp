@@ -8,7 +8,7 @@
 //   matched    if it replaced pivots that may be hidden between small entries
 //   unmarked   in place of the others for whole solutions, where the marked rows of a Schur complement came last
 //
-// Whole solutions are measured (solve_with), Schur complements and stages have a trial (judge_factor, solve_with), and
+// Solutions are measured (judge), also those of stages (stages.cpp), and so are Schur complements (judge_factor).
 // `Verdict` has what each must leave.
 #include <cmath>
 #include <limits>
@@ -131,11 +131,10 @@ int Solver<I, T>::climb(Slot& slot, Rung next, const Output& output) {
 template <class I, class T>
 int Solver<I, T>::compare(Attempt& made, const PivotCounts& counts, const Findings& old, bool& better) {
   const bool schur = data.settings.schur != 0, measured = old.trial || schur;
-  const double half = Rule::allowed(Purpose::stages, false);
   if (made.rung < Rung::pivoting || made.rung == Rung::unmarked) return OZR_SOLVER_SUCCESS;
   if (made.rung == Rung::matched && !schur) {
     // Along a chain of amplifiers the scales of a matching grow out of bounds. There the small pivots may be right.
-    better = made.counts().replaced < counts.replaced || !(old.trial->in_b <= half);
+    better = made.counts().replaced < counts.replaced || !(old.trial->in_b <= Rule::half_of_digits);
     return OZR_SOLVER_SUCCESS;
   }
   // A solution that leaves a row is none, so the next one can only be better.
@@ -146,7 +145,7 @@ int Solver<I, T>::compare(Attempt& made, const PivotCounts& counts, const Findin
     return found.error_of_s > Rule::allowed(Purpose::schur_complement, true);
   };
   if (!measured)  // with better pivots whole solutions could grow along the null space of a singular matrix
-    better = made.counts().replaced == 0 && made.findings.trial->in_b <= half;
+    better = made.counts().replaced == 0 && made.findings.trial->in_b <= Rule::half_of_digits;
   else if (spoils_schur(old) != spoils_schur(made.findings)) better = spoils_schur(old);
   else better = !(made.findings.worst() > old.worst());
   return OZR_SOLVER_SUCCESS;
@@ -245,7 +244,11 @@ int Solver<I, T>::run(Attempt& attempt, double largest, const Output& output, co
                                                                           : make_pivoting_engine<I, T>(own);
   if (!attempt.engine) return OZR_SOLVER_NO_MEMORY;
 
-  if (output.handle) return run(attempt, analysis.exported, output, first_solve);
+  if (output.handle) {
+    const int error = run(attempt, analysis.exported, output, first_solve);
+    if (error || &analysis == this) return error;
+    return this->exported.copy(analysis.exported, output.handle) ? OZR_SOLVER_SUCCESS : OZR_SOLVER_NO_MEMORY;
+  }
   // During a solve, what was handed out before stays.
   Exported<I, T> unused(own);
   void* words[OZR_SOLVER_WORDS];
@@ -265,8 +268,6 @@ int Solver<I, T>::run(Attempt& attempt, Exported<I, T>& exported, const Output& 
     const PivotCounts& counts = attempt.counts();
     if (counts.replaced > counts.kept) attempt.findings.error_of_s = INFINITY;
     else if (attempt.rung != Rung::wider) error = try_schur(attempt.system(), exports, attempt.findings.error_of_s);
-    if (!error && data.settings.schur == OZR_SOLVER_SCHUR_ONLY)
-      error = try_factor(attempt, &exports);  // S is the user's afterwards
   }
   const bool symmetric = !is_general(data.settings.type);
   if (error) return error;
@@ -286,12 +287,7 @@ int Solver<I, T>::judge_factor(Attempt& attempt, Rung next, bool& good, bool& ha
   const Method method = attempt.data().method();
   has_signs = !is_general(s.type) && s.type != OZR_SOLVER_COMPLEX_SYMMETRIC && !method.has_u();
   good = true;
-  if (s.schur) {
-    // With only S, this is also the time to look for a factor that serves its stages.
-    good = attempt.findings.error_of_s <= Rule::allowed(Purpose::schur_complement, next != Rung::top);
-    if (next != Rung::top && attempt.findings.trial)
-      good &= Rule::serves(*attempt.findings.trial, Purpose::schur_stages, true);
-  }
+  if (s.schur) good = attempt.findings.error_of_s <= Rule::allowed(Purpose::schur_complement, next != Rung::top);
   // Signs and diagonals come from the pivots themselves.
   if (method.has_d() ? next == Rung::renewed : s.export_diagonals && next != Rung::top)
     good &= !Rule::is_doubtful(counts);
@@ -314,12 +310,12 @@ bool Solver<I, T>::is_questionable(const Attempt& attempt) const {
 
 // Under uneven scales one operator can keep the digits that another loses.
 template <class I, class T>
-int Solver<I, T>::try_factor(Attempt& attempt, const Exports<I, T>* schur) {
+int Solver<I, T>::try_factor(Attempt& attempt) {
   if (attempt.findings.trial) return OZR_SOLVER_SUCCESS;
   Trial left;
   for (const Op op : {Op::plain, Op::transposed}) {
     if (op != Op::plain && !attempt.data().method().has_u()) break;
-    const int error = solver::try_factor(attempt.system(op), attempt.norms[op != Op::plain], schur, left);
+    const int error = solver::try_factor(attempt.system(op), attempt.norms[op != Op::plain], left);
     if (error) return error;
   }
   attempt.findings.trial = left;
@@ -335,7 +331,7 @@ int Solver<I, T>::try_factor(Attempt& attempt, const Exports<I, T>* schur) {
   template int Solver<I, T>::run(Attempt&, double, const Output&, const SolveCall<T>*); \
   template int Solver<I, T>::judge_factor(Attempt&, Rung, bool&, bool&);                \
   template bool Solver<I, T>::is_questionable(const Attempt&) const;                    \
-  template int Solver<I, T>::try_factor(Attempt&, const Exports<I, T>*);
+  template int Solver<I, T>::try_factor(Attempt&);
 OZR_FOR_SOLVER_TYPES(INSTANTIATE)
 
 }  // namespace ozr::solver

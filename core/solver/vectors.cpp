@@ -49,8 +49,8 @@ int Vectors<I, T>::begin(const Scales<I, T>& scales, const SolveCall<T>& user, S
   count_ = data_.order * user.nrhs;
   if (scales || s.partial || user.b == user.x) {
     if (!right_.at_least(data_, count_) || !solution_.at_least(data_, count_)) return OZR_SOLVER_NO_MEMORY;
-    const Passage<I, T> others(scales, solve.op, way_of(solve.stage, false).in, true),
-        schur(scales, solve.op, way_of(solve.stage, true).in, true);
+    const Passage<I, T> others(scales, solve.op, way_of(solve.stage, s.schur, false).in, true),
+        schur(scales, solve.op, way_of(solve.stage, s.schur, true).in, true);
     const bool only_marked = s.partial && s.partial != OZR_SOLVER_MARKED_X && runs(solve.stage, Stage::forward);
     share_rows(solve.nrhs, [&](int64_t column, Range rows) {
       for (int64_t i = rows.first; i < rows.end(); ++i) {
@@ -64,16 +64,17 @@ int Vectors<I, T>::begin(const Scales<I, T>& scales, const SolveCall<T>& user, S
     solve.b = right_.data();
     solve.x = solution_.data();
   }
-  if (finite(solve.b, count_)) return OZR_SOLVER_SUCCESS;
-  return finite(user.b, count_) ? OZR_SOLVER_POOR_SOLUTION : OZR_SOLVER_BAD_INPUT;  // scaled, it left its range
+  if (is_finite(data_, solve.b, count_)) return OZR_SOLVER_SUCCESS;
+  return is_finite(data_, user.b, count_) ? OZR_SOLVER_POOR_SOLUTION
+                                          : OZR_SOLVER_BAD_INPUT;  // scaled, it left its range
 }
 
 template <class I, class T>
 void Vectors<I, T>::end(const Scales<I, T>& scales, const SolveCall<T>& solve) {
   if (solve.x == result_) return;
   const Settings& s = data_.settings;
-  const Passage<I, T> others(scales, solve.op, way_of(solve.stage, false).out, false),
-      schur(scales, solve.op, way_of(solve.stage, true).out, false);
+  const Passage<I, T> others(scales, solve.op, way_of(solve.stage, s.schur, false).out, false),
+      schur(scales, solve.op, way_of(solve.stage, s.schur, true).out, false);
   const bool only_marked = s.partial && s.partial != OZR_SOLVER_MARKED_B && runs(solve.stage, Stage::backward);
   share_rows(solve.nrhs, [&](int64_t column, Range rows) {
     for (int64_t i = rows.first; i < rows.end(); ++i) {
@@ -85,9 +86,9 @@ void Vectors<I, T>::end(const Scales<I, T>& scales, const SolveCall<T>& solve) {
 }
 
 template <class I, class T>
-bool Vectors<I, T>::finite(const T* x, int64_t count) const {
+bool is_finite(const SolverData<I>& data, const T* x, int64_t count) {
   std::atomic<bool> all{true};
-  run_hot_team(threads_for_pass(data_, count / 4), [&](Team team) {
+  run_hot_team(threads_for_pass(data, count / 4), [&](Team team) {
     const Range mine = block_split(count * (is_complex<T> ? 2 : 1), team.size, team.rank);
     const auto* const parts = reinterpret_cast<const real_t<T>*>(x);
     bool bad = false;
@@ -97,7 +98,9 @@ bool Vectors<I, T>::finite(const T* x, int64_t count) const {
   return all;
 }
 
-#define INSTANTIATE(I, T) template class Vectors<I, T>;
+#define INSTANTIATE(I, T)                                           \
+  template bool is_finite(const SolverData<I>&, const T*, int64_t); \
+  template class Vectors<I, T>;
 OZR_FOR_SOLVER_TYPES(INSTANTIATE)
 
 }  // namespace ozr::solver

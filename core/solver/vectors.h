@@ -15,14 +15,22 @@ struct Way {
   Meaning in, out;
 };
 
-// The marked rows of a Schur complement are the user's to read and to change between the stages.
-constexpr Way way_of(Stage stage, bool in_schur) {
+// Around a Schur complement all rows are the user's to read between the stages (stages.cpp), and the marked ones to
+// change.
+constexpr Way way_of(Stage stage, bool schur, bool marked) {
   using enum Meaning;
-  constexpr Way others[] = {{right_side, solution}, {right_side, inner}, {inner, inner}, {inner, solution}},
-                schur[] = {
+  constexpr Way plain[] = {{right_side, solution}, {right_side, inner}, {inner, inner}, {inner, solution}},
+                unmarked[] = {{right_side, solution},
+                              {right_side, right_side},
+                              {right_side, right_side},
+                              {right_side, solution}},
+                in_schur[] = {
                     {right_side, solution}, {right_side, right_side}, {right_side, solution}, {solution, solution}};
-  return (in_schur ? schur : others)[static_cast<int>(stage)];
+  return (!schur ? plain : marked ? in_schur : unmarked)[static_cast<int>(stage)];
 }
+
+template <class I, class T>
+bool is_finite(const SolverData<I>& data, const T* x, int64_t count);
 
 template <class I, class T>
 class Vectors {
@@ -40,10 +48,9 @@ class Vectors {
     solution_.release();
   }
   // Whether the result is finite.
-  bool finite() const { return finite(result_, count_); }
+  bool finite() const { return is_finite(data_, result_, count_); }
 
  private:
-  bool finite(const T* x, int64_t count) const;
   template <class Body>
   void share_rows(int64_t nrhs, Body body) const;
 

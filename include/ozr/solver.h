@@ -43,7 +43,10 @@ enum ozr_solver_phase {
   OZR_SOLVER_ANALYSE_FACTOR = 12,
   OZR_SOLVER_ANALYSE_FACTOR_SOLVE = 13,
   OZR_SOLVER_FACTOR_SOLVE = 23,
-  /* The stages of a solve: each fed with the result of the last, they give OZR_SOLVER_SOLVE without refinement. */
+  /* The stages of a solve: each fed with the result of the last, they give what OZR_SOLVER_SOLVE does. For definite
+   * types they are those with the factors L and L^T (or L^H), unrefined. All other factors may be exchanged for better
+   * ones at any time, so there one stage solves the whole system, and the others copy: for general types the last, for
+   * symmetric and Hermitian ones the second. OZR_SOLVER_SCHUR has stages of its own. */
   OZR_SOLVER_FORWARD = 331,
   OZR_SOLVER_DIAGONAL = 332, /* a copy where the factors have no diagonal matrix */
   OZR_SOLVER_BACKWARD = 333,
@@ -61,7 +64,7 @@ enum ozr_solver_param {
   /* S: 0 refines until the backward error is near that of rounding, else the solution is poor. k > 0 allows at most k
    * steps, and negative none. Then a solution counts as poor only if half of its digits are wrong: if the backward
    * error is above 1.5e-8, or in single precision 3.5e-4. General types in memory rarely come near that, as they are
-   * factored again with better pivots before. Stages are never refined. */
+   * factored again with better pivots before. */
   OZR_SOLVER_REFINEMENT = 7,
   OZR_SOLVER_OPERATOR = 11,        /* S: an ozr_solver_operator */
   OZR_SOLVER_MATCHING = 12,        /* A: negative: no large entries move to the diagonal, and only a second
@@ -76,11 +79,11 @@ enum ozr_solver_param {
   OZR_SOLVER_ZERO_BASED = 34,      /* A: nonzero: ia, ja and an order in perm count from 0, else from 1 */
   /* A: an ozr_solver_schur; perm[i] = 1 marks row i. Factoring writes the Schur complement S of the marked rows, in
    * ascending order, to x by rows, so it can't be combined with a solve in one call. OZR_SOLVER_FORWARD leaves the
-   * right side for S in the marked rows, and OZR_SOLVER_BACKWARD expects their solution there: with
-   * OZR_SOLVER_SCHUR_ONLY the stage between them is yours, and OZR_SOLVER_DIAGONAL isn't offered. Where the other rows
-   * alone are singular, or nearly so, factoring gives OZR_SOLVER_POOR_SOLUTION, or OZR_SOLVER_FORWARD does if S keeps
-   * its digits but stages lose theirs. If entries of S differ by many powers of ten, solve with it by LU that scales
-   * and refines, as LAPACK's ?gesvx does: plain LU can lose x, though S is right. */
+   * right side for S in the marked rows and b in the others, and OZR_SOLVER_BACKWARD expects the solution of the marked
+   * rows in its place: with OZR_SOLVER_SCHUR_ONLY the stage between them is yours, and OZR_SOLVER_DIAGONAL isn't
+   * offered. Where the other rows alone are singular, or nearly so, factoring gives OZR_SOLVER_POOR_SOLUTION, or a
+   * stage does if S keeps its digits but x would lose half of them. If entries of S differ by many powers of ten, solve
+   * with it by LU that scales and refines, as LAPACK's ?gesvx does: plain LU can lose x, though S is right. */
   OZR_SOLVER_SCHUR = 35,
   /* A: k > 1: the matrix has n rows of k x k blocks, each stored by rows with base 0 and by columns with base 1.
    * Of a symmetric diagonal block the upper triangle is read; perm has an entry for each block row.
@@ -157,10 +160,9 @@ enum ozr_solver_error {
   OZR_SOLVER_NOT_DEFINITE = -4,
   OZR_SOLVER_FILE_ERROR = -11,
   OZR_SOLVER_STOPPED = -13,     /* by ozr_serv_progress (ozr/serv.h) */
-  OZR_SOLVER_NOT_READY = -21,   /* no analysis, no valid factor, or stages that a factor since replaced began */
+  OZR_SOLVER_NOT_READY = -21,   /* no analysis, or no valid factor */
   OZR_SOLVER_NOT_OFFERED = -22, /* no engine offers this combination */
-  /* x is written, but it doesn't solve the system: as a rule the matrix is singular, or nearly so. A stage says this
-   * where its factor is doubtful. */
+  /* x is written, but it doesn't solve the system: as a rule the matrix is singular, or nearly so. */
   OZR_SOLVER_POOR_SOLUTION = -23
 };
 

@@ -1127,7 +1127,8 @@ TEST(Entry, WholeSolutionsDontNeedAGoodSchurComplement) {
       EXPECT_NEAR(s.x[first ? 1 : 0] / (1 - std::pow(growth, n)), 1, 1e-12) << type;
       ASSERT_EQ(s.run(OZR_SOLVER_SOLVE), 0) << type;
       EXPECT_LT(a.backward_error(s.b, s.x), rounding) << type;
-      EXPECT_EQ(s.run(OZR_SOLVER_FORWARD), OZR_SOLVER_POOR_SOLUTION) << type;
+      EXPECT_EQ(s.run_stages({OZR_SOLVER_FORWARD, OZR_SOLVER_DIAGONAL, OZR_SOLVER_BACKWARD}), OZR_SOLVER_POOR_SOLUTION)
+          << type;
     }
   }
 }
@@ -1171,7 +1172,7 @@ TEST(Entry, StagesSolveFewRowsInVeryUnevenUnits) {
 }
 
 // y'' = y with a condition at each end: only the second solution is large enough to show that the factor is poor.
-TEST(Entry, RefusesStagesThatAnotherFactorBegan) {
+TEST(Entry, StagesGoOnWithAnyFactor) {
   constexpr int64_t steps = 47, n = 2 * steps + 2;
   constexpr double h = 1.0 / steps;
   SparseSystem<double> a{OZR_SOLVER_REAL_GENERAL, std::vector<std::map<int64_t, double>>(n)};
@@ -1180,22 +1181,21 @@ TEST(Entry, RefusesStagesThatAnotherFactorBegan) {
     a.rows[i] = {{i - 1, -1}, {i, -h / 2}, {i + 1, 1}, {i + 2, -h / 2}};
     a.rows[i + 1] = {{i - 1, -h / 2}, {i, -1}, {i + 1, -h / 2}, {i + 2, 1}};
   }
-  for (const bool another_follows : {false, true}) {
-    Real s(a, {{OZR_SOLVER_REFINEMENT, -1}});
+  for (const int schur : {0, int{OZR_SOLVER_SCHUR_FACTORED}}) {
+    Real s(a, {{OZR_SOLVER_REFINEMENT, -1}, {OZR_SOLVER_SCHUR, schur}});
+    if (schur) s.perm.assign(n, 0), s.perm[n / 2] = 1;
     s.random_right_sides(1);
     std::ranges::fill(s.b, 0);
     a.for_each(0, [&](int64_t i, int64_t, double value) { s.b[i] += value; });
     ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
     ASSERT_EQ(s.run(OZR_SOLVER_FORWARD), 0);
-    const std::vector<double> b = s.b;
+    const std::vector<double> between = s.x;
     for (int64_t i = 0; i < n; ++i) s.b[i] = std::sin(i);
+    const Road road("solver.climb");
     ASSERT_EQ(s.run(OZR_SOLVER_SOLVE), 0);
-    if (another_follows) {
-      ASSERT_EQ(s.run(OZR_SOLVER_FORWARD), 0);
-    }
-    EXPECT_EQ(s.run(OZR_SOLVER_DIAGONAL), OZR_SOLVER_NOT_READY);
-    s.b = b;
-    ASSERT_EQ(s.run_stages({OZR_SOLVER_FORWARD, OZR_SOLVER_DIAGONAL, OZR_SOLVER_BACKWARD}), 0);
+    EXPECT_GT(road.runs(), 0);
+    s.b = between;
+    ASSERT_EQ(s.run_stages({OZR_SOLVER_DIAGONAL, OZR_SOLVER_BACKWARD}), 0);
     for (const double x : s.x) EXPECT_NEAR(x, 1, 1e-9);
   }
 }

@@ -47,22 +47,20 @@ class Wider : public Engine<I, T> {
     return !s.schur || give_schur(schur.data(), exports) ? OZR_SOLVER_SUCCESS : OZR_SOLVER_NO_MEMORY;
   }
 
-  // What goes from one stage to the next is in single precision. So it is a solution: without marked rows the first
-  // stage finds it, and the others copy.
+  // Stages around a Schur complement are the other solver's own.
   int solve(const SolveCall<T>& call) override {
     const int64_t count = data_.order * call.nrhs;
-    const bool begins = runs(call.stage, Stage::forward), staged = data_.settings.schur && call.stage != Stage::all;
-    if (!begins && !staged) return std::copy_n(call.b, count, call.x), OZR_SOLVER_SUCCESS;
     Array<Wide> b, x;
     if (!b.take(data_, count) || !x.take(data_, count, 0)) return OZR_SOLVER_NO_MEMORY;
+    std::transform(call.b, call.b + count, b.begin(), [](T value) { return Wide(value); });
     params_[OZR_SOLVER_OPERATOR] = operator_code(call.op);
-    for (int64_t i = 0; i < count; ++i) b[i] = begins ? call.b[i] : T(0);
-    const int error = run(staged ? Stage::forward : Stage::all, call.nrhs, b, x);
-    if (error && error != OZR_SOLVER_POOR_SOLUTION) return error;
-    if (staged) {
-      const int later = solve_beside_schur(call, b, x);  // the user gets a poor solution, too
-      return later ? later : error;
-    }
+    Call<I> inner = call_for(call.nrhs);
+    inner.solves = true;
+    inner.stage = call.stage;
+    inner.b = b.data();
+    inner.x = x.data();
+    const int error = solver_->factor_and_solve(inner);
+    if (error == OZR_SOLVER_BAD_INPUT) return OZR_SOLVER_POOR_SOLUTION;  // b has left the range of T
     std::transform(x.begin(), x.end(), call.x, [](Wide value) { return T(value); });
     return error;
   }
@@ -78,37 +76,6 @@ class Wider : public Engine<I, T> {
             .nrhs = nrhs,
             .msglvl = data_.message_level,
             .params = params_};
-  }
-
-  // Beside a Schur complement the solution is that of the other rows alone. The last stage adds what the marked ones
-  // change. `b` and `x` are those of a forward stage, of zeros unless this is one.
-  int solve_beside_schur(const SolveCall<T>& call, const Array<Wide>& b, const Array<Wide>& x) {
-    const bool begins = call.stage == Stage::forward;
-    const auto is_marked = [&](int64_t i) { return data_.row_marks[i % data_.order] != 0; };
-    for (int64_t i = 0; i < x.size(); ++i) {
-      if (!is_marked(i)) continue;
-      const T given = call.b[i];
-      call.x[i] = T(x[i]);
-      x[i] = begins ? T(0) : given;
-    }
-    const int error = run(begins ? Stage::backward : call.stage, call.nrhs, x, b);
-    for (int64_t i = 0; i < x.size(); ++i)
-      if (!is_marked(i)) call.x[i] = T(begins ? b[i] : b[i] + Wide(call.b[i]));
-      else if (!begins) call.x[i] = T(b[i]);
-    return error;
-  }
-
-  int run(Stage stage, int64_t nrhs, const Array<Wide>& b, const Array<Wide>& x) {
-    Call<I> call = call_for(nrhs);
-    call.solves = true;
-    call.stage = stage;
-    call.b = b.data();
-    call.x = x.data();
-    const int error = solver_->factor_and_solve(call);
-    if (error == OZR_SOLVER_BAD_INPUT) return OZR_SOLVER_POOR_SOLUTION;  // b has left the range of T
-    // Around an S that its user has in single precision, stages are tried in that.
-    const bool tried = data_.settings.schur == OZR_SOLVER_SCHUR_ONLY && error == OZR_SOLVER_POOR_SOLUTION;
-    return tried ? int{OZR_SOLVER_SUCCESS} : error;
   }
 
   // The other solver doesn't say in which row they were. Only their product depends on that, and it doesn't.

@@ -25,14 +25,9 @@ void Measure<I, T>::operator()(int64_t columns, const T* b, const T* x, T* r, Qu
       for (int k = 0; k < largest_sizes; ++k) largest[c][k].add(own[c][k]);
   });
   for (int64_t c = 0; c < columns; ++c) found[c] = judge(largest[c]);
-  const auto needs_rows = [&](const Quality& q) {
-    return q.residual > 0 && (rows_ == Rows::of_all || (rows_ == Rows::of_large && Rule::may_be_singular(q)));
-  };
-  for (int64_t c = 0; c < columns;) {
-    int64_t count = 0;
-    while (count < most_by_rows && c + count < columns && needs_rows(found[c + count])) ++count;
-    if (count > 0) measure_rows(count, b + c * n, x + c * n, r + c * n, found + c);
-    c += std::max<int64_t>(count, 1);
+  for (int64_t c = 0, count; c < columns; c += count) {
+    count = std::min(most_by_rows, columns - c);
+    measure_rows(count, b + c * n, x + c * n, r + c * n, found + c);
   }
 }
 
@@ -89,6 +84,22 @@ Quality Measure<I, T>::judge(const Largests& largest) const {
   return {std::isfinite(size(x_of_a)) ? error.value : INFINITY, residual, size(x_of_b)};
 }
 
+// Whether that can be seen without all terms of each row: by b, or by the first term.
+template <class I, class T>
+bool Measure<I, T>::solves_all(Range rows, int64_t columns, const T* b, const T* x, const T* r) const {
+  const SolverData<I>& data = system_.data;
+  for (int64_t c = 0; c < columns; ++c)
+    for (int64_t i = rows.first; i < rows.end(); ++i) {
+      const int64_t at = c * data.order + i, p = data.ia[i];
+      const double left = size_of(r[at]);
+      if (left <= least_in_rows_ * size_of(b[at])) continue;
+      const bool has_term = (system_.op == Op::plain || !data.full_storage) && p < data.ia[i + 1];
+      const double term = has_term ? size_of(system_.values[p]) * size_of(x[c * data.order + data.ja[p]]) : 0;
+      if (!(left <= least_in_rows_ * term)) return false;
+    }
+  return true;
+}
+
 template <class I, class T>
 void Measure<I, T>::measure_rows(int64_t columns, const T* b, const T* x, const T* r, Quality* found) const {
   constexpr int64_t at_once = 256;
@@ -113,14 +124,15 @@ void Measure<I, T>::measure_rows(int64_t columns, const T* b, const T* x, const 
     double errors[most_by_rows][at_once];  // first the terms
     for (int64_t first = mine.first; first < mine.end(); first += at_once) {
       const Range rows{first, std::min(at_once, mine.end() - first)};
+      if (solves_all(rows, columns, b, x, r)) continue;
       for (int64_t c = 0; c < columns; ++c)
         for (int64_t i = 0; i < rows.count; ++i) errors[c][i] = size_of(b[c * n + first + i]);
       add_terms(data, system_.values, system_.op, sizes, rows, columns, errors[0], at_once);
       for (int64_t c = 0; c < columns; ++c) {
         for (int64_t i = 0; i < rows.count; ++i) {
           const double left = size_of(r[c * n + first + i]);
-          errors[c][i] = left == 0 ? 0 : left / errors[c][i];
-          own_inexact[c] += Rule::is_inexact(errors[c][i]);
+          errors[c][i] = left <= least_in_rows_ * errors[c][i] ? 0 : left / errors[c][i];
+          own_inexact[c] += errors[c][i] > Rule::inexact_row;
         }
         own[c].add(errors[c], rows.count);
       }

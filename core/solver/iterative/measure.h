@@ -14,11 +14,9 @@ class Measure {
  public:
   Measure(const System<I, T>& system, const RowNorms& norms) : system_(system), norms_(norms) {}
 
-  // Measures each row as well, or only those of solutions that are so large that b is little beside the terms of most.
-  // False without memory.
-  bool measure_rows(bool of_all) {
+  // Before anything is measured. False without memory.
+  bool take_arrays() {
     SolverData<I>& data = system_.data;
-    rows_ = of_all ? Rows::of_all : Rows::of_large;
     return list_columns(data, system_.op) && (!is_complex<T> || sizes_of_x_.take(data, data.order));
   }
 
@@ -40,11 +38,12 @@ class Measure {
   Quality judge(const Largests& largest) const;
   void find_largest(Range rows, int64_t columns, const T* b, const T* x, T* r,
                     std::array<Largest, largest_sizes>* largest) const;
+  bool solves_all(Range rows, int64_t columns, const T* b, const T* x, const T* r) const;
   void measure_rows(int64_t columns, const T* b, const T* x, const T* r, Quality* found) const;
 
   const System<I, T>& system_;
   const RowNorms& norms_;
-  enum class Rows { of_none, of_large, of_all } rows_ = Rows::of_none;
+  const double least_in_rows_ = Rule::allowed_in_rows(system_.scales.own_unevenness());  // less counts as nothing
   Array<double> sizes_of_x_;  // of one column; only for complex types
 };
 

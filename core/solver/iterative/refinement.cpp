@@ -71,10 +71,7 @@ class Refinement {
         measure_(system, norms) {}
 
   int run(int64_t& steps, double& left) {
-    const double unevenness = system_.scales ? system_.scales.unevenness() : norms_.unevenness;
-    const bool by_rows = demand_.worst_row || Rule::needs_every_row(unevenness, data_.factor->counts);
-    const bool needs_rows = by_rows || !is_definite(data_.settings.type);
-    if (!take_arrays() || (needs_rows && !measure_.measure_rows(by_rows))) return OZR_SOLVER_NO_MEMORY;
+    if (!take_arrays() || !measure_.take_arrays()) return OZR_SOLVER_NO_MEMORY;
     int64_t corrections = 0, most = 0;
     if (const int error = correct(std::min(demand_.most_steps, most_corrections), corrections)) return error;
     bool poor = false;
@@ -90,7 +87,7 @@ class Refinement {
       int64_t taken = 0;
       if (const int error = go_on(j, allowed, taken)) return error;
       bool good = quality_[j].backward_error <= demand_.allowed;
-      if (demand_.every_row && by_rows) good &= quality_[j].inexact_rows == 0;
+      if (demand_.every_row) good &= quality_[j].inexact_rows == 0;
       // With a lost pivot, digits may be missing because an equation contradicts others by that little. So may a whole
       // equation that is small beside others.
       const bool suspicious = data_.factor->counts.replaced > 0 &&
@@ -98,7 +95,7 @@ class Refinement {
                               (!Rule::is_excellent(quality_[j]) || !Rule::is_solved(quality_[j].worst_row));
       // Then some equations contradict each other, however little they are beside the others.
       if (data_.factor->counts.singular) good &= Rule::is_solved(quality_[j].worst_row);
-      if (good && !demand_.may_be_singular && (suspicious || Rule::may_be_singular(quality_[j])))
+      if (good && (suspicious || Rule::may_be_singular(quality_[j])))
         if (const int error = try_whether_it_holds_up(j, demand_.most_steps - corrections, taken, good)) return error;
       if (demand_.worst_row) *demand_.worst_row = std::max(*demand_.worst_row, quality_[j].worst_row);
       most = std::max(most, taken);
@@ -143,7 +140,9 @@ class Refinement {
     return gain;
   }
 
-  bool is_good_enough(const Quality& q) const { return Rule::is_good_enough(q, system_.scales.own_unevenness()); }
+  bool is_good_enough(const Quality& q) const {
+    return Rule::is_good_enough(q, Rule::allowed_in_rows(system_.scales.own_unevenness()));
+  }
 
   // The columns that still gain are solved together; their residuals lie side by side.
   int correct(int64_t most_steps, int64_t& steps) {
@@ -176,7 +175,7 @@ class Refinement {
   // adjoint, no product with it has a part along that space. This is far sooner known than that GMRES fails.
   int find_contradiction(int64_t j, bool& found) {
     const Quality& q = quality_[j];
-    if (!demand_.insists || demand_.may_be_singular || !data_.method().has_d() || data_.factor->counts.replaced == 0 ||
+    if (!demand_.insists || !data_.method().has_d() || data_.factor->counts.replaced == 0 ||
         (q.backward_error <= demand_.allowed && !Rule::may_be_singular(q)))
       return OZR_SOLVER_SUCCESS;
     Array<T> v, product, correction;

@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "core/solver/iterative/cgs_loop.h"
+#include "core/solver/iterative/measure.h"
 #include "core/solver/iterative/product.h"
 #include "core/solver/iterative/verdict.h"
 #include "core/solver/prepare/input.h"
@@ -25,7 +26,7 @@ class Iteration : public Preconditioner<T> {
   bool take_arrays() {
     const int64_t n = data_.order, values = cgs::work_values(n, 1, threads_);
     return values * reals <= std::numeric_limits<I>::max() && work_.take(data_, values) && shadow_.take(data_, n) &&
-           correction_.take(data_, n) && find_norms(system_, norms_);
+           correction_.take(data_, n) && find_norms(system_, norms_) && measure_.take_arrays();
   }
 
   // A column at a time: one that is solved early would break the recurrences down for all. Small steps prove no good
@@ -46,13 +47,13 @@ class Iteration : public Preconditioner<T> {
       if (error_) return error_;
       T* const r = left.data();
       for (int64_t i = 0; i < n; ++i) x[i] += correction[i];
-      system_.multiply(x, r);
-      for (int64_t i = 0; i < n; ++i) r[i] = b[i] - r[i];
+      const Quality found = measure_(b, x, r);
       if (solve(1, r, correction)) return error_;
       size = cgs::squared_norm(n, correction);
       const double last = std::exchange(error, std::sqrt(size / cgs::squared_norm(n, x)));
-      if (error <= tolerance_ && leaves_little(b, x, left.data())) {
-        if (needs_every_row()) break;
+      if (error <= tolerance_ && leaves_little(b, x, r)) {
+        // Small equations may have lost half of the digits, but no more.
+        if (found.worst_row > std::sqrt(tolerance_)) break;
         return OZR_SOLVER_SUCCESS;
       }
       if (!(error < last / 2)) break;
@@ -91,11 +92,6 @@ class Iteration : public Preconditioner<T> {
     // Under A's own units even the rounding errors of good solutions can be as large as b.
     return of_r[0].value <= 10 * tolerance_ * of_b[0].value ||
            !Rule::may_be_singular({.residual = of_r[0].value / of_b[0].value});
-  }
-
-  bool needs_every_row() const {
-    const double unevenness = system_.scales ? system_.scales.unevenness() : norms_.unevenness;
-    return Rule::needs_every_row(unevenness, data_.factor->counts);
   }
 
   void run_driver(T* x, int64_t& passes) {
@@ -138,6 +134,7 @@ class Iteration : public Preconditioner<T> {
   SolverData<I>& data_;
   const double tolerance_;
   RowNorms norms_;
+  Measure<I, T> measure_{system_, norms_};
   const int64_t threads_;
   Array<T> work_, shadow_, correction_;
   mutable int error_ = 0;  // of the last solve

@@ -49,11 +49,10 @@ struct System {
 struct Demand {
   double allowed = 0;  // backward error
   int64_t most_steps = 0;
-  bool insists = false;          // by GMRES, where plain corrections gain no more
-  bool every_row = false;        // a better factor may keep equations that are lost among larger ones
-  bool may_be_singular = false;  // a solution may be one only because it is so large
-  bool is_exact = false;         // x comes from a higher precision, and only what b has lost in this one can be wrong
-  double* worst_row = nullptr;   // gets the largest error of a row beside its own terms
+  bool insists = false;         // by GMRES, where plain corrections gain no more
+  bool every_row = false;       // a better factor may keep equations that are lost among larger ones
+  bool is_exact = false;        // x comes from a higher precision, and only what b has lost in this one can be wrong
+  double* worst_row = nullptr;  // gets the largest error of a row beside its own terms
 };
 // Measures x, refines it where that is needed, and gives the verdict. `left`, if it isn't null, gets the largest
 // backward error, or infinity where such an x says nothing because the matrix may be singular.
@@ -61,14 +60,9 @@ template <class I, class T>
 int refine(const System<I, T>& system, RowNorms& norms, int64_t nrhs, const T* b, T* x, const Demand& demand,
            int64_t& steps, double* left = nullptr);
 
-// For what can't be measured. With a Schur complement that was handed out, its user's solution is tried. `left` keeps
-// what was worse there already.
+// For what can't be measured. `left` keeps what was worse there already.
 template <class I, class T>
-int try_factor(const System<I, T>& system, RowNorms& norms, const Exports<I, T>* schur, Trial& left);
-
-// Whether the stages that a forward one begins will solve its systems well enough, as they can't be refined.
-template <class I, class T>
-int try_stages(const System<I, T>& system, RowNorms& norms, const SolveCall<T>& solve, const StageDemand& demand);
+int try_factor(const System<I, T>& system, RowNorms& norms, Trial& left);
 
 // The error of a Schur complement that was handed out, beside its size: the larger of those in B and in A.
 template <class I, class T>

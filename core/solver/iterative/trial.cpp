@@ -26,47 +26,6 @@ void for_each_of_schur(const SolverData<I>& data, const Exports<I, T>& exports, 
   }
 }
 
-// x := B^-1 b as the user of a Schur complement finds it. He solves with S himself, so a singular one is his to see.
-template <class I, class T>
-int solve_through(const System<I, T>& system, const Exports<I, T>& exports, int64_t nrhs, const T* b, T* x) {
-  SolverData<I>& data = system.data;
-  const int64_t n = data.order, size = data.marked;
-  Array<T> s, right, between;
-  Array<int64_t> pivots;
-  if (!data.take_permutation() || !s.take(data, size * size) || !pivots.take(data, size) ||
-      !right.take(data, size * nrhs) || !between.take(data, n * nrhs))
-    return OZR_SOLVER_NO_MEMORY;
-  for_each_of_schur(data, exports, [&](int64_t i, int64_t j, T value) { s[i + j * size] = value; });
-  Largest largest;
-  largest.add(s.data(), s.size());
-  int64_t info;
-  kernel::getrf(&size, &size, s.data(), &size, pivots.data(), &info);
-  for (int64_t k = 0; k < size; ++k)
-    if (T& pivot = s[k + k * size]; pivot == T(0))
-      pivot = largest.value > 0 ? largest.value * Verdict<real_t<T>>::eps : 1;
-
-  if (const int error = system.engine.solve({system.op, Stage::forward, nrhs, b, between.data()})) return error;
-  const auto* const marked = &data.record.perm[n - size];
-  for (int64_t j = 0; j < nrhs; ++j)
-    for (int64_t k = 0; k < size; ++k) right[k + j * size] = between[marked[k] + j * n];
-  kernel::getrs(system.op == Op::plain ? "N" : "T", &size, &nrhs, s.data(), &size, pivots.data(), right.data(), &size,
-                &info);
-  for (int64_t j = 0; j < nrhs; ++j)
-    for (int64_t k = 0; k < size; ++k) between[marked[k] + j * n] = right[k + j * size];
-  return system.engine.solve({system.op, Stage::backward, nrhs, between.data(), x});
-}
-
-// x := B^-1 b, as solves go that can't be refined.
-template <class I, class T>
-int solve_as_asked(const System<I, T>& system, int64_t nrhs, const T* b, T* x) {
-  if (!system.data.settings.schur) return system.solve(nrhs, b, x);
-  Array<T> between;
-  if (!between.take(system.data, system.data.order * nrhs)) return OZR_SOLVER_NO_MEMORY;
-  int error = system.engine.solve({system.op, Stage::forward, nrhs, b, x});
-  if (!error) error = system.engine.solve({system.op, Stage::diagonal, nrhs, x, between.data()});
-  return error ? error : system.engine.solve({system.op, Stage::backward, nrhs, between.data(), x});
-}
-
 template <class T>
 void fill_with_random(Array<T>& x) {
   std::minstd_rand generator;
@@ -78,7 +37,7 @@ void fill_with_random(Array<T>& x) {
 // Solutions of random right sides are large, and mostly of what the matrix makes small. Errors beside its other parts
 // are nothing to them, so there is a random solution, too.
 template <class I, class T>
-int try_factor(const System<I, T>& system, RowNorms& norms, const Exports<I, T>* schur, Trial& left) {
+int try_factor(const System<I, T>& system, RowNorms& norms, Trial& left) {
   SolverData<I>& data = system.data;
   double* const found[] = {&left.in_b, &left.in_a, &left.of_solution};
   const int64_t n = data.order, count = std::size(found);
@@ -96,12 +55,8 @@ int try_factor(const System<I, T>& system, RowNorms& norms, const Exports<I, T>*
     solution[i] = b[2 * n + i] * (least / system.scales.solution(system.op, i));
   }
   system.multiply(solution, &b[2 * n]);
-  if (const int error = schur ? solve_through(system, *schur, count, b.data(), x.data())
-                              : solve_as_asked(system, count, b.data(), x.data()))
-    return error;
-  Demand demand{.allowed = Verdict<real_t<T>>::allowed(Purpose::stages, false),
-                .insists = true,
-                .may_be_singular = schur != nullptr};
+  if (const int error = system.solve(count, b.data(), x.data())) return error;
+  Demand demand{.allowed = Verdict<real_t<T>>::half_of_digits, .insists = true};
   for (int64_t j = 0; j < count; ++j) {
     int64_t steps = 0;
     double of_column = 0;
@@ -109,38 +64,6 @@ int try_factor(const System<I, T>& system, RowNorms& norms, const Exports<I, T>*
     const int error = refine(system, norms, 1, &b[j * n], &x[j * n], demand, steps, &of_column);
     if (error && error != OZR_SOLVER_POOR_SOLUTION) return error;
     *found[j] = std::max(*found[j], of_column);
-  }
-  return OZR_SOLVER_SUCCESS;
-}
-
-// To measure them takes a whole solution. Its backward error may be small while x is lost, which a correction shows.
-template <class I, class T>
-int try_stages(const System<I, T>& system, RowNorms& norms, const SolveCall<T>& solve, const StageDemand& demand) {
-  using Rule = Verdict<real_t<T>>;
-  SolverData<I>& data = system.data;
-  const int64_t n = data.order;
-  Array<T> x, left, correction;
-  if (!x.take(data, n * solve.nrhs) || !left.take(data, n) || !correction.take(data, n)) return OZR_SOLVER_NO_MEMORY;
-  if (const int error = solve_as_asked(system, solve.nrhs, solve.b, x.data())) return error;
-  for (int64_t j = 0; j < solve.nrhs; ++j) {
-    const T* const b = solve.b + j * n;
-    T* const found = &x[j * n];
-    int64_t steps = 0;
-    double backward_error = 0, worst_row = 0;
-    const Demand measured{.allowed = demand.allowed, .worst_row = &worst_row};
-    if (const int error = refine(system, norms, 1, b, found, measured, steps, &backward_error)) return error;
-    if (demand.every_row && !(worst_row <= demand.allowed)) return OZR_SOLVER_POOR_SOLUTION;
-    if (Rule::is_exact(std::max(backward_error, worst_row))) continue;
-    system.multiply(found, left.data());
-    for (int64_t i = 0; i < n; ++i) left[i] = b[i] - left[i];
-    if (const int error = system.solve(1, left.data(), correction.data())) return error;
-    Largest of_x, of_correction;
-    for (int64_t i = 0; i < n; ++i) {
-      const double scale = system.scales.solution(system.op, i);
-      of_x.add(size_of(found[i]) * scale);
-      of_correction.add(size_of(correction[i]) * scale);
-    }
-    if (!Rule::is_settled(of_correction.value, of_x.value)) return OZR_SOLVER_POOR_SOLUTION;
   }
   return OZR_SOLVER_SUCCESS;
 }
@@ -224,10 +147,9 @@ int try_signs(const System<I, T>& system, bool& right) {
   }
 }
 
-#define INSTANTIATE(I, T)                                                                           \
-  template int try_factor(const System<I, T>&, RowNorms&, const Exports<I, T>*, Trial&);            \
-  template int try_stages(const System<I, T>&, RowNorms&, const SolveCall<T>&, const StageDemand&); \
-  template int try_schur(const System<I, T>&, const Exports<I, T>&, double&);                       \
+#define INSTANTIATE(I, T)                                                     \
+  template int try_factor(const System<I, T>&, RowNorms&, Trial&);            \
+  template int try_schur(const System<I, T>&, const Exports<I, T>&, double&); \
   template int try_signs(const System<I, T>&, bool&);
 OZR_FOR_SOLVER_TYPES(INSTANTIATE)
 

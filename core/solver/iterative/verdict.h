@@ -1,9 +1,8 @@
 // The verdict on a solution: one rule for every type, engine and parameter, and for the cluster solver.
 //
 // A solution is good if its backward error |b - A x| / (|A| |x| + |b|) is near that of rounding, in the units of A and
-// in those of B. Where scales are uneven or pivots poor, the largest entries could hide whole equations; there each row
-// is measured beside its own terms, too. Where the caller limits refinement, half of the digits are enough. Any other
-// solution is poor, and the call says so.
+// in those of B. The largest entries could hide whole equations, so each row is measured beside its own terms, too.
+// Where the caller limits refinement, half of the digits are enough. Any other solution is poor, and the call says so.
 //
 // With a singular matrix x can be so large that this says nothing, while b - A x is as large as b. So where b - A x is
 // not small beside b, x must also hold up: each row is solved, one more correction would be small beside x, and x is
@@ -24,37 +23,29 @@
 
 namespace ozr::solver {
 
-// What a factor is asked for. Only solutions can be measured and refined; all others have a trial (trial.cpp).
+// What is asked of a factor, and measured.
 enum class Purpose {
   solution,
   limited_solution,  // the caller limits refinement
-  part,              // of a solution, which can be taken from a whole one
   schur_complement,
-  stages,
-  schur_stages,  // around a Schur complement
 };
 
 struct Quality {
   double backward_error = 0;  // the larger of A's and B's
   double residual = 0;        // beside b, the larger of the two again
   double size_of_x = 0;
-  double worst_row = 0;      // the largest |b - A x| of a row beside |A| |x| + |b| there; only for uneven scales
+  double worst_row = 0;      // the largest |b - A x| of a row beside |A| |x| + |b| there
   int64_t inexact_rows = 0;  // where that is far more than rounding
 };
 
-// What solutions left that were not refined: of right sides that are random in the units of B and in those of A, and
-// a solution that is random in those of A, which shows almost the worst that a factor can do.
+// Parts of solutions can't be measured. So this is what whole ones left that were not refined: of right sides that are
+// random in the units of B and in those of A, and a solution that is random in those of A, which shows almost the worst
+// that a factor can do.
 struct Trial {
   double in_b = 0, in_a = 0, of_solution = 0;  // backward errors
   double of_rows = 0;                          // the largest |b - A x| of a row of the last one, beside |A| |x| there
   // To compare factors. A single row may lose twice as many digits.
   double worst() const { return std::max({in_b, in_a, of_solution, of_rows * of_rows}); }
-};
-
-// Of the solutions that stages make of the user's own right sides.
-struct StageDemand {
-  double allowed = 0;      // backward error
-  bool every_row = false;  // each must be as good
 };
 
 // In four parts: what a factorization says in advance, what a trial must leave, what a solution must, and whether a
@@ -63,20 +54,17 @@ template <class R>
 struct Verdict {
   static constexpr double eps = std::numeric_limits<R>::epsilon();
 
-  // The backward error that a purpose allows. While there is a better factor to be had, solutions have to be as good as
-  // those that it would give.
-  static double allowed(Purpose purpose, bool better_to_be_had) {
-    const double half_by_trial = 0.2 * std::sqrt(eps);  // other right sides can be some times worse
+  // The error that a purpose allows. It has to be as small as the next attempt would make it if that is worth making.
+  static double allowed(Purpose purpose, bool worth_climbing) {
     switch (purpose) {
-      case Purpose::solution: return (better_to_be_had ? 30 : 1000) * eps;
-      case Purpose::limited_solution: return better_to_be_had ? 30 * eps : std::sqrt(eps);
-      case Purpose::part: return 1000 * eps;
-      case Purpose::stages:
-      case Purpose::schur_stages: return better_to_be_had ? std::pow(eps, 0.75) : half_by_trial;
-      case Purpose::schur_complement: return std::pow(eps, better_to_be_had ? 0.75 : 0.4);
+      case Purpose::solution: return (worth_climbing ? 30 : 1000) * eps;
+      case Purpose::limited_solution: return worth_climbing ? 30 * eps : std::sqrt(eps);
+      case Purpose::schur_complement: return std::pow(eps, worth_climbing ? 0.75 : 0.4);
     }
     return 0;
   }
+  // For trials: other right sides can be some times worse.
+  inline static const double half_of_digits = 0.2 * std::sqrt(eps);
 
   // The factorization. Solutions may lose twice as many digits as its entries grew by.
 
@@ -97,10 +85,8 @@ struct Verdict {
   }
   // So they are where the factor's last pivots are sums along long rows, which take many digits in single precision.
   static constexpr bool has_long_sums(int64_t longest_row) { return longest_row * eps > 1e-3; }
-  // Stages could fail their trial.
-  static bool spoils_stages(const PivotCounts& factor) {
-    return factor.growth * eps > 0.3 * allowed(Purpose::stages, false);
-  }
+  // Solutions could fail a trial.
+  static bool may_lose_half(const PivotCounts& factor) { return factor.growth * eps > 0.3 * half_of_digits; }
   // Refinement would hardly converge.
   static constexpr bool is_useless(const PivotCounts& factor) { return factor.growth * eps > 0.01; }
   // Where entries grow much, signs can be only rounding errors. So can those of replaced pivots, which may be all that
@@ -111,51 +97,29 @@ struct Verdict {
 
   // The trial, in place of solutions that can't be measured.
 
-  static bool serves(const Trial& trial, Purpose purpose, bool better_to_be_had) {
-    const double most = allowed(purpose, better_to_be_had), half = allowed(purpose, false);
-    if (purpose == Purpose::part) return std::max(trial.worst(), trial.of_rows) <= most;
-    if (better_to_be_had)
-      return std::max({trial.in_b, trial.in_a, trial.of_rows}) <= most && trial.worst() <= 0.5 * half;
-    // No factor may solve every row, the units of B may not suit the user's vectors, and a Schur complement may have to
-    // be large.
-    const double loose = std::pow(eps, 0.4);
-    return trial.in_a <= half && trial.in_b <= loose &&
-           trial.of_solution <= (purpose == Purpose::schur_stages ? loose : half);
-  }
-  // The user's own right sides can leave more than random ones, or less.
-  static StageDemand of_stages(const Trial& trial, Purpose purpose, bool better_to_be_had) {
-    if (better_to_be_had) return {allowed(purpose, true), true};
-    return {serves(trial, purpose, false) ? 1e-3 : allowed(Purpose::limited_solution, false)};
-  }
-  // Of an ill-conditioned matrix no better solution may be known.
-  static bool is_exact(double error) { return error <= allowed(Purpose::solution, false); }
-  // A correction would change the first three digits at most.
-  static constexpr bool is_settled(double size_of_correction, double size_of_x) {
-    return size_of_correction <= 1e-3 * size_of_x;
-  }
+  static bool serves_parts(const Trial& trial) { return std::max(trial.worst(), trial.of_rows) <= 1000 * eps; }
+  static bool keeps_half(const Trial& trial) { return trial.worst() <= half_of_digits; }
   // Digits are missing only in the units of A.
   static bool needs_units(const std::optional<Trial>& trial) {
-    return trial && std::max(trial->worst(), trial->of_rows) > std::max(trial->in_b, allowed(Purpose::stages, true));
+    return trial && std::max(trial->worst(), trial->of_rows) > std::max(trial->in_b, std::pow(eps, 0.75));
   }
 
   // The solution, and each of its rows.
 
   static bool is_excellent(Quality q) { return q.backward_error <= 30 * eps; }
-  // No step of refinement could do much better. Where the scales themselves are uneven, x would lose as many digits as
-  // single rows.
-  static bool is_good_enough(Quality q, double unevenness_of_scales) {
-    const bool rows_are_good = is_very_uneven(unevenness_of_scales) ? q.worst_row <= 4 * eps : !is_inexact(q.worst_row);
-    return q.backward_error <= 10 * eps && rows_are_good;
+  // No step of refinement could do much better.
+  static bool is_good_enough(Quality q, double allowed_in_rows) {
+    return q.backward_error <= 10 * eps && q.worst_row <= allowed_in_rows;
+  }
+  // Where the scales themselves are uneven, x would lose as many digits as single rows.
+  static double allowed_in_rows(double unevenness_of_scales) {
+    return is_very_uneven(unevenness_of_scales) ? 4 * eps : inexact_row;
   }
   // Half of the digits of x can be lost in its largest entries, as they are in B.
   static bool is_very_uneven(double unevenness) { return unevenness * std::sqrt(eps) > 0.01; }
-  // Poor pivots can spoil small rows under any scales.
-  static bool needs_every_row(double unevenness, const PivotCounts& factor) {
-    return is_very_uneven(unevenness) || needs_refining(factor);
-  }
   // By |b - A x| of a row beside |A| |x| + |b| there: a better factor may solve it, or it is not solved at all. In
   // single precision three digits less would be half of them.
-  static bool is_inexact(double error_of_row) { return error_of_row > std::min(1000 * eps, std::pow(eps, 0.75)); }
+  inline static const double inexact_row = std::min(1000 * eps, std::pow(eps, 0.75));
   static constexpr bool is_solved(double error_of_row) { return error_of_row <= 0.01; }
   // Errors along what the matrix makes small, which even a good solution has then. A correction takes them off.
   static bool hides_errors(Quality q, const PivotCounts& factor) {

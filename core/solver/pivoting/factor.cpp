@@ -272,7 +272,7 @@ int factor(const Plan<I>& plan, const FactorCall<I, T>& call, Factors<I, T>& fac
   const int error = factor(plan, call, false, factors, counts);
   // Before marked rows all pivots must be found, so entries grow where none is good.
   using Rule = Verdict<real_t<T>>;
-  const bool by_rows = plan.schur_rows > 0 ? Rule::is_useless(counts) : Rule::spoils_stages(counts);
+  const bool by_rows = plan.schur_rows > 0 ? Rule::is_useless(counts) : Rule::may_lose_half(counts);
   return error || !by_rows ? error : factor(plan, call, true, factors, counts);
 }
 

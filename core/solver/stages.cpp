@@ -1,0 +1,150 @@
+// The stages of a solve around a Schur complement S = A22 - A21 A11^-1 A12. The marked rows count as the second ones.
+//
+//   forward    b1, b2 -> b1, g = b2 - A21 A11^-1 b1
+//   diagonal   b1, g  -> b1, x2 = S^-1 g
+//   backward   b1, x2 -> x1 = A11^-1 (b1 - A12 x2), x2
+//
+// So nothing that passes between them depends on the factor: each may take a better one, and solves a system that can
+// be refined and judged as any other.
+#include <random>
+
+#include "core/solver/handle.h"
+#include "core/solver/iterative/product.h"
+#include "core/solver/prepare/sizes.h"
+
+namespace ozr::solver {
+namespace {
+
+// A11 of a factor. Marked rows count as zeros, and are left as such.
+template <class I, class T>
+class Unmarked : public Engine<I, T> {
+ public:
+  Unmarked(SolverData<I>& data, Engine<I, T>& all) : Engine<I, T>(data), all_(all) {}
+
+  int factor(const Exports<I, T>&) override { return OZR_SOLVER_NOT_OFFERED; }
+  int solve(const SolveCall<T>& call) override {
+    Array<T> between;
+    if (!between.take(data_, data_.order * call.nrhs)) return OZR_SOLVER_NO_MEMORY;
+    if (const int error = all_.solve({call.op, Stage::forward, call.nrhs, call.b, between.data()})) return error;
+    clear_marked(call.nrhs, between.data());
+    return all_.solve({call.op, Stage::backward, call.nrhs, between.data(), call.x});
+  }
+  bool multiply(Op op, const T* x, T* y) override {
+    if (!all_.multiply(op, x, y)) multiply_by_b(data_, data_.factor->values.template as<T>(), op, x, y);
+    clear_marked(1, y);
+    return true;
+  }
+
+ private:
+  using Engine<I, T>::data_;
+
+  void clear_marked(int64_t nrhs, T* x) const {
+    for (int64_t j = 0; j < nrhs; ++j)
+      for (int64_t i = 0; i < data_.order; ++i)
+        if (data_.row_marks[i]) x[i + j * data_.order] = 0;
+  }
+
+  Engine<I, T>& all_;
+};
+
+}  // namespace
+
+template <class I, class T>
+int Solver<I, T>::solve_stage(Attempt& attempt, Solving& solving, Rung above) {
+  const SolveCall<T>& user = solving.inner;
+  SolverData<I>& own = attempt.data();
+  const int64_t n = own.order;
+  // In each row `to` gets what `value` has for it, by its place and whether it is marked.
+  const auto fill = [&](T* to, auto value) {
+    for (int64_t j = 0; j < user.nrhs; ++j)
+      for (int64_t i = 0; i < n; ++i) to[i + j * n] = value(i + j * n, own.row_marks[i] != 0);
+  };
+  const T *const given = user.b, *const found = user.x;
+  const auto try_result = [&]() -> int {
+    if (is_definite(own.settings.type)) return OZR_SOLVER_SUCCESS;  // then A11 has the condition of A
+    if (user.stage != Stage::forward) return try_rounding(attempt, user);
+    return hides_b(user, attempt.factor) ? OZR_SOLVER_POOR_SOLUTION : OZR_SOLVER_SUCCESS;  // g has nothing left of b2
+  };
+  if (attempt.rung == Rung::wider) {  // its stages are the same
+    const int error = attempt.engine->solve(user);
+    return error ? error : try_result();
+  }
+  const bool doubtful = is_questionable(attempt);
+  if (!doubtful && user.stage != Stage::backward) {
+    if (const int error = attempt.engine->solve(user)) return error;
+    fill(user.x, [&](int64_t i, bool marked) { return marked ? found[i] : given[i]; });
+    if (!hides_b(user, attempt.factor)) return OZR_SOLVER_SUCCESS;
+  }
+
+  Array<T> b, product;
+  if (!b.take(own, n * user.nrhs) || !product.take(own, n * user.nrhs)) return OZR_SOLVER_NO_MEMORY;
+  const System<I, T> whole = attempt.system(user.op);
+  const auto multiply = [&](const T* x) {
+    for (int64_t j = 0; j < user.nrhs; ++j) whole.multiply(x + j * n, &product[j * n]);
+  };
+  Unmarked<I, T> unmarked(own, *attempt.engine);
+  const System<I, T> others{own, attempt.scales, unmarked, user.op, attempt.values()};
+  // Sound factors give what a solve without refinement does.
+  const auto solve = [&](const System<I, T>& system) {
+    const SolveCall<T> inner{user.op, Stage::all, user.nrhs, b.data(), user.x};
+    if (const int error = system.engine.solve(inner)) return error;
+    return doubtful || hides_b(inner, attempt.factor) ? judge(attempt, system, solving, inner, above)
+                                                      : int{OZR_SOLVER_SUCCESS};
+  };
+  int error;
+  switch (user.stage) {
+    case Stage::forward:
+      fill(b.data(), [&](int64_t i, bool marked) { return marked ? T(0) : given[i]; });
+      error = solve(others);
+      if (error && error != OZR_SOLVER_POOR_SOLUTION) return error;
+      multiply(user.x);
+      fill(user.x, [&](int64_t i, bool marked) { return marked ? given[i] - product[i] : given[i]; });
+      return error ? error : try_result();
+    case Stage::diagonal:
+      fill(b.data(), [&](int64_t i, bool marked) { return marked ? given[i] : T(0); });
+      error = solve(whole);
+      fill(user.x, [&](int64_t i, bool marked) { return marked ? found[i] : given[i]; });
+      return error || !doubtful ? error : try_result();
+    default:
+      fill(user.x, [&](int64_t i, bool marked) { return marked ? given[i] : T(0); });
+      multiply(user.x);
+      fill(b.data(), [&](int64_t i, bool marked) { return marked ? T(0) : given[i] - product[i]; });
+      error = solve(others);
+      fill(user.x, [&](int64_t i, bool marked) { return marked ? given[i] : found[i]; });
+      return error || !doubtful ? error : try_result();
+  }
+}
+
+// What comes from the stage before is known to rounding only. Where the unmarked rows alone are nearly singular, the
+// result can change by far more than that.
+template <class I, class T>
+int Solver<I, T>::try_rounding(Attempt& attempt, const SolveCall<T>& solve) {
+  SolverData<I>& own = attempt.data();
+  const int64_t n = own.order;
+  Array<T> errors, changes;
+  if (!errors.take(own, n) || !changes.take(own, n)) return OZR_SOLVER_NO_MEMORY;
+  std::minstd_rand generator;
+  for (int64_t j = 0; j < solve.nrhs; ++j) {
+    const T *const given = solve.b + j * n, *const found = solve.x + j * n;
+    for (int64_t i = 0; i < n; ++i) errors[i] = !own.row_marks[i] ? T(0) : generator() & 1024 ? given[i] : -given[i];
+    if (const int error = attempt.engine->solve({solve.op, solve.stage, 1, errors.data(), changes.data()}))
+      return error;
+    Largest changed[2], all[2];  // as B has them, and as A
+    for (int64_t i = 0; i < n; ++i) {
+      if (solve.stage == Stage::diagonal && !own.row_marks[i]) continue;
+      const double forth[] = {1, attempt.scales.solution(solve.op, i)};
+      for (int k = 0; k < 2; ++k) {
+        changed[k].add(size_of(changes[i]) * forth[k]);
+        all[k].add(size_of(found[i]) * forth[k]);
+      }
+    }
+    for (int k = 0; k < 2; ++k)
+      if (!(changed[k].value * std::sqrt(Rule::eps) <= all[k].value)) return OZR_SOLVER_POOR_SOLUTION;
+  }
+  return OZR_SOLVER_SUCCESS;
+}
+
+#define INSTANTIATE(I, T) template int Solver<I, T>::solve_stage(Attempt&, Solving&, Rung);
+OZR_FOR_SOLVER_TYPES(INSTANTIATE)
+
+}  // namespace ozr::solver
