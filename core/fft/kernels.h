@@ -57,11 +57,14 @@
   X(packed_columns_backward, zd##2_r_dft, void, R*, Step, Step, Step, Line, Node, int32_t*, void*) \
   X(packed_columns_out, zd##2_r_out_dft, void, const R*, R*, Step, Line, Node, int32_t*, void*)
 
-// The columns of the four-step method: (node, A, B, source, destination or null, line function, count, work, plan,
-// first column, direction).
-#define OZR_FFT_FOUR_STEP_KERNELS(X, R, C, z, d, dz, zd, ddz, zzd)                                      \
-  X(four_step_columns, x##z##_4step_1_2, int32_t, Node, int64_t, int64_t, C*, C*, Line, int64_t, void*, \
-    ::ozr::fft::dft_fourstep_plan*, int64_t, int64_t)
+// The four-step method: columns (node, A, B, source, destination or null, line function, count, work, plan, first
+// column, direction), rows (data, A, B, row step, line function, count, node, work, scale).
+#define OZR_FFT_FOUR_STEP_KERNELS(X, R, C, z, d, dz, zd, ddz, zzd)                                         \
+  X(four_step_columns, x##z##_4step_1_2, int32_t, Node, int64_t, int64_t, C*, C*, Line, int64_t, void*,    \
+    ::ozr::fft::dft_fourstep_plan*, int64_t, int64_t)                                                      \
+  X(four_step_rows, x##z##_4step_3, int32_t, C*, int64_t, int64_t, int64_t, Line, int64_t, Node, void*, R) \
+  X(scatter, scatter_##z##_##z, void, int64_t, int64_t, const C*, int64_t, C*, int64_t, int64_t)           \
+  X(scale_strided, dft_##zd##scal, void, Step, const R*, C*, Step)
 
 #define OZR_FFT_BOTH_PRECISIONS(KERNELS, X)                          \
   KERNELS(X, double, ::std::complex<double>, z, d, dz, zd, ddz, zzd) \

@@ -84,18 +84,30 @@ int64_t last_group(int64_t lines) {
 }
 
 // The number of rows that leaves the busiest thread the fewest vectors, counting half-empty ones; of equals the most
-// square matrix, which is kindest to the cache.
+// square matrix, which is kindest to the cache. The factors are as measured.
 template <class R>
-int64_t best_rows(int64_t n, int64_t threads) {
+int64_t best_rows(int64_t n, Sharing sharing) {
+  const int64_t threads = sharing.threads;
   const auto groups_each = [&](int64_t lines) { return (lines - 1) / (lanes<R>() * threads) + 1; };
-  int64_t best = 0, best_cost = 0;
+  int64_t best = 0;
+  double best_cost = 0;
   for (int64_t rows = 2; rows * rows <= 4 * n && rows < n; ++rows) {
     if (n % rows) continue;
     const int64_t columns = n / rows;
-    int64_t cost = (groups_each(columns) * rows + groups_each(rows) * columns) * threads + std::max(rows, columns);
+    double cost = (groups_each(columns) * rows + groups_each(rows) * columns) * threads;
     // Results lie `rows` apart: unless that is whole cache lines, neighbouring threads write into the same ones.
-    if (threads > 1 && rows * sizeof(std::complex<R>) % 64 != 0) cost += cost / 4;
-    if (columns > 4 * rows) cost += cost / 4;  // long rows leave the first cache
+    const int64_t apart = rows * sizeof(std::complex<R>);
+    const bool between_lines = threads > 1 && apart % 64 != 0;
+    if (sharing.rows_one_by_one) {
+      cost *= 1 + std::abs(std::log2(double(columns) / double(rows))) / 12;
+      if (!FoldedLine<R>::suits(columns)) cost *= 1.25;
+      if (apart % 4096 == 0) cost *= 1.25 + 0.6 / threads;  // pages apart, results share a few places in the cache
+      if (between_lines) cost *= 1.125;
+    } else {
+      cost += std::max(rows, columns);
+      if (between_lines) cost *= 1.25;
+      if (columns > 4 * rows) cost *= 1.25;  // long rows leave the first cache
+    }
     if (best == 0 || cost < best_cost) best = rows, best_cost = cost;
   }
   return best;
@@ -148,7 +160,7 @@ bool LinePlan<R>::prepare_smooth(Sharing sharing) {
 template <class R>
 bool LinePlan<R>::prepare_two_level(UnitRoots<R>& roots, Sharing sharing) {
   if (n_ < long_line_minimum) return true;
-  const int64_t V = lanes<R>(), best = best_rows<R>(n_, sharing.threads);
+  const int64_t V = lanes<R>(), best = best_rows<R>(n_, sharing);
   const int64_t groups = (n_ / best + V - 1) / V;
   lane_factors_ = WorkArray<R>(Group<R>::reals(best));
   group_factors_ = WorkArray<Complex>(best * (groups + 1));

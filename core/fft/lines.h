@@ -23,9 +23,11 @@ inline constexpr int64_t side_by_side_limit = 1024;  // above it the lines of a 
 // lines of all.
 inline constexpr int64_t neighbours_limit = 65536;
 
-// How callers will use the plan.
+// How callers will use the plan: the first two say how they work through the matrix of a long line, which decides its
+// shape.
 struct Sharing {
-  int64_t threads = 1;      // that work through the matrix of a long line, which decides its shape
+  int64_t threads = 1;
+  bool rows_one_by_one = false;
   bool neighbours = false;  // lines can be neighbours
   bool fill_lanes = false;  // all come as GroupLines
 };
@@ -82,8 +84,8 @@ class alignas(128) LinePlan {
   bool has_matrix() const { return rows() > 0; }
   int64_t rows() const { return rows_.length(); }
   int64_t columns() const { return columns_.length(); }
-  // From row to row of a copy: a little more than a row, or all rows would share a few places in the cache.
-  int64_t row_step() const { return (columns() + 2 * lanes<R>() - 1) / lanes<R>() * lanes<R>(); }
+  // From row to row of a copy: an odd number of vectors, or rows would share a few places in the cache.
+  int64_t row_step() const { return (((columns() - 1) / lanes<R>() + 1) | 1) * lanes<R>(); }
   int64_t column_work_bytes() const { return rows_.work_bytes(); }
   void transform_columns(Lines<const R> in, Lines<R> out, int64_t first, int64_t count, bool swap_in, bool swap_out,
                          void* work) const;

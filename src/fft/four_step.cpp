@@ -1,6 +1,8 @@
 // One long complex line over threads, as a matrix of A rows by B columns: columns first, with their twiddle factors,
-// each of which then lies in one piece, in a work area or inside the data; then rows, from there to where their results
-// belong.
+// then rows, whose results go back as columns. The columns go to a work area, or they stay inside the data, each of
+// them in one piece.
+#include <atomic>
+
 #include "common/builds.h"
 #include "core/fft/kernels.h"
 #include "core/fft/threaded.h"
@@ -30,16 +32,19 @@ struct fourstep_args {
 
 // The plan's own area serves one call at a time; calls beside it take their own.
 void* cache_alloc(dft_fourstep_plan* plan, int64_t bytes) {
-  ozr_serv_lock(&plan->fs_lock);
-  const bool free = !plan->fs_cache_busy;
-  plan->fs_cache_busy = 1;
-  ozr_serv_unlock(&plan->fs_lock);
-  return free ? plan->fs_cache : take_buffer(bytes, 64);
+  const std::atomic_ref busy(plan->fs_cache_busy);
+  if (busy.load(std::memory_order_relaxed) == 0) {
+    ozr_serv_lock(&plan->fs_lock);
+    const bool free = busy.exchange(1, std::memory_order_relaxed) == 0;
+    ozr_serv_unlock(&plan->fs_lock);
+    if (free) return plan->fs_cache;
+  }
+  return take_buffer(bytes, 64);
 }
 void cache_free(dft_fourstep_plan* plan, void* area) {
   if (area != plan->fs_cache) return give_back_buffer(area);
   ozr_serv_lock(&plan->fs_lock);
-  plan->fs_cache_busy = 0;
+  std::atomic_ref(plan->fs_cache_busy).store(0, std::memory_order_relaxed);
   ozr_serv_unlock(&plan->fs_lock);
 }
 
@@ -48,19 +53,32 @@ int32_t transform_columns(const fourstep_args<R>& a, Range r, void* buffer) {
   const dft_fourstep_plan& plan = *a.plan;
   const int64_t column = r.first * plan.fs_len_a;
   auto* source = const_cast<std::complex<R>*>(a.source) + (a.transposed_first() ? column : r.first);
-  auto* to = a.transposed_first() ? nullptr : a.work_area + column;
+  auto* to = a.transposed_first() ? nullptr : a.work_area + (a.inside_data() ? column : r.first);
   return kernel::four_step_columns(a.node, plan.fs_len_a, plan.fs_len_b, source, to,
                                    complex_kernel<R>(plan.fs_node_1, a.backward), r.count, buffer, a.plan, r.first,
                                    a.backward ? -1 : 1);
 }
 
 template <class R>
-int32_t transform_rows(const fourstep_args<R>& a, Range r, void* buffer) {
-  dft_node* const row = a.plan->fs_node_2;
-  const int64_t rows = a.plan->fs_len_a, one = 1;
+int32_t transform_rows(const fourstep_args<R>& a, Range r, int64_t unit, void* buffer) {
+  const dft_fourstep_plan& plan = *a.plan;
+  const int64_t length = plan.fs_len_b, rows = plan.fs_len_a, ld = plan.fs_ld, one = 1;
+  const R factor = scale<R>(a.node, a.backward);
+  const LineFunction line = complex_kernel<R>(plan.fs_node_2, a.backward);
+  if (a.inside_data())
+    return kernel::four_step_rows(a.destination + r.first, rows, length, ld, line, r.count, plan.fs_node_2, buffer,
+                                  factor);
   int32_t status = success;
-  kernel::complex_rows_out(a.work_area + r.first, a.destination + r.first, &rows, &one, &rows, &one, &r.count,
-                           complex_kernel<R>(row, a.backward), row, &status, buffer);
+  for (int64_t row = r.first; row < r.end(); row += unit) {  // as many rows as share the results' cache lines
+    const int64_t count = std::min(unit, r.end() - row);
+    auto* const first = a.work_area + row * ld;
+    for (int64_t i = 0; i < count; ++i) {
+      auto* const at = first + i * ld;
+      status |= line(at, at, plan.fs_node_2, buffer);
+      if (factor != R(1)) kernel::scale_strided(&length, &factor, at, &one);
+    }
+    kernel::scatter(length, count, first, ld, a.destination + row, rows, 1);
+  }
   return status;
 }
 
@@ -69,19 +87,22 @@ int64_t step1234(int64_t thread, int64_t size, void* argument) {
   auto& a = *static_cast<fourstep_args<R>*>(argument);
   const Team team{static_cast<int>(thread), static_cast<int>(size), &a.meeting};
   constexpr int64_t unit = 128 / sizeof(std::complex<R>);
-  // For both phases: once results have gone to the destination it's too late to fail.
-  const int64_t bytes = std::max(a.plan->fs_node_1->step_work_bytes, a.plan->fs_node_2->step_work_bytes);
-  const Temporary buffer(bytes, 4096);
-  const auto phase = [&](int64_t n, auto kernel) {
-    const Range piece = block_split(n, size, thread, unit);
-    return piece.empty() ? success : kernel(piece, buffer.template as<void>());
+  const auto buffer_for = [](Range share, const dft_node* step) {
+    return Temporary(share.empty() ? 0 : step->step_work_bytes, 4096);
   };
-  a.columns.add(bytes > 0 && !buffer ? no_memory : phase(a.plan->fs_len_b, [&](Range r, void* work) {
-    return transform_columns(a, r, work);
-  }));
+  const Range columns = block_split(a.plan->fs_len_b, size, thread, unit);
+  {
+    const Temporary buffer = buffer_for(columns, a.plan->fs_node_1);
+    if (!buffer) a.columns.add(no_memory);
+    else if (!columns.empty()) a.columns.add(transform_columns(a, columns, buffer.template as<void>()));
+  }
+  // Before the threads meet: once results have gone to the destination it's too late to fail.
+  const Range rows = block_split(a.plan->fs_len_a, size, thread, unit);
+  const Temporary buffer = buffer_for(rows, a.plan->fs_node_2);
+  if (!buffer) a.columns.add(no_memory);
   team.barrier();
   if (a.columns != success) return a.columns;  // for all threads alike
-  return phase(a.plan->fs_len_a, [&](Range r, void* work) { return transform_rows(a, r, work); });
+  return rows.empty() ? success : transform_rows(a, rows, unit, buffer.template as<void>());
 }
 
 // Nonzero, with nothing changed, when there is no memory for it.

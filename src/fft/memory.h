@@ -28,20 +28,23 @@ OZR_API const dft_memory_methods& methods_for(bool external);
 void* take_buffer(int64_t bytes, size_t alignment);
 void give_back_buffer(void* buffer);
 
+// No bytes take no buffer, which is no failure.
 class Temporary {
  public:
-  Temporary(int64_t bytes, size_t alignment) : data_(take_buffer(bytes, alignment)) {}
+  Temporary(int64_t bytes, size_t alignment)
+      : needed_(bytes > 0), data_(needed_ ? take_buffer(bytes, alignment) : nullptr) {}
   ~Temporary() {
     if (data_) give_back_buffer(data_);
   }
   Temporary(const Temporary&) = delete;
-  explicit operator bool() const { return data_ != nullptr; }
+  explicit operator bool() const { return data_ || !needed_; }
   template <class T>
   T* as() const {
     return static_cast<T*>(data_);
   }
 
  private:
+  bool needed_;
   void* data_;
 };
 

@@ -106,6 +106,26 @@ TEST(FourStep, Layouts) {
   }
 }
 
+// Whichever thread finds none.
+TEST(FourStep, LeavesTheDataAloneWithoutMemory) {
+  const Threads use(3);
+  auto& switches = *ozr_core_switches();
+  const Node node(Settings{{9000}, 3, in_place});
+  ASSERT_EQ(ozr_dft_commit_node_d_c2c_1d_omp(node), 0);
+  ASSERT_EQ(node->fourstep_plan->fs_mode, 0);
+  const auto before = random_vector<cdouble>(9000, 4);
+  int reported = 0;
+  for (int64_t nth = 1;; ++nth, ++reported) {
+    auto data = before;
+    switches.fail_allocation = nth;
+    const int32_t status = node->compute_z_fwd(data.data(), data.data(), node);
+    if (switches.fail_allocation.exchange(0) > 0) break;
+    EXPECT_EQ(status, 1) << nth;
+    EXPECT_EQ(data, before) << nth;
+  }
+  EXPECT_GE(reported, 4);  // a column's and a row's buffer for each thread
+}
+
 TEST(Commit, DescribesEveryDimension) {
   const Node node(Settings{{5, 1, 8}});
   ASSERT_EQ(ozr_dft_commit_node_d_c2c_md_omp(node), 0);
