@@ -241,9 +241,9 @@ int Solver<I, T>::solve_with(Attempt& attempt, Solving& solving, Rung above) {
   const PivotCounts& counts = attempt.counts();
   const bool solved = std::exchange(solving.solved, 0) == attempt.number;
   if (solve.stage != Stage::all) {
-    if (data.settings.schur) return solve_stage(attempt, solving, above);
+    if (!is_definite(data.settings.type)) return solve_stage(attempt, solving, above);
     if (const int error = attempt.engine->solve(solve)) return error;
-    if (!hides_b(solve, attempt.factor)) return OZR_SOLVER_SUCCESS;
+    if (data.settings.schur || !hides_b(solve, attempt.factor)) return OZR_SOLVER_SUCCESS;
     if (const int error = try_factor(attempt)) return error;
     return Rule::keeps_half(*attempt.findings.trial) ? OZR_SOLVER_SUCCESS : OZR_SOLVER_POOR_SOLUTION;
   }

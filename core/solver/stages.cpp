@@ -1,4 +1,5 @@
 // The stages of a solve around a Schur complement S = A22 - A21 A11^-1 A12. The marked rows count as the second ones.
+// Definite types have no need of this: their factor is never exchanged, and its own stages are as good as it is.
 //
 //   forward    b1, b2 -> b1, g = b2 - A21 A11^-1 b1
 //   diagonal   b1, g  -> b1, x2 = S^-1 g
@@ -61,7 +62,6 @@ int Solver<I, T>::solve_stage(Attempt& attempt, Solving& solving, Rung above) {
   };
   const T *const given = user.b, *const found = user.x;
   const auto try_result = [&]() -> int {
-    if (is_definite(own.settings.type)) return OZR_SOLVER_SUCCESS;  // then A11 has the condition of A
     if (user.stage != Stage::forward) return try_rounding(attempt, user);
     return hides_b(user, attempt.factor) ? OZR_SOLVER_POOR_SOLUTION : OZR_SOLVER_SUCCESS;  // g has nothing left of b2
   };

@@ -49,8 +49,8 @@ int Vectors<I, T>::begin(const Scales<I, T>& scales, const SolveCall<T>& user, S
   count_ = data_.order * user.nrhs;
   if (scales || s.partial || user.b == user.x) {
     if (!right_.at_least(data_, count_) || !solution_.at_least(data_, count_)) return OZR_SOLVER_NO_MEMORY;
-    const Passage<I, T> others(scales, solve.op, way_of(solve.stage, s.schur, false).in, true),
-        schur(scales, solve.op, way_of(solve.stage, s.schur, true).in, true);
+    const Passage<I, T> others(scales, solve.op, way_of(solve.stage, is_definite(s.type), false).in, true),
+        schur(scales, solve.op, way_of(solve.stage, is_definite(s.type), true).in, true);
     const bool only_marked = s.partial && s.partial != OZR_SOLVER_MARKED_X && runs(solve.stage, Stage::forward);
     share_rows(solve.nrhs, [&](int64_t column, Range rows) {
       for (int64_t i = rows.first; i < rows.end(); ++i) {
@@ -73,8 +73,8 @@ template <class I, class T>
 void Vectors<I, T>::end(const Scales<I, T>& scales, const SolveCall<T>& solve) {
   if (solve.x == result_) return;
   const Settings& s = data_.settings;
-  const Passage<I, T> others(scales, solve.op, way_of(solve.stage, s.schur, false).out, false),
-      schur(scales, solve.op, way_of(solve.stage, s.schur, true).out, false);
+  const Passage<I, T> others(scales, solve.op, way_of(solve.stage, is_definite(s.type), false).out, false),
+      schur(scales, solve.op, way_of(solve.stage, is_definite(s.type), true).out, false);
   const bool only_marked = s.partial && s.partial != OZR_SOLVER_MARKED_B && runs(solve.stage, Stage::backward);
   share_rows(solve.nrhs, [&](int64_t column, Range rows) {
     for (int64_t i = rows.first; i < rows.end(); ++i) {

@@ -15,18 +15,18 @@ struct Way {
   Meaning in, out;
 };
 
-// Around a Schur complement all rows are the user's to read between the stages (stages.cpp), and the marked ones to
-// change.
-constexpr Way way_of(Stage stage, bool schur, bool marked) {
+// The marked rows of a Schur complement are the user's to read and to change between the stages. So are the others,
+// where nothing there may depend on the factor (stages.cpp).
+constexpr Way way_of(Stage stage, bool definite, bool marked) {
   using enum Meaning;
-  constexpr Way plain[] = {{right_side, solution}, {right_side, inner}, {inner, inner}, {inner, solution}},
+  constexpr Way of_factor[] = {{right_side, solution}, {right_side, inner}, {inner, inner}, {inner, solution}},
                 unmarked[] = {{right_side, solution},
                               {right_side, right_side},
                               {right_side, right_side},
                               {right_side, solution}},
                 in_schur[] = {
                     {right_side, solution}, {right_side, right_side}, {right_side, solution}, {solution, solution}};
-  return (!schur ? plain : marked ? in_schur : unmarked)[static_cast<int>(stage)];
+  return (marked ? in_schur : definite ? of_factor : unmarked)[static_cast<int>(stage)];
 }
 
 template <class I, class T>
