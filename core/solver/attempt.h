@@ -1,4 +1,4 @@
-// The attempts at a factor, from the cheapest to the surest. ladder.cpp says when each is made, and which one stays.
+// The attempts at a factor, from the cheapest to the surest. ladder.cpp says when each is made, and how it is judged.
 #pragma once
 
 #include <optional>
@@ -9,10 +9,9 @@
 namespace ozr::solver {
 
 enum class Rung {
-  none,
   asked,     // the user's type, analysis and engine
   renewed,   // his type, a new analysis of these values, the usual settings
-  wider,     // in single precision, in place of all below: his type, by a solver in double precision
+  wider,     // in single precision, in place of the next three: his type, by a solver in double precision
   pivoting,  // a general matrix, scales from 1, the pivoting engine
   matched,   // the same with the scales of a matching
   unmarked,  // as `pivoting`, but the marked rows of a Schur complement needn't come last
@@ -41,6 +40,7 @@ struct Attempt : Allocated {
   Factor<I> factor;
   EnginePointer<I, T> engine;  // null: the factor has to be made, maybe once more
   RowNorms norms[2];           // plain, transposed
+  RowNorms unmarked_norms[2];  // the same without the marked rows
   Findings findings;
   bool keeps_units = false;  // an earlier one kept its digits only under its scales
 
@@ -58,7 +58,7 @@ struct Attempt : Allocated {
   }
   // Before the values or the scales change.
   void forget() {
-    norms[0] = norms[1] = {};
+    for (RowNorms* const each : {norms, unmarked_norms}) each[0] = each[1] = {};
     findings = {};
     factor.counts = {};
   }
@@ -85,8 +85,8 @@ struct Slot : Allocated {
   Attempt<I, T> asked;                    // the others get the values of A from its B
   std::unique_ptr<Attempt<I, T>> higher;  // the last one made above it
   uint64_t values = 0;                    // the fingerprint of those of A, once there was need of it
-  Rung best = Rung::none;                 // none without a valid factor
-  Rung tried = Rung::none;                // the highest for these values
+  bool valid = false;                     // `attempt` has a factor, or can make it again
+  Rung tried = Rung::asked;               // the highest for these values
   int64_t attempts = 1;                   // so many were ever made
 
   // False without memory.
@@ -94,16 +94,13 @@ struct Slot : Allocated {
     higher.reset(new Attempt<I, T>(rung, analysis, ++attempts));
     return higher != nullptr;
   }
-  Attempt<I, T>& attempt() { return best > Rung::asked ? *higher : asked; }
+  Attempt<I, T>& attempt() { return higher ? *higher : asked; }
   // An attempt without the marks served only whole solutions.
   void go_back_to_marks() {
     if (tried != Rung::unmarked) return;
-    if (best == Rung::unmarked) {
-      higher = nullptr;
-      unmarked = nullptr;
-      best = Rung::asked;
-    }
-    tried = best;
+    if (attempt().rung == Rung::unmarked) higher = nullptr;
+    unmarked = nullptr;
+    tried = attempt().rung;
   }
 };
 

@@ -69,10 +69,10 @@ int Solver<I, T>::factor_and_solve_at_once(const Call<I>& call) {
   if (const int error = check(call, *options)) return error;
   begin_call(call);
   Slot& slot = *slots_[call.mnum - 1];
-  if (!call.factors && slot.best == Rung::none) return OZR_SOLVER_NOT_READY;
+  if (!call.factors && !slot.valid) return OZR_SOLVER_NOT_READY;
   if (call.solves) call.params[OZR_SOLVER_STEPS_TAKEN] = 0;
   if (data.order == 0) {
-    slot.best = Rung::asked;
+    slot.valid = true;
     return OZR_SOLVER_SUCCESS;
   }
   data.parameters[OZR_SOLVER_OPERATOR] = call.params[OZR_SOLVER_OPERATOR];
@@ -147,7 +147,7 @@ int Solver<I, T>::begin_solve(Slot& slot, Solving& solving) {
 template <class I, class T>
 int Solver<I, T>::take_new_values(const Call<I>& call, Slot& slot, double& largest) {
   Attempt& asked = slot.asked;
-  slot.best = slot.tried = Rung::none;
+  slot.valid = false;
   slot.values = 0;
   asked.forget();
   if (slot.higher && slot.higher->rung != Rung::renewed) slot.higher = nullptr;
@@ -164,7 +164,8 @@ int Solver<I, T>::take_new_values(const Call<I>& call, Slot& slot, double& large
     error = prepared.new_b(values, asked.scales, asked.values(), largest);
   }
   if (error == OZR_SOLVER_BAD_INPUT) return call.refuse("a value of the matrix is not finite");
-  if (!error) slot.best = slot.tried = slot.renewed ? Rung::renewed : Rung::asked;
+  slot.tried = slot.attempt().rung;
+  slot.valid = !error;
   return error;
 }
 
@@ -176,12 +177,11 @@ int Solver<I, T>::factor(Slot& slot, Solving& solving) {
   double largest;
   int error = take_new_values(call, slot, largest);
   if (error) return error;
-  const bool at_once =
-      call.nrhs > 0 && solving.options.digits == 0 && slot.best == Rung::asked && !(s.partial && !data.marked);
+  const bool at_once = call.nrhs > 0 && solving.options.digits == 0 && !slot.higher && !s.partial;
   if (at_once) error = begin_solve(slot, solving);
   if (!error)
-    error = slot.best == Rung::asked ? run(slot.asked, largest, output, at_once ? &solving.inner : nullptr)
-                                     : make(slot, *slot.higher, output);
+    error = !slot.higher ? run(slot.asked, largest, output, at_once ? &solving.inner : nullptr)
+                         : make(slot, *slot.higher, output);
   if (at_once) solving.solved = slot.asked.number;
 
   bool good = false, has_signs = false;
@@ -192,7 +192,7 @@ int Solver<I, T>::factor(Slot& slot, Solving& solving) {
     error = climb(slot, above, output);
   }
   if (error) {
-    slot.best = Rung::none;
+    slot.valid = false;
     return error;
   }
   const PivotCounts& counts = slot.attempt().counts();
@@ -254,22 +254,22 @@ int Solver<I, T>::solve_with(Attempt& attempt, Solving& solving, Rung above) {
   } whole{own.settings.partial};
   const bool inexact = Rule::is_doubtful(counts) || (solving.options.refinement >= 0 && Rule::needs_refining(counts));
   if (!inexact && !attempt.sought_pivots() && own.marked) own.settings.partial = whole.asked;
-  if (!solved || (inexact && whole.asked))
+  if (!solved)
     if (const int error = attempt.engine->solve(solve)) return error;
   if (std::exchange(own.settings.partial, 0) != 0) {
-    if (is_questionable(attempt) || Rule::needs_measuring(counts, attempt.scales.unevenness()) ||
+    if (attempt.rung > Rung::asked || Rule::needs_measuring(counts, attempt.scales.unevenness()) ||
         hides_b(solve, attempt.factor))
       if (const int error = try_factor(attempt)) return error;
     if (!attempt.findings.trial || Rule::serves_parts(*attempt.findings.trial)) return OZR_SOLVER_SUCCESS;
     if (const int error = attempt.engine->solve(solve)) return error;
   }
-  return judge(attempt, attempt.system(solve.op), solving, solve, above);
+  return judge(attempt, attempt.system(solve.op), attempt.norms[solve.op != Op::plain], solving, solve, above);
 }
 
 // Refines a solution as far as allowed, and gives the verdict.
 template <class I, class T>
-int Solver<I, T>::judge(Attempt& attempt, const System<I, T>& system, Solving& solving, const SolveCall<T>& solve,
-                        Rung above) {
+int Solver<I, T>::judge(Attempt& attempt, const System<I, T>& system, RowNorms& norms, Solving& solving,
+                        const SolveCall<T>& solve, Rung above) {
   const PivotCounts& counts = attempt.counts();
   const int64_t asked = solving.options.refinement;
   const bool uncertain = Rule::needs_measuring(counts, attempt.scales.unevenness()) || attempt.sought_pivots() ||
@@ -289,7 +289,7 @@ int Solver<I, T>::judge(Attempt& attempt, const System<I, T>& system, Solving& s
     if (*done) return *done;
     demand.most_steps = 0;
   }
-  const int error = refine(system, attempt.norms[solve.op != Op::plain], solve.nrhs, solve.b, solve.x, demand, steps);
+  const int error = refine(system, norms, solve.nrhs, solve.b, solve.x, demand, steps);
   solving.call.params[OZR_SOLVER_STEPS_TAKEN] += steps;
   return error;
 }

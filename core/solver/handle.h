@@ -67,7 +67,8 @@ class Solver : public Handle<I>, public Analysis<I, T> {
   int begin_solve(Slot& slot, Solving& solving);
   int solve(Slot& slot, Solving& solving);
   int solve_with(Attempt& attempt, Solving& solving, Rung above);
-  int judge(Attempt& attempt, const System<I, T>& system, Solving& solving, const SolveCall<T>& solve, Rung above);
+  int judge(Attempt& attempt, const System<I, T>& system, RowNorms& norms, Solving& solving, const SolveCall<T>& solve,
+            Rung above);
   int iterate_on_new_values(Slot& slot, Solving& solving);
   int iterate_with(Slot& slot, Solving& solving);
   bool hides_b(const SolveCall<T>& solve, const Factor<I>& factor) const;
@@ -89,15 +90,15 @@ class Solver : public Handle<I>, public Analysis<I, T> {
   bool may_need_analysis(Slot& slot) const;
   bool fits_in_memory() const;
   bool hides_pivots(const Attempt& attempt) const;
-  bool is_dear(Rung next) const;
-  int climb(Slot& slot, Rung next, const Output& output);
+  bool is_dear(Rung above) const;
+  int climb(Slot& slot, Rung above, const Output& output);
   int compare(Attempt& made, const PivotCounts& counts, const Findings& old, bool& better);
-  int analyse_anew(const Slot& slot, Rung rung, std::unique_ptr<OwnAnalysis<I, T>>& made);
+  int analyse_anew(const Slot& slot, Rung rung, std::unique_ptr<OwnAnalysis<I, T>>& made, bool& singular);
   int make(Slot& slot, Attempt& attempt, const Output& output);
   int enter(Slot& slot, const Output& output);
   int run(Attempt& attempt, double largest, const Output& output, const SolveCall<T>* first_solve = nullptr);
   int run(Attempt& attempt, Exported<I, T>& exported, const Output& output, const SolveCall<T>* first_solve);
-  int judge_factor(Attempt& attempt, Rung next, bool& good, bool& has_signs);
+  int judge_factor(Attempt& attempt, Rung above, bool& good, bool& has_signs);
   bool is_questionable(const Attempt& attempt) const;
   int try_factor(Attempt& attempt);
 

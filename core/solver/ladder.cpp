@@ -1,15 +1,21 @@
 // The ladder. Where a factor doesn't do what is asked of it, the next attempt (attempt.h) is made, up to the top.
 //
-//   attempt    offered
-//   asked      always
-//   renewed    if its pivots are doubtful, and the user's settings or values unlike the analysed ones can be the reason
-//   wider      in single precision, in place of all below; on a cluster, if it fits in this memory
-//   pivoting   unless it is known that the matrix is singular; out of core and on a cluster, if it fits in this memory
-//   matched    if it replaced pivots that may be hidden between small entries
+//   attempt    made
+//   asked      first, and for definite types and diagonal matrices alone
+//   renewed    if pivots are doubtful, and the user's settings or values unlike the analysed ones can be the reason
+//   wider      next in single precision, in place of the others
+//   pivoting   next, unless it is known that the matrix is singular
+//   matched    after `pivoting`, if that replaced pivots which may be hidden between small entries
 //   unmarked   in place of the others for whole solutions, where the marked rows of a Schur complement came last
 //
-// Solutions are measured (judge), also those of stages (stages.cpp), and so are Schur complements (judge_factor).
-// `Verdict` has what each must leave.
+//   wanted                what must be good
+//   solutions, stages     the backward error, and each row beside its own terms, after refinement (judge)
+//   parts of solutions    random solutions (try_factor), else whole ones are made
+//   Schur complements     S v for a random v (judge_factor)
+//   signs, diagonals      the pivots themselves (judge_factor)
+//
+// `Verdict` has the limits. Only `pivoting` and `matched` can turn out to be no better, and go again (compare). Out of
+// core and on a cluster the higher attempts are made if they fit in this memory.
 #include <cmath>
 #include <limits>
 
@@ -68,61 +74,63 @@ bool Solver<I, T>::hides_pivots(const Attempt& attempt) const {
                      [&](T value) { return value != T(0) && size_of(value) < small; });
 }
 
-// GMRES is tried before an attempt that changes the type, or brings the factor into the memory of one machine.
+// GMRES is tried at the top, and before an attempt that takes far longer than the last: a general matrix for a
+// symmetric one, or the only one in memory.
 template <class I, class T>
-bool Solver<I, T>::is_dear(Rung next) const {
-  return next == Rung::top || ((next == Rung::pivoting || next == Rung::unmarked) &&
-                               (!is_general(data.settings.type) || data.settings.out_of_core || data.on_rank));
+bool Solver<I, T>::is_dear(Rung above) const {
+  return above == Rung::top || ((above == Rung::pivoting || above == Rung::unmarked) &&
+                                (!is_general(data.settings.type) || data.settings.out_of_core || data.on_rank));
 }
 
 // The old factor makes room for the new one. It is made again if that is no better, or fails.
 template <class I, class T>
-int Solver<I, T>::climb(Slot& slot, Rung next, const Output& output) {
+int Solver<I, T>::climb(Slot& slot, Rung above, const Output& output) {
   OZR_ROAD("solver.climb");
   Attempt& old = slot.attempt();
-  const Rung before = next == Rung::renewed ? Rung::asked : slot.best;
-  if (next == Rung::matched && !data.settings.schur)
+  if (above == Rung::matched && !data.settings.schur)
     if (const int error = try_factor(old)) return error;
   const PivotCounts counts = old.counts();
   const Findings findings = old.findings;
 
   const bool shares_analysis =
-      next == Rung::wider || ((next == Rung::pivoting || next == Rung::matched) && old.data().method().has_u());
+      above == Rung::wider || ((above == Rung::pivoting || above == Rung::matched) && old.data().method().has_u());
   std::unique_ptr<OwnAnalysis<I, T>> made;
-  const int unfit = shares_analysis ? 0 : analyse_anew(slot, next, made);
-  if (unfit == OZR_SOLVER_POOR_SOLUTION) {
-    slot.tried = next;
-    old.factor.counts.singular = true;
+  if (!shares_analysis) {
+    bool singular = false;
+    if (const int error = analyse_anew(slot, above, made, singular)) return error;
+    if (singular) {
+      slot.tried = above;
+      old.factor.counts.singular = true;
+      return OZR_SOLVER_SUCCESS;
+    }
   }
-  if (unfit) return unfit == OZR_SOLVER_POOR_SOLUTION ? int{OZR_SOLVER_SUCCESS} : unfit;
   Analysis<I, T>& analysis = made ? made->analysis : *old.analysis;
   old.release();
   std::unique_ptr<Attempt> kept = std::move(slot.higher);
-  if (next == Rung::renewed) kept = nullptr;  // before its analysis goes
+  if (above == Rung::renewed) kept = nullptr;  // before its analysis goes
   if (made)
-    (next == Rung::renewed ? slot.renewed : next == Rung::unmarked ? slot.unmarked : slot.general) = std::move(made);
+    (above == Rung::renewed ? slot.renewed : above == Rung::unmarked ? slot.unmarked : slot.general) = std::move(made);
   const auto go_back = [&] {
     slot.higher = std::move(kept);
-    slot.best = before;
-    if (before < Rung::pivoting) slot.general = nullptr;
+    if (slot.attempt().rung < Rung::pivoting) slot.general = nullptr;
     slot.unmarked = nullptr;
   };
   int error = OZR_SOLVER_NO_MEMORY;
-  if (slot.add(next, analysis)) {
+  if (slot.add(above, analysis)) {
     slot.higher->keeps_units = !Rule::is_doubtful(counts) && Rule::needs_units(findings.trial);
     error = make(slot, *slot.higher, output);
   }
   if (error) {
     go_back();
-    const bool did_not_fit =
-        error == OZR_SOLVER_NO_MEMORY && (next == Rung::wider || data.settings.out_of_core || data.on_rank);
-    if (did_not_fit) slot.tried = next;
+    const bool did_not_fit = error == OZR_SOLVER_NO_MEMORY && above != Rung::renewed &&
+                             (above == Rung::wider || data.settings.out_of_core || data.on_rank);
+    if (did_not_fit) slot.tried = above;
     return did_not_fit ? int{OZR_SOLVER_SUCCESS} : error;
   }
-  slot.best = slot.tried = next;
+  slot.tried = above;
 
   bool better = true;
-  error = compare(*slot.higher, counts, findings, better);
+  if (above == Rung::pivoting || above == Rung::matched) error = compare(*slot.higher, counts, findings, better);
   if (!better) go_back();
   return error;
 }
@@ -131,7 +139,6 @@ int Solver<I, T>::climb(Slot& slot, Rung next, const Output& output) {
 template <class I, class T>
 int Solver<I, T>::compare(Attempt& made, const PivotCounts& counts, const Findings& old, bool& better) {
   const bool schur = data.settings.schur != 0, measured = old.trial || schur;
-  if (made.rung < Rung::pivoting || made.rung == Rung::unmarked) return OZR_SOLVER_SUCCESS;
   if (made.rung == Rung::matched && !schur) {
     // Along a chain of amplifiers the scales of a matching grow out of bounds. There the small pivots may be right.
     better = made.counts().replaced < counts.replaced || !(old.trial->in_b <= Rule::half_of_digits);
@@ -151,21 +158,20 @@ int Solver<I, T>::compare(Attempt& made, const PivotCounts& counts, const Findin
   return OZR_SOLVER_SUCCESS;
 }
 
-// A poor solution means that the pattern makes any matrix singular.
+// Makes none where the pattern makes any matrix singular.
 template <class I, class T>
-int Solver<I, T>::analyse_anew(const Slot& slot, Rung rung, std::unique_ptr<OwnAnalysis<I, T>>& made) {
+int Solver<I, T>::analyse_anew(const Slot& slot, Rung rung, std::unique_ptr<OwnAnalysis<I, T>>& made, bool& singular) {
   const bool renews = rung == Rung::renewed, general = !renews || is_general(data.settings.type);
   const int schur = rung == Rung::unmarked ? 0 : data.settings.schur;
   RowsOfA<I, T> a;
   if (!prepared.give_a(slot.asked.scales, slot.asked.values(), general, a)) return OZR_SOLVER_NO_MEMORY;
   if (!renews && !schur) {
     Array<double> log2_size;
-    bool singular;
     if (!log2_size.take(data, a.values.size())) return OZR_SOLVER_NO_MEMORY;
     std::transform(a.values.begin(), a.values.end(), log2_size.begin(), [](T v) { return std::log2(size_of(v)); });
     if (!find_singular_pattern<I>(data, {data.order, a.ia.data(), a.ja.data(), log2_size.data()}, singular))
       return OZR_SOLVER_NO_MEMORY;
-    if (singular) return OZR_SOLVER_POOR_SOLUTION;
+    if (singular) return OZR_SOLVER_SUCCESS;
   }
   if (!renews) OZR_ROAD("solver.as_general");
   const Settings& asked = data.settings;
@@ -281,15 +287,15 @@ int Solver<I, T>::run(Attempt& attempt, Exported<I, T>& exported, const Output& 
 
 // What a factorization hands out can't be refined later.
 template <class I, class T>
-int Solver<I, T>::judge_factor(Attempt& attempt, Rung next, bool& good, bool& has_signs) {
+int Solver<I, T>::judge_factor(Attempt& attempt, Rung above, bool& good, bool& has_signs) {
   const Settings& s = data.settings;
   const PivotCounts& counts = attempt.counts();
   const Method method = attempt.data().method();
   has_signs = !is_general(s.type) && s.type != OZR_SOLVER_COMPLEX_SYMMETRIC && !method.has_u();
   good = true;
-  if (s.schur) good = attempt.findings.error_of_s <= Rule::allowed(Purpose::schur_complement, next != Rung::top);
+  if (s.schur) good = attempt.findings.error_of_s <= Rule::allowed(Purpose::schur_complement, above != Rung::top);
   // Signs and diagonals come from the pivots themselves.
-  if (method.has_d() ? next == Rung::renewed : s.export_diagonals && next != Rung::top)
+  if (method.has_d() ? above == Rung::renewed : s.export_diagonals && above != Rung::top)
     good &= !Rule::is_doubtful(counts);
   if (!method.has_d()) good &= std::isfinite(counts.growth);
   if (has_signs && method.has_d() && Rule::may_lose_signs(counts)) {

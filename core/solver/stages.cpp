@@ -69,8 +69,8 @@ int Solver<I, T>::solve_stage(Attempt& attempt, Solving& solving, Rung above) {
     const int error = attempt.engine->solve(user);
     return error ? error : try_result();
   }
-  const bool doubtful = is_questionable(attempt);
-  if (!doubtful && user.stage != Stage::backward) {
+  const bool questionable = is_questionable(attempt);
+  if (!questionable && user.stage != Stage::backward) {
     if (const int error = attempt.engine->solve(user)) return error;
     fill(user.x, [&](int64_t i, bool marked) { return marked ? found[i] : given[i]; });
     if (!hides_b(user, attempt.factor)) return OZR_SOLVER_SUCCESS;
@@ -85,33 +85,34 @@ int Solver<I, T>::solve_stage(Attempt& attempt, Solving& solving, Rung above) {
   Unmarked<I, T> unmarked(own, *attempt.engine);
   const System<I, T> others{own, attempt.scales, unmarked, user.op, attempt.values()};
   // Sound factors give what a solve without refinement does.
-  const auto solve = [&](const System<I, T>& system) {
+  const auto solve = [&](const System<I, T>& system, RowNorms* norms) {
     const SolveCall<T> inner{user.op, Stage::all, user.nrhs, b.data(), user.x};
     if (const int error = system.engine.solve(inner)) return error;
-    return doubtful || hides_b(inner, attempt.factor) ? judge(attempt, system, solving, inner, above)
-                                                      : int{OZR_SOLVER_SUCCESS};
+    return questionable || hides_b(inner, attempt.factor)
+               ? judge(attempt, system, norms[user.op != Op::plain], solving, inner, above)
+               : int{OZR_SOLVER_SUCCESS};
   };
   int error;
   switch (user.stage) {
     case Stage::forward:
       fill(b.data(), [&](int64_t i, bool marked) { return marked ? T(0) : given[i]; });
-      error = solve(others);
+      error = solve(others, attempt.unmarked_norms);
       if (error && error != OZR_SOLVER_POOR_SOLUTION) return error;
       multiply(user.x);
       fill(user.x, [&](int64_t i, bool marked) { return marked ? given[i] - product[i] : given[i]; });
       return error ? error : try_result();
     case Stage::diagonal:
       fill(b.data(), [&](int64_t i, bool marked) { return marked ? given[i] : T(0); });
-      error = solve(whole);
+      error = solve(whole, attempt.norms);
       fill(user.x, [&](int64_t i, bool marked) { return marked ? found[i] : given[i]; });
-      return error || !doubtful ? error : try_result();
+      return error || !questionable ? error : try_result();
     default:
       fill(user.x, [&](int64_t i, bool marked) { return marked ? given[i] : T(0); });
       multiply(user.x);
       fill(b.data(), [&](int64_t i, bool marked) { return marked ? T(0) : given[i] - product[i]; });
-      error = solve(others);
+      error = solve(others, attempt.unmarked_norms);
       fill(user.x, [&](int64_t i, bool marked) { return marked ? given[i] : found[i]; });
-      return error || !doubtful ? error : try_result();
+      return error || !questionable ? error : try_result();
   }
 }
 

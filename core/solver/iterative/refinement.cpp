@@ -140,17 +140,13 @@ class Refinement {
     return gain;
   }
 
-  bool is_good_enough(const Quality& q) const {
-    return Rule::is_good_enough(q, Rule::allowed_in_rows(system_.scales.own_unevenness()));
-  }
-
   // The columns that still gain are solved together; their residuals lie side by side.
   int correct(int64_t most_steps, int64_t& steps) {
     measure_(nrhs_, b_, x_, residuals_.data(), quality_.data());
     Array<int64_t> open_columns;
     int64_t open = 0;
     for (int64_t j = 0; j < nrhs_; ++j) {
-      if (is_good_enough(quality_[j]) && !Rule::hides_errors(quality_[j], data_.factor->counts)) continue;
+      if (Rule::is_finished(quality_[j]) && !Rule::hides_errors(quality_[j], data_.factor->counts)) continue;
       if (!open_columns.at_least(data_, nrhs_)) return OZR_SOLVER_NO_MEMORY;
       if (open < j) std::copy_n(&residuals_[j * n_], n_, &residuals_[open * n_]);
       open_columns[open++] = j;
@@ -164,7 +160,7 @@ class Refinement {
       for (int64_t k = 0; k < tried; ++k) {
         const int64_t j = open_columns[k];
         const double gain = try_correction(j, &corrections[k * n_], &residuals_[open * n_]);
-        if (gain >= 2 && !is_good_enough(quality_[j])) open_columns[open++] = j;
+        if (gain >= 2 && !Rule::is_finished(quality_[j])) open_columns[open++] = j;
       }
     }
     return OZR_SOLVER_SUCCESS;
@@ -246,13 +242,12 @@ class Refinement {
       if (norms_.condition == 0)
         if (const int error = find_condition(system_, norms_)) return error;
       if ((holds_up = Rule::is_well_conditioned(norms_.condition, counts))) return OZR_SOLVER_SUCCESS;
-    }
-    if (counts.replaced > 0 && !is_general(data_.settings.type) && Rule::leaves_b(quality_[j]))
-      return OZR_SOLVER_SUCCESS;
-    if (counts.replaced > 0 && is_general(data_.settings.type)) {
+    } else if (is_general(data_.settings.type)) {
       if (counts.kept != counts.replaced) return OZR_SOLVER_SUCCESS;
       const int error = try_whether_it_is_known(j, holds_up);
       return error || !holds_up ? error : try_whether_it_solves_anything(j, holds_up);
+    } else if (Rule::leaves_b(quality_[j])) {
+      return OZR_SOLVER_SUCCESS;
     }
     Array<T> correction;
     if (!correction.take(data_, n_)) return OZR_SOLVER_NO_MEMORY;

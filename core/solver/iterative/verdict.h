@@ -34,7 +34,7 @@ struct Quality {
   double backward_error = 0;  // the larger of A's and B's
   double residual = 0;        // beside b, the larger of the two again
   double size_of_x = 0;
-  double worst_row = 0;      // the largest |b - A x| of a row beside |A| |x| + |b| there
+  double worst_row = 0;      // the largest |b - A x| of a row beside |A| |x| + |b| there; 0 up to allowed_in_rows()
   int64_t inexact_rows = 0;  // where that is far more than rounding
 };
 
@@ -108,9 +108,7 @@ struct Verdict {
 
   static bool is_excellent(Quality q) { return q.backward_error <= 30 * eps; }
   // No step of refinement could do much better.
-  static bool is_good_enough(Quality q, double allowed_in_rows) {
-    return q.backward_error <= 10 * eps && q.worst_row <= allowed_in_rows;
-  }
+  static bool is_finished(Quality q) { return q.backward_error <= 10 * eps && q.worst_row == 0; }
   // Where the scales themselves are uneven, x would lose as many digits as single rows.
   static double allowed_in_rows(double unevenness_of_scales) {
     return is_very_uneven(unevenness_of_scales) ? 4 * eps : inexact_row;
