@@ -34,6 +34,13 @@ OZR_INLINE V times_i(const V& v) {
 // Both parts at once. The number may lie where a double may not.
 inline double parts_together(const cfloat& v) { return std::bit_cast<double>(v); }
 
+// A condition that loops over short rows jump for, not over. A jump in each row, between those of its entries, can hide
+// from the processor how long the rows are, by where the loop happens to lie in memory: they then take twice as long.
+OZR_INLINE bool is_rare(bool condition) {
+  asm("" : "+r"(condition));  // or the compiler moves the test, and forgets what it was told
+  return __builtin_expect(condition, false);
+}
+
 template <class T, int bytes>
 struct Cells {
   using R = real_t<T>;

@@ -208,6 +208,7 @@ OZR_INLINE void product_loop(const Plan<T> plan, const Matrix a, Range lines, Wi
   const int64_t order = a.order(), reach = own && mirrored ? order : INT64_MAX;
   // Where an entry does one thing, the diagonal belongs to the triangle: a second test would be guessed wrong as well.
   const int64_t closed = !(own && mirrored) && plan.stored_diagonal;
+  const bool adds = beta != T(0);
   // Whole cache lines that entries write to are asked for a row early.
   constexpr bool spreads_lines = mirrored && !own && row_bytes<X, Width> >= 64;
   for (int64_t line = lines.first; line < lines.end(); ++line) {
@@ -256,7 +257,7 @@ OZR_INLINE void product_loop(const Plan<T> plan, const Matrix a, Range lines, Wi
     const auto to = y.row(i);
     if (!own || mirrored || !Matrix::line_is_row || Y::shared)
       for (int c = 0; c < cells; ++c) sum[c] += C::load(to[c * step]);
-    else if (beta != T(0))
+    else if (is_rare(adds))
       for (int c = 0; c < cells; ++c) sum[c] += C::times(beta, C::load(to[c * step]));
     for (int c = 0; c < cells; ++c) C::store(to[c * step], sum[c]);
   }

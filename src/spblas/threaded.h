@@ -353,8 +353,9 @@ void multiply(Code code, const Matrix& a, T alpha, View<const T, by_rows> x, T b
       }
     scale(beta, y, result, mine);
     if constexpr (!by_rows)
-      if (const int64_t x_rows = a.operand(code).count;
-          mine.count > Matrix::few_columns && a.stored() > 3 * std::max(x_rows, result.count))
+      if (const int64_t x_rows = a.operand(code).count, part = HasBlocks<Matrix> && !is_complex<T> ? 2 : 1;
+          mine.count > Matrix::few_columns &&
+          gains_by_copies<T>(a.stored() / part, mine.count, x_rows + result.count))  // real blocks gain half as much
         if (const CopiesByRows<T> copies(mine.count, x_rows, result.count); copies)
           return product_by_rows<false>({}, copies, plan, a, mine, x, x_rows, y, result.count);
     add_ones(plan, a, mine, x, y);

@@ -25,8 +25,9 @@ struct VectorProduct {
   void store(int64_t i, const spblas::Products<T, bytes, apart>& sum,
              const typename spblas::Products<T, bytes, apart>::Factor& factor) const {
     using C = spblas::Cells<T, bytes>;
-    const auto value = sum.total(factor);
-    C::store(y[i], beta == T(0) ? value : value + C::times(beta, C::load(y[i])));
+    auto value = sum.total(factor);
+    if (spblas::is_rare(beta != T(0))) value += C::times(beta, C::load(y[i]));
+    C::store(y[i], value);
   }
   void store(int64_t i, T sum) const { y[i] = beta == T(0) ? alpha * sum : alpha * sum + beta * y[i]; }
 };

@@ -65,12 +65,23 @@ class Shares {
   Before before_;
 };
 
+// What the cost of a product depends on.
+struct ProductSizes {
+  static constexpr bool line_is_row = true;
+  int64_t height, width, entries;
+  int64_t lines() const { return height; }
+  int64_t rows() const { return height; }
+  int64_t columns() const { return width; }
+  int64_t stored() const { return entries; }
+};
+
 // Of the rows of a matrix without gaps, for a product with so many columns. Elements of blocks take longer with
 // several.
 template <class T, class I>
 auto shares_of_rows(const Rows<T, I>& a, int64_t columns = 1, bool by_rows = true) {
-  const int64_t entries = a.rows + span(a) * a.area() * (a.block_size > 1 && columns > 1 ? 2 : 1);
-  return Shares(a.rows, spblas::microseconds_for<T>(entries, columns, by_rows), entries_before(a));
+  const int64_t size = a.block_size, entries = span(a) * a.area() * (size > 1 && columns > 1 ? 2 : 1);
+  const ProductSizes sizes{a.rows * size, a.cols * size, entries};
+  return Shares(a.rows, spblas::microseconds_alone<T>(sizes, columns, by_rows), entries_before(a));
 }
 
 // Whether neighbouring rows seldom have neighbouring columns, by a few samples.
