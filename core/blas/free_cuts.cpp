@@ -3,7 +3,7 @@
 namespace ozr::core {
 namespace {
 
-constinit thread_local int scopes = 0;
+[[gnu::tls_model("initial-exec")]] constinit thread_local int scopes = 0;  // asked by the smallest products
 
 }  // namespace
 

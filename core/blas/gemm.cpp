@@ -1,7 +1,6 @@
 // The serial matrix multiply: without packing where that doesn't pay. The published BLAS reports wrong arguments.
 #include "core/blas/engine/engine.h"
 #include "core/blas/engine/products.h"
-#include "core/blas/free_cuts.h"
 #include "core/blas/kernels.h"
 #include "core/blas/small_multiply.h"
 #include "core/common/published.h"
@@ -27,13 +26,7 @@ void gemm(ozr_letter transa, ozr_letter transb, ozr_in m, ozr_in n, ozr_in k, co
   if (!blas::gemm_arguments_are_sound(transa, transb, *m, *n, *k, *lda, *ldb, *ldc))
     return call_published(Published<T>::gemm, transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
   const blas::GemmArguments<T> g{transa, transb, *m, *n, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc};
-  if (!cbwr::strict()) {
-    if (!FreeCuts::in_use()) {
-      if (multiply_unpacked(g)) return;
-    } else if (g.k <= most_in_order && !packing_pays(g)) {
-      return multiply_in_order(g);
-    }
-  }
+  if (!cbwr::strict() && multiply_unpacked(g)) return;
   const auto rows = blas::blas_initialize_matrix(nullptr, nullptr, transa, *m, *k, a, *lda);
   const auto columns = blas::blas_initialize_matrix(nullptr, nullptr, transb, *k, *n, b, *ldb);
   multiply(*m, *n, *k, *alpha, General<T>{Lines<T>::of_a(rows), true}, General<T>{Lines<T>::of_b(columns), false},

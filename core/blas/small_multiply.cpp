@@ -14,6 +14,7 @@
 #include "core/blas/complex_lanes.h"
 #include "core/blas/engine/engine.h"
 #include "core/blas/folded.h"
+#include "core/blas/free_cuts.h"
 
 namespace ozr::core {
 namespace {
@@ -331,7 +332,7 @@ template <class T>
 Flat flat_side(const blas::GemmArguments<T>& g) {
   const bool plain_a = is(g.transa, 'N'), plain_b = is(g.transb, 'N');
   const int64_t height = g.m * static_cast<int64_t>(sizeof(T)), width = g.n * static_cast<int64_t>(sizeof(T));
-  if (is_complex<T> || g.k >= std::min(20 * std::min(g.m, g.n), long_sum)) return Flat::no;
+  if (is_complex<T> || g.k >= std::min(16 * std::min(g.m, g.n), long_sum)) return Flat::no;
   // A transposed B is better read by columns, if more than a few lanes would be idle.
   if (g.n >= long_rows && height <= vector_bytes() && (plain_b || g.k <= height)) return Flat::rows;
   return !plain_a && g.m >= long_rows && g.n <= 8 && width <= vector_bytes() ? Flat::columns : Flat::no;
@@ -668,7 +669,7 @@ template <class T>
                                          turned,
                                          piece.n};
       if (in_order) multiply_in_order(other);
-      else other.run_serially();
+      else if (!multiply_unpacked(other)) other.run_serially();
       for (int64_t s = 0; s < piece.n; ++s) {
         T* const c = piece.c + s * g.ldc;
         for (int64_t r = 0; r < piece.m; ++r) c[r] = turned[s + r * piece.n] + (g.beta == T(0) ? T(0) : g.beta * c[r]);
@@ -694,18 +695,25 @@ Road road_of(const blas::GemmArguments<T>& g) {
   const bool plain_a = is(g.transa, 'N'), plain_b = is(g.transb, 'N');
   const int64_t m = g.m, n = g.n, k = g.k, few = std::min(m, n), many = std::max(m, n);
   if (flat_side(g) != Flat::no) return Road::flat;
-  if (plain_a && !plain_b && few > 1 && k >= (n > m ? 12 : 32 * parts) * std::max<int64_t>(few, 4) &&
+  if (plain_a && !plain_b && few > 1 &&
+      k >= (n > m                        ? 12
+            : m * size <= vector_bytes() ? 16
+                                         : 32) *
+               std::max<int64_t>(few, 4) &&
       many * size <= (few * parts <= 6 ? 2 : 1) * vector_bytes())
     return Road::short_rows;
-  if (!plain_a && plain_b && k >= 20 && (4 * parts * n <= k || 16 * parts * m <= k) &&
+  const bool whole_vectors = (m * size & (vector_bytes() - 1)) == 0;  // copies of A have them
+  if (!plain_a && plain_b && k >= 16 && (4 * n <= k || (whole_vectors ? 16 : 8) * m <= k) &&
       (few <= 16 || m * n <= most_long_sums))
     return Road::dots;
   const bool thin = m * size <= 64;  // for a vector
-  if (!is_complex<T> && plain_a && plain_b && thin && k >= 16 * m && m * m * size < 12 * n && m * size % vector_bytes())
+  if (!is_complex<T> && plain_a && plain_b && thin && k >= 16 * m && m * m * size < 12 * n && !whole_vectors)
     return Road::few_rows;
   const bool turnable = !plain_b && (!is_complex<T> || !(is(g.transa, 'C') || is(g.transb, 'C')));
-  if (turnable && thin && n > std::max<int64_t>(m, 8) && k >= 8 + 4 * m && k * n >= 32 * m * m) return Road::turned;
-  if (!is_complex<T> && turnable && !plain_a && k >= 20 && n <= std::min<int64_t>(k, 24)) return Road::turned;
+  if (turnable && (plain_a ? thin && n > std::max<int64_t>(m, 8) && k >= 8 + 4 * m && k * n >= 32 * m * m
+                           : few <= 64 && (!is_complex<T> || n * size >= 32) &&
+                                 k >= (m > n ? 16 + 3 * few : 8 + few * size / parts / 2)))
+    return Road::turned;
 
   const auto cube = [](double order) { return order * order * order * sizeof(double); };
   const double work = static_cast<double>(m) * n * std::min(k, deepest_small_multiply) * size;
@@ -718,6 +726,13 @@ Road road_of(const blas::GemmArguments<T>& g) {
   if (g.lda * size % 4096 == 0) return Road::packed;             // its columns drive each other out of the cache
   const bool one_band = m <= 8 || (plain_b && m * size <= 256);  // B is read once
   return n <= 16 || one_band || (work <= cube(128) && m * n * size <= 1 << 20) ? Road::plain : Road::packed;
+}
+
+// Products that are `plain`, and so short that `road_of` would take a good part of their time.
+template <class T>
+bool is_soon_done(const blas::GemmArguments<T>& g) {
+  return (g.m | g.n | g.k) < 64 && g.k < (is(g.transa, 'N') ? 8 + 4 * g.m : 16) &&
+         g.m * g.n * g.k * static_cast<int64_t>(sizeof(T)) <= 32 * 32 * 32 * 8;
 }
 
 // In pieces of the depth, so that copies of A fit the stack.
@@ -757,7 +772,7 @@ void multiply_on(Road road, const blas::GemmArguments<T>& g) {
   }
   if (road == Road::turned) return multiply_turned(g, false);
   // For few columns, A's must still be in the cache when they are read again.
-  const bool few = is(g.transa, 'N') && g.n <= 8;
+  const bool few = is(g.transa, 'N') && g.n <= 8 && g.m * g.k * static_cast<int64_t>(sizeof(T)) > 128 << 10;
   multiply_plain_or_copied(g, !few ? deepest_small_multiply : g.lda * sizeof(T) % 4096 == 0 ? 16 : 64);
 }
 
@@ -772,17 +787,15 @@ void gemm(ozr_letter transa, ozr_letter transb, ozr_in m, ozr_in n, ozr_in k, co
 }  // namespace
 
 template <class T>
-bool packing_pays(const blas::GemmArguments<T>& g) {
-  return road_of(g) == Road::packed;
-}
-
-template <class T>
 bool multiply_unpacked(const blas::GemmArguments<T>& g) {
   if (leaves_c_as_it_is(g)) return true;
-  if ((g.m | g.n | g.k) < 16) return multiply_plain_or_copied(g), true;  // in less time than `road_of` takes
+  if ((g.m | g.n | g.k) < 16 || is_soon_done(g)) return multiply_plain_or_copied(g), true;
   const Road road = road_of(g);
   if (road == Road::packed) return false;
-  multiply_on(road, g);
+  const bool in_order = FreeCuts::in_use();
+  if (in_order && g.k > most_in_order) return false;
+  if (in_order) multiply_in_order(g);
+  else multiply_on(road, g);
   return true;
 }
 
@@ -808,7 +821,6 @@ OZR_FOR_REAL(INSTANTIATE)
 #undef INSTANTIATE
 
 #define INSTANTIATE(p, T)                                         \
-  template bool packing_pays(const blas::GemmArguments<T>&);      \
   template void multiply_in_order(const blas::GemmArguments<T>&); \
   template bool multiply_unpacked(const blas::GemmArguments<T>&);
 OZR_FOR_ELEMENTS(INSTANTIATE)

@@ -10,10 +10,6 @@ namespace ozr::core {
 inline constexpr int64_t deepest_small_multiply = 512;  // summed at once
 inline constexpr int64_t most_long_sums = 56 * 56;      // elements of A^T*B that are summed over lanes, not packed
 
-// Whether the kernel that packs both operands is the fastest.
-template <class T>
-OZR_API bool packing_pays(const blas::GemmArguments<T>& g);
-
 // The product of sound arguments, unless packing pays: false, and nothing is done then.
 template <class T>
 OZR_API bool multiply_unpacked(const blas::GemmArguments<T>& g);

@@ -39,8 +39,10 @@ void gemm(ozr_letter transa, ozr_letter transb, ozr_in m, ozr_in n, ozr_in k, co
   if (!interface_2) return gemm_omp_driver_v1(g);
   // Asking how many threads would pay takes longer than the smallest products.
   constexpr int64_t smallest = sizeof(T) > 8 ? 16 : 32;
-  if ((g.m | g.n | g.k) < smallest && core::multiply_unpacked(g)) return;
-  if (threads_for_operations<T>(weighed_operations(g)) <= 1) return g.run_serially();
+  if ((g.m | g.n | g.k) < smallest || threads_for_operations<T>(weighed_operations(g)) <= 1) {
+    if (!core::multiply_unpacked(g)) g.run_serially();
+    return;
+  }
   on_kernel_interface_2(g, false);
 }
 
