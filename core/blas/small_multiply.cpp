@@ -702,6 +702,9 @@ Road road_of(const blas::GemmArguments<T>& g) {
                std::max<int64_t>(few, 4) &&
       many * size <= (few * parts <= 6 ? 2 : 1) * vector_bytes())
     return Road::short_rows;
+  // The rows of C^T fill the widest vectors.
+  if (!is_complex<T> && !plain_a && plain_b && vector_bytes() == 64 && n == 16 && m >= 64 && k >= 64)
+    return Road::turned;
   const bool whole_vectors = (m * size & (vector_bytes() - 1)) == 0;  // copies of A have them
   if (!plain_a && plain_b && k >= 16 && (4 * n <= k || (whole_vectors ? 16 : 8) * m <= k) &&
       (few <= 16 || m * n <= most_long_sums))
@@ -770,7 +773,7 @@ void multiply_on(Road road, const blas::GemmArguments<T>& g) {
     if (road == Road::flat) return multiply_flat(g, flat_side(g));
     if (road == Road::few_rows) return in_slices(g, [](const Product<T>& p) { multiply_few_rows(p); });
   }
-  if (road == Road::turned) return multiply_turned(g, false);
+  if (road == Road::turned) return multiply_turned(g, is(g.transb, 'N'));
   // For few columns, A's must still be in the cache when they are read again.
   const bool few = is(g.transa, 'N') && g.n <= 8 && g.m * g.k * static_cast<int64_t>(sizeof(T)) > 128 << 10;
   multiply_plain_or_copied(g, !few ? deepest_small_multiply : g.lda * sizeof(T) % 4096 == 0 ? 16 : 64);
