@@ -807,7 +807,7 @@ void multiply_in_order(const blas::GemmArguments<T>& g) {
   if (leaves_c_as_it_is(g)) return;
   if constexpr (!is_complex<T>) {
     if (const Flat side = flat_side(g); side != Flat::no) return multiply_flat(g, side);
-    if (!is(g.transa, 'N') && g.k > 16 && g.m >= 16 && g.n * sizeof(T) <= 64) return multiply_turned(g, true);
+    if (!is(g.transa, 'N') && g.k > 16 && g.m > 16 && g.n * sizeof(T) <= 64) return multiply_turned(g, true);
   }
   multiply_plain_or_copied(g);
 }

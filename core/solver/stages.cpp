@@ -70,10 +70,13 @@ int Solver<I, T>::solve_stage(Attempt& attempt, Solving& solving, Rung above) {
     return error ? error : try_result();
   }
   const bool questionable = is_questionable(attempt);
-  if (!questionable && user.stage != Stage::backward) {
+  Array<T> of_factor;
+  if (user.stage != Stage::backward) {
     if (const int error = attempt.engine->solve(user)) return error;
     fill(user.x, [&](int64_t i, bool marked) { return marked ? found[i] : given[i]; });
-    if (!hides_b(user, attempt.factor)) return OZR_SOLVER_SUCCESS;
+    if (!questionable && !hides_b(user, attempt.factor)) return OZR_SOLVER_SUCCESS;
+    if (!of_factor.take(own, n * user.nrhs)) return OZR_SOLVER_NO_MEMORY;
+    std::copy_n(found, of_factor.size(), of_factor.data());
   }
 
   Array<T> b, product;
@@ -84,13 +87,18 @@ int Solver<I, T>::solve_stage(Attempt& attempt, Solving& solving, Rung above) {
   };
   Unmarked<I, T> unmarked(own, *attempt.engine);
   const System<I, T> others{own, attempt.scales, unmarked, user.op, attempt.values()};
-  // Sound factors give what a solve without refinement does.
-  const auto solve = [&](const System<I, T>& system, RowNorms* norms) {
+  // Refined only where it has to be: else the errors of all stages are those of one factor, and don't add up.
+  bool refined = false;
+  const auto solve = [&](const System<I, T>& system, RowNorms* norms_of) -> int {
     const SolveCall<T> inner{user.op, Stage::all, user.nrhs, b.data(), user.x};
     if (const int error = system.engine.solve(inner)) return error;
-    return questionable || hides_b(inner, attempt.factor)
-               ? judge(attempt, system, norms[user.op != Op::plain], solving, inner, above)
-               : int{OZR_SOLVER_SUCCESS};
+    if (!questionable && !hides_b(inner, attempt.factor)) return OZR_SOLVER_SUCCESS;
+    RowNorms& norms = norms_of[user.op != Op::plain];
+    const Demand enough{.allowed = Rule::allowed(Purpose::solution, false)};
+    int64_t steps = 0;
+    const int error = refine(system, norms, user.nrhs, b.data(), user.x, enough, steps);
+    refined = error == OZR_SOLVER_POOR_SOLUTION;
+    return refined ? judge(attempt, system, norms, solving, inner, above) : error;
   };
   int error;
   switch (user.stage) {
@@ -98,8 +106,10 @@ int Solver<I, T>::solve_stage(Attempt& attempt, Solving& solving, Rung above) {
       fill(b.data(), [&](int64_t i, bool marked) { return marked ? T(0) : given[i]; });
       error = solve(others, attempt.unmarked_norms);
       if (error && error != OZR_SOLVER_POOR_SOLUTION) return error;
-      multiply(user.x);
-      fill(user.x, [&](int64_t i, bool marked) { return marked ? given[i] - product[i] : given[i]; });
+      if (refined) multiply(user.x);
+      fill(user.x, [&](int64_t i, bool marked) {
+        return !marked ? given[i] : refined ? given[i] - product[i] : of_factor[i];
+      });
       return error ? error : try_result();
     case Stage::diagonal:
       fill(b.data(), [&](int64_t i, bool marked) { return marked ? given[i] : T(0); });

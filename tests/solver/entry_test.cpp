@@ -1133,6 +1133,54 @@ TEST(Entry, WholeSolutionsDontNeedAGoodSchurComplement) {
   }
 }
 
+// Entries grow along the chain unless pivots are large in their rows, too.
+TEST(Entry, GivesTheSchurComplementOfALongPeriodicChain) {
+  constexpr int64_t n = 300;
+  const double c = std::cosh(0.5), s = std::sinh(0.5);
+  SparseSystem<double> a{OZR_SOLVER_REAL_GENERAL, std::vector<std::map<int64_t, double>>(n)};
+  for (int64_t i = 0; i < n; i += 2) {
+    a.rows[i] = {{i, -c}, {i + 1, -s}};
+    a.rows[i + 1] = {{i, -s}, {i + 1, -c}};
+    a.rows[i][(i + 2) % n] = a.rows[i + 1][(i + 3) % n] = 1;
+  }
+  Real solver(a, {{OZR_SOLVER_SCHUR, OZR_SOLVER_SCHUR_FACTORED}});
+  solver.perm.assign(n, 0);
+  solver.perm[n - 1] = 1;
+  solver.random_right_sides(1);
+  EXPECT_EQ(solver.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
+  EXPECT_EQ(solver.run_stages({OZR_SOLVER_FORWARD, OZR_SOLVER_DIAGONAL, OZR_SOLVER_BACKWARD}), 0);
+  EXPECT_LT(a.backward_error(solver.b, solver.x), 1e5);
+}
+
+// So many right sides are multiplied in another way.
+TEST(Entry, SolvesSixteenRightSidesInSinglePrecision) {
+  const SparseSystem<float> a = grid_system<float>(OZR_SOLVER_REAL_GENERAL, {20, 20});
+  DirectSolver<int32_t, float> s(a);
+  s.random_right_sides(16);
+  ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE), 0);
+  EXPECT_LT(a.backward_error(s.b, s.x), rounding);
+}
+
+// Nearly singular: free, but for rounding.
+TEST(Entry, TriesWhetherComplexSolutionsHoldUp) {
+  const double l = 22642161496611.629, m = 2294240126.9626408;
+  const cdouble a01(-48937537789.395493, -191219857533.73721), a02(-1889560024240.5327, -22563178857448.723),
+      a03(197052903242.81244, 11404816688.140205), a12(194636817795.93335, 32808926809.390106),
+      a13(-348144362.5433526, 1093014152.4578958), a23(-27809721589.232544, 195413755670.47641);
+  DirectSolver<int32_t, cdouble> s({OZR_SOLVER_COMPLEX_HERMITIAN,
+                                    {{{0, l}, {1, a01}, {2, a02}, {3, a03}},
+                                     {{1, m}, {2, a12}, {3, a13}},
+                                     {{2, 22642161496606.922}, {3, a23}},
+                                     {{3, 2294240122.2574496}}}});
+  s.random_right_sides(1);
+  s.b = {{1.5773025865413941, -0.38561815802581062},
+         {-0.18121894572548133, 1.4107140471301736},
+         {-0.28623621143493505, 0.78348702386427949},
+         {-1.5124105949713302, -0.56675932359800296}};
+  const int error = s.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE);
+  EXPECT_TRUE(error == 0 || error == OZR_SOLVER_POOR_SOLUTION) << error;
+}
+
 // The unmarked row alone is singular.
 TEST(Entry, WholeSolutionsDontNeedASparseSchurComplement) {
   Real s({OZR_SOLVER_REAL_GENERAL, {{{0, 0}, {1, 1}}, {{0, 1}, {1, 0}}}},

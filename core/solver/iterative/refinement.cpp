@@ -71,7 +71,7 @@ class Refinement {
         measure_(system, norms) {}
 
   int run(int64_t& steps, double& left) {
-    if (!take_arrays() || !measure_.take_arrays()) return OZR_SOLVER_NO_MEMORY;
+    if (!take_arrays()) return OZR_SOLVER_NO_MEMORY;
     int64_t corrections = 0, most = 0;
     if (const int error = correct(std::min(demand_.most_steps, most_corrections), corrections)) return error;
     bool poor = false;
@@ -112,7 +112,9 @@ class Refinement {
   static constexpr int64_t most_corrections = 10, gmres_steps = 20, most_gmres_steps = 3 * gmres_steps, unit = 1;
   static constexpr T zero = 0, one = 1, minus_one = -1;
 
-  bool take_arrays() { return quality_.take(data_, nrhs_) && residuals_.take(data_, n_ * nrhs_); }
+  bool take_arrays() {
+    return quality_.take(data_, nrhs_) && residuals_.take(data_, n_ * nrhs_) && measure_.take_arrays();
+  }
   double largest(const T* x) const {
     Largest found;
     found.add(x, n_);
@@ -364,21 +366,33 @@ class Refinement {
     return OZR_SOLVER_SUCCESS;
   }
 
-  // These two add up in the same order whatever the threads, as those of the BLAS don't.
+  // All of these add up in the same order whatever the threads, as those of the BLAS don't.
+  static constexpr int64_t most_parts = 16;
+  template <class Body>
+  int64_t in_parts(Body body) const {
+    constexpr int64_t least_part = 16384;
+    const int64_t parts = std::clamp<int64_t>(n_ / least_part, 1, most_parts);
+    run_team(std::min<int64_t>(data_.nthreads, parts), [&](Team team) {
+      const Range mine = block_split(parts, team.size, team.rank);
+      for (int64_t k = mine.first; k < mine.end(); ++k) body(k, block_split(n_, parts, k));
+    });
+    return parts;
+  }
   real_t<T> norm_of(const T* x) const { return kernel::nrm2(&n_, x, &unit); }
+
+  // y := alpha V factors + beta y for so many vectors V.
+  void combine(int64_t columns, T alpha, const T* v, const T* factors, T beta, T* y) const {
+    in_parts([&](int64_t, Range rows) {
+      kernel::gemv("N", &rows.count, &columns, &alpha, v + rows.first, &n_, factors, &unit, &beta, y + rows.first,
+                   &unit);
+    });
+  }
 
   // products := V^H x for so many vectors V.
   void project(int64_t columns, const T* v, const T* x, T* products) const {
-    constexpr int64_t most_parts = 16, least_part = 16384;
-    const int64_t parts = std::clamp<int64_t>(n_ / least_part, 1, most_parts);
     T sums[most_parts][gmres_steps];
-    run_team(std::min<int64_t>(data_.nthreads, parts), [&](Team team) {
-      const Range mine = block_split(parts, team.size, team.rank);
-      for (int64_t k = mine.first; k < mine.end(); ++k) {
-        const Range rows = block_split(n_, parts, k);
-        kernel::gemv("C", &rows.count, &columns, &one, v + rows.first, &n_, x + rows.first, &unit, &zero, sums[k],
-                     &unit);
-      }
+    const int64_t parts = in_parts([&](int64_t k, Range rows) {
+      kernel::gemv("C", &rows.count, &columns, &one, v + rows.first, &n_, x + rows.first, &unit, &zero, sums[k], &unit);
     });
     std::copy_n(sums[0], columns, products);
     for (int64_t k = 1; k < parts; ++k)
@@ -407,7 +421,7 @@ class Refinement {
       for (int twice = 0; twice < 2; ++twice) {
         T part[gmres_steps];
         project(columns, basis.data(), next, part);
-        entry::gemv("N", &n_, &columns, &minus_one, basis.data(), &n_, part, &unit, &one, next, &unit);
+        combine(columns, minus_one, basis.data(), part, one, next);
         for (int64_t i = 0; i <= count; ++i) h[i] += part[i];
       }
       h[count + 1] = length = norm_of(next);
@@ -415,7 +429,7 @@ class Refinement {
     }
     gained = count > 0;
     if (!gained) return OZR_SOLVER_SUCCESS;
-    entry::gemv("N", &n_, &count, &one, solved.data(), &n_, small.solve(count), &unit, &zero, basis.data(), &unit);
+    combine(count, one, solved.data(), small.solve(count), zero, basis.data());
     gained = try_correction(j, basis.data(), residuals_.data()) > 1;
     return OZR_SOLVER_SUCCESS;
   }

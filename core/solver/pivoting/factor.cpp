@@ -269,11 +269,12 @@ int factor(const Plan<I>& plan, const FactorCall<I, T>& call, bool by_rows, Fact
 
 template <class I, class T>
 int factor(const Plan<I>& plan, const FactorCall<I, T>& call, Factors<I, T>& factors, PivotCounts& counts) {
-  const int error = factor(plan, call, false, factors, counts);
-  // Before marked rows all pivots must be found, so entries grow where none is good.
-  using Rule = Verdict<real_t<T>>;
-  const bool by_rows = plan.schur_rows > 0 ? Rule::is_useless(counts) : Rule::may_lose_half(counts);
-  return error || !by_rows ? error : factor(plan, call, true, factors, counts);
+  int error = factor(plan, call, false, factors, counts);
+  if (error || !Verdict<real_t<T>>::may_lose_half(counts)) return error;
+  const int64_t replaced = counts.replaced;
+  error = factor(plan, call, true, factors, counts);
+  // Before marked rows all pivots must be found, and by this measure there may be none.
+  return error || counts.replaced <= replaced ? error : factor(plan, call, false, factors, counts);
 }
 
 #define INSTANTIATE(I, T) template int factor(const Plan<I>&, const FactorCall<I, T>&, Factors<I, T>&, PivotCounts&);

@@ -199,7 +199,11 @@ class Sweeper {
       return;
     }
     group.barrier();
-    if (const Range mine = block_split(count, group.size, group.rank, least); !mine.empty()) work(mine);
+    // Short loops can round in another way, so what is left over goes with the last share.
+    const int64_t blocks = count / least;
+    const Range own = block_split(blocks, group.size, group.rank);
+    const int64_t first = own.first * least, end = own.end() < blocks ? own.end() * least : count;
+    if (!own.empty()) work(Range{first, end - first});
     group.barrier();
   }
 
