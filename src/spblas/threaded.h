@@ -337,14 +337,16 @@ void multiply(Code code, const Matrix& a, T alpha, View<const T, by_rows> x, T b
         });
       return scale(beta, y, {a.lines(), result.count - a.lines()}, all);  // what a smaller square does not reach
     }
-  // By rows, threads must not meet in a cache line; where lines begin inside a row, they meet seldom.
-  const bool whole_lines = reinterpret_cast<uintptr_t>(y.data) % 64 == 0 && y.ld * sizeof(T) % 64 == 0;
-  const int64_t together = by_rows ? line_columns<T> * (whole_lines ? 1 : 4) : 1;
-  const int64_t pieces = (columns + together - 1) / together;
+  // By rows, threads must not meet in a cache line. If these begin at other places in each row, they meet seldom. Else
+  // the first one has `before` elements of the row above, so who takes it takes the end of each row, too.
+  const bool alike = y.ld * sizeof(T) % 64 == 0;
+  const int64_t together = by_rows ? line_columns<T> * (alike ? 1 : 4) : 1;
+  const int64_t before = by_rows && alike ? reinterpret_cast<uintptr_t>(y.data) % 64 / sizeof(T) : 0;
+  const int64_t end = before > 0 && columns >= together ? (columns + before) / together * together - before : columns;
+  const int64_t pieces = (end + before + together - 1) / together;
   if (product_shared(plan, a, x, y, result.count, columns, pieces)) return;
   plan.look_at_lines(a, 1, loops);
-  run_hot_team(threads_for_columns<T>(a, columns, pieces, by_rows), [&](Team team) {
-    const Range mine = block_split(columns, team.size, team.rank, together);
+  const auto multiply_some = [&](Range mine) {
     if constexpr (!by_rows)
       if (mine.count == 1) {
         const auto to = y.from_column(mine.first);
@@ -360,6 +362,13 @@ void multiply(Code code, const Matrix& a, T alpha, View<const T, by_rows> x, T b
           return product_by_rows<false>({}, copies, plan, a, mine, x, x_rows, y, result.count);
     add_ones(plan, a, mine, x, y);
     product_columns<false>(plan, a, {0, a.lines()}, mine, x, y);
+  };
+  run_hot_team(threads_for_columns<T>(a, columns, pieces, by_rows), [&](Team team) {
+    if (team.size == 1) return multiply_some(all);
+    const Range lines = block_split(end + before, team.size, team.rank, together);
+    const int64_t first = std::max<int64_t>(lines.first - before, 0);
+    if (lines.end() - before > first) multiply_some({first, lines.end() - before - first});
+    if (team.rank == 0 && end < columns) multiply_some({end, columns - end});
   });
 }
 
