@@ -64,15 +64,17 @@ double microseconds_for(int64_t entries, int64_t columns = 1, bool by_rows = tru
 
 constexpr core::TeamCost product_cost{.late = 6, .regions = 1};
 
-// A line takes as long as an entry, and each twice as long where the longer dense operand leaves the nearest cache.
-// Elements of blocks take longer with several columns.
+// A line takes as long as an entry, and by columns some more for each of them. All take twice as long where the longer
+// dense operand leaves the nearest cache. Elements of blocks take longer with several columns.
 template <class T, class Matrix>
 double microseconds_alone(const Matrix& a, int64_t columns, bool by_rows) {
   constexpr int64_t near = 1 << 20;
   const int64_t lines = Matrix::line_is_row ? a.lines() : 0, length = std::max(a.rows(), a.columns());
   const bool far = length * columns * static_cast<int64_t>(sizeof(T)) > near;
   const bool slow = columns > 1 && requires { a.block_size(); };
-  return (far ? 2 : 1) * microseconds_for<T>(a.stored() * (slow ? 2 : 1) + lines, columns, by_rows);
+  const double ends =
+      by_rows || columns == 1 ? 0 : (is_complex<T> ? 8e-4 : 3e-4) * static_cast<double>(lines * columns);
+  return (far ? 2 : 1) * (microseconds_for<T>(a.stored() * (slow ? 2 : 1) + lines, columns, by_rows) + ends);
 }
 
 template <class T, class Matrix>
