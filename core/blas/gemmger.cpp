@@ -6,15 +6,22 @@ namespace {
 
 bool conjugates(ozr_letter letter) { return *letter == 'C' || *letter == 'c'; }
 
+constexpr int64_t rows_at_once = 256;
+
+// C := alpha x y^T + beta C, for at most so many rows. Alpha meets the products only, so that x may be huge or tiny.
 template <class T>
-OZR_HOT void add_column(int64_t m, T alpha, const T* x, int64_t incx, T factor, bool conjugate_x, T beta, T* c) {
-  if (beta == T(0)) {
-    for (int64_t i = 0; i < m; ++i) c[i] = alpha * (factor * (conjugate_x ? ozr::conjugate(x[i * incx]) : x[i * incx]));
-  } else if (incx == 1 && !conjugate_x) {
-    for (int64_t i = 0; i < m; ++i) c[i] = alpha * (factor * x[i]) + beta * c[i];
-  } else {
-    for (int64_t i = 0; i < m; ++i)
-      c[i] = alpha * (factor * (conjugate_x ? ozr::conjugate(x[i * incx]) : x[i * incx])) + beta * c[i];
+OZR_HOT void add_columns(int64_t m, int64_t n, T alpha, const T* __restrict x, const T* y, int64_t incy,
+                         bool conjugate_y, T beta, T* c, int64_t ldc) {
+  for (int64_t j = 0; j < n; ++j, c += ldc) {
+    const T factor = conjugate_y ? ozr::conjugate(y[j * incy]) : y[j * incy];
+    if (alpha != T(1))
+      for (int64_t i = 0; i < m; ++i) c[i] = alpha * (factor * x[i]) + (beta == T(0) ? T(0) : beta * c[i]);
+    else if (beta == T(0))
+      for (int64_t i = 0; i < m; ++i) c[i] = factor * x[i];
+    else if (beta == T(1))
+      for (int64_t i = 0; i < m; ++i) c[i] += factor * x[i];
+    else
+      for (int64_t i = 0; i < m; ++i) c[i] = factor * x[i] + beta * c[i];
   }
 }
 
@@ -24,10 +31,14 @@ void gemmger(ozr_letter transa, ozr_letter transb, ozr_in m, ozr_in n, const T* 
   if (*alpha == T(0)) return ozr::core::scale(*m, *n, *beta, ozr::core::Target<T>{c, *ldc});  // x and y aren't read
   if (*incx < 0) x -= (*m - 1) * *incx;
   if (*incy < 0) y -= (*n - 1) * *incy;
-  for (int64_t j = 0; j < *n; ++j) {
-    const T value = y[j * *incy];
-    add_column(*m, *alpha, x, *incx, conjugates(transb) ? ozr::conjugate(value) : value, conjugates(transa), *beta,
-               c + j * *ldc);
+  T packed[rows_at_once];
+  for (int64_t first = 0; first < *m; first += rows_at_once) {
+    const int64_t rows = std::min(rows_at_once, *m - first);
+    for (int64_t i = 0; i < rows; ++i) {
+      const T value = x[(first + i) * *incx];
+      packed[i] = conjugates(transa) ? ozr::conjugate(value) : value;
+    }
+    add_columns(rows, *n, *alpha, packed, y, *incy, conjugates(transb), *beta, c + first, *ldc);
   }
 }
 
