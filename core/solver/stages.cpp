@@ -62,7 +62,8 @@ int Solver<I, T>::solve_stage(Attempt& attempt, Solving& solving, Rung above) {
   };
   const T *const given = user.b, *const found = user.x;
   const auto try_result = [&]() -> int {
-    if (user.stage != Stage::forward) return try_rounding(attempt, user);
+    if (user.stage == Stage::diagonal) return OZR_SOLVER_SUCCESS;
+    if (user.stage == Stage::backward) return try_rounding(attempt, user);
     return hides_b(user, attempt.factor) ? OZR_SOLVER_POOR_SOLUTION : OZR_SOLVER_SUCCESS;  // g has nothing left of b2
   };
   if (attempt.rung == Rung::wider) {  // its stages are the same
@@ -115,7 +116,7 @@ int Solver<I, T>::solve_stage(Attempt& attempt, Solving& solving, Rung above) {
       fill(b.data(), [&](int64_t i, bool marked) { return marked ? given[i] : T(0); });
       error = solve(whole, attempt.norms);
       fill(user.x, [&](int64_t i, bool marked) { return marked ? found[i] : given[i]; });
-      return error || !questionable ? error : try_result();
+      return error;
     default:
       fill(user.x, [&](int64_t i, bool marked) { return marked ? given[i] : T(0); });
       multiply(user.x);
@@ -126,31 +127,36 @@ int Solver<I, T>::solve_stage(Attempt& attempt, Solving& solving, Rung above) {
   }
 }
 
-// What comes from the stage before is known to rounding only. Where the unmarked rows alone are nearly singular, the
-// result can change by far more than that.
+// For the last stage: the marked rows are known to rounding only. Where the others alone are nearly singular, these
+// change by far more than that, and with them the marked equations.
 template <class I, class T>
 int Solver<I, T>::try_rounding(Attempt& attempt, const SolveCall<T>& solve) {
   SolverData<I>& own = attempt.data();
   const int64_t n = own.order;
-  Array<T> errors, changes;
-  if (!errors.take(own, n) || !changes.take(own, n)) return OZR_SOLVER_NO_MEMORY;
+  const System<I, T> system = attempt.system(solve.op);
+  RowNorms& norms = attempt.norms[solve.op != Op::plain];
+  Array<T> errors, changes, left;
+  if (!errors.take(own, n) || !changes.take(own, n) || !left.take(own, n) ||
+      (norms.of_b == 0 && !find_norms(system, norms)))
+    return OZR_SOLVER_NO_MEMORY;
   std::minstd_rand generator;
   for (int64_t j = 0; j < solve.nrhs; ++j) {
-    const T *const given = solve.b + j * n, *const found = solve.x + j * n;
+    const T *const given = solve.b + j * n, *const x = solve.x + j * n;
     for (int64_t i = 0; i < n; ++i) errors[i] = !own.row_marks[i] ? T(0) : generator() & 1024 ? given[i] : -given[i];
     if (const int error = attempt.engine->solve({solve.op, solve.stage, 1, errors.data(), changes.data()}))
       return error;
-    Largest changed[2], all[2];  // as B has them, and as A
+    system.multiply(changes.data(), left.data());
+    Largest left_in_b, left_in_a, of_x, of_x_in_a;
     for (int64_t i = 0; i < n; ++i) {
-      if (solve.stage == Stage::diagonal && !own.row_marks[i]) continue;
-      const double forth[] = {1, attempt.scales.solution(solve.op, i)};
-      for (int k = 0; k < 2; ++k) {
-        changed[k].add(size_of(changes[i]) * forth[k]);
-        all[k].add(size_of(found[i]) * forth[k]);
-      }
+      of_x.add(size_of(x[i]));
+      of_x_in_a.add(size_of(x[i]) * system.scales.solution(solve.op, i));
+      if (!own.row_marks[i]) continue;
+      left_in_b.add(size_of(left[i]));
+      left_in_a.add(size_of(left[i]) / system.scales.right(solve.op, i));
     }
-    for (int k = 0; k < 2; ++k)
-      if (!(changed[k].value * std::sqrt(Rule::eps) <= all[k].value)) return OZR_SOLVER_POOR_SOLUTION;
+    const double half = std::sqrt(Rule::eps);
+    if (!(left_in_b.value * half <= norms.of_b * of_x.value && left_in_a.value * half <= norms.of_a * of_x_in_a.value))
+      return OZR_SOLVER_POOR_SOLUTION;
   }
   return OZR_SOLVER_SUCCESS;
 }
