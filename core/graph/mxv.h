@@ -3,6 +3,8 @@
 
 #include <cstdint>
 
+#include "common/builds.h"
+#include "common/splits.h"
 #include "core/graph/semiring.h"
 
 namespace ozr::kernel {
@@ -30,12 +32,21 @@ void mxv_rows(int64_t first, int64_t end, Out* y, const P* row_ptr, const I* col
   using Rows = InRows<Semiring, Out, valued>;
   using Sum = typename Rows::Sum;
   const auto combine_terms = [&](int64_t j, int64_t stop) {
-    Sum result = Semiring::template identity<Out>;
-    for (; j < stop; ++j) {
-      if constexpr (ahead > 0) __builtin_prefetch(x + col_idx[j + ahead]);
-      result = Semiring::combine(result, Sum(mxv_term<Rows, Out, valued>(values, j, x[col_idx[j]])));
+    constexpr bool in_turn = std::is_same_v<Semiring, PlusTimes>;  // so that no sum waits for the last term
+    Sum even = Semiring::template identity<Out>, odd = even;
+    const auto combine = [&](Sum & result, int64_t entry) __attribute__((always_inline)) {
+      if constexpr (ahead > 0) __builtin_prefetch(x + col_idx[entry + ahead]);
+      result = Semiring::combine(result, Sum(mxv_term<Rows, Out, valued>(values, entry, x[col_idx[entry]])));
+    };
+    if constexpr (!in_turn) {
+      for (; j < stop; ++j) combine(even, j);
+      return even;
     }
-    return result;
+    for (; j + 4 <= stop; j += 4) combine(even, j), combine(odd, j + 1), combine(even, j + 2), combine(odd, j + 3);
+    // Rows are of any length: without these hints the compiler takes what is left over for rare, and puts it far away.
+    if (__builtin_expect_with_probability(j + 2 <= stop, true, 0.5)) combine(even, j), combine(odd, j + 1), j += 2;
+    if (__builtin_expect_with_probability(j < stop, true, 0.5)) combine(even, j);
+    return Semiring::combine(even, odd);
   };
   for (int64_t i = first; i < end; ++i) {
     int64_t j = row_ptr[i];
@@ -99,6 +110,19 @@ void pack_rows(int64_t first, int64_t kept, const P* row_ptr, const Out* y, Out*
     indices[k] = static_cast<I>(i);
     k += row_ptr[i + 1] != row_ptr[i];
   }
+}
+
+// The rows from the first to the last one that have an entry in the columns first <= j < end.
+template <class P, class I>
+OZR_HOT Range rows_reached(int64_t first, int64_t end, const P* col_ptr, const I* row_idx, int64_t nrows) {
+  constexpr int64_t piece = 4096;
+  I low = std::numeric_limits<I>::max(), high = -1;
+  for (int64_t j = col_ptr[first], stop = col_ptr[end]; j < stop; j += piece) {
+    for (int64_t k = j; k < std::min(stop, j + piece); ++k)
+      low = std::min(low, row_idx[k]), high = std::max(high, row_idx[k]);
+    if (high - low > nrows / 2) return {0, nrows};
+  }
+  return high < 0 ? Range{} : Range{low, high - low + 1};
 }
 
 // Combines a thread's own result into the common one, for first <= i < end.

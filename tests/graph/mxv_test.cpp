@@ -49,8 +49,10 @@ template <class V, class P, class I>
 void every_road(int threads) {
   const AllThreads team;
   const Threads use(threads);
-  for (const int64_t empty_every : {0, 3}) {
-    const Entries a = random_entries(61, 47, 0.1, 5, empty_every), t = a.transposed();
+  for (const auto& [empty_every, band] : {std::pair{0, 61}, {3, 61}, {0, 6}}) {
+    Entries a = random_entries(61, 47, 0.1, 5, empty_every);
+    std::erase_if(a.list, [band](const Entry& e) { return std::abs(e.row - e.column) > band; });
+    const Entries t = a.transposed();
     Compressed<V, P, I> rows(a), columns(t);
     std::vector<int32_t> x(61);
     for (size_t i = 0; i < x.size(); ++i) x[i] = 1 + i % 9;
@@ -59,7 +61,7 @@ void every_road(int threads) {
       for (const bool by_rows : {true, false})
         for (const int way : {0, 1, 2}) {  // A x, transposed by the descriptor, x A
           SCOPED_TRACE(testing::Message() << "semiring " << rule.semiring << " rows " << by_rows << " way " << way
-                                          << " type " << type_code<V> << " empty " << empty_every);
+                                          << " type " << type_code<V> << " empty " << empty_every << " band " << band);
           const Matrix m;
           ASSERT_EQ(0, by_rows ? rows.give_rows(m, 61, 47) : columns.give_columns(m, 61, 47));
           EXPECT_EQ(0, threads == 4 ? ozr_graph_optimize_mxv_internal(m) : 0);

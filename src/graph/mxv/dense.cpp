@@ -59,24 +59,34 @@ struct Operand {
   int64_t parts;
   bool scattered;
 
+  // Of the parts the neighbours that one thread of a team takes.
+  Range share(Team team) const {
+    const Range mine = block_split(parts, team.size, team.rank);
+    return {bounds[mine.first], bounds[mine.end()] - bounds[mine.first]};
+  }
   void run(MxvKernel* kernel, int64_t p, Word* y) const { run(kernel, bounds[p], bounds[p + 1], y); }
   void run(MxvKernel* kernel, int64_t first, int64_t end, Word* y) const {
     kernel(first, end, y, ptr, idx, values, x, scattered);
   }
 };
 
-// By columns a long row is summed in pieces: its sum is put aside after some thousand columns.
+// By columns a long row is summed in pieces: its sum is put aside after some thousand columns. Only `reached` rows have
+// places in y.
 class LongSums {
  public:
-  LongSums(const LongLines& rows, Word* y)
-      : rows_(rows.lines.data()), y_(reinterpret_cast<float*>(y)), sums_(std::max<int64_t>(rows.count, 0)) {
-    if (sums_) count_ = std::max<int64_t>(rows.count, 0);
+  LongSums(const LongLines& rows, Range reached, Word* y) : y_(reinterpret_cast<float*>(y)) {
+    const int64_t* const all = rows.lines.data();
+    const int64_t* const end = all + std::max<int64_t>(rows.count, 0);
+    rows_ = std::lower_bound(all, end, reached.first);
+    const int64_t count = std::lower_bound(rows_, end, reached.end()) - rows_;
+    sums_ = WorkArray<float>(count);
+    if (sums_) count_ = count;
     std::fill_n(sums_.data(), count_, 0.0F);
   }
-  void run(MxvKernel* kernel, const Operand& a, int64_t p) {
-    const int64_t end = a.bounds[p + 1], piece = count_ > 0 ? std::max(kernel::most_terms, count_) : end;
-    for (int64_t first = a.bounds[p]; first < end; first += piece) {
-      a.run(kernel, first, std::min(end, first + piece), reinterpret_cast<Word*>(y_));
+  void run(MxvKernel* kernel, const Operand& a, Range columns) {
+    const int64_t piece = count_ > 0 ? std::max(kernel::most_terms, count_) : columns.end();
+    for (int64_t first = columns.first; first < columns.end(); first += piece) {
+      a.run(kernel, first, std::min(columns.end(), first + piece), reinterpret_cast<Word*>(y_));
       for (int64_t r = 0; r < count_; ++r) sums_[r] += std::exchange(y_[rows_[r]], 0.0F);
     }
   }
@@ -91,36 +101,82 @@ class LongSums {
   WorkArray<float> sums_;
 };
 
-void multiply_by_columns(const Product& product, MxvKernel* kernel, const Operand& a, const LongLines& long_rows,
-                         int64_t threads, int64_t nrows, bool accumulate, Word* y) {
-  const WorkArray<Word> own_results((threads - 1) * nrows);
-  if (!own_results) threads = 1;
-  run_hot_team(threads, [&](Team team) {
-    const bool last = team.rank == team.size - 1;  // works on y itself
-    Word* mine = last ? y : &own_results[team.rank * nrows];
-    if (!last || !accumulate) std::fill_n(mine, nrows, product.identity);
-    // A fixed deal: the rounding of a sum depends on who had which columns.
-    LongSums sums(long_rows, mine);
-    for (int64_t p = team.rank; p < a.parts; p += team.size) sums.run(kernel, a, p);
+template <class F>
+auto with_indices(const Form& form, F f) {
+  const auto with_pointers = [&](const auto* ptr) {
+    return form.idx.type() == OZR_GRAPH_INDEX32 ? f(ptr, form.idx.as<int32_t>()) : f(ptr, form.idx.as<int64_t>());
+  };
+  return form.ptr.type() == OZR_GRAPH_INDEX32 ? with_pointers(form.ptr.as<int32_t>())
+                                              : with_pointers(form.ptr.as<int64_t>());
+}
+
+// Each thread also fills and folds the rows that its columns reach: a few of those in the middle tell how many.
+int64_t threads_by_columns(const graph_matrix_handle& a) {
+  constexpr int64_t least = 15000, samples = 16, near = 1 << 20;
+  if (a.nnz < least) return threads_for(a.nnz, least);
+  const Form& form = a.csc;
+  const int64_t columns = a.ncols / ozr_serv_get_max_threads(), first = (a.ncols - columns) / 2;
+  int64_t low = a.nrows, high = 0;
+  for (int64_t s = 0; s < samples; ++s) {
+    const int64_t c = first + s * columns / samples, k = form.ptr.index_at(c), end = form.ptr.index_at(c + 1);
+    if (k == end) continue;
+    const int64_t one = form.idx.index_at(k), other = form.idx.index_at(end - 1);
+    low = std::min({low, one, other}), high = std::max({high, one, other});
+  }
+  const double reached = std::max<int64_t>(high - low, 0), rate = reached * sizeof(Word) > near ? 700 : 1600;
+  return threads_for(a.nnz, least, rate, {.late = 10 + 2.5e-3 * reached});
+}
+
+void multiply_by_columns(const Product& product, MxvKernel* kernel, const Operand& a, const Form& form,
+                         const LongLines& long_rows, int64_t threads, int64_t nrows, bool accumulate, Word* y) {
+  const auto add = [&](Range columns, Range reached, Word* to) {
+    LongSums sums(long_rows, reached, to);
+    sums.run(kernel, a, columns);
     sums.finish();
+  };
+  const WorkArray<Word> own_results(threads > 1 ? threads * nrows : 0);
+  const WorkArray<Range> reached(threads);
+  if (threads == 1 || !own_results || !reached) {
+    if (!accumulate) std::fill_n(y, nrows, product.identity);
+    return add(a.share(Team{}), {0, nrows}, y);
+  }
+  run_team(threads, [&](Team team) {
+    const Range columns = a.share(team);  // fixed, as the rounding of a sum depends on it
+    const auto reach = [&](const auto* ptr, const auto* idx) {
+      return kernel::rows_reached(columns.first, columns.end(), ptr, idx, nrows);
+    };
+    const Range own = with_indices(form, reach);
+    Word* const result = &own_results[team.rank * nrows];
+    std::fill_n(result + own.first, own.count, product.identity);
+    add(columns, own, result);
+    reached[team.rank] = own;
     team.barrier();
     const Range rows = block_split(nrows, team.size, team.rank);
-    for (int other = 0; other < team.size - 1; ++other)
-      product.fold(rows.first, rows.end(), &own_results[other * nrows], y);
+    if (!accumulate) std::fill_n(y + rows.first, rows.count, product.identity);
+    for (int other = 0; other < team.size; ++other)
+      product.fold(std::max(rows.first, reached[other].first), std::min(rows.end(), reached[other].end()),
+                   &own_results[other * nrows], y);
   });
 }
 
-// Calls f(part) for all parts. They differ in time even where they are equal in entries, so whoever is free takes the
-// next.
+// Calls f(part) for all parts. They differ in time even where they are equal in entries, so whoever is done with its
+// own run of them helps the others.
 template <class F>
 void deal(int64_t threads, int64_t parts, F f) {
-  if (threads == 1) {
+  struct alignas(64) Next {
+    std::atomic<int64_t> part;
+  };
+  const WorkArray<Next> next(threads > 1 ? threads : 0);
+  if (threads == 1 || !next) {
     for (int64_t p = 0; p < parts; ++p) f(p);
     return;
   }
-  std::atomic<int64_t> next{0};
-  run_team(threads, [&](Team) {
-    for (int64_t p; (p = next.fetch_add(1, std::memory_order_relaxed)) < parts;) f(p);
+  for (int64_t t = 0; t < threads; ++t) new (&next[t]) Next{block_split(parts, threads, t).first};
+  run_team(threads, [&](Team team) {
+    for (int64_t k = 0; k < threads; ++k) {
+      const int64_t run = (team.rank + k) % threads, end = block_split(parts, threads, run).end();
+      for (int64_t p; (p = next[run].part.fetch_add(1, std::memory_order_relaxed)) < end;) f(p);
+    }
   });
 }
 
@@ -175,12 +231,12 @@ int32_t multiply(const Product& product, graph_vector_handle* w, int32_t accumul
   MxvKernel* kernel = by_rows ? product.rows(types) : product.columns(types);
   if (!kernel) return OZR_GRAPH_NOT_SUPPORTED;
 
-  // By columns each thread also fills and folds a result of its own.
-  const int64_t threads = by_rows ? threads_for(a->nnz, 5e4) : threads_for(a->nnz - 2 * a->nrows, 2e5);
+  const int64_t threads = by_rows ? threads_for(a->nnz, 1e4, 2000, {.late = 6}) : threads_by_columns(*a);
   Partition fresh;
   int64_t nempty = form.nempty;
   if (!form.parts.bounds) {
-    const int64_t parts = threads == 1 ? 1 : threads * parts_per_thread;
+    const int64_t enough = a->nnz / (4000 * threads);  // parts that are worth it
+    const int64_t parts = threads == 1 ? 1 : threads * std::clamp<int64_t>(enough, 1, parts_per_thread);
     const int32_t status = make_partition(by_rows ? a->nrows : a->ncols, form.ptr, parts, fresh, nempty);
     if (status != OZR_GRAPH_SUCCESS) return status;
   }
@@ -216,8 +272,8 @@ int32_t multiply(const Product& product, graph_vector_handle* w, int32_t accumul
     deal(threads, operand.parts, [&](int64_t p) { operand.run(kernel, p, y); });
   } else {
     OZR_ROAD("graph.mxv.columns");
-    multiply_by_columns(product, kernel, operand, product.sums_reals ? a->csr.long_lines : none, threads, a->nrows,
-                        keeps_old, y);
+    multiply_by_columns(product, kernel, operand, form, product.sums_reals ? a->csr.long_lines : none, threads,
+                        a->nrows, keeps_old, y);
   }
 
   if (nempty > 0) drop_empty_rows(a->nrows, a->csr.ptr, y, indices);
