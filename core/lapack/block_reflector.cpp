@@ -2,28 +2,59 @@
 #include "core/lapack/block_reflector.h"
 
 #include "common/letters.h"
+#include "common/splits.h"
 
 namespace ozr::core {
 namespace {
 
-// V^H * V without its diagonal, in the triangle that T takes: the upper one, or the lower one if backward.
-template <class T>
-void products_of_reflectors(const BlockReflector<T>& v, T* t, int64_t ldt) {
-  const char uplo = v.backward ? 'L' : 'U', op = adjoint(v.op());
-  const real_t<T> one = 1, zero = 0;
-  if constexpr (is_complex<T>) kernel::herk(&uplo, &op, &v.k, &v.rest, &one, v.rectangle, &v.ld, &zero, t, &ldt);
-  else kernel::syrk(&uplo, &op, &v.k, &v.rest, &one, v.rectangle, &v.ld, &zero, t, &ldt);
+constexpr int64_t few_reflectors = 8;  // that are multiplied one by one
 
-  if (!v.triangle) return;
+// The half of some reflectors that has elements in the triangle's rows of the other, and that one.
+struct Halves {
+  Range longer, shorter;
+};
+Halves halves(Range all, bool backward) {
+  const int64_t half = all.count / 2;
+  const Range front{all.first, half}, back{all.first + half, all.count - half};
+  return backward ? Halves{back, front} : Halves{front, back};
+}
+
+// The triangle of X^H * X, for so many rows of X, which is stored as V is.
+template <class T>
+void add_squares(const BlockReflector<T>& v, int64_t k, int64_t rows, const T* x, real_t<T> beta, T* t, int64_t ldt) {
+  const char uplo = v.backward ? 'L' : 'U', op = adjoint(v.op());
+  const real_t<T> one = 1;
+  if constexpr (is_complex<T>) kernel::herk(&uplo, &op, &k, &rows, &one, x, &v.ld, &beta, t, &ldt);
+  else kernel::syrk(&uplo, &op, &k, &rows, &one, x, &v.ld, &beta, t, &ldt);
+}
+
+// Products of some reflectors, of their elements in as many rows of the triangle.
+template <class T>
+void multiply_triangle(const BlockReflector<T>& v, Range some, T* t, int64_t ldt) {
   const int64_t down = v.rowwise ? v.ld : 1, across = v.rowwise ? 1 : v.ld;
-  for (int64_t j = 0; j < v.k; ++j)
-    for (int64_t i = v.backward ? j + 1 : 0; i < (v.backward ? v.k : j); ++i) {
+  if (some.count > few_reflectors) {
+    const auto [longer, shorter] = halves(some, v.backward);
+    const T* const x = v.triangle + shorter.first * down + longer.first * across;
+    T* const between = t + longer.first + shorter.first * ldt;
+    for (int64_t j = 0; j < shorter.count; ++j)
+      for (int64_t i = 0; i < longer.count; ++i) {
+        const T element = x[j * down + i * across];
+        between[i + j * ldt] = v.rowwise ? element : conjugate(element);
+      }
+    serial::trmm('R', v.uplo(), v.op(), 'U', longer.count, shorter.count, T(1), v.triangle + shorter.first * (v.ld + 1),
+                 v.ld, between, ldt);
+    multiply_triangle(v, longer, t, ldt);
+    multiply_triangle(v, shorter, t, ldt);
+    return add_squares(v, longer.count, shorter.count, x, real_t<T>(1), t + longer.first * (ldt + 1), ldt);
+  }
+  for (int64_t j = some.first; j < some.end(); ++j)
+    for (int64_t i = v.backward ? j + 1 : some.first; i < (v.backward ? some.end() : j); ++i) {
       // Row j is where the shorter reflector has its 1.
       const T *const x = v.triangle + i * across, *const y = v.triangle + j * across;
       T sum = conjugate(x[j * down]);
-      for (int64_t r = v.backward ? 0 : j + 1; r < (v.backward ? j : v.k); ++r)
+      for (int64_t r = v.backward ? some.first : j + 1; r < (v.backward ? j : some.end()); ++r)
         sum += conjugate(x[r * down]) * y[r * down];
-      t[i + j * ldt] += v.rowwise ? conjugate(sum) : sum;
+      t[i + j * ldt] = v.rowwise ? conjugate(sum) : sum;
     }
 }
 
@@ -61,19 +92,44 @@ void larfb(ozr_letter side, ozr_letter trans, ozr_letter direct, ozr_letter stor
 }  // namespace
 
 template <class T>
-void form_factor(const BlockReflector<T>& v, const T* tau, T* t, int64_t ldt) {
-  products_of_reflectors(v, t, ldt);
-  const char uplo = v.backward ? 'L' : 'U';
+void multiply_reflectors(const BlockReflector<T>& v, T* t, int64_t ldt) {
+  if (v.triangle) multiply_triangle(v, {0, v.k}, t, ldt);
+  add_squares(v, v.k, v.rest, v.rectangle, real_t<T>(v.triangle ? 1 : 0), t, ldt);
+}
+
+template <class T>
+void finish_factor(bool backward, int64_t k, const T* tau, T* t, int64_t ldt) {
+  const char uplo = backward ? 'L' : 'U';
+  if (k > few_reflectors) {
+    const auto [longer, shorter] = halves({0, k}, backward);
+    T *const first = t + longer.first * (ldt + 1), *const second = t + shorter.first * (ldt + 1);
+    T* const between = t + longer.first + shorter.first * ldt;
+    finish_factor(backward, longer.count, tau + longer.first, first, ldt);
+    finish_factor(backward, shorter.count, tau + shorter.first, second, ldt);
+    serial::trmm('L', uplo, 'N', 'N', longer.count, shorter.count, T(-1), first, ldt, between, ldt);
+    serial::trmm('R', uplo, 'N', 'N', longer.count, shorter.count, T(1), second, ldt, between, ldt);
+    return;
+  }
   const int64_t one = 1;
-  for (int64_t step = 0; step < v.k; ++step) {
-    const int64_t j = v.backward ? v.k - 1 - step : step, first = v.backward ? j + 1 : 0;
+  for (int64_t step = 0; step < k; ++step) {
+    const int64_t j = backward ? k - 1 - step : step, first = backward ? j + 1 : 0;
     T* const column = t + first + j * ldt;
     for (int64_t i = 0; i < step; ++i) column[i] *= -tau[j];
     kernel::trmv(&uplo, "N", "N", &step, t + first * (ldt + 1), &ldt, column, &one);
     t[j * (ldt + 1)] = tau[j];
   }
 }
-#define INSTANTIATE(p, T) template OZR_API void form_factor(const BlockReflector<T>&, const T*, T*, int64_t);
+
+template <class T>
+void form_factor(const BlockReflector<T>& v, const T* tau, T* t, int64_t ldt) {
+  multiply_reflectors(v, t, ldt);
+  finish_factor(v.backward, v.k, tau, t, ldt);
+}
+
+#define INSTANTIATE(p, T)                                                             \
+  template OZR_API void form_factor(const BlockReflector<T>&, const T*, T*, int64_t); \
+  template OZR_API void multiply_reflectors(const BlockReflector<T>&, T*, int64_t);   \
+  template OZR_API void finish_factor(bool, int64_t, const T*, T*, int64_t);
 OZR_FOR_ELEMENTS(INSTANTIATE)
 
 #define EXPORT(p, T)                                                                                                 \

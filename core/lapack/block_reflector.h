@@ -105,4 +105,11 @@ struct BlockReflector {
 template <class T>
 void form_factor(const BlockReflector<T>& v, const T* tau, T* t, int64_t ldt);
 
+// Its two steps, for threads that have rows of their own: products whose sum over all rows of V is V^H * V without its
+// diagonal, in that triangle of t, and T in their place.
+template <class T>
+void multiply_reflectors(const BlockReflector<T>& v, T* t, int64_t ldt);
+template <class T>
+void finish_factor(bool backward, int64_t k, const T* tau, T* t, int64_t ldt);
+
 }  // namespace ozr::core

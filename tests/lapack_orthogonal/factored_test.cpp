@@ -73,6 +73,28 @@ struct Factored {
   }
 };
 
+// The factors multiply to the matrix, and all ways to use Q agree.
+template <class T>
+void expect_sound(Factored<T>& f, const Dense<T>& a) {
+  const double close = tolerance<T>(std::max(a.rows, a.columns));
+  const char *const near = f.kind.rowwise ? "R" : "L", *const far = f.kind.rowwise ? "L" : "R";
+  const auto product = f.apply(near, 'N', f.triangle());
+  EXPECT_LT(difference(product, a), close);
+  EXPECT_LT(difference(f.apply(near, 'C', product), f.triangle()), close);
+
+  if (!f.kind.rowwise) {
+    Dense<T> column(a.rows, 1), expected(a.rows, 1);
+    std::copy_n(&a(0, 0), a.rows, column.ptr());
+    std::copy_n(&f.triangle()(0, 0), a.rows, expected.ptr());
+    EXPECT_LT(difference(f.apply("L", 'C', column), expected), close) << "one column";
+  }
+
+  const auto some = f.form(f.k), all = f.form(f.order());
+  EXPECT_LT(difference(f.apply(near, 'C', some), f.unit(f.k)), close);
+  EXPECT_LT(difference(f.apply(far, 'N', f.unit(f.order())), all), close);
+  EXPECT_LT(difference(f.apply(far, 'C', all), f.unit(f.order())), close);
+}
+
 struct Case {
   int64_t m, n;
   int threads, granted;  // granted 0: as asked
@@ -93,33 +115,30 @@ TYPED_TEST(Orthogonal, FactorsGiveTheMatrixBack) {
       const Switch limit(&core::Switches::team_limit, c.granted);
       const core::TuningAnswer lead(query::step_threads, "GEQRF",
                                     c.threads / 2);  // threads that factor panels together
-      const Road applied("lapack.orthogonal.apply"), generated("lapack.orthogonal.generate");
       const Road on_team("lapack.geqrf.team"), by_rows("lapack.geqrf.rows");
       const auto a = random_matrix<T>(c.m, c.n, 3, 1);
-      const double close = tolerance<T>(std::max(c.m, c.n));
       Factored<T> f(kind, a);
+      const Road applied("lapack.orthogonal.apply"), generated("lapack.orthogonal.generate");
 
-      const char *const near = kind.rowwise ? "R" : "L", *const far = kind.rowwise ? "L" : "R";
-      const auto product = f.apply(near, 'N', f.triangle());
-      EXPECT_LT(difference(product, a), close);
-      EXPECT_LT(difference(f.apply(near, 'C', product), f.triangle()), close);
-
-      if (!kind.rowwise) {
-        Dense<T> column(c.m, 1), expected(c.m, 1);
-        std::copy_n(&a(0, 0), c.m, column.ptr());
-        std::copy_n(&f.triangle()(0, 0), c.m, expected.ptr());
-        EXPECT_LT(difference(f.apply("L", 'C', column), expected), close) << "one column";
-      }
-
-      const auto some = f.form(f.k), all = f.form(f.order());
-      EXPECT_LT(difference(f.apply(near, 'C', some), f.unit(f.k)), close);
-      EXPECT_LT(difference(f.apply(far, 'N', f.unit(f.order())), all), close);
-      EXPECT_LT(difference(f.apply(far, 'C', all), f.unit(f.order())), close);
+      expect_sound(f, a);
       EXPECT_EQ(applied.runs(), c.threads > 1 ? 5 : 0);
       EXPECT_EQ(generated.runs(), c.threads > 1 ? 2 : 0);
       if (kind.name == kinds[0].name) {
         EXPECT_EQ(on_team.runs() + by_rows.runs(), c.threads > 1);
       }
+    }
+}
+
+TYPED_TEST(Orthogonal, WideAndTallFactorsToo) {
+  using T = TypeParam;
+  for (const Kind& kind : kinds)
+    for (const auto& [m, n, threads, all] :
+         {Case{40, 700, 3, 0}, Case{700, 40, 3, 0}, Case{6, 900, 1, 0}, Case{900, 6, 1, 0}}) {
+      SCOPED_TRACE(testing::Message() << kind.name << " of " << m << " x " << n);
+      const Threads use(threads);
+      const auto a = random_matrix<T>(m, n, 3, 1);
+      Factored<T> f(kind, a);
+      expect_sound(f, a);
     }
 }
 

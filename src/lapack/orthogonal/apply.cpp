@@ -1,7 +1,7 @@
 // ormqr, ormql, ormlq, ormrq (unm.. for complex elements): Q or its adjoint times a matrix C, from either side.
 // The threads share out the triangular factors of all blocks; then each applies every block to columns of C of its
-// own, or to rows if Q stands on the right.
-#include "lapack/orthogonal/factored.h"
+// own, or to rows if Q stands on the right. If Q is small beside C, they multiply by Q itself.
+#include "lapack/orthogonal/few_vectors.h"
 
 namespace ozr::lapack {
 namespace {
@@ -53,6 +53,46 @@ struct Application {
   }
 };
 
+// The same with Q itself: one product instead of five.
+template <class T, class Kind>
+struct SmallQ {
+  Application<T, Kind> by;
+
+  int64_t order() const { return by.q.order; }
+  FewVectors<T, Kind> vectors(T* to) const {
+    return {order(), order(), by.q.k, by.q.a, by.q.lda, by.q.tau, to, order()};
+  }
+  int64_t work_size(int64_t threads) const {
+    return order() * order() + std::max(vectors(nullptr).work_size(1), threads * piece * order());
+  }
+
+  void run(int64_t threads, T* work) const {
+    T *const q = work, *const scratch = work + order() * order();
+    vectors(q).run({}, scratch);
+    run_team(threads, [&](Team team) {
+      T* const copy = scratch + team.rank * piece * order();
+      const Range mine = ceil_chunks(by.others(), team.size, team.rank);
+      for (int64_t i = mine.first; i < mine.end(); i += piece) multiply(q, {i, std::min(piece, mine.end() - i)}, copy);
+    });
+  }
+
+ private:
+  void multiply(const T* q, Range part, T* copy) const {
+    const int64_t n = order(), rows = by.left ? n : part.count, columns = by.left ? part.count : n;
+    T* const c = by.c + part.first * (by.left ? by.ldc : 1);
+    for (int64_t j = 0; j < columns; ++j) std::copy_n(c + j * by.ldc, rows, copy + j * rows);
+    const char op = by.adjoint ? 'C' : 'N';
+    if (by.left) serial::gemm(op, 'N', n, columns, n, T(1), q, n, copy, n, T(0), c, by.ldc);
+    else serial::gemm('N', op, rows, n, n, T(1), copy, rows, q, n, T(0), c, by.ldc);
+  }
+};
+
+// One thread forms it. From the right even plain loops go along columns, so a few of them are soon done.
+bool worth_forming(bool left, int64_t order, int64_t k, int64_t others) {
+  if (order > most_at_once || order > 2 * k || 6 * others < order * order) return false;
+  return left ? others >= 2 * order && others * order >= 50 : others >= 4 * order && others * order >= 1000;
+}
+
 template <class T, class Kind>
 void apply_q(ozr_letter side, ozr_letter trans, ozr_in m, ozr_in n, ozr_in k, const T* a, ozr_in lda, const T* tau,
              T* c, ozr_in ldc, T* work, ozr_in lwork, int64_t* info) {
@@ -65,7 +105,8 @@ void apply_q(ozr_letter side, ozr_letter trans, ozr_in m, ozr_in n, ozr_in k, co
   // One column, as in least squares: the triangular factors would cost more than the product, and threads make up for
   // them only with many reflectors, as they share out nothing else.
   const bool one_by_one = left && others == 1 && !Kind::rowwise && (threads <= 4 || *k < 512);
-  if (!one_by_one && threads <= 1 && std::max({*m, *n, *k}) < serial_order && (query || *lwork >= others))
+  const bool small = worth_forming(left, order, *k, others);
+  if (!small && !one_by_one && threads <= 1 && std::max({*m, *n, *k}) < serial_order && (query || *lwork >= others))
     return Kind::apply(side, trans, m, n, k, a, lda, tau, c, ldc, work, lwork, info);
 
   const std::string routine = std::string(is_complex<T> ? "UNM" : "ORM") + Kind::suffix;
@@ -88,20 +129,23 @@ void apply_q(ozr_letter side, ozr_letter trans, ozr_in m, ozr_in n, ozr_in k, co
     if (*lwork < others && !own) *info = -12;
     else Kind::apply_unblocked(side, trans, m, n, k, a, lda, tau, c, ldc, own ? own.data() : work, info);
   };
-  if (one_by_one || std::max({*m, *n, *k}) < unblocked_order<T>) {
+  if (!small && (one_by_one || std::max({*m, *n, *k}) < unblocked_order<T>)) {
     if (!query) unblocked();
     work[0] = work_size<T>(others);
     return;
   }
 
   const Application<T, Kind> application{{order, *k, a, *lda, tau, width}, left, adjoint, *m, *n, c, *ldc};
-  const int64_t needed = std::max(others, application.work_size(threads));
+  const SmallQ<T, Kind> itself{application};
+  const int64_t needed = std::max(others, small ? itself.work_size(threads) : application.work_size(threads));
   if (!query) {
     const bool enough = *lwork >= needed;
     const WorkArray<T> own(enough ? -1 : needed);
     if (enough || own) {
       OZR_ROAD("lapack.orthogonal.apply");
-      application.run(threads, enough ? work : own.data());
+      T* const memory = enough ? work : own.data();
+      if (small) itself.run(threads, memory);
+      else application.run(threads, memory);
     } else {
       unblocked();
     }

@@ -1,10 +1,11 @@
 // orgqr, orgql, orglq, orgrq (ung.. for complex elements): the columns or rows of Q take the place of its reflectors.
 // Block after block, beginning with the shortest reflectors: they move to work memory and leave unit vectors, then
 // the block is applied to these and to the vectors that are there already. Every thread has some of the vectors.
+// A few long ones come at once.
 #include <cstring>
 
 #include "common/meeting.h"
-#include "lapack/orthogonal/factored.h"
+#include "lapack/orthogonal/few_vectors.h"
 
 namespace ozr::lapack {
 namespace {
@@ -87,8 +88,10 @@ template <class T, class Kind>
 void generate_q(ozr_in m, ozr_in n, ozr_in k, T* a, ozr_in lda, const T* tau, T* work, ozr_in lwork, int64_t* info) {
   const int64_t vectors = Kind::rowwise ? *m : *n, order = Kind::rowwise ? *n : *m;
   const double meetings = 3.0 / 64 * static_cast<double>(*k);  // for each block
-  const int64_t threads = threads_for(4 * order * vectors * *k, work_a_thread<T>, 3, {14, 1 + meetings});
-  if (threads <= 1 && std::max({*m, *n, *k}) < serial_order)
+  const bool at_once =
+      vectors <= most_at_once && order >= vectors * std::max<int64_t>(4, vectors / 12) && order * vectors >= 1000;
+  const int64_t threads = threads_for(4 * order * vectors * *k, work_a_thread<T>, 3, {14, at_once ? 1 : 1 + meetings});
+  if (!at_once && threads <= 1 && std::max({*m, *n, *k}) < serial_order)
     return Kind::generate(m, n, k, a, lda, tau, work, lwork, info);
 
   const bool query = *lwork == -1;
@@ -101,6 +104,20 @@ void generate_q(ozr_in m, ozr_in n, ozr_in k, T* a, ozr_in lda, const T* tau, T*
                                                              : 0;
   if (rejected<T>(routine.c_str(), *info)) return;
 
+  if (at_once && *k > 0) {
+    T* const first = a + (Kind::backward ? (vectors - *k) * (Kind::rowwise ? 1 : *lda) : 0);
+    const FewVectors<T, Kind> few{vectors, order, *k, first, *lda, tau, a, *lda};
+    const int64_t needed = few.work_size(threads);
+    const WorkArray<T> own(query || *lwork >= needed ? -1 : needed);
+    if (query || *lwork >= needed || own) {
+      if (!query) {
+        OZR_ROAD("lapack.orthogonal.generate");
+        run_team(threads, [&](Team team) { few.run(team, own ? own.data() : work); });
+      }
+      work[0] = work_size<T>(needed);
+      return;
+    }
+  }
   if (std::max({*m, *n, *k}) < unblocked_order<T>) {
     if (!query) Kind::generate_unblocked(m, n, k, a, lda, tau, work, info);
     work[0] = work_size<T>(vectors);
