@@ -48,11 +48,7 @@ struct SymmetricProblem {
         is_complex<T> ? *lwork >= (vectors() ? 2 * m + m * m : m + 1) && *lrwork >= most - m : *lwork >= most;
     return letters && *lda >= m && room && *liwork >= (vectors() ? 3 + 5 * m : 1);
   }
-  bool suits() const {
-    const int64_t query = query::crossover, none = -1;
-    const char* const name = is_complex<T> ? "?HETRD" : "?SYTRD";
-    return *n >= 1 && *n >= ozr_lapack_ilaenv(&query, name, uplo, &none, &none, &none, &none, 6, 1) && is_sound();
-  }
+  bool suits() const { return *n > core::undivided && is_sound(); }
 
   // The factor that takes very large and very small elements to where their squares are safe.
   std::optional<real_t<T>> scale() const {
