@@ -31,7 +31,8 @@ inline std::vector<cdouble> naive_dft(std::vector<cdouble> x, const std::vector<
       if (at / step % n != 0) continue;
       for (int64_t k = 0; k < n; ++k) {
         line[k] = 0;
-        for (int64_t j = 0, turn = 0; j < n; ++j, turn = (turn + k) % n) line[k] += x[at + j * step] * root[turn];
+        for (int64_t j = 0, turn = 0; j < n; ++j, turn += turn + k < n ? k : k - n)
+          line[k] += x[at + j * step] * root[turn];
       }
       for (int64_t k = 0; k < n; ++k) x[at + k * step] = line[k];
     }

@@ -1,0 +1,79 @@
+// Grids with few long columns, as those of sound with several channels. Where they lie, threads would share each of
+// their cache lines, and a line alone is quicker without gaps. So the pass before writes them as lines of a copy.
+#pragma once
+
+#include "core/fft/grid.h"
+#include "core/fft/kernels.h"
+#include "fft/passes.h"
+
+namespace ozr::fft {
+
+template <class R>
+class LongColumns {
+  using C = std::complex<R>;
+
+ public:
+  // Of a grid with `count` columns, whose results lie side by side if they are `neighbours`.
+  LongColumns(dft_node* top, int64_t count, bool neighbours)
+      : top_(top),
+        count_(neighbours && pays(top, count) ? count : 0),
+        apart_((top->child->length + 7) / 8 * 8 + 8),  // not whole pages
+        copies_(count_ * apart_ * sizeof(C), 64) {}
+
+  // False if they are better off where they are, or without memory.
+  explicit operator bool() const { return count_ > 0 && copies_; }
+  C* lines() const { return copies_.template as<C>(); }
+  int64_t apart() const { return apart_; }
+
+  // Transforms the lines. Where they come from the columns themselves, or go back there, the elements of those lie
+  // `stride` apart.
+  int32_t transform(const C* in, C* out, int64_t stride, bool backward, void* work) const {
+    OZR_ROAD("fft.long_columns");
+    dft_node* const column = top_->child;
+    const auto each_line = [&](Range mine, void* buffer) {
+      int32_t status = success;
+      for (int64_t c = mine.first; c < mine.end() && status == success; ++c) {
+        C* const line = lines() + c * apart_;
+        status = complex_kernel<R>(column, backward)(line, line, column, buffer);
+      }
+      return status;
+    };
+    SharedStatus status;
+    run_team(threads_for(top_, INT64_MAX), [&](Team team) {
+      constexpr int64_t tile = 64;
+      const Range rows = block_split(column->length, team.size, team.rank, tile);
+      const auto each_element = [&](auto copy) {
+        for (int64_t first = rows.first; first < rows.end(); first += tile)
+          for (int64_t c = 0; c < count_; ++c)
+            for (int64_t i = first; i < std::min(first + tile, rows.end()); ++i)
+              copy(lines()[c * apart_ + i], i * stride + c);
+      };
+      if (in) {
+        each_element([in](C& element, int64_t place) { element = in[place]; });
+        team.barrier();
+      }
+      ThreadBuffer buffer(top_->thread_work_bytes, team, work);
+      status.add(run_piece(block_split(count_, team.size, team.rank), buffer, each_line));
+      if (!out) return;
+      team.barrier();
+      each_element([out](const C& element, int64_t place) { out[place] = element; });
+    });
+    return status;
+  }
+
+ private:
+  // As measured. One thread takes nearly full groups of columns as quickly where they are, while these fit its caches.
+  static bool pays(const dft_node* top, int64_t count) {
+    constexpr int64_t shortest = 4096, most = 32;
+    const LinePlan<R>& plan = line_plan<R>(top->child);
+    if (plan.length() < shortest || count > most) return false;
+    return threads_for(top, INT64_MAX) > 1 ||
+           (plan.folds() && (4 * count < 3 * lanes<R>() || plan.length() > neighbours_limit));
+  }
+
+  dft_node* const top_;
+  const int64_t count_, apart_;
+  const Temporary copies_;
+};
+
+}  // namespace ozr::fft
