@@ -45,9 +45,15 @@ class VectorArguments {
 
   // f(of_vector(address, increment) for every vector, the constants)
   template <class OfVector, class F>
-  void call_with(OfVector&& of_vector, F&& f) const {
-    [&]<size_t... i>(std::index_sequence<i...>) { std::apply(f, std::tuple_cat(argument<i>(of_vector)...)); }
+  [[gnu::always_inline]] void call_with(OfVector&& of_vector, F&& f) const {
+    const auto given = [&]<size_t... i>(std::index_sequence<i...>) __attribute__((always_inline)) {
+      return std::tuple_cat(argument<i>(of_vector)...);
+    }
     (std::index_sequence_for<A...>{});
+    const auto call = [&]<size_t... i>(std::index_sequence<i...>) __attribute__((always_inline)) {
+      f(std::get<i>(given)...);
+    };
+    call(std::make_index_sequence<std::tuple_size_v<decltype(given)>>{});
   }
 
  private:

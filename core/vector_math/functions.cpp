@@ -446,7 +446,10 @@ OZR_INLINE bool any_negative(V integers) {
   else return __builtin_ia32_movmskps((ozr::simd::Vector<float, 16>)integers);
 }
 
-// So many elements of one vector as a register holds. The increment is known to be 1 or 2, or 0 if it can be any.
+constexpr int any = 0, few = -1;
+
+// So many elements of one vector as a register holds, or a `few` that don't fill it. The increment is known to be 1 or
+// 2, or it can be `any`.
 template <int bytes, int known, class T>
 struct Elements {
   using R = ozr::real_t<std::remove_const_t<T>>;
@@ -455,10 +458,10 @@ struct Elements {
 
   T* first;
   int64_t increment;
+  int32_t present = count;
 
   OZR_INLINE Vector load(int k) const { return at(k).load(); }
   OZR_INLINE void store(int k, Vector v) const { at(k).store(v); }
-  OZR_INLINE void store_first(Vector v) const { store_one(0, v); }
 
  private:
   template <int, int, class>
@@ -466,7 +469,7 @@ struct Elements {
   using Piece = std::conditional_t<sizeof(T) == 4, float, double>;  // an element, moved at once
   using Pieces = ozr::simd::Vector<Piece, bytes>;
 
-  OZR_INLINE Elements at(int k) const { return {first + k * count * increment, increment}; }
+  OZR_INLINE Elements at(int k) const { return {first + k * count * increment, increment, present}; }
   OZR_INLINE auto half(int which) const {
     return Elements<bytes / 2, known, T>{first + which * (count / 2) * increment, increment};
   }
@@ -487,8 +490,9 @@ struct Elements {
       Pieces pieces;
 #pragma GCC unroll 4
       for (int l = 0; l < count; ++l) {
+        const int64_t from = known == few ? std::min(l, present - 1) : l;  // repeats the last one
         Piece piece;
-        std::memcpy(&piece, static_cast<const void*>(first + l * increment), sizeof piece);
+        std::memcpy(&piece, static_cast<const void*>(first + from * increment), sizeof piece);
         pieces[l] = piece;
       }
       return (Vector)pieces;
@@ -502,7 +506,8 @@ struct Elements {
       half(1).store(::half<true>(v));
     } else {
 #pragma GCC unroll 4
-      for (int l = 0; l < count; ++l) store_one(l, v);
+      for (int l = 0; l < count; ++l)
+        if (known != few || l < present) store_one(l, v);
     }
   }
   OZR_INLINE void store_one(int l, Vector v) const {
@@ -519,16 +524,15 @@ void alone(int32_t i, A... all) {
   });
 }
 
-// As many elements as so many registers hold, or only the first of them.
-template <class Operation, int bytes, int known, int registers, bool only_first, class T, class... A>
-OZR_INLINE void in_registers(int32_t i, const T* input, A... others) {
+// As many elements as so many registers hold, or the `few` that are present.
+template <class Operation, int bytes, int known, int registers, class T, class... A>
+OZR_INLINE void in_registers(int32_t i, int32_t present, const T* input, A... others) {
   using Vector = ozr::simd::Vector<ozr::real_t<T>, bytes>;
   using Number = std::conditional_t<ozr::is_complex<T>, Complexes<ozr::real_t<T>, bytes>, Vector>;
   using Input = Elements<bytes, known, const T>;
   using Output = Elements<bytes, known, T>;
   const auto elements = [=](auto* first, int64_t increment) {
-    return Elements<bytes, known, std::remove_pointer_t<decltype(first)>>{first + i * increment,
-                                                                          only_first ? 0 : increment};
+    return Elements<bytes, known, std::remove_pointer_t<decltype(first)>>{first + i * increment, increment, present};
   };
   const ozr::VectorArguments arguments(input, others...);
   arguments.call_with(
@@ -547,32 +551,30 @@ OZR_INLINE void in_registers(int32_t i, const T* input, A... others) {
 #pragma GCC unroll 4
           for (int k = 1; k < registers; ++k) suspects |= Operation::suspects(operand(all, k)...);
           if (any_negative(suspects)) [[unlikely]] {
-            for (int l = 0; l < registers * Output::count; ++l) alone<Operation>(i + l, input, others...);
+            for (int l = 0; l < present; ++l) alone<Operation>(i + l, input, others...);
             return;
           }
         }
-        if (only_first) return output.store_first(results[0]);
 #pragma GCC unroll 4
         for (int k = 0; k < registers; ++k) output.store(k, results[k]);
       });
 }
 
+// Gives how many elements are done: the others don't fill the smallest register.
 template <class Operation, int bytes, int known, int registers, class... A>
-OZR_INLINE void arithmetic(int32_t i, int32_t n, A... all) {
+OZR_INLINE int32_t arithmetic(int32_t i, int32_t n, A... all) {
   constexpr int together = registers * bytes / sizeof(*std::get<0>(std::tuple(all...)));
-  for (; n - i >= together; i += together) in_registers<Operation, bytes, known, registers, false>(i, all...);
-  if constexpr (registers > 1) arithmetic<Operation, bytes, known, 1>(i, n, all...);
-  else if constexpr (bytes > 16) arithmetic<Operation, bytes / 2, known, 1>(i, n, all...);
-  else if constexpr (has_faults<Operation>)
-    for (; i < n; ++i) alone<Operation>(i, all...);
-  else
-    for (; i < n; ++i) in_registers<Operation, 16, 0, 1, true>(i, all...);
+  for (; n - i >= together; i += together) in_registers<Operation, bytes, known, registers>(i, together, all...);
+  if constexpr (registers > 1) return arithmetic<Operation, bytes, known, 1>(i, n, all...);
+  else if constexpr (bytes > 16) return arithmetic<Operation, bytes / 2, known, 1>(i, n, all...);
+  else return i;
 }
 
 // GCC would load neighbours as a vector where they were just stored one by one, which takes longer than a short call.
 template <class A>
 OZR_INLINE A apart(A argument) {
   if constexpr (std::is_pointer_v<A>) asm("" : "+r"(argument));
+  if constexpr (std::is_floating_point_v<A>) asm("" : "+x"(argument));
   return argument;
 }
 
@@ -583,9 +585,10 @@ void kernel(int32_t n, const T* input, A... others) {
     const bool ones = all_increments(arguments, 1), twos = all_increments(arguments, 2);
     ozr::with_vectors([=]<int bytes> {
       constexpr int eight = std::min<int>(bytes, 8 * sizeof(T));  // more would take long to put together
-      if (ones) arithmetic<Operation, bytes, 1, 4>(0, n, apart(input), apart(others)...);
-      else if (twos) arithmetic<Operation, eight, 2, 1>(0, n, apart(input), apart(others)...);
-      else arithmetic<Operation, eight, 0, 1>(0, n, apart(input), apart(others)...);
+      const int32_t done = ones   ? arithmetic<Operation, bytes, 1, 4>(0, n, apart(input), apart(others)...)
+                           : twos ? arithmetic<Operation, eight, 2, 1>(0, n, apart(input), apart(others)...)
+                                  : arithmetic<Operation, eight, any, 1>(0, n, apart(input), apart(others)...);
+      if (done < n) in_registers<Operation, 16, few, 1>(done, n - done, apart(input), apart(others)...);
     });
   } else if constexpr (one_by_one<Operation, T>) {
     for (int32_t i = 0; i < n; ++i) on_element<Operation>(i, arguments);
@@ -617,11 +620,12 @@ void run(int32_t n, const Input* input, A... others) {
   constexpr float from_memory = 0.022f * sizeof(Input), least_worth_asking = 250;
   const bool waits = plain && n > static_cast<int32_t>((512 << 10) / sizeof(Input));
   const float cost = 50 * (waits ? std::max(nanoseconds, from_memory) : nanoseconds);
-  state.status = 0;
-  state.input = input;
-  if (nanoseconds * static_cast<float>(n) < least_worth_asking) kernel<Operation>(n, input, others...);
+  ThreadState& own = *apart(&state);  // looked up once
+  own.status = 0;
+  own.input = input;
+  if (nanoseconds * static_cast<float>(n) < least_worth_asking) kernel<Operation>(n, input, apart(others)...);
   else ozr::entry::vector_loop(&kernel<Operation, Input, A...>, cost, this_module(), n, input, others...);
-  state.input = nullptr;
+  own.input = nullptr;
 }
 
 }  // namespace
