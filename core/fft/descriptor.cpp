@@ -101,21 +101,37 @@ bool has_sound_strides(const ozr_fft& fft, const Side& side) {
   return reach <= most_elements;
 }
 
+// Threads share the transforms of an interleaved batch. Where few of them lie side by side, they wait for each other's
+// cache lines, and only data that leave one processor's caches are worth that.
+bool crowds_cache_lines(const ozr_fft& fft) {
+  constexpr double few = 448, least = 3e6;  // bytes
+  const Side& data = fft.data;
+  if (fft.rank > 1 || fft.count == 1 || !data.has_strides || data.distance == 0) return false;
+  const double real = fft.precision == OZR_FFT_DOUBLE ? 8 : 4, parts = fft.kind == OZR_FFT_COMPLEX ? 2 : 1;
+  const double reals = static_cast<double>(fft.count) * real;
+  return std::abs(data.distance) < std::abs(data.strides[0]) && 2 * reals <= few &&
+         reals * parts * static_cast<double>(fft.lengths[0]) < least;
+}
+
 // As measured. Inside one transform threads exchange all data, most of all inside one line: twice, and four times where
 // complex data are in place. Two threads save too little for that unless the line is long.
 bool worth_threads(const ozr_fft& fft) {
   const int32_t threads = ozr_serv_domain_get_max_threads(OZR_DOMAIN_FFT);
   const bool batch = fft.count > 1, grid = !batch && fft.rank > 1, complex = fft.kind == OZR_FFT_COMPLEX;
   const bool convolves = !batch && !grid && large_factor(fft.lengths[0]) > 127;  // by lines of twice the length
-  const double one_line = threads < 4                 ? 24'000'000
-                          : convolves                 ? 2'000'000
-                          : !complex                  ? 1'600'000
-                          : fft.placement == in_place ? 4'000'000
-                                                      : 2'000'000;
-  const double least = batch ? 800'000 : grid ? 2'000'000 : one_line;
+  const bool inside = complex && fft.placement == in_place, single = fft.precision == OZR_FFT_SINGLE;
+  const double one_line = threads < 4 ? 24'000'000
+                          : convolves ? 2'000'000
+                          : inside    ? 4'000'000
+                          : single    ? 3'200'000
+                          : complex   ? 2'000'000
+                                      : 1'600'000;
+  const bool narrow = fft.rank == 2 && fft.lengths[0] <= 64 && complex && single;  // copied to share out its columns
+  const double least = batch ? 800'000 : narrow ? 4'000'000 : grid ? 2'000'000 : one_line;
   const double all = operations(fft) * (convolves ? 4 : 1), operations_a_microsecond = grid ? 30'000 : 50'000;
   const double regions = batch ? 1 : convolves && complex ? 3 : 4;
-  return all >= least && core::worth_a_team(all / operations_a_microsecond, threads, {.regions = regions});
+  return all >= least && !crowds_cache_lines(fft) &&
+         core::worth_a_team(all / operations_a_microsecond, threads, {.regions = regions});
 }
 
 int32_t commit_chain(dft_node* node) {

@@ -131,20 +131,16 @@ class Complex {
     if (threads == 1 && std::abs(distance(node)) < std::abs(step(node))) return serial(node, in, out, n, work);
     if (n == 1 || threads == 1 || large(node)) return in_turn(node, in, out, work);
     const Granule unit = batch_granule(node, distance(node), step(node), out);
-    const bool shares = node->node_flags & parallel_transform;
-    bool too_few = false;  // for this team: its threads are worth more inside each transform
-    const auto deal = [&](Team team) {
-      if (!shares || n / unit.size > team.size / 2) return granule_chunks(n, unit, team);
-      if (team.master()) too_few = true;
-      return Range{};
-    };
-    const int64_t most = shares ? threads : threads_for(node, unit.most_threads(n));
-    const int32_t status = deal_to_team(node, most, work, deal, [&](Range r, void* buffer) {
-      return serial(node, in + r.first * node->in_distance, out + r.first * distance(node), r.count, buffer);
-    });
-    if (too_few) return in_turn(node, in, out, work);
+    const bool crowded = unit.size > 1 && (node->node_flags & parallel_transform);  // would share most cache lines
+    if (n / unit.size <= threads / 2 && (crowded || gain_inside(node, n, sizeof(C))))
+      return in_turn(node, in, out, work);
     OZR_ROAD("fft.complex.batch");
-    return status;
+    return in_pieces(
+        node, n, work,
+        [&](Range r, void* buffer) {
+          return serial(node, in + r.first * node->in_distance, out + r.first * distance(node), r.count, buffer);
+        },
+        unit);
   }
 };
 

@@ -22,7 +22,7 @@ template <class Transform>
 int32_t share_lines(const dft_node* top, const Grid& g, int axis, int64_t enough, void* work, Transform transform) {
   int split = axis == 0 ? 1 : 0;
   for (int d = split + 1; d < g.rank - 1; ++d)
-    if (d != axis && g.length[d] >= g.length[split]) split = d;
+    if (d != axis && g.length[d] >= std::min(g.length[split], threads_for(top, INT64_MAX))) split = d;
   return in_pieces(top, g.length[split], work, [&](Range r, void* buffer) {
     Grid piece = g;
     piece.length[split] = r.count;

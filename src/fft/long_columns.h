@@ -64,11 +64,10 @@ class LongColumns {
  private:
   // As measured. One thread takes nearly full groups of columns as quickly where they are, while these fit its caches.
   static bool pays(const dft_node* top, int64_t count) {
-    constexpr int64_t shortest = 4096, most = 32;
     const LinePlan<R>& plan = line_plan<R>(top->child);
-    if (plan.length() < shortest || count > most) return false;
-    return threads_for(top, INT64_MAX) > 1 ||
-           (plan.folds() && (4 * count < 3 * lanes<R>() || plan.length() > neighbours_limit));
+    if (threads_for(top, INT64_MAX) > 1) return plan.length() >= 1000 && count <= (sizeof(R) == 4 ? 64 : 33);
+    return plan.length() >= 4096 && count <= 32 && plan.folds() &&
+           (4 * count < 3 * lanes<R>() || plan.length() > neighbours_limit);
   }
 
   dft_node* const top_;

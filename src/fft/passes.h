@@ -43,6 +43,13 @@ inline Range granule_chunks(int64_t n, const Granule& g, Team team) {
   return {begin(units.first), begin(units.first + units.count) - begin(units.first)};
 }
 
+// Whether so few transforms are done sooner one after the other, each by the whole team, than by a thread each.
+inline bool gain_inside(const dft_node* node, int64_t count, int64_t element_bytes) {
+  constexpr int64_t least = 65536;  // bytes, doubled by each transform
+  return node->rank > 1 && (node->node_flags & parallel_transform) && count < 32 &&
+         node->size_prod * element_bytes >> count >= least;
+}
+
 inline constexpr int64_t large_together = 1024;  // points of interleaved transforms whose lines can be shared out
 
 // How many transforms of a batch to deal out together. Interleaved ones would share all their cache lines. Small ones

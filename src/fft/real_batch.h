@@ -35,13 +35,14 @@ int32_t compute_batch(dft_node* node, const In* in, Out* out, void* work) {
   if (!T::same_place && shares_interleaved(node, node->out_distance, node->out_stride, 64 / sizeof(Out)))
     return T::interleaved(node, in, out, work);
 
+  using Real = std::conditional_t<T::backward, Out, In>;
   int64_t done = n;
   const Granule granule = batch_granule(node, node->out_distance, node->out_stride, out);
   const auto deal = [&](Team team) {
     if (granule.size > 1) return granule_chunks(n, granule, team);
     const int64_t rest = n % team.size;
-    const bool share_rest =
-        node->rank != 1 && (node->node_flags & parallel_transform) && rest >= 1 && rest <= team.size / 2;
+    const bool share_rest = node->rank != 1 && (node->node_flags & parallel_transform) && rest >= 1 &&
+                            rest <= team.size / 2 && (rest < n || gain_inside(node, n, sizeof(Real)));
     if (!share_rest) return ceil_chunks(n, team.size, team.rank);
     if (team.master()) done = n - rest;
     const int64_t each = n / team.size;
