@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <type_traits>
 #include <utility>
 
@@ -55,7 +56,6 @@ Product<T> product_of(const blas::GemmArguments<T>& g) {
 }
 
 constexpr int64_t long_sum = 128;  // the packed kernel gives longer ones other bits
-constexpr int64_t long_rows = 64;  // of a flat C, whose last columns may leave a tile mostly empty
 
 // The compiler keeps vectors of one lane in memory, so these are numbers.
 template <int bytes, class R>
@@ -272,23 +272,28 @@ template <int bytes, bool last, class R>
   for (int s = 0; s < columns; ++s) sum[s] *= p.alpha;
 
   R* const c = p.c + j * p.ldc;
-  if (lanes <= columns && p.row_step != 1) {  // C^T: its rows are neighbours
+  if (p.row_step != 1) {  // C^T: its rows are neighbours
+    constexpr int order = std::min(lanes, columns);
+    const auto store_rows = [&]<int lane> __attribute__((always_inline)) {
 #pragma GCC unroll 8
-    for (int first = 0; first + lanes <= columns; first += lanes) {
-      V square[lanes];
+      for (int first = 0; first + order <= columns; first += order) {
+        simd::Vector<R, order * sizeof(R)> square[order];
 #pragma GCC unroll 8
-      for (int s = 0; s < lanes; ++s) square[s] = sum[first + s];
-      simd::transpose(square);
-      const int64_t here = std::min<int64_t>(count - first, lanes);
-      if (last && here <= 0) break;
+        for (int s = 0; s < order; ++s) square[s] = some_lanes<lane, order>(sum[first + s], sum[first + s]);
+        simd::transpose(square);
+        const int64_t here = std::min<int64_t>(count - first, order);
+        if (last && here <= 0) break;
 #pragma GCC unroll 8
-      for (int i = 0; i < lanes; ++i) {
-        if (i >= p.m) break;
-        R* const to = c + first + i * p.row_step;
-        if (p.beta != R(0)) square[i] += p.beta * load_some<bytes>(to, here);
-        store_some<bytes, R>(square[i], to, here);
+        for (int i = 0; i < order; ++i) {
+          if (lane + i >= p.m) break;
+          R* const to = c + first + (lane + i) * p.row_step;
+          if (p.beta != R(0)) square[i] += p.beta * load_some<order * sizeof(R)>(to, here);
+          store_some<order * sizeof(R), R>(square[i], to, here);
+        }
       }
-    }
+    };
+    store_rows.template operator()<0>();
+    if constexpr (lanes > order) store_rows.template operator()<order>();
     return;
   }
   if (p.beta != R(0))
@@ -325,24 +330,11 @@ template <int bytes, class R>
   if (j < p.n) multiply_flat_tile<bytes, true>(p, a, j);
 }
 
-// Whether C is flat: its rows, or its columns where A is transposed, fit one vector, are long and the sums of few
-// products.
-enum class Flat { no, rows, columns };
-template <class T>
-Flat flat_side(const blas::GemmArguments<T>& g) {
-  const bool plain_a = is(g.transa, 'N'), plain_b = is(g.transb, 'N');
-  const int64_t height = g.m * static_cast<int64_t>(sizeof(T)), width = g.n * static_cast<int64_t>(sizeof(T));
-  if (is_complex<T> || g.k >= std::min(16 * std::min(g.m, g.n), long_sum)) return Flat::no;
-  // A transposed B is better read by columns, if more than a few lanes would be idle.
-  if (g.n >= long_rows && height <= vector_bytes() && (plain_b || g.k <= height)) return Flat::rows;
-  return !plain_a && g.m >= long_rows && g.n <= 8 && width <= vector_bytes() ? Flat::columns : Flat::no;
-}
-
 template <class R>
-[[gnu::noinline]] void multiply_flat(const blas::GemmArguments<R>& g, Flat side) {
+[[gnu::noinline]] void multiply_flat(const blas::GemmArguments<R>& g, bool columns) {
   Product<R> p = product_of(g);
   bool transposed = !is(g.transa, 'N');
-  if (side == Flat::columns) {
+  if (columns) {
     p = {g.n, g.m, p.k, g.alpha, g.beta, g.b, g.ldb, g.a, 1, g.lda, false, g.c, 1, g.ldc};
     transposed = is(g.transb, 'N');
   }
@@ -644,98 +636,115 @@ template <class R>
   multiply_columns_turned(q, Conjugated::none);
 }
 
-// C^T = alpha*op(B)^T*op(A)^T + beta*C^T, a piece at a time: the columns of op(B) fill vectors instead of op(A)'s.
-template <class T>
-[[gnu::noinline]] void multiply_turned(const blas::GemmArguments<T>& g, bool in_order) {
-  constexpr int64_t most = 4096, longest = 512;
-  real_t<T> memory[most * parts<T>];
-  T* const turned = reinterpret_cast<T*>(memory);
-  const int64_t width = std::min(g.n, longest);
-  const int64_t height = std::min(g.m, most / width);
-  for (int64_t i = 0; i < g.m; i += height)
-    for (int64_t j = 0; j < g.n; j += width) {
-      const blas::GemmArguments<T> piece = g.tile({i, std::min(height, g.m - i)}, {j, std::min(width, g.n - j)});
-      const blas::GemmArguments<T> other{is(g.transb, 'N') ? "T" : "N",
-                                         is(g.transa, 'N') ? "T" : "N",
-                                         piece.n,
-                                         piece.m,
-                                         g.k,
-                                         g.alpha,
-                                         piece.b,
-                                         g.ldb,
-                                         piece.a,
-                                         g.lda,
-                                         T(0),
-                                         turned,
-                                         piece.n};
-      if (in_order) multiply_in_order(other);
-      else if (!multiply_unpacked(other)) other.run_serially();
-      for (int64_t s = 0; s < piece.n; ++s) {
-        T* const c = piece.c + s * g.ldc;
-        for (int64_t r = 0; r < piece.m; ++r) c[r] = turned[s + r * piece.n] + (g.beta == T(0) ? T(0) : g.beta * c[r]);
-      }
-    }
-}
-
-// The roads of a product on one thread, in the order in which `road_of` tries them. All limits are measured: between
-// two roads that take turns, each is at most a little slower than the other.
+// The roads of a product on one thread.
 enum class Road {
-  flat,        // a short depth and a long C of a few rows or columns: these stay in one vector
-  short_rows,  // A*B^T, both with few rows, and a long depth: each of its steps multiplies two short vectors
-  dots,        // A^T*B with a depth that outweighs the sums over lanes: dot products of columns
-  few_rows,    // the same for A*B, as A has few rows and is soon transposed
-  turned,      // C^T = op(B)^T*op(A)^T: B needn't be transposed, and its columns fill vectors better than A's
-  plain,       // vectors of A's columns times numbers of B; a transposed A is copied first
-  packed       // large products: both operands are copied, and each copy is used many times
+  flat_rows,     // a short depth and a C of a few rows: these stay in one vector
+  flat_columns,  // the same for the few columns of A^T*op(B)
+  short_rows,    // A*B^T, both with few rows, and a long depth: each of its steps multiplies two short vectors
+  dots,          // A^T*B with a depth that outweighs the sums over lanes: dot products of columns
+  few_rows,      // the same for A*B, as A has few rows and is soon transposed
+  turned,        // C^T = op(B)^T*op(A)^T: B needn't be transposed, and its columns fill vectors better than A's
+  plain,         // vectors of A's columns times numbers of B; a transposed A is copied first
+  packed         // both operands are copied, and each copy is used many times
 };
 
+// Picks the road that takes the least time, or with the bits of the packed kernel. All estimates are nanoseconds, as
+// measured: what vectors cost is much the same for any type and width. What every road needs is left out.
 template <class T>
-Road road_of(const blas::GemmArguments<T>& g) {
-  constexpr int64_t size = sizeof(T), parts = core::parts<T>;
-  const bool plain_a = is(g.transa, 'N'), plain_b = is(g.transb, 'N');
-  const int64_t m = g.m, n = g.n, k = g.k, few = std::min(m, n), many = std::max(m, n);
-  if (flat_side(g) != Flat::no) return Road::flat;
-  if (plain_a && !plain_b && few > 1 &&
-      k >= (n > m                        ? 12
-            : m * size <= vector_bytes() ? 16
-                                         : 32) *
-               std::max<int64_t>(few, 4) &&
-      many * size <= (few * parts <= 6 ? 2 : 1) * vector_bytes())
-    return Road::short_rows;
-  // The rows of C^T fill the widest vectors.
-  if (!is_complex<T> && !plain_a && plain_b && vector_bytes() == 64 && n == 16 && m >= 64 && k >= 64)
-    return Road::turned;
-  const bool whole_vectors = (m * size & (vector_bytes() - 1)) == 0;  // copies of A have them
-  if (!plain_a && plain_b && k >= 16 && (4 * n <= k || (whole_vectors ? 16 : 8) * m <= k) &&
-      (few <= 16 || m * n <= most_long_sums))
-    return Road::dots;
-  const bool thin = m * size <= 64;  // for a vector
-  if (!is_complex<T> && plain_a && plain_b && thin && k >= 16 * m && m * m * size < 12 * n && !whole_vectors)
-    return Road::few_rows;
-  const bool turnable = !plain_b && (!is_complex<T> || !(is(g.transa, 'C') || is(g.transb, 'C')));
-  if (turnable && (plain_a ? thin && n > std::max<int64_t>(m, 8) && k >= 8 + 4 * m && k * n >= 32 * m * m
-                           : few <= 64 && (!is_complex<T> || n * size >= 32) &&
-                                 k >= (m > n ? 16 + 3 * few : 8 + few * size / parts / 2)))
-    return Road::turned;
-
-  const auto cube = [](double order) { return order * order * order * sizeof(double); };
-  const double work = static_cast<double>(m) * n * std::min(k, deepest_small_multiply) * size;
-  if (work <= cube(32)) return Road::plain;
-  if (!plain_a) {
-    if (work <= cube(64) || (plain_b && m * size <= 256)) return Road::plain;
-    return plain_b && k >= 2 * long_sum && m * n <= most_long_sums ? Road::dots : Road::packed;
+class RoadChoice {
+ public:
+  RoadChoice(const blas::GemmArguments<T>& g, bool in_order) : RoadChoice(Shape::of(g), in_order) {
+    const Shape s = Shape::of(g);
+    if (s.plain_b ? !in_order || s.plain_a : s.conjugated) return;
+    // It rounds beta*C before it adds, as the packed kernel doesn't.
+    if (in_order && (is_complex<T> || (g.beta != T(0) && g.beta != T(1)))) return;
+    const RoadChoice other(s.turned(), in_order);
+    consider(Road::turned, 12 + other.least_ + 0.65 * static_cast<double>(s.m * s.n) * crowding(2, s.ldc, s.n));
   }
-  if (n <= 8 || (n <= 16 && k <= 16)) return Road::plain;        // A is hardly used again
-  if (g.lda * size % 4096 == 0) return Road::packed;             // its columns drive each other out of the cache
-  const bool one_band = m <= 8 || (plain_b && m * size <= 256);  // B is read once
-  return n <= 16 || one_band || (work <= cube(128) && m * n * size <= 1 << 20) ? Road::plain : Road::packed;
-}
+  static Road unturned(const blas::GemmArguments<T>& g, bool in_order) {
+    return RoadChoice(Shape::of(g), in_order).road_;
+  }
+  Road road() const { return road_; }
 
-// Products that are `plain`, and so short that `road_of` would take a good part of their time.
+ private:
+  static constexpr int64_t size = sizeof(T), parts = core::parts<T>;
+  static constexpr double step = 0.13;    // a vector times a number
+  static constexpr double copied = 0.25;  // an element of a transposed operand
+
+  struct Shape {
+    int64_t m, n, k, lda, ldb, ldc;
+    bool plain_a, plain_b, conjugated;
+
+    static Shape of(const blas::GemmArguments<T>& g) {
+      return {g.m,
+              g.n,
+              g.k,
+              g.lda,
+              g.ldb,
+              g.ldc,
+              is(g.transa, 'N'),
+              is(g.transb, 'N'),
+              is_complex<T> && (is(g.transa, 'C') || is(g.transb, 'C'))};
+    }
+    Shape turned() const { return {n, m, k, ldb, lda, 1, !plain_b, !plain_a, conjugated}; }
+  };
+
+  RoadChoice(const Shape& s, bool in_order) {
+    const int64_t widest = vector_bytes(), height = s.m * size, width = s.n * size, longer = std::max(height, width);
+    const int shift = std::countr_zero(static_cast<uint32_t>(widest));
+    const auto whole_vectors = [&](int64_t bytes) { return (bytes + widest - 1) >> shift; };
+    // Fewer bytes than a vector holds take one or two narrower ones.
+    const auto vectors = [&](int64_t bytes) {
+      return static_cast<double>(bytes > widest ? whole_vectors(bytes) : (bytes & (bytes - 1)) == 0 ? 1 : 2);
+    };
+    const double m = s.m, n = s.n, k = s.k, c = m * n;
+
+    const double b_step = step * (s.plain_b ? 1 : crowding(1.3, s.ldb, s.k));
+    least_ = parts * vectors(height) *
+                 (b_step * static_cast<double>(s.n + s.n % 2) * k + 0.2 * n * crowding(8, s.ldc, s.n)) +
+             (s.plain_a ? 0 : copied * m * k * crowding(4, s.lda, s.m));
+    if (!is_complex<T> && s.k < long_sum) {
+      const auto flat = [k](int64_t few, int64_t many) {
+        return k * (step * static_cast<double>((many + 7) / 8 * 8) + copied * static_cast<double>(few));
+      };
+      if (height <= widest) consider(Road::flat_rows, flat(s.m, s.n));
+      if (width <= widest && !s.plain_a) consider(Road::flat_columns, flat(s.n, s.m));
+    }
+    const double rows = static_cast<double>(whole_vectors(height)), packed_step = widest == 64 ? 0.1 : 0.115;
+    consider(Road::packed, 300 + n * (2 + rows * (packed_step * parts * k + 0.03 * static_cast<double>(widest))) +
+                               0.04 * size * (m + n) * k);
+    if (in_order) return;
+    if (s.plain_b && (!s.plain_a || (!is_complex<T> && height <= widest_vector))) {
+      const double dots =
+          step * parts * static_cast<double>((s.m * s.n * s.k * size) >> shift) + (is_complex<T> ? 1.9 : 1.1) * c;
+      if (s.plain_a) consider(Road::few_rows, dots + copied * m * k);
+      else consider(Road::dots, dots);
+    }
+    if (s.plain_a && !s.plain_b && std::min(s.m, s.n) > 1 && longer <= 2 * widest)
+      consider(Road::short_rows,
+               12 + step * parts * std::min(m, n) * k * vectors(longer) + (is_complex<T> ? 2.3 : 0.5) * c);
+  }
+
+  void consider(Road road, double time) {
+    if (time < least_) least_ = time, road_ = road;
+  }
+  // Columns that lie multiples of 4 KB apart drive each other out of the cache.
+  static double crowding(double slower, int64_t ld, int64_t columns) {
+    return columns > 16 && ld * size % 4096 == 0 ? slower : 1;
+  }
+
+  Road road_ = Road::plain;
+  double least_;
+};
+
+// Products that are `plain`, and so short that the choice would take a good part of their time.
 template <class T>
 bool is_soon_done(const blas::GemmArguments<T>& g) {
-  return (g.m | g.n | g.k) < 64 && g.k < (is(g.transa, 'N') ? 8 + 4 * g.m : 16) &&
-         g.m * g.n * g.k * static_cast<int64_t>(sizeof(T)) <= 32 * 32 * 32 * 8;
+  constexpr int64_t size = sizeof(T);
+  const int64_t work = g.m * g.n * g.k * size;
+  const bool plain_a = is(g.transa, 'N');
+  if (plain_a && g.m * size > widest_vector && g.k <= 20) return work <= 256 << 10;
+  return (g.m | g.n | g.k) < 64 && g.k < (plain_a ? 8 + 4 * g.m : 16) && work <= 16 << 10;
 }
 
 // In pieces of the depth, so that copies of A fit the stack.
@@ -764,18 +773,57 @@ void multiply_plain_or_copied(const blas::GemmArguments<T>& g, int64_t depth = d
 }
 
 template <class T>
-void multiply_on(Road road, const blas::GemmArguments<T>& g) {
+void multiply_on(Road road, const blas::GemmArguments<T>& g, bool in_order);
+
+// C^T = alpha*op(B)^T*op(A)^T + beta*C^T, a piece at a time: the columns of op(B) fill vectors instead of op(A)'s.
+template <class T>
+[[gnu::noinline]] void multiply_turned(const blas::GemmArguments<T>& g, bool in_order) {
+  constexpr int64_t most = 4096, longest = 496;  // whole vectors, and not 4 KB
+  real_t<T> memory[most * parts<T>];
+  T* const turned = reinterpret_cast<T*>(memory);
+  const int64_t width = std::min(g.n, longest);
+  const int64_t height = std::min(g.m, most / width);
+  for (int64_t i = 0; i < g.m; i += height)
+    for (int64_t j = 0; j < g.n; j += width) {
+      const blas::GemmArguments<T> piece = g.tile({i, std::min(height, g.m - i)}, {j, std::min(width, g.n - j)});
+      const blas::GemmArguments<T> other{is(g.transb, 'N') ? "T" : "N",
+                                         is(g.transa, 'N') ? "T" : "N",
+                                         piece.n,
+                                         piece.m,
+                                         g.k,
+                                         g.alpha,
+                                         piece.b,
+                                         g.ldb,
+                                         piece.a,
+                                         g.lda,
+                                         T(0),
+                                         turned,
+                                         piece.n};
+      multiply_on(RoadChoice<T>::unturned(other, in_order), other, in_order);
+      for (int64_t s = 0; s < piece.n; ++s) {
+        T* const c = piece.c + s * g.ldc;
+        if (g.beta == T(0))
+          for (int64_t r = 0; r < piece.m; ++r) c[r] = turned[s + r * piece.n];
+        else
+          for (int64_t r = 0; r < piece.m; ++r) c[r] = turned[s + r * piece.n] + g.beta * c[r];
+      }
+    }
+}
+
+template <class T>
+void multiply_on(Road road, const blas::GemmArguments<T>& g, bool in_order) {
   if (road == Road::short_rows) return multiply_woven(product_of(g));
   if (road == Road::dots)
     return in_slices(g,
                      [conjugated = is(g.transa, 'C')](const Product<T>& p) { multiply_long_columns(p, conjugated); });
   if constexpr (!is_complex<T>) {
-    if (road == Road::flat) return multiply_flat(g, flat_side(g));
+    if (road == Road::flat_rows || road == Road::flat_columns) return multiply_flat(g, road == Road::flat_columns);
     if (road == Road::few_rows) return in_slices(g, [](const Product<T>& p) { multiply_few_rows(p); });
   }
-  if (road == Road::turned) return multiply_turned(g, is(g.transb, 'N'));
+  if (road == Road::turned) return multiply_turned(g, in_order);
   // For few columns, A's must still be in the cache when they are read again.
-  const bool few = is(g.transa, 'N') && g.n <= 8 && g.m * g.k * static_cast<int64_t>(sizeof(T)) > 128 << 10;
+  const bool few =
+      !in_order && is(g.transa, 'N') && g.n <= 8 && g.m * g.k * static_cast<int64_t>(sizeof(T)) > 128 << 10;
   multiply_plain_or_copied(g, !few ? deepest_small_multiply : g.lda * sizeof(T) % 4096 == 0 ? 16 : 64);
 }
 
@@ -793,23 +841,17 @@ template <class T>
 bool multiply_unpacked(const blas::GemmArguments<T>& g) {
   if (leaves_c_as_it_is(g)) return true;
   if ((g.m | g.n | g.k) < 16 || is_soon_done(g)) return multiply_plain_or_copied(g), true;
-  const Road road = road_of(g);
-  if (road == Road::packed) return false;
   const bool in_order = FreeCuts::in_use();
   if (in_order && g.k > most_in_order) return false;
-  if (in_order) multiply_in_order(g);
-  else multiply_on(road, g);
+  const Road road = RoadChoice<T>(g, in_order).road();
+  if (road == Road::packed) return false;
+  multiply_on(road, g, in_order);
   return true;
 }
 
 template <class T>
 void multiply_in_order(const blas::GemmArguments<T>& g) {
-  if (leaves_c_as_it_is(g)) return;
-  if constexpr (!is_complex<T>) {
-    if (const Flat side = flat_side(g); side != Flat::no) return multiply_flat(g, side);
-    if (!is(g.transa, 'N') && g.k > 16 && g.m > 16 && g.n * sizeof(T) <= 64) return multiply_turned(g, true);
-  }
-  multiply_plain_or_copied(g);
+  if (!leaves_c_as_it_is(g)) multiply_on(RoadChoice<T>(g, true).road(), g, true);
 }
 
 template <class R>
