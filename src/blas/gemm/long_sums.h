@@ -14,7 +14,7 @@ template <class T>
 bool multiply_long_sums(const GemmArguments<T>& g, int32_t threads) {
   constexpr int64_t small = 32 * 32, largest = 128 * 128, line = 64 / sizeof(T);
   const int64_t elements = g.m * g.n, apart = (elements / line + 2) * line;
-  if (elements > largest || g.k < (elements > small ? 8 : 2) * std::max(g.m, g.n)) return false;
+  if (elements > largest || g.k < (elements > small ? 20 : 2) * std::max(g.m, g.n)) return false;
   if (elements > small) {  // the threads meet before they add, which takes those that sleep longer than the start
     const double alone = weighed_operations(g) / operations_a_microsecond<T>();
     const int64_t all = ozr_serv_domain_get_max_threads(OZR_DOMAIN_BLAS);
