@@ -10,6 +10,7 @@
 #include "core/service/call_report.h"
 #include "core/service/local_threads.h"
 #include "core/service/regions.h"
+#include "ozr/transpose.h"
 
 namespace {
 
@@ -25,9 +26,17 @@ int64_t tuning(int64_t query, int64_t m, int64_t n) {
 template <class T>
 void gebrd(ozr_in m, ozr_in n, T* matrix, ozr_in ld, real_t<T>* d, real_t<T>* e, T* tauq, T* taup, T* work,
            ozr_in lwork, int64_t* info) {
+  constexpr int64_t small = 2000;  // elements
   const int64_t order = std::min(*m, *n), longer = std::max(*m, *n), nb = tuning<T>(query::block_size, *m, *n);
   const int64_t crossover = std::max(nb, tuning<T>(query::crossover, *m, *n));
   const bool sound = order > 0 && *ld >= *m && *lwork >= longer;
+  if (sound && order > 1 && *n >= 4 * *m && *m * *n >= small) {  // its adjoint has long columns, which are read faster
+    if (const WorkArray<T> adjoint(*m * *n); adjoint) {
+      entry::omatcopy('C', 'C', *m, *n, T(1), matrix, *ld, adjoint.data(), *n);
+      gebrd(n, m, adjoint.data(), n, d, e, taup, tauq, work, lwork, info);
+      return entry::omatcopy('C', 'C', *n, *m, T(1), adjoint.data(), *n, matrix, *ld);
+    }
+  }
   const WorkArray<T> xy(sound && order > crossover ? (*m + *n) * nb : 0);
   // The published routine reports wrong arguments, answers questions and does small matrices.
   if (!sound || order <= crossover || !xy) return kernel::gebrd(m, n, matrix, ld, d, e, tauq, taup, work, lwork, info);

@@ -1,9 +1,15 @@
 // LQ of a matrix, ?gelqf, is QR of its adjoint: two transpositions cost little, and QR runs on all threads. A tall one
-// needs that for its square part only, and Q multiplies the other rows.
+// needs that for its square part only, and Q multiplies the other rows. QL and RQ, ?geqlf and ?gerqf, are QR and LQ of
+// the matrix with rows and columns in reverse order.
+#include <algorithm>
+
 #include "common/builds.h"
+#include "common/splits.h"
+#include "common/team.h"
 #include "common/work.h"
 #include "core/lapack/kernels.h"
 #include "core/service/call_report.h"
+#include "core/service/regions.h"
 #include "ozr/transpose.h"
 
 namespace {
@@ -38,12 +44,57 @@ void gelqf(ozr_in m, ozr_in n, T* a, ozr_in lda, T* tau, T* work, ozr_in lwork, 
   answer(m, n, a, lda, tau, work);
 }
 
+template <class T>
+void reverse(int64_t m, int64_t n, T* a, int64_t lda) {
+  constexpr double bytes_a_microsecond = 10'000;
+  const double alone = static_cast<double>(m * n) * sizeof(T) / bytes_a_microsecond;
+  const int64_t threads = alone < 25 ? 1 : core::useful_threads(ozr_serv_get_max_threads(), alone, {.late = 7});
+  run_team(threads, [&](Team team) {
+    const Range mine = block_split(n / 2, team.size, team.rank);
+    for (int64_t j = mine.first; j < mine.end(); ++j) {
+      T *const x = a + j * lda, *const y = a + (n - 1 - j) * lda;
+      for (int64_t i = 0; i < m; ++i) std::swap(x[i], y[m - 1 - i]);
+    }
+  });
+  if (n % 2) std::reverse(a + n / 2 * lda, a + n / 2 * lda + m);
+}
+
+template <class T, class Factor, class Published>
+void factor_reversed(ozr_in m, ozr_in n, T* a, ozr_in lda, T* tau, T* work, ozr_in lwork, int64_t* info,
+                     int64_t least_work, Factor factor, Published published) {
+  // The published routines are as fast for a few long columns, as QR and LQ are theirs, too.
+  const int64_t elements = *m * *n;
+  const bool faster = std::min(*m, *n) > 32 ? elements >= 7000 : elements >= 2500 && *n >= 4 * *m;
+  if (*m < 2 || !faster || *lda < *m || *lwork < least_work) return published(m, n, a, lda, tau, work, lwork, info);
+  reverse(*m, *n, a, *lda);
+  factor(m, n, a, lda, tau, work, lwork, info);
+  reverse(*m, *n, a, *lda);
+  std::reverse(tau, tau + std::min(*m, *n));
+}
+
+template <class T>
+void geqlf(ozr_in m, ozr_in n, T* a, ozr_in lda, T* tau, T* work, ozr_in lwork, int64_t* info) {
+  factor_reversed(
+      m, n, a, lda, tau, work, lwork, info, *n, [](auto... x) { entry::geqrf(x...); },
+      [](auto... x) { kernel::geqlf(x...); });
+}
+
+template <class T>
+void gerqf(ozr_in m, ozr_in n, T* a, ozr_in lda, T* tau, T* work, ozr_in lwork, int64_t* info) {
+  factor_reversed(
+      m, n, a, lda, tau, work, lwork, info, *m, [](auto... x) { gelqf(x...); }, [](auto... x) { kernel::gerqf(x...); });
+}
+
 }  // namespace
 
-#define EXPORT(p, T)                                                                                                 \
-  extern "C" OZR_API void ozr_lapack_##p##gelqf(ozr_in m, ozr_in n, T* a, ozr_in lda, T* tau, T* work, ozr_in lwork, \
-                                                int64_t* info) {                                                     \
-    const core::CallReport report("ozr_lapack_" #p "gelqf");                                                         \
-    gelqf(m, n, a, lda, tau, work, lwork, info);                                                                     \
+#define EXPORT_ROUTINE(name, routine, T)                                                                         \
+  extern "C" OZR_API void ozr_lapack_##name(ozr_in m, ozr_in n, T* a, ozr_in lda, T* tau, T* work, ozr_in lwork, \
+                                            int64_t* info) {                                                     \
+    const core::CallReport report("ozr_lapack_" #name);                                                          \
+    routine(m, n, a, lda, tau, work, lwork, info);                                                               \
   }
+#define EXPORT(p, T)                 \
+  EXPORT_ROUTINE(p##gelqf, gelqf, T) \
+  EXPORT_ROUTINE(p##geqlf, geqlf, T) \
+  EXPORT_ROUTINE(p##gerqf, gerqf, T)
 OZR_FOR_ELEMENTS(EXPORT)

@@ -46,6 +46,7 @@ constexpr Rule rules[] = {
     {block_size, "HPTRD", 32},
     // Threads meet once a column instead of twice from here on, and not at all for the last columns.
     {crossover, "SYTRD", 256},
+    {crossover, "HETRD", 160, 0},  // asked without a size: the least order for a team
     {crossover, "HETRD", 256},
     {crossover, "SYTD2", 48},
     {crossover, "HETD2", 48},

@@ -115,6 +115,30 @@ TYPED_TEST(ToBidiagonal, WholeMatrixKeepsItsSingularValues) {
     }
 }
 
+TYPED_TEST(ToBidiagonal, ReflectorsGiveTheMatrixBack) {
+  using T = TypeParam;
+  for (const auto& [m, n] : {std::pair<int64_t, int64_t>{101, 60}, {60, 101}, {12, 300}}) {
+    SCOPED_TRACE(testing::Message() << m << " x " << n);
+    const auto a = random_matrix<T>(m, n, 7, 1);
+    const int64_t order = std::min(m, n), lwork = 64 * (m + n);
+    std::vector<real_t<T>> d(order), e(order);
+    std::vector<T> tauq(order), taup(order), work(lwork);
+    int64_t info = 1;
+    auto b = a;
+    entry::gebrd(&m, &n, b.ptr(), &b.ld, d.data(), e.data(), tauq.data(), taup.data(), work.data(), &lwork, &info);
+    Dense<T> product(m, n);
+    for (int64_t i = 0; i < order; ++i) {
+      product(i, i) = d[i];
+      if (i + 1 < order) (m >= n ? product(i, i + 1) : product(i + 1, i)) = e[i];
+    }
+    entry::ormbr("Q", "L", "N", &m, &n, &n, b.ptr(), &b.ld, tauq.data(), product.ptr(), &m, work.data(), &lwork, &info);
+    entry::ormbr("P", "R", is_complex<T> ? "C" : "T", &m, &n, &m, b.ptr(), &b.ld, taup.data(), product.ptr(), &m,
+                 work.data(), &lwork, &info);
+    EXPECT_EQ(info, 0);
+    EXPECT_LT(difference(product, a), tolerance<T>(n));
+  }
+}
+
 TYPED_TEST(ToBidiagonal, StaysInsideTheMatrix) {
   using T = TypeParam;
   LastPage place;
