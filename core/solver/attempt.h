@@ -22,7 +22,7 @@ enum class Rung {
 struct Findings {
   std::optional<Trial> trial;
   double error_of_s = 0;  // of the Schur complement that was handed out
-  double worst_row = 0;   // what whole solutions left of one, if pivots are poor
+  double worst_row = 0;   // what solutions left of one
 
   double worst() const { return std::max(error_of_s, trial ? trial->worst() : 0); }
 };
@@ -38,9 +38,9 @@ struct Attempt : Allocated {
   Analysis<I, T>* const analysis;
   Scales<I, T> scales;
   Factor<I> factor;
-  EnginePointer<I, T> engine;  // null: the factor has to be made, maybe once more
-  RowNorms norms[2];           // plain, transposed
-  RowNorms unmarked_norms[2];  // the same without the marked rows
+  EnginePointer<I, T> engine;   // null: the factor has to be made, maybe once more
+  RowNorms norms[2];            // plain, transposed
+  RowNorms norms_of_others[2];  // the same of the rows that aren't marked
   Findings findings;
   bool keeps_units = false;  // an earlier one kept its digits only under its scales
 
@@ -58,7 +58,7 @@ struct Attempt : Allocated {
   }
   // Before the values or the scales change.
   void forget() {
-    for (RowNorms* const each : {norms, unmarked_norms}) each[0] = each[1] = {};
+    for (RowNorms* const each : {norms, norms_of_others}) each[0] = each[1] = {};
     findings = {};
     factor.counts = {};
   }
@@ -84,9 +84,10 @@ struct Slot : Allocated {
   std::unique_ptr<OwnAnalysis<I, T>> renewed, general, unmarked;
   Attempt<I, T> asked;                    // the others get the values of A from its B
   std::unique_ptr<Attempt<I, T>> higher;  // the last one made above it
-  uint64_t values = 0;                    // the fingerprint of those of A, once there was need of it
+  uint64_t fingerprint = 0;               // of the values of A, once there was need of it
   bool valid = false;                     // `attempt` has a factor, or can make it again
   Rung tried = Rung::asked;               // the highest for these values
+  bool hides_pivots = false;              // as the attempt `pivoting` showed
   int64_t attempts = 1;                   // so many were ever made
 
   // False without memory.

@@ -148,7 +148,7 @@ template <class I, class T>
 int Solver<I, T>::take_new_values(const Call<I>& call, Slot& slot, double& largest) {
   Attempt& asked = slot.asked;
   slot.valid = false;
-  slot.values = 0;
+  slot.fingerprint = 0;
   asked.forget();
   if (slot.higher && slot.higher->rung != Rung::renewed) slot.higher = nullptr;
   slot.general = nullptr;
@@ -180,12 +180,12 @@ int Solver<I, T>::factor(Slot& slot, Solving& solving) {
   const bool at_once = call.nrhs > 0 && solving.options.digits == 0 && !slot.higher && !s.partial;
   if (at_once) error = begin_solve(slot, solving);
   if (!error)
-    error = !slot.higher ? run(slot.asked, largest, output, at_once ? &solving.inner : nullptr)
+    error = !slot.higher ? factor(slot.asked, largest, output, at_once ? &solving.inner : nullptr)
                          : make(slot, *slot.higher, output);
   if (at_once) solving.solved = slot.asked.number;
 
   bool good = false, has_signs = false;
-  while (!error && !(error = enter(slot, output))) {
+  while (!error && !(error = make_ready(slot, output))) {
     const Rung above = next(slot);
     error = judge_factor(slot.attempt(), above, good, has_signs);
     if (error || good || above == Rung::top) break;
@@ -202,7 +202,7 @@ int Solver<I, T>::factor(Slot& slot, Solving& solving) {
   if (call.msglvl)
     ozr_serv_printf_s("Quorbex: factored on %ld threads, %ld pivots replaced, %.1f MB held\n", int64_t{data.nthreads},
                       counts.replaced, data.mem_allocated / 1048576.0);
-  return s.schur && !good ? OZR_SOLVER_POOR_SOLUTION : OZR_SOLVER_SUCCESS;
+  return (s.schur || s.export_diagonals) && !good ? OZR_SOLVER_POOR_SOLUTION : OZR_SOLVER_SUCCESS;
 }
 
 template <class I, class T>
@@ -211,12 +211,12 @@ int Solver<I, T>::solve(Slot& slot, Solving& solving) {
   if (stage != Stage::all) slot.go_back_to_marks();
   int error;
   for (;;) {
-    if ((error = enter(slot, {}))) return error;
-    const Rung above = next(slot, stage == Stage::all);
+    if ((error = make_ready(slot, {}))) return error;
+    const Rung above = solving.above = next(slot, stage == Stage::all);
     // In single precision even a good backward error says little of x where a pivot may be nothing but an error.
     const bool is_sure = !is_single || above == Rung::top || !Rule::is_doubtful(slot.attempt().counts());
     if (!is_sure) error = OZR_SOLVER_POOR_SOLUTION;
-    else if (!(error = begin_solve(slot, solving))) error = solve_with(slot.attempt(), solving, above);
+    else if (!(error = begin_solve(slot, solving))) error = solve_with(slot.attempt(), solving);
     if (error != OZR_SOLVER_POOR_SOLUTION || above == Rung::top || is_singular(slot.attempt())) break;
     if (const int failed = climb(slot, above, {})) return failed;
   }
@@ -227,70 +227,70 @@ int Solver<I, T>::solve(Slot& slot, Solving& solving) {
 
   Vectors<I, T>& vectors = slot.attempt().analysis->vectors;
   vectors.end(slot.attempt().scales, solving.inner);
-  const bool whole = stage == Stage::all && !data.settings.partial;
-  return whole && !vectors.finite() ? OZR_SOLVER_POOR_SOLUTION : error;
+  return !data.settings.partial && !vectors.finite() ? OZR_SOLVER_POOR_SOLUTION : error;
 }
 
 // Solves, unless that is done already. What only a part is asked of can't be measured, so with a doubtful factor a
 // partial solve is done as a whole, and may need a trial with any other. A last pivot that is nothing but rounding
 // errors can go unnoticed until something becomes large; then one is made, too.
 template <class I, class T>
-int Solver<I, T>::solve_with(Attempt& attempt, Solving& solving, Rung above) {
+int Solver<I, T>::solve_with(Attempt& attempt, Solving& solving) {
   const SolveCall<T>& solve = solving.inner;
   SolverData<I>& own = attempt.data();
   const PivotCounts& counts = attempt.counts();
   const bool solved = std::exchange(solving.solved, 0) == attempt.number;
   if (solve.stage != Stage::all) {
-    if (!is_definite(data.settings.type)) return solve_stage(attempt, solving, above);
+    if (!is_definite(data.settings.type)) return solve_stage(attempt, solving);
     if (const int error = attempt.engine->solve(solve)) return error;
     if (data.settings.schur || !hides_b(solve, attempt.factor)) return OZR_SOLVER_SUCCESS;
     if (const int error = try_factor(attempt)) return error;
     return Rule::keeps_half(*attempt.findings.trial) ? OZR_SOLVER_SUCCESS : OZR_SOLVER_POOR_SOLUTION;
   }
-  const struct Whole {
+  const bool inexact = Rule::is_doubtful(counts) || (solving.options.refinement >= 0 && Rule::needs_refining(counts)),
+             takes_part = own.settings.partial && own.marked && !inexact && !attempt.sought_pivots();
+  if (takes_part)
+    if (const int error = attempt.engine->solve(solve)) return error;
+  const struct Whole {  // from here on
     int& partial;
     const int asked = std::exchange(partial, 0);
     ~Whole() { partial = asked; }
   } whole{own.settings.partial};
-  const bool inexact = Rule::is_doubtful(counts) || (solving.options.refinement >= 0 && Rule::needs_refining(counts));
-  if (!inexact && !attempt.sought_pivots() && own.marked) own.settings.partial = whole.asked;
-  if (!solved)
-    if (const int error = attempt.engine->solve(solve)) return error;
-  if (std::exchange(own.settings.partial, 0) != 0) {
+  if (takes_part) {
     if (attempt.rung > Rung::asked || Rule::needs_measuring(counts, attempt.scales.unevenness()) ||
         hides_b(solve, attempt.factor))
       if (const int error = try_factor(attempt)) return error;
     if (!attempt.findings.trial || Rule::serves_parts(*attempt.findings.trial)) return OZR_SOLVER_SUCCESS;
-    if (const int error = attempt.engine->solve(solve)) return error;
   }
-  return judge(attempt, attempt.system(solve.op), attempt.norms[solve.op != Op::plain], solving, solve, above);
+  if (!solved)
+    if (const int error = attempt.engine->solve(solve)) return error;
+  return judge(attempt, attempt.system(solve.op), attempt.norms[solve.op != Op::plain], solving, solve);
 }
 
 // Refines a solution as far as allowed, and gives the verdict.
 template <class I, class T>
 int Solver<I, T>::judge(Attempt& attempt, const System<I, T>& system, RowNorms& norms, Solving& solving,
-                        const SolveCall<T>& solve, Rung above) {
+                        const SolveCall<T>& solve) {
   const PivotCounts& counts = attempt.counts();
   const int64_t asked = solving.options.refinement;
   const bool uncertain = Rule::needs_measuring(counts, attempt.scales.unevenness()) || attempt.sought_pivots() ||
                          attempt.analysis->has_long_sums,
              refines = asked > 0 || (asked == 0 && !is_definite(data.settings.type));
   if (!refines && !uncertain && !hides_b(solve, attempt.factor)) return OZR_SOLVER_SUCCESS;
-  int64_t steps = 0;
-  const bool insists = is_dear(above);
-  Demand demand{.allowed = Rule::allowed(asked ? Purpose::limited_solution : Purpose::solution, !insists),
+  const bool strict = !is_dear(solving.above);
+  Demand demand{.purpose = asked ? Purpose::limited_solution : Purpose::solution,
+                .strict = strict,
                 .most_steps = asked == 0 ? std::numeric_limits<int64_t>::max() : std::max<int64_t>(asked, 0),
-                .insists = insists,
-                .every_row = above != Rung::top && (asked == 0 || !insists)};
+                .every_row = solving.above != Rung::top && (asked == 0 || strict)};
   if ((demand.is_exact = attempt.rung == Rung::wider)) demand.most_steps = 0;
-  if (Rule::needs_refining(counts)) demand.worst_row = &attempt.findings.worst_row;
+  Refined refined;
   // The engine's own steps ask nothing of the solution, so they are for sound factors.
-  if (const auto done = asked > 0 && !uncertain ? system.engine.refine(solve, asked, steps) : std::nullopt) {
+  if (const auto done = asked > 0 && !uncertain ? system.engine.refine(solve, asked, refined.steps) : std::nullopt) {
     if (*done) return *done;
     demand.most_steps = 0;
   }
-  const int error = refine(system, norms, solve.nrhs, solve.b, solve.x, demand, steps);
-  solving.call.params[OZR_SOLVER_STEPS_TAKEN] += steps;
+  const int error = refine(system, norms, solve.nrhs, solve.b, solve.x, demand, refined);
+  solving.call.params[OZR_SOLVER_STEPS_TAKEN] += refined.steps;
+  attempt.findings.worst_row = std::max(attempt.findings.worst_row, refined.worst_row);
   return error;
 }
 
@@ -299,7 +299,7 @@ template <class I, class T>
 int Solver<I, T>::iterate_on_new_values(Slot& slot, Solving& solving) {
   int error;
   for (;;) {
-    if ((error = enter(slot, {}))) return error;
+    if ((error = make_ready(slot, {}))) return error;
     error = iterate_with(slot, solving);
     if (error != OZR_SOLVER_POOR_SOLUTION || !Rule::is_doubtful(slot.attempt().counts())) break;
     const Rung above = next(slot, true);

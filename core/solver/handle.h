@@ -52,6 +52,7 @@ class Solver : public Handle<I>, public Analysis<I, T> {
     const SolveCall<T> user;
     SolveCall<T> inner = {};        // as the engines get it
     int64_t begun = 0, solved = 0;  // the numbers of the attempts for which `inner` is right, and has a solution
+    Rung above = Rung::top;         // the attempt that could follow
   };
 
   // factor_and_solve.cpp
@@ -66,16 +67,15 @@ class Solver : public Handle<I>, public Analysis<I, T> {
   int factor(Slot& slot, Solving& solving);
   int begin_solve(Slot& slot, Solving& solving);
   int solve(Slot& slot, Solving& solving);
-  int solve_with(Attempt& attempt, Solving& solving, Rung above);
-  int judge(Attempt& attempt, const System<I, T>& system, RowNorms& norms, Solving& solving, const SolveCall<T>& solve,
-            Rung above);
+  int solve_with(Attempt& attempt, Solving& solving);
+  int judge(Attempt& attempt, const System<I, T>& system, RowNorms& norms, Solving& solving, const SolveCall<T>& solve);
   int iterate_on_new_values(Slot& slot, Solving& solving);
   int iterate_with(Slot& slot, Solving& solving);
   bool hides_b(const SolveCall<T>& solve, const Factor<I>& factor) const;
   void keep_little(int64_t nrhs);
 
   // stages.cpp
-  int solve_stage(Attempt& attempt, Solving& solving, Rung above);
+  int solve_stage(Attempt& attempt, Solving& solving);
   int try_rounding(Attempt& attempt, const SolveCall<T>& solve);
 
   // ladder.cpp
@@ -86,18 +86,20 @@ class Solver : public Handle<I>, public Analysis<I, T> {
   };
   Rung next(Slot& slot, bool whole = false) const;
   // As far as the best precision can tell.
-  static bool is_singular(const Attempt& attempt) { return !is_single && attempt.counts().singular; }
+  static bool is_singular(const Attempt& attempt) {
+    return !is_single && (attempt.norms[0].singular || attempt.norms[1].singular);
+  }
   bool may_need_analysis(Slot& slot) const;
   bool fits_in_memory() const;
   bool hides_pivots(const Attempt& attempt) const;
   bool is_dear(Rung above) const;
   int climb(Slot& slot, Rung above, const Output& output);
-  int compare(Attempt& made, const PivotCounts& counts, const Findings& old, bool& better);
+  int compare(Attempt& made, const Attempt& old, bool& better);
   int analyse_anew(const Slot& slot, Rung rung, std::unique_ptr<OwnAnalysis<I, T>>& made, bool& singular);
   int make(Slot& slot, Attempt& attempt, const Output& output);
-  int enter(Slot& slot, const Output& output);
-  int run(Attempt& attempt, double largest, const Output& output, const SolveCall<T>* first_solve = nullptr);
-  int run(Attempt& attempt, Exported<I, T>& exported, const Output& output, const SolveCall<T>* first_solve);
+  int make_ready(Slot& slot, const Output& output);
+  int factor(Attempt& attempt, double largest, const Output& output, const SolveCall<T>* first_solve = nullptr);
+  int factor_into(Exported<I, T>& exported, Attempt& attempt, const Output& output, const SolveCall<T>* first_solve);
   int judge_factor(Attempt& attempt, Rung above, bool& good, bool& has_signs);
   bool is_questionable(const Attempt& attempt) const;
   int try_factor(Attempt& attempt);

@@ -1,21 +1,27 @@
-// The ladder. Where a factor doesn't do what is asked of it, the next attempt (attempt.h) is made, up to the top.
+// The ladder. The first factor is the one that the user asked for. Where it turns out too poor, the call at hand makes
+// the next of these attempts (attempt.h says what they are), and goes on with the best one.
 //
-//   attempt    made
-//   asked      first, and for definite types and diagonal matrices alone
-//   renewed    if pivots are doubtful, and the user's settings or values unlike the analysed ones can be the reason
-//   wider      next in single precision, in place of the others
-//   pivoting   next, unless it is known that the matrix is singular
-//   matched    after `pivoting`, if that replaced pivots which may be hidden between small entries
-//   unmarked   in place of the others for whole solutions, where the marked rows of a Schur complement came last
+//   attempt    is made
+//   asked      first. Definite types and diagonal matrices have no other
+//   renewed    if pivots are doubtful, and the user's settings, or values unlike the analysed ones, can be the reason
+//   wider      next in single precision, and nothing after it
+//   pivoting   next in double precision, unless the matrix is known to be singular
+//   matched    last, if the pivoting engine replaced pivots that may be hidden between small entries, or gave up
+//   unmarked   in place of all these for whole solutions, where the marked rows of a Schur complement came last
 //
-//   wanted                what must be good
-//   solutions, stages     the backward error, and each row beside its own terms, after refinement (judge)
-//   parts of solutions    random solutions (try_factor), else whole ones are made
-//   Schur complements     S v for a random v (judge_factor)
-//   signs, diagonals      the pivots themselves (judge_factor)
+// What is wanted decides how an attempt is judged, and by which call:
 //
-// `Verdict` has the limits. Only `pivoting` and `matched` can turn out to be no better, and go again (compare). Out of
-// core and on a cluster the higher attempts are made if they fit in this memory.
+//   wanted              call      judged by
+//   Schur complement    factors   S v, for a random v (try_schur)
+//   signs, diagonals    factors   its pivots: they come from these, so none may be doubtful (judge_factor)
+//   a solution          solves    what it leaves of b, in all and in each row, after refinement (judge)
+//   a stage             solves    the same, of the system that it solves (solve_stage)
+//   part of a solution  solves    random solutions (try_factor). If those are poor, a whole one is made
+//
+// While another attempt is left the judge is strict: the result must be nearly as good as rounding allows. At the top
+// fewer digits do (Verdict::allowed), else the call says OZR_SOLVER_POOR_SOLUTION. Before a dear attempt (is_dear) a
+// solve tries GMRES, and is then as content as at the top. Where neither pivots nor growth nor scales leave a doubt,
+// nothing is measured, unless the solution is to be refined.
 #include <cmath>
 #include <limits>
 
@@ -35,9 +41,10 @@ Rung Solver<I, T>::next(Slot& slot, bool whole) const {
   if (data.on_rank && !fits) return Rung::top;  // all others lie on this rank
   if (!is_single) {
     if (whole && data.settings.schur) return slot.tried < Rung::unmarked && may_go_on ? Rung::unmarked : Rung::top;
-    // Irreducible blocks begin with what others climb to.
-    const bool pivots = best.rung == Rung::pivoting || (best.data().irreducible.count() && best.scales);
-    if (pivots) return slot.tried < Rung::matched && hides_pivots(best) ? Rung::matched : Rung::top;
+    if (slot.tried == Rung::pivoting) return slot.hides_pivots ? Rung::matched : Rung::top;
+    // Irreducible blocks begin with the engine that others climb to.
+    if (slot.tried < Rung::pivoting && best.data().irreducible.count() && best.scales)
+      return hides_pivots(best) ? Rung::matched : Rung::top;
   }
   if (slot.tried >= Rung::wider) return Rung::top;
   if (Rule::is_doubtful(best.counts()) && may_need_analysis(slot)) return Rung::renewed;
@@ -51,8 +58,8 @@ bool Solver<I, T>::may_need_analysis(Slot& slot) const {
   const bool usual = options.matching && !s.diagonal_pivots && options.order != OZR_SOLVER_ORDER_GIVEN &&
                      !(data.marked && !(s.schur && is_general(s.type)));
   if (!usual && slot.tried == Rung::asked) return true;
-  if (!slot.values) slot.values = prepared.fingerprint(slot.asked.scales, slot.asked.values());
-  return slot.values != slot.attempt().analysis->prepared.analysed_values();
+  if (!slot.fingerprint) slot.fingerprint = prepared.fingerprint(slot.asked.scales, slot.asked.values());
+  return slot.fingerprint != slot.attempt().analysis->prepared.analysed_values();
 }
 
 // As an attempt in memory, with room for the pivots that wait, or twice as large in double precision. Only that goes
@@ -89,8 +96,7 @@ int Solver<I, T>::climb(Slot& slot, Rung above, const Output& output) {
   Attempt& old = slot.attempt();
   if (above == Rung::matched && !data.settings.schur)
     if (const int error = try_factor(old)) return error;
-  const PivotCounts counts = old.counts();
-  const Findings findings = old.findings;
+  const bool keeps_units = !Rule::is_doubtful(old.counts()) && Rule::needs_units(old.findings.trial);
 
   const bool shares_analysis =
       above == Rung::wider || ((above == Rung::pivoting || above == Rung::matched) && old.data().method().has_u());
@@ -100,14 +106,14 @@ int Solver<I, T>::climb(Slot& slot, Rung above, const Output& output) {
     if (const int error = analyse_anew(slot, above, made, singular)) return error;
     if (singular) {
       slot.tried = above;
-      old.factor.counts.singular = true;
+      old.norms[0].singular = true;
       return OZR_SOLVER_SUCCESS;
     }
   }
   Analysis<I, T>& analysis = made ? made->analysis : *old.analysis;
   old.release();
-  std::unique_ptr<Attempt> kept = std::move(slot.higher);
-  if (above == Rung::renewed) kept = nullptr;  // before its analysis goes
+  std::unique_ptr<Attempt> kept = std::move(slot.higher);  // `old`, unless that is the one in the slot
+  if (above == Rung::renewed) kept = nullptr;              // before its analysis goes
   if (made)
     (above == Rung::renewed ? slot.renewed : above == Rung::unmarked ? slot.unmarked : slot.general) = std::move(made);
   const auto go_back = [&] {
@@ -117,44 +123,49 @@ int Solver<I, T>::climb(Slot& slot, Rung above, const Output& output) {
   };
   int error = OZR_SOLVER_NO_MEMORY;
   if (slot.add(above, analysis)) {
-    slot.higher->keeps_units = !Rule::is_doubtful(counts) && Rule::needs_units(findings.trial);
+    slot.higher->keeps_units = keeps_units;
     error = make(slot, *slot.higher, output);
   }
   if (error) {
     go_back();
     const bool did_not_fit = error == OZR_SOLVER_NO_MEMORY && above != Rung::renewed &&
                              (above == Rung::wider || data.settings.out_of_core || data.on_rank);
-    if (did_not_fit) slot.tried = above;
-    return did_not_fit ? int{OZR_SOLVER_SUCCESS} : error;
+    // Under scales from 1 too many columns wait for a pivot, or the values leave their range.
+    slot.hides_pivots = above == Rung::pivoting && error == OZR_SOLVER_POOR_SOLUTION;
+    if (!did_not_fit && !slot.hides_pivots) return error;
+    slot.tried = above;
+    return OZR_SOLVER_SUCCESS;
   }
   slot.tried = above;
+  if (above == Rung::pivoting) slot.hides_pivots = hides_pivots(*slot.higher);
 
   bool better = true;
-  if (above == Rung::pivoting || above == Rung::matched) error = compare(*slot.higher, counts, findings, better);
+  if (above == Rung::pivoting || above == Rung::matched) error = compare(*slot.higher, old, better);
   if (!better) go_back();
   return error;
 }
 
 // Whether to keep the one that was just made. What was measured of the old one is measured of this one, too.
 template <class I, class T>
-int Solver<I, T>::compare(Attempt& made, const PivotCounts& counts, const Findings& old, bool& better) {
-  const bool schur = data.settings.schur != 0, measured = old.trial || schur;
+int Solver<I, T>::compare(Attempt& made, const Attempt& old, bool& better) {
+  const Findings& before = old.findings;
+  const bool schur = data.settings.schur != 0, measured = before.trial || schur;
   if (made.rung == Rung::matched && !schur) {
     // Along a chain of amplifiers the scales of a matching grow out of bounds. There the small pivots may be right.
-    better = made.counts().replaced < counts.replaced || !(old.trial->in_b <= Rule::half_of_digits);
+    better = made.counts().replaced < old.counts().replaced || !(before.trial->in_b <= Rule::half_of_digits);
     return OZR_SOLVER_SUCCESS;
   }
   // A solution that leaves a row is none, so the next one can only be better.
-  if (!measured && (is_general(data.settings.type) || !Rule::is_solved(old.worst_row))) return OZR_SOLVER_SUCCESS;
-  if (old.trial || !schur)
+  if (!measured && (is_general(data.settings.type) || !Rule::is_solved(before.worst_row))) return OZR_SOLVER_SUCCESS;
+  if (before.trial || !schur)
     if (const int error = try_factor(made)) return error;
   const auto spoils_schur = [](const Findings& found) {
     return found.error_of_s > Rule::allowed(Purpose::schur_complement, true);
   };
   if (!measured)  // with better pivots whole solutions could grow along the null space of a singular matrix
     better = made.counts().replaced == 0 && made.findings.trial->in_b <= Rule::half_of_digits;
-  else if (spoils_schur(old) != spoils_schur(made.findings)) better = spoils_schur(old);
-  else better = !(made.findings.worst() > old.worst());
+  else if (spoils_schur(before) != spoils_schur(made.findings)) better = spoils_schur(before);
+  else better = !(made.findings.worst() > before.worst());
   return OZR_SOLVER_SUCCESS;
 }
 
@@ -224,19 +235,19 @@ int Solver<I, T>::make(Slot& slot, Attempt& attempt, const Output& output) {
                                                                           : ScalesOf::one;
   double largest;
   const int error = analysis.prepared.find_scales(from, attempt.scales, attempt.values(), largest);
-  return error ? error : run(attempt, largest, output);
+  return error ? error : factor(attempt, largest, output);
 }
 
 // Makes the best attempt ready for solves.
 template <class I, class T>
-int Solver<I, T>::enter(Slot& slot, const Output& output) {
+int Solver<I, T>::make_ready(Slot& slot, const Output& output) {
   Attempt& attempt = slot.attempt();
   attempt.enter(data);
   return attempt.engine ? OZR_SOLVER_SUCCESS : make(slot, attempt, output);
 }
 
 template <class I, class T>
-int Solver<I, T>::run(Attempt& attempt, double largest, const Output& output, const SolveCall<T>* first_solve) {
+int Solver<I, T>::factor(Attempt& attempt, double largest, const Output& output, const SolveCall<T>* first_solve) {
   Analysis<I, T>& analysis = *attempt.analysis;
   SolverData<I>& own = analysis.data;
   attempt.enter(data);
@@ -247,11 +258,11 @@ int Solver<I, T>::run(Attempt& attempt, double largest, const Output& output, co
   if (!attempt.engine)
     attempt.engine = attempt.rung < Rung::wider || analysis.is_diagonal() ? analysis.make_engine(attempt.slot)
                      : attempt.rung == Rung::wider                        ? make_wider_engine<I, T>(own)
-                                                                          : make_pivoting_engine<I, T>(own);
+                                                   : make_pivoting_engine<I, T>(own, attempt.rung == Rung::pivoting);
   if (!attempt.engine) return OZR_SOLVER_NO_MEMORY;
 
   if (output.handle) {
-    const int error = run(attempt, analysis.exported, output, first_solve);
+    const int error = factor_into(analysis.exported, attempt, output, first_solve);
     if (error || &analysis == this) return error;
     return this->exported.copy(analysis.exported, output.handle) ? OZR_SOLVER_SUCCESS : OZR_SOLVER_NO_MEMORY;
   }
@@ -260,12 +271,12 @@ int Solver<I, T>::run(Attempt& attempt, double largest, const Output& output, co
   void* words[OZR_SOLVER_WORDS];
   Array<T> schur;
   if (own.settings.schur && !schur.take(own, own.marked * own.marked)) return OZR_SOLVER_NO_MEMORY;
-  return run(attempt, unused, {schur.data(), words}, first_solve);
+  return factor_into(unused, attempt, {schur.data(), words}, first_solve);
 }
 
 template <class I, class T>
-int Solver<I, T>::run(Attempt& attempt, Exported<I, T>& exported, const Output& output,
-                      const SolveCall<T>* first_solve) {
+int Solver<I, T>::factor_into(Exported<I, T>& exported, Attempt& attempt, const Output& output,
+                              const SolveCall<T>* first_solve) {
   Exports<I, T> exports;
   if (!exported.begin(output.x, output.handle, exports)) return OZR_SOLVER_NO_MEMORY;
   int error = first_solve ? attempt.engine->factor_and_solve(exports, *first_solve) : attempt.engine->factor(exports);
@@ -294,9 +305,9 @@ int Solver<I, T>::judge_factor(Attempt& attempt, Rung above, bool& good, bool& h
   has_signs = !is_general(s.type) && s.type != OZR_SOLVER_COMPLEX_SYMMETRIC && !method.has_u();
   good = true;
   if (s.schur) good = attempt.findings.error_of_s <= Rule::allowed(Purpose::schur_complement, above != Rung::top);
-  // Signs and diagonals come from the pivots themselves.
-  if (method.has_d() ? above == Rung::renewed : s.export_diagonals && above != Rung::top)
-    good &= !Rule::is_doubtful(counts);
+  // Signs and diagonals come from the pivots themselves. Of a symmetric type only `renewed` has better ones.
+  const bool can_improve = method.has_d() ? above == Rung::renewed : above != Rung::top;
+  if (can_improve && (has_signs || s.export_diagonals)) good &= !Rule::is_doubtful(counts);
   if (!method.has_d()) good &= std::isfinite(counts.growth);
   if (has_signs && method.has_d() && Rule::may_lose_signs(counts)) {
     has_signs = false;
@@ -328,15 +339,15 @@ int Solver<I, T>::try_factor(Attempt& attempt) {
   return OZR_SOLVER_SUCCESS;
 }
 
-#define INSTANTIATE(I, T)                                                               \
-  template Rung Solver<I, T>::next(Slot&, bool) const;                                  \
-  template bool Solver<I, T>::is_dear(Rung) const;                                      \
-  template int Solver<I, T>::climb(Slot&, Rung, const Output&);                         \
-  template int Solver<I, T>::make(Slot&, Attempt&, const Output&);                      \
-  template int Solver<I, T>::enter(Slot&, const Output&);                               \
-  template int Solver<I, T>::run(Attempt&, double, const Output&, const SolveCall<T>*); \
-  template int Solver<I, T>::judge_factor(Attempt&, Rung, bool&, bool&);                \
-  template bool Solver<I, T>::is_questionable(const Attempt&) const;                    \
+#define INSTANTIATE(I, T)                                                                  \
+  template Rung Solver<I, T>::next(Slot&, bool) const;                                     \
+  template bool Solver<I, T>::is_dear(Rung) const;                                         \
+  template int Solver<I, T>::climb(Slot&, Rung, const Output&);                            \
+  template int Solver<I, T>::make(Slot&, Attempt&, const Output&);                         \
+  template int Solver<I, T>::make_ready(Slot&, const Output&);                             \
+  template int Solver<I, T>::factor(Attempt&, double, const Output&, const SolveCall<T>*); \
+  template int Solver<I, T>::judge_factor(Attempt&, Rung, bool&, bool&);                   \
+  template bool Solver<I, T>::is_questionable(const Attempt&) const;                       \
   template int Solver<I, T>::try_factor(Attempt&);
 OZR_FOR_SOLVER_TYPES(INSTANTIATE)
 

@@ -76,7 +76,6 @@ struct PivotCounts {
   int64_t positive = 0, negative = 0;  // eigenvalues of D, or columns of a Cholesky factor; not for LU or complex D
   double growth = 0;  // the largest entry of the factors beside that of B; infinite if one is not a number
   int64_t kept = 0;   // of the replaced pivots: those that may be nothing but rounding errors, but serve as they are
-  bool singular = false;  // a solve has shown that the matrix is
 
   PivotCounts& operator+=(const PivotCounts& other) {
     replaced += other.replaced;

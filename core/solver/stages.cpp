@@ -18,9 +18,9 @@ namespace {
 
 // A11 of a factor. Marked rows count as zeros, and are left as such.
 template <class I, class T>
-class Unmarked : public Engine<I, T> {
+class OtherRows : public Engine<I, T> {
  public:
-  Unmarked(SolverData<I>& data, Engine<I, T>& all) : Engine<I, T>(data), all_(all) {}
+  OtherRows(SolverData<I>& data, Engine<I, T>& all) : Engine<I, T>(data), all_(all) {}
 
   int factor(const Exports<I, T>&) override { return OZR_SOLVER_NOT_OFFERED; }
   int solve(const SolveCall<T>& call) override {
@@ -51,7 +51,7 @@ class Unmarked : public Engine<I, T> {
 }  // namespace
 
 template <class I, class T>
-int Solver<I, T>::solve_stage(Attempt& attempt, Solving& solving, Rung above) {
+int Solver<I, T>::solve_stage(Attempt& attempt, Solving& solving) {
   const SolveCall<T>& user = solving.inner;
   SolverData<I>& own = attempt.data();
   const int64_t n = own.order;
@@ -61,16 +61,13 @@ int Solver<I, T>::solve_stage(Attempt& attempt, Solving& solving, Rung above) {
       for (int64_t i = 0; i < n; ++i) to[i + j * n] = value(i + j * n, own.row_marks[i] != 0);
   };
   const T *const given = user.b, *const found = user.x;
-  const auto try_result = [&]() -> int {
-    if (user.stage == Stage::diagonal) return OZR_SOLVER_SUCCESS;
-    if (user.stage == Stage::backward) return try_rounding(attempt, user);
-    return hides_b(user, attempt.factor) ? OZR_SOLVER_POOR_SOLUTION : OZR_SOLVER_SUCCESS;  // g has nothing left of b2
-  };
   if (attempt.rung == Rung::wider) {  // its stages are the same
     const int error = attempt.engine->solve(user);
-    return error ? error : try_result();
+    return error || user.stage != Stage::backward ? error : try_rounding(attempt, user);
   }
   const bool questionable = is_questionable(attempt);
+  // What one stage loses, the next can't make good.
+  if (is_single && questionable && solving.above != Rung::top) return OZR_SOLVER_POOR_SOLUTION;
   Array<T> of_factor;
   if (user.stage != Stage::backward) {
     if (const int error = attempt.engine->solve(user)) return error;
@@ -86,8 +83,8 @@ int Solver<I, T>::solve_stage(Attempt& attempt, Solving& solving, Rung above) {
   const auto multiply = [&](const T* x) {
     for (int64_t j = 0; j < user.nrhs; ++j) whole.multiply(x + j * n, &product[j * n]);
   };
-  Unmarked<I, T> unmarked(own, *attempt.engine);
-  const System<I, T> others{own, attempt.scales, unmarked, user.op, attempt.values()};
+  OtherRows<I, T> of_others(own, *attempt.engine);
+  const System<I, T> others{own, attempt.scales, of_others, user.op, attempt.values()};
   // Refined only where it has to be: else the errors of all stages are those of one factor, and don't add up.
   bool refined = false;
   const auto solve = [&](const System<I, T>& system, RowNorms* norms_of) -> int {
@@ -95,23 +92,22 @@ int Solver<I, T>::solve_stage(Attempt& attempt, Solving& solving, Rung above) {
     if (const int error = system.engine.solve(inner)) return error;
     if (!questionable && !hides_b(inner, attempt.factor)) return OZR_SOLVER_SUCCESS;
     RowNorms& norms = norms_of[user.op != Op::plain];
-    const Demand enough{.allowed = Rule::allowed(Purpose::solution, false)};
-    int64_t steps = 0;
-    const int error = refine(system, norms, user.nrhs, b.data(), user.x, enough, steps);
+    Refined unrefined;
+    const int error = refine(system, norms, user.nrhs, b.data(), user.x, {}, unrefined);
     refined = error == OZR_SOLVER_POOR_SOLUTION;
-    return refined ? judge(attempt, system, norms, solving, inner, above) : error;
+    return refined ? judge(attempt, system, norms, solving, inner) : error;
   };
   int error;
   switch (user.stage) {
     case Stage::forward:
       fill(b.data(), [&](int64_t i, bool marked) { return marked ? T(0) : given[i]; });
-      error = solve(others, attempt.unmarked_norms);
+      error = solve(others, attempt.norms_of_others);
       if (error && error != OZR_SOLVER_POOR_SOLUTION) return error;
       if (refined) multiply(user.x);
       fill(user.x, [&](int64_t i, bool marked) {
         return !marked ? given[i] : refined ? given[i] - product[i] : of_factor[i];
       });
-      return error ? error : try_result();
+      return error;
     case Stage::diagonal:
       fill(b.data(), [&](int64_t i, bool marked) { return marked ? given[i] : T(0); });
       error = solve(whole, attempt.norms);
@@ -121,9 +117,9 @@ int Solver<I, T>::solve_stage(Attempt& attempt, Solving& solving, Rung above) {
       fill(user.x, [&](int64_t i, bool marked) { return marked ? given[i] : T(0); });
       multiply(user.x);
       fill(b.data(), [&](int64_t i, bool marked) { return marked ? T(0) : given[i] - product[i]; });
-      error = solve(others, attempt.unmarked_norms);
+      error = solve(others, attempt.norms_of_others);
       fill(user.x, [&](int64_t i, bool marked) { return marked ? given[i] : found[i]; });
-      return error || !questionable ? error : try_result();
+      return error || !questionable ? error : try_rounding(attempt, user);
   }
 }
 
@@ -161,7 +157,7 @@ int Solver<I, T>::try_rounding(Attempt& attempt, const SolveCall<T>& solve) {
   return OZR_SOLVER_SUCCESS;
 }
 
-#define INSTANTIATE(I, T) template int Solver<I, T>::solve_stage(Attempt&, Solving&, Rung);
+#define INSTANTIATE(I, T) template int Solver<I, T>::solve_stage(Attempt&, Solving&);
 OZR_FOR_SOLVER_TYPES(INSTANTIATE)
 
 }  // namespace ozr::solver

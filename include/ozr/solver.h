@@ -95,7 +95,8 @@ enum ozr_solver_param {
   OZR_SOLVER_MEMORY_MIB = 45,       /* A: out of core, MiB of factor values in memory (0: 1024), raised if too few */
   OZR_SOLVER_FACTOR_MIB = 46,       /* out, after the analysis: MiB of one factor, rounded up */
   OZR_SOLVER_ORDER = 47,            /* A: an ozr_solver_order; perm[k] is the row eliminated k-th. Not with marks. */
-  /* S: d > 0: read new values, and solve to d digits by conjugate gradients squared on the old factor. */
+  /* S: d > 0: read new values, and solve to d digits by conjugate gradients squared on the old factor. A poor solution
+   * then says, as a rule, that this factor no longer serves: factor the new values. */
   OZR_SOLVER_ITERATE = 48,
   OZR_SOLVER_EXPORT = 49, /* A: an ozr_solver_export */
   /* A: nonzero: factors lie in a file without a name, in the folder OZR_QUORBEX_FOLDER, else TMPDIR, else /tmp.

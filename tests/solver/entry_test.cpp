@@ -1152,6 +1152,59 @@ TEST(Entry, GivesTheSchurComplementOfALongPeriodicChain) {
   EXPECT_LT(a.backward_error(solver.b, solver.x), 1e5);
 }
 
+// The fixed cell is as small as rounding under most scales.
+TEST(Entry, SolvesAFlowWhosePressureIsHardlyFixed) {
+  constexpr int64_t k = 3, velocities = 2 * k * (k - 1), n = velocities + k * k;
+  constexpr double viscosity = 1e-8;
+  for (const int type : {OZR_SOLVER_REAL_SYMMETRIC, OZR_SOLVER_REAL_GENERAL}) {
+    SparseSystem<double> a{type, std::vector<std::map<int64_t, double>>(n)};
+    const auto both = [&](int64_t i, int64_t j, double value) {
+      a.set(i, j, value);
+      if (a.general()) a.set(j, i, value);
+    };
+    for (int64_t side = 0, row = 0; side < 2; ++side)  // between neighbours in a row of cells, then in a column
+      for (int64_t i = 0; i < k - 1; ++i)
+        for (int64_t j = 0; j < k; ++j, ++row) {
+          const int64_t cell = velocities + (side ? j * k + i : i * k + j), next = side ? 1 : k;
+          a.set(row, row, 4 * viscosity);
+          if (j + 1 < k) both(row, row + 1, -viscosity);
+          if (i + 2 < k) both(row, row + k, -viscosity);
+          both(row, cell, -1);
+          both(row, cell + next, 1);
+        }
+    a.set(velocities, velocities, -1e-8);
+    Real s(a);
+    s.random_right_sides(1);
+    EXPECT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE), 0) << type;
+    EXPECT_LT(a.backward_error(s.b, s.x), rounding) << type;
+  }
+}
+
+// A chain with entries of all sizes between two full rows. Most of its columns would wait for these, which makes the
+// factor of a sparse matrix a full one.
+TEST(Entry, LeavesScalesUnderWhichMostColumnsWait) {
+  constexpr int64_t chain = 2500, n = chain + 2;
+  std::minstd_rand generator(1);
+  const auto size = [&](double decades) { return std::pow(10, -decades * generator() / generator.max()); };
+  SparseSystem<double> a{OZR_SOLVER_REAL_SYMMETRIC, std::vector<std::map<int64_t, double>>(n)};
+  for (int64_t i = 0; i < chain; ++i) {
+    a.set(i, i, generator() % 2 ? size(16) : -size(16));
+    if (i + 1 < chain) a.set(i, i + 1, size(2));
+    a.set(i, chain, 1);
+    a.set(i, chain + 1, i);
+  }
+  Real s(a, {{OZR_SOLVER_SCHUR, OZR_SOLVER_SCHUR_FACTORED}});
+  s.perm.assign(n, 0);
+  for (int k = 0; k < 400; ++k) s.perm[generator() % chain] = 1;
+  s.random_right_sides(400);
+  const Road road("solver.too_many_wait");
+  ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
+  EXPECT_GT(road.runs(), 0);
+  s.random_right_sides(1);
+  ASSERT_EQ(s.run(OZR_SOLVER_SOLVE), 0);
+  EXPECT_LT(a.backward_error(s.b, s.x), rounding);
+}
+
 // So many right sides are multiplied in another way.
 TEST(Entry, SolvesSixteenRightSidesInSinglePrecision) {
   const SparseSystem<float> a = grid_system<float>(OZR_SOLVER_REAL_GENERAL, {20, 20});
@@ -1360,8 +1413,12 @@ TEST(Entry, PoorStagesInSinglePrecisionGiveWhatTheyFound) {
   s.random_right_sides(1);
   ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
   s.b = {1, 0.5};
-  EXPECT_EQ(s.run(OZR_SOLVER_FORWARD), OZR_SOLVER_POOR_SOLUTION);
-  EXPECT_NEAR(s.x[0] / (1 - link / pivot * 0.5), 1, 1e-5);
+  EXPECT_EQ(s.run(OZR_SOLVER_FORWARD), 0);
+  const double left = 1 - link / pivot * 0.5;  // so large that nothing is left of the 1
+  EXPECT_NEAR(s.x[0] / left, 1, 1e-5);
+  s.b = s.x;
+  EXPECT_EQ(s.run_stages({OZR_SOLVER_DIAGONAL, OZR_SOLVER_BACKWARD}), OZR_SOLVER_POOR_SOLUTION);
+  EXPECT_NEAR(s.x[0], 0.5 / link, 1e-5);
 }
 
 // Well-conditioned, but nearly singular without the marked row.

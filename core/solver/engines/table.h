@@ -66,7 +66,7 @@ EnginePointer<I, T> make_diagonal_engine(SolverData<I>& data);
 // the settings ask, always in memory. With `data.irreducible` it needs no structure. In a singular B, and where a Schur
 // complement doesn't exist, it counts replaced pivots.
 template <class I, class T>
-OZR_API EnginePointer<I, T> make_pivoting_engine(SolverData<I>& data);
+OZR_API EnginePointer<I, T> make_pivoting_engine(SolverData<I>& data, bool gives_up = false);
 // Fills `data.irreducible`, with the structure of the blocks' factors, if it pays to factor the blocks of a general B
 // one by one. False without memory.
 template <class I>

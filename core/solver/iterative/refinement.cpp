@@ -68,9 +68,10 @@ class Refinement {
         nrhs_(nrhs),
         b_(b),
         x_(x),
-        measure_(system, norms) {}
+        measure_(system, norms),
+        allowed_(Rule::allowed(demand.purpose, demand.strict)) {}
 
-  int run(int64_t& steps, double& left) {
+  int run(Refined& refined) {
     if (!take_arrays()) return OZR_SOLVER_NO_MEMORY;
     int64_t corrections = 0, most = 0;
     if (const int error = correct(std::min(demand_.most_steps, most_corrections), corrections)) return error;
@@ -79,31 +80,30 @@ class Refinement {
       bool contradicts = false;
       if (const int error = find_contradiction(j, contradicts)) return error;
       if (contradicts) {
-        poor = data_.factor->counts.singular = true;
-        left = INFINITY;
+        poor = norms_.singular = true;
+        refined.backward_error = INFINITY;
         continue;
       }
-      const int64_t allowed = demand_.insists ? std::min(demand_.most_steps - corrections, most_gmres_steps) : 0;
+      const int64_t allowed = demand_.strict ? 0 : std::min(demand_.most_steps - corrections, most_gmres_steps);
       int64_t taken = 0;
       if (const int error = go_on(j, allowed, taken)) return error;
-      bool good = quality_[j].backward_error <= demand_.allowed;
+      bool good = quality_[j].backward_error <= allowed_;
       if (demand_.every_row) good &= quality_[j].inexact_rows == 0;
       // With a lost pivot, digits may be missing because an equation contradicts others by that little. So may a whole
       // equation that is small beside others.
-      const bool suspicious = data_.factor->counts.replaced > 0 &&
-                              demand_.allowed <= Rule::allowed(Purpose::solution, false) &&
+      const bool suspicious = data_.factor->counts.replaced > 0 && demand_.purpose == Purpose::solution &&
                               (!Rule::is_excellent(quality_[j]) || !Rule::is_solved(quality_[j].worst_row));
       // Then some equations contradict each other, however little they are beside the others.
-      if (data_.factor->counts.singular) good &= Rule::is_solved(quality_[j].worst_row);
+      if (norms_.singular) good &= Rule::is_solved(quality_[j].worst_row);
       if (good && (suspicious || Rule::may_be_singular(quality_[j])))
         if (const int error = try_whether_it_holds_up(j, demand_.most_steps - corrections, taken, good)) return error;
-      if (demand_.worst_row) *demand_.worst_row = std::max(*demand_.worst_row, quality_[j].worst_row);
+      refined.worst_row = std::max(refined.worst_row, quality_[j].worst_row);
       most = std::max(most, taken);
       poor |= !good;
-      left = std::max(left,
-                      good || !(quality_[j].backward_error <= demand_.allowed) ? quality_[j].backward_error : INFINITY);
+      const bool says_nothing = !good && quality_[j].backward_error <= allowed_;
+      refined.backward_error = std::max(refined.backward_error, says_nothing ? INFINITY : quality_[j].backward_error);
     }
-    steps += corrections + most;
+    refined.steps += corrections + most;
     return poor ? OZR_SOLVER_POOR_SOLUTION : OZR_SOLVER_SUCCESS;
   }
 
@@ -173,8 +173,8 @@ class Refinement {
   // adjoint, no product with it has a part along that space. This is far sooner known than that GMRES fails.
   int find_contradiction(int64_t j, bool& found) {
     const Quality& q = quality_[j];
-    if (!demand_.insists || !data_.method().has_d() || data_.factor->counts.replaced == 0 ||
-        (q.backward_error <= demand_.allowed && !Rule::may_be_singular(q)))
+    if (demand_.strict || !data_.method().has_d() || data_.factor->counts.replaced == 0 ||
+        (q.backward_error <= allowed_ && !Rule::may_be_singular(q)))
       return OZR_SOLVER_SUCCESS;
     Array<T> v, product, correction;
     if (!v.take(data_, n_) || !product.take(data_, n_) || !correction.take(data_, n_)) return OZR_SOLVER_NO_MEMORY;
@@ -442,6 +442,7 @@ class Refinement {
   const T* const b_;
   T* const x_;
   Measure<I, T> measure_;
+  const double allowed_;  // backward error
   Array<Quality> quality_;
   Array<T> residuals_;
 };
@@ -450,16 +451,13 @@ class Refinement {
 
 template <class I, class T>
 int refine(const System<I, T>& system, RowNorms& norms, int64_t nrhs, const T* b, T* x, const Demand& demand,
-           int64_t& steps, double* left) {
+           Refined& refined) {
   if (norms.of_b == 0 && !find_norms(system, norms)) return OZR_SOLVER_NO_MEMORY;
-  double largest = 0;
-  const int error = Refinement<I, T>(system, norms, demand, nrhs, b, x).run(steps, largest);
-  if (left) *left = largest;
-  return error;
+  return Refinement<I, T>(system, norms, demand, nrhs, b, x).run(refined);
 }
 
 #define INSTANTIATE(I, T) \
-  template int refine(const System<I, T>&, RowNorms&, int64_t, const T*, T*, const Demand&, int64_t&, double*);
+  template int refine(const System<I, T>&, RowNorms&, int64_t, const T*, T*, const Demand&, Refined&);
 OZR_FOR_SOLVER_TYPES(INSTANTIATE)
 
 }  // namespace ozr::solver

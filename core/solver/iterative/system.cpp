@@ -60,10 +60,10 @@ class Iteration : public Preconditioner<T> {
     }
     // Of an ill-conditioned matrix no better solution may be known, and its iterations may have gone astray.
     if (!(error < 1) && solve(1, b, x)) return error_;
-    const Demand demand{.allowed = Rule::allowed(Purpose::solution, false),
-                        .most_steps = std::numeric_limits<int64_t>::max(),
-                        .insists = true};
-    return refine(system_, norms_, 1, b, x, demand, passes);
+    Refined refined;
+    const int poor = refine(system_, norms_, 1, b, x, {.most_steps = std::numeric_limits<int64_t>::max()}, refined);
+    passes += refined.steps;
+    return poor;
   }
 
   int solve(int64_t nrhs, const T* x, T* y) const override { return error_ = system_.solve(nrhs, x, y); }

@@ -15,6 +15,7 @@ struct RowNorms {
   double unevenness = 1;      // what the scales of B would make up for if it has none
   double condition = 0;       // the largest sum in a row of |op(B)^-1| |op(B)|, as the factor has the inverse
   std::optional<bool> singular_pattern;  // no values could make it regular
+  bool singular = false;                 // a solve has shown it
 };
 
 template <class I, class T>
@@ -44,21 +45,25 @@ struct System {
   int solve(int64_t nrhs, const T* b, T* x) const { return engine.solve({.op = op, .nrhs = nrhs, .b = b, .x = x}); }
 };
 
-// These add their steps to `steps` and give an ozr_solver_error.
+// These give an ozr_solver_error.
 
 struct Demand {
-  double allowed = 0;  // backward error
+  Purpose purpose = Purpose::solution;
+  bool strict = false;  // as good as another factor would make it, which is cheaper than to insist on this by GMRES
   int64_t most_steps = 0;
-  bool insists = false;         // by GMRES, where plain corrections gain no more
-  bool every_row = false;       // a better factor may keep equations that are lost among larger ones
-  bool is_exact = false;        // x comes from a higher precision, and only what b has lost in this one can be wrong
-  double* worst_row = nullptr;  // gets the largest error of a row beside its own terms
+  bool every_row = false;  // a better factor may keep equations that are lost among larger ones
+  bool is_exact = false;   // x comes from a higher precision, and only what b has lost in this one can be wrong
 };
-// Measures x, refines it where that is needed, and gives the verdict. `left`, if it isn't null, gets the largest
-// backward error, or infinity where such an x says nothing because the matrix may be singular.
+// Of all columns, and of what was there before.
+struct Refined {
+  int64_t steps = 0;
+  double backward_error = 0;  // infinite where that says nothing, because the matrix may be singular
+  double worst_row = 0;       // beside its own terms
+};
+// Measures x, refines it where that is needed, and gives the verdict.
 template <class I, class T>
 int refine(const System<I, T>& system, RowNorms& norms, int64_t nrhs, const T* b, T* x, const Demand& demand,
-           int64_t& steps, double* left = nullptr);
+           Refined& refined);
 
 // For what can't be measured. `left` keeps what was worse there already.
 template <class I, class T>

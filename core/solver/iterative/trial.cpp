@@ -39,8 +39,8 @@ void fill_with_random(Array<T>& x) {
 template <class I, class T>
 int try_factor(const System<I, T>& system, RowNorms& norms, Trial& left) {
   SolverData<I>& data = system.data;
-  double* const found[] = {&left.in_b, &left.in_a, &left.of_solution};
-  const int64_t n = data.order, count = std::size(found);
+  double* const errors[] = {&left.in_b, &left.in_a, &left.of_solution};
+  const int64_t n = data.order, count = std::size(errors);
   Array<T> b, x;
   if (!b.take(data, n * count) || !x.take(data, n * count)) return OZR_SOLVER_NO_MEMORY;
   fill_with_random(b);
@@ -56,14 +56,12 @@ int try_factor(const System<I, T>& system, RowNorms& norms, Trial& left) {
   }
   system.multiply(solution, &b[2 * n]);
   if (const int error = system.solve(count, b.data(), x.data())) return error;
-  Demand demand{.allowed = Verdict<real_t<T>>::half_of_digits, .insists = true};
   for (int64_t j = 0; j < count; ++j) {
-    int64_t steps = 0;
-    double of_column = 0;
-    if (j == 2) demand.worst_row = &left.of_rows;
-    const int error = refine(system, norms, 1, &b[j * n], &x[j * n], demand, steps, &of_column);
+    Refined found;  // without a step
+    const int error = refine(system, norms, 1, &b[j * n], &x[j * n], {.purpose = Purpose::trial}, found);
     if (error && error != OZR_SOLVER_POOR_SOLUTION) return error;
-    *found[j] = std::max(*found[j], of_column);
+    *errors[j] = std::max(*errors[j], found.backward_error);
+    if (errors[j] == &left.of_solution) left.of_rows = std::max(left.of_rows, found.worst_row);
   }
   return OZR_SOLVER_SUCCESS;
 }

@@ -2,7 +2,8 @@
 //
 // A solution is good if its backward error |b - A x| / (|A| |x| + |b|) is near that of rounding, in the units of A and
 // in those of B. The largest entries could hide whole equations, so each row is measured beside its own terms, too.
-// Where the caller limits refinement, half of the digits are enough. Any other solution is poor, and the call says so.
+// If no better factor can be had, half of the digits are enough where the caller limits refinement. Any other solution
+// is poor, and the call says so.
 //
 // With a singular matrix x can be so large that this says nothing, while b - A x is as large as b. So where b - A x is
 // not small beside b, x must also hold up: each row is solved, one more correction would be small beside x, and x is
@@ -26,7 +27,8 @@ namespace ozr::solver {
 // What is asked of a factor, and measured.
 enum class Purpose {
   solution,
-  limited_solution,  // the caller limits refinement
+  limited_solution,  // whose refinement the caller limits
+  trial,             // other right sides can be some times worse
   schur_complement,
 };
 
@@ -54,16 +56,16 @@ template <class R>
 struct Verdict {
   static constexpr double eps = std::numeric_limits<R>::epsilon();
 
-  // The error that a purpose allows. It has to be as small as the next attempt would make it if that is worth making.
-  static double allowed(Purpose purpose, bool worth_climbing) {
+  // The error that a purpose allows. Strictly it has to be as small as the next attempt would make it.
+  static double allowed(Purpose purpose, bool strict) {
     switch (purpose) {
-      case Purpose::solution: return (worth_climbing ? 30 : 1000) * eps;
-      case Purpose::limited_solution: return worth_climbing ? 30 * eps : std::sqrt(eps);
-      case Purpose::schur_complement: return std::pow(eps, worth_climbing ? 0.75 : 0.4);
+      case Purpose::solution: return (strict ? 30 : 1000) * eps;
+      case Purpose::limited_solution: return strict ? 30 * eps : std::sqrt(eps);
+      case Purpose::trial: return half_of_digits;
+      case Purpose::schur_complement: return std::pow(eps, strict ? 0.75 : 0.4);
     }
     return 0;
   }
-  // For trials: other right sides can be some times worse.
   inline static const double half_of_digits = 0.2 * std::sqrt(eps);
 
   // The factorization. Solutions may lose twice as many digits as its entries grew by.

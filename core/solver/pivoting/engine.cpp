@@ -9,7 +9,7 @@ namespace {
 template <class I, class T>
 class Pivoting : public Engine<I, T> {
  public:
-  using Engine<I, T>::Engine;
+  Pivoting(SolverData<I>& data, bool gives_up) : Engine<I, T>(data), gives_up_(gives_up) {}
 
   int factor(const Exports<I, T>& exports) override {
     if (plan_.front_count == 0 && !pivoting::make_plan(data_, plan_)) {
@@ -27,7 +27,8 @@ class Pivoting : public Engine<I, T> {
                                               .threads = pivoting::threads_for_work(data_, plan_.work),
                                               .prints = data_.message_level != 0,
                                               .schur = schur,
-                                              .factor_schur = data_.settings.schur == OZR_SOLVER_SCHUR_FACTORED},
+                                              .factor_schur = data_.settings.schur == OZR_SOLVER_SCHUR_FACTORED,
+                                              .gives_up = gives_up_},
                                              factors_, data_.factor->counts);
     if (!error && exports.pivots) give_pivots(exports);
     return error;
@@ -55,6 +56,7 @@ class Pivoting : public Engine<I, T> {
     }
   }
 
+  const bool gives_up_;
   pivoting::Plan<I> plan_;
   pivoting::Factors<I, T> factors_;
 };
@@ -62,12 +64,12 @@ class Pivoting : public Engine<I, T> {
 }  // namespace
 
 template <class I, class T>
-EnginePointer<I, T> make_pivoting_engine(SolverData<I>& data) {
+EnginePointer<I, T> make_pivoting_engine(SolverData<I>& data, bool gives_up) {
   if (data.irreducible.first) return pivoting::make_blockwise_engine<I, T>(data);
-  return EnginePointer<I, T>(new Pivoting<I, T>(data));
+  return EnginePointer<I, T>(new Pivoting<I, T>(data, gives_up));
 }
 
-#define INSTANTIATE(I, T) template OZR_API EnginePointer<I, T> make_pivoting_engine(SolverData<I>&);
+#define INSTANTIATE(I, T) template OZR_API EnginePointer<I, T> make_pivoting_engine(SolverData<I>&, bool);
 OZR_FOR_SOLVER_TYPES(INSTANTIATE)
 
 }  // namespace ozr::solver

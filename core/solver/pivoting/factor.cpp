@@ -1,4 +1,5 @@
 // The numeric factorization: each front is assembled from B and its children, eliminated as far as it goes, and stored.
+#include "common/road.h"
 #include "core/solver/iterative/verdict.h"
 #include "core/solver/pivoting/factors.h"
 #include "core/solver/pivoting/front_lu.h"
@@ -44,8 +45,9 @@ template <class I, class T>
 struct Job {
   const Plan<I>& plan;
   const FactorCall<I, T>& call;
-  double largest;  // of the values
-  bool by_rows;    // see PivotRules
+  double largest;      // of the values
+  bool by_rows;        // see PivotRules
+  double most_values;  // of a front
   FrontFactor<I, T>* factors;
   Contribution<I, T>* contributions;
   Workspace<I, T>* spaces;
@@ -63,9 +65,18 @@ class FrontWork {
         space_(job.spaces[board.owner()]),
         board_(board) {}
 
-  bool run() {
-    if (!space_.take(plan_.order)) return false;
+  int run() {
+    if (!space_.take(plan_.order)) return OZR_SOLVER_NO_MEMORY;
     list_rows_and_columns();
+    if (double(factor_.rows) * factor_.columns > job_.most_values) {
+      OZR_ROAD("solver.too_many_wait");
+      return OZR_SOLVER_POOR_SOLUTION;
+    }
+    return eliminate_front() ? OZR_SOLVER_SUCCESS : OZR_SOLVER_NO_MEMORY;
+  }
+
+ private:
+  bool eliminate_front() {
     const bool ready = take_matrix();
     if (ready) assemble();
     for (I i = 0; i < factor_.rows; ++i) space_.row_place[space_.row_list[i]] = -1;
@@ -76,7 +87,6 @@ class FrontWork {
     return store();
   }
 
- private:
   bool is_schur() const { return plan_.schur_rows && f_ == plan_.front_count - 1; }
 
   template <class Body>
@@ -133,7 +143,7 @@ class FrontWork {
   bool take_matrix() {
     const int64_t rows = factor_.rows, columns = factor_.columns;
     if (!at_least(space_.matrix, space_.matrix_size, rows * columns) ||
-        !at_least(space_.strip, space_.strip_size, front_work_size(rows)))
+        !at_least(space_.strip, space_.strip_size, front_work_size(rows, columns, job_.by_rows)))
       return false;
     matrix_ = {rows, columns, summed_, space_.matrix.data(), space_.row_list.data(), space_.column_list.data()};
     return true;
@@ -239,13 +249,16 @@ int factor(const Plan<I>& plan, const FactorCall<I, T>& call, bool by_rows, Fact
     spaces[rank].memory.expect(plan.factor_values / call.threads * sizeof(T));
 
   const double largest = largest_of(call.matrix.size(), call.values);
+  constexpr double least_limit = 4e6;
+  const double most_values = call.gives_up ? std::max(least_limit, 16 * plan.factor_values) : INFINITY;
   const Job<I, T> job{
-      plan, call, largest > 0 ? largest : 1, by_rows, factors.fronts.data(), contributions.data(), spaces.data()};
+      plan,         call, largest > 0 ? largest : 1, by_rows, most_values, factors.fronts.data(), contributions.data(),
+      spaces.data()};
   Progress progress(plan.order, call.prints);
   std::atomic<int> error{OZR_SOLVER_SUCCESS};
   const auto visit = [&](I f, Board& board) {
     if (error) return;
-    if (!FrontWork<I, T>(job, f, board).run()) error = OZR_SOLVER_NO_MEMORY;
+    if (const int failed = FrontWork<I, T>(job, f, board).run()) error = failed;
     progress.add(plan.fronts[f].count);
     if (board.owner() == 0 && progress.report()) error = OZR_SOLVER_STOPPED;
   };
@@ -273,8 +286,9 @@ int factor(const Plan<I>& plan, const FactorCall<I, T>& call, Factors<I, T>& fac
   if (error || !Verdict<real_t<T>>::may_lose_half(counts)) return error;
   const int64_t replaced = counts.replaced;
   error = factor(plan, call, true, factors, counts);
-  // Before marked rows all pivots must be found, and by this measure there may be none.
-  return error || counts.replaced <= replaced ? error : factor(plan, call, false, factors, counts);
+  // Before marked rows all pivots must be found, and by this measure there may be none, or too few.
+  const bool serves = error ? error != OZR_SOLVER_POOR_SOLUTION : counts.replaced <= replaced;
+  return serves ? error : factor(plan, call, false, factors, counts);
 }
 
 #define INSTANTIATE(I, T) template int factor(const Plan<I>&, const FactorCall<I, T>&, Factors<I, T>&, PivotCounts&);

@@ -55,9 +55,10 @@ struct FactorCall {
   bool prints = false;        // how far it has come
   T* schur = nullptr;         // gets the Schur complement, by rows
   bool factor_schur = false;  // that of the marked rows, too
+  bool gives_up = false;      // if so many columns wait for a pivot that a front grows far beyond the plan
 };
 
-// Gives an ozr_solver_error.
+// Gives an ozr_solver_error; OZR_SOLVER_POOR_SOLUTION if it gave up.
 template <class I, class T>
 int factor(const Plan<I>& plan, const FactorCall<I, T>& call, Factors<I, T>& factors, PivotCounts& counts);
 

@@ -37,6 +37,12 @@ OZR_HOT void scale(int64_t count, T factor, T* x) {
   for (int64_t i = 0; i < count; ++i) x[i] *= factor;
 }
 
+// y -= factor x
+template <class T>
+OZR_HOT void subtract(int64_t count, T factor, const T* x, T* y) {
+  for (int64_t i = 0; i < count; ++i) y[i] -= factor * x[i];
+}
+
 // x := L^-1 x for a unit lower triangle
 template <class T>
 [[gnu::always_inline]] inline void solve_unit_lower(int64_t order, Block<T> l, T* x) {
@@ -79,9 +85,9 @@ class Elimination {
  private:
   void factor_panel() {
     panel_ = done_;
-    const int64_t most = rules_.by_rows ? 1 : panel_columns;  // only after a panel are whole rows up to date
-    while (done_ < candidates_end_ && done_ - panel_ < most)
-      factor_strip(std::min({strip_columns, most - (done_ - panel_), candidates_end_ - done_}));
+    const int64_t most = tries_rows() ? 1 : strip_columns;  // the rows on trial take all pivots before them
+    while (done_ < candidates_end_ && done_ - panel_ < panel_columns)
+      factor_strip(std::min({most, panel_columns - (done_ - panel_), candidates_end_ - done_}));
     if (done_ == panel_) return;
     constexpr int64_t columns_to_sort = 256;
     board_.share(panel_ / columns_to_sort + 1, [&](int64_t piece, int) {
@@ -123,6 +129,7 @@ class Elimination {
     if (i == j) return;
     std::swap_ranges(f_.column(i), f_.column(i) + f_.rows, f_.column(j));
     std::swap(f_.column_names[i], f_.column_names[j]);
+    for (int64_t k = panel_; k < done_ && tries_rows(); ++k) std::swap(row_of_u(k)[i], row_of_u(k)[j]);
   }
 
   bool take_pivot(T* column) {
@@ -135,7 +142,7 @@ class Elimination {
     if (!good) return false;
     int64_t row = k;
     while (row + 1 < f_.summed && !(magnitude(column[row]) >= best)) ++row;
-    if (rules_.by_rows && demand_ == Demand::good && best < row_threshold * largest_in_row(row)) return false;
+    if (tries_rows() && best < row_threshold * largest_in_row(row)) return false;
     pivot_row_[k - panel_] = row;
     if (row != k) {
       for (int64_t j = panel_; j <= k; ++j) std::swap(f_.column(j)[k], f_.column(j)[row]);
@@ -147,10 +154,20 @@ class Elimination {
     return true;
   }
 
+  bool tries_rows() const { return rules_.by_rows && demand_ == Demand::good; }
+  T* row_of_u(int64_t pivot) const { return saved_ + strip_columns * f_.rows + (pivot - panel_) * f_.columns; }
+
+  // Right of the next pivot. There the columns are as they were before the panel, so the row is brought up to date
+  // beside them. It stays for those after it.
   real_t<T> largest_in_row(int64_t i) const {
-    real_t<T> largest = 0;
-    for (int64_t j = done_ + 1; j < f_.columns; ++j) largest = std::max(largest, magnitude(f_.column(j)[i]));
-    return largest;
+    int64_t from = i;
+    for (int64_t k = done_ - 1; k >= panel_; --k)
+      if (const int64_t other = pivot_row_[k - panel_]; from == k || from == other) from = from == k ? other : k;
+    T* const row = row_of_u(done_);
+    const int64_t first = done_ + 1, count = f_.columns - first;
+    for (int64_t j = first; j < f_.columns; ++j) row[j] = f_.column(j)[from];
+    for (int64_t k = panel_; k < done_; ++k) subtract(count, f_.column(k)[i], row_of_u(k) + first, row + first);
+    return largest_in(count, row + first);
   }
 
   // Columns [first, end) take the pivots [from, to), whose rows were not yet interchanged in them. Idle threads help if

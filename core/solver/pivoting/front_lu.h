@@ -26,7 +26,7 @@ struct PivotRules {
   double doubtful = 0;   // a pivot of this size or less may be nothing but rounding errors
   double instead = 0;    // replaces zeros: a solution stays finite, and a good one can still be found
   bool closed = false;   // all summed columns need a pivot, however poor
-  bool by_rows = false;  // a good one is large in its row, too: slow, but then entries can't grow with every pivot
+  bool by_rows = false;  // a good one is large in its row, too, so that entries can't grow with every pivot
 };
 
 // For a B whose largest entry has this size.
@@ -53,6 +53,8 @@ template <class T>
 real_t<T> largest_of(int64_t count, const T* x);
 
 inline constexpr int64_t panel_columns = 64, strip_columns = 16;
-constexpr int64_t front_work_size(int64_t rows) { return strip_columns * rows; }
+constexpr int64_t front_work_size(int64_t rows, int64_t columns, bool by_rows) {
+  return strip_columns * rows + (by_rows ? panel_columns * columns : 0);
+}
 
 }  // namespace ozr::solver::pivoting
