@@ -3,25 +3,25 @@
 //
 //   attempt    is made
 //   asked      first. Definite types and diagonal matrices have no other
-//   renewed    if pivots are doubtful, and the user's settings, or values unlike the analysed ones, can be the reason
-//   wider      next in single precision, and nothing after it
-//   pivoting   next in double precision, unless the matrix is known to be singular
-//   matched    last, if the pivoting engine replaced pivots that may be hidden between small entries, or gave up
-//   unmarked   in place of all these for whole solutions, where the marked rows of a Schur complement came last
+//   renewed    if pivots or growth are doubtful, and the user's settings, or values unlike the analysed ones, may be
+//   why wider      next in single precision, and nothing after it pivoting   next in double precision, unless the
+//   matrix is known to be singular matched    last, if the pivoting engine replaced pivots that may be hidden between
+//   small entries, or gave up unmarked   next in double precision for whole solutions, where the marked rows of a Schur
+//   complement came last
 //
 // What is wanted decides how an attempt is judged, and by which call:
 //
 //   wanted              call      judged by
 //   Schur complement    factors   S v, for a random v (try_schur)
-//   signs, diagonals    factors   its pivots: they come from these, so none may be doubtful (judge_factor)
+//   signs, diagonals    factors   its pivots: none may be doubtful if the next attempt has better ones (judge_factor)
 //   a solution          solves    what it leaves of b, in all and in each row, after refinement (judge)
 //   a stage             solves    the same, of the system that it solves (solve_stage)
 //   part of a solution  solves    random solutions (try_factor). If those are poor, a whole one is made
 //
-// While another attempt is left the judge is strict: the result must be nearly as good as rounding allows. At the top
-// fewer digits do (Verdict::allowed), else the call says OZR_SOLVER_POOR_SOLUTION. Before a dear attempt (is_dear) a
-// solve tries GMRES, and is then as content as at the top. Where neither pivots nor growth nor scales leave a doubt,
-// nothing is measured, unless the solution is to be refined.
+// While another attempt is left the judge is strict: the result must be nearly as good as rounding allows. At the top,
+// and before a dear attempt (is_dear), a solve tries GMRES, and fewer digits do (Verdict::allowed). At the top single
+// rows may lose more. What is still poor gives OZR_SOLVER_POOR_SOLUTION, but signs that are not sure are given as 0.
+// Where neither pivots nor growth nor scales leave a doubt, nothing is measured, unless the solution is to be refined.
 #include <cmath>
 #include <limits>
 
