@@ -126,7 +126,8 @@ bool worth_threads(const ozr_fft& fft) {
                           : single    ? 3'200'000
                           : complex   ? 2'000'000
                                       : 1'600'000;
-  const bool narrow = fft.rank == 2 && fft.lengths[0] <= 64 && complex && single;  // copied to share out its columns
+  // Many threads share out few columns by copies of them.
+  const bool narrow = threads >= 8 && fft.rank == 2 && fft.lengths[0] <= 64 && complex && single;
   const double least = batch ? 800'000 : narrow ? 4'000'000 : grid ? 2'000'000 : one_line;
   const double all = operations(fft) * (convolves ? 4 : 1), operations_a_microsecond = grid ? 30'000 : 50'000;
   const double regions = batch ? 1 : convolves && complex ? 3 : 4;

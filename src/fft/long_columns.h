@@ -65,9 +65,13 @@ class LongColumns {
   // As measured. One thread takes nearly full groups of columns as quickly where they are, while these fit its caches.
   static bool pays(const dft_node* top, int64_t count) {
     const LinePlan<R>& plan = line_plan<R>(top->child);
-    if (threads_for(top, INT64_MAX) > 1) return plan.length() >= 1000 && count <= (sizeof(R) == 4 ? 64 : 33);
-    return plan.length() >= 4096 && count <= 32 && plan.folds() &&
-           (4 * count < 3 * lanes<R>() || plan.length() > neighbours_limit);
+    const int64_t threads = threads_for(top, INT64_MAX);
+    if (threads >= 8) {  // they share more cache lines, and gain more from the copy
+      const bool whole_lines = top->domain == complex_domain && plan.length() < 3000;  // enough of them for the team
+      return plan.length() >= 1000 && count <= (sizeof(R) == 8 ? 33 : whole_lines ? 56 : 64);
+    }
+    if (plan.length() < 4096 || count > 32) return false;
+    return threads > 1 || (plan.folds() && (4 * count < 3 * lanes<R>() || plan.length() > neighbours_limit));
   }
 
   dft_node* const top_;
