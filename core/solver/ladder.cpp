@@ -3,11 +3,11 @@
 //
 //   attempt    is made
 //   asked      first. Definite types and diagonal matrices have no other
-//   renewed    if pivots or growth are doubtful, and the user's settings, or values unlike the analysed ones, may be
-//   why wider      next in single precision, and nothing after it pivoting   next in double precision, unless the
-//   matrix is known to be singular matched    last, if the pivoting engine replaced pivots that may be hidden between
-//   small entries, or gave up unmarked   next in double precision for whole solutions, where the marked rows of a Schur
-//   complement came last
+//   renewed    if pivots or growth are doubtful, and the settings, or values unlike the analysed ones, may be why
+//   wider      next in single precision, and nothing after it
+//   pivoting   next in double precision, unless the matrix is known to be singular
+//   matched    last, if the pivoting engine replaced pivots that may be hidden between small entries, or gave up
+//   unmarked   next in double precision for whole solutions, where the marked rows of a Schur complement came last
 //
 // What is wanted decides how an attempt is judged, and by which call:
 //
