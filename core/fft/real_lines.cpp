@@ -1,9 +1,12 @@
 #include "core/fft/real_lines.h"
 
+#include <bit>
 #include <new>
 
 #include "common/builds.h"
+#include "common/road.h"
 #include "common/splits.h"
+#include "core/fft/loops.h"
 
 namespace ozr::fft {
 namespace {
@@ -106,6 +109,123 @@ void untangle_short(const R* from, R* to, int64_t m, const std::complex<R>* root
     untangle_all<backward>(reinterpret_cast<std::complex<R>*>(to) - 1, m, roots);
   };
   with_vectors([=]<int bytes> { run.template operator()<bytes>(run); });
+}
+
+// Contiguous lines of N reals and their half spectra, a line in each lane: as many as a line fills.
+using ShortLengths = std::integer_sequence<int, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16>;
+
+template <class R, int bytes, int N>
+struct ShortReals {
+  static constexpr int V = std::min<int>(bytes / sizeof(R), std::bit_floor(unsigned{N})), width = V * sizeof(R);
+  static constexpr int values = N / 2 + 1, m = N % 2 ? N : N / 2;  // of a spectrum; complex numbers
+  using P = Pair<R, width>;
+  using Vector = simd::Vector<R, width>;
+
+  // M reals of each line. The last square may overlap the one before.
+  template <int M>
+  static OZR_INLINE void load(const R* from, int64_t distance, Vector* x) {
+#pragma GCC unroll 16
+    for (int next = 0; next < M; next += V) {
+      const int j = std::min(next, M - V);
+      Vector square[V];
+#pragma GCC unroll 16
+      for (int l = 0; l < V; ++l) square[l] = vector_at<width>(from + l * distance + j);
+      simd::transpose(square);
+#pragma GCC unroll 16
+      for (int i = 0; i < V; ++i) x[j + i] = square[i];
+    }
+  }
+  template <int M>
+  static OZR_INLINE void store(const Vector* x, R* to, int64_t distance) {
+#pragma GCC unroll 16
+    for (int next = 0; next < M; next += V) {
+      const int j = std::min(next, M - V);
+      Vector square[V];
+#pragma GCC unroll 16
+      for (int i = 0; i < V; ++i) square[i] = x[j + i];
+      simd::transpose(square);
+#pragma GCC unroll 16
+      for (int l = 0; l < V; ++l) vector_at<width>(to + l * distance + j) = square[l];
+    }
+  }
+
+  static void forward(const R* in, int64_t in_distance, R* out, int64_t out_distance, int64_t times, R scale) {
+    constexpr Roots<N> root;
+    for (; times > 0; --times, in += V * in_distance, out += V * out_distance) {
+      Vector x[N], y[2 * values];
+      load<N>(in, in_distance, x);
+      P a[m];
+#pragma GCC unroll 16
+      for (int j = 0; j < m; ++j) a[j] = N % 2 ? P{x[j], Vector{}} : P{x[2 * j % N], x[(2 * j + 1) % N]};
+      butterfly<m>(a);
+      const auto put = [&](int k, const P& value, R factor) {
+        y[2 * k] = value.re * factor, y[2 * k + 1] = value.im * factor;
+      };
+      if constexpr (N % 2) {
+#pragma GCC unroll 16
+        for (int k = 0; k < values; ++k) put(k, a[k], scale);
+      } else {
+        put(0, {a[0].re + a[0].im, Vector{}}, scale), put(m, {a[0].re - a[0].im, Vector{}}, scale);
+        if constexpr (m % 2 == 0) put(m / 2, conj(a[m / 2]), scale);
+#pragma GCC unroll 8
+        for (int k = 1; k < (m + 1) / 2; ++k) {
+          untangle<false, R>(a[k], a[m - k], std::complex<R>(root.cosine[k], -root.sine[k]));
+          put(k, a[k], scale), put(m - k, a[m - k], scale);
+        }
+      }
+      store<2 * values>(y, out, out_distance);
+    }
+  }
+
+  // By the transform forward, with the parts of all numbers exchanged.
+  static void backward(const R* in, int64_t in_distance, R* out, int64_t out_distance, int64_t times, R scale) {
+    constexpr Roots<N> root;
+    for (; times > 0; --times, in += V * in_distance, out += V * out_distance) {
+      Vector y[2 * values], x[N];
+      load<2 * values>(in, in_distance, y);
+      P a[N];  // of an even line only the first half and one more
+#pragma GCC unroll 16
+      for (int k = 0; k < values; ++k) a[k] = {y[2 * k], y[2 * k + 1]};
+      if constexpr (N % 2) {
+        a[0].im = Vector{};
+#pragma GCC unroll 16
+        for (int k = 1; k < values; ++k) a[N - k] = conj(a[k]);
+      } else {
+        a[0] = {y[0] + y[2 * m], y[0] - y[2 * m]};
+        if constexpr (m % 2 == 0) a[m / 2] = conj(a[m / 2]) * R(2);
+#pragma GCC unroll 8
+        for (int k = 1; k < (m + 1) / 2; ++k)
+          untangle<true, R>(a[k], a[m - k], std::complex<R>(root.cosine[k], -root.sine[k]));
+      }
+      exchange_parts<m>(a);
+      butterfly<m>(a);
+#pragma GCC unroll 16
+      for (int j = 0; j < m; ++j) {
+        if constexpr (N % 2) x[j] = a[j].im * scale;
+        else x[2 * j % N] = a[j].im * scale, x[(2 * j + 1) % N] = a[j].re * scale;
+      }
+      store<N>(x, out, out_distance);
+    }
+  }
+};
+
+// Transforms whole groups of such lines, and gives their number.
+template <bool backward, class R>
+int64_t transform_short_reals(int64_t n, const R* in, int64_t in_distance, R* out, int64_t out_distance, int64_t count,
+                              R scale) {
+  if (count < std::min<int64_t>(lanes<R>(), std::bit_floor(static_cast<uint64_t>(n)))) return 0;
+  OZR_ROAD("fft.short_reals");
+  int64_t done = 0;
+  with_radix(ShortLengths{}, static_cast<int>(n), [=, &done]<int N, int bytes> {
+    using Lines = ShortReals<R, bytes, N>;
+    if constexpr (Lines::width >= 16) {
+      const int64_t times = count / Lines::V;
+      done = times * Lines::V;
+      if constexpr (backward) Lines::backward(in, in_distance, out, out_distance, times, scale);
+      else Lines::forward(in, in_distance, out, out_distance, times, scale);
+    }
+  });
+  return done;
 }
 
 // Two real lines are the parts of a complex one: its values k and m - k give value k of both lines. Those of the second
@@ -333,6 +453,11 @@ void RealPlan<R>::forward(RealLines<const R> in, R* spectra, int64_t distance, H
   if (n_ == 1) return scale_points<R>(in, {spectra, 0, distance}, layout.gaps ? layout.imaginary : 0, 1, count, scale);
   R* const x = static_cast<R*>(work);
   const bool contiguous = in.stride == 1 && layout.step == 2 && layout.imaginary == 1 && layout.gaps;
+  if (contiguous && goes_in_registers(n_)) {
+    const int64_t done = transform_short_reals<false>(n_, in.at, in.distance, spectra, distance, count, scale);
+    if (done == count) return;
+    in = in.from(done), spectra += done * distance, count -= done;
+  }
   if (contiguous && one_by_one(count)) {
     for (int64_t l = 0; l < count; ++l) forward_alone(in.from(l).at, spectra + l * distance, scale);
     return;
@@ -351,6 +476,11 @@ void RealPlan<R>::backward(const R* spectra, int64_t distance, HalfLayout layout
   if (n_ == 1) return scale_points<R>({spectra, 0, distance}, out, 0, 1, count, scale);
   R* const x = static_cast<R*>(work);
   const bool contiguous = out.stride == 1 && layout.step == 2 && layout.imaginary == 1 && layout.gaps;
+  if (contiguous && goes_in_registers(n_)) {
+    const int64_t done = transform_short_reals<true>(n_, spectra, distance, out.at, out.distance, count, scale);
+    if (done == count) return;
+    spectra += done * distance, out = out.from(done), count -= done;
+  }
   if (contiguous && one_by_one(count)) {
     for (int64_t l = 0; l < count; ++l) backward_alone(spectra + l * distance, out.from(l).at, scale);
     return;

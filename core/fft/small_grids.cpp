@@ -198,6 +198,9 @@ SmallGrids<R>::SmallGrids(const dft_node* top, Spectra spectra, bool backward)
   const bool real = real_;
   if (top->size_prod == 1 || (top->howmany == 1 ? !real || !top->child : !real && !top->child)) return;
   if (real && !contains(Lengths{}, top->length) && !needs_row_plan(top)) return;
+  const bool contiguous = real && !packed_ && grid_.in[0] == 1 + backward && grid_.out[0] == 2 - backward;
+  const bool many = top->howmany >= lanes<R>();
+  if (!top->child && contiguous && many && RealPlan<R>::goes_in_registers(top->length)) return;
   // Alone, interleaved ones would each fetch the cache lines of all, and lines of large primes become convolutions.
   const bool interleaved = std::abs(in_distance_) < std::abs(grid_.in[0]);
   bool primes = false, crowded = false;

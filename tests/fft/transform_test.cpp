@@ -116,7 +116,10 @@ const Case cases[] = {
     {{R, {5, 17}, 75, true}, "fft.small_grids"},  // odd rows, too
     {{R, {37, 21}, 37}, "fft.small_grids"},
     {{R, {1, 3}, 130, true}, "fft.small_grids"},
-    {{R, {9}, 130}, "fft.small_grids"},
+    {{R, {21}, 130}, "fft.small_grids"},
+    {{R, {7}, 130}, "fft.short_reals"},
+    {{R, {12}, 37, true}, "fft.short_reals"},
+    {{R, {16}, 130, true}, "fft.short_reals"},
     {{R, {4, 3, 20}, 68, true, gaps}, "fft.small_grids"},
     {{R, {18, 3}, 70, true, interleaved}, "fft.small_grids"},
     {{R, {63, 100}, 3, true, interleaved}},
