@@ -9,6 +9,7 @@
 #include "common/work.h"
 #include "core/lapack/kernels.h"
 #include "core/service/call_report.h"
+#include "core/service/local_threads.h"
 #include "core/service/regions.h"
 #include "ozr/transpose.h"
 
@@ -38,9 +39,16 @@ void gelqf(ozr_in m, ozr_in n, T* a, ozr_in lda, T* tau, T* work, ozr_in lwork, 
   }
   const WorkArray<T> adjoint(plain && *n > short_row ? *m * *n : -1);
   if (!adjoint) return kernel::gelqf(m, n, a, lda, tau, work, lwork, info);
-  entry::omatcopy('C', 'C', *m, *n, T(1), a, *lda, adjoint.data(), *n);
+  // A team would leave a matrix that fits into the caller's cache in those of all threads.
+  constexpr int64_t cache = 700'000;  // bytes, beside what else QR needs
+  const int64_t copying = *m * *n * static_cast<int64_t>(sizeof(T)) <= cache ? 1 : 0;
+  const auto copy = [copying](auto... arguments) {
+    const LocalThreads team(copying);
+    entry::omatcopy('C', 'C', arguments...);
+  };
+  copy(*m, *n, T(1), a, *lda, adjoint.data(), *n);
   entry::geqrf(n, m, adjoint.data(), n, tau, work, lwork, info);
-  entry::omatcopy('C', 'C', *n, *m, T(1), adjoint.data(), *n, a, *lda);
+  copy(*n, *m, T(1), adjoint.data(), *n, a, *lda);
   answer(m, n, a, lda, tau, work);
 }
 

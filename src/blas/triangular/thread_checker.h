@@ -50,8 +50,15 @@ template <class T>
 int64_t triangular_threads(const TriangularShape& s, int32_t cpu_class) {
   if (s.m <= 16 && s.n <= 16) return 1;
   const int64_t vectors = s.left ? s.n : s.m, order = s.left ? s.m : s.n;
-  const int64_t most = threads_for_operations<T>((is_complex<T> ? 4.0 : 1.0) * vectors * order * order);
+  const double operations = (is_complex<T> ? 4.0 : 1.0) * vectors * order * order;
+  const int64_t most = threads_for_operations<T>(operations);
   if (most <= 1) return 1;
+  // All threads fetch the triangle, which may lie in the caller's cache. From the right they also write to the same
+  // lines of the cache, at the ends of their parts of each column.
+  constexpr double cache = 1 << 20, bytes_a_microsecond = 40'000, a_shared_line = 0.15;
+  const double late = region_cost.late + std::min(0.5 * order * order * sizeof(T), cache) / bytes_a_microsecond +
+                      (s.left ? 0 : a_shared_line * static_cast<double>(order));
+  if (!core::worth_a_team(operations / operations_a_microsecond<T>(), most, {.late = late})) return 1;
   // At least two vectors a thread.
   const int64_t threads = std::max<int64_t>(vectors / most < 2 ? vectors / 2 : most, 1);
   const bool small = cpu_class == cpu::many_core || cpu_class == cpu::avx512

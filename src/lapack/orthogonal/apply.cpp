@@ -99,7 +99,10 @@ void apply_q(ozr_letter side, ozr_letter trans, ozr_in m, ozr_in n, ozr_in k, co
   const bool left = is(side, 'L'), adjoint = !is(trans, 'N'), query = *lwork == -1;
   const int64_t order = left ? *m : *n, others = left ? *n : *m;
   const int64_t width = std::min(*k, block_width<T>(*k, others));
-  const int64_t useful = threads_for(order * *k * (4 * others + width), work_a_thread<T>, 4, {.regions = 3});
+  // From the right, threads write to the same lines of the cache, at the ends of their parts of each column.
+  const double late = left ? 0 : 0.15 * static_cast<double>(order);
+  const int64_t useful =
+      threads_for(order * *k * (4 * others + width), work_a_thread<T>, 4, {.late = late, .regions = 3});
   const int64_t lines = std::max<int64_t>(others * sizeof(T) / 64, 1);  // of the cache, in each column of C
   const int64_t threads = left ? useful : std::min(useful, lines);
   // One column, as in least squares: the triangular factors would cost more than the product, and threads make up for
