@@ -45,8 +45,8 @@ TYPED_TEST(Lu, RebuildsTheMatrixOnEveryTeam) {
 }
 
 TYPED_TEST(Lu, OfSmallMatrices) {
-  const std::pair<int64_t, int64_t> shapes[] = {{1, 9},   {5, 32},  {40, 7},  {64, 32},
-                                                {64, 33}, {63, 63}, {65, 20}, {20, 65}};
+  const std::pair<int64_t, int64_t> shapes[] = {{1, 9},   {5, 32},  {40, 7},  {64, 32},  {64, 33},
+                                                {63, 63}, {65, 20}, {20, 65}, {20, 4000}};
   for_each_width([&] {
     for (const auto& [m, n] : shapes) {
       const auto a = random_matrix<TypeParam>(m, n, 3, 2);

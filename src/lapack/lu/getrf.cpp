@@ -37,6 +37,16 @@ std::optional<Plan> plan_team(int64_t m, int64_t n) {
   return Plan{panels, std::min({most, lead + panels.count() - 1, useful}), lead};
 }
 
+// The columns beside a small square part: its L solves for them, each by itself.
+template <class T>
+void finish_wide(int64_t m, int64_t n, T* a, int64_t lda, const int64_t* ipiv) {
+  const int64_t others = n - m, one = 1;
+  const T factor = 1;
+  T* const right = a + m * lda;
+  entry::laswp(&others, right, &lda, &one, &m, ipiv, &one);
+  entry::trsm("L", "L", "N", "U", &m, &others, &factor, a, &lda, right, &lda);
+}
+
 template <class T>
 void getrf(ozr_in m, ozr_in n, T* a, ozr_in lda, int64_t* ipiv, int64_t* info) {
   *info = *m < 0 ? -1 : *n < 0 ? -2 : *lda < std::max<int64_t>(1, *m) ? -4 : 0;
@@ -46,7 +56,10 @@ void getrf(ozr_in m, ozr_in n, T* a, ozr_in lda, int64_t* ipiv, int64_t* info) {
     PanelLu<T> work{*m, a, *lda, ipiv, plan->panels};
     if (plan->threads > 1 && factor_on_team(work, plan->threads, plan->lead, info)) return;
   }
-  kernel::getrf(m, n, a, lda, ipiv, info);
+  constexpr int64_t worth_threads = 1 << 16;  // elements
+  const bool wide = *m <= 160 && *n >= 4 * *m && *m * *n >= worth_threads;
+  kernel::getrf(m, wide ? m : n, a, lda, ipiv, info);
+  if (wide) finish_wide(*m, *n, a, *lda, ipiv);
 }
 
 }  // namespace
