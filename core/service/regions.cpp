@@ -238,12 +238,6 @@ void Caller::begin() {
   else limit_.begin(processors_, std::max(running_threads() - own_threads(), 0));
 }
 
-// Who asks for reproducible results or for fixed counts gets the teams that the calls ask for.
-bool may_vary() {
-  return !ozr_core_whole_teams()->load(std::memory_order_relaxed) &&
-         ozr_serv_cbwr_get(cbwr::ask_setting) == cbwr::off && ozr_serv_get_dynamic();
-}
-
 bool takes_all_threads() {
   return ozr_core_whole_teams()->load(std::memory_order_relaxed) != 0 || !ozr_serv_get_dynamic();
 }
@@ -253,7 +247,7 @@ bool takes_all_threads() {
 // all wait for the second one whenever they meet again.
 double waking_time(int64_t threads, double regions) {
   // Reproducible results must not depend on what was called before.
-  const int64_t had = may_vary() ? platform::woken_threads() : 0;
+  const int64_t had = teams_may_vary() ? platform::woken_threads() : 0;
   const auto woken = static_cast<double>(std::max(threads, had));
   return 30 + 16 * woken + 1.5 * std::max(regions - 1, 0.0) * woken * woken;  // as measured
 }
@@ -266,6 +260,11 @@ double time_on(int64_t threads, double microseconds, const TeamCost& cost) {
 }
 
 }  // namespace
+
+bool teams_may_vary() {
+  return !ozr_core_whole_teams()->load(std::memory_order_relaxed) &&
+         ozr_serv_cbwr_get(cbwr::ask_setting) == cbwr::off && ozr_serv_get_dynamic();
+}
 
 int64_t useful_threads(int64_t threads, double microseconds, TeamCost cost) {
   if (takes_all_threads()) return std::max<int64_t>(threads, 1);
@@ -292,7 +291,7 @@ void ozr_core_region(int wanted, ozr::platform::Region kind, ozr::platform::Regi
   using namespace ozr::core;
   using ozr::platform::Region;
   const int64_t now = time_of(CLOCK_MONOTONIC_COARSE);
-  if (kind != Region::exact && may_vary()) return caller.open(now, wanted, kind == Region::roomy, body, context);
+  if (kind != Region::exact && teams_may_vary()) return caller.open(now, wanted, kind == Region::roomy, body, context);
   const bool roomy = kind != Region::visible && !ozr::platform::in_active_region();
   ozr::platform::open_region(now, wanted, roomy ? INT32_MAX : wanted, body, context);
 }

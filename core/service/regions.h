@@ -30,6 +30,9 @@ OZR_API int64_t useful_threads(int64_t threads, double microseconds, TeamCost co
 // Whether all of them are done sooner than the calling one.
 OZR_API bool worth_a_team(double microseconds, int64_t threads, TeamCost cost = {});
 
+// Whether teams may get smaller, as nobody asked for reproducible results or for fixed counts.
+bool teams_may_vary();
+
 class WholeTeams {
  public:
   WholeTeams() { ozr_core_whole_teams()->fetch_add(1, std::memory_order_relaxed); }

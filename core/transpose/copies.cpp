@@ -7,6 +7,7 @@
 #include "common/work.h"
 #include "core/common/squares.h"
 #include "core/service/call_report.h"
+#include "core/service/data_call.h"
 #include "core/service/regions.h"
 #include "core/transpose/kernels.h"
 #include "ozr/threaders.h"
@@ -243,6 +244,17 @@ struct Copies {
            int64_t stridea, T* b, int64_t ldb, int64_t strideb) const {
     if (!threaded) return on_one_thread(ordering, trans, rows, columns, alpha, a, lda, stridea, b, ldb, strideb);
     const Layout layout(ordering, trans);
+    const auto elements = [&](const T* first, int64_t rows, int64_t columns, int64_t ld, int64_t stride) {
+      return ozr::core::Elements{
+          first, sizeof(T), rows, columns, layout.by_rows ? ld : stride, layout.by_rows ? stride : ld};
+    };
+    const ozr::core::DataCall call(
+        2,
+        {elements(a, rows, columns, lda, stridea),
+         elements(b, layout.transposed ? columns : rows, layout.transposed ? rows : columns, ldb, strideb)},
+        layout.transposed);
+    if (call.threads() == 1)
+      return on_one_thread(ordering, trans, rows, columns, alpha, a, lda, stridea, b, ldb, strideb);
     const int64_t line = layout.by_rows ? columns : rows;
     // Without gaps it is one long line, of which each thread gets a whole piece.
     if (layout.known && !layout.transposed && lda == line && ldb == line && stridea == 1 && strideb == 1)
@@ -263,7 +275,8 @@ int32_t in_place(char ordering, char trans, int64_t rows, int64_t columns, T alp
     const int64_t bytes = rows * columns * static_cast<int64_t>(sizeof(T));
     const bool large = bytes >= 1500'000 && ozr::core::worth_a_team(2e-5 * static_cast<double>(bytes),
                                                                     ozr_serv_domain_get_max_threads(OZR_DOMAIN_ALL));
-    if (!large) transpose_square(rows, a, lda, 0, 1);
+    const ozr::core::DataCall call(large ? 2 : 1, {ozr::core::Elements::matrix(rows, columns, a, lda)});
+    if (call.threads() == 1) transpose_square(rows, a, lda, 0, 1);
     else if (!square(rows, a, lda, transpose_square<T>))  // for its place or size
       ozr::run_team(ozr_serv_domain_get_max_threads(OZR_DOMAIN_ALL),
                     [&](ozr::Team team) { transpose_square(rows, a, lda, team.rank, team.size); });

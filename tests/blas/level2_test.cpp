@@ -129,6 +129,32 @@ TYPED_TEST(Level2, GemvOfOneRow) {
   }
 }
 
+// How many threads a call gets can change from one to the next.
+TYPED_TEST(Level2, SumsDontDependOnTheTeam) {
+  using T = TypeParam;
+  const int64_t n = 700, rows = 20100, columns = 50, one = 1, length = rows * columns;
+  const T alpha = T(real_t<T>(1.5)), beta = 0;
+  const auto a = random_vector<T>(length, 1), x = random_vector<T>(rows, 2);
+  const Threads use(8);
+  const auto results = [&](int granted) {
+    const Switch limit(&core::Switches::team_limit, granted);
+    std::vector<T> all(x.begin(), x.begin() + 5 * n);
+    T* to = all.data();
+    entry::gemv("N", &n, &n, &alpha, a.data(), &n, x.data(), &one, &beta, to, &one);
+    entry::gemv("T", &n, &n, &alpha, a.data(), &n, x.data(), &one, &beta, to + n, &one);
+    entry::gemv("T", &rows, &columns, &alpha, a.data(), &rows, x.data(), &one, &beta, to + 2 * n, &one);
+    entry::trmv("L", "N", "U", &n, a.data(), &n, to + 3 * n, &one);
+    if constexpr (!is_complex<T>) {
+      entry::symv("L", &n, &alpha, a.data(), &n, x.data(), &one, &beta, to + 4 * n, &one);
+      all.push_back(entry::dot(&length, a.data(), &one, a.data(), &one));
+    }
+    all.push_back(entry::nrm2(&length, a.data(), &one));
+    return all;
+  };
+  const auto whole = results(0);
+  for (int granted : {1, 3}) EXPECT_TRUE(results(granted) == whole) << granted;
+}
+
 TYPED_TEST(Level2, RankOneUpdates) {
   using T = TypeParam;
   const int64_t m = 400, n = 333, lda = 405;
@@ -138,7 +164,7 @@ TYPED_TEST(Level2, RankOneUpdates) {
     const auto a = random_vector<T>(lda * n, 3);
 #define COMPARE(op)                                                                                    \
   compare(                                                                                             \
-      #op, "blas.ger.columns", a, 1,                                                                   \
+      #op, "blas.ger.pieces", a, 1,                                                                    \
       [&](T* to) { entry::op(&m, &n, &alpha, x.data(), &step.incx, y.data(), &step.incy, to, &lda); }, \
       [&](T* to) { kernel::op(&m, &n, &alpha, x.data(), &step.incx, y.data(), &step.incy, to, &lda); })
     if constexpr (is_complex<T>) {
@@ -321,7 +347,7 @@ TEST(Level2Gate, SerialWhereThreadsAreNotAllowed) {
   std::vector<double> a(n * n);
   const Threads use(4);
   const auto runs = [&] {
-    const Road ger("blas.ger.columns"), syr("blas.syr.columns"), trmv("blas.trmv.rows");
+    const Road ger("blas.ger.pieces"), syr("blas.syr.columns"), trmv("blas.trmv.rows");
     auto z = x;
     entry::ger(&n, &n, &alpha, x.data(), &one, x.data(), &one, a.data(), &n);
     entry::syr("U", &n, &alpha, x.data(), &one, a.data(), &n);

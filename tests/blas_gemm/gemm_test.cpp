@@ -135,8 +135,8 @@ TYPED_TEST(Gemm, DegenerateShapesAndStripes) {
             const Product<T> p(s, ta, tb, beta);
             ASSERT_TRUE(p.is_right(p.threaded())) << s.m << ' ' << s.n << ' ' << s.k << ta << tb;
           }
-  const Road columns("gemmger.columns"), stripes("gemm.stripes");
-  const Product<T> outer({400, 300, 1}, "T", "N"), p({101, 67, 30});
+  const Road columns("gemmger.pieces"), stripes("gemm.stripes");
+  const Product<T> outer({400, 400, 1}, "T", "N"), p({101, 67, 30});
   outer.threaded();
   EXPECT_EQ(columns.runs(), 1);
   for (const int count : {1, 2, 3, 9}) {

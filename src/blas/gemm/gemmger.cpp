@@ -1,9 +1,7 @@
-// Products with a depth of one: each thread has a run of whole columns.
+// Products with a depth of one: each thread has some columns or rows.
 #include "blas/level2/gate.h"
 #include "common/builds.h"
 #include "common/road.h"
-#include "common/splits.h"
-#include "common/team.h"
 #include "core/blas/kernels.h"
 
 namespace ozr::blas {
@@ -15,11 +13,10 @@ void gemmger(ozr_letter transa, ozr_letter transb, ozr_in m, ozr_in n, const T* 
   if (*n <= 0) return;
   const int64_t threads = rank_one_threads<T>(*m, *n);
   if (threads <= 1) return kernel::gemmger(transa, transb, m, n, alpha, x, incx, y, incy, beta, c, ldc);
-  OZR_ROAD("gemmger.columns");
-  run_team(threads, [&](Team team) {
-    const Range r = block_split(*n, team.size, team.rank);
-    kernel::gemmger(transa, transb, m, &r.count, alpha, x, incx, slice_base(y, *n, *incy, r), incy, beta,
-                    c + r.first * *ldc, ldc);
+  OZR_ROAD("gemmger.pieces");
+  on_rank_one_pieces<T>(threads, *m, *n, c, *ldc, [&](Range rows, Range columns) {
+    kernel::gemmger(transa, transb, &rows.count, &columns.count, alpha, slice_base(x, *m, *incx, rows), incx,
+                    slice_base(y, *n, *incy, columns), incy, beta, c + rows.first + columns.first * *ldc, ldc);
   });
 }
 

@@ -15,7 +15,7 @@ void on_two_vectors(ozr_in n, X* x, ozr_in incx, T* y, ozr_in incy, bool divisib
   const int64_t threads = divisible ? vector_threads(*n, least) : 1;
   if (threads <= 1) return kernel(n, x, y);
   OZR_ROAD("blas.level1.slices");
-  on_slices(*n, threads,
+  on_slices(*n, threads, {core::Elements::vector(*n, x, *incx), core::Elements::vector(*n, y, *incy)},
             [&](Range r, Team) { kernel(&r.count, slice_base(x, *n, *incx, r), slice_base(y, *n, *incy, r)); });
 }
 bool both(ozr_in incx, ozr_in incy) { return *incx != 0 && *incy != 0; }
@@ -68,7 +68,8 @@ void scal(ozr_in n, const Scalar* alpha, T* x, ozr_in incx) {
   const int64_t threads = *incx != 0 ? vector_threads(*n, 2 * threshold<T>) : 1;
   if (threads <= 1) return kernel::scal(n, alpha, x, incx);
   OZR_ROAD("blas.level1.slices");
-  on_slices(*n, threads, [&](Range r, Team) { kernel::scal(&r.count, alpha, slice_base(x, *n, *incx, r), incx); });
+  on_slices(*n, threads, {core::Elements::vector(*n, x, *incx)},
+            [&](Range r, Team) { kernel::scal(&r.count, alpha, slice_base(x, *n, *incx, r), incx); });
 }
 
 }  // namespace

@@ -9,6 +9,7 @@
 #include "common/road.h"
 #include "common/splits.h"
 #include "common/team.h"
+#include "core/service/data_call.h"
 #include "ozr/serv.h"
 
 namespace ozr::blas {
@@ -25,10 +26,11 @@ inline int64_t vector_threads(int64_t n, int64_t threshold) {
                   (n + half - 1) / half);
 }
 
-// Runs piece(range) for the slices of 0 .. n-1 on `threads` threads.
+// Runs piece(range) for the slices of 0 .. n-1 on `threads` threads, or on the calling one where the data lie.
 template <class Piece>
-int on_slices(int64_t n, int64_t threads, Piece&& piece) {
-  return run_team(threads, [&](Team team) { piece(block_split(n, team.size, team.rank), team); });
+int on_slices(int64_t n, int64_t threads, std::initializer_list<core::Elements> data, Piece&& piece) {
+  const core::DataCall call(threads, data);
+  return run_team(call.threads(), [&](Team team) { piece(block_split(n, team.size, team.rank), team); });
 }
 
 }  // namespace ozr::blas

@@ -159,7 +159,7 @@ int64_t search(const char* routine, ozr_in n, const T* x, ozr_in incx) {
     winners = on_heap.data();
   }
   OZR_ROAD("blas.level1.search");
-  const int ran = on_slices(*n, threads, [&](Range r, Team team) {
+  const int ran = on_slices(*n, threads, {core::Elements::vector(*n, x, *incx)}, [&](Range r, Team team) {
     winners[team.rank] = r.first + search_slice<Extreme>(r.count, x + r.first * *incx, *incx);
   });
   return 1 + winners[search_one_by_one<Extreme>(ran, x, [=](int64_t i) { return winners[i] * *incx; })];

@@ -1,4 +1,5 @@
-// Dot products, sums of magnitudes and norms: each thread reduces its slice, the caller merges in thread order.
+// Dot products, sums of magnitudes and norms: the vectors are cut into slices, which threads reduce, and the caller
+// merges the results in order. So they don't depend on the team that ran.
 #include "blas/level1/frame.h"
 #include "common/builds.h"
 #include "common/work.h"
@@ -8,11 +9,12 @@
 namespace ozr::blas {
 namespace {
 
-constexpr int64_t stack_partials = 512;  // larger teams keep their partial results on the heap
+constexpr int64_t stack_partials = 512;  // more of them go on the heap
 
-// part(range, rank) reduces one slice, merge(partials, count) makes the result of them.
+// part(range, number) reduces one slice, merge(partials, count) makes the result of them.
 template <class Part, class Merge>
-auto reduce(const char* routine, int64_t n, int64_t threads, Part part, Merge merge) {
+auto reduce(const char* routine, int64_t n, int64_t threads, std::initializer_list<core::Elements> data, Part part,
+            Merge merge) {
   const Range all{0, n};
   if (threads <= 1) return part(all, 0);
   using Partial = decltype(part(all, 0));
@@ -25,13 +27,15 @@ auto reduce(const char* routine, int64_t n, int64_t threads, Part part, Merge me
     partials = on_heap.data();
   }
   OZR_ROAD("blas.level1.reduce");
-  const int ran = on_slices(n, threads, [&](Range r, Team team) { partials[team.rank] = part(r, team.rank); });
-  return merge(partials, ran);
+  on_slices(threads, threads, data, [&](Range slices, Team) {
+    for (int64_t s = slices.first; s < slices.end(); ++s) partials[s] = part(block_split(n, threads, s), s);
+  });
+  return merge(partials, threads);
 }
 
-constexpr auto sum = [](const auto* partials, int count) {
+constexpr auto sum = [](const auto* partials, int64_t count) {
   auto total = partials[0];
-  for (int i = 1; i < count; ++i) total += partials[i];
+  for (int64_t i = 1; i < count; ++i) total += partials[i];
   return total;
 };
 // The norm kernel guards the merge against overflow as it does any vector.
@@ -40,14 +44,14 @@ constexpr auto norm = [](const auto* partials, int64_t count) {
   return kernel::nrm2(&count, partials, &one);
 };
 
-// kernel(length, x slice, y slice, rank) gives the product of two slices.
+// kernel(length, x slice, y slice, number) gives the product of two slices.
 template <class T, class Kernel>
 auto dot(const char* routine, ozr_in n, const T* x, ozr_in incx, const T* y, ozr_in incy, Kernel kernel) {
   const int64_t threads = *incx != 0 && *incy != 0 ? vector_threads(*n, threshold<T>) : 1;
   return reduce(
-      routine, *n, threads,
-      [&](Range r, int rank) {
-        return kernel(&r.count, slice_base(x, *n, *incx, r), slice_base(y, *n, *incy, r), rank);
+      routine, *n, threads, {core::Elements::vector(*n, x, *incx), core::Elements::vector(*n, y, *incy)},
+      [&](Range r, int64_t slice) {
+        return kernel(&r.count, slice_base(x, *n, *incx, r), slice_base(y, *n, *incy, r), slice);
       },
       sum);
 }
@@ -71,28 +75,29 @@ real_t<T> of_one_vector(const char* routine, ozr_in n, const T* x, ozr_in incx, 
   if (*n < 1) return 0;
   const int64_t threads = *incx != 0 ? vector_threads(*n, 2 * threshold<T>) : 1;
   return reduce(
-      routine, *n, threads, [&](Range r, int) { return kernel(&r.count, slice_base(x, *n, *incx, r), incx); }, merge);
+      routine, *n, threads, {core::Elements::vector(*n, x, *incx)},
+      [&](Range r, int64_t) { return kernel(&r.count, slice_base(x, *n, *incx, r), incx); }, merge);
 }
 
 }  // namespace
 
-#define EXPORT_DOT(name, op, R, T)                                                                    \
-  extern "C" OZR_API R ozr_blas_##name(ozr_in n, const T* x, ozr_in incx, const T* y, ozr_in incy) {  \
-    if (*n < 1) return 0;                                                                             \
-    return dot("ozr_blas_" #name, n, x, incx, y, incy, [&](ozr_in m, const T* xs, const T* ys, int) { \
-      return dot_in_pieces<T, R>(kernel::op, *m, xs, *incx, ys, *incy);                               \
-    });                                                                                               \
+#define EXPORT_DOT(name, op, R, T)                                                                        \
+  extern "C" OZR_API R ozr_blas_##name(ozr_in n, const T* x, ozr_in incx, const T* y, ozr_in incy) {      \
+    if (*n < 1) return 0;                                                                                 \
+    return dot("ozr_blas_" #name, n, x, incx, y, incy, [&](ozr_in m, const T* xs, const T* ys, int64_t) { \
+      return dot_in_pieces<T, R>(kernel::op, *m, xs, *incx, ys, *incy);                                   \
+    });                                                                                                   \
   }
 EXPORT_DOT(sdot, dot, float, float)
 EXPORT_DOT(ddot, dot, double, double)
 EXPORT_DOT(dsdot, dsdot, double, float)
 
-#define EXPORT_STORED_DOT(name, op, T)                                                                             \
-  extern "C" OZR_API void ozr_blas_##name(T* result, ozr_in n, const T* x, ozr_in incx, const T* y, ozr_in incy) { \
-    *result =                                                                                                      \
-        *n < 1 ? T(0) : dot("ozr_blas_" #name, n, x, incx, y, incy, [&](ozr_in m, const T* xs, const T* ys, int) { \
-          return dot_in_pieces<T, T>(kernel::op, *m, xs, *incx, ys, *incy);                                        \
-        });                                                                                                        \
+#define EXPORT_STORED_DOT(name, op, T)                                                                                 \
+  extern "C" OZR_API void ozr_blas_##name(T* result, ozr_in n, const T* x, ozr_in incx, const T* y, ozr_in incy) {     \
+    *result =                                                                                                          \
+        *n < 1 ? T(0) : dot("ozr_blas_" #name, n, x, incx, y, incy, [&](ozr_in m, const T* xs, const T* ys, int64_t) { \
+          return dot_in_pieces<T, T>(kernel::op, *m, xs, *incx, ys, *incy);                                            \
+        });                                                                                                            \
   }
 EXPORT_STORED_DOT(cdotc, dotc, cfloat)
 EXPORT_STORED_DOT(cdotu, dotu, cfloat)
@@ -104,8 +109,8 @@ extern "C" OZR_API float ozr_blas_sdsdot(ozr_in n, const float* shift, const flo
                                          ozr_in incy) {
   if (*n < 1) return *shift;
   const float none = 0;
-  return dot("ozr_blas_sdsdot", n, x, incx, y, incy, [&](ozr_in m, const float* xs, const float* ys, int rank) {
-    return kernel::sdsdot(m, rank == 0 ? shift : &none, xs, incx, ys, incy);
+  return dot("ozr_blas_sdsdot", n, x, incx, y, incy, [&](ozr_in m, const float* xs, const float* ys, int64_t slice) {
+    return kernel::sdsdot(m, slice == 0 ? shift : &none, xs, incx, ys, incy);
   });
 }
 

@@ -5,6 +5,8 @@
 
 #include "blas/engine/region_cost.h"
 #include "common/splits.h"
+#include "common/team.h"
+#include "core/service/data_call.h"
 #include "core/service/service.h"
 #include "ozr/serv.h"
 
@@ -21,12 +23,30 @@ inline bool mode_threads() {
   return branch < cbwr::sse2 || branch > cbwr::sse4_1;
 }
 
-// Threads for a rank-1 update of m x n elements, which share out its columns.
+// Threads for a rank-1 update of m x n elements.
 template <class T>
 int64_t rank_one_threads(int64_t m, int64_t n) {
-  constexpr int64_t fewest_columns = 128, columns_a_thread = 32;
-  const int64_t threads = n < fewest_columns ? 1 : threads_for_elements<T>(2 * m * n);  // read and written
-  return threads <= 1 || !processor_threads() || !mode_threads() ? 1 : std::min(threads, n / columns_a_thread);
+  constexpr double shortest = 11;  // as measured; they are read and written
+  const int64_t threads =
+      threads_to_read(2 * static_cast<double>(m) * n * sizeof(T) / bytes_read_a_microsecond, shortest);
+  return threads <= 1 || !processor_threads() || !mode_threads() ? 1 : threads;
+}
+
+// Runs update(rows, columns) on threads, which share out the columns. If these are few, some get cut.
+template <class T>
+void on_rank_one_pieces(int64_t threads, int64_t m, int64_t n, const T* a, int64_t lda,
+                        Callback<void(Range, Range)> update) {
+  constexpr int64_t many = 16, line = 64 / sizeof(T);
+  const core::DataCall call(threads, {core::Elements::matrix(m, n, a, lda)});
+  run_team(call.threads(), [&](Team team) {
+    const Range mine = block_split(m * n, team.size, team.rank, n < many * team.size ? line : m);
+    for (int64_t done = mine.first; done < mine.end();) {
+      const int64_t column = done / m, row = done % m, left = mine.end() - done;
+      const Range rows{row, std::min(m - row, left)}, columns{column, rows.count == m ? left / m : 1};
+      update(rows, columns);
+      done += rows.count * columns.count;
+    }
+  });
 }
 
 // n lines over t threads: the first half of the threads shares `first_share` lines, the others the rest. Pieces are

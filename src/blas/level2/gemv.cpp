@@ -84,7 +84,7 @@ struct Product {
 
   int64_t threads() const;
   bool adds_partials(int64_t threads) const;
-  Range rows_of(Team team) const;
+  Range rows_of(int64_t parts, int64_t part) const;
   void run(int64_t threads) const;
   void run_with_partials(int64_t threads, const WorkArray<T>& work) const;
 };
@@ -104,8 +104,9 @@ bool Product<T>::adds_partials(int64_t threads) const {
 
 template <class T>
 int64_t Product<T>::threads() const {
-  constexpr int64_t least_column = 10;  // a shorter dot product takes as long
-  const int64_t most = threads_for_elements<T>((transposed() ? std::max(m, least_column) : m) * n);
+  // Shorter dot products take as long, but for those that become vectors of columns.
+  constexpr int64_t least_column = (is_complex<T> ? 80 : 40) / sizeof(T), tiny = is_complex<T> ? 0 : 4;
+  const int64_t most = threads_for_elements<T>((transposed() && m > tiny ? std::max(m, least_column) : m) * n);
   if (most <= 1) return 1;  // small products ask for nothing else
   constexpr const Limits& limit = limits<T>;
   const int32_t cpu_class = ozr_serv_cpu_detect();
@@ -133,36 +134,38 @@ int64_t Product<T>::threads() const {
 
 // Rows of the output, cut where no two threads write into one cache line of y.
 template <class T>
-Range Product<T>::rows_of(Team team) const {
+Range Product<T>::rows_of(int64_t parts, int64_t part) const {
   if constexpr (is_complex<T>) {
-    const int64_t each = m / team.size / 8 * 8, first = team.rank * each;
-    return {first, team.rank == team.size - 1 ? m - first : each};
+    const int64_t each = m / parts / 8 * 8, first = part * each;
+    return {first, part == parts - 1 ? m - first : each};
   } else {
-    constexpr int64_t line = 64 / sizeof(T);
     // A reproducible split may not depend on where y lies.
     const bool by_address = *incy == 1 && cbwr::mode() == cbwr::off;
-    const int64_t before = by_address ? reinterpret_cast<uintptr_t>(y) % 64 / sizeof(T) : 0, span = m + before;
-    const int64_t each = ((span + team.size - 1) / team.size + line - 1) / line * line;
-    const auto cut = [&](int64_t k) { return std::clamp<int64_t>(k * each - before, 0, m); };
-    return {cut(team.rank), cut(team.rank + 1) - cut(team.rank)};
+    const int64_t before = by_address ? reinterpret_cast<uintptr_t>(y) % 64 / sizeof(T) : 0;
+    const Range lines = block_split(m + before, parts, part, 64 / sizeof(T));
+    const int64_t first = std::max<int64_t>(lines.first - before, 0);
+    return {first, lines.end() - before - first};
   }
 }
 
 template <class T>
 void Product<T>::run_with_partials(int64_t threads, const WorkArray<T>& work) const {
   OZR_ROAD("blas.gemv.partials");
-  run_team(threads, [&](Team team) {
-    if (team.size == 1) return whole();
+  const core::DataCall call(threads, {core::Elements::matrix(m, n, a, *lda)});
+  run_team(call.threads(), [&](Team team) {
     const int64_t length = outputs(), one = 1;
     const T zero = 0, unit = 1;
-    const Range in = block_split(inputs(), team.size, team.rank);
-    T* mine = work.data() + team.rank * length;
-    if (in.empty()) std::fill_n(mine, length, zero);
-    else piece({0, length}, in, &zero, mine, &one);
+    const Range mine = block_split(threads, team.size, team.rank);
+    for (int64_t part = mine.first; part < mine.end(); ++part) {
+      const Range in = block_split(inputs(), threads, part);
+      T* const sums = work.data() + part * length;
+      if (in.empty()) std::fill_n(sums, length, zero);
+      else piece({0, length}, in, &zero, sums, &one);
+    }
     team.barrier();
     const Range out = block_split(length, team.size, team.rank);
     if (out.empty()) return;
-    add_partials(work.data(), length, team.size, out);
+    add_partials(work.data(), length, threads, out);
     T* to = slice_base(y, length, *incy, out);
     if (*beta == zero) kernel::copy(&out.count, work.data() + out.first, &one, to, incy);
     else kernel::axpby(&out.count, &unit, work.data() + out.first, &one, beta, to, incy);
@@ -178,10 +181,17 @@ void Product<T>::run(int64_t threads) const {
     return work ? run_with_partials(threads, work) : whole();
   }
   OZR_ROAD("blas.gemv.split");
-  run_team(threads, [&](Team team) {
-    if (team.size == 1) return whole();
-    const Range out = transposed() ? block_split(n, team.size, team.rank) : rows_of(team);
-    if (!out.empty()) outputs_of(out);
+  const auto part_of = [&](int64_t k) { return transposed() ? block_split(n, threads, k) : rows_of(threads, k); };
+  // The kernel adds up few rows in another order, so a smaller team must not join them.
+  const bool together = transposed() || m * static_cast<int64_t>(sizeof(T)) > 256 * threads;
+  const core::DataCall call(threads, {core::Elements::matrix(m, n, a, *lda)});
+  run_team(call.threads(), [&](Team team) {
+    const Range mine = block_split(threads, team.size, team.rank);
+    const int64_t step = together ? mine.count : 1;
+    for (int64_t part = mine.first; part < mine.end(); part += step) {
+      const int64_t first = part_of(part).first, end = part_of(part + step - 1).end();
+      if (end > first) outputs_of({first, end - first});
+    }
   });
 }
 

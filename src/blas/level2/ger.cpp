@@ -1,8 +1,7 @@
-// Rank-1 updates of a general matrix: each thread updates a run of whole columns.
+// Rank-1 updates of a general matrix: each thread updates some columns or rows.
 #include "blas/level2/gate.h"
 #include "common/builds.h"
 #include "common/road.h"
-#include "common/team.h"
 #include "core/blas/kernels.h"
 
 namespace ozr::blas {
@@ -16,10 +15,10 @@ void ger(Kernel kernel, ozr_in m, ozr_in n, const T* alpha, const T* x, ozr_in i
   const bool sound = *m > 0 && *incx != 0 && *incy != 0 && *lda >= *m;  // the kernel reports the rest, once
   const int64_t threads = sound ? rank_one_threads<T>(*m, *n) : 1;
   if (threads <= 1) return kernel(m, n, alpha, x, incx, y, incy, a, lda);
-  OZR_ROAD("blas.ger.columns");
-  run_team(threads, [&](Team team) {
-    const Range r = block_split(*n, team.size, team.rank);
-    kernel(m, &r.count, alpha, x, incx, slice_base(y, *n, *incy, r), incy, a + r.first * *lda, lda);
+  OZR_ROAD("blas.ger.pieces");
+  on_rank_one_pieces<T>(threads, *m, *n, a, *lda, [&](Range rows, Range columns) {
+    kernel(&rows.count, &columns.count, alpha, slice_base(x, *m, *incx, rows), incx, slice_base(y, *n, *incy, columns),
+           incy, a + rows.first + columns.first * *lda, lda);
   });
 }
 

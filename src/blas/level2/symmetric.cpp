@@ -8,6 +8,7 @@
 #include "common/vectors.h"
 #include "common/work.h"
 #include "core/blas/kernels.h"
+#include "core/blas/symmetric_columns.h"
 #include "ozr/serv.h"
 
 namespace ozr::blas {
@@ -26,53 +27,6 @@ int64_t triangle_threads(int64_t n, int64_t fewest, int64_t passes) {
 }
 
 // ---- product ----
-
-// `width` columns of a rectangle at once, each used as a column and as a row, so that A is read only once:
-// out += A * factors and sums = A' * x.
-template <int bytes, int width, class T>
-void both_ways(int64_t rows, const T* a, int64_t lda, const T* factors, const T* x, T* out, T* sums) {
-  using Lanes = simd::Vector<T, bytes>;
-  constexpr int64_t lanes = bytes / sizeof(T);
-  Lanes partial[width] = {};
-  int64_t i = 0;
-  for (; i + lanes <= rows; i += lanes) {
-    const Lanes xi = vector_at<bytes>(x + i);
-    Lanes sum = vector_at<bytes>(out + i);
-    for (int c = 0; c < width; ++c) {
-      const Lanes ac = vector_at<bytes>(a + i + c * lda);
-      sum += ac * factors[c];
-      partial[c] += ac * xi;
-    }
-    vector_at<bytes>(out + i) = sum;
-  }
-  for (int c = 0; c < width; ++c) {
-    sums[c] = 0;
-    for (int64_t l = 0; l < lanes; ++l) sums[c] += partial[c][l];
-    for (int64_t r = i; r < rows; ++r) {
-      out[r] += a[r + c * lda] * factors[c];
-      sums[c] += a[r + c * lda] * x[r];
-    }
-  }
-}
-
-// out += alpha * (the stored elements of columns j .. j+width-1, and their mirror images) * x
-template <int width, class T>
-void add_columns(bool upper, int64_t n, int64_t j, T alpha, const T* a, int64_t lda, const T* x, T* out) {
-  const Range rows = upper ? Range{0, j} : Range{j + width, n - j - width};
-  const T* square = a + j + j * lda;
-  T factors[width], sums[width];
-  for (int c = 0; c < width; ++c) factors[c] = alpha * x[j + c];
-  with_vectors([&]<int bytes> {
-    both_ways<bytes, width>(rows.count, a + rows.first + j * lda, lda, factors, x + rows.first, out + rows.first, sums);
-  });
-  for (int c = 0; c < width; ++c) {
-    out[j + c] += alpha * sums[c] + square[c + c * lda] * factors[c];
-    for (int r = upper ? 0 : c + 1; r < (upper ? c : width); ++r) {
-      out[j + r] += square[r + c * lda] * factors[c];
-      out[j + c] += square[r + c * lda] * factors[r];
-    }
-  }
-}
 
 // Columns of block j of t, all with about the same number of elements, cut at multiples of `step`.
 Range triangle_block(int64_t n, int64_t t, int64_t j, bool upper, int64_t step) {
@@ -104,30 +58,28 @@ void symv_on(int64_t t, ozr_letter uplo, ozr_in n, const T* alpha, const T* a, o
   if (!work) return kernel::symv(uplo, n, alpha, a, lda, x, incx, beta, y, incy);
   OZR_ROAD("blas.symv.blocks");
   const bool upper = is_upper(uplo);
-  const T* straight = x;
-  if (*incx != 1) {
-    kernel::copy(n, x, incx, work.data() + t * length, &one);
-    straight = work.data() + t * length;
-  }
+  const T unit = 1;
+  T* const factors = work.data() + t * length;
+  kernel::copy(n, x, incx, factors, &one);
+  kernel::scal(n, alpha, factors, &one);
   const auto block = [&](int64_t j) { return triangle_block(*n, t, j, upper, block_step<T>()); };
   const auto touched = [&](Range columns) {
     return upper ? Range{0, columns.end()} : Range{columns.first, *n - columns.first};
   };
-  run_team(t, [&](Team team) {
+  const core::DataCall call(t, {core::Elements::matrix(*n, *n, a, *lda)});
+  run_team(call.threads(), [&](Team team) {
     const Range mine = block_split(t, team.size, team.rank);
     for (int64_t b = mine.first; b < mine.end(); ++b) {
       const Range columns = block(b);
       if (columns.empty()) continue;
       T* out = work.data() + b * length;
       std::fill_n(out + touched(columns).first, touched(columns).count, T(0));
-      int64_t j = columns.first;
-      for (; j + 4 <= columns.end(); j += 4) add_columns<4>(upper, *n, j, *alpha, a, *lda, straight, out);
-      for (; j < columns.end(); ++j) add_columns<1>(upper, *n, j, *alpha, a, *lda, straight, out);
+      kernel::symv_columns(upper, 0, *n, columns.first, columns.end(), kernel::FullColumns<const T>{a, *lda}, factors,
+                           out);
     }
   });
   // The block that touches all rows collects the others.
   T* total = work.data() + (upper ? t - 1 : 0) * length;
-  const T unit = 1;
   for (int64_t b = upper ? 0 : 1; b < (upper ? t - 1 : t); ++b) {
     const Range rows = touched(block(b));
     if (!block(b).empty()) {
@@ -179,13 +131,14 @@ void update_columns(bool upper, int64_t n, Range columns, T alpha, std::initiali
 
 // Runs update(columns) on the threads' columns, or gives false when the update is not worth threads.
 template <class T, class Update>
-bool on_column_groups(ozr_letter uplo, int64_t n, int64_t lda, bool sound, Update update) {
+bool on_column_groups(ozr_letter uplo, int64_t n, const T* a, int64_t lda, bool sound, Update update) {
   constexpr int64_t fewest = 1500;
   const int64_t threads = sound && triangle_sound(uplo, n, lda) ? triangle_threads<T>(n, fewest, 2) : 1;
   if (threads <= 1) return false;
   OZR_ROAD("blas.syr.columns");
   const int64_t short_columns = is_upper(uplo) ? 2 * n / 3 : n / 3;  // what the first half of the threads shares
-  run_team(threads, [&](Team team) { update(two_group_split(n, short_columns, team.size, team.rank)); });
+  const core::DataCall call(threads, {core::Elements::matrix(n, n, a, lda)});
+  run_team(call.threads(), [&](Team team) { update(two_group_split(n, short_columns, team.size, team.rank)); });
   return true;
 }
 
@@ -193,7 +146,7 @@ template <class T>
 void syr(ozr_letter uplo, ozr_in n, const T* alpha, const T* x, ozr_in incx, T* a, ozr_in lda) {
   if (*n < 1) return;
   const Vector<T> vx{x, incx};
-  const bool threaded = on_column_groups<T>(uplo, *n, *lda, *incx != 0 && *alpha != T(0), [&](Range columns) {
+  const bool threaded = on_column_groups(uplo, *n, a, *lda, *incx != 0 && *alpha != T(0), [&](Range columns) {
     update_columns(is_upper(uplo), *n, columns, *alpha, {{vx, vx}}, a, *lda);
   });
   if (!threaded) kernel::syr(uplo, n, alpha, x, incx, a, lda);
@@ -205,7 +158,7 @@ void syr2(ozr_letter uplo, ozr_in n, const T* alpha, const T* x, ozr_in incx, co
   if (*n < 1) return;
   const Vector<T> vx{x, incx}, vy{y, incy};
   const bool threaded =
-      on_column_groups<T>(uplo, *n, *lda, *incx != 0 && *incy != 0 && *alpha != T(0), [&](Range columns) {
+      on_column_groups(uplo, *n, a, *lda, *incx != 0 && *incy != 0 && *alpha != T(0), [&](Range columns) {
         update_columns(is_upper(uplo), *n, columns, *alpha, {{vx, vy}, {vy, vx}}, a, *lda);
       });
   if (!threaded) kernel::syr2(uplo, n, alpha, x, incx, y, incy, a, lda);

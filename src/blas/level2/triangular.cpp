@@ -71,10 +71,13 @@ void trmv(ozr_letter uplo, ozr_letter trans, ozr_letter diag, ozr_in n, const T*
   // The first half of the threads takes a third of the rows where the long ones come first, else two thirds.
   const bool long_first = one_of(uplo, "u") == one_of(trans, "n");
   const int64_t share = *n <= 1024 ? *n / 2 : long_first ? *n / 3 : 2 * *n / 3;
-  run_team(threads, [&](Team team) {
-    if (team.size == 1) return whole();
-    const Range mine = two_group_split(*n, share, team.size, team.rank);
-    if (!mine.empty()) rows_of_product(uplo, trans, diag, *n, a, lda, x, incx, old.data(), mine);
+  const core::DataCall call(threads, {core::Elements::matrix(*n, *n, a, *lda)});
+  run_team(call.threads(), [&](Team team) {
+    const Range mine = block_split(threads, team.size, team.rank);
+    for (int64_t part = mine.first; part < mine.end(); ++part) {
+      const Range rows = two_group_split(*n, share, threads, part);
+      if (!rows.empty()) rows_of_product(uplo, trans, diag, *n, a, lda, x, incx, old.data(), rows);
+    }
   });
 }
 

@@ -1,0 +1,52 @@
+// Calls that take as long as reading their data. Where the calling thread has just written them, as most programs do,
+// it is done with them before others have fetched them from its cache.
+#pragma once
+
+#include <cstdint>
+#include <initializer_list>
+
+#include "ozr/types.h"
+
+namespace ozr::core {
+
+// A matrix, or a vector as its only column.
+struct Elements {
+  const void* first;
+  int64_t size;  // bytes of an element
+  int64_t rows, columns;
+  int64_t row_step, column_step;  // elements from one to the next
+
+  template <class T>
+  static Elements vector(int64_t n, const T* x, int64_t increment) {
+    return {x, sizeof(T), n, 1, increment < 0 ? -increment : increment, 0};
+  }
+  template <class T>
+  static Elements matrix(int64_t rows, int64_t columns, const T* a, int64_t ld) {
+    return {a, sizeof(T), rows, columns, 1, ld};
+  }
+};
+
+// Lives as long as the call works. Results must not depend on what it answers, as that can change from call to call.
+class DataCall {
+ public:
+  // `threads`: what the call is worth if the data don't lie here. `crossed`: threads write the last data in other
+  // pieces than they read the first, so that a call on the result would find it with the wrong ones.
+  DataCall(int64_t threads, std::initializer_list<Elements> data, bool crossed = false) : threads_(threads) {
+    if (threads > 1) begin(data, crossed);
+  }
+  ~DataCall() {
+    if (timed_) end();
+  }
+  DataCall(const DataCall&) = delete;
+
+  int64_t threads() const { return threads_; }
+
+ private:
+  OZR_API void begin(std::initializer_list<Elements> data, bool crossed);
+  OZR_API void end();
+
+  int64_t threads_;
+  bool timed_ = false;
+};
+
+}  // namespace ozr::core
