@@ -1,6 +1,7 @@
 // The serial product with a depth of one: C := alpha*x*y^T + beta*C, conjugated as the letters of the multiply say.
 #include "core/blas/engine/products.h"
 #include "core/blas/kernels.h"
+#include "core/blas/short_columns.h"
 
 namespace {
 
@@ -38,6 +39,10 @@ void gemmger(ozr_letter transa, ozr_letter transb, ozr_in m, ozr_in n, const T* 
       const T value = x[(first + i) * *incx];
       packed[i] = conjugates(transa) ? ozr::conjugate(value) : value;
     }
+    const auto update =
+        *beta == T(0) ? ozr::core::update_short_columns<false, T> : ozr::core::update_short_columns<true, T>;
+    const bool plain = *alpha == T(1) && (*beta == T(0) || *beta == T(1));
+    if (plain && update(rows, *n, *alpha, packed, y, *incy, conjugates(transb), c + first, *ldc)) continue;
     add_columns(rows, *n, *alpha, packed, y, *incy, conjugates(transb), *beta, c + first, *ldc);
   }
 }

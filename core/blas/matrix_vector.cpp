@@ -10,6 +10,7 @@
 #include "core/blas/folded.h"
 #include "core/blas/kernels.h"
 #include "core/blas/pivot.h"
+#include "core/blas/short_columns.h"
 #include "core/common/published.h"
 #include "core/service/service.h"
 
@@ -26,6 +27,8 @@ using ozr::vector_registers;
 using ozr::with_vectors;
 using ozr::core::call_published;
 using ozr::core::folded;
+using ozr::core::last_lanes;
+using ozr::core::on_column_vectors;
 using ozr::simd::Vector;
 
 // The innermost loops see reals only. A complex matrix has twice as many, and two sets of factors or vectors: with the
@@ -105,13 +108,79 @@ void multiply_columns(int64_t reals, const R* a, int64_t ld, const R (*x)[block<
   multiply_ends<bytes, width, sets>(i, reals, a, ld, x, sum, products);
 }
 
-// y := beta * y + factor * x
 template <class T>
-OZR_HOT void add_multiple(int64_t n, T factor, const T* __restrict x, T beta, T* __restrict y, int64_t incy) {
+OZR_HOT void scale(int64_t n, T beta, T* y, int64_t incy) {
+  if (beta == T(1)) return;
   if (beta == T(0))
-    for (int64_t i = 0; i < n; ++i) y[i * incy] = factor * x[i];
+    for (int64_t i = 0; i < n; ++i) y[i * incy] = T(0);
   else
-    for (int64_t i = 0; i < n; ++i) y[i * incy] = beta * y[i * incy] + factor * x[i];
+    for (int64_t i = 0; i < n; ++i) y[i * incy] *= beta;
+}
+
+// y := beta * y + A * factors, for so few columns that they need no sums in between.
+template <int columns, class T>
+OZR_HOT void add_multiples(int64_t rows, const T* __restrict a, int64_t lda, const T* factors, T beta, T* __restrict y,
+                           int64_t incy) {
+  T f[columns];
+  std::copy_n(factors, columns, f);
+  const auto sum = [&](int64_t i) {
+    T total = f[0] * a[i];
+#pragma GCC unroll 4
+    for (int c = 1; c < columns; ++c) total += f[c] * a[i + c * lda];
+    return total;
+  };
+  if (beta == T(0))
+    for (int64_t i = 0; i < rows; ++i) y[i * incy] = sum(i);
+  else
+    for (int64_t i = 0; i < rows; ++i) y[i * incy] = beta * y[i * incy] + sum(i);
+}
+
+// The dot products of `factors` and columns of two to four elements. Without gaps between them the compiler makes
+// vectors.
+template <int rows, class R>
+OZR_HOT void dot_tiny_columns(int64_t columns, const R* __restrict a, int64_t lda, const R* factors,
+                              R* __restrict products) {
+  R f[rows];
+  std::copy_n(factors, rows, f);
+  const auto dot = [&](const R* column) {
+    R sum = column[0] * f[0];
+#pragma GCC unroll 4
+    for (int i = 1; i < rows; ++i) sum += column[i] * f[i];
+    return sum;
+  };
+  if (lda == rows)
+    for (int64_t j = 0; j < columns; ++j) products[j] = dot(a + j * rows);
+  else
+    for (int64_t j = 0; j < columns; ++j) products[j] = dot(a + j * lda);
+}
+
+// An order of two vectors: in each group of lanes the even units of the first one, then those of the second; or the odd
+// ones.
+template <int lanes, int group, int unit, int odd>
+struct Halves {
+  constexpr int operator()(int l) const {
+    constexpr int half = group / unit / 2;
+    const int place = l % group / unit;
+    return place / half * lanes + l / group * group + (place % half * 2 + odd) * unit + l % unit;
+  }
+};
+
+// Adds up the lanes of each vector. Neighbours meet within 16 bytes first, where exchanges cost little.
+template <int bytes, class R, int block = 1>
+[[gnu::always_inline]] inline Vector<R, bytes> lane_sums(Vector<R, bytes> (&of)[bytes / sizeof(R)]) {
+  constexpr int lanes = bytes / sizeof(R), inner = std::min<int>(16 / sizeof(R), lanes);
+  constexpr int unit = block < inner ? 1 : inner, group = block < inner ? inner : lanes;
+  if constexpr (block == lanes) {
+    return of[0];
+  } else {
+#pragma GCC unroll 16
+    for (int i = 0; i < lanes; i += 2 * block) {
+      const Vector<R, bytes> a = of[i], b = of[i + block];
+      of[i] = ozr::simd::shuffle(a, b, Halves<lanes, group, unit, 0>{}) +
+              ozr::simd::shuffle(a, b, Halves<lanes, group, unit, 1>{});
+    }
+    return lane_sums<bytes, R, 2 * block>(of);
+  }
 }
 
 template <class T>
@@ -132,16 +201,27 @@ struct Product {
 
   // y := beta * y + alpha * A * x
   void plain(T beta) const {
-    if (n == 1) return add_multiple(m, alpha * *x, a, beta, y, incy);
-    const int64_t height = m * static_cast<int64_t>(sizeof(T));
-    const bool few_rows = height > static_cast<int64_t>(sizeof(R)) && height <= short_column(ozr::vector_bytes());
-    if (few_rows && !ozr::cbwr::strict())
-      with_vectors([p = *this, beta]<int bytes> { plain_in<bytes, true>(p, beta); });
+    constexpr int64_t few = ozr::is_complex<T> ? 1 : 4;
+    if (n <= few) {
+      T factors[few];
+      for (int64_t j = 0; j < n; ++j) factors[j] = alpha * x[j * incx];
+      const auto add = n == 1   ? add_multiples<1, T>
+                       : n == 2 ? add_multiples<std::min<int>(2, few), T>
+                       : n == 3 ? add_multiples<std::min<int>(3, few), T>
+                                : add_multiples<few, T>;
+      return add(m, a, lda, factors, beta, y, incy);
+    }
+    if (has_few_rows()) with_vectors([p = *this, beta]<int bytes> { plain_in<bytes, true>(p, beta); });
     else with_vectors([p = *this, beta]<int bytes> { plain_in<bytes, false>(p, beta); });
   }
-  // y += alpha * A' * x, or with the conjugate of A
-  void transposed(bool conjugated) const {
-    with_vectors([p = *this, conjugated]<int bytes> { transposed_in<bytes>(p, conjugated); });
+  // y := beta * y + alpha * A' * x, or with the conjugate of A
+  void transposed(bool conjugated, T beta = T(1)) const {
+    if (has_few_rows() && n * static_cast<int64_t>(sizeof(R)) >= ozr::widest_vector) {
+      with_vectors([p = *this, conjugated, beta]<int bytes> { p.template dot_short_columns<bytes>(conjugated, beta); });
+    } else {
+      scale(n, beta, y, incy);
+      with_vectors([p = *this, conjugated]<int bytes> { transposed_in<bytes>(p, conjugated); });
+    }
   }
 
  private:
@@ -172,23 +252,23 @@ struct Product {
   }
   // The bytes of a column whose sums stay in registers.
   static constexpr int64_t short_column(int64_t bytes) { return std::min<int64_t>(4 * bytes, 128); }
-  // The same for all rows, which are so few that one, two or four vectors hold their sums. They end with the rows, so
-  // some can overlap.
-  template <int bytes, bool widest = true>
-  void sum_short_columns(int64_t j, int64_t end, Sums sums) const {
+  // Strict results can't depend on what a thread gets.
+  bool has_few_rows() const {
     const int64_t height = m * static_cast<int64_t>(sizeof(T));
-    if constexpr (bytes > 2 * sizeof(R))
-      if (height < bytes) return sum_short_columns<bytes / 2, false>(j, end, sums);
-    if constexpr (widest && short_column(bytes) > 2 * bytes)
-      if (height > 2 * bytes) return sum_in_registers<bytes, 4>(j, end, sums);
-    if (height == bytes) sum_in_registers<bytes, 1>(j, end, sums);
-    else sum_in_registers<bytes, 2>(j, end, sums);
+    return height > static_cast<int64_t>(sizeof(R)) && height <= short_column(ozr::vector_bytes()) &&
+           !ozr::cbwr::strict();
+  }
+  // The same for all rows, which are so few that registers hold their sums.
+  template <int widest>
+  void sum_short_columns(int64_t j, int64_t end, Sums sums) const {
+    on_column_vectors<R, widest>(m * sizeof(T),
+                                 [&]<int bytes, int vectors> { sum_in_registers<bytes, vectors>(j, end, sums); });
   }
   template <int bytes, int vectors>
   void sum_in_registers(int64_t j, int64_t end, Sums sums) const {
     using V = Vector<R, bytes>;
     constexpr int chains = std::min(4, vector_registers<bytes> / 2 / (sets<T> * vectors));  // they don't wait
-    const int64_t last = m * parts - bytes / sizeof(R);
+    const int64_t last = std::max<int64_t>(m * parts - bytes / sizeof(R), 0);               // never less
     const auto place = [last](int v) { return std::min<int64_t>(v * (bytes / sizeof(R)), last); };
     V sum[chains][sets<T>][vectors] = {};
     const auto add = [&](V(&to)[sets<T>][vectors], int64_t column) {
@@ -206,6 +286,64 @@ struct Product {
         for (int c = 1; c < chains; ++c) sum[0][s][v] += sum[c][s][v];
         vector_at<bytes>(sums[s] + place(v)) = sum[0][s][v];
       }
+  }
+  // The transposed product where each column fills few vectors: as many columns as a vector has lanes are summed
+  // together.
+  template <int widest>
+  void dot_short_columns(bool conjugated, T beta) const {
+    R factors[sets<T>][ozr::widest_vector * 2 / sizeof(R)];  // for the real and for the imaginary parts of the results
+    for (int64_t i = 0; i < m; ++i) {
+      const T v = x[i * incx];
+      if constexpr (ozr::is_complex<T>) {
+        factors[0][2 * i] = v.real(), factors[0][2 * i + 1] = conjugated ? v.imag() : -v.imag();
+        factors[1][2 * i] = v.imag(), factors[1][2 * i + 1] = conjugated ? -v.real() : v.real();
+      } else {
+        factors[0][i] = v;
+      }
+    }
+    constexpr int64_t at_once = 512;
+    R sums[sets<T>][at_once];
+    for (int64_t j = 0; j < n; j += at_once) {
+      // The last lanes can overlap those before.
+      const int64_t lanes = widest / sizeof(R), first = std::min(j, n - lanes), count = std::min(at_once, n - first);
+      if (const auto dot = m == 2   ? dot_tiny_columns<2, R>
+                           : m == 3 ? dot_tiny_columns<3, R>
+                                    : dot_tiny_columns<4, R>;
+          !ozr::is_complex<T> && m <= (lda == m ? 4 : 3))
+        dot(count, reals(0, first), lda, factors[0], sums[0]);
+      else
+        on_column_vectors<R, widest>(m * sizeof(T), [&]<int bytes, int vectors> {
+          for (int s = 0; s < sets<T>; ++s) dot_columns<bytes, vectors>(first, count, factors[s], sums[s]);
+        });
+      const int64_t done = j - first;
+      if constexpr (ozr::is_complex<T>) {
+        T results[at_once];
+        for (int64_t c = done; c < count; ++c) results[c] = T(sums[0][c], sums[1][c]);
+        add_multiples<1>(count - done, results + done, 0, &alpha, beta, y + j * incy, incy);
+      } else {
+        add_multiples<1>(count - done, sums[0] + done, 0, &alpha, beta, y + j * incy, incy);
+      }
+    }
+  }
+  template <int bytes, int vectors>
+  void dot_columns(int64_t first, int64_t count, const R* factors, R* sums) const {
+    using V = Vector<R, bytes>;
+    constexpr int64_t lanes = bytes / sizeof(R);
+    const int64_t height = m * parts, more = height - (vectors - 1) * lanes;  // in the last vector
+    V factor[vectors];
+    for (int v = 0; v < vectors; ++v)
+      factor[v] = vector_at<bytes>(factors + (v < vectors - 1 ? v * lanes : std::max<int64_t>(height - lanes, 0)));
+    for (int64_t c = 0; c < count; c += lanes) {
+      c = std::min(c, count - lanes);
+      V products[lanes];
+      for (int64_t l = 0; l < lanes; ++l) {
+        const R* const column = reals(0, first + c + l);
+        products[l] =
+            factor[vectors - 1] * (vectors == 1 ? vector_at<bytes>(column) : last_lanes<bytes>(column + height, more));
+        for (int v = 0; v < vectors - 1; ++v) products[l] += factor[v] * vector_at<bytes>(column + v * lanes);
+      }
+      vector_at<bytes>(sums + c) = lane_sums<bytes, R>(products);
+    }
   }
   void put(int64_t i, int64_t rows, const R (*sums)[block<sets<T>>], T beta) const {
     for (int64_t r = 0; r < rows; ++r) {
@@ -298,10 +436,9 @@ void gemv(ozr_letter trans, ozr_in m, ozr_in n, const T* alpha, const T* a, ozr_
     product.lda = product.m;
     plain = !plain;
   }
-  if (plain && *alpha != T(0)) return product.plain(*beta);
-  if (*beta != T(1))
-    for (int64_t i = 0; i < out; ++i) y[i * *incy] = *beta == T(0) ? T(0) : *beta * y[i * *incy];
-  if (*alpha != T(0)) product.transposed(conjugated);
+  if (*alpha == T(0)) scale(out, *beta, y, *incy);
+  else if (plain) product.plain(*beta);
+  else product.transposed(conjugated, *beta);
 }
 
 // x := A * x for a small triangle.
@@ -527,7 +664,7 @@ void update_symmetric(void (*published)(...), ozr_letter uplo, ozr_in n, const T
   }
 }
 
-// Columns so short that a call for each takes longer.
+// Columns for which a call takes longer.
 template <bool conjugated, class T>
 OZR_HOT void add_to_short_columns(int64_t m, int64_t n, T alpha, const T* __restrict x, const T* y, int64_t incy,
                                   T* __restrict a, int64_t lda) {
@@ -545,6 +682,7 @@ void ger(void (*published)(...), ozr_in m, ozr_in n, const T* alpha, const T* x,
   if (*alpha == T(0)) return;
   const int64_t one = 1;
   y = ozr::slice_base(y, *n, *incy, {0, 1});
+  if (*incx == 1 && ozr::core::update_short_columns<true>(*m, *n, *alpha, x, y, *incy, conjugated, a, *lda)) return;
   constexpr int64_t short_column = ozr::is_complex<T> ? 5120 : 8192;  // bytes, as measured
   if (*incx == 1 && *m * static_cast<int64_t>(sizeof(T)) <= short_column)
     return add_to_short_columns<conjugated>(*m, *n, *alpha, x, y, *incy, a, *lda);

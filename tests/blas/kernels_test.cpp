@@ -182,6 +182,33 @@ TYPED_TEST(VectorKernels, RankOneUpdate) {
   }
 }
 
+TYPED_TEST(VectorKernels, ColumnsOfAnyShortHeight) {
+  for_each_width([&] {
+    using T = TypeParam;
+    const int64_t n = 531, one = 1;
+    const T alpha = 1, beta = -2;
+    for (int64_t m = 1; m < 35; ++m)
+      for (int64_t gap : {0, 1}) {
+        auto a = random_matrix<T>(m, n, 1, gap);
+        const auto x = random_vector<T>(m, 2), y = random_vector<T>(n, 3);
+        auto product = y, expected = y;
+        auto updated = a, outer = a;
+        for (int64_t j = 0; j < n; ++j) {
+          expected[j] *= beta;
+          for (int64_t i = 0; i < m; ++i) {
+            expected[j] += a(i, j) * x[i];
+            outer(i, j) += x[i] * y[j];
+          }
+        }
+        kernel::gemv("T", &m, &n, &alpha, a.ptr(), &a.ld, x.data(), &one, &beta, product.data(), &one);
+        EXPECT_LE(difference(product, expected), tolerance<T>(6)) << m;
+        if constexpr (is_complex<T>) kernel::geru(&m, &n, &alpha, x.data(), &one, y.data(), &one, updated.ptr(), &a.ld);
+        else kernel::ger(&m, &n, &alpha, x.data(), &one, y.data(), &one, updated.ptr(), &a.ld);
+        EXPECT_LE(difference(updated.data, outer.data), tolerance<T>()) << m;
+      }
+  });
+}
+
 TYPED_TEST(VectorKernels, NormInEveryRange) {
   for_each_width([&] {
     using T = TypeParam;
