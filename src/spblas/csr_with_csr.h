@@ -118,7 +118,9 @@ class RowDealer {
   explicit RowDealer(int64_t rows) : rows_(rows) {}
   template <class F>
   void deal_runs(Team team, F f) {  // f(first, end)
-    const int64_t each = team.size == 1 ? rows_ : rows_ / (32 * team.size) + 1;
+    // Runs of a few rows would share the cache lines of the row pointers.
+    const int64_t even = rows_ / team.size, some = std::min<int64_t>(even / 8, 15);
+    const int64_t each = team.size == 1 ? rows_ : std::max(even / 32, some) + 1;
     for (int64_t first; (first = next_.fetch_add(each, std::memory_order_relaxed)) < rows_;)
       f(first, std::min(first + each, rows_));
   }
