@@ -139,7 +139,7 @@ std::unique_ptr<LinePlan<R>> LinePlan<R>::create(int64_t n, Sharing sharing) {
 
 template <class R>
 bool LinePlan<R>::prepare_smooth(Sharing sharing) {
-  const bool direct = n_ <= (sharing.neighbours ? neighbours_limit : side_by_side_limit);
+  const bool direct = sharing.fill_lanes || n_ <= (sharing.neighbours ? neighbours_limit : side_by_side_limit);
   const bool folds = sharing.threads == 1 && FoldedLine<R>::suits(n_) && n_ <= folded_bytes / int64_t{sizeof(Complex)};
   const bool needs_all = direct || folds || ShortLine<R>::suits(n_);
   // Else they are most of what a long line costs, and nearly all are the first of a group.

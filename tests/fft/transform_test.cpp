@@ -116,6 +116,7 @@ const Case cases[] = {
     {{R, {5, 17}, 75, true}, "fft.small_grids"},  // odd rows, too
     {{R, {37, 21}, 37}, "fft.small_grids"},
     {{R, {1, 3}, 130, true}, "fft.small_grids"},
+    {{R, {1025, 1}, 37, true}, "fft.small_grids"},  // long rows
     {{R, {21}, 130}, "fft.small_grids"},
     {{R, {7}, 130}, "fft.short_reals"},
     {{R, {12}, 37, true}, "fft.short_reals"},
