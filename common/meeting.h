@@ -1,7 +1,9 @@
-// Waits between steps of a few microseconds, thousands of them: threads spin for a short while, then sleep.
+// Waits between steps of a few microseconds, thousands of them: threads spin for a while, then sleep.
 // On a busy machine a thread that sleeps is back at once when woken; one that kept on yielding has used up
 // its share of the processor and waits whole time slices, and the team with it.
 #pragma once
+
+#include <sched.h>
 
 #include <atomic>
 #include <cstdint>
@@ -16,11 +18,15 @@ inline void tell(std::atomic<int32_t>& word, int32_t value) {
 }
 
 // Waits until ready(value of the word). Whoever changes the word uses tell().
+// Threads spin for longer than it takes to wake one: else whoever has slept once comes so late that the others fall
+// asleep, too, and so on at every step. If two are on one processor, the other one goes on only when this one yields.
 template <class Ready>
-void sleep_until(const std::atomic<int32_t>& word, Ready ready) {
-  for (int spins = 0; spins < 2000; ++spins) {
+void sleep_until(const std::atomic<int32_t>& word, Ready ready, int spins_a_yield = 1000) {
+  constexpr int most_spins = 6000;
+  for (int spins = 1; spins <= most_spins; ++spins) {
     if (ready(word.load(std::memory_order_acquire))) return;
-    __builtin_ia32_pause();
+    if (spins % spins_a_yield == 0) sched_yield();
+    else __builtin_ia32_pause();
   }
   for (int32_t now; !ready(now = word.load(std::memory_order_acquire));) word.wait(now, std::memory_order_acquire);
 }
@@ -36,7 +42,11 @@ class Meeting {
       tell(round_, now + 1);
       return;
     }
-    sleep_until(round_, [now](int32_t round) { return round != now; });
+    // Threads that wake up on one processor part after a few yields. On a busy machine each yield can cost a time
+    // slice, so there are fewer from then on.
+    constexpr int32_t first_rounds = 2;
+    sleep_until(
+        round_, [now](int32_t round) { return round != now; }, now < first_rounds ? 100 : 1000);
   }
 
  private:

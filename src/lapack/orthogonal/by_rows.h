@@ -9,27 +9,9 @@
 
 namespace ozr::lapack {
 
-// A barrier for hundreds of steps. Its threads spin for longer than it takes to wake one: else whoever has slept once
-// comes so late that the others fall asleep, too, and so on at every step.
-class PatientMeeting {
- public:
-  void wait(int32_t team) {
-    if (team == 1) return;
-    const int32_t before = arrived_.fetch_add(1, std::memory_order_acq_rel), step = before / team + 1;
-    if (before + 1 == step * team) return tell(step_, step);
-    const auto done = [step](int32_t now) { return now >= step; };
-    for (int spins = 0; spins < 4000 && !done(step_.load(std::memory_order_acquire)); ++spins) __builtin_ia32_pause();
-    sleep_until(step_, done);
-  }
-
- private:
-  alignas(64) std::atomic<int32_t> arrived_{0};  // in all steps
-  alignas(64) std::atomic<int32_t> step_{0};
-};
-
 struct MeetingTeam {
   int rank, size;
-  PatientMeeting* meeting;
+  Meeting* meeting;
   bool leads() const { return rank == 0; }
   void barrier() const { meeting->wait(size); }
   Range share(int64_t n) const { return block_split(n, size, rank); }
@@ -60,7 +42,7 @@ struct QrByRows {
   template <class Stop>
   bool run(int64_t threads, T* work, T* t, int64_t ldt, Stop must_stop) const {
     std::atomic<bool> stopped{false};
-    PatientMeeting meeting;
+    Meeting meeting;
     platform::Spreading spreading;
     T* const spare = work + Panel::work_size(threads, width, columns());
     run_team(threads, [&](Team team) {

@@ -19,7 +19,7 @@ struct QrOnTeam {
   Panels panels;
   int64_t lead;
   T* work = nullptr;
-  PatientMeeting meeting = {};  // of the leading crew
+  Meeting meeting = {};  // of the leading crew
 
   T* at(int64_t i, int64_t j) const { return a + i + j * lda; }
 
