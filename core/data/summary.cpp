@@ -104,9 +104,8 @@ extern "C" int32_t ozr_hrq_dsummary(int64_t n, const double* x, ozr_hrq_summary*
   const int64_t blocks = (n + block - 1) / block;
   const double microseconds = 1.2e-4 * static_cast<double>(n);
   // All threads or one: the loop would end the others, and the next call had to start them again.
-  const bool threaded =
-      blocks >= blocks_worth_threads &&
-      ozr::core::worth_a_team(microseconds, ozr_hrq_serv_threader_get_num_threads_limit(), {.regions = 0.5});
+  const bool threaded = blocks >= blocks_worth_threads &&
+                        ozr::core::worth_a_team(microseconds, ozr_hrq_serv_threader_get_num_threads_limit());
   const auto parts = threaded ? ozr::WorkArray<Part>(blocks) : ozr::WorkArray<Part>();
   Job job{x, n, parts.data()};
   if (parts) {

@@ -67,7 +67,7 @@ int32_t loop_threads(int32_t n, float w) {
   int32_t count = ozr_serv_domain_get_max_threads(OZR_DOMAIN_ZPK);
   if (count <= 1 || !ozr_serv_get_dynamic()) return count;
   constexpr double rate = 50000;  // elements of cost 1 a microsecond
-  constexpr core::TeamCost cost{.late = 4, .regions = 0.3};
+  constexpr core::TeamCost cost{.late = 4};
   return static_cast<int32_t>(core::useful_threads(ozr_zpk_serv_GetMinN(&count, n, w), w * n / rate, cost));
 }
 
