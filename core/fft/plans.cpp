@@ -112,16 +112,16 @@ int32_t make_plans(dft_node* top, bool real) {
         node->line_plan = other->line_plan;
       node->real_plan = other->real_plan;
     }
+    if (real && !node->real_plan) {
+      node->real_plan =
+          RealPlan<R>::create(node->length, !top->child && top->howmany == 1, {.threads = threads}).release();
+      if (!node->real_plan) return 1;
+    }
     if ((!real || node != top || SmallGrids<R>::needs_row_plan(top)) && !node->line_plan) {
       node->line_plan = LinePlan<R>::create(
                             node->length, {.neighbours = has_neighbours(top, node), .fill_lanes = real && node == top})
                             .release();
       if (!node->line_plan) return 1;
-    }
-    if (real && !node->real_plan) {
-      node->real_plan =
-          RealPlan<R>::create(node->length, !top->child && top->howmany == 1, {.threads = threads}).release();
-      if (!node->real_plan) return 1;
     }
     if (real) work = std::max(work, real_plan<R>(node).work_bytes());
     if (node->line_plan) work = std::max(work, line_plan<R>(node).work_bytes());

@@ -282,8 +282,7 @@ std::unique_ptr<RealPlan<R>> RealPlan<R>::create(int64_t n, bool one_by_one, Sha
 template <class R>
 template <class Work>
 OZR_INLINE void RealPlan<R>::each_group(int64_t count, bool dense, R* x, Work work) const {
-  constexpr int64_t long_enough = 1024;  // shorter lines are faster side by side
-  const bool long_lines = dense && n_ >= long_enough && complex_->folds();
+  const bool long_lines = dense && quicker_alone();
   for (int64_t l = 0, group; l < count; l += group) {
     group = long_lines || complex_->better_alone(count - l) ? 1 : std::min(count - l, most_);
     // Nothing odd in the lanes without a line.

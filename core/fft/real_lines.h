@@ -52,6 +52,11 @@ class alignas(128) RealPlan {
   int64_t work_bytes() const { return buffer_bytes() + complex_->work_bytes(); }
   int64_t one_line_work_bytes() const { return buffer_bytes() + complex_->one_line_work_bytes(); }  // contiguous
 
+  // Whether several long contiguous lines are quicker one by one than side by side.
+  bool quicker_alone() const {
+    constexpr int64_t long_enough = 1024;
+    return n_ >= long_enough && complex_->folds();
+  }
   // How many neighbours are worth a group, if there are longer ones of lines farther apart.
   static int64_t enough_neighbours() { return std::max<int64_t>(lanes<R>() / 2 + 1, 4); }
 

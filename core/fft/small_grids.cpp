@@ -178,6 +178,7 @@ template <class R>
 bool SmallGrids<R>::needs_row_plan(const dft_node* top) {
   if (top->howmany == 1 || contains(Lengths{}, top->length)) return false;
   if (!top->child) return top->length % 2 == 1 && top->length <= longest_line;  // even ones have a quicker way
+  if (top->in_stride == 1 && top->out_stride == 1 && real_plan<R>(top).quicker_alone()) return false;
   const int64_t numbers = top->size_prod / top->length * (top->length / 2 + 1);
   return Group<R>::reals(numbers) * int64_t{sizeof(R)} <= most_bytes_of_slow;
 }

@@ -20,7 +20,7 @@ class SmallGrids {
   static const SmallGrids* of(const dft_node* top, Spectra spectra, bool backward) {
     return static_cast<const SmallGrids*>(top->small_grids[slot(spectra, backward)]);
   }
-  // Whether the rows of real data need a plan for complex lines of their length.
+  // Whether the rows of real data, which have their real plan, need one for complex lines of their length.
   static bool needs_row_plan(const dft_node* top);
 
   // How many of a batch fill the lanes; the others follow them.
