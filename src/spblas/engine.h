@@ -115,18 +115,29 @@ struct View {
   View from_column(int64_t c) const { return {&(*this)(0, c), ld}; }
 };
 
-// How many columns a loop treats at once, which stay in registers.
+// How many columns a loop treats at once, which stay in registers. A place is where a vector begins.
 template <int count>
 struct Columns {
-  static constexpr int most = count;
-  static constexpr bool fixed = true;
+  static constexpr int most = count, vector = count == 3 ? 1 : count;  // the columns of its widest vector
+  static constexpr bool overlaps = false;
   constexpr operator int() const { return count; }
+  static constexpr int place(int column) { return column; }
+};
+
+// More than half of a block: its second half begins early, so that full vectors do for any number. What both halves
+// have is computed twice, alike.
+template <int block>
+struct LappedColumns {
+  static constexpr int most = block, vector = block / 2;
+  static constexpr bool overlaps = true;
+  int count;
+  operator int() const { return count; }
+  int place(int column) const { return column < vector ? column : column - (block - count); }
 };
 
 template <int limit>
 struct FewColumns {  // a number that only the call knows
   static constexpr int most = limit;
-  static constexpr bool fixed = false;
   int count;
   operator int() const { return count; }
 };
@@ -136,7 +147,7 @@ inline constexpr int line_columns = 64 / sizeof(T);  // one cache line by rows
 
 // The bytes of a block of columns where they lie together, for the widest vectors that it fills.
 template <class X, class Width>
-inline constexpr int row_bytes = bool{X::rows_together} && Width::fixed ? Width::most * sizeof(typename X::Element) : 0;
+inline constexpr int row_bytes = bool{X::rows_together} ? Width::vector * sizeof(typename X::Element) : 0;
 
 // Calls f with a count of at most `most` as a fixed number.
 template <int most, class F>
@@ -145,27 +156,22 @@ OZR_INLINE void with_fixed(int64_t count, F f) {
   else if constexpr (most > 1) with_fixed<most - 1>(count, f);
 }
 
-// Calls f(first column, width) for blocks of columns. By rows they are as wide as two cache lines, or half as wide once
-// or more; by columns every one more is another place in memory to reach for, so they are few. What is left over goes
-// together by columns, and by rows where `together`: each line then costs more than its columns.
-template <class T, bool by_rows, bool together = false, class F>
+// Calls f(first column, width) for blocks of columns. By rows they are as wide as two cache lines, and what is left
+// over is a smaller one; by columns every one more is another place in memory to reach for, so they are few.
+template <class T, bool by_rows, class F>
 OZR_INLINE void for_blocks(Range columns, F f) {
-  constexpr int widest = by_rows ? 2 * line_columns<T> : 4, narrowest = by_rows && together ? widest / 2 : 1;
+  constexpr int widest = by_rows ? 2 * line_columns<T> : 4;
   int64_t c = columns.first;
   for (; columns.end() - c >= widest; c += widest) f(c, Columns<widest>());
-  const int64_t left = columns.end() - c;
+  const int left = static_cast<int>(columns.end() - c);
   if constexpr (!by_rows) return with_fixed<widest - 1>(left, [&](auto width) { f(c, width); });
   const auto rest = [&]<int width>(auto self, Columns<width>) -> void {
-    if (columns.end() - c >= width) f(c, Columns<width>()), c += width;
-    if constexpr (width > narrowest) self(self, Columns<width / 2>());
+    if (left == width) return f(c, Columns<width>());
+    if constexpr (width == 1) return;  // none are left
+    else if constexpr (width * sizeof(T) < 16) with_fixed<2 * width - 1>(left, [&](auto few) { f(c, few); });
+    else left > width ? f(c, LappedColumns<2 * width>{left}) : self(self, Columns<width / 2>());
   };
   rest(rest, Columns<widest / 2>());
-  if constexpr (narrowest > 1) {
-    const int few = static_cast<int>(columns.end() - c);
-    if (few == 1) f(c, Columns<1>());
-    else if (few == 2) f(c, Columns<2>());
-    else if (few > 0) f(c, FewColumns<narrowest>{few});
-  }
 }
 
 // Brings a few elements of a far row near. In a function the builtin counts as without effect, and is dropped.
@@ -193,14 +199,26 @@ void scale(const T& beta, View<T, by_rows> y, Range rows, Range columns) {
 template <class T, class Matrix>
 inline constexpr bool has_pieces = sizeof(real_t<T>) == 4 && Matrix::pauses;
 
+// Adds value(cell) to each cell of a row. Where they overlap, all are read before the first one is written.
+template <class C, class Width, class Row, class F>
+OZR_INLINE void add_cells(Width width, const Row& row, F value) {
+  constexpr int step = C::elements, cells = Width::most / step;
+  if constexpr (Width::overlaps) {
+    typename C::Cell sum[cells];
+    for (int c = 0; c < cells; ++c) sum[c] = C::load(row[width.place(c * step)]) + value(c);
+    for (int c = 0; c < cells; ++c) C::store(row[width.place(c * step)], sum[c]);
+  } else {
+    for (int c = 0; c < cells; ++c) C::store(row[c * step], C::load(row[c * step]) + value(c));
+  }
+}
+
 template <int bytes, bool own, bool mirrored, bool whole, bool in_pieces, class T, class Matrix, class Width, class X,
           class Y>
 OZR_INLINE void product_loop(const Plan<T> plan, const Matrix a, Range lines, Width width, X x, Y y) {
   using C = Cells<T, bytes>;
-  constexpr int step = C::elements;
-  const int cells = width / step;
-  constexpr bool apart = is_complex<T> && own && !mirrored && Width::most / step <= 4 &&
-                         (bytes > 0 || (sizeof(T) == 8 && !X::rows_together));
+  constexpr int step = C::elements, cells = Width::most / step;
+  constexpr bool apart =
+      is_complex<T> && own && !mirrored && cells <= 4 && (bytes > 0 || (sizeof(T) == 8 && !X::rows_together));
   using Products = spblas::Products<T, bytes, apart>;
   const typename Products::Factor factor(plan.own_factor, plan.conjugate_own);
   const T own_factor = plan.own_factor, mirrored_factor = plan.mirrored_factor, beta = plan.beta;
@@ -216,18 +234,18 @@ OZR_INLINE void product_loop(const Plan<T> plan, const Matrix a, Range lines, Wi
     if (!Matrix::line_is_row && plan.square && i >= order) continue;
     if constexpr (!own && requires { a.is_empty(line); })
       if (!ones && a.is_empty(line)) continue;
-    Products products[Width::most / step];
-    typename C::Cell sum[Width::most / step], spread[Width::most / step];
+    Products products[cells];
+    typename C::Cell sum[cells], spread[cells];
     if constexpr (spreads_lines)
       if (line + 1 < lines.end())
         a.entries(
             line + 1, [&](int64_t j, T) __attribute__((always_inline)) { fetch<Width>(y, j); });
-    typename C::Cell finished[in_pieces ? Width::most / step : 1] = {};
+    typename C::Cell finished[in_pieces ? cells : 1] = {};
     const auto put_aside = [&]() __attribute__((always_inline)) {
       for (int c = 0; c < cells; ++c) finished[c] += std::exchange(products[c], {}).total(factor);
     };
     if constexpr (mirrored)
-      for (int c = 0; c < cells; ++c) spread[c] = C::times(mirrored_factor, C::load(x(i, c * step)));
+      for (int c = 0; c < cells; ++c) spread[c] = C::times(mirrored_factor, C::load(x(i, width.place(c * step))));
     const int64_t after = plan.side < 0 ? std::max<int64_t>(reach - i - 1, 0) : 0;
     const Range triangle = plan.side > 0 ? Range{0, i + closed} : Range{i + 1 - closed, after + closed};
     using Value = std::conditional_t<own && mirrored, T, const T&>;  // what is used twice is copied
@@ -236,12 +254,13 @@ OZR_INLINE void product_loop(const Plan<T> plan, const Matrix a, Range lines, Wi
       if (!inside && (!(own && mirrored) || i != j || !plan.stored_diagonal)) return;
       if constexpr (own) {
         if constexpr (Width::most == 1) asm("");  // vectors only slow the sum down, as it must keep its order
-        for (int c = 0; c < cells; ++c) products[c].add(v, plan.conjugate_own, x(j, c * step));
+        for (int c = 0; c < cells; ++c) products[c].add(v, plan.conjugate_own, x(j, width.place(c * step)));
       }
       if (mirrored && (inside || !own)) {  // the diagonal counts once
         const T value = plan.conjugate_mirrored(v);
         const auto to = y.row(j);
-        for (int c = 0; c < cells; ++c) C::store(to[c * step], C::load(to[c * step]) + C::times(value, spread[c]));
+        add_cells<C>(
+            width, to, [&](int c) __attribute__((always_inline)) { return C::times(value, spread[c]); });
       }
     };
     if constexpr (in_pieces) a.entries(line, entry, put_aside);
@@ -253,13 +272,13 @@ OZR_INLINE void product_loop(const Plan<T> plan, const Matrix a, Range lines, Wi
     if constexpr (in_pieces)
       for (int c = 0; c < cells; ++c) sum[c] += finished[c];
     if (ones)
-      for (int c = 0; c < cells; ++c) sum[c] += C::times(own_factor, C::load(x(i, c * step)));
+      for (int c = 0; c < cells; ++c) sum[c] += C::times(own_factor, C::load(x(i, width.place(c * step))));
     const auto to = y.row(i);
     if (!own || mirrored || !Matrix::line_is_row || Y::shared)
-      for (int c = 0; c < cells; ++c) sum[c] += C::load(to[c * step]);
+      for (int c = 0; c < cells; ++c) sum[c] += C::load(to[width.place(c * step)]);
     else if (is_rare(adds))
-      for (int c = 0; c < cells; ++c) sum[c] += C::times(beta, C::load(to[c * step]));
-    for (int c = 0; c < cells; ++c) C::store(to[c * step], sum[c]);
+      for (int c = 0; c < cells; ++c) sum[c] += C::times(beta, C::load(to[width.place(c * step)]));
+    for (int c = 0; c < cells; ++c) C::store(to[width.place(c * step)], sum[c]);
   }
 }
 
@@ -274,7 +293,7 @@ inline constexpr int one_cell = is_complex<T> && !(own && sizeof(T) == 8) ? size
 template <bool own, bool mirrored, bool whole, bool in_pieces, class T, class Matrix, class Width, class X, class Y>
 [[gnu::noinline]] void run_loop(const Plan<T> plan, const Matrix a, Range lines, Width width, X x, Y y) {
   constexpr int together = row_bytes<X, Width>, alone = one_cell<T, own>;
-  if constexpr (together >= 32)
+  if constexpr (together >= (is_complex<T> ? 16 : 32))
     with_vectors([&]<int bytes> {
       product_loop<std::min(bytes, together), own, mirrored, whole, in_pieces>(plan, a, lines, width, x, y);
     });
@@ -300,8 +319,10 @@ template <bool own, class T, class Matrix, class Width, class X, class Y>
           part, [=](int64_t i, int64_t j, const T& v) __attribute__((always_inline)) {
             const T value = factor * conjugate(v);
             const auto to = y.row(own ? i : j);
-            for (int c = 0; c < width; c += C::elements)
-              C::store(to[c], C::load(to[c]) + C::times(value, C::load(x(own ? j : i, c))));
+            add_cells<C>(
+                width, to, [&](int c) __attribute__((always_inline)) {
+                  return C::times(value, C::load(x(own ? j : i, width.place(c * C::elements))));
+                });
           });
     };
     constexpr int together = row_bytes<X, Width>;
@@ -439,7 +460,11 @@ concept HasBlocks = requires(const Matrix& a) {
 // plan.beta is not looked at.
 template <bool apart, class T, class Matrix, class Width, class X, class Y>
 void product(const Plan<T>& plan, const Matrix& a, Range lines, Width width, X x, const Y& y) {
-  if constexpr (!Matrix::line_is_row && row_bytes<X, Width> < 64) return a.add_columns(plan, lines, width, x, y);
+  if constexpr (!Matrix::line_is_row && row_bytes<X, Width> < 64) {
+    // From four on, columns that lie together only meet in vectors if their number is left open.
+    using Open = std::conditional_t<X::rows_together && (Width::most > 3), FewColumns<Width::most>, Width>;
+    return a.add_columns(plan, lines, Open{width}, x, y);
+  }
   if constexpr (requires { a.is_ragged(1, 1); })
     if (plan.ragged && (apart || a.columns() * Width::most * static_cast<int64_t>(sizeof(T)) <= near_result))
       return run_ragged_loop<apart>(plan, a, lines, width, x, y);
@@ -557,7 +582,11 @@ template <bool apart, class T, class Matrix, bool by_rows, class Y>
 void product_columns(const Plan<T>& plan, const Matrix& a, Range lines, Range columns, View<const T, by_rows> x, Y y) {
   constexpr int64_t line = line_columns<T>;
   constexpr int64_t rows = Matrix::line_is_row ? FullLines<T>::most_rows : 512;  // a triple is a line of its own
-  const bool one_block = std::has_single_bit(uint64_t(columns.count)) && columns.count <= 2 * line;
+  // Sums over rows are quicker in a full line than in halves that overlap.
+  constexpr bool full_lines = apart && by_rows;
+  const int64_t few = columns.count % line;
+  const bool fills_up = full_lines && !std::has_single_bit(uint64_t(few)) && few > 0;
+  const bool one_block = !fills_up && columns.count <= 2 * line;
   const int64_t tile = !by_rows ? std::min<int64_t>(8192, BusyRows<T>::piece) : one_block ? BusyRows<T>::piece : rows;
   // But entries that lie anywhere need the few columns of x in the cache, for all lines.
   if constexpr (!by_rows)
@@ -565,10 +594,6 @@ void product_columns(const Plan<T>& plan, const Matrix& a, Range lines, Range co
       return for_blocks<T, by_rows>(columns, [&](int64_t c, int width) {
         product_columns<apart>(plan, a, lines, {c, width}, x, y);
       });
-  // By rows, what would take several ever smaller blocks is quicker in a full one.
-  constexpr bool full_lines = apart && by_rows;
-  const int64_t few = columns.count % line;
-  const bool fills_up = full_lines && !std::has_single_bit(uint64_t(few)) && few > 0;
   T copies[full_lines ? line * line : 1];
   std::conditional_t<full_lines, FullLines<T>, int> rest{};
   if constexpr (full_lines)
@@ -580,8 +605,7 @@ void product_columns(const Plan<T>& plan, const Matrix& a, Range lines, Range co
   BusyRows<T> busy(plan, a, columns.count);
   for (Range part{lines.first, 0}; part.first < lines.end(); part.first += tile) {
     part.count = std::min(tile, lines.end() - part.first);
-    constexpr bool together = !Matrix::line_is_row || (!apart && (Y::shared || (HasBlocks<Matrix> && !is_complex<T>)));
-    for_blocks<T, by_rows, together>(whole, [&](int64_t c, auto width) {
+    for_blocks<T, by_rows>(whole, [&](int64_t c, auto width) {
       const auto from = x.from_column(c);
       if constexpr (HasBlocks<Matrix> && !by_rows)  // large blocks leave the cache between the columns
         if (width == 1 || a.block_size() <= 8)

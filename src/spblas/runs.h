@@ -12,13 +12,6 @@ template <class T, class I>
 void csr_mm(Code code, int base, bool by_rows, const I* m, const I* n, const I* k, const T* alpha, const T* val,
             const I* indx, const I* pntrb, const I* pntre, const T* b, const I* ldb, T* c, const I* ldc, const T* beta);
 
-// Whether the run above, on one thread, copies operands by columns by rows: that saves more with the entries than it
-// costs for all rows of B and C, as measured. Three complex numbers gain nothing.
-template <class T>
-bool gains_by_copies(int64_t entries, int64_t columns, int64_t rows) {
-  return columns > (is_complex<T> ? 3 : 2) && entries * (3 * columns - 8) > 2 * columns * rows;
-}
-
 // C := alpha*inverse(op(A))*B, also in place
 template <class T, class I>
 void csr_sm(Code code, int base, bool by_rows, const I* m, const I* n, const T* alpha, const T* val, const I* indx,

@@ -95,14 +95,21 @@ int64_t threads_for_one_result(const Matrix& a, int64_t columns, bool by_rows = 
   if (threads <= 1 || !ozr_serv_get_dynamic()) return threads;
   const auto share = a.share();
   const int64_t busy = std::clamp<int64_t>(a.lines() / share.lines, 1, std::min(threads, share.most));
-  return core::worth_a_team(microseconds_alone<T>(a, columns, by_rows), busy, product_cost) ? busy : 1;
+  // What they add to one result goes from cache to cache.
+  return core::worth_a_team(microseconds_alone<T>(a, columns, by_rows), busy, {.late = 12}) ? busy : 1;
 }
 
+// Where a column of the result ends within a cache line, two threads write into it, once for each entry there.
 template <class T, class Matrix>
-int64_t threads_for_columns(const Matrix& a, int64_t columns, int64_t pieces, bool by_rows) {
+int64_t threads_for_columns(const Matrix& a, int64_t columns, int64_t pieces, bool by_rows, int64_t rows, int64_t ld) {
   if (pieces <= 1) return 1;
   const int64_t worth = ozr_serv_get_dynamic() ? a.worth_by_columns(columns) : INT32_MAX;
-  return worth <= 1 ? 1 : threads_for_entries<T>(std::min(threads_for_rows(pieces), worth), a, columns, by_rows);
+  if (worth <= 1) return 1;
+  core::TeamCost cost = product_cost;
+  if (!by_rows && ld * sizeof(T) % 64 != 0)
+    cost.late += 0.03 * (64. / sizeof(T)) * static_cast<double>(a.stored()) / static_cast<double>(rows);
+  return core::useful_threads(std::min(threads_for_rows(pieces), worth), microseconds_alone<T>(a, columns, by_rows),
+                              cost);
 }
 
 // A solve starts a team for more than 500 right-hand sides a thread.

@@ -203,8 +203,8 @@ bool product_shared(Plan<T> plan, const Matrix& a, View<const T, by_rows> x, Vie
   if (2 * pieces > threads && !(by_rows && pieces <= threads && banded())) return false;
   // Each thread clears a result of its own and adds it up, which can take longer than it saves.
   const int64_t added = (plan.own && plan.mirrored ? 2 : 1) * a.stored(), bytes = sizeof(T) * length * columns;
-  const double alone =
-      (columns > 2 ? 2 : 1.2) * (bytes > near_result ? 2 : 1) * microseconds_for<T>(added, columns, by_rows);
+  const double entry = columns <= 2 ? 1.2 : by_rows ? 1.4 : 2;
+  const double alone = entry * (bytes > near_result ? 2 : 1) * microseconds_for<T>(added, columns, by_rows);
   const double saved = alone / std::min(pieces, threads) - alone / threads;
   const double extra = 12. * ((columns + at_once - 1) / at_once) + 1e-4 * bytes;
   if ((added < 2 * length || saved < extra) && ozr_serv_get_dynamic() &&
@@ -293,13 +293,23 @@ void product_by_rows(Team team, const CopiesByRows<T>& copies, Plan<T> plan, con
   }
 }
 
-// Whether copies of x and of the result cost less than they save. A team reads most of x from the caches of other
-// cores: that only pays for two threads and blocks.
+// Whether one thread saves more with the entries than it costs to copy all rows of both operands, as measured. Entries
+// of a triangle are tested in each loop over them, so they gain more where these get fewer. Three complex numbers gain
+// nothing.
+template <class T>
+bool gains_by_copies(const Plan<T>& plan, int64_t entries, int64_t columns, int64_t rows) {
+  constexpr double copy = is_complex<T> ? 2 : sizeof(T) == 8 ? 1.9 : 1.6;
+  const int64_t tests = plan.whole || is_complex<T> || columns == 3 ? 1 : 2;
+  return columns > (is_complex<T> ? 3 : 2) && static_cast<double>(entries * tests * (3 * columns - 8)) >
+                                                  copy * static_cast<double>(rows * CopiesByRows<T>::filled(columns));
+}
+
+// The same for a team. It reads most of x from the caches of other cores: that only pays for two threads and blocks.
 template <class T, class Matrix>
-bool gains_by_rows(const Matrix& a, int64_t columns, int64_t x_rows, int64_t threads) {
+bool gains_by_rows(const Plan<T>& plan, const Matrix& a, int64_t columns, int64_t x_rows, int64_t threads) {
   if (threads > 1)
     return HasBlocks<Matrix> && threads == 2 && columns > 4 && a.stored() > 5 * std::max(x_rows, a.lines());
-  return gains_by_copies<T>(a.stored(), columns, x_rows + a.lines());
+  return gains_by_copies(plan, a.stored(), columns, x_rows + a.lines());
 }
 
 // Y := alpha*op(A)*X + beta*Y, for dense matrices of this many columns. Without a type only beta acts.
@@ -322,7 +332,7 @@ void multiply(Code code, const Matrix& a, T alpha, View<const T, by_rows> x, T b
       bool done = false;
       if constexpr (!by_rows && Matrix::dense_by_rows)
         if (const int64_t x_rows = plan.square ? a.order() : a.columns();
-            code.type != 'd' && gains_by_rows<T>(a, columns, x_rows, threads))
+            code.type != 'd' && gains_by_rows(plan, a, columns, x_rows, threads))
           if (const CopiesByRows<T> copies(columns, x_rows, threads * CopiesByRows<T>::few_rows); copies) {
             run_hot_team(threads, [&](Team team) {
               product_by_rows<true>(team, copies, look(team), a, all, x, x_rows, y, a.lines());
@@ -343,7 +353,9 @@ void multiply(Code code, const Matrix& a, T alpha, View<const T, by_rows> x, T b
   const int64_t together = by_rows ? line_columns<T> * (alike ? 1 : 4) : 1;
   const int64_t before = by_rows && alike ? reinterpret_cast<uintptr_t>(y.data) % 64 / sizeof(T) : 0;
   const int64_t end = before > 0 && columns >= together ? (columns + before) / together * together - before : columns;
-  const int64_t pieces = (end + before + together - 1) / together;
+  // Two lines stay whole, as processors fetch them in pairs.
+  const bool whole_rows = by_rows && columns <= 2 * line_columns<T>;
+  const int64_t pieces = whole_rows ? 1 : (end + before + together - 1) / together;
   if (product_shared(plan, a, x, y, result.count, columns, pieces)) return;
   plan.look_at_lines(a, 1, loops);
   const auto multiply_some = [&](Range mine) {
@@ -357,13 +369,13 @@ void multiply(Code code, const Matrix& a, T alpha, View<const T, by_rows> x, T b
     if constexpr (!by_rows)
       if (const int64_t x_rows = a.operand(code).count, part = HasBlocks<Matrix> && !is_complex<T> ? 2 : 1;
           mine.count > Matrix::few_columns &&
-          gains_by_copies<T>(a.stored() / part, mine.count, x_rows + result.count))  // real blocks gain half as much
+          gains_by_copies(plan, a.stored() / part, mine.count, x_rows + result.count))  // real blocks gain half as much
         if (const CopiesByRows<T> copies(mine.count, x_rows, result.count); copies)
           return product_by_rows<false>({}, copies, plan, a, mine, x, x_rows, y, result.count);
     add_ones(plan, a, mine, x, y);
     product_columns<false>(plan, a, {0, a.lines()}, mine, x, y);
   };
-  run_hot_team(threads_for_columns<T>(a, columns, pieces, by_rows), [&](Team team) {
+  run_hot_team(threads_for_columns<T>(a, columns, pieces, by_rows, result.count, y.ld), [&](Team team) {
     if (team.size == 1) return multiply_some(all);
     const Range lines = block_split(end + before, team.size, team.rank, together);
     const int64_t first = std::max<int64_t>(lines.first - before, 0);

@@ -101,18 +101,19 @@ TYPED_TEST(Formats, TransposedDiagonalsThatReachFewRows) {
   }
 }
 
-// 63 columns leave a block of every size.
+// Whole blocks, and some whose vectors overlap.
 TYPED_TEST(Formats, RowsInVectorsOfEveryWidth) {
   using T = typename TestFixture::T;
   using I = typename TestFixture::I;
-  const I m = 12, n = 63;
+  const I m = 12;
   const auto dense = square_matrix<T>(m, 0.4);
   for (const Letters& l : all_letters("GHT", 0)) {
     const CsrFormat<T, I> a(dense, 0, l.descr[1]);
     for_each_width([&] {
-      check_product(l, dense, n, [&](auto alpha, auto b, I ldb, auto beta, auto c, I ldc) {
-        a.mm(&l.op, &m, &n, &m, alpha, l.descr.c_str(), b, &ldb, beta, c, &ldc);
-      });
+      for (const I n : {3, 7, 8, 63})
+        check_product(l, dense, n, [&](auto alpha, auto b, I ldb, auto beta, auto c, I ldc) {
+          a.mm(&l.op, &m, &n, &m, alpha, l.descr.c_str(), b, &ldb, beta, c, &ldc);
+        });
     });
   }
 }
