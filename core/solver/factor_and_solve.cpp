@@ -277,10 +277,11 @@ int Solver<I, T>::judge(Attempt& attempt, const System<I, T>& system, RowNorms& 
              refines = asked > 0 || (asked == 0 && !is_definite(data.settings.type));
   if (!refines && !uncertain && !hides_b(solve, attempt.factor)) return OZR_SOLVER_SUCCESS;
   const bool strict = !is_dear(solving.above);
-  Demand demand{.purpose = asked ? Purpose::limited_solution : Purpose::solution,
+  const bool last = solving.above == Rung::top;
+  Demand demand{.purpose = asked && last ? Purpose::limited_solution : Purpose::solution,
                 .strict = strict,
                 .most_steps = asked == 0 ? std::numeric_limits<int64_t>::max() : std::max<int64_t>(asked, 0),
-                .every_row = solving.above != Rung::top && (asked == 0 || strict)};
+                .every_row = !last && (asked == 0 || strict)};
   if ((demand.is_exact = attempt.rung == Rung::wider)) demand.most_steps = 0;
   Refined refined;
   // The engine's own steps ask nothing of the solution, so they are for sound factors.

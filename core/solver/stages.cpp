@@ -132,9 +132,11 @@ int Solver<I, T>::try_rounding(Attempt& attempt, const SolveCall<T>& solve) {
   const System<I, T> system = attempt.system(solve.op);
   RowNorms& norms = attempt.norms[solve.op != Op::plain];
   Array<T> errors, changes, left;
-  if (!errors.take(own, n) || !changes.take(own, n) || !left.take(own, n) ||
+  Array<double> terms;
+  if (!errors.take(own, n) || !changes.take(own, n) || !left.take(own, n) || !terms.take(own, n) ||
       (norms.of_b == 0 && !find_norms(system, norms)))
     return OZR_SOLVER_NO_MEMORY;
+  const double half = std::sqrt(Rule::eps);
   std::minstd_rand generator;
   for (int64_t j = 0; j < solve.nrhs; ++j) {
     const T *const given = solve.b + j * n, *const x = solve.x + j * n;
@@ -142,17 +144,34 @@ int Solver<I, T>::try_rounding(Attempt& attempt, const SolveCall<T>& solve) {
     if (const int error = attempt.engine->solve({solve.op, solve.stage, 1, errors.data(), changes.data()}))
       return error;
     system.multiply(changes.data(), left.data());
-    Largest left_in_b, left_in_a, of_x, of_x_in_a;
+    std::fill(terms.begin(), terms.end(), 0.0);
+    add_terms(system, x, terms.data());
+    Largest left_in_b, left_in_a, unsolved, of_x, of_x_in_a, change, change_in_a;
+    const auto measure = [&](const T* vector, Largest& in_b, Largest& in_a) {
+      in_b.add(vector, n);
+      for (int64_t i = 0; i < n; ++i) in_a.add(size_of(vector[i]) * system.scales.solution(solve.op, i));
+    };
+    measure(x, of_x, of_x_in_a);
     for (int64_t i = 0; i < n; ++i) {
-      of_x.add(size_of(x[i]));
-      of_x_in_a.add(size_of(x[i]) * system.scales.solution(solve.op, i));
-      if (!own.row_marks[i]) continue;
+      if (!own.row_marks[i]) left[i] = 0;
+      if (left[i] == T(0)) continue;
       left_in_b.add(size_of(left[i]));
       left_in_a.add(size_of(left[i]) / system.scales.right(solve.op, i));
+      unsolved.add(size_of(left[i]) / terms[i]);
     }
-    const double half = std::sqrt(Rule::eps);
-    if (!(left_in_b.value * half <= norms.of_b * of_x.value && left_in_a.value * half <= norms.of_a * of_x_in_a.value))
-      return OZR_SOLVER_POOR_SOLUTION;
+    if (unsolved.value * half <= 1) continue;
+    bool good;
+    if (own.settings.schur == OZR_SOLVER_SCHUR_FACTORED) {  // even then it may be nothing to x
+      const SolveCall<T> whole{.op = solve.op, .nrhs = 1, .b = left.data(), .x = changes.data()};
+      if (const int error = attempt.engine->solve(whole)) return error;
+      measure(changes.data(), change, change_in_a);
+      good = change.value * half <= of_x.value && change_in_a.value * half <= of_x_in_a.value;
+    } else {  // small equations can lose more, but not all; those in single precision do without harm
+      good = left_in_b.value * half <= norms.of_b * of_x.value &&
+             left_in_a.value * half <= norms.of_a * of_x_in_a.value &&
+             (is_single || Rule::is_solved(unsolved.value * Rule::eps));
+    }
+    if (!good) return OZR_SOLVER_POOR_SOLUTION;
   }
   return OZR_SOLVER_SUCCESS;
 }
