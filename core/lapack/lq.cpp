@@ -9,6 +9,7 @@
 #include "common/work.h"
 #include "core/lapack/kernels.h"
 #include "core/service/call_report.h"
+#include "core/service/data_call.h"
 #include "core/service/local_threads.h"
 #include "core/service/regions.h"
 #include "ozr/transpose.h"
@@ -44,6 +45,7 @@ void gelqf(ozr_in m, ozr_in n, T* a, ozr_in lda, T* tau, T* work, ozr_in lwork, 
   const int64_t copying = *m * *n * static_cast<int64_t>(sizeof(T)) <= cache ? 1 : 0;
   const auto copy = [copying](auto... arguments) {
     const LocalThreads team(copying);
+    const core::DataForTeam shared;
     entry::omatcopy('C', 'C', arguments...);
   };
   copy(*m, *n, T(1), a, *lda, adjoint.data(), *n);

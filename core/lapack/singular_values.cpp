@@ -212,8 +212,12 @@ struct SingularValueProblem {
     return true;
   }
 
-  // Vectors of a long matrix, as many as there are singular values, are those of its triangular factor times Q.
-  bool by_product(bool left, int64_t wanted) const { return is_long() && left == (*m > *n) && wanted == order(); }
+  // Vectors of a long matrix, as many as there are singular values, are those of its triangular factor times Q. That
+  // pays where Q comes at once.
+  bool by_product(bool left, int64_t wanted) const {
+    constexpr int64_t at_once = 128;
+    return is_long() && left == (*m > *n) && wanted == order() && wanted <= at_once;
+  }
 
   // U, of the left vectors q of the bidiagonal matrix. `inner` has room for as many elements.
   void multiply_left(const Reduced& form, VectorsAt<R> q, VectorsAt<T> whole, VectorsAt<T> inner) const {

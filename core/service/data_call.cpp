@@ -4,6 +4,8 @@
 #include <time.h>
 
 #include <algorithm>
+#include <iterator>
+#include <utility>
 
 #include "core/service/regions.h"
 
@@ -17,12 +19,15 @@ int64_t nanoseconds() {
 }
 
 // How long some reads take together: along the diagonal, where all threads had their share and triangles are stored.
-int64_t reading_time(const Elements& data, int64_t beside) {
+// They begin at `part` of the way to the next.
+int64_t reading_time(const Elements& data, double part, int64_t beside) {
   constexpr int64_t reads = 7;
   const int64_t start = nanoseconds();
   unsigned char sum = 0;
-  for (int64_t i = 1; i <= reads; ++i) {
-    const int64_t row = data.rows * i / (reads + 1), column = data.columns * i / (reads + 1);
+  for (int64_t i = 0; i < reads; ++i) {
+    const double place = (static_cast<double>(i) + part) / (reads + 1);
+    const int64_t row = static_cast<int64_t>(place * static_cast<double>(data.rows)),
+                  column = static_cast<int64_t>(place * static_cast<double>(data.columns));
     sum += static_cast<const volatile unsigned char*>(
         data.first)[(row * data.row_step + column * data.column_step) * data.size + beside];
   }
@@ -30,10 +35,15 @@ int64_t reading_time(const Elements& data, int64_t beside) {
   return nanoseconds() - start;
 }
 
-// The first reads may have to look up addresses. The second ones are in the same pages, but not in the same lines.
+// The first reads may have to look up addresses. Those that count lie near them, but not where the processor fetches
+// what it expects next. What was once read stays here, so each call reads elsewhere.
 bool lie_here(const Elements& data) {
-  constexpr int64_t nearby = 100;  // nanoseconds; as measured, 30 to 60 from here and 160 or more from other caches
-  return reading_time(data, 0) < nearby || reading_time(data, 256) < nearby;
+  constexpr int64_t nearby = 65;  // nanoseconds; as measured, 30 to 50 from here, and 80 or more from anywhere else
+  if (data.size * data.rows * data.columns < 32 << 10) return false;  // the reads would go beyond them
+  thread_local uint32_t places = 0;
+  const double part = (places += 0x9e3779b9) / 0x1p32;  // spread evenly
+  reading_time(data, part, 0);
+  return reading_time(data, part, 1984) < nearby && reading_time(data, part, 2944) < nearby;
 }
 
 // Of the calls that followed each other at once.
@@ -43,10 +53,27 @@ struct Row {
 };
 constinit thread_local Row row;
 
+// Data that only this thread reads stay with it, though they would be better off with all. So now and then the team
+// gets them, and the less often the more often they were found here again: then the program writes them.
+struct Habit {
+  const void* data = nullptr;
+  int32_t alone = 0, patience = 0;  // calls until the next attempt, and after it
+
+  bool stays_alone(const void* first) {
+    if (data != first) *this = {first, 1, 1};
+    if (alone-- > 0) return true;
+    alone = patience = std::min(2 * patience, 64);
+    return false;
+  }
+};
+constinit thread_local Habit habits[8];
+
+constinit thread_local bool knows_better = false;
+
 }  // namespace
 
 void DataCall::begin(std::initializer_list<Elements> data, bool crossed) {
-  if (!teams_may_vary()) return;
+  if (knows_better || !teams_may_vary()) return;
   timed_ = true;
   int64_t bytes = 0;
   for (const Elements& e : data) bytes += e.size * e.rows * e.columns;
@@ -57,9 +84,16 @@ void DataCall::begin(std::initializer_list<Elements> data, bool crossed) {
   if (goes_back || nanoseconds() - row.ended > bytes / bytes_a_nanosecond) row.calls = 0;
   row.crossed_result = crossed ? data.end()[-1].first : nullptr;
   constexpr int64_t cached = 20 << 20;  // most of larger data lie in memory
-  if (++row.calls <= few && bytes <= cached && std::any_of(data.begin(), data.end(), lie_here)) threads_ = 1;
+  if (++row.calls > few || bytes > cached) return;
+  const void* const first = data.begin()->first;
+  Habit& habit = habits[(reinterpret_cast<uintptr_t>(first) >> 12) % std::size(habits)];
+  if (!std::any_of(data.begin(), data.end(), lie_here)) habit = {};
+  else if (habit.stays_alone(first)) threads_ = 1;
 }
 
 void DataCall::end() { row.ended = nanoseconds(); }
+
+DataForTeam::DataForTeam() : before_(std::exchange(knows_better, true)) {}
+DataForTeam::~DataForTeam() { knows_better = before_; }
 
 }  // namespace ozr::core

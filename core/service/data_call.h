@@ -49,4 +49,15 @@ class DataCall {
   bool timed_ = false;
 };
 
+// While it lives, calls of this thread take the threads they are worth: a team goes on with the result.
+class OZR_API DataForTeam {
+ public:
+  DataForTeam();
+  ~DataForTeam();
+  DataForTeam(const DataForTeam&) = delete;
+
+ private:
+  bool before_;
+};
+
 }  // namespace ozr::core
