@@ -278,7 +278,8 @@ int Solver<I, T>::judge(Attempt& attempt, const System<I, T>& system, RowNorms& 
   if (!refines && !uncertain && !hides_b(solve, attempt.factor)) return OZR_SOLVER_SUCCESS;
   const bool strict = !is_dear(solving.above);
   const bool last = solving.above == Rung::top;
-  Demand demand{.purpose = asked && last ? Purpose::limited_solution : Purpose::solution,
+  const bool limited = asked != 0 && (last || !Rule::is_doubtful(counts));  // better pivots need no more steps
+  Demand demand{.purpose = limited ? Purpose::limited_solution : Purpose::solution,
                 .strict = strict,
                 .most_steps = asked == 0 ? std::numeric_limits<int64_t>::max() : std::max<int64_t>(asked, 0),
                 .every_row = !last && (asked == 0 || strict)};

@@ -1205,6 +1205,25 @@ TEST(Entry, LeavesScalesUnderWhichMostColumnsWait) {
   EXPECT_LT(a.backward_error(s.b, s.x), rounding);
 }
 
+// A membrane near a resonance: the factor of the symmetric type lacks a pivot, and few steps can't make up for it.
+TEST(Entry, SolvesNearAResonanceWithFewSteps) {
+  constexpr int64_t m = 3, n = m * m;
+  SparseSystem<double> a{OZR_SOLVER_REAL_SYMMETRIC, std::vector<std::map<int64_t, double>>(n)};
+  for (int64_t i = 0; i < n; ++i) {
+    a.set(i, i, -8e-9);
+    if (i % m + 1 < m) a.set(i, i + 1, -1);
+    if (i + m < n) a.set(i, i + m, -1);
+  }
+  for (const int steps : {-1, 1, 3}) {
+    Real s(a, {{OZR_SOLVER_REFINEMENT, steps}});
+    s.random_right_sides(1);
+    std::ranges::fill(s.b, 0);
+    a.for_each(0, [&](int64_t i, int64_t, double value) { s.b[i] += value; });
+    ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE), 0);
+    for (const double x : s.x) EXPECT_NEAR(x, 1, 1e-6) << steps;
+  }
+}
+
 // So many right sides are multiplied in another way.
 TEST(Entry, SolvesSixteenRightSidesInSinglePrecision) {
   const SparseSystem<float> a = grid_system<float>(OZR_SOLVER_REAL_GENERAL, {20, 20});
@@ -1437,6 +1456,22 @@ TEST(Entry, WholeSolutionsInSinglePrecisionAreRightAfterStages) {
     ASSERT_EQ(s.run(OZR_SOLVER_SOLVE), 0) << unit;
     const float solution[] = {0, -1, -1, -1}, units[] = {unit, 1 / unit, 1, 1};
     for (int i = 0; i < 4; ++i) EXPECT_NEAR(s.x[i] * units[i], solution[i], 1e-5) << unit << ' ' << i;
+  }
+}
+
+// The first row alone is nearly singular. The second one has nothing to do with it, however large it is.
+TEST(Entry, StagesLoseNoEquationBesideALargeOne) {
+  for (const double large : {1.0, 1e9}) {
+    const double small = 1e-18;
+    Real s({OZR_SOLVER_REAL_SYMMETRIC, {{{0, small}, {2, 1}}, {{1, large}}, {}}},
+           {{OZR_SOLVER_SCHUR, OZR_SOLVER_SCHUR_FACTORED}});
+    s.perm = {0, 0, 1};
+    s.random_right_sides(1);
+    ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
+    s.b = {3 * small + 0.7, 3 * large, 3};
+    EXPECT_EQ(s.run_stages({OZR_SOLVER_FORWARD, OZR_SOLVER_DIAGONAL, OZR_SOLVER_BACKWARD}), OZR_SOLVER_POOR_SOLUTION);
+    ASSERT_EQ(s.run(OZR_SOLVER_SOLVE), 0);
+    EXPECT_NEAR(s.x[0], 3, 1e-9);
   }
 }
 
