@@ -655,7 +655,7 @@ class RoadChoice {
  public:
   RoadChoice(const blas::GemmArguments<T>& g, bool in_order) : RoadChoice(Shape::of(g), in_order) {
     const Shape s = Shape::of(g);
-    if (s.plain_b ? !in_order || s.plain_a : s.conjugated) return;
+    if (s.conjugated || (s.plain_a && s.plain_b) || road_ == Road::packed) return;
     // It rounds beta*C before it adds, as the packed kernel doesn't.
     if (in_order && (is_complex<T> || (g.beta != T(0) && g.beta != T(1)))) return;
     const RoadChoice other(s.turned(), in_order);
@@ -713,10 +713,18 @@ class RoadChoice {
     const double rows = static_cast<double>(whole_vectors(height)), packed_step = widest == 64 ? 0.1 : 0.115;
     consider(Road::packed, 300 + n * (2 + rows * (packed_step * parts * k + 0.03 * static_cast<double>(widest))) +
                                0.04 * size * (m + n) * k);
+    // Beyond the nearest cache, only copies keep this pace.
+    constexpr double large = 128.0 * 128 * 128 * 8;
+    const bool sums = !s.plain_a && s.plain_b && s.k >= 2 * long_sum && s.m * s.n <= 64 * 64;
+    if (!sums && std::min(m, n) > 16 && c * std::min(k, double{deepest_small_multiply}) * size > large) {
+      road_ = Road::packed, least_ = 0;
+      return;
+    }
     if (in_order) return;
     if (s.plain_b && (!s.plain_a || (!is_complex<T> && height <= widest_vector))) {
+      const double far = !is_complex<T> && std::min(m, n) * k * size > 48 << 10 ? 1.25 : 1;  // read again and again
       const double dots =
-          step * parts * static_cast<double>((s.m * s.n * s.k * size) >> shift) + (is_complex<T> ? 1.9 : 1.1) * c;
+          far * step * parts * static_cast<double>((s.m * s.n * s.k * size) >> shift) + (is_complex<T> ? 1.9 : 1.1) * c;
       if (s.plain_a) consider(Road::few_rows, dots + copied * m * k);
       else consider(Road::dots, dots);
     }
