@@ -48,6 +48,7 @@ constexpr auto norm = [](const auto* partials, int64_t count) {
 template <class T, class Kernel>
 auto dot(const char* routine, ozr_in n, const T* x, ozr_in incx, const T* y, ozr_in incy, Kernel kernel) {
   const int64_t threads = *incx != 0 && *incy != 0 ? vector_threads(*n, threshold<T>) : 1;
+  if (threads <= 1) return kernel(n, x, y, int64_t{0});  // short ones take less time than what follows
   return reduce(
       routine, *n, threads, {core::Elements::vector(*n, x, *incx), core::Elements::vector(*n, y, *incy)},
       [&](Range r, int64_t slice) {
