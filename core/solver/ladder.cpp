@@ -307,7 +307,8 @@ int Solver<I, T>::judge_factor(Attempt& attempt, Rung above, bool& good, bool& h
   if (s.schur) good = attempt.findings.error_of_s <= Rule::allowed(Purpose::schur_complement, above != Rung::top);
   // Signs and diagonals come from the pivots themselves. Of a symmetric type only `renewed` has better ones.
   const bool can_improve = method.has_d() ? above == Rung::renewed : above != Rung::top;
-  if (can_improve && (has_signs || s.export_diagonals)) good &= !Rule::is_doubtful(counts);
+  if (can_improve && has_signs) good &= !Rule::is_doubtful(counts);
+  if (can_improve && s.export_diagonals) good &= !Rule::needs_refining(counts);  // nobody refines these
   if (!method.has_d()) good &= std::isfinite(counts.growth);
   if (has_signs && method.has_d() && Rule::may_lose_signs(counts)) {
     has_signs = false;
