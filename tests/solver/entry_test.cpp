@@ -85,9 +85,7 @@ TYPED_TEST(Entry, KnowsWhatThePrecisionAllows) {
 
   for (const SparseSystem<T>* const a : {&chain, &in_units, &sums}) {
     DirectSolver<typename TypeParam::Index, T> s(*a);
-    s.random_right_sides(1);
-    std::ranges::fill(s.b, T(0));
-    a->for_each(0, [&](int64_t i, int64_t, T value) { s.b[i] += value; });
+    s.right_side_for(*a, [](int64_t) { return 1; });
     ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE), 0) << a->n();
     for (const T x : s.x) ASSERT_LT(std::abs(x - T(1)), 1000 * std::numeric_limits<R>::epsilon()) << a->n();
   }
@@ -180,9 +178,7 @@ TEST(Entry, IteratesUntilLittleOfBIsLeft) {
       ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
       const SparseSystem<double> a = step(length);
       s.give(a);
-      s.random_right_sides(1);
-      std::ranges::fill(s.b, 0);
-      a.for_each(0, [&](int64_t i, int64_t, double value) { s.b[i] += value; });
+      s.right_side_for(a, [](int64_t) { return 1; });
       if (s.run(OZR_SOLVER_SOLVE)) continue;
       std::vector<double> r = s.b;
       a.for_each(0, [&](int64_t i, int64_t j, double value) { r[i] -= value * s.x[j]; });
@@ -209,9 +205,7 @@ TEST(Entry, IterationsSolveEquationsInAnyUnits) {
     ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
     const SparseSystem<double> a = changed_by(1e-4);
     s.give(a);
-    s.random_right_sides(1);
-    std::ranges::fill(s.b, 0);
-    a.for_each(0, [&](int64_t i, int64_t j, double value) { s.b[i] += value * std::exp2(-(j * 17 % 61)); });
+    s.right_side_for(a, [&](int64_t j) { return std::exp2(-(j * 17 % 61)); });
     ASSERT_EQ(s.run(OZR_SOLVER_SOLVE), 0) << seed;
     for (int64_t i = 0; i < n; ++i) EXPECT_NEAR(s.x[i] * std::exp2(i * 17 % 61), 1, 1e-6) << seed << ", " << i;
   }
@@ -1216,9 +1210,7 @@ TEST(Entry, SolvesNearAResonanceWithFewSteps) {
   }
   for (const int steps : {-1, 1, 3}) {
     Real s(a, {{OZR_SOLVER_REFINEMENT, steps}});
-    s.random_right_sides(1);
-    std::ranges::fill(s.b, 0);
-    a.for_each(0, [&](int64_t i, int64_t, double value) { s.b[i] += value; });
+    s.right_side_for(a, [](int64_t) { return 1; });
     ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE), 0);
     for (const double x : s.x) EXPECT_NEAR(x, 1, 1e-6) << steps;
   }
@@ -1304,9 +1296,7 @@ TEST(Entry, StagesGoOnWithAnyFactor) {
   for (const int schur : {0, int{OZR_SOLVER_SCHUR_FACTORED}}) {
     Real s(a, {{OZR_SOLVER_REFINEMENT, -1}, {OZR_SOLVER_SCHUR, schur}});
     if (schur) s.perm.assign(n, 0), s.perm[n / 2] = 1;
-    s.random_right_sides(1);
-    std::ranges::fill(s.b, 0);
-    a.for_each(0, [&](int64_t i, int64_t, double value) { s.b[i] += value; });
+    s.right_side_for(a, [](int64_t) { return 1; });
     ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
     ASSERT_EQ(s.run(OZR_SOLVER_FORWARD), 0);
     const std::vector<double> between = s.x;
@@ -1493,9 +1483,7 @@ TEST(Entry, StagesThatLoseTheSolutionSaySo) {
     for (int64_t k = 0; k < unknowns; ++k) s.perm[generator() % n] = 1;
     s.random_right_sides(n);
     if (s.run(OZR_SOLVER_ANALYSE_FACTOR)) continue;
-    s.random_right_sides(1);
-    std::ranges::fill(s.b, 0);
-    a.for_each(0, [&](int64_t i, int64_t, double value) { s.b[i] += value; });
+    s.right_side_for(a, [](int64_t) { return 1; });
     if (s.run_stages({OZR_SOLVER_FORWARD, OZR_SOLVER_DIAGONAL, OZR_SOLVER_BACKWARD})) continue;
     ++solved;
     for (const double x : s.x) EXPECT_NEAR(x, 1, 0.003) << seed;
@@ -1553,9 +1541,7 @@ TYPED_TEST(Entry, StagesAndPartsSolveEachEquationOfAFlow) {
       for (const int partial : {0, int{OZR_SOLVER_MARKED_X}}) {
         DirectSolver<typename TypeParam::Index, T> s(a, {{OZR_SOLVER_PARTIAL, partial}});
         if (partial) s.perm.assign(a.n(), 1);
-        s.random_right_sides(1);
-        std::ranges::fill(s.b, T(0));
-        a.for_each(0, [&](int64_t i, int64_t, T value) { s.b[i] += value; });
+        s.right_side_for(a, [](int64_t) { return 1; });
         ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
         const std::vector<T> b = s.b;
         if (partial) ASSERT_EQ(s.run(OZR_SOLVER_SOLVE), 0);
@@ -1620,9 +1606,7 @@ TEST(Entry, KeepsSmallUnknownsWithoutMatching) {
   }
   for (const int engine : {0, 2, 5}) {
     Real s(a, {{OZR_SOLVER_MATCHING, -1}, {OZR_SOLVER_ENGINE, engine}});
-    s.random_right_sides(1);
-    std::ranges::fill(s.b, 0);
-    a.for_each(0, [&](int64_t i, int64_t, double value) { s.b[i] += value; });
+    s.right_side_for(a, [](int64_t) { return 1; });
     ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE), 0);
     for (const double x : s.x) EXPECT_NEAR(x, 1, 1e-4) << engine;
   }

@@ -156,6 +156,13 @@ struct DirectSolver {
     b = random_vector<T>(order() * count, seed);
     x.assign(b.size(), T(NAN));
   }
+  // One, whose solution is solution(j) in row j.
+  template <class Solution>
+  void right_side_for(const SparseSystem<T>& a, Solution solution) {
+    random_right_sides(1);
+    std::fill(b.begin(), b.end(), T(0));
+    a.for_each(0, [&](int64_t i, int64_t j, T value) { b[i] += value * T(solution(j)); });
+  }
 
   int run(I phase) {
     I error = 99;
