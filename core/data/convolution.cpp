@@ -208,9 +208,13 @@ constexpr double to_whole = 0x1.8p52;
 OZR_HOT void round_all(int64_t n, double* values) {
   for (int64_t i = 0; i < n; ++i) values[i] = (values[i] + to_whole) - to_whole;
 }
+// NaN has none, as infinity: neither says anything about the other values.
 OZR_HOT int64_t count_fractions(int64_t n, const double* values) {
   int64_t count = 0;
-  for (int64_t i = 0; i < n; ++i) count += (values[i] + to_whole) - to_whole != values[i];
+  for (int64_t i = 0; i < n; ++i) {
+    const double whole = (values[i] + to_whole) - to_whole;
+    count += (whole < values[i]) | (whole > values[i]);
+  }
   return count;
 }
 bool all_whole(int64_t n, const double* values) {

@@ -162,8 +162,9 @@ OZR_API int32_t ozr_graph_vector_get_sparse_internal(const graph_vector_handle* 
 OZR_API int32_t ozr_graph_vector_get_property_internal(const graph_vector_handle* vector, int32_t property,
                                                        void* answer);
 
-/* Products: y = A x, y = x A, C = A B. Mask and descriptor may be null, the last two codes are 0. mxm converts values
- * of another type to the semiring's, so that integers lose fractions; the others refuse them. */
+/* Products: y = A x, y = x A, C = A B. Mask and descriptor may be null, the last two codes are 0. mxm takes two
+ * matrices of one value type and converts it to the semiring's, so that integers lose fractions; the others refuse
+ * other types. A sparse mask of mxm holds flags or the semiring's type, unless its structure alone counts. */
 OZR_API int32_t ozr_graph_mxv_internal(graph_vector_handle* y, graph_vector_handle* mask, int32_t accumulate,
                                        int32_t semiring, graph_matrix_handle* a, graph_vector_handle* x,
                                        graph_descriptor* descriptor, int32_t reserved_code_1, int32_t reserved_code_2);

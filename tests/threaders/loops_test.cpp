@@ -323,11 +323,14 @@ TEST(Data, LongConvolutionsOfWholeNumbersAreExact) {
     std::vector<double> x(nx), y(ny), z(nx + ny - 1);
     for (int i = 0; i < nx; ++i) x[i] = i * int64_t{7919} % 2001 - 1000;
     for (int j = 0; j < ny; ++j) y[j] = j * int64_t{104729} % 20001 - 10000;
-    ozr_conv_dconvolve(nx, x.data(), ny, y.data(), z.data());
-    for (int k = 0; k < nx + ny - 1; k += 13) {
-      double due = 0;
-      for (int i = std::max(0, k - ny + 1); i <= std::min(k, nx - 1); ++i) due += x[i] * y[k - i];
-      ASSERT_EQ(z[k], due) << nx << " x " << ny << " " << k;
+    for (const int results : {nx + ny - 1, ny - 1}) {
+      ozr_conv_dconvolve(nx, x.data(), ny, y.data(), z.data());
+      for (int k = 0; k < results; k += 13) {
+        double due = 0;
+        for (int i = std::max(0, k - ny + 1); i <= std::min(k, nx - 1); ++i) due += x[i] * y[k - i];
+        ASSERT_EQ(z[k], due) << nx << " x " << ny << " " << k;
+      }
+      y.back() = std::nan("");  // reaches the last results alone
     }
   }
 }
