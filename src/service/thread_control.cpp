@@ -128,13 +128,17 @@ void ozr_serv_read_thread_env() {
     state.mpi_thread_level.store(is_number(v.text()) && number(v.text()) <= 3 ? number(v.text()) : 0, relaxed);
 }
 
+// Not before somebody asks: the files of the system take longer than many a short program's calls on one thread.
 void ozr_serv_detect_topology() {
+  if (state.physical_cores.load(std::memory_order_acquire) > 0) return;
+  ServLock guard(thread_env_lock);
+  if (state.physical_cores.load(relaxed) > 0) return;
   const auto machine = platform::read_topology();
   state.logical_cpus.store(machine.logical_cpus, relaxed);
-  state.physical_cores.store(machine.physical_cores, relaxed);
   state.numa_nodes.store(machine.numa_nodes, relaxed);
   state.cores_per_node.store(machine.physical_cores / machine.numa_nodes, relaxed);
   state.hyperthreading.store(machine.physical_cores != machine.logical_cpus, relaxed);
+  state.physical_cores.store(machine.physical_cores, std::memory_order_release);
 }
 
 // What the machine has, or the one that a test claims.
@@ -154,6 +158,7 @@ int32_t physical_cores() { return claimed_or_real(&core::Switches::fake_cores, s
 }
 
 platform::Topology topology() {
+  ozr_serv_detect_topology();
   return {claimed_or_real(&core::Switches::fake_logical, state.logical_cpus), physical_cores(),
           claimed_or_real(&core::Switches::fake_nodes, state.numa_nodes)};
 }
@@ -198,8 +203,9 @@ int32_t decide(int32_t domain) {
   if (count <= 0) count = state.global_threads.load(relaxed);
   const bool chosen = count > 0;
   if (!chosen) count = platform::default_threads();
-  if (!dynamic) return count;
+  if (!dynamic || count == 1) return count;
 
+  ozr_serv_detect_topology();
   const int32_t cores = physical_cores();
   count = std::min(count, cores);
   const int32_t ranks = state.ranks_per_node.load(relaxed);
@@ -218,7 +224,6 @@ void ozr_serv_init_thread_control() {
   ServLock guard(thread_env_lock);
   if (!state.not_initialised.load(relaxed)) return;
   ozr_serv_read_thread_env();
-  ozr_serv_detect_topology();
   state.not_initialised.store(0, std::memory_order_release);
 }
 
@@ -273,22 +278,10 @@ int32_t ozr_serv_mpi_get_ppn() { return find_ranks_per_node(); }
 int32_t ozr_serv_get_thread_layer() { return 0; }
 int32_t ozr_serv_omp_in_parallel() { return ozr::platform::in_active_region(); }
 
-int32_t ozr_serv_get_ncpus() {
-  ozr_serv_init_thread_control();
-  return topology().numa_nodes;
-}
-int32_t ozr_serv_get_ncorespercpu() {
-  ozr_serv_init_thread_control();
-  return topology().physical_cores / topology().numa_nodes;
-}
-int32_t ozr_serv_get_ht() {
-  ozr_serv_init_thread_control();
-  return topology().physical_cores != topology().logical_cpus;
-}
-int32_t ozr_serv_get_nlogicalcores() {
-  ozr_serv_init_thread_control();
-  return topology().logical_cpus;
-}
+int32_t ozr_serv_get_ncpus() { return topology().numa_nodes; }
+int32_t ozr_serv_get_ncorespercpu() { return topology().physical_cores / topology().numa_nodes; }
+int32_t ozr_serv_get_ht() { return topology().physical_cores != topology().logical_cpus; }
+int32_t ozr_serv_get_nlogicalcores() { return topology().logical_cpus; }
 
 // The second names.
 int32_t ozr_serv_ozr_get_max_threads() { return ozr_serv_get_max_threads(); }

@@ -45,6 +45,7 @@ TEST(Topology, CountsWhatTheProcessMayUse) {
     int logical, cores, nodes;
   };
   const Case cases[] = {
+      {"hardware threads switched off", {{"/sys/devices/system/cpu/smt/active", "0"}}, 8, 8, 2},
       {"no limit", {{mine, "0::/a"}, {groups + "a/cpu.max", "max 100000"}}, 8, 4, 2},
       {"a share, rounded up", {{mine, "0::/"}, {groups + "cpu.max", "250000 100000"}}, 3, 3, 2},
       {"less than a processor", {{mine, "0::/"}, {groups + "cpu.max", "20000 100000"}}, 1, 1, 1},
