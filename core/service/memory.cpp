@@ -8,16 +8,20 @@
 
 #include "common/out_of_bounds.h"
 #include "common/switches.h"
+#include "core/service/page_cuts.h"
 #include "core/service/service.h"
 #include "platform/pages.h"
 #include "platform/thread_slot.h"
 
 namespace {
 
+using ozr::core::PageCuts;
+
 struct Record {
   void* base;    // what the system gave
   size_t bytes;  // usable bytes from the aligned address on
   size_t alignment;
+  PageCuts::Cut cut;  // without memory if the base is a block of the heap
 };
 
 Record& record_of(void* block) {
@@ -34,21 +38,40 @@ bool allocation_must_fail() {
 // Large arrays are read out of order, or filled once: both cost less with few entries in the page table.
 constexpr size_t worth_large_pages = size_t{4} << 20;
 
-void* take_from_system(size_t bytes, size_t alignment, bool zeroed = false) {
+enum class Use { work, array };  // of one call, or of unknown life
+
+// Large work buffers wait on a shelf and come back with their pages. Large arrays don't: the heap reuses theirs.
+PageCuts::Cut cut_from_pages(size_t bytes, Use use) {
+#ifdef __SANITIZE_ADDRESS__
+  return {};  // only the heap tells where a block ends
+#endif
+  constexpr size_t worth_a_cut = size_t{256} << 10;
+  return bytes >= worth_a_cut && (bytes <= PageCuts::largest || use == Use::work) ? PageCuts::take(bytes)
+                                                                                  : PageCuts::Cut{};
+}
+
+void* take_from_system(size_t bytes, size_t alignment, Use use, bool zeroed) {
   const size_t extra = alignment + sizeof(Record);
-  if (bytes > std::numeric_limits<size_t>::max() - extra) return nullptr;
-  void* base = zeroed ? std::calloc(1, bytes + extra) : std::malloc(bytes + extra);
+  if (bytes > std::numeric_limits<size_t>::max() / 2 - extra) return nullptr;
+  const PageCuts::Cut cut = cut_from_pages(bytes + extra, use);
+  void* base = cut.memory ? cut.memory : zeroed ? std::calloc(1, bytes + extra) : std::malloc(bytes + extra);
   if (!base) return nullptr;
-  if (bytes >= worth_large_pages) ozr::platform::prefer_large_pages(base, bytes + extra);
+  if (!cut.memory && bytes >= worth_large_pages) ozr::platform::prefer_large_pages(base, bytes + extra);
   const uintptr_t end = reinterpret_cast<uintptr_t>(base) + extra - 1;
   // A division would take as long as the rest, and counting bits is a call on the oldest processors.
   const bool power_of_two = (alignment & (alignment - 1)) == 0;
   const uintptr_t over = power_of_two ? end & (alignment - 1) : end % alignment;
   void* block = reinterpret_cast<void*>(end - over);
-  record_of(block) = {base, bytes, alignment};
+  record_of(block) = {base, bytes, alignment, cut};
   ozr::put_out_of_bounds(base, static_cast<char*>(block) - static_cast<char*>(base));
   ozr::put_out_of_bounds(static_cast<char*>(block) + bytes, over + 1);
   return block;
+}
+
+void give_to_system(void* block) {
+  const Record record = record_of(block);
+  if (record.cut.memory) PageCuts::give_back(record.cut);
+  else std::free(record.base);
 }
 
 // Freed blocks that wait for the next call: fresh pages cost more than the work of many small products, and the
@@ -109,7 +132,7 @@ class Shelf {
     --count_;
     return block;
   }
-  void drop_oldest() { std::free(record_of(remove(0)).base); }
+  void drop_oldest() { give_to_system(remove(0)); }
   static void close(void* shelf) {
     static_cast<Shelf*>(shelf)->state_ = State::closed;
     static_cast<Shelf*>(shelf)->clear();
@@ -132,8 +155,6 @@ Shelf* Shelf::of_this_thread() {
   return own.state_ == State::open ? &own : nullptr;
 }
 
-enum class Use { work, array };  // of one call, or of unknown life
-
 Shelf* shelf_for(size_t bytes, Use use) {
 #ifdef __SANITIZE_ADDRESS__
   return nullptr;  // a freed block must be seen to be free, and a block to have no more than was asked for
@@ -148,9 +169,9 @@ void* take(size_t bytes, size_t alignment, Use use, bool zeroed = false) {
   Shelf* const shelf = shelf_for(bytes, use);
   void* block = shelf ? shelf->take(bytes, alignment) : nullptr;
   if (block) record_of(block).alignment = alignment;  // which a larger one must have too
-  else block = take_from_system(bytes, alignment, zeroed);
+  else block = take_from_system(bytes, alignment, use, zeroed);
   if (Shelf* const own = block ? nullptr : Shelf::of_this_thread(); own && own->clear())
-    block = take_from_system(bytes, alignment, zeroed);  // what was waiting may have been missing
+    block = take_from_system(bytes, alignment, use, zeroed);  // what was waiting may have been missing
   if (block) ozr_core_switches()->live_blocks.fetch_add(1, std::memory_order_relaxed);
   return block;
 }
@@ -159,7 +180,7 @@ void give_back(void* block, Use use) {
   if (!block) return;
   ozr_core_switches()->live_blocks.fetch_sub(1, std::memory_order_relaxed);
   Shelf* const shelf = shelf_for(record_of(block).bytes, use);
-  if (!shelf || !shelf->keep(block)) std::free(record_of(block).base);
+  if (!shelf || !shelf->keep(block)) give_to_system(block);
 }
 
 }  // namespace

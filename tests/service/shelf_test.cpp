@@ -1,11 +1,15 @@
 // Freed work buffers wait for the thread that used them, within one limit for all threads.
 #include <gtest/gtest.h>
-#include <malloc.h>
 #include <sys/resource.h>
 #include <unistd.h>
 
+#include <atomic>
+#include <cstdio>
 #include <cstdlib>
 #include <fstream>
+#include <iterator>
+#include <random>
+#include <string>
 #include <thread>
 #include <vector>
 
@@ -63,11 +67,18 @@ TEST(Shelf, AnArrayKeepsItsAlignmentWhenItGrows) {
 
 TEST(Shelf, ThreadsShareOneLimitAndLeaveNothingBehind) {
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
-  GTEST_SKIP() << "the sanitizers' allocators keep no such statistics";
+  GTEST_SKIP() << "the sanitizers map large memory of their own";
 #endif
   constexpr size_t large = 150 * megabyte;  // two are above the limit
-  const size_t before = mallinfo2().hblkhd;
-  const auto held = [&] { return (mallinfo2().hblkhd + large / 2 - before) / large; };
+  const auto mapped = [] {
+    size_t count = 0, first, end;
+    std::ifstream maps("/proc/self/maps");
+    for (std::string line; std::getline(maps, line);)
+      if (std::sscanf(line.c_str(), "%zx-%zx", &first, &end) == 2) count += (end - first) / large;
+    return count;
+  };
+  const size_t before = mapped();
+  const auto held = [&] { return mapped() - before; };
   std::thread([&] {
     use_buffer(large);
     EXPECT_EQ(held(), 1u);
@@ -77,6 +88,31 @@ TEST(Shelf, ThreadsShareOneLimitAndLeaveNothingBehind) {
     }).join();
   }).join();
   EXPECT_EQ(held(), 0u);
+}
+
+// Each thread writes its own number to blocks of many sizes, in a heap of pages that all share.
+TEST(Shelf, BlocksOfManyThreadsDontOverlap) {
+  std::atomic<int> spoilt{0};
+  std::vector<std::thread> threads;
+  for (int number = 1; number <= 8; ++number)
+    threads.emplace_back([&, number] {
+      std::mt19937 random(number);
+      struct Block {
+        int* data = nullptr;
+        size_t count = 0;
+      } blocks[6];
+      for (int step = 0; step < 150; ++step) {
+        Block& block = blocks[random() % std::size(blocks)];
+        for (size_t i = 0; i < block.count; i += 1024) spoilt += block.data[i] != number;
+        ozr_serv_free(block.data);
+        block.count = (random() % (5 * megabyte)) / sizeof(int);
+        block.data = static_cast<int*>(ozr_serv_malloc(block.count * sizeof(int), 64));
+        for (size_t i = 0; i < block.count; i += 1024) block.data[i] = number;
+      }
+      for (Block& block : blocks) ozr_serv_free(block.data);
+    });
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(spoilt, 0);
 }
 
 TEST(Shelf, GivesUpWhatWaitsBeforeARequestFails) {
