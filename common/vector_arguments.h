@@ -45,15 +45,15 @@ class VectorArguments {
 
   // f(of_vector(address, increment) for every vector, the constants)
   template <class OfVector, class F>
-  [[gnu::always_inline]] void call_with(OfVector&& of_vector, F&& f) const {
+  [[gnu::always_inline]] decltype(auto) call_with(OfVector&& of_vector, F&& f) const {
     const auto given = [&]<size_t... i>(std::index_sequence<i...>) __attribute__((always_inline)) {
       return std::tuple_cat(argument<i>(of_vector)...);
     }
     (std::index_sequence_for<A...>{});
-    const auto call = [&]<size_t... i>(std::index_sequence<i...>) __attribute__((always_inline)) {
-      f(std::get<i>(given)...);
+    const auto call = [&]<size_t... i>(std::index_sequence<i...>) __attribute__((always_inline))->decltype(auto) {
+      return f(std::get<i>(given)...);
     };
-    call(std::make_index_sequence<std::tuple_size_v<decltype(given)>>{});
+    return call(std::make_index_sequence<std::tuple_size_v<decltype(given)>>{});
   }
 
  private:

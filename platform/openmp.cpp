@@ -4,6 +4,7 @@
 #include <pthread.h>
 #include <sched.h>
 #include <strings.h>
+#include <time.h>
 
 #include <algorithm>
 #include <atomic>
@@ -68,6 +69,7 @@ class Pause {
   int64_t last_ = -1;
 };
 constinit thread_local Pause pause;
+constinit thread_local int64_t region_end = 0;
 
 // Whoever is cancelled in a region would leave its team waiting: that comes after the region.
 class Uncancelled {
@@ -152,7 +154,12 @@ void open_region(int64_t now, int team, int most, RegionBody body, void* context
   Ending moment, *const ending = threads_sleep() ? &moment : nullptr;
   if (pause.before(now, threads)) run_after_pause(threads, team, body, context, ending);
   else run_region(threads, team, body, context, nullptr, ending);
+  timespec end;
+  clock_gettime(CLOCK_MONOTONIC_COARSE, &end);
+  region_end = end.tv_sec * int64_t{1'000'000'000} + end.tv_nsec;
 }
+
+int64_t last_region() { return region_end; }
 
 int woken_threads() { return region_size.now(); }
 

@@ -20,6 +20,9 @@ int woken_threads();
 // Whether idle threads sleep, because the user says so.
 bool threads_sleep();
 
+// When the caller's last region with other threads ended, by CLOCK_MONOTONIC_COARSE.
+int64_t last_region();
+
 // Ends the threads that the runtime keeps for the caller's next region, which starts new ones.
 void end_idle_threads();
 

@@ -7,6 +7,7 @@
 #include "common/builds.h"
 #include "common/work.h"
 #include "core/service/call_report.h"
+#include "core/service/data_call.h"
 #include "core/service/regions.h"
 #include "ozr/data.h"
 #include "ozr/threaders.h"
@@ -104,9 +105,10 @@ extern "C" int32_t ozr_hrq_dsummary(int64_t n, const double* x, ozr_hrq_summary*
   const int64_t blocks = (n + block - 1) / block;
   const double microseconds = 1.2e-4 * static_cast<double>(n);
   // All threads or one: the loop would end the others, and the next call had to start them again.
-  const bool threaded = blocks >= blocks_worth_threads &&
-                        ozr::core::worth_a_team(microseconds, ozr_hrq_serv_threader_get_num_threads_limit());
-  const auto parts = threaded ? ozr::WorkArray<Part>(blocks) : ozr::WorkArray<Part>();
+  const int64_t threads = blocks >= blocks_worth_threads ? ozr_hrq_serv_threader_get_num_threads_limit() : 1;
+  const ozr::core::DataCall call(ozr::core::worth_a_team(microseconds, threads) ? threads : 1,
+                                 {ozr::core::Elements::vector(n, x, 1)}, false, microseconds);
+  const auto parts = call.threads() > 1 ? ozr::WorkArray<Part>(blocks) : ozr::WorkArray<Part>();
   Job job{x, n, parts.data()};
   if (parts) {
     ozr_hrq_serv_threader_for(blocks, 0, &job, [](int64_t b, int64_t, int64_t, void* context) {

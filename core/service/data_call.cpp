@@ -8,6 +8,8 @@
 #include <utility>
 
 #include "core/service/regions.h"
+#include "core/service/waking.h"
+#include "platform/regions.h"
 
 namespace ozr::core {
 namespace {
@@ -39,7 +41,8 @@ int64_t reading_time(const Elements& data, double part, int64_t beside) {
 // what it expects next. What was once read stays here, so each call reads elsewhere.
 bool lie_here(const Elements& data) {
   constexpr int64_t nearby = 65;  // nanoseconds; as measured, 30 to 50 from here, and 80 or more from anywhere else
-  if (data.size * data.rows * data.columns < 32 << 10) return false;  // the reads would go beyond them
+  if (data.is_result || data.size * data.rows * data.columns < 32 << 10)
+    return false;  // the reads would go beyond them
   thread_local uint32_t places = 0;
   const double part = (places += 0x9e3779b9) / 0x1p32;  // spread evenly
   reading_time(data, part, 0);
@@ -50,8 +53,25 @@ bool lie_here(const Elements& data) {
 struct Row {
   int64_t ended = 0, calls = 0;
   const void* crossed_result = nullptr;
+  double alone = 0;  // microseconds that they took while the other threads slept
 };
 constinit thread_local Row row;
+
+// After a long pause the other threads sleep. A few short calls are done before those are awake; a loop of calls wakes
+// them once it would have been worth it.
+bool lets_threads_sleep(int64_t now, int64_t threads, double microseconds) {
+  constexpr int64_t nap = 6'000'000;  // nanoseconds; as measured, the runtime's threads lie down between 5 and 10 ms
+  if (platform::threads_sleep() || now - platform::last_region() < nap) return false;
+  if (now - row.ended >= nap) row.alone = 0;
+  row.alone += microseconds;
+  return row.alone < waking_time(threads);
+}
+
+// What a team needs for data that lie with the caller.
+double time_to_share(int64_t threads, double microseconds, int64_t bytes_read) {
+  constexpr double late = 5, bytes_a_microsecond = 75'000;
+  return late + microseconds / static_cast<double>(threads) + static_cast<double>(bytes_read) / bytes_a_microsecond;
+}
 
 // Data that only this thread reads stay with it, though they would be better off with all. So now and then the team
 // gets them, and the less often the more often they were found here again: then the program writes them.
@@ -72,16 +92,27 @@ constinit thread_local bool knows_better = false;
 
 }  // namespace
 
-void DataCall::begin(std::initializer_list<Elements> data, bool crossed) {
+void DataCall::begin(std::initializer_list<Elements> data, bool crossed, double microseconds) {
   if (knows_better || !teams_may_vary()) return;
   timed_ = true;
-  int64_t bytes = 0;
-  for (const Elements& e : data) bytes += e.size * e.rows * e.columns;
+  int64_t bytes = 0, bytes_read = 0;
+  for (const Elements& e : data) {
+    bytes += e.size * e.rows * e.columns;
+    if (!e.is_result) bytes_read += e.size * e.rows * e.columns;
+  }
+  constexpr double bytes_a_microsecond = 90'000;
+  microseconds = std::max(microseconds, static_cast<double>(bytes) / bytes_a_microsecond);
+  const int64_t now = nanoseconds();
+  if (lets_threads_sleep(now, threads_, microseconds)) {
+    threads_ = 1;
+    return;
+  }
+  if (microseconds > time_to_share(threads_, microseconds, bytes_read)) return;
   // Nobody can have written the data in so short a time. Whoever calls on and on is better off with data that lie with
   // the threads, after some calls that may have been all.
   constexpr int64_t bytes_a_nanosecond = 400, few = 3;
   const bool goes_back = crossed && row.crossed_result == data.begin()->first;
-  if (goes_back || nanoseconds() - row.ended > bytes / bytes_a_nanosecond) row.calls = 0;
+  if (goes_back || now - row.ended > bytes / bytes_a_nanosecond) row.calls = 0;
   row.crossed_result = crossed ? data.end()[-1].first : nullptr;
   constexpr int64_t cached = 20 << 20;  // most of larger data lie in memory
   if (++row.calls > few || bytes > cached) return;

@@ -1,5 +1,6 @@
 // Calls that take as long as reading their data. Where the calling thread has just written them, as most programs do,
-// it is done with them before others have fetched them from its cache.
+// it is done with them before others have fetched them from its cache. After a long pause it is done before the others
+// are awake.
 #pragma once
 
 #include <cstdint>
@@ -15,6 +16,7 @@ struct Elements {
   int64_t size;  // bytes of an element
   int64_t rows, columns;
   int64_t row_step, column_step;  // elements from one to the next
+  bool is_result = false;         // only written: nobody fetches them
 
   template <class T>
   static Elements vector(int64_t n, const T* x, int64_t increment) {
@@ -30,9 +32,11 @@ struct Elements {
 class DataCall {
  public:
   // `threads`: what the call is worth if the data don't lie here. `crossed`: threads write the last data in other
-  // pieces than they read the first, so that a call on the result would find it with the wrong ones.
-  DataCall(int64_t threads, std::initializer_list<Elements> data, bool crossed = false) : threads_(threads) {
-    if (threads > 1) begin(data, crossed);
+  // pieces than they read the first, so that a call on the result would find it with the wrong ones. `microseconds`:
+  // what one thread takes, if that can be longer than reading and writing the data.
+  DataCall(int64_t threads, std::initializer_list<Elements> data, bool crossed = false, double microseconds = 0)
+      : threads_(threads) {
+    if (threads > 1) begin(data, crossed, microseconds);
   }
   ~DataCall() {
     if (timed_) end();
@@ -42,7 +46,7 @@ class DataCall {
   int64_t threads() const { return threads_; }
 
  private:
-  OZR_API void begin(std::initializer_list<Elements> data, bool crossed);
+  OZR_API void begin(std::initializer_list<Elements> data, bool crossed, double microseconds);
   OZR_API void end();
 
   int64_t threads_;

@@ -18,6 +18,7 @@
 #include "core/service/callers.h"
 #include "core/service/service.h"
 #include "core/service/team_limit.h"
+#include "core/service/waking.h"
 #include "ozr/serv.h"
 #include "platform/openmp.h"
 #include "platform/regions.h"
@@ -242,6 +243,15 @@ bool takes_all_threads() {
   return ozr_core_whole_teams()->load(std::memory_order_relaxed) != 0 || !ozr_serv_get_dynamic();
 }
 
+double time_on(int64_t threads, double microseconds, const TeamCost& cost) {
+  if (threads <= 1) return microseconds;
+  const auto team = static_cast<double>(threads);
+  return microseconds / team + cost.late + cost.a_thread * team +
+         (platform::threads_sleep() ? waking_time(threads, cost.regions) : 0);
+}
+
+}  // namespace
+
 // Where idle threads sleep, a region wakes all that the caller had last, however small its team is. That takes less in
 // a close loop of calls, and more after a pause. The more they are, the more often two wake up on one processor, and
 // all wait for the second one whenever they meet again.
@@ -251,15 +261,6 @@ double waking_time(int64_t threads, double regions) {
   const auto woken = static_cast<double>(std::max(threads, had));
   return 30 + 16 * woken + 1.5 * std::max(regions - 1, 0.0) * woken * woken;  // as measured
 }
-
-double time_on(int64_t threads, double microseconds, const TeamCost& cost) {
-  if (threads <= 1) return microseconds;
-  const auto team = static_cast<double>(threads);
-  return microseconds / team + cost.late + cost.a_thread * team +
-         (platform::threads_sleep() ? waking_time(threads, cost.regions) : 0);
-}
-
-}  // namespace
 
 bool teams_may_vary() {
   return !ozr_core_whole_teams()->load(std::memory_order_relaxed) &&

@@ -9,6 +9,7 @@
 #include "common/splits.h"
 #include "common/team.h"
 #include "common/vector_arguments.h"
+#include "core/service/data_call.h"
 #include "core/service/regions.h"
 #include "core/service/service.h"
 #include "ozr/serv.h"
@@ -61,14 +62,24 @@ const zpk_kernel_functions& kernel_functions(void* module) {
 
 // ---- the loop ----
 
+double time_for(int32_t n, float w) {
+  constexpr double rate = 50000;  // elements of cost 1 a microsecond
+  return w * n / rate;
+}
+
 int32_t loop_threads(int32_t n, float w) {
   constexpr int32_t fewest = 100;
   if (n < fewest) return 1;
   int32_t count = ozr_serv_domain_get_max_threads(OZR_DOMAIN_ZPK);
   if (count <= 1 || !ozr_serv_get_dynamic()) return count;
-  constexpr double rate = 50000;  // elements of cost 1 a microsecond
   constexpr core::TeamCost cost{.late = 4};
-  return static_cast<int32_t>(core::useful_threads(ozr_zpk_serv_GetMinN(&count, n, w), w * n / rate, cost));
+  return static_cast<int32_t>(core::useful_threads(ozr_zpk_serv_GetMinN(&count, n, w), time_for(n, w), cost));
+}
+
+template <class Argument>
+core::Elements elements(const Argument& argument) {
+  if constexpr (std::is_same_v<Argument, core::Elements>) return argument;
+  else return {};  // a constant
 }
 
 template <class... A>
@@ -76,6 +87,14 @@ void vector_loop(void (*kernel)(int32_t, A...), float w, void* module, int32_t n
   const VectorArguments<A...> arguments(all...);
   const int32_t threads = arguments.divisible(n) ? loop_threads(n, w) : 1;
   if (threads <= 1) return kernel(n, all...);
+  const auto vector = [n](auto* first, int64_t increment) {
+    core::Elements vector = core::Elements::vector(n, first, increment);
+    vector.is_result = !std::is_const_v<std::remove_pointer_t<decltype(first)>>;
+    return vector;
+  };
+  const core::DataCall call = arguments.call_with(
+      vector, [=](auto... of) { return core::DataCall(threads, {elements(of)...}, false, time_for(n, w)); });
+  if (call.threads() <= 1) return kernel(n, all...);
   OZR_ROAD("vector_math.slices");
   const zpk_kernel_functions& state = kernel_functions(module);
   const auto callback = state.get_callback();

@@ -2,9 +2,13 @@
 #include "core/service/data_call.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
+#include <cstdlib>
+#include <string_view>
 #include <vector>
 
+#include "common/team.h"
 #include "core/service/regions.h"
 
 namespace ozr::core {
@@ -27,6 +31,27 @@ TEST(DataCall, StaysWhereItsDataWereWritten) {
   *ozr_core_whole_teams() = kept;
   for (double& value : x) value += 1;
   EXPECT_EQ(threads(), 8) << "fixed counts";
+}
+
+TEST(DataCall, TakesTheTeamForLongWorkOnAnyData) {
+  const int32_t kept = ozr_core_whole_teams()->exchange(0);
+  std::vector<double> x(100'000, 1.0);
+  EXPECT_EQ(DataCall(8, {Elements::vector(std::ssize(x), x.data(), 1)}, false, 1000).threads(), 8);
+  *ozr_core_whole_teams() = kept;
+}
+
+TEST(DataCall, WakesThreadsOnlyForManyCalls) {
+  const int32_t kept = ozr_core_whole_teams()->exchange(0);
+  const char* const policy = std::getenv("OMP_WAIT_POLICY");
+  const bool always_asleep = policy && std::string_view(policy) == "passive";  // then the callers count on it
+  const double x[100] = {};
+  const auto threads = [&] { return DataCall(8, {Elements::vector(100, x, 1)}, false, 50).threads(); };
+  run_team(2, [](Team) {});
+  usleep(20'000);
+  EXPECT_EQ(threads(), always_asleep ? 8 : 1);
+  for (int i = 0; i < 3; ++i) threads();
+  EXPECT_EQ(threads(), 8);
+  *ozr_core_whole_teams() = kept;
 }
 
 }  // namespace

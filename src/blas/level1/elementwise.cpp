@@ -10,12 +10,14 @@ namespace {
 // increment 0 can't be cut: `divisible` is false then.
 template <class X, class T, class Kernel>
 void on_two_vectors(ozr_in n, X* x, ozr_in incx, T* y, ozr_in incy, bool divisible, Kernel kernel,
-                    int64_t least = threshold<T>) {
+                    bool y_is_result = false) {
   if (*n < 1) return;
-  const int64_t threads = divisible ? vector_threads(*n, least) : 1;
+  const int64_t threads = divisible ? vector_threads(*n, threshold<T>) : 1;
   if (threads <= 1) return kernel(n, x, y);
   OZR_ROAD("blas.level1.slices");
-  on_slices(*n, threads, {core::Elements::vector(*n, x, *incx), core::Elements::vector(*n, y, *incy)},
+  core::Elements to = core::Elements::vector(*n, y, *incy);
+  to.is_result = y_is_result;
+  on_slices(*n, threads, {core::Elements::vector(*n, x, *incx), to},
             [&](Range r, Team) { kernel(&r.count, slice_base(x, *n, *incx, r), slice_base(y, *n, *incy, r)); });
 }
 bool both(ozr_in incx, ozr_in incy) { return *incx != 0 && *incy != 0; }
@@ -23,10 +25,8 @@ bool both(ozr_in incx, ozr_in incy) { return *incx != 0 && *incy != 0; }
 template <class T>
 void axpby(ozr_in n, const T* alpha, const T* x, ozr_in incx, const T* beta, T* y, ozr_in incy) {
   if (*alpha == T(0) && *beta == T(1)) return;
-  constexpr int64_t slow = threshold<T> / 2;
-  on_two_vectors(
-      n, x, incx, y, incy, both(incx, incy),
-      [&](ozr_in length, const T* xs, T* ys) { kernel::axpby(length, alpha, xs, incx, beta, ys, incy); }, slow);
+  on_two_vectors(n, x, incx, y, incy, both(incx, incy),
+                 [&](ozr_in length, const T* xs, T* ys) { kernel::axpby(length, alpha, xs, incx, beta, ys, incy); });
 }
 
 template <class T>
@@ -39,8 +39,9 @@ void axpy(ozr_in n, const T* alpha, const T* x, ozr_in incx, T* y, ozr_in incy) 
 template <class T>
 void copy(ozr_in n, const T* x, ozr_in incx, T* y, ozr_in incy) {
   // incx 0 spreads one element over y, which can be cut all the same.
-  on_two_vectors(n, x, incx, y, incy, *incy != 0,
-                 [&](ozr_in length, const T* xs, T* ys) { kernel::copy(length, xs, incx, ys, incy); });
+  on_two_vectors(
+      n, x, incx, y, incy, *incy != 0,
+      [&](ozr_in length, const T* xs, T* ys) { kernel::copy(length, xs, incx, ys, incy); }, true);
 }
 
 template <class T>

@@ -1,0 +1,27 @@
+// y = alpha * x + beta * y. The published routine takes two to five times as long.
+#include "common/builds.h"
+#include "common/splits.h"
+#include "core/blas/kernels.h"
+
+namespace {
+
+template <class T>
+OZR_HOT void weighted_sum(int64_t n, T alpha, const T* x, int64_t incx, T beta, T* y, int64_t incy) {
+  if (incx == 1 && incy == 1)
+    for (int64_t i = 0; i < n; ++i) y[i] = alpha * x[i] + beta * y[i];
+  else
+    for (int64_t i = 0; i < n; ++i) y[i * incy] = alpha * x[i * incx] + beta * y[i * incy];
+}
+
+}  // namespace
+
+// With a factor 0 a vector isn't read, and may hold anything.
+#define EXPORT(p, T)                                                                                                   \
+  extern "C" void p##axpby_(ozr_in, const T*, const T*, ozr_in, const T*, T*, ozr_in);                                 \
+  extern "C" OZR_API void ozr_blas_x##p##axpby(ozr_in n, const T* alpha, const T* x, ozr_in incx, const T* beta, T* y, \
+                                               ozr_in incy) {                                                          \
+    if (*alpha == T(0) || *beta == T(0)) return p##axpby_(n, alpha, x, incx, beta, y, incy);                           \
+    weighted_sum(*n, *alpha, ozr::slice_base(x, *n, *incx, {0, 1}), *incx, *beta,                                      \
+                 ozr::slice_base(y, *n, *incy, {0, 1}), *incy);                                                        \
+  }
+OZR_FOR_ELEMENTS(EXPORT)
