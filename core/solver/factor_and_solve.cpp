@@ -185,9 +185,11 @@ int Solver<I, T>::factor(Slot& slot, Solving& solving) {
   if (at_once) solving.solved = slot.asked.number;
 
   bool good = false, has_signs = false;
+  PivotCounts signs;  // of the last attempt that has them, as they are those of the matrix
   while (!error && !(error = make_ready(slot, output))) {
     const Rung above = next(slot);
     error = judge_factor(slot.attempt(), above, good, has_signs);
+    if (has_signs) signs = slot.attempt().counts();
     if (error || good || above == Rung::top) break;
     error = climb(slot, above, output);
   }
@@ -197,8 +199,8 @@ int Solver<I, T>::factor(Slot& slot, Solving& solving) {
   }
   const PivotCounts& counts = slot.attempt().counts();
   call.params[OZR_SOLVER_REPLACED_PIVOTS] = counts.replaced;
-  call.params[OZR_SOLVER_POSITIVE] = has_signs ? counts.positive : 0;
-  call.params[OZR_SOLVER_NEGATIVE] = has_signs ? counts.negative : 0;
+  call.params[OZR_SOLVER_POSITIVE] = signs.positive;
+  call.params[OZR_SOLVER_NEGATIVE] = signs.negative;
   if (call.msglvl)
     ozr_serv_printf_s("Quorbex: factored on %ld threads, %ld pivots replaced, %.1f MB held\n", int64_t{data.nthreads},
                       counts.replaced, data.mem_allocated / 1048576.0);

@@ -100,6 +100,7 @@ class Solver : public Handle<I>, public Analysis<I, T> {
   int make_ready(Slot& slot, const Output& output);
   int factor(Attempt& attempt, double largest, const Output& output, const SolveCall<T>* first_solve = nullptr);
   int factor_into(Exported<I, T>& exported, Attempt& attempt, const Output& output, const SolveCall<T>* first_solve);
+  int make_schur_exact(Attempt& attempt, const Exports<I, T>& exports);
   int judge_factor(Attempt& attempt, Rung above, bool& good, bool& has_signs);
   bool is_questionable(const Attempt& attempt) const;
   int try_factor(Attempt& attempt);

@@ -18,6 +18,9 @@
 //   a stage             solves    the same, of the system that it solves (solve_stage)
 //   part of a solution  solves    random solutions (try_factor). If those are poor, a whole one is made
 //
+// An S that lost digits gets them back first, column by column, unless it is large (make_schur_exact). Signs are those
+// of the last attempt that was sure of them.
+//
 // While another attempt is left the judge is strict: the result must be nearly as good as rounding allows. At the top,
 // and before a dear attempt (is_dear), a solve tries GMRES, and fewer digits do (Verdict::allowed). At the top single
 // rows may lose more. What is still poor gives OZR_SOLVER_POOR_SOLUTION, but signs that are not sure are given as 0.
@@ -284,7 +287,7 @@ int Solver<I, T>::factor_into(Exported<I, T>& exported, Attempt& attempt, const 
     // Without a pivot the other rows are singular, and have no Schur complement.
     const PivotCounts& counts = attempt.counts();
     if (counts.replaced > counts.kept) attempt.findings.error_of_s = INFINITY;
-    else if (attempt.rung != Rung::wider) error = try_schur(attempt.system(), exports, attempt.findings.error_of_s);
+    else if (attempt.rung != Rung::wider) error = make_schur_exact(attempt, exports);
   }
   const bool symmetric = !is_general(data.settings.type);
   if (error) return error;
@@ -294,6 +297,25 @@ int Solver<I, T>::factor_into(Exported<I, T>& exported, Attempt& attempt, const 
   if (exports.schur_ia) of_s.add(exports.schur_values->data(), (*exports.schur_ia)[attempt.data().marked]);
   if (!std::isfinite(of_s.value)) attempt.findings.error_of_s = INFINITY;
   return OZR_SOLVER_SUCCESS;
+}
+
+// Where its terms cancel, S has lost digits with any factor. Few columns are corrected before another one could be
+// made, and an S of no use is worth more time.
+template <class I, class T>
+int Solver<I, T>::make_schur_exact(Attempt& attempt, const Exports<I, T>& exports) {
+  constexpr auto purpose = Purpose::schur_complement;
+  const System<I, T> system = attempt.system();
+  double& found = attempt.findings.error_of_s;
+  const int error = try_schur(system, exports, false, found);
+  if (error || found <= Rule::allowed(purpose, true) || !std::isfinite(found)) return error;
+  const int64_t thickness = attempt.analysis->factor_values / data.order / (attempt.data().method().has_u() ? 2 : 1);
+  const bool useless = found > Rule::allowed(purpose, false);
+  if (data.marked > (useless ? 16 : 1) * thickness) return OZR_SOLVER_SUCCESS;
+  OZR_ROAD("solver.corrected_schur");
+  const int64_t at_once = std::clamp<int64_t>(thickness / 2, 1, data.marked);
+  if (const int error = correct_schur(system, exports, at_once)) return error;
+  found = 0;
+  return try_schur(system, exports, true, found);
 }
 
 // What a factorization hands out can't be refined later.
@@ -348,6 +370,7 @@ int Solver<I, T>::try_factor(Attempt& attempt) {
   template int Solver<I, T>::make_ready(Slot&, const Output&);                             \
   template int Solver<I, T>::factor(Attempt&, double, const Output&, const SolveCall<T>*); \
   template int Solver<I, T>::judge_factor(Attempt&, Rung, bool&, bool&);                   \
+  template int Solver<I, T>::make_schur_exact(Attempt&, const Exports<I, T>&);             \
   template bool Solver<I, T>::is_questionable(const Attempt&) const;                       \
   template int Solver<I, T>::try_factor(Attempt&);
 OZR_FOR_SOLVER_TYPES(INSTANTIATE)

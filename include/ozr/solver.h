@@ -81,9 +81,9 @@ enum ozr_solver_param {
    * ascending order, to x by rows, so it can't be combined with a solve in one call. OZR_SOLVER_FORWARD leaves the
    * right side for S in the marked rows, and OZR_SOLVER_BACKWARD expects their solution there: with
    * OZR_SOLVER_SCHUR_ONLY the stage between them is yours, and OZR_SOLVER_DIAGONAL isn't offered. Where the other rows
-   * alone are singular, or nearly so, or S loses more than half of its digits as its terms cancel, factoring gives
-   * OZR_SOLVER_POOR_SOLUTION, or a stage does if S keeps its digits but x would lose half of them. If entries of S
-   * differ by many powers of ten, solve with it by LU that scales and refines, as LAPACK's ?gesvx does: plain LU can
+   * alone are singular, or nearly so, or a large S loses more than half of its digits as its terms cancel, factoring
+   * gives OZR_SOLVER_POOR_SOLUTION, or a stage does if S keeps its digits but x would lose half of them. If entries of
+   * S differ by many powers of ten, solve with it by LU that scales and refines, as LAPACK's ?gesvx does: plain LU can
    * lose x, though S is right. */
   OZR_SOLVER_SCHUR = 35,
   /* A: k > 1: the matrix has n rows of k x k blocks, each stored by rows with base 0 and by columns with base 1.

@@ -109,6 +109,19 @@ TYPED_TEST(ClusterRecord, GivesTheSchurComplement) {
     });
 }
 
+TYPED_TEST(ClusterRecord, SchurComplementsKeepTheirDigitsBehindLargeNumbers) {
+  using T = typename TypeParam::Element;
+  for (const int type : solver_types<T>()) {
+    const SpringsInARow<T> springs(type);
+    if (springs.a.definite()) continue;
+    ClusterSolver<typename TypeParam::Index, T> s(springs.a, {any_kernel, 0, {}}, {{OZR_SOLVER_SCHUR, 1}});
+    s.perm = {springs.marks.begin(), springs.marks.end()};
+    s.random_right_sides(1);
+    ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0) << type;
+    EXPECT_TRUE(!world().root() || springs.error_of_schur(s.x[0]) < 1) << type;
+  }
+}
+
 TEST(ClusterRecord, KeepsItsShareInAFile) {
   for (const int type : {OZR_SOLVER_COMPLEX_HERMITIAN, OZR_SOLVER_COMPLEX_GENERAL}) {
     const SparseSystem<cdouble> a = grid_system<cdouble>(type, {18, 17, 16});

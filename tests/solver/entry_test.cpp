@@ -1373,6 +1373,21 @@ TEST(Entry, GivesTheSchurComplementOfANearlySingularPart) {
   }
 }
 
+TYPED_TEST(Entry, SchurComplementsKeepTheirDigitsBehindLargeNumbers) {
+  using T = typename TypeParam::Element;
+  for (const int type : solver_types<T>()) {
+    const SpringsInARow<T> springs(type);
+    if (springs.a.definite()) continue;
+    DirectSolver<typename TypeParam::Index, T> s(springs.a, {{OZR_SOLVER_SCHUR, OZR_SOLVER_SCHUR_ONLY}});
+    s.perm = {springs.marks.begin(), springs.marks.end()};
+    s.random_right_sides(1);
+    ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0) << type;
+    EXPECT_LT(springs.error_of_schur(s.x[0]), 1) << type;
+    const bool has_signs = type == OZR_SOLVER_REAL_SYMMETRIC || type == OZR_SOLVER_COMPLEX_HERMITIAN;
+    EXPECT_EQ(s.params[OZR_SOLVER_POSITIVE], has_signs ? springs.a.n() - 1 : 0) << type;
+  }
+}
+
 // A small pivot takes the marked row's own digits. S and refined solutions stay right, but stages can lose theirs.
 TYPED_TEST(Entry, StagesAroundASchurComplementKeepHalfOfTheDigits) {
   using T = typename TypeParam::Element;

@@ -70,6 +70,31 @@ struct SparseSystem {
   }
 };
 
+// Stiff springs between two soft ones, of which the Schur complement of the last row is made. Rounding errors of the
+// stiff ones alone take half of its digits.
+template <class T>
+struct SpringsInARow {
+  SparseSystem<T> a;
+  std::vector<int> marks;
+  const real_t<T> stiff = std::is_same_v<real_t<T>, double> ? 1e10 : 1e4;
+
+  explicit SpringsInARow(int type, int64_t n = 102) : a{type, std::vector<std::map<int64_t, T>>(n)}, marks(n) {
+    a.rows[0][0] = marks[n - 1] = 1;
+    for (int64_t i = 0; i + 1 < n; ++i) {
+      const T spring = i + 2 < n ? stiff : 1;
+      a.rows[i][i] += spring;
+      a.rows[i + 1][i + 1] += spring;
+      a.rows[i][i + 1] = a.rows[i + 1][i] = -spring;
+    }
+  }
+  // Beside what half of the digits leave.
+  double error_of_schur(T found) const {
+    const double all_springs = 2 + (a.n() - 2) / double(stiff);
+    return std::abs(std::complex<double>(found) * all_springs - 1.0) /
+           std::sqrt(std::numeric_limits<real_t<T>>::epsilon());
+  }
+};
+
 struct GridShape {
   int64_t x, y, z = 1;
   int64_t unknowns = 1;  // a point

@@ -10,8 +10,8 @@
 namespace ozr::solver {
 namespace {
 
-// op(B) x, or only its terms: |op(B)| (|x| + least).
-template <class I, class T, class X = T, bool only_sizes = false>
+// op(B) x, or only its terms: |op(B)| (|x| + least). A precise one has more digits than T before it is rounded.
+template <class I, class T, class X = T, bool only_sizes = false, bool precise = false>
 class Product {
  public:
   using Value = std::conditional_t<only_sizes, double, T>;
@@ -43,7 +43,9 @@ class Product {
   }
 
  private:
-  using Sum = std::conditional_t<is_complex<Value>, cdouble, double>;
+  using RealSum = std::conditional_t<precise && std::is_same_v<real_t<T>, double>, long double, double>;
+  using Sum = std::conditional_t<is_complex<Value>, std::complex<RealSum>, RealSum>;
+  using Factor = std::conditional_t<precise, Sum, Value>;
 
   template <int columns>
   void rows(Range range, const X* x, Value* y, int64_t apart) const {
@@ -64,8 +66,8 @@ class Product {
     const auto add_part = [&](int64_t stop, std::array<Sum, columns>& to) {
       for (; first < stop; ++first) {
         const Entry e = entry(first);
-        const Value of_b = value(e.place, e.mirrored);
-        for (size_t c = 0; c < columns; ++c) to[c] += of_b * of_x(x[e.column + c * data_.order]);
+        const Factor of_b = value(e.place, e.mirrored);
+        for (size_t c = 0; c < columns; ++c) to[c] += of_b * Factor(of_x(x[e.column + c * data_.order]));
       }
     };
     while (end - first > part) {
@@ -135,6 +137,11 @@ void multiply_by_b(SolverData<I>& data, const T* values, Op op, const T* x, T* y
 }
 
 template <class I, class T>
+void multiply_precisely(SolverData<I>& data, const T* values, const T* x, T* y, int64_t columns) {
+  run(data, Op::plain, Product<I, T, T, false, true>(data, values, Op::plain), x, columns, y);
+}
+
+template <class I, class T>
 void add_terms(SolverData<I>& data, const T* values, Op op, const T* x, double least, double* terms) {
   run(data, op, Product<I, T, T, true>(data, values, op, least), x, 1, terms);
 }
@@ -145,9 +152,10 @@ void add_terms(const SolverData<I>& data, const T* values, Op op, const Sized<T>
   Product<I, T, Sized<T>, true>(data, values, op).rows(rows, x, columns, terms, apart);
 }
 
-#define INSTANTIATE(I, T)                                                           \
-  template void multiply_by_b(SolverData<I>&, const T*, Op, const T*, T*, int64_t); \
-  template void add_terms(SolverData<I>&, const T*, Op, const T*, double, double*); \
+#define INSTANTIATE(I, T)                                                            \
+  template void multiply_by_b(SolverData<I>&, const T*, Op, const T*, T*, int64_t);  \
+  template void multiply_precisely(SolverData<I>&, const T*, const T*, T*, int64_t); \
+  template void add_terms(SolverData<I>&, const T*, Op, const T*, double, double*);  \
   template void add_terms(const SolverData<I>&, const T*, Op, const Sized<T>*, Range, int64_t, double*, int64_t);
 OZR_FOR_SOLVER_TYPES(INSTANTIATE)
 #define INSTANTIATE_LISTS(b, I) template bool list_columns(SolverData<I>&, Op);

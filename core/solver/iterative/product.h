@@ -10,6 +10,10 @@ namespace ozr::solver {
 template <class I, class T>
 OZR_API void multiply_by_b(SolverData<I>& data, const T* values, Op op, const T* x, T* y, int64_t columns = 1);
 
+// y := B x, where the terms of a row may cancel: they are added up in more digits than T has.
+template <class I, class T>
+void multiply_precisely(SolverData<I>& data, const T* values, const T* x, T* y, int64_t columns);
+
 // terms += |op(B)| (|x| + least)
 template <class I, class T>
 void add_terms(SolverData<I>& data, const T* values, Op op, const T* x, double least, double* terms);

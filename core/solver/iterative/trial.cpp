@@ -5,20 +5,27 @@
 #include <random>
 
 #include "core/lapack/kernels.h"
+#include "core/solver/iterative/product.h"
 #include "core/solver/iterative/system.h"
+#include "core/solver/kernels/dense.h"
 #include "core/solver/prepare/sizes.h"
 #include "core/solver/threaded.h"
 
 namespace ozr::solver {
 namespace {
 
+template <class I, class T>
+T* row_of_schur(const SolverData<I>& data, const Exports<I, T>& exports, int64_t i) {
+  return exports.schur_ia ? &(*exports.schur_values)[(*exports.schur_ia)[i]] : exports.schur + i * data.marked;
+}
+
 // visit(row, column, value) for the whole Schur complement that was handed out.
 template <class I, class T, class Visit>
 void for_each_of_schur(const SolverData<I>& data, const Exports<I, T>& exports, Visit visit) {
   const int64_t size = data.marked;
-  const bool sparse = exports.schur_ia != nullptr, lower = sparse && !data.method().has_u();
+  const bool lower = exports.schur_ia && !data.method().has_u();
   for (int64_t i = 0; i < size; ++i) {
-    const T* const row = sparse ? &(*exports.schur_values)[(*exports.schur_ia)[i]] : exports.schur + i * size;
+    const T* const row = row_of_schur(data, exports, i);
     for (int64_t j = 0; j < (lower ? i + 1 : size); ++j) {
       visit(i, j, row[j]);
       if (lower && j < i) visit(j, i, is_hermitian(data.settings.type) ? conjugate(row[j]) : row[j]);
@@ -30,6 +37,32 @@ template <class T>
 void fill_with_random(Array<T>& x) {
   std::minstd_rand generator;
   for (T& value : x) value = real_t<T>(generator() * 2.0 / generator.max() - 1);
+}
+
+enum class Care { usual, precise_product, corrected_too };
+
+// S V for so many columns. Let X be V in the marked rows, and in the others what makes the rest of B X vanish. What the
+// factor left there after all, the forward stage takes off the product. So S V comes out far more exactly than S
+// itself, and more so with care. `x` has V and gets X, `product` B X; of `result` the marked rows count.
+template <class I, class T>
+int multiply_by_schur(const System<I, T>& system, int64_t columns, Care care, Array<T>& x, Array<T>& product,
+                      Array<T>& result) {
+  SolverData<I>& data = system.data;
+  const auto solve = [&](Stage stage, const Array<T>& from, Array<T>& to) {
+    return system.engine.solve({Op::plain, stage, columns, from.data(), to.data()});
+  };
+  if (const int error = solve(Stage::backward, x, result)) return error;
+  std::swap(x, result);
+  for (;; care = Care::precise_product) {
+    if (care == Care::usual) system.multiply(x.data(), product.data(), columns);
+    else multiply_precisely(data, system.values, x.data(), product.data(), columns);
+    if (const int error = solve(Stage::forward, product, result)) return error;
+    if (care != Care::corrected_too) return OZR_SOLVER_SUCCESS;
+    for (int64_t i = 0; i < columns * data.order; ++i)
+      if (data.row_marks[i % data.order]) result[i] = 0;
+    if (const int error = solve(Stage::backward, result, product)) return error;
+    for (int64_t i = 0; i < columns * data.order; ++i) x[i] -= product[i];
+  }
 }
 
 }  // namespace
@@ -66,12 +99,11 @@ int try_factor(const System<I, T>& system, RowNorms& norms, Trial& left) {
   return OZR_SOLVER_SUCCESS;
 }
 
-// Let x be a random v in the marked rows, and in the others what makes the rest of B x vanish. What the factor left
-// there after all, the forward stage takes off the product. So S v comes out far more exactly than S itself.
 template <class I, class T>
-int try_schur(const System<I, T>& system, const Exports<I, T>& exports, double& error_of_s) {
+int try_schur(const System<I, T>& system, const Exports<I, T>& exports, bool corrected, double& error_of_s) {
   SolverData<I>& data = system.data;
   const int64_t n = data.order, size = data.marked;
+  const Care care = corrected ? Care::corrected_too : Care::usual;
   Array<T> v, x, product, exact, left;
   Array<double> terms, sizes;
   if (!data.take_permutation() || !v.take(data, size) || !x.take(data, n) || !product.take(data, n) ||
@@ -85,13 +117,9 @@ int try_schur(const System<I, T>& system, const Exports<I, T>& exports, double& 
     fill_with_random(v);
     std::fill(x.begin(), x.end(), T(0));
     for (int64_t k = 0; k < size; ++k) x[marked[k]] = v[k] *= in_a ? least / system.scales.column(marked[k]) : 1;
-    if (const int error = system.engine.solve({Op::plain, Stage::backward, 1, x.data(), exact.data()})) return error;
-    std::swap(x, exact);
-    system.multiply(x.data(), product.data());
+    if (const int error = multiply_by_schur(system, 1, care, x, product, exact)) return error;
     std::fill(terms.begin(), terms.end(), 0.0);
     add_terms(system, x.data(), terms.data());
-    if (const int error = system.engine.solve({Op::plain, Stage::forward, 1, product.data(), exact.data()}))
-      return error;
 
     for (int64_t k = 0; k < size; ++k) {
       left[k] = exact[marked[k]];
@@ -114,6 +142,32 @@ int try_schur(const System<I, T>& system, const Exports<I, T>& exports, double& 
     if (wrong.value > 0) worst.add(wrong.value / all.value);  // not a number where S left its range
     error_of_s = worst.value;
     if (!Verdict<real_t<T>>::is_solved(unsolved.value)) error_of_s = INFINITY;  // the other rows are singular
+  }
+  return OZR_SOLVER_SUCCESS;
+}
+
+template <class I, class T>
+int correct_schur(const System<I, T>& system, const Exports<I, T>& exports, int64_t at_once) {
+  SolverData<I>& data = system.data;
+  const int64_t n = data.order, size = data.marked;
+  const bool symmetric = !data.method().has_u(), hermitian = is_hermitian(data.settings.type);
+  Array<T> x, product, result;
+  if (!data.take_permutation() || !x.take(data, n * at_once) || !product.take(data, n * at_once) ||
+      !result.take(data, n * at_once))
+    return OZR_SOLVER_NO_MEMORY;
+  const auto* const marked = data.record.perm.data() + n - size;
+  for (int64_t first = 0; first < size; first += at_once) {
+    const int64_t columns = std::min(at_once, size - first);
+    std::fill(x.begin(), x.end(), T(0));
+    for (int64_t c = 0; c < columns; ++c) x[marked[first + c] + c * n] = 1;
+    if (const int error = multiply_by_schur(system, columns, Care::precise_product, x, product, result)) return error;
+    for (int64_t c = 0; c < columns; ++c)
+      for (int64_t j = first + c, i = symmetric ? j : 0; i < size; ++i) {
+        const T value = result[marked[i] + c * n];
+        row_of_schur(data, exports, i)[j] = hermitian && i == j ? T(std::real(value)) : value;
+        if (symmetric && !exports.schur_ia && i != j)
+          row_of_schur(data, exports, j)[i] = conjugate_if(hermitian, value);
+      }
   }
   return OZR_SOLVER_SUCCESS;
 }
@@ -145,9 +199,10 @@ int try_signs(const System<I, T>& system, bool& right) {
   }
 }
 
-#define INSTANTIATE(I, T)                                                     \
-  template int try_factor(const System<I, T>&, RowNorms&, Trial&);            \
-  template int try_schur(const System<I, T>&, const Exports<I, T>&, double&); \
+#define INSTANTIATE(I, T)                                                           \
+  template int try_factor(const System<I, T>&, RowNorms&, Trial&);                  \
+  template int try_schur(const System<I, T>&, const Exports<I, T>&, bool, double&); \
+  template int correct_schur(const System<I, T>&, const Exports<I, T>&, int64_t);   \
   template int try_signs(const System<I, T>&, bool&);
 OZR_FOR_SOLVER_TYPES(INSTANTIATE)
 
