@@ -1,10 +1,11 @@
-// Euclidean norms of contiguous vectors at the speed of memory. Strided ones, and those whose squares leave the range
-// of double precision, go to the published routine, which scales.
+// Euclidean norms at the speed of memory. Vectors whose squares leave the range of double precision go to the published
+// routine, which scales.
 #include <cmath>
 
 #include "common/builds.h"
 #include "common/vectors.h"
 #include "core/blas/kernels.h"
+#include "core/blas/strides.h"
 
 namespace {
 
@@ -31,16 +32,24 @@ double sum_of_squares(const R* x, int64_t n) {
   return ozr::with_vectors([&]<int bytes> { return sum_of_squares<bytes>(x, n); });
 }
 
+template <class T>
+double sum_of_squares(const T* x, int64_t n, int64_t step) {
+  return ozr::core::sum_over_strides<double>(n, x, step, [](const T& value) {
+    const double real = std::real(value), imaginary = ozr::is_complex<T> ? std::imag(value) : 0;
+    return real * real + imaginary * imaginary;
+  });
+}
+
 template <class T, class Published>
 ozr::real_t<T> nrm2(ozr_in n, const T* x, ozr_in incx, Published published) {
   using R = ozr::real_t<T>;
   constexpr double smallest = 1e-280;  // below, lost squares could count
   if (*n < 1) return 0;
   const int64_t step = std::abs(*incx);  // the same elements; the published routine gives 0 for a negative one
-  if (step == 1) {
-    const double sum = sum_of_squares(reinterpret_cast<const R*>(x), *n * (sizeof(T) / sizeof(R)));
-    if (sum > smallest && sum < HUGE_VAL) return static_cast<R>(std::sqrt(sum));
-  }
+  if (step == 0) return 0;
+  const double sum = step == 1 ? sum_of_squares(reinterpret_cast<const R*>(x), *n * (sizeof(T) / sizeof(R)))
+                               : sum_of_squares(x, *n, step);
+  if (sum > smallest && sum < HUGE_VAL) return static_cast<R>(std::sqrt(sum));
   return published(n, x, &step);
 }
 

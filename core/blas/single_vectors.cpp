@@ -1,5 +1,5 @@
-// Sums and scalings of one vector. The published ones do nothing when the increment is negative; the elements are those
-// of the positive increment, and their order does not matter here.
+// Sums and scalings of one vector. The published scalings do nothing when the increment is negative; the elements are
+// those of the positive increment, and their order does not matter here.
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
@@ -11,6 +11,7 @@
 #include "core/blas/folded.h"
 #include "core/blas/kernels.h"
 #include "core/blas/pieces.h"
+#include "core/blas/strides.h"
 
 namespace {
 
@@ -84,11 +85,16 @@ template <int bytes, class R>
   return sum_of_lanes<lanes / 2>(all);
 }
 
-template <class R, class T>
-R sum_of_magnitudes(R (*published)(ozr_in, const T*, ozr_in), int64_t n, const T* x, int64_t step) {
+template <class T>
+ozr::real_t<T> sum_of_magnitudes(int64_t n, const T* x, int64_t step) {
+  using R = ozr::real_t<T>;
+  if (step == 0) return 0;
   const int64_t piece = ozr::core::piece_of_sum(ozr::is_complex<T>, step > 1);
   const auto sum = [&](int64_t first, int64_t count) {
-    if (step != 1) return published(&count, x + first * step, &step);
+    if (step != 1)
+      return ozr::core::sum_over_strides<R>(count, x + first * step, step, [](const T& value) {
+        return std::abs(std::real(value)) + (ozr::is_complex<T> ? std::abs(std::imag(value)) : 0);
+      });
     const R* const parts = reinterpret_cast<const R*>(x + first);
     const int64_t all = count * (sizeof(T) / sizeof(R));
     return ozr::with_vectors([&]<int bytes> { return sum_of_neighbours<bytes>(parts, all); });
@@ -102,9 +108,8 @@ R sum_of_magnitudes(R (*published)(ozr_in, const T*, ozr_in), int64_t n, const T
 }  // namespace
 
 #define EXPORT_ASUM(name, T)                                                              \
-  extern "C" ozr::real_t<T> name##_(ozr_in, const T*, ozr_in);                            \
   extern "C" OZR_API ozr::real_t<T> ozr_blas_x##name(ozr_in n, const T* x, ozr_in incx) { \
-    return sum_of_magnitudes(&name##_, *n, x, std::abs(*incx));                           \
+    return sum_of_magnitudes(*n, x, std::abs(*incx));                                     \
   }
 EXPORT_ASUM(sasum, float)
 EXPORT_ASUM(dasum, double)

@@ -97,8 +97,8 @@ void DataCall::begin(std::initializer_list<Elements> data, bool crossed, double 
   timed_ = true;
   int64_t bytes = 0, bytes_read = 0;
   for (const Elements& e : data) {
-    bytes += e.size * e.rows * e.columns;
-    if (!e.is_result) bytes_read += e.size * e.rows * e.columns;
+    bytes += e.bytes();
+    if (!e.is_result) bytes_read += e.bytes();
   }
   constexpr double bytes_a_microsecond = 90'000;
   microseconds = std::max(microseconds, static_cast<double>(bytes) / bytes_a_microsecond);

@@ -3,6 +3,7 @@
 // are awake.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <initializer_list>
 
@@ -17,6 +18,12 @@ struct Elements {
   int64_t rows, columns;
   int64_t row_step, column_step;  // elements from one to the next
   bool is_result = false;         // only written: nobody fetches them
+
+  // With those beside them in their cache lines.
+  int64_t bytes() const {
+    const int64_t apart = columns > 1 ? std::min(row_step, column_step) : row_step;
+    return rows * columns * std::clamp<int64_t>(apart * size, size, 64);
+  }
 
   template <class T>
   static Elements vector(int64_t n, const T* x, int64_t increment) {

@@ -227,7 +227,7 @@ struct cube : square {
   }
 };
 struct reciprocal : power {
-  static constexpr float nanoseconds = 0.2f;
+  static constexpr float nanoseconds = 0.12f;
   static constexpr bool in_registers = true;
   static bool special(auto a, auto...) { return a == 0; }
   static auto suspects(auto a, auto...) { return zeros_of(a); }
@@ -237,6 +237,7 @@ struct reciprocal : power {
   }
 };
 struct root : reciprocal {
+  static constexpr float nanoseconds = 0.2f;
   static bool special(auto a, auto...) { return a < 0; }
   static auto suspects(auto a, auto...) { return bits_of(a); }
   template <class V>
