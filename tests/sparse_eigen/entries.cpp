@@ -244,6 +244,30 @@ TYPED_TEST(Roads, KrylovSchurFindsTheEigenvalueZero) {
     }
 }
 
+// The start vector has so little of the wanted one that its neighbour converges first.
+TYPED_TEST(Roads, KrylovSchurFindsTheOutermostOfCloseEigenvalues) {
+  const auto chain = [](int64_t n, double ends) {
+    return matrix_of(n, n, [=](int64_t i, int64_t j) {
+      return i == j ? (i % (n - 1) == 0 ? ends : 2) : std::abs(i - j) == 1 ? -1 : 0;
+    });
+  };
+  const struct {
+    Problem problem;
+    const char* which;
+    double expected;
+  } cases[] = {{{chain(61, 2)}, "L", 2 + 2 * std::cos(M_PI / 62)},
+               {{chain(61, 2), {}, "R"}, "L", 2 + 2 * std::cos(M_PI / 62)},
+               {{chain(64, 1), diagonal(64, [](int64_t) { return 2.0; })}, "S", 0},
+               {{chain(191, 1)}, "S", 0}};
+  for (const auto& [problem, which, expected] : cases) {
+    typename TestFixture::S solver(problem, OZR_EIGEN_KRYLOV_SCHUR);
+    solver.pm[OZR_EIGEN_DIGITS] = 5;
+    solver.pm[OZR_EIGEN_ABSOLUTE] = *which == 'S';
+    ASSERT_EQ(solver.run(which, 1), OZR_SPARSE_SUCCESS);
+    EXPECT_NEAR(solver.e[0], expected, 1e-4) << solver.n << " rows";
+  }
+}
+
 TEST(KrylovSchur, PencilWithVeryUnevenMasses) {
   const Matrix b = diagonal(90, [](int64_t i) { return std::pow(10.0, -(i * 7 % 90) / 30.0); });
   for (const char* which : {"L", "S"})

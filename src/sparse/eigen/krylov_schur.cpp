@@ -71,6 +71,7 @@ class KrylovSchur {
       settled_ = whole || iteration < wish_.iterations;
       if (done) return finish(pairs);
       if (goes_apart_ && firmly_converged()) {
+        neglected_ = std::max(neglected_, largest_coupling());
         basis_.restart_apart(ritz_, wish_.count);
         if (size_ < wish_.count + room_for_copies) grow();
         goes_apart_ = false;
@@ -141,6 +142,7 @@ class KrylovSchur {
     return OZR_SPARSE_SUCCESS;
   }
 
+  double residual_of(int64_t j) const { return std::hypot(ritz_.couplings[j], neglected_); }
   double size_of(int64_t j) const { return wish_.absolute ? 1 : std::abs(ritz_.values[j]); }
   bool has_converged(int64_t j) const { return residuals_[j] < tolerance_ * size_of(j) || residuals_[j] <= rounding_; }
   int64_t converged() const {
@@ -156,7 +158,7 @@ class KrylovSchur {
     largest_ = std::max<double>({largest_, std::abs(ritz_.values[0]), std::abs(ritz_.values[size_ - 1])});
     far_end_ = wish_.largest ? std::min(far_end_, end_of_bulk()) : std::max(far_end_, end_of_bulk());
     rounding_ = roundings * std::numeric_limits<T>::epsilon() * largest_;
-    for (int64_t j = 0; j < wish_.count; ++j) residuals_[j] = std::abs(ritz_.couplings[j]);
+    for (int64_t j = 0; j < wish_.count; ++j) residuals_[j] = residual_of(j);
   }
 
   // Without outliers at the far end, each of which costs Lanczos steps no more than one.
@@ -171,7 +173,7 @@ class KrylovSchur {
 
   // Of vectors of length 1; those of a pencil have another one.
   int find_true_residuals(const Krylov<T>& basis) {
-    rounding_ = largest_rounding() * op_.weight();
+    rounding_ = least_error() * op_.weight();
     for (int64_t j = 0; j < wish_.count; ++j) {
       const T* const x = basis.vector(j);
       if (const int status = op_.defect(x, ritz_.values[j], work_.data())) return status;
@@ -188,40 +190,38 @@ class KrylovSchur {
     return count;
   }
 
-  // Looks before the last gap between wanted values. Copies of what comes after it would change nothing.
+  // Looks for eigenvalues before the last wanted value. Copies of that one would change nothing.
   int look_for_missed(int64_t kept, bool& complete) {
-    const int64_t last = wish_.count - 1;
-    int64_t j = last;
-    const double neglected = firm_residual() + 2 * largest_rounding();
-    const auto apart = [&] {
-      const double errors = std::abs(ritz_.couplings[j]) + std::abs(ritz_.couplings[last]) + neglected;
-      return std::abs(ritz_.values[j] - ritz_.values[last]) > 2 * errors;
-    };
-    while (j >= 0 && !apart()) --j;
-    complete = j < 0;
-    if (complete) return OZR_SPARSE_SUCCESS;
-    gap_ = ritz_.values[j + 1] + (double{ritz_.values[j]} - ritz_.values[j + 1]) / 8;
-    bool missed = false;
-    const int status = find_missed(op_, basis_, ritz_, kept, gap_, far_end_, missed);
-    complete = !missed;
-    goes_apart_ = missed;
-    expected_ = j + 2;
+    const double direction = wish_.largest ? 1 : -1, accuracy = std::max(strictest_tolerance() / 100, least_error());
+    const auto distance = [&](int64_t i, int64_t j) { return direction * (double{ritz_.values[i]} - ritz_.values[j]); };
+    int64_t first = wish_.count - 1, next = wish_.count;  // of the values that equal the last one; behind them
+    while (first > 0 && distance(first - 1, first) <= 2 * accuracy) --first;
+    while (next < size_ - 1 && distance(first, next) <= 2 * accuracy) ++next;
+    const double behind = distance(first, next), before = first > 0 ? distance(first - 1, first) : behind;
+    gap_ = ritz_.values[first] + direction * accuracy;
+    expected_ = first + 1;
     patience_ = INT64_MAX;
-    return status;
+    // The steps favour what lies further out, so the first vector still has as large a part of it as the start vector
+    // had beside its own, and a residual to match.
+    goes_apart_ = false;
+    if (first > 0 || neglected_ > 0 || residual_of(0) > behind / 10000)
+      if (const int status = find_missed(op_, basis_, ritz_, kept, {gap_, far_end_, before / 2}, goes_apart_))
+        return status;
+    complete = !goes_apart_;
+    return OZR_SPARSE_SUCCESS;
   }
 
-  // Of vectors that the basis may treat as exact.
-  double firm_residual() const {
+  double strictest_tolerance() const {
     double strictest = INFINITY;
     for (int64_t j = 0; j < wish_.count; ++j) strictest = std::min(strictest, tolerance_ * size_of(j));
-    return std::max(strictest, largest_rounding()) / 10;
+    return strictest;
   }
-  bool firmly_converged() const {
-    double worst = 0;
-    for (int64_t j = 0; j < wish_.count; ++j) worst = std::max<double>(worst, std::abs(ritz_.couplings[j]));
-    return worst * std::sqrt(wish_.count) <= firm_residual();
-  }
-  double largest_rounding() const { return roundings * std::numeric_limits<T>::epsilon() * largest_; }
+  // Of vectors that the basis may treat as exact.
+  double firm_residual() const { return std::max(strictest_tolerance(), least_error()) / 10; }
+  bool firmly_converged() const { return largest_coupling() <= firm_residual(); }
+  // Of the wanted pairs with the next vector, all together.
+  double largest_coupling() const { return entry::nrm2(&wish_.count, ritz_.couplings.data(), &unit); }
+  double least_error() const { return roundings * std::numeric_limits<T>::epsilon() * largest_; }
 
   int finish(Pairs<T>& pairs) {
     for (int64_t j = 0; j < wish_.count; ++j)
@@ -247,6 +247,7 @@ class KrylovSchur {
   WorkArray<T> residuals_, work_;
   double largest_ = 0;    // eigenvalue, by size
   double rounding_ = 0;   // of a residual
+  double neglected_ = 0;  // couplings that H lacks
   bool settled_ = false;  // ended before its limit
   // An arriving copy disturbs the one that is there for a while, and must not be dropped for that.
   int64_t once_converged_ = 0;

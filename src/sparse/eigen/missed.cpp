@@ -11,13 +11,13 @@ namespace {
 // Follows the smallest eigenvalue of a growing tridiagonal matrix, by the signs of pivots at points above 0.
 class Lookout {
  public:
-  Lookout(double width, int64_t order) {
-    const double chance = 100 * std::sqrt(order);  // a random vector has a hundredth of its share at the least
+  Lookout(double width, double distance, int64_t order) : chance_(100 * std::sqrt(order)) {
+    const double enough = steps_to_see(distance, width + distance);
     for (size_t i = 0; i < points_.size(); ++i) {
-      const double at = width * std::pow(0.5, 0.25 * (i + 1)), beyond = width - at;
-      points_[i] = {at, 1 + std::acosh(chance * std::sqrt(width / at)) / std::acosh(1 + 2 * at / beyond), 1};
+      const double at = width * std::pow(0.5, 0.25 * (i + 1));
+      points_[i] = {at, std::min(steps_to_see(at, width), enough), 1};
     }
-    points_.back() = {0, INFINITY, 1};
+    points_.back() = {0, enough, 1};
   }
 
   void add(double diagonal, double coupling_before) {
@@ -36,6 +36,13 @@ class Lookout {
   struct Point {
     double at, steps, pivot;
   };
+
+  // After so many the smallest Ritz value is nearer to the smallest eigenvalue than this.
+  double steps_to_see(double distance, double width) const {
+    return 1 + std::acosh(chance_ * std::sqrt(width / distance)) / std::acosh(1 + 2 * distance / (width - distance));
+  }
+
+  const double chance_;  // a random vector has a hundredth of its share at the least
   std::array<Point, 128> points_;
   size_t above_ = 0;  // the first point that the smallest eigenvalue is above
   int64_t steps_ = 0;
@@ -59,10 +66,12 @@ class Rest {
         weighed_f_(op.symmetric() ? 0 : n_),
         inner_(op) {}
 
-  int look(double point, double far_end, bool& missed) {
+  int look(Before where, bool& missed) {
+    const auto [point, far_end, distance] = where;
     if (!x_ || !before_ || !next_ || !beside_f_ || !overlaps_ || !weighed_f_ || !inner_) return OZR_SPARSE_NO_MEMORY;
+    missed = false;
     start(point);
-    Lookout lookout(std::abs(far_end - point), n_);
+    Lookout lookout(std::abs(far_end - point), distance, n_);
     T coupling = 0;
     // Without a basis, rounding makes it take longer than the dimension says.
     for (int64_t left = 3 * (n_ - kept_); left > 0 && !lookout.has_seen_all(); --left) {
@@ -150,14 +159,12 @@ class Rest {
 }  // namespace
 
 template <class T>
-int find_missed(Operator<T>& op, const Krylov<T>& basis, const RitzPairs<T>& ritz, int64_t kept, double point,
-                double far_end, bool& missed) {
-  return Rest<T>(op, basis, ritz, kept).look(point, far_end, missed);
+int find_missed(Operator<T>& op, const Krylov<T>& basis, const RitzPairs<T>& ritz, int64_t kept, Before where,
+                bool& missed) {
+  return Rest<T>(op, basis, ritz, kept).look(where, missed);
 }
 
-template int find_missed(Operator<float>&, const Krylov<float>&, const RitzPairs<float>&, int64_t, double, double,
-                         bool&);
-template int find_missed(Operator<double>&, const Krylov<double>&, const RitzPairs<double>&, int64_t, double, double,
-                         bool&);
+template int find_missed(Operator<float>&, const Krylov<float>&, const RitzPairs<float>&, int64_t, Before, bool&);
+template int find_missed(Operator<double>&, const Krylov<double>&, const RitzPairs<double>&, int64_t, Before, bool&);
 
 }  // namespace ozr::eigen
