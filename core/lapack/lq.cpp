@@ -26,6 +26,13 @@ void answer(ozr_in m, ozr_in n, T* a, ozr_in lda, T* tau, T* work) {
   kernel::gelqf(m, n, a, lda, tau, work, &ask, &answered);
 }
 
+// A team would leave such a matrix in the caches of all threads.
+template <class T>
+bool fits_cache(int64_t m, int64_t n) {
+  constexpr int64_t cache = 700'000;  // bytes, beside what else QR needs
+  return m * n * static_cast<int64_t>(sizeof(T)) <= cache;
+}
+
 template <class T>
 void gelqf(ozr_in m, ozr_in n, T* a, ozr_in lda, T* tau, T* work, ozr_in lwork, int64_t* info) {
   constexpr int64_t short_row = 32;  // these the published routine does as fast, and single rows
@@ -40,9 +47,7 @@ void gelqf(ozr_in m, ozr_in n, T* a, ozr_in lda, T* tau, T* work, ozr_in lwork, 
   }
   const WorkArray<T> adjoint(plain && *n > short_row ? *m * *n : -1);
   if (!adjoint) return kernel::gelqf(m, n, a, lda, tau, work, lwork, info);
-  // A team would leave a matrix that fits into the caller's cache in those of all threads.
-  constexpr int64_t cache = 700'000;  // bytes, beside what else QR needs
-  const int64_t copying = *m * *n * static_cast<int64_t>(sizeof(T)) <= cache ? 1 : 0;
+  const int64_t copying = fits_cache<T>(*m, *n) ? 1 : 0;
   const auto copy = [copying](auto... arguments) {
     const LocalThreads team(copying);
     const core::DataForTeam shared;
@@ -58,7 +63,8 @@ template <class T>
 void reverse(int64_t m, int64_t n, T* a, int64_t lda) {
   constexpr double bytes_a_microsecond = 10'000;
   const double alone = static_cast<double>(m * n) * sizeof(T) / bytes_a_microsecond;
-  const int64_t threads = alone < 25 ? 1 : core::useful_threads(ozr_serv_get_max_threads(), alone, {.late = 7});
+  const int64_t threads =
+      fits_cache<T>(m, n) ? 1 : core::useful_threads(ozr_serv_get_max_threads(), alone, {.late = 7});
   run_team(threads, [&](Team team) {
     const Range mine = block_split(n / 2, team.size, team.rank);
     for (int64_t j = mine.first; j < mine.end(); ++j) {

@@ -12,13 +12,14 @@
 
 namespace ozr::lapack {
 
-// Threads for `work` operations, none with fewer than `least`, for which one thread takes so many microseconds. Small
-// calls never ask the thread-control service.
-inline int64_t threads_for(int64_t work, int64_t least, double microseconds = 4, core::TeamCost cost = {}) {
-  if (work < 2 * least) return 1;
-  const int64_t threads = std::min<int64_t>(ozr_serv_get_max_threads(), work / least);
-  const double all = microseconds * static_cast<double>(work) / static_cast<double>(least);
-  return core::useful_threads(threads, all, cost);
+// The threads that are done soonest, of at most so many, with work that takes one of them so many microseconds. All
+// entries ask here, and small calls never ask the thread-control service.
+inline int64_t threads_for(double microseconds, core::TeamCost cost = {}, int64_t most = INT64_MAX) {
+  // Also threads that are awake come late. They fetch their parts from the caller's cache, and share memory and cores.
+  constexpr double shortest = 0.5, begin = 7, shared = 0.2;
+  if (microseconds < shortest || most <= 1) return 1;
+  cost.late += begin + shared * microseconds;
+  return core::useful_threads(std::min<int64_t>(ozr_serv_get_max_threads(), most), microseconds, cost);
 }
 
 // That one thread takes for so many operations, `rate` of them a microsecond in double precision.
@@ -28,19 +29,19 @@ double microseconds_for(double operations, double rate) {
   return operations * of_an_element / rate;
 }
 
-// The threads that are done with them soonest.
+// Until a thread has fetched what all of them read and the caller may have written.
 template <class T>
-int64_t threads_for_all(double operations, double rate, core::TeamCost cost = {}) {
-  return core::useful_threads(ozr_serv_get_max_threads(), microseconds_for<T>(operations, rate), cost);
+double fetching(double elements) {
+  constexpr double cache = 1 << 20, bytes_a_microsecond = 45'000;
+  return std::min(elements * sizeof(T), cache) / bytes_a_microsecond;
 }
 
-// The same for factorizations and others that go from block to block. All wait for the first ones, and then a team does
-// this share of the work as slowly as one thread.
+// The same for factorizations that go from block to block, where all wait for the first ones. They do this share of
+// the work as slowly as one thread.
 template <class T>
-int64_t threads_for_blocks(double operations, double in_order = 0.25) {
-  const double alone = microseconds_for<T>(operations, 65'000);
-  return core::useful_threads(ozr_serv_get_max_threads(), alone,
-                              {.late = 40 + in_order * alone, .regions = 3, .a_thread = 5});
+int64_t threads_for_blocks(double operations, int64_t most = INT64_MAX, double in_order = 0.05) {
+  const double alone = microseconds_for<T>(operations, 57'000);
+  return threads_for(alone, {.late = 80 + in_order * alone, .regions = 3}, most);
 }
 
 // Columns 0 .. n-1 of a triangle or trapezoid: the thread with the short columns of one half takes the long ones of

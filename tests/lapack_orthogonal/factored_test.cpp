@@ -121,8 +121,8 @@ TYPED_TEST(Orthogonal, FactorsGiveTheMatrixBack) {
       const Road applied("lapack.orthogonal.apply"), generated("lapack.orthogonal.generate");
 
       expect_sound(f, a);
-      EXPECT_EQ(applied.runs(), c.threads > 1 ? 5 : 0);
-      EXPECT_EQ(generated.runs(), c.threads > 1 ? 2 : 0);
+      EXPECT_EQ(applied.runs(), 5);
+      EXPECT_EQ(generated.runs(), 2);
       if (kind.name == kinds[0].name) {
         EXPECT_EQ(on_team.runs() + by_rows.runs(), c.threads > 1);
       }

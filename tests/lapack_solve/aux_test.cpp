@@ -85,7 +85,7 @@ TYPED_TEST(LapackAux, CopiesAndSetsMatchTheKernel) {
         b = b0;
         entry::laset(&uplo, &m, &n, &alpha, &beta, b.ptr(), &b.ld);
         EXPECT_EQ(b.data, set.data) << uplo << m << "x" << n << " on " << threads;
-        EXPECT_EQ(copies.runs() + sets.runs(), threads > 1 && m * n > 32768 ? 2 : 0);
+        EXPECT_EQ(copies.runs() + sets.runs(), threads > 1 ? 2 : 0);
       }
     }
 }

@@ -7,7 +7,7 @@
 namespace ozr::lapack {
 namespace {
 
-constexpr int64_t elements_a_thread = 16384;
+constexpr double bytes_a_microsecond = 60'000;
 
 // Calls column(j, rows) for the part of each column that `uplo` selects, the diagonal included.
 template <class Column>
@@ -36,8 +36,9 @@ bool is_whole(ozr_letter uplo) { return !is(uplo, 'U') && !is(uplo, 'L'); }
 template <class T>
 void lacpy(ozr_letter uplo, ozr_in m, ozr_in n, const T* a, ozr_in lda, T* b, ozr_in ldb) {
   if (*m <= 0 || *n <= 0) return;
+  const double bytes = static_cast<double>(*m) * *n * sizeof(T);
   // The caller's cache often holds what it copies.
-  const int64_t threads = threads_for(*m * *n, elements_a_thread, 2.5, {.late = 28});
+  const int64_t threads = threads_for(bytes / bytes_a_microsecond, {.late = 22});
   if (threads <= 1 && is_whole(uplo) && *lda == *m && *ldb == *m) return void(std::copy_n(a, *m * *n, b));
   if (threads <= 1 || !apart(a, *lda * *n, b, *ldb * *n)) return kernel::lacpy(uplo, m, n, a, lda, b, ldb);
   OZR_ROAD("lapack.lacpy.columns");
@@ -65,7 +66,8 @@ OZR_HOT void set_columns(bool upper, bool lower, int64_t m, int64_t n, Cell<T> o
 template <class T>
 void laset(ozr_letter uplo, ozr_in m, ozr_in n, const T* alpha, const T* beta, T* a, ozr_in lda) {
   if (*m <= 0 || *n <= 0) return;
-  const int64_t threads = threads_for(*m * *n, elements_a_thread);
+  const double bytes = static_cast<double>(*m) * *n * sizeof(T);
+  const int64_t threads = threads_for(bytes / bytes_a_microsecond, {.late = 3});
   if (threads <= 1) {
     return set_columns<T>(is(uplo, 'U'), is(uplo, 'L'), *m, *n, std::bit_cast<Cell<T>>(*alpha),
                           std::bit_cast<Cell<T>>(*beta), reinterpret_cast<Cell<T>*>(a), *lda);

@@ -6,7 +6,7 @@ namespace ozr::lapack {
 namespace {
 
 constexpr int64_t serial_columns = 128;
-constexpr int64_t swaps_a_thread = 4096;
+constexpr double swaps_a_microsecond = 1700;
 
 template <class T>
 void laswp(ozr_in n, T* a, ozr_in lda, ozr_in k1, ozr_in k2, ozr_in ipiv, ozr_in incx) {
@@ -19,7 +19,7 @@ void laswp(ozr_in n, T* a, ozr_in lda, ozr_in k1, ozr_in k2, ozr_in ipiv, ozr_in
     if (*incx != 0) rejected<T>("LASWP", -6);
     return;
   }
-  const int64_t threads = threads_for(*n * steps, swaps_a_thread);
+  const int64_t threads = threads_for(static_cast<double>(*n * steps) / swaps_a_microsecond);
   if (threads <= 1) return kernel::laswp(n, a, lda, k1, k2, ipiv, incx);
   OZR_ROAD("lapack.laswp.columns");
   run_team(threads, [&](Team team) {

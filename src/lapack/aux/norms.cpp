@@ -141,9 +141,12 @@ double in_safe_range(Compute norm) {
 }
 
 int64_t norm_threads(Norm kind, int64_t m, int64_t n) {
-  constexpr int64_t serial_columns = 128, elements_a_thread = 32768;
+  constexpr int64_t serial_columns = 128;
+  constexpr double elements_a_microsecond = 11'000;
   // Sums of rows go through all columns on each thread.
-  return n < serial_columns ? 1 : threads_for(m * n, elements_a_thread, 3, {.late = kind == Norm::rows ? 25.0 : 7.0});
+  return n < serial_columns ? 1
+                            : threads_for(static_cast<double>(m * n) / elements_a_microsecond,
+                                          {.late = kind == Norm::rows ? 19.0 : 1.0});
 }
 
 template <class T>

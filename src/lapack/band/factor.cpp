@@ -10,8 +10,6 @@
 namespace ozr::lapack {
 namespace {
 
-constexpr int64_t work_a_thread = 1 << 20;
-
 template <class T>
 struct BandMatrix {
   int64_t m, n, kl, ku;
@@ -154,7 +152,8 @@ void gbtrf(ozr_in m, ozr_in n, ozr_in kl, ozr_in ku, T* ab, ozr_in ldab, int64_t
   // Panels are factored one after the other, so a narrow band leaves nothing to do for many threads.
   const bool in_panels = block > 1 && block <= *kl;
   const int64_t busy_threads = in_panels ? std::max<int64_t>(width / (4 * block), 1) : 1;
-  const int64_t threads = std::clamp<int64_t>(threads_for(2 * order * *kl * width, work_a_thread, 20), 1, busy_threads);
+  const double operations = 2.0 * order * *kl * width;
+  const int64_t threads = threads_for(operations / 52'000, {}, busy_threads);
   // The published routine keeps two blocks on the stack, and in this precision they overflow one of 128 KB.
   constexpr bool spare_stack = std::is_same_v<T, cdouble>;
   const bool own_panels = threads > 1 || (spare_stack && in_panels);

@@ -76,9 +76,8 @@ void potrf(ozr_letter uplo, ozr_in n, T* a, ozr_in lda, int64_t* info) {
   }
   const int64_t width = tuning<T>(query::block_size, "POTRF", uplo, *n);
   const Panels panels{*n, *n, width};
-  constexpr double in_order = 0.45;  // more than for others, as whole columns take little time
   const double operations = 1.0 / 3 * *n * *n * *n;
-  const int64_t threads = std::min(threads_for_blocks<T>(operations, in_order), panels.count());
+  const int64_t threads = threads_for_blocks<T>(operations, panels.count());
   if (threads <= 1) return kernel::potrf(uplo, n, a, lda, info);
 
   PanelGraph graph(panels, tuning<T>(query::step_threads, "POTRF", uplo, threads));

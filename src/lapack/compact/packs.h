@@ -9,14 +9,13 @@
 
 namespace ozr::lapack {
 
-constexpr int64_t compact_work_a_thread = 1 << 17;
-
 // Threads for nm matrices of `work` operations each.
 template <class T>
 int64_t compact_threads(int32_t format, int64_t nm, int64_t work) {
+  constexpr double operations_a_microsecond = 32'000;
   const int64_t width = core::pack_width<T>(format);
   if (width == 0 || nm <= width) return 1;
-  return std::min(threads_for(nm * work, compact_work_a_thread), (nm + width - 1) / width);
+  return threads_for(static_cast<double>(nm * work) / operations_a_microsecond, {}, (nm + width - 1) / width);
 }
 
 // Where the array of matrix `k` begins; dimensions are those of one matrix.

@@ -72,7 +72,12 @@ bool factor_on_team(T* ap, int64_t n, int64_t k, int64_t threads, FrontForm form
 template <class T, FrontForm form>
 int64_t spffrt(T* ap, ozr_in n, ozr_in k, T* work, T* work2) {
   if (*n == 0 || *k == 0) return 0;
-  const int64_t threads = *n <= 100 && *k <= 100 ? 1 : ozr_serv_get_max_threads();
+  constexpr double a_panel = 15;  // microseconds until its successor is ready, beside the work
+  const double order = static_cast<double>(*n), rest = static_cast<double>(*n - *k);
+  const double operations = (order * order * order - rest * rest * rest) / 3;
+  const int64_t most = ozr_serv_get_max_threads(), panels = *k / panel_width(*n, most) + 1;
+  const int64_t threads =
+      threads_for(microseconds_for<T>(operations, 65'000), {.late = a_panel * panels, .regions = 2});
   if (threads > 1 && factor_on_team(ap, *n, *k, threads, form)) return 0;
   return form == FrontForm::reciprocals ? kernel::spffrt2(ap, n, k, work, work2)
                                         : kernel::spffrtx(ap, n, k, work, work2);

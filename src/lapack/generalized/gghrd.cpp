@@ -149,8 +149,7 @@ void gghrd(ozr_letter compq, ozr_letter compz, ozr_in n, ozr_in ilo, ozr_in ihi,
   for (int64_t column = *ilo - 1; column < *ihi - 2;) {
     const int64_t count = std::min(store.room(), *ihi - 2 - column);
     const int64_t turned = (*ihi - column) * 2 * *n;  // for each column
-    run_team(std::min(threads, threads_for(turned, worth_a_thread, microseconds_a_thread)),
-             [&](Team team) { pair.reduce(team, column, count, store); });
+    run_team(threads_for_sweep(turned, threads), [&](Team team) { pair.reduce(team, column, count, store); });
     for (const int64_t after = column + count; column < after; ++column) store.record(column + 2, *ihi);
   }
   store.flush();

@@ -228,9 +228,7 @@ class QzIteration {
 
     Sweep<T> sweep(p_, first, last_, extent_, kept);
     const int64_t turned = (last_ - first) * (extent_.right - extent_.top);
-    const int64_t threads = extent_.right - first < crossover_
-                                ? 1
-                                : std::min(threads_, threads_for(turned, worth_a_thread, microseconds_a_thread));
+    const int64_t threads = extent_.right - first < crossover_ ? 1 : threads_for_sweep(turned, threads_);
     run_team(threads, [&](Team team) { sweep.run(team); });
     store_.record(first + 1, last_ + 1);
   }

@@ -17,7 +17,7 @@ void apply(int64_t* sequences, ozr_in n, ozr_in ilq, T* q, ozr_in ldq, ozr_in il
   }
   int64_t planes = 0;
   for (int64_t j = 0; j < *sequences; ++j) planes += std::max<int64_t>(end[j] - begin[j], 0);
-  const int64_t threads = threads_for(planes * *n, worth_a_thread, microseconds_a_thread);
+  const int64_t threads = threads_for(static_cast<double>(planes * *n) / turned_a_microsecond);
   if (threads <= 1 || (falling && cbwr::mode() != cbwr::off)) {
     const auto serial = [](auto... all) {
       if constexpr (falling) kernel::gghrd_applycr(all...);

@@ -5,12 +5,16 @@
 #include "common/meeting.h"
 #include "core/lapack/plane_runs.h"
 #include "lapack/support.h"
+#include "lapack/threads.h"
 
 namespace ozr::lapack {
 
-// Elements that a rotation each makes worth a thread.
-inline constexpr int64_t worth_a_thread = 100'000;
-inline constexpr double microseconds_a_thread = 200;
+inline constexpr double turned_a_microsecond = 500;  // elements
+
+// For sweeps of rotations: threads follow the one that makes them, and wait for it.
+inline int64_t threads_for_sweep(int64_t turned, int64_t most) {
+  return threads_for(static_cast<double>(turned) / turned_a_microsecond, {.late = 100, .a_thread = 50}, most);
+}
 
 inline constexpr int64_t smallest_pair = 16;  // published routines take no longer for those below
 

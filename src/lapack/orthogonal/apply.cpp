@@ -6,7 +6,8 @@
 namespace ozr::lapack {
 namespace {
 
-constexpr int64_t piece = 256;  // columns or rows of C that stay in the cache while all blocks pass
+constexpr int64_t smallest_blocked = 16;  // order from which reflectors are applied in blocks
+constexpr int64_t piece = 256;            // columns or rows of C that stay in the cache while all blocks pass
 
 // Reflectors in a block. Its triangular factor costs more with every one of them, which few columns don't repay.
 template <class T>
@@ -99,18 +100,15 @@ void apply_q(ozr_letter side, ozr_letter trans, ozr_in m, ozr_in n, ozr_in k, co
   const bool left = is(side, 'L'), adjoint = !is(trans, 'N'), query = *lwork == -1;
   const int64_t order = left ? *m : *n, others = left ? *n : *m;
   const int64_t width = std::min(*k, block_width<T>(*k, others));
-  // From the right, threads write to the same lines of the cache, at the ends of their parts of each column.
-  const double late = left ? 0 : 0.15 * static_cast<double>(order);
-  const int64_t useful =
-      threads_for(order * *k * (4 * others + width), work_a_thread<T>, 4, {.late = late, .regions = 3});
-  const int64_t lines = std::max<int64_t>(others * sizeof(T) / 64, 1);  // of the cache, in each column of C
-  const int64_t threads = left ? useful : std::min(useful, lines);
+  // From the right, the kernels prepare the reflectors anew for each thread's rows.
+  const double elements = 1.0 * order * *k, late = 8 + fetching<T>(elements) + (left ? 0 : 3e-3 * elements);
+  const double alone = microseconds_for<T>(elements * (4.0 * others + width + 32), is_complex<T> ? 110'000 : 80'000);
+  const int64_t lines = others * sizeof(T) / 64;  // of the cache, in each column of C
+  const int64_t threads = threads_for(alone, {.late = late, .regions = 3}, left ? others : lines);
   // One column, as in least squares: the triangular factors would cost more than the product, and threads make up for
   // them only with many reflectors, as they share out nothing else.
   const bool one_by_one = left && others == 1 && !Kind::rowwise && (threads <= 4 || *k < 512);
   const bool small = worth_forming(left, order, *k, others);
-  if (!small && !one_by_one && threads <= 1 && std::max({*m, *n, *k}) < serial_order && (query || *lwork >= others))
-    return Kind::apply(side, trans, m, n, k, a, lda, tau, c, ldc, work, lwork, info);
 
   const std::string routine = std::string(is_complex<T> ? "UNM" : "ORM") + Kind::suffix;
   *info = !left && !is(side, 'R')                                   ? -1
@@ -132,7 +130,7 @@ void apply_q(ozr_letter side, ozr_letter trans, ozr_in m, ozr_in n, ozr_in k, co
     if (*lwork < others && !own) *info = -12;
     else Kind::apply_unblocked(side, trans, m, n, k, a, lda, tau, c, ldc, own ? own.data() : work, info);
   };
-  if (!small && (one_by_one || std::max({*m, *n, *k}) < unblocked_order<T>)) {
+  if (!small && (one_by_one || std::max({*m, *n, *k}) < smallest_blocked)) {
     if (!query) unblocked();
     work[0] = work_size<T>(others);
     return;

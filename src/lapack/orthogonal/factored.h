@@ -13,10 +13,6 @@ namespace ozr::lapack {
     static constexpr bool backward = is_backward, rowwise = is_rowwise;   \
     static constexpr const char* suffix = #Name;                          \
     template <class... A>                                                 \
-    static void apply(A... a) {                                           \
-      kernel::orm##kind(a...);                                            \
-    }                                                                     \
-    template <class... A>                                                 \
     static void apply_unblocked(A... a) {                                 \
       kernel::orm##unblocked(a...);                                       \
     }                                                                     \
@@ -41,16 +37,6 @@ OZR_FACTORIZATION(RQ, rq, r2, true, true)
   X(group##operation##qr, T, QR) X(group##operation##ql, T, QL) X(group##operation##lq, T, LQ) \
   X(group##operation##rq, T, RQ)
 // clang-format on
-
-// Below this order the unblocked kernel does the work, on the calling thread ...
-template <class T>
-constexpr int64_t unblocked_order = sizeof(real_t<T>) == 4 ? 32 : 48;
-// ... and up to this one the whole serial kernel, if there is only one thread.
-constexpr int64_t serial_order = 200;
-
-// Operations that outweigh the start of a thread.
-template <class T>
-constexpr int64_t work_a_thread = 400'000 / (is_complex<T> ? 4 : 1);
 
 // Neighbouring reflectors: their V, and the rows that they change in a matrix on their right.
 template <class T>

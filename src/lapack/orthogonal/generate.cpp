@@ -84,15 +84,18 @@ struct Generation {
   }
 };
 
+// So few vectors take less time one reflector after the other.
+template <class T>
+constexpr int64_t unblocked = sizeof(real_t<T>) == 4 ? 24 : 48;
+
 template <class T, class Kind>
 void generate_q(ozr_in m, ozr_in n, ozr_in k, T* a, ozr_in lda, const T* tau, T* work, ozr_in lwork, int64_t* info) {
   const int64_t vectors = Kind::rowwise ? *m : *n, order = Kind::rowwise ? *n : *m;
   const double meetings = 3.0 / 64 * static_cast<double>(*k);  // for each block
   const bool at_once =
       vectors <= most_at_once && order >= vectors * std::max<int64_t>(4, vectors / 12) && order * vectors >= 1000;
-  const int64_t threads = threads_for(4 * order * vectors * *k, work_a_thread<T>, 3, {14, at_once ? 1 : 1 + meetings});
-  if (!at_once && threads <= 1 && std::max({*m, *n, *k}) < serial_order)
-    return Kind::generate(m, n, k, a, lda, tau, work, lwork, info);
+  const int64_t threads = threads_for(microseconds_for<T>(4.0 * order * vectors * *k, 100'000),
+                                      {.late = at_once ? 7 : 0.7 * vectors, .regions = at_once ? 1 : 1 + meetings});
 
   const bool query = *lwork == -1;
   const std::string routine = std::string(is_complex<T> ? "UNG" : "ORG") + Kind::suffix;
@@ -118,7 +121,7 @@ void generate_q(ozr_in m, ozr_in n, ozr_in k, T* a, ozr_in lda, const T* tau, T*
       return;
     }
   }
-  if (std::max({*m, *n, *k}) < unblocked_order<T>) {
+  if (vectors < unblocked<T>) {
     if (!query) Kind::generate_unblocked(m, n, k, a, lda, tau, work, info);
     work[0] = work_size<T>(vectors);
     return;

@@ -75,8 +75,8 @@ constexpr int64_t worth_threads = 1 << 17;  // elements of a tall matrix, howeve
 template <class T>
 int64_t threads_for_rows(double operations, int64_t order) {
   const auto columns = static_cast<double>(order);
-  return threads_for_all<T>(operations, std::min(20'000 + 280 * columns, 65'000.0),
-                            {.late = 4 * columns, .regions = 1 + columns / 50});
+  return threads_for(microseconds_for<T>(operations, std::min(20'000 + 280 * columns, 65'000.0)),
+                     {.late = 4 * columns, .regions = 1 + columns / 50});
 }
 
 // Larger ones go by panels on one thread, too, and a few columns are factored in its registers.
@@ -94,7 +94,8 @@ void geqrf(ozr_in m, ozr_in n, T* a, ozr_in lda, T* tau, T* work, ozr_in lwork, 
   const bool by_rows = tall(*m, *n), wide_enough = order >= tuning<T>(query::crossover, "GEQRF", " ", order);
   const double operations = 2.0 * order * order * (std::max(*m, *n) - order / 3.0);
   int64_t threads = 1;
-  if (wide_enough && !by_rows) threads = threads_for_blocks<T>(operations);
+  if (wide_enough && !by_rows)
+    threads = threads_for(microseconds_for<T>(operations, 57'000), {.late = 0.65 * order, .regions = 3});
   else if (wide_enough || (by_rows && *m * *n >= worth_threads)) threads = threads_for_rows<T>(operations, order);
   if (threads <= 1 && has_small_square(*m, *n) && *lwork >= *n) {
     const int64_t others = *n - *m;

@@ -8,7 +8,7 @@ namespace ozr::lapack {
 namespace {
 
 constexpr int64_t tile = 24;  // its rows and columns stay in the cache while it is transposed
-constexpr int64_t elements_a_thread = 16384;
+constexpr double elements_a_microsecond = 4000;
 
 struct Block {
   int64_t i, j, rows, columns;
@@ -18,7 +18,7 @@ template <class P, class A, class Move>
 void each_element(const PackedTriangle<P>& triangle, char trans, const Block& b, A* a, int64_t lda, Move move) {
   const int64_t row_step = trans == 'N' ? 1 : lda, column_step = trans == 'N' ? lda : 1;
   const int64_t height = trans == 'N' ? b.rows : tile, strips = (b.columns + tile - 1) / tile;
-  const int64_t threads = threads_for(b.rows * b.columns, elements_a_thread);
+  const int64_t threads = threads_for(static_cast<double>(b.rows * b.columns) / elements_a_microsecond);
   if (threads > 1) OZR_ROAD("lapack.tppack.strips");
   std::atomic<int64_t> next{0};
   run_hot_team(threads, [&](Team) {

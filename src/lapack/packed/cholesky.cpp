@@ -9,7 +9,6 @@ namespace ozr::lapack {
 namespace {
 
 constexpr int64_t unblocked_order = 32;
-constexpr int64_t work_a_thread = 1 << 20;
 
 template <class T>
 class PackedCholesky {
@@ -123,14 +122,14 @@ template <class T>
 void pptrf(ozr_letter uplo, ozr_in n, T* ap, int64_t* info) {
   if (*n <= unblocked_order || !(is(uplo, 'U') || is(uplo, 'L'))) return kernel::pptrf(uplo, n, ap, info);
   const PackedTriangle<T> a{is(uplo, 'U'), *n, ap};
-  const int64_t threads = threads_for(*n * *n * *n / 3, work_a_thread, 15),
-                block = tuning<T>(query::block_size, "PPTRF", " ", *n);
+  const double order = static_cast<double>(*n), alone = microseconds_for<T>(order * order * order, 200'000);
+  const int64_t block = tuning<T>(query::block_size, "PPTRF", " ", *n);
   // More threads than this would wait for the next panel.
-  const int64_t busy_threads = std::clamp<int64_t>(*n / (4 * block), 1, threads);
+  const int64_t busy_threads = threads_for(alone, {}, *n / (4 * block));
   const WorkArray<T> work(PackedCholesky<T>::work_size(*n, block, busy_threads));
   if (!work) {
     OZR_ROAD("lapack.pptrf.in_place");
-    *info = factor_in_place(a, block, threads);
+    *info = factor_in_place(a, block, threads_for(alone));
     return;
   }
   OZR_ROAD("lapack.pptrf.panels");

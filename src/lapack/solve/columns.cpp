@@ -10,17 +10,13 @@
 namespace ozr::lapack {
 namespace {
 
-enum Factor { full, indefinite, band };  // a band without widths is tridiagonal
+enum Factor { full, triangle, indefinite, band };  // a band without widths is tridiagonal
 
-// Elements of the factor times right-hand sides. Kernels for full factors run on matrix products, those for bands
-// don't.
-constexpr int64_t work_a_thread(Factor factor) { return factor == band ? 1 << 13 : 1 << 17; }
-
-// That one thread takes for this work, as measured: a band costs something for each unknown, however narrow it is.
+// That one thread takes, as measured: a band costs something for each unknown, however narrow it is.
 template <class T>
-double microseconds(Factor factor, int64_t width) {
-  const double real = factor == full ? 4 : factor == indefinite ? 15 : 2 + 100.0 / static_cast<double>(width);
-  return is_complex<T> ? 2 * real : real;
+double microseconds(Factor factor, double width, double unknowns) {
+  if (factor == band) return (is_complex<T> ? 2 : 1) * unknowns * (0.018 + 2.4e-4 * width);
+  return microseconds_for<T>(unknowns * width, factor == full ? 33'000 : factor == triangle ? 80'000 : 8'000);
 }
 
 // All these routines take: options, n, the widths of a band, nrhs, the factor, b, ldb, info. `n_at` and `nrhs_at` are
@@ -36,12 +32,10 @@ void solve(A... arguments) {
   int64_t width = factor == band ? 1 : n;
   if constexpr (nrhs_at - n_at > 1) width += *std::get<n_at + 1>(call);
   if constexpr (nrhs_at - n_at > 2) width += *std::get<n_at + 2>(call);
-  const int64_t shares = nrhs / least;
-  const auto wanted = [&] {
-    using T = std::remove_pointer_t<decltype(b)>;
-    return threads_for(n * width * nrhs, work_a_thread(factor), microseconds<T>(factor, width));
-  };
-  const int64_t threads = shares > 1 ? std::min(wanted(), shares) : 1;
+  using T = std::remove_pointer_t<decltype(b)>;
+  const double elements = static_cast<double>(n) * static_cast<double>(width);
+  const int64_t threads = threads_for(microseconds<T>(factor, width, static_cast<double>(n) * nrhs),
+                                      {.late = fetching<T>(elements)}, nrhs / least);
   if (threads <= 1) return serial(arguments...);
 
   const auto on_columns = [&](int64_t first, int64_t count, int64_t* own_info) {
@@ -120,12 +114,11 @@ void dttrfb(ozr_in n, T* dl, T* d, T* du, int64_t* info) {
 #define KERNEL(name) ozr_lapack_x##name
 
 #define EXPORT(p, T)                                                                                                   \
-  SOLVE(p##getrs, getrs_columns<T>, full, 1, 2, 16, ozr_letter, ozr_in, ozr_in, const T*, ozr_in, ozr_in, T*, ozr_in,  \
+  SOLVE(p##getrs, getrs_columns<T>, full, 1, 2, 2, ozr_letter, ozr_in, ozr_in, const T*, ozr_in, ozr_in, T*, ozr_in,   \
         int64_t*)                                                                                                      \
-  SOLVE(p##potrs, potrs_columns<T>, full, 1, 2, 16, ozr_letter, ozr_in, ozr_in, const T*, ozr_in, T*, ozr_in,          \
-        int64_t*)                                                                                                      \
+  SOLVE(p##potrs, potrs_columns<T>, full, 1, 2, 2, ozr_letter, ozr_in, ozr_in, const T*, ozr_in, T*, ozr_in, int64_t*) \
   SOLVE(p##pptrs, pptrs_columns<T>, full, 1, 2, 2, ozr_letter, ozr_in, ozr_in, const T*, T*, ozr_in, int64_t*)         \
-  SOLVE(p##tptrs, packed_triangle_columns<T>, full, 3, 4, 2, ozr_letter, ozr_letter, ozr_letter, ozr_in, ozr_in,       \
+  SOLVE(p##tptrs, packed_triangle_columns<T>, triangle, 3, 4, 2, ozr_letter, ozr_letter, ozr_letter, ozr_in, ozr_in,   \
         const T*, T*, ozr_in, int64_t*)                                                                                \
   SOLVE(p##sytrs, (full_indefinite_columns<T, KERNEL(p##sytrs), false>), indefinite, 1, 2, 2, ozr_letter, ozr_in,      \
         ozr_in, const T*, ozr_in, ozr_in, T*, ozr_in, int64_t*)                                                        \

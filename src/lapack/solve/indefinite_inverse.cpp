@@ -2,6 +2,7 @@
 // L^-T*D^-1*L^-1 return to A. An upper factor is a lower one with rows and columns in reverse order.
 #include <numeric>
 
+#include "core/service/local_threads.h"
 #include "lapack/support.h"
 #include "lapack/threads.h"
 #include "ozr/blas.h"
@@ -9,8 +10,6 @@
 
 namespace ozr::lapack {
 namespace {
-
-constexpr int64_t elements_of_copy_a_thread = 1 << 15;
 
 template <class T>
 class IndefiniteInverse {
@@ -46,13 +45,14 @@ class IndefiniteInverse {
 
  private:
   static constexpr int64_t width = 256, first_of_two = -1;
+  static constexpr double elements_a_microsecond = 2000;
 
   int64_t place(int64_t i) const { return upper_ ? n_ - 1 - i : i; }
   T& element(int64_t i, int64_t j) const { return a_[place(i) + place(j) * lda_]; }
 
   template <class Body>
   void on_columns(int64_t first, int64_t count, Body body) const {
-    run_team(std::max<int64_t>(1, threads_for((n_ - first) * count, elements_of_copy_a_thread)),
+    run_team(threads_for(static_cast<double>((n_ - first) * count) / elements_a_microsecond),
              [&](Team team) { on_triangle_columns(count, team, [&](int64_t j) { body(first + j); }); });
   }
 
@@ -113,7 +113,10 @@ template <class T>
 void sytri(ozr_letter uplo, ozr_in n, T* a, ozr_in lda, ozr_in ipiv, T* work, int64_t* info) {
   // The kernel does half as many operations, but waits for memory; the complex one is slow.
   const bool worth = is_complex<T> ? *n > 64 : *n >= 400 && ozr_serv_get_max_threads() > 1;
+  const double order = static_cast<double>(*n);
   if (worth && (is(uplo, 'U') || is(uplo, 'L')) && *lda >= *n) {
+    const LocalThreads alone(
+        threads_for(microseconds_for<T>(order * order * order, 45'000), {.late = 100, .regions = 6}) <= 1 ? 1 : 0);
     const IndefiniteInverse<T> inverse(is(uplo, 'U'), *n, a, *lda);
     if (inverse && inverse.run(ipiv)) {
       OZR_ROAD("lapack.sytri.columns");

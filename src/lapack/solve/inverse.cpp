@@ -28,9 +28,14 @@ struct ThreadedSteps {
 };
 
 template <class T>
+bool worth_halves(int64_t n) {
+  const double order = static_cast<double>(n);
+  return threads_for(microseconds_for<T>(order * order * order, 200'000), {.late = 110, .regions = 5}) > 1;
+}
+
+template <class T>
 void lauum(ozr_letter uplo, ozr_in n, T* a, ozr_in lda, int64_t* info) {
-  const bool serial = threads_for(*n * *n * *n / 3, 1 << 22, 67, {.regions = 5}) <= 1;
-  if (!sound(uplo, *n, *lda) || serial) return kernel::lauum(uplo, n, a, lda, info);
+  if (!sound(uplo, *n, *lda) || !worth_halves<T>(*n)) return kernel::lauum(uplo, n, a, lda, info);
   OZR_ROAD("lapack.lauum.halves");
   *info = 0;
   core::multiply_by_adjoint<ThreadedSteps<T>>(is(uplo, 'U'), *n, a, *lda);
@@ -39,6 +44,8 @@ void lauum(ozr_letter uplo, ozr_in n, T* a, ozr_in lda, int64_t* info) {
 template <class T>
 void potri(ozr_letter uplo, ozr_in n, T* a, ozr_in lda, int64_t* info) {
   if (!sound(uplo, *n, *lda)) return kernel::potri(uplo, n, a, lda, info);
+  // One thread alone would have to fetch what the others wrote.
+  const LocalThreads alone(worth_halves<T>(*n) ? 0 : 1);
   entry::trtri(uplo, "N", n, a, lda, info);
   if (*info == 0) entry::lauum(uplo, n, a, lda, info);
 }
@@ -48,6 +55,7 @@ void pptri(ozr_letter uplo, ozr_in n, T* ap, int64_t* info) {
   constexpr int64_t small = 64, first = 1;
   const WorkArray<T> full(sound(uplo, *n, *n) && *n > small ? *n * *n : -1);
   if (!full) return kernel::pptri(uplo, n, ap, info);
+  const LocalThreads alone(worth_halves<T>(*n) ? 0 : 1);
   entry::tpunpack(uplo, "N", n, ap, &first, &first, n, n, full.data(), n, info);
   entry::potri(uplo, n, full.data(), n, info);
   if (*info == 0) entry::tppack(uplo, "N", n, ap, &first, &first, n, n, full.data(), n, info);
@@ -75,17 +83,19 @@ template <class T>
 void getri(ozr_in n, T* a, ozr_in lda, ozr_in ipiv, T* work, ozr_in lwork, int64_t* info) {
   // From this order on blocks are up to twice as fast, also on a single thread.
   constexpr int64_t smallest = 64, block = 192;
+  constexpr double swaps_a_microsecond = 3300;
   const WorkArray<T> lower(*n >= smallest && *lda >= *n && *lwork >= *n ? *n * block : -1);
   // The kernel also answers wrong arguments and questions for the workspace.
   if (!lower) return kernel::getri(n, a, lda, ipiv, work, lwork, info);
   OZR_ROAD("lapack.getri.blocks");
   // Each step reads what other threads wrote in the one before.
   const double order = static_cast<double>(*n);
-  const LocalThreads alone(threads_for_blocks<T>(4.0 / 3 * order * order * order, 0.45) <= 1 ? 1 : 0);
+  const LocalThreads alone(
+      threads_for(microseconds_for<T>(order * order * order, 61'000), {.late = 260, .regions = 6}) <= 1 ? 1 : 0);
   entry::trtri("U", "N", n, a, lda, info);
   if (*info != 0) return;
   solve_with_lower(*n, a, *lda, lower.data(), block);
-  run_team(threads_for(*n * *n, 1 << 15, 10), [&](Team team) {
+  run_team(threads_for(order * order / swaps_a_microsecond), [&](Team team) {
     const Range rows = block_split(*n, team.size, team.rank);
     for (int64_t j = *n - 2; j >= 0; --j) {
       T *const column = a + rows.first + j * *lda, *const other = a + rows.first + (ipiv[j] - 1) * *lda;

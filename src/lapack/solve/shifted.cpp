@@ -133,8 +133,8 @@ void latrsm_uxny(ozr_letter trans, ozr_in n, ozr_in nrhs, const T* a, ozr_in lda
                  const real_t<T>* cnorm, const T* w, const real_t<T>* smin, const real_t<T>* tscal) {
   if (*n <= 0 || *nrhs <= 0) return;
   const bool plain = is(trans, 'N');
-  constexpr int64_t work_a_thread = 16384;
-  const int64_t threads = std::min(threads_for(*nrhs * *n * *n / 2, work_a_thread), *nrhs);
+  const double operations = 0.5 * *nrhs * *n * *n;
+  const int64_t threads = threads_for(operations / 4096, {}, *nrhs);
   if (threads > 1) OZR_ROAD("lapack.latrsm.columns");
   std::atomic<int64_t> next{0};
   run_team(threads, [&](Team) {

@@ -95,9 +95,10 @@ bool well_scaled(int64_t n, const T* a, int64_t lda) {
 
 template <class T>
 void trtri(ozr_letter uplo, ozr_letter diag, ozr_in n, T* a, ozr_in lda, int64_t* info) {
+  const double order = static_cast<double>(*n);
   // Larger ones go in products on a single thread, too: that is up to three times as fast.
-  constexpr int64_t smallest = 80, work_a_thread = 1 << 21;
-  const int64_t threads = threads_for(*n * *n * *n / 3, work_a_thread, 30, {.regions = 4, .a_thread = 8});
+  constexpr int64_t smallest = 80;
+  const int64_t threads = threads_for(microseconds_for<T>(order * order * order, 220'000), {.late = 50, .regions = 4});
   const bool sound = (is(uplo, 'U') || is(uplo, 'L')) && (is(diag, 'U') || is(diag, 'N')) && *lda >= *n;
   // The kernel also answers wrong arguments and zeros on the diagonal.
   if (*n < smallest || !sound || (is(diag, 'N') && !well_scaled(*n, a, *lda)))

@@ -45,10 +45,11 @@ template <class T>
 void sytrd(ozr_letter uplo, ozr_in n, T* a, ozr_in lda, real_t<T>* d, real_t<T>* e, T* tau, T* work, ozr_in lwork,
            int64_t* info) {
   // The threads meet for each column, which takes longer the more they have read, and each panel takes two regions.
-  constexpr double rate = 26'000, an_element = 1.5e-3, columns_a_region = 20;
+  constexpr double rate = 26'000, columns_a_region = 20;
   const double order = static_cast<double>(*n), operations = 4.0 / 3 * order * order * order;
-  const int64_t threads = threads_for_all<T>(
-      operations, rate, {.regions = order / columns_a_region, .a_thread = an_element * order * order});
+  const double an_element = is(uplo, 'U') ? 2e-3 : 1.5e-3;
+  const int64_t threads = threads_for(microseconds_for<T>(operations, rate),
+                                      {.regions = order / columns_a_region, .a_thread = an_element * order * order});
   if (threads <= 1 || tuning<T>(query::crossover, sytrd_name<T>, uplo) > *n)
     return kernel::sytrd(uplo, n, a, lda, d, e, tau, work, lwork, info);
 

@@ -104,7 +104,7 @@ void sptrd(ozr_letter uplo, ozr_in n, T* ap, real_t<T>* d, real_t<T>* e, T* tau,
   int64_t threads = ozr_serv_get_max_threads();
   if (dynamic) threads = std::min(threads, *n / nb - 1);
   // Each column has the threads meet and read what others wrote, and each panel takes two regions.
-  constexpr double a_column = 1.5, operations_a_microsecond = 12'000 / (is_complex<T> ? 4 : 1);
+  constexpr double a_column = 1.5, operations_a_microsecond = 12'000 / (is_complex<T> ? 2.3 : 1);
   const double order = static_cast<double>(*n), alone = 4.0 / 3 * order * order * order / operations_a_microsecond;
   threads = core::useful_threads(threads, alone, {.regions = 2 * order / nb, .a_thread = a_column * order});
   // A smaller team may still find enough memory.
