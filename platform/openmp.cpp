@@ -126,9 +126,21 @@ inline void run_region(int threads, int team, RegionBody body, void* context, Sp
   end.hear();
 }
 
+// The system often puts the first new thread on the processor of the one that starts it, and all others elsewhere as
+// long as it is there. The runtime would wait for it awake, and so keep it from running for whole time slices. So the
+// first one is a thread that nobody waits for.
+void fill_own_processor() {
+  pthread_t thread;
+  if (pthread_create(
+          &thread, nullptr, [](void*) -> void* { return nullptr; }, nullptr) == 0)
+    pthread_detach(thread);
+}
+
 [[gnu::noinline]] void run_after_pause(int threads, int team, RegionBody body, void* context, Ending* ending) {
-  Spreading spreading;
+  const bool starts_threads = threads > kept_threads.count();
   const bool spread = !omp_in_parallel() && kept_threads.fit_with(caller_end.call_with(&kept_threads) ? threads : 0);
+  if (spread && starts_threads) fill_own_processor();
+  Spreading spreading;
   run_region(threads, team, body, context, spread ? &spreading : nullptr, ending);
 }
 

@@ -79,6 +79,7 @@ class KeptThreads {
     if (std::exchange(judged_, all) != all) fit_ = all <= available_processors();
     return fit_;
   }
+  int count() const { return own_; }
   void end() { keep(judged_ = 0); }
   static void forget() { all_.store(0, std::memory_order_relaxed); }
 

@@ -1,5 +1,5 @@
-// Blocks of some hundred kilobytes to a few megabytes, cut side by side from large pages. A first call pays for every
-// page that it touches, and a large one costs about as much as 100 small ones, in a virtual machine as 15.
+// Blocks of up to a few megabytes, cut side by side from large pages. A first call pays for every page that it touches,
+// and a large one costs no more than about 15 small ones, as measured in a virtual machine.
 //
 // There is no lock, so that a child can be forked at any moment.
 #pragma once
