@@ -64,7 +64,7 @@ class KrylovSchur {
 
       bool done = iteration >= wish_.iterations || whole;
       if (!done && agreed == wish_.count && (count_before(gap_) >= expected_ || iteration >= patience_))
-        if (const int status = look_for_missed(kept, done)) return status;
+        if (const int status = look_for_missed(iteration, kept, done)) return status;
       if (!done && should_invert(iteration, agreed))
         if (const int status = search_inverse(iteration > many_tries() ? bearable_bytes : handy_bytes, done))
           return status;
@@ -191,24 +191,26 @@ class KrylovSchur {
   }
 
   // Looks for eigenvalues before the last wanted value. Copies of that one would change nothing.
-  int look_for_missed(int64_t kept, bool& complete) {
-    const double direction = wish_.largest ? 1 : -1, accuracy = std::max(strictest_tolerance() / 100, least_error());
+  int look_for_missed(int64_t iteration, int64_t kept, bool& complete) {
+    const double direction = wish_.largest ? 1 : -1, accuracy = std::max(strictest_tolerance() / 10, least_error());
     const auto distance = [&](int64_t i, int64_t j) { return direction * (double{ritz_.values[i]} - ritz_.values[j]); };
     int64_t first = wish_.count - 1, next = wish_.count;  // of the values that equal the last one; behind them
     while (first > 0 && distance(first - 1, first) <= 2 * accuracy) --first;
     while (next < size_ - 1 && distance(first, next) <= 2 * accuracy) ++next;
     const double behind = distance(first, next), before = first > 0 ? distance(first - 1, first) : behind;
+    // The steps favour what lies further out, so the first vector still has as large a part of it as the start vector
+    // had beside its own, and a residual to match. To make that tiny takes less time than to look, if it is soon done.
+    if (first == 0 && neglected_ == 0 && behind > 100 * least_error()) {
+      complete = residual_of(0) <= std::min(behind / 10000, firm_residual());
+      if (looks_from_ == 0) looks_from_ = iteration + iteration / 2 + 1;
+      if (complete || (residual_of(0) <= behind / 100 && iteration < looks_from_)) return OZR_SPARSE_SUCCESS;
+    }
     gap_ = ritz_.values[first] + direction * accuracy;
     expected_ = first + 1;
     patience_ = INT64_MAX;
-    // The steps favour what lies further out, so the first vector still has as large a part of it as the start vector
-    // had beside its own, and a residual to match.
-    goes_apart_ = false;
-    if (first > 0 || neglected_ > 0 || residual_of(0) > behind / 10000)
-      if (const int status = find_missed(op_, basis_, ritz_, kept, {gap_, far_end_, before / 2}, goes_apart_))
-        return status;
+    const int status = find_missed(op_, basis_, ritz_, kept, {gap_, far_end_, before / 2}, goes_apart_);
     complete = !goes_apart_;
-    return OZR_SPARSE_SUCCESS;
+    return status;
   }
 
   double strictest_tolerance() const {
@@ -251,7 +253,8 @@ class KrylovSchur {
   bool settled_ = false;  // ended before its limit
   // An arriving copy disturbs the one that is there for a while, and must not be dropped for that.
   int64_t once_converged_ = 0;
-  // After copies were missed:
+  int64_t looks_from_ = 0;  // this iteration on for missed values, if only one is wanted
+  // After some were missed:
   double gap_ = 0;
   int64_t expected_ = 0;     // values before the gap
   bool goes_apart_ = false;  // as soon as all wanted pairs have firmly converged
