@@ -67,10 +67,15 @@ bool lets_threads_sleep(int64_t now, int64_t threads, double microseconds) {
   return row.alone < waking_time(threads);
 }
 
-// What a team needs for data that lie with the caller.
-double time_to_share(int64_t threads, double microseconds, int64_t bytes_read) {
+// One thread alone. What doesn't fit in its cache takes twice as long.
+double time_for(double bytes) {
+  constexpr double bytes_a_microsecond = 90'000, cached = 4 << 20;
+  return (bytes + std::max(0.0, bytes - cached)) / bytes_a_microsecond;
+}
+// What a team needs for data that lie with the caller. To write there it fetches them, too.
+double time_to_share(int64_t threads, double microseconds, double bytes) {
   constexpr double late = 5, bytes_a_microsecond = 75'000;
-  return late + microseconds / static_cast<double>(threads) + static_cast<double>(bytes_read) / bytes_a_microsecond;
+  return late + microseconds / static_cast<double>(threads) + bytes / bytes_a_microsecond;
 }
 
 // Data that only this thread reads stay with it, though they would be better off with all. So now and then the team
@@ -95,27 +100,22 @@ constinit thread_local bool knows_better = false;
 void DataCall::begin(std::initializer_list<Elements> data, bool crossed, double microseconds) {
   if (knows_better || !teams_may_vary()) return;
   timed_ = true;
-  int64_t bytes = 0, bytes_read = 0;
-  for (const Elements& e : data) {
-    bytes += e.bytes();
-    if (!e.is_result) bytes_read += e.bytes();
-  }
-  constexpr double bytes_a_microsecond = 90'000;
-  microseconds = std::max(microseconds, static_cast<double>(bytes) / bytes_a_microsecond);
+  int64_t bytes = 0;
+  for (const Elements& e : data) bytes += e.bytes();
+  microseconds = std::max(microseconds, time_for(static_cast<double>(bytes)));
   const int64_t now = nanoseconds();
   if (lets_threads_sleep(now, threads_, microseconds)) {
     threads_ = 1;
     return;
   }
-  if (microseconds > time_to_share(threads_, microseconds, bytes_read)) return;
+  if (microseconds > time_to_share(threads_, microseconds, static_cast<double>(bytes))) return;
   // Nobody can have written the data in so short a time. Whoever calls on and on is better off with data that lie with
   // the threads, after some calls that may have been all.
   constexpr int64_t bytes_a_nanosecond = 400, few = 3;
   const bool goes_back = crossed && row.crossed_result == data.begin()->first;
   if (goes_back || now - row.ended > bytes / bytes_a_nanosecond) row.calls = 0;
   row.crossed_result = crossed ? data.end()[-1].first : nullptr;
-  constexpr int64_t cached = 20 << 20;  // most of larger data lie in memory
-  if (++row.calls > few || bytes > cached) return;
+  if (++row.calls > few) return;
   const void* const first = data.begin()->first;
   Habit& habit = habits[(reinterpret_cast<uintptr_t>(first) >> 12) % std::size(habits)];
   if (!std::any_of(data.begin(), data.end(), lie_here)) habit = {};

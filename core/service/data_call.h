@@ -17,7 +17,7 @@ struct Elements {
   int64_t size;  // bytes of an element
   int64_t rows, columns;
   int64_t row_step, column_step;  // elements from one to the next
-  bool is_result = false;         // only written: nobody fetches them
+  bool is_result = false;         // only written: who wrote it before doesn't count
 
   // With those beside them in their cache lines.
   int64_t bytes() const {
