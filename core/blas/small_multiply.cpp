@@ -160,6 +160,16 @@ void multiply_rows(const Product<T>& p) {
 
 template <class T>
 void multiply_plain(const Product<T>& p) {
+  constexpr int64_t few = 8;
+  if (p.k <= 16 && p.n > 2 * few && (p.ldc * sizeof(T) + 64) % 4096 <= 128) {
+    // Such columns of C drive each other out of the cache, so a few are finished at a time.
+    Product<T> piece = p;
+    for (int64_t left = p.n; left > 0; left -= few, piece.b += few * p.column_step, piece.c += few * p.ldc) {
+      piece.n = std::min(few, left);
+      multiply_plain(piece);
+    }
+    return;
+  }
   with_vectors([&]<int bytes> { multiply_rows<bytes>(p); });
 }
 
@@ -341,6 +351,20 @@ template <class R>
   with_vectors([p, transposed]<int bytes> { multiply_flat_rows<bytes>(p, transposed); });
 }
 
+// `rows` columns of `a`, a few at a time: many can drive each other out of the cache.
+template <int few, class T>
+[[gnu::always_inline]] inline void copy_transposed(const T* a, int64_t lda, int64_t rows, int64_t depth,
+                                                   bool conjugated, T* copy, int64_t i = 0) {
+  for (; i + few <= rows; i += few) {
+    const T* const from = a + i * lda;
+    for (int64_t l = 0; l < depth; ++l)
+#pragma GCC unroll 8
+      for (int s = 0; s < few; ++s)
+        copy[i + s + l * rows] = conjugated ? conjugate(from[l + s * lda]) : from[l + s * lda];
+  }
+  if constexpr (few > 1) copy_transposed<few / 2>(a, lda, rows, depth, conjugated, copy, i);
+}
+
 // `p.a` holds the transpose.
 template <class T>
 [[gnu::noinline]] void multiply_transposed(const Product<T>& p, bool conjugated) {
@@ -353,10 +377,7 @@ template <class T>
   for (int64_t first = 0; first < p.m; first += most) {
     const int64_t rows = band.m = band.lda = std::min(most, p.m - first);
     band.c = p.c + first;
-    for (int64_t l = 0; l < p.k; ++l) {
-      const T* const from = p.a + first * p.lda + l;
-      for (int64_t i = 0; i < rows; ++i) copy[i + l * rows] = conjugated ? conjugate(from[i * p.lda]) : from[i * p.lda];
-    }
+    copy_transposed<is_complex<T> ? 4 : 8>(p.a + first * p.lda, p.lda, rows, p.k, conjugated, copy);
     multiply_plain(band);
   }
 }
@@ -624,16 +645,22 @@ void multiply_long_columns(const Product<T>& p, bool conjugated_a) {
   with_vectors([&]<int bytes> { multiply_columns<bytes>(p, conjugated); });
 }
 
-// A few rows of C are columns of C^T = alpha*B^T*A^T + beta*C^T.
+// The same if one operand has few rows and the other one columns of the depth's length: the former is transposed first.
 template <class R>
-[[gnu::noinline]] void multiply_few_rows(const Product<R>& p) {
-  R rows[deepest_small_multiply * widest_vector / sizeof(R)];
-  for (int64_t i = 0; i < p.m; ++i)
-    for (int64_t l = 0; l < p.k; ++l) rows[l + i * p.k] = p.a[i + l * p.lda];
-  Product<R> q = p;
-  q.a = rows;
-  q.lda = p.k;
-  multiply_columns_turned(q, Conjugated::none);
+[[gnu::noinline]] void multiply_copied_columns(Product<R> p, bool plain_a) {
+  R columns[deepest_small_multiply * widest_vector / sizeof(R)];
+  const auto transpose = [&p, &columns](const R* from, int64_t ld, int64_t count) {
+    for (int64_t l = 0; l < p.k; ++l)
+      for (int64_t i = 0; i < count; ++i) columns[l + i * p.k] = from[i + l * ld];
+  };
+  if (plain_a) {
+    transpose(p.a, p.lda, p.m);
+    p.a = columns, p.lda = p.k;
+  } else {
+    transpose(p.b, p.depth_step, p.n);
+    p.b = columns, p.column_step = p.k;
+  }
+  multiply_long_columns(p, false);
 }
 
 // The roads of a product on one thread.
@@ -642,108 +669,121 @@ enum class Road {
   flat_columns,  // the same for the few columns of A^T*op(B)
   short_rows,    // A*B^T, both with few rows, and a long depth: each of its steps multiplies two short vectors
   dots,          // A^T*B with a depth that outweighs the sums over lanes: dot products of columns
-  few_rows,      // the same for A*B, as A has few rows and is soon transposed
+  copied_dots,   // the same for A*B or A^T*B^T: the one that lies by rows has few, and is soon transposed
   turned,        // C^T = op(B)^T*op(A)^T: B needn't be transposed, and its columns fill vectors better than A's
   plain,         // vectors of A's columns times numbers of B; a transposed A is copied first
   packed         // both operands are copied, and each copy is used many times
 };
 
-// Picks the road that takes the least time, or with the bits of the packed kernel. All estimates are nanoseconds, as
-// measured: what vectors cost is much the same for any type and width. What every road needs is left out.
-template <class T>
+// Picks the road that takes the least time, or with the bits of the packed kernel. Each estimate counts the steps,
+// tiles and copies of its road. The factors are nanoseconds, fitted to times of random products with vectors of 32 and
+// 64 bytes; what every road needs is left out.
+template <class T, int widest>
 class RoadChoice {
  public:
-  RoadChoice(const blas::GemmArguments<T>& g, bool in_order) : RoadChoice(Shape::of(g), in_order) {
-    const Shape s = Shape::of(g);
-    if (s.conjugated || (s.plain_a && s.plain_b) || road_ == Road::packed) return;
-    // It rounds beta*C before it adds, as the packed kernel doesn't.
-    if (in_order && (is_complex<T> || (g.beta != T(0) && g.beta != T(1)))) return;
-    const RoadChoice other(s.turned(), in_order);
-    consider(Road::turned, 12 + other.least_ + 0.65 * static_cast<double>(s.m * s.n) * crowding(2, s.ldc, s.n));
-  }
-  static Road unturned(const blas::GemmArguments<T>& g, bool in_order) {
-    return RoadChoice(Shape::of(g), in_order).road_;
+  RoadChoice(const blas::GemmArguments<T>& g, bool in_order) : m_(g.m), n_(g.n), k_(g.k), adds_(g.beta != T(0)) {
+    const bool plain_a = is(g.transa, 'N'), plain_b = is(g.transb, 'N');
+    const int64_t height = m_ * size, width = n_ * size;
+    least_ = plain(m_, n_) + (plain_a ? 0 : copied * nanoseconds(m_ * k_));
+    if (least_ < 40) return;  // the others would hardly save what it takes to compare them
+    if (!is_complex<T> && k_ < long_sum) {
+      if (height <= widest) consider(Road::flat_rows, flat(m_, n_, !plain_a) + flat_store(m_, n_));
+      if (width <= widest && !plain_a) consider(Road::flat_columns, flat(n_, m_, plain_b));
+    }
+    const bool conjugated = is_complex<T> && (is(g.transa, 'C') || is(g.transb, 'C'));
+    // `turned` rounds beta*C before it adds, as the packed kernel doesn't.
+    if (!(plain_a && plain_b) && !conjugated && !(in_order && (is_complex<T> || (adds_ && g.beta != T(1)))))
+      consider(Road::turned,
+               10 + 0.65 * nanoseconds(m_ * n_) + plain(n_, m_) + (plain_b ? copied * nanoseconds(k_ * n_) : 0));
+    if (!in_order) {
+      if (plain_a != plain_b) {
+        if (plain_b) consider(Road::dots, dots());
+        else if (std::max(height, width) <= 2 * widest) consider(Road::short_rows, woven());
+      } else if (!is_complex<T> && (plain_a ? height : width) <= widest_vector) {
+        consider(Road::copied_dots, 15 + dots() + copied * nanoseconds((plain_a ? m_ : n_) * k_));
+      }
+    }
+    if (least_ > 200) consider(Road::packed, packed(plain_a, plain_b));
   }
   Road road() const { return road_; }
 
  private:
   static constexpr int64_t size = sizeof(T), parts = core::parts<T>;
-  static constexpr double step = 0.13;    // a vector times a number
-  static constexpr double copied = 0.25;  // an element of a transposed operand
+  static constexpr double cycle = 0.275;                       // of two products of vectors
+  static constexpr double copied = is_complex<T> ? 0.4 : 0.3;  // an element of a transposed operand
 
-  struct Shape {
-    int64_t m, n, k, lda, ldb, ldc;
-    bool plain_a, plain_b, conjugated;
+  static double nanoseconds(int64_t events) { return static_cast<double>(events); }
+  static int64_t vectors(int64_t elements) { return (elements * size + widest - 1) / widest; }
 
-    static Shape of(const blas::GemmArguments<T>& g) {
-      return {g.m,
-              g.n,
-              g.k,
-              g.lda,
-              g.ldb,
-              g.ldc,
-              is(g.transa, 'N'),
-              is(g.transb, 'N'),
-              is_complex<T> && (is(g.transa, 'C') || is(g.transb, 'C'))};
-    }
-    Shape turned() const { return {n, m, k, ldb, lda, 1, !plain_b, !plain_a, conjugated}; }
-  };
-
-  RoadChoice(const Shape& s, bool in_order) {
-    const int64_t widest = vector_bytes(), height = s.m * size, width = s.n * size, longer = std::max(height, width);
-    const int shift = std::countr_zero(static_cast<uint32_t>(widest));
-    const auto whole_vectors = [&](int64_t bytes) { return (bytes + widest - 1) >> shift; };
+  // Tiles of vectors by columns. The sums of a last odd column wait for themselves.
+  double plain(int64_t m, int64_t n) const {
+    constexpr int64_t most = widest == 64 ? 4 : 3, columns = 4 / parts;
+    const int64_t bytes = m * size;
     // Fewer bytes than a vector holds take one or two narrower ones.
-    const auto vectors = [&](int64_t bytes) {
-      return static_cast<double>(bytes > widest ? whole_vectors(bytes) : (bytes & (bytes - 1)) == 0 ? 1 : 2);
-    };
-    const double m = s.m, n = s.n, k = s.k, c = m * n;
-
-    const double b_step = step * (s.plain_b ? 1 : crowding(1.3, s.ldb, s.k));
-    least_ = parts * vectors(height) *
-                 (b_step * static_cast<double>(s.n + s.n % 2) * k + 0.2 * n * crowding(8, s.ldc, s.n)) +
-             (s.plain_a ? 0 : copied * m * k * crowding(4, s.lda, s.m));
-    if (!is_complex<T> && s.k < long_sum) {
-      const auto flat = [k](int64_t few, int64_t many) {
-        return k * (step * static_cast<double>((many + 7) / 8 * 8) + copied * static_cast<double>(few));
-      };
-      if (height <= widest) consider(Road::flat_rows, flat(s.m, s.n));
-      if (width <= widest && !s.plain_a) consider(Road::flat_columns, flat(s.n, s.m));
-    }
-    const double rows = static_cast<double>(whole_vectors(height)), packed_step = widest == 64 ? 0.1 : 0.115;
-    consider(Road::packed, 300 + n * (2 + rows * (packed_step * parts * k + 0.03 * static_cast<double>(widest))) +
-                               0.04 * size * (m + n) * k);
-    // Beyond the nearest cache, only copies keep this pace.
-    constexpr double large = 128.0 * 128 * 128 * 8;
-    const bool sums = !s.plain_a && s.plain_b && s.k >= 2 * long_sum && s.m * s.n <= 64 * 64;
-    if (!sums && std::min(m, n) > 16 && c * std::min(k, double{deepest_small_multiply}) * size > large) {
-      road_ = Road::packed, least_ = 0;
-      return;
-    }
-    if (in_order) return;
-    if (s.plain_b && (!s.plain_a || (!is_complex<T> && height <= widest_vector))) {
-      const double far = !is_complex<T> && std::min(m, n) * k * size > 48 << 10 ? 1.25 : 1;  // read again and again
-      const double dots =
-          far * step * parts * static_cast<double>((s.m * s.n * s.k * size) >> shift) + (is_complex<T> ? 1.9 : 1.1) * c;
-      if (s.plain_a) consider(Road::few_rows, dots + copied * m * k);
-      else consider(Road::dots, dots);
-    }
-    if (s.plain_a && !s.plain_b && std::min(s.m, s.n) > 1 && longer <= 2 * widest)
-      consider(Road::short_rows,
-               12 + step * parts * std::min(m, n) * k * vectors(longer) + (is_complex<T> ? 2.3 : 0.5) * c);
+    const int64_t height = bytes > widest ? vectors(m) : (bytes & (bytes - 1)) == 0 ? 1 : 2;
+    const int64_t bands = (height + most - 1) / most, odd = n % columns == 1, tiles = (n + columns - 1 - odd) / columns;
+    const int64_t cycles = tiles * (2 * height + (height % most == 1)) + odd * 4 * bands;
+    // Beyond the nearest cache, only copies keep the pace of several threads.
+    constexpr int64_t large = 128 * 128 * 128 * 8;
+    const double pace = m * n * std::min(k_, deepest_small_multiply) * size > large ? 1.3 : 1;
+    return pace * cycle * nanoseconds(cycles * k_) + (bytes > widest ? 0.35 : 0.5) * nanoseconds(height * n * parts);
+  }
+  // Eight columns take a vector of sums each.
+  double flat(int64_t few, int64_t many, bool transposed) const {
+    return nanoseconds(k_) * (4.7 * cycle * nanoseconds((many + 7) / 8) + (transposed ? 0.5 * nanoseconds(few) : 1)) +
+           0.2 * nanoseconds(many);
+  }
+  double flat_store(int64_t few, int64_t many) const {  // columns that are no whole vector take several stores
+    const int more = std::popcount(static_cast<uint32_t>(few)) - 1;
+    return nanoseconds(many) * (0.25 + (adds_ ? 0.15 : 0) + (adds_ ? 0.4 : 0.15) * more);
+  }
+  // Tiles of four columns of the one operand and a few of the other one end with sums over lanes.
+  double dots() const {
+    constexpr int64_t columns = (widest == 64 ? 4 : 3) / parts;
+    int64_t fours = (m_ + 3) / 4, n = n_;
+    if (fours * n_ > (n_ + 3) / 4 * m_) fours = (n_ + 3) / 4, n = m_;
+    const int64_t tiles = fours * ((n + columns - 1) / columns);
+    // Each four rows read all columns again.
+    const double pace = fours > 1 && n * std::min(k_, deepest_small_multiply) * size > 1 << 20 ? 2 : 1;
+    return 16 * nanoseconds(tiles * (k_ / deepest_small_multiply + 1)) +
+           pace * cycle * nanoseconds(fours * 2 * (n + (!is_complex<T> && n % columns != 0)) * parts * vectors(k_));
+  }
+  // The longer rows fill vectors. Few sums wait for themselves.
+  double woven() const {
+    const int64_t longer = std::max(m_, n_), shorter = std::min(m_, n_);
+    const int64_t height = vectors(longer), tiles = (shorter * parts + 7) / 8;
+    return 25 + (is_complex<T> ? 3 : 0.5) * nanoseconds(m_ * n_) +
+           1.1 * cycle * nanoseconds(k_ * std::max(height * shorter * parts, 4 * tiles)) / 2;
+  }
+  // Both operands are copied, and tiles that C has only a part of take longer.
+  double packed(bool plain_a, bool plain_b) const {
+    constexpr int64_t columns = widest == 64 && !is_complex<T> ? 8 : 4, rows = 3 * widest / size;
+    const int64_t strips = (n_ + columns - 1) / columns;
+    const int64_t pieces = (m_ % rows ? strips : 0) + (n_ % columns ? (m_ + rows - 1) / rows : 0);  // of whole tiles
+    const double k = nanoseconds(k_), m = nanoseconds(m_), n = nanoseconds(n_);
+    const double c = 0.8 + (adds_ ? 0.4 : 0);
+    return 50 + 14 * nanoseconds(pieces) + nanoseconds(strips * columns * vectors(m_)) * (c + 0.15 * parts * k) +
+           k * (m * (0.02 * size + (plain_a ? 0 : 0.12 * parts)) + n * (0.03 * size + (plain_b ? 0.04 * parts : 0)) +
+                5);
   }
 
   void consider(Road road, double time) {
     if (time < least_) least_ = time, road_ = road;
   }
-  // Columns that lie multiples of 4 KB apart drive each other out of the cache.
-  static double crowding(double slower, int64_t ld, int64_t columns) {
-    return columns > 16 && ld * size % 4096 == 0 ? slower : 1;
-  }
 
+  int64_t m_, n_, k_;
+  bool adds_;
   Road road_ = Road::plain;
   double least_;
 };
+
+template <class T>
+Road choose_road(const blas::GemmArguments<T>& g, bool in_order) {
+  const int bytes = vector_bytes();
+  return bytes == 64   ? RoadChoice<T, 64>(g, in_order).road()
+         : bytes == 32 ? RoadChoice<T, 32>(g, in_order).road()
+                       : RoadChoice<T, 16>(g, in_order).road();
+}
 
 // Products that are `plain`, and so short that the choice would take a good part of their time.
 template <class T>
@@ -773,15 +813,16 @@ bool leaves_c_as_it_is(const blas::GemmArguments<T>& g) {
 }
 
 template <class T>
-void multiply_plain_or_copied(const blas::GemmArguments<T>& g, int64_t depth = deepest_small_multiply) {
-  if (is(g.transa, 'N'))
-    return in_slices(
-        g, [](const Product<T>& p) { multiply_plain(p); }, depth);
-  in_slices(g, [c = is(g.transa, 'C')](const Product<T>& p) { multiply_transposed(p, c); });
+void multiply_plain_or_copied(const blas::GemmArguments<T>& g, bool in_order) {
+  if (!is(g.transa, 'N'))
+    return in_slices(g, [c = is(g.transa, 'C')](const Product<T>& p) { multiply_transposed(p, c); });
+  // Each few columns of C read a band of A again, which should stay in the nearest cache.
+  const int64_t row = g.m * sizeof(T);
+  int64_t depth = row > 2 * widest_vector ? 128 : deepest_small_multiply;
+  if (!in_order && g.n <= 8 && row * g.k > 128 << 10) depth = g.lda * sizeof(T) % 4096 == 0 ? 16 : 64;
+  in_slices(
+      g, [](const Product<T>& p) { multiply_plain(p); }, depth);
 }
-
-template <class T>
-void multiply_on(Road road, const blas::GemmArguments<T>& g, bool in_order);
 
 // C^T = alpha*op(B)^T*op(A)^T + beta*C^T, a piece at a time: the columns of op(B) fill vectors instead of op(A)'s.
 template <class T>
@@ -807,7 +848,7 @@ template <class T>
                                          T(0),
                                          turned,
                                          piece.n};
-      multiply_on(RoadChoice<T>::unturned(other, in_order), other, in_order);
+      multiply_plain_or_copied(other, in_order);
       for (int64_t s = 0; s < piece.n; ++s) {
         T* const c = piece.c + s * g.ldc;
         if (g.beta == T(0))
@@ -826,13 +867,11 @@ void multiply_on(Road road, const blas::GemmArguments<T>& g, bool in_order) {
                      [conjugated = is(g.transa, 'C')](const Product<T>& p) { multiply_long_columns(p, conjugated); });
   if constexpr (!is_complex<T>) {
     if (road == Road::flat_rows || road == Road::flat_columns) return multiply_flat(g, road == Road::flat_columns);
-    if (road == Road::few_rows) return in_slices(g, [](const Product<T>& p) { multiply_few_rows(p); });
+    if (road == Road::copied_dots)
+      return in_slices(g, [plain_a = is(g.transa, 'N')](const Product<T>& p) { multiply_copied_columns(p, plain_a); });
   }
   if (road == Road::turned) return multiply_turned(g, in_order);
-  // For few columns, A's must still be in the cache when they are read again.
-  const bool few =
-      !in_order && is(g.transa, 'N') && g.n <= 8 && g.m * g.k * static_cast<int64_t>(sizeof(T)) > 128 << 10;
-  multiply_plain_or_copied(g, !few ? deepest_small_multiply : g.lda * sizeof(T) % 4096 == 0 ? 16 : 64);
+  multiply_plain_or_copied(g, in_order);
 }
 
 template <class T>
@@ -848,10 +887,10 @@ void gemm(ozr_letter transa, ozr_letter transb, ozr_in m, ozr_in n, ozr_in k, co
 template <class T>
 bool multiply_unpacked(const blas::GemmArguments<T>& g) {
   if (leaves_c_as_it_is(g)) return true;
-  if ((g.m | g.n | g.k) < 16 || is_soon_done(g)) return multiply_plain_or_copied(g), true;
+  if ((g.m | g.n | g.k) < 16 || is_soon_done(g)) return multiply_plain_or_copied(g, true), true;
   const bool in_order = FreeCuts::in_use();
   if (in_order && g.k > most_in_order) return false;
-  const Road road = RoadChoice<T>(g, in_order).road();
+  const Road road = choose_road(g, in_order);
   if (road == Road::packed) return false;
   multiply_on(road, g, in_order);
   return true;
@@ -859,7 +898,7 @@ bool multiply_unpacked(const blas::GemmArguments<T>& g) {
 
 template <class T>
 void multiply_in_order(const blas::GemmArguments<T>& g) {
-  if (!leaves_c_as_it_is(g)) multiply_on(RoadChoice<T>(g, true).road(), g, true);
+  if (!leaves_c_as_it_is(g)) multiply_on(choose_road(g, true), g, true);
 }
 
 template <class R>
