@@ -45,7 +45,8 @@ PageCuts::Cut cut_from_pages(size_t bytes, Use use) {
 #ifdef __SANITIZE_ADDRESS__
   return {};  // only the heap tells where a block ends
 #endif
-  constexpr size_t worth_a_cut = size_t{64} << 10;
+  // Of small arrays that live on, much is often never touched.
+  const size_t worth_a_cut = (use == Use::work ? size_t{64} : size_t{256}) << 10;
   return bytes >= worth_a_cut && (bytes <= PageCuts::largest || use == Use::work) ? PageCuts::take(bytes)
                                                                                   : PageCuts::Cut{};
 }
