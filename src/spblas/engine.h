@@ -298,7 +298,7 @@ template <bool own, bool mirrored, bool whole, bool in_pieces, class T, class Ma
       product_loop<std::min(bytes, together), own, mirrored, whole, in_pieces>(plan, a, lines, width, x, y);
     });
   else if constexpr (together == 16) product_loop<16, own, mirrored, whole, in_pieces>(plan, a, lines, width, x, y);
-  else if constexpr (is_complex<T> && own && !mirrored)
+  else if constexpr (own && !mirrored && (is_complex<T> || Width::most > 1))
     with_vectors([&]<int> { product_loop<alone, own, mirrored, whole, in_pieces>(plan, a, lines, width, x, y); });
   else product_loop<alone, own, mirrored, whole, in_pieces>(plan, a, lines, width, x, y);
 }

@@ -57,7 +57,7 @@ template <class T>
 double microseconds_for(int64_t entries, int64_t columns = 1, bool by_rows = true) {
   const auto count = static_cast<double>(columns);
   const double gaps = std::has_single_bit(static_cast<uint64_t>(columns)) ? 0 : 1.7e-4;
-  const double together = 5e-4 + gaps + 2e-5 * (count - 1);
+  const double together = 5e-4 + gaps + (by_rows ? 5e-6 * sizeof(real_t<T>) : 2e-5) * (count - 1);
   const double an_entry = by_rows ? together : columns > 2 ? together + 4e-5 * count : 4.5e-4 + 2e-4 * (count - 1);
   return (is_complex<T> ? 2 : 1) * an_entry * static_cast<double>(entries);
 }

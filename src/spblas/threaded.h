@@ -120,20 +120,22 @@ class SharedResult {
   WorkArray<T> apart_;
 };
 
-// A test for a thread's own rows is quicker than the table only while its outcome seldom changes: tries some lines.
+// Whether lines stay within a thread's own rows, but for a few entries. Else a test for these, whose outcome changes,
+// is slower than the table. Tries some lines.
 template <class Matrix>
 bool seldom_crosses(const Matrix& a, Range lines, Range own) {
   constexpr int64_t sample = 256;
   const int64_t middle = lines.first + lines.count / 2;
-  int64_t seen = 0, changes = 0;
+  int64_t seen = 0, changes = 0, inside = 0;
   bool last = true;
   for (int64_t line = middle; line < std::min(lines.end(), middle + sample) && seen < sample; ++line)
     a.entries(line, [&](int64_t j, auto) {
       ++seen;
       changes += holds(own, j) != last;
       last = holds(own, j);
+      inside += last;
     });
-  return 32 * changes <= seen;
+  return 32 * changes <= seen && 2 * inside >= seen;
 }
 
 // Whether the lines reach for most of a result of this length. A few of them tell, and the fewer, the longer they are.
@@ -181,10 +183,10 @@ bool product_apart(const Plan<T>& plan, const Matrix& a, View<const T, false> x,
 }
 
 // Y := alpha*op(A)*X + beta*Y with one result for all threads, some columns at a time. False, with nothing done, where
-// that doesn't pay, as when the columns fall into enough `pieces` to share out, or without memory for it.
+// that doesn't pay, as when the columns fall into enough pieces of `together` to share out, or without memory for it.
 template <class T, class Matrix, bool by_rows>
 bool product_shared(Plan<T> plan, const Matrix& a, View<const T, by_rows> x, View<T, by_rows> y, int64_t length,
-                    int64_t columns, int64_t pieces) {
+                    int64_t columns, int64_t pieces, int64_t together) {
   constexpr int64_t at_once = SharedResult<T, by_rows>::most_columns;
   // What the threads keep apart takes no more than four times the memory of the operands.
   const int64_t apart = length * std::min(columns, at_once);
@@ -204,8 +206,13 @@ bool product_shared(Plan<T> plan, const Matrix& a, View<const T, by_rows> x, Vie
   // Each thread clears a result of its own and adds it up, which can take longer than it saves.
   const int64_t added = (plan.own && plan.mirrored ? 2 : 1) * a.stored(), bytes = sizeof(T) * length * columns;
   const double entry = columns <= 2 ? 1.2 : by_rows ? 1.4 : 2;
-  const double alone = entry * (bytes > near_result ? 2 : 1) * microseconds_for<T>(added, columns, by_rows);
-  const double saved = alone / std::min(pieces, threads) - alone / threads;
+  const auto alone = [&](int64_t some) {
+    return entry * (bytes > near_result ? 2 : 1) * microseconds_for<T>(added, some, by_rows);
+  };
+  // Else the columns are shared out, and some thread has `most`. By rows each cache line of them takes its own time.
+  const int64_t most = std::min(columns, (pieces + threads - 1) / threads * together);
+  const double shared_out = by_rows ? alone(columns) * most / columns : alone(most);
+  const double saved = shared_out - alone(columns) / static_cast<double>(threads);
   const double extra = 12. * ((columns + at_once - 1) / at_once) + 1e-4 * bytes;
   if ((added < 2 * length || saved < extra) && ozr_serv_get_dynamic() &&
       reaches_most(a, a.cut(threads, threads / 2), length))
@@ -293,23 +300,25 @@ void product_by_rows(Team team, const CopiesByRows<T>& copies, Plan<T> plan, con
   }
 }
 
-// Whether one thread saves more with the entries than it costs to copy all rows of both operands, as measured. Entries
-// of a triangle are tested in each loop over them, so they gain more where these get fewer. Three complex numbers gain
-// nothing.
+// Whether more is saved with the entries than it costs to copy so many rows, as measured on one thread. An entry that
+// does two things saves more, and so do complex numbers that it adds to many rows.
 template <class T>
 bool gains_by_copies(const Plan<T>& plan, int64_t entries, int64_t columns, int64_t rows) {
-  constexpr double copy = is_complex<T> ? 2 : sizeof(T) == 8 ? 1.9 : 1.6;
-  const int64_t tests = plan.whole || is_complex<T> || columns == 3 ? 1 : 2;
-  return columns > (is_complex<T> ? 3 : 2) && static_cast<double>(entries * tests * (3 * columns - 8)) >
-                                                  copy * static_cast<double>(rows * CopiesByRows<T>::filled(columns));
+  const double an_entry = (plan.own && plan.mirrored ? 2.5 : 1.5) * (plan.mirrored && is_complex<T> ? 2.5 : 1);
+  const double saved = an_entry * (static_cast<double>(columns) - 2.7) * static_cast<double>(entries);
+  return saved > static_cast<double>(rows * CopiesByRows<T>::filled(columns));
 }
 
-// The same for a team. It reads most of x from the caches of other cores: that only pays for two threads and blocks.
+// The same where lines write only their own rows, which stay near: one thread copies x and reads it. The threads of a
+// team wait for each other, and read most of x from the caches of others, byte by byte, but not within a narrow band.
 template <class T, class Matrix>
 bool gains_by_rows(const Plan<T>& plan, const Matrix& a, int64_t columns, int64_t x_rows, int64_t threads) {
-  if (threads > 1)
-    return HasBlocks<Matrix> && threads == 2 && columns > 4 && a.stored() > 5 * std::max(x_rows, a.lines());
-  return gains_by_copies(plan, a.stored(), columns, x_rows + a.lines());
+  const auto gains = [&](int64_t rows) { return gains_by_copies(plan, a.stored(), columns, rows); };
+  if (threads == 1) return gains(2 * x_rows);
+  const int64_t others = a.lines() + 1000 * threads, byte_by_byte = sizeof(T) * threads * x_rows;
+  return gains(byte_by_byte + others) ||
+         (gains(4 * x_rows + others) &&
+          seldom_crosses(a, a.cut(threads, threads / 2), block_split(x_rows, threads, threads / 2)));
 }
 
 // Y := alpha*op(A)*X + beta*Y, for dense matrices of this many columns. Without a type only beta acts.
@@ -356,7 +365,7 @@ void multiply(Code code, const Matrix& a, T alpha, View<const T, by_rows> x, T b
   // Two lines stay whole, as processors fetch them in pairs.
   const bool whole_rows = by_rows && columns <= 2 * line_columns<T>;
   const int64_t pieces = whole_rows ? 1 : (end + before + together - 1) / together;
-  if (product_shared(plan, a, x, y, result.count, columns, pieces)) return;
+  if (product_shared(plan, a, x, y, result.count, columns, pieces, whole_rows ? columns : together)) return;
   plan.look_at_lines(a, 1, loops);
   const auto multiply_some = [&](Range mine) {
     if constexpr (!by_rows)
@@ -367,9 +376,8 @@ void multiply(Code code, const Matrix& a, T alpha, View<const T, by_rows> x, T b
       }
     scale(beta, y, result, mine);
     if constexpr (!by_rows)
-      if (const int64_t x_rows = a.operand(code).count, part = HasBlocks<Matrix> && !is_complex<T> ? 2 : 1;
-          mine.count > Matrix::few_columns &&
-          gains_by_copies(plan, a.stored() / part, mine.count, x_rows + result.count))  // real blocks gain half as much
+      if (const int64_t x_rows = a.operand(code).count;
+          mine.count > Matrix::few_columns && gains_by_copies(plan, a.stored(), mine.count, x_rows + result.count))
         if (const CopiesByRows<T> copies(mine.count, x_rows, result.count); copies)
           return product_by_rows<false>({}, copies, plan, a, mine, x, x_rows, y, result.count);
     add_ones(plan, a, mine, x, y);
