@@ -142,6 +142,38 @@ TYPED_TEST(Orthogonal, WideAndTallFactorsToo) {
     }
 }
 
+// Against the product with the vectors of Q that are formed.
+TYPED_TEST(Orthogonal, LongVectorsOfQTimesAFewOthers) {
+  using T = TypeParam;
+  const int64_t order = 4100, k = 50;
+  for (const Kind& kind : kinds)
+    for (const auto& [others, threads] : {std::pair<int64_t, int>{1, 3}, {6, 4}, {21, 3}}) {
+      const Threads use(threads);
+      Factored<T> f(kind, kind.rowwise ? random_matrix<T>(k, order, 3, 1) : random_matrix<T>(order, k, 3, 1));
+      const auto q = f.form(k);
+      for (const bool left : {true, false}) {
+        SCOPED_TRACE(testing::Message() << kind.name << (left ? " left " : " right ") << others);
+        const auto c = left ? random_matrix<T>(order, others, 5, 2) : random_matrix<T>(others, order, 5, 2);
+        const char* const side = left ? "L" : "R";
+        const char op = left == kind.rowwise ? 'N' : 'C';
+        const auto product = f.apply(side, op, c);
+        double worst = 0;
+        for (int64_t i = 0; i < others; ++i)
+          for (int64_t v = 0; v < k; ++v) {
+            T sum = 0;
+            for (int64_t e = 0; e < order; ++e) {
+              const T x = kind.rowwise ? q(v, e) : q(e, v);
+              sum += left ? (kind.rowwise ? x : conjugate(x)) * c(e, i) : c(i, e) * (kind.rowwise ? conjugate(x) : x);
+            }
+            const int64_t at = v + (kind.backward ? order - k : 0);
+            worst = std::max<double>(worst, std::abs(sum - (left ? product(at, i) : product(i, at))));
+          }
+        EXPECT_LT(worst, tolerance<T>(order));
+        EXPECT_LT(difference(f.apply(side, op == 'N' ? 'C' : 'N', product), c), tolerance<T>(order));
+      }
+    }
+}
+
 TYPED_TEST(Orthogonal, SmallMatricesOfAnySize) {
   using T = TypeParam;
   using Limits = std::numeric_limits<real_t<T>>;

@@ -1,6 +1,8 @@
 // ormqr, ormql, ormlq, ormrq (unm.. for complex elements): Q or its adjoint times a matrix C, from either side.
 // The threads share out the triangular factors of all blocks; then each applies every block to columns of C of its
-// own, or to rows if Q stands on the right. If Q is small beside C, they multiply by Q itself.
+// own, or to rows if Q stands on the right. If Q is long beside C, they share out its elements instead, and if it is
+// small, they multiply by Q itself.
+#include "lapack/orthogonal/by_elements.h"
 #include "lapack/orthogonal/few_vectors.h"
 
 namespace ozr::lapack {
@@ -16,41 +18,33 @@ int64_t block_width(int64_t k, int64_t others) {
 }
 
 template <class T, class Kind>
-struct Application {
-  FactoredQ<T, Kind> q;
-  bool left, adjoint;
-  int64_t m, n;
-  T* c;
-  int64_t ldc;
+struct ByColumns {
+  Application<T, Kind> by;
 
-  int64_t others() const { return left ? n : m; }  // what the threads divide
-  int64_t factors_size() const { return q.width * q.k; }
-  int64_t work_size(int64_t threads) const { return factors_size() + threads * piece * q.width; }
+  int64_t work_size(int64_t threads) const { return by.factors_size() + threads * piece * by.q.width; }
 
   void run(int64_t threads, T* work) const {
     std::atomic<int64_t> next{0};
     run_team(threads, [&](Team team) {
-      for (int64_t b; (b = next.fetch_add(1, std::memory_order_relaxed)) < q.blocks();) q.form_factor(b, work);
+      for (int64_t b; (b = next.fetch_add(1, std::memory_order_relaxed)) < by.q.blocks();) by.q.form_factor(b, work);
       team.barrier();
-      T* const scratch = work + factors_size() + team.rank * piece * q.width;
-      const Range mine = ceil_chunks(others(), team.size, team.rank);
+      T* const scratch = work + by.factors_size() + team.rank * piece * by.q.width;
+      const Range mine = by.part(team);
       for (int64_t i = mine.first; i < mine.end(); i += piece)
-        apply_all({i, std::min(piece, mine.end() - i)}, work, scratch);
+        for (int64_t step = 0; step < by.q.blocks(); ++step)
+          apply(by.block_at(step), {i, std::min(piece, mine.end() - i)}, work, scratch);
     });
   }
 
  private:
-  void apply_all(Range part, const T* factors, T* scratch) const {
-    const bool ascending = (left == adjoint) == (Kind::backward == Kind::rowwise);
-    for (int64_t b = 0; b < q.blocks(); ++b) apply(ascending ? b : q.blocks() - 1 - b, part, factors, scratch);
-  }
-
   void apply(int64_t b, Range part, const T* factors, T* scratch) const {
-    const auto r = q.block(b);
-    const Range rows = left ? r.rows : part, columns = left ? part : r.rows;
-    kernel::larfb(left ? "L" : "R", adjoint == Kind::rowwise ? "N" : "C", q.direct, q.storev, &rows.count,
-                  &columns.count, &r.count, r.v, &q.lda, factors + b * q.width * q.width, &q.width,
-                  c + rows.first + columns.first * ldc, &ldc, scratch, &piece);
+    // On the left, the kernel takes a shorter way if its block has no gaps.
+    const int64_t ld = by.left ? part.count : (part.count + 7) / 8 * 8;
+    const auto r = by.q.block(b);
+    const Range rows = by.left ? r.rows : part, columns = by.left ? part : r.rows;
+    kernel::larfb(by.left ? "L" : "R", by.factor_op(), by.q.direct, by.q.storev, &rows.count, &columns.count, &r.count,
+                  r.v, &by.q.lda, factors + b * by.q.width * by.q.width, &by.q.width,
+                  by.c + rows.first + columns.first * by.ldc, &by.ldc, scratch, &ld);
   }
 };
 
@@ -72,7 +66,7 @@ struct SmallQ {
     vectors(q).run({}, scratch);
     run_team(threads, [&](Team team) {
       T* const copy = scratch + team.rank * piece * order();
-      const Range mine = ceil_chunks(by.others(), team.size, team.rank);
+      const Range mine = by.part(team);
       for (int64_t i = mine.first; i < mine.end(); i += piece) multiply(q, {i, std::min(piece, mine.end() - i)}, copy);
     });
   }
@@ -94,22 +88,63 @@ bool worth_forming(bool left, int64_t order, int64_t k, int64_t others) {
   return left ? others >= 2 * order && others * order >= 50 : others >= 4 * order && others * order >= 1000;
 }
 
+// The triangular factors would cost more than so few columns or rows.
+template <class Kind>
+bool worth_no_blocks(bool left, int64_t order, int64_t k, int64_t others) {
+  if (std::max({order, k, others}) < smallest_blocked) return true;
+  if (others > 4) return false;
+  if (!left) return order <= 24;
+  return order <= (Kind::rowwise ? 64 : 256) || (others <= 2 && !Kind::rowwise);
+}
+
+// Whether threads should share out the elements of the reflectors. Many columns of C can be shared out as well.
+template <class T>
+bool is_long(bool left, int64_t order, int64_t k, int64_t others) {
+  if (!left || others <= 4) return order >= 1000 && others * k <= 150 * order;
+  return order >= std::max<int64_t>(16'000 / sizeof(T), 10 * k) && others * k <= 10 * order;
+}
+
+enum class Way { one_by_one, by_columns, by_elements, small };
+struct Plan {
+  Way way;
+  int64_t threads, width;  // of a block
+};
+
+template <class T, class Kind>
+Plan plan(bool left, int64_t order, int64_t k, int64_t others) {
+  const double elements = 1.0 * order * k, rate = is_complex<T> ? 110'000 : 80'000;
+  const bool small = worth_forming(left, order, k, others);
+  const bool one_by_one = !small && worth_no_blocks<Kind>(left, order, k, others);
+  const bool long_enough = is_long<T>(left, order, k, others);
+  if (one_by_one && !long_enough && elements < 100'000) return {Way::one_by_one, 1, 1};
+
+  const int64_t width = std::min(k, block_width<T>(k, others));
+  const double product = microseconds_for<T>(4 * elements * others, rate);
+  const double factors = microseconds_for<T>(elements * (width + 32), rate);
+  const double alone = one_by_one
+                           ? microseconds_for<T>(elements * (5 + 13 * others), (is_complex<T> ? 1.5 : 0.75) * rate)
+                           : product + factors;
+  if (!small && long_enough) {
+    const int64_t wide = std::min(k, std::clamp<int64_t>(others, 16, 48));
+    const double meetings = (others > 8 ? 2.0 : 1.0) * ((k + wide - 1) / wide) + 1;
+    const int64_t threads = threads_for(alone, {.late = 2 * meetings, .regions = 1 + meetings});
+    if (threads > 1) return {Way::by_elements, threads, wide};
+  }
+
+  double late = 8 + fetching<T>(elements);
+  if (one_by_one) late += factors / 8;  // which one thread does without
+  const int64_t parts = parts_of<T>(left, others);
+  if (parts < 8) late += product / parts;
+  if (!left && parts > 1) late += 3e-3 * elements;  // the kernels prepare the reflectors anew for each thread's rows
+  const int64_t threads = threads_for(alone, {.late = late, .regions = 3});
+  return {small ? Way::small : one_by_one && threads == 1 ? Way::one_by_one : Way::by_columns, threads, width};
+}
+
 template <class T, class Kind>
 void apply_q(ozr_letter side, ozr_letter trans, ozr_in m, ozr_in n, ozr_in k, const T* a, ozr_in lda, const T* tau,
              T* c, ozr_in ldc, T* work, ozr_in lwork, int64_t* info) {
   const bool left = is(side, 'L'), adjoint = !is(trans, 'N'), query = *lwork == -1;
   const int64_t order = left ? *m : *n, others = left ? *n : *m;
-  const int64_t width = std::min(*k, block_width<T>(*k, others));
-  // From the right, the kernels prepare the reflectors anew for each thread's rows.
-  const double elements = 1.0 * order * *k, late = 8 + fetching<T>(elements) + (left ? 0 : 3e-3 * elements);
-  const double alone = microseconds_for<T>(elements * (4.0 * others + width + 32), is_complex<T> ? 110'000 : 80'000);
-  const int64_t lines = others * sizeof(T) / 64;  // of the cache, in each column of C
-  const int64_t threads = threads_for(alone, {.late = late, .regions = 3}, left ? others : lines);
-  // One column, as in least squares: the triangular factors would cost more than the product, and threads make up for
-  // them only with many reflectors, as they share out nothing else.
-  const bool one_by_one = left && others == 1 && !Kind::rowwise && (threads <= 4 || *k < 512);
-  const bool small = worth_forming(left, order, *k, others);
-
   const std::string routine = std::string(is_complex<T> ? "UNM" : "ORM") + Kind::suffix;
   *info = !left && !is(side, 'R')                                   ? -1
           : adjoint && !is(trans, is_complex<T> ? 'C' : 'T')        ? -2
@@ -130,27 +165,27 @@ void apply_q(ozr_letter side, ozr_letter trans, ozr_in m, ozr_in n, ozr_in k, co
     if (*lwork < others && !own) *info = -12;
     else Kind::apply_unblocked(side, trans, m, n, k, a, lda, tau, c, ldc, own ? own.data() : work, info);
   };
-  if (!small && (one_by_one || std::max({*m, *n, *k}) < smallest_blocked)) {
+  const Plan best = plan<T, Kind>(left, order, *k, others);
+  if (best.way == Way::one_by_one) {
     if (!query) unblocked();
     work[0] = work_size<T>(others);
     return;
   }
 
-  const Application<T, Kind> application{{order, *k, a, *lda, tau, width}, left, adjoint, *m, *n, c, *ldc};
-  const SmallQ<T, Kind> itself{application};
-  const int64_t needed = std::max(others, small ? itself.work_size(threads) : application.work_size(threads));
-  if (!query) {
+  const Application<T, Kind> application{{order, *k, a, *lda, tau, best.width}, left, adjoint, *m, *n, c, *ldc};
+  int64_t needed = others;
+  const auto apply = [&](auto way) {
+    needed = std::max(needed, way.work_size(best.threads));
+    if (query) return;
     const bool enough = *lwork >= needed;
     const WorkArray<T> own(enough ? -1 : needed);
-    if (enough || own) {
-      OZR_ROAD("lapack.orthogonal.apply");
-      T* const memory = enough ? work : own.data();
-      if (small) itself.run(threads, memory);
-      else application.run(threads, memory);
-    } else {
-      unblocked();
-    }
-  }
+    if (!enough && !own) return unblocked();
+    OZR_ROAD("lapack.orthogonal.apply");
+    way.run(best.threads, enough ? work : own.data());
+  };
+  if (best.way == Way::small) apply(SmallQ<T, Kind>{application});
+  else if (best.way == Way::by_elements) apply(ByElements<T, Kind>{application});
+  else apply(ByColumns<T, Kind>{application});
   work[0] = work_size<T>(needed);
 }
 

@@ -74,4 +74,33 @@ struct FactoredQ {
   }
 };
 
+// Threads that can have columns of C of their own, or rows if Q stands on the right: these share lines of the cache.
+template <class T>
+constexpr int64_t parts_of(bool left, int64_t others) {
+  return left ? others : std::max<int64_t>(others * sizeof(T) / 64, 1);
+}
+
+// Q or its adjoint times C, or C times it.
+template <class T, class Kind>
+struct Application {
+  FactoredQ<T, Kind> q;
+  bool left, adjoint;
+  int64_t m, n;
+  T* c;
+  int64_t ldc;
+
+  int64_t others() const { return left ? n : m; }  // columns of C, or rows if Q stands on the right
+  Range part(Team team) const {
+    const int64_t parts = std::min<int64_t>(team.size, parts_of<T>(left, others()));
+    return team.rank < parts ? block_split(others(), parts, team.rank) : Range{};
+  }
+
+  int64_t factors_size() const { return q.width * q.k; }
+  const char* factor_op() const { return adjoint == Kind::rowwise ? "N" : "C"; }
+  int64_t block_at(int64_t step) const {  // as they are applied
+    const bool ascending = (left == adjoint) == (Kind::backward == Kind::rowwise);
+    return ascending ? step : q.blocks() - 1 - step;
+  }
+};
+
 }  // namespace ozr::lapack
