@@ -79,9 +79,16 @@ struct Triangular {
   core::SmallSystem<T> system_of(const Part& x, int64_t others, int64_t unknown_step, int64_t side_step) const {
     const int64_t first = forward() ? 0 : x.order - 1, step = forward() ? 1 : -1;
     const bool by_rows = (trans == 'N') == left();
-    return {
-        x.order,      others,      x.a + first * (lda + 1),    step * (by_rows ? 1 : lda), step * (by_rows ? lda : 1),
-        trans == 'C', diag == 'U', x.b + first * unknown_step, step * unknown_step,        side_step};
+    return {x.order,
+            others,
+            x.a + first * (lda + 1),
+            step * (by_rows ? 1 : lda),
+            step * (by_rows ? lda : 1),
+            is_complex<T> && trans == 'C',
+            diag == 'U',
+            x.b + first * unknown_step,
+            step * unknown_step,
+            side_step};
   }
 
   // to := beta*to + alpha*op(a)*from, or alpha*from*op(a) from the right.

@@ -2,6 +2,7 @@
 // ones take work memory under a lock, where the threads of a team would queue. They still report wrong arguments.
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 #include <utility>
 
 #include "common/builds.h"
@@ -183,6 +184,27 @@ template <int bytes, class R, int block = 1>
   }
 }
 
+// x^T * y, whose additions don't wait for the one before.
+template <class T>
+OZR_HOT T strided_dot(int64_t n, const T* x, int64_t incx, const T* y, int64_t incy) {
+  constexpr int chains = 8;
+  T sums[chains] = {};
+  int64_t i = 0;
+  for (; i + chains <= n; i += chains)
+    for (int c = 0; c < chains; ++c) sums[c] += x[(i + c) * incx] * y[(i + c) * incy];
+  for (; i < n; ++i) sums[0] += x[i * incx] * y[i * incy];
+  return std::accumulate(sums, sums + chains, T(0));
+}
+
+// y := beta * y + factor * a, for a row of a matrix.
+template <class T>
+OZR_HOT void add_row(int64_t n, T factor, const T* __restrict a, int64_t lda, T beta, T* __restrict y, int64_t incy) {
+  if (beta == T(0))
+    for (int64_t j = 0; j < n; ++j) y[j * incy] = factor * a[j * lda];
+  else
+    for (int64_t j = 0; j < n; ++j) y[j * incy] = beta * y[j * incy] + factor * a[j * lda];
+}
+
 template <class T>
 struct Product {
   using R = ozr::real_t<T>;
@@ -211,11 +233,19 @@ struct Product {
                                 : add_multiples<few, T>;
       return add(m, a, lda, factors, beta, y, incy);
     }
+    if constexpr (!ozr::is_complex<T>)
+      if (m == 1 && !ozr::cbwr::strict()) {
+        const T sum = alpha * row_sum();
+        *y = beta == T(0) ? sum : beta * *y + sum;
+        return;
+      }
     if (has_few_rows()) with_vectors([p = *this, beta]<int bytes> { plain_in<bytes, true>(p, beta); });
     else with_vectors([p = *this, beta]<int bytes> { plain_in<bytes, false>(p, beta); });
   }
   // y := beta * y + alpha * A' * x, or with the conjugate of A
   void transposed(bool conjugated, T beta = T(1)) const {
+    if constexpr (!ozr::is_complex<T>)
+      if (m == 1) return add_row(n, alpha * *x, a, lda, beta, y, incy);
     if (has_few_rows() && n * static_cast<int64_t>(sizeof(R)) >= ozr::widest_vector) {
       with_vectors([p = *this, conjugated, beta]<int bytes> { p.template dot_short_columns<bytes>(conjugated, beta); });
     } else {
@@ -227,11 +257,20 @@ struct Product {
  private:
   using Sums = R (*)[block<sets<T>>];
 
+  // One sum over many columns would lose what is small beside it.
+  int64_t columns_at_once() const { return n <= 512 ? 512 : std::max<int64_t>(512, std::sqrt(n)) / wide<T> * wide<T>; }
+  // A single row times x.
+  T row_sum() const {
+    T sum = 0;
+    for (int64_t j = 0, piece = columns_at_once(); j < n; j += piece)
+      sum += strided_dot(std::min(piece, n - j), a + j * lda, lda, x + j * incx, incx);
+    return sum;
+  }
+
   // The product comes by value, so that no store can change it.
   template <int bytes, bool few_rows>
   static void plain_in(const Product p, T beta) {
-    // One sum over many columns would lose what is small beside it.
-    const int64_t piece = p.n <= 512 ? 512 : std::max<int64_t>(512, std::sqrt(p.n)) / wide<T> * wide<T>;
+    const int64_t piece = p.columns_at_once();
     alignas(ozr::widest_vector) R sums[sets<T>][block<sets<T>>];
     for (int64_t i = 0; i < p.m; i += rows_at_once) {
       const int64_t rows = std::min(rows_at_once, p.m - i);
@@ -317,7 +356,8 @@ struct Product {
         });
       const int64_t done = j - first;
       if constexpr (ozr::is_complex<T>) {
-        T results[at_once];
+        R memory[2 * at_once];  // complex numbers would all be set to zero first
+        T* const results = reinterpret_cast<T*>(memory);
         for (int64_t c = done; c < count; ++c) results[c] = T(sums[0][c], sums[1][c]);
         add_multiples<1>(count - done, results + done, 0, &alpha, beta, y + j * incy, incy);
       } else {
@@ -331,8 +371,8 @@ struct Product {
     constexpr int64_t lanes = bytes / sizeof(R);
     const int64_t height = m * parts, more = height - (vectors - 1) * lanes;  // in the last vector
     V factor[vectors];
-    for (int v = 0; v < vectors; ++v)
-      factor[v] = vector_at<bytes>(factors + (v < vectors - 1 ? v * lanes : std::max<int64_t>(height - lanes, 0)));
+    for (int v = 0; v < vectors - 1; ++v) factor[v] = vector_at<bytes>(factors + v * lanes);
+    factor[vectors - 1] = vectors == 1 ? vector_at<bytes>(factors) : last_lanes<bytes>(factors + height, more);
     for (int64_t c = 0; c < count; c += lanes) {
       c = std::min(c, count - lanes);
       V products[lanes];

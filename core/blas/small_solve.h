@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <cstring>
 
 #include "common/builds.h"
 #include "common/vectors.h"
@@ -45,16 +46,24 @@ void solve_by_division(const SmallSystem<T>& s, T alpha) {
     }
 }
 
-// The coefficients as the kernel reads them.
+// The coefficients as the kernel reads them: from the caller's triangle, or copied to rows of a known length, which
+// leaves the kernel's registers to other things.
+struct AnySteps {
+  int64_t row, column;
+};
 template <class T>
+struct CopiedSteps {
+  static constexpr int64_t row = most_unknowns<T>, column = 1;
+};
+template <class T, class Steps>
 struct Coefficients {
-  const T* below;  // the diagonal, by the steps
-  int64_t row_step, column_step;
+  const T* below;     // the diagonal, by the steps
   const T* diagonal;  // reciprocals for a solve
+  [[no_unique_address]] Steps step;
 
-  Coefficients from(int64_t i) const { return {below + i * row_step, row_step, column_step, diagonal + i}; }
+  Coefficients from(int64_t i) const { return {below + i * step.row, diagonal + i, step}; }
   const real_t<T>* at(int64_t i, int64_t k) const {
-    return reinterpret_cast<const real_t<T>*>(below + i * row_step + k * column_step);
+    return reinterpret_cast<const real_t<T>*>(below + i * step.row + k * step.column);
   }
 };
 
@@ -79,7 +88,8 @@ struct SideGroup {
   int64_t step;
   R* solved = nullptr;  // room for a copy of crowding lines
 
-  void solve(int64_t n, const Coefficients<T>& c) const {
+  template <class Steps>
+  void solve(int64_t n, const Coefficients<T, Steps>& c) const {
     int64_t i = 0;
     for (; i + most_rows <= n; i += most_rows) solve_rows<most_rows>(i, c.from(i));
     if (most_rows > 4 && (n & 4)) solve_rows<4>(i, c.from(i)), i += 4;
@@ -88,7 +98,8 @@ struct SideGroup {
   }
 
   // The opposite: lines := alpha * triangle * lines, from the last ones on, which no other needs.
-  void multiply(int64_t n, const Coefficients<T>& c, T alpha) const {
+  template <class Steps>
+  void multiply(int64_t n, const Coefficients<T, Steps>& c, T alpha) const {
     int64_t i = n;
     if (n & 1) i -= 1, multiply_rows<1>(i, c.from(i), alpha);
     if (most_rows > 2 && (n & 2)) i -= 2, multiply_rows<2>(i, c.from(i), alpha);
@@ -115,8 +126,8 @@ struct SideGroup {
     else return s[0];
   }
 
-  template <int rows>
-  void solve_rows(int64_t i, const Coefficients<T> c) const {
+  template <int rows, class Steps>
+  void solve_rows(int64_t i, const Coefficients<T, Steps> c) const {
     Vector s[rows][vectors][parts] = {};
     for (int r = 0; r < rows; ++r)
       for (int q = 0; q < vectors; ++q) {
@@ -141,8 +152,8 @@ struct SideGroup {
       }
   }
 
-  template <int rows>
-  void multiply_rows(int64_t i, const Coefficients<T> c, T alpha) const {
+  template <int rows, class Steps>
+  void multiply_rows(int64_t i, const Coefficients<T, Steps> c, T alpha) const {
     Vector s[rows][vectors][parts] = {};
     for (int64_t k = 0; k < i; ++k)
       for (int r = 0; r < rows; ++r)
@@ -218,9 +229,10 @@ struct SideCopy {
     if (moved_vectors<fetch, bytes>(s, count, values, lines)) return;
     const auto move_line = [](T* value, int64_t value_step, T* copy, int64_t copy_step, int64_t length) {
 #pragma GCC unroll 4
-      for (int64_t i = 0; i < length; ++i)
-        if constexpr (fetch) copy[i * copy_step] = value[i * value_step];
-        else value[i * value_step] = copy[i * copy_step];
+      for (int64_t i = 0; i < length; ++i) {  // a complex number in one go
+        if constexpr (fetch) std::memcpy(static_cast<void*>(copy + i * copy_step), value + i * value_step, sizeof(T));
+        else std::memcpy(static_cast<void*>(value + i * value_step), copy + i * copy_step, sizeof(T));
+      }
     };
     if (count > s.unknowns)
       for (int64_t i = 0; i < s.unknowns; ++i)
@@ -264,33 +276,44 @@ struct SideCopy {
   }
 };
 
-template <bool solves, class T>
+template <bool solves, class T, class Steps>
 struct SmallRun {
   SmallSystem<T> s;
-  Coefficients<T> c;
+  Coefficients<T, Steps> c;
   T alpha;
 
-  template <int bytes>
+  // Each kind of groups is compiled as a function of its own: in one with all their loops, the compiler would no longer
+  // choose registers for each of these.
   void run() const {
-    constexpr int parts = sizeof(T) / sizeof(real_t<T>);
-    constexpr int many = vector_registers<bytes> == 32 ? 4 / parts : is_complex<T> ? 2 : 3;
     int64_t done = 0;
     if (s.side_step == 1) {
       const bool few_lines = s.unknowns <= 8, crowding = !few_lines && s.unknown_step * sizeof(T) % 1024 == 0;
-      if constexpr (solves)
-        if (!few_lines)
-          done = crowding ? in_place<bytes, many, Lines::crowding>(done) : in_place<bytes, many, Lines::followed>(done);
-      if (!crowding) done = in_place<bytes, many>(done);
-      if (few_lines) done = ends_in_place<bytes>(done);
+      if (few_lines) {
+        done = with_vectors([this]<int bytes> { return ends_in_place<bytes>(in_place<bytes, many<bytes>>(0)); });
+      } else if constexpr (solves && std::is_same_v<Steps, CopiedSteps<T>>) {  // others have few sides
+        done = crowding ? with_vectors([this]<int bytes> { return in_place<bytes, many<bytes>, Lines::crowding>(0); })
+                        : with_vectors([this]<int bytes> { return in_place<bytes, many<bytes>, Lines::followed>(0); });
+      }
+      if (!few_lines && !crowding)
+        done = with_vectors([this, done]<int bytes> { return in_place<bytes, many<bytes>>(done); });
     }
-    const int64_t left = (s.sides - done) * sizeof(T);
-    if (left == 0) return;
-    if (many == 1 || left <= bytes) copied<bytes, 1>(done);
-    else if (many == 2 || left <= 2 * bytes) copied<bytes, 2>(done);
-    else copied<bytes, many>(done);
+    if (done < s.sides) with_vectors([this, done]<int bytes> { copied<bytes>(done); });
   }
 
  private:
+  template <int bytes>
+  static constexpr int many = vector_registers<bytes> == 32 ? (is_complex<T> ? 2 : 4)
+                              : is_complex<T>               ? 2
+                                                            : 3;
+
+  template <int bytes>
+  void copied(int64_t done) const {
+    constexpr int most = many<bytes>;
+    if constexpr (most > 2) done = copied<bytes, most>(done);
+    done = copied<bytes, 2>(done);
+    copied<bytes, 1>(done);
+  }
+
   template <class Group>
   void run_group(const Group& group) const {
     if constexpr (solves) {
@@ -318,16 +341,19 @@ struct SmallRun {
     return first;
   }
 
+  // Groups with a side in every vector; gives the first side that is left.
   template <int bytes, int vectors>
-  void copied(int64_t first) const {
-    constexpr int64_t sides = SideGroup<T, bytes, vectors>::sides;
+  int64_t copied(int64_t first) const {
+    constexpr int64_t sides = SideGroup<T, bytes, vectors>::sides, least = sides - bytes / sizeof(T) + 1;
+    if (s.sides - first < least) return first;
     SideCopy<T, bytes, vectors> copy(s.unknowns);
-    for (; first < s.sides; first += sides) {
+    for (; s.sides - first >= least; first += sides) {
       const int64_t count = std::min(sides, s.sides - first);
       copy.template move<true>(s, first, count);
       run_group(copy.group());
       copy.template move<false>(s, first, count);
     }
+    return first;
   }
 };
 
@@ -337,18 +363,19 @@ void run_small(const SmallSystem<T>& s, T alpha) {
   using R = real_t<T>;
   constexpr int64_t row = most_unknowns<T>, parts = sizeof(T) / sizeof(R);
   alignas(widest_vector) R memory[row * (row + 1) * parts];
-  T *const diagonal = reinterpret_cast<T*>(memory), *const packed = diagonal + row;
+  T *const diagonal = reinterpret_cast<T*>(memory), *const copied = diagonal + row;
   for (int64_t i = 0; i < s.unknowns; ++i) {
     const T c = s.unit ? T(1) : s.coefficient(i, i);
     diagonal[i] = solves ? T(1) / c : c;
   }
-  Coefficients<T> c{s.triangle, s.row_step, s.column_step, diagonal};
-  if (s.conjugated || s.sides > 16) {  // otherwise they are hardly used again
-    for (int64_t i = 0; i < s.unknowns; ++i)
-      for (int64_t k = 0; k < i; ++k) packed[i * row + k] = s.coefficient(i, k);
-    c = {packed, row, 1, diagonal};
-  }
-  with_vectors([run = SmallRun<solves, T>{s, c, alpha}]<int bytes> { run.template run<bytes>(); });
+  const auto run = [&](const auto& coefficients) {
+    SmallRun<solves, T, decltype(coefficients.step)>{s, coefficients, alpha}.run();
+  };
+  if (!s.conjugated && s.sides <= 16)  // a copy would hardly be used again
+    return run(Coefficients<T, AnySteps>{s.triangle, diagonal, {s.row_step, s.column_step}});
+  for (int64_t i = 0; i < s.unknowns; ++i)
+    for (int64_t k = 0; k < i; ++k) copied[i * row + k] = s.coefficient(i, k);
+  run(Coefficients<T, CopiedSteps<T>>{copied, diagonal, {}});
 }
 
 }  // namespace ozr::core

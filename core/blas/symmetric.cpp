@@ -68,8 +68,11 @@ struct TriangleUpdate {
     return uplo >= 0 && !is(op.a, '?') && lda >= (is(op.a, 'N') ? n : k) && ldb >= (is(op.b, 'N') ? k : n) &&
            target.ld >= n && n > 0 && k >= least_depth;
   }
-  // Without products. In single precision the published routines take a beta that is not a number for zero.
-  bool only_scales(int64_t lda, int64_t ldb) const { return k == 0 && is_sound(lda, ldb, 0); }
+  // Without products, and A and B are not read. In single precision the published routines take a beta that is not a
+  // number for zero.
+  bool only_scales(T alpha, int64_t lda, int64_t ldb) const {
+    return (k == 0 || alpha == T(0)) && is_sound(lda, ldb, 0);
+  }
   void scale_only(T beta) const { scale(n, n, beta, target); }
   bool is_for_us(int64_t lda, int64_t ldb) const {
     return is_sound(lda, ldb) && (n >= least_order<T>() || FreeCuts::in_use() || cbwr::strict());
@@ -91,7 +94,8 @@ struct TriangleUpdate {
     alignas(64) R memory[most_elements * parts];
     T* const w = reinterpret_cast<T*>(memory);
     const auto multiply = [&](T factor, const T* x, int64_t ldx, const T* y, int64_t ldy, T old) {
-      if (n == 1 && k > 16 && !is(op.b, 'C')) return multiply_vectors(factor, x, ldx, y, ldy, old, w);
+      if (n == 1 && k > 16 && (is(op.a, 'N') || !is(op.b, 'C')))
+        return multiply_vectors(factor, x, ldx, y, ldy, old, w);
       const blas::GemmArguments<T> g{op.a, op.b, n, n, k, factor, x, ldx, y, ldy, old, w, n};
       if (!multiply_unpacked(g)) g.run_serially();
     };
@@ -109,9 +113,15 @@ struct TriangleUpdate {
  private:
   static constexpr int64_t parts = sizeof(T) / sizeof(real_t<T>);
 
+  // W := factor*x*y + old*W, for a row of op(A) and a column of op(B). At most the stored row is conjugated.
   void multiply_vectors(T factor, const T* x, int64_t ldx, const T* y, int64_t ldy, T old, T* w) const {
     const bool row = is(op.a, 'N');
     const int64_t one = 1, step = is(op.b, 'N') ? 1 : ldy;
+    if constexpr (is_complex<T>)
+      if (is(op.b, 'C')) {
+        *w = factor * kernel::dotc(&k, y, &ldy, x, &ldx) + (old == T(0) ? T(0) : old * *w);
+        return;
+      }
     kernel::gemv(op.a, row ? &one : &k, row ? &k : &one, &factor, x, &ldx, y, &step, &old, w, &one);
   }
 
@@ -133,7 +143,7 @@ template <class T, bool hermitian, class S>
 void rank_k(ozr_letter uplo, ozr_letter trans, ozr_in n, ozr_in k, const S* alpha, const T* a, ozr_in lda,
             const S* beta, T* c, ozr_in ldc) {
   const TriangleUpdate<T, hermitian> update(uplo, blas::factors_with_itself<T, hermitian>(trans), *n, *k, c, *ldc);
-  if (update.only_scales(*lda, *lda)) return update.scale_only(*beta);
+  if (update.only_scales(*alpha, *lda, *lda)) return update.scale_only(*beta);
   if (update.is_for_us(*lda, *lda)) return update.add(*alpha, a, *lda, a, *lda, *beta);
   if (update.is_small(*lda, *lda)) return update.add_small(*alpha, a, *lda, a, *lda, *beta, false);
   const auto published = [&] {
@@ -148,7 +158,7 @@ template <class T, bool hermitian, class S>
 void rank_2k(ozr_letter uplo, ozr_letter trans, ozr_in n, ozr_in k, const T* alpha, const T* a, ozr_in lda, const T* b,
              ozr_in ldb, const S* beta, T* c, ozr_in ldc) {
   const TriangleUpdate<T, hermitian> update(uplo, blas::factors_with_itself<T, hermitian>(trans), *n, *k, c, *ldc);
-  if (update.only_scales(*lda, *ldb)) return update.scale_only(*beta);
+  if (update.only_scales(*alpha, *lda, *ldb)) return update.scale_only(*beta);
   if (update.is_small(*lda, *ldb)) return update.add_small(*alpha, a, *lda, b, *ldb, T(*beta), true);
   if (update.is_for_us(*lda, *ldb)) {
     update.add(*alpha, a, *lda, b, *ldb, *beta);
@@ -179,6 +189,7 @@ void gemmt(ozr_letter uplo, ozr_letter transa, ozr_letter transb, ozr_in n, ozr_
            ozr_in lda, const T* b, ozr_in ldb, const T* beta, T* c, ozr_in ldc) {
   if (reports_wrong_argument<T>(uplo, transa, transb, *n, *k, *lda, *ldb, *ldc)) return;
   const TriangleUpdate<T, false> update(uplo, {transa, transb}, *n, *k, c, *ldc);
+  if (update.only_scales(*alpha, *lda, *ldb)) return update.scale_only(*beta);
   if (*n < least_order<T>() && update.is_small(*lda, *ldb))
     return update.add_small(*alpha, a, *lda, b, *ldb, *beta, false);
   update.add(*alpha, a, *lda, b, *ldb, *beta);

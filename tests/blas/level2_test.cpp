@@ -90,6 +90,21 @@ TYPED_TEST(Level2, GemvEdges) {
   EXPECT_LE(difference(y, expected), tolerance<T>(50)) << "without work memory";
 }
 
+// Lanes that two vectors of a short column share count once, whatever they hold.
+TEST(Level2Roads, TransposedGemvKeepsInfinities) {
+  const float infinity = std::numeric_limits<float>::infinity(), one = 1, zero = 0;
+  const int64_t columns = 47, step = 1;
+  for_each_width([&] {
+    for (const int64_t rows : {3, 5, 9, 17}) {
+      const std::vector<float> a(rows * columns, 1);
+      std::vector<float> x(rows, 1), y(columns);
+      x[1] = infinity;
+      entry::gemv("T", &rows, &columns, &one, a.data(), &rows, x.data(), &step, &zero, y.data(), &step);
+      EXPECT_EQ(y, std::vector<float>(columns, infinity)) << rows;
+    }
+  });
+}
+
 TYPED_TEST(Level2, SmallGemv) {
   using T = TypeParam;
   const int64_t lda = 130, one = 1;

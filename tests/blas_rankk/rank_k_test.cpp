@@ -128,7 +128,7 @@ TYPED_TEST(RankK, AllOperationsOnAllTeams) {
   struct Size {
     int64_t n, k;
   };
-  for (const Size s : {Size{1, 5}, {9, 6000}, {133, 40}, {70, 350}, {450, 0}})
+  for (const Size s : {Size{1, 5}, {1, 70}, {9, 6000}, {133, 40}, {70, 350}, {450, 0}})
     for (const T beta : {T(0), T(1), some_factor<T>()}) {
       if (s.k == 0 && beta == T(1)) continue;  // C stays then, whatever a Hermitian diagonal holds
       for (const auto& u : all_updates<T>(s.n, s.k, some_factor<T>(), beta)) {
@@ -141,6 +141,16 @@ TYPED_TEST(RankK, AllOperationsOnAllTeams) {
               << u.operation << u.uplo << u.transa << ' ' << s.n << ' ' << s.k << ' ' << beta << ' ' << threads;
         }
       }
+    }
+}
+
+TYPED_TEST(RankK, FactorOfZeroLeavesAAndBUnread) {
+  using T = TypeParam;
+  for (const int64_t n : {1, 5, 130})
+    for (auto& u : all_updates<T>(n, 40, T(0), T(2))) {
+      u.a.data.assign(u.a.data.size(), T(std::nan("")));
+      u.b.data = u.a.data;
+      EXPECT_LE(u.error(), tolerance<T>(1)) << u.operation << u.uplo << u.transa << n;
     }
 }
 
