@@ -7,9 +7,12 @@ namespace {
 
 bool conjugates(ozr_letter letter) { return *letter == 'C' || *letter == 'c'; }
 
-constexpr int64_t rows_at_once = 256;
+// Each column of C reads these rows of x again.
+template <class T>
+constexpr int64_t rows_in_cache = (16 << 10) / sizeof(T);
+constexpr int64_t most_copied = 256;
 
-// C := alpha x y^T + beta C, for at most so many rows. Alpha meets the products only, so that x may be huge or tiny.
+// C := alpha x y^T + beta C. Alpha meets the products only, so that x may be huge or tiny.
 template <class T>
 OZR_HOT void add_columns(int64_t m, int64_t n, T alpha, const T* __restrict x, const T* y, int64_t incy,
                          bool conjugate_y, T beta, T* c, int64_t ldc) {
@@ -32,18 +35,24 @@ void gemmger(ozr_letter transa, ozr_letter transb, ozr_in m, ozr_in n, const T* 
   if (*alpha == T(0)) return ozr::core::scale(*m, *n, *beta, ozr::core::Target<T>{c, *ldc});  // x and y aren't read
   if (*incx < 0) x -= (*m - 1) * *incx;
   if (*incy < 0) y -= (*n - 1) * *incy;
-  T packed[rows_at_once];
-  for (int64_t first = 0; first < *m; first += rows_at_once) {
-    const int64_t rows = std::min(rows_at_once, *m - first);
-    for (int64_t i = 0; i < rows; ++i) {
-      const T value = x[(first + i) * *incx];
-      packed[i] = conjugates(transa) ? ozr::conjugate(value) : value;
+  const bool as_it_is = *incx == 1 && !(ozr::is_complex<T> && conjugates(transa));
+  const int64_t most = as_it_is ? rows_in_cache<T> : most_copied;
+  T copy[most_copied];
+  for (int64_t first = 0; first < *m; first += most) {
+    const int64_t rows = std::min(most, *m - first);
+    const T* column = x + first;
+    if (!as_it_is) {
+      column = copy;
+      for (int64_t i = 0; i < rows; ++i) {
+        const T value = x[(first + i) * *incx];
+        copy[i] = conjugates(transa) ? ozr::conjugate(value) : value;
+      }
     }
     const auto update =
         *beta == T(0) ? ozr::core::update_short_columns<false, T> : ozr::core::update_short_columns<true, T>;
     const bool plain = *alpha == T(1) && (*beta == T(0) || *beta == T(1));
-    if (plain && update(rows, *n, *alpha, packed, y, *incy, conjugates(transb), c + first, *ldc)) continue;
-    add_columns(rows, *n, *alpha, packed, y, *incy, conjugates(transb), *beta, c + first, *ldc);
+    if (plain && update(rows, *n, *alpha, column, y, *incy, conjugates(transb), c + first, *ldc)) continue;
+    add_columns(rows, *n, *alpha, column, y, *incy, conjugates(transb), *beta, c + first, *ldc);
   }
 }
 

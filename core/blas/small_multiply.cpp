@@ -700,7 +700,7 @@ class RoadChoice {
         if (plain_b) consider(Road::dots, dots());
         else if (std::max(height, width) <= 2 * widest) consider(Road::short_rows, woven());
       } else if (!is_complex<T> && (plain_a ? height : width) <= widest_vector) {
-        consider(Road::copied_dots, 15 + dots() + copied * nanoseconds((plain_a ? m_ : n_) * k_));
+        consider(Road::copied_dots, 15 + dots() + 0.05 * size * nanoseconds((plain_a ? m_ : n_) * k_));
       }
     }
     if (least_ > 200) consider(Road::packed, packed(plain_a, plain_b));
@@ -816,10 +816,11 @@ template <class T>
 void multiply_plain_or_copied(const blas::GemmArguments<T>& g, bool in_order) {
   if (!is(g.transa, 'N'))
     return in_slices(g, [c = is(g.transa, 'C')](const Product<T>& p) { multiply_transposed(p, c); });
-  // Each few columns of C read a band of A again, which should stay in the nearest cache.
-  const int64_t row = g.m * sizeof(T);
-  int64_t depth = row > 2 * widest_vector ? 128 : deepest_small_multiply;
-  if (!in_order && g.n <= 8 && row * g.k > 128 << 10) depth = g.lda * sizeof(T) % 4096 == 0 ? 16 : 64;
+  // Each few columns of C read a band of A again, which should stay in the nearest cache. Short columns of C are
+  // finished at once: a thread's neighbours may write to the same lines.
+  const int64_t column = g.m * sizeof(T);
+  int64_t depth = column > 8 * widest_vector ? 128 : deepest_small_multiply;
+  if (!in_order && g.n <= 8 && column * g.k > 128 << 10) depth = g.lda * sizeof(T) % 4096 == 0 ? 16 : 64;
   in_slices(
       g, [](const Product<T>& p) { multiply_plain(p); }, depth);
 }
