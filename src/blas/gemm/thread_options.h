@@ -58,8 +58,11 @@ bool choose_small_depth_split(const Sizes& s, gemm_thread_opts& o) {
 inline void choose_plain_split(const Sizes& s, gemm_thread_opts& o, const GridLimits& grid, int64_t rows_a_thread,
                                int64_t row_rule_n) {
   const int64_t t = o.team_size, q = s.n / t;
-  constexpr int64_t shallow = 64;  // mostly traffic with C, of which whole columns are the fastest
-  if (s.k <= shallow && q >= 16 && 4 * s.n >= s.m) return choose(o, Decomposition::columns);
+  constexpr int64_t shallow = 64, long_piece = 256;
+  if (s.k <= shallow && q >= 16) {  // mostly traffic with C: whole columns are the fastest, or long pieces of a few
+    if (4 * s.n >= s.m) return choose(o, Decomposition::columns);
+    if (s.m / t >= long_piece) return choose(o, Decomposition::rows);
+  }
   const bool narrow = grid.narrow_n && s.n <= grid.narrow_n && s.m / t >= grid.narrow_rows;
   if (narrow || s.m < grid.least_m || (q <= grid.most_columns && q > grid.least_columns)) {
     const bool rows = s.m > s.n && (s.m / t >= rows_a_thread || row_rule_n * t > s.n);
