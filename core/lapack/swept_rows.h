@@ -34,8 +34,8 @@ constexpr SweptMatrices swept_rows(std::string_view routine) {
       {"trsen", {{{4, 3, 3}}}},
       {"gerqf", {{{2, 0, 1}}}},
       {"geqlf", {{{2, 0, 1}}}},
-      {"orgbr", {{{4, 1, 2, {'p', 'p'}}}}},
-      {"ungbr", {{{4, 1, 2, {'p', 'p'}}}}},
+      {"orglq", {{{3, 0, 1}}}},
+      {"unglq", {{{3, 0, 1}}}},
   };
   for (const Rule& rule : rules)
     if (rule.routine == routine) return rule.matrices;

@@ -139,6 +139,36 @@ TYPED_TEST(ToBidiagonal, ReflectorsGiveTheMatrixBack) {
   }
 }
 
+// The vectors of both sides, formed, are the published Q and P^H times the identity.
+TYPED_TEST(ToBidiagonal, VectorsAreFormed) {
+  using T = TypeParam;
+  for (const auto& [m, n] : {std::pair<int64_t, int64_t>{101, 60}, {60, 101}, {70, 70}, {1, 1}, {2, 2}, {1, 3}}) {
+    const int64_t order = std::min(m, n), lwork = 64 * (m + n);
+    std::vector<real_t<T>> d(order), e(order);
+    std::vector<T> tauq(order), taup(order), work(lwork);
+    int64_t info = 1;
+    auto b = random_matrix<T>(m, n, 7, 1);
+    entry::gebrd(&m, &n, b.ptr(), &b.ld, d.data(), e.data(), tauq.data(), taup.data(), work.data(), &lwork, &info);
+    for (const bool q : {true, false}) {
+      SCOPED_TRACE(testing::Message() << (q ? "Q" : "P") << " of " << m << " x " << n);
+      const char* const vect = q ? "Q" : "P";
+      const int64_t rows = q ? m : order, columns = q ? order : n, k = q ? n : m;
+      Dense<T> formed(rows, columns, 2), expected(rows, columns);
+      entry::lacpy("A", &rows, &columns, b.ptr(), &b.ld, formed.ptr(), &formed.ld);
+      for (int64_t i = 0; i < order; ++i) expected(i, i) = 1;
+      const T* const tau = q ? tauq.data() : taup.data();
+      kernel::ormbr(vect, q ? "L" : "R",
+                    q               ? "N"
+                    : is_complex<T> ? "C"
+                                    : "T",
+                    &rows, &columns, &k, b.ptr(), &b.ld, tau, expected.ptr(), &expected.ld, work.data(), &lwork, &info);
+      entry::orgbr(vect, &rows, &columns, &k, formed.ptr(), &formed.ld, tau, work.data(), &lwork, &info);
+      EXPECT_EQ(info, 0);
+      EXPECT_LT(difference(formed, expected), tolerance<T>(m + n));
+    }
+  }
+}
+
 TYPED_TEST(ToBidiagonal, StaysInsideTheMatrix) {
   using T = TypeParam;
   LastPage place;

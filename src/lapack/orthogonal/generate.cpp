@@ -85,8 +85,10 @@ struct Generation {
 };
 
 // So few vectors take less time one reflector after the other.
-template <class T>
-constexpr int64_t unblocked = sizeof(real_t<T>) == 4 ? 24 : 48;
+template <class T, class Kind>
+constexpr int64_t unblocked = sizeof(real_t<T>) == 4 ? 24
+                              : Kind::rowwise        ? 48
+                                                     : 60;
 
 template <class T, class Kind>
 void generate_q(ozr_in m, ozr_in n, ozr_in k, T* a, ozr_in lda, const T* tau, T* work, ozr_in lwork, int64_t* info) {
@@ -121,7 +123,7 @@ void generate_q(ozr_in m, ozr_in n, ozr_in k, T* a, ozr_in lda, const T* tau, T*
       return;
     }
   }
-  if (vectors < unblocked<T>) {
+  if (vectors < unblocked<T, Kind>) {
     if (!query) Kind::generate_unblocked(m, n, k, a, lda, tau, work, info);
     work[0] = work_size<T>(vectors);
     return;
