@@ -315,7 +315,7 @@ template <class T, class Matrix>
 bool gains_by_rows(const Plan<T>& plan, const Matrix& a, int64_t columns, int64_t x_rows, int64_t threads) {
   const auto gains = [&](int64_t rows) { return gains_by_copies(plan, a.stored(), columns, rows); };
   if (threads == 1) return gains(2 * x_rows);
-  const int64_t others = a.lines() + 1000 * threads, byte_by_byte = sizeof(T) * threads * x_rows;
+  const int64_t others = a.lines() + 2000 * threads, byte_by_byte = sizeof(T) * threads * x_rows;
   return gains(byte_by_byte + others) ||
          (gains(4 * x_rows + others) &&
           seldom_crosses(a, a.cut(threads, threads / 2), block_split(x_rows, threads, threads / 2)));
