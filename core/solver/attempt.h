@@ -22,7 +22,8 @@ enum class Rung {
 struct Findings {
   std::optional<Trial> trial;
   double error_of_s = 0;  // of the Schur complement that was handed out
-  double worst_row = 0;   // what solutions left of one
+  bool corrected_s = false;
+  double worst_row = 0;  // what solutions left of one
 
   double worst() const { return std::max(error_of_s, trial ? trial->worst() : 0); }
 };
@@ -42,6 +43,7 @@ struct Attempt : Allocated {
   RowNorms norms[2];            // plain, transposed
   RowNorms norms_of_others[2];  // the same of the rows that aren't marked
   Findings findings;
+  Array<T> schur;            // a copy for stage_errors.cpp, if the user solves with S and may lose digits
   bool keeps_units = false;  // an earlier one kept its digits only under its scales
 
   SolverData<I>& data() const { return analysis->data; }
@@ -60,12 +62,14 @@ struct Attempt : Allocated {
   void forget() {
     for (RowNorms* const each : {norms, norms_of_others}) each[0] = each[1] = {};
     findings = {};
+    schur.release();
     factor.counts = {};
   }
   // Makes room. B stays, so that the factor can be made again.
   void release() {
     engine = nullptr;
     factor.release_factors();
+    schur.release();
   }
 };
 

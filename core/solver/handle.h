@@ -76,7 +76,6 @@ class Solver : public Handle<I>, public Analysis<I, T> {
 
   // stages.cpp
   int solve_stage(Attempt& attempt, Solving& solving);
-  int try_rounding(Attempt& attempt, const SolveCall<T>& solve);
 
   // ladder.cpp
   // What a factorization hands out. Nothing during a solve.

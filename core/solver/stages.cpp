@@ -7,11 +7,11 @@
 //
 // So nothing that passes between them depends on the factor: each may take a better one, and solves a system that can
 // be refined and judged as any other.
-#include <random>
+#include <limits>
 
 #include "core/solver/handle.h"
 #include "core/solver/iterative/product.h"
-#include "core/solver/prepare/sizes.h"
+#include "core/solver/stage_errors.h"
 
 namespace ozr::solver {
 namespace {
@@ -63,7 +63,8 @@ int Solver<I, T>::solve_stage(Attempt& attempt, Solving& solving) {
   const T *const given = user.b, *const found = user.x;
   if (attempt.rung == Rung::wider) {  // its stages are the same
     const int error = attempt.engine->solve(user);
-    return error || user.stage != Stage::backward ? error : try_rounding(attempt, user);
+    if (user.stage != Stage::backward || (error && error != OZR_SOLVER_POOR_SOLUTION)) return error;
+    return try_stages(attempt, user);  // what is poor there can be good enough here
   }
   const bool questionable = is_questionable(attempt);
   // What one stage loses, the next can't make good.
@@ -85,17 +86,21 @@ int Solver<I, T>::solve_stage(Attempt& attempt, Solving& solving) {
   };
   OtherRows<I, T> of_others(own, *attempt.engine);
   const System<I, T> others{own, attempt.scales, of_others, user.op, attempt.values()};
-  // Refined only where it has to be: else the errors of all stages are those of one factor, and don't add up.
+  // Refined only where it has to be: else the errors of all stages are those of one factor, and don't add up. An S that
+  // was corrected no longer has them, and here it is the user who solves with it.
+  const bool exact = attempt.findings.corrected_s && own.settings.schur == OZR_SOLVER_SCHUR_ONLY;
   bool refined = false;
   const auto solve = [&](const System<I, T>& system, RowNorms* norms_of) -> int {
     const SolveCall<T> inner{user.op, Stage::all, user.nrhs, b.data(), user.x};
     if (const int error = system.engine.solve(inner)) return error;
     if (!questionable && !hides_b(inner, attempt.factor)) return OZR_SOLVER_SUCCESS;
     RowNorms& norms = norms_of[user.op != Op::plain];
-    Refined unrefined;
-    const int error = refine(system, norms, user.nrhs, b.data(), user.x, {}, unrefined);
-    refined = error == OZR_SOLVER_POOR_SOLUTION;
-    return refined ? judge(attempt, system, norms, solving, inner) : error;
+    const Demand demand{.most_steps = exact ? std::numeric_limits<int64_t>::max() : 0};
+    Refined steps;
+    const int error = refine(system, norms, user.nrhs, b.data(), user.x, demand, steps);
+    const bool poor = error == OZR_SOLVER_POOR_SOLUTION;
+    refined = exact || poor;
+    return poor ? judge(attempt, system, norms, solving, inner) : error;
   };
   int error;
   switch (user.stage) {
@@ -103,10 +108,13 @@ int Solver<I, T>::solve_stage(Attempt& attempt, Solving& solving) {
       fill(b.data(), [&](int64_t i, bool marked) { return marked ? T(0) : given[i]; });
       error = solve(others, attempt.norms_of_others);
       if (error && error != OZR_SOLVER_POOR_SOLUTION) return error;
-      if (refined) multiply(user.x);
-      fill(user.x, [&](int64_t i, bool marked) {
-        return !marked ? given[i] : refined ? given[i] - product[i] : of_factor[i];
-      });
+      if (refined) {  // what is left of b1 counts, too
+        multiply_precisely(own, attempt.values(), user.op, user.x, product.data(), user.nrhs);
+        for (int64_t i = 0; i < n * user.nrhs; ++i) b[i] = given[i] - product[i];
+        const SolveCall<T> rest{user.op, user.stage, user.nrhs, b.data(), of_factor.data()};
+        if (const int failed = attempt.engine->solve(rest)) return failed;
+      }
+      fill(user.x, [&](int64_t i, bool marked) { return marked ? of_factor[i] : given[i]; });
       return error;
     case Stage::diagonal:
       fill(b.data(), [&](int64_t i, bool marked) { return marked ? given[i] : T(0); });
@@ -119,61 +127,8 @@ int Solver<I, T>::solve_stage(Attempt& attempt, Solving& solving) {
       fill(b.data(), [&](int64_t i, bool marked) { return marked ? T(0) : given[i] - product[i]; });
       error = solve(others, attempt.norms_of_others);
       fill(user.x, [&](int64_t i, bool marked) { return marked ? given[i] : found[i]; });
-      return error || !questionable ? error : try_rounding(attempt, user);
+      return error || !questionable ? error : try_stages(attempt, user);
   }
-}
-
-// For the last stage: the marked rows are known to rounding only. Where the others alone are nearly singular, these
-// change by far more than that, and with them the marked equations.
-template <class I, class T>
-int Solver<I, T>::try_rounding(Attempt& attempt, const SolveCall<T>& solve) {
-  SolverData<I>& own = attempt.data();
-  const int64_t n = own.order;
-  const System<I, T> system = attempt.system(solve.op);
-  RowNorms& norms = attempt.norms[solve.op != Op::plain];
-  Array<T> errors, changes, left;
-  Array<double> terms;
-  if (!errors.take(own, n) || !changes.take(own, n) || !left.take(own, n) || !terms.take(own, n) ||
-      (norms.of_b == 0 && !find_norms(system, norms)))
-    return OZR_SOLVER_NO_MEMORY;
-  const double half = std::sqrt(Rule::eps);
-  std::minstd_rand generator;
-  for (int64_t j = 0; j < solve.nrhs; ++j) {
-    const T *const given = solve.b + j * n, *const x = solve.x + j * n;
-    for (int64_t i = 0; i < n; ++i) errors[i] = !own.row_marks[i] ? T(0) : generator() & 1024 ? given[i] : -given[i];
-    if (const int error = attempt.engine->solve({solve.op, solve.stage, 1, errors.data(), changes.data()}))
-      return error;
-    system.multiply(changes.data(), left.data());
-    std::fill(terms.begin(), terms.end(), 0.0);
-    add_terms(system, x, terms.data());
-    Largest left_in_b, left_in_a, unsolved, of_x, of_x_in_a, change, change_in_a;
-    const auto measure = [&](const T* vector, Largest& in_b, Largest& in_a) {
-      in_b.add(vector, n);
-      for (int64_t i = 0; i < n; ++i) in_a.add(size_of(vector[i]) * system.scales.solution(solve.op, i));
-    };
-    measure(x, of_x, of_x_in_a);
-    for (int64_t i = 0; i < n; ++i) {
-      if (!own.row_marks[i]) left[i] = 0;
-      if (left[i] == T(0)) continue;
-      left_in_b.add(size_of(left[i]));
-      left_in_a.add(size_of(left[i]) / system.scales.right(solve.op, i));
-      unsolved.add(size_of(left[i]) / terms[i]);
-    }
-    if (unsolved.value * half <= 1) continue;
-    bool good;
-    if (own.settings.schur == OZR_SOLVER_SCHUR_FACTORED) {  // even then it may be nothing to x
-      const SolveCall<T> whole{.op = solve.op, .nrhs = 1, .b = left.data(), .x = changes.data()};
-      if (const int error = attempt.engine->solve(whole)) return error;
-      measure(changes.data(), change, change_in_a);
-      good = change.value * half <= of_x.value && change_in_a.value * half <= of_x_in_a.value;
-    } else {  // small equations can lose more, but not all; those in single precision do without harm
-      good = left_in_b.value * half <= norms.of_b * of_x.value &&
-             left_in_a.value * half <= norms.of_a * of_x_in_a.value &&
-             (is_single || Rule::is_solved(unsolved.value * Rule::eps));
-    }
-    if (!good) return OZR_SOLVER_POOR_SOLUTION;
-  }
-  return OZR_SOLVER_SUCCESS;
 }
 
 #define INSTANTIATE(I, T) template int Solver<I, T>::solve_stage(Attempt&, Solving&);

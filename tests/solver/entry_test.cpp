@@ -1428,6 +1428,49 @@ TYPED_TEST(Entry, StagesAroundASchurComplementKeepHalfOfTheDigits) {
       }
 }
 
+// Every entry of S is right, and yet its rounding takes all that x depends on.
+TYPED_TEST(Entry, StagesAroundASchurComplementTellWhenItsRoundingTakesTheSolution) {
+  using T = typename TypeParam::Element;
+  const double half = std::sqrt(std::numeric_limits<real_t<T>>::epsilon());
+  for (const int type : solver_types<T>())
+    for (double small = 0.1; small > half / 100; small /= 10) {
+      SparseSystem<T> a{type, std::vector<std::map<int64_t, T>>(3)};
+      if (a.definite()) continue;
+      SCOPED_TRACE(::testing::Message() << type << ' ' << small);
+      a.rows = {{{0, T(small)}, {1, 2}, {2, 1}}, {{0, 2}, {1, 0}}, {{0, 1}, {2, T(small)}}};
+      DirectSolver<typename TypeParam::Index, T> s(a, {{OZR_SOLVER_SCHUR, OZR_SOLVER_SCHUR_ONLY}});
+      s.perm = {0, 1, 1};
+      s.random_right_sides(1);
+      s.x.resize(4);  // more than the rows of a solution
+      ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
+      const std::vector<T> schur(s.x.begin(), s.x.begin() + 4);
+      s.b = {2, 2, 2};
+      ASSERT_EQ(s.run(OZR_SOLVER_FORWARD), 0);
+      const T ratio = schur[2] / schur[0], pivot = schur[3] - ratio * schur[1];
+      if (pivot == T(0)) continue;
+      s.b = s.x;
+      s.b[2] = (s.x[2] - ratio * s.x[1]) / pivot;
+      s.b[1] = (s.x[1] - schur[1] * s.b[2]) / schur[0];
+      const int error = s.run(OZR_SOLVER_BACKWARD);
+      if (error) EXPECT_TRUE(error == OZR_SOLVER_POOR_SOLUTION && small < 0.05) << error;
+      else EXPECT_LT(std::abs(s.x[2] * T(small) - T(1)), 30 * half);
+    }
+}
+
+// Those of a nearly singular matrix, which the first correction leaves wrong by two percent.
+TEST(Entry, SchurComplementsAreCorrectedUntilTheyAreRight) {
+  const std::vector<std::map<int64_t, float>> rows{{{0, 8.4270127e-16F}, {3, -2.9498072F}},
+                                                   {{1, 5.4493197e-14F}, {3, 37.533405F}, {4, 1.1668261e-05F}},
+                                                   {{2, 8.5393982F}, {4, 52.378796F}},
+                                                   {{3, -1377.2687F}},
+                                                   {{4, -1.3310518e-10F}}};
+  DirectSolver<int32_t, float> s({OZR_SOLVER_REAL_SYMMETRIC, rows}, {{OZR_SOLVER_SCHUR, OZR_SOLVER_SCHUR_ONLY}});
+  s.perm = {0, 0, 1, 0, 0};
+  s.random_right_sides(1);
+  ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
+  EXPECT_NEAR(s.x[0], 12.38679, 1e-4);
+}
+
 // A poor solution is handed out, too, not what memory held before.
 TEST(Entry, PoorStagesInSinglePrecisionGiveWhatTheyFound) {
   const float pivot = -3.9e-10F, link = 1.57F;

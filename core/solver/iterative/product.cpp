@@ -137,8 +137,8 @@ void multiply_by_b(SolverData<I>& data, const T* values, Op op, const T* x, T* y
 }
 
 template <class I, class T>
-void multiply_precisely(SolverData<I>& data, const T* values, const T* x, T* y, int64_t columns) {
-  run(data, Op::plain, Product<I, T, T, false, true>(data, values, Op::plain), x, columns, y);
+void multiply_precisely(SolverData<I>& data, const T* values, Op op, const T* x, T* y, int64_t columns) {
+  run(data, op, Product<I, T, T, false, true>(data, values, op), x, columns, y);
 }
 
 template <class I, class T>
@@ -152,10 +152,10 @@ void add_terms(const SolverData<I>& data, const T* values, Op op, const Sized<T>
   Product<I, T, Sized<T>, true>(data, values, op).rows(rows, x, columns, terms, apart);
 }
 
-#define INSTANTIATE(I, T)                                                            \
-  template void multiply_by_b(SolverData<I>&, const T*, Op, const T*, T*, int64_t);  \
-  template void multiply_precisely(SolverData<I>&, const T*, const T*, T*, int64_t); \
-  template void add_terms(SolverData<I>&, const T*, Op, const T*, double, double*);  \
+#define INSTANTIATE(I, T)                                                                \
+  template void multiply_by_b(SolverData<I>&, const T*, Op, const T*, T*, int64_t);      \
+  template void multiply_precisely(SolverData<I>&, const T*, Op, const T*, T*, int64_t); \
+  template void add_terms(SolverData<I>&, const T*, Op, const T*, double, double*);      \
   template void add_terms(const SolverData<I>&, const T*, Op, const Sized<T>*, Range, int64_t, double*, int64_t);
 OZR_FOR_SOLVER_TYPES(INSTANTIATE)
 #define INSTANTIATE_LISTS(b, I) template bool list_columns(SolverData<I>&, Op);

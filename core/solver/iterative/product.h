@@ -10,9 +10,9 @@ namespace ozr::solver {
 template <class I, class T>
 OZR_API void multiply_by_b(SolverData<I>& data, const T* values, Op op, const T* x, T* y, int64_t columns = 1);
 
-// y := B x, where the terms of a row may cancel: they are added up in more digits than T has.
+// y := op(B) x, where the terms of a row may cancel: they are added up in more digits than T has.
 template <class I, class T>
-void multiply_precisely(SolverData<I>& data, const T* values, const T* x, T* y, int64_t columns);
+void multiply_precisely(SolverData<I>& data, const T* values, Op op, const T* x, T* y, int64_t columns);
 
 // terms += |op(B)| (|x| + least)
 template <class I, class T>

@@ -70,13 +70,17 @@ template <class I, class T>
 int try_factor(const System<I, T>& system, RowNorms& norms, Trial& left);
 
 // The error of a Schur complement that was handed out, beside its size: the larger of those in B and in A. One that was
-// corrected is as exact as the usual measure, and needs a better one.
+// corrected is as exact as the usual measure, and needs one with more corrections than it got.
 template <class I, class T>
-int try_schur(const System<I, T>& system, const Exports<I, T>& schur, bool corrected, double& error_of_s);
+int try_schur(const System<I, T>& system, const Exports<I, T>& schur, std::optional<int> corrections,
+              double& error_of_s);
 // Gives it back the digits that it lost as its terms cancelled. That takes a solve for each of its columns, of which so
-// many go along together.
+// many go along together, and two more for each correction of what these solves left.
 template <class I, class T>
-int correct_schur(const System<I, T>& system, const Exports<I, T>& schur, int64_t at_once);
+int correct_schur(const System<I, T>& system, const Exports<I, T>& schur, int64_t at_once, int corrections);
+// By rows, all of it. False without memory.
+template <class I, class T>
+bool copy_schur(SolverData<I>& data, const Exports<I, T>& schur, Array<T>& copy);
 
 // Whether the signs of the pivots are those of the eigenvalues of B, where entries grew beside replaced pivots.
 template <class I, class T>

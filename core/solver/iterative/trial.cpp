@@ -39,25 +39,24 @@ void fill_with_random(Array<T>& x) {
   for (T& value : x) value = real_t<T>(generator() * 2.0 / generator.max() - 1);
 }
 
-enum class Care { usual, precise_product, corrected_too };
-
 // S V for so many columns. Let X be V in the marked rows, and in the others what makes the rest of B X vanish. What the
 // factor left there after all, the forward stage takes off the product. So S V comes out far more exactly than S
-// itself, and more so with care. `x` has V and gets X, `product` B X; of `result` the marked rows count.
+// itself, and more so the more often X is corrected. Without a number even products with B are the usual ones. `x` has
+// V and gets X, `product` B X; of `result` the marked rows count.
 template <class I, class T>
-int multiply_by_schur(const System<I, T>& system, int64_t columns, Care care, Array<T>& x, Array<T>& product,
-                      Array<T>& result) {
+int multiply_by_schur(const System<I, T>& system, int64_t columns, std::optional<int> corrections, Array<T>& x,
+                      Array<T>& product, Array<T>& result) {
   SolverData<I>& data = system.data;
   const auto solve = [&](Stage stage, const Array<T>& from, Array<T>& to) {
     return system.engine.solve({Op::plain, stage, columns, from.data(), to.data()});
   };
   if (const int error = solve(Stage::backward, x, result)) return error;
   std::swap(x, result);
-  for (;; care = Care::precise_product) {
-    if (care == Care::usual) system.multiply(x.data(), product.data(), columns);
-    else multiply_precisely(data, system.values, x.data(), product.data(), columns);
+  for (int left = corrections.value_or(0);; --left) {
+    if (!corrections) system.multiply(x.data(), product.data(), columns);
+    else multiply_precisely(data, system.values, Op::plain, x.data(), product.data(), columns);
     if (const int error = solve(Stage::forward, product, result)) return error;
-    if (care != Care::corrected_too) return OZR_SOLVER_SUCCESS;
+    if (left == 0) return OZR_SOLVER_SUCCESS;
     for (int64_t i = 0; i < columns * data.order; ++i)
       if (data.row_marks[i % data.order]) result[i] = 0;
     if (const int error = solve(Stage::backward, result, product)) return error;
@@ -100,14 +99,15 @@ int try_factor(const System<I, T>& system, RowNorms& norms, Trial& left) {
 }
 
 template <class I, class T>
-int try_schur(const System<I, T>& system, const Exports<I, T>& exports, bool corrected, double& error_of_s) {
+int try_schur(const System<I, T>& system, const Exports<I, T>& exports, std::optional<int> corrections,
+              double& error_of_s) {
   SolverData<I>& data = system.data;
   const int64_t n = data.order, size = data.marked;
-  const Care care = corrected ? Care::corrected_too : Care::usual;
   Array<T> v, x, product, exact, left;
-  Array<double> terms, sizes;
+  Array<double> terms, exact_terms, sizes;
   if (!data.take_permutation() || !v.take(data, size) || !x.take(data, n) || !product.take(data, n) ||
-      !exact.take(data, n) || !terms.take(data, n) || !left.take(data, size) || !sizes.take(data, size))
+      !exact.take(data, n) || !terms.take(data, n) || !exact_terms.take(data, n) || !left.take(data, size) ||
+      !sizes.take(data, size))
     return OZR_SOLVER_NO_MEMORY;
   const auto* const rows = data.record.perm.data();
   const auto* const marked = rows + n - size;
@@ -117,9 +117,14 @@ int try_schur(const System<I, T>& system, const Exports<I, T>& exports, bool cor
     fill_with_random(v);
     std::fill(x.begin(), x.end(), T(0));
     for (int64_t k = 0; k < size; ++k) x[marked[k]] = v[k] *= in_a ? least / system.scales.column(marked[k]) : 1;
-    if (const int error = multiply_by_schur(system, 1, care, x, product, exact)) return error;
+    if (const int error = multiply_by_schur(system, 1, corrections, x, product, exact)) return error;
     std::fill(terms.begin(), terms.end(), 0.0);
     add_terms(system, x.data(), terms.data());
+    if (corrections) {  // no noise: it would pass for rounding errors
+      std::fill(exact_terms.begin(), exact_terms.end(), 0.0);
+      add_terms(data, system.values, system.op, x.data(), 0, exact_terms.data());
+      for (int64_t k = 0; k < size; ++k) terms[marked[k]] = exact_terms[marked[k]];
+    }
 
     for (int64_t k = 0; k < size; ++k) {
       left[k] = exact[marked[k]];
@@ -147,7 +152,14 @@ int try_schur(const System<I, T>& system, const Exports<I, T>& exports, bool cor
 }
 
 template <class I, class T>
-int correct_schur(const System<I, T>& system, const Exports<I, T>& exports, int64_t at_once) {
+bool copy_schur(SolverData<I>& data, const Exports<I, T>& exports, Array<T>& copy) {
+  if (!copy.at_least(data, data.marked * data.marked)) return false;
+  for_each_of_schur(data, exports, [&](int64_t i, int64_t j, T value) { copy[i * data.marked + j] = value; });
+  return true;
+}
+
+template <class I, class T>
+int correct_schur(const System<I, T>& system, const Exports<I, T>& exports, int64_t at_once, int corrections) {
   SolverData<I>& data = system.data;
   const int64_t n = data.order, size = data.marked;
   const bool symmetric = !data.method().has_u(), hermitian = is_hermitian(data.settings.type);
@@ -160,7 +172,7 @@ int correct_schur(const System<I, T>& system, const Exports<I, T>& exports, int6
     const int64_t columns = std::min(at_once, size - first);
     std::fill(x.begin(), x.end(), T(0));
     for (int64_t c = 0; c < columns; ++c) x[marked[first + c] + c * n] = 1;
-    if (const int error = multiply_by_schur(system, columns, Care::precise_product, x, product, result)) return error;
+    if (const int error = multiply_by_schur(system, columns, corrections, x, product, result)) return error;
     for (int64_t c = 0; c < columns; ++c)
       for (int64_t j = first + c, i = symmetric ? j : 0; i < size; ++i) {
         const T value = result[marked[i] + c * n];
@@ -199,10 +211,11 @@ int try_signs(const System<I, T>& system, bool& right) {
   }
 }
 
-#define INSTANTIATE(I, T)                                                           \
-  template int try_factor(const System<I, T>&, RowNorms&, Trial&);                  \
-  template int try_schur(const System<I, T>&, const Exports<I, T>&, bool, double&); \
-  template int correct_schur(const System<I, T>&, const Exports<I, T>&, int64_t);   \
+#define INSTANTIATE(I, T)                                                                         \
+  template int try_factor(const System<I, T>&, RowNorms&, Trial&);                                \
+  template int try_schur(const System<I, T>&, const Exports<I, T>&, std::optional<int>, double&); \
+  template bool copy_schur(SolverData<I>&, const Exports<I, T>&, Array<T>&);                      \
+  template int correct_schur(const System<I, T>&, const Exports<I, T>&, int64_t, int);            \
   template int try_signs(const System<I, T>&, bool&);
 OZR_FOR_SOLVER_TYPES(INSTANTIATE)
 

@@ -1,0 +1,13 @@
+// What the stages around a Schur complement may have lost together.
+#pragma once
+
+#include "core/solver/attempt.h"
+
+namespace ozr::solver {
+
+// For the last stage, which has `solve` done. Poor if x may lose more than half of the digits that a whole solve
+// leaves.
+template <class I, class T>
+int try_stages(Attempt<I, T>& attempt, const SolveCall<T>& solve);
+
+}  // namespace ozr::solver
