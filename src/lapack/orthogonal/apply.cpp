@@ -38,8 +38,10 @@ struct ByColumns {
 
  private:
   void apply(int64_t b, Range part, const T* factors, T* scratch) const {
-    // On the left, the kernel takes a shorter way if its block has no gaps.
-    const int64_t ld = by.left ? part.count : (part.count + 7) / 8 * 8;
+    // On the left, the kernel takes a shorter way if its block has no gaps. On the right these are the fastest, as
+    // measured.
+    constexpr int64_t apart = std::is_same_v<T, cfloat> ? piece : 64;
+    const int64_t ld = by.left ? part.count : (part.count + apart - 1) / apart * apart;
     const auto r = by.q.block(b);
     const Range rows = by.left ? r.rows : part, columns = by.left ? part : r.rows;
     kernel::larfb(by.left ? "L" : "R", by.factor_op(), by.q.direct, by.q.storev, &rows.count, &columns.count, &r.count,
@@ -93,7 +95,7 @@ template <class Kind>
 bool worth_no_blocks(bool left, int64_t order, int64_t k, int64_t others) {
   if (std::max({order, k, others}) < smallest_blocked) return true;
   if (others > 4) return false;
-  if (!left) return order <= 24;
+  if (!left) return order <= (others <= 2 ? 32 : 24);
   return order <= (Kind::rowwise ? 64 : 256) || (others <= 2 && !Kind::rowwise);
 }
 
@@ -134,8 +136,8 @@ Plan plan(bool left, int64_t order, int64_t k, int64_t others) {
   double late = 8 + fetching<T>(elements);
   if (one_by_one) late += factors / 8;  // which one thread does without
   const int64_t parts = parts_of<T>(left, others);
-  if (parts < 8) late += product / parts;
-  if (!left && parts > 1) late += 3e-3 * elements;  // the kernels prepare the reflectors anew for each thread's rows
+  if (parts < 8) late += product / parts - product / 8;
+  if (!left && parts > 1) late += 2.5e-3 * elements;  // the kernels prepare the reflectors anew for each thread's rows
   const int64_t threads = threads_for(alone, {.late = late, .regions = 3});
   return {small ? Way::small : one_by_one && threads == 1 ? Way::one_by_one : Way::by_columns, threads, width};
 }
