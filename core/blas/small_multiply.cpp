@@ -16,6 +16,7 @@
 #include "core/blas/engine/engine.h"
 #include "core/blas/folded.h"
 #include "core/blas/free_cuts.h"
+#include "platform/openmp.h"
 
 namespace ozr::core {
 namespace {
@@ -636,11 +637,16 @@ template <class T>
   with_vectors([&]<int bytes> { multiply_columns<bytes>(p, conjugated); });
 }
 
+// Whether it is better done as C^T: the other operand then fills more of its fours, or is the larger one.
+constexpr bool better_turned(int64_t m, int64_t n) {
+  const auto filled = [](int64_t rows) { return (rows + 3) / 4 * 4; };
+  const int64_t work = filled(m) * n, turned = filled(n) * m;
+  return work > turned || (work == turned && n > m);
+}
+
 template <class T>
 void multiply_long_columns(const Product<T>& p, bool conjugated_a) {
-  const auto filled = [](int64_t rows) { return (rows + 3) / 4 * 4; };
-  if (filled(p.m) * p.n > filled(p.n) * p.m)
-    return multiply_columns_turned(p, conjugated_a ? Conjugated::b : Conjugated::none);
+  if (better_turned(p.m, p.n)) return multiply_columns_turned(p, conjugated_a ? Conjugated::b : Conjugated::none);
   const auto conjugated = conjugated_a ? Conjugated::a : Conjugated::none;
   with_vectors([&]<int bytes> { multiply_columns<bytes>(p, conjugated); });
 }
@@ -737,15 +743,20 @@ class RoadChoice {
     const int more = std::popcount(static_cast<uint32_t>(few)) - 1;
     return nanoseconds(many) * (0.25 + (adds_ ? 0.15 : 0) + (adds_ ? 0.4 : 0.15) * more);
   }
+  // From memory, four columns at a time come slowly. All threads share the last cache.
+  static double fetched(int64_t bytes) {
+    constexpr int64_t cache = 16 << 20, own = 1 << 20;
+    return bytes <= own ? 0 : 0.04 * nanoseconds(std::max<int64_t>(0, bytes - cache / platform::team_size()));
+  }
   // Tiles of four columns of the one operand and a few of the other one end with sums over lanes.
   double dots() const {
     constexpr int64_t columns = (widest == 64 ? 4 : 3) / parts;
-    int64_t fours = (m_ + 3) / 4, n = n_;
-    if (fours * n_ > (n_ + 3) / 4 * m_) fours = (n_ + 3) / 4, n = m_;
+    const bool turned = better_turned(m_, n_);
+    const int64_t fours = ((turned ? n_ : m_) + 3) / 4, n = turned ? m_ : n_;
     const int64_t tiles = fours * ((n + columns - 1) / columns);
     // Each four rows read all columns again.
     const double pace = fours > 1 && n * std::min(k_, deepest_small_multiply) * size > 1 << 20 ? 2 : 1;
-    return 16 * nanoseconds(tiles * (k_ / deepest_small_multiply + 1)) +
+    return fetched(4 * fours * k_ * size) + 16 * nanoseconds(tiles * (k_ / deepest_small_multiply + 1)) +
            pace * cycle * nanoseconds(fours * 2 * (n + (!is_complex<T> && n % columns != 0)) * parts * vectors(k_));
   }
   // The longer rows fill vectors. Few sums wait for themselves.
