@@ -7,6 +7,7 @@
 #include <iterator>
 #include <utility>
 
+#include "core/service/data_rates.h"
 #include "core/service/regions.h"
 #include "core/service/waking.h"
 #include "platform/regions.h"
@@ -67,15 +68,10 @@ bool lets_threads_sleep(int64_t now, int64_t threads, double microseconds) {
   return row.alone < waking_time(threads);
 }
 
-// One thread alone. What doesn't fit in its cache takes twice as long.
-double time_for(double bytes) {
-  constexpr double bytes_a_microsecond = 90'000, cached = 4 << 20;
-  return (bytes + std::max(0.0, bytes - cached)) / bytes_a_microsecond;
-}
-// What a team needs for data that lie with the caller. To write there it fetches them, too.
-double time_to_share(int64_t threads, double microseconds, double bytes) {
-  constexpr double late = 5, bytes_a_microsecond = 75'000;
-  return late + microseconds / static_cast<double>(threads) + bytes / bytes_a_microsecond;
+// What a team needs for data that lie with the caller.
+double time_for_team(int64_t threads, double microseconds, double bytes) {
+  constexpr double late = 5;
+  return late + microseconds / static_cast<double>(threads) + time_to_share(bytes);
 }
 
 // Data that only this thread reads stay with it, though they would be better off with all. So now and then the team
@@ -102,13 +98,13 @@ void DataCall::begin(std::initializer_list<Elements> data, bool crossed, double 
   timed_ = true;
   int64_t bytes = 0;
   for (const Elements& e : data) bytes += e.bytes();
-  microseconds = std::max(microseconds, time_for(static_cast<double>(bytes)));
+  microseconds = std::max(microseconds, time_to_read(static_cast<double>(bytes)));
   const int64_t now = nanoseconds();
   if (lets_threads_sleep(now, threads_, microseconds)) {
     threads_ = 1;
     return;
   }
-  if (microseconds > time_to_share(threads_, microseconds, static_cast<double>(bytes))) return;
+  if (microseconds > time_for_team(threads_, microseconds, static_cast<double>(bytes))) return;
   // Nobody can have written the data in so short a time. Whoever calls on and on is better off with data that lie with
   // the threads, after some calls that may have been all.
   constexpr int64_t bytes_a_nanosecond = 400, few = 3;

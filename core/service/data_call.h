@@ -26,12 +26,12 @@ struct Elements {
   }
 
   template <class T>
-  static Elements vector(int64_t n, const T* x, int64_t increment) {
-    return {x, sizeof(T), n, 1, increment < 0 ? -increment : increment, 0};
+  static Elements vector(int64_t n, const T* x, int64_t increment, bool is_result = false) {
+    return {x, sizeof(T), n, 1, increment < 0 ? -increment : increment, 0, is_result};
   }
   template <class T>
-  static Elements matrix(int64_t rows, int64_t columns, const T* a, int64_t ld) {
-    return {a, sizeof(T), rows, columns, 1, ld};
+  static Elements matrix(int64_t rows, int64_t columns, const T* a, int64_t ld, bool is_result = false) {
+    return {a, sizeof(T), rows, columns, 1, ld, is_result};
   }
 };
 

@@ -29,13 +29,6 @@ double microseconds_for(double operations, double rate) {
   return operations * of_an_element / rate;
 }
 
-// Until a thread has fetched what all of them read and the caller may have written.
-template <class T>
-double fetching(double elements) {
-  constexpr double cache = 1 << 20, bytes_a_microsecond = 45'000;
-  return std::min(elements * sizeof(T), cache) / bytes_a_microsecond;
-}
-
 // The same for factorizations that go from block to block, where all wait for the first ones. They do this share of
 // the work as slowly as one thread.
 template <class T>

@@ -88,9 +88,7 @@ void vector_loop(void (*kernel)(int32_t, A...), float w, void* module, int32_t n
   const int32_t threads = arguments.divisible(n) ? loop_threads(n, w) : 1;
   if (threads <= 1) return kernel(n, all...);
   const auto vector = [n](auto* first, int64_t increment) {
-    core::Elements vector = core::Elements::vector(n, first, increment);
-    vector.is_result = !std::is_const_v<std::remove_pointer_t<decltype(first)>>;
-    return vector;
+    return core::Elements::vector(n, first, increment, !std::is_const_v<std::remove_pointer_t<decltype(first)>>);
   };
   const core::DataCall call = arguments.call_with(
       vector, [=](auto... of) { return core::DataCall(threads, {elements(of)...}, false, time_for(n, w)); });

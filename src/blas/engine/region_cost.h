@@ -3,6 +3,7 @@
 
 #include "common/builds.h"
 #include "common/vectors.h"
+#include "core/service/data_rates.h"
 #include "core/service/regions.h"
 #include "ozr/serv.h"
 
@@ -41,13 +42,11 @@ inline int64_t threads_to_read(double microseconds, double shortest = 6) {
   return core::worth_a_team(microseconds, threads, region_cost) ? threads : 1;
 }
 
-constexpr double bytes_read_a_microsecond = 90'000;
-
 // `elements` that are read once, to copy them or for matrix-vector operations.
 template <class T>
 int64_t threads_for_elements(int64_t elements) {
   constexpr double shortest = 4.4;
-  return threads_to_read(static_cast<double>(elements) * sizeof(T) / bytes_read_a_microsecond, shortest);
+  return threads_to_read(static_cast<double>(elements) * sizeof(T) / core::bytes_read_a_microsecond, shortest);
 }
 
 }  // namespace ozr::blas

@@ -27,7 +27,7 @@ double weighed_operations(const GemmArguments<T>& g) {
   bool streams = false;
   if (columns || (rows && !is_complex<T>)) {
     streams = columns || std::max(g.m, g.n) <= 4;
-    element = (streams ? sizeof(T) : sizeof(double)) / bytes_read_a_microsecond;
+    element = (streams ? sizeof(T) : sizeof(double)) / core::bytes_read_a_microsecond;
   }
   const int64_t lines = streams && g.a == g.b ? std::max(g.m, g.n) : g.m + g.n;
   const double waits = element * static_cast<double>(lines) * static_cast<double>(g.k);

@@ -15,9 +15,7 @@ void on_two_vectors(ozr_in n, X* x, ozr_in incx, T* y, ozr_in incy, bool divisib
   const int64_t threads = divisible ? vector_threads(*n, threshold<T>) : 1;
   if (threads <= 1) return kernel(n, x, y);
   OZR_ROAD("blas.level1.slices");
-  core::Elements to = core::Elements::vector(*n, y, *incy);
-  to.is_result = y_is_result;
-  on_slices(*n, threads, {core::Elements::vector(*n, x, *incx), to},
+  on_slices(*n, threads, {core::Elements::vector(*n, x, *incx), core::Elements::vector(*n, y, *incy, y_is_result)},
             [&](Range r, Team) { kernel(&r.count, slice_base(x, *n, *incx, r), slice_base(y, *n, *incy, r)); });
 }
 bool both(ozr_in incx, ozr_in incy) { return *incx != 0 && *incy != 0; }

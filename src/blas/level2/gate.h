@@ -28,7 +28,7 @@ template <class T>
 int64_t rank_one_threads(int64_t m, int64_t n) {
   constexpr double shortest = 11;  // as measured; they are read and written
   const int64_t threads =
-      threads_to_read(2 * static_cast<double>(m) * n * sizeof(T) / bytes_read_a_microsecond, shortest);
+      threads_to_read(2 * static_cast<double>(m) * n * sizeof(T) / core::bytes_read_a_microsecond, shortest);
   return threads <= 1 || !processor_threads() || !mode_threads() ? 1 : threads;
 }
 

@@ -55,8 +55,8 @@ int64_t triangular_threads(const TriangularShape& s, int32_t cpu_class) {
   if (most <= 1) return 1;
   // All threads fetch the triangle, which may lie in the caller's cache. From the right they also write to the same
   // lines of the cache, at the ends of their parts of each column.
-  constexpr double cache = 1 << 20, bytes_a_microsecond = 40'000, a_shared_line = 0.15;
-  const double late = region_cost.late + std::min(0.5 * order * order * sizeof(T), cache) / bytes_a_microsecond +
+  constexpr double a_shared_line = 0.15;
+  const double late = region_cost.late + core::time_to_spread(0.5 * order * order * sizeof(T)) +
                       (s.left ? 0 : a_shared_line * static_cast<double>(order));
   if (!core::worth_a_team(operations / operations_a_microsecond<T>(), most, {.late = late})) return 1;
   // At least two vectors a thread.

@@ -38,10 +38,8 @@ template <class T>
 void lacpy(ozr_letter uplo, ozr_in m, ozr_in n, const T* a, ozr_in lda, T* b, ozr_in ldb) {
   if (*m <= 0 || *n <= 0) return;
   const double bytes = static_cast<double>(*m) * *n * sizeof(T);
-  core::Elements result = core::Elements::matrix(*m, *n, b, *ldb);
-  result.is_result = true;
   const core::DataCall call(threads_for(bytes / bytes_a_microsecond),
-                            {core::Elements::matrix(*m, *n, a, *lda), result});
+                            {core::Elements::matrix(*m, *n, a, *lda), core::Elements::matrix(*m, *n, b, *ldb, true)});
   const int64_t threads = call.threads();
   if (threads <= 1 && is_whole(uplo) && *lda == *m && *ldb == *m) return void(std::copy_n(a, *m * *n, b));
   if (threads <= 1 || !apart(a, *lda * *n, b, *ldb * *n)) return kernel::lacpy(uplo, m, n, a, lda, b, ldb);

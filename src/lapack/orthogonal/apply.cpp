@@ -2,6 +2,7 @@
 // The threads share out the triangular factors of all blocks; then each applies every block to columns of C of its
 // own, or to rows if Q stands on the right. If Q is long beside C, they share out its elements instead, and if it is
 // small, they multiply by Q itself.
+#include "core/service/data_rates.h"
 #include "lapack/orthogonal/by_elements.h"
 #include "lapack/orthogonal/few_vectors.h"
 
@@ -133,7 +134,7 @@ Plan plan(bool left, int64_t order, int64_t k, int64_t others) {
     if (threads > 1) return {Way::by_elements, threads, wide};
   }
 
-  double late = 8 + fetching<T>(elements);
+  double late = 8 + core::time_to_spread(elements * sizeof(T));
   if (one_by_one) late += factors / 8;  // which one thread does without
   const int64_t parts = parts_of<T>(left, others);
   if (parts < 8) late += product / parts - product / 8;

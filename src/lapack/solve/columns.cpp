@@ -3,6 +3,7 @@
 #include <tuple>
 
 #include "core/lapack/unpivoted_tridiagonal.h"
+#include "core/service/data_rates.h"
 #include "lapack/solve/dividing.h"
 #include "lapack/support.h"
 #include "lapack/threads.h"
@@ -35,7 +36,7 @@ void solve(A... arguments) {
   using T = std::remove_pointer_t<decltype(b)>;
   const double elements = static_cast<double>(n) * static_cast<double>(width);
   const int64_t threads = threads_for(microseconds<T>(factor, width, static_cast<double>(n) * nrhs),
-                                      {.late = fetching<T>(elements)}, nrhs / least);
+                                      {.late = core::time_to_spread(elements * sizeof(T))}, nrhs / least);
   if (threads <= 1) return serial(arguments...);
 
   const auto on_columns = [&](int64_t first, int64_t count, int64_t* own_info) {
