@@ -34,9 +34,12 @@ double sum_of_squares(const R* x, int64_t n) {
 
 template <class T>
 double sum_of_squares(const T* x, int64_t n, int64_t step) {
-  return ozr::core::sum_over_strides<double>(n, x, step, [](const T& value) {
-    const double real = std::real(value), imaginary = ozr::is_complex<T> ? std::imag(value) : 0;
-    return real * real + imaginary * imaginary;
+  return ozr::with_vectors([=]<int bytes> {
+    return ozr::core::sum_over_strides<bytes, double>(n, x, step, [](const auto& reals) {
+      constexpr int lanes = sizeof reals / sizeof reals[0];
+      const auto v = __builtin_convertvector(reals, ozr::simd::Vector<double, lanes * sizeof(double)>);
+      return v * v;
+    });
   });
 }
 

@@ -92,8 +92,9 @@ ozr::real_t<T> sum_of_magnitudes(int64_t n, const T* x, int64_t step) {
   const int64_t piece = ozr::core::piece_of_sum(ozr::is_complex<T>, step > 1);
   const auto sum = [&](int64_t first, int64_t count) {
     if (step != 1)
-      return ozr::core::sum_over_strides<R>(count, x + first * step, step, [](const T& value) {
-        return std::abs(std::real(value)) + (ozr::is_complex<T> ? std::abs(std::imag(value)) : 0);
+      return ozr::with_vectors([&]<int bytes> {
+        return ozr::core::sum_over_strides<bytes, R>(
+            count, x + first * step, step, [](const auto& reals) { return magnitudes<sizeof reals, R>(reals); });
       });
     const R* const parts = reinterpret_cast<const R*>(x + first);
     const int64_t all = count * (sizeof(T) / sizeof(R));

@@ -262,7 +262,7 @@ TYPED_TEST(VectorKernels, OneVectorBackwards) {
   using T = TypeParam;
   using R = real_t<T>;
   const Threads use(3);
-  for (const int64_t n : {5, 200'000})
+  for (const int64_t n : {1, 7, 18, 200'000})
     for (const int64_t increment : {-1, -2}) {
       auto x = random_vector<T>(-n * increment), scaled = x;
       double sum = 0, squares = 0;
