@@ -9,9 +9,9 @@ namespace ozr::core {
 // i*factor*v for a vector of complex numbers.
 template <class V, class R>
 [[gnu::always_inline]] inline V times_i(const V& v, R factor) {
-  const V plus = factor - V{};
-  return simd::shuffle(v, v, [](int l) { return l ^ 1; }) *
-         simd::shuffle(plus, -plus, [](int l) { return l % 2 ? l : l + int(sizeof(V) / sizeof(R)); });
+  const V one = V{} + 1,
+          signs = simd::shuffle(-one, one, [](int l) { return l % 2 ? l + int(sizeof(V) / sizeof(R)) : l; });
+  return simd::shuffle(v, v, [](int l) { return l ^ 1; }) * (signs * factor);
 }
 // Each number of one vector times its neighbour in the other.
 template <class V>
