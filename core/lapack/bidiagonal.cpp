@@ -6,10 +6,10 @@
 #include "common/work.h"
 #include "core/common/row_strides.h"
 #include "core/lapack/kernels.h"
+#include "core/lapack/threads.h"
 #include "core/lapack/tuning.h"
 #include "core/service/call_report.h"
 #include "core/service/local_threads.h"
-#include "core/service/regions.h"
 #include "ozr/transpose.h"
 
 namespace {
@@ -45,9 +45,8 @@ void gebrd(ozr_in m, ozr_in n, T* matrix, ozr_in ld, real_t<T>* d, real_t<T>* e,
   constexpr double operations_a_microsecond = 27'000 / (is_complex<T> ? 4 : 1), a_column = 1.5;
   const double operations = 4.0 * order * order * (longer - order / 3.0);
   const int64_t threads = ozr_serv_get_max_threads();
-  const double alone = operations / operations_a_microsecond;
-  const int64_t useful = core::useful_threads(
-      threads, alone, {.late = 0.2 * alone, .regions = 3.0 * order / nb, .a_thread = a_column * order});
+  const int64_t useful = lapack::threads_for(operations / operations_a_microsecond,
+                                             {.regions = 3.0 * order / nb, .a_thread = a_column * order});
   const LocalThreads team(useful < threads ? useful : 0);
 
   const core::SpreadRows<T> own(*m, *n, matrix, *ld);

@@ -11,10 +11,9 @@
 #include "common/splits.h"
 #include "common/team.h"
 #include "core/lapack/kernels.h"
+#include "core/lapack/threads.h"
 #include "core/lapack/tuning.h"
 #include "core/service/call_report.h"
-#include "core/service/regions.h"
-#include "ozr/serv.h"
 
 namespace {
 
@@ -24,8 +23,7 @@ int64_t threads_for(int64_t n) {
   constexpr int64_t serial_order = 100;
   constexpr double an_element = 0.02;  // microseconds
   if (n <= serial_order) return 1;
-  return core::useful_threads(ozr_serv_get_max_threads(), an_element * static_cast<double>(n) * static_cast<double>(n),
-                              {.regions = 8});
+  return lapack::threads_for(an_element * static_cast<double>(n) * static_cast<double>(n), {.regions = 8});
 }
 
 template <class T>

@@ -17,8 +17,8 @@
 #include "core/blas/pivot.h"
 #include "core/blas/symmetric_columns.h"
 #include "core/lapack/serial.h"
+#include "core/lapack/threads.h"
 #include "core/lapack/tuning.h"
-#include "core/service/regions.h"
 
 namespace ozr::lapack {
 namespace {
@@ -83,7 +83,7 @@ class IndefinitePanel {
     constexpr double products_a_thread = 2e6 / (is_complex<T> ? 4 : 1);  // outweigh a region, and take 60 microseconds
     const double shares = 0.5 * (n_ - done_) * (n_ - done_) * done_ / products_a_thread;
     const int64_t useful = std::min(static_cast<int64_t>(shares), threads);
-    run_team(core::useful_threads(useful, 60 * shares, {.a_thread = 30}), [&](Team team) { update_rest(team); });
+    run_team(lapack::threads_for(60 * shares, {.a_thread = 30}, useful), [&](Team team) { update_rest(team); });
     *kb = done_;
     *info = zero_column_;
   }

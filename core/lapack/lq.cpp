@@ -8,10 +8,10 @@
 #include "common/team.h"
 #include "common/work.h"
 #include "core/lapack/kernels.h"
+#include "core/lapack/threads.h"
 #include "core/service/call_report.h"
 #include "core/service/data_call.h"
 #include "core/service/local_threads.h"
-#include "core/service/regions.h"
 #include "ozr/transpose.h"
 
 namespace {
@@ -63,9 +63,7 @@ template <class T>
 void reverse(int64_t m, int64_t n, T* a, int64_t lda) {
   constexpr double bytes_a_microsecond = 10'000;
   const double alone = static_cast<double>(m * n) * sizeof(T) / bytes_a_microsecond;
-  const int64_t threads =
-      fits_cache<T>(m, n) ? 1 : core::useful_threads(ozr_serv_get_max_threads(), alone, {.late = 7});
-  run_team(threads, [&](Team team) {
+  run_team(fits_cache<T>(m, n) ? 1 : lapack::threads_for(alone), [&](Team team) {
     const Range mine = block_split(n / 2, team.size, team.rank);
     for (int64_t j = mine.first; j < mine.end(); ++j) {
       T *const x = a + j * lda, *const y = a + (n - 1 - j) * lda;

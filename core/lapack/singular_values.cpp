@@ -17,9 +17,9 @@
 #include "core/common/row_strides.h"
 #include "core/lapack/kernels.h"
 #include "core/lapack/published.h"
+#include "core/lapack/threads.h"
 #include "core/lapack/tuning.h"
 #include "core/service/call_report.h"
-#include "core/service/regions.h"
 
 extern "C" void sbdsdc_(...), dbdsdc_(...);
 
@@ -173,9 +173,8 @@ struct SingularValueProblem {
   static void embed(VectorsAt<R> part, int64_t k, int64_t rows, int64_t columns, VectorsAt<T> whole) {
     constexpr double bytes_a_microsecond = 20'000;
     const double alone = static_cast<double>(rows * columns) * sizeof(T) / bytes_a_microsecond;
-    const int64_t threads = alone < 25 ? 1 : core::useful_threads(ozr_serv_get_max_threads(), alone, {.late = 7});
     const bool there = static_cast<const void*>(part.x) == whole.x;
-    run_team(threads, [&](Team team) {
+    run_team(lapack::threads_for(alone), [&](Team team) {
       const Range mine = block_split(columns, team.size, team.rank);
       for (int64_t j = mine.first; j < mine.end(); ++j) {
         T* const column = whole.x + j * whole.ld;

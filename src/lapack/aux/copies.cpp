@@ -1,9 +1,9 @@
 // lacpy and laset: copies and sets a matrix or one of its triangles, each thread its own columns.
 #include <bit>
 
+#include "core/lapack/threads.h"
 #include "core/service/data_call.h"
 #include "lapack/support.h"
-#include "lapack/threads.h"
 
 namespace ozr::lapack {
 namespace {

@@ -1,6 +1,6 @@
 // laswp: row interchanges, each thread on its own columns.
+#include "core/lapack/threads.h"
 #include "lapack/support.h"
-#include "lapack/threads.h"
 
 namespace ozr::lapack {
 namespace {

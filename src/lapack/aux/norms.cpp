@@ -8,8 +8,8 @@
 
 #include "common/hot_team.h"
 #include "core/blas/symmetric_columns.h"
+#include "core/lapack/threads.h"
 #include "lapack/support.h"
-#include "lapack/threads.h"
 
 namespace ozr::lapack {
 namespace {

@@ -3,9 +3,9 @@
 // A panel is factored in full storage, where its rows reach from the diagonal to the end of the band of its last
 // column. Seen with the leading dimension ldab-1, the columns behind it are an ordinary matrix, as long as their part
 // of the panel's rows lies inside the band; the few columns further right are updated in full storage too.
+#include "core/lapack/threads.h"
 #include "lapack/lookahead.h"
 #include "lapack/support.h"
-#include "lapack/threads.h"
 
 namespace ozr::lapack {
 namespace {

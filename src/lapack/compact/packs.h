@@ -5,7 +5,7 @@
 #include <atomic>
 
 #include "core/common/compact.h"
-#include "lapack/threads.h"
+#include "core/lapack/threads.h"
 
 namespace ozr::lapack {
 

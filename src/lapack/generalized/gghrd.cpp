@@ -4,9 +4,9 @@
 // makes them for itself and turns its columns of A and B. That fills B's first subdiagonal. The right rotations that
 // clear it again depend on each other through all of B: blocks of rows, from the bottom up, each follow the rotations
 // that come from below and then make their own. The rest of A and B follows as well. Q and Z wait in the store.
+#include "core/lapack/threads.h"
 #include "core/service/service.h"
 #include "lapack/generalized/store.h"
-#include "lapack/threads.h"
 
 namespace ozr::lapack {
 namespace {

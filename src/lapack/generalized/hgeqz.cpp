@@ -1,7 +1,7 @@
 // ?hgeqz: eigenvalues and generalized Schur form of a pair (H, T), H Hessenberg and T triangular, by single-shift QZ
 // sweeps. The calling thread looks for deflations and shifts; teams do the long sweeps and turn Q and Z.
+#include "core/lapack/threads.h"
 #include "lapack/generalized/sweep.h"
-#include "lapack/threads.h"
 
 namespace ozr::lapack {
 namespace {

@@ -17,7 +17,11 @@ void apply(int64_t* sequences, ozr_in n, ozr_in ilq, T* q, ozr_in ldq, ozr_in il
   }
   int64_t planes = 0;
   for (int64_t j = 0; j < *sequences; ++j) planes += std::max<int64_t>(end[j] - begin[j], 0);
-  const int64_t threads = threads_for(static_cast<double>(planes * *n) / turned_a_microsecond);
+  // Rows of neighbours share cache lines, which go to and fro while all threads are at the same columns.
+  constexpr int64_t least = 2 * kernel::tile_width<T>;
+  constexpr double turned_a_microsecond = 16'000 / sizeof(real_t<T>);  // elements
+  const double turned = static_cast<double>(planes * *n * (with_q + with_z));
+  const int64_t threads = threads_for(turned / turned_a_microsecond, {.late = 100}, *n / least);
   if (threads <= 1 || (falling && cbwr::mode() != cbwr::off)) {
     const auto serial = [](auto... all) {
       if constexpr (falling) kernel::gghrd_applycr(all...);

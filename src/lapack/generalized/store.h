@@ -4,15 +4,14 @@
 
 #include "common/meeting.h"
 #include "core/lapack/plane_runs.h"
+#include "core/lapack/threads.h"
 #include "lapack/support.h"
-#include "lapack/threads.h"
 
 namespace ozr::lapack {
 
-inline constexpr double turned_a_microsecond = 500;  // elements
-
 // For sweeps of rotations: threads follow the one that makes them, and wait for it.
 inline int64_t threads_for_sweep(int64_t turned, int64_t most) {
+  constexpr double turned_a_microsecond = 500;  // elements
   return threads_for(static_cast<double>(turned) / turned_a_microsecond, {.late = 100, .a_thread = 50}, most);
 }
 

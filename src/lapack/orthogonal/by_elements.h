@@ -1,6 +1,5 @@
 // Long reflectors applied by threads that have elements of all of them, and the rows or columns of C that these change.
-// So they share V too, and C can be as narrow as it likes. They meet once or
-// twice for each block.
+// So they share V too, and C can be as narrow as it likes. They meet once or twice for each block.
 #pragma once
 
 #include "core/lapack/block_reflector.h"

@@ -2,8 +2,8 @@
 // blocks, and here is where each block's reflectors are and what they act on.
 #pragma once
 
+#include "core/lapack/threads.h"
 #include "lapack/support.h"
-#include "lapack/threads.h"
 
 namespace ozr::lapack {
 

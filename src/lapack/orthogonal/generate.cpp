@@ -90,12 +90,19 @@ constexpr int64_t unblocked = sizeof(real_t<T>) == 4 ? 24
                               : Kind::rowwise        ? 48
                                                      : 60;
 
+// For all vectors to come at once: blocks skip what is zero in short ones, and few columns are soon done one by one.
+template <class T, class Kind>
+bool long_enough(int64_t vectors, int64_t order) {
+  constexpr int64_t least = Kind::rowwise ? 100 : 1000, skipped = std::is_same_v<T, cdouble> ? 12 : 25;
+  return vectors <= most_at_once && order * vectors >= least &&
+         order >= vectors * std::max<int64_t>(2, vectors / skipped);
+}
+
 template <class T, class Kind>
 void generate_q(ozr_in m, ozr_in n, ozr_in k, T* a, ozr_in lda, const T* tau, T* work, ozr_in lwork, int64_t* info) {
   const int64_t vectors = Kind::rowwise ? *m : *n, order = Kind::rowwise ? *n : *m;
   const double meetings = 3.0 / 64 * static_cast<double>(*k);  // for each block
-  const bool at_once =
-      vectors <= most_at_once && order >= vectors * std::max<int64_t>(4, vectors / 12) && order * vectors >= 1000;
+  const bool at_once = long_enough<T, Kind>(vectors, order);
   const int64_t threads = threads_for(microseconds_for<T>(4.0 * order * vectors * *k, 100'000),
                                       {.late = at_once ? 7 : 0.7 * vectors, .regions = at_once ? 1 : 1 + meetings});
 

@@ -1,8 +1,8 @@
 // tppack, tpunpack: a block of a packed triangle from or to full storage, as it is or transposed.
 #include "common/hot_team.h"
+#include "core/lapack/threads.h"
 #include "lapack/packed/storage.h"
 #include "lapack/support.h"
-#include "lapack/threads.h"
 
 namespace ozr::lapack {
 namespace {

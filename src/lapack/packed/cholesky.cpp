@@ -1,9 +1,9 @@
 // pptrf: Cholesky factorization in packed storage. Blocks are unpacked, updated with the kernels for full matrices and
 // packed again; without memory for that, the packed columns are factored where they are.
+#include "core/lapack/threads.h"
 #include "lapack/lookahead.h"
 #include "lapack/packed/storage.h"
 #include "lapack/support.h"
-#include "lapack/threads.h"
 
 namespace ozr::lapack {
 namespace {

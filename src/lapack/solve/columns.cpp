@@ -2,11 +2,11 @@
 // serial kernel on its own columns of B.
 #include <tuple>
 
+#include "core/lapack/threads.h"
 #include "core/lapack/unpivoted_tridiagonal.h"
 #include "core/service/data_rates.h"
 #include "lapack/solve/dividing.h"
 #include "lapack/support.h"
-#include "lapack/threads.h"
 
 namespace ozr::lapack {
 namespace {
@@ -34,9 +34,11 @@ void solve(A... arguments) {
   if constexpr (nrhs_at - n_at > 1) width += *std::get<n_at + 1>(call);
   if constexpr (nrhs_at - n_at > 2) width += *std::get<n_at + 2>(call);
   using T = std::remove_pointer_t<decltype(b)>;
-  const double elements = static_cast<double>(n) * static_cast<double>(width);
-  const int64_t threads = threads_for(microseconds<T>(factor, width, static_cast<double>(n) * nrhs),
-                                      {.late = core::time_to_spread(elements * sizeof(T))}, nrhs / least);
+  const double order = static_cast<double>(n), elements = order * static_cast<double>(width);
+  const double first_column = factor == band ? 0.015 * order : 0;  // takes so much more than the next ones
+  const int64_t threads =
+      threads_for(microseconds<T>(factor, width, order * nrhs),
+                  {.late = core::time_to_spread(elements * sizeof(T)) + first_column}, nrhs / least);
   if (threads <= 1) return serial(arguments...);
 
   const auto on_columns = [&](int64_t first, int64_t count, int64_t* own_info) {

@@ -2,9 +2,9 @@
 // L^-T*D^-1*L^-1 return to A. An upper factor is a lower one with rows and columns in reverse order.
 #include <numeric>
 
+#include "core/lapack/threads.h"
 #include "core/service/local_threads.h"
 #include "lapack/support.h"
-#include "lapack/threads.h"
 #include "ozr/blas.h"
 #include "ozr/lapack.h"
 

@@ -1,9 +1,9 @@
 // getri, potri and pptri: the inverse from the factors of getrf, potrf and pptrf, by halves or blocks of threaded
 // steps.
+#include "core/lapack/threads.h"
 #include "core/lapack/triangle_by_adjoint.h"
 #include "core/service/local_threads.h"
 #include "lapack/support.h"
-#include "lapack/threads.h"
 #include "ozr/blas.h"
 #include "ozr/gemm.h"
 #include "ozr/lapack.h"

@@ -1,7 +1,7 @@
 // latrsm_uxny: triangular systems (A - w(k)*I) x = scale(k)*b, a shift and an order for each right-hand side, safe
 // from overflow. The largest are handed out first.
+#include "core/lapack/threads.h"
 #include "lapack/support.h"
-#include "lapack/threads.h"
 
 namespace ozr::lapack {
 namespace {

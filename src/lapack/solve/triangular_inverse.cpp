@@ -2,8 +2,8 @@
 //   [ A  B ]   to  [ A^-1  -A^-1 B D^-1 ]   (upper; lower likewise),
 //   [    D ]       [           D^-1     ]
 // and the products of all pairs of one level are dealt to the team as one long row of columns, then of rows.
+#include "core/lapack/threads.h"
 #include "lapack/support.h"
-#include "lapack/threads.h"
 
 namespace ozr::lapack {
 namespace {

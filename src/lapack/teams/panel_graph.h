@@ -30,8 +30,8 @@
 #include "common/work.h"
 #include "core/blas/free_cuts.h"
 #include "core/lapack/panels.h"
+#include "core/lapack/threads.h"
 #include "lapack/teams/crew.h"
-#include "lapack/threads.h"
 
 namespace ozr::lapack {
 

@@ -1,7 +1,7 @@
 // Reduction of a symmetric or Hermitian matrix in full storage to tridiagonal form: panels, each followed by
 // the rank-2k update of the rest, then the unblocked reduction of what remains.
+#include "core/lapack/threads.h"
 #include "core/service/local_threads.h"
-#include "lapack/threads.h"
 #include "lapack/tridiagonal/panel.h"
 #include "lapack/tridiagonal/unblocked.h"
 #include "lapack/tridiagonal/update.h"

@@ -1,6 +1,6 @@
 // Reduction of a packed symmetric or Hermitian matrix to tridiagonal form. Panels work on a copy of their
 // columns in full storage, and the update takes one block of columns after the other through such a copy.
-#include "core/service/regions.h"
+#include "core/lapack/threads.h"
 #include "lapack/tridiagonal/panel.h"
 #include "lapack/tridiagonal/update.h"
 
@@ -106,7 +106,7 @@ void sptrd(ozr_letter uplo, ozr_in n, T* ap, real_t<T>* d, real_t<T>* e, T* tau,
   // Each column has the threads meet and read what others wrote, and each panel takes two regions.
   constexpr double a_column = 1.5, operations_a_microsecond = 12'000 / (is_complex<T> ? 2.3 : 1);
   const double order = static_cast<double>(*n), alone = 4.0 / 3 * order * order * order / operations_a_microsecond;
-  threads = core::useful_threads(threads, alone, {.regions = 2 * order / nb, .a_thread = a_column * order});
+  threads = threads_for(alone, {.regions = 2 * order / nb, .a_thread = a_column * order}, threads);
   // A smaller team may still find enough memory.
   for (; threads > 1 && 1 < nb && nb < *n; threads = dynamic ? threads / 2 : 0) {
     PackedReduction<T> reduction(upper, *n, nb, ap, d, e, tau, static_cast<int>(threads));
