@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <charconv>
 #include <climits>
+#include <new>
 #include <string_view>
 #include <vector>
 
@@ -104,9 +105,14 @@ int processor_share(const std::string& root) {
 }  // namespace
 
 Topology read_topology(const std::string& root) {
-  Topology found = read_devices(root + "/sys/devices/system");
+  Topology found{.physical_cores = 0};
+  int share = INT_MAX;
+  try {
+    found = read_devices(root + "/sys/devices/system");
+    share = processor_share(root);
+  } catch (const std::bad_alloc&) {  // a program's first call can come when its memory is used up
+  }
   if (found.physical_cores == 0) found.logical_cpus = found.physical_cores = available_processors();
-  const int share = processor_share(root);
   found.logical_cpus = std::min(found.logical_cpus, share);
   found.physical_cores = std::min(found.physical_cores, share);
   found.numa_nodes = std::min(found.numa_nodes, found.physical_cores);

@@ -192,10 +192,10 @@ TEST(Process, AThreadMayComeFirstWhenNoMemoryIsLeft) {
         taken = block;
       }
     const int64_t n = 300;
-    const bool refused = !ozr_blas_dgemm_alloc("A", &n, &n, &n);
+    const bool counts = ozr_serv_get_max_threads() > 0, refused = !ozr_blas_dgemm_alloc("A", &n, &n, &n);
     while (taken) std::free(std::exchange(taken, static_cast<void**>(*taken)));
     setrlimit(RLIMIT_AS, &any);
-    return refused && solves(400);
+    return counts && refused && solves(400);
   });
 }
 
