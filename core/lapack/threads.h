@@ -29,14 +29,6 @@ double microseconds_for(double operations, double rate) {
   return operations * of_an_element / rate;
 }
 
-// The same for factorizations that go from block to block, where all wait for the first ones. They do this share of
-// the work as slowly as one thread.
-template <class T>
-int64_t threads_for_blocks(double operations, int64_t most = INT64_MAX, double in_order = 0.05) {
-  const double alone = microseconds_for<T>(operations, 57'000);
-  return threads_for(alone, {.late = 80 + in_order * alone, .regions = 3}, most);
-}
-
 // Columns 0 .. n-1 of a triangle or trapezoid: the thread with the short columns of one half takes the long ones of
 // the other.
 template <class Body>

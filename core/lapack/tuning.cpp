@@ -68,6 +68,7 @@ constexpr Rule rules[] = {
     {block_size, "POTRF", 64, 700},
     {block_size, "POTRF", 96, 5000},
     {block_size, "POTRF", 192},
+    {step_threads, "POTRF", 1, 500},  // asked without a size for few threads
     {step_threads, "POTRF", 2},
     {step_threads, "SPFFRT", 1},
     {crossover, "GEQRF", 64},

@@ -77,10 +77,12 @@ void potrf(ozr_letter uplo, ozr_in n, T* a, ozr_in lda, int64_t* info) {
   const int64_t width = tuning<T>(query::block_size, "POTRF", uplo, *n);
   const Panels panels{*n, *n, width};
   const double operations = 1.0 / 3 * *n * *n * *n;
-  const int64_t threads = threads_for_blocks<T>(operations, panels.count());
+  const int64_t threads = threads_for_graph<T>(operations, panels, 20, panels.count());
   if (threads <= 1) return kernel::potrf(uplo, n, a, lda, info);
 
-  PanelGraph graph(panels, tuning<T>(query::step_threads, "POTRF", uplo, threads));
+  // Processors without a common cache lose more time by sharing a panel than they gain, unless many others wait for it.
+  const int64_t order = threads > 4 ? *n : 0;
+  PanelGraph graph(panels, tuning<T>(query::step_threads, "POTRF", uplo, order, threads));
   if (!graph) return kernel::potrf(uplo, n, a, lda, info);
   OZR_ROAD("potrf.team");
   Cholesky<T> work{is(uplo, 'U'), *n, a, *lda, panels};

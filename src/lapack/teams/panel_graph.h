@@ -35,6 +35,14 @@
 
 namespace ozr::lapack {
 
+// Threads for a graph that does so many operations. All wait for the first panel, and now and then for later ones.
+template <class T>
+int64_t threads_for_graph(double operations, const Panels& panels, double late, int64_t most) {
+  const double alone = microseconds_for<T>(operations, 57'000);
+  const double waiting = 0.2 + 1.0 * panels.width / panels.factored;
+  return threads_for(alone, {.late = late + waiting * alone, .regions = 3}, most);
+}
+
 class PanelGraph {
  public:
   PanelGraph(const Panels& panels, int64_t lead);
