@@ -25,6 +25,12 @@ int64_t span(const Rows<T, I>& a) {
   return a.rows > 0 ? a.end(a.rows - 1) - a.first(0) : 0;
 }
 
+// Most rows are then empty, or have one entry. Each still takes its time.
+template <class T, class I>
+bool mostly_empty(const Rows<T, I>& a) {
+  return span(a) < a.rows;
+}
+
 template <class T, class I>
 int64_t threads_for(const Rows<T, I>& a) {
   return std::clamp<int64_t>(a.rows, 1, threads_for(a.rows + span(a) * a.area()));

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <algorithm>
+#include <cstddef>
 #include <cstdint>
 #include <type_traits>
 
@@ -15,7 +16,8 @@ template <class T, class I>
 [[gnu::noinline]] void sort_by_counting(I* column, T* value, int64_t count) {
   int32_t places[most_counted];
   I columns[most_counted];
-  T values[most_counted];
+  alignas(T) std::byte room[most_counted * sizeof(T)];  // an array of complex numbers would be cleared each time
+  T* const values = reinterpret_cast<T*>(room);
   const auto find_places = [&](auto few) __attribute__((always_inline)) {
     for (int64_t p = 0; p < count; ++p) {
       const I j = column[p];

@@ -7,15 +7,15 @@
 namespace ozr::sparse {
 namespace {
 
-// The default procedure multiplies a vector with the transpose of a flat matrix by adding few entries to zeros. Rows
-// of a transposed copy would mostly be empty, and each costs more than a zero.
+// The default procedure multiplies a vector with a transpose by adding its entries to zeros. Where they are fewer, most
+// rows of a transposed copy would be empty, and each costs more than a zero.
 template <class T, class I>
 bool leaves_zeros(const Handle<T, I>& h, const Plan<T, I>& plan) {
   const Purpose& p = plan.purpose;
   const int64_t entries = span(*h.inner), results = h.cols;
   return p.op != OZR_SPARSE_PLAIN && p.descriptor.type == OZR_SPARSE_GENERAL && p.kind == OZR_SPARSE_MV &&
          plan.expected_calls != OZR_SPARSE_CALLS_FORCE_ESB && plan.expected_calls != OZR_SPARSE_CALLS_FORCE_DIA &&
-         results >= 4 * h.rows && results > 2 * entries && (entries < 8000 || ozr_serv_get_max_threads() == 1);
+         results > entries && (entries < 8000 || ozr_serv_get_max_threads() == 1);
 }
 
 // Rows with gaps are left to the default procedure.

@@ -117,21 +117,18 @@ bool suits_own_kernels(const Rows<T, I>& a, const Call<T>& call) {
 }
 
 // The default procedure multiplies with a transpose as it goes through the matrix itself. That is quicker
-// - on one thread, where most rows of the copy have next to nothing and columns apart are at most a cache line,
-//   where few columns meet short rows that only the copy has in many lengths, or where four real ones, which fill its
-//   vectors, meet an X far longer than Y;
+// - on one thread, where the copy has more rows than entries, where few columns meet short rows that only the copy has
+//   in many lengths, or where four real ones, which fill its vectors, meet an X far longer than Y;
 // - on more, where threads that share out the columns have less to do than with all those rows.
 template <class T, class I>
 bool suits_default(const Rows<T, I>& a, const Means<T, I>& means, const Call<T>& call) {
   if (call.descriptor.type != OZR_SPARSE_GENERAL || call.op == OZR_SPARSE_PLAIN) return false;
   const int64_t columns = call.columns, threads = shares_of_rows(a, columns, call.by_rows()).count();
-  const bool nearly_empty = a.rows >= 4 * a.cols && span(a) < 4 * a.rows;
   const bool few = columns <= (is_complex<T> ? 2 : 4), full = !is_complex<T> && columns == 4 && a.block_size == 1;
   const double alone = spblas::microseconds_for<T>(span(a) * a.area(), columns, call.by_rows());  // by the default
-  if (threads == 1 || (nearly_empty && !core::worth_a_team(alone, threads, spblas::product_cost)))
-    return nearly_empty ? call.by_rows() || columns * sizeof(T) <= 64
-                        : (means.made_uneven && few) || (full && a.cols >= 16 * a.rows);
-  return nearly_empty && !call.by_rows() && columns * a.rows > threads * (span(a) + a.rows / 3);
+  if (threads == 1 || (mostly_empty(a) && !core::worth_a_team(alone, threads, spblas::product_cost)))
+    return mostly_empty(a) || (means.made_uneven && few) || (full && a.cols >= 16 * a.rows);
+  return mostly_empty(a) && !call.by_rows() && columns * a.rows > threads * (span(a) + a.rows / 3);
 }
 
 // A single column without gaps is as well by columns, which is faster.

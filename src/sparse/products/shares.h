@@ -19,8 +19,8 @@ class Shares {
   Shares(int64_t lines, double microseconds, Before before) : lines_(lines), before_(before) {
     constexpr core::TeamCost cost = spblas::product_cost;
     const bool small = microseconds <= cost.late && ozr_serv_get_dynamic();
-    const int64_t threads = small ? 1 : std::clamp<int64_t>(lines, 1, ozr_serv_get_max_threads());
-    count_ = core::useful_threads(threads, microseconds, cost);
+    const auto threads = [&] { return std::clamp<int64_t>(lines, 1, ozr_serv_get_max_threads()); };
+    count_ = small ? 1 : core::useful_threads(threads(), microseconds, cost);
   }
 
   int64_t count() const { return count_; }
