@@ -77,6 +77,7 @@ inline constexpr int64_t page_bytes = 4096, run_bytes = 512;  // so much of each
 inline constexpr int64_t enough_pages = 32;                   // to be crowded
 inline constexpr int64_t shortest = 36;                       // line that is worth a copy, in reals
 inline constexpr int64_t smallest_bytes = 65536;              // of transforms
+inline constexpr int64_t most_bundle_bytes = 1 << 22;
 
 template <class R>
 bool crowds_caches(int64_t stride, int64_t elements) {
@@ -96,6 +97,8 @@ int64_t block_bytes(const dft_node* top) {
   for (const dft_node* d = top; d; d = d->child) look_at(d->length, d->in_stride, d->out_stride);
   if (std::abs(top->in_distance) < std::abs(top->in_stride) || std::abs(top->out_distance) < std::abs(top->out_stride))
     look_at(top->howmany, top->in_distance, top->out_distance);  // interleaved transforms share their passes
+  // Bundles of long lines would leave the caches.
+  few &= top->max_length * 2 * vector_bytes() <= most_bundle_bytes;
   const int64_t bytes = top->size_prod * top->howmany * sizeof(std::complex<R>);
   if (!top->child || bytes < smallest_bytes || !(crowded || (few && dimensions > 2))) return 0;
   return (top->max_length + 2) * (crowded ? run_bytes : 2 * vector_bytes()) / 64 * 64 + 256;

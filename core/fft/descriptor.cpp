@@ -24,18 +24,19 @@ struct Side {  // where data or spectra lie
   int64_t distance = 0;  // 0: one after the other
 };
 
-using Lengths = int64_t[most_dimensions];
+struct Settings {
+  int32_t kind, precision, rank;
+  int64_t lengths[most_dimensions];
+  double forward_scale = 1, backward_scale = 1;
+  int32_t placement = in_place, packing = OZR_FFT_PACK_ENDS_FIRST, callers = 1;
+  int64_t count = 1;
+  Side data = {}, spectrum = {};
+};
 
 }  // namespace
 }  // namespace ozr::fft
 
-struct ozr_fft {
-  int32_t kind, precision, rank;
-  ozr::fft::Lengths lengths;
-  double forward_scale = 1, backward_scale = 1;
-  int32_t placement = ozr::fft::in_place, packing = OZR_FFT_PACK_ENDS_FIRST, callers = 1;
-  int64_t count = 1;
-  ozr::fft::Side data = {}, spectrum = {};
+struct ozr_fft : ozr::fft::Settings {
   ozr::fft::dft_node *forward = nullptr, *backward = nullptr;        // may be one
   ozr::fft::SmallTransform small_forward = {}, small_backward = {};  // empty for large ones
 
@@ -52,7 +53,7 @@ namespace ozr::fft {
 namespace {
 
 // Elements along dimension d in an array without gaps.
-int64_t extent(const ozr_fft& fft, int d, bool spectrum) {
+int64_t extent(const Settings& fft, int d, bool spectrum) {
   const int64_t n = fft.lengths[d];
   const bool room = spectrum || fft.placement == in_place;  // data in place leave room for their spectrum
   if (fft.kind == OZR_FFT_PACKED) return fft.packing == packed_with_gaps && room ? n + 2 : n;
@@ -61,7 +62,7 @@ int64_t extent(const ozr_fft& fft, int d, bool spectrum) {
 }
 
 // The side as the settings mean it, with every stride and distance filled in.
-Side complete(const ozr_fft& fft, bool spectrum) {
+Side complete(const Settings& fft, bool spectrum) {
   const bool shared = fft.placement == in_place && fft.kind != OZR_FFT_REAL;
   Side side = spectrum && !shared ? fft.spectrum : fft.data;
   int64_t size = 1;
@@ -73,11 +74,28 @@ Side complete(const ozr_fft& fft, bool spectrum) {
   return side;
 }
 
+// Every stride and distance filled in. Dimensions of one point are left out, which take as long as others, unless they
+// tell how a spectrum lies.
+Settings in_full(const Settings& fft) {
+  Settings full = fft;
+  full.data = complete(fft, false), full.spectrum = complete(fft, true);
+  if (fft.kind == OZR_FFT_PACKED) return full;
+  const int first = fft.kind == OZR_FFT_REAL;
+  full.rank = first;
+  for (int d = first; d < fft.rank; ++d) {
+    if (fft.lengths[d] == 1 && (d + 1 < fft.rank || full.rank > 0)) continue;
+    const int to = full.rank++;
+    full.lengths[to] = fft.lengths[d];
+    for (Side* side : {&full.data, &full.spectrum}) side->strides[to] = side->strides[d];
+  }
+  return full;
+}
+
 bool equal(const Side& a, const Side& b) {
   return a.distance == b.distance && std::equal(a.strides, a.strides + most_dimensions, b.strides);
 }
 
-double operations(const ozr_fft& fft) {
+double operations(const Settings& fft) {
   const double points = std::accumulate(fft.lengths, fft.lengths + fft.rank, 1.0, std::multiplies<>());
   // Tiny transforms take as long a point as larger ones, but for lines of complex numbers.
   const double least = fft.count > 1 && (fft.rank > 1 || fft.kind != OZR_FFT_COMPLEX) ? 64 : 1;
@@ -87,12 +105,12 @@ double operations(const ozr_fft& fft) {
 // More than any memory holds, and few enough that sizes in bytes stay far from overflow.
 constexpr double most_elements = 0x1p56;
 
-bool has_sound_size(const ozr_fft& fft) {
+bool has_sound_size(const Settings& fft) {
   return std::accumulate(fft.lengths, fft.lengths + fft.rank, 1.0, std::multiplies<>()) * fft.count <= most_elements;
 }
 
 // No dimension stays on one spot, and all of them end within reach of an address.
-bool has_sound_strides(const ozr_fft& fft, const Side& side) {
+bool has_sound_strides(const Settings& fft, const Side& side) {
   double reach = std::abs(static_cast<double>(side.distance)) * (fft.count - 1);
   for (int d = 0; d < fft.rank; ++d) {
     if (side.strides[d] == 0 && fft.lengths[d] > 1) return false;
@@ -103,10 +121,10 @@ bool has_sound_strides(const ozr_fft& fft, const Side& side) {
 
 // Threads share the transforms of an interleaved batch. Where few of them lie side by side, they wait for each other's
 // cache lines, and only data that leave one processor's caches are worth that.
-bool crowds_cache_lines(const ozr_fft& fft) {
+bool crowds_cache_lines(const Settings& fft) {
   constexpr double few = 448, least = 3e6;  // bytes
   const Side& data = fft.data;
-  if (fft.rank > 1 || fft.count == 1 || !data.has_strides || data.distance == 0) return false;
+  if (fft.rank > 1 || fft.count == 1) return false;
   const double real = fft.precision == OZR_FFT_DOUBLE ? 8 : 4, parts = fft.kind == OZR_FFT_COMPLEX ? 2 : 1;
   const double reals = static_cast<double>(fft.count) * real;
   return std::abs(data.distance) < std::abs(data.strides[0]) && 2 * reals <= few &&
@@ -115,7 +133,7 @@ bool crowds_cache_lines(const ozr_fft& fft) {
 
 // As measured. Inside one transform threads exchange all data, most of all inside one line: twice, and four times where
 // complex data are in place. Two threads save too little for that unless the line is long.
-bool worth_threads(const ozr_fft& fft) {
+bool worth_threads(const Settings& fft) {
   const int32_t threads = ozr_serv_domain_get_max_threads(OZR_DOMAIN_FFT);
   const bool batch = fft.count > 1, grid = !batch && fft.rank > 1, complex = fft.kind == OZR_FFT_COMPLEX;
   const bool convolves = !batch && !grid && large_factor(fft.lengths[0]) > 127;  // by lines of twice the length
@@ -145,7 +163,8 @@ int32_t commit_chain(dft_node* node) {
   return one ? ozr_dft_commit_node_s_c2c_1d_omp(node) : ozr_dft_commit_node_s_c2c_md_omp(node);
 }
 
-int32_t make_chain(const ozr_fft& fft, const Side& in, const Side& out, dft_node* lender, dft_node** slot) {
+int32_t make_chain(const Settings& fft, bool backward, dft_node* lender, dft_node** slot) {
+  const Side &in = backward ? fft.spectrum : fft.data, &out = backward ? fft.data : fft.spectrum;
   dft_dimension dimensions[most_dimensions];
   for (int d = 0; d < fft.rank; ++d) dimensions[d] = {fft.lengths[d], in.strides[d], out.strides[d], {}};
   const int32_t domain = fft.kind == OZR_FFT_COMPLEX ? complex_domain : real_domain;
@@ -190,7 +209,7 @@ int32_t run(const ozr_fft& fft, dft_node* node, const void* from, void* to, bool
                         : driver::packed_forward_out(handle, in, out, work);
       return backward ? driver::packed_backward(handle, out, work) : driver::packed_forward(handle, out, work);
     default:
-      if (fft.rank == 1 && fft.count == 1)
+      if (!node->child && fft.count == 1)
         return backward ? kernel::real_batch_backward(node, complex_in, out, 1, work)
                         : kernel::real_batch_forward(node, in, complex_out, 1, work);
       if (apart)
@@ -284,11 +303,11 @@ extern "C" int32_t ozr_fft_commit(ozr_fft* fft) {
   if (!fft) return OZR_FFT_NULL_ADDRESS;
   fft->forget();
   if (!has_sound_size(*fft)) return OZR_FFT_INVALID_VALUE;
-  const Side data = complete(*fft, false), spectrum = complete(*fft, true);
-  if (!has_sound_strides(*fft, data) || !has_sound_strides(*fft, spectrum)) return OZR_FFT_INVALID_VALUE;
-  int32_t status = make_chain(*fft, data, spectrum, nullptr, &fft->forward);
-  const bool one_chain = fft->kind != OZR_FFT_REAL && equal(data, spectrum);
-  if (status == OZR_FFT_SUCCESS && !one_chain) status = make_chain(*fft, spectrum, data, fft->forward, &fft->backward);
+  const Settings full = in_full(*fft);
+  if (!has_sound_strides(full, full.data) || !has_sound_strides(full, full.spectrum)) return OZR_FFT_INVALID_VALUE;
+  int32_t status = make_chain(full, false, nullptr, &fft->forward);
+  const bool one_chain = fft->kind != OZR_FFT_REAL && equal(full.data, full.spectrum);
+  if (status == OZR_FFT_SUCCESS && !one_chain) status = make_chain(full, true, fft->forward, &fft->backward);
   if (status != OZR_FFT_SUCCESS) fft->forget();
   else if (one_chain) fft->backward = fft->forward;
   if (status == OZR_FFT_SUCCESS) {

@@ -32,6 +32,8 @@ using Lengths = std::integer_sequence<int, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12
 // Of the numbers, which should stay in the first caches; of grids that are slow alone, in the next one.
 constexpr int64_t most_bytes = 1 << 19, most_bytes_of_slow = 1 << 20;
 
+constexpr int64_t most_bytes_with_gaps = 1 << 22;  // of the whole batch
+
 constexpr int64_t longest_line = 1024;  // that is worth a group, of real lines alone
 
 template <class R, int bytes>
@@ -226,9 +228,15 @@ SmallGrids<R>::SmallGrids(const dft_node* top, Spectra spectra, bool backward)
   // apart, grids would push each other out.
   const auto pages = [](int64_t distance) { return distance * int64_t{sizeof(R)} % page_bytes == 0; };
   const int64_t rest = top->howmany % V;
-  const bool filled =
-      interleaved ? count_ >= 1000 && !crowded && (rest == 0 || 2 * rest > V) : plans == 0 && count_ >= 32 * V;
-  if (!real && (filled || (!slow && (pages(in_distance_) || pages(out_distance_))))) return;
+  const bool quick_rows = top->length <= 16 || top->length % 16 == 0 || count_ >= 1000;
+  const bool filled = interleaved ? count_ >= 1000 && !crowded && (rest == 0 || 2 * rest > V)
+                                  : top->length % V == 0 && quick_rows && count_ >= 32 * V;
+  const bool on_pages = top->length >= V && (pages(in_distance_) || pages(out_distance_));
+  // Rows with gaps between them come slowly from memory.
+  const bool gaps = top->child && std::abs(top->child->in_stride) > top->length * std::abs(top->in_stride) &&
+                    (top->placement == out_of_place || top->length >= V);
+  const bool far = gaps && V <= 8 && std::abs(in_distance_) * top->howmany * int64_t{sizeof(R)} > most_bytes_with_gaps;
+  if (!real && (filled || (!interleaved && far) || (!slow && on_pages))) return;
   // Several groups make each loop longer.
   const int64_t groups = std::clamp<int64_t>(64 / count_, 1, std::max<int64_t>(top->howmany / V, 1));
   work_bytes_ = groups * bytes + (packed_ ? std::max(plans, groups * bytes) : plans);

@@ -177,10 +177,14 @@ void omatcopy2_seq(char ordering, char trans, int64_t rows, int64_t columns, T a
   if (!layout.known || rows < 1 || columns < 1) return;
   if (layout.by_rows) std::swap(rows, columns);  // a matrix by rows is its transpose by columns, and so is the result
   const bool conjugated = layout.conjugated && ozr::is_complex<T>;
+  const Steps from{stridea, lda}, to = layout.transposed ? Steps{ldb, strideb} : Steps{strideb, ldb};
+  const Factors<ozr::real_t<T>> factors{std::real(alpha), conjugated ? -std::real(alpha) : std::real(alpha)};
   // A real factor must not turn the infinite part of a number into a NaN in the other one.
   const bool real = std::imag(alpha) == 0;
+  const bool row = rows == 1 && from.column == 1 && to.column == 1,
+             column = columns == 1 && from.row == 1 && to.row == 1;
+  if (real && (row || column)) return copy_lines(rows * columns, 1, a, lda, b, ldb, factors);
   if (real && stridea == 1 && strideb == 1) {
-    const Factors<ozr::real_t<T>> factors{std::real(alpha), conjugated ? -std::real(alpha) : std::real(alpha)};
     if (!layout.transposed) return copy_lines(rows, columns, a, lda, b, ldb, factors);
     if (std::min(rows, columns) >= few_lines)
       return ozr::with_vectors([=]<int bytes> {
@@ -188,7 +192,6 @@ void omatcopy2_seq(char ordering, char trans, int64_t rows, int64_t columns, T a
         else transpose_by_squares<bytes, true>(rows, columns, a, lda, b, ldb, factors);
       });
   }
-  const Steps from{stridea, lda}, to = layout.transposed ? Steps{ldb, strideb} : Steps{strideb, ldb};
   const auto with_alpha = [&](auto operation) {
     const auto copy = [&](auto value) { copy_by_elements(rows, columns, a, from, b, to, value); };
     if (alpha == T(1)) copy(operation);

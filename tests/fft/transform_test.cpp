@@ -77,7 +77,7 @@ const Case cases[] = {
     {{C, {4, 6}, 37}, "fft.small_grids"},  // lanes left over
     {{C, {3, 5, 17}, 40, true, interleaved}, "fft.small_grids"},
     {{C, {2, 9}, 70, true, gaps}, "fft.small_grids"},
-    {{C, {32, 18}, 37}, "fft.small_grids"},  // lines of several stages, and rows that would crowd a cache
+    {{C, {30, 18}, 37}, "fft.small_grids"},  // lines of several stages
     {{R, {1}}},
     {{R, {8}}},
     {{R, {5}}},
@@ -115,8 +115,9 @@ const Case cases[] = {
     {{R, {8, 8}, 70}, "fft.small_grids"},
     {{R, {5, 17}, 75, true}, "fft.small_grids"},  // odd rows, too
     {{R, {37, 21}, 37}, "fft.small_grids"},
+    {{R, {30, 18}, 37}, "fft.small_grids"},  // rows that would crowd a cache
     {{R, {1, 3}, 130, true}, "fft.small_grids"},
-    {{R, {1025, 1}, 37, true}, "fft.small_grids"},  // long rows
+    {{R, {1025, 2}, 64, true}, "fft.small_grids"},  // long rows
     {{R, {21}, 130}, "fft.small_grids"},
     {{R, {7}, 130}, "fft.short_reals"},
     {{R, {12}, 37, true}, "fft.short_reals"},
