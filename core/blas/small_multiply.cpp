@@ -161,8 +161,9 @@ void multiply_rows(const Product<T>& p) {
 
 template <class T>
 void multiply_plain(const Product<T>& p) {
-  constexpr int64_t few = 8;
-  if (p.k <= 16 && p.n > 2 * few && (p.ldc * sizeof(T) + 64) % 4096 <= 128) {
+  constexpr int64_t few = 8, line = 64;
+  const int64_t column = p.ldc * sizeof(T);
+  if (p.k <= 16 && p.n > 2 * few && column > 2 * line && (column + line) % 4096 <= 2 * line) {
     // Such columns of C drive each other out of the cache, so a few are finished at a time.
     Product<T> piece = p;
     for (int64_t left = p.n; left > 0; left -= few, piece.b += few * p.column_step, piece.c += few * p.ldc) {
@@ -690,7 +691,10 @@ class RoadChoice {
   RoadChoice(const blas::GemmArguments<T>& g, bool in_order) : m_(g.m), n_(g.n), k_(g.k), adds_(g.beta != T(0)) {
     const bool plain_a = is(g.transa, 'N'), plain_b = is(g.transb, 'N');
     const int64_t height = m_ * size, width = n_ * size;
-    least_ = plain(m_, n_) + (plain_a ? 0 : copied * nanoseconds(m_ * k_));
+    // Rows 4 KB apart drive each other out of the nearest cache before the next tile reads them.
+    const auto apart = [](int64_t ld) { return ld * size % 4096 == 0; };
+    if (k_ > 12) pace_ += 0.35 * ((plain_a && apart(g.lda)) + (!plain_b && apart(g.ldb)));
+    least_ = plain(m_, n_, plain_a);
     if (least_ < 40) return;  // the others would hardly save what it takes to compare them
     if (!is_complex<T> && k_ < long_sum) {
       if (height <= widest) consider(Road::flat_rows, flat(m_, n_, !plain_a) + flat_store(m_, n_));
@@ -699,14 +703,13 @@ class RoadChoice {
     const bool conjugated = is_complex<T> && (is(g.transa, 'C') || is(g.transb, 'C'));
     // `turned` rounds beta*C before it adds, as the packed kernel doesn't.
     if (!(plain_a && plain_b) && !conjugated && !(in_order && (is_complex<T> || (adds_ && g.beta != T(1)))))
-      consider(Road::turned,
-               10 + 0.65 * nanoseconds(m_ * n_) + plain(n_, m_) + (plain_b ? copied * nanoseconds(k_ * n_) : 0));
+      consider(Road::turned, 13 + (adds_ ? 0.6 : 0.43) * nanoseconds(m_ * n_) + plain(n_, m_, !plain_b));
     if (!in_order) {
       if (plain_a != plain_b) {
         if (plain_b) consider(Road::dots, dots());
         else if (std::max(height, width) <= 2 * widest) consider(Road::short_rows, woven());
       } else if (!is_complex<T> && (plain_a ? height : width) <= widest_vector) {
-        consider(Road::copied_dots, 15 + dots() + 0.05 * size * nanoseconds((plain_a ? m_ : n_) * k_));
+        consider(Road::copied_dots, 13 + dots() + 0.043 * size * nanoseconds((plain_a ? m_ : n_) * k_));
       }
     }
     if (least_ > 200) consider(Road::packed, packed(plain_a, plain_b));
@@ -715,33 +718,31 @@ class RoadChoice {
 
  private:
   static constexpr int64_t size = sizeof(T), parts = core::parts<T>;
-  static constexpr double cycle = 0.275;                       // of two products of vectors
-  static constexpr double copied = is_complex<T> ? 0.4 : 0.3;  // an element of a transposed operand
+  static constexpr double cycle = 0.275;  // of two products of vectors
 
   static double nanoseconds(int64_t events) { return static_cast<double>(events); }
   static int64_t vectors(int64_t elements) { return (elements * size + widest - 1) / widest; }
 
   // Tiles of vectors by columns. The sums of a last odd column wait for themselves.
-  double plain(int64_t m, int64_t n) const {
+  double plain(int64_t m, int64_t n, bool lies_by_columns) const {
     constexpr int64_t most = widest == 64 ? 4 : 3, columns = 4 / parts;
     const int64_t bytes = m * size;
     // Fewer bytes than a vector holds take one or two narrower ones.
     const int64_t height = bytes > widest ? vectors(m) : (bytes & (bytes - 1)) == 0 ? 1 : 2;
     const int64_t bands = (height + most - 1) / most, odd = n % columns == 1, tiles = (n + columns - 1 - odd) / columns;
     const int64_t cycles = tiles * (2 * height + (height % most == 1)) + odd * 4 * bands;
-    // Beyond the nearest cache, only copies keep the pace of several threads.
-    constexpr int64_t large = 128 * 128 * 128 * 8;
-    const double pace = m * n * std::min(k_, deepest_small_multiply) * size > large ? 1.3 : 1;
-    return pace * cycle * nanoseconds(cycles * k_) + (bytes > widest ? 0.35 : 0.5) * nanoseconds(height * n * parts);
+    return pace_ * cycle * nanoseconds(cycles * k_) + 0.3 * nanoseconds(height * n * parts) +
+           (lies_by_columns ? 0 : 17 + (is_complex<T> ? 0.34 : 0.22) * nanoseconds(m * k_));
   }
-  // Eight columns take a vector of sums each.
+  // Eight columns take a vector of sums each, and those of C several stores where they are no whole vector.
   double flat(int64_t few, int64_t many, bool transposed) const {
-    return nanoseconds(k_) * (4.7 * cycle * nanoseconds((many + 7) / 8) + (transposed ? 0.5 * nanoseconds(few) : 1)) +
-           0.2 * nanoseconds(many);
+    return 11 + 0.15 * nanoseconds(many) +
+           nanoseconds(k_) *
+               (4.7 * cycle * nanoseconds((many + 7) / 8) + 0.96 + (transposed ? 0.18 * nanoseconds(few) : 0));
   }
-  double flat_store(int64_t few, int64_t many) const {  // columns that are no whole vector take several stores
+  double flat_store(int64_t few, int64_t many) const {
     const int more = std::popcount(static_cast<uint32_t>(few)) - 1;
-    return nanoseconds(many) * (0.25 + (adds_ ? 0.15 : 0) + (adds_ ? 0.4 : 0.15) * more);
+    return nanoseconds(many) * (0.11 + (adds_ ? 0.11 : 0) + (adds_ ? 0.3 : 0.06) * more);
   }
   // From memory, four columns at a time come slowly. All threads share the last cache.
   static double fetched(int64_t bytes) {
@@ -754,16 +755,18 @@ class RoadChoice {
     const bool turned = better_turned(m_, n_);
     const int64_t fours = ((turned ? n_ : m_) + 3) / 4, n = turned ? m_ : n_;
     const int64_t tiles = fours * ((n + columns - 1) / columns);
-    // Each four rows read all columns again.
-    const double pace = fours > 1 && n * std::min(k_, deepest_small_multiply) * size > 1 << 20 ? 2 : 1;
-    return fetched(4 * fours * k_ * size) + 16 * nanoseconds(tiles * (k_ / deepest_small_multiply + 1)) +
+    // Each four rows read all columns again, which slows only the widest vectors.
+    const bool far = fours > 1 && n * std::min(k_, deepest_small_multiply) * size > 1 << 20;
+    const double pace = far && widest == 64 ? 2 : 1;
+    return 10 + fetched(4 * fours * k_ * size) +
+           (widest == 64 ? 17 : 12) * nanoseconds(tiles * (k_ / deepest_small_multiply + 1)) +
            pace * cycle * nanoseconds(fours * 2 * (n + (!is_complex<T> && n % columns != 0)) * parts * vectors(k_));
   }
   // The longer rows fill vectors. Few sums wait for themselves.
   double woven() const {
     const int64_t longer = std::max(m_, n_), shorter = std::min(m_, n_);
     const int64_t height = vectors(longer), tiles = (shorter * parts + 7) / 8;
-    return 25 + (is_complex<T> ? 3 : 0.5) * nanoseconds(m_ * n_) +
+    return 25 + (is_complex<T> ? 3 : 0.7) * nanoseconds(m_ * n_) +
            1.1 * cycle * nanoseconds(k_ * std::max(height * shorter * parts, 4 * tiles)) / 2;
   }
   // Both operands are copied, and tiles that C has only a part of take longer.
@@ -772,10 +775,9 @@ class RoadChoice {
     const int64_t strips = (n_ + columns - 1) / columns;
     const int64_t pieces = (m_ % rows ? strips : 0) + (n_ % columns ? (m_ + rows - 1) / rows : 0);  // of whole tiles
     const double k = nanoseconds(k_), m = nanoseconds(m_), n = nanoseconds(n_);
-    const double c = 0.8 + (adds_ ? 0.4 : 0);
-    return 50 + 14 * nanoseconds(pieces) + nanoseconds(strips * columns * vectors(m_)) * (c + 0.15 * parts * k) +
-           k * (m * (0.02 * size + (plain_a ? 0 : 0.12 * parts)) + n * (0.03 * size + (plain_b ? 0.04 * parts : 0)) +
-                5);
+    const double c = 0.7 + (adds_ ? 0.1 : 0);
+    return 33 + 10 * nanoseconds(pieces) + nanoseconds(strips * columns * vectors(m_)) * (c + 0.13 * parts * k) +
+           k * (m * (0.018 * size + (plain_a ? 0 : 0.3 * parts)) + n * (0.07 * size + (plain_b ? 0.1 * parts : 0)) + 5);
   }
 
   void consider(Road road, double time) {
@@ -784,6 +786,7 @@ class RoadChoice {
 
   int64_t m_, n_, k_;
   bool adds_;
+  double pace_ = 1;  // of `plain`
   Road road_ = Road::plain;
   double least_;
 };
@@ -810,6 +813,8 @@ bool is_soon_done(const blas::GemmArguments<T>& g) {
 template <class T, class Multiply>
 void in_slices(const blas::GemmArguments<T>& g, Multiply multiply, int64_t depth = deepest_small_multiply) {
   if (g.k <= depth || g.alpha == T(0)) return multiply(product_of(g));
+  const int64_t pieces = (g.k + depth - 1) / depth;
+  depth = (g.k + pieces - 1) / pieces;
   blas::GemmArguments<T> rest = g;
   for (int64_t done = 0; done < g.k; done += depth) {
     multiply(product_of(rest.at_depth({done, std::min(depth, g.k - done)})));
@@ -825,8 +830,13 @@ bool leaves_c_as_it_is(const blas::GemmArguments<T>& g) {
 
 template <class T>
 void multiply_plain_or_copied(const blas::GemmArguments<T>& g, bool in_order) {
-  if (!is(g.transa, 'N'))
-    return in_slices(g, [c = is(g.transa, 'C')](const Product<T>& p) { multiply_transposed(p, c); });
+  if (!is(g.transa, 'N')) {
+    // So deep that the copy holds a whole band of rows.
+    const int64_t vectors = std::clamp<int64_t>((g.m * sizeof(T) + widest_vector - 1) / widest_vector, 1, 4);
+    return in_slices(
+        g, [c = is(g.transa, 'C')](const Product<T>& p) { multiply_transposed(p, c); },
+        deepest_small_multiply / vectors);
+  }
   // Each few columns of C read a band of A again, which should stay in the nearest cache. Short columns of C are
   // finished at once: a thread's neighbours may write to the same lines.
   const int64_t column = g.m * sizeof(T);
