@@ -10,6 +10,7 @@
 #include "common/vectors.h"
 #include "core/blas/complex_lanes.h"
 #include "core/blas/pivot.h"
+#include "core/blas/squares.h"
 
 namespace ozr::core {
 
@@ -173,42 +174,6 @@ struct SideGroup {
     for (int r = 0; r < rows; ++r)
 #pragma GCC unroll 4
       for (int q = 0; q < vectors; ++q) vector_at<bytes>(place(i + r, q)) = times(joined(s[r][q]), alpha);
-  }
-};
-
-// A square of elements, as many as a vector holds in each direction.
-template <class T, int bytes>
-struct Square {
-  using Number = std::conditional_t<sizeof(T) == 8, double, real_t<T>>;  // an element is moved as one or two of them
-  using Vector = simd::Vector<Number, bytes>;
-  static constexpr int order = bytes / sizeof(T);
-
-  static void copy_vector(const T* from, T* to) {
-    vector_at<bytes>(reinterpret_cast<Number*>(to)) = vector_at<bytes>(reinterpret_cast<const Number*>(from));
-  }
-  static void copy_transposed(const T* from, int64_t from_step, T* to, int64_t to_step) {
-    Vector rows[order];
-#pragma GCC unroll 16
-    for (int r = 0; r < order; ++r) rows[r] = vector_at<bytes>(reinterpret_cast<const Number*>(from + r * from_step));
-    if constexpr (sizeof(T) == sizeof(Number)) simd::transpose(rows);
-    else transpose_pairs(rows);
-#pragma GCC unroll 16
-    for (int r = 0; r < order; ++r) vector_at<bytes>(reinterpret_cast<Number*>(to + r * to_step)) = rows[r];
-  }
-
- private:
-  template <int block = 1>
-  static void transpose_pairs(Vector (&rows)[order]) {
-    if constexpr (block < order) {
-#pragma GCC unroll 4
-      for (int i = 0; i < order; ++i) {
-        if (i & block) continue;
-        const Vector a = rows[i], b = rows[i + block];
-        rows[i] = simd::shuffle(a, b, [](int l) { return l & 2 * block ? 2 * (order - block) + l : l; });
-        rows[i + block] = simd::shuffle(a, b, [](int l) { return l & 2 * block ? 2 * order + l : l + 2 * block; });
-      }
-      transpose_pairs<2 * block>(rows);
-    }
   }
 };
 

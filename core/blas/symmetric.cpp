@@ -1,10 +1,12 @@
 // Serial multiplies with symmetric matrices and updates of one triangle on our own kernels. Small calls and wrong
 // arguments go to the published BLAS as they are.
+#include "common/work.h"
 #include "core/blas/engine/engine.h"
 #include "core/blas/engine/products.h"
 #include "core/blas/free_cuts.h"
 #include "core/blas/kernels.h"
 #include "core/blas/small_multiply.h"
+#include "core/blas/squares.h"
 #include "core/common/published.h"
 #include "core/service/service.h"
 
@@ -214,12 +216,20 @@ struct NarrowProduct {
   static bool is_small(int64_t order) { return order * order <= most_mirrored; }
 
   void run(int64_t order, T beta) const {
+    if (order == 1) {  // C is a vector, and so is B
+      const T value = hermitian ? T(std::real(*a)) : *a;
+      if (left) return kernel::gemv("T", &one, &others, &alpha, b, &ldb, &value, &one, &beta, c, &ldc);
+      return kernel::gemv("N", &others, &one, &alpha, b, &ldb, &value, &one, &beta, c, &one);
+    }
     if (is_small(order)) return run_square({0, order}, beta);
+    if (others == 1 && multiplied_vector(order, beta)) return;
     scale(left ? order : others, left ? others : order, beta, Target<T>{c, ldc});
-    if (alpha != T(0)) run({0, order});
+    run({0, order});
   }
 
  private:
+  static constexpr int64_t one = 1;
+
   void run(Range part) const {
     if (is_small(part.count)) return run_square(part, T(1));
     const Range first{part.first, part.count / 2}, second{first.end(), part.count - first.count};
@@ -246,13 +256,57 @@ struct NarrowProduct {
     real_t<T> memory[most_mirrored * sizeof(T) / sizeof(real_t<T>)];
     T* const whole = reinterpret_cast<T*>(memory);
     const int64_t n = part.count;
-    for (int64_t j = 0; j < n; ++j)
-      for (int64_t i = lower ? j : 0, end = lower ? n : j + 1; i < end; ++i) {
-        const T value = a[part.first + i + (part.first + j) * lda];
-        whole[j + i * n] = hermitian ? conjugate(value) : value;
-        whole[i + j * n] = hermitian && i == j ? T(std::real(value)) : value;
+    with_vectors([=, from = a + part.first * (lda + 1), ld = lda, low = lower]<int bytes> {
+      mirror<std::min<int>(bytes, 8 * sizeof(T))>(n, low, from, ld, whole);
+    });
+    if (others > 1) return add(whole, n, part, part, "N", beta);
+    const int64_t b_step = left ? 1 : ldb, c_step = left ? 1 : ldc;
+    kernel::gemv(left ? "N" : "T", &n, &n, &alpha, whole, &n, b + part.first * b_step, &b_step, &beta,
+                 c + part.first * c_step, &c_step);
+  }
+
+  // Both triangles from the stored one: squares beside the diagonal, the last of which may overlap, and single elements
+  // where none fits.
+  template <int bytes>
+  static void mirror(int64_t n, bool lower, const T* from, int64_t ld, T* whole) {
+    using Part = Square<T, bytes>;
+    for (int64_t first = 0; first < n; first += Part::order) {
+      const int64_t end = std::min(first + Part::order, n);
+      const bool squares = n - end >= Part::order;
+      for (int64_t j = first; j < end; ++j) {
+        const T pivot = from[j + j * ld];
+        whole[j + j * n] = hermitian ? T(std::real(pivot)) : pivot;
+        for (int64_t i = j + 1; i < (squares ? end : n); ++i) {
+          const T value = lower ? from[i + j * ld] : from[j + i * ld], mirrored = hermitian ? conjugate(value) : value;
+          whole[i + j * n] = lower ? value : mirrored;
+          whole[j + i * n] = lower ? mirrored : value;
+        }
       }
-    add(whole, n, part, part, "N", beta);
+      for (int64_t next = end; squares && next < n; next += Part::order) {
+        const int64_t i = std::min(next, n - Part::order), row = lower ? i : first, column = lower ? first : i;
+        Part::template copy_mirrored<hermitian>(from + row + column * ld, ld, whole + row + column * n,
+                                                whole + column + row * n, n);
+      }
+    }
+  }
+
+  // False: there is no memory, and nothing is done.
+  bool multiplied_vector(int64_t order, T beta) const {
+    const char* const uplo = lower ? "L" : "U";
+    const auto multiply = [&](const T& factor, const T* x, const T& old, T* y) {
+      if constexpr (hermitian) kernel::hemv(uplo, &order, &factor, a, &lda, x, &one, &old, y, &one);
+      else kernel::symv(uplo, &order, &factor, a, &lda, x, &one, &old, y, &one);
+    };
+    if (left) return multiply(alpha, b, beta, c), true;
+    const WorkArray<T> vectors(2 * order);
+    if (!vectors) return false;
+    T *const x = vectors.data(), *const y = x + order;  // y^T = x^T*A, whose conjugate is A*conj(x) for a Hermitian A
+    for (int64_t i = 0; i < order; ++i) x[i] = hermitian ? conjugate(b[i * ldb]) : b[i * ldb];
+    multiply(T(1), x, T(0), y);
+    if constexpr (hermitian)
+      for (int64_t i = 0; i < order; ++i) y[i] = conjugate(y[i]);
+    kernel::axpby(&order, &alpha, y, &one, &beta, c, &ldc);
+    return true;
   }
 };
 
@@ -264,6 +318,10 @@ void symm(ozr_letter side, ozr_letter uplo, ozr_in m, ozr_in n, const T* alpha, 
   const int64_t order = ctxt.side_code == blas::side_left ? *m : *n;
   const int64_t others = ctxt.side_code == blas::side_left ? *n : *m;
   const bool sound = ctxt.side_code >= 0 && ctxt.uplo_code >= 0 && *lda >= order && *ldb >= *m && *ldc >= *m;
+  if (sound && *alpha == T(0)) {  // A and B are not read
+    const bool gaps = *ldc > *m;
+    return scale(gaps ? *m : *m * *n, gaps ? *n : 1, *beta, Target<T>{c, *ldc});
+  }
   using Narrow = NarrowProduct<T, hermitian>;
   const bool few_others = order >= least_order<T>() && others < least_order<T>() / 4;
   if (sound && order > 0 && others > 0 && (Narrow::is_small(order) || few_others) && !cbwr::strict())

@@ -72,7 +72,7 @@ TYPED_TEST(Symmetric, AllSidesOnAllTeams) {
   struct Size {
     int64_t order, vectors;
   };
-  for (const Size s : {Size{1, 20}, {20, 1}, {131, 45}, {60, 200}, {200, 3}})
+  for (const Size s : {Size{1, 20}, {20, 1}, {150, 1}, {45, 2}, {131, 45}, {60, 200}, {200, 3}})
     for (const T beta : {T(0), T(1), T(2)})
       for (const auto& x : all_multiplies<T>(s.order, s.vectors, beta)) {
         const auto expected = x.expected();

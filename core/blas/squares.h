@@ -1,0 +1,69 @@
+// Squares of a matrix, copied or transposed in registers.
+#pragma once
+
+#include "common/builds.h"
+#include "common/vectors.h"
+
+namespace ozr::core {
+
+// A square of elements, as many as a vector holds in each direction.
+template <class T, int bytes>
+struct Square {
+  using Number = std::conditional_t<sizeof(T) == 8, double, real_t<T>>;  // an element is moved as one or two of them
+  using Vector = simd::Vector<Number, bytes>;
+  static constexpr int order = bytes / sizeof(T);
+
+  static void copy_vector(const T* from, T* to) {
+    vector_at<bytes>(reinterpret_cast<Number*>(to)) = vector_at<bytes>(reinterpret_cast<const Number*>(from));
+  }
+  static void copy_transposed(const T* from, int64_t from_step, T* to, int64_t to_step) {
+    Vector rows[order];
+    load(from, from_step, rows);
+    transpose(rows);
+    store(rows, to, to_step);
+  }
+  // To one place as it is, to the other one transposed.
+  template <bool conjugated>
+  static void copy_mirrored(const T* from, int64_t from_step, T* to, T* mirrored, int64_t to_step) {
+    Vector rows[order];
+    load(from, from_step, rows);
+    store(rows, to, to_step);
+    if constexpr (conjugated) {
+      using Parts = simd::Vector<real_t<T>, bytes>;
+      const Parts one = Parts{} + 1, signs = simd::shuffle(one, -one, [](int l) { return l % 2 ? l + 2 * order : l; });
+#pragma GCC unroll 16
+      for (int r = 0; r < order; ++r) rows[r] = (Vector)((Parts)rows[r] * signs);
+    }
+    transpose(rows);
+    store(rows, mirrored, to_step);
+  }
+
+ private:
+  static void load(const T* from, int64_t step, Vector (&rows)[order]) {
+#pragma GCC unroll 16
+    for (int r = 0; r < order; ++r) rows[r] = vector_at<bytes>(reinterpret_cast<const Number*>(from + r * step));
+  }
+  static void store(const Vector (&rows)[order], T* to, int64_t step) {
+#pragma GCC unroll 16
+    for (int r = 0; r < order; ++r) vector_at<bytes>(reinterpret_cast<Number*>(to + r * step)) = rows[r];
+  }
+  static void transpose(Vector (&rows)[order]) {
+    if constexpr (sizeof(T) == sizeof(Number)) simd::transpose(rows);
+    else transpose_pairs(rows);
+  }
+  template <int block = 1>
+  static void transpose_pairs(Vector (&rows)[order]) {
+    if constexpr (block < order) {
+#pragma GCC unroll 4
+      for (int i = 0; i < order; ++i) {
+        if (i & block) continue;
+        const Vector a = rows[i], b = rows[i + block];
+        rows[i] = simd::shuffle(a, b, [](int l) { return l & 2 * block ? 2 * (order - block) + l : l; });
+        rows[i + block] = simd::shuffle(a, b, [](int l) { return l & 2 * block ? 2 * order + l : l + 2 * block; });
+      }
+      transpose_pairs<2 * block>(rows);
+    }
+  }
+};
+
+}  // namespace ozr::core
