@@ -90,7 +90,8 @@ struct Bidiagonal {
     entry::laset("A", &k, &k, &outside, &diagonal, p.x, &p.ld);
     const int64_t each = 6 * k, most = std::max<int64_t>(k / 2, 1), none = 0, one = 1;
     int64_t info;
-    run_team(std::min<int64_t>(ozr_serv_get_max_threads(), most), [&](Team team) {
+    const double order = static_cast<double>(k), to_find = 0.04 * order * order;
+    run_team(lapack::threads_for(5e-4 * order * order * order, {.late = to_find}, most), [&](Team team) {
       const Range mine = block_split(k, team.size, team.rank);
       const Bidiagonal own = copy(work + team.rank * each);
       R* const nothing = nullptr;

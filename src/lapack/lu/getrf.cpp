@@ -33,7 +33,7 @@ std::optional<Plan> plan_team(int64_t m, int64_t n) {
   if (for_rows < 2 && panels.width >= least) return {};
   const int64_t lead = std::max(for_rows, tuning<T>(query::step_threads, "GETRF", " ", most));
   const double operations = 1.0 * least * least * (std::max(m, n) - least / 3.0);
-  const int64_t useful = std::max(lead, threads_for_graph<T>(operations, panels, 80, most));
+  const int64_t useful = std::max(lead, threads_for_graph<T>(operations, panels, 110, most));
   return Plan{panels, std::min({most, lead + panels.count() - 1, useful}), lead};
 }
 

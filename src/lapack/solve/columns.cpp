@@ -34,11 +34,13 @@ void solve(A... arguments) {
   if constexpr (nrhs_at - n_at > 1) width += *std::get<n_at + 1>(call);
   if constexpr (nrhs_at - n_at > 2) width += *std::get<n_at + 2>(call);
   using T = std::remove_pointer_t<decltype(b)>;
+  width = std::min(width, 2 * n);
+  // A band comes by short columns, and the first right-hand side takes longer than the next ones.
+  constexpr double fetches = factor == band ? 5 : 1, first_one = factor == band ? 0.015 : 0;
   const double order = static_cast<double>(n), elements = order * static_cast<double>(width);
-  const double first_column = factor == band ? 0.015 * order : 0;  // takes so much more than the next ones
   const int64_t threads =
       threads_for(microseconds<T>(factor, width, order * nrhs),
-                  {.late = core::time_to_spread(elements * sizeof(T)) + first_column}, nrhs / least);
+                  {.late = fetches * core::time_to_spread(elements * sizeof(T)) + first_one * order}, nrhs / least);
   if (threads <= 1) return serial(arguments...);
 
   const auto on_columns = [&](int64_t first, int64_t count, int64_t* own_info) {

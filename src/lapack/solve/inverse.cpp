@@ -91,7 +91,7 @@ void getri(ozr_in n, T* a, ozr_in lda, ozr_in ipiv, T* work, ozr_in lwork, int64
   // Each step reads what other threads wrote in the one before.
   const double order = static_cast<double>(*n);
   const LocalThreads alone(
-      threads_for(microseconds_for<T>(order * order * order, 61'000), {.late = 260, .regions = 6}) <= 1 ? 1 : 0);
+      threads_for(microseconds_for<T>(order * order * order, 61'000), {.late = 330, .regions = 6}) <= 1 ? 1 : 0);
   entry::trtri("U", "N", n, a, lda, info);
   if (*info != 0) return;
   solve_with_lower(*n, a, *lda, lower.data(), block);
