@@ -144,15 +144,17 @@ void fill_own_processor() {
   run_region(threads, team, body, context, spread ? &spreading : nullptr, ending);
 }
 
-bool sleeping = false;
+bool sleeping = false, dozing = true;
 [[gnu::constructor]] void read_wait_policy() {
   const char* const policy = std::getenv("OMP_WAIT_POLICY");
   sleeping = policy && strcasecmp(policy, "passive") == 0;
+  dozing = !sleeping && !(policy && strcasecmp(policy, "active") == 0);
 }
 
 }  // namespace
 
 bool threads_sleep() { return sleeping; }
+bool threads_doze_off() { return dozing; }
 
 void parallel_region(int wanted, Region kind, void (*body)(void*, int, int), void* context) {
   if (wanted <= 0) wanted = omp_get_max_threads();

@@ -20,6 +20,9 @@ int woken_threads();
 // Whether idle threads sleep, because the user says so.
 bool threads_sleep();
 
+// Whether they wait awake, and sleep after some milliseconds: so they do unless the user says otherwise.
+bool threads_doze_off();
+
 // When the caller's last region with other threads ended, by CLOCK_MONOTONIC_COARSE.
 int64_t last_region();
 

@@ -1,4 +1,4 @@
-// Sums over the lanes of a vector, and what is left of long ones.
+// Sums over the lanes of a vector, what is left of long ones, and hints for very long ones.
 #pragma once
 
 #include <algorithm>
@@ -7,6 +7,16 @@
 #include "common/vectors.h"
 
 namespace ozr::core {
+
+// Elements that the nearest caches can't hold come sooner if they are asked for.
+template <class R>
+bool lie_far(const R*, int64_t n) {
+  return n * sizeof(R) > 128 << 10;
+}
+template <class R>
+[[gnu::always_inline]] inline void fetch_ahead(const R* x) {
+  __builtin_prefetch(x + 2048 / sizeof(R));
+}
 
 // Adds the upper half of the lanes to the lower one.
 template <int bytes, class R>

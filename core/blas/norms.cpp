@@ -1,26 +1,30 @@
 // Euclidean norms at the speed of memory. Vectors whose squares leave the range of double precision go to the published
 // routine, which scales.
+#include <algorithm>
 #include <cmath>
 
 #include "common/builds.h"
 #include "common/vectors.h"
+#include "core/blas/folded.h"
 #include "core/blas/kernels.h"
 #include "core/blas/strides.h"
 
 namespace {
 
-template <int bytes, class R>
-double sum_of_squares(const R* x, int64_t n) {
+template <int bytes, bool far = false, class R>
+[[gnu::always_inline]] inline double sum_of_squares(const R* x, int64_t n) {
   using Lanes = ozr::simd::Vector<double, bytes>;
-  constexpr int lanes = bytes / sizeof(double);
-  Lanes sums[4] = {};
+  constexpr int lanes = bytes / sizeof(double), chains = far ? 8 : 4;  // no addition waits for the one before
+  Lanes sums[chains] = {};
   int64_t i = 0;
-  for (; i + 4 * lanes <= n; i += 4 * lanes)
-    for (int k = 0; k < 4; ++k) {
+  for (; i + chains * lanes <= n; i += chains * lanes)
+#pragma GCC unroll 8
+    for (int k = 0; k < chains; ++k) {
+      if (far && k * lanes * sizeof(R) % 64 == 0) ozr::core::fetch_ahead(x + i + lanes * k);
       const Lanes v = __builtin_convertvector(ozr::vector_at<lanes * sizeof(R)>(x + i + lanes * k), Lanes);
       sums[k] += v * v;
     }
-  sums[0] += sums[1] + sums[2] + sums[3];
+  for (int k = 1; k < chains; ++k) sums[0] += sums[k];
   double sum = 0;
   for (int l = 0; l < lanes; ++l) sum += sums[0][l];
   for (; i < n; ++i) sum += static_cast<double>(x[i]) * x[i];
@@ -29,7 +33,11 @@ double sum_of_squares(const R* x, int64_t n) {
 
 template <class R>
 double sum_of_squares(const R* x, int64_t n) {
-  return ozr::with_vectors([&]<int bytes> { return sum_of_squares<bytes>(x, n); });
+  return ozr::with_vectors([&]<int bytes> {
+    // From afar, reads of whole cache lines take longer where they lie across two.
+    constexpr int half_lines = std::min<int>(bytes, 32 * sizeof(double) / sizeof(R));
+    return ozr::core::lie_far(x, n) ? sum_of_squares<half_lines, true>(x, n) : sum_of_squares<bytes>(x, n);
+  });
 }
 
 template <class T>

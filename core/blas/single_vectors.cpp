@@ -47,9 +47,16 @@ template <int bytes, int chains, class R>
     sums[last] = magnitudes_at<bytes>(edge);
   }
   int64_t i = early;
-  for (; i + block <= n; i += block)
+  const auto add = [&]<bool hints> {
+    for (; i + block <= n; i += block)
 #pragma GCC unroll 8
-    for (int k = 0; k < chains; ++k) sums[k] += magnitudes_at<bytes>(x + i + k * lanes);
+      for (int k = 0; k < chains; ++k) {
+        if (hints && k * bytes % 64 == 0) ozr::core::fetch_ahead(x + i + k * lanes);
+        sums[k] += magnitudes_at<bytes>(x + i + k * lanes);
+      }
+  };
+  if (ozr::core::lie_far(x, n)) add.template operator()<true>();
+  else add.template operator()<false>();
   if (early == 0) return;
 #pragma GCC unroll 8
   for (int k = 0; k < last; ++k) sums[k] += magnitudes_at<bytes>(x + i + k * lanes);

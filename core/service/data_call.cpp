@@ -62,7 +62,7 @@ constinit thread_local Row row;
 // them once it would have been worth it.
 bool lets_threads_sleep(int64_t now, int64_t threads, double microseconds) {
   constexpr int64_t nap = 6'000'000;  // nanoseconds; as measured, the runtime's threads lie down between 5 and 10 ms
-  if (platform::threads_sleep() || now - platform::last_region() < nap) return false;
+  if (!platform::threads_doze_off() || now - platform::last_region() < nap) return false;
   if (now - row.ended >= nap) row.alone = 0;
   row.alone += microseconds;
   return row.alone < waking_time(threads);

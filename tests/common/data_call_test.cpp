@@ -43,12 +43,12 @@ TEST(DataCall, TakesTheTeamForLongWorkOnAnyData) {
 TEST(DataCall, WakesThreadsOnlyForManyCalls) {
   const int32_t kept = ozr_core_whole_teams()->exchange(0);
   const char* const policy = std::getenv("OMP_WAIT_POLICY");
-  const bool always_asleep = policy && std::string_view(policy) == "passive";  // then the callers count on it
+  const bool doze_off = !policy || std::string_view(policy).empty();  // otherwise callers know what they do
   const double x[100] = {};
   const auto threads = [&] { return DataCall(8, {Elements::vector(100, x, 1)}, false, 50).threads(); };
   run_team(2, [](Team) {});
   usleep(20'000);
-  EXPECT_EQ(threads(), always_asleep ? 8 : 1);
+  EXPECT_EQ(threads(), doze_off ? 1 : 8);
   for (int i = 0; i < 3; ++i) threads();
   EXPECT_EQ(threads(), 8);
   *ozr_core_whole_teams() = kept;
