@@ -1,14 +1,15 @@
-// Products of a single-precision band or symmetric matrix with a vector. The published ones take a beta that is
+// Products of a real band or symmetric matrix with a vector. The published ones in single precision take a beta that is
 // not a number for zero; they still do the rest, and report wrong arguments.
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
 
 #include "common/letters.h"
+#include "common/work.h"
 #include "core/blas/kernels.h"
 #include "core/common/published.h"
 
-extern "C" void sgbmv_(...), ssbmv_(...), ssymv_(...);
+extern "C" void sgbmv_(...), ssbmv_(...), ssymv_(...), dsymv_(...);
 
 namespace {
 
@@ -22,6 +23,21 @@ template <class Call>
 void multiply(bool sound, int64_t results, const float* beta, float* y, ozr_in incy, Call call) {
   if (!sound || !std::isnan(*beta) || *incy == 0) return call(beta);
   for (int64_t i = 0; i < results; ++i) y[i * std::abs(*incy)] = *beta;
+}
+
+// The published symmetric product takes five times as long where the elements of a vector lie apart.
+template <class R>
+void multiply_neighbours(void (*published)(...), ozr_letter uplo, ozr_in n, const R* alpha, const R* a, ozr_in lda,
+                         const R* x, ozr_in incx, const R* beta, R* y, ozr_in incy) {
+  constexpr int64_t worth_copies = 16, one = 1;
+  const bool apart = *n >= worth_copies && *incx != 0 && *incy != 0 && (*incx != 1 || *incy != 1);
+  const ozr::WorkArray<R> copies(apart ? 2 * *n : -1);
+  if (!copies) return call_published(published, uplo, n, alpha, a, lda, x, incx, beta, y, incy);
+  R *const near_x = copies.data(), *const near_y = near_x + *n;
+  ozr::kernel::copy(n, x, incx, near_x, &one);
+  ozr::kernel::copy(n, y, incy, near_y, &one);
+  call_published(published, uplo, n, alpha, a, lda, near_x, &one, beta, near_y, &one);
+  ozr::kernel::copy(n, near_y, &one, y, incy);
 }
 
 }  // namespace
@@ -50,7 +66,12 @@ OZR_API void ozr_blas_xssymv(ozr_letter uplo, ozr_in n, const float* alpha, cons
                              ozr_in incx, const float* beta, float* y, ozr_in incy) {
   const bool sound = is_triangle(uplo) && *lda >= std::max<int64_t>(1, *n) && *incx != 0;
   multiply(sound, *n, beta, y, incy,
-           [&](const float* factor) { call_published(ssymv_, uplo, n, alpha, a, lda, x, incx, factor, y, incy); });
+           [&](const float* factor) { multiply_neighbours(ssymv_, uplo, n, alpha, a, lda, x, incx, factor, y, incy); });
+}
+
+OZR_API void ozr_blas_xdsymv(ozr_letter uplo, ozr_in n, const double* alpha, const double* a, ozr_in lda,
+                             const double* x, ozr_in incx, const double* beta, double* y, ozr_in incy) {
+  multiply_neighbours(dsymv_, uplo, n, alpha, a, lda, x, incx, beta, y, incy);
 }
 
 }  // extern "C"
