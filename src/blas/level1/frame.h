@@ -26,11 +26,15 @@ inline int64_t vector_threads(int64_t n, int64_t threshold) {
                   (n + half - 1) / half);
 }
 
+// Slices begin at multiples of so many elements, so that vectors read them no slower than the whole: from afar, reads
+// across two cache lines take up to twice as long.
+constexpr int64_t whole_lines = 64;
+
 // Runs piece(range) for the slices of 0 .. n-1 on `threads` threads, or on the calling one where the data lie.
 template <class Piece>
 int on_slices(int64_t n, int64_t threads, std::initializer_list<core::Elements> data, Piece&& piece) {
   const core::DataCall call(threads, data);
-  return run_team(call.threads(), [&](Team team) { piece(block_split(n, team.size, team.rank), team); });
+  return run_team(call.threads(), [&](Team team) { piece(block_split(n, team.size, team.rank, whole_lines), team); });
 }
 
 }  // namespace ozr::blas

@@ -27,8 +27,11 @@ auto reduce(const char* routine, int64_t n, int64_t threads, std::initializer_li
     partials = on_heap.data();
   }
   OZR_ROAD("blas.level1.reduce");
-  on_slices(threads, threads, data, [&](Range slices, Team) {
-    for (int64_t s = slices.first; s < slices.end(); ++s) partials[s] = part(block_split(n, threads, s), s);
+  const core::DataCall call(threads, data);
+  run_team(call.threads(), [&](Team team) {
+    const Range slices = block_split(threads, team.size, team.rank);
+    for (int64_t s = slices.first; s < slices.end(); ++s)
+      partials[s] = part(block_split(n, threads, s, whole_lines), s);
   });
   return merge(partials, threads);
 }
