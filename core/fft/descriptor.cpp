@@ -163,7 +163,8 @@ int32_t commit_chain(dft_node* node) {
   return one ? ozr_dft_commit_node_s_c2c_1d_omp(node) : ozr_dft_commit_node_s_c2c_md_omp(node);
 }
 
-int32_t make_chain(const Settings& fft, bool backward, dft_node* lender, dft_node** slot) {
+int32_t make_chain(const Settings& fft, Way way, dft_node* lender, dft_node** slot) {
+  const bool backward = way == backward_only;
   const Side &in = backward ? fft.spectrum : fft.data, &out = backward ? fft.data : fft.spectrum;
   dft_dimension dimensions[most_dimensions];
   for (int d = 0; d < fft.rank; ++d) dimensions[d] = {fft.lengths[d], in.strides[d], out.strides[d], {}};
@@ -182,6 +183,7 @@ int32_t make_chain(const Settings& fft, bool backward, dft_node* lender, dft_nod
   const bool alone = ozr_serv_get_dynamic() && !worth_threads(fft);
   node.thread_limit = alone ? 1 : ozr_serv_domain_get_max_threads(OZR_DOMAIN_FFT);
   node.lender = lender;
+  node.one_way = way;
   ozr_dft_bless_node_thr(&node);
   return commit_chain(&node);
 }
@@ -305,9 +307,9 @@ extern "C" int32_t ozr_fft_commit(ozr_fft* fft) {
   if (!has_sound_size(*fft)) return OZR_FFT_INVALID_VALUE;
   const Settings full = in_full(*fft);
   if (!has_sound_strides(full, full.data) || !has_sound_strides(full, full.spectrum)) return OZR_FFT_INVALID_VALUE;
-  int32_t status = make_chain(full, false, nullptr, &fft->forward);
   const bool one_chain = fft->kind != OZR_FFT_REAL && equal(full.data, full.spectrum);
-  if (status == OZR_FFT_SUCCESS && !one_chain) status = make_chain(full, true, fft->forward, &fft->backward);
+  int32_t status = make_chain(full, one_chain ? any_way : forward_only, nullptr, &fft->forward);
+  if (status == OZR_FFT_SUCCESS && !one_chain) status = make_chain(full, backward_only, fft->forward, &fft->backward);
   if (status != OZR_FFT_SUCCESS) fft->forget();
   else if (one_chain) fft->backward = fft->forward;
   if (status == OZR_FFT_SUCCESS) {

@@ -64,6 +64,8 @@ enum Code : int32_t {
 // The reals that a line of n has as a packed spectrum.
 constexpr int64_t packed_places(int32_t format, int64_t n) { return format == packed_with_gaps ? n / 2 * 2 + 2 : n; }
 
+enum Way : int32_t { any_way, forward_only, backward_only };
+
 inline constexpr uint8_t parallel_transform = 0x10;  // in node_flags: one transform is worth a team of its own
 
 struct dft_fourstep_plan {
@@ -128,7 +130,8 @@ struct dft_node {
   dft_node* lender;  // the same dimension of the other direction's chain, which outlives this one: its plans may do
   ComputeFunction by_team_bwd, by_team_fwd;  // the core's own way to share out one line
   void* small_grids[4];                      // the core's own: SmallGrids, by their spectra and the direction
-  Gap<40> gap_608;
+  int32_t one_way;                           // the core's own: a Way, if this chain goes only there
+  Gap<36> gap_612;
   int64_t max_length;
   int32_t aux_656;
   Gap<68> gap_660;

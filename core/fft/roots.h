@@ -62,7 +62,9 @@ class UnitRoots {
  public:
   explicit UnitRoots(int64_t n, bool keeps = true) : n_(n) {
     if (n <= most_kept)
-      each_root(n + 1, n, std::identity(), [this](int64_t k, std::complex<double> w) { all_[k] = std::complex<R>(w); });
+      each_root(n + 1, n, std::identity(), [this](int64_t k, std::complex<double> w) {
+        all_[2 * k] = static_cast<R>(w.real()), all_[2 * k + 1] = static_cast<R>(w.imag());
+      });
     else if (keeps) keep();
   }
   void keep() {
@@ -72,8 +74,8 @@ class UnitRoots {
     if (first_) each_root(count, n_, std::identity(), [this](int64_t k, std::complex<double> w) { first_[k] = w; });
   }
   int64_t length() const { return n_; }
-  std::complex<R> operator[](int64_t k) const {
-    if (n_ <= most_kept) return all_[k];
+  [[gnu::always_inline]] std::complex<R> operator[](int64_t k) const {
+    if (n_ <= most_kept) return {all_[2 * k], all_[2 * k + 1]};
     if (!first_) return unit_root<R>(k, n_);
     if (!in_eighths()) return std::complex<R>(2 * k <= n_ ? first_[k] : std::conj(first_[n_ - k]));
     const int64_t quarters = (8 * k >= n_) + (8 * k >= 3 * n_) + (8 * k >= 5 * n_) + (8 * k >= 7 * n_);
@@ -88,7 +90,7 @@ class UnitRoots {
 
   int64_t n_;
   WorkArray<std::complex<double>> first_;  // may be missing
-  std::complex<R> all_[most_kept + 1];
+  R all_[2 * (most_kept + 1)];             // real and imaginary parts, as complex numbers would be cleared first
 };
 
 }  // namespace ozr::fft

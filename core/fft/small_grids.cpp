@@ -186,6 +186,12 @@ bool SmallGrids<R>::needs_row_plan(const dft_node* top) {
 }
 
 template <class R>
+bool SmallGrids<R>::suit(const dft_node* top, bool real) {
+  if (top->size_prod == 1 || (top->howmany == 1 ? !real || !top->child : !real && !top->child)) return false;
+  return !real || contains(Lengths{}, top->length) || needs_row_plan(top);
+}
+
+template <class R>
 SmallGrids<R>::SmallGrids(const dft_node* top, Spectra spectra, bool backward)
     : top_(top),
       packed_(spectra == Spectra::packed),
@@ -199,8 +205,6 @@ SmallGrids<R>::SmallGrids(const dft_node* top, Spectra spectra, bool backward)
                 .with_batch(1, lanes<R>() * in_distance_, lanes<R>() * out_distance_)),
       numbers_(real_ ? halved(grid_) : grid_) {
   const bool real = real_;
-  if (top->size_prod == 1 || (top->howmany == 1 ? !real || !top->child : !real && !top->child)) return;
-  if (real && !contains(Lengths{}, top->length) && !needs_row_plan(top)) return;
   const bool contiguous = real && !packed_ && grid_.in[0] == 1 + backward && grid_.out[0] == 2 - backward;
   const bool many = top->howmany >= lanes<R>();
   if (!top->child && contiguous && many && RealPlan<R>::goes_in_registers(top->length)) return;
@@ -260,9 +264,10 @@ SmallGrids<R>::SmallGrids(const dft_node* top, Spectra spectra, bool backward)
 template <class R>
 int64_t SmallGrids<R>::prepare(dft_node* top, bool real) {
   int64_t work = 0;
+  if (!suit(top, real)) return work;
   for (Spectra spectra : {Spectra::complex, Spectra::half, Spectra::packed})
     for (bool backward : {false, true}) {
-      if (real == (spectra == Spectra::complex)) continue;
+      if (real == (spectra == Spectra::complex) || top->one_way == (backward ? forward_only : backward_only)) continue;
       const SmallGrids grids(top, spectra, backward);
       if (grids.suited(top->howmany) == 0) continue;
       top->small_grids[slot(spectra, backward)] = new (std::nothrow) SmallGrids(grids);

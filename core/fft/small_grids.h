@@ -29,6 +29,7 @@ class SmallGrids {
   void transform(const R* in, R* out, int64_t suited, void* work) const;
 
  private:
+  static bool suit(const dft_node* top, bool real);  // as far as their lengths tell
   static int slot(Spectra spectra, bool backward) { return 2 * (spectra == Spectra::packed) + backward; }
   SmallGrids(const dft_node* top, Spectra spectra, bool backward);
   void set_groups(int64_t groups);
