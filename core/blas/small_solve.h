@@ -199,7 +199,8 @@ struct SideCopy {
         else std::memcpy(static_cast<void*>(value + i * value_step), copy + i * copy_step, sizeof(T));
       }
     };
-    if (count > s.unknowns)
+    const bool crowding = s.side_step * sizeof(T) % 1024 == 0;  // each side's cache lines are best touched once
+    if (count > s.unknowns && !crowding)
       for (int64_t i = 0; i < s.unknowns; ++i)
         move_line(values + i * s.unknown_step, s.side_step, lines + i * Group::sides, 1, count);
     else
@@ -326,6 +327,21 @@ struct SmallRun {
 template <bool solves, class T>
 void run_small(const SmallSystem<T>& s, T alpha) {
   using R = real_t<T>;
+  if constexpr (is_complex<T>)
+    if (s.conjugated && 6 * s.sides <= s.unknowns) {  // fewer to conjugate than in the triangle
+      const auto conjugate_values = [&s] {
+        for (int64_t l = 0; l < s.sides; ++l)
+          for (int64_t i = 0; i < s.unknowns; ++i) {
+            T& value = s.values[i * s.unknown_step + l * s.side_step];
+            value = conjugate(value);
+          }
+      };
+      SmallSystem<T> other = s;
+      other.conjugated = false;
+      conjugate_values();
+      run_small<solves, T>(other, conjugate(alpha));
+      return conjugate_values();
+    }
   constexpr int64_t row = most_unknowns<T>, parts = sizeof(T) / sizeof(R);
   alignas(widest_vector) R memory[row * (row + 1) * parts];
   T *const diagonal = reinterpret_cast<T*>(memory), *const copied = diagonal + row;
