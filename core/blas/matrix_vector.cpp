@@ -722,17 +722,20 @@ void ger(void (*published)(...), ozr_in m, ozr_in n, const T* alpha, const T* x,
   if (*alpha == T(0)) return;
   const int64_t one = 1;
   y = ozr::slice_base(y, *n, *incy, {0, 1});
-  if (*incx == 1 && ozr::core::update_short_columns<true>(*m, *n, *alpha, x, y, *incy, conjugated, a, *lda)) return;
-  constexpr int64_t short_column = ozr::is_complex<T> ? 5120 : 8192;  // bytes, as measured
-  if (*incx == 1 && *m * static_cast<int64_t>(sizeof(T)) <= short_column)
-    return add_to_short_columns<conjugated>(*m, *n, *alpha, x, y, *incy, a, *lda);
   const auto add = [&](int64_t rows, const T* x, ozr_in incx, T* a) {
     for (int64_t j = 0; j < *n; ++j) {
       const T factor = *alpha * (conjugated ? ozr::conjugate(y[j * *incy]) : y[j * *incy]);
       ozr::kernel::axpy(&rows, &factor, x, incx, a + j * *lda, &one);
     }
   };
-  if (*incx == 1 || *n < 4) return add(*m, x, incx, a);
+  const auto add_neighbours = [&](int64_t rows, const T* x, T* a) {
+    constexpr int64_t short_column = ozr::is_complex<T> ? 5120 : 8192;  // bytes, as measured
+    if (ozr::core::update_short_columns<true>(rows, *n, *alpha, x, y, *incy, conjugated, a, *lda)) return;
+    if (rows * static_cast<int64_t>(sizeof(T)) > short_column) return add(rows, x, &one, a);
+    add_to_short_columns<conjugated>(rows, *n, *alpha, x, y, *incy, a, *lda);
+  };
+  if (*incx == 1) return add_neighbours(*m, x, a);
+  if (*n < 4) return add(*m, x, incx, a);
   // Every column reads x again: gathered once, it is a vector of neighbours.
   x = ozr::slice_base(x, *m, *incx, {0, 1});
   constexpr int64_t most = 16384 / sizeof(T);
@@ -741,7 +744,7 @@ void ger(void (*published)(...), ozr_in m, ozr_in n, const T* alpha, const T* x,
   for (int64_t i = 0; i < *m; i += most) {
     const int64_t rows = std::min(most, *m - i);
     for (int64_t r = 0; r < rows; ++r) gathered[r] = x[(i + r) * *incx];
-    add(rows, gathered, &one, a + i);
+    add_neighbours(rows, gathered, a + i);
   }
 }
 

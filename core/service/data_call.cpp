@@ -97,8 +97,12 @@ void DataCall::begin(std::initializer_list<Elements> data, bool crossed, double 
   if (knows_better || !teams_may_vary()) return;
   timed_ = true;
   int64_t bytes = 0;
-  for (const Elements& e : data) bytes += e.bytes();
-  microseconds = std::max(microseconds, time_to_read(static_cast<double>(bytes)));
+  bool apart = false;  // then elements come one by one, which takes twice as long
+  for (const Elements& e : data) {
+    bytes += e.bytes();
+    apart |= e.columns == 1 && e.row_step > 1;
+  }
+  microseconds = std::max(microseconds, (apart ? 2 : 1) * time_to_read(static_cast<double>(bytes)));
   const int64_t now = nanoseconds();
   if (lets_threads_sleep(now, threads_, microseconds)) {
     threads_ = 1;

@@ -107,9 +107,10 @@ int64_t Product<T>::threads() const {
   // Shorter dot products take as long, but for those that become vectors of columns.
   constexpr int64_t least_column = (is_complex<T> ? 80 : 40) / sizeof(T), tiny = is_complex<T> ? 0 : 4;
   const int64_t elements = (transposed() && m > tiny ? std::max(m, least_column) : m) * n;
-  // A long result beside few columns takes as long as these.
-  const int64_t results = core::Elements::vector(outputs(), y, *incy).bytes() / static_cast<int64_t>(sizeof(T));
-  const int64_t most = threads_for_elements<T>(elements + results);
+  // Long vectors beside few columns take as long as these.
+  const int64_t bytes =
+      core::Elements::vector(inputs(), x, *incx).bytes() + core::Elements::vector(outputs(), y, *incy).bytes();
+  const int64_t most = threads_for_elements<T>(elements + bytes / static_cast<int64_t>(sizeof(T)));
   if (most <= 1) return 1;  // small products ask for nothing else
   constexpr const Limits& limit = limits<T>;
   const int32_t cpu_class = ozr_serv_cpu_detect();
