@@ -54,7 +54,13 @@ void gelqf(ozr_in m, ozr_in n, T* a, ozr_in lda, T* tau, T* work, ozr_in lwork, 
     entry::omatcopy('C', 'C', arguments...);
   };
   copy(*m, *n, T(1), a, *lda, adjoint.data(), *n);
-  entry::geqrf(n, m, adjoint.data(), n, tau, work, lwork, info);
+  {
+    constexpr double fetched_a_microsecond = 10'000;  // bytes that lie in the caches of all threads
+    const double fetching = static_cast<double>(*m * *n) * sizeof(T) / fetched_a_microsecond;
+    const bool alone = copying && *n < 4 * *m && lapack::threads_for_qr<T>(*n, *m, fetching) <= 1;
+    const LocalThreads team(alone);
+    entry::geqrf(n, m, adjoint.data(), n, tau, work, lwork, info);
+  }
   copy(*n, *m, T(1), adjoint.data(), *n, a, *lda);
   answer(m, n, a, lda, tau, work);
 }

@@ -29,6 +29,16 @@ double microseconds_for(double operations, double rate) {
   return operations * of_an_element / rate;
 }
 
+// For QR by panels, which are factored one after the other. `late` is what a team costs the caller beside it.
+template <class T>
+int64_t threads_for_qr(int64_t m, int64_t n, double late = 0) {
+  constexpr double rate = 57'000, width = 64;  // as if panels were so wide
+  const auto order = static_cast<double>(std::min(m, n)), longer = static_cast<double>(std::max(m, n));
+  const double alone = microseconds_for<T>(2 * order * order * (longer - order / 3), rate);
+  const double panels = microseconds_for<T>(2 * order * width * (static_cast<double>(m) - order / 3), rate);
+  return threads_for(alone, {.late = late + 0.5 * order + panels, .regions = 3});
+}
+
 // Columns 0 .. n-1 of a triangle or trapezoid: the thread with the short columns of one half takes the long ones of
 // the other.
 template <class Body>

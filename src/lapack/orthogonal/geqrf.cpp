@@ -94,8 +94,7 @@ void geqrf(ozr_in m, ozr_in n, T* a, ozr_in lda, T* tau, T* work, ozr_in lwork, 
   const bool by_rows = tall(*m, *n), wide_enough = order >= tuning<T>(query::crossover, "GEQRF", " ", order);
   const double operations = 2.0 * order * order * (std::max(*m, *n) - order / 3.0);
   int64_t threads = 1;
-  if (wide_enough && !by_rows)
-    threads = threads_for(microseconds_for<T>(operations, 57'000), {.late = 0.75 * order, .regions = 3});
+  if (wide_enough && !by_rows) threads = threads_for_qr<T>(*m, *n);
   else if (wide_enough || (by_rows && *m * *n >= worth_threads)) threads = threads_for_rows<T>(operations, order);
   if (threads <= 1 && has_small_square(*m, *n) && *lwork >= *n) {
     const int64_t others = *n - *m;

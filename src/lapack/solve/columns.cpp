@@ -16,7 +16,7 @@ enum Factor { full, triangle, indefinite, band };  // a band without widths is t
 // That one thread takes, as measured: a band costs something for each unknown, however narrow it is.
 template <class T>
 double microseconds(Factor factor, double width, double unknowns) {
-  if (factor == band) return (is_complex<T> ? 2 : 1) * unknowns * (0.018 + 2.4e-4 * width);
+  if (factor == band) return (is_complex<T> ? 2 : 1) * unknowns * (width > 1 ? 0.018 + 2.4e-4 * width : 0.012);
   return microseconds_for<T>(unknowns * width, factor == full ? 33'000 : factor == triangle ? 80'000 : 8'000);
 }
 
@@ -36,7 +36,8 @@ void solve(A... arguments) {
   using T = std::remove_pointer_t<decltype(b)>;
   width = std::min(width, 2 * n);
   // A band comes by short columns, and the first right-hand side takes longer than the next ones.
-  constexpr double fetches = factor == band ? 5 : 1, first_one = factor == band ? 0.015 : 0;
+  constexpr double fetches = factor == band ? 5 : 1;
+  const double first_one = factor == band && width > 1 ? 0.015 : 0;
   const double order = static_cast<double>(n), elements = order * static_cast<double>(width);
   const int64_t threads =
       threads_for(microseconds<T>(factor, width, order * nrhs),
