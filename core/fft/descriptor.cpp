@@ -95,8 +95,12 @@ bool equal(const Side& a, const Side& b) {
   return a.distance == b.distance && std::equal(a.strides, a.strides + most_dimensions, b.strides);
 }
 
+double points_of(const Settings& fft) {
+  return std::accumulate(fft.lengths, fft.lengths + fft.rank, 1.0, std::multiplies<>());
+}
+
 double operations(const Settings& fft) {
-  const double points = std::accumulate(fft.lengths, fft.lengths + fft.rank, 1.0, std::multiplies<>());
+  const double points = points_of(fft);
   // Tiny transforms take as long a point as larger ones, but for lines of complex numbers.
   const double least = fft.count > 1 && (fft.rank > 1 || fft.kind != OZR_FFT_COMPLEX) ? 64 : 1;
   return (fft.kind == OZR_FFT_COMPLEX ? 5 : 2.5) * points * std::log2(std::max(points, least)) * fft.count;
@@ -105,9 +109,7 @@ double operations(const Settings& fft) {
 // More than any memory holds, and few enough that sizes in bytes stay far from overflow.
 constexpr double most_elements = 0x1p56;
 
-bool has_sound_size(const Settings& fft) {
-  return std::accumulate(fft.lengths, fft.lengths + fft.rank, 1.0, std::multiplies<>()) * fft.count <= most_elements;
-}
+bool has_sound_size(const Settings& fft) { return points_of(fft) * fft.count <= most_elements; }
 
 // No dimension stays on one spot, and all of them end within reach of an address.
 bool has_sound_strides(const Settings& fft, const Side& side) {
@@ -146,10 +148,13 @@ bool worth_threads(const Settings& fft) {
                                       : 1'600'000;
   // Many threads share out few columns by copies of them.
   const bool narrow = threads >= 8 && fft.rank == 2 && fft.lengths[0] <= 64 && complex && single;
+  // They share out the last dimension by its neighbours, and few of those leave most lanes of a vector empty.
+  const double last = static_cast<double>(fft.lengths[fft.rank - 1]);
+  const bool thin = grid && fft.rank > 2 && points_of(fft) < (single ? 64 : 16) * last;
   const double least = batch ? 800'000 : narrow ? 4'000'000 : grid ? 2'000'000 : one_line;
   const double all = operations(fft) * (convolves ? 4 : 1), operations_a_microsecond = grid ? 30'000 : 50'000;
   const double regions = batch ? 1 : convolves && complex ? 3 : 4;
-  return all >= least && !crowds_cache_lines(fft) &&
+  return all >= least && !thin && !crowds_cache_lines(fft) &&
          core::worth_a_team(all / operations_a_microsecond, threads, {.regions = regions});
 }
 

@@ -243,7 +243,7 @@ class GridSolver final : public Solver {
   void weigh_circles(R* f) const {
     const int64_t row = p_.n[0] + 1, rows = p_.n[1] + 1;
     const double microseconds = 0.0005 * static_cast<double>(row * rows);
-    run_team(core::useful_threads(ozr_serv_get_max_threads(), microseconds, {.late = 3}), [&](Team team) {
+    run_team(core::useful_threads(ozr_serv_get_max_threads(), microseconds, {.late = 7}), [&](Team team) {
       const Range mine = block_split(rows, team.size, team.rank);
       for (int64_t k = mine.first; k < mine.end(); ++k) {
         R* const circle = f + k * row;

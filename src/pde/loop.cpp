@@ -57,7 +57,7 @@ extern "C" void ozr_pdepl_pl_parallel_for(StepBody body, pdepl_params* block) {
   std::atomic<int64_t> status{start};
   const int64_t chunks = std::max<int64_t>(1, block->loop_count / least_in_chunk);
   if (ozr_serv_get_dynamic()) threads = std::min(threads, chunks);
-  threads = core::useful_threads(threads, microseconds(*block), {.late = 3});
+  threads = core::useful_threads(threads, microseconds(*block), {.late = 7});
   const int team_size = run_team(threads, [&](Team team) {
     const Range mine = block_split(chunks, team.size, team.rank);
     if (mine.empty()) return;
