@@ -655,17 +655,19 @@ void multiply_long_columns(const Product<T>& p, bool conjugated_a) {
 // The same if one operand has few rows and the other one columns of the depth's length: the former is transposed first.
 template <class R>
 [[gnu::noinline]] void multiply_copied_columns(Product<R> p, bool plain_a) {
-  R columns[deepest_small_multiply * widest_vector / sizeof(R)];
-  const auto transpose = [&p, &columns](const R* from, int64_t ld, int64_t count) {
+  constexpr int64_t each = widest_vector / sizeof(R);
+  alignas(widest_vector) R columns[deepest_small_multiply * each];
+  const int64_t column = (p.k + each - 1) / each * each;  // whole vectors, which are read at once
+  const auto transpose = [&](const R* from, int64_t ld, int64_t count) {
     for (int64_t l = 0; l < p.k; ++l)
-      for (int64_t i = 0; i < count; ++i) columns[l + i * p.k] = from[i + l * ld];
+      for (int64_t i = 0; i < count; ++i) columns[l + i * column] = from[i + l * ld];
   };
   if (plain_a) {
     transpose(p.a, p.lda, p.m);
-    p.a = columns, p.lda = p.k;
+    p.a = columns, p.lda = column;
   } else {
     transpose(p.b, p.depth_step, p.n);
-    p.b = columns, p.column_step = p.k;
+    p.b = columns, p.column_step = column;
   }
   multiply_long_columns(p, false);
 }
@@ -709,7 +711,7 @@ class RoadChoice {
         if (plain_b) consider(Road::dots, dots());
         else if (std::max(height, width) <= 2 * widest) consider(Road::short_rows, woven());
       } else if (!is_complex<T> && (plain_a ? height : width) <= widest_vector) {
-        consider(Road::copied_dots, 13 + dots() + 0.043 * size * nanoseconds((plain_a ? m_ : n_) * k_));
+        consider(Road::copied_dots, 20 + dots() + 0.23 * nanoseconds((plain_a ? m_ : n_) * k_));
       }
     }
     if (least_ > 200) consider(Road::packed, packed(plain_a, plain_b));
@@ -757,7 +759,7 @@ class RoadChoice {
     const int64_t tiles = fours * ((n + columns - 1) / columns);
     // Each four rows read all columns again, which slows only the widest vectors.
     const bool far = fours > 1 && n * std::min(k_, deepest_small_multiply) * size > 1 << 20;
-    const double pace = far && widest == 64 ? 2 : 1;
+    const double pace = widest == 64 ? (far ? 2.1 : 1.2) : 1;
     return 10 + fetched(4 * fours * k_ * size) +
            (widest == 64 ? 17 : 12) * nanoseconds(tiles * (k_ / deepest_small_multiply + 1)) +
            pace * cycle * nanoseconds(fours * 2 * (n + (!is_complex<T> && n % columns != 0)) * parts * vectors(k_));
