@@ -740,7 +740,7 @@ class RoadChoice {
   double flat(int64_t few, int64_t many, bool transposed) const {
     return 11 + 0.15 * nanoseconds(many) +
            nanoseconds(k_) *
-               (4.7 * cycle * nanoseconds((many + 7) / 8) + 0.96 + (transposed ? 0.18 * nanoseconds(few) : 0));
+               (4.7 * pace_ * cycle * nanoseconds((many + 7) / 8) + 0.96 + (transposed ? 0.18 * nanoseconds(few) : 0));
   }
   double flat_store(int64_t few, int64_t many) const {
     const int more = std::popcount(static_cast<uint32_t>(few)) - 1;
@@ -788,7 +788,7 @@ class RoadChoice {
 
   int64_t m_, n_, k_;
   bool adds_;
-  double pace_ = 1;  // of `plain`
+  double pace_ = 1;  // that such rows leave
   Road road_ = Road::plain;
   double least_;
 };
