@@ -20,21 +20,16 @@ void side_by_side(int64_t n, T alpha, const T* x, T beta, T* y) {
 }
 
 template <class T>
-[[gnu::always_inline]] inline void over_strides(int64_t n, T alpha, const T* x, int64_t incx, T beta, T* y,
-                                                int64_t incy) {
+OZR_HOT void over_strides(int64_t n, T alpha, const T* x, int64_t incx, T beta, T* y, int64_t incy) {
   for (int64_t i = 0; i < n; ++i) y[i * incy] = alpha * x[i * incx] + beta * y[i * incy];
-}
-template <class T>
-OZR_HOT void long_over_strides(int64_t n, T alpha, const T* x, int64_t incx, T beta, T* y, int64_t incy) {
-  over_strides(n, alpha, x, incx, beta, y, incy);
 }
 
 template <class T>
 void weighted_sum(int64_t n, T alpha, const T* x, int64_t incx, T beta, T* y, int64_t incy) {
   if (incx == 1 && incy == 1) return ozr::with_vectors([=]<int bytes> { side_by_side<bytes>(n, alpha, x, beta, y); });
   constexpr int64_t is_long = 24;  // worth the beginning of the other loop
-  if (n < is_long) over_strides(n, alpha, x, incx, beta, y, incy);
-  else long_over_strides(n, alpha, x, incx, beta, y, incy);
+  if (n >= is_long) return over_strides(n, alpha, x, incx, beta, y, incy);
+  for (int64_t i = 0; i < n; ++i) y[i * incy] = alpha * x[i * incx] + beta * y[i * incy];
 }
 
 }  // namespace
