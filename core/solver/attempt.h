@@ -22,8 +22,8 @@ enum class Rung {
 struct Findings {
   std::optional<Trial> trial;
   double error_of_s = 0;  // of the Schur complement that was handed out
-  bool corrected_s = false;
-  double worst_row = 0;  // what solutions left of one
+  bool exact_s = false;   // without the errors of the factor
+  double worst_row = 0;   // what solutions left of one
 
   double worst() const { return std::max(error_of_s, trial ? trial->worst() : 0); }
 };
@@ -39,11 +39,10 @@ struct Attempt : Allocated {
   Analysis<I, T>* const analysis;
   Scales<I, T> scales;
   Factor<I> factor;
-  EnginePointer<I, T> engine;   // null: the factor has to be made, maybe once more
-  RowNorms norms[2];            // plain, transposed
-  RowNorms norms_of_others[2];  // the same of the rows that aren't marked
+  EnginePointer<I, T> engine;  // null: the factor has to be made, maybe once more
+  RowNorms norms[2];           // plain, transposed
   Findings findings;
-  Array<T> schur;            // a copy for stage_errors.cpp, if the user solves with S and may lose digits
+  Array<T> schur;            // a copy for stage_errors.cpp, if solutions may lose digits
   bool keeps_units = false;  // an earlier one kept its digits only under its scales
 
   SolverData<I>& data() const { return analysis->data; }
@@ -60,7 +59,7 @@ struct Attempt : Allocated {
   }
   // Before the values or the scales change.
   void forget() {
-    for (RowNorms* const each : {norms, norms_of_others}) each[0] = each[1] = {};
+    norms[0] = norms[1] = {};
     findings = {};
     schur.release();
     factor.counts = {};

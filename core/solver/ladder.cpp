@@ -15,13 +15,12 @@
 //   Schur complement    factors   S v, for a random v (try_schur)
 //   signs, diagonals    factors   its pivots: none may be doubtful if the next attempt has better ones (judge_factor)
 //   a solution          solves    what it leaves of b, in all and in each row, after refinement (judge)
-//   a stage             solves    the same, of the system that it solves (solve_stage)
+//   a stage             solves    the digits that its corrections reach (solve_stage)
 //   the last stage      solves    and what all of them may have lost together (stage_errors.cpp)
 //   part of a solution  solves    random solutions (try_factor). If those are poor, a whole one is made
 //
-// An S that lost digits gets them back first, column by column, unless it is large (make_schur_exact). Its stages are
-// refined then, as the errors of one factor no longer cancel. Signs are those of the last attempt that was sure of
-// them.
+// Rows of S that lost digits are made anew first, unless they are many (make_schur_exact). An S without the errors of
+// the factor needs stages without them. Signs are those of the last attempt that was sure of them.
 //
 // While another attempt is left the judge is strict: the result must be nearly as good as rounding allows. At the top,
 // and before a dear attempt (is_dear), a solve tries GMRES, and fewer digits do (Verdict::allowed). At the top single
@@ -290,8 +289,7 @@ int Solver<I, T>::factor_into(Exported<I, T>& exported, Attempt& attempt, const 
     const PivotCounts& counts = attempt.counts();
     if (counts.replaced > counts.kept) attempt.findings.error_of_s = INFINITY;
     else if (attempt.rung != Rung::wider) error = make_schur_exact(attempt, exports);
-    const bool users = attempt.data().settings.schur == OZR_SOLVER_SCHUR_ONLY;
-    if (!error && users && !copy_schur(attempt.data(), exports, attempt.schur)) error = OZR_SOLVER_NO_MEMORY;
+    if (!error && !copy_schur(attempt.data(), exports, attempt.schur)) error = OZR_SOLVER_NO_MEMORY;
   }
   const bool symmetric = !is_general(data.settings.type);
   if (error) return error;
@@ -303,29 +301,25 @@ int Solver<I, T>::factor_into(Exported<I, T>& exported, Attempt& attempt, const 
   return OZR_SOLVER_SUCCESS;
 }
 
-// Where its terms cancel, S has lost digits with any factor. Few columns are corrected before another one could be
-// made, and an S of no use is worth more time.
+// Where its terms cancel, S has lost digits with any factor. Few rows are made anew before another one could be made,
+// and an S of no use is worth more time.
 template <class I, class T>
 int Solver<I, T>::make_schur_exact(Attempt& attempt, const Exports<I, T>& exports) {
-  constexpr auto purpose = Purpose::schur_complement;
   const System<I, T> system = attempt.system();
   double& found = attempt.findings.error_of_s;
-  const int error = try_schur(system, exports, {}, found);
-  if (error || found <= Rule::allowed(purpose, true) || !std::isfinite(found)) return error;
   const int64_t thickness = attempt.analysis->factor_values / data.order / (attempt.data().method().has_u() ? 2 : 1);
-  const bool useless = found > Rule::allowed(purpose, false);
-  if (data.marked > (useless ? 16 : 1) * thickness) return OZR_SOLVER_SUCCESS;
+  Array<bool> rows;
+  const int error = try_schur(system, exports, found, rows);
+  if (error || !std::isfinite(found)) return error;
+  const bool useless = found > Rule::allowed(Purpose::schur_complement, false);
+  if (found > 10 * Rule::eps) std::fill(rows.begin(), rows.end(), true);
+  const int64_t count = std::count(rows.begin(), rows.end(), true);
+  if (count > (useless ? 16 : 1) * thickness) return OZR_SOLVER_SUCCESS;
+  attempt.findings.exact_s = true;
+  if (count == 0) return OZR_SOLVER_SUCCESS;
   OZR_ROAD("solver.corrected_schur");
-  const int64_t at_once = std::clamp<int64_t>(thickness / 2, 1, data.marked);
-  attempt.findings.corrected_s = true;
-  constexpr int most_corrections = 3;
-  for (int corrections = 0; corrections < most_corrections; ++corrections) {
-    const double before = std::exchange(found, 0);
-    if (const int error = correct_schur(system, exports, at_once, corrections)) return error;
-    if (const int error = try_schur(system, exports, corrections + 1, found)) return error;
-    if (found <= Rule::allowed(purpose, true) || !(found < 0.1 * before)) break;
-  }
-  return OZR_SOLVER_SUCCESS;
+  if (count == data.marked) found = 0;
+  return make_schur(system, exports, rows, std::clamp<int64_t>(thickness / 2, 1, count), found);
 }
 
 // What a factorization hands out can't be refined later.

@@ -28,7 +28,7 @@ class StageErrors {
 
   int run() {
     if (!data_.take_permutation() || !from_.take(data_, columns * n_) || !errors_.take(data_, columns * n_) ||
-        !terms_.take(data_, n_))
+        !terms_.take(data_, n_) || !of_s_.take(data_, size_))
       return OZR_SOLVER_NO_MEMORY;
     marked_ = data_.record.perm.data() + n_ - size_;
     for (int64_t j = 0; j < solve_.nrhs; ++j)
@@ -42,25 +42,24 @@ class StageErrors {
   inline static const double half = std::sqrt(Verdict<R>::eps);
 
   int try_column(const T* given, const T* x) {
-    for (int64_t i = 0; i < n_; ++i) from_[i] = data_.row_marks[i] ? given[i] * random() : T(0);
-    if (const int error = solve(Stage::backward, 1)) return error;
-    system_.multiply(errors_.data(), from_.data());
     std::fill(terms_.begin(), terms_.end(), 0.0);
     add_terms(data_, system_.values, solve_.op, x, 0, terms_.data());
     bool may_lose = false;
+    for (int64_t i = 0; i < size_; ++i) {
+      of_s_[i] = 0;
+      for (int64_t j = 0; j < size_; ++j) of_s_[i] += size_of(of_schur(i, j)) * size_of(given[marked_[j]]);
+      may_lose |= !(of_s_[i] * half <= terms_[marked_[i]]);
+    }
+    if (!may_lose) return OZR_SOLVER_SUCCESS;
+
+    for (int64_t i = 0; i < n_; ++i) from_[i] = data_.row_marks[i] ? given[i] * random() : T(0);
+    if (const int error = solve(Stage::backward, 1)) return error;
+    system_.multiply(errors_.data(), from_.data());
     for (int64_t i = 0; i < n_; ++i) {
       if (!data_.row_marks[i]) from_[i] = 0;
       from_[n_ + i] = 0;
     }
-    for (int64_t i = 0; i < size_; ++i) {
-      double of_s = 0;
-      for (int64_t j = 0; attempt_.schur && j < size_; ++j)
-        of_s += size_of(of_schur(i, j)) * size_of(given[marked_[j]]);
-      const int64_t row = marked_[i];
-      may_lose |= !((size_of(from_[row]) + of_s) * half <= terms_[row]);
-      from_[n_ + row] = R(of_s) * random();
-    }
-    if (!may_lose) return OZR_SOLVER_SUCCESS;
+    for (int64_t i = 0; users_ && i < size_; ++i) from_[n_ + marked_[i]] = R(of_s_[i]) * random();
     if (const int error = solve_whole()) return error;
     if (!units_ && !find_units()) return OZR_SOLVER_NO_MEMORY;
     const Size of_x = size(x);
@@ -112,7 +111,7 @@ class StageErrors {
   }
 
   int solve_whole() {
-    if (!attempt_.schur) return solve(Stage::all, columns);
+    if (!users_) return solve(Stage::all, columns);
     if (const int error = solve(Stage::forward, columns)) return error;
     std::swap(from_, errors_);
     if (const int error = solve_schur()) return error;
@@ -159,10 +158,11 @@ class StageErrors {
   const System<I, T> system_;
   const SolveCall<T>& solve_;
   const int64_t n_ = data_.order, size_ = data_.marked;
+  const bool users_ = data_.settings.schur == OZR_SOLVER_SCHUR_ONLY;  // who solves with S
   const I* marked_ = nullptr;
   std::minstd_rand generator_;
   Array<T> from_, errors_;
-  Array<double> terms_, units_;
+  Array<double> terms_, of_s_, units_;
   Array<T> lu_;  // of the scaled S
   Array<int64_t> pivots_;
   Array<R> rows_, columns_;

@@ -1457,6 +1457,45 @@ TYPED_TEST(Entry, StagesAroundASchurComplementTellWhenItsRoundingTakesTheSolutio
     }
 }
 
+// Two nodes of a network that hardly has a ground are held by sources: S is huge in all places, and x depends on what
+// is small beside it.
+TEST(Entry, StagesAroundASchurComplementKeepWhatIsSmallBesideIt) {
+  for (double ground = 1e-3; ground > 1e-12; ground /= 10)
+    for (const int type : {OZR_SOLVER_REAL_SYMMETRIC, OZR_SOLVER_REAL_GENERAL})
+      for (const int schur : {OZR_SOLVER_SCHUR_ONLY, OZR_SOLVER_SCHUR_FACTORED}) {
+        SCOPED_TRACE(::testing::Message() << ground << ' ' << type << ' ' << schur);
+        const std::vector<std::map<int64_t, double>> rows{{{0, 1.3 + ground}, {1, -1.3}, {3, 1}},
+                                                          {{0, -1.3}, {1, 2}, {2, -0.7}},
+                                                          {{1, -0.7}, {2, 0.7}, {4, 1}},
+                                                          {{0, 1}},
+                                                          {{2, 1}}};
+        DirectSolver<int32_t, double> s({type, rows}, {{OZR_SOLVER_SCHUR, schur}});
+        s.perm = {0, 0, 0, 1, 1};
+        s.random_right_sides(1);
+        ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
+        const std::vector<long double> of_s(s.x.begin(), s.x.begin() + 4);
+        s.b = {0.3, 0.1, -0.2, 0.6, -0.9};
+        const std::vector<double> b = s.b;
+        ASSERT_EQ(s.run(OZR_SOLVER_FORWARD), 0);
+        s.b = s.x;
+        if (schur == OZR_SOLVER_SCHUR_ONLY) {
+          const long double determinant = of_s[0] * of_s[3] - of_s[1] * of_s[2];
+          s.b[3] = (of_s[3] * s.x[3] - of_s[1] * s.x[4]) / determinant;
+          s.b[4] = (of_s[0] * s.x[4] - of_s[2] * s.x[3]) / determinant;
+        } else {
+          ASSERT_EQ(s.run_stages({OZR_SOLVER_DIAGONAL}), 0);
+          s.b = s.x;
+        }
+        if (const int error = s.run(OZR_SOLVER_BACKWARD)) {
+          EXPECT_TRUE(error == OZR_SOLVER_POOR_SOLUTION && ground < 1e-7) << error;
+          continue;
+        }
+        EXPECT_NEAR(s.x[0], b[3], 1e-6);
+        EXPECT_NEAR(s.x[1], (b[1] + 1.3 * b[3] + 0.7 * b[4]) / 2, 1e-6);
+        EXPECT_NEAR(s.x[2], b[4], 1e-6);
+      }
+}
+
 // Those of a nearly singular matrix, which the first correction leaves wrong by two percent.
 TEST(Entry, SchurComplementsAreCorrectedUntilTheyAreRight) {
   const std::vector<std::map<int64_t, float>> rows{{{0, 8.4270127e-16F}, {3, -2.9498072F}},

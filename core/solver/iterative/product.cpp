@@ -10,8 +10,8 @@
 namespace ozr::solver {
 namespace {
 
-// op(B) x, or only its terms: |op(B)| (|x| + least). A precise one has more digits than T before it is rounded.
-template <class I, class T, class X = T, bool only_sizes = false, bool precise = false>
+// op(B) x, or only its terms: |op(B)| (|x| + least).
+template <class I, class T, class X = T, bool only_sizes = false>
 class Product {
  public:
   using Value = std::conditional_t<only_sizes, double, T>;
@@ -31,6 +31,24 @@ class Product {
     for (; columns >= 1; columns -= 1, x += data_.order, y += apart) rows<1>(range, x, y, apart);
   }
 
+  // r := b - op(B) x in some rows. No b counts as zeros.
+  [[gnu::flatten]] OZR_HOT void leave(Range range, const T* b, const Twofold<T>* x, int64_t columns,
+                                      Twofold<T>* r) const {
+    const int64_t n = data_.order;
+    for (int64_t i = range.first; i < range.end(); ++i)
+      for (int64_t c = 0; c < columns; ++c) {
+        Twofold<T> sum;
+        if (b) sum.add(b[i + c * n]);
+        for_each_list(data_, op_, i, [&](int64_t first, int64_t end, auto entry) {
+          for (; first < end; ++first) {
+            const Entry e = entry(first);
+            sum.add_product(-value(e.place, e.mirrored), x[e.column + c * n]);
+          }
+        });
+        r[i + c * n] = sum;
+      }
+  }
+
   // All rows of one column, without the lists.
   void scatter(const X* x, Value* y) const {
     if (!only_sizes) std::fill_n(y, data_.order, Value(0));
@@ -43,9 +61,7 @@ class Product {
   }
 
  private:
-  using RealSum = std::conditional_t<precise && std::is_same_v<real_t<T>, double>, long double, double>;
-  using Sum = std::conditional_t<is_complex<Value>, std::complex<RealSum>, RealSum>;
-  using Factor = std::conditional_t<precise, Sum, Value>;
+  using Sum = std::conditional_t<is_complex<Value>, cdouble, double>;
 
   template <int columns>
   void rows(Range range, const X* x, Value* y, int64_t apart) const {
@@ -66,8 +82,8 @@ class Product {
     const auto add_part = [&](int64_t stop, std::array<Sum, columns>& to) {
       for (; first < stop; ++first) {
         const Entry e = entry(first);
-        const Factor of_b = value(e.place, e.mirrored);
-        for (size_t c = 0; c < columns; ++c) to[c] += of_b * Factor(of_x(x[e.column + c * data_.order]));
+        const Value of_b = value(e.place, e.mirrored);
+        for (size_t c = 0; c < columns; ++c) to[c] += of_b * of_x(x[e.column + c * data_.order]);
       }
     };
     while (end - first > part) {
@@ -137,8 +153,13 @@ void multiply_by_b(SolverData<I>& data, const T* values, Op op, const T* x, T* y
 }
 
 template <class I, class T>
-void multiply_precisely(SolverData<I>& data, const T* values, Op op, const T* x, T* y, int64_t columns) {
-  run(data, op, Product<I, T, T, false, true>(data, values, op), x, columns, y);
+bool find_exact_residual(SolverData<I>& data, const T* values, Op op, const T* b, const Twofold<T>* x, Twofold<T>* r,
+                         int64_t columns) {
+  if (!list_columns(data, op)) return false;
+  const Product<I, T> product(data, values, op);
+  run_hot_team(threads_for_pass(data, data.ja.size() * columns),
+               [&](Team team) { product.leave(block_split(data.order, team.size, team.rank), b, x, columns, r); });
+  return true;
 }
 
 template <class I, class T>
@@ -152,10 +173,10 @@ void add_terms(const SolverData<I>& data, const T* values, Op op, const Sized<T>
   Product<I, T, Sized<T>, true>(data, values, op).rows(rows, x, columns, terms, apart);
 }
 
-#define INSTANTIATE(I, T)                                                                \
-  template void multiply_by_b(SolverData<I>&, const T*, Op, const T*, T*, int64_t);      \
-  template void multiply_precisely(SolverData<I>&, const T*, Op, const T*, T*, int64_t); \
-  template void add_terms(SolverData<I>&, const T*, Op, const T*, double, double*);      \
+#define INSTANTIATE(I, T)                                                                                             \
+  template void multiply_by_b(SolverData<I>&, const T*, Op, const T*, T*, int64_t);                                   \
+  template bool find_exact_residual(SolverData<I>&, const T*, Op, const T*, const Twofold<T>*, Twofold<T>*, int64_t); \
+  template void add_terms(SolverData<I>&, const T*, Op, const T*, double, double*);                                   \
   template void add_terms(const SolverData<I>&, const T*, Op, const Sized<T>*, Range, int64_t, double*, int64_t);
 OZR_FOR_SOLVER_TYPES(INSTANTIATE)
 #define INSTANTIATE_LISTS(b, I) template bool list_columns(SolverData<I>&, Op);

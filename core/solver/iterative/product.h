@@ -3,6 +3,7 @@
 #pragma once
 
 #include "core/solver/data.h"
+#include "core/solver/iterative/twofold.h"
 
 namespace ozr::solver {
 
@@ -10,9 +11,10 @@ namespace ozr::solver {
 template <class I, class T>
 OZR_API void multiply_by_b(SolverData<I>& data, const T* values, Op op, const T* x, T* y, int64_t columns = 1);
 
-// y := op(B) x, where the terms of a row may cancel: they are added up in more digits than T has.
+// r := b - op(B) x. No b counts as zeros. False without memory.
 template <class I, class T>
-void multiply_precisely(SolverData<I>& data, const T* values, Op op, const T* x, T* y, int64_t columns);
+bool find_exact_residual(SolverData<I>& data, const T* values, Op op, const T* b, const Twofold<T>* x, Twofold<T>* r,
+                         int64_t columns);
 
 // terms += |op(B)| (|x| + least)
 template <class I, class T>

@@ -69,15 +69,23 @@ int refine(const System<I, T>& system, RowNorms& norms, int64_t nrhs, const T* b
 template <class I, class T>
 int try_factor(const System<I, T>& system, RowNorms& norms, Trial& left);
 
-// The error of a Schur complement that was handed out, beside its size: the larger of those in B and in A. One that was
-// corrected is as exact as the usual measure, and needs one with more corrections than it got.
+// The error of a Schur complement that was handed out, beside its size: the larger of those in B and in A. `lost` are
+// its rows without half of their digits.
 template <class I, class T>
-int try_schur(const System<I, T>& system, const Exports<I, T>& schur, std::optional<int> corrections,
-              double& error_of_s);
-// Gives it back the digits that it lost as its terms cancelled. That takes a solve for each of its columns, of which so
-// many go along together, and two more for each correction of what these solves left.
+int try_schur(const System<I, T>& system, const Exports<I, T>& schur, double& error_of_s, Array<bool>& lost);
+
+// x solves op(B) x = b in the rows without a mark, and has its marked rows from the caller; `left` gets what the marked
+// equations leave of b then. Of these the caller names the one that he wants, and the other may be null: it is as exact
+// as T can hold it, whatever the factor. `error` is what it may have missed. No b counts as zeros.
 template <class I, class T>
-int correct_schur(const System<I, T>& system, const Exports<I, T>& schur, int64_t at_once, int corrections);
+int eliminate(const System<I, T>& system, int64_t columns, const T* b, T* x, T* left, double& error);
+// Solves with S itself, in the marked rows, as exactly.
+template <class I, class T>
+int solve_schur(const System<I, T>& system, int64_t columns, const T* b, T* x, double& error);
+// So it makes rows of S anew, a few at once.
+template <class I, class T>
+int make_schur(const System<I, T>& system, const Exports<I, T>& schur, const Array<bool>& rows, int64_t at_once,
+               double& error_of_s);
 // By rows, all of it. False without memory.
 template <class I, class T>
 bool copy_schur(SolverData<I>& data, const Exports<I, T>& schur, Array<T>& copy);

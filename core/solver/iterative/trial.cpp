@@ -39,29 +39,16 @@ void fill_with_random(Array<T>& x) {
   for (T& value : x) value = real_t<T>(generator() * 2.0 / generator.max() - 1);
 }
 
-// S V for so many columns. Let X be V in the marked rows, and in the others what makes the rest of B X vanish. What the
-// factor left there after all, the forward stage takes off the product. So S V comes out far more exactly than S
-// itself, and more so the more often X is corrected. Without a number even products with B are the usual ones. `x` has
-// V and gets X, `product` B X; of `result` the marked rows count.
+// S v. Let x be v in the marked rows, and in the others what makes the rest of B x vanish. What the factor left there
+// after all, the forward stage takes off the product. So S v comes out far more exactly than S itself. `x` has v,
+// `product` gets B x; of `result` the marked rows count.
 template <class I, class T>
-int multiply_by_schur(const System<I, T>& system, int64_t columns, std::optional<int> corrections, Array<T>& x,
-                      Array<T>& product, Array<T>& result) {
-  SolverData<I>& data = system.data;
-  const auto solve = [&](Stage stage, const Array<T>& from, Array<T>& to) {
-    return system.engine.solve({Op::plain, stage, columns, from.data(), to.data()});
-  };
-  if (const int error = solve(Stage::backward, x, result)) return error;
+int multiply_by_schur(const System<I, T>& system, Array<T>& x, Array<T>& product, Array<T>& result) {
+  if (const int error = system.engine.solve({.stage = Stage::backward, .b = x.data(), .x = result.data()}))
+    return error;
   std::swap(x, result);
-  for (int left = corrections.value_or(0);; --left) {
-    if (!corrections) system.multiply(x.data(), product.data(), columns);
-    else multiply_precisely(data, system.values, Op::plain, x.data(), product.data(), columns);
-    if (const int error = solve(Stage::forward, product, result)) return error;
-    if (left == 0) return OZR_SOLVER_SUCCESS;
-    for (int64_t i = 0; i < columns * data.order; ++i)
-      if (data.row_marks[i % data.order]) result[i] = 0;
-    if (const int error = solve(Stage::backward, result, product)) return error;
-    for (int64_t i = 0; i < columns * data.order; ++i) x[i] -= product[i];
-  }
+  system.multiply(x.data(), product.data());
+  return system.engine.solve({.stage = Stage::forward, .b = product.data(), .x = result.data()});
 }
 
 }  // namespace
@@ -99,15 +86,14 @@ int try_factor(const System<I, T>& system, RowNorms& norms, Trial& left) {
 }
 
 template <class I, class T>
-int try_schur(const System<I, T>& system, const Exports<I, T>& exports, std::optional<int> corrections,
-              double& error_of_s) {
+int try_schur(const System<I, T>& system, const Exports<I, T>& exports, double& error_of_s, Array<bool>& lost) {
   SolverData<I>& data = system.data;
   const int64_t n = data.order, size = data.marked;
   Array<T> v, x, product, exact, left;
-  Array<double> terms, exact_terms, sizes;
+  Array<double> terms, sizes;
   if (!data.take_permutation() || !v.take(data, size) || !x.take(data, n) || !product.take(data, n) ||
-      !exact.take(data, n) || !terms.take(data, n) || !exact_terms.take(data, n) || !left.take(data, size) ||
-      !sizes.take(data, size))
+      !exact.take(data, n) || !terms.take(data, n) || !left.take(data, size) || !sizes.take(data, size) ||
+      !lost.take(data, size, false))
     return OZR_SOLVER_NO_MEMORY;
   const auto* const rows = data.record.perm.data();
   const auto* const marked = rows + n - size;
@@ -117,14 +103,9 @@ int try_schur(const System<I, T>& system, const Exports<I, T>& exports, std::opt
     fill_with_random(v);
     std::fill(x.begin(), x.end(), T(0));
     for (int64_t k = 0; k < size; ++k) x[marked[k]] = v[k] *= in_a ? least / system.scales.column(marked[k]) : 1;
-    if (const int error = multiply_by_schur(system, 1, corrections, x, product, exact)) return error;
+    if (const int error = multiply_by_schur(system, x, product, exact)) return error;
     std::fill(terms.begin(), terms.end(), 0.0);
     add_terms(system, x.data(), terms.data());
-    if (corrections) {  // no noise: it would pass for rounding errors
-      std::fill(exact_terms.begin(), exact_terms.end(), 0.0);
-      add_terms(data, system.values, system.op, x.data(), 0, exact_terms.data());
-      for (int64_t k = 0; k < size; ++k) terms[marked[k]] = exact_terms[marked[k]];
-    }
 
     for (int64_t k = 0; k < size; ++k) {
       left[k] = exact[marked[k]];
@@ -142,6 +123,7 @@ int try_schur(const System<I, T>& system, const Exports<I, T>& exports, std::opt
       all.add(scale * sizes[k]);
       // Where its terms cancel each other, S has no more digits than their rounding leaves.
       if (!(error <= 10 * Verdict<real_t<T>>::eps * terms[marked[k]])) wrong.add(scale * error);
+      if (error > 10 * Verdict<real_t<T>>::eps * sizes[k]) lost[k] = true;
     }
     Largest worst{error_of_s};
     if (wrong.value > 0) worst.add(wrong.value / all.value);  // not a number where S left its range
@@ -159,29 +141,37 @@ bool copy_schur(SolverData<I>& data, const Exports<I, T>& exports, Array<T>& cop
 }
 
 template <class I, class T>
-int correct_schur(const System<I, T>& system, const Exports<I, T>& exports, int64_t at_once, int corrections) {
+int make_schur(const System<I, T>& system, const Exports<I, T>& exports, const Array<bool>& rows, int64_t at_once,
+               double& error_of_s) {
   SolverData<I>& data = system.data;
   const int64_t n = data.order, size = data.marked;
   const bool symmetric = !data.method().has_u(), hermitian = is_hermitian(data.settings.type);
-  Array<T> x, product, result;
-  if (!data.take_permutation() || !x.take(data, n * at_once) || !product.take(data, n * at_once) ||
-      !result.take(data, n * at_once))
+  const System<I, T> transposed{data, system.scales, system.engine, Op::transposed, system.values};
+  Array<T> x, left;
+  Array<int64_t> row;
+  if (!data.take_permutation() || !x.take(data, n * at_once) || !left.take(data, n * at_once) ||
+      !row.take(data, at_once))
     return OZR_SOLVER_NO_MEMORY;
   const auto* const marked = data.record.perm.data() + n - size;
-  for (int64_t first = 0; first < size; first += at_once) {
-    const int64_t columns = std::min(at_once, size - first);
+  for (int64_t next = 0;;) {
+    int64_t columns = 0;
     std::fill(x.begin(), x.end(), T(0));
-    for (int64_t c = 0; c < columns; ++c) x[marked[first + c] + c * n] = 1;
-    if (const int error = multiply_by_schur(system, columns, corrections, x, product, result)) return error;
+    for (; next < size && columns < at_once; ++next)
+      if (rows[next]) x[marked[next] + columns * n] = 1, row[columns++] = next;
+    if (columns == 0) return OZR_SOLVER_SUCCESS;
+    double error;
+    if (const int failed = eliminate(transposed, columns, static_cast<const T*>(nullptr), x.data(), left.data(), error))
+      return failed;
+    error_of_s = std::max(error_of_s, error);
     for (int64_t c = 0; c < columns; ++c)
-      for (int64_t j = first + c, i = symmetric ? j : 0; i < size; ++i) {
-        const T value = result[marked[i] + c * n];
-        row_of_schur(data, exports, i)[j] = hermitian && i == j ? T(std::real(value)) : value;
-        if (symmetric && !exports.schur_ia && i != j)
+      for (int64_t i = row[c], j = 0; j < size; ++j) {
+        const T value = -left[marked[j] + c * n];
+        const bool stored = !exports.schur_ia || !symmetric;
+        if (stored || j <= i) row_of_schur(data, exports, i)[j] = hermitian && i == j ? T(std::real(value)) : value;
+        if (symmetric && i != j && (stored || j > i))
           row_of_schur(data, exports, j)[i] = conjugate_if(hermitian, value);
       }
   }
-  return OZR_SOLVER_SUCCESS;
 }
 
 // The factor is that of B + E, with replaced pivots and rounding errors in E. If an eigenvalue has another sign there,
@@ -211,11 +201,11 @@ int try_signs(const System<I, T>& system, bool& right) {
   }
 }
 
-#define INSTANTIATE(I, T)                                                                         \
-  template int try_factor(const System<I, T>&, RowNorms&, Trial&);                                \
-  template int try_schur(const System<I, T>&, const Exports<I, T>&, std::optional<int>, double&); \
-  template bool copy_schur(SolverData<I>&, const Exports<I, T>&, Array<T>&);                      \
-  template int correct_schur(const System<I, T>&, const Exports<I, T>&, int64_t, int);            \
+#define INSTANTIATE(I, T)                                                                                   \
+  template int try_factor(const System<I, T>&, RowNorms&, Trial&);                                          \
+  template int try_schur(const System<I, T>&, const Exports<I, T>&, double&, Array<bool>&);                 \
+  template bool copy_schur(SolverData<I>&, const Exports<I, T>&, Array<T>&);                                \
+  template int make_schur(const System<I, T>&, const Exports<I, T>&, const Array<bool>&, int64_t, double&); \
   template int try_signs(const System<I, T>&, bool&);
 OZR_FOR_SOLVER_TYPES(INSTANTIATE)
 

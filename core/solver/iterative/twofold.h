@@ -1,0 +1,44 @@
+// Numbers in twice the digits of T, for what is left where large terms cancel each other.
+#pragma once
+
+#include <cmath>
+#include <complex>
+
+namespace ozr::solver {
+
+template <class T>
+struct Twofold {
+  T high = 0, low = 0;
+
+  void add(T value) {
+    const T sum = high + value, of_value = sum - high;
+    low += (high - (sum - of_value)) + (value - of_value);
+    high = sum;
+  }
+  void add_product(T a, const Twofold& x) {
+    const T product = a * x.high;
+    add(product);
+    low += std::fma(a, x.high, -product) + a * x.low;
+  }
+  T value() const { return high + low; }
+};
+
+template <class R>
+struct Twofold<std::complex<R>> {
+  using T = std::complex<R>;
+  Twofold<R> real, imag;
+
+  void add(T value) {
+    real.add(value.real());
+    imag.add(value.imag());
+  }
+  void add_product(T a, const Twofold& x) {
+    real.add_product(a.real(), x.real);
+    real.add_product(-a.imag(), x.imag);
+    imag.add_product(a.real(), x.imag);
+    imag.add_product(a.imag(), x.real);
+  }
+  T value() const { return {real.value(), imag.value()}; }
+};
+
+}  // namespace ozr::solver
