@@ -11,7 +11,8 @@
 //   static constexpr bool pauses;             // if true: entries(line, f, pause) also calls pause() now and then, in
 //                                             // lines for which has_long(lines) is true
 //   bool is_empty(int64_t line) const;        // if there: transposed products pass over such lines
-//   void entries_in_pairs(line, f) const;     // if there: the same as entries, with a loop for two at a time
+//   bool is_long(line) const;                 // if there, so is:
+//   void entries_in_pairs(line, f, g) const;  // the same as entries, by turns for both, with a loop for two at a time
 //   bool is_ragged(threads, loops) const;
 //   void ragged_entries(lines, f) const;      // if there: calls f(line, column, value) for a few lines
 //   void entries_beside(line, side, f, g) const;
@@ -227,6 +228,9 @@ OZR_INLINE void product_loop(const Plan<T> plan, const Matrix a, Range lines, Wi
   // Where an entry does one thing, the diagonal belongs to the triangle: a second test would be guessed wrong as well.
   const int64_t closed = !(own && mirrored) && plan.stored_diagonal;
   const bool adds = beta != T(0);
+  // Few sums would wait for themselves at each entry of a long row, so two of each take turns there. In single
+  // precision the compiler makes slower loops of that.
+  constexpr bool takes_turns = own && !mirrored && whole && std::is_same_v<T, double> && Width::most > 1 && cells <= 4;
   // Whole cache lines that entries write to are asked for a row early.
   constexpr bool spreads_lines = mirrored && !own && row_bytes<X, Width> >= 64;
   for (int64_t line = lines.first; line < lines.end(); ++line) {
@@ -264,9 +268,20 @@ OZR_INLINE void product_loop(const Plan<T> plan, const Matrix a, Range lines, Wi
       }
     };
     if constexpr (in_pieces) a.entries(line, entry, put_aside);
-    else if constexpr (whole && is_complex<T> && Width::most == 1 && requires { a.entries_in_pairs(line, entry); })
-      a.entries_in_pairs(line, entry);
-    else a.entries(line, entry);
+    else if constexpr (whole && is_complex<T> && Width::most == 1 && requires { a.is_long(line); })
+      a.entries_in_pairs(line, entry, entry);
+    else if constexpr (takes_turns && requires { a.is_long(line); }) {
+      if (a.is_long(line)) {
+        Products others[cells];
+        a.entries_in_pairs(
+            line, entry, [&](int64_t j, Value v) __attribute__((always_inline)) {
+              for (int c = 0; c < cells; ++c) others[c].add(v, plan.conjugate_own, x(j, width.place(c * step)));
+            });
+        for (int c = 0; c < cells; ++c) products[c].add(others[c]);
+      } else {
+        a.entries(line, entry);
+      }
+    } else a.entries(line, entry);
     if (!own && !ones) continue;
     for (int c = 0; c < cells; ++c) sum[c] = products[c].total(factor);
     if constexpr (in_pieces)
@@ -747,8 +762,8 @@ template <bool spread, class T, class Matrix, class Width, class Y>
       const auto to = y.row(j);
       for (int c = 0; c < width; ++c) to[c] -= v * value[c];
     };
-    if constexpr (spread && is_complex<T> && Width::most == 1 && requires { a.entries_in_pairs(i, spread_entry); })
-      a.entries_in_pairs(i, spread_entry);
+    if constexpr (spread && is_complex<T> && Width::most == 1 && requires { a.is_long(i); })
+      a.entries_in_pairs(i, spread_entry, spread_entry);
     else if constexpr (spread) a.entries(i, spread_entry);
   }
 }

@@ -213,7 +213,7 @@ bool product_shared(Plan<T> plan, const Matrix& a, View<const T, by_rows> x, Vie
   const int64_t most = std::min(columns, (pieces + threads - 1) / threads * together);
   const double shared_out = by_rows ? alone(columns) * most / columns : alone(most);
   const double saved = shared_out - alone(columns) / static_cast<double>(threads);
-  const double extra = 12. * ((columns + at_once - 1) / at_once) + 1e-4 * bytes;
+  const double extra = 12. * ((columns + at_once - 1) / at_once) + (by_rows ? 3e-4 : 1e-4) * bytes;
   if ((added < 2 * length || saved < extra) && ozr_serv_get_dynamic() &&
       reaches_most(a, a.cut(threads, threads / 2), length))
     return false;
@@ -304,9 +304,11 @@ void product_by_rows(Team team, const CopiesByRows<T>& copies, Plan<T> plan, con
 // does two things saves more, and so do complex numbers that it adds to many rows.
 template <class T>
 bool gains_by_copies(const Plan<T>& plan, int64_t entries, int64_t columns, int64_t rows) {
-  const double an_entry = (plan.own && plan.mirrored ? 2.5 : 1.5) * (plan.mirrored && is_complex<T> ? 2.5 : 1);
+  const double an_entry = (plan.own && plan.mirrored ? 5 : 1.5) * (plan.mirrored && is_complex<T> ? 1.5 : 1);
   const double saved = an_entry * (static_cast<double>(columns) - 2.7) * static_cast<double>(entries);
-  return saved > static_cast<double>(rows * CopiesByRows<T>::filled(columns));
+  constexpr int64_t each_round = 250;  // as long as copying so many elements
+  const int64_t filled = CopiesByRows<T>::filled(columns), rounds = 1 + (columns - 1) / (2 * line_columns<T>);
+  return saved > static_cast<double>(rows * filled + each_round * (rounds + 1));
 }
 
 // The same where lines write only their own rows, which stay near: one thread copies x and reads it. The threads of a
