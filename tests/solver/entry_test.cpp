@@ -897,6 +897,21 @@ TEST(Entry, SolvesEachEquationBesideALargePressure) {
   }
 }
 
+// Each unknown is known to all digits, but the last two are 5e23.
+TEST(Entry, SolvesASmallEquationBesideHugeUnknowns) {
+  constexpr double small = 1e-12;
+  Real s({OZR_SOLVER_REAL_GENERAL,
+          {{{0, small}, {2, 1}},
+           {{1, 2 * small}},
+           {{0, 1}, {1, 1}, {2, -small}, {3, -1}, {4, 1}},
+           {{1, 1}, {2, 1}, {3, -2 * small}},
+           {{0, 1}, {2, 2}, {4, small}}}});
+  s.random_right_sides(1);
+  s.b = {1, 2, 1, 1, 1};
+  ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE), 0);
+  EXPECT_NEAR(s.x[2], 1.5, 1e-9);
+}
+
 // A smooth load bends a beam so far that b is little beside A x, yet no correction could do much better.
 TEST(Entry, SolvesALoadedBeamWithoutCorrections) {
   constexpr int64_t n = 60;

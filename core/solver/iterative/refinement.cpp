@@ -87,6 +87,9 @@ class Refinement {
       const int64_t allowed = demand_.strict ? 0 : std::min(demand_.most_steps - corrections, most_gmres_steps);
       int64_t taken = 0;
       if (const int error = go_on(j, allowed, taken)) return error;
+      if (allowed > taken && !norms_.singular && data_.factor->counts.replaced == 0 &&
+          Rule::is_excellent(quality_[j]) && quality_[j].worst_row > Rule::half_of_digits)
+        if (const int error = solve_small_rows(j, allowed, taken)) return error;
       bool good = quality_[j].backward_error <= allowed_;
       if (demand_.every_row) good &= quality_[j].inexact_rows == 0;
       // With a lost pivot, digits may be missing because an equation contradicts others by that little. So may a whole
@@ -323,6 +326,34 @@ class Refinement {
   int go_on(int64_t j, int64_t most_steps, int64_t& steps) {
     for (bool gained = true; gained && steps < most_steps && quality_[j].backward_error > 100 * Rule::eps;)
       if (const int error = gmres(j, most_steps - steps, steps, gained)) return error;
+    return OZR_SOLVER_SUCCESS;
+  }
+
+  // What rounding leaves of the large rows can be more than all of a small one, and so is every correction of it. In
+  // twice the digits they fall under the small ones.
+  int solve_small_rows(int64_t j, int64_t most_steps, int64_t& steps) {
+    Array<Twofold<T>> x, r;
+    Array<T> left, correction, best;
+    if (!x.take(data_, n_) || !r.take(data_, n_) || !left.take(data_, n_) || !correction.take(data_, n_) ||
+        !best.take(data_, n_))
+      return OZR_SOLVER_NO_MEMORY;
+    for (int64_t i = 0; i < n_; ++i) x[i] = {}, x[i].add(x_[i + j * n_]);
+    for (double before = INFINITY; steps < most_steps; ++steps) {
+      if (!find_exact_residual(data_, system_.values, system_.op, b_ + j * n_, x.data(), r.data(), 1))
+        return OZR_SOLVER_NO_MEMORY;
+      for (int64_t i = 0; i < n_; ++i) left[i] = r[i].value();
+      if (const int error = system_.solve(1, left.data(), correction.data())) return error;
+      const double change = largest(correction.data());
+      if (!(change < 0.5 * before)) break;
+      before = change;
+      for (int64_t i = 0; i < n_; ++i) x[i].add(correction[i]), best[i] = x[i].value();
+      const Quality found = measure_(b_ + j * n_, best.data(), left.data());
+      if (!Rule::is_excellent(found)) break;
+      if (!(found.worst_row < quality_[j].worst_row)) continue;
+      entry::copy(&n_, best.data(), &unit, x_ + j * n_, &unit);
+      quality_[j] = found;
+      if (found.worst_row == 0) break;
+    }
     return OZR_SOLVER_SUCCESS;
   }
 

@@ -2,8 +2,8 @@
 //
 // A solution is good if its backward error |b - A x| / (|A| |x| + |b|) is near that of rounding, in the units of A and
 // in those of B. The largest entries could hide whole equations, so each row is measured beside its own terms, too.
-// If no better factor can be had, half of the digits are enough where the caller limits refinement. Any other solution
-// is poor, and the call says so.
+// If no better factor can be had, such rows are solved with x in twice the digits, and half of the digits are enough
+// where the caller limits refinement. Any other solution is poor, and the call says so.
 //
 // With a singular matrix x can be so large that this says nothing, while b - A x is as large as b. So where b - A x is
 // not small beside b, x must also hold up: each row is solved, one more correction would be small beside x, and x is
