@@ -839,11 +839,14 @@ void multiply_plain_or_copied(const blas::GemmArguments<T>& g, bool in_order) {
         g, [c = is(g.transa, 'C')](const Product<T>& p) { multiply_transposed(p, c); },
         deepest_small_multiply / vectors);
   }
-  // Each few columns of C read a band of A again, which should stay in the nearest cache. Short columns of C are
-  // finished at once: a thread's neighbours may write to the same lines.
+  // Each few columns of C read a band of A again, which should stay in the nearest cache. But a thread's neighbours may
+  // write to the same lines of C, so it finishes short columns at once.
+  constexpr int64_t slice = 128, slice_of_far_rows = 16;
   const int64_t column = g.m * sizeof(T);
-  int64_t depth = column > 8 * widest_vector ? 128 : deepest_small_multiply;
-  if (!in_order && g.n <= 8 && column * g.k > 128 << 10) depth = g.lda * sizeof(T) % 4096 == 0 ? 16 : 64;
+  const bool large = g.n <= 8 && column * g.k > 128 << 10;
+  int64_t depth = deepest_small_multiply;
+  if (large && !in_order && g.lda * sizeof(T) % 4096 == 0) depth = slice_of_far_rows;
+  else if (g.k > slice && column > widest_vector * (platform::team_size() > 1 ? 16 : large ? 0 : 8)) depth = slice;
   in_slices(
       g, [](const Product<T>& p) { multiply_plain(p); }, depth);
 }
