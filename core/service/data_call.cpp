@@ -10,7 +10,6 @@
 #include "core/service/data_rates.h"
 #include "core/service/regions.h"
 #include "core/service/waking.h"
-#include "platform/regions.h"
 
 namespace ozr::core {
 namespace {
@@ -54,19 +53,8 @@ bool lie_here(const Elements& data) {
 struct Row {
   int64_t ended = 0, calls = 0;
   const void* crossed_result = nullptr;
-  double alone = 0;  // microseconds that they took while the other threads slept
 };
 constinit thread_local Row row;
-
-// After a long pause the other threads sleep. A few short calls are done before those are awake; a loop of calls wakes
-// them once it would have been worth it.
-bool lets_threads_sleep(int64_t now, int64_t threads, double microseconds) {
-  constexpr int64_t nap = 6'000'000;  // nanoseconds; as measured, the runtime's threads lie down between 5 and 10 ms
-  if (!platform::threads_doze_off() || now - platform::last_region() < nap) return false;
-  if (now - row.ended >= nap) row.alone = 0;
-  row.alone += microseconds;
-  return row.alone < waking_time(threads);
-}
 
 // What a team needs for data that lie with the caller.
 double time_for_team(int64_t threads, double microseconds, double bytes) {
@@ -103,8 +91,7 @@ void DataCall::begin(std::initializer_list<Elements> data, bool crossed, double 
     apart |= e.columns == 1 && e.row_step > 1;
   }
   microseconds = std::max(microseconds, (apart ? 2 : 1) * time_to_read(static_cast<double>(bytes)));
-  const int64_t now = nanoseconds();
-  if (lets_threads_sleep(now, threads_, microseconds)) {
+  if (done_before_others_wake(threads_, microseconds)) {
     threads_ = 1;
     return;
   }
@@ -113,7 +100,7 @@ void DataCall::begin(std::initializer_list<Elements> data, bool crossed, double 
   // the threads, after some calls that may have been all.
   constexpr int64_t bytes_a_nanosecond = 400, few = 3;
   const bool goes_back = crossed && row.crossed_result == data.begin()->first;
-  if (goes_back || now - row.ended > bytes / bytes_a_nanosecond) row.calls = 0;
+  if (goes_back || nanoseconds() - row.ended > bytes / bytes_a_nanosecond) row.calls = 0;
   row.crossed_result = crossed ? data.end()[-1].first : nullptr;
   if (++row.calls > few) return;
   const void* const first = data.begin()->first;

@@ -279,6 +279,21 @@ bool worth_a_team(double microseconds, int64_t threads, TeamCost cost) {
   return threads > 1 && (takes_all_threads() || time_on(threads, microseconds, cost) < microseconds);
 }
 
+bool done_before_others_wake(int64_t threads, double microseconds) {
+  struct Alone {
+    int64_t last = 0;  // when the caller last went on alone
+    double time = 0;   // that it has taken since the pause
+  };
+  static constinit thread_local Alone alone;
+  constexpr int64_t nap = 6'000'000;  // nanoseconds; as measured, the runtime's threads lie down between 5 and 10 ms
+  if (threads <= 1 || !platform::threads_doze_off() || !teams_may_vary()) return false;
+  const int64_t now = time_of(CLOCK_MONOTONIC);
+  if (now - platform::last_region() < nap) return false;
+  if (now - std::exchange(alone.last, now) >= nap) alone.time = 0;
+  alone.time += microseconds;
+  return alone.time < waking_time(threads);
+}
+
 }  // namespace ozr::core
 
 extern "C" {

@@ -5,6 +5,7 @@
 #include "common/vectors.h"
 #include "core/service/data_rates.h"
 #include "core/service/regions.h"
+#include "core/service/waking.h"
 #include "ozr/serv.h"
 
 namespace ozr::blas {
@@ -32,6 +33,14 @@ int64_t threads_for_operations(double operations) {
   const double speed = operations_a_microsecond<T>();
   if (operations < 6 * speed && ozr_serv_get_dynamic()) return 1;
   return threads_for(operations / speed, 0);
+}
+
+// One thread, while the others sleep, for products whose sums are short: it adds them up in the same order as a team.
+template <class T>
+int64_t awake_threads(int64_t threads, int64_t longest_sum, double operations) {
+  constexpr int64_t whole = 160;  // longer ones can be cut at other places
+  if (threads <= 1 || longest_sum > whole) return threads;
+  return core::done_before_others_wake(threads, operations / operations_a_microsecond<T>()) ? 1 : threads;
 }
 
 // All or none for work that takes as long as reading the data: threads fetch them from the caller's cache, and a few of

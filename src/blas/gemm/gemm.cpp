@@ -39,7 +39,11 @@ void gemm(ozr_letter transa, ozr_letter transb, ozr_in m, ozr_in n, ozr_in k, co
   if (!interface_2) return gemm_omp_driver_v1(g);
   // Asking how many threads would pay takes longer than the smallest products.
   constexpr int64_t smallest = sizeof(T) > 8 ? 16 : 32;
-  if ((g.m | g.n | g.k) < smallest || threads_for_operations<T>(weighed_operations(g)) <= 1) {
+  const auto threads = [&] {
+    const double operations = weighed_operations(g);
+    return awake_threads<T>(threads_for_operations<T>(operations), g.k, operations);
+  };
+  if ((g.m | g.n | g.k) < smallest || threads() <= 1) {
     if (!core::multiply_unpacked(g)) g.run_serially();
     return;
   }

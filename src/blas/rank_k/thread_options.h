@@ -21,7 +21,8 @@ constexpr TriangleLimits triangle_limits = letter<T> == 's'   ? TriangleLimits{8
 template <class T>
 int64_t threads_for_triangle(double n, double k) {
   // Also without a depth, C is scaled. A team cuts a triangle into parts that each cost something, so half counts.
-  return threads_for_operations<T>((is_complex<T> ? 2 : 0.5) * n * n * (k + 1));
+  const double operations = (is_complex<T> ? 2 : 0.5) * n * n * (k + 1);
+  return awake_threads<T>(threads_for_operations<T>(operations), static_cast<int64_t>(k), operations);
 }
 
 template <class T>

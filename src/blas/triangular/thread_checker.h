@@ -64,7 +64,7 @@ int64_t triangular_threads(const TriangularShape& s, int32_t cpu_class) {
   const bool small = cpu_class == cpu::many_core || cpu_class == cpu::avx512
                          ? small_for_avx512<T>(s, threads, cpu_class == cpu::many_core)
                          : small_for_avx2<T>(s);
-  return small ? 1 : threads;
+  return small ? 1 : awake_threads<T>(threads, order, operations);
 }
 
 }  // namespace ozr::blas

@@ -4,6 +4,7 @@
 #include <numeric>
 
 #include "common/work.h"
+#include "core/service/waking.h"
 #include "sparse/kernels/row_products.h"
 #include "sparse/row_teams.h"
 #include "spblas/shape.h"
@@ -16,7 +17,8 @@ class Shares {
  public:
   // A line costs one, and one for each of its entries; before(line) counts the entries of all earlier lines, up to
   // line = lines. One thread takes so many microseconds for all.
-  Shares(int64_t lines, double microseconds, Before before) : lines_(lines), before_(before) {
+  Shares(int64_t lines, double microseconds, Before before)
+      : lines_(lines), microseconds_(microseconds), before_(before) {
     constexpr core::TeamCost cost = spblas::product_cost;
     const bool small = microseconds <= cost.late && ozr_serv_get_dynamic();
     const auto threads = [&] { return std::clamp<int64_t>(lines, 1, ozr_serv_get_max_threads()); };
@@ -28,7 +30,7 @@ class Shares {
   // Calls f(share, its lines) for each of them.
   template <class F>
   void for_each(F f) const {
-    run_team(count_, [&](Team team) {
+    run_team(core::done_before_others_wake(count_, microseconds_) ? 1 : count_, [&](Team team) {
       const Range mine = block_split(count_, team.size, team.rank);
       for (int64_t k = mine.first, first = end_of(k - 1); k < mine.end(); ++k) {
         const int64_t end = end_of(k);
@@ -62,6 +64,7 @@ class Shares {
   }
 
   int64_t lines_, count_;
+  double microseconds_;
   Before before_;
 };
 
