@@ -128,7 +128,7 @@ template <class R, class Transform>
   const bool crowded = side_by_side && width >= 2 * V && far;
   const bool bundled = side_by_side && width < V && gain_together<R>(width, enough, in_side, out_side, far);
   int rows = bundled ? nearest.other(from) : -1;
-  if (rows >= 0 && 2 * width * nearest.rest.length[rows] < V) rows = -1;
+  if (rows >= 0 && 2 * width * nearest.rest.length[rows] <= V) rows = -1;
   const int64_t groups = crowded ? run_bytes / (2 * vector_bytes()) : 1;
   const int64_t in_bytes = in_side.same_block(out_side) ? 0 : groups * LineBlock<R>::group_bytes(in_side);
   const int64_t bytes = in_bytes + groups * LineBlock<R>::group_bytes(out_side);

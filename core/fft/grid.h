@@ -63,12 +63,16 @@ struct Grid {
 };
 
 // How many of `count` transforms to take through each pass together: interleaved ones would each fetch the cache lines
-// of all.
+// of all. The more there are, the longer are the runs of neighbours, as long as the caches hold them.
 template <class R>
 int64_t together(const Grid& g, int64_t in_distance, int64_t out_distance, int64_t count) {
-  constexpr int64_t most = 64 / sizeof(R);  // two cache lines of complex numbers
+  constexpr int64_t least = 64 / sizeof(R), cached_bytes = 1 << 22;  // two cache lines of complex numbers
   const bool interleaved = std::abs(in_distance) < std::abs(g.in[0]) && std::abs(out_distance) < std::abs(g.out[0]);
-  return !interleaved ? 1 : count < 2 * most ? count : most;
+  if (!interleaved) return 1;
+  int64_t bytes = least * sizeof(std::complex<R>);
+  for (int d = 0; d < g.rank; ++d) bytes *= g.length[d];
+  const int64_t enough = least * std::max<int64_t>(cached_bytes / bytes, 1);
+  return count < 2 * enough ? count : enough;
 }
 
 // Whether a dimension has nothing to do: a longer one applies the scale.

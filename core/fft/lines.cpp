@@ -123,8 +123,10 @@ std::unique_ptr<LinePlan<R>> LinePlan<R>::create(int64_t n, Sharing sharing) {
   bool prime = factor <= 127 && least_for_sums<R>(factor) <= lanes<R>();
   for (int p = 17; p * p <= factor && prime; p += 2) prime = factor % p != 0;
   const int64_t V = lanes<R>(), columns = n / factor, groups = (columns + V - 1) / V;
-  // Few columns leave most lanes empty, unless other lines lie beside this one.
-  const bool filled = 20 * columns >= factor + 32 && columns >= groups * least_for_sums<R>(factor);
+  // Few columns leave most lanes empty, unless other lines lie beside this one. The first factor is as measured: in the
+  // first cache convolutions are quicker.
+  const bool filled =
+      (V > 8 && n <= 512 ? 14 : 20) * columns >= factor + 32 && columns >= groups * least_for_sums<R>(factor);
   const bool smooth = factor == 1 || (prime && filled);
   const bool needs_chirp = !smooth && !(prime && ShortLine<R>::suits(n));
   bool ready = smooth ? plan->prepare_smooth(sharing) : !needs_chirp || plan->prepare_chirp(sharing);
@@ -151,7 +153,8 @@ bool LinePlan<R>::prepare_smooth(Sharing sharing) {
   if (!prepare_two_level(roots, sharing)) return false;
   const int64_t V = lanes<R>(), half = folds || short_ ? std::max<int64_t>(V / 2, 3) : V / 2;
   if (!direct_.in_one_step() && n_ <= neighbours_limit) {
-    least_group_ = std::min({V, half, n_ / 64 + 3});  // as measured
+    // As measured. The sums of a large prime leave more lanes empty where a line is alone.
+    least_group_ = std::min({V, half, large_factor(n_) > 1 ? n_ / 128 + 2 : n_ / 64 + 3});
     work_bytes_ = std::max<int64_t>(work_bytes_, (n_ + 8) * sizeof(Complex) + one_line_work_bytes());
   }
   return true;

@@ -66,7 +66,7 @@ class alignas(128) LinePlan {
     const bool neighbours = in.distance < in.stride && out.distance < out.stride;
     const bool many = 2 * count > lanes<R>() || count >= 8;  // they make up for more passes through the outer caches
     const int64_t limit = !neighbours ? side_by_side_limit : many ? neighbours_limit : 2 * side_by_side_limit;
-    return direct_.length() > 0 && count >= std::min(lanes<R>() / 2, n_ / 48 + 2) && n_ <= limit;
+    return direct_.length() > 0 && count >= least_group_ && n_ <= limit;
   }
 
   // Input and output may be the same lines, but must not overlap otherwise.

@@ -32,7 +32,7 @@ using Lengths = std::integer_sequence<int, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12
 // Of the numbers, which should stay in the first caches; of grids that are slow alone, in the next one.
 constexpr int64_t most_bytes = 1 << 19, most_bytes_of_slow = 1 << 20;
 
-constexpr int64_t most_bytes_with_gaps = 1 << 22;  // of the whole batch
+constexpr int64_t most_bytes_from_memory = 1 << 22;  // of the whole batch
 
 constexpr int64_t longest_line = 1024;  // that is worth a group, of real lines alone
 
@@ -180,7 +180,9 @@ template <class R>
 bool SmallGrids<R>::needs_row_plan(const dft_node* top) {
   if (top->howmany == 1 || contains(Lengths{}, top->length)) return false;
   if (!top->child) return top->length % 2 == 1 && top->length <= longest_line;  // even ones have a quicker way
-  if (top->in_stride == 1 && top->out_stride == 1 && real_plan<R>(top).quicker_alone()) return false;
+  const RealPlan<R>& row = real_plan<R>(top);
+  if (top->in_stride == 1 && top->out_stride == 1 && row.quicker_alone()) return false;
+  if (row.convolves() && top->length > longest_line) return false;
   const int64_t numbers = top->size_prod / top->length * (top->length / 2 + 1);
   return Group<R>::reals(numbers) * int64_t{sizeof(R)} <= most_bytes_of_slow;
 }
@@ -232,14 +234,21 @@ SmallGrids<R>::SmallGrids(const dft_node* top, Spectra spectra, bool backward)
   // apart, grids would push each other out.
   const auto pages = [](int64_t distance) { return distance * int64_t{sizeof(R)} % page_bytes == 0; };
   const int64_t rest = top->howmany % V;
-  const bool quick_rows = top->length <= 16 || top->length % 16 == 0 || count_ >= 1000;
+  const bool from_memory =
+      V <= 8 && std::abs(in_distance_) * top->howmany * int64_t{sizeof(R)} > most_bytes_from_memory;
+  const bool quick_rows = top->length <= 16 || count_ >= (V > 8 ? 2000 : 1000);
   const bool filled = interleaved ? count_ >= 1000 && !crowded && (rest == 0 || 2 * rest > V)
-                                  : top->length % V == 0 && quick_rows && count_ >= 32 * V;
-  const bool on_pages = top->length >= V && (pages(in_distance_) || pages(out_distance_));
-  // Rows with gaps between them come slowly from memory.
-  const bool gaps = top->child && std::abs(top->child->in_stride) > top->length * std::abs(top->in_stride) &&
-                    (top->placement == out_of_place || top->length >= V);
-  const bool far = gaps && V <= 8 && std::abs(in_distance_) * top->howmany * int64_t{sizeof(R)} > most_bytes_with_gaps;
+                                  : top->length % V == 0 && quick_rows && count_ >= (from_memory ? 24 : 32) * V;
+  // Rows with gaps between them move one by one. In place reals leave room for spectra.
+  const auto has_gaps = [&](const int64_t* step, bool reals) {
+    const bool room = reals && !packed_ && top->placement == in_place;
+    const int64_t row = room ? 2 * numbers_.length[0] : reals ? top->length : numbers_.length[0];
+    return std::abs(step[1]) > row * std::abs(step[0]);
+  };
+  const bool gaps = top->child && (has_gaps(grid_.in, packed_ || (real && !backward)) ||
+                                   has_gaps(grid_.out, packed_ || (real && backward)));
+  const bool on_pages = (top->length >= V || (gaps && V > 8)) && (pages(in_distance_) || pages(out_distance_));
+  const bool far = gaps && from_memory && (top->placement == out_of_place || top->length >= V);
   if (!real && (filled || (!interleaved && far) || (!slow && on_pages))) return;
   // Several groups make each loop longer.
   const int64_t groups = std::clamp<int64_t>(64 / count_, 1, std::max<int64_t>(top->howmany / V, 1));
@@ -250,13 +259,15 @@ SmallGrids<R>::SmallGrids(const dft_node* top, Spectra spectra, bool backward)
   if (!top->child) {
     enough_ = top->length > 16 ? V / 4 + 2 : 3 * V / 4;
   } else if (real) {
-    enough_ = std::min(1 + (V * count_ > (one_line ? 200 : 450)) + (plans > 0) + V * count_ / 2048, 3 * V / 4);
+    enough_ = 1 + (V * count_ > (one_line ? 200 : 450)) + (plans > 0) + V * count_ / 2048;
+    enough_ = std::min(enough_ + gaps * std::min<int64_t>(rows / 2, 2), 3 * V / 4);
   } else if (interleaved) {
-    enough_ = plans > 0 ? 3 * V / 4 : 7 * V / 8;
+    enough_ = top->length < 4 ? 4 : plans > 0 ? 3 * V / 4 : 7 * V / 8;
   } else {
     const int64_t more = one_line ? 2 : top->length < 8 ? 1 + count_ / 128 : (count_ + 16) / 32;
     const bool slower_left_over = top->howmany > V && plans == 0;  // than if the whole batch went alone
-    enough_ = std::min(2 + more / (1 + slower_left_over), V / 4 + 4 + (primes || plans == 0) * V / 8);
+    enough_ = 2 + more / (1 + slower_left_over) + gaps * V / 4;
+    enough_ = std::min(enough_, V / 4 + 4 + (primes || plans == 0) * V / 8);
   }
   set_groups(groups);
 }

@@ -71,7 +71,8 @@ class LongColumns {
       return plan.length() >= 1000 && count <= (sizeof(R) == 8 ? 33 : whole_lines ? 56 : 64);
     }
     if (plan.length() < 4096 || count > 32) return false;
-    return threads > 1 || (plan.folds() && (4 * count < 3 * lanes<R>() || plan.length() > neighbours_limit));
+    return threads > 1 || (plan.folds() &&
+                           (count <= std::min<int64_t>(3 * lanes<R>() / 4 - 1, 8) || plan.length() > neighbours_limit));
   }
 
   dft_node* const top_;
