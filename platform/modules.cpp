@@ -4,33 +4,42 @@
 
 namespace ozr::platform {
 
-std::string module_directory(const void* inside) {
+std::string_view module_directory(const void* inside) {
   Dl_info found;
   if (!dladdr(inside, &found) || !found.dli_fname) return {};
   const std::string_view file = found.dli_fname;
-  return std::string(file.substr(0, file.rfind('/') + 1));
+  return file.substr(0, file.rfind('/') + 1);
 }
 
-std::vector<std::string> module_paths(std::string_view name, std::string_view directory) {
+bool module_path(std::string_view name, std::string_view directory, size_t place, ModulePath& path) {
   // Where a module lies, seen from the library: two runtimes that programs may load late have folders of their own.
   struct Home {
     std::string_view prefix, folder;
   };
-  static constexpr Home homes[] = {{"libozr_", ""}, {"libwvq.so", "../wvq/vc_mt/"}, {"libzarn5md.so", "../compiler/"}};
-  std::vector<std::string> paths;
-  if (directory.empty()) return paths;
+  static constexpr Home homes[] = {{"libozr_", ""},
+                                   {"libwvq.so", "../wvq/vc_mt/"},
+                                   {"libwvq.so", ""},
+                                   {"libzarn5md.so", "../compiler/"},
+                                   {"libzarn5md.so", ""}};
+  if (directory.empty()) return false;
   for (const Home& home : homes) {
-    if (!name.starts_with(home.prefix)) continue;
-    if (!home.folder.empty()) paths.push_back(std::string(directory).append(home.folder).append(name));
-    paths.push_back(std::string(directory).append(name));
-    break;
+    if (!name.starts_with(home.prefix) || place-- > 0) continue;
+    size_t length = 0;
+    for (const std::string_view part : {directory, home.folder, name}) {
+      if (part.size() >= sizeof path - length) return false;
+      length += part.copy(path + length, part.size());
+    }
+    path[length] = 0;
+    return true;
   }
-  return paths;
+  return false;
 }
 
 void* load_module(const char* name, const void* inside) {
-  for (const std::string& path : module_paths(name, module_directory(inside)))
-    if (void* module = dlopen(path.c_str(), RTLD_LAZY)) return module;
+  const std::string_view directory = module_directory(inside);
+  ModulePath path;
+  for (size_t place = 0; module_path(name, directory, place, path); ++place)
+    if (void* module = dlopen(path, RTLD_LAZY)) return module;
   return dlopen(name, RTLD_LAZY);
 }
 

@@ -1,17 +1,20 @@
 // Shared libraries at run time: the product's own are looked for beside the library that asks.
 #pragma once
 
-#include <string>
+#include <climits>
+#include <cstddef>
 #include <string_view>
-#include <vector>
 
 namespace ozr::platform {
 
-// The folder of the library that holds this address, with its last slash; empty when unknown.
-std::string module_directory(const void* inside);
+using ModulePath = char[PATH_MAX];
 
-// Where to look for a library of the product, best place first. Nothing for other libraries.
-std::vector<std::string> module_paths(std::string_view name, std::string_view directory);
+// The folder of the library that holds this address, with its last slash; empty when unknown.
+std::string_view module_directory(const void* inside);
+
+// Where to look for a library of the product, the best place first. False when there are no more, and for other
+// libraries. Takes no memory: a program's first cluster call can come when that is used up.
+bool module_path(std::string_view name, std::string_view directory, size_t place, ModulePath& path);
 
 // Tries those places, then the system's own search. Null when there is no such library.
 void* load_module(const char* name, const void* inside);

@@ -1,30 +1,17 @@
-// The serial matrix multiply: without packing where that doesn't pay. The published BLAS reports wrong arguments.
+// The serial matrix multiply: without packing where that doesn't pay.
 #include "core/blas/engine/engine.h"
 #include "core/blas/engine/products.h"
 #include "core/blas/kernels.h"
 #include "core/blas/small_multiply.h"
-#include "core/common/published.h"
-
-#define DECLARE(name, op, ret, ...) extern "C" ret name##_(...);
-OZR_BLAS_GEMM(DECLARE)
+#include "core/common/rejected.h"
 
 namespace ozr::core {
 namespace {
 
 template <class T>
-struct Published;
-#define PUBLISHED(p, T)                    \
-  template <>                              \
-  struct Published<T> {                    \
-    static constexpr auto gemm = p##gemm_; \
-  };
-OZR_FOR_ELEMENTS(PUBLISHED)
-
-template <class T>
 void gemm(ozr_letter transa, ozr_letter transb, ozr_in m, ozr_in n, ozr_in k, const T* alpha, const T* a, ozr_in lda,
           const T* b, ozr_in ldb, const T* beta, T* c, ozr_in ldc) {
-  if (!blas::gemm_arguments_are_sound(transa, transb, *m, *n, *k, *lda, *ldb, *ldc))
-    return call_published(Published<T>::gemm, transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
+  if (rejected<T>("GEMM", -blas::wrong_gemm_argument(transa, transb, *m, *n, *k, *lda, *ldb, *ldc))) return;
   const blas::GemmArguments<T> g{transa, transb, *m, *n, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc};
   if (!cbwr::strict() && multiply_unpacked(g)) return;
   const auto rows = blas::blas_initialize_matrix(nullptr, nullptr, transa, *m, *k, a, *lda);

@@ -1,5 +1,5 @@
-// Serial multiplies with symmetric matrices and updates of one triangle on our own kernels. Small calls and wrong
-// arguments go to the published BLAS as they are.
+// Serial multiplies with symmetric matrices and updates of one triangle on our own kernels. Some small calls go to the
+// published BLAS as they are.
 #include "common/work.h"
 #include "core/blas/engine/engine.h"
 #include "core/blas/engine/products.h"
@@ -8,7 +8,7 @@
 #include "core/blas/small_multiply.h"
 #include "core/blas/squares.h"
 #include "core/common/published.h"
-#include "core/service/service.h"
+#include "core/common/rejected.h"
 
 #define DECLARE(name, op, ret, ...) extern "C" ret name##_(...);
 OZR_BLAS_PUBLISHED(DECLARE)
@@ -67,8 +67,8 @@ struct TriangleUpdate {
   TriangleUpdate(const TriangleUpdate&) = delete;
 
   bool is_sound(int64_t lda, int64_t ldb, int64_t least_depth = 1) const {
-    return uplo >= 0 && !is(op.a, '?') && lda >= (is(op.a, 'N') ? n : k) && ldb >= (is(op.b, 'N') ? k : n) &&
-           target.ld >= n && n > 0 && k >= least_depth;
+    return uplo >= 0 && n > 0 && k >= least_depth &&
+           blas::gemm_arguments_are_sound(op.a, op.b, n, n, k, lda, ldb, target.ld);
   }
   // Without products, and A and B are not read. In single precision the published routines take a beta that is not a
   // number for zero.
@@ -140,6 +140,27 @@ struct TriangleUpdate {
   }
 };
 
+// An update's name without the precision, and the places of some arguments.
+struct Signature {
+  const char* name;
+  int64_t n, lda, ldb, ldc;
+};
+
+template <class T, bool hermitian>
+bool reports_wrong_argument(const Signature& routine, const TriangleUpdate<T, hermitian>& update, int64_t lda,
+                            int64_t ldb) {
+  const int64_t found =
+      blas::wrong_gemm_argument(update.op.a, update.op.b, update.n, update.n, update.k, lda, ldb, update.target.ld);
+  const int64_t wrong = update.uplo < 0 ? 1
+                        : found <= 2    ? found + (found > 0)  // the letters come after uplo
+                        : found == 3    ? routine.n
+                        : found == 5    ? routine.n + 1
+                        : found == 8    ? routine.lda
+                        : found == 10   ? routine.ldb
+                                        : routine.ldc;
+  return rejected<T>(routine.name, -wrong);
+}
+
 // S is the type of alpha and beta.
 template <class T, bool hermitian, class S>
 void rank_k(ozr_letter uplo, ozr_letter trans, ozr_in n, ozr_in k, const S* alpha, const T* a, ozr_in lda,
@@ -148,6 +169,7 @@ void rank_k(ozr_letter uplo, ozr_letter trans, ozr_in n, ozr_in k, const S* alph
   if (update.only_scales(*alpha, *lda, *lda)) return update.scale_only(*beta);
   if (update.is_for_us(*lda, *lda)) return update.add(*alpha, a, *lda, a, *lda, *beta);
   if (update.is_small(*lda, *lda)) return update.add_small(*alpha, a, *lda, a, *lda, *beta, false);
+  if (reports_wrong_argument({hermitian ? "HERK" : "SYRK", 3, 7, 7, 10}, update, *lda, *lda)) return;
   const auto published = [&] {
     if constexpr (hermitian) return Published<T>::herk;
     else return Published<T>::syrk;
@@ -166,6 +188,7 @@ void rank_2k(ozr_letter uplo, ozr_letter trans, ozr_in n, ozr_in k, const T* alp
     update.add(*alpha, a, *lda, b, *ldb, *beta);
     return update.add(hermitian ? conjugate(*alpha) : *alpha, b, *ldb, a, *lda, T(1));
   }
+  if (reports_wrong_argument({hermitian ? "HER2K" : "SYR2K", 3, 7, 9, 12}, update, *lda, *ldb)) return;
   const auto published = [&] {
     if constexpr (hermitian) return Published<T>::her2k;
     else return Published<T>::syr2k;
@@ -173,24 +196,12 @@ void rank_2k(ozr_letter uplo, ozr_letter trans, ozr_in n, ozr_in k, const T* alp
   call_published(published, uplo, trans, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
 }
 
-template <class T>
-bool reports_wrong_argument(const char* uplo, const char* transa, const char* transb, int64_t n, int64_t k, int64_t lda,
-                            int64_t ldb, int64_t ldc) {
-  // The places are those of an n x n multiply, but uplo comes first and there is no m.
-  int64_t wrong = blas::wrong_gemm_argument(transa, transb, n, n, k, lda, ldb, ldc);
-  if (wrong > 0 && wrong < 4) ++wrong;
-  if (blas::option_code(uplo, "UL", -1) < 0) wrong = 1;
-  const char name[] = {static_cast<char>(letter<T> - 'a' + 'A'), 'G', 'E', 'M', 'M', 'T'};
-  if (wrong) ozr_serv_xerbla(name, &wrong, sizeof name);
-  return wrong != 0;
-}
-
 // One triangle of a general product, which the published BLAS lacks.
 template <class T>
 void gemmt(ozr_letter uplo, ozr_letter transa, ozr_letter transb, ozr_in n, ozr_in k, const T* alpha, const T* a,
            ozr_in lda, const T* b, ozr_in ldb, const T* beta, T* c, ozr_in ldc) {
-  if (reports_wrong_argument<T>(uplo, transa, transb, *n, *k, *lda, *ldb, *ldc)) return;
   const TriangleUpdate<T, false> update(uplo, {transa, transb}, *n, *k, c, *ldc);
+  if (reports_wrong_argument({"GEMMT", 4, 8, 10, 13}, update, *lda, *ldb)) return;
   if (update.only_scales(*alpha, *lda, *ldb)) return update.scale_only(*beta);
   if (*n < least_order<T>() && update.is_small(*lda, *ldb))
     return update.add_small(*alpha, a, *lda, b, *ldb, *beta, false);

@@ -5,6 +5,7 @@
 #include "common/builds.h"
 #include "common/letters.h"
 #include "core/blas/symmetric_columns.h"
+#include "core/common/rejected.h"
 #include "core/lapack/kernels.h"
 #include "core/lapack/small_factors.h"
 #include "core/service/call_report.h"
@@ -17,7 +18,7 @@ bool is_small_system(int64_t n, int64_t nrhs, int64_t most) {
   return n > 0 && n <= most && nrhs > 0 && nrhs <= core::most_small_sides;
 }
 
-// The published drivers report what is wrong.
+// The published ?gesv and ?posv report what is wrong.
 template <class T>
 void gesv(ozr_in n, ozr_in nrhs, T* a, ozr_in lda, int64_t* ipiv, T* b, ozr_in ldb, int64_t* info) {
   if (*n < 0 || *nrhs < 0 || std::min(*lda, *ldb) < std::max<int64_t>(1, *n))
@@ -48,10 +49,16 @@ template <class T>
 void trtrs(ozr_letter uplo, ozr_letter trans, ozr_letter diag, ozr_in n, ozr_in nrhs, const T* a, ozr_in lda, T* b,
            ozr_in ldb, int64_t* info) {
   const bool divides = is(diag, 'N');
-  const bool sound = (is(uplo, 'U') || is(uplo, 'L')) && (is(trans, 'N') || is(trans, 'T') || is(trans, 'C')) &&
-                     (divides || is(diag, 'U')) && std::min(*n, *nrhs) > 0 && std::min(*lda, *ldb) >= *n;
-  if (!sound) return kernel::trtrs(uplo, trans, diag, n, nrhs, a, lda, b, ldb, info);
-  *info = 0;
+  const int64_t least = std::max<int64_t>(1, *n);
+  *info = !is(uplo, 'U') && !is(uplo, 'L')                        ? -1
+          : !is(trans, 'N') && !is(trans, 'T') && !is(trans, 'C') ? -2
+          : !divides && !is(diag, 'U')                            ? -3
+          : *n < 0                                                ? -4
+          : *nrhs < 0                                             ? -5
+          : *lda < least                                          ? -7
+          : *ldb < least                                          ? -9
+                                                                  : 0;
+  if (rejected<T>("TRTRS", *info)) return;
   for (int64_t k = 0; k < *n && divides; ++k)
     if (a[k * (*lda + 1)] == T(0)) return void(*info = k + 1);
   const T one = 1;

@@ -5,10 +5,10 @@
 
 #include "common/builds.h"
 #include "core/blas/pivot.h"
+#include "core/common/rejected.h"
 #include "core/lapack/kernels.h"
 #include "core/lapack/published.h"
 #include "core/lapack/small_factors.h"
-#include "core/service/service.h"
 
 #define DECLARE(p, T) extern "C" void p##getrf_(...), p##getf2_(...);
 OZR_FOR_ELEMENTS(DECLARE)
@@ -128,13 +128,7 @@ void getrfnpi(ozr_in m, ozr_in n, ozr_in nfact, T* a, ozr_in lda, int64_t* info)
           : *nfact < 0 || *nfact > std::min(*m, *n) ? -3
           : *lda < std::max<int64_t>(1, *m)         ? -5
                                                     : 0;
-  if (*info < 0) {
-    char name[] = "?GETRFNPI";
-    name[0] = letter<T> - 'a' + 'A';
-    const int64_t position = -*info;
-    return ozr_serv_xerbla(name, &position, sizeof name - 1);
-  }
-  if (*nfact == 0) return;
+  if (rejected<T>("GETRFNPI", *info) || *nfact == 0) return;
   const Lu<T> lu{*lda, false};
   *info = lu.factor(*m, *nfact, a, nullptr);
   lu.update(*m, *n - *nfact, *nfact, a, nullptr);

@@ -1,10 +1,9 @@
 // What the library says: catalogue messages, plain text, and the settings of the call report.
 #include <algorithm>
 #include <atomic>
+#include <cstdio>
 #include <cstdlib>
 #include <cstring>
-#include <fstream>
-#include <string>
 
 #include "core/service/service.h"
 #include "ozr/serv.h"
@@ -71,16 +70,20 @@ void ozr_serv_get_version(ozr_serv_version* version) {
 }
 
 double ozr_serv_get_max_cpu_frequency() {
-  const auto read = [] {
-    double kilohertz = 0;
-    if (std::ifstream("/sys/devices/system/cpu/cpu0/cpufreq/cpuinfo_max_freq") >> kilohertz) return kilohertz / 1e6;
-    std::ifstream processors("/proc/cpuinfo");  // machines without frequency control
-    for (std::string line; std::getline(processors, line);)
-      if (line.starts_with("cpu MHz")) return std::atof(line.c_str() + line.find(':') + 1) / 1e3;
-    return 0.0;
+  const auto read = [](const char* name, const char* format) {
+    double number = 0;
+    if (FILE* const file = std::fopen(name, "r")) {
+      for (char line[256]; number == 0 && std::fgets(line, sizeof line, file);) std::sscanf(line, format, &number);
+      std::fclose(file);
+    }
+    return number;
   };
   static constinit std::atomic<double> gigahertz{-1};  // with a guard, a child could wait for a thread of its parent
-  if (gigahertz < 0) gigahertz = read();
+  if (gigahertz < 0) {
+    const double kilohertz = read("/sys/devices/system/cpu/cpu0/cpufreq/cpuinfo_max_freq", "%lf");
+    // machines without frequency control
+    gigahertz = kilohertz > 0 ? kilohertz / 1e6 : read("/proc/cpuinfo", "cpu MHz : %lf") / 1e3;
+  }
   return gigahertz;
 }
 

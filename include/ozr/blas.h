@@ -58,7 +58,7 @@ typedef const char* ozr_letter;
     ozr_in)                                                                                                \
   K(p##syr2k, syr2k, void, ozr_letter, ozr_letter, ozr_in, ozr_in, const T*, const T*, ozr_in, const T*,   \
     ozr_in, const T*, T*, ozr_in)                                                                          \
-  /* side, uplo, transa, diag, m, n, alpha, a, lda, b, ldb */                                              \
+  /* side, uplo, transa, diag, m, n, alpha, a, lda, b, ldb. Alpha 0 clears B for any letters and lda */    \
   K(p##trmm, trmm, void, ozr_letter, ozr_letter, ozr_letter, ozr_letter, ozr_in, ozr_in, const T*,         \
     const T*, ozr_in, T*, ozr_in)                                                                          \
   K(p##trsm, trsm, void, ozr_letter, ozr_letter, ozr_letter, ozr_letter, ozr_in, ozr_in, const T*,         \

@@ -48,7 +48,7 @@ enum graph_status_code {
   OZR_GRAPH_NULL_HANDLE = 1,
   OZR_GRAPH_NO_MEMORY = 2,
   OZR_GRAPH_INVALID_VALUE = 3,
-  OZR_GRAPH_INTERNAL_ERROR = 4,
+  OZR_GRAPH_INTERNAL_ERROR = 4, /* also: no memory for what a step of a matrix product works with */
   /* also: values of other types than the semiring's, among them those that y had before; and inputs whose pointers or
    * indices differ in type, a sparse vector's from the matrix's too */
   OZR_GRAPH_NOT_SUPPORTED = 5

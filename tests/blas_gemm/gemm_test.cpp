@@ -176,18 +176,17 @@ TEST(GemmArguments, WrongOnesAreReportedAndNothingIsWritten) {
   const Threads threads(4);
   const Product<double> p({300, 300, 300});
   Dense<double> c = p.c;
-  const int64_t n = 300, small = 299, negative = -1;
+  const int64_t n = 300, small = 299, negative = -1, none = 0;
   const double one = 1;
   const auto call = [&](const char* ta, ozr_in k, ozr_in lda, ozr_in ldb, ozr_in ldc) {
     ::testing::internal::CaptureStderr();
     entry::gemm(ta, "N", &n, &n, k, &one, p.a.ptr(), lda, p.b.ptr(), ldb, &one, c.ptr(), ldc);
     return ::testing::internal::GetCapturedStderr();
   };
-  const std::pair<std::string, std::string> reports[] = {{call("X", &n, &n, &n, &n), "Parameter 1 "},
-                                                         {call("N", &negative, &n, &n, &n), "Parameter 5 "},
-                                                         {call("N", &n, &small, &n, &n), "Parameter 8 "},
-                                                         {call("N", &n, &n, &small, &n), "Parameter 10 "},
-                                                         {call("N", &n, &n, &n, &small), "Parameter 13 "}};
+  const std::pair<std::string, std::string> reports[] = {
+      {call("X", &n, &n, &n, &n), "Parameter 1 "},      {call("N", &negative, &n, &n, &n), "Parameter 5 "},
+      {call("N", &n, &small, &n, &n), "Parameter 8 "},  {call("T", &none, &none, &n, &n), "Parameter 8 "},
+      {call("N", &n, &n, &small, &n), "Parameter 10 "}, {call("N", &n, &n, &n, &small), "Parameter 13 "}};
   for (const auto& [found, wanted] : reports) EXPECT_NE(found.find(wanted), std::string::npos) << found;
   EXPECT_EQ(std::memcmp(c.ptr(), p.c.ptr(), c.data.size() * sizeof(double)), 0);
 }

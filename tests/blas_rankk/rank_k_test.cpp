@@ -257,6 +257,7 @@ TEST(RankKArguments, ZeroesAndWrongOnes) {
   EXPECT_EQ(call('L', 'N', -1, k, n, n, 1), unchanged);
   EXPECT_EQ(call('L', 'N', n, -1, n, n, 1), unchanged);
   EXPECT_EQ(call('L', 'N', n, k, n - 1, n, 1), unchanged);
+  EXPECT_EQ(call('L', 'T', n, 0, 0, n, 1), unchanged);
   EXPECT_EQ(call('L', 'N', n, k, n, n - 1, 1), unchanged);
 }
 

@@ -199,7 +199,9 @@ TEST(TriangularArguments, WrongOnesAndZeroes) {
   EXPECT_EQ(call('L', 'U', 100, 99, 100, 2), b.data);
   EXPECT_EQ(call('L', 'U', 100, 100, 99, 0), b.data);
   EXPECT_EQ(call('L', 'U', -1, 100, 100, 2), b.data);
-  EXPECT_EQ(call('L', 'U', 100, 100, 100, -0.0), std::vector<double>(100 * 100, 0.0));
+  const std::vector<double> zeroes(100 * 100, 0.0);
+  EXPECT_EQ(call('L', 'U', 100, 100, 100, -0.0), zeroes);
+  EXPECT_EQ(call('X', '?', 100, 1, 100, 0), zeroes);
 }
 
 // A region with fewer threads than asked, and any allocation that fails, leave the result as it is.

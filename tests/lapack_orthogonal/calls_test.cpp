@@ -66,6 +66,13 @@ TEST(PublishedCalls, TakeTheirOwnWorkSizeAndSmallLetters) {
   for (const Routine& call :
        {Routine([&](auto lwork, auto info) { entry::getri(&none, a, &one, pivots, work, lwork, info); }),
         Routine([&](auto lwork, auto info) { entry::geqlf(&none, &three, a, &one, tau, work, lwork, info); }),
+        Routine([&](auto lwork, auto info) { entry::orglq(&none, &three, &none, a, &one, tau, work, lwork, info); }),
+        Routine([&](auto lwork, auto info) { entry::orgql(&three, &none, &none, a, &three, tau, work, lwork, info); }),
+        Routine([&](auto lwork, auto info) {
+          const int64_t many = 100;  // columns without reflectors, which are not read
+          std::vector<double> q(many * many);
+          entry::orgqr(&many, &many, &none, q.data(), &many, tau, work, lwork, info);
+        }),
         Routine([&](auto lwork, auto info) {
           entry::ormrq("L", "N", &three, &none, &one, a, &three, tau, b, &three, work, lwork, info);
         })}) {
@@ -79,6 +86,8 @@ TEST(PublishedCalls, TakeTheirOwnWorkSizeAndSmallLetters) {
   entry::trtrs("u", "n", "n", &three, &one, a, &three, b, &three, &info);
   EXPECT_EQ(info, 0);
   for (const double x : b) EXPECT_EQ(x, 1);
+  entry::trtrs("u", "?", "?", &three, &one, a, &three, b, &three, &info);
+  EXPECT_EQ(info, -2);  // the first of several
 }
 
 // Each routine after the factorization, with little work memory and none to be had, or inside a region.

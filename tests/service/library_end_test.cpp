@@ -67,12 +67,17 @@ TEST(Unload, ClosingTheLibraryFreesItsThreadSlot) {
 
 TEST(Modules, ProductLibrariesAreFoundBesideTheCaller) {
   using Paths = std::vector<std::string>;
-  const auto paths = [](const char* name) { return platform::module_paths(name, "/opt/lib/"); };
+  const auto paths = [](const char* name, const char* directory = "/opt/lib/") {
+    Paths found;
+    platform::ModulePath path;
+    while (platform::module_path(name, directory, found.size(), path)) found.push_back(path);
+    return found;
+  };
   EXPECT_EQ(paths("libozr_core.so"), Paths{"/opt/lib/libozr_core.so"});
   EXPECT_EQ(paths("libwvq.so.2"), (Paths{"/opt/lib/../wvq/vc_mt/libwvq.so.2", "/opt/lib/libwvq.so.2"}));
   EXPECT_EQ(paths("libzarn5md.so"), (Paths{"/opt/lib/../compiler/libzarn5md.so", "/opt/lib/libzarn5md.so"}));
   EXPECT_EQ(paths("libm.so.6"), Paths{});
-  EXPECT_EQ(platform::module_paths("libozr_core.so", ""), Paths{});
+  EXPECT_EQ(paths("libozr_core.so", ""), Paths{});
 
   const void* inside = reinterpret_cast<void*>(&ozr_serv_get_thread_layer);
   void* core = platform::load_module("libozr_core.so", inside);

@@ -1,10 +1,7 @@
 // The serial complex multiply by three real products.
 #include "core/blas/engine/engine.h"
 #include "core/blas/interface1/three_products.h"
-#include "core/common/published.h"
-
-#define DECLARE(p, T) extern "C" void p##gemm3m_(...);
-OZR_FOR_COMPLEX(DECLARE)
+#include "core/common/rejected.h"
 
 namespace ozr::core {
 namespace {
@@ -14,9 +11,7 @@ using namespace ozr::blas;
 template <class T>
 void gemm3m(ozr_letter transa, ozr_letter transb, ozr_in m, ozr_in n, ozr_in k, const T* alpha, const T* a, ozr_in lda,
             const T* b, ozr_in ldb, const T* beta, T* c, ozr_in ldc) {
-  if (!gemm_arguments_are_sound(transa, transb, *m, *n, *k, *lda, *ldb, *ldc))  // it reports them
-    return call_published(letter<T> == 'c' ? cgemm3m_ : zgemm3m_, transa, transb, m, n, k, alpha, a, lda, b, ldb, beta,
-                          c, ldc);
+  if (rejected<T>("GEMM3M", -wrong_gemm_argument(transa, transb, *m, *n, *k, *lda, *ldb, *ldc))) return;
   const GemmArguments<T> g{transa, transb, *m, *n, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc};
   // The additions pay from about 100 on.
   if (std::min({g.m, g.n, g.k}) < 100 || g.alpha == T(0)) return g.run_serially();

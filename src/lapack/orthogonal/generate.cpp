@@ -106,14 +106,15 @@ void generate_q(ozr_in m, ozr_in n, ozr_in k, T* a, ozr_in lda, const T* tau, T*
   const int64_t threads = threads_for(microseconds_for<T>(4.0 * order * vectors * *k, 100'000),
                                       {.late = at_once ? 7 : 0.7 * vectors, .regions = at_once ? 1 : 1 + meetings});
 
+  const int64_t least_work = std::max<int64_t>(1, vectors);
   const bool query = *lwork == -1;
   const std::string routine = std::string(is_complex<T> ? "UNG" : "ORG") + Kind::suffix;
-  *info = *m < 0                                             ? -1
-          : *n < 0 || vectors > order                        ? -2
-          : *k < 0 || *k > vectors                           ? -3
-          : *lda < std::max<int64_t>(1, *m)                  ? -5
-          : *lwork < std::max<int64_t>(1, vectors) && !query ? -8
-                                                             : 0;
+  *info = *m < 0                            ? -1
+          : *n < 0 || vectors > order       ? -2
+          : *k < 0 || *k > vectors          ? -3
+          : *lda < std::max<int64_t>(1, *m) ? -5
+          : *lwork < least_work && !query   ? -8
+                                            : 0;
   if (rejected<T>(routine.c_str(), *info)) return;
 
   if (at_once && *k > 0) {
@@ -132,12 +133,12 @@ void generate_q(ozr_in m, ozr_in n, ozr_in k, T* a, ozr_in lda, const T* tau, T*
   }
   if (vectors < unblocked<T, Kind>) {
     if (!query) Kind::generate_unblocked(m, n, k, a, lda, tau, work, info);
-    work[0] = work_size<T>(vectors);
+    work[0] = work_size<T>(least_work);
     return;
   }
   Generation<T, Kind> generation{vectors, order, *k, a, *lda, tau, 0};
   generation.width = std::min(*k, tuning<T>(query::block_size, "LARFB", " ", *k));
-  const int64_t needed = generation.work_size();
+  const int64_t needed = std::max(least_work, generation.work_size());
   if (!query) {
     const WorkArray<T> own(*lwork >= needed ? -1 : needed);
     if (*lwork < needed && !own) generation.width = *lwork / (*m + *n + *k);  // narrow blocks in the caller's memory
