@@ -33,17 +33,16 @@ class Spreading {
     // Those on the same processor run only while this thread sleeps. If it yielded, other programs might keep it
     // waiting. Most are on the caller's, so that one is the first to sleep.
     const timespec moment{.tv_sec = 0, .tv_nsec = 1};
-    for (int naps = 0; naps < 5 && !is_complete(team, rank == 0 ? 1000 : 2000); ++naps) nanosleep(&moment, nullptr);
+    const int spins = rank == 0 ? 2000 : 8000;
+    for (int naps = 0; naps < 5 && !is_complete(team, spins); ++naps) nanosleep(&moment, nullptr);
     given_up_ = true;
   }
 
  private:
-  // Whether there is nobody to wait for any more, or soon. They wake up one after the other.
-  bool is_complete(int team, int patience) const {
-    for (int settled = 0, spins = 0; spins < patience; ++spins) {
-      const int now = settled_;
-      if (now == team || given_up_) return true;
-      if (std::exchange(settled, now) != now) spins = 0;
+  // Whether there is nobody to wait for any more, or soon.
+  bool is_complete(int team, int most_spins) const {
+    for (int spins = 0; spins < most_spins; ++spins) {
+      if (settled_ == team || given_up_) return true;
       __builtin_ia32_pause();
     }
     return false;
