@@ -262,8 +262,8 @@ using namespace ozr::fft;
 
 extern "C" int32_t ozr_fft_create(ozr_fft** fft, int32_t kind, int32_t precision, int32_t rank,
                                   const int64_t* lengths) {
+  if (fft) *fft = nullptr;  // callers may release it after any error
   if (!fft || !lengths) return OZR_FFT_NULL_ADDRESS;
-  *fft = nullptr;
   const bool valid = kind >= OZR_FFT_COMPLEX && kind <= OZR_FFT_PACKED && rank >= 1 && rank <= most_dimensions &&
                      (precision == OZR_FFT_SINGLE || precision == OZR_FFT_DOUBLE) &&
                      std::all_of(lengths, lengths + rank, [](int64_t n) { return n >= 1; });

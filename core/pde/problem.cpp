@@ -42,8 +42,8 @@ using namespace ozr::pde;
 
 extern "C" int32_t ozr_pde_create(ozr_pde** pde, int32_t precision, int32_t rank, const int64_t* intervals,
                                   const double* lower, const double* upper, const char* boundary) {
+  if (pde) *pde = nullptr;  // callers may release it after any error
   if (!pde || !intervals || !lower || !upper || !boundary) return OZR_PDE_NULL_ADDRESS;
-  *pde = nullptr;
   if (rank < 2 || rank > 3) return OZR_PDE_INVALID_VALUE;
   Problem p{precision, rank};
   std::copy_n(intervals, rank, p.n);
@@ -58,8 +58,8 @@ extern "C" int32_t ozr_pde_create(ozr_pde** pde, int32_t precision, int32_t rank
 
 extern "C" int32_t ozr_pde_create_sphere(ozr_pde** pde, int32_t precision, const int64_t* intervals,
                                          const double* lower, const double* upper) {
+  if (pde) *pde = nullptr;
   if (!pde || !intervals || !lower != !upper) return OZR_PDE_NULL_ADDRESS;
-  *pde = nullptr;
   Problem p{precision, 2, true};
   std::copy_n(intervals, 2, p.n);
   std::fill_n(&p.ends[0][0], 4, End::dirichlet);

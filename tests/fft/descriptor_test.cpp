@@ -10,7 +10,10 @@ namespace {
 
 TEST(Descriptor, TellsWhatIsWrong) {
   const int64_t n[] = {8, 0, 2, 2, 2, 2, 2, 2};
-  ozr_fft* fft = nullptr;
+  cdouble unset;
+  ozr_fft* fft = reinterpret_cast<ozr_fft*>(&unset);
+  EXPECT_EQ(ozr_fft_create(&fft, OZR_FFT_COMPLEX, OZR_FFT_DOUBLE, 2, nullptr), OZR_FFT_NULL_ADDRESS);
+  EXPECT_EQ(fft, nullptr);
   EXPECT_EQ(ozr_fft_create(&fft, OZR_FFT_COMPLEX, OZR_FFT_DOUBLE, 2, n), OZR_FFT_INVALID_VALUE);  // length 0
   EXPECT_EQ(ozr_fft_create(&fft, OZR_FFT_COMPLEX, OZR_FFT_DOUBLE, 8, n), OZR_FFT_INVALID_VALUE);
   EXPECT_EQ(ozr_fft_create(&fft, 3, OZR_FFT_DOUBLE, 1, n), OZR_FFT_INVALID_VALUE);

@@ -327,7 +327,9 @@ TEST(PdeSolver, Refusals) {
   EXPECT_EQ(create(one, upper, "dddd"), OZR_PDE_INVALID_VALUE);
   EXPECT_EQ(create(endless, upper, "dddd"), OZR_PDE_INVALID_VALUE);
   EXPECT_EQ(create(n, lower, "dddd"), OZR_PDE_INVALID_VALUE);
+  pde = reinterpret_cast<ozr_pde*>(&pde);
   EXPECT_EQ(create(n, nullptr, "dddd"), OZR_PDE_NULL_ADDRESS);
+  EXPECT_EQ(pde, nullptr);
 
   ASSERT_EQ(create(n, upper, "dddd"), 0);
   std::vector<double> grid(81, 1.0);
