@@ -48,7 +48,6 @@ class Csr : public Shape {
     for (; p + 2 <= end; p += 2) f(indx_[p] - base_, val_[p]), second(indx_[p + 1] - base_, val_[p + 1]);
     if (p < end) f(indx_[p] - base_, val_[p]);
   }
-  bool is_long(int64_t line) const { return pntre_[line] - pntrb_[line] >= 16; }
 
   // For loops that write all over memory: calls f(stored index, value). Among their misses the processor no longer
   // sees that the entries lie in a row, so every line of them is asked for.

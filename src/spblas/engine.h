@@ -11,8 +11,7 @@
 //   static constexpr bool pauses;             // if true: entries(line, f, pause) also calls pause() now and then, in
 //                                             // lines for which has_long(lines) is true
 //   bool is_empty(int64_t line) const;        // if there: transposed products pass over such lines
-//   bool is_long(line) const;                 // if there, so is:
-//   void entries_in_pairs(line, f, g) const;  // the same as entries, by turns for both, with a loop for two at a time
+//   void entries_in_pairs(line, f, g) const;  // if there: the same as entries, by turns for both, two at a time
 //   bool is_ragged(threads, loops) const;
 //   void ragged_entries(lines, f) const;      // if there: calls f(line, column, value) for a few lines
 //   void entries_beside(line, side, f, g) const;
@@ -116,6 +115,12 @@ struct View {
   View from_column(int64_t c) const { return {&(*this)(0, c), ld}; }
 };
 
+template <class Matrix, class T>
+concept HasPairs = requires(const Matrix& a) {
+  a.entries_in_pairs(
+      0, [](int64_t, T) {}, [](int64_t, T) {});
+};
+
 // How many columns a loop treats at once, which stay in registers. A place is where a vector begins.
 template <int count>
 struct Columns {
@@ -200,6 +205,9 @@ void scale(const T& beta, View<T, by_rows> y, Range rows, Range columns) {
 template <class T, class Matrix>
 inline constexpr bool has_pieces = sizeof(real_t<T>) == 4 && Matrix::pauses;
 
+// How the entries of a row are added up: one after the other, in such pieces, or by two sums that take turns.
+enum class Sums { plain, in_pieces, by_turns };
+
 // Adds value(cell) to each cell of a row. Where they overlap, all are read before the first one is written.
 template <class C, class Width, class Row, class F>
 OZR_INLINE void add_cells(Width width, const Row& row, F value) {
@@ -213,11 +221,12 @@ OZR_INLINE void add_cells(Width width, const Row& row, F value) {
   }
 }
 
-template <int bytes, bool own, bool mirrored, bool whole, bool in_pieces, class T, class Matrix, class Width, class X,
+template <int bytes, bool own, bool mirrored, bool whole, Sums sums, class T, class Matrix, class Width, class X,
           class Y>
 OZR_INLINE void product_loop(const Plan<T> plan, const Matrix a, Range lines, Width width, X x, Y y) {
   using C = Cells<T, bytes>;
   constexpr int step = C::elements, cells = Width::most / step;
+  constexpr bool in_pieces = sums == Sums::in_pieces;
   constexpr bool apart =
       is_complex<T> && own && !mirrored && cells <= 4 && (bytes > 0 || (sizeof(T) == 8 && !X::rows_together));
   using Products = spblas::Products<T, bytes, apart>;
@@ -228,9 +237,6 @@ OZR_INLINE void product_loop(const Plan<T> plan, const Matrix a, Range lines, Wi
   // Where an entry does one thing, the diagonal belongs to the triangle: a second test would be guessed wrong as well.
   const int64_t closed = !(own && mirrored) && plan.stored_diagonal;
   const bool adds = beta != T(0);
-  // Few sums would wait for themselves at each entry of a long row, so two of each take turns there. In single
-  // precision the compiler makes slower loops of that.
-  constexpr bool takes_turns = own && !mirrored && whole && std::is_same_v<T, double> && Width::most > 1 && cells <= 4;
   // Whole cache lines that entries write to are asked for a row early.
   constexpr bool spreads_lines = mirrored && !own && row_bytes<X, Width> >= 64;
   for (int64_t line = lines.first; line < lines.end(); ++line) {
@@ -268,20 +274,16 @@ OZR_INLINE void product_loop(const Plan<T> plan, const Matrix a, Range lines, Wi
       }
     };
     if constexpr (in_pieces) a.entries(line, entry, put_aside);
-    else if constexpr (whole && is_complex<T> && Width::most == 1 && requires { a.is_long(line); })
+    else if constexpr (sums == Sums::by_turns) {
+      Products others[cells];
+      a.entries_in_pairs(
+          line, entry, [&](int64_t j, Value v) __attribute__((always_inline)) {
+            for (int c = 0; c < cells; ++c) others[c].add(v, plan.conjugate_own, x(j, width.place(c * step)));
+          });
+      for (int c = 0; c < cells; ++c) products[c].add(others[c]);
+    } else if constexpr (whole && is_complex<T> && Width::most == 1 && HasPairs<Matrix, T>)
       a.entries_in_pairs(line, entry, entry);
-    else if constexpr (takes_turns && requires { a.is_long(line); }) {
-      if (a.is_long(line)) {
-        Products others[cells];
-        a.entries_in_pairs(
-            line, entry, [&](int64_t j, Value v) __attribute__((always_inline)) {
-              for (int c = 0; c < cells; ++c) others[c].add(v, plan.conjugate_own, x(j, width.place(c * step)));
-            });
-        for (int c = 0; c < cells; ++c) products[c].add(others[c]);
-      } else {
-        a.entries(line, entry);
-      }
-    } else a.entries(line, entry);
+    else a.entries(line, entry);
     if (!own && !ones) continue;
     for (int c = 0; c < cells; ++c) sum[c] = products[c].total(factor);
     if constexpr (in_pieces)
@@ -304,18 +306,18 @@ inline constexpr int one_cell = is_complex<T> && !(own && sizeof(T) == 8) ? size
 
 // Each loop is a function of its own, or they crowd each other out of the registers. It takes copies, as what others
 // can reach is read again after each store. Built for every instruction set is what fills wide vectors, or multiplies
-// and adds complex numbers.
-template <bool own, bool mirrored, bool whole, bool in_pieces, class T, class Matrix, class Width, class X, class Y>
+// and adds complex numbers or three columns and more: fewer sums would wait longer for themselves.
+template <bool own, bool mirrored, bool whole, Sums sums, class T, class Matrix, class Width, class X, class Y>
 [[gnu::noinline]] void run_loop(const Plan<T> plan, const Matrix a, Range lines, Width width, X x, Y y) {
   constexpr int together = row_bytes<X, Width>, alone = one_cell<T, own>;
   if constexpr (together >= (is_complex<T> ? 16 : 32))
     with_vectors([&]<int bytes> {
-      product_loop<std::min(bytes, together), own, mirrored, whole, in_pieces>(plan, a, lines, width, x, y);
+      product_loop<std::min(bytes, together), own, mirrored, whole, sums>(plan, a, lines, width, x, y);
     });
-  else if constexpr (together == 16) product_loop<16, own, mirrored, whole, in_pieces>(plan, a, lines, width, x, y);
-  else if constexpr (own && !mirrored && (is_complex<T> || Width::most > 1))
-    with_vectors([&]<int> { product_loop<alone, own, mirrored, whole, in_pieces>(plan, a, lines, width, x, y); });
-  else product_loop<alone, own, mirrored, whole, in_pieces>(plan, a, lines, width, x, y);
+  else if constexpr (together == 16) product_loop<16, own, mirrored, whole, sums>(plan, a, lines, width, x, y);
+  else if constexpr (own && !mirrored && (is_complex<T> || Width::most > 2))
+    with_vectors([&]<int> { product_loop<alone, own, mirrored, whole, sums>(plan, a, lines, width, x, y); });
+  else product_loop<alone, own, mirrored, whole, sums>(plan, a, lines, width, x, y);
 }
 
 // The same for ragged lines. The processor would guess the end of nearly each one wrong, so their entries follow each
@@ -350,8 +352,13 @@ template <bool own, class T, class Matrix, class Width, class X, class Y>
 template <bool own, bool mirrored, bool whole, class T, class Matrix, class Width, class X, class Y>
 void choose_loop(const Plan<T>& plan, const Matrix& a, Range lines, Width width, X x, const Y& y) {
   if constexpr (own && has_pieces<T, Matrix>)
-    if (a.has_long(lines)) return run_loop<own, mirrored, whole, true>(plan, a, lines, width, x, y);
-  run_loop<own, mirrored, whole, false>(plan, a, lines, width, x, y);
+    if (a.has_long(lines)) return run_loop<own, mirrored, whole, Sums::in_pieces>(plan, a, lines, width, x, y);
+  // The few vectors of a row would wait for themselves at each entry. Short rows lose more by having two sums.
+  constexpr int64_t many = 16;
+  if constexpr (own && !mirrored && whole && !is_complex<T> && row_bytes<X, Width> >= 32 && HasPairs<Matrix, T>)
+    if (a.stored() >= many * a.lines())
+      return run_loop<own, mirrored, whole, Sums::by_turns>(plan, a, lines, width, x, y);
+  run_loop<own, mirrored, whole, Sums::plain>(plan, a, lines, width, x, y);
 }
 
 // What the entries of a row do in a mirrored triangle: add to the sum of their own row, and to a row of y.
@@ -762,7 +769,7 @@ template <bool spread, class T, class Matrix, class Width, class Y>
       const auto to = y.row(j);
       for (int c = 0; c < width; ++c) to[c] -= v * value[c];
     };
-    if constexpr (spread && is_complex<T> && Width::most == 1 && requires { a.is_long(i); })
+    if constexpr (spread && is_complex<T> && Width::most == 1 && HasPairs<Matrix, T>)
       a.entries_in_pairs(i, spread_entry, spread_entry);
     else if constexpr (spread) a.entries(i, spread_entry);
   }

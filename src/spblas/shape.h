@@ -99,15 +99,22 @@ int64_t threads_for_one_result(const Matrix& a, int64_t columns, bool by_rows = 
   return core::worth_a_team(microseconds_alone<T>(a, columns, by_rows), busy, {.late = 12}) ? busy : 1;
 }
 
-// Where a column of the result ends within a cache line, two threads write into it, once for each entry there.
+// What threads lose that share out the columns of a result, where two of them write into one cache line: by columns
+// only at the ends, by rows in each row, once for each entry there.
 template <class T, class Matrix>
-int64_t threads_for_columns(const Matrix& a, int64_t columns, int64_t pieces, bool by_rows, int64_t rows, int64_t ld) {
+double microseconds_in_same_lines(const Matrix& a, bool by_rows, int64_t rows, int64_t ld) {
+  if (ld * sizeof(T) % 64 == 0) return 0;
+  const auto entries = static_cast<double>(a.stored());
+  return by_rows ? 0.015 * entries : 0.03 * (64. / sizeof(T)) * entries / static_cast<double>(rows);
+}
+
+template <class T, class Matrix>
+int64_t threads_for_columns(const Matrix& a, int64_t columns, int64_t pieces, bool by_rows, double same_lines) {
   if (pieces <= 1) return 1;
   const int64_t worth = ozr_serv_get_dynamic() ? a.worth_by_columns(columns) : INT32_MAX;
   if (worth <= 1) return 1;
   core::TeamCost cost = product_cost;
-  if (!by_rows && ld * sizeof(T) % 64 != 0)
-    cost.late += 0.03 * (64. / sizeof(T)) * static_cast<double>(a.stored()) / static_cast<double>(rows);
+  cost.late += same_lines;
   return core::useful_threads(std::min(threads_for_rows(pieces), worth), microseconds_alone<T>(a, columns, by_rows),
                               cost);
 }

@@ -41,13 +41,15 @@ template <class T, class I>
   }
 }
 
-// The longest rows, and those of blocks, go by Shell's method, which needs no memory.
+// The longest rows, and those of blocks, go by Shell's method, which needs no memory. So do short ones with few `falls`
+// from one column to the next: they need few steps, and the processor guesses these right where such rows are alike.
 template <class T, class I>
-[[gnu::noinline]] void sort_unsorted_row(I* column, T* value, int64_t count, int64_t area) {
+[[gnu::noinline]] void sort_unsorted_row(I* column, T* value, int64_t count, int64_t area, int64_t falls) {
   if (!value) return std::sort(column, column + count);
-  if (area == 1 && count <= most_counted) return sort_by_counting(column, value, count);
+  const bool few_steps = count <= 16 && 4 * falls < count;
+  if (area == 1 && count <= most_counted && !few_steps) return sort_by_counting(column, value, count);
   int64_t gap = 1;
-  while (gap < count / 3) gap = 3 * gap + 1;
+  while (gap < count / 3 && !few_steps) gap = 3 * gap + 1;
   for (; gap > 0; gap /= 3)
     for (int64_t p = gap; p < count; ++p) {
       const I j = column[p];
@@ -73,9 +75,9 @@ template <class T, class I>
 // quicker than to stop early.
 template <class T, class I>
 OZR_INLINE void sort_row(I* column, T* value, int64_t count, int64_t area = 1) {
-  bool sorted = true;
-  for (int64_t p = 1; p < count; ++p) sorted &= column[p - 1] <= column[p];
-  if (!sorted) sort_unsorted_row(column, value, count, area);
+  int64_t falls = 0;
+  for (int64_t p = 1; p < count; ++p) falls += column[p - 1] > column[p];
+  if (falls > 0) sort_unsorted_row(column, value, count, area, falls);
 }
 
 }  // namespace ozr::spblas

@@ -184,9 +184,10 @@ bool product_apart(const Plan<T>& plan, const Matrix& a, View<const T, false> x,
 
 // Y := alpha*op(A)*X + beta*Y with one result for all threads, some columns at a time. False, with nothing done, where
 // that doesn't pay, as when the columns fall into enough pieces of `together` to share out, or without memory for it.
+// Threads that share them out lose so many microseconds by writing into the same cache lines.
 template <class T, class Matrix, bool by_rows>
 bool product_shared(Plan<T> plan, const Matrix& a, View<const T, by_rows> x, View<T, by_rows> y, int64_t length,
-                    int64_t columns, int64_t pieces, int64_t together) {
+                    int64_t columns, int64_t pieces, int64_t together, double same_lines) {
   constexpr int64_t at_once = SharedResult<T, by_rows>::most_columns;
   // What the threads keep apart takes no more than four times the memory of the operands.
   const int64_t apart = length * std::min(columns, at_once);
@@ -205,17 +206,17 @@ bool product_shared(Plan<T> plan, const Matrix& a, View<const T, by_rows> x, Vie
   if (2 * pieces > threads && !(by_rows && pieces <= threads && banded())) return false;
   // Each thread clears a result of its own and adds it up, which can take longer than it saves.
   const int64_t added = (plan.own && plan.mirrored ? 2 : 1) * a.stored(), bytes = sizeof(T) * length * columns;
-  const double entry = columns <= 2 ? 1.2 : by_rows ? 1.4 : 2;
   const auto alone = [&](int64_t some) {
-    return entry * (bytes > near_result ? 2 : 1) * microseconds_for<T>(added, some, by_rows);
+    return 1.2 * (bytes > near_result ? 2 : 1) * microseconds_for<T>(added, some, by_rows);
   };
   // Else the columns are shared out, and some thread has `most`. By rows each cache line of them takes its own time.
   const int64_t most = std::min(columns, (pieces + threads - 1) / threads * together);
-  const double shared_out = by_rows ? alone(columns) * most / columns : alone(most);
-  const double saved = shared_out - alone(columns) / static_cast<double>(threads);
-  const double extra = 12. * ((columns + at_once - 1) / at_once) + (by_rows ? 3e-4 : 1e-4) * bytes;
-  if ((added < 2 * length || saved < extra) && ozr_serv_get_dynamic() &&
-      reaches_most(a, a.cut(threads, threads / 2), length))
+  const double one = alone(columns);
+  const double shared_out = by_rows ? std::min(one, one * most / columns + same_lines) : alone(most);
+  const double saved = shared_out - one / static_cast<double>(threads);
+  const double regions = 12. * ((columns + at_once - 1) / at_once);
+  if (ozr_serv_get_dynamic() && (saved < regions || ((added < 2 * length || saved < regions + 1e-4 * bytes) &&
+                                                     reaches_most(a, a.cut(threads, threads / 2), length))))
     return false;
   if constexpr (!by_rows)
     if (reaches_most(a, a.cut(threads, threads / 2), length))
@@ -367,7 +368,8 @@ void multiply(Code code, const Matrix& a, T alpha, View<const T, by_rows> x, T b
   // Two lines stay whole, as processors fetch them in pairs.
   const bool whole_rows = by_rows && columns <= 2 * line_columns<T>;
   const int64_t pieces = whole_rows ? 1 : (end + before + together - 1) / together;
-  if (product_shared(plan, a, x, y, result.count, columns, pieces, whole_rows ? columns : together)) return;
+  const double same_lines = microseconds_in_same_lines<T>(a, by_rows, result.count, y.ld);
+  if (product_shared(plan, a, x, y, result.count, columns, pieces, whole_rows ? columns : together, same_lines)) return;
   plan.look_at_lines(a, 1, loops);
   const auto multiply_some = [&](Range mine) {
     if constexpr (!by_rows)
@@ -385,7 +387,7 @@ void multiply(Code code, const Matrix& a, T alpha, View<const T, by_rows> x, T b
     add_ones(plan, a, mine, x, y);
     product_columns<false>(plan, a, {0, a.lines()}, mine, x, y);
   };
-  run_hot_team(threads_for_columns<T>(a, columns, pieces, by_rows, result.count, y.ld), [&](Team team) {
+  run_hot_team(threads_for_columns<T>(a, columns, pieces, by_rows, same_lines), [&](Team team) {
     if (team.size == 1) return multiply_some(all);
     const Range lines = block_split(end + before, team.size, team.rank, together);
     const int64_t first = std::max<int64_t>(lines.first - before, 0);

@@ -115,25 +115,44 @@ TEST(Schedule, IsBuiltOnlyWhereItCanPay) {
   }
 }
 
+// How many announced solves go by default, of one with ones in these places.
+int64_t default_solves(int op, std::vector<int32_t> start, std::vector<int32_t> index) {
+  const int n = static_cast<int>(start.size()) - 1;
+  std::vector<double> value(index.size(), 1), x(n, 1), y(n), back(n);
+  Owner<double, int32_t> a;
+  ozr_sparse_d_create_csr_i4(&a.handle, 0, n, n, &start[0], &start[1], index.data(), value.data());
+  EXPECT_EQ(analyse(a, OZR_SPARSE_TRSV, op, lower), OZR_SPARSE_SUCCESS);
+  const Road by_default("sparse.default_solve");
+  ozr_sparse_d_trsv_i4(op, 1, a.handle, lower, x.data(), y.data());
+  ozr_sparse_d_mv_i4(op, 1, a.handle, lower, y.data(), 0, back.data());
+  EXPECT_EQ(back, x);
+  return by_default.runs();
+}
+
 // Rows of two entries, whose transpose has none to five: the processor guesses the ends of such rows wrong.
 TEST(AnalysedSolves, OneThreadTransposesAlikeRowsOnlyIfTheyStayAlike) {
   const Threads threads(1);
   for (const int spread : {1, 5}) {
-    const int n = 20000;
     std::vector<int32_t> start{0}, index;
-    for (int i = 0; i < n; ++i) {
+    for (int i = 0; i < 20000; ++i) {
       for (const int j : {i - 1 - i * 7919 % 11 % spread, i}) index.push_back(std::max(j, 0));
       start.push_back(static_cast<int32_t>(index.size()));
     }
-    std::vector<double> value(index.size(), 1), x(n, 1), y(n), back(n);
-    Owner<double, int32_t> a;
-    ozr_sparse_d_create_csr_i4(&a.handle, 0, n, n, &start[0], &start[1], index.data(), value.data());
-    ASSERT_EQ(analyse(a, OZR_SPARSE_TRSV, OZR_SPARSE_TRANSPOSE, lower), OZR_SPARSE_SUCCESS);
-    const Road by_default("sparse.default_solve");
-    ozr_sparse_d_trsv_i4(OZR_SPARSE_TRANSPOSE, 1, a.handle, lower, x.data(), y.data());
-    ozr_sparse_d_mv_i4(OZR_SPARSE_TRANSPOSE, 1, a.handle, lower, y.data(), 0, back.data());
-    EXPECT_EQ(back, x);
-    EXPECT_EQ(by_default.runs(), spread > 1);
+    EXPECT_EQ(default_solves(OZR_SPARSE_TRANSPOSE, start, index), spread > 1);
+  }
+}
+
+TEST(AnalysedSolves, ShortRowsGoByDefaultUnlessTheyWaitForTheOneBefore) {
+  const Threads threads(1);
+  for (const int distance : {1, 7}) {
+    std::vector<int32_t> start{0}, index;
+    for (int i = 0; i < 100; ++i) {
+      if (i >= distance && (distance == 1 || i % 3 == 0)) index.push_back(i - distance);
+      index.push_back(i);
+      start.push_back(static_cast<int32_t>(index.size()));
+    }
+    for (const int op : {OZR_SPARSE_PLAIN, OZR_SPARSE_TRANSPOSE})
+      EXPECT_EQ(default_solves(op, start, index), distance > 1);
   }
 }
 

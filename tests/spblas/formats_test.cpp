@@ -101,20 +101,21 @@ TYPED_TEST(Formats, TransposedDiagonalsThatReachFewRows) {
   }
 }
 
-// Whole blocks, and some whose vectors overlap.
+// Whole blocks, and some whose vectors overlap, for short and long lines.
 TYPED_TEST(Formats, RowsInVectorsOfEveryWidth) {
   using T = typename TestFixture::T;
   using I = typename TestFixture::I;
-  const I m = 12;
-  const auto dense = square_matrix<T>(m, 0.4);
-  for (const Letters& l : all_letters("GHT", 0)) {
-    const CsrFormat<T, I> a(dense, 0, l.descr[1]);
-    for_each_width([&] {
-      for (const I n : {3, 7, 8, 63})
-        check_product(l, dense, n, [&](auto alpha, auto b, I ldb, auto beta, auto c, I ldc) {
-          a.mm(&l.op, &m, &n, &m, alpha, l.descr.c_str(), b, &ldb, beta, c, &ldc);
-        });
-    });
+  for (const I m : {12, 40}) {
+    const auto dense = square_matrix<T>(m, 0.6);
+    for (const Letters& l : all_letters("GHT", 0)) {
+      const CsrFormat<T, I> a(dense, 0, l.descr[1]);
+      for_each_width([&] {
+        for (const I n : {3, 7, 8, 63})
+          check_product(l, dense, n, [&](auto alpha, auto b, I ldb, auto beta, auto c, I ldc) {
+            a.mm(&l.op, &m, &n, &m, alpha, l.descr.c_str(), b, &ldb, beta, c, &ldc);
+          });
+      });
+    }
   }
 }
 

@@ -11,14 +11,15 @@ namespace {
 // Sorts a row and adds up what it has twice; gives its new length.
 template <class T, class I>
 int64_t merge_row(I* column, T* value, int64_t count) {
-  const auto ascends = [=] {
-    bool all = true;
-    for (int64_t p = 1; p < count; ++p) all &= column[p - 1] < column[p];
-    return all;
+  const auto count_falls = [=] {  // or columns that stay the same
+    int64_t falls = 0;
+    for (int64_t p = 1; p < count; ++p) falls += column[p - 1] >= column[p];
+    return falls;
   };
-  if (ascends()) return count;
-  spblas::sort_unsorted_row(column, value, count, 1);
-  if (ascends()) return count;
+  const int64_t falls = count_falls();
+  if (falls == 0) return count;
+  spblas::sort_unsorted_row(column, value, count, 1, falls);
+  if (count_falls() == 0) return count;
   int64_t kept = std::min<int64_t>(count, 1);
   for (int64_t p = 1; p < count; ++p) {
     const bool again = column[p] == column[kept - 1];

@@ -45,16 +45,34 @@ int along_schedule(Handle<T, I>& h, Plan<T, I>& plan, Means<T, I>& means) {
   return OZR_SPARSE_SUCCESS;
 }
 
-// Row by row on one thread; with a transposed copy only where that helps.
+// Whether the default procedure is quicker: it takes less time for each row, but longer where a row waits for the one
+// before, and for each entry, above all of a transpose.
+template <class T, class I, class Length>
+bool suits_default(const Means<T, I>& means, bool transposed, Length length) {
+  const Matrix<T, I>& a = *means.matrix;
+  const bool lower = means.side == Side::lower;
+  int64_t entries = 0, waiting = 0;
+  for (int64_t i = 0; i < a.rows; ++i) {
+    const int64_t count = length(i);
+    entries += count;
+    if (count == 0) continue;
+    const int64_t nearest = a.column(lower ? a.diagonal.lower_end[i] - 1 : a.diagonal.upper_start[i]);
+    waiting += std::abs(nearest - i) == 1;
+  }
+  return 2 * waiting < a.rows && (transposed ? 2 * entries < a.rows : entries < 2 * a.rows);
+}
+
+// Row by row on one thread, where that is quicker than the default procedure.
 template <class T, class I>
 int in_sequence(Handle<T, I>& h, const Purpose& purpose, Means<T, I>& means) {
-  const int status = on_matrix(h, purpose, Solves<T, I>::sequential, means);
-  if (status || means.matrix == h.sorted) return status;
+  if (const int status = on_matrix(h, purpose, Solves<T, I>::sequential, means)) return status;
   const Matrix<T, I>& a = *means.matrix;
   const auto length = [&](int64_t i) {
     return means.side == Side::lower ? a.diagonal.lower_end[i] - a.first(i) : a.end(i) - a.diagonal.upper_start[i];
   };
-  if (transposing_unevens<T, I>(*h.inner, length)) means = {};
+  const bool transposed = means.matrix != h.sorted;
+  if (suits_default(means, transposed, length) || (transposed && transposing_unevens<T, I>(*h.inner, length)))
+    means = {};
   return OZR_SPARSE_SUCCESS;
 }
 
