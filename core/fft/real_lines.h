@@ -57,7 +57,6 @@ class alignas(128) RealPlan {
     constexpr int64_t long_enough = 1024;
     return n_ >= long_enough && complex_->folds();
   }
-  bool convolves() const { return complex_->convolves(); }
   // How many neighbours are worth a group, if there are longer ones of lines farther apart.
   static int64_t enough_neighbours() { return std::max<int64_t>(lanes<R>() / 2 + 1, 4); }
 

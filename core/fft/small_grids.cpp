@@ -180,9 +180,8 @@ template <class R>
 bool SmallGrids<R>::needs_row_plan(const dft_node* top) {
   if (top->howmany == 1 || contains(Lengths{}, top->length)) return false;
   if (!top->child) return top->length % 2 == 1 && top->length <= longest_line;  // even ones have a quicker way
-  const RealPlan<R>& row = real_plan<R>(top);
-  if (top->in_stride == 1 && top->out_stride == 1 && row.quicker_alone()) return false;
-  if (row.convolves() && top->length > longest_line) return false;
+  if (top->in_stride == 1 && top->out_stride == 1 && real_plan<R>(top).quicker_alone()) return false;
+  if (large_factor(top->length) > 127 && top->length > longest_line) return false;  // long convolutions
   const int64_t numbers = top->size_prod / top->length * (top->length / 2 + 1);
   return Group<R>::reals(numbers) * int64_t{sizeof(R)} <= most_bytes_of_slow;
 }
@@ -236,7 +235,7 @@ SmallGrids<R>::SmallGrids(const dft_node* top, Spectra spectra, bool backward)
   const int64_t rest = top->howmany % V;
   const bool from_memory =
       V <= 8 && std::abs(in_distance_) * top->howmany * int64_t{sizeof(R)} > most_bytes_from_memory;
-  const bool quick_rows = top->length <= 16 || count_ >= (V > 8 ? 2000 : 1000);
+  const bool quick_rows = top->length <= 16 || (V > 8 ? count_ >= 2000 : count_ >= 1000 || top->length % 64 == 0);
   const bool filled = interleaved ? count_ >= 1000 && !crowded && (rest == 0 || 2 * rest > V)
                                   : top->length % V == 0 && quick_rows && count_ >= (from_memory ? 24 : 32) * V;
   // Rows with gaps between them move one by one. In place reals leave room for spectra.
@@ -266,7 +265,7 @@ SmallGrids<R>::SmallGrids(const dft_node* top, Spectra spectra, bool backward)
   } else {
     const int64_t more = one_line ? 2 : top->length < 8 ? 1 + count_ / 128 : (count_ + 16) / 32;
     const bool slower_left_over = top->howmany > V && plans == 0;  // than if the whole batch went alone
-    enough_ = 2 + more / (1 + slower_left_over) + gaps * V / 4;
+    enough_ = 2 + more / (1 + slower_left_over) + gaps * std::min(V / 4, rows / 2);
     enough_ = std::min(enough_, V / 4 + 4 + (primes || plans == 0) * V / 8);
   }
   set_groups(groups);
