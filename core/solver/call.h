@@ -26,6 +26,7 @@ struct Call {
   int64_t maxfct = 1, mnum = 1;
   int64_t type = 0;  // an ozr_solver_type, without the second names of the general ones
   int64_t n = 0, nrhs = 0, msglvl = 0;
+  int64_t first_column = 0;  // where right sides come in parts
   bool releases = false, analyses = false, factors = false, solves = false;
   Stage stage = Stage::all;
   const void* values = nullptr;

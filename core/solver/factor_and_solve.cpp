@@ -32,6 +32,7 @@ int Solver<I, T>::factor_and_solve(const Call<I>& call) {
   I most_steps = 0;
   for (int64_t first = 0; first < call.nrhs; first += at_once) {
     part.nrhs = std::min(at_once, call.nrhs - first);
+    part.first_column = first;
     part.b = static_cast<T*>(call.b) + first * data.order;
     part.x = static_cast<T*>(call.x) + first * data.order;
     const int error = factor_and_solve_at_once(part);
@@ -295,6 +296,8 @@ int Solver<I, T>::judge(Attempt& attempt, const System<I, T>& system, RowNorms& 
   const int error = refine(system, norms, solve.nrhs, solve.b, solve.x, demand, refined);
   solving.call.params[OZR_SOLVER_STEPS_TAKEN] += refined.steps;
   attempt.findings.worst_row = std::max(attempt.findings.worst_row, refined.worst_row);
+  if (!error && limited && !last && refined.worst_row > Rule::allowed(Purpose::limited_solution, false))
+    return OZR_SOLVER_POOR_SOLUTION;  // a better factor may leave an equation more digits than half
   return error;
 }
 

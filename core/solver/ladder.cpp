@@ -279,11 +279,23 @@ int Solver<I, T>::factor(Attempt& attempt, double largest, const Output& output,
 }
 
 template <class I, class T>
+static double largest_of_schur(const SolverData<I>& data, const Exports<I, T>& exports) {
+  Largest found;
+  if (exports.schur) found.add(exports.schur, data.marked * data.marked);
+  if (exports.schur_ia) found.add(exports.schur_values->data(), (*exports.schur_ia)[data.marked]);
+  return found.value;
+}
+
+template <class I, class T>
 int Solver<I, T>::factor_into(Exported<I, T>& exported, Attempt& attempt, const Output& output,
                               const SolveCall<T>* first_solve) {
   Exports<I, T> exports;
   if (!exported.begin(output.x, output.handle, exports)) return OZR_SOLVER_NO_MEMORY;
   int error = first_solve ? attempt.engine->factor_and_solve(exports, *first_solve) : attempt.engine->factor(exports);
+  if (!error && attempt.data().settings.schur && !is_definite(data.settings.type)) {
+    double& growth = attempt.factor.counts.growth;  // S counts, too, if it isn't factored
+    growth = std::max(growth, largest_of_schur(attempt.data(), exports) * replacement<T> / attempt.factor.tolerance);
+  }
   if (!error && attempt.data().settings.schur && is_questionable(attempt)) {
     // Without a pivot the other rows are singular, and have no Schur complement.
     const PivotCounts& counts = attempt.counts();
@@ -294,10 +306,8 @@ int Solver<I, T>::factor_into(Exported<I, T>& exported, Attempt& attempt, const 
   const bool symmetric = !is_general(data.settings.type);
   if (error) return error;
   if (!exported.finish(output.handle, exports, attempt.scales, symmetric)) return OZR_SOLVER_NO_MEMORY;
-  Largest of_s;  // in the units of A it may have left its range
-  if (exports.schur) of_s.add(exports.schur, attempt.data().marked * attempt.data().marked);
-  if (exports.schur_ia) of_s.add(exports.schur_values->data(), (*exports.schur_ia)[attempt.data().marked]);
-  if (!std::isfinite(of_s.value)) attempt.findings.error_of_s = INFINITY;
+  if (!std::isfinite(largest_of_schur(attempt.data(), exports)))  // it may have left its range in the units of A
+    attempt.findings.error_of_s = INFINITY;
   return OZR_SOLVER_SUCCESS;
 }
 

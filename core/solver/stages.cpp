@@ -14,6 +14,25 @@
 
 namespace ozr::solver {
 
+// For stage_errors.cpp, by marked rows.
+template <class I, class T>
+bool Solver<I, T>::keep_b(const SolveCall<T>& user) {
+  const int64_t n = data.order;
+  if (!marked_b_.at_least(data, data.marked * user.nrhs)) return false;
+  T* to = marked_b_.data();
+  for (int64_t j = 0; j < user.nrhs; ++j)
+    for (int64_t i = 0; i < n; ++i)
+      if (data.row_marks[i]) *to++ = user.b[i + j * n];
+  columns_of_b_ = user.nrhs;
+  return true;
+}
+
+template <class I, class T>
+const T* Solver<I, T>::known_b(const Solving& solving) const {
+  const int64_t first = solving.call.first_column;
+  return first + solving.user.nrhs <= columns_of_b_ ? &marked_b_[first * data.marked] : nullptr;
+}
+
 template <class I, class T>
 int Solver<I, T>::solve_stage(Attempt& attempt, Solving& solving) {
   const SolveCall<T>& user = solving.inner;
@@ -21,13 +40,15 @@ int Solver<I, T>::solve_stage(Attempt& attempt, Solving& solving) {
   const int64_t n = own.order, size = n * user.nrhs;
   // In each row `to` gets what `value` has for it, by its place and whether it is marked.
   const auto fill = [&](T* to, auto value) {
-    for (int64_t i = 0; i < size; ++i) to[i] = value(i, own.row_marks[i % n] != 0);
+    for (int64_t j = 0; j < size; j += n)
+      for (int64_t i = 0; i < n; ++i) to[i + j] = value(i + j, own.row_marks[i] != 0);
   };
   const T *const given = user.b, *const found = user.x;
+  if (user.stage == Stage::forward && !keep_b(solving.user)) return OZR_SOLVER_NO_MEMORY;
   if (attempt.rung == Rung::wider) {  // its stages are the same
     const int error = attempt.engine->solve(user);
     if (user.stage != Stage::backward || (error && error != OZR_SOLVER_POOR_SOLUTION)) return error;
-    return try_stages(attempt, user);  // what is poor there can be good enough here
+    return try_stages(attempt, user, known_b(solving));  // what is poor there can be good enough here
   }
   const bool questionable = is_questionable(attempt);
   // What one stage loses, the next can't make good.
@@ -53,7 +74,7 @@ int Solver<I, T>::solve_stage(Attempt& attempt, Solving& solving) {
     }
     fill(b.data(), [&](int64_t i, bool marked) { return marked ? given[i] : found[i]; });
     const int error = attempt.engine->solve({user.op, Stage::backward, user.nrhs, b.data(), user.x});
-    return error || !questionable ? error : try_stages(attempt, user);
+    return error || !questionable ? error : try_stages(attempt, user, known_b(solving));
   }
   Array<T> x;
   if (!x.take(own, size)) return OZR_SOLVER_NO_MEMORY;
@@ -66,10 +87,13 @@ int Solver<I, T>::solve_stage(Attempt& attempt, Solving& solving) {
   if (forward) fill(user.x, [&](int64_t i, bool marked) { return marked ? found[i] : given[i]; });
   else std::copy_n(x.data(), size, user.x);
   if (missed > Rule::allowed(Purpose::schur_complement, false)) return OZR_SOLVER_POOR_SOLUTION;
-  return forward ? OZR_SOLVER_SUCCESS : try_stages(attempt, user);
+  return forward ? OZR_SOLVER_SUCCESS : try_stages(attempt, user, known_b(solving));
 }
 
-#define INSTANTIATE(I, T) template int Solver<I, T>::solve_stage(Attempt&, Solving&);
+#define INSTANTIATE(I, T)                                        \
+  template bool Solver<I, T>::keep_b(const SolveCall<T>&);       \
+  template const T* Solver<I, T>::known_b(const Solving&) const; \
+  template int Solver<I, T>::solve_stage(Attempt&, Solving&);
 OZR_FOR_SOLVER_TYPES(INSTANTIATE)
 
 }  // namespace ozr::solver

@@ -1511,6 +1511,51 @@ TEST(Entry, StagesAroundASchurComplementKeepWhatIsSmallBesideIt) {
       }
 }
 
+// Here x[0] is what the rounding of x[1] leaves of b[0], and only a whole solve keeps it.
+TEST(Entry, StagesAroundASchurComplementTellWhenARoundedRightSideTakesTheSolution) {
+  const float small = 1e-8F, b[] = {0.59114146F, 0.3652634F};
+  DirectSolver<int32_t, float> s({OZR_SOLVER_REAL_SYMMETRIC, {{{0, -small}, {1, 1}}, {{0, 1}, {1, 5 * small}}}},
+                                 {{OZR_SOLVER_SCHUR, OZR_SOLVER_SCHUR_FACTORED}});
+  s.perm = {0, 1};
+  s.random_right_sides(1);
+  ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
+  s.b = {b[0], b[1]};
+  EXPECT_EQ(s.run(OZR_SOLVER_SOLVE), 0);
+  EXPECT_NEAR(s.x[0], b[1], 1e-6);
+  EXPECT_EQ(s.run_stages({OZR_SOLVER_FORWARD, OZR_SOLVER_DIAGONAL, OZR_SOLVER_BACKWARD}), OZR_SOLVER_POOR_SOLUTION);
+}
+
+// A ring at its resonance. All pivots are good, but S is so large that its rows come out alike.
+TEST(Entry, StagesAroundASchurComplementTellWhenItLostARow) {
+  constexpr double off = 4e-9;
+  for (const int type : {OZR_SOLVER_REAL_SYMMETRIC, OZR_SOLVER_REAL_GENERAL}) {
+    std::vector<std::map<int64_t, double>> rows(4);
+    for (int64_t i = 0; i < 4; ++i) rows[i] = {{i, off}, {(i + 1) % 4, -1}, {(i + 3) % 4, -1}};
+    DirectSolver<int32_t, double> s({type, rows}, {{OZR_SOLVER_SCHUR, OZR_SOLVER_SCHUR_ONLY}});
+    s.perm = {0, 1, 1, 1};
+    s.random_right_sides(1);
+    s.x.resize(9);  // more than the rows of a solution
+    ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0) << type;
+    s.b = {1.2127023, 0.5853046, 1.2127024, 0.5853047};
+    ASSERT_EQ(s.run(OZR_SOLVER_FORWARD), 0) << type;
+    s.b = {s.x[0], 0, 1606172.3, -1.25};  // what LU gives
+    EXPECT_EQ(s.run(OZR_SOLVER_BACKWARD), OZR_SOLVER_POOR_SOLUTION) << type;
+  }
+}
+
+// Two rows that are nearly alike. No entry grows before S.
+TEST(Entry, SchurComplementsAreExactBehindRowsThatAreNearlyAlike) {
+  constexpr double p = 6391.6155472706023, q = 6391.6149747168702, link = 0.9;
+  for (const int type : {OZR_SOLVER_REAL_SYMMETRIC, OZR_SOLVER_REAL_GENERAL}) {
+    DirectSolver<int32_t, double> s({type, {{{1, link}}, {{0, link}, {1, p}, {2, q}}, {{1, q}, {2, p}}}},
+                                    {{OZR_SOLVER_SCHUR, OZR_SOLVER_SCHUR_ONLY}});
+    s.perm = {1, 0, 0};
+    s.random_right_sides(1);
+    ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0) << type;
+    EXPECT_NEAR(s.x[0] * (p - q) * (p + q) / (-link * link * p), 1, 1e-14) << type;
+  }
+}
+
 // Those of a nearly singular matrix, which the first correction leaves wrong by two percent.
 TEST(Entry, SchurComplementsAreCorrectedUntilTheyAreRight) {
   const std::vector<std::map<int64_t, float>> rows{{{0, 8.4270127e-16F}, {3, -2.9498072F}},

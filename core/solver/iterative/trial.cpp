@@ -40,14 +40,20 @@ void fill_with_random(Array<T>& x) {
 }
 
 // S v. Let x be v in the marked rows, and in the others what makes the rest of B x vanish. What the factor left there
-// after all, the forward stage takes off the product. So S v comes out far more exactly than S itself. `x` has v,
-// `product` gets B x; of `result` the marked rows count.
+// after all, the forward stage takes off the product. So S v comes out far more exactly than S itself, if the product
+// isn't rounded before. `x` has v, `product` gets B x; of `result` the marked rows count.
 template <class I, class T>
 int multiply_by_schur(const System<I, T>& system, Array<T>& x, Array<T>& product, Array<T>& result) {
   if (const int error = system.engine.solve({.stage = Stage::backward, .b = x.data(), .x = result.data()}))
     return error;
   std::swap(x, result);
-  system.multiply(x.data(), product.data());
+  const int64_t n = system.data.order;
+  Array<Twofold<T>> exact, left;
+  if (!exact.take(system.data, n, {}) || !left.take(system.data, n)) return OZR_SOLVER_NO_MEMORY;
+  for (int64_t i = 0; i < n; ++i) exact[i].add(x[i]);
+  if (!find_exact_residual<I, T>(system.data, system.values, system.op, nullptr, exact.data(), left.data(), 1))
+    return OZR_SOLVER_NO_MEMORY;
+  for (int64_t i = 0; i < n; ++i) product[i] = -left[i].value();
   return system.engine.solve({.stage = Stage::forward, .b = product.data(), .x = result.data()});
 }
 
