@@ -31,4 +31,19 @@ template <class V, class T>
   return product;
 }
 
+// x := factor * x, with the same bits wherever x is cut.
+template <class T>
+void scale_complex(int64_t n, T factor, T* x) {
+  with_vectors([n, factor, x = reinterpret_cast<real_t<T>*>(x)]<int bytes> {
+    constexpr int64_t each = bytes / sizeof(T);
+    const auto scale = [=]<int size>(int64_t i) __attribute__((always_inline)) {
+      const simd::Vector<real_t<T>, size> v = vector_at<size>(x + 2 * i);
+      vector_at<size>(x + 2 * i) = times(v, factor);
+    };
+    int64_t i = 0;
+    for (; i + each <= n; i += each) scale.template operator()<bytes>(i);
+    for (; i < n; ++i) scale.template operator()<sizeof(T)>(i);
+  });
+}
+
 }  // namespace ozr::core

@@ -7,6 +7,7 @@
 
 #include "common/builds.h"
 #include "common/vectors.h"
+#include "core/blas/complex_lanes.h"
 
 namespace ozr::core {
 
@@ -65,6 +66,36 @@ bool update_short_columns(int64_t m, int64_t n, T alpha, const T* x, const T* y,
     return on_column_vectors<real_t<T>, widest>(m * sizeof(T), [=]<int bytes, int vectors> {
       update_with<bytes, vectors, adds>(m, n, alpha, x, y, incy, conjugated, c, ldc);
     });
+  });
+}
+
+template <int bytes, int vectors, class T>
+[[gnu::always_inline]] inline void scale_with(int64_t m, int64_t n, T factor, T* c, int64_t ldc) {
+  using R = real_t<T>;
+  using V = simd::Vector<R, bytes>;
+  constexpr int64_t lanes = bytes / sizeof(R), parts = sizeof(T) / sizeof(R);
+  const int64_t last = m * parts - lanes;
+  const bool clears = factor == T(0);  // also what is not a number
+  R* column = reinterpret_cast<R*>(c);
+  for (int64_t j = 0; j < n; ++j, column += ldc * parts) {
+    V x[vectors] = {};  // all are read before any is written, since the last two can overlap
+    if (!clears)
+      for (int v = 0; v < vectors; ++v) x[v] = times(V(vector_at<bytes>(column + std::min(v * lanes, last))), factor);
+    for (int v = 0; v < vectors; ++v) vector_at<bytes>(column + std::min(v * lanes, last)) = x[v];
+  }
+}
+
+// C := factor * C, if its m rows are so few. False if they are not.
+template <class T>
+bool scale_short_columns(int64_t m, int64_t n, T factor, T* c, int64_t ldc) {
+  if (m < 1 || m * sizeof(T) > 128) return false;
+  if (m * sizeof(T) == sizeof(real_t<T>)) {
+    for (int64_t j = 0; j < n; ++j) c[j * ldc] = factor == T(0) ? T(0) : factor * c[j * ldc];
+    return true;
+  }
+  return with_vectors([=]<int widest> {
+    return on_column_vectors<real_t<T>, widest>(
+        m * sizeof(T), [=]<int bytes, int vectors> { scale_with<bytes, vectors>(m, n, factor, c, ldc); });
   });
 }
 

@@ -251,6 +251,15 @@ struct SmallRun {
   // Each kind of groups is compiled as a function of its own: in one with all their loops, the compiler would no longer
   // choose registers for each of these.
   void run() const {
+    // The processor reads so many single numbers ahead that they drive each other out before they are written.
+    const bool far = s.unknowns == 1 && s.sides > 1024 && s.side_step * sizeof(T) % 1024 == 0;
+    if constexpr (!is_complex<T>)
+      if (s.side_step != 1 && s.unknowns <= 3 && !far)
+        return with_vectors([own = *this]<int> {
+          if (own.s.unknowns == 1) own.template one_by_one<1>();
+          else if (own.s.unknowns == 2) own.template one_by_one<2>();
+          else own.template one_by_one<3>();
+        });
     int64_t done = 0;
     if (s.side_step == 1) {
       const bool few_lines = s.unknowns <= 8, crowding = !few_lines && s.unknown_step * sizeof(T) % 1024 == 0;
@@ -275,9 +284,40 @@ struct SmallRun {
   template <int bytes>
   void copied(int64_t done) const {
     constexpr int most = many<bytes>;
+    // More sides than the nearest cache holds of them are fetched again to be written.
+    if (s.side_step * sizeof(T) % 4096 == 0) return void(copied<bytes, 1>(done));
     if constexpr (most > 2) done = copied<bytes, most>(done);
     done = copied<bytes, 2>(done);
     copied<bytes, 1>(done);
+  }
+
+  // Sides of so few unknowns are done sooner than copied.
+  template <int unknowns>
+  void one_by_one() const {
+    T coefficients[unknowns][unknowns];
+    for (int i = 0; i < unknowns; ++i) {
+      for (int k = 0; k < i; ++k) coefficients[i][k] = *c.at(i, k);
+      coefficients[i][i] = c.diagonal[i];
+    }
+    T* side = s.values;
+    for (int64_t l = 0; l < s.sides; ++l, side += s.side_step) {
+      T x[unknowns];
+      for (int i = 0; i < unknowns; ++i) x[i] = side[i * s.unknown_step];
+      asm("" : "+x"(x[0]));  // sides gathered into vectors take longer
+      if constexpr (solves)
+        for (int i = 0; i < unknowns; ++i) {
+          x[i] *= alpha;
+          for (int k = 0; k < i; ++k) x[i] -= coefficients[i][k] * x[k];
+          x[i] *= coefficients[i][i];
+        }
+      else
+        for (int i = unknowns - 1; i >= 0; --i) {
+          T sum = coefficients[i][0] * x[0];
+          for (int k = 1; k <= i; ++k) sum += coefficients[i][k] * x[k];
+          x[i] = alpha * sum;
+        }
+      for (int i = 0; i < unknowns; ++i) side[i * s.unknown_step] = x[i];
+    }
   }
 
   template <class Group>

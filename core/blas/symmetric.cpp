@@ -229,6 +229,9 @@ struct NarrowProduct {
   void run(int64_t order, T beta) const {
     if (order == 1) {  // C is a vector, and so is B
       const T value = hermitian ? T(std::real(*a)) : *a;
+      if constexpr (is_complex<T>)
+        if (const T factor = alpha * value; left && factor != T(0) && beta != T(0))
+          return kernel::axpby(&others, &factor, b, &ldb, &beta, c, &ldc);
       if (left) return kernel::gemv("T", &one, &others, &alpha, b, &ldb, &value, &one, &beta, c, &ldc);
       return kernel::gemv("N", &others, &one, &alpha, b, &ldb, &value, &one, &beta, c, &one);
     }
@@ -329,10 +332,7 @@ void symm(ozr_letter side, ozr_letter uplo, ozr_in m, ozr_in n, const T* alpha, 
   const int64_t order = ctxt.side_code == blas::side_left ? *m : *n;
   const int64_t others = ctxt.side_code == blas::side_left ? *n : *m;
   const bool sound = ctxt.side_code >= 0 && ctxt.uplo_code >= 0 && *lda >= order && *ldb >= *m && *ldc >= *m;
-  if (sound && *alpha == T(0)) {  // A and B are not read
-    const bool gaps = *ldc > *m;
-    return scale(gaps ? *m : *m * *n, gaps ? *n : 1, *beta, Target<T>{c, *ldc});
-  }
+  if (sound && *alpha == T(0)) return scale(*m, *n, *beta, Target<T>{c, *ldc});  // A and B are not read
   using Narrow = NarrowProduct<T, hermitian>;
   const bool few_others = order >= least_order<T>() && others < least_order<T>() / 4;
   if (sound && order > 0 && others > 0 && (Narrow::is_small(order) || few_others) && !cbwr::strict())

@@ -104,6 +104,25 @@ TYPED_TEST(Symmetric, EveryRoadIsTakenAndRight) {
     }
 }
 
+// Without a product C's columns are scaled, however short they are, and nothing between them.
+TYPED_TEST(Symmetric, ScalesFewRows) {
+  using T = TypeParam;
+  T turn = 3;
+  if constexpr (is_complex<T>) turn = {0, 1};
+  for (const int64_t m : {1, 3, 9, 40})
+    for (const T beta : {T(0), T(-2), turn}) {
+      const int64_t n = 5, ld = m + 2;
+      const T alpha = 0, fill = beta == T(0) ? T(std::nan("")) : T(7);
+      const std::vector<T> unread(ld * ld + ld * n, T(std::nan("")));
+      std::vector<T> c(ld * n, fill);
+      entry::symm("L", "U", &m, &n, &alpha, unread.data(), &ld, unread.data(), &ld, &beta, c.data(), &ld);
+      for (int64_t i = 0; i < ld * n; ++i) {
+        if (i % ld < m) ASSERT_EQ(c[i], beta == T(0) ? T(0) : beta * fill) << m << ' ' << i;
+        else ASSERT_EQ(std::isnan(std::real(c[i])), beta == T(0)) << m << ' ' << i;
+      }
+    }
+}
+
 // The same bits on every team, with threads that were not granted and without memory too.
 TEST(SymmetricResources, StrictResults) {
   const Switch strict(&core::Switches::strict, 1);

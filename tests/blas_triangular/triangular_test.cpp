@@ -84,7 +84,7 @@ TYPED_TEST(Triangular, BothOperationsForAllOptionsAndTeams) {
   for (const int threads : {1, 2, 4, 7}) {
     const Threads use(threads);
     for (const Options& o : all_options(is_complex<T>))
-      for (const Shape s : {Shape{5, 3}, {1, 70}, {70, 1}, {67, 130}, {201, 53}})
+      for (const Shape s : {Shape{5, 3}, {1, 70}, {3, 70}, {70, 1}, {67, 130}, {201, 53}})
         for (const T alpha : {T(1), T(-2)})
           ASSERT_LE(error_of_both<T>(o, s.m, s.n, alpha), tolerance<T>(s.m + s.n))
               << threads << ' ' << o.side << o.uplo << o.trans << o.diag << ' ' << s.m << 'x' << s.n;

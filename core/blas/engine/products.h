@@ -11,6 +11,7 @@
 #include "common/switches.h"
 #include "core/blas/engine/matrix.h"
 #include "core/blas/engine/strips.h"
+#include "core/blas/short_columns.h"
 #include "core/service/service.h"
 
 namespace ozr::core {
@@ -97,6 +98,9 @@ void scale(int64_t m, int64_t n, T beta, const Target<T>& to) {
   using R = real_t<T>;
   constexpr int64_t parts = sizeof(T) / sizeof(R);
   if (beta == T(1)) return;
+  if (!to.part && to.ld == m) m *= n, n = 1;
+  if constexpr (std::is_floating_point_v<R>)
+    if (!to.part && n > 1 && scale_short_columns(m, n, beta, to.c, to.ld)) return;
   const bool real = beta != T(0) && T(std::real(beta)) == beta;
   if (real && !to.part)
     return multiply_reals<R>(m * parts, n, std::real(beta), reinterpret_cast<R*>(to.c), to.ld * parts);
@@ -105,6 +109,7 @@ void scale(int64_t m, int64_t n, T beta, const Target<T>& to) {
     T* const column = to.c + kept.first + j * to.ld;
     if (beta == T(0)) std::fill_n(column, kept.count, T(0));
     else if (real) multiply_reals<R>(kept.count * parts, 1, std::real(beta), reinterpret_cast<R*>(column), 0);
+    else if constexpr (is_complex<T>) scale_complex(kept.count, beta, column);
     else
       for (int64_t i = 0; i < kept.count; ++i) column[i] *= beta;
     to.clear_imaginary(kept, j);

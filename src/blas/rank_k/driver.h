@@ -67,7 +67,7 @@ void update_triangle_of_c(const TriangleUpdate<T>& update, Serially serially) {
   if (interface_2 && (update.n | update.k) < 32) return serially();  // asking for threads would take as long
   if ((interface_2 || update.has_two_passes()) && update_by_whole_product(update)) return;
   if (!interface_2) return rank_k_omp_driver_v1(update);
-  const int64_t threads = threads_for_triangle<T>(update.n, update.k);
+  const int64_t threads = threads_for_triangle<T>(update.n, update.k, update.has_two_passes());
   if (threads <= 1) return serially();
   gemm_thread_opts opts;
   initialize_thread_opts(opts);

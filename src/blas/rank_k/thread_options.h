@@ -18,10 +18,11 @@ constexpr TriangleLimits triangle_limits = letter<T> == 's'   ? TriangleLimits{8
                                            : letter<T> == 'z' ? TriangleLimits{400, 1500, 3000}
                                                               : TriangleLimits{550, 1500, 6000};
 
+// By the products of half a square, and by C, which is read and written even without a depth.
 template <class T>
-int64_t threads_for_triangle(double n, double k) {
-  // Also without a depth, C is scaled. A team cuts a triangle into parts that each cost something, so half counts.
-  const double operations = (is_complex<T> ? 2 : 0.5) * n * n * (k + 1);
+int64_t threads_for_triangle(double n, double k, bool two_passes) {
+  constexpr double a_product = is_complex<T> ? 4 : 1, an_element = is_complex<T> ? 10 : 5;
+  const double operations = (two_passes ? 2 : 1) * n * n * (a_product * k + an_element);
   return awake_threads<T>(threads_for_operations<T>(operations), static_cast<int64_t>(k), operations);
 }
 

@@ -4,6 +4,7 @@
 #include "blas/interface1/triangular.h"
 #include "blas/triangular/drivers.h"
 #include "blas/triangular/thread_checker.h"
+#include "core/blas/engine/products.h"
 #include "core/blas/kernels.h"
 
 namespace ozr::blas {
@@ -70,10 +71,7 @@ void triangular(ozr_letter side, ozr_letter uplo, ozr_letter transa, ozr_letter 
   };
   const auto whole = [&] { serially(m, n, b); };
   if (x.ldb < x.m) return whole();  // the kernel reports wrong arguments
-  if (x.alpha == T(0)) {
-    for (int64_t j = 0; j < x.n; ++j) std::fill_n(b + j * x.ldb, x.m, T(0));
-    return;
-  }
+  if (x.alpha == T(0)) return core::scale(x.m, x.n, T(0), core::Target<T>{b, x.ldb});
   if (!x.letters_are_sound() || x.lda < (x.left() ? x.m : x.n)) return whole();
   if (!cbwr::strict() && x.alpha == T(1) && jump_to_level2<operation>(x)) return;
   if (ozr_blas_get_kernel_api_version() != 2)
