@@ -17,7 +17,8 @@ constexpr int64_t least_in_chunk = 6;
 
 // Of one step, as measured.
 double microseconds(const pdepl_params& b) {
-  const double layer = static_cast<double>((b.nx + 1) * (b.ny + 1));
+  constexpr int64_t shortest = 24;  // lines take as long as these
+  const double layer = static_cast<double>((std::max<int64_t>(b.nx, shortest) + 1) * (b.ny + 1));
   return b.nz == 0 ? 0.002 * layer : 0.004 * layer * static_cast<double>(b.nz + 1);
 }
 
