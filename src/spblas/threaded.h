@@ -215,8 +215,9 @@ bool product_shared(Plan<T> plan, const Matrix& a, View<const T, by_rows> x, Vie
   const double shared_out = by_rows ? std::min(one, one * most / columns + same_lines) : alone(most);
   const double saved = shared_out - one / static_cast<double>(threads);
   const double regions = 12. * ((columns + at_once - 1) / at_once);
-  if (ozr_serv_get_dynamic() && (saved < regions || ((added < 2 * length || saved < regions + 1e-4 * bytes) &&
-                                                     reaches_most(a, a.cut(threads, threads / 2), length))))
+  const bool worth_regions = by_rows || saved >= regions;
+  if (ozr_serv_get_dynamic() && (!worth_regions || ((added < 2 * length || saved < regions + 1e-4 * bytes) &&
+                                                    reaches_most(a, a.cut(threads, threads / 2), length))))
     return false;
   if constexpr (!by_rows)
     if (reaches_most(a, a.cut(threads, threads / 2), length))
