@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <array>
 #include <bit>
+#include <cstring>
 #include <type_traits>
 #include <utility>
 
@@ -353,18 +354,30 @@ template <class R>
   with_vectors([p, transposed]<int bytes> { multiply_flat_rows<bytes>(p, transposed); });
 }
 
-// `rows` columns of `a`, a few at a time: many can drive each other out of the cache.
-template <int few, class T>
-[[gnu::always_inline]] inline void copy_transposed(const T* a, int64_t lda, int64_t rows, int64_t depth,
-                                                   bool conjugated, T* copy, int64_t i = 0) {
-  for (; i + few <= rows; i += few) {
-    const T* const from = a + i * lda;
-    for (int64_t l = 0; l < depth; ++l)
+// put(to, x) for each element of some columns, whose rows lie in `to` one after the other. A few columns at a time:
+// many can drive each other out of the cache.
+template <int few, class T, class Put>
+[[gnu::always_inline]] inline void transpose(const T* from, int64_t ld, int64_t columns, int64_t rows, T* to,
+                                             int64_t to_ld, Put put) {
+  for (; columns >= few; columns -= few, from += few * ld, to += few)
+    for (int64_t l = 0; l < rows; ++l)
 #pragma GCC unroll 8
-      for (int s = 0; s < few; ++s)
-        copy[i + s + l * rows] = conjugated ? conjugate(from[l + s * lda]) : from[l + s * lda];
+      for (int s = 0; s < few; ++s) put(to[s + l * to_ld], from[l + s * ld]);
+  if constexpr (few > 1)
+    if (columns > 0) transpose<few - 1>(from, ld, columns, rows, to, to_ld, put);
+}
+template <class T>
+constexpr int transposed_at_once = std::min<int>(8, 64 / sizeof(T));
+
+template <class T>
+[[gnu::always_inline]] inline void copy_conjugated(T& to, const T& x) {
+  if constexpr (std::is_same_v<T, cfloat>) {  // in one piece
+    constexpr uint64_t sign = uint64_t{1} << 63;
+    const uint64_t bits = std::bit_cast<uint64_t>(x) ^ sign;
+    std::memcpy(static_cast<void*>(&to), &bits, sizeof bits);
+  } else {
+    to = conjugate(x);
   }
-  if constexpr (few > 1) copy_transposed<few / 2>(a, lda, rows, depth, conjugated, copy, i);
 }
 
 // `p.a` holds the transpose.
@@ -379,7 +392,13 @@ template <class T>
   for (int64_t first = 0; first < p.m; first += most) {
     const int64_t rows = band.m = band.lda = std::min(most, p.m - first);
     band.c = p.c + first;
-    copy_transposed<is_complex<T> ? 4 : 8>(p.a + first * p.lda, p.lda, rows, p.k, conjugated, copy);
+    const auto copy_all = [=](auto put) {
+      transpose<transposed_at_once<T>>(p.a + first * p.lda, p.lda, rows, p.k, copy, rows, put);
+    };
+    if (conjugated) copy_all([](T& to, const T& x) { copy_conjugated(to, x); });
+    else
+      copy_all(
+          [](T& to, const T& x) { std::memcpy(static_cast<void*>(&to), &x, sizeof x); });  // complex ones in one piece
     multiply_plain(band);
   }
 }
@@ -695,7 +714,7 @@ class RoadChoice {
     const int64_t height = m_ * size, width = n_ * size;
     // Rows 4 KB apart drive each other out of the nearest cache before the next tile reads them.
     const auto apart = [](int64_t ld) { return ld * size % 4096 == 0; };
-    if (k_ > 12) pace_ += 0.35 * ((plain_a && apart(g.lda)) + (!plain_b && apart(g.ldb)));
+    if (k_ > 12) pace_ += 0.4 * ((plain_a && apart(g.lda)) + (!plain_b && apart(g.ldb)));
     least_ = plain(m_, n_, plain_a);
     if (least_ < 40) return;  // the others would hardly save what it takes to compare them
     if (!is_complex<T> && k_ < long_sum) {
@@ -705,13 +724,15 @@ class RoadChoice {
     const bool conjugated = is_complex<T> && (is(g.transa, 'C') || is(g.transb, 'C'));
     // `turned` rounds beta*C before it adds, as the packed kernel doesn't.
     if (!(plain_a && plain_b) && !conjugated && !(in_order && (is_complex<T> || (adds_ && g.beta != T(1)))))
-      consider(Road::turned, 13 + (adds_ ? 0.6 : 0.43) * nanoseconds(m_ * n_) + plain(n_, m_, !plain_b));
+      consider(Road::turned,
+               8 + (is_complex<T> ? (adds_ ? 0.71 : 0.38) : (adds_ ? 0.32 : 0.24)) * nanoseconds(m_ * n_) +
+                   plain(n_, m_, !plain_b));
     if (!in_order) {
       if (plain_a != plain_b) {
         if (plain_b) consider(Road::dots, dots());
         else if (std::max(height, width) <= 2 * widest) consider(Road::short_rows, woven());
       } else if (!is_complex<T> && (plain_a ? height : width) <= widest_vector) {
-        consider(Road::copied_dots, 20 + dots() + 0.23 * nanoseconds((plain_a ? m_ : n_) * k_));
+        consider(Road::copied_dots, 12 + dots() + 0.25 * nanoseconds((plain_a ? m_ : n_) * k_));
       }
     }
     if (least_ > 200) consider(Road::packed, packed(plain_a, plain_b));
@@ -734,22 +755,22 @@ class RoadChoice {
     const int64_t bands = (height + most - 1) / most, odd = n % columns == 1, tiles = (n + columns - 1 - odd) / columns;
     const int64_t cycles = tiles * (2 * height + (height % most == 1)) + odd * 4 * bands;
     return pace_ * cycle * nanoseconds(cycles * k_) + 0.3 * nanoseconds(height * n * parts) +
-           (lies_by_columns ? 0 : 17 + (is_complex<T> ? 0.34 : 0.22) * nanoseconds(m * k_));
+           (lies_by_columns ? 0 : 15 + (size > 8 ? 0.42 : 0.16) * nanoseconds(m * k_));
   }
   // Eight columns take a vector of sums each, and those of C several stores where they are no whole vector.
   double flat(int64_t few, int64_t many, bool transposed) const {
-    return 11 + 0.15 * nanoseconds(many) +
+    return 8.5 + 0.2 * nanoseconds(many) +
            nanoseconds(k_) *
-               (4.7 * pace_ * cycle * nanoseconds((many + 7) / 8) + 0.96 + (transposed ? 0.18 * nanoseconds(few) : 0));
+               (4.7 * pace_ * cycle * nanoseconds((many + 7) / 8) + 1.06 + (transposed ? 0.23 * nanoseconds(few) : 0));
   }
   double flat_store(int64_t few, int64_t many) const {
     const int more = std::popcount(static_cast<uint32_t>(few)) - 1;
-    return nanoseconds(many) * (0.11 + (adds_ ? 0.11 : 0) + (adds_ ? 0.3 : 0.06) * more);
+    return nanoseconds(many) * (0.085 + (adds_ ? 0.11 : 0) + (adds_ ? 0.3 : 0.09) * more);
   }
   // From memory, four columns at a time come slowly. All threads share the last cache.
   static double fetched(int64_t bytes) {
     constexpr int64_t cache = 16 << 20, own = 1 << 20;
-    return bytes <= own ? 0 : 0.04 * nanoseconds(std::max<int64_t>(0, bytes - cache / platform::team_size()));
+    return bytes <= own ? 0 : 0.06 * nanoseconds(std::max<int64_t>(0, bytes - cache / platform::team_size()));
   }
   // Tiles of four columns of the one operand and a few of the other one end with sums over lanes.
   double dots() const {
@@ -759,7 +780,7 @@ class RoadChoice {
     const int64_t tiles = fours * ((n + columns - 1) / columns);
     // Each four rows read all columns again, which slows only the widest vectors.
     const bool far = fours > 1 && n * std::min(k_, deepest_small_multiply) * size > 1 << 20;
-    const double pace = widest == 64 ? (far ? 2.1 : 1.2) : 1;
+    const double pace = widest == 64 ? (far ? 1.43 : 1.21) : is_complex<T> ? 1.07 : 0.9;
     return 10 + fetched(4 * fours * k_ * size) +
            (widest == 64 ? 17 : 12) * nanoseconds(tiles * (k_ / deepest_small_multiply + 1)) +
            pace * cycle * nanoseconds(fours * 2 * (n + (!is_complex<T> && n % columns != 0)) * parts * vectors(k_));
@@ -767,9 +788,9 @@ class RoadChoice {
   // The longer rows fill vectors. Few sums wait for themselves.
   double woven() const {
     const int64_t longer = std::max(m_, n_), shorter = std::min(m_, n_);
-    const int64_t height = vectors(longer), tiles = (shorter * parts + 7) / 8;
-    return 25 + (is_complex<T> ? 3 : 0.7) * nanoseconds(m_ * n_) +
-           1.1 * cycle * nanoseconds(k_ * std::max(height * shorter * parts, 4 * tiles)) / 2;
+    const int64_t height = vectors(longer), most = height > 1 ? 6 : 8, tiles = (shorter * parts + most - 1) / most;
+    return 18 + (is_complex<T> ? 3 : 1.0) * nanoseconds(m_ * n_) +
+           1.05 * cycle * nanoseconds(k_ * std::max(height * shorter * parts, 4 * tiles)) / 2;
   }
   // Both operands are copied, and tiles that C has only a part of take longer.
   double packed(bool plain_a, bool plain_b) const {
@@ -777,9 +798,10 @@ class RoadChoice {
     const int64_t strips = (n_ + columns - 1) / columns;
     const int64_t pieces = (m_ % rows ? strips : 0) + (n_ % columns ? (m_ + rows - 1) / rows : 0);  // of whole tiles
     const double k = nanoseconds(k_), m = nanoseconds(m_), n = nanoseconds(n_);
-    const double c = 0.7 + (adds_ ? 0.1 : 0);
-    return 33 + 10 * nanoseconds(pieces) + nanoseconds(strips * columns * vectors(m_)) * (c + 0.13 * parts * k) +
-           k * (m * (0.018 * size + (plain_a ? 0 : 0.3 * parts)) + n * (0.07 * size + (plain_b ? 0.1 * parts : 0)) + 5);
+    const double c = 0.7 + (adds_ ? 0.09 : 0);
+    return 31 + 6.3 * nanoseconds(pieces) + nanoseconds(strips * columns * vectors(m_)) * (c + 0.138 * parts * k) +
+           k * (m * (0.022 * size + (plain_a ? 0 : 0.19 * parts)) + n * (0.073 * size + (plain_b ? 0.16 * parts : 0)) +
+                4.5);
   }
 
   void consider(Road road, double time) {
@@ -876,13 +898,11 @@ template <class T>
                                          turned,
                                          piece.n};
       multiply_plain_or_copied(other, in_order);
-      for (int64_t s = 0; s < piece.n; ++s) {
-        T* const c = piece.c + s * g.ldc;
-        if (g.beta == T(0))
-          for (int64_t r = 0; r < piece.m; ++r) c[r] = turned[s + r * piece.n];
-        else
-          for (int64_t r = 0; r < piece.m; ++r) c[r] = turned[s + r * piece.n] + g.beta * c[r];
-      }
+      const auto store = [&](auto put) {
+        transpose<8 / parts<T>>(turned, piece.n, piece.m, piece.n, piece.c, g.ldc, put);
+      };
+      if (g.beta == T(0)) store([](T& c, const T& x) { c = x; });
+      else store([beta = g.beta](T & c, const T& x) __attribute__((always_inline)) { c = x + beta * c; });
     }
 }
 
