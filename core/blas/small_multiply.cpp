@@ -754,7 +754,10 @@ class RoadChoice {
     const int64_t height = bytes > widest ? vectors(m) : (bytes & (bytes - 1)) == 0 ? 1 : 2;
     const int64_t bands = (height + most - 1) / most, odd = n % columns == 1, tiles = (n + columns - 1 - odd) / columns;
     const int64_t cycles = tiles * (2 * height + (height % most == 1)) + odd * 4 * bands;
-    return pace_ * cycle * nanoseconds(cycles * k_) + 0.3 * nanoseconds(height * n * parts) +
+    // Beyond the nearest cache, only copies keep the pace.
+    constexpr int64_t large = 128 * 128 * 128 * 8;
+    const double pace = m * n * std::min(k_, deepest_small_multiply) * size >= large ? 1.3 * pace_ : pace_;
+    return pace * cycle * nanoseconds(cycles * k_) + 0.3 * nanoseconds(height * n * parts) +
            (lies_by_columns ? 0 : 15 + (size > 8 ? 0.42 : 0.16) * nanoseconds(m * k_));
   }
   // Eight columns take a vector of sums each, and those of C several stores where they are no whole vector.
