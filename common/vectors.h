@@ -68,18 +68,21 @@ template <class V, class Pick>
   (std::make_integer_sequence<int, sizeof a / sizeof a[0]>{});
 }
 
-// Transposes a square, a vector each row, by exchanging ever larger blocks.
-template <int block = 1, class V, int lanes>
-[[gnu::always_inline]] inline void transpose(V (&rows)[lanes]) {
-  static_assert(lanes == sizeof(V) / sizeof rows[0][0]);
+// Transposes a square, a vector each row, by exchanging ever larger blocks. Where rows have more lanes than there are
+// rows, each element is a pair of them.
+template <int block = 1, class V, int side>
+[[gnu::always_inline]] inline void transpose(V (&rows)[side]) {
+  constexpr int parts = sizeof(V) / sizeof rows[0][0] / side;
+  if constexpr (block < side) {
 #pragma GCC unroll 16
-  for (int i = 0; i < lanes; ++i) {
-    if (i & block) continue;
-    const V a = rows[i], b = rows[i + block];
-    rows[i] = shuffle(a, b, [](int l) { return l & block ? lanes + l - block : l; });
-    rows[i + block] = shuffle(a, b, [](int l) { return l & block ? lanes + l : l + block; });
+    for (int i = 0; i < side; ++i) {
+      if (i & block) continue;
+      const V a = rows[i], b = rows[i + block];
+      rows[i] = shuffle(a, b, [](int l) { return l / parts & block ? parts * (side - block) + l : l; });
+      rows[i + block] = shuffle(a, b, [](int l) { return l / parts & block ? parts * side + l : l + parts * block; });
+    }
+    transpose<2 * block>(rows);
   }
-  if constexpr (2 * block < lanes) transpose<2 * block>(rows);
 }
 
 template <class Body>

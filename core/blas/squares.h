@@ -19,7 +19,7 @@ struct Square {
   static void copy_transposed(const T* from, int64_t from_step, T* to, int64_t to_step) {
     Vector rows[order];
     load(from, from_step, rows);
-    transpose(rows);
+    simd::transpose(rows);
     store(rows, to, to_step);
   }
   // To one place as it is, to the other one transposed.
@@ -34,7 +34,7 @@ struct Square {
 #pragma GCC unroll 16
       for (int r = 0; r < order; ++r) rows[r] = (Vector)((Parts)rows[r] * signs);
     }
-    transpose(rows);
+    simd::transpose(rows);
     store(rows, mirrored, to_step);
   }
 
@@ -46,23 +46,6 @@ struct Square {
   static void store(const Vector (&rows)[order], T* to, int64_t step) {
 #pragma GCC unroll 16
     for (int r = 0; r < order; ++r) vector_at<bytes>(reinterpret_cast<Number*>(to + r * step)) = rows[r];
-  }
-  static void transpose(Vector (&rows)[order]) {
-    if constexpr (sizeof(T) == sizeof(Number)) simd::transpose(rows);
-    else transpose_pairs(rows);
-  }
-  template <int block = 1>
-  static void transpose_pairs(Vector (&rows)[order]) {
-    if constexpr (block < order) {
-#pragma GCC unroll 4
-      for (int i = 0; i < order; ++i) {
-        if (i & block) continue;
-        const Vector a = rows[i], b = rows[i + block];
-        rows[i] = simd::shuffle(a, b, [](int l) { return l & 2 * block ? 2 * (order - block) + l : l; });
-        rows[i + block] = simd::shuffle(a, b, [](int l) { return l & 2 * block ? 2 * order + l : l + 2 * block; });
-      }
-      transpose_pairs<2 * block>(rows);
-    }
   }
 };
 

@@ -1,7 +1,7 @@
 // The four-step plan of a long complex line, and the serial kernels of its phases.
 #include <new>
 
-#include "core/common/squares.h"
+#include "common/vectors.h"
 #include "core/fft/commit.h"
 #include "core/fft/grid.h"
 #include "core/fft/kernels.h"
@@ -83,7 +83,7 @@ void scatter_squares(int64_t n, int64_t rows, const Complex<R>* from, int64_t st
 #pragma GCC unroll 8
       for (int i = 0; i < side; ++i)
         square[i] = vector_at<bytes>(reinterpret_cast<const R*>(from + (r + i) * step + j));
-      core::transpose_square(square);
+      simd::transpose(square);
 #pragma GCC unroll 8
       for (int i = 0; i < side; ++i) vector_at<bytes>(reinterpret_cast<R*>(to + (j + i) * to_stride + r)) = square[i];
     }

@@ -67,7 +67,7 @@ class StageErrors {
 
   // Poor if such changes of the marked equations change x by more.
   int try_changes(T* from, int64_t count, double enough) {
-    if (!solve_schur(from, count)) return OZR_SOLVER_NO_MEMORY;
+    if (!solve_marked(from, count)) return OZR_SOLVER_NO_MEMORY;
     const int error = attempt_.engine->solve({solve_.op, Stage::backward, count, from, errors_.data()});
     // A solver in double precision may call poor what is far better than needed here.
     if (error && error != OZR_SOLVER_POOR_SOLUTION) return error;
@@ -123,8 +123,8 @@ class StageErrors {
     entry::getrf(&size_, &size_, lu_.data(), &size_, pivots_.data(), &singular);
     return singular ? OZR_SOLVER_POOR_SOLUTION : OZR_SOLVER_SUCCESS;
   }
-  // In the marked rows.
-  bool solve_schur(T* from, int64_t count) {
+  // With op(S), in the marked rows.
+  bool solve_marked(T* from, int64_t count) {
     Array<T> x;
     if (!x.take(data_, size_ * count)) return false;
     for (int64_t c = 0; c < count; ++c)

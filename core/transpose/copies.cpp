@@ -4,8 +4,8 @@
 
 #include "common/builds.h"
 #include "common/team.h"
+#include "common/vectors.h"
 #include "common/work.h"
-#include "core/common/squares.h"
 #include "core/service/call_report.h"
 #include "core/service/data_call.h"
 #include "core/service/regions.h"
@@ -163,7 +163,7 @@ void transpose_by_squares(int64_t rows, int64_t columns, const T* a, int64_t lda
         ozr::simd::Vector<R, bytes> square[side];
 #pragma GCC unroll 16
         for (int x = 0; x < side; ++x) square[x] = ozr::vector_at<bytes>(reinterpret_cast<const R*>(from + x * lda));
-        ozr::core::transpose_square(square);
+        ozr::simd::transpose(square);
 #pragma GCC unroll 16
         for (int x = 0; x < side; ++x)
           ozr::vector_at<bytes>(reinterpret_cast<R*>(to + x * ldb)) = scaled ? square[x] * factor : square[x];
@@ -212,8 +212,8 @@ template <int bytes, class T>
 #pragma GCC unroll 16
   for (int j = 0; j < side; ++j)
     first[j] = ozr::vector_at<bytes>(column(above, j)), second[j] = ozr::vector_at<bytes>(column(below, j));
-  ozr::core::transpose_square(first);
-  ozr::core::transpose_square(second);
+  ozr::simd::transpose(first);
+  ozr::simd::transpose(second);
 #pragma GCC unroll 16
   for (int j = 0; j < side; ++j)
     ozr::vector_at<bytes>(column(above, j)) = second[j], ozr::vector_at<bytes>(column(below, j)) = first[j];
