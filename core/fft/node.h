@@ -136,8 +136,8 @@ struct dft_node {
   int32_t aux_656;
   Gap<68> gap_660;
   int64_t step_work_bytes, thread_work_bytes;
-  int64_t block_bytes;  // the last ones of the thread's work memory
-  Gap<8> gap_752;
+  int64_t block_bytes;     // the last ones of the thread's work memory
+  int64_t spectrum_bytes;  // before those: the core's own, for a half spectrum that can't grow in its data
   int32_t user_threads, thread_limit;
   Gap<4> gap_768;
   int32_t setting_772;

@@ -98,6 +98,14 @@ bool has_neighbours(const dft_node* top, const dft_node* line) {
   return false;
 }
 
+// Of a real transform in place whose lines and spectra lie apart. Packed ones never do.
+template <class R>
+int64_t spectrum_bytes(const dft_node* top) {
+  const bool needed = top->child && top->placement == in_place && top->one_way != any_way &&
+                      !shares_lines(Grid::of_real(top, top->one_way == backward_only));
+  return needed ? (top->ce_size_prod * int64_t{sizeof(std::complex<R>)} + 63) / 64 * 64 : 0;
+}
+
 }  // namespace
 
 template <class R>
@@ -133,8 +141,10 @@ int32_t make_plans(dft_node* top, bool real) {
   if (shared && (real ? real_plan<R>(top).suits_team() : line_plan<R>(top).convolves()))
     team_slot(top, false) = line_by_team<R, false>, team_slot(top, true) = line_by_team<R, true>;
   work = std::max(work, SmallGrids<R>::prepare(top, real));
-  const int64_t block = block_bytes<R>(top), all = block ? (work + 63) / 64 * 64 + block : work;
-  for (dft_node* node = top; node; node = node->child) node->thread_work_bytes = all, node->block_bytes = block;
+  const int64_t block = block_bytes<R>(top), spectrum = real ? spectrum_bytes<R>(top) : 0, last = block + spectrum;
+  const int64_t all = last ? (work + 63) / 64 * 64 + last : work;
+  for (dft_node* node = top; node; node = node->child)
+    node->thread_work_bytes = all, node->block_bytes = block, node->spectrum_bytes = spectrum;
   return 0;
 }
 template int32_t make_plans<float>(dft_node*, bool);

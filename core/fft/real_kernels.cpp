@@ -16,6 +16,27 @@ struct Compact {
   }
 };
 
+// Memory for a half spectrum outside the data. In place it is part of the work memory: it's too late to fail when other
+// transforms of the batch are done.
+template <class R>
+class Outside {
+ public:
+  Outside(Node node, bool in_place, int64_t reals, void* work) {
+    if (in_place && reals * int64_t{sizeof(R)} <= node->spectrum_bytes) {
+      char* const end = static_cast<char*>(work) + node->thread_work_bytes - node->block_bytes;
+      at_ = reinterpret_cast<R*>(end - node->spectrum_bytes);
+    } else {
+      own_ = WorkArray<R>(reals);
+      at_ = own_.data();
+    }
+  }
+  R* data() const { return at_; }  // null without memory
+
+ private:
+  R* at_;
+  WorkArray<R> own_;
+};
+
 // The lines of dimension 0, for every position of the others.
 template <class R>
 void rows_forward(const Grid& g, Node node, const R* in, R* out, void* work) {
@@ -53,9 +74,9 @@ int32_t forward(Node node, const R* in, R* out, int64_t count, void* work) {
     return 0;
   }
   const Compact compact(half, true);
-  const WorkArray<R> temporary(compact.reals);
-  if (!temporary) return 1;
+  const Outside<R> temporary(node, true, compact.reals, work);
   R* const spectrum = temporary.data();
+  if (!spectrum) return 1;
   rows_forward(g.with(g.in, compact.steps), node, in, spectrum, work);
   const Grid inside = half.with(compact.steps, compact.steps), leaving = half.with(compact.steps, half.out);
   int axis = 1;
@@ -67,40 +88,44 @@ int32_t forward(Node node, const R* in, R* out, int64_t count, void* work) {
 template <class R>
 int32_t backward(Node node, const R* in, R* out, int64_t count, void* work) {
   const Grid g = Grid::of(node, 2, 1).with_batch(count, 2 * node->in_distance, node->out_distance);
+  const auto pass_all = [&](R* spectrum, const int64_t* steps) {
+    Node d = node;
+    while (d->child) d = d->child;
+    for (int axis = node->rank - 1; axis > 0; --axis, d = d->parent) {
+      const bool entering = axis == node->rank - 1;
+      transform_axis<R>(halved(g.with(entering ? g.in : steps, steps)), axis, d, entering ? in : spectrum, spectrum,
+                        true, work);
+    }
+    rows_backward<R>(g.with(steps, g.out), node, spectrum, out, work);
+    return 0;
+  };
+  if (in == out && shares_lines(Grid::of(node, 2, 1))) return pass_all(out, g.in);
   const Compact compact(halved(g), true);
-  const bool in_data = in == out && shares_lines(Grid::of(node, 2, 1));
-  const WorkArray<R> temporary(in_data ? 0 : compact.reals);
-  if (!temporary) return 1;
-  R* const spectrum = in_data ? out : temporary.data();
-  const int64_t* steps = in_data ? g.in : compact.steps;
-  Node d = node;
-  while (d->child) d = d->child;
-  for (int axis = node->rank - 1; axis > 0; --axis, d = d->parent) {
-    const bool entering = axis == node->rank - 1;
-    transform_axis<R>(halved(g.with(entering ? g.in : steps, steps)), axis, d, entering ? in : spectrum, spectrum, true,
-                      work);
-  }
-  rows_backward<R>(g.with(steps, g.out), node, spectrum, out, work);
-  return 0;
+  const Outside<R> temporary(node, in == out, compact.reals, work);
+  return temporary.data() ? pass_all(temporary.data(), compact.steps) : 1;
 }
 
 // The input of a batch in place whose results would overwrite other transforms' data before they are read.
 template <class R>
 class InputCopy {
  public:
-  InputCopy(const R* in, const Grid& g, int64_t distance, int64_t count, int64_t reals_a_value) {
-    int64_t end = reals_a_value;
-    const auto reach = [&](int64_t steps) { (steps < 0 ? start_ : end) += steps; };
+  InputCopy(const R* in, const Grid& g, int64_t distance, int64_t count, int64_t reals_a_value) : end_(reals_a_value) {
+    const auto reach = [&](int64_t steps) { (steps < 0 ? start_ : end_) += steps; };
     reach((count - 1) * distance);
     for (int d = 0; d < g.rank; ++d) reach((g.length[d] - 1) * g.in[d]);
-    copy_ = WorkArray<R>(end - start_);
-    if (copy_) std::copy(in + start_, in + end, copy_.data());
+    copy_ = WorkArray<R>(end_ - start_);
+    if (copy_) std::copy(in + start_, in + end_, copy_.data());
   }
   explicit operator bool() const { return static_cast<bool>(copy_); }
   const R* data() const { return copy_.data() - start_; }
+  // Gives the status, and the data back if that is an error.
+  int32_t restore(int32_t status, R* data) const {
+    if (status != 0) std::copy(copy_.data(), copy_.data() + (end_ - start_), data + start_);
+    return status;
+  }
 
  private:
-  int64_t start_ = 0;
+  int64_t start_ = 0, end_;
   WorkArray<R> copy_;
 };
 
@@ -134,7 +159,9 @@ int32_t real_batch_backward(Node node, const Complex<R>* in, R* out, int64_t cou
   const R* from = reinterpret_cast<const R*>(in);
   if (count > 1 && from == out && !transforms_stay_apart(node, true)) {
     const InputCopy<R> copy(from, halved(Grid::of(node, 2, 1)), 2 * node->in_distance, count, 2);
-    return copy ? real_batch_backward(node, reinterpret_cast<const Complex<R>*>(copy.data()), out, count, work) : 1;
+    if (!copy) return 1;
+    const auto* const copied = reinterpret_cast<const Complex<R>*>(copy.data());
+    return copy.restore(real_batch_backward(node, copied, out, count, work), out);
   }
   const int64_t done = transform_small_grids(node, Spectra::half, true, from, out, count, work);
   from += 2 * done * node->in_distance, out += done * node->out_distance, count -= done;

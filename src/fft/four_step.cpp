@@ -21,11 +21,15 @@ struct fourstep_args {
   bool backward;
   const C* source;
   C* destination;
-  C* work_area;  // the destination itself when the transform goes on inside the data
+  C* work_area;             // the destination itself when the transform goes on inside the data
+  char* buffers = nullptr;  // of all threads, if they are taken before the data change
   SharedStatus columns{};
   Meeting meeting{};
 
   bool inside_data() const { return plan->fs_mode != 0; }
+  int64_t buffer_bytes() const {
+    return (std::max(plan->fs_node_1->step_work_bytes, plan->fs_node_2->step_work_bytes) + 4095) / 4096 * 4096;
+  }
   // The columns are in one piece before they are transformed, not only afterwards.
   bool transposed_first() const { return inside_data() && (node->placement == in_place || plan->fs_mode == -1); }
 };
@@ -87,14 +91,16 @@ int64_t step1234(int64_t thread, int64_t size, void* argument) {
   auto& a = *static_cast<fourstep_args<R>*>(argument);
   const Team team{static_cast<int>(thread), static_cast<int>(size), &a.meeting};
   constexpr int64_t unit = 128 / sizeof(std::complex<R>);
-  const auto buffer_for = [](Range share, const dft_node* step) {
-    return Temporary(share.empty() ? 0 : step->step_work_bytes, 4096);
+  char* const mine = a.buffers ? a.buffers + thread * a.buffer_bytes() : nullptr;
+  const auto buffer_for = [mine](Range share, const dft_node* step) {
+    return Temporary(mine || share.empty() ? 0 : step->step_work_bytes, 4096);
   };
+  const auto data_of = [mine](const Temporary& buffer) { return mine ? mine : buffer.template as<void>(); };
   const Range columns = block_split(a.plan->fs_len_b, size, thread, unit);
   {
     const Temporary buffer = buffer_for(columns, a.plan->fs_node_1);
     if (!buffer) a.columns.add(no_memory);
-    else if (!columns.empty()) a.columns.add(transform_columns(a, columns, buffer.template as<void>()));
+    else if (!columns.empty()) a.columns.add(transform_columns(a, columns, data_of(buffer)));
   }
   // Before the threads meet: once results have gone to the destination it's too late to fail.
   const Range rows = block_split(a.plan->fs_len_a, size, thread, unit);
@@ -102,7 +108,7 @@ int64_t step1234(int64_t thread, int64_t size, void* argument) {
   if (!buffer) a.columns.add(no_memory);
   team.barrier();
   if (a.columns != success) return a.columns;  // for all threads alike
-  return rows.empty() ? success : transform_rows(a, rows, unit, buffer.template as<void>());
+  return rows.empty() ? success : transform_rows(a, rows, unit, data_of(buffer));
 }
 
 // Nonzero, with nothing changed, when there is no memory for it.
@@ -125,6 +131,10 @@ int32_t via_2d(const void* in, void* out, dft_node* node) {
   const auto run = [&] {
     return static_cast<int32_t>(node->thread_methods->ttl_parallel_team(node->thread_limit, step1234<R>, &a));
   };
+  const bool changes_data = a.inside_data() && node->placement == in_place;
+  const Temporary buffers(changes_data ? node->thread_limit * a.buffer_bytes() : 0, 4096);
+  if (!buffers) return no_memory;
+  a.buffers = buffers.template as<char>();
   if (a.transposed_first() && transpose(a) != success) return no_memory;
   if (a.inside_data()) return run();
   a.work_area = static_cast<C*>(cache_alloc(plan, plan->fs_ld * plan->fs_len_a * sizeof(C)));

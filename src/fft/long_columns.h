@@ -39,6 +39,7 @@ class LongColumns {
       return status;
     };
     SharedStatus status;
+    CallersBuffer callers{work};
     run_team(threads_for(top_, INT64_MAX), [&](Team team) {
       constexpr int64_t tile = 64;
       const Range rows = block_split(column->length, team.size, team.rank, tile);
@@ -52,7 +53,7 @@ class LongColumns {
         each_element([in](C& element, int64_t place) { element = in[place]; });
         team.barrier();
       }
-      ThreadBuffer buffer(top_->thread_work_bytes, team, work);
+      ThreadBuffer buffer(top_->thread_work_bytes, team, callers);
       status.add(run_piece(block_split(count_, team.size, team.rank), buffer, each_line));
       if (!out) return;
       team.barrier();

@@ -59,18 +59,23 @@ extern "C" void ozr_dft_fxtr_mem_methods_init(void* ext_memory) {
   if (!methods.load()) methods.compare_exchange_strong(none, &methods_for(ext_memory != nullptr));
 }
 
-bool ThreadBuffer::take() {
-  if (ready_) return true;
-  const bool fits = bytes_ < static_cast<int64_t>(sizeof area_);
-  void* const buffer = fits ? area_ : take_buffer(bytes_, 64);
-  if (!buffer) return false;
-  if (fits) put_out_of_bounds(area_ + bytes_, sizeof area_ - bytes_);
-  data_ = buffer;
-  allocated_ = !fits;
-  return ready_ = true;
+void* ThreadBuffer::take() {
+  if (bytes_ == 0) return nullptr;
+  if (!shares_ && !own_) {
+    const bool fits = bytes_ < static_cast<int64_t>(sizeof area_);
+    own_ = fits ? area_ : take_buffer(bytes_, 64);
+    if (fits) put_out_of_bounds(area_ + bytes_, sizeof area_ - bytes_);
+    shares_ = !own_;
+  }
+  if (!shares_) return own_;
+  ozr_serv_lock(&callers_.lock);
+  return callers_.data;
+}
+void ThreadBuffer::give_back() {
+  if (bytes_ > 0 && shares_) ozr_serv_unlock(&callers_.lock);
 }
 ThreadBuffer::~ThreadBuffer() {
-  if (allocated_) give_back_buffer(data_);
+  if (own_ && own_ != area_) give_back_buffer(own_);
   let_back_in(area_, sizeof area_);
 }
 

@@ -48,23 +48,32 @@ class Temporary {
   void* data_;
 };
 
+// The work buffer of the calling thread, which those without memory for their own use in turn: once some threads have
+// written their results it is too late to fail.
+struct CallersBuffer {
+  void* data;
+  int32_t lock = 0;
+};
+
 // The work buffer of one thread in one region, found when the thread first has work: the caller's for thread 0, else
 // from this thread's stack if it fits.
 class ThreadBuffer {
  public:
-  ThreadBuffer(int64_t bytes, Team team, void* callers)
-      : bytes_(bytes), data_(callers), ready_(team.master() || bytes == 0) {}
+  ThreadBuffer(int64_t bytes, Team team, CallersBuffer& callers)
+      : bytes_(bytes), callers_(callers), shares_(team.master()) {}
   ~ThreadBuffer();
   ThreadBuffer(const ThreadBuffer&) = delete;
 
-  bool take();  // false without memory
-  void* data() const { return data_; }
+  // For one piece of work, in which the threads don't meet.
+  void* take();
+  void give_back();
 
  private:
   alignas(64) char area_[16384];
   int64_t bytes_;
-  void* data_;
-  bool ready_, allocated_ = false;
+  CallersBuffer& callers_;
+  void* own_ = nullptr;
+  bool shares_;
 };
 
 }  // namespace ozr::fft

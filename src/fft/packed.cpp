@@ -102,15 +102,13 @@ class Packed {
     return status;
   }
 
-  static int32_t real_columns(dft_node* node, const R* in, int64_t in_middle, R* out, int64_t out_middle, void* work) {
+  static int32_t real_columns(dft_node* node, const R* in, int64_t in_middle, R* out, int64_t out_middle, R* line,
+                              void* work) {
     dft_node* const column = node->child;
     const bool from_input = backward && !same_place;  // otherwise the rows have left them in the output
     const R* const source = from_input ? in : out;
     const int64_t s0 = from_input ? node->in_stride : step(node), s1 = from_input ? column->in_stride : step(column);
     const bool squeeze = from_input && in != out && node->packed_format == packed_with_gaps;
-    const Temporary buffer((column->length + 2) * sizeof(R), 4096);
-    if (!buffer) return no_memory;
-    R* const line = buffer.template as<R>();
     int32_t status = real_column(column, source, s1, out, step(column), squeeze, line, work);
     if (status == success && node->length % 2 == 0)
       status = real_column(column, source + in_middle * s0, s1, out + out_middle * step(node), step(column), squeeze,
@@ -119,14 +117,14 @@ class Packed {
   }
 
   // The real columns are dealt out as if they were one pair more, in front of the others.
-  static int32_t columns(dft_node* node, const R* in, Columns from, R* out, Columns to, void* work) {
+  static int32_t columns(dft_node* node, const R* in, Columns from, R* out, Columns to, R* line, void* work) {
     constexpr int64_t pairs_in_a_line = 32 / sizeof(R);
     const Granule granule(step(node) == 1 ? pairs_in_a_line : 1, reinterpret_cast<const std::complex<R>*>(out));
     return in_pieces(
         node, 1 + (node->length - 1) / 2, work,
         [&](Range r, void* buffer) {
           if (r.first > 0) return pairs(node, in, from, out, to, {r.first - 1, r.count}, buffer);
-          const int32_t status = real_columns(node, in, from.middle, out, to.middle, buffer);
+          const int32_t status = real_columns(node, in, from.middle, out, to.middle, line, buffer);
           return status == success && r.count > 1 ? pairs(node, in, from, out, to, {0, r.count - 1}, buffer) : status;
         },
         granule);
@@ -136,16 +134,19 @@ class Packed {
     OZR_ROAD("fft.packed.inside_2d");
     const int64_t n = node->length, lines = node->child->length;
     const Columns outer = Columns::of(node->packed_format, n);
+    const Temporary column((lines + 2) * sizeof(R), 4096);
+    if (!column) return serial(node, in, out, 1, work);
+    R* const line = column.template as<R>();
     if constexpr (!backward) {
       const int32_t status = rows(node, in, out, work);
       const bool done = lines == 1 && node->packed_format != packed_with_gaps;  // else the real columns get their zeros
-      return status != success || done ? status : columns(node, in, outer, out, outer, work);
+      return status != success || done ? status : columns(node, in, outer, out, outer, line, work);
     } else {
       if (!same_place && (n == 1 || lines == 1)) return serial(node, in, out, 1, work);
       // Real lines of their own have no room for gaps.
       const bool no_gaps = !same_place && in != out && node->packed_format == packed_with_gaps;
       const Columns inner = no_gaps ? Columns::of(packed_ends_first, n) : outer;
-      const int32_t status = columns(node, in, outer, out, inner, work);
+      const int32_t status = columns(node, in, outer, out, inner, line, work);
       return status != success ? status : rows(node, in, out, work);
     }
   }

@@ -79,15 +79,18 @@ class SharedStatus {
 template <class Kernel>
 int32_t run_piece(Range piece, ThreadBuffer& buffer, Kernel& kernel) {
   if (piece.empty()) return success;
-  return buffer.take() ? kernel(piece, buffer.data()) : no_memory;
+  const int32_t status = kernel(piece, buffer.take());
+  buffer.give_back();
+  return status;
 }
 
 // deal(team) names the piece of each thread.
 template <class Deal, class Kernel>
 int32_t deal_to_team(const dft_node* node, int64_t threads, void* work, Deal deal, Kernel kernel) {
   SharedStatus status;
+  CallersBuffer callers{work};
   run_team(threads, [&](Team team) {
-    ThreadBuffer buffer(node->thread_work_bytes, team, work);
+    ThreadBuffer buffer(node->thread_work_bytes, team, callers);
     status.add(run_piece(deal(team), buffer, kernel));
   });
   return status;

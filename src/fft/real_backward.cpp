@@ -39,13 +39,10 @@ struct RealBackward {
 
   // Columns 0 and, if n is even, n/2: only the real part of their results counts, which is the result of their
   // conjugate-even part. So both of them make one complex column.
-  static int32_t edge_columns(const dft_node* node, const C* in, R* out, int64_t middle_place, void* work) {
+  static int32_t edge_columns(const dft_node* node, const C* in, R* out, int64_t middle_place, C* line, void* work) {
     dft_node* const column = node->child;
     const int64_t lines = column->length;
     const bool even = node->length % 2 == 0;
-    const Temporary temporary(lines * sizeof(C), 4096);
-    if (!temporary) return no_memory;
-    C* const line = temporary.template as<C>();
     const auto even_part = [=](const C* x, int64_t k) {
       const int64_t mirrored = k == 0 ? 0 : lines - k;
       return (x[k * column->in_stride] + std::conj(x[mirrored * column->in_stride])) * R(0.5);
@@ -81,13 +78,15 @@ struct RealBackward {
       });
     }
 
+    const Temporary edges(lines * sizeof(C), 4096);
+    if (!edges) return serial(node, in, out, 1, work);
     const auto chunks = [](int64_t items) {
       return [items](Team team) { return ceil_chunks(items, team.size, team.rank); };
     };
     const int32_t status = deal_to_team(node, threads, work, chunks(columns), [&](Range r, void* buffer) {
       int32_t own = success;
       if (r.first == 0) {
-        own = edge_columns(node, in, out, middle_place, buffer);
+        own = edge_columns(node, in, out, middle_place, edges.template as<C>(), buffer);
         ++r.first, --r.count;
       }
       if (own == success && !r.empty())
@@ -143,7 +142,7 @@ struct RealBackward {
     const bool direct = node->placement != out_of_place && shares_lines(Grid::of_real(node, true));
     const int64_t reals = 2 * (node->length / 2 + 1) * (node->size_prod / node->length);
     const Temporary temporary(direct ? 0 : reals * sizeof(R), 4096);
-    if (!temporary) return no_memory;
+    if (!temporary) return serial(node, in, out, 1, work);
     CompactChain copies(node);
     dft_node* const layout = direct ? node : copies.top();
     R* const spectrum = direct ? out : temporary.template as<R>();

@@ -47,8 +47,9 @@ struct RealForward {
       return own;
     };
     SharedStatus status;
+    CallersBuffer callers{work};
     run_team(threads_for(node, std::max(rows, columns)), [&](Team team) {
-      ThreadBuffer buffer(node->thread_work_bytes, team, work);
+      ThreadBuffer buffer(node->thread_work_bytes, team, callers);
       status.add(run_piece(ceil_chunks(rows, team.size, team.rank), buffer, transform_rows));
       team.barrier();
       if (status != success || rows == 1) return;

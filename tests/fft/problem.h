@@ -93,7 +93,7 @@ class Problem {
   }
 
   // Runs one direction and gives the largest error, relative to the largest value; infinite if it failed or wrote
-  // outside the result.
+  // outside the result, and not a number if it failed after it had changed its data.
   double error(const ozr_fft* fft, bool backward) const {
     const Places &from = backward ? spectrum : data, &to = backward ? data : spectrum;
     const double factor = backward ? 2.0 * points() : 0.5;
@@ -102,7 +102,10 @@ class Problem {
     std::vector<R>& out = shape.out_of_place ? other : in;
     const int32_t status =
         backward ? ozr_fft_backward(fft, in.data(), out.data()) : ozr_fft_forward(fft, in.data(), out.data());
-    if (status != OZR_FFT_SUCCESS) return std::numeric_limits<double>::infinity();
+    if (status != OZR_FFT_SUCCESS) {
+      const auto kept = [&](const Place& p) { return in[p.at] == p.value + p.unreal; };
+      return std::all_of(from.begin(), from.end(), kept) ? INFINITY : NAN;
+    }
     std::vector<double> found, expected;
     for (const Place& p : to) {
       found.push_back(out[p.at] / p.unit), expected.push_back(p.value / p.unit * factor);
