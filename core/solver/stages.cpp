@@ -8,7 +8,7 @@
 // So nothing that passes between them depends on the factor: each may take a better one.
 //
 // Where S has the errors of one factor, its stages have them, too, and they cancel. So either S and all stages are made
-// by the plain factor, or all are as exact as T allows (eliminate).
+// by the plain factor, or all are as exact as T allows (iterative/exact.cpp).
 #include "core/solver/handle.h"
 #include "core/solver/stage_errors.h"
 
@@ -59,10 +59,13 @@ int Solver<I, T>::solve_stage(Attempt& attempt, Solving& solving) {
   if (user.stage == Stage::diagonal) {
     if (const int error = attempt.engine->solve(user)) return error;
     double missed = 0;
-    if (questionable || hides_b(user, attempt.factor))
-      if (const int error = solve_schur(attempt.system(user.op), user.nrhs, given, user.x, missed)) return error;
+    if (questionable || hides_b(user, attempt.factor)) {
+      fill(b.data(), [&](int64_t i, bool marked) { return marked ? given[i] : T(0); });
+      if (const int error = solve_exactly(attempt.system(user.op), Sought::marked, user.nrhs, b.data(), user.x, missed))
+        return error;
+    }
     fill(user.x, [&](int64_t i, bool marked) { return marked ? found[i] : given[i]; });
-    return missed > Rule::half_of_digits ? OZR_SOLVER_POOR_SOLUTION : OZR_SOLVER_SUCCESS;
+    return missed > Rule::allowed(Purpose::schur_complement, false) ? OZR_SOLVER_POOR_SOLUTION : OZR_SOLVER_SUCCESS;
   }
   const bool forward = user.stage == Stage::forward,
              exact = questionable && (attempt.findings.exact_s || own.settings.schur == OZR_SOLVER_SCHUR_FACTORED);
@@ -76,16 +79,13 @@ int Solver<I, T>::solve_stage(Attempt& attempt, Solving& solving) {
     const int error = attempt.engine->solve({user.op, Stage::backward, user.nrhs, b.data(), user.x});
     return error || !questionable ? error : try_stages(attempt, user, known_b(solving));
   }
-  Array<T> x;
-  if (!x.take(own, size)) return OZR_SOLVER_NO_MEMORY;
   fill(b.data(), [&](int64_t i, bool marked) { return marked && !forward ? T(0) : given[i]; });
-  fill(x.data(), [&](int64_t i, bool marked) { return marked && !forward ? given[i] : T(0); });
+  fill(user.x, [&](int64_t i, bool marked) { return marked && !forward ? given[i] : T(0); });
   double missed;
-  if (const int error =
-          eliminate(attempt.system(user.op), user.nrhs, b.data(), x.data(), forward ? user.x : nullptr, missed))
+  if (const int error = solve_exactly(attempt.system(user.op), forward ? Sought::left : Sought::others, user.nrhs,
+                                      b.data(), user.x, missed))
     return error;
   if (forward) fill(user.x, [&](int64_t i, bool marked) { return marked ? found[i] : given[i]; });
-  else std::copy_n(x.data(), size, user.x);
   if (missed > Rule::allowed(Purpose::schur_complement, false)) return OZR_SOLVER_POOR_SOLUTION;
   return forward ? OZR_SOLVER_SUCCESS : try_stages(attempt, user, known_b(solving));
 }

@@ -332,29 +332,19 @@ class Refinement {
   // What rounding leaves of the large rows can be more than all of a small one, and so is every correction of it. In
   // twice the digits they fall under the small ones.
   int solve_small_rows(int64_t j, int64_t most_steps, int64_t& steps) {
-    Array<Twofold<T>> x, r;
-    Array<T> left, correction, best;
-    if (!x.take(data_, n_) || !r.take(data_, n_) || !left.take(data_, n_) || !correction.take(data_, n_) ||
-        !best.take(data_, n_))
-      return OZR_SOLVER_NO_MEMORY;
-    for (int64_t i = 0; i < n_; ++i) x[i] = {}, x[i].add(x_[i + j * n_]);
-    for (double before = INFINITY; steps < most_steps; ++steps) {
-      if (!find_exact_residual(data_, system_.values, system_.op, b_ + j * n_, x.data(), r.data(), 1))
-        return OZR_SOLVER_NO_MEMORY;
-      for (int64_t i = 0; i < n_; ++i) left[i] = r[i].value();
-      if (const int error = system_.solve(1, left.data(), correction.data())) return error;
-      const double change = largest(correction.data());
-      if (!(change < 0.5 * before)) break;
-      before = change;
-      for (int64_t i = 0; i < n_; ++i) x[i].add(correction[i]), best[i] = x[i].value();
-      const Quality found = measure_(b_ + j * n_, best.data(), left.data());
-      if (!Rule::is_excellent(found)) break;
-      if (!(found.worst_row < quality_[j].worst_row)) continue;
-      entry::copy(&n_, best.data(), &unit, x_ + j * n_, &unit);
-      quality_[j] = found;
-      if (found.worst_row == 0) break;
-    }
-    return OZR_SOLVER_SUCCESS;
+    Array<T> x;
+    if (!x.take(data_, n_)) return OZR_SOLVER_NO_MEMORY;
+    entry::copy(&n_, x_ + j * n_, &unit, x.data(), &unit);
+    const T* const b = b_ + j * n_;
+    return correct_exactly(system_, b, x.data(), most_steps, steps, [&] {
+      const Quality found = measure_(b, x.data(), residuals_.data());
+      if (!Rule::is_excellent(found)) return true;
+      if (found.worst_row < quality_[j].worst_row) {
+        entry::copy(&n_, x.data(), &unit, x_ + j * n_, &unit);
+        quality_[j] = found;
+      }
+      return found.worst_row == 0;
+    });
   }
 
   // By how much could rounding errors in all entries change |x|? With op(B)^T w = sign(x) that is the sum of

@@ -3,6 +3,7 @@
 
 #include <optional>
 
+#include "common/callback.h"
 #include "core/solver/engines/engine.h"
 #include "core/solver/iterative/verdict.h"
 #include "core/solver/prepare/scales.h"
@@ -74,14 +75,20 @@ int try_factor(const System<I, T>& system, RowNorms& norms, Trial& left);
 template <class I, class T>
 int try_schur(const System<I, T>& system, const Exports<I, T>& schur, double& error_of_s, Array<bool>& lost);
 
-// x solves op(B) x = b in the rows without a mark, and has its marked rows from the caller; `left` gets what the marked
-// equations leave of b then. Of these the caller names the one that he wants, and the other may be null: it is as exact
-// as T can hold it, whatever the factor. `error` is what it may have missed. No b counts as zeros.
+// What is asked of op(B) x = b. Marked rows are those of a Schur complement S.
+enum class Sought {
+  all,     // x
+  others,  // its rows without a mark, which solve their equations for the marked ones that x has
+  left,    // what the marked equations leave of b then, in the marked rows of x
+  marked,  // the marked rows of x, where b is zero in the others: they solve with S
+};
+// It is as exact as T can hold it, whatever the factor. `error` is what may be missing. No b counts as zeros.
 template <class I, class T>
-int eliminate(const System<I, T>& system, int64_t columns, const T* b, T* x, T* left, double& error);
-// Solves with S itself, in the marked rows, as exactly.
+int solve_exactly(const System<I, T>& system, Sought sought, int64_t columns, const T* b, T* x, double& error);
+// Corrects x in the same way, until it serves.
 template <class I, class T>
-int solve_schur(const System<I, T>& system, int64_t columns, const T* b, T* x, double& error);
+int correct_exactly(const System<I, T>& system, const T* b, T* x, int64_t most_steps, int64_t& steps,
+                    Callback<bool()> serves);
 // So it makes rows of S anew, a few at once.
 template <class I, class T>
 int make_schur(const System<I, T>& system, const Exports<I, T>& schur, const Array<bool>& rows, int64_t at_once,

@@ -153,11 +153,9 @@ int make_schur(const System<I, T>& system, const Exports<I, T>& exports, const A
   const int64_t n = data.order, size = data.marked;
   const bool symmetric = !data.method().has_u(), hermitian = is_hermitian(data.settings.type);
   const System<I, T> transposed{data, system.scales, system.engine, Op::transposed, system.values};
-  Array<T> x, left;
+  Array<T> x;
   Array<int64_t> row;
-  if (!data.take_permutation() || !x.take(data, n * at_once) || !left.take(data, n * at_once) ||
-      !row.take(data, at_once))
-    return OZR_SOLVER_NO_MEMORY;
+  if (!data.take_permutation() || !x.take(data, n * at_once) || !row.take(data, at_once)) return OZR_SOLVER_NO_MEMORY;
   const auto* const marked = data.record.perm.data() + n - size;
   for (int64_t next = 0;;) {
     int64_t columns = 0;
@@ -166,12 +164,12 @@ int make_schur(const System<I, T>& system, const Exports<I, T>& exports, const A
       if (rows[next]) x[marked[next] + columns * n] = 1, row[columns++] = next;
     if (columns == 0) return OZR_SOLVER_SUCCESS;
     double error;
-    if (const int failed = eliminate(transposed, columns, static_cast<const T*>(nullptr), x.data(), left.data(), error))
+    if (const int failed = solve_exactly<I, T>(transposed, Sought::left, columns, nullptr, x.data(), error))
       return failed;
     error_of_s = std::max(error_of_s, error);
     for (int64_t c = 0; c < columns; ++c)
       for (int64_t i = row[c], j = 0; j < size; ++j) {
-        const T value = -left[marked[j] + c * n];
+        const T value = -x[marked[j] + c * n];
         const bool stored = !exports.schur_ia || !symmetric;
         if (stored || j <= i) row_of_schur(data, exports, i)[j] = hermitian && i == j ? T(std::real(value)) : value;
         if (symmetric && i != j && (stored || j > i))
