@@ -39,22 +39,23 @@ void fill_with_random(Array<T>& x) {
   for (T& value : x) value = real_t<T>(generator() * 2.0 / generator.max() - 1);
 }
 
-// S v. Let x be v in the marked rows, and in the others what makes the rest of B x vanish. What the factor left there
-// after all, the forward stage takes off the product. So S v comes out far more exactly than S itself, if the product
-// isn't rounded before. `x` has v, `product` gets B x; of `result` the marked rows count.
+// S v for so many v. Let x be v in the marked rows, and in the others what makes the rest of B x vanish. What the
+// factor left there after all, the forward stage takes off the product. So S v comes out far more exactly than S
+// itself, if the product isn't rounded before. `x` has v, `product` gets B x; of `result` the marked rows count.
 template <class I, class T>
-int multiply_by_schur(const System<I, T>& system, Array<T>& x, Array<T>& product, Array<T>& result) {
-  if (const int error = system.engine.solve({.stage = Stage::backward, .b = x.data(), .x = result.data()}))
+int multiply_by_schur(const System<I, T>& system, int64_t columns, Array<T>& x, Array<T>& product, Array<T>& result) {
+  if (const int error =
+          system.engine.solve({.stage = Stage::backward, .nrhs = columns, .b = x.data(), .x = result.data()}))
     return error;
   std::swap(x, result);
-  const int64_t n = system.data.order;
+  const int64_t size = system.data.order * columns;
   Array<Twofold<T>> exact, left;
-  if (!exact.take(system.data, n, {}) || !left.take(system.data, n)) return OZR_SOLVER_NO_MEMORY;
-  for (int64_t i = 0; i < n; ++i) exact[i].add(x[i]);
-  if (!find_exact_residual<I, T>(system.data, system.values, system.op, nullptr, exact.data(), left.data(), 1))
+  if (!exact.take(system.data, size, {}) || !left.take(system.data, size)) return OZR_SOLVER_NO_MEMORY;
+  for (int64_t i = 0; i < size; ++i) exact[i].add(x[i]);
+  if (!find_exact_residual<I, T>(system.data, system.values, system.op, nullptr, exact.data(), left.data(), columns))
     return OZR_SOLVER_NO_MEMORY;
-  for (int64_t i = 0; i < n; ++i) product[i] = -left[i].value();
-  return system.engine.solve({.stage = Stage::forward, .b = product.data(), .x = result.data()});
+  for (int64_t i = 0; i < size; ++i) product[i] = -left[i].value();
+  return system.engine.solve({.stage = Stage::forward, .nrhs = columns, .b = product.data(), .x = result.data()});
 }
 
 }  // namespace
@@ -91,51 +92,59 @@ int try_factor(const System<I, T>& system, RowNorms& norms, Trial& left) {
   return OZR_SOLVER_SUCCESS;
 }
 
+// Of two vectors, one random in the units of B, and the same in those of A.
 template <class I, class T>
 int try_schur(const System<I, T>& system, const Exports<I, T>& exports, double& error_of_s, Array<bool>& lost) {
+  using Rule = Verdict<real_t<T>>;
   SolverData<I>& data = system.data;
-  const int64_t n = data.order, size = data.marked;
-  Array<T> v, x, product, exact, left;
-  Array<double> terms, sizes;
-  if (!data.take_permutation() || !v.take(data, size) || !x.take(data, n) || !product.take(data, n) ||
-      !exact.take(data, n) || !terms.take(data, n) || !left.take(data, size) || !sizes.take(data, size) ||
-      !lost.take(data, size, false))
+  const int64_t n = data.order, size = data.marked, count = 2;
+  struct Row {
+    T left[count];
+    double size[count];
+  };
+  Array<T> v, x, product, exact;
+  Array<double> terms;
+  Array<Row> of_s;
+  if (!data.take_permutation() || !v.take(data, size) || !x.take(data, count * n, 0) ||
+      !product.take(data, count * n) || !exact.take(data, count * n) || !terms.take(data, count * n, 0) ||
+      !of_s.take(data, size) || !lost.take(data, size, false))
     return OZR_SOLVER_NO_MEMORY;
   const auto* const rows = data.record.perm.data();
   const auto* const marked = rows + n - size;
   real_t<T> least = std::numeric_limits<real_t<T>>::max();
   for (int64_t k = 0; k < size; ++k) least = std::min(least, system.scales.column(marked[k]));
-  for (const bool in_a : {false, true}) {
-    fill_with_random(v);
-    std::fill(x.begin(), x.end(), T(0));
-    for (int64_t k = 0; k < size; ++k) x[marked[k]] = v[k] *= in_a ? least / system.scales.column(marked[k]) : 1;
-    if (const int error = multiply_by_schur(system, x, product, exact)) return error;
-    std::fill(terms.begin(), terms.end(), 0.0);
-    add_terms(system, x.data(), terms.data());
+  fill_with_random(v);
+  for (int64_t k = 0; k < size; ++k) {
+    x[marked[k]] = v[k];
+    x[marked[k] + n] = v[k] * (least / system.scales.column(marked[k]));
+  }
+  if (const int error = multiply_by_schur(system, count, x, product, exact)) return error;
+  for (int64_t c = 0; c < count; ++c) add_terms(system, &x[c * n], &terms[c * n]);
 
-    for (int64_t k = 0; k < size; ++k) {
-      left[k] = exact[marked[k]];
-      sizes[k] = 0;
+  for (int64_t k = 0; k < size; ++k) of_s[k] = {{exact[marked[k]], exact[marked[k] + n]}, {}};
+  for_each_of_schur(data, exports, [&](int64_t i, int64_t j, T value) {
+    for (int64_t c = 0; c < count; ++c) {
+      const T term = value * x[marked[j] + c * n];
+      of_s[i].left[c] -= term;
+      of_s[i].size[c] += size_of(term);
     }
-    for_each_of_schur(data, exports, [&](int64_t i, int64_t j, T value) {
-      left[i] -= value * v[j];
-      sizes[i] += size_of(value * v[j]);
-    });
+  });
+  Largest worst{error_of_s};
+  for (int64_t c = 0; c < count; ++c) {
     Largest unsolved, wrong, all;
     for (int64_t k = 0; k < n - size; ++k)
-      if (const T r = product[rows[k]]; r != T(0)) unsolved.add(size_of(r) / terms[rows[k]]);
+      if (const T r = product[rows[k] + c * n]; r != T(0)) unsolved.add(size_of(r) / terms[rows[k] + c * n]);
     for (int64_t k = 0; k < size; ++k) {
-      const double scale = in_a ? 1.0 / system.scales.row(marked[k]) : 1, error = size_of(left[k]);
-      all.add(scale * sizes[k]);
+      const double scale = c ? 1.0 / system.scales.row(marked[k]) : 1, error = size_of(of_s[k].left[c]);
+      all.add(scale * of_s[k].size[c]);
       // Where its terms cancel each other, S has no more digits than their rounding leaves.
-      if (!(error <= 10 * Verdict<real_t<T>>::eps * terms[marked[k]])) wrong.add(scale * error);
-      if (error > 10 * Verdict<real_t<T>>::eps * sizes[k]) lost[k] = true;
+      if (!(error <= 10 * Rule::eps * terms[marked[k] + c * n])) wrong.add(scale * error);
+      if (error > 10 * Rule::eps * of_s[k].size[c]) lost[k] = true;
     }
-    Largest worst{error_of_s};
-    if (wrong.value > 0) worst.add(wrong.value / all.value);  // not a number where S left its range
-    error_of_s = worst.value;
-    if (!Verdict<real_t<T>>::is_solved(unsolved.value)) error_of_s = INFINITY;  // the other rows are singular
+    if (wrong.value > 0) worst.add(wrong.value / all.value);    // not a number where S left its range
+    if (!Rule::is_solved(unsolved.value)) worst.add(INFINITY);  // the other rows are singular
   }
+  error_of_s = worst.value;
   return OZR_SOLVER_SUCCESS;
 }
 
