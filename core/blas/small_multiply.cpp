@@ -716,7 +716,7 @@ class RoadChoice {
     const auto apart = [](int64_t ld) { return ld * size % 4096 == 0; };
     if (k_ > 12) pace_ += 0.4 * ((plain_a && apart(g.lda)) + (!plain_b && apart(g.ldb)));
     least_ = plain(m_, n_, plain_a);
-    if (least_ < 40) return;  // the others would hardly save what it takes to compare them
+    if (least_ < (plain_a && m_ >= n_ ? 80 : 40)) return;  // the others would hardly save what it takes to compare them
     if (!is_complex<T> && k_ < long_sum) {
       if (height <= widest) consider(Road::flat_rows, flat(m_, n_, !plain_a) + flat_store(m_, n_));
       if (width <= widest && !plain_a) consider(Road::flat_columns, flat(n_, m_, plain_b));
@@ -730,7 +730,8 @@ class RoadChoice {
     if (!in_order) {
       if (plain_a != plain_b) {
         if (plain_b) consider(Road::dots, dots());
-        else if (std::max(height, width) <= 2 * widest) consider(Road::short_rows, woven());
+        else if (std::max(height, width) <= 2 * widest && (widest < 64 || woven_tiles() <= 2))
+          consider(Road::short_rows, woven());
       } else if (!is_complex<T> && (plain_a ? height : width) <= widest_vector) {
         consider(Road::copied_dots, 12 + dots() + 0.25 * nanoseconds((plain_a ? m_ : n_) * k_));
       }
@@ -763,8 +764,11 @@ class RoadChoice {
   // Eight columns take a vector of sums each, and those of C several stores where they are no whole vector.
   double flat(int64_t few, int64_t many, bool transposed) const {
     return 8.5 + 0.2 * nanoseconds(many) +
-           nanoseconds(k_) *
-               (4.7 * pace_ * cycle * nanoseconds((many + 7) / 8) + 1.06 + (transposed ? 0.23 * nanoseconds(few) : 0));
+           nanoseconds(k_) * (4.7 * pace_ * cycle * nanoseconds((many + 7) / 8) + 1.06 +
+                              (transposed               ? 0.23
+                               : (few & (few - 1)) != 0 ? 0.07
+                                                        : 0) *
+                                  nanoseconds(few));
   }
   double flat_store(int64_t few, int64_t many) const {
     const int more = std::popcount(static_cast<uint32_t>(few)) - 1;
@@ -788,12 +792,16 @@ class RoadChoice {
            (widest == 64 ? 17 : 12) * nanoseconds(tiles * (k_ / deepest_small_multiply + 1)) +
            pace * cycle * nanoseconds(fours * 2 * (n + (!is_complex<T> && n % columns != 0)) * parts * vectors(k_));
   }
-  // The longer rows fill vectors. Few sums wait for themselves.
+  // The longer rows fill vectors. Few sums wait for themselves. Each tile reads all of them again, from farther away
+  // than the other roads, which go through the depth in slices.
+  int64_t woven_tiles() const {
+    const int64_t most = vectors(std::max(m_, n_)) > 1 ? 6 : 8;
+    return (std::min(m_, n_) * parts + most - 1) / most;
+  }
   double woven() const {
-    const int64_t longer = std::max(m_, n_), shorter = std::min(m_, n_);
-    const int64_t height = vectors(longer), most = height > 1 ? 6 : 8, tiles = (shorter * parts + most - 1) / most;
-    return 18 + (is_complex<T> ? 3 : 1.0) * nanoseconds(m_ * n_) +
-           1.05 * cycle * nanoseconds(k_ * std::max(height * shorter * parts, 4 * tiles)) / 2;
+    const int64_t cycles = std::max(vectors(std::max(m_, n_)) * std::min(m_, n_) * parts, 4 * woven_tiles());
+    return (is_complex<T> ? 28 : 20) + (is_complex<T> ? (widest == 64 ? 4 : 3) : 0.8) * nanoseconds(m_ * n_) +
+           1.05 * cycle * nanoseconds(k_ * cycles) / 2;
   }
   // Both operands are copied, and tiles that C has only a part of take longer.
   double packed(bool plain_a, bool plain_b) const {
@@ -833,6 +841,7 @@ bool is_soon_done(const blas::GemmArguments<T>& g) {
   const int64_t work = g.m * g.n * g.k * size;
   const bool plain_a = is(g.transa, 'N');
   if (plain_a && g.m * size > widest_vector && g.k <= 20) return work <= 256 << 10;
+  if (2 * g.m * size < widest_vector && g.n > 2 * g.m && !(plain_a && is(g.transb, 'N'))) return false;
   return (g.m | g.n | g.k) < 64 && g.k < (plain_a ? 8 + 4 * g.m : 16) && work <= 16 << 10;
 }
 

@@ -20,19 +20,19 @@ template <class T>
 struct Published;
 template <>
 struct Published<float> {
-  static constexpr auto symm = ssymm_, syrk = ssyrk_, syr2k = ssyr2k_;
+  static constexpr auto symm = ssymm_;
 };
 template <>
 struct Published<double> {
-  static constexpr auto symm = dsymm_, syrk = dsyrk_, syr2k = dsyr2k_;
+  static constexpr auto symm = dsymm_;
 };
 template <>
 struct Published<cfloat> {
-  static constexpr auto symm = csymm_, syrk = csyrk_, syr2k = csyr2k_, hemm = chemm_, herk = cherk_, her2k = cher2k_;
+  static constexpr auto symm = csymm_, hemm = chemm_;
 };
 template <>
 struct Published<cdouble> {
-  static constexpr auto symm = zsymm_, syrk = zsyrk_, syr2k = zsyr2k_, hemm = zhemm_, herk = zherk_, her2k = zher2k_;
+  static constexpr auto symm = zsymm_, hemm = zhemm_;
 };
 
 // Orders from which packing pays; measured.
@@ -66,19 +66,9 @@ struct TriangleUpdate {
       : uplo(blas::option_code(uplo, "UL", -1)), op(op), n(n), k(k), target{c, ldc, &part} {}
   TriangleUpdate(const TriangleUpdate&) = delete;
 
-  bool is_sound(int64_t lda, int64_t ldb, int64_t least_depth = 1) const {
-    return uplo >= 0 && n > 0 && k >= least_depth &&
-           blas::gemm_arguments_are_sound(op.a, op.b, n, n, k, lda, ldb, target.ld);
-  }
-  // Without products, and A and B are not read. In single precision the published routines take a beta that is not a
-  // number for zero.
-  bool only_scales(T alpha, int64_t lda, int64_t ldb) const {
-    return (k == 0 || alpha == T(0)) && is_sound(lda, ldb, 0);
-  }
+  // Without products, and A and B are not read.
+  bool only_scales(T alpha) const { return n == 0 || k == 0 || alpha == T(0); }
   void scale_only(T beta) const { scale(n, n, beta, target); }
-  bool is_for_us(int64_t lda, int64_t ldb) const {
-    return is_sound(lda, ldb) && (n >= least_order<T>() || FreeCuts::in_use() || cbwr::strict());
-  }
   void add(T alpha, const T* a, int64_t lda, const T* b, int64_t ldb, T beta) const {
     const auto rows = blas::blas_initialize_matrix(nullptr, nullptr, op.a, n, k, a, lda);
     const auto columns = blas::blas_initialize_matrix(nullptr, nullptr, op.b, k, n, b, ldb);
@@ -87,10 +77,8 @@ struct TriangleUpdate {
   }
 
   // Small ones take a whole product W = alpha*op(A)*op(B), whose transpose is the second product of a rank-2k update.
-  static constexpr int64_t most_elements = 32768 / sizeof(T);
-  bool is_small(int64_t lda, int64_t ldb) const {
-    return is_sound(lda, ldb) && n * n <= most_elements && !cbwr::strict();
-  }
+  static constexpr int64_t most_elements = 48 * 48 * 16 / sizeof(T);  // all below `least_order`
+  bool is_small() const { return n * n <= most_elements && !cbwr::strict(); }
   void add_small(T alpha, const T* a, int64_t lda, const T* b, int64_t ldb, T beta, bool both) const {
     using R = real_t<T>;
     alignas(64) R memory[most_elements * parts];
@@ -151,6 +139,7 @@ bool reports_wrong_argument(const Signature& routine, const TriangleUpdate<T, he
                             int64_t ldb) {
   const int64_t found =
       blas::wrong_gemm_argument(update.op.a, update.op.b, update.n, update.n, update.k, lda, ldb, update.target.ld);
+  if (update.uplo >= 0 && found == 0) return false;
   const int64_t wrong = update.uplo < 0 ? 1
                         : found <= 2    ? found + (found > 0)  // the letters come after uplo
                         : found == 3    ? routine.n
@@ -166,15 +155,11 @@ template <class T, bool hermitian, class S>
 void rank_k(ozr_letter uplo, ozr_letter trans, ozr_in n, ozr_in k, const S* alpha, const T* a, ozr_in lda,
             const S* beta, T* c, ozr_in ldc) {
   const TriangleUpdate<T, hermitian> update(uplo, blas::factors_with_itself<T, hermitian>(trans), *n, *k, c, *ldc);
-  if (update.only_scales(*alpha, *lda, *lda)) return update.scale_only(*beta);
-  if (update.is_for_us(*lda, *lda)) return update.add(*alpha, a, *lda, a, *lda, *beta);
-  if (update.is_small(*lda, *lda)) return update.add_small(*alpha, a, *lda, a, *lda, *beta, false);
   if (reports_wrong_argument({hermitian ? "HERK" : "SYRK", 3, 7, 7, 10}, update, *lda, *lda)) return;
-  const auto published = [&] {
-    if constexpr (hermitian) return Published<T>::herk;
-    else return Published<T>::syrk;
-  }();
-  call_published(published, uplo, trans, n, k, alpha, a, lda, beta, c, ldc);
+  if (update.only_scales(*alpha)) return update.scale_only(*beta);
+  if (*n < least_order<T>() && !FreeCuts::in_use() && update.is_small())
+    return update.add_small(*alpha, a, *lda, a, *lda, *beta, false);
+  update.add(*alpha, a, *lda, a, *lda, *beta);
 }
 
 // S is the type of beta.
@@ -182,18 +167,11 @@ template <class T, bool hermitian, class S>
 void rank_2k(ozr_letter uplo, ozr_letter trans, ozr_in n, ozr_in k, const T* alpha, const T* a, ozr_in lda, const T* b,
              ozr_in ldb, const S* beta, T* c, ozr_in ldc) {
   const TriangleUpdate<T, hermitian> update(uplo, blas::factors_with_itself<T, hermitian>(trans), *n, *k, c, *ldc);
-  if (update.only_scales(*alpha, *lda, *ldb)) return update.scale_only(*beta);
-  if (update.is_small(*lda, *ldb)) return update.add_small(*alpha, a, *lda, b, *ldb, T(*beta), true);
-  if (update.is_for_us(*lda, *ldb)) {
-    update.add(*alpha, a, *lda, b, *ldb, *beta);
-    return update.add(hermitian ? conjugate(*alpha) : *alpha, b, *ldb, a, *lda, T(1));
-  }
   if (reports_wrong_argument({hermitian ? "HER2K" : "SYR2K", 3, 7, 9, 12}, update, *lda, *ldb)) return;
-  const auto published = [&] {
-    if constexpr (hermitian) return Published<T>::her2k;
-    else return Published<T>::syr2k;
-  }();
-  call_published(published, uplo, trans, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
+  if (update.only_scales(*alpha)) return update.scale_only(*beta);
+  if (update.is_small()) return update.add_small(*alpha, a, *lda, b, *ldb, T(*beta), true);
+  update.add(*alpha, a, *lda, b, *ldb, *beta);
+  update.add(hermitian ? conjugate(*alpha) : *alpha, b, *ldb, a, *lda, T(1));
 }
 
 // One triangle of a general product, which the published BLAS lacks.
@@ -202,9 +180,8 @@ void gemmt(ozr_letter uplo, ozr_letter transa, ozr_letter transb, ozr_in n, ozr_
            ozr_in lda, const T* b, ozr_in ldb, const T* beta, T* c, ozr_in ldc) {
   const TriangleUpdate<T, false> update(uplo, {transa, transb}, *n, *k, c, *ldc);
   if (reports_wrong_argument({"GEMMT", 4, 8, 10, 13}, update, *lda, *ldb)) return;
-  if (update.only_scales(*alpha, *lda, *ldb)) return update.scale_only(*beta);
-  if (*n < least_order<T>() && update.is_small(*lda, *ldb))
-    return update.add_small(*alpha, a, *lda, b, *ldb, *beta, false);
+  if (update.only_scales(*alpha)) return update.scale_only(*beta);
+  if (*n < least_order<T>() && update.is_small()) return update.add_small(*alpha, a, *lda, b, *ldb, *beta, false);
   update.add(*alpha, a, *lda, b, *ldb, *beta);
 }
 
