@@ -185,16 +185,19 @@ class Bsr : public Shape {
     const bool lower = code.triangle == 'l', forward = lower != spread, by_rows = along_row_ == 1;
     const Conjugation<T> conjugate(code.op == 's' || code.op == 'c');
     for (int64_t step = 0; step < n; ++step) {
-      const int64_t i = forward ? step : n - 1 - step, end = pntre_[i] - start;
-      if constexpr (!spread)
-        beside.template multiply_block_row<size, false, false, true, false>(rest, by_rows, i, y.data, y);
-      int64_t first = pntrb_[i] - start, last = end;  // where blocks on the diagonal are
+      const int64_t i = forward ? step : n - 1 - step, begin = pntrb_[i] - start, end = pntre_[i] - start;
+      int64_t first = begin, last = end;  // where blocks on the diagonal are
       while (first < end && indx_[first] - base_ != i) ++first;
       while (last > first && indx_[last - 1] - base_ != i) --last;
+      const bool has_others = last - first < end - begin;
+      if constexpr (!spread)
+        if (has_others)
+          beside.template multiply_block_row<size, false, false, true, false>(rest, by_rows, i, y.data, y);
       const auto on_diagonal = [&](int64_t r, int64_t c) {
-        T sum = 0;
-        for (int64_t p = first; p < last; ++p)
-          if (indx_[p] - base_ == i) sum += val_[p * lb * lb + r * down_column_ + c * along_row_];
+        const T* const v = val_ + r * down_column_ + c * along_row_;
+        T sum = first < last ? v[first * lb * lb] : T(0);
+        for (int64_t p = first + 1; p < last; ++p)
+          if (indx_[p] - base_ == i) sum += v[p * lb * lb];
         return conjugate(sum);
       };
       T* const to = y.data + i * lb;
@@ -206,7 +209,8 @@ class Bsr : public Shape {
         to[r] = code.diagonal == 'u' ? value : value / on_diagonal(r, r);
       }
       if constexpr (spread)
-        beside.template multiply_block_row<size, false, false, false, true>(rest, by_rows, i, y.data, y);
+        if (has_others)
+          beside.template multiply_block_row<size, false, false, false, true>(rest, by_rows, i, y.data, y);
     }
   }
 

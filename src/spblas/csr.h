@@ -66,8 +66,9 @@ class Csr : public Shape {
 
   // Whether lines are short and of many lengths, more than each of so many threads can learn.
   bool is_ragged(int64_t threads, int64_t loops) const {
-    constexpr int64_t least_lines = 16384, most_entries = 3;
-    return order_ * loops >= threads * least_lines && pntre_ == pntrb_ + 1 && stored() <= most_entries * order_ &&
+    constexpr int64_t learned = 56000, most_entries = 3;  // lines and entries, as each decides on a jump
+    return (order_ + stored()) * loops >= threads * learned && pntre_ == pntrb_ + 1 &&
+           stored() <= most_entries * order_ &&
            lengths_vary(order_, [this](int64_t line) { return pntre_[line] - pntrb_[line]; });
   }
   // Calls f(line, column, value) for the entries of up to `ragged_run` lines, in one loop for all.

@@ -227,6 +227,8 @@ OZR_INLINE void product_loop(const Plan<T> plan, const Matrix a, Range lines, Wi
   using C = Cells<T, bytes>;
   constexpr int step = C::elements, cells = Width::most / step;
   constexpr bool in_pieces = sums == Sums::in_pieces;
+  constexpr bool in_pairs = whole && is_complex<T> && Width::most == 1 && HasPairs<Matrix, T>;
+  constexpr bool turns = sums == Sums::by_turns || (in_pairs && own && !mirrored);
   constexpr bool apart =
       is_complex<T> && own && !mirrored && cells <= 4 && (bytes > 0 || (sizeof(T) == 8 && !X::rows_together));
   using Products = spblas::Products<T, bytes, apart>;
@@ -274,15 +276,14 @@ OZR_INLINE void product_loop(const Plan<T> plan, const Matrix a, Range lines, Wi
       }
     };
     if constexpr (in_pieces) a.entries(line, entry, put_aside);
-    else if constexpr (sums == Sums::by_turns) {
+    else if constexpr (turns) {
       Products others[cells];
       a.entries_in_pairs(
           line, entry, [&](int64_t j, Value v) __attribute__((always_inline)) {
             for (int c = 0; c < cells; ++c) others[c].add(v, plan.conjugate_own, x(j, width.place(c * step)));
           });
       for (int c = 0; c < cells; ++c) products[c].add(others[c]);
-    } else if constexpr (whole && is_complex<T> && Width::most == 1 && HasPairs<Matrix, T>)
-      a.entries_in_pairs(line, entry, entry);
+    } else if constexpr (in_pairs) a.entries_in_pairs(line, entry, entry);
     else a.entries(line, entry);
     if (!own && !ones) continue;
     for (int c = 0; c < cells; ++c) sum[c] = products[c].total(factor);
@@ -604,10 +605,11 @@ template <bool apart, class T, class Matrix, bool by_rows, class Y>
 void product_columns(const Plan<T>& plan, const Matrix& a, Range lines, Range columns, View<const T, by_rows> x, Y y) {
   constexpr int64_t line = line_columns<T>;
   constexpr int64_t rows = Matrix::line_is_row ? FullLines<T>::most_rows : 512;  // a triple is a line of its own
-  // Sums over rows are quicker in a full line than in halves that overlap.
+  // The sums of long rows are quicker in a full line than in halves that overlap, if that is all.
   constexpr bool full_lines = apart && by_rows;
   const int64_t few = columns.count % line;
-  const bool fills_up = full_lines && !std::has_single_bit(uint64_t(few)) && few > 0;
+  const bool fills_up =
+      full_lines && few == columns.count && !std::has_single_bit(uint64_t(few)) && a.stored() >= 12 * a.lines();
   const bool one_block = !fills_up && columns.count <= 2 * line;
   const int64_t tile = !by_rows ? std::min<int64_t>(8192, BusyRows<T>::piece) : one_block ? BusyRows<T>::piece : rows;
   // But entries that lie anywhere need the few columns of x in the cache, for all lines.

@@ -23,13 +23,15 @@ class Shape {
   Shape(Code code, int64_t rows, int64_t columns)
       : rows_(std::max<int64_t>(rows, 0)),
         columns_(std::max<int64_t>(columns, 0)),
-        order_(code.type == 'g' ? rows_ : std::min(rows_, columns_)) {}
+        order_(code.type == 'g' ? rows_ : std::min(rows_, columns_)),
+        results_(result(code).count) {}
 
   static constexpr bool pauses = false;
 
   int64_t rows() const { return rows_; }
   int64_t columns() const { return columns_; }
   int64_t order() const { return order_; }
+  int64_t results() const { return results_; }
   // The rows of a product's result and operand.
   Range result(Code code) const { return {0, code.op == 't' || code.op == 'c' ? columns_ : rows_}; }
   Range operand(Code code) const { return {0, code.op == 't' || code.op == 'c' ? rows_ : columns_}; }
@@ -43,7 +45,7 @@ class Shape {
   int64_t worth_by_columns(int64_t) const { return std::max(rows_, columns_) < 100 ? 1 : INT32_MAX; }
 
  protected:
-  int64_t rows_, columns_, order_;
+  int64_t rows_, columns_, order_, results_;
 };
 
 // To ask for the thread count takes as long as a small product, so it comes last.
@@ -65,7 +67,8 @@ double microseconds_for(int64_t entries, int64_t columns = 1, bool by_rows = tru
 constexpr core::TeamCost product_cost{.late = 6, .regions = 1};
 
 // A line takes as long as an entry, and by columns some more for each of them. All take twice as long where the longer
-// dense operand leaves the nearest cache. Elements of blocks take longer with several columns.
+// dense operand leaves the nearest cache. Elements of blocks take longer with several columns. The result is written,
+// also where it is longer than all that the entries reach.
 template <class T, class Matrix>
 double microseconds_alone(const Matrix& a, int64_t columns, bool by_rows) {
   constexpr int64_t near = 1 << 20;
@@ -74,7 +77,8 @@ double microseconds_alone(const Matrix& a, int64_t columns, bool by_rows) {
   const bool slow = columns > 1 && requires { a.block_size(); };
   const double ends =
       by_rows || columns == 1 ? 0 : (is_complex<T> ? 8e-4 : 3e-4) * static_cast<double>(lines * columns);
-  return (far ? 2 : 1) * (microseconds_for<T>(a.stored() * (slow ? 2 : 1) + lines, columns, by_rows) + ends);
+  const double written = 7e-6 * sizeof(T) * static_cast<double>(a.results() * columns);
+  return (far ? 2 : 1) * (microseconds_for<T>(a.stored() * (slow ? 2 : 1) + lines, columns, by_rows) + ends) + written;
 }
 
 template <class T, class Matrix>

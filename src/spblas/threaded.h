@@ -16,6 +16,7 @@
 #include "common/road.h"
 #include "common/team.h"
 #include "common/work.h"
+#include "core/service/waking.h"
 #include "spblas/engine.h"
 #include "spblas/operations.h"
 #include "spblas/runs.h"
@@ -205,10 +206,9 @@ bool product_shared(Plan<T> plan, const Matrix& a, View<const T, by_rows> x, Vie
   };
   if (2 * pieces > threads && !(by_rows && pieces <= threads && banded())) return false;
   // Each thread clears a result of its own and adds it up, which can take longer than it saves.
-  const int64_t added = (plan.own && plan.mirrored ? 2 : 1) * a.stored(), bytes = sizeof(T) * length * columns;
-  const auto alone = [&](int64_t some) {
-    return 1.2 * (bytes > near_result ? 2 : 1) * microseconds_for<T>(added, some, by_rows);
-  };
+  const int64_t times = plan.own && plan.mirrored ? 2 : 1, added = times * a.stored(),
+                bytes = sizeof(T) * length * columns;
+  const auto alone = [&](int64_t some) { return times * microseconds_alone<T>(a, some, by_rows); };
   // Else the columns are shared out, and some thread has `most`. By rows each cache line of them takes its own time.
   const int64_t most = std::min(columns, (pieces + threads - 1) / threads * together);
   const double one = alone(columns);
@@ -333,13 +333,16 @@ void multiply(Code code, const Matrix& a, T alpha, View<const T, by_rows> x, T b
   if (columns < 1 || result.empty() || multiply_without_entries(code, a, alpha, x, beta, y, columns)) return;
   Plan<T> plan(code, alpha, beta);
   if (!Matrix::line_is_row && code.type == 'd') std::swap(plan.own, plan.mirrored);  // the same for a diagonal
-  const int64_t loops = by_rows ? 1 : (columns + 3) / 4;
+  const auto loops_for = [](int64_t some) { return by_rows ? 1 : (some + 3) / 4; };
   if constexpr (Matrix::line_is_row)
     if (plan.rows_apart()) {
       const int64_t threads = threads_for_lines<T>(a, columns, 8000, by_rows);
-      const auto look = [&](Team team) {
+      const bool alone =
+          threads > 1 && core::done_before_others_wake(threads, microseconds_alone<T>(a, columns, by_rows));
+      const int64_t awake = alone ? 1 : threads;
+      const auto look = [&] {  // the result must not depend on who is awake
         Plan<T> own = plan;
-        own.look_at_lines(a, team.size, loops);
+        own.look_at_lines(a, threads, loops_for(columns));
         return own;
       };
       bool done = false;
@@ -347,16 +350,16 @@ void multiply(Code code, const Matrix& a, T alpha, View<const T, by_rows> x, T b
         if (const int64_t x_rows = plan.square ? a.order() : a.columns();
             code.type != 'd' && gains_by_rows(plan, a, columns, x_rows, threads))
           if (const CopiesByRows<T> copies(columns, x_rows, threads * CopiesByRows<T>::few_rows); copies) {
-            run_hot_team(threads, [&](Team team) {
-              product_by_rows<true>(team, copies, look(team), a, all, x, x_rows, y, a.lines());
+            run_hot_team(awake, [&](Team team) {
+              product_by_rows<true>(team, copies, look(), a, all, x, x_rows, y, a.lines());
             });
             done = true;
           }
       if (!done)
-        run_hot_team(threads, [&](Team team) {
+        run_hot_team(awake, [&](Team team) {
           const Range mine = a.cut(team.size, team.rank);
           if (code.type == 'd') multiply_diagonal(plan, a, mine, all, x, y);
-          else product_columns<true>(look(team), a, mine, all, x, y);
+          else product_columns<true>(look(), a, mine, all, x, y);
         });
       return scale(beta, y, {a.lines(), result.count - a.lines()}, all);  // what a smaller square does not reach
     }
@@ -371,7 +374,8 @@ void multiply(Code code, const Matrix& a, T alpha, View<const T, by_rows> x, T b
   const int64_t pieces = whole_rows ? 1 : (end + before + together - 1) / together;
   const double same_lines = microseconds_in_same_lines<T>(a, by_rows, result.count, y.ld);
   if (product_shared(plan, a, x, y, result.count, columns, pieces, whole_rows ? columns : together, same_lines)) return;
-  plan.look_at_lines(a, 1, loops);
+  const int64_t threads = threads_for_columns<T>(a, columns, pieces, by_rows, same_lines);
+  plan.look_at_lines(a, 1, loops_for((columns + threads - 1) / threads));
   const auto multiply_some = [&](Range mine) {
     if constexpr (!by_rows)
       if (mine.count == 1) {
@@ -388,7 +392,7 @@ void multiply(Code code, const Matrix& a, T alpha, View<const T, by_rows> x, T b
     add_ones(plan, a, mine, x, y);
     product_columns<false>(plan, a, {0, a.lines()}, mine, x, y);
   };
-  run_hot_team(threads_for_columns<T>(a, columns, pieces, by_rows, same_lines), [&](Team team) {
+  run_hot_team(threads, [&](Team team) {
     if (team.size == 1) return multiply_some(all);
     const Range lines = block_split(end + before, team.size, team.rank, together);
     const int64_t first = std::max<int64_t>(lines.first - before, 0);

@@ -8,14 +8,18 @@ namespace ozr::sparse {
 namespace {
 
 // The default procedure multiplies a vector with a transpose by adding its entries to zeros. Where they are fewer, most
-// rows of a transposed copy would be empty, and each costs more than a zero.
+// rows of a transposed copy would be empty. Each costs more than a zero: in slices a little, else as much as some
+// entries, but the default procedure soon guesses wrong which rows have some.
 template <class T, class I>
-bool leaves_zeros(const Handle<T, I>& h, const Plan<T, I>& plan) {
+bool leaves_zeros(const Handle<T, I>& h, const Plan<T, I>& plan, bool in_slices = true) {
+  constexpr int64_t learned = 4000;
   const Purpose& p = plan.purpose;
   const int64_t entries = span(*h.inner), results = h.cols;
+  const bool few = results >= 4 * h.rows && results > 2 * entries;
   return p.op != OZR_SPARSE_PLAIN && p.descriptor.type == OZR_SPARSE_GENERAL && p.kind == OZR_SPARSE_MV &&
          plan.expected_calls != OZR_SPARSE_CALLS_FORCE_ESB && plan.expected_calls != OZR_SPARSE_CALLS_FORCE_DIA &&
-         results > entries && (entries < 8000 || ozr_serv_get_max_threads() == 1);
+         (few || (!in_slices && results > entries && entries < learned)) &&
+         (entries < 8000 || ozr_serv_get_max_threads() == 1);
 }
 
 // Rows with gaps are left to the default procedure.
@@ -87,7 +91,7 @@ int analyse_csr_mv(Handle<T, I>& h, Plan<T, I>& plan) {
     else if (means.matrix == h.inner && plan.purpose.kind == OZR_SPARSE_MV && !is_complex<T> &&
              lengths_vary<T, I>(*h.inner))
       means = {};
-    else if (was_made_uneven(h, means)) means = {};
+    else if (leaves_zeros(h, plan, false) || was_made_uneven(h, means)) means = {};
   });
 }
 

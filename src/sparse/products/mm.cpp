@@ -60,10 +60,10 @@ Rows<T, I> rest_of(Rows<T, I> a, int64_t first) {
 }
 
 // The same through a copy of some columns of X by rows: an entry then meets them all in a cache line or two. False,
-// with nothing done, where most of the copy would lie in other cores' caches, or without memory for it.
+// with nothing done, where few rows of it would be read, or most of it lie in other cores' caches, or without memory.
 template <class T, class I>
 bool through_copy(const Rows<T, I>& a, const PanelProduct<T>& all) {
-  if (shares_of_rows(a, all.columns, false).count() > 2) return false;
+  if (a.cols > 3 * a.rows + span(a) || shares_of_rows(a, all.columns, false).count() > 2) return false;
   const int64_t size = a.block_size, ld = std::min<int64_t>(all.columns, 128 / sizeof(T));
   const int64_t run = 1 + 63 / size, tile_size = run * size * ld;
   const auto shares = shares_of_rows(a, ld);
@@ -116,9 +116,18 @@ bool suits_own_kernels(const Rows<T, I>& a, const Call<T>& call) {
   return gaps || columns * sizeof(T) > 128;
 }
 
+// Whether a product with a transpose had better add its entries to zeros than go through the rows of the copy, which
+// mostly have none. An entry takes the longer, the more of Y it meets, and a row of blocks saves more.
+template <class T, class I>
+bool adds_to_zeros(const Rows<T, I>& a, const Call<T>& call) {
+  if (!mostly_empty(a)) return false;
+  if (a.rows >= 4 * a.cols || 16 * span(a) < a.rows) return true;
+  return a.block_size == 1 && (!call.by_rows() || call.columns * sizeof(T) <= 64);
+}
+
 // The default procedure multiplies with a transpose as it goes through the matrix itself. That is quicker
-// - on one thread, where the copy has more rows than entries, where few columns meet short rows that only the copy has
-//   in many lengths, or where four real ones, which fill its vectors, meet an X far longer than Y;
+// - on one thread, where it leaves zeros, where few columns meet short rows that only the copy has in many lengths, or
+//   where four real ones, which fill its vectors, meet an X far longer than Y;
 // - on more, where threads that share out the columns have less to do than with all those rows.
 template <class T, class I>
 bool suits_default(const Rows<T, I>& a, const Means<T, I>& means, const Call<T>& call) {
@@ -127,7 +136,7 @@ bool suits_default(const Rows<T, I>& a, const Means<T, I>& means, const Call<T>&
   const bool few = columns <= (is_complex<T> ? 2 : 4), full = !is_complex<T> && columns == 4 && a.block_size == 1;
   const double alone = spblas::microseconds_for<T>(span(a) * a.area(), columns, call.by_rows());  // by the default
   if (threads == 1 || (mostly_empty(a) && !core::worth_a_team(alone, threads, spblas::product_cost)))
-    return mostly_empty(a) || (means.made_uneven && few) || (full && a.cols >= 16 * a.rows);
+    return adds_to_zeros(a, call) || (means.made_uneven && few) || (full && a.cols >= 16 * a.rows);
   return mostly_empty(a) && !call.by_rows() && columns * a.rows > threads * (span(a) + a.rows / 3);
 }
 

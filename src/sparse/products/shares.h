@@ -75,6 +75,7 @@ struct ProductSizes {
   int64_t lines() const { return height; }
   int64_t rows() const { return height; }
   int64_t columns() const { return width; }
+  int64_t results() const { return height; }
   int64_t stored() const { return entries; }
 };
 
