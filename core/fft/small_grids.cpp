@@ -34,7 +34,8 @@ constexpr int64_t most_bytes = 1 << 19, most_bytes_of_slow = 1 << 20;
 
 constexpr int64_t most_bytes_from_memory = 1 << 22;  // of the whole batch
 
-constexpr int64_t longest_line = 1024;  // that is worth a group, of real lines alone
+// As measured: rows that are worth a group, if they are odd real lines alone, or become convolutions.
+constexpr int64_t longest_line = 5120, longest_convolution = 1024;
 
 template <class R, int bytes>
 struct GridLoops {
@@ -179,9 +180,9 @@ void each_packed(const Grid& g, int32_t format, int64_t row, int d, int64_t numb
 template <class R>
 bool SmallGrids<R>::needs_row_plan(const dft_node* top) {
   if (top->howmany == 1 || contains(Lengths{}, top->length)) return false;
+  if (large_factor(top->length) > 127 && top->length > longest_convolution) return false;
   if (!top->child) return top->length % 2 == 1 && top->length <= longest_line;  // even ones have a quicker way
   if (top->in_stride == 1 && top->out_stride == 1 && real_plan<R>(top).quicker_alone()) return false;
-  if (large_factor(top->length) > 127 && top->length > longest_line) return false;  // long convolutions
   const int64_t numbers = top->size_prod / top->length * (top->length / 2 + 1);
   return Group<R>::reals(numbers) * int64_t{sizeof(R)} <= most_bytes_of_slow;
 }
@@ -256,7 +257,7 @@ SmallGrids<R>::SmallGrids(const dft_node* top, Spectra spectra, bool backward)
   // grids can fill the lanes, too.
   const bool one_line = top->length == 1 || top->length == top->size_prod;
   if (!top->child) {
-    enough_ = top->length > 16 ? V / 4 + 2 : 3 * V / 4;
+    enough_ = top->length > 16 && top->length <= 2048 ? V / 4 + 2 : 3 * V / 4;
   } else if (real) {
     enough_ = 1 + (V * count_ > (one_line ? 200 : 450)) + (plans > 0) + V * count_ / 2048;
     enough_ = std::min(enough_ + gaps * std::min<int64_t>(rows / 2, 2), 3 * V / 4);
