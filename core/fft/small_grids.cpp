@@ -1,5 +1,6 @@
 #include "core/fft/small_grids.h"
 
+#include <bit>
 #include <new>
 
 #include "common/road.h"
@@ -180,9 +181,11 @@ void each_packed(const Grid& g, int32_t format, int64_t row, int d, int64_t numb
 template <class R>
 bool SmallGrids<R>::needs_row_plan(const dft_node* top) {
   if (top->howmany == 1 || contains(Lengths{}, top->length)) return false;
-  if (large_factor(top->length) > 127 && top->length > longest_convolution) return false;
-  if (!top->child) return top->length % 2 == 1 && top->length <= longest_line;  // even ones have a quicker way
-  if (top->in_stride == 1 && top->out_stride == 1 && real_plan<R>(top).quicker_alone()) return false;
+  const bool even = top->length % 2 == 0, convolves = large_factor(top->length) > 127;
+  if (convolves && (top->length > longest_convolution || even)) return false;
+  if (!top->child) return !even && top->length <= longest_line;  // even ones have a quicker way
+  const bool long_power = std::has_single_bit(static_cast<uint64_t>(top->length)) && top->length * sizeof(R) >= 4096;
+  if (top->in_stride == 1 && top->out_stride == 1 && (long_power || real_plan<R>(top).quicker_alone())) return false;
   const int64_t numbers = top->size_prod / top->length * (top->length / 2 + 1);
   return Group<R>::reals(numbers) * int64_t{sizeof(R)} <= most_bytes_of_slow;
 }
