@@ -99,11 +99,14 @@ double points_of(const Settings& fft) {
   return std::accumulate(fft.lengths, fft.lengths + fft.rank, 1.0, std::multiplies<>());
 }
 
-double operations(const Settings& fft) {
+// What one thread takes, as measured: within a factor of 1.5 for most.
+double microseconds(const Settings& fft) {
   const double points = points_of(fft);
-  // Tiny transforms take as long a point as larger ones, but for lines of complex numbers.
-  const double least = fft.count > 1 && (fft.rank > 1 || fft.kind != OZR_FFT_COMPLEX) ? 64 : 1;
-  return (fft.kind == OZR_FFT_COMPLEX ? 5 : 2.5) * points * std::log2(std::max(points, least)) * fft.count;
+  int64_t prime = 1;
+  for (int d = 0; d < fft.rank; ++d) prime = std::max(prime, large_factor(fft.lengths[d]));
+  const double slower = prime > 127 ? 5 : prime > 1 ? 1.7 : 1;  // the largest by lines of twice the length
+  const double a_point = (0.35e-3 + 0.05e-3 * std::log2(points)) * (fft.precision == OZR_FFT_DOUBLE ? 1.5 : 1);
+  return points * static_cast<double>(fft.count) * a_point * slower;
 }
 
 // More than any memory holds, and few enough that sizes in bytes stay far from overflow.
@@ -133,29 +136,20 @@ bool crowds_cache_lines(const Settings& fft) {
          reals * parts * static_cast<double>(fft.lengths[0]) < least;
 }
 
-// As measured. Inside one transform threads exchange all data, most of all inside one line: twice, and four times where
-// complex data are in place. Two threads save too little for that unless the line is long.
+// As measured, half of the calls with data that the caller has just written, which the others have to fetch. Inside one
+// transform threads exchange all data, most of all inside one line. Two threads save too little for that unless the
+// line is long.
 bool worth_threads(const Settings& fft) {
   const int32_t threads = ozr_serv_domain_get_max_threads(OZR_DOMAIN_FFT);
-  const bool batch = fft.count > 1, grid = !batch && fft.rank > 1, complex = fft.kind == OZR_FFT_COMPLEX;
-  const bool convolves = !batch && !grid && large_factor(fft.lengths[0]) > 127;  // by lines of twice the length
-  const bool inside = complex && fft.placement == in_place, single = fft.precision == OZR_FFT_SINGLE;
-  const double one_line = threads < 4 ? 24'000'000
-                          : convolves ? 2'000'000
-                          : inside    ? 4'000'000
-                          : single    ? 3'200'000
-                          : complex   ? 2'000'000
-                                      : 1'600'000;
-  // Many threads share out few columns by copies of them.
-  const bool narrow = threads >= 8 && fft.rank == 2 && fft.lengths[0] <= 64 && complex && single;
+  const bool batch = fft.count > 1, grid = !batch && fft.rank > 1;
   // They share out the last dimension by its neighbours, and few of those leave most lanes of a vector empty.
   const double last = static_cast<double>(fft.lengths[fft.rank - 1]);
-  const bool thin = grid && fft.rank > 2 && points_of(fft) < (single ? 64 : 16) * last;
-  const double least = batch ? 800'000 : narrow ? 4'000'000 : grid ? 2'000'000 : one_line;
-  const double all = operations(fft) * (convolves ? 4 : 1), operations_a_microsecond = grid ? 30'000 : 50'000;
-  const double regions = batch ? 1 : convolves && complex ? 3 : 4;
-  return all >= least && !thin && !crowds_cache_lines(fft) &&
-         core::worth_a_team(all / operations_a_microsecond, threads, {.regions = regions});
+  const bool thin = grid && fft.rank > 2 && points_of(fft) < (fft.precision == OZR_FFT_SINGLE ? 64 : 16) * last;
+  const bool interleaved = batch && std::abs(fft.data.distance) < std::abs(fft.data.strides[0]);
+  const double least = interleaved ? 18 : batch ? 11 : grid ? 30 : threads < 4 ? 480 : 40;
+  const double alone = microseconds(fft);
+  return alone >= least && !thin && !crowds_cache_lines(fft) &&
+         core::worth_a_team(alone, threads, {.regions = batch ? 1.0 : 4.0});
 }
 
 int32_t commit_chain(dft_node* node) {
