@@ -653,6 +653,9 @@ void trsv(void (*published)(...), ozr_letter uplo, ozr_letter trans, ozr_letter 
                ozr::slice_base(x, *n, *incx, {0, 1}), *incx);
 }
 
+// Below this order.
+constexpr int64_t published_is_faster = 48;
+
 // y := alpha * A * x + beta * y where one triangle of a symmetric or Hermitian A is stored: its columns by groups,
 // whose part beside the diagonal is used twice while it is in the cache.
 template <bool hermitian, class T>
@@ -660,7 +663,8 @@ void multiply_symmetric(void (*published)(...), ozr_letter uplo, ozr_in size, co
                         const T* x, ozr_in incx, const T* beta, T* y, ozr_in incy) {
   const int64_t n = *size, lda = *ld;
   const bool sound = is_one_of(uplo, "ul") && n >= 0 && lda >= std::max<int64_t>(1, n) && *incx != 0 && *incy != 0;
-  if (!sound || n == 0) return call_published(published, uplo, size, alpha, a, ld, x, incx, beta, y, incy);
+  if (!sound || n < (hermitian ? published_is_faster : 1))
+    return call_published(published, uplo, size, alpha, a, ld, x, incx, beta, y, incy);
   x = ozr::slice_base(x, n, *incx, {0, 1});
   y = ozr::slice_base(y, n, *incy, {0, 1});
   if (*beta != T(1))
@@ -694,7 +698,7 @@ template <class T>
 void update_symmetric(void (*published)(...), ozr_letter uplo, ozr_in n, const T* alpha, const T* x, ozr_in incx, T* a,
                       ozr_in lda) {
   const bool sound = is_one_of(uplo, "ul") && *n >= 0 && *lda >= std::max<int64_t>(1, *n) && *incx != 0;
-  if (!sound) return call_published(published, uplo, n, alpha, x, incx, a, lda);
+  if (!sound || *n < published_is_faster) return call_published(published, uplo, n, alpha, x, incx, a, lda);
   if (*alpha == T(0)) return;
   const int64_t one = 1;
   for (int64_t j = 0; j < *n; ++j) {

@@ -170,6 +170,9 @@ void transpose_by_squares(int64_t rows, int64_t columns, const T* a, int64_t lda
       }
 }
 
+// Shorter ones are copied element by element.
+constexpr int64_t short_line = 8;
+
 template <class T>
 void omatcopy2_seq(char ordering, char trans, int64_t rows, int64_t columns, T alpha, const T* a, int64_t lda,
                    int64_t stridea, T* b, int64_t ldb, int64_t strideb) {
@@ -185,8 +188,9 @@ void omatcopy2_seq(char ordering, char trans, int64_t rows, int64_t columns, T a
              column = columns == 1 && from.row == 1 && to.row == 1;
   if (real && (row || column)) return copy_lines(rows * columns, 1, a, lda, b, ldb, factors);
   if (real && stridea == 1 && strideb == 1) {
-    if (!layout.transposed) return copy_lines(rows, columns, a, lda, b, ldb, factors);
-    if (std::min(rows, columns) >= few_lines)
+    if (!layout.transposed && (rows >= short_line || rows == lda))
+      return copy_lines(rows, columns, a, lda, b, ldb, factors);
+    if (layout.transposed && std::min(rows, columns) >= few_lines)
       return ozr::with_vectors([=]<int bytes> {
         if (factors.change_nothing()) transpose_by_squares<bytes, false>(rows, columns, a, lda, b, ldb, factors);
         else transpose_by_squares<bytes, true>(rows, columns, a, lda, b, ldb, factors);

@@ -57,6 +57,7 @@ template <class T>
 OZR_HOT void set_columns(bool upper, bool lower, int64_t m, int64_t n, Cell<T> outside, Cell<T> diagonal, Cell<T>* a,
                          int64_t lda) {
   const bool in_one = !upper && !lower && lda == m;
+  if (lower) n = std::min(m, n);
   for (int64_t j = 0; j < n; ++j) {
     Cell<T>* const column = a + j * lda;
     const int64_t end = in_one ? (j == 0 ? m * n : 0) : upper ? std::min(j, m) : m;

@@ -1,5 +1,5 @@
-// lange, lansy, lanhe, lansp, lanhp: the largest element, the one, infinity and Frobenius norms; a NaN anywhere gives
-// NaN. Of lantr the one and infinity norms, as the published ones are slow and lose digits.
+// lange, lansy, lanhe, lansp, lanhp, lantr: the largest element, the one, infinity and Frobenius norms; a NaN anywhere
+// gives NaN.
 //
 // All loops work in double precision on squares or moduli of scaled elements. The scale is 1; only when that result
 // has left the safe range is the norm formed again with a power of two that brings it back.
@@ -269,7 +269,7 @@ real_t<T> lantr(ozr_letter norm, ozr_letter uplo, ozr_letter diag, ozr_in m, ozr
                 real_t<T>* work) {
   constexpr int64_t few_elements = 1024;
   const Norm kind = which(norm);
-  if (*m <= 0 || *n <= 0 || *m * *n < few_elements || (kind != Norm::columns && kind != Norm::rows))
+  if (*m <= 0 || *n <= 0 || *m * *n < few_elements || kind == Norm::none)
     return kernel::lantr(norm, uplo, diag, m, n, a, lda, work);
   const bool upper = is(uplo, 'U'), ones = is(diag, 'U');
   const auto stored = [=, m = *m](Range rows, int64_t j) {  // of column j; none if negative
@@ -287,15 +287,24 @@ real_t<T> lantr(ozr_letter norm, ozr_letter uplo, ozr_letter diag, ozr_in m, ozr
           add_moduli(a + j * *lda + part.first, part.count, scale, sums + part.first - r.first);
         }
       });
-    const auto largest_column = [&](Team team) {
-      double most = 0;
-      on_triangle_columns(*n, team, [&](int64_t j) {
-        const Range part = stored({0, *m}, j);
-        most = larger(most, sum_of_moduli(a + j * *lda + part.first, part.count, scale) + (ones && j < *m ? scale : 0));
-      });
-      return most;
+    // `with` joins a column and the 1 on its diagonal.
+    const auto over_columns = [&](auto column, double one, auto with, auto merge) {
+      return merged(
+          threads,
+          [&](Team team) {
+            double result = 0;
+            on_triangle_columns(*n, team, [&](int64_t j) {
+              const Range part = stored({0, *m}, j);
+              const double of_column = column(a + j * *lda + part.first, part.count, scale);
+              result = merge(result, with(of_column, ones && j < *m ? one : 0));
+            });
+            return result;
+          },
+          merge);
     };
-    return merged(threads, largest_column, larger);
+    if (kind == Norm::columns) return over_columns(sum_of_moduli<T>, scale, add, larger);
+    return std::sqrt(kind == Norm::largest ? over_columns(largest_square<T>, scale * scale, larger, larger)
+                                           : over_columns(sum_of_squares<T>, scale * scale, add, add));
   };
   return static_cast<real_t<T>>(in_safe_range<T>(compute));
 }
