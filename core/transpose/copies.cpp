@@ -1,5 +1,6 @@
 // Scaled matrix copies and transpositions: the serial kernels, and the functions that share large ones out to threads.
 #include <algorithm>
+#include <cstddef>
 #include <utility>
 
 #include "common/builds.h"
@@ -223,11 +224,33 @@ template <int bytes, class T>
     ozr::vector_at<bytes>(column(above, j)) = second[j], ozr::vector_at<bytes>(column(below, j)) = first[j];
 }
 
+// Where columns lie whole pages apart, squares of vectors would drive each other out of the cache: each block is copied
+// column by column first.
+template <class T>
+[[gnu::noinline]] void transpose_through_copies(int64_t n, T* a, int64_t lda, int32_t thread, int32_t team) {
+  constexpr int64_t block = 512 / std::max<int64_t>(sizeof(T), 8);  // 64 KB on the stack
+  alignas(64) std::byte rooms[2][block * block * sizeof(T)];
+  T *const first = reinterpret_cast<T*>(rooms[0]), *const second = reinterpret_cast<T*>(rooms[1]);
+  for (int64_t j = thread * block; j < n; j += team * block) {
+    const int64_t columns = std::min(block, n - j);
+    for (int64_t i = 0; i <= j; i += block) {
+      const int64_t rows = std::min(block, n - i);
+      T *const above = a + i + j * lda, *const below = a + j + i * lda;
+      copy_lines<T>(rows, columns, above, lda, first, rows, {1, 1});
+      if (i < j) copy_lines<T>(columns, rows, below, lda, second, columns, {1, 1});
+      omatcopy2_seq('C', 'T', rows, columns, T(1), first, rows, 1, below, lda, 1);
+      if (i < j) omatcopy2_seq('C', 'T', columns, rows, T(1), second, columns, 1, above, lda, 1);
+    }
+  }
+}
+
 // Exchanges blocks with their mirror images; the thread takes every team-th column of blocks. Whole vectors, since the
 // cache holds only a few columns of a matrix whose leading dimension is a power of two.
 template <class T>
 void transpose_square(int64_t n, T* a, int64_t lda, int32_t thread, int32_t team) {
   constexpr int64_t block = 64;
+  if (static_cast<size_t>(lda) * sizeof(T) % 4096 <= sizeof(ozr::real_t<T>))
+    return transpose_through_copies(n, a, lda, thread, team);
   ozr::with_vectors([=]<int bytes> {
     constexpr int64_t side = bytes / sizeof(T);
     const int64_t whole = n / side * side;

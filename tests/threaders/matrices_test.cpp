@@ -105,6 +105,7 @@ TYPED_TEST(Transposition, InPlace) {
   const Threads use(4);
   for (const Case& c : {Case{'T', 640, 640, 656, 656, 1},
                         {'T', 101, 101, 101, 101, 1},
+                        {'T', 130, 130, 1024, 1024, 1},  // columns of whole pages
                         {'C', 64, 64, 64, 64, 1},
                         {'T', 90, 70, 91, 75, 2},
                         {'N', 90, 70, 91, 95, 2}}) {
