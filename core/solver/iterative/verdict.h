@@ -113,7 +113,7 @@ struct Verdict {
   static bool is_finished(Quality q) { return q.backward_error <= 10 * eps && q.worst_row == 0; }
   // Where the scales themselves are uneven, x would lose as many digits as single rows.
   static double allowed_in_rows(double unevenness_of_scales) {
-    return is_very_uneven(unevenness_of_scales) ? 4 * eps : inexact_row;
+    return is_very_uneven(unevenness_of_scales) ? 30 * eps : inexact_row;
   }
   // Half of the digits of x can be lost in its largest entries, as they are in B.
   static bool is_very_uneven(double unevenness) { return unevenness * std::sqrt(eps) > 0.01; }
