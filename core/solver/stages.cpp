@@ -13,6 +13,53 @@
 #include "core/solver/stage_errors.h"
 
 namespace ozr::solver {
+namespace {
+
+// In each row `to` gets what `value` has for it, by its place and whether it is marked.
+template <class I, class T, class Value>
+void fill(const SolverData<I>& data, int64_t columns, T* to, Value value) {
+  for (int64_t c = 0; c < columns * data.order; c += data.order)
+    for (int64_t i = 0; i < data.order; ++i) to[c + i] = value(c + i, data.row_marks[i] != 0);
+}
+
+template <class I, class T>
+int solve_by_factor(const Attempt<I, T>& attempt, const SolveCall<T>& user) {
+  SolverData<I>& data = attempt.data();
+  const T *const given = user.b, *const found = user.x;
+  const bool backward = user.stage == Stage::backward;
+  const Stage first = backward ? Stage::forward : user.stage;
+  if (const int error = attempt.engine->solve({user.op, first, user.nrhs, given, user.x})) return error;
+  if (!backward) {
+    fill(data, user.nrhs, user.x, [&](int64_t i, bool marked) { return marked ? found[i] : given[i]; });
+    return OZR_SOLVER_SUCCESS;
+  }
+  Array<T> b;
+  if (!b.take(data, data.order * user.nrhs)) return OZR_SOLVER_NO_MEMORY;
+  fill(data, user.nrhs, b.data(), [&](int64_t i, bool marked) { return marked ? given[i] : found[i]; });
+  return attempt.engine->solve({user.op, Stage::backward, user.nrhs, b.data(), user.x});
+}
+
+template <class I, class T>
+int solve_in_twice_the_digits(const Attempt<I, T>& attempt, const SolveCall<T>& user) {
+  SolverData<I>& data = attempt.data();
+  const T *const given = user.b, *const found = user.x;
+  const bool forward = user.stage == Stage::forward, backward = user.stage == Stage::backward;
+  Array<T> b;
+  if (!b.take(data, data.order * user.nrhs)) return OZR_SOLVER_NO_MEMORY;
+  // The stage between takes only the marked rows of b, and the backward one only the others.
+  fill(data, user.nrhs, b.data(),
+       [&](int64_t i, bool marked) { return forward || marked != backward ? given[i] : T(0); });
+  fill(data, user.nrhs, user.x, [&](int64_t i, bool marked) { return marked && backward ? given[i] : T(0); });
+  const Sought sought = forward ? Sought::left : backward ? Sought::others : Sought::marked;
+  double missed;
+  if (const int error = solve_exactly(attempt.system(user.op), sought, user.nrhs, b.data(), user.x, missed))
+    return error;
+  if (!backward) fill(data, user.nrhs, user.x, [&](int64_t i, bool marked) { return marked ? found[i] : given[i]; });
+  const bool good = missed <= Verdict<real_t<T>>::allowed(Purpose::schur_complement, false);
+  return good ? OZR_SOLVER_SUCCESS : OZR_SOLVER_POOR_SOLUTION;
+}
+
+}  // namespace
 
 // For stage_errors.cpp, by marked rows.
 template <class I, class T>
@@ -36,14 +83,6 @@ const T* Solver<I, T>::known_b(const Solving& solving) const {
 template <class I, class T>
 int Solver<I, T>::solve_stage(Attempt& attempt, Solving& solving) {
   const SolveCall<T>& user = solving.inner;
-  SolverData<I>& own = attempt.data();
-  const int64_t n = own.order, size = n * user.nrhs;
-  // In each row `to` gets what `value` has for it, by its place and whether it is marked.
-  const auto fill = [&](T* to, auto value) {
-    for (int64_t j = 0; j < size; j += n)
-      for (int64_t i = 0; i < n; ++i) to[i + j] = value(i + j, own.row_marks[i] != 0);
-  };
-  const T *const given = user.b, *const found = user.x;
   if (user.stage == Stage::forward && !keep_b(solving.user)) return OZR_SOLVER_NO_MEMORY;
   if (attempt.rung == Rung::wider) {  // its stages are the same
     const int error = attempt.engine->solve(user);
@@ -54,40 +93,15 @@ int Solver<I, T>::solve_stage(Attempt& attempt, Solving& solving) {
   // What one stage loses, the next can't make good.
   if (is_single && questionable && solving.above != Rung::top) return OZR_SOLVER_POOR_SOLUTION;
 
-  Array<T> b;
-  if (!b.take(own, size)) return OZR_SOLVER_NO_MEMORY;
-  if (user.stage == Stage::diagonal) {
-    if (const int error = attempt.engine->solve(user)) return error;
-    double missed = 0;
-    if (questionable || hides_b(user, attempt.factor)) {
-      fill(b.data(), [&](int64_t i, bool marked) { return marked ? given[i] : T(0); });
-      if (const int error = solve_exactly(attempt.system(user.op), Sought::marked, user.nrhs, b.data(), user.x, missed))
-        return error;
-    }
-    fill(user.x, [&](int64_t i, bool marked) { return marked ? found[i] : given[i]; });
-    return missed > Rule::allowed(Purpose::schur_complement, false) ? OZR_SOLVER_POOR_SOLUTION : OZR_SOLVER_SUCCESS;
-  }
-  const bool forward = user.stage == Stage::forward,
-             exact = questionable && (attempt.findings.exact_s || own.settings.schur == OZR_SOLVER_SCHUR_FACTORED);
+  bool exact = questionable && (attempt.findings.exact_s || attempt.data().settings.schur == OZR_SOLVER_SCHUR_FACTORED);
   if (!exact) {
-    if (const int error = attempt.engine->solve({user.op, Stage::forward, user.nrhs, given, user.x})) return error;
-    if (forward) {
-      fill(user.x, [&](int64_t i, bool marked) { return marked ? found[i] : given[i]; });
-      return OZR_SOLVER_SUCCESS;
-    }
-    fill(b.data(), [&](int64_t i, bool marked) { return marked ? given[i] : found[i]; });
-    const int error = attempt.engine->solve({user.op, Stage::backward, user.nrhs, b.data(), user.x});
-    return error || !questionable ? error : try_stages(attempt, user, known_b(solving));
+    if (const int error = solve_by_factor(attempt, user)) return error;
+    exact = user.stage == Stage::diagonal && hides_b(user, attempt.factor);
   }
-  fill(b.data(), [&](int64_t i, bool marked) { return marked && !forward ? T(0) : given[i]; });
-  fill(user.x, [&](int64_t i, bool marked) { return marked && !forward ? given[i] : T(0); });
-  double missed;
-  if (const int error = solve_exactly(attempt.system(user.op), forward ? Sought::left : Sought::others, user.nrhs,
-                                      b.data(), user.x, missed))
-    return error;
-  if (forward) fill(user.x, [&](int64_t i, bool marked) { return marked ? found[i] : given[i]; });
-  if (missed > Rule::allowed(Purpose::schur_complement, false)) return OZR_SOLVER_POOR_SOLUTION;
-  return forward ? OZR_SOLVER_SUCCESS : try_stages(attempt, user, known_b(solving));
+  if (exact)
+    if (const int error = solve_in_twice_the_digits(attempt, user)) return error;
+  const bool may_lose = user.stage == Stage::backward && questionable;
+  return may_lose ? try_stages(attempt, user, known_b(solving)) : OZR_SOLVER_SUCCESS;
 }
 
 #define INSTANTIATE(I, T)                                        \
