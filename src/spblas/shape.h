@@ -67,18 +67,19 @@ double microseconds_for(int64_t entries, int64_t columns = 1, bool by_rows = tru
 constexpr core::TeamCost product_cost{.late = 6, .regions = 1};
 
 // A line takes as long as an entry, and by columns some more for each of them. All take twice as long where the longer
-// dense operand leaves the nearest cache. Elements of blocks take longer with several columns. The result is written,
+// dense operand leaves the nearest cache. Blocks and triples take longer with several columns. The result is written,
 // also where it is longer than all that the entries reach.
 template <class T, class Matrix>
 double microseconds_alone(const Matrix& a, int64_t columns, bool by_rows) {
   constexpr int64_t near = 1 << 20;
   const int64_t lines = Matrix::line_is_row ? a.lines() : 0, length = std::max(a.rows(), a.columns());
   const bool far = length * columns * static_cast<int64_t>(sizeof(T)) > near;
-  const bool slow = columns > 1 && requires { a.block_size(); };
+  const bool blocks = requires { a.block_size(); };
+  const int64_t times = columns == 1 ? 1 : blocks ? 2 : Matrix::line_is_row || by_rows ? 1 : 3;
   const double ends =
       by_rows || columns == 1 ? 0 : (is_complex<T> ? 8e-4 : 3e-4) * static_cast<double>(lines * columns);
   const double written = 7e-6 * sizeof(T) * static_cast<double>(a.results() * columns);
-  return (far ? 2 : 1) * (microseconds_for<T>(a.stored() * (slow ? 2 : 1) + lines, columns, by_rows) + ends) + written;
+  return (far ? 2 : 1) * (microseconds_for<T>(a.stored() * times + lines, columns, by_rows) + ends) + written;
 }
 
 template <class T, class Matrix>
@@ -107,9 +108,10 @@ int64_t threads_for_one_result(const Matrix& a, int64_t columns, bool by_rows = 
 // only at the ends, by rows in each row, once for each entry there.
 template <class T, class Matrix>
 double microseconds_in_same_lines(const Matrix& a, bool by_rows, int64_t rows, int64_t ld) {
-  if (ld * sizeof(T) % 64 == 0) return 0;
+  constexpr int64_t line = 64 / sizeof(T);
+  if (ld % line == 0 || (!by_rows && ld - rows >= line)) return 0;
   const auto entries = static_cast<double>(a.stored());
-  return by_rows ? 0.015 * entries : 0.03 * (64. / sizeof(T)) * entries / static_cast<double>(rows);
+  return by_rows ? 0.015 * entries : 0.03 * line * entries / static_cast<double>(rows);
 }
 
 template <class T, class Matrix>

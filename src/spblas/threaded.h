@@ -206,8 +206,7 @@ bool product_shared(Plan<T> plan, const Matrix& a, View<const T, by_rows> x, Vie
   };
   if (2 * pieces > threads && !(by_rows && pieces <= threads && banded())) return false;
   // Each thread clears a result of its own and adds it up, which can take longer than it saves.
-  const int64_t times = plan.own && plan.mirrored ? 2 : 1, added = times * a.stored(),
-                bytes = sizeof(T) * length * columns;
+  const int64_t times = plan.own && plan.mirrored ? 2 : 1, bytes = sizeof(T) * length * columns;
   const auto alone = [&](int64_t some) { return times * microseconds_alone<T>(a, some, by_rows); };
   // Else the columns are shared out, and some thread has `most`. By rows each cache line of them takes its own time.
   const int64_t most = std::min(columns, (pieces + threads - 1) / threads * together);
@@ -216,8 +215,9 @@ bool product_shared(Plan<T> plan, const Matrix& a, View<const T, by_rows> x, Vie
   const double saved = shared_out - one / static_cast<double>(threads);
   const double regions = 12. * ((columns + at_once - 1) / at_once);
   const bool worth_regions = by_rows || saved >= regions;
-  if (ozr_serv_get_dynamic() && (!worth_regions || ((added < 2 * length || saved < regions + 1e-4 * bytes) &&
-                                                    reaches_most(a, a.cut(threads, threads / 2), length))))
+  const bool worth_results = saved >= regions + 1e-4 * bytes;
+  if (ozr_serv_get_dynamic() &&
+      (!worth_regions || (!worth_results && reaches_most(a, a.cut(threads, threads / 2), length))))
     return false;
   if constexpr (!by_rows)
     if (reaches_most(a, a.cut(threads, threads / 2), length))
