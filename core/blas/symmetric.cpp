@@ -77,8 +77,13 @@ struct TriangleUpdate {
   }
 
   // Small ones take a whole product W = alpha*op(A)*op(B), whose transpose is the second product of a rank-2k update.
-  static constexpr int64_t most_elements = 48 * 48 * 16 / sizeof(T);  // all below `least_order`
+  static constexpr int64_t most_elements = 48 * 48 * 16 / sizeof(T);
   bool is_small() const { return n * n <= most_elements && !cbwr::strict(); }
+  // With packed operands only the triangle's tiles are multiplied; measured.
+  bool packing_pays() const {
+    const int64_t least = 24 + strip_kernels<T>().rows * 5 / 4;
+    return k >= (sizeof(T) > 8 ? 6 : 12) && n >= (is_complex<T> ? least : std::max<int64_t>(48, least));
+  }
   void add_small(T alpha, const T* a, int64_t lda, const T* b, int64_t ldb, T beta, bool both) const {
     using R = real_t<T>;
     alignas(64) R memory[most_elements * parts];
@@ -157,7 +162,7 @@ void rank_k(ozr_letter uplo, ozr_letter trans, ozr_in n, ozr_in k, const S* alph
   const TriangleUpdate<T, hermitian> update(uplo, blas::factors_with_itself<T, hermitian>(trans), *n, *k, c, *ldc);
   if (reports_wrong_argument({hermitian ? "HERK" : "SYRK", 3, 7, 7, 10}, update, *lda, *lda)) return;
   if (update.only_scales(*alpha)) return update.scale_only(*beta);
-  if (*n < least_order<T>() && !FreeCuts::in_use() && update.is_small())
+  if (!FreeCuts::in_use() && update.is_small() && !update.packing_pays())
     return update.add_small(*alpha, a, *lda, a, *lda, *beta, false);
   update.add(*alpha, a, *lda, a, *lda, *beta);
 }
@@ -181,7 +186,7 @@ void gemmt(ozr_letter uplo, ozr_letter transa, ozr_letter transb, ozr_in n, ozr_
   const TriangleUpdate<T, false> update(uplo, {transa, transb}, *n, *k, c, *ldc);
   if (reports_wrong_argument({"GEMMT", 4, 8, 10, 13}, update, *lda, *ldb)) return;
   if (update.only_scales(*alpha)) return update.scale_only(*beta);
-  if (*n < least_order<T>() && update.is_small()) return update.add_small(*alpha, a, *lda, b, *ldb, *beta, false);
+  if (update.is_small() && !update.packing_pays()) return update.add_small(*alpha, a, *lda, b, *ldb, *beta, false);
   update.add(*alpha, a, *lda, b, *ldb, *beta);
 }
 
