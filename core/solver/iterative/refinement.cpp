@@ -1,11 +1,11 @@
 // Refinement of a solution, up to the verdict. Pivots that stay inside their supernode can be poor, or replaced; plain
 // corrections make up for most of that, and flexible GMRES on the factor for the rest.
-#include <array>
 #include <limits>
 
 #include "common/hot_team.h"
 #include "common/road.h"
 #include "core/blas/kernels.h"
+#include "core/solver/iterative/gmres.h"
 #include "core/solver/iterative/measure.h"
 #include "core/solver/iterative/product.h"
 #include "core/solver/kernels/factor.h"
@@ -16,45 +16,6 @@
 
 namespace ozr::solver {
 namespace {
-
-// The Hessenberg matrix of GMRES, kept triangular by rotations. Its entries are near 1, but for directions that the
-// factor's replaced pivots had made small. Those of a singular matrix's null space have only rounding left.
-template <class T, int64_t most>
-class SmallLeastSquares {
- public:
-  explicit SmallLeastSquares(real_t<T> first_residual) { right_[0] = first_residual; }
-  T* column(int64_t k) { return &h_[k * (most + 1)]; }
-
-  // Takes column k in and gives the new residual's norm; negative if the column adds nothing but rounding.
-  double add(int64_t k) {
-    T* const h = column(k);
-    for (int64_t i = 0; i < k; ++i) rotate(i, h);
-    const real_t<T> length = std::hypot(std::abs(h[k]), std::abs(h[k + 1]));
-    if (!(length > noise)) return -1;
-    cosine_[k] = h[k] / length;
-    sine_[k] = h[k + 1] / length;
-    rotate(k, h);
-    rotate(k, right_.data());
-    return std::abs(right_[k + 1]);
-  }
-  const T* solve(int64_t count) {
-    for (int64_t k = count - 1; k >= 0; --k) {
-      right_[k] /= column(k)[k];
-      for (int64_t i = 0; i < k; ++i) right_[i] -= column(k)[i] * right_[k];
-    }
-    return right_.data();
-  }
-
- private:
-  const double noise = 100 * std::sqrt(std::numeric_limits<real_t<T>>::epsilon());
-  void rotate(int64_t i, T* x) const {
-    const T upper = conjugate(cosine_[i]) * x[i] + conjugate(sine_[i]) * x[i + 1];
-    x[i + 1] = cosine_[i] * x[i + 1] - sine_[i] * x[i];
-    x[i] = upper;
-  }
-  std::array<T, most*(most + 1)> h_{};
-  std::array<T, most + 1> right_{}, cosine_{}, sine_{};
-};
 
 template <class I, class T>
 class Refinement {
@@ -112,8 +73,8 @@ class Refinement {
 
  private:
   using Rule = Verdict<real_t<T>>;
-  static constexpr int64_t most_corrections = 10, gmres_steps = 20, most_gmres_steps = 3 * gmres_steps, unit = 1;
-  static constexpr T zero = 0, one = 1, minus_one = -1;
+  static constexpr int64_t most_corrections = 10, most_gmres_steps = 3 * Gmres<I, T>::most_steps, unit = 1;
+  static constexpr T one = 1, minus_one = -1;
 
   bool take_arrays() {
     return quality_.take(data_, nrhs_) && residuals_.take(data_, n_ * nrhs_) && measure_.take_arrays();
@@ -322,6 +283,8 @@ class Refinement {
     return OZR_SOLVER_SUCCESS;
   }
 
+  real_t<T> norm_of(const T* x) const { return kernel::nrm2(&n_, x, &unit); }
+
   // Rounds of GMRES for column j, as long as they help.
   int go_on(int64_t j, int64_t most_steps, int64_t& steps) {
     for (bool gained = true; gained && steps < most_steps && quality_[j].backward_error > 100 * Rule::eps;)
@@ -387,71 +350,15 @@ class Refinement {
     return OZR_SOLVER_SUCCESS;
   }
 
-  // All of these add up in the same order whatever the threads, as those of the BLAS don't.
-  static constexpr int64_t most_parts = 16;
-  template <class Body>
-  int64_t in_parts(Body body) const {
-    constexpr int64_t least_part = 16384;
-    const int64_t parts = std::clamp<int64_t>(n_ / least_part, 1, most_parts);
-    run_team(std::min<int64_t>(data_.nthreads, parts), [&](Team team) {
-      const Range mine = block_split(parts, team.size, team.rank);
-      for (int64_t k = mine.first; k < mine.end(); ++k) body(k, block_split(n_, parts, k));
-    });
-    return parts;
-  }
-  real_t<T> norm_of(const T* x) const { return kernel::nrm2(&n_, x, &unit); }
-
-  // y := alpha V factors + beta y for so many vectors V.
-  void combine(int64_t columns, T alpha, const T* v, const T* factors, T beta, T* y) const {
-    in_parts([&](int64_t, Range rows) {
-      kernel::gemv("N", &rows.count, &columns, &alpha, v + rows.first, &n_, factors, &unit, &beta, y + rows.first,
-                   &unit);
-    });
-  }
-
-  // products := V^H x for so many vectors V.
-  void project(int64_t columns, const T* v, const T* x, T* products) const {
-    T sums[most_parts][gmres_steps];
-    const int64_t parts = in_parts([&](int64_t k, Range rows) {
-      kernel::gemv("C", &rows.count, &columns, &one, v + rows.first, &n_, x + rows.first, &unit, &zero, sums[k], &unit);
-    });
-    std::copy_n(sums[0], columns, products);
-    for (int64_t k = 1; k < parts; ++k)
-      for (int64_t c = 0; c < columns; ++c) products[c] += sums[k][c];
-  }
-
-  // One round of GMRES for column j. The solved vectors are kept: solving their sum again would bring new errors.
+  // One round of GMRES for column j.
   int gmres(int64_t j, int64_t most_steps, int64_t& steps, bool& gained) {
-    OZR_ROAD("solver.gmres");
-    Array<T> basis, solved;
-    if (!basis.take(data_, n_ * (gmres_steps + 1)) || !solved.take(data_, n_ * gmres_steps))
-      return OZR_SOLVER_NO_MEMORY;
-    measure_(b_ + j * n_, x_ + j * n_, basis.data());
-    real_t<T> length = norm_of(basis.data());
-    const double enough = length * Rule::eps / quality_[j].backward_error;
-    SmallLeastSquares<T, gmres_steps> small(length);
-    most_steps = std::min(gmres_steps, most_steps);
-    int64_t count = 0;
-    for (double left = length; count < most_steps && left > enough && std::isnormal(length); ++count, ++steps) {
-      T *const v = &basis[count * n_], *const next = v + n_, *const h = small.column(count);
-      const T inverse = 1 / length;
-      const int64_t columns = count + 1;
-      entry::scal(&n_, &inverse, v, &unit);
-      if (const int error = system_.solve(1, v, &solved[count * n_])) return error;
-      system_.multiply(&solved[count * n_], next);
-      for (int twice = 0; twice < 2; ++twice) {
-        T part[gmres_steps];
-        project(columns, basis.data(), next, part);
-        combine(columns, minus_one, basis.data(), part, one, next);
-        for (int64_t i = 0; i <= count; ++i) h[i] += part[i];
-      }
-      h[count + 1] = length = norm_of(next);
-      if ((left = small.add(count)) < 0) break;
-    }
-    gained = count > 0;
-    if (!gained) return OZR_SOLVER_SUCCESS;
-    combine(count, one, solved.data(), small.solve(count), zero, basis.data());
-    gained = try_correction(j, basis.data(), residuals_.data()) > 1;
+    Gmres<I, T> round(system_);
+    if (!round.take_arrays()) return OZR_SOLVER_NO_MEMORY;
+    measure_(b_ + j * n_, x_ + j * n_, round.vector());
+    int64_t taken = 0;
+    if (const int error = round.run(Rule::eps / quality_[j].backward_error, most_steps, taken)) return error;
+    steps += taken;
+    gained = taken > 0 && try_correction(j, round.vector(), residuals_.data()) > 1;
     return OZR_SOLVER_SUCCESS;
   }
 
