@@ -35,13 +35,9 @@ void solve(A... arguments) {
   if constexpr (nrhs_at - n_at > 2) width += *std::get<n_at + 2>(call);
   using T = std::remove_pointer_t<decltype(b)>;
   width = std::min(width, 2 * n);
-  // A band comes by short columns, and the first right-hand side takes longer than the next ones.
-  constexpr double fetches = factor == band ? 5 : 1;
-  const double first_one = factor == band && width > 1 ? 0.015 : 0;
   const double order = static_cast<double>(n), elements = order * static_cast<double>(width);
-  const int64_t threads =
-      threads_for(microseconds<T>(factor, width, order * nrhs),
-                  {.late = fetches * core::time_to_spread(elements * sizeof(T)) + first_one * order}, nrhs / least);
+  const int64_t threads = threads_for(microseconds<T>(factor, width, order * nrhs),
+                                      {.late = core::time_to_spread(elements * sizeof(T))}, nrhs / least);
   if (threads <= 1) return serial(arguments...);
 
   const auto on_columns = [&](int64_t first, int64_t count, int64_t* own_info) {
