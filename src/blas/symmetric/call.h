@@ -32,6 +32,19 @@ struct SymmetricCall {
             opts};
   }
 
+  // As one thread does it best.
+  void run_serially() const {
+    const char *const side = left() ? "L" : "R", *const uplo = (a.flags & flag::lower) != 0 ? "L" : "U";
+    const auto element = [](const blas_matrix& x) { return reinterpret_cast<T*>(x.at(0, 0)); };
+    const auto run = [&](auto kernel) {
+      kernel(side, uplo, &c.rows, &c.cols, &ctxt.alpha, element(a), &a.ld, element(b), &b.ld, &ctxt.beta, element(c),
+             &c.ld);
+    };
+    if constexpr (is_complex<T>)
+      if (ctxt.operation == Operation::hemm) return run([](auto... x) { kernel::hemm(x...); });
+    run([](auto... x) { kernel::symm(x...); });
+  }
+
   // C[to] := alpha*A[to, from]*B[from] + beta*C[to], or from the right B[from]*A[from, to]. The two don't overlap.
   template <class Gemm>
   void add_product(Range to, Range from, Gemm gemm) const {

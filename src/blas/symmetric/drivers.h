@@ -13,7 +13,10 @@ template <class T>
 void omp_driver_leaf(const SymmetricCall<T>& call) {
   run_team(call.opts->domain_threads, [&](Team team) {
     const auto info = kernel_info(call.ctxt, call.a, call.b, call.c, *call.opts);
-    const auto multiply = [&](const SymmetricCall<T>& x) { info.whole(&x.ctxt, &x.a, &x.b, &x.c, nullptr, &info); };
+    const auto multiply = [&](const SymmetricCall<T>& x) {
+      if (call.opts->strict) info.whole(&x.ctxt, &x.a, &x.b, &x.c, nullptr, &info);
+      else x.run_serially();
+    };
     const int64_t order = call.order(), vectors = call.vectors();
     SymmetricCall<T> own = call;
     if (vectors >= order || vectors / team.size >= 320 || call.opts->strict) {

@@ -7,6 +7,14 @@
 namespace ozr::blas {
 namespace {
 
+// As many at full speed take as long, with those that short sums and the mirrored triangle cost; as measured.
+template <class T>
+double operations_of(int64_t order, int64_t vectors) {
+  constexpr double a_short_sum = 6, an_element = 5;
+  const auto n = static_cast<double>(order);
+  return (is_complex<T> ? 8 : 2) * n * (static_cast<double>(vectors) * (n + a_short_sum) + an_element * n);
+}
+
 template <Operation operation, class T>
 void symm(ozr_letter side, ozr_letter uplo, ozr_in m, ozr_in n, const T* alpha, const T* a, ozr_in lda, const T* b,
           ozr_in ldb, const T* beta, T* c, ozr_in ldc) {
@@ -17,7 +25,7 @@ void symm(ozr_letter side, ozr_letter uplo, ozr_in m, ozr_in n, const T* alpha, 
   };
   const bool interface2 = ozr_blas_get_kernel_api_version() == 2, strict = cbwr::strict();
   const int64_t order = is(side, 'L') ? *m : *n;
-  const int64_t useful = threads_for_operations<T>((is_complex<T> ? 8.0 : 2.0) * *m * *n * order);
+  const int64_t useful = threads_for_operations<T>(operations_of<T>(order, is(side, 'L') ? *n : *m));
   // Strict results come from one kernel, whatever the number of threads.
   if (useful <= 1 && interface2 && !strict) return serially();
   const auto ctxt = call_ctxt(operation, side, uplo, nullptr, nullptr, nullptr, *alpha, *beta);

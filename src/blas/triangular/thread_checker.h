@@ -50,7 +50,8 @@ template <class T>
 int64_t triangular_threads(const TriangularShape& s, int32_t cpu_class) {
   if (s.m <= 16 && s.n <= 16) return 1;
   const int64_t vectors = s.left ? s.n : s.m, order = s.left ? s.m : s.n;
-  const double operations = (is_complex<T> ? 4.0 : 1.0) * vectors * order * order;
+  const double short_sums = s.left ? 30 : 8;  // cost as much as so many longer ones, as measured
+  const double operations = (is_complex<T> ? 4 : 1) * (order + short_sums) * vectors * order;
   const int64_t most = threads_for_operations<T>(operations);
   if (most <= 1) return 1;
   // All threads fetch the triangle, which may lie in the caller's cache. From the right they also write to the same
