@@ -715,6 +715,7 @@ class RoadChoice {
     // Rows 4 KB apart drive each other out of the nearest cache before the next tile reads them.
     const auto apart = [](int64_t ld) { return ld * size % 4096 == 0; };
     if (k_ > 12) pace_ += 0.4 * ((plain_a && apart(g.lda)) + (!plain_b && apart(g.ldb)));
+    if (k_ > 40 && plain_a && !apart(g.lda) && g.lda * size % 1024 == 0) pace_ += 0.2;  // so do more of these
     least_ = plain(m_, n_, plain_a);
     if (least_ < (plain_a && m_ >= n_ ? 80 : 40)) return;  // the others would hardly save what it takes to compare them
     if (!is_complex<T> && k_ < long_sum) {
