@@ -17,6 +17,7 @@
 #include "core/blas/engine/engine.h"
 #include "core/blas/folded.h"
 #include "core/blas/free_cuts.h"
+#include "core/service/data_rates.h"
 #include "platform/openmp.h"
 
 namespace ozr::core {
@@ -740,6 +741,7 @@ class RoadChoice {
     if (least_ > 200) consider(Road::packed, packed(plain_a, plain_b));
   }
   Road road() const { return road_; }
+  double least() const { return least_; }
 
  private:
   static constexpr int64_t size = sizeof(T), parts = core::parts<T>;
@@ -827,12 +829,18 @@ class RoadChoice {
   double least_;
 };
 
+struct Chosen {
+  Road road;
+  double nanoseconds;
+};
+
 template <class T>
-Road choose_road(const blas::GemmArguments<T>& g, bool in_order) {
+Chosen choose_road(const blas::GemmArguments<T>& g, bool in_order) {
+  const auto chosen = [](const auto& choice) { return Chosen{choice.road(), choice.least()}; };
   const int bytes = vector_bytes();
-  return bytes == 64   ? RoadChoice<T, 64>(g, in_order).road()
-         : bytes == 32 ? RoadChoice<T, 32>(g, in_order).road()
-                       : RoadChoice<T, 16>(g, in_order).road();
+  return bytes == 64   ? chosen(RoadChoice<T, 64>(g, in_order))
+         : bytes == 32 ? chosen(RoadChoice<T, 32>(g, in_order))
+                       : chosen(RoadChoice<T, 16>(g, in_order));
 }
 
 // Products that are `plain`, and so short that the choice would take a good part of their time.
@@ -945,20 +953,28 @@ void gemm(ozr_letter transa, ozr_letter transb, ozr_in m, ozr_in n, ozr_in k, co
 }  // namespace
 
 template <class T>
-bool multiply_unpacked(const blas::GemmArguments<T>& g) {
+double time_of_product(const blas::GemmArguments<T>& g) {
+  if (g.k == 0 || g.alpha == T(0)) return 0;
+  const int64_t operands = g.a == g.b ? std::max(g.m, g.n) : g.m + g.n;
+  const double read = time_to_read(static_cast<double>(operands * g.k * sizeof(T)));
+  return std::max(1e-3 * choose_road(g, false).nanoseconds, read);
+}
+
+template <class T>
+bool multiply_unpacked(const blas::GemmArguments<T>& g, double longest) {
   if (leaves_c_as_it_is(g)) return true;
   if ((g.m | g.n | g.k) < 16 || is_soon_done(g)) return multiply_plain_or_copied(g, true), true;
   const bool in_order = FreeCuts::in_use();
   if (in_order && g.k > most_in_order) return false;
-  const Road road = choose_road(g, in_order);
-  if (road == Road::packed) return false;
+  const auto [road, nanoseconds] = choose_road(g, in_order);
+  if (road == Road::packed || nanoseconds > 1000 * longest) return false;
   multiply_on(road, g, in_order);
   return true;
 }
 
 template <class T>
 void multiply_in_order(const blas::GemmArguments<T>& g) {
-  if (!leaves_c_as_it_is(g)) multiply_on(choose_road(g, true), g, true);
+  if (!leaves_c_as_it_is(g)) multiply_on(choose_road(g, true).road, g, true);
 }
 
 template <class R>
@@ -974,7 +990,8 @@ OZR_FOR_REAL(INSTANTIATE)
 
 #define INSTANTIATE(p, T)                                         \
   template void multiply_in_order(const blas::GemmArguments<T>&); \
-  template bool multiply_unpacked(const blas::GemmArguments<T>&);
+  template double time_of_product(const blas::GemmArguments<T>&); \
+  template bool multiply_unpacked(const blas::GemmArguments<T>&, double);
 OZR_FOR_ELEMENTS(INSTANTIATE)
 
 }  // namespace ozr::core

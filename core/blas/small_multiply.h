@@ -2,6 +2,8 @@
 // products.
 #pragma once
 
+#include <cmath>
+
 #include "common/builds.h"
 #include "core/blas/gemm_arguments.h"
 #include "ozr/blas_batch.h"
@@ -10,9 +12,14 @@ namespace ozr::core {
 inline constexpr int64_t deepest_small_multiply = 512;  // summed at once
 inline constexpr int64_t most_long_sums = 56 * 56;      // elements of A^T*B that are summed over lanes, not packed
 
-// The product of sound arguments, unless packing pays: false, and nothing is done then.
+// The product of sound arguments, unless packing pays or it takes more than `longest` microseconds: false, and nothing
+// is done then.
 template <class T>
-OZR_API bool multiply_unpacked(const blas::GemmArguments<T>& g);
+OZR_API bool multiply_unpacked(const blas::GemmArguments<T>& g, double longest = HUGE_VAL);
+
+// Microseconds that one thread takes, as estimated.
+template <class T>
+OZR_API double time_of_product(const blas::GemmArguments<T>& g);
 
 // Any product of sound arguments with the bits of the packed kernel up to a depth of `most_in_order`, so that they
 // don't depend on how C is cut.

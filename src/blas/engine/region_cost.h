@@ -14,9 +14,9 @@ constexpr core::TeamCost region_cost{.late = 7};
 
 // Also threads that are awake need some microseconds to begin, and to fetch their parts from the caller's cache.
 // Shorter calls never ask how many there are.
-inline int64_t threads_for(double microseconds, double shortest = 6) {
+inline int64_t threads_for(double microseconds, double shortest = 6, core::TeamCost cost = region_cost) {
   if (microseconds < shortest) return 1;
-  return core::useful_threads(ozr_serv_domain_get_max_threads(OZR_DOMAIN_BLAS), microseconds, region_cost);
+  return core::useful_threads(ozr_serv_domain_get_max_threads(OZR_DOMAIN_BLAS), microseconds, cost);
 }
 
 // Additions and multiplications of real numbers.
@@ -36,11 +36,10 @@ int64_t threads_for_operations(double operations) {
 }
 
 // One thread, while the others sleep, for products whose sums are short: it adds them up in the same order as a team.
-template <class T>
-int64_t awake_threads(int64_t threads, int64_t longest_sum, double operations) {
+inline int64_t awake_threads(int64_t threads, int64_t longest_sum, double microseconds) {
   constexpr int64_t whole = 160;  // longer ones can be cut at other places
   if (threads <= 1 || longest_sum > whole) return threads;
-  return core::done_before_others_wake(threads, operations / operations_a_microsecond<T>()) ? 1 : threads;
+  return core::done_before_others_wake(threads, microseconds) ? 1 : threads;
 }
 
 // All or none for work that takes as long as reading the data: threads fetch them from the caller's cache, and a few of

@@ -14,29 +14,15 @@
 
 namespace ozr::blas {
 
-// As many operations at full speed take as long as the product. Long sums for a few elements wait for their operands:
-// long columns and the shortest real rows for memory, which is read once for a matrix times itself, others for the
-// elements one by one.
+// Shorter products never ask for threads.
+constexpr double shortest_shared_product = 6.5;
+
+// How many threads are done soonest with a product that takes one of them so many microseconds. Neighbours write to the
+// same lines of C.
 template <class T>
-double weighed_operations(const GemmArguments<T>& g) {
-  const double operations = (is_complex<T> ? 8.0 : 2.0) * g.m * g.n * (g.alpha == T(0) ? 0 : g.k);
-  if (operations == 0 || g.k <= 8 * std::max(g.m, g.n)) return operations;
-  const bool plain_a = is(g.transa, 'N'), plain_b = is(g.transb, 'N');
-  double element = is_complex<T> ? 2e-4 : 1.25e-4;
-  const bool columns = plain_b && !plain_a, rows = plain_a && !plain_b;
-  bool streams = false;
-  if (columns || (rows && !is_complex<T>)) {
-    streams = columns || std::max(g.m, g.n) <= 4;
-    element = (streams ? sizeof(T) : sizeof(double)) / core::bytes_read_a_microsecond;
-  }
-  const int64_t lines = streams && g.a == g.b ? std::max(g.m, g.n) : g.m + g.n;
-  const double waits = element * static_cast<double>(lines) * static_cast<double>(g.k);
-  const double slower = rows                                ? 1
-                        : !columns                          ? 1.8
-                        : letter<T> != 's'                  ? 1.2
-                        : g.m * g.n <= core::most_long_sums ? 1.35
-                                                            : 1.6;
-  return std::max(operations * slower, waits * operations_a_microsecond<T>());
+int64_t threads_for_product(const GemmArguments<T>& g, double alone) {
+  const double late = 6 + 0.2 * core::time_to_share(static_cast<double>(g.m * g.n * sizeof(T)));
+  return threads_for(alone, ozr_serv_get_dynamic() ? shortest_shared_product : 0, {.late = late});
 }
 
 // Lowers a team until every thread has work worth its start: coarsely, and by single threads in small teams.
@@ -57,9 +43,10 @@ bool is_tiny_for_many_cores(int64_t m, int64_t n, int64_t k) {
   return within(32, 60, 32) || within(128, 112, 16);
 }
 
-// Sets the domain's thread count and the team size of this multiply, which takes as long as so many operations.
+// Sets the domain's thread count and the team size of this multiply, which takes one thread so many microseconds and is
+// done soonest by `useful` ones.
 template <class T>
-void thread_checker(int64_t m, int64_t n, int64_t k, double operations, gemm_thread_opts& opts) {
+void thread_checker(int64_t m, int64_t n, int64_t k, double alone, int64_t useful, gemm_thread_opts& opts) {
   const int32_t domain = opts.domain_threads = ozr_serv_domain_get_max_threads(OZR_DOMAIN_BLAS);
   const bool many_core = opts.cpu_class == cpu::many_core;
   const double cost = (many_core                       ? 0.3125
@@ -67,12 +54,12 @@ void thread_checker(int64_t m, int64_t n, int64_t k, double operations, gemm_thr
                                                        : 0.0625) *
                       (sizeof(real_t<T>) / 8.0);
   int32_t& team = opts.team_size;
-  team = static_cast<int32_t>(threads_for_operations<T>(operations));
+  team = static_cast<int32_t>(useful);
   if (many_core && is_tiny_for_many_cores<T>(m, n, k)) team = 1;
   if (team <= 1) return;
   if (letter<T> == 's' && !many_core && opts.cpu_class != cpu::avx512 && m > 10 * n && n < domain && m / domain < 24)
     team = static_cast<int32_t>(std::max<int64_t>(m / 24, 1));
-  const double work = operations * cost;
+  const double work = alone * operations_a_microsecond<T>() * cost;
   if (many_core) team = worthwhile_threads(work, team, 2500, 3000, true);
   else if (team <= 4) team = worthwhile_threads(work, team, 0, 3000, false);
   else team = worthwhile_threads(work, team, 500, 4000, true);

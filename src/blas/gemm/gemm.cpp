@@ -14,7 +14,8 @@ void on_kernel_interface_2(const GemmArguments<T>& g, bool strict) {
   gemm_thread_opts opts;
   initialize_thread_opts(opts);
   opts.strict = strict;
-  thread_checker<T>(g.m, g.n, g.alpha == T(0) ? 0 : g.k, weighed_operations(g), opts);
+  const double alone = core::time_of_product(g);
+  thread_checker<T>(g.m, g.n, g.k, alone, awake_threads(threads_for_product(g, alone), g.k, alone), opts);
   // Strict results come from one kernel, whatever the number of threads.
   if (opts.team_size == 1 && !strict) return g.run_serially();
   if (!strict && multiply_long_sums(g, opts.team_size)) return;
@@ -39,14 +40,9 @@ void gemm(ozr_letter transa, ozr_letter transb, ozr_in m, ozr_in n, ozr_in k, co
   if (!interface_2) return gemm_omp_driver_v1(g);
   // Asking how many threads would pay takes longer than the smallest products.
   constexpr int64_t smallest = sizeof(T) > 8 ? 16 : 32;
-  const auto threads = [&] {
-    const double operations = weighed_operations(g);
-    return awake_threads<T>(threads_for_operations<T>(operations), g.k, operations);
-  };
-  if ((g.m | g.n | g.k) < smallest || threads() <= 1) {
-    if (!core::multiply_unpacked(g)) g.run_serially();
-    return;
-  }
+  const bool tiny = (g.m | g.n | g.k) < smallest || g.m * g.n * g.k < 1024;
+  if ((tiny || ozr_serv_get_dynamic()) && core::multiply_unpacked(g, tiny ? HUGE_VAL : shortest_shared_product)) return;
+  if (tiny) return g.run_serially();
   on_kernel_interface_2(g, false);
 }
 

@@ -19,7 +19,9 @@ void gemm(const LowCall<F>& g) {
   if (threads_for_operations<typename F::A>(1.0 * g.m * g.n * g.k) <= 1) return kernel::gemm(g);
   gemm_thread_opts opts;
   initialize_thread_opts(opts);
-  thread_checker<float>(g.m, g.n, g.k, 8.0 * g.m * g.n * g.k, opts);
+  const double operations = 8.0 * g.m * g.n * g.k;
+  thread_checker<float>(g.m, g.n, g.k, operations / operations_a_microsecond<float>(),
+                        threads_for_operations<float>(operations), opts);
   if (opts.team_size == 1) return kernel::gemm(g);
   low_precision_driver(g, opts);
 }

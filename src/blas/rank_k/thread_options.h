@@ -23,7 +23,8 @@ template <class T>
 int64_t threads_for_triangle(double n, double k, bool two_passes) {
   constexpr double a_product = is_complex<T> ? 4 : 1, an_element = is_complex<T> ? 10 : 5;
   const double operations = (two_passes ? 2 : 1) * n * n * (a_product * k + an_element);
-  return awake_threads<T>(threads_for_operations<T>(operations), static_cast<int64_t>(k), operations);
+  return awake_threads(threads_for_operations<T>(operations), static_cast<int64_t>(k),
+                       operations / operations_a_microsecond<T>());
 }
 
 template <class T>

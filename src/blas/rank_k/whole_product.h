@@ -15,7 +15,8 @@ namespace ozr::blas {
 template <class T>
 bool update_by_whole_product(const TriangleUpdate<T>& x) {
   const int64_t n = x.n, ldw = (n + 63) / 64 * 64 + 32;
-  if (n > 128 || 8 * n > x.k || x.alpha == T(0)) return false;
+  const bool soon_done = n * n * x.k * sizeof(T) < 200'000;  // the estimate would take a good part of the time
+  if (n > 128 || 8 * n > x.k || x.alpha == T(0) || soon_done) return false;
   // For one pass it is twice the work, which shorter waits make up for unless there is much of it.
   const auto much = [&] {
     return n > (sizeof(T) > 8 ? 40 : 128) || 16 * n > x.k ||
@@ -26,7 +27,7 @@ bool update_by_whole_product(const TriangleUpdate<T>& x) {
   const double own_share = n > 32 ? 0.6 : 0.8;  // the threads share the product, but not what follows
   const bool halves_work = x.has_two_passes() && n * n * sizeof(T) > 32768;  // the kernel does so for smaller ones
   // Strict results don't depend on the number of threads.
-  if (!halves_work && !cbwr::strict() && threads_for_operations<T>(own_share * weighed_operations(g)) <= 1)
+  if (!halves_work && !cbwr::strict() && threads_for_product(g, own_share * core::time_of_product(g)) <= 1)
     return false;
   const WorkArray<T> w(n * ldw, 1024);
   if (!w) return false;

@@ -59,13 +59,14 @@ int64_t triangular_threads(const TriangularShape& s, int32_t cpu_class) {
   constexpr double a_shared_line = 0.15;
   const double late = region_cost.late + core::time_to_spread(0.5 * order * order * sizeof(T)) +
                       (s.left ? 0 : a_shared_line * static_cast<double>(order));
-  if (!core::worth_a_team(operations / operations_a_microsecond<T>(), most, {.late = late})) return 1;
+  const double alone = operations / operations_a_microsecond<T>();
+  if (!core::worth_a_team(alone, most, {.late = late})) return 1;
   // At least two vectors a thread.
   const int64_t threads = std::max<int64_t>(vectors / most < 2 ? vectors / 2 : most, 1);
   const bool small = cpu_class == cpu::many_core || cpu_class == cpu::avx512
                          ? small_for_avx512<T>(s, threads, cpu_class == cpu::many_core)
                          : small_for_avx2<T>(s);
-  return small ? 1 : awake_threads<T>(threads, order, operations);
+  return small ? 1 : awake_threads(threads, order, alone);
 }
 
 }  // namespace ozr::blas
