@@ -18,7 +18,7 @@
 #define DECLARE(name, op, ret, ...) extern "C" ret name##_(...);
 OZR_BLAS_MATRIX_VECTOR(DECLARE)
 extern "C" void strsv_(...), dtrsv_(...), ctrsv_(...), ztrsv_(...), csymv_(...), zsymv_(...), zhemv_(...), csyr_(...),
-    zsyr_(...);
+    zsyr_(...), sspr_(...), dspr_(...), cspr_(...), zspr_(...);
 extern "C" void xerbla_(const char* routine, const int64_t* argument, size_t length);
 
 namespace {
@@ -693,19 +693,34 @@ void multiply_symmetric(void (*published)(...), ozr_letter uplo, ozr_in size, co
   }
 }
 
-// a += alpha * x * x^T on one triangle.
+// a += alpha * x * x^T on one triangle; lda is 0 where it is packed.
 template <class T>
-void update_symmetric(void (*published)(...), ozr_letter uplo, ozr_in n, const T* alpha, const T* x, ozr_in incx, T* a,
-                      ozr_in lda) {
-  const bool sound = is_one_of(uplo, "ul") && *n >= 0 && *lda >= std::max<int64_t>(1, *n) && *incx != 0;
-  if (!sound || *n < published_is_faster) return call_published(published, uplo, n, alpha, x, incx, a, lda);
-  if (*alpha == T(0)) return;
-  const int64_t one = 1;
-  for (int64_t j = 0; j < *n; ++j) {
-    const ozr::Range rows = is_one_of(uplo, "u") ? ozr::Range{0, j + 1} : ozr::Range{j, *n - j};
-    const T factor = *alpha * *ozr::slice_base(x, *n, *incx, {j, 1});
-    ozr::kernel::axpy(&rows.count, &factor, ozr::slice_base(x, *n, *incx, rows), incx, a + rows.first + j * *lda, &one);
+OZR_HOT void update_triangle(bool upper, int64_t n, T alpha, const T* __restrict x, int64_t incx, T* __restrict a,
+                             int64_t lda) {
+  for (int64_t j = 0; j < n; ++j) {
+    const int64_t count = upper ? j + 1 : n - j;
+    const T factor = alpha * x[j * incx];
+    const T* const rows = upper ? x : x + j * incx;
+    T* const column = a;
+    a += lda == 0 ? count : upper ? lda : lda + 1;
+    if (factor == T(0)) continue;
+    if (incx == 1) {
+      for (int64_t i = 0; i < count; ++i) column[i] += factor * rows[i];
+    } else {
+      for (int64_t i = 0; i < count; ++i) column[i] += factor * rows[i * incx];
+    }
   }
+}
+
+template <class T, class... LeadingDimension>
+void update_symmetric(void (*published)(...), ozr_letter uplo, ozr_in n, const T* alpha, const T* x, ozr_in incx, T* a,
+                      LeadingDimension... lda) {
+  const bool sound = is_one_of(uplo, "ul") && *n >= 0 && ((*lda >= std::max<int64_t>(1, *n)) && ...) && *incx != 0;
+  // The published routine gathers real numbers that lie apart.
+  if (!sound || (!ozr::is_complex<T> && *incx != 1))
+    return call_published(published, uplo, n, alpha, x, incx, a, lda...);
+  if (*alpha == T(0)) return;
+  update_triangle(is_one_of(uplo, "u"), *n, *alpha, ozr::slice_base(x, *n, *incx, {0, 1}), *incx, a, (*lda + ... + 0));
 }
 
 // Columns for which a call takes longer.
@@ -796,3 +811,10 @@ EXPORT_SYMMETRIC(zhemv, true, ozr::cdouble)  // in single precision the publishe
     update_symmetric(p##syr_, uplo, n, alpha, x, incx, a, lda);                                                        \
   }
 OZR_FOR_COMPLEX(EXPORT_UPDATE)
+
+#define EXPORT_PACKED_UPDATE(p, T)                                                                               \
+  extern "C" OZR_API void ozr_blas_x##p##spr(ozr_letter uplo, ozr_in n, const T* alpha, const T* x, ozr_in incx, \
+                                             T* a) {                                                             \
+    update_symmetric(p##spr_, uplo, n, alpha, x, incx, a);                                                       \
+  }
+OZR_FOR_ELEMENTS(EXPORT_PACKED_UPDATE)

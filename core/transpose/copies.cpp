@@ -224,8 +224,8 @@ template <int bytes, class T>
     ozr::vector_at<bytes>(column(above, j)) = second[j], ozr::vector_at<bytes>(column(below, j)) = first[j];
 }
 
-// Where columns lie whole pages apart, squares of vectors would drive each other out of the cache: each block is copied
-// column by column first.
+// Where columns lie whole pages apart, or one element more, squares of vectors would drive each other out of the cache:
+// each block is copied column by column first.
 template <class T>
 [[gnu::noinline]] void transpose_through_copies(int64_t n, T* a, int64_t lda, int32_t thread, int32_t team) {
   constexpr int64_t block = 512 / std::max<int64_t>(sizeof(T), 8);  // 64 KB on the stack
@@ -249,8 +249,8 @@ template <class T>
 template <class T>
 void transpose_square(int64_t n, T* a, int64_t lda, int32_t thread, int32_t team) {
   constexpr int64_t block = 64;
-  if (static_cast<size_t>(lda) * sizeof(T) % 4096 <= sizeof(ozr::real_t<T>))
-    return transpose_through_copies(n, a, lda, thread, team);
+  constexpr int64_t page = 4096 / std::max<int64_t>(sizeof(T), 8);  // elements, or half a page of single ones
+  if (lda % page <= (sizeof(T) <= 8 ? 1 : 0)) return transpose_through_copies(n, a, lda, thread, team);
   ozr::with_vectors([=]<int bytes> {
     constexpr int64_t side = bytes / sizeof(T);
     const int64_t whole = n / side * side;

@@ -112,7 +112,7 @@ class IndefiniteInverse {
 template <class T>
 void sytri(ozr_letter uplo, ozr_in n, T* a, ozr_in lda, ozr_in ipiv, T* work, int64_t* info) {
   // The kernel does half as many operations, but waits for memory; the complex one is slow.
-  const bool worth = is_complex<T> ? *n > 64 : *n >= 400 && ozr_serv_get_max_threads() > 1;
+  const bool worth = is_complex<T> ? *n >= 28 : *n >= 400 && ozr_serv_get_max_threads() > 1;
   const double order = static_cast<double>(*n);
   if (worth && (is(uplo, 'U') || is(uplo, 'L')) && *lda >= *n) {
     const LocalThreads alone(

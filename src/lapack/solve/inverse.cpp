@@ -52,7 +52,7 @@ void potri(ozr_letter uplo, ozr_in n, T* a, ozr_in lda, int64_t* info) {
 
 template <class T>
 void pptri(ozr_letter uplo, ozr_in n, T* ap, int64_t* info) {
-  constexpr int64_t small = 64, first = 1;
+  constexpr int64_t small = 8, first = 1;
   const WorkArray<T> full(sound(uplo, *n, *n) && *n > small ? *n * *n : -1);
   if (!full) return kernel::pptri(uplo, n, ap, info);
   const LocalThreads alone(worth_halves<T>(*n) ? 0 : 1);
@@ -81,8 +81,8 @@ void solve_with_lower(int64_t n, T* a, int64_t lda, T* l, int64_t block) {
 
 template <class T>
 void getri(ozr_in n, T* a, ozr_in lda, ozr_in ipiv, T* work, ozr_in lwork, int64_t* info) {
-  // From this order on blocks are up to twice as fast, also on a single thread.
-  constexpr int64_t smallest = 64, block = 192;
+  // From this order on blocks are up to four times as fast, also on a single thread.
+  constexpr int64_t smallest = 8, block = 192;
   constexpr double swaps_a_microsecond = 3300;
   const WorkArray<T> lower(*n >= smallest && *lda >= *n && *lwork >= *n ? *n * block : -1);
   // The kernel also answers wrong arguments and questions for the workspace.
