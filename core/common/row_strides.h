@@ -26,8 +26,10 @@ int64_t spread_ld(int64_t rows) {
 template <class T>
 class SpreadRows {
  public:
-  SpreadRows(int64_t rows, int64_t columns, T* x, int64_t ld)
-      : rows_(rows),
+  // `part`: of the matrix, as for lacpy.
+  SpreadRows(int64_t rows, int64_t columns, T* x, int64_t ld, ozr_letter part = "A")
+      : part_(part),
+        rows_(rows),
         columns_(columns),
         x_(x),
         ld_(ld),
@@ -47,13 +49,22 @@ class SpreadRows {
   static constexpr int64_t worth_a_copy = 32;
 
   void copy(const T* from, int64_t ld_from, T* to, int64_t ld_to) const {
-    entry::lacpy("A", &rows_, &columns_, from, &ld_from, to, &ld_to);
+    entry::lacpy(part_, &rows_, &columns_, from, &ld_from, to, &ld_to);
   }
 
+  const ozr_letter part_;
   const int64_t rows_, columns_;
   T* const x_;
   const int64_t ld_, copy_ld_;
   const WorkArray<T> copy_;
+};
+
+// The same while matrix products work on it: they only suffer from columns some KB apart.
+template <class T>
+class SpreadColumns : public SpreadRows<T> {
+ public:
+  SpreadColumns(int64_t rows, int64_t columns, T* x, int64_t ld, ozr_letter part = "A")
+      : SpreadRows<T>(static_cast<size_t>(ld) * sizeof(T) % 2048 == 0 ? rows : 0, columns, x, ld, part) {}
 };
 
 }  // namespace ozr::core

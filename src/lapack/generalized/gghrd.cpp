@@ -128,15 +128,17 @@ int64_t wrong_argument(const Accumulated<T>& q, const Accumulated<T>& z, int64_t
 template <class T>
 void gghrd(ozr_letter compq, ozr_letter compz, ozr_in n, ozr_in ilo, ozr_in ihi, T* a, ozr_in lda, T* b, ozr_in ldb,
            T* q, ozr_in ldq, T* z, ozr_in ldz, int64_t* info) {
-  const auto serial = [=] { kernel::gghrd(compq, compz, n, ilo, ihi, a, lda, b, ldb, q, ldq, z, ldz, info); };
+  const auto serial = [&] { kernel::gghrd(compq, compz, n, ilo, ihi, a, lda, b, ldb, q, ldq, z, ldz, info); };
   if (*n < smallest_pair || cbwr::mode() != cbwr::off) return serial();
   const auto answer = [n](int64_t query, int64_t threads) { return tuning<T>(query, "GGHRD", " ", *n, threads); };
   int64_t threads = ozr_serv_get_max_threads();
   if (ozr_serv_get_dynamic()) threads = std::min(threads, answer(query::step_threads, threads));
 
-  const Accumulated<T> left{compq, q, ldq}, right{compz, z, ldz};
+  Accumulated<T> left{compq, q, ldq}, right{compz, z, ldz};
   *info = wrong_argument(left, right, *n, *ilo, *ihi, *lda, *ldb);
   if (rejected<T>("GGHRD", *info)) return;
+  const SpreadPair<T> own(*n, a, lda, b, ldb, left, right);
+  q = left.matrix, ldq = left.ld, z = right.matrix, ldz = right.ld;
   RotationStore<T> store(*n, std::max<int64_t>(2, answer(query::block_size, threads)), left, right,
                          &entry::gghrd_applycr);
   PairReduction<T> pair(*n, *ihi, a, *lda, b, *ldb, threads);

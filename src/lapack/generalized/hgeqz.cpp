@@ -252,7 +252,7 @@ template <class T>
 void hgeqz(ozr_letter job, ozr_letter compq, ozr_letter compz, ozr_in n, ozr_in ilo, ozr_in ihi, T* h, ozr_in ldh, T* t,
            ozr_in ldt, T* alpha, T* beta, T* q, ozr_in ldq, T* z, ozr_in ldz, T* work, ozr_in lwork, real_t<T>* rwork,
            int64_t* info) {
-  const auto serial = [=] {
+  const auto serial = [&] {
     kernel::hgeqz(job, compq, compz, n, ilo, ihi, h, ldh, t, ldt, alpha, beta, q, ldq, z, ldz, work, lwork, rwork,
                   info);
   };
@@ -261,7 +261,7 @@ void hgeqz(ozr_letter job, ozr_letter compq, ozr_letter compz, ozr_in n, ozr_in 
   if (threads > 1 && ozr_serv_get_dynamic()) threads = std::min(threads, answer(query::step_threads));
   if (*ihi - *ilo + 1 < smallest_pair) return serial();
 
-  const Accumulated<T> left{compq, q, ldq}, right{compz, z, ldz};
+  Accumulated<T> left{compq, q, ldq}, right{compz, z, ldz};
   const bool schur = is(job, 'S'), question = *lwork == -1;
   const int64_t room = std::max<int64_t>(1, *n);
   const auto wrong_argument = [&]() -> int64_t {
@@ -281,6 +281,8 @@ void hgeqz(ozr_letter job, ozr_letter compq, ozr_letter compz, ozr_in n, ozr_in 
   work[0] = work_size<T>(room);
   if (rejected<T>("HGEQZ", *info) || question) return;
 
+  const SpreadPair<T> own(*n, h, ldh, t, ldt, left, right);
+  q = left.matrix, ldq = left.ld, z = right.matrix, ldz = right.ld;
   RotationStore<T> store(*n, std::max<int64_t>(1, answer(query::block_size)), left, right, &entry::hgeqz_applycr);
   if (!store) return serial();
   QzIteration<T> iteration({h, t, *ldh, *ldt}, *n, *ilo - 1, *ihi - 1, schur, alpha, beta, left, right, store, threads,

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "common/meeting.h"
+#include "core/common/row_strides.h"
 #include "core/lapack/plane_runs.h"
 #include "core/lapack/threads.h"
 #include "lapack/support.h"
@@ -32,6 +33,23 @@ struct Accumulated {
     const T zero = 0, one = 1;
     if (starts_as_identity()) entry::laset("F", n, n, &zero, &one, matrix, ld);
   }
+};
+
+// A pair and its Q and Z while rotations work along their rows, in copies where these would collide in the cache.
+template <class T>
+class SpreadPair {
+ public:
+  SpreadPair(int64_t n, T*& a, ozr_in& lda, T*& b, ozr_in& ldb, Accumulated<T>& q, Accumulated<T>& z)
+      : a_(n, n, a, *lda),
+        b_(n, n, b, *ldb),
+        q_(q.wanted() ? n : 0, n, q.matrix, *q.ld),
+        z_(z.wanted() ? n : 0, n, z.matrix, *z.ld) {
+    a = a_.data(), b = b_.data(), q.matrix = q_.data(), z.matrix = z_.data();
+    lda = a_.ld(), ldb = b_.ld(), q.ld = q_.ld(), z.ld = z_.ld();
+  }
+
+ private:
+  const core::SpreadRows<T> a_, b_, q_, z_;
 };
 
 template <class T>

@@ -1,5 +1,6 @@
 // getri, potri and pptri: the inverse from the factors of getrf, potrf and pptrf, by halves or blocks of threaded
 // steps.
+#include "core/common/row_strides.h"
 #include "core/lapack/threads.h"
 #include "core/lapack/triangle_by_adjoint.h"
 #include "core/service/local_threads.h"
@@ -35,6 +36,8 @@ bool worth_halves(int64_t n) {
 
 template <class T>
 void lauum(ozr_letter uplo, ozr_in n, T* a, ozr_in lda, int64_t* info) {
+  const core::SpreadColumns<T> own(sound(uplo, *n, *lda) ? *n : 0, *n, a, *lda, uplo);
+  a = own.data(), lda = own.ld();
   if (!sound(uplo, *n, *lda) || !worth_halves<T>(*n)) return kernel::lauum(uplo, n, a, lda, info);
   OZR_ROAD("lapack.lauum.halves");
   *info = 0;
@@ -46,6 +49,8 @@ void potri(ozr_letter uplo, ozr_in n, T* a, ozr_in lda, int64_t* info) {
   if (!sound(uplo, *n, *lda)) return kernel::potri(uplo, n, a, lda, info);
   // One thread alone would have to fetch what the others wrote.
   const LocalThreads alone(worth_halves<T>(*n) ? 0 : 1);
+  const core::SpreadColumns<T> own(*n, *n, a, *lda, uplo);
+  a = own.data(), lda = own.ld();
   entry::trtri(uplo, "N", n, a, lda, info);
   if (*info == 0) entry::lauum(uplo, n, a, lda, info);
 }

@@ -2,6 +2,7 @@
 //   [ A  B ]   to  [ A^-1  -A^-1 B D^-1 ]   (upper; lower likewise),
 //   [    D ]       [           D^-1     ]
 // and the products of all pairs of one level are dealt to the team as one long row of columns, then of rows.
+#include "core/common/row_strides.h"
 #include "core/lapack/threads.h"
 #include "lapack/support.h"
 
@@ -105,7 +106,8 @@ void trtri(ozr_letter uplo, ozr_letter diag, ozr_in n, T* a, ozr_in lda, int64_t
     return kernel::trtri(uplo, diag, n, a, lda, info);
   *info = 0;
   OZR_ROAD("lapack.trtri.levels");
-  const TriangularInverse<T> inverse(is(uplo, 'U') ? 'U' : 'L', is(diag, 'U') ? 'U' : 'N', *n, a, *lda);
+  const core::SpreadColumns<T> own(*n, *n, a, *lda, uplo);
+  const TriangularInverse<T> inverse(is(uplo, 'U') ? 'U' : 'L', is(diag, 'U') ? 'U' : 'N', *n, own.data(), *own.ld());
   run_team(threads, [&](Team team) { inverse.run(team); });
 }
 
