@@ -17,14 +17,22 @@ bool has_room(const T* x, ozr_in n, ozr_in incx) {
   return *incx == 1 && -reinterpret_cast<uintptr_t>(x + *n) % page >= room;
 }
 
+// Short vectors need no memory that could be missing.
 template <class T>
-struct Copy {
-  int64_t n, one = 1;
-  ozr::WorkArray<T> data;
+class Copy {
+ public:
+  explicit Copy(int64_t n) : n_(n), long_(n > few ? ozr::WorkArray<T>(n + room / sizeof(T)) : ozr::WorkArray<T>()) {}
+  explicit operator bool() const { return n_ <= few || long_; }
+  T* data() { return n_ <= few ? short_ : long_.data(); }
+  void take(const T* x, ozr_in incx) { ozr::kernel::copy(&n_, x, incx, data(), &one); }
+  void give(T* x, ozr_in incx) { ozr::kernel::copy(&n_, data(), &one, x, incx); }
+  static constexpr int64_t one = 1;
 
-  explicit Copy(int64_t n) : n(n), data(n + room / sizeof(T)) {}
-  void take(const T* x, ozr_in incx) const { ozr::kernel::copy(&n, x, incx, data.data(), &one); }
-  void give(T* x, ozr_in incx) const { ozr::kernel::copy(&n, data.data(), &one, x, incx); }
+ private:
+  static constexpr int64_t few = 64;
+  const int64_t n_;
+  ozr::WorkArray<T> long_;
+  T short_[few + room / sizeof(T)];
 };
 
 template <class T>
@@ -32,10 +40,10 @@ void trsv(void (*published)(...), ozr_letter uplo, ozr_letter trans, ozr_letter 
           T* x, ozr_in incx) {
   const auto solve = [&](T* x, ozr_in incx) { call_published(published, uplo, trans, diag, n, a, lda, x, incx); };
   if (*n < 1 || *lda < *n || *incx == 0 || has_room(x, n, incx)) return solve(x, incx);  // reports wrong arguments
-  const Copy<T> copy(*n);
-  if (!copy.data) return solve(x, incx);  // the risk is small
+  Copy<T> copy(*n);
+  if (!copy) return solve(x, incx);  // the risk is small
   copy.take(x, incx);
-  solve(copy.data.data(), &copy.one);
+  solve(copy.data(), &copy.one);
   copy.give(x, incx);
 }
 
@@ -47,11 +55,11 @@ void hemv(void (*published)(...), ozr_letter uplo, ozr_in n, const T* alpha, con
   };
   if (*n < 1 || *lda < *n || *incx == 0 || *incy == 0 || (has_room(x, n, incx) && has_room(y, n, incy)))
     return multiply(x, incx, y, incy);
-  const Copy<T> in(*n), out(*n);
-  if (!in.data || !out.data) return multiply(x, incx, y, incy);
+  Copy<T> in(*n), out(*n);
+  if (!in || !out) return multiply(x, incx, y, incy);
   in.take(x, incx);
   out.take(y, incy);
-  multiply(in.data.data(), &in.one, out.data.data(), &out.one);
+  multiply(in.data(), &in.one, out.data(), &out.one);
   out.give(y, incy);
 }
 

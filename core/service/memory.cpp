@@ -167,6 +167,8 @@ Shelf* shelf_for(size_t bytes, Use use) {
 void* take(size_t bytes, size_t alignment, Use use, bool zeroed = false) {
   if (allocation_must_fail()) return nullptr;
   alignment = std::max<size_t>(alignment, 64);
+  // It takes as much room in any case, and so waits for the next call, which would have to map large pages again.
+  if (alignment >= Shelf::smallest) bytes = std::max(bytes, alignment);
   Shelf* const shelf = shelf_for(bytes, use);
   void* block = shelf ? shelf->take(bytes, alignment) : nullptr;
   if (block) record_of(block).alignment = alignment;  // which a larger one must have too

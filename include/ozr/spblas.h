@@ -34,7 +34,7 @@
  *   sky         val, pntr: the rows of a lower triangle or the columns of an upper one, each up to the diagonal
  *
  * csradd (C := A + beta*op(B)), csrmultcsr (C := op(A)*B) and csrmultd (the same with a dense C) take and give
- * compressed rows with indices from 1:
+ * compressed rows with indices from 1. A is m x n, also where it is transposed, and the k columns of a product are B's:
  *   request     0 all of C; 1 only its pointers ic; 2 its entries, at the places that ic gives
  *   sort        csrmultcsr: 1, 4 sorts the rows of A first; 2, 5 those of B; 3, 6 both; 4 to 7 leave the rows of C as
  *               they come. csradd always gives sorted rows

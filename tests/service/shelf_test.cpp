@@ -11,6 +11,7 @@
 #include <random>
 #include <string>
 #include <thread>
+#include <utility>
 #include <vector>
 
 #include "common/memory.h"
@@ -20,8 +21,8 @@ namespace {
 
 constexpr size_t megabyte = size_t{1} << 20;
 
-void* use_buffer(size_t bytes) {
-  void* const block = ozr_serv_allocate(bytes, 64);
+void* use_buffer(size_t bytes, size_t alignment = 64) {
+  void* const block = ozr_serv_allocate(bytes, alignment);
   ozr_serv_deallocate(block);
   return block;
 }
@@ -30,9 +31,11 @@ TEST(Shelf, ABufferComesBackToItsOwnThreadOnly) {
 #ifdef __SANITIZE_ADDRESS__
   GTEST_SKIP() << "a freed buffer must not come back there";
 #endif
-  void* const mine = use_buffer(megabyte);
-  std::thread([&] { EXPECT_NE(use_buffer(megabyte), mine); }).join();
-  EXPECT_EQ(use_buffer(megabyte), mine);
+  for (const auto& [bytes, alignment] : {std::pair{megabyte, size_t{64}}, {size_t{1000}, 2 * megabyte}}) {
+    void* const mine = use_buffer(bytes, alignment);
+    std::thread([&] { EXPECT_NE(use_buffer(bytes, alignment), mine); }).join();
+    EXPECT_EQ(use_buffer(bytes, alignment), mine);
+  }
 }
 
 TEST(Shelf, KeepsArraysUnlessTheyAreLarge) {
