@@ -4,6 +4,7 @@
 
 #include "common/builds.h"
 #include "common/letters.h"
+#include "core/common/row_strides.h"
 #include "core/lapack/kernels.h"
 #include "core/service/call_report.h"
 
@@ -71,7 +72,9 @@ void sygst(ozr_in itype, ozr_letter uplo, ozr_in n, T* a, ozr_in lda, const T* b
   if (*n <= 0 || std::min(*lda, *ldb) < *n) return kernel::sygst(itype, uplo, n, a, lda, b, ldb, info);
   const int64_t none = 0;
   kernel::sygst(itype, uplo, &none, a, lda, b, ldb, info);  // checks the options
-  if (*info == 0) Reduction<T>(*itype == 1, is(uplo, 'U'), *lda, *ldb).run(*n, a, b);
+  if (*info != 0) return;
+  const core::SpreadColumns<T> own(*n, *n, a, *lda, uplo);
+  Reduction<T>(*itype == 1, is(uplo, 'U'), *own.ld(), *ldb).run(*n, own.data(), b);
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include "common/work.h"
 #include "core/blas/pivot.h"
 #include "core/blas/symmetric_columns.h"
+#include "core/common/row_strides.h"
 #include "core/lapack/indefinite_panel.h"
 #include "core/lapack/kernels.h"
 #include "core/lapack/published.h"
@@ -102,6 +103,8 @@ void factor(void (*published)(...), ozr_letter uplo, ozr_in n, T* a, ozr_in lda,
     if constexpr (hermitian) return kernel::hetf2(uplo, n, a, lda, ipiv, info);
     else return kernel::sytf2(uplo, n, a, lda, ipiv, info);
   }
+  const core::SpreadColumns<T> spread(*n, *n, a, *lda, uplo);
+  a = spread.data(), lda = spread.ld();
   if constexpr (hermitian) kernel::make_diagonal_real(*n, kernel::FullColumns<T>{a, *lda});
   *info = all_panels(is(uplo, 'u'), *n, ipiv,
                      [&](int64_t first, int64_t order, int64_t* kb, int64_t* pivots, int64_t* zero_column) {

@@ -32,6 +32,8 @@ constexpr SweptMatrices swept_rows(std::string_view routine) {
       {"ggev", {{{3, 2, 2}, {5, 2, 2}}}},
       {"gees", {{{4, 3, 3}}}},
       {"trsen", {{{4, 3, 3}}}},
+      {"sytrs", {{{6, 1, 2}}}},
+      {"hetrs", {{{6, 1, 2}}}},
       {"gerqf", {{{2, 0, 1}}}},
       {"geqlf", {{{2, 0, 1}}}},
       {"orglq", {{{3, 0, 1}}}},
