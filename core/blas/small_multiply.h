@@ -10,7 +10,6 @@
 
 namespace ozr::core {
 inline constexpr int64_t deepest_small_multiply = 512;  // summed at once
-inline constexpr int64_t most_long_sums = 56 * 56;      // elements of A^T*B that are summed over lanes, not packed
 
 // The product of sound arguments, unless packing pays or it takes more than `longest` microseconds: false, and nothing
 // is done then.

@@ -67,7 +67,7 @@ void update_triangle_of_c(const TriangleUpdate<T>& update, Serially serially) {
   // Asking for threads would take as long as these.
   const bool tiny = (update.n | update.k) < 32 || (update.n < 32 && update.n * update.n * update.k < 8192);
   if (interface_2 && tiny) return serially();
-  if ((interface_2 || update.has_two_passes()) && update_by_whole_product(update)) return;
+  if ((interface_2 || update.has_two_passes()) && update_by_whole_product(update, serially)) return;
   if (!interface_2) return rank_k_omp_driver_v1(update);
   const int64_t threads = threads_for_triangle<T>(update.n, update.k, update.has_two_passes());
   if (threads <= 1) return serially();

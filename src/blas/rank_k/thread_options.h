@@ -18,13 +18,18 @@ constexpr TriangleLimits triangle_limits = letter<T> == 's'   ? TriangleLimits{8
                                            : letter<T> == 'z' ? TriangleLimits{400, 1500, 3000}
                                                               : TriangleLimits{550, 1500, 6000};
 
-// By the products of half a square, and by C, which is read and written even without a depth.
+// One thread takes as long as for so many operations at full speed: the products of a small square, or those of half a
+// large one and its packing, and C, which is read and written even without a depth.
 template <class T>
 int64_t threads_for_triangle(double n, double k, bool two_passes) {
-  constexpr double a_product = is_complex<T> ? 4 : 1, an_element = is_complex<T> ? 10 : 5;
-  const double operations = (two_passes ? 2 : 1) * n * n * (a_product * k + an_element);
-  return awake_threads(threads_for_operations<T>(operations), static_cast<int64_t>(k),
-                       operations / operations_a_microsecond<T>());
+  constexpr double whole = is_complex<T> ? 8 : 2, half = is_complex<T> ? 3.4 : 0.85, packing = is_complex<T> ? 160 : 85;
+  constexpr double an_element = is_complex<T> ? 17 : 6.5;
+  const double operations = two_passes ? n * n * (3.3 * half * k + 2 * an_element)
+                                       : n * (std::min(whole * n, half * n + packing) * k + an_element * n);
+  if (operations < 4000) return 1;  // the questions would take longer
+  const double alone = operations / operations_a_microsecond<T>();
+  const int64_t threads = threads_for(alone, ozr_serv_get_dynamic() ? 6 : 0, {.late = two_passes ? 9.0 : 6.0});
+  return awake_threads(threads, static_cast<int64_t>(k), alone);
 }
 
 template <class T>

@@ -11,9 +11,9 @@
 
 namespace ozr::blas {
 
-// False: the update is not of this kind, or there is no memory; nothing is done then.
-template <class T>
-bool update_by_whole_product(const TriangleUpdate<T>& x) {
+// False: the update is not of this kind, or there is no memory; nothing is done then. Short ones are done `serially`.
+template <class T, class Serially>
+bool update_by_whole_product(const TriangleUpdate<T>& x, Serially serially) {
   const int64_t n = x.n, ldw = (n + 63) / 64 * 64 + 32;
   const bool soon_done = n * n * x.k * sizeof(T) < 200'000;  // the estimate would take a good part of the time
   if (n > 128 || 8 * n > x.k || x.alpha == T(0) || soon_done) return false;
@@ -28,7 +28,7 @@ bool update_by_whole_product(const TriangleUpdate<T>& x) {
   const bool halves_work = x.has_two_passes() && n * n * sizeof(T) > 32768;  // the kernel does so for smaller ones
   // Strict results don't depend on the number of threads.
   if (!halves_work && !cbwr::strict() && threads_for_product(g, own_share * core::time_of_product(g)) <= 1)
-    return false;
+    return serially(), true;
   const WorkArray<T> w(n * ldw, 1024);
   if (!w) return false;
   OZR_ROAD("rank_k.whole_product");
