@@ -14,9 +14,11 @@ namespace ozr::lapack {
 
 // The threads that are done soonest, of at most so many, with work that takes one of them so many microseconds. All
 // entries ask here, and small calls never ask the thread-control service.
-inline int64_t threads_for(double microseconds, core::TeamCost cost = {}, int64_t most = INT64_MAX) {
-  // Also threads that are awake come late. They fetch their parts from the caller's cache, and share memory and cores.
-  constexpr double shortest = 0.5, begin = 7, shared = 0.2;
+inline int64_t threads_for(double microseconds, core::TeamCost cost = {}, int64_t most = INT64_MAX,
+                           double shared = 0.2) {
+  // Also threads that are awake come late, and fetch their parts from the caller's cache. They lose a share of the time
+  // that one takes, as they share memory and cores.
+  constexpr double shortest = 0.5, begin = 7;
   if (microseconds < shortest || most <= 1) return 1;
   cost.late += begin + shared * microseconds;
   return core::useful_threads(std::min<int64_t>(ozr_serv_get_max_threads(), most), microseconds, cost);

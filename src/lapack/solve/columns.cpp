@@ -36,8 +36,9 @@ void solve(A... arguments) {
   using T = std::remove_pointer_t<decltype(b)>;
   width = std::min(width, 2 * n);
   const double order = static_cast<double>(n), elements = order * static_cast<double>(width);
+  const double shared = factor == band ? 0 : 0.2;  // in a band each step waits for the last one, not for memory
   const int64_t threads = threads_for(microseconds<T>(factor, width, order * nrhs),
-                                      {.late = core::time_to_spread(elements * sizeof(T))}, nrhs / least);
+                                      {.late = core::time_to_spread(elements * sizeof(T))}, nrhs / least, shared);
   if (threads <= 1) return serial(arguments...);
 
   const auto on_columns = [&](int64_t first, int64_t count, int64_t* own_info) {
