@@ -290,7 +290,7 @@ void LevelSolve<I, T>::unpack(Range panels, bool add) {
 template <class I, class T>
 void LevelSolve<I, T>::forward(const Neighbours& members, int level) {
   if (members.size() == 1)
-    return for_own_panels(level, true, [&](const Panel<I, T>& panel) { solver::forward(sweep_, panel, x_); });
+    return for_own_panels(level, true, [&](const Panel<I, T>& panel) { solver::forward(sweep_, panel, x_, x_); });
   OZR_ROAD("cluster.solve.shared");
   const Range own = share_.run(level);
   const auto send_to = [&](int member) {

@@ -16,7 +16,7 @@ class Diagonals : public Shape {
       : Shape(code, rows, columns), val_(val), lval_(lval), count_(code.identity() ? 0 : ndiag), distance_(idiag) {}
 
   int64_t lines() const { return order_; }
-  int64_t stored() const { return std::min(order_, columns_) * count_; }  // no diagonal is longer
+  int64_t stored() const { return order_ * count_; }
   int64_t row(int64_t line) const { return line; }
   int64_t stored_diagonals() const { return count_; }
 

@@ -8,8 +8,8 @@
 //   int64_t row(int64_t line) const;
 //   void entries(int64_t line, f) const;      // calls f(column, value), both indices from 0
 //   Range cut(threads, rank) const;           // the lines of one thread
-//   static constexpr bool pauses;             // if true: entries(line, f, g, pause) calls f and g by turns, and
-//                                             // now and then pause(), in lines for which has_long(lines) is true
+//   static constexpr bool pauses;             // if true: entries(line, f, pause) also calls pause() now and then, in
+//                                             // lines for which has_long(lines) is true
 //   bool is_empty(int64_t line) const;        // if there: transposed products pass over such lines
 //   void entries_in_pairs(line, f, g) const;  // if there: the same as entries, by turns for both, two at a time
 //   bool is_ragged(threads, loops) const;
@@ -228,7 +228,7 @@ OZR_INLINE void product_loop(const Plan<T> plan, const Matrix a, Range lines, Wi
   constexpr int step = C::elements, cells = Width::most / step;
   constexpr bool in_pieces = sums == Sums::in_pieces;
   constexpr bool in_pairs = whole && is_complex<T> && Width::most == 1 && HasPairs<Matrix, T>;
-  constexpr bool turns = sums == Sums::by_turns || (in_pairs && own && !mirrored) || (in_pieces && whole);
+  constexpr bool turns = sums == Sums::by_turns || (in_pairs && own && !mirrored);
   constexpr bool apart =
       is_complex<T> && own && !mirrored && cells <= 4 && (bytes > 0 || (sizeof(T) == 8 && !X::rows_together));
   using Products = spblas::Products<T, bytes, apart>;
@@ -252,6 +252,10 @@ OZR_INLINE void product_loop(const Plan<T> plan, const Matrix a, Range lines, Wi
       if (line + 1 < lines.end())
         a.entries(
             line + 1, [&](int64_t j, T) __attribute__((always_inline)) { fetch<Width>(y, j); });
+    typename C::Cell finished[in_pieces ? cells : 1] = {};
+    const auto put_aside = [&]() __attribute__((always_inline)) {
+      for (int c = 0; c < cells; ++c) finished[c] += std::exchange(products[c], {}).total(factor);
+    };
     if constexpr (mirrored)
       for (int c = 0; c < cells; ++c) spread[c] = C::times(mirrored_factor, C::load(x(i, width.place(c * step))));
     const int64_t after = plan.side < 0 ? std::max<int64_t>(reach - i - 1, 0) : 0;
@@ -271,28 +275,15 @@ OZR_INLINE void product_loop(const Plan<T> plan, const Matrix a, Range lines, Wi
             width, to, [&](int c) __attribute__((always_inline)) { return C::times(value, spread[c]); });
       }
     };
-    typename C::Cell finished[in_pieces ? cells : 1] = {};
-    const auto put_aside = [&]() __attribute__((always_inline)) {
-      for (int c = 0; c < cells; ++c) finished[c] += std::exchange(products[c], {}).total(factor);
-    };
-    if constexpr (turns) {
+    if constexpr (in_pieces) a.entries(line, entry, put_aside);
+    else if constexpr (turns) {
       Products others[cells];
-      const auto other = [&](int64_t j, Value v) __attribute__((always_inline)) {
-        if constexpr (Width::most == 1) asm("");
-        for (int c = 0; c < cells; ++c) others[c].add(v, plan.conjugate_own, x(j, width.place(c * step)));
-      };
-      const auto join = [&]() __attribute__((always_inline)) {
-        for (int c = 0; c < cells; ++c) products[c].add(std::exchange(others[c], {}));
-      };
-      if constexpr (in_pieces) {
-        a.entries(
-            line, entry, other, [&]() __attribute__((always_inline)) { join(), put_aside(); });
-      } else {
-        a.entries_in_pairs(line, entry, other);
-        join();
-      }
-    } else if constexpr (in_pieces) a.entries(line, entry, entry, put_aside);
-    else if constexpr (in_pairs) a.entries_in_pairs(line, entry, entry);
+      a.entries_in_pairs(
+          line, entry, [&](int64_t j, Value v) __attribute__((always_inline)) {
+            for (int c = 0; c < cells; ++c) others[c].add(v, plan.conjugate_own, x(j, width.place(c * step)));
+          });
+      for (int c = 0; c < cells; ++c) products[c].add(others[c]);
+    } else if constexpr (in_pairs) a.entries_in_pairs(line, entry, entry);
     else a.entries(line, entry);
     if (!own && !ones) continue;
     for (int c = 0; c < cells; ++c) sum[c] = products[c].total(factor);
@@ -449,7 +440,7 @@ template <bool below, bool in_pieces, class T, class Matrix, class All>
     };
     if constexpr (in_pieces) {
       typename Row::Sum finished{};
-      a.entries(i, entry, entry, [&] { row.put_aside(finished); });
+      a.entries(i, entry, [&] { row.put_aside(finished); });
       row.take_back(finished);
     } else {
       a.entries(i, entry);

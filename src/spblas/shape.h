@@ -90,7 +90,7 @@ int64_t threads_for_entries(int64_t threads, const Matrix& a, int64_t columns, b
 // The same, or one if a team costs more than it saves: it takes as long as some thousand multiplications.
 template <class T, class Matrix>
 int64_t threads_for_lines(const Matrix& a, int64_t columns, int64_t least_work, bool by_rows = false) {
-  const bool small = a.stored() + a.results() < (columns == 1 ? least_work : (least_work + columns - 1) / columns);
+  const bool small = a.stored() < (columns == 1 ? least_work : (least_work + columns - 1) / columns);
   return small && ozr_serv_get_dynamic() ? 1 : threads_for_entries<T>(threads_for_rows(a.lines()), a, columns, by_rows);
 }
 

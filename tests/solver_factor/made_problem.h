@@ -123,7 +123,7 @@ struct MadeProblem {
     std::vector<T> work(solve_work_size<T>(order(), 1));
     const Sweep<T> sweep{method, Op::plain, work.data()};
     const Columns<T> column{x.ptr(), 1, order()};
-    for (int k = 0; k < 4; ++k) forward(sweep, view().panel(k), column);
+    for (int k = 0; k < 4; ++k) forward(sweep, view().panel(k), column, column);
     for (int k = 0; k < 4; ++k) diagonal(sweep, view().panel(k), column);
     for (int k = 3; k >= 0; --k) backward(sweep, view().panel(k), column);
     return x;

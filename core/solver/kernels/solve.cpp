@@ -2,9 +2,9 @@
 #include "core/solver/kernels/solve.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "core/solver/kernels/solve_pieces.h"
+#include "core/solver/kernels/solve_thin.h"
 #include "core/solver/threaded.h"
 
 namespace ozr::solver {
@@ -16,15 +16,6 @@ bool conjugates(const Sweep<T>& sweep) {
   return is_complex<T> &&
          sweep.op == (sweep.method.hermitian && !sweep.method.has_u() ? Op::transposed : Op::conjugate_transposed);
 }
-
-// The triangular factor of one sweep, as far as a panel holds it.
-template <class I, class T>
-struct Side {
-  SolveBlock<T> block;
-  SolveTriangle shape;
-  SolveBlock<T> below;
-  const I* pivots;
-};
 
 enum Direction : bool { forwards, backwards };
 
@@ -43,29 +34,18 @@ Side<I, T> side_of(const Sweep<T>& sweep, const Panel<I, T>& panel, Direction di
   return {block,
           {.transposed = direction == backwards, .unit = pivoted},
           {panel.l + w, m, w, panel.height, conjugated},
-          pivoted ? panel.pivots : nullptr};
+          pivoted ? panel.pivots : nullptr,
+          !pivoted};
 }
 
 template <class I, class T>
 void interchange(const I* pivots, int64_t width, const Columns<T>& own) {
-  if (!pivots) return;
-  for (int64_t c = 0; c < own.count; ++c) {
-    T* const x = own.x + c * own.ld;
-    for (int64_t j = 0; j < width; ++j) {
-      if (pivots[j] < 0) ++j;
-      if (const int64_t p = std::abs(pivots[j]) - 1; p != j) std::swap(x[j], x[p]);
-    }
-  }
+  for (int64_t c = 0; pivots && c < own.count; ++c) solver::interchange(pivots, width, own.x + c * own.ld);
 }
 
 template <class I, class T>
 void undo_interchange(const I* pivots, int64_t width, const Columns<T>& own) {
-  if (!pivots) return;
-  for (int64_t c = 0; c < own.count; ++c) {
-    T* const x = own.x + c * own.ld;
-    for (int64_t j = width - 1; j >= 0; j -= pivots[j] < 0 ? 2 : 1)
-      if (const int64_t p = std::abs(pivots[j]) - 1; p != j) std::swap(x[j], x[p]);
-  }
+  for (int64_t c = 0; pivots && c < own.count; ++c) solver::undo_interchange(pivots, width, own.x + c * own.ld);
 }
 
 template <class I, class T>
@@ -94,6 +74,12 @@ void prefetch_before(const V* first, int64_t count, int64_t distance) {
   const uintptr_t from = reinterpret_cast<uintptr_t>(first) - distance;
   for (int64_t byte = std::min<int64_t>(count * sizeof(V), distance); byte > 0; byte -= 64)
     __builtin_prefetch(reinterpret_cast<const void*>(from + byte - 1), 0, 2);
+}
+template <class I, class T>
+void prefetch_earlier(const Side<I, T>& side, const Panel<I, T>& panel) {
+  prefetch_before(panel.list.entries, panel.list.count, 1024);
+  prefetch_before(panel.l, panel.height * panel.width, 8192);
+  if (!side.shape.lower) prefetch_before(panel.u, panel.below() * panel.width, 8192);
 }
 
 // Each row is divided by its entry off the diagonal first, which keeps the determinant from overflowing.
@@ -154,21 +140,32 @@ void backward_columns(const Sweep<T>& sweep, const Panel<I, T>& panel, Range col
 template <class I, class T>
 void backward_block(const Sweep<T>& sweep, const Panel<I, T>& panel, const Columns<T>& x) {
   const Side<I, T> side = side_of(sweep, panel, backwards);
-  prefetch_before(panel.list.entries, panel.list.count, 1024);
-  prefetch_before(panel.l, panel.height * panel.width, 8192);
-  if (!side.shape.lower) prefetch_before(panel.u, panel.below() * panel.width, 8192);
+  prefetch_earlier(side, panel);
   solve_own_rows(side, panel, x);
   undo_interchange(side.pivots, panel.width, from_row(x, panel.first));
 }
 
 template <class I, class T>
-void forward(const Sweep<T>& sweep, const Panel<I, T>& panel, const Columns<T>& x) {
+bool is_thin(const Panel<I, T>& panel) {
+  return is_thin<T>(panel.width, panel.below()) && panel.list.scalar() && !panel.inverse;
+}
+
+template <class I, class T>
+void forward(const Sweep<T>& sweep, const Panel<I, T>& panel, const Columns<T>& x,
+             const std::type_identity_t<RowTargets<T>>& to) {
+  if (is_thin(panel))
+    return forward_thin(side_of(sweep, panel, forwards), panel.first, panel.list.entries + panel.width, x, to);
   forward_block(sweep, panel, x);
-  forward_rows(sweep, panel, panel.list.below(), x, x);
+  forward_rows(sweep, panel, panel.list.below(), x, to);
 }
 
 template <class I, class T>
 void backward(const Sweep<T>& sweep, const Panel<I, T>& panel, const Columns<T>& x) {
+  if (is_thin(panel)) {
+    const Side<I, T> side = side_of(sweep, panel, backwards);
+    prefetch_earlier(side, panel);
+    return backward_thin(side, panel.first, panel.list.entries + panel.width, x);
+  }
   backward_rows(sweep, panel, panel.list.below(), x, x);
   backward_block(sweep, panel, x);
 }
@@ -184,10 +181,11 @@ void between_stages(const Sweep<T>& sweep, const Panel<I, T>& panel, bool earlie
 // clang-format off
 #define KERNEL(name, I, T, ...) template void name(const Sweep<T>&, const Panel<I, T>&, __VA_ARGS__ const Columns<T>&);
 #define KERNEL_TO_ROWS(I, T) \
+  template void forward(const Sweep<T>&, const Panel<I, T>&, const Columns<T>&, const RowTargets<T>&); \
   template void forward_rows(const Sweep<T>&, const Panel<I, T>&, Range, const Columns<T>&, const RowTargets<T>&);
 #define INSTANTIATE(I, T) \
   KERNEL_TO_ROWS(I, T) \
-  KERNEL(forward, I, T) KERNEL(forward_block, I, T) KERNEL(diagonal, I, T) KERNEL(backward, I, T) \
+  KERNEL(forward_block, I, T) KERNEL(diagonal, I, T) KERNEL(backward, I, T) \
   KERNEL(backward_block, I, T) KERNEL(between_stages, I, T, bool, bool,) KERNEL(backward_columns, I, T, Range,) \
   KERNEL(backward_rows, I, T, Range, const Columns<T>&,)
 OZR_FOR_SOLVER_TYPES(INSTANTIATE)

@@ -78,9 +78,10 @@ OZR_API void backward_columns(const Sweep<T>& sweep, const Panel<I, T>& panel, R
 template <class I, class T>
 OZR_API void backward_block(const Sweep<T>& sweep, const Panel<I, T>& panel, const Columns<T>& x);
 
-// Both halves.
+// Both halves, which is far faster on thin panels, and may round in another way there.
 template <class I, class T>
-OZR_API void forward(const Sweep<T>& sweep, const Panel<I, T>& panel, const Columns<T>& x);
+OZR_API void forward(const Sweep<T>& sweep, const Panel<I, T>& panel, const Columns<T>& x,
+                     const std::type_identity_t<RowTargets<T>>& to);
 template <class I, class T>
 OZR_API void backward(const Sweep<T>& sweep, const Panel<I, T>& panel, const Columns<T>& x);
 

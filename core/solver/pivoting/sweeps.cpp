@@ -52,9 +52,11 @@ bool Sweeps<I, T>::walk(Range fronts, int64_t threads, Direction direction, fron
 template <class I, class T>
 void Sweeps<I, T>::solve_up(I f, Board& board) const {
   const Side side = side_of(f, up);
+  if (is_thin<T>(side.block.rows, side.below.rows))
+    return forward_thin<I>(side, factors_.first_pivot[f], side.list.entries + side.list.own, x_, RowTargets<T>(x_));
   solve_corner(f, side, board);
-  share(board, side.rest.rows, side.rest.columns, [&](Range rows, int rank) {
-    const Range all{0, side.rest.columns};
+  share(board, side.below.rows, side.below.columns, [&](Range rows, int rank) {
+    const Range all{0, side.below.columns};
     subtract_from_rows(piece_of(f, side, rows, all), work_of(rank), x_, x_);
   });
 }
@@ -62,8 +64,10 @@ void Sweeps<I, T>::solve_up(I f, Board& board) const {
 template <class I, class T>
 void Sweeps<I, T>::solve_down(I f, Board& board) const {
   const Side side = side_of(f, down);
-  share(board, side.rest.columns, side.rest.rows, [&](Range columns, int rank) {
-    const Range all{0, side.rest.rows};
+  if (is_thin<T>(side.block.rows, side.below.rows))
+    return backward_thin<I>(side, factors_.first_pivot[f], side.list.entries + side.list.own, x_);
+  share(board, side.below.columns, side.below.rows, [&](Range columns, int rank) {
+    const Range all{0, side.below.rows};
     subtract_from_columns(piece_of(f, side, all, columns), work_of(rank), x_, x_);
   });
   solve_corner(f, side, board);
@@ -76,23 +80,23 @@ typename Sweeps<I, T>::Side Sweeps<I, T>::side_of(I f, Direction direction) cons
   const bool transposed = op_ != Op::plain, conjugated = op_ == Op::conjugate_transposed;
   const SolveBlock<T> corner{front.l, pivots, pivots, front.rows, conjugated};
   if ((direction == up) == transposed)
-    return {corner,
-            {.lower = false, .transposed = transposed},
-            {front.u, front.rest_columns(), pivots, front.rest_columns(), conjugated},
+    return {{corner,
+             {.lower = false, .transposed = transposed},
+             {front.u, front.rest_columns(), pivots, front.rest_columns(), conjugated}},
             {front.column_list, front.columns, pivots}};
-  return {corner,
-          {.transposed = transposed, .unit = true},
-          {front.l + pivots, front.rest_rows(), pivots, front.rows, conjugated},
+  return {{corner,
+           {.transposed = transposed, .unit = true},
+           {front.l + pivots, front.rest_rows(), pivots, front.rows, conjugated}},
           {front.row_list, front.rows, pivots}};
 }
 
 template <class I, class T>
 Piece<I, T> Sweeps<I, T>::piece_of(I f, const Side& side, Range rows, Range columns) const {
-  return {side.rest.part(rows, columns),
+  return {side.below.part(rows, columns),
           side.list,
           {side.list.own + rows.first, rows.count},
           factors_.first_pivot[f] + columns.first,
-          side.rest.columns};
+          side.below.columns};
 }
 
 // By steps of some columns, between which idle threads help.
@@ -100,7 +104,7 @@ template <class I, class T>
 void Sweeps<I, T>::solve_corner(I f, const Side& side, Board& board) const {
   constexpr int64_t columns_at_once = 256;
   const Columns<T> x = from_row(x_, factors_.first_pivot[f]);
-  const int64_t n = side.corner.rows;
+  const int64_t n = side.block.rows;
   const auto& [lower, transposed, unit] = side.shape;
   for (int64_t done = 0; done < n; done += columns_at_once) {
     const int64_t width = std::min(columns_at_once, n - done);
@@ -110,12 +114,12 @@ void Sweeps<I, T>::solve_corner(I f, const Side& side, Board& board) const {
     const auto subtract = [&](Range from, Range to) {
       share(board, to.count, from.count, [&](Range part, int) {
         part.first += to.first;
-        subtract_block(transposed ? side.corner.part(from, part) : side.corner.part(part, from), transposed,
+        subtract_block(transposed ? side.block.part(from, part) : side.block.part(part, from), transposed,
                        from_row(x, from.first), from_row(x, part.first));
       });
     };
     if (transposed) subtract(rest, own);
-    solve_block(side.corner.part(own, own), side.shape, from_row(x, own.first));
+    solve_block(side.block.part(own, own), side.shape, from_row(x, own.first));
     if (!transposed) subtract(own, rest);
   }
 }

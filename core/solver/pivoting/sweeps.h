@@ -2,6 +2,7 @@
 #pragma once
 
 #include "core/solver/kernels/solve_pieces.h"
+#include "core/solver/kernels/solve_thin.h"
 #include "core/solver/pivoting/factors.h"
 
 namespace ozr::solver::pivoting {
@@ -36,11 +37,8 @@ class Sweeps {
   void solve_down(I front, Board& board) const;
 
  private:
-  // The triangular factor of one direction, as far as a front holds it.
-  struct Side {
-    SolveBlock<T> corner;
-    SolveTriangle shape;
-    SolveBlock<T> rest;
+  // The list has the rows of `below` behind those of the block.
+  struct Side : solver::Side<I, T> {
     RowList<I> list;
   };
 

@@ -90,7 +90,7 @@ class Sweeps {
   void substitute(Range window, Direction direction) const {
     const FactorView<I, T> factor = view(window, direction);
     for (int64_t i = 0; i < window.count; ++i)
-      if (direction == forwards) forward(sweep_, factor.panel(window.first + i), x_);
+      if (direction == forwards) forward(sweep_, factor.panel(window.first + i), x_, x_);
       else backward(sweep_, factor.panel(window.end() - 1 - i), x_);
   }
 

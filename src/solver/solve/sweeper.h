@@ -107,10 +107,7 @@ class Sweeper {
   // `run` are the supernodes of the domain.
   void up_in_domain(int64_t domain, Range run, int64_t k) const {
     const Panel<I, T> panel = factor_.panel(k);
-    if (steps_.forward) {
-      forward_block(sweep_, panel, x_);
-      forward_rows(sweep_, panel, panel.list.below(), x_, targets(panel.list, run, domain));
-    }
+    if (steps_.forward) forward(sweep_, panel, x_, targets(panel.list, run, domain));
     between_sweeps(sweep_, panel, steps_, x_);
   }
 
@@ -158,12 +155,16 @@ class Sweeper {
     for (int64_t k = node.run.first; k < std::min(node.run.end(), tree_.end); ++k) {
       const Panel<I, T> panel = factor_.panel(k);
       if (steps_.forward) {
-        if (group.master()) forward_block(sweep_, panel, x_);
         const RowList<I>& list = panel.list;
         const RowTargets<T> to = targets(list, node.run, node.domain);
-        share(panel, group, list.count - list.own, rows_in_a_share, [&](Range places) {
-          forward_rows(sweep_, panel, {list.own + places.first, places.count}, x_, to);
-        });
+        if (const Range below = list.below(); is_shared(panel, group, below.count, rows_in_a_share)) {
+          if (group.master()) forward_block(sweep_, panel, x_);
+          share(group, below.count, rows_in_a_share, [&](Range places) {
+            forward_rows(sweep_, panel, {below.first + places.first, places.count}, x_, to);
+          });
+        } else if (group.master()) {
+          forward(sweep_, panel, x_, to);
+        }
       }
       if (group.master()) between_sweeps(sweep_, panel, steps_, x_);
     }
@@ -172,9 +173,13 @@ class Sweeper {
   void down(Range run, Team group) const {
     for (int64_t k = std::min(run.end(), tree_.end) - 1; k >= run.first; --k) {
       const Panel<I, T> panel = factor_.panel(k);
-      share(panel, group, panel.width, columns_in_a_share,
-            [&](Range columns) { backward_columns(sweep_, panel, columns, x_); });
-      if (group.master()) backward_block(sweep_, panel, x_);
+      if (is_shared(panel, group, panel.width, columns_in_a_share)) {
+        share(group, panel.width, columns_in_a_share,
+              [&](Range columns) { backward_columns(sweep_, panel, columns, x_); });
+        if (group.master()) backward_block(sweep_, panel, x_);
+      } else if (group.master()) {
+        backward(sweep_, panel, x_);
+      }
     }
     group.barrier();
   }
@@ -191,13 +196,14 @@ class Sweeper {
       }
   }
 
+  // The panels that the kernels call thin are never shared, as those round in another way by halves.
+  static bool is_shared(const Panel<I, T>& panel, Team group, int64_t count, int64_t least) {
+    return group.size > 1 && count > least && panel.width * panel.below() >= least_shared_panel;
+  }
+
   // So many rows or columns of a panel, in shares that leave its sums as they are.
   template <class Work>
-  static void share(const Panel<I, T>& panel, Team group, int64_t count, int64_t least, Work work) {
-    if (group.size == 1 || count <= least || panel.width * panel.below() < least_shared_panel) {
-      if (group.master()) work(Range{0, count});
-      return;
-    }
+  static void share(Team group, int64_t count, int64_t least, Work work) {
     group.barrier();
     // Short loops can round in another way, so what is left over goes with the last share.
     const int64_t blocks = count / least;

@@ -65,7 +65,7 @@ void ascend(const Sweep<T>& sweep, const FactorView<I, T>& factor, const Reach& 
     const Steps steps = reach.at(k);
     if (!steps.forward && !steps.diagonal && !steps.backward) continue;
     const Panel<I, T> panel = factor.panel(k);
-    if (steps.forward) forward(sweep, panel, x);
+    if (steps.forward) forward(sweep, panel, x, x);
     between_sweeps(sweep, panel, steps, x);
   }
 }

@@ -102,14 +102,7 @@ bool fetches_rows(const Rows<T, I>& a, const Means<T, I>& means, const Call<T>& 
   return means.scattered && row > (is_complex<T> ? 32 : 64) && a.cols * row > cache;
 }
 
-// Most of the time of such a product goes into questions, and the kernels here ask the fewest.
-template <class T, class I>
-bool is_tiny(const Rows<T, I>& a) {
-  return a.rows + span(a) <= 64;
-}
-
 // Whether the kernels here are quicker than the classic run
-// - for tiny matrices, where they can;
 // - for two columns of complex numbers and long rows, whose sums would wait for themselves;
 // - by rows, where the columns leave gaps in its vectors, or the rows of X are longer than two cache lines;
 // - by columns, for up to four complex ones in double precision.
@@ -117,7 +110,6 @@ template <class T, class I>
 bool suits_own_kernels(const Rows<T, I>& a, const Call<T>& call) {
   constexpr bool wide = sizeof(T) == 16;
   const int64_t columns = call.columns;
-  if (is_tiny(a) && (call.by_rows() || columns <= 4)) return true;
   if (is_complex<T> && columns == 2 && span(a) >= 12 * a.rows) return true;
   if (!call.by_rows()) return wide && columns <= 4;
   const bool gaps = !std::has_single_bit(static_cast<uint64_t>(columns)) && (columns > 4 || wide);
@@ -172,14 +164,14 @@ bool multiply_blocks_of(const Rows<T, I>& a, const Call<T>& call) {
 template <class T, class I>
 int analysed_mm(const Means<T, I>& means, const Call<T>& call) {
   const Rows<T, I> a = rows_of(means);
-  if (!is_tiny(a) && suits_default(a, means, call)) return left_to_default;
+  if (suits_default(a, means, call)) return left_to_default;
   if (a.block_size > 1) {
     OZR_ROAD("sparse.mm.bsr");
     if (!multiply_blocks_of(a, call)) run_classic({'n', 'g'}, a, blocks_of(a), call);
     return OZR_SPARSE_SUCCESS;
   }
   OZR_ROAD("sparse.mm.csr");
-  if (are_vectors(call) && (is_tiny(a) || span(a) > 3 * a.rows))  // the classic run is at its best with short rows
+  if (are_vectors(call) && span(a) > 3 * a.rows)  // the classic run is at its best with short rows
     return shares_of_rows(a).run(call.dot, [&, product = product_of(call)](Range rows) {
       return with_vectors([&]<int> { return multiply_rows(a, rows, product); });
     });
