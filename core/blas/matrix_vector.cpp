@@ -246,6 +246,8 @@ struct Product {
   void transposed(bool conjugated, T beta = T(1)) const {
     if constexpr (!ozr::is_complex<T>)
       if (m == 1) return add_row(n, alpha * *x, a, lda, beta, y, incy);
+    constexpr int64_t few_elements = 10;  // as band solves have for each unknown
+    if (m * n <= few_elements) return conjugated ? add_dots<true>(beta) : add_dots<false>(beta);
     if (has_few_rows() && n * static_cast<int64_t>(sizeof(R)) >= ozr::widest_vector) {
       with_vectors([p = *this, conjugated, beta]<int bytes> { p.template dot_short_columns<bytes>(conjugated, beta); });
     } else {
@@ -257,6 +259,16 @@ struct Product {
  private:
   using Sums = R (*)[block<sets<T>>];
 
+  template <bool conjugated>
+  void add_dots(T beta) const {
+    for (int64_t j = 0; j < n; ++j) {
+      const T* const column = a + j * lda;
+      T sum = 0;
+      for (int64_t i = 0; i < m; ++i) sum += (conjugated ? ozr::conjugate(column[i]) : column[i]) * x[i * incx];
+      T& to = y[j * incy];
+      to = beta == T(0) ? alpha * sum : beta * to + alpha * sum;
+    }
+  }
   // One sum over many columns would lose what is small beside it.
   int64_t columns_at_once() const { return n <= 512 ? 512 : std::max<int64_t>(512, std::sqrt(n)) / wide<T> * wide<T>; }
   // A single row times x.
