@@ -41,7 +41,7 @@ inline void undo_interchange(const I* pivots, int64_t width, T* x) {
 // a kernel.
 template <class T>
 constexpr bool is_thin(int64_t width, int64_t below) {
-  return width <= (is_complex<T> ? 4 : 8) && below <= 32;
+  return width <= (is_complex<T> ? 7 : 8) && below <= 32;
 }
 
 // Both halves of a step up or down, for the rows from `first` on. What lies below has these rows, counted from 1.
