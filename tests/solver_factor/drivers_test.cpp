@@ -110,6 +110,19 @@ TEST(FactorPivots, LuLeavesASmallColumnForLater) {
   EXPECT_LT(p.backward_error(), 3000);
 }
 
+TEST(Solves, DivideByPivotsWhoseInverseOverflows) {
+  constexpr double tiny = 1e-310;
+  Problem p({Kind::lu}, {3, 2}, [](int64_t i, int64_t j) { return i == j; });
+  p.factor();
+  for (int k = 0; k < p.supernodes; ++k) {
+    const auto panel = p.view().panel(k);
+    for (int64_t j = 0; j < panel.width; ++j) panel.l[j * (panel.height + 1)] = tiny;
+  }
+  Dense<double> b(p.order(), 1);
+  std::ranges::fill(b.data, 3 * tiny);
+  for (const double x : p.solve(b).data) EXPECT_NEAR(x, 3, 1e-12);
+}
+
 TEST(FactorExports, TheDiagonalOfTheInputIsNotScaled) {
   Problem p({Kind::lu}, {3, 4, Storage::scalar, Given::scaled}, entries_for<double>({Kind::lu}));
   p.factor();

@@ -34,8 +34,7 @@ Side<I, T> side_of(const Sweep<T>& sweep, const Panel<I, T>& panel, Direction di
   return {block,
           {.transposed = direction == backwards, .unit = pivoted},
           {panel.l + w, m, w, panel.height, conjugated},
-          pivoted ? panel.pivots : nullptr,
-          !pivoted};
+          pivoted ? panel.pivots : nullptr};
 }
 
 template <class I, class T>
@@ -153,8 +152,9 @@ bool is_thin(const Panel<I, T>& panel) {
 template <class I, class T>
 void forward(const Sweep<T>& sweep, const Panel<I, T>& panel, const Columns<T>& x,
              const std::type_identity_t<RowTargets<T>>& to) {
-  if (is_thin(panel))
-    return forward_thin(side_of(sweep, panel, forwards), panel.first, panel.list.entries + panel.width, x, to);
+  if (is_thin(panel) &&
+      forward_thin(side_of(sweep, panel, forwards), panel.first, panel.list.entries + panel.width, x, to))
+    return;
   forward_block(sweep, panel, x);
   forward_rows(sweep, panel, panel.list.below(), x, to);
 }
@@ -164,7 +164,7 @@ void backward(const Sweep<T>& sweep, const Panel<I, T>& panel, const Columns<T>&
   if (is_thin(panel)) {
     const Side<I, T> side = side_of(sweep, panel, backwards);
     prefetch_earlier(side, panel);
-    return backward_thin(side, panel.first, panel.list.entries + panel.width, x);
+    if (backward_thin(side, panel.first, panel.list.entries + panel.width, x)) return;
   }
   backward_rows(sweep, panel, panel.list.below(), x, x);
   backward_block(sweep, panel, x);

@@ -1,5 +1,7 @@
 #include "core/solver/kernels/solve_thin.h"
 
+#include <limits>
+
 #include "core/solver/threaded.h"
 
 // Without long vectors the newest instruction set gains nothing.
@@ -14,39 +16,54 @@ template <class T>
   return conjugated ? conjugate(x) : x;
 }
 
-// Solves with a triangle whose factor of x[j] in row i lies at a[i * down + j * across].
+// The triangle at the top of a panel, whose factor of x[j] in row i lies at values[i * down + j * across].
 template <int Width, class T>
-[[gnu::always_inline]] inline void solve_corner(const T* a, int64_t down, int64_t across, Diagonal diagonal,
-                                                T (&x)[Width]) {
-  const auto solve = [&](auto divide) __attribute__((always_inline)) {
+struct Corner {
+  const T* values;
+  int64_t down, across;
+  bool unit;
+  T inverse[Width] = {};
+
+  // False if an inverse overflows, or comes near to it.
+  [[gnu::always_inline]] bool invert() {
+    using Limits = std::numeric_limits<real_t<T>>;
+    if (unit) return true;
+    bool normal = true;
+#pragma GCC unroll 8
+    for (int i = 0; i < Width; ++i) {
+      inverse[i] = T(1) / values[i * (down + across)];
+      real_t<T> size = std::abs(std::real(inverse[i]));
+      if constexpr (is_complex<T>) size += std::abs(std::imag(inverse[i]));
+      normal &= size >= Limits::min() && size <= Limits::max();
+    }
+    return normal;
+  }
+
+  // Each step waits for the one before, so none divides.
+  [[gnu::always_inline]] void solve(T (&x)[Width]) const {
 #pragma GCC unroll 8
     for (int i = 0; i < Width; ++i) {
 #pragma GCC unroll 8
-      for (int j = 0; j < i; ++j) x[i] -= a[i * down + j * across] * x[j];
-      divide(i);
+      for (int j = 0; j < i; ++j) x[i] -= values[i * down + j * across] * x[j];
+      if (!unit) x[i] *= inverse[i];
     }
-  };
-  if (diagonal == Diagonal::unit) return solve([](int) {});
-  if (diagonal == Diagonal::any) return solve([&](int i) { x[i] /= a[i * (down + across)]; });
-  // Each step waits for the one before, but not for these.
-  real_t<T> inverse[Width];
-#pragma GCC unroll 8
-  for (int i = 0; i < Width; ++i) inverse[i] = 1 / std::real(a[i * (down + across)]);
-  solve([&](int i) { x[i] *= inverse[i]; });
-}
+  }
+};
 
 template <int Width, class I, class T>
-[[gnu::always_inline]] inline void forward_columns(const Side<I, T>& side, int64_t first, const I* rows,
+[[gnu::always_inline]] inline bool forward_columns(const Side<I, T>& side, int64_t first, const I* rows,
                                                    const Columns<T>& all_x, const RowTargets<T>& to) {
   const bool conjugated = is_complex<T> && side.block.conjugated;
   const int64_t ld = side.block.ld, down = side.shape.transposed ? ld : 1, across = side.shape.transposed ? 1 : ld;
+  Corner<Width, T> corner{side.block.values, down, across, side.shape.unit};
+  if (!corner.invert()) return false;
   const int64_t count = side.below.rows, near = std::min(count, to.split - Width);
   for (int64_t c = 0; c < all_x.count; ++c) {
     T* const own = all_x.x + first + c * all_x.ld;
     if (Width > 1 && side.pivots) interchange(side.pivots, Width, own);
     T x[Width];
     for (int j = 0; j < Width; ++j) x[j] = turned(own[j], conjugated);
-    solve_corner<Width>(side.block.values, down, across, side.diagonal(), x);
+    corner.solve(x);
     for (int j = 0; j < Width; ++j) own[j] = turned(x[j], conjugated);
     T* target = to.near.x + c * to.near.ld;
     for (int64_t p = 0, end = near;; end = count) {
@@ -60,13 +77,16 @@ template <int Width, class I, class T>
       target = to.far.x + c * to.far.ld;
     }
   }
+  return true;
 }
 
 template <int Width, class I, class T>
-[[gnu::always_inline]] inline void backward_columns(const Side<I, T>& side, int64_t first, const I* rows,
+[[gnu::always_inline]] inline bool backward_columns(const Side<I, T>& side, int64_t first, const I* rows,
                                                     const Columns<T>& all_x) {
   const bool conjugated = is_complex<T> && side.block.conjugated;
   const int64_t ld = side.block.ld, down = side.shape.transposed ? ld : 1, across = side.shape.transposed ? 1 : ld;
+  Corner<Width, T> corner{side.block.values + (Width - 1) * (ld + 1), -down, -across, side.shape.unit};
+  if (!corner.invert()) return false;
   for (int64_t c = 0; c < all_x.count; ++c) {
     T* const column = all_x.x + c * all_x.ld;
     T* const own = column + first;
@@ -77,15 +97,16 @@ template <int Width, class I, class T>
 #pragma GCC unroll 8
       for (int j = 0; j < Width; ++j) x[Width - 1 - j] -= side.below.values[p + j * side.below.ld] * value;
     }
-    solve_corner<Width>(side.block.values + (Width - 1) * (ld + 1), -down, -across, side.diagonal(), x);
+    corner.solve(x);
     for (int j = 0; j < Width; ++j) own[Width - 1 - j] = turned(x[j], conjugated);
     if (Width > 1 && side.pivots) undo_interchange(side.pivots, Width, own);
   }
+  return true;
 }
 
 // body(width) with a constant.
 template <class T, class Body>
-[[gnu::always_inline]] inline void with_width(int64_t width, Body body) {
+[[gnu::always_inline]] inline bool with_width(int64_t width, Body body) {
   switch (width) {
     case 1: return body.template operator()<1>();
     case 2: return body.template operator()<2>();
@@ -96,29 +117,30 @@ template <class T, class Body>
     case 7: return body.template operator()<7>();
   }
   if constexpr (!is_complex<T>)
-    if (width == 8) body.template operator()<8>();
+    if (width == 8) return body.template operator()<8>();
+  return true;
 }
 
 }  // namespace
 
 template <class I, class T>
-OZR_SCALAR void forward_thin(const Side<I, T>& side, int64_t first, const I* rows, const Columns<T>& x,
+OZR_SCALAR bool forward_thin(const Side<I, T>& side, int64_t first, const I* rows, const Columns<T>& x,
                              const RowTargets<T>& to) {
-  with_width<T>(
+  return with_width<T>(
       side.block.rows, [&]<int Width>()
-                           __attribute__((always_inline)) { forward_columns<Width>(side, first, rows, x, to); });
+                           __attribute__((always_inline)) { return forward_columns<Width>(side, first, rows, x, to); });
 }
 
 template <class I, class T>
-OZR_SCALAR void backward_thin(const Side<I, T>& side, int64_t first, const I* rows, const Columns<T>& x) {
-  with_width<T>(
+OZR_SCALAR bool backward_thin(const Side<I, T>& side, int64_t first, const I* rows, const Columns<T>& x) {
+  return with_width<T>(
       side.block.rows, [&]<int Width>()
-                           __attribute__((always_inline)) { backward_columns<Width>(side, first, rows, x); });
+                           __attribute__((always_inline)) { return backward_columns<Width>(side, first, rows, x); });
 }
 
 #define INSTANTIATE(I, T)                                                                                    \
-  template void forward_thin(const Side<I, T>&, int64_t, const I*, const Columns<T>&, const RowTargets<T>&); \
-  template void backward_thin(const Side<I, T>&, int64_t, const I*, const Columns<T>&);
+  template bool forward_thin(const Side<I, T>&, int64_t, const I*, const Columns<T>&, const RowTargets<T>&); \
+  template bool backward_thin(const Side<I, T>&, int64_t, const I*, const Columns<T>&);
 OZR_FOR_SOLVER_TYPES(INSTANTIATE)
 
 }  // namespace ozr::solver

@@ -8,9 +8,6 @@
 
 namespace ozr::solver {
 
-// `positive` are the square roots of Cholesky's method, whose inverses never overflow.
-enum class Diagonal { unit, positive, any };
-
 // The triangular factor of one sweep, as far as a panel holds it.
 template <class I, class T>
 struct Side {
@@ -18,9 +15,6 @@ struct Side {
   SolveTriangle shape;
   SolveBlock<T> below;
   const I* pivots = nullptr;
-  bool positive = false;
-
-  Diagonal diagonal() const { return shape.unit ? Diagonal::unit : positive ? Diagonal::positive : Diagonal::any; }
 };
 
 template <class I, class T>
@@ -45,9 +39,11 @@ constexpr bool is_thin(int64_t width, int64_t below) {
 }
 
 // Both halves of a step up or down, for the rows from `first` on. What lies below has these rows, counted from 1.
+// False if the diagonal holds extreme values; then x is as it was.
 template <class I, class T>
-void forward_thin(const Side<I, T>& side, int64_t first, const I* rows, const Columns<T>& x, const RowTargets<T>& to);
+[[nodiscard]] bool forward_thin(const Side<I, T>& side, int64_t first, const I* rows, const Columns<T>& x,
+                                const RowTargets<T>& to);
 template <class I, class T>
-void backward_thin(const Side<I, T>& side, int64_t first, const I* rows, const Columns<T>& x);
+[[nodiscard]] bool backward_thin(const Side<I, T>& side, int64_t first, const I* rows, const Columns<T>& x);
 
 }  // namespace ozr::solver

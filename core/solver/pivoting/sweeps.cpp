@@ -52,8 +52,10 @@ bool Sweeps<I, T>::walk(Range fronts, int64_t threads, Direction direction, fron
 template <class I, class T>
 void Sweeps<I, T>::solve_up(I f, Board& board) const {
   const Side side = side_of(f, up);
-  if (is_thin<T>(side.block.rows, side.below.rows))
-    return forward_thin<I>(side, factors_.first_pivot[f], side.list.entries + side.list.own, x_, RowTargets<T>(x_));
+  const I* const rows = side.list.entries + side.list.own;
+  if (is_thin<T>(side.block.rows, side.below.rows) &&
+      forward_thin<I>(side, factors_.first_pivot[f], rows, x_, RowTargets<T>(x_)))
+    return;
   solve_corner(f, side, board);
   share(board, side.below.rows, side.below.columns, [&](Range rows, int rank) {
     const Range all{0, side.below.columns};
@@ -64,8 +66,8 @@ void Sweeps<I, T>::solve_up(I f, Board& board) const {
 template <class I, class T>
 void Sweeps<I, T>::solve_down(I f, Board& board) const {
   const Side side = side_of(f, down);
-  if (is_thin<T>(side.block.rows, side.below.rows))
-    return backward_thin<I>(side, factors_.first_pivot[f], side.list.entries + side.list.own, x_);
+  const I* const rows = side.list.entries + side.list.own;
+  if (is_thin<T>(side.block.rows, side.below.rows) && backward_thin<I>(side, factors_.first_pivot[f], rows, x_)) return;
   share(board, side.below.columns, side.below.rows, [&](Range columns, int rank) {
     const Range all{0, side.below.rows};
     subtract_from_columns(piece_of(f, side, all, columns), work_of(rank), x_, x_);
