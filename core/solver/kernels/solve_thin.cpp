@@ -1,7 +1,5 @@
 #include "core/solver/kernels/solve_thin.h"
 
-#include <limits>
-
 #include "core/solver/threaded.h"
 
 // Without long vectors the newest instruction set gains nothing.
@@ -26,16 +24,10 @@ struct Corner {
 
   // False if an inverse overflows, or comes near to it.
   [[gnu::always_inline]] bool invert() {
-    using Limits = std::numeric_limits<real_t<T>>;
     if (unit) return true;
     bool normal = true;
 #pragma GCC unroll 8
-    for (int i = 0; i < Width; ++i) {
-      inverse[i] = T(1) / values[i * (down + across)];
-      real_t<T> size = std::abs(std::real(inverse[i]));
-      if constexpr (is_complex<T>) size += std::abs(std::imag(inverse[i]));
-      normal &= size >= Limits::min() && size <= Limits::max();
-    }
+    for (int i = 0; i < Width; ++i) normal &= invert_pivot(values[i * (down + across)], inverse[i]);
     return normal;
   }
 
