@@ -94,9 +94,9 @@ template <class R>
 struct Turn {
   R h11, h21, h12, h22;
   void operator()(R& x, R& y) const {
-    const R old = x;
-    x = h11 * old + h12 * y;
-    y = h21 * old + h22 * y;
+    const R old_x = x, old_y = y;
+    x = h11 * old_x + h12 * old_y;
+    y = h21 * old_x + h22 * old_y;
   }
 };
 
