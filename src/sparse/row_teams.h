@@ -10,13 +10,15 @@
 
 namespace ozr::sparse {
 
-// While the library may choose, a thread must be worth some thousand elements, and all together the time to wake them.
-// One thread takes so many microseconds for an element.
-inline int64_t threads_for(int64_t elements, double an_element = 5e-4) {
+// While the library may choose, a thread must be worth some thousand elements, and all together what the team costs.
+// One thread takes so many microseconds for them.
+inline int64_t threads_for(int64_t elements, double microseconds, core::TeamCost cost) {
   const int64_t threads = ozr_serv_get_max_threads();
   if (threads <= 1 || !ozr_serv_get_dynamic()) return threads;
-  const int64_t busy = std::clamp<int64_t>(elements / 8000, 1, threads);
-  return core::useful_threads(busy, an_element * static_cast<double>(elements));
+  return core::useful_threads(std::clamp<int64_t>(elements / 8000, 1, threads), microseconds, cost);
+}
+inline int64_t threads_for(int64_t elements, double an_element = 5e-4) {
+  return threads_for(elements, an_element * static_cast<double>(elements), {.late = 4});
 }
 
 // The positions from the first entry to the last, gaps included.
@@ -32,8 +34,12 @@ bool mostly_empty(const Rows<T, I>& a) {
 }
 
 template <class T, class I>
+int64_t threads_for(const Rows<T, I>& a, int64_t elements_an_entry) {
+  return std::clamp<int64_t>(a.rows, 1, threads_for(a.rows + span(a) * elements_an_entry));
+}
+template <class T, class I>
 int64_t threads_for(const Rows<T, I>& a) {
-  return std::clamp<int64_t>(a.rows, 1, threads_for(a.rows + span(a) * a.area()));
+  return threads_for(a, a.area());
 }
 
 using spblas::line_at_share;
@@ -53,11 +59,15 @@ Range rows_by_work(const Rows<T, I>& a, int64_t parts, int64_t part) {
 
 // Calls f(row) for every row.
 template <class T, class I, class F>
-void for_rows(const Rows<T, I>& a, F f) {
-  run_team(threads_for(a), [&](Team team) {
+void for_rows(const Rows<T, I>& a, int64_t elements_an_entry, F f) {
+  run_team(threads_for(a, elements_an_entry), [&](Team team) {
     const Range mine = rows_by_work(a, team.size, team.rank);
     for (int64_t i = mine.first; i < mine.end(); ++i) f(i);
   });
+}
+template <class T, class I, class F>
+void for_rows(const Rows<T, I>& a, F f) {
+  for_rows(a, a.area(), f);
 }
 
 using spblas::lengths_vary;

@@ -4,6 +4,8 @@
 // entries go. A row gets its entries in the order of the source, whatever the team.
 #pragma once
 
+#include <limits>
+
 #include "common/builds.h"
 #include "common/hot_team.h"
 #include "common/vectors.h"
@@ -24,25 +26,116 @@ bool scatter_alone(Matrix<T, I>& c, bool with_values, Source source) {
     if (__builtin_add_overflow(first, count, &first)) return false;
   }
   if (!c.take_entries(first - c.base, with_values)) return false;
-  source(1, 0, [next, with_values, to = Rows<T, I>(c)](int64_t row, int64_t column, auto write) {
-    const int64_t p = next[row]++ - to.base;
-    to.col_index[p] = static_cast<I>(column + to.base);
-    if (with_values) write(to.block(p));
-  });
+  const auto place = [&](auto values) {
+    source(1, 0, [next, values, to = Rows<T, I>(c)](int64_t row, int64_t column, auto write) {
+      const int64_t p = next[row]++ - to.base;
+      to.col_index[p] = static_cast<I>(column + to.base);
+      if constexpr (values) write(to.block(p));
+    });
+  };
+  if (with_values) place(std::true_type());
+  else place(std::false_type());
   return true;
+}
+
+// Where rows are short, most entries go through the cache of another thread.
+template <class T, class I>
+int64_t threads_to_scatter(const Rows<T, I>& c, int64_t estimate, bool in_order) {
+  const auto entries = static_cast<double>(estimate), rows = static_cast<double>(c.rows),
+             area = static_cast<double>(c.area());
+  const double alone = 3.5e-4 * rows + (1.2e-3 + 1e-4 * area) * entries + 1.6e-3 * std::min(entries, rows),
+               exchanged = in_order ? 0 : std::min(entries, 64 * rows) * (2 * sizeof(I) + sizeof(T) * area);
+  return threads_for(estimate * c.area() + c.rows, alone, {.late = 12 + 8e-5 * exchanged});
+}
+
+// Short rows that all threads write to would go from cache to cache with each entry. So each thread first gets the
+// entries of its own rows. False, with nothing done, without memory for them.
+template <class T, class I, class Source>
+bool scatter_to_owners(Matrix<T, I>& c, int64_t threads, bool with_values, Source source) {
+  struct Entry {
+    I row, column;
+    T value;
+  };
+  constexpr int64_t groups = 256;  // of rows, which are dealt by their entries
+  int shift = 0;
+  while ((c.rows - 1) >> shift >= groups) ++shift;
+  threads = std::min(threads, groups);
+  const WorkArray<int64_t> counters(threads * groups);
+  if (!counters) return false;
+  WorkArray<Entry> entries;
+  bool there = false;
+  run_team(threads, [&](Team team) {
+    int64_t* const count = &counters[team.rank * groups];
+    std::fill_n(count, groups, int64_t{0});
+    source(team.size, team.rank, [count, shift](int64_t row, int64_t, auto) { ++count[row >> shift]; });
+    team.barrier();
+
+    int64_t sums[groups] = {}, all = 0, next[groups + 1] = {}, mine = 0, my_end = 0, row = 0, end_row = 0;
+    for (int64_t k = 0; k < team.size; ++k)
+      for (int64_t g = 0; g < groups; ++g) sums[g] += counters[k * groups + g];
+    for (int64_t g = 0; g < groups; ++g) all += sums[g];
+    int16_t owner[groups];
+    for (int64_t g = 0, before = 0; g < groups; ++g) {
+      const int64_t weight = all + c.rows, middle = before + sums[g] / 2 + std::min(g << shift, c.rows);
+      const int o = owner[g] = static_cast<int16_t>(std::min<int64_t>(middle * team.size / weight, team.size - 1));
+      before += sums[g];
+      if (o < team.rank) mine = before, row = (g + 1) << shift;
+      if (o <= team.rank) my_end = before, end_row = (g + 1) << shift;
+      next[o + 1] = before;
+    }
+    row = std::min(row, c.rows);
+    end_row = std::min(end_row, c.rows);
+    for (int o = 0; o < team.size; ++o) next[o + 1] = std::max(next[o + 1], next[o]);  // some have no group
+    for (int64_t g = 0; g < groups; ++g)
+      for (int64_t k = 0; k < team.rank; ++k) next[owner[g]] += counters[k * groups + g];
+    if (team.master()) {
+      entries = WorkArray<Entry>(all);
+      there = entries && all <= std::numeric_limits<I>::max() - c.base && c.take_entries(all, with_values);
+    }
+    team.barrier();
+    if (!there) return;
+
+    Entry* const moved = entries.data();
+    source(team.size, team.rank, [&](int64_t i, int64_t column, auto write) {
+      Entry& to = moved[next[owner[i >> shift]]++];
+      to.row = static_cast<I>(i);
+      to.column = static_cast<I>(column);
+      if (with_values) write(&to.value);
+    });
+    team.barrier();
+
+    I* const place = c.row_end;
+    std::fill(place + row, place + end_row, I(0));
+    for (int64_t e = mine; e < my_end; ++e) ++place[moved[e].row];
+    I first = static_cast<I>(mine + c.base);
+    for (int64_t i = row; i < end_row; ++i) first += std::exchange(place[i], first);
+    I* const index = c.col_index;
+    T* const values = c.values;
+    const int base = c.base;
+    for (int64_t e = mine; e < my_end; ++e) {
+      const int64_t p = place[moved[e].row]++ - base;
+      index[p] = moved[e].column + base;
+      if (with_values) values[p] = moved[e].value;
+    }
+  });
+  return there;
 }
 
 // Fills c, a matrix fresh from Matrix::shaped, with about `estimate` entries. One that it filled before, with the same
 // pattern, gets new values. False without memory, or if the indices can't count them.
 //   source(parts, part, emit) calls emit(row, column, write) for each entry of a part, both from 0;
 //   write(T* block) stores its values.
+// Where they mostly come `in_order` of the rows, threads seldom write to the same ones.
 template <class T, class I, class Source>
-bool scatter(Matrix<T, I>& c, int64_t estimate, bool with_values, Source source) {
+bool scatter(Matrix<T, I>& c, int64_t estimate, bool with_values, Source source, bool in_order = false) {
   const int64_t rows = c.rows;
   const bool known = static_cast<bool>(c.own_index);  // the pattern
+  const int64_t threads = threads_to_scatter(c, estimate, in_order);
+  if (threads <= 1 && !known) return scatter_alone(c, with_values, source);
+  if (estimate < 16 * rows && c.area() == 1 && !known && !in_order)
+    return scatter_to_owners(c, threads, with_values, source) || scatter_alone(c, with_values, source);
   // The counters take no more memory than a few times the result.
-  const int64_t parts = std::min(threads_for(estimate * c.area()), 2 + 2 * estimate / (rows + 1));
-  if (parts <= 1 && !known) return scatter_alone(c, with_values, source);
+  const int64_t parts = std::min(threads, 2 + 2 * estimate / (rows + 1));
   const WorkArray<I> counters(parts * rows);
   if (!counters) return false;
   const auto for_parts = [&](auto body) {

@@ -197,7 +197,7 @@ bool product_shared(Plan<T> plan, const Matrix& a, View<const T, by_rows> x, Vie
   if (threads <= 1) return false;
   plan.look_at_lines(a, threads, 1);
   if constexpr (!by_rows && Matrix::dense_by_rows)
-    if (1 < columns && columns <= threads && threads * length * columns < a.stored())
+    if (1 < columns && threads * length * columns < a.stored())
       return product_apart(plan, a, x, y, length, columns, columns, threads);
   // Within a narrow band the threads keep next to nothing apart, and by lines they never write into neighbouring
   // places.

@@ -1,4 +1,5 @@
 // C := alpha op(A) op(B) + beta C for two sparse matrices and a dense C. A thread adds to rows of its own.
+#include "core/service/data_rates.h"
 #include "sparse/by_sparse/dense.h"
 #include "sparse/by_sparse/drivers.h"
 #include "sparse/utilities.h"
@@ -10,14 +11,17 @@ namespace {
 template <class T, class I, class AddRow>
 void update_rows(const Rows<T, I>& a, const Rows<T, I>& b, int64_t columns, const DenseResult<T>& c, AddRow add_row) {
   const int64_t size = a.block_size, m = a.rows * size, n = columns * size;
+  const int64_t work = work_of(a, b);
+  const double alone =
+      a_product * static_cast<double>(work) + core::time_to_read(static_cast<double>(m * n * sizeof(T)));
+  // The result goes from cache to cache: by columns at least where two threads meet in each.
+  const double late = 25 + (c.by_columns ? 0.1 * static_cast<double>(n) : 0);
   spblas::RowDealer rows(a.rows);
-  run_team(threads_for(work_of(a, b) + m * n / 4, a_product), [&](Team team) {
+  run_team(threads_for(work + m * n / 4, alone, {.late = late}), [&](Team team) {
     if (c.by_columns) {
-      const Range mine = even_cuts(n, team.size, team.rank);
-      for (int64_t j = mine.first; j < mine.end(); ++j) c.apply_beta(j, {0, m});
-      team.barrier();
       // Long runs of rows, for neighbours share cache lines in every column.
       const Range run = rows_by_work(a, team.size, team.rank);
+      for (int64_t j = 0; j < n; ++j) c.apply_beta(j, {run.first * size, run.count * size});
       for (int64_t i = run.first; i < run.end(); ++i) add_row(i);
     } else {
       rows.deal(team, [&](int64_t i) {

@@ -15,7 +15,7 @@ void add_product(const Rows<T, I>& a, const Rows<T, I>& b, const DenseResult<T>&
 template <class T, class I, class Terms>
 int build_stage(int stage, const Terms& terms, int64_t work, Matrix<T, I>& c) {
   const bool finish = stage == OZR_SPARSE_STAGE_FINISH, with_values = finish || stage == OZR_SPARSE_STAGE_ALL;
-  const int64_t threads = threads_for(c.rows, work);
+  const int64_t threads = threads_for_stages(c.rows, work, c.block_size > 1);
   const auto fail = [&](int status) {
     c.own_start = {};
     c.drop_entries();

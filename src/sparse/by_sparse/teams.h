@@ -17,13 +17,18 @@ int64_t work_of(const Rows<T, I>& a, const Rows<T, I>& b) {
   const int64_t plenty = 20000 * int64_t{ozr_serv_get_max_threads()}, each = a.area() * a.block_size;
   int64_t work = a.rows;
   for (int64_t i = 0; i < a.rows && work < plenty; ++i)
-    for (int64_t p = a.first(i); p < a.end(i); ++p) work += (1 + b.end(a.column(p)) - b.first(a.column(p))) * each;
+    for (int64_t p = a.first(i); p < a.end(i); ++p) work += 1 + (b.end(a.column(p)) - b.first(a.column(p))) * each;
   return work;
 }
 
-constexpr double a_product = 3e-3;  // microseconds
+constexpr double a_product = 3e-3;  // microseconds; those within blocks go together
 inline int64_t threads_for(int64_t rows, int64_t work) {
   return std::clamp<int64_t>(rows, 1, threads_for(work, a_product));
+}
+// Of a result that is counted and then filled: it goes from cache to cache.
+inline int64_t threads_for_stages(int64_t rows, int64_t work, bool blocks) {
+  const double alone = (blocks ? 1.5e-3 : a_product) * static_cast<double>(work);
+  return std::clamp<int64_t>(rows, 1, threads_for(work, alone, {.late = 60}));
 }
 
 }  // namespace ozr::sparse

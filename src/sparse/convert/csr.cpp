@@ -38,7 +38,7 @@ Owned<Matrix<T, I>> rows_from_coo(const Handle<T, I>& h) {
   };
   auto c = Matrix<T, I>::shaped({h.rows, h.cols, 1, h.base});
   const WorkArray<I> ends(h.rows);
-  if (!c || !ends || !scatter(*c, h.coo.count, h.has_values(), triples)) return nullptr;
+  if (!c || !ends || !scatter(*c, h.coo.count, h.has_values(), triples, true)) return nullptr;
   Rows<T, I> merged = *c;
   merged.row_end = ends.data();
   for_rows(*c, [&](int64_t i) {

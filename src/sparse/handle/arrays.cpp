@@ -1,6 +1,7 @@
 // Private copies of a matrix's arrays, and sorted rows.
 #include <atomic>
 
+#include "core/service/data_rates.h"
 #include "sparse/row_teams.h"
 #include "sparse/utilities.h"
 #include "spblas/sort_row.h"
@@ -28,7 +29,7 @@ int copy_arrays(H* a) {
 template <class T, class I>
 bool rows_are_sorted(const Rows<T, I>& a) {
   std::atomic<bool> sorted{true};
-  for_rows(a, [&](int64_t i) {
+  for_rows(a, 1, [&](int64_t i) {
     if (sorted.load(std::memory_order_relaxed) && !std::is_sorted(a.col_index + a.first(i), a.col_index + a.end(i)))
       sorted = false;
   });
@@ -47,7 +48,9 @@ Owned<Matrix<T, I>> copy_of(const Rows<T, I>& a) {
   else
     for (int64_t i = 0; i < a.rows; ++i) c.row_end[i] = c.row_start[i] + (a.row_end[i] - a.row_start[i]);
   if (!copy->take_entries(c.nnz(), a.values)) return nullptr;
-  run_team(threads_for(a), [&](Team team) {
+  const auto bytes = static_cast<double>(c.nnz()) * static_cast<double>(sizeof(I) + sizeof(T) * a.area());
+  const int64_t elements = a.rows + span(a) * a.area();
+  run_team(threads_for(elements, core::time_to_read(bytes), {.late = 6}), [&](Team team) {
     const Range mine = rows_by_work(a, team.size, team.rank);
     for (int64_t i = mine.first, next; i < mine.end(); i = next) {
       next = closed ? mine.end() : i + 1;
@@ -78,7 +81,7 @@ int make_compact(Matrix<T, I>& a) {
 
 template <class T, class I>
 void sort_rows(const Rows<T, I>& a) {
-  for_rows(a, [&](int64_t i) {
+  for_rows(a, 1, [&](int64_t i) {  // mostly they are sorted, and the values stay
     const int64_t first = a.first(i);
     spblas::sort_row(a.col_index + first, a.values ? a.block(first) : nullptr, a.end(i) - first, a.area());
   });
