@@ -196,8 +196,9 @@ bool product_shared(Plan<T> plan, const Matrix& a, View<const T, by_rows> x, Vie
   if (threads > 1) threads = std::min(threads, 4 * (a.stored() + 2 * columns * length) / apart);
   if (threads <= 1) return false;
   plan.look_at_lines(a, threads, 1);
+  // With up to three columns each, threads that share them out still take as long for an entry as for all columns.
   if constexpr (!by_rows && Matrix::dense_by_rows)
-    if (1 < columns && threads * length * columns < a.stored())
+    if (1 < columns && columns <= 3 * threads && (columns <= threads ? 1 : 4) * threads * length * columns < a.stored())
       return product_apart(plan, a, x, y, length, columns, columns, threads);
   // Within a narrow band the threads keep next to nothing apart, and by lines they never write into neighbouring
   // places.
