@@ -5,6 +5,8 @@
 // Where that could be more than rounding, x is judged by what it leaves of the last right side that came to the forward
 // stage. If that isn't little, the user may have coupled S with something else. Then random changes of this size are
 // solved for, which may be nothing to x.
+//
+// The user solves with S, so only x can show that S was singular: is_only_rounding() tells, for sound factors, too.
 #include "core/solver/stage_errors.h"
 
 #include <cmath>
@@ -26,6 +28,7 @@ class StageErrors {
       : attempt_(attempt), data_(attempt.data()), system_(attempt.system(solve.op)), solve_(solve), b_(b) {}
 
   int run() {
+    if (!attempt_.schur.data() && !may_hide_b()) return OZR_SOLVER_SUCCESS;
     if (!data_.take_permutation() || !from_.take(data_, columns * n_, 0) || !errors_.take(data_, columns * n_) ||
         !terms_.take(data_, n_) || !all_of_b_.take(data_, n_))
       return OZR_SOLVER_NO_MEMORY;
@@ -39,12 +42,27 @@ class StageErrors {
   using R = real_t<T>;
   static constexpr int64_t columns = 3;  // what is left of b, and two random changes
 
+  // As far as the largest values tell. Of no b at all there is nothing to hide: S is then coupled with something else.
+  bool may_hide_b() const {
+    for (int64_t j = 0; b_ && j < solve_.nrhs; ++j) {
+      Largest of_x, of_b;
+      of_x.add(solve_.x + j * n_, n_);
+      for (int64_t i = 0, k = j * size_; i < n_; ++i)
+        of_b.add(size_of(data_.row_marks[i] ? b_[k++] : solve_.b[i + j * n_]));
+      const double size_of_a = data_.factor->tolerance / replacement<T>;
+      if (of_b.value > 0 && Verdict<R>::hides_b(size_of_a, of_x.value, of_b.value)) return true;
+    }
+    return false;
+  }
+
   int try_column(const T* x, const T* b) {
     std::fill(terms_.begin(), terms_.end(), 0.0);
     add_terms(data_, system_.values, solve_.op, x, 0, terms_.data());
     system_.multiply(x, errors_.data());
     for (int64_t i = 0; b && i < n_; ++i)
       if (data_.row_marks[i]) all_of_b_[i] = *b++;
+    if (b && is_only_rounding(solve_.b + (x - solve_.x))) return OZR_SOLVER_POOR_SOLUTION;
+    if (!attempt_.schur.data()) return OZR_SOLVER_SUCCESS;
     bool may_lose = false;
     for (int64_t i = 0; i < size_; ++i) {
       const int64_t row = marked_[i];
@@ -63,6 +81,20 @@ class StageErrors {
     if (b)
       if (const int error = try_changes(from_.data(), 1, enough); error != OZR_SOLVER_POOR_SOLUTION) return error;
     return try_changes(&from_[n_], columns - 1, enough);
+  }
+
+  // Whether A x is nothing but rounding errors, beside which b is nothing in any row. Then S was singular, and x2 is
+  // what rounding made of it. With smaller errors x may be right, if S was coupled with something else.
+  bool is_only_rounding(const T* others) const {
+    bool has_b = false;
+    for (int64_t i = 0; i < n_; ++i) {
+      const bool marked = data_.row_marks[i] != 0;
+      const T b = marked ? T(all_of_b_[outer(i)] * system_.scales.right(solve_.op, i)) : others[i];
+      if (marked && !(size_of(b - errors_[i]) <= 100 * Verdict<R>::eps * (terms_[i] + size_of(b)))) return false;
+      if (Verdict<R>::eps * terms_[i] < 10 * size_of(b)) return false;
+      has_b |= b != T(0);
+    }
+    return has_b;
   }
 
   // Poor if such changes of the marked equations change x by more.

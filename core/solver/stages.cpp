@@ -100,8 +100,7 @@ int Solver<I, T>::solve_stage(Attempt& attempt, Solving& solving) {
   }
   if (exact)
     if (const int error = solve_in_twice_the_digits(attempt, user)) return error;
-  const bool may_lose = user.stage == Stage::backward && questionable;
-  return may_lose ? try_stages(attempt, user, known_b(solving)) : OZR_SOLVER_SUCCESS;
+  return user.stage == Stage::backward ? try_stages(attempt, user, known_b(solving)) : OZR_SOLVER_SUCCESS;
 }
 
 #define INSTANTIATE(I, T)                                        \

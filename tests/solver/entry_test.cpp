@@ -1525,6 +1525,24 @@ TEST(Entry, StagesAroundASchurComplementTellWhenARoundedRightSideTakesTheSolutio
   EXPECT_EQ(s.run_stages({OZR_SOLVER_FORWARD, OZR_SOLVER_DIAGONAL, OZR_SOLVER_BACKWARD}), OZR_SOLVER_POOR_SOLUTION);
 }
 
+// A network without a ground. S is nothing but a rounding error, and a solve with it gives anything. But with b = 0 the
+// same x is right where S is a part of something larger.
+TEST(Entry, StagesAroundASchurComplementTellWhenItWasSingular) {
+  for (const int type : {OZR_SOLVER_REAL_SYMMETRIC, OZR_SOLVER_REAL_GENERAL})
+    for (const double load : {1, 0}) {
+      DirectSolver<int32_t, double> s({type, {{{0, 3}, {1, -3}}, {{0, -3}, {1, 5}, {2, -2}}, {{1, -2}, {2, 2}}}},
+                                      {{OZR_SOLVER_SCHUR, OZR_SOLVER_SCHUR_ONLY}});
+      s.perm = {0, 0, 1};
+      s.random_right_sides(1);
+      ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0) << type;
+      s.b = {load, 0, 0};
+      ASSERT_EQ(s.run(OZR_SOLVER_FORWARD), 0) << type;
+      s.b = {load, 0, 1e18};
+      EXPECT_EQ(s.run(OZR_SOLVER_BACKWARD), load ? OZR_SOLVER_POOR_SOLUTION : 0) << type;
+      EXPECT_NEAR(s.x[0], 1e18, 1e4) << type;
+    }
+}
+
 // A ring at its resonance. All pivots are good, but S is so large that its rows come out alike.
 TEST(Entry, StagesAroundASchurComplementTellWhenItLostARow) {
   constexpr double off = 4e-9;
