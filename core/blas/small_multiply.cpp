@@ -692,6 +692,10 @@ template <class R>
   multiply_long_columns(p, false);
 }
 
+// Elements of C^T that are held at once, and the rows of C that these are.
+constexpr int64_t most_turned = 4096, longest_turned = 496;  // whole vectors, and not 4 KB
+constexpr int64_t turned_rows(int64_t n) { return most_turned / std::min(n, longest_turned); }
+
 // The roads of a product on one thread.
 enum class Road {
   flat_rows,     // a short depth and a C of a few rows: these stay in one vector
@@ -713,10 +717,9 @@ class RoadChoice {
   RoadChoice(const blas::GemmArguments<T>& g, bool in_order) : m_(g.m), n_(g.n), k_(g.k), adds_(g.beta != T(0)) {
     const bool plain_a = is(g.transa, 'N'), plain_b = is(g.transb, 'N');
     const int64_t height = m_ * size, width = n_ * size;
-    // Rows 4 KB apart drive each other out of the nearest cache before the next tile reads them.
-    const auto apart = [](int64_t ld) { return ld * size % 4096 == 0; };
-    if (k_ > 12) pace_ += 0.4 * ((plain_a && apart(g.lda)) + (!plain_b && apart(g.ldb)));
-    if (k_ > 40 && plain_a && !apart(g.lda) && g.lda * size % 1024 == 0) pace_ += 0.2;  // so do more of these
+    if (k_ > 12) pace_ += (plain_a ? crowded(g.lda, 0.6) : 0) + (plain_b ? 0 : crowded(g.ldb, 0.4));
+    // Bands of the widest vectors are so high that other multiples of 512 bytes slow them too.
+    if (widest == 64 && k_ > 40 && plain_a && g.lda * size % 4096 != 0 && g.lda * size % 512 == 0) pace_ += 0.3;
     least_ = plain(m_, n_, plain_a);
     if (least_ < (plain_a && m_ >= n_ ? 80 : 40)) return;  // the others would hardly save what it takes to compare them
     if (!is_complex<T> && k_ < long_sum) {
@@ -728,8 +731,9 @@ class RoadChoice {
     if (!(plain_a && plain_b) && !conjugated && !(in_order && (is_complex<T> || (adds_ && g.beta != T(1)))))
       consider(Road::turned,
                8 + (is_complex<T> ? (adds_ ? 0.71 : 0.38) : (adds_ ? 0.32 : 0.24)) * nanoseconds(m_ * n_) +
-                   plain(n_, m_, !plain_b));
-    if (!in_order) {
+                   (n_ * k_ * size >= 1 << 19 ? 1.25 : 1) *  // all of B is read for each piece
+                       plain(n_, m_, !plain_b, (m_ + turned_rows(n_) - 1) / turned_rows(n_)));
+    if (!in_order && k_ * size >= widest) {  // these read whole vectors
       if (plain_a != plain_b) {
         if (plain_b) consider(Road::dots, dots());
         else if (std::max(height, width) <= 2 * widest && (widest < 64 || woven_tiles() <= 2))
@@ -738,7 +742,10 @@ class RoadChoice {
         consider(Road::copied_dots, 12 + dots() + 0.25 * nanoseconds((plain_a ? m_ : n_) * k_));
       }
     }
-    if (least_ > 200) consider(Road::packed, packed(plain_a, plain_b));
+    // The others soon lose their pace where a large product lies badly, and could gain little.
+    const bool large = m_ * n_ * k_ * size >= 1 << 29;
+    if (least_ > 200 && k_ >= 16)
+      if (const double time = packed(plain_a); time < (large ? 1.25 : 1) * least_) least_ = time, road_ = Road::packed;
   }
   Road road() const { return road_; }
   double least() const { return least_; }
@@ -750,19 +757,21 @@ class RoadChoice {
   static double nanoseconds(int64_t events) { return static_cast<double>(events); }
   static int64_t vectors(int64_t elements) { return (elements * size + widest - 1) / widest; }
 
+  // Rows about 4 KB apart drive each other out of the nearest cache before the next tile reads them.
+  static double crowded(int64_t ld, double pace) {
+    const int64_t beyond = ld * size % 4096, off = std::min(beyond, 4096 - beyond);
+    return off == 0 ? pace : off <= widest / 4 ? pace / 2 : 0;
+  }
   // Tiles of vectors by columns. The sums of a last odd column wait for themselves.
-  double plain(int64_t m, int64_t n, bool lies_by_columns) const {
+  double plain(int64_t m, int64_t n, bool lies_by_columns, int64_t copies = 1) const {
     constexpr int64_t most = widest == 64 ? 4 : 3, columns = 4 / parts;
     const int64_t bytes = m * size;
     // Fewer bytes than a vector holds take one or two narrower ones.
     const int64_t height = bytes > widest ? vectors(m) : (bytes & (bytes - 1)) == 0 ? 1 : 2;
     const int64_t bands = (height + most - 1) / most, odd = n % columns == 1, tiles = (n + columns - 1 - odd) / columns;
     const int64_t cycles = tiles * (2 * height + (height % most == 1)) + odd * 4 * bands;
-    // Beyond the nearest cache, only copies keep the pace.
-    constexpr int64_t large = 128 * 128 * 128 * 8;
-    const double pace = m * n * std::min(k_, deepest_small_multiply) * size >= large ? 1.3 * pace_ : pace_;
-    return pace * cycle * nanoseconds(cycles * k_) + 0.3 * nanoseconds(height * n * parts) +
-           (lies_by_columns ? 0 : 15 + (size > 8 ? 0.42 : 0.16) * nanoseconds(m * k_));
+    return pace_ * cycle * nanoseconds(cycles * k_) + 0.3 * nanoseconds(height * n * parts) +
+           (lies_by_columns ? 0 : 15 + (size > 8 ? 0.42 : 0.16) * nanoseconds(copies * m * k_));
   }
   // Eight columns take a vector of sums each, and those of C several stores where they are no whole vector.
   double flat(int64_t few, int64_t many, bool transposed) const {
@@ -807,15 +816,13 @@ class RoadChoice {
            1.05 * cycle * nanoseconds(k_ * cycles) / 2;
   }
   // Both operands are copied, and tiles that C has only a part of take longer.
-  double packed(bool plain_a, bool plain_b) const {
+  double packed(bool plain_a) const {
     constexpr int64_t columns = widest == 64 && !is_complex<T> ? 8 : 4, rows = 3 * widest / size;
     const int64_t strips = (n_ + columns - 1) / columns;
     const int64_t pieces = (m_ % rows ? strips : 0) + (n_ % columns ? (m_ + rows - 1) / rows : 0);  // of whole tiles
     const double k = nanoseconds(k_), m = nanoseconds(m_), n = nanoseconds(n_);
-    const double c = 0.7 + (adds_ ? 0.09 : 0);
-    return 31 + 6.3 * nanoseconds(pieces) + nanoseconds(strips * columns * vectors(m_)) * (c + 0.138 * parts * k) +
-           k * (m * (0.022 * size + (plain_a ? 0 : 0.19 * parts)) + n * (0.073 * size + (plain_b ? 0.16 * parts : 0)) +
-                4.5);
+    return 9.6 * nanoseconds(pieces) + 0.142 * parts * k * nanoseconds(strips * columns * vectors(m_)) +
+           k * (m * (0.0155 * size + (plain_a ? 0 : 0.116 * parts)) + n * 0.0315 * size + 2.4);
   }
 
   void consider(Road road, double time) {
@@ -897,11 +904,10 @@ void multiply_plain_or_copied(const blas::GemmArguments<T>& g, bool in_order) {
 // C^T = alpha*op(B)^T*op(A)^T + beta*C^T, a piece at a time: the columns of op(B) fill vectors instead of op(A)'s.
 template <class T>
 [[gnu::noinline]] void multiply_turned(const blas::GemmArguments<T>& g, bool in_order) {
-  constexpr int64_t most = 4096, longest = 496;  // whole vectors, and not 4 KB
-  real_t<T> memory[most * parts<T>];
+  real_t<T> memory[most_turned * parts<T>];
   T* const turned = reinterpret_cast<T*>(memory);
-  const int64_t width = std::min(g.n, longest);
-  const int64_t height = std::min(g.m, most / width);
+  const int64_t width = std::min(g.n, longest_turned);
+  const int64_t height = std::min(g.m, turned_rows(g.n));
   for (int64_t i = 0; i < g.m; i += height)
     for (int64_t j = 0; j < g.n; j += width) {
       const blas::GemmArguments<T> piece = g.tile({i, std::min(height, g.m - i)}, {j, std::min(width, g.n - j)});
