@@ -38,14 +38,19 @@ bool scatter_alone(Matrix<T, I>& c, bool with_values, Source source) {
   return true;
 }
 
-// Where rows are short, most entries go through the cache of another thread.
+// Where rows are short, most entries go through the cache of another thread. Blocks fill cache lines of their own, but
+// each thread counts them for every row.
 template <class T, class I>
 int64_t threads_to_scatter(const Rows<T, I>& c, int64_t estimate, bool in_order) {
   const auto entries = static_cast<double>(estimate), rows = static_cast<double>(c.rows),
-             area = static_cast<double>(c.area());
-  const double alone = 3.5e-4 * rows + (1.2e-3 + 1e-4 * area) * entries + 1.6e-3 * std::min(entries, rows),
-               exchanged = in_order ? 0 : std::min(entries, 64 * rows) * (2 * sizeof(I) + sizeof(T) * area);
-  return threads_for(estimate * c.area() + c.rows, alone, {.late = 12 + 8e-5 * exchanged});
+             elements = entries * static_cast<double>(c.area());
+  const bool blocks = c.area() > 1;
+  const double alone =
+      3.5e-4 * rows + 1.8e-3 * entries + 1.6e-3 * std::min(entries, rows) + (blocks ? 1e-3 * elements : 0);
+  const double exchanged =
+      (in_order ? 0.25 : 1) * std::min(entries, 64 * rows) * (2 * sizeof(I) + (blocks ? 0 : sizeof(T)));
+  return threads_for(estimate * c.area() + c.rows, alone,
+                     {.late = 12 + 7.5e-5 * exchanged + (blocks ? 20 + 6e-3 * rows : 0)});
 }
 
 // Short rows that all threads write to would go from cache to cache with each entry. So each thread first gets the

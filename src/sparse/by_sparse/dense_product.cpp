@@ -12,8 +12,7 @@ template <class T, class I, class AddRow>
 void update_rows(const Rows<T, I>& a, const Rows<T, I>& b, int64_t columns, const DenseResult<T>& c, AddRow add_row) {
   const int64_t size = a.block_size, m = a.rows * size, n = columns * size;
   const int64_t work = work_of(a, b);
-  const double alone =
-      a_product * static_cast<double>(work) + core::time_to_read(static_cast<double>(m * n * sizeof(T)));
+  const double alone = 1.5e-3 * static_cast<double>(work) + core::time_to_read(static_cast<double>(m * n * sizeof(T)));
   // The result goes from cache to cache: by columns at least where two threads meet in each.
   const double late = 25 + (c.by_columns ? 0.1 * static_cast<double>(n) : 0);
   spblas::RowDealer rows(a.rows);

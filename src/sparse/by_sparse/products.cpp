@@ -7,7 +7,7 @@ namespace {
 
 template <Cut cut, class T, class I>
 int multiply(int stage, const Rows<T, I>& a, const Rows<T, I>& b, Matrix<T, I>& c) {
-  const int64_t size = a.block_size, work = work_of(a, b);
+  const int64_t size = a.block_size, work = (cut == Cut::whole ? 4 : 3) * work_of(a, b) / 4;
   if (size == 1) return build_stage(stage, Product<T, I, Scalars, cut>{a, b}, work, c);
   const BlockProduct<T> blocks(size, a.block_layout, b.block_layout, c.block_layout, size);
   return build_stage(stage, Product<T, I, BlockProduct<T>, cut>{a, b, blocks}, work, c);

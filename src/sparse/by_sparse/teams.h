@@ -21,13 +21,14 @@ int64_t work_of(const Rows<T, I>& a, const Rows<T, I>& b) {
   return work;
 }
 
-constexpr double a_product = 3e-3;  // microseconds; those within blocks go together
+constexpr double a_product = 3e-3;  // microseconds
 inline int64_t threads_for(int64_t rows, int64_t work) {
   return std::clamp<int64_t>(rows, 1, threads_for(work, a_product));
 }
-// Of a result that is counted and then filled: it goes from cache to cache.
+// Of a result that is counted and then filled: it goes from cache to cache. As measured, products of a matrix with its
+// own transpose take three quarters of the time.
 inline int64_t threads_for_stages(int64_t rows, int64_t work, bool blocks) {
-  const double alone = (blocks ? 1.5e-3 : a_product) * static_cast<double>(work);
+  const double alone = (blocks ? 1.2e-3 : 4e-3) * static_cast<double>(work);
   return std::clamp<int64_t>(rows, 1, threads_for(work, alone, {.late = 60}));
 }
 

@@ -81,7 +81,7 @@ int make_compact(Matrix<T, I>& a) {
 
 template <class T, class I>
 void sort_rows(const Rows<T, I>& a) {
-  for_rows(a, 1, [&](int64_t i) {  // mostly they are sorted, and the values stay
+  for_rows(a, std::min<int64_t>(a.area(), 3), [&](int64_t i) {  // mostly they are sorted, and the values stay
     const int64_t first = a.first(i);
     spblas::sort_row(a.col_index + first, a.values ? a.block(first) : nullptr, a.end(i) - first, a.area());
   });

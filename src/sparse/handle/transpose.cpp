@@ -17,9 +17,10 @@ bool transpose_into(Matrix<T, I>& t, const Rows<T, I>& a, bool conjugated) {
           emit(a.column(p), i, [&](T* to) { copy(a.block(p), to); });
     };
   };
+  const int64_t count = std::max(span(a), a.rows);  // an empty row takes as long as an entry
   if (a.block_size == 1 && !(is_complex<T> && conjugated))
-    return scatter(t, span(a), a.values, entries([](const T* from, T* to) { *to = *from; }));
-  return scatter(t, span(a), a.values, entries([size = a.block_size, conjugated](const T* from, T* to) {
+    return scatter(t, count, a.values, entries([](const T* from, T* to) { *to = *from; }));
+  return scatter(t, count, a.values, entries([size = a.block_size, conjugated](const T* from, T* to) {
                    transpose_block(from, to, size, conjugated);
                  }));
 }
