@@ -719,7 +719,7 @@ class RoadChoice {
     const int64_t height = m_ * size, width = n_ * size;
     if (k_ > 12) pace_ += (plain_a ? crowded(g.lda, 0.6) : 0) + (plain_b ? 0 : crowded(g.ldb, 0.4));
     // Bands of the widest vectors are so high that other multiples of 512 bytes slow them too.
-    if (widest == 64 && k_ > 40 && plain_a && g.lda * size % 4096 != 0 && g.lda * size % 512 == 0) pace_ += 0.3;
+    if (widest == 64 && k_ > 40 && plain_a && g.lda * size % 4096 != 0 && g.lda * size % 512 == 0) pace_ += 0.2;
     least_ = plain(m_, n_, plain_a);
     if (least_ < (plain_a && m_ >= n_ ? 80 : 40)) return;  // the others would hardly save what it takes to compare them
     if (!is_complex<T> && k_ < long_sum) {
@@ -743,7 +743,7 @@ class RoadChoice {
       }
     }
     // The others soon lose their pace where a large product lies badly, and could gain little.
-    const bool large = m_ * n_ * k_ * size >= 1 << 29;
+    const bool large = m_ * n_ * k_ * size >= 1 << 28;
     if (least_ > 200 && k_ >= 16)
       if (const double time = packed(plain_a); time < (large ? 1.25 : 1) * least_) least_ = time, road_ = Road::packed;
   }
