@@ -133,7 +133,7 @@ class GridSolver final : public Solver {
     const Instances& instances = t == 0 ? instances_x : instances_y;
     const Trig kind = half ? Trig::half_cosine : p_.ends[d][0] == End::neumann ? Trig::cosine : Trig::sine;
     integers_[instances.first.integers] = static_cast<int64_t>(kind);
-    integers_[instances.second.integers] = static_cast<int64_t>(Trig::cosine);
+    integers_[instances.second.integers] = static_cast<int64_t>(Trig::period);
     integers_[instances.first.reals] = integers_[instances.second.reals] = t + 1;
 
     terms_[t].resize(n + 1);
@@ -142,7 +142,7 @@ class GridSolver final : public Solver {
     const double harmless = scale * (4 / (p_.step(solved_, 0) * p_.step(solved_, 0)) + std::abs(p_.q));
     for (int64_t i = 0; i <= n; ++i) {
       const bool unused = (i == 0 && p_.ends[d][0] == End::dirichlet && !half) || (i == n && !(kind == Trig::cosine));
-      const int64_t wave = periodic ? std::min(i, n - i) : i;  // the sines near pi would lose their digits
+      const int64_t wave = periodic ? (i + 1) / 2 : i;
       const double turns = (wave + (half ? 0.5 : 0)) / static_cast<double>(periodic ? n : 2 * n);
       const double s = std::sin(M_PI * turns);
       double term = unused ? harmless : 4 * ratio * s * s;

@@ -66,7 +66,8 @@ static_assert(sizeof(pdepl_params) == 39 * 8);
 inline constexpr int64_t eigenvalues_alone = 1 << 16;
 
 // Where a transform along one direction finds its settings: entries of int_params. A periodic line is split into a
-// symmetric and an antisymmetric half, and the second instance belongs to the symmetric one.
+// symmetric and an antisymmetric half, and the second instance belongs to the symmetric one. If that is of the kind
+// `period`, lines go as a whole, many at once.
 struct Instance {
   int integers;  // its own integers begin here
   int reals;     // holds the place of its reals in real_params, counted from 1

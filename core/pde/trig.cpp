@@ -102,6 +102,24 @@ bool TrigPlan<R>::backward(R* line, Trig kind) const {
   });
 }
 
+template <class R>
+bool TrigPlan<R>::forward_periods(R* first, int64_t stride, int64_t distance, int64_t count, R factor) const {
+  return with_buffer([&](R*, void* work) {
+    const auto layout = fft::HalfLayout::packed(fft::packed_in_order, 2 * n_, stride);
+    fourier_->forward({first, stride, distance}, first, distance, layout, count, factor / static_cast<R>(2 * n_), work);
+    close_periods(first, stride, distance, count);
+  });
+}
+
+template <class R>
+bool TrigPlan<R>::backward_periods(R* first, int64_t stride, int64_t distance, int64_t count) const {
+  return with_buffer([&](R*, void* work) {
+    const auto layout = fft::HalfLayout::packed(fft::packed_in_order, 2 * n_, stride);
+    fourier_->backward(first, distance, layout, {first, stride, distance}, count, R(1), work);
+    close_periods(first, stride, distance, count);
+  });
+}
+
 template class TrigPlan<float>;
 template class TrigPlan<double>;
 

@@ -2,6 +2,7 @@
 //   sine         sin(pi j k / n)           points 1 .. n-1   both ends zero
 //   cosine       cos(pi j k / n)           points 0 .. n     both ends free
 //   half_cosine  cos(pi j (k + 1/2) / n)   points 0 .. n-1   the end at 0 free, the other zero
+//   period       cosines and sines of a cycle of 2n points, whose coefficients take turns: c0, c1, s1, ..., c(n)
 // Backward sums the coefficients k times these functions; forward inverts it and multiplies by a factor.
 #pragma once
 
@@ -12,7 +13,7 @@
 
 namespace ozr::pde {
 
-enum class Trig : int64_t { sine, cosine, half_cosine };
+enum class Trig : int64_t { sine, cosine, half_cosine, period };
 
 // Work memory for calls on several threads: each thread leaves its block for its next call.
 class Scratch {
@@ -37,12 +38,17 @@ template <class R>
 class OZR_API TrigPlan {
  public:
   ~TrigPlan();
-  // Sine and cosine share a plan, half_cosine has its own. Null without memory.
+  // Sine, cosine and period share a plan, half_cosine has its own. Null without memory.
   static std::unique_ptr<TrigPlan> create(int64_t n, bool half);
 
   // In place. False without memory.
   bool forward(R* line, Trig kind, R factor) const;
   bool backward(R* line, Trig kind) const;
+
+  // Periods side by side: point j of line l at first[j * stride + l * distance]. The point after the last is a copy of
+  // the first.
+  bool forward_periods(R* first, int64_t stride, int64_t distance, int64_t count, R factor) const;
+  bool backward_periods(R* first, int64_t stride, int64_t distance, int64_t count) const;
 
  private:
   using Complex = std::complex<R>;
@@ -51,6 +57,9 @@ class OZR_API TrigPlan {
   template <class Run>
   bool with_buffer(Run run) const;
   bool mirrored(R* line, bool odd, R scale) const;
+  void close_periods(R* first, int64_t stride, int64_t distance, int64_t count) const {
+    for (int64_t l = 0; l < count; ++l) first[2 * n_ * stride + l * distance] = first[l * distance];
+  }
 
   int64_t n_;
   std::unique_ptr<fft::RealPlan<R>> fourier_;
