@@ -1,6 +1,7 @@
 #include "core/fft/real_lines.h"
 
 #include <bit>
+#include <cstring>
 #include <new>
 
 #include "common/builds.h"
@@ -111,49 +112,91 @@ void untangle_short(const R* from, R* to, int64_t m, const std::complex<R>* root
   with_vectors([=]<int bytes> { run.template operator()<bytes>(run); });
 }
 
-// Contiguous lines of N reals and their half spectra, a line in each lane: as many as a line fills.
+// Lines of N reals and their half spectra, a line in each lane: neighbours, or contiguous ones, as many as a line
+// fills. Steps are from element to element of neighbours, and else from line to line.
 using ShortLengths = std::integer_sequence<int, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16>;
 
-template <class R, int bytes, int N>
+template <class R, int bytes, int N, bool neighbours>
 struct ShortReals {
-  static constexpr int V = std::min<int>(bytes / sizeof(R), std::bit_floor(unsigned{N})), width = V * sizeof(R);
+  static constexpr int widest = bytes / sizeof(R), narrowest = 16 / sizeof(R);
+  static constexpr int V = neighbours ? widest : std::clamp<int>(std::bit_floor(unsigned{N}), narrowest, widest);
+  static constexpr int width = V * sizeof(R);
   static constexpr int values = N / 2 + 1, m = N % 2 ? N : N / 2;  // of a spectrum; complex numbers
   using P = Pair<R, width>;
   using Vector = simd::Vector<R, width>;
 
-  // M reals of each line. The last square may overlap the one before.
+  // M reals of each contiguous line. The last square may overlap the one before.
   template <int M>
   static OZR_INLINE void load(const R* from, int64_t distance, Vector* x) {
 #pragma GCC unroll 16
     for (int next = 0; next < M; next += V) {
-      const int j = std::min(next, M - V);
+      const int j = std::max(std::min(next, M - V), 0);
       Vector square[V];
 #pragma GCC unroll 16
-      for (int l = 0; l < V; ++l) square[l] = vector_at<width>(from + l * distance + j);
+      for (int l = 0; l < V; ++l) square[l] = part_of_line<M>(from + l * distance + j);
       simd::transpose(square);
 #pragma GCC unroll 16
-      for (int i = 0; i < V; ++i) x[j + i] = square[i];
+      for (int i = 0; i < V; ++i)
+        if (i < M) x[j + i] = square[i];
     }
   }
   template <int M>
   static OZR_INLINE void store(const Vector* x, R* to, int64_t distance) {
 #pragma GCC unroll 16
     for (int next = 0; next < M; next += V) {
-      const int j = std::min(next, M - V);
+      const int j = std::max(std::min(next, M - V), 0);
       Vector square[V];
 #pragma GCC unroll 16
-      for (int i = 0; i < V; ++i) square[i] = x[j + i];
+      for (int i = 0; i < V; ++i) square[i] = x[std::min(j + i, M - 1)];
       simd::transpose(square);
 #pragma GCC unroll 16
-      for (int l = 0; l < V; ++l) vector_at<width>(to + l * distance + j) = square[l];
+      for (int l = 0; l < V; ++l) {
+        R* const at = to + l * distance + j;
+        if constexpr (M < V) std::memcpy(at, &square[l], M * sizeof(R));
+        else vector_at<width>(at) = square[l];
+      }
     }
   }
+  template <int M>
+  static OZR_INLINE Vector part_of_line(const R* from) {
+    if constexpr (M >= V) return vector_at<width>(from);
+    Vector a{};
+#pragma GCC unroll 4
+    for (int j = 0; j < M; ++j) a[j] = from[j];
+    return a;
+  }
 
-  static void forward(const R* in, int64_t in_distance, R* out, int64_t out_distance, int64_t times, R scale) {
+  static OZR_INLINE void load_reals(const R* from, int64_t step, Vector* x) {
+    if constexpr (!neighbours) return load<N>(from, step, x);
+#pragma GCC unroll 16
+    for (int j = 0; j < N; ++j) x[j] = vector_at<width>(from + j * step);
+  }
+  static OZR_INLINE void store_reals(const Vector* x, R* to, int64_t step) {
+    if constexpr (!neighbours) return store<N>(x, to, step);
+#pragma GCC unroll 16
+    for (int j = 0; j < N; ++j) vector_at<width>(to + j * step) = x[j];
+  }
+  static OZR_INLINE void load_values(const R* from, int64_t step, Vector* y) {
+    if constexpr (!neighbours) return load<2 * values>(from, step, y);
+#pragma GCC unroll 16
+    for (int k = 0; k < values; ++k) {
+      const P value = parted<width>(from + k * step);
+      y[2 * k] = value.re, y[2 * k + 1] = value.im;
+    }
+  }
+  static OZR_INLINE void store_values(const Vector* y, R* to, int64_t step) {
+    if constexpr (!neighbours) return store<2 * values>(y, to, step);
+#pragma GCC unroll 16
+    for (int k = 0; k < values; ++k) put_joined(to + k * step, P{y[2 * k], y[2 * k + 1]});
+  }
+  static int64_t reals_on(int64_t step) { return V * (neighbours ? 1 : step); }
+  static int64_t values_on(int64_t step) { return V * (neighbours ? 2 : step); }
+
+  static void forward(const R* in, int64_t in_step, R* out, int64_t out_step, int64_t times, R scale) {
     constexpr Roots<N> root;
-    for (; times > 0; --times, in += V * in_distance, out += V * out_distance) {
+    for (; times > 0; --times, in += reals_on(in_step), out += values_on(out_step)) {
       Vector x[N], y[2 * values];
-      load<N>(in, in_distance, x);
+      load_reals(in, in_step, x);
       P a[m];
 #pragma GCC unroll 16
       for (int j = 0; j < m; ++j) a[j] = N % 2 ? P{x[j], Vector{}} : P{x[2 * j % N], x[(2 * j + 1) % N]};
@@ -173,16 +216,16 @@ struct ShortReals {
           put(k, a[k], scale), put(m - k, a[m - k], scale);
         }
       }
-      store<2 * values>(y, out, out_distance);
+      store_values(y, out, out_step);
     }
   }
 
   // By the transform forward, with the parts of all numbers exchanged.
-  static void backward(const R* in, int64_t in_distance, R* out, int64_t out_distance, int64_t times, R scale) {
+  static void backward(const R* in, int64_t in_step, R* out, int64_t out_step, int64_t times, R scale) {
     constexpr Roots<N> root;
-    for (; times > 0; --times, in += V * in_distance, out += V * out_distance) {
+    for (; times > 0; --times, in += values_on(in_step), out += reals_on(out_step)) {
       Vector y[2 * values], x[N];
-      load<2 * values>(in, in_distance, y);
+      load_values(in, in_step, y);
       P a[N];  // of an even line only the first half and one more
 #pragma GCC unroll 16
       for (int k = 0; k < values; ++k) a[k] = {y[2 * k], y[2 * k + 1]};
@@ -204,26 +247,25 @@ struct ShortReals {
         if constexpr (N % 2) x[j] = a[j].im * scale;
         else x[2 * j % N] = a[j].im * scale, x[(2 * j + 1) % N] = a[j].re * scale;
       }
-      store<N>(x, out, out_distance);
+      store_reals(x, out, out_step);
     }
   }
 };
 
 // Transforms whole groups of such lines, and gives their number.
-template <bool backward, class R>
-int64_t transform_short_reals(int64_t n, const R* in, int64_t in_distance, R* out, int64_t out_distance, int64_t count,
+template <bool backward, bool neighbours, class R>
+int64_t transform_short_reals(int64_t n, const R* in, int64_t in_step, R* out, int64_t out_step, int64_t count,
                               R scale) {
-  if (count < std::min<int64_t>(lanes<R>(), std::bit_floor(static_cast<uint64_t>(n)))) return 0;
+  if (count < std::min<int64_t>(lanes<R>(), neighbours ? lanes<R>() : std::bit_floor(static_cast<uint64_t>(n))))
+    return 0;
   OZR_ROAD("fft.short_reals");
   int64_t done = 0;
   with_radix(ShortLengths{}, static_cast<int>(n), [=, &done]<int N, int bytes> {
-    using Lines = ShortReals<R, bytes, N>;
-    if constexpr (Lines::width >= 16) {
-      const int64_t times = count / Lines::V;
-      done = times * Lines::V;
-      if constexpr (backward) Lines::backward(in, in_distance, out, out_distance, times, scale);
-      else Lines::forward(in, in_distance, out, out_distance, times, scale);
-    }
+    using Lines = ShortReals<R, bytes, N, neighbours>;
+    const int64_t times = count / Lines::V;
+    done = times * Lines::V;
+    if constexpr (backward) Lines::backward(in, in_step, out, out_step, times, scale);
+    else Lines::forward(in, in_step, out, out_step, times, scale);
   });
   return done;
 }
@@ -452,8 +494,11 @@ void RealPlan<R>::forward(RealLines<const R> in, R* spectra, int64_t distance, H
   if (n_ == 1) return scale_points<R>(in, {spectra, 0, distance}, layout.gaps ? layout.imaginary : 0, 1, count, scale);
   R* const x = static_cast<R*>(work);
   const bool contiguous = in.stride == 1 && layout.step == 2 && layout.imaginary == 1 && layout.gaps;
-  if (contiguous && goes_in_registers(n_)) {
-    const int64_t done = transform_short_reals<false>(n_, in.at, in.distance, spectra, distance, count, scale);
+  const bool neighbours = in.distance == 1 && distance == 2 && layout.imaginary == 1 && layout.gaps;
+  if ((contiguous || neighbours) && goes_in_registers(n_)) {
+    const int64_t done =
+        neighbours ? transform_short_reals<false, true>(n_, in.at, in.stride, spectra, layout.step, count, scale)
+                   : transform_short_reals<false, false>(n_, in.at, in.distance, spectra, distance, count, scale);
     if (done == count) return;
     in = in.from(done), spectra += done * distance, count -= done;
   }
@@ -475,8 +520,11 @@ void RealPlan<R>::backward(const R* spectra, int64_t distance, HalfLayout layout
   if (n_ == 1) return scale_points<R>({spectra, 0, distance}, out, 0, 1, count, scale);
   R* const x = static_cast<R*>(work);
   const bool contiguous = out.stride == 1 && layout.step == 2 && layout.imaginary == 1 && layout.gaps;
-  if (contiguous && goes_in_registers(n_)) {
-    const int64_t done = transform_short_reals<true>(n_, spectra, distance, out.at, out.distance, count, scale);
+  const bool neighbours = out.distance == 1 && distance == 2 && layout.imaginary == 1 && layout.gaps;
+  if ((contiguous || neighbours) && goes_in_registers(n_)) {
+    const int64_t done =
+        neighbours ? transform_short_reals<true, true>(n_, spectra, layout.step, out.at, out.stride, count, scale)
+                   : transform_short_reals<true, false>(n_, spectra, distance, out.at, out.distance, count, scale);
     if (done == count) return;
     spectra += done * distance, out = out.from(done), count -= done;
   }

@@ -42,8 +42,8 @@ void scale_points(RealLines<const R> in, RealLines<R> out, int64_t gap, int64_t 
 template <class R>
 class alignas(128) RealPlan {
  public:
-  // Several contiguous lines of such a length go from memory to memory at once.
-  static constexpr bool goes_in_registers(int64_t n) { return n <= 16 && n * sizeof(R) >= 16; }
+  // Several contiguous lines of such a length, or neighbours, go from memory to memory at once.
+  static constexpr bool goes_in_registers(int64_t n) { return n <= 16; }
 
   using Complex = std::complex<R>;
 

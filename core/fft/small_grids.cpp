@@ -210,9 +210,10 @@ SmallGrids<R>::SmallGrids(const dft_node* top, Spectra spectra, bool backward)
                 .with_batch(1, lanes<R>() * in_distance_, lanes<R>() * out_distance_)),
       numbers_(real_ ? halved(grid_) : grid_) {
   const bool real = real_;
-  const bool contiguous = real && !packed_ && grid_.in[0] == 1 + backward && grid_.out[0] == 2 - backward;
+  const auto side_by_side = [&](int64_t in, int64_t out) { return in == 1 + backward && out == 2 - backward; };
+  const bool dense = side_by_side(grid_.in[0], grid_.out[0]) || side_by_side(in_distance_, out_distance_);
   const bool many = top->howmany >= lanes<R>();
-  if (!top->child && contiguous && many && RealPlan<R>::goes_in_registers(top->length)) return;
+  if (!top->child && real && !packed_ && dense && many && RealPlan<R>::goes_in_registers(top->length)) return;
   // Alone, interleaved ones would each fetch the cache lines of all, and lines of large primes become convolutions.
   const bool interleaved = std::abs(in_distance_) < std::abs(grid_.in[0]);
   bool primes = false, crowded = false;

@@ -122,6 +122,8 @@ const Case cases[] = {
     {{R, {7}, 130}, "fft.short_reals"},
     {{R, {12}, 37, true}, "fft.short_reals"},
     {{R, {16}, 130, true}, "fft.short_reals"},
+    {{R, {3}, 37, true}, "fft.short_reals"},
+    {{R, {9}, 37, true, interleaved}, "fft.short_reals"},
     {{R, {4, 3, 20}, 68, true, gaps}, "fft.small_grids"},
     {{R, {18, 3}, 70, true, interleaved}, "fft.small_grids"},
     {{R, {63, 100}, 3, true, interleaved}},
