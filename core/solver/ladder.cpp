@@ -318,14 +318,18 @@ int Solver<I, T>::make_schur_exact(Attempt& attempt, const Exports<I, T>& export
   const System<I, T> system = attempt.system();
   double& found = attempt.findings.error_of_s;
   const int64_t thickness = attempt.analysis->factor_values / data.order / (attempt.data().method().has_u() ? 2 : 1);
+  const bool doubtful = may_need_twice_the_digits(attempt);
   Array<bool> rows;
-  const int error = try_schur(system, exports, found, rows);
+  bool right = false;
+  int error = doubtful ? OZR_SOLVER_SUCCESS : compare_schur(system, exports, right);
+  if (error || right) return error;
+  error = try_schur(system, exports, found, rows);
   if (error || !std::isfinite(found)) return error;
   const bool useless = found > Rule::allowed(Purpose::schur_complement, false);
   if (found > 10 * Rule::eps) std::fill(rows.begin(), rows.end(), true);
   const int64_t count = std::count(rows.begin(), rows.end(), true);
   if (count > (useless ? 16 : 1) * thickness) return OZR_SOLVER_SUCCESS;
-  attempt.findings.exact_s = true;
+  attempt.findings.exact_s = doubtful || count > 0;
   if (count == 0) return OZR_SOLVER_SUCCESS;
   OZR_ROAD("solver.corrected_schur");
   if (count == data.marked) found = 0;
@@ -362,6 +366,12 @@ bool Solver<I, T>::is_questionable(const Attempt& attempt) const {
          Rule::is_uneven(counts, attempt.scales.unevenness());
 }
 
+// Otherwise one solve shows whether S is as good as the plain factor can make it. Then its stages are, too.
+template <class I, class T>
+bool Solver<I, T>::may_need_twice_the_digits(const Attempt& attempt) const {
+  return attempt.rung > Rung::asked || Rule::needs_twice_the_digits(attempt.counts(), attempt.scales.unevenness());
+}
+
 // Under uneven scales one operator can keep the digits that another loses.
 template <class I, class T>
 int Solver<I, T>::try_factor(Attempt& attempt) {
@@ -386,6 +396,7 @@ int Solver<I, T>::try_factor(Attempt& attempt) {
   template int Solver<I, T>::judge_factor(Attempt&, Rung, bool&, bool&);                   \
   template int Solver<I, T>::make_schur_exact(Attempt&, const Exports<I, T>&);             \
   template bool Solver<I, T>::is_questionable(const Attempt&) const;                       \
+  template bool Solver<I, T>::may_need_twice_the_digits(const Attempt&) const;             \
   template int Solver<I, T>::try_factor(Attempt&);
 OZR_FOR_SOLVER_TYPES(INSTANTIATE)
 

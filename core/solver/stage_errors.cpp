@@ -29,10 +29,15 @@ class StageErrors {
 
   int run() {
     if (!attempt_.schur.data() && !may_hide_b()) return OZR_SOLVER_SUCCESS;
-    if (!data_.take_permutation() || !from_.take(data_, columns * n_, 0) || !errors_.take(data_, columns * n_) ||
-        !terms_.take(data_, n_) || !all_of_b_.take(data_, n_))
+    Array<int64_t> rows_of_b;
+    if (!data_.take_permutation() || !list_columns(data_, solve_.op) || !equations_.take(data_, size_) ||
+        !rows_of_b.take(data_, size_) || !place_in_b_.take(data_, size_))
       return OZR_SOLVER_NO_MEMORY;
     marked_ = data_.record.perm.data() + n_ - size_;
+    for (int64_t k = 0; k < size_; ++k) rows_of_b[k] = outer(marked_[k]);
+    std::ranges::sort(rows_of_b);
+    for (int64_t k = 0; k < size_; ++k)
+      place_in_b_[k] = std::ranges::lower_bound(rows_of_b, outer(marked_[k])) - rows_of_b.begin();
     for (int64_t j = 0; j < solve_.nrhs; ++j)
       if (const int error = try_column(solve_.x + j * n_, b_ ? b_ + j * size_ : nullptr)) return error;
     return OZR_SOLVER_SUCCESS;
@@ -56,24 +61,27 @@ class StageErrors {
   }
 
   int try_column(const T* x, const T* b) {
-    std::fill(terms_.begin(), terms_.end(), 0.0);
-    add_terms(data_, system_.values, solve_.op, x, 0, terms_.data());
-    system_.multiply(x, errors_.data());
-    for (int64_t i = 0; b && i < n_; ++i)
-      if (data_.row_marks[i]) all_of_b_[i] = *b++;
-    if (b && is_only_rounding(solve_.b + (x - solve_.x))) return OZR_SOLVER_POOR_SOLUTION;
-    if (!attempt_.schur.data()) return OZR_SOLVER_SUCCESS;
-    bool may_lose = false;
-    for (int64_t i = 0; i < size_; ++i) {
-      const int64_t row = marked_[i];
-      double of_s = 0;
-      for (int64_t j = 0; j < size_; ++j) of_s += size_of(of_schur(i, j)) * size_of(x[marked_[j]]);
-      from_[row] = b ? all_of_b_[outer(row)] * system_.scales.right(solve_.op, row) - errors_[row] : T(0);
-      may_lose |= !(of_s <= 10 * terms_[row]);
-      for (int64_t c = 1; c < columns; ++c) from_[c * n_ + row] = R(of_s * Verdict<R>::eps) * random();
+    for (int64_t k = 0; k < size_; ++k) {
+      const int64_t i = marked_[k];
+      const auto [value, terms] = multiply_row(data_, system_.values, solve_.op, x, i);
+      const T of_b = b ? T(b[place_in_b_[k]] * system_.scales.right(solve_.op, i)) : T(0);
+      equations_[k] = {of_b, b ? of_b - value : T(0), terms, 0};
     }
-    if (!may_lose) return OZR_SOLVER_SUCCESS;
+    if (b)
+      if (const int error = try_rounding(x, solve_.b + (x - solve_.x))) return error;
+    if (!attempt_.schur.data()) return OZR_SOLVER_SUCCESS;
+    add_terms_of_schur(x);
+    const auto is_solved = [&](const Equation& e) {
+      return e.of_s <= 10 * e.terms || (b && size_of(e.left) <= Verdict<R>::inexact_row * (e.terms + size_of(e.b)));
+    };
+    if (std::ranges::all_of(equations_, is_solved)) return OZR_SOLVER_SUCCESS;
 
+    if (!from_.take(data_, columns * n_, 0) || !errors_.take(data_, columns * n_)) return OZR_SOLVER_NO_MEMORY;
+    for (int64_t k = 0; k < size_; ++k) {
+      from_[marked_[k]] = equations_[k].left;
+      for (int64_t c = 1; c < columns; ++c)
+        from_[c * n_ + marked_[k]] = R(equations_[k].of_s * Verdict<R>::eps) * random();
+    }
     if (!lu_)
       if (const int error = factor_schur()) return error;
     if (!units_ && !find_units()) return OZR_SOLVER_NO_MEMORY;
@@ -83,18 +91,36 @@ class StageErrors {
     return try_changes(&from_[n_], columns - 1, enough);
   }
 
-  // Whether A x is nothing but rounding errors, beside which b is nothing in any row. Then S was singular, and x2 is
+  // Poor if A x is nothing but rounding errors, beside which b is nothing in any row. Then S was singular, and x2 is
   // what rounding made of it. With smaller errors x may be right, if S was coupled with something else.
-  bool is_only_rounding(const T* others) const {
+  int try_rounding(const T* x, const T* others) {
+    const auto hides = [](double terms, T b) { return Verdict<R>::eps * terms >= 10 * size_of(b); };
     bool has_b = false;
-    for (int64_t i = 0; i < n_; ++i) {
-      const bool marked = data_.row_marks[i] != 0;
-      const T b = marked ? T(all_of_b_[outer(i)] * system_.scales.right(solve_.op, i)) : others[i];
-      if (marked && !(size_of(b - errors_[i]) <= 100 * Verdict<R>::eps * (terms_[i] + size_of(b)))) return false;
-      if (Verdict<R>::eps * terms_[i] < 10 * size_of(b)) return false;
+    for (const auto& [b, left, terms, of_s] : equations_) {
+      if (!hides(terms, b) || !(size_of(left) <= 100 * Verdict<R>::eps * (terms + size_of(b))))
+        return OZR_SOLVER_SUCCESS;
       has_b |= b != T(0);
     }
-    return has_b;
+    Array<double> terms;
+    if (!terms.take(data_, n_, 0)) return OZR_SOLVER_NO_MEMORY;
+    add_terms(data_, system_.values, solve_.op, x, 0, terms.data());
+    for (int64_t i = 0; i < n_; ++i) {
+      if (data_.row_marks[i]) continue;
+      if (!hides(terms[i], others[i])) return OZR_SOLVER_SUCCESS;
+      has_b |= others[i] != T(0);
+    }
+    return has_b ? OZR_SOLVER_POOR_SOLUTION : OZR_SOLVER_SUCCESS;
+  }
+
+  // |op(S)| |x2|
+  void add_terms_of_schur(const T* x) {
+    for (int64_t i = 0; i < size_; ++i) {
+      const T* const row = &attempt_.schur[i * size_];
+      if (solve_.op == Op::plain)
+        for (int64_t j = 0; j < size_; ++j) equations_[i].of_s += size_of(row[j]) * size_of(x[marked_[j]]);
+      else
+        for (int64_t j = 0; j < size_; ++j) equations_[j].of_s += size_of(row[j]) * size_of(x[marked_[i]]);
+    }
   }
 
   // Poor if such changes of the marked equations change x by more.
@@ -179,8 +205,14 @@ class StageErrors {
   const int64_t n_ = data_.order, size_ = data_.marked;
   const I* marked_ = nullptr;
   std::minstd_rand generator_;
-  Array<T> from_, errors_, all_of_b_;
-  Array<double> terms_, units_;
+  struct Equation {
+    T b, left;           // what came to the forward stage, and what x leaves of it
+    double terms, of_s;  // |A| |x| and |S| |x2| there
+  };
+  Array<Equation> equations_;  // the marked ones
+  Array<int64_t> place_in_b_;  // of each
+  Array<T> from_, errors_;
+  Array<double> units_;
   Array<T> lu_;  // of the scaled S
   Array<int64_t> pivots_;
   Array<R> rows_, columns_;

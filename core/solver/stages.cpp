@@ -89,11 +89,11 @@ int Solver<I, T>::solve_stage(Attempt& attempt, Solving& solving) {
     if (user.stage != Stage::backward || (error && error != OZR_SOLVER_POOR_SOLUTION)) return error;
     return try_stages(attempt, user, known_b(solving));  // what is poor there can be good enough here
   }
-  const bool questionable = is_questionable(attempt);
+  const bool exact_s = attempt.findings.exact_s, may_lose = exact_s || may_need_twice_the_digits(attempt);
   // What one stage loses, the next can't make good.
-  if (is_single && questionable && solving.above != Rung::top) return OZR_SOLVER_POOR_SOLUTION;
+  if (is_single && may_lose && solving.above != Rung::top) return OZR_SOLVER_POOR_SOLUTION;
 
-  bool exact = questionable && (attempt.findings.exact_s || attempt.data().settings.schur == OZR_SOLVER_SCHUR_FACTORED);
+  bool exact = exact_s || (may_lose && attempt.data().settings.schur == OZR_SOLVER_SCHUR_FACTORED);
   if (!exact) {
     if (const int error = solve_by_factor(attempt, user)) return error;
     exact = user.stage == Stage::diagonal && hides_b(user, attempt.factor);

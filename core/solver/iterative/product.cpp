@@ -173,9 +173,18 @@ void add_terms(const SolverData<I>& data, const T* values, Op op, const Sized<T>
   Product<I, T, Sized<T>, true>(data, values, op).rows(rows, x, columns, terms, apart);
 }
 
+template <class I, class T>
+RowOfProduct<T> multiply_row(const SolverData<I>& data, const T* values, Op op, const T* x, int64_t i) {
+  RowOfProduct<T> row;
+  Product<I, T>(data, values, op).rows({i, 1}, x, 1, &row.value, 1);
+  Product<I, T, T, true>(data, values, op).rows({i, 1}, x, 1, &row.terms, 1);
+  return row;
+}
+
 #define INSTANTIATE(I, T)                                                                                             \
   template void multiply_by_b(SolverData<I>&, const T*, Op, const T*, T*, int64_t);                                   \
   template bool find_exact_residual(SolverData<I>&, const T*, Op, const T*, const Twofold<T>*, Twofold<T>*, int64_t); \
+  template RowOfProduct<T> multiply_row(const SolverData<I>&, const T*, Op, const T*, int64_t);                       \
   template void add_terms(SolverData<I>&, const T*, Op, const T*, double, double*);                                   \
   template void add_terms(const SolverData<I>&, const T*, Op, const Sized<T>*, Range, int64_t, double*, int64_t);
 OZR_FOR_SOLVER_TYPES(INSTANTIATE)

@@ -28,6 +28,15 @@ template <class I, class T>
 void add_terms(const SolverData<I>& data, const T* values, Op op, const Sized<T>* x, Range rows, int64_t columns,
                double* terms, int64_t apart);
 
+// Row i of op(B) x, and the sum of the sizes of its terms. It needs the lists.
+template <class T>
+struct RowOfProduct {
+  T value = 0;
+  double terms = 0;
+};
+template <class I, class T>
+RowOfProduct<T> multiply_row(const SolverData<I>& data, const T* values, Op op, const T* x, int64_t i);
+
 // Makes `data.columns`, the lists, if op(B) has to be read by columns. False without memory.
 template <class I>
 bool list_columns(SolverData<I>& data, Op op);

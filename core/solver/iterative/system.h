@@ -70,6 +70,9 @@ int refine(const System<I, T>& system, RowNorms& norms, int64_t nrhs, const T* b
 template <class I, class T>
 int try_factor(const System<I, T>& system, RowNorms& norms, Trial& left);
 
+// Whether S v is right in every row for a random v, where S was handed out. That is half the work of a trial.
+template <class I, class T>
+int compare_schur(const System<I, T>& system, const Exports<I, T>& schur, bool& right);
 // The error of a Schur complement that was handed out, beside its size: the larger of those in B and in A. `lost` are
 // its rows without half of their digits.
 template <class I, class T>

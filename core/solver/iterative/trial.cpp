@@ -92,6 +92,30 @@ int try_factor(const System<I, T>& system, RowNorms& norms, Trial& left) {
   return OZR_SOLVER_SUCCESS;
 }
 
+template <class I, class T>
+int compare_schur(const System<I, T>& system, const Exports<I, T>& exports, bool& right) {
+  SolverData<I>& data = system.data;
+  const int64_t n = data.order, size = data.marked;
+  Array<T> v, x, product, result, left;
+  Array<double> sizes;
+  if (!data.take_permutation() || !v.take(data, size) || !x.take(data, n, 0) || !product.take(data, n) ||
+      !result.take(data, n) || !left.take(data, size) || !sizes.take(data, size, 0))
+    return OZR_SOLVER_NO_MEMORY;
+  const auto* const marked = data.record.perm.data() + n - size;
+  fill_with_random(v);
+  for (int64_t k = 0; k < size; ++k) x[marked[k]] = v[k];
+  if (const int error = multiply_by_schur(system, 1, x, product, result)) return error;
+  for (int64_t k = 0; k < size; ++k) left[k] = result[marked[k]];
+  for_each_of_schur(data, exports, [&](int64_t i, int64_t j, T value) {
+    const T term = value * v[j];
+    left[i] -= term;
+    sizes[i] += size_of(term);
+  });
+  right = true;
+  for (int64_t k = 0; k < size; ++k) right &= size_of(left[k]) <= 10 * Verdict<real_t<T>>::eps * sizes[k];
+  return OZR_SOLVER_SUCCESS;
+}
+
 // Of two vectors, one random in the units of B, and the same in those of A.
 template <class I, class T>
 int try_schur(const System<I, T>& system, const Exports<I, T>& exports, double& error_of_s, Array<bool>& lost) {
@@ -217,6 +241,7 @@ int try_signs(const System<I, T>& system, bool& right) {
 #define INSTANTIATE(I, T)                                                                                   \
   template int try_factor(const System<I, T>&, RowNorms&, Trial&);                                          \
   template int try_schur(const System<I, T>&, const Exports<I, T>&, double&, Array<bool>&);                 \
+  template int compare_schur(const System<I, T>&, const Exports<I, T>&, bool&);                             \
   template bool copy_schur(SolverData<I>&, const Exports<I, T>&, Array<T>&);                                \
   template int make_schur(const System<I, T>&, const Exports<I, T>&, const Array<bool>&, int64_t, double&); \
   template int try_signs(const System<I, T>&, bool&);

@@ -87,6 +87,10 @@ struct Verdict {
   }
   // So they are where the factor's last pivots are sums along long rows, which take many digits in single precision.
   static constexpr bool has_long_sums(int64_t longest_row) { return longest_row * eps > 1e-3; }
+  // Small unknowns may have none left. Then stages around a Schur complement need twice the digits.
+  static constexpr bool needs_twice_the_digits(const PivotCounts& factor, double unevenness) {
+    return is_doubtful(factor) || factor.growth * unevenness * eps > 1;
+  }
   // Solutions could fail a trial.
   static bool may_lose_half(const PivotCounts& factor) { return factor.growth * eps > 0.3 * half_of_digits; }
   // Refinement would hardly converge.
