@@ -65,8 +65,9 @@ int Vectors<I, T>::begin(const Scales<I, T>& scales, const SolveCall<T>& user, S
     solve.x = solution_.data();
   }
   if (is_finite(data_, solve.b, count_)) return OZR_SOLVER_SUCCESS;
-  return is_finite(data_, user.b, count_) ? OZR_SOLVER_POOR_SOLUTION
-                                          : OZR_SOLVER_BAD_INPUT;  // scaled, it left its range
+  if (!is_finite(data_, user.b, count_)) return OZR_SOLVER_BAD_INPUT;
+  // Scaled, a column left its range. The others can still be solved, and end() sees what became of it.
+  return s.partial ? OZR_SOLVER_POOR_SOLUTION : OZR_SOLVER_SUCCESS;
 }
 
 template <class I, class T>

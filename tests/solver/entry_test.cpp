@@ -575,6 +575,25 @@ TEST(Entry, RefusesContradictionsBetweenEqualColumns) {
   EXPECT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE), -23);
 }
 
+// The second of three right sides can't be held in the matrix's own scale.
+TEST(Entry, SolvesTheRightSidesBesideOneThatOverflows) {
+  for (const int type : {OZR_SOLVER_REAL_DEFINITE, OZR_SOLVER_REAL_SYMMETRIC, OZR_SOLVER_REAL_GENERAL}) {
+    SparseSystem<double> a = grid_system<double>(type, {6, 5}, false);
+    for (auto& row : a.rows)
+      for (auto& [j, value] : row) value *= 0x1p-500;
+    Real s(a);
+    s.random_right_sides(3);
+    for (int64_t i = 0; i < a.n(); ++i) s.b[a.n() + i] = 4e307;
+    EXPECT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR_SOLVE), OZR_SOLVER_POOR_SOLUTION) << type;
+    for (const int64_t column : {0, 2}) {
+      const auto of = [&](const std::vector<double>& all) {
+        return std::vector(all.begin() + column * a.n(), all.begin() + (column + 1) * a.n());
+      };
+      EXPECT_LT(a.backward_error(of(s.b), of(s.x)), 10) << type;
+    }
+  }
+}
+
 // In single precision the solutions of ordinary meshes are so large that they could hide a singular matrix.
 TEST(Entry, FindsTheConditionOnceForAFactor) {
   for (const int type : {OZR_SOLVER_REAL_DEFINITE, OZR_SOLVER_REAL_SYMMETRIC, OZR_SOLVER_REAL_GENERAL}) {
