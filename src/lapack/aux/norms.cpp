@@ -53,7 +53,7 @@ OZR_HOT double largest_square(const T* x, int64_t n, double scale) {
 }
 
 // Sums run in lanes, which the compiler may not make by itself.
-constexpr int lanes = 16;
+constexpr int lanes = 16, few_lanes = 4;  // those at the end of a column
 inline double total(const double (&part)[lanes]) {
   double sum = 0;
   for (double p : part) sum += p;
@@ -65,6 +65,8 @@ OZR_HOT double sum_of_squares(const T* x, int64_t n, double scale) {
   int64_t i = 0;
   for (; i + lanes <= n; i += lanes)
     for (int l = 0; l < lanes; ++l) part[l] += square(x[i + l], scale);
+  for (; i + few_lanes <= n; i += few_lanes)
+    for (int l = 0; l < few_lanes; ++l) part[l] += square(x[i + l], scale);
   for (; i < n; ++i) part[0] += square(x[i], scale);
   return total(part);
 }
@@ -74,12 +76,31 @@ OZR_HOT double sum_of_moduli(const T* x, int64_t n, double scale) {
   int64_t i = 0;
   for (; i + lanes <= n; i += lanes)
     for (int l = 0; l < lanes; ++l) part[l] += modulus(x[i + l], scale);
+  for (; i + few_lanes <= n; i += few_lanes)
+    for (int l = 0; l < few_lanes; ++l) part[l] += modulus(x[i + l], scale);
   for (; i < n; ++i) part[0] += modulus(x[i], scale);
   return total(part);
 }
 template <class T>
 OZR_HOT void add_moduli(const T* x, int64_t n, double scale, double* sums) {
   for (int64_t i = 0; i < n; ++i) sums[i] += modulus(x[i], scale);
+}
+// Both in one pass.
+template <class T>
+OZR_HOT double add_and_sum_moduli(const T* __restrict x, int64_t n, double scale, double* __restrict sums) {
+  double part[lanes] = {};
+  const auto add = [&](int64_t i, int l) {
+    const double size = modulus(x[i + l], scale);
+    part[l] += size;
+    sums[i + l] += size;
+  };
+  int64_t i = 0;
+  for (; i + lanes <= n; i += lanes)
+    for (int l = 0; l < lanes; ++l) add(i, l);
+  for (; i + few_lanes <= n; i += few_lanes)
+    for (int l = 0; l < few_lanes; ++l) add(i, l);
+  for (; i < n; ++i) add(i, 0);
+  return total(part);
 }
 
 // ---- Frames ----
@@ -99,33 +120,50 @@ double merged(int64_t threads, Part part, Merge merge) {
 }
 inline double add(double a, double b) { return a + b; }
 
-// The largest sum of a row. form(strip, sums) writes those of some rows: in double precision, as a float would lose the
-// digits of a long row.
-template <class Form>
-double largest_row(int64_t rows, int64_t threads, Form form) {
-  constexpr int64_t few = 512;
-  const auto largest_of = [&](Range strip, double* sums) {
-    form(strip, sums);
+// The largest sum of a row, in double precision, as a float would lose the digits of a long row. add(group, rows, sums)
+// adds what a group of the columns has in some rows. There are as many groups on any number of threads, so that the
+// sums are the same. Each has sums of its own: strips of rows would lie in few sets of the cache.
+template <class Add>
+double largest_row(int64_t rows, int64_t columns, int64_t threads, Add add) {
+  constexpr int64_t few = 512, columns_of_a_group = 32, most_groups = 16;
+  const int groups = static_cast<int>(std::clamp<int64_t>(columns / columns_of_a_group, 1, most_groups));
+  const auto add_group = [&](int group, Range strip, double* sums) {
+    std::fill_n(sums, strip.count, 0);
+    add(Team{group, groups}, strip, sums);
+  };
+  const auto largest = [](int64_t count, const double* sums) {
     double most = 0;
-    for (int64_t i = 0; i < strip.count; ++i) most = larger(most, sums[i]);
+    for (int64_t i = 0; i < count; ++i) most = larger(most, sums[i]);
     return most;
   };
-  if (rows <= few && threads == 1) {
-    double sums[few];
-    return largest_of({0, rows}, sums);
+  const auto alone = [&](int64_t most_rows, double* sums) {
+    double most = 0;
+    for (Range strip{0, 0}; strip.end() < rows;) {
+      strip = {strip.end(), std::min(most_rows, rows - strip.end())};
+      add_group(0, strip, sums);
+      for (int g = 1; g < groups; ++g) {
+        add_group(g, strip, sums + most_rows);
+        add_moduli(sums + most_rows, strip.count, 1, sums);
+      }
+      most = larger(most, largest(strip.count, sums));
+    }
+    return most;
+  };
+  const WorkArray<double> whole(rows <= few && threads == 1 ? -1 : rows * std::max(groups, 2));
+  if (!whole) {
+    alignas(64) double sums[2 * few];
+    return alone(few, sums);
   }
-  const WorkArray<double> whole(rows);
+  if (threads == 1) return alone(rows, whole.data());
   return merged(
       threads,
       [&](Team team) {
-        const Range own = block_split(rows, team.size, team.rank, 16);
-        if (whole) return largest_of(own, whole.data() + own.first);
-        double most = 0, sums[few];
-        for (Range strip{own.first, 0}; strip.first < own.end(); strip.first += strip.count) {
-          strip.count = std::min(few, own.end() - strip.first);
-          most = larger(most, largest_of(strip, sums));
-        }
-        return most;
+        for (int g = team.rank; g < groups; g += team.size) add_group(g, {0, rows}, whole.data() + g * rows);
+        team.barrier();
+        const Range own = block_split(rows, team.size, team.rank, 8);
+        double* const sums = whole.data() + own.first;
+        for (int g = 1; g < groups; ++g) add_moduli(sums + g * rows, own.count, 1, sums);
+        return largest(own.count, sums);
       },
       larger);
 }
@@ -140,13 +178,16 @@ double in_safe_range(Compute norm) {
   return plain < 0x1p-400 ? norm(up) / up : plain;
 }
 
-int64_t norm_threads(Norm kind, int64_t m, int64_t n) {
+// For so many elements in n columns. As measured, the roots of complex moduli take most of the time.
+template <class T>
+int64_t norm_threads(Norm kind, int64_t elements, int64_t n) {
   constexpr int64_t serial_columns = 128;
-  constexpr double elements_a_microsecond = 11'000;
-  // Sums of rows go through all columns on each thread.
+  const bool moduli = kind == Norm::columns || kind == Norm::rows;
+  const double elements_a_microsecond = !is_complex<T> ? 11'000 : moduli ? 3'600 : 5'800;
+  // Sums of rows meet once more.
   return n < serial_columns ? 1
-                            : threads_for(static_cast<double>(m * n) / elements_a_microsecond,
-                                          {.late = kind == Norm::rows ? 19.0 : 1.0});
+                            : threads_for(static_cast<double>(elements) / elements_a_microsecond,
+                                          {.late = kind == Norm::rows ? 4.0 : 1.0});
 }
 
 template <class T>
@@ -178,9 +219,9 @@ struct General {
   }
 
   double rows(double scale) const {
-    return largest_row(m, threads, [&](Range r, double* sums) {
-      std::fill_n(sums, r.count, 0);
-      for (int64_t j = 0; j < n; ++j) add_moduli(a + j * lda + r.first, r.count, scale, sums);
+    return largest_row(m, n, threads, [&](Team group, Range r, double* sums) {
+      const Range own = block_split(n, group.size, group.rank);
+      for (int64_t j = own.first; j < own.end(); ++j) add_moduli(a + j * lda + r.first, r.count, scale, sums);
     });
   }
 };
@@ -221,15 +262,18 @@ struct Symmetric {
     }
   }
 
-  // The stored columns of the rows, then their parts of the other columns.
+  // Each element counts in its row and, mirrored, in that of its column.
   double sums(double scale) const {
-    return largest_row(n, threads, [&](Range r, double* sums) {
-      for (int64_t j = r.first; j < r.end(); ++j)
-        sums[j - r.first] = modulus(diagonal(j), scale) + sum_of_moduli(beside(j), height(j), scale);
-      for (int64_t k = upper ? r.first + 1 : 0; k < (upper ? n : r.end() - 1); ++k) {
-        const int64_t first = upper ? r.first : std::max(r.first, k + 1), end = upper ? std::min(r.end(), k) : r.end();
-        add_moduli(columns(k) + first, end - first, scale, sums + first - r.first);
-      }
+    return largest_row(n, n, threads, [&](Team group, Range r, double* sums) {
+      on_triangle_columns(n, group, [&](int64_t j) {
+        const int64_t above = upper ? 0 : j + 1, first = std::max(r.first, above),
+                      end = std::min(r.end(), above + height(j));
+        const double part =
+            first < end ? add_and_sum_moduli(columns(j) + first, end - first, scale, sums + first - r.first) : 0;
+        if (j < r.first || j >= r.end()) return;
+        const double column = end - first == height(j) ? part : sum_of_moduli(beside(j), height(j), scale);
+        sums[j - r.first] += modulus(diagonal(j), scale) + column;
+      });
     });
   }
 };
@@ -238,13 +282,13 @@ template <class T>
 real_t<T> lange(ozr_letter norm, ozr_in m, ozr_in n, const T* a, ozr_in lda, real_t<T>*) {
   if (*m <= 0 || *n <= 0 || which(norm) == Norm::none) return 0;
   return static_cast<real_t<T>>(
-      in_safe_range<T>(General<T>{which(norm), *m, *n, a, *lda, norm_threads(which(norm), *m, *n)}));
+      in_safe_range<T>(General<T>{which(norm), *m, *n, a, *lda, norm_threads<T>(which(norm), *m * *n, *n)}));
 }
 
 template <class T, bool hermitian, class Columns>
 real_t<T> norm_of_triangle(ozr_letter norm, bool upper, int64_t n, Columns columns) {
   if (n <= 0 || which(norm) == Norm::none) return 0;
-  const int64_t threads = norm_threads(which(norm), n / 2, n);
+  const int64_t threads = norm_threads<T>(which(norm), n / 2 * n, n);
   return static_cast<real_t<T>>(
       in_safe_range<T>(Symmetric<T, hermitian, Columns>{which(norm), upper, n, columns, threads}));
 }
@@ -276,16 +320,15 @@ real_t<T> lantr(ozr_letter norm, ozr_letter uplo, ozr_letter diag, ozr_in m, ozr
     const int64_t first = upper ? 0 : j + ones, end = upper ? j + 1 - ones : m;
     return Range{std::max(rows.first, first), std::min(rows.end(), end) - std::max(rows.first, first)};
   };
-  const int64_t threads = norm_threads(kind, *m / 2, *n);
+  const int64_t threads = norm_threads<T>(kind, *m / 2 * *n, *n);
   const auto compute = [&](double scale) {
     if (kind == Norm::rows)
-      return largest_row(*m, threads, [&](Range r, double* sums) {
-        std::fill_n(sums, r.count, 0);
-        if (ones) std::fill_n(sums, std::clamp<int64_t>(*n - r.first, 0, r.count), scale);
-        for (int64_t j = 0; j < *n; ++j) {
+      return largest_row(*m, *n, threads, [&](Team group, Range r, double* sums) {
+        on_triangle_columns(*n, group, [&](int64_t j) {
           const Range part = stored(r, j);
           add_moduli(a + j * *lda + part.first, part.count, scale, sums + part.first - r.first);
-        }
+          if (ones && r.first <= j && j < r.end()) sums[j - r.first] += scale;
+        });
       });
     // `with` joins a column and the 1 on its diagonal.
     const auto over_columns = [&](auto column, double one, auto with, auto merge) {
