@@ -36,7 +36,7 @@ struct Pivot {
   real_t<T> row_factor = 1;
 };
 
-template <class T, int bytes>
+template <class T, int bytes, int64_t columns = most_small + most_small_sides>
 class SmallCopy {
  public:
   explicit SmallCopy(int64_t rows) : rows_(rows), vectors_((rows * parts + lanes - 1) / lanes) {}
@@ -145,7 +145,6 @@ class SmallCopy {
   using Vector = simd::Vector<R, bytes>;
   using Places = simd::Indices<R, bytes>;
   static constexpr int64_t parts = sizeof(T) / sizeof(R), lanes = bytes / sizeof(R);
-  static constexpr int64_t columns = most_small + most_small_sides;
 
   R* reals(int64_t j) { return memory_ + j * vectors_ * lanes; }
   Vector& vector(int64_t v, int64_t j) { return *reinterpret_cast<Vector*>(reals(j) + v * lanes); }
@@ -313,7 +312,7 @@ struct ReflectorCall {
 
   template <int bytes>
   int64_t run() const {
-    SmallCopy<T, bytes> copy(m);
+    SmallCopy<T, bytes, most_small_reflectors> copy(m);
     for (int64_t j = 0; j < n; ++j) copy.fetch(j, a + j * lda);
     for (int64_t k = 0; k < std::min(m, n); ++k) {
       tau[k] = copy.reflect(k);

@@ -10,6 +10,7 @@
 namespace ozr::core {
 
 inline constexpr int64_t most_small_rows = 64, most_small = 32;  // columns, and so the order of a square matrix
+inline constexpr int64_t most_small_reflectors = 64;             // columns for QR
 inline constexpr int64_t most_small_sides = 4;  // more of them are solved faster by the ordinary kernels
 
 template <class T>
