@@ -34,13 +34,14 @@ void rank_k(ozr_letter uplo, ozr_letter trans, ozr_in n, ozr_in k, const T* a, o
   else kernel::syrk(uplo, trans, n, k, &minus, a, lda, &plus, c, lda);
 }
 
-constexpr int64_t small = 96;
+template <class T>
+constexpr int64_t small = is_complex<T> ? 24 : 48;
 
 // Gives the order of the first leading minor that is not positive, or 0.
 template <class T>
 int64_t factor(ozr_letter uplo, int64_t n, T* a, int64_t lda) {
   int64_t info = 0;
-  if (n <= small) {
+  if (n <= small<T>) {
     core::call_published(PublishedCholesky<T>::potrf, uplo, &n, a, &lda, &info);
     return info;
   }

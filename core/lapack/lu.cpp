@@ -65,7 +65,8 @@ struct Lu {
       return zero;
     }
     if (n == 1) return divide_column(m, a, pivots);
-    const int64_t left = n / 2, right = n - left;
+    const int64_t before_small = m - core::most_small_rows;  // where the rest begins that isn't narrow
+    const int64_t left = before_small > 0 ? std::min(n / 2, before_small) : n / 2, right = n - left;
     const int64_t first = factor(m, left, a, pivots);
     update(m, right, left, a, pivots);
     const int64_t second = factor(m - left, right, a + left * (lda + 1), pivots + left);
