@@ -64,7 +64,13 @@ template <class T>
 class SpreadColumns : public SpreadRows<T> {
  public:
   SpreadColumns(int64_t rows, int64_t columns, T* x, int64_t ld, ozr_letter part = "A")
-      : SpreadRows<T>(static_cast<size_t>(ld) * sizeof(T) % 2048 == 0 ? rows : 0, columns, x, ld, part) {}
+      : SpreadRows<T>(collide(ld) ? rows : 0, columns, x, ld, part) {}
+
+ private:
+  static bool collide(int64_t ld) {
+    const auto bytes = static_cast<size_t>(ld) * sizeof(T);
+    return bytes % 2048 == 0 || (bytes + sizeof(T)) % 4096 <= 2 * sizeof(T);
+  }
 };
 
 }  // namespace ozr::core

@@ -1,4 +1,5 @@
 // Cholesky factorization by column panels on a thread team: A = L*L^H, and A = U^H*U as the same work on L = U^H.
+#include "core/common/row_strides.h"
 #include "lapack/support.h"
 #include "lapack/teams/panel_graph.h"
 
@@ -65,12 +66,19 @@ struct Cholesky {
 };
 
 template <class T>
+void factor_alone(ozr_letter uplo, ozr_in n, T* a, ozr_in lda, int64_t* info) {
+  constexpr int64_t most_copied = 2048;
+  const core::SpreadColumns<T> own(*n <= most_copied ? *n : 0, *n, a, *lda, uplo);
+  kernel::potrf(uplo, n, own.data(), own.ld(), info);
+}
+
+template <class T>
 void potrf(ozr_letter uplo, ozr_in n, T* a, ozr_in lda, int64_t* info) {
   *info = !is(uplo, 'U') && !is(uplo, 'L') ? -1 : *n < 0 ? -2 : *lda < std::max<int64_t>(1, *n) ? -4 : 0;
   if (rejected<T>("POTRF", *info) || *n == 0) return;
 
   if (*n < tuning<T>(query::crossover, "POTRF", uplo, *n)) {
-    kernel::potrf(uplo, n, a, lda, info);
+    factor_alone(uplo, n, a, lda, info);
     if (*n > 16 && must_stop<T>("POTRF", *n)) *info = stopped_by_request;
     return;
   }
@@ -78,12 +86,12 @@ void potrf(ozr_letter uplo, ozr_in n, T* a, ozr_in lda, int64_t* info) {
   const Panels panels{*n, *n, width};
   const double operations = 1.0 / 3 * *n * *n * *n;
   const int64_t threads = threads_for_graph<T>(operations, panels, 20, panels.count());
-  if (threads <= 1) return kernel::potrf(uplo, n, a, lda, info);
+  if (threads <= 1) return factor_alone(uplo, n, a, lda, info);
 
   // Processors without a common cache lose more time by sharing a panel than they gain, unless many others wait for it.
   const int64_t order = threads > 4 ? *n : 0;
   PanelGraph graph(panels, tuning<T>(query::step_threads, "POTRF", uplo, order, threads));
-  if (!graph) return kernel::potrf(uplo, n, a, lda, info);
+  if (!graph) return factor_alone(uplo, n, a, lda, info);
   OZR_ROAD("potrf.team");
   Cholesky<T> work{is(uplo, 'U'), *n, a, *lda, panels};
   run_team(threads, [&](Team team) { graph.run(team, work); });

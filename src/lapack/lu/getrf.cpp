@@ -1,6 +1,7 @@
 // getrf: LU factorization with partial pivoting, A = P*L*U.
 #include <optional>
 
+#include "core/common/row_strides.h"
 #include "lapack/lu/panel_lu.h"
 
 namespace ozr::lapack {
@@ -58,7 +59,11 @@ void getrf(ozr_in m, ozr_in n, T* a, ozr_in lda, int64_t* ipiv, int64_t* info) {
   }
   constexpr int64_t worth_threads = 1 << 16;  // elements
   const bool wide = *m <= 160 && *n >= 4 * *m && *m * *n >= worth_threads;
-  kernel::getrf(m, wide ? m : n, a, lda, ipiv, info);
+  {
+    constexpr int64_t most_copied = 1 << 22;  // elements
+    const core::SpreadColumns<T> own(*m * *n <= most_copied ? *m : 0, wide ? *m : *n, a, *lda);
+    kernel::getrf(m, wide ? m : n, own.data(), own.ld(), ipiv, info);
+  }
   if (wide) finish_wide(*m, *n, a, *lda, ipiv);
 }
 
