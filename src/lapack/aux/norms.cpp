@@ -54,6 +54,8 @@ OZR_HOT double largest_square(const T* x, int64_t n, double scale) {
 
 // Sums run in lanes, which the compiler may not make by itself.
 constexpr int lanes = 16, few_lanes = 4;  // those at the end of a column
+template <class T>
+constexpr bool takes_few = sizeof(T) < 16;  // long ones are as fast one by one
 inline double total(const double (&part)[lanes]) {
   double sum = 0;
   for (double p : part) sum += p;
@@ -65,7 +67,7 @@ OZR_HOT double sum_of_squares(const T* x, int64_t n, double scale) {
   int64_t i = 0;
   for (; i + lanes <= n; i += lanes)
     for (int l = 0; l < lanes; ++l) part[l] += square(x[i + l], scale);
-  for (; i + few_lanes <= n; i += few_lanes)
+  for (; takes_few<T> && i + few_lanes <= n; i += few_lanes)
     for (int l = 0; l < few_lanes; ++l) part[l] += square(x[i + l], scale);
   for (; i < n; ++i) part[0] += square(x[i], scale);
   return total(part);
@@ -76,7 +78,7 @@ OZR_HOT double sum_of_moduli(const T* x, int64_t n, double scale) {
   int64_t i = 0;
   for (; i + lanes <= n; i += lanes)
     for (int l = 0; l < lanes; ++l) part[l] += modulus(x[i + l], scale);
-  for (; i + few_lanes <= n; i += few_lanes)
+  for (; takes_few<T> && i + few_lanes <= n; i += few_lanes)
     for (int l = 0; l < few_lanes; ++l) part[l] += modulus(x[i + l], scale);
   for (; i < n; ++i) part[0] += modulus(x[i], scale);
   return total(part);
@@ -97,7 +99,7 @@ OZR_HOT double add_and_sum_moduli(const T* __restrict x, int64_t n, double scale
   int64_t i = 0;
   for (; i + lanes <= n; i += lanes)
     for (int l = 0; l < lanes; ++l) add(i, l);
-  for (; i + few_lanes <= n; i += few_lanes)
+  for (; takes_few<T> && i + few_lanes <= n; i += few_lanes)
     for (int l = 0; l < few_lanes; ++l) add(i, l);
   for (; i < n; ++i) add(i, 0);
   return total(part);
@@ -110,7 +112,7 @@ inline double larger(double a, double b) { return b > a || b != b ? b : a; }
 
 // part(team) on every thread, merged in thread order so that equal calls give equal results.
 template <class Part, class Merge>
-double merged(int64_t threads, Part part, Merge merge) {
+[[gnu::always_inline]] inline double merged(int64_t threads, Part part, Merge merge) {
   std::array<double, most_threads> parts;
   const int ran =
       run_hot_team(std::min<int64_t>(threads, most_threads), [&](Team team) { parts[team.rank] = part(team); });
@@ -124,7 +126,7 @@ inline double add(double a, double b) { return a + b; }
 // adds what a group of the columns has in some rows. There are as many groups on any number of threads, so that the
 // sums are the same. Each has sums of its own: strips of rows would lie in few sets of the cache.
 template <class Add>
-double largest_row(int64_t rows, int64_t columns, int64_t threads, Add add) {
+[[gnu::noinline]] double largest_row(int64_t rows, int64_t columns, int64_t threads, Add add) {
   constexpr int64_t few = 512, columns_of_a_group = 32, most_groups = 16;
   const int groups = static_cast<int>(std::clamp<int64_t>(columns / columns_of_a_group, 1, most_groups));
   const auto add_group = [&](int group, Range strip, double* sums) {
@@ -218,7 +220,7 @@ struct General {
     }
   }
 
-  double rows(double scale) const {
+  [[gnu::noinline]] double rows(double scale) const {
     return largest_row(m, n, threads, [&](Team group, Range r, double* sums) {
       const Range own = block_split(n, group.size, group.rank);
       for (int64_t j = own.first; j < own.end(); ++j) add_moduli(a + j * lda + r.first, r.count, scale, sums);
@@ -241,7 +243,7 @@ struct Symmetric {
   const T* beside(int64_t j) const { return columns(j) + (upper ? 0 : j + 1); }  // column j without its diagonal
   int64_t height(int64_t j) const { return upper ? j : n - 1 - j; }
 
-  double operator()(double scale) const {
+  [[gnu::always_inline]] double operator()(double scale) const {
     const auto over_columns = [&](auto column, double times, auto merge) {
       return merged(
           threads,
@@ -263,7 +265,7 @@ struct Symmetric {
   }
 
   // Each element counts in its row and, mirrored, in that of its column.
-  double sums(double scale) const {
+  [[gnu::noinline]] double sums(double scale) const {
     return largest_row(n, n, threads, [&](Team group, Range r, double* sums) {
       on_triangle_columns(n, group, [&](int64_t j) {
         const int64_t above = upper ? 0 : j + 1, first = std::max(r.first, above),
