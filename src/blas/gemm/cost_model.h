@@ -17,12 +17,26 @@ namespace ozr::blas {
 // Shorter products never ask for threads.
 constexpr double shortest_shared_product = 6.5;
 
-// How many threads are done soonest with a product that takes one of them so many microseconds. Neighbours write to the
-// same lines of C.
+// What else is known of work that takes about as long as a matrix multiply.
+struct SharedWork {
+  int64_t pieces = INT64_MAX;  // at most so many threads get some
+  double late = 0;             // microseconds that threads lose beside those that they lose in every product
+};
+
+// How many threads are done soonest with a call like this product, which takes one of them so many microseconds.
+// Neighbours write to the same lines of C.
 template <class T>
-int64_t threads_for_product(const GemmArguments<T>& g, double alone) {
-  const double late = 6 + 0.2 * core::time_to_share(static_cast<double>(g.m * g.n * sizeof(T)));
-  return threads_for(alone, ozr_serv_get_dynamic() ? shortest_shared_product : 0, {.late = late});
+int64_t threads_for_product(const GemmArguments<T>& g, double alone, SharedWork work = {}) {
+  if (alone < shortest_shared_product && ozr_serv_get_dynamic()) return 1;
+  const double late = 6 + 0.2 * core::time_to_share(static_cast<double>(g.m * g.n * sizeof(T))) + work.late;
+  const int64_t most = ozr_serv_domain_get_max_threads(OZR_DOMAIN_BLAS);
+  return core::useful_threads(std::min(most, work.pieces), alone, {.late = late});
+}
+
+// Shorter than the questions are worth.
+template <class T>
+bool is_soon_done(const GemmArguments<T>& g) {
+  return g.m * g.n * g.k * sizeof(T) < 32 << 10;
 }
 
 // Lowers a team until every thread has work worth its start: coarsely, and by single threads in small teams.

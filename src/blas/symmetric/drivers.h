@@ -19,7 +19,9 @@ void omp_driver_leaf(const SymmetricCall<T>& call) {
     };
     const int64_t order = call.order(), vectors = call.vectors();
     SymmetricCall<T> own = call;
-    if (vectors >= order || vectors / team.size >= 320 || call.opts->strict) {
+    // Bands from the left end within lines of the cache, which takes longer than to read a small A once more.
+    const bool small = call.left() && order * order * sizeof(T) <= 128 << 10;
+    if ((small ? 4 : 1) * vectors >= order || vectors / team.size >= 320 || call.opts->strict) {
       if (team.master()) OZR_ROAD("symm.whole_a");
       const Range part = block_split(vectors, team.size, team.rank);
       own.b = call.across(call.b, part);

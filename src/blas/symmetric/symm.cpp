@@ -1,18 +1,25 @@
 // ozr_blas_?symm: C := alpha*A*B + beta*C or alpha*B*A + beta*C with a symmetric A, of which one triangle is stored.
 // ozr_blas_?hemm: the same with a Hermitian A.
-#include "blas/engine/region_cost.h"
+#include "blas/gemm/cost_model.h"
 #include "blas/interface1/symmetric.h"
 #include "blas/symmetric/drivers.h"
 
 namespace ozr::blas {
 namespace {
 
-// As many at full speed take as long, with those that short sums and the mirrored triangle cost; as measured.
+// One thread mirrors A and multiplies: from the left, and for a single row of C, it reads A by rows.
 template <class T>
-double operations_of(int64_t order, int64_t vectors) {
-  constexpr double a_short_sum = 6, an_element = 5;
-  const auto n = static_cast<double>(order);
-  return (is_complex<T> ? 8 : 2) * n * (static_cast<double>(vectors) * (n + a_short_sum) + an_element * n);
+int64_t useful_threads(bool left, int64_t order, int64_t vectors, const T* a, int64_t lda, const T* b, int64_t ldb,
+                       T* c, int64_t ldc) {
+  constexpr double an_element = 6e-5;
+  const GemmArguments<T> product =
+      left ? GemmArguments<T>{"T", "N", order, vectors, order, T(1), a, lda, b, ldb, T(0), c, ldc}
+           : GemmArguments<T>{"N", "N", vectors, order, order, T(1), b, ldb, a, lda, T(0), c, ldc};
+  if (is_soon_done(product)) return 1;
+  const double whole = core::time_of_product(product);
+  // A single vector needs no mirrored A, and a real one half of the time.
+  if (vectors == 1) return threads_for_product(product, is_complex<T> ? whole : 0.5 * whole);
+  return threads_for_product(product, whole + an_element * static_cast<double>(order * order));
 }
 
 template <Operation operation, class T>
@@ -25,7 +32,7 @@ void symm(ozr_letter side, ozr_letter uplo, ozr_in m, ozr_in n, const T* alpha, 
   };
   const bool interface2 = ozr_blas_get_kernel_api_version() == 2, strict = cbwr::strict();
   const int64_t order = is(side, 'L') ? *m : *n;
-  const int64_t useful = threads_for_operations<T>(operations_of<T>(order, is(side, 'L') ? *n : *m));
+  const int64_t useful = useful_threads<T>(is(side, 'L') || *m == 1, order, *m * *n / order, a, *lda, b, *ldb, c, *ldc);
   // Strict results come from one kernel, whatever the number of threads.
   if (useful <= 1 && interface2 && !strict) return serially();
   const auto ctxt = call_ctxt(operation, side, uplo, nullptr, nullptr, nullptr, *alpha, *beta);

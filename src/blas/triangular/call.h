@@ -24,6 +24,11 @@ struct TriangularCall {
   int64_t order() const { return a.rows; }
   int64_t vectors() const { return left() ? b.cols : b.rows; }  // which are independent of each other
 
+  blas_matrix vectors_of_b(Range part) const {
+    return left() ? getSubmatrix(0, b.rows, part.first, part.count, b)
+                  : getSubmatrix(part.first, part.count, 0, b.cols, b);
+  }
+
   // The block on the diagonal at `part`, with its rows or columns of B.
   TriangularCall diagonal_block(Range part) const {
     TriangularCall block = *this;

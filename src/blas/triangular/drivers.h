@@ -15,10 +15,12 @@ int64_t half_of_triangle(int64_t order) {
 }
 
 template <class T>
+constexpr int64_t smallest_halved_solve = letter<T> == 's' ? 1536 : 768;
+
+template <class T>
 void solve_by_halves(TriangularCall<T> x) {
-  constexpr int64_t smallest = letter<T> == 's' ? 1536 : 768;
   // With that many vectors a thread, slabs of them are as good as multiplies.
-  if (x.order() < smallest || x.vectors() / x.opts->team_size > 64) return omp_driver_v2_leaf(x);
+  if (x.order() < smallest_halved_solve<T> || x.vectors() / x.opts->domain_threads > 64) return omp_driver_v2_leaf(x);
   OZR_ROAD("triangular.solve_by_halves");
   const int64_t h = half_of_triangle<T>(x.order());
   Range first{0, h}, second{h, x.order() - h};
@@ -32,7 +34,7 @@ void solve_by_halves(TriangularCall<T> x) {
 // From the right only.
 template <class T>
 void multiply_by_halves(const TriangularCall<T>& x, int64_t row_granule) {
-  const int64_t n = x.order(), threads = x.opts->team_size;
+  const int64_t n = x.order(), threads = x.opts->domain_threads;
   if (n <= threads * row_granule || 256 * x.b.rows >= threads * n) return omp_driver_v2_leaf(x);
   OZR_ROAD("triangular.multiply_by_halves");
   const int64_t h = half_of_triangle<T>(n);

@@ -1,9 +1,9 @@
 // ozr_blas_?trsm: solves op(A)*X = alpha*B or X*op(A) = alpha*B, X in the place of B.
 // ozr_blas_?trmm: B := alpha*op(A)*B or alpha*B*op(A).
 // The routes of a call, in their order, are in `triangular` below.
+#include "blas/gemm/cost_model.h"
 #include "blas/interface1/triangular.h"
 #include "blas/triangular/drivers.h"
-#include "blas/triangular/thread_checker.h"
 #include "core/blas/engine/products.h"
 #include "core/blas/kernels.h"
 
@@ -27,6 +27,28 @@ struct Arguments {
   }
 };
 
+template <Operation operation, class T>
+int64_t useful_threads(const Arguments<T>& x) {
+  constexpr int64_t line = 64 / sizeof(T);
+  const int64_t order = x.left() ? x.m : x.n, half = (order + 1) / 2;
+  const GemmArguments<T> product =
+      x.left() ? GemmArguments<T>{x.transa, "N", x.m, x.n, half, x.alpha, x.a, x.lda, x.b, x.ldb, T(1), x.b, x.ldb}
+               : GemmArguments<T>{"N", x.transa, x.m, x.n, half, x.alpha, x.b, x.ldb, x.a, x.lda, T(1), x.b, x.ldb};
+  if (is_soon_done(product)) return 1;
+  SharedWork work{.pieces = x.left() ? x.n / 2 : x.m / line};
+  double alone = 1.25 * core::time_of_product(product);
+  if (x.left()) {
+    alone += core::time_to_read(static_cast<double>(x.m * x.n * sizeof(T)));                       // it copies B
+    work.late = 0.5 * core::time_to_spread(0.5 * static_cast<double>(order * order * sizeof(T)));  // the triangle
+  } else {
+    // They write to the same lines of the cache, at the ends of their parts of each column, unless all columns can be
+    // cut between two lines.
+    work.late = (x.ldb % line == 0 ? 0.05 : 0.15) * static_cast<double>(order);
+    if (operation == Operation::trsm && order >= smallest_halved_solve<T>) work.pieces = INT64_MAX;  // mostly products
+  }
+  return awake_threads(threads_for_product(product, alone, work), order, alone);
+}
+
 // A single column or row of B is a vector.
 template <Operation operation, class T>
 bool jump_to_level2(const Arguments<T>& x) {
@@ -44,10 +66,11 @@ bool jump_to_level2(const Arguments<T>& x) {
 }
 
 template <Operation operation, class T>
-void on_kernel_interface_2(const Arguments<T>& x, int64_t threads, int32_t cpu_class) {
+void on_kernel_interface_2(const Arguments<T>& x, int64_t threads) {
   gemm_thread_opts opts{};
-  opts.cpu_class = cpu_class;
-  opts.domain_threads = opts.team_size = static_cast<int32_t>(threads);
+  opts.cpu_class = ozr_serv_cpu_detect();
+  opts.domain_threads = ozr_serv_domain_get_max_threads(OZR_DOMAIN_BLAS);
+  opts.team_size = static_cast<int32_t>(threads);
   opts.interface_level = 2;
   opts.status = &opts.status_word;
   opts.mxcsr = __builtin_ia32_stmxcsr();
@@ -79,10 +102,9 @@ void triangular(ozr_letter side, ozr_letter uplo, ozr_letter transa, ozr_letter 
       if (x.left()) serially(m, &part.count, b + part.first * x.ldb);
       else serially(&part.count, n, b + part.first);
     });
-  const int32_t cpu_class = ozr_serv_cpu_detect();
-  const int64_t threads = triangular_threads<T>({operation == Operation::trsm, x.left(), x.m, x.n}, cpu_class);
+  const int64_t threads = useful_threads<operation>(x);
   if (threads == 1) return whole();
-  on_kernel_interface_2<operation>(x, threads, cpu_class);
+  on_kernel_interface_2<operation>(x, threads);
 }
 
 }  // namespace

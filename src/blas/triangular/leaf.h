@@ -2,10 +2,13 @@
 // when A stands on the left, rows when it stands on the right.
 #pragma once
 
-#include "blas/engine/decompose.h"
+#include <optional>
+
 #include "blas/triangular/call.h"
 #include "blas/triangular/shared_triangle.h"
+#include "common/splits.h"
 #include "common/team.h"
+#include "core/blas/free_cuts.h"
 
 namespace ozr::blas {
 
@@ -15,14 +18,19 @@ void omp_driver_v2_leaf(const TriangularCall<T>& call) {
   const bool shares = !call.solves() && call.left() && call.b.rows > 2500 && call.b.cols > 256;
   TriangleTeam shared;
   run_team(call.opts->team_size, [&](Team team) {
-    gemm_thread_opts o = *call.opts;
-    o.team_size = o.first_size = team.size;
-    o.thread = team.rank;
-    o.decomposition = call.left() ? Decomposition::columns : Decomposition::rows;
-    o.rounding = Rounding::register_blocks;
-    const gemm_kernel_info<T> info = kernel_info(call.ctxt, call.a, call.b, call.b, o);
+    const gemm_kernel_info<T> info = kernel_info(call.ctxt, call.a, call.b, call.b, *call.opts);
     TriangularCall<T> own = call;
-    if (team.size > 1) partition_1d(own.b, o, info.map);
+    // From the right, no line of the cache belongs to two threads if all columns of B can be cut between two.
+    constexpr int64_t line = 64 / sizeof(T);
+    std::optional<core::FreeCuts> cuts;
+    int64_t before = 0;
+    if (!call.left() && call.b.ld % line == 0) {
+      cuts.emplace();  // results may not depend on where B lies
+      before = reinterpret_cast<uintptr_t>(call.b.data) % 64 / sizeof(T);
+    }
+    const Range lines = block_split(call.vectors() + before, team.size, team.rank, call.left() ? 1 : line);
+    const int64_t first = std::max<int64_t>(lines.first - before, 0);
+    own.b = call.vectors_of_b({first, lines.end() - before - first});
     if (team.size > 1 && shares) SharedTriangle<T>(own, info, shared, team).run();
     else info.whole(&own.ctxt, &own.a, &own.b, nullptr, nullptr, &info);
   });
