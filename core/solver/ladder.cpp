@@ -12,7 +12,7 @@
 // What is wanted decides how an attempt is judged, and by which call:
 //
 //   wanted              call      judged by
-//   Schur complement    factors   S v, for a random v (try_schur)
+//   Schur complement    factors   S v, for a random v (make_schur_exact)
 //   signs, diagonals    factors   its pivots: none may be doubtful if the next attempt has better ones (judge_factor)
 //   a solution          solves    what it leaves of b, in all and in each row, after refinement (judge)
 //   a stage             solves    the digits that its corrections reach (solve_stage)
@@ -321,7 +321,8 @@ int Solver<I, T>::make_schur_exact(Attempt& attempt, const Exports<I, T>& export
   const bool doubtful = may_need_twice_the_digits(attempt);
   Array<bool> rows;
   bool right = false;
-  int error = doubtful ? OZR_SOLVER_SUCCESS : compare_schur(system, exports, right);
+  int error = attempt.counts().replaced ? OZR_SOLVER_SUCCESS : compare_schur(system, exports, right);
+  if (right) attempt.findings.exact_s = doubtful;
   if (error || right) return error;
   error = try_schur(system, exports, found, rows);
   if (error || !std::isfinite(found)) return error;
@@ -366,7 +367,7 @@ bool Solver<I, T>::is_questionable(const Attempt& attempt) const {
          Rule::is_uneven(counts, attempt.scales.unevenness());
 }
 
-// Otherwise one solve shows whether S is as good as the plain factor can make it. Then its stages are, too.
+// Whether stages can lose digits even where S has all of its own.
 template <class I, class T>
 bool Solver<I, T>::may_need_twice_the_digits(const Attempt& attempt) const {
   return attempt.rung > Rung::asked || Rule::needs_twice_the_digits(attempt.counts(), attempt.scales.unevenness());

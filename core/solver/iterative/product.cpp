@@ -39,13 +39,18 @@ class Product {
       for (int64_t c = 0; c < columns; ++c) {
         Twofold<T> sum;
         if (b) sum.add(b[i + c * n]);
-        for_each_list(data_, op_, i, [&](int64_t first, int64_t end, auto entry) {
-          for (; first < end; ++first) {
-            const Entry e = entry(first);
-            sum.add_product(-value(e.place, e.mirrored), x[e.column + c * n]);
-          }
-        });
+        add_row(i, T(-1), x + c * n, sum);
         r[i + c * n] = sum;
+      }
+  }
+  // y := op(B) x in some rows.
+  [[gnu::flatten]] OZR_HOT void exact_rows(Range range, const T* x, int64_t columns, T* y) const {
+    const int64_t n = data_.order;
+    for (int64_t i = range.first; i < range.end(); ++i)
+      for (int64_t c = 0; c < columns; ++c) {
+        Twofold<T> sum;
+        add_row(i, T(1), x + c * n, sum);
+        y[i + c * n] = sum.value();
       }
   }
 
@@ -61,6 +66,16 @@ class Product {
   }
 
  private:
+  template <class Of>
+  void add_row(int64_t i, T sign, const Of* x, Twofold<T>& sum) const {
+    for_each_list(data_, op_, i, [&](int64_t first, int64_t end, auto entry) {
+      for (; first < end; ++first) {
+        const Entry e = entry(first);
+        sum.add_product(sign * value(e.place, e.mirrored), x[e.column]);
+      }
+    });
+  }
+
   using Sum = std::conditional_t<is_complex<Value>, cdouble, double>;
 
   template <int columns>
@@ -163,6 +178,15 @@ bool find_exact_residual(SolverData<I>& data, const T* values, Op op, const T* b
 }
 
 template <class I, class T>
+bool multiply_exactly(SolverData<I>& data, const T* values, Op op, const T* x, T* y, int64_t columns) {
+  if (!list_columns(data, op)) return false;
+  const Product<I, T> product(data, values, op);
+  run_hot_team(threads_for_pass(data, data.ja.size() * columns),
+               [&](Team team) { product.exact_rows(block_split(data.order, team.size, team.rank), x, columns, y); });
+  return true;
+}
+
+template <class I, class T>
 void add_terms(SolverData<I>& data, const T* values, Op op, const T* x, double least, double* terms) {
   run(data, op, Product<I, T, T, true>(data, values, op, least), x, 1, terms);
 }
@@ -185,6 +209,7 @@ RowOfProduct<T> multiply_row(const SolverData<I>& data, const T* values, Op op, 
   template void multiply_by_b(SolverData<I>&, const T*, Op, const T*, T*, int64_t);                                   \
   template bool find_exact_residual(SolverData<I>&, const T*, Op, const T*, const Twofold<T>*, Twofold<T>*, int64_t); \
   template RowOfProduct<T> multiply_row(const SolverData<I>&, const T*, Op, const T*, int64_t);                       \
+  template bool multiply_exactly(SolverData<I>&, const T*, Op, const T*, T*, int64_t);                                \
   template void add_terms(SolverData<I>&, const T*, Op, const T*, double, double*);                                   \
   template void add_terms(const SolverData<I>&, const T*, Op, const Sized<T>*, Range, int64_t, double*, int64_t);
 OZR_FOR_SOLVER_TYPES(INSTANTIATE)

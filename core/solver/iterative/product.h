@@ -15,6 +15,9 @@ OZR_API void multiply_by_b(SolverData<I>& data, const T* values, Op op, const T*
 template <class I, class T>
 bool find_exact_residual(SolverData<I>& data, const T* values, Op op, const T* b, const Twofold<T>* x, Twofold<T>* r,
                          int64_t columns);
+// y := op(B) x, rounded only at the end. False without memory.
+template <class I, class T>
+bool multiply_exactly(SolverData<I>& data, const T* values, Op op, const T* x, T* y, int64_t columns);
 
 // terms += |op(B)| (|x| + least)
 template <class I, class T>

@@ -48,13 +48,8 @@ int multiply_by_schur(const System<I, T>& system, int64_t columns, Array<T>& x, 
           system.engine.solve({.stage = Stage::backward, .nrhs = columns, .b = x.data(), .x = result.data()}))
     return error;
   std::swap(x, result);
-  const int64_t size = system.data.order * columns;
-  Array<Twofold<T>> exact, left;
-  if (!exact.take(system.data, size, {}) || !left.take(system.data, size)) return OZR_SOLVER_NO_MEMORY;
-  for (int64_t i = 0; i < size; ++i) exact[i].add(x[i]);
-  if (!find_exact_residual<I, T>(system.data, system.values, system.op, nullptr, exact.data(), left.data(), columns))
+  if (!multiply_exactly(system.data, system.values, system.op, x.data(), product.data(), columns))
     return OZR_SOLVER_NO_MEMORY;
-  for (int64_t i = 0; i < size; ++i) product[i] = -left[i].value();
   return system.engine.solve({.stage = Stage::forward, .nrhs = columns, .b = product.data(), .x = result.data()});
 }
 
@@ -94,6 +89,7 @@ int try_factor(const System<I, T>& system, RowNorms& norms, Trial& left) {
 
 template <class I, class T>
 int compare_schur(const System<I, T>& system, const Exports<I, T>& exports, bool& right) {
+  using Rule = Verdict<real_t<T>>;
   SolverData<I>& data = system.data;
   const int64_t n = data.order, size = data.marked;
   Array<T> v, x, product, result, left;
@@ -112,7 +108,7 @@ int compare_schur(const System<I, T>& system, const Exports<I, T>& exports, bool
     sizes[i] += size_of(term);
   });
   right = true;
-  for (int64_t k = 0; k < size; ++k) right &= size_of(left[k]) <= 10 * Verdict<real_t<T>>::eps * sizes[k];
+  for (int64_t k = 0; k < size; ++k) right &= size_of(left[k]) <= Rule::nearly_exact * sizes[k];
   return OZR_SOLVER_SUCCESS;
 }
 

@@ -15,10 +15,14 @@ struct Twofold {
     low += (high - (sum - of_value)) + (value - of_value);
     high = sum;
   }
-  void add_product(T a, const Twofold& x) {
-    const T product = a * x.high;
+  void add_product(T a, T x) {
+    const T product = a * x;
     add(product);
-    low += std::fma(a, x.high, -product) + a * x.low;
+    low += std::fma(a, x, -product);
+  }
+  void add_product(T a, const Twofold& x) {
+    add_product(a, x.high);
+    low += a * x.low;
   }
   T value() const { return high + low; }
 };
@@ -32,13 +36,18 @@ struct Twofold<std::complex<R>> {
     real.add(value.real());
     imag.add(value.imag());
   }
-  void add_product(T a, const Twofold& x) {
-    real.add_product(a.real(), x.real);
-    real.add_product(-a.imag(), x.imag);
-    imag.add_product(a.real(), x.imag);
-    imag.add_product(a.imag(), x.real);
-  }
+  void add_product(T a, T x) { add_products(a, x.real(), x.imag()); }
+  void add_product(T a, const Twofold& x) { add_products(a, x.real, x.imag); }
   T value() const { return {real.value(), imag.value()}; }
+
+ private:
+  template <class Part>
+  void add_products(T a, const Part& of_real, const Part& of_imag) {
+    real.add_product(a.real(), of_real);
+    real.add_product(-a.imag(), of_imag);
+    imag.add_product(a.real(), of_imag);
+    imag.add_product(a.imag(), of_real);
+  }
 };
 
 }  // namespace ozr::solver

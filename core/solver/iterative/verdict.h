@@ -101,6 +101,9 @@ struct Verdict {
     return factor.replaced > 0 || factor.growth * factor.growth * eps > 0.25;
   }
 
+  // Rows of a Schur complement lose so much even where nothing is wrong.
+  inline static const double nearly_exact = std::pow(eps, 0.8);
+
   // The trial, in place of solutions that can't be measured.
 
   static bool serves_parts(const Trial& trial) { return std::max(trial.worst(), trial.of_rows) <= 1000 * eps; }
