@@ -280,14 +280,16 @@ template <class R>
 int64_t SmallGrids<R>::prepare(dft_node* top, bool real) {
   int64_t work = 0;
   if (!suit(top, real)) return work;
-  for (Spectra spectra : {Spectra::complex, Spectra::half, Spectra::packed})
-    for (bool backward : {false, true}) {
-      if (real == (spectra == Spectra::complex) || top->one_way == (backward ? forward_only : backward_only)) continue;
-      const SmallGrids grids(top, spectra, backward);
-      if (grids.suited(top->howmany) == 0) continue;
-      top->small_grids[slot(spectra, backward)] = new (std::nothrow) SmallGrids(grids);
-      work = std::max(work, grids.work_bytes_);
-    }
+  const Spectra spectra = !real                                    ? Spectra::complex
+                          : top->packed_format == packed_with_gaps ? Spectra::half
+                                                                   : Spectra::packed;
+  for (bool backward : {false, true}) {
+    if (top->one_way == (backward ? forward_only : backward_only)) continue;
+    const SmallGrids grids(top, spectra, backward);
+    if (grids.suited(top->howmany) == 0) continue;
+    top->small_grids[slot(spectra, backward)] = new (std::nothrow) SmallGrids(grids);
+    work = std::max(work, grids.work_bytes_);
+  }
   return work;
 }
 
