@@ -1,6 +1,7 @@
 // Mathematical functions of vectors: serial kernels, and the functions that hand them to the threaded loops.
 #include <algorithm>
 #include <atomic>
+#include <bit>
 #include <cmath>
 #include <cstddef>
 #include <cstring>
@@ -22,9 +23,7 @@ namespace ozr::in_vectors {
 #define DECLARE(R, name, end, ...) [[gnu::simd("notinbranch"), gnu::const]] R name(__VA_ARGS__) noexcept asm(#name end);
 DECLARE(float, log, "f", float)
 DECLARE(double, log, "", double)
-DECLARE(float, sin, "f", float)
 DECLARE(double, sin, "", double)
-DECLARE(float, cos, "f", float)
 DECLARE(double, cos, "", double)
 DECLARE(float, pow, "f", float, float)
 DECLARE(double, pow, "", double, double)
@@ -115,17 +114,42 @@ struct log {
   static void plainly(R a, R& r) {
     r = in_vectors::log(ordinary(a) ? a : 1);
   }
-  // Near 1 the square of the size has too few digits.
   template <class R>
   static bool special(std::complex<R> a, auto) {
-    constexpr double near = sizeof(R) == 4 ? 0x1p-26 : 0.5;
     const double square = magnitude::square(std::complex<double>(a));
-    return !((square >= 0x1p-960) & (square <= std::numeric_limits<double>::max())) | (std::abs(square - 1) < near);
+    return !((square >= 0x1p-960) & (square <= std::numeric_limits<double>::max()));
   }
   template <class R>
   static void plainly(std::complex<R> a, std::complex<R>& r) {
     const double x = a.real(), y = a.imag();
-    r = {static_cast<R>(0.5 * in_vectors::log(x * x + y * y)), static_cast<R>(in_vectors::atan2(y, x))};
+    const Sum size = square_of_size<R>(std::max(std::abs(x), std::abs(y)), std::min(std::abs(x), std::abs(y)));
+    r = {static_cast<R>(0.5 * (in_vectors::log(size.sum) + size.rest / size.sum)),
+         static_cast<R>(in_vectors::atan2(y, x))};
+  }
+
+ private:
+  // Near 1 the logarithm needs digits of the square that one number doesn't hold.
+  struct Sum {
+    double sum, rest;
+  };
+  static Sum ordered_sum(double larger, double smaller) {
+    const double sum = larger + smaller;
+    return {sum, smaller - (sum - larger)};
+  }
+  static Sum sum_of(double a, double b) {
+    const double sum = a + b, from_b = sum - a;
+    return {sum, (a - (sum - from_b)) + (b - from_b)};
+  }
+  static Sum square(double a) {
+    const double shifted = a * 0x8000001p0, upper = shifted - (shifted - a), lower = a - upper, high = a * a;
+    return {high, ((upper * upper - high) + 2 * upper * lower) + lower * lower};
+  }
+  template <class R>
+  static Sum square_of_size(double larger, double smaller) {
+    if constexpr (sizeof(R) == 4) return ordered_sum(larger * larger, smaller * smaller);
+    const Sum a = square(larger), b = square(smaller), high = ordered_sum(a.sum, b.sum), low = sum_of(a.rest, b.rest);
+    const Sum rest = sum_of(high.rest, low.sum), all = ordered_sum(high.sum, rest.sum);
+    return {all.sum, all.rest + (rest.rest + low.rest)};
   }
 };
 struct multiply {
@@ -139,6 +163,8 @@ struct multiply {
 };
 struct waves {
   static constexpr float nanoseconds = 1.2f;
+  template <class R>
+  static constexpr R largest_angle = sizeof(R) == 4 ? 0x1p24 : 0x1p23;  // of the vector functions
   template <class T>
   static constexpr bool one_by_one = std::is_same_v<T, std::complex<double>>;  // the errors of four functions add up
   template <class T>
@@ -150,20 +176,38 @@ struct waves {
   }
   template <class R>
   static bool special(R a, auto...) {
-    return !(std::abs(a) <= std::numeric_limits<R>::max());
+    return !(std::abs(a) <= largest_angle<R>);
   }
-  template <class R>
-  static void plainly(R a, R& sine, R& cosine) {
-    sine = in_vectors::sin(a);
-    cosine = in_vectors::cos(a);
+  static void plainly(double a, double& sine, double& cosine) {
+    const double angle = special(a) ? 0 : a;
+    sine = in_vectors::sin(angle);
+    cosine = in_vectors::cos(angle);
+  }
+  // The C library's vectors would take angles over 10,000 one by one.
+  static void plainly(float a, float& sine, float& cosine) {
+    constexpr double right = 0x1.921fb54p0, rest = 0x1.10b4611a62633p-30;  // angle; its multiples are exact
+    constexpr double whole = 0x1.8p52;                                     // beside it numbers lose their fractions
+    const double angle = a, turns = (angle * (1 / (right + rest)) + whole) - whole;
+    const float r = static_cast<float>((angle - turns * right) - turns * rest), square = r * r;
+    const float odd = r + r * square * (-0x1.555546p-3f + square * (0x1.110738p-7f - square * 0x1.994314p-13f));
+    const float even =
+        1 - square * (0.5f - square * (0x1.55554ap-5f - square * (0x1.6c0c2cp-10f - square * 0x1.99e998p-16f)));
+    const auto quarter = static_cast<uint32_t>(static_cast<int32_t>(turns));
+    const auto turned = [](float size, uint32_t quarter) {
+      return std::bit_cast<float>(std::bit_cast<uint32_t>(size) ^ (quarter & 2) << 30);
+    };
+    sine = turned(quarter & 1 ? even : odd, quarter);
+    cosine = turned(quarter & 1 ? odd : even, quarter + 1);
   }
   template <class R>
   static bool special(std::complex<R> a, auto...) {
-    return special(a.real()) | !(std::abs(a.imag()) <= 700);
+    return special(double{a.real()}) | !(std::abs(a.imag()) <= 700);
   }
   template <class R>
   static void plainly(std::complex<R> a, std::complex<R>& sine, std::complex<R>& cosine) {
-    const double x = a.real(), y = a.imag(), s = in_vectors::sin(x), c = in_vectors::cos(x);
+    const double y = a.imag();
+    double s, c;
+    plainly(double{a.real()}, s, c);
     const double even = in_vectors::cosh(y), odd = in_vectors::sinh(y);
     sine = {static_cast<R>(s * even), static_cast<R>(c * odd)};
     cosine = {static_cast<R>(c * even), static_cast<R>(-s * odd)};
@@ -194,12 +238,17 @@ struct power {
   }
   template <class R>
   static bool special(R a, R exponent, R) {
-    return !ordinary(exponent == std::floor(exponent) ? std::abs(a) : a);
+    const R nothing = exponent > 0 ? 0 : -1;
+    return !ordinary(exponent == std::floor(exponent) ? std::abs(a) : a) & !(std::abs(a) <= nothing);
   }
   template <class R>
   static void plainly(R a, R exponent, R& r) {
+    using Bits = std::conditional_t<sizeof(R) == 4, uint32_t, uint64_t>;
     const R size = std::abs(a), half = exponent / 2, power = in_vectors::pow(ordinary(size) ? size : 1, exponent);
-    r = half == std::floor(half) ? power : std::copysign(power, a);
+    const bool odd = exponent == std::floor(exponent) && half != std::floor(half);
+    const Bits sign = odd ? std::bit_cast<Bits>(R(-0.0)) : 0;
+    const R result = power * (size == 0 ? 0 : 1);  // a choice between results would become a branch
+    r = std::bit_cast<R>(std::bit_cast<Bits>(result) | (std::bit_cast<Bits>(a) & sign));
   }
 
  private:
@@ -264,7 +313,9 @@ struct phase {
   }
   template <class R>
   static void plainly(R a, std::complex<R>& r) {
-    r = {in_vectors::cos(a), in_vectors::sin(a)};
+    R sine, cosine;
+    waves::plainly(a, sine, cosine);
+    r = {cosine, sine};
   }
 };
 struct ratio {

@@ -155,6 +155,8 @@ TYPED_TEST(VectorMath, StaysWithinFourUnitsInTheLastPlace) {
   constexpr int n = 30000;
   auto a = random_vector<T>(n, 8);
   for (int i = 0; i < n; ++i) a[i] = (is_complex<T> ? a[i] : std::abs(a[i])) * R(i % 2 ? 2 : 40);
+  if constexpr (is_complex<T>)
+    for (int i = 0; i < n; i += 3) a[i] /= std::abs(a[i]);  // the logarithm's real part is tiny
   std::vector<T> r(n), other(n);
   const auto off = [](R got, long double due) {
     const R size = std::abs(static_cast<R>(due)), unit = std::nextafter(size, R(INFINITY)) - size;
@@ -170,10 +172,15 @@ TYPED_TEST(VectorMath, StaysWithinFourUnitsInTheLastPlace) {
   for_each_width([&] {
     entry::log(n, a.data(), r.data());
     check("log", [](Exact x) { return std::log(x); });
-    entry::waves(n, a.data(), r.data(), other.data());
-    check("sine", [](Exact x) { return std::sin(x); });
-    std::swap(r, other);
-    check("cosine", [](Exact x) { return std::cos(x); });
+    for (const R turns : {0, 1000, 1000000}) {
+      const auto angles = a;
+      for (int i = 0; i < n; ++i) a[i] += turns * R(i % 7 - 3);
+      entry::waves(n, a.data(), r.data(), other.data());
+      check("sine", [](Exact x) { return std::sin(x); });
+      std::swap(r, other);
+      check("cosine", [](Exact x) { return std::cos(x); });
+      a = angles;
+    }
     if constexpr (!is_complex<T>) {
       entry::power(n, a.data(), R(-1.75), r.data());
       check("power", [](Exact x) { return std::pow(x, -1.75L); });
@@ -236,14 +243,14 @@ TEST(VectorMathFaults, AreToldWhereTheResultIsNoNumber) {
 
 TEST(VectorMathFaults, OfCommonPowersAreThoseOfAllPowers) {
   const double infinite = std::numeric_limits<double>::infinity();
-  for (const double exponent : {3.0, 2.0, 0.5, -1.0}) {
+  for (const double exponent : {5.0, 3.0, 2.0, 1.5, 0.5, -1.0}) {
     for (const double a : {0.0, -0.0, -4.0, 0.25, infinite, -infinite, 0x1p-1060, std::nan("")}) {
       double r;
       ozr_zpk_dpower(1, &a, exponent, &r);
       const double due = std::pow(a, exponent);
       EXPECT_TRUE(r == due || std::isnan(due)) << a << " to the power " << exponent << ": " << r;
       EXPECT_EQ(std::signbit(r), std::signbit(due)) << a << " to the power " << exponent;
-      const int status = a == 0 && exponent < 0 ? 2 : a < 0 && exponent == 0.5 ? 1 : 0;
+      const int status = a == 0 && exponent < 0 ? 2 : a < 0 && exponent != std::floor(exponent) ? 1 : 0;
       EXPECT_EQ(ozr_zpk_kernel_GetErrStatus(), status) << a << " to the power " << exponent;
     }
   }
