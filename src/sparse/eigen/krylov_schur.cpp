@@ -78,7 +78,7 @@ class KrylovSchur {
         patience_ = 2 * iteration + 10;
       } else {
         basis_.restart(ritz_, kept);
-        if (!wish_.basis && iteration % std::min(many_fillings, op_.order / 8) == 0) grow();  // never a small order
+        if (!wish_.basis && iteration % fillings_before_growth() == 0) grow();  // never a small order
       }
     }
   }
@@ -89,11 +89,18 @@ class KrylovSchur {
     if (size <= most_vectors && size * op_.order <= most_elements && basis_.grow(size)) size_ = size;
   }
 
-  // Steps of a pencil cost no more with the inverse, and there are factors of that size already.
+  // Steps of a pencil cost no more with the inverse, and there are factors of that size already. For a matrix it comes
+  // before a whole basis that costs more.
   bool should_invert(int64_t iteration, int64_t converged) const {
-    return (iteration == many_tries() && converged == 0) || iteration == 2 * many_tries();
+    const bool takes_whole_basis = op_.symmetric() && op_.order <= most_vectors;
+    return (iteration == many_tries() && (converged == 0 || takes_whole_basis)) || iteration == 2 * many_tries();
   }
-  int64_t many_tries() const { return op_.symmetric() ? many_fillings : many_fillings / 10; }
+  int64_t many_tries() const {
+    constexpr int64_t cheap_whole_basis = 220;  // vectors
+    if (!op_.symmetric()) return many_fillings / 10;
+    return op_.order < cheap_whole_basis ? many_fillings : fillings_before_growth();
+  }
+  int64_t fillings_before_growth() const { return std::min(many_fillings, op_.order / 8); }
 
   // Wanted eigenvalues that lie close together beside the spectrum's width are far apart in an inverse, the more the
   // nearer its shift is; so each round brings a better one. If no factors can be had, the search goes on as before.
