@@ -99,23 +99,25 @@ bool multiply_vector(const LowCall<F>& g, int64_t count, const E* matrix, int64_
   return true;
 }
 
-// True when the product is done. Integers only take the plain case with contiguous lines.
+// True when the product is done.
 template <class F>
 bool low_precision_jump_to_gemv(const LowCall<F>& g) {
-  const bool plain_a = is(g.transa, 'N'), plain_b = is(g.transb, 'N');
-  if constexpr (std::is_same_v<F, s16s16s32>) return false;
-  if (g.m != 1 && g.n != 1) return false;
-  bool column = g.n == 1;
   if constexpr (g.is_integer) {
-    const int32_t cpu_class = ozr_serv_cpu_detect();
     const auto result = g.result();
-    if ((cpu_class != cpu::sse4_2 && cpu_class != cpu::avx && cpu_class != cpu::avx2 && cpu_class != cpu::avx512) ||
-        !result.direct() || result.has_offsets())
-      return false;
-    column = column && !plain_a;
-    if (!column && (g.m != 1 || !plain_b)) return false;
+    if (!result.direct() || result.has_offsets()) return false;
+    // Packing the large matrix would take longer than to read it again.
+    const int64_t lines = std::min(g.m, g.n), others = std::max(g.m, g.n), few = others * g.k > 1 << 18 ? 3 : 2;
+    if (lines > 1 && lines <= few && others > few && g.k >= 32) {
+      for (int64_t x = 0; x < lines; ++x) {
+        const LowCall<F> line = g.n == lines ? g.block({0, g.m}, {x, 1}) : g.block({x, 1}, {0, g.n});
+        if (!low_precision_jump_to_gemv(line)) kernel::gemm(line);
+      }
+      return true;
+    }
   }
-  if (column) return multiply_vector(g, g.m, g.a, g.lda, !plain_a, g.b, plain_b ? 1 : g.ldb, 1);
+  if (g.m != 1 && g.n != 1) return false;
+  const bool plain_a = is(g.transa, 'N'), plain_b = is(g.transb, 'N');
+  if (g.n == 1) return multiply_vector(g, g.m, g.a, g.lda, !plain_a, g.b, plain_b ? 1 : g.ldb, 1);
   return multiply_vector(g, g.n, g.b, g.ldb, plain_b, g.a, plain_a ? g.lda : 1, g.ldc);
 }
 
