@@ -741,9 +741,9 @@ class RoadChoice {
         consider(Road::copied_dots, 12 + dots() + 0.25 * nanoseconds((plain_a ? m_ : n_) * k_));
       }
     }
-    // The others soon lose their pace where a large product lies badly, or in other threads' caches, and could gain
-    // little.
-    const bool large = m_ * n_ * k_ * size >= (platform::team_size() > 1 ? 1 << 22 : 1 << 28);
+    // The others soon lose their pace where a large product lies badly, and could gain little. The operands of a team's
+    // updates often lie in other threads' caches.
+    const bool large = m_ * n_ * k_ * size >= (adds_ && platform::team_size() > 1 ? 1 << 22 : 1 << 28);
     if (least_ > 200 && k_ >= 16)
       if (const double time = packed(plain_a); time < (large ? 1.25 : 1) * least_) least_ = time, road_ = Road::packed;
   }
