@@ -631,8 +631,9 @@ void product_columns(const Plan<T>& plan, const Matrix& a, Range lines, Range co
     part.count = std::min(tile, lines.end() - part.first);
     for_blocks<T, by_rows>(whole, [&](int64_t c, auto width) {
       const auto from = x.from_column(c);
-      if constexpr (HasBlocks<Matrix> && !by_rows)  // large blocks leave the cache between the columns
-        if (width == 1 || a.block_size() <= 8)
+      // Large blocks leave the cache between the columns, and complex entries had better meet several at once.
+      if constexpr (HasBlocks<Matrix> && !by_rows)
+        if (width == 1 || (!is_complex<T> && a.block_size() <= 8))
           return product_of_blocks<apart>(plan, a, part, width, from, y.from_column(c));
       product<apart>(plan, a, part, width, from, y.from_column(c));
     });

@@ -318,9 +318,7 @@ bool gains_by_copies(const Plan<T>& plan, int64_t entries, int64_t columns, int6
 // team wait for each other, and read most of x from the caches of others, byte by byte, but not within a narrow band.
 template <class T, class Matrix>
 bool gains_by_rows(const Plan<T>& plan, const Matrix& a, int64_t columns, int64_t x_rows, int64_t threads) {
-  const int64_t entries =
-      a.stored() * (is_complex<T> && HasBlocks<Matrix> ? 3 : 1);  // these are slow with columns apart
-  const auto gains = [&](int64_t rows) { return gains_by_copies(plan, entries, columns, rows); };
+  const auto gains = [&](int64_t rows) { return gains_by_copies(plan, a.stored(), columns, rows); };
   if (threads == 1) return gains(2 * x_rows);
   const int64_t others = a.lines() + 2000 * threads, byte_by_byte = sizeof(T) * threads * x_rows;
   return gains(byte_by_byte + others) ||

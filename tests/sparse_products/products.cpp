@@ -159,8 +159,7 @@ TYPED_TEST(Products, WithAMatrix) {
       if (layout == OZR_SPARSE_BY_COLUMNS) {
         const Threads threads(2);
         Stored<T, I> flat(how, 24 / size, 150 / size, 0.9);
-        expect_analysed(flat, {mm, OZR_SPARSE_CONJUGATE_TRANSPOSE, general, layout, 35},
-                        size > 1 && is_complex<T> ? "sparse.mm.through_copy" : road);
+        expect_analysed(flat, {mm, OZR_SPARSE_CONJUGATE_TRANSPOSE, general, layout, 35}, road);
       }
       const Threads one(1);
       ASSERT_EQ(announce(square, {mm, plain, general, layout}), OZR_SPARSE_SUCCESS);

@@ -1,8 +1,8 @@
 // Analysed mm of CSR and BSR handles, and products of blocks that need no analysis. They run on the rows of op(A):
 //   one column   as mv does
 //   by rows      with vectors along the rows of Y (panel_products.h); CSR by the classic run where columns fill its own
-//   by columns   by the classic run; but a few complex ones without it, and blocks meet a few columns one after the
-//                other, more complex ones in a copy of X by rows
+//   by columns   by the classic run; but a few complex ones without it, and blocks meet up to three real columns one
+//                after the other
 // Some products with A^T are left to the default procedure: suits_default says which.
 #include <bit>
 
@@ -50,51 +50,6 @@ void blocks_by_columns(const Rows<T, I>& a, const PanelProduct<T>& all) {
   });
 }
 
-// The block rows from `first` on.
-template <class T, class I>
-Rows<T, I> rest_of(Rows<T, I> a, int64_t first) {
-  a.rows -= first;
-  a.row_start += first;
-  a.row_end += first;
-  return a;
-}
-
-// The same through a copy of some columns of X by rows: an entry then meets them all in a cache line or two. False,
-// with nothing done, where few rows of it would be read, or most of it lie in other cores' caches, or without memory.
-template <class T, class I>
-bool through_copy(const Rows<T, I>& a, const PanelProduct<T>& all) {
-  if (a.cols > 3 * a.rows + span(a) || shares_of_rows(a, all.columns, false).count() > 2) return false;
-  const int64_t size = a.block_size, ld = std::min<int64_t>(all.columns, 128 / sizeof(T));
-  const int64_t run = 1 + 63 / size, tile_size = run * size * ld;
-  const auto shares = shares_of_rows(a, ld);
-  const WorkArray<T> x(a.cols * size * ld), tiles(shares.count() * tile_size);
-  if (!x || !tiles) return false;
-  OZR_ROAD("sparse.mm.through_copy");
-  for (int64_t done = 0; done < all.columns; done += ld) {
-    const int64_t width = std::min(ld, all.columns - done);
-    shares.for_each([&](int64_t k, Range) {
-      const Range mine = block_split(a.cols * size, shares.count(), k);
-      spblas::for_tiles(mine, {0, width},
-                        [&](int64_t i, int64_t c) { x[i * ld + c] = all.x[i + (done + c) * all.ldx]; });
-    });
-    shares.for_each([&](int64_t k, Range rows) {
-      T* const tile = tiles.data() + k * tile_size;
-      for (int64_t first = rows.first; first < rows.end(); first += run) {
-        const int64_t count = std::min(run, rows.end() - first);
-        by_rows<T>(rest_of(a, first), {0, count}, {{all.alpha, T(0), x.data(), tile}, width, ld, ld});
-        const spblas::View<T, false> result{all.y + first * size + done * all.ldy, all.ldy};
-        const auto give = [&](auto value) {
-          spblas::for_tiles({0, count * size}, {0, width},
-                            [&](int64_t i, int64_t c) { result(i, c) = value(result(i, c), tile[i * ld + c]); });
-        };
-        if (all.beta == T(0)) give([](const T&, const T& sum) { return sum; });
-        else give([beta = all.beta](const T& old, const T& sum) { return beta * old + sum; });
-      }
-    });
-  }
-  return true;
-}
-
 // Whether the rows of X that follow each other lie apart, are long, and don't stay in the cache.
 template <class T, class I>
 bool fetches_rows(const Rows<T, I>& a, const Means<T, I>& means, const Call<T>& call) {
@@ -134,10 +89,12 @@ bool suits_default(const Rows<T, I>& a, const Means<T, I>& means, const Call<T>&
   if (call.descriptor.type != OZR_SPARSE_GENERAL || call.op == OZR_SPARSE_PLAIN) return false;
   const int64_t columns = call.columns, threads = shares_of_rows(a, columns, call.by_rows()).count();
   const bool few = columns <= (is_complex<T> ? 2 : 4), full = !is_complex<T> && columns == 4 && a.block_size == 1;
-  const double alone = spblas::microseconds_for<T>(span(a) * a.area(), columns, call.by_rows());  // by the default
+  const int64_t height = a.rows * a.block_size, width = a.cols * a.block_size;
+  const ProductSizes by_default{height, width, span(a) * a.area(), width};
+  const double alone = spblas::microseconds_alone<T>(by_default, columns, call.by_rows());
   if (threads == 1 || (mostly_empty(a) && !core::worth_a_team(alone, threads, spblas::product_cost)))
     return adds_to_zeros(a, call) || (means.made_uneven && few) || (full && a.cols >= 16 * a.rows);
-  return mostly_empty(a) && !call.by_rows() && columns * a.rows > threads * (span(a) + a.rows / 3);
+  return mostly_empty(a) && !call.by_rows() && columns * a.rows > threads * (3 * span(a) + a.rows / 5);
 }
 
 // A single column without gaps is as well by columns, which is faster.
@@ -154,8 +111,7 @@ bool multiply_blocks_of(const Rows<T, I>& a, const Call<T>& call) {
   if (call.by_rows() && !are_vectors(call))
     shares_of_rows(a, call.columns).for_each([&](int64_t, Range rows) { by_rows(a, rows, p); });
   else if (call.columns <= few) blocks_by_columns(a, p);
-  else if (!is_complex<T>) return false;
-  else if (!through_copy(a, p)) blocks_by_columns(a, p);
+  else return false;
   return true;
 }
 

@@ -71,8 +71,8 @@ class Shares {
 // What the cost of a product depends on.
 struct ProductSizes {
   static constexpr bool line_is_row = true;
-  int64_t height, width, entries;
-  int64_t lines() const { return height; }
+  int64_t height, width, entries, gone_through = height;
+  int64_t lines() const { return gone_through; }
   int64_t rows() const { return height; }
   int64_t columns() const { return width; }
   int64_t results() const { return height; }
