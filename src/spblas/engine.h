@@ -180,13 +180,6 @@ OZR_INLINE void for_blocks(Range columns, F f) {
   rest(rest, Columns<widest / 2>());
 }
 
-// Brings a few elements of a far row near. In a function the builtin counts as without effect, and is dropped.
-template <class Width, class Y>
-OZR_INLINE void fetch(const Y& y, int64_t row) {
-  for (int c = 0; c < Width::most; c += line_columns<typename Y::Element>)
-    asm volatile("prefetcht0 %0" : : "m"(y(row, c)));
-}
-
 template <class T, bool by_rows>
 Lines<T> lines_of(View<T, by_rows> y, Range rows, Range columns) {
   T* const first = y.data + (by_rows ? rows.first * y.ld + columns.first : columns.first * y.ld + rows.first);
@@ -239,8 +232,6 @@ OZR_INLINE void product_loop(const Plan<T> plan, const Matrix a, Range lines, Wi
   // Where an entry does one thing, the diagonal belongs to the triangle: a second test would be guessed wrong as well.
   const int64_t closed = !(own && mirrored) && plan.stored_diagonal;
   const bool adds = beta != T(0);
-  // Whole cache lines that entries write to are asked for a row early.
-  constexpr bool spreads_lines = mirrored && !own && row_bytes<X, Width> >= 64;
   for (int64_t line = lines.first; line < lines.end(); ++line) {
     const int64_t i = a.row(line);
     if (!Matrix::line_is_row && plan.square && i >= order) continue;
@@ -248,10 +239,6 @@ OZR_INLINE void product_loop(const Plan<T> plan, const Matrix a, Range lines, Wi
       if (!ones && a.is_empty(line)) continue;
     Products products[cells];
     typename C::Cell sum[cells], spread[cells];
-    if constexpr (spreads_lines)
-      if (line + 1 < lines.end())
-        a.entries(
-            line + 1, [&](int64_t j, T) __attribute__((always_inline)) { fetch<Width>(y, j); });
     typename C::Cell finished[in_pieces ? cells : 1] = {};
     const auto put_aside = [&]() __attribute__((always_inline)) {
       for (int c = 0; c < cells; ++c) finished[c] += std::exchange(products[c], {}).total(factor);
@@ -449,30 +436,8 @@ template <bool below, bool in_pieces, class T, class Matrix, class All>
   }
 }
 
-// One vector times the transpose of whole rows, where the result lies in one piece. How many misses are under way at
-// once depends on every instruction of this loop, so y is moved by the base of the indices instead of each of them.
-template <class T, class Matrix>
-[[gnu::noinline]] void spread_rows(const Plan<T> plan, const Matrix a, Range lines, const T* x, T* y) {
-  T* const to = y - a.base();
-  for (int64_t i = lines.first; i < lines.end(); ++i) {
-    const T spread = plan.mirrored_factor * x[i];
-    const auto entry = [&](int64_t index, T v) __attribute__((always_inline)) {
-      to[index] += plan.conjugate_mirrored(v) * spread;
-    };
-    a.stored_entries(i, entry);
-  }
-}
-
-// Bytes of a result that stays near: it has no such misses.
+// Bytes of a result that stays near.
 inline constexpr int64_t near_result = 2 << 20;
-
-template <class T, class Matrix, class Width, class X, class Y>
-void product_transposed(const Plan<T>& plan, const Matrix& a, Range lines, Width width, X x, const Y& y) {
-  constexpr bool one_vector = Width::most == 1 && std::is_same_v<Y, View<T, false>>;
-  if constexpr (one_vector && requires { a.base(); })
-    if (a.columns() * static_cast<int64_t>(sizeof(T)) > near_result) return spread_rows(plan, a, lines, x.data, y.data);
-  choose_loop<false, true, true>(plan, a, lines, width, x, y);
-}
 
 template <class Matrix>
 concept HasBlocks = requires(const Matrix& a) {
@@ -493,7 +458,7 @@ void product(const Plan<T>& plan, const Matrix& a, Range lines, Width width, X x
       return run_ragged_loop<apart>(plan, a, lines, width, x, y);
   if (plan.whole) {  // testing each entry would cost up to a quarter
     if constexpr (apart) return choose_loop<true, false, true>(plan, a, lines, width, x, y);
-    else return product_transposed(plan, a, lines, width, x, y);
+    else return choose_loop<false, true, true>(plan, a, lines, width, x, y);
   }
   if constexpr (apart) choose_loop<true, false, false>(plan, a, lines, width, x, y);
   else if (plan.own) choose_loop<true, true, false>(plan, a, lines, width, x, y);
@@ -605,11 +570,12 @@ template <bool apart, class T, class Matrix, bool by_rows, class Y>
 void product_columns(const Plan<T>& plan, const Matrix& a, Range lines, Range columns, View<const T, by_rows> x, Y y) {
   constexpr int64_t line = line_columns<T>;
   constexpr int64_t rows = Matrix::line_is_row ? FullLines<T>::most_rows : 512;  // a triple is a line of its own
-  // The sums of long rows are quicker in a full line than in halves that overlap, if that is all.
+  // The sums of long rows are quicker in a full line than in halves that overlap, if that is all. Real
+  // numbers only gain where half a line will do.
   constexpr bool full_lines = apart && by_rows;
   const int64_t few = columns.count % line;
-  const bool fills_up =
-      full_lines && few == columns.count && !std::has_single_bit(uint64_t(few)) && a.stored() >= 12 * a.lines();
+  const bool fills_up = full_lines && few == columns.count && (is_complex<T> || 2 * few <= line) &&
+                        !std::has_single_bit(uint64_t(few)) && a.stored() >= 12 * a.lines();
   const bool one_block = !fills_up && columns.count <= 2 * line;
   const int64_t tile = !by_rows ? std::min<int64_t>(8192, BusyRows<T>::piece) : one_block ? BusyRows<T>::piece : rows;
   // But entries that lie anywhere need the few columns of x in the cache, for all lines.
