@@ -115,31 +115,36 @@ struct Plan {
 
 template <class T, class Kind>
 Plan plan(bool left, int64_t order, int64_t k, int64_t others) {
-  const double elements = 1.0 * order * k, rate = is_complex<T> ? 110'000 : 80'000;
+  const double elements = (order - k / 2.0) * k, rate = !is_complex<T> ? 80'000 : left ? 110'000 : 75'000;
   const bool small = worth_forming(left, order, k, others);
   const bool one_by_one = !small && worth_no_blocks<Kind>(left, order, k, others);
   const bool long_enough = is_long<T>(left, order, k, others);
   if (one_by_one && !long_enough && elements < 100'000) return {Way::one_by_one, 1, 1};
 
   const int64_t width = std::min(k, block_width<T>(k, others));
-  const double product = microseconds_for<T>(4 * elements * others, rate);
-  const double factors = microseconds_for<T>(elements * (width + 32), rate);
-  const double alone = one_by_one
-                           ? microseconds_for<T>(elements * (5 + 13 * others), (is_complex<T> ? 1.5 : 0.75) * rate)
-                           : product + factors;
+  const double product = microseconds_for<T>(elements * (12 + 4 * others), rate);
+  const double factors = microseconds_for<T>(elements * (width + 24), rate) + static_cast<double>(k / width);
+  const double blocks = product + factors;
+  const double alone =
+      one_by_one ? microseconds_for<T>(elements * (5 + 13 * others), (is_complex<T> ? 0.75 : 0.5) * rate) : blocks;
+  const auto team_for = [&](core::TeamCost cost) {
+    const int64_t threads = threads_for(blocks, cost);
+    cost.late += (blocks - alone) / static_cast<double>(threads);
+    return threads_for(alone, cost, threads);
+  };
   if (!small && long_enough) {
     const int64_t wide = std::min(k, std::clamp<int64_t>(others, 16, 48));
     const double meetings = (others > 8 ? 2.0 : 1.0) * ((k + wide - 1) / wide) + 1;
-    const int64_t threads = threads_for(alone, {.late = 2 * meetings, .regions = 1 + meetings});
+    const int64_t threads = team_for({.late = 5 * meetings, .regions = 1 + meetings});
     if (threads > 1) return {Way::by_elements, threads, wide};
   }
 
   double late = 8 + core::time_to_spread(elements * sizeof(T));
-  if (one_by_one) late += factors / 8;  // which one thread does without
   const int64_t parts = parts_of<T>(left, others);
   if (parts < 8) late += product / parts - product / 8;
-  if (!left && parts > 1) late += 2.5e-3 * elements;  // the kernels prepare the reflectors anew for each thread's rows
-  const int64_t threads = threads_for(alone, {.late = late, .regions = 3});
+  // The kernels prepare the reflectors anew for each thread's rows.
+  if (!left && parts > 1) late += 2.5e-3 * static_cast<double>(order * k);
+  const int64_t threads = team_for({.late = late, .regions = 3});
   return {small ? Way::small : one_by_one && threads == 1 ? Way::one_by_one : Way::by_columns, threads, width};
 }
 
