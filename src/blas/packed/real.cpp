@@ -17,7 +17,9 @@ bool nocopy_checker_avx2(const Packing<Real<T>>& x, int64_t threads) {
   const auto narrow = [&](int64_t few, int64_t other, bool packs_few) {
     return few < 8 && (packs_few || (few != 2 && few != 4)) && (other <= short_side || x.k <= short_side);
   };
+  constexpr int64_t soon_packed = 48;  // lines, beside the other operand's, which each product would have to pack
   if (x.m == 1 || x.n == 1) return true;
+  if (x.lines() <= soon_packed && x.lines() < (x.is_a ? x.n : x.m)) return true;
   if (threads == 1 && (narrow(x.m, x.n, x.is_a) || narrow(x.n, x.m, !x.is_a))) return true;
   if (x.m <= 378 && x.n <= 378 && x.k >= 378 * threads) return false;
   if (x.m >= 96 * threads && x.k >= 96 * threads) return false;
