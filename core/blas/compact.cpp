@@ -95,6 +95,9 @@ OZR_INLINE void solve_pack(Pack<E> t, Pack<E> x, int64_t unknowns, int64_t sides
   if (alpha == T(0))
     for (; i < unknowns; ++i)
       for (int64_t j = 0; j < sides; ++j) x(i, j) = E{};
+  if constexpr (!is_complex<T> && E::registers == 32)  // reads the known ones half as often
+    if (unknowns >= 32)
+      for (; i + 4 <= unknowns; i += 4) solve_rows<4>(t, x, i, sides, alpha, unit, sign);
   for (; i + 2 <= unknowns; i += 2) solve_rows<2>(t, x, i, sides, alpha, unit, sign);
   if (i < unknowns) solve_rows<1>(t, x, i, sides, alpha, unit, sign);
 }

@@ -71,7 +71,7 @@ TYPED_TEST(CompactStorage, ProductsAndSolves) {
   };
   const Road road("batch.packs");
   for_each_width([&] {
-    for (const auto& [threads, m, n, k, formats] : {Run{1, 5, 7, 6, {181, 182, 183, 0}}, {3, 25, 27, 26, {182}}})
+    for (const auto& [threads, m, n, k, formats] : {Run{1, 5, 7, 6, {181, 182, 183, 0}}, {3, 35, 33, 26, {182}}})
       for (const int32_t format : formats)
         for (const int32_t layout : {101, 102})
           for (int ta = 0; ta < 3; ++ta) {
