@@ -79,6 +79,62 @@ class Csr : public Shape {
     for (int64_t p = 0; p < count; ++p) f(lines.first + line_of[p], indx[p] - base_, val[p]);
   }
 
+  // For solves: f(stored index, value) for the entries of a line on one side of the diagonal, and that itself, null if
+  // it isn't stored. False if the line doesn't ascend, which f may have found out late.
+  template <bool below, class F>
+  OZR_INLINE bool ascending_entries(int64_t line, const T*& diagonal, F f) const {
+    const int64_t end = pntre_[line], here = line + base_;
+    int64_t p = pntrb_[line];
+    if (below && p < end && indx_[end - 1] >= here)
+      for (int64_t j; (j = indx_[p]) < here; ++p) f(j, val_[p]);
+    else if (below)
+      for (; p < end; ++p) {
+        if (indx_[p] >= here) [[unlikely]]
+          return false;
+        f(indx_[p], val_[p]);
+      }
+    else
+      while (p < end && indx_[p] < here) ++p;
+    const bool stored = p < end && indx_[p] == here;
+    diagonal = stored ? &val_[p++] : nullptr;
+    bool ascends = true;
+    if (below)
+      for (; p < end; ++p) ascends &= indx_[p] > here;
+    else
+      for (const int64_t last = order_ + base_; p < end; ++p) {
+        const int64_t j = indx_[p];
+        if (j <= here || j >= last) [[unlikely]]
+          return false;
+        f(j, val_[p]);
+      }
+    return ascends;
+  }
+  // The same in two steps, where the diagonal has to be known first.
+  template <bool below>
+  OZR_INLINE bool find_side(int64_t line, const T*& diagonal, Range& side) const {
+    const int64_t first = pntrb_[line], end = pntre_[line], here = line + base_;
+    if (first >= end) return false;
+    int64_t p = first;
+    I wrong = 0;
+    const I own = static_cast<I>(here);
+    if (below && indx_[end - 1] == own) {
+      p = end - 1;
+      for (int64_t k = first; k < p; ++k) wrong |= own - 1 - indx_[k];
+    } else {
+      while (p < end && indx_[p] < own) ++p;
+      if (p == end || indx_[p] != own) return false;
+      const I last = static_cast<I>(order_ - 1 + base_);
+      for (int64_t k = p + 1; k < end; ++k) wrong |= (indx_[k] - own - 1) | (below ? 0 : last - indx_[k]);
+    }
+    diagonal = &val_[p];
+    side = below ? Range{first, p - first} : Range{p + 1, end - p - 1};
+    return wrong >= 0;
+  }
+  template <class F>
+  OZR_INLINE void stored_entries(Range places, F f) const {
+    for (int64_t p = places.first; p < places.end(); ++p) f(indx_[p], val_[p]);
+  }
+
   static constexpr bool pauses = true;
   // Whether some of these lines are long enough for pauses. Short rows would notice a look at each, so where they lie
   // one after the other, many are looked at together.

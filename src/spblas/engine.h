@@ -706,6 +706,44 @@ void copy_scaled(const T& alpha, View<const T, by_rows> from, View<T, by_rows> t
   scaled_lines<Into::set, T>(alpha, lines_of(from, all, columns), lines_of(to, all, columns));
 }
 
+// The rows of solve_loop, as long as they ascend: these take no test for each entry. Returns how many that were.
+template <bool spread, bool below, class T, class Matrix, class Width, class Y>
+[[gnu::noinline]] int64_t solve_ascending(Code code, const Matrix a, Width width, const Y y) {
+  constexpr bool forward = below != spread;
+  const bool ones = code.diagonal == 'u';
+  const Conjugation<T> conjugate(code.op == 's' || code.op == 'c');
+  const int64_t n = a.lines();
+  Y stored{&y(-a.base(), 0), y.ld};  // for indices as they are
+  asm("" : "+r"(stored.data));       // or the base is subtracted from each one after all
+  for (int64_t step = 0; step < n; ++step) {
+    const int64_t i = forward ? step : n - 1 - step;
+    const T* diagonal = nullptr;
+    Range side{};
+    T value[Width::most];
+    if constexpr (spread)
+      if (!a.template find_side<below>(i, diagonal, side)) return step;
+    for (int c = 0; c < width; ++c) value[c] = y(i, c);
+    if constexpr (!spread) {
+      const auto gather = [&](int64_t j, T v) __attribute__((always_inline)) {
+        v = conjugate(v);
+        const auto from = stored.row(j);
+        for (int c = 0; c < width; ++c) value[c] -= v * from[c];
+      };
+      if (!a.template ascending_entries<below>(i, diagonal, gather) || (!ones && !diagonal)) return step;
+    }
+    const T pivot = ones ? T(1) : conjugate(*diagonal);  // as a store might change what lies in memory
+    for (int c = 0; c < width; ++c) y(i, c) = value[c] = ones ? value[c] : value[c] / pivot;
+    if constexpr (spread)
+      a.stored_entries(
+          side, [&](int64_t j, T v) __attribute__((always_inline)) {
+            v = conjugate(v);
+            const auto to = stored.row(j);
+            for (int c = 0; c < width; ++c) to[c] -= v * value[c];
+          });
+  }
+  return n;
+}
+
 // y := inverse(op(A)) * y, in place. Lines must be rows. A triangle is gone through from its pointed end; the plain
 // one gathers what is known into the next row, the transposed one spreads each new row over the rest. Each width is a
 // function of its own, or they crowd each other out of the registers.
@@ -715,7 +753,13 @@ template <bool spread, class T, class Matrix, class Width, class Y>
   const bool ones = code.diagonal == 'u', forward = (side > 0) != spread;
   const Conjugation<T> conjugate(code.op == 's' || code.op == 'c');
   const int64_t n = a.lines(), by = forward ? 1 : -1, end = forward ? n : -1;
-  for (int64_t i = forward ? 0 : n - 1; i != end; i += by) {
+  int64_t done = 0;
+  // The sums of more columns that lie together take longer than the tests.
+  if constexpr (requires { a.base(); } && (Width::most <= 3 || !Y::rows_together))
+    if (!spread || !ones)
+      done = side > 0 ? solve_ascending<spread, true, T>(code, a, width, y)
+                      : solve_ascending<spread, false, T>(code, a, width, y);
+  for (int64_t i = forward ? done : n - 1 - done; i != end; i += by) {
     const Range triangle = side > 0 ? Range{0, i} : Range{i + 1, n - i - 1};
     const Range closed = side > 0 ? Range{0, i + 1} : Range{i, n - i};
     T value[Width::most], diagonal = 0;

@@ -30,14 +30,14 @@ template <class T, class I>
       }
       places[p] = static_cast<int32_t>(p) - later;
       columns[p] = j;
-      values[p] = value[p];
+      if (value) values[p] = value[p];
     }
   };
   if (count <= 16) find_places(std::true_type());
   else find_places(std::false_type());
   for (int64_t p = 0; p < count; ++p) {
     column[places[p]] = columns[p];
-    value[places[p]] = values[p];
+    if (value) value[places[p]] = values[p];
   }
 }
 
@@ -45,7 +45,7 @@ template <class T, class I>
 // from one column to the next: they need few steps, and the processor guesses these right where such rows are alike.
 template <class T, class I>
 [[gnu::noinline]] void sort_unsorted_row(I* column, T* value, int64_t count, int64_t area, int64_t falls) {
-  if (!value) return std::sort(column, column + count);
+  if (!value) return count <= most_counted ? sort_by_counting(column, value, count) : std::sort(column, column + count);
   const bool few_steps = count <= 16 && 4 * falls < count;
   if (area == 1 && count <= most_counted && !few_steps) return sort_by_counting(column, value, count);
   int64_t gap = 1;

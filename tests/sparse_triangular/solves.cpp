@@ -59,7 +59,7 @@ TYPED_TEST(AnalysedSolve, BsrRunsByLevels) {
 
 TYPED_TEST(AnalysedSolve, OfComplexConjugateTransposesOnlyADiagonalIsAnalysed) {
   using T = typename TypeParam::Element;
-  Stored<T, typename TypeParam::Index> a({}, 30, 30);
+  Stored<T, typename TypeParam::Index> a({.untidy = true}, 30, 30);
   const Road by_default("sparse.default_solve");
   for (const auto d : {lower, {OZR_SPARSE_DIAGONAL, OZR_SPARSE_LOWER, OZR_SPARSE_NON_UNIT}}) {
     ASSERT_EQ(analyse(a, OZR_SPARSE_TRSV, OZR_SPARSE_CONJUGATE_TRANSPOSE, d), OZR_SPARSE_SUCCESS);

@@ -11,10 +11,12 @@ using spblas::Product;
 using spblas::Result;
 using spblas::Scalars;
 
-// The multiplications of a*b, but no more than are sure to be worth all threads: counting them is serial work.
+// The multiplications of a*b, but no more than are sure to be worth all threads, and none for one: counting them is
+// serial work.
 template <class T, class I>
 int64_t work_of(const Rows<T, I>& a, const Rows<T, I>& b) {
-  const int64_t plenty = 20000 * int64_t{ozr_serv_get_max_threads()}, each = a.area() * a.block_size;
+  const int64_t threads = ozr_serv_get_max_threads(), plenty = threads > 1 ? 20000 * threads : 0;
+  const int64_t each = a.area() * a.block_size;
   int64_t work = a.rows;
   for (int64_t i = 0; i < a.rows && work < plenty; ++i)
     for (int64_t p = a.first(i); p < a.end(i); ++p) work += 1 + (b.end(a.column(p)) - b.first(a.column(p))) * each;

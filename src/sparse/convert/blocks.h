@@ -6,6 +6,7 @@
 #include "common/work.h"
 #include "sparse/by_sparse/teams.h"
 #include "sparse/utilities.h"
+#include "spblas/sort_row.h"
 
 namespace ozr::sparse {
 
@@ -37,43 +38,85 @@ Owned<Matrix<T, I>> split_blocks(const Rows<T, I>& a, int64_t size) {
   return c;
 }
 
+// Divides by one number over and over, which takes a multiplication each time.
+class Divisor {
+ public:
+  explicit Divisor(int64_t by) : by_(by), part_(UINT64_MAX / static_cast<uint64_t>(by)) {}
+  OZR_INLINE int64_t divide(int64_t i) const {
+    if (static_cast<uint64_t>(i | by_) >> 32) [[unlikely]]
+      return i / by_;
+    return static_cast<int64_t>(static_cast<unsigned __int128>(part_) * static_cast<uint64_t>(i + 1) >> 64);
+  }
+
+ private:
+  int64_t by_;
+  uint64_t part_;
+};
+
 // The rows of a matrix in larger blocks, r by r of its own, as terms of a Result. The last one may be short.
 template <class T, class I>
 struct Grouped {
   Rows<T, I> a;
   int64_t r;
-  Rows<T, I> to;  // knows the layout of the large blocks
+  Divisor columns{r};
 
   std::optional<Grouped> for_thread() const { return *this; }
-  auto pattern() const { return Grouped<spblas::NoValue, I>{spblas::pattern_of(a), r, spblas::pattern_of(to)}; }
-  template <bool Values, class F>
-  void terms(int64_t row, F f) const {
+  auto pattern() const { return Grouped<spblas::NoValue, I>{spblas::pattern_of(a), r}; }
+  // Calls f(column, position, row, column within the block), the last two in blocks of the matrix itself.
+  template <class F>
+  OZR_INLINE void blocks(int64_t row, F f) const {
     for (int64_t i = row * r; i < std::min(a.rows, (row + 1) * r); ++i)
       for (int64_t p = a.first(i), end = a.end(i); p < end; ++p) {
-        const int64_t j = a.column(p), size = a.block_size;
-        if constexpr (!Values) f(j / r);
-        else
-          f(j / r, [&](T* block) {
-            T* const place = block + to.in_block(i % r * size, j % r * size);
-            for (int64_t line = 0; line < size; ++line)
-              for (int64_t k = 0; k < size; ++k) place[line * to.block_size + k] += a.block(p)[line * size + k];
-          });
+        const int64_t j = a.column(p), group = columns.divide(j);
+        f(group, p, i - row * r, j - group * r);
       }
   }
+  template <bool Values, class F>
+  void terms(int64_t row, F f) const {
+    static_assert(!Values, "fill_groups takes them");
+    blocks(row, [&](int64_t j, int64_t, int64_t, int64_t) { f(j); });
+  }
 };
+
+// Fills one counted row, sorted. place[j] is where column j has its block, from 1; those of older rows lie before it.
+template <class T, class I>
+bool fill_group(const Grouped<T, I> groups, const Rows<T, I> c, I* place, int64_t row) {
+  const int64_t first = c.first(row), end = c.end(row), size = groups.a.block_size, area = c.area();
+  int64_t next = first;
+  groups.blocks(row, [&](int64_t j, int64_t, int64_t, int64_t) {
+    if (place[j] > first || next++ >= end) return;
+    c.col_index[next - 1] = static_cast<I>(j + c.base);
+    place[j] = static_cast<I>(next);
+  });
+  if (next != end) return false;
+  spblas::sort_row<T>(c.col_index + first, nullptr, end - first);
+  if (!c.values) return true;
+  for (int64_t p = first; p < end; ++p) place[c.column(p)] = static_cast<I>(p + 1);
+  std::fill_n(c.block(first), (end - first) * area, T(0));
+  groups.blocks(row, [&](int64_t j, int64_t p, int64_t block_row, int64_t block_column) {
+    T* const to = c.values + (place[j] - int64_t{1}) * area + c.in_block(block_row * size, block_column * size);
+    if (size == 1) {
+      *to += groups.a.values[p];
+      return;
+    }
+    const T* const from = groups.a.block(p);
+    for (int64_t line = 0; line < size; ++line)
+      for (int64_t k = 0; k < size; ++k) to[line * c.block_size + k] += from[line * size + k];
+  });
+  return true;
+}
 
 // Fills counted rows, sorted.
 template <class T, class I>
 int fill_groups(const Grouped<T, I>& groups, const Rows<T, I>& c, int64_t threads) {
-  Rows<T, I> pattern = c;
-  pattern.values = nullptr;
-  int status = Result<T, I>{pattern, threads}.fill(groups);
-  if (status) return status;
-  sort_rows(pattern);
-  if (!c.values) return OZR_SPARSE_SUCCESS;
-  status = Result<T, I>{c, threads}.fill(groups, true);
-  for_rows(c, [&](int64_t i) {
-    for (T *v = c.block(c.first(i)), *const end = c.block(c.end(i)); v < end; ++v) *v += T(0);  // no negative zeros
+  std::atomic<int> status{OZR_SPARSE_SUCCESS};
+  spblas::RowDealer rows(c.rows);
+  run_team(threads, [&](Team team) {
+    const spblas::Marks<I> place(c.cols);
+    if (!place.data()) return status.store(OZR_SPARSE_NO_MEMORY);
+    rows.deal(team, [&](int64_t i) {
+      if (!fill_group(groups, c, place.data(), i)) status = OZR_SPARSE_INVALID_VALUE;
+    });
   });
   return status;
 }

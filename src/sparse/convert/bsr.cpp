@@ -10,12 +10,12 @@ namespace {
 template <class T, class I>
 int csr_to_bsr(const BlockJob<I>& job, const Rows<T, I>& csr, Rows<T, I> bsr, int64_t stride) {
   if (csr.rows < 0 || bsr.block_size < 1 || bsr.block_size > stride / bsr.block_size) return OZR_SPARSE_INVALID_VALUE;
-  const Grouped<T, I> groups{csr, bsr.block_size, bsr};
+  const Grouped<T, I> groups{csr, bsr.block_size};
   const int64_t threads = threads_for(csr), area = bsr.area();
   bsr.rows = (csr.rows + bsr.block_size - 1) / bsr.block_size;
-  for (int64_t i = 0; i < csr.rows; ++i)
-    for (int64_t p = csr.first(i); p < csr.end(i); ++p)
-      bsr.cols = std::max(bsr.cols, csr.column(p) / bsr.block_size + 1);
+  I last = static_cast<I>(job.base - 1);
+  for (int64_t p = 0, entries = span(csr); p < entries; ++p) last = std::max(last, csr.col_index[p]);
+  bsr.cols = (last - job.base + bsr.block_size) / bsr.block_size;
 
   if (job.output == job.count) {
     const Result<T, I> result{bsr, threads};
@@ -70,7 +70,7 @@ Owned<Matrix<T, I>> group_blocks(const Rows<T, I>& a, int64_t size) {
   const int64_t r = size / a.block_size, threads = threads_for(a);
   auto c = Matrix<T, I>::shaped({a.rows / r, a.cols / r, size, a.base, a.block_layout});
   if (!c) return nullptr;
-  const Grouped<T, I> groups{a, r, *c};
+  const Grouped<T, I> groups{a, r};
   const Result<T, I> result{*c, threads};
   if (!result.count(groups) || result.add_up() || !c->take_entries(c->nnz(), true)) return nullptr;
   return fill_groups<T, I>(groups, *c, threads) ? nullptr : std::move(c);

@@ -45,21 +45,25 @@ int along_schedule(Handle<T, I>& h, Plan<T, I>& plan, Means<T, I>& means) {
   return OZR_SPARSE_SUCCESS;
 }
 
-// Whether the default procedure is quicker: it takes less time for each row, but longer where a row waits for the one
-// before, and for each entry, above all of a transpose.
+// Whether the default procedure is quicker. It is where the caller's rows ascend, unless most rows wait for the one
+// before: then it waits longer. Else, and for transposes of few rows or complex numbers, it takes less time for each
+// row, but longer for each entry, above all of a transpose.
 template <class T, class I, class Length>
-bool suits_default(const Means<T, I>& means, bool transposed, Length length) {
+bool suits_default(const Rows<T, I>& given, const Means<T, I>& means, bool transposed, Length length) {
   const Matrix<T, I>& a = *means.matrix;
   const bool lower = means.side == Side::lower;
   int64_t entries = 0, waiting = 0;
+  const bool gains = !transposed || (!is_complex<T> && a.rows >= 100);
+  bool ascend = true;
   for (int64_t i = 0; i < a.rows; ++i) {
+    ascend = ascend && std::is_sorted(given.col_index + given.first(i), given.col_index + given.end(i));
     const int64_t count = length(i);
     entries += count;
     if (count == 0) continue;
     const int64_t nearest = a.column(lower ? a.diagonal.lower_end[i] - 1 : a.diagonal.upper_start[i]);
     waiting += std::abs(nearest - i) == 1;
   }
-  return 2 * waiting < a.rows && (transposed ? 2 * entries < a.rows : entries < 2 * a.rows);
+  return 2 * waiting < a.rows && ((ascend && gains) || (transposed ? 2 * entries < a.rows : entries < 2 * a.rows));
 }
 
 // Row by row on one thread, where that is quicker than the default procedure.
@@ -71,7 +75,8 @@ int in_sequence(Handle<T, I>& h, const Purpose& purpose, Means<T, I>& means) {
     return means.side == Side::lower ? a.diagonal.lower_end[i] - a.first(i) : a.end(i) - a.diagonal.upper_start[i];
   };
   const bool transposed = means.matrix != h.sorted;
-  if (suits_default(means, transposed, length) || (transposed && transposing_unevens<T, I>(*h.inner, length)))
+  if (suits_default<T, I>(*h.inner, means, transposed, length) ||
+      (transposed && transposing_unevens<T, I>(*h.inner, length)))
     means = {};
   return OZR_SPARSE_SUCCESS;
 }
