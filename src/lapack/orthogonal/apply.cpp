@@ -95,6 +95,7 @@ bool worth_forming(bool left, int64_t order, int64_t k, int64_t others) {
 template <class Kind>
 bool worth_no_blocks(bool left, int64_t order, int64_t k, int64_t others) {
   if (std::max({order, k, others}) < smallest_blocked) return true;
+  if (k == 1 && order * others <= 500) return true;
   if (others > 4) return false;
   if (!left) return order <= (others <= 2 ? 32 : 24);
   return order <= (Kind::rowwise ? 64 : 256) || (others <= 2 && !Kind::rowwise);
