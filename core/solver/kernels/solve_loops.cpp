@@ -4,6 +4,8 @@
 
 #include <algorithm>
 
+#include "core/solver/kernels/corner.h"
+
 namespace ozr::solver {
 namespace {
 
@@ -47,42 +49,15 @@ OZR_HOT void subtract(const SolveBlock<T> a, const Columns<T> x, const Columns<T
   else subtract_strips<width, Transposed, false>(a, 0, x, y);
 }
 
-// A triangle of at most `Width` rows, unrolled: the ends of such short loops are never foreseen. Step i finds
-// x[i * along], and its factor for an earlier j lies at a[i * down + j * across].
-template <int Width, class T>
-[[gnu::always_inline]] inline void solve_corner(int64_t n, const T* a, int64_t down, int64_t across, bool conjugated,
-                                                bool unit, const T* inverse, T* x, int64_t along) {
-  const auto at = [&](int i, int j) {
-    return conjugated ? conjugate(a[i * down + j * across]) : a[i * down + j * across];
-  };
-  T found[Width];
-#pragma GCC unroll 8
-  for (int i = 0; i < Width; ++i) {
-    if (i == n) break;
-    T sum = x[i * along];
-    for (int j = 0; j < i; ++j) sum -= at(i, j) * found[j];
-    x[i * along] = found[i] = unit ? sum : inverse ? sum * inverse[i] : sum / at(i, i);
-  }
-}
-
 template <class T>
 OZR_HOT void solve_corners(const SolveBlock<T>& a, SolveTriangle shape, const Columns<T>& x) {
-  const int64_t along = shape.lower != shape.transposed ? 1 : -1, start = along > 0 ? 0 : a.rows - 1;
-  const int64_t down = along * (shape.transposed ? a.ld : 1), across = along * (shape.transposed ? 1 : a.ld);
-  const T* const corner = a.values + start * (a.ld + 1);
-  // Each step waits for the one before, so it had better not divide. Complex numbers gain nothing by it.
-  T inverse[strip];
-  bool inverted = !is_complex<T> && !shape.unit;
-  if (inverted) {
-#pragma GCC unroll 8
-    for (int i = 0; i < strip; ++i) {
-      if (i == a.rows) break;
-      inverted &= invert_pivot(corner[i * (down + across)], inverse[i]);
-    }
+  Corner<strip, T> corner(a, shape, shape.lower != shape.transposed);
+  // A single complex vector gains nothing by it.
+  if (!is_complex<T> || std::max(x.count, x.shared_count) > 1) (void)corner.invert(a.rows);
+  for (int64_t c = 0; c < x.count; ++c) {
+    T found[strip];
+    corner.solve(x.x + c * x.ld, found, a.rows);
   }
-  for (int64_t c = 0; c < x.count; ++c)
-    solve_corner<strip>(a.rows, corner, down, across, a.conjugated, shape.unit, inverted ? inverse : nullptr,
-                        x.x + start + c * x.ld, along);
 }
 
 // Columns are taken in the order in which each finds the entries of x that it needs still unchanged.

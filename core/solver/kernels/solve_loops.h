@@ -3,7 +3,6 @@
 
 #include <complex>
 #include <cstdint>
-#include <limits>
 
 #include "common/builds.h"
 #include "common/splits.h"
@@ -33,16 +32,6 @@ struct SolveTriangle {
 template <class T>
 Columns<T> from_row(const Columns<T>& x, int64_t row) {
   return {x.x + row, x.count, x.ld, x.shared_count};
-}
-
-// False if the inverse overflows, or comes near to it.
-template <class T>
-[[gnu::always_inline]] inline bool invert_pivot(T pivot, T& inverse) {
-  using Limits = std::numeric_limits<real_t<T>>;
-  inverse = T(1) / pivot;
-  real_t<T> size = std::abs(std::real(inverse));
-  if constexpr (is_complex<T>) size += std::abs(std::imag(inverse));
-  return size >= Limits::min() && size <= Limits::max();
 }
 
 // y -= A x

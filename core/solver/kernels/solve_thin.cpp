@@ -1,5 +1,6 @@
 #include "core/solver/kernels/solve_thin.h"
 
+#include "core/solver/kernels/corner.h"
 #include "core/solver/threaded.h"
 
 // Without long vectors the newest instruction set gains nothing.
@@ -8,55 +9,18 @@
 namespace ozr::solver {
 namespace {
 
-// A conjugated factor is applied as it is to conjugated vectors.
-template <class T>
-[[gnu::always_inline]] inline T turned(T x, bool conjugated) {
-  return conjugated ? conjugate(x) : x;
-}
-
-// The triangle at the top of a panel, whose factor of x[j] in row i lies at values[i * down + j * across].
-template <int Width, class T>
-struct Corner {
-  const T* values;
-  int64_t down, across;
-  bool unit;
-  T inverse[Width] = {};
-
-  // False if an inverse overflows, or comes near to it.
-  [[gnu::always_inline]] bool invert() {
-    if (unit) return true;
-    bool normal = true;
-#pragma GCC unroll 8
-    for (int i = 0; i < Width; ++i) normal &= invert_pivot(values[i * (down + across)], inverse[i]);
-    return normal;
-  }
-
-  // Each step waits for the one before, so none divides.
-  [[gnu::always_inline]] void solve(T (&x)[Width]) const {
-#pragma GCC unroll 8
-    for (int i = 0; i < Width; ++i) {
-#pragma GCC unroll 8
-      for (int j = 0; j < i; ++j) x[i] -= values[i * down + j * across] * x[j];
-      if (!unit) x[i] *= inverse[i];
-    }
-  }
-};
-
 template <int Width, class I, class T>
 [[gnu::always_inline]] inline bool forward_columns(const Side<I, T>& side, int64_t first, const I* rows,
                                                    const Columns<T>& all_x, const RowTargets<T>& to) {
   const bool conjugated = is_complex<T> && side.block.conjugated;
-  const int64_t ld = side.block.ld, down = side.shape.transposed ? ld : 1, across = side.shape.transposed ? 1 : ld;
-  Corner<Width, T> corner{side.block.values, down, across, side.shape.unit};
+  Corner<Width, T> corner(side.block, side.shape, true);
   if (!corner.invert()) return false;
   const int64_t count = side.below.rows, near = std::min(count, to.split - Width);
   for (int64_t c = 0; c < all_x.count; ++c) {
     T* const own = all_x.x + first + c * all_x.ld;
     if (Width > 1 && side.pivots) interchange(side.pivots, Width, own);
     T x[Width];
-    for (int j = 0; j < Width; ++j) x[j] = turned(own[j], conjugated);
-    corner.solve(x);
-    for (int j = 0; j < Width; ++j) own[j] = turned(x[j], conjugated);
+    corner.solve(own, x);
     T* target = to.near.x + c * to.near.ld;
     for (int64_t p = 0, end = near;; end = count) {
       for (; p < end; ++p) {
@@ -76,21 +40,19 @@ template <int Width, class I, class T>
 [[gnu::always_inline]] inline bool backward_columns(const Side<I, T>& side, int64_t first, const I* rows,
                                                     const Columns<T>& all_x) {
   const bool conjugated = is_complex<T> && side.block.conjugated;
-  const int64_t ld = side.block.ld, down = side.shape.transposed ? ld : 1, across = side.shape.transposed ? 1 : ld;
-  Corner<Width, T> corner{side.block.values + (Width - 1) * (ld + 1), -down, -across, side.shape.unit};
+  Corner<Width, T> corner(side.block, side.shape, false);
   if (!corner.invert()) return false;
   for (int64_t c = 0; c < all_x.count; ++c) {
     T* const column = all_x.x + c * all_x.ld;
     T* const own = column + first;
-    T x[Width];  // the last row first
-    for (int j = 0; j < Width; ++j) x[j] = turned(own[Width - 1 - j], conjugated);
+    T x[Width] = {};
     for (int64_t p = 0; p < side.below.rows; ++p) {
       const T value = turned(column[rows[p] - 1], conjugated);
 #pragma GCC unroll 8
-      for (int j = 0; j < Width; ++j) x[Width - 1 - j] -= side.below.values[p + j * side.below.ld] * value;
+      for (int j = 0; j < Width; ++j) x[j] += side.below.values[p + j * side.below.ld] * value;
     }
-    corner.solve(x);
-    for (int j = 0; j < Width; ++j) own[Width - 1 - j] = turned(x[j], conjugated);
+    for (int j = 0; j < Width; ++j) own[j] -= turned(x[j], conjugated);
+    corner.solve(own, x);
     if (Width > 1 && side.pivots) undo_interchange(side.pivots, Width, own);
   }
   return true;
