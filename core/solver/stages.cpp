@@ -28,11 +28,8 @@ int solve_by_factor(const Attempt<I, T>& attempt, const SolveCall<T>& user) {
   const T *const given = user.b, *const found = user.x;
   const bool backward = user.stage == Stage::backward;
   const Stage first = backward ? Stage::forward : user.stage;
-  if (const int error = attempt.engine->solve({user.op, first, user.nrhs, given, user.x})) return error;
-  if (!backward) {
-    fill(data, user.nrhs, user.x, [&](int64_t i, bool marked) { return marked ? found[i] : given[i]; });
-    return OZR_SOLVER_SUCCESS;
-  }
+  const int error = attempt.engine->solve({user.op, first, user.nrhs, given, user.x});
+  if (error || !backward) return error;
   Array<T> b;
   if (!b.take(data, data.order * user.nrhs)) return OZR_SOLVER_NO_MEMORY;
   fill(data, user.nrhs, b.data(), [&](int64_t i, bool marked) { return marked ? given[i] : found[i]; });
@@ -42,7 +39,7 @@ int solve_by_factor(const Attempt<I, T>& attempt, const SolveCall<T>& user) {
 template <class I, class T>
 int solve_in_twice_the_digits(const Attempt<I, T>& attempt, const SolveCall<T>& user) {
   SolverData<I>& data = attempt.data();
-  const T *const given = user.b, *const found = user.x;
+  const T* const given = user.b;
   const bool forward = user.stage == Stage::forward, backward = user.stage == Stage::backward;
   Array<T> b;
   if (!b.take(data, data.order * user.nrhs)) return OZR_SOLVER_NO_MEMORY;
@@ -54,7 +51,6 @@ int solve_in_twice_the_digits(const Attempt<I, T>& attempt, const SolveCall<T>& 
   double missed;
   if (const int error = solve_exactly(attempt.system(user.op), sought, user.nrhs, b.data(), user.x, missed))
     return error;
-  if (!backward) fill(data, user.nrhs, user.x, [&](int64_t i, bool marked) { return marked ? found[i] : given[i]; });
   const bool good = missed <= Verdict<real_t<T>>::allowed(Purpose::schur_complement, false);
   return good ? OZR_SOLVER_SUCCESS : OZR_SOLVER_POOR_SOLUTION;
 }

@@ -45,6 +45,7 @@ template <class I, class T>
 int Vectors<I, T>::begin(const Scales<I, T>& scales, const SolveCall<T>& user, SolveCall<T>& solve) {
   const Settings& s = data_.settings;
   solve = user;
+  given_ = user.b;
   result_ = user.x;
   count_ = data_.order * user.nrhs;
   if (scales || s.partial || user.b == user.x) {
@@ -72,14 +73,23 @@ int Vectors<I, T>::begin(const Scales<I, T>& scales, const SolveCall<T>& user, S
 
 template <class I, class T>
 void Vectors<I, T>::end(const Scales<I, T>& scales, const SolveCall<T>& solve) {
-  if (solve.x == result_) return;
   const Settings& s = data_.settings;
-  const Passage<I, T> others(scales, solve.op, way_of(solve.stage, is_definite(s.type), false).out, false),
+  const Way others_way = way_of(solve.stage, is_definite(s.type), false);
+  // Around a Schur complement the unmarked rows of b go on to the next stage as they are.
+  const bool hands_on = others_way.out == Meaning::right_side;
+  if (solve.x == result_ && !hands_on) return;
+  const Passage<I, T> others(scales, solve.op, others_way.out, false),
       schur(scales, solve.op, way_of(solve.stage, is_definite(s.type), true).out, false);
   const bool only_marked = s.partial && s.partial != OZR_SOLVER_MARKED_B && runs(solve.stage, Stage::backward);
   share_rows(solve.nrhs, [&](int64_t column, Range rows) {
+    const I* const marks = s.schur ? data_.row_marks.data() : nullptr;
     for (int64_t i = rows.first; i < rows.end(); ++i) {
-      const Passage<I, T>& passage = s.schur && data_.row_marks[i] ? schur : others;
+      const bool marked = marks && marks[i];
+      if (hands_on && !marked) {
+        result_[column + i] = given_[column + i];
+        continue;
+      }
+      const Passage<I, T>& passage = marked ? schur : others;
       const int64_t outer = passage.outer(i);
       if (!only_marked || data_.row_marks[outer]) result_[column + outer] = passage.changed(solve.x[column + i], outer);
     }

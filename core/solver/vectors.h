@@ -55,6 +55,7 @@ class Vectors {
   void share_rows(int64_t nrhs, Body body) const;
 
   SolverData<I>& data_;
+  const T* given_ = nullptr;
   T* result_ = nullptr;
   int64_t count_ = 0;
   Array<T> right_, solution_;
