@@ -2,6 +2,7 @@
 
 #include "common/hot_team.h"
 #include "core/solver/prepare/input.h"
+#include "core/solver/prepare/sizes.h"
 #include "core/solver/threaded.h"
 
 namespace ozr::solver {
@@ -102,9 +103,7 @@ bool is_finite(const SolverData<I>& data, const T* x, int64_t count) {
   run_hot_team(threads_for_pass(data, count / 4), [&](Team team) {
     const Range mine = block_split(count * (is_complex<T> ? 2 : 1), team.size, team.rank);
     const auto* const parts = reinterpret_cast<const real_t<T>*>(x);
-    bool bad = false;
-    for (int64_t i = mine.first; i < mine.end(); ++i) bad |= !std::isfinite(parts[i]);
-    if (bad) all = false;
+    if (!std::isfinite(largest_size(parts + mine.first, mine.count))) all = false;
   });
   return all;
 }
