@@ -49,9 +49,9 @@ struct Entry {
   bool mirrored;
 };
 // visit(first, end, entry) for each list of entries that row i of op(B) has, of which entry(k) is one. A triangle has
-// two lists a row. It needs the lists by columns.
+// two lists a row. It needs the lists by columns. A call for each row would take longer than most rows.
 template <class I, class Visit>
-void for_each_list(const SolverData<I>& data, Op op, int64_t i, Visit visit) {
+[[gnu::always_inline]] inline void for_each_list(const SolverData<I>& data, Op op, int64_t i, Visit visit) {
   const bool triangle = !data.full_storage;
   const ColumnLists<I>& lists = data.columns;
   // The diagonal entry of an upper triangle is the last of its column, and counts with the row.
