@@ -893,13 +893,13 @@ void multiply_plain_or_copied(const blas::GemmArguments<T>& g, bool in_order) {
   // write to the same lines of C, so it finishes short columns at once.
   constexpr int64_t slice = 128, slice_of_far_rows = 16;
   const int64_t column = g.m * sizeof(T);
-  const bool large = g.n <= 8 && column * g.k > 128 << 10;
+  const bool large = g.n <= 8 && column * g.k > 128 << 10, alone = platform::team_size() == 1;
   int64_t depth = deepest_small_multiply;
   if (large && !in_order && g.lda * sizeof(T) % 4096 == 0) depth = slice_of_far_rows;
-  else if (g.k > slice && column > widest_vector * (platform::team_size() > 1 ? 16 : large ? 0 : 8)) depth = slice;
+  else if (g.k > slice && column > widest_vector * (!alone ? 16 : large ? 0 : 8)) depth = slice;
   // Columns that lie 512 or 1024 bytes apart share a few places of the nearest cache.
   const int64_t step = g.lda * sizeof(T) % 2048;
-  if (!in_order && g.n > 8 && column >= 2 * widest_vector && step > 0 && step % 512 == 0)
+  if (!in_order && g.n > 8 && column > widest_vector * (alone ? 1 : 16) && step > 0 && step % 512 == 0)
     depth = std::min<int64_t>(depth, step == 1024 ? 32 : 64);
   in_slices(
       g, [](const Product<T>& p) { multiply_plain(p); }, depth);

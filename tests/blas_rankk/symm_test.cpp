@@ -92,7 +92,7 @@ TYPED_TEST(Symmetric, EveryRoadIsTakenAndRight) {
     int64_t order, vectors;
   };
   for (const Case& c :
-       {Case{"symm.whole_a", 5, 150, 150}, {"symm.bands_of_a", 5, 150, 149}, {"symm.sweep", 6, 1001, 1001}})
+       {Case{"symm.whole_a", 5, 150, 150}, {"symm.bands_of_a", 5, 200, 199}, {"symm.sweep", 6, 1001, 1001}})
     for (const auto& x : all_multiplies<T>(c.order, c.vectors, T(2))) {
       // Two of the large ones are enough.
       if (c.order > 1000 && (x.hermitian != is_complex<T> || (x.uplo == 'L') != (x.side == 'L'))) continue;
