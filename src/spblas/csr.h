@@ -79,6 +79,7 @@ class Csr : public Shape {
     for (int64_t p = 0; p < count; ++p) f(lines.first + line_of[p], indx[p] - base_, val[p]);
   }
 
+  int64_t base() const { return base_; }
   // For solves: f(stored index, value) for the entries of a line on one side of the diagonal, and that itself, null if
   // it isn't stored. False if the line doesn't ascend, which f may have found out late.
   template <bool below, class F>
