@@ -718,7 +718,11 @@ class RoadChoice {
     const bool plain_a = is(g.transa, 'N'), plain_b = is(g.transb, 'N');
     const int64_t height = m_ * size, width = n_ * size;
     if (k_ > 12) pace_ += (plain_a ? crowded(g.lda, 0.6) : 0) + (plain_b ? 0 : crowded(g.ldb, 0.4));
-    if (widest == 64 && k_ > 40 && plain_a && g.lda * size % 4096 == 2048) pace_ += 0.2;
+    // Bands of the widest vectors are so high that other multiples of 512 bytes slow them too, and the more so where
+    // columns begin within a line.
+    const bool within = reinterpret_cast<uintptr_t>(g.a) % widest_vector != 0;
+    if (widest == 64 && k_ > (within ? 40 : 64) && plain_a && g.lda * size % 4096 != 0 && g.lda * size % 512 == 0)
+      pace_ += 0.2;
     least_ = plain(m_, n_, plain_a);
     if (least_ < (plain_a && m_ >= n_ ? 80 : 40)) return;  // the others would hardly save what it takes to compare them
     if (!is_complex<T> && k_ < long_sum) {
@@ -893,14 +897,10 @@ void multiply_plain_or_copied(const blas::GemmArguments<T>& g, bool in_order) {
   // write to the same lines of C, so it finishes short columns at once.
   constexpr int64_t slice = 128, slice_of_far_rows = 16;
   const int64_t column = g.m * sizeof(T);
-  const bool large = g.n <= 8 && column * g.k > 128 << 10, alone = platform::team_size() == 1;
+  const bool large = g.n <= 8 && column * g.k > 128 << 10;
   int64_t depth = deepest_small_multiply;
   if (large && !in_order && g.lda * sizeof(T) % 4096 == 0) depth = slice_of_far_rows;
-  else if (g.k > slice && column > widest_vector * (!alone ? 16 : large ? 0 : 8)) depth = slice;
-  // Columns that lie 512 or 1024 bytes apart share a few places of the nearest cache.
-  const int64_t step = g.lda * sizeof(T) % 2048;
-  if (!in_order && g.n > 8 && column > widest_vector * (alone ? 1 : 16) && step > 0 && step % 512 == 0)
-    depth = std::min<int64_t>(depth, step == 1024 ? 32 : 64);
+  else if (g.k > slice && column > widest_vector * (platform::team_size() > 1 ? 16 : large ? 0 : 8)) depth = slice;
   in_slices(
       g, [](const Product<T>& p) { multiply_plain(p); }, depth);
 }
