@@ -122,6 +122,25 @@ TYPED_TEST(Gemm, StrictResultsDependOnNoThreadCount) {
 }
 
 // Products that are something smaller, with every letter.
+// The direct solver cuts its products by the team, and promises the same bits on any.
+TYPED_TEST(Gemm, PartsHaveTheBitsOfTheWhole) {
+  using T = TypeParam;
+  const Threads alone(1);
+  const T minus = -1, one = 1;
+  const int64_t n = 40;
+  for (const int64_t bytes : {512, 1024, 1536, 2048, 4096})  // from one column of A to the next
+    for (const int64_t k : {17, 60, 127}) {
+      const int64_t m = bytes / sizeof(T), part = m / 8;
+      const auto a = random_matrix<T>(m, k, 1), b = random_matrix<T>(k, n, 2);
+      auto whole = random_matrix<T>(m, n, 3), parts = whole;
+      entry::gemm("N", "N", &m, &n, &k, &minus, a.ptr(), &a.ld, b.ptr(), &b.ld, &one, whole.ptr(), &whole.ld);
+      for (int64_t i = 0; i < m; i += part)
+        entry::gemm("N", "N", &part, &n, &k, &minus, a.ptr() + i, &a.ld, b.ptr(), &b.ld, &one, parts.ptr() + i,
+                    &parts.ld);
+      EXPECT_TRUE(parts.data == whole.data) << bytes << ' ' << k;
+    }
+}
+
 TYPED_TEST(Gemm, DegenerateShapesAndStripes) {
   using T = TypeParam;
   const Threads threads(4);
