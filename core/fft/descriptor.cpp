@@ -136,9 +136,16 @@ bool crowds_cache_lines(const Settings& fft) {
          reals * parts * static_cast<double>(fft.lengths[0]) < least;
 }
 
+// Two or three threads gain on one line only where one would need more than its cache.
+bool leaves_cache(const Settings& fft) {
+  constexpr double cache = 8e6;  // bytes
+  const double real = fft.precision == OZR_FFT_DOUBLE ? 8 : 4, parts = fft.kind == OZR_FFT_COMPLEX ? 2 : 1;
+  const double bytes = points_of(fft) * real * parts;
+  return bytes >= (fft.placement == in_place ? 1 : 0.55) * cache;
+}
+
 // As measured, half of the calls with data that the caller has just written, which the others have to fetch. Inside one
-// transform threads exchange all data, most of all inside one line. Two threads save too little for that unless the
-// line is long.
+// transform threads exchange all data, most of all inside one line.
 bool worth_threads(const Settings& fft) {
   const int32_t threads = ozr_serv_domain_get_max_threads(OZR_DOMAIN_FFT);
   const bool batch = fft.count > 1, grid = !batch && fft.rank > 1;
@@ -146,9 +153,10 @@ bool worth_threads(const Settings& fft) {
   const double last = static_cast<double>(fft.lengths[fft.rank - 1]);
   const bool thin = grid && fft.rank > 2 && points_of(fft) < (fft.precision == OZR_FFT_SINGLE ? 64 : 16) * last;
   const bool interleaved = batch && std::abs(fft.data.distance) < std::abs(fft.data.strides[0]);
-  const double least = interleaved ? 18 : batch ? 11 : grid ? 30 : threads < 4 ? 480 : 40;
+  const double least = interleaved ? 18 : batch ? 11 : grid ? 30 : 40;
+  const bool exchanges_more = !batch && !grid && threads < 4 && !leaves_cache(fft);
   const double alone = microseconds(fft);
-  return alone >= least && !thin && !crowds_cache_lines(fft) &&
+  return alone >= least && !thin && !exchanges_more && !crowds_cache_lines(fft) &&
          core::worth_a_team(alone, threads, {.regions = batch ? 1.0 : 4.0});
 }
 
