@@ -42,13 +42,16 @@ OZR_HOT Part part_of(const double* x, int64_t n, double origin) {
   std::fill_n(least, lanes, part.minimum);
   std::fill_n(most, lanes, part.maximum);
   const int64_t even = n / lanes * lanes, used = even > 0 ? lanes : 1;
-  for (int64_t i = 0; i < even; i += lanes)
+  for (int64_t i = 0; i < even; i += lanes) {
+    // Within a team the processor hardly fetches ahead by itself.
+    for (int l = 0; l < lanes; l += 8) __builtin_prefetch(x + i + l + 512);
     for (int l = 0; l < lanes; ++l) {
       const double value = x[i + l];
       sums[l] += value - origin;
       least[l] = value < least[l] ? value : least[l];
       most[l] = value > most[l] ? value : most[l];
     }
+  }
   for (int64_t i = even; i < n; ++i) {
     sums[0] += x[i] - origin;
     least[0] = std::min(least[0], x[i]);
