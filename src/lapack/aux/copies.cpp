@@ -54,13 +54,13 @@ template <class T>
 using Cell = std::conditional_t<std::is_same_v<T, cfloat>, double, T>;
 
 template <class T>
-OZR_HOT void set_columns(bool upper, bool lower, int64_t m, int64_t n, Cell<T> outside, Cell<T> diagonal, Cell<T>* a,
-                         int64_t lda) {
+OZR_HOT void set_columns(bool upper, bool lower, int64_t m, Range columns, Cell<T> outside, Cell<T> diagonal,
+                         Cell<T>* a, int64_t lda) {
   const bool in_one = !upper && !lower && lda == m;
-  if (lower) n = std::min(m, n);
-  for (int64_t j = 0; j < n; ++j) {
+  const int64_t first = columns.first, last = lower ? std::min(m, columns.end()) : columns.end();
+  for (int64_t j = first; j < last; ++j) {
     Cell<T>* const column = a + j * lda;
-    const int64_t end = in_one ? (j == 0 ? m * n : 0) : upper ? std::min(j, m) : m;
+    const int64_t end = in_one ? (j == first ? m * columns.count : 0) : upper ? std::min(j, m) : m;
     for (int64_t i = lower ? j + 1 : 0; i < end; ++i) column[i] = outside;
     if (j < m) column[j] = diagonal;
   }
@@ -69,16 +69,18 @@ OZR_HOT void set_columns(bool upper, bool lower, int64_t m, int64_t n, Cell<T> o
 template <class T>
 void laset(ozr_letter uplo, ozr_in m, ozr_in n, const T* alpha, const T* beta, T* a, ozr_in lda) {
   if (*m <= 0 || *n <= 0) return;
-  const double bytes = static_cast<double>(*m) * *n * sizeof(T);
+  const bool upper = is(uplo, 'U'), lower = is(uplo, 'L');
+  const double bytes = static_cast<double>(*m) * *n * sizeof(T) / (upper || lower ? 2 : 1);
   const int64_t threads = threads_for(bytes / bytes_a_microsecond, {.late = 3});
-  if (threads <= 1) {
-    return set_columns<T>(is(uplo, 'U'), is(uplo, 'L'), *m, *n, std::bit_cast<Cell<T>>(*alpha),
-                          std::bit_cast<Cell<T>>(*beta), reinterpret_cast<Cell<T>*>(a), *lda);
-  }
+  const auto set = [&](Range columns) {
+    set_columns<T>(upper, lower, *m, columns, std::bit_cast<Cell<T>>(*alpha), std::bit_cast<Cell<T>>(*beta),
+                   reinterpret_cast<Cell<T>*>(a), *lda);
+  };
+  if (threads <= 1) return set({0, *n});
   OZR_ROAD("lapack.laset.columns");
-  on_columns(uplo, *m, *n, threads, [&](int64_t j, Range rows) {
-    std::fill_n(a + j * *lda + rows.first, rows.count, *alpha);
-    if (j < *m) a[j * *lda + j] = *beta;
+  run_team(threads, [&](Team team) {
+    if (upper || lower) on_triangle_columns(lower ? std::min(*m, *n) : *n, team, [&](int64_t j) { set({j, 1}); });
+    else set(block_split(*n, team.size, team.rank));
   });
 }
 
