@@ -121,8 +121,11 @@ int64_t threads_for_columns(const Matrix& a, int64_t columns, int64_t pieces, bo
   if (worth <= 1) return 1;
   core::TeamCost cost = product_cost;
   cost.late += same_lines;
-  return core::useful_threads(std::min(threads_for_rows(pieces), worth), microseconds_alone<T>(a, columns, by_rows),
-                              cost);
+  const int64_t threads =
+      core::useful_threads(std::min(threads_for_rows(pieces), worth), microseconds_alone<T>(a, columns, by_rows), cost);
+  // Two columns of long rows take as long as four, which fill a vector.
+  const bool as_long = !by_rows && columns <= 4 && 2 * threads >= columns && threads < columns;
+  return as_long && a.stored() > 8 * a.lines() && ozr_serv_get_dynamic() ? 1 : threads;
 }
 
 // A solve starts a team for more than 500 right-hand sides a thread.

@@ -337,7 +337,18 @@ void multiply(Code code, const Matrix& a, T alpha, View<const T, by_rows> x, T b
   const auto loops_for = [](int64_t some) { return by_rows ? 1 : (some + 3) / 4; };
   if constexpr (Matrix::line_is_row)
     if (plan.rows_apart()) {
-      const int64_t threads = threads_for_lines<T>(a, columns, 8000, by_rows);
+      int64_t threads = threads_for_lines<T>(a, columns, 8000, by_rows);
+      const int64_t x_rows = plan.square ? a.order() : a.columns();
+      bool by_copies = false;
+      if constexpr (!by_rows && Matrix::dense_by_rows)
+        if (code.type != 'd') {
+          // One thread with copies is sooner done than two or three, unless each of these reads mostly its own part.
+          if (!is_complex<T> && threads > 1 && threads < 4 && ozr_serv_get_dynamic() &&
+              gains_by_copies(plan, a.stored(), columns, 5 * x_rows) &&
+              !seldom_crosses(a, a.cut(threads, threads / 2), block_split(x_rows, threads, threads / 2)))
+            threads = 1;
+          by_copies = gains_by_rows(plan, a, columns, x_rows, threads);
+        }
       const bool alone =
           threads > 1 && core::done_before_others_wake(threads, microseconds_alone<T>(a, columns, by_rows));
       const int64_t awake = alone ? 1 : threads;
@@ -348,8 +359,7 @@ void multiply(Code code, const Matrix& a, T alpha, View<const T, by_rows> x, T b
       };
       bool done = false;
       if constexpr (!by_rows && Matrix::dense_by_rows)
-        if (const int64_t x_rows = plan.square ? a.order() : a.columns();
-            code.type != 'd' && gains_by_rows(plan, a, columns, x_rows, threads))
+        if (by_copies)
           if (const CopiesByRows<T> copies(columns, x_rows, threads * CopiesByRows<T>::few_rows); copies) {
             run_hot_team(awake, [&](Team team) {
               product_by_rows<true>(team, copies, look(), a, all, x, x_rows, y, a.lines());
