@@ -9,6 +9,7 @@
 #include "common/vectors.h"
 #include "core/service/call_report.h"
 #include "core/service/regions.h"
+#include "core/service/waking.h"
 #include "ozr/data.h"
 #include "ozr/threaders.h"
 
@@ -182,7 +183,9 @@ extern "C" int64_t ozr_df_dinterpolate(int64_t n, const double* x, const double*
   const int64_t threads = ozr_df_serv_threader_get_num_threads_limit();
   const int64_t busy = std::clamp<int64_t>(count / fewest, 1, std::max<int64_t>(threads, 1));
   // These or one: the loop ends all others, and whoever needs them next has to start them again.
-  const int64_t pieces = ozr::core::worth_a_team(a_site * static_cast<double>(count), busy) ? busy : 1;
+  const double alone = a_site * static_cast<double>(count);
+  const bool shared = ozr::core::worth_a_team(alone, busy) && !ozr::core::done_before_others_wake(busy, alone);
+  const int64_t pieces = shared ? busy : 1;
   Interpolation job{n, x, y, count, sites, values, outside, 0, pieces};
   ozr_df_serv_threader_for_ordered(pieces, pieces, &job, one_piece);
   return job.found;

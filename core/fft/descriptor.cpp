@@ -12,6 +12,7 @@
 #include "core/fft/small.h"
 #include "core/fft/threaded.h"
 #include "core/service/regions.h"
+#include "core/service/waking.h"
 #include "ozr/fft.h"
 #include "ozr/serv.h"
 
@@ -39,6 +40,7 @@ struct Settings {
 struct ozr_fft : ozr::fft::Settings {
   ozr::fft::dft_node *forward = nullptr, *backward = nullptr;        // may be one
   ozr::fft::SmallTransform small_forward = {}, small_backward = {};  // empty for large ones
+  double alone = 0;                                                  // microseconds that one thread takes
 
   void forget() {
     if (backward != forward) ozr::fft::free_node(backward);
@@ -243,6 +245,8 @@ int32_t compute(const ozr_fft* fft, const void* from, void* to, bool backward) {
   if (!node) return OZR_FFT_NOT_COMMITTED;
   if ((from == to) != (fft->placement == in_place)) return OZR_FFT_INVALID_VALUE;
   if (const SmallTransform& small = backward ? fft->small_backward : fft->small_forward) return small(from, to);
+  const bool by_team = fft->kind != OZR_FFT_COMPLEX && fft->rank == 2;  // the results may depend on it
+  const core::AloneAfterPause alone(by_team ? 1 : node->thread_limit, fft->alone);
   return fft->precision == OZR_FFT_DOUBLE ? compute<double>(*fft, node, from, to, backward)
                                           : compute<float>(*fft, node, from, to, backward);
 }
@@ -320,6 +324,7 @@ extern "C" int32_t ozr_fft_commit(ozr_fft* fft) {
   if (status != OZR_FFT_SUCCESS) fft->forget();
   else if (one_chain) fft->backward = fft->forward;
   if (status == OZR_FFT_SUCCESS) {
+    fft->alone = microseconds(full);
     fft->small_forward = SmallTransform::of(fft->forward, fft->kind, false);
     fft->small_backward = SmallTransform::of(fft->backward, fft->kind, true);
   }

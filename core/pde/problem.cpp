@@ -4,7 +4,9 @@
 #include <new>
 
 #include "core/pde/solver.h"
+#include "core/service/waking.h"
 #include "ozr/pde.h"
+#include "ozr/serv.h"
 
 struct ozr_pde {
   ozr::pde::Problem problem;
@@ -14,19 +16,23 @@ struct ozr_pde {
 namespace ozr::pde {
 namespace {
 
+double points(const Problem& p) {
+  double all = 1;
+  for (int d = 0; d < p.rank; ++d) all *= static_cast<double>(p.n[d]) + 1;
+  return all;
+}
+
 bool valid(const Problem& p) {
   if (p.precision != OZR_PDE_SINGLE && p.precision != OZR_PDE_DOUBLE) return false;
   constexpr double most_points = 0x1p56;  // more than any memory holds; sizes in bytes stay far from overflow
-  double points = 1;
   for (int d = 0; d < p.rank; ++d) {
-    points *= static_cast<double>(p.n[d]) + 1;
     for (const End end : p.ends[d])
       if (end != End::dirichlet && end != End::neumann && end != End::periodic) return false;
     if ((p.ends[d][0] == End::periodic) != (p.ends[d][1] == End::periodic)) return false;
     if (p.n[d] < 2 || (p.periodic(d) && p.n[d] % 2 != 0)) return false;
     if (!(p.lower[d] < p.upper[d]) || !std::isfinite(p.upper[d] - p.lower[d])) return false;
   }
-  return points <= most_points;
+  return points(p) <= most_points;
 }
 
 int32_t create(ozr_pde** pde, const Problem& problem) {
@@ -113,5 +119,8 @@ extern "C" int32_t ozr_pde_commit(ozr_pde* pde) {
 
 extern "C" int32_t ozr_pde_solve(const ozr_pde* pde, void* grid, const void* const* sides) {
   if (!pde || !grid) return OZR_PDE_NULL_ADDRESS;
-  return pde->solver ? pde->solver->solve(grid, sides) : OZR_PDE_NOT_COMMITTED;
+  if (!pde->solver) return OZR_PDE_NOT_COMMITTED;
+  constexpr double a_point = 5.5e-3;  // microseconds, as measured
+  const ozr::core::AloneAfterPause alone(ozr_serv_get_max_threads(), a_point * points(pde->problem));
+  return pde->solver->solve(grid, sides);
 }

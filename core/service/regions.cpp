@@ -279,6 +279,8 @@ bool worth_a_team(double microseconds, int64_t threads, TeamCost cost) {
   return threads > 1 && (takes_all_threads() || time_on(threads, microseconds, cost) < microseconds);
 }
 
+static constinit thread_local bool alone_now = false;
+
 bool done_before_others_wake(int64_t threads, double microseconds) {
   struct Alone {
     int64_t last = 0;  // when the caller last went on alone
@@ -286,13 +288,21 @@ bool done_before_others_wake(int64_t threads, double microseconds) {
   };
   static constinit thread_local Alone alone;
   constexpr int64_t nap = 6'000'000;  // nanoseconds; as measured, the runtime's threads lie down between 5 and 10 ms
+  // As measured: the system wakes one after the other, and often two on one processor, which then have to part.
+  const double awake = 110 + 25 * static_cast<double>(threads);
   if (threads <= 1 || !platform::threads_doze_off() || !teams_may_vary()) return false;
+  if (alone_now) return true;
   const int64_t now = time_of(CLOCK_MONOTONIC);
   if (now - platform::last_region() < nap) return false;
   if (now - std::exchange(alone.last, now) >= nap) alone.time = 0;
   alone.time += microseconds;
-  return alone.time < waking_time(threads);
+  return alone.time < awake;
 }
+
+AloneAfterPause::AloneAfterPause(int64_t threads, double microseconds)
+    : before_(std::exchange(alone_now, alone_now || done_before_others_wake(threads, microseconds))) {}
+AloneAfterPause::~AloneAfterPause() { alone_now = before_; }
+bool stays_alone() { return alone_now; }
 
 }  // namespace ozr::core
 
@@ -306,6 +316,7 @@ std::atomic<int32_t>* ozr_core_whole_teams() {
 void ozr_core_region(int wanted, ozr::platform::Region kind, ozr::platform::RegionBody body, void* context) {
   using namespace ozr::core;
   using ozr::platform::Region;
+  if (alone_now && kind != Region::exact) return body(context, 0, 1);
   const int64_t now = time_of(CLOCK_MONOTONIC_COARSE);
   if (kind != Region::exact && teams_may_vary()) return caller.open(now, wanted, kind == Region::roomy, body, context);
   const bool roomy = kind != Region::visible && !ozr::platform::in_active_region();

@@ -3,6 +3,8 @@
 
 #include <cstdint>
 
+#include "common/callback.h"
+#include "common/team.h"
 #include "ozr/types.h"
 
 namespace ozr::core {
@@ -14,5 +16,26 @@ double waking_time(int64_t threads, double regions = 1);
 // awake, and had better go on alone; a loop of such calls wakes them once it would have been worth it. For results that
 // don't depend on the team, as the answer does on the time.
 OZR_API bool done_before_others_wake(int64_t threads, double microseconds);
+
+// If so, this thread runs all regions alone while this lives: for calls of which run_ranks deals out all that depends
+// on the team.
+class OZR_API AloneAfterPause {
+ public:
+  AloneAfterPause(int64_t threads, double microseconds);
+  ~AloneAfterPause();
+  AloneAfterPause(const AloneAfterPause&) = delete;
+
+ private:
+  bool before_;
+};
+OZR_API bool stays_alone();
+
+// run_team for threads that never meet. Whoever stays alone does the pieces of all ranks one after the other, as their
+// ends may tell how results are rounded.
+inline void run_ranks(int64_t wanted, Callback<void(Team)> body) {
+  if (!stays_alone()) run_team(wanted, body);
+  else
+    for (int rank = 0; rank < wanted; ++rank) body(Team{rank, static_cast<int>(wanted)});
+}
 
 }  // namespace ozr::core

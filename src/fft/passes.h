@@ -11,6 +11,7 @@
 #include "common/team.h"
 #include "common/vectors.h"
 #include "core/fft/node.h"
+#include "core/service/waking.h"
 #include "fft/memory.h"
 #include "ozr/serv.h"
 
@@ -89,7 +90,7 @@ template <class Deal, class Kernel>
 int32_t deal_to_team(const dft_node* node, int64_t threads, void* work, Deal deal, Kernel kernel) {
   SharedStatus status;
   CallersBuffer callers{work};
-  run_team(threads, [&](Team team) {
+  core::run_ranks(threads, [&](Team team) {
     ThreadBuffer buffer(node->thread_work_bytes, team, callers);
     status.add(run_piece(deal(team), buffer, kernel));
   });

@@ -4,6 +4,7 @@
 
 #include <cstdlib>
 #include <functional>
+#include <numeric>
 #include <string_view>
 #include <vector>
 
@@ -11,6 +12,10 @@
 #include "core/service/regions.h"
 #include "core/service/waking.h"
 #include "ozr/blas.h"
+#include "ozr/data.h"
+#include "ozr/fft.h"
+#include "ozr/lapack.h"
+#include "ozr/pde.h"
 #include "ozr/sparse.h"
 
 namespace ozr::core {
@@ -30,15 +35,42 @@ TEST(AfterPause, ResultsOfShortCallsAreTheSame) {
   for (int32_t k = 0; k < entries; ++k) value[k] = a[k % rows];
   ozr_sparse_matrix_i4* sparse;
   ozr_sparse_d_create_csr_i4(&sparse, 0, rows, rows, start.data(), start.data() + 1, column.data(), value.data());
+  std::vector<double> sites(n);
+  std::iota(sites.begin(), sites.end(), 0.0);
+  constexpr int64_t order = 120, grid[] = {110, 100}, intervals[] = {n - 1, n - 1};
+  constexpr double lower[] = {0, 0}, upper[] = {1, 1};
+  ozr_fft* fft;
+  ozr_fft_create(&fft, OZR_FFT_COMPLEX, OZR_FFT_DOUBLE, 2, grid);
+  ozr_fft_commit(fft);
+  ozr_pde* pde;
+  ozr_pde_create(&pde, OZR_PDE_DOUBLE, 2, intervals, lower, upper, "dddd");
+  ozr_pde_commit(pde);
   struct Case {
     const char* name;
     std::function<void(Result&)> call;
   };
   const Case cases[] = {
       {"gemm",
-       [&](Result& c) { ozr_blas_dgemm("N", "T", &n, &n, &n, &half, a.data(), &n, a.data(), &n, &one, c.data(), &n); }},
-      {"syrk", [&](Result& c) { ozr_blas_dsyrk("L", "N", &n, &n, &half, a.data(), &n, &one, c.data(), &n); }},
-      {"trsm", [&](Result& c) { ozr_blas_dtrsm("L", "L", "N", "N", &n, &n, &half, a.data(), &n, c.data(), &n); }},
+       [&](Result& c) {
+         ozr_blas_dgemm("N", "T", &order, &order, &order, &half, a.data(), &n, a.data(), &n, &one, c.data(), &n);
+       }},
+      {"syrk", [&](Result& c) { ozr_blas_dsyrk("L", "N", &order, &order, &half, a.data(), &n, &one, c.data(), &n); }},
+      {"symm",
+       [&](Result& c) {
+         ozr_blas_dsymm("L", "L", &order, &order, &half, a.data(), &n, a.data(), &n, &one, c.data(), &n);
+       }},
+      {"solve",
+       [&](Result& c) {
+         int64_t info;
+         ozr_lapack_dpotrs("L", &order, &n, a.data(), &n, c.data(), &n, &info);
+       }},
+      {"interpolate",
+       [&](Result& c) { ozr_df_dinterpolate(n, sites.data(), a.data(), n * n, a.data(), c.data(), nullptr); }},
+      {"convolve", [&](Result& c) { ozr_conv_dconvolve(n * n - 49, a.data(), 50, a.data(), c.data()); }},
+      {"Fourier grid", [&](Result& c) { ozr_fft_forward(fft, c.data(), c.data()); }},
+      {"Poisson", [&](Result& c) { ozr_pde_solve(pde, c.data(), nullptr); }},
+      {"trsm",
+       [&](Result& c) { ozr_blas_dtrsm("L", "L", "N", "N", &order, &order, &half, a.data(), &n, c.data(), &n); }},
       {"sparse", [&](Result& c) {
          ozr_sparse_d_mv_i4(OZR_SPARSE_PLAIN, 1, sparse, {OZR_SPARSE_GENERAL, OZR_SPARSE_FULL, OZR_SPARSE_NON_UNIT},
                             a.data(), 1, c.data());
@@ -57,6 +89,8 @@ TEST(AfterPause, ResultsOfShortCallsAreTheSame) {
   }
   *ozr_core_whole_teams() = kept;
   ozr_sparse_destroy_i4(sparse);
+  ozr_fft_free(fft);
+  ozr_pde_free(pde);
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 
 #include "common/builds.h"
 #include "common/vectors.h"
+#include "core/blas/small_multiply.h"
 #include "core/service/data_rates.h"
 #include "core/service/regions.h"
 #include "core/service/waking.h"
@@ -37,8 +38,7 @@ int64_t threads_for_operations(double operations) {
 
 // One thread, while the others sleep, for products whose sums are short: it adds them up in the same order as a team.
 inline int64_t awake_threads(int64_t threads, int64_t longest_sum, double microseconds) {
-  constexpr int64_t whole = 160;  // longer ones can be cut at other places
-  if (threads <= 1 || longest_sum > whole) return threads;
+  if (threads <= 1 || longest_sum > core::most_in_order) return threads;
   return core::done_before_others_wake(threads, microseconds) ? 1 : threads;
 }
 

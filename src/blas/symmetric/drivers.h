@@ -5,13 +5,14 @@
 #include "common/road.h"
 #include "common/team.h"
 #include "core/blas/kernels.h"
+#include "core/service/waking.h"
 
 namespace ozr::blas {
 
 // One region. Threads take vectors of B and C, which need all of A; or, when there are too few of them, bands of A.
 template <class T>
 void omp_driver_leaf(const SymmetricCall<T>& call) {
-  run_team(call.opts->domain_threads, [&](Team team) {
+  core::run_ranks(call.opts->domain_threads, [&](Team team) {
     const auto info = kernel_info(call.ctxt, call.a, call.b, call.c, *call.opts);
     const auto multiply = [&](const SymmetricCall<T>& x) {
       if (call.opts->strict) info.whole(&x.ctxt, &x.a, &x.b, &x.c, nullptr, &info);

@@ -7,19 +7,25 @@
 namespace ozr::blas {
 namespace {
 
+struct Useful {
+  int64_t threads = 1;
+  double alone = 0;  // microseconds that one takes
+};
+
 // One thread mirrors A and multiplies: from the left, and for a single row of C, it reads A by rows.
 template <class T>
-int64_t useful_threads(bool left, int64_t order, int64_t vectors, const T* a, int64_t lda, const T* b, int64_t ldb,
-                       T* c, int64_t ldc) {
+Useful useful_threads(bool left, int64_t order, int64_t vectors, const T* a, int64_t lda, const T* b, int64_t ldb, T* c,
+                      int64_t ldc) {
   constexpr double an_element = 6e-5;
   const GemmArguments<T> product =
       left ? GemmArguments<T>{"T", "N", order, vectors, order, T(1), a, lda, b, ldb, T(0), c, ldc}
            : GemmArguments<T>{"N", "N", vectors, order, order, T(1), b, ldb, a, lda, T(0), c, ldc};
-  if (is_soon_done(product)) return 1;
-  const double whole = core::time_of_product(product);
+  if (is_soon_done(product)) return {};
+  double alone = core::time_of_product(product);
   // A single vector needs no mirrored A, and a real one half of the time.
-  if (vectors == 1) return threads_for_product(product, is_complex<T> ? whole : 0.5 * whole);
-  return threads_for_product(product, whole + an_element * static_cast<double>(order * order));
+  if (vectors > 1) alone += an_element * static_cast<double>(order * order);
+  else if (!is_complex<T>) alone *= 0.5;
+  return {threads_for_product(product, alone), alone};
 }
 
 template <Operation operation, class T>
@@ -32,7 +38,8 @@ void symm(ozr_letter side, ozr_letter uplo, ozr_in m, ozr_in n, const T* alpha, 
   };
   const bool interface2 = ozr_blas_get_kernel_api_version() == 2, strict = cbwr::strict();
   const int64_t order = is(side, 'L') ? *m : *n;
-  const int64_t useful = useful_threads<T>(is(side, 'L') || *m == 1, order, *m * *n / order, a, *lda, b, *ldb, c, *ldc);
+  const auto [useful, alone] =
+      useful_threads<T>(is(side, 'L') || *m == 1, order, *m * *n / order, a, *lda, b, *ldb, c, *ldc);
   // Strict results come from one kernel, whatever the number of threads.
   if (useful <= 1 && interface2 && !strict) return serially();
   const auto ctxt = call_ctxt(operation, side, uplo, nullptr, nullptr, nullptr, *alpha, *beta);
@@ -47,7 +54,11 @@ void symm(ozr_letter side, ozr_letter uplo, ozr_in m, ozr_in n, const T* alpha, 
   opts.strict = strict;
   opts.domain_threads = static_cast<int32_t>(useful);
   if (!opts.strict && opts.cpu_class == cpu::many_core && *m >= 1000 && *n > 1000) omp_driver_iterative(call);
-  else omp_driver_leaf(call);
+  else {
+    // Longer sums can be added up in another order.
+    const core::AloneAfterPause pause(order <= core::most_in_order ? useful : 1, alone);
+    omp_driver_leaf(call);
+  }
 }
 
 }  // namespace

@@ -2,9 +2,11 @@
 // serial kernel on its own columns of B.
 #include <tuple>
 
+#include "core/blas/small_multiply.h"
 #include "core/lapack/threads.h"
 #include "core/lapack/unpivoted_tridiagonal.h"
 #include "core/service/data_rates.h"
+#include "core/service/waking.h"
 #include "lapack/solve/dividing.h"
 #include "lapack/support.h"
 
@@ -37,8 +39,9 @@ void solve(A... arguments) {
   width = std::min(width, 2 * n);
   const double order = static_cast<double>(n), elements = order * static_cast<double>(width);
   const double shared = factor == band ? 0 : 0.2;  // in a band each step waits for the last one, not for memory
-  const int64_t threads = threads_for(microseconds<T>(factor, width, order * nrhs),
-                                      {.late = core::time_to_spread(elements * sizeof(T))}, nrhs / least, shared);
+  const double alone = microseconds<T>(factor, width, order * nrhs);
+  const int64_t threads =
+      threads_for(alone, {.late = core::time_to_spread(elements * sizeof(T))}, nrhs / least, shared);
   if (threads <= 1) return serial(arguments...);
 
   const auto on_columns = [&](int64_t first, int64_t count, int64_t* own_info) {
@@ -51,7 +54,9 @@ void solve(A... arguments) {
   on_columns(0, 0, info);  // with nothing to solve, the kernel checks the arguments and the diagonal
   if (*info != 0) return;
   OZR_ROAD("lapack.solve.columns");
-  run_team(threads, [&](Team team) {
+  // Longer sums can be added up in another order.
+  const core::AloneAfterPause pause(factor == band || n <= core::most_in_order ? threads : 1, alone);
+  core::run_ranks(threads, [&](Team team) {
     const Range r = block_split(nrhs, team.size, team.rank);
     int64_t own_info = 0;
     if (!r.empty()) on_columns(r.first, r.count, &own_info);
