@@ -49,6 +49,20 @@ class Csr : public Shape {
     if (p < end) f(indx_[p] - base_, val_[p]);
   }
 
+  // For loops that write all over memory: calls f(stored index, value). Among their misses the processor no longer
+  // sees that the entries lie in a row, so every line of them is asked for.
+  template <class F>
+  void stored_entries(int64_t line, F f) const {
+    const int64_t end = pntre_[line];
+    int64_t p = pntrb_[line];
+    for (; p + 4 <= end; p += 4) {
+      __builtin_prefetch(val_ + p + ahead);
+      __builtin_prefetch(indx_ + p + ahead);
+      f(indx_[p], val_[p]), f(indx_[p + 1], val_[p + 1]), f(indx_[p + 2], val_[p + 2]), f(indx_[p + 3], val_[p + 3]);
+    }
+    for (; p < end; ++p) f(indx_[p], val_[p]);
+  }
+
   // Whether lines are short and of many lengths, more than each of so many threads can learn.
   bool is_ragged(int64_t threads, int64_t loops) const {
     constexpr int64_t learned = 56000, most_entries = 3;  // lines and entries, as each decides on a jump

@@ -436,8 +436,30 @@ template <bool below, bool in_pieces, class T, class Matrix, class All>
   }
 }
 
-// Bytes of a result that stays near.
+// One vector times the transpose of whole rows, where the result lies in one piece. How many misses are under way at
+// once depends on every instruction of this loop, so y is moved by the base of the indices instead of each of them.
+template <class T, class Matrix>
+[[gnu::noinline]] void spread_rows(const Plan<T> plan, const Matrix a, Range lines, const T* x, T* y) {
+  T* const to = y - a.base();
+  for (int64_t i = lines.first; i < lines.end(); ++i) {
+    const T spread = plan.mirrored_factor * x[i];
+    const auto entry = [&](int64_t index, T v) __attribute__((always_inline)) {
+      to[index] += plan.conjugate_mirrored(v) * spread;
+    };
+    a.stored_entries(i, entry);
+  }
+}
+
+// Bytes of a result that stays near: it has no such misses.
 inline constexpr int64_t near_result = 2 << 20;
+
+template <class T, class Matrix, class Width, class X, class Y>
+void product_transposed(const Plan<T>& plan, const Matrix& a, Range lines, Width width, X x, const Y& y) {
+  constexpr bool one_vector = Width::most == 1 && std::is_same_v<Y, View<T, false>>;
+  if constexpr (one_vector && requires { a.base(); })
+    if (a.columns() * static_cast<int64_t>(sizeof(T)) > near_result) return spread_rows(plan, a, lines, x.data, y.data);
+  choose_loop<false, true, true>(plan, a, lines, width, x, y);
+}
 
 template <class Matrix>
 concept HasBlocks = requires(const Matrix& a) {
@@ -458,7 +480,7 @@ void product(const Plan<T>& plan, const Matrix& a, Range lines, Width width, X x
       return run_ragged_loop<apart>(plan, a, lines, width, x, y);
   if (plan.whole) {  // testing each entry would cost up to a quarter
     if constexpr (apart) return choose_loop<true, false, true>(plan, a, lines, width, x, y);
-    else return choose_loop<false, true, true>(plan, a, lines, width, x, y);
+    else return product_transposed(plan, a, lines, width, x, y);
   }
   if constexpr (apart) choose_loop<true, false, false>(plan, a, lines, width, x, y);
   else if (plan.own) choose_loop<true, true, false>(plan, a, lines, width, x, y);
