@@ -23,6 +23,7 @@ namespace ozr::in_vectors {
 #define DECLARE(R, name, end, ...) [[gnu::simd("notinbranch"), gnu::const]] R name(__VA_ARGS__) noexcept asm(#name end);
 DECLARE(float, log, "f", float)
 DECLARE(double, log, "", double)
+DECLARE(double, exp, "", double)
 DECLARE(double, sin, "", double)
 DECLARE(double, cos, "", double)
 DECLARE(float, pow, "f", float, float)
@@ -121,17 +122,26 @@ struct log {
   }
   template <class R>
   static void plainly(std::complex<R> a, std::complex<R>& r) {
-    const double x = a.real(), y = a.imag();
-    const Sum size = square_of_size<R>(std::max(std::abs(x), std::abs(y)), std::min(std::abs(x), std::abs(y)));
-    r = {static_cast<R>(0.5 * (in_vectors::log(size.sum) + size.rest / size.sum)),
-         static_cast<R>(in_vectors::atan2(y, x))};
+    const Sum square = square_of_size(a);
+    r = {static_cast<R>(half_of_logarithm(square)), static_cast<R>(in_vectors::atan2(double{a.imag()}, a.real()))};
   }
 
- private:
   // Near 1 the logarithm needs digits of the square that one number doesn't hold.
   struct Sum {
     double sum, rest;
   };
+  static double half_of_logarithm(Sum a) { return 0.5 * (in_vectors::log(a.sum) + a.rest / a.sum); }
+  template <class R>
+  static Sum square_of_size(std::complex<R> a) {
+    const double x = std::abs(a.real()), y = std::abs(a.imag()), larger = std::max(x, y), smaller = std::min(x, y);
+    if constexpr (sizeof(R) == 4) return ordered_sum(larger * larger, smaller * smaller);
+    const Sum first = square(larger), second = square(smaller);
+    const Sum high = ordered_sum(first.sum, second.sum), low = sum_of(first.rest, second.rest);
+    const Sum rest = sum_of(high.rest, low.sum), all = ordered_sum(high.sum, rest.sum);
+    return {all.sum, all.rest + (rest.rest + low.rest)};
+  }
+
+ private:
   static Sum ordered_sum(double larger, double smaller) {
     const double sum = larger + smaller;
     return {sum, smaller - (sum - larger)};
@@ -143,13 +153,6 @@ struct log {
   static Sum square(double a) {
     const double shifted = a * 0x8000001p0, upper = shifted - (shifted - a), lower = a - upper, high = a * a;
     return {high, ((upper * upper - high) + 2 * upper * lower) + lower * lower};
-  }
-  template <class R>
-  static Sum square_of_size(double larger, double smaller) {
-    if constexpr (sizeof(R) == 4) return ordered_sum(larger * larger, smaller * smaller);
-    const Sum a = square(larger), b = square(smaller), high = ordered_sum(a.sum, b.sum), low = sum_of(a.rest, b.rest);
-    const Sum rest = sum_of(high.rest, low.sum), all = ordered_sum(high.sum, rest.sum);
-    return {all.sum, all.rest + (rest.rest + low.rest)};
   }
 };
 struct multiply {
@@ -216,7 +219,7 @@ struct waves {
 struct power {
   static constexpr float nanoseconds = 3;
   template <class T>
-  static constexpr bool one_by_one = ozr::is_complex<T>;
+  static constexpr bool judged_by_results = ozr::is_complex<T>;
   template <class T>
   static void on(const T& a, T exponent, T& r) {
     if constexpr (!ozr::is_complex<T>) {
@@ -228,8 +231,6 @@ struct power {
     } else if (a == T(0) && !(exponent.real() > 0)) {
       report(exponent.real() < 0 ? pole : outside_domain, &a);
     }
-    if constexpr (ozr::is_complex<T>)
-      if (exponent == T(0.5)) return void(r = std::sqrt(a));
     // A large power has a large logarithm, whose angle would keep few digits in single precision.
     using Precise = std::conditional_t<std::is_same_v<T, std::complex<float>>, std::complex<double>, T>;
     if constexpr (std::is_same_v<T, std::complex<double>>)
@@ -250,6 +251,27 @@ struct power {
     const R result = power * (size == 0 ? 0 : 1);  // a choice between results would become a branch
     r = std::bit_cast<R>(std::bit_cast<Bits>(result) | (std::bit_cast<Bits>(a) & sign));
   }
+  template <class R>
+  static bool special(std::complex<R> a, std::complex<R>, std::complex<R> r) {
+    constexpr R most = std::numeric_limits<R>::max();
+    return log::special(a, r) | !((std::abs(r.real()) <= most) & (std::abs(r.imag()) <= most));
+  }
+  template <class R>
+  static void plainly(std::complex<R> a, std::complex<R> exponent, std::complex<R>& r) {
+    const double real = exponent.real(), imaginary = exponent.imag();
+    const log::Sum square = log::square_of_size(a);
+    const double logarithm = log::half_of_logarithm(square), angle = in_vectors::atan2(double{a.imag()}, a.real());
+    const double turned = real * angle + imaginary * logarithm;
+    double size;  // which the logarithm alone would give only the digits that single precision needs
+    if constexpr (sizeof(R) == 4) {
+      size = in_vectors::exp(real * logarithm - imaginary * angle);
+    } else {
+      const double half = real / 2;
+      size = in_vectors::pow(square.sum, half) * (1 + half * (square.rest / square.sum)) *
+             in_vectors::exp(-imaginary * angle);
+    }
+    r = {static_cast<R>(size * in_vectors::cos(turned)), static_cast<R>(size * in_vectors::sin(turned))};
+  }
 
  private:
   // In double precision the size goes its own way, except near 1, where the logarithm is short and has more digits.
@@ -260,6 +282,14 @@ struct power {
     if (!std::isfinite(result)) return false;
     r = std::polar(result, exponent * std::arg(a));
     return true;
+  }
+};
+struct complex_root : power {
+  template <class T>
+  static constexpr bool one_by_one = true;
+  template <class T>
+  static void on(const T& a, T, T& r) {
+    r = std::sqrt(a);
   }
 };
 // Common powers, which plain arithmetic gives.
@@ -342,6 +372,108 @@ template <class Operation, class... A>
   arguments.call_on_element(i, [](auto&&... elements) { Operation::on(elements...); });
 }
 
+template <class V>
+constexpr int lanes = sizeof(V) / sizeof(std::declval<V>()[0]);
+template <bool upper, class V>
+OZR_INLINE auto half(V v) {
+  return [&]<int... l>(std::integer_sequence<int, l...>) {
+    return __builtin_shufflevector(v, v, (l + upper * lanes<V> / 2)...);
+  }
+  (std::make_integer_sequence<int, lanes<V> / 2>{});
+}
+template <class V>
+OZR_INLINE auto joined(V lower, V upper) {
+  return [&]<int... l>(std::integer_sequence<int, l...>) { return __builtin_shufflevector(lower, upper, l...); }
+  (std::make_integer_sequence<int, 2 * lanes<V>>{});
+}
+
+constexpr int any = 0, few = -1;
+
+// So many elements of one vector as a register holds, or a `few` that don't fill it. The increment is known to be 1 or
+// 2, or it can be `any`.
+template <int bytes, int known, class T>
+struct Elements {
+  using R = ozr::real_t<std::remove_const_t<T>>;
+  using Vector = ozr::simd::Vector<R, bytes>;
+  static constexpr int count = bytes / sizeof(T), parts = sizeof(T) / sizeof(R);
+
+  T* first;
+  int64_t increment;
+  int32_t present = count;
+
+  OZR_INLINE Vector load(int k) const { return at(k).load(); }
+  OZR_INLINE void store(int k, Vector v) const { at(k).store(v); }
+
+ private:
+  template <int, int, class>
+  friend struct Elements;
+  using Piece = std::conditional_t<sizeof(T) == 4, float, double>;  // an element, moved at once
+  using Pieces = ozr::simd::Vector<Piece, bytes>;
+
+  OZR_INLINE Elements at(int k) const { return {first + k * count * increment, increment, present}; }
+  OZR_INLINE auto half(int which) const {
+    return Elements<bytes / 2, known, T>{first + which * (count / 2) * increment, increment,
+                                         present - which * (count / 2)};
+  }
+  // Of a few it repeats the last one, which may lie before `first` in the second half of a vector.
+  OZR_INLINE T* element(int l) const {
+    return first + int64_t{known == few ? std::min(l, present - 1) : l} * increment;
+  }
+  OZR_INLINE Vector load() const {
+    const R* const from = reinterpret_cast<const R*>(element(0));
+    if constexpr (known == 1 || count == 1) {
+      return ozr::vector_at<bytes>(from);
+    } else if constexpr (known == 2) {
+      constexpr int all = count * parts, overlap = parts;  // not beyond the last element
+      const Vector lower = ozr::vector_at<bytes>(from), upper = ozr::vector_at<bytes>(from + all - overlap);
+      return ozr::simd::shuffle(lower, upper, [](int l) {
+        const int at = 2 * l - l % parts;
+        return at < all ? at : at + overlap;
+      });
+    } else if constexpr (bytes > 16) {
+      return joined(half(0).load(), half(1).load());
+    } else {
+      Pieces pieces;
+#pragma GCC unroll 4
+      for (int l = 0; l < count; ++l) {
+        Piece piece;
+        std::memcpy(&piece, static_cast<const void*>(element(l)), sizeof piece);
+        pieces[l] = piece;
+      }
+      return (Vector)pieces;
+    }
+  }
+  OZR_INLINE void store(Vector v) const {
+    if constexpr (known == 1 || count == 1) {
+      ozr::vector_at<bytes>(reinterpret_cast<R*>(first)) = v;
+    } else if constexpr (bytes > 16) {
+      half(0).store(::half<false>(v));
+      half(1).store(::half<true>(v));
+    } else {
+#pragma GCC unroll 4
+      for (int l = 0; l < count; ++l)
+        if (known != few || l < present) store_one(l, v);
+    }
+  }
+  OZR_INLINE void store_one(int l, Vector v) const {
+    const Piece piece = ((Pieces)v)[l];
+    std::memcpy(static_cast<void*>(first + l * increment), &piece, sizeof piece);
+  }
+};
+
+// Copies elements side by side, and repeats the last one up to `padded`. They are put together in registers, as a
+// vector takes long to load where its elements were just stored one by one.
+template <int bytes, class T>
+OZR_INLINE void pack(const T* first, int64_t increment, int32_t count, int32_t padded, T* room) {
+  constexpr int32_t together = bytes / sizeof(T);
+  for (int32_t l = 0; l < padded; l += together) {
+    const T* const from = first + l * increment;
+    ozr::vector_at<bytes>(reinterpret_cast<ozr::real_t<T>*>(room + l)) =
+        count - l >= together ? Elements<bytes, any, const T>{from, increment}.load(0)
+                              : Elements<bytes, few, const T>{from, increment, count - l}.load(0);
+  }
+}
+
 // Some elements of a vector, side by side: where they lie, or in a room of their own.
 template <class T>
 struct Block {
@@ -397,6 +529,11 @@ template <class Operation, class T>
 constexpr bool one_by_one = requires {
   requires Operation::template one_by_one<T>;
 };
+// Whether an element is special shows in its results, too.
+template <class Operation, class T>
+constexpr bool judged_by_results = requires {
+  requires Operation::template judged_by_results<T>;
+};
 template <class Operation>
 constexpr bool has_faults = !requires {
   Operation::without_faults;
@@ -407,7 +544,8 @@ template <int bytes, class Operation, class T, class... A>
 void in_blocks(int32_t n, ozr::VectorArguments<const T*, A...> arguments) {
   using R = ozr::real_t<T>;
   constexpr int least = is_arithmetic<Operation> ? 1 : 64 / sizeof(R), most = 256;
-  constexpr bool looks_later = bytes == 16 && sizeof(R) == 8;  // SSE2 can't compare such numbers in a loop
+  constexpr bool looks_later =
+      judged_by_results<Operation, T> || (bytes == 16 && sizeof(R) == 8);  // SSE2 can't compare such numbers in a loop
   constexpr int vectors = 1 + (std::is_pointer_v<A> + ...);
   alignas(64) std::byte rooms[vectors][most * sizeof(std::complex<R>)];
   int count;
@@ -420,13 +558,7 @@ void in_blocks(int32_t n, ozr::VectorArguments<const T*, A...> arguments) {
       auto* const room = reinterpret_cast<std::remove_const_t<Element>*>(next_room++);
       first += i * increment;
       if (increment == 1 && count == padded) return Block<Element>{first, increment, room, first};
-      if constexpr (std::is_const_v<Element>) {
-        if (increment == 0) std::fill_n(room, count, *first);
-        else
-#pragma GCC unroll 4
-          for (int l = 0; l < count; ++l) copy_whole(first[l * increment], room[l]);
-        for (int l = count; l < padded; ++l) room[l] = room[0];
-      }
+      if constexpr (std::is_const_v<Element>) pack<bytes>(first, increment, count, padded, room);
       return Block<Element>{first, increment, room, room};
     };
     arguments.call_with(block, [&](auto... all) {
@@ -478,95 +610,11 @@ struct Complexes {
 };
 
 template <class V>
-constexpr int lanes = sizeof(V) / sizeof(std::declval<V>()[0]);
-template <bool upper, class V>
-OZR_INLINE auto half(V v) {
-  return [&]<int... l>(std::integer_sequence<int, l...>) {
-    return __builtin_shufflevector(v, v, (l + upper * lanes<V> / 2)...);
-  }
-  (std::make_integer_sequence<int, lanes<V> / 2>{});
-}
-template <class V>
-OZR_INLINE auto joined(V lower, V upper) {
-  return [&]<int... l>(std::integer_sequence<int, l...>) { return __builtin_shufflevector(lower, upper, l...); }
-  (std::make_integer_sequence<int, 2 * lanes<V>>{});
-}
-template <class V>
 OZR_INLINE bool any_negative(V integers) {
   if constexpr (sizeof(V) > 16) return any_negative(half<false>(integers) | half<true>(integers));
   else if constexpr (sizeof integers[0] == 8) return __builtin_ia32_movmskpd((ozr::simd::Vector<double, 16>)integers);
   else return __builtin_ia32_movmskps((ozr::simd::Vector<float, 16>)integers);
 }
-
-constexpr int any = 0, few = -1;
-
-// So many elements of one vector as a register holds, or a `few` that don't fill it. The increment is known to be 1 or
-// 2, or it can be `any`.
-template <int bytes, int known, class T>
-struct Elements {
-  using R = ozr::real_t<std::remove_const_t<T>>;
-  using Vector = ozr::simd::Vector<R, bytes>;
-  static constexpr int count = bytes / sizeof(T), parts = sizeof(T) / sizeof(R);
-
-  T* first;
-  int64_t increment;
-  int32_t present = count;
-
-  OZR_INLINE Vector load(int k) const { return at(k).load(); }
-  OZR_INLINE void store(int k, Vector v) const { at(k).store(v); }
-
- private:
-  template <int, int, class>
-  friend struct Elements;
-  using Piece = std::conditional_t<sizeof(T) == 4, float, double>;  // an element, moved at once
-  using Pieces = ozr::simd::Vector<Piece, bytes>;
-
-  OZR_INLINE Elements at(int k) const { return {first + k * count * increment, increment, present}; }
-  OZR_INLINE auto half(int which) const {
-    return Elements<bytes / 2, known, T>{first + which * (count / 2) * increment, increment};
-  }
-  OZR_INLINE Vector load() const {
-    const R* const from = reinterpret_cast<const R*>(first);
-    if constexpr (known == 1 || count == 1) {
-      return ozr::vector_at<bytes>(from);
-    } else if constexpr (known == 2) {
-      constexpr int all = count * parts, overlap = parts;  // not beyond the last element
-      const Vector lower = ozr::vector_at<bytes>(from), upper = ozr::vector_at<bytes>(from + all - overlap);
-      return ozr::simd::shuffle(lower, upper, [](int l) {
-        const int at = 2 * l - l % parts;
-        return at < all ? at : at + overlap;
-      });
-    } else if constexpr (bytes > 16) {
-      return joined(half(0).load(), half(1).load());
-    } else {
-      Pieces pieces;
-#pragma GCC unroll 4
-      for (int l = 0; l < count; ++l) {
-        const int64_t from = known == few ? std::min(l, present - 1) : l;  // repeats the last one
-        Piece piece;
-        std::memcpy(&piece, static_cast<const void*>(first + from * increment), sizeof piece);
-        pieces[l] = piece;
-      }
-      return (Vector)pieces;
-    }
-  }
-  OZR_INLINE void store(Vector v) const {
-    if constexpr (known == 1 || count == 1) {
-      ozr::vector_at<bytes>(reinterpret_cast<R*>(first)) = v;
-    } else if constexpr (bytes > 16) {
-      half(0).store(::half<false>(v));
-      half(1).store(::half<true>(v));
-    } else {
-#pragma GCC unroll 4
-      for (int l = 0; l < count; ++l)
-        if (known != few || l < present) store_one(l, v);
-    }
-  }
-  OZR_INLINE void store_one(int l, Vector v) const {
-    const Piece piece = ((Pieces)v)[l];
-    std::memcpy(static_cast<void*>(first + l * increment), &piece, sizeof piece);
-  }
-};
 
 template <class Operation, class... A>
 void alone(int32_t i, A... all) {
@@ -630,11 +678,21 @@ OZR_INLINE A apart(A argument) {
   return argument;
 }
 
+template <class Operation, class... A>
+void one_at_a_time(int32_t n, ozr::VectorArguments<A...> arguments) {
+#pragma GCC unroll 4
+  for (int32_t i = 0; i < n; ++i)
+    arguments.call_on_element(i, [](auto&&... elements) { Operation::plainly(elements...); });
+}
+
 template <class Operation, class T, class... A>
 void kernel(int32_t n, const T* input, A... others) {
   const ozr::VectorArguments<const T*, A...> arguments(input, others...);
   if constexpr (requires { Operation::in_registers; }) {
     const bool ones = all_increments(arguments, 1), twos = all_increments(arguments, 2);
+    // Products are done sooner than their operands are put together.
+    if constexpr (!has_faults<Operation> && !ozr::is_complex<T>)
+      if (!ones && !twos) return one_at_a_time<Operation>(n, arguments);
     ozr::with_vectors([=]<int bytes> {
       constexpr int eight = std::min<int>(bytes, 8 * sizeof(T));  // more would take long to put together
       const int32_t done = ones   ? arithmetic<Operation, bytes, 1, 4>(0, n, apart(input), apart(others)...)
@@ -664,6 +722,8 @@ void run(int32_t n, const Input* input, A... others) {
     if constexpr (!ozr::is_complex<Input>) {
       if (exponent == Input(-1)) return run<operation::reciprocal>(n, input, others...);
       if (exponent == Input(0.5)) return run<operation::root>(n, input, others...);
+    } else if (exponent == Input(0.5)) {
+      return run<operation::complex_root>(n, input, others...);
     }
   }
   constexpr bool plain = Operation::nanoseconds < 0.5f;
