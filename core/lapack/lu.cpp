@@ -38,6 +38,7 @@ template <class T>
 OZR_HOT bool may_have_tiny_pivots(int64_t m, int64_t n, const T* a, int64_t lda) {
   using R = real_t<T>;
   constexpr R ordinary = std::numeric_limits<R>::min() / std::numeric_limits<R>::epsilon();
+  if (m == 1) return false;  // a single row has nothing to divide
   const int64_t rows = std::min(m, n + 1);
   for (int64_t j = 0; j < n; ++j, a += lda) {
     int64_t others = 0, tiny = 0;

@@ -60,6 +60,19 @@ TYPED_TEST(Reductions, MatchTheKernel) {
   }
 }
 
+TEST(MixedProducts, AreRoundedOnce) {
+  const int64_t n = 400000, one = 1;
+  const float shift = 1;
+  const std::vector<float> x(n, 1);
+  std::vector<float> y(n, 1000);
+  std::fill(y.begin() + n / 2, y.end(), -1000);
+  y[5] += 0.75f;  // lost in single precision beside a half of the sum
+  for (const int threads : {1, 4}) {
+    const Threads use(threads);
+    EXPECT_EQ(entry::sdsdot(&n, &shift, x.data(), &one, y.data(), &one), 1.75f) << threads;
+  }
+}
+
 TYPED_TEST(Reductions, NormDoesNotOverflowInTheMerge) {
   using T = TypeParam;
   using R = real_t<T>;

@@ -321,6 +321,32 @@ TYPED_TEST(InverseIteration, FindsOrthogonalVectors) {
     }
 }
 
+TYPED_TEST(InverseIteration, VectorsAreTheSameAtAnyScale) {
+  using T = TypeParam;
+  using R = real_t<T>;
+  const int64_t n = 60;
+  const auto vectors = [&](int exponent) {
+    Tridiagonal<R> t(n, Spectrum::spread);
+    auto w = t.d, off = t.e;
+    int64_t info = 1;
+    entry::sterf(&n, w.data(), off.data(), &info);
+    for (auto* part : {&t.d, &t.e, &w})
+      for (R& x : *part) x = std::scalbn(x, exponent);
+    const std::vector<int64_t> block(n, 1), split(n, n);
+    std::vector<R> work(5 * n);
+    std::vector<int64_t> iwork(n), failed(n);
+    Dense<T> z(n, n);
+    entry::stein(&n, t.d.data(), t.e.data(), &n, w.data(), block.data(), split.data(), z.ptr(), &n, work.data(),
+                 iwork.data(), failed.data(), &info);
+    EXPECT_EQ(info, 0);
+    return z.data;
+  };
+  const auto plain = vectors(0);
+  const int most = std::numeric_limits<R>::max_exponent;
+  for (const int exponent : {most / 2, most - 20, -most / 2, 40 - most})
+    EXPECT_EQ(vectors(exponent), plain) << exponent;
+}
+
 TEST(InverseIteration, TinyEigenvaluesHaveOrthogonalVectors) {
   const int64_t n = 10;
   std::vector<double> d(n), e(n), work(5 * n);

@@ -115,6 +115,24 @@ TYPED_TEST(Lu, DividesByAPivotWithoutAReciprocal) {
     }
 }
 
+TYPED_TEST(Lu, LeavesASingleRowAsItIs) {
+  using T = TypeParam;
+  const int64_t m = 1, n = 20;
+  const T tiny = std::numeric_limits<real_t<T>>::min() / 64;
+  const Dense<T> row = [&] {
+    auto a = random_matrix<T>(m, n, 5);
+    a(0, 0) = tiny;
+    return a;
+  }();
+  auto a = row;
+  int64_t pivots[] = {0, 7}, info = 1;
+  entry::getrf(&m, &n, a.ptr(), &a.ld, pivots, &info);
+  EXPECT_EQ(info, 0);
+  EXPECT_EQ(pivots[0], 1);
+  EXPECT_EQ(pivots[1], 7);
+  EXPECT_EQ(a.data, row.data);
+}
+
 // The first zero pivot is reported, later ones are not, and the factors are whole nevertheless.
 TYPED_TEST(Lu, GoesOnAfterAZeroPivot) {
   using T = TypeParam;

@@ -11,27 +11,26 @@ namespace {
 
 constexpr int64_t stack_partials = 512;  // more of them go on the heap
 
-// part(range, number) reduces one slice, merge(partials, count) makes the result of them.
+// part(range) reduces one slice, merge(partials, count) makes the result of them.
 template <class Part, class Merge>
 auto reduce(const char* routine, int64_t n, int64_t threads, std::initializer_list<core::Elements> data, Part part,
             Merge merge) {
   const Range all{0, n};
-  if (threads <= 1) return part(all, 0);
-  using Partial = decltype(part(all, 0));
+  if (threads <= 1) return part(all);
+  using Partial = decltype(part(all));
   Partial on_stack[stack_partials];
   Partial* partials = on_stack;
   WorkArray<Partial> on_heap;
   if (threads > stack_partials) {
     on_heap = WorkArray<Partial>(threads);
-    if (on_heap.missing(routine)) return part(all, 0);
+    if (on_heap.missing(routine)) return part(all);
     partials = on_heap.data();
   }
   OZR_ROAD("blas.level1.reduce");
   const core::DataCall call(threads, data);
   run_team(call.threads(), [&](Team team) {
     const Range slices = block_split(threads, team.size, team.rank);
-    for (int64_t s = slices.first; s < slices.end(); ++s)
-      partials[s] = part(block_split(n, threads, s, whole_lines), s);
+    for (int64_t s = slices.first; s < slices.end(); ++s) partials[s] = part(block_split(n, threads, s, whole_lines));
   });
   return merge(partials, threads);
 }
@@ -47,17 +46,14 @@ constexpr auto norm = [](const auto* partials, int64_t count) {
   return kernel::nrm2(&count, partials, &one);
 };
 
-// kernel(length, x slice, y slice, number) gives the product of two slices.
+// kernel(length, x slice, y slice) gives the product of two slices.
 template <class T, class Kernel>
 auto dot(const char* routine, ozr_in n, const T* x, ozr_in incx, const T* y, ozr_in incy, Kernel kernel) {
   const int64_t threads = *incx != 0 && *incy != 0 ? vector_threads(*n, threshold<T>) : 1;
-  if (threads <= 1) return kernel(n, x, y, int64_t{0});  // short ones take less time than what follows
+  if (threads <= 1) return kernel(n, x, y);  // short ones take less time than what follows
   return reduce(
       routine, *n, threads, {core::Elements::vector(*n, x, *incx), core::Elements::vector(*n, y, *incy)},
-      [&](Range r, int64_t slice) {
-        return kernel(&r.count, slice_base(x, *n, *incx, r), slice_base(y, *n, *incy, r), slice);
-      },
-      sum);
+      [&](Range r) { return kernel(&r.count, slice_base(x, *n, *incx, r), slice_base(y, *n, *incy, r)); }, sum);
 }
 
 // The kernels add up in the precision of the elements.
@@ -80,42 +76,37 @@ real_t<T> of_one_vector(const char* routine, ozr_in n, const T* x, ozr_in incx, 
   const int64_t threads = *incx != 0 ? vector_threads(*n, 2 * threshold<T>) : 1;
   return reduce(
       routine, *n, threads, {core::Elements::vector(*n, x, *incx)},
-      [&](Range r, int64_t) { return kernel(&r.count, slice_base(x, *n, *incx, r), incx); }, merge);
+      [&](Range r) { return kernel(&r.count, slice_base(x, *n, *incx, r), incx); }, merge);
 }
 
 }  // namespace
 
-#define EXPORT_DOT(name, op, R, T)                                                                        \
-  extern "C" OZR_API R ozr_blas_##name(ozr_in n, const T* x, ozr_in incx, const T* y, ozr_in incy) {      \
-    if (*n < 1) return 0;                                                                                 \
-    return dot("ozr_blas_" #name, n, x, incx, y, incy, [&](ozr_in m, const T* xs, const T* ys, int64_t) { \
-      return dot_in_pieces<T, R>(kernel::op, *m, xs, *incx, ys, *incy);                                   \
-    });                                                                                                   \
+#define EXPORT_DOT(name, op, R, T)                                                                   \
+  extern "C" OZR_API R ozr_blas_##name(ozr_in n, const T* x, ozr_in incx, const T* y, ozr_in incy) { \
+    if (*n < 1) return 0;                                                                            \
+    return dot("ozr_blas_" #name, n, x, incx, y, incy, [&](ozr_in m, const T* xs, const T* ys) {     \
+      return dot_in_pieces<T, R>(kernel::op, *m, xs, *incx, ys, *incy);                              \
+    });                                                                                              \
   }
 EXPORT_DOT(sdot, dot, float, float)
 EXPORT_DOT(ddot, dot, double, double)
 EXPORT_DOT(dsdot, dsdot, double, float)
 
-#define EXPORT_STORED_DOT(name, op, T)                                                                                 \
-  extern "C" OZR_API void ozr_blas_##name(T* result, ozr_in n, const T* x, ozr_in incx, const T* y, ozr_in incy) {     \
-    *result =                                                                                                          \
-        *n < 1 ? T(0) : dot("ozr_blas_" #name, n, x, incx, y, incy, [&](ozr_in m, const T* xs, const T* ys, int64_t) { \
-          return dot_in_pieces<T, T>(kernel::op, *m, xs, *incx, ys, *incy);                                            \
-        });                                                                                                            \
+#define EXPORT_STORED_DOT(name, op, T)                                                                              \
+  extern "C" OZR_API void ozr_blas_##name(T* result, ozr_in n, const T* x, ozr_in incx, const T* y, ozr_in incy) {  \
+    *result = *n < 1 ? T(0) : dot("ozr_blas_" #name, n, x, incx, y, incy, [&](ozr_in m, const T* xs, const T* ys) { \
+      return dot_in_pieces<T, T>(kernel::op, *m, xs, *incx, ys, *incy);                                             \
+    });                                                                                                             \
   }
 EXPORT_STORED_DOT(cdotc, dotc, cfloat)
 EXPORT_STORED_DOT(cdotu, dotu, cfloat)
 EXPORT_STORED_DOT(zdotc, dotc, cdouble)
 EXPORT_STORED_DOT(zdotu, dotu, cdouble)
 
-// The shift enters once, with the first slice.
+// Rounded once, at the end.
 extern "C" OZR_API float ozr_blas_sdsdot(ozr_in n, const float* shift, const float* x, ozr_in incx, const float* y,
                                          ozr_in incy) {
-  if (*n < 1) return *shift;
-  const float none = 0;
-  return dot("ozr_blas_sdsdot", n, x, incx, y, incy, [&](ozr_in m, const float* xs, const float* ys, int64_t slice) {
-    return kernel::sdsdot(m, slice == 0 ? shift : &none, xs, incx, ys, incy);
-  });
+  return static_cast<float>(*shift + ozr_blas_dsdot(n, x, incx, y, incy));
 }
 
 #define EXPORT_ONE(name, op, T, merge)                                                                           \

@@ -10,8 +10,8 @@ namespace {
 template <class T>
 struct Block {
   int64_t row, size, first, end;
-  T norm, close,
-      large_enough;  // closer eigenvalues need orthogonal vectors; an iterate that has grown this far is one
+  T norm, scale;          // which brings the norm near 1, or iterates would leave the range
+  T close, large_enough;  // closer eigenvalues need orthogonal vectors; an iterate that has grown this far is one
 
   Block(const T* d, const T* e, int64_t row, int64_t size, int64_t first, int64_t end)
       : row(row), size(size), first(first), end(end), norm(0) {
@@ -19,6 +19,9 @@ struct Block {
       const T before = i > row ? std::abs(e[i - 1]) : T(0), after = i + 1 < row + size ? std::abs(e[i]) : T(0);
       norm = std::max(norm, std::abs(d[i]) + before + after);
     }
+    using Limits = std::numeric_limits<T>;
+    scale = norm > 0 && norm <= Limits::max() ? std::scalbn(T(1), std::min(-std::ilogb(norm), Limits::max_exponent - 1))
+                                              : T(1);
     close = T(0.001) * norm;
     large_enough = std::sqrt(T(0.1) / static_cast<T>(size));
   }
@@ -82,13 +85,13 @@ class InverseIteration {
     int64_t ignored;
     T tolerance = 0;
     kernel::larnv(&uniform, seed_, &b_.size, x_);
-    std::copy_n(m_.d + b_.row, b_.size, diagonal_);
-    std::copy_n(m_.e + b_.row, b_.size - 1, above_);
-    std::copy_n(m_.e + b_.row, b_.size - 1, below_);
+    for (int64_t i = 0; i < b_.size; ++i) diagonal_[i] = b_.scale * m_.d[b_.row + i];
+    for (int64_t i = 0; i + 1 < b_.size; ++i) above_[i] = below_[i] = b_.scale * m_.e[b_.row + i];
+    lambda *= b_.scale;
     kernel::lagtf(&b_.size, diagonal_, &lambda, above_, below_, &tolerance, second_, pivots_, &ignored);
     for (int solves = 0, good = 0; solves < most_solves; ++solves) {
       const T pivot = std::max(epsilon, std::abs(diagonal_[b_.size - 1]));
-      const T scale = static_cast<T>(b_.size) * b_.norm * pivot / std::abs(x_[largest()]);
+      const T scale = static_cast<T>(b_.size) * (b_.scale * b_.norm) * pivot / std::abs(x_[largest()]);
       kernel::scal(&b_.size, &scale, x_, &one);
       kernel::lagts(&solve, &b_.size, diagonal_, above_, below_, second_, pivots_, x_, &tolerance, &ignored);
       if (group < j) separate(group, j);
