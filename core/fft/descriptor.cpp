@@ -148,7 +148,7 @@ bool leaves_cache(const Settings& fft) {
 
 // As measured, half of the calls with data that the caller has just written, which the others have to fetch. Inside one
 // transform threads exchange all data, most of all inside one line.
-bool worth_threads(const Settings& fft) {
+bool worth_threads(const Settings& fft, double alone) {
   const int32_t threads = ozr_serv_domain_get_max_threads(OZR_DOMAIN_FFT);
   const bool batch = fft.count > 1, grid = !batch && fft.rank > 1;
   // They share out the last dimension by its neighbours, and few of those leave most lanes of a vector empty.
@@ -157,7 +157,6 @@ bool worth_threads(const Settings& fft) {
   const bool interleaved = batch && std::abs(fft.data.distance) < std::abs(fft.data.strides[0]);
   const double least = interleaved ? 18 : batch ? 11 : grid ? 30 : 40;
   const bool exchanges_more = !batch && !grid && threads < 4 && !leaves_cache(fft);
-  const double alone = microseconds(fft);
   return alone >= least && !thin && !exchanges_more && !crowds_cache_lines(fft) &&
          core::worth_a_team(alone, threads, {.regions = batch ? 1.0 : 4.0});
 }
@@ -172,7 +171,7 @@ int32_t commit_chain(dft_node* node) {
   return one ? ozr_dft_commit_node_s_c2c_1d_omp(node) : ozr_dft_commit_node_s_c2c_md_omp(node);
 }
 
-int32_t make_chain(const Settings& fft, Way way, dft_node* lender, dft_node** slot) {
+int32_t make_chain(const Settings& fft, double alone, Way way, dft_node* lender, dft_node** slot) {
   const bool backward = way == backward_only;
   const Side &in = backward ? fft.spectrum : fft.data, &out = backward ? fft.data : fft.spectrum;
   dft_dimension dimensions[most_dimensions];
@@ -189,8 +188,8 @@ int32_t make_chain(const Settings& fft, Way way, dft_node* lender, dft_node** sl
   node.desc_scale_fwd = fft.forward_scale;
   node.desc_scale_bwd = fft.backward_scale;
   node.user_threads = fft.callers;
-  const bool alone = ozr_serv_get_dynamic() && !worth_threads(fft);
-  node.thread_limit = alone ? 1 : ozr_serv_domain_get_max_threads(OZR_DOMAIN_FFT);
+  const bool small = ozr_serv_get_dynamic() && !worth_threads(fft, alone);
+  node.thread_limit = small ? 1 : ozr_serv_domain_get_max_threads(OZR_DOMAIN_FFT);
   node.lender = lender;
   node.one_way = way;
   ozr_dft_bless_node_thr(&node);
@@ -319,14 +318,15 @@ extern "C" int32_t ozr_fft_commit(ozr_fft* fft) {
   const Settings full = in_full(*fft);
   if (!has_sound_strides(full, full.data) || !has_sound_strides(full, full.spectrum)) return OZR_FFT_INVALID_VALUE;
   const bool one_chain = fft->kind != OZR_FFT_REAL && equal(full.data, full.spectrum);
-  int32_t status = make_chain(full, one_chain ? any_way : forward_only, nullptr, &fft->forward);
-  if (status == OZR_FFT_SUCCESS && !one_chain) status = make_chain(full, backward_only, fft->forward, &fft->backward);
+  fft->alone = microseconds(full);
+  int32_t status = make_chain(full, fft->alone, one_chain ? any_way : forward_only, nullptr, &fft->forward);
+  if (status == OZR_FFT_SUCCESS && !one_chain)
+    status = make_chain(full, fft->alone, backward_only, fft->forward, &fft->backward);
   if (status != OZR_FFT_SUCCESS) fft->forget();
   else if (one_chain) fft->backward = fft->forward;
   if (status == OZR_FFT_SUCCESS) {
-    fft->alone = microseconds(full);
     fft->small_forward = SmallTransform::of(fft->forward, fft->kind, false);
-    fft->small_backward = SmallTransform::of(fft->backward, fft->kind, true);
+    fft->small_backward = SmallTransform::of(fft->backward, fft->kind, true, &fft->small_forward);
   }
   return status;
 }

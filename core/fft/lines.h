@@ -33,15 +33,17 @@ struct Sharing {
 };
 
 // Threads read a plan for each line: it has cache lines of its own, into which nobody writes.
-template <class R>
-class alignas(128) LinePlan {
- public:
-  // The system takes as long for a few KB as the rest of a short plan does.
+struct alignas(128) Plan {
+  // The system takes as long for an aligned block as the rest of a short plan does.
   static void* operator new(size_t bytes, std::align_val_t alignment, const std::nothrow_t&) noexcept {
     return ozr_serv_allocate(bytes, static_cast<size_t>(alignment));
   }
   static void operator delete(void* plan) { ozr_serv_deallocate(plan); }
+};
 
+template <class R>
+class LinePlan : public Plan {
+ public:
   using Complex = std::complex<R>;
 
   // Null when memory is short.

@@ -40,7 +40,7 @@ template <class R>
 void scale_points(RealLines<const R> in, RealLines<R> out, int64_t gap, int64_t rows, int64_t count, R scale);
 
 template <class R>
-class alignas(128) RealPlan {
+class RealPlan : public Plan {
  public:
   // Several contiguous lines of such a length, or neighbours, go from memory to memory at once.
   static constexpr bool goes_in_registers(int64_t n) { return n <= 16; }

@@ -31,6 +31,17 @@ constexpr std::complex<double> exact_root(int64_t k, int64_t n) {
   return turned_back(near_root(4 * k - quarters * n, n), quarters);
 }
 
+// Those of the shortest lines, 0 <= k <= n, which else take longer than the rest of their plans.
+struct KnownRoots {
+  static constexpr int64_t most = 16;
+  std::complex<double> of[most + 1][most + 1] = {};
+  constexpr KnownRoots() {
+    for (int64_t n = 1; n <= most; ++n)
+      for (int64_t k = 0; k <= n; ++k) of[n][k] = exact_root(k % n, n);
+  }
+};
+inline constexpr KnownRoots known_roots;
+
 template <class R>
 std::complex<R> unit_root(int64_t k, int64_t n) {
   return std::complex<R>(exact_root(k % n, n));
@@ -42,6 +53,10 @@ void find_roots(int64_t count, const double* k, int64_t n, double* re, double* i
 // Calls put(i, the root of k(i)) for i = 0 .. count - 1, in this order.
 template <class Index, class Put>
 void each_root(int64_t count, int64_t n, Index k, Put put) {
+  if (n <= KnownRoots::most) {
+    for (int64_t i = 0; i < count; ++i) put(i, known_roots.of[n][k(i)]);
+    return;
+  }
   constexpr int64_t block = 64;
   double numbers[block], re[block], im[block];
   for (int64_t first = 0; first < count; first += block) {

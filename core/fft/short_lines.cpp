@@ -517,13 +517,15 @@ bool ShortLine<R>::prepare_sums(const UnitRoots<R>& roots) {
   twiddles_ = WorkArray<R>((pairs / V + 1) * pairs * 2 * V);
   if (!twiddles_) return false;
   R* to = twiddles_.data();
-  for (int64_t k = 0; k <= pairs; k += V, to += 2 * V * pairs)
-    for (int64_t l = 0; l < V; ++l)
-      for (int64_t j = 0, product = 0, step = (k + l) % n_; j < pairs; ++j) {
-        product += product + step < n_ ? step : step - n_;  // modulo n
-        const std::complex<R> w = roots[product];
-        to[2 * j * V + l] = w.real(), to[(2 * j + 1) * V + l] = -w.imag();
+  for (int64_t k = 0; k <= pairs; k += V) {
+    int64_t products[widest_vector / sizeof(R)] = {};  // modulo n; V <= n
+    for (int64_t j = 0; j < pairs; ++j, to += 2 * V)
+      for (int64_t l = 0; l < V; ++l) {
+        const int64_t product = products[l] + k + l;
+        const std::complex<R> w = roots[products[l] = product < n_ ? product : product - n_];
+        to[l] = w.real(), to[V + l] = -w.imag();
       }
+  }
   return true;
 }
 

@@ -33,7 +33,7 @@ int32_t SmallTransform::grids(const SmallTransform& t, const void* from, void* t
   alignas(64) char work[most_work];
   const R* in = static_cast<const R*>(from);
   R* out = static_cast<R*>(to);
-  const Pass *const first = t.passes_.data(), *const end = first + t.pass_count_;
+  const Pass *const first = t.passes_, *const end = first + t.pass_count_;
   for (int64_t k = 0; k < t.node_->howmany; k += t.together_) {
     for (const Pass* p = first; p < end; ++p)
       line_plan<R>(p->line).transform({(p->line == first->line ? in : out) + p->in, p->in_stride, p->in_distance},
@@ -92,13 +92,14 @@ bool SmallTransform::list_passes() {
   };
   int64_t count = 0;
   each_pass([&](const Pass&) { ++count; });
-  passes_ = WorkArray<Pass>(count);
-  if (passes_) each_pass([&](const Pass& pass) { passes_[pass_count_++] = pass; });
-  return bool(passes_);
+  own_passes_ = WorkArray<Pass>(count);
+  if (own_passes_) each_pass([&](const Pass& pass) { own_passes_[pass_count_++] = pass; });
+  passes_ = own_passes_.data();
+  return passes_;
 }
 
 template <class R, bool backward>
-SmallTransform::Function SmallTransform::choose(int32_t kind) {
+SmallTransform::Function SmallTransform::choose(int32_t kind, const SmallTransform* other) {
   const dft_node& n = *node_;
   const bool one = n.rank == 1 && n.howmany == 1 && n.in_stride == 1 && n.out_stride == 1;
   if (kind == OZR_FFT_COMPLEX && one && line_plan<R>(node_).needs_no_work()) return one_line<R, backward>;
@@ -114,16 +115,17 @@ SmallTransform::Function SmallTransform::choose(int32_t kind) {
   const bool even = n.howmany % together_ == 0;
   if (n.rank == 1 || !even || n.block_bytes > 0 || SmallGrids<R>::of(node_, Spectra::complex, backward))
     return any<R, backward, OZR_FFT_COMPLEX>;
-  return list_passes<R>() ? grids<R, backward> : nullptr;
+  if (other && other->node_ == node_ && other->passes_) passes_ = other->passes_, pass_count_ = other->pass_count_;
+  return passes_ || list_passes<R>() ? grids<R, backward> : nullptr;
 }
 
-SmallTransform SmallTransform::of(dft_node* node, int32_t kind, bool backward) {
+SmallTransform SmallTransform::of(dft_node* node, int32_t kind, bool backward, const SmallTransform* other) {
   SmallTransform t;
   t.node_ = node;
   if (node->thread_limit > 1) return t;
   if (node->precision == double_precision)
-    t.function_ = backward ? t.choose<double, true>(kind) : t.choose<double, false>(kind);
-  else t.function_ = backward ? t.choose<float, true>(kind) : t.choose<float, false>(kind);
+    t.function_ = backward ? t.choose<double, true>(kind, other) : t.choose<double, false>(kind, other);
+  else t.function_ = backward ? t.choose<float, true>(kind, other) : t.choose<float, false>(kind, other);
   return t;
 }
 

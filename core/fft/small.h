@@ -10,8 +10,9 @@ namespace ozr::fft {
 class SmallTransform {
  public:
   SmallTransform() = default;
-  // Of a committed chain. Empty unless the transform is small, and without memory.
-  static SmallTransform of(dft_node* node, int32_t kind, bool backward);
+  // Of a committed chain. Empty unless the transform is small, and without memory. The other direction's, which must
+  // live as long, lends what both need.
+  static SmallTransform of(dft_node* node, int32_t kind, bool backward, const SmallTransform* other = nullptr);
 
   explicit operator bool() const { return function_; }
   int32_t operator()(const void* in, void* out) const { return function_(*this, in, out); }
@@ -37,11 +38,12 @@ class SmallTransform {
   template <class R>
   bool list_passes();
   template <class R, bool backward>
-  Function choose(int32_t kind);
+  Function choose(int32_t kind, const SmallTransform* other);
 
   Function function_ = nullptr;
   dft_node* node_ = nullptr;
-  WorkArray<Pass> passes_;
+  WorkArray<Pass> own_passes_;
+  const Pass* passes_ = nullptr;
   int64_t pass_count_ = 0, together_ = 1;  // so many transforms of the batch share the passes
 };
 

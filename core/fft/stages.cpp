@@ -20,7 +20,7 @@ int factorize(int64_t n, int* radices) {
   if (prime > 1) last = static_cast<int>(prime);
   if (last) n /= last;
   for (int radix : {8, 4, 2, 3, 5, 7, 11, 13})
-    for (; n % radix == 0; n /= radix) radices[count++] = radix;
+    for (; n >= radix && n % radix == 0; n /= radix) radices[count++] = radix;
   std::sort(radices, radices + count);
   if (last) radices[count++] = last;
   return count;
@@ -164,9 +164,11 @@ bool Stages<R>::prepare(const UnitRoots<R>& roots) {
   int radices[std::extent_v<decltype(stages_)>];
   count_ = factorize(n, radices);
   const int64_t butterflies = count_ ? n / radices[count_ - 1] : 0;
-  twiddles_ = WorkArray<Complex>(n);
-  places_ = WorkArray<int64_t>(butterflies);
-  if (!twiddles_ || !places_) return false;
+  if (count_ > 1) {
+    twiddles_ = WorkArray<Complex>(n);
+    places_ = WorkArray<int64_t>(butterflies);
+    if (!twiddles_ || !places_) return false;
+  }
   n_ = n;
   if (const int64_t prime = large_factor(n), half = prime / 2; prime > 1) {
     prime_roots_ = WorkArray<R>(2 * half * half);
@@ -182,12 +184,12 @@ bool Stages<R>::prepare(const UnitRoots<R>& roots) {
   Complex* w = twiddles_.data();
   for (int64_t s = 0, step = 1; s < count_; step *= radices[s++]) {
     stages_[s] = {radices[s], n / radices[s], w};
-    for (int64_t p = 0; p < stages_[s].apart; ++p)
+    for (int64_t p = 0; p < stages_[s].apart && s + 1 < count_; ++p)
       for (int k = 1; k < radices[s]; ++k) *w++ = roots[p * k * step];
     n /= radices[s];
   }
   // The lowest digit of a result's index is the highest of its place.
-  for (int64_t q = 0; q < butterflies; ++q) {
+  for (int64_t q = 0; q < butterflies && places_; ++q) {
     places_[q] = 0;
     for (int64_t s = 0, digits = q; digits > 0; digits /= radices[s++])
       places_[q] += digits % radices[s] * stages_[s].apart;
@@ -221,7 +223,7 @@ template <class R>
 void Stages<R>::finish(R* x, Lines<R> out, int64_t count, bool swap, R scale, bool quick) const {
   if (count_ == 0) return Group<R>::store(x, n_, count, out, swap, scale);
   const int radix = stages_[count_ - 1].radix;
-  const int64_t butterflies = n_ / radix, *const places = places_.data();
+  const int64_t butterflies = n_ / radix, *const places = this->places();
   const bool full = count == lanes<R>();
   const R* const roots = prime_roots_.data();
   if (full && out.side_by_side())
@@ -307,7 +309,7 @@ void Stages<R>::transform(const GroupLines<const R>& in, const GroupLines<R>& ou
     with_last_radix(radix, [&]<int N, int bytes> {
       for (int64_t l = 0; l < count; ++l) {
         const Lines<R> to = out[first + l];
-        Loops<R, bytes>::template last<N>(as_pairs<bytes>(work) + l * n_, places_.data(), n_ / radix, radix,
+        Loops<R, bytes>::template last<N>(as_pairs<bytes>(work) + l * n_, places(), n_ / radix, radix,
                                           prime_roots_.data(), [=](int64_t j, const Pair<R, bytes>& a) {
                                             vector_at<bytes>(to.at + j * to.stride) = a.re;
                                             vector_at<bytes>(to.at + j * to.stride + to.imaginary) = a.im;

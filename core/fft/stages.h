@@ -13,8 +13,12 @@ namespace ozr::fft {
 
 // The part of a length that has no butterflies of its own.
 inline int64_t large_factor(int64_t n) {
-  for (int p : {2, 3, 5, 7, 11, 13})
+  if (n <= 16) return 1;
+  const auto without = [&]<int p>(std::integral_constant<int, p>) {  // a division by a constant is a multiplication
     while (n % p == 0) n /= p;
+  };
+  [&]<int... p>(std::integer_sequence<int, p...>) { (without(std::integral_constant<int, p>()), ...); }
+  (std::integer_sequence<int, 2, 3, 5, 7, 11, 13>());
   return n;
 }
 
@@ -84,12 +88,18 @@ class Stages {
   void run_inner(int first, R* x) const;
   void finish(R* x, Lines<R> out, int64_t count, bool swap, R scale, bool quick) const;
 
+  // Where the numbers of each butterfly of the last stage begin.
+  const int64_t* places() const {
+    static constexpr int64_t start = 0;
+    return places_ ? places_.data() : &start;
+  }
+
   int64_t n_ = 0;
   int count_ = 0;
   Stage stages_[64];
-  WorkArray<Complex> twiddles_;
-  WorkArray<int64_t> places_;  // where the numbers of each butterfly of the last stage begin
-  WorkArray<R> prime_roots_;   // of a last stage with a large prime: cosine and sine of each product of two indices
+  WorkArray<Complex> twiddles_;  // these and the places only with several stages
+  WorkArray<int64_t> places_;
+  WorkArray<R> prime_roots_;  // of a last stage with a large prime: cosine and sine of each product of two indices
 };
 
 // One contiguous line as a group of its own: a first stage with as many points as there are lanes runs along the line
