@@ -235,7 +235,8 @@ int Solver<I, T>::solve(Slot& slot, Solving& solving) {
 
 // Solves, unless that is done already. What only a part is asked of can't be measured, so with a doubtful factor a
 // partial solve is done as a whole, and may need a trial with any other. A last pivot that is nothing but rounding
-// errors can go unnoticed until something becomes large; then one is made, too.
+// errors can go unnoticed until something becomes large; then one is made, too, or a stage of a definite type asks for
+// the condition.
 template <class I, class T>
 int Solver<I, T>::solve_with(Attempt& attempt, Solving& solving) {
   const SolveCall<T>& solve = solving.inner;
@@ -246,8 +247,10 @@ int Solver<I, T>::solve_with(Attempt& attempt, Solving& solving) {
     if (!is_definite(data.settings.type)) return solve_stage(attempt, solving);
     if (const int error = attempt.engine->solve(solve)) return error;
     if (data.settings.schur || !hides_b(solve, attempt.factor)) return OZR_SOLVER_SUCCESS;
-    if (const int error = try_factor(attempt)) return error;
-    return Rule::keeps_half(*attempt.findings.trial) ? OZR_SOLVER_SUCCESS : OZR_SOLVER_POOR_SOLUTION;
+    RowNorms& norms = attempt.norms[0];
+    if (norms.condition == 0)
+      if (const int error = find_condition(attempt.system(), norms)) return error;
+    return Rule::is_well_conditioned(norms.condition, counts) ? OZR_SOLVER_SUCCESS : OZR_SOLVER_POOR_SOLUTION;
   }
   const bool inexact = Rule::is_doubtful(counts) || (solving.options.refinement >= 0 && Rule::needs_refining(counts)),
              takes_part = own.settings.partial && own.marked && !inexact && !attempt.sought_pivots();
@@ -347,6 +350,7 @@ int Solver<I, T>::iterate_with(Slot& slot, Solving& solving) {
 template <class I, class T>
 bool Solver<I, T>::hides_b(const SolveCall<T>& solve, const Factor<I>& factor) const {
   const double size_of_b = factor.tolerance / replacement<T>;
+  const bool is_half = solve.stage != Stage::all && is_definite(data.settings.type);  // L and L^T share a poor pivot
   for (int64_t j = 0; j < solve.nrhs; ++j) {
     SharedLargest x, b;
     run_hot_team(threads_for_pass(data, data.order), [&](Team team) {
@@ -357,7 +361,8 @@ bool Solver<I, T>::hides_b(const SolveCall<T>& solve, const Factor<I>& factor) c
       x.add(own_x);
       b.add(own_b);
     });
-    if (Rule::hides_b(size_of_b, x.value(), b.value())) return true;
+    const double growth = x.value() / b.value();
+    if (Rule::hides_b(size_of_b, is_half ? growth * growth : growth, 1)) return true;
   }
   return false;
 }

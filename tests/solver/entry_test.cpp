@@ -520,6 +520,33 @@ TEST(Entry, RefusesPartsOfWhatIsNoSolution) {
     }
 }
 
+// Conductors in a ring, whose potentials nothing fixes without a ground. Rounding may leave a last pivot all the same.
+TYPED_TEST(Entry, StagesOfDefiniteTypesRefuseSingularMatricesButNoUnits) {
+  using T = typename TypeParam::Element;
+  const int type = is_complex<T> ? OZR_SOLVER_COMPLEX_DEFINITE : OZR_SOLVER_REAL_DEFINITE;
+  for (const int most : {0, 20, 40})
+    for (int64_t n = 3; n < 30; ++n)
+      for (const bool grounded : {true, false}) {
+        SCOPED_TRACE(::testing::Message() << n << " in units of 2^" << most << (grounded ? ", grounded" : ""));
+        const auto conducts = [&](int64_t i) { return T(0.1F * real_t<T>(1 + i * 7 % 5)); };
+        const auto unit = [&](int64_t i) { return real_t<T>(std::exp2(most ? i * 11 % (2 * most) - most : 0)); };
+        SparseSystem<T> a{type, std::vector<std::map<int64_t, T>>(n)};
+        for (int64_t i = 0; i < n; ++i) {
+          const int64_t next = (i + 1) % n;
+          a.set(i, i, (conducts(i) + conducts((i + n - 1) % n) + T(grounded)) * unit(i) * unit(i));
+          a.set(std::min(i, next), std::max(i, next), -conducts(i) * unit(i) * unit(next));
+        }
+        DirectSolver<typename TypeParam::Index, T> s(a);
+        s.random_right_sides(1);
+        std::fill(s.b.begin() + 1, s.b.end(), T(0));
+        const int factored = s.run(OZR_SOLVER_ANALYSE_FACTOR);
+        if (factored == OZR_SOLVER_NOT_DEFINITE && !grounded) continue;
+        ASSERT_EQ(factored, 0);
+        EXPECT_EQ(s.run_stages({OZR_SOLVER_FORWARD, OZR_SOLVER_DIAGONAL, OZR_SOLVER_BACKWARD}),
+                  grounded ? OZR_SOLVER_SUCCESS : OZR_SOLVER_POOR_SOLUTION);
+      }
+}
+
 TEST(Entry, NeverCallsTheSolutionOfASingularSystemGood) {
   for (const int type : {OZR_SOLVER_REAL_SYMMETRIC, OZR_SOLVER_REAL_GENERAL}) {
     SparseSystem<double> empty_row = grid_system<double>(type, {7, 6}), zero_sums = empty_row, zero = empty_row;

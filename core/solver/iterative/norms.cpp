@@ -59,17 +59,20 @@ bool find_norms(const System<I, T>& system, RowNorms& norms) {
 }
 
 // A random vector shows which row of the inverse has the largest sum, or one that is hardly smaller. Where all entries
-// have one sign, ones show it at once.
+// have one sign, ones show it at once. Definite types have no scales, so their diagonal gives the units of x.
 template <class I, class T>
 int find_condition(const System<I, T>& system, RowNorms& norms) {
   OZR_ROAD("solver.condition");
   SolverData<I>& data = system.data;
   constexpr int64_t tried = 2;
   const int64_t n = data.order;
+  const bool definite = is_definite(data.settings.type);
+  const auto unit = [&](int64_t i) { return definite ? 1 / std::sqrt(std::real(system.values[data.ia[i]])) : 1; };
   Array<double> sums;
   Array<T> b, x;
-  if (!sums.take(data, n, 0) || !b.take(data, n * tried) || !x.take(data, n * tried, 0)) return OZR_SOLVER_NO_MEMORY;
-  add_terms(data, system.values, system.op, x.data(), 1, sums.data());
+  if (!sums.take(data, n, 0) || !b.take(data, n * tried) || !x.take(data, n * tried)) return OZR_SOLVER_NO_MEMORY;
+  for (int64_t i = 0; i < n; ++i) x[i] = unit(i);
+  add_terms(data, system.values, system.op, x.data(), 0, sums.data());
   std::minstd_rand generator;
   for (int64_t i = 0; i < n; ++i) {
     b[i] = real_t<T>(sums[i]);
@@ -81,8 +84,8 @@ int find_condition(const System<I, T>& system, RowNorms& norms) {
     const T* const column = &x[first];
     int64_t row = 0;
     for (int64_t i = 0; i < n; ++i)
-      if (std::norm(column[i]) > std::norm(column[row])) row = i;
-    b[first + row] = 1;
+      if (size_of(column[i]) / unit(i) > size_of(column[row]) / unit(row)) row = i;
+    b[first + row] = 1 / unit(row);
   }
   const Op other = system.op == Op::plain ? Op::transposed : Op::plain;
   if (const int error = system.engine.solve({.op = other, .nrhs = tried, .b = b.data(), .x = x.data()})) return error;

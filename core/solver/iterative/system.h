@@ -14,7 +14,7 @@ namespace ozr::solver {
 struct RowNorms {
   double of_a = 0, of_b = 0;  // the largest sums of sizes in a row of op(A) and of op(B); 0 until they are first needed
   double unevenness = 1;      // what the scales of B would make up for if it has none
-  double condition = 0;       // the largest sum in a row of |op(B)^-1| |op(B)|, as the factor has the inverse
+  double condition = 0;       // the largest sum in a row of |op(B)^-1| |op(B)|, in even units, as the factor has it
   std::optional<bool> singular_pattern;  // no values could make it regular
   bool singular = false;                 // a solve has shown it
 };
