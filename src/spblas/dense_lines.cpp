@@ -93,7 +93,109 @@ OZR_INLINE void all_lines(const T* x, int64_t x_ld, T* y, int64_t y_ld, int64_t 
   else each_short_line<most_short, Step>(x, x_ld, y, y_ld, count, length, factor);
 }
 
+// Squares of elements are transposed in registers, with up to four in each direction: few columns are frequent.
+template <class T, int widest>
+struct Crossing {
+  using Number = std::conditional_t<sizeof(T) == 8, double, real_t<T>>;  // an element is moved as one or two of them
+  static constexpr int bytes = std::min<int>({widest, 32, 4 * sizeof(T)}), side = bytes / sizeof(T);
+  using Vector = simd::Vector<Number, bytes>;
+  using Parts = simd::Vector<real_t<T>, bytes>;
+
+  // The first `count` columns; zeros follow them.
+  template <int count>
+  static OZR_INLINE void to_rows(const T* from, int64_t ld, int64_t rows, T* to, int64_t step) {
+    int64_t i = 0;
+    for (; i + side <= rows; i += side) {
+      Vector square[side] = {};
+      for (int c = 0; c < count; ++c) square[c] = vector_at<bytes>(reinterpret_cast<const Number*>(from + c * ld + i));
+      if constexpr (count > 0) simd::transpose(square);
+      for (int r = 0; r < side; ++r) vector_at<bytes>(reinterpret_cast<Number*>(to + (i + r) * step)) = square[r];
+    }
+    for (; i < rows; ++i)
+      for (int c = 0; c < side; ++c) to[i * step + c] = c < count ? from[c * ld + i] : T(0);
+  }
+  // Those from `begin` to `end`.
+  template <Into into, int begin, int end>
+  static OZR_INLINE void to_columns(const T* from, int64_t step, int64_t rows, T* to, int64_t ld) {
+    int64_t i = 0;
+    for (; i + side <= rows; i += side) {
+      Vector square[side];
+      for (int r = 0; r < side; ++r)
+        square[r] = vector_at<bytes>(reinterpret_cast<const Number*>(from + (i + r) * step));
+      simd::transpose(square);
+      for (int c = begin; c < end; ++c) {
+        auto& place = vector_at<bytes>(reinterpret_cast<real_t<T>*>(to + c * ld + i));
+        place = into == Into::add ? place + (Parts)square[c] : (Parts)square[c];
+      }
+    }
+    for (; i < rows; ++i)
+      for (int c = begin; c < end; ++c) put<into>(from[i * step + c], to[c * ld + i]);
+  }
+  template <Into into>
+  static OZR_INLINE void put(const T& from, T& to) {
+    if (into == Into::add) to += from;
+    else to = from;
+  }
+};
+
+// Calls f<count>() for a count of at most `most`.
+template <int most, class F>
+OZR_INLINE void with_count(int64_t count, F f) {
+  if (most == 0 || count >= most) f.template operator()<most>();
+  else if constexpr (most > 0) with_count<most - 1>(count, f);
+}
+
+constexpr int64_t rows_together = 64;  // so many stay near while their columns go by
+
 }  // namespace
+
+// Where a row has no room for a square, it begins early: what it writes twice is the same.
+template <class T>
+void columns_to_rows(const T* from, int64_t ld, int64_t rows, int64_t columns, T* to, int64_t step, int64_t filled) {
+  with_vectors([=]<int bytes> {
+    using Square = Crossing<T, bytes>;
+    constexpr int side = Square::side;
+    for (int64_t first = 0; first < rows; first += rows_together) {
+      const int64_t height = std::min(rows_together, rows - first);
+      const T* const x = from + first;
+      T* const row = to + first * step;
+      for (int64_t c = 0; c < filled && filled >= side; c += side) {
+        const int64_t begin = std::min(c, filled - side);
+        with_count<side>(
+            std::max<int64_t>(columns - begin, 0), [=]<int count>() __attribute__((always_inline)) {
+              Square::template to_rows<count>(x + begin * ld, ld, height, row + begin, step);
+            });
+      }
+      for (int64_t c = 0; c < columns && filled < side; ++c)
+        for (int64_t i = 0; i < height; ++i) row[i * step + c] = x[c * ld + i];
+      for (int64_t c = columns; c < filled && filled < side; ++c)
+        for (int64_t i = 0; i < height; ++i) row[i * step + c] = T(0);
+    }
+  });
+}
+
+template <Into into, class T>
+void rows_to_columns(const T* from, int64_t step, int64_t rows, int64_t columns, T* to, int64_t ld) {
+  with_vectors([=]<int bytes> {
+    using Square = Crossing<T, bytes>;
+    constexpr int side = Square::side;
+    for (int64_t first = 0; first < rows; first += rows_together) {
+      const int64_t height = std::min(rows_together, rows - first);
+      const T* const row = from + first * step;
+      T* const y = to + first;
+      for (int64_t c = 0; c < columns && step >= side; c += side)
+        with_count<side>(
+            columns - c, [=]<int count>() __attribute__((always_inline)) {
+              if (c + side <= step) Square::template to_columns<into, 0, count>(row + c, step, height, y + c * ld, ld);
+              else  // the last columns of a square that begins early
+                Square::template to_columns<into, side - count, side>(row + columns - side, step, height,
+                                                                      y + (columns - side) * ld, ld);
+            });
+      for (int64_t c = 0; c < columns && step < side; ++c)
+        for (int64_t i = 0; i < height; ++i) Square::template put<into>(row[i * step + c], y[c * ld + i]);
+    }
+  });
+}
 
 template <Into into, class T>
 void scaled_lines(const T& factor, const T* from, int64_t from_ld, T* to, int64_t to_ld, int64_t count,
@@ -110,7 +212,10 @@ void scaled_lines(const T& factor, const T* from, int64_t from_ld, T* to, int64_
 
 #define INSTANTIATE(T)                                                                               \
   template void scaled_lines<Into::set>(const T&, const T*, int64_t, T*, int64_t, int64_t, int64_t); \
-  template void scaled_lines<Into::add>(const T&, const T*, int64_t, T*, int64_t, int64_t, int64_t);
+  template void scaled_lines<Into::add>(const T&, const T*, int64_t, T*, int64_t, int64_t, int64_t); \
+  template void columns_to_rows(const T*, int64_t, int64_t, int64_t, T*, int64_t, int64_t);          \
+  template void rows_to_columns<Into::set>(const T*, int64_t, int64_t, int64_t, T*, int64_t);        \
+  template void rows_to_columns<Into::add>(const T*, int64_t, int64_t, int64_t, T*, int64_t);
 INSTANTIATE(float)
 INSTANTIATE(double)
 INSTANTIATE(cfloat)

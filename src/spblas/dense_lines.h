@@ -23,4 +23,13 @@ void scaled_lines(const T& factor, Lines<const T> from, Lines<T> to) {
   scaled_lines<into>(factor, from.first, from.ld, to.first, to.ld, to.count, to.length);
 }
 
+// Copies columns that lie apart into rows, one `step` apart, where they are neighbours. Zeros follow them in each row,
+// up to `filled`.
+template <class T>
+void columns_to_rows(const T* from, int64_t ld, int64_t rows, int64_t columns, T* to, int64_t step, int64_t filled);
+
+// And back: to := that, or to += it.
+template <Into into, class T>
+void rows_to_columns(const T* from, int64_t step, int64_t rows, int64_t columns, T* to, int64_t ld);
+
 }  // namespace ozr::spblas

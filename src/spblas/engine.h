@@ -649,21 +649,6 @@ void for_elements(Range rows, Range columns, F f) {
     for (int64_t i = inner.first; i < inner.end(); ++i) by_rows ? f(o, i) : f(i, o);
 }
 
-// The same for two matrices, one by columns and one by rows: a few rows at a time, so that both stay near, and some
-// columns together, or the loop would take longer than the copies.
-template <class F>
-void for_tiles(Range rows, Range columns, F f) {
-  constexpr int64_t tile = 64;
-  for (int64_t first = rows.first; first < rows.end(); first += tile) {
-    const int64_t end = std::min(first + tile, rows.end());
-    int64_t c = columns.first;
-    for (; c + 4 <= columns.end(); c += 4)
-      for (int64_t i = first; i < end; ++i) f(i, c), f(i, c + 1), f(i, c + 2), f(i, c + 3);
-    for (; c < columns.end(); ++c)
-      for (int64_t i = first; i < end; ++i) f(i, c);
-  }
-}
-
 // Y := alpha*op(A)*X + beta*Y where that takes no entry of A. False, with nothing done, where it does.
 template <class T, bool by_rows>
 bool multiply_without_entries(Code code, const Shape& a, const T& alpha, View<const T, by_rows> x, const T& beta,
@@ -1015,9 +1000,10 @@ void solve_columns(Code code, const Matrix& a, Range columns, View<T, by_rows> y
   if constexpr (by_rows && std::is_same_v<T, cfloat>) {
     // The compiler finds better vectors for these in a loop of any length.
     const FewColumns<line_columns<T>> left{static_cast<int>(columns.count % line_columns<T>)};
-    if (!spread && left > 5 && !KnowsSides<Matrix, T>) {
+    if (left > 5 && !KnowsSides<Matrix, T>) {
       columns.count -= left;
-      solve_loop<false, T>(code, a, left, y.from_column(columns.end()));
+      const auto to = y.from_column(columns.end());
+      spread ? solve_loop<true, T>(code, a, left, to) : solve_loop<false, T>(code, a, left, to);
     }
   }
   if constexpr (!by_rows && HasBlocks<Matrix>)

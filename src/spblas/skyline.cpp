@@ -98,23 +98,22 @@ class SkylineShare {
         std::fill_n(sums_.data(), reach.count * step, T(0));
         multiply_rows(plan, a, piece, width, width > 1 ? x_.data() - first * step : from.data,
                       sums_.data() - first * step);
-        // A function of its own, or its loops lack registers.
-        const auto give = [&](int64_t begin, int64_t end, const auto& to) __attribute__((noinline)) {
-          const T* const from = sums_.data() + (begin - first) * step;
-          for_tiles({0, end - begin}, {0, width},
-                    [=, by = step, column = c](int64_t i, int64_t k) { to(begin + i, column + k, from[i * by + k]); });
+        const auto give = [&, column = c](auto into, int64_t begin, int64_t end, View<T, false> to) {
+          rows_to_columns<into>(sums_.data() + (begin - first) * step, step, end - begin, width, &to(begin, column),
+                                to.ld);
         };
-        const auto add = [=](int64_t i, int64_t k, T sum) { y(i, k) += sum; };
+        constexpr std::integral_constant<Into, Into::set> set;
+        constexpr std::integral_constant<Into, Into::add> add;
         if (plan.mirrored) {
           const int64_t own = std::max(first, rows_.first);
-          give(first, own, [to = apart()](int64_t i, int64_t k, T sum) { to(i, k) += sum; });
-          give(own, piece.first, add);
+          give(add, first, own, apart());
+          give(add, own, piece.first, y);
         }
-        if (plan.beta != T(0)) {
-          scale(plan.beta, y, piece, {c, width});
-          give(piece.first, piece.end(), add);
+        if (plan.beta == T(0)) {
+          give(set, piece.first, piece.end(), y);
         } else {
-          give(piece.first, piece.end(), [=](int64_t i, int64_t k, T sum) { y(i, k) = sum; });
+          scale(plan.beta, y, piece, {c, width});
+          give(add, piece.first, piece.end(), y);
         }
       }
     });

@@ -282,23 +282,22 @@ void product_by_rows(Team team, const CopiesByRows<T>& copies, Plan<T> plan, con
     const auto to = y.from_column(first);
     const View<const T, true> operand{xs.data, ld};
     if (first > columns.first) team.barrier();
-    for_tiles(read, some, [&](int64_t i, int64_t c) { xs(i, c) = from(i, c); });
-    for (int64_t i = read.first; i < read.end() && some.count < all.count; ++i)
-      std::fill_n(&xs(i, some.count), all.count - some.count, T(0));
+    columns_to_rows(&from(read.first, 0), from.ld, read.count, some.count, &xs(read.first, 0), ld, all.count);
     team.barrier();
     if constexpr (apart) {
       for (Range part{lines.first, 0}; part.first < lines.end(); part.first += copies.few_rows) {
         part.count = std::min(copies.few_rows, lines.end() - part.first);
         const View<T, true> own{ys.data + (team.rank * copies.few_rows - part.first) * ld, ld};
         product_columns<true>(plan, a, part, all, operand, own);
-        if (beta == T(0)) for_tiles(part, some, [&](int64_t i, int64_t c) { to(i, c) = own(i, c); });
-        else for_tiles(part, some, [&](int64_t i, int64_t c) { to(i, c) = beta * to(i, c) + own(i, c); });
+        if (beta != T(0)) scale(beta, to, part, some);
+        const auto give = beta == T(0) ? rows_to_columns<Into::set, T> : rows_to_columns<Into::add, T>;
+        give(&own(part.first, 0), ld, part.count, some.count, &to(part.first, 0), to.ld);
       }
     } else {
       std::fill_n(ys.data, y_rows * ld, T(0));
       add_ones(plan, a, some, operand, ys);
       product_columns<false>(plan, a, lines, all, operand, ys);
-      for_tiles({0, y_rows}, some, [&](int64_t i, int64_t c) { to(i, c) += ys(i, c); });
+      rows_to_columns<Into::add>(ys.data, ld, y_rows, some.count, to.data, to.ld);
     }
   }
 }
@@ -434,9 +433,10 @@ bool solve_by_rows(Code code, const Matrix& a, T alpha, Range columns, View<cons
     const Range some{0, std::min(ld, columns.end() - first)};
     const auto from = b.from_column(first);
     const auto to = y.from_column(first);
-    for_tiles({0, a.order()}, some, [&](int64_t i, int64_t c) { copies(i, c) = alpha * from(i, c); });
+    columns_to_rows(from.data, from.ld, a.order(), some.count, copy.data(), ld, some.count);
+    scale(alpha, copies, {0, a.order()}, some);
     solve_columns(code, a, some, copies);
-    for_tiles({0, a.order()}, some, [&](int64_t i, int64_t c) { to(i, c) = copies(i, c); });
+    rows_to_columns<Into::set>(copy.data(), ld, a.order(), some.count, to.data, to.ld);
   }
   return true;
 }

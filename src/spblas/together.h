@@ -24,20 +24,13 @@ int64_t step_of(int64_t columns) {
 template <class T>
 void copy_rows(T factor, View<const T, false> x, Range rows, int64_t columns, T* copy) {
   const int64_t step = step_of<T>(columns);
-  if (columns < step) std::fill_n(copy, rows.count * step, T(0));
-  const auto put = [&](auto value) {
-    for_tiles({0, rows.count}, {0, columns},
-              [&](int64_t i, int64_t c) { copy[i * step + c] = value(x(rows.first + i, c)); });
-  };
-  if (factor == T(1)) put([](T v) { return v; });
-  else put([&](T v) { return factor * v; });
+  columns_to_rows(&x(rows.first, 0), x.ld, rows.count, columns, copy, step, step);
+  if (factor != T(1)) scaled_lines<Into::set>(factor, copy, step, copy, step, rows.count, step);
 }
 
-// And back. A function of its own, or it lacks registers.
 template <class T>
-[[gnu::noinline]] void copy_back(const T* copy, int64_t rows, int64_t columns, View<T, false> y) {
-  const int64_t step = step_of<T>(columns);
-  for_tiles({0, rows}, {0, columns}, [=](int64_t i, int64_t c) { y(i, c) = copy[i * step + c]; });
+void copy_back(const T* copy, int64_t rows, int64_t columns, View<T, false> y) {
+  rows_to_columns<Into::set>(copy, step_of<T>(columns), rows, columns, y.data, y.ld);
 }
 
 // y := solved alpha*b for these columns. together(width, data) solves in place rows of step_of(width) elements. Where

@@ -29,8 +29,10 @@ struct Slices : Record {
   // Of the slices.
   auto shares() const {
     const int64_t step = columns_of_step(layout);
-    const int64_t weight = layout == SliceLayout::dia ? 2 : slice_height;  // of a step, against an entry of a row
-    return Shares(count, spblas::microseconds_for<T>(steps() * weight),
+    // Against an entry of a row, as measured: diagonals are quick, but each slice takes its time.
+    const int64_t entries =
+        layout == SliceLayout::esb ? steps() * slice_height : 4 * count + steps() * (4 + sizeof(real_t<T>)) / 8;
+    return Shares(count, spblas::microseconds_for<T>(entries),
                   [to = start.data(), step](int64_t s) { return to[s] * step; });
   }
 };
