@@ -211,6 +211,29 @@ TEST(Entry, IterationsSolveEquationsInAnyUnits) {
   }
 }
 
+// The rounding errors of large unknowns are no measure for the equations of others.
+TEST(Entry, IterationsGiveAllDigitsAskedBesideLargeUnknowns) {
+  constexpr int64_t n = 40;
+  const auto unit = [](int64_t i) { return i < n / 2 ? 1 : std::exp2(-30); };
+  const auto chain = [&](double change) {
+    SparseSystem<double> a{OZR_SOLVER_REAL_DEFINITE, std::vector<std::map<int64_t, double>>(n)};
+    for (int64_t i = 0; i < n; ++i) {
+      a.set(i, i, unit(i) * unit(i) * (2.5 + (i < n / 2 ? i * i % 7 * change : 0)));
+      if (i % (n / 2)) a.set(i - 1, i, -unit(i) * unit(i));
+    }
+    return a;
+  };
+  for (const int digits : {3, 7, 11}) {
+    Real s(chain(0), {{OZR_SOLVER_ITERATE, digits}});
+    ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
+    const SparseSystem<double> a = chain(0.1);
+    s.give(a);
+    s.right_side_for(a, [&](int64_t j) { return 1 / unit(j); });
+    ASSERT_EQ(s.run(OZR_SOLVER_SOLVE), 0) << digits;
+    for (int64_t i = 0; i < n; ++i) EXPECT_NEAR(s.x[i] * unit(i), 1, 10 * std::pow(10, -digits)) << digits << ", " << i;
+  }
+}
+
 // Heat in a closed ring of rods has no steady state. The older factor is of rods that lose some.
 TEST(Entry, IterationsFindNoSolutionWhereThereIsNone) {
   constexpr int64_t n = 40;

@@ -51,11 +51,10 @@ class Iteration : public Preconditioner<T> {
       if (solve(1, r, correction)) return error_;
       size = cgs::squared_norm(n, correction);
       const double last = std::exchange(error, std::sqrt(size / cgs::squared_norm(n, x)));
-      if (error <= tolerance_ && leaves_little(b, x, r)) {
-        // Small equations may have lost half of the digits, but no more.
-        if (found.worst_row > std::sqrt(tolerance_)) break;
-        return OZR_SOLVER_SUCCESS;
-      }
+      // Of a singular matrix x can grow until even the rounding errors of its rows are as large as b.
+      const bool is_singular = Rule::may_be_singular({.residual = largest(r) / largest(b)}),
+                 has_digits = found.residual <= 10 * tolerance_ && found.worst_row <= std::sqrt(tolerance_);
+      if (error <= tolerance_ && (has_digits || (found.worst_row == 0 && !is_singular))) return OZR_SOLVER_SUCCESS;
       if (!(error < last / 2)) break;
     }
     // Of an ill-conditioned matrix no better solution may be known, and its iterations may have gone astray.
@@ -73,25 +72,10 @@ class Iteration : public Preconditioner<T> {
   using Rule = Verdict<real_t<T>>;
   static constexpr int64_t reals = is_complex<T> ? 2 : 1;
 
-  // A factor that no longer serves makes residuals small that are not. They need not be smaller than rounding errors,
-  // unless a singular matrix lets x grow until those are as large as b.
-  bool leaves_little(const T* b, const T* x, const T* r) const {
-    Largest of_r[2], of_x[2], of_b[2];  // as B has them, and as A
-    for (int64_t i = 0; i < data_.order; ++i) {
-      const double back[] = {1, 1.0 / system_.scales.right(system_.op, i)},
-                   forth[] = {1, system_.scales.solution(system_.op, i)};
-      for (int k = 0; k < 2; ++k) {
-        of_r[k].add(size_of(r[i]) * back[k]);
-        of_b[k].add(size_of(b[i]) * back[k]);
-        of_x[k].add(size_of(x[i]) * forth[k]);
-      }
-    }
-    const double norms[] = {norms_.of_b, norms_.of_a}, rounding = 10 * std::numeric_limits<real_t<T>>::epsilon();
-    for (int k = 0; k < 2; ++k)
-      if (!(of_r[k].value <= 10 * tolerance_ * of_b[k].value + rounding * norms[k] * of_x[k].value)) return false;
-    // Under A's own units even the rounding errors of good solutions can be as large as b.
-    return of_r[0].value <= 10 * tolerance_ * of_b[0].value ||
-           !Rule::may_be_singular({.residual = of_r[0].value / of_b[0].value});
+  double largest(const T* x) const {
+    Largest found;
+    found.add(x, data_.order);
+    return found.value;
   }
 
   void run_driver(T* x, int64_t& passes) {
