@@ -94,8 +94,13 @@ struct Roots {  // cos and sin of 2 pi k / N
   }
 };
 
+// The smaller factor of a power, or 1.
+constexpr int matrix_rows(int n) { return n == 9 || n == 27 ? 3 : n == 16 || n == 32 ? 4 : n == 25 ? 5 : 1; }
+
 // The smaller of two factors without a common divisor, or 1.
-constexpr int coprime_factor(int n) { return n % 4 == 0 && n > 4 && n < 16 ? 4 : n == 15 ? 3 : n % 2 == 0 ? 2 : 1; }
+constexpr int coprime_factor(int n) {
+  return n % 8 == 4 && n > 4 ? 4 : n == 15 || n == 21 || n == 24 ? 3 : n % 2 == 0 ? 2 : 1;
+}
 
 // The type of the parts of a number, which is a Pair or a plain vector of complex elements as they lie in memory.
 template <class Number>
@@ -156,27 +161,27 @@ OZR_INLINE void butterfly(Number* a, const Turn& turn = {}) {
     odd[2] = turn(odd[2]);
     odd[3] = (turn(odd[3]) - odd[3]) * h;
     for (int k = 0; k < 4; ++k) a[k] = even[k] + odd[k], a[k + 4] = even[k] - odd[k];
-  } else if constexpr (N == 9 || N == 16) {  // the columns of a square, then its rows
+  } else if constexpr (matrix_rows(N) > 1) {  // the columns of a matrix, then its rows
     constexpr Roots<N> root;
-    constexpr int M = N == 9 ? 3 : 4;
-    Number rows[M][M];
-#pragma GCC unroll 4
-    for (int j = 0; j < M; ++j) {
-      Number column[M];
-#pragma GCC unroll 4
-      for (int k = 0; k < M; ++k) column[k] = a[j + k * M];
-      butterfly<M>(column, turn);
-#pragma GCC unroll 4
-      for (int k = 0; k < M; ++k) {
+    constexpr int A = matrix_rows(N), B = N / A;
+    Number rows[A][B];
+#pragma GCC unroll 16
+    for (int j = 0; j < B; ++j) {
+      Number column[A];
+#pragma GCC unroll 8
+      for (int k = 0; k < A; ++k) column[k] = a[j + k * B];
+      butterfly<A>(column, turn);
+#pragma GCC unroll 8
+      for (int k = 0; k < A; ++k) {
         const std::complex<R> w(root.cosine[j * k], -root.sine[j * k]);
         rows[k][j] = j * k == 0 ? column[k] : 4 * j * k == N ? turn(column[k]) : turn(column[k], w);
       }
     }
-#pragma GCC unroll 4
-    for (int k = 0; k < M; ++k) {
-      butterfly<M>(rows[k], turn);
-#pragma GCC unroll 4
-      for (int j = 0; j < M; ++j) a[k + M * j] = rows[k][j];
+#pragma GCC unroll 8
+    for (int k = 0; k < A; ++k) {
+      butterfly<B>(rows[k], turn);
+#pragma GCC unroll 16
+      for (int j = 0; j < B; ++j) a[k + A * j] = rows[k][j];
     }
   } else if constexpr (N == 10) {  // its factors have no common divisor, so the indices can avoid twiddle factors
     Number even[5], odd[5];
@@ -189,7 +194,7 @@ OZR_INLINE void butterfly(Number* a, const Turn& turn = {}) {
   } else if constexpr (coprime_factor(N) > 1) {  // the same for other factors
     constexpr int A = coprime_factor(N), B = N / A;
     Number rows[B][A];
-#pragma GCC unroll 8
+#pragma GCC unroll 16
     for (int b = 0; b < B; ++b) {
 #pragma GCC unroll 4
       for (int j = 0; j < A; ++j) rows[b][j] = a[(B * j + A * b) % N];
@@ -198,7 +203,7 @@ OZR_INLINE void butterfly(Number* a, const Turn& turn = {}) {
 #pragma GCC unroll 4
     for (int k = 0; k < A; ++k) {
       Number column[B];
-#pragma GCC unroll 8
+#pragma GCC unroll 16
       for (int b = 0; b < B; ++b) column[b] = rows[b][k];
       butterfly<B>(column, turn);
 #pragma GCC unroll 16
@@ -209,17 +214,17 @@ OZR_INLINE void butterfly(Number* a, const Turn& turn = {}) {
     constexpr Roots<N> root;
     constexpr int half = N / 2;
     Number sum[half], difference[half], first = a[0];
-#pragma GCC unroll 8
+#pragma GCC unroll 16
     for (int j = 0; j < half; ++j) {
       sum[j] = a[j + 1] + a[N - 1 - j];
       difference[j] = turn.before(a[j + 1] - a[N - 1 - j]);
       a[0] = a[0] + sum[j];
     }
-#pragma GCC unroll 8
+#pragma GCC unroll 16
     for (int k = 1; k <= half; ++k) {
       Number u = first, v = difference[0] * turn.factor(R(root.sine[k]));
       u = u + sum[0] * R(root.cosine[k]);
-#pragma GCC unroll 8
+#pragma GCC unroll 16
       for (int j = 1; j < half; ++j) {
         u = u + sum[j] * R(root.cosine[(j + 1) * k % N]);
         v = v + difference[j] * turn.factor(R(root.sine[(j + 1) * k % N]));

@@ -152,7 +152,7 @@ bool LinePlan<R>::prepare_smooth(Sharing sharing) {
   if ((folds && !folded_.prepare(roots)) || (ShortLine<R>::suits(n_) && !short_.prepare(roots))) return false;
   if (!prepare_two_level(roots, sharing)) return false;
   const int64_t V = lanes<R>(), half = folds || short_ ? std::max<int64_t>(V / 2, 3) : V / 2;
-  if (!direct_.in_one_step() && n_ <= neighbours_limit) {
+  if ((n_ > 16 || !direct_.in_one_step()) && n_ <= neighbours_limit) {
     // As measured. The sums of a large prime leave more lanes empty where a line is alone.
     least_group_ = std::min({V, half, large_factor(n_) > 1 ? n_ / 128 + 2 : n_ / 64 + 3});
     work_bytes_ = std::max<int64_t>(work_bytes_, (n_ + 8) * sizeof(Complex) + one_line_work_bytes());
@@ -231,9 +231,11 @@ void LinePlan<R>::transform(Lines<const R> in, Lines<R> out, int64_t count, bool
   const bool contiguous = in.contiguous() && out.contiguous();
   const int64_t V = lanes<R>();
   const bool together = in.imaginary == 1 && out.imaginary == 1;  // the parts
-  if (direct_.in_one_step() &&
-      (together ? !(contiguous && short_ && count <= std::max<int64_t>(V / 4, 1)) : count <= 2))
-    return direct_.in_registers(in, out, count, backward, scale);
+  const bool few = count <= std::clamp<int64_t>(V / 4, 1, 3);
+  // Lines that are neither neighbours nor contiguous go one by one, which suits the shortest, or a few.
+  const bool as_vectors = contiguous || (in.side_by_side() && out.side_by_side());
+  const bool at_once = !together ? count <= 2 : few ? !(contiguous && short_) : as_vectors || n_ <= 16;
+  if (direct_.in_one_step() && at_once) return direct_.in_registers(in, out, count, backward, scale);
   const bool very_short = sizeof(R) == 4 && n_ <= 4 * V;  // a group that is nearly full is faster still
   // As a matrix of 16 columns a line runs out of registers; in single precision only some with AVX2 lose by it.
   const bool crowded = sizeof(R) == 8 || (V == 8 && n_ < 256);

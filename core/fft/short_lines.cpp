@@ -9,7 +9,10 @@
 namespace ozr::fft {
 namespace {
 
-using OneStepLengths = std::integer_sequence<int, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16>;
+// All but the larger primes.
+using OneStepLengths = std::integer_sequence<int, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 17, 18, 19, 20,
+                                             21, 22, 24, 25, 26, 27, 28, 30, 32>;
+constexpr int64_t longest_in_one_step = 32;
 using MatrixRadices = std::integer_sequence<int, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 15, 16>;
 constexpr int64_t largest_matrix_radix = 16;
 
@@ -70,13 +73,13 @@ struct OneStep {
     const Turn<R, bytes> turn(backward);
     Vector a[N], next[N];
     const auto read = [=](const R* from, Vector* to) {
-#pragma GCC unroll 16
+#pragma GCC unroll 32
       for (int k = 0; k < N; ++k) to[k] = vector_at<bytes>(from + k * in_stride) * scale;
     };
     if (ahead && groups > 0) read(in, next);
     for (; groups > 0; --groups, out += 2 * L) {
       if constexpr (ahead) {
-#pragma GCC unroll 16
+#pragma GCC unroll 32
         for (int k = 0; k < N; ++k) a[k] = next[k];
         in += groups > 1 ? 2 * L : 0;
         if (!branches || groups > 1) read(in, next);
@@ -85,7 +88,7 @@ struct OneStep {
         in += 2 * L;
       }
       butterfly<N>(a, turn);
-#pragma GCC unroll 16
+#pragma GCC unroll 32
       for (int k = 0; k < N; ++k) vector_at<bytes>(out + k * out_stride) = a[k];
     }
   }
@@ -97,7 +100,7 @@ struct OneStep {
     const Turn<R, bytes> turn(backward);
     for (; groups > 0; --groups, in += L * in_distance, out += L * out_distance) {
       Vector a[N], square[L];
-#pragma GCC unroll 16
+#pragma GCC unroll 32
       for (int next = 0; next < N; next += L) {
         const int j = std::min(next, N - L);
 #pragma GCC unroll 8
@@ -107,7 +110,7 @@ struct OneStep {
         for (int i = 0; i < L; ++i) a[j + i] = square[i] * scale;
       }
       butterfly<N>(a, turn);
-#pragma GCC unroll 16
+#pragma GCC unroll 32
       for (int next = 0; next < N; next += L) {
         const int j = std::min(next, N - L);
 #pragma GCC unroll 8
@@ -154,17 +157,17 @@ struct OneStep {
     for (; done < count; ++done, in += lines.distance, out += results.distance) {
       Vector a[N];
       if (lines.imaginary == 1)
-#pragma GCC unroll 16
+#pragma GCC unroll 32
         for (int k = 0; k < N; ++k) a[k] = one_number(in + k * lines.stride) * scale;
       else
-#pragma GCC unroll 16
+#pragma GCC unroll 32
         for (int k = 0; k < N; ++k) a[k] = Vector{in[k * lines.stride], in[k * lines.stride + lines.imaginary]} * scale;
       butterfly<N>(a, turn);
       if (results.imaginary == 1)
-#pragma GCC unroll 16
+#pragma GCC unroll 32
         for (int k = 0; k < N; ++k) put_one_number(out + k * results.stride, a[k]);
       else
-#pragma GCC unroll 16
+#pragma GCC unroll 32
         for (int k = 0; k < N; ++k)
           out[k * results.stride] = a[k][0], out[k * results.stride + results.imaginary] = a[k][1];
     }
@@ -338,8 +341,8 @@ void copy_block(const R* from, int64_t from_stride, int64_t n, R* to, int64_t to
 }  // namespace
 
 template <class R>
-bool Stages<R>::in_one_step() const {
-  return contains(OneStepLengths{}, n_);
+bool Stages<R>::goes_in_one_step(int64_t n) {
+  return contains(OneStepLengths{}, n);
 }
 
 template <class R>
@@ -380,7 +383,7 @@ void Stages<R>::in_registers(const Lines<const R>& in, const Lines<R>& out, int6
 template <class R>
 void Stages<R>::in_blocks(const Lines<const R>& in, const Lines<R>& out, int64_t count, bool backward, R scale) const {
   constexpr int64_t stride = 2 * block_lines<R>;
-  alignas(widest_vector) R x[16 * stride];
+  alignas(widest_vector) R x[longest_in_one_step * stride];
   const Lines<R> block{x, stride, 2};
   int64_t l = 0;
   for (; l + block_lines<R> <= count; l += block_lines<R>) {
@@ -577,7 +580,7 @@ void ShortLine<R>::by_sums(const R* in, R* out, bool backward, R scale) const {
 }
 
 #define INSTANTIATE(R)                                                                                   \
-  template bool Stages<R>::in_one_step() const;                                                          \
+  template bool Stages<R>::goes_in_one_step(int64_t);                                                    \
   template void Stages<R>::in_registers(const Lines<const R>&, const Lines<R>&, int64_t, bool, R) const; \
   template void Stages<R>::in_blocks(const Lines<const R>&, const Lines<R>&, int64_t, bool, R) const;    \
   template class ShortLine<R>;

@@ -42,7 +42,8 @@ class Stages {
   bool prepare(const UnitRoots<R>& roots);
   bool prepare(int64_t n) { return prepare(UnitRoots<R>(n)); }
   int64_t length() const { return n_; }  // 0 until then
-  bool in_one_step() const;              // by `in_registers`
+  static bool goes_in_one_step(int64_t n);
+  bool in_one_step() const { return goes_in_one_step(n_); }  // by `in_registers`
   int64_t work_bytes() const { return 2 * Group<R>::reals(n_) * sizeof(R); }
 
   // Transforms `count` lines, at most a group. Swaps as in Group::load. All is read before anything is written.
@@ -169,7 +170,9 @@ class ShortLine {
 
   // Where the alternatives are slower: a convolution, for large primes, or a group with one line.
   static bool summed(int64_t n) {
-    return n > 16 && n <= std::min<int64_t>(128, (large_factor(n) > 1 ? 14 : 7) * lanes<R>());
+    const bool prime = large_factor(n) > 1;
+    return n > 16 && (prime || !Stages<R>::goes_in_one_step(n)) &&
+           n <= std::min<int64_t>(128, (prime ? 14 : 7) * lanes<R>());
   }
   int64_t n_ = 0, most_lines_ = INT64_MAX;
   Kernel forward_ = nullptr, backward_ = nullptr;

@@ -31,6 +31,8 @@ const Case cases[] = {
     {{C, {12}, 11, true, interleaved}},
     {{C, {14}, 1, true}},
     {{C, {15}, 9}},
+    {{C, {24}, 11}},
+    {{C, {27}, 9, true, interleaved}},
     {{C, {70}, 2}},  // small matrices in registers
     {{C, {54}}},
     {{C, {143}}},
