@@ -321,7 +321,14 @@ int Solver<I, T>::make_schur_exact(Attempt& attempt, const Exports<I, T>& export
   const bool doubtful = may_need_twice_the_digits(attempt);
   Array<bool> rows;
   bool right = false;
-  int error = attempt.counts().replaced ? OZR_SOLVER_SUCCESS : compare_schur(system, exports, right);
+  int error = OZR_SOLVER_SUCCESS;
+  if (attempt.rung > Rung::asked || attempt.counts().replaced) {
+    bool singular = false;
+    error = find_singular_others(system, singular);
+    if (singular) found = INFINITY;
+    if (error || singular) return error;
+  }
+  if (!attempt.counts().replaced) error = compare_schur(system, exports, right);
   if (right) attempt.findings.exact_s = doubtful;
   if (error || right) return error;
   error = try_schur(system, exports, found, rows);

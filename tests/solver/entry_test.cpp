@@ -1630,6 +1630,25 @@ TEST(Entry, StagesAroundASchurComplementTellWhenItLostARow) {
   }
 }
 
+// More conditions than unknowns, and a network without a ground under a balanced source. The marked row doesn't meet
+// the null space, so any factor gives the same S.
+TYPED_TEST(Entry, ThereIsNoSchurComplementWhereTheOtherRowsAreSingular) {
+  using T = typename TypeParam::Element;
+  using Rows = std::vector<std::map<int64_t, T>>;
+  const Rows conditions{{{0, 3}, {1, 1}, {2, 2}, {3, 1}}, {{0, 1}}, {{0, 2}}, {{0, 1}}};
+  const Rows network{
+      {{0, 3}, {1, -3}, {3, 1}}, {{0, -3}, {1, 5}, {2, -2}}, {{1, -2}, {2, 2}, {3, -1}}, {{0, 1}, {2, -1}}};
+  for (const int type : solver_types<T>())
+    for (const Rows& rows : {conditions, network}) {
+      const SparseSystem<T> a{type, rows};
+      if (a.definite()) continue;
+      DirectSolver<typename TypeParam::Index, T> s(a, {{OZR_SOLVER_SCHUR, OZR_SOLVER_SCHUR_ONLY}});
+      s.perm = {0, 0, 0, 1};
+      s.random_right_sides(1);
+      EXPECT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), OZR_SOLVER_POOR_SOLUTION) << type << ' ' << rows[0].size();
+    }
+}
+
 // Two rows that are nearly alike. No entry grows before S.
 TEST(Entry, SchurComplementsAreExactBehindRowsThatAreNearlyAlike) {
   constexpr double p = 6391.6155472706023, q = 6391.6149747168702, link = 0.9;

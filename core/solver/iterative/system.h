@@ -70,6 +70,10 @@ int refine(const System<I, T>& system, RowNorms& norms, int64_t nrhs, const T* b
 template <class I, class T>
 int try_factor(const System<I, T>& system, RowNorms& norms, Trial& left);
 
+// Whether the rows without a mark are singular by themselves, as far as twice the digits can tell. Then there is no S,
+// though one may seem right: where the marked rows don't meet the null space.
+template <class I, class T>
+int find_singular_others(const System<I, T>& system, bool& singular);
 // Whether S v is right in every row for a random v, where S was handed out. That is half the work of a trial.
 template <class I, class T>
 int compare_schur(const System<I, T>& system, const Exports<I, T>& schur, bool& right);

@@ -53,7 +53,68 @@ int multiply_by_schur(const System<I, T>& system, int64_t columns, Array<T>& x, 
   return system.engine.solve({.stage = Stage::forward, .nrhs = columns, .b = product.data(), .x = result.data()});
 }
 
+// A null vector of op(A11), the rows without a mark by themselves, if it may have one. The factor is that of A11 + E,
+// with rounding errors in E. So v - (A11 + E)^-1 A11 v leaves a null space as it is, and next to nothing of all else.
+template <class I, class T>
+int find_null_vector(const System<I, T>& system, Array<T>& v, bool& found) {
+  constexpr int steps = 4;  // the first ones bring in what rounding takes for the null space
+  SolverData<I>& data = system.data;
+  Array<T> from, to;
+  if (!v.take(data, data.order) || !from.take(data, data.order) || !to.take(data, data.order))
+    return OZR_SOLVER_NO_MEMORY;
+  const auto clear_marks = [&](Array<T>& x) {
+    for (int64_t i = 0; i < data.order; ++i)
+      if (data.row_marks[i]) x[i] = 0;
+  };
+  fill_with_random(v);
+  clear_marks(v);
+  found = true;
+  for (int step = 0; found && step < steps; ++step) {
+    if (!multiply_exactly(data, system.values, system.op, v.data(), to.data(), 1)) return OZR_SOLVER_NO_MEMORY;
+    for (const Stage stage : {Stage::forward, Stage::backward}) {
+      clear_marks(to);
+      std::swap(from, to);
+      if (const int error = system.engine.solve({system.op, stage, 1, from.data(), to.data()})) return error;
+    }
+    Largest left;
+    for (int64_t i = 0; i < data.order; ++i) left.add(size_of(v[i] -= to[i]));
+    found = !(left.value < (step == 0 ? 1e-8 : 0.01));
+    for (T& value : v) value /= real_t<T>(left.value);
+  }
+  return OZR_SOLVER_SUCCESS;
+}
+
 }  // namespace
+
+// With null vectors of both sides, u^T A11 v has only the product of their errors.
+template <class I, class T>
+int find_singular_others(const System<I, T>& system, bool& singular) {
+  constexpr double eps = std::numeric_limits<real_t<T>>::epsilon();
+  const double least = std::pow(eps, 0.25);  // null vectors may meet no entry, but for their errors
+  SolverData<I>& data = system.data;
+  const int64_t n = data.order;
+  const System<I, T> transposed{data, system.scales, system.engine, Op::transposed, system.values};
+  Array<T> u, v;
+  if (const int error = find_null_vector(system, v, singular); error || !singular) return error;
+  if (const int error = find_null_vector(transposed, u, singular); error || !singular) return error;
+  Array<Twofold<T>> x, left;
+  Array<double> terms;
+  if (!x.take(data, n, {}) || !left.take(data, n) || !terms.take(data, n, 0)) return OZR_SOLVER_NO_MEMORY;
+  for (int64_t i = 0; i < n; ++i) x[i].add(v[i]);
+  const T* const zeros = nullptr;
+  if (!find_exact_residual(data, system.values, system.op, zeros, x.data(), left.data(), 1))
+    return OZR_SOLVER_NO_MEMORY;
+  add_terms(data, system.values, system.op, v.data(), least, terms.data());
+  Twofold<T> product;
+  double size = 0;
+  for (int64_t i = 0; i < n; ++i) {
+    if (data.row_marks[i]) continue;
+    product.add_product(u[i], left[i]);
+    size += (size_of(u[i]) + least) * terms[i];
+  }
+  singular = size_of(product.value()) <= std::pow(eps, 1.5) * size;
+  return OZR_SOLVER_SUCCESS;
+}
 
 // Solutions of random right sides are large, and mostly of what the matrix makes small. Errors beside its other parts
 // are nothing to them, so there is a random solution, too.
@@ -236,6 +297,7 @@ int try_signs(const System<I, T>& system, bool& right) {
 
 #define INSTANTIATE(I, T)                                                                                   \
   template int try_factor(const System<I, T>&, RowNorms&, Trial&);                                          \
+  template int find_singular_others(const System<I, T>&, bool&);                                            \
   template int try_schur(const System<I, T>&, const Exports<I, T>&, double&, Array<bool>&);                 \
   template int compare_schur(const System<I, T>&, const Exports<I, T>&, bool&);                             \
   template bool copy_schur(SolverData<I>&, const Exports<I, T>&, Array<T>&);                                \
