@@ -12,7 +12,7 @@
 // What is wanted decides how an attempt is judged, and by which call:
 //
 //   wanted              call      judged by
-//   Schur complement    factors   S v, for a random v (make_schur_exact)
+//   Schur complement    factors   S v, for a random v, and whether there is one (make_schur_exact)
 //   signs, diagonals    factors   its pivots: none may be doubtful if the next attempt has better ones (judge_factor)
 //   a solution          solves    what it leaves of b, in all and in each row, after refinement (judge)
 //   a stage             solves    the digits that its corrections reach (solve_stage)

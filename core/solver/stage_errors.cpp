@@ -4,7 +4,7 @@
 //
 // Where that could be more than rounding, x is judged by what it leaves of the last right side that came to the forward
 // stage. If that isn't little, the user may have coupled S with something else. Then random changes of this size are
-// solved for, which may be nothing to x.
+// solved for, which may be nothing to x. What rounding alone explains is corrected.
 //
 // The user solves with S, so only x can show that S was singular: is_only_rounding() tells, for sound factors, too.
 #include "core/solver/stage_errors.h"
@@ -60,7 +60,7 @@ class StageErrors {
     return false;
   }
 
-  int try_column(const T* x, const T* b) {
+  int try_column(T* x, const T* b) {
     for (int64_t k = 0; k < size_; ++k) {
       const int64_t i = marked_[k];
       const auto [value, terms] = multiply_row(data_, system_.values, solve_.op, x, i);
@@ -86,9 +86,44 @@ class StageErrors {
       if (const int error = factor_schur()) return error;
     if (!units_ && !find_units()) return OZR_SOLVER_NO_MEMORY;
     const double enough = size(x) * std::sqrt(Verdict<R>::eps);
-    if (b)
-      if (const int error = try_changes(from_.data(), 1, enough); error != OZR_SOLVER_POOR_SOLUTION) return error;
-    return try_changes(&from_[n_], columns - 1, enough);
+    int verdict = b ? try_changes(from_.data(), 1, enough) : OZR_SOLVER_POOR_SOLUTION;
+    if (verdict == OZR_SOLVER_POOR_SOLUTION) verdict = try_changes(&from_[n_], columns - 1, enough);
+    // A user who solves with S may have coupled it with something that is less than its rounding errors.
+    const bool may_be_coupled = data_.settings.schur == OZR_SOLVER_SCHUR_ONLY;
+    if (!b || (verdict && (verdict != OZR_SOLVER_POOR_SOLUTION || may_be_coupled))) return verdict;
+    bool solved = false;
+    const int error = correct(x, may_be_coupled ? 10 * enough : INFINITY, solved);
+    return error || solved ? error : verdict;
+  }
+
+  // x1 may need digits of x2 that were lost between the stages. What rounding left of b gives them.
+  int correct(T* x, double most, bool& solved) {
+    for (const auto& [b, left, terms, of_s] : equations_)
+      if (!(size_of(left) <= 10 * Verdict<R>::eps * (of_s + terms + size_of(b)))) return OZR_SOLVER_SUCCESS;
+    Array<T> b, better, left;
+    Array<double> terms;
+    if (!b.take(data_, n_) || !better.take(data_, n_) || !left.take(data_, n_) || !terms.take(data_, n_))
+      return OZR_SOLVER_NO_MEMORY;
+    std::copy_n(x, n_, better.data());
+    std::copy_n(solve_.b + (x - solve_.x), n_, b.data());
+    for (int64_t k = 0; k < size_; ++k) b[marked_[k]] = equations_[k].b, left[marked_[k]] = equations_[k].left;
+    for (int step = 0; step < 3 && !solved; ++step) {
+      for (int64_t k = 0; k < size_; ++k) from_[marked_[k]] = left[marked_[k]];
+      if (!solve_marked(from_.data(), 1)) return OZR_SOLVER_NO_MEMORY;
+      const int error = attempt_.engine->solve({solve_.op, Stage::backward, 1, from_.data(), errors_.data()});
+      if (error && error != OZR_SOLVER_POOR_SOLUTION) return error;
+      if (!(size(errors_.data()) <= most)) return OZR_SOLVER_SUCCESS;
+      for (int64_t i = 0; i < n_; ++i) better[i] += errors_[i], terms[i] = size_of(b[i]);
+      system_.multiply(better.data(), left.data());
+      add_terms(data_, system_.values, solve_.op, better.data(), 0, terms.data());
+      solved = true;
+      for (int64_t i = 0; i < n_; ++i) {
+        left[i] = b[i] - left[i];
+        solved &= size_of(left[i]) <= Verdict<R>::inexact_row * terms[i];
+      }
+    }
+    if (solved) std::copy_n(better.data(), n_, x);
+    return OZR_SOLVER_SUCCESS;
   }
 
   // Poor if A x is nothing but rounding errors, beside which b is nothing in any row. Then S was singular, and x2 is

@@ -5,8 +5,9 @@
 
 namespace ozr::solver {
 
-// For the last stage, which has `solve` done. Poor if x may lose more than half of the digits that a whole solve
-// leaves. `b` has the marked rows of the user's right sides, as far as they are known, else it is null.
+// For the last stage, which has `solve` done. Corrects x, and calls it poor if it may still lose more than half of the
+// digits that a whole solve leaves. `b` has the marked rows of the user's right sides, as far as they are known, else
+// it is null.
 template <class I, class T>
 int try_stages(Attempt<I, T>& attempt, const SolveCall<T>& solve, const T* b);
 

@@ -1205,8 +1205,8 @@ TEST(Entry, WholeSolutionsDontNeedAGoodSchurComplement) {
       EXPECT_NEAR(s.x[first ? 1 : 0] / (1 - std::pow(growth, n)), 1, 1e-12) << type;
       ASSERT_EQ(s.run(OZR_SOLVER_SOLVE), 0) << type;
       EXPECT_LT(a.backward_error(s.b, s.x), rounding) << type;
-      EXPECT_EQ(s.run_stages({OZR_SOLVER_FORWARD, OZR_SOLVER_DIAGONAL, OZR_SOLVER_BACKWARD}), OZR_SOLVER_POOR_SOLUTION)
-          << type;
+      ASSERT_EQ(s.run_stages({OZR_SOLVER_FORWARD, OZR_SOLVER_DIAGONAL, OZR_SOLVER_BACKWARD}), 0) << type;
+      EXPECT_LT(a.backward_error(s.b, s.x), rounding) << type;
     }
   }
 }
@@ -1580,18 +1580,50 @@ TEST(Entry, StagesAroundASchurComplementKeepWhatIsSmallBesideIt) {
       }
 }
 
-// Here x[0] is what the rounding of x[1] leaves of b[0], and only a whole solve keeps it.
+// Here x[0] is what the rounding of x[1] leaves of b[0]. Who solves with S may have coupled it with something small.
 TEST(Entry, StagesAroundASchurComplementTellWhenARoundedRightSideTakesTheSolution) {
   const float small = 1e-8F, b[] = {0.59114146F, 0.3652634F};
-  DirectSolver<int32_t, float> s({OZR_SOLVER_REAL_SYMMETRIC, {{{0, -small}, {1, 1}}, {{0, 1}, {1, 5 * small}}}},
-                                 {{OZR_SOLVER_SCHUR, OZR_SOLVER_SCHUR_FACTORED}});
-  s.perm = {0, 1};
+  for (const int schur : {OZR_SOLVER_SCHUR_ONLY, OZR_SOLVER_SCHUR_FACTORED}) {
+    DirectSolver<int32_t, float> s({OZR_SOLVER_REAL_SYMMETRIC, {{{0, -small}, {1, 1}}, {{0, 1}, {1, 5 * small}}}},
+                                   {{OZR_SOLVER_SCHUR, schur}});
+    s.perm = {0, 1};
+    s.random_right_sides(1);
+    ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
+    const float complement = s.x[0];
+    s.b = {b[0], b[1]};
+    if (schur == OZR_SOLVER_SCHUR_ONLY) {
+      ASSERT_EQ(s.run(OZR_SOLVER_FORWARD), 0);
+      s.b[1] = s.x[1] / complement;
+      EXPECT_EQ(s.run(OZR_SOLVER_BACKWARD), OZR_SOLVER_POOR_SOLUTION);
+      continue;
+    }
+    EXPECT_EQ(s.run(OZR_SOLVER_SOLVE), 0);
+    EXPECT_NEAR(s.x[0], b[1], 1e-6);
+    EXPECT_EQ(s.run_stages({OZR_SOLVER_FORWARD, OZR_SOLVER_DIAGONAL, OZR_SOLVER_BACKWARD}), 0);
+    EXPECT_NEAR(s.x[0], b[1], 1e-6);
+  }
+}
+
+// The first unknown is what two large terms leave, so the last digits of the marked one make a difference.
+TEST(Entry, StagesAroundASchurComplementFindDigitsThatWereLostBetweenThem) {
+  const std::vector<std::map<int64_t, float>> rows{{{0, 0.01635F}, {3, -2.559F}},
+                                                   {{1, 1.207F}, {3, -0.3243F}},
+                                                   {{0, 1.197F}, {2, -0.06645F}},
+                                                   {{0, -1.126F}, {2, 6.863F}, {3, -0.02488F}}};
+  DirectSolver<int32_t, float> s({OZR_SOLVER_REAL_GENERAL, rows}, {{OZR_SOLVER_SCHUR, OZR_SOLVER_SCHUR_ONLY}});
+  s.perm = {0, 0, 0, 1};
   s.random_right_sides(1);
   ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
-  s.b = {b[0], b[1]};
-  EXPECT_EQ(s.run(OZR_SOLVER_SOLVE), 0);
-  EXPECT_NEAR(s.x[0], b[1], 1e-6);
-  EXPECT_EQ(s.run_stages({OZR_SOLVER_FORWARD, OZR_SOLVER_DIAGONAL, OZR_SOLVER_BACKWARD}), OZR_SOLVER_POOR_SOLUTION);
+  const float schur = s.x[0];
+  for (const float load : {1, 3, 7}) {
+    s.b = {load, 0, 0, 0};
+    ASSERT_EQ(s.run(OZR_SOLVER_FORWARD), 0);
+    s.b[3] = s.x[3] / schur;
+    ASSERT_EQ(s.run(OZR_SOLVER_BACKWARD), 0);
+    // The third equation gives x2 = 1.197 / 0.06645 x0, and the last one x3.
+    const double ratio = (-1.126F + 6.863F * (double{1.197F} / 0.06645F)) / 0.02488F;
+    EXPECT_NEAR(s.x[0] * (0.01635F - 2.559F * ratio) / load, 1, 1e-4);
+  }
 }
 
 // A network without a ground. S is nothing but a rounding error, and a solve with it gives anything. But with b = 0 the
@@ -1635,9 +1667,11 @@ TEST(Entry, StagesAroundASchurComplementTellWhenItLostARow) {
 TYPED_TEST(Entry, ThereIsNoSchurComplementWhereTheOtherRowsAreSingular) {
   using T = typename TypeParam::Element;
   using Rows = std::vector<std::map<int64_t, T>>;
-  const Rows conditions{{{0, 3}, {1, 1}, {2, 2}, {3, 1}}, {{0, 1}}, {{0, 2}}, {{0, 1}}};
-  const Rows network{
-      {{0, 3}, {1, -3}, {3, 1}}, {{0, -3}, {1, 5}, {2, -2}}, {{1, -2}, {2, 2}, {3, -1}}, {{0, 1}, {2, -1}}};
+  const Rows conditions{{{0, 3}, {1, 1.1}, {2, 0.7}, {3, 1}}, {{0, 1.1}}, {{0, 0.7}}, {{0, 1}}};
+  const Rows network{{{0, 10}, {1, -3}, {2, -7}, {3, 1}},
+                     {{0, -3}, {1, 8}, {2, -5}},
+                     {{0, -7}, {1, -5}, {2, 12}, {3, -1}},
+                     {{0, 1}, {2, -1}}};
   for (const int type : solver_types<T>())
     for (const Rows& rows : {conditions, network}) {
       const SparseSystem<T> a{type, rows};
@@ -1680,16 +1714,17 @@ TEST(Entry, SchurComplementsAreCorrectedUntilTheyAreRight) {
 TEST(Entry, PoorStagesInSinglePrecisionGiveWhatTheyFound) {
   const float pivot = -3.9e-10F, link = 1.57F;
   DirectSolver<int32_t, float> s({OZR_SOLVER_REAL_SYMMETRIC, {{{0, 9.5e-10F}, {1, link}}, {{1, pivot}}}},
-                                 {{OZR_SOLVER_SCHUR, OZR_SOLVER_SCHUR_FACTORED}});
+                                 {{OZR_SOLVER_SCHUR, OZR_SOLVER_SCHUR_ONLY}});
   s.perm = {1, 0};
   s.random_right_sides(1);
   ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
+  const float schur = s.x[0];
   s.b = {1, 0.5};
   EXPECT_EQ(s.run(OZR_SOLVER_FORWARD), 0);
   const double left = 1 - link / pivot * 0.5;  // so large that nothing is left of the 1
   EXPECT_NEAR(s.x[0] / left, 1, 1e-5);
-  s.b = s.x;
-  EXPECT_EQ(s.run_stages({OZR_SOLVER_DIAGONAL, OZR_SOLVER_BACKWARD}), OZR_SOLVER_POOR_SOLUTION);
+  s.b[0] = s.x[0] / schur;
+  EXPECT_EQ(s.run(OZR_SOLVER_BACKWARD), OZR_SOLVER_POOR_SOLUTION);
   EXPECT_NEAR(s.x[0], 0.5 / link, 1e-5);
 }
 
@@ -1722,7 +1757,8 @@ TEST(Entry, StagesLoseNoEquationBesideALargeOne) {
     s.random_right_sides(1);
     ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
     s.b = {3 * small + 0.7, 3 * large, 3};
-    EXPECT_EQ(s.run_stages({OZR_SOLVER_FORWARD, OZR_SOLVER_DIAGONAL, OZR_SOLVER_BACKWARD}), OZR_SOLVER_POOR_SOLUTION);
+    ASSERT_EQ(s.run_stages({OZR_SOLVER_FORWARD, OZR_SOLVER_DIAGONAL, OZR_SOLVER_BACKWARD}), 0);
+    EXPECT_NEAR(s.x[0], 3, 1e-9);
     ASSERT_EQ(s.run(OZR_SOLVER_SOLVE), 0);
     EXPECT_NEAR(s.x[0], 3, 1e-9);
   }
