@@ -15,6 +15,7 @@ namespace ozr::core {
 struct SweptRows {
   int matrix = -1, rows = 0, columns = 0;
   char only_for[2] = {};  // these options as the first argument; else its rows aren't swept
+  int integers = -1;      // where an array of integers stands, which an empty matrix may lack
 };
 using SweptMatrices = std::array<SweptRows, 2>;
 
@@ -31,9 +32,9 @@ constexpr SweptMatrices swept_rows(std::string_view routine) {
       {"hgeqz", {{{6, 3, 3}, {8, 3, 3}}}},
       {"ggev", {{{3, 2, 2}, {5, 2, 2}}}},
       {"gees", {{{4, 3, 3}}}},
-      {"trsen", {{{4, 3, 3}}}},
-      {"sytrs", {{{6, 1, 2}}}},
-      {"hetrs", {{{6, 1, 2}}}},
+      {"trsen", {{{4, 3, 3, {}, 2}}}},
+      {"sytrs", {{{6, 1, 2, {}, 5}}}},
+      {"hetrs", {{{6, 1, 2, {}, 5}}}},
       {"gerqf", {{{2, 0, 1}}}},
       {"geqlf", {{{2, 0, 1}}}},
       {"orglq", {{{3, 0, 1}}}},
@@ -71,7 +72,10 @@ R call_on_rows(R (*routine)(...), A... arguments) {
       else return true;
     };
     std::tuple all(arguments...);
-    const bool has_matrix = (sound(arguments) && ...);
+    const bool has_matrix = [&]<int... i>(std::integer_sequence<int, i...>) {
+      return ((i == swept[0].integers || sound(arguments)) && ...);
+    }
+    (std::make_integer_sequence<int, sizeof...(A)>());
     const auto first = spread_rows<swept[0]>(has_matrix, all);
     const auto second = spread_rows<swept[1]>(has_matrix, all);
     const auto replace = [&]<SweptRows which>(const auto& own) {

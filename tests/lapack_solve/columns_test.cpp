@@ -195,5 +195,14 @@ TYPED_TEST(ColumnSolves, WrongArgumentsLeaveTheRightHandSides) {
   ::testing::internal::GetCapturedStderr();
 }
 
+TYPED_TEST(ColumnSolves, AnEmptySystemNeedsNoArrays) {
+  using T = TypeParam;
+  const int64_t n = 0, nrhs = 3, ld = 1;
+  T* const none = nullptr;
+  int64_t info = 7;
+  entry::sytrs("U", &n, &nrhs, none, &ld, nullptr, none, &ld, &info);
+  EXPECT_EQ(info, 0);
+}
+
 }  // namespace
 }  // namespace ozr::test
