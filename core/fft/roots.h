@@ -33,7 +33,7 @@ constexpr std::complex<double> exact_root(int64_t k, int64_t n) {
 
 // Those of the shortest lines, 0 <= k <= n, which else take longer than the rest of their plans.
 struct KnownRoots {
-  static constexpr int64_t most = 16;
+  static constexpr int64_t most = 32;
   std::complex<double> of[most + 1][most + 1] = {};
   constexpr KnownRoots() {
     for (int64_t n = 1; n <= most; ++n)
