@@ -322,7 +322,7 @@ int Solver<I, T>::make_schur_exact(Attempt& attempt, const Exports<I, T>& export
   Array<bool> rows;
   bool right = false;
   int error = OZR_SOLVER_SUCCESS;
-  if (attempt.rung > Rung::asked || attempt.counts().replaced) {
+  if (attempt.sought_pivots() || attempt.counts().replaced) {
     bool singular = false;
     error = find_singular_others(system, singular);
     if (singular) found = INFINITY;
