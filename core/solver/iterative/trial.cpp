@@ -19,17 +19,23 @@ T* row_of_schur(const SolverData<I>& data, const Exports<I, T>& exports, int64_t
   return exports.schur_ia ? &(*exports.schur_values)[(*exports.schur_ia)[i]] : exports.schur + i * data.marked;
 }
 
-// visit(row, column, value) for the whole Schur complement that was handed out.
+// visit(row, column, value) for the whole Schur complement that was handed out. Some rows take turns, so that no sum
+// waits for its last term.
 template <class I, class T, class Visit>
 void for_each_of_schur(const SolverData<I>& data, const Exports<I, T>& exports, Visit visit) {
+  constexpr int64_t at_once = 4;
   const int64_t size = data.marked;
   const bool lower = exports.schur_ia && !data.method().has_u();
-  for (int64_t i = 0; i < size; ++i) {
-    const T* const row = row_of_schur(data, exports, i);
-    for (int64_t j = 0; j < (lower ? i + 1 : size); ++j) {
-      visit(i, j, row[j]);
-      if (lower && j < i) visit(j, i, is_hermitian(data.settings.type) ? conjugate(row[j]) : row[j]);
-    }
+  for (int64_t first = 0; first < size; first += at_once) {
+    const int64_t end = std::min(first + at_once, size);
+    const T* rows[at_once];
+    for (int64_t i = first; i < end; ++i) rows[i - first] = row_of_schur(data, exports, i);
+    for (int64_t j = 0; j < (lower ? end : size); ++j)
+      for (int64_t i = lower ? std::max(first, j) : first; i < end; ++i) {
+        const T value = rows[i - first][j];
+        visit(i, j, value);
+        if (lower && j < i) visit(j, i, is_hermitian(data.settings.type) ? conjugate(value) : value);
+      }
   }
 }
 
