@@ -236,8 +236,8 @@ TEST(Entry, IterationsGiveAllDigitsAskedBesideLargeUnknowns) {
 
 // Heat in a closed ring of rods has no steady state. The older factor is of rods that lose some.
 TEST(Entry, IterationsFindNoSolutionWhereThereIsNone) {
-  constexpr int64_t n = 40;
-  const auto ring = [](double loss) {
+  int64_t n = 40;
+  const auto ring = [&](double loss) {
     SparseSystem<double> a{OZR_SOLVER_REAL_SYMMETRIC, std::vector<std::map<int64_t, double>>(n)};
     for (int64_t i = 0; i < n; ++i) {
       const double conducts = 1 + i * 7 % 5;
@@ -247,13 +247,14 @@ TEST(Entry, IterationsFindNoSolutionWhereThereIsNone) {
     }
     return a;
   };
-  for (const double loss : {1e-3, 1e-2, 1e-1}) {
-    Real s(ring(loss), {{OZR_SOLVER_ITERATE, 10}});
-    ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
-    s.give(ring(0));
-    s.random_right_sides(1);
-    EXPECT_EQ(s.run(OZR_SOLVER_SOLVE), OZR_SOLVER_POOR_SOLUTION) << loss;
-  }
+  for (const double loss : {1e-3, 1e-2, 1e-1})
+    for (n = 5; n < 40; ++n) {
+      Real s(ring(loss), {{OZR_SOLVER_ITERATE, 10}});
+      ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
+      s.give(ring(0));
+      s.random_right_sides(1);
+      EXPECT_EQ(s.run(OZR_SOLVER_SOLVE), OZR_SOLVER_POOR_SOLUTION) << loss << ' ' << n;
+    }
 
   // With losses there is one, in any units.
   const auto in_units = [&](double loss) {

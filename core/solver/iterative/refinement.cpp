@@ -262,7 +262,8 @@ class Refinement {
       unsolved.add(size_of(left[i]) / size);
       of_b.add(size_of(b[i]) / size);
     }
-    if (!(unsolved.value < 0.5 * of_b.value)) return OZR_SOLVER_SUCCESS;  // b is lost in the rounding of every row
+    // So much of b may be lost in the rounding of every row that a new factor has to tell.
+    if (Rule::may_be_singular({.residual = unsolved.value / of_b.value})) return OZR_SOLVER_SUCCESS;
     if (const int error = solve_anew(left.data(), y.data(), holds_up)) return error;
     holds_up &= Rule::holds_up(unsolved.value, largest(y.data()), largest(x));
     return OZR_SOLVER_SUCCESS;
