@@ -748,7 +748,7 @@ class RoadChoice {
     // The others soon lose their pace where a large product lies badly, and could gain little. The operands of a team's
     // updates often lie in other threads' caches.
     const bool large = m_ * n_ * k_ * size >= (adds_ && platform::team_size() > 1 ? 1 << 22 : 1 << 28);
-    if (least_ > 200 && k_ >= 16) {
+    if (least_ > 200 && k_ >= (pace_ > 1 ? 16 : 24)) {
       // A copy of what comes from memory by columns drives out the rest of it.
       const double far = plain_a && plain_b ? 0.4 * fetched(n_ * (m_ + k_) * size) : 0;
       const double time = packed(plain_a) + far;

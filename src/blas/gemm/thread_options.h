@@ -8,7 +8,7 @@
 namespace ozr::blas {
 
 struct Sizes {
-  int64_t m, n, k;
+  int64_t m, n, k, ldc;
 };
 
 inline void choose(gemm_thread_opts& o, Decomposition decomposition, Body body = Body::no_parallel_copy) {
@@ -54,14 +54,26 @@ bool choose_small_depth_split(const Sizes& s, gemm_thread_opts& o) {
   return true;
 }
 
+// Short sums are mostly traffic with C. From whole columns the processor runs ahead into the next thread's, which then
+// has to fetch them back. That counts unless there are many; and pieces of columns must not drive each other out of the
+// cache, as they do about 4 KB apart.
+template <class T>
+bool goes_by_rows(const Sizes& s, int64_t threads) {
+  constexpr int64_t line = 64, page = 4096, cache = 512 << 10, size = sizeof(T);
+  const int64_t piece = s.m * size / threads;
+  if (piece < 6 * line || (s.n > 128 && (s.ldc * size + line) % page <= 2 * line)) return false;
+  return 4 * s.n < s.m || (s.n < 256 * threads && s.n * piece <= cache);
+}
+
 // Rows, columns or a grid of both, each thread on its own.
-inline void choose_plain_split(const Sizes& s, gemm_thread_opts& o, const GridLimits& grid, int64_t rows_a_thread,
-                               int64_t row_rule_n) {
+template <class T>
+void choose_plain_split(const Sizes& s, gemm_thread_opts& o, const GridLimits& grid, int64_t rows_a_thread,
+                        int64_t row_rule_n) {
   const int64_t t = o.team_size, q = s.n / t;
-  constexpr int64_t shallow = 64, long_piece = 256;
-  if (s.k <= shallow && q >= 16) {  // mostly traffic with C: whole columns are the fastest, or long pieces of a few
-    if (4 * s.n >= s.m) return choose(o, Decomposition::columns);
-    if (s.m / t >= long_piece) return choose(o, Decomposition::rows);
+  constexpr int64_t shallow = 64;
+  if (s.k <= shallow) {
+    if (goes_by_rows<T>(s, t)) return choose(o, Decomposition::rows);
+    if (q >= 16) return choose(o, Decomposition::columns);
   }
   const bool narrow = grid.narrow_n && s.n <= grid.narrow_n && s.m / t >= grid.narrow_rows;
   if (narrow || s.m < grid.least_m || (q <= grid.most_columns && q > grid.least_columns)) {
@@ -101,7 +113,7 @@ void set_thread_opts_avx2(const Sizes& s, bool no_copy, gemm_thread_opts& o) {
     o.first_size = o.team_size;
     return choose(o, Decomposition::columns, Body::parallel_acopy);
   }
-  choose_plain_split(s, o, limits.grid, limits.avx2_rows, limits.row_rule_n);
+  choose_plain_split<T>(s, o, limits.grid, limits.avx2_rows, limits.row_rule_n);
 }
 
 template <class T>
@@ -128,7 +140,7 @@ void set_thread_opts_avx512(const Sizes& s, bool no_copy, bool transposed_a, gem
     o.first_size = o.team_size;
     return choose(o, Decomposition::columns, Body::parallel_acopy);
   }
-  choose_plain_split(s, o, limits.grid, limits.avx512_rows, limits.row_rule_n);
+  choose_plain_split<T>(s, o, limits.grid, limits.avx512_rows, limits.row_rule_n);
 }
 
 // A grid for the many-core class, fitted to the machine's cores and the kernel's blocks.
@@ -211,7 +223,7 @@ void set_thread_opts_avx512_kxn(const gemm_call_ctxt<T>& ctxt, const blas_matrix
 template <class T>
 void set_thread_opts(const gemm_call_ctxt<T>& ctxt, const blas_matrix& a, const blas_matrix& b, const blas_matrix& c,
                      gemm_thread_opts& o) {
-  const Sizes s{c.rows, c.cols, a.cols};
+  const Sizes s{c.rows, c.cols, a.cols, c.ld};
   o.body = Body::no_parallel_copy;
   o.rounding = Rounding::balanced;
   const bool no_copy = nocopy_checker(ctxt, a, b, c, o);

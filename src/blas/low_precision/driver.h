@@ -11,7 +11,7 @@ template <class F>
 void set_low_precision_opts(const LowCall<F>& g, const blas_matrix& a, const blas_matrix& b, bool direct,
                             gemm_thread_opts& o) {
   const int64_t t = o.team_size, m = g.m, n = g.n;
-  const Sizes sizes{m, n, g.k};
+  const Sizes sizes{m, n, g.k, g.ldc};
   const bool wide_processor = o.cpu_class == cpu::avx512, offsets = g.ao != 0 || g.bo != 0;
   o.rounding = Rounding::balanced;
   if (o.cpu_class == cpu::many_core) {
@@ -29,7 +29,7 @@ void set_low_precision_opts(const LowCall<F>& g, const blas_matrix& a, const bla
     }
     grid = false;
   }
-  if (grid) return choose_plain_split(sizes, o, {0, 0, -1, 0, 0, 384, 192, 768}, 0, 0);
+  if (grid) return choose_plain_split<float>(sizes, o, {0, 0, -1, 0, 0, 384, 192, 768}, 0, 0);
   choose(o, m > n && (m / t >= (wide_processor ? 16 : 8) || t > n) ? Decomposition::rows : Decomposition::columns);
 }
 
