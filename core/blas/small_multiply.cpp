@@ -860,7 +860,7 @@ Chosen choose_road(const blas::GemmArguments<T>& g, bool in_order) {
 
 // Products that are `plain`, and so short that the choice would take a good part of their time.
 template <class T>
-bool is_soon_done(const blas::GemmArguments<T>& g) {
+bool is_clearly_plain(const blas::GemmArguments<T>& g) {
   constexpr int64_t size = sizeof(T);
   const int64_t work = g.m * g.n * g.k * size;
   const bool plain_a = is(g.transa, 'N');
@@ -977,7 +977,7 @@ double time_of_product(const blas::GemmArguments<T>& g) {
 template <class T>
 bool multiply_unpacked(const blas::GemmArguments<T>& g, double longest) {
   if (leaves_c_as_it_is(g)) return true;
-  if ((g.m | g.n | g.k) < 16 || is_soon_done(g)) return multiply_plain_or_copied(g, true), true;
+  if ((g.m | g.n | g.k) < 16 || is_clearly_plain(g)) return multiply_plain_or_copied(g, true), true;
   const bool in_order = FreeCuts::in_use();
   if (in_order && g.k > most_in_order) return false;
   const auto [road, nanoseconds] = choose_road(g, in_order);

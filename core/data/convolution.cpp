@@ -459,7 +459,7 @@ extern "C" void ozr_conv_dconvolve(int64_t nx, const double* x, int64_t ny, cons
   if (job.nx >= 128 && job.ny >= products_worth_transforms / job.nx && ByTransforms(job).run_all()) return;
   const double microseconds = a_product * static_cast<double>(job.nx) * static_cast<double>(job.ny);
   if (job.ny > products_worth_threads / job.nx && worth_a_team(microseconds) &&
-      !ozr::core::done_before_others_wake(ozr_serv_domain_get_max_threads(OZR_DOMAIN_FFT), microseconds))
+      ozr::core::awake_threads(ozr_serv_domain_get_max_threads(OZR_DOMAIN_FFT), microseconds) > 1)
     ozr_conv_do_parallel(sums_of_thread, &job);
   else sums_of_thread(0, 1, &job);
 }

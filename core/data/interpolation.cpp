@@ -184,8 +184,7 @@ extern "C" int64_t ozr_df_dinterpolate(int64_t n, const double* x, const double*
   const int64_t busy = std::clamp<int64_t>(count / fewest, 1, std::max<int64_t>(threads, 1));
   // These or one: the loop ends all others, and whoever needs them next has to start them again.
   const double alone = a_site * static_cast<double>(count);
-  const bool shared = ozr::core::worth_a_team(alone, busy) && !ozr::core::done_before_others_wake(busy, alone);
-  const int64_t pieces = shared ? busy : 1;
+  const int64_t pieces = ozr::core::worth_a_team(alone, busy) ? ozr::core::awake_threads(busy, alone) : 1;
   Interpolation job{n, x, y, count, sites, values, outside, 0, pieces};
   ozr_df_serv_threader_for_ordered(pieces, pieces, &job, one_piece);
   return job.found;

@@ -91,10 +91,8 @@ void DataCall::begin(std::initializer_list<Elements> data, bool crossed, double 
     apart |= e.columns == 1 && e.row_step > 1;
   }
   microseconds = std::max(microseconds, (apart ? 2 : 1) * time_to_read(static_cast<double>(bytes)));
-  if (done_before_others_wake(threads_, microseconds)) {
-    threads_ = 1;
-    return;
-  }
+  threads_ = awake_threads(threads_, microseconds);
+  if (threads_ <= 1) return;
   if (microseconds > time_for_team(threads_, microseconds, static_cast<double>(bytes))) return;
   // Nobody can have written the data in so short a time. Whoever calls on and on is better off with data that lie with
   // the threads, after some calls that may have been all.

@@ -281,7 +281,7 @@ bool worth_a_team(double microseconds, int64_t threads, TeamCost cost) {
 
 static constinit thread_local bool alone_now = false;
 
-bool done_before_others_wake(int64_t threads, double microseconds) {
+int64_t awake_threads(int64_t threads, double microseconds, bool same_result) {
   struct Alone {
     int64_t last = 0;  // when the caller last went on alone
     double time = 0;   // that it has taken since the pause
@@ -290,17 +290,17 @@ bool done_before_others_wake(int64_t threads, double microseconds) {
   constexpr int64_t nap = 6'000'000;  // nanoseconds; as measured, the runtime's threads lie down between 5 and 10 ms
   // As measured: the system wakes one after the other, and often two on one processor, which then have to part.
   const double awake = 110 + 25 * static_cast<double>(threads);
-  if (threads <= 1 || !platform::threads_doze_off() || !teams_may_vary()) return false;
-  if (alone_now) return true;
+  if (threads <= 1 || !same_result || !platform::threads_doze_off() || !teams_may_vary()) return threads;
+  if (alone_now) return 1;
   const int64_t now = time_of(CLOCK_MONOTONIC);
-  if (now - platform::last_region() < nap) return false;
+  if (now - platform::last_region() < nap) return threads;
   if (now - std::exchange(alone.last, now) >= nap) alone.time = 0;
   alone.time += microseconds;
-  return alone.time < awake;
+  return alone.time < awake ? 1 : threads;
 }
 
-AloneAfterPause::AloneAfterPause(int64_t threads, double microseconds)
-    : before_(std::exchange(alone_now, alone_now || done_before_others_wake(threads, microseconds))) {}
+AloneAfterPause::AloneAfterPause(int64_t threads, double microseconds, bool same_result)
+    : before_(std::exchange(alone_now, alone_now || awake_threads(threads, microseconds, same_result) < threads)) {}
 AloneAfterPause::~AloneAfterPause() { alone_now = before_; }
 bool stays_alone() { return alone_now; }
 

@@ -12,16 +12,16 @@ namespace ozr::core {
 // Microseconds until all threads of a team are at work, and what they lose in further regions.
 double waking_time(int64_t threads, double regions = 1);
 
-// After a long pause the other threads sleep. Whether the caller has done work of so many microseconds before they are
-// awake, and had better go on alone; a loop of such calls wakes them once it would have been worth it. For results that
-// don't depend on the team, as the answer does on the time.
-OZR_API bool done_before_others_wake(int64_t threads, double microseconds);
+// After a long pause the other threads sleep. So many threads, or one if it has done work of so many microseconds
+// before the others are awake; a loop of such calls wakes them once it would have been worth it. Not for a result that
+// depends on the team, as the answer does on the time.
+OZR_API int64_t awake_threads(int64_t threads, double microseconds, bool same_result = true);
 
-// If so, this thread runs all regions alone while this lives: for calls of which run_ranks deals out all that depends
-// on the team.
+// If it is one, it runs all regions alone while this lives: for calls of which run_ranks deals out all that depends on
+// the team.
 class OZR_API AloneAfterPause {
  public:
-  AloneAfterPause(int64_t threads, double microseconds);
+  AloneAfterPause(int64_t threads, double microseconds, bool same_result = true);
   ~AloneAfterPause();
   AloneAfterPause(const AloneAfterPause&) = delete;
 

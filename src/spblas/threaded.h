@@ -348,9 +348,8 @@ void multiply(Code code, const Matrix& a, T alpha, View<const T, by_rows> x, T b
             threads = 1;
           by_copies = gains_by_rows(plan, a, columns, x_rows, threads);
         }
-      const bool alone =
-          threads > 1 && core::done_before_others_wake(threads, microseconds_alone<T>(a, columns, by_rows));
-      const int64_t awake = alone ? 1 : threads;
+      const int64_t awake =
+          threads > 1 ? core::awake_threads(threads, microseconds_alone<T>(a, columns, by_rows)) : threads;
       const auto look = [&] {  // the result must not depend on who is awake
         Plan<T> own = plan;
         own.look_at_lines(a, threads, loops_for(columns));

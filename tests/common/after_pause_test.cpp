@@ -83,7 +83,7 @@ TEST(AfterPause, ResultsOfShortCallsAreTheSame) {
     run_team(8, [](Team) {});
     c.call(awake);
     usleep(20'000);
-    EXPECT_EQ(done_before_others_wake(8, 1), doze_off) << "threads that wait awake are used at once";
+    EXPECT_EQ(awake_threads(8, 1), doze_off ? 1 : 8) << "threads that wait awake are used at once";
     c.call(after_pause);
     EXPECT_EQ(awake, after_pause) << c.name;
   }

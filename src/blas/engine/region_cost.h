@@ -36,12 +36,6 @@ int64_t threads_for_operations(double operations) {
   return threads_for(operations / speed, 0);
 }
 
-// One thread, while the others sleep, for products whose sums are short: it adds them up in the same order as a team.
-inline int64_t awake_threads(int64_t threads, int64_t longest_sum, double microseconds) {
-  if (threads <= 1 || longest_sum > core::most_in_order) return threads;
-  return core::done_before_others_wake(threads, microseconds) ? 1 : threads;
-}
-
 // All or none for work that takes as long as reading the data: threads fetch them from the caller's cache, and a few of
 // them take longer than the caller alone.
 inline int64_t threads_to_read(double microseconds, double shortest = 6) {

@@ -15,7 +15,8 @@ void on_kernel_interface_2(const GemmArguments<T>& g, bool strict) {
   initialize_thread_opts(opts);
   opts.strict = strict;
   const double alone = core::time_of_product(g);
-  thread_checker<T>(g.m, g.n, g.k, alone, awake_threads(threads_for_product(g, alone), g.k, alone), opts);
+  const int64_t useful = core::awake_threads(threads_for_product(g, alone), alone, g.k <= core::most_in_order);
+  thread_checker<T>(g.m, g.n, g.k, alone, useful, opts);
   // Strict results come from one kernel, whatever the number of threads.
   if (opts.team_size == 1 && !strict) return g.run_serially();
   if (!strict && multiply_long_sums(g, opts.team_size)) return;

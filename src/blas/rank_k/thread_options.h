@@ -29,7 +29,7 @@ int64_t threads_for_triangle(double n, double k, bool two_passes) {
   if (operations < 4000) return 1;  // the questions would take longer
   const double alone = operations / operations_a_microsecond<T>();
   const int64_t threads = threads_for(alone, ozr_serv_get_dynamic() ? 6 : 0, {.late = two_passes ? 9.0 : 6.0});
-  return awake_threads(threads, static_cast<int64_t>(k), alone);
+  return core::awake_threads(threads, alone, k <= core::most_in_order);
 }
 
 template <class T>

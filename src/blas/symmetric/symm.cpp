@@ -56,7 +56,7 @@ void symm(ozr_letter side, ozr_letter uplo, ozr_in m, ozr_in n, const T* alpha, 
   if (!opts.strict && opts.cpu_class == cpu::many_core && *m >= 1000 && *n > 1000) omp_driver_iterative(call);
   else {
     // Longer sums can be added up in another order.
-    const core::AloneAfterPause pause(order <= core::most_in_order ? useful : 1, alone);
+    const core::AloneAfterPause pause(useful, alone, order <= core::most_in_order);
     omp_driver_leaf(call);
   }
 }

@@ -46,7 +46,7 @@ int64_t useful_threads(const Arguments<T>& x) {
     work.late = (x.ldb % line == 0 ? 0.05 : 0.15) * static_cast<double>(order);
     if (operation == Operation::trsm && order >= smallest_halved_solve<T>) work.pieces = INT64_MAX;  // mostly products
   }
-  return awake_threads(threads_for_product(product, alone, work), order, alone);
+  return core::awake_threads(threads_for_product(product, alone, work), alone, order <= core::most_in_order);
 }
 
 // A single column or row of B is a vector.

@@ -55,7 +55,7 @@ void solve(A... arguments) {
   if (*info != 0) return;
   OZR_ROAD("lapack.solve.columns");
   // Longer sums can be added up in another order.
-  const core::AloneAfterPause pause(factor == band || n <= core::most_in_order ? threads : 1, alone);
+  const core::AloneAfterPause pause(threads, alone, factor == band || n <= core::most_in_order);
   core::run_ranks(threads, [&](Team team) {
     const Range r = block_split(nrhs, team.size, team.rank);
     int64_t own_info = 0;

@@ -30,7 +30,7 @@ class Shares {
   // Calls f(share, its lines) for each of them.
   template <class F>
   void for_each(F f) const {
-    run_team(core::done_before_others_wake(count_, microseconds_) ? 1 : count_, [&](Team team) {
+    run_team(core::awake_threads(count_, microseconds_), [&](Team team) {
       const Range mine = block_split(count_, team.size, team.rank);
       for (int64_t k = mine.first, first = end_of(k - 1); k < mine.end(); ++k) {
         const int64_t end = end_of(k);
