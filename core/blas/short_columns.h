@@ -85,10 +85,13 @@ template <int bytes, int vectors, class T>
   }
 }
 
-// C := factor * C, if its m rows are so few. False if they are not.
+// C := factor * C, if its m rows are so few. False if they are not, or it had better go column by column: zeros follow
+// each other so soon that their lines, where they share few places in the cache, are driven out before they are
+// written.
 template <class T>
 bool scale_short_columns(int64_t m, int64_t n, T factor, T* c, int64_t ldc) {
-  if (m < 1 || m * sizeof(T) > 128) return false;
+  const int64_t step = ldc * sizeof(T);
+  if (m < 1 || m * sizeof(T) > 128 || (factor == T(0) && step % 1024 == 0 && n * step > 512 << 10)) return false;
   if (m * sizeof(T) == sizeof(real_t<T>)) {
     for (int64_t j = 0; j < n; ++j) c[j * ldc] = factor == T(0) ? T(0) : factor * c[j * ldc];
     return true;
