@@ -99,7 +99,7 @@ class StageErrors {
   // x1 may need digits of x2 that were lost between the stages. What rounding left of b gives them.
   int correct(T* x, double most, bool& solved) {
     for (const auto& [b, left, terms, of_s] : equations_)
-      if (!(size_of(left) <= 10 * Verdict<R>::eps * (of_s + terms + size_of(b)))) return OZR_SOLVER_SUCCESS;
+      if (!(size_of(left) <= 2 * Verdict<R>::eps * (of_s + terms + size_of(b)))) return OZR_SOLVER_SUCCESS;
     Array<T> b, better, left;
     Array<double> terms;
     if (!b.take(data_, n_) || !better.take(data_, n_) || !left.take(data_, n_) || !terms.take(data_, n_))
