@@ -61,7 +61,7 @@ template <class T>
 bool goes_by_rows(const Sizes& s, int64_t threads) {
   constexpr int64_t line = 64, page = 4096, cache = 512 << 10, size = sizeof(T);
   const int64_t piece = s.m * size / threads;
-  if (piece < 6 * line || (s.n > 128 && (s.ldc * size + line) % page <= 2 * line)) return false;
+  if (piece < 5 * line || (s.n > 128 && (s.ldc * size + line) % page <= 2 * line)) return false;
   return 4 * s.n < s.m || (s.n < 256 * threads && s.n * piece <= cache);
 }
 
