@@ -263,8 +263,8 @@ struct CopiesByRows {
   CopiesByRows(int64_t columns, int64_t x_rows, int64_t y_rows)
       : ld(std::min<int64_t>(filled(columns), 2 * line_columns<T>)), x(x_rows * ld), y(y_rows * ld) {}
   explicit operator bool() const { return x && y; }
-  static int64_t filled(int64_t width) {  // complex numbers hardly gain by fuller vectors
-    return is_complex<T> ? width : static_cast<int64_t>(std::bit_ceil(static_cast<uint64_t>(width)));
+  static int64_t filled(int64_t width) {  // those of 16 bytes hardly gain by fuller vectors
+    return sizeof(T) == 16 ? width : static_cast<int64_t>(std::bit_ceil(static_cast<uint64_t>(width)));
   }
 };
 
@@ -309,7 +309,8 @@ bool gains_by_copies(const Plan<T>& plan, int64_t entries, int64_t columns, int6
   const double an_entry = (plan.own && plan.mirrored ? 5 : 1.5) * (plan.mirrored && is_complex<T> ? 1.5 : 1);
   const double saved = an_entry * (static_cast<double>(columns) - 2.7) * static_cast<double>(entries);
   constexpr int64_t each_round = 250;  // as long as copying so many elements
-  const int64_t filled = CopiesByRows<T>::filled(columns), rounds = 1 + (columns - 1) / (2 * line_columns<T>);
+  const int64_t filled = is_complex<T> ? columns : CopiesByRows<T>::filled(columns),
+                rounds = 1 + (columns - 1) / (2 * line_columns<T>);
   return saved > static_cast<double>(rows * filled + each_round * (rounds + 1));
 }
 
