@@ -87,9 +87,11 @@ struct Slot : Allocated {
   std::unique_ptr<OwnAnalysis<I, T>> renewed, general, unmarked;
   Attempt<I, T> asked;                    // the others get the values of A from its B
   std::unique_ptr<Attempt<I, T>> higher;  // the last one made above it
+  std::unique_ptr<Attempt<I, T>> marked;  // what `higher` was before `unmarked`, and S came from
   uint64_t fingerprint = 0;               // of the values of A, once there was need of it
   bool valid = false;                     // `attempt` has a factor, or can make it again
   Rung tried = Rung::asked;               // the highest for these values
+  Rung tried_with_marks = Rung::asked;    // before `unmarked`
   bool hides_pivots = false;              // as the attempt `pivoting` showed
   int64_t attempts = 1;                   // so many were ever made
 
@@ -102,9 +104,9 @@ struct Slot : Allocated {
   // An attempt without the marks served only whole solutions.
   void go_back_to_marks() {
     if (tried != Rung::unmarked) return;
-    if (attempt().rung == Rung::unmarked) higher = nullptr;
+    if (attempt().rung == Rung::unmarked) higher = std::move(marked);
     unmarked = nullptr;
-    tried = attempt().rung;
+    tried = tried_with_marks;
   }
 };
 

@@ -150,10 +150,10 @@ int Solver<I, T>::take_new_values(const Call<I>& call, Slot& slot, double& large
   Attempt& asked = slot.asked;
   slot.valid = false;
   slot.fingerprint = 0;
+  slot.go_back_to_marks();
   asked.forget();
   if (slot.higher && slot.higher->rung != Rung::renewed) slot.higher = nullptr;
   slot.general = nullptr;
-  slot.unmarked = nullptr;
   if (!asked.factor.values.template at_least<T>(data, data.ja.size())) return OZR_SOLVER_NO_MEMORY;
   const auto* const values = static_cast<const T*>(call.values);
   int error;

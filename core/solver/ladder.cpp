@@ -98,6 +98,7 @@ template <class I, class T>
 int Solver<I, T>::climb(Slot& slot, Rung above, const Output& output) {
   OZR_ROAD("solver.climb");
   Attempt& old = slot.attempt();
+  if (above == Rung::unmarked) slot.tried_with_marks = slot.tried;
   if (above == Rung::matched && !data.settings.schur)
     if (const int error = try_factor(old)) return error;
   const bool keeps_units = !Rule::is_doubtful(old.counts()) && Rule::needs_units(old.findings.trial);
@@ -146,6 +147,7 @@ int Solver<I, T>::climb(Slot& slot, Rung above, const Output& output) {
   bool better = true;
   if (above == Rung::pivoting || above == Rung::matched) error = compare(*slot.higher, old, better);
   if (!better) go_back();
+  if (above == Rung::unmarked) slot.marked = std::move(kept);
   return error;
 }
 

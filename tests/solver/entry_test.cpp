@@ -1748,6 +1748,25 @@ TEST(Entry, WholeSolutionsInSinglePrecisionAreRightAfterStages) {
   }
 }
 
+// Without the marked row the matrix is nearly singular, so S and the whole solution come from factors of their own.
+TEST(Entry, StagesKeepTheFactorOfTheSchurComplementAfterAWholeSolution) {
+  const double nearly_two = 2 - std::exp2(-47);
+  Real s({OZR_SOLVER_REAL_GENERAL,
+          {{{0, 2}, {3, -2}},
+           {{0, 1}, {1, -1}, {2, -2}, {3, 1}},
+           {{0, 3}, {1, -1}, {2, -nearly_two}, {3, -2}},
+           {{0, -1}, {3, -2}}}},
+         {{OZR_SOLVER_SCHUR, OZR_SOLVER_SCHUR_FACTORED}});
+  s.perm = {0, 0, 0, 1};
+  s.random_right_sides(1);
+  ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
+  s.b = {1, 3, 1, 3};
+  ASSERT_EQ(s.run(OZR_SOLVER_SOLVE), 0);
+  ASSERT_EQ(s.run_stages({OZR_SOLVER_FORWARD, OZR_SOLVER_DIAGONAL, OZR_SOLVER_BACKWARD}), 0);
+  EXPECT_NEAR(s.x[0], -2 / 3.0, 1e-12);
+  EXPECT_NEAR(s.x[3], -7 / 6.0, 1e-12);
+}
+
 // The first row alone is nearly singular. The second one has nothing to do with it, however large it is.
 TEST(Entry, StagesLoseNoEquationBesideALargeOne) {
   for (const double large : {1.0, 1e9}) {
