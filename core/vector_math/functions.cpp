@@ -252,9 +252,10 @@ struct power {
     r = std::bit_cast<R>(std::bit_cast<Bits>(result) | (std::bit_cast<Bits>(a) & sign));
   }
   template <class R>
-  static bool special(std::complex<R> a, std::complex<R>, std::complex<R> r) {
+  static bool special(std::complex<R> a, std::complex<R> exponent, std::complex<R> r) {
     constexpr R most = std::numeric_limits<R>::max();
-    return log::special(a, r) | !((std::abs(r.real()) <= most) & (std::abs(r.imag()) <= most));
+    return (exponent == std::complex<R>(0)) | log::special(a, r) |
+           !((std::abs(r.real()) <= most) & (std::abs(r.imag()) <= most));
   }
   template <class R>
   static void plainly(std::complex<R> a, std::complex<R> exponent, std::complex<R>& r) {
@@ -266,9 +267,10 @@ struct power {
     if constexpr (sizeof(R) == 4) {
       size = in_vectors::exp(real * logarithm - imaginary * angle);
     } else {
-      const double half = real / 2;
-      size = in_vectors::pow(square.sum, half) * (1 + half * (square.rest / square.sum)) *
-             in_vectors::exp(-imaginary * angle);
+      const double half = real / 2, power = in_vectors::pow(square.sum, half),
+                   turn = in_vectors::exp(-imaginary * angle);
+      const double none = 0 * (0x1p60 / std::min(power, turn));  // NaN if one is so small that digits are lost
+      size = power * (1 + half * (square.rest / square.sum)) * turn + none;
     }
     r = {static_cast<R>(size * in_vectors::cos(turned)), static_cast<R>(size * in_vectors::sin(turned))};
   }

@@ -224,6 +224,14 @@ TEST_F(ThreadState, FaultsComeBackFromEveryThread) {
   EXPECT_EQ(r, x) << "a smaller team";
 }
 
+// Of length and angle each has its own part in the size.
+TEST(ComplexPowers, KeepTheirDigitsWhereOnePartOfThemIsTiny) {
+  const cdouble a(-1e10, 1), exponent(30, 238), due = std::pow(a, exponent);
+  cdouble r;
+  ozr_zpk_zpower(1, &a, exponent, &r);
+  EXPECT_LE(std::abs(r - due), 1e-12 * std::abs(due));
+}
+
 TEST(VectorMathFaults, AreToldWhereTheResultIsNoNumber) {
   const double infinite = std::numeric_limits<double>::infinity();
   const cdouble zero = 0;
