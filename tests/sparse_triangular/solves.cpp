@@ -94,23 +94,25 @@ TYPED_TEST(AnalysedSolve, BlockDiagonalsPivotAndTakeManyRightHandSides) {
 using Matrix = Stored<double, int32_t>;
 
 TEST(Schedule, IsBuiltOnlyWhereItCanPay) {
-  const auto grid = grid_laplacian<double, int32_t>(60, 4, 6), chain = grid_laplacian<double, int32_t>(200, 1);
+  const auto grid = grid_laplacian<double, int32_t>(60, 4, 6), chain = grid_laplacian<double, int32_t>(200, 1),
+             scattered = random_sparse<double, int32_t>(1000, 1000, 0.04, 1, 0, true);
   struct Case {
     const Csr<double, int32_t>& matrix;
     int threads, hint, calls, scheduled;
   };
-  for (const Case& c : {Case{grid, 2, OZR_SPARSE_ALLOW_COPIES, 4, 1},
-                        {grid, 2, OZR_SPARSE_ALLOW_COPIES, 3, 0},
-                        {grid, 2, OZR_SPARSE_SAVE_MEMORY, 4, 0},
-                        {grid, 1, OZR_SPARSE_ALLOW_COPIES, 4, 0},
-                        {chain, 2, OZR_SPARSE_ALLOW_COPIES, 4, 0}}) {
+  for (const Case& c : {Case{scattered, 2, OZR_SPARSE_ALLOW_COPIES, 100, 1},
+                        {scattered, 2, OZR_SPARSE_ALLOW_COPIES, 10, 0},
+                        {scattered, 2, OZR_SPARSE_SAVE_MEMORY, 100, 0},
+                        {scattered, 1, OZR_SPARSE_ALLOW_COPIES, 100, 0},
+                        {grid, 2, OZR_SPARSE_ALLOW_COPIES, 100, 0},
+                        {chain, 2, OZR_SPARSE_ALLOW_COPIES, 100, 0}}) {
     const Threads threads(c.threads);
     Given a(c.matrix);
     ozr_sparse_set_memory_hint_i4(a.handle, c.hint);
     ASSERT_EQ(analyse(a, OZR_SPARSE_TRSV, OZR_SPARSE_PLAIN, lower, c.calls), OZR_SPARSE_SUCCESS);
-    const Road road(c.scheduled ? "sparse.solve.dag" : "sparse.solve.sequential"), team("sparse.dag.team");
+    const Road road("sparse.solve.dag"), team("sparse.dag.team");
     expect_solve(a, OZR_SPARSE_PLAIN, lower);
-    EXPECT_EQ(road.runs(), 1);
+    EXPECT_EQ(road.runs(), c.scheduled);
     EXPECT_EQ(team.runs(), 0) << "too small for a team while counts are dynamic";
   }
 }

@@ -9,8 +9,6 @@
 namespace ozr::sparse {
 namespace {
 
-constexpr int least_calls = 4;  // that pay for a schedule
-
 template <class T, class I>
 using Procedure = decltype(Means<T, I>::procedure);
 
@@ -25,13 +23,25 @@ int on_matrix(Handle<T, I>& h, const Purpose& purpose, Procedure<T, I> procedure
   return OZR_SPARSE_SUCCESS;
 }
 
+// Calls that pay for a schedule. Making it takes as long as 10 to 40 of them on one thread, and two threads seldom save
+// a third of that, eight a half. Where a team never runs it, its slices still help rows the more, the longer they are,
+// and harm short ones.
+template <class T, class I>
+int64_t least_calls(const Rows<T, I>& a) {
+  const int threads = ozr_serv_get_max_threads();
+  if (!ozr_serv_get_dynamic()) return 4;
+  if (DagMatrix<T>::team_pays(a.rows + span(a), threads)) return std::max(4, 160 / threads);
+  return span(a) < 12 * a.rows ? INT64_MAX : 2400 * a.rows / span(a);
+}
+
 // Along a schedule. Sets no procedure where that can't pay, or without the memory for it.
 template <class T, class I>
 int along_schedule(Handle<T, I>& h, Plan<T, I>& plan, Means<T, I>& means) {
   const Descriptor d = plan.purpose.descriptor;
   if (h.memory_hint == OZR_SPARSE_SAVE_MEMORY) return OZR_SPARSE_SUCCESS;
   means.dag = find_schedule(h, d.fill);
-  if (!means.dag && (ozr_serv_get_max_threads() == 1 || plan.expected_calls < least_calls)) return OZR_SPARSE_SUCCESS;
+  if (!means.dag && (ozr_serv_get_max_threads() == 1 || plan.expected_calls < least_calls(*h.inner)))
+    return OZR_SPARSE_SUCCESS;
   if (const int status = make_sorted_form(h)) return status;
   if (const int status = prepare_diagonal(*h.sorted, d)) return status;
   if (!means.dag) {

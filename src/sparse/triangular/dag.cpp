@@ -35,10 +35,10 @@ bool DagMatrix<T>::renew(const Matrix<T, I>& a) {
 }
 
 template <class T>
-bool DagMatrix<T>::team_pays() const {
+bool DagMatrix<T>::team_pays(int64_t work, int64_t threads) {
   constexpr int64_t least_work = 200000;
   if (!ozr_serv_get_dynamic()) return true;
-  return work_ >= least_work && core::worth_a_team(5e-4 * static_cast<double>(work_), schedule_.threads);
+  return work >= least_work && core::worth_a_team(5e-4 * static_cast<double>(work), threads);
 }
 
 template <class T>

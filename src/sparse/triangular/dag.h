@@ -21,6 +21,9 @@ class DagMatrix : public Record {
   int allowed_threads = 1;     // when it was made
   bool symmetric = false;      // the upper side is known to mirror the lower one
 
+  // Whether threads share work on so many rows and entries.
+  static bool team_pays(int64_t work, int64_t threads);
+
   void solve(Side side, split_esb::Substitution<T> call) const;
 
   struct Sweep {
@@ -35,7 +38,7 @@ class DagMatrix : public Record {
   [[nodiscard]] bool multiply(split_esb::Product<T> call, T* dot) const;
 
  private:
-  bool team_pays() const;
+  bool team_pays() const { return team_pays(work_, schedule_.threads); }
 
   Schedule schedule_;
   SplitHalf<T> lower_, upper_;
