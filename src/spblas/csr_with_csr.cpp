@@ -3,6 +3,7 @@
 // into rows first.
 #include "spblas/csr_with_csr.h"
 
+#include "core/service/waking.h"
 #include "spblas/entries.h"
 #include "spblas/merged_sum.h"
 #include "spblas/shape.h"
@@ -56,31 +57,58 @@ class Operand {
   WorkArray<I> column_, start_;
 };
 
-int64_t threads_beyond(int64_t rows, int64_t not_worth_a_team) {
-  return rows <= not_worth_a_team && ozr_serv_get_dynamic() ? 1 : threads_for_rows(rows);
+// Of the first so many rows.
+template <class T, class I>
+int64_t entries_of(const Rows<T, I>& a, int64_t rows) {
+  return rows > 0 ? a.first(rows) : 0;
 }
 
+// As many as are worth rows that take one thread so many microseconds. `late`: what a team costs for each of its
+// threads.
+int64_t threads_for(int64_t rows, double microseconds, double late) {
+  if (microseconds < 2 * late && ozr_serv_get_dynamic()) return 1;
+  const int64_t threads = threads_for_rows(rows);
+  return core::useful_threads(threads, microseconds, {.late = late * static_cast<double>(threads), .regions = 2});
+}
+constexpr double late_for_stages = 5.5;  // of a result that is counted, then filled
+
 template <class F>
-void on_rows(int64_t rows, int64_t not_worth_a_team, F f) {
-  run_hot_team(threads_beyond(rows, not_worth_a_team),
-               [&](Team team) { f(last_takes_rest(rows, team.size, team.rank)); });
+void on_rows(int64_t rows, double microseconds, F f) {
+  const int64_t threads = threads_for(rows, microseconds, 3);
+  const core::AloneAfterPause pause(threads, microseconds);
+  run_hot_team(threads, [&](Team team) { f(last_takes_rest(rows, team.size, team.rank)); });
 }
 
 template <class T, class I>
-void sort_rows(int64_t rows, T* value, I* column, const I* start, int64_t not_worth_a_team = 0) {
-  on_rows(rows, not_worth_a_team, [&](Range mine) {
-    for (int64_t i = mine.first; i < mine.end(); ++i)
-      sort_row(column + start[i] - 1, value + start[i] - 1, start[i + 1] - start[i]);
-  });
+void sort_rows(Range rows, T* value, I* column, const I* start) {
+  for (int64_t i = rows.first; i < rows.end(); ++i)
+    sort_row(column + start[i] - 1, value + start[i] - 1, start[i + 1] - start[i]);
+}
+template <class T, class I>
+void sort_operand(int64_t rows, T* value, I* column, const I* start) {  // mostly it is sorted
+  const double microseconds = rows > 0 ? 1e-3 * static_cast<double>(start[rows]) : 0;
+  on_rows(rows, microseconds, [&](Range mine) { sort_rows(mine, value, column, start); });
 }
 
-constexpr int64_t small_result = 5000;  // rows
+// That one thread takes for a sum.
+template <class T, class I>
+double microseconds_for(const Sum<T, I>& sum, int64_t rows) {
+  return 1e-3 * static_cast<double>(entries_of(sum.a, rows) + entries_of(sum.b, rows));
+}
+// Multiplications in each row, if the second operand has so many.
+template <class T, class I>
+double length_of(const Product<T, I>& product, int64_t rows, int64_t inner) {
+  const auto each = [](const Rows<T, I>& x, int64_t lines) {
+    return static_cast<double>(entries_of(x, lines)) / static_cast<double>(std::max<int64_t>(lines, 1));
+  };
+  return each(product.a, rows) * each(product.b, inner);
+}
 
 // The columns that a sum reaches.
 template <class T, class I>
 int64_t width(const Sum<T, I>& sum, int64_t rows) {
   std::atomic<int64_t> last = -1;
-  on_rows(rows, small_result, [&](Range mine) {
+  on_rows(rows, microseconds_for(sum, rows), [&](Range mine) {
     int64_t own = -1;
     for (const Rows<T, I>& x : {sum.a, sum.b})
       for (int64_t i = mine.first; i < mine.end(); ++i) entries(x, i, [&](int64_t j, T) { own = std::max(own, j); });
@@ -92,15 +120,19 @@ int64_t width(const Sum<T, I>& sum, int64_t rows) {
 
 // Request 0 makes all of c, 1 its pointers, any other its entries. Gives `info`.
 template <class T, class I, class Terms>
-I build(const Terms& of, const Rows<T, I>& c, I request, I room, bool sorted) {
-  const Result<T, I> result{c, threads_beyond(c.rows, small_result)};
+I build(const Terms& of, const Rows<T, I>& c, I request, I room, bool sorted, double microseconds) {
+  const Result<T, I> result{c, threads_for(c.rows, microseconds, late_for_stages)};
+  const core::AloneAfterPause pause(result.threads, microseconds);
   if (request == 0 || request == 1) {
     if (!result.count(of)) return -1;
     const int64_t row = request == 0 ? result.add_up(room) : result.add_up();
     if (row || request == 1) return static_cast<I>(row);
   }
   if (result.fill(of) == OZR_SPARSE_NO_MEMORY) return -1;
-  if (sorted) sort_rows(c.rows, c.values, c.col_index, c.row_start, small_result);
+  if (sorted)  // each thread has what it needs of them
+    run_hot_team(result.threads, [&](Team team) {
+      sort_rows(last_takes_rest(c.rows, team.size, team.rank), c.values, c.col_index, c.row_start);
+    });
   return 0;
 }
 
@@ -108,15 +140,15 @@ I build(const Terms& of, const Rows<T, I>& c, I request, I room, bool sorted) {
 // which go up as the columns do. `named` are the operands inside `of`, with their numbers of rows.
 template <class T, class I, class Terms>
 I build(Terms& of, Rows<T, I> c, std::initializer_list<std::pair<Rows<T, I>*, int64_t>> named, I request, I room,
-        bool sorted) {
+        bool sorted, double microseconds) {
   int64_t count = 0;
-  for (const auto& [x, rows] : named) count += rows > 0 ? x->first(rows) : 0;
-  const auto as_it_is = [&] { return build(std::as_const(of), c, request, room, sorted); };
+  for (const auto& [x, rows] : named) count += entries_of(*x, rows);
+  const auto as_it_is = [&] { return build(std::as_const(of), c, request, room, sorted, microseconds); };
   if (c.cols <= 100000 || c.cols / 16 <= count) return as_it_is();
   const WorkArray<I> names(count), numbers(count);
   if (!names || !numbers) return as_it_is();
   I* end = names.data();
-  for (const auto& [x, rows] : named) end = std::copy_n(x->col_index, rows > 0 ? x->first(rows) : 0, end);
+  for (const auto& [x, rows] : named) end = std::copy_n(x->col_index, entries_of(*x, rows), end);
   std::copy_n(names.data(), count, numbers.data());
   std::sort(names.data(), end);
   end = std::unique(names.data(), end);
@@ -125,7 +157,7 @@ I build(Terms& of, Rows<T, I> c, std::initializer_list<std::pair<Rows<T, I>*, in
   I* own = numbers.data();
   for (const auto& [x, rows] : named) {
     x->col_index = own;
-    own += rows > 0 ? x->first(rows) : 0;
+    own += entries_of(*x, rows);
   }
   c.cols = end - names.data();
   const I info = as_it_is();
@@ -139,7 +171,9 @@ I build(Terms& of, Rows<T, I> c, std::initializer_list<std::pair<Rows<T, I>*, in
 template <class T, class I>
 bool merge(const Sum<T, I>& sum, const Rows<T, I>& c, I request, I room, I* info) {
   if (request == 1) return false;
-  const int64_t threads = threads_beyond(c.rows, small_result);
+  const double microseconds = microseconds_for(sum, c.rows);
+  const int64_t threads = threads_for(c.rows, microseconds, late_for_stages);
+  const core::AloneAfterPause pause(threads, microseconds);
   MergedSum<T, I> merged(sum, c.rows, threads);
   if (!merged.merge(c, request != 0)) return false;
   *info = request == 0 ? static_cast<I>(Result<T, I>{c, threads}.add_up(room)) : 0;
@@ -159,7 +193,7 @@ void add(ozr_letter transa, const I* request, const I* sort, const I* m, const I
   Rows<T, I> result{*m, 0, 1, 1, 0, ic, ic + 1, jc, c};
   if (merge(sum, result, *request, *nzmax, info)) return;
   result.cols = width(sum, *m);
-  *info = build<T, I>(sum, result, {{&sum.a, *m}, {&sum.b, *m}}, *request, *nzmax, true);
+  *info = build<T, I>(sum, result, {{&sum.a, *m}, {&sum.b, *m}}, *request, *nzmax, true, 3 * microseconds_for(sum, *m));
 }
 
 template <class T, class I>
@@ -168,13 +202,18 @@ void multiply_sparse(ozr_letter transa, const I* request, const I* sort, const I
   *info = -1;
   const char op = BlockLetters::operation<T>(*transa);
   const int64_t how = *sort;
-  if (how == 1 || how == 3 || how == 4 || how == 6) sort_rows(*m, a, ja, ia);
-  if (how == 2 || how == 3 || how == 5 || how == 6) sort_rows(op == 'n' ? *n : *m, b, jb, ib);
+  if (how == 1 || how == 3 || how == 4 || how == 6) sort_operand(*m, a, ja, ia);
+  if (how == 2 || how == 3 || how == 5 || how == 6) sort_operand(op == 'n' ? *n : *m, b, jb, ib);
   const Operand<T, I> first(op, *m, *n, from_one(a, ja, ia));
   if (!first) return;
+  const int64_t rows = op == 'n' ? *m : *n, inner = op == 'n' ? *n : *m;
   Product<T, I> product{first.rows(), from_one(b, jb, ib)};
-  *info = build<T, I>(product, {op == 'n' ? *m : *n, *k, 1, 1, 0, ic, ic + 1, jc, c},
-                      {{&product.b, op == 'n' ? *n : *m}}, *request, *nzmax, how < 4 || how > 7);
+  const bool sorted = how < 4 || how > 7;
+  const double length = length_of(product, rows, inner), width = std::min<double>(length, *k),
+               sorting = sorted ? std::min(3e-4 * width, 0.025) * width : 0,
+               microseconds = static_cast<double>(rows) * (3e-3 * (1 + length) + sorting);
+  *info = build<T, I>(product, {rows, *k, 1, 1, 0, ic, ic + 1, jc, c}, {{&product.b, inner}}, *request, *nzmax, sorted,
+                      microseconds);
 }
 
 // Adds some rows of a product to c, by columns. A function of its own, or its loops lack registers. Two entries at a
@@ -204,7 +243,9 @@ void multiply_dense(ozr_letter transa, const I* m, const I* n, const I* k, const
   const Rows<T, I> given = from_one(a, ja, ia), other = from_one(b, jb, ib);
   if (const Operand<T, I> first(op, *m, *n, given); first) {
     const Product<T, I> product{first.rows(), other};
-    on_rows(rows, std::max(*m, *n) <= 500 ? rows : 0, [&](Range mine) {
+    const double microseconds = static_cast<double>(rows) * (1.5e-3 * length_of(product, rows, op == 'n' ? *n : *m) +
+                                                             1.5e-4 * static_cast<double>(columns));
+    on_rows(rows, microseconds, [&](Range mine) {
       clear(mine);
       add_rows(product, mine, c, ld);
     });
