@@ -200,24 +200,26 @@ bool product_shared(Plan<T> plan, const Matrix& a, View<const T, by_rows> x, Vie
   if constexpr (!by_rows && Matrix::dense_by_rows)
     if (1 < columns && columns <= 3 * threads && (columns <= threads ? 1 : 4) * threads * length * columns < a.stored())
       return product_apart(plan, a, x, y, length, columns, columns, threads);
+  const int64_t times = plan.own && plan.mirrored ? 2 : 1, bytes = sizeof(T) * length * columns;
+  const auto alone = [&](int64_t some) { return times * microseconds_alone<T>(a, some, by_rows); };
+  const double one = alone(columns), each = one / static_cast<double>(threads);
+  const double regions = 12. * ((columns + at_once - 1) / at_once);
   // Within a narrow band the threads keep next to nothing apart, and by lines they never write into neighbouring
-  // places.
+  // places. Where it takes long to get these from each other, they are slower than one thread.
   const auto banded = [&] {
     return seldom_crosses(a, a.cut(threads, threads / 2), block_split(length, threads, threads / 2));
   };
-  if (2 * pieces > threads && !(by_rows && pieces <= threads && banded())) return false;
-  // Each thread clears a result of its own and adds it up, which can take longer than it saves.
-  const int64_t times = plan.own && plan.mirrored ? 2 : 1, bytes = sizeof(T) * length * columns;
-  const auto alone = [&](int64_t some) { return times * microseconds_alone<T>(a, some, by_rows); };
-  // Else the columns are shared out, and some thread has `most`. By rows each cache line of them takes its own time.
+  const bool by_lines =
+      by_rows && 2 * pieces > threads && (pieces <= threads || regions * threads / 8 < each) && banded();
+  if (2 * pieces > threads && !by_lines) return false;
+  // Each thread clears a result of its own and adds it up, which can take longer than it saves. Else the columns are
+  // shared out, and some thread has `most`. By rows each cache line of them takes its own time.
   const int64_t most = std::min(columns, (pieces + threads - 1) / threads * together);
-  const double one = alone(columns);
   const double shared_out = by_rows ? std::min(one, one * most / columns + same_lines) : alone(most);
-  const double saved = shared_out - one / static_cast<double>(threads);
-  const double regions = 12. * ((columns + at_once - 1) / at_once);
+  const double saved = shared_out - each;
   const bool worth_regions = by_rows || saved >= regions;
   const bool worth_results = saved >= regions + 1e-4 * bytes;
-  if (ozr_serv_get_dynamic() &&
+  if (ozr_serv_get_dynamic() && !by_lines &&
       (!worth_regions || (!worth_results && reaches_most(a, a.cut(threads, threads / 2), length))))
     return false;
   if constexpr (!by_rows)
