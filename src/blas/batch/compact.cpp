@@ -15,6 +15,11 @@ namespace {
 using kernel::Compact;
 constexpr int32_t column_major = 102, not_transposed = 111, left_side = 141;
 constexpr double copy_steps = 8;  // an element copied takes as long as so many multiplications
+// That a product or solve takes beside its own, to read and write so many elements.
+template <class T>
+constexpr double data_steps(int64_t elements) {
+  return 60 + (is_complex<T> ? 2.0 : 4.0) * static_cast<double>(elements);
+}
 
 // run(first matrix, count) on whole packs. `steps`: multiplications for each matrix.
 template <class T, class Run>
@@ -52,7 +57,7 @@ void gemm_compact(int32_t layout, int32_t transa, int32_t transb, int64_t m, int
   const int64_t next_a = distance<T>(layout, lda, plain_a ? m : k, plain_a ? k : m),
                 next_b = distance<T>(layout, ldb, plain_b ? k : n, plain_b ? n : k),
                 next_c = distance<T>(layout, ldc, m, n);
-  on_packs<T>(format, count, 1.0 * m * n * k, [&](int64_t first, int64_t own) {
+  on_packs<T>(format, count, 1.0 * m * n * k + data_steps<T>(m * k + k * n + m * n), [&](int64_t first, int64_t own) {
     Compact<T>::gemm(layout, transa, transb, m, n, k, value<T>(alpha), a + first * next_a, lda, b + first * next_b, ldb,
                      value<T>(beta), c + first * next_c, ldc, format, own);
   });
@@ -64,10 +69,11 @@ void trsm_compact(int32_t layout, int32_t side, int32_t uplo, int32_t transa, in
                   int64_t count) {
   const int64_t order = side == left_side ? m : n, next_a = distance<T>(layout, lda, order, order),
                 next_b = distance<T>(layout, ldb, m, n);
-  on_packs<T>(format, count, 1.0 * m * n * order, [&](int64_t first, int64_t own) {
-    Compact<T>::trsm(layout, side, uplo, transa, diag, m, n, value<T>(alpha), a + first * next_a, lda,
-                     b + first * next_b, ldb, format, own);
-  });
+  on_packs<T>(format, count, 1.0 * m * n * order + data_steps<T>(order * order + m * n),
+              [&](int64_t first, int64_t own) {
+                Compact<T>::trsm(layout, side, uplo, transa, diag, m, n, value<T>(alpha), a + first * next_a, lda,
+                                 b + first * next_b, ldb, format, own);
+              });
 }
 
 template <class T>

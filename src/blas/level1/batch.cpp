@@ -13,10 +13,14 @@ namespace {
 template <class T, class X, class Y>
 void axpy_group(int64_t n, const T* alpha, X x, int64_t incx, Y y, int64_t incy, int64_t problems) {
   if (problems < 1) return;
-  const int64_t threads = vector_threads(n, threshold<T>) <= 1 ? vector_threads(problems * n, threshold<T>) : 1;
+  constexpr int64_t call = threshold<T> / 100;  // takes as long as so many elements
+  const bool lasting = vector_threads(n, threshold<T>) > 1;
+  using Axpy = void(ozr_in, const T*, const T*, ozr_in, T*, ozr_in);
+  Axpy* const axpy = lasting ? static_cast<Axpy*>(entry::axpy) : static_cast<Axpy*>(kernel::axpy);
+  const int64_t threads = lasting ? 1 : vector_threads(problems * (n + call), threshold<T>);
   run_hot_team(std::min(threads, problems), [&](Team team) {
     const Range mine = block_split(problems, team.size, team.rank);
-    for (int64_t i = mine.first; i < mine.end(); ++i) entry::axpy(&n, alpha, x(i), &incx, y(i), &incy);
+    for (int64_t i = mine.first; i < mine.end(); ++i) axpy(&n, alpha, x(i), &incx, y(i), &incy);
   });
 }
 
