@@ -90,6 +90,24 @@ TYPED_TEST(LapackAux, CopiesAndSetsMatchTheKernel) {
     }
 }
 
+TYPED_TEST(LapackAux, ScalingIsSharedByColumns) {
+  using T = TypeParam;
+  const int64_t m = 351, n = 373, none = 0;
+  const real_t<T> from = 3, to = 7, zero = 0;
+  auto expected = random_matrix<T>(m, n, 1, 2), a = expected;
+  int64_t info = 1;
+  kernel::lascl("G", &none, &none, &from, &to, &m, &n, expected.ptr(), &expected.ld, &info);
+  const Threads use(4);
+  const Road road("lapack.lascl.columns");
+  entry::lascl("G", &none, &none, &from, &to, &m, &n, a.ptr(), &a.ld, &info);
+  EXPECT_EQ(info, 0);
+  EXPECT_EQ(a.data, expected.data);
+  EXPECT_EQ(road.runs(), 1);
+  entry::lascl("G", &none, &none, &zero, &to, &m, &n, a.ptr(), &a.ld, &info);
+  EXPECT_EQ(info, -4);
+  EXPECT_EQ(a.data, expected.data);
+}
+
 TYPED_TEST(LapackAux, OverlappingCopyStaysSerial) {
   using T = TypeParam;
   const int64_t m = 400, n = 300;

@@ -1,14 +1,22 @@
-// lacpy and laset: copies and sets a matrix or one of its triangles, each thread its own columns.
+// lacpy, laset and lascl: copies, sets and scales a matrix, each thread its own columns. Of the first two also one of
+// its triangles.
 #include <bit>
 
 #include "core/lapack/threads.h"
 #include "core/service/data_call.h"
+#include "core/service/data_rates.h"
 #include "lapack/support.h"
 
 namespace ozr::lapack {
 namespace {
 
 constexpr double bytes_a_microsecond = 60'000;
+
+// That one thread takes to read and write a matrix.
+template <class T>
+double time_to_change(int64_t m, int64_t n) {
+  return core::time_to_read(2.0 * static_cast<double>(m) * static_cast<double>(n) * sizeof(T));
+}
 
 // Calls column(j, rows) for the part of each column that `uplo` selects, the diagonal included.
 template <class Column>
@@ -37,8 +45,7 @@ bool is_whole(ozr_letter uplo) { return !is(uplo, 'U') && !is(uplo, 'L'); }
 template <class T>
 void lacpy(ozr_letter uplo, ozr_in m, ozr_in n, const T* a, ozr_in lda, T* b, ozr_in ldb) {
   if (*m <= 0 || *n <= 0) return;
-  const double bytes = static_cast<double>(*m) * *n * sizeof(T);
-  const core::DataCall call(threads_for(bytes / bytes_a_microsecond),
+  const core::DataCall call(threads_for(time_to_change<T>(*m, *n)),
                             {core::Elements::matrix(*m, *n, a, *lda), core::Elements::matrix(*m, *n, b, *ldb, true)});
   const int64_t threads = call.threads();
   if (threads <= 1 && is_whole(uplo) && *lda == *m && *ldb == *m) return void(std::copy_n(a, *m * *n, b));
@@ -84,11 +91,33 @@ void laset(ozr_letter uplo, ozr_in m, ozr_in n, const T* alpha, const T* beta, T
   });
 }
 
+template <class T>
+void lascl(ozr_letter type, ozr_in kl, ozr_in ku, const real_t<T>* from, const real_t<T>* to, ozr_in m, ozr_in n, T* a,
+           ozr_in lda, int64_t* info) {
+  const bool large = is(type, 'G') && *m > 0 && *n > 1 && *lda >= *m;
+  const core::DataCall call(large ? threads_for(time_to_change<T>(*m, *n), {}, *n) : 1,
+                            {core::Elements::matrix(*m, *n, a, *lda)});
+  const auto scale = [&](int64_t first, int64_t columns, int64_t* status) {
+    kernel::lascl(type, kl, ku, from, to, m, &columns, a + first * *lda, lda, status);
+  };
+  if (call.threads() <= 1) return scale(0, *n, info);
+  scale(0, 0, info);  // tells of wrong arguments
+  if (*info) return;
+  OZR_ROAD("lapack.lascl.columns");
+  run_team(call.threads(), [&](Team team) {
+    const Range mine = block_split(*n, team.size, team.rank);
+    int64_t status;
+    scale(mine.first, mine.count, &status);
+  });
+}
+
 }  // namespace
 
-#define EXPORT(p, T)                                                                                          \
-  OZR_EXPORT(void, ozr_lapack_##p##lacpy, lacpy<T>, ozr_letter, ozr_in, ozr_in, const T*, ozr_in, T*, ozr_in) \
-  OZR_EXPORT(void, ozr_lapack_##p##laset, laset<T>, ozr_letter, ozr_in, ozr_in, const T*, const T*, T*, ozr_in)
+#define EXPORT(p, T)                                                                                                \
+  OZR_EXPORT(void, ozr_lapack_##p##lacpy, lacpy<T>, ozr_letter, ozr_in, ozr_in, const T*, ozr_in, T*, ozr_in)       \
+  OZR_EXPORT(void, ozr_lapack_##p##laset, laset<T>, ozr_letter, ozr_in, ozr_in, const T*, const T*, T*, ozr_in)     \
+  OZR_EXPORT(void, ozr_lapack_##p##lascl, lascl<T>, ozr_letter, ozr_in, ozr_in, const real_t<T>*, const real_t<T>*, \
+             ozr_in, ozr_in, T*, ozr_in, int64_t*)
 OZR_FOR_ELEMENTS(EXPORT)
 
 }  // namespace ozr::lapack
