@@ -93,7 +93,7 @@ int32_t gustavson_product(int32_t output, graph_matrix_handle* c, graph_matrix_h
   const CompressedRows left_rows = left.arrays(false), right_rows = right.arrays(false);
   Array ptr = Array::create((left.rows + 1) * ozr_graph_sizeof_type(ptr_type), ptr_type);
   if (!ptr) return OZR_GRAPH_NO_MEMORY;
-  const int64_t threads = threads_for(static_cast<double>(a->nnz) * b->nnz / right.rows, 3e4, 320, {.late = 150});
+  const int64_t threads = threads_for(static_cast<double>(a->nnz) * b->nnz / right.rows, 3e4, 320, {.late = 60});
   CountRows* count = mxm_gus_phase1[2 * pointer_digit(ptr_type) + index_digit(idx_type)];
   char* counts = ptr.as<char>() + ozr_graph_sizeof_type(ptr_type);
   if (!on_rows(left.rows, right.columns, threads, [&](int64_t first, int64_t end, int64_t* marker) {

@@ -127,7 +127,8 @@ int32_t masked_product(int32_t output, graph_matrix_handle* c, graph_matrix_hand
   const int64_t base = mask->csr.ptr.index_at(0);
   int64_t nnz = mask->csr.ptr.index_at(rows) - base;
   // Every place of the mask reads a column of B.
-  const int64_t threads = threads_for(static_cast<double>(nnz) * b->nnz / right.rows, 5e4, 800, {.late = 20});
+  const int64_t threads =
+      threads_for(static_cast<double>(nnz) * b->nnz / right.rows, 5e4, 800, {.late = 10, .a_thread = 10});
   Form result;
   status = copy_structure(mask->csr, rows, nnz, output, std::min(threads, threads_for(nnz, 5e4)), result);
   if (status != OZR_GRAPH_SUCCESS) return status;
