@@ -73,7 +73,10 @@ int Krylov<T>::start() {
 
 template <class T>
 bool Krylov<T>::grow(int64_t capacity) {
-  const int64_t ld = capacity + 1, threads = std::clamp<int64_t>(n_ / tile_rows, 1, sparse::threads_for(n_ * capacity));
+  // All other steps on a small basis run on the calling thread, which has to get back what others have combined.
+  const double alone = 5e-4 * static_cast<double>(n_ * capacity);
+  const int64_t ld = capacity + 1, threads = std::clamp<int64_t>(
+                                       n_ / tile_rows, 1, sparse::threads_for(n_ * capacity, alone, {.late = 30}));
   WorkArray<T> v(n_ * ld), h(ld * capacity), overlaps(ld * ld), tiles(threads * tile_rows * ld);
   if (!v || !h || !overlaps || !tiles) return false;
   std::fill_n(h.data(), ld * capacity, T(0));
