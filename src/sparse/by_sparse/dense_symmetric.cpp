@@ -1,5 +1,6 @@
 // X X^H and X B X^H into a dense matrix. A thread owns whole lines of it, whatever the layout: column j of these
 // products is made as row j is, with the conjugates on the other side.
+#include "core/service/data_rates.h"
 #include "core/sparse/by_sparse.h"
 #include "sparse/by_sparse/dense.h"
 #include "sparse/by_sparse/teams.h"
@@ -20,8 +21,11 @@ Range upper_part(bool by_columns, int64_t n, int64_t i) { return by_columns ? Ra
 template <class T, class I>
 void products_of_rows(const Rows<T, I>& a, const Rows<T, I>& adjoint, const DenseResult<T>& c) {
   const int64_t n = a.rows;
+  const int64_t work = work_of(a, adjoint);
+  const double alone =
+      7.5e-4 * static_cast<double>(work) + core::time_to_read(static_cast<double>(n * n / 2 * sizeof(T)));
   spblas::RowDealer lines(n);
-  run_team(threads_for(n, work_of(a, adjoint) + n * n / 8), [&](Team team) {
+  run_team(threads_for(work + n * n / 8, alone, {.late = 30}), [&](Team team) {
     const Product<T, I, Scalars, Cut::upper> row{a, adjoint};
     const Product<T, I, Scalars, Cut::lower> column{a, adjoint};
     lines.deal(team, [&, alpha = c.alpha](int64_t i) {

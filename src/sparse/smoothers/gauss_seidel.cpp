@@ -63,6 +63,7 @@ int analyse_symgs(Handle<T, I>& h, Plan<T, I>& plan) {
 }
 
 // The data have both triangles as they are stored. A sweep multiplies with the upper one, and adds the lower one.
+// Products by default take more threads than a schedule for one.
 template <class T>
 bool lends(const DagMatrix<T>& dag, int kind, const Call<T>& call) {
   const Descriptor d = call.descriptor;
@@ -71,6 +72,7 @@ bool lends(const DagMatrix<T>& dag, int kind, const Call<T>& call) {
   const bool mirrored = d.type == OZR_SPARSE_SYMMETRIC;
   if (kind == OZR_SPARSE_TRSV) return triangle || mirrored;
   if ((kind != OZR_SPARSE_MV && kind != OZR_SPARSE_DOTMV) || call.alpha != T(1)) return false;
+  if (dag.threads() == 1 && dag.allowed_threads > 1) return false;
   return triangle ? call.beta == T(is_lower(d) ? 1 : 0) : mirrored && dag.symmetric && call.beta == T(0);
 }
 

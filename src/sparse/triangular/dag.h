@@ -21,6 +21,7 @@ class DagMatrix : public Record {
   int allowed_threads = 1;     // when it was made
   bool symmetric = false;      // the upper side is known to mirror the lower one
 
+  int threads() const { return schedule_.threads; }
   // Whether threads share work on so many rows and entries.
   static bool team_pays(int64_t work, int64_t threads);
 
