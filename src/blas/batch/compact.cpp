@@ -14,7 +14,8 @@ namespace {
 
 using kernel::Compact;
 constexpr int32_t column_major = 102, not_transposed = 111, left_side = 141;
-constexpr double copy_steps = 8;  // an element copied takes as long as so many multiplications
+template <class T>
+constexpr double copy_steps = is_complex<T> ? 12 : 25;  // an element copied takes as long as so many multiplications
 // That a product or solve takes beside its own, to read and write so many elements.
 template <class T>
 constexpr double data_steps(int64_t elements) {
@@ -80,7 +81,7 @@ template <class T>
 void gepack_compact(int32_t layout, int64_t rows, int64_t columns, const T* const* a, int64_t lda, real_t<T>* ap,
                     int64_t ldap, int32_t format, int64_t count) {
   const int64_t next = distance<T>(layout, ldap, rows, columns);
-  on_packs<T>(format, count, copy_steps * rows * columns, [&](int64_t first, int64_t own) {
+  on_packs<T>(format, count, copy_steps<T> * rows * columns, [&](int64_t first, int64_t own) {
     Compact<T>::gepack(layout, rows, columns, a + first, lda, ap + first * next, ldap, format, own);
   });
 }
@@ -88,7 +89,7 @@ template <class T>
 void geunpack_compact(int32_t layout, int64_t rows, int64_t columns, T* const* a, int64_t lda, const real_t<T>* ap,
                       int64_t ldap, int32_t format, int64_t count) {
   const int64_t next = distance<T>(layout, ldap, rows, columns);
-  on_packs<T>(format, count, copy_steps * rows * columns, [&](int64_t first, int64_t own) {
+  on_packs<T>(format, count, copy_steps<T> * rows * columns, [&](int64_t first, int64_t own) {
     Compact<T>::geunpack(layout, rows, columns, a + first, lda, ap + first * next, ldap, format, own);
   });
 }
