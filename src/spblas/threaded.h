@@ -205,7 +205,7 @@ bool product_shared(Plan<T> plan, const Matrix& a, View<const T, by_rows> x, Vie
   const double one = alone(columns), each = one / static_cast<double>(threads);
   const double regions = 12. * ((columns + at_once - 1) / at_once);
   // Within a narrow band the threads keep next to nothing apart, and by lines they never write into neighbouring
-  // places. Where it takes long to get these from each other, they are slower than one thread.
+  // places. Those that do take longer than one thread where processors are slow to exchange data.
   const auto banded = [&] {
     return seldom_crosses(a, a.cut(threads, threads / 2), block_split(length, threads, threads / 2));
   };

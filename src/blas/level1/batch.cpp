@@ -17,8 +17,10 @@ void axpy_group(int64_t n, const T* alpha, X x, int64_t incx, Y y, int64_t incy,
   const bool lasting = vector_threads(n, threshold<T>) > 1;
   using Axpy = void(ozr_in, const T*, const T*, ozr_in, T*, ozr_in);
   Axpy* const axpy = lasting ? static_cast<Axpy*>(entry::axpy) : static_cast<Axpy*>(kernel::axpy);
-  const int64_t threads = lasting ? 1 : vector_threads(problems * (n + call), threshold<T>);
-  run_hot_team(std::min(threads, problems), [&](Team team) {
+  const int64_t elements = problems * (n + call),
+                threads = lasting ? 1 : std::min(vector_threads(elements, threshold<T>), problems);
+  const bool alone = core::done_before_others_wake(threads, vector_microseconds(elements, threshold<T>));
+  run_hot_team(alone ? 1 : threads, [&](Team team) {
     const Range mine = block_split(problems, team.size, team.rank);
     for (int64_t i = mine.first; i < mine.end(); ++i) axpy(&n, alpha, x(i), &incx, y(i), &incy);
   });

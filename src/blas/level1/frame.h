@@ -18,12 +18,13 @@ namespace ozr::blas {
 template <class T>
 constexpr int64_t threshold = 32768 / sizeof(T);
 
-// How many threads a vector of n elements is worth.
+// That one thread takes for a vector of n elements, and how many threads it is worth.
+inline double vector_microseconds(int64_t n, int64_t threshold) {
+  return 0.7 * static_cast<double>(n) / static_cast<double>(threshold);
+}
 inline int64_t vector_threads(int64_t n, int64_t threshold) {
-  constexpr double a_threshold = 0.7;  // microseconds
   const int64_t half = threshold / 2;
-  return std::min(threads_to_read(a_threshold * static_cast<double>(n) / static_cast<double>(threshold)),
-                  (n + half - 1) / half);
+  return std::min(threads_to_read(vector_microseconds(n, threshold)), (n + half - 1) / half);
 }
 
 // Slices begin at multiples of so many elements, so that vectors read them no slower than the whole: from afar, reads

@@ -16,7 +16,7 @@ void update_rows(const Rows<T, I>& a, const Rows<T, I>& b, int64_t columns, cons
   // The result goes from cache to cache: by columns at least where two threads meet in each.
   const double late = 25 + (c.by_columns ? 0.1 * static_cast<double>(n) : 0);
   spblas::RowDealer rows(a.rows);
-  run_team(threads_for(work + m * n / 4, alone, {.late = late}), [&](Team team) {
+  run_team(awake_threads_for(work + m * n / 4, alone, {.late = late}), [&](Team team) {
     if (c.by_columns) {
       // Long runs of rows, for neighbours share cache lines in every column.
       const Range run = rows_by_work(a, team.size, team.rank);

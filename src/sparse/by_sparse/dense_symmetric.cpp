@@ -25,7 +25,7 @@ void products_of_rows(const Rows<T, I>& a, const Rows<T, I>& adjoint, const Dens
   const double alone =
       7.5e-4 * static_cast<double>(work) + core::time_to_read(static_cast<double>(n * n / 2 * sizeof(T)));
   spblas::RowDealer lines(n);
-  run_team(threads_for(work + n * n / 8, alone, {.late = 30}), [&](Team team) {
+  run_team(awake_threads_for(work + n * n / 8, alone, {.late = 30}), [&](Team team) {
     const Product<T, I, Scalars, Cut::upper> row{a, adjoint};
     const Product<T, I, Scalars, Cut::lower> column{a, adjoint};
     lines.deal(team, [&, alpha = c.alpha](int64_t i) {

@@ -1,6 +1,7 @@
 // How many threads a sum or product is worth.
 #pragma once
 
+#include "core/service/waking.h"
 #include "sparse/row_teams.h"
 #include "spblas/csr_with_csr.h"
 
@@ -26,6 +27,11 @@ int64_t work_of(const Rows<T, I>& a, const Rows<T, I>& b) {
 constexpr double a_product = 3e-3;  // microseconds
 inline int64_t threads_for(int64_t rows, int64_t work) {
   return std::clamp<int64_t>(rows, 1, threads_for(work, a_product));
+}
+// The same for a dense result, whose rows don't depend on the team: one thread where it is done before others wake.
+inline int64_t awake_threads_for(int64_t elements, double microseconds, core::TeamCost cost) {
+  const int64_t threads = threads_for(elements, microseconds, cost);
+  return core::done_before_others_wake(threads, microseconds) ? 1 : threads;
 }
 // Of a result that is counted and then filled: it goes from cache to cache. As measured, products of a matrix with its
 // own transpose take three quarters of the time.
