@@ -205,12 +205,12 @@ bool product_shared(Plan<T> plan, const Matrix& a, View<const T, by_rows> x, Vie
   const double one = alone(columns), each = one / static_cast<double>(threads);
   const double regions = 12. * ((columns + at_once - 1) / at_once);
   // Within a narrow band the threads keep next to nothing apart, and by lines they never write into neighbouring
-  // places. Those that do take longer than one thread where processors are slow to exchange data.
+  // places. Those that share out few columns do, and take longer than one thread where data are slow to change hands.
   const auto banded = [&] {
     return seldom_crosses(a, a.cut(threads, threads / 2), block_split(length, threads, threads / 2));
   };
-  const bool by_lines =
-      by_rows && 2 * pieces > threads && (pieces <= threads || regions * threads / 8 < each) && banded();
+  const bool narrow = same_lines > 0 || regions <= 60, pays = narrow && regions * threads / 8 < each;
+  const bool by_lines = by_rows && 2 * pieces > threads && (pieces <= threads || pays) && banded();
   if (2 * pieces > threads && !by_lines) return false;
   // Each thread clears a result of its own and adds it up, which can take longer than it saves. Else the columns are
   // shared out, and some thread has `most`. By rows each cache line of them takes its own time.
