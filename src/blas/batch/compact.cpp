@@ -27,9 +27,9 @@ template <class T, class Run>
 void on_packs(int32_t format, int64_t count, double steps, Run run) {
   const int64_t width = std::max<int64_t>(core::pack_width<T>(format), 1), packs = (count + width - 1) / width;
   const double operations = (is_complex<T> ? 8 : 2) * steps * static_cast<double>(count);
-  const int64_t threads = std::min(threads_for_operations<T>(operations), packs);
-  if (threads <= 1 || core::done_before_others_wake(threads, operations / operations_a_microsecond<T>()))
-    return run(0, count);
+  const int64_t threads = core::awake_threads(std::min(threads_for_operations<T>(operations), packs),
+                                              operations / operations_a_microsecond<T>());
+  if (threads <= 1) return run(0, count);
   OZR_ROAD("batch.packs");
   run_team(threads, [&](Team team) {
     const Range own = ceil_chunks(packs, team.size, team.rank);

@@ -19,8 +19,7 @@ void axpy_group(int64_t n, const T* alpha, X x, int64_t incx, Y y, int64_t incy,
   Axpy* const axpy = lasting ? static_cast<Axpy*>(entry::axpy) : static_cast<Axpy*>(kernel::axpy);
   const int64_t elements = problems * (n + call),
                 threads = lasting ? 1 : std::min(vector_threads(elements, threshold<T>), problems);
-  const bool alone = core::done_before_others_wake(threads, vector_microseconds(elements, threshold<T>));
-  run_hot_team(alone ? 1 : threads, [&](Team team) {
+  run_hot_team(core::awake_threads(threads, vector_microseconds(elements, threshold<T>)), [&](Team team) {
     const Range mine = block_split(problems, team.size, team.rank);
     for (int64_t i = mine.first; i < mine.end(); ++i) axpy(&n, alpha, x(i), &incx, y(i), &incy);
   });

@@ -30,8 +30,7 @@ inline int64_t threads_for(int64_t rows, int64_t work) {
 }
 // The same for a dense result, whose rows don't depend on the team: one thread where it is done before others wake.
 inline int64_t awake_threads_for(int64_t elements, double microseconds, core::TeamCost cost) {
-  const int64_t threads = threads_for(elements, microseconds, cost);
-  return core::done_before_others_wake(threads, microseconds) ? 1 : threads;
+  return core::awake_threads(threads_for(elements, microseconds, cost), microseconds);
 }
 // Of a result that is counted and then filled: it goes from cache to cache. As measured, products of a matrix with its
 // own transpose take three quarters of the time.
