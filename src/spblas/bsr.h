@@ -179,6 +179,27 @@ class Bsr : public Shape {
     }
   }
 
+  // y -= what this row of small blocks gives for y. The next row may wait for it, so as few steps as can be follow the
+  // last entry.
+  template <int size>
+  OZR_INLINE void subtract_block_row(const Conjugation<T>& conjugate, bool by_rows, int64_t i, T* y) const {
+    using Sum = std::conditional_t<is_complex<T>, cdouble, double>;
+    const int64_t start = pntrb_[0], end = pntre_[i] - start;
+    Sum sums[size];
+    for (int64_t r = 0; r < size; ++r) sums[r] = conjugate(y[i * size + r]);
+    for (int64_t p = pntrb_[i] - start; p < end; ++p) {
+      const int64_t j = indx_[p] - base_;
+      if (j - i < lowest_ || j - i > highest_) continue;
+      const T *const block = val_ + p * size * size, *from = y + j * size;
+      for (int64_t c = 0; c < size; ++c, ++from) {
+        asm("" : "+r"(from));  // or a vector loads what was stored one by one, and waits
+        const T x = conjugate(*from);
+        for (int64_t r = 0; r < size; ++r) sums[r] -= block[by_rows ? r * size + c : c * size + r] * x;
+      }
+    }
+    for (int64_t r = 0; r < size; ++r) y[i * size + r] = conjugate(static_cast<T>(sums[r]));
+  }
+
   template <int size, bool spread, class Plan, class Y>
   [[gnu::noinline]] void solve_block_rows(Code code, const Bsr beside, const Plan rest, const Y y) const {
     const int64_t lb = size ? size : lb_, n = order_ / lb, start = pntrb_[0];
@@ -190,9 +211,12 @@ class Bsr : public Shape {
       while (first < end && indx_[first] - base_ != i) ++first;
       while (last > first && indx_[last - 1] - base_ != i) --last;
       const bool has_others = last - first < end - begin;
-      if constexpr (!spread)
+      if constexpr (!spread && size == 0) {
         if (has_others)
           beside.template multiply_block_row<size, false, false, true, false>(rest, by_rows, i, y.data, y);
+      } else if constexpr (!spread) {
+        if (has_others) beside.template subtract_block_row<size>(conjugate, by_rows, i, y.data);
+      }
       const auto on_diagonal = [&](int64_t r, int64_t c) {
         const T* const v = val_ + r * down_column_ + c * along_row_;
         T sum = first < last ? v[first * lb * lb] : T(0);
