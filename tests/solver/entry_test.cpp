@@ -1748,6 +1748,26 @@ TEST(Entry, WholeSolutionsInSinglePrecisionAreRightAfterStages) {
   }
 }
 
+// In the units that the solver works in, what the first entry of the last row of S loses is nothing beside the second.
+TEST(Entry, SchurComplementsKeepTheirDigitsUnderVeryUnevenScales) {
+  Real s({OZR_SOLVER_REAL_GENERAL,
+          {{},
+           {{1, 0.4}, {5, 0.8}},
+           {{4, 1e-12}},
+           {{6, 8e-14}},
+           {{2, -1e-11}},
+           {{1, -0.09}},
+           {{0, 4}, {1, -3e-10}, {7, 1e-9}},
+           {{8, 1e-13}},
+           {{3, -7e-15}}}},
+         {{OZR_SOLVER_SCHUR, OZR_SOLVER_SCHUR_ONLY}, {OZR_SOLVER_MATCHING, -1}});
+  s.perm = {1, 0, 0, 0, 0, 1, 0, 0, 0};
+  s.random_right_sides(1);
+  ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
+  EXPECT_NEAR(s.x[2], 0, 1e-12);
+  EXPECT_NEAR(s.x[3], 0.18, 1e-12);
+}
+
 // Without the marked row the matrix is nearly singular, so S and the whole solution come from factors of their own.
 TEST(Entry, StagesKeepTheFactorOfTheSchurComplementAfterAWholeSolution) {
   const double nearly_two = 2 - std::exp2(-47);

@@ -45,6 +45,24 @@ void fill_with_random(Array<T>& x) {
   for (T& value : x) value = real_t<T>(generator() * 2.0 / generator.max() - 1);
 }
 
+// The marked rows of one vector that is random in the units of B, and of the same in those of A.
+template <class I, class T>
+bool fill_marked(const System<I, T>& system, int64_t count, Array<T>& x) {
+  SolverData<I>& data = system.data;
+  const int64_t n = data.order, size = data.marked;
+  const auto* const marked = data.record.perm.data() + n - size;
+  real_t<T> least = std::numeric_limits<real_t<T>>::max();
+  for (int64_t k = 0; k < size; ++k) least = std::min(least, system.scales.column(marked[k]));
+  Array<T> v;
+  if (!v.take(data, size)) return false;
+  fill_with_random(v);
+  for (int64_t k = 0; k < size; ++k) {
+    x[marked[k]] = v[k];
+    if (count > 1) x[marked[k] + n] = v[k] * (least / system.scales.column(marked[k]));
+  }
+  return true;
+}
+
 // S v for so many v. Let x be v in the marked rows, and in the others what makes the rest of B x vanish. What the
 // factor left there after all, the forward stage takes off the product. So S v comes out far more exactly than S
 // itself, if the product isn't rounded before. `x` has v, `product` gets B x; of `result` the marked rows count.
@@ -159,23 +177,28 @@ int compare_schur(const System<I, T>& system, const Exports<I, T>& exports, bool
   using Rule = Verdict<real_t<T>>;
   SolverData<I>& data = system.data;
   const int64_t n = data.order, size = data.marked;
-  Array<T> v, x, product, result, left;
-  Array<double> sizes;
-  if (!data.take_permutation() || !v.take(data, size) || !x.take(data, n, 0) || !product.take(data, n) ||
-      !result.take(data, n) || !left.take(data, size) || !sizes.take(data, size, 0))
+  // Under very uneven scales a vector in the units of B hides errors that are large in those of A.
+  const int64_t count = Rule::needs_twice_the_digits(data.factor->counts, system.scales.own_unevenness()) ? 2 : 1;
+  Array<T> x, product, exact;
+  if (!data.take_permutation() || !x.take(data, count * n, 0) || !product.take(data, count * n) ||
+      !exact.take(data, count * n))
     return OZR_SOLVER_NO_MEMORY;
   const auto* const marked = data.record.perm.data() + n - size;
-  fill_with_random(v);
-  for (int64_t k = 0; k < size; ++k) x[marked[k]] = v[k];
-  if (const int error = multiply_by_schur(system, 1, x, product, result)) return error;
-  for (int64_t k = 0; k < size; ++k) left[k] = result[marked[k]];
+  if (!fill_marked(system, count, x)) return OZR_SOLVER_NO_MEMORY;
+  if (const int error = multiply_by_schur(system, count, x, product, exact)) return error;
+  Array<double> sizes;
+  if (!sizes.take(data, count * size, 0)) return OZR_SOLVER_NO_MEMORY;
   for_each_of_schur(data, exports, [&](int64_t i, int64_t j, T value) {
-    const T term = value * v[j];
-    left[i] -= term;
-    sizes[i] += size_of(term);
+    for (int64_t c = 0; c < count; ++c) {
+      const T term = value * x[marked[j] + c * n];
+      exact[marked[i] + c * n] -= term;
+      sizes[i + c * size] += size_of(term);
+    }
   });
   right = true;
-  for (int64_t k = 0; k < size; ++k) right &= size_of(left[k]) <= Rule::nearly_exact * sizes[k];
+  for (int64_t c = 0; c < count; ++c)
+    for (int64_t k = 0; k < size; ++k)
+      right &= size_of(exact[marked[k] + c * n]) <= Rule::nearly_exact * sizes[k + c * size];
   return OZR_SOLVER_SUCCESS;
 }
 
@@ -189,22 +212,16 @@ int try_schur(const System<I, T>& system, const Exports<I, T>& exports, double& 
     T left[count];
     double size[count];
   };
-  Array<T> v, x, product, exact;
+  Array<T> x, product, exact;
   Array<double> terms;
   Array<Row> of_s;
-  if (!data.take_permutation() || !v.take(data, size) || !x.take(data, count * n, 0) ||
-      !product.take(data, count * n) || !exact.take(data, count * n) || !terms.take(data, count * n, 0) ||
-      !of_s.take(data, size) || !lost.take(data, size, false))
+  if (!data.take_permutation() || !x.take(data, count * n, 0) || !product.take(data, count * n) ||
+      !exact.take(data, count * n) || !terms.take(data, count * n, 0) || !of_s.take(data, size) ||
+      !lost.take(data, size, false))
     return OZR_SOLVER_NO_MEMORY;
   const auto* const rows = data.record.perm.data();
   const auto* const marked = rows + n - size;
-  real_t<T> least = std::numeric_limits<real_t<T>>::max();
-  for (int64_t k = 0; k < size; ++k) least = std::min(least, system.scales.column(marked[k]));
-  fill_with_random(v);
-  for (int64_t k = 0; k < size; ++k) {
-    x[marked[k]] = v[k];
-    x[marked[k] + n] = v[k] * (least / system.scales.column(marked[k]));
-  }
+  if (!fill_marked(system, count, x)) return OZR_SOLVER_NO_MEMORY;
   if (const int error = multiply_by_schur(system, count, x, product, exact)) return error;
   for (int64_t c = 0; c < count; ++c) add_terms(system, &x[c * n], &terms[c * n]);
 
