@@ -6,7 +6,7 @@
 // stage. If that isn't little, the user may have coupled S with something else. Then random changes of this size are
 // solved for, which may be nothing to x. What rounding alone explains is corrected.
 //
-// The user solves with S, so only x can show that S was singular: is_only_rounding() tells, for sound factors, too.
+// The user solves with S, so only x can show that S was singular: try_rounding() tells, for sound factors, too.
 #include "core/solver/stage_errors.h"
 
 #include <cmath>
@@ -45,7 +45,7 @@ class StageErrors {
 
  private:
   using R = real_t<T>;
-  static constexpr int64_t columns = 3;  // what is left of b, and two random changes
+  static constexpr int64_t random_changes = 2;
 
   // As far as the largest values tell. Of no b at all there is nothing to hide: S is then coupled with something else.
   bool may_hide_b() const {
@@ -70,36 +70,66 @@ class StageErrors {
     if (b)
       if (const int error = try_rounding(x, solve_.b + (x - solve_.x))) return error;
     if (!attempt_.schur.data()) return OZR_SOLVER_SUCCESS;
-    add_terms_of_schur(x);
     const auto is_solved = [&](const Equation& e) {
-      return e.of_s <= 10 * e.terms || (b && size_of(e.left) <= Verdict<R>::inexact_row * (e.terms + size_of(e.b)));
+      return b && size_of(e.left) <= Verdict<R>::inexact_row * (e.terms + size_of(e.b));
     };
     if (std::ranges::all_of(equations_, is_solved)) return OZR_SOLVER_SUCCESS;
+    add_terms_of_schur(x);
+    if (std::ranges::all_of(equations_, [&](const Equation& e) { return e.of_s <= 10 * e.terms || is_solved(e); }))
+      return OZR_SOLVER_SUCCESS;
 
-    if (!from_.take(data_, columns * n_, 0) || !errors_.take(data_, columns * n_)) return OZR_SOLVER_NO_MEMORY;
-    for (int64_t k = 0; k < size_; ++k) {
-      from_[marked_[k]] = equations_[k].left;
-      for (int64_t c = 1; c < columns; ++c)
-        from_[c * n_ + marked_[k]] = R(equations_[k].of_s * Verdict<R>::eps) * random();
-    }
     if (!lu_)
       if (const int error = factor_schur()) return error;
+    if (!from_.take(data_, n_, 0) || !errors_.take(data_, n_)) return OZR_SOLVER_NO_MEMORY;
+    auto generator = generator_;  // of this column's changes, whether others try theirs or not
+    generator_.discard(random_changes * size_);
+    if (b) {
+      for (int64_t k = 0; k < size_; ++k) from_[marked_[k]] = equations_[k].left;
+      bool solved = false;
+      int error = find_changes(1);
+      if (!error && rounding_explains_it()) error = add_small_change(x, solved);
+      if (error || solved) return error;
+    }
     if (!units_ && !find_units()) return OZR_SOLVER_NO_MEMORY;
     const double enough = size(x) * std::sqrt(Verdict<R>::eps);
-    int verdict = b ? try_changes(from_.data(), 1, enough) : OZR_SOLVER_POOR_SOLUTION;
-    if (verdict == OZR_SOLVER_POOR_SOLUTION) verdict = try_changes(&from_[n_], columns - 1, enough);
+    const int verdict =
+        b && size(errors_.data()) <= enough ? int{OZR_SOLVER_SUCCESS} : try_random_changes(generator, enough);
     // A user who solves with S may have coupled it with something that is less than its rounding errors.
     const bool may_be_coupled = data_.settings.schur == OZR_SOLVER_SCHUR_ONLY;
-    if (!b || (verdict && (verdict != OZR_SOLVER_POOR_SOLUTION || may_be_coupled))) return verdict;
+    if (!b || !rounding_explains_it() || (verdict && (verdict != OZR_SOLVER_POOR_SOLUTION || may_be_coupled)))
+      return verdict;
     bool solved = false;
     const int error = correct(x, may_be_coupled ? 10 * enough : INFINITY, solved);
     return error || solved ? error : verdict;
   }
 
+  // Whether rounding explains what is left of b.
+  bool rounding_explains_it() const {
+    return std::ranges::all_of(equations_, [](const Equation& e) {
+      return size_of(e.left) <= 2 * Verdict<R>::eps * (e.of_s + e.terms + size_of(e.b));
+    });
+  }
+
+  // As correct() does, where the change is so small beside each unknown that its own errors are nothing to the other
+  // equations. Nearly all systems that come this far need no more.
+  int add_small_change(T* x, bool& solved) {
+    for (int64_t i = 0; i < n_; ++i)
+      if (!(size_of(errors_[i]) <= std::sqrt(Verdict<R>::eps) * size_of(x[i]))) return OZR_SOLVER_SUCCESS;
+    Array<T> better;
+    if (!better.take(data_, n_)) return OZR_SOLVER_NO_MEMORY;
+    for (int64_t i = 0; i < n_; ++i) better[i] = x[i] + errors_[i];
+    solved = true;
+    for (int64_t k = 0; solved && k < size_; ++k) {
+      const auto [value, terms] = multiply_row(data_, system_.values, solve_.op, better.data(), marked_[k]);
+      const T b = equations_[k].b;
+      solved = size_of(b - value) <= Verdict<R>::inexact_row * (terms + size_of(b));
+    }
+    if (solved) std::copy_n(better.data(), n_, x);
+    return OZR_SOLVER_SUCCESS;
+  }
+
   // x1 may need digits of x2 that were lost between the stages. What rounding left of b gives them.
   int correct(T* x, double most, bool& solved) {
-    for (const auto& [b, left, terms, of_s] : equations_)
-      if (!(size_of(left) <= 2 * Verdict<R>::eps * (of_s + terms + size_of(b)))) return OZR_SOLVER_SUCCESS;
     Array<T> b, better, left;
     Array<double> terms;
     if (!b.take(data_, n_) || !better.take(data_, n_) || !left.take(data_, n_) || !terms.take(data_, n_))
@@ -109,9 +139,7 @@ class StageErrors {
     for (int64_t k = 0; k < size_; ++k) b[marked_[k]] = equations_[k].b, left[marked_[k]] = equations_[k].left;
     for (int step = 0; step < 3 && !solved; ++step) {
       for (int64_t k = 0; k < size_; ++k) from_[marked_[k]] = left[marked_[k]];
-      if (!solve_marked(from_.data(), 1)) return OZR_SOLVER_NO_MEMORY;
-      const int error = attempt_.engine->solve({solve_.op, Stage::backward, 1, from_.data(), errors_.data()});
-      if (error && error != OZR_SOLVER_POOR_SOLUTION) return error;
+      if (const int error = find_changes(1)) return error;
       if (!(size(errors_.data()) <= most)) return OZR_SOLVER_SUCCESS;
       for (int64_t i = 0; i < n_; ++i) better[i] += errors_[i], terms[i] = size_of(b[i]);
       system_.multiply(better.data(), left.data());
@@ -158,12 +186,24 @@ class StageErrors {
     }
   }
 
-  // Poor if such changes of the marked equations change x by more.
-  int try_changes(T* from, int64_t count, double enough) {
-    if (!solve_marked(from, count)) return OZR_SOLVER_NO_MEMORY;
-    const int error = attempt_.engine->solve({solve_.op, Stage::backward, count, from, errors_.data()});
+  // Of x, for those of the marked equations in `from_`.
+  int find_changes(int64_t count) {
+    if (!solve_marked(from_.data(), count)) return OZR_SOLVER_NO_MEMORY;
+    const int error = attempt_.engine->solve({solve_.op, Stage::backward, count, from_.data(), errors_.data()});
     // A solver in double precision may call poor what is far better than needed here.
-    if (error && error != OZR_SOLVER_POOR_SOLUTION) return error;
+    return error == OZR_SOLVER_POOR_SOLUTION ? OZR_SOLVER_SUCCESS : error;
+  }
+
+  // Poor if errors of S can change x by more.
+  int try_random_changes(std::minstd_rand& generator, double enough) {
+    constexpr int64_t count = random_changes;
+    // Signs alone could cancel each other, as the entries of a nearly singular S do.
+    const auto random = [&] { return R(generator() * 2.0 / generator.max() - 1); };
+    if (!from_.take(data_, count * n_, 0) || !errors_.take(data_, count * n_)) return OZR_SOLVER_NO_MEMORY;
+    for (int64_t k = 0; k < size_; ++k)
+      for (int64_t c = 0; c < count; ++c)
+        from_[c * n_ + marked_[k]] = R(equations_[k].of_s * Verdict<R>::eps) * random();
+    if (const int error = find_changes(count)) return error;
     for (int64_t c = 0; c < count; ++c)
       if (!(size(&errors_[c * n_]) <= enough)) return OZR_SOLVER_POOR_SOLUTION;
     return OZR_SOLVER_SUCCESS;
@@ -228,9 +268,6 @@ class StageErrors {
       for (int64_t k = 0; k < size_; ++k) from[c * n_ + marked_[k]] = x[c * size_ + k] * columns_[k];
     return true;
   }
-
-  // Signs alone could cancel each other, as the entries of a nearly singular S do.
-  R random() { return R(generator_() * 2.0 / generator_.max() - 1); }
 
   Attempt<I, T>& attempt_;
   SolverData<I>& data_;
