@@ -28,6 +28,13 @@ struct Findings {
   double worst() const { return std::max(error_of_s, trial ? trial->worst() : 0); }
 };
 
+// The last forward stage around a Schur complement, if it had one right side. The backward one begins with the same.
+template <class T>
+struct ForwardSweep {
+  std::optional<Op> op;  // none: there is no sweep
+  Array<T> b, x;
+};
+
 template <class I, class T>
 struct Attempt : Allocated {
   Attempt(Rung rung, Analysis<I, T>& analysis, int64_t number, int64_t slot = 0)
@@ -42,7 +49,8 @@ struct Attempt : Allocated {
   EnginePointer<I, T> engine;  // null: the factor has to be made, maybe once more
   RowNorms norms[2];           // plain, transposed
   Findings findings;
-  Array<T> schur;            // a copy for stage_errors.cpp, if solutions may lose digits
+  Array<T> schur;  // a copy for stage_errors.cpp, if solutions may lose digits
+  ForwardSweep<T> forward;
   bool keeps_units = false;  // an earlier one kept its digits only under its scales
 
   SolverData<I>& data() const { return analysis->data; }
@@ -62,6 +70,7 @@ struct Attempt : Allocated {
     norms[0] = norms[1] = {};
     findings = {};
     schur.release();
+    forward = {};
     factor.counts = {};
   }
   // Makes room. B stays, so that the factor can be made again.
@@ -69,6 +78,7 @@ struct Attempt : Allocated {
     engine = nullptr;
     factor.release_factors();
     schur.release();
+    forward = {};
   }
 };
 

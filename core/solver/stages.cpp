@@ -23,13 +23,41 @@ void fill(const SolverData<I>& data, int64_t columns, T* to, Value value) {
 }
 
 template <class I, class T>
-int solve_by_factor(const Attempt<I, T>& attempt, const SolveCall<T>& user) {
+void keep_forward_sweep(Attempt<I, T>& attempt, const SolveCall<T>& solve) {
   SolverData<I>& data = attempt.data();
-  const T *const given = user.b, *const found = user.x;
+  ForwardSweep<T>& kept = attempt.forward;
+  kept.op.reset();
+  if (solve.nrhs > 1 || !kept.b.at_least(data, data.order) || !kept.x.at_least(data, data.order)) return;
+  std::copy_n(solve.b, data.order, kept.b.data());
+  std::copy_n(solve.x, data.order, kept.x.data());
+  kept.op = solve.op;
+}
+
+// The marked rows of b make no difference to the others.
+template <class I, class T>
+bool has_forward_sweep(const Attempt<I, T>& attempt, const SolveCall<T>& solve) {
+  const SolverData<I>& data = attempt.data();
+  const ForwardSweep<T>& kept = attempt.forward;
+  if (kept.op != solve.op || solve.nrhs > 1) return false;
+  bool same = true;
+  for (int64_t i = 0; i < data.order; ++i) same &= (data.row_marks[i] != 0) | (solve.b[i] == kept.b[i]);
+  return same;
+}
+
+template <class I, class T>
+int solve_by_factor(Attempt<I, T>& attempt, const SolveCall<T>& user) {
+  SolverData<I>& data = attempt.data();
+  const T *const given = user.b, *found = user.x;
   const bool backward = user.stage == Stage::backward;
-  const Stage first = backward ? Stage::forward : user.stage;
-  const int error = attempt.engine->solve({user.op, first, user.nrhs, given, user.x});
-  if (error || !backward) return error;
+  if (backward && has_forward_sweep(attempt, user)) {
+    found = attempt.forward.x.data();
+  } else {
+    const Stage first = backward ? Stage::forward : user.stage;
+    const int error = attempt.engine->solve({user.op, first, user.nrhs, given, user.x});
+    if (error) return error;
+    if (user.stage == Stage::forward) keep_forward_sweep(attempt, user);
+    if (!backward) return OZR_SOLVER_SUCCESS;
+  }
   Array<T> b;
   if (!b.take(data, data.order * user.nrhs)) return OZR_SOLVER_NO_MEMORY;
   fill(data, user.nrhs, b.data(), [&](int64_t i, bool marked) { return marked ? given[i] : found[i]; });

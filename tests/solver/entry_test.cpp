@@ -1581,6 +1581,37 @@ TEST(Entry, StagesAroundASchurComplementKeepWhatIsSmallBesideIt) {
       }
 }
 
+// The first stage may have had another right side, operator or factor.
+TEST(Entry, TheLastStageAroundASchurComplementTakesWhatItGets) {
+  const double b[] = {1, 2, 3};  // the last one is what the marked unknown will be
+  struct Change {
+    double b0 = 1, factor = 1;
+    int op = 0;
+  };
+  for (const Change& change : {Change{}, Change{.b0 = 7}, Change{.factor = 3}, Change{.op = OZR_SOLVER_TRANSPOSED}}) {
+    SparseSystem<double> a{OZR_SOLVER_REAL_GENERAL,
+                           {{{0, 4}, {1, 1}, {2, 1}}, {{0, 2}, {1, 5}, {2, 3}}, {{0, 6}, {2, 9}}}};
+    Real s(a, {{OZR_SOLVER_SCHUR, OZR_SOLVER_SCHUR_ONLY}});
+    s.perm = {0, 0, 1};
+    s.random_right_sides(1);
+    ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
+    s.b.assign(std::begin(b), std::end(b));
+    ASSERT_EQ(s.run(OZR_SOLVER_FORWARD), 0);
+    if (change.factor != 1) {
+      for (double& value : s.values) value *= change.factor;
+      ASSERT_EQ(s.run(OZR_SOLVER_FACTOR), 0);
+    }
+    s.params[OZR_SOLVER_OPERATOR] = change.op;
+    s.b[0] = change.b0;
+    ASSERT_EQ(s.run(OZR_SOLVER_BACKWARD), 0);
+    std::vector<double> product(3);
+    a.for_each(change.op, [&](int64_t i, int64_t j, double value) { product[i] += change.factor * value * s.x[j]; });
+    EXPECT_NEAR(product[0], change.b0, 1e-14);
+    EXPECT_NEAR(product[1], b[1], 1e-14);
+    EXPECT_EQ(s.x[2], b[2]);
+  }
+}
+
 // Here x[0] is what the rounding of x[1] leaves of b[0]. Who solves with S may have coupled it with something small.
 TEST(Entry, StagesAroundASchurComplementTellWhenARoundedRightSideTakesTheSolution) {
   const float small = 1e-8F, b[] = {0.59114146F, 0.3652634F};
