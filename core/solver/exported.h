@@ -98,13 +98,16 @@ class Exported {
   template <class RowStart>
   bool give_schur(const Scales<I, T>& scales, bool only_lower, int64_t count, T* values, RowStart row_start) {
     Array<T> found;
-    if ((!marked_rows_ && !find_marked_rows(scales)) || !found.take(data_, count)) return false;
+    Array<real_t<T>> units;  // of each column, as divisions would take most of the time
+    if ((!marked_rows_ && !find_marked_rows(scales)) || !found.take(data_, count) || !units.take(data_, data_.marked))
+      return false;
     std::copy_n(values, count, found.data());
-    for (int64_t i = 0; i < data_.marked; ++i)
+    for (int64_t j = 0; j < data_.marked; ++j) units[j] = 1 / scales.column(marked_rows_[j].in_b);
+    for (int64_t i = 0; i < data_.marked; ++i) {
+      const real_t<T> unit = 1 / scales.row(marked_rows_[i].in_b);
       for (int64_t j = 0; j < (only_lower ? i + 1 : data_.marked); ++j) {
         const MarkedRow &of_row = marked_rows_[i], &of_column = marked_rows_[j];
-        T value = found[row_start(i) + j];
-        scales.undo(value, of_row.in_b, of_column.in_b);
+        T value = scales.times(found[row_start(i) + j], unit, units[j]);
         int64_t row = of_row.row, column = of_column.column;
         if (only_lower && row < column) {
           std::swap(row, column);
@@ -112,6 +115,7 @@ class Exported {
         }
         values[row_start(row) + column] = value;
       }
+    }
     return true;
   }
 

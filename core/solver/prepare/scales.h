@@ -30,6 +30,11 @@ class Scales {
     else
       for (int64_t p = 0; p < count; ++p) values[p] = times(values[p], of_row, of_columns[columns[p]]);
   }
+  // Two scales may cancel each other where one alone would take the value out of its range.
+  static T times(T value, R one, R other) {
+    const auto [less, more] = std::minmax(one, other);
+    return std::norm(value) < 1 ? value * more * less : value * less * more;
+  }
   void undo(T& value, int64_t i, int64_t j) const { value = times(value, 1 / row(i), 1 / column(j)); }
 
   // The row of A for each of B, or null if that is the same.
@@ -47,12 +52,6 @@ class Scales {
   bool set(SolverData<I>& data, const Array<int32_t>& log2, const I* q, double least_unevenness = 1);
 
  private:
-  // Two scales may cancel each other where one alone would take the value out of its range.
-  static T times(T value, R one, R other) {
-    const auto [less, more] = std::minmax(one, other);
-    return std::norm(value) < 1 ? value * more * less : value * less * more;
-  }
-
   const I* q_ = nullptr;
   Array<R> values_;
   double own_unevenness_ = 1, least_unevenness_ = 1;
