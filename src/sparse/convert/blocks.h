@@ -78,10 +78,11 @@ struct Grouped {
   }
 };
 
-// Fills one counted row, sorted. place[j] is where column j has its block, from 1; those of older rows lie before it.
+// The columns of one counted row, sorted. place[j] is where column j had its block, from 1; those of older rows lie
+// before this one.
 template <class T, class I>
-bool fill_group(const Grouped<T, I> groups, const Rows<T, I> c, I* place, int64_t row) {
-  const int64_t first = c.first(row), end = c.end(row), size = groups.a.block_size, area = c.area();
+bool fill_columns(const Grouped<T, I> groups, const Rows<T, I> c, I* place, int64_t row) {
+  const int64_t first = c.first(row), end = c.end(row);
   int64_t next = first;
   groups.blocks(row, [&](int64_t j, int64_t, int64_t, int64_t) {
     if (place[j] > first || next++ >= end) return;
@@ -90,7 +91,12 @@ bool fill_group(const Grouped<T, I> groups, const Rows<T, I> c, I* place, int64_
   });
   if (next != end) return false;
   spblas::sort_row<T>(c.col_index + first, nullptr, end - first);
-  if (!c.values) return true;
+  return true;
+}
+
+template <class T, class I>
+void fill_values(const Grouped<T, I> groups, const Rows<T, I> c, I* place, int64_t row) {
+  const int64_t first = c.first(row), end = c.end(row), size = groups.a.block_size, area = c.area();
   for (int64_t p = first; p < end; ++p) place[c.column(p)] = static_cast<I>(p + 1);
   std::fill_n(c.block(first), (end - first) * area, T(0));
   groups.blocks(row, [&](int64_t j, int64_t p, int64_t block_row, int64_t block_column) {
@@ -103,7 +109,6 @@ bool fill_group(const Grouped<T, I> groups, const Rows<T, I> c, I* place, int64_
     for (int64_t line = 0; line < size; ++line)
       for (int64_t k = 0; k < size; ++k) to[line * c.block_size + k] += from[line * size + k];
   });
-  return true;
 }
 
 // Fills counted rows, sorted.
@@ -114,8 +119,14 @@ int fill_groups(const Grouped<T, I>& groups, const Rows<T, I>& c, int64_t thread
   run_team(threads, [&](Team team) {
     const spblas::Marks<I> place(c.cols);
     if (!place.data()) return status.store(OZR_SPARSE_NO_MEMORY);
-    rows.deal(team, [&](int64_t i) {
-      if (!fill_group(groups, c, place.data(), i)) status = OZR_SPARSE_INVALID_VALUE;
+    rows.deal_runs(team, [&](int64_t first, int64_t last) {
+      for (int64_t end; first < last; first = end) {  // some rows at a time, as sorted columns are not there at once
+        end = std::min(first + 16, last);
+        bool fits = true;
+        for (int64_t i = first; i < end; ++i) fits &= fill_columns(groups, c, place.data(), i);
+        if (!fits) status = OZR_SPARSE_INVALID_VALUE;
+        for (int64_t i = first; fits && c.values && i < end; ++i) fill_values(groups, c, place.data(), i);
+      }
     });
   });
   return status;
