@@ -1799,6 +1799,30 @@ TEST(Entry, SchurComplementsKeepTheirDigitsUnderVeryUnevenScales) {
   EXPECT_NEAR(s.x[3], 0.18, 1e-12);
 }
 
+// Without the marked row the matrix is so nearly singular that a plain correction has no digits.
+TEST(Entry, StagesAreCorrectedWhereTheOtherRowsAreNearlySingular) {
+  Real s({OZR_SOLVER_REAL_GENERAL,
+          {{{2, -1}, {3, std::exp2(-8)}, {5, -std::exp2(-10)}, {7, -std::exp2(-9)}, {8, 0.015625}},
+           {{0, 0.015625}, {2, 1}, {5, -std::exp2(-9)}, {6, 1}, {7, -std::exp2(-9)}},
+           {{1, -0.5}, {2, 1}, {8, -std::exp2(-7)}},
+           {{0, -std::exp2(-7)}, {2, 1}},
+           {{1, 1}, {2, 1}, {3, std::exp2(-9)}, {7, -std::exp2(-9)}},
+           {{4, 1}},
+           {{8, -1}},
+           {{3, 1}, {5, -1}, {7, -1}},
+           {{0, 1}, {3, 0.25}, {5, -0.1875}, {7, -0.25}, {8, 1 + std::exp2(-40)}}}},
+         {{OZR_SOLVER_SCHUR, OZR_SOLVER_SCHUR_ONLY}});
+  s.perm = {0, 0, 0, 0, 0, 0, 1, 0, 0};
+  s.random_right_sides(1);
+  ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
+  const double schur = s.x[0];
+  s.b = {0, 0, 0, 0, 0, 1, -3.7e-7, 0, 3.72e-7};
+  ASSERT_EQ(s.run(OZR_SOLVER_FORWARD), 0);
+  s.b[6] = s.x[6] / schur;
+  ASSERT_EQ(s.run(OZR_SOLVER_BACKWARD), 0);
+  EXPECT_NEAR(s.x[8] / 3.7e-7, 1, 1e-9);  // what the marked equation says
+}
+
 // Without the marked row the matrix is nearly singular, so S and the whole solution come from factors of their own.
 TEST(Entry, StagesKeepTheFactorOfTheSchurComplementAfterAWholeSolution) {
   const double nearly_two = 2 - std::exp2(-47);
