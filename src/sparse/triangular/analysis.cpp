@@ -25,13 +25,15 @@ int on_matrix(Handle<T, I>& h, const Purpose& purpose, Procedure<T, I> procedure
 
 // Calls that pay for a schedule. Making it takes as long as 10 to 40 of them on one thread, and two threads seldom save
 // a third of that, eight a half. Where a team never runs it, its slices still help rows the more, the longer they are,
-// and harm short ones.
+// and harm short ones; complex numbers gain sooner, and always by a transpose.
 template <class T, class I>
-int64_t least_calls(const Rows<T, I>& a) {
+int64_t least_calls(const Rows<T, I>& a, bool transposed) {
   const int threads = ozr_serv_get_max_threads();
   if (!ozr_serv_get_dynamic()) return 4;
   if (DagMatrix<T>::team_pays(a.rows + span(a), threads)) return std::max(4, 160 / threads);
-  return span(a) < 12 * a.rows ? INT64_MAX : 2400 * a.rows / span(a);
+  if (is_complex<T> && transposed) return 100;
+  const int64_t few = !is_complex<T> ? 12 : sizeof(T) == 16 ? 7 : 4;
+  return span(a) < few * a.rows ? INT64_MAX : 2400 * a.rows / span(a);
 }
 
 // Along a schedule. Sets no procedure where that can't pay, or without the memory for it.
@@ -40,7 +42,8 @@ int along_schedule(Handle<T, I>& h, Plan<T, I>& plan, Means<T, I>& means) {
   const Descriptor d = plan.purpose.descriptor;
   if (h.memory_hint == OZR_SPARSE_SAVE_MEMORY) return OZR_SPARSE_SUCCESS;
   means.dag = find_schedule(h, d.fill);
-  if (!means.dag && (ozr_serv_get_max_threads() == 1 || plan.expected_calls < least_calls(*h.inner)))
+  const bool transposed = plan.purpose.op != OZR_SPARSE_PLAIN;
+  if (!means.dag && (ozr_serv_get_max_threads() == 1 || plan.expected_calls < least_calls(*h.inner, transposed)))
     return OZR_SPARSE_SUCCESS;
   if (const int status = make_sorted_form(h)) return status;
   if (const int status = prepare_diagonal(*h.sorted, d)) return status;
