@@ -25,13 +25,15 @@ int on_matrix(Handle<T, I>& h, const Purpose& purpose, Procedure<T, I> procedure
 
 // Calls that pay for a schedule. Making it takes as long as 10 to 40 of them on one thread, and two threads seldom save
 // a third of that, eight a half. Where a team never runs it, its slices still help rows the more, the longer they are,
-// and harm short ones; complex numbers gain sooner, and always by a transpose.
+// and harm short ones; complex numbers gain sooner, and always by a transpose. So do matrices whose lengths of rows are
+// too many for the processor to know by heart: without slices it guesses each wrongly.
 template <class T, class I>
 int64_t least_calls(const Rows<T, I>& a, bool transposed) {
   const int threads = ozr_serv_get_max_threads();
   if (!ozr_serv_get_dynamic()) return 4;
   if (DagMatrix<T>::team_pays(a.rows + span(a), threads)) return std::max(4, 160 / threads);
-  if (is_complex<T> && transposed) return 100;
+  constexpr int64_t known = 75000;
+  if ((is_complex<T> && transposed) || a.rows + span(a) > known) return 100;
   const int64_t few = !is_complex<T> ? 12 : sizeof(T) == 16 ? 7 : 4;
   return span(a) < few * a.rows ? INT64_MAX : 2400 * a.rows / span(a);
 }
