@@ -211,6 +211,17 @@ TEST(Entry, IterationsSolveEquationsInAnyUnits) {
   }
 }
 
+TEST(Entry, IterationsTellWhenASmallEquationIsLeftUnsolved) {
+  const double small = 1e-18;
+  Real s({OZR_SOLVER_REAL_DEFINITE, {{{0, 2}, {1, 0.5}, {2, 0.3}}, {{1, 3}, {2, 0.3}}, {{2, 4}}}},
+         {{OZR_SOLVER_ITERATE, 6}});
+  ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0);
+  s.give({OZR_SOLVER_REAL_DEFINITE, {{{0, 0.6}, {1, 0}, {2, 0}}, {{1, small}, {2, 0}}, {{2, 0.8}}}});
+  s.random_right_sides(1);
+  s.b = {0.3, 0.4 * small, 0.5};
+  EXPECT_EQ(s.run(OZR_SOLVER_SOLVE), OZR_SOLVER_POOR_SOLUTION);
+}
+
 // The rounding errors of large unknowns are no measure for the equations of others.
 TEST(Entry, IterationsGiveAllDigitsAskedBesideLargeUnknowns) {
   constexpr int64_t n = 40;

@@ -62,7 +62,8 @@ class Iteration : public Preconditioner<T> {
     Refined refined;
     const int poor = refine(system_, norms_, 1, b, x, {.most_steps = std::numeric_limits<int64_t>::max()}, refined);
     passes += refined.steps;
-    return poor;
+    // Only the factor of these values may know an equation that is so small beside others.
+    return !poor && !Rule::is_solved(refined.worst_row) ? OZR_SOLVER_POOR_SOLUTION : poor;
   }
 
   int solve(int64_t nrhs, const T* x, T* y) const override { return error_ = system_.solve(nrhs, x, y); }
