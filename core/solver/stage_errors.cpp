@@ -139,7 +139,8 @@ class StageErrors {
     for (int64_t k = 0; k < size_; ++k) b[marked_[k]] = equations_[k].b, left[marked_[k]] = equations_[k].left;
     for (int step = 0; step < 3 && !solved; ++step) {
       for (int64_t k = 0; k < size_; ++k) from_[marked_[k]] = left[marked_[k]];
-      if (const int error = attempt_.findings.exact_s ? find_exact_changes() : find_changes(1)) return error;
+      if (const int error = step > 0 && attempt_.findings.exact_s ? find_exact_changes() : find_changes(1))
+        return error;
       if (!(size(errors_.data()) <= most)) return OZR_SOLVER_SUCCESS;
       for (int64_t i = 0; i < n_; ++i) better[i] += errors_[i], terms[i] = size_of(b[i]);
       system_.multiply(better.data(), left.data());
@@ -194,7 +195,7 @@ class StageErrors {
     return error == OZR_SOLVER_POOR_SOLUTION ? OZR_SOLVER_SUCCESS : error;
   }
 
-  // Where the other rows are so nearly singular that the factor has no digits of them.
+  // Where the other rows are so nearly singular that the factor has no digits of them. Few systems need it.
   int find_exact_changes() {
     if (!solve_marked(from_.data(), 1)) return OZR_SOLVER_NO_MEMORY;
     std::copy_n(from_.data(), n_, errors_.data());
