@@ -103,15 +103,21 @@ struct Factors {
   }
 };
 
-// Lines of neighbours on both sides. Reals, which come in pairs if the factors differ.
+// Lines of neighbours on both sides. Reals, which come in pairs if the factors differ. Vectors are read from where
+// lines of the cache begin: as measured, others take up to three times as long for a while after each system call. The
+// first one is written last, as B may be A.
 template <int bytes, class R>
 void scale_lines(int64_t length, int64_t lines, const R* a, int64_t lda, R* b, int64_t ldb, Factors<R> factors) {
-  constexpr int64_t lanes = bytes / sizeof(R);
+  constexpr int64_t lanes = bytes / sizeof(R), few = 8 * lanes;
   const auto factor = factors.template vector<bytes>();
+  const int64_t any_place = factors.even == factors.odd ? lanes - 1 : lanes - 2;
   for (; lines > 0; --lines, a += lda, b += ldb) {
     int64_t i = 0;
+    const ozr::simd::Vector<R, bytes> first = length < few ? factor : ozr::vector_at<bytes>(a) * factor;
+    if (length >= few) i = -(reinterpret_cast<intptr_t>(a) / static_cast<int64_t>(sizeof(R))) & any_place;
     for (; i + lanes <= length; i += lanes) ozr::vector_at<bytes>(b + i) = ozr::vector_at<bytes>(a + i) * factor;
     for (; i < length; ++i) b[i] = a[i] * (i % 2 ? factors.odd : factors.even);
+    if (length >= few) ozr::vector_at<bytes>(b) = first;
   }
 }
 
@@ -251,6 +257,15 @@ void transpose_square(int64_t n, T* a, int64_t lda, int32_t thread, int32_t team
   constexpr int64_t block = 64;
   constexpr int64_t page = 4096 / std::max<int64_t>(sizeof(T), 8);  // elements, or half a page of single ones
   if (lda % page <= (sizeof(T) <= 8 ? 1 : 0)) return transpose_through_copies(n, a, lda, thread, team);
+  // Squares begin where lines of the cache do, if they can: those on two lines take up to twice as long.
+  constexpr int64_t line = 64 / sizeof(T);
+  const bool can = n >= 2 * block && lda % line == 0;
+  const int64_t head = can ? -(reinterpret_cast<intptr_t>(a) / static_cast<int64_t>(sizeof(T))) & (line - 1) : 0;
+  if (thread == 0)
+    for (int64_t j = 1; j < n; ++j)
+      for (int64_t i = 0; i < std::min(j, head); ++i) std::swap(a[i + j * lda], a[j + i * lda]);
+  n -= head;
+  a += head + head * lda;
   ozr::with_vectors([=]<int bytes> {
     constexpr int64_t side = bytes / sizeof(T);
     const int64_t whole = n / side * side;

@@ -171,8 +171,12 @@ template <class T>
 void finish_strip(T* strip, int64_t count, T alpha, bool conjugated) {
   if (is_complex<T> && conjugated)
     for (int64_t x = 0; x < count; ++x) strip[x] = conjugate(strip[x]);
-  if (alpha != T(1))
-    for (int64_t x = 0; x < count; ++x) strip[x] *= alpha;
+  if (alpha == T(1)) return;
+  using R = real_t<T>;
+  constexpr int64_t parts = sizeof(T) / sizeof(R);
+  if (T(std::real(alpha)) == alpha)
+    return multiply_reals<R>(count * parts, 1, std::real(alpha), reinterpret_cast<R*>(strip), 0);
+  for (int64_t x = 0; x < count; ++x) strip[x] *= alpha;
 }
 
 template <class T>

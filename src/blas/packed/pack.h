@@ -10,6 +10,7 @@
 #include "common/team.h"
 #include "core/blas/packed/family.h"
 #include "core/service/service.h"
+#include "core/transpose/kernels.h"
 #include "ozr/blas.h"
 #include "ozr/serv.h"
 
@@ -26,7 +27,10 @@ struct Packing {
   char* packed;
 
   int64_t lines() const { return is_a ? m : n; }
-  int64_t threads() const { return threads_for_elements<Element>(lines() * k); }
+  int64_t threads() const {
+    constexpr double bytes_a_microsecond = 30'000;
+    return threads_to_read(static_cast<double>(lines() * k) * sizeof(typename F::Panel) / bytes_a_microsecond);
+  }
 
   static Packing from(ozr_letter which, ozr_letter trans, int64_t m, int64_t n, int64_t k, typename F::Panel alpha,
                       const void* matrix, int64_t ld, void* packed) {
@@ -47,6 +51,11 @@ template <class T, class Factor>
 void copy_tile(const blas_matrix& from, Factor alpha, T* to, int64_t ld) {
   constexpr int64_t side = 32;
   const T* source = reinterpret_cast<const T*>(from.data);
+  if constexpr (std::is_floating_point_v<T>) {
+    const bool t = from.is_transposed();
+    return kernel::omatcopy2_seq('C', t ? 'T' : 'N', t ? from.cols : from.rows, t ? from.rows : from.cols, alpha,
+                                 source, from.ld, 1, to, ld, 1);
+  }
   const int64_t row = from.is_transposed() ? from.ld : 1, column = from.is_transposed() ? 1 : from.ld;
   for (int64_t j0 = 0; j0 < from.cols; j0 += side)
     for (int64_t i0 = 0; i0 < from.rows; i0 += side)
@@ -132,7 +141,8 @@ void pack_blocked(const Packing<F>& x, const gemm_thread_opts& opts) {
       (x.is_a ? info.pack_a : info.pack_b)(&source, &packed, &x.alpha, nullptr);
     }
     if constexpr (F::stores_sums) {
-      const Range own = block_split(lines, team.size, team.rank);
+      constexpr int64_t whole_lines = 32;  // sums grow step by step, so that no two threads may write to one line
+      const Range own = block_split(lines, team.size, team.rank, whole_lines);
       F::sum_lines(x.source, x.is_a, own.first, own.count, to.sums + own.first);
     }
   });

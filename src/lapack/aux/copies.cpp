@@ -1,10 +1,13 @@
 // lacpy, laset and lascl: copies, sets and scales a matrix, each thread its own columns. Of the first two also one of
 // its triangles.
 #include <bit>
+#include <cmath>
+#include <optional>
 
 #include "core/lapack/threads.h"
 #include "core/service/data_call.h"
 #include "core/service/data_rates.h"
+#include "core/transpose/kernels.h"
 #include "lapack/support.h"
 
 namespace ozr::lapack {
@@ -91,23 +94,33 @@ void laset(ozr_letter uplo, ozr_in m, ozr_in n, const T* alpha, const T* beta, T
   });
 }
 
+// What all elements are multiplied by. Nothing if it takes several steps, as the factor itself would be too large or
+// too small.
+template <class R>
+std::optional<R> factor_of(const R* from, const R* to) {
+  constexpr int64_t zero = 0, one = 1;
+  constexpr R most = sizeof(R) == 8 ? 0x1p900 : 0x1p100f;
+  R factor = 1;
+  int64_t status;
+  kernel::lascl("G", &zero, &zero, from, to, &one, &one, &factor, &one, &status);
+  const R size = std::abs(factor);
+  return status == 0 && size > 1 / most && size < most ? std::optional(factor) : std::nullopt;
+}
+
 template <class T>
 void lascl(ozr_letter type, ozr_in kl, ozr_in ku, const real_t<T>* from, const real_t<T>* to, ozr_in m, ozr_in n, T* a,
            ozr_in lda, int64_t* info) {
-  const bool large = is(type, 'G') && *m > 0 && *n > 1 && *lda >= *m;
-  const core::DataCall call(large ? threads_for(time_to_change<T>(*m, *n), {}, *n) : 1,
-                            {core::Elements::matrix(*m, *n, a, *lda)});
-  const auto scale = [&](int64_t first, int64_t columns, int64_t* status) {
-    kernel::lascl(type, kl, ku, from, to, m, &columns, a + first * *lda, lda, status);
-  };
-  if (call.threads() <= 1) return scale(0, *n, info);
-  scale(0, 0, info);  // tells of wrong arguments
-  if (*info) return;
-  OZR_ROAD("lapack.lascl.columns");
+  constexpr int64_t few = 64;  // elements that take no longer than to ask for the factor
+  const bool whole = is(type, 'G') && *m > 0 && *n > 0 && *lda >= *m && *m * *n > few;
+  const auto factor = whole ? factor_of(from, to) : std::nullopt;
+  if (!factor) return kernel::lascl(type, kl, ku, from, to, m, n, a, lda, info);
+  *info = 0;
+  const core::DataCall call(threads_for(time_to_change<T>(*m, *n), {}, *n), {core::Elements::matrix(*m, *n, a, *lda)});
+  if (call.threads() > 1) OZR_ROAD("lapack.lascl.columns");
   run_team(call.threads(), [&](Team team) {
     const Range mine = block_split(*n, team.size, team.rank);
-    int64_t status;
-    scale(mine.first, mine.count, &status);
+    T* const first = a + mine.first * *lda;
+    kernel::omatcopy2_seq('C', 'N', *m, mine.count, *factor, first, *lda, 1, first, *lda, 1);
   });
 }
 

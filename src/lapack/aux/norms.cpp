@@ -127,7 +127,7 @@ inline double add(double a, double b) { return a + b; }
 // sums are the same. Each has sums of its own: strips of rows would lie in few sets of the cache.
 template <class Add>
 [[gnu::noinline]] double largest_row(int64_t rows, int64_t columns, int64_t threads, Add add) {
-  constexpr int64_t few = 512, columns_of_a_group = 32, most_groups = 16;
+  constexpr int64_t few = 512, columns_of_a_group = 32, most_groups = 8;
   const int groups = static_cast<int>(std::clamp<int64_t>(columns / columns_of_a_group, 1, most_groups));
   const auto add_group = [&](int group, Range strip, double* sums) {
     std::fill_n(sums, strip.count, 0);
@@ -151,7 +151,10 @@ template <class Add>
     }
     return most;
   };
-  const WorkArray<double> whole(rows <= few && threads == 1 ? -1 : rows * std::max(groups, 2));
+  // Threads would wait for each other's lines, and for those that the processor fetches beyond the end.
+  constexpr int64_t gap = 64;
+  const int64_t apart = rows / 8 * 8 + gap;
+  const WorkArray<double> whole(rows <= few && threads == 1 ? -1 : apart * std::max(groups, 2));
   if (!whole) {
     alignas(64) double sums[2 * few];
     return alone(few, sums);
@@ -160,11 +163,11 @@ template <class Add>
   return merged(
       threads,
       [&](Team team) {
-        for (int g = team.rank; g < groups; g += team.size) add_group(g, {0, rows}, whole.data() + g * rows);
+        for (int g = team.rank; g < groups; g += team.size) add_group(g, {0, rows}, whole.data() + g * apart);
         team.barrier();
         const Range own = block_split(rows, team.size, team.rank, 8);
         double* const sums = whole.data() + own.first;
-        for (int g = 1; g < groups; ++g) add_moduli(sums + g * rows, own.count, 1, sums);
+        for (int g = 1; g < groups; ++g) add_moduli(sums + g * apart, own.count, 1, sums);
         return largest(own.count, sums);
       },
       larger);
@@ -186,10 +189,10 @@ int64_t norm_threads(Norm kind, int64_t elements, int64_t n) {
   constexpr int64_t serial_columns = 128;
   const bool moduli = kind == Norm::columns || kind == Norm::rows;
   const double elements_a_microsecond = !is_complex<T> ? 11'000 : moduli ? 3'600 : 5'800;
-  // Sums of rows meet once more.
+  // Threads that only read begin sooner than others. Sums of rows meet once more.
   return n < serial_columns ? 1
                             : threads_for(static_cast<double>(elements) / elements_a_microsecond,
-                                          {.late = kind == Norm::rows ? 4.0 : 1.0});
+                                          {.late = kind == Norm::rows ? 0 : -3.5});
 }
 
 template <class T>
@@ -290,9 +293,10 @@ real_t<T> lange(ozr_letter norm, ozr_in m, ozr_in n, const T* a, ozr_in lda, rea
 template <class T, bool hermitian, class Columns>
 real_t<T> norm_of_triangle(ozr_letter norm, bool upper, int64_t n, Columns columns) {
   if (n <= 0 || which(norm) == Norm::none) return 0;
-  const int64_t threads = norm_threads<T>(which(norm), n / 2 * n, n);
-  return static_cast<real_t<T>>(
-      in_safe_range<T>(Symmetric<T, hermitian, Columns>{which(norm), upper, n, columns, threads}));
+  const Norm kind = which(norm);
+  const bool sums = kind == Norm::columns || kind == Norm::rows;  // each element counts in two
+  const int64_t threads = sums ? norm_threads<T>(Norm::rows, n * n, n) : norm_threads<T>(kind, n * n * 2 / 3, n);
+  return static_cast<real_t<T>>(in_safe_range<T>(Symmetric<T, hermitian, Columns>{kind, upper, n, columns, threads}));
 }
 template <class T, bool hermitian>
 real_t<T> lansy(ozr_letter norm, ozr_letter uplo, ozr_in n, const T* a, ozr_in lda, real_t<T>*) {
@@ -322,7 +326,7 @@ real_t<T> lantr(ozr_letter norm, ozr_letter uplo, ozr_letter diag, ozr_in m, ozr
     const int64_t first = upper ? 0 : j + ones, end = upper ? j + 1 - ones : m;
     return Range{std::max(rows.first, first), std::min(rows.end(), end) - std::max(rows.first, first)};
   };
-  const int64_t threads = norm_threads<T>(kind, *m / 2 * *n, *n);
+  const int64_t threads = norm_threads<T>(kind, *m * *n * 2 / 3, *n);
   const auto compute = [&](double scale) {
     if (kind == Norm::rows)
       return largest_row(*m, *n, threads, [&](Team group, Range r, double* sums) {
