@@ -1,22 +1,24 @@
 // Values of a broken line at many sites.
 #include <algorithm>
+#include <atomic>
 #include <bit>
 #include <cmath>
 #include <limits>
+#include <utility>
 
 #include "common/builds.h"
 #include "common/splits.h"
 #include "common/vectors.h"
 #include "core/service/call_report.h"
+#include "core/service/data_call.h"
 #include "core/service/regions.h"
-#include "core/service/waking.h"
 #include "ozr/data.h"
 #include "ozr/threaders.h"
 
 namespace {
 
-constexpr int64_t fewest = 4096;  // sites of a thread
-constexpr int64_t together = 16;  // sites looked for at once
+constexpr int in_registers = 8;         // sites
+constexpr int64_t worth_threads = 500;  // sites, among very many points
 
 // The value of a piece between its ends. Half of it, doubled, since the difference of two huge numbers leaves the
 // range. That goes for the places too, unless the line is `tame`; and a line to infinity is level.
@@ -39,83 +41,74 @@ struct Interpolation {
   int64_t count;
   const double* sites;
   double* values;
-  int64_t *outside, found, pieces;
+  int64_t* outside;
+  int64_t pieces;
+  std::atomic<int64_t> found{0};
   bool tame = x[0] > -0x1p1022 && x[n - 1] < 0x1p1022;
 
   int64_t last_piece() const { return n - 2; }
 
-  // Steps from the piece of one site to that of the next, which lies near.
-  int64_t step(double site, int64_t piece) const {
-    for (const int64_t last = last_piece(); piece < last && x[piece + 1] <= site;) ++piece;
-    while (piece > 0 && site < x[piece]) --piece;
-    return piece;
-  }
-  bool is_near(double site, int64_t piece, int64_t steps) const {
-    return (piece - steps <= 0 || x[piece - steps] <= site) &&
-           (piece + steps >= last_piece() || site < x[piece + steps + 1]);
-  }
-  // By halves without a branch: for sites in no order, every second one would be foreseen wrongly. Each step waits for
-  // the one before, so several sites take theirs together.
-  void search(const double* site, int64_t* piece) const {
-    constexpr int in_registers = 8;
-    for (int group = 0; group < together; group += in_registers, site += in_registers, piece += in_registers) {
-      const double* from[in_registers];
-      std::fill_n(from, in_registers, x);
-      int64_t points = last_piece();  // those between two pieces
-      for (int64_t half; (half = points / 2) > 0; points -= half)
-        for (int k = 0; k < in_registers; ++k) from[k] = from[k][half] <= site[k] ? from[k] + half : from[k];
-      for (int k = 0; k < in_registers; ++k) piece[k] = from[k] - x + (points > 0 && from[k][1] <= site[k]);
-    }
+  // By halves without a branch, as every second one would be foreseen wrongly. Each step waits for the one before, so
+  // several sites take theirs together.
+  void search(const double* site, int64_t first, int64_t last, int64_t* piece) const {
+    const double* from[in_registers];
+    std::fill_n(from, in_registers, x + first);
+    int64_t points = last - first;  // those between two pieces
+    for (int64_t half; (half = points / 2) > 0; points -= half)
+      for (int k = 0; k < in_registers; ++k) from[k] = from[k][half] <= site[k] ? from[k] + half : from[k];
+    for (int k = 0; k < in_registers; ++k) piece[k] = from[k] - x + ((points > 0) & (from[k][1] <= site[k]));
   }
   // The values there, again without a branch.
+  template <int sites>
   void at(const double* site, const int64_t* piece, double* value) const {
     const auto ends = [piece](const double* of, int k, Two& first, Two& second) {
       const Two a = ozr::vector_at<16>(of + piece[k]), b = ozr::vector_at<16>(of + piece[k + 1]);
       first = __builtin_shufflevector(a, b, 0, 2);
       second = __builtin_shufflevector(a, b, 1, 3);
     };
-    for (int k = 0; k < together; k += 2) {
+    for (int k = 0; k < sites; k += 2) {
       Two from, to, start, stop;
       ends(x, k, from, to);
       ends(y, k, start, stop);
       put(site + k, from, to, start, stop, value + k);
     }
   }
+  template <int sites>
   void at(const double* site, int64_t piece, double* value) const {
     const Two all{}, from = all + x[piece], to = all + x[piece + 1], start = all + y[piece], stop = all + y[piece + 1];
-    for (int k = 0; k < together; k += 2) put(site + k, from, to, start, stop, value + k);
+    for (int k = 0; k < sites; k += 2) put(site + k, from, to, start, stop, value + k);
   }
-  // The values at `together` sites. Gives the piece of the last one, near which the next ones are sought.
+  // The values at some sites. Gives the piece of the last one, near which the next ones are sought.
+  template <int sites>
   int64_t block(const double* site, double* value, int64_t near) const {
-    constexpr int last = together - 1;
-    int64_t piece[together];
-    if (is_near(site[0], near, together) && is_near(site[last], near, 4 * together) && ascend_or_descend(site)) {
-      piece[0] = near = step(site[0], near);
-      const int64_t end = piece[last] = step(site[last], near);
-      if (near == end) return at(site, near, value), end;
-      const auto follow = [&](auto go) {
-        for (int k = 1; k < last; ++k) go(site[k]), piece[k] = near;
-      };
-      if (near < end)
-        follow([&, from = x](double at) {
-          for (; near < end && from[near + 1] <= at;) ++near;
-        });
-      else
-        follow([&, from = x](double at) {
-          for (; near > end && at < from[near];) --near;
-        });
-    } else {
-      search(site, piece);
+    const auto [least, most] = ends_of<sites>(site);
+    const auto hold = [=, this](int64_t first, int64_t end) {
+      return (first <= 0 || x[first] <= least) && (end >= last_piece() || most < x[end + 1]);
+    };
+    if (hold(near, near)) return at<sites>(site, near, value), near;
+    const bool up = x[near] <= least;
+    int64_t first = 0, end = last_piece();
+    for (const int64_t reach : {64, 16, 4, 1}) {
+      const int64_t from = up ? near : near - reach, to = up ? near + reach : near;
+      if (!hold(from, to)) break;
+      first = std::max<int64_t>(from, 0), end = std::min(to, last_piece());
     }
-    at(site, piece, value);
-    return piece[last];
+    int64_t piece[sites];
+    for (int k = 0; k < sites; k += in_registers) search(site + k, first, end, piece + k);
+    at<sites>(site, piece, value);
+    return piece[sites - 1];
   }
-  int64_t alone(double site, double* value, int64_t piece) const {
-    if (!(x[piece] <= site && site < x[piece + 1]))
-      piece = is_near(site, piece, 8) ? step(site, piece) : std::upper_bound(x + 1, x + n - 1, site) - (x + 1);
+  int64_t padded_block(const double* site, int64_t count, double* value, int64_t near) const {
+    double places[in_registers], found[in_registers];
+    for (int k = 0; k < in_registers; ++k) places[k] = site[std::min<int64_t>(k, count - 1)];
+    near = block<in_registers>(places, found, near);
+    std::copy_n(found, count, value);
+    return near;
+  }
+  void alone(double site, double* value) const {
+    const int64_t piece = std::upper_bound(x + 1, x + n - 1, site) - (x + 1);
     const double from = x[piece], to = x[piece + 1], start = y[piece], stop = y[piece + 1];
     *value = site >= to ? stop : site <= from ? start : between(tame, site, from, to, start, stop);
-    return piece;
   }
 
  private:
@@ -125,14 +118,15 @@ struct Interpolation {
     const auto before = place <= from, after = place >= to;
     ozr::vector_at<16>(value) = after ? stop : before ? start : between(tame, place, from, to, start, stop);
   }
-  static bool ascend_or_descend(const double* site) {
-    auto up = ozr::simd::Indices<double, 16>{} - 1, down = up;
-    for (int k = 0; k < together - 1; k += 2) {
-      const int at = std::min<int>(k, together - 3);
-      const Two these = ozr::vector_at<16>(site + at), next = ozr::vector_at<16>(site + at + 1);
-      up &= these <= next, down &= these >= next;
+  // The least and the largest site of a block; what is no number may be anywhere.
+  template <int sites>
+  static std::pair<double, double> ends_of(const double* site) {
+    Two least = Two{} + std::numeric_limits<double>::infinity(), most = -least;
+    for (int k = 0; k < sites; k += 2) {
+      const Two these = ozr::vector_at<16>(site + k);
+      least = __builtin_ia32_minpd(these, least), most = __builtin_ia32_maxpd(these, most);
     }
-    return (up[0] & up[1]) | (down[0] & down[1]);
+    return {std::min(least[0], least[1]), std::max(most[0], most[1])};
   }
 };
 
@@ -142,30 +136,33 @@ OZR_HOT int64_t count_outside(const double* site, int64_t count, double least, d
   return count - inside;  // also what is no number
 }
 
-void note_outside(void* context, void* first, void* last, void*) {
+void list_outside(void* context, void* first, void* last, void*) {
   Interpolation& job = *static_cast<Interpolation*>(context);
-  const auto* site = static_cast<const double*>(first);
   const double least = job.x[0], most = job.x[job.n - 1];
-  int64_t left = count_outside(site, static_cast<const double*>(last) - site, least, most);
-  job.found += left;
-  if (!job.outside) return;
-  for (int64_t* to = job.outside + job.found - left; left > 0; ++site)
-    if (!(*site >= least && *site <= most)) *to++ = site - job.sites, --left;
+  int64_t* to = job.outside + job.found;
+  for (auto* site = static_cast<const double*>(first); site != last; ++site)
+    if (!(*site >= least && *site <= most)) *to++ = site - job.sites;
+  job.found = to - job.outside;
 }
 
-// One for each thread: only after all its values does it wait for the threads before, unless they replace the sites.
 void one_piece(int64_t p, int64_t, int64_t, void* context) {
   Interpolation& job = *static_cast<Interpolation*>(context);
   const ozr::Range mine = ozr::block_split(job.count, job.pieces, p);
+  double* const sites = const_cast<double*>(job.sites);
+  // Threads that list sites wait for those before them: only after all their values, unless these replace the sites.
   const auto note = [&] {
-    double* const sites = const_cast<double*>(job.sites);
-    ozr_df_serv_threader_ordered(&job, sites + mine.first, sites + mine.end(), nullptr, note_outside);
+    const int64_t outside = count_outside(sites + mine.first, mine.count, job.x[0], job.x[job.n - 1]);
+    if (!job.outside) job.found += outside;
+    else if (outside) ozr_df_serv_threader_ordered(&job, sites + mine.first, sites + mine.end(), nullptr, list_outside);
   };
   const bool in_place = job.values == job.sites;
   if (in_place) note();
+  constexpr int together = 2 * in_registers, few = 4;
   int64_t i = mine.first, piece = 0;
-  for (; i + together <= mine.end(); i += together) piece = job.block(job.sites + i, job.values + i, piece);
-  for (; i < mine.end(); ++i) piece = job.alone(job.sites[i], job.values + i, piece);
+  for (; i + together <= mine.end(); i += together) piece = job.block<together>(job.sites + i, job.values + i, piece);
+  for (int64_t count; (count = std::min<int64_t>(mine.end() - i, in_registers)) >= few; i += count)
+    piece = job.padded_block(job.sites + i, count, job.values + i, piece);
+  for (; i < mine.end(); ++i) job.alone(job.sites[i], job.values + i);
   if (!in_place) note();
 }
 
@@ -177,15 +174,15 @@ extern "C" int64_t ozr_df_dinterpolate(int64_t n, const double* x, const double*
   if (n < 1 || count < 1) return 0;
   const double twice_x[] = {x[0], x[0]}, twice_y[] = {y[0], y[0]};
   if (n == 1) n = 2, x = twice_x, y = twice_y;
-  // Ascending sites mostly lie in the piece of the one before.
-  const bool near = n <= count / 8 && std::is_sorted(sites, sites + std::min<int64_t>(count, 16));
-  const double a_site = near ? 1.2e-3 : 5e-4 * (3 + std::bit_width(static_cast<uint64_t>(n)));  // microseconds
-  const int64_t threads = ozr_df_serv_threader_get_num_threads_limit();
-  const int64_t busy = std::clamp<int64_t>(count / fewest, 1, std::max<int64_t>(threads, 1));
-  // These or one: the loop ends all others, and whoever needs them next has to start them again.
-  const double alone = a_site * static_cast<double>(count);
-  const int64_t pieces = ozr::core::worth_a_team(alone, busy) ? ozr::core::awake_threads(busy, alone) : 1;
-  Interpolation job{n, x, y, count, sites, values, outside, 0, pieces};
-  ozr_df_serv_threader_for_ordered(pieces, pieces, &job, one_piece);
+  double alone = 5e-4 * static_cast<double>((3 + std::bit_width(static_cast<uint64_t>(n))) * count);  // microseconds
+  if (alone > 3 && std::is_sorted(sites, sites + std::min<int64_t>(count, 16)))
+    alone = std::min(alone, 1.2e-3 * static_cast<double>(count) + 2.7e-3 * static_cast<double>(n));
+  // All threads or one: the loop would end the others, and whoever needs them next had to start them again.
+  const int64_t threads = count >= worth_threads ? ozr_df_serv_threader_get_num_threads_limit() : 1;
+  const ozr::core::DataCall call(ozr::core::worth_a_team(alone, threads, {.late = 7}) ? threads : 1,
+                                 {ozr::core::Elements::vector(count, sites, 1)}, false, alone);
+  Interpolation job{n, x, y, count, sites, values, outside, call.threads()};
+  const auto loop = outside ? ozr_df_serv_threader_for_ordered : ozr_df_serv_threader_for;
+  loop(job.pieces, job.pieces, &job, one_piece);
   return job.found;
 }
