@@ -3,6 +3,7 @@
 #include <atomic>
 #include <bit>
 #include <cmath>
+#include <concepts>
 #include <cstddef>
 #include <cstring>
 #include <limits>
@@ -57,6 +58,14 @@ bool ordinary(R size) {
   return (size >= std::numeric_limits<R>::min()) & (size <= std::numeric_limits<R>::max());
 }
 
+// A complex number of single precision that was made double beforehand, as it is computed in double anyway. Loops over
+// these take half as many at once.
+struct Single : std::complex<double> {
+  using complex::complex;
+};
+template <class C>
+constexpr bool is_single = std::is_same_v<C, Single> || std::is_same_v<C, std::complex<float>>;
+
 template <class V>
 OZR_INLINE auto bits_of(V v) {
   return (ozr::simd::Indices<std::remove_cvref_t<decltype(v[0])>, sizeof v>)v;
@@ -107,23 +116,22 @@ struct log {
       if (a < 0) report(outside_domain, &a);
     r = std::log(a);
   }
-  template <class R>
+  template <std::floating_point R>
   static bool special(R a, auto) {
     return !ordinary(a);
   }
-  template <class R>
+  template <std::floating_point R>
   static void plainly(R a, R& r) {
     r = in_vectors::log(ordinary(a) ? a : 1);
   }
-  template <class R>
-  static bool special(std::complex<R> a, auto) {
-    const double square = magnitude::square(std::complex<double>(a));
+  static bool special(std::complex<double> a, auto) {
+    const double square = magnitude::square(a);
     return !((square >= 0x1p-960) & (square <= std::numeric_limits<double>::max()));
   }
-  template <class R>
-  static void plainly(std::complex<R> a, std::complex<R>& r) {
+  template <class C>
+  static void plainly(C a, C& r) {
     const Sum square = square_of_size(a);
-    r = {static_cast<R>(half_of_logarithm(square)), static_cast<R>(in_vectors::atan2(double{a.imag()}, a.real()))};
+    r = C(half_of_logarithm(square), in_vectors::atan2(a.imag(), a.real()));
   }
 
   // Near 1 the logarithm needs digits of the square that one number doesn't hold.
@@ -131,10 +139,10 @@ struct log {
     double sum, rest;
   };
   static double half_of_logarithm(Sum a) { return 0.5 * (in_vectors::log(a.sum) + a.rest / a.sum); }
-  template <class R>
-  static Sum square_of_size(std::complex<R> a) {
+  template <class C>
+  static Sum square_of_size(C a) {
     const double x = std::abs(a.real()), y = std::abs(a.imag()), larger = std::max(x, y), smaller = std::min(x, y);
-    if constexpr (sizeof(R) == 4) return ordered_sum(larger * larger, smaller * smaller);
+    if constexpr (is_single<C>) return ordered_sum(larger * larger, smaller * smaller);
     const Sum first = square(larger), second = square(smaller);
     const Sum high = ordered_sum(first.sum, second.sum), low = sum_of(first.rest, second.rest);
     const Sum rest = sum_of(high.rest, low.sum), all = ordered_sum(high.sum, rest.sum);
@@ -177,7 +185,7 @@ struct waves {
     sine = std::sin(angle);
     cosine = std::cos(angle);
   }
-  template <class R>
+  template <std::floating_point R>
   static bool special(R a, auto...) {
     return !(std::abs(a) <= largest_angle<R>);
   }
@@ -202,18 +210,17 @@ struct waves {
     sine = turned(quarter & 1 ? even : odd, quarter);
     cosine = turned(quarter & 1 ? odd : even, quarter + 1);
   }
-  template <class R>
-  static bool special(std::complex<R> a, auto...) {
+  template <class C>
+  static bool special(C a, auto...) {
     return special(double{a.real()}) | !(std::abs(a.imag()) <= 700);
   }
-  template <class R>
-  static void plainly(std::complex<R> a, std::complex<R>& sine, std::complex<R>& cosine) {
-    const double y = a.imag();
+  template <class C>
+  static void plainly(C a, C& sine, C& cosine) {
     double s, c;
     plainly(double{a.real()}, s, c);
-    const double even = in_vectors::cosh(y), odd = in_vectors::sinh(y);
-    sine = {static_cast<R>(s * even), static_cast<R>(c * odd)};
-    cosine = {static_cast<R>(c * even), static_cast<R>(-s * odd)};
+    const double even = in_vectors::cosh(a.imag()), odd = in_vectors::sinh(a.imag());
+    sine = C(s * even, c * odd);
+    cosine = C(c * even, -s * odd);
   }
 };
 struct power {
@@ -237,12 +244,12 @@ struct power {
       if (exponent.imag() == 0 && without_logarithm(a, exponent.real(), r)) return;
     r = static_cast<T>(std::pow(Precise(a), Precise(exponent)));
   }
-  template <class R>
+  template <std::floating_point R>
   static bool special(R a, R exponent, R) {
     const R nothing = exponent > 0 ? 0 : -1;
     return !ordinary(exponent == std::floor(exponent) ? std::abs(a) : a) & !(std::abs(a) <= nothing);
   }
-  template <class R>
+  template <std::floating_point R>
   static void plainly(R a, R exponent, R& r) {
     using Bits = std::conditional_t<sizeof(R) == 4, uint32_t, uint64_t>;
     const R size = std::abs(a), half = exponent / 2, power = in_vectors::pow(ordinary(size) ? size : 1, exponent);
@@ -252,19 +259,20 @@ struct power {
     r = std::bit_cast<R>(std::bit_cast<Bits>(result) | (std::bit_cast<Bits>(a) & sign));
   }
   template <class R>
-  static bool special(std::complex<R> a, std::complex<R> exponent, std::complex<R> r) {
+  static bool special(std::complex<double> a, std::complex<R> exponent, auto result) {
+    const std::complex<R> r(result);
     constexpr R most = std::numeric_limits<R>::max();
     return (exponent == std::complex<R>(0)) | log::special(a, r) |
            !((std::abs(r.real()) <= most) & (std::abs(r.imag()) <= most));
   }
-  template <class R>
-  static void plainly(std::complex<R> a, std::complex<R> exponent, std::complex<R>& r) {
+  template <class C>
+  static void plainly(C a, auto exponent, C& r) {
     const double real = exponent.real(), imaginary = exponent.imag();
     const log::Sum square = log::square_of_size(a);
-    const double logarithm = log::half_of_logarithm(square), angle = in_vectors::atan2(double{a.imag()}, a.real());
+    const double logarithm = log::half_of_logarithm(square), angle = in_vectors::atan2(a.imag(), a.real());
     const double turned = real * angle + imaginary * logarithm;
     double size;  // which the logarithm alone would give only the digits that single precision needs
-    if constexpr (sizeof(R) == 4) {
+    if constexpr (is_single<C>) {
       size = in_vectors::exp(real * logarithm - imaginary * angle);
     } else {
       const double half = real / 2, power = in_vectors::pow(square.sum, half),
@@ -272,7 +280,7 @@ struct power {
       const double none = 0 * (0x1p60 / std::min(power, turn));  // NaN if one is so small that digits are lost
       size = power * (1 + half * (square.rest / square.sum)) * turn + none;
     }
-    r = {static_cast<R>(size * in_vectors::cos(turned)), static_cast<R>(size * in_vectors::sin(turned))};
+    r = C(size * in_vectors::cos(turned), size * in_vectors::sin(turned));
   }
 
  private:
@@ -465,24 +473,27 @@ struct Elements {
 
 // Copies elements side by side, and repeats the last one up to `padded`. They are put together in registers, as a
 // vector takes long to load where its elements were just stored one by one.
-template <int bytes, class T>
-OZR_INLINE void pack(const T* first, int64_t increment, int32_t count, int32_t padded, T* room) {
-  constexpr int32_t together = bytes / sizeof(T);
+template <int bytes, class T, class Computed>
+OZR_INLINE void pack(const T* first, int64_t increment, int32_t count, int32_t padded, Computed* room) {
+  constexpr int32_t together = bytes / sizeof(Computed), loaded = together * sizeof(T);
   for (int32_t l = 0; l < padded; l += together) {
     const T* const from = first + l * increment;
-    ozr::vector_at<bytes>(reinterpret_cast<ozr::real_t<T>*>(room + l)) =
-        count - l >= together ? Elements<bytes, any, const T>{from, increment}.load(0)
-                              : Elements<bytes, few, const T>{from, increment, count - l}.load(0);
+    const auto numbers = count - l >= together ? Elements<loaded, any, const T>{from, increment}.load(0)
+                                               : Elements<loaded, few, const T>{from, increment, count - l}.load(0);
+    if constexpr (std::is_same_v<Computed, Single>)
+      ozr::vector_at<bytes>(reinterpret_cast<double*>(room + l)) =
+          __builtin_convertvector(numbers, ozr::simd::Vector<double, bytes>);
+    else ozr::vector_at<bytes>(reinterpret_cast<ozr::real_t<T>*>(room + l)) = numbers;
   }
 }
 
 // Some elements of a vector, side by side: where they lie, or in a room of their own.
-template <class T>
+template <class T, class Computed>
 struct Block {
   T* first;
   int64_t increment;
-  std::remove_const_t<T>* room;
-  T* packed;
+  std::remove_const_t<Computed>* room;
+  Computed* packed;
 };
 template <class Operand>
 constexpr bool is_block = requires(Operand block) {
@@ -509,18 +520,34 @@ void keep_apart(Output& output, const Operand& input, int count) {
   }
 }
 
-// The compiler would move the parts of a complex number one by one.
+// A number in one register. The compiler would move the parts of a complex one by one, and a few numbers by an
+// instruction that takes long to begin.
+template <class T>
+OZR_INLINE auto whole(const T& number) {
+  using Half = std::conditional_t<sizeof(T) == 4, float, double>;
+  std::conditional_t<sizeof(T) == 16, ozr::simd::Vector<double, 16>, Half> all;
+  std::memcpy(&all, &number, sizeof all);
+  asm("" : "+x"(all));
+  return all;
+}
 template <class T>
 void copy_whole(const T& from, T& to) {
-  std::memcpy(static_cast<void*>(&to), &from, sizeof from);
+  const auto all = whole(from);
+  std::memcpy(static_cast<void*>(&to), &all, sizeof all);
 }
+inline void copy_whole(const Single& from, std::complex<float>& to) { to = std::complex<float>(from); }
 
 template <class Operand>
 void store(const Operand& operand, int first, int end) {
-  if constexpr (is_output<Operand>)
-    if (operand.packed == operand.room)
+  if constexpr (is_output<Operand>) {
+    if (operand.packed != operand.room) return;
+    if constexpr (std::is_same_v<decltype(operand.first), decltype(operand.room)>)
+      if (operand.increment == 1 && end - first > 16)
+        return void(std::memcpy(static_cast<void*>(operand.first + first), operand.room + first,
+                                static_cast<size_t>(end - first) * sizeof *operand.room));
 #pragma GCC unroll 4
-      for (int l = first; l < end; ++l) copy_whole(operand.room[l], operand.first[l * operand.increment]);
+    for (int l = first; l < end; ++l) copy_whole(operand.room[l], operand.first[l * operand.increment]);
+  }
 }
 
 template <class Operation>
@@ -542,9 +569,9 @@ constexpr bool has_faults = !requires {
 };
 
 // All elements go through whole vectors, also the last ones, so that no result hangs on the place of its element.
-template <int bytes, class Operation, class T, class... A>
+template <int bytes, class Operation, bool single = false, class T, class... A>
 void in_blocks(int32_t n, ozr::VectorArguments<const T*, A...> arguments) {
-  using R = ozr::real_t<T>;
+  using R = std::conditional_t<single, double, ozr::real_t<T>>;
   constexpr int least = is_arithmetic<Operation> ? 1 : 64 / sizeof(R), most = 256;
   constexpr bool looks_later =
       judged_by_results<Operation, T> || (bytes == 16 && sizeof(R) == 8);  // SSE2 can't compare such numbers in a loop
@@ -557,11 +584,14 @@ void in_blocks(int32_t n, ozr::VectorArguments<const T*, A...> arguments) {
     auto* next_room = rooms;
     const auto block = [&](auto* first, int64_t increment) {
       using Element = std::remove_pointer_t<decltype(first)>;
-      auto* const room = reinterpret_cast<std::remove_const_t<Element>*>(next_room++);
+      using InDouble = std::conditional_t<std::is_const_v<Element>, const Single, Single>;
+      using Computed = std::conditional_t<single, InDouble, Element>;
+      auto* const room = reinterpret_cast<std::remove_const_t<Computed>*>(next_room++);
       first += i * increment;
-      if (increment == 1 && count == padded) return Block<Element>{first, increment, room, first};
+      if constexpr (!single)
+        if (increment == 1 && count == padded) return Block<Element, Computed>{first, increment, room, first};
       if constexpr (std::is_const_v<Element>) pack<bytes>(first, increment, count, padded, room);
-      return Block<Element>{first, increment, room, room};
+      return Block<Element, Computed>{first, increment, room, room};
     };
     arguments.call_with(block, [&](auto... all) {
       const auto special = [&](int l) {
@@ -675,8 +705,9 @@ OZR_INLINE int32_t arithmetic(int32_t i, int32_t n, A... all) {
 // GCC would load neighbours as a vector where they were just stored one by one, which takes longer than a short call.
 template <class A>
 OZR_INLINE A apart(A argument) {
-  if constexpr (std::is_pointer_v<A>) asm("" : "+r"(argument));
-  if constexpr (std::is_floating_point_v<A>) asm("" : "+x"(argument));
+  if constexpr (std::is_pointer_v<A> || std::is_integral_v<A>) asm("" : "+r"(argument));
+  else if constexpr (std::is_same_v<A, std::complex<double>>) return {apart(argument.real()), apart(argument.imag())};
+  else copy_whole(A(argument), argument);
   return argument;
 }
 
@@ -705,7 +736,18 @@ void kernel(int32_t n, const T* input, A... others) {
   } else if constexpr (one_by_one<Operation, T>) {
     for (int32_t i = 0; i < n; ++i) on_element<Operation>(i, arguments);
   } else {
-    ozr::with_vectors([&]<int bytes> { in_blocks<bytes, Operation>(n, arguments); });
+    ozr::with_vectors([=]<int bytes> {
+      const ozr::VectorArguments<const T*, A...> all(apart(input), apart(others)...);
+      if constexpr (std::is_same_v<T, std::complex<float>> && !is_arithmetic<Operation>) {
+        const int32_t rest = n % 16, few = rest <= 8 ? rest : 0;
+        in_blocks<bytes, Operation>(n - few, all);
+        all.call_from(n - few, [=](auto... last) {
+          in_blocks<bytes, Operation, true>(few, ozr::VectorArguments<const T*, A...>(last...));
+        });
+      } else {
+        in_blocks<bytes, Operation>(n, all);
+      }
+    });
   }
 }
 
