@@ -277,6 +277,7 @@ template <class I, class T>
 int Solver<I, T>::judge(Attempt& attempt, const System<I, T>& system, RowNorms& norms, Solving& solving,
                         const SolveCall<T>& solve) {
   const PivotCounts& counts = attempt.counts();
+  if (attempt.analysis->is_diagonal() && counts.replaced == 0) return OZR_SOLVER_SUCCESS;  // quotients are exact
   const int64_t asked = solving.options.refinement;
   const bool uncertain = Rule::needs_measuring(counts, attempt.scales.unevenness()) || attempt.sought_pivots() ||
                          attempt.analysis->has_long_sums,

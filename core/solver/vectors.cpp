@@ -26,6 +26,13 @@ struct Passage {
   T changed(T value, int64_t outer) const {
     return !scales ? value : divide ? value / scales[outer] : value * scales[outer];
   }
+  // Some rows of one column, where all pass in the same way.
+  void into_b(Range rows, const T* from, T* to) const {
+    for (int64_t i = rows.first; i < rows.end(); ++i) to[i] = changed(from[outer(i)], outer(i));
+  }
+  void out_of_b(Range rows, const T* from, T* to) const {
+    for (int64_t i = rows.first; i < rows.end(); ++i) to[outer(i)] = changed(from[i], outer(i));
+  }
 };
 
 }  // namespace
@@ -55,6 +62,7 @@ int Vectors<I, T>::begin(const Scales<I, T>& scales, const SolveCall<T>& user, S
         schur(scales, solve.op, way_of(solve.stage, is_definite(s.type), true).in, true);
     const bool only_marked = s.partial && s.partial != OZR_SOLVER_MARKED_X && runs(solve.stage, Stage::forward);
     share_rows(solve.nrhs, [&](int64_t column, Range rows) {
+      if (!s.schur && !s.partial) return others.into_b(rows, user.b + column, &right_[column]);
       for (int64_t i = rows.first; i < rows.end(); ++i) {
         const Passage<I, T>& passage = s.schur && data_.row_marks[i] ? schur : others;
         const int64_t outer = passage.outer(i);
@@ -83,6 +91,7 @@ void Vectors<I, T>::end(const Scales<I, T>& scales, const SolveCall<T>& solve) {
       schur(scales, solve.op, way_of(solve.stage, is_definite(s.type), true).out, false);
   const bool only_marked = s.partial && s.partial != OZR_SOLVER_MARKED_B && runs(solve.stage, Stage::backward);
   share_rows(solve.nrhs, [&](int64_t column, Range rows) {
+    if (!s.schur && !s.partial) return others.out_of_b(rows, solve.x + column, result_ + column);
     const I* const marks = s.schur ? data_.row_marks.data() : nullptr;
     for (int64_t i = rows.first; i < rows.end(); ++i) {
       const bool marked = marks && marks[i];

@@ -3,73 +3,135 @@
 #include <atomic>
 
 #include "common/hot_team.h"
+#include "common/vectors.h"
 #include "core/solver/prepare/input.h"
 #include "core/solver/threaded.h"
 
 namespace ozr::solver {
 
+namespace {
+
+constexpr int64_t at_once = 256;
+struct Sizes {
+  double of_r[at_once], of_x[at_once], of_b[at_once];
+};
+
+// Without a branch for each of them.
+template <class T>
+OZR_INLINE void find_sizes(const T* values, int64_t count, double* sizes) {
+  if constexpr (is_complex<T>) {
+    const auto* const parts = reinterpret_cast<const real_t<T>*>(values);
+    constexpr double least = std::numeric_limits<double>::min(), most = std::numeric_limits<double>::max();
+    int64_t odd = 0;  // whether the square of one is out of range
+    for (int64_t i = 0; i < count; ++i) {
+      const double re = parts[2 * i], im = parts[2 * i + 1], square = re * re + im * im;
+      odd |= ((square < least) | !(square <= most)) & ((re != 0) | (im != 0));
+      sizes[i] = std::sqrt(square);
+    }
+    for (int64_t i = 0; odd && i < count; ++i) sizes[i] = size_of(values[i]);
+  } else {
+    for (int64_t i = 0; i < count; ++i) sizes[i] = size_of(values[i]);
+  }
+}
+
+OZR_INLINE void add_largest(int64_t count, const Sizes& sizes, Largest* largest) {
+  SizeBits<double> of_r = 0, of_x = 0, of_b = 0;
+  for (int64_t i = 0; i < count; ++i) {
+    of_r = std::max(of_r, size_bits(sizes.of_r[i]));
+    of_x = std::max(of_x, size_bits(sizes.of_x[i]));
+    of_b = std::max(of_b, size_bits(sizes.of_b[i]));
+  }
+  largest[0].add(size_of_bits<double>(of_r));
+  largest[1].add(size_of_bits<double>(of_x));
+  largest[2].add(size_of_bits<double>(of_b));
+}
+
+// Takes op(B) x in r off b. Whether that leaves next to nothing of b in any row.
+template <class T>
+OZR_HOT bool leave(int64_t count, const T* b, const T* x, T* r, double least, Sizes& sizes, Largest* largest) {
+  for (int64_t i = 0; i < count; ++i) r[i] = b[i] - r[i];
+  find_sizes(r, count, sizes.of_r);
+  find_sizes(x, count, sizes.of_x);
+  find_sizes(b, count, sizes.of_b);
+  add_largest(count, sizes, largest);
+  int64_t left = 0;
+  for (int64_t i = 0; i < count; ++i) left |= !(sizes.of_r[i] <= least * sizes.of_b[i]);
+  return !left;
+}
+
+OZR_HOT void add_largest_in_a(int64_t count, const double* back, const double* forth, Sizes& sizes, Largest* largest) {
+  for (int64_t i = 0; i < count; ++i) {
+    sizes.of_r[i] *= back[i];
+    sizes.of_x[i] *= forth[i];
+    sizes.of_b[i] *= back[i];
+  }
+  add_largest(count, sizes, largest);
+}
+
+}  // namespace
+
 template <class I, class T>
 void Measure<I, T>::operator()(int64_t columns, const T* b, const T* x, T* r, Quality* found) const {
   const int64_t n = system_.data.order;
-  if (columns > most_columns) {
-    (*this)(most_columns, b, x, r, found);
-    return (*this)(columns - most_columns, b + most_columns * n, x + most_columns * n, r + most_columns * n,
-                   found + most_columns);
+  for (int64_t c = 0, count; c < columns; c += count) {
+    count = std::min(most_columns, columns - c);
+    const auto some = [&]<int64_t most>() { measure<most>(count, b + c * n, x + c * n, r + c * n, found + c); };
+    if (count == 1) some.template operator()<1>();  // without the arrays for many
+    else some.template operator()<most_columns>();
   }
-  system_.multiply(x, r, columns);
-  std::array<std::array<SharedLargest, largest_sizes>, most_columns> largest;
-  run_hot_team(threads_for_pass(system_.data, n * columns), [&](Team team) {
-    std::array<std::array<Largest, largest_sizes>, most_columns> own;
-    find_largest(block_split(n, team.size, team.rank), columns, b, x, r, own.data());
+}
+
+template <class I, class T>
+template <int64_t most>
+void Measure<I, T>::measure(int64_t columns, const T* b, const T* x, T* r, Quality* found) const {
+  const SolverData<I>& data = system_.data;
+  const int64_t n = data.order;
+  const bool multiplied = system_.multiply_by_engine(x, r, columns);
+  std::array<std::array<SharedLargest, largest_sizes>, most> largest;
+  std::atomic<bool> solved{true};
+  run_hot_team(threads_for_pass(data, data.ja.size() * columns), [&](Team team) {
+    const Range mine = block_split(n, team.size, team.rank);
+    std::array<std::array<Largest, largest_sizes>, most> own;
+    bool solves = true;
+    for (int64_t first = mine.first; first < mine.end(); first += at_once) {
+      const Range rows{first, std::min(at_once, mine.end() - first)};
+      if (!multiplied) multiply_rows(data, system_.values, system_.op, x, rows, columns, r + first, n);
+      solves &= find_largest(rows, columns, b, x, r, own.data());
+    }
     for (int64_t c = 0; c < columns; ++c)
       for (int k = 0; k < largest_sizes; ++k) largest[c][k].add(own[c][k]);
+    if (!solves) solved = false;
   });
   for (int64_t c = 0; c < columns; ++c) found[c] = judge(largest[c]);
+  if (solved) return;
   for (int64_t c = 0, count; c < columns; c += count) {
     count = std::min(most_by_rows, columns - c);
     measure_rows(count, b + c * n, x + c * n, r + c * n, found + c);
   }
 }
 
-// And takes op(B) x in r off b.
+// Takes op(B) x in r off b. Whether each row is solved, as far as that can be seen at once.
 template <class I, class T>
-void Measure<I, T>::find_largest(Range rows, int64_t columns, const T* b, const T* x, T* r,
+bool Measure<I, T>::find_largest(Range rows, int64_t columns, const T* b, const T* x, T* r,
                                  std::array<Largest, largest_sizes>* largest) const {
-  constexpr int64_t at_once = 256;
   const Scales<I, T>& scales = system_.scales;
   const int64_t n = system_.data.order;
-  double of_r[at_once], of_x[at_once], of_b[at_once], back[at_once], forth[at_once];
-  for (int64_t first = rows.first; first < rows.end(); first += at_once) {
-    const int64_t count = std::min(at_once, rows.end() - first);
-    for (int64_t i = 0; scales && i < count; ++i) {
-      back[i] = 1.0 / scales.right(system_.op, first + i);
-      forth[i] = scales.solution(system_.op, first + i);
-    }
-    for (int64_t c = 0; c < columns; ++c) {
-      const T *const bc = b + c * n + first, *const xc = x + c * n + first;
-      T* const rc = r + c * n + first;
-      for (int64_t i = 0; i < count; ++i) {
-        rc[i] = bc[i] - rc[i];
-        of_r[i] = size_of(rc[i]);
-        of_x[i] = size_of(xc[i]);
-        of_b[i] = size_of(bc[i]);
-      }
-      std::array<Largest, largest_sizes>& most = largest[c];
-      most[r_of_b].add(of_r, count);
-      most[x_of_b].add(of_x, count);
-      most[b_of_b].add(of_b, count);
-      if (!scales) continue;
-      for (int64_t i = 0; i < count; ++i) {
-        of_r[i] *= back[i];
-        of_x[i] *= forth[i];
-        of_b[i] *= back[i];
-      }
-      most[r_of_a].add(of_r, count);
-      most[x_of_a].add(of_x, count);
-      most[b_of_a].add(of_b, count);
-    }
+  double back[at_once], forth[at_once];
+  for (int64_t i = 0; scales && i < rows.count; ++i) {
+    back[i] = 1.0 / scales.right(system_.op, rows.first + i);
+    forth[i] = scales.solution(system_.op, rows.first + i);
   }
-  for (int64_t c = 0; !scales && c < columns; ++c) std::copy_n(largest[c].begin(), r_of_a, &largest[c][r_of_a]);
+  bool solved = true;
+  for (int64_t c = 0; c < columns; ++c) {
+    const int64_t column = c * n, first = column + rows.first;
+    Largest* const most = largest[c].data();
+    Sizes sizes;
+    solved &= leave(rows.count, b + first, x + first, r + first, least_in_rows_, sizes, most + r_of_b) ||
+              (solved && solves_all(rows, 1, b + column, x + column, r + column));
+    if (scales) add_largest_in_a(rows.count, back, forth, sizes, most + r_of_a);
+    else std::copy_n(most, r_of_a, most + r_of_a);
+  }
+  return solved;
 }
 
 template <class I, class T>
@@ -102,7 +164,6 @@ bool Measure<I, T>::solves_all(Range rows, int64_t columns, const T* b, const T*
 
 template <class I, class T>
 void Measure<I, T>::measure_rows(int64_t columns, const T* b, const T* x, const T* r, Quality* found) const {
-  constexpr int64_t at_once = 256;
   const SolverData<I>& data = system_.data;
   const int64_t n = data.order, threads = threads_for_pass(data, data.ja.size() * columns);
   const Sized<T>* sizes;

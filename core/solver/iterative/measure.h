@@ -30,13 +30,15 @@ class Measure {
 
  private:
   using Rule = Verdict<real_t<T>>;
-  static constexpr int64_t most_columns = 32, most_by_rows = is_complex<T> ? 1 : 4;
+  static constexpr int64_t most_columns = 8, most_by_rows = is_complex<T> ? 1 : 4;
   // The largest sizes in each column, in the units of B and in those of A.
   enum { r_of_b, x_of_b, b_of_b, r_of_a, x_of_a, b_of_a, largest_sizes };
 
+  template <int64_t most>
+  void measure(int64_t columns, const T* b, const T* x, T* r, Quality* found) const;
   template <class Largests>
   Quality judge(const Largests& largest) const;
-  void find_largest(Range rows, int64_t columns, const T* b, const T* x, T* r,
+  bool find_largest(Range rows, int64_t columns, const T* b, const T* x, T* r,
                     std::array<Largest, largest_sizes>* largest) const;
   bool solves_all(Range rows, int64_t columns, const T* b, const T* x, const T* r) const;
   void measure_rows(int64_t columns, const T* b, const T* x, const T* r, Quality* found) const;

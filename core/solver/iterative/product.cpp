@@ -168,6 +168,12 @@ void multiply_by_b(SolverData<I>& data, const T* values, Op op, const T* x, T* y
 }
 
 template <class I, class T>
+void multiply_rows(const SolverData<I>& data, const T* values, Op op, const T* x, Range rows, int64_t columns, T* y,
+                   int64_t apart) {
+  Product<I, T>(data, values, op).rows(rows, x, columns, y, apart);
+}
+
+template <class I, class T>
 bool find_exact_residual(SolverData<I>& data, const T* values, Op op, const T* b, const Twofold<T>* x, Twofold<T>* r,
                          int64_t columns) {
   if (!list_columns(data, op)) return false;
@@ -207,6 +213,7 @@ RowOfProduct<T> multiply_row(const SolverData<I>& data, const T* values, Op op, 
 
 #define INSTANTIATE(I, T)                                                                                             \
   template void multiply_by_b(SolverData<I>&, const T*, Op, const T*, T*, int64_t);                                   \
+  template void multiply_rows(const SolverData<I>&, const T*, Op, const T*, Range, int64_t, T*, int64_t);             \
   template bool find_exact_residual(SolverData<I>&, const T*, Op, const T*, const Twofold<T>*, Twofold<T>*, int64_t); \
   template RowOfProduct<T> multiply_row(const SolverData<I>&, const T*, Op, const T*, int64_t);                       \
   template bool multiply_exactly(SolverData<I>&, const T*, Op, const T*, T*, int64_t);                                \

@@ -11,6 +11,12 @@ namespace ozr::solver {
 template <class I, class T>
 OZR_API void multiply_by_b(SolverData<I>& data, const T* values, Op op, const T* x, T* y, int64_t columns = 1);
 
+// Some rows of it, by one thread of a team. `y` has only these rows, and its columns lie so far apart. It needs the
+// lists.
+template <class I, class T>
+void multiply_rows(const SolverData<I>& data, const T* values, Op op, const T* x, Range rows, int64_t columns, T* y,
+                   int64_t apart);
+
 // r := b - op(B) x. No b counts as zeros. False without memory.
 template <class I, class T>
 bool find_exact_residual(SolverData<I>& data, const T* values, Op op, const T* b, const Twofold<T>* x, Twofold<T>* r,
@@ -23,8 +29,8 @@ bool multiply_exactly(SolverData<I>& data, const T* values, Op op, const T* x, T
 template <class I, class T>
 void add_terms(SolverData<I>& data, const T* values, Op op, const T* x, double least, double* terms);
 
-// Without `least`, for some rows of so many columns, by one thread of a team. `terms` has only these rows, and its
-// columns lie so far apart. Of complex x it takes the sizes, which are dear to find for each entry. It needs the lists.
+// Without `least`, in the way of multiply_rows(). Of complex x it takes the sizes, which are dear to find for each
+// entry.
 template <class T>
 using Sized = std::conditional_t<is_complex<T>, double, T>;
 template <class I, class T>

@@ -129,8 +129,15 @@ class Iteration : public Preconditioner<T> {
 
 template <class I, class T>
 void System<I, T>::multiply(const T* x, T* y, int64_t columns) const {
-  if (!is_factored() || !engine.multiply(op, x, y)) return multiply_by_b(data, values, op, x, y, columns);
-  for (int64_t c = 1; c < columns; ++c) engine.multiply(op, x + c * data.order, y + c * data.order);
+  if (!multiply_by_engine(x, y, columns)) multiply_by_b(data, values, op, x, y, columns);
+}
+
+template <class I, class T>
+bool System<I, T>::multiply_by_engine(const T* x, T* y, int64_t columns) const {
+  if (!is_factored()) return false;
+  for (int64_t c = 0; c < columns; ++c)
+    if (!engine.multiply(op, x + c * data.order, y + c * data.order)) return false;
+  return true;
 }
 
 template <class I, class T>

@@ -43,6 +43,8 @@ struct System {
   // Or the factor is that of other values.
   bool is_factored() const { return values == data.factor->values.template as<T>(); }
   void multiply(const T* x, T* y, int64_t columns = 1) const;
+  // False if the engine leaves that to others.
+  bool multiply_by_engine(const T* x, T* y, int64_t columns) const;
   int solve(int64_t nrhs, const T* b, T* x) const { return engine.solve({.op = op, .nrhs = nrhs, .b = b, .x = x}); }
 };
 
