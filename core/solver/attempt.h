@@ -35,6 +35,15 @@ struct ForwardSweep {
   Array<T> b, x;
 };
 
+// The LU factors of a Schur complement with scales, once stage_errors.cpp had need of them.
+template <class T>
+struct SchurFactor {
+  std::optional<Op> op;  // none: there are none
+  Array<T> lu;
+  Array<int64_t> pivots;
+  Array<real_t<T>> rows, columns;
+};
+
 template <class I, class T>
 struct Attempt : Allocated {
   Attempt(Rung rung, Analysis<I, T>& analysis, int64_t number, int64_t slot = 0)
@@ -50,6 +59,7 @@ struct Attempt : Allocated {
   RowNorms norms[2];           // plain, transposed
   Findings findings;
   Array<T> schur;  // a copy for stage_errors.cpp, if solutions may lose digits
+  SchurFactor<T> schur_factor;
   ForwardSweep<T> forward;
   bool keeps_units = false;  // an earlier one kept its digits only under its scales
 
@@ -70,6 +80,7 @@ struct Attempt : Allocated {
     norms[0] = norms[1] = {};
     findings = {};
     schur.release();
+    schur_factor = {};
     forward = {};
     factor.counts = {};
   }
@@ -78,6 +89,7 @@ struct Attempt : Allocated {
     engine = nullptr;
     factor.release_factors();
     schur.release();
+    schur_factor = {};
     forward = {};
   }
 };

@@ -29,6 +29,7 @@ struct Call {
   int64_t first_column = 0;  // where right sides come in parts
   bool releases = false, analyses = false, factors = false, solves = false;
   Stage stage = Stage::all;
+  bool is_judged = false;  // by the caller, where it is a stage
   const void* values = nullptr;
   const I *ia = nullptr, *ja = nullptr;
   I *perm = nullptr, *params = nullptr;

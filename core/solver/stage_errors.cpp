@@ -10,6 +10,7 @@
 #include "core/solver/stage_errors.h"
 
 #include <cmath>
+#include <numeric>
 #include <random>
 
 #include "core/solver/iterative/product.h"
@@ -20,6 +21,21 @@
 
 namespace ozr::solver {
 namespace {
+
+template <class T>
+OZR_HOT double sum_of_terms(int64_t count, const T* row, const double* sizes_of_x) {
+  constexpr int64_t at_once = 8;  // so that no term waits for the last one
+  double sums[at_once] = {};
+  int64_t j = 0;
+  for (; j + at_once <= count; j += at_once)
+    for (int64_t k = 0; k < at_once; ++k) sums[k] += size_of(row[j + k]) * sizes_of_x[j + k];
+  for (; j < count; ++j) sums[0] += size_of(row[j]) * sizes_of_x[j];
+  return std::accumulate(sums, sums + at_once, 0.0);
+}
+template <class T>
+OZR_HOT void add_sizes(int64_t count, const T* row, double factor, double* sums) {
+  for (int64_t j = 0; j < count; ++j) sums[j] += size_of(row[j]) * factor;
+}
 
 template <class I, class T>
 class StageErrors {
@@ -74,11 +90,11 @@ class StageErrors {
       return b && size_of(e.left) <= Verdict<R>::inexact_row * (e.terms + size_of(e.b));
     };
     if (std::ranges::all_of(equations_, is_solved)) return OZR_SOLVER_SUCCESS;
-    add_terms_of_schur(x);
+    if (!add_terms_of_schur(x)) return OZR_SOLVER_NO_MEMORY;
     if (std::ranges::all_of(equations_, [&](const Equation& e) { return e.of_s <= 10 * e.terms || is_solved(e); }))
       return OZR_SOLVER_SUCCESS;
 
-    if (!lu_)
+    if (factor_.op != solve_.op)
       if (const int error = factor_schur()) return error;
     if (!from_.take(data_, n_, 0) || !errors_.take(data_, n_)) return OZR_SOLVER_NO_MEMORY;
     auto generator = generator_;  // of this column's changes, whether others try theirs or not
@@ -177,14 +193,18 @@ class StageErrors {
   }
 
   // |op(S)| |x2|
-  void add_terms_of_schur(const T* x) {
+  bool add_terms_of_schur(const T* x) {
+    Array<double> sums;
+    if (!sums.take(data_, size_, 0)) return false;
+    const bool plain = solve_.op == Op::plain;
+    for (int64_t i = 0; i < size_; ++i) sums[i] = plain ? size_of(x[marked_[i]]) : 0;
     for (int64_t i = 0; i < size_; ++i) {
       const T* const row = &attempt_.schur[i * size_];
-      if (solve_.op == Op::plain)
-        for (int64_t j = 0; j < size_; ++j) equations_[i].of_s += size_of(row[j]) * size_of(x[marked_[j]]);
-      else
-        for (int64_t j = 0; j < size_; ++j) equations_[j].of_s += size_of(row[j]) * size_of(x[marked_[i]]);
+      if (plain) equations_[i].of_s = sum_of_terms(size_, row, sums.data());
+      else add_sizes(size_, row, size_of(x[marked_[i]]), sums.data());
     }
+    for (int64_t i = 0; !plain && i < size_; ++i) equations_[i].of_s = sums[i];
+    return true;
   }
 
   // Of x, for those of the marked equations in `from_`.
@@ -248,8 +268,10 @@ class StageErrors {
 
   // As the user should: by LU with scales. Only few systems come this far.
   int factor_schur() {
-    if (!lu_.take(data_, size_ * size_) || !pivots_.take(data_, size_) || !rows_.take(data_, size_, 1) ||
-        !columns_.take(data_, size_, 1))
+    auto& [op, lu, pivots, rows, columns] = factor_;
+    op.reset();
+    if (!lu.take(data_, size_ * size_) || !pivots.take(data_, size_) || !rows.take(data_, size_, 1) ||
+        !columns.take(data_, size_, 1))
       return OZR_SOLVER_NO_MEMORY;
     const auto scale = [&](Array<R>& scales, auto value) {
       for (int64_t i = 0; i < size_; ++i) {
@@ -258,24 +280,26 @@ class StageErrors {
         if (std::isnormal(found.value)) scales[i] = std::exp2(-std::ilogb(found.value));
       }
     };
-    scale(rows_, [&](int64_t i, int64_t j) { return of_schur(i, j); });
-    scale(columns_, [&](int64_t j, int64_t i) { return of_schur(i, j) * rows_[i]; });
+    scale(rows, [&](int64_t i, int64_t j) { return of_schur(i, j); });
+    scale(columns, [&](int64_t j, int64_t i) { return of_schur(i, j) * factor_.rows[i]; });
     for (int64_t j = 0; j < size_; ++j)
-      for (int64_t i = 0; i < size_; ++i) lu_[i + j * size_] = of_schur(i, j) * rows_[i] * columns_[j];
+      for (int64_t i = 0; i < size_; ++i) lu[i + j * size_] = of_schur(i, j) * rows[i] * columns[j];
     int64_t singular;
-    entry::getrf(&size_, &size_, lu_.data(), &size_, pivots_.data(), &singular);
-    return singular ? OZR_SOLVER_POOR_SOLUTION : OZR_SOLVER_SUCCESS;
+    entry::getrf(&size_, &size_, lu.data(), &size_, pivots.data(), &singular);
+    if (singular) return OZR_SOLVER_POOR_SOLUTION;
+    op = solve_.op;
+    return OZR_SOLVER_SUCCESS;
   }
   // With op(S), in the marked rows.
   bool solve_marked(T* from, int64_t count) {
     Array<T> x;
     if (!x.take(data_, size_ * count)) return false;
     for (int64_t c = 0; c < count; ++c)
-      for (int64_t k = 0; k < size_; ++k) x[c * size_ + k] = from[c * n_ + marked_[k]] * rows_[k];
+      for (int64_t k = 0; k < size_; ++k) x[c * size_ + k] = from[c * n_ + marked_[k]] * factor_.rows[k];
     int64_t info;
-    entry::getrs("N", &size_, &count, lu_.data(), &size_, pivots_.data(), x.data(), &size_, &info);
+    entry::getrs("N", &size_, &count, factor_.lu.data(), &size_, factor_.pivots.data(), x.data(), &size_, &info);
     for (int64_t c = 0; c < count; ++c)
-      for (int64_t k = 0; k < size_; ++k) from[c * n_ + marked_[k]] = x[c * size_ + k] * columns_[k];
+      for (int64_t k = 0; k < size_; ++k) from[c * n_ + marked_[k]] = x[c * size_ + k] * factor_.columns[k];
     return true;
   }
 
@@ -295,9 +319,7 @@ class StageErrors {
   Array<int64_t> place_in_b_;  // of each
   Array<T> from_, errors_;
   Array<double> units_;
-  Array<T> lu_;  // of the scaled S
-  Array<int64_t> pivots_;
-  Array<R> rows_, columns_;
+  SchurFactor<T>& factor_ = attempt_.schur_factor;
 };
 
 }  // namespace

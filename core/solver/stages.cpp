@@ -124,7 +124,8 @@ int Solver<I, T>::solve_stage(Attempt& attempt, Solving& solving) {
   }
   if (exact)
     if (const int error = solve_in_twice_the_digits(attempt, user)) return error;
-  return user.stage == Stage::backward ? try_stages(attempt, user, known_b(solving)) : OZR_SOLVER_SUCCESS;
+  const bool judges = user.stage == Stage::backward && !solving.call.is_judged;
+  return judges ? try_stages(attempt, user, known_b(solving)) : OZR_SOLVER_SUCCESS;
 }
 
 #define INSTANTIATE(I, T)                                        \

@@ -57,6 +57,7 @@ class Wider : public Engine<I, T> {
     Call<I> inner = call_for(call.nrhs);
     inner.solves = true;
     inner.stage = call.stage;
+    inner.is_judged = true;
     inner.b = b.data();
     inner.x = x.data();
     const int error = solver_->factor_and_solve(inner);

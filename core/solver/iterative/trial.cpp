@@ -178,7 +178,9 @@ int compare_schur(const System<I, T>& system, const Exports<I, T>& exports, bool
   SolverData<I>& data = system.data;
   const int64_t n = data.order, size = data.marked;
   // Under very uneven scales a vector in the units of B hides errors that are large in those of A.
-  const int64_t count = Rule::needs_twice_the_digits(data.factor->counts, system.scales.own_unevenness()) ? 2 : 1;
+  const PivotCounts& factor = data.factor->counts;
+  const double unevenness = system.scales.own_unevenness();
+  const int64_t count = Rule::needs_twice_the_digits(factor, unevenness) ? 2 : 1;
   Array<T> x, product, exact;
   if (!data.take_permutation() || !x.take(data, count * n, 0) || !product.take(data, count * n) ||
       !exact.take(data, count * n))
@@ -196,9 +198,9 @@ int compare_schur(const System<I, T>& system, const Exports<I, T>& exports, bool
     }
   });
   right = true;
+  const double allowed = Rule::nearly_exact(factor, unevenness);
   for (int64_t c = 0; c < count; ++c)
-    for (int64_t k = 0; k < size; ++k)
-      right &= size_of(exact[marked[k] + c * n]) <= Rule::nearly_exact * sizes[k + c * size];
+    for (int64_t k = 0; k < size; ++k) right &= size_of(exact[marked[k] + c * n]) <= allowed * sizes[k + c * size];
   return OZR_SOLVER_SUCCESS;
 }
 

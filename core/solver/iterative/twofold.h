@@ -27,6 +27,17 @@ struct Twofold {
   T value() const { return high + low; }
 };
 
+// Double precision has them, and holds products exactly.
+template <>
+struct Twofold<float> {
+  double sum = 0;
+
+  void add(float value) { sum += value; }
+  void add_product(float a, float x) { sum += double{a} * x; }
+  void add_product(float a, const Twofold& x) { sum += a * x.sum; }
+  float value() const { return static_cast<float>(sum); }
+};
+
 template <class R>
 struct Twofold<std::complex<R>> {
   using T = std::complex<R>;

@@ -101,8 +101,12 @@ struct Verdict {
     return factor.replaced > 0 || factor.growth * factor.growth * eps > 0.25;
   }
 
-  // Rows of a Schur complement lose so much even where nothing is wrong.
-  inline static const double nearly_exact = std::pow(eps, 0.8);
+  // Rows of a Schur complement lose so much even where nothing is wrong. In single precision they may lose more, as
+  // long as stages would leave x half of its digits.
+  static double nearly_exact(const PivotCounts& factor, double unevenness) {
+    const double always = std::pow(eps, 0.8), growth = factor.growth * unevenness;
+    return growth * growth * std::sqrt(eps) > 1 ? always : std::max(always, std::min(1000 * eps, half_of_digits));
+  }
 
   // The trial, in place of solutions that can't be measured.
 
