@@ -107,8 +107,14 @@ double microseconds(const Settings& fft) {
   int64_t prime = 1;
   for (int d = 0; d < fft.rank; ++d) prime = std::max(prime, large_factor(fft.lengths[d]));
   const double slower = prime > 127 ? 5 : prime > 1 ? 1.7 : 1;  // the largest by lines of twice the length
-  const double a_point = (0.35e-3 + 0.05e-3 * std::log2(points)) * (fft.precision == OZR_FFT_DOUBLE ? 1.5 : 1);
-  return points * static_cast<double>(fft.count) * a_point * slower;
+  const bool twice = fft.precision == OZR_FFT_DOUBLE, line = fft.rank == 1, one = fft.count == 1;
+  const double a_point = line && one ? std::max(0.25e-3, 0.07e-3 * std::log2(points) - 0.26e-3) * (twice ? 2 : 1)
+                                     : (0.35e-3 + 0.05e-3 * std::log2(points)) * (twice ? 1.5 : 1);
+  // Real numbers go in pairs as complex ones, unless they are odd, and batches of powers of two leave no lane empty.
+  const int64_t n = fft.lengths[0];
+  const bool real = fft.kind != OZR_FFT_COMPLEX, odd = n % 2 != 0, power = line && (n & (n - 1)) == 0;
+  const double less = n < 64 ? 1 : one && real ? (!odd ? 0.6 : line ? 1.6 : 1) : !one && power ? 0.6 : 1;
+  return points * static_cast<double>(fft.count) * a_point * slower * less;
 }
 
 // More than any memory holds, and few enough that sizes in bytes stay far from overflow.
@@ -155,7 +161,7 @@ bool worth_threads(const Settings& fft, double alone) {
   const double last = static_cast<double>(fft.lengths[fft.rank - 1]);
   const bool thin = grid && fft.rank > 2 && points_of(fft) < (fft.precision == OZR_FFT_SINGLE ? 64 : 16) * last;
   const bool interleaved = batch && std::abs(fft.data.distance) < std::abs(fft.data.strides[0]);
-  const double least = interleaved ? 18 : batch ? 11 : grid ? 30 : 40;
+  const double least = interleaved ? 18 : batch ? 11 : grid ? 30 : 33;
   const bool exchanges_more = !batch && !grid && threads < 4 && !leaves_cache(fft);
   return alone >= least && !thin && !exchanges_more && !crowds_cache_lines(fft) &&
          core::worth_a_team(alone, threads, {.regions = batch ? 1.0 : 4.0});

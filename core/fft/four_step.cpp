@@ -12,12 +12,12 @@ namespace {
 
 // A node for the rows or the columns: their line functions run on it. It scales nothing.
 template <class R>
-Node step_node(Node top, int64_t length, bool neighbours) {
+Node step_node(Node top, int64_t length, bool side_by_side) {
   const dft_dimension line{length, 1, 1, {}};
   Node node = nullptr;
   if (ozr_dft_fxtr_create_node(&node, top->precision, complex_domain, 1, &line, top->ext_memory) != 0) return nullptr;
   node->length = length;
-  node->line_plan = LinePlan<R>::create(length, {.neighbours = neighbours}).release();
+  node->line_plan = LinePlan<R>::create(length, {.neighbours = true, .fill_lanes = side_by_side}).release();
   scale<R>(node, false) = scale<R>(node, true) = 1;
   if (make_plans<R>(node, false) == 0) return node;
   free_node(node);
@@ -39,7 +39,7 @@ int32_t init_four_step(Node node) {
   plan->fs_len_b = line.columns();
   plan->fs_ld = line.row_step();
   plan->fs_node_1 = step_node<R>(node, plan->fs_len_a, false);
-  plan->fs_node_2 = step_node<R>(node, plan->fs_len_b, true);  // inside the data the rows are neighbours
+  plan->fs_node_2 = step_node<R>(node, plan->fs_len_b, node->placement != in_place);
   if (!plan->fs_node_1 || !plan->fs_node_2) return 1;
   plan->fs_node_1->step_work_bytes = line.column_work_bytes();
   plan->fs_node_2->step_work_bytes = line_plan<R>(plan->fs_node_2).work_bytes();

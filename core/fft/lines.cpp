@@ -7,6 +7,7 @@
 
 #include "common/builds.h"
 #include "common/splits.h"
+#include "core/fft/shares.h"
 
 namespace ozr::fft {
 namespace {
@@ -393,7 +394,7 @@ void LinePlan<R>::matrix_by_team(const Team& team, const Complex* in, Complex* o
   transform_columns(complex_lines(in + c.first, b, 1), complex_lines(out + c.first * a, 1, a), c.first, c.count,
                     backward, false, own);
   team.barrier();
-  const Range r = block_split(a, team.size, team.rank, unit);
+  const Range r = split_by_lines(a, team.size, team.rank, unit, out);
   for (int64_t k = r.first; k < r.end(); k += V) {  // each ends where its results belong
     const Lines<R> lines = complex_lines(out + k, a, 1);
     columns_.transform(lines, lines, std::min(V, r.end() - k), false, backward, scale, own);

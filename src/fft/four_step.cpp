@@ -5,6 +5,7 @@
 
 #include "common/builds.h"
 #include "core/fft/kernels.h"
+#include "core/fft/shares.h"
 #include "core/fft/threaded.h"
 #include "core/service/service.h"
 #include "fft/passes.h"
@@ -103,7 +104,7 @@ int64_t step1234(int64_t thread, int64_t size, void* argument) {
     else if (!columns.empty()) a.columns.add(transform_columns(a, columns, data_of(buffer)));
   }
   // Before the threads meet: once results have gone to the destination it's too late to fail.
-  const Range rows = block_split(a.plan->fs_len_a, size, thread, unit);
+  const Range rows = split_by_lines(a.plan->fs_len_a, size, thread, unit, a.destination);
   const Temporary buffer = buffer_for(rows, a.plan->fs_node_2);
   if (!buffer) a.columns.add(no_memory);
   team.barrier();
