@@ -3,7 +3,10 @@
 #include <cmath>
 #include <new>
 
+#include "core/fft/stages.h"
 #include "core/pde/solver.h"
+#include "core/service/local_threads.h"
+#include "core/service/regions.h"
 #include "core/service/waking.h"
 #include "ozr/pde.h"
 #include "ozr/serv.h"
@@ -20,6 +23,28 @@ double points(const Problem& p) {
   double all = 1;
   for (int d = 0; d < p.rank; ++d) all *= static_cast<double>(p.n[d]) + 1;
   return all;
+}
+
+// What one thread takes, as measured: within a factor of 1.3 for most.
+double microseconds(const Problem& p) {
+  const double size = p.precision == OZR_PDE_DOUBLE ? 1.5 : 1;
+  double a_point = 0.8 * size;  // nanoseconds of the tridiagonal systems
+  for (int d = 0; d < p.rank - 1; ++d) {
+    const auto n = static_cast<double>(p.n[d]);
+    const double line = p.periodic(d) ? 15 + 0.35 * size * n : 65 + size * n;
+    a_point += (fft::large_factor(p.n[d]) > 1 ? 4 : 2) * line / (n + 1);  // there and back
+  }
+  return 1e-3 * a_point * points(p);
+}
+
+// Threads exchange the whole grid before the systems and after them, so that fewer are sooner done with a small one.
+int64_t useful_threads(const Problem& p, double microseconds) {
+  constexpr int64_t least_each = 6;  // planes or lines
+  const double steps = 2 * p.rank - 1 + p.sphere;
+  const int64_t threads = ozr_serv_get_max_threads();
+  if (threads == 1 || !ozr_serv_get_dynamic()) return threads;
+  return core::useful_threads(std::min(threads, std::max<int64_t>((p.n[p.rank - 1] + 1) / least_each, 1)), microseconds,
+                              {.late = 18 + 3 * steps, .regions = steps});
 }
 
 bool valid(const Problem& p) {
@@ -120,7 +145,9 @@ extern "C" int32_t ozr_pde_commit(ozr_pde* pde) {
 extern "C" int32_t ozr_pde_solve(const ozr_pde* pde, void* grid, const void* const* sides) {
   if (!pde || !grid) return OZR_PDE_NULL_ADDRESS;
   if (!pde->solver) return OZR_PDE_NOT_COMMITTED;
-  constexpr double a_point = 5.5e-3;  // microseconds, as measured
-  const ozr::core::AloneAfterPause alone(ozr_serv_get_max_threads(), a_point * points(pde->problem));
+  const double alone = microseconds(pde->problem);
+  const int64_t threads = useful_threads(pde->problem, alone);
+  const ozr::LocalThreads team(threads);
+  const ozr::core::AloneAfterPause pause(threads, alone);
   return pde->solver->solve(grid, sides);
 }
