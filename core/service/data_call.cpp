@@ -62,20 +62,38 @@ double time_for_team(int64_t threads, double microseconds, double bytes) {
   return late + microseconds / static_cast<double>(threads) + time_to_share(bytes);
 }
 
-// Data that only this thread reads stay with it, though they would be better off with all. So now and then the team
-// gets them, and the less often the more often they were found here again: then the program writes them.
+// Whether the team takes data that lie here. Those that nobody writes lie with the other threads as well, and are
+// better off there. So now and then the other side tries, twice, as it may have to fetch them first, and the less often
+// the more often it was no sooner done.
 struct Habit {
   const void* data = nullptr;
-  int32_t alone = 0, patience = 0;  // calls until the next attempt, and after it
+  int64_t bytes = 0;
+  bool team = false;                            // the better side so far
+  int32_t left = 1, patience = 1;               // calls until the other one tries, and after it
+  int64_t best = INT64_MAX, other = INT64_MAX;  // nanoseconds since the last attempt, and in this one
+  int32_t tries = 0;
 
-  bool stays_alone(const void* first) {
-    if (data != first) *this = {first, 1, 1};
-    if (alone-- > 0) return true;
-    alone = patience = std::min(2 * patience, 64);
-    return false;
+  bool takes_team() const { return team == (left > 0); }
+  void judge(int64_t time) {
+    if (left > 0) {
+      best = std::min(best, time), --left;
+      return;
+    }
+    other = std::min(other, time);
+    if (++tries < 2) return;
+    const bool better = 10 * other < 9 * best;
+    *this = {data, bytes, team != better, better ? 1 : std::min(2 * patience, 64)};
+    patience = left;
   }
 };
 constinit thread_local Habit habits[8];
+
+// The call under way, if it tells something about a habit.
+struct Judged {
+  Habit* habit = nullptr;
+  int64_t began = 0;
+};
+constinit thread_local Judged judged;
 
 constinit thread_local bool knows_better = false;
 
@@ -102,12 +120,18 @@ void DataCall::begin(std::initializer_list<Elements> data, bool crossed, double 
   row.crossed_result = crossed ? data.end()[-1].first : nullptr;
   if (++row.calls > few) return;
   const void* const first = data.begin()->first;
-  Habit& habit = habits[(reinterpret_cast<uintptr_t>(first) >> 12) % std::size(habits)];
-  if (!std::any_of(data.begin(), data.end(), lie_here)) habit = {};
-  else if (habit.stays_alone(first)) threads_ = 1;
+  const uintptr_t pages = (reinterpret_cast<uintptr_t>(first) + static_cast<uintptr_t>(bytes)) >> 12;
+  Habit& habit = habits[pages % std::size(habits)];
+  if (!std::any_of(data.begin(), data.end(), lie_here)) return;
+  if (habit.data != first || habit.bytes != bytes) habit = {.data = first, .bytes = bytes};
+  if (!habit.takes_team()) threads_ = 1;
+  judged = {&habit, nanoseconds()};
 }
 
-void DataCall::end() { row.ended = nanoseconds(); }
+void DataCall::end() {
+  row.ended = nanoseconds();
+  if (Habit* const habit = std::exchange(judged.habit, nullptr)) habit->judge(row.ended - judged.began);
+}
 
 DataForTeam::DataForTeam() : before_(std::exchange(knows_better, true)) {}
 DataForTeam::~DataForTeam() { knows_better = before_; }

@@ -33,6 +33,30 @@ TEST(DataCall, StaysWhereItsDataWereWritten) {
   EXPECT_EQ(threads(), 8) << "fixed counts";
 }
 
+TEST(DataCall, LearnsWhoIsDoneSooner) {
+  const int32_t kept = ozr_core_whole_teams()->exchange(0);
+  std::vector<double> x(100'000);
+  const auto mostly = [&](bool team_is_faster) {  // on one side or the other, at the end of many calls
+    int shared = 0;
+    for (int i = 0; i < 300; ++i) {
+      for (double& value : x) value += 1;
+      const DataCall call(8, {Elements::vector(std::ssize(x), x.data(), 1)});
+      const bool team = call.threads() == 8;
+      usleep(team == team_is_faster ? 1 : 500);
+      if (i >= 200) shared += team;
+    }
+    return shared > 50;
+  };
+  const auto comes = [&](bool expected) {  // others may disturb some tries
+    for (int tries = 0; tries < 50; ++tries)
+      if (mostly(expected) == expected) return true;
+    return false;
+  };
+  EXPECT_TRUE(comes(true));
+  EXPECT_TRUE(comes(false));
+  *ozr_core_whole_teams() = kept;
+}
+
 TEST(DataCall, TakesTheTeamForLongWorkOnAnyData) {
   const int32_t kept = ozr_core_whole_teams()->exchange(0);
   std::vector<double> x(100'000, 1.0);
@@ -49,7 +73,7 @@ TEST(DataCall, WakesThreadsOnlyForManyCalls) {
   run_team(2, [](Team) {});
   usleep(20'000);
   EXPECT_EQ(threads(), doze_off ? 1 : 8);
-  for (int i = 0; i < 3; ++i) threads();
+  for (int i = 0; i < 6; ++i) threads();
   EXPECT_EQ(threads(), 8);
   *ozr_core_whole_teams() = kept;
 }
