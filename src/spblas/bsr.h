@@ -210,7 +210,8 @@ class Bsr : public Shape {
       int64_t first = begin, last = end;  // where blocks on the diagonal are
       while (first < end && indx_[first] - base_ != i) ++first;
       while (last > first && indx_[last - 1] - base_ != i) --last;
-      const bool has_others = last - first < end - begin;
+      bool has_others = last - first < end - begin;
+      for (int64_t p = first + 1; p < last - 1; ++p) has_others |= indx_[p] - base_ != i;
       if constexpr (!spread && size == 0) {
         if (has_others)
           beside.template multiply_block_row<size, false, false, true, false>(rest, by_rows, i, y.data, y);

@@ -304,18 +304,20 @@ TEST(Analysis, AnInfinityStaysInItsOwnSystem) {
 TEST(Analysis, TakesAMatrixWithoutRows) {
   const AllThreads all;
   const Threads threads(3);
-  for (const int format : {OZR_SPARSE_CSR, OZR_SPARSE_BSR}) {
-    Matrix a({.format = format}, 0, 0);
-    const auto d = symmetric(OZR_SPARSE_LOWER);
-    double b = 1, x = 2;
-    EXPECT_EQ(analyse(a, OZR_SPARSE_TRSV, OZR_SPARSE_PLAIN, d), OZR_SPARSE_SUCCESS);
-    EXPECT_EQ(analyse(a, OZR_SPARSE_SYMGS, OZR_SPARSE_PLAIN, d), OZR_SPARSE_SUCCESS);
-    EXPECT_EQ(ozr_sparse_d_trsv_i4(OZR_SPARSE_PLAIN, 1, a.handle, d, &b, &x), OZR_SPARSE_SUCCESS);
-    if (format == OZR_SPARSE_CSR) {
-      EXPECT_EQ(ozr_sparse_d_symgs_i4(OZR_SPARSE_PLAIN, a.handle, d, 1, &b, &x), OZR_SPARSE_SUCCESS);
+  for (const int32_t dynamic : {0, 1})
+    for (const int format : {OZR_SPARSE_CSR, OZR_SPARSE_BSR}) {
+      ozr_serv_set_dynamic(dynamic);
+      Matrix a({.format = format}, 0, 0);
+      const auto d = symmetric(OZR_SPARSE_LOWER);
+      double b = 1, x = 2;
+      EXPECT_EQ(analyse(a, OZR_SPARSE_TRSV, OZR_SPARSE_PLAIN, d), OZR_SPARSE_SUCCESS);
+      EXPECT_EQ(analyse(a, OZR_SPARSE_SYMGS, OZR_SPARSE_PLAIN, d), OZR_SPARSE_SUCCESS);
+      EXPECT_EQ(ozr_sparse_d_trsv_i4(OZR_SPARSE_PLAIN, 1, a.handle, d, &b, &x), OZR_SPARSE_SUCCESS);
+      if (format == OZR_SPARSE_CSR) {
+        EXPECT_EQ(ozr_sparse_d_symgs_i4(OZR_SPARSE_PLAIN, a.handle, d, 1, &b, &x), OZR_SPARSE_SUCCESS);
+      }
+      EXPECT_EQ(x, 2);
     }
-    EXPECT_EQ(x, 2);
-  }
 }
 
 TEST(Analysis, AFailedAllocationLeavesAUsableHandleAndNoLeak) {

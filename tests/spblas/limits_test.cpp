@@ -515,6 +515,20 @@ TEST(Rows, OnADiagonalAddUpAndMeetNoOperandWithoutEntry) {
     }
 }
 
+// The second row of blocks has its diagonal in two parts, and another block between them.
+TEST(Blocks, BetweenTwoOnTheDiagonalCountInSolves) {
+  const int64_t n = 2, index[] = {0, 1, 0, 1}, start[] = {0, 1, 4};
+  const double one = 1;
+  for (const int64_t lb : {1, 2, 5}) {
+    std::vector<double> val(4 * lb * lb), x(n * lb, 1), y(n * lb);
+    for (int64_t block = 0; block < 4; ++block)
+      for (int64_t i = 0; i < lb; ++i) val[(block * lb + i) * lb + i] = block == 2 ? 5 : 1;
+    std::fill_n(x.begin() + lb, lb, 7);
+    entry::bsrsv("N", &n, &lb, &one, "TLNC", val.data(), index, start, start + 1, x.data(), y.data());
+    EXPECT_EQ(y, std::vector<double>(n * lb, 1));
+  }
+}
+
 // Complex numbers need only be aligned like their parts. What goes wrong may only show with -DOZR_SANITIZE=ON.
 TEST(Rows, MayHoldComplexNumbersAtOddPlaces) {
   const auto check = []<class R>(R two) {

@@ -35,7 +35,7 @@ int64_t least_calls(const Rows<T, I>& a, bool transposed) {
   constexpr int64_t known = 75000;
   if ((is_complex<T> && transposed) || a.rows + span(a) > known) return 100;
   const int64_t few = !is_complex<T> ? 12 : sizeof(T) == 16 ? 7 : 4;
-  return span(a) < few * a.rows ? INT64_MAX : 2400 * a.rows / span(a);
+  return span(a) <= few * a.rows ? INT64_MAX : 2400 * a.rows / span(a);
 }
 
 // Along a schedule. Sets no procedure where that can't pay, or without the memory for it.
