@@ -10,6 +10,7 @@
 
 #include "common/road.h"
 #include "core/blas/kernels.h"
+#include "core/service/local_threads.h"
 #include "sparse/row_teams.h"
 
 namespace ozr::eigen {
@@ -76,7 +77,7 @@ bool Krylov<T>::grow(int64_t capacity) {
   // All other steps on a small basis run on the calling thread, which has to get back what others have combined.
   const double alone = 5e-4 * static_cast<double>(n_ * capacity);
   const int64_t ld = capacity + 1, threads = std::clamp<int64_t>(
-                                       n_ / tile_rows, 1, sparse::threads_for(n_ * capacity, alone, {.late = 30}));
+                                       n_ / tile_rows, 1, sparse::threads_for(n_ * capacity, alone, {.late = 50}));
   WorkArray<T> v(n_ * ld), h(ld * capacity), overlaps(ld * ld), tiles(threads * tile_rows * ld);
   if (!v || !h || !overlaps || !tiles) return false;
   std::fill_n(h.data(), ld * capacity, T(0));
@@ -157,6 +158,7 @@ T Krylov<T>::orthogonalize(int64_t last) {
   const T one = 1, zero = 0;
   T* const c = overlaps_.data();
   const T* const weighed = inner_.left_by_normalize(vector(last));
+  const LocalThreads small(threads_ == 1 ? 1 : 0);
   if (count == 1) entry::gemv("T", &n_, &last, &one, vector(0), &n_, weighed, &unit, &zero, c, &unit);
   else multiply("TN", last, count, n_, vector(0), n_, vector(first), n_, c, ld_);
   T largest = 0;
