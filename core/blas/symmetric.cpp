@@ -95,6 +95,11 @@ struct TriangleUpdate {
       if (!multiply_unpacked(g)) g.run_serially();
     };
     multiply(alpha, a, lda, b, ldb, T(0));
+    // Short real sums are computed sooner than their transpose is added.
+    if (both && !is_complex<T> && n > 24 && k * sizeof(T) <= 16) {
+      multiply(alpha, b, ldb, a, lda, T(1));
+      both = false;
+    }
     if (std::imag(beta) != 0) {
       scale(n, n, beta, target);
       beta = 1;

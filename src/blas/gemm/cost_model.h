@@ -23,14 +23,18 @@ struct SharedWork {
   double late = 0;             // microseconds that threads lose beside those that they lose in every product
 };
 
-// How many threads are done soonest with a call like this product, which takes one of them so many microseconds.
-// Neighbours write to the same lines of C.
+// How many threads are done soonest with a call like a product of m x n results, which takes one of them so many
+// microseconds. Neighbours write to the same lines of C.
 template <class T>
-int64_t threads_for_product(const GemmArguments<T>& g, double alone, SharedWork work = {}) {
+int64_t threads_for_product(int64_t m, int64_t n, double alone, SharedWork work = {}) {
   if (alone < shortest_shared_product && ozr_serv_get_dynamic()) return 1;
-  const double late = 6 + 0.2 * core::time_to_share(static_cast<double>(g.m * g.n * sizeof(T))) + work.late;
+  const double late = 6 + 0.2 * core::time_to_share(static_cast<double>(m * n * sizeof(T))) + work.late;
   const int64_t most = ozr_serv_domain_get_max_threads(OZR_DOMAIN_BLAS);
   return core::useful_threads(std::min(most, work.pieces), alone, {.late = late});
+}
+template <class T>
+int64_t threads_for_product(const GemmArguments<T>& g, double alone, SharedWork work = {}) {
+  return threads_for_product<T>(g.m, g.n, alone, work);
 }
 
 // Shorter than the questions are worth.

@@ -15,7 +15,7 @@ bool multiply_long_sums(const GemmArguments<T>& g, int32_t threads) {
   constexpr int64_t small = 32 * 32, largest = 128 * 128, line = 64 / sizeof(T);
   const int64_t elements = g.m * g.n, apart = (elements / line + 2) * line;
   // One thread adds the results for a small C, which takes long for more than 8 KB.
-  const int64_t least = elements > small ? 20 : elements * sizeof(T) > 8192 ? 10 : 2;
+  const int64_t least = elements > small || elements * sizeof(T) > 8192 ? 20 : 2;
   if (elements > largest || g.k < least * std::max(g.m, g.n)) return false;
   if (elements > small) {  // the threads meet before they add, which takes those that sleep longer than the start
     const int64_t all = ozr_serv_domain_get_max_threads(OZR_DOMAIN_BLAS);

@@ -4,8 +4,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "blas/engine/region_cost.h"
-#include "blas/gemm/thread_opts.h"
+#include "blas/gemm/cost_model.h"
 
 namespace ozr::blas {
 
@@ -19,17 +18,18 @@ constexpr TriangleLimits triangle_limits = letter<T> == 's'   ? TriangleLimits{8
                                                               : TriangleLimits{550, 1500, 6000};
 
 // One thread takes as long as for so many operations at full speed: the products of a small square, or those of half a
-// large one and its packing, and C, which is read and written even without a depth.
+// large one and its packing, and C, which is read and written even without a depth. In a team all pack the same rows.
 template <class T>
-int64_t threads_for_triangle(double n, double k, bool two_passes) {
+int64_t threads_for_triangle(int64_t n, int64_t k, bool two_passes) {
   constexpr double whole = is_complex<T> ? 8 : 2, half = is_complex<T> ? 3.4 : 0.85, packing = is_complex<T> ? 160 : 85;
-  constexpr double an_element = is_complex<T> ? 17 : 6.5;
-  const double operations = two_passes ? n * n * (3.3 * half * k + 2 * an_element)
-                                       : n * (std::min(whole * n, half * n + packing) * k + an_element * n);
-  if (operations < 4000) return 1;  // the questions would take longer
-  const double alone = operations / operations_a_microsecond<T>();
-  const int64_t threads = threads_for(alone, ozr_serv_get_dynamic() ? 6 : 0, {.late = two_passes ? 9.0 : 6.0});
-  return core::awake_threads(threads, alone, k <= core::most_in_order);
+  constexpr double an_element = is_complex<T> ? 17 : 6.5, packed_a_microsecond = 4000;
+  const auto order = static_cast<double>(n), depth = static_cast<double>(k);
+  const bool small = n * n * sizeof(T) <= 48 * 48 * 16;  // then both passes take one product
+  const double a_column = !two_passes ? std::min(whole * order, half * order + packing) * depth + an_element * order
+                                      : ((small ? whole : 3.3 * half) * depth + 2 * an_element) * order;
+  const double alone = order * a_column / operations_a_microsecond<T>();
+  const SharedWork work{.late = order * depth / packed_a_microsecond + (two_passes ? 2.5 : 0)};
+  return core::awake_threads(threads_for_product<T>(n, n, alone, work), alone, k <= core::most_in_order);
 }
 
 template <class T>

@@ -26,8 +26,10 @@ bool update_by_whole_product(const TriangleUpdate<T>& x, Serially serially) {
   const GemmArguments<T> g{x.transa, x.transb, n, n, x.k, x.alpha, x.a, x.lda, x.b, x.ldb, T(0), nullptr, ldw};
   const double own_share = n > 32 ? 0.6 : 0.8;  // the threads share the product, but not what follows
   const bool halves_work = x.has_two_passes() && n * n * sizeof(T) > 32768;  // the kernel does so for smaller ones
+  const double fetching = static_cast<double>(n * n * sizeof(T)) / 6000;     // W from the caches of the others
   // Strict results don't depend on the number of threads.
-  if (!halves_work && !cbwr::strict() && threads_for_product(g, own_share * core::time_of_product(g)) <= 1)
+  if (!halves_work && !cbwr::strict() &&
+      threads_for_product(g, own_share * core::time_of_product(g), {.late = fetching}) <= 1)
     return serially(), true;
   const WorkArray<T> w(n * ldw, 1024);
   if (!w) return false;
