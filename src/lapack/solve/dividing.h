@@ -1,5 +1,5 @@
-// Solves with subnormal pivots. The published ones multiply by reciprocals, which overflow then; these divide. They are
-// plain loops, as hardly anybody needs them.
+// Solves that divide by pivots. The published ones multiply by reciprocals, which overflow for subnormal pivots. Those
+// with triangles are plain loops, as hardly anybody needs them.
 #pragma once
 
 #include "core/blas/pivot.h"
@@ -10,6 +10,7 @@ namespace ozr::lapack {
 
 template <class T>
 T quotient(T x, const T& pivot) {
+  if (!core::is_subnormal(pivot)) return x / pivot;
   core::divide_by_pivot(1, pivot, &x);
   return x;
 }
@@ -139,19 +140,26 @@ struct IndefiniteFactor {
     const auto exchange = [&](int64_t k, int64_t size) {
       std::swap(x[upper ? k : k + size - 1], x[std::abs(ipiv[k]) - 1]);
     };
+    const int64_t one = 1;
+    // visit(rows, x of these rows, what lies there in column c, c)
     const auto on_others = [&](int64_t k, int64_t size, auto visit) {
-      for (int64_t c = k; c < k + size; ++c)
-        for (int64_t i = upper ? 0 : k + size, end = upper ? k : n; i < end; ++i) visit(i, c, columns(c)[i]);
+      const int64_t first = upper ? 0 : k + size, rows = upper ? k : n - first;
+      for (int64_t c = k; c < k + size && rows > 0; ++c) visit(rows, x + first, columns(c) + first, c);
     };
     each_pivot(!upper, [&](int64_t k, int64_t size) {
       exchange(k, size);
-      on_others(k, size, [&](int64_t i, int64_t c, const T& factor) { x[i] -= factor * x[c]; });
+      on_others(k, size, [&](int64_t rows, T* others, const T* column, int64_t c) {
+        const T factor = -x[c];
+        kernel::axpy(&rows, &factor, column, &one, others, &one);
+      });
       if (size == 1) x[k] = quotient(x[k], columns(k)[k]);
       else divide_pair(k, x + k);
     });
     each_pivot(upper, [&](int64_t k, int64_t size) {
-      on_others(k, size, [&](int64_t i, int64_t c, const T& factor) {
-        x[c] -= (hermitian ? conjugate(factor) : factor) * x[i];
+      on_others(k, size, [&](int64_t rows, const T* others, const T* column, int64_t c) {
+        if constexpr (hermitian) x[c] -= kernel::dotc(&rows, column, &one, others, &one);
+        else if constexpr (is_complex<T>) x[c] -= kernel::dotu(&rows, column, &one, others, &one);
+        else x[c] -= kernel::dot(&rows, column, &one, others, &one);
       });
       exchange(k, size);
     });
@@ -176,7 +184,8 @@ void full_indefinite_columns(ozr_letter uplo, ozr_in n, ozr_in nrhs, const T* a,
                              ozr_in ldb, int64_t* info) {
   using Columns = kernel::FullColumns<const T>;
   const IndefiniteFactor<hermitian, T, Columns> factor{is(uplo, 'U'), *n, ipiv, {a, *lda}};
-  const int64_t others = *nrhs > 0 && std::min(*lda, *ldb) >= *n && factor.must_divide() ? 0 : *nrhs;
+  const bool sound = *nrhs > 0 && std::min(*lda, *ldb) >= *n;
+  const int64_t others = sound && (*nrhs == 1 || factor.must_divide()) ? 0 : *nrhs;
   serial(uplo, n, &others, a, lda, ipiv, b, ldb, info);
   for (int64_t j = 0; j < *nrhs - others && *info == 0; ++j) factor.solve(b + j * *ldb);
 }
@@ -186,7 +195,8 @@ void packed_indefinite_columns(ozr_letter uplo, ozr_in n, ozr_in nrhs, const T* 
                                int64_t* info) {
   const bool upper = is(uplo, 'U');
   const IndefiniteFactor<hermitian, T, kernel::PackedColumns<const T>> factor{upper, *n, ipiv, {ap, *n, upper}};
-  const int64_t others = *nrhs > 0 && *ldb >= *n && factor.must_divide() ? 0 : *nrhs;
+  const bool sound = *nrhs > 0 && *ldb >= *n;
+  const int64_t others = sound && (*nrhs == 1 || factor.must_divide()) ? 0 : *nrhs;
   serial(uplo, n, &others, ap, ipiv, b, ldb, info);
   for (int64_t j = 0; j < *nrhs - others && *info == 0; ++j) factor.solve(b + j * *ldb);
 }
