@@ -280,12 +280,24 @@ int Solver<I, T>::factor(Attempt& attempt, double largest, const Output& output,
   return factor_into(unused, attempt, {schur.data(), words}, first_solve);
 }
 
+struct SizesOfSchur {
+  double largest = 0, least_row = INFINITY;  // of the largest values of each row
+};
 template <class I, class T>
-static double largest_of_schur(const SolverData<I>& data, const Exports<I, T>& exports) {
-  Largest found;
-  if (exports.schur) found.add(exports.schur, data.marked * data.marked);
-  if (exports.schur_ia) found.add(exports.schur_values->data(), (*exports.schur_ia)[data.marked]);
-  return found.value;
+static SizesOfSchur sizes_of_schur(const SolverData<I>& data, const Exports<I, T>& exports) {
+  SizesOfSchur found;
+  const auto add = [&](const T* row, int64_t count) {
+    Largest of_row;
+    of_row.add(row, count);
+    found = {std::max(found.largest, of_row.value), std::min(found.least_row, of_row.value)};
+  };
+  for (int64_t i = 0; i < data.marked; ++i) {
+    if (exports.schur) add(exports.schur + i * data.marked, data.marked);
+    if (!exports.schur_ia) continue;
+    const auto* const first = &(*exports.schur_ia)[i];
+    add(exports.schur_values->data() + first[0], first[1] - first[0]);
+  }
+  return found;
 }
 
 template <class I, class T>
@@ -294,11 +306,15 @@ int Solver<I, T>::factor_into(Exported<I, T>& exported, Attempt& attempt, const 
   Exports<I, T> exports;
   if (!exported.begin(output.x, output.handle, exports)) return OZR_SOLVER_NO_MEMORY;
   int error = first_solve ? attempt.engine->factor_and_solve(exports, *first_solve) : attempt.engine->factor(exports);
+  bool has_cancelled = false;
   if (!error && attempt.data().settings.schur && !is_definite(data.settings.type)) {
+    const SizesOfSchur sizes = sizes_of_schur(attempt.data(), exports);
+    const double size_of_b = attempt.factor.tolerance / replacement<T>;
     double& growth = attempt.factor.counts.growth;  // S counts, too, if it isn't factored
-    growth = std::max(growth, largest_of_schur(attempt.data(), exports) * replacement<T> / attempt.factor.tolerance);
+    growth = std::max(growth, sizes.largest / size_of_b);
+    has_cancelled = sizes.least_row < std::sqrt(Rule::eps) * size_of_b;  // half of its digits, with the terms of a row
   }
-  if (!error && attempt.data().settings.schur && is_questionable(attempt)) {
+  if (!error && attempt.data().settings.schur && (has_cancelled || is_questionable(attempt))) {
     // Without a pivot the other rows are singular, and have no Schur complement.
     const PivotCounts& counts = attempt.counts();
     if (counts.replaced > counts.kept) attempt.findings.error_of_s = INFINITY;
@@ -308,7 +324,7 @@ int Solver<I, T>::factor_into(Exported<I, T>& exported, Attempt& attempt, const 
   const bool symmetric = !is_general(data.settings.type);
   if (error) return error;
   if (!exported.finish(output.handle, exports, attempt.scales, symmetric)) return OZR_SOLVER_NO_MEMORY;
-  if (!std::isfinite(largest_of_schur(attempt.data(), exports)))  // it may have left its range in the units of A
+  if (!std::isfinite(sizes_of_schur(attempt.data(), exports).largest))  // it may have left its range in the units of A
     attempt.findings.error_of_s = INFINITY;
   return OZR_SOLVER_SUCCESS;
 }

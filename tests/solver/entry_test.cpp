@@ -1739,6 +1739,18 @@ TEST(Entry, SchurComplementsAreExactBehindRowsThatAreNearlyAlike) {
   }
 }
 
+TEST(Entry, SchurComplementsKeepTheirDigitsWhereTheirTermsCancel) {
+  constexpr double small = 1.1e-12;
+  for (const int type : {OZR_SOLVER_REAL_SYMMETRIC, OZR_SOLVER_REAL_GENERAL}) {
+    DirectSolver<int32_t, double> s({type, {{{2, 1}}, {{1, small}, {2, 1}}, {{0, 1}, {1, 1}, {2, 1}}}},
+                                    {{OZR_SOLVER_SCHUR, OZR_SOLVER_SCHUR_ONLY}});
+    s.perm = {1, 0, 0};
+    s.random_right_sides(1);
+    ASSERT_EQ(s.run(OZR_SOLVER_ANALYSE_FACTOR), 0) << type;
+    EXPECT_NEAR(s.x[0] * (1 - small) / small, 1, 1e-14) << type;
+  }
+}
+
 // Those of a nearly singular matrix, which the first correction leaves wrong by two percent.
 TEST(Entry, SchurComplementsAreCorrectedUntilTheyAreRight) {
   const std::vector<std::map<int64_t, float>> rows{{{0, 8.4270127e-16F}, {3, -2.9498072F}},
