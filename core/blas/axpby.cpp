@@ -28,8 +28,13 @@ template <class T>
 void weighted_sum(int64_t n, T alpha, const T* x, int64_t incx, T beta, T* y, int64_t incy) {
   if (incx == 1 && incy == 1) return ozr::with_vectors([=]<int bytes> { side_by_side<bytes>(n, alpha, x, beta, y); });
   constexpr int64_t is_long = 24;  // worth the beginning of the other loop
-  if (n >= is_long) return over_strides(n, alpha, x, incx, beta, y, incy);
-  for (int64_t i = 0; i < n; ++i) y[i * incy] = alpha * x[i * incx] + beta * y[i * incy];
+  if (ozr::is_complex<T> && n >= is_long) return over_strides(n, alpha, x, incx, beta, y, incy);
+#pragma GCC unroll 4
+  for (; n > 0; --n, x += incx, y += incy) {
+    T sum = alpha * *x + beta * *y;
+    if constexpr (!ozr::is_complex<T>) asm("" : "+x"(sum));  // vectors would take longer to gather
+    *y = sum;
+  }
 }
 
 }  // namespace

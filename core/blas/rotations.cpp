@@ -116,9 +116,13 @@ void rotm(int64_t n, R* x, int64_t incx, R* y, int64_t incy, const R* param) {
   if (incx == 1 && incy == 1 && n >= worth_vectors) return turn_all(n, turn, x, y);
   if (incx < 0) x -= (n - 1) * incx;
   if (incy < 0) y -= (n - 1) * incy;
+#pragma GCC unroll 4
   for (; n > 0; --n, x += incx, y += incy) {
-    turn(*x, *y);
-    asm("");  // vectors would take longer to gather
+    R new_x = *x, new_y = *y;
+    turn(new_x, new_y);
+    asm("" : "+x"(new_x), "+x"(new_y));  // vectors would take longer to gather
+    *x = new_x;
+    *y = new_y;
   }
 }
 
