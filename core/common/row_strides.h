@@ -34,7 +34,8 @@ class SpreadRows {
         x_(x),
         ld_(ld),
         copy_ld_(spread_ld<T>(rows)),
-        copy_(rows > 1 && columns >= worth_a_copy && ld >= rows && rows_collide<T>(ld) ? copy_ld_ * columns : -1) {
+        copy_(rows > 0 && ld > 1 && columns >= worth_a_copy && ld >= rows && rows_collide<T>(ld) ? copy_ld_ * columns
+                                                                                                 : -1) {
     if (copy_) copy(x_, ld_, copy_.data(), copy_ld_);
   }
   ~SpreadRows() {

@@ -22,6 +22,8 @@ class LastPage {
   T* hold(const std::vector<T>& v) {
     return std::copy(v.begin(), v.end(), reinterpret_cast<T*>(memory_ + size) - v.size()) - v.size();
   }
+  // From now on a write is a crash, too: for arguments that other threads may be reading.
+  void lock() { mprotect(memory_, size, PROT_READ); }
 
  private:
   static constexpr size_t size = 1 << 19;
