@@ -81,7 +81,8 @@ struct TriangleUpdate {
   bool is_small() const { return n * n <= most_elements && !cbwr::strict(); }
   // With packed operands only the triangle's tiles are multiplied; measured.
   bool packing_pays() const {
-    const int64_t least = 24 + strip_kernels<T>().rows * 5 / 4;
+    const int64_t rows = strip_kernels<T>().rows;
+    const int64_t least = 24 + rows + (is_complex<T> && k >= 60 ? 1 : rows / 4);
     return k >= (sizeof(T) > 8 ? 6 : 12) && n >= (is_complex<T> ? least : std::max<int64_t>(48, least));
   }
   void add_small(T alpha, const T* a, int64_t lda, const T* b, int64_t ldb, T beta, bool both) const {
