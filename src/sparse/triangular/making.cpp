@@ -103,7 +103,8 @@ Shared<DagMatrix<T>> make_schedule(Handle<T, I>& h, int fill, Unshared then) {
   const Matrix<T, I>& a = *scheduled;
   const bool symmetric = fill != OZR_SPARSE_FULL || is_symmetric(a);
   const int allowed = ozr_serv_get_max_threads();
-  for (int threads = allowed;; threads = 1) {
+  const bool alone = then != Unshared::refused && !DagMatrix<T>::team_pays(a.rows + span(a), allowed);
+  for (int threads = alone ? 1 : allowed;; threads = 1) {
     ColorStructure<I> colors;
     if (!construct_color_structure(SortedPattern<I>(a), symmetric, threads, colors)) return nullptr;
     const bool shared = is_worth_sharing(colors, a.rows, then != Unshared::refused);
