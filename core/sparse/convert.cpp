@@ -14,11 +14,22 @@ void take_over(Matrix<T, I>& from, Matrix<T, I>& a) {
   a.own_index = std::move(from.own_index);
 }
 
-// op(A) in CSR, for a handle of this call; its arrays can still be the caller's.
+// Whether op(A) lies there as rows in three arrays, so that nothing has to be made of it.
 template <class T, class I>
-int rows_of(Handle<T, I>& h, int op, Owned<Matrix<T, I>>& a) {
+bool has_rows(const Handle<T, I>& h, int op) {
+  const bool stored =
+      op == OZR_SPARSE_PLAIN ? h.format == OZR_SPARSE_CSR : op == OZR_SPARSE_TRANSPOSE && h.format == OZR_SPARSE_CSC;
+  return stored && h.inner->three_array();
+}
+
+// op(A) in CSR, for a handle of this call; its arrays can still be the caller's, or those of `lender`.
+template <class T, class I>
+int rows_of(Handle<T, I>& given, int op, Owned<Handle<T, I>>& lender, Owned<Matrix<T, I>>& a) {
+  const bool lends = given.inner && !has_rows(given, op);
+  if (lends) lender = borrow(given);
   a = make<Matrix<T, I>>();
-  if (!a) return OZR_SPARSE_NO_MEMORY;
+  if (!a || (lends && !lender)) return OZR_SPARSE_NO_MEMORY;
+  Handle<T, I>& h = lender ? *lender : given;
   I rows, cols, borrowed, *start, *index;
   T* values;
   if (const int status = Conversions<T, I>::export_csr_data(&h, op, &rows, &cols, &start, &index, &values, &borrowed))
@@ -28,7 +39,7 @@ int rows_of(Handle<T, I>& h, int op, Owned<Matrix<T, I>>& a) {
     a->own_start = Array<I>(start);
     a->own_index = Array<I>(index);
     a->own_values = Array<T>(values);
-  } else {
+  } else if (lender) {
     for (auto* const matrix : {h.inner.get(), h.transposed.get()})
       if (matrix) take_over(*matrix, *a);
   }
@@ -40,10 +51,9 @@ int convert_csr(Handle<T, I>& h, int op, Opaque<I>** out) {
   if (!out) return OZR_SPARSE_NULL_ADDRESS;
   if (!valid_operation(op)) return OZR_SPARSE_INVALID_VALUE;
   if (!h.has_values()) return OZR_SPARSE_NOT_SUPPORTED;
-  const auto lender = h.inner ? borrow(h) : nullptr;
-  if (h.inner && !lender) return OZR_SPARSE_NO_MEMORY;
+  Owned<Handle<T, I>> lender;
   Owned<Matrix<T, I>> a;
-  if (const int status = rows_of(lender ? *lender : h, op, a)) return status;
+  if (const int status = rows_of(h, op, lender, a)) return status;
   auto c = make_handle(OZR_SPARSE_CSR, std::move(a));
   if (!c) return OZR_SPARSE_NO_MEMORY;
   if (const int status = Conversions<T, I>::copy_sparse_matrix(c.get())) return status;
@@ -55,10 +65,9 @@ int blocks_from_csr(Handle<T, I>& h, int op, I size, Opaque<I>** out) {
   if (h.rows % size || h.cols % size) return OZR_SPARSE_INVALID_VALUE;
   I area;
   if (__builtin_mul_overflow(size, size, &area)) return OZR_SPARSE_NO_MEMORY;
-  const auto lender = borrow(h);
-  if (!lender) return OZR_SPARSE_NO_MEMORY;
+  Owned<Handle<T, I>> lender;
   Owned<Matrix<T, I>> a;
-  if (const int status = rows_of(*lender, op, a)) return status;
+  if (const int status = rows_of(h, op, lender, a)) return status;
   auto c = Matrix<T, I>::shaped({a->rows / size, a->cols / size, size, h.base, h.base});
   if (!c) return OZR_SPARSE_NO_MEMORY;
   const auto step = [&](I output) {

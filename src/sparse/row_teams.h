@@ -57,12 +57,13 @@ Range rows_by_work(const Rows<T, I>& a, int64_t parts, int64_t part) {
   return {first, line_at_share(a.rows, part + 1, parts, entries_before(a)) - first};
 }
 
-// Calls f(row) for every row.
+// Calls f(row) for every row. Each thread has its own f: what that holds by value stays in registers.
 template <class T, class I, class F>
 void for_rows(const Rows<T, I>& a, int64_t elements_an_entry, F f) {
   run_team(threads_for(a, elements_an_entry), [&](Team team) {
     const Range mine = rows_by_work(a, team.size, team.rank);
-    for (int64_t i = mine.first; i < mine.end(); ++i) f(i);
+    const F own = f;
+    for (int64_t i = mine.first; i < mine.end(); ++i) own(i);
   });
 }
 template <class T, class I, class F>

@@ -20,11 +20,9 @@ bool scatter_alone(Matrix<T, I>& c, bool with_values, Source source) {
   I* const next = c.row_end;
   std::fill_n(next, c.rows, I(0));
   source(1, 0, [next](int64_t row, int64_t, auto) { ++next[row]; });
-  I first = static_cast<I>(c.base);
-  for (int64_t i = 0; i < c.rows; ++i) {
-    const I count = std::exchange(next[i], first);
-    if (__builtin_add_overflow(first, count, &first)) return false;
-  }
+  int64_t first = c.base;
+  for (int64_t i = 0; i < c.rows; ++i) first += std::exchange(next[i], static_cast<I>(first));
+  if (first > std::numeric_limits<I>::max()) return false;
   if (!c.take_entries(first - c.base, with_values)) return false;
   const auto place = [&](auto values) {
     source(1, 0, [next, values, to = Rows<T, I>(c)](int64_t row, int64_t column, auto write) {

@@ -46,7 +46,7 @@ template <class T, class I>
 template <class T, class I>
 [[gnu::noinline]] void sort_unsorted_row(I* column, T* value, int64_t count, int64_t area, int64_t falls) {
   if (!value) return count <= most_counted ? sort_by_counting(column, value, count) : std::sort(column, column + count);
-  const bool few_steps = count <= 16 && 4 * falls < count;
+  const bool few_steps = count == 2 || (count <= 16 && 4 * falls < count);
   if (area == 1 && count <= most_counted && !few_steps) return sort_by_counting(column, value, count);
   int64_t gap = 1;
   while (gap < count / 3 && !few_steps) gap = 3 * gap + 1;

@@ -26,12 +26,19 @@ int copy_arrays(H* a) {
   });
 }
 
+// Looks at some rows together, without a branch for each entry.
 template <class T, class I>
-bool rows_are_sorted(const Rows<T, I>& a) {
+bool rows_are_sorted(const Rows<T, I>& given) {
+  constexpr int64_t together = 64;
   std::atomic<bool> sorted{true};
-  for_rows(a, 1, [&](int64_t i) {
-    if (sorted.load(std::memory_order_relaxed) && !std::is_sorted(a.col_index + a.first(i), a.col_index + a.end(i)))
-      sorted = false;
+  run_team(threads_for(given, 1), [&, a = given](Team team) {
+    const Range mine = rows_by_work(a, team.size, team.rank);
+    for (int64_t i = mine.first; i < mine.end() && sorted.load(std::memory_order_relaxed);) {
+      bool falls = false;
+      for (const int64_t stop = std::min(i + together, mine.end()); i < stop; ++i)
+        for (int64_t p = a.first(i) + 1, end = a.end(i); p < end; ++p) falls |= a.col_index[p - 1] > a.col_index[p];
+      if (falls) sorted = false;
+    }
   });
   return sorted;
 }
@@ -80,8 +87,9 @@ int make_compact(Matrix<T, I>& a) {
 }
 
 template <class T, class I>
-void sort_rows(const Rows<T, I>& a) {
-  for_rows(a, std::min<int64_t>(a.area(), 3), [&](int64_t i) {  // mostly they are sorted, and the values stay
+void sort_rows(const Rows<T, I>& given) {
+  // Mostly they are sorted, and the values stay.
+  for_rows(given, std::min<int64_t>(given.area(), 3), [a = given](int64_t i) {
     const int64_t first = a.first(i);
     spblas::sort_row(a.col_index + first, a.values ? a.block(first) : nullptr, a.end(i) - first, a.area());
   });
