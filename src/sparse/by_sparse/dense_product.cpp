@@ -31,6 +31,21 @@ void update_rows(const Rows<T, I>& a, const Rows<T, I>& b, int64_t columns, cons
   });
 }
 
+// Adds row i of alpha*A*B to elements that lie `step` apart. Out of line the loops have registers for all they need.
+template <class T, class I>
+[[gnu::noinline]] void add_row(const Rows<T, I>& a, const Rows<T, I>& b, int64_t i, T alpha, T* row, int64_t step) {
+  for (int64_t p = a.first(i), end = a.end(i); p < end; ++p) {
+    const int64_t j = a.column(p), first = b.first(j), count = b.end(j) - first;
+    const T factor = alpha * a.values[p], *const values = b.values + first;
+    const I* const column = b.col_index + first;
+    T* const to = row - b.base * step;
+    if (step == 1)
+      for (int64_t q = 0; q < count; ++q) to[column[q]] += factor * values[q];
+    else
+      for (int64_t q = 0; q < count; ++q) to[column[q] * step] += factor * values[q];
+  }
+}
+
 bool is_plain(Descriptor d) { return d.type == OZR_SPARSE_GENERAL && d.diagonal == OZR_SPARSE_NON_UNIT; }
 
 template <class T, class I>
@@ -66,10 +81,7 @@ void add_product(const Rows<T, I>& a, const Rows<T, I>& b, const DenseResult<T>&
   const int64_t size = a.block_size, down = c.by_columns ? size : size * c.ld,
                 across = c.by_columns ? size * c.ld : size;
   if (size == 1) {
-    update_rows(a, b, b.cols, c, [&](int64_t i) {
-      Product<T, I>{a, b}.template terms<true>(
-          i, [row = c.c + i * down, across, alpha = c.alpha](int64_t j, T v) { row[j * across] += alpha * v; });
-    });
+    update_rows(a, b, b.cols, c, [&](int64_t i) { add_row(a, b, i, c.alpha, c.c + i * down, across); });
   } else {
     const Product<T, I, BlockProduct<T>> product{
         a, b, {size, a.block_layout, b.block_layout, c.by_columns, c.ld, c.alpha}};
