@@ -65,7 +65,7 @@ int64_t entries_of(const Rows<T, I>& a, int64_t rows) {
 
 // As many as are worth rows that take one thread so many microseconds. `late`: what a team costs for each of its
 // threads.
-int64_t threads_for(int64_t rows, double microseconds, double late) {
+int64_t threads_for_time(int64_t rows, double microseconds, double late) {
   if (microseconds < 2 * late && ozr_serv_get_dynamic()) return 1;
   const int64_t threads = threads_for_rows(rows);
   return core::useful_threads(threads, microseconds, {.late = late * static_cast<double>(threads), .regions = 2});
@@ -74,7 +74,7 @@ constexpr double late_for_stages = 5.5;  // of a result that is counted, then fi
 
 template <class F>
 void on_rows(int64_t rows, double microseconds, F f) {
-  const int64_t threads = threads_for(rows, microseconds, 3);
+  const int64_t threads = threads_for_time(rows, microseconds, 3);
   const core::AloneAfterPause pause(threads, microseconds);
   run_hot_team(threads, [&](Team team) { f(last_takes_rest(rows, team.size, team.rank)); });
 }
@@ -121,7 +121,7 @@ int64_t width(const Sum<T, I>& sum, int64_t rows) {
 // Request 0 makes all of c, 1 its pointers, any other its entries. Gives `info`.
 template <class T, class I, class Terms>
 I build(const Terms& of, const Rows<T, I>& c, I request, I room, bool sorted, double microseconds) {
-  const Result<T, I> result{c, threads_for(c.rows, microseconds, late_for_stages)};
+  const Result<T, I> result{c, threads_for_time(c.rows, microseconds, late_for_stages)};
   const core::AloneAfterPause pause(result.threads, microseconds);
   if (request == 0 || request == 1) {
     if (!result.count(of)) return -1;
@@ -172,7 +172,7 @@ template <class T, class I>
 bool merge(const Sum<T, I>& sum, const Rows<T, I>& c, I request, I room, I* info) {
   if (request == 1) return false;
   const double microseconds = microseconds_for(sum, c.rows);
-  const int64_t threads = threads_for(c.rows, microseconds, late_for_stages);
+  const int64_t threads = threads_for_time(c.rows, microseconds, late_for_stages);
   const core::AloneAfterPause pause(threads, microseconds);
   MergedSum<T, I> merged(sum, c.rows, threads);
   if (!merged.merge(c, request != 0)) return false;

@@ -30,7 +30,7 @@ struct BlockSum {
 template <class T, class I, class Blocks>
 bool build(const spblas::Sum<T, I, Blocks>& sum, Matrix<T, I>& c) {
   constexpr int64_t quick = 3;  // the entries are counted and then added, with a team for each: as measured
-  const int64_t threads = threads_for(c.rows, (c.rows + (span(sum.a) + span(sum.b)) * c.area()) / quick);
+  const int64_t threads = threads_for_products(c.rows, (c.rows + (span(sum.a) + span(sum.b)) * c.area()) / quick);
   const auto make_room = [&] { return !Result<T, I>{c, threads}.add_up() && c.take_entries(c.nnz(), true); };
   if constexpr (spblas::scalar<Blocks>)
     if (spblas::MergedSum<T, I> merged(sum, c.rows, threads); merged.merge(c)) {

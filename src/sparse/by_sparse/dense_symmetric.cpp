@@ -42,7 +42,7 @@ void products_of_rows(const Rows<T, I>& a, const Rows<T, I>& adjoint, const Dens
 template <class T, class I>
 void products_of_columns(const Rows<T, I>& a, const DenseResult<T>& result) {
   const int64_t n = a.cols, work = (span(a) / (a.rows + 1) / 2 + 1) * span(a) + n * n / 8;
-  run_team(threads_for(n, work), [&](Team team) {
+  run_team(threads_for_products(n, work), [&](Team team) {
     const DenseResult<T> c = result;
     const Range mine = triangle_split(n, team.size, team.rank, c.by_columns);
     for (int64_t i = mine.first; i < mine.end(); ++i) c.apply_beta(i, upper_part(c.by_columns, n, i));
@@ -85,7 +85,7 @@ OZR_HOT void triple_lines(Rows<T, I> x, const T* b, int64_t ldb, const DenseResu
 template <class T, class I>
 int triple_product(const Rows<T, I>& x, const T* b, int64_t ldb, const DenseResult<T>& c) {
   const int64_t groups = (x.rows + lanes - 1) / lanes, each = x.cols * lanes + 16;  // apart by a cache line
-  const int64_t threads = threads_for(groups, (x.rows + x.cols) * (x.rows + span(x)) / lanes);
+  const int64_t threads = threads_for_products(groups, (x.rows + x.cols) * (x.rows + span(x)) / lanes);
   const WorkArray<T> work(threads * each);
   if (!work) return OZR_SPARSE_NO_MEMORY;
   spblas::RowDealer dealer(groups);

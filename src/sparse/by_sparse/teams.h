@@ -25,7 +25,7 @@ int64_t work_of(const Rows<T, I>& a, const Rows<T, I>& b) {
 }
 
 constexpr double a_product = 3e-3;  // microseconds
-inline int64_t threads_for(int64_t rows, int64_t work) {
+inline int64_t threads_for_products(int64_t rows, int64_t work) {
   return std::clamp<int64_t>(rows, 1, threads_for(work, a_product));
 }
 // The same for a dense result, whose rows don't depend on the team: one thread where it is done before others wake.
