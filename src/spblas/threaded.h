@@ -253,6 +253,16 @@ bool product_shared(Plan<T> plan, const Matrix& a, View<const T, by_rows> x, Vie
   return true;
 }
 
+// y := alpha*op(A)*x + beta*y by threads that each write rows of their own, as some formats can tell. False, with
+// nothing done, where they can't or a team doesn't pay.
+template <class T, class Matrix>
+bool product_of_own_rows(const Plan<T>& plan, const Matrix& a, View<const T, false> x, View<T, false> y,
+                         int64_t length) {
+  const int64_t threads = plan.whole ? threads_for_lines<T>(a, 1, 8000) : 1;
+  return threads > 1 && a.share_rows(core::awake_threads(threads, microseconds_alone<T>(a, 1, false)), length,
+                                     [&](Range lines, Range own) { product_near(plan, a, lines, x, y, own, y); });
+}
+
 // Copies by rows of some columns of both operands, for products of vectors by columns: an entry then meets them all in
 // a vector or two, which columns of zeros fill up. Where lines write only their own rows, each thread has a few rows of
 // the result at a time.
@@ -375,6 +385,8 @@ void multiply(Code code, const Matrix& a, T alpha, View<const T, by_rows> x, T b
         });
       return scale(beta, y, {a.lines(), result.count - a.lines()}, all);  // what a smaller square does not reach
     }
+  if constexpr (!by_rows && requires { a.share_rows(1, 1, [](Range, Range) {}); })
+    if (columns == 1 && product_of_own_rows(plan, a, x, y, result.count)) return;
   // By rows, threads must not meet in a cache line. If these begin at other places in each row, they meet seldom. Else
   // the first one has `before` elements of the row above, so who takes it takes the end of each row, too.
   const bool alike = y.ld * sizeof(T) % 64 == 0;

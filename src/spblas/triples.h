@@ -13,6 +13,18 @@
 
 namespace ozr::spblas {
 
+// Whether none of these rows lies before the last one, a piece at a time, without a branch for each. One that does
+// leaves a sign.
+template <class I>
+bool never_falls(const I* row, int64_t e, int64_t end) {
+  using Unsigned = std::make_unsigned_t<I>;
+  I steps = 0;
+  for (int64_t stop; e < end && steps >= 0; e = stop)
+    for (stop = std::min(end, e + 512); e < stop; ++e)
+      steps |= static_cast<I>(static_cast<Unsigned>(row[e]) - static_cast<Unsigned>(row[e - 1]));
+  return steps >= 0;
+}
+
 template <class T, class I>
 class Triples : public Shape {
  public:
@@ -39,6 +51,29 @@ class Triples : public Shape {
     f(column_[line] - base_, val_[line]);
   }
 
+  // Calls multiply(lines, rows) for one vector with what each thread reads and the rows of the result that it alone
+  // writes. False, with nothing done, where lines aren't sorted by these: the ones that `entries` names.
+  template <class F>
+  bool share_rows(int64_t threads, int64_t length, F multiply) const {
+    const Range all{0, count_};
+    const I* const to = column_;
+    bool sorted = never_falls(to, 1, std::min<int64_t>(count_, 256));
+    for (int64_t k = 1; k < threads && sorted; ++k)  // a very long row would be one thread's
+      sorted = to[cut(threads, k).first] > to[cut(threads, k - 1).first];
+    if (!sorted) return false;
+    std::atomic<bool> ascend{true};
+    run_hot_team(threads, [&](Team team) {
+      const Range mine = cut(team.size, team.rank);
+      if (!never_falls(to, std::max<int64_t>(mine.first, 1), mine.end())) ascend = false;
+      team.barrier();
+      if (!ascend) return;
+      const int64_t first = next_row(to, mine.first, all), end = next_row(to, mine.end(), all);
+      const auto rows_before = [&](int64_t e) { return e == 0 ? 0 : e == count_ ? length : to[e - 1] - base_ + 1; };
+      multiply(Range{first, end - first}, Range{rows_before(first), rows_before(end) - rows_before(first)});
+    });
+    return ascend;
+  }
+
   // Y += what these lines give for columns that lie apart. In a triangle or on a diagonal the processor learns which
   // entries count, up to tens of thousands, but only from a single branch for each. So one loop does for every test
   // that needs another, and an upper triangle whose entries count twice is the lower one of the transpose.
@@ -53,14 +88,22 @@ class Triples : public Shape {
                            : add_both(lines, mirrored, own, least, end, width, x, y);
     const Part& part = plan.own ? own : mirrored;
     const auto add = [&](auto counts) { add_part(lines, part, counts, width, x, y); };
-    if (plan.whole) add([](int64_t, int64_t) { return true; });
-    else if (!plan.side) add([=](int64_t from, int64_t to) { return (from == to) & (to < end); });
+    if (plan.whole) {
+      if constexpr (Width::most == 1)
+        if (come_in_runs(part.to)) return add_runs(lines, part, x, y);
+      add([](int64_t, int64_t) { return true; });
+    } else if (!plan.side) add([=](int64_t from, int64_t to) { return (from == to) & (to < end); });
     else if ((plan.side > 0) == plan.own)
       add([=](int64_t from, int64_t to) { return (from + least <= to) & (to < end); });
     else add([=](int64_t from, int64_t to) { return (to + least <= from) & (from < end); });
   }
 
  private:
+  static int64_t next_row(const I* to, int64_t e, Range lines) {
+    while (lines.first < e && e < lines.end() && to[e] == to[e - 1]) ++e;
+    return e;
+  }
+
   // What entries do for one side: they add to rows `to` what they make of rows `from`.
   struct Part {
     const I *from, *to;
@@ -85,6 +128,40 @@ class Triples : public Shape {
       const T value = part.factor * part.conjugate(val[e]);
       for (int c = 0; c < width; ++c) add_product(value, x(from - base, c), y(to - base, c));
     }
+  }
+
+  // Neighbours that share a row add up in registers.
+  template <class X, class Y>
+  [[gnu::noinline]] void add_runs(Range lines, const Part part, X x, Y y) const {
+    constexpr int bytes = sizeof(T) == 16 ? 16 : 0;
+    using Products = spblas::Products<T, bytes, is_complex<T>>;
+    using C = Cells<T, bytes>;
+    const typename Products::Factor factor(part.factor, part.conjugate);
+    const int64_t base = base_, end = lines.end();
+    const T* const val = val_;
+    for (int64_t e = lines.first; e < end;) {
+      const I row = part.to[e];
+      Products sum;
+      do sum.add(val[e], part.conjugate, x(part.from[e] - base, 0));
+      while (++e < end && part.to[e] == row);
+      T& to = y(row - base, 0);
+      C::store(to, C::load(to) + sum.total(factor));
+    }
+  }
+  // Whether most neighbours do, and the processor can tell where each run ends: by heart, or as most are of one length.
+  // All threads get the same answer, as the rounding depends on it.
+  bool come_in_runs(const I* to) const {
+    constexpr int64_t learned = 50000, sample = 64;
+    if (count_ < sample) return false;
+    const int64_t first = (count_ - sample) / 2;
+    int64_t runs = 0, differ = 0, last = 0, length = 0;
+    for (int64_t e = first + 1; e < first + sample; ++e) {
+      ++length;
+      if (to[e] == to[e - 1]) continue;
+      ++runs;
+      differ += length != std::exchange(last, std::exchange(length, 0));
+    }
+    return 2 * runs < sample && (count_ < learned || 4 * differ < runs + 8);
   }
 
   // The lower triangle. On the diagonal the second part goes nowhere.
@@ -179,16 +256,6 @@ class TriplesByRows {
       if (const int64_t i = row_[e] - base_; uint64_t(i) < uint64_t(rows_)) f(e, i);
   }
 
-  // Whether no row lies before the last one, a piece at a time, without a branch for each. One that does leaves a sign.
-  bool never_falls(int64_t e, int64_t end) const {
-    using Unsigned = std::make_unsigned_t<I>;
-    I steps = 0;
-    for (int64_t stop; e < end && steps >= 0; e = stop)
-      for (stop = std::min(end, e + 512); e < stop; ++e)
-        steps |= static_cast<I>(static_cast<Unsigned>(row_[e]) - static_cast<Unsigned>(row_[e - 1]));
-    return steps >= 0;
-  }
-
   bool find_starts() {
     const auto same_row = [&](int64_t e) { return 0 < e && e < count_ && row_[e] == row_[e - 1]; };
     std::atomic<bool> by_rows = count_ == 0 || (row_[0] >= base_ && row_[count_ - 1] - base_ < rows_);
@@ -196,7 +263,7 @@ class TriplesByRows {
     run_hot_team(count_ < 40000 ? 1 : ozr_serv_get_max_threads(), [&](Team team) {
       const Range mine = even_cuts(count_, team.size, team.rank);
       int64_t e = std::max<int64_t>(mine.first, 1), end = mine.end();
-      if (!never_falls(e, end)) by_rows = false;
+      if (!never_falls(row_, e, end)) by_rows = false;
       team.barrier();
       if (!by_rows) return;
       // The last entry of a row tells where the next one starts: all are stored, as that needs no branch.
