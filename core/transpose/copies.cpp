@@ -29,8 +29,8 @@ double time_for(int64_t rows, int64_t columns, bool transposed) {
 
 // Whether threads are done sooner with one step or two, though they fetch the matrix from the caches of each other. As
 // measured: those that sleep between two steps lose a lot.
-bool worth_threads(double microseconds, int steps = 1) {
-  const double late = steps == 1 ? 8 : 27;
+bool worth_threads(double microseconds, int steps = 1, double fetching = 0) {
+  const double late = (steps == 1 ? 8 : 27) + fetching;
   return microseconds > late && ozr::core::worth_a_team(microseconds, ozr_serv_domain_get_max_threads(OZR_DOMAIN_ALL),
                                                         {.late = late, .regions = steps == 1 ? 1.0 : 8.0});
 }
@@ -110,14 +110,19 @@ template <int bytes, class R>
 void scale_lines(int64_t length, int64_t lines, const R* a, int64_t lda, R* b, int64_t ldb, Factors<R> factors) {
   constexpr int64_t lanes = bytes / sizeof(R), few = 8 * lanes;
   const auto factor = factors.template vector<bytes>();
-  const int64_t any_place = factors.even == factors.odd ? lanes - 1 : lanes - 2;
-  for (; lines > 0; --lines, a += lda, b += ldb) {
-    int64_t i = 0;
-    const ozr::simd::Vector<R, bytes> first = length < few ? factor : ozr::vector_at<bytes>(a) * factor;
-    if (length >= few) i = -(reinterpret_cast<intptr_t>(a) / static_cast<int64_t>(sizeof(R))) & any_place;
+  const auto scale_from = [=](int64_t i, const R* a, R* b) {
     for (; i + lanes <= length; i += lanes) ozr::vector_at<bytes>(b + i) = ozr::vector_at<bytes>(a + i) * factor;
     for (; i < length; ++i) b[i] = a[i] * (i % 2 ? factors.odd : factors.even);
-    if (length >= few) ozr::vector_at<bytes>(b) = first;
+  };
+  if (length < few) {
+    for (; lines > 0; --lines, a += lda, b += ldb) scale_from(0, a, b);
+    return;
+  }
+  const int64_t any_place = factors.even == factors.odd ? lanes - 1 : lanes - 2;
+  for (; lines > 0; --lines, a += lda, b += ldb) {
+    const ozr::simd::Vector<R, bytes> first = ozr::vector_at<bytes>(a) * factor;
+    scale_from(-(reinterpret_cast<intptr_t>(a) / static_cast<int64_t>(sizeof(R))) & any_place, a, b);
+    ozr::vector_at<bytes>(b) = first;
   }
 }
 
@@ -339,7 +344,10 @@ int32_t in_place(char ordering, char trans, int64_t rows, int64_t columns, T alp
   const ozr::WorkArray<T> result(rows * columns);
   if (!result) return 1;
   const double microseconds = time_for<T>(rows, columns, layout.transposed) + time_for<T>(rows, columns, false);
-  const bool threaded = worth_threads(microseconds, 2);
+  // Each thread fetches its part of A, nearly all of which the others wrote last time.
+  const auto team = static_cast<double>(std::max(ozr_serv_domain_get_max_threads(OZR_DOMAIN_ALL), 1));
+  const double fetching = static_cast<double>(rows * columns * sizeof(T)) * (team - 1) / (team * team) / 7000;
+  const bool threaded = worth_threads(microseconds, 2, layout.transposed ? fetching : 0);
   const auto copy = threaded ? copies.on_threads : copies.on_one_thread;  // each thread takes back what it wrote
   copy(ordering, trans, rows, columns, alpha, a, lda, 1, result.data(), ld, 1);
   copy(ordering, 'N', result_rows, result_columns, T(1), result.data(), ld, 1, a, ldb, 1);
