@@ -45,9 +45,11 @@ int solve_on(SolverData<I>& data, int64_t threads) {
   if (data.settings.out_of_core) return solve_from_file<I, T>(data, stages, data.nthreads);
   const int64_t nrhs = std::max<int64_t>(data.record.nrhs, 1), domains = data.tree().domains;
   const double entries_a_microsecond = nrhs == 1 ? 1500 : 3000;
-  const double entries = 2.0 * static_cast<double>(data.l_size()) * static_cast<double>(nrhs);
-  threads = core::useful_threads(std::min(threads, domains > 1 ? domains : nrhs), entries / entries_a_microsecond,
-                                 {.late = 30, .regions = 3});
+  double microseconds = 2.0 * static_cast<double>(data.l_size()) * static_cast<double>(nrhs) / entries_a_microsecond;
+  // Thin supernodes take more time than their entries. With many right sides threads gain little there.
+  if (nrhs <= 4) microseconds += static_cast<double>(data.supernode_count) * (is_complex<T> ? 0.04 : 0.02);
+  threads =
+      core::useful_threads(std::min(threads, domains > 1 ? domains : nrhs), microseconds, {.late = 30, .regions = 3});
   return solve_in_core<I, T>(data, stages, threads) ? OZR_SOLVER_SUCCESS : OZR_SOLVER_NO_MEMORY;
 }
 
