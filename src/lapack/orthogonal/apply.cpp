@@ -9,8 +9,7 @@
 namespace ozr::lapack {
 namespace {
 
-constexpr int64_t smallest_blocked = 16;  // order from which reflectors are applied in blocks
-constexpr int64_t piece = 256;            // columns or rows of C that stay in the cache while all blocks pass
+constexpr int64_t piece = 256;  // columns or rows of C that stay in the cache while all blocks pass
 
 // Reflectors in a block. Its triangular factor costs more with every one of them, which few columns don't repay.
 template <class T>
@@ -91,14 +90,13 @@ bool worth_forming(bool left, int64_t order, int64_t k, int64_t others) {
   return left ? others >= 2 * order && others * order >= 50 : others >= 4 * order && others * order >= 1000;
 }
 
-// The triangular factors would cost more than so few columns or rows.
+// The triangular factors would cost more than so few columns or rows, or so few reflectors save.
 template <class Kind>
 bool worth_no_blocks(bool left, int64_t order, int64_t k, int64_t others) {
-  if (std::max({order, k, others}) < smallest_blocked) return true;
-  if (k == 1 && order * others <= 500) return true;
-  if (others > 4) return false;
-  if (!left) return order <= (others <= 2 ? 32 : 24);
-  return order <= (Kind::rowwise ? 64 : 256) || (others <= 2 && !Kind::rowwise);
+  if (k == 1 && order * others <= 20'000) return true;
+  if (order > (Kind::rowwise ? 128 : 256)) return left && !Kind::rowwise && others <= 2;
+  if (!Kind::rowwise && others <= 4) return true;
+  return others <= (left ? 16 : 64) && order * others <= (left ? 800 : 1600) / (Kind::rowwise ? 2 : 1);
 }
 
 // Whether threads should share out the elements of the reflectors. Many columns of C can be shared out as well.
@@ -117,8 +115,8 @@ struct Plan {
 template <class T, class Kind>
 Plan plan(bool left, int64_t order, int64_t k, int64_t others) {
   const double elements = (order - k / 2.0) * k, rate = !is_complex<T> ? 80'000 : left ? 110'000 : 75'000;
-  const bool small = worth_forming(left, order, k, others);
-  const bool one_by_one = !small && worth_no_blocks<Kind>(left, order, k, others);
+  const bool one_by_one = worth_no_blocks<Kind>(left, order, k, others);
+  const bool small = !one_by_one && worth_forming(left, order, k, others);
   const bool long_enough = is_long<T>(left, order, k, others);
   if (one_by_one && !long_enough && elements < 100'000) return {Way::one_by_one, 1, 1};
 
@@ -127,7 +125,7 @@ Plan plan(bool left, int64_t order, int64_t k, int64_t others) {
   const double factors = microseconds_for<T>(elements * (width + 24), rate) + static_cast<double>(k / width);
   const double blocks = product + factors;
   const double alone =
-      one_by_one ? microseconds_for<T>(elements * (5 + 13 * others), (is_complex<T> ? 0.75 : 0.5) * rate) : blocks;
+      one_by_one ? microseconds_for<T>(elements * (5 + 13 * others), is_complex<T> ? 80'000 : 55'000) : blocks;
   const auto team_for = [&](core::TeamCost cost) {
     const int64_t threads = threads_for(blocks, cost);
     cost.late += (blocks - alone) / static_cast<double>(threads);
